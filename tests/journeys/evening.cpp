@@ -169,7 +169,7 @@ void Evening::TakeQuest() {
 }
 
 void Evening::StartToBuy() {
-    TalkTo(u"Marta Quillon");
+    TalkTo(u"Marta Quillon [Merchant]");
     m_player.Click("Traveller's hood");
     m_player.Click("BtnBuy");
 }
@@ -271,7 +271,7 @@ void Evening::DieAndRise() {
 // --- and back
 
 void Evening::Sell() {
-    TalkTo(u"Marta Quillon");
+    TalkTo(u"Marta Quillon [Merchant]");
     m_player.Click("Sell");
     m_player.Wait(100);
     const auto things = Keepsakes::Look().things;

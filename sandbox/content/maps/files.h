@@ -45,8 +45,9 @@ constexpr MapGroundOf MAP_GROUNDS[] = {
     {25, MAP_TOWN}, {26, MAP_TOWN},  {29, MAP_TOWN},  {30, MAP_WILDS}, {31, MAP_TOWN}, {40, MAP_TOWN},
     {42, MAP_TOWN}, {43, MAP_TOWN},  {44, MAP_TOWN},  {45, MAP_TOWN},  {46, MAP_TOWN}, {47, MAP_TOWN},
     {48, MAP_TOWN}, {49, MAP_WILDS}, {50, MAP_TOWN},  {60, MAP_WILDS}, {61, MAP_TOWN}, {62, MAP_TOWN},
-    {63, MAP_TOWN}, {7, MAP_WILDS},  {823, MAP_TOWN},
+    {63, MAP_TOWN}, {7, MAP_WILDS},  {823, MAP_TOWN}, {64, MAP_TOWN},
 };
+constexpr u32 MAP_BREAKWATER = 64;  // a mission
 
 enum MapWeatherTag : u32 {
     MAP_WEATHER_USUAL,

@@ -5,8 +5,12 @@
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemap.h"
+#include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
+#include <numbers>
 
 // --- entering and leaving
 
@@ -15,7 +19,7 @@ CharTellPlayer GameDescribe(const GamePlayer & player) {
     CharTellPlayer tell = {.player = player.number,
                            .appearance = appearance,
                            .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance),
-                           .level = 1,
+                           .level = GameLevelOf(player),
                            .isPvp = player.character->blocks.contains("matches")};
     GamePut(tell.name, player.character->name.c_str());
     return tell;
@@ -36,13 +40,33 @@ struct LastPlace {  // of who was cut off
     Coord2f point;
 };
 
+// Beside those who stand there already.
+static Coord2f FindRoom(GameInstance & instance, const Coord2f & point) {
+    constexpr f32 APART = 60;
+    constexpr u32 AROUND = 6, RINGS = 5;
+    for (u32 i = 0; i <= AROUND * RINGS; ++i) {
+        const f32 away = i ? APART * static_cast<f32>((i - 1) / AROUND + 1) : 0;
+        const f32 turn = static_cast<f32>(i) * 2 * std::numbers::pi_v<f32> / AROUND;
+        const Coord2f at = {point.x + away * std::cos(turn), point.y + away * std::sin(turn)};
+        const auto isNear = [&](const auto & each) {
+            const Coord2f there = GameWhere(instance, each.second);
+            return each.second.def == GAME_CHAR && std::hypot(there.x - at.x, there.y - at.y) < APART / 2;
+        };
+        const PropContextScope scope(GameGetWorld(instance).context);
+        if (GameIsOpen(at) && std::ranges::none_of(GameGetWorld(instance).agents, isNear)) return at;
+    }
+    return point;
+}
+
 static Coord2f FindStart(const GamePlayer & player) {
     const u32 map = player.instance->place.map;
     const auto last = player.character->blocks.find("point");
     LastPlace place = {};
     if (last != player.character->blocks.end() && last->second.size() == sizeof(place))
         std::memcpy(&place, last->second.data(), sizeof(place));
-    return map == place.map && map == player.cameFrom ? place.point : GameGetSpawn(map, player.cameFrom);
+    return map == place.map && map == player.cameFrom
+               ? place.point
+               : FindRoom(*player.instance, GameGetSpawn(map, player.cameFrom));
 }
 
 // His own comes first; the others hear of him. Who only watches has none, and nobody hears of him.
@@ -56,8 +80,11 @@ static void OnAgents(GamePlayer & player) {
         own.ownerData = CHAR_OF_PLAYER + player.number;
         own.team = player.team;
         own.player = &player;
+        own.level = GameLevelOf(player);
         own.point = own.home = FindStart(player);
-        player.agent = GameAdd(instance, own).id;
+        GameAgent & added = GameAdd(instance, own);
+        player.agent = added.id;
+        GameArm(instance, added, GameGetBelongings(player).things);
     }
     player.isInside = true;
     if (player.agent) GameTellAgent(player, *GameAgentOf(player));
@@ -103,6 +130,7 @@ static void OnLeave(GamePlayer & player) {
 
 // --- time
 
+// All of a party go together, whoever of them is the first.
 static void TryPortals(GameInstance & instance) {
     for (GamePlayer * player : instance.players) {
         const GameAgent * agent = GameAgentOf(*player);
@@ -111,8 +139,11 @@ static void TryPortals(GameInstance & instance) {
         for (const GamePortal & portal : GameGetMap(instance.place.map).portals) {
             const f32 dx = at.x - portal.point.x, dy = at.y - portal.point.y;
             if (dx * dx + dy * dy > portal.radius * portal.radius) continue;
+            const AskTravel target = {.map = portal.map,
+                                      .territory = static_cast<u32>(instance.place.territory)};
             player->isTravelling = true;
-            GameTravel(*player, {.map = portal.map, .territory = static_cast<u32>(instance.place.territory)});
+            GameParty * const party = GamePartyOf(*player);
+            party ? GamePartyTravel(*party, target) : GameTravel(*player, target);
         }
     }
 }
@@ -146,7 +177,8 @@ static void OnTick(GameInstance & instance, u32 ms) {
         proc();
     }
     GameWalkTick(instance);
-    GameFightTick(instance);
+    GameOrderTick(instance);
+    GameLifeTick(instance, ms);
     GameCompanionTick(instance);
     TryPortals(instance);
 }
@@ -157,12 +189,14 @@ static void Order(GamePlayer & player, GameOrder::Kind kind, u32 target) {
     GameAgent * agent = GameAgentOf(player);
     GameAgent * other = player.instance ? GameFindAgent(*player.instance, target) : nullptr;
     if (!agent || !other || agent == other || agent->IsDead()) return;
-    if (kind == GameOrder::ATTACK && (other->team == agent->team || other->team == GAME_TEAM_TOWN)) return;
+    if (kind == GameOrder::ATTACK && !GameIsFoe(*agent, *other)) return;
     agent->order = {kind, target};
 }
 
 static void OnAttack(GamePlayer & player, const CharAttack & ask) {
     Order(player, GameOrder::ATTACK, ask.agent);
+    const GameAgent *const own = GameAgentOf(player), *const foe = GameFindAgent(*player.instance, ask.agent);
+    if (ask.isCalled && own && foe && GameIsFoe(*own, *foe)) GamePartyCall(player, ask.agent);
 }
 static void OnFollow(GamePlayer & player, const CharFollow & ask) {
     Order(player, GameOrder::FOLLOW, ask.agent);
@@ -276,15 +310,7 @@ static void DoDeath(GamePlayer & player, const std::string & whose) {
         GameKill(*player.instance, whose == "other" ? Nearest(player) : *own);
 }
 static void DoKnockDown(GamePlayer & player, const std::string &) {
-    constexpr u32 MS = 2000;
-    GameInstance * here = player.instance;
-    if (!player.agent) return;
-    GameUpdateFloat(*here, CHAR_UPDATE_KNOCK_DOWN, player.agent, 0, 0.001f * MS);
-    player.Send(CharTellControl{.isLocked = 1});
-    GameAfter(*here, MS, [=, id = player.agent] {
-        const GameAgent * agent = GameFindAgent(*here, id);
-        if (agent && agent->player) agent->player->Send(CharTellControl{});
-    });
+    if (GameAgent * own = GameAgentOf(player)) GameThrowDown(*player.instance, *own);
 }
 static void DoCrowd(GamePlayer & player, const std::string & count) {
     constexpr int MOST = 500;

@@ -39,6 +39,13 @@ struct Spent {
     }
 };
 
+u32 GameAttributeOf(GamePlayer & player, u32 attribute) {
+    const Spent & spent = player.states.Get<Spent>();
+    return attribute < ATTRIBUTES
+               ? static_cast<u32>(std::max(static_cast<i32>(spent.bases[attribute]) + spent.bonus, 0))
+               : 0;
+}
+
 static void Save(GamePlayer & player) {
     std::string & block = player.character->blocks[BLOCK];
     block.clear();

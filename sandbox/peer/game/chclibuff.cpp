@@ -1,10 +1,9 @@
-// Effects of skills: they last as long as the skill's first number says, or as long as somebody keeps them up. Who falls
+// Effects of skills: they last as long as the skill's numbers say, or as long as somebody keeps them up. Who falls
 // loses heart, and finds it again with each beast that falls.
 #include "qv/char/chclibuff.h"
 #include "qv/char/chcli.h"
-#include "qv/const/constskill.h"
 #include "qv/state/msg/chclibuff.h"
-#include "sandbox/peer/game/gamebuffs.h"
+#include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
 
 namespace {
@@ -45,6 +44,21 @@ void ShowStatus(GameInstance & instance, GameAgent & agent) {
     if (status != agent.status) GameSetStatus(instance, agent, status);
 }
 
+// What all of them together do to him.
+void Sum(GameInstance & instance, GameAgent & agent) {
+    constexpr f32 SLOWER = 0.66f;
+    const bool wasSlow = agent.lasting[LASTS_SLOW];
+    std::ranges::fill(agent.lasting, 0u);
+    for (const Buff & buff : Get(instance).buffs) {
+        const GameSkillLasts lasts = GameGetSkillLasts(buff.skill, buff.rank);
+        if (buff.target == agent.id && lasts.what < GAME_LASTINGS) agent.lasting[lasts.what] += lasts.amount;
+    }
+    if (wasSlow != (agent.lasting[LASTS_SLOW] != 0))
+        GameDrive(instance,
+                  AgentMaxSpeed{.agent = agent.id, .maxSpeed = agent.maxSpeed * (wasSlow ? 1 : SLOWER)});
+    ShowStatus(instance, agent);
+}
+
 f32 SecondsLeft(GameInstance & instance, const Buff & buff) {
     return buff.isUpkeep
                ? 0
@@ -74,7 +88,7 @@ void End(GameInstance & instance, Condition isOver) {
         const GameAgent * source = GameFindAgent(instance, ended.source);
         if (ended.isUpkeep && source && source->player)
             source->player->Send(BuffTellUpkeepEnded{.agent = ended.source, .buff = ended.id});
-        if (GameAgent * target = GameFindAgent(instance, ended.target)) ShowStatus(instance, *target);
+        if (GameAgent * target = GameFindAgent(instance, ended.target)) Sum(instance, *target);
     }
 }
 
@@ -87,8 +101,8 @@ void SetMorale(GameInstance & instance, u32 agent, u32 percent) {
 
 void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 rank, const GameAgent & source) {
     const ConstSkill & row = ConstSkillGet(skill);
-    const u32 seconds = SkillScaleValue(rank, row.numbers[0].low, row.numbers[0].high);
-    const u32 endTime = GameGetWorld(instance).time + 1000 * std::max(seconds, 3u);
+    const u32 endTime =
+        GameGetWorld(instance).time + 1000 * std::max(GameGetSkillLasts(skill, rank).seconds, 3u);
     Effects & effects = Get(instance);
     for (Buff & buff : effects.buffs) {
         if (buff.skill != skill || buff.target != target.id || buff.source != source.id) continue;
@@ -103,7 +117,18 @@ void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 ran
     if (isUpkeep)
         source.player->Send(BuffTellUpkeep{
             .agent = source.id, .skill = skill, .value = rank, .buff = buff.id, .target = target.id});
-    ShowStatus(instance, target);
+    Sum(instance, target);
+}
+
+bool GameHasBuff(GameInstance & instance, const GameAgent & agent, u32 skill) {
+    return std::ranges::any_of(Get(instance).buffs, [&](const Buff & buff) {
+        return buff.target == agent.id && buff.skill == skill;
+    });
+}
+void GameEndBuffs(GameInstance & instance, const GameAgent & agent, GameLasting what) {
+    End(instance, [&](const Buff & buff) {
+        return buff.target == agent.id && GameGetSkillLasts(buff.skill, buff.rank).what == what;
+    });
 }
 
 u32 GameFindBuff(GameInstance & instance, u32 buff) {

@@ -2,12 +2,11 @@
 #include "qv/char/chclicall.h"
 #include "qv/char/chclibuff.h"
 #include "qv/comm/comm.h"
-#include "qv/const/constskill.h"
 #include "qv/state/msg/chclicall.h"
 #include "qv/state/msg/comm.h"
-#include "sandbox/peer/game/gamebuffs.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/gameskills.h"
 
 static void Call(GamePlayer & player, const CodedChar * text) {
     ChatTellAgent line = {.channel = CHAT_TEAM, .agent = player.agent};

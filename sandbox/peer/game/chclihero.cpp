@@ -28,13 +28,14 @@ constexpr u32 FIRST_INVENTORY = 100, MET = 7, LIMIT = 3, LEVEL = 8;
 struct Hero {       // as his player has him
     u32 agent = 0;  // 0: he waits
     u32 look = 0;   // of a mercenary; 0: nobody yet
-    GameBar bar;
+    std::shared_ptr<GameBar> bar;
     std::list<GameThing> worn;
 };
 struct Heroes {
     static constexpr Topic TOPIC = TOPIC_CHCLIHERO;
 
     std::map<u32, Hero> all;
+    std::vector<u32> active;  // in the order in which they came
     std::vector<u32> pets;
 };
 
@@ -89,15 +90,8 @@ static void TellPool(GamePlayer & player, u32 hero) {
 }
 
 static void Equip(GamePlayer & player, Hero & hero) {  // as one of his profession begins
-    const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look);
-    for (u32 type = 0; type < STARTERS; ++type) {
-        u32 color = 0;
-        const u32 def =
-            GameThingOf(ConstItemGetStarter(1, profession, static_cast<ConstStarterType>(type), &color));
-        const u32 slot = ItemCliTypeGetEquipSlot(GameThingType(def));
-        if (def && slot < ITEM_EQUIP_SLOTS)
-            hero.worn.push_back({.id = GameNewThingId(player), .def = def, .color = color, .worn = slot});
-    }
+    hero.worn = GameFirstGear(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look));
+    for (GameThing & thing : hero.worn) thing.id = GameNewThingId(player);
 }
 
 struct StoredPiece {
@@ -105,6 +99,9 @@ struct StoredPiece {
 };
 static std::string & BlockOf(GamePlayer & player, u32 number) {
     return player.character->blocks["hero" + std::to_string(number)];
+}
+static std::string & BarBlockOf(GamePlayer & player, u32 number) {
+    return player.character->blocks["hero skills " + std::to_string(number)];
 }
 static void SaveWorn(GamePlayer & player, u32 number, const Hero & hero) {
     std::string & block = BlockOf(player, number) = "";
@@ -118,6 +115,7 @@ static void Meet(GamePlayer & player, u32 number, u32 look) {
     const std::string & block = BlockOf(player, number);
     hero.look = look;
     hero.bar = GameBarOf(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, look));
+    hero.bar->Load(BarBlockOf(player, number));
     hero.worn.clear();
     if (block.empty()) return Equip(player, hero);
     for (usize at = 0; at + sizeof(StoredPiece) <= block.size(); at += sizeof(StoredPiece)) {
@@ -156,11 +154,13 @@ static void OnView(GamePlayer & player) {
 static void TellBar(GamePlayer & player, const Hero & hero, bool isAnswer) {
     SkillTellBar tell = {.agent = hero.agent,
                          .isAnswer = isAnswer,
-                         .disabled = hero.bar.disabled,
+                         .disabled = hero.bar->disabled,
                          .skills = {SKILL_SLOTS, {}},
                          .copies = {SKILL_SLOTS, {}}};
-    std::copy(std::begin(hero.bar.skills), std::end(hero.bar.skills), tell.skills.items);
-    std::copy(std::begin(hero.bar.copies), std::end(hero.bar.copies), tell.copies.items);
+    for (u32 i = 0; i < SKILL_SLOTS; ++i) {
+        tell.skills.items[i] = hero.bar->slots[i].skill;
+        tell.copies.items[i] = hero.bar->slots[i].copy;
+    }
     player.Send(tell);
 }
 static void TellWorn(GamePlayer & seer, const Hero & hero) {
@@ -182,9 +182,8 @@ static void TellInventory(GamePlayer & player, u32 number, const Hero & hero) {
 }
 
 static void AddPet(GamePlayer & player, u32 owner, const char16_t * name) {
-    GameAgent pet = GameBeast(CLASS_WOLF, {});
+    GameAgent pet = GameBeast(CLASS_WOLF, {}, LEVEL - 1);
     pet.name = name;
-    pet.level = LEVEL;
     const u32 agent = GameAddFollower(player, pet, owner).id;
     Of(player).pets.push_back(agent);
     PetTell tell = {
@@ -206,15 +205,19 @@ static void RemovePetsOf(GamePlayer & player, u32 owner) {
 
 static void Remember(GamePlayer & player) {
     std::string & block = player.character->blocks["heroes"] = "";
-    for (const auto & [number, hero] : Of(player).all)
-        if (hero.agent) block += static_cast<char>('A' + number);
+    for (const u32 number : Of(player).active) block += static_cast<char>('A' + number);
 }
 static void Activate(GamePlayer & player, u32 number) {
     Hero & hero = Of(player).all[number];
     GameAgent agent = GamePerson(CLASS_GUARD, u"", {});
     agent.ownerData = HERO_CLASS + number;
     agent.level = LEVEL;
-    hero.agent = GameAddFollower(player, agent).id;
+    agent.bar = hero.bar;
+    agent.master = &player;
+    GameAgent & added = GameAddFollower(player, agent);
+    hero.agent = added.id;
+    Of(player).active.push_back(number);
+    GameArm(*player.instance, added, hero.worn);
     for (GamePlayer * seer : player.instance->players)
         if (seer->isInside) TellWorn(*seer, hero);
     TellInventory(player, number, hero);
@@ -231,6 +234,7 @@ static void Deactivate(GamePlayer & player, u32 number) {
     Hero & hero = Of(player).all[number];
     if (!hero.agent) return;
     const u32 agent = std::exchange(hero.agent, 0);
+    std::erase(Of(player).active, number);
     RemovePetsOf(player, agent);
     GamePartyRemoveHero(player, agent);
     player.Send(HeroTellInactive{.hero = number});
@@ -318,44 +322,50 @@ static void OnPartyFlag(GamePlayer & player, const MapPartyFlag & ask) {
 static void OnToggle(GamePlayer & player, const HeroToggleSkill & ask) {
     auto * const hero = FindHero(player, ask.agent);
     if (!hero || ask.slot >= SKILL_SLOTS) return;
-    hero->second.bar.disabled ^= 1u << ask.slot;
-    player.Send(SkillTellDisabled{
-        .agent = ask.agent, .slot = ask.slot, .isDisabled = hero->second.bar.disabled >> ask.slot & 1});
+    GameBar & bar = *hero->second.bar;
+    bar.disabled ^= 1u << ask.slot;
+    player.Send(
+        SkillTellDisabled{.agent = ask.agent, .slot = ask.slot, .isDisabled = bar.disabled >> ask.slot & 1});
 }
 static void OnUse(GamePlayer & player, const HeroUseSkill & ask) {
     auto * const hero = FindHero(player, ask.agent);
     GameAgent * const agent = hero ? GameFindAgent(*player.instance, ask.agent) : nullptr;
-    if (!agent || agent->IsDead() || ask.skill >= SKILLS || player.refusal) return;
-    GameUseSkillAtOnce(player, *agent, ask.skill, ask.copy, ask.target);
+    if (agent && !player.refusal)
+        GameUseSkill(*player.instance, *agent, agent->bar->Find(ask.skill, ask.copy), ask.target);
 }
-static void OnCancelSkill(GamePlayer &, const HeroCancelSkill &) {}  // it is done before anybody could
+static void OnCancelSkill(GamePlayer & player, const HeroCancelSkill & ask) {
+    GameAgent * const agent =
+        FindHero(player, ask.agent) ? GameFindAgent(*player.instance, ask.agent) : nullptr;
+    if (!agent) return;
+    if (agent->order.kind == GameOrder::SKILL) agent->order = {};
+    GameStopCast(*player.instance, *agent);
+}
 
+static void BarChanged(GamePlayer & player, const std::pair<const u32, Hero> & hero) {
+    BarBlockOf(player, hero.first) = hero.second.bar->Store();
+    TellBar(player, hero.second, true);
+}
 static void OnSetSlot(GamePlayer & player, const SkillSetSlot & ask) {
     auto * const hero = FindHero(player, ask.agent);
     if (!hero) return;
     if (ask.slot < SKILL_SLOTS && ask.skill < SKILLS && !player.refusal)
-        hero->second.bar.skills[ask.slot] = ask.skill, hero->second.bar.copies[ask.slot] = ask.copy;
-    TellBar(player, hero->second, true);
+        hero->second.bar->Set(ask.slot, ask.skill, ask.copy);
+    BarChanged(player, *hero);
 }
 static void OnSwapSlots(GamePlayer & player, const SkillSwapSlots & ask) {
     auto * const hero = FindHero(player, ask.agent);
     if (!hero) return;
-    GameBar & bar = hero->second.bar;
-    if (ask.slot < SKILL_SLOTS && ask.otherSlot < SKILL_SLOTS && !player.refusal) {
-        std::swap(bar.skills[ask.slot], bar.skills[ask.otherSlot]);
-        std::swap(bar.copies[ask.slot], bar.copies[ask.otherSlot]);
-    }
-    TellBar(player, hero->second, true);
+    if (ask.slot < SKILL_SLOTS && ask.otherSlot < SKILL_SLOTS && !player.refusal)
+        std::swap(hero->second.bar->slots[ask.slot], hero->second.bar->slots[ask.otherSlot]);
+    BarChanged(player, *hero);
 }
 static void OnLoadBar(GamePlayer & player, const SkillLoadBar & ask) {
     auto * const hero = FindHero(player, ask.agent);
     if (!hero) return;
-    for (u32 i = 0; i < SKILL_SLOTS; ++i) {
-        hero->second.bar.skills[i] =
-            i < ask.skills.count && ask.skills.items[i] < SKILLS ? ask.skills.items[i] : 0;
-        hero->second.bar.copies[i] = 0;
-    }
-    TellBar(player, hero->second, true);
+    for (u32 i = 0; i < SKILL_SLOTS; ++i)
+        hero->second.bar->Set(
+            i, i < ask.skills.count && ask.skills.items[i] < SKILLS ? ask.skills.items[i] : 0, 0);
+    BarChanged(player, *hero);
 }
 
 // --- his clothes: from the player's bags and back
@@ -364,6 +374,8 @@ static void LooksDifferent(GamePlayer & player, const std::pair<const u32, Hero>
     SaveWorn(player, hero.first, hero.second);
     for (GamePlayer * seer : player.instance->players)
         if (seer->isInside) TellWorn(*seer, hero.second);
+    if (GameAgent * agent = GameFindAgent(*player.instance, hero.second.agent))
+        GameArm(*player.instance, *agent, hero.second.worn);
 }
 
 static void OnEquip(GamePlayer & player, const CharHeroEquip & ask) {
@@ -438,10 +450,11 @@ static void OnMercenary(GamePlayer & player, const HeroSetMercenary & ask) {
 static void OnInstance(GameInstance & instance) {
     constexpr u32 TOWN = 5;
     if (instance.place.map != TOWN) return;
-    GameAdd(instance, GamePerson(CLASS_TOWNSMAN, u"Perrin Comb", TOWN_PLACE[PLACE_STYLIST].point)).onTalk =
-        [](GamePlayer & player, GameAgent &) { player.Send(HeroTellStylist{}); };
-    GameAdd(instance, GamePerson(CLASS_GUARD, u"Registrar Lorn", TOWN_PLACE[PLACE_HERO_STEPS].point)).onTalk =
-        [](GamePlayer & player, GameAgent &) { player.Send(HeroTellRegister{}); };
+    GameAdd(instance, GamePerson(CLASS_TOWNSMAN, u"Perrin Comb", TOWN_PLACE[PLACE_STYLIST].point, u"Stylist"))
+        .onTalk = [](GamePlayer & player, GameAgent &) { player.Send(HeroTellStylist{}); };
+    GameAdd(instance,
+            GamePerson(CLASS_GUARD, u"Registrar Lorn", TOWN_PLACE[PLACE_HERO_STEPS].point, u"Mercenaries"))
+        .onTalk = [](GamePlayer & player, GameAgent &) { player.Send(HeroTellRegister{}); };
 }
 
 static void DoMinions(GamePlayer & player, const std::string & count) {

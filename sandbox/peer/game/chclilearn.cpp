@@ -1,5 +1,5 @@
-// Learned skills: those of his professions, and what he takes from the fallen and out of tomes. One beast outside of the
-// towns has something to teach.
+// Learned skills. Whoever begins knows those of his first bar and two of each attribute; the others he learns from a trainer,
+// from the fallen, and out of tomes. One beast outside of the towns has something to teach.
 #include "qv/char/chclilearn.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
@@ -8,6 +8,7 @@
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chclimap.h"
+#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gamepeople.h"
@@ -44,15 +45,23 @@ u32 PrimaryOf(const GamePlayer & player) {
     return CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
 }
 
+bool IsOfHis(GamePlayer & player, const ConstSkill & row) {
+    return row.isUnlockable && (!row.profession || row.profession == PrimaryOf(player) ||
+                                row.profession == player.states.Get<Learner>().saved.secondary);
+}
+
 std::vector<u32> AllSkills(GamePlayer & player) {
+    constexpr u32 OF_EACH = 2;
     const Saved & saved = player.states.Get<Learner>().saved;
     std::vector<u32> skills(saved.skills, saved.skills + saved.count);
-    const u32 primary = PrimaryOf(player);
+    const auto first = GameBarOf(PrimaryOf(player));
+    std::map<std::pair<u32, u32>, u32> counts;  // by profession and attribute
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         const ConstSkill & row = ConstSkillGet(skill);
-        const bool isOfHis =
-            !row.profession || row.profession == primary || row.profession == saved.secondary;
-        if (row.isUnlockable && isOfHis && !std::ranges::count(skills, skill)) skills.push_back(skill);
+        if (!IsOfHis(player, row)) continue;
+        const bool isFirst = ++counts[{row.profession, row.attribute}] <= OF_EACH;
+        if ((isFirst || first->Find(skill, 0) < SKILL_SLOTS) && !std::ranges::count(skills, skill))
+            skills.push_back(skill);
     }
     return skills;
 }
@@ -80,6 +89,7 @@ void TellProfessions(GamePlayer & player) {
 void Save(GamePlayer & player) {
     const Saved & saved = player.states.Get<Learner>().saved;
     player.character->blocks[BLOCK].assign(reinterpret_cast<const char *>(&saved), sizeof(saved));
+    player.character->blocks["secondary"] = std::to_string(saved.secondary);
 }
 
 void Learn(GamePlayer & player, u32 skill, u32 teacher) {
@@ -89,6 +99,15 @@ void Learn(GamePlayer & player, u32 skill, u32 teacher) {
 }
 
 }  // namespace
+
+std::vector<u32> GameSkillsToLearn(GamePlayer & player) {
+    const std::vector<u32> known = AllSkills(player);
+    std::vector<u32> others;
+    for (u32 skill = 1; skill < SKILLS; ++skill)
+        if (IsOfHis(player, ConstSkillGet(skill)) && !std::ranges::count(known, skill))
+            others.push_back(skill);
+    return others;
+}
 
 void GameLearnSkill(GamePlayer & player, u32 skill) {
     Saved & saved = player.states.Get<Learner>().saved;
@@ -101,15 +120,13 @@ void GameLearnSkill(GamePlayer & player, u32 skill) {
 // --- coming and going ---------------------------------------------------------------------------------------
 
 static void OnInstance(GameInstance & instance) {
-    constexpr f32 AWAY = 1400;
-    if (GameIsOutpost(instance.place.map) || instance.place.map == GAME_CREATION_MAP ||
-        ConstMissionGet(instance.place.map).type == MISSION_TYPE_MATCH)
-        return;
+    constexpr f32 AWAY = 2400;
+    constexpr u32 MORE_LEVELS = 4;
+    if (!GameIsWild(instance.place.map)) return;
     const Coord2f spawn = GameGetMap(instance.place.map).spawn;
-    GameAgent boss = GameBeast(CLASS_BRUTE, {spawn.x + AWAY, spawn.y});
+    GameAgent boss = GameBeast(CLASS_BRUTE, {spawn.x + AWAY, spawn.y}, MORE_LEVELS);
     boss.name = u"Harrow of the Fen";
-    boss.level = 12;
-    boss.skill = 8;
+    boss.bar = GameBarOf(PROFESSION_STORMCALLER);
     {
         const PropContextScope scope(GameGetWorld(instance).context);
         if (!GameIsOpen(boss.point)) boss.point = boss.home = spawn;
@@ -164,6 +181,7 @@ static void OnSecondary(GamePlayer & player, const LearnSetSecondary & ask) {
     Save(player);
     TellProfessions(player);
     TellSkills(player);
+    GameTellAttribs(player);
 }
 
 static void OnCapture(GamePlayer & player, const LearnCapture & ask) {

@@ -2,7 +2,7 @@
 #include "qv/char/chcliprogress.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcliprogress.h"
-#include "sandbox/peer/game/peergame.h"
+#include "sandbox/peer/game/gamemission.h"
 #include <cstring>
 
 static const char BLOCK[] = "progress";
@@ -60,16 +60,20 @@ static void DoUnlock(GamePlayer & player, const std::string & arguments) {
     Save(player);
     Tell(player, PROGRESS_UNLOCKED);
 }
-static void DoComplete(GamePlayer & player, const std::string & arguments) {
-    u32 map = 0, medal = 1;
+void GameCompleteMission(GamePlayer & player, u32 map, u32 medal) {
     Done & done = player.states.Get<Done>();
-    sscanf(arguments.c_str(), "%u %u", &map, &medal);
-    if (map >= MISSIONS || medal > 3) return;
     done.Set(PROGRESS_PRIMARY, map, 1, medal > 0);
     done.Set(PROGRESS_SECONDARY, map, 1, medal > 1);
     done.Set(PROGRESS_MEDALS, map, 2, medal);
     Save(player);
     for (const u32 set : {PROGRESS_PRIMARY, PROGRESS_SECONDARY, PROGRESS_MEDALS}) Tell(player, set);
+}
+
+static void DoComplete(GamePlayer & player, const std::string & arguments) {
+    constexpr u32 BEST = 3;
+    u32 map = 0, medal = 1;
+    sscanf(arguments.c_str(), "%u %u", &map, &medal);
+    if (map < MISSIONS && medal <= BEST) GameCompleteMission(player, map, medal);
 }
 
 static const GameCommand COMMANDS[] = {{"unlock", "MAP: you may travel there", DoUnlock},

@@ -2,6 +2,7 @@
 #include "qv/state/msg/chclireward.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamemission.h"
 #include <cstdlib>
 
 static const CodedChar * Words(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
@@ -13,6 +14,17 @@ void GameReward(GamePlayer & player, const std::u16string & why, u32 experience,
     player.Send(tell);
     GameGainExperience(player, experience);
     GameSetGold(player, GameGetBelongings(player).gold + gold);
+}
+
+void GameRewardMission(GamePlayer & player, const std::u16string & why, u32 experience) {
+    constexpr u32 BOTH_AIMS = 3;
+    RewardTell tell = {.kind = REWARD_MISSION,
+                       .gained = BOTH_AIMS,
+                       .notes = {},
+                       .lines = {1, {{REWARD_SIMPLE, {experience, 0, 0}}}}};
+    GamePut(tell.notes, Words(why.c_str()));
+    player.Send(tell);
+    GameGainExperience(player, experience);
 }
 
 static void DoReward(GamePlayer & player, const std::string & kind) {

@@ -44,8 +44,8 @@ bool IsUnlocked(GamePlayer & player, char kind, u32 number) {
 
 static void TalkToTrainer(GamePlayer & player) {
     ServiceTellOffer offer = {.service = SERVICE_LEARN_SKILL, .lot = 1};
-    for (u32 skill = 1; skill < SKILLS && offer.items.count < SERVICE_ITEMS; ++skill) {
-        if (!ConstSkillGet(skill).isUnlockable) continue;
+    for (const u32 skill : GameSkillsToLearn(player)) {
+        if (offer.items.count == SERVICE_ITEMS) break;
         offer.items.items[offer.items.count++] = skill;
         offer.flags.items[offer.flags.count++] = IsUnlocked(player, 's', skill);
     }
@@ -103,7 +103,7 @@ static void TalkToRegistrar(GamePlayer & player) {
 static u32 LearnSkill(GamePlayer & player, u32 skill) {
     const u32 price = CharCliSkillPrice(GamePointsSpent(player, CHAR_STAT_SKILL_POINTS)),
               gold = GameGetBelongings(player).gold;
-    if (skill >= SKILLS || !ConstSkillGet(skill).isUnlockable) return VENDOR_SOLD_OUT;
+    if (!std::ranges::count(GameSkillsToLearn(player), skill)) return VENDOR_SOLD_OUT;
     if (price > gold) return VENDOR_NO_GOLD;
     if (!GameSpend(player, CHAR_STAT_SKILL_POINTS, 1)) return VENDOR_NOT_ALL_THERE;
     GameSetGold(player, gold - price);
@@ -244,14 +244,15 @@ static void OnSetName(GamePlayer & player, const AccountSetName & ask) {
 
 // --- who stands where
 
-static constexpr GameMerchant MERCHANTS[] = {{PLACE_TRAINER, u"Aldis Thorne", TalkToTrainer},
-                                             {PLACE_RUNE_TRADER, u"Keeper Ilvane", TalkToUnlocker},
-                                             {PLACE_STALL_CLOTH, u"Clerk Pomfrey Dunn", TalkToClerk},
-                                             {PLACE_STALL_HERBS, u"Scribe Nettle", TalkToRegistrar},
-                                             {PLACE_TAILOR, u"Envoy Corso Brand", TalkToEnvoy}};
+static constexpr GameMerchant MERCHANTS[] = {
+    {PLACE_TRAINER, CLASS_TOWNSMAN, u"Aldis Thorne", u"Trainer", TalkToTrainer},
+    {PLACE_RUNE_TRADER, CLASS_TOWNSWOMAN, u"Keeper Ilvane", u"Archive", TalkToUnlocker},
+    {PLACE_STALL_CLOTH, CLASS_TOWNSMAN, u"Clerk Pomfrey Dunn", u"Guilds", TalkToClerk},
+    {PLACE_STALL_HERBS, CLASS_TOWNSWOMAN, u"Scribe Nettle", u"Names", TalkToRegistrar},
+    {PLACE_TAILOR, CLASS_TOWNSMAN, u"Envoy Corso Brand", u"Salt Court", TalkToEnvoy}};
 
 static void OnInstance(GameInstance & instance) {
-    if (GameIsOutpost(instance.place.map))
+    if (GameIsTown(instance.place.map))
         for (const GameMerchant & merchant : MERCHANTS) GameVendorAdd(instance, merchant);
 }
 static void DoService(GamePlayer & player, const std::string & number) {

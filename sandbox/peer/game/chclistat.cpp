@@ -2,7 +2,7 @@
 #include "qv/state/msg/chclistat.h"
 #include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/gamegrowth.h"
-#include "sandbox/peer/game/gameworld.h"
+#include "sandbox/peer/game/gameitems.h"
 #include <algorithm>
 #include <cstdlib>
 
@@ -20,7 +20,9 @@ static u32 LevelAt(u32 experience) {
     return level;
 }
 
-u32 GameLevelOf(const GamePlayer & player) { return LevelAt(ExperienceOf(player)); }
+u32 GameLevelOf(const GamePlayer & player) {  // who is made for matches has learned all
+    return player.character->blocks.contains("matches") ? CHAR_LEVELS : LevelAt(ExperienceOf(player));
+}
 
 // --- points to spend: a character comes with some, and each level brings a skill point
 
@@ -64,7 +66,7 @@ static void OnView(GamePlayer & player) {
     StatTellAll tell = {.values = {CHAR_STATS, {}}};
     StatTellFactionMax most = {.values = {CHAR_FACTION_KINDS, {}}};
     tell.values.items[CHAR_STAT_EXPERIENCE] = experience;
-    tell.values.items[CHAR_STAT_LEVEL] = LevelAt(experience);
+    tell.values.items[CHAR_STAT_LEVEL] = GameLevelOf(player);
     std::fill_n(most.values.items, CHAR_FACTION_KINDS, MOST_FACTION);
     player.Send(tell);
     player.Send(most);
@@ -72,27 +74,21 @@ static void OnView(GamePlayer & player) {
         TellPoints(player, stat);
 }
 
-static void OnWindows(GamePlayer & player) {
-    GameAgent * agent = GameAgentOf(player);
-    if (!agent) return;
-    agent->level = LevelAt(ExperienceOf(player));
-    GameUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent->id, 0, agent->level);
-}
-
 void GameGainExperience(GamePlayer & player, u32 amount) {
     constexpr u32 MOST = 10000000;
-    const u32 before = ExperienceOf(player), now = std::min(before + amount, MOST);
-    const u32 level = LevelAt(now);
+    const u32 before = GameLevelOf(player), now = std::min(ExperienceOf(player) + amount, MOST);
     player.character->blocks[BLOCK] = std::to_string(now);
     player.Send(StatTell{.stat = CHAR_STAT_EXPERIENCE, .value = now});
     player.Send(CharTellNumber{.agent = player.agent, .kind = CHAR_NUMBER_GAIN, .number = amount});
-    if (level == LevelAt(before)) return;
+    const u32 level = GameLevelOf(player);
+    if (level == before) return;
     player.Send(StatTell{.stat = CHAR_STAT_LEVEL, .value = level});
     TellPoints(player, CHAR_STAT_SKILL_POINTS);
     GameAgent * agent = GameAgentOf(player);
     if (!agent) return;
     agent->level = level;
     GameUpdate(*player.instance, CHAR_UPDATE_LEVEL_UP, agent->id, 0, level);
+    GameArm(*player.instance, *agent, GameGetBelongings(player).things);
     GameTellAttribs(player);
 }
 
@@ -107,5 +103,4 @@ static void DoExperience(GamePlayer & player, const std::string & amount) {
     GameGainExperience(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 1000000)));
 }
 static const GameCommand COMMANDS[] = {{"experience", "AMOUNT: you gain it", DoExperience}};
-const PeerTopic PEER_CHCLISTAT = {
-    .commands = COMMANDS, .onView = OnView, .onWindows = OnWindows, .onDeath = OnDeath};
+const PeerTopic PEER_CHCLISTAT = {.commands = COMMANDS, .onView = OnView, .onDeath = OnDeath};

@@ -78,7 +78,8 @@ void GameVendorRefuse(GamePlayer & player, u32 service, u32 error) {
 
 void GameVendorAdd(GameInstance & instance, const GameMerchant & merchant) {
     const TownPlace & at = TOWN_PLACE[merchant.place];
-    GameAgent & agent = GameAdd(instance, GamePerson(CLASS_MERCHANT, merchant.name, at.point));
+    GameAgent & agent =
+        GameAdd(instance, GamePerson(merchant.kind, merchant.name, at.point, merchant.calling));
     const f32 turn = at.degrees * 3.1415927f / 180;
     GameFace(instance, agent, {at.point.x + 100 * std::sin(turn), at.point.y + 100 * std::cos(turn)});
     agent.onTalk = [offer = merchant.offer](GamePlayer & player, GameAgent & self) {
@@ -380,15 +381,16 @@ static void TalkToRuneTrader(GamePlayer & player) {
            {.def = GAME_ITEM_RUNE_ASH}});
 }
 
-static constexpr GameMerchant MERCHANTS[] = {{PLACE_STALL_FRUIT, u"Marta Quillon", TalkToMerchant},
-                                             {PLACE_SMITHY, u"Orrin Slate", TalkToSmith},
-                                             {PLACE_COLLECTOR, u"Tibbet Crow", TalkToCollector},
-                                             {PLACE_DYE_TRADER, u"Ysolt Madder", TalkToDyer},
-                                             {PLACE_STALL_IRON, u"Bolo Varrick", TalkToPorter},
-                                             {PLACE_GUILD_HOUSE, u"Hesper Marl", TalkToRuneTrader}};
+static constexpr GameMerchant MERCHANTS[] = {
+    {PLACE_STALL_FRUIT, CLASS_TOWNSWOMAN, u"Marta Quillon", u"Merchant", TalkToMerchant},
+    {PLACE_SMITHY, CLASS_TOWNSMAN, u"Orrin Slate", u"Smith", TalkToSmith},
+    {PLACE_COLLECTOR, CLASS_TOWNSMAN, u"Tibbet Crow", u"Collector", TalkToCollector},
+    {PLACE_DYE_TRADER, CLASS_TOWNSWOMAN, u"Ysolt Madder", u"Dyer", TalkToDyer},
+    {PLACE_STALL_IRON, CLASS_TOWNSMAN, u"Bolo Varrick", u"Materials", TalkToPorter},
+    {PLACE_GUILD_HOUSE, CLASS_TOWNSWOMAN, u"Hesper Marl", u"Runes", TalkToRuneTrader}};
 
 static void OnInstance(GameInstance & instance) {
-    if (GameIsOutpost(instance.place.map))
+    if (GameIsTown(instance.place.map))
         for (const GameMerchant & merchant : MERCHANTS) GameVendorAdd(instance, merchant);
 }
 

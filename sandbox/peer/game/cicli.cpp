@@ -2,7 +2,7 @@
 #include "qv/state/msg/cicli.h"
 #include "qv/agentview/avkeys.h"
 #include "sandbox/content/sounds/files.h"
-#include "sandbox/peer/game/gameworld.h"
+#include "sandbox/peer/game/gamemission.h"
 #include <algorithm>
 
 struct SceneVotes {  // of the instance
@@ -18,12 +18,10 @@ static u32 Audience(const GameInstance & instance) {
                                           [](const GamePlayer * player) { return !player->isScripted; }));
 }
 
-static void DoScene(GamePlayer & player, const std::string &) {
+void GamePlayScene(GameInstance & here, const GameAgent & hero, const GameScene & scene) {
     constexpr f32 END = 12;
     constexpr u32 BLACK = 0xFF000000;
-    GameInstance & here = *player.instance;
-    if (!player.agent) return;
-    const Coord2f at = GameWhere(here, *GameAgentOf(player));
+    const Coord2f at = GameWhere(here, hero);
     const Coord3f face = {at.x, at.y, GameGround(here, at) - 60};
     const auto look = [&](f32 time, const Coord3f & from, bool isGlide) {
         const Coord2f eye = {at.x + from.x, at.y + from.y};
@@ -40,15 +38,15 @@ static void DoScene(GamePlayer & player, const std::string &) {
         GamePut(text.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, words}}));
         here.SendInside(text);
     };
-    tell(1, u"They say the marsh remembers every step.");
-    tell(6, u"Then let us give it something to remember.");
+    tell(1, scene.lines[0]);
+    tell(6, scene.lines[1]);
     SceneTellTitle title = {.time = 2, .ms = 2500};
-    GamePut(title.title, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"The Lights in the Marsh"}}));
-    GamePut(title.subtitle, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"as Bram Oddly tells it"}}));
+    GamePut(title.title, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.title}}));
+    GamePut(title.subtitle, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.subtitle}}));
     here.SendInside(title);
     const auto act = [&](f32 time, SceneAct what, u32 value, f32 seconds) {
-        here.SendInside(SceneTellAct{
-            .time = time, .act = what, .agent = player.agent, .value = value, .seconds = seconds});
+        here.SendInside(
+            SceneTellAct{.time = time, .act = what, .agent = hero.id, .value = value, .seconds = seconds});
     };
     act(0, SCENE_ACT_BARS, 1, 0);
     act(0, SCENE_ACT_FADE_IN, 0, 1.5f);
@@ -66,6 +64,14 @@ static void DoScene(GamePlayer & player, const std::string &) {
     GameAfter(here, static_cast<u32>(END * 1000), [&votes, serial = votes.serial] {
         if (votes.serial == serial) votes.isRunning = false;
     });
+}
+
+static void DoScene(GamePlayer & player, const std::string &) {
+    constexpr GameScene SCENE = {
+        u"The Lights in the Marsh",
+        u"as Bram Oddly tells it",
+        {u"They say the marsh remembers every step.", u"Then let us give it something to remember."}};
+    if (const GameAgent * own = GameAgentOf(player)) GamePlayScene(*player.instance, *own, SCENE);
 }
 
 static void OnSkip(GamePlayer & player, const SceneSkip &) {

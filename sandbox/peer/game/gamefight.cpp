@@ -1,7 +1,7 @@
-// Orders: whoever has one walks into reach, and does it there.
-#include "qv/const/constskill.h"
+// Blows, wounds, death and rising.
+#include "qv/char/chcli.h"
+#include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
-#include "sandbox/peer/game/gamebuffs.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gameworld.h"
 #include <cmath>
@@ -15,39 +15,184 @@ void GameUpdateFloat(GameInstance & instance, u32 kind, u32 agent, u32 other, f3
     instance.SendInside(CharUpdateFloat{.kind = kind, .agent = agent, .other = other, .value = value});
 }
 
-// --- life and death
+bool GameIsFoe(const GameAgent & agent, const GameAgent & other) {
+    return other.def == GAME_CHAR && !other.IsDead() && other.team != agent.team &&
+           agent.team != GAME_TEAM_TOWN && other.team != GAME_TEAM_TOWN;
+}
+bool GameIsPlayed(const GameAgent & agent) { return agent.player && !agent.player->isScripted; }
+f32 GameWayTo(GameInstance & instance, const GameAgent & agent, const GameAgent & other) {
+    const Coord2f from = GameWhere(instance, agent), to = GameWhere(instance, other);
+    return std::hypot(to.x - from.x, to.y - from.y);
+}
+
+// --- health
+
+u32 GameHealthAt(u32 level) {
+    constexpr u32 FIRST = 120, A_LEVEL = 18;
+    return FIRST + A_LEVEL * (std::max(level, 1u) - 1);
+}
+
+// As clients count: points stay points, and what is added is full.
+static void SetMost(f32 * part, u32 * most, u32 now) {
+    const f32 before = static_cast<f32>(*most), after = static_cast<f32>(now), had = before * *part;
+    if (*part > 0) *part = std::clamp(had + after - before, 1.0f, after) / after;  // else he is dead
+    *most = now;
+}
+void GameSetMost(GameInstance & instance, GameAgent & agent, u32 health, u32 energy) {
+    if (agent.maxHealth != health) {
+        SetMost(&agent.health, &agent.maxHealth, health);
+        GameUpdate(instance, CHAR_UPDATE_MAX_HEALTH, agent.id, 0, health);
+    }
+    if (agent.maxEnergy == energy) return;
+    SetMost(&agent.energy, &agent.maxEnergy, energy);
+    GameUpdate(instance, CHAR_UPDATE_MAX_ENERGY, agent.id, 0, energy);
+    GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameEnergyRate(agent));
+}
 
 void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status) {
     agent.status = status;
     instance.SendInside(CharTellStatus{.agent = agent.id, .status = status});
 }
 
+static void Wound(GameInstance & instance, GameAgent & agent, f32 part, u32 source, CharUpdateKind kind) {
+    const u32 now = GameGetWorld(instance).time;
+    GameAgent * const attacker = GameFindAgent(instance, source);
+    if (agent.IsDead()) return;
+    agent.health = std::min(agent.health - part, 1.0f);
+    GameUpdateFloat(instance, kind, agent.id, source, -part);
+    if (part > 0) agent.foughtMs = now;
+    if (agent.health <= 0.001f) return GameKill(instance, agent);
+    if (!attacker || !GameIsFoe(agent, *attacker)) return;
+    attacker->foughtMs = now;
+    if (!GameIsPlayed(agent) && !agent.order.kind) agent.order = {GameOrder::ATTACK, source};
+}
+void GameHurt(GameInstance & instance, GameAgent & agent, f32 part, u32 source) {
+    Wound(instance, agent, part, source, part > 0 ? CHAR_UPDATE_DAMAGE : CHAR_UPDATE_HEALTH);
+}
+
+// They close when he has not fought for a while.
+static void Recover(GameInstance & instance, GameAgent & agent, f32 seconds) {
+    constexpr u32 CALM_MS = 6000;
+    constexpr f32 RATE = 0.04f;
+    const bool isCalm = GameGetWorld(instance).time - agent.foughtMs >= CALM_MS;
+    const f32 points =
+        static_cast<f32>(agent.lasting[LASTS_GAIN]) - static_cast<f32>(agent.lasting[LASTS_LOSS]);
+    f32 rate = points / static_cast<f32>(agent.maxHealth) + (isCalm ? RATE : 0);
+    if (rate > 0 && agent.health >= 1) rate = 0;
+    if (rate != agent.healthRate) {
+        if (agent.health >= 1) GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, agent.id, 0, 1);
+        GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_RATE, agent.id, 0, rate);
+        agent.healthRate = rate;
+    }
+    agent.health = std::min(agent.health + rate * seconds, 1.0f);
+    if (agent.health <= 0) GameKill(instance, agent);
+}
+void GameLifeTick(GameInstance & instance, u32 ms) {
+    std::vector<u32> wounded;  // who dies may change who is there
+    for (const auto & [id, agent] : GameGetWorld(instance).agents)
+        if (agent.def == GAME_CHAR && !agent.IsDead() &&
+            (agent.health < 1 || agent.healthRate != 0 || agent.lasting[LASTS_LOSS]))
+            wounded.push_back(id);
+    for (const u32 id : wounded)
+        if (GameAgent * agent = GameFindAgent(instance, id); agent && !agent->IsDead())
+            Recover(instance, *agent, 0.001f * static_cast<f32>(ms));
+}
+
+// --- blows
+
+// What flies is told together with its landing; what is told next comes of it.
+void GameShoot(GameInstance & instance, const GameAgent & agent, const GameAgent & target, u32 missile) {
+    constexpr f32 SPEED = 1200, LEAST = 0.1f;
+    const u32 shot = ++GameGetWorld(instance).lastShot;
+    instance.SendInside(CharTellShot{.agent = agent.id,
+                                     .shot = shot,
+                                     .seconds = std::max(GameWayTo(instance, agent, target) / SPEED, LEAST),
+                                     .effect = missile,
+                                     .target = GameWhere(instance, target),
+                                     .plane = GamePointOf(instance, target).plane});
+    instance.SendInside(CharTellShotHits{.agent = agent.id, .shot = shot});
+}
+
+void GameBlow(GameInstance & instance, GameAgent & agent, GameAgent & target, u32 more) {
+    constexpr f32 A_LEVEL = 0.05f, USUAL_ARMOUR = 100;  // which takes half of the harm
+    constexpr u32 HEAVY = 12;                           // one in so many
+    constexpr f32 HEAVIER = 1.5f;
+    constexpr u32 MISSED = 2;
+    if (agent.arms.missile) GameShoot(instance, agent, target, agent.arms.missile);
+    if (target.lasting[LASTS_GLASS]) {
+        GameUpdate(instance, CHAR_UPDATE_DEFENCE, target.id, agent.id, MISSED);
+        return GameEndBuffs(instance, target, LASTS_GLASS);
+    }
+    const bool isHeavy = !GameRandom(instance, HEAVY);
+    const u32 points = agent.arms.low + GameRandom(instance, agent.arms.high - agent.arms.low + 1);
+    const f32 armour = static_cast<f32>(target.armour + target.lasting[LASTS_ARMOUR]);
+    const f32 harm = static_cast<f32>(points) * (1 + A_LEVEL * static_cast<f32>(agent.level - 1)) *
+                         (isHeavy ? HEAVIER : 1) * USUAL_ARMOUR / (USUAL_ARMOUR + armour) +
+                     static_cast<f32>(more + agent.lasting[LASTS_EMBERS]);
+    if (agent.lasting[LASTS_EMBERS])
+        GameUpdate(instance, CHAR_UPDATE_EFFECT_ALONE, target.id, target.id, GAME_EFFECT_FLAME);
+    Wound(instance, target, agent.strength * harm / static_cast<f32>(target.maxHealth), agent.id,
+          isHeavy ? CHAR_UPDATE_DAMAGE_HEAVY : CHAR_UPDATE_DAMAGE);
+}
+
+void GameThrowDown(GameInstance & instance, GameAgent & agent) {
+    constexpr u32 MS = 2000;
+    if (agent.IsDead() || agent.lasting[LASTS_FIRM]) return;
+    GameHalt(instance, agent);
+    GameStopCast(instance, agent);
+    agent.fallenMs = GameGetWorld(instance).time + MS;
+    GameUpdateFloat(instance, CHAR_UPDATE_KNOCK_DOWN, agent.id, 0, 0.001f * MS);
+    if (!GameIsPlayed(agent)) return;
+    agent.player->Send(CharTellControl{.isLocked = 1});
+    GameAfter(instance, MS, [here = &instance, id = agent.id] {
+        const GameAgent * up = GameFindAgent(*here, id);
+        if (up && up->player) up->player->Send(CharTellControl{});
+    });
+}
+
+// --- death and rising
+
 static void Return(GameInstance & instance, const GameAgent & former) {
     constexpr u32 LIES_MS = 10000, AWAY_MS = 20000;
     GameInstance * where = &instance;
     GameAfter(instance, LIES_MS, [where, id = former.id] { GameRemove(*where, id); });
+    if (!former.returns) return;
     GameAgent again = former;
     again.id = 0;
     again.health = again.energy = 1;
-    again.status = 0;
+    again.status = again.combo = 0;
     again.order = {};
+    again.cast = {};
     again.point = again.home;
     again.legs.clear();
     GameAfter(instance, LIES_MS + AWAY_MS, [where, again] { GameAdd(*where, again); });
 }
 
+// Outside, where no friend has raised him before, players go back to where they came in.
+static void RiseAlone(GameInstance & instance, GameAgent & agent) {
+    const bool isOutside = ConstMissionGet(instance.place.map).type == MISSION_TYPE_EXPLORABLE;
+    const Coord2f start = agent.player ? GameGetSpawn(instance.place.map, agent.player->cameFrom) : Coord2f{};
+    if (!agent.IsDead() || static_cast<i32>(GameGetWorld(instance).time - agent.fallenMs) < 0) return;
+    GameRise(instance, agent);
+    if (agent.player && isOutside) GameJump(instance, agent, {start.x, start.y});
+}
+
 void GameKill(GameInstance & instance, GameAgent & agent) {
-    constexpr u32 RISE_MS = 5000;
+    constexpr u32 RISE_MS = 10000;
     if (agent.IsDead()) return;
     GameHalt(instance, agent);
+    GameStopCast(instance, agent);
     agent.order = {};
-    agent.health = agent.energy = 0;
+    agent.health = agent.energy = agent.healthRate = 0;
+    agent.combo = 0;
+    agent.fallenMs = GameGetWorld(instance).time + RISE_MS;
+    agent.isGoingHome = false;
     GameSetStatus(instance, agent, agent.status | CHAR_STATUS_DEAD);
     for (const PeerTopic * topic : PEER_TOPICS)
         if (topic->onDeath) topic->onDeath(instance, agent);
     if (agent.team == GAME_TEAM_BEASTS && !agent.player) return Return(instance, agent);
     GameAfter(instance, RISE_MS, [where = &instance, id = agent.id] {
-        if (GameAgent * dead = GameFindAgent(*where, id)) GameRise(*where, *dead);
+        if (GameAgent * dead = GameFindAgent(*where, id)) RiseAlone(*where, *dead);
     });
 }
 
@@ -58,105 +203,4 @@ void GameRise(GameInstance & instance, GameAgent & agent) {
     GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, agent.id, 0, 1);
     GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_NOW, agent.id, 0, 1);
     GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameEnergyRate(agent));
-}
-
-void GameHurt(GameInstance & instance, GameAgent & agent, f32 part, u32 source) {
-    if (agent.IsDead()) return;
-    agent.health = std::min(agent.health - part, 1.0f);
-    GameUpdateFloat(instance, part > 0 ? CHAR_UPDATE_DAMAGE : CHAR_UPDATE_HEALTH, agent.id, source, -part);
-    if (agent.health <= 0.001f) return GameKill(instance, agent);
-    const GameAgent * attacker = GameFindAgent(instance, source);
-    if (attacker && attacker->team != agent.team && !agent.player && !agent.order.kind)
-        agent.order = {GameOrder::ATTACK, source};
-}
-
-// What some beasts do in place of every fourth blow: they cast, and it can be seen coming.
-static void Cast(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
-    constexpr u32 MS = 1500, RANK = 4;
-    agent.nextBlow = GameGetWorld(instance).time + MS + agent.intervalMs;
-    GameUpdateFloat(instance, CHAR_UPDATE_SKILL_DURATION, agent.id, 0, 0.001f * MS);
-    GameUpdate(instance, CHAR_UPDATE_SKILL, agent.id, target.id, agent.skill);
-    GameAfter(instance, MS, [here = &instance, id = agent.id, on = target.id] {
-        GameAgent *caster = GameFindAgent(*here, id), *victim = GameFindAgent(*here, on);
-        if (!caster || caster->IsDead()) return;
-        GameUpdate(*here, CHAR_UPDATE_SKILL_HIT, id);
-        if (!victim || victim->IsDead()) return;
-        const u32 skill = caster->skill;
-        GameUpdate(*here, CHAR_UPDATE_SKILL_OF_DAMAGE, on, id, skill);
-        GameHurt(*here, *victim, caster->damage, id);
-        if (ConstSkillGet(skill).type == SKILL_TYPE_BANE && !victim->IsDead())
-            GameAddBuff(*here, *victim, skill, RANK, *caster);
-    });
-}
-
-// All of a blow is told at once: the client plays it at its time.
-static void Strike(GameInstance & instance, GameAgent & agent, GameAgent & target) {
-    constexpr f32 SHOT_SPEED = 1200;
-    const u32 now = GameGetWorld(instance).time;
-    if (static_cast<i32>(now - agent.nextBlow) < 0) return;
-    constexpr u32 BLOWS_A_SKILL = 4;
-    if (agent.skill && ++agent.blows % BLOWS_A_SKILL == 0) return Cast(instance, agent, target);
-    agent.nextBlow = now + agent.intervalMs;
-    GameUpdate(instance, CHAR_UPDATE_ATTACK, agent.id, target.id);
-    if (agent.isShooting) {
-        const Coord2f from = GameWhere(instance, agent), to = GameWhere(instance, target);
-        instance.SendInside(CharTellShot{.agent = agent.id,
-                                         .shot = now,
-                                         .seconds = std::hypot(to.x - from.x, to.y - from.y) / SHOT_SPEED,
-                                         .target = to,
-                                         .plane = GamePointOf(instance, target).plane});
-        instance.SendInside(CharTellShotHits{.agent = agent.id, .shot = now});
-    } else {
-        GameUpdate(instance, CHAR_UPDATE_IMPACT, agent.id);
-    }
-    GameHurt(instance, target, agent.damage, agent.id);
-}
-
-// --- orders
-
-static f32 GetReach(const GameAgent & agent) {
-    constexpr f32 FOLLOW = 160, HANDS = 110;
-    return agent.order.kind == GameOrder::ATTACK   ? agent.range
-           : agent.order.kind == GameOrder::FOLLOW ? FOLLOW
-                                                   : HANDS;
-}
-
-static void Act(GameInstance & instance, GameAgent & agent, GameAgent & target) {
-    const GameOrder::Kind kind = agent.order.kind;
-    GameFace(instance, agent, GameWhere(instance, target));
-    if (kind == GameOrder::FOLLOW) return;
-    if (kind == GameOrder::ATTACK) return Strike(instance, agent, target);
-    agent.order = {};
-    const GameAgent::Proc proc = kind == GameOrder::TALK      ? target.onTalk
-                                 : kind == GameOrder::PICK_UP ? target.onPickUp
-                                                              : target.onUse;
-    if (kind == GameOrder::PICK_UP) GameUpdate(instance, CHAR_UPDATE_PICK_UP, agent.id);
-    if (agent.player && proc) proc(*agent.player, target);  // it may remove the target
-}
-
-static void Follow(GameInstance & instance, GameAgent & agent) {
-    GameAgent * target = GameFindAgent(instance, agent.order.target);
-    if (!target || (target->IsDead() && agent.order.kind == GameOrder::ATTACK)) {
-        agent.order = {};
-        return;
-    }
-    constexpr f32 MOVED = 50;
-    const Coord2f here = GameWhere(instance, agent);
-    const MapPos there = GamePointOf(instance, *target);
-    if (std::hypot(there.x - here.x, there.y - here.y) <= GetReach(agent)) {
-        GameHalt(instance, agent);
-        return Act(instance, agent, *target);
-    }
-    if (agent.legs.empty() ||
-        std::hypot(agent.legs.back().x - there.x, agent.legs.back().y - there.y) > MOVED)
-        GameWalkTo(instance, agent, there);
-}
-
-void GameFightTick(GameInstance & instance) {
-    std::vector<u32> busy;  // whoever acts may add and remove others
-    for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (agent.order.kind) busy.push_back(id);
-    for (const u32 id : busy)
-        if (GameAgent * agent = GameFindAgent(instance, id); agent && agent->order.kind && !agent->IsDead())
-            Follow(instance, *agent);
 }

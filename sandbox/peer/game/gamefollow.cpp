@@ -19,7 +19,7 @@ GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader) {
     auto & all = here.states.Get<Followers>().all;
     const f32 turn = 6.28f * static_cast<f32>(all.size() % AROUND) / AROUND;
     const Coord2f beside = {at.x + BESIDE * std::cos(turn), at.y + BESIDE * std::sin(turn)};
-    agent.team = GAME_TEAM_PLAYERS;
+    agent.team = GameAgentOf(player)->team;
     agent.isStroller = false;
     {
         const PropContextScope scope(GameGetWorld(here).context);
@@ -40,36 +40,49 @@ void GameRemoveFollower(GameInstance & instance, u32 agent) {
     if (instance.states.Get<Followers>().all.erase(agent)) GameRemove(instance, agent);
 }
 
-static bool IsFoe(GameInstance & instance, const GameAgent & agent, u32 target) {
-    const GameAgent * const other = GameFindAgent(instance, target);
-    return other && !other->IsDead() && other->def == GAME_CHAR && other->team != agent.team &&
-           other->team != GAME_TEAM_TOWN;
+// Whom he has to fight now; 0: nobody.
+static u32 FindFoe(GameInstance & instance, const GameFollower & follower, const GameAgent & agent,
+                   const GameAgent & leader) {
+    constexpr f32 HELPS = 1200, SEES = 600;
+    const auto isFoe = [&](u32 target) {
+        const GameAgent * const other = GameFindAgent(instance, target);
+        return other && GameIsFoe(agent, *other);
+    };
+    if (isFoe(follower.target)) return follower.target;
+    if (follower.mode == GAME_FOLLOW_AVOID) return 0;
+    for (const u32 target : {leader.order.attacks, leader.order.target, agent.order.target})
+        if (isFoe(target)) return target;
+    const auto isAttacking = [&](const GameAgent & other) {
+        const GameAgent * const whom = GameFindAgent(instance, other.order.target);
+        return GameIsFoe(agent, other) && whom && whom->team == agent.team;
+    };
+    if (const GameAgent * foe = GameNearest(instance, agent, HELPS, isAttacking)) return foe->id;
+    if (follower.mode != GAME_FOLLOW_FIGHT) return 0;
+    const GameAgent * const near =
+        GameNearest(instance, agent, SEES, [&](const GameAgent & other) { return GameIsFoe(agent, other); });
+    return near ? near->id : 0;
 }
 
 static void Decide(GameInstance & instance, const GameFollower & follower, GameAgent & agent) {
-    constexpr f32 NEAR = 220;
+    constexpr f32 NEAR = 220, LOST = 2500;
     const GameAgent * const leader = GameFindAgent(instance, follower.leader);
-    if (!leader || agent.IsDead()) return;
-    const bool isLeaderFighting = leader->order.kind == GameOrder::ATTACK;
-    if (IsFoe(instance, agent, follower.target)) {
-        agent.order = {GameOrder::ATTACK, follower.target};
-    } else if (isLeaderFighting && follower.mode != GAME_FOLLOW_AVOID &&
-               IsFoe(instance, agent, leader->order.target)) {
-        agent.order = leader->order;
-    } else if (agent.order.kind == GameOrder::ATTACK && follower.mode != GAME_FOLLOW_AVOID &&
-               IsFoe(instance, agent, agent.order.target)) {
-        return;  // he strikes back
+    const bool isBusy = agent.cast.skill || agent.order.kind == GameOrder::SKILL;
+    if (!leader || agent.IsDead() || isBusy) return;
+    const f32 way = GameWayTo(instance, agent, *leader);
+    if (way > LOST && !follower.hasPost) {  // he has risen somewhere else
+        agent.order = {};
+        GameJump(instance, agent, GamePointOf(instance, *leader));
+    } else if (const u32 foe = FindFoe(instance, follower, agent, *leader)) {
+        agent.order = {GameOrder::ATTACK, foe};
     } else if (follower.hasPost) {
         agent.order = {};
         const Coord2f at = GameWhere(instance, agent);
         if (agent.legs.empty() && std::hypot(at.x - follower.post.x, at.y - follower.post.y) > agent.radius)
             GameWalkTo(instance, agent, {follower.post.x, follower.post.y});
-    } else {
-        const Coord2f at = GameWhere(instance, agent), to = GameWhere(instance, *leader);
-        if (std::hypot(at.x - to.x, at.y - to.y) > NEAR)
-            agent.order = {GameOrder::FOLLOW, follower.leader};
-        else if (!GameIsWalking(instance, agent))
-            agent.order = {};
+    } else if (way > NEAR) {
+        agent.order = {GameOrder::FOLLOW, follower.leader};
+    } else if (!GameIsWalking(instance, agent)) {
+        agent.order = {};
     }
 }
 

@@ -1,12 +1,12 @@
 // gamefollow.h - who goes along with a player: heroes, henchmen, pets.
 //
-// They walk behind him, attack what he attacks, and strike back. That is all that they know of tactics.
+// They walk behind him, attack what he attacks, and whoever attacks their friends. That is all that they know of tactics.
 #pragma once
 #include "sandbox/peer/game/gameworld.h"
 
 enum GameFollowMode : u32 {  // as the player's client names them
-    GAME_FOLLOW_FIGHT,
-    GAME_FOLLOW_GUARD,  // only who strikes at them
+    GAME_FOLLOW_FIGHT,       // also who only stands near
+    GAME_FOLLOW_GUARD,
     GAME_FOLLOW_AVOID,
 };
 u32 GameHeroClass(u32 hero);  // by which the client knows how he looks (CharTellClass)

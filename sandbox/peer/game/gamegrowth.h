@@ -19,6 +19,7 @@ struct GameProfessions {
     u32 secondary;  // PROFESSION_NONE
 };
 GameProfessions GameProfessionsOf(const GamePlayer & player);
+u32 GameAttributeOf(GamePlayer & player, u32 attribute);      // its rank
 void GameTellAttribs(GamePlayer & player, u32 sequence = 0);  // after a level, or another profession
 
 enum GameTitle : u32 {  // rows of ConstTitleGetName

@@ -6,6 +6,7 @@
 //     GameGive(player, {.def = GAME_ITEM_BREAD, .quantity = 3});
 #pragma once
 #include "qv/item/itcliinv.h"
+#include "qv/state/msg/itcli.h"
 #include "sandbox/peer/game/gameworld.h"
 
 enum GameItemDef : u32 {
@@ -68,6 +69,17 @@ enum GameItemDef : u32 {
     GAME_ITEM_DEFS,
 };
 
+enum GameModifier : u16 {  // of things, as clients put them into words
+    GAME_MODIFIER_ARMOUR = 1,
+    GAME_MODIFIER_DAMAGE,  // from the lower byte to the upper one
+    GAME_MODIFIER_HEALTH,
+    GAME_MODIFIER_ENERGY,
+    GAME_MODIFIER_MORE_DAMAGE,  // percent
+    GAME_MODIFIER_ROOM,
+    GAME_MODIFIER_HEALS,  // who eats or drinks it
+    GAME_MODIFIER_USES,
+};
+
 struct GameThing {  // an item somebody has
     u32 id = 0;     // given by the game
     u32 def = GAME_ITEM_NONE;
@@ -107,6 +119,8 @@ struct GameBelongings {
 GameBelongings & GameGetBelongings(GamePlayer & player);
 constexpr u32 GAME_INVENTORY = 1;  // the player's own number for it
 
+bool GameIsCarried(const GameThing & thing);  // or worn; else it is in the storage
+
 u32 GameNewThingId(GamePlayer & player);
 GameThing * GameGive(GamePlayer & player, GameThing thing);  // null: there is no room
 void GameTake(GamePlayer & player, u32 item, u32 quantity);  // all of them: it is gone
@@ -115,11 +129,16 @@ void GameSetGold(GamePlayer & player, u32 gold);
 void GameTakeOff(GamePlayer & player, u32 slot);  // as if he asked for it: into a bag that has room
 void GameLooksDifferent(GamePlayer & player);     // to all who see him
 void GameTellThing(GamePlayer & player, const GameThing & thing);
+// What he wears decides how he fights, and how much he bears.
+void GameArm(GameInstance & instance, GameAgent & agent, const std::list<GameThing> & things);
+std::list<GameThing> GameFirstGear(u32 profession);  // worn, and without numbers
+
 // On the ground; gives its agent. maker: the agent who drops it; owner: who alone may take it at first, or 0.
 u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner);
-u32 GameThingType(u32 def);      // ItemType
-u32 GameThingFlags(u32 def);     // ITEM_...
-u32 GameThingValue(u32 def);     // in gold
+u32 GameThingType(u32 def);   // ItemType
+u32 GameThingFlags(u32 def);  // ITEM_...
+u32 GameThingValue(u32 def);  // in gold
+std::span<const ItemModifier> GameThingModifiers(u32 def);
 u32 GameThingLook(u32 def);      // as it is worn; 0: it is not
 u32 GameThingElement(u32 def);   // ITEM_ELEMENTS: it is no material
 u32 GameThingFormula(u32 def);   // ITEM_NO_FORMULA: it cannot be made

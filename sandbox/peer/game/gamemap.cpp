@@ -17,6 +17,7 @@ static constexpr GamePortal TOWN_ROAD[] = {{{60, 2000}, 110, 6}};
 static constexpr GamePortal WAY_HOME[] = {{{90, -8900}, 110, 5}};
 static constexpr GamePortal FELLS_ROAD[] = {{{60, 2000}, 110, 49}};
 static constexpr GamePortal STAIR_ROAD[] = {{{90, -8900}, 110, 40}};
+static constexpr GamePortal SEA[] = {{{0, -100000}, 0, 22}};  // no way but the mission's end
 
 // Every town has its road, and every road leads back to the town where ships land.
 static std::vector<GameMap> MakeMaps() {
@@ -25,7 +26,9 @@ static std::vector<GameMap> MakeMaps() {
     std::vector<GameMap> maps;
     for (const MapGroundOf & ground : MAP_GROUNDS) {
         const bool isSouth = ConstMissionGet(ground.map).world == SOUTH;
-        const std::span<const GamePortal> town = isSouth ? FELLS_ROAD : TOWN_ROAD,
+        const std::span<const GamePortal> town = ground.map == MAP_BREAKWATER ? SEA
+                                                 : isSouth                    ? FELLS_ROAD
+                                                                              : TOWN_ROAD,
                                           wilds = isSouth ? STAIR_ROAD : WAY_HOME;
         maps.push_back(ground.file == MAP_TOWN
                            ? GameMap{ground.map, MAP_TOWN, TOWN_PLACE[PLACE_ARRIVAL].point, NORTHWARD, town}

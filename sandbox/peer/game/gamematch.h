@@ -8,10 +8,14 @@ struct GameMatch {  // an instance's
 
     bool isOn = false;
     u32 enough = 0;      // points that win it
+    u32 startMs = 0;     // when the cards of both teams are gone, and they fight
     u32 endMs = 0;       // when its time is over
     u32 points[3] = {};  // by GameTeam
 };
 void GameMatchBegin(GameInstance & instance, u32 opponents);
+
+constexpr u32 TOURNAMENT_PARTY = 4;                             // at least
+void GameTellTournaments(GamePlayer & player, bool takesPart);  // in the one that can be signed up for
 
 inline bool GameIsPlayer(const GamePlayer & player) {
     return player.isInside && !player.isScripted && !player.isObserver;

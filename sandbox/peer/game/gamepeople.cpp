@@ -1,13 +1,13 @@
 #include "sandbox/peer/game/gamepeople.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
-#include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/comm.h"
 #include "sandbox/content/creatures/files.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/people/files.h"
+#include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gametalk.h"
 #include <cmath>
 
@@ -16,23 +16,46 @@ struct ClassRow {
     Profession profession;
     u32 sex;
     u32 model;  // 0: a person
-    u32 level;
+    u32 level;  // of beasts: beside the way; farther out they are stronger
     f32 scale;
-    f32 damage;
     f32 speed;
+    u32 low = 3, high = 6;  // points of a blow
+    f32 health = 1;         // in parts of what people have
     u32 skill = 0;
 };
 static constexpr ClassRow ROWS[CLASSES] = {
     {},
-    {u"Townsman", PROFESSION_REEDKEEPER, 0, 0, 5, 1, 0.05f, 235},
-    {u"Townswoman", PROFESSION_KITHSINGER, 1, 0, 5, 1, 0.05f, 235},
-    {u"Guard", PROFESSION_SHIELDSWORN, 0, 0, 15, 1, 0.2f, 235},
-    {u"Merchant", PROFESSION_LAMPBEARER, 1, 0, 10, 1, 0.05f, 235},
-    {u"Marsh Wolf", PROFESSION_NONE, 0, CREATURE_WOLF, 3, 1, 0.06f, 250},
-    {u"Loom Spider", PROFESSION_NONE, 0, CREATURE_SPIDER, 4, 1, 0.08f, 200, 8},
-    {u"Bog Brute", PROFESSION_NONE, 0, MONSTER_BRUTE, 8, 1, 0.15f, 180},
-    {u"Bone Sentry", PROFESSION_NONE, 0, MONSTER_SKELETON, 6, 1, 0.1f, 200, 7},
+    {u"Townsman", PROFESSION_REEDKEEPER, 0, 0, 5, 1, 235},
+    {u"Townswoman", PROFESSION_KITHSINGER, 1, 0, 5, 1, 235},
+    {u"Guard", PROFESSION_SHIELDSWORN, 0, 0, 15, 1, 235},
+    {u"Merchant", PROFESSION_LAMPBEARER, 1, 0, 10, 1, 235},
+    {u"Marsh Wolf", PROFESSION_NONE, 0, CREATURE_WOLF, 1, 1, 250, 4, 7, 0.5f},
+    {u"Loom Spider", PROFESSION_NONE, 0, CREATURE_SPIDER, 2, 1, 200, 4, 8, 0.5f, 8},
+    {u"Bog Brute", PROFESSION_NONE, 0, MONSTER_BRUTE, 4, 1, 180, 7, 14, 1},
+    {u"Bone Sentry", PROFESSION_NONE, 0, MONSTER_SKELETON, 3, 1, 200, 5, 9, 0.7f, 7},
 };
+
+// Townsfolk: as many looks of men, and of women.
+constexpr u32 LOOKS = 32, FIRST_LOOK = CHAR_OF_CLASS + 400;
+
+static void TellLook(GamePlayer & player, u32 look) {
+    constexpr Profession CLOTHES[] = {PROFESSION_THORNWALKER, PROFESSION_LAMPBEARER,  PROFESSION_ASHREADER,
+                                      PROFESSION_DUSKHAND,    PROFESSION_STORMCALLER, PROFESSION_REEDKEEPER,
+                                      PROFESSION_KITHSINGER,  PROFESSION_MIRRORWRIGHT};
+    constexpr u32 CHOICES = 5, COLORS = 7;
+    const u32 one = look / 2, profession = CLOTHES[one % ArrayLength(CLOTHES)];
+    player.Send(CharTellClass{
+        .classId = FIRST_LOOK + look,
+        .appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, look % 2) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, one * 2 % CHOICES) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, (one * 3 + look) % CHOICES) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, one * 5 % COLORS) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR, one % CHOICES),
+        .profession = profession,
+        .value = ROWS[CLASS_TOWNSMAN].level,
+        .scale = 1});
+}
 
 void GameTellClasses(GamePlayer & player) {
     for (u32 kind = 1; kind < CLASSES; ++kind) {
@@ -50,18 +73,24 @@ void GameTellClasses(GamePlayer & player) {
         GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
         player.Send(tell);
     }
+    for (u32 look = 0; look < LOOKS; ++look) TellLook(player, look);
 }
 
 u32 GameModelOf(GameClass kind) { return ROWS[kind].model; }
 
-static GameAgent Make(GameClass kind, const Coord2f & point) {
+static GameAgent Make(GameClass kind, const Coord2f & point, u32 level) {
+    const ClassRow & row = ROWS[kind];
     GameAgent agent;
     agent.ownerData = CHAR_OF_CLASS + kind;
     agent.point = agent.home = point;
-    agent.level = ROWS[kind].level;
-    agent.damage = ROWS[kind].damage;
-    agent.maxSpeed = ROWS[kind].speed;
-    agent.skill = ROWS[kind].skill;
+    agent.maxSpeed = row.speed;
+    agent.level = level;
+    agent.maxHealth = static_cast<u32>(row.health * static_cast<f32>(GameHealthAt(level)));
+    agent.arms.low = row.low;
+    agent.arms.high = row.high;
+    if (!row.skill) return agent;
+    agent.bar = std::make_shared<GameBar>();
+    agent.bar->Set(0, row.skill, 0);
     return agent;
 }
 
@@ -72,14 +101,19 @@ std::u16string GameNameOf(const GameAgent & agent) {
     return kind && kind < CLASSES ? ROWS[kind].name : u"";
 }
 
-GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & point) {
-    GameAgent agent = Make(kind, point);
+GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & point, const char16_t * calling) {
+    GameAgent agent = Make(kind, point, ROWS[kind].level);
     agent.name = name;
+    agent.calling = calling;
+    u32 look = 0;
+    for (const char16_t letter : agent.name) look = look * 31 + letter;
+    if (kind == CLASS_TOWNSMAN || kind == CLASS_TOWNSWOMAN)
+        agent.ownerData = FIRST_LOOK + look % LOOKS / 2 * 2 + ROWS[kind].sex;
     return agent;
 }
 
-GameAgent GameBeast(GameClass kind, const Coord2f & point) {
-    GameAgent agent = Make(kind, point);
+GameAgent GameBeast(GameClass kind, const Coord2f & point, u32 moreLevels) {
+    GameAgent agent = Make(kind, point, ROWS[kind].level + moreLevels);
     agent.team = GAME_TEAM_BEASTS;
     agent.isStroller = true;
     return agent;
@@ -203,15 +237,35 @@ static void AddTownsfolk(GameInstance & instance) {
     }
 }
 
+// The farther out, the stronger. Nobody lurks where players come in.
+static void AddBeasts(GameInstance & instance) {
+    constexpr u32 BEASTS = 24, TRIES = 40, LEVELS = 8, WHOLE_TURN = 628;
+    constexpr f32 NEAREST = 950, FARTHEST = 4000;
+    constexpr GameClass KINDS[] = {CLASS_WOLF, CLASS_WOLF,     CLASS_SPIDER, CLASS_WOLF,
+                                   CLASS_WOLF, CLASS_SKELETON, CLASS_BRUTE,  CLASS_SPIDER};
+    const Coord2f middle = GameGetMap(instance.place.map).spawn;
+    for (u32 i = 0; i < BEASTS; ++i) {
+        const f32 way = NEAREST + (FARTHEST - NEAREST) * static_cast<f32>(i) / BEASTS;
+        for (u32 tries = 0; tries < TRIES; ++tries) {
+            const f32 turn = 0.01f * static_cast<f32>(GameRandom(instance, WHOLE_TURN));
+            const Coord2f point = {middle.x + way * std::cos(turn), middle.y + way * std::sin(turn)};
+            {
+                const PropContextScope scope(GameGetWorld(instance).context);
+                if (!GameIsOpen(point)) continue;
+            }
+            GameAdd(instance, GameBeast(KINDS[i % ArrayLength(KINDS)], point, i * LEVELS / BEASTS));
+            break;
+        }
+    }
+}
+
 void GameAddPeople(GameInstance & instance) {
-    constexpr u32 STROLLERS = 8, BEASTS = 24, REACH = 3000;
+    constexpr u32 STROLLERS = 8;
     if (GameIsOutpost(instance.place.map)) {
-        AddTownsfolk(instance);
+        if (GameIsTown(instance.place.map)) AddTownsfolk(instance);
         return GameAddCrowd(instance, STROLLERS);
     }
-    if (ConstMissionGet(instance.place.map).type == MISSION_TYPE_MATCH) return;  // two teams, and nobody else
-    for (u32 i = 0; i < BEASTS; ++i)
-        GameAdd(instance, GameBeast(static_cast<GameClass>(CLASS_WOLF + i % 4), SomePoint(instance, REACH)));
+    if (GameIsWild(instance.place.map)) AddBeasts(instance);
 }
 
 // --- the companion

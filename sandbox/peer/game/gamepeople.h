@@ -18,8 +18,10 @@ u32 GameModelOf(GameClass kind);  // 0: a person
 
 struct CharTellPlayer GameDescribe(const GamePlayer & player);
 
-GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & point);  // for GameAdd
-GameAgent GameBeast(GameClass kind, const Coord2f & point);
+// For GameAdd. Townsfolk look as their names will have it; their calling stands behind the name.
+GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & point,
+                     const char16_t * calling = u"");
+GameAgent GameBeast(GameClass kind, const Coord2f & point, u32 moreLevels = 0);
 
 std::u16string GameNameOf(const GameAgent & agent);
 

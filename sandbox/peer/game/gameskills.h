@@ -1,19 +1,72 @@
-// gameskills.h - what the sandbox's skills have to do with its other topics.
+// gameskills.h - skills in the sandbox: who has which, how they are used, and what comes of them.
+//
+// Players, heroes, henchmen and some beasts have a bar. Players use its skills as they like, all others by themselves. Who
+// uses one goes near enough, casts, and must wait until he can use it again.
+//
+// A skill does harm or heals by its first number. What else is promised by the words of those that people begin with stands
+// in a table (gamedeeds.cpp); of all others one sees the effect.
 #pragma once
 #include "qv/char/chcliskill.h"
+#include "qv/const/constskill.h"
 #include "sandbox/peer/game/gameworld.h"
 
-f32 GameEnergyRate(const GameAgent & agent);                  // the part that returns each second
+enum GameEffect : u32 {  // rows of ConstEffectGet
+    GAME_EFFECT_ARROW = 143,
+    GAME_EFFECT_BLESSING = 622,
+    GAME_EFFECT_FLAME = 623,
+    GAME_EFFECT_FIREBALL = 626,
+    GAME_EFFECT_LIGHTNING = 627,  // joins two bodies
+};
+
+struct GameBar {
+    struct Slot {
+        u32 skill = 0;
+        u32 copy = 0;
+        u32 adrenaline = 0;
+        u32 readyMs = 0;  // from when on
+    };
+    Slot slots[SKILL_SLOTS];
+    u32 disabled = 0;           // a bit a slot: he does not use it by himself
+    u32 pending = SKILL_SLOTS;  // that he is going to use, as the player was told
+    u32 lastBlow = 0;           // that has won him adrenaline
+
+    u32 Find(u32 skill, u32 copy) const;  // SKILL_SLOTS: it is not there
+    void Set(u32 slot, u32 skill, u32 copy);
+    std::string Store() const;
+    bool Load(const std::string & stored);  // false: it is none
+};
+std::shared_ptr<GameBar> GameBarOf(u32 profession);  // what one of them starts with
+
+// --- use
+
+bool GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 target);  // false: he cannot
+f32 GameSkillRange(const GameAgent & agent, u32 slot);
+void GameBeginCast(GameInstance & instance, GameAgent & agent);  // his order's, once he is near enough
+void GameStopCast(GameInstance & instance, GameAgent & agent);
+void GameWinAdrenaline(GameAgent & agent);  // by a strike
+void GameCastTick(GameInstance & instance, u32 ms);
+f32 GameEnergyRate(const GameAgent & agent);  // the part that returns each second
+
+// --- what comes of it
+
+u32 GameRankOf(const GameAgent & agent, u32 skill);
+void GameSkillWorks(GameInstance & instance, GameAgent & agent, u32 skill, u32 target);
+bool GameSkillStays(const ConstSkill & row);  // it lies on somebody for a time, and does nothing at once
+struct GameSkillLasts {
+    GameLasting what = GAME_LASTINGS;  // GAME_LASTINGS: nothing that counts
+    u32 amount = 0;
+    u32 seconds = 0;
+};
+GameSkillLasts GameGetSkillLasts(u32 skill, u32 rank);
+
+void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 rank, const GameAgent & source);
+u32 GameFindBuff(GameInstance & instance, u32 buff);  // its skill; 0: it is over
+bool GameHasBuff(GameInstance & instance, const GameAgent & agent, u32 skill);
+void GameEndBuffs(GameInstance & instance, const GameAgent & agent, GameLasting what);
+
+// --- what players know
+
 void GamePutSkill(GamePlayer & player, u32 slot, u32 skill);  // on his bar
 void GameLearnSkill(GamePlayer & player, u32 skill);          // he knows it
+std::vector<u32> GameSkillsToLearn(GamePlayer & player);      // that he does not know, and could use
 void GameOpenTome(GamePlayer & player, u32 item);             // offers what it can teach
-
-struct GameBar {  // of somebody whom nobody plays
-    u32 skills[SKILL_SLOTS] = {};
-    u32 copies[SKILL_SLOTS] = {};
-    u32 disabled = 0;  // a bit a slot: he does not use it by himself
-};
-GameBar GameBarOf(u32 profession);  // what one of them starts with
-
-// It takes its time, but cannot be broken off. The player hears of its recharge.
-void GameUseSkillAtOnce(GamePlayer & player, GameAgent & agent, u32 skill, u32 copy, u32 target);

@@ -5,7 +5,7 @@
 #pragma once
 #include "qv/state/msg/chclivendor.h"
 #include "sandbox/peer/game/gameitems.h"
-#include "sandbox/peer/game/gameworld.h"
+#include "sandbox/peer/game/gamepeople.h"
 
 enum VendorError : u32 {  // as clients put them into words
     VENDOR_TOO_FAR = 3,
@@ -19,7 +19,9 @@ enum VendorError : u32 {  // as clients put them into words
 
 struct GameMerchant {
     u32 place;  // TownPlaceName
+    GameClass kind;
     const char16_t * name;
+    const char16_t * calling;
     void (*offer)(GamePlayer & player);  // calls GameVendorOffer for each service
 };
 void GameVendorAdd(GameInstance & instance, const GameMerchant & merchant);  // into his place in the town

@@ -91,7 +91,8 @@ static void GoOn(GameInstance & instance, GameAgent & agent) {
     const Coord2f at = GameWhere(instance, agent);
     const MapPos to = agent.legs.front();
     agent.legs.pop_front();
-    if (std::hypot(to.x - at.x, to.y - at.y) > THERE) agent.legs.clear();
+    agent.isHeldUp = std::hypot(to.x - at.x, to.y - at.y) > THERE;
+    if (agent.isHeldUp) agent.legs.clear();
     if (!agent.legs.empty()) BeginLeg(instance, agent);
 }
 

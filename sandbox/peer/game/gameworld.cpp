@@ -100,7 +100,8 @@ void GameTellAgent(GamePlayer & player, const GameAgent & agent) {
     if (agent.def != GAME_CHAR) return;
     if (!agent.name.empty()) {
         CharTellName name = {.agent = agent.id};
-        GamePut(name.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, agent.name.c_str()}}));
+        const std::u16string calling = agent.calling.empty() ? u"" : u" [" + agent.calling + u"]";
+        GamePut(name.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (agent.name + calling).c_str()}}));
         player.Send(name);
     }
     for (const PeerTopic * topic : PEER_TOPICS)
@@ -113,6 +114,6 @@ void GameTellAgent(GamePlayer & player, const GameAgent & agent) {
     player.Send(
         CharUpdateFloat{.kind = CHAR_UPDATE_ENERGY_RATE, .agent = agent.id, .value = GameEnergyRate(agent)});
     player.Send(CharUpdateFloat{.kind = CHAR_UPDATE_HEALTH_NOW, .agent = agent.id, .value = agent.health});
-    player.Send(
-        CharTellAttackInterval{.agent = agent.id, .seconds = 0.001f * static_cast<f32>(agent.intervalMs)});
+    player.Send(CharTellAttackInterval{.agent = agent.id,
+                                       .seconds = 0.001f * static_cast<f32>(agent.arms.intervalMs)});
 }

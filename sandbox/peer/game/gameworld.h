@@ -5,8 +5,9 @@
 //     GameAgent & keeper = GameAdd(instance, GamePerson(CLASS_TOWNSMAN, u"Dorrin Vail", {120, 80}));
 //     keeper.onTalk = [](GamePlayer & player, GameAgent & self) { player.Send(StorageOpen{...}); };
 //
-// Whoever attacks, talks, picks up or uses walks there first. The rules are few: a blow each interval takes the same part
-// of the health; who is struck strikes back; beasts return after a while, and players rise.
+// Whoever attacks, talks, picks up or uses walks there first. The rules are few: a blow each interval does the harm of the
+// weapon; who is struck strikes back; beasts attack who comes near, and give up who flees far; they return after a while,
+// and players rise. What skills do, gameskills.h tells.
 //
 // Time is the instance's own, in milliseconds; it goes by in ticks.
 #pragma once
@@ -34,9 +35,39 @@ struct GameOrder {
         TALK,
         PICK_UP,
         USE,
+        SKILL,
     };
     Kind kind = NONE;
     u32 target = 0;
+    u32 slot = 0;     // of the skill
+    u32 attacks = 0;  // whom he attacks again when it is used
+};
+
+struct GameArms {           // what he fights with
+    u32 low = 3, high = 6;  // points of harm that a blow does
+    u32 intervalMs = 1330;
+    f32 range = 100;  // nobody stands closer to a stranger than 84
+    u32 missile = 0;  // an effect, which flies; 0: he strikes
+    u32 weapon = 0;   // SkillWeapon; 0: whatever a skill needs
+};
+enum GameLasting : u32 {  // what skills do to somebody for a time (gameskills.h)
+    LASTS_ARMOUR,
+    LASTS_GAIN,  // these two: health a second
+    LASTS_LOSS,
+    LASTS_SPELLS_HEAL,  // each of his own, him
+    LASTS_EMBERS,       // so much more harm by each of his blows
+    LASTS_SLOW,         // these four: at all
+    LASTS_DULL,         // he casts slowly
+    LASTS_FIRM,         // nothing throws him down
+    LASTS_GLASS,        // the next blow misses him
+    GAME_LASTINGS,
+};
+struct GameBar;  // gameskills.h
+struct GameCast {
+    u32 skill = 0;  // 0: he casts none
+    u32 slot = 0;
+    u32 target = 0;
+    u32 endMs = 0;
 };
 
 struct GameAgent {
@@ -47,7 +78,8 @@ struct GameAgent {
     u32 ownerData = 0;  // as CharTellClass says; of a thing, its number
     u32 team = GAME_TEAM_TOWN;
     GamePlayer * player = nullptr;
-    std::u16string name;  // empty: its class's
+    std::u16string name;     // empty: its class's
+    std::u16string calling;  // is seen behind it
     Proc onTalk, onPickUp, onUse;
     Proc onSeen;  // before a player's client hears of it: what else it must know
 
@@ -63,19 +95,31 @@ struct GameAgent {
 
     // How he fares (gamefight.cpp).
     GameOrder order;
-    f32 health = 1;  // parts
+    std::pair<u32, u32> talked;  // to whom last, and when
+    f32 health = 1;              // parts
     f32 energy = 1;
-    u32 maxHealth = 480;
-    u32 maxEnergy = 30;
+    f32 healthRate = 0;  // a second, as it was told
+    u32 maxHealth = 100;
+    u32 maxEnergy = 20;
     u32 level = 1;
     u32 status = 0;
-    f32 range = 100;  // nobody stands closer to a stranger than 84
-    f32 damage = 0.12f;
-    u32 intervalMs = 1330;
+    u32 armour = 0;
+    GameArms arms;
+    u32 lasting[GAME_LASTINGS] = {};
+    f32 strength = 1;  // all harm that he does is so many times as great
     u32 nextBlow = 0;
-    bool isShooting = false;
-    u32 skill = 0;  // in place of every fourth blow
-    u32 blows = 0;
+    u32 foughtMs = 0;  // last
+    u32 fallenMs = 0;  // until then he lies on the ground
+    u32 combo = 0;     // how far somebody's series of blows at him is: 1 to 3
+    bool isHeldUp = false;
+    bool isGoingHome = false;  // and minds nobody
+    bool returns = true;       // a beast that has fallen, after a while
+
+    // His skills (gamecast.cpp).
+    std::shared_ptr<GameBar> bar;   // null: he has none
+    GamePlayer * master = nullptr;  // who sees the bar: the player himself, or whose hero he is
+    GameCast cast;
+    u32 nextSkill = 0;  // that he uses by himself: not before
 
     bool IsDead() const;
 };
@@ -94,6 +138,7 @@ struct GameWorld {
     u32 time = 1000;
     u32 stalledMs = 0;  // it stands still so long
     u32 lastId = 0;
+    u32 lastShot = 0;
     std::map<u32, GameAgent> agents;
     std::multimap<u32, std::function<void()>> timers;
     std::minstd_rand random;  // the same each time
@@ -143,9 +188,32 @@ void GameWalkTick(GameInstance & instance);
 void GameUpdate(GameInstance & instance, u32 kind, u32 agent, u32 other = 0,
                 u32 value = 0);  // CharUpdateKind
 void GameUpdateFloat(GameInstance & instance, u32 kind, u32 agent, u32 other, f32 value);
-void GameHurt(GameInstance & instance, GameAgent & agent, f32 part,
-              u32 source = 0);  // he may die of it; negative heals
+
+bool GameIsFoe(const GameAgent & agent, const GameAgent & other);  // and alive
+bool GameIsPlayed(const GameAgent & agent);                        // by somebody: he decides
+f32 GameWayTo(GameInstance & instance, const GameAgent & agent, const GameAgent & other);
+template <class Wanted>
+GameAgent * GameNearest(GameInstance & instance, const GameAgent & agent, f32 reach, Wanted isWanted) {
+    GameAgent * nearest = nullptr;
+    for (auto & [id, other] : GameGetWorld(instance).agents) {
+        if (id == agent.id || !isWanted(other)) continue;
+        const f32 way = GameWayTo(instance, agent, other);
+        if (way < reach) nearest = &other, reach = way;
+    }
+    return nearest;
+}
+
+u32 GameHealthAt(u32 level);
+void GameSetMost(GameInstance & instance, GameAgent & agent, u32 health, u32 energy);  // in points
+void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status);            // CharStatus
+
+// Harm takes a part of his health, and he may die of it; negative heals. source: who causes it, or 0.
+void GameHurt(GameInstance & instance, GameAgent & agent, f32 part, u32 source = 0);
+void GameBlow(GameInstance & instance, GameAgent & agent, GameAgent & target, u32 more = 0);  // points
+void GameShoot(GameInstance & instance, const GameAgent & agent, const GameAgent & target, u32 missile);
+void GameThrowDown(GameInstance & instance, GameAgent & agent);  // he gets up again
 void GameKill(GameInstance & instance, GameAgent & agent);
-void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status);  // CharStatus
 void GameRise(GameInstance & instance, GameAgent & agent);
-void GameFightTick(GameInstance & instance);
+
+void GameLifeTick(GameInstance & instance, u32 ms);  // wounds close, or burn
+void GameOrderTick(GameInstance & instance);

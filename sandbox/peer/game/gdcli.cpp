@@ -8,7 +8,7 @@
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/things/files.h"
 #include "sandbox/peer/game/gameitems.h"
-#include "sandbox/peer/game/gameworld.h"
+#include "sandbox/peer/game/gamemission.h"
 #include <cmath>
 
 enum GadgetKind : u32 {
@@ -59,11 +59,16 @@ static void SetGate(GameInstance & instance, bool isShut) {
     const PropContextScope scope(GameGetWorld(instance).context);
     GameSetFloor({0, TOWN_WALL_Y}, !isShut);
 }
+bool GameIsGateShut(GameInstance & instance) { return instance.states.Get<TownGate>().isShut; }
 static bool HasGate(const GameInstance & instance) { return GameGetMap(instance.place.map).file == MAP_TOWN; }
 
 // ---
 
+// Where it is neither a town nor the wild, the light tells at once that one has travelled.
 static void OnView(GamePlayer & player) {
+    const u32 map = player.instance->place.map;
+    if (!GameIsTown(map) && !GameIsWild(map))
+        player.Send(MapTellWeather{.fromTag = MAP_WEATHER_USUAL, .toTag = MAP_WEATHER_DUSK, .seconds = 0});
     if (player.instance->states.Get<TownGate>().isShut)
         for (const MapTellProp & act : GateActs(true, MODEL_PLAY_AT_END)) player.Send(act);
     for (u32 kind = 1; kind < GADGET_KINDS; ++kind) {
@@ -142,7 +147,7 @@ static void OnInstance(GameInstance & instance) {
                     isShut ? AV_GADGET_MOVES : AV_GADGET_RETURNS);
                 SetGate(*player.instance, isShut);
             };
-    if (GameIsOutpost(instance.place.map)) return;
+    if (GameIsOutpost(instance.place.map) || HasGate(instance)) return;
     Add(instance, GADGET_KIND_GATE, at(-350, 200)).onUse = open;
     const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, at(-220, 600)).id;
     Add(instance, GADGET_KIND_LEVER, at(-300, 540), u"Catapult Lever").onUse = [catapult](GamePlayer & player,

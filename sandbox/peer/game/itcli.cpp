@@ -43,11 +43,13 @@ constexpr Def Rune(u32 name, ItemModifier modifier, u8 profession = CHAR_PROFESS
 }
 constexpr u32 WORN = ITEM_COMPOSITE | ITEM_DYEABLE, STACK = ITEM_STACKS, USE = ITEM_USABLE;
 
-constexpr ItemModifier Armor(u16 value) { return {1, value}; }
-constexpr ItemModifier Damage(u16 low, u16 high) { return {2, static_cast<u16>(low | high << 8)}; }
-constexpr ItemModifier Health(u16 value) { return {3, value}; }
-constexpr ItemModifier Energy(u16 value) { return {4, value}; }
-constexpr ItemModifier Room(u16 value) { return {6, value}; }
+constexpr ItemModifier Armor(u16 value) { return {GAME_MODIFIER_ARMOUR, value}; }
+constexpr ItemModifier Damage(u16 low, u16 high) {
+    return {GAME_MODIFIER_DAMAGE, static_cast<u16>(low | high << 8)};
+}
+constexpr ItemModifier Health(u16 value) { return {GAME_MODIFIER_HEALTH, value}; }
+constexpr ItemModifier Energy(u16 value) { return {GAME_MODIFIER_ENERGY, value}; }
+constexpr ItemModifier Room(u16 value) { return {GAME_MODIFIER_ROOM, value}; }
 
 constexpr Def DEFS[GAME_ITEM_DEFS] = {
     {},
@@ -113,7 +115,7 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
      ITEM_ELEMENTS,
      ITEM_USAGES,
      ITEM_TYPES,
-     {{{7, 120}}}},
+     {{{GAME_MODIFIER_HEALS, 120}}}},
     {TextId{26245},
      ITEM_PICTURE_BREAD,
      ITEM_TYPE_USABLE,
@@ -122,7 +124,7 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
      ITEM_ELEMENTS,
      ITEM_USAGES,
      ITEM_TYPES,
-     {{{7, 30}}}},
+     {{{GAME_MODIFIER_HEALS, 30}}}},
     {TextId{26246}, ITEM_PICTURE_DYE, ITEM_TYPE_DYE, STACK | USE | ITEM_DYEABLE, 25},
     {TextId{26247}, ITEM_PICTURE_IRON, ITEM_TYPE_MATERIAL, STACK, 3, 0},
     {TextId{26248}, ITEM_PICTURE_CLOTH, ITEM_TYPE_MATERIAL, STACK, 3, 1},
@@ -135,7 +137,7 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
      ITEM_ELEMENTS,
      ITEM_USAGE_SALVAGE,
      ITEM_TYPES,
-     {{{8, 25}}}},
+     {{{GAME_MODIFIER_USES, 25}}}},
     {TextId{26251},
      ITEM_PICTURE_HILT,
      ITEM_TYPE_UPGRADE,
@@ -144,7 +146,7 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
      ITEM_ELEMENTS,
      ITEM_USAGES,
      ITEM_TYPE_SWORD,
-     {{{5, 15}}}},
+     {{{GAME_MODIFIER_MORE_DAMAGE, 15}}}},
     {TextId{26252}, ITEM_PICTURE_KEY, ITEM_TYPE_KEY, STACK, 5},
     {TextId{26253}, 200, ITEM_TYPE_COSTUME, WORN, 0},
     {TextId{26254}, 201, ITEM_TYPE_COSTUME_HEAD, WORN, 0},
@@ -231,6 +233,9 @@ u32 GameThingFlags(u32 def) { return def < GAME_ITEM_DEFS ? FlagsOf(DEFS[def]) :
 u32 GameThingValue(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].value : 0; }
 u32 GameThingLook(u32 def) {
     return def < GAME_ITEM_DEFS && DEFS[def].flags & ITEM_COMPOSITE ? DEFS[def].file : 0;
+}
+std::span<const ItemModifier> GameThingModifiers(u32 def) {
+    return DEFS[def < GAME_ITEM_DEFS ? def : u32{GAME_ITEM_NONE}].modifiers;
 }
 u32 GameThingBook(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].book : u32{ITEM_BOOKS}; }
 u32 GameThingPage(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].page : 0; }

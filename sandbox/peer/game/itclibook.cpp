@@ -69,9 +69,9 @@ static void DoBooks(GamePlayer & player, const std::string &) {
 }
 
 static void OnInstance(GameInstance & instance) {
-    if (!GameIsOutpost(instance.place.map)) return;
+    if (!GameIsTown(instance.place.map)) return;
     const TownPlace & place = TOWN_PLACE[PLACE_INN];
-    GameAgent & seller = GameAdd(instance, GamePerson(CLASS_TOWNSMAN, u"Pell Quarto", place.point));
+    GameAgent & seller = GameAdd(instance, GamePerson(CLASS_TOWNSMAN, u"Pell Quarto", place.point, u"Books"));
     const f32 turn = place.degrees * 3.1415927f / 180;
     GameFace(instance, seller, {place.point.x + 100 * std::sin(turn), place.point.y + 100 * std::cos(turn)});
     seller.onTalk = [](GamePlayer & player, GameAgent &) {

@@ -122,15 +122,15 @@ static void Load(GamePlayer & player) {
     }
 }
 
-static bool IsStored(const GameThing & thing) {
-    return thing.bag < ITEM_BAGS && (thing.bag >= BAG_STORAGE || thing.bag == BAG_MATERIALS);
+bool GameIsCarried(const GameThing & thing) {
+    return thing.bag >= ITEM_BAGS || (thing.bag < BAG_STORAGE && thing.bag != BAG_MATERIALS);
 }
 static void Save(GamePlayer & player) {
     GameBelongings & has = GameGetBelongings(player);
     std::string & block = player.character->blocks["items"];
     block.assign(reinterpret_cast<const char *>(&has.gold), sizeof(u32));
     for (const GameThing & thing : has.things) {
-        if (IsStored(thing)) continue;  // that is the account's
+        if (!GameIsCarried(thing)) continue;  // that is the account's
         StoredThing stored = {.def = static_cast<u16>(thing.def),
                               .unlock0 = thing.unlocks[0],
                               .quantity = static_cast<u16>(thing.quantity),
@@ -184,8 +184,11 @@ static void TellLook(GamePlayer & seer, GamePlayer & player, u32 agent) {
     }
 }
 void GameLooksDifferent(GamePlayer & player) {
+    GameAgent * const agent = GameAgentOf(player);
+    if (!agent) return;
     for (GamePlayer * seer : player.instance->players)
-        if (seer->isInside && player.agent) TellLook(*seer, player, player.agent);
+        if (seer->isInside) TellLook(*seer, player, player.agent);
+    GameArm(*player.instance, *agent, GameGetBelongings(player).things);
 }
 
 static void OnView(GamePlayer & player) {
@@ -400,7 +403,13 @@ static void OnUse(GamePlayer & player, const ItemUse & ask) {  // food, drink an
     if (!thing) return;
     if (thing->def == GAME_ITEM_TOME) return GameOpenTome(player, thing->id);
     if (GameThingBook(thing->def) != ITEM_BOOKS) return player.Send(BookTellOpened{.item = ask.item});
-    if (GameThingType(thing->def) == ITEM_TYPE_USABLE) GameTake(player, ask.item, 1);
+    if (GameThingType(thing->def) != ITEM_TYPE_USABLE) return;
+    GameAgent * const agent = GameAgentOf(player);
+    for (const ItemModifier & modifier : GameThingModifiers(thing->def))
+        if (agent && modifier.kind == GAME_MODIFIER_HEALS)
+            GameHurt(*player.instance, *agent,
+                     -static_cast<f32>(modifier.value) / static_cast<f32>(agent->maxHealth), agent->id);
+    GameTake(player, ask.item, 1);
 }
 
 // --- bags

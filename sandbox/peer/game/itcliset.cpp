@@ -1,7 +1,9 @@
-// Weapon sets. What he holds belongs to the set that he has taken; the others' things wait in his bags.
+// Weapon sets. What he holds belongs to the set that he has taken; the others' things wait in his bags. They are kept from
+// map to map.
 #include "qv/item/itcliset.h"
 #include "qv/state/msg/itcliset.h"
 #include "sandbox/peer/game/gameitems.h"
+#include <sstream>
 
 namespace {
 
@@ -23,15 +25,56 @@ void Tell(GamePlayer & player, u32 set) {
     player.Send(WeaponSetTell{.set = set, .mainHand = held.mainHand, .offHand = held.offHand});
 }
 
+// Things have other numbers on the next map, but the same order.
+u32 PlaceOf(GamePlayer & player, u32 item) {  // from 1; 0: he has it not with him
+    u32 place = 0;
+    for (const GameThing & thing : GameGetBelongings(player).things) {
+        if (!GameIsCarried(thing)) continue;
+        ++place;
+        if (item && thing.id == item) return place;
+    }
+    return 0;
+}
+u32 ItemAt(GamePlayer & player, u32 place) {
+    for (const GameThing & thing : GameGetBelongings(player).things)
+        if (GameIsCarried(thing) && place && !--place) return thing.id;
+    return 0;
+}
+
+constexpr char BLOCK[] = "weapon sets";
+void OnLeave(GamePlayer & player) {
+    const Sets & state = player.states.Get<Sets>();
+    if (!state.isTold) return;
+    std::string & block = player.character->blocks[BLOCK] = std::to_string(state.active);
+    for (const WeaponSet & set : state.sets)
+        for (const u32 item : {set.mainHand, set.offHand})
+            block += ' ' + std::to_string(PlaceOf(player, item));
+}
+bool Load(GamePlayer & player, Sets * state) {
+    std::istringstream block(player.character->blocks[BLOCK]);
+    block >> state->active;
+    for (WeaponSet & set : state->sets) {
+        u32 places[2] = {};
+        block >> places[0] >> places[1];
+        set = {ItemAt(player, places[0]), ItemAt(player, places[1])};
+    }
+    return !block.fail() && state->active < ITEM_WEAPON_SETS;
+}
+
 // A new character finds the weapons of his bags in them.
-void OnWindows(GamePlayer & player) {
-    Sets & state = player.states.Get<Sets>();
+void Deal(GamePlayer & player, Sets * state) {
     u32 next = 1;
+    *state = {};
     for (const GameThing & thing : GameGetBelongings(player).things)
         if (thing.bag < BAG_MATERIALS &&
             ItemCliTypeGetEquipSlot(GameThingType(thing.def)) == EQUIP_MAIN_HAND && next < ITEM_WEAPON_SETS)
-            state.sets[next++] = {thing.id, 0};
-    state.sets[0] = {Held(player, EQUIP_MAIN_HAND), Held(player, EQUIP_OFF_HAND)};
+            state->sets[next++] = {thing.id, 0};
+}
+
+void OnWindows(GamePlayer & player) {
+    Sets & state = player.states.Get<Sets>();
+    if (!Load(player, &state)) Deal(player, &state);
+    state.sets[state.active] = {Held(player, EQUIP_MAIN_HAND), Held(player, EQUIP_OFF_HAND)};
     for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) Tell(player, set);
     player.Send(WeaponSetTellTaken{.set = state.active});
     state.isTold = true;
@@ -79,4 +122,5 @@ const GameHandler HANDLERS[] = {GameHandles<OnTake>()};
 
 }  // namespace
 
-const PeerTopic PEER_ITCLISET = {.handlers = HANDLERS, .onWindows = OnWindows, .onTick = OnTick};
+const PeerTopic PEER_ITCLISET = {
+    .handlers = HANDLERS, .onWindows = OnWindows, .onLeave = OnLeave, .onTick = OnTick};

@@ -87,7 +87,8 @@ void OnGold(GamePlayer & player, const StorageChangeGold & ask) {
 void OnInstance(GameInstance & instance) {
     if (!GameIsOutpost(instance.place.map)) return;
     const Coord2f at = TOWN_PLACE[PLACE_STORAGE].point;
-    GameAgent & keeper = GameAdd(instance, GamePerson(CLASS_TOWNSWOMAN, u"Keeper Isolde Tarn", at));
+    GameAgent & keeper =
+        GameAdd(instance, GamePerson(CLASS_TOWNSWOMAN, u"Keeper Isolde Tarn", at, u"Storage"));
     GameFace(instance, keeper, GameGetMap(instance.place.map).spawn);
     keeper.onTalk = [](GamePlayer & player, GameAgent & self) {
         const auto open = [](GamePlayer & who, GameAgent & speaker) {

@@ -30,9 +30,9 @@ static void OnAsk(GamePlayer & player, const FeatAsk & ask) {
 static void DoFeats(GamePlayer & player, const std::string &) { player.Send(FeatTellBoard{.board = 1}); }
 
 static void OnInstance(GameInstance & instance) {
-    if (!GameIsOutpost(instance.place.map)) return;
+    if (!GameIsTown(instance.place.map)) return;
     const TownPlace & place = TOWN_PLACE[PLACE_ARENA];
-    GameAgent & herald = GameAdd(instance, GamePerson(CLASS_GUARD, u"Herald Ash", place.point));
+    GameAgent & herald = GameAdd(instance, GamePerson(CLASS_GUARD, u"Herald Ash", place.point, u"Feats"));
     const f32 turn = place.degrees * 3.1415927f / 180;
     GameFace(instance, herald, {place.point.x + 100 * std::sin(turn), place.point.y + 100 * std::cos(turn)});
     herald.onTalk = [](GamePlayer & player, GameAgent & self) {

@@ -93,10 +93,9 @@ static void Begin(GameInstance & instance, u32 opponents) {
                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, i % 2));
     }
     for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i) {  // face to face, in two rows
-        constexpr f32 APART = 120, BETWEEN = 500, BLOW = 0.06f;
+        constexpr f32 APART = 120, BETWEEN = 500;
         if (!comes(i)) continue;
         GameAgent & agent = *GameAgentOf(match.fighters[i].player);
-        agent.damage = BLOW;
         const Coord2f & start = GameGetMap(instance.place.map).spawn;
         GameJump(instance, agent,
                  {start.x + APART * static_cast<f32>(i % TEAM_SIZE),
@@ -168,10 +167,10 @@ static void OnTick(GameInstance & instance, u32) {
         if (party) GameMatchBegin(instance, opponents);
     }
     const GameMatch & played = instance.states.Get<GameMatch>();
-    const bool isOver = played.endMs && !played.isOn;
+    const bool isWaiting = played.endMs && (!played.isOn || GameGetWorld(instance).time < played.startMs);
     for (GameScripted & fighter : match.fighters) {  // each has his opponent, and then the next one
         GameAgent * const own = GameAgentOf(fighter.player);
-        if (!own || own->IsDead() || own->order.kind || isOver) continue;
+        if (!own || own->IsDead() || own->order.kind || isWaiting) continue;
         if (const u32 foe = FindFoe(instance, own->team)) own->order = {GameOrder::ATTACK, foe};
     }
     for (GamePlayer * player : instance.players)

@@ -92,9 +92,10 @@ static void Tell(GamePlayer & player) {
 constexpr u32 MATCH_MS = 180000;
 
 void GameMatchBegin(GameInstance & instance, u32 opponents) {
-    constexpr u32 EACH = 3;  // has to fall so often
+    constexpr u32 EACH = 3, CARDS_MS = 12000;  // has to fall so often
+    const u32 now = GameGetWorld(instance).time;
     instance.states.Get<GameMatch>() = {
-        .isOn = true, .enough = EACH * opponents, .endMs = GameGetWorld(instance).time + MATCH_MS};
+        .isOn = true, .enough = EACH * opponents, .startMs = now + CARDS_MS, .endMs = now + MATCH_MS};
 }
 
 static void GoHome(GameInstance & instance) {

@@ -1,6 +1,6 @@
-// What a mission shows on the screen. No rule of the sandbox's needs any of it: commands cause each thing.
+// What a mission shows on the screen: commands cause each thing. One mission can be played (gamemission.h).
 #include "qv/state/msg/msclistatus.h"
-#include "sandbox/peer/game/peergame.h"
+#include "sandbox/peer/game/gamemission.h"
 #include <algorithm>
 #include <cstdlib>
 
@@ -96,4 +96,5 @@ static const GameCommand COMMANDS[] = {
     {"title", "large words", DoTitle},
     {"shake", "the camera", DoShake},
     {"wait", "SECONDS: for a match; 0: no more", DoWait}};
-const PeerTopic PEER_MSCLISTATUS = {.commands = COMMANDS};
+const PeerTopic PEER_MSCLISTATUS = {
+    .commands = COMMANDS, .onWindows = GameMissionView, .onTick = GameMissionTick};

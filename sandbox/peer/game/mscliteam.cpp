@@ -3,6 +3,7 @@
 #include "net/gamelib/gmterritory.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
+#include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/gameworld.h"
 
 static void OnView(GamePlayer & player) {
@@ -29,10 +30,16 @@ static void OnView(GamePlayer & player) {
     }
 }
 
+static void OnAgent(GamePlayer & seer, const GameAgent & agent) {
+    if (ConstMissionGet(seer.instance->place.map).type != MISSION_TYPE_MATCH || agent.team > GAME_TEAM_BEASTS)
+        return;
+    seer.Send(CharUpdate{.kind = CHAR_UPDATE_TEAM_COLOR, .agent = agent.id, .value = agent.team});
+}
+
 static void DoMatch(GamePlayer & player, const std::string &) {
     constexpr u32 ARENA = 7;
     GameTravel(player, {.map = ARENA, .territory = static_cast<u32>(TERRITORY_UNCHANGED)});
 }
 
 static const GameCommand COMMANDS[] = {{"match", "travels to one", DoMatch}};
-const PeerTopic PEER_MSCLITEAM = {.commands = COMMANDS, .onView = OnView};
+const PeerTopic PEER_MSCLITEAM = {.commands = COMMANDS, .onView = OnView, .onAgent = OnAgent};

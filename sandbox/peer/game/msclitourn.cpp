@@ -1,7 +1,7 @@
 // Tournaments: one that is still to come, one that parties sign up for, one that is played.
 #include "qv/state/msg/msclitourn.h"
 #include "base/rtl/time.h"
-#include "sandbox/peer/game/gameworld.h"
+#include "sandbox/peer/game/gamematch.h"
 #include <algorithm>
 
 static constexpr const char16_t * PARTIES[][2] = {
@@ -24,7 +24,7 @@ static Tournament Make(u32 id, u32 name, TournamentPeriod period, i32 startsIn) 
             .roundKind = 1,
             .round = period == TOURNAMENT_PLAYS ? 3u : 0u,
             .instanceCount = period == TOURNAMENT_COMES ? 0u : 2u,
-            .partySizeLow = 4,
+            .partySizeLow = TOURNAMENT_PARTY,
             .partySizeHigh = 8,
             .prize = id == 2 ? 0u : 250u,
             .fee = 1,
@@ -32,12 +32,15 @@ static Tournament Make(u32 id, u32 name, TournamentPeriod period, i32 startsIn) 
             .period = period};
 }
 
-static void OnWindows(GamePlayer & player) {
+void GameTellTournaments(GamePlayer & player, bool takesPart) {
     constexpr i32 HOUR = 3600;
     player.Send(TournTell{.tournament = Make(1, 27461, TOURNAMENT_PLAYS, -HOUR), .ownInstance = 1});
-    player.Send(TournTell{.tournament = Make(2, 27462, TOURNAMENT_REGISTERS, HOUR / 4)});
+    player.Send(
+        TournTell{.tournament = Make(2, 27462, TOURNAMENT_REGISTERS, HOUR / 4), .ownInstance = takesPart});
     player.Send(TournTell{.tournament = Make(3, 27463, TOURNAMENT_COMES, 20 * HOUR)});
 }
+
+static void OnWindows(GamePlayer & player) { GameTellTournaments(player, false); }
 
 // In pairs; the last two have nobody to fight.
 static void OnAsk(GamePlayer & player, const TournAskParties & ask) {

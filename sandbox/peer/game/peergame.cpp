@@ -1,5 +1,6 @@
 #include "sandbox/peer/game/peergame.h"
 #include "qv/const/constmission.h"
+#include "sandbox/content/maps/files.h"
 #include <algorithm>
 
 const PeerTopic * const PEER_TOPICS[TOPICS] = {
@@ -98,6 +99,15 @@ bool GameIsOutpost(u32 map) {
                           1u << MISSION_TYPE_MATCH_OF_PARTIES | 1u << MISSION_TYPE_HIDDEN |
                           1u << MISSION_TYPE_TOURNAMENT;
     return !(GAMES >> ConstMissionGet(map).type & 1);
+}
+
+bool GameIsTown(u32 map) {
+    const u32 type = ConstMissionGet(map).type;
+    return type == MISSION_TYPE_TOWN || type == MISSION_TYPE_CAPITAL;
+}
+
+bool GameIsWild(u32 map) {
+    return ConstMissionGet(map).type == MISSION_TYPE_EXPLORABLE && map != MAP_BREAKWATER;
 }
 
 GamePlayer * PeerGame::Find(const std::u16string & name) {

@@ -155,6 +155,9 @@ public:
     GamePlayer * Find(const std::u16string & name);  // anywhere; null: not in the game
     std::list<GameInstance> & Instances() { return m_instances; }
 
+    GameStates states;           // of what all instances share
+    bool areBeastsCalm = false;  // they strike back, and do not begin: a test wants to be left alone
+
 private:
     std::list<GameInstance> m_instances;
     PropContext * m_context;
@@ -162,6 +165,8 @@ private:
 PeerGame * GetPeerGame();  // the one whose topics run now
 
 bool GameIsOutpost(u32 map);
+bool GameIsTown(u32 map);                                        // an outpost with all that a town has
+bool GameIsWild(u32 map);                                        // beasts live there
 void GameTravel(GamePlayer & player, const AskTravel & target);  // as portals do; map 0: where he is
 
 // A line that only he reads.

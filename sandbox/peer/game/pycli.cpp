@@ -9,8 +9,10 @@
 #include "qv/state/msg/pycli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
+#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
 #include <set>
 
@@ -252,6 +254,25 @@ static GameAgent MakeHenchman(u32 kind, const Coord2f & point) {
     agent.level = HENCHMEN[kind].level;
     return agent;
 }
+static u32 TakeAlong(GamePlayer & leader, u32 kind) {
+    GameAgent agent = MakeHenchman(kind, {});
+    agent.bar = GameBarOf(HENCHMEN[kind].profession);
+    GameAgent & added = GameAddFollower(leader, agent);
+    GameArm(*leader.instance, added, GameFirstGear(HENCHMEN[kind].profession));
+    return added.id;
+}
+// Their clothes are those of their profession; what they hold has numbers that nobody else's things reach.
+static void TellHands(GamePlayer & seer, const GameAgent & agent) {
+    constexpr u32 FIRST_ITEM = 90000;
+    const u32 kind = agent.ownerData - HENCHMAN_CLASS;
+    if (kind >= ArrayLength(HENCHMEN)) return;
+    for (GameThing thing : GameFirstGear(HENCHMEN[kind].profession)) {
+        if (thing.worn > EQUIP_OFF_HAND) continue;
+        thing.id = FIRST_ITEM + 2 * kind + thing.worn;
+        GameTellThing(seer, thing);
+        seer.Send(CharTellWorn{.agent = agent.id, .slot = thing.worn, .item = thing.id});
+    }
+}
 static void TellHenchmanClasses(GamePlayer & player) {
     for (u32 kind = 0; kind < ArrayLength(HENCHMEN); ++kind) {
         const HenchmanRow & row = HENCHMEN[kind];
@@ -282,7 +303,8 @@ static void OnInstance(GameInstance & instance) {  // in a row beside where play
     for (u32 kind = 0; kind < ArrayLength(HENCHMEN); ++kind)
         GameAdd(instance, MakeHenchman(kind, {at.x + AWAY, at.y + APART * static_cast<f32>(kind)}));
     if (instance.place.map != TOWN) return;
-    GameAdd(instance, GamePerson(CLASS_TOWNSWOMAN, u"Ferrywoman Dell", TOWN_PLACE[PLACE_FERRY].point))
+    GameAdd(instance,
+            GamePerson(CLASS_TOWNSWOMAN, u"Ferrywoman Dell", TOWN_PLACE[PLACE_FERRY].point, u"Ferry"))
         .onTalk = [](GamePlayer & player, GameAgent &) {
         GameParty * const party = GamePartyOf(player);
         if (party && party->players[0] == &player) Go(*party, CAMP);
@@ -327,7 +349,7 @@ static void OnAgents(GamePlayer & player) {
         for (const char kind : henchmen) {
             const u32 which = static_cast<u32>(kind - '0');
             if (which < ArrayLength(HENCHMEN) && !GamePartyIsFull(party, here))
-                party.henchmen.push_back({which, GameAddFollower(player, MakeHenchman(which, {})).id});
+                party.henchmen.push_back({which, TakeAlong(player, which)});
         }
     Refresh(here, party);
     if (party.players.size() == 1 && !name.empty()) player.character->blocks["party"] = name;  // they follow
@@ -343,6 +365,7 @@ static void TellObservers(GameInstance & instance) {
     }
 }
 static void OnAgent(GamePlayer & player, const GameAgent & agent) {
+    TellHands(player, agent);
     if (!agent.player) return;
     const u32 appearance = agent.player->character->appearance;
     player.Send(CharTellProfessions{
@@ -500,6 +523,17 @@ static void OnUnlock(GamePlayer & player, const PartyUnlock &) {
 static void Go(GameParty & party, u32 map) {
     GamePartyTravel(party, {.map = map, .territory = static_cast<u32>(TERRITORY_UNCHANGED)});
 }
+// Arenas, and where parties measure their strength, lead to a match.
+static u32 DestinationFrom(u32 map) {
+    constexpr u32 MATCH = 7, BREAKWATER = 22;
+    switch (ConstMissionGet(map).type) {
+    case MISSION_TYPE_ARENA:
+    case MISSION_TYPE_BATTLE_OUTPOST:
+    case MISSION_TYPE_SKIRMISH:
+    case MISSION_TYPE_COMPETITION: return MATCH;
+    default: return map == BREAKWATER ? MAP_BREAKWATER : WILDS;
+    }
+}
 static void OfferMissions(GamePlayer & player) {
     constexpr TextId SLOW{26930}, FIERCE{26931}, SLOW_MORE{26932}, FIERCE_MORE{26933};
     PartyTellMissions tell = {.missions = {2, {WILDS, CAMP}},
@@ -520,7 +554,7 @@ static void OnEnterMap(GamePlayer & player, const PartyEnterMap & ask) {
         return player.Send(tell);
     }
     if (player.instance->place.map == OFFERS_MISSIONS) return OfferMissions(player);
-    Go(*party, WILDS);
+    Go(*party, DestinationFrom(player.instance->place.map));
 }
 static void OnRequestParty(GamePlayer & player, const PartyRequestParty &) {
     if (LedBy(player)) OfferMissions(player);

@@ -6,6 +6,7 @@
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/msclitourn.h"
 #include "qv/state/msg/pycli.h"
+#include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include <algorithm>
@@ -216,16 +217,17 @@ static void OnCategory(GamePlayer & player, const PartySetSearchMode & ask) {
 
 // --- battles
 
+static constexpr struct {
+    PartyBattleType type;
+    const char16_t * name;
+    u32 value, tournament;
+} BATTLES[] = {{PARTY_BATTLE_RANDOM, u"", 0, 0},
+               {PARTY_BATTLE_CHALLENGE, u"", 0, 0},
+               {PARTY_BATTLE_HOLDER, u"Wardens of the Reed", 4, 0},
+               {PARTY_BATTLE_TOURNAMENT, u"", 0, 1},
+               {PARTY_BATTLE_TOURNAMENT_JOIN, u"", 0, 2}};
+
 void GameTellBattles(GamePlayer & player) {
-    constexpr struct {
-        PartyBattleType type;
-        const char16_t * name;
-        u32 value, tournament;
-    } BATTLES[] = {{PARTY_BATTLE_RANDOM, u"", 0, 0},
-                   {PARTY_BATTLE_CHALLENGE, u"", 0, 0},
-                   {PARTY_BATTLE_HOLDER, u"Wardens of the Reed", 4, 0},
-                   {PARTY_BATTLE_TOURNAMENT, u"", 0, 1},
-                   {PARTY_BATTLE_TOURNAMENT_JOIN, u"", 0, 2}};
     player.Send(PartyTellBattles{.count = ArrayLength(BATTLES)});
     for (u32 id = 1; const auto & row : BATTLES) {
         PartyTellBattle tell = {
@@ -236,11 +238,19 @@ void GameTellBattles(GamePlayer & player) {
 }
 static void OnBattle(GamePlayer & player, const PartyStartBattle & ask) {
     GameParty * const party = LedBy(player);
-    if (!party || !(party->state & PARTY_IS_LOCKED)) return;
-    constexpr u32 CHALLENGE = 2;
-    if (ask.battle == CHALLENGE && std::u16string_view(ask.name) == u"Nobody") {
+    const u32 row = ask.battle - 1;
+    if (!party || !(party->state & PARTY_IS_LOCKED) || row >= ArrayLength(BATTLES)) return;
+    const auto end = [&](const char16_t * why) {
         GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});
-        return GameRefuse(player, u"There is nobody of this name.");
+        GameRefuse(player, why);
+    };
+    if (BATTLES[row].type == PARTY_BATTLE_CHALLENGE && std::u16string_view(ask.name) == u"Nobody")
+        return end(u"There is nobody of this name.");
+    if (BATTLES[row].tournament && party->Size() < TOURNAMENT_PARTY)
+        return end(u"Your party is too small for a tournament.");
+    if (BATTLES[row].type == PARTY_BATTLE_TOURNAMENT_JOIN) {
+        for (GamePlayer * member : party->players) GameTellTournaments(*member, true);
+        return end(u"Your party is registered.");
     }
     GamePartyTravel(*party, {.map = ARENA, .territory = static_cast<u32>(TERRITORY_UNCHANGED)});
 }

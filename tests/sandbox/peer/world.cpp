@@ -1,17 +1,22 @@
 // What happens in an instance, told to a client that only counts and remembers.
 #include "engine/agent/agent.h"
 #include "engine/agent/agmsg.h"
+#include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcli.h"
+#include "qv/state/msg/chcliattrib.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/chcliskill.h"
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/itcli.h"
+#include "sandbox/peer/game/gamefollow.h"
+#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "testlib/loglines.h"
 #include "testlib/test.h"
+#include <algorithm>
 #include <cmath>
 #include <set>
 
@@ -156,6 +161,7 @@ TEST(PeerWorld, ClientsKnowWhereEverybodyIs) {
 
 TEST(PeerWorld, BeastsFightDieAndReturn) {
     PeerGame game;
+    game.areBeastsCalm = true;
     Visitor visitor(game, u"Maren Tal", 6);
     auto & agents = GameGetWorld(*visitor.player.instance).agents;
     for (auto & [id, agent] : agents) agent.isStroller = false;
@@ -190,8 +196,98 @@ TEST(PeerWorld, BeastsFightDieAndReturn) {
     EXPECT_TRUE(visitor.Own().IsDead());
     visitor.Send(CharMoveTo{.position = {500, 500}});
     EXPECT_FALSE(GameIsWalking(*visitor.player.instance, visitor.Own()));
-    Pass(game, 5000);
+    Pass(game, 10000);
     EXPECT_FALSE(visitor.Own().IsDead());
+}
+
+static GameAgent & AddWolf(Visitor & visitor, f32 beside) {  // so far from the player
+    const Coord2f at = GameWhere(*visitor.player.instance, visitor.Own());
+    GameAgent wolf = GameBeast(CLASS_WOLF, {at.x + beside, at.y});
+    wolf.isStroller = false;
+    return GameAdd(*visitor.player.instance, wolf);
+}
+
+TEST(PeerWorld, BeastsBeginAndGiveUpWhoFleesFar) {
+    constexpr f32 SEEN = 300, FAR = 6000;
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    Pass(game, 3000);
+    EXPECT_EQ(visitor.damage, 0) << "nobody lurks where players come in";
+    const u32 wolf = AddWolf(visitor, SEEN).id;
+    Pass(game, 5000);
+    EXPECT_GT(visitor.damage, 0);
+    EXPECT_LT(visitor.Own().health, 1);
+    const Coord2f home = GameFindAgent(here, wolf)->home;
+    GameJump(here, visitor.Own(), {home.x, home.y - FAR});
+    Pass(game, 30000);
+    const GameAgent & back = *GameFindAgent(here, wolf);
+    EXPECT_EQ(back.order.kind, GameOrder::NONE);
+    EXPECT_LT(std::hypot(GameWhere(here, back).x - home.x, GameWhere(here, back).y - home.y), 100);
+    EXPECT_EQ(visitor.Own().health, 1) << "wounds close when nobody fights";
+}
+
+TEST(PeerWorld, WhatOneWearsAndHasLearnedCounts) {
+    constexpr u32 STAYS = 100000, FIRE_BOLT = 7, RANK = 6;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    GameAgent & own = visitor.Own();
+    const auto wear = [&](GameThing thing) { GameWear(visitor.player, GameGive(visitor.player, thing)->id); };
+    const u32 health = own.maxHealth;
+    wear({.def = GAME_ITEM_HOOD, .upgrade = GAME_ITEM_RUNE_HEARTH});
+    EXPECT_EQ(own.maxHealth, health + 20);
+    EXPECT_EQ(own.health, 1);
+
+    GameAgent & wolf = AddWolf(visitor, 700);
+    wolf.maxHealth = STAYS;
+    const Coord2f before = GameWhere(here, own);
+    wear({.def = GAME_ITEM_BOW});
+    visitor.Send(CharAttack{.agent = wolf.id});
+    Pass(game, 1000);
+    EXPECT_LT(wolf.health, 1) << "a bow reaches him from here";
+    EXPECT_EQ(GameWhere(here, own).x, before.x);
+
+    visitor.character.appearance =
+        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
+    const u32 attribute = ConstSkillGet(FIRE_BOLT).attribute;
+    GamePutSkill(visitor.player, 0, FIRE_BOLT);
+    for (u32 i = 0; i < RANK; ++i) visitor.Send(AttribIncrease{.attribute = attribute});
+    visitor.Send(CharCancel{});
+    wolf.health = 1;
+    visitor.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = wolf.id});
+    Pass(game, 1500);
+    const SkillRange & harm = ConstSkillGet(FIRE_BOLT).numbers[0];
+    const u32 rank = GameAttributeOf(visitor.player, attribute);
+    EXPECT_GT(rank, 0u);
+    EXPECT_NEAR((1 - wolf.health) * STAYS, SkillScaleValue(rank, harm.low, harm.high), 1);
+}
+
+// Whoever goes along strikes at who attacks his leader, from a place of his own, and uses his skills.
+TEST(PeerWorld, FriendsHelp) {
+    constexpr u32 STAYS = 100000, HELPERS = 3;
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    std::vector<u32> helpers;
+    for (u32 i = 0; i < HELPERS; ++i) {
+        GameAgent helper = GamePerson(CLASS_GUARD, u"Alden Frew", {});
+        helper.bar = GameBarOf(PROFESSION_SHIELDSWORN);
+        helpers.push_back(GameAddFollower(visitor.player, helper).id);
+    }
+    GameAgent & wolf = AddWolf(visitor, 300);
+    wolf.maxHealth = STAYS;
+    visitor.updates.clear();
+    Pass(game, 12000);
+    EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_ATTACK}), 0);
+    helpers.push_back(visitor.player.agent);
+    for (const u32 one : helpers)
+        for (const u32 other : helpers) {
+            const GameAgent &a = *GameFindAgent(here, one), &b = *GameFindAgent(here, other);
+            if (one < other) EXPECT_GT(GameWayTo(here, a, b), 25) << one << ' ' << other;
+        }
+    for (u32 i = 0; i < HELPERS; ++i) EXPECT_EQ(GameFindAgent(here, helpers[i])->order.target, wolf.id);
 }
 
 TEST(PeerWorld, WhoTalksWalksThereFirst) {
@@ -233,7 +329,7 @@ TEST(PeerWorld, EnergyIsSeenToFallAndReturn) {
     visitor.energyRate = 0;  // as death leaves it
     visitor.Say(u"/damage 200");
     ASSERT_TRUE(visitor.Own().IsDead());
-    Pass(game, 5000);
+    Pass(game, 10000);
     EXPECT_GT(visitor.energyRate, 0);
 }
 

@@ -47,11 +47,11 @@ FrameId GoTo(Player & player, u32 map) {
 }
 
 void MakeStrong(Player & player) {
-    constexpr f32 BLOW = 0.3f;
+    constexpr f32 STRENGTH = 3;
     player.Servers().Run([&] {
         for (GameInstance & instance : player.Servers().Game().Instances())
             for (GamePlayer * each : instance.players)
-                if (GameAgent * agent = GameAgentOf(*each)) agent->damage = BLOW;
+                if (GameAgent * agent = GameAgentOf(*each)) agent->strength = STRENGTH;
     });
 }
 

@@ -35,6 +35,8 @@ TEST_F(Services, ATrainerTeachesWhatCanBePaid) {
         EXIT,
         SKILLS_CHILD
     };
+    bench.Player().character->appearance =
+        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
     Call(PEER_CHCLISERVICE, "0");
     const FrameId list = FrameGetChild(Tab(0), SKILLS_CHILD), learn = FrameGetChild(Tab(0), LEARN);
     bench.Settle();

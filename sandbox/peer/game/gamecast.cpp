@@ -1,0 +1,239 @@
+// How skills are used, by players and by all others.
+#include "qv/char/chcli.h"
+#include "qv/state/msg/chcli.h"
+#include "qv/state/msg/chcliskill.h"
+#include "sandbox/peer/game/gameskills.h"
+#include <algorithm>
+#include <cstring>
+
+u32 GameBar::Find(u32 skill, u32 copy) const {
+    u32 slot = 0;
+    while (slot < SKILL_SLOTS && (slots[slot].skill != skill || slots[slot].copy != copy)) ++slot;
+    return slot;
+}
+void GameBar::Set(u32 slot, u32 skill, u32 copy) { slots[slot] = {.skill = skill, .copy = copy}; }
+
+std::string GameBar::Store() const {
+    std::string stored;
+    for (const Slot & slot : slots)
+        for (const u32 word : {slot.skill, slot.copy})
+            stored.append(reinterpret_cast<const char *>(&word), sizeof(word));
+    return stored;
+}
+bool GameBar::Load(const std::string & stored) {
+    u32 words[SKILL_SLOTS][2];
+    if (stored.size() != sizeof(words)) return false;
+    std::memcpy(words, stored.data(), sizeof(words));
+    for (u32 i = 0; i < SKILL_SLOTS; ++i) Set(i, words[i][0], words[i][1]);
+    return true;
+}
+
+f32 GameEnergyRate(const GameAgent & agent) {
+    constexpr f32 POINTS = 1;
+    return agent.IsDead() ? 0 : POINTS / static_cast<f32>(agent.maxEnergy);
+}
+
+// --- who sees the bar hears how far it is
+
+static void TellPending(GameAgent & agent, u32 slot) {  // SKILL_SLOTS: nothing any more
+    const u32 before = std::exchange(agent.bar->pending, slot);
+    for (const auto & [which, isPending] : {std::pair{before, false}, std::pair{slot, true}})
+        if (which < SKILL_SLOTS && agent.master)
+            agent.master->Send(SkillTellPending{.agent = agent.id,
+                                                .skill = agent.bar->slots[which].skill,
+                                                .copy = agent.bar->slots[which].copy,
+                                                .isPending = isPending});
+}
+static void TellCasting(const GameAgent & agent, u32 slot) {
+    if (agent.master) agent.master->Send(SkillTellCasting{.agent = agent.id, .slot = slot});
+}
+static void TellAdrenaline(const GameAgent & agent, bool hasGained) {
+    SkillTellAdrenaline tell = {.agent = agent.id, .hasGained = hasGained, .values = {SKILL_SLOTS, {}}};
+    for (u32 i = 0; i < SKILL_SLOTS; ++i) tell.values.items[i] = agent.bar->slots[i].adrenaline;
+    if (agent.master) agent.master->Send(tell);
+}
+
+// --- whether he can
+
+static f32 CostOf(const GameAgent & agent, const ConstSkill & row) {
+    return static_cast<f32>(ConstSkillGetEnergy(row.energy)) / static_cast<f32>(agent.maxEnergy);
+}
+static bool Suffers(const GameAgent & target, u32 conditions) {
+    constexpr std::pair<SkillCondition, u32> BLOWS[] = {
+        {SKILL_AFTER_FIRST, 1}, {SKILL_AFTER_SECOND, 2}, {SKILL_AFTER_THIRD, 3}};
+    for (const auto & [condition, blow] : BLOWS)
+        if (conditions & condition && target.combo != blow) return false;
+    return (!(conditions & SKILL_AFTER_VOW) || target.status & CHAR_STATUS_VOW) &&
+           (!(conditions & SKILL_AFTER_BANE) || target.status & CHAR_STATUS_BANE);
+}
+static bool IsFor(const ConstSkill & row, const GameAgent & agent, const GameAgent * other) {
+    const bool isFriend = other && other->def == GAME_CHAR && (other == &agent || other->team == agent.team);
+    switch (row.target) {
+    case SKILL_TARGET_FOE: return other && GameIsFoe(agent, *other) && Suffers(*other, row.combo);
+    case SKILL_TARGET_ALLY: return isFriend && !other->IsDead();
+    case SKILL_TARGET_OTHER_ALLY: return isFriend && other != &agent && !other->IsDead();
+    case SKILL_TARGET_FALLEN_ALLY: return isFriend && other->IsDead();
+    default: return true;
+    }
+}
+static bool MayUse(GameInstance & instance, const GameAgent & agent, u32 number, u32 target) {
+    if (!agent.bar || number >= SKILL_SLOTS || !agent.bar->slots[number].skill) return false;
+    const GameBar::Slot & slot = agent.bar->slots[number];
+    const ConstSkill & row = ConstSkillGet(slot.skill);
+    const u32 now = GameGetWorld(instance).time;
+    const bool isHolding = !row.weapons || !agent.arms.weapon || row.weapons & agent.arms.weapon;
+    return !agent.IsDead() && !agent.cast.skill && static_cast<i32>(slot.readyMs - now) <= 0 && isHolding &&
+           slot.adrenaline >= row.adrenaline && agent.energy >= CostOf(agent, row) &&
+           IsFor(row, agent, GameFindAgent(instance, target));
+}
+
+f32 GameSkillRange(const GameAgent & agent, u32 slot) {
+    constexpr f32 TOUCH = 110, FAR = 1000;
+    const ConstSkill & row = ConstSkillGet(agent.bar->slots[slot].skill);
+    if (row.type == SKILL_TYPE_ATTACK) return agent.arms.range;
+    return row.flags & SKILL_TOUCH ? TOUCH : row.flags & SKILL_HALF_RANGE ? FAR / 2 : FAR;
+}
+
+bool GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 target) {
+    if (!MayUse(instance, agent, slot, target)) return false;
+    if (ConstSkillGet(agent.bar->slots[slot].skill).target == SKILL_TARGET_NONE) target = agent.id;
+    const GameOrder & before = agent.order;
+    const u32 foe = before.kind == GameOrder::ATTACK ? before.target : before.attacks;
+    agent.order = {GameOrder::SKILL, target, slot, foe};
+    TellPending(agent, slot);
+    if (GameWayTo(instance, agent, *GameFindAgent(instance, target)) <= GameSkillRange(agent, slot))
+        GameBeginCast(instance, agent);
+    return true;
+}
+
+// --- from the first gesture to the end
+
+void GameBeginCast(GameInstance & instance, GameAgent & agent) {
+    constexpr f32 BLOW = 0.7f, DULL = 2;  // seconds, of attacks without a time of their own; how much longer
+    const GameOrder order = std::exchange(agent.order, {});
+    const u32 target = order.target, skill = agent.bar->slots[order.slot].skill;
+    const ConstSkill & row = ConstSkillGet(skill);
+    const bool isAttack = row.type == SKILL_TYPE_ATTACK;
+    if (const u32 foe = order.attacks ? order.attacks : isAttack ? target : 0)
+        agent.order = {GameOrder::ATTACK, foe};
+    if (!MayUse(instance, agent, order.slot, target)) return TellPending(agent, SKILL_SLOTS);
+    const f32 seconds = row.activation > 0
+                            ? row.activation * (agent.lasting[LASTS_DULL] && !isAttack ? DULL : 1)
+                        : isAttack ? BLOW
+                                   : 0;
+    GameHalt(instance, agent);
+    if (const GameAgent * other = GameFindAgent(instance, target); other && other != &agent)
+        GameFace(instance, agent, GameWhere(instance, *other));
+    if (const f32 cost = CostOf(agent, row); cost > 0) {
+        agent.energy -= cost;
+        GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_SPENT, agent.id, 0, -cost);
+    }
+    if (seconds > 0) {
+        GameUpdateFloat(instance, CHAR_UPDATE_SKILL_DURATION, agent.id, 0, seconds);
+        GameUpdate(instance, isAttack ? CHAR_UPDATE_SKILL_ATTACK : CHAR_UPDATE_SKILL, agent.id, target,
+                   skill);
+    } else {
+        GameUpdate(instance, CHAR_UPDATE_SKILL_USED, agent.id, 0, skill);
+    }
+    agent.cast = {skill, order.slot, target, GameGetWorld(instance).time + static_cast<u32>(1000 * seconds)};
+    TellCasting(agent, order.slot);
+    TellPending(agent, SKILL_SLOTS);
+}
+
+void GameStopCast(GameInstance & instance, GameAgent & agent) {
+    if (!std::exchange(agent.cast, {}).skill) return;
+    GameUpdate(instance, CHAR_UPDATE_SKILL_CANCEL, agent.id);
+    TellCasting(agent, SKILL_SLOTS);
+}
+
+static void Finish(GameInstance & instance, GameAgent & agent) {
+    const GameCast cast = std::exchange(agent.cast, {});
+    GameBar::Slot & slot = agent.bar->slots[cast.slot];
+    const ConstSkill & row = ConstSkillGet(cast.skill);
+    const bool isAttack = row.type == SKILL_TYPE_ATTACK;
+    TellCasting(agent, SKILL_SLOTS);
+    if (row.activation > 0 || isAttack)
+        GameUpdate(instance, isAttack ? CHAR_UPDATE_SKILL_IMPACT : CHAR_UPDATE_SKILL_HIT, agent.id);
+    if (row.recharge && row.recharge != SKILL_RECHARGE_NONE) {
+        const u32 ms = 1000 * row.recharge;
+        slot.readyMs = GameGetWorld(instance).time + ms;
+        if (agent.master)
+            agent.master->Send(
+                SkillTellRecharge{.agent = agent.id, .skill = slot.skill, .copy = slot.copy, .ms = ms});
+    }
+    if (row.adrenaline) {
+        slot.adrenaline = 0;
+        TellAdrenaline(agent, false);
+    }
+    GameSkillWorks(instance, agent, cast.skill, cast.target);
+}
+
+// --- by himself
+
+// On whom he would use it now; 0: on nobody. Foes while he fights, and friends when they need it.
+static u32 FindUse(GameInstance & instance, const GameAgent & agent, u32 skill) {
+    constexpr f32 NEAR = 1000, HURT = 0.6f;
+    const ConstSkill & row = ConstSkillGet(skill);
+    const u32 foe = agent.order.kind == GameOrder::ATTACK ? agent.order.target : 0;
+    const u32 whom = row.target == SKILL_TARGET_FOE ? foe : agent.id;
+    const GameAgent * const one = GameFindAgent(instance, whom);
+    if (!one) return 0;
+    if (GameSkillStays(row)) return foe && !GameHasBuff(instance, *one, skill) ? whom : 0;
+    if (whom == foe || !row.numbers[0].high) return foe ? whom : 0;
+    if (agent.health < HURT && IsFor(row, agent, &agent)) return whom;
+    const GameAgent * const other = GameNearest(instance, agent, NEAR, [&](const GameAgent & friendly) {
+        return row.target != SKILL_TARGET_NONE && IsFor(row, agent, &friendly) && friendly.health < HURT;
+    });
+    return other ? other->id : 0;
+}
+static void Think(GameInstance & instance, GameAgent & agent) {
+    constexpr u32 PAUSE_MS = 2500;
+    const u32 now = GameGetWorld(instance).time;
+    const bool isBusy = agent.cast.skill || agent.order.kind == GameOrder::SKILL ||
+                        static_cast<i32>(now - agent.fallenMs) < 0 ||
+                        static_cast<i32>(now - agent.nextSkill) < 0;
+    if (isBusy || agent.IsDead()) return;
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
+        const u32 skill = agent.bar->slots[slot].skill;
+        if (!skill || agent.bar->disabled >> slot & 1) continue;
+        const u32 target = FindUse(instance, agent, skill);
+        if (!target || !GameUseSkill(instance, agent, slot, target)) continue;
+        agent.nextSkill = now + PAUSE_MS;
+        return;
+    }
+}
+
+// --- time
+
+void GameWinAdrenaline(GameAgent & agent) {
+    constexpr u32 STRIKE = 25;
+    bool hasGained = false;
+    for (GameBar::Slot & slot : agent.bar->slots) {
+        const u32 needed = ConstSkillGet(slot.skill).adrenaline;
+        hasGained |= slot.adrenaline < needed;
+        slot.adrenaline = std::min(needed, slot.adrenaline + STRIKE);
+    }
+    if (hasGained) TellAdrenaline(agent, true);
+}
+
+// Who walks away stops casting.
+void GameCastTick(GameInstance & instance, u32 ms) {
+    const u32 now = GameGetWorld(instance).time;
+    std::vector<u32> casters;  // what comes of a skill may change who is there
+    for (const auto & [id, agent] : GameGetWorld(instance).agents)
+        if (agent.bar) casters.push_back(id);
+    for (const u32 id : casters) {
+        GameAgent * const agent = GameFindAgent(instance, id);
+        if (!agent) continue;
+        agent->energy =
+            std::min(1.0f, agent->energy + 0.001f * static_cast<f32>(ms) * GameEnergyRate(*agent));
+        if (agent->order.kind != GameOrder::SKILL) TellPending(*agent, SKILL_SLOTS);
+        if (agent->cast.skill && GameIsWalking(instance, *agent))
+            GameStopCast(instance, *agent);
+        else if (agent->cast.skill && static_cast<i32>(now - agent->cast.endMs) >= 0)
+            Finish(instance, *agent);
+        const bool hasStruck = std::exchange(agent->bar->lastBlow, agent->nextBlow) != agent->nextBlow;
+        if (hasStruck) GameWinAdrenaline(*agent);
+        if (!GameIsPlayed(*agent)) Think(instance, *agent);
+    }
+}

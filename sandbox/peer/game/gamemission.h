@@ -1,0 +1,18 @@
+// gamemission.h - the mission of Breakwater: beasts come in by the sea gate until somebody shuts it, and have to be driven out.
+//
+// It begins with its first player, and ends when both is done; then all go back to where they gathered.
+#pragma once
+#include "sandbox/peer/game/gameworld.h"
+
+struct GameScene {
+    const char16_t *title, *subtitle;
+    const char16_t * lines[2];
+};
+void GamePlayScene(GameInstance & instance, const GameAgent & hero, const GameScene & scene);  // cicli.cpp
+
+void GameMissionView(GamePlayer & player);
+void GameMissionTick(GameInstance & instance, u32 ms);
+
+bool GameIsGateShut(GameInstance & instance);  // gdcli.cpp: of a town
+void GameCompleteMission(GamePlayer & player, u32 map, u32 medal);
+void GameRewardMission(GamePlayer & player, const std::u16string & why, u32 experience);

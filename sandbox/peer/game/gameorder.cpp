@@ -1,0 +1,173 @@
+// Orders: whoever has one walks into reach, and does it there. Beasts give themselves theirs.
+#include "qv/state/msg/chcli.h"
+#include "sandbox/peer/game/gameskills.h"
+#include "sandbox/peer/game/gameworld.h"
+#include <cmath>
+
+static f32 WayBetween(const Coord2f & a, const Coord2f & b) { return std::hypot(b.x - a.x, b.y - a.y); }
+static bool IsBeast(const GameAgent & agent) { return agent.team == GAME_TEAM_BEASTS && !agent.player; }
+
+static f32 GetReach(const GameAgent & agent) {
+    constexpr f32 FOLLOW = 160, HANDS = 110;
+    switch (agent.order.kind) {
+    case GameOrder::ATTACK: return agent.arms.range;
+    case GameOrder::SKILL: return GameSkillRange(agent, agent.order.slot);
+    case GameOrder::FOLLOW: return FOLLOW;
+    default: return HANDS;
+    }
+}
+
+// --- in reach
+
+static void Strike(GameInstance & instance, GameAgent & agent, GameAgent & target) {
+    const u32 now = GameGetWorld(instance).time;
+    if (static_cast<i32>(now - agent.nextBlow) < 0) return;
+    agent.nextBlow = now + agent.arms.intervalMs;
+    GameUpdate(instance, CHAR_UPDATE_ATTACK, agent.id,
+               target.id);  // it is told at once: clients play it in time
+    if (!agent.arms.missile) GameUpdate(instance, CHAR_UPDATE_IMPACT, agent.id);
+    GameBlow(instance, agent, target);
+}
+
+// A double click is one talk: the second one would pass over what he has just said.
+static bool MayTalk(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
+    constexpr u32 PAUSE_MS = 500;
+    const u32 now = GameGetWorld(instance).time;
+    const std::pair<u32, u32> before = std::exchange(agent.talked, {target.id, now});
+    return before.first != target.id || now - before.second >= PAUSE_MS;
+}
+
+static void Act(GameInstance & instance, GameAgent & agent, GameAgent & target) {
+    const GameOrder::Kind kind = agent.order.kind;
+    GameFace(instance, agent, GameWhere(instance, target));
+    if (kind == GameOrder::FOLLOW) return;
+    if (kind == GameOrder::ATTACK) return Strike(instance, agent, target);
+    if (kind == GameOrder::SKILL) return GameBeginCast(instance, agent);
+    agent.order = {};
+    if (kind == GameOrder::TALK && !MayTalk(instance, agent, target)) return;
+    const GameAgent::Proc proc = kind == GameOrder::TALK      ? target.onTalk
+                                 : kind == GameOrder::PICK_UP ? target.onPickUp
+                                                              : target.onUse;
+    if (kind == GameOrder::PICK_UP) GameUpdate(instance, CHAR_UPDATE_PICK_UP, agent.id);
+    if (agent.player && proc) proc(*agent.player, target);  // it may remove the target
+}
+
+// --- on the way
+
+// Whether somebody else stands there, or is going to.
+static bool IsTaken(GameInstance & instance, const Coord2f & spot, const GameAgent & agent, u32 target) {
+    constexpr f32 ROOM = 45;
+    for (const auto & [id, other] : GameGetWorld(instance).agents) {
+        if (id == agent.id || id == target || other.def != GAME_CHAR || other.IsDead()) continue;
+        const Coord2f at = other.legs.empty() ? GameWhere(instance, other)
+                                              : Coord2f{other.legs.back().x, other.legs.back().y};
+        if (WayBetween(at, spot) < ROOM) return true;
+    }
+    return false;
+}
+
+static bool FightsClosely(const GameAgent & agent) {  // and chooses by himself where he stands
+    return agent.order.kind == GameOrder::ATTACK && !agent.arms.missile && !GameIsPlayed(agent);
+}
+
+// Beside the others, on his own side of the foe. False: there is no room.
+static bool FindSpot(GameInstance & instance, const GameAgent & agent, const GameAgent & target,
+                     MapPos * spot) {
+    constexpr i32 SPOTS = 8;
+    constexpr f32 NEARER = 8, TURN = 6.2831853f / SPOTS;
+    const Coord2f from = GameWhere(instance, agent);
+    const MapPos at = GamePointOf(instance, target);
+    const f32 own = std::atan2(from.y - at.y, from.x - at.x), away = agent.arms.range - NEARER;
+    for (i32 i = 0; i < SPOTS; ++i) {
+        const f32 turn = own + TURN * static_cast<f32>(i % 2 ? -(i + 1) / 2 : i / 2);
+        const Coord2f point = {at.x + away * std::cos(turn), at.y + away * std::sin(turn)};
+        if (IsTaken(instance, point, agent, target.id)) continue;
+        const PropContextScope scope(GameGetWorld(instance).context);
+        if (!GameIsOpen(point)) continue;
+        *spot = {point.x, point.y, at.plane};
+        return true;
+    }
+    return false;
+}
+
+static void Approach(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
+    constexpr f32 MOVED = 50;
+    const bool isClose = FightsClosely(agent);
+    MapPos to = GamePointOf(instance, target);
+    const f32 enough = isClose ? agent.arms.range : MOVED;
+    if (!agent.legs.empty() && WayBetween({agent.legs.back().x, agent.legs.back().y}, {to.x, to.y}) <= enough)
+        return;  // he is coming
+    if (isClose) FindSpot(instance, agent, target, &to);
+    GameWalkTo(instance, agent, to);
+}
+
+// Nobody fights out of somebody else's body. True: he steps aside first.
+static bool StepsAside(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
+    MapPos spot;
+    if (!FightsClosely(agent) || !IsTaken(instance, GameWhere(instance, agent), agent, target.id))
+        return false;
+    if (!agent.legs.empty()) return true;
+    if (!FindSpot(instance, agent, target, &spot)) return false;
+    GameWalkTo(instance, agent, spot);
+    return true;
+}
+
+// Whoever cannot get through strikes at who is in his way.
+static void TurnOnNearest(GameInstance & instance, GameAgent & agent) {
+    const auto isFoe = [&](const GameAgent & other) { return GameIsFoe(agent, other); };
+    if (!FightsClosely(agent)) return;
+    if (const GameAgent * other = GameNearest(instance, agent, agent.arms.range, isFoe))
+        agent.order.target = other->id;
+}
+
+static void GoHome(GameInstance & instance, GameAgent & beast) {
+    beast.order = {};
+    beast.isGoingHome = true;
+    GameWalkTo(instance, beast, {beast.home.x, beast.home.y});
+}
+
+static void Follow(GameInstance & instance, GameAgent & agent) {
+    constexpr f32 FARTHEST = 1500;  // from home
+    const bool wasHeldUp = std::exchange(agent.isHeldUp, false);
+    if (wasHeldUp) TurnOnNearest(instance, agent);
+    GameAgent * const target = GameFindAgent(instance, agent.order.target);
+    if (!target || (target->IsDead() && agent.order.kind == GameOrder::ATTACK)) {
+        agent.order = {};
+        return;
+    }
+    if (IsBeast(agent) && WayBetween(GameWhere(instance, agent), agent.home) > FARTHEST)
+        return GoHome(instance, agent);
+    if (GameWayTo(instance, agent, *target) > GetReach(agent)) return Approach(instance, agent, *target);
+    if (!wasHeldUp && StepsAside(instance, agent, *target)) return;
+    GameHalt(instance, agent);
+    Act(instance, agent, *target);
+}
+
+// --- beasts
+
+// They begin with whoever comes near.
+static void LookAround(GameInstance & instance, GameAgent & beast) {
+    constexpr u32 EACH_MS = 250, TICK_MS = 50;
+    constexpr f32 SEES = 420;
+    if (beast.isGoingHome) beast.isGoingHome = !beast.legs.empty();
+    if (beast.isGoingHome || beast.IsDead() || GetPeerGame()->areBeastsCalm) return;
+    if ((GameGetWorld(instance).time / TICK_MS + beast.id) % (EACH_MS / TICK_MS)) return;
+    const auto isFoe = [&](const GameAgent & other) { return GameIsFoe(beast, other); };
+    if (const GameAgent * foe = GameNearest(instance, beast, SEES, isFoe))
+        beast.order = {GameOrder::ATTACK, foe->id};
+}
+
+void GameOrderTick(GameInstance & instance) {
+    std::vector<u32> busy;  // whoever acts may add and remove others
+    const u32 now = GameGetWorld(instance).time;
+    for (auto & [id, agent] : GameGetWorld(instance).agents) {
+        if (IsBeast(agent) && !agent.order.kind) LookAround(instance, agent);
+        if (agent.order.kind) busy.push_back(id);
+    }
+    for (const u32 id : busy) {
+        GameAgent * const agent = GameFindAgent(instance, id);
+        const bool isFree = agent && agent->order.kind && !agent->IsDead() && !agent->cast.skill &&
+                            static_cast<i32>(now - agent->fallenMs) >= 0;
+        if (isFree) Follow(instance, *agent);
+    }
+}
