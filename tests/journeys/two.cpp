@@ -1,7 +1,9 @@
 // Two players meet in the town: they talk, trade, go out together, and one joins the other's guild.
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
+#include "qv/char/chclimove.h"
 #include "qv/const/constkey.h"
+#include "qv/friend/friend.h"
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
@@ -31,6 +33,13 @@ static f32 HowFar(const char16_t * name) {
     const Coord3f own = AvGetPosition(CharCliPlayerGetAgent(MissionCliGetPlayerId()));
     const Coord3f other = AvGetPosition(CharCliPlayerGetAgent(CharCliPlayerFindByName(name)));
     return std::hypot(other.x - own.x, other.y - own.y);
+}
+
+static u32 RankOf(const std::u16string & name) {  // in the guild, while he is there; 0: he is not
+    u32 cursor = 0;
+    while (const GuildMember * member = GuildCliNextMember(&cursor))
+        if (member->characterName == name && member->status == FRIEND_ONLINE) return member->rank;
+    return 0;
 }
 
 static void Deal(Player & player) {
@@ -63,6 +72,7 @@ static void Visit(Player & player) {
     GoTo(player, TOWN);
 
     player.Key(GmKeyOf(CONST_KEY_OPEN_GUILD));
+    player.Until([&] { return player.Sees("Sorrel Vane"); });  // who invites him
     player.Click("Accept");
     player.Until([] { return GuildCliGetPlayerGuildId() != 0; });
     player.Key(GmKeyOf(CONST_KEY_OPEN_GUILD));
@@ -89,7 +99,9 @@ TEST(Journey, TwoPlayersMeet) {
     player.Type("Party/EdtInvite", "ilsa wend");
     player.Click("Party/BtnInvite");
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
-    GoTo(player, WILDS);
+    CharCliGoToPoint({60, 2000});  // through the gate, all together
+    player.Until([] { return MissionCliGetMapId() == WILDS; });
+    Arrive(player);
     Hear(player, "It is quiet here.");
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
     player.Key(GmKeyOf(CONST_KEY_OPEN_INVENTORY));  // it is open since the deal
@@ -98,7 +110,10 @@ TEST(Journey, TwoPlayersMeet) {
     player.Picture("two_wilds");  // she has a bar, and a dot on the map
     Say(player, "#Too quiet. Let us go home.");
     GoTo(player, TOWN);
+    Meet(player, u"Ilsa Wend");
+    EXPECT_TRUE(GuildCliAsk(GUILD_INVITE_AS_MEMBER, 1, u"Ilsa Wend"));
     Hear(player, "Good evening, lamplighters.");
+    EXPECT_EQ(RankOf(u"Ilsa Wend"), u32{GUILD_MEMBER});
     Say(player, "@Come in, there is soup.");
     guest.Await(player);
 }

@@ -4,6 +4,8 @@
 
 struct GamePlayer;
 
+bool GameSharesGuild(GamePlayer & a, GamePlayer & b);  // or they are the same
+
 u32 GameGuildFindHall(const NetKey & key);  // its map, or MISSIONS
 
 // False: he may not.
