@@ -249,9 +249,7 @@ BENCH(MapFrames) {  // somebody runs across it; nothing is drawn
     const std::vector<u8> file = maker.Make(u"x");
     TArray<u8> bloated;
     MapProgress progress;
-    bool isModelMissing;
-    if (!MapDataBloat(u"x", static_cast<u32>(file.size()), file.data(), &progress, &bloated, &isModelMissing))
-        return;
+    if (!MapDataBloat(u"x", static_cast<u32>(file.size()), file.data(), &progress, &bloated)) return;
     MapRecord * map = MapDataLoad(u"x", bloated.Count(), bloated.Data(), &progress);
     PropSet(PROP_MAP, reinterpret_cast<uptr>(map));
 

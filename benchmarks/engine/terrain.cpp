@@ -149,14 +149,14 @@ BENCH(TerrainRun) {  // somebody runs and turns; the frame that takes 99 of 100
     PropContextSet(context);
     TerrainRecord * terrain = MakeHills(20, TRN_FOR_VIEW);
     Coord3f eye = {-20000, -9000, -900};
-    TrnUpdate(terrain, eye, {}, true);
+    TrnUpdate(terrain, eye, true);
     std::vector<f64> frames;
     for (u32 i = 0; i < 6000; ++i) {  // 100 seconds
         const f32 angle = 0.3f * std::sin(static_cast<f32>(i) / 600);
         eye.x += 4.8f * std::cos(angle);
         eye.y += 4.8f * std::sin(angle);
         const auto start = std::chrono::steady_clock::now();
-        TrnUpdate(terrain, eye, {}, true);
+        TrnUpdate(terrain, eye, true);
         frames.push_back(std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());
     }
     std::sort(frames.begin(), frames.end());

@@ -23,8 +23,7 @@ public:
         u32 bytes;
         const void * data = FileLock(file, &bytes);
         MapProgress progress;
-        bool isModelMissing;
-        MapDataBloat(path, bytes, data, &progress, &bloated, &isModelMissing);
+        MapDataBloat(path, bytes, data, &progress, &bloated);
         FileUnlock(file, data);
         HandleClose(file);
     }

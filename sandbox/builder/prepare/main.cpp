@@ -46,8 +46,7 @@ static void Prepare(u32 map, const fs::path & out) {
     const void * data = file ? FileLock(file, &bytes) : nullptr;
     TArray<u8> prepared;
     MapProgress progress;
-    bool isModelMissing = false;
-    if (!data || !MapDataBloat(path, bytes, data, &progress, &prepared, &isModelMissing) || isModelMissing)
+    if (!data || !MapDataBloat(path, bytes, data, &progress, &prepared))
         ContentFail("map", map, "it cannot be prepared");
     FileUnlock(file, data);
     ContentWriteChanged(out / std::to_string(map),

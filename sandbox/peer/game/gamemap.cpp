@@ -92,9 +92,8 @@ static bool LoadPath(u32 map, MapRecord * record) {
 MapRecord * GameMapLoad(u32 map) {
     auto * record = new MapRecord;
     if (!GameGetMap(map).file || !LoadPath(map, record)) {
-        constexpr Coord2f MIDDLE = {0, 0};
         record->params = {.rect = {-HALF_SIZE, -HALF_SIZE, HALF_SIZE, HALF_SIZE}};
-        record->path = PathCreate(record->params, 1, &MIDDLE);
+        record->path = PathCreate(record->params);
     }
     PropSet(PROP_MAP, reinterpret_cast<uptr>(record));
     return record;

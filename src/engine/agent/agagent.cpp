@@ -4,7 +4,7 @@
 static constexpr f32 PI = 3.1415927f, TWO_PI = 6.2831855f;
 static constexpr f32 NOWHERE = std::numeric_limits<f32>::infinity();
 
-AgentPoint AgentNoPoint() { return {NOWHERE, NOWHERE, 0, 0}; }
+AgentPoint AgentNoPoint() { return {NOWHERE, NOWHERE, 0}; }
 bool AgentIsPoint(const AgentPoint & point) { return std::isfinite(point.x) && std::isfinite(point.y); }
 bool AgentIsSamePoint(const AgentPoint & a, const AgentPoint & b) {
     return a.x == b.x && a.y == b.y && a.plane == b.plane;
@@ -27,7 +27,7 @@ CAgent::CAgent(AgentWorldId world_, const AgentAdd & add, const AgentClient & cl
     : AgentTimer(add.agent), id(add.agent), world(world_), def(add.def), client(client_),
       ownerData(add.ownerData), m_flags((add.flags & AGENT_FLAGS) | INTERNAL_FLAG_IN_WORLD),
       m_pointTime(add.pointTime), m_maxSpeed(add.maxSpeed),
-      m_moveSpeed(add.moveSpeed), m_point{add.position.x, add.position.y, add.plane, 0},
+      m_moveSpeed(add.moveSpeed), m_point{add.position.x, add.position.y, add.plane},
       m_facingDir(add.direction), m_facingMode(add.facing), m_boundingRadius(add.boundingRadius),
       m_teamRadius(add.teamRadius), m_teamToken(add.teamToken) {
     if (world == WORLD_SYNC)
@@ -37,8 +37,8 @@ CAgent::CAgent(AgentWorldId world_, const AgentAdd & add, const AgentClient & cl
     m_timeStopMovement = add.timeStopMovement;
     m_detourCount = add.detourCount;
     m_velocity = add.velocity;
-    m_targetPoint = {add.targetPosition.x, add.targetPosition.y, add.targetPlane, 0};
-    m_segmentPoint = {add.segmentPosition.x, add.segmentPosition.y, add.segmentPlane, 0};
+    m_targetPoint = {add.targetPosition.x, add.targetPosition.y, add.targetPlane};
+    m_segmentPoint = {add.segmentPosition.x, add.segmentPosition.y, add.segmentPlane};
     m_targetAgent = add.targetAgent;
     if (!AgentIsSamePoint(m_targetPoint, m_segmentPoint)) m_flags |= INTERNAL_FLAG_DETOUR;
 }
@@ -103,7 +103,7 @@ u32 CAgent::Now() const { return AgentGetContext().worlds[world].timers.GetTime(
 AgentPoint CAgent::Extrapolate(u32 time) const {
     const f32 dt = static_cast<f32>(static_cast<i32>(time - m_pointTime));
     return AgentClamp(
-        {m_point.x + m_velocity.x * 0.001f * dt, m_point.y + m_velocity.y * 0.001f * dt, m_point.plane, 0});
+        {m_point.x + m_velocity.x * 0.001f * dt, m_point.y + m_velocity.y * 0.001f * dt, m_point.plane});
 }
 
 AgentPoint CAgent::PointAt(u32 time) const {

@@ -213,7 +213,7 @@ AgentPoint CAgent::FindDetour(const AgentPoint & point, const Coord2f & blocker,
     const f32 side = Dot(left, {blocker.x - point.x, blocker.y - point.y});
     const f32 step = std::sqrt(reachSq) + MARGIN - std::fabs(side);
     const f32 aside = side > 0 ? -step : step;
-    const auto to = AgentClamp({point.x + left.x * aside, point.y + left.y * aside, point.plane, 0});
+    const auto to = AgentClamp({point.x + left.x * aside, point.y + left.y * aside, point.plane});
     if (!MapIsOnPath(to) || !IsPathFree(point, {to.x, to.y})) return AgentNoPoint();
     u32 count = 0;
     AgentPoint steps[STEPS];

@@ -183,11 +183,11 @@ static bool Move(u32 agent, const AgentPoint & target, u32 targetAgent, u32 curr
                   [&](const Twins & twins) { twins.sync->MoveTo(target, targetAgent, currentPlane); });
 }
 bool AgentApply(const AgentMove & message) {
-    return Move(message.agent, {message.position.x, message.position.y, message.plane, 0}, 0,
+    return Move(message.agent, {message.position.x, message.position.y, message.plane}, 0,
                 message.currentPlane);
 }
 bool AgentApply(const AgentMoveToAgent & message) {
-    return Move(message.agent, {message.position.x, message.position.y, message.plane, 0},
+    return Move(message.agent, {message.position.x, message.position.y, message.plane},
                 message.targetAgent, message.currentPlane);
 }
 bool AgentApply(const AgentMoveSpeed & message) {
@@ -200,7 +200,7 @@ bool AgentApply(const AgentHalt & message) {
                   [](const Twins & twins) { twins.Both([](CAgent & agent) { agent.Stop(); }); });
 }
 bool AgentApply(const AgentPlace & message) {
-    const AgentPoint point = {message.position.x, message.position.y, message.plane, 0};
+    const AgentPoint point = {message.position.x, message.position.y, message.plane};
     return Change(message.agent, IsPlace(message.position) ? nullptr : "a place out of the world",
                   [&](const Twins & twins) {
                       AgentTrackRelease(message.agent);

@@ -55,7 +55,7 @@ AgentPoint AgentTracker::Track::At(usize step, u32 time) const {
     if (time == EndTimeOf(step)) return EndOf(step);
     const Step & from = steps[step];
     const f32 dt = 0.001f * static_cast<f32>(Since(from.time, time));
-    return {from.point.x + from.velocity.x * dt, from.point.y + from.velocity.y * dt, from.point.plane, 0};
+    return {from.point.x + from.velocity.x * dt, from.point.y + from.velocity.y * dt, from.point.plane};
 }
 
 void AgentTracker::OnMove(const CAgent & agent) {
@@ -107,7 +107,7 @@ bool AgentTracker::FollowsPlayer(Track * track, const CAgent & agent) const {
         f32 part = 0;
         if (!IsSamePlace(a, b)) MathDistSqPointSegment2T({point.x, point.y}, {a.x, a.y}, {b.x, b.y}, &part);
         const AgentPoint nearest = {a.x + (b.x - a.x) * part, a.y + (b.y - a.y) * part,
-                                    part >= 0.99f ? b.plane : a.plane, 0};
+                                    part >= 0.99f ? b.plane : a.plane};
         if (IsWithin(point, nearest, NEAR)) oldest = i;
     }
     if (oldest < track->steps.size()) {

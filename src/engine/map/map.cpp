@@ -22,10 +22,6 @@ bool MapIsReplayed() { return PropGet(PROP_EVENT) && EventIsPlayback(); }
 // --- Preparing --------------------------------------------------------------------------------------
 
 namespace {
-enum : u32 {  // streams of a map's file
-    STREAM_DOWNLOADED,
-    STREAM_PREPARED,
-};
 class LockedFile {
 public:
     explicit LockedFile(HFile file) : m_file(file) {
@@ -48,34 +44,26 @@ struct RefName {  // for the log
 };
 }  // namespace
 
-// Kept beside the file, unless it would lack walls for good. False: it could not be stored; the result is good all the same.
-static bool Store(u32 fileId, const TArray<u8> & prepared) {
-    const HandleOwner<HFile> file = FileOpenArchiveId(nullptr, fileId, STREAM_PREPARED, FILE_OPEN_WRITE);
-    if (file && FileWrite(file, prepared.Data(), prepared.Count())) return true;
-    char16_t path[FILE_ID_MAX_PATH];
-    FileIdToPath(fileId, path);
-    if (!MapIsReplayed()) LogMsgW(LOG_ERROR, u"Map '%s' could not be opened for writing", RefName(path).text);
-    return false;
-}
-
+// Appends the result, and keeps it beside the file. isStored may say no; the result is good all the same.
 static bool Bloat(u32 fileId, u32 bytes, const void * data, MapProgress * progress, TArray<u8> * output,
                   bool * isStored) {
     char16_t path[FILE_ID_MAX_PATH];
-    bool isModelMissing = false;
     FileIdToPath(fileId, path);
-    if (!MapDataBloat(path, bytes, data, progress, output, &isModelMissing)) return false;
-    *isStored = isModelMissing || Store(fileId, *output);
+    const u32 first = output->Count();
+    if (!MapDataBloat(path, bytes, data, progress, output)) return false;
+    const HandleOwner<HFile> file = FileOpenArchiveId(nullptr, fileId, MAP_STREAM_PREPARED, FILE_OPEN_WRITE);
+    *isStored = file && FileWrite(file, output->Data() + first, output->Count() - first);
+    if (!*isStored && !MapIsReplayed())
+        LogMsgW(LOG_ERROR, u"Map '%s' could not be opened for writing", RefName(path).text);
     return true;
 }
 
 bool MapBloatFile(u32 fileId, u32 bytes, const void * data, TArray<u8> * output, MapProgressProc progress,
                   uptr user) {
-    TArray<u8> prepared;
+    TArray<u8> unwanted;
     MapProgress tracker(progress, user);
     bool isStored;
-    if (!Bloat(fileId, bytes, data, &tracker, &prepared, &isStored)) return false;
-    if (output) output->AddArray(prepared.Data(), prepared.Count());
-    return isStored;
+    return Bloat(fileId, bytes, data, &tracker, output ? output : &unwanted, &isStored) && isStored;
 }
 
 bool MapBloatTerrainTexture(u32 bytes, const void * data, TArray<u8> * output) {
@@ -87,16 +75,17 @@ bool MapBloatTerrainTexture(u32 bytes, const void * data, TArray<u8> * output) {
 constexpr Coord2f EMPTY_MAP = {2 * MAP_CHUNK, 2 * MAP_CHUNK};
 
 static MapRecord * LoadFile(const char16_t * name, u32 fileId, MapProgress * progress) {
-    const LockedFile file(fileId ? FileOpenArchiveId(nullptr, fileId, STREAM_PREPARED, FILE_OPEN_READ)
+    const LockedFile file(fileId ? FileOpenArchiveId(nullptr, fileId, MAP_STREAM_PREPARED, FILE_OPEN_READ)
                                  : FileOpen(name, FILE_OPEN_READ));
-    return file.Bytes() ? MapDataLoad(name, file.Bytes(), file.Data(), progress) : nullptr;
+    if (!file.Bytes() || (fileId && !MapDataIsCurrent(file.Bytes(), file.Data()))) return nullptr;
+    return MapDataLoad(name, file.Bytes(), file.Data(), progress);
 }
 
 static MapRecord * LoadAnew(const char16_t * name, u32 fileId, MapProgress * progress) {
     LogMsgW(LOG_NOTICE, u"Map file '%s' failed to load.  Attempting to re-bloat.", RefName(name).text);
     TArray<u8> prepared;
     {
-        const LockedFile file(FileOpenArchiveId(nullptr, fileId, STREAM_DOWNLOADED, FILE_OPEN_READ));
+        const LockedFile file(FileOpenId(fileId, FILE_OPEN_READ));
         MapProgress silent;
         bool isStored;
         if (!file.Bytes() || !Bloat(fileId, file.Bytes(), file.Data(), &silent, &prepared, &isStored))
@@ -173,9 +162,8 @@ void MapSetPref(MapPref pref, u32 value) {
     switch (pref) {
     case MAP_PREF_VIS_DEBUG: s_visDebug = value; return;
     case MAP_PREF_REFLECTIONS:
-        if (!VERIFY(value < MAP_PREF_REFLECTIONS_TERM)) return;
-        s_reflections = value;
-        return TrnPrefSet(pref, value);
+        if (VERIFY(value < MAP_PREF_REFLECTIONS_TERM)) s_reflections = value;
+        return;
     case MAP_PREF_TEX_QUALITY: ZonesSetNearGrass(value < 2); return TrnPrefSet(pref, value);
     case MAP_PREF_HIGH_DETAIL: return SetHighDetail(value);
     }

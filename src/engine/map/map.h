@@ -30,7 +30,6 @@ struct MapPos {
     f32 x = 0;
     f32 y = 0;
     u32 plane = 0;
-    u32 area = 0;  // the map's own hint. Who moves a position on carries it along, who makes one leaves it 0.
 };
 
 // --- The current map --------------------------------------------------------------------------------
@@ -46,7 +45,9 @@ void MapSetId(u32 id);  // the game's number for it
 u32 MapGetId();
 
 // What a client has downloaded is prepared once: the files of maps and those of the ground's textures. The
-// prepared bytes are appended to an array; those of a map are also stored beside the file.
+// prepared bytes are appended to an array; those of a map are also stored beside the file. MapCreate does it where it has
+// not been done, or where a model on the map has changed since.
+constexpr u32 MAP_STREAM_PREPARED = 1;  // of a map's file
 bool MapBloatFile(u32 fileId, u32 bytes, const void * data, TArray<u8> * output, MapProgressProc progress,
                   uptr user);
 bool MapBloatTerrainTexture(u32 bytes, const void * data, TArray<u8> * output);
@@ -166,6 +167,7 @@ enum MapView : u32 {
     MAP_VIEWS,
 };
 const u32 * MapVisGetBits(MapView view, u32 level, const u32 ** end = nullptr);
+Coord2i MapVisGetFirstChunk();  // in the window's top left corner; it may lie outside the map
 
 // --- What stands in it ------------------------------------------------------------------------------
 //

@@ -1,4 +1,5 @@
 #include "engine/map/mapfile.h"
+#include "base/rtl/crc.h"
 #include "base/rtl/log.h"
 #include "base/rtl/owner.h"
 #include "base/services/riff.h"
@@ -6,7 +7,9 @@
 #include "engine/map/props/props.h"
 #include "engine/map/terrain/terrain.h"
 #include "engine/map/zones/zones.h"
+#include "engine/model/collide/mdlcollide.h"
 #include "engine/model/model.h"
+#include <algorithm>
 
 // In this order: each may use those before it.
 static constexpr MapChunkKind CLIENT_LAYERS[] = {
@@ -174,6 +177,58 @@ void MapDataFree(MapRecord * map) {
     delete map;
 }
 
+// --- What it was prepared from ----------------------------------------------------------------------
+
+constexpr u32 PREPARATION = 1;  // raised whenever the same files give another result
+constexpr u32 ORIGIN_CHUNK = MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_TYPES, 0);  // of no layer
+
+static u32 ModelsChecksum(const TArray<u32> & files) {
+    u32 checksum = 0;
+    for (const u32 fileId : files) {
+        u32 own = 0;  // it has not come yet
+        if (FileExists(nullptr, fileId)) {
+            char16_t path[FILE_ID_MAX_PATH];
+            FileIdToPath(fileId, path);
+            const HandleOwner<HFile> file(ModelOpenCollision(path));
+            u32 bytes = 0;
+            const void * data = file ? FileLock(file, &bytes) : nullptr;
+            own = Crc32(0, data, bytes);
+            if (data) FileUnlock(file, data);
+        }
+        checksum = Crc32(checksum, &own, sizeof(own));
+    }
+    return checksum;
+}
+
+static void WriteChunk(HRiff output, u32 id, TArray<u8> * body) {
+    RiffWriteChunkBegin(output, id)->Swap(*body);
+    RiffWriteChunkEnd(output, id);
+}
+
+static void WriteOrigin(const MapBloatState & state, HRiff output) {
+    TArray<u32> files;
+    if (state.props) PropsGetModelFiles(state.props, &files);
+    if (state.zones) ZonesGetModelFiles(state.zones, &files);
+    std::sort(files.begin(), files.end());
+    files.SetCount(static_cast<u32>(std::unique(files.begin(), files.end()) - files.begin()));
+    TArray<u8> body;
+    MsWrite(&body, PREPARATION);
+    MsWrite(&body, ModelsChecksum(files));
+    for (const u32 fileId : files) MsWrite(&body, fileId);
+    WriteChunk(output, ORIGIN_CHUNK, &body);
+}
+
+bool MapDataIsCurrent(u32 bytes, const void * data) {
+    const HandleOwner<HRiff> file(RiffOpen(RIFF_OPEN_SHARED, bytes, data));
+    u32 originBytes = 0;
+    const void * found = file ? RiffLockChunk(file, ORIGIN_CHUNK, &originBytes) : nullptr;
+    MsReader origin(found, found ? originBytes : 0);
+    TArray<u32> files;
+    const u32 preparation = origin.Get<u32>(), checksum = origin.Get<u32>();
+    return origin.GetArray(&files, origin.Left() / sizeof(u32)) && preparation == PREPARATION &&
+           checksum == ModelsChecksum(files);
+}
+
 // --- Preparing --------------------------------------------------------------------------------------
 
 namespace {
@@ -187,12 +242,6 @@ struct BloatScope : MapBloatState {  // what was needed of the map goes when it 
 };
 }  // namespace
 
-static void WriteChunk(HRiff output, MapChunkKind kind, MapChunkType type, TArray<u8> * body) {
-    const u32 id = MapChunkId(MAP_STAGE_BLOAT, type, kind);
-    RiffWriteChunkBegin(output, id)->Swap(*body);
-    RiffWriteChunkEnd(output, id);
-}
-
 static Fault BloatLayer(const MapFileReader & file, const char16_t * name, MapChunkKind kind,
                         MapBloatState * state, MapProgress * progress, HRiff output) {
     const MapLayer & layer = s_mapLayers[kind];
@@ -205,20 +254,20 @@ static Fault BloatLayer(const MapFileReader & file, const char16_t * name, MapCh
         if (layer.bloat && !layer.bloat(state, {name, MAP_TYPE_CLIENT, body, names, progress}, &result))
             return {PROBLEM_CORRUPT};
         if (result.IsEmpty()) result.AddArray(body.Data(), body.Left());
-        WriteChunk(output, kind, MAP_CHUNK_DATA, &result);
+        WriteChunk(output, MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_DATA, kind), &result);
     } else if (!IsOptional(kind)) {
         return {PROBLEM_MISSING};
     }
     if (names.Count()) {
         result.Clear();
         MapNamesWrite(names, &result);
-        WriteChunk(output, kind, MAP_CHUNK_NAMES, &result);
+        WriteChunk(output, MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_NAMES, kind), &result);
     }
     return {};
 }
 
 bool MapDataBloat(const char16_t * name, u32 bytes, const void * data, MapProgress * progress,
-                  TArray<u8> * output, bool * isModelMissing) {
+                  TArray<u8> * output) {
     const MapFileReader file(name, bytes, data, MAP_STAGE_STRIP);
     if (!file.IsOpen()) return false;
     const HandleOwner<HRiff> bloated(RiffCreate(RIFF_TYPE_CLIENT_MAP));
@@ -230,7 +279,7 @@ bool MapDataBloat(const char16_t * name, u32 bytes, const void * data, MapProgre
         file.Report(kind, fault);
         return false;
     }
-    *isModelMissing = state.isModelMissing;
+    WriteOrigin(state, bloated);
     RiffSave(bloated, output);
     return true;
 }

@@ -10,10 +10,12 @@ MapRecord * MapDataLoad(const char16_t * name, u32 bytes, const void * data, Map
 MapRecord * MapDataCreate(const Coord2f & dims, MapProgress * progress);  // whole chunks
 void MapDataFree(MapRecord * map);
 
-// Appends the prepared file. isModelMissing: some model was not there yet, so that walls are missing: the result is not
-// to be kept. Needs no device.
+// Appends the prepared file. Needs no device.
 bool MapDataBloat(const char16_t * name, u32 bytes, const void * data, MapProgress * progress,
-                  TArray<u8> * output, bool * isModelMissing);
+                  TArray<u8> * output);
+// False: a prepared file that would be another one now. Walls, floors and sight come from models, which may have come or
+// changed since, and from what this program makes of them.
+bool MapDataIsCurrent(u32 bytes, const void * data);
 
 // The list of a layer's files.
 bool MapNamesRead(MsReader data, MapNames * names);

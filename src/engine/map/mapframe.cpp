@@ -51,14 +51,15 @@ void MapUpdate(f32 seconds, const Coord3f & eye, const Coord3f & target, const C
     const Coord3f sun = EnvGetSunDirection(map->environment);
     TrnTexSetLightConstants(light, sun);
     ShoreSetLight(map->shore, sun, light);
-    TrnUpdate(map->terrain, eye, target, !(map->isUpdated && change.isComputed));
+    const bool isMeshChanged = TrnUpdate(map->terrain, eye, !(map->isUpdated && change.isComputed));
     PropsUpdate(map->props, eye, target, EnvGetFarDistance(map->environment));
     ZonesUpdate(map->zones, eye, target);
 
     SndSetListener(FindListener(*map, eye, target, *direction), *direction);
     SndUpdate();
-    if (!(eye == map->lastEye && target == map->lastTarget && up == map->lastUp)) {
-        MapOverlaysInvalidate(map);
+    const bool isMoved = !(eye == map->lastEye && target == map->lastTarget && up == map->lastUp);
+    if (isMoved || isMeshChanged) MapOverlaysInvalidate(map);
+    if (isMoved) {
         map->lastEye = eye;
         map->lastTarget = target;
         map->lastUp = up;

@@ -215,7 +215,6 @@ struct MapBloatState {
     ZonesLayer * zones = nullptr;
     TerrainRecord * terrain = nullptr;
     CollisionLayer * collision = nullptr;
-    bool isModelMissing = false;  // a file was not there yet: the result is good for once only
 };
 
 struct MapLayer {
@@ -249,6 +248,24 @@ MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ);
 void MapVisSetAllVisible();
 void MapVisReset();  // the ground is another one
 void MapVisSetMargin(f32 margin);
-// The chunk in the window's top left corner; it may lie outside the map. Bit (x - first.x) of row (y - first.y) of
-// level 4 is the map's chunk (x, y). Outside the window nothing is visible.
-Coord2i MapVisGetFirstChunk();
+
+class MapVisCells {  // those of one level that a view sees
+public:
+    MapVisCells(MapView view, u32 level)
+        : m_bits(MapVisGetBits(view, level)), m_words(MapVisWords(level)), m_side(MAP_VIS_CELLS >> level) {
+        const i32 cellsPerChunk = MAP_CHUNK_TILES / MAP_VIS_CELL_TILES >> level;
+        const Coord2i chunk = MapVisGetFirstChunk();
+        m_first = {chunk.x * cellsPerChunk, chunk.y * cellsPerChunk};
+    }
+    // Counted from the map's corner (x0, y1). Outside the window nothing is visible.
+    bool Has(i32 x, i32 y) const {
+        const u32 column = static_cast<u32>(x - m_first.x), row = static_cast<u32>(y - m_first.y);
+        return column < m_side && row < m_side && m_bits[row * m_words + column / 32] >> column % 32 & 1;
+    }
+
+private:
+    const u32 * m_bits;
+    u32 m_words;
+    u32 m_side;
+    Coord2i m_first;
+};

@@ -152,14 +152,12 @@ static bool TerrainBloat(MapBloatState * state, const MapChunk & chunk, TArray<u
 static bool ZonesBloatLayer(MapBloatState * state, const MapChunk & chunk, TArray<u8> *) {
     const MapParams & params = state->params;
     state->zones = ZonesCreateFromData(params.rect, params.flags, chunk.data, chunk.names);
-    if (state->zones) state->isModelMissing |= !ZonesAreModelsThere(state->zones);
     return state->zones;
 }
 static bool PropsBloatLayer(MapBloatState * state, const MapChunk & chunk, TArray<u8> * output) {
     {
         const MapProgressScope most(chunk.progress, 0.9f);
-        if (!PropsBloat(chunk.data, chunk.names, chunk.progress, output, &state->isModelMissing))
-            return false;
+        if (!PropsBloat(chunk.data, chunk.names, chunk.progress, output)) return false;
     }
     const MapProgressScope rest(chunk.progress, 0.1f);
     state->props = PropsImport(state->params.rect, ReaderOf(*output), chunk.names, true);
@@ -205,11 +203,7 @@ const MapLayer s_mapLayers[MAP_CHUNK_KINDS] = {
     {u"Mission", MissionCreate, nullptr,
      [](MapRecord * map, const MapChunk & chunk) { return MapMissionRead(chunk.data, &map->mission); },
      nullptr},
-    {u"Path",
-     [](MapRecord * map, const Coord2f &) {
-         constexpr Coord2f MIDDLE = {0, 0};
-         map->path = PathCreate(map->params, 1, &MIDDLE);
-     },
+    {u"Path", [](MapRecord * map, const Coord2f &) { map->path = PathCreate(map->params); },
      Free<&MapRecord::path, PathDestroy>,
      [](MapRecord * map, const MapChunk & chunk) {
          map->path = PathLoad(map->params, chunk.data, chunk.progress);
@@ -268,7 +262,7 @@ const MapLayer s_mapLayers[MAP_CHUNK_KINDS] = {
     {u"Sight", Create<&MapRecord::sight, SightCreate>, Free<&MapRecord::sight, SightDestroy>,
      Load<&MapRecord::sight, SightLoad>,
      [](MapBloatState * state, const MapChunk & chunk, TArray<u8> * output) {
-         return state->props && SightBloat(*state, chunk.data, output, &state->isModelMissing);
+         return state->props && SightBloat(*state, chunk.data, output);
      }},
     {u"Sound", Create<&MapRecord::sound, MapSoundCreate>, Free<&MapRecord::sound, MapSoundDestroy>,
      LoadNamed<&MapRecord::sound, MapSoundImport>, nullptr},

@@ -34,7 +34,7 @@ static MapPos MoveOntoMap(const MapPos & pos, const Rect2f & rect) {
         const f32 margin = MathMin(high - low, MARGIN);
         return MathMin(MathMax(value, low + margin), high - margin);
     };
-    return {move(pos.x, rect.x0, rect.x1), move(pos.y, rect.y0, rect.y1), pos.plane, pos.area};
+    return {move(pos.x, rect.x0, rect.x1), move(pos.y, rect.y0, rect.y1), pos.plane};
 }
 
 bool MapQueryAltitude(const MapPos & wanted, f32 radius, f32 * altitude, Coord3f * normal) {
@@ -119,7 +119,7 @@ static bool QueryStraight(const MapRecord & map, const MapPos & from, const MapP
     MapPos & last = points[*count - 1];
     if (Distance(from, last) < length || last.plane != to.plane || !PathIsPositionOpen(map.path, to))
         return false;
-    last = {to.x, to.y, to.plane, last.area};
+    last = {to.x, to.y, to.plane};
     while (*count > 1 && points[*count - 2].x == to.x && points[*count - 2].y == to.y) {
         points[*count - 2].plane = points[*count - 1].plane;
         --*count;

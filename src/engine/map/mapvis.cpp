@@ -283,8 +283,8 @@ MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ) {
     };
     const Coord2i tile = {tileOf(eye.x - rect.x0), tileOf(rect.y1 - eye.y)};
     const Coord2u dims = TrnGetDims(map->terrain);
-    const Coord2i first = {std::clamp(tile.x, 0, static_cast<i32>(dims.x)) / CHUNK_TILES - EYE_CHUNK,
-                           std::clamp(tile.y, 0, static_cast<i32>(dims.y)) / CHUNK_TILES - EYE_CHUNK};
+    const Coord2i first = {std::clamp(tile.x, 0, static_cast<i32>(dims.x) - 1) / CHUNK_TILES - EYE_CHUNK,
+                           std::clamp(tile.y, 0, static_cast<i32>(dims.y) - 1) / CHUNK_TILES - EYE_CHUNK};
 
     MapVisChange change = {};
     if (first != vis.first || vis.highest == ENDLESS) {

@@ -4,10 +4,9 @@
 
 static constexpr u32 MAX_SIDE = 255;
 
-// The window of the map's visibility grids: whole blocks, twelve before the one that the eye is in.
+// Of the map's visibility grids.
 static constexpr u32 BLOCK_TILES = 32;
 static constexpr u32 WINDOW_BLOCKS = 25;
-static constexpr i32 BLOCKS_BEFORE_EYE = 12;
 
 PartitionEntry::~PartitionEntry() {
     if (partition) PartitionRemove(partition, this);
@@ -105,43 +104,41 @@ void PartitionUpdateCircle(Partition * partition, PartitionEntry * entry, const 
                  {center.x - radius, center.y - radius, center.x + radius, center.y + radius});
 }
 
-// One axis of the query: the cells near the eye, and where in the window of the grids the first cell of all lies.
+// One axis of the query: the cells near the eye that lie in the window, and the window's first one.
 struct VisibleSpan {
-    u32 first, term;
+    i32 first, term;
     i32 window;
 };
 
-static VisibleSpan SpanAroundEye(f32 distance, f32 length, u32 cells, u32 tilesPerCell, u32 radius) {
+static VisibleSpan SpanAroundEye(f32 distance, f32 length, u32 cells, u32 cellsPerBlock, i32 firstBlock,
+                                 u32 radius) {
     // Written so that a distance that is no number becomes 0.
-    const u32 tile = static_cast<u32>(std::min(std::max(0.0f, distance), length - 1) / PARTITION_TILE);
-    const u32 cell = tile / tilesPerCell;
-    const u32 cellsPerBlock = BLOCK_TILES / tilesPerCell;
-    const i32 window =
-        (BLOCKS_BEFORE_EYE - static_cast<i32>(tile / BLOCK_TILES)) * static_cast<i32>(cellsPerBlock);
-    // What lies outside the window is not seen.
-    const i32 term =
-        std::min<i32>(static_cast<i32>(cells), static_cast<i32>(WINDOW_BLOCKS * cellsPerBlock) - window);
-    return {std::max<u32>(cell - std::min(cell, radius), static_cast<u32>(std::max(0, -window))),
-            static_cast<u32>(std::min<u64>(u64{cell} + radius, static_cast<u64>(term))), window};
+    const f32 tile = std::min(std::max(0.0f, distance), length - 1) / PARTITION_TILE;
+    const i64 eye = static_cast<u32>(tile) * cellsPerBlock / BLOCK_TILES;
+    const i64 window = i64{firstBlock} * cellsPerBlock;
+    return {static_cast<i32>(std::max({eye - radius, window, i64{0}})),
+            static_cast<i32>(std::min({eye + radius, window + WINDOW_BLOCKS * cellsPerBlock, i64{cells}})),
+            static_cast<i32>(window)};
 }
 
-void PartitionFindVisibleCells(Partition * partition, const Coord2f & eye, u32 radius, const u32 * normal,
-                               const u32 * reflection) {
+void PartitionFindVisibleCells(Partition * partition, const Coord2f & eye, u32 radius,
+                               const PartitionGrids & grids) {
     partition->visible.SetCount(0);
     if (!VERIFY(partition->columns)) return;
     const Rect2f & all = partition->rect;
-    const u32 tiles = 2u << partition->level;
-    const VisibleSpan xs = SpanAroundEye(eye.x - all.x0, all.x1 - all.x0, partition->columns, tiles, radius);
-    const VisibleSpan ys = SpanAroundEye(all.y1 - eye.y, all.y1 - all.y0, partition->rows, tiles, radius);
-    const u32 rowWords = (WINDOW_BLOCKS * BLOCK_TILES / tiles + 31) / 32;
-    for (u32 y = ys.first; y < ys.term; ++y) {
-        const u32 row = static_cast<u32>(static_cast<i32>(y) + ys.window) * rowWords;
-        for (u32 x = xs.first; x < xs.term; ++x) {
-            const u32 column = static_cast<u32>(static_cast<i32>(x) + xs.window);
-            const u32 word = row + column / 32;
-            const u32 views = (normal[word] >> column % 32 & 1) * PARTITION_VIEW_NORMAL |
-                              (reflection[word] >> column % 32 & 1) * PARTITION_VIEW_REFLECTION;
-            const u32 cell = y * partition->columns + x;
+    const u32 cellsPerBlock = BLOCK_TILES / (2u << partition->level);
+    const VisibleSpan xs = SpanAroundEye(eye.x - all.x0, all.x1 - all.x0, partition->columns, cellsPerBlock,
+                                         grids.firstBlock.x, radius);
+    const VisibleSpan ys = SpanAroundEye(all.y1 - eye.y, all.y1 - all.y0, partition->rows, cellsPerBlock,
+                                         grids.firstBlock.y, radius);
+    const u32 rowWords = (WINDOW_BLOCKS * cellsPerBlock + 31) / 32;
+    for (i32 y = ys.first; y < ys.term; ++y) {
+        const u32 row = static_cast<u32>(y - ys.window) * rowWords;
+        for (i32 x = xs.first; x < xs.term; ++x) {
+            const u32 column = static_cast<u32>(x - xs.window), word = row + column / 32;
+            u32 views = 0;
+            for (u32 i = 0; i < PARTITION_VIEWS; ++i) views |= (grids.views[i][word] >> column % 32 & 1) << i;
+            const u32 cell = static_cast<u32>(y) * partition->columns + static_cast<u32>(x);
             if (views && partition->cells[cell]) partition->visible.Add({cell, views});
         }
     }

@@ -104,17 +104,22 @@ void PartitionQueryCells(const Partition & partition, const PartitionRect & cell
     }
 }
 
-// The cells that hold something and that either grid marks visible, at most radius cells from the eye. The grids
-// are the map's of the partition's level.
-void PartitionFindVisibleCells(Partition * partition, const Coord2f & eye, u32 radius, const u32 * normal,
-                               const u32 * reflection);
+// What the map takes for visible, a bit a cell, in a window of blocks of 32 tiles.
+struct PartitionGrids {
+    const u32 * views[PARTITION_VIEWS];  // those of the partition's level
+    Coord2i firstBlock;                  // of the window, counted from the partition's corner (x0, y1)
+};
+
+// The cells that hold something and that either grid marks visible, at most radius cells from the eye.
+void PartitionFindVisibleCells(Partition * partition, const Coord2f & eye, u32 radius,
+                               const PartitionGrids & grids);
 
 // Every entry of those cells with the views that it is found in, once a view: an entry may come again when a
 // later cell shows it in the other one.
 template <class F>
-void PartitionQueryVisibleCells(Partition * partition, const Coord2f & eye, u32 radius, const u32 * normal,
-                                const u32 * reflection, const F & visit) {
-    PartitionFindVisibleCells(partition, eye, radius, normal, reflection);
+void PartitionQueryVisibleCells(Partition * partition, const Coord2f & eye, u32 radius,
+                                const PartitionGrids & grids, const F & visit) {
+    PartitionFindVisibleCells(partition, eye, radius, grids);
     ++partition->query;
     for (const PartitionVisibleCell & each : partition->visible) {
         for (PartitionTag * tag = partition->cells[each.cell]; tag;) {

@@ -58,6 +58,9 @@ CAvView * ManagerFindAgent(u32 agent) {
     return agent < s_manager.views.Count() ? s_manager.views[agent] : nullptr;
 }
 u32 ManagerGetAgentEnd() { return s_manager.views.Count(); }
+void ManagerEnumChars(TArray<u32> * agents) {
+    for (const CAvView * view : s_manager.chars) agents->Add(view->Agent());
+}
 HGrModel ManagerGetShape(u32 index) { return s_manager.shapes[index]; }
 
 void ManagerAddView(CAvView * view) {
@@ -111,12 +114,14 @@ static void AnimateList(const TList<CAvView, &CAvView::typeLink> & views, bool s
 void ManagerAnimate(f32 seconds, TArray<HGrModel> * renderables) {
     constexpr u32 RADIUS = 7;  // cells around the eye
     const Coord3f & eye = AvGetCameraEye();
-    const u32 * normal = MapVisGetBits(MAP_VIEW_NORMAL, s_manager.partition.level);
-    const u32 * reflection = MapVisGetBits(MAP_VIEW_REFLECTION, s_manager.partition.level);
-    const bool seesAll = !normal || !reflection;  // no map says what is hidden
+    const u32 level = s_manager.partition.level;
+    const PartitionGrids grids = {
+        {MapVisGetBits(MAP_VIEW_NORMAL, level), MapVisGetBits(MAP_VIEW_REFLECTION, level)},
+        MapVisGetFirstChunk()};
+    const bool seesAll = !grids.views[0] || !grids.views[1];  // no map says what is hidden
     DropShapes();
     if (!seesAll)
-        PartitionQueryVisibleCells(&s_manager.partition, {eye.x, eye.y}, RADIUS, normal, reflection,
+        PartitionQueryVisibleCells(&s_manager.partition, {eye.x, eye.y}, RADIUS, grids,
                                    [](PartitionEntry *, u32) {});
     AnimateList(s_manager.chars, seesAll, seconds);
     AnimateList(s_manager.others, seesAll, seconds);

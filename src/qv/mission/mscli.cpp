@@ -1,7 +1,5 @@
 // The map instance: what the server says of it, and how its map comes to stand.
 #include "qv/mission/mscli.h"
-#include "base/archive/file.h"
-#include "base/rtl/owner.h"
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
 #include "engine/event/event.h"
@@ -40,24 +38,11 @@ static const MissionTellInstance & About() { return Here().about; }
 
 // --- entering
 
-// A map that was just downloaded is prepared now that the models on it are there too.
-static void PrepareMap(u32 file) {
-    constexpr u32 STREAM_PREPARED = 1;
-    if (FileExists(nullptr, file, STREAM_PREPARED)) return;
-    const HandleOwner<HFile> downloaded = FileOpenId(file, FILE_OPEN_READ);
-    if (!downloaded) return;  // the map tells when it is created
-    u32 bytes;
-    const void * data = FileLock(downloaded, &bytes);
-    if (data && bytes) MapBloatFile(file, bytes, data, nullptr, nullptr, 0);
-    if (data) FileUnlock(downloaded, data);
-}
-
 static void LoadMap() {
     const MissionTellInstance about = About();
     MapLoad load = {about.mapFile, about.map,    about.kind,
                     about.spawn,   about.facing, (about.flags & MISSION_NEEDS_NO_LOADING) != 0};
     if (about.mapFile) {
-        PrepareMap(about.mapFile);
         FrameBroadcast(load);
         if (!load.isLoaded) return MissionTravelGiveUp();  // a loading screen has no way out
     }

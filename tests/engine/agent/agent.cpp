@@ -26,7 +26,7 @@ void MapQueryPath(const MapPos &, const MapPos & to, f32, u32, u32 * count, MapP
 }
 void MapQueryPathDir(const MapPos & from, const Coord2f & way, bool, u32, u32 * count, MapPos * points) {
     *count = 1;
-    points[0] = {from.x + way.x, from.y + way.y, from.plane, 0};
+    points[0] = {from.x + way.x, from.y + way.y, from.plane};
 }
 f32 MapQueryPathObstacle(const MapPos & from, const Coord2f & velocity, f32 radius, const Rect2f &,
                          Coord2f * centre, f32 * extra) {

@@ -72,7 +72,7 @@ TEST(MapOccluders, NearOnesWithFourCornersCount) {
     OccluderLayer * occluders = OccludersCreate();
     const auto add = [&](f32 x, u32 corners) {
         const Coord3f points[5] = {{x, -5, 0}, {x, 5, 0}, {x, 5, -10}, {x, -5, -10}, {x, 0, 0}};
-        OccludersAdd(occluders, corners, points, 0);
+        OccludersAdd(occluders, corners, points);
     };
     add(100, 4);
     add(100, 5);
@@ -297,6 +297,5 @@ FUZZ_TARGET(MapFile) {
     }
     TArray<u8> bloated;
     MapProgress progress;
-    bool isModelMissing;
-    MapDataBloat(u"x", static_cast<u32>(file.size()), file.data(), &progress, &bloated, &isModelMissing);
+    MapDataBloat(u"x", static_cast<u32>(file.size()), file.data(), &progress, &bloated);
 }

@@ -3,7 +3,7 @@
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/map/map.h"
 #include "engine/model/model.h"
-#include "mapmaker.h"
+#include "props/propmaker.h"
 #include "terrain/stage.h"
 #include "testlib/loglines.h"
 #include <gmock/gmock.h>
@@ -92,6 +92,37 @@ TEST_F(MapWorld, ADownloadedMapIsPreparedOnceAndMendedWhenDamaged) {
     EXPECT_EQ(MapGetRect(), (Rect2f{-3072, -3072, 3072, 3072}));
     EXPECT_FALSE(MapIsOnPath({-1000, -1000}));
     See("map_default", {-800, -2400, -900}, {900, 1400, 0});
+}
+
+TEST_F(MapWorld, AHouseThatComesLateOrIsRebuiltHasTheWallsThatOneSees) {
+    constexpr u32 HOUSE = 700;
+    const auto build = [](f32 half) {
+        Figure house = Thing();
+        for (const Coord3f & at :
+             {Coord3f{half, half, 0}, {-half, half, 0}, {-half, -half, 0}, {half, -half, 0}})
+            house.file.outline.Add({0, 0, 0, 0, at});
+        house.file.outline.Add({0, MDL_OUTLINE_END, 0, 0, {half, half, 0}});
+        ModelFiles::Write(HOUSE, house.Bytes());
+    };
+    LogLines log;
+    MapMaker maker;
+    AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
+    maker.tiles = {500, 501, 502, 503};
+    PropMaker props;
+    props.props = {{0, {-500, -1000, 0}}};
+    maker.chunks[MAP_CHUNK_PROPS] = props.Strip();
+    maker.files[MAP_CHUNK_PROPS] = {HOUSE};
+    WriteStream(0, maker.Make(m_path.c_str()));
+    for (const f32 half : {0.0f, 100.0f, 200.0f}) {
+        SCOPED_TRACE(half);
+        if (half > 0) build(half);
+        ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
+        EXPECT_EQ(MapIsOnPath({-500, -1000}), half < 50);
+        EXPECT_EQ(MapIsOnPath({-500, -1150}), half < 150);
+        log.Take();
+        ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
+        EXPECT_EQ(log.Take(), "") << "it was prepared already";
+    }
 }
 
 TEST_F(MapWorld, PicturesLieOnTheGround) {
@@ -252,7 +283,7 @@ TEST_F(MapWorld, QuestionsAreAnsweredFromAnywhere) {
     const f32 wild[] = {NAN, INFINITY, -3e38f, 1e9f};
     for (const f32 x : wild) {
         for (const f32 y : {x, 0.0f}) {
-            const MapPos there = {x, y, 7, 99};
+            const MapPos there = {x, y, 7};
             Coord2f centre;
             Coord3f direction;
             f32 radius;

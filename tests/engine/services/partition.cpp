@@ -75,8 +75,7 @@ TEST(Partition, FindsWhatIsNear) {
     EXPECT_VERIFY(EXPECT_FALSE(PartitionCreate(&partition, {0, 0, 1e6f, 1000}, 2)));
 }
 
-// The window of the grids follows the eye by blocks of 32 tiles; lamps are found wherever a bit of their cells
-// is set near the eye, once a view.
+// Lamps are found wherever a bit of their cells is set near the eye, once a view; also when the eye is beside the map.
 TEST(Partition, FindsWhatTheGridsShow) {
     TestRandom random;
     for (u32 tiles = 2; tiles < 64; tiles *= 2) {
@@ -101,21 +100,26 @@ TEST(Partition, FindsWhatTheGridsShow) {
                 for (u32 & word : view)
                     word = static_cast<u32>(random.Next() & random.Next() & random.Next());
             }
-            const Coord2f eye = {rect.x0 + random.Unit() * (rect.x1 - rect.x0),
-                                 rect.y0 + random.Unit() * (rect.y1 - rect.y0)};
+            const auto along = [&](f32 from, f32 to) {
+                return from + (1.1f * random.Unit() - 0.05f) * (to - from);
+            };
+            const Coord2f eye = {along(rect.x0, rect.x1), along(rect.y0, rect.y1)};
+            const Coord2i first = {static_cast<i32>(random.Below(30)) - 14,
+                                   static_cast<i32>(random.Below(30)) - 14};
             const i32 radius = static_cast<i32>(random.Below(40));
             std::map<Lamp *, u32> found;
-            PartitionQueryVisibleCells(&partition, eye, static_cast<u32>(radius), bits[0].data(),
-                                       bits[1].data(), [&](PartitionEntry * entry, u32 views) {
+            PartitionQueryVisibleCells(&partition, eye, static_cast<u32>(radius),
+                                       {{bits[0].data(), bits[1].data()}, first},
+                                       [&](PartitionEntry * entry, u32 views) {
                                            u32 & all = found[PartitionOwner(entry, &Lamp::entry)];
                                            EXPECT_FALSE(all & views);
                                            all |= views;
                                        });
             // In world units: the corner of the window, then each cell's distance from it.
-            const f32 left = rect.x0 + (std::floor((eye.x - rect.x0) / 3072) - 12) * 3072;
-            const f32 top = rect.y1 - (std::floor((rect.y1 - eye.y) / 3072) - 12) * 3072;
-            const i32 eyeX = static_cast<i32>((eye.x - rect.x0) / cell);
-            const i32 eyeY = static_cast<i32>((rect.y1 - eye.y) / cell);
+            const f32 left = rect.x0 + static_cast<f32>(first.x) * 3072,
+                      top = rect.y1 - static_cast<f32>(first.y) * 3072;
+            const i32 eyeX = static_cast<i32>((std::clamp(eye.x, rect.x0, rect.x1 - 1) - rect.x0) / cell);
+            const i32 eyeY = static_cast<i32>((rect.y1 - std::clamp(eye.y, rect.y0 + 1, rect.y1)) / cell);
             for (const auto & lamp : lamps) {
                 const PartitionRect & cells = lamp->entry.cells;
                 u32 views = 0;

@@ -65,6 +65,7 @@ u32 MapQuerySurface(const MapPos &) { return g_world.surface; }
 f32 MapGetWaterHeight() { return g_world.water; }
 MapEnvLight MapGetEnvLight(MapLightKind) { return {0xFF607088, 0.2f, 0xFFFFF0E0, 1, 0.9f}; }
 const u32 * MapVisGetBits(MapView, u32, const u32 **) { return nullptr; }
+Coord2i MapVisGetFirstChunk() { return {}; }
 
 // --- Pictures on it: drawn as flat quads --------------------------------------------------------------
 

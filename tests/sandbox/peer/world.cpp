@@ -24,7 +24,7 @@
 bool MapIsOnPath(const MapPos &) { return true; }
 void MapQueryPathDir(const MapPos & from, const Coord2f & way, bool, u32, u32 * count, MapPos * points) {
     *count = 1;
-    points[0] = {from.x + way.x, from.y + way.y, from.plane, 0};
+    points[0] = {from.x + way.x, from.y + way.y, from.plane};
 }
 f32 MapQueryPathObstacle(const MapPos &, const Coord2f &, f32, const Rect2f &, Coord2f *, f32 *) {
     return INFINITY;

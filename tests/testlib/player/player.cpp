@@ -18,6 +18,7 @@
 #include "engine/event/event.h"
 #include "engine/frame/frameint.h"
 #include "engine/gr/core/grdev.h"
+#include "engine/map/map.h"
 #include "host/system/file.h"
 #include "host/system/thread.h"
 #include "net/filecli/fileclient.h"
@@ -39,7 +40,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-static constexpr u32 STEP_MS = 16;
+static u32 s_stepMs = 16;
 
 // --- the machine that the client believes to be on
 
@@ -97,7 +98,6 @@ static std::filesystem::path BuildFolder() {  // of this program, which may be a
 // What a client has after it has run once, since it takes him long: its maps are prepared, and its files compared with the
 // servers' index.
 void MakeContent(const std::string & archivePath, Peer & servers) {
-    constexpr u32 STREAM_PREPARED = 1;
     std::vector<u8> index;
     servers.Run([&] { index = servers.Files().GetIndex(); });
     std::filesystem::copy_file(BuildFolder() / "sandbox.dat", archivePath);
@@ -112,7 +112,7 @@ void MakeContent(const std::string & archivePath, Peer & servers) {
         if (entry.path().has_extension()) continue;
         const std::vector<u8> map = TestReadFile(entry.path().string());
         const u32 id = static_cast<u32>(std::stoul(entry.path().filename()));
-        const HandleOwner<HFile> file(FileOpenArchiveId(archive, id, STREAM_PREPARED, FILE_OPEN_WRITE));
+        const HandleOwner<HFile> file(FileOpenArchiveId(archive, id, MAP_STREAM_PREPARED, FILE_OPEN_WRITE));
         ASSERT_TRUE(FileWrite(file, map.data(), static_cast<u32>(map.size())));
     }
 }
@@ -315,28 +315,30 @@ void Player::Show(bool isSeen) {
     OsInputPostEvent({OS_INPUT_SIZE, isSeen ? size.x : 0, isSeen ? size.y : 0, 0, 0, nullptr});
 }
 
+void Player::SetStep(u32 ms) { s_stepMs = ms; }
+
 void Player::OneFrame() {
     Show(true);
-    Step(STEP_MS);
+    Step(s_stepMs);
 }
 
 void Player::Look() {
     const bool wasSeen = m_isSeen;
     Show(true);
-    Step(STEP_MS);
+    Step(s_stepMs);
     if (!wasSeen)
-        Step(STEP_MS);  // what came meanwhile has its place in the first picture, and is seen in the second
+        Step(s_stepMs);  // what came meanwhile has its place in the first picture, and is seen in the second
 }
 
 // Fades and the like go on with each picture, by all the time since the last one.
 void Player::Pass() {
     constexpr u32 UNSEEN_STEPS = 15;
     Show(++m_passed % (UNSEEN_STEPS + 1) == 0);
-    Step(STEP_MS);
+    Step(s_stepMs);
 }
 
 void Player::Wait(u32 ms) {
-    for (u32 passed = 0; passed < ms && s_isUp; passed += STEP_MS) Pass();
+    for (u32 passed = 0; passed < ms && s_isUp; passed += s_stepMs) Pass();
     Look();
 }
 
@@ -485,7 +487,7 @@ void Player::Picture(const std::string & name) {
         Show(false);
         for (u32 i = 0; i < STEPS; ++i) {
             HostSleep(4);
-            Step(STEP_MS);
+            Step(s_stepMs);
         }
     }
     if (!s_isUp) return Fail("no picture: the client has ended");
@@ -513,7 +515,7 @@ void Player::Fail(const std::string & why) {
 void Player::Post(u32 type, Coord2i point, u32 code, u32 flag) {
     Show(true);
     OsInputPostEvent({type, point.x, point.y, code, flag, nullptr});
-    Step(STEP_MS);
+    Step(s_stepMs);
 }
 
 Coord2i Player::PixelAt(const Coord2f & point) const {
@@ -654,7 +656,7 @@ void Player::Resize(Coord2u screen) {
     GrDeviceSetParam(nullptr, mode, GR_METRIC_CY, screen.y);
     GrDeviceSetParam(nullptr, mode, GR_METRIC_BORDERLESS, 0);
     GrDeviceSetMode(nullptr, mode);
-    Step(STEP_MS);
+    Step(s_stepMs);
     m_isSeen = false;
     Look();
 }

@@ -77,6 +77,7 @@ public:
     // --- time
     void Wait(u32 ms);
     void OneFrame();                                      // one step, and a picture
+    void SetStep(u32 ms);                                 // how long one is; 16 at first
     void Until(const std::function<bool()> & condition);  // fails after minutes on his clock and the wall's
     bool IsOver() const;                                  // the client has ended
 

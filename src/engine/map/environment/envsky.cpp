@@ -68,17 +68,21 @@ void EnvSky::Build() {
 
 // --- Pictures ---------------------------------------------------------------------------------------
 
+static u32 FileIdOf(EnvFile file) { return file ? ExtractArchiveFileId(file) : 0; }
+
 HGrTexture EnvSky::Find(EnvFile file) const {
+    const u32 fileId = FileIdOf(file);
     for (const Picture & each : m_pictures)
-        if (each.file == file) return each.texture;
+        if (each.fileId == fileId) return each.texture;
     return m_nothing;
 }
 
 void EnvSky::Preload(const EnvSettings & settings) {
     for (const EnvFile file : {settings.rampTexture, settings.cloudTexture[0], settings.cloudTexture[1]}) {
-        bool isKnown = !file;
-        for (const Picture & each : m_pictures) isKnown |= each.file == file;
-        if (!isKnown) m_pictures.Add({file, GrTextureCreateFromFile(file, 0)});
+        const u32 fileId = FileIdOf(file);
+        bool isKnown = !fileId;
+        for (const Picture & each : m_pictures) isKnown |= each.fileId == fileId;
+        if (!isKnown) m_pictures.Add({fileId, GrTextureCreateFromFile(file, 0)});
     }
 }
 

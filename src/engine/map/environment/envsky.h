@@ -27,7 +27,7 @@ private:
     HGrTexture Find(EnvFile file) const;
 
     struct Picture {
-        EnvFile file;
+        u32 fileId;
         HGrTexture texture;
     };
     struct Pictures : TArray<Picture> {

@@ -19,8 +19,9 @@ static bool Import(MsReader data, OccluderLayer * occluders) {
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != 1 || !MsTagRead(&data, 0)) return false;
     for (u32 left = data.Get<u16>(); left && data.IsGood(); --left) {
         TArray<Coord3f> points;
-        const u32 count = data.Get<u8>(), value = data.Get<u32>();
-        if (data.GetArray(&points, count)) OccludersAdd(occluders, count, points.Data(), value);
+        const u32 count = data.Get<u8>();
+        data.Get<u32>();
+        if (data.GetArray(&points, count)) OccludersAdd(occluders, count, points.Data());
     }
     return MsTagRead(&data, MS_TAG_END);
 }
@@ -32,7 +33,7 @@ OccluderLayer * OccludersImport(MsReader data) {
     return nullptr;
 }
 
-u32 OccludersAdd(OccluderLayer * occluders, u32 count, const Coord3f * points, u32) {
+u32 OccludersAdd(OccluderLayer * occluders, u32 count, const Coord3f * points) {
     Occluder occluder = {};
     if (count != CORNERS) return ~0u;
     for (u32 i = 0; i < CORNERS; ++i) {

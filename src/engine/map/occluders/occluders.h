@@ -6,6 +6,6 @@ OccluderLayer * OccludersCreate();
 OccluderLayer * OccludersImport(MsReader data);  // null: damaged
 void OccludersDestroy(OccluderLayer * occluders);
 
-u32 OccludersAdd(OccluderLayer * occluders, u32 count, const Coord3f * points, u32 value);
+u32 OccludersAdd(OccluderLayer * occluders, u32 count, const Coord3f * points);
 // Four points each, appended. Gives their number.
 u32 OccludersCollect(const OccluderLayer * occluders, const Coord3f & eye, TArray<Coord3f> * points);

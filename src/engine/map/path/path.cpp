@@ -2,10 +2,9 @@
 #include "engine/map/path/pathint.h"
 #include "engine/map/props/props.h"
 
-PathState * PathCreate(const MapParams & params, u32 startCount, const Coord2f * starts) {
+PathState * PathCreate(const MapParams & params) {
     auto * path = new PathState;
     path->params = params;
-    if (startCount && VERIFY(starts)) path->starts.AddArray(starts, startCount);
     return path;
 }
 

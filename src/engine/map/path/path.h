@@ -10,7 +10,7 @@
 #include "engine/map/path/pathpoint.h"
 
 // Without planes, for a map without data.
-PathState * PathCreate(const MapParams & params, u32 startCount, const Coord2f * starts);
+PathState * PathCreate(const MapParams & params);
 PathState * PathLoad(const MapParams & params, MsReader data, MapProgress * progress);  // null: damaged
 void PathDestroy(PathState * path);
 bool PathBloat(const MapBloatState & state, MsReader data, MapProgress * progress, TArray<u8> * output);

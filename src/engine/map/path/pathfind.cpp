@@ -257,7 +257,7 @@ bool PathFunnel::FindBorder(u32 from, u32 to, Stretch * border) {
 }
 
 u32 PathFunnel::Run(const Coord2f & start, u32 startTrapezoid, const Coord2f & goal, u32 goalTrapezoid) {
-    constexpr u32 MAX_STEPS = 3000;
+    constexpr u32 MAX_STEPS = 20000;  // a damaged map may lead in circles
     m_apex = start;
     m_left = m_right = {start, startTrapezoid, 0, {}};
     u32 at = startTrapezoid;

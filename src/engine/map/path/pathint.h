@@ -91,7 +91,6 @@ struct PathState {
     TArray<u32> portalTrapezoids;
     TArray<PathNode> nodes;
     PathObstacleGrid obstacles;
-    TArray<Coord2f> starts;  // of a map without planes
     bool isUpToDate = true;
     HGrModel debugModel = {};
 
@@ -103,9 +102,8 @@ struct PathState {
     TArray<u8> tileMap;
 };
 
-// The map's hint of a position counts trapezoids from 1.
 inline MapPos PathMakePos(const PathState & path, const Coord2f & point, u32 trapezoid) {
-    return {point.x, point.y, path.trapezoids[trapezoid].plane, trapezoid + 1};
+    return {point.x, point.y, path.trapezoids[trapezoid].plane};
 }
 inline bool PathCanPass(const PathState & path, u32 portal) {  // to the plane behind it
     return path.portals[portal].pair != PATH_NONE && !path.planes[path.portals[portal].farPlane].isOff;

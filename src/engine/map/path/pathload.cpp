@@ -285,7 +285,7 @@ static bool Load(PathState * path, MsReader data, MapProgress * progress) {
 }
 
 PathState * PathLoad(const MapParams & params, MsReader data, MapProgress * progress) {
-    PathState * path = PathCreate(params, 0, nullptr);
+    PathState * path = PathCreate(params);
     if (!Load(path, data, progress)) {
         PathDestroy(path);
         return nullptr;

@@ -18,7 +18,7 @@ static f32 DistanceSqToSide(const Coord2f & point, const Coord2f & a, const Coor
     const f32 lengthSq = side.x * side.x + side.y * side.y;
     f32 x = point.x - a.x, y = point.y - a.y;
     if (lengthSq > 0) {
-        const f32 t = std::clamp((x * side.x + y * side.y) * MathFastRecip(lengthSq), 0.0f, 1.0f);
+        const f32 t = std::clamp((x * side.x + y * side.y) / lengthSq, 0.0f, 1.0f);
         x -= side.x * t;
         y -= side.y * t;
     }

@@ -136,7 +136,7 @@ u32 PathWalker::ChooseAtCorner(u32 count, const u32 * sides) const {
 }
 
 bool PathWalker::FindExit(u32 * exit, f32 * distance) const {
-    constexpr f32 BESIDE = 0.001f;  // of a side's length
+    constexpr f32 BESIDE = 0.001f;  // of a short side's length
     constexpr f32 ENDLESS = std::numeric_limits<f32>::infinity();
     const u32 candidates[] = {m_direction.y > 0 ? SIDE_TOP : SIDE_BOTTOM, SIDE_LEFT, SIDE_RIGHT};
     f32 times[SIDES];
@@ -147,7 +147,8 @@ bool PathWalker::FindExit(u32 * exit, f32 * distance) const {
         const Line line = SideOf(Here(), side);
         f32 along;
         if (!MathLineIntersect(line.a, line.vector, m_at, m_direction, &along, &times[side])) continue;
-        const f32 miss = along < -BESIDE ? -along : along > 1 + BESIDE ? along - 1 : 0;
+        const f32 beside = std::min(BESIDE, NEAR / std::max(Length(line.vector), NEAR));
+        const f32 miss = along < -beside ? -along : along > 1 + beside ? along - 1 : 0;
         if (miss) {
             if (miss < leastMiss) {
                 leastMiss = miss;

@@ -218,8 +218,7 @@ static bool CopyPairs(MsReader * data, TArray<u8> * output) {
     return true;
 }
 
-bool PropsBloat(MsReader data, const MapNames & names, MapProgress * progress, TArray<u8> * output,
-                bool * isModelMissing) {
+bool PropsBloat(MsReader data, const MapNames & names, MapProgress * progress, TArray<u8> * output) {
     if (!ReadHeader(&data) || !MsTagRead(&data, PROP_CHUNK_PROPS)) return false;
     MsWrite(output, MAGIC);
     MsWrite(output, VERSION);
@@ -232,7 +231,6 @@ bool PropsBloat(MsReader data, const MapNames & names, MapProgress * progress, T
         progress->Set(static_cast<f32>(i + 1) / static_cast<f32>(count));
     }
     MsChunkWriteEnd(output, place);
-    *isModelMissing |= outlines.IsModelMissing();
     WritePathData(outlines, output);
 
     if (!MsTagRead(&data, PROP_CHUNK_IDS)) return false;

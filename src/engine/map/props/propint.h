@@ -10,10 +10,7 @@
 
 struct PropFile {  // what all props of a model file share
     MapName name;
-    ModelCylinder bounds;  // zero until one of them is loaded
-    bool isKnown;
-    bool neverFades;
-    bool holdsCamera;  // off: one sees nothing through it
+    ViewBody body;
 };
 
 struct Prop {

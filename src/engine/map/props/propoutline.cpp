@@ -32,7 +32,6 @@ const PropOutlines::Model & PropOutlines::Read(u32 file) {
     const u32 fileId = ExtractArchiveFileId(m_names[file]);
     if (!FileExists(nullptr, fileId, 0)) {
         LogMsg(LOG_ERROR, "Prop FileExists: %08x", fileId);
-        m_isModelMissing = true;
         return model;
     }
     const HandleOwner<HFile> handle = ModelOpenCollision(m_names[file]);

@@ -21,7 +21,6 @@ public:
     f32 GetRadius(u32 file);                                // of its model; 0: none is known
     void AddFootprint(u32 count, const Coord2f * corners);  // a wall on the ground
     bool Add(u32 prop, const PropPlace & place);            // false: more planes than fit
-    bool IsModelMissing() const { return m_isModelMissing; }
 
     // Those of the ground come first.
     const TArray<PathPoint> & Ground() const { return m_ground; }
@@ -40,7 +39,6 @@ private:
 
     const MapNames & m_names;
     std::vector<Model> m_models;
-    bool m_isModelMissing = false;
     TArray<PathPoint> m_ground;
     TArray<PathPoint> m_floors;
     TArray<u16> m_planeOwners;

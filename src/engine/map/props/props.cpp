@@ -133,7 +133,7 @@ bool PropsIntersectBounds(const PropsLayer * props, u32 index, const Coord3f & o
     const Prop * prop = PropAt(props, index);
     f32 enter, leave;
     if (!prop || !(distance >= SHORTEST)) return false;
-    const ModelCylinder & bounds = prop->file->bounds;
+    const ModelCylinder & bounds = prop->file->body.bounds;
     const Coord3f & place = prop->position;
     if (!MathSegmentCircle({{place.x, place.y}, prop->scale * bounds.radius}, {origin.x, origin.y},
                            {direction.x * distance, direction.y * distance}, &enter, &leave))
@@ -176,6 +176,10 @@ void PropsGetPlacements(const PropsLayer * props, TArray<PropPlacement> * placem
         placements->Add(
             {prop.file->name.path, prop.position, prop.forward, prop.up, prop.scale, prop.id, prop.flags, i});
     }
+}
+void PropsGetModelFiles(const PropsLayer * props, TArray<u32> * files) {
+    if (!VERIFY(props)) return;
+    for (const Prop & prop : props->props) files->Add(ExtractArchiveFileId(prop.file->name.path));
 }
 void PropsGetPathData(const PropsLayer * props, TArray<PathPoint> * outlines, TArray<Coord2f> * portals) {
     if (!VERIFY(props)) return;

@@ -23,9 +23,7 @@ constexpr u32 PROP_FLAG_NO_SIGHT = 0x80;      // one sees and shoots through it
 PropsLayer * PropsCreate(const Rect2f & mapRect);
 PropsLayer * PropsImport(const Rect2f & mapRect, MsReader data, const MapNames & names, bool isForBloat);
 void PropsDestroy(PropsLayer * props);
-// isModelMissing: the outline of some file was not there yet.
-bool PropsBloat(MsReader data, const MapNames & names, MapProgress * progress, TArray<u8> * output,
-                bool * isModelMissing);
+bool PropsBloat(MsReader data, const MapNames & names, MapProgress * progress, TArray<u8> * output);
 
 // --- A frame ----------------------------------------------------------------------------------------
 
@@ -74,6 +72,7 @@ struct PropPlacement {
     u32 prop;
 };
 void PropsGetPlacements(const PropsLayer * props, TArray<PropPlacement> * placements);  // appends
+void PropsGetModelFiles(const PropsLayer * props, TArray<u32> * files);  // appends; some come again
 // Outlines, the edges of portals (two points each), and whose prop each plane is; entry 0 is nobody's.
 void PropsGetPathData(const PropsLayer * props, TArray<PathPoint> * outlines, TArray<Coord2f> * portals);
 const u16 * PropsGetPolygonOwners(const PropsLayer * props, u32 * count);

@@ -2,8 +2,6 @@
 // the camera and what it looks at fade after a while.
 #include "base/rtl/owner.h"
 #include "engine/map/props/propint.h"
-#include "engine/model/collide/mdlcollide.h"
-#include "engine/model/mdlfile.h"
 #include "engine/model/post/postproc.h"
 
 void PropsEnableFading(PropsLayer * props, bool isEnabled) {
@@ -16,12 +14,15 @@ void PropsUpdate(PropsLayer * props, const Coord3f & eye, const Coord3f & target
     for (TArray<Prop *> & list : props->listed) list.Clear();
     const u32 level = props->partition.level;
     const u32 radius = MathCeilToUnsigned(MathMin(props->farthest, farDistance) / props->partition.cellSize);
-    PartitionQueryVisibleCells(
-        &props->partition, {eye.x, eye.y}, radius, MapVisGetBits(MAP_VIEW_NORMAL, level),
-        MapVisGetBits(MAP_VIEW_REFLECTION, level), [&](PartitionEntry * entry, u32 views) {
-            for (u32 view = 0; view < MAP_VIEWS; ++view)
-                if (views & 1u << view) props->listed[view].Add(PartitionOwner(entry, &Prop::entry));
-        });
+    const PartitionGrids grids = {
+        {MapVisGetBits(MAP_VIEW_NORMAL, level), MapVisGetBits(MAP_VIEW_REFLECTION, level)},
+        MapVisGetFirstChunk()};
+    PartitionQueryVisibleCells(&props->partition, {eye.x, eye.y}, radius, grids,
+                               [&](PartitionEntry * entry, u32 views) {
+                                   for (u32 view = 0; view < MAP_VIEWS; ++view)
+                                       if (views & 1u << view)
+                                           props->listed[view].Add(PartitionOwner(entry, &Prop::entry));
+                               });
     for (TArray<Prop *> & list : props->listed) list.AddArray(props->always.Data(), props->always.Count());
 }
 
@@ -49,17 +50,11 @@ static void Load(const PropsLayer & props, Prop * prop) {
 static void Settle(PropsLayer * props, Prop * prop) {
     PropFile * file = prop->file;
     prop->isSettled = true;
-    if (!file->isKnown) {
-        file->isKnown = true;
-        file->bounds = ModelGetAxisBounds(prop->model, 0);
-        file->neverFades = ModelGetFlags(prop->model) & MDL_FLAG_NEVER_FADES;
-        const HandleOwner<HFile> collision = ModelOpenCollision(file->name.path);
-        file->holdsCamera = !collision || ModelStopsSight(collision);
-    }
+    ViewBodyRead(prop->model, file->name.path, &file->body);
     if (prop->team || prop->isTinted) PropPaint(*prop);
     if (prop->entry.partition)
         PartitionUpdateCircle(&props->partition, &prop->entry, {prop->position.x, prop->position.y},
-                              file->bounds.radius * prop->scale);
+                              file->body.bounds.radius * prop->scale);
 }
 
 static void Animate(PropsLayer * props, Prop * prop, f32 seconds, u32 frame, TArray<HGrModel> * parts,
@@ -71,19 +66,13 @@ static void Animate(PropsLayer * props, Prop * prop, f32 seconds, u32 frame, TAr
     prop->frame = frame;
 }
 
-static ViewCover CoverBy(const PropsLayer & props, const Prop & prop) {
-    const PropFile & file = *prop.file;
-    const Circle2f circle = {{prop.position.x, prop.position.y}, file.bounds.radius * prop.scale};
-    if (!props.fades || file.neverFades || file.bounds.top <= VIEW_FADE_LOWEST) return VIEW_COVER_NONE;
-    if (!file.holdsCamera && ViewIsWithin(props.view, prop.position, file.bounds, prop.scale))
-        return VIEW_COVER_AROUND;
-    const HGrModel * parts = props.parts.Data() + prop.firstPart;
-    return ViewIsBlocked(props.view, circle, prop.partCount, parts) ? VIEW_COVER_BEFORE : VIEW_COVER_NONE;
-}
-
 static void Fade(const PropsLayer & props, Prop * prop, f32 seconds) {
     const f32 former = prop->fade.Opacity();
-    prop->fade.Update(CoverBy(props, *prop), seconds);
+    const ViewCover cover = props.fades
+                                ? ViewFindCover(props.view, prop->file->body, prop->position, prop->scale,
+                                                prop->partCount, props.parts.Data() + prop->firstPart)
+                                : VIEW_COVER_NONE;
+    prop->fade.Update(cover, seconds);
     const f32 opacity = prop->fade.Opacity();
     if (opacity != former) ModelSetAlpha(prop->model, MathRoundToUnsigned(opacity * 255));
 }

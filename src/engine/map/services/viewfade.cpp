@@ -1,5 +1,7 @@
 #include "engine/map/services/viewfade.h"
+#include "base/rtl/owner.h"
 #include "engine/gr/model/grmodel.h"
+#include "engine/model/collide/mdlcollide.h"
 #include <algorithm>
 #include <cmath>
 
@@ -8,7 +10,17 @@ ViewLine ViewLineBetween(const Coord3f & eye, const Coord3f & target) {
     return {eye, way, std::sqrt(MathDot3(way, way))};
 }
 
-bool ViewIsBlocked(const ViewLine & view, const Circle2f & circle, u32 count, const HGrModel * models) {
+void ViewBodyRead(HModel model, const char16_t * file, ViewBody * body) {
+    if (body->isKnown || !ModelIsLoaded(model)) return;
+    body->isKnown = true;
+    const HandleOwner<HFile> collision(ModelOpenCollision(file));
+    body->bounds = ModelGetAxisBounds(model, 0);
+    body->neverFades = ModelGetFlags(model) & MDL_FLAG_NEVER_FADES;
+    body->holdsCamera = !collision || ModelStopsSight(collision);
+}
+
+// Whether something within an upright cylinder is in the way: any of its models.
+static bool IsBlocked(const ViewLine & view, const Circle2f & circle, u32 count, const HGrModel * models) {
     f32 enter, leave;
     if (!(view.length > 0) ||
         !MathSegmentCircle(circle, {view.eye.x, view.eye.y}, {view.way.x, view.way.y}, &enter, &leave))
@@ -20,12 +32,23 @@ bool ViewIsBlocked(const ViewLine & view, const Circle2f & circle, u32 count, co
     });
 }
 
-bool ViewIsWithin(const ViewLine & view, const Coord3f & position, const ModelCylinder & bounds, f32 scale) {
+// Whether the eye is in, or next to, what a standing model draws.
+static bool IsWithin(const ViewLine & view, const Coord3f & position, const ModelCylinder & bounds,
+                     f32 scale) {
     constexpr f32 MARGIN = 50;  // a bough as near as this fills a corner of the picture
     const f32 reach = bounds.radius * scale + MARGIN, height = position.z - view.eye.z;
     const f32 x = view.eye.x - position.x, y = view.eye.y - position.y;
     return x * x + y * y < reach * reach && height < bounds.top * scale + MARGIN &&
            height > bounds.bottom * scale - MARGIN;
+}
+
+ViewCover ViewFindCover(const ViewLine & view, const ViewBody & body, const Coord3f & position, f32 scale,
+                        u32 count, const HGrModel * models) {
+    constexpr f32 LOWEST = 36;  // one looks over what is smaller
+    if (body.neverFades || body.bounds.top <= LOWEST) return VIEW_COVER_NONE;
+    if (!body.holdsCamera && IsWithin(view, position, body.bounds, scale)) return VIEW_COVER_AROUND;
+    const Circle2f circle = {{position.x, position.y}, body.bounds.radius * scale};
+    return IsBlocked(view, circle, count, models) ? VIEW_COVER_BEFORE : VIEW_COVER_NONE;
 }
 
 void ViewFade::Update(ViewCover cover, f32 seconds) {

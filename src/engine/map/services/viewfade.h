@@ -12,19 +12,22 @@ struct ViewLine {
 };
 ViewLine ViewLineBetween(const Coord3f & eye, const Coord3f & target);
 
-// Whether something within an upright cylinder is in the way: any of its models.
-bool ViewIsBlocked(const ViewLine & view, const Circle2f & circle, u32 count, const HGrModel * models);
-
-// Whether the eye is in, or next to, what a standing model draws.
-bool ViewIsWithin(const ViewLine & view, const Coord3f & position, const ModelCylinder & bounds, f32 scale);
-
-constexpr f32 VIEW_FADE_LOWEST = 36;  // one looks over what is smaller
+struct ViewBody {  // what all that stand there with the same model file have in common
+    ModelCylinder bounds = {};
+    bool neverFades = false;
+    bool holdsCamera = false;  // off: one sees nothing through it
+    bool isKnown = false;
+};
+void ViewBodyRead(HModel model, const char16_t * file, ViewBody * body);  // once the model's file has come
 
 enum ViewCover : u32 {
     VIEW_COVER_NONE,
     VIEW_COVER_BEFORE,  // it is in the way
     VIEW_COVER_AROUND,  // the eye is among its branches
 };
+// models: what was drawn of it.
+ViewCover ViewFindCover(const ViewLine & view, const ViewBody & body, const Coord3f & position, f32 scale,
+                        u32 count, const HGrModel * models);
 
 class ViewFade {
 public:

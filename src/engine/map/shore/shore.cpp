@@ -33,7 +33,6 @@ struct ShoreLayer {
     ShoreCell cells[SIDE][SIDE];
     i32 columns, rows;  // of the map
     Coord2i centre = {-100, -100};
-    Coord3f eye = {};
     f32 seconds = 0;
     u32 color = 0xFFFFFF;
 };
@@ -154,7 +153,6 @@ static i32 CellOf(f32 at, f32 from, i32 count) {
 static void FollowEye(ShoreLayer * shore, const Coord3f & eye) {
     const Coord2i centre = {CellOf(eye.x, shore->mapRect.x0, shore->columns),
                             CellOf(eye.y, shore->mapRect.y0, shore->rows)};
-    shore->eye = eye;
     if (shore->chains.empty() || (centre.x == shore->centre.x && centre.y == shore->centre.y)) return;
     shore->centre = centre;
     for (i32 y = std::max(centre.y - REACH, 0); y < std::min(centre.y + REACH, shore->rows); ++y)
@@ -220,15 +218,11 @@ void ShoreSetLight(ShoreLayer * shore, const Coord3f & sunDirection, const MapEn
 void ShoreRender(ShoreLayer * shore, TArray<HGrModel> * models) {
     constexpr u32 LEVEL = 4;  // a cell of it is a chunk
     if (!VERIFY(shore)) return;
-    const u32 * visible = MapVisGetBits(MAP_VIEW_NORMAL, LEVEL);
-    const Coord2i first = MapVisGetFirstChunk();
+    const MapVisCells visible(MAP_VIEW_NORMAL, LEVEL);
     for (const auto & row : shore->cells)
         for (const ShoreCell & cell : row) {
-            if (!IsNear(*shore, cell)) continue;
-            const u32 x = static_cast<u32>(cell.x - first.x),
-                      y = static_cast<u32>(shore->rows - 1 - cell.y - first.y);  // rows run down there
-            if (x >= MAP_VIS_CHUNKS || y >= MAP_VIS_CHUNKS) continue;
-            if (!(visible[y * MapVisWords(LEVEL) + x / 32] >> x % 32 & 1)) continue;
+            // Rows run down there.
+            if (!IsNear(*shore, cell) || !visible.Has(cell.x, shore->rows - 1 - cell.y)) continue;
             for (const ModelOwner & wave : cell.waves) models->Add(wave);
         }
 }

@@ -8,8 +8,7 @@
 StSight * SightCreate();
 StSight * SightLoad(MsReader data);  // null: damaged
 void SightDestroy(StSight * sight);
-// isModelMissing: the solids of some file were not there yet.
-bool SightBloat(const MapBloatState & state, MsReader data, TArray<u8> * output, bool * isModelMissing);
+bool SightBloat(const MapBloatState & state, MsReader data, TArray<u8> * output);
 
 // mask: MODEL_SOLID_SIGHT, MODEL_SOLID_SHOT. True: something is hit, first at this fraction of the line.
 bool SightQueryLine(const StSight * sight, const Coord3f & from, const Coord3f & to, u32 mask, f32 * fraction,

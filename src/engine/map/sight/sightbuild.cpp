@@ -45,7 +45,6 @@ public:
     void Add(const char16_t * file, const Coord3f & position, const ModelRows & rows, f32 scale, u32 key);
     void Build();
     void Write(TArray<u8> * nodes, TArray<u8> * placements, TArray<u8> * models);
-    bool IsModelMissing() const { return m_isModelMissing; }
 
 private:
     Solids * Read(const char16_t * file);
@@ -55,7 +54,6 @@ private:
     std::unordered_map<const char16_t *, Solids> m_models;  // a file has one name
     std::vector<Placement> m_placements;
     std::vector<Node> m_nodes;  // parents before their children
-    bool m_isModelMissing = false;
 };
 }  // namespace
 
@@ -90,10 +88,7 @@ Solids * Builder::Read(const char16_t * file) {
     const auto [at, isNew] = m_models.try_emplace(file);
     Solids * solids = &at->second;
     if (!isNew) return solids;
-    if (!FileExists(nullptr, ExtractArchiveFileId(file), 0)) {
-        m_isModelMissing = true;
-        return solids;
-    }
+    if (!FileExists(nullptr, ExtractArchiveFileId(file), 0)) return solids;
     const HandleOwner<HFile> handle = ModelOpenCollision(file);
     if (!handle || !ModelReadSolids(handle, &solids->flags, &solids->planeCounts, &solids->planes))
         return solids;
@@ -245,13 +240,12 @@ static void AddAll(const MapBloatState & state, Builder * builder) {
                      SIGHT_NO_KEY);
 }
 
-bool SightBloat(const MapBloatState & state, MsReader data, TArray<u8> * output, bool * isModelMissing) {
+bool SightBloat(const MapBloatState & state, MsReader data, TArray<u8> * output) {
     if (data.Get<u32>() != SIGHT_MAGIC || data.Get<u32>() != SIGHT_VERSION || !MsTagRead(&data, MS_TAG_END))
         return false;
     Builder builder(state.params.rect);
     AddAll(state, &builder);
     builder.Build();
-    *isModelMissing |= builder.IsModelMissing();
     TArray<u8> chunks[3];
     builder.Write(&chunks[SIGHT_CHUNK_NODES], &chunks[SIGHT_CHUNK_PLACEMENTS], &chunks[SIGHT_CHUNK_MODELS]);
     MsWrite(output, SIGHT_MAGIC);

@@ -38,7 +38,7 @@ bool TrnBloatTileFile(u32 bytes, const void * data, TArray<u8> * output);
 // --- A frame ----------------------------------------------------------------------------------------
 
 // runs: work is done; else the camera is only followed. True: the mesh changed, and what lies on it must follow.
-bool TrnUpdate(TerrainRecord * terrain, const Coord3f & eye, const Coord3f & target, bool runs);
+bool TrnUpdate(TerrainRecord * terrain, const Coord3f & eye, bool runs);
 void TrnRender(TerrainRecord * terrain, MapView view, TArray<HGrModel> * models);  // appends
 
 void TrnSetBudget(u32 level);  // below MAP_TERRAIN_BUDGETS
@@ -46,7 +46,7 @@ void TrnSetUpdatesEnabled(TerrainRecord * terrain, bool isEnabled);
 
 // --- Looks ------------------------------------------------------------------------------------------
 
-void TrnPrefSet(MapPref pref, u32 value);  // of reflections and texture quality, for all terrains
+void TrnPrefSet(MapPref pref, u32 value);  // of all terrains; their texture quality alone
 u32 TrnPrefGet(MapPref pref);
 void TrnApplyPrefs(TerrainRecord * terrain);
 void TrnSetDetailFactor(u32 factor);  // how much farther the ground reaches; 0 means 1

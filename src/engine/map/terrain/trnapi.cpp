@@ -2,7 +2,7 @@
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/map/terrain/trnint.h"
 
-bool TrnUpdate(TerrainRecord * terrain, const Coord3f & eye, const Coord3f &, bool runs) {
+bool TrnUpdate(TerrainRecord * terrain, const Coord3f & eye, bool runs) {
     return VERIFY(terrain) && terrain->view && terrain->view->Update(eye, runs);
 }
 void TrnRender(TerrainRecord * terrain, MapView view, TArray<HGrModel> * models) {
@@ -26,15 +26,10 @@ void TrnSetLodDistance(TerrainRecord * terrain, f32 factor) {
 }
 
 void TrnPrefSet(MapPref pref, u32 value) {
-    if (pref == MAP_PREF_REFLECTIONS && VERIFY(value < MAP_PREF_REFLECTIONS_TERM))
-        g_trnSettings.reflections = value;
-    if (pref == MAP_PREF_TEX_QUALITY && VERIFY(value < MAP_PREF_TEX_QUALITY_TERM))
+    if (VERIFY(pref == MAP_PREF_TEX_QUALITY && value < MAP_PREF_TEX_QUALITY_TERM))
         g_trnSettings.texQuality = value;
 }
-u32 TrnPrefGet(MapPref pref) {
-    if (!VERIFY(pref == MAP_PREF_REFLECTIONS || pref == MAP_PREF_TEX_QUALITY)) return 0;
-    return pref == MAP_PREF_REFLECTIONS ? g_trnSettings.reflections : g_trnSettings.texQuality;
-}
+u32 TrnPrefGet(MapPref pref) { return VERIFY(pref == MAP_PREF_TEX_QUALITY) ? g_trnSettings.texQuality : 0; }
 void TrnApplyPrefs(TerrainRecord * terrain) {
     if (VERIFY(terrain) && terrain->view) terrain->view->ApplyQuality();
 }

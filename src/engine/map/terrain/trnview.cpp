@@ -329,15 +329,11 @@ void TrnView::PlaceOverlay(const TrnChunk & chunk) const {
 // --- Drawing ----------------------------------------------------------------------------------------
 
 void TrnView::Render(MapView view, TArray<HGrModel> * models) {
-    const u32 * bits = MapVisGetBits(view, MAP_VIS_LEVELS - 1);  // a chunk each
-    const Coord2i first = MapVisGetFirstChunk();
+    const MapVisCells visible(view, MAP_VIS_LEVELS - 1);  // a chunk each
     for (u32 y = m_rect.y0; y < m_rect.y1; ++y) {
         for (u32 x = m_rect.x0; x < m_rect.x1; ++x) {
             TrnChunk & chunk = *m_chunks[y * m_dims.x + x];
-            const u32 column = x - static_cast<u32>(first.x), row = y - static_cast<u32>(first.y);
-            const bool isSeen =
-                !bits || (column < MAP_VIS_CHUNKS && row < MAP_VIS_CHUNKS && bits[row] >> column & 1);
-            if (!isSeen || !chunk.model) continue;
+            if (!chunk.model || !visible.Has(static_cast<i32>(x), static_cast<i32>(y))) continue;
             models->Add(chunk.model);
             if (showsBands && !chunk.bands) chunk.bands = TrnCreateBands(m_terrain, chunk.place);
             if (!showsBands) HandleCloseSafe(std::exchange(chunk.bands, nullptr));

@@ -12,7 +12,6 @@
 
 struct TrnSettings {  // of all terrains
     u32 texQuality = 2;
-    u32 reflections = 1;
     u32 detailFactor = 1;   // the ground reaches so much farther
     f32 distanceScale = 1;  // below 1: everything counts as nearer
     i32 budget = 3000;      // units a frame

@@ -192,12 +192,8 @@ void ZoneModelRead(ZoneModel * model) {
     const HandleOwner<HFile> file = ModelOpenCollision(model->name.path);
     ModelCollision collision;
     if (!file || !ModelReadCollisionData(file, &collision)) return;
-    model->neverFades = collision.flags & MDL_FLAG_NEVER_FADES;
-    model->holdsCamera = ModelStopsSight(file);
-    for (const MdlShape & shape : collision.shapes) {
+    for (const MdlShape & shape : collision.shapes)
         if (shape.type == MDL_SHAPE_TRUNK) model->radius = shape.a;
-        if (shape.type == MDL_SHAPE_TRUNK || !model->height) model->height = shape.b;
-    }
 }
 
 // --- Areas ------------------------------------------------------------------------------------------

@@ -2,6 +2,7 @@
 //
 // Nothing is computed when a map is prepared: the file is read as it was downloaded.
 #pragma once
+#include "engine/map/services/viewfade.h"
 #include "engine/map/zones/zones.h"
 
 constexpr u32 ZONE_PATTERNS = 5;
@@ -25,10 +26,8 @@ struct ZoneModel {
     u32 fileId;
     u32 sizeCode;  // of its texture, for ground cover
     f32 radius;    // of what one runs into; known after ZoneModelRead
-    f32 height;
     bool isRead;
-    bool neverFades;
-    bool holdsCamera;  // off: one sees nothing through it
+    ViewBody body;
 };
 struct ZoneEntry {  // one of the models of a layer
     f32 chance;     // that it is this one or one before

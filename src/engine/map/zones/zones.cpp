@@ -54,14 +54,11 @@ ZonesLayer * ZonesCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader 
 
 void ZonesDestroy(ZonesLayer * zones) { delete zones; }
 
-bool ZonesAreModelsThere(const ZonesLayer * zones) {
+void ZonesGetModelFiles(const ZonesLayer * zones, TArray<u32> * files) {
     const ZoneData & data = zones->data;
-    return std::all_of(data.layers.begin(), data.layers.end(), [&](const ZoneLayer & layer) {
-        const ZoneEntry * entries = data.entries.Data() + layer.firstEntry;
-        return !layer.level || std::all_of(entries, entries + layer.entryCount, [&](const ZoneEntry & entry) {
-            return FileExists(nullptr, data.models[entry.model].fileId);
-        });
-    });
+    for (const ZoneLayer & layer : data.layers)
+        for (u32 i = 0; layer.level && i < layer.entryCount; ++i)
+            files->Add(data.models[data.entries[layer.firstEntry + i].model].fileId);
 }
 
 void ZonesSetTerrain(ZonesLayer * zones, TerrainRecord * terrain) {
@@ -79,41 +76,11 @@ void ZonesUpdate(ZonesLayer * zones, const Coord3f & eye, const Coord3f & target
     zones->view = ViewLineBetween(eye, target);
 }
 
-// --- What is visible --------------------------------------------------------------------------------
-
-namespace {
-class VisibleCells {  // of one level of the map's visibility
-public:
-    VisibleCells(const Rect2f & mapRect, MapView view, u32 level)
-        : m_bits(MapVisGetBits(view, level)), m_words(MapVisWords(level)), m_side(MAP_VIS_CELLS >> level),
-          m_size(MAP_VIS_CELL_TILES * MAP_TILE * static_cast<f32>(1u << level)) {
-        const Coord2i first = MapVisGetFirstChunk();
-        m_left = mapRect.x0 + static_cast<f32>(first.x) * MAP_CHUNK;
-        m_top = mapRect.y1 - static_cast<f32>(first.y) * MAP_CHUNK;
-    }
-    bool Has(const Coord2f & point) const {
-        const f32 column = (point.x - m_left) / m_size, row = (m_top - point.y) / m_size;
-        if (!(column >= 0 && row >= 0)) return false;
-        const u32 x = MathFloorToUnsigned(column), y = MathFloorToUnsigned(row);
-        return x < m_side && y < m_side && m_bits[y * m_words + x / 32] >> x % 32 & 1;
-    }
-
-private:
-    const u32 * m_bits;
-    u32 m_words;
-    u32 m_side;
-    f32 m_size;
-    f32 m_left;
-    f32 m_top;
-};
-}  // namespace
-
 // --- A plant ----------------------------------------------------------------------------------------
 
 static void Load(ZonesLayer * zones, ZonePlant * plant) {
     constexpr f32 LARGEST_SHADED = 76.8f;  // what is larger stands out of the shadow
-    ZoneModel & model = zones->data.models[plant->entry->model];
-    ZoneModelRead(&model);
+    const ZoneModel & model = zones->data.models[plant->entry->model];
     const bool isShaded = plant->layer->radius <= LARGEST_SHADED &&
                           TrnQueryTexelOpaque(zones->terrain, {plant->position.x, plant->position.y});
     plant->model = ModelLoad(model.name.path, plant->position, isShaded ? MODEL_LOAD_SHADED : 0);
@@ -128,26 +95,20 @@ static f32 NearOf(const ZoneLayer & layer, f32 farthest) {
     return std::max(farthest / 2, farthest - (layer.band < ArrayLength(BANDS) ? BANDS[layer.band] : USUAL));
 }
 
-static ViewCover CoverBy(const ZonesLayer & zones, const ZonePlant & plant, u32 count,
-                         const HGrModel * models) {
-    const ZoneModel & model = zones.data.models[plant.entry->model];
-    const Circle2f circle = {{plant.position.x, plant.position.y}, plant.layer->radius * plant.scale};
-    if (!zones.fades || model.neverFades || model.height <= VIEW_FADE_LOWEST) return VIEW_COVER_NONE;
-    if (!model.holdsCamera &&
-        ViewIsWithin(zones.view, plant.position, ModelGetAxisBounds(plant.model, 0), plant.scale))
-        return VIEW_COVER_AROUND;
-    return ViewIsBlocked(zones.view, circle, count, models) ? VIEW_COVER_BEFORE : VIEW_COVER_NONE;
-}
-
 // Far plants become clear toward the end of their reach, near ones when they are in the way.
-static void Fade(const ZonesLayer & zones, ZonePlant * plant, f32 distance, f32 farthest, f32 seconds,
-                 u32 count, const HGrModel * models) {
+static void Fade(ZonesLayer * zones, ZonePlant * plant, f32 distance, f32 farthest, f32 seconds, u32 count,
+                 const HGrModel * models) {
     const f32 nearest = NearOf(*plant->layer, farthest);
     f32 opacity = 1;
     if (distance > nearest) {
         opacity = std::clamp((farthest - distance) / (farthest - nearest), 0.0f, 1.0f);
     } else if (plant->layer->level > 1) {
-        plant->fade.Update(CoverBy(zones, *plant, count, models), seconds);
+        ZoneModel & model = zones->data.models[plant->entry->model];
+        ViewBodyRead(plant->model, model.name.path, &model.body);
+        const ViewCover cover = zones->fades ? ViewFindCover(zones->view, model.body, plant->position,
+                                                             plant->scale, count, models)
+                                             : VIEW_COVER_NONE;
+        plant->fade.Update(cover, seconds);
         opacity = plant->fade.Opacity();
     }
     const u32 alpha = MathRoundToUnsigned(opacity * 255);
@@ -168,9 +129,26 @@ static void RenderPlant(ZonesLayer * zones, ZonePlant * plant, MapView view, f32
     const f32 step = std::exchange(plant->frame, frame) == frame ? 0 : seconds;
     ModelAnimate(plant->model, step, models, view == MAP_VIEW_REFLECTION ? MODEL_ANIMATE_SECOND_VIEW : 0);
     if (view != MAP_VIEW_NORMAL) return;
-    Fade(*zones, plant, distance, farthest, seconds, models->Count() - first, models->Data() + first);
+    Fade(zones, plant, distance, farthest, seconds, models->Count() - first, models->Data() + first);
     if (!plant->alpha) models->SetCount(first);
 }
+
+namespace {
+class VisibleSquares {  // as large as the cells of a level
+public:
+    VisibleSquares(const ZonesLayer & zones, MapView view, u32 level)
+        : m_cells(view, level - 1), m_mapRect(zones.mapRect), m_size(ZoneCellSize(level)) {}
+    bool Has(const Coord2f & point) const {
+        return m_cells.Has(MathFloorToInt((point.x - m_mapRect.x0) / m_size),
+                           MathFloorToInt((m_mapRect.y1 - point.y) / m_size));
+    }
+
+private:
+    MapVisCells m_cells;
+    const Rect2f & m_mapRect;
+    f32 m_size;
+};
+}  // namespace
 
 static void RenderLevel(ZonesLayer * zones, u32 level, MapView view, f32 seconds, u32 frame,
                         TArray<HGrModel> * models) {
@@ -180,7 +158,7 @@ static void RenderLevel(ZonesLayer * zones, u32 level, MapView view, f32 seconds
     const i32 reach = static_cast<i32>(zones->detail * REACH[level] / static_cast<u32>(size)) + 1;
     const Coord3f & eye = zones->view.eye;
     const Coord2i middle = {MathFloorToInt(eye.x / size), MathFloorToInt(eye.y / size)};
-    const VisibleCells visible(zones->mapRect, view, level - 1);
+    const VisibleSquares visible(*zones, view, level);
     for (i32 y = middle.y - reach; y < middle.y + reach; ++y)
         for (i32 x = middle.x - reach; x < middle.x + reach; ++x) {
             if (!visible.Has({(static_cast<f32>(x) + 0.5f) * size, (static_cast<f32>(y) + 0.5f) * size}))
@@ -201,8 +179,8 @@ void ZonesRender(ZonesLayer * zones, MapView view, f32 seconds, f32 wind, u32 fr
     for (u32 level = ZONE_LEVEL_COUNT - 1; level; --level)
         RenderLevel(zones, level, view, seconds, frame, models);
 
-    constexpr u32 SQUARE_LEVEL = 1;
-    const VisibleCells visible(zones->mapRect, view, SQUARE_LEVEL);
+    constexpr u32 SQUARE_LEVEL = 2;
+    const VisibleSquares visible(*zones, view, SQUARE_LEVEL);
     zones->grass->Render(
         &zones->field, zones->terrain, eye,
         [&](const Rect2f & rect) {

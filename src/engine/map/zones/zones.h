@@ -10,7 +10,7 @@ constexpr u32 ZONE_LEVEL_COUNT = 5;  // 0 grass, 4 what is seen from farthest aw
 ZonesLayer * ZonesCreate(const Rect2f & mapRect, u32 mapFlags);
 ZonesLayer * ZonesCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader data, const MapNames & names);
 void ZonesDestroy(ZonesLayer * zones);
-bool ZonesAreModelsThere(const ZonesLayer * zones);  // the files of what one runs into are in the archive
+void ZonesGetModelFiles(const ZonesLayer * zones, TArray<u32> * files);  // of what one runs into; appends
 
 void ZonesSetTerrain(ZonesLayer * zones, TerrainRecord * terrain);  // on which it grows
 void ZonesSetViewFade(ZonesLayer * zones, bool isOn);  // trees fade before what the camera looks at

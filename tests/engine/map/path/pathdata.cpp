@@ -78,7 +78,7 @@ TEST(PathData, ObstaclesAreFoundWhereOneWouldRunIntoThem) {
     TArray<PathObstacle> trees;
     for (u32 i = 0; i < 300; ++i)
         trees.Add({5800 * random.Unit() - 2900, 5800 * random.Unit() - 2900, 5 + 90 * random.Unit()});
-    PathScope path(PathCreate({{-3072, -3072, 3072, 3072}, 0, {}}, 0, nullptr));
+    PathScope path(PathCreate({{-3072, -3072, 3072, 3072}, 0, {}}));
     TArray<u8> file;
     PathObstacleGrid grid;
     ASSERT_TRUE(PathObstaclesBuild(path->params.rect, trees, &grid));
@@ -165,7 +165,7 @@ TEST(PathData, NoPlaceIsAFault) {
                 Coord2f centre;
                 f32 radius;
                 u32 count;
-                const MapPos here = {100, 100}, there = {x, y, plane, 77};
+                const MapPos here = {100, 100}, there = {x, y, plane};
                 const bool isPlace = x == 0 && y == 0 && plane == 0;
                 EXPECT_EQ(PathIsPositionOpen(path, there), isPlace);
                 EXPECT_EQ(PathIsPositionNear(path, there), isPlace);

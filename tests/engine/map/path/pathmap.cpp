@@ -1,14 +1,14 @@
 #include "pathmap.h"
 #include <cmath>
 
-static Outline RandomWall(TestRandom * random, u32 scene) {
+static Outline RandomWall(TestRandom * random, u32 scene, i32 extent) {
     const i32 grid = scene % 3 == 0   ? 96
                      : scene % 3 == 1 ? 8
                                       : 1;  // some meet in many corners and along edges
     const auto place = [&](i32 reach) {
         return (static_cast<i32>(random->Below(static_cast<u32>(reach))) - reach / 2) / grid * grid;
     };
-    const Coord2i centre = {place(2800), place(2800)};
+    const Coord2i centre = {place(extent), place(extent)};
     Outline wall;
     if (random->OneIn(2)) {
         const i32 w = std::abs(place(900)) + grid, h = std::abs(place(900)) + grid;
@@ -26,9 +26,10 @@ static Outline RandomWall(TestRandom * random, u32 scene) {
     return wall;
 }
 
-PathMapMaker::PathMapMaker(u32 scene, TestRandom * random) : PathMapMaker() {
-    const u32 wallCount = 1 + random->Below(14);
-    for (u32 i = 0; i < wallCount; ++i) walls.push_back(RandomWall(random, scene));
+PathMapMaker::PathMapMaker(u32 scene, TestRandom * random, u32 side) : PathMapMaker({side, side}) {
+    const u32 wallCount = (1 + random->Below(14)) * side * side / (64 * 64);
+    const i32 extent = static_cast<i32>(side) * 96 - 3344;
+    for (u32 i = 0; i < wallCount; ++i) walls.push_back(RandomWall(random, scene, extent));
     do
         starts = {{4 * static_cast<f32>(random->Below(640)) - 1300,
                    4 * static_cast<f32>(random->Below(640)) - 1300}};
@@ -126,13 +127,12 @@ GeosArea::GeosArea(const Rect2f & rect, const std::vector<Outline> & walls,
         }
     }
     m_border = GEOSIntersection(noded, m_area);  // also where two of the faces meet
-    m_wide[0] = GEOSBuffer(m_area, 0.1, 4);
-    m_wide[1] = GEOSBuffer(m_area, 7, 4);
+    m_wide = GEOSBuffer(m_area, 0.1, 4);
     for (GEOSGeometry * each : {all, noded, faces}) GEOSGeom_destroy(each);
 }
 
 GeosArea::~GeosArea() {
-    for (GEOSGeometry * each : {m_area, m_border, m_wide[0], m_wide[1]}) GEOSGeom_destroy(each);
+    for (GEOSGeometry * each : {m_area, m_border, m_wide}) GEOSGeom_destroy(each);
 }
 
 f64 GeosArea::Area() const {
@@ -156,9 +156,9 @@ f64 GeosArea::DistanceToBorder(const Coord2f & point) const {
     return distance;
 }
 
-bool GeosArea::Allows(const Coord2f & from, const Coord2f & to, bool isRough) const {
-    GEOSGeometry * line = Line({from, to});
-    const bool isFree = GEOSCovers(m_wide[isRough], line);
+bool GeosArea::Allows(const Coord2f & from, const Coord2f & to) const {
+    GEOSGeometry * line = from == to ? Point(from) : Line({from, to});
+    const bool isFree = GEOSCovers(m_wide, line);
     GEOSGeom_destroy(line);
     return isFree;
 }

@@ -19,8 +19,8 @@ struct PathMapMaker {
     explicit PathMapMaker(Coord2u tiles = {64, 64}) : ground(tiles) {
         ground.Heights([](u32, u32) { return -100.0f; });
     }
-    PathMapMaker(u32 scene,
-                 TestRandom * random);  // boxes and polygons that cross, overlap and touch; one start
+    // Boxes and polygons that cross, overlap and touch; one start.
+    PathMapMaker(u32 scene, TestRandom * random, u32 side = 64);
     bool Bloat(TArray<u8> * file) const;
     PathState * Load() const;  // null: it failed
 };
@@ -47,11 +47,10 @@ public:
     f64 Area() const;
     bool Contains(const Coord2f & point) const;
     f64 DistanceToBorder(const Coord2f & point) const;
-    bool Allows(const Coord2f & from, const Coord2f & to,
-                bool isRough) const;  // but for a tenth of a unit, or seven
+    bool Allows(const Coord2f & from, const Coord2f & to) const;  // but for a tenth of a unit
 
 private:
     GEOSGeometry * m_area;
     GEOSGeometry * m_border;
-    GEOSGeometry * m_wide[2];
+    GEOSGeometry * m_wide;
 };

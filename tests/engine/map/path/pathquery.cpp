@@ -12,15 +12,13 @@ static Coord2f RandomPlace(TestRandom * random, const GeosArea & area, bool isIn
     return {2500, 2500};
 }
 
-// Who walks straight slips past a corner that he would just touch.
-static f32 CheckLegs(const GeosArea & area, const Coord2f & from, u32 count, const MapPos * points,
-                     bool isWalk) {
+// Gives their length.
+static f32 CheckLegs(const GeosArea & area, const Coord2f & from, u32 count, const MapPos * points) {
     f32 length = 0;
     Coord2f at = from;
     for (u32 i = 0; i < count; ++i) {
         const Coord2f next = {points[i].x, points[i].y};
-        EXPECT_TRUE(area.Allows(at, next, isWalk))
-            << at.x << "," << at.y << " to " << next.x << "," << next.y;
+        EXPECT_TRUE(area.Allows(at, next)) << at.x << "," << at.y << " to " << next.x << "," << next.y;
         length += std::hypot(next.x - at.x, next.y - at.y);
         at = next;
     }
@@ -42,7 +40,7 @@ TEST(PathQuery, WaysAndSlidesCrossNoWall) {
             MapPos points[MAX_POINTS];
             u32 count;
             PathQueryPath(path, {from.x, from.y}, {to.x, to.y}, 1e6f, MAX_POINTS, &count, points);
-            CheckLegs(area, from, count, points, !area.Contains(to));
+            CheckLegs(area, from, count, points);
             if (area.Contains(to)) {
                 ASSERT_TRUE(count);
                 EXPECT_TRUE((Coord2f{points[count - 1].x, points[count - 1].y} == to));
@@ -54,9 +52,35 @@ TEST(PathQuery, WaysAndSlidesCrossNoWall) {
                 PathQueryDir(path, {from.x, from.y}, {std::cos(angle), std::sin(angle)}, distance, stops,
                              MAX_POINTS, &count, points);
                 EXPECT_TRUE(count);
-                EXPECT_LE(CheckLegs(area, from, count, points, true), distance + 1);
+                EXPECT_LE(CheckLegs(area, from, count, points), distance + 1);
             }
         }
         ASSERT_FALSE(::testing::Test::HasFailure());
+    }
+}
+
+// On a map as large as the wilds, each goes on from where he stopped, mostly at a wall: he slides through none, and takes
+// no detour that he would not take a step away from it.
+TEST(PathQuery, WhoGoesOnFromAWallStaysOnHisWay) {
+    constexpr u32 SIDE = 320;
+    for (u32 scene = 0; scene < 3; ++scene) {
+        TestRandom random(TestSeed() * 1000 + scene);
+        const PathMapMaker maker(scene, &random, SIDE);
+        const GeosArea area(maker.ground.Rect(), maker.walls, maker.starts);
+        PathScope path(maker.Load());
+        ASSERT_TRUE(path.path);
+        MapPos at = {maker.starts[0].x, maker.starts[0].y};
+        for (u32 i = 0; i < 600 && !::testing::Test::HasFailure(); ++i) {
+            const f32 angle = 6.2831853f * random.Unit(), distance = 2000 * random.Unit();
+            SCOPED_TRACE(::testing::Message() << "scene " << scene << " from " << at.x << "," << at.y
+                                              << " angle " << angle << " distance " << distance);
+            MapPos points[MAX_POINTS];
+            u32 count;
+            PathQueryDir(path, at, {std::cos(angle), std::sin(angle)}, distance, false, MAX_POINTS, &count,
+                         points);
+            ASSERT_TRUE(count);
+            CheckLegs(area, {at.x, at.y}, count, points);
+            at = points[count - 1];
+        }
     }
 }

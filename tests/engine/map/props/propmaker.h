@@ -54,13 +54,12 @@ constexpr Rect2f MAP_RECT = {-3072, -3072, 3072, 3072};
 struct BloatedProps {  // and what was told about them
     std::vector<u8> bytes;
     bool isGood = false;
-    bool isModelMissing = false;
 };
 inline BloatedProps Bloat(const std::vector<u8> & stripped, const MapNames & names) {
     MapProgress progress;
     TArray<u8> output;
     BloatedProps result;
-    result.isGood = PropsBloat(ReaderOf(stripped), names, &progress, &output, &result.isModelMissing);
+    result.isGood = PropsBloat(ReaderOf(stripped), names, &progress, &output);
     result.bytes = {output.begin(), output.end()};
     return result;
 }

@@ -67,7 +67,6 @@ TEST_F(Props, OutlinesStandWhereTheirThingsDo) {
                    {0, {0, 0, 0}, {}, 127, PROP_FLAG_NO_COLLISION, {{-3, 5}, {3, 5}, {-3, 5}}}};
     maker.ids = {{40, 2}, {12, 0}};
     Load(maker, {FILE_CRATE});
-    EXPECT_FALSE(bloated.isModelMissing);
     ASSERT_EQ(outlines.Count(), 5u + 5u + 3u) << "one point lay on a straight edge";
     EXPECT_EQ(outlines[0].x, 110);
     EXPECT_EQ(outlines[0].y, 51);
@@ -112,7 +111,6 @@ TEST_F(Props, AModelThatHasNotComeYetIsToldOfOnce) {
     PropMaker maker;
     maker.props = {{0, {0, 0, 0}}, {0, {9, 9, 0}}, {1, {50, 0, 0}}};
     Load(maker, {FILE_MISSING, FILE_CRATE});
-    EXPECT_TRUE(bloated.isModelMissing);
     const std::string lines = log.Take(), line = "Prop FileExists: 000002be";
     EXPECT_THAT(lines, HasSubstr(line));
     EXPECT_EQ(lines.find(line), lines.rfind(line));

@@ -67,9 +67,7 @@ protected:
             MsTagWrite(out, MS_TAG_END);
         });
         TArray<u8> output;
-        bool isModelMissing = false;
-        EXPECT_TRUE(SightBloat(state, ReaderOf(stripped), &output, &isModelMissing));
-        EXPECT_FALSE(isModelMissing);
+        EXPECT_TRUE(SightBloat(state, ReaderOf(stripped), &output));
         file = {output.begin(), output.end()};
         for (PropPlacement & each : placements) {
             const HandleOwner<HFile> model = ModelOpenCollision(each.file);

@@ -55,7 +55,7 @@ protected:
         ASSERT_TRUE(terrain);
     }
     void See(const char * name, const Coord3f & eye, const Coord3f & target) {
-        TrnUpdate(terrain, eye, target, true);
+        TrnUpdate(terrain, eye, true);
         Look(eye, target);
         Picture(name);
     }

@@ -8,8 +8,12 @@
 #include <map>
 
 // What the map takes for visible, in its place: all of it where a test says nothing.
-static const u32 * s_visible = nullptr;
-static Coord2i s_firstChunk = {};
+static u32 s_visible[MAP_VIS_CHUNKS];
+static Coord2i s_firstChunk;
+static void SeeAll() {
+    std::fill(std::begin(s_visible), std::end(s_visible), ~0u);
+    s_firstChunk = {};
+}
 const u32 * MapVisGetBits(MapView, u32, const u32 **) { return s_visible; }
 Coord2i MapVisGetFirstChunk() { return s_firstChunk; }
 
@@ -56,6 +60,7 @@ void ExpectNoCracks(const TerrainRecord & terrain) {
 class TrnViewTest : public ModelTest {
 protected:
     TrnViewTest() {
+        SeeAll();
         TestRandom random;
         GroundMaker maker({256, 192});
         maker.Rough(30, &random);
@@ -74,7 +79,7 @@ TEST_F(TrnViewTest, HasNoCracks) {
     Coord3f eye = {0, 0, -900};
     f32 angle = 0;
     u32 changes = 0;
-    TrnUpdate(terrain, eye, {}, true);
+    TrnUpdate(terrain, eye, true);
     ExpectNoCracks(*terrain);
     for (u32 i = 0; i < terrain->data.Chunks().x * terrain->data.Chunks().y; ++i) {
         const TrnChunk * chunk = terrain->view->Find(i % 8, i / 8);
@@ -91,7 +96,7 @@ TEST_F(TrnViewTest, HasNoCracks) {
             if (random.OneIn(2)) TrnApplyPrefs(terrain);
         }
         g_trnSettings.budget = static_cast<i32>(1000 + random.Below(9000));
-        if (!TrnUpdate(terrain, eye, {}, !random.OneIn(5))) continue;
+        if (!TrnUpdate(terrain, eye, !random.OneIn(5))) continue;
         ++changes;
         ASSERT_NO_FATAL_FAILURE(ExpectNoCracks(*terrain)) << frame;
     }
@@ -102,7 +107,7 @@ TEST_F(TrnViewTest, HasNoCracks) {
 
 TEST_F(TrnViewTest, WhatLiesOnTheGroundFollowsItsMesh) {
     TrnSetDetailFactor(4);  // all of it is drawn
-    TrnUpdate(terrain, {-8000, 6000, -500}, {}, true);
+    TrnUpdate(terrain, {-8000, 6000, -500}, true);
     TrnSetDetailFactor(1);
     const Circle2f ring = {{3000, -2000}, 70};
     HGrGeoset geoset = nullptr;
@@ -143,23 +148,21 @@ TEST_F(TrnViewTest, WhatLiesOnTheGroundFollowsItsMesh) {
 }
 
 TEST_F(TrnViewTest, DrawsWhatTheMapTakesForVisible) {
-    TrnUpdate(terrain, {0, 0, -500}, {}, true);
+    TrnUpdate(terrain, {0, 0, -500}, true);
     const auto count = [&] {
         TArray<HGrModel> models;
         TrnRender(terrain, MAP_VIEW_NORMAL, &models);
         return models.Count();
     };
     EXPECT_EQ(count(), 7u * 6) << "the map ends above and below";
-    u32 rows[MAP_VIS_CHUNKS] = {};
-    s_visible = rows;
-    s_firstChunk = {-8, 2};  // the window begins left of the map, and below its first rows
-    rows[0] = 1u << 12;      // chunk (4, 2)
-    rows[1] = ~0u;           // row 3
-    rows[9] = ~0u;           // no row of the map
+    for (u32 & row : s_visible) row = 0;
+    s_firstChunk = {-8, 2};   // the window begins left of the map, and below its first rows
+    s_visible[0] = 1u << 12;  // chunk (4, 2)
+    s_visible[1] = ~0u;       // row 3
+    s_visible[9] = ~0u;       // no row of the map
     EXPECT_EQ(count(), 1u + 7);
     s_firstChunk = {1000, -1000};
     EXPECT_EQ(count(), 0u);
-    s_visible = nullptr;
 }
 
 TEST_F(TrnViewTest, TellsWhatLiesInFullShadow) {
@@ -172,7 +175,7 @@ TEST_F(TrnViewTest, TellsWhatLiesInFullShadow) {
     const Coord2f middle = {1500, 1500},
                   beside = {-1500, 1500};  // chunk (1, 1) lies right of and above the origin
     EXPECT_FALSE(TrnQueryTexelOpaque(ground, middle)) << "nothing is drawn yet";
-    TrnUpdate(ground, {1500, 1500, -500}, {}, true);
+    TrnUpdate(ground, {1500, 1500, -500}, true);
     EXPECT_TRUE(TrnQueryTexelOpaque(ground, middle));
     EXPECT_FALSE(TrnQueryTexelOpaque(ground, beside));
     EXPECT_FALSE(TrnQueryTexelOpaque(ground, {1e9f, NAN}));

@@ -149,7 +149,6 @@ TEST_F(Zones, PlantsStandWhereTheyMay) {
     ASSERT_TRUE(ZoneDataRead(ReaderOf(Woods().Strip()), WoodNames(), &data));
     ZonesLayer * zones = ZonesCreateFromData(MAP_RECT, 0, ReaderOf(Woods().Strip()), WoodNames());
     ASSERT_TRUE(zones);
-    EXPECT_TRUE(ZonesAreModelsThere(zones));
     ZonesSetTerrain(zones, terrain);
     TArray<ZonePlacement> all, large, obstacles;
     ZonesGetPlacements(zones, 1, false, &all);

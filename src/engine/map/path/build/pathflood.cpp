@@ -334,6 +334,7 @@ void Flood::Ease() {
         const bool isShort = std::min(aSq, bSq) <= SHORT * SHORT;
         if (!(dot > 0 && (cosSq > SHARP || (isShort && cosSq > SHARP_SHORT)))) continue;
         const Coord2d eased = aSq <= bSq ? v + b * (dot / bSq) : v + a * (dot / aSq);
+        if (CrossesKept(v + (aSq <= bSq ? a : b), eased)) continue;
         m_simple[i].pos = {std::round(eased.x), std::round(eased.y)};
     }
 }
