@@ -14,8 +14,8 @@ bool AgentIsSamePoint(const AgentPoint & a, const AgentPoint & b) {
 static bool IsDue(u32 event, u32 time) { return event && static_cast<i32>(event - time) <= 0; }
 static u32 After(u32 time, u32 delay) { return time + delay ? time + delay : 1; }  // 0 is none
 
-static u32 DelayOf(f32 seconds) {
-    const f32 ms = std::floor(seconds * 1000);
+static u32 DelayOf(f32 way, f32 speed) {
+    const f32 ms = std::floor(way * 1000 / speed);
     return ms < static_cast<f32>(AGENT_NEVER) ? static_cast<u32>(std::max(ms, 0.0f)) : AGENT_NEVER;
 }
 
@@ -160,7 +160,7 @@ void CAgent::Describe(AgentAdd * add) const {
 // All that changes begins here: from now on, what was before no longer counts.
 void CAgent::Rebase() {
     const u32 now = Now();
-    if (IsMoving()) m_point = PointAt(now);
+    if (IsMoving()) m_point = Extrapolate(IsDue(m_timeStopMovement, now) ? m_timeStopMovement : now);
     m_facingDir = FacingAt(now);
     m_pointTime = now;
 }
@@ -183,7 +183,7 @@ void CAgent::StartSegment(const AgentPoint & point, bool isDetour, bool appliesF
     } else {
         const f32 dist = std::sqrt(distSq), speed = m_moveSpeed * m_maxSpeed;
         m_velocity = {dx / dist * speed, dy / dist * speed};
-        m_timeStopMovement = After(m_pointTime, speed > 0 ? DelayOf(dist / speed) : AGENT_NEVER);
+        m_timeStopMovement = After(m_pointTime, speed > 0 ? DelayOf(dist, speed) : AGENT_NEVER);
         if (appliesFacing) SetFacing({dx / dist, dy / dist}, m_facingMode);
     }
     AgentGetContext().tracker.OnMove(*this);
@@ -271,6 +271,7 @@ void CAgent::SetTeamToken(u32 token) {
 }
 
 void CAgent::SetFacing(const Coord2f & v, u32 facing) {
+    if (m_timeRotationEnd) Rebase();  // he goes on turning from there
     switch (facing) {
     case 1: m_facingDir = v; break;
     case 2: m_facingDir = MathNormalizeCopy2({2 * v.x + v.y, 2 * v.y - v.x}); break;
@@ -290,7 +291,7 @@ void CAgent::Rotate(f32 targetAngle, f32 rate) {
     m_targetAngle = targetAngle;
     m_rotationRate = rate;
     const f32 way = std::fabs(Wrap(targetAngle - std::atan2(m_facingDir.y, m_facingDir.x)));
-    m_timeRotationEnd = After(m_pointTime, std::isfinite(targetAngle) ? DelayOf(way / rate) : AGENT_NEVER);
+    m_timeRotationEnd = After(m_pointTime, std::isfinite(targetAngle) ? DelayOf(way, rate) : AGENT_NEVER);
     Schedule(m_pointTime);
 }
 

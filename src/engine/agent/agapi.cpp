@@ -234,18 +234,19 @@ void AgentSetFacing(u32 agent, const Coord2f & direction, u32 facing) {
     found->SetFacing(direction, facing);
 }
 
-void AgentFace(u32 agent, u32 other) {
+void AgentLookAt(u32 agent, u32 other) {
     constexpr u32 AHEAD = 1;
-    CAgent * found = AgentValidate(agent) && AgentValidate(other) ? Find(agent) : nullptr;
-    if (!found) return;
-    const MapPos from = AgentGetPoint(agent), to = AgentGetPoint(other);
-    const f32 way = std::hypot(to.x - from.x, to.y - from.y);
-    if (way > 0) found->SetFacing({(to.x - from.x) / way, (to.y - from.y) / way}, AHEAD);
+    CAgent * found = Find(agent);
+    if (!found || found->IsMoving() || !Find(other)) return;
+    const Coord2f from = AgentGetPosition(agent), to = AgentGetPosition(other);
+    const f32 x = to.x - from.x, y = to.y - from.y, way = std::hypot(x, y);
+    if (way > 0) found->SetFacing({x / way, y / way}, AHEAD);
 }
 
 void AgentRotate(u32 agent, f32 targetAngle, f32 rate, u32 value) {
     CAgent * found = Find(agent);
     if (!VERIFY(found && !std::isnan(targetAngle) && rate > 0)) return;
+    AgentGetContext().tracker.Control(agent);
     found->rotateValue = value;
     found->Rotate(targetAngle, AgentClampRate(rate));
 }

@@ -86,7 +86,7 @@ constexpr u32 AGENT_FACING_MASK = 15;
 void AgentMoveToPoint(u32 agent, const AgentPoint & target, f32 moveSpeed, u32 facing, u32 value);
 void AgentStop(u32 agent, u32 value);
 void AgentSetFacing(u32 agent, const Coord2f & direction, u32 facing);
-void AgentFace(u32 agent, u32 other);  // as the server turns everybody but the player's own
+void AgentLookAt(u32 agent, u32 other);  // while he stands; whoever moves him goes on doing so
 void AgentRotate(u32 agent, f32 targetAngle, f32 rate, u32 value);  // radians; an infinite angle: without end
 void AgentStopRotation(u32 agent, u32 value);
 void AgentTrackRelease(u32 agent);  // the server moves him again

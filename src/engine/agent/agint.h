@@ -8,7 +8,6 @@
 
 struct MsgConn;
 
-constexpr u32 AGENT_IDS = 65535;       // agents have smaller ones
 constexpr f32 AGENT_SPACING = 56;      // kept between two of a kind
 constexpr u32 AGENT_STALL_MS = 1250;   // without a clock message: the prediction slows down
 constexpr u32 AGENT_FREEZE_MS = 3250;  // ... and stands still

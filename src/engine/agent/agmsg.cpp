@@ -187,8 +187,8 @@ bool AgentApply(const AgentMove & message) {
                 message.currentPlane);
 }
 bool AgentApply(const AgentMoveToAgent & message) {
-    return Move(message.agent, {message.position.x, message.position.y, message.plane},
-                message.targetAgent, message.currentPlane);
+    return Move(message.agent, {message.position.x, message.position.y, message.plane}, message.targetAgent,
+                message.currentPlane);
 }
 bool AgentApply(const AgentMoveSpeed & message) {
     const bool isSound = IsMoveSpeed(message.moveSpeed) && message.facing <= AGENT_FACING_MASK;

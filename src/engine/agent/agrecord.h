@@ -5,6 +5,8 @@
 #pragma once
 #include "net/msg/msgrecord.h"
 
+constexpr u32 AGENT_IDS = 65536;  // agents and players have smaller numbers; 0 is nobody
+
 // Floats that travel as integers, and points and speeds with a mark in their definition: the wire is the same.
 #define AGENT_FLOAT(name) MSG_FIELD(0x404, f32 name)
 #define AGENT_POSITION(name) MSG_FIELD(0x012, Coord2f name)

@@ -442,7 +442,7 @@ static bool Order(const Record & order) {
     const u32 own = State().controlled;
     if (!own || CharCliAgentIsDead(own)) return false;
     CharMoveYield();
-    if constexpr (requires { order.agent; }) AgentFace(own, order.agent);
+    if constexpr (requires { order.agent; }) AgentLookAt(own, order.agent);
     return TopicSend(order);
 }
 bool CharCliSendAgentMsg44(u32 agent, bool calls) {

@@ -34,20 +34,28 @@ enum CharAllegiance : u32 {  // to the player
 enum CharStatus : u32 {  // what has befallen him, a bit each
     CHAR_STATUS_POISONED = 0x1,
     CHAR_STATUS_AILMENT = 0x2,  // any of them
+    CHAR_STATUS_TINTED = 0x4,
+    CHAR_STATUS_LIMPS = 0x8,
     CHAR_STATUS_DEAD = 0x10,
     CHAR_STATUS_WOUNDED = 0x20,  // he cannot have all of his health
     CHAR_STATUS_BLEEDS = 0x40,
     CHAR_STATUS_VOW = 0x80,
+    CHAR_STATUS_MARKED = 0x200,
     CHAR_STATUS_WITHERS = 0x400,
     CHAR_STATUS_BANE = 0x800,
-    CHAR_STATUS_EDGE = 0x8000,  // on his weapon
+    CHAR_STATUS_BURROWED = 0x1000,
+    CHAR_STATUS_SITS = 0x2000,
+    CHAR_STATUS_KNEELS = 0x4000,
+    CHAR_STATUS_EDGE = 0x8000,         // on his weapon
+    CHAR_STATUS_CARRIES = 0x7FFF0000,  // what scenes and quests put into his hands: eight bits, and seven
 };
 
 constexpr u32 CHAR_CLASS_TARGET_WHEN_DEAD = 0x8;
 constexpr u32 CHAR_CLASS_HENCHMAN = 0x10;
 constexpr u32 CHAR_CLASS_HERO = 0x20;
 constexpr u32 CHAR_CLASS_MINION = 0x100;   // these two: of the player's team
-constexpr u32 CHAR_CLASS_NEUTRAL = 0x200;  // ... and nobody's ally
+constexpr u32 CHAR_CLASS_NEUTRAL = 0x200;  // ... and nobody's ally; has idle habits of its own
+constexpr u32 CHAR_CLASS_RESTLESS = 0x8000;
 constexpr u32 CHAR_CLASS_NEVER_ENUMERATED = 0x10000;
 struct CharClass {  // a kind of creature, or what a player is
     u32 id;

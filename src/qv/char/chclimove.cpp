@@ -36,7 +36,7 @@ struct MoveState {
     u32 movedMs = 0;
     MapPos reported = NOT_REPORTED;  // where he stood when the server heard of it last
     f32 turnAngle = 0;               // these two were told last
-    f32 turnRate = 0;
+    f32 turnRate = 0;                // 0: he has walked since, which ends all turning
     FacingTimer facingTimer;
     SettleTimer settleTimer;
 };
@@ -84,6 +84,7 @@ static void Follow(u32 agent, f32 speed, u32 code) {  // the legs that were foun
     MoveState & state = State();
     if (!state.legCount) return Stop(agent);
     state.leg = 0;
+    state.turnRate = 0;
     state.speed = speed;
     state.code = code;
     NoteMove();
@@ -196,14 +197,15 @@ static void TellTurn(f32 angle, f32 rate) {
     state.turnRate = rate;
     TopicSend(CharTurn{.angle = angle, .rate = rate});
 }
+static bool IsTurning() { return State().turnRate > 0 && std::isinf(State().turnAngle); }  // without end
 static f32 FacingAngle(u32 agent) {
     const Coord2f facing = AgentGetFacing(agent);
     return std::atan2(facing.y, facing.x);
 }
 
 void CharCliSetRotation(f32 rotation) {
-    const u32 agent = GetWalker();
-    if (!agent || !VERIFY(std::fabs(rotation) <= 1)) return;
+    const u32 agent = rotation != 0 ? GetWalker() : CharCliAgentGetControlled();
+    if (!AgentValidate(agent) || !VERIFY(std::fabs(rotation) <= 1)) return;
     const f32 rate = std::fabs(rotation),
               endless = std::copysign(std::numeric_limits<f32>::infinity(), rotation);
     if (rate > 0)
@@ -215,7 +217,8 @@ void CharCliSetRotation(f32 rotation) {
 
 void FacingTimer::Fire() {
     const u32 agent = GetWalker();
-    if (agent && !IsMoving(agent)) TellTurn(FacingAngle(agent), 1);  // who goes faces his way
+    if (agent && !IsMoving(agent) && !IsTurning())  // who goes faces his way
+        TellTurn(FacingAngle(agent), 1);
 }
 static void TellFacingSoon() {
     FacingTimer * timer = &State().facingTimer;
@@ -226,7 +229,7 @@ void CharCliSetFacing(const Coord2f & facing) {
     constexpr u32 AHEAD = 1;
     const u32 agent = GetWalker();
     const f32 length = std::hypot(facing.x, facing.y);
-    if (!agent || State().isLocked || !(length > 0)) return;
+    if (!agent || State().isLocked || IsTurning() || !(length > 0)) return;
     if (!IsMoving(agent)) AgentSetFacing(agent, {facing.x / length, facing.y / length}, AHEAD);
     TellFacingSoon();
 }

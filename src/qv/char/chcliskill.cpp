@@ -1,5 +1,6 @@
 #include "qv/char/chcliskill.h"
 #include "base/os/system/exetime.h"
+#include "engine/agent/agent.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constskill.h"
 #include "qv/mission/mscli.h"
@@ -197,6 +198,7 @@ void CharCliForgetSkillBar(u32 agent) { TopicState<SkillBars>().bars.erase(agent
 bool CharCliSkillUseHotKey(u32 agent, u32 slot, u32 target, bool calls) {
     const SkillSlot & held = Get(agent, slot);
     if (MissionCliGetMap() != MISSION_MAP_GAME || !held.skill || CharCliAgentIsDead(agent)) return false;
+    if (agent == CharCliAgentGetControlled()) AgentLookAt(agent, target);
     return TopicSend(SkillUse{
         .agent = agent, .skill = held.skill, .copy = held.copy, .target = target, .isCalled = calls});
 }

@@ -6,6 +6,7 @@
 #include "qv/char/chclistate.h"
 #include "qv/const/constchar.h"
 #include "qv/const/consteffect.h"
+#include "qv/const/constskill.h"
 #include <cmath>
 
 constexpr f32 STAGGER_SECONDS = 0.4f;
@@ -28,9 +29,9 @@ bool CharOnUpdate(const CharUpdate & update) {
     const u32 agent = update.agent, other = update.other, value = update.value;
     CharState & state = CharGetState();
     if (!TOPIC_CHECK(IsSound(agent, other))) return true;
-    const bool isAimed = update.kind == CHAR_UPDATE_ATTACK || update.kind == CHAR_UPDATE_SKILL_ATTACK ||
-                         update.kind == CHAR_UPDATE_SKILL;
-    if (isAimed && agent == state.controlled) AgentFace(agent, other);
+    const auto faces = [&] {  // the server turns all others
+        if (agent == state.controlled) AgentLookAt(agent, other);
+    };
     switch (update.kind) {
     case CHAR_UPDATE_LOOK:
     case CHAR_UPDATE_CLOTHES:
@@ -38,7 +39,10 @@ bool CharOnUpdate(const CharUpdate & update) {
     case CHAR_UPDATE_IMPACT: AvCharImpact(agent); break;
     case CHAR_UPDATE_REACTION: AvCharReaction(agent); break;
     case CHAR_UPDATE_HALT: AvCharStop(agent); break;
-    case CHAR_UPDATE_ATTACK: AvCharAttack(agent, other); break;
+    case CHAR_UPDATE_ATTACK:
+        faces();
+        AvCharAttack(agent, other);
+        break;
     case CHAR_UPDATE_AURA:
         if (TOPIC_CHECK(value < CONST_AURAS)) AvCharAura(agent, value, true);
         break;
@@ -85,12 +89,22 @@ bool CharOnUpdate(const CharUpdate & update) {
         FrameBroadcast(SkillCanceled{agent, value});
         break;
     case CHAR_UPDATE_SKILL_INTERRUPT: AvCharStopFlash(agent); break;
-    case CHAR_UPDATE_SKILL_ATTACK: AvCharSkillAttack(agent, other, value); break;
-    case CHAR_UPDATE_SKILL_USED: FrameBroadcast(SkillUsed{agent, value}); break;
+    case CHAR_UPDATE_SKILL_ATTACK:
+        if (!TOPIC_CHECK(value < SKILLS)) break;
+        faces();
+        AvCharSkillAttack(agent, other, value);
+        break;
+    case CHAR_UPDATE_SKILL_USED:
+        if (TOPIC_CHECK(value < SKILLS)) FrameBroadcast(SkillUsed{agent, value});
+        break;
     case CHAR_UPDATE_NUMBER: AvCharSecondValue(agent, value); break;
     case CHAR_UPDATE_SKILL_HIT: AvCharSkillHit(agent); break;
     case CHAR_UPDATE_SKILL_END: AvCharSkillEnd(agent); break;
-    case CHAR_UPDATE_SKILL: AvCharSkillActivate(agent, other, value); break;
+    case CHAR_UPDATE_SKILL:
+        if (!TOPIC_CHECK(value < SKILLS)) break;
+        faces();
+        AvCharSkillActivate(agent, other, value);
+        break;
     case CHAR_UPDATE_TEAM_COLOR: AvCharSetTeamColor(agent, value); break;
     case CHAR_UPDATE_STANCE: AvCharSetStance(agent, value); break;
     case CHAR_UPDATE_TRANSFORM: AvCharTransform(agent, value); break;

@@ -31,6 +31,7 @@
 //
 // All of this belongs to the property context of the event thread.
 #pragma once
+#include "engine/agent/agrecord.h"
 #include "engine/frame/frame.h"
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
@@ -84,8 +85,6 @@ bool TopicSend(const Record & record) {  // false: there is no game server
 // What a server sent is checked with this, not with VERIFY: logged once a place, and false.
 #define TOPIC_CHECK(expression) ((expression) || TopicRefuse(#expression, __FILE__, __LINE__))
 bool TopicRefuse(const char * expression, const char * file, u32 line);
-
-constexpr u32 AGENT_IDS = 65535;  // agents and players have smaller numbers
 
 bool TopicIsPoint(const Coord2f & point);            // finite
 bool TopicIsText(const char16_t * text);             // a coded string, or empty

@@ -276,6 +276,23 @@ TEST_F(Chars, TurnsAreToldWhenHeStands) {
     EXPECT_EQ(g_fakes.sent.size(), 3u);
 }
 
+// The server turns all others.
+TEST_F(Chars, ThePlayerLooksAtWhomHeMeans) {
+    constexpr u32 SOUTH = 9, NORTH = 10;
+    AddClass(7, 0);
+    Add(SOUTH, CHAR_OF_CLASS + 7, 2);
+    Add(NORTH, CHAR_OF_CLASS + 7, 2);
+    m_bench.Receive(AgentPlace{.agent = SOUTH, .position = {0, -300}});
+    m_bench.Receive(AgentPlace{.agent = NORTH, .position = {0, 300}});
+    CharCliSendAgentMsg63(SOUTH, false);
+    EXPECT_NEAR(CharCliGetControlledFacing().y, -1, 0.01f) << "to whom he speaks";
+    m_bench.Receive(CharUpdate{.kind = CHAR_UPDATE_ATTACK, .agent = OWN, .other = NORTH});
+    EXPECT_NEAR(CharCliGetControlledFacing().y, 1, 0.01f) << "whom he strikes, who may have moved on";
+    m_bench.Receive(AgentMove{.agent = OWN, .position = {500, 0}, .currentPlane = 0});
+    Pass(1000);
+    EXPECT_GT(AgentGetPoint(OWN).x, 100) << "the server still moves him";
+}
+
 TEST_F(Chars, OrdersNeedALivingCharacter) {
     Heard<PlayerStopped> stopped;
     EXPECT_TRUE(CharCliSendAgentMsg44(9, true));

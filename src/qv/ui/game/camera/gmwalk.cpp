@@ -277,11 +277,13 @@ void TellSteps(const Steps & steps, const Coord2f & direction, const Coord2f & f
     constexpr u32 CORRECT_MS = 50;
     const bool mustSend = MustSend(steps, direction, from), isTurnNew = steps.turn != s_walk.rotation;
     const bool isMoving = steps.forward || steps.strafe;
-    if (isTurnNew) SetRotation(steps.turn);
+    if (mustSend && !isMoving) {
+        Stop();
+        if (steps.turn != 0) s_walk.rotation = 0;  // the walk has ended his turn
+    }
+    SetRotation(steps.turn);
     if (mustSend && isMoving)
         SendDirection(from, direction, FAR_AHEAD, steps.forward, steps.strafe, true);
-    else if (mustSend)
-        Stop();
     else if (isMoving && Now() - s_walk.sent >= CORRECT_MS && MissOf(direction, from) >= SMALL_MISS)
         SendDirection(from, direction, FAR_AHEAD, steps.forward, steps.strafe, false);
     if (mustSend || isTurnNew) s_walk.sent = Now();
@@ -301,7 +303,7 @@ bool UpdateKeys(u32 agent, const Coord2f & from, f32 seconds, bool * isMoving) {
         CharCliSetFacing(facing);
     }
     steps.turn = ScaleTurn(steps, seconds);
-    if (!s_walk.isSuspended && steps.turn != 0) {
+    if (!s_walk.isSuspended && steps.turn != 0 && (steps.forward || steps.strafe)) {
         const f32 angle = std::atan2(facing.y, facing.x) + steps.turn * seconds * TURN_A_SECOND;
         facing = {std::cos(angle), std::sin(angle)};
         CharCliSetFacing(facing);
@@ -382,6 +384,7 @@ static void Suspend() {
     s_walk.isSuspended = true;
     s_walk.keys.runsOn = false;
     GmWalkUpdate(0);
+    SetRotation(0);
 }
 
 void GmWalkSuspend() {

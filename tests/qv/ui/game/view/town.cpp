@@ -62,6 +62,24 @@ TEST_F(Town, IsWalkedThroughByKeys) {
     EXPECT_LT(From(at), 5) << "who looks at another window leaves nobody running";
 }
 
+TEST_F(Town, TurnsUnderHimAsFastHoweverManyPicturesThereAre) {
+    for (const u32 step : {33, 16, 7}) {
+        m_player.SetStep(step);
+        f32 turned = 0;
+        OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, 'A', 0, nullptr});
+        for (u32 passed = 0; passed < 1000; passed += step) {
+            const Coord2f before = CharCliGetControlledFacing();
+            m_player.OneFrame();
+            const Coord2f after = CharCliGetControlledFacing();
+            turned +=
+                std::atan2(before.x * after.y - before.y * after.x, before.x * after.x + before.y * after.y);
+        }
+        OsInputPostEvent({OS_INPUT_KEY_UP, 0, 0, 'A', 0, nullptr});
+        m_player.Wait(500);
+        EXPECT_NEAR(turned, 2.0943952f, 0.15f) << step;
+    }
+}
+
 TEST_F(Town, LetsWindowsOpenByKeys) {
     m_player.Key('I');
     m_player.Wait(500);
