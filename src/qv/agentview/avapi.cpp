@@ -111,7 +111,7 @@ void AvCinematicEnd() {
     ManagerSetForceOpaque(false);
     AvShow();
     TArray<u32> agents;
-    AvEnumAgents(AV_TYPE_CHAR, &agents);
+    ManagerEnumChars(&agents);
     for (const u32 agent : agents) {
         AvCharEndSpecial(agent);
         AvCharFadeTo(agent, 1, 0);  // who was to appear later, when the scene was cut short

@@ -164,9 +164,10 @@ void ManagerDestroyView(CAvView * view);
 void ManagerUpdate(f32 seconds);
 void ManagerAnimate(f32 seconds, TArray<HGrModel> * renderables);
 
-CAvView * ManagerFindAgent(u32 agent);  // null: it has none
-u32 ManagerGetAgentEnd();               // all agents with views have smaller numbers
-HGrModel ManagerGetShape(u32 index);    // of what was drawn last; stays the manager's
+CAvView * ManagerFindAgent(u32 agent);        // null: it has none
+u32 ManagerGetAgentEnd();                     // all agents with views have smaller numbers
+void ManagerEnumChars(TArray<u32> * agents);  // appends all of them, also those whom AvEnumAgents passes over
+HGrModel ManagerGetShape(u32 index);          // of what was drawn last; stays the manager's
 template <class T>
 T * ManagerFind(u32 agent) {  // of one type: ManagerFind<CAvChar>(agent)
     CAvView * view = ManagerFindAgent(agent);

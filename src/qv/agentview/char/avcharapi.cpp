@@ -300,7 +300,7 @@ void AvCharMapEffect(u32, u32 effectId, const MapPos & point, u32 teamColor) {
     effect->id = effectId;
     effect->point = point;
     effect->value = teamColor;
-    if (!effect->action) nobody->OnRemove();
+    if (!effect->action) nobody->PlayEffect(effect);
 }
 void AvCharGlow(u32 agent, u32 glow) {
     if (CAvChar * view = Find(agent)) view->Glow(glow);
@@ -390,6 +390,6 @@ void AvPartyRefresh(u32 agent) {
 }
 void AvPartyRefreshAll() {
     TArray<u32> agents;
-    AvEnumAgents(AV_TYPE_CHAR, &agents);
+    ManagerEnumChars(&agents);
     for (const u32 agent : agents) AvPartyRefresh(agent);
 }

@@ -14,7 +14,7 @@
 #include <cmath>
 
 constexpr f32 NATURAL = std::numeric_limits<f32>::infinity();
-constexpr u32 ITEM_BOW = 5, ITEM_THROWN = 28, ITEM_SPEAR = 36, NO_ITEM_TYPE = 46;
+constexpr u32 ITEM_BOW = 5, ITEM_THROWN = 28, ITEM_SPEAR = 36;
 constexpr u32 OTHER_FIGHTERS = 0x30;  // classes that fight like players
 
 // --- Ready to fight -----------------------------------------------------------------------------------
@@ -160,9 +160,9 @@ void CAvChar::SkillAttack(AvAction * action) {
                    : m_attackSeconds ? m_attackSeconds
                                      : 1) *
                   m_attackModifier * (isSlow ? SLOW : 1);
-        AvSequence sequence = AvAnimDataFindSkill(AnimData(), m_animClass, row.animations[0]);
+        AvSequence sequence = AvAnimDataFindSkill(m_animData, m_animClass, row.animations[0]);
         if (sequence.index == SEQ_INDEX_UNDEFINED)
-            sequence = AvAnimDataFindSkill(AnimData(), m_animClass, row.animations[1]);
+            sequence = AvAnimDataFindSkill(m_animData, m_animClass, row.animations[1]);
         if (sequence.index == SEQ_INDEX_UNDEFINED)
             sequence = Resolve(isSlow ? ANIM_ATTACK_SLOW : ANIM_ATTACK);
         TimeAttack(ANIM_ATTACK_SKILL, sequence, seconds, row.streak, isSlow, &impact);
@@ -197,9 +197,9 @@ void CAvChar::SkillActivate(AvAction * action) {
     } else {
         release = isOther ? ANIM_RELEASE_LONG_OTHER : ANIM_RELEASE_LONG_SELF;
     }
-    AvSequence sequence = AvAnimDataFindSkill(AnimData(), m_animClass, row.animations[0]);
+    AvSequence sequence = AvAnimDataFindSkill(m_animData, m_animClass, row.animations[0]);
     if (sequence.index == SEQ_INDEX_UNDEFINED)
-        sequence = AvAnimDataFindSkill(AnimData(), m_animClass, row.animations[1]);
+        sequence = AvAnimDataFindSkill(m_animData, m_animClass, row.animations[1]);
     if (sequence.index == SEQ_INDEX_UNDEFINED) sequence = Resolve(release);
     const f32 hit = AvSeqGetEventTime(m_model, sequence.index, AV_EVENT_EXECUTE);
     const f32 swing = std::isfinite(hit) ? hit : 0, waits = seconds - swing;
@@ -218,7 +218,7 @@ void CAvChar::LaunchMissile(const AvAction & action) {
     constexpr u32 EFFECT_OWN_SPEAR = 143;
     constexpr f32 PROBE = 5, CHEST = 24, SHORT = 0.25f;
     Coord3f from = GetActionPoint(
-        AvAnimDataHasAttachKey(AnimData(), AV_ATTACH_LAUNCH) ? AV_ATTACH_LAUNCH : AV_ATTACH_HAND_RIGHT);
+        AvAnimDataHasAttachKey(m_animData, AV_ATTACH_LAUNCH) ? AV_ATTACH_LAUNCH : AV_ATTACH_HAND_RIGHT);
     from.z = std::min(from.z, MapGetAltitude({from.x, from.y}, PROBE) - 1);
     const Coord3f to = {action.point.x, action.point.y, MapGetAltitude(action.point, PROBE) - CHEST};
     Unlink(AV_LINK_ARROW, 0);
@@ -305,9 +305,8 @@ void CAvChar::HitReaction(u32 victim, u32 flags, u32 damageKind) {
                        m_isFocus || other->m_isFocus);
     other->Spark(this, isHeavy ? AV_FILE_SPARK_HEAVY : AV_FILE_SPARK);
     if (flags & AV_HIT_IS_LAST || other->m_animFlags & ANIM_CHANNELS || other->m_isDead) return;
-    constexpr u32 STATUS_KNEELS = 0x4000;
     const AvSequence flinch =
-        other->Resolve(other->m_shown.status & STATUS_KNEELS ? ANIM_KNEEL_FLINCH : ANIM_FLINCH);
+        other->Resolve(other->m_shown.status & CHAR_STATUS_KNEELS ? ANIM_KNEEL_FLINCH : ANIM_FLINCH);
     if (flinch.index == SEQ_INDEX_UNDEFINED) return;
     ModelSeqPlayLayered(other->m_model, static_cast<u32>(flinch.index), isHeavy ? 0.1f : 0.05f,
                         isHeavy ? 0.3f : 0.2f, isHeavy ? 0.8f : 0.5f);
@@ -361,19 +360,18 @@ void CAvChar::PlayDefence(const AvEffect & effect) {
 // --- States, death and rising -------------------------------------------------------------------------
 
 void CAvChar::PlayStatus(u32 status) {
-    constexpr u32 TINTED = 0x4, HAS_MARKER = 0x200, CARRIES = 0x7FFF0000, STOWED = 0x8000;
     const u32 changed = std::exchange(m_shown.status, status) ^ status;
     if (!changed) return;
-    if (changed & TINTED)
-        (status & TINTED ? ModelEffectAdd : ModelEffectRemove)(m_model, MODEL_EFFECT_STATUS);
+    if (changed & CHAR_STATUS_TINTED) Light();
     if (changed & CHAR_STATUS_DEAD) status & CHAR_STATUS_DEAD ? OnDeath() : Rise();
     ApplyPostures(changed);
-    if (changed & CARRIES)
+    if (changed & CHAR_STATUS_CARRIES)
         ShowHands();
-    else if (changed & STOWED)
-        ShowStowed();
-    if (changed & HAS_MARKER)
-        status & HAS_MARKER ? Link(AV_LINK_STATUS, 0, AV_FILE_STATUS_MARKER, 1) : Unlink(AV_LINK_STATUS, 0);
+    else if (changed & CHAR_STATUS_EDGE)
+        ShowEdge();
+    if (changed & CHAR_STATUS_MARKED)
+        status & CHAR_STATUS_MARKED ? Link(AV_LINK_STATUS, 0, AV_FILE_STATUS_MARKER, 1)
+                                    : Unlink(AV_LINK_STATUS, 0);
     if (changed & CHAR_STATUS_SHOWN)
         FrameBroadcast(AgentFlagsChanged{m_agent, status & CHAR_STATUS_SHOWN, changed & CHAR_STATUS_SHOWN});
 }

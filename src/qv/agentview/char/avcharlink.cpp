@@ -31,16 +31,16 @@ u32 CAvChar::LinkKey(AvLinkKind kind, u32 index, HModel model) const {
     case AV_LINK_SHIELD: key = AV_ATTACH_SHIELD; break;
     default: key = ModelGetAttachKey(model);
     }
-    return key && AvAnimDataHasAttachKey(AnimData(), key) ? key : u32{AV_ATTACH_CHEST};
+    return key && AvAnimDataHasAttachKey(m_animData, key) ? key : u32{AV_ATTACH_CHEST};
 }
 
 void CAvChar::Link(AvLinkKind kind, u32 key, u32 file, f32 scale) {
     if (m_isDead || !file || !m_model) return;
     for (const Linked & linked : m_linked)
         if (linked.kind == kind && linked.key == key && !linked.isFading) return;
+    Linked linked = {kind, key, file, scale, false, {}};
     const f32 own = ModelGetLinkScale(m_model);
     if (own != 1) scale = own;
-    Linked linked = {kind, key, false, {}};
     for (u32 i = 0; i < CountOf(kind); ++i) {
         const HModel model = linked.models[i] = ModelLoad(FilePath(file), {}, 0);
         if (scale > 0 && scale != 1) ModelSetScale(model, scale);

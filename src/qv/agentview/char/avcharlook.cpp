@@ -12,18 +12,40 @@
 #include "qv/mission/mscli.h"
 #include <algorithm>
 
-constexpr u32 NO_ITEM_TYPE = 46, BUNDLE = 6;
-constexpr u32 MAP_TEAMS = 0x40000;
-constexpr u32 STATUS_STOWED = 0x8000, STATUS_CARRIES = 0x7FFF0000;
+constexpr u32 BUNDLE = 6;
 
 static u32 CarriedMain(u32 status) { return status >> 16 & 0xFF; }
 static u32 CarriedOff(u32 status) { return status >> 24 & 0x7F; }
 
 // --- The body -----------------------------------------------------------------------------------------
 
-void CAvChar::UseModel(HModel model, f32 scale) {
+static GrFloat4 ColorOf(u32 argb) {
+    const auto channel = [=](u32 shift) { return static_cast<f32>(argb >> shift & 0xFF) / 255; };
+    return {{channel(16), channel(8), channel(0), channel(24)}};
+}
+
+// Puts a body on: what hung on the one before goes over to it, and so do its lights.
+void CAvChar::Wear(HModel model, f32 scale) {
+    TArray<Linked> hung;
+    for (const Linked & linked : m_linked)
+        if (!linked.isFading) hung.Add(linked);
+    UnlinkAll(true);
+    AvAnimDataRelease(std::exchange(m_animData, AvAnimDataGet(model, Class().flags & CHAR_CLASS_NEUTRAL)));
     SetModel(model);
     SetScale(scale, false);
+    Light();
+    for (const Linked & linked : hung) Link(linked.kind, linked.key, linked.file, linked.scale);
+}
+
+void CAvChar::Light() {
+    const auto set = [this](ModelEffect effect, bool isOn) {
+        (isOn ? ModelEffectAdd : ModelEffectRemove)(m_model, effect);
+    };
+    set(MODEL_EFFECT_STATUS, m_shown.status & CHAR_STATUS_TINTED);
+    set(MODEL_EFFECT_HIT, m_isFlashing);
+    set(MODEL_EFFECT_HOVER, m_flags & AV_FLAG_HOVER && m_agent != AvGetFocusAgent());
+    set(MODEL_EFFECT_COLOR, m_hasTeamGlow);
+    if (m_hasTeamGlow) ModelSetParam(m_model, MODEL_PARAM_COLOR, ColorOf(m_lightColor));
 }
 
 // A disguise can bring a whole thing in the place of a piece of clothing.
@@ -38,9 +60,7 @@ static bool WearFile(HModel body, u32 file) {
 }
 
 void CAvChar::Rebuild() {
-    constexpr u32 CLASS_HAS_IDLES = 0x200, SKIN_SLOTS = 5, FILE_SLOT = 2;
-    UnlinkAll(true);
-    AvAnimDataRelease(std::exchange(m_animData, nullptr));
+    constexpr u32 SKIN_SLOTS = 5, FILE_SLOT = 2;
     HandleCloseSafe(std::exchange(m_composite, nullptr));
     const CharOverride * const other = CharCliAgentGetModelOverride(m_agent);
     HModel model;
@@ -59,8 +79,7 @@ void CAvChar::Rebuild() {
     } else {
         m_composite = CpsCreateMonsterById(m_agent, m_class, m_position, &model, &scale);
     }
-    m_animData = AvAnimDataGet(model, Class().flags & CLASS_HAS_IDLES);
-    if (!m_transformComposite) UseModel(model, scale);
+    if (!m_transformComposite) Wear(model, scale);
     HandleClose(model);
     ShowTeamObject();
 }
@@ -80,17 +99,12 @@ void CAvChar::RebuildAppearance() {
 }
 
 void CAvChar::Transform(u32 charClass) {
-    constexpr u32 CLASS_HAS_IDLES = 0x200;
     HModel model;
     f32 scale;
     m_transformClass = charClass;
-    UnlinkAll(true);
-    AvAnimDataRelease(std::exchange(m_transformAnimData, nullptr));
     HandleCloseSafe(std::exchange(m_transformComposite, nullptr));
-    if (std::exchange(m_isFlashing, false)) ModelEffectRemove(m_model, MODEL_EFFECT_HIT);
     m_transformComposite = CpsCreateMonsterById(m_agent, charClass, m_position, &model, &scale);
-    m_transformAnimData = AvAnimDataGet(model, Class().flags & CLASS_HAS_IDLES);
-    UseModel(model, scale);
+    Wear(model, scale);
     HandleClose(model);
     for (u32 hand = 0; hand < 2; ++hand)
         if (m_hands[hand]) CpsSetSlotItem(m_transformComposite, hand, m_hands[hand], 0);
@@ -100,12 +114,10 @@ void CAvChar::Transform(u32 charClass) {
 
 void CAvChar::Untransform() {
     if (!m_transformComposite) return;
-    UnlinkAll(true);
-    AvAnimDataRelease(std::exchange(m_transformAnimData, nullptr));
     HandleCloseSafe(std::exchange(m_transformComposite, nullptr));
     m_transformClass = 0;
     const HModel model = CpsGetModel(m_composite);
-    UseModel(model, ModelGetScale(model));
+    Wear(model, ModelGetScale(model));
     HandleClose(model);
     Play(FindIdle());
     ShowHands();
@@ -171,10 +183,10 @@ void CAvChar::Equip(u32 slot, u32 item) {
     if (slot == CPS_SLOT_MAIN_HAND) SetEquipment(item, m_hands[1]);
     if (slot == CPS_SLOT_OFF_HAND) SetEquipment(m_hands[0], item);
     const bool isHand = slot <= CPS_SLOT_OFF_HAND;
-    if (isHand && m_shown.status & STATUS_CARRIES)
+    if (isHand && m_shown.status & CHAR_STATUS_CARRIES)
         ShowCarried();
-    else if (slot == CPS_SLOT_MAIN_HAND && m_shown.status & STATUS_STOWED)
-        ShowStowed();
+    else if (slot == CPS_SLOT_MAIN_HAND && m_shown.status & CHAR_STATUS_EDGE)
+        ShowEdge();
     else if (slot < CPS_SLOTS)
         PutInSlot(slot, item);
 }
@@ -196,11 +208,11 @@ void CAvChar::TakeHands() {
         if (const u32 item = CharCliAgentGetHandItem(m_agent, hand)) Equip(hand, item);
 }
 
-// --- Carried and put away -----------------------------------------------------------------------------
+// --- Carried and enchanted ----------------------------------------------------------------------------
 
 void CAvChar::ShowHands() {
     ShowCarried();
-    ShowStowed();
+    ShowEdge();
 }
 
 // Things that scenes and quests put into hands, in the place of weapons.
@@ -220,8 +232,8 @@ void CAvChar::ShowCarried() {
     const u32 status = m_shown.status;
     u32 carried = CarriedMain(status);
     for (const AvLinkKind kind : {AV_LINK_PAIR, AV_LINK_LEFT, AV_LINK_RIGHT, AV_LINK_SHIELD}) Unlink(kind, 0);
-    if (!m_hands[0] && !m_hands[1] && carried != ANY_HAND) return;
-    if (m_handTypes[0] == BUNDLE || !(status & STATUS_CARRIES)) {
+    if (!m_hands[0] && !m_hands[1] && carried != ANY_HAND) return SetEquipment(0, 0);
+    if (m_handTypes[0] == BUNDLE || !(status & CHAR_STATUS_CARRIES)) {
         for (const u32 hand : {CPS_SLOT_MAIN_HAND, CPS_SLOT_OFF_HAND}) PutInSlot(hand, m_hands[hand]);
         return SetEquipment(m_hands[0], m_hands[1]);
     }
@@ -241,7 +253,8 @@ void CAvChar::ShowCarried() {
     if (m_animation == ANIM_IDLE || m_animation == ANIM_COMBAT_IDLE) Play(FindMoveOrIdle());
 }
 
-void CAvChar::ShowStowed() {
+// An enchanted weapon is another one, in the same hand.
+void CAvChar::ShowEdge() {
     static constexpr struct {
         u32 type;
         AvLinkKind kind;
@@ -249,9 +262,9 @@ void CAvChar::ShowStowed() {
     } ROWS[] = {{2, AV_LINK_RIGHT, 153621},  {5, AV_LINK_LEFT, 153624},   {15, AV_LINK_LEFT, 153627},
                 {22, AV_LINK_RIGHT, 153630}, {26, AV_LINK_RIGHT, 153633}, {27, AV_LINK_RIGHT, 153636},
                 {32, AV_LINK_PAIR, 164529},  {35, AV_LINK_LEFT, 265607},  {36, AV_LINK_RIGHT, 265608}};
-    if (m_shown.status & STATUS_CARRIES) return;
+    if (m_shown.status & CHAR_STATUS_CARRIES) return;
     for (const AvLinkKind kind : {AV_LINK_PAIR, AV_LINK_LEFT, AV_LINK_RIGHT, AV_LINK_SHIELD}) Unlink(kind, 0);
-    if (m_shown.status & STATUS_STOWED && m_hands[0])
+    if (m_shown.status & CHAR_STATUS_EDGE && m_hands[0])
         for (const auto & row : ROWS)
             if (row.type == m_handTypes[0]) {
                 PutInSlot(CPS_SLOT_MAIN_HAND, 0);
@@ -262,9 +275,10 @@ void CAvChar::ShowStowed() {
 
 // --- Colours ------------------------------------------------------------------------------------------
 
-static GrFloat4 ColorOf(u32 argb) {
-    const auto channel = [=](u32 shift) { return static_cast<f32>(argb >> shift & 0xFF) / 255; };
-    return {{channel(16), channel(8), channel(0), channel(24)}};
+void CAvChar::SetLight(u32 argb) {
+    m_hasTeamGlow = true;
+    m_lightColor = argb;
+    Light();
 }
 
 void CAvChar::ApplyColors() {
@@ -272,7 +286,7 @@ void CAvChar::ApplyColors() {
     m_shown.guild = data.guild;
     m_shown.teamColor = data.teamColor;
     if (!IsPosed()) return;
-    const bool hasTeams = AvGetMapFlags() & MAP_TEAMS;
+    const bool hasTeams = AvGetMapFlags() & MISSION_IS_TEAM_MAP;
     const bool isShown = !m_hidesColors || (hasTeams && data.teamColor);
     const u32 team = isShown && hasTeams ? data.teamColor : 0;
     if (m_player) {
@@ -283,10 +297,9 @@ void CAvChar::ApplyColors() {
         else
             CpsClearTabard(person);
     } else if (team) {
-        if (!std::exchange(m_hasTeamGlow, true)) ModelEffectAdd(m_model, MODEL_EFFECT_COLOR);
-        ModelSetParam(m_model, MODEL_PARAM_COLOR, ColorOf(ConstColorGetTeamColor(team)));
+        SetLight(ConstColorGetTeamColor(team));
     } else if (!m_isGlowing && std::exchange(m_hasTeamGlow, false)) {
-        ModelEffectRemove(m_model, MODEL_EFFECT_COLOR);
+        Light();
     }
     RecolorBar();
     if (IsTagShown()) ReportTag();
@@ -299,10 +312,8 @@ void CAvChar::SetColorsShown(bool isOn) {
 void CAvChar::Glow(u32 glow) {
     if (glow >= CONST_GLOWS) return;
     const ConstGlow & row = ConstGlowGet(glow);
-    if (!std::exchange(m_hasTeamGlow, true)) ModelEffectAdd(m_model, MODEL_EFFECT_COLOR);
     m_isGlowing = true;
-    ModelSetParam(m_model, MODEL_PARAM_COLOR,
-                  ColorOf(0xFF000000u | u32{row.red} << 16 | u32{row.green} << 8 | row.blue));
+    SetLight(0xFF000000u | u32{row.red} << 16 | u32{row.green} << 8 | row.blue);
 }
 
 // --- What he sounds like ------------------------------------------------------------------------------

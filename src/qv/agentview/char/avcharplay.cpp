@@ -8,8 +8,6 @@
 #include <cmath>
 
 constexpr f32 NATURAL = std::numeric_limits<f32>::infinity();
-constexpr u32 STATUS_LIMPS = 0x8, STATUS_BURROWED = 0x1000, STATUS_SITS = 0x2000, STATUS_KNEELS = 0x4000;
-constexpr u32 CLASS_RESTLESS = 0x8000, CLASS_HAS_IDLES = 0x200;
 
 // --- The choice ---------------------------------------------------------------------------------------
 
@@ -36,7 +34,7 @@ u32 CAvChar::FindMovement() const {
     const f32 ahead = m_facing.x * m_velocity.x + m_facing.y * m_velocity.y;
     const f32 side = m_velocity.x * m_facing.y - m_velocity.y * m_facing.x;  // above 0: to the right
     const u32 way = static_cast<u32>(std::lround(std::atan2(side, ahead) / STEP) + 8) % 8;
-    if (m_shown.status & STATUS_LIMPS) return LIMPING[way];
+    if (m_shown.status & CHAR_STATUS_LIMPS) return LIMPING[way];
     if (m_player && speed >= SPRINTS) return SPRINTING[way];
     return speed < RUNS ? WALKING[way] : m_isInCombat ? FIGHTING[way] : RUNNING[way];
 }
@@ -48,9 +46,9 @@ static u32 CombatIdle() {
 
 u32 CAvChar::FindIdle() const {
     if (m_isDead) return ANIM_DEAD;
-    if (m_shown.status & STATUS_KNEELS) return ANIM_KNEEL;
-    if (m_shown.status & STATUS_SITS) return ANIM_SIT;
-    const bool isRestless = Class().flags & CLASS_RESTLESS && (RandomUnsigned() & 3) == 3;
+    if (m_shown.status & CHAR_STATUS_KNEELS) return ANIM_KNEEL;
+    if (m_shown.status & CHAR_STATUS_SITS) return ANIM_SIT;
+    const bool isRestless = Class().flags & CHAR_CLASS_RESTLESS && (RandomUnsigned() & 3) == 3;
     return m_isInCombat || isRestless ? CombatIdle() : u32{ANIM_IDLE};
 }
 
@@ -171,17 +169,16 @@ void CAvChar::OnAnimationEnd(u32 animation) {
 
 void CAvChar::ScheduleFidget() {
     CancelFirstTrigger(AV_TRIGGER_FIDGET);
-    if (CinematicCliIsRunning()) return;
     const f32 share = static_cast<f32>(RandomUnsigned() >> 8) / (1 << 24);
-    const f32 delay = m_player                          ? 5 + 15 * share
-                      : Class().flags & CLASS_HAS_IDLES ? 60 + 340 * share
-                                                        : 5 + 10 * share;
+    const f32 delay = m_player                             ? 5 + 15 * share
+                      : Class().flags & CHAR_CLASS_NEUTRAL ? 60 + 340 * share
+                                                           : 5 + 10 * share;
     AddTrigger(AV_TRIGGER_FIDGET, delay);
 }
 
 void CAvChar::OnFidget() {
-    if (!CinematicCliIsRunning()) {
-        const u32 habit = Class().flags & CLASS_HAS_IDLES ? AvAnimDataRandomIdle(AnimData()) : SEQ_NONE;
+    if (!CinematicCliIsRunning()) {  // afterwards they go on
+        const u32 habit = Class().flags & CHAR_CLASS_NEUTRAL ? AvAnimDataRandomIdle(m_animData) : SEQ_NONE;
         const i32 index = habit != SEQ_NONE ? AvSeqPickIndex(m_model, habit, 0) : SEQ_INDEX_UNDEFINED;
         if (m_animation == ANIM_SIT)
             Play(ANIM_SIT_FIDGET);
@@ -199,14 +196,14 @@ void CAvChar::OnFidget() {
 
 void CAvChar::ApplyPostures(u32 changed) {
     const u32 status = m_shown.status;
-    if (changed & STATUS_BURROWED) {
-        if (status & STATUS_BURROWED)
+    if (changed & CHAR_STATUS_BURROWED) {
+        if (status & CHAR_STATUS_BURROWED)
             Play(ANIM_BURROW);
         else if (!m_hasStance)
             Play(ANIM_EMERGE);
     }
-    if (changed & STATUS_SITS) Play(status & STATUS_SITS ? ANIM_SIT_DOWN : ANIM_STAND_UP);
-    if (changed & STATUS_KNEELS) Play(status & STATUS_KNEELS ? ANIM_KNEEL_DOWN : ANIM_KNEEL_UP);
+    if (changed & CHAR_STATUS_SITS) Play(status & CHAR_STATUS_SITS ? ANIM_SIT_DOWN : ANIM_STAND_UP);
+    if (changed & CHAR_STATUS_KNEELS) Play(status & CHAR_STATUS_KNEELS ? ANIM_KNEEL_DOWN : ANIM_KNEEL_UP);
 }
 
 void CAvChar::EnterStance() {

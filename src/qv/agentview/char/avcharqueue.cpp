@@ -127,7 +127,7 @@ void AvCharUpdateAll(f32 seconds) {
     LogMsg(LOG_ERROR, "Sequence queue congestion");
     if (CAvChar * nobody = AvCharNobody()) nobody->OnRemove();
     TArray<u32> agents;
-    AvEnumAgents(AV_TYPE_CHAR, &agents);
+    ManagerEnumChars(&agents);
     for (const u32 agent : agents)
         if (CAvChar * view = ManagerFind<CAvChar>(agent)) view->OnRemove();
 }
@@ -406,6 +406,7 @@ void CAvChar::MarkLast(AvEffect * last) {
 }
 
 void CAvChar::PlayEffectsUntil(AvEffect * last) {
+    if (!m_agent) return PlayEffect(last);  // those of nobody have nothing to do with each other
     MarkLast(last);
     for (bool isMore = true; isMore && !m_effects.IsEmpty();) {
         AvEffect * effect = m_effects.Head();

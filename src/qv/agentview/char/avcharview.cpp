@@ -5,6 +5,7 @@
 #include "qv/agentview/fx/avmusic.h"
 #include "qv/char/chclititle.h"
 #include "qv/const/constcolor.h"
+#include "qv/const/constmission.h"
 #include "qv/guild/gldcli.h"
 #include "qv/mission/mscli.h"
 #include "qv/mission/mscliteam.h"
@@ -12,13 +13,10 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr u32 NO_ITEM_TYPE = 46;
-
 // --- Life ---------------------------------------------------------------------------------------------
 
 CAvChar::CAvChar(u32 agent, u32 charClass, CharAllegiance allegiance, u32 player)
-    : CAvView(agent, TYPE), m_class(charClass), m_player(player),
-      m_allegiance(allegiance), m_handTypes{NO_ITEM_TYPE, NO_ITEM_TYPE} {
+    : CAvView(agent, TYPE), m_class(charClass), m_player(player), m_allegiance(allegiance) {
     if (!agent) return;
     m_isControlled = player && player == MissionCliGetPlayerId();
     m_isWoman = CharCliAppearanceGetSlot(CHAR_LOOK_SEX, Class().appearance) == 1;
@@ -31,13 +29,12 @@ CAvChar::CAvChar(u32 agent, u32 charClass, CharAllegiance allegiance, u32 player
     ScheduleFidget();
     m_bar.Create(NameColor(false));
 
-    if (m_shown.status & 0x4) ModelEffectAdd(m_model, MODEL_EFFECT_STATUS);
     SetGroundAlign(m_isDead);
-    if (m_shown.status & 0x1000)
+    if (m_shown.status & CHAR_STATUS_BURROWED)
         EnterStance();
     else
         Play(FindIdle());
-    if (m_shown.status & 0x200) Link(AV_LINK_STATUS, 0, AV_FILE_STATUS_MARKER, 1);
+    if (m_shown.status & CHAR_STATUS_MARKED) Link(AV_LINK_STATUS, 0, AV_FILE_STATUS_MARKER, 1);
     UpdateParty();
 }
 
@@ -52,7 +49,6 @@ CAvChar::~CAvChar() {
     DestroyDancer();
     if (m_isDead) AvItemReleaseBound(m_agent);
     AvAnimDataRelease(m_animData);
-    AvAnimDataRelease(m_transformAnimData);
     UnlinkAll(true);
     HandleCloseSafe(m_composite);
     HandleCloseSafe(m_transformComposite);
@@ -103,7 +99,7 @@ u32 CAvChar::Profession() const {
 }
 
 u32 CAvChar::NameColor(bool isLight) const {
-    constexpr u32 GRAY = 0xFFA0A0A0, TEAMS = 0x40000;
+    constexpr u32 GRAY = 0xFFA0A0A0;
     u32 color = m_isDead                       ? GRAY
                 : m_allegiance == CHAR_ENEMY   ? 0xFFFF0000
                 : m_allegiance == CHAR_NEUTRAL ? 0xFFA0FF00
@@ -112,7 +108,7 @@ u32 CAvChar::NameColor(bool isLight) const {
         return m_isControlled                            ? 0xFF40FF40
                : CharCliPlayerGetPartySize(m_player) < 2 ? 0xFF9BBEFF
                                                          : 0xFF6060FF;
-    if (AvGetMapKind() != AV_MAP_GAME || !(AvGetMapFlags() & TEAMS)) return color;
+    if (AvGetMapKind() != AV_MAP_GAME || !(AvGetMapFlags() & MISSION_IS_TEAM_MAP)) return color;
     if (const u32 team = m_shown.teamColor) {
         color = isLight ? ConstColorGetTeamColorLight(team) : ConstColorGetTeamColor(team);
         return m_isDead ? DARKEN(color) : color;
@@ -138,8 +134,7 @@ const CodedChar * CAvChar::GetName() const {
 }
 
 AvSelectInfo CAvChar::GetSelectInfo(bool isTarget) {
-    constexpr u32 TEAMS = 0x40000;
-    const bool isFoe = AvGetMapFlags() & TEAMS && m_allegiance == CHAR_ENEMY;
+    const bool isFoe = AvGetMapFlags() & MISSION_IS_TEAM_MAP && m_allegiance == CHAR_ENEMY;
     return {(NameColor(false) & 0xFFFFFF) | (isTarget ? 192u : 96u) << 24, isFoe ? 0u : 1u};
 }
 
@@ -169,7 +164,7 @@ bool CAvChar::Filter(AvMask mask, f32 * penalty) {
     if (m_isDead) {
         if (!(flags & CHAR_CLASS_TARGET_WHEN_DEAD) || (isKnown && mask & AvMaskNoDead(m_allegiance)))
             return false;
-        if (mask & AV_MASK_NO_USED_DEAD && m_shown.status & 0x4) return false;
+        if (mask & AV_MASK_NO_USED_DEAD && m_shown.status & CHAR_STATUS_TINTED) return false;
         if (mask & AV_MASK_DEAD_LAST) *penalty = 1;
     } else if (isKnown && mask & AvMaskNoLiving(m_allegiance)) {
         return false;
@@ -216,19 +211,17 @@ void CAvChar::UpdateWater() {
 
 void CAvChar::UpdateMovement() {
     const u32 movement = FindMovement();
-    AvGhost * const wake = m_isInWater ? AvGhostFindWaterEffect(m_agent) : nullptr;
+    const bool isMoving = m_velocity.x != 0 || m_velocity.y != 0;
+    if (AvGhost * wake = m_isInWater ? AvGhostFindWaterEffect(m_agent) : nullptr)
+        AvGhostPlaySequence(wake, isMoving ? AV_SEQ_WAKE_MOVING : AV_SEQ_WAKE_STILL);
     if (movement == ANIMATIONS) {
         if (m_animFlags & ANIM_MOVES) {
             if (m_player) ScheduleFidget();
             Play(FindIdle());
-            if (wake) AvGhostPlaySequence(wake, AV_SEQ_WAKE_STILL);
         }
         return;
     }
-    if (movement != m_animation && AvAnimationGet(movement).priority >= Priority()) {
-        Play(movement);
-        if (wake) AvGhostPlaySequence(wake, AV_SEQ_WAKE_MOVING);
-    }
+    if (movement != m_animation && AvAnimationGet(movement).priority >= Priority()) Play(movement);
     if (m_isControlled && !ManagerIsObservingOther()) AvFootprintMarkExplored({m_position.x, m_position.y});
 }
 
@@ -258,7 +251,8 @@ void CAvChar::UpdateBar() {
 void CAvChar::Update(f32 seconds) {
     CAvView::Update(seconds);
     if (m_isFocus) ManagerSetFocusPoint(m_position);
-    if (!m_animData && ModelIsLoaded(m_model)) RebuildAppearance();  // its file has come
+    if (!m_animData && ModelIsLoaded(m_model))  // its file has come
+        m_transformComposite ? Transform(m_transformClass) : RebuildAppearance();
     UpdateWater();
     PlayDueEffects();
     RunQueue();
@@ -280,10 +274,9 @@ void CAvChar::Update(f32 seconds) {
 // --- A picture ----------------------------------------------------------------------------------------
 
 bool CAvChar::AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel> * shapes) {
-    constexpr u32 STATUS_BELOW_GROUND = 0x1000;
     const f32 distance = AvCameraDistance(m_position);
     const bool hasShadow = !isCulled && !(ModelGetFlags(m_model) & 0x20) && Height() > 0 &&
-                           distance < AvShadowMaxDistance() && !(m_shown.status & STATUS_BELOW_GROUND);
+                           distance < AvShadowMaxDistance() && !(m_shown.status & CHAR_STATUS_BURROWED);
     f32 step = seconds * rate;
     if (!hasShadow) {
         HandleCloseSafe(std::exchange(m_shadow, nullptr));

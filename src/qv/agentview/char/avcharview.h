@@ -86,7 +86,7 @@ enum AvLinkKind : u32 {  // what hangs on a body
     AV_LINK_MARKER,
     AV_LINK_PROP = 5,
     AV_LINK_STATUS,
-    AV_LINK_PAIR,  // from here on what is carried or put away: one in each hand
+    AV_LINK_PAIR,  // from here on what is carried, or an enchanted weapon: one in each hand
     AV_LINK_LEFT,
     AV_LINK_RIGHT,
     AV_LINK_SHIELD,
@@ -145,7 +145,8 @@ public:
     // Queues (avcharqueue.cpp)
     AvAction * PushAction(AvActionCode code);
     AvEffect * PushEffect(AvEffectCode code);
-    void RunMissile(u32 key);  // of the view of nobody: what was to happen when it lands
+    void PlayEffect(AvEffect * effect);  // which is gone then
+    void RunMissile(u32 key);            // of the view of nobody: what was to happen when it lands
     void SetCharValue(u32 value);
     void SetProfessions(u32 primary, u32 secondary);
     void SetMarkerValue(u32 value);
@@ -182,10 +183,13 @@ public:
 
 private:
     friend void AvCharPollGhosts();
+    static constexpr u32 NO_ITEM_TYPE = 46;  // of an empty hand
 
     struct Linked {
         AvLinkKind kind;
         u32 key;
+        u32 file;
+        f32 scale;
         bool isFading;
         HModel models[2];
     };
@@ -210,7 +214,6 @@ private:
     void PlayActionEffects(AvAction * action);
     void PlayEffectsUntil(AvEffect * last);
     void PlayDueEffects();
-    void PlayEffect(AvEffect * effect);
     void MarkLast(AvEffect * last);
     void Flush();
     void SettleTriggers();
@@ -227,8 +230,7 @@ private:
     void PlayGesture(AvAction * action);
 
     // avcharplay.cpp
-    CAvAnimData * AnimData() const { return m_transformAnimData ? m_transformAnimData : m_animData; }
-    AvSequence Resolve(u32 animation) { return AvAnimDataResolve(AnimData(), m_animClass, animation); }
+    AvSequence Resolve(u32 animation) { return AvAnimDataResolve(m_animData, m_animClass, animation); }
     u32 Priority() const { return AvAnimationGet(m_animation).priority; }
     u32 FindMovement() const;  // ANIMATIONS: it stands
     u32 FindIdle() const;
@@ -251,8 +253,10 @@ private:
 
     // avcharlook.cpp
     void Rebuild();
-    void UseModel(HModel model, f32 scale);
-    void ShowTeamObject();  // in arenas
+    void Wear(HModel model, f32 scale);
+    void Light();             // as all that lights him says
+    void SetLight(u32 argb);  // of his team, or his own
+    void ShowTeamObject();    // in arenas
     void SetEquipment(u32 main, u32 off);
     void Equip(u32 slot, u32 item);
     void Unequip(u32 slot);
@@ -260,7 +264,7 @@ private:
     void DropHands();
     void TakeHands();
     void ShowCarried();
-    void ShowStowed();
+    void ShowEdge();
     void ShowHands();  // whatever of these holds
     u32 Materials(u32 slot) const;
     u32 AnyMaterials() const;
@@ -326,8 +330,7 @@ private:
     bool m_isDeep = false;
 
     // What he does
-    CAvAnimData * m_animData = nullptr;
-    CAvAnimData * m_transformAnimData = nullptr;
+    CAvAnimData * m_animData = nullptr;  // of the body that he wears; null: its file is still to come
     u32 m_animation = ANIMATIONS;
     u32 m_animFlags = 0;  // ANIM_...
     AvSequence m_sequence;
@@ -344,9 +347,10 @@ private:
     HComposite m_transformComposite = nullptr;
     u32 m_transformClass = 0;
     u32 m_hands[2] = {};  // items
-    u32 m_handTypes[2];   // of theirs
+    u32 m_handTypes[2] = {NO_ITEM_TYPE, NO_ITEM_TYPE};
     AvAnimClass m_animClass = ANIM_CLASS_UNARMED;
     bool m_hasTeamGlow = false;
+    u32 m_lightColor = 0;  // of that
     bool m_isGlowing = false;
     bool m_hidesColors = false;
 

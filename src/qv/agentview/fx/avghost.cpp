@@ -124,7 +124,9 @@ void AvGhostSetScale(AvGhost * ghost, f32 scale) {
     if (scale > 0) ModelSetScale(ghost->model, scale);
 }
 void AvGhostSetTeamColor(AvGhost * ghost, u32 teamColor) { AvModelSetTeamColor(ghost->model, teamColor); }
-void AvGhostPlaySequence(AvGhost * ghost, u32 sequence) { ModelSeqPlay(ghost->model, sequence, 0); }
+void AvGhostPlaySequence(AvGhost * ghost, u32 sequence) {
+    ModelSeqPlay(ghost->model, sequence, MODEL_PLAY_GO_ON);
+}
 
 AvGhost * AvGhostFindWaterEffect(u32 agent) {
     for (AvGhost * ghost : s_ghosts)

@@ -34,7 +34,7 @@ void AvGhostFaceAgent(AvGhost * ghost, u32 other);
 void AvGhostSetFacing(AvGhost * ghost, const Coord2f & facing);
 void AvGhostSetScale(AvGhost * ghost, f32 scale);
 void AvGhostSetTeamColor(AvGhost * ghost, u32 teamColor);
-void AvGhostPlaySequence(AvGhost * ghost, u32 sequence);
+void AvGhostPlaySequence(AvGhost * ghost, u32 sequence);  // goes on when it plays already
 
 AvGhost * AvGhostFindWaterEffect(u32 agent);  // null: none that goes on
 
