@@ -1,4 +1,4 @@
-// Pointers for things that are dragged. Each texel is there or not.
+// Pointers for what can be dragged, used or fought. Each texel is there or not.
 #include "sandbox/content/shared/icons.h"
 
 static void Draw(const Brush & b, std::initializer_list<Spot> outer, std::initializer_list<Spot> inner) {
@@ -53,6 +53,39 @@ static void PaintDrop(const Brush & b, u32) {
     for (const f64 x : {7.5, 12.0, 16.5}) b.Stroke({{x, 6}, {x, 12}}, OUTLINE, 1);
 }
 
+// A sword, whose tip points.
+static void PaintFight(const Brush & b, u32) {
+    Draw(b,
+         {{0, 0},
+          {5.5, 1.5},
+          {17, 13},
+          {21, 9},
+          {24, 12},
+          {20, 16},
+          {28, 24},
+          {28, 28},
+          {24, 28},
+          {16, 20},
+          {12, 24},
+          {9, 21},
+          {13, 17},
+          {1.5, 5.5}},
+         {{1.5, 1.5},
+          {5.4, 3.2},
+          {16.9, 14.6},
+          {21, 10.7},
+          {22.3, 12},
+          {18.2, 16},
+          {26.7, 24.5},
+          {26.7, 26.7},
+          {24.5, 26.7},
+          {16, 18.2},
+          {12, 22.3},
+          {10.7, 21},
+          {14.6, 16.9},
+          {3.2, 5.4}});
+}
+
 // A barred ring beside the arrow.
 static void PaintRefuse(const Brush & b, u32) {
     cairo_set_antialias(b.Cairo(), CAIRO_ANTIALIAS_NONE);
@@ -65,5 +98,6 @@ static void PaintRefuse(const Brush & b, u32) {
 void IconsWriteCursors() {
     ArtWrite(SKIN_CURSOR_TAKE.art, PaintTake);
     ArtWrite(SKIN_CURSOR_DROP, PaintDrop);
+    ArtWrite(SKIN_CURSOR_FIGHT, PaintFight);
     ArtWrite(SKIN_CURSOR_REFUSE, PaintRefuse);
 }

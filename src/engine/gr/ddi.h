@@ -464,6 +464,9 @@ struct DdiChunk {  // a piece of a material file
     const i32 * texTransforms;
 };
 
+// Of render targets: the core wants to know whether they are seen where they are drawn with.
+constexpr u32 DDI_TEXTURE_WATCHED = 0x400;
+
 // An id that no longer names an object gives false, null or 0 and leaves outputs alone. Memory that a
 // callback returns belongs to the core and holds until the same callback is called again.
 struct DdiCallbackTable {
@@ -540,8 +543,9 @@ struct DdiCallbackTable {
     const GrFloat4 * (*getTexTransforms2x2)(u32 model, u32 count, const u32 * indices);  // column by column
     const GrMatrix4x4 * (*getTexTransformMatrices)(u32 model, u32 count, const u32 * indices,
                                                    const u32 * full);
+    void (*textureNoteSeen)(u32 texture, bool isSeen);  // those of DDI_TEXTURE_WATCHED
 };
-static_assert(sizeof(DdiCallbackTable) == 44 * sizeof(void *));
+static_assert(sizeof(DdiCallbackTable) == 45 * sizeof(void *));
 
 // The back end's entry: executes the records of a buffer and gives the last one's result. The first
 // caller binds its thread. device: the core's id, or 0 for commands that need none.

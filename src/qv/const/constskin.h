@@ -294,5 +294,6 @@ constexpr SkinCursor SKIN_CURSORS[] = {
     {SkinOwn(134694, {32, 32}), {16, 16}},  // along the falling one
 };
 constexpr SkinCursor SKIN_CURSOR_TAKE = {SkinOwn(134684, {32, 32}), {7, 14}};  // over what can be dragged
-constexpr SkinArt SKIN_CURSOR_DROP = SkinOwn(9075, {32, 32});                  // what is dragged can go here
-constexpr SkinArt SKIN_CURSOR_REFUSE = SkinOwn(89820, {32, 32});               // over the arrow: it cannot
+constexpr SkinArt SKIN_CURSOR_DROP = SkinOwn(9075, {32, 32});     // what is dragged can go here; over people
+constexpr SkinArt SKIN_CURSOR_FIGHT = SkinOwn(9077, {32, 32});    // over an enemy
+constexpr SkinArt SKIN_CURSOR_REFUSE = SkinOwn(89820, {32, 32});  // over the arrow: it cannot

@@ -8,6 +8,7 @@
 #include "engine/controls/view/ctltextml.h"
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
+#include "engine/gr/tex/grtex2d.h"
 #include "engine/map/map.h"
 #include "engine/model/model.h"
 #include "engine/model/post/postproc.h"
@@ -17,6 +18,7 @@
 #include "qv/const/constemb.h"
 #include "qv/const/constkey.h"
 #include "qv/const/constskin.h"
+#include "qv/download/dn.h"
 #include "qv/main/maincli.h"
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
@@ -89,6 +91,9 @@ static void ApplySettings(HGrDevice device, const Display & display) {
     for (const UiGraphics setting : {UI_GRAPHICS_GAMMA, UI_GRAPHICS_VERTICAL_SYNC, UI_GRAPHICS_SAMPLES,
                                      UI_GRAPHICS_SHADERS, UI_GRAPHICS_FILTER})
         UiGraphicsRestore(setting);
+    // Else one sees where two levels of a texture meet.
+    for (const u32 mode : {GR_MODE_WINDOWED, GR_MODE_FULL_SCREEN})
+        GrDeviceSetParam(device, mode, GR_METRIC_MIP_LINEAR, 1);
     GrDeviceSetTitle(device, ProductGetName());
 }
 
@@ -267,6 +272,7 @@ bool UiInitialize(const StartRecord & record) {
 
     FrameInit(device);
     UiLanguageInitText();
+    GrTextureRegisterDownloads(DnIsBusy);
     ChooseLanguages();
     FrameSetTextSize(PrefGetEnum(PREF_ENUM_UI_SCALE));
     if (ParamGetFlag(PARAM_FLAG_NO_UI)) {

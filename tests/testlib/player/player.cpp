@@ -186,6 +186,14 @@ static void SetArgument(const std::string & argument) {
     if (name == "authsrv") ParamSetString(PARAM_STRING_AUTH_SRV, wide.c_str());
 }
 
+// What the log tells of missing pictures. It tells it once, perhaps long before somebody looks.
+static std::string s_missingPictures;
+
+static void NoteMissingPicture(u32, const char16_t * text) {
+    const std::string line = Narrow(text);
+    if (line.starts_with("Texture '") || line.starts_with("Cube texture '")) s_missingPictures += line + "; ";
+}
+
 Player::Player(const PlayerOptions & options) : m_guest(options.guest), m_screen(options.screen) {
     constexpr auto LAST_SLOT = static_cast<PropSlot>(PROP_SLOTS - 1);  // tells which context is the client's
     TestWithoutScreen();
@@ -194,6 +202,7 @@ Player::Player(const PlayerOptions & options) : m_guest(options.guest), m_screen
     if (options.onStart) options.onStart();
     s_program = m_home + "/Qv.exe";
     ExeTimeSetSource(&CLOCK);
+    LogAddHandler(NoteMissingPicture);
     KeepWorkersOut();
     KeepReads();
     PropRegisterCreate(LAST_SLOT, [] {
@@ -221,6 +230,7 @@ Player::~Player() {
         Turn();
     }
     MainShutdown();
+    LogRemoveHandler(NoteMissingPicture);
     m_peer.reset();
     s_program.clear();
 }
@@ -499,8 +509,9 @@ void Player::Picture(const std::string & name) {
             << name << ": a text is missing: " << text;
         return false;
     });
+    EXPECT_EQ(std::exchange(s_missingPictures, {}), "") << name;
     const std::string said = log.Take();
-    for (const char * fault : {"Texture", "Form", "form"})
+    for (const char * fault : {"Form", "form"})
         EXPECT_EQ(said.find(fault), said.npos) << name << ": " << said;
 }
 

@@ -36,7 +36,9 @@ static FrameCursor s_current = FRAME_CURSOR_ARROW;
 static const Frame * s_owner;  // whose cursor is shown; none: the system's
 static i32 s_shown;            // below 0: hidden
 static bool s_isStale = true;  // another picture is to be shown
-static HGrModel s_model;       // where the device has no cursor of its own
+static bool s_isAwaited;       // it has still to come, or never will
+static FrameCursorArt s_standIn;
+static HGrModel s_model;  // where the device has no cursor of its own
 static Frame * s_dragImage;
 static Coord2f s_dragHotSpot;
 
@@ -153,8 +155,14 @@ static HGrModel MakeModel(const FrameCursorArt & art) {
 }
 
 void FrameCursorUpdate() {
-    if (s_shown < 0 || !std::exchange(s_isStale, false)) return;
-    const FrameCursorArt & art = ShownArt();
+    if (s_shown < 0 || (!s_isStale && !s_isAwaited)) return;
+    const FrameCursorArt & wanted = ShownArt();
+    const bool isThere = GrTextureHasPicture(wanted.texture);
+    if (!isThere && !s_isStale) return;
+    s_isStale = false;
+    s_isAwaited = !isThere;
+    if (!isThere && !s_standIn.texture) s_standIn = {MakeArrow(), {0, 0}};
+    const FrameCursorArt & art = isThere ? wanted : s_standIn;
     HandleCloseSafe(std::exchange(s_model, nullptr));
     if (GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & HARDWARE_CURSOR)
         GrDeviceSetCursor(nullptr, art.texture,
@@ -213,6 +221,7 @@ void FrameCursorOnDestroy(Frame * frame) {
     if (frame == s_owner) FrameCursorShowOf(nullptr);
     if (frame->parent) return;
     for (FrameCursorArt & art : s_system) art = {};  // the root went last
+    s_standIn = {};
     HandleCloseSafe(std::exchange(s_model, nullptr));
     s_current = FRAME_CURSOR_ARROW;
     s_isStale = true;

@@ -96,4 +96,5 @@ const DdiCallbackTable g_ddiCallbacks = {
     .getGroupMatrices4x4 = DdiGetGroupMatrices4x4,
     .getTexTransforms2x2 = DdiGetTexTransforms2x2,
     .getTexTransformMatrices = DdiGetTexTransformMatrices,
+    .textureNoteSeen = DdiTextureNoteSeen,
 };

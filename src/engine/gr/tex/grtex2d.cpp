@@ -92,7 +92,7 @@ const char16_t * GrTexture2dData::TakeFile(const void * data, u32 bytes) {
 
 void GrTexture2dData::TakePlaceholder() {
     u8 block[8];
-    MemCopy(block, g_grPlaceholderBlock, sizeof(block));
+    MemCopy(block, Placeholder(), sizeof(block));
     u8 * levels[] = {block, nullptr};
     SetBits(levels, GR_PLACEHOLDER_FORMAT, GR_PLACEHOLDER_DIMS, 1, 0, false);
 }
@@ -141,6 +141,12 @@ u32 GrTexture2dData::GetFormat() {
 void GrTexture2dData::Update() {
     FinishRead();
     ProcessMods(true);
+}
+
+bool GrTexture2dData::HasPicture() {
+    const GrRef keep(this);
+    if (!IsReady()) Update();
+    return IsReady() && m_hasContent;
 }
 
 void GrTexture2dData::MarkDirty(const GrRectu & rect) {
@@ -223,21 +229,29 @@ HGrTexture GrTextureCreateBlank(u32 format, Coord2u dims, u32 levels, u32 flags)
     return MakeModifiable(data);
 }
 
-HGrTexture GrTextureCreateRenderTargetFormat(Coord2u dims, u32 format, bool preload) {
-    auto * data = new GrTexture2dData(RENDER_TARGET_FLAGS | (preload ? GR_TEXTURE_PRELOAD : 0));
+static HGrTexture CreateTarget(Coord2u dims, u32 format, u32 flags) {
+    auto * data = new GrTexture2dData(RENDER_TARGET_FLAGS | flags);
     if (VERIFY(IsUsableFormat(format)) && VERIFY(GrStoredTexture::CheckDims(dims)))
         data->SetBlank(format, dims, 1);
     return MakeModifiable(data);
 }
 
+HGrTexture GrTextureCreateRenderTargetFormat(Coord2u dims, u32 format, bool preload) {
+    return CreateTarget(dims, format, preload ? GR_TEXTURE_PRELOAD : 0);
+}
+
 HGrTexture GrTextureCreateRenderTarget(Coord2u dims, bool withAlpha) {
-    return GrTextureCreateRenderTargetFormat(dims, withAlpha ? GR_FORMAT_ARGB8888 : GR_FORMAT_XRGB8888,
-                                             false);
+    return CreateTarget(dims, withAlpha ? GR_FORMAT_ARGB8888 : GR_FORMAT_XRGB8888, 0);
+}
+
+HGrTexture GrTextureCreateWatchedTarget(Coord2u dims) {
+    return CreateTarget(dims, GR_FORMAT_XRGB8888, DDI_TEXTURE_WATCHED);
 }
 
 HGrTexture GrTextureCreateFromFile(const char16_t * filename, u32 flags) {
     VERIFY(!(flags & GR_TEXTURE_TRANSFER_OWNERSHIP));
     if (!VERIFY(filename)) return nullptr;
+    flags |= DDI_TEXTURE_TRANSFER_DEVICE;  // what the device has, the file has too
     const bool isModifiable = flags & GR_TEXTURE_ENABLE_MODIFICATION;
     GrTextureFile * file = Files().Find(filename, flags);
     auto * data = file ? static_cast<GrTexture2dData *>(file->data) : new GrTexture2dData(flags);
@@ -311,6 +325,11 @@ void GrTextureUnpack(HGrTexture texture, u32 key) {
         data->Submit({.type = GrModType::UNPACK, .unpackKey = key});
 }
 
+bool GrTextureIsSeen(HGrTexture texture) {
+    const GrTexture2dData * data = DataOf(texture);
+    return data && data->isSeen;
+}
+
 u32 GrTextureSampleAlpha(HGrTexture texture, Coord2f uv, u32 level) {
     constexpr u32 OPAQUE = 255;
     GrTexture2dData * data = DataOf(texture);
@@ -321,6 +340,11 @@ u32 GrTextureSampleAlpha(HGrTexture texture, Coord2f uv, u32 level) {
     const u8 * pixels = data->GetLevel(level);
     return pixels ? ImgSampleAlpha(pixels, data->GetFormat(), ImgCalcLevelDims(data->Dims(), level), uv)
                   : OPAQUE;
+}
+
+bool GrTextureHasPicture(HGrTexture texture) {
+    GrTexture2dData * data = DataOf(texture);
+    return data && data->HasPicture();
 }
 
 bool GrTextureSave(HGrTexture texture, const char16_t * filename) {

@@ -5,8 +5,8 @@
 // that it touches, and the lines move on frame by frame, within a budget, or at once when somebody needs
 // the pixels. Textures of one file share their pixels until one of them is changed.
 //
-// Pixels never travel in commands: devices are told what changed and read it through the callbacks. With
-// DDI_TEXTURE_TRANSFER_DEVICE the device's copy is the only one; the file is read again when needed.
+// Pixels never travel in commands: devices are told what changed and read it through the callbacks. Of files that are
+// neither changed nor copied from, the device's copy is the only one; the file is read again when needed.
 //
 // One thread, the one that builds frames.
 #pragma once
@@ -22,8 +22,14 @@ HGrTexture GrTextureCreateBlank(u32 format, Coord2u dims, u32 levels, u32 flags)
 HGrTexture GrTextureCreateFromFile(const char16_t * filename, u32 flags);
 HGrTexture GrTextureCreateRenderTarget(Coord2u dims, bool withAlpha);
 HGrTexture GrTextureCreateRenderTargetFormat(Coord2u dims, u32 format, bool preload);
+// One for a picture that is worth drawing only while it is seen. False: when something was last drawn with it, nothing
+// of that could be seen. Devices that draw faster than they answer say always true.
+HGrTexture GrTextureCreateWatchedTarget(Coord2u dims);
+bool GrTextureIsSeen(HGrTexture texture);
 void GrTextureSetRenderTargetDims(HGrTexture texture, Coord2u dims, u32 format);
 HGrTexture GrTextureDuplicate(HGrTexture texture);
+// Who fetches content for the archive. While nothing is on its way, what the archive lacks counts as missing.
+void GrTextureRegisterDownloads(bool (*isDownloading)());
 
 // --- Changing -----------------------------------------------------------------------------------------
 
@@ -45,5 +51,7 @@ void GrTextureSetModificationBudget(bool isLimited);         // off while a load
 
 // --- Reading ------------------------------------------------------------------------------------------
 
+bool GrTextureHasPicture(
+    HGrTexture texture);  // finishes a read; false: it has still to come, or cannot be shown
 u32 GrTextureSampleAlpha(HGrTexture texture, Coord2f uv, u32 level);  // 0..255; waits for the pixels
 bool GrTextureSave(HGrTexture texture, const char16_t * filename);

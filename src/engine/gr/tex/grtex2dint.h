@@ -63,7 +63,8 @@ public:
     void SetBits(ImgBits bits, u32 format, Coord2u dims, u32 levelsGiven, u32 levelsWanted, bool transfer);
     void SetBlank(u32 format, Coord2u dims, u32 levelsWanted);  // ready, without pixels
     void MarkDirty(const GrRectu & rect);                       // valid pixels changed there
-    void NeedBits(bool wait);                                   // reads the file again after DiscardBits
+    bool HasPicture();
+    void NeedBits(bool wait);  // reads the file again after DiscardBits
     GrTexture * ReadOnlyTexture() const { return m_readOnlyTexture; }
     const u8 * GetLevel(u32 level);  // null without pixels
     ImgBits Bits() const { return m_bits; }
@@ -72,6 +73,8 @@ public:
     u32 Levels() const { return m_levels; }
 
     void Submit(const GrTextureChange & change, GrTexture2dData * source = nullptr);  // at once, or in line
+
+    bool isSeen = true;  // of those that are watched
 
     static void ProcessFrame();  // files, then the lines within what is left of the budget
     static void FlushDirty();    // before the queues are sent: tells the devices what changed

@@ -64,7 +64,7 @@ const char16_t * GrTextureCubeData::TakeFile(const void * data, u32 bytes) {
 
 void GrTextureCubeData::TakePlaceholder() {
     u8 block[8];
-    MemCopy(block, g_grPlaceholderBlock, sizeof(block));
+    MemCopy(block, Placeholder(), sizeof(block));
     u8 * levels[] = {block, nullptr};
     u8 ** faces[] = {levels, levels, levels, levels, levels, levels};
     SetBits(faces, GR_PLACEHOLDER_FORMAT, GR_PLACEHOLDER_DIMS, 1, 0, false);

@@ -14,12 +14,12 @@ void DdiTextureDiscardBits(u32 texture) {
 }
 
 // Without pixels the placeholder is written.
-static void WriteLevel(const char * operation, const u8 * pixels, u32 sourceFormat, Coord2u sourceDims,
+static void WriteLevel(const char * operation, GrStoredTexture * data, const u8 * pixels, Coord2u sourceDims,
                        u32 level, void * dest, u32 format, u32 pitch) {
-    const u8 * const from[] = {pixels ? pixels : g_grPlaceholderBlock, nullptr};
+    const u8 * const from[] = {pixels ? pixels : data->Placeholder(), nullptr};
     u8 * const to[] = {static_cast<u8 *>(dest), nullptr};
     const Coord2u dims = ImgCalcLevelDims(pixels ? sourceDims : GR_PLACEHOLDER_DIMS, level);
-    if (!pixels) sourceFormat = GR_PLACEHOLDER_FORMAT;
+    const u32 sourceFormat = pixels ? data->GetFormat() : GR_PLACEHOLDER_FORMAT;
     const u32 passes =
         ImgBlt({to, nullptr, format, &pitch}, {from, nullptr, sourceFormat, nullptr}, dims, 1, 0);
     GrImageReportSlow(operation, passes, format, sourceFormat, 0);
@@ -29,7 +29,7 @@ void DdiTextureBlt(u32 texture, void * dest, u32 format, u32 pitch, u32 level) {
     GrTexture2dData * data = Data2dOf(texture);
     if (!data || !VERIFY(!data->IsRenderTarget())) return;
     const u8 * pixels = data->GetLevel(level);
-    WriteLevel("DdiTextureBlt()", pixels, data->GetFormat(), data->Dims(), level, dest, format, pitch);
+    WriteLevel("DdiTextureBlt()", data, pixels, data->Dims(), level, dest, format, pitch);
 }
 
 void DdiTextureCubeBlt(u32 texture, u32 face, void * dest, u32 format, u32 pitch, u32 level) {
@@ -37,7 +37,7 @@ void DdiTextureCubeBlt(u32 texture, u32 face, void * dest, u32 format, u32 pitch
     if (!data || !VERIFY(data->GetType() == DDI_TEXTURE_CUBE)) return;
     auto * cube = static_cast<GrTextureCubeData *>(data);
     const u8 * pixels = cube->GetLevel(face, level);
-    WriteLevel("DdiTextureCubeBlt()", pixels, cube->GetFormat(), cube->Dims(), level, dest, format, pitch);
+    WriteLevel("DdiTextureCubeBlt()", cube, pixels, cube->Dims(), level, dest, format, pitch);
 }
 
 void DdiTextureBltRect(u32 texture, void * const * destLevels, u32 format, const Coord2u & destPos,
@@ -65,6 +65,10 @@ u32 DdiTextureGetType(u32 texture) {
 }
 
 bool DdiTextureIsValid(u32 texture) { return IdMgrGet(DDI_ID_TEXTURE, texture) != nullptr; }
+
+void DdiTextureNoteSeen(u32 texture, bool isSeen) {
+    if (GrTexture2dData * data = Data2dOf(texture)) data->isSeen = isSeen;
+}
 
 // --- formats ------------------------------------------------------------------------------------------
 

@@ -7,7 +7,15 @@ static constexpr u32 FRAMES_BETWEEN_ATTEMPTS = 10;
 static constexpr u32 DECODED_BYTES_PER_FRAME = 65536;
 static constexpr u32 SMALLEST_SIDE = 4;
 
-const u8 g_grPlaceholderBlock[8] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+static constexpr u32 VAIN_ATTEMPTS = 3;  // until a file counts as missing
+
+using Block = u8[8];
+static constexpr Block TRANSPARENT = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+static constexpr Block STRIPES = {0xE0, 0xFF, 0x00, 0x00, 0x50, 0x14, 0x05, 0x41};  // yellow and black
+
+static bool (*s_isDownloading)();
+
+void GrTextureRegisterDownloads(bool (*isDownloading)()) { s_isDownloading = isDownloading; }
 
 // --- data -------------------------------------------------------------------------------------------
 
@@ -62,6 +70,8 @@ void GrStoredTexture::MarkStale() {
     if (std::exchange(m_stale, true)) return;
     DdiIdRelease(DDI_ID_TEXTURE, Id());
 }
+
+const u8 * GrStoredTexture::Placeholder() const { return m_isMissing ? STRIPES : TRANSPARENT; }
 
 void GrStoredTexture::FinishRead() {
     if (!m_ready && m_file && m_file->file) m_file->files->Load(m_file, true);
@@ -118,8 +128,22 @@ void GrTextureFiles::Report(GrTextureFile * file, const char16_t * problem) {
     char16_t name[MAX_PATH];
     FileRefGetName(file->key.name, name, ArrayLength(name));
     LogMsg(LOG_ERROR, "%S '%S' %S", m_kind, name, problem);
+    file->data->m_isMissing = true;
+}
+
+// It will never be shown.
+void GrTextureFiles::Refuse(GrTextureFile * file, const char16_t * problem) {
+    Report(file, problem);
     file->data->m_hasContent = false;
     file->data->TakePlaceholder();
+}
+
+// The archive lacks it. Once nothing is on its way any more, somebody should know; it is still looked for.
+void GrTextureFiles::Await(GrTextureFile * file) {
+    file->vainAttempts = s_isDownloading && s_isDownloading() ? 0 : file->vainAttempts + 1;
+    if (file->vainAttempts < VAIN_ATTEMPTS || file->data->m_isMissing) return;
+    Report(file, u"file not found");
+    file->data->MarkStale();
 }
 
 void GrTextureFiles::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) {
@@ -128,8 +152,8 @@ void GrTextureFiles::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) {
     if (!file->file) {
         file->file = FileOpen(file->key.name, FILE_OPEN_READ);
         if (!file->file) {
-            if (ExtractArchiveFileId(file->key.name)) return;  // not there yet
-            Report(file, u"file not found");
+            if (ExtractArchiveFileId(file->key.name)) return Await(file);
+            Refuse(file, u"file not found");
             return Destroy(file);  // whoever asks again has another look
         }
         m_pending.LinkTail(file);
@@ -138,12 +162,13 @@ void GrTextureFiles::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) {
 
     u32 bytes;
     const void * data = FileLock(file->file, &bytes);
+    file->data->m_isMissing = false;
     const char16_t * problem = file->data->TakeFile(data, bytes);
     if (decodedBytes) *decodedBytes += bytes;
     FileUnlock(file->file, data);
     HandleClose(std::exchange(file->file, nullptr));
     file->pending.Unlink();
-    if (problem) Report(file, problem);
+    if (problem) Refuse(file, problem);
 }
 
 void GrTextureFiles::ProcessFrame() {

@@ -1,9 +1,9 @@
 // grtexfile.h - textures that come from files, and what 2-D and cube data have in common.
 //
 // Whoever asks for a file that is known already shares its data. A file is read in the background and
-// decoded in a later frame, a limited amount a frame; until then, and when it cannot be shown, the
-// texture is transparent. A name that stands for a file of the archive may not be there yet: it is tried
-// again until it was downloaded.
+// decoded in a later frame, a limited amount a frame; until then the texture is transparent. A name that
+// stands for a file of the archive may not be there yet: it is tried again until it was downloaded. What
+// cannot be shown, or is not there when nothing is being downloaded, is striped, and the log names it.
 //
 // One thread, the one that builds frames.
 #pragma once
@@ -32,6 +32,7 @@ public:
     // The file's bytes. Gives what is wrong with them ("format unrecognized"), or null.
     virtual const char16_t * TakeFile(const void * data, u32 bytes) = 0;
     virtual void TakePlaceholder() = 0;  // the file cannot be shown
+    const u8 * Placeholder() const;      // what is shown without pixels
 
 protected:
     friend class GrTextureFiles;
@@ -50,6 +51,7 @@ protected:
     bool m_ready = false;                     // pixels, or the description of a texture without, are final
     bool m_stale = false;                     // devices were told to drop it and have not asked since
     bool m_hasContent = true;                 // false: a placeholder, which nothing modifies
+    bool m_isMissing = false;                 // and it will not come by itself
     GrTexture * m_readOnlyTexture = nullptr;  // shared by all who only read
     GrTextureFile * m_file = nullptr;         // where the pixels come from
 };
@@ -67,6 +69,7 @@ struct GrTextureFile {
     GrStoredTexture * data;
     HFile file = nullptr;  // while it is being read
     u32 lastAttempt = 0;   // frame
+    u32 vainAttempts = 0;  // since something was last on its way
     THashLink hash;
     TLink pending;  // not loaded yet
 };
@@ -88,6 +91,8 @@ public:
 
 private:
     void Report(GrTextureFile * file, const char16_t * problem);
+    void Refuse(GrTextureFile * file, const char16_t * problem);
+    void Await(GrTextureFile * file);
 
     const char16_t * m_kind;
     THash<GrTextureFile, &GrTextureFile::hash, &GrTextureFile::key> m_files;
@@ -95,7 +100,6 @@ private:
     u32 m_frame = 0;
 };
 
-// What is shown in the place of an image that is missing: 4 x 4 transparent pixels in DXT1.
-extern const u8 g_grPlaceholderBlock[8];
+// What is shown in the place of an image: 4 x 4 pixels in DXT1.
 constexpr Coord2u GR_PLACEHOLDER_DIMS = {4, 4};
 constexpr u32 GR_PLACEHOLDER_FORMAT = GR_FORMAT_DXT1;

@@ -1,4 +1,5 @@
 // What the player does with keys and mouse, and which frame hears of it.
+#include "base/archive/file.h"
 #include "base/os/input/osinput.h"
 #include "engine/event/event.h"
 #include "engine/frame/frameint.h"
@@ -466,6 +467,11 @@ TEST(FrameCursors, ShowThatOfTheFrameBelow) {
     EXPECT_EQ(colorAt({200, 200}, "cursor_frame"), RED);
     FrameClearCursor(frame);
     EXPECT_EQ(colorAt({200, 200}, "cursor_cleared"), WHITE);
+    char16_t missing[FILE_ID_MAX_PATH];
+    FileIdToPath(1, missing);
+    FrameSetCursorFile(frame, missing, {0, 0});
+    EXPECT_EQ(colorAt({200, 200}, "cursor_missing"), WHITE) << "an arrow stands in for it";
+    FrameClearCursor(frame);
     FrameShowCursor(false);
     FrameShowCursor(false);
     FrameShowCursor(true);

@@ -19,6 +19,7 @@ protected:
         LogAddHandler(NoteError);
     }
     ~GrTextureFileTest() override {
+        GrTextureRegisterDownloads(nullptr);
         LogRemoveHandler(NoteError);
         EXPECT_EQ(IdMgrCount(DDI_ID_TEXTURE), 0u);
         FileSetDefaultArchive(nullptr);
@@ -41,10 +42,12 @@ protected:
     }
 
     static void NoteError(u32 severity, const char16_t * text) {
-        if (severity == LOG_ERROR) s_lastError = text;
+        if (severity == LOG_ERROR) s_lastError = text, ++s_errors;
     }
 
     static inline std::u16string s_lastError;
+    static inline u32 s_errors;
+    static inline bool s_isDownloading;
 
     MemOps m_disk;
     HArchive m_archive;
@@ -207,7 +210,7 @@ TEST_F(GrTextureFileTest, PixelsComeBackFromTheirFile) {
     const Picture picture(&random);
     Arrive(1, picture.file);
     HGrTexture original = picture.Make(0);
-    HGrTexture texture = GrTextureCreateFromFile(PathOf(1).c_str(), DDI_TEXTURE_TRANSFER_DEVICE);
+    HGrTexture texture = GrTextureCreateFromFile(PathOf(1).c_str(), 0);
     HGrTexture copy = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 0, 0);
     const auto discard = [&] {
         while (Read(texture) != Read(original)) Frames(1);
@@ -285,7 +288,38 @@ TEST_F(GrTextureFileTest, OneLevelFillsAllLevelsOfAnother) {
     HandleClose(source);
 }
 
-TEST_F(GrTextureFileTest, WhatCannotBeShownIsTransparent) {
+// What is downloaded is invisible until it comes. What nobody sends shows that it is missing, and may come all the same.
+TEST_F(GrTextureFileTest, WhatIsMissingShows) {
+    TestRandom random;
+    const Picture picture(&random);
+    s_isDownloading = true;
+    GrTextureRegisterDownloads([] { return s_isDownloading; });
+    HGrTexture original = picture.Make(0), texture = GrTextureCreateFromFile(PathOf(0x12F).c_str(), 0);
+    const auto read = [&] {
+        std::vector<u32> pixels(16);
+        DdiTextureBlt(IdOf(texture), pixels.data(), GR_FORMAT_ARGB8888, 16, 0);
+        return pixels;
+    };
+    s_errors = 0;
+    Frames(200);
+    EXPECT_EQ(read(), std::vector<u32>(16, 0));
+    EXPECT_FALSE(GrTextureHasPicture(texture));
+    EXPECT_EQ(s_errors, 0u);
+    s_isDownloading = false;
+    Frames(200);
+    EXPECT_EQ(s_errors, 1u);
+    EXPECT_EQ(s_lastError, u"Texture '0x00012f' file not found");
+    constexpr u32 Y = 0xFFFFFF00, B = 0xFF000000;
+    EXPECT_EQ(read(), (std::vector<u32>{Y, Y, B, B, Y, B, B, Y, B, B, Y, Y, B, Y, Y, B}));
+    EXPECT_FALSE(GrTextureHasPicture(texture));
+    Arrive(0x12F, picture.file);
+    while (!GrTextureHasPicture(texture)) Frames(1);
+    EXPECT_EQ(Read(texture), Read(original));
+    HandleClose(texture);
+    HandleClose(original);
+}
+
+TEST_F(GrTextureFileTest, WhatCannotBeShownIsStriped) {
     TestRandom random;
     const auto image = [&](Coord2u dims, const char16_t * kind) {
         TArray<u8> file;
@@ -308,8 +342,8 @@ TEST_F(GrTextureFileTest, WhatCannotBeShownIsTransparent) {
         {u"C:\\none.tga", 0, 3, u"Texture 'C:\\none.tga' file not found"},
         {PathOf(1), GR_TEXTURE_NO_MIPS, 1, u"Texture '0x000001' dimensions too small"},
         {PathOf(2), GR_TEXTURE_ENABLE_MODIFICATION, 3, u"Texture '0x000002' dimensions not a power of two"},
-        {PathOf(3), DDI_TEXTURE_TRANSFER_DEVICE, 3, u"Texture '0x000003' format unrecognized"},
-        {PathOf(4), GR_TEXTURE_CURSOR, 1, u"Cursor dimensions must be 32x32"},
+        {PathOf(3), 0, 3, u"Texture '0x000003' format unrecognized"},
+        {PathOf(4), GR_TEXTURE_CURSOR, 1, u"Cursor dimensions must be 32x32"},  // has no pixels at all
     };
     for (const auto & c : CASES) {
         HGrTexture texture = GrTextureCreateFromFile(c.path.c_str(), c.flags);
@@ -325,7 +359,7 @@ TEST_F(GrTextureFileTest, WhatCannotBeShownIsTransparent) {
         EXPECT_TRUE(DdiTextureGetFormat(IdOf(texture), 0, &format, &bitsPerPixel));
         EXPECT_EQ(format, GR_PLACEHOLDER_FORMAT);
         DdiTextureBlt(IdOf(texture), pixels, GR_FORMAT_ARGB8888, 16, 0);
-        for (u32 pixel : pixels) EXPECT_EQ(pixel >> 24, 0u);
+        EXPECT_EQ(pixels[0], c.flags & GR_TEXTURE_CURSOR ? 0 : 0xFFFFFF00);
         HandleClose(texture);
     }
 }
@@ -366,7 +400,7 @@ TEST_F(GrTextureFileTest, CubesHaveSixFaces) {
 }
 
 // A device has room for the faces that the width tells, whatever a file says of their height.
-TEST_F(GrTextureFileTest, WhatIsNoCubeIsTransparent) {
+TEST_F(GrTextureFileTest, WhatIsNoCubeIsStriped) {
     Arrive(1, CubeFile(CubeFaces({4, 256})));
     Arrive(2, CubeFile(CubeFaces({2, 2})));
     Arrive(3, CubeFaces({SIDE, SIDE})[0].file);
@@ -382,7 +416,7 @@ TEST_F(GrTextureFileTest, WhatIsNoCubeIsTransparent) {
         ASSERT_EQ(dims, GR_PLACEHOLDER_DIMS);
         std::vector<u32> pixels(dims.x * dims.x, ~0u);
         DdiTextureCubeBlt(IdOf(cube), IMG_CUBE_FACES - 1, pixels.data(), GR_FORMAT_ARGB8888, dims.x * 4, 0);
-        for (u32 pixel : pixels) EXPECT_EQ(pixel >> 24, 0u);
+        EXPECT_EQ(pixels[0], 0xFFFFFF00);
         HandleClose(cube);
     }
 }

@@ -15,6 +15,7 @@
 #include "qv/chat/chat.h"
 #include "qv/cinematic/cicli.h"
 #include "qv/const/constmission.h"
+#include "qv/const/constskin.h"
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
@@ -373,7 +374,7 @@ void CGmView::OnTime(const FrameMsgTime & time) {
 
 // Who is under the pointer. Looked for in every fourth frame: nobody is as quick as that.
 void CGmView::Pick() {
-    constexpr u32 EVERY = 4, CURSOR_TARGET = 9075, CURSOR_FOE = 9077;
+    constexpr u32 EVERY = 4;
     constexpr AvMask MASK = 0x26DB | AV_MASK_DEAD_LAST;
     if (CinematicCliIsRunning()) return FrameClearCursor(Id());
     if (m_frames++ % EVERY) return;
@@ -386,7 +387,7 @@ void CGmView::Pick() {
     m_hoverType = type;
     if (!agent) return FrameClearCursor(Id());
     const bool isFoe = type == AV_TYPE_CHAR && AvGetAllegiance(agent) == CHAR_ENEMY;
-    FrameSetCursorFile(Id(), UiArtFile(isFoe ? CURSOR_FOE : CURSOR_TARGET), {0, 0});
+    FrameSetCursorFile(Id(), UiArtFile((isFoe ? SKIN_CURSOR_FIGHT : SKIN_CURSOR_DROP).file), {0, 0});
 }
 
 void CGmView::OnBeforeRender(const FrameMsgBeforeRender & render) {
