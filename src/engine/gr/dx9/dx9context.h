@@ -88,6 +88,7 @@ struct DxDeviceContext {
     D3DDISPLAYMODE deviceMode = {};
     HostRect workArea = {};
     HostRect windowRect = {};  // of the client area
+    HostRect toldRect = {};    // what the window itself last said of it
     u32 monitor = 0;
     HCursor cursor = nullptr;
     u32 cursorTexture = DDI_INVALID_ID;

@@ -73,7 +73,9 @@ static void ChooseMultisampling(const DxDeviceContext * context, D3DPRESENT_PARA
     static const u32 TYPES[DX_MULTISAMPLE_LEVELS] = {D3DMULTISAMPLE_NONE, D3DMULTISAMPLE_2_SAMPLES,
                                                      D3DMULTISAMPLE_3_SAMPLES, D3DMULTISAMPLE_4_SAMPLES,
                                                      D3DMULTISAMPLE_8_SAMPLES};
-    const u32 level = std::min(DeviceGetMetric(context, GR_METRIC_MULTISAMPLE), DX_MULTISAMPLE_LEVELS - 1);
+    // What the player chose may be too much for this adapter, or for its driver of today.
+    u32 level = std::min(DeviceGetMetric(context, GR_METRIC_MULTISAMPLE), DX_MULTISAMPLE_LEVELS - 1);
+    while (level && !(context->desc.caps & DX_CAP_MULTISAMPLE_1 << (level - 1))) --level;
     if (!level || context->desc.compatFlags & DX_COMPAT_NO_MULTISAMPLE) return;
     parameters->MultiSampleType = context->desc.nonMaskable ? u32{D3DMULTISAMPLE_NONMASKABLE} : TYPES[level];
     if (context->desc.nonMaskable) parameters->MultiSampleQuality = context->desc.quality[level];
@@ -225,7 +227,7 @@ static bool ApplyReset(DxDeviceContext * context, u32 dirty) {
         DeviceSetMetric(context, GR_METRIC_CX, context->backBufferDesc.Width, false);
         DeviceSetMetric(context, GR_METRIC_CY, context->backBufferDesc.Height, false);
     }
-    WindowMove(context);
+    WindowMove(context, dirty);
     HostWindowShow(context->devWindow, context->devMode != GR_MODE_HIDDEN);
     return true;
 }
@@ -236,7 +238,7 @@ static bool ApplyPosition(DxDeviceContext * context, u32 dirty) {
     WindowPlace(context, dirty);
     const HostRect & rect = context->windowRect;
     if (rect.Width() != former.Width() || rect.Height() != former.Height()) return false;
-    WindowMove(context);
+    WindowMove(context, dirty);
     return true;
 }
 

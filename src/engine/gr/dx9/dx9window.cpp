@@ -95,9 +95,12 @@ void WindowSetStyle(DxDeviceContext * context) {
     HostWindowConfineMouse(context->devWindow, full);
 }
 
-void WindowMove(DxDeviceContext * context) {
+void WindowMove(DxDeviceContext * context, u32 dirty) {
     HostRect rect = context->windowRect;
     if (context->devMode == GR_MODE_HIDDEN) return;
+    // While the player drags at the window, it is ahead of what it has said, and must not be called back.
+    const bool isPlaceAlone = !(dirty & ~(DDI_DIRTY_DIMS | DDI_DIRTY_WINDOW_POSITION));
+    if (context->devMode == GR_MODE_WINDOWED && isPlaceAlone && rect == context->toldRect) return;
     if (context->devMode == GR_MODE_FULL_SCREEN) {  // the picture's size, whatever the monitor's is
         HostMessageSend(context->devWindow, WM_SIZE, SIZE_MAXIMIZED,
                         MessagePoint(rect.Width(), rect.Height()));
@@ -151,6 +154,8 @@ static void ToggleFullScreen(DxDeviceContext * context) {
 }
 
 static void OnMove(DxDeviceContext * context, i32 x, i32 y) {
+    const HostRect & told = context->toldRect;
+    context->toldRect = {x, y, x + told.Width(), y + told.Height()};
     if (DeviceIsUpdating() || context->devMode == GR_MODE_HIDDEN || HostWindowIsMinimized(context->devWindow))
         return;
     DeviceSetMetric(context, GR_METRIC_WINDOW_X, static_cast<u32>(x), true);
@@ -162,6 +167,8 @@ static void OnMove(DxDeviceContext * context, i32 x, i32 y) {
 }
 
 static void OnSize(DxDeviceContext * context, uptr how, i32 width, i32 height) {
+    HostRect & told = context->toldRect;
+    told = {told.left, told.top, told.left + width, told.top + height};
     if (DeviceIsUpdating() || how != SIZE_RESTORED) return;
     if (context->windowUpdates) {  // settings that had to wait while it was minimised
         DeviceApplyParameters(context, 0);

@@ -15,7 +15,7 @@ void WindowReadDesktop(DxDeviceContext * context);
 void WindowSetTitle(DxDeviceContext * context);
 void WindowSetStyle(DxDeviceContext * context);
 void WindowPlace(DxDeviceContext * context, u32 dirty);  // computes windowRect and tells the core
-void WindowMove(DxDeviceContext * context);
+void WindowMove(DxDeviceContext * context, u32 dirty);
 void WindowBuildCursor(DxDeviceContext * context);
 void WindowSetGamma(DxDeviceContext * context);
 u32 WindowControlIme(DxDeviceContext * context, const DdiCmdIme & command);

@@ -145,6 +145,18 @@ TEST_F(Dx9Windows, AnotherPlaceNeedsNoReset) {
     ExpectSameSize("moved by the settings");
 }
 
+// Its messages tell of where it was: the player drags on meanwhile.
+TEST_F(Dx9Windows, ADraggedWindowIsNotCalledBack) {
+    const HWindow window = context->devWindow;
+    HostWindowMove(window, {100, 100, 500, 400});
+    Apply();
+    const HostRect ahead = HostWindowGetClient(window);
+    HostMessageSend(window, WM_MOVE, 0, MessagePoint(ahead.left - 7, ahead.top));
+    HostMessageSend(window, WM_SIZE, SIZE_RESTORED, MessagePoint(ahead.Width() - 9, ahead.Height()));
+    Apply();
+    EXPECT_EQ(HostWindowGetClient(window), ahead);
+}
+
 // A busy machine only makes them later.
 TEST_F(Dx9Windows, FramesComeNoSoonerThanTheCapAllows) {
     core.metrics[{core.mode, GR_METRIC_FRAME_RATE_CAP}] = 50;
