@@ -63,6 +63,6 @@ void MdlClothsCreate(const ModelData & data, TArray<HGrCloth> * cloths) {
 
 void MdlClothSimulate(const MdlCloth & cloth, HGrCloth handle, f32 seconds, HGrModel model, u32 submodel,
                       const Coord3f & wind) {
-    GrClothSimulate(handle, seconds, cloth.iterations, model, submodel, wind * METRE + Coord3f{0, 0, GRAVITY},
-                    cloth.mass);
+    GrClothSimulate(handle, seconds, cloth.iterations, model, submodel,
+                    wind * (METRE / cloth.mass) + Coord3f{0, 0, GRAVITY}, cloth.mass);
 }

@@ -3,8 +3,8 @@
 // A cloth is a piece of a model's geometry whose vertices are particles, held at their distances by
 // constraints. The first ones are locked to the model's skeleton; the others hang from them, blown by wind,
 // kept out of collision shapes, and left behind when the model turns. The simulation takes steps of 1/30 s in
-// the world; what is drawn lies between the last two, moved with the model's current pose. A coarse level
-// may stand in from far away.
+// the world; what is drawn lies between the last two, moved with the model's current pose. Whoever
+// adds a coarse level may let it stand in from far away; model files have none.
 //
 // One thread, the one that draws. The data comes from model files: what contradicts itself is left out.
 #pragma once

@@ -186,8 +186,13 @@ void GrCloud::Emit(GrCloudEmitter * emitter, f32 seconds, GrEffectBox * box) {
         const GrCloudParticle particle = Bear(*emitter, points, way, (seconds - age) / seconds, seconds);
         if (m_particles.Count() < MAX_PARTICLES) Step(m_particles.Add(particle), age, box);
     }
+}
+
+// Also while it releases nothing: its way begins where it was a frame ago.
+static void Move(GrCloudEmitter * emitter, f32 seconds) {
+    const Coord3f position = GrMatrixTranslation(emitter->transform);
+    emitter->formerVelocity = (position - emitter->formerPosition) * (1 / seconds);
     emitter->formerPosition = position;
-    emitter->formerVelocity = velocity;
 }
 
 bool GrCloud::Update(f32 seconds, u32 enableCount, const u32 * enable) {
@@ -200,6 +205,7 @@ bool GrCloud::Update(f32 seconds, u32 enableCount, const u32 * enable) {
     for (u32 i = std::min(enableCount, static_cast<u32>(emitters.size())); i--;) {
         if (enable[i]) Emit(&emitters[i], seconds, &box);
     }
+    for (GrCloudEmitter & emitter : emitters) Move(&emitter, seconds);
     const f32 grow = m_size * MARGIN;
     const Coord3f margin = {grow, grow, grow};
     if (box.IsEmpty())

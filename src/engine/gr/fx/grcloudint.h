@@ -31,7 +31,7 @@ struct GrCloudEmitter {
     GrRange offsetSpeed;
     GrRange randomVelocity;
     GrRange mass;
-    Coord3f formerPosition = {};  // when it last released something
+    Coord3f formerPosition = {};  // a frame ago
     Coord3f formerVelocity = {};
     GrMatrix transform = GR_MATRIX_IDENTITY;
     GrRef<GrModel> model;

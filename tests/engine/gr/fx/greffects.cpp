@@ -63,6 +63,36 @@ TEST_F(GrEffects, BirthsDoNotDependOnFrames) {
     HandleClose(cloud);
 }
 
+// A runner at 300 a second, whose steps raise dust at times: all of it rises where the foot is, and goes on as fast as
+// he, at any frame rate.
+TEST_F(GrEffects, DustRisesUnderTheFoot) {
+    constexpr f32 SPEED = 300, STEP_SECONDS = 0.25f;
+    for (const f32 seconds : {0.05f, 0.0166f, 0.007f}) {
+        HGrCloud cloud = GrCloudCreate({0, 1, {}, {}, 0, {99, 99}, 0});
+        GrCloudAddEmitter(cloud, {GR_CLOUD_SHAPE_BALL, 0.1f, {0, 0}, {}, {1, 1}, {0, 0}, {0, 0}, {1, 1}});
+        f32 lastStep = 0;
+        for (f32 time = 0; time < 4; time += seconds) {
+            const u32 isDown = static_cast<u32>(time / STEP_SECONDS) % 2,
+                      before = Of(cloud).Particles().Count();
+            GrTransformIdentity(GR_TRANSFORM_MODEL);
+            GrTransformTranslate(GR_TRANSFORM_MODEL, {SPEED * time, 0, 0});
+            GrCloudSetEmitterTransform(cloud, 0);
+            GrCloudUpdate(cloud, seconds, 1, &isDown);
+            lastStep = time - seconds;
+            for (u32 i = before; i < Of(cloud).Particles().Count(); ++i) {
+                const GrCloudParticle & dust = Of(cloud).Particles()[i];
+                const f32 born = dust.position.x - dust.velocity.x * dust.age;
+                ASSERT_GE(born, SPEED * lastStep - 0.5f) << seconds;
+                ASSERT_LE(born, SPEED * time + 0.5f) << seconds;
+                if (time > 0) ASSERT_NEAR(dust.velocity.x, SPEED, 3) << seconds << ' ' << time;
+            }
+        }
+        EXPECT_GT(Of(cloud).Particles().Count(), 15u);
+        HandleClose(cloud);
+    }
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+}
+
 // An emitter at (100, 0, 0), twice its size and turned: its first row points along y.
 TEST_F(GrEffects, ShapesFillTheirExtent) {
     static constexpr struct {
