@@ -2,6 +2,7 @@
 #include "engine/event/event.h"
 #include "engine/frame/frameint.h"
 #include "engine/gr/core/grdev.h"
+#include "engine/gr/fnt/grfont.h"
 #include <algorithm>
 #include <utility>
 
@@ -50,6 +51,9 @@ static void OnTime(const EventHdr * hdr, const void * data) {
 // --- a picture
 
 static void Draw(f32 seconds) {
+    static u32 s_lateRanges;  // of the fonts: texts have holes where their letters belong
+    const u32 lateRanges = GrFontGetLateRanges();
+    if (std::exchange(s_lateRanges, lateRanges) != lateRanges) FrameRelayoutAll();
     FrameLayoutPass();
     FrameMouseUpdateHover();
     const bool canDraw = GrDeviceValidate(nullptr);

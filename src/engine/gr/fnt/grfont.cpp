@@ -124,6 +124,15 @@ void GrFont::SetData(GrFontRange * range, const u8 * data, u32 bytes) {
     m_dirty = true;
 }
 
+static u32 s_lateRanges;
+
+u32 GrFontGetLateRanges() { return s_lateRanges; }
+
+void GrFont::LoadAwaited() {
+    for (GrFontRange & range : m_ranges)
+        if (range.state == GrFontRange::AWAITED) LoadIfNeeded(&range);
+}
+
 void GrFont::LoadIfNeeded(GrFontRange * range) {
     static constexpr u32 MS_BETWEEN_TRIES = 500;
     switch (range->state) {
@@ -141,6 +150,7 @@ void GrFont::Load(GrFontRange * range) {
     u32 bytes = 0;
     const void * data = file ? FileLock(file, &bytes) : nullptr;
     if (bytes) {
+        s_lateRanges += range->state == GrFontRange::AWAITED;
         range->state = GrFontRange::LOADED;
         SetData(range, static_cast<const u8 *>(data), bytes);
     } else {
@@ -270,4 +280,5 @@ void GrFontFrameEnd() {
     GrPerfCount(GR_COUNTER_GLYPH_SHEETS, GrFontSheetCount());
     ReportFrequentBuilds(now);
     s_frameTime = now;
+    for (GrFont * font : Fonts()) font->LoadAwaited();
 }

@@ -3,7 +3,7 @@
 // A font is drawn with the program's own glyphs, grey pictures of one size, not with a typeface of the machine.
 // They come in ranges, one file a range of characters: a file is read when a text first needs it, and given up
 // when no text did for five minutes. Characters are blank while their range is missing; one in the archive may
-// still be downloaded, and texts built afterwards have it. GrFontCreateDefault gives the font that is built into
+// still be downloaded. Whoever keeps models of texts builds them anew when GrFontGetLateRanges moves. GrFontCreateDefault gives the font that is built into
 // the program.
 //
 // Letters are set by their shapes, each as near to the one before as their ink allows, so a width is that of
@@ -48,6 +48,8 @@ void GrFontMeasure(HGrFont font, const char16_t * text, u32 charCount, f32 maxWi
 // position: the lower left corner. What lies outside of the clip rectangle is not drawn. color: ARGB.
 HGrModel GrFontBuildModel(HGrFont font, const char16_t * text, u32 charCount, f32 height,
                           const Coord3f & position, const Rect2f & clip, u32 color, u32 flags);
+
+u32 GrFontGetLateRanges();  // that came after a text was built without them
 
 void GrFontPurgeRanges();  // gives up what was not drawn for five minutes
 

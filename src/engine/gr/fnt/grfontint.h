@@ -50,6 +50,7 @@ public:
     void AddRange(u32 first, u32 term, const char16_t * filename);
     void AddBuiltInRange(u32 first, const u8 * data, u32 bytes);
     void PurgeRanges(u32 now);
+    void LoadAwaited();
 
     const GrGlyph * Find(char16_t c);  // null: none. Reads the range when it must
     const u8 * Data(const GrGlyph & glyph) const { return m_ranges[glyph.range].data.Data(); }

@@ -390,19 +390,22 @@ TEST_F(GrFontTest, RangesOfTheArchiveMayComeLater) {
         for (; count; --count) {
             TimeAdvance(16);
             GrFontFrameEnd();
-            Width(u"\u03B1\u0416");
         }
         return Width(u"\u03B1\u03B1\u03B1\u03B1");
     };
+    Width(u"\u03B1\u0416");  // a text that wants them
     const f32 blank = frames(100);
     EXPECT_EQ(blank, Width(u"    "));
+    const u32 lateRanges = GrFontGetLateRanges();
     FontCompiled greek;
     ASSERT_TRUE(FontCompile({TYPEFACE, 21, 0x391, 0x3CA}, &greek));
     const HFile file = FileOpenId(FILE_ID, FILE_OPEN_WRITE);
     FileWrite(file, greek.data.Data(), greek.data.Count());
     HandleClose(file);
     Compile(disk, u"c:\\cyrillic", 0x400, 0x460);
-    EXPECT_GT(frames(100), blank);
+    frames(100);
+    EXPECT_EQ(GrFontGetLateRanges(), lateRanges + 1) << "whoever keeps texts hears of it";
+    EXPECT_GT(Width(u"\u03B1\u03B1\u03B1\u03B1"), blank);
     EXPECT_EQ(Width(u"\u0416"), 6);  // an ordinary file stays missing
     disk.Run();
     TimeUseOsClock();
