@@ -82,6 +82,9 @@ void WriteInterface() {
     Write(0.24f, {265626}, Chime({D5, F5, A5, D6}, 0.09f, 1.2f));            // and stands again
     Write(0.20f, {134899}, Chime({D5, A5}, 0.15f, 0.7f));                    // a trade is asked for
     Write(0.20f, {134907}, Plucks({D5, A4}, 0.12f));                         // it is off
+    Write(0.20f, {134909}, Chime({D5, F5, C6}, 0.08f, 0.7f));                // it is done
+    Write(0.24f, {122703}, Chime({D4, A4, D5, A5}, 0.11f, 1.2f));            // one belongs to a guild
+    Write(0.16f, {175323}, Chime({A5, D6}, 0.10f, 0.6f));                    // a notice comes
     Write(0.16f, {230194}, Plucks({D4 * 1.06f, D4}, 0.07f));                 // that does not work
     // Things, as they are dropped, taken, worn and used
     Write(0.26f, {91602, 91603, 91608, 91625}, Clink(1900, 2));
