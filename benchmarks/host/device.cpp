@@ -257,9 +257,15 @@ static void BenchUpload(const char * name, D3DFORMAT format, GLenum internal, u3
     texture->Release();
 }
 
+// As a card takes them: the processor gets them unpacked.
 BENCH(DeviceTextures) {
+    static const auto s_getString = epoxy_glGetString;
+    epoxy_glGetString = [](GLenum name) {
+        return name == GL_RENDERER ? reinterpret_cast<const GLubyte *>("A card") : s_getString(name);
+    };
     BenchUpload("device_texture_upload", D3DFMT_A8R8G8B8, GL_RGBA8, 512 * 512 * 4);
     BenchUpload("device_texture_upload_dxt5", D3DFMT_DXT5, GL_COMPRESSED_RGBA_S3TC_DXT5_EXT, 512 * 512);
+    epoxy_glGetString = s_getString;
 }
 
 // Reading a program and writing it for OpenGL must not be felt beside the driver's own work.

@@ -120,10 +120,6 @@ public:
     HRESULT EvictManagedResources() override {
         return Run("EvictManagedResources", [&] { return DeviceCore::EvictManagedResources(); });
     }
-    HRESULT SetDialogBoxMode(bool enable) override {
-        return Run(
-            "SetDialogBoxMode", [&] { return DeviceCore::SetDialogBoxMode(enable); }, enable);
-    }
     HRESULT GetDisplayMode(D3DDISPLAYMODE * mode) override {
         return Run("GetDisplayMode", [&] { return DeviceCore::GetDisplayMode(mode); });
     }

@@ -122,7 +122,7 @@ void MapRender(f32 seconds, TArray<HGrModel> * models, TArray<HGrModel> * extraM
     if (*isCleared) *clearColor = EnvGetFogColor(map->environment) | 0xFF000000;
 }
 
-void MapRenderReflection(f32 seconds, u32 extraCount, const HGrModel * extraModels) {
+static void RenderReflection(f32 seconds, u32 extraCount, const HGrModel * extraModels) {
     enum : u32 {  // what the weather lets the water mirror
         MIRRORS_MODELS = 1,
         MIRRORS_THINGS = 2,
@@ -167,6 +167,11 @@ void MapRenderReflection(f32 seconds, u32 extraCount, const HGrModel * extraMode
     GrTransformPop(GR_TRANSFORM_VIEW);
 }
 
+void MapRenderReflection(f32 seconds, u32 extraCount, const HGrModel * extraModels) {
+    const MapRecord * map = MapGetRecord();
+    if (VERIFY(map) && MapWaterIsSeen(map->water)) RenderReflection(seconds, extraCount, extraModels);
+}
+
 // --- Another camera ---------------------------------------------------------------------------------
 
 static void DrawView(const TArray<HGrModel> & models, HGrTexture texture, bool isCleared, u32 clearColor) {
@@ -191,7 +196,7 @@ void MapRenderView(const Coord3f & eye, const Coord3f & target, const Coord3f & 
     MapUpdate(0, eye, target, up, &direction);
     ModelSuppressImpostors(true);
     ModelSuppressAsyncLoad(true);
-    MapRenderReflection(0, 0, nullptr);
+    RenderReflection(0, 0, nullptr);
     ModelViewSet(eye, direction);
 
     TArray<HGrModel> models;

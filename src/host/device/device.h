@@ -28,6 +28,7 @@
 // Results. A failure is negative.
 using HRESULT = i32;
 constexpr HRESULT D3D_OK = 0;
+constexpr HRESULT S_FALSE = 1;
 constexpr HRESULT D3DERR_OUTOFVIDEOMEMORY = static_cast<HRESULT>(0x8876017Cu);
 constexpr HRESULT D3DERR_DRIVERINTERNALERROR = static_cast<HRESULT>(0x88760827u);
 constexpr HRESULT D3DERR_DEVICELOST = static_cast<HRESULT>(0x88760868u);
@@ -331,6 +332,12 @@ struct D3DVERTEXELEMENT9 {
 };
 constexpr D3DVERTEXELEMENT9 D3DDECL_END = {0xFF, 0, D3DDECLTYPE_UNUSED, 0, 0, 0};  // ends a declaration
 
+constexpr u32 D3DQUERYTYPE_OCCLUSION = 9;
+enum : u32 {
+    D3DISSUE_END = 1,
+    D3DISSUE_BEGIN = 2
+};
+
 // What the device can do.
 enum : u32 {
     D3DCAPS2_FULLSCREENGAMMA = 0x20000
@@ -494,6 +501,13 @@ public:
     virtual HRESULT Unlock() = 0;
 };
 
+class IDirect3DQuery9 : public IDirect3DObject9 {
+public:
+    virtual HRESULT
+    Issue(u32 flags) = 0;  // D3DISSUE_BEGIN before the draws that count, D3DISSUE_END behind them
+    virtual HRESULT GetData(u32 * pixels) = 0;  // at least one, or 0; S_FALSE: not known yet
+};
+
 class IDirect3DVertexDeclaration9 : public IDirect3DObject9 {};
 class IDirect3DVertexShader9 : public IDirect3DObject9 {};
 class IDirect3DPixelShader9 : public IDirect3DObject9 {};
@@ -505,7 +519,6 @@ public:
     virtual HRESULT Reset(D3DPRESENT_PARAMETERS * parameters) = 0;  // fills in what was left to choose
     virtual HRESULT Present() = 0;
     virtual HRESULT EvictManagedResources() = 0;
-    virtual HRESULT SetDialogBoxMode(bool enable) = 0;
     virtual HRESULT GetDisplayMode(D3DDISPLAYMODE * mode) = 0;
     virtual void GetGammaRamp(D3DGAMMARAMP * ramp) = 0;
     virtual void SetGammaRamp(const D3DGAMMARAMP * ramp) = 0;  // this window's pictures only
@@ -548,6 +561,9 @@ public:
                                        IDirect3DVertexShader9 ** shader) = 0;
     virtual HRESULT CreatePixelShader(const u32 * tokens, u32 tokenCount,
                                       IDirect3DPixelShader9 ** shader) = 0;
+
+    // How much of a draw is seen; only where the answer is worth its cost.
+    virtual HRESULT CreateQuery(u32 type, IDirect3DQuery9 ** query) = 0;
 
     // State.
     virtual HRESULT SetRenderState(u32 state, u32 value) = 0;

@@ -40,7 +40,6 @@ public:
     HRESULT Reset(D3DPRESENT_PARAMETERS * parameters) override;
     HRESULT Present() override;
     HRESULT EvictManagedResources() override { return D3D_OK; }
-    HRESULT SetDialogBoxMode(bool enable) override { return D3D_OK; }
     HRESULT GetDisplayMode(D3DDISPLAYMODE * mode) override;
     void GetGammaRamp(D3DGAMMARAMP * ramp) override { *ramp = m_gamma; }
     void SetGammaRamp(const D3DGAMMARAMP * ramp) override { m_gamma = *ramp; }
@@ -74,6 +73,11 @@ public:
                                     IDirect3DVertexDeclaration9 ** declaration) override;
     HRESULT CreateVertexShader(const u32 * tokens, u32 tokenCount, IDirect3DVertexShader9 ** shader) override;
     HRESULT CreatePixelShader(const u32 * tokens, u32 tokenCount, IDirect3DPixelShader9 ** shader) override;
+
+    HRESULT CreateQuery(u32, IDirect3DQuery9 ** query) override {
+        *query = nullptr;
+        return D3DERR_NOTAVAILABLE;
+    }
 
     HRESULT SetRenderState(u32 state, u32 value) override;
     HRESULT SetSamplerState(u32 sampler, u32 state, u32 value) override;

@@ -46,7 +46,8 @@ enum class DeviceKind : u8 {
     Plain,
     Buffer,
     Declaration,
-    Program
+    Program,
+    Query
 };
 
 class DeviceObject {
@@ -105,6 +106,8 @@ private:
 // A surface is a level of a texture, or stands alone. Either way somebody else keeps it alive.
 class DeviceTexture;
 
+constexpr u32 DEVICE_MIXED_STENCIL = ~0u;
+
 class DeviceSurface final : public IDirect3DSurface9 {
 public:
     u32 Release() override { return container->Drop(); }
@@ -126,7 +129,8 @@ public:
     u32 quality = 0;
     DeviceMemory memory;  // of system memory surfaces
     bool locked = false;
-    u64 picture = 0;  // the recorder's number for what has been drawn here
+    u32 stencil = DEVICE_MIXED_STENCIL;  // what every pixel's is, if OpenGL's device knows it
+    u64 picture = 0;                     // the recorder's number for what has been drawn here
 };
 
 class DeviceLoneSurface final : public DeviceObject {

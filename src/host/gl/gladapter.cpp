@@ -5,8 +5,8 @@
 #include <cstring>
 
 // The caller keeps tables of other drivers' faults, by vendor, chip and version. None of them is
-// this driver's: it belongs to no vendor and is newer than all of them.
-constexpr u32 VENDOR_NONE = 0;
+// this driver's: it belongs to no vendor and is newer than all of them. But they rate what draws, too.
+constexpr u32 VENDOR_NONE = 0, DEVICE_CARD = 0, DEVICE_PROCESSOR = 1;
 constexpr u64 DRIVER_VERSION = u64{32} << 48;
 
 namespace {
@@ -53,6 +53,7 @@ public:
                      sizeof identifier->Description - 1);
         identifier->DriverVersion = DRIVER_VERSION;
         identifier->VendorId = VENDOR_NONE;
+        identifier->DeviceId = GlGetInfo().hasCard ? DEVICE_CARD : DEVICE_PROCESSOR;
         return D3D_OK;
     }
     u32 GetAdapterModeCount(u32 adapter, D3DFORMAT format) override {

@@ -95,19 +95,29 @@ static u32 ReadMegabytes() {
     return static_cast<u32>(bytes >> 21);
 }
 
+bool GlHasCard() {
+    static constexpr const char * PROCESSORS[] = {"llvmpipe", "softpipe", "Software Rasterizer",
+                                                  "SwiftShader"};
+    const char * renderer = reinterpret_cast<const char *>(glGetString(GL_RENDERER));
+    return std::none_of(std::begin(PROCESSORS), std::end(PROCESSORS),
+                        [=](const char * name) { return std::strstr(renderer, name); });
+}
+
 static GlInfo ReadInfo() {
     GlInfo info = {};
     GlContext context;
     if (!context.Create()) return info;
     info.works = epoxy_gl_version() >= 33 && epoxy_has_gl_extension("GL_EXT_texture_compression_s3tc");
     info.renderer = reinterpret_cast<const char *>(glGetString(GL_RENDERER));
+    info.hasCard = GlHasCard();
     GLint value = 0;
     glGetIntegerv(GL_MAX_TEXTURE_SIZE, &value);
     info.textureSize = std::min(static_cast<u32>(value), DEVICE_TEXTURE_MAX);
     glGetIntegerv(GL_MAX_SAMPLES, &value);
     info.samples = static_cast<u32>(value);
     info.anisotropy = 1;
-    if (epoxy_has_gl_extension("GL_EXT_texture_filter_anisotropic")) {
+    // The processor would read each texel up to sixteen times.
+    if (info.hasCard && epoxy_has_gl_extension("GL_EXT_texture_filter_anisotropic")) {
         glGetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY_EXT, &info.anisotropy);
     }
     info.megabytes = ReadMegabytes();

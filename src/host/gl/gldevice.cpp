@@ -80,6 +80,7 @@ void GlDevice::Prepare() {
         glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE,
                      &white);
     }
+    m_hasCard = GlHasCard();
     m_pixelShift = ChoosePixelShift(m_drawTo);
     glFrontFace(GL_CCW);
     glEnable(GL_TEXTURE_CUBE_MAP_SEAMLESS);  // else a sampler that wraps blends in a face's opposite edge
@@ -172,6 +173,9 @@ HRESULT GlDevice::DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) {
         m_applied.stencilWriteMask = 0xFF;
         glClearDepth(depth);
         glClearStencil(static_cast<GLint>(stencil & 0xFF));
+        const bool isWhole = v.Width == m_depth->width && v.Height == m_depth->height;
+        if (flags & D3DCLEAR_STENCIL && (isWhole || m_depth->stencil != (stencil & 0xFF)))
+            m_depth->stencil = isWhole ? stencil & 0xFF : DEVICE_MIXED_STENCIL;
         glClear((flags & D3DCLEAR_ZBUFFER ? GL_DEPTH_BUFFER_BIT : 0) |
                 (flags & D3DCLEAR_STENCIL ? GL_STENCIL_BUFFER_BIT : 0));
     }
@@ -193,6 +197,7 @@ void GlDevice::FreeNative(DeviceObject & object) {
     case DeviceKind::Target: glDeleteRenderbuffers(1, &name); break;
     case DeviceKind::Buffer: glDeleteBuffers(1, &name); break;
     case DeviceKind::Program: ForgetProgram(object.number); break;
+    case DeviceKind::Query: glDeleteQueries(1, &name); break;
     default: break;
     }
 }

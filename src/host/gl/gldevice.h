@@ -8,6 +8,9 @@
 // device, from CreateDevice on; with several devices, whichever is called. It draws to the device's window while that lives, else to a hidden
 // one, so that objects can be released at any time.
 //
+// Without a graphics card OpenGL draws with the processor. It sees the same calls and gives the same pictures, but some
+// ways are far shorter for it: unpacked textures, a stencil only where it is needed, a start before all is sent.
+//
 // The driver may take everything away: it resets a card that hangs, and some let a sleeping card forget what it
 // holds. Present notices and says that the device is lost, and Reset begins again with a new context. The processor
 // has the pixels, vertices and programs of all that callers may keep then; each is made again when it is next drawn
@@ -18,8 +21,10 @@
 //   gldevice.cpp   life, clearing
 //   glpresent.cpp  from the back buffer to the window
 //   gltexture.cpp  textures, surfaces, copies between them
+//   glunpack.cpp   compressed pixels, where no card reads them
 //   glprogram.cpp  programs, linked on their first use and kept
 //   gldraw.cpp     states, vertices, draws
+//   glquery.cpp    whether a draw is seen
 #pragma once
 #include "host/device/devicecore.h"
 #include "host/gl/glsl.h"
@@ -37,12 +42,14 @@ constexpr GLenum GL_EDIT_UNIT = GL_TEXTURE0 + DEVICE_SAMPLERS;
 struct GlInfo {  // read once
     bool works;  // OpenGL 3.3 with compressed textures
     std::string renderer;
+    bool hasCard;
     u32 textureSize;
     f32 anisotropy;  // 1: none
     u32 samples;
     u32 megabytes;  // of video memory; 0: unknown
 };
 const GlInfo & GlGetInfo();
+bool GlHasCard();  // of the current context; else the processor draws
 
 class GlContext {
 public:
@@ -77,6 +84,8 @@ struct GlFormat {
     GLint swizzle[4];  // what red, green, blue and alpha read; all 0: themselves
 };
 const GlFormat & GlFormatOf(u32 format);
+// Of blocks that lie without gaps: words of alpha, red, green and blue.
+void GlUnpack(D3DFORMAT format, const u8 * blocks, u32 width, u32 height, u32 * pixels);
 
 GLuint GlCompile(GLenum kind, const std::string & text);  // 0: refused
 GLuint GlLink(GLuint vertex, GLuint pixel);               // they stay the caller's
@@ -132,10 +141,13 @@ struct GlStencil {
 
 class GlDevice final : public DeviceCore {
 public:
+    HRESULT CreateQuery(u32 type, IDirect3DQuery9 ** query) override;
     static HRESULT Create(D3DPRESENT_PARAMETERS * parameters, const D3DDISPLAYMODE & display,
                           IDirect3DDevice9 ** device);
 
 private:
+    friend class GlQuery;
+
     // Life.
     bool Start();
     void Prepare();
@@ -182,6 +194,8 @@ private:
     GLuint SamplerFor(const u32 * state, bool hasLevels);
     u32 StreamUser(const void * data, u32 bytes);  // gives its offset
     void SetCapability(GLenum capability, bool enabled, bool * current);
+    bool NeedsStencil();
+    void StartEarly(u32 vertices);
 
     // Programs.
     GlProgram * FindProgram(const GlPair & pair);
@@ -198,6 +212,7 @@ private:
     GLuint m_copyTo = 0;
     GLuint m_resolveTo = 0;
     GLuint m_vertexArray = 0;
+    bool m_hasCard = true;
     f32 m_pixelShift = 1;    // in halves of a pixel
     GLuint m_white[2] = {};  // what unbound textures read: flat, cube
 
@@ -244,4 +259,5 @@ private:
 
     GLuint m_stream = 0;  // vertices that lie with the caller
     u32 m_streamAt = 0;
+    u32 m_waiting = 0;  // vertices that the processor may not have begun with
 };

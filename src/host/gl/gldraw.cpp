@@ -49,6 +49,18 @@ static bool Differs(Value * current, const std::type_identity_t<Value> & wanted)
     return true;
 }
 
+// With the test on, the processor computes pixels before it knows that something hides them. It is on for nearly all
+// draws, though most write what is there already.
+bool GlDevice::NeedsStencil() {
+    const u32 * state = m_state.render;
+    if (!state[D3DRS_STENCILENABLE] || m_hasCard || !m_depth) return state[D3DRS_STENCILENABLE];
+    const GLenum pass = StencilOf(state[D3DRS_STENCILPASS]);
+    const bool isKept =
+        pass == GL_KEEP || (pass == GL_REPLACE && m_depth->stencil == (state[D3DRS_STENCILREF] & 0xFF));
+    if (!isKept) m_depth->stencil = DEVICE_MIXED_STENCIL;
+    return !isKept || CompareOf(state[D3DRS_STENCILFUNC], GL_ALWAYS) != GL_ALWAYS;
+}
+
 void GlDevice::ApplyRenderStates() {
     const u32 * state = m_state.render;
     Applied & now = m_applied;
@@ -71,7 +83,7 @@ void GlDevice::ApplyRenderStates() {
         glPolygonMode(GL_FRONT_AND_BACK, now.wireframe ? GL_LINE : GL_FILL);
     }
 
-    SetCapability(GL_STENCIL_TEST, state[D3DRS_STENCILENABLE], &now.stencil);
+    SetCapability(GL_STENCIL_TEST, NeedsStencil(), &now.stencil);
     if (now.stencil) {
         const GlStencil stencil = {CompareOf(state[D3DRS_STENCILFUNC], GL_ALWAYS),
                                    state[D3DRS_STENCILREF] & 0xFF, state[D3DRS_STENCILMASK] & 0xFF};
@@ -405,6 +417,15 @@ void GlDevice::Apply(const DeviceDraw & draw) {
     m_changed = 0;
 }
 
+// A card begins by itself; the processor only when all is sent, or by this.
+void GlDevice::StartEarly(u32 vertices) {
+    constexpr u32 ENOUGH = 80'000;  // vertices: fewer are not worth the change of threads
+    m_waiting += vertices;
+    if (m_hasCard || m_waiting < ENOUGH) return;
+    m_waiting = 0;
+    glFlush();
+}
+
 HRESULT GlDevice::DoDraw(const DeviceDraw & draw) {
     if (!m_state.viewport.Width || !m_state.viewport.Height) return D3D_OK;
     m_context.Use();
@@ -426,5 +447,6 @@ HRESULT GlDevice::DoDraw(const DeviceDraw & draw) {
     } else {
         glDrawArrays(primitive, static_cast<GLint>(draw.start), count);
     }
+    StartEarly(draw.vertices);
     return D3D_OK;
 }

@@ -37,6 +37,7 @@ HRESULT GlDevice::DoPresent() {
         CopyPixels(*m_backBuffer.Get(), 0, width, height);
     }
     m_context.Swap();
+    m_waiting = 0;
     return D3D_OK;
 }
 

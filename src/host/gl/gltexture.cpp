@@ -70,7 +70,9 @@ HRESULT GlDevice::DoCreate(DeviceTexture & texture) {
     const GlFormat & format = GlFormatOf(texture.format.format);
     const GLenum kind = TextureKind(texture);
     const bool isTarget = texture.usage & D3DUSAGE_RENDERTARGET;
-    const GLenum internal = isTarget ? TargetFormat(format.format) : format.internal;
+    const GLenum internal = isTarget                     ? TargetFormat(format.format)
+                            : m_hasCard || format.layout ? format.internal
+                                                         : GLenum{GL_RGBA8};
     // Of no pixels. Only this call takes none for certain, for compressed formats too.
     const GLenum layout = format.layout ? format.layout : GLenum{GL_RGBA};
     const GLenum type = format.layout ? format.type : GLenum{GL_UNSIGNED_BYTE};
@@ -143,6 +145,15 @@ void GlDevice::UploadLevel(const DeviceTexture & from, u32 face, u32 level, cons
     // Whole rows of blocks: they lie without gaps.
     top &= ~3;
     bottom = std::min((bottom + 3) & ~3, height);
+    if (!m_hasCard) {  // each reading of a texel would unpack it
+        std::vector<u32> pixels(usize{width} * static_cast<u32>(bottom - top));
+        GlUnpack(format.format, from.memory.Pixel(face, level, 0, top), width, static_cast<u32>(bottom - top),
+                 pixels.data());
+        glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
+        glTexSubImage2D(FaceOf(from, face), l, 0, top, static_cast<GLsizei>(width), bottom - top, GL_BGRA,
+                        GL_UNSIGNED_INT_8_8_8_8_REV, pixels.data());
+        return;
+    }
     const u64 bytes = u64{from.memory.Pitch(level)} * ((static_cast<u32>(bottom - top) + 3) / 4);
     glCompressedTexSubImage2D(FaceOf(from, face), l, 0, top, static_cast<GLsizei>(width), bottom - top,
                               format.internal, static_cast<GLsizei>(bytes),

@@ -147,6 +147,7 @@ private:
     const DxPass * m_pass = nullptr;
     u32 m_passIndex = 0;
     const DdiCmdCollage * m_material = nullptr;  // whose textures are bound for this pass
+    DxTexture * m_watched = nullptr;             // among them
 
     // Within a pass, this alone decides on lights, vertex program, fog and depth; neighbours mostly share it.
     struct Kind {
@@ -253,6 +254,7 @@ void Batch::DrawItem(const DrawEntry & entry) {
     if (!m_loaded || !SameValues(*m_loaded, entry)) LoadValues(entry);
 
     BufferSelectVertices(m_context, geometry.vertices);
+    const bool asks = m_watched && TextureBeginQuestion(m_watched);
     const u32 first = geometry.vertices->first;
     HRESULT result = D3D_OK;
     if (geometry.indices) {
@@ -263,6 +265,7 @@ void Batch::DrawItem(const DrawEntry & entry) {
     } else {
         result = m_device->DrawPrimitive(D3DPT_TRIANGLELIST, first, geometry.vertices->count / 3);
     }
+    if (asks) DxReport(m_watched->query->Issue(D3DISSUE_END));
     if (result == D3DERR_DRIVERINTERNALERROR) m_context->resetPending = true;
     m_drawCalls++;
 }
@@ -301,6 +304,7 @@ void Batch::SelectTextures(const DrawEntry & entry) {
     }
     TextureBind(m_context, m_pass->samplerCount, ids, entry.material->nearestDepth);
     m_material = entry.material;
+    m_watched = TextureFindWatched(m_context);
     m_materialPasses++;
     m_materials += !m_passIndex;
 }

@@ -253,6 +253,8 @@ static void Describe(const DxDeviceContext * context, DxTexture * texture) {
 static void ReleaseObjects(DxTexture * texture) {
     DxRelease(&texture->texture);
     DxRelease(&texture->staging);
+    DxRelease(&texture->query);
+    texture->isAsked = false;
 }
 
 // Gives the record its texture on the device, with all pixels.
@@ -266,6 +268,8 @@ static void Fill(DxDeviceContext * context, DxTexture * texture) {
     texture->bytes = EstimateBytes(texture);
     texture->ready = texture->texture;
     if (!texture->texture || TextureDeviceFormat(texture->format) == D3DFMT_UNKNOWN) return;
+    if (texture->flags & DDI_TEXTURE_WATCHED)
+        context->device->CreateQuery(D3DQUERYTYPE_OCCLUSION, &texture->query);
     if (texture->flags & GR_TEXTURE_PRELOAD) texture->texture->SetPriority(1);
     SetSkip(context, texture, BiasOf(context, texture));
     if (!IsTarget(texture)) texture->ready = Upload(texture);
@@ -410,6 +414,26 @@ void TextureBind(DxDeviceContext * context, u32 count, const u32 * ids, f32 prio
 }
 
 void TextureUnbindAll(DxDeviceContext * context) { TextureBind(context, 0, nullptr, 0); }
+
+DxTexture * TextureFindWatched(DxDeviceContext * context) {
+    const DxTextures & textures = context->textures;
+    for (u32 i = 0; i < textures.boundCount; i++) {
+        DxTexture * texture =
+            textures.bound[i] == DDI_INVALID_ID ? nullptr : textures.texArray[textures.bound[i]];
+        if (texture && texture->query) return texture;
+    }
+    return nullptr;
+}
+
+bool TextureBeginQuestion(DxTexture * texture) {
+    u32 pixels = 0;
+    if (texture->isAsked) {
+        if (texture->query->GetData(&pixels) == S_FALSE) return false;
+        g_ddi.textureNoteSeen(texture->id, pixels);
+    }
+    texture->isAsked = SUCCEEDED(texture->query->Issue(D3DISSUE_BEGIN));
+    return texture->isAsked;
+}
 
 void TextureMarkUsed(DxDeviceContext * context, const DdiCmdTexturesUsed & command) {
     for (u32 i = 0; i < command.wordCount; i++) {

@@ -31,6 +31,8 @@ struct DxTexture {
     D3DPOOL pool;
     IDirect3DBaseTexture9 * texture;  // null: the device has refused it
     IDirect3DTexture9 * staging;      // system memory, for what lies in the default pool
+    IDirect3DQuery9 * query;          // whether it is seen; null: nobody asks, or the device does not tell
+    bool isAsked;
 };
 
 struct DxTextures {
@@ -52,6 +54,9 @@ void TextureDestroy(DxDeviceContext * context, u32 id);
 void TextureDestroyAll(DxDeviceContext * context);
 
 void TextureBind(DxDeviceContext * context, u32 count, const u32 * ids, f32 priority);
+// The core hears whether a watched texture was seen where it was drawn with.
+DxTexture * TextureFindWatched(DxDeviceContext * context);  // of those that are bound
+bool TextureBeginQuestion(DxTexture * texture);  // false: there is none, or its answer has still to come
 void TextureUnbindAll(DxDeviceContext * context);
 void TextureMarkUsed(DxDeviceContext * context, const DdiCmdTexturesUsed & command);
 void TextureUpdateRect(DxDeviceContext * context, u32 id, const GrRectu & rect);

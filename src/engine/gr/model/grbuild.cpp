@@ -15,8 +15,8 @@ struct BuildVertex {
 static constexpr GrFvf BUILD_FVF = GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1);
 static_assert(sizeof(BuildVertex) == GrFvfGetStride(BUILD_FVF));
 
-static constexpr Coord3f UP = {0, 0, 1};
-static constexpr Coord3f DOWN = {0, 0, -1};
+static constexpr Coord3f PLUS_Z = {0, 0, 1};
+static constexpr Coord3f MINUS_Z = {0, 0, -1};
 static constexpr f32 FULL_CIRCLE = 6.2831855f;
 static constexpr u32 SEGMENTS_MIN = 3;
 static constexpr u32 SEGMENTS_MAX = 16000;  // what 16-bit indices reach
@@ -54,16 +54,16 @@ struct BoxCorner {  // 0: the least, 1: the greatest, 2: the middle
 
 // The sides go once around the middle band of the texture, the ends lie above and below.
 static constexpr BoxCorner BOX_CORNERS[] = {
-    {2, 2, 0, DOWN, {0, 0}},
-    {0, 0, 0, DOWN, {0, 0.25f}},
-    {1, 0, 0, DOWN, {0.25f, 0.25f}},
-    {1, 1, 0, DOWN, {0.5f, 0.25f}},
-    {0, 1, 0, DOWN, {0.75f, 0.25f}},
-    {2, 2, 1, UP, {0, 1}},
-    {0, 0, 1, UP, {0, 0.75f}},
-    {1, 0, 1, UP, {0.25f, 0.75f}},
-    {1, 1, 1, UP, {0.5f, 0.75f}},
-    {0, 1, 1, UP, {0.75f, 0.75f}},
+    {2, 2, 0, MINUS_Z, {0, 0}},
+    {0, 0, 0, MINUS_Z, {0, 0.25f}},
+    {1, 0, 0, MINUS_Z, {0.25f, 0.25f}},
+    {1, 1, 0, MINUS_Z, {0.5f, 0.25f}},
+    {0, 1, 0, MINUS_Z, {0.75f, 0.25f}},
+    {2, 2, 1, PLUS_Z, {0, 1}},
+    {0, 0, 1, PLUS_Z, {0, 0.75f}},
+    {1, 0, 1, PLUS_Z, {0.25f, 0.75f}},
+    {1, 1, 1, PLUS_Z, {0.5f, 0.75f}},
+    {0, 1, 1, PLUS_Z, {0.75f, 0.75f}},
     {0, 0, 0, {0, -1, 0}, {0, 0.25f}},
     {1, 0, 0, {0, -1, 0}, {0.25f, 0.25f}},
     {0, 0, 1, {0, -1, 0}, {0, 0.75f}},
@@ -106,12 +106,12 @@ HGrModel GrBuildDisc(const Coord3f & center, f32 radius, u32 segments, GrBuildUv
     const f32 middle = covers ? 0.5f : 0;
     const f32 step = FULL_CIRCLE / static_cast<f32>(segments);
     BuildShape shape;
-    shape.vertices.Add({center, DOWN, {middle, middle}});
+    shape.vertices.Add({center, MINUS_Z, {middle, middle}});
     f32 angle = 0;
     for (u32 i = 0; i < segments; ++i, angle += step) {
         const f32 x = std::cos(angle), y = std::sin(angle);
         const Coord2f at = covers ? Coord2f{0.5f + 0.5f * x, 0.5f - 0.5f * y} : Coord2f{x, y};
-        shape.vertices.Add({{center.x + radius * x, center.y + radius * y, center.z}, DOWN, at});
+        shape.vertices.Add({{center.x + radius * x, center.y + radius * y, center.z}, MINUS_Z, at});
         shape.Triangle(0, (i + 1) % segments + 1, i + 1);
     }
     return MakeModel(shape.Make(), material);
@@ -128,8 +128,8 @@ HGrGeoset GrBuildCylinderGeoset(const Coord2f & center, f32 radius, f32 z0, f32 
     BuildShape shape;
     shape.vertices.SetCount(2 * rim + 2 * (segments + 1));
     BuildVertex * v = shape.vertices.Data();
-    v[0] = {{center.x, center.y, z1}, UP, {0.5f, 1}};
-    v[rim] = {{center.x, center.y, z0}, DOWN, {0.5f, 0}};
+    v[0] = {{center.x, center.y, z1}, PLUS_Z, {0.5f, 1}};
+    v[rim] = {{center.x, center.y, z0}, MINUS_Z, {0.5f, 0}};
     f32 angle = 0;
     for (u32 i = 0; i <= segments; ++i, angle += step) {
         if (i == segments) angle = 0;  // the seam closes exactly
@@ -137,8 +137,8 @@ HGrGeoset GrBuildCylinderGeoset(const Coord2f & center, f32 radius, f32 z0, f32 
         const f32 u = static_cast<f32>(i) / static_cast<f32>(segments);
         const Coord3f top = {center.x + radius * x, center.y + radius * y, z1};
         const Coord3f bottom = {top.x, top.y, z0};
-        v[1 + i] = {top, UP, {u, vTop}};
-        v[rim + 1 + i] = {bottom, DOWN, {u, vBottom}};
+        v[1 + i] = {top, PLUS_Z, {u, vTop}};
+        v[rim + 1 + i] = {bottom, MINUS_Z, {u, vBottom}};
         v[2 * rim + 2 * i] = {top, {x, y, 0}, {u, vTop}};
         v[2 * rim + 2 * i + 1] = {bottom, {x, y, 0}, {u, vBottom}};
     }
@@ -163,10 +163,10 @@ HGrGeoset GrBuildQuadGeoset(const Rect2f & rect, f32 z, GrBuildUv uv) {
     const f32 low = covers ? 0 : -1;
     const f32 v0 = covers ? 1 : -1, v1 = covers ? 0 : 1;
     BuildShape shape;
-    shape.vertices.Add({{rect.x0, rect.y0, z}, DOWN, {low, v0}});
-    shape.vertices.Add({{rect.x0, rect.y1, z}, DOWN, {low, v1}});
-    shape.vertices.Add({{rect.x1, rect.y0, z}, DOWN, {1, v0}});
-    shape.vertices.Add({{rect.x1, rect.y1, z}, DOWN, {1, v1}});
+    shape.vertices.Add({{rect.x0, rect.y0, z}, MINUS_Z, {low, v0}});
+    shape.vertices.Add({{rect.x0, rect.y1, z}, MINUS_Z, {low, v1}});
+    shape.vertices.Add({{rect.x1, rect.y0, z}, MINUS_Z, {1, v0}});
+    shape.vertices.Add({{rect.x1, rect.y1, z}, MINUS_Z, {1, v1}});
     shape.Triangle(0, 1, 2);
     shape.Triangle(2, 1, 3);
     return shape.Make();

@@ -1,8 +1,7 @@
 // grtexsheet.h - one texture cut into many small ones.
 //
 // Each rectangle is a texture object of its own over the sheet's shared pixels; when it goes, its place
-// is free again and joins the free places around it. Fonts keep their glyphs in sheets, and distant
-// models are drawn into them.
+// is free again and joins the free places around it. Fonts keep their glyphs in sheets.
 #pragma once
 #include "engine/gr/grhandle.h"
 #include "engine/gr/tex/grtex2dint.h"

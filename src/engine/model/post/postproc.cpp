@@ -11,6 +11,7 @@
 
 GR_BUILTIN_MATERIAL(postbright);
 GR_BUILTIN_MATERIAL(postblur);
+GR_BUILTIN_MATERIAL(postshine);
 GR_BUILTIN_MATERIAL(postfinal);
 
 // --- What is asked for --------------------------------------------------------------------------------
@@ -117,7 +118,7 @@ void PostProcEffectsEnd(f32 seconds) {
 
 // --- The passes ---------------------------------------------------------------------------------------
 
-static constexpr u32 SHINE_SHARE = 4;  // of the picture's size, for what spreads
+static constexpr u32 SHINE_SHARE = 8;  // of the picture's size, for what spreads
 
 class CPostChain {
 public:
@@ -137,6 +138,7 @@ private:
     HGrModel CreateQuad(const GrBuiltinMaterial & material, std::initializer_list<HGrTexture> textures);
     void Pass(HGrModel quad, HGrTexture target);
     void Spread();
+    void Color(const PostState & state);
 
     Coord2u m_dims = {};
     Coord2u m_smallDims = {};  // of what spreads
@@ -146,6 +148,7 @@ private:
     HGrModel m_bright;
     HGrModel m_across;
     HGrModel m_down;
+    HGrModel m_alone;
     HGrModel m_final;
     bool m_hasFormer = false;
 };
@@ -177,12 +180,13 @@ CPostChain::CPostChain()
       m_bright(CreateQuad(g_material_postbright, {m_scene})),
       m_across(CreateQuad(g_material_postblur, {m_shine[0]})),
       m_down(CreateQuad(g_material_postblur, {m_shine[1]})),
+      m_alone(CreateQuad(g_material_postshine, {m_shine[0]})),
       m_final(CreateQuad(g_material_postfinal, {m_scene, m_shine[0], m_former})) {
     Fit();
 }
 
 CPostChain::~CPostChain() {
-    for (HGrModel quad : {m_bright, m_across, m_down, m_final}) HandleCloseSafe(quad);
+    for (HGrModel quad : {m_bright, m_across, m_down, m_alone, m_final}) HandleCloseSafe(quad);
     for (HGrTexture texture : {m_scene, m_former, m_shine[0], m_shine[1]}) HandleClose(texture);
 }
 
@@ -225,27 +229,29 @@ void CPostChain::Pass(HGrModel quad, HGrTexture target) {
 }
 
 void CPostChain::Spread() {
-    static constexpr u32 ROUNDS = 2;
-    const GrFloat4 texel = Texel(m_smallDims);
-    SetConstant(CONSTANT_STEP, Texel(m_dims));
+    const GrFloat4 texel = Texel(m_smallDims), fine = Texel(m_dims);
+    SetConstant(CONSTANT_STEP, {{fine.v[0] * 2, fine.v[1] * 2}});
     Pass(m_bright, m_shine[0]);
-    for (u32 i = 0; i < ROUNDS; ++i) {
-        SetConstant(CONSTANT_STEP, {{texel.v[0]}});
-        Pass(m_across, m_shine[1]);
-        SetConstant(CONSTANT_STEP, {{0, texel.v[1]}});
-        Pass(m_down, m_shine[0]);
-    }
+    SetConstant(CONSTANT_STEP, {{texel.v[0]}});
+    Pass(m_across, m_shine[1]);
+    SetConstant(CONSTANT_STEP, {{0, texel.v[1]}});
+    Pass(m_down, m_shine[0]);
 }
 
-static bool ChangesAnything(const PostState & state) {
-    const PostDaze daze = state.Daze();
-    return state.bloom > 0 || state.map.tint > 0 || state.map.saturation != 1 || daze.share > 0;
+static bool ChangesColors(const PostState & state) {
+    return state.map.tint > 0 || state.map.saturation != 1 || state.Daze().share > 0;
 }
 
 void CPostChain::Finish(const PostState & state) {
-    static constexpr f32 TURN = 6.2831853f, PICTURES_PER_SECOND = 30, MOST = 0.95f;
     if (state.bloom > 0) Spread();
+    if (ChangesColors(state) || state.bloomMode != POST_BLOOM_ADD) return Color(state);
+    SetConstant(CONSTANT_LOOK, {{0, state.bloom}});
+    Pass(m_alone, nullptr);
+    m_hasFormer = false;
+}
 
+void CPostChain::Color(const PostState & state) {
+    static constexpr f32 TURN = 6.2831853f, PICTURES_PER_SECOND = 30, MOST = 0.95f;
     // The share that lingers is meant for so many pictures a second; it fades as fast at any rate.
     const PostDaze daze = state.Daze();
     const f32 kept = std::clamp(daze.lingers, 0.0f, MOST);
@@ -296,6 +302,7 @@ void PostProcRender(u32 count, const HGrModel * models, u32 secondCount, const H
         if (s_chain) s_chain->Copy(s_chain->Scene());
         GrDeviceDrawModels(nullptr, secondCount, secondModels, 0);
     }
-    if (s_chain && ChangesAnything(s_state) && s_chain->Copy(s_chain->Scene())) s_chain->Finish(s_state);
+    const bool changesAnything = s_state.bloom > 0 || ChangesColors(s_state);
+    if (s_chain && changesAnything && s_chain->Copy(s_chain->Scene())) s_chain->Finish(s_state);
     s_state.elapsed = 0;
 }

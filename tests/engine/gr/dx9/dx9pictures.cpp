@@ -79,9 +79,9 @@ static void ExpectFourCorners(const Picture & picture) {
 }
 
 // Through a texture, a render target and a copy of the back buffer: always the same way up, with one sample a
-// pixel and with several.
+// pixel, with several, and where the player once chose more of them than the driver has today.
 class Dx9Corners : public Dx9Pictures, public ::testing::WithParamInterface<u32> {};
-INSTANTIATE_TEST_SUITE_P(Antialiasing, Dx9Corners, ::testing::Values(0u, 3u));
+INSTANTIATE_TEST_SUITE_P(Antialiasing, Dx9Corners, ::testing::Values(0u, 3u, 4u));
 
 TEST_P(Dx9Corners, StayWhereTheyAre) {
     core.metrics[{GR_MODE_WINDOWED, GR_METRIC_MULTISAMPLE}] = GetParam();
@@ -108,6 +108,33 @@ TEST_P(Dx9Corners, StayWhereTheyAre) {
     Clear(0xFF808080);
     draw(copy);
     ExpectFourCorners(Capture("dx9_corners_copied"));
+}
+
+// What a watched target shows need not be drawn while whatever shows it lies hidden.
+TEST_F(Dx9Pictures, TheCoreHearsWhetherATargetIsSeen) {
+    const u32 target =
+        core.AddTexture({64, 64}, GR_FORMAT_XRGB8888, 1, DDI_TEXTURE_RENDER_TARGET | DDI_TEXTURE_WATCHED);
+    const u32 art = core.AddTexture({4, 4}, GR_FORMAT_ARGB8888);
+    const u32 plain = core.AddShader({FakePlainPass()});
+    const u32 far = core.AddQuad(-1, -1, 1, 1, 0.7f);
+    const auto sees = [&](f32 left, bool expected) {  // from there on, the wall lets nothing through
+        const u32 wall = core.AddQuad(left, -1, 1, 1, 0.3f);
+        const auto frame = [&] {
+            Clear(0xFF000000);
+            DrawOne(wall, plain, art);
+            DrawOne(far, plain, target);
+            commands.Add<DdiCmdEndFrame>();
+            EXPECT_EQ(core.Execute(&commands), DDI_OK);
+        };
+        for (u32 i = 0; i < 2; i++) frame();  // the question before may still be open
+        return TestUntil([&] {
+            frame();
+            return core.textures[target].isSeen == expected;
+        });
+    };
+    EXPECT_TRUE(sees(-1, false));
+    EXPECT_TRUE(sees(0.9f, true));
+    EXPECT_TRUE(sees(-1, false));
 }
 
 // Art on a quad that is moved by half a pixel arrives texel for texel.

@@ -194,6 +194,7 @@ static bool TextureGetFormat(u32 id, u32 candidate, u32 * format, u32 * bitsPerP
 }
 static u32 TextureGetType(u32 id) { return s_core->textures[id].type; }
 static bool TextureIsValid(u32 id) { return id < s_core->textures.size(); }
+static void TextureNoteSeen(u32 id, bool isSeen) { s_core->textures[id].isSeen = isSeen; }
 
 static void GetViewProjection(u32 state, GrMatrix4x4 * view, GrMatrix4x4 * projection, Coord3f * eye) {
     if (state >= s_core->states.size()) return;
@@ -263,6 +264,7 @@ static const DdiCallbackTable s_callbacks = {
     GetGroupMatrices4x4,
     GetTexTransforms2x2,
     GetTexTransformMatrices,
+    TextureNoteSeen,
 };
 
 //===== the core =====

@@ -25,6 +25,7 @@ struct FakeTexture {
     u32 type = DDI_TEXTURE_2D;
     u32 uploads = 0;
     u32 discards = 0;
+    bool isSeen = true;
     std::vector<GrFormat> standIns;
     std::function<u32(u32 x, u32 y, u32 level)> pixel;  // ARGB
 };
