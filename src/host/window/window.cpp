@@ -410,6 +410,12 @@ void HostWindowSetStyle(HWindow handle, HostWindowStyle style) {
     });
 }
 
+void HostWindowSetLeast(HWindow handle, u32 width, u32 height) {
+    ChangeWindow(handle, [&](Window & window) {
+        SDL_SetWindowMinimumSize(window.sdl, static_cast<int>(width), static_cast<int>(height));
+    });
+}
+
 void HostWindowSetTitle(HWindow handle, const char16_t * title) {
     const std::string text = Utf8(title);
     ChangeWindow(handle, [&](Window & window) { SDL_SetWindowTitle(window.sdl, text.c_str()); });

@@ -232,6 +232,7 @@ HostRect HostWindowGetFrame(HWindow window);   // with title and border; empty w
 HostRect HostWindowGetClient(HWindow window);  // what can be drawn on
 void HostWindowMove(HWindow window, const HostRect & frame);
 void HostWindowSetStyle(HWindow window, HostWindowStyle style);
+void HostWindowSetLeast(HWindow window, u32 width, u32 height);  // that the player can size it to
 void HostWindowSetTitle(HWindow window, const char16_t * title);
 void HostWindowShow(HWindow window, bool show);
 void HostWindowMinimize(HWindow window);

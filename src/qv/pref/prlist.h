@@ -136,8 +136,8 @@
     ROW(LANGUAGE_AUDIO,           20, LOCAL, USERS, u"LanguageAudio",       AUDIO_LANGUAGES, CHECKED) \
     ROW(LAST_DEVICE,              13, LOCAL, KEEP,  u"LastDevice",          {0, 65535},      CHECKED) \
     ROW(REFRESH,                  1,  LOCAL, 0,     u"Refresh")                                       \
-    ROW(SCREEN_SIZE_X,            2,  LOCAL, 1024,  u"ScreenSizeX",         {640, MAX})               \
-    ROW(SCREEN_SIZE_Y,            3,  LOCAL, 768,   u"ScreenSizeY",         {480, MAX})               \
+    ROW(SCREEN_SIZE_X,            2,  LOCAL, 0,     u"ScreenSizeX")         /* 0: the desktop's */    \
+    ROW(SCREEN_SIZE_Y,            3,  LOCAL, 0,     u"ScreenSizeY")                                   \
     ROW(SKILL_LIST_FILTER_RARITY, 24, ACCT,  KEEP,  nullptr,                ANY,             MAPPED)  \
     ROW(SKILL_LIST_SORT_METHOD,   25, ACCT,  KEEP,  nullptr,                ANY,             MAPPED)  \
     ROW(SKILL_LIST_VIEW_MODE,     26, ACCT,  KEEP,  nullptr,                ANY,             MAPPED)  \

@@ -294,6 +294,7 @@ void CRoot::OnSize(const FrameMsgSize &) {
     if (!width || !height || mode == GR_MODE_HIDDEN) return;  // nothing that the player has chosen
     PrefSetFlag(PREF_FLAG_WINDOWED, mode == GR_MODE_WINDOWED);
     PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, borderless);
+    if (!isFull && borderless) return;  // as large as the monitor: no size that he has given it
     PrefSetValue(isFull ? PREF_VALUE_SCREEN_SIZE_X : PREF_VALUE_WINDOW_SIZE_X, width);
     PrefSetValue(isFull ? PREF_VALUE_SCREEN_SIZE_Y : PREF_VALUE_WINDOW_SIZE_Y, height);
 }

@@ -62,7 +62,7 @@ struct Display {
     u32 refresh;  // 0: the usual one
 };
 
-// What the player has chosen, if the screen can still do it.
+// What the player has chosen, if the screen can still do it; else the picture fits the desktop.
 static Display ChosenDisplay(bool isReset) {
     constexpr Display SAFE = {800, 600, 0};
     constexpr u32 COLOR_BITS = 24;
@@ -75,7 +75,10 @@ static Display ChosenDisplay(bool isReset) {
         isThere = true;
         if (refresh == wantedRefresh) chosen.refresh = refresh;
     }
-    return isThere && !isReset ? chosen : SAFE;
+    if (isReset) return SAFE;
+    const HostRect desktop = HostMonitorPrimary().rect;
+    return isThere ? chosen
+                   : Display{static_cast<u32>(desktop.Width()), static_cast<u32>(desktop.Height()), 0};
 }
 
 static void ApplySettings(HGrDevice device, const Display & display) {
@@ -266,6 +269,7 @@ bool UiInitialize(const StartRecord & record) {
         EventQuit();
         return false;
     }
+    HostWindowSetLeast(GrDeviceGetWindow(device), 800, 600);  // below it windows have no room
     EventSetHandler(EVENT_DEVICE_RESET_WANTED, OnDriverError);
     constexpr u32 SHADER_CAPS = 0xC08000;
     if (ParamGetFlag(PARAM_FLAG_NO_SHADERS)) GrDeviceDisableCaps(device, SHADER_CAPS);

@@ -102,7 +102,6 @@ TEST_F(Pref, StoredValuesArePutRight) {
     } CASES[] = {
         {PREF_VALUE_CAMERA_FOV, 101, 50},
         {PREF_VALUE_CAMERA_FOV, 100, 100},
-        {PREF_VALUE_SCREEN_SIZE_X, 600, 640},
         {PREF_VALUE_WINDOW_SIZE_X, 10, 20},
         {PREF_VALUE_VOL_UI, 150, 0},
         {PREF_VALUE_WINDOW_POS_X, 0xFFFFFFF0, 0},

@@ -314,6 +314,10 @@ COptGraphics::Outcome COptGraphics::Apply(const Choice & choice) {
         PrefSetValue(PREF_VALUE_REFRESH, choice.rate);
     } else {
         GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, display.borderless);
+        if (!display.borderless) {
+            GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_CX, PrefGetValue(PREF_VALUE_WINDOW_SIZE_X));
+            GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_CY, PrefGetValue(PREF_VALUE_WINDOW_SIZE_Y));
+        }
         PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, display.borderless);
         PrefSetFlag(PREF_FLAG_WINDOWED, 1);
     }

@@ -80,6 +80,20 @@ TEST(Login, AsksForWhatIsMissing) {
     }
 }
 
+// The connection ends while he looks up the code.
+TEST(Login, EndsWhileACodeIsAsked) {
+    Player player;
+    Stage stage(ActFrLoginProc);
+    LogIn(player, "code");
+    player.Until([&] { return player.Sees("We have sent a code"); });
+    player.Servers().Run([&] { player.Servers().Listener().Clients().back().Reset(); });
+    player.Click("OK");
+    player.Await("EditPassword");
+    EXPECT_FALSE(player.Sees("We have sent a code"));
+    LogIn(player, "player");
+    player.Until([&] { return stage.Heard<LoggedIn>(); });
+}
+
 // In the middle of everything he is asked for his password once more.
 TEST(Login, AsksAgain) {
     Player player;

@@ -11,6 +11,10 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     player.Type("EditPassword", "sandbox");
     player.Key(0x14);
     player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
+    player.Click("Back");
+    player.Wait(600);
+    player.Key(OS_KEY_RIGHT);  // the second place
+    player.Click("New character");
     UiCardSelectSelect(player.Await("Cards"), 1);  // for matches alone
     player.Click("Next");
     player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
@@ -27,10 +31,11 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     player.Click("Cancel");  // no answer comes
     player.Click("StateCreate");
     player.Click("OK");
+    player.Servers().Run([&] { player.Servers().SetGameDelay(300, 0); });  // the login server is faster
     player.Type("EdtNewName", "Maren Holt");
     player.Key(OS_KEY_ENTER);
     player.Until([] { return UiGetState() == UI_STATE_LOADING; });
-    const CharacterSummary made = UiCharSlotsGet(UI_CHAR_SORT_PLACE)[0];
+    const CharacterSummary made = UiCharSlotsGet(UI_CHAR_SORT_PLACE)[1];
     CharSummary summary;
     EXPECT_EQ(Narrow(made.name), "Maren Holt");
     ASSERT_TRUE(CharSummaryRead(made.summaryBytes, made.summary, &summary));

@@ -88,6 +88,27 @@ TEST_F(CharSelect, DeletesNobodyElse) {
     EXPECT_EQ(UiCharSlotsGetCharacters(), 2u);
 }
 
+// He gives up waiting, but the server does it all the same.
+TEST_F(CharSelect, SeesWhatIsDoneAfterAll) {
+    constexpr u32 DELETE = 14;
+    LogIn("player");
+    const std::string gone = NameAt(0), others[] = {NameAt(1), NameAt(2)};
+    while (!m_player.Sees(gone)) m_player.Key(OS_KEY_RIGHT);
+    m_player.Servers().Run(
+        [&] { m_player.Servers().Fail({.message = DELETE, .kind = PeerFault::LATE, .value = 6000}); });
+    m_player.Click("Delete");
+    m_player.Type("EdtName", gone);
+    m_player.Click("BtnYes");
+    m_player.Click("Cancel");
+    m_player.Await("Play");
+    EXPECT_EQ(UiCharSlotsGetCharacters(), 3u);
+    m_player.Until([&] { return UiCharSlotsGetCharacters() == 2; });
+    m_player.Wait(600);
+    EXPECT_TRUE(m_player.Sees("2 of 6 places"));
+    EXPECT_EQ(NameAt(1), others[0]);
+    EXPECT_EQ(NameAt(2), others[1]);
+}
+
 TEST_F(CharSelect, RenamesAndIsRefused) {
     LogIn("player");
     const std::string name = NameAt(0);
