@@ -26,6 +26,7 @@ struct ContentPlace {  // the line that gave an id
 
 // When a player's client fetches a file.
 enum ContentSet : u8 {
+    CONTENT_OWN,     // never: it comes with the client, which changes it
     CONTENT_START,   // before the first screen: what is opened without asking for it first
     CONTENT_BASE,    // in the background, as soon as there is a connection
     CONTENT_DEMAND,  // when it is wanted: maps, and what only they need

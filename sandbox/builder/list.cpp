@@ -2,7 +2,7 @@
 #include <fstream>
 #include <sstream>
 
-static constexpr const char * SETS[] = {"start", "base", "demand"};  // by ContentSet
+static constexpr const char * SETS[] = {"own", "start", "base", "demand"};  // by ContentSet
 
 std::string ToText(const StreamId & id) {
     return std::to_string(id.fileId) + (id.stream ? "." + std::to_string(id.stream) : "");

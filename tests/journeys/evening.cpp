@@ -114,8 +114,9 @@ void Evening::MakeAccount() {
 }
 
 void Evening::LogIn() {
-    m_player.Type("EditAccount", ACCOUNT);
-    m_player.Type("EditPassword", PASSWORD);
+    m_player.Until(
+        [&] { return FrameHasFocus(m_player.Find("EditPassword")); });  // a new account's name stands there
+    m_player.Type(PASSWORD);
     m_player.Key(OS_KEY_ENTER);
     m_player.Until([&] {
         return m_player.Find("I accept") || UiGetState() == UI_STATE_CHAR_SELECT ||

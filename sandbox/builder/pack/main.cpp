@@ -60,8 +60,9 @@ int main(int count, char ** arguments) {
     const std::string out = arguments[count - 1];
     All all;
     for (i32 i = 1; i < count - 1; ++i) ReadTopic(arguments[i], &all);
-    MakeFolder(out, all, CONTENT_DEMAND);
     MakeFolder(out + ".start", all, CONTENT_START);
+    std::erase_if(all, [](const auto & file) { return file.second.line.set == CONTENT_OWN; });
+    MakeFolder(out, all, CONTENT_DEMAND);
     std::vector<ContentListLine> lines;
     for (const auto & [id, packed] : all) lines.push_back(packed.line);
     ContentWriteChanged(out + ".list", ContentListFormat(lines));

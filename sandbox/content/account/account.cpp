@@ -117,6 +117,14 @@ static void Ornaments() {
     });
 }
 
+// The address stands in the login's field until the client remembers another one.
+static void FirstPreferences() {
+    constexpr u32 FILE_PREFERENCES = 3;
+    ContentUseSet(CONTENT_OWN);
+    ContentWrite(FILE_PREFERENCES,
+                 std::u16string_view(u"\uFEFF[Prefs]\r\nEmail = player@sandbox.invalid\r\n"));
+}
+
 void ContentMake() {
     constexpr const char * NAME = "THALVENAR";
     ArtWrite(SkinWhole(134737, {512, 128}), [&](const Brush & b, u32) { Logo(b, NAME, 84); });
@@ -133,4 +141,5 @@ void ContentMake() {
                  [&](const Brush & b, u32) { Emblem(b, CAMPAIGNS[i].color, i); });
     Ornaments();
     Licences();
+    FirstPreferences();
 }

@@ -12,6 +12,7 @@
 #include "base/rtl/product.h"
 #include "base/rtl/str.h"
 #include "host/system/file.h"
+#include "host/system/process.h"
 #include "qv/const/constemb.h"
 #include "qv/download/dn.h"
 #include "qv/download/dnint.h"
@@ -104,6 +105,8 @@ bool DnOpen() {
     if (!OsSingleInstance(ProductGetName(), &timedOut)) return OpenArchive();
     if (timedOut)
         OsMessageBox(ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST), ConstTextEmbGet(CONST_TEXT_STILL_RUNNING));
+    else
+        HostProcessWriteError("Thalvenar runs already.");
     return false;
 }
 

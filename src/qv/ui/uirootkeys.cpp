@@ -22,6 +22,7 @@ public:
         Listen<TravelBegan>(&CRootKeys::CloseAll);
         Listen<QuitAsk>(&CRootKeys::AskToLeave);
         Listen<OptionsOpen>(&CRootKeys::ToggleOptions);
+        When<ChildDestroying>(CHILD_OPTIONS, &CRootKeys::GiveFocusBack);
         When<DlgYes>(CHILD_LEAVE, &CRootKeys::LogOut);
         When<DlgNo>(CHILD_LEAVE, &CRootKeys::ChooseCharacter);
     }
@@ -88,8 +89,14 @@ private:
             return;
         }
         if (state != UI_STATE_GAME) styles |= DLG_OPTIONS_PREGAME;
+        m_focus = FrameGetFocus();
         DlgOptionsCreate(Id(), CHILD_OPTIONS, styles);
     }
+    void GiveFocusBack() {
+        if (FrameIsDescendant(Child(CHILD_OPTIONS), FrameGetFocus())) FrameSetFocus(m_focus);
+    }
+
+    FrameId m_focus = FRAME_NONE;  // who had it before the options
 };
 
 }  // namespace

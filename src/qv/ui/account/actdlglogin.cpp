@@ -56,6 +56,11 @@ public:
         const CodedChar * text;
     };
 
+    struct SetAccount {
+        static constexpr u32 ID = 73;
+        const char16_t * name;
+    };
+
 private:
     enum ChildCode : u32 {
         CHILD_FORM = 1,
@@ -86,6 +91,7 @@ private:
     void LoginNow(const ActLoginNow & msg) { Login(msg.password); }
     void Login(const char16_t * password);
     void OnTell(const Tell & msg) { ShowText(msg.text); }
+    void OnSetAccount(const SetAccount & msg) { ActFormSetAccount(Child(CHILD_FORM), msg.name); }
     void Resume() { Ask(GC_EVENT_LOGIN, GC_REQUEST_LOGIN); }
 
     void OnGranted(const FrameMsgAppEvent & answer) override;
@@ -139,6 +145,7 @@ void CDlgLogin::OnCreate(const void *) {
     Handle<ActLoginNow>(&CDlgLogin::LoginNow);
     Handle<Wait>(&CDlgLogin::Resume);
     Handle<Tell>(&CDlgLogin::OnTell);
+    Handle<SetAccount>(&CDlgLogin::OnSetAccount);
     if (!CreateChildren(children, u"ActDlgLogin")) return;
     for (const u32 link : {CHILD_CREATE, CHILD_FORGOT, CHILD_DIAGNOSE}) {
         CtlTextBtnSetColor(Child(link), COLOR);
@@ -233,6 +240,9 @@ void CDlgLogin::Diagnose() {
 }
 
 void ActDlgLoginProc(const FrameMsg & msg) { UiCtlInstanceProc<CDlgLogin>(msg); }
+void ActDlgLoginSetAccount(FrameId dialog, const char16_t * name) {
+    FrameSend(dialog, CDlgLogin::SetAccount{name});
+}
 void ActDlgLoginWait(FrameId dialog) { FrameSend(dialog, CDlgLogin::Wait{}); }
 void ActDlgLoginTell(FrameId dialog, const CodedChar * text) { FrameSend(dialog, CDlgLogin::Tell{text}); }
 

@@ -70,6 +70,7 @@ public:
     using ForgetPassword = CtlMsg<CForm, 72, u32>;
     using Focus = CtlMsg<CForm, 73, bool>;  // the account in any case
     using SetTerritory = CtlMsg<CForm, 74, ActLoginTerritory>;
+    using SetAccount = CtlMsg<CForm, 75, const char16_t *>;
 
 private:
     void OnCreate(const void * param) override;
@@ -83,6 +84,10 @@ private:
     void OnIsComplete(IsCompleteNow & msg) { msg.value = IsComplete(); }
     void OnForgetPassword();
     void OnFocus(const Focus & msg) { msg.value ? FocusOn(CHILD_ACCOUNT) : FocusWhatIsMissing(); }
+    void OnSetAccount(const SetAccount & msg) {
+        CtlEditSetText(Child(CHILD_ACCOUNT), msg.value);
+        CtlEditSetText(Child(CHILD_CHARACTER), u"");
+    }
     void OnSetTerritory(const SetTerritory & msg) {
         m_territory = msg.value;
         ShowSuffix();
@@ -115,6 +120,7 @@ void CForm::OnCreate(const void * param) {
     Handle<ForgetPassword>(&CForm::OnForgetPassword);
     Handle<Focus>(&CForm::OnFocus);
     Handle<SetTerritory>(&CForm::OnSetTerritory);
+    Handle<SetAccount>(&CForm::OnSetAccount);
     if (!CreateChildren(CHILDREN)) return;
     if (!FrameTestStyles(Id(), ACT_FORM_NO_REMEMBER)) {
         const FrameId remember = FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_REMEMBER, UiCtlBtnProc,
@@ -222,6 +228,7 @@ void CForm::FocusWhatIsMissing() {
 
 void ActFormProc(const FrameMsg & msg) { UiCtlInstanceProc<CForm>(msg); }
 void ActFormRead(FrameId form, ActCredentials * credentials) { FrameSend(form, CForm::Read{credentials}); }
+void ActFormSetAccount(FrameId form, const char16_t * name) { FrameSend(form, CForm::SetAccount{name}); }
 bool ActFormIsComplete(FrameId form) { return FrameAsk<CForm::IsCompleteNow>(form).value; }
 void ActFormForgetPassword(FrameId form) { FrameSend(form, CForm::ForgetPassword{}); }
 void ActFormFocus(FrameId form) { FrameSend(form, CForm::Focus{false}); }

@@ -27,6 +27,7 @@ struct ActCredentials {                  // nothing of it stays in memory
     ~ActCredentials() { MemWipe(this, sizeof *this); }
 };
 void ActFormRead(FrameId form, ActCredentials * credentials);
+void ActFormSetAccount(FrameId form, const char16_t * name);  // which has no character yet
 bool ActFormIsComplete(FrameId form);
 void ActFormForgetPassword(FrameId form);
 void ActFormFocus(FrameId form);  // what is still to be typed

@@ -74,7 +74,8 @@ private:
 
     void OnCreate(const void *) override;
     void OnShow(const FrameMsgShow & msg) override {
-        if (msg.isShown && !m_step) ShowLogin();
+        if (!m_step)
+            FrameShow(Login(), msg.isShown);  // which forgets the password, and takes the keyboard again
     }
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnLanguage(const FrameMsgLanguage &) override { FrameContentClear(Id()); }
@@ -215,6 +216,10 @@ void CLogin::OnAppEvent(const FrameMsgAppEvent & msg) {
     // Its end is told in the login's own dialog, which takes the place of whatever was asked meanwhile.
     if (msg.code == GC_EVENT_LOGIN && (Child(CHILD_STEPS + STEP_CHOOSE) || Child(CHILD_STEPS + STEP_CODE)))
         BackToLogin();
+    if (msg.code == GC_EVENT_ACCOUNT_CREATED) {
+        const auto & created = *static_cast<const GcAccountCreated *>(msg.data);
+        if (created.result == NET_SUCCESS) ActDlgLoginSetAccount(Login(), created.accountName);
+    }
     if (msg.code != GC_EVENT_TERRITORY) return;
     m_authTerritory = static_cast<const GcTerritory *>(msg.data)->territory;
     ShowRating();

@@ -1,5 +1,6 @@
 // Which key does what. Every change holds at once.
 #include "engine/controls/list/ctlframelist.h"
+#include "engine/frame/input/frunused.h"
 #include "qv/const/constkey.h"
 #include "qv/const/consttext.h"
 #include "qv/pref/prapi.h"
@@ -27,9 +28,10 @@ public:
     void OnKeyDown(const FrameMsgKeyDown & msg) override {
         const u32 key = msg.key.key;
         const bool hasText = CtlEditGetTextLength(Id()) != 0;
-        if (key == OS_KEY_UNKNOWN) return KeepFromBase();
-        if (hasText && (key == OS_KEY_ESCAPE || key == OS_KEY_ENTER || key == OS_KEY_TAB)) return;
+        if (hasText && (key == OS_KEY_ENTER || key == OS_KEY_TAB)) return;
         KeepFromBase();
+        if (key == OS_KEY_UNKNOWN) return;
+        if (key == OS_KEY_ESCAPE) return FrameHandOnKey(Id(), msg.key);  // the window closes
         if (hasText && key == OS_KEY_BACKSPACE) {
             CtlEditSetText(Id(), u"");
             return Notify(KeyCaptured{KEY_NONE});
@@ -50,7 +52,6 @@ private:
 
     void OnFocus(FrameMsgFocus & msg) {  // keys that others would take first
         const auto Take = msg.hasFocus ? FrameRegisterKey : FrameUnregisterKey;
-        Take(Id(), OS_KEY_ESCAPE, FRAME_KEY_PRIORITY);
         for (u32 key = KEY_F1; key <= KEY_F12; ++key) Take(Id(), key, FRAME_KEY_ANY_MODIFIERS);
     }
 };

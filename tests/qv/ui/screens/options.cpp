@@ -15,7 +15,7 @@ static constexpr u32 KEY_F11 = 0x2A, KEY_J = 'J';
 
 TEST(Options, EveryPageIsSeen) {
     Player player;
-    player.Wait(100);
+    player.Until([&] { return FrameHasFocus(player.Find("EditAccount")); });
     for (const Coord2u screen : {Coord2u{1024, 768}, Coord2u{800, 600}}) {
         player.Resize(screen);
         FrameBroadcast(OptionsOpen{});
@@ -24,6 +24,7 @@ TEST(Options, EveryPageIsSeen) {
             player.Picture("options_" + std::string(page) + "_" + std::to_string(screen.x));
         }
         FrameBroadcast(OptionsOpen{});
+        EXPECT_TRUE(FrameHasFocus(player.Find("EditAccount"))) << "he goes on typing";
     }
     player.Resize({3840, 2160});
     FrameBroadcast(OptionsOpen{});
@@ -47,6 +48,10 @@ TEST(Options, KeysAreBoundAndFreed) {
     player.Picture("options_keys_bound");
     player.Click("Undo changes");
     EXPECT_EQ(PrefGetKeyMap()[KEY_J], before);
+    player.Click("EdtKey");
+    player.Key(OS_KEY_ESCAPE);
+    EXPECT_FALSE(player.Find("EdtKey")) << "Escape is no key to bind";
+    player.Key(KEY_F11);
     player.Click("Windows");
     player.Picture("options_windows");
 }
