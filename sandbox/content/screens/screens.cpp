@@ -1,4 +1,5 @@
 // The small signs of the connection, and the notice of who may play.
+#include "qv/const/constpregame.h"
 #include "sandbox/builder/brush.h"
 
 static void Bars(const Brush & b, u32 lit, const Paint & color) {
@@ -27,6 +28,22 @@ static void Notice(const Brush & b) {
     cairo_show_text(to, "from 12 on");
 }
 
+static void Reason(const Brush & b) {  // one is fought
+    b.Fill(b.All(), Hex(0x0C0F14, 0.85f), 10);
+    b.Rim(b.All().Inset(2), BRONZE_RIM, 9, 2);
+    for (const f64 side : {1.0, -1.0}) {
+        const auto at = [&](f64 x, f64 y) { return Spot{64 + side * x, y}; };
+        b.Stroke({at(-30, 84), at(30, 24)}, Hex(0xF2E0AD), 7);
+        b.Stroke({at(-32, 66), at(-14, 84)}, Hex(0xF2E0AD), 5);
+    }
+    cairo_t * to = b.Cairo();
+    cairo_select_font_face(to, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
+    cairo_set_source_rgb(to, 0.95, 0.88, 0.68);
+    cairo_set_font_size(to, 13);
+    cairo_move_to(to, 38, 110);
+    cairo_show_text(to, "Fights");
+}
+
 void ContentMake() {
     constexpr Paint COLORS[] = {GREEN, ORANGE, RED};
     ArtWrite(SkinCells(277147, {64, 16}, {16, 16}, 3),
@@ -35,5 +52,6 @@ void ContentMake() {
         b.Shape({{6, 2}, {10, 2}, {10, 7}, {13, 7}, {8, 12}, {3, 7}, {6, 7}}, INK);
         b.Fill({3, 13, 10, 2}, INK);
     });
-    ArtWrite(SkinWhole(106033, {256, 128}), [](const Brush & b, u32) { Notice(b); });
+    ArtWrite(PREGAME_RATING, [](const Brush & b, u32) { Notice(b); });
+    ArtWrite(PREGAME_RATING_REASON, [](const Brush & b, u32) { Reason(b); });
 }

@@ -27,6 +27,11 @@ constexpr u32 PREGAME_OFFERS[] = {347724, 357496, 350610, 361131, 373559, 353692
                                   365006, 354845, 369579, 369577, 369573, 371690, 344374, 344376,
                                   344378, 344382, 344372, 344380, 344370, 350612, 369091, 344384};
 
+// From which age on one may play, where the law wants that said, and why not before. The first one comes back while he
+// plays.
+constexpr SkinArt PREGAME_RATING = SkinWhole(106033, {256, 128});
+constexpr SkinArt PREGAME_RATING_REASON = SkinWhole(2213060, {128, 128});
+
 // --- the making of a character
 
 constexpr SkinArt PREGAME_CHAPTERS[] = {SkinWhole(2213010, {256, 256}), SkinWhole(2213011, {256, 256}),

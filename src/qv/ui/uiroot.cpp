@@ -52,14 +52,11 @@ constexpr u32 KEY_F10 = 0x29;
 // The notice of who may play this, which one territory asks for every hour: it comes and goes by itself.
 class CRating : public UiCtlInstance {
 public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiRatingProc; }
     void OnCreate(const void *) override {
         constexpr f32 SHOWN_SECONDS = 3.5f;
         FrameSetTimer(Id(), 0, SHOWN_SECONDS);
         FrameIgnoreMouse(Id());
-    }
-    void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr SkinArt ART = SkinWhole(106033, {256, 128});
-        if (draw.Has(FRAME_LAYER_FACE)) UiArtDraw(Id(), draw.client, ART, FRAME_LAYER_FACE);
     }
     void OnTimer(const FrameMsgTimer &) override { FrameFadeOpacity(Id(), 1, 0, 0.25f); }
 };

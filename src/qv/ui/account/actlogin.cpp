@@ -17,6 +17,7 @@
 #include "qv/ui/controls/uictlhideui.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltext.h"
+#include "qv/ui/shared/uiartframes.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uievents.h"
@@ -49,14 +50,6 @@ void BottomBarProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-// From which age on one may play, and what else is to be said, where the law wants that.
-void RatingProc(const FrameMsg & msg) {
-    constexpr SkinArt NOTICE = SkinWhole(106033, {256, 128});
-    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE))
-        UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().client, NOTICE, FRAME_LAYER_FACE);
-    FrameCallBaseProc(msg);
-}
-
 class CLogin final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
@@ -66,7 +59,8 @@ private:
         CHILD_BAR,
         CHILD_HIDE_UI,
         CHILD_RATING,
-        CHILD_MOTD = 4,
+        CHILD_RATING_REASON,
+        CHILD_MOTD,
         CHILD_OPTIONS,
         CHILD_RATING_TEXT = 9,
     };
@@ -201,11 +195,12 @@ void CLogin::ShowRating() {
     const bool isWanted = Region() == TERRITORY_KOREA;
     if (isWanted == (Child(CHILD_RATING) != FRAME_NONE)) return;
     if (!isWanted) {
-        FrameDestroy(Child(CHILD_RATING));
-        FrameDestroy(Child(CHILD_RATING_TEXT));
+        for (const u32 child : {CHILD_RATING, CHILD_RATING_REASON, CHILD_RATING_TEXT})
+            FrameDestroy(Child(child));
         return;
     }
-    FrameCreate(Id(), 0, CHILD_RATING, RatingProc, nullptr, u"RatingKorea");
+    FrameCreate(Id(), 0, CHILD_RATING, UiRatingProc, nullptr, u"RatingKorea");
+    FrameCreate(Id(), 0, CHILD_RATING_REASON, UiRatingReasonProc, nullptr, u"RatingKoreaReason");
     const FrameId text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_RATING_TEXT, CtlTextProc,
                                      TextEncode(TEXT_RATING), u"RatingKoreaTxt");
     FrameSetTextStyle(text, CONST_STYLE_HEADER_1);

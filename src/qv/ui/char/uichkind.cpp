@@ -1,10 +1,6 @@
 #include "qv/ui/char/uichkind.h"
-#include "base/rtl/owner.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctltext.h"
-#include "engine/frame/draw/frmodel.h"
-#include "engine/gr/mat/grmat.h"
-#include "engine/gr/tex/grtex2d.h"
 #include "qv/const/constpregame.h"
 #include "qv/const/consttext.h"
 #include "qv/const/constuisound.h"
@@ -27,14 +23,6 @@ struct KindLook {
 };
 constexpr KindLook LOOKS[KINDS] = {{PREGAME_CARD_PVE, TextId{380}, TextId{384}},
                                    {PREGAME_CARD_PVP, TextId{382}, TextId{85988}}};
-
-HGrMaterial MaterialOf(const SkinArt & art, bool isAvailable) {
-    constexpr GrColorAdjustment PALE = {.saturation = 0.3f, .value = 0.8f};
-    const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(
-        UiArtFile(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
-    if (!isAvailable) GrTextureAdjustColor(texture, PALE);
-    return FrameMaterialCreate(texture, GR_TEXOP_LOAD, 0);
-}
 
 class CKind final : public UiCtlInstance {
     enum ChildCode : u32 {
@@ -91,8 +79,7 @@ void CKind::OnCreate(const void *) {
     FrameSetDepth(Child(CHILD_TITLE), 1);
     FrameSetTextStyle(cards, CONST_STYLE_BANNER_SUB);
     for (u32 kind = 0; kind < KINDS; ++kind) {
-        const HandleOwner<HGrMaterial> material = MaterialOf(LOOKS[kind].art, m_isAvailable[kind]);
-        UiCardSelectAdd(cards, m_isAvailable[kind], material);
+        UiCardSelectAddPicture(cards, m_isAvailable[kind], LOOKS[kind].art.file);
         UiCardSelectSetLabel(cards, kind, TextEncode(LOOKS[kind].name));
         FrameSubclass(Child(CHILD_WHY + kind), UiCtlHintProc, UI_HINT_QUIET);
         FrameSetOpacity(Child(CHILD_WHY + kind), 0);

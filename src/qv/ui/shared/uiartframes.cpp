@@ -1,5 +1,6 @@
 #include "qv/ui/shared/uiartframes.h"
 #include "engine/controls/ctlbtn.h"
+#include "qv/const/constpregame.h"
 #include "qv/ui/uiart.h"
 
 void UiPanelProc(const FrameMsg & msg) {
@@ -23,6 +24,17 @@ void UiBulletProc(const FrameMsg & msg) {
     }
     FrameCallBaseProc(msg);
 }
+
+// --- who may play
+
+static void DrawNotice(const FrameMsg & msg, const SkinArt & art) {
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE))
+        UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().client, art, FRAME_LAYER_FACE);
+    FrameCallBaseProc(msg);
+}
+
+void UiRatingProc(const FrameMsg & msg) { DrawNotice(msg, PREGAME_RATING); }
+void UiRatingReasonProc(const FrameMsg & msg) { DrawNotice(msg, PREGAME_RATING_REASON); }
 
 // --- buttons ------------------------------------------------------------------------------------------
 

@@ -4,10 +4,13 @@
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlcaption.h"
 #include "engine/controls/ctlinstance.h"
+#include "engine/frame/draw/frmodel.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/ddi.h"
 #include "engine/gr/fnt/grfont.h"
+#include "engine/gr/mat/grmat.h"
 #include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex2d.h"
 #include "engine/gr/view/grtrans.h"
 #include "qv/const/constuisound.h"
 #include "qv/ui/shared/uicardmesh.h"
@@ -535,6 +538,15 @@ void UiCardSelectProc(const FrameMsg & msg) { CtlInstanceProc<Cards>(msg); }
 
 void UiCardSelectAdd(FrameId cards, bool isEnabled, HGrMaterial material, const FrameTexels & texels) {
     FrameSend(cards, AddCard{{isEnabled, material, texels}});
+}
+void UiCardSelectAddPicture(FrameId cards, bool isEnabled, u32 file) {
+    constexpr GrColorAdjustment PALE = {.saturation = 0.3f, .value = 0.8f};
+    const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(
+        UiArtFile(file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
+    if (!isEnabled) GrTextureAdjustColor(texture, PALE);
+    const HandleOwner<HGrMaterial> material =
+        FrameMaterialCreate(texture, GR_TEXOP_LOAD, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
+    UiCardSelectAdd(cards, isEnabled, material);
 }
 void UiCardSelectClear(FrameId cards) { FrameSend(cards, Clear{}); }
 void UiCardSelectEnable(FrameId cards, u32 card, bool isEnabled) {

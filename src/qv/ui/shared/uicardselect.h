@@ -27,6 +27,7 @@ struct CardRefused {  // a disabled card was clicked
 
 constexpr u32 UI_CARD_NONE = ~0u;
 void UiCardSelectAdd(FrameId cards, bool isEnabled, HGrMaterial material, const FrameTexels & texels = {});
+void UiCardSelectAddPicture(FrameId cards, bool isEnabled, u32 file);  // pale when it is disabled
 void UiCardSelectClear(FrameId cards);
 void UiCardSelectEnable(FrameId cards, u32 card,
                         bool isEnabled);  // another one is chosen for a chosen one that goes

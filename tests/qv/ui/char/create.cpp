@@ -52,13 +52,13 @@ TEST(CharCreate, CanBeGivenUp) {
         player.Click("New character");
         player.Click("Next");
         player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
-        player.Click("Looks");
+        player.Click("StepLook");
         player.Wait(300);
         player.Picture("create_look_800");
-        player.Click("Figure");
+        player.Click("StepBody");
         player.Wait(300);
         player.Picture("create_body_800");
-        player.Click("Campaign");
+        player.Click("StepChapter");
         player.Click("Back");
         player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
         player.Click("Back");

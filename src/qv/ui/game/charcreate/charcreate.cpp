@@ -1,14 +1,11 @@
 #include "qv/ui/game/charcreate/charcreate.h"
 #include "base/rtl/str.h"
-#include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/dlgmsg.h"
 #include "engine/text/text.h"
 #include "qv/char/chcli.h"
 #include "qv/composite/cps.h"
 #include "qv/const/constuisound.h"
-#include "qv/download/dn.h"
-#include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/mission/msclicreate.h"
 #include "qv/net/cli/gc.h"
@@ -29,6 +26,7 @@ namespace {
 
 constexpr u32 On(CrStep step) { return 1u << step; }
 constexpr u32 ALWAYS = (1u << CR_STEPS) - 1;
+constexpr u32 WITH_FIGURE = On(CR_STEP_LOOK) | On(CR_STEP_BODY) | On(CR_STEP_NAME);
 
 class CCharCreate final : public UiAsking {
 public:
@@ -51,7 +49,7 @@ private:
         CHILD_TITLE,
         CHILD_DOWNLOAD,
         CHILD_REFUSED,
-        CHILD_STEPS = 20,  // a button for each step
+        CHILD_STEPS,
     };
     struct Part {
         UiChild child;
@@ -61,13 +59,11 @@ private:
 
     void OnCreate(const void * createParam) override;
     void OnDestroy() override;
-    void OnSize(const FrameMsgSize & msg) override;
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_GROUND);
     }
-    void OnTime(const FrameMsgTime & time) override;
+    void OnTime(const FrameMsgTime &) override { m_context->Update(); }
     void OnEnable(const FrameMsgEnable &) override { Refresh(); }
-    void OnNotify(const FrameNotifyMsg & notify) override;
 
     // --- steps
     void ShowStep();
@@ -89,7 +85,6 @@ private:
     void ShowLook() { Tell(UiPregameSetAppearance{m_context->Look()}); }
     void ShowItem(const CrItemChanged & changed);
     void ShowFigure();
-    bool IsMissingFiles() const;
 
     // --- the end
     void OnProfession(const ProfessionsChanged & changed) {
@@ -109,7 +104,6 @@ private:
     std::unique_ptr<CrContext> m_context;
     UiPlayRecord m_record = {};
     u32 m_map = 0;
-    f32 m_sinceLook = 0;     // seconds, at the files
     bool m_wasNear = false;  // the camera
     bool m_isCanceled = false;
     bool m_isMade = false;
@@ -126,9 +120,9 @@ const CCharCreate::Part CCharCreate::PARTS[] = {
     {{CHILD_HEIGHT, u"BodyScale", CrHeightProc, {}, FRAME_STYLE_FILL_PARENT}, On(CR_STEP_BODY)},
     {{CHILD_COLORS, u"ItemColor", CrColorsProc}, On(CR_STEP_BODY)},
     {{CHILD_NAME, u"Name", CrNameProc}, On(CR_STEP_NAME)},
-    {{CHILD_CAMERA_HELP, u"CameraHelp", CrCameraHelpProc, TextId{438}}, On(CR_STEP_NAME)},
-    {{CHILD_DOWNLOAD, u"Download", CtlTextProc, TextId{684}, CTLTEXT_STYLE_CENTRE},
-     On(CR_STEP_LOOK) | On(CR_STEP_BODY) | On(CR_STEP_NAME)},
+    {{CHILD_CAMERA_HELP, u"CameraHelp", CrCameraHelpProc}, WITH_FIGURE},
+    {{CHILD_DOWNLOAD, u"Download", CrDownloadProc}, WITH_FIGURE},
+    {{CHILD_STEPS, u"State", CrStepsProc, {}, FRAME_STYLE_FILL_PARENT}, ALWAYS},
     {{CHILD_TITLE, u"StateTitle", UiCtlTitleProc, TextId{362}, CTLTEXT_STYLE_CENTRE}, ALWAYS},
     {{CHILD_CANCEL, u"StateCancel", UiCtlBtnProc, TextId{27}, BTN | CTLBTN_STYLE_CANCEL},
      On(CR_STEP_CHAPTER)},
@@ -141,7 +135,6 @@ const CCharCreate::Part CCharCreate::PARTS[] = {
 };
 
 void CCharCreate::OnCreate(const void * createParam) {
-    constexpr u32 LABELS[CR_STEPS] = {348, 349, 351, 346, 347, 350};
     if (!VERIFY(createParam)) return;
     const auto & param = *static_cast<const CharCreateParam *>(createParam);
     m_context = std::make_unique<CrContext>(param.scene, param.isPvp);
@@ -166,31 +159,7 @@ void CCharCreate::OnCreate(const void * createParam) {
     When<ErrorRetry>(CHILD_REFUSED, &CCharCreate::Make);
     for (const u32 page : {CHILD_CHAPTER, CHILD_PROFESSION, CHILD_SEX})
         When<PageDone>(page, &CCharCreate::GoOn);
-    for (u32 step = 0; step < CR_STEPS; ++step) {
-        FrameCreate(Id(),
-                    FRAME_STYLE_RELAYOUT_PARENT | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_RADIO |
-                        (step ? 0 : CTLBTN_STYLE_GROUP),
-                    CHILD_STEPS + step, UiCtlBtnProc, TextEncode(TextId{LABELS[step]}));
-        FrameSubclassFlags(Child(CHILD_STEPS + step), UiCtlBtnProc, UI_BTN_LIGHT, 0);
-        FrameSetDepth(Child(CHILD_STEPS + step), 2);
-    }
     m_context->SetStep(CR_STEP_CHAPTER);
-}
-
-// The steps stand in a row between the buttons at both ends.
-void CCharCreate::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 BAR = 64, GAP = 4;
-    Coord2f sizes[CR_STEPS];
-    f32 width = -GAP;
-    for (u32 i = 0; i < CR_STEPS; ++i) {
-        sizes[i] = FrameCalcSize(Child(CHILD_STEPS + i), {0, 0});
-        width += sizes[i].x + GAP;
-    }
-    f32 x = (msg.size.x - width) / 2;
-    for (u32 i = 0; i < CR_STEPS; ++i) {
-        FrameSetRect(Child(CHILD_STEPS + i), {x, (BAR - sizes[i].y) / 2 - 5}, sizes[i]);
-        x += sizes[i].x + GAP;
-    }
 }
 
 void CCharCreate::OnDestroy() { CpsReleaseCaches(); }
@@ -217,7 +186,6 @@ void CCharCreate::ShowStep() {
     FrameShow(Child(CHILD_TITLE), true);
     CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(TextId{TITLES[step]}));
     FrameSetForm(Id(), u"CharCreate");
-    for (u32 i = 0; i < CR_STEPS; ++i) CtlBtnSetChecked(Child(CHILD_STEPS + i), i == step);
 
     const bool isNear = step >= CR_STEP_LOOK;
     m_wasNear |= isNear;
@@ -229,10 +197,9 @@ void CCharCreate::ShowStep() {
 
 void CCharCreate::Refresh() {
     const bool isEnabled = FrameIsEnabled(Id());
-    for (const u32 child :
-         {CHILD_NEXT, CHILD_BACK, CHILD_CANCEL, CHILD_NAME, CHILD_LOOK, CHILD_COLORS, CHILD_HEIGHT})
+    for (const u32 child : {CHILD_NEXT, CHILD_BACK, CHILD_CANCEL, CHILD_NAME, CHILD_LOOK, CHILD_COLORS,
+                            CHILD_HEIGHT, CHILD_STEPS})
         if (Child(child)) FrameEnable(Child(child), isEnabled);
-    for (u32 i = 0; i < CR_STEPS; ++i) FrameEnable(Child(CHILD_STEPS + i), isEnabled);
     if (Child(CHILD_CREATE)) FrameEnable(Child(CHILD_CREATE), isEnabled && m_context->IsReady());
 }
 
@@ -240,15 +207,6 @@ void CCharCreate::OnCancel() {
     UiPlaySound(UI_SOUND_STEP);
     m_isCanceled = true;
     Notify(DlgCancel{});
-}
-
-void CCharCreate::OnNotify(const FrameNotifyMsg & notify) {
-    const u32 step = notify.childCode - CHILD_STEPS;
-    if (notify.childCode >= CHILD_STEPS && step < CR_STEPS && notify.Is<BtnClicked>()) {
-        UiPlaySound(UI_SOUND_STEP);
-        return m_context->SetStep(static_cast<CrStep>(step));
-    }
-    UiAsking::OnNotify(notify);
 }
 
 // --- the figure -----------------------------------------------------------------------------------------------
@@ -266,27 +224,6 @@ void CCharCreate::ShowItem(const CrItemChanged & changed) {
 void CCharCreate::ShowFigure() {
     ShowLook();
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) ShowItem({slot});
-}
-
-bool CCharCreate::IsMissingFiles() const {
-    TArray<u32> files;
-    for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot)
-        if (const u32 item = m_context->Item(slot)) {
-            const u32 composite = ItemCliGetData(item).file;
-            CpsGetManifestFiles(1, &composite, &files);
-        }
-    for (const u32 file : files)
-        if (!FileExists(nullptr, file)) return true;
-    return false;
-}
-
-void CCharCreate::OnTime(const FrameMsgTime & time) {
-    constexpr f32 LOOK_SECONDS = 0.5f;
-    m_context->Update();
-    m_sinceLook += time.seconds;
-    if (m_sinceLook < LOOK_SECONDS || !Child(CHILD_DOWNLOAD)) return;
-    m_sinceLook = 0;
-    FrameShow(Child(CHILD_DOWNLOAD), m_context->Step() >= CR_STEP_LOOK && IsMissingFiles());
 }
 
 // --- the end ----------------------------------------------------------------------------------------------------

@@ -20,6 +20,7 @@
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <vector>
 
@@ -58,7 +59,11 @@ class CHeightPage final : public CPage {
         FrameSubscribe<FrameMsgBeforeRender>(Id());
         Refresh();
     }
+    void OnShow(const FrameMsgShow & msg) override {
+        if (msg.isShown) m_isSeen = false;  // it comes with the figure
+    }
     void OnSlider() {
+        UiPlaySound(UI_SOUND_CARD_HOVER);
         m_context->SetLook(CHAR_APPEARANCE_HEIGHT, static_cast<u32>(CtlSliderGetValue(Child(CHILD_SLIDER))));
     }
     void Refresh() {
@@ -68,10 +73,18 @@ class CHeightPage final : public CPage {
     }
     void OnBeforeRender(const FrameMsgBeforeRender &) override {
         UiPregameGetSpan span;
-        if (FrameIsVisible(Id())) FrameSend(m_context->Scene(), span);
-        if ((span.lower == m_lower && span.upper == m_upper) || span.lower == span.upper) return;
+        if (!FrameIsVisible(Id())) return;
+        FrameSend(m_context->Scene(), span);
+        const bool isSeen = span.lower != span.upper && span.upper <= 1 && span.lower >= -1;
+        if (std::exchange(m_isSeen, isSeen) != isSeen) Fade();
+        if (!isSeen || (span.lower == m_lower && span.upper == m_upper)) return;
         m_lower = span.lower, m_upper = span.upper;
         Place();
+    }
+    void Fade() {
+        constexpr f32 SECONDS = 1;
+        for (const u32 child : {CHILD_LABEL, CHILD_SLIDER})
+            FrameFadeOpacity(Child(child), !m_isSeen, m_isSeen, SECONDS);
     }
     void OnSize(const FrameMsgSize &) override { Place(); }
     void Place() {
@@ -87,6 +100,7 @@ class CHeightPage final : public CPage {
 
     f32 m_lower = 0;
     f32 m_upper = 0.5f;
+    bool m_isSeen = false;  // the figure, whole
 };
 
 // --- colours --------------------------------------------------------------------------------------------------
@@ -122,6 +136,27 @@ class CColorsPage final : public UiCtlLaidOutOn<CPage> {
         m_layout.End();
         Listen<CrItemChanged>(&CColorsPage::OnItem);
         for (const u32 slot : SLOTS) OnItem({slot});
+        FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
+        Handle<FrameMsgMouseFocusMoved>(&CColorsPage::OnPointer);
+        PutForward(m_context->Profession() == PROFESSION_STORMCALLER ? EQUIP_CHEST : EQUIP_HEAD);
+    }
+    void OnPointer(const FrameMsgMouseFocusMoved & moved) {
+        for (const u32 slot : SLOTS)
+            for (const FrameId frame : PartsOf(slot))
+                if (frame && FrameIsDescendant(frame, moved.now)) return PutForward(slot);
+    }
+    std::array<FrameId, 4> PartsOf(u32 slot) const {
+        return {Child(CHILD_LABELS + slot), Child(CHILD_ITEMS + slot), Child(CHILD_COLORS + slot),
+                slot == EQUIP_HEAD ? Child(CHILD_SHOW_HEAD) : FRAME_NONE};
+    }
+    // The piece that the player is at; the others are paler.
+    void PutForward(u32 wanted) {
+        constexpr f32 PALE = 0.45f, SECONDS = 0.25f;
+        if (std::exchange(m_forward, wanted) == wanted) return;
+        for (const u32 slot : SLOTS)
+            for (const FrameId frame : PartsOf(slot))
+                if (frame)
+                    FrameFadeOpacity(frame, FrameGetOpacity(frame), slot == wanted ? 1 : PALE, SECONDS);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
@@ -162,6 +197,7 @@ class CColorsPage final : public UiCtlLaidOutOn<CPage> {
     }
 
     std::vector<u32> m_colors;
+    u32 m_forward = ITEM_EQUIP_SLOTS;  // none
 };
 
 // --- the name -------------------------------------------------------------------------------------------------
@@ -201,7 +237,10 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
     }
-    void OnChecked() { m_context->SetNameAccepted(UiNameCreatorIsValid(Child(CHILD_NAME))); }
+    void OnChecked() {
+        UiPlaySound(UI_SOUND_CARD_HOVER);
+        m_context->SetNameAccepted(UiNameCreatorIsValid(Child(CHILD_NAME)));
+    }
     void OnGetName(const GetName & get) { UiNameCreatorGetText(Child(CHILD_NAME), get.name, get.chars); }
 };
 
@@ -220,9 +259,10 @@ class CCameraHelp final : public UiCtlInstance {
     static constexpr u32 CHILD_TEXT = 0;
     static constexpr Coord2f PICTURE = {32, 64};
 
-    void OnCreate(const void * text) override {
+    void OnCreate(const void *) override {
+        constexpr TextId TEXT_HELP{438};
         FrameIgnoreMouse(Id());
-        FrameCreate(Id(), 0, CHILD_TEXT, CtlTextProc, text, u"TxtHelp");
+        FrameCreate(Id(), 0, CHILD_TEXT, CtlTextProc, TextEncode(TEXT_HELP), u"TxtHelp");
     }
     void OnSize(const FrameMsgSize & layout) override {
         constexpr f32 GAP = 8;

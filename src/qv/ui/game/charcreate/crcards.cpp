@@ -1,9 +1,6 @@
 // What is chosen by a card: the campaign, the profession, and whether it is a man or a woman.
 #include "engine/controls/ctltext.h"
-#include "engine/frame/draw/frmodel.h"
 #include "engine/gr/core/grdev.h"
-#include "engine/gr/mat/grmat.h"
-#include "engine/gr/tex/grtex2d.h"
 #include "engine/text/text.h"
 #include "qv/account/acctcli.h"
 #include "qv/const/constmission.h"
@@ -12,13 +9,13 @@
 #include "qv/mission/mscli.h"
 #include "qv/ui/char/uicharmodel.h"
 #include "qv/ui/char/uichportrait.h"
+#include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
-#include "qv/ui/controls/uictltip.h"
+#include "qv/ui/controls/uictllink.h"
 #include "qv/ui/game/charcreate/crpages.h"
 #include "qv/ui/shared/uicardselect.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
-#include "qv/ui/uimessage.h"
 #include <algorithm>
 #include <vector>
 
@@ -43,18 +40,14 @@ protected:
         if (chosen.isDouble && !IsGone()) Notify(PageDone{});
     }
     void MakeCards(const UiCardSelectParams & track) {
-        if (Child(CHILD_CARDS)) return UiCardSelectClear(Child(CHILD_CARDS));
+        if (Child(CHILD_CARDS)) FrameDestroy(Child(CHILD_CARDS));
+        m_count = 0;
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &track, u"Cards");
         FrameSetDepth(Child(CHILD_CARDS), -1);
         FrameSetTextStyle(Child(CHILD_CARDS), CONST_STYLE_BANNER_SUB);
     }
     void AddCard(const SkinArt & art, bool isEnabled, TextId label, bool isUpright = false) {
-        constexpr GrColorAdjustment PALE = {.saturation = 0.3f, .value = 0.8f};
-        const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(
-            UiArtFile(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
-        if (!isEnabled) GrTextureAdjustColor(texture, PALE);
-        const HandleOwner<HGrMaterial> material = UiCharPortraitMaterial(texture);
-        UiCardSelectAdd(Child(CHILD_CARDS), isEnabled, material);
+        UiCardSelectAddPicture(Child(CHILD_CARDS), isEnabled, art.file);
         UiCardSelectSetLabel(Child(CHILD_CARDS), m_count++, TextEncode(label), isUpright);
     }
     virtual void Build() = 0;
@@ -66,20 +59,54 @@ protected:
 
 // --- campaigns ------------------------------------------------------------------------------------------------
 
+// In the place of one that the account does not have.
+class COffer final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_TEXT,
+        CHILD_SITE,
+        CHILD_OK,
+    };
+
+    void OnCreate(const void * art) override {
+        constexpr uptr LINK_SITE = 11;
+        const UiChild CHILDREN[] = {
+            {CHILD_TEXT, u"ComingSoon", CtlTextProc, TextId{181}, CTLTEXT_STYLE_CENTRE},
+            {.code = CHILD_SITE,
+             .name = u"Url",
+             .proc = UiCtlUrlProc,
+             .param = reinterpret_cast<const void *>(LINK_SITE)},
+            {CHILD_OK, u"Ok", UiCtlBtnProc, TextId{23}, CTLBTN_STYLE_PLAIN},
+        };
+        if (!VERIFY(art)) return;
+        m_art = *static_cast<const SkinArt *>(art);
+        When(CHILD_OK, &COffer::End);
+        CreateChildren(CHILDREN, u"CharCreate-AdDravelin");
+        FrameSetTextStyle(Child(CHILD_TEXT), CONST_STYLE_HEADER_2);
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        constexpr f32 RIM = 12;
+        const f32 side = draw.size.y - 2 * RIM;
+        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_FACE))
+            UiArtDraw(Id(), {RIM, RIM, RIM + side, RIM + side}, m_art, FRAME_LAYER_FACE);
+    }
+    void End() { FrameDestroy(Id()); }
+
+    SkinArt m_art = PREGAME_CHAPTERS[0];
+};
+
 class CChapterPage final : public CCardPage {
     static constexpr u32 CHILD_OFFER = 1;
 
     void OnCreate(const void * createParam) override {
         CCardPage::OnCreate(createParam);
         Listen<AccountChanged>(&CChapterPage::Build);
-        When<CardRefused>(CHILD_CARDS, &CChapterPage::Offer);
-        When<DlgYes>(CHILD_OFFER, &CChapterPage::OpenShop);
+        When(CHILD_CARDS, &CChapterPage::Offer);
     }
     void Build() override {
         static constexpr UiCardSelectParams TRACK = {{0.5f, 0.5f}, 0, 0.5f, 5};
         const u32 owned = m_context->IsPvp() ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
         MakeCards(TRACK);
-        m_count = 0;
         u32 best = 0;
         for (u32 chapter = 1; chapter <= ArrayLength(PREGAME_CHAPTERS); ++chapter) {
             const bool isOwned = (owned >> chapter & 1) != 0;
@@ -91,14 +118,11 @@ class CChapterPage final : public CCardPage {
         m_context->SetChapter(best);
     }
     void Choose(u32 card) override { m_context->SetChapter(card + 1); }
-    void Offer() {
-        constexpr TextId TEXT_NOT_OWNED{181};
-        UiMessageCreate(Id(), CHILD_OFFER, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
-                        TextEncode(TEXT_NOT_OWNED));
-    }
-    void OpenShop() {
-        constexpr u32 PAGE_CAMPAIGNS = 11;
-        UiOpenUrlId(PAGE_CAMPAIGNS);
+    void Offer(const CardRefused & refused) {
+        if (Child(CHILD_OFFER)) FrameDestroy(Child(CHILD_OFFER));
+        FrameCreate(Id(), 0, CHILD_OFFER, UiCtlInstanceProc<COffer>, &PREGAME_CHAPTERS[refused.card],
+                    u"Offer");
+        FrameSetForm(Id(), u"CharCreate-Chapter");
     }
 };
 
@@ -121,9 +145,9 @@ class CProfessionPage final : public CCardPage {
         Listen<CrProfessionChanged>(&CProfessionPage::OnProfession);
     }
     void Build() override {
-        static constexpr UiCardSelectParams TRACK = {{0.332962f, 1.3f}, 0, 0.988989f, 10};
-        MakeCards(TRACK);
-        m_count = 0;
+        const u32 places =
+            m_context->Chapter() == 1 ? 8 : 10;  // the first campaign has no professions of its own
+        MakeCards({{0.332962f, 1.3f}, 0, 0.988989f, places});
         m_professions.clear();
         for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
             const u32 home = ConstCharGetProfessionChapter(profession);

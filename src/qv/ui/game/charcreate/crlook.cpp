@@ -12,11 +12,13 @@
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
 constexpr u32 COLUMNS = 4, MOST_HEADS = 16;
 constexpr f32 CELL = 73, HEAD = 68, TITLE = 23, RIM = 8;
+constexpr f32 MOST_GROWTH = 5.1f, GLIDE_SECONDS = 0.075f;
 
 struct PickerParam {
     CrContext * context;
@@ -44,7 +46,12 @@ class CPicker final : public UiCtlInstance {
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnKeyDown(const FrameMsgKeyDown & msg) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
-    void OnTime(const FrameMsgTime &) override { Fill(); }
+    void OnTime(const FrameMsgTime & time) override {
+        if (!m_isOpen) return FrameUnsubscribe<FrameMsgTime>(Id());
+        Fill();
+        Come(time.seconds);
+        Grow(time.seconds);
+    }
 
     void OnOpen(const Open & msg);
     void OnLook(const CrLookChanged & msg) {
@@ -53,11 +60,10 @@ class CPicker final : public UiCtlInstance {
         else if (msg.slot != CHAR_APPEARANCE_HEIGHT)
             Refill();
     }
-    void Refill() {
-        m_filled = 0;
-        FrameSubscribe<FrameMsgTime>(Id());
-    }
+    void Refill();
     void Fill();  // a head each picture
+    void Come(f32 seconds);
+    void Grow(f32 seconds);
 
     u32 Count() const {
         const CrContext & context = *m_param.context;
@@ -67,14 +73,24 @@ class CPicker final : public UiCtlInstance {
     }
     u32 Rows() const { return (Count() + COLUMNS - 1) / COLUMNS; }
     u32 Chosen() const { return CharCliAppearanceGetSlot(m_param.slot, m_param.context->Look()); }
-    Rect2f CellOf(u32 head) const {
-        const f32 x = static_cast<f32>(head % COLUMNS) * CELL + RIM;
-        const f32 y = m_height - TITLE - static_cast<f32>(head / COLUMNS + 1) * CELL;
-        return {x, y, x + HEAD, y + HEAD};
+    static Coord2f PlaceOf(u32 head) {  // column and row
+        return {static_cast<f32>(head % COLUMNS), static_cast<f32>(head / COLUMNS)};
+    }
+    Rect2f At(const Coord2f & place, f32 growth) const {
+        const f32 x = place.x * CELL + RIM, y = m_height - TITLE - (place.y + 1) * CELL;
+        return {x - growth, y - growth, x + HEAD + growth, y + HEAD + growth};
+    }
+    Rect2f RectOf(u32 head) const { return At(PlaceOf(head), m_growth[head].value); }
+    void PlaceHead(u32 head) {
+        const Rect2f at = RectOf(head);
+        FrameSetRect(Child(CHILD_HEADS + head), {at.x0, at.y0}, {at.x1 - at.x0, at.y1 - at.y0});
     }
 
     PickerParam m_param = {};
+    MathSpring m_growth[MOST_HEADS];
+    MathSpring2 m_mark = {GLIDE_SECONDS, {}, {}, {}};  // the place of the chosen one
     f32 m_height = 0;
+    f32 m_presence = 0;  // of the heads, from 0 to 1
     u32 m_filled = 0;
     bool m_isOpen = false;
 };
@@ -82,12 +98,12 @@ class CPicker final : public UiCtlInstance {
 void CPicker::OnCreate(const void * createParam) {
     if (!VERIFY(createParam)) return;
     m_param = *static_cast<const PickerParam *>(createParam);
+    std::fill_n(m_growth, MOST_HEADS, MathSpring{GLIDE_SECONDS, 0, 0, 0});
     FrameCreate(Id(), 0, CHILD_TITLE, CtlTextProc, TextEncode(m_param.title));
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
     Handle<Open>(&CPicker::OnOpen);
     Listen<CrLookChanged>(&CPicker::OnLook);
     Listen<CrSexChanged>(&CPicker::Refill);
-    Refill();
 }
 
 void CPicker::OnOpen(const Open & msg) {
@@ -96,6 +112,8 @@ void CPicker::OnOpen(const Open & msg) {
     for (u32 i = 0; i < MOST_HEADS; ++i)
         if (Child(CHILD_HEADS + i)) FrameShow(Child(CHILD_HEADS + i), m_isOpen && i < Count());
     if (m_isOpen) {
+        m_presence = 0;
+        m_mark.value = PlaceOf(Chosen());
         FrameSubscribe<FrameMsgTime>(Id());
         FrameSetFocus(Id());
     }
@@ -103,9 +121,17 @@ void CPicker::OnOpen(const Open & msg) {
     FrameContentClear(Id());
 }
 
+// Another body may have more of them to choose from, or fewer.
+void CPicker::Refill() {
+    m_filled = 0;
+    for (u32 i = Count(); i < MOST_HEADS; ++i)
+        if (Child(CHILD_HEADS + i)) FrameShow(Child(CHILD_HEADS + i), false);
+    FrameRecalcSize(Id());
+}
+
 void CPicker::Fill() {
     constexpr u32 FACE_AND_HAIR = 1u << CPS_PART_FACE | 1u << CPS_PART_HAIR;
-    if (!m_isOpen || m_filled >= Count()) return FrameUnsubscribe<FrameMsgTime>(Id());
+    if (m_filled >= Count()) return;
     const u32 code = CHILD_HEADS + m_filled;
     const u32 cleared =
         CharCliAppearanceMakeSlot(m_param.slot, ~0u) | CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
@@ -113,8 +139,8 @@ void CPicker::Fill() {
     if (!Child(code)) {
         FrameCreate(Id(), DOLL_STYLE_PORTRAIT | DOLL_STYLE_NO_ITEMS, code, GmDollProc);
         FrameSend(Child(code), DollSetCamera{false, false, DOLL_VIEW_WHOLE});
-        const Rect2f cell = CellOf(m_filled);
-        FrameSetRect(Child(code), {cell.x0, cell.y0}, {HEAD, HEAD});
+        FrameSend(Child(code), DollPause{RandomFloatRange(0, 2)});  // they do not all nod at once
+        PlaceHead(m_filled);
     }
     FrameSend(Child(code), DollSetAppearance{look});
     FrameSend(Child(code), DollSetHiddenParts{~FACE_AND_HAIR});
@@ -123,21 +149,47 @@ void CPicker::Fill() {
     ++m_filled;
 }
 
+void CPicker::Come(f32 seconds) {
+    constexpr f32 FADE_SECONDS = 0.5f;
+    if (m_presence >= 1) return;
+    m_presence = std::min(1.0f, m_presence + seconds / FADE_SECONDS);
+    for (u32 i = 0; i < m_filled; ++i) FrameSend(Child(CHILD_HEADS + i), DollSetAlpha{m_presence});
+}
+
+// The chosen one and the one below the pointer are larger than the rest.
+void CPicker::Grow(f32 seconds) {
+    constexpr f32 RESTS = 0.01f;
+    const auto IsMoving = [](f32 value, f32 target) { return std::abs(value - target) > RESTS; };
+    const u32 chosen = Chosen();
+    bool hasMoved = false;
+    for (u32 i = 0; i < m_filled; ++i) {
+        MathSpring & growth = m_growth[i];
+        growth.target = i == chosen || FrameHasMouseFocus(Child(CHILD_HEADS + i)) ? MOST_GROWTH : 0;
+        if (!IsMoving(growth.value, growth.target)) continue;
+        MathSmoothDamp(&growth, seconds);
+        PlaceHead(i);
+        hasMoved = true;
+    }
+    m_mark.target = PlaceOf(chosen);
+    if (IsMoving(m_mark.value.x, m_mark.target.x) || IsMoving(m_mark.value.y, m_mark.target.y)) {
+        MathSmoothDamp2(&m_mark, seconds);
+        hasMoved = true;
+    }
+    if (hasMoved) FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_GROUND_2));
+}
+
 void CPicker::OnSize(const FrameMsgSize & msg) {
     m_height = msg.size.y;
     FrameSetRect(Child(CHILD_TITLE), {RIM, msg.size.y - TITLE + 3}, {msg.size.x - 2 * RIM, TITLE - 3});
     for (u32 i = 0; i < MOST_HEADS; ++i)
-        if (Child(CHILD_HEADS + i))
-            FrameSetRect(Child(CHILD_HEADS + i), {CellOf(i).x0, CellOf(i).y0}, {HEAD, HEAD});
+        if (Child(CHILD_HEADS + i)) PlaceHead(i);
 }
 
 void CPicker::OnDraw(const FrameMsgDraw & draw) {
     if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
     if (!m_isOpen || !draw.Has(FRAME_LAYER_GROUND_2)) return;
-    for (u32 i = 0; i < Count(); ++i) {
-        UiArtDraw(Id(), CellOf(i), SKIN_PANEL_WELL, FRAME_LAYER_GROUND_2);
-        if (i == Chosen()) UiArtDrawHighlight(Id(), CellOf(i), FRAME_LAYER_GROUND_2, true, false);
-    }
+    for (u32 i = 0; i < Count(); ++i) UiArtDraw(Id(), RectOf(i), SKIN_PANEL_WELL, FRAME_LAYER_GROUND_2);
+    UiArtDrawHighlight(Id(), At(m_mark.value, MOST_GROWTH), FRAME_LAYER_GROUND_2, true, false);
 }
 
 void CPicker::OnNotify(const FrameNotifyMsg & notify) {

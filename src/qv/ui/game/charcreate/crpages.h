@@ -12,5 +12,7 @@ void CrLookProc(const FrameMsg & msg);    // small heads to choose from
 void CrHeightProc(const FrameMsg & msg);  // a slider beside the figure
 void CrColorsProc(const FrameMsg & msg);  // of the clothes
 void CrNameProc(const FrameMsg & msg);
-void CrCameraHelpProc(const FrameMsg & msg);  // its text as createParam
+void CrStepsProc(const FrameMsg & msg);     // a button for each page
+void CrDownloadProc(const FrameMsg & msg);  // what is not there yet
+void CrCameraHelpProc(const FrameMsg & msg);
 void CrNameGet(FrameId page, char16_t * name, u32 chars);

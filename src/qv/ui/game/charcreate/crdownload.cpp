@@ -1,0 +1,94 @@
+// Which pieces that the figure is to wear are still being downloaded.
+#include "base/archive/file.h"
+#include "engine/controls/ctltext.h"
+#include "engine/text/text.h"
+#include "qv/composite/cps.h"
+#include "qv/item/itcli.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/charcreate/crpages.h"
+#include "qv/ui/game/controls/gmitemimage.h"
+
+namespace {
+
+class CDownload final : public UiCtlInstance {
+    static constexpr u32 CHILD_TEXT = ITEM_EQUIP_SLOTS;  // the others are the pieces, by their slots
+    static constexpr f32 FADE_SECONDS = 0.5f;
+
+    void OnCreate(const void * createParam) override {
+        constexpr TextId TEXT_ALMOST{684};
+        if (!VERIFY(createParam)) return;
+        m_context = static_cast<const CrContext *>(createParam);
+        FrameIgnoreMouse(Id());
+        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_TEXT, CtlTextProc, TextEncode(TEXT_ALMOST));
+        FrameSetOpacity(Child(CHILD_TEXT), 0);
+        FrameSubscribe<FrameMsgTime>(Id());
+    }
+    void OnTime(const FrameMsgTime & time) override {
+        constexpr f32 LOOK_SECONDS = 0.5f;
+        m_sinceLook += time.seconds;
+        if (m_sinceLook >= LOOK_SECONDS && FrameIsVisible(Id())) Look();
+        Glide(time.seconds);
+    }
+
+    static bool IsThere(u32 item) {
+        const u32 composite = ItemCliGetData(item).file;
+        TArray<u32> files;
+        CpsGetManifestFiles(1, &composite, &files);
+        for (const u32 file : files)
+            if (!FileExists(nullptr, file)) return false;
+        return true;
+    }
+    void Look() {
+        const bool wasWaiting = IsWaiting();
+        m_sinceLook = 0;
+        for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
+            const u32 item = m_context->Item(slot), awaited = item && !IsThere(item) ? item : 0;
+            if (std::exchange(m_awaited[slot], awaited) == awaited) continue;
+            awaited ? Show(slot) : FrameFadeOpacity(Child(slot), 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
+        }
+        if (IsWaiting() != wasWaiting)
+            FrameFadeOpacity(Child(CHILD_TEXT), wasWaiting, !wasWaiting, FADE_SECONDS);
+    }
+    bool IsWaiting() const {
+        return std::any_of(m_awaited, std::end(m_awaited), [](u32 item) { return item != 0; });
+    }
+    void Show(u32 slot) {
+        const GmItemImage image = {.flags = GM_ITEM_IMAGE_NO_TIP, .item = m_awaited[slot]};
+        if (Child(slot)) FrameDestroy(Child(slot));
+        FrameCreate(Id(), 0, slot, GmItemImageProc, &image);
+        FrameIgnoreMouse(Child(slot));
+        FrameFadeOpacity(Child(slot), 0, 1, FADE_SECONDS);
+        m_places[slot] = {.smoothTime = 0.2f, .value = PlaceOf(slot)};
+    }
+
+    // One behind the other; where one has come, the rest move up.
+    f32 PlaceOf(u32 slot) const {
+        constexpr f32 GAP = 4;
+        f32 x = FrameGetGeometry(Child(CHILD_TEXT)).size.x + GAP;
+        for (u32 before = 0; before < slot; ++before)
+            if (m_awaited[before]) x += WIDTH + GAP;
+        return x;
+    }
+    void Glide(f32 seconds) {
+        for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
+            if (!m_awaited[slot]) continue;
+            m_places[slot].target = PlaceOf(slot);
+            MathSmoothDamp(&m_places[slot], seconds);
+            FrameSetRect(Child(slot), {m_places[slot].value, 0}, {WIDTH, HEIGHT});
+        }
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        const Coord2f text = FrameCalcSize(Child(CHILD_TEXT), {0, 0});
+        FrameSetRect(Child(CHILD_TEXT), {0, (msg.size.y - text.y) / 2}, text);
+    }
+
+    static constexpr f32 WIDTH = 26, HEIGHT = 32;  // of a piece
+    const CrContext * m_context = nullptr;
+    u32 m_awaited[ITEM_EQUIP_SLOTS] = {};  // items
+    MathSpring m_places[ITEM_EQUIP_SLOTS] = {};
+    f32 m_sinceLook = 0;
+};
+
+}  // namespace
+
+void CrDownloadProc(const FrameMsg & msg) { UiCtlInstanceProc<CDownload>(msg); }
