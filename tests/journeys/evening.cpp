@@ -108,7 +108,7 @@ void Evening::MakeAccount() {
     m_player.Click("Next");
     for (const char * field : {"EmailEdit", "EmailVerifyEdit"}) m_player.Type(field, ACCOUNT);
     for (const char * field : {"PasswordEdit", "PasswordVerifyEdit"}) m_player.Type(field, PASSWORD);
-    m_player.Click("Create the account");
+    m_player.Click("BtnCreate");
     m_player.Until([&] { return m_player.Sees("Your account is ready"); });
     m_player.Click("OK");
 }

@@ -37,9 +37,9 @@ UiPregameCamera::Place UiPregameCamera::PlaceOf(f32 MathSpring::*part, const Coo
 }
 
 // What the eye sees between the upper and the lower edge, where the figure stands, decides how high it looks: at the
-// middle of him, or so that his head is below the upper edge.
+// middle of him, or so that his head is below the upper edge. From near there is room for a title above his hair.
 void UiPregameCamera::SetFrame(FrameId frame, const UiHeightRange & heights) {
-    constexpr f32 USUAL = 70, MIDDLE = 35, AIR = 0.8f;
+    constexpr f32 USUAL = 70, MIDDLE = 35, AIR = 0.8f, TITLE = 0.16f;
     if (m_view == UI_PREGAME_VIEW_FAR) {
         m_framing.target = FAR_FRAMING;
         return;
@@ -55,6 +55,10 @@ void UiPregameCamera::SetFrame(FrameId frame, const UiHeightRange & heights) {
     for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW}) GrTransformPop(transform);
 
     f32 height = heights.smallest || heights.largest ? heights.now : USUAL;
+    if (m_view == UI_PREGAME_VIEW_NEAR) {
+        m_framing.target = {0, height - seen * (0.5f - TITLE)};
+        return;
+    }
     if (m_view == UI_PREGAME_VIEW_HEIGHT) {
         if (heights.largest) height = heights.largest;
         seen *= AIR;

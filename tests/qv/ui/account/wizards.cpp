@@ -33,14 +33,14 @@ TEST(CreateAccount, MakesOneToLogInWith) {
     EXPECT_FALSE(FrameIsEnabled(player.Find("BtnCreate"))) << "the passwords differ";
     player.Picture("account_email");
     player.Type("PasswordVerifyEdit", "lantern7");
-    player.Click("Create the account");
+    player.Click("BtnCreate");
     player.Until([&] { return player.Sees("already an account"); });
     player.Click("OK");
     player.Click("Back");
     EXPECT_TRUE(player.Sees("Your address"));
     player.Click("Next");
     FillAccount(player, "newcomer");
-    player.Click("Create the account");
+    player.Click("BtnCreate");
     player.Until([&] { return player.Sees("Your account is ready"); });
     player.Click("OK");
     player.Until([&] { return !FrameIsValid(stage.screen); });

@@ -130,8 +130,7 @@ const CCharCreate::Part CCharCreate::PARTS[] = {
      ALWAYS & ~On(CR_STEP_CHAPTER)},
     {{CHILD_NEXT, u"StateNext", UiCtlBtnProc, TextId{28}, BTN | CTLBTN_STYLE_DEFAULT_LAST},
      ALWAYS & ~On(CR_STEP_NAME)},
-    {{CHILD_CREATE, u"StateCreate", UiCtlBtnProc, TextId{27201}, BTN | CTLBTN_STYLE_DEFAULT},
-     On(CR_STEP_NAME)},
+    {{CHILD_CREATE, u"StateCreate", UiCtlBtnProc, TextId{447}, BTN | CTLBTN_STYLE_DEFAULT}, On(CR_STEP_NAME)},
 };
 
 void CCharCreate::OnCreate(const void * createParam) {
@@ -211,12 +210,12 @@ void CCharCreate::OnCancel() {
 
 // --- the figure -----------------------------------------------------------------------------------------------
 
-// Weapons and hats are in the way while the face is looked at.
+// Weapons and hats are in the way while the face is looked at; from then on he is seen as he will be.
 void CCharCreate::ShowItem(const CrItemChanged & changed) {
     if (m_context->IsWaiting(changed.slot)) return;  // until the new colour has come
     const bool isHead = changed.slot == EQUIP_HEAD, isInTheWay = isHead || changed.slot <= EQUIP_OFF_HAND;
     const bool isSeen =
-        !isInTheWay || (m_context->Step() == CR_STEP_BODY && (!isHead || m_context->ShowsHead()));
+        !isInTheWay || (m_context->Step() >= CR_STEP_BODY && (!isHead || m_context->ShowsHead()));
     const u32 item = isSeen ? m_context->Item(changed.slot) : 0;
     Tell(UiPregameSetItem{item, changed.slot});
 }

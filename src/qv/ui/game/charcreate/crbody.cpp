@@ -173,6 +173,7 @@ class CColorsPage final : public UiCtlLaidOutOn<CPage> {
         constexpr TextId TEXT_SHOW{409};
         FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_SHOW_HEAD, UiCtlBtnProc, TextEncode(TEXT_SHOW),
                     u"ShowHead");
+        CtlBtnSetChecked(Child(CHILD_SHOW_HEAD), m_context->ShowsHead());
         When(CHILD_SHOW_HEAD, &CColorsPage::OnShowHead);
         m_layout.AddFrame(CHILD_SHOW_HEAD, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE);
     }
@@ -255,27 +256,18 @@ void CrNameGet(FrameId page, char16_t * name, u32 chars) { FrameSend(page, GetNa
 
 namespace {
 
-class CCameraHelp final : public UiCtlInstance {
-    static constexpr u32 CHILD_TEXT = 0;
-    static constexpr Coord2f PICTURE = {32, 64};
+void MouseProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE))
+        UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().client, PREGAME_MOUSE, FRAME_LAYER_FACE);
+    FrameCallBaseProc(msg);
+}
 
+class CCameraHelp final : public UiCtlInstance {
     void OnCreate(const void *) override {
-        constexpr TextId TEXT_HELP{438};
+        static constexpr UiChild CHILDREN[] = {{0, u"TxtHelp", CtlTextProc, TextId{438}},
+                                               {1, u"ImgHelp", MouseProc}};
         FrameIgnoreMouse(Id());
-        FrameCreate(Id(), 0, CHILD_TEXT, CtlTextProc, TextEncode(TEXT_HELP), u"TxtHelp");
-    }
-    void OnSize(const FrameMsgSize & layout) override {
-        constexpr f32 GAP = 8;
-        const f32 x = PICTURE.x + GAP;
-        FrameSetRect(Child(CHILD_TEXT), {x, 0}, {std::max(1.0f, layout.size.x - x), layout.size.y});
-    }
-    void OnDraw(const FrameMsgDraw & draw) override {
-        if (!draw.Has(FRAME_LAYER_FACE)) return;
-        const f32 top = draw.client.y1;
-        const HGrMaterial material =
-            FrameArtMaterial({.filename = UiArtFile(PREGAME_MOUSE.file), .dims = PREGAME_MOUSE.dims});
-        FrameContentAddMaterial(Id(), {0, top - PICTURE.y, PICTURE.x, top}, material, {}, FRAME_LAYER_FACE);
-        HandleClose(material);
+        CreateChildren(CHILDREN, u"CharCreate-CameraHelp");
     }
 };
 

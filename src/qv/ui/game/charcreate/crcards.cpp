@@ -221,7 +221,8 @@ private:
     }
     void OnBeforeRender(const FrameMsgBeforeRender & msg) override {
         if (!m_isLive || !FrameIsVisible(Id())) return;
-        if (std::exchange(m_resets, GrDeviceGetResetCount(nullptr)) != m_resets)
+        const u32 resets = GrDeviceGetResetCount(nullptr);
+        if (std::exchange(m_resets, resets) != resets)
             for (UiCharPortrait & portrait : m_portraits) portrait.Make(DIMS);
         for (u32 sex = 0; sex < 2; ++sex) {
             m_figures[sex]->Update(msg.seconds);

@@ -77,7 +77,7 @@ private:
 
     FrameId m_scene;
     bool m_isPvp;
-    bool m_showsHead = false;
+    bool m_showsHead = true;
     bool m_isNameAccepted = false;
     bool m_isMade = false;
     bool m_isAsking = false;
