@@ -404,7 +404,8 @@ enum FrameFade : u32 {
 FRAME_BITS(FrameFade)
 
 f32 FrameGetOpacity(FrameId frame);
-void FrameSetOpacity(FrameId frame, f32 opacity);  // 0 to 1; of its children too
+void FrameSetOpacity(FrameId frame,
+                     f32 opacity);  // 0 to 1; of its children too. A running fade goes on from there
 void FrameFadeOpacity(FrameId frame, f32 source, f32 target, f32 seconds, FrameFade flags = FRAME_FADE_PLAIN);
 void FrameSetOwnOpacity(FrameId frame, bool own);  // it gets FrameMsgOpacity and cares for its models
 void FrameSetCustomDraw(FrameId frame, bool on);   // whether it gets FrameMsgRender

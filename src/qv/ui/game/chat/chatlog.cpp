@@ -185,7 +185,7 @@ void CChatLog::Write(Line * line) {
 
 void CChatLog::Show(const Line & line) {
     const bool isShown = !line.isEmpty && !ChatLogIsFiltered(line.channel) && (m_isOpen || !line.isOld);
-    if (isShown) FrameSetOpacity(line.frame, 1);
+    if (isShown) FrameFadeOpacity(line.frame, 1, 1, 0, FRAME_FADE_FROM_SOURCE);  // in place of a running one
     if (isShown != FrameIsShown(line.frame)) FrameShow(line.frame, isShown);
 }
 
@@ -240,7 +240,8 @@ void CChatLog::Rewrite(Line * line, TArray<char16_t> * text) {
         ChatMarkUpLine(text->Data(), {line->channel, PrefGetChatFilter(), m_kinds, &line->templates});
     text->Clear();
     text->AddArray(result.c_str(), static_cast<u32>(result.size()) + 1);
-    if (std::exchange(line->isEmpty, result.empty()) != line->isEmpty) Show(*line);
+    const bool isEmpty = result.empty();
+    if (std::exchange(line->isEmpty, isEmpty) != isEmpty) Show(*line);
 }
 
 void CChatLog::OnLink(const Line & line, const LinkClicked & clicked) {

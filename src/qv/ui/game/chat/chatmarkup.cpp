@@ -15,12 +15,14 @@ struct Place {  // of a template: its three signs
 
 static bool FindTemplate(std::u16string_view said, usize from, Place * place) {
     constexpr usize NONE = std::u16string_view::npos;
-    place->middle = said.find(u';', from);
-    if (place->middle == NONE) return false;
-    place->begin = said.rfind(u'[', place->middle);
-    place->end = said.find(u']', place->middle);
-    return place->begin != NONE && place->begin >= from && place->begin + 1 < place->middle &&
-           place->end != NONE && place->middle + 1 < place->end;
+    for (usize middle = from; (middle = said.find(u';', middle)) != NONE; ++middle) {
+        const usize begin = said.find_last_of(u"[]", middle), end = said.find(u']', middle);
+        if (end == NONE) return false;
+        *place = {begin, middle, end};
+        if (begin != NONE && begin >= from && said[begin] == u'[' && begin + 1 < middle && middle + 1 < end)
+            return true;
+    }
+    return false;
 }
 
 static std::u16string WithoutParagraphs(std::u16string_view said) {

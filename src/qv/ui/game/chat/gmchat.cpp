@@ -23,6 +23,7 @@
 #include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 #include <algorithm>
+#include <optional>
 
 namespace {
 
@@ -155,6 +156,10 @@ class CGmChat final : public UiCtlInstance {
     void RefreshTabs();
     bool HasTab(ChatTab tab) const { return CtlPageIsPageEnabled(Child(CHILD_TABS), static_cast<i32>(tab)); }
     ChatTab ChooseTab(ChatTab tab) const;
+    void Choose(State state, ChatTab tab) {  // by the player's own hand: it holds on the next map too
+        PrefSetValue(PREF_VALUE_CHAT_TAB, tab);
+        Set(state, tab);
+    }
     void SelectTab(ChatTab tab);
     void OpenWhisper(const char16_t * name);
     bool ShowsFirstHint() const {
@@ -164,7 +169,13 @@ class CGmChat final : public UiCtlInstance {
     // --- What is written
     std::u16string Text(u32 child) const;
     void SetMessage(const char16_t * text);
-    void SetLimit();
+    void Begin(const char16_t * text) {  // another line
+        m_written.reset();
+        ChatEditResetHistory();
+        SetMessage(text);
+    }
+    u32 Room() const;  // for the message, in characters
+    void SetLimit() { CtlEditSetMaxChars(Child(CHILD_MESSAGE), Room() + 1); }
     void CheckText();
     void Warn(TextId text);
     void Send();
@@ -202,7 +213,8 @@ class CGmChat final : public UiCtlInstance {
 
     State m_state = STATES;
     ChatTab m_tab = CHAT_TABS;
-    u32 m_failures = 0;  // of the text: it cannot be sent
+    u32 m_failures = 0;                       // of the text: it cannot be sent
+    std::optional<std::u16string> m_written;  // his own line, while an older one stands in its place
     bool m_isInGuild = GuildCliGetPlayerGuildId() != 0;
 };
 
@@ -295,7 +307,7 @@ void CGmChat::Set(State state, ChatTab tab) {
     if (!isOpen && (FrameHasFocus(Child(CHILD_MESSAGE)) || FrameHasFocus(Child(CHILD_NAME))))
         FrameSetFocus(FRAME_NONE);
     if (std::exchange(m_state, state) != state) PrefSetValue(PREF_VALUE_CHAT_STATE, state);
-    if (std::exchange(m_tab, tab) != tab) PrefSetValue(PREF_VALUE_CHAT_TAB, tab);
+    m_tab = tab;
 
     FrameShow(Child(CHILD_FILTERS), state == OPEN);
     FrameShow(Child(CHILD_TABS), isOpen);
@@ -352,8 +364,8 @@ ChatTab CGmChat::ChooseTab(ChatTab tab) const {
 void CGmChat::SelectTab(ChatTab tab) {
     if (!HasTab(tab)) return;
     if (tab == CHAT_TAB_WHISPER) return OpenWhisper(nullptr);
-    Set(OpenState(), tab);
-    SetMessage(u"");
+    Choose(OpenState(), tab);
+    Begin(u"");
     FrameSetFocus(Child(CHILD_MESSAGE));
 }
 
@@ -362,8 +374,8 @@ void CGmChat::OpenWhisper(const char16_t * name) {
     char16_t plain[CHAT_EDIT_CHARS] = {};
     if (name) ChatCopyWithoutSuffix(plain, name, ArrayLength(plain));
     const char16_t * last = ChatEditGetLastWhisperName();
-    Set(OpenState(), CHAT_TAB_WHISPER);
-    SetMessage(u"");
+    Choose(OpenState(), CHAT_TAB_WHISPER);
+    Begin(u"");
     if (plain[0])
         CtlEditSetText(Child(CHILD_NAME), plain);
     else if (last && Text(CHILD_NAME).empty())
@@ -381,7 +393,7 @@ void CGmChat::OnFocus() {
 void CGmChat::OnTab(const PageSelected & selected) {
     const auto tab = static_cast<ChatTab>(selected.page);
     if (!VERIFY(tab < CHAT_TABS)) return;
-    Set(m_state, tab);
+    if (tab != m_tab) Choose(m_state, tab);
     OnFocus();
 }
 
@@ -398,9 +410,9 @@ void CGmChat::SetMessage(const char16_t * text) {
     CheckText();
 }
 
-void CGmChat::SetLimit() {
+u32 CGmChat::Room() const {
     const u32 taken = m_tab == CHAT_TAB_WHISPER ? static_cast<u32>(Text(CHILD_NAME).size()) : 0;
-    CtlEditSetMaxChars(Child(CHILD_MESSAGE), CHAT_LINE_CHARS - std::min(taken, CHAT_LINE_CHARS) + 1);
+    return CHAT_LINE_CHARS - std::min(taken, CHAT_LINE_CHARS);
 }
 
 // Marks what the others could not read. It cannot be sent.
@@ -414,6 +426,7 @@ void CGmChat::CheckText() {
     char16_t copy[CHAT_EDIT_CHARS];
     u32 failures = 0;
     GmChatTextSanitize(copy, text.c_str(), ArrayLength(copy), GcGetTerritory(), everyScript, &failures);
+    if (m_state == CLOSED) failures = 0;  // the warning goes with the line
 
     std::vector<u32> marks(text.size());
     const usize checked = StrLen(copy);
@@ -437,8 +450,7 @@ void CGmChat::Warn(TextId text) {
 }
 
 void CGmChat::Leave() {
-    SetMessage(u"");
-    ChatEditResetHistory();
+    Begin(u"");
     FrameSetFocus(FRAME_NONE);
     if (m_state == OPEN_FOR_ONE) Set(CLOSED, m_tab);
 }
@@ -466,7 +478,7 @@ void CGmChat::OnInsert(const ChatInsert & insert) {
     if (!insert.text) return;
     if (m_state == CLOSED) Set(OPEN, m_tab);
     const std::u16string text = Text(CHILD_MESSAGE) + insert.text;
-    if (text.size() > CHAT_LINE_CHARS) return CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_NO_ROOM));
+    if (text.size() > Room()) return CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_NO_ROOM));
     SetMessage(text.c_str());
 }
 
@@ -485,7 +497,7 @@ void CGmChat::RefreshNames() {
 void CGmChat::OnKeyDown(const FrameMsgKeyDown & key) {
     if (key.key.key == CONST_KEY_COMMAND_LINE) {
         Set(OpenState(), m_tab);
-        SetMessage(u"/");
+        Begin(u"/");
         FrameSetFocus(Child(CHILD_MESSAGE));
         return;
     }
@@ -511,12 +523,17 @@ void CGmChat::OnMessageKey(EditKey & ask) {
         if (m_tab == CHAT_TAB_WHISPER) FrameSetFocus(Child(CHILD_NAME));
         return;
     case OS_KEY_UP:
-        if (const char16_t * line = ChatEditHistoryUp()) SetMessage(line);
+        if (const char16_t * line = ChatEditHistoryUp()) {
+            if (!m_written) m_written = Text(CHILD_MESSAGE);
+            SetMessage(line);
+        }
         return;
-    case OS_KEY_DOWN: {
-        const char16_t * line = ChatEditHistoryDown();
-        return SetMessage(line ? line : u"");
-    }
+    case OS_KEY_DOWN:
+        if (const char16_t * line = ChatEditHistoryDown())
+            SetMessage(line);
+        else if (m_written)
+            SetMessage(std::exchange(m_written, {})->c_str());
+        return;
     }
     ask.isTaken = false;
 }

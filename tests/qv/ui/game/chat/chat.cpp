@@ -48,6 +48,7 @@ TEST(ChatMarkup, NothingWrittenActs) {
               u"<a=2 color=@Quest>]</a><quote=1>!");
     ASSERT_EQ(templates.size(), 1u);
     EXPECT_EQ(templates[0].code, u"OQx");
+    EXPECT_EQ(mark(CHAT_GUILD, u"A: <quote>ok ;) [a] ; [b;OQx]").find(u"<a=2"), 20u) << "behind other signs";
     for (const char16_t * plain : {u"[;OQx]", u"[a;]", u"[a;Zx]", u"a;b]", u"[a;OQ"})
         EXPECT_EQ(mark(CHAT_GUILD, std::u16string(u"<quote>") + plain).find(u"<a="), std::u16string::npos);
 }
@@ -140,7 +141,7 @@ protected:
         Say(CHAT_GUILD, u"Tarn Ovelle", u"We meet at the gate in ten minutes.");
         Say(CHAT_TEAM, u"Bram", u"Take [Wind and ember;OQx], it helps against the beasts of the woods");
         Say(CHAT_TRADE, u"Oda Finch", u"Selling dyes, all colours, 40 gold each");
-        Say(CHAT_ALLIANCE, u"Sel<a=9>ma", u"Good evening!");
+        Say(CHAT_ALLIANCE, u"Selma", u"Good evening!");
         Say(CHAT_WHISPER, u"Maren Tal", u"Are you there?");
         FrameBroadcast(
             ChatNotice{CHAT_NOTICE, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Maren Tal has come."}})});
@@ -194,9 +195,13 @@ TEST_F(Chat, LinesAreSentToTheirChannel) {
         m_bench.Key(OS_KEY_ENTER);
     }
     EXPECT_EQ(s_sent.size(), sent);
-    Write(u"");
+    Write(u"not yet");
+    m_bench.Key(OS_KEY_DOWN);
+    EXPECT_EQ(Text(MESSAGE), u"not yet");
     m_bench.Key(OS_KEY_UP);
     EXPECT_EQ(Text(MESSAGE), u"/HILFE");
+    m_bench.Key(OS_KEY_DOWN);
+    EXPECT_EQ(Text(MESSAGE), u"not yet");
 }
 
 TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
@@ -234,6 +239,13 @@ TEST_F(Chat, WhatCannotBeReadIsNotSent) {
     EXPECT_EQ(At(WARNING), FRAME_NONE);
     FrameBroadcast(ChatInsert{std::u16string(121, u'x').c_str()});
     EXPECT_EQ(Text(MESSAGE), u"") << "it has no room";
+    FrameBroadcast(ChatInsert{u"odd \xD800 half"});
+    EXPECT_NE(At(WARNING), FRAME_NONE);
+    FrameSend(m_chat, GmChatClose{});
+    EXPECT_EQ(At(WARNING), FRAME_NONE) << "the line that it is about is not there";
+    FrameSend(m_chat, GmChatWhisper{u"Maren Tal"});
+    FrameBroadcast(ChatInsert{std::u16string(115, u'x').c_str()});
+    EXPECT_EQ(Text(MESSAGE), u"") << "the name takes some of it";
 }
 
 TEST_F(Chat, WhatWasNotSentIsThereOnTheNextMap) {
@@ -250,6 +262,19 @@ TEST_F(Chat, WhatWasNotSentIsThereOnTheNextMap) {
     m_bench.Key(OS_KEY_ESCAPE);
     m_bench.Run(50);
     EXPECT_FALSE(IsClosed());
+}
+
+TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
+    const auto opacity = [&] {
+        const FrameId line = FrameGetParent(m_bench.Find("Are you there?"));
+        return FrameIsVisible(line) ? FrameGetOpacity(line) : 0;
+    };
+    Say(CHAT_ALL, u"Maren Tal", u"Are you there?");
+    for (u32 second = 0; second < 19; ++second) m_bench.Run(1000);
+    EXPECT_LT(opacity(), 1) << "it has begun to fade";
+    FrameSend(m_chat, GmChatOpen{});
+    for (u32 second = 0; second < 5; ++second) m_bench.Run(1000);
+    EXPECT_EQ(opacity(), 1);
 }
 
 TEST_F(Chat, KeepsTheLast512Lines) {
