@@ -12,6 +12,7 @@ struct Deal {  // a side of a trade
     std::vector<TradeItem> items;
     u32 gold = 0;
     bool isSubmitted = false;
+    u32 submittedMs = 0;
     bool isAccepted = false;
     bool hasChanged = false;  // of the scripted one
 };
@@ -115,6 +116,7 @@ void Submit(GamePlayer & player) {
         tell.items.items[tell.items.count++] = one;
     }
     deal.isSubmitted = true;
+    deal.submittedMs = GameGetWorld(*player.instance).time;
     deal.partner->Send(tell);
 }
 
@@ -202,10 +204,14 @@ void OnCancelAccept(GamePlayer & player, const TradeCancelAccept &) {
 }
 
 void OnAccept(GamePlayer & player, const TradeAccept &) {
-    Try(player, [&](Deal & deal) { return deal.isSubmitted && Of(*deal.partner).isSubmitted; });
-    Deal & deal = Of(player);
-    if (player.refusal || !deal.partner || !deal.isSubmitted || !Of(*deal.partner).isSubmitted) return;
-    GamePlayer & partner = *deal.partner;
+    bool isDone = false;
+    Try(player, [&](Deal & deal) {
+        const Deal & other = Of(*deal.partner);
+        return isDone = deal.isSubmitted && other.isSubmitted &&
+                        GameGetWorld(*player.instance).time - other.submittedMs >= TRADE_LOOK_MS;
+    });
+    if (!isDone) return;
+    GamePlayer & partner = *Of(player).partner;
     Accept(player);
     if (partner.isScripted && Of(partner).partner) Later(partner, 1000, Accept);
 }

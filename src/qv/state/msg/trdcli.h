@@ -5,6 +5,9 @@
 
 constexpr u32 TRADE_ITEMS = 7;  // on each side
 
+// An offer is not accepted before it has stood for so long: a click on its way was meant for the one before.
+constexpr u32 TRADE_LOOK_MS = 1000;
+
 struct TradeItem {
     u32 item;
     u32 quantity;
@@ -46,28 +49,28 @@ struct TradeAskPlayer {
     MSG_U32(agent);
 };
 struct TradeCancel {
-    MSG_ID(TopicMsg(TOPIC_TRDCLI, 1));
+    MSG_ID(1);
 };
 struct TradeAddItem {
-    MSG_ID(TopicMsg(TOPIC_TRDCLI, 2));
+    MSG_ID(2);
     MSG_U32(item);
     MSG_U16(quantity);
 };
 struct TradeSubmit {
-    MSG_ID(TopicMsg(TOPIC_TRDCLI, 3));
+    MSG_ID(3);
     MSG_U32(gold);
 };
 struct TradeCancelAccept {
-    MSG_ID(TopicMsg(TOPIC_TRDCLI, 4));
+    MSG_ID(4);
 };
 struct TradeRemoveItem {
-    MSG_ID(TopicMsg(TOPIC_TRDCLI, 5));
+    MSG_ID(5);
     MSG_U32(item);
     MSG_U16(quantity);
 };
 struct TradeChange {  // takes the submitted offer back
-    MSG_ID(TopicMsg(TOPIC_TRDCLI, 6));
+    MSG_ID(6);
 };
 struct TradeAccept {
-    MSG_ID(TopicMsg(TOPIC_TRDCLI, 7));
+    MSG_ID(7);
 };

@@ -53,6 +53,15 @@ class CTrade final : public GmPlaced {  // createParam: a TradeAsked
         if (!m_isInvited) TellStart();
         RefreshPartner(), Refresh();
     }
+    void OnSubmitted() {  // he looks at it before he can take it
+        m_isNew = true;
+        FrameSetTimer(Id(), 0, TRADE_LOOK_MS / 1000.0f);
+        OnPartner();
+    }
+    void OnTimer(const FrameMsgTimer &) override {
+        m_isNew = false;
+        Refresh();
+    }
     void OnPartnerChanges() {
         m_hasChanged = true;
         m_partnerItems = 0;
@@ -133,6 +142,7 @@ class CTrade final : public GmPlaced {  // createParam: a TradeAsked
     bool m_isInvited = false;
     bool m_isStartTold = false;
     bool m_hasChanged = false;  // the partner, since the trade began
+    bool m_isNew = false;       // his offer
     bool m_isLeaving = false;
 };
 
@@ -146,7 +156,7 @@ void CTrade::OnCreate(const void * param) {
     m_isInvited = asked.prompt != 0;
     FrameSetTitle(Id(), TextEncode(TEXT_TITLE, {{TEXT_STR1, m_name.c_str()}}));
     Listen<TradeEnded>(&CTrade::OnEnded);
-    Listen<TradePartnerSubmitted>(&CTrade::OnPartner);
+    Listen<TradePartnerSubmitted>(&CTrade::OnSubmitted);
     Listen<TradeDone>(&CTrade::OnDone);
     Listen<TradePartnerChanges>(&CTrade::OnPartnerChanges);
     Listen<TradePartnerCount>(&CTrade::OnPartnerCount);
@@ -227,7 +237,8 @@ void CTrade::Refresh() {
     CtlBtnSetCodedText(Child(CHILD_SUBMIT), TextEncode(stage == TRADE_EDIT ? TEXT_SUBMIT : TEXT_CHANGE));
     FrameEnable(Child(CHILD_SUBMIT), isFree);
     FrameEnable(Child(CHILD_CANCEL), isFree);
-    FrameEnable(Child(CHILD_ACCEPT), isFree && stage == TRADE_SUBMITTED && TradeCliHasPartnerOffer());
+    FrameEnable(Child(CHILD_ACCEPT),
+                isFree && stage == TRADE_SUBMITTED && TradeCliHasPartnerOffer() && !m_isNew);
     FrameEnable(Child(CHILD_OWN_GOLD), isFree && stage == TRADE_EDIT);
     GmGoldEditFollow(Child(CHILD_OWN_GOLD), stage != TRADE_LOCKED);
     TradeCartEnable(Child(CHILD_OWN_CART), isFree && stage == TRADE_EDIT, stage != TRADE_LOCKED);

@@ -52,6 +52,11 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Wait(100);
     EXPECT_TRUE(player.Sees("This offer has changed"));
     player.Picture("trade_changed");
+    EXPECT_FALSE(FrameIsEnabled(player.Find("Accept")));
+    EXPECT_TRUE(TradeCliAccept()) << "a click that was on its way when he changed it";
+    player.Until([] { return !TradeCliIsBusy(); });
+    EXPECT_EQ(TradeCliGetStage(), TRADE_SUBMITTED);
+    player.Until([&] { return FrameIsEnabled(player.Find("Accept")); });
     player.Click("Accept");
     player.Wait(1500);
     player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
