@@ -191,6 +191,10 @@ static void OnCapture(GamePlayer & player, const LearnCapture & ask) {
     Learn(player, ask.skill, player.agent);
 }
 
+static void OnCaptureNothing(GamePlayer & player, const LearnCaptureNothing &) {
+    player.states.Get<Learner>().offered.clear();
+}
+
 static void OnPlace(GamePlayer & player, const LearnPlace & ask) {
     if (const u32 skill = std::exchange(player.states.Get<Learner>().learned, 0))
         GamePutSkill(player, ask.slot, skill);
@@ -219,7 +223,8 @@ static void DoDeck(GamePlayer & player, const std::string & seed) {
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnSecondary>(), GameHandles<OnCapture>(),
-                                       GameHandles<OnPlace>(), GameHandles<OnTome>()};
+                                       GameHandles<OnCaptureNothing>(), GameHandles<OnPlace>(),
+                                       GameHandles<OnTome>()};
 static const GameCommand COMMANDS[] = {{"learn", "SKILL: you know it", DoLearn},
                                        {"tome", "you have one", DoTome},
                                        {"deck", "SEED: a sealed deck is dealt to you", DoDeck}};

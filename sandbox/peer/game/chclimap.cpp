@@ -128,7 +128,6 @@ static void OnDraw(GamePlayer & player, const MapDraw & message) {
     for (GamePlayer * other : player.instance->players)
         if (other != &player && other->isInside) other->Send(tell);
 }
-static void OnSelectMarker(GamePlayer &, const MapSelectMarker &) {}
 
 static u32 KnotAt(const Coord2f & place) {
     const auto half = [](f32 at) { return static_cast<u32>(std::lround(at / 96)) & 0xFFFF; };
@@ -153,7 +152,7 @@ static void DoDraw(GamePlayer & player, const std::string &) {
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnPartyFlag>(), GameHandles<OnHeroFlag>(),
-                                       GameHandles<OnDraw>(), GameHandles<OnSelectMarker>()};
+                                       GameHandles<OnDraw>()};
 static void DoMarkers(GamePlayer & player, const std::string & shown) {
     for (u32 number = 1; number <= ArrayLength(MARKERS); ++number)
         if (shown != "0")

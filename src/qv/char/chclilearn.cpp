@@ -6,7 +6,6 @@
 #include "qv/const/constskill.h"
 #include "qv/pref/prapi.h"
 #include "qv/state/msg/chclilearn.h"
-#include "qv/state/msg/chclimap.h"
 #include "qv/state/topic.h"
 #include <algorithm>
 #include <map>
@@ -120,13 +119,12 @@ bool CharCliAgentSetSecondary(u32 agent, u32 profession) {
 
 bool CharCliSkillPlaceLearned(u32 slot) { return TopicSend(LearnPlace{.slot = slot}); }
 bool CharCliSkillCapture(u32 skill) { return TopicSend(LearnCapture{.skill = skill}); }
-bool CharCliSkillCaptureCancel() {  // observers mean something else by the same message
-    return TopicSend(MapSelectMarker{});
-}
+bool CharCliSkillCaptureCancel() { return TopicSend(LearnCaptureNothing{}); }
 bool ItemCliUseTome(u32 item, u32 skill) { return TopicSend(LearnUseTome{.item = item, .skill = skill}); }
 
 static constexpr MsgDef SENT[] = {MsgSent<LearnPlace>(), MsgSent<LearnSetSecondary>(),
-                                  MsgSent<LearnCapture>(), MsgSent<LearnUseTome>()};
+                                  MsgSent<LearnCapture>(), MsgSent<LearnCaptureNothing>(),
+                                  MsgSent<LearnUseTome>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSkills>(),  MsgReceived<OnSkill>(),
                                       MsgReceived<OnCapture>(), MsgReceived<OnPlace>(),
                                       MsgReceived<OnTome>(),    MsgReceived<OnDeck>()};

@@ -4,6 +4,7 @@
 #include "qv/char/chclihero.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
+#include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chclimap.h"
 #include "qv/state/topic.h"
 #include <algorithm>
@@ -123,8 +124,7 @@ static bool OnPing(const MapTellPing & message) {
     return true;
 }
 
-static constexpr MsgDef SENT[] = {MsgSent<MapHeroFlag>(), MsgSent<MapPartyFlag>(), MsgSent<MapDraw>(),
-                                  MsgSent<MapSelectMarker>()};
+static constexpr MsgDef SENT[] = {MsgSent<MapHeroFlag>(), MsgSent<MapPartyFlag>(), MsgSent<MapDraw>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnExplored>(),   MsgReceived<OnMarker>(),
                                       MsgReceived<OnMarkerGone>(), MsgReceived<OnFlag>(),
                                       MsgReceived<OnDrawn>(),      MsgReceived<OnPing>()};
@@ -156,7 +156,7 @@ bool CharCliMarkerEnum(u32 * cursor, MapMarker * out) {
     *out = next->second.data;
     return true;
 }
-bool CharCliMarkerSelect(u32 marker) { return TopicSend(MapSelectMarker{.marker = marker}); }
+bool CharCliMarkerSelect(u32 marker) { return TopicSend(LearnCapture{.skill = marker}); }
 
 static MapPoint FlagOf(u32 agent) {
     const auto & flags = TopicState<MapKnowledge>().flags;

@@ -8,7 +8,7 @@ struct DisplayTell {
     MSG_U8(flags);
 };
 struct DisplaySet {
-    MSG_ID(TopicMsg(TOPIC_CHCLIDISPLAY, 0));
-    MSG_U8(flags);
-    MSG_U8(mask);  // of those that it is about
+    MSG_ID(93);
+    MSG_U32(flags);
+    MSG_U32(mask);  // of those that it is about
 };

@@ -50,8 +50,11 @@ struct LearnSetSecondary {
     MSG_U8(profession);
 };
 struct LearnCapture {
+    MSG_ID(97);
+    MSG_U32(skill);  // of an observer: a marker of the map, where he wants to be
+};
+struct LearnCaptureNothing {
     MSG_ID(96);
-    MSG_U32(skill);
 };
 struct LearnUseTome {
     MSG_ID(115);

@@ -63,7 +63,3 @@ struct MapDraw {
     MSG_U32(path);
     MSG_ARRAY(u32, knots, DRAW_KNOTS);
 };
-struct MapSelectMarker {  // an observer goes there
-    MSG_ID(97);
-    MSG_U32(marker);
-};

@@ -54,16 +54,16 @@ struct ItemTellPickedUp {  // before its agent goes: somebody bends down for it
 };
 
 struct ItemDrop {  // onto the ground
-    MSG_ID(TopicMsg(TOPIC_ITCLI, 0));
+    MSG_ID(50);
     MSG_U32(item);
     MSG_U16(quantity);
 };
 struct ItemDropGold {
-    MSG_ID(TopicMsg(TOPIC_ITCLI, 1));
+    MSG_ID(53);
     MSG_U32(gold);
 };
 struct ItemDropOnAgent {
-    MSG_ID(TopicMsg(TOPIC_ITCLI, 2));
+    MSG_ID(88);
     MSG_U32(agent);
     MSG_U32(value);
 };

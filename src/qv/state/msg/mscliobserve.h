@@ -36,6 +36,6 @@ struct ObserveAskGame {
     MSG_U32(key);
 };
 struct ObserveAskFollow {
-    MSG_ID(TopicMsg(TOPIC_MSCLIOBSERVE, 4));
+    MSG_ID(37);
     MSG_U8(follows);
 };
