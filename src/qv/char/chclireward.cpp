@@ -1,6 +1,7 @@
 #include "qv/char/chclireward.h"
 #include "qv/state/msg/chclireward.h"
 #include "qv/state/topic.h"
+#include <algorithm>
 
 static bool IsSound(const RewardTell & message) {
     constexpr u32 BOTH_AIMS = 3;
@@ -16,7 +17,10 @@ static bool IsSound(const RewardTell & message) {
 
 static bool OnReward(const RewardTell & message) {
     if (!TOPIC_CHECK(IsSound(message))) return true;
-    const u32 count = message.lines.count;
+    const auto isEmpty = [](const RewardLine & line) {
+        return line.medal == REWARD_SIMPLE && !(line.amounts[0] | line.amounts[1] | line.amounts[2]);
+    };
+    const u32 count = std::ranges::any_of(message.lines, isEmpty) ? 0 : message.lines.count;
     const Reward reward = {TopicText(message.notes), count, count ? message.lines.items : nullptr};
     switch (message.kind) {
     case REWARD_EARNED: FrameBroadcast(RewardEarned{reward}); break;

@@ -68,7 +68,8 @@ class CNamePlate final : public CClickableText {
     void Show(const NamePlate & plate);
     void Mark(u32 flags) {
         constexpr u32 IS_MARKED = 0x80000000;
-        if (std::exchange(m_isMarked, (flags & IS_MARKED) != 0) != m_isMarked) FrameContentClear(Id());
+        const bool isMarked = (flags & IS_MARKED) != 0;
+        if (std::exchange(m_isMarked, isMarked) != isMarked) FrameContentClear(Id());
     }
     bool HasMore() const { return FrameIsShown(Child(CHILD_MORE)); }
     Coord2f SizeOf(u32 child, f32 width) const { return FrameCalcSize(Child(child), {width, 0}); }

@@ -25,7 +25,7 @@ const CodedChar * Number(u32 page) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1,
 
 // --- a line of the contents
 
-class CRow final : public UiCtlInstance {
+class CRow final : public GmPlaced {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
@@ -40,8 +40,7 @@ private:
     void OnCreate(const void *) override;
     void OnPage(const BkSetPage & msg);
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 4, 0, 4}; }
-    void OnMeasure(FrameMsgMeasure & msg) override;
-    void OnSize(const FrameMsgSize & msg) override;
+    void Place(GmPlace & place) override;
     void OnIcon() { BkAsk(BkRequest::INSERT, m_page); }
     void OnTitle() { BkAsk(BkRequest::GO_TO, m_page); }
     f32 TitleHeight() const { return 2 * FrameGetFontHeight(Child(CHILD_TITLE)); }  // at most
@@ -87,34 +86,22 @@ void CRow::OnPage(const BkSetPage & msg) {
 }
 
 // The icon, the title, dots as far as there is room, and the number at the right edge.
-void CRow::OnSize(const FrameMsgSize & msg) {
+void CRow::Place(GmPlace & place) {
     constexpr f32 GAP = 2, SPACE = 4;
     const f32 font = FrameGetFontHeight(Id());
     const FrameId number = Child(CHILD_NUMBER), dots = Child(CHILD_DOTS);
-    GmPlace place(msg);
     place.Add(Child(CHILD_ICON), GM_PLACE_LEFT);
     place.AddSpace(GAP, FRAME_MARGIN_LEFT);
     if (FrameIsShown(number)) {
-        const Coord2f size = FrameCalcSize(number, {place.Free().x1 - place.Free().x0, msg.size.y});
+        const Coord2f size = FrameCalcSize(number, {0, 0});
         place.Add(number, GM_PLACE_RIGHT, Coord2f{size.x + SPACE, size.y});
         place.AddSpace(font / 2, FRAME_MARGIN_RIGHT);
     }
     place.Add(Child(CHILD_TITLE), GM_PLACE_LEFT, GmPlace::MostHeight(TitleHeight()));
+    if (place.IsMeasure()) return;
     FrameShow(dots, FrameIsShown(number) && 2 * font < place.Free().x1 - place.Free().x0);
     place.AddSpace(font / 2, FRAME_MARGIN_LEFT);
     place.Add(dots, FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
-}
-
-void CRow::OnMeasure(FrameMsgMeasure & msg) {
-    constexpr f32 GAP = 2, SPACE = 4;
-    GmPlace place(&msg);
-    place.Add(Child(CHILD_ICON), GM_PLACE_LEFT);
-    place.AddSpace(GAP, FRAME_MARGIN_LEFT);
-    if (FrameIsShown(Child(CHILD_NUMBER))) {
-        place.Add(Child(CHILD_NUMBER), GM_PLACE_RIGHT);
-        place.AddSpace(SPACE + FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_RIGHT);
-    }
-    place.Add(Child(CHILD_TITLE), GM_PLACE_LEFT, GmPlace::MostHeight(TitleHeight()));
 }
 
 // --- the contents: some pages; or, on a side that has none, the cover and what the book is about

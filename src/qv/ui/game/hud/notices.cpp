@@ -11,6 +11,7 @@
 #include "qv/mission/msclistatus.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmqueuedtext.h"
 #include "qv/ui/game/hud/hudparts.h"
 #include "qv/ui/game/skill/gmskillimage.h"
@@ -55,7 +56,7 @@ class CNotice final : public GmQueuedText {
 
 // --- A hint: a text, with a picture or one of the player's skills beside it
 
-class CHint final : public GmQueuedText {
+class CHint final : public GmPlacedOn<GmQueuedText> {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         *query.styles |= FRAME_STYLE_POPUP;
@@ -74,8 +75,7 @@ private:
     void OnCreate(const void * param) override;
     void AddSkill(u32 slot);
     void OnTextThere() { OnDecoded(CtlTextMlGetDecodedText(Child(CHILD_TEXT))); }
-    void OnMeasure(FrameMsgMeasure & measure) override;
-    void OnSize(const FrameMsgSize & layout) override;
+    void Place(GmPlace & place) override;
     void OnMoved(const FrameMsgMoved &) override;
     f32 OnShown(f32 seconds) override;
     FrameId Picture() const { return Child(CHILD_IMAGE) ? Child(CHILD_IMAGE) : Child(CHILD_SKILL); }
@@ -87,8 +87,6 @@ private:
     u32 m_kind = 0;
     bool m_isRight = false;  // of the screen's middle
 };
-
-constexpr f32 PICTURE_GAP = 4;
 
 void CHint::AddSkill(u32 slot) {
     u32 skill = 0, copy = 0;
@@ -133,22 +131,14 @@ void CHint::OnMoved(const FrameMsgMoved &) {
     if (std::exchange(m_isRight, isRight) != isRight) FrameInvalidateLayout(Id());
 }
 
-void CHint::OnMeasure(FrameMsgMeasure & measure) {
-    const f32 side = PictureSide(), beside = side > 0 ? side + PICTURE_GAP : 0;
-    const FrameId text = Child(CHILD_TEXT);
-    const Coord2f size =
-        text ? FrameCalcSize(text, {std::max(1.0f, measure.limit.x - beside), 0}) : Coord2f{0, 0};
-    measure.size = {beside + size.x, std::max(side, size.y)};
-}
-
-void CHint::OnSize(const FrameMsgSize & layout) {
-    const f32 side = PictureSide(), beside = side > 0 ? side + PICTURE_GAP : 0;
-    const Coord2f size = layout.size;
-    if (Picture()) FrameSetRect(Picture(), {m_isRight ? size.x - side : 0, size.y - side}, {side, side});
-    const FrameId text = Child(CHILD_TEXT);
-    if (!text) return;
-    const f32 width = std::max(1.0f, size.x - beside), height = FrameCalcSize(text, {width, 0}).y;
-    FrameSetRect(text, {m_isRight ? 0 : beside, size.y - height}, {width, height});
+// The picture lies at the screen's side.
+void CHint::Place(GmPlace & place) {
+    constexpr f32 GAP = 4;
+    if (const f32 side = PictureSide(); side > 0) {
+        place.Add(Picture(), m_isRight ? GM_PLACE_RIGHT_TOP : GM_PLACE_LEFT_TOP, Coord2f{side, side});
+        place.AddSpace(GAP, m_isRight ? FRAME_MARGIN_RIGHT : FRAME_MARGIN_LEFT);
+    }
+    place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 // The party's leader chooses which mission they play, and whom they fight there. Either may be left to chance.
+#include "base/rtl/random.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/ctltextselectable.h"
 #include "engine/controls/list/ctlframelist.h"
@@ -17,7 +18,6 @@
 #include "qv/ui/shared/uimapthumb.h"
 #include <algorithm>
 #include <cmath>
-#include <random>
 #include <vector>
 
 namespace {
@@ -25,9 +25,9 @@ namespace {
 constexpr u32 ANY_MAP = 0;  // the first row
 constexpr TextId TEXT_ANY_MAP{841}, TEXT_ABOUT_ANY_MAP{840};
 
-u32 RandomBelow(usize count) {
-    static std::minstd_rand s_random(std::random_device{}());
-    return static_cast<u32>(s_random() % count);
+template <class T>
+const T & AnyOf(const std::vector<T> & all) {
+    return all[RandomRange(0, static_cast<u32>(all.size()))];
 }
 TextId NameOf(u32 map) { return map ? ConstMissionGet(map).nameText : TEXT_ANY_MAP; }
 
@@ -50,7 +50,7 @@ class CMissionRow final : public GmRow {
         FrameCreate(Id(), 0, CHILD_PICTURE, UiCtlMapThumbProc, &map);
         FrameSetTextStyle(
             FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc, TextEncode(NameOf(map))),
-            CONST_STYLE_HEADER_1);
+            CONST_STYLE_HEADER_2);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, UiCtlViewProc, &page);
         for (const FrameId child :
              {Child(CHILD_PICTURE), Child(CHILD_NAME), CtlViewGetPage(Child(CHILD_TEXT))})
@@ -95,7 +95,7 @@ class CFoes final : public UiCtlInstance {
         const MissionChoice & choice = *static_cast<const MissionChoice *>(param);
         m_foes.assign(choice.foes, choice.foes + choice.foeCount);
         FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_MISSION, CtlTextProc);
-        FrameSetTextStyle(Child(CHILD_MISSION), CONST_STYLE_HEADER_1);
+        FrameSetTextStyle(Child(CHILD_MISSION), CONST_STYLE_HEADER_2);
         FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_FOE));
         const FrameId list = FrameCreate(Id(), 0, CHILD_LIST, UiCtlDropListProc);
         CtlDropListAddItem(list, TextEncode(TEXT_ANY_FOE));
@@ -112,7 +112,7 @@ class CFoes final : public UiCtlInstance {
     }
     void OnChoose(FoesChoose & msg) {
         const u32 index = CtlDropListGetSelection(Child(CHILD_LIST));
-        msg.value = m_foes[index && index <= m_foes.size() ? index - 1 : RandomBelow(m_foes.size())].value;
+        msg.value = (index && index <= m_foes.size() ? m_foes[index - 1] : AnyOf(m_foes)).value;
     }
     void OnFoe(const ListSelected & selected) {
         const u32 index = selected.item;
@@ -184,8 +184,7 @@ void CMissionSelect::Confirm() {
     u32 map = ANY_MAP;
     if (m_maps.empty()) return;
     CtlFrameListGetSelection(Child(CHILD_MAPS), &map);
-    Notify(GmMissionChosen{map ? map : m_maps[RandomBelow(m_maps.size())],
-                           FrameAsk<FoesChoose>(Child(CHILD_FOES)).value});
+    Notify(GmMissionChosen{map ? map : AnyOf(m_maps), FrameAsk<FoesChoose>(Child(CHILD_FOES)).value});
     if (!IsGone()) FrameDestroy(Id());
 }
 

@@ -1,6 +1,7 @@
 #include "qv/ui/game/skill/gmskillmarks.h"
 #include "base/archive/file.h"
 #include "base/rtl/owner.h"
+#include "base/rtl/random.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/model/grmodel.h"
@@ -14,7 +15,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <random>
 
 namespace {
 
@@ -61,11 +61,6 @@ class CDimmed final : public UiCtlInstance {
 
 class Film {  // sixteen pictures, one second; each film begins somewhere else
 public:
-    Film() {
-        static std::minstd_rand s_random;
-        m_picture = static_cast<u32>(s_random()) % PICTURES;
-        m_phase = static_cast<f32>(s_random() % 100) / 100 * EACH;
-    }
     bool Advance(f32 seconds) {  // true: another picture
         m_phase += seconds;
         if (m_phase < EACH) return false;
@@ -79,8 +74,8 @@ private:
     static constexpr u32 PICTURES = 16;
     static constexpr f32 EACH = 1.0f / PICTURES;
 
-    u32 m_picture;
-    f32 m_phase;
+    u32 m_picture = RandomRange(0, PICTURES);
+    f32 m_phase = RandomFloat() * EACH;
 };
 
 class CPending final : public UiCtlInstance {
