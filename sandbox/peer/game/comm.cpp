@@ -1,8 +1,9 @@
 // Relays chat to whom its first character names, and runs commands.
 #include "qv/comm/comm.h"
 #include "base/rtl/str.h"
+#include "qv/const/constmission.h"
 #include "qv/state/msg/comm.h"
-#include "sandbox/peer/game/peergame.h"
+#include "sandbox/peer/game/gameparty.h"
 
 constexpr TextId TEXT_WHISPERED{27302};  // %str1% to whom, %str2% what
 constexpr TextId TEXT_NOT_HERE{27303};   // %str1%
@@ -25,6 +26,20 @@ static void ToInstance(GamePlayer & player, ChatChannel channel, const char16_t 
     ChatTellPlayer line = {.channel = channel, .player = player.number};
     GamePut(line.text, text);
     player.instance->Send(line);
+}
+
+// His party; in a match his whole side, and whoever watches. Those who watch talk among themselves.
+static bool IsOneTeam(const GamePlayer & speaker, const GamePlayer & other) {
+    if (speaker.isObserver || other.isObserver) return other.isObserver;
+    if (ConstMissionGet(speaker.instance->place.map).type == MISSION_TYPE_MATCH)
+        return speaker.team == other.team;
+    return &speaker == &other || (GamePartyOf(speaker) && GamePartyOf(speaker) == GamePartyOf(other));
+}
+static void ToTeam(GamePlayer & player, const char16_t * text) {
+    ChatTellPlayer line = {.channel = CHAT_TEAM, .player = player.number};
+    GamePut(line.text, text);
+    for (GamePlayer * other : player.instance->players)
+        if (IsOneTeam(player, *other)) other->Send(line);
 }
 
 // Guilds and alliances are heard everywhere.
@@ -80,7 +95,7 @@ static void OnSay(GamePlayer & player, const ChatSay & message) {
     case 0: return;
     case '!': return ToInstance(player, CHAT_ALL, text);
     case '$': return ToInstance(player, CHAT_TRADE, text);
-    case '#': return ToInstance(player, CHAT_TEAM, text);
+    case '#': return ToTeam(player, text);
     case '@': return ToAll(player, CHAT_GUILD, text);
     case '%': return ToAll(player, CHAT_ALLIANCE, text);
     case '"': return Whisper(player, text);

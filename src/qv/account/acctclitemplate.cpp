@@ -322,6 +322,16 @@ static bool Write(const std::u16string & path, const std::u16string & code) {
     return false;
 }
 
+// Names that differ in their capitals alone are one file to the host: it gets there by a third one.
+static bool Move(const std::u16string & from, const std::u16string & to) {
+    if (StrCmpI(from.c_str(), to.c_str())) return HostPathMove(from.c_str(), to.c_str(), false);
+    const std::u16string between = from + u".new";
+    if (!HostPathMove(from.c_str(), between.c_str(), true)) return false;
+    if (HostPathMove(between.c_str(), to.c_str(), false)) return true;
+    HostPathMove(between.c_str(), from.c_str(), false);
+    return false;
+}
+
 // The folders on the way to it are new too, perhaps.
 static void Appear(TemplateType type, const std::u16string & path) {
     Templates & state = State();
@@ -329,6 +339,7 @@ static void Appear(TemplateType type, const std::u16string & path) {
         state.folders[NumberOf(state.folders, type, path.substr(0, end + 1)) - 1].isThere = true;
     const u32 id = NumberOf(state.templates, type, path);
     const bool wasThere = std::exchange(state.templates[id - 1].isThere, true);
+    if (!wasThere) state.templates[id - 1].path = path;  // as it is spelled now
     if (wasThere)
         FrameBroadcast(TemplateChanged{id});
     else
@@ -367,11 +378,12 @@ TemplateResult AcctCliTemplateRename(u32 id, const char16_t * folder, const char
     if (const TemplateResult result = MakePath(build.type, folder, name, &path); result != TEMPLATE_DONE)
         return result;
     const std::u16string former = State().templates[id - 1].path;
-    if (!StrCmpI(former.c_str(), path.c_str())) return TEMPLATE_DONE;
+    if (former == path) return TEMPLATE_DONE;
+    const bool isOnlySpelled = !StrCmpI(former.c_str(), path.c_str());
     const std::u16string file = FileOf(build.type, path);
-    if (PathIsFile(file.c_str())) return TEMPLATE_EXISTS;
+    if (!isOnlySpelled && PathIsFile(file.c_str())) return TEMPLATE_EXISTS;
     if (PathCreateDirectory(file.c_str(), PATH_CREATE_ALL | PATH_OF_FILE) ||
-        !HostPathMove(FileOf(build.type, former).c_str(), file.c_str(), false))
+        !Move(FileOf(build.type, former), file))
         return TEMPLATE_BAD_FILE;
     State().templates[id - 1].isThere = false;
     FrameBroadcast(TemplateRemoved{id});

@@ -9,8 +9,10 @@
 #include "qv/char/chclibuff.h"
 #include "qv/char/chcliskill.h"
 #include "qv/char/chclistate.h"
+#include "qv/char/chclititle.h"
 #include "qv/chat/chat.h"
 #include "qv/const/constchar.h"
+#include "qv/item/itcli.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
 #include <algorithm>
@@ -61,9 +63,11 @@ static void Show(u32 agent) {
 static void Forget(u32 agent) {
     AvDestroyChar(agent);
     CharState & state = State();
-    if (const KnownChar * known = state.Find(agent))
+    if (const KnownChar * known = state.Find(agent)) {
+        for (const u32 item : known->worn) ItemCliLetGo(item);
         if (KnownPlayer * player = state.FindPlayer(PlayerOf(known->owner)); player && player->agent == agent)
             player->agent = 0;
+    }
     if (state.controlled == agent) state.controlled = 0;
     state.chars.erase(agent);
     CharCliForgetEffects(agent);
@@ -109,7 +113,8 @@ void CharCliStart() {
 static bool OnClass(const CharTellClass & message) {
     constexpr usize MOST = 10000;
     CharState & state = State();
-    if (!TOPIC_CHECK((message.classId & OWNER_KIND) == CHAR_OF_CLASS && state.classes.size() < MOST &&
+    if (!TOPIC_CHECK((message.classId & OWNER_KIND) == CHAR_OF_CLASS &&
+                     TopicHasPlace(state.classes, message.classId, MOST) &&
                      message.profession <= CHAR_PROFESSIONS && message.secondary <= CHAR_PROFESSIONS &&
                      std::isfinite(message.scale) && TopicIsText(message.name)))
         return true;
@@ -136,10 +141,11 @@ static bool OnPlayer(const CharTellPlayer & message) {
                             .profession = message.profession,
                             .secondary = message.secondary,
                             .value = static_cast<u8>(message.level)};
+    const std::u16string name = TopicName(message.name);
     char16_t charName[CHAR_PLAYER_NAME_CHARS];
-    ChatCopyWithoutSuffix(charName, message.name, ArrayLength(charName));
+    ChatCopyWithoutSuffix(charName, name.c_str(), ArrayLength(charName));
     KnownPlayer & known = state.players[message.player];
-    const KnownPlayer former = std::exchange(known, {data, message.name, charName, message.isPvp != 0,
+    const KnownPlayer former = std::exchange(known, {data, name, charName, message.isPvp != 0,
                                                      message.isTagHidden != 0, known.agent, known.partySize});
     if (!known.agent) return true;
     const u32 agent = known.agent;
@@ -151,6 +157,7 @@ static bool OnPlayer(const CharTellPlayer & message) {
 
 static bool OnPlayerGone(const CharTellPlayerGone & message) {
     State().players.erase(message.player);
+    CharCliForgetTitle(message.player);
     return true;
 }
 
@@ -303,26 +310,6 @@ static constexpr MsgDef RECEIVED[] = {
 };
 const TopicMessages CHCLI_MESSAGES = {SENT, RECEIVED};
 
-// --- looks --------------------------------------------------------------------------------------------
-
-static constexpr struct {
-    u8 shift;
-    u8 bits;
-} LOOKS[CHAR_LOOKS] = {{15, 5}, {10, 5}, {24, 6}, {20, 4}, {30, 2}, {1, 4}, {0, 1}, {5, 5}};
-
-static u32 LookMask(CharLook slot) { return (1u << LOOKS[slot].bits) - 1; }
-
-i32 CharCliAppearanceGetSlot(CharLook slot, u32 appearance) {
-    if (!VERIFY(slot < CHAR_LOOKS)) return 0;
-    const i32 value = static_cast<i32>(appearance >> LOOKS[slot].shift & LookMask(slot));
-    return slot == CHAR_LOOK_HEIGHT && value >= 8 ? value - 16 : value;
-}
-
-u32 CharCliAppearanceMakeSlot(CharLook slot, i32 value) {
-    if (!VERIFY(slot < CHAR_LOOKS)) return 0;
-    return (static_cast<u32>(value) & LookMask(slot)) << LOOKS[slot].shift;
-}
-
 // --- who is there -------------------------------------------------------------------------------------
 
 u32 CharCliAgentGetControlled() { return State().controlled; }
@@ -372,6 +359,11 @@ u32 CharCliAgentGetHandItem(u32 agent, u32 hand) {
     const KnownChar * const known = State().Find(agent);
     return known && hand <= CPS_SLOT_OFF_HAND ? known->worn[hand] : 0;
 }
+bool CharCliIsWorn(u32 item) {
+    return std::ranges::any_of(State().chars, [=](const auto & one) {
+        return std::ranges::find(one.second.worn, item) != std::end(one.second.worn);
+    });
+}
 const CharOverride * CharCliAgentGetModelOverride(u32 agent) {
     const KnownChar * const known = State().Find(agent);
     return known && known->disguise ? &*known->disguise : nullptr;
@@ -392,6 +384,7 @@ bool CharCliAgentIsDead(u32 agent) {
     const KnownChar * const known = State().Find(agent);
     return known && known->status.value_or(0) & CHAR_STATUS_DEAD;
 }
+bool CharCliIsAlive() { return State().controlled && !CharCliAgentIsDead(State().controlled); }
 bool CharCliAgentInSet(u32 agent) {
     return State().Find(agent) && CharCliAgentGetAllegiance(agent) == CHAR_MINION;
 }
@@ -439,8 +432,7 @@ bool CharCliGetOwnTagHidden() {
 
 template <class Record>
 static bool Order(const Record & order) {
-    const u32 own = State().controlled;
-    if (!own || CharCliAgentIsDead(own)) return false;
+    if (!CharCliIsAlive()) return false;
     CharMoveYield();
     if constexpr (requires { order.agent; }) AgentLookAt(own, order.agent);
     return TopicSend(order);
@@ -449,12 +441,8 @@ bool CharCliSendAgentMsg44(u32 agent, bool calls) {
     return MissionCliGetMap() == MISSION_MAP_GAME && Order(CharAttack{.agent = agent, .isCalled = calls});
 }
 bool CharCliSendAgentMsg57(u32 agent) { return Order(CharFollow{.agent = agent}); }
-bool CharCliSendAgentMsg63(u32 agent, bool calls) {
-    return Order(CharTalk{.agent = agent, .isCalled = calls});
-}
-bool CharCliSendAgentMsg69(u32 agent, bool calls) {
-    return Order(CharPickUp{.agent = agent, .isCalled = calls});
-}
+bool CharCliSendAgentMsg63(u32 agent, bool calls) { return Order(CharTalk{.agent = agent, .isCalled = calls}); }
+bool CharCliSendAgentMsg69(u32 agent, bool calls) { return Order(CharPickUp{.agent = agent, .isCalled = calls}); }
 bool CharCliSendAgentMsg87(u32 agent, bool calls) {
     return Order(CharUseGadget{.agent = agent, .isCalled = calls});
 }

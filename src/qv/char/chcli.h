@@ -5,21 +5,6 @@
 #pragma once
 #include "qv/state/topictypes.h"
 
-// How a character looks, in one word: eight fields of a few bits.
-enum CharLook : u32 {
-    CHAR_LOOK_FACE,
-    CHAR_LOOK_HAIR_COLOR,
-    CHAR_LOOK_HAIR,
-    CHAR_LOOK_PROFESSION,
-    CHAR_LOOK_RACE,
-    CHAR_LOOK_HEIGHT,  // -8 to 7
-    CHAR_LOOK_SEX,     // 1: a woman
-    CHAR_LOOK_SKIN,
-    CHAR_LOOKS,
-};
-i32 CharCliAppearanceGetSlot(CharLook slot, u32 appearance);
-u32 CharCliAppearanceMakeSlot(CharLook slot, i32 value);  // in its place; the others are 0
-
 void CharCliStart();  // from the first screen on: hears of agents that are characters
 
 enum CharAllegiance : u32 {  // to the player
@@ -59,7 +44,7 @@ constexpr u32 CHAR_CLASS_RESTLESS = 0x8000;
 constexpr u32 CHAR_CLASS_NEVER_ENUMERATED = 0x10000;
 struct CharClass {  // a kind of creature, or what a player is
     u32 id;
-    u32 appearance;
+    u32 appearance;  // CharAppearance
     u32 flags;
     u32 profession;
     u32 secondary;
@@ -82,12 +67,14 @@ const CharClass * CharCliClassGetData(u32 classId);
 u32 CharCliAgentGetProfessionPrimary(u32 agent);
 u32 CharCliAgentGetProfessionSecondary(u32 agent);  // 0 or 11: none
 u32 CharCliAgentGetHandItem(u32 agent, u32 hand);
+bool CharCliIsWorn(u32 item);  // by anybody who is there
 const CharOverride * CharCliAgentGetModelOverride(u32 agent);
 u32 CharCliAgentGetOverrideItem(u32 agent, u32 slot);  // below 5
 u32 CharCliAgentGetOverrideDye(u32 agent, u32 slot);
 u32 CharCliAgentGetModeValue(u32 agent);  // the bundle in his hands
 bool CharCliAgentInSet(u32 agent);        // its record is kept while its view is away
 bool CharCliAgentIsDead(u32 agent);       // as the server says; what is shown comes later
+bool CharCliIsAlive();                    // the player's own character is there, and not dead
 bool TeamTokenIsNonTeam(u32 teamToken);
 
 // Players by their numbers in the instance.
@@ -101,11 +88,11 @@ bool CharCliPlayerIsPvp();                  // the player's own
 bool CharCliGetOwnTagHidden();
 
 // Orders. False: there is no server, or he is dead.
-bool CharCliSendAgentMsg44(u32 agent, bool calls);  // attack
-bool CharCliSendAgentMsg57(u32 agent);              // follow
-bool CharCliSendAgentMsg63(u32 agent, bool calls);  // talk
-bool CharCliSendAgentMsg69(u32 agent, bool calls);  // pick up
-bool CharCliSendAgentMsg87(u32 agent, bool calls);  // use a gadget
+bool CharCliSendAgentMsg44(u32 agent, bool calls);  // calls: and tells the team
+bool CharCliSendAgentMsg57(u32 agent);
+bool CharCliSendAgentMsg63(u32 agent, bool calls);
+bool CharCliSendAgentMsg69(u32 agent, bool calls);
+bool CharCliSendAgentMsg87(u32 agent, bool calls);
 bool CharCliCancelAction();
 bool CharCliBundleDrop();
 bool CharCliFocusAgent(u32 agent);  // these two: observers, and the dead

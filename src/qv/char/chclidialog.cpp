@@ -66,7 +66,8 @@ static bool OnNoticesGone(const DialogTellNoticesGone &) {
 }
 
 static bool OnVote(const DialogTellVote & message) {
-    if (TOPIC_CHECK(message.player[0])) FrameBroadcast(VoteOpened{message.mayReport != 0, message.player});
+    if (TOPIC_CHECK(message.player[0]))
+        FrameBroadcast(VoteOpened{message.mayReport != 0, TopicName(message.player).c_str()});
     return true;
 }
 
@@ -84,13 +85,9 @@ const TopicMessages CHCLIDIALOG_MESSAGES = {SENT, RECEIVED};
 
 // --- what the player does
 
-static bool IsAlive() {
-    const u32 own = CharCliAgentGetControlled();
-    return own && !CharCliAgentIsDead(own);
-}
-bool CharCliSendDialog(u32 answer) { return IsAlive() && TopicSend(DialogAnswer{.answer = answer}); }
+bool CharCliSendDialog(u32 answer) { return CharCliIsAlive() && TopicSend(DialogAnswer{.answer = answer}); }
 bool CharCliSendGadgetAnswer(u32 answer) {
-    return IsAlive() && TopicSend(DialogAnswerGadget{.answer = answer});
+    return CharCliIsAlive() && TopicSend(DialogAnswerGadget{.answer = answer});
 }
 
 bool CharCliVoteKick(const char16_t * player, u32 reason) {

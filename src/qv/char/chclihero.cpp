@@ -70,7 +70,7 @@ static bool OnPool(const HeroTellPool & message) {
             .model = {message.modelFile, message.appearance},
             .flags = message.flags,
             .hasName = *message.name != 0};
-    StrCopy(data.name, message.name, ArrayLength(data.name));
+    StrCopy(data.name, TopicName(message.name).c_str(), ArrayLength(data.name));
     std::copy(message.items.begin(), message.items.end(), data.items);
     std::copy(message.dyes.begin(), message.dyes.end(), data.dyes);
     known->isDisabled = message.isDisabled;
@@ -152,7 +152,7 @@ static bool OnLimit(const HeroTellLimit & message) {
 static bool OnPet(const PetTell & message) {
     auto & pets = State().pets;
     if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && message.mode < CHAR_AI_MODES &&
-                     TopicIsText(message.name) && pets.size() < MOST_PETS))
+                     TopicIsText(message.name) && TopicHasPlace(pets, message.agent, MOST_PETS)))
         return true;
     Pet & pet = pets[message.agent];
     pet.name = message.name;

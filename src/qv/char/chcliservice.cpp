@@ -56,7 +56,7 @@ static bool OnAccountName(const AccountNameTell & message) {
     std::optional<AccountName> & data = TopicState<Account>().data;
     const bool isNew = !data;
     AccountName told = {};
-    StrCopy(told.name, message.name, ArrayLength(told.name));
+    StrCopy(told.name, TopicName(message.name).c_str(), ArrayLength(told.name));
     std::copy_n(message.values.items, ACCOUNT_VALUES, told.values);
     const AccountName before = std::exchange(data, told).value_or(told);
     if (isNew) FrameBroadcast(AccountNameCreated{&told});
@@ -81,29 +81,27 @@ const AccountName * CharCliGetAccountNameData() {
     return data ? &*data : nullptr;
 }
 
-static bool IsAlive() { return !CharCliAgentIsDead(CharCliAgentGetControlled()); }
-
 bool CharCliSetAccountName(const char16_t * name) {
     AccountSetName ask;
     StrCopy(ask.name, name, ArrayLength(ask.name));
-    return IsAlive() && TopicSend(ask);
+    return CharCliIsAlive() && TopicSend(ask);
 }
 
 // --- guilds
 
 bool CharCliGuildBuyService(u32 service, u32 gold) {
-    return VERIFY(service < GUILD_SERVICES) && IsAlive() &&
+    return VERIFY(service < GUILD_SERVICES) && CharCliIsAlive() &&
            TopicSend(GuildBuyService{.service = service, .gold = gold});
 }
 bool CharCliGuildDonateFaction(u32 faction, u32 amount) {
-    return IsAlive() && TopicSend(GuildDonateFaction{.faction = faction, .amount = amount});
+    return CharCliIsAlive() && TopicSend(GuildDonateFaction{.faction = faction, .amount = amount});
 }
 bool CharCliGuildRegister(u32 gold, const char16_t * name, const char16_t * tag) {
     GuildRegister ask = {.gold = gold};
     StrCopy(ask.name, name, ArrayLength(ask.name));
     StrCopy(ask.tag, tag, ArrayLength(ask.tag));
-    return IsAlive() && TopicSend(ask);
+    return CharCliIsAlive() && TopicSend(ask);
 }
 bool CharCliGuildSetTabard(u32 gold, const GuildTabard & tabard) {
-    return IsAlive() && TopicSend(GuildSetTabard{.gold = gold, .tabard = tabard});
+    return CharCliIsAlive() && TopicSend(GuildSetTabard{.gold = gold, .tabard = tabard});
 }

@@ -116,6 +116,8 @@ u32 CharCliPlayerGetDisplayedTitle(u32 player) {
     return found == shown.end() ? 0 : found->second;
 }
 
+void CharCliForgetTitle(u32 player) { TopicState<Titles>().shown.erase(player); }
+
 // --- texts
 
 const CodedChar * CharCliTitleFormatPoints(u32 flags, u32 points) {

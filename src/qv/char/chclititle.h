@@ -40,6 +40,8 @@ u32 CharCliPlayerGetDisplayedTitle(u32 player);  // a tier; 0: none
 bool CharCliTitleSetDisplayed(u32 title);        // TitleShownChanged tells when it is
 bool CharCliTitleClearDisplayed();
 
+void CharCliForgetTitle(u32 player);  // of chcli.cpp: he has gone
+
 // --- Events
 
 struct TitleShownChanged {

@@ -93,8 +93,6 @@ const TopicMessages CHCLIVENDOR_MESSAGES = {SENT, RECEIVED};
 
 // --- what the player asks for. The dead do no business.
 
-static bool IsAlive() { return !CharCliAgentIsDead(CharCliAgentGetControlled()); }
-
 template <class Message>
 static void Put(Message & message, const TransactSide & give, const TransactSide & want) {
     message.goldGiven = give.gold;
@@ -123,7 +121,8 @@ static bool IsPart(const TransactSide & give) {
 }
 
 bool CharCliTransact(CharService service, const TransactSide & give, const TransactSide & want) {
-    if (!IsAlive() || !VERIFY(give.count <= TRANSACT_ITEMS && want.count <= TRANSACT_ITEMS)) return false;
+    if (!CharCliIsAlive() || !VERIFY(give.count <= TRANSACT_ITEMS && want.count <= TRANSACT_ITEMS))
+        return false;
     if (!IsPart(give) && !want.hasQuantities) {
         ServiceTransactWhole ask = {.service = service};
         Put(ask, give, want);
@@ -137,7 +136,8 @@ bool CharCliTransact(CharService service, const TransactSide & give, const Trans
 
 bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & give,
                           const TransactSide & want) {
-    if (!IsAlive() || !VERIFY(give.count <= TRANSACT_ITEMS && want.count <= TRANSACT_ITEMS)) return false;
+    if (!CharCliIsAlive() || !VERIFY(give.count <= TRANSACT_ITEMS && want.count <= TRANSACT_ITEMS))
+        return false;
     ServiceAskQuote ask = {.service = service, .isForList = isForList};
     Put(ask, give, want);
     return TopicSend(ask);

@@ -9,7 +9,7 @@
 struct CharSummary {
     static constexpr u32 LOCATION_NONE = 0x6E657762;
 
-    u32 appearance = 0;  // CharLook
+    u32 appearance = 0;  // CharAppearance
     u32 chapter = 1;     // 0: none
     NetKey hall = {};    // of the guild hall where he was last; all zero: he was elsewhere
     u32 itemCount = 0;

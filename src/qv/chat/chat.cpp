@@ -21,34 +21,28 @@ const TopicMessages CHAT_MESSAGES = {};
 constexpr TextId TEXT_LINE{1643};           // %str1% the sender, %str2% what he says
 constexpr TextId TEXT_LINE_OBSERVED{1644};  // to the team, heard by somebody who watches the match
 constexpr TextId TEXT_LINE_ALLIES{36304};
+constexpr TextId TEXT_LINE_WHISPERED{1645};
 constexpr TextId TEXT_NAME_AND_SUFFIX{2067};
-
-// A name stands before the mark of what was written, so nothing in it may begin a tag.
-static std::u16string NameInMarkup(const char16_t * name) {
-    std::u16string plain = name ? name : u"";
-    std::erase(plain, u'<');
-    return plain;
-}
 
 const CodedChar * ChatGetLine(const ChatAgentLine & line) {
     return TextEncode(TEXT_LINE, {{TEXT_CODED1, line.sender}, {TEXT_CODED2, line.text}});
 }
 
 const CodedChar * ChatGetLine(const ChatNamedLine & line) {
-    const std::u16string name = NameInMarkup(line.name), suffix = NameInMarkup(line.suffix);
     const CodedChar * sender =
-        suffix.empty()
-            ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.c_str()}})
-            : TextEncode(TEXT_NAME_AND_SUFFIX, {{TEXT_STR1, name.c_str()}, {TEXT_STR2, suffix.c_str()}});
-    return TextEncode(TEXT_LINE, {{TEXT_CODED1, sender}, {TEXT_STR2, line.text}});
+        line.suffix && line.suffix[0]
+            ? TextEncode(TEXT_NAME_AND_SUFFIX, {{TEXT_STR1, line.name}, {TEXT_STR2, line.suffix}})
+            : TextEncode(TEXT_PLAIN, {{TEXT_STR1, line.name}});
+    return TextEncode(line.channel == CHAT_WHISPER ? TEXT_LINE_WHISPERED : TEXT_LINE,
+                      {{TEXT_CODED1, sender}, {TEXT_STR2, line.text}});
 }
 
 const CodedChar * ChatGetLine(const ChatPlayerLine & line) {
     const TextId id = line.channel == CHAT_TEAM && MissionCliIsObserver() ? TEXT_LINE_OBSERVED
                       : line.channel == CHAT_ALLIES                       ? TEXT_LINE_ALLIES
                                                                           : TEXT_LINE;
-    const std::u16string name = NameInMarkup(CharCliPlayerGetName(line.player));
-    return TextEncode(id, {{TEXT_STR1, name.c_str()}, {TEXT_STR2, line.text}});
+    const char16_t * name = CharCliPlayerGetName(line.player);
+    return TextEncode(id, {{TEXT_STR1, name ? name : u""}, {TEXT_STR2, line.text}});
 }
 
 void ChatCopyWithoutSuffix(char16_t * dest, const char16_t * name, u32 chars) {
@@ -193,9 +187,11 @@ bool ChatEditGetName(char16_t (&name)[CHAT_EDIT_CHARS]) {
 
 // --- names
 
-void ChatEditNoteWhisper(const char16_t * name) {
+void ChatEditNoteWhisper(const char16_t * shown) {
     constexpr u32 WHISPERS = 8;
     auto & names = Edit().whispers;
+    char16_t name[CHAT_NAME_CHARS];
+    ChatCopyWithoutSuffix(name, shown, ArrayLength(name));
     if (!name[0]) return;
     std::erase_if(names, [=](const std::u16string & other) { return !StrCmpI(other.c_str(), name); });
     names.emplace_front(name);
@@ -221,7 +217,7 @@ void ChatEditGetNameSet(TArray<char16_t> * names) {
     cursor = 0;
     while (const GuildMember * each = GuildCliNextMember(&cursor)) add(each->characterName);
     for (u32 i = 0; const PartyPlayer * each = PartyCliGetPlayer(0, i); ++i)
-        if (each->player != MissionCliGetPlayerId()) add(CharCliPlayerGetName(each->player));
+        if (each->player != MissionCliGetPlayerId()) add(CharCliPlayerGetCharName(each->player));
     names->Clear();
     for (const std::u16string & name : set) names->AddArray(name.c_str(), static_cast<u32>(name.size()) + 1);
 }

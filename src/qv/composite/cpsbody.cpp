@@ -18,11 +18,10 @@ struct FilePath {
 
 // --- Who it is ----------------------------------------------------------------------------------------
 
-static i32 HeightOf(u32 appearance) {  // -8 to 7, in four bits
-    const i32 height = static_cast<i32>(CharCliAppearanceGetSlot(CHAR_APPEARANCE_HEIGHT, appearance));
-    return height - (height & 8) * 2;
+f32 CpsScaleOf(u32 appearance) {
+    const auto height = static_cast<i32>(CharCliAppearanceGetSlot(CHAR_APPEARANCE_HEIGHT, appearance));
+    return 1 + 0.015f * static_cast<f32>(height);
 }
-f32 CpsScaleOf(u32 appearance) { return 1 + 0.015f * static_cast<f32>(HeightOf(appearance)); }
 
 static u32 Choice(CharAppearance slot, u32 appearance, u32 count) {
     return CharCliAppearanceGetSlot(slot, appearance) % count;

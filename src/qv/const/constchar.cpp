@@ -33,7 +33,10 @@ static constexpr struct {
 static constexpr u32 MaskOf(u32 slot) { return (1u << SLOTS[slot].bits) - 1; }
 
 u32 CharCliAppearanceGetSlot(CharAppearance slot, u32 appearance) {
-    return VERIFY(slot < CHAR_APPEARANCES) ? appearance >> SLOTS[slot].shift & MaskOf(slot) : 0;
+    constexpr u32 SIGN = 8;
+    if (!VERIFY(slot < CHAR_APPEARANCES)) return 0;
+    const u32 value = appearance >> SLOTS[slot].shift & MaskOf(slot);
+    return slot == CHAR_APPEARANCE_HEIGHT ? (value ^ SIGN) - SIGN : value;
 }
 
 u32 CharCliAppearanceMakeSlot(CharAppearance slot, u32 value) {

@@ -49,10 +49,14 @@ const FriendRecord * FriendGet(u32 friendId) {
     const auto found = State().all.find(friendId);
     return found == State().all.end() ? nullptr : &found->second;
 }
+// Whoever was only met may be on one of the server's lists too, by another character: that one counts.
 const FriendRecord * FriendFindByName(const char16_t * name) {
-    return Find([=](const FriendRecord & one) {
+    const auto isCalled = [=](const FriendRecord & one) {
         return !StrCmpI(one.accountName, name) || !StrCmpI(one.characterName, name);
-    });
+    };
+    const FriendRecord * listed =
+        Find([=](const FriendRecord & one) { return !IsLocal(one.category) && isCalled(one); });
+    return listed ? listed : Find(isCalled);
 }
 const FriendRecord * FriendFindByAccount(const NetKey & account) {
     if (account == NetKey{}) return nullptr;
@@ -83,10 +87,11 @@ static bool OnFriend(const TellFriend & message) {
     if (!TOPIC_CHECK(isKnown && message.status <= FRIEND_UNKNOWN && message.name[0]) ||
         !TOPIC_CHECK(!(message.account == NetKey{})))
         return true;
+    const std::u16string name = TopicName(message.name), character = TopicName(message.characterName);
     FriendRecord * record = Find([&](const FriendRecord & one) { return one.account == message.account; });
     if (!record)
         record = Find([&](const FriendRecord & one) {
-            return IsLocal(one.category) && !StrCmpI(one.accountName, message.name);
+            return IsLocal(one.category) && !StrCmpI(one.accountName, name.c_str());
         });
     const bool isNew = !record;
     if (isNew && !TOPIC_CHECK(State().all.size() < MOST)) return true;
@@ -97,8 +102,8 @@ static bool OnFriend(const TellFriend & message) {
     record->status = static_cast<FriendStatus>(message.status);
     record->account = message.account;
     record->map = message.map;
-    StrCopy(record->accountName, message.name, ArrayLength(record->accountName));
-    StrCopy(record->characterName, message.characterName, ArrayLength(record->characterName));
+    StrCopy(record->accountName, name.c_str(), ArrayLength(record->accountName));
+    StrCopy(record->characterName, character.c_str(), ArrayLength(record->characterName));
     if (isNew)
         FrameBroadcast(FriendAdded{record});
     else

@@ -32,8 +32,7 @@ static void OnAgent(const AgentNotifyMsg & msg) {
     Gadgets & state = State();
     const auto found = state.agents.find(agent);
     if (found == state.agents.end()) return;
-    if (msg.code == NOTIFY_CREATE && TOPIC_CHECK(GadgetCliGetData(found->second)))
-        AvCreateGadget(agent, found->second);
+    if (msg.code == NOTIFY_CREATE && GadgetCliGetData(found->second)) AvCreateGadget(agent, found->second);
     if (msg.code != NOTIFY_DESTROY) return;
     AvDestroyGadget(agent);
     state.agents.erase(agent);
@@ -67,11 +66,16 @@ const CodedChar * GadgetCliGetName(u32 agent) {
 static bool OnKind(const GadgetTellKind & message) {
     constexpr usize MOST = 10000;
     auto & kinds = State().kinds;
-    if (!TOPIC_CHECK(kinds.size() < MOST && message.percent && TopicIsText(message.name))) return true;
+    if (!TOPIC_CHECK(TopicHasPlace(kinds, message.gadget, MOST) && message.percent &&
+                     TopicIsText(message.name)))
+        return true;
+    const bool isNew = !kinds.contains(message.gadget);
     KnownGadget & kind = kinds[message.gadget];
     kind.name = message.name;
     kind.data = {message.model, message.flags, message.percent,
                  kind.name.empty() ? nullptr : reinterpret_cast<const CodedChar *>(kind.name.c_str())};
+    for (const auto & [agent, of] : State().agents)
+        if (isNew && of == message.gadget) AvCreateGadget(agent, of);  // it was there first
     return true;
 }
 

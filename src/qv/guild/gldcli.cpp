@@ -1,4 +1,5 @@
 #include "qv/guild/gldcli.h"
+#include "base/rtl/str.h"
 #include "base/rtl/time.h"
 #include "qv/const/constguild.h"
 #include "qv/const/constmission.h"
@@ -47,13 +48,12 @@ auto * Next(Map & map, u32 * cursor) {
 }
 template <class Map>
 bool HasPlace(const Map & map, u32 key, usize most) {
-    return key && key < GUILD_KEYS && (map.size() < most || map.contains(key));
+    return key && key < GUILD_KEYS && TopicHasPlace(map, key, most);
 }
 
 template <usize N>
-void Copy(char16_t (&to)[N], const char16_t (&from)[N]) {
-    std::copy_n(from, N, to);
-    to[N - 1] = 0;
+void CopyName(char16_t (&to)[N], const char16_t * from) {
+    StrCopy(to, TopicName(from).c_str(), N);
 }
 
 }  // namespace
@@ -93,8 +93,18 @@ static bool OnOwn(const GuildTellOwn & message) {
     return true;
 }
 
+// Nobody says when a guild of passers-by is not seen any more.
+static void MakePlace(u32 guild) {
+    auto & guilds = State().guilds;
+    if (TopicHasPlace(guilds, guild, MOST_GUILDS)) return;
+    const auto isForeign = [](const auto & one) { return one.first != State().own && !one.second.role; };
+    if (const auto found = std::ranges::find_if(guilds, isForeign); found != guilds.end())
+        guilds.erase(found);
+}
+
 static bool OnGuild(const GuildTellGuild & message) {
     Guilds & state = State();
+    MakePlace(message.guild);
     if (!TOPIC_CHECK(HasPlace(state.guilds, message.guild, MOST_GUILDS)) ||
         !TOPIC_CHECK(message.name[0] && message.role <= GUILD_ALLY_LEADER &&
                      GuildTabardIsSound(message.tabard)))
@@ -110,7 +120,7 @@ static bool OnGuild(const GuildTellGuild & message) {
              .joined = message.joined,
              .key = message.key,
              .tabard = message.tabard};
-    Copy(guild.name, message.name), Copy(guild.tag, message.tag);
+    CopyName(guild.name, message.name), CopyName(guild.tag, message.tag);
     const GuildRecord now = guild;
     if (!before.guild) {
         if (now.role) FrameBroadcast(AllyChanged{&now});
@@ -141,8 +151,10 @@ static bool OnMember(const GuildTellMember & message) {
                           .since = message.since,
                           .minutes = message.minutes,
                           .cameMs = TimeGetMs()};
-    Copy(member.accountName, message.accountName), Copy(member.characterName, message.characterName);
-    Copy(member.inviter, message.inviter), Copy(member.note, message.note);
+    CopyName(member.accountName, message.accountName);
+    CopyName(member.characterName, message.characterName);
+    CopyName(member.inviter, message.inviter);
+    StrCopy(member.note, message.note, ArrayLength(member.note));
     state.members[message.member] = member;
     if (known)
         FrameBroadcast(GuildMemberChanged{&member, formerStatus});
@@ -167,8 +179,8 @@ static bool OnInvitation(const GuildTellInvitation & message) {
                                   .sent = message.sent,
                                   .minutes = message.minutes,
                                   .cameMs = TimeGetMs()};
-    Copy(invitation.guildName, message.guildName), Copy(invitation.guildTag, message.guildTag);
-    Copy(invitation.inviter, message.inviter);
+    CopyName(invitation.guildName, message.guildName), CopyName(invitation.guildTag, message.guildTag);
+    CopyName(invitation.inviter, message.inviter);
     state.invitations[message.index] = invitation;
     FrameBroadcast(GuildInvited{&invitation});
     return true;
@@ -179,8 +191,8 @@ static bool OnInvitationGone(const GuildTellInvitationGone & message) {
 }
 
 static bool OnMotd(const GuildTellMotd & message) {
-    State().motd = message.text, State().motdAuthor = message.author;
-    FrameBroadcast(GuildMotdChanged{message.text, message.author});
+    State().motd = message.text, State().motdAuthor = TopicName(message.author);
+    FrameBroadcast(GuildMotdChanged{message.text, State().motdAuthor.c_str()});
     return true;
 }
 static bool OnHistory(const GuildTellHistory & message) {
@@ -283,25 +295,22 @@ const GuildInvitation * GuildCliNextInvitation(u32 * cursor) { return Next(State
 
 // --- What the player asks for -----------------------------------------------------------------------
 
-static constexpr u32 RANK_NEEDED[GUILD_REQUESTS] = {0,
-                                                    GUILD_LEADER,
-                                                    GUILD_LEADER,
-                                                    0,
-                                                    0,
-                                                    0,
-                                                    GUILD_LEADER,
-                                                    0,
-                                                    0,
-                                                    GUILD_OFFICER,
-                                                    GUILD_OFFICER,
-                                                    GUILD_OFFICER,
-                                                    GUILD_LEADER,
-                                                    GUILD_OFFICER,
-                                                    0,
-                                                    0,
-                                                    GUILD_OFFICER,
-                                                    GUILD_OFFICER,
-                                                    GUILD_OFFICER};
+static u32 RankNeeded(GuildRequest request) {
+    switch (request) {
+    case GUILD_DEMOTE:
+    case GUILD_SET_LEADER:
+    case GUILD_INVITE_GUILD:
+    case GUILD_REMOVE_GUILD: return GUILD_LEADER;
+    case GUILD_INVITE_AS_MEMBER:
+    case GUILD_INVITE_AS_GUEST:
+    case GUILD_CANCEL_INVITE:
+    case GUILD_KICK:
+    case GUILD_PROMOTE:
+    case GUILD_CANCEL_GUILD_INVITE:
+    case GUILD_CANCEL_GUEST: return GUILD_OFFICER;
+    default: return 0;
+    }
+}
 
 template <class Message>
 static bool SendName(Message message, const char16_t * name) {
@@ -321,7 +330,7 @@ bool GuildCliAsk(GuildRequest request, u32 transaction, const char16_t * name, u
     if (!VERIFY(request && request < GUILD_REQUESTS)) return false;
     const bool isAnswer = request == GUILD_ACCEPT_ALLIANCE || request == GUILD_ACCEPT_MEMBERSHIP ||
                           request == GUILD_DECLINE_ALLIANCE || request == GUILD_DECLINE_MEMBERSHIP;
-    if (GuildCliGetPlayerRank() < RANK_NEEDED[request]) {
+    if (GuildCliGetPlayerRank() < RankNeeded(request)) {
         FrameBroadcast(GuildAnswered{transaction, GUILD_RESULT_RANK});
         return false;
     }

@@ -1,4 +1,5 @@
 #include "qv/guild/gldclitown.h"
+#include "base/rtl/str.h"
 #include "qv/const/constguild.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/gldclitown.h"
@@ -27,7 +28,8 @@ static bool OnOwner(const TownTellOwner & message) {
     auto & owners = TopicState<Towns>().owners;
     if (message.name[0]) {
         TownOwner & owner = owners[message.map];
-        std::ranges::copy(message.name, owner.name), std::ranges::copy(message.tag, owner.tag);
+        StrCopy(owner.name, TopicName(message.name).c_str(), ArrayLength(owner.name));
+        StrCopy(owner.tag, TopicName(message.tag).c_str(), ArrayLength(owner.tag));
         owner.faction = message.faction, owner.tabard = message.tabard;
     } else {
         owners.erase(message.map);

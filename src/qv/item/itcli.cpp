@@ -2,6 +2,7 @@
 #include "engine/agent/agent.h"
 #include "engine/text/text.h"
 #include "qv/agentview/avthing.h"
+#include "qv/char/chcli.h"
 #include "qv/const/constitem.h"
 #include "qv/const/constupgrade.h"
 #include "qv/item/itcliinv.h"
@@ -9,6 +10,7 @@
 #include "qv/state/topic.h"
 #include <algorithm>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -22,6 +24,7 @@ struct Items {
     std::unordered_map<u32, Item> all;
     std::unordered_map<u32, u32> agents;  // what lies on the ground
     std::unordered_map<u32, u32> owners;  // of those agents, also before they come
+    std::unordered_set<u32> leftOver;     // whoever wore them has left
 };
 
 const ItemTell NOTHING = {.profession = 11,
@@ -44,16 +47,17 @@ const ItemTell & Get(u32 item) {
 
 // --- on the ground
 
+static void Show(u32 agent, u32 item) {
+    const auto & owners = TopicState<Items>().owners;
+    AvCreateItem(agent, item);
+    if (const auto owner = owners.find(agent); owner != owners.end()) AvItemSetOwner(agent, owner->second);
+}
+
 static void OnAgent(const AgentNotifyMsg & msg) {
     auto & agents = TopicState<Items>().agents;
     const auto found = agents.find(msg.targetAgent);
     if (found == agents.end()) return;
-    if (msg.code == NOTIFY_CREATE && TOPIC_CHECK(Find(found->second))) {
-        AvCreateItem(msg.targetAgent, found->second);
-        const auto & owners = TopicState<Items>().owners;
-        if (const auto owner = owners.find(msg.targetAgent); owner != owners.end())
-            AvItemSetOwner(msg.targetAgent, owner->second);
-    }
+    if (msg.code == NOTIFY_CREATE && Find(found->second)) Show(msg.targetAgent, found->second);
     if (msg.code != NOTIFY_DESTROY) return;
     AvItemRemove(msg.targetAgent);
     agents.erase(msg.targetAgent);
@@ -88,24 +92,42 @@ static bool OnTaken(const ItemTellPickedUp & message) {
 
 // --- messages
 
+void ItemCliLetGo(u32 item) {
+    if (Find(item) && !ItemCliGetInventoryId(item)) TopicState<Items>().leftOver.insert(item);
+}
+
+// No server has to say when things of passers-by are not seen any more. They may come back wearing the same.
+static void MakePlace(u32 item) {
+    auto & [all, agents, owners, leftOver] = TopicState<Items>();
+    while (!leftOver.empty() && !TopicHasPlace(all, item, Items::MOST)) {
+        const u32 left = *leftOver.begin();
+        leftOver.erase(leftOver.begin());
+        if (!ItemCliGetInventoryId(left) && !CharCliIsWorn(left)) all.erase(left);
+    }
+}
+
 static bool OnTell(const ItemTell & message) {
     auto & all = TopicState<Items>().all;
+    MakePlace(message.item);
     if (!TOPIC_CHECK(message.item && message.type < ITEM_TYPES && message.quantity &&
                      message.quantity <= ITEM_STACK_MOST && message.formula <= ITEM_NO_FORMULA &&
                      message.element <= ITEM_ELEMENTS && message.usage <= ITEM_USAGES &&
                      message.target <= ITEM_TYPES && TopicIsText(message.name) &&
-                     (all.size() < Items::MOST || all.contains(message.item))))
+                     TopicHasPlace(all, message.item, Items::MOST)))
         return true;
     const bool isNew = !all.contains(message.item);
     Item & item = all[message.item];
     const bool looksSame = item.tell.file == message.file && item.tell.color == message.color;
     item.tell = message;
     TextBufferSet(&item.name, TopicText(message.name));
-    if (isNew) return true;
-    if (!looksSame) FrameBroadcast(ItemLookChanged{message.item});
-    FrameBroadcast(ItemChanged{message.item});
+    if (!isNew) {
+        if (!looksSame) FrameBroadcast(ItemLookChanged{message.item});
+        FrameBroadcast(ItemChanged{message.item});
+    }
     for (const auto & [agent, lying] : TopicState<Items>().agents)
-        if (lying == message.item) {
+        if (lying == message.item && isNew) {
+            Show(agent, lying);
+        } else if (lying == message.item) {
             if (!looksSame) AvItemReload(agent);
             AvNameChanged(agent);
         }
@@ -181,11 +203,11 @@ bool ItemCliComponentFits(u32 item, u32 component) {
 namespace {
 
 enum ItemModifierKind : u32 {
-    MODIFIER_GRIP = 40,    // these two are for the views alone
-    MODIFIER_DAMAGE_KIND,  //
-    MODIFIER_FORMULA_SCALE,
+    MODIFIER_FORMULA_SCALE = 42,
     MODIFIER_OWNED,
     MODIFIER_PVP_UNLOCK,  // a row of them: an upgrade that matches know
+    MODIFIER_DAMAGE_KIND = 587,  // these two are for the views alone
+    MODIFIER_GRIP = 598,
     MODIFIER_UNLOCK_COST = 614,
 };
 constexpr struct {

@@ -36,7 +36,8 @@ constexpr u32 ITEM_DYEABLE = 0x20000000;
 constexpr u32 ITEM_NO_FORMULA = 1498;
 constexpr u32 ITEM_STACK_MOST = 250;
 
-void ItemCliStart();  // with each map instance: items on the ground get their views
+void ItemCliStart();          // with each map instance: items on the ground get their views
+void ItemCliLetGo(u32 item);  // of chcli.cpp: whoever wore it has left
 bool ItemCliValidate(u32 item);
 ItemData ItemCliGetData(u32 item);  // all 0 when it is unknown
 u32 ItemCliGetQuantity(u32 item);

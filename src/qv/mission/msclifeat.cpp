@@ -11,8 +11,7 @@ struct FeatBoards {
         std::vector<FeatEntry> entries;
         std::vector<FeatEntry> coming;
         bool isThere = false;
-        bool isAsked = false;
-        u32 askedMs = 0;
+        u32 cameMs = 0;
     };
     List lists[FEAT_BOARDS][FEAT_LISTS];
 };
@@ -31,10 +30,10 @@ static bool OnEntry(const FeatTellEntry & message) {
     auto & coming = ListOf(message.board, message.list).coming;
     if (!message.rank) coming.clear();
     if (!TOPIC_CHECK(message.rank == coming.size())) return true;
-    FeatEntry entry = {message.score, message.name, {}};
+    FeatEntry entry = {message.score, TopicName(message.name), {}};
     for (std::u16string_view rest = message.others; !rest.empty() && entry.others.size() < FEAT_OTHERS;) {
         const usize end = std::min(rest.find(u'\n'), rest.size());
-        entry.others.emplace_back(rest.substr(0, end));
+        entry.others.push_back(TopicName(std::u16string(rest.substr(0, end)).c_str()));
         rest.remove_prefix(std::min(end + 1, rest.size()));
     }
     coming.push_back(std::move(entry));
@@ -48,6 +47,7 @@ static bool OnList(const FeatTellList & message) {
     if (!TOPIC_CHECK(list.coming.size() == message.count)) return true;
     list.entries = std::exchange(list.coming, {});
     list.isThere = true;
+    list.cameMs = ExeTimeGetMs();
     FrameBroadcast(FeatListReady{message.board, message.list});
     return true;
 }
@@ -59,13 +59,11 @@ const TopicMessages MSCLIFEAT_MESSAGES = {SENT, RECEIVED};
 void MissionCliFeatRequest(u32 board, u32 list) {
     constexpr i32 FRESH_MS = 60000;
     if (!IsList(board, list)) return;
-    FeatBoards::List & wanted = ListOf(board, list);
-    const u32 now = ExeTimeGetMs();
-    const bool isFresh = wanted.isAsked && ExeTimeDiff(now, wanted.askedMs) < FRESH_MS;
-    if (isFresh && wanted.isThere) return FrameBroadcast(FeatListReady{board, list});
-    if (isFresh || !TopicSend(FeatAsk{.board = board, .list = list})) return;
-    wanted.isAsked = true;
-    wanted.askedMs = now;
+    const FeatBoards::List & wanted = ListOf(board, list);
+    if (wanted.isThere && ExeTimeDiff(ExeTimeGetMs(), wanted.cameMs) < FRESH_MS)
+        FrameBroadcast(FeatListReady{board, list});
+    else
+        TopicSend(FeatAsk{.board = board, .list = list});
 }
 
 const FeatEntry * MissionCliFeatGetEntry(u32 board, u32 list, u32 rank) {

@@ -48,9 +48,9 @@ static bool OnParty(const TeamTellParty & message) {
         !TOPIC_CHECK(Find(message.party) || state.parties.size() < MOST))
         return true;
     std::erase_if(state.parties, [&](const Party & party) { return party.id == message.party; });
-    state.parties.push_back({message.party, message.team, message.name, static_cast<i8>(message.territory),
-                             message.rank, message.rating, message.color, message.hasTabard != 0,
-                             message.tabard});
+    state.parties.push_back({message.party, message.team, TopicName(message.name),
+                             static_cast<i8>(message.territory), message.rank, message.rating, message.color,
+                             message.hasTabard != 0, message.tabard});
     if (std::ranges::find(state.teams, message.team) == state.teams.end())
         state.teams.push_back(message.team);
     return true;

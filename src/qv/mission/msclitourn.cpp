@@ -22,8 +22,7 @@ struct Tournaments {
     static constexpr Topic TOPIC = TOPIC_MSCLITOURN;
 
     std::map<u32, Known> all;
-    std::pair<u32, u32> asked = {};
-    u32 askedMs = 0;
+    std::map<std::pair<u32, u32>, u32> askedMs;  // by tournament and instance
 };
 
 Known * Find(u32 tournament) {
@@ -71,7 +70,7 @@ static bool OnParty(const TournTellParty & message) {
     auto & coming = known->instances[message.instance].coming;
     if (!message.index) coming.clear();
     if (!TOPIC_CHECK(message.index == coming.size() && message.index < MOST)) return true;
-    coming.push_back({message.name, message.tag,
+    coming.push_back({TopicName(message.name), TopicName(message.tag),
                       message.opponent == NONE ? -1 : static_cast<i32>(message.opponent), message.final,
                       message.rounds, message.seed, message.isActive != 0, message.rank, message.status});
     return true;
@@ -133,8 +132,8 @@ void MissionCliRequestTournamentInstance(u32 tournament, u32 instance) {
     Tournaments & state = TopicState<Tournaments>();
     const std::pair<u32, u32> wanted = {tournament, instance};
     const u32 now = ExeTimeGetMs();
-    if (state.asked == wanted && ExeTimeDiff(now, state.askedMs) < PACE_MS) return;
-    if (!TopicSend(TournAskParties{.tournament = tournament, .instance = instance})) return;
-    state.asked = wanted;
-    state.askedMs = now;
+    const auto before = state.askedMs.find(wanted);
+    if (before != state.askedMs.end() && ExeTimeDiff(now, before->second) < PACE_MS) return;
+    if (TopicSend(TournAskParties{.tournament = tournament, .instance = instance}))
+        state.askedMs[wanted] = now;
 }

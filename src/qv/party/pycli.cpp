@@ -91,7 +91,8 @@ static u32 Leader() {
 
 static bool OnBegin(const PartyTellBegin & message) {
     auto & parties = State().parties;
-    if (TOPIC_CHECK(message.party && parties.size() < MOST_PARTIES)) parties[message.party] = {};
+    if (TOPIC_CHECK(message.party && TopicHasPlace(parties, message.party, MOST_PARTIES)))
+        parties[message.party] = {};
     return true;
 }
 static bool OnEnd(const PartyTellEnd & message) {

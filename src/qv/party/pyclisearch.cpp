@@ -51,8 +51,9 @@ static bool OnListing(const PartyTellListing & message) {
     PartyListing listing = message.listing;
     auto & listings = State().listings;
     Terminate(listing.description), Terminate(listing.leader);
+    StrCopy(listing.leader, TopicName(listing.leader).c_str(), ArrayLength(listing.leader));
     if (!TOPIC_CHECK(listing.id && listing.category < CATEGORIES && listing.primary < CHAR_PROFESSIONS &&
-                     listing.secondary < CHAR_PROFESSIONS && listings.size() < MOST))
+                     listing.secondary < CHAR_PROFESSIONS && TopicHasPlace(listings, listing.id, MOST)))
         return true;
     const auto [known, isNew] = listings.try_emplace(listing.id, listing);
     if (isNew) {

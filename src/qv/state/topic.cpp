@@ -73,3 +73,9 @@ const CodedChar * TopicText(const char16_t * text) {
                ? TextSubstituteParams(TextValidateCoded(text), TEXT_AGENT1, TEXT_AGENT3, CharCliAgentGetName)
                : nullptr;
 }
+
+std::u16string TopicName(const char16_t * name) {
+    std::u16string plain = name;
+    std::erase_if(plain, [](char16_t one) { return one == u'<' || one < u' '; });
+    return plain;
+}

@@ -37,6 +37,7 @@
 #include "qv/state/topics.h"
 #include "qv/state/topictypes.h"
 #include <span>
+#include <string>
 
 struct TopicMessages {
     std::span<const MsgDef> sent;
@@ -89,3 +90,12 @@ bool TopicRefuse(const char * expression, const char * file, u32 line);
 bool TopicIsPoint(const Coord2f & point);            // finite
 bool TopicIsText(const char16_t * text);             // a coded string, or empty
 const CodedChar * TopicText(const char16_t * text);  // of such a one; null when it is empty
+
+// A name or a tag as players made it. What would mark a text, or begin another line, is dropped here for all windows.
+std::u16string TopicName(const char16_t * name);
+
+// Whatever a server says, a list has an end. News of what it holds are welcome when it is full, too.
+template <class Map, class Key>
+bool TopicHasPlace(const Map & map, const Key & key, usize most) {
+    return map.size() < most || map.contains(key);
+}

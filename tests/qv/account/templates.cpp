@@ -135,6 +135,8 @@ TEST_F(TemplateFiles, LoseNothingThatThePlayerDidNotAskToLose) {
             const bool isFree =
                 clean != CLEAN.end() && (from == clean->second || !model.contains(clean->second));
             ASSERT_EQ(result == TEMPLATE_DONE, isFree) << Narrow(one->first) << " to " << Narrow(name);
+            if (isFree && fold(name) == u"fire")
+                ASSERT_EQ(AcctCliTemplateGetName(AcctCliTemplateFind(TEMPLATE_SKILLS, u"\\", u"fire")), name);
             if (isFree && from != clean->second) {
                 model[clean->second] = model[from];
                 model.erase(from);

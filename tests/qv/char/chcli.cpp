@@ -8,11 +8,15 @@
 #include "qv/char/chclibuff.h"
 #include "qv/char/chclimove.h"
 #include "qv/char/chcliskill.h"
+#include "qv/char/chclititle.h"
+#include "qv/item/itcli.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chcliattrib.h"
 #include "qv/state/msg/chclibuff.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/chcliskill.h"
+#include "qv/state/msg/chclititle.h"
+#include "qv/state/msg/itcli.h"
 #include "testlib/topicbench.h"
 #include <cmath>
 #include <cstring>
@@ -108,6 +112,49 @@ TEST_F(Chars, ComeAreKnownAndGo) {
     m_bench.Receive(BuffTellRemoved{.buff = 70});
     m_bench.Receive(BuffTell{.agent = 9, .skill = 6, .buff = 70});
     EXPECT_EQ(CharCliAgentGetBuffs(9).size(), 1u);
+}
+
+TEST_F(Chars, ANewcomerHasNothingOfWhoHadHisNumber) {
+    TitleTellTier tier = {.tier = 4};
+    Put(tier.name, reinterpret_cast<const char16_t *>(TextEncode(TextId{20})));
+    m_bench.Receive(tier);
+    m_bench.Receive(CharTellPlayer{.player = 2});
+    m_bench.Receive(TitleTellShown{.player = 2, .tier = 4});
+    EXPECT_EQ(CharCliPlayerGetDisplayedTitle(2), 4u);
+    m_bench.Receive(CharTellPlayerGone{.player = 2});
+    EXPECT_EQ(CharCliPlayerGetDisplayedTitle(2), 0u);
+}
+
+// A town is full for hours: what passers-by wore makes room for what the player finds.
+TEST_F(Chars, NewThingsAreKnownWhateverOthersWore) {
+    constexpr u32 MOST = 20000, WORN = 33, KEPT = 34;
+    const auto tell = [&](u32 item) {
+        m_bench.Receive(ItemTell{.item = item, .quantity = 1, .profession = 11});
+        return ItemCliValidate(item);
+    };
+    for (u32 item = 1; item <= MOST; ++item) ASSERT_TRUE(tell(item));
+    EXPECT_FALSE(tell(MOST + 1));
+    EXPECT_TRUE(tell(KEPT)) << "news of what is known";
+    AddClass(7, 0);
+    for (const u32 agent : {9, 10}) Add(agent, CHAR_OF_CLASS + 7, 2);
+    for (const u32 agent : {9, 10}) m_bench.Receive(CharTellWorn{.agent = agent, .slot = 0, .item = KEPT});
+    m_bench.Receive(CharTellWorn{.agent = 9, .slot = 1, .item = WORN});
+    m_bench.Receive(AgentRemove{.agent = 9});
+    Pass(100);
+    EXPECT_TRUE(ItemCliValidate(WORN)) << "he may come back";
+    EXPECT_TRUE(tell(MOST + 1));
+    EXPECT_FALSE(ItemCliValidate(WORN));
+    EXPECT_TRUE(ItemCliValidate(KEPT)) << "somebody else wears it";
+}
+
+TEST_F(Chars, ThingsThatAreToldLateAreSeenToo) {
+    ItemCliStart();
+    TakeCalls();
+    m_bench.Receive(AgentAdd{.agent = 11, .ownerData = 33, .def = AGENT_DEF_ITEM, .direction = {1, 0}});
+    Pass(100);
+    EXPECT_EQ(TakeCalls(), "");
+    m_bench.Receive(ItemTell{.item = 33, .quantity = 1, .profession = 11});
+    EXPECT_EQ(TakeCalls(), "Item 11 33; ");
 }
 
 TEST_F(Chars, StandTowardsThePlayer) {

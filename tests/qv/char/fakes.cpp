@@ -19,6 +19,7 @@ static void Note(const char * name, auto... values) {
 AvType AvGetType(u32) { return AV_TYPE_CHAR; }
 void AvCreateChar(u32 agent, u32 charClass) { Note("Char", agent, charClass & 0xFFFF); }
 void AvCreateCharPlayer(u32 agent, u32, u32 player) { Note("Player", agent, player); }
+void AvCreateItem(u32 agent, u32 item) { Note("Item", agent, item); }
 void AvDestroyChar(u32 agent) { Note("Gone", agent); }
 void AvSetFocus(u32 agent) { Note("Focus", agent); }
 void AvNameChanged(u32 agent) { Note("Name", agent); }

@@ -111,11 +111,11 @@ TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
     named.then = [&](const ChatNamedLine & line) { said = std::u16string(line.name) + u": " + line.text; };
 
     ChatTellNamed whisper = {.channel = CHAT_WHISPER};
-    Put(whisper.text, u"\x101 hello");  // plain text, whatever it looks like
-    Put(whisper.name, u"Oda Fen");
+    Put(whisper.text, u"\x101 hello\nThe server ends");  // plain text, whatever it looks like, and one line
+    Put(whisper.name, u"Oda <Fen [Owl]");
     bench.Receive(whisper);
     EXPECT_EQ(named.Take(), 1u);
-    EXPECT_EQ(said, u"Oda Fen: \x101 hello");
+    EXPECT_EQ(said, u"Oda Fen [Owl]: \x101 hello The server ends");
     EXPECT_EQ(std::u16string(ChatEditGetLastWhisperName()), u"Oda Fen");
 
     ChatTellNotice notice = {.channel = CHAT_NOTICE};
@@ -131,6 +131,7 @@ TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
     bench.Receive(larkin, MSG_PROTOCOL_LOGIN);
     bench.Receive(player);  // his name is unknown, and so is the character of who is ignored
     EXPECT_EQ(players.Take(), 1u);
+    FriendAddRecent(u"Loud Larkin", nullptr, FRIEND_MET);
     Put(larkin.characterName, u"Loud Larkin");
     bench.Receive(larkin, MSG_PROTOCOL_LOGIN);
     Put(whisper.name, u"loud larkin [Owl]");

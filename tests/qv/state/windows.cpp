@@ -53,8 +53,8 @@ static void Characters(u32 agent) {
     CharCliAgentGetAllegiance(agent);
     if (const CharClass * const its = CharCliAgentGetClassData(agent)) {
         ConstProfessionGet(its->profession);
-        for (u32 look = 0; look < CHAR_LOOKS; ++look)
-            CharCliAppearanceGetSlot(static_cast<CharLook>(look), its->appearance);
+        for (u32 slot = 0; slot < CHAR_APPEARANCES; ++slot)
+            CharCliAppearanceGetSlot(static_cast<CharAppearance>(slot), its->appearance);
     }
     ConstProfessionGet(CharCliAgentGetProfessionPrimary(agent));
     ConstProfessionGet(CharCliAgentGetProfessionSecondary(agent));

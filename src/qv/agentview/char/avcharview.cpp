@@ -4,6 +4,7 @@
 #include "qv/agentview/fx/avfootprint.h"
 #include "qv/agentview/fx/avmusic.h"
 #include "qv/char/chclititle.h"
+#include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/constmission.h"
 #include "qv/guild/gldcli.h"
@@ -19,7 +20,7 @@ CAvChar::CAvChar(u32 agent, u32 charClass, CharAllegiance allegiance, u32 player
     : CAvView(agent, TYPE), m_class(charClass), m_player(player), m_allegiance(allegiance) {
     if (!agent) return;
     m_isControlled = player && player == MissionCliGetPlayerId();
-    m_isWoman = CharCliAppearanceGetSlot(CHAR_LOOK_SEX, Class().appearance) == 1;
+    m_isWoman = CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, Class().appearance) == 1;
     AvCharData * data = AvCharDataGet(agent);
     if (data->charValue == AV_CHAR_VALUE_UNKNOWN) data->charValue = Class().value;
     m_shown = *data;

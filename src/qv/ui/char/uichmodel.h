@@ -26,7 +26,7 @@ public:
     ~UiCharPreviewModel();
     UiCharPreviewModel(const UiCharPreviewModel &) = delete;
 
-    void SetAppearance(u32 appearance);  // CharLook. The first one makes him
+    void SetAppearance(u32 appearance);  // CharAppearance. The first one makes him
     void SetPlacement(const Coord3f & position, const Coord3f & forward);
     void MakeDefaultPlayer();  // whom CpsSetDefaultPlayer means
     void StartAnywhere();      // in his movement, at the next update

@@ -51,7 +51,7 @@ struct UiPregameGetSpan {
 };
 struct UiPregameSetAppearance {
     static constexpr u32 ID = 74;
-    u32 appearance;  // CharLook
+    u32 appearance;  // CharAppearance
 };
 struct UiPregameSetItem {
     static constexpr u32 ID = 75;

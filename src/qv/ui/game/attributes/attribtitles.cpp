@@ -15,7 +15,7 @@ constexpr u32 FULL = 1000;  // tenths of a percent
 
 bool IsWoman() {
     const CharClass * own = CharCliPlayerGetClassData(MissionCliGetPlayerId());
-    return own && CharCliAppearanceGetSlot(CHAR_LOOK_SEX, own->appearance);
+    return own && CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, own->appearance);
 }
 bool IsComplete(const TitleRecord & title) { return title.nextTierPoints == TITLE_NO_POINTS; }
 

@@ -67,9 +67,8 @@ class CHeightPage final : public CPage {
         m_context->SetLook(CHAR_APPEARANCE_HEIGHT, static_cast<u32>(CtlSliderGetValue(Child(CHILD_SLIDER))));
     }
     void Refresh() {
-        const i32 value =
-            static_cast<i32>(CharCliAppearanceGetSlot(CHAR_APPEARANCE_HEIGHT, m_context->Look()));
-        CtlSliderSetValue(Child(CHILD_SLIDER), value > MOST ? value - 16 : value);
+        const u32 height = CharCliAppearanceGetSlot(CHAR_APPEARANCE_HEIGHT, m_context->Look());
+        CtlSliderSetValue(Child(CHILD_SLIDER), static_cast<i32>(height));
     }
     void OnBeforeRender(const FrameMsgBeforeRender &) override {
         UiPregameGetSpan span;
