@@ -11,7 +11,7 @@ static u32 FindOne(AvMask mask) {  // 0: none is seen
 
 static void PickUp(Player & player, u32 item) {
     bool isTakenSlowly = false;
-    CharCliSendAgentMsg69(item, false);
+    CharCliPickUp(item, false);
     player.Until([&] {
         isTakenSlowly |= AvGetType(item) == AV_TYPE_ITEM && !AgentValidate(item);
         return AvGetType(item) == AV_TYPE_NONE;
@@ -25,7 +25,7 @@ TEST(Finds, FallOutOfChestsAndBeasts) {
     const u32 chest = FindOne(AV_TYPE_GADGET);
     ASSERT_TRUE(chest && !FindOne(AV_TYPE_ITEM));
     u32 item = 0;
-    CharCliSendAgentMsg87(chest, false);
+    CharCliUseGadget(chest, false);
     player.Until([&] { return (item = FindOne(AV_TYPE_ITEM)) != 0; });
     PickUp(player, item);
 
@@ -33,7 +33,7 @@ TEST(Finds, FallOutOfChestsAndBeasts) {
     MakeStrong(player);
     const u32 beast = AvTargetNearest(AvMaskOf(CHAR_ANIMAL) | AvMaskOf(CHAR_ENEMY));
     ASSERT_TRUE(beast);
-    CharCliSendAgentMsg44(beast, false);
+    CharCliAttack(beast, false);
     player.Until([&] { return (item = FindOne(AV_TYPE_ITEM)) != 0; });
     EXPECT_TRUE(AvGetCharFlags(beast) & CHAR_STATUS_DEAD) << "it lay there before the last blow was seen";
     PickUp(player, item);

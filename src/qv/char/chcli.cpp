@@ -437,13 +437,13 @@ static bool Order(const Record & order) {
     if constexpr (requires { order.agent; }) AgentLookAt(own, order.agent);
     return TopicSend(order);
 }
-bool CharCliSendAgentMsg44(u32 agent, bool calls) {
+bool CharCliAttack(u32 agent, bool calls) {
     return MissionCliGetMap() == MISSION_MAP_GAME && Order(CharAttack{.agent = agent, .isCalled = calls});
 }
-bool CharCliSendAgentMsg57(u32 agent) { return Order(CharFollow{.agent = agent}); }
-bool CharCliSendAgentMsg63(u32 agent, bool calls) { return Order(CharTalk{.agent = agent, .isCalled = calls}); }
-bool CharCliSendAgentMsg69(u32 agent, bool calls) { return Order(CharPickUp{.agent = agent, .isCalled = calls}); }
-bool CharCliSendAgentMsg87(u32 agent, bool calls) {
+bool CharCliFollow(u32 agent) { return Order(CharFollow{.agent = agent}); }
+bool CharCliTalkTo(u32 agent, bool calls) { return Order(CharTalk{.agent = agent, .isCalled = calls}); }
+bool CharCliPickUp(u32 agent, bool calls) { return Order(CharPickUp{.agent = agent, .isCalled = calls}); }
+bool CharCliUseGadget(u32 agent, bool calls) {
     return Order(CharUseGadget{.agent = agent, .isCalled = calls});
 }
 bool CharCliCancelAction() { return Order(CharCancel{}); }

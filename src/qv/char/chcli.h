@@ -88,11 +88,11 @@ bool CharCliPlayerIsPvp();                  // the player's own
 bool CharCliGetOwnTagHidden();
 
 // Orders. False: there is no server, or he is dead.
-bool CharCliSendAgentMsg44(u32 agent, bool calls);  // calls: and tells the team
-bool CharCliSendAgentMsg57(u32 agent);
-bool CharCliSendAgentMsg63(u32 agent, bool calls);
-bool CharCliSendAgentMsg69(u32 agent, bool calls);
-bool CharCliSendAgentMsg87(u32 agent, bool calls);
+bool CharCliAttack(u32 agent, bool calls);  // calls: and tells the team
+bool CharCliFollow(u32 agent);
+bool CharCliTalkTo(u32 agent, bool calls);
+bool CharCliPickUp(u32 agent, bool calls);
+bool CharCliUseGadget(u32 agent, bool calls);
 bool CharCliCancelAction();
 bool CharCliBundleDrop();
 bool CharCliFocusAgent(u32 agent);  // these two: observers, and the dead

@@ -342,13 +342,13 @@ TEST_F(Chars, ThePlayerLooksAtWhomHeMeans) {
 
 TEST_F(Chars, OrdersNeedALivingCharacter) {
     Heard<PlayerStopped> stopped;
-    EXPECT_TRUE(CharCliSendAgentMsg44(9, true));
+    EXPECT_TRUE(CharCliAttack(9, true));
     g_fakes.isExplorable = false;
-    EXPECT_FALSE(CharCliSendAgentMsg44(9, true)) << "nobody fights in a town";
-    EXPECT_TRUE(CharCliSendAgentMsg63(9, false));
+    EXPECT_FALSE(CharCliAttack(9, true)) << "nobody fights in a town";
+    EXPECT_TRUE(CharCliTalkTo(9, false));
     EXPECT_EQ(stopped.Take(), 2u);
     m_bench.Receive(CharTellStatus{.agent = OWN, .status = CHAR_STATUS_DEAD});
-    EXPECT_FALSE(CharCliSendAgentMsg63(9, false));
+    EXPECT_FALSE(CharCliTalkTo(9, false));
     g_fakes.sent.clear();
     CharCliMoveDirection({1, 0}, 300, 1, 0, true);
     EXPECT_TRUE(g_fakes.sent.empty());

@@ -75,13 +75,13 @@ static void CallTarget(u32 agent) {
 }
 
 static void Attack(u32 agent, bool calls) {
-    CharCliSendAgentMsg44(agent, calls);
+    CharCliAttack(agent, calls);
     if (agent == AvSelectGetAutoTarget()) AvSelectSetTarget(agent);
 }
 
 static void Go(u32 agent, bool calls) {
     if (AvGetType(agent) == AV_TYPE_CHAR && !IsDead(agent)) {
-        CharCliSendAgentMsg57(agent);
+        CharCliFollow(agent);
         if (calls) CharCliCallTarget(CHAR_CALL_FOLLOW, agent);
         return;
     }
@@ -95,10 +95,10 @@ void GmAgentAct(GmAction action, u32 agent, bool) {
     switch (action) {
     case GM_ACTION_ATTACK: return Attack(agent, calls);
     case GM_ACTION_GO: return Go(agent, calls);
-    case GM_ACTION_TALK: CharCliSendAgentMsg63(agent, calls); return;
-    case GM_ACTION_PICK_UP: CharCliSendAgentMsg69(agent, calls); return;
+    case GM_ACTION_TALK: CharCliTalkTo(agent, calls); return;
+    case GM_ACTION_PICK_UP: CharCliPickUp(agent, calls); return;
     case GM_ACTION_TRADE: return FrameBroadcast(TradeAsk{agent});
-    case GM_ACTION_USE: CharCliSendAgentMsg87(agent, calls); return;
+    case GM_ACTION_USE: CharCliUseGadget(agent, calls); return;
     case GM_ACTION_NONE: return;
     }
 }

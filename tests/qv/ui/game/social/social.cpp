@@ -33,11 +33,11 @@ TEST(Social, TalksAndListens) {
         return 0u;
     }();
     ASSERT_TRUE(storyteller);
-    ASSERT_TRUE(CharCliSendAgentMsg63(storyteller, false));
+    ASSERT_TRUE(CharCliTalkTo(storyteller, false));
     player.Wait(8000);
     player.Click("Farewell.");  // he is asked about a quest first
     player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TALK); });
-    ASSERT_TRUE(CharCliSendAgentMsg63(storyteller, false));
+    ASSERT_TRUE(CharCliTalkTo(storyteller, false));
     player.Until([&] { return player.Sees("Have you heard how the marsh got its lights?"); });
     player.Wait(500);
     player.Picture("talk");
