@@ -196,7 +196,7 @@ private:
     bool m_isByPhone = false;
     bool m_opensPromo = false;
     bool m_isLanguageBorrowed = false;
-    bool m_isOver = false;
+    bool m_hasEnded = false;
 };
 
 }  // namespace
@@ -274,7 +274,7 @@ void CStore::OnDestroy() {
 }
 
 void CStore::End() {
-    if (std::exchange(m_isOver, true)) return;
+    if (std::exchange(m_hasEnded, true)) return;
     if (Child(CHILD_CHECKOUT)) PayCheckoutForget(Child(CHILD_CHECKOUT));
     FrameEnable(Id(), false);
     FrameFadeOpacity(Id(), 1, 0, FADE, FRAME_FADE_DESTROY);
@@ -379,7 +379,7 @@ void CStore::ResetLink() {
 }
 
 void CStore::Refresh() {
-    if (m_isOver || !m_cart.HasCatalog()) return;
+    if (m_hasEnded || !m_cart.HasCatalog()) return;
     const bool isReady = m_cart.CanCheckout();
     if (IsIn(STORE_STATE_CHECKOUT)) {
         if (m_cart.Entries().empty()) return GoBack();
@@ -549,7 +549,7 @@ void CStore::RetryAccount() {
 }
 
 void CStore::OnAppEvent(const FrameMsgAppEvent & msg) {
-    if (m_isOver) return;
+    if (m_hasEnded) return;
     switch (msg.code) {
     case GC_EVENT_STORE_OPENED: return OnOpened(msg);
     case GC_EVENT_STORE_CATALOG: return OnCatalog(msg);

@@ -143,7 +143,7 @@ private:
     u32 m_held = 0;  // over it, of late
     bool m_isUsed = false;
     bool m_isOffered = false;
-    bool m_isOver = false;
+    bool m_isHot = false;
 };
 
 void CInvSlot::OnCreate(const void *) {
@@ -187,7 +187,7 @@ void CInvSlot::Refresh() {
     GmItemImageFlags flags = GM_ITEM_IMAGE_PLAIN;
     for (const auto & row : SAME)
         if (m_flags & row.slot) flags = flags | row.image;
-    if (m_isOver) flags = flags | GM_ITEM_IMAGE_HIGHLIGHT;
+    if (m_isHot) flags = flags | GM_ITEM_IMAGE_HIGHLIGHT;
     if (IsPale())
         flags = flags | GM_ITEM_IMAGE_TAKEN;
     else if (m_flags & INV_SLOT_INACTIVE)
@@ -204,8 +204,8 @@ void CInvSlot::OnDraw(const FrameMsgDraw & draw) {
 }
 
 void CInvSlot::SetHover(bool isOver) {
-    if (m_isOver == isOver) return;
-    m_isOver = isOver;
+    if (m_isHot == isOver) return;
+    m_isHot = isOver;
     Refresh();
 }
 
