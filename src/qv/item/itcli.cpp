@@ -205,7 +205,7 @@ namespace {
 enum ItemModifierKind : u32 {
     MODIFIER_FORMULA_SCALE = 42,
     MODIFIER_OWNED,
-    MODIFIER_PVP_UNLOCK,  // a row of them: an upgrade that matches know
+    MODIFIER_PVP_UNLOCK,         // a row of them: an upgrade that matches know
     MODIFIER_DAMAGE_KIND = 587,  // these two are for the views alone
     MODIFIER_GRIP = 598,
     MODIFIER_UNLOCK_COST = 614,
