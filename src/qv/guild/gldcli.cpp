@@ -75,6 +75,7 @@ static bool OnOwn(const GuildTellOwn & message) {
     const u32 before = std::exchange(state.own, message.guild),
               rankBefore = std::exchange(state.rank, message.rank);
     const bool isNews = !std::exchange(state.hasData, true) || before != message.guild;
+    const GuildSummary former = state.summary;
     state.summary = {
         message.wins,    message.rating,        message.place,  static_cast<i32>(message.territory),
         message.faction, message.factionAmount, message.hallMap};
@@ -88,6 +89,8 @@ static bool OnOwn(const GuildTellOwn & message) {
     } else {
         if (rankBefore != message.rank) FrameBroadcast(GuildRankChanged{message.rank});
         FrameBroadcast(GuildRatingChanged{});
+        if (former.faction != message.faction || former.factionAmount != message.factionAmount)
+            FrameBroadcast(GuildFactionChanged{message.faction, message.factionAmount});
         if (hallBefore != GuildCliGetHallMap()) FrameBroadcast(GuildHallChanged{});
     }
     return true;

@@ -3,11 +3,11 @@
 #include "engine/text/text.h"
 
 enum UiUnlockType : u32 {
-    UI_UNLOCK_NAME,  // a change of name
-    UI_UNLOCK_APPEARANCE,
-    UI_UNLOCK_MAKEOVER,
-    UI_UNLOCK_STORAGE,
-    UI_UNLOCK_BAGS,
+    UI_UNLOCK_RUNE,
+    UI_UNLOCK_UPGRADE,  // any, runes too
+    UI_UNLOCK_WEAPON_UPGRADE,
+    UI_UNLOCK_SKILL,
+    UI_UNLOCK_ELITE,
     UI_UNLOCK_TYPES,  // none
 };
 TextId UiAccountFeatureGetText(UiUnlockType type);

@@ -4,7 +4,7 @@
 #include "qv/char/chclivendor.h"
 #include "qv/state/topics.h"
 
-constexpr u32 SERVICE_ITEMS = 128;
+constexpr u32 SERVICE_ITEMS = 512;
 constexpr u32 SERVICE_TEXT_CHARS = 512;
 
 struct ServiceTellOffer {

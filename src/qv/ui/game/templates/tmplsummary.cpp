@@ -240,7 +240,7 @@ void CSummary::ShowPieces() {
     const TemplateEquipment none, &equipment = m_build.type == TEMPLATE_EQUIPMENT ? m_build.equipment : none;
     for (u32 i = 0; i < TEMPLATE_PIECES; ++i) {
         const TemplatePiece & piece = equipment.pieces[i];
-        const bool isShown = i < equipment.count && piece.item;
+        const bool isShown = i < equipment.count && piece.item && piece.slot < EQUIP_COSTUME;
         for (u32 part = 0; part < PIECE_CHILDREN; ++part) {
             const u32 code = CHILD_PIECE + i * PIECE_CHILDREN + part;
             if (const FrameId former = Child(code)) FrameDestroy(former);

@@ -7,7 +7,8 @@
 
 namespace {
 
-constexpr VnItemKind ITEM = {u"VnBuy-Item", u"VnBuy-Item-Detail", VN_ITEM_PRICE | VN_ITEM_PANE_QUANTITY};
+constexpr VnItemKind ITEM = {u"VnBuy-Item", u"VnBuy-Item-Detail",
+                             VN_ITEM_PRICE | VN_ITEM_BOUGHT | VN_ITEM_PANE_QUANTITY};
 constexpr VnGoodsNames NAMES = {.form = u"VnBuy",
                                 .help = {u"TxtHelp", TextId{965}},
                                 .gold = {u"GoldInv"},

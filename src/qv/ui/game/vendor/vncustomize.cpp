@@ -7,7 +7,7 @@
 namespace {
 
 constexpr VnItemKind ITEM = {u"VnCustomize-Item", u"VnCustomize-Item-Detail",
-                             VN_ITEM_PANE_PRICE | VN_ITEM_CUSTOMIZED};
+                             VN_ITEM_PANE_PRICE | VN_ITEM_BOUGHT | VN_ITEM_CUSTOMIZED};
 constexpr VnGoodsNames NAMES = {.form = u"VnCustomize",
                                 .help = {u"TxtHelp", TextId{978}},
                                 .gold = {nullptr},

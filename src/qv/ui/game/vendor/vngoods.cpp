@@ -71,9 +71,12 @@ void VnGoodsTab::Refresh() {
 void VnGoodsTab::ShowChosen() {
     const FrameId pane = Child(CHILD_PANE);
     if (!pane) return;  // its parts are on their way
-    const u32 quantity = VnItemGetQuantity(pane);
-    VnItemShow(pane, m_chosen ? DescribeInPane(m_chosen, quantity) : VnGoods{});
-    FrameEnable(Child(CHILD_DEAL), m_chosen && CanDeal(m_chosen, VnItemGetQuantity(pane)));
+    u32 quantity;
+    do {
+        quantity = VnItemGetQuantity(pane);
+        VnItemShow(pane, m_chosen ? DescribeInPane(m_chosen, quantity) : VnGoods{});
+    } while (quantity != VnItemGetQuantity(pane));  // fewer are possible now
+    FrameEnable(Child(CHILD_DEAL), m_chosen && CanDeal(m_chosen, quantity));
 }
 
 void VnGoodsTab::Choose(u32 item) {

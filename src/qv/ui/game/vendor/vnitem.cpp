@@ -5,6 +5,7 @@
 #include "qv/const/consttext.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/item/itcliset.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/controls/gmitemimage.h"
@@ -93,8 +94,9 @@ void CVnItem::OnCreate(const void * param) {
     const auto Has = [&](u32 part) { return (kind.parts & part) != 0; };
     if (!IsPane()) GmRow::OnCreate(param);
     Add(IsPane(), {CHILD_TEXT, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &TEXT});
+    const bool isPaid = Has(VN_ITEM_BOUGHT) && (IsPane() || !Has(VN_ITEM_LAST_PRICE));
     Add(Has(VN_ITEM_PRICE) || (IsPane() && Has(VN_ITEM_PANE_PRICE)),
-        {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_FIXED});
+        {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_FIXED | (isPaid ? GM_GOLD_AFFORDABLE : 0)});
     Add(IsPane() && Has(VN_ITEM_PANE_QUANTITY), {CHILD_QUANTITY, u"QuantityEdit", VnQuantityProc});
     Add(Has(VN_ITEM_FORMULA), {CHILD_FORMULA, u"Formula", VnFormulaProc});
     Add(!IsPane() && Has(VN_ITEM_COUNT), {CHILD_COUNT, u"TxtQuantity", CtlTextProc});
@@ -153,7 +155,8 @@ void CVnItem::OnGoods(const SetGoods & msg) {
 void CVnItem::ShowItem() {
     constexpr TextId TEXT_SOME{26218};  // as stacks are called
     constexpr u32 PLAIN = 0xFFF0F0F0, CUSTOMIZED = 0xFFA0A0A0, PARTS = 0x4D;
-    const bool isUsed = ItemCliGetEquippedSlot(m_goods.item) < ITEM_EQUIP_SLOTS;
+    const bool isUsed =
+        ItemCliGetEquippedSlot(m_goods.item) < ITEM_EQUIP_SLOTS || ItemCliGetEquipSetMask(m_goods.item);
     const CodedChar *name = nullptr, *text = nullptr;
     ItemCliGetDescription(m_goods.item, PARTS, 0, 0, &name, &text);
     if (m_goods.lot > 1) name = TextEncode(TEXT_SOME, {{TEXT_NUM1, m_goods.lot}, {TEXT_CODED1, name}});

@@ -19,6 +19,7 @@ enum VnItemParts : u32 {
     VN_ITEM_FORMULA = 0x20,       // "Formula": what it is made of, and "SkillPoint"
     VN_ITEM_CUSTOMIZED = 0x40,    // "TxtCustomized", in rows
     VN_ITEM_UNLOCKED = 0x80,      // "TxtTag"
+    VN_ITEM_BOUGHT = 0x100,       // the player pays the price: it is red while he has less
 };
 struct VnItemKind {  // createParam; it stays
     const char16_t * form;

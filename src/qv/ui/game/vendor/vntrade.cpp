@@ -72,6 +72,9 @@ private:
         m_state = IDLE;
     }
     void OnAnswer() override { Refresh(); }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (!notify.Is<ListActed>()) VnGoodsTab::OnNotify(notify);  // a quote is taken by its button alone
+    }
 
     VnGoods DescribeInPane(u32 item, u32 quantity) override {
         const bool isQuoted = m_state == QUOTED || m_state == DEALING;
@@ -162,7 +165,8 @@ void CTrader::Deal(u32 item, u32) {
 // --- To buy
 
 constexpr VnItemKind BOUGHT = {u"VnTradeBuy-Item", u"VnTradeBuy-Item-Detail",
-                               VN_ITEM_PRICE | VN_ITEM_LAST_PRICE, TextId{1053}, TextId{1054}};
+                               VN_ITEM_PRICE | VN_ITEM_BOUGHT | VN_ITEM_LAST_PRICE, TextId{1053},
+                               TextId{1054}};
 constexpr VnGoodsNames BUY = {.form = u"VnTradeBuy",
                               .help = {u"TxtHelp", TextId{1051}},
                               .gold = {u"GoldInv"},

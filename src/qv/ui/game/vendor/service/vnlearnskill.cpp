@@ -122,7 +122,8 @@ void CLearnSkill::OnLearn() {
 
 void CLearnSkill::OnLearned(const SkillLearned & learned) {
     const u32 shown = GmSkillVersionHere(learned.skill);
-    if (GmSkillListCount(Child(CHILD_SKILLS), shown)) {
+    const bool isOnce = !(ConstSkillGet(learned.skill).flags & SKILL_REPEATS);
+    if (isOnce && GmSkillListCount(Child(CHILD_SKILLS), shown)) {
         const bool isChosen = GmSkillListGetSelection(Child(CHILD_SKILLS)).skill == shown;
         GmSkillListRemove(Child(CHILD_SKILLS), shown);
         GmSkillListAdd(Child(CHILD_SKILLS), {shown, GM_SKILL_KNOWN});

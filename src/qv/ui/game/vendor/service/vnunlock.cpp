@@ -15,34 +15,38 @@ static const CodedChar * Warning(const CodedChar * text, bool isWanted) {
 
 // --- what the account has bought
 
-static constexpr u32 FEATURES = 5;
-
-static u32 CountOf(u32 feature) { return UiAccountFeatureGetCount(static_cast<UiUnlockType>(feature)); }
-static const CodedChar * NameOf(u32 feature) {
-    const TextId name = UiAccountFeatureGetText(static_cast<UiUnlockType>(feature));
+static const CodedChar * NameOf(UiUnlockType type) {
+    const TextId name = UiAccountFeatureGetText(type);
     return TextEncode(name == TEXT_NONE ? TEXT_UNKNOWN : name);
 }
-static u32 FeatureOf(VnUnlock unlock) {
+static UiUnlockType TypeOf(VnUnlock unlock) {
+    const auto orAny = [](UiUnlockType own) {
+        return UiAccountFeatureGetCount(own) ? own : UI_UNLOCK_UPGRADE;
+    };
     switch (unlock) {
-    case VN_UNLOCK_RUNE: return CountOf(0) ? 0 : 1;
-    case VN_UNLOCK_UPGRADE: return CountOf(2) ? 2 : 1;
-    case VN_UNLOCK_SKILL: return 3;
-    case VN_UNLOCK_ELITE: return 4;
+    case VN_UNLOCK_RUNE: return orAny(UI_UNLOCK_RUNE);
+    case VN_UNLOCK_UPGRADE: return orAny(UI_UNLOCK_WEAPON_UPGRADE);
+    case VN_UNLOCK_SKILL: return UI_UNLOCK_SKILL;
+    case VN_UNLOCK_ELITE: return UI_UNLOCK_ELITE;
     case VN_UNLOCK_NONE: break;
     }
-    return FEATURES;
+    return UI_UNLOCK_TYPES;
 }
-static bool HasFeature(VnUnlock unlock) { return FeatureOf(unlock) < FEATURES && CountOf(FeatureOf(unlock)); }
+static bool HasBought(VnUnlock unlock) {
+    const UiUnlockType type = TypeOf(unlock);
+    return type < UI_UNLOCK_TYPES && UiAccountFeatureGetCount(type);
+}
 
-// "2 name changes, a makeover and 3 bags"
+// "2 of one kind, 1 of another, and 3 of a third"
 const CodedChar * VnUnlockGetBoughtText(VnUnlock current) {
     constexpr TextId TEXT_ENTRY{1065}, TEXT_ALL{1066}, TEXT_TWO{1067}, TEXT_MORE{1068}, TEXT_LAST{1069};
     std::vector<const CodedChar *> entries;
-    for (u32 feature = FEATURES; feature--;) {
-        if (!CountOf(feature)) continue;
-        const CodedChar * entry =
-            TextEncode(TEXT_ENTRY, {{TEXT_NUM1, CountOf(feature)}, {TEXT_CODED1, NameOf(feature)}});
-        entries.push_back(feature == FeatureOf(current) ? Colored(entry, u"<c=@Quest>") : entry);
+    for (u32 i = UI_UNLOCK_TYPES; i--;) {
+        const auto type = static_cast<UiUnlockType>(i);
+        const u32 count = UiAccountFeatureGetCount(type);
+        if (!count) continue;
+        const CodedChar * entry = TextEncode(TEXT_ENTRY, {{TEXT_NUM1, count}, {TEXT_CODED1, NameOf(type)}});
+        entries.push_back(type == TypeOf(current) ? Colored(entry, u"<c=@Quest>") : entry);
     }
     if (entries.empty()) return nullptr;
     const CodedChar * list = entries.back();
@@ -56,7 +60,7 @@ const CodedChar * VnUnlockGetBoughtText(VnUnlock current) {
 // --- points
 
 bool VnUnlockCanPay(VnUnlock unlock, u32 points) {
-    return unlock != VN_UNLOCK_NONE && (HasFeature(unlock) || CharCliStatGet(CHAR_STAT_FACTION_C) >= points);
+    return unlock != VN_UNLOCK_NONE && (HasBought(unlock) || CharCliStatGet(CHAR_STAT_FACTION_C) >= points);
 }
 
 const CodedChar * VnUnlockGetPointsText() {
@@ -69,9 +73,9 @@ const CodedChar * VnUnlockGetCostText(VnUnlock unlock, u32 points) {
         TEXT_SKILL_POINTS{1081};
     const bool isSkill = unlock == VN_UNLOCK_SKILL || unlock == VN_UNLOCK_ELITE;
     if (unlock == VN_UNLOCK_NONE) return nullptr;
-    if (HasFeature(unlock))
+    if (HasBought(unlock))
         return TextEncode(isSkill ? TEXT_SKILL_BOUGHT : TEXT_ITEM_BOUGHT,
-                          {{TEXT_NUM1, 1}, {TEXT_CODED1, NameOf(FeatureOf(unlock))}});
+                          {{TEXT_NUM1, 1}, {TEXT_CODED1, NameOf(TypeOf(unlock))}});
     return Warning(TextEncode(isSkill ? TEXT_SKILL_POINTS : TEXT_ITEM_POINTS, {{TEXT_NUM1, points}}),
                    !VnUnlockCanPay(unlock, points));
 }
