@@ -249,7 +249,6 @@ void CtlDropList::OnTyped(u32 key) {
     constexpr usize MOST = 32;
     constexpr f32 SECONDS = 1;
     if (m_typed.size() < MOST) m_typed += static_cast<char16_t>(key == OS_KEY_SPACE ? ' ' : key);
-    FrameKillTimer(Id(), TYPED_TIMER);
     FrameSetTimer(Id(), TYPED_TIMER, SECONDS);
     for (u32 i = 0; i < Count(); ++i) {
         if (!CanChoose(i) ||

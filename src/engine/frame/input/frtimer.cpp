@@ -1,4 +1,4 @@
-// Timers count the time of the pictures, not that of the event loop. Each fires once.
+// Timers count the time of the pictures, not that of the event loop. Each fires once, and a frame has one of each code.
 #include "engine/frame/frameint.h"
 #include <algorithm>
 #include <cmath>
@@ -14,8 +14,9 @@ static std::vector<Timer> s_timers;
 
 void FrameSetTimer(FrameId id, u32 timerCode, f32 seconds) {
     Frame * frame = FrameFromId(id);
-    if (frame && !frame->isDying && VERIFY(seconds >= 0 && std::isfinite(seconds)))
-        s_timers.push_back({frame, timerCode, seconds, 0});
+    if (!frame || frame->isDying || !VERIFY(seconds >= 0 && std::isfinite(seconds))) return;
+    FrameKillTimer(id, timerCode);
+    s_timers.push_back({frame, timerCode, seconds, 0});
 }
 
 void FrameKillTimer(FrameId id, u32 timerCode) {

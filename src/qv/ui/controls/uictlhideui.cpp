@@ -93,7 +93,6 @@ void CHideUi::Arm(bool isArmed) {
 void CHideUi::Rest() {
     if (std::exchange(m_left, 0.0f)) ShowCaption();
     Hide(false);
-    FrameKillTimer(Id(), TIMER_REST);
     FrameSetTimer(Id(), TIMER_REST, MOMENT);
 }
 

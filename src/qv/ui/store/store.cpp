@@ -341,7 +341,6 @@ void CStore::Apply() {
     }
     m_shownState = state;
     EnableButtons();
-    FrameKillTimer(Id(), 0);
     FrameSetTimer(Id(), 0, FADE);
     FrameSetForm(Id(), u"Store-Base");
     if (FORMS[state]) FrameSetForm(Id(), FORMS[state]);

@@ -415,7 +415,7 @@ TEST_F(FrameInput, TimersFireOnce) {
     s_on.clear();
     bench.Step();
     bench.Step(30);
-    EXPECT_EQ(Log(), "A timer 1, A timer 2, A timer 2");
+    EXPECT_EQ(Log(), "A timer 1, A timer 2") << "set anew, it is still one";
     EXPECT_VERIFY(FrameSetTimer(a, 1, -1));
 }
 

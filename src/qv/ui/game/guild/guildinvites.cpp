@@ -78,7 +78,6 @@ void CInvitation::ShowTime() {  // guests are invited for a while
     CtlTextMlSetCodedText(Child(CHILD_TIME),
                           left >= HOUR ? TextEncode(TEXT_HOURS, {{TEXT_NUM1, (left + HOUR - 1) / HOUR}})
                                        : TextEncode(TEXT_MINUTES, {{TEXT_NUM1, left}}));
-    FrameKillTimer(Id(), 0);
     FrameSetTimer(Id(), 0, PERIOD);
 }
 

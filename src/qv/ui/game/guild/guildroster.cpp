@@ -356,7 +356,6 @@ void CRoster::OfferInvites() {
 
 void CRoster::OnTimer(const FrameMsgTimer & timer) {
     constexpr f32 A_MINUTE = 60;
-    FrameKillTimer(Id(), timer.code);
     FrameSetTimer(Id(), timer.code, A_MINUTE);
     u32 cursor = 0;
     while (const GuildMember * member = GuildCliNextMember(&cursor))

@@ -44,7 +44,6 @@ static constexpr f32 FADE_SECONDS = 1, FADE_STEP = 1.0f / 60;
 
 void GmDressFade::Start(FrameId owner, u32 timer) {
     m_alpha = 0;
-    FrameKillTimer(owner, timer);
     FrameSetTimer(owner, timer, FADE_STEP);
 }
 bool GmDressFade::OnTimer(FrameId owner, u32 timer, f32 seconds) {

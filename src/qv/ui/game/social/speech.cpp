@@ -146,7 +146,6 @@ void CSpeech::OnBehind() {
     if (!m_isShown || m_seconds <= LEAST) return;
     const f32 shown = static_cast<f32>(TimeGetMs() - m_sinceMs) / SECOND_MS;
     m_seconds = LEAST;
-    FrameKillTimer(Id(), 0);
     FrameSetTimer(Id(), 0, std::max(LEAST - shown, 0.01f));
 }
 

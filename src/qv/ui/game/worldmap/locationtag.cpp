@@ -200,7 +200,6 @@ void CSigns::OnTimer(const FrameMsgTimer & timer) {
     const bool isUp = timer.code == 0;
     if (!pulse) return;
     FrameFadeOpacity(pulse, isUp ? DARK : LIGHT, isUp ? LIGHT : DARK, isUp ? UP : DOWN);
-    FrameKillTimer(Id(), isUp);
     FrameSetTimer(Id(), isUp, isUp ? UP : DOWN);
 }
 

@@ -418,7 +418,6 @@ void CWorldMap::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     if (m_mode == Mode::FAR) return GoNear(m_camera->FrameToMap(m_press));
     if (m_mode != Mode::NEAR || !m_canZoom) return;
-    FrameKillTimer(Id(), TIMER_CLICK);
     FrameSetTimer(Id(), TIMER_CLICK, CLICK);
 }
 
@@ -553,7 +552,6 @@ void CWorldMap::Travel(const UiDistrict & target) {
     const u32 map = GmMapGetTravelTarget(target.map);
     const ConstMission & row = ConstMissionGet(map);
     if (row.flags & MISSION_USES_PORTS) return;
-    FrameKillTimer(Id(), TIMER_CLOSE);
     FrameSetTimer(Id(), TIMER_CLOSE, CLOSES);
     TravelToGuildHall hall;
     if (row.type != MISSION_TYPE_GUILD_HALL)

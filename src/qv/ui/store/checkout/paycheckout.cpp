@@ -49,10 +49,7 @@ private:
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
 
-    void Restart(Timer timer, f32 seconds) {
-        FrameKillTimer(Id(), timer);
-        FrameSetTimer(Id(), timer, seconds);
-    }
+    void Restart(Timer timer, f32 seconds) { FrameSetTimer(Id(), timer, seconds); }
     void Set(u32 ready, bool isReady);
     void CartChanged();
     void AskSubtotal();
