@@ -138,7 +138,7 @@ void CSave::ShowSummary() {
     const FrameId summary = Child(CHILD_SUMMARY);
     const std::u16string name = Name();
     if (!summary) return;
-    const bool isThere = AcctCliTemplateFind(m_type, TmplListGetFolder(List()).c_str(), name.c_str()) != 0;
+    const bool isThere = AcctCliTemplateFind(m_type, TmplListGetFolder(List()), name.c_str()) != 0;
     CtlBtnSetCodedText(Child(CHILD_ACT), TextEncode(isThere ? TEXT_REPLACE : TEXT_SAVE));
     TmplSummarySetTitle(
         summary, !name.empty() ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.c_str()}})

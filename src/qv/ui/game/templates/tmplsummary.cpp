@@ -3,6 +3,7 @@
 #include "engine/controls/view/ctltextml.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
+#include "qv/const/constitem.h"
 #include "qv/const/constskill.h"
 #include "qv/const/consttext.h"
 #include "qv/ui/controls/uictlbtn.h"

@@ -54,6 +54,9 @@ protected:
     void SetPrice(u32 item, u32 price) { m_prices[item] = price; }
     virtual void OnGoods(const ServiceGoods &) {}
 
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (!notify.Is<ListActed>()) VnGoodsTab::OnNotify(notify);  // a quote is taken by its button alone
+    }
     void GiveBack();
     void ShowButtons();
     void OnRefresh() override;
@@ -72,9 +75,6 @@ private:
         m_state = IDLE;
     }
     void OnAnswer() override { Refresh(); }
-    void OnNotify(const FrameNotifyMsg & notify) override {
-        if (!notify.Is<ListActed>()) VnGoodsTab::OnNotify(notify);  // a quote is taken by its button alone
-    }
 
     VnGoods DescribeInPane(u32 item, u32 quantity) override {
         const bool isQuoted = m_state == QUOTED || m_state == DEALING;
