@@ -48,7 +48,7 @@ bool CharOnUpdate(const CharUpdate & update) {
         break;
     case CHAR_UPDATE_AURA_END: AvCharAura(agent, value, false); break;
     case CHAR_UPDATE_PULSE: AvCharPulse(agent); break;
-    case CHAR_UPDATE_SKILL_OF_DAMAGE: state.skillOfDamage = value; break;
+    case CHAR_UPDATE_SKILL_OF_DAMAGE: state.skillOfDamage = TOPIC_CHECK(value < SKILLS) ? value : 0; break;
     case CHAR_UPDATE_MARKER: AvCharSetMarker(agent, value); break;
     case CHAR_UPDATE_MARKER_END: AvCharClearMarker(agent); break;
     case CHAR_UPDATE_BIND: AvCharBindComposite(agent); break;
@@ -86,7 +86,7 @@ bool CharOnUpdate(const CharUpdate & update) {
     case CHAR_UPDATE_SKILL_REACTION: AvCharSkillReaction(agent); break;
     case CHAR_UPDATE_SKILL_CANCEL:
         AvCharStop(agent);
-        FrameBroadcast(SkillCanceled{agent, value});
+        if (TOPIC_CHECK(value < SKILLS)) FrameBroadcast(SkillCanceled{agent, value});
         break;
     case CHAR_UPDATE_SKILL_INTERRUPT: AvCharStopFlash(agent); break;
     case CHAR_UPDATE_SKILL_ATTACK:

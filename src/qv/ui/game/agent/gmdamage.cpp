@@ -99,7 +99,7 @@ void CLine::OnBeforeRender(const FrameMsgBeforeRender & render) {
     if (m_idle < STAYS || (isDead && !MissionCliIsObserver()) || FrameHasMouseFocus(Child(CHILD_ICON)))
         return;
     const f32 opacity = FrameGetOpacity(Id()) - render.seconds / FADES;
-    FrameSetOpacity(Id(), std::max(opacity, 0.0f));
+    FrameSetOpacity(Id(), opacity < GONE ? 0 : opacity);  // what is seen a little still has a tip
     if (opacity < GONE) m_skill = 0;
 }
 

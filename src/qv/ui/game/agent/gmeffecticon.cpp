@@ -318,8 +318,11 @@ MissionState GetMissionState(u32 map) {
     const ConstMission & mission = ConstMissionGet(map);
     if (mission.type != MISSION_TYPE_MISSION && mission.type != MISSION_TYPE_CHALLENGE)
         return MISSION_OPEN_END;
-    if (mission.world == WORLD_WITHOUT_MEDALS)
-        return CharCliMissionWasDone(map) ? MISSION_DONE : MISSION_TO_DO;
+    if (mission.world == WORLD_WITHOUT_MEDALS) {
+        const bool isDone = CharCliMissionHasAim(map, MISSION_AIM_PRIMARY, false) &&
+                            CharCliMissionHasAim(map, MISSION_AIM_SECONDARY, false);
+        return isDone ? MISSION_DONE : MISSION_TO_DO;
+    }
     return CharCliMissionGetProgress(map) == LAST_MEDAL ? MISSION_DONE : MISSION_FOR_MEDALS;
 }
 

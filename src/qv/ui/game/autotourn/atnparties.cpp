@@ -274,7 +274,13 @@ class CParties final : public UiCtlInstance {
     void FillSorts();
     void OnSort(const MenuChosen & chosen) {
         PrefSetValue(PREF_VALUE_AUTO_TOURN_PARTY_SORT, static_cast<u32>(chosen.value));
+        ShowSort();
         Refresh();
+    }
+    void ShowSort() {
+        constexpr TextId TEXT_BY_RANK{64054}, TEXT_BY_MATCH{64052};
+        UiCtlDropMenuSetValue(Child(CHILD_SORT), IsFlat() ? ATN_SORT_BY_RANK : ATN_SORT_BY_MATCH);
+        UiTipSet(UiCtlDropMenuGetBtn(Child(CHILD_SORT)), TextEncode(IsFlat() ? TEXT_BY_RANK : TEXT_BY_MATCH));
     }
     void OnGroup(const ItemNotified & notify);
     bool IsFlat() const { return PrefGetValue(PREF_VALUE_AUTO_TOURN_PARTY_SORT) != ATN_SORT_BY_MATCH; }
@@ -306,6 +312,7 @@ void CParties::OnCreate(const void *) {
     Handle<AtnSet>(&CParties::OnSet);
     Handle<AtnRefresh>(&CParties::Refresh);
     Handle<AtnHideBack>(&CParties::OnHideBack);
+    ShowSort();
 }
 
 void CParties::OnSet(const AtnSet & set) {
@@ -348,7 +355,6 @@ void CParties::ShowInstances(const Tournament & it) {
     const u32 own = MissionCliTournamentGetOwnInstance(it.id);
     FrameShow(instances, it.instanceCount != 0);
     FrameShow(Child(CHILD_SORT), !registers && it.instanceCount);
-    UiCtlDropMenuSetValue(Child(CHILD_SORT), IsFlat() ? ATN_SORT_BY_RANK : ATN_SORT_BY_MATCH);
     if (CtlDropListIsOpen(instances)) return;  // the player chooses just now
     CtlDropListClear(instances);
     for (u32 i = 1; i <= it.instanceCount; ++i)

@@ -290,6 +290,9 @@ void CScrollBook::OnChanged(const BkChanged & changed) {
         m_isOpen = true;
         m_roll = {1, 1, 1, 0};
         ShowWhatIsThere();
+    } else if (m_isOpen && m_page != Held()) {  // the answer comes late
+        m_page = Held();
+        ShowWhatIsThere();
     }
     Offer(m_offer);
     if (Held()) FrameSend(FrameGetChild(Child(CHILD_PAGE), 0), BkSetPage{Held()});

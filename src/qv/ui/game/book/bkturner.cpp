@@ -46,7 +46,10 @@ BkSound BkTurner::GoTo(u32 page) {
     m_pressed = PARTS;
     m_target = page;
     m_isHeard = distance < TURNS;
-    if (!distance) return BkSound::TURN;
+    if (!distance) {
+        if (!IsAtRest()) m_edge.target = m_way == FORWARD ? RIGHT_END : LEFT_END;  // it turns back
+        return BkSound::TURN;
+    }
     const bool wasAtRest = IsAtRest();
     const f32 edge = m_edge.value;
     Begin(isForward ? FORWARD : BACK);

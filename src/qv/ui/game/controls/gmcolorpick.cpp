@@ -8,6 +8,7 @@
 #include "qv/const/constcolor.h"
 #include "qv/const/constpregame.h"
 #include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlselection.h"
 #include "qv/ui/game/controls/gmiconbtn.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
@@ -37,6 +38,7 @@ private:
         CELL_RIM = 0,
         CELL_RIM_HOT = 2,
     };
+    static constexpr u32 CHILD_SELECTION = 100;  // behind the button's own
     static constexpr f32 SMALL = 0.85f;
     static inline UiArtList s_rims{GM_SWATCH_RIMS};
 
@@ -48,10 +50,18 @@ private:
     void OnTime(const FrameMsgTime & time) override {
         const bool isLarge = CtlBtnIsChecked(Id()) || FrameHasMouseFocus(Id()) || FrameHasFocus(Id());
         m_scale.target = isLarge ? 1 : SMALL;
+        if (CtlBtnIsChecked(Id()) != (Child(CHILD_SELECTION) != FRAME_NONE)) ShowSelection();
         if (std::abs(m_scale.value - m_scale.target) < 0.001f && isLarge == m_isLarge) return;
         m_isLarge = isLarge;
         MathSmoothDamp(&m_scale, time.seconds);
         FrameContentClear(Id());
+    }
+    void ShowSelection() {
+        if (const FrameId former = Child(CHILD_SELECTION)) return FrameDestroy(former);
+        const FrameId selection =
+            FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SELECTION, UiCtlAnimSelectionProc);
+        FrameSetDepth(selection, 1);
+        FrameIgnoreMouse(selection);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         const f32 x = draw.size.x * (1 - m_scale.value) / 2, y = draw.size.y * (1 - m_scale.value) / 2;

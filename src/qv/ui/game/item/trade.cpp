@@ -7,6 +7,7 @@
 #include "qv/char/chcli.h"
 #include "qv/comm/comm.h"
 #include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
 #include "qv/trade/trdcli.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -111,6 +112,14 @@ class CTrade final : public GmPlaced {  // createParam: a TradeAsked
     void OnGold(const GoldTyped & gold) {  // there is less now than was offered
         if (gold.amount < TradeCliGetPlayerOffer().gold && TradeCliGetStage() != TRADE_EDIT) Reopen();
     }
+    void OnItemGone(const ItemRemoved & gone) {  // from its bag
+        for (const TradeItem & one : TradeCliGetPlayerOffer().items)
+            if (one.item == gone.item) return OnRemove({one.item, one.quantity});
+    }
+    void OnItemChanged(const ItemChanged & changed) {
+        if (!m_isInvited && TradeCliIsOffered(changed.item))
+            TradeCartShow(Child(CHILD_OWN_CART), TradeCliGetPlayerOffer());
+    }
     void RemoveNext();
     bool Reopen() {
         return TradeCliGetStage() == TRADE_ACCEPTED ? TradeCliCancelAccept() : TradeCliChangeOffer();
@@ -163,6 +172,8 @@ void CTrade::OnCreate(const void * param) {
     Listen<TradeLocked>(&CTrade::OnPartner);
     Listen<TradeRefused>(&CTrade::OnRefused);
     Listen<TradeAnswered>(&CTrade::OnAnswer);
+    Listen<ItemRemoved>(&CTrade::OnItemGone);
+    Listen<ItemChanged>(&CTrade::OnItemChanged);
     Handle<GmTradeShow>(&CTrade::OnShowAgain);
     Handle<GmTradeIsBusy>(&CTrade::TellBusy);
     Handle<GmTradeGetPartner>(&CTrade::TellPartner);

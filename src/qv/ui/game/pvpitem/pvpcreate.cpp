@@ -119,7 +119,8 @@ void CPage::Reset() {
                          ? ConstItemPvpGetItem(found->item).itemType
                          : ItemCliGetData(ItemCliInventoryGetEquipped(inventory, slot, &isWorn)).type;
     ShowUpgrades(type ? type : u32{ITEM_TYPES}, found ? *found : TemplatePiece());
-    PvpListSelect(Child(CHILD_PIECES), found ? found->item : 0);
+    const bool isKept = PvpListKeepsPiece(Child(CHILD_PIECES));
+    PvpListSelect(Child(CHILD_PIECES), found && !isKept ? found->item : 0);
 }
 
 void CPage::ShowUpgrades(u32 itemType, const TemplatePiece & chosen) {

@@ -83,7 +83,6 @@ struct EntryParam {
 struct EntryAsk {
     static constexpr u32 ID = 72;
     u32 group = 0, order = 0;
-    bool isLocked = false;
 };
 
 class CEntry final : public GmRow {
@@ -144,7 +143,6 @@ class CEntry final : public GmRow {
                                   {{TEXT_CODED1, TextEncode(ConstChapterGetName(m_row.chapter))}}));
     }
     void Ask(EntryAsk & ask) {
-        ask.isLocked = m_row.isLocked;
         ask.order = m_row.order;
         u32 attribute = 0, rank = 0;
         const bool isOwn = m_own.isOfPieces && m_own.row &&
@@ -188,6 +186,7 @@ struct ListAsk {
     static constexpr u32 ID = 70;
     u32 selected = 0;
     bool isEmpty = true;
+    bool keepsPiece = false;
 };
 struct ListSelect {
     static constexpr u32 ID = 71;
@@ -238,6 +237,7 @@ class CList final : public UiCtlInstance {
     void Ask(ListAsk & ask) {
         ask.selected = Selected();
         ask.isEmpty = CtlFrameListIsEmpty(Entries());
+        ask.keepsPiece = m_kind.isOfPieces && CtlFrameListGetItemFrameId(Entries(), 0);
     }
     void Select(const ListSelect & select) {
         m_isQuiet = true;
@@ -246,7 +246,14 @@ class CList final : public UiCtlInstance {
         if (!CtlFrameListIsEmpty(Entries()))
             CtlFrameListSetSelection(Entries(), isThere ? select.row : first);
         m_isQuiet = false;
+        FrameSetTimer(Id(), 0, 0);
         if (!isThere) OnSelected();
+    }
+    void OnTimer(const FrameMsgTimer &) override {  // the entries have their places
+        const FrameId chosen = CtlFrameListGetItemFrameId(Entries(), Selected());
+        if (!chosen) return;
+        const FrameGeometry at = FrameGetGeometry(chosen);
+        CtlViewMakeVisible(Entries(), MathRectFromPosSize(at.position, at.size));
     }
     void OnSelected() {
         if (!m_isQuiet) Notify(ListSelected{Selected()});
@@ -289,6 +296,7 @@ void PvpListSetFilter(FrameId list, const PvpListFilter & filter) { FrameSend(li
 void PvpListSelect(FrameId list, u32 row) { FrameSend(list, ListSelect{row}); }
 u32 PvpListGetSelected(FrameId list) { return FrameAsk<ListAsk>(list).selected; }
 bool PvpListIsEmpty(FrameId list) { return FrameAsk<ListAsk>(list).isEmpty; }
+bool PvpListKeepsPiece(FrameId list) { return FrameAsk<ListAsk>(list).keepsPiece; }
 
 bool CList::IsOffered(u32 row) const {
     const u32 profession = CharCliAgentGetProfessionPrimary(m_filter.agent);

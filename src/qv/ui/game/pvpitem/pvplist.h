@@ -26,3 +26,4 @@ void PvpListSetFilter(FrameId list, const PvpListFilter & filter);
 void PvpListSelect(FrameId list, u32 row);  // tells nobody, unless there is no such entry
 u32 PvpListGetSelected(FrameId list);
 bool PvpListIsEmpty(FrameId list);
+bool PvpListKeepsPiece(FrameId list);  // the first entry is what he wears
