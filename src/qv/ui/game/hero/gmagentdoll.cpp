@@ -1,9 +1,11 @@
 #include "qv/ui/game/hero/gmagentdoll.h"
+#include "base/rtl/owner.h"
 #include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclidisplay.h"
 #include "qv/char/chclihero.h"
+#include "qv/composite/cps.h"
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
@@ -32,6 +34,7 @@ class CAgentDoll final : public UiCtlInstance {
     void Bind(u32 agent);
     void Dress();
     void ShowLook();
+    void ShowPerson(u32 look);
     void ShowComposite();
     void ShowOverride(const CharOverride & look);
     void ShowTabard();
@@ -167,19 +170,26 @@ void CAgentDoll::Dress() {
 
 void CAgentDoll::ShowLook() {
     Tell(DollSetHiddenParts{m_hidden});
+    if (IsSelf()) return ShowPerson(GmDressGetOwnLook());
+    if (const CharOverride * const look = CharCliAgentGetModelOverride(m_agent)) return ShowOverride(*look);
     const HeroEntry * const hero = CharCliHeroGetByAgent(m_agent);
     const HeroData * const data = hero ? CharCliHeroDataGet(hero->hero) : nullptr;
-    if (const CharOverride * const look = IsSelf() ? nullptr : CharCliAgentGetModelOverride(m_agent))
-        return ShowOverride(*look);
-    if (!IsSelf() && !(data && !data->model[0])) return ShowComposite();
+    const PetData * const pet = CharCliPetGet(m_agent);
+    if (data && !data->model[0]) return ShowPerson(data->model[1]);
+    const u32 * const model = data ? data->model : pet ? pet->model : nullptr;
+    if (!model || !model[0]) return ShowComposite();
+    const HandleOwner<HComposite> body(CpsCreateMonster(model[0], model[1], {}, nullptr, nullptr));
+    Tell(DollSetComposite{body});
+}
+
+void CAgentDoll::ShowPerson(u32 look) {
     Tell(DollSetComposite{nullptr});
-    Tell(DollSetAppearance{IsSelf() ? GmDressGetOwnLook() : data->model[1]});
+    Tell(DollSetAppearance{look});
 }
 
 void CAgentDoll::ShowOverride(const CharOverride & look) {
     constexpr u32 LOW = 0xFFFF;
-    Tell(DollSetComposite{nullptr});
-    Tell(DollSetAppearance{look.look});
+    ShowPerson(look.look);
     for (u32 i = 0; i < ArrayLength(look.items); ++i)
         if (look.items[i] & LOW) Tell(DollSetCostume{look.items[i] & LOW, look.items[i] >> 16, look.dyes[i]});
 }
@@ -189,7 +199,8 @@ void CAgentDoll::ShowComposite() {
     HModel model = nullptr;
     HComposite composite = nullptr;
     AvCharGetDollModels(m_agent, &model, &composite);
-    if (composite) Tell(DollSetComposite{composite});
+    Tell(DollSetComposite{composite});
+    if (!composite) Tell(DollSetHiddenParts{~0u});  // nobody knows him yet
     HandleCloseSafe(model);
     HandleCloseSafe(composite);
 }

@@ -32,9 +32,10 @@ void GmDressSetCapeAndMore(FrameId doll, bool isPlayer) {
     u32 flags = 0;
     for (u32 piece = 0; isPlayer && piece < DISPLAY_PIECES; ++piece)
         if (!(CharCliGetDisplayFlags() & DisplayBits(piece, here))) flags |= FLAGS[piece];
-    const bool isTeamMap =
-        MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP && MissionCliGetMap() == MISSION_MAP_GAME;
-    if (isPlayer && isTeamMap) flags |= DOLL_FLAG_HIDE_COSTUME | DOLL_FLAG_HIDE_COSTUME_HEAD;
+    const bool hidesCostumes =
+        (MissionCliGetMapFlags() & (MISSION_IS_TEAM_MAP | MISSION_SHOWS_COSTUMES)) == MISSION_IS_TEAM_MAP &&
+        MissionCliGetMap() == MISSION_MAP_GAME;
+    if (isPlayer && hidesCostumes) flags |= DOLL_FLAG_HIDE_COSTUME | DOLL_FLAG_HIDE_COSTUME_HEAD;
     FrameSend(doll, DollSetFlags{~0u, flags});
 }
 
@@ -84,7 +85,7 @@ private:
         constexpr f32 AROUND = 4;
         if (!draw.Has(FRAME_LAYER_TOP)) return;
         if (m_isChosen)
-            UiArtDraw(Id(), MathRectAdd(draw.outer, {-AROUND, -AROUND, AROUND, AROUND}), HERO_ART_CHOSEN,
+            UiArtDraw(Id(), MathRectAdd(draw.outer, {-AROUND, -AROUND, AROUND, AROUND}), HERO_ART_HOT,
                       FRAME_LAYER_TOP);
         else
             UiArtDraw(Id(), draw.outer, SKIN_PANEL_RIM, FRAME_LAYER_TOP);

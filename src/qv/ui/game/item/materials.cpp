@@ -48,7 +48,6 @@ private:
     void OnCreate(const void * param) override {
         m_element = *static_cast<const u32 *>(param);
         FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, CHILD_COUNT, CtlTextProc);
-        FrameSetTip(Id(), 0, GmTipItemElementProc, &m_element, sizeof m_element);
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT);
         Handle<Refresh>(&CMaterial::OnRefresh);
         Handle<SetLit>(&CMaterial::OnLit);
@@ -59,9 +58,17 @@ private:
     void OnRefresh() {
         constexpr u32 SOME = 0xFFFFEAB8, NONE = 0xFFA0A0A0, LIT = 0xFFFFFFFF;
         const u32 item = ItemOf(m_element), count = item ? ItemCliGetQuantity(item) : 0;
+        if (std::exchange(m_item, item) != item) ShowTip();
         CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_NUMBER, {{TEXT_NUM1, count}}));
         CtlTextSetColor(Child(CHILD_COUNT), m_isLit ? LIT : count ? SOME : NONE);
         FrameContentClear(Id());
+    }
+    void ShowTip() {  // of the stack, or of its kind
+        const GmTipItem tip = {m_item};
+        if (m_item)
+            FrameSetTip(Id(), 0, GmTipItemProc, &tip, sizeof tip);
+        else
+            FrameSetTip(Id(), 0, GmTipItemElementProc, &m_element, sizeof m_element);
     }
     void OnLit(const SetLit & lit) {
         if (std::exchange(m_isLit, lit.isLit) != lit.isLit) OnRefresh();
@@ -102,6 +109,7 @@ private:
 
     GmDragSource m_drag;
     u32 m_element = 0;
+    u32 m_item = ~0u;  // that its tip tells of; 0: none is there
     bool m_isLit = false;
 };
 

@@ -32,7 +32,7 @@ constexpr u32 PAGES = ITEM_BAGS - BAG_STORAGE;  // as a page: the materials
 // A chest for each campaign, up to four, those that were bought, and one that the server may lend.
 u32 CountUsable(bool hasMorePages) {
     constexpr u32 NO_CAMPAIGN = 1, MOST_FREE = 4, FEATURE_PAGES = 100, MOST_BOUGHT = 9;
-    const u32 campaigns = MissionCliGetPvmChapters() & ~NO_CAMPAIGN;
+    const u32 campaigns = MissionCliGetChapterMask() & ~NO_CAMPAIGN;
     return std::min(static_cast<u32>(std::popcount(campaigns)) + 1, MOST_FREE) +
            std::min(AcctCliGetFeatureCount(FEATURE_PAGES), MOST_BOUGHT) + hasMorePages;
 }

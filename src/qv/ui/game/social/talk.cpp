@@ -194,7 +194,7 @@ class CTalkBody final : public UiCtlInstance {
         CHILD_CHOICE,  // these two: any number
         CHILD_LINK,
     };
-    static constexpr u32 LINK_MARK = 127, LINK_CLOSE = 128, LINK_GOLD = 130;
+    static constexpr u32 LINK_MARK = 127, LINK_CLOSE = 128, LINK_GOLD = 130;  // the second of buttons too
 
     void OnCreate(const void * param) override;
     void OnLinks(const CtlTextMlLinks & links);
@@ -205,7 +205,7 @@ class CTalkBody final : public UiCtlInstance {
         if (button.kind == DIALOG_FOOTER) return Notify(button);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CHOICE, UiCtlInstanceProc<CTalkChoice>, &button);
     }
-    void OnChoice(u32 child, const DialogButtonAdded & choice);
+    void OnChoice(const DialogButtonAdded & choice);
     void Answer(u32 answer) {
         if (!m_isAnswered)
             m_isAnswered = m_isGadget ? CharCliSendGadgetAnswer(answer) : CharCliSendDialog(answer);
@@ -250,6 +250,7 @@ void CTalkBody::OnCreate(const void * param) {
 void CTalkBody::OnLinks(const CtlTextMlLinks & links) {
     for (const FrameId old : FrameGetChildren(Id()))  // of another language
         if (FrameGetChildId(old) == CHILD_LINK) FrameDestroy(old);
+    FrameId before = Child(CHILD_CHOICE);
     for (u32 i = 0; i < links.count; ++i) {
         const CtlTextMlLink & link = links.links[i];
         const DialogKind kind = link.id == LINK_MARK    ? DIALOG_MARK
@@ -259,12 +260,12 @@ void CTalkBody::OnLinks(const CtlTextMlLinks & links) {
         const DialogButtonAdded choice = {kind, TextEncode(TEXT_PLAIN, {{TEXT_STR1, link.text}}), link.id, 0};
         const FrameId made =
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LINK, UiCtlInstanceProc<CTalkChoice>, &choice);
-        if (const FrameId first = Child(CHILD_CHOICE)) FrameSetSiblingOrder(made, FRAME_ORDER_AFTER, first);
+        if (before) FrameSetSiblingOrder(made, FRAME_ORDER_AFTER, std::exchange(before, made));
     }
 }
 
-void CTalkBody::OnChoice(u32 child, const DialogButtonAdded & choice) {
-    if (child == CHILD_LINK && choice.answer == LINK_CLOSE) return Notify(TalkEnds{});
+void CTalkBody::OnChoice(const DialogButtonAdded & choice) {
+    if (choice.answer == LINK_CLOSE) return Notify(TalkEnds{});
     if (choice.kind != DIALOG_PAGE || !choice.extra || m_isAnswered) return Answer(choice.answer);
     m_pending = choice.answer;
     UiOpenUrlId(choice.extra);
