@@ -45,7 +45,7 @@ static bool OnSpeech(const DialogTellSpeech & message) {
     const CodedChar * speaker =
         message.speaker[0] ? TopicText(message.speaker) : CharCliAgentGetName(message.agent);
     FrameBroadcast(
-        AgentSpoke{message.agent, speaker, TopicText(message.text), message.ms, message.isMinor != 0});
+        AgentSpoke{message.agent, speaker, TopicText(message.text), message.ms, message.isSpeech != 0});
     return true;
 }
 

@@ -54,7 +54,7 @@ struct AgentSpoke {
     const CodedChar * speaker;
     const CodedChar * text;
     u32 ms;
-    bool isMinor;
+    bool isSpeech;  // or a remark
 };
 struct VoteOpened {
     bool mayReport;

@@ -173,7 +173,7 @@
 // Where a window stands, and whether it is shown. name, id, where it lives, whether it is shown at first
 #define PREF_WINDOW_ROWS(ROW)                       \
     ROW(SPEECH,                 49,  ACCT,  SHOWN)  \
-    ROW(SPEECH_MINOR,           50,  ACCT,  SHOWN)  \
+    ROW(REMARKS,                50,  ACCT,  SHOWN)  \
     ROW(BLURB,                  55,  ACCT,  SHOWN)  \
     ROW(BUNDLE,                 44,  ACCT,  SHOWN)  \
     ROW(CHAT,                   3,   ACCT,  SHOWN)  \

@@ -73,6 +73,14 @@ static FrameAnchors NearestEdge(f32 position, f32 size, f32 container, bool noCe
     return toNear > toFar ? far : near;
 }
 
+void UiPlaceByPref(FrameId frame, PrefWindow window) {
+    PrefPlace place;
+    FramePlacement placement;
+    PrefGetWindow(window, &place);
+    PrefWindowToPlacement(place, &placement);
+    FrameSetPosition(frame, placement);
+}
+
 FrameAnchors UiCalcPlacementAnchor(const Coord2f & position, const Coord2f & size, const Coord2f & container,
                                    bool noCentre) {
     return NearestEdge(position.x, size.x, container.x, noCentre, FRAME_ANCHOR_LEFT, FRAME_ANCHOR_RIGHT) |

@@ -24,7 +24,7 @@ struct DialogTellSpeech {
     MSG_ID(TopicMsg(TOPIC_CHCLIDIALOG, 2));
     MSG_U32(agent);
     MSG_U32(ms);  // 0: as long as one reads
-    MSG_U8(isMinor);
+    MSG_U8(isSpeech);
     MSG_TEXT(speaker, DIALOG_BUTTON_CHARS);
     MSG_TEXT(text, DIALOG_TEXT_CHARS);
 };

@@ -35,7 +35,7 @@ void CamFollowMarker(u32 marker);  // of observers: a place in the place of an a
 void CamAgentGone(u32 agent);
 void CamSetLookAtAgent(u32 agent);  // turns toward him too; the same one again, or 0: no longer
 
-// --- How it moves. What stands further up here wins over what stands below, but for the free one, which wins over all.
+// --- How it moves. Of several, gmcam.cpp tells which one wins: the free one over all.
 
 enum CamMode : u32 {
     CAM_MODE_SCENE,        // plays a scene's own camera

@@ -6,6 +6,7 @@
 #include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/shared/uistartmenuicon.h"
+#include "qv/ui/uiapi.h"
 #include <cmath>
 
 namespace {
@@ -119,12 +120,7 @@ static FrameId MakeIcon(StartMenuItem item, FrameId view, u32 childCode) {
 
 void StartMenuIconCreate(StartMenuItem item, FrameId view, u32 childCode) {
     if (!VERIFY(item < START_MENU_ITEMS)) return;
-    const FrameId icon = MakeIcon(item, view, childCode);
-    PrefPlace place;
-    FramePlacement placement;
-    PrefGetWindow(ITEMS[item].pref, &place);
-    PrefWindowToPlacement(place, &placement);
-    if (icon) FrameSetPosition(icon, placement);
+    if (const FrameId icon = MakeIcon(item, view, childCode)) UiPlaceByPref(icon, ITEMS[item].pref);
 }
 
 // To the edge that it is nearest to; to neither when it is nearer to the middle.

@@ -89,7 +89,7 @@ class CTrade final : public GmPlaced {  // createParam: a TradeAsked
     void OnDone();
     void TellOffer(TextId text, const TradeOffer & offer);
     void End(u32 sound) {
-        if (!m_isInvited) Notify(GmTradeIsOver{});
+        if (!m_isInvited) FrameBroadcast(GmTradeIsOver{});
         if (IsGone()) return;
         UiPlaySound(sound);
         FrameDestroy(Id());

@@ -101,7 +101,7 @@ constexpr HudRow HUD[] = {
     {GM_CHILD_OBSERVED_PARTIES, u"ObservedPartiesHud", WHILE_OBSERVING, TextId{744}, PtObservedPartiesProc,
      -3},
     {GM_CHILD_SPEECH, u"NpcDialogue1", WHILE_PLAYING, TextId{731}, UiFrameQueueProc, 0, 0, 3},
-    {GM_CHILD_SPEECH_MINOR, u"NpcDialogue2", WHILE_PLAYING, TextId{732}, UiFrameQueueProc, 0, 0, 3},
+    {GM_CHILD_REMARKS, u"NpcDialogue2", WHILE_PLAYING, TextId{732}, UiFrameQueueProc, 0, 0, 3},
     {GM_CHILD_BUNDLE, u"Bundle", WHILE_PLAYING, TextId{734}, BundleProc, 2},
     {GM_CHILD_COMPASS, u"Compass", WHILE_PLAYING, TextId{735}, CompassProc, -1},
     {GM_CHILD_EFFECTS, u"Effects", WHILE_PLAYING, TextId{737}, GmEffectsProc, -2, GM_EFFECTS_FILL},
@@ -214,13 +214,11 @@ void CGmView::ReadPlace() {
 }
 
 void CGmView::OnCreate(const void * connectFlags) {
-    constexpr u32 A_MINUTE_MS = 60000;
     VERIFY(!s_view);
     s_view = this;
     ReadPlace();
     ChatLogSetReady(true);
     FrameSetHideWithUi(Id(), false);
-    m_lastTrade = TimeGetMs() - A_MINUTE_MS;
     AvSelectSetAutoScore(PrefGetFlag(PREF_FLAG_AUTO_TARGET_COMBAT));
     AvSelectSetAutoNearest(PrefGetFlag(PREF_FLAG_AUTO_TARGET_PEACE));
     AvSetSkillTextFlag(PrefGetFlag(PREF_FLAG_FLOATER_SKILL_NAMES));
@@ -273,9 +271,8 @@ void CGmView::OnCreate(const void * connectFlags) {
     }
     ShowMapName();
 
-    if (!m_isGameMap) TellOfInvitations();
-    u32 cursor = 0;
-    while (const HeroEntry * hero = CharCliHeroEnum(&cursor)) TellOfHero(*hero);
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, GM_CHILD_THINGS, GmThingsProc);
+    FrameCreate(Id(), 0, GM_CHILD_NEWS, GmNewsProc);
     if (MissionCliGetMapType() != MISSION_TYPE_HIDDEN)
         HelpGuideNoteMission(MissionCliGetMapId(), MissionCliGetMap());
 }
@@ -296,7 +293,7 @@ void CGmView::ListenToAll() {
     ListenToWindows();
     ListenToNotices();
     ListenToParty();
-    ListenToItems();
+    ListenToChoices();
 }
 
 void CGmView::OnDestroy() {

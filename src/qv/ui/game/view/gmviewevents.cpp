@@ -51,17 +51,6 @@
 #include <cmath>
 #include <utility>
 
-static constexpr TextId TEXT_SAYS{1643};  // who, and what
-
-static const CodedChar * NameOf(u32 agent) {
-    const CodedChar * name = AvValidate(agent) ? CharCliAgentGetName(agent) : nullptr;
-    return name ? name : TextEncode(TEXT_UNKNOWN);
-}
-
-static void PostAs(const CodedChar * name, const CodedChar * text) {  // a hero's advice
-    CommPostCodedText(CHAT_TEAM, TextEncode(TEXT_SAYS, {{TEXT_CODED1, name}, {TEXT_CODED2, text}}));
-}
-
 static void Queue(FrameId queue, FrameProc proc, const void * param, u32 childCode = 0, u32 styles = 0) {
     if (queue) UiFrameQueueAdd(queue, {styles, childCode, proc, param});
 }
@@ -149,10 +138,10 @@ void CGmView::OnPlayerLine(const ChatPlayerLine & line) {
 }
 
 void CGmView::OnAgentSpoke(const AgentSpoke & spoke) {
-    const u32 code = spoke.isMinor ? GM_CHILD_SPEECH : GM_CHILD_SPEECH_MINOR;
+    const u32 code = spoke.isSpeech ? GM_CHILD_SPEECH : GM_CHILD_REMARKS;
     if (!Living(code) || IsHiddenBy(code, GM_HIDE_PLAYER))
         return FrameBroadcast(ChatAgentLine{CHAT_TEAM, spoke.text, spoke.speaker, spoke.agent, false});
-    Queue(Living(code), SpeechProc, &spoke, spoke.agent, spoke.isMinor ? 0 : FRAME_STYLE_EX);
+    Queue(Living(code), SpeechProc, &spoke, spoke.agent, spoke.isSpeech ? 0 : FRAME_STYLE_EX);
 }
 
 // --- scenes, the camera, and how the world looks ------------------------------------------------------
@@ -637,20 +626,6 @@ void CGmView::ListenToNotices() {
     Listen<ItemUnlocked>(&CGmView::OnItemUnlocked);
     Listen<SkillUnlocked>(&CGmView::OnSkillUnlocked);
     Listen<MissionUnlocked>(&CGmView::OnMissionUnlocked);
-    Listen<AccountFeatureChanged>(&CGmView::OnFeature);
-    Listen<HeroActivated>(&CGmView::OnHeroActivated);
-    Listen<HeroModeChanged>(&CGmView::OnHeroMode);
-    Listen<GuildInvited>(&CGmView::OnGuildInvited);
-    Listen<ListingAskedUs>(&CGmView::OnListingAsked);
-    Listen<PartyRefused>(&CGmView::OnPartyRefused);
-    Listen<QuestAdded>(&CGmView::OnQuest);
-    Listen<NoticeWanted>(&CGmView::OnNoticeWanted);
-    Handle<SkillCanceled>(
-        &CGmView::OnSkill<SkillCanceled>);  // these are subscribed to when a game master asks for them
-    Handle<SkillExecuted>(&CGmView::OnSkill<SkillExecuted>);
-    Handle<SkillUsed>(&CGmView::OnSkill<SkillUsed>);
-    Handle<SkillInterrupted>(&CGmView::OnSkill<SkillInterrupted>);
-    Handle<SkillActivating>(&CGmView::OnSkill<SkillActivating>);
 }
 
 // What went wrong stands in the middle of the screen for a moment.
@@ -733,139 +708,6 @@ void CGmView::ShowUnlock(u32 id) {
 
 void CGmView::OnMissionUnlocked(const MissionUnlocked & unlocked) {
     if (unlocked.isNew) ShowUnlock<GmUnlock::MISSION>(unlocked.feature);
-}
-
-void CGmView::OnFeature(const AccountFeatureChanged & changed) {
-    constexpr TextId TEXT_YOU_HAVE{1728};
-    const UiUnlockType type = UiAccountFeatureToUnlockType(changed.feature);
-    const u32 count = type < UI_UNLOCK_TYPES ? UiAccountFeatureGetCount(type) : 0;
-    if (count)
-        CommPostCodedText(
-            CHAT_NOTICE,
-            TextEncode(TEXT_YOU_HAVE,
-                       {{TEXT_NUM1, count}, {TEXT_CODED1, TextEncode(UiAccountFeatureGetText(type))}}));
-}
-
-// --- heroes remind the player of what they need
-
-static const CodedChar * KeyName(u32 action) {
-    const u32 key = GmKeyOf(action);
-    return ConstKeyGetName(key < OS_KEYS ? key : action);
-}
-
-static const CodedChar * HeroName(const HeroEntry & hero) {
-    const HeroData * data = CharCliHeroDataGet(hero.hero);
-    return data && data->hasName ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, data->name}}) : NameOf(hero.agent);
-}
-
-static bool HasSkills(u32 agent) {
-    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
-        u32 skill = 0, copy = 0;
-        CharCliSkillGetHotKey(agent, slot, &skill, &copy);
-        if (skill) return true;
-    }
-    return false;
-}
-
-static void RemindOfPoints(const HeroEntry & hero) {
-    constexpr TextId TEXT_POINTS{56362};
-    constexpr u32 MANY = 10;
-    const u32 points = CharCliAttribGetPointsAvail(hero.agent);
-    if (points >= MANY && points > CharCliAttribGetTotal(hero.agent) / 2)
-        PostAs(HeroName(hero),
-               TextEncode(TEXT_POINTS, {{TEXT_NUM1, points}, {TEXT_CODED1, KeyName(CONST_KEY_OPEN_SKILLS)}}));
-}
-
-static void WarnOfMercenary(u32 hero) {
-    constexpr u32 MERCENARY = 16;
-    constexpr TextId TEXT_CANNOT{82876}, TEXT_HE{82779};
-    if (hero == MERCENARY && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP)
-        CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_CANNOT, {{TEXT_CODED1, TextEncode(TEXT_HE)}}));
-}
-
-void CGmView::TellOfHero(const HeroEntry & hero) {
-    constexpr TextId TEXT_NO_SKILLS{56560}, TEXT_NO_WEAPON{56561};
-    RemindOfPoints(hero);
-    if (m_isGameMap) {
-        bool isShown;
-        if (!HasSkills(hero.agent))
-            PostAs(HeroName(hero),
-                   TextEncode(TEXT_NO_SKILLS, {{TEXT_CODED1, KeyName(CONST_KEY_OPEN_SKILLS)}}));
-        if (hero.inventory && !ItemCliInventoryGetEquipped(hero.inventory, 0, &isShown))
-            PostAs(HeroName(hero),
-                   TextEncode(TEXT_NO_WEAPON, {{TEXT_CODED1, KeyName(CONST_KEY_OPEN_INVENTORY)}}));
-    }
-    WarnOfMercenary(hero.hero);
-}
-
-void CGmView::OnHeroActivated(const HeroActivated & activated) {
-    if (VERIFY(activated.hero)) TellOfHero(*activated.hero);
-}
-
-void CGmView::OnHeroMode(const HeroModeChanged & mode) {
-    constexpr TextId MODES[] = {TextId{56359}, TextId{56360}, TextId{56361}};
-    if (mode.mode < ArrayLength(MODES)) PostAs(NameOf(mode.agent), TextEncode(MODES[mode.mode]));
-}
-
-// --- others
-
-void CGmView::OnGuildInvited(const GuildInvited & invited) {
-    constexpr TextId TEXTS[] = {TextId{32919}, TextId{1844}, TextId{32920}};
-    const GuildInvitation * invitation = invited.invitation;
-    if (!invitation || invitation->kind >= ArrayLength(TEXTS)) return;
-    const bool isToPlayer = invitation->kind == 0;
-    const char16_t * const guild = invitation->guildName;
-    CommPostCodedText(
-        CHAT_NOTICE, TextEncode(TEXTS[invitation->kind],
-                                {{TEXT_STR1, isToPlayer ? guild : invitation->inviter}, {TEXT_STR2, guild}}));
-}
-
-// Who comes to a town reads how many wait for his answer.
-void CGmView::TellOfInvitations() {
-    constexpr struct {
-        GuildInviteKind kind;
-        TextId text;  // %num1%
-    } ROWS[] = {{GUILD_INVITE_MEMBER, TextId{32923}},
-                {GUILD_INVITE_ALLIANCE, TextId{32921}},
-                {GUILD_INVITE_GUEST, TextId{32922}}};
-    u32 counts[GUILD_INVITE_KINDS] = {}, cursor = 0;
-    while (const GuildInvitation * invitation = GuildCliNextInvitation(&cursor)) ++counts[invitation->kind];
-    for (const auto & row : ROWS)
-        if (const u32 count = counts[row.kind])
-            CommPostCodedText(CHAT_NOTICE, TextEncode(row.text, {{TEXT_NUM1, count}}));
-}
-
-void CGmView::OnListingAsked(const ListingAskedUs & asked) {
-    constexpr TextId TEXT_WANTS_TO_JOIN{
-        57793};  // %str1%: quoted, since a player wrote it; %str2% who leads them
-    const PartyListing * listing = PartyCliGetSearchParty(asked.listing);
-    if (listing)
-        CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_WANTS_TO_JOIN, {{TEXT_STR1, listing->description},
-                                                                       {TEXT_STR2, listing->leader}}));
-}
-
-void CGmView::OnPartyRefused(const PartyRefused & refused) {
-    if (refused.text) CommPostCodedText(CHAT_ERROR, refused.text);
-}
-
-void CGmView::OnQuest(const QuestAdded & added) {
-    constexpr TextId TEXT_NEW_QUEST{1735};
-    QuestInfo quest = {};
-    if (CharCliQuestGetInfo(added.marker.quest, &quest) && TextCodedLen(quest.name))
-        FrameBroadcast(NotifyText{TextEncode(TEXT_NEW_QUEST, {{TEXT_CODED1, quest.name}})});
-}
-
-template <class M>
-void CGmView::OnSkill(const M & event) {
-    const auto What = []() -> const char16_t * {
-        if constexpr (std::is_same_v<M, SkillCanceled>) return u" canceled ";
-        if constexpr (std::is_same_v<M, SkillExecuted>) return u" executed ";
-        if constexpr (std::is_same_v<M, SkillUsed>) return u" used ";
-        if constexpr (std::is_same_v<M, SkillInterrupted>) return u" was interrupted while using ";
-        return u" is warming up ";
-    };
-    const CodedChar * line = TextConcat(NameOf(event.agent), TextEncode(TEXT_PLAIN, {{TEXT_STR1, What()}}));
-    CommPostCodedText(CHAT_WARNING, TextConcat(line, TextEncode(ConstSkillGet(event.skill).nameText)));
 }
 
 // --- the party and other people -----------------------------------------------------------------------

@@ -69,23 +69,19 @@ enum GmChild : u32 {  // codes of the view's children
     GM_CHILD_OBSERVED_PARTIES,
     GM_CHILD_PARTY,
     GM_CHILD_REDIRECT,
-    GM_CHILD_ASK_DROP,
+    GM_CHILD_THINGS,  // these two listen, and have no picture
+    GM_CHILD_NEWS,
     GM_CHILD_SPEECH,
-    GM_CHILD_SPEECH_MINOR,
+    GM_CHILD_REMARKS,
     GM_CHILD_BLURB,
     GM_CHILD_HINTS,
     GM_CHILD_NOTICES,
     GM_CHILD_UNLOCKS,
-    GM_CHILD_ASK_SALVAGE,
-    GM_CHILD_ASK_SALVAGE_WHOLE,
     GM_CHILD_SCORE_SUMMARY,
     GM_CHILD_SKILL_BAR,
     GM_CHILD_SKILL_MONITOR,
     GM_CHILD_SKILL_UPKEEP,
     GM_CHILD_SKILL_WARMUP,
-    GM_CHILD_SPLIT_GOLD,
-    GM_CHILD_SPLIT_DROP,
-    GM_CHILD_SPLIT_MOVE,
     GM_CHILD_ENERGY,
     GM_CHILD_HEALTH,
     GM_CHILD_START_MENU,
@@ -111,6 +107,17 @@ enum GmChild : u32 {  // codes of the view's children
 constexpr u32 GmWindowCode(GmWindow window) { return u32{GM_CHILD_WINDOWS} + window; }
 void GmRoomProc(const FrameMsg & msg);  // beneath a window: it opens beside the others
 constexpr u32 GmStartIconCode(StartMenuItem item) { return u32{GM_CHILD_START_ICONS} + item; }
+
+void GmThingsProc(const FrameMsg & msg);  // gmthings.cpp
+struct GmThingDropped {                   // on the world
+    static constexpr u32 ID = 70;
+    u32 item;  // 0: gold
+};
+void GmNewsProc(const FrameMsg & msg);  // gmnews.cpp
+struct GmNewsEchoSkills {               // who uses which skill: game masters
+    static constexpr u32 ID = 70;
+    bool isOn;
+};
 
 enum GmHide : u32 {  // why a child is not shown
     GM_HIDE_OWN,
@@ -162,13 +169,6 @@ private:
         WORLD_MAP_CLOSING,
         WORLD_MAP_SHOWN,
     };
-    struct Pending {  // an item that is being upgraded or taken apart
-        u32 item;
-        u32 tool;  // or the component
-        u32 kind;
-        u32 present;
-    };
-
     // --- small things
     FrameId Living(u32 code) const {  // none on its way out
         const FrameId child = Child(code);
@@ -342,18 +342,6 @@ private:
     void OnItemUnlocked(const ItemUnlocked & unlocked) { ShowUnlock<GmUnlock::ITEM>(unlocked.unlock); }
     void OnSkillUnlocked(const SkillUnlocked & unlocked) { ShowUnlock<GmUnlock::SKILL>(unlocked.skill); }
     void OnMissionUnlocked(const MissionUnlocked & unlocked);
-    void OnFeature(const AccountFeatureChanged & changed);
-    void TellOfHero(const HeroEntry & hero);
-    void OnHeroActivated(const HeroActivated & activated);
-    void OnHeroMode(const HeroModeChanged & mode);
-    void TellOfInvitations();
-    void OnGuildInvited(const GuildInvited & invited);
-    void OnListingAsked(const ListingAskedUs & asked);
-    void OnPartyRefused(const PartyRefused & refused);
-    void OnQuest(const QuestAdded & added);
-    void OnNoticeWanted() { FrameBroadcast(AccountNoticeSet{1}); }
-    template <class M>
-    void OnSkill(const M & event);
 
     void OnPartySet(const PartySet & set);
     void OnPartyPlayer(const PartyPlayerAdded & added);
@@ -392,37 +380,17 @@ private:
     void TargetAny();
     u32 FoeMask() const;  // an AvMask
 
-    // --- gmviewselect.cpp: targets, items, trade
-    void ListenToItems();
+    // --- gmviewselect.cpp: targets, merchants, trade
+    void ListenToChoices();
     void OnSelect(const AgentSelect & select);
     void OnSelectPlayer(const PlayerSelect & select);
     void Select(u32 agent, u32 player, u32 flags);
     void Interact(u32 agent, bool calls, u32 flags);
     void WarnOfOutpost();
-    void DropItem(u32 item);
-    void DropGold();
-    void OnItemMove(const ItemMove & move);
-    void OnPickedUp(const ItemPickedUp & picked);
-    void OnBagPlaced(const BagPlaced & placed);
-    void OnItemRemoved(const ItemRemoved & removed);
-    void OnItemUnequipped(const ItemUnequipped & removed);
-    void CloseAskDrop(u32 item);
-    void OnItemTaken(const ItemTaken & taken);
-    void OnItemChanged(const ItemChanged & changed);
-    void OnItemLook(const ItemLookChanged & changed);
-    void OnSalvageAccepted();
-    void OnItemEquip(const ItemEquip & equip);
-    void OnSalvageRemember(const SalvageRemember & remember);
-    void OnSalvageOffered(const SalvageOffered & offered);
-    void OnUpgrade(const ItemUpgrade & upgrade);
-    void OnUpgradeStarted(const UpgradeStarted & started);
-    void OnUpgradeReady();
     void OnService(const ServiceOffered & offered);
     void OnTradeAsk(const TradeAsk & ask);
     void OnTradeAsked(const TradeAsked & asked);
     void RefreshTradeButton();
-    void OnSplit(const FrameNotifyMsg & notify, const struct SplitDone & split);
-    void OnAnswer(const FrameNotifyMsg & notify, bool isYes);
 
     // --- gmviewmaster.cpp: game masters
     void RegisterMasterKeys();
@@ -471,11 +439,8 @@ private:
 
     u32 m_npc = 0;  // whose windows are open
     u32 m_spawnedParties = 0;
-    u32 m_lastTrade = 0;  // ms
     f32 m_outpostActions = 0;
     f32 m_loadingSeconds = 1.5f;  // until the loading screen has faded: windows would stand above it
-    Pending m_salvage = {};
-    Pending m_upgrade = {};
 
     bool m_echoesSkills = false;  // from here on: game masters
     bool m_examines = false;

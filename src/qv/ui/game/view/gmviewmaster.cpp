@@ -110,15 +110,9 @@ void CGmView::EndConcise() {
     PrefSetFlag(PREF_FLAG_CONCISE_SKILLS, !PrefGetFlag(PREF_FLAG_CONCISE_SKILLS));
 }
 
-template <class... Events>
-static void Subscribe(FrameId frame, bool listens) {
-    ((listens ? FrameSubscribe<Events>(frame) : FrameUnsubscribe<Events>(frame)), ...);
-}
-
 void CGmView::ToggleEcho() {
     m_echoesSkills = !m_echoesSkills;
-    Subscribe<SkillCanceled, SkillExecuted, SkillUsed, SkillInterrupted, SkillActivating>(Id(),
-                                                                                          m_echoesSkills);
+    Tell(GM_CHILD_NEWS, GmNewsEchoSkills{m_echoesSkills});
 }
 
 void CGmView::TogglePostEffect() {  // one after the other, then none

@@ -12,6 +12,7 @@
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/shared/uiplacementcontainer.h"
 #include "qv/ui/shared/uistartmenuicon.h"
+#include "qv/ui/uiapi.h"
 #include "qv/ui/uimessage.h"
 
 // --- opening and closing ------------------------------------------------------------------------------
@@ -22,14 +23,6 @@ static void ShowHotkey(FrameId frame, const GmWindowRow & row) {
     if (action == CONST_KEY_TERM) return;
     const bool hasKey = FrameKeyRemapEnum(action, &index, &key);
     FrameSetHotkey(frame, hasKey ? ConstKeyGetName(key) : TextEncode(TEXT_NONE));
-}
-
-static void PlaceByPref(FrameId frame, PrefWindow pref) {
-    PrefPlace place;
-    FramePlacement placement;
-    PrefGetWindow(pref, &place);
-    PrefWindowToPlacement(place, &placement);
-    FrameSetPosition(frame, placement);
 }
 
 static void SavePlace(FrameId frame, PrefWindow pref) {
@@ -60,7 +53,7 @@ FrameId CGmView::OpenWindow(GmWindow window, const void * param) {
     ShowHotkey(frame, row);
     FrameSetForm(Id(), u"GmView-Dialog");
     if (row.pref != PREF_WINDOWS) {
-        PlaceByPref(frame, row.pref);
+        UiPlaceByPref(frame, row.pref);
         if (!(row.dialogFlags & UI_DLG_SIZE_WIDTH)) FrameSetWidth(frame, 0);
         if (!(row.dialogFlags & UI_DLG_SIZE_HEIGHT)) FrameSetHeight(frame, 0);
     }
@@ -114,7 +107,7 @@ void CGmView::OnPlaced(const UiDlgPlaced & placed) {
 void CGmView::ApplyLayout(const InterfaceWindow & window) {
     const FrameId frame = Living(window.code);
     if (!frame) return;
-    PlaceByPref(frame, window.pref);
+    UiPlaceByPref(frame, window.pref);
     ShowChild(window.code, window.isAlwaysShown || PrefGetWindowVisible(window.pref), GM_HIDE_PLAYER);
 }
 
@@ -179,7 +172,7 @@ void CGmView::ShowPartyWindow(bool isShown) {
     if (m_hidden[GM_CHILD_PARTY]) FrameShow(frame, false);
     if (Window(GM_WINDOW_MISSIONS)) FrameSend(frame, GmPartyMissionsOpen{true});
     FrameSetForm(Id(), u"GmView-Party");
-    PlaceByPref(frame, PREF_WINDOW_PARTY);
+    UiPlaceByPref(frame, PREF_WINDOW_PARTY);
     FrameSetHeight(frame, 0);
 }
 
@@ -300,9 +293,8 @@ void CGmView::OnNotify(const FrameNotifyMsg & notify) {
     if (code >= GM_CHILD_START_ICONS && code < GmStartIconCode(START_MENU_ITEMS))
         return OnStartIcon(static_cast<StartMenuItem>(code - GM_CHILD_START_ICONS), notify);
     if (notify.Is<BtnClicked>()) return OnButton(code);
-    if (notify.Is<DlgYes>()) return OnAnswer(notify, true);
-    if (notify.Is<DlgNo>() || notify.Is<DlgCancel>()) return OnAnswer(notify, false);
-    if (const auto * split = notify.As<SplitDone>()) return OnSplit(notify, *split);
+    if (notify.Is<DlgYes>() && code == GM_CHILD_ASK_LEAVE) return FrameBroadcast(TravelToOwnMap{});
+    if (notify.Is<DlgYes>() && code == GM_CHILD_NOTICES) return EventQuit();
 
     if (const auto * chosen = notify.As<StartMenuChosen>()) return Activate(chosen->item);
     if (const auto * drop = notify.As<StartMenuDrop>())
@@ -315,7 +307,6 @@ void CGmView::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<PvpItemsWanted>() && !m_isGameMap && CharCliPlayerIsPvp())
         ToggleWindow(GM_WINDOW_PVP_ITEMS);
 
-    if (notify.Is<GmTradeIsOver>()) m_lastTrade = TimeGetMs();
     if (notify.Is<GmTradeHasBegun>()) {
         OpenWindow(GM_WINDOW_INVENTORY, nullptr);
         FrameSetForm(Id(), u"GmView-Trade");

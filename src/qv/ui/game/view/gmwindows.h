@@ -338,8 +338,8 @@ struct GmTradeGetPartner {
     static constexpr u32 ID = 72;
     u32 player = 0;
 };
-struct GmTradeHasBegun {};  // told by its window, as the next
-struct GmTradeIsOver {};
+struct GmTradeHasBegun {};  // told by its window
+struct GmTradeIsOver {};    // an event
 struct GmVendorOffer {
     static constexpr u32 ID = 70;
     const ServiceOffer * offer;
