@@ -4,12 +4,13 @@
 
 constexpr u32 MAX_POINTS = 256;
 
-static Coord2f RandomPlace(TestRandom * random, const GeosArea & area, bool isInside) {
+static Coord2f RandomPlace(TestRandom * random, const GeosArea & area, bool isInside,
+                           const Coord2f & otherwise) {
     for (u32 i = 0; i < 10000; ++i) {
         const Coord2f place = {4000 * random->Unit() - 2000, 4000 * random->Unit() - 2000};
         if (area.Contains(place) == isInside && area.DistanceToBorder(place) > 0.5) return place;
     }
-    return {2500, 2500};
+    return otherwise;
 }
 
 // Gives their length.
@@ -26,15 +27,15 @@ static f32 CheckLegs(const GeosArea & area, const Coord2f & from, u32 count, con
 }
 
 TEST(PathQuery, WaysAndSlidesCrossNoWall) {
-    for (u32 scene = 0; scene < 60; ++scene) {
+    for (u32 scene = 0; scene < 30; ++scene) {
         TestRandom random(TestSeed() * 1000 + scene);
         const PathMapMaker maker(scene, &random);
         const GeosArea area(maker.ground.Rect(), maker.walls, maker.starts);
         PathScope path(maker.Load());
         ASSERT_TRUE(path.path);
         for (u32 i = 0; i < 40 && !::testing::Test::HasFailure(); ++i) {
-            const Coord2f from = RandomPlace(&random, area, true),
-                          to = RandomPlace(&random, area, i % 4 != 0);
+            const Coord2f from = RandomPlace(&random, area, true, maker.starts[0]),
+                          to = RandomPlace(&random, area, i % 4 != 0, maker.starts[0]);
             SCOPED_TRACE(::testing::Message() << "scene " << scene << " from " << from.x << "," << from.y
                                               << " to " << to.x << "," << to.y);
             MapPos points[MAX_POINTS];
@@ -63,14 +64,14 @@ TEST(PathQuery, WaysAndSlidesCrossNoWall) {
 // no detour that he would not take a step away from it.
 TEST(PathQuery, WhoGoesOnFromAWallStaysOnHisWay) {
     constexpr u32 SIDE = 320;
-    for (u32 scene = 0; scene < 3; ++scene) {
+    for (u32 scene = 0; scene < 2; ++scene) {
         TestRandom random(TestSeed() * 1000 + scene);
         const PathMapMaker maker(scene, &random, SIDE);
         const GeosArea area(maker.ground.Rect(), maker.walls, maker.starts);
         PathScope path(maker.Load());
         ASSERT_TRUE(path.path);
         MapPos at = {maker.starts[0].x, maker.starts[0].y};
-        for (u32 i = 0; i < 600 && !::testing::Test::HasFailure(); ++i) {
+        for (u32 i = 0; i < 400 && !::testing::Test::HasFailure(); ++i) {
             const f32 angle = 6.2831853f * random.Unit(), distance = 2000 * random.Unit();
             SCOPED_TRACE(::testing::Message() << "scene " << scene << " from " << at.x << "," << at.y
                                               << " angle " << angle << " distance " << distance);

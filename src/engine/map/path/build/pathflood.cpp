@@ -90,6 +90,7 @@ private:
     void Simplify();
     bool IsShortcut(u32 from, u32 to);
     bool CrossesKept(const Coord2d & from, const Coord2d & to);
+    bool CutsOffKept(const Coord2d & corner, const Coord2d & from, const Coord2d & to);
     void Ease();
     void AddLoop();
 
@@ -320,6 +321,21 @@ void Flood::Simplify() {
     }
 }
 
+// Whether something that is kept lies in the triangle between a corner and the line that would stand for it.
+bool Flood::CutsOffKept(const Coord2d & corner, const Coord2d & from, const Coord2d & to) {
+    const Coord2d corners[] = {corner, from, to};
+    const f64 area = Cross(from - corner, to - corner);
+    const auto isWithin = [&](const Coord2f & point) {
+        for (u32 i = 0; i < 3; ++i) {
+            const Coord2d &a = corners[i], &b = corners[(i + 1) % 3];
+            if (Cross(b - a, Coord2d{point.x, point.y} - a) * area < 0) return false;
+        }
+        return true;
+    };
+    return CrossesKept(from, to) || std::any_of(m_input.starts.begin(), m_input.starts.end(), isWithin) ||
+           std::any_of(m_input.cuts.begin(), m_input.cuts.end(), isWithin);
+}
+
 // Sharp corners, in which one would get stuck, are cut off at their shorter side.
 void Flood::Ease() {
     constexpr f64 SHARP = 0.75, SHARP_SHORT = 0.49999997, SHORT = 136;
@@ -334,7 +350,7 @@ void Flood::Ease() {
         const bool isShort = std::min(aSq, bSq) <= SHORT * SHORT;
         if (!(dot > 0 && (cosSq > SHARP || (isShort && cosSq > SHARP_SHORT)))) continue;
         const Coord2d eased = aSq <= bSq ? v + b * (dot / bSq) : v + a * (dot / aSq);
-        if (CrossesKept(v + (aSq <= bSq ? a : b), eased)) continue;
+        if (CutsOffKept(v, v + (aSq <= bSq ? a : b), eased)) continue;
         m_simple[i].pos = {std::round(eased.x), std::round(eased.y)};
     }
 }
