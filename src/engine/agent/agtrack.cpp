@@ -186,6 +186,14 @@ void AgentTracker::Correct(Track * track, CAgent * agent, u32 time) {
     const Place place = FindPlace(track, *agent, point, time);
     const bool isClose = IsWithin(place.point, point, CLOSE);
     if (!isClose) agent->Place(place.point);
+    if (!AgentIsPoint(place.end) && isClose && !agent->IsMoving() && DistSq(place.point, point) > 1) {
+        // Somebody stood in his way here: he steps aside to where he belongs, and looks where he looked.
+        constexpr f32 WALK = 0.3f;
+        constexpr u32 AS_BEFORE = 0;
+        agent->SetMoveSpeed(WALK, AS_BEFORE);
+        agent->MoveTo(place.point);
+        return;
+    }
     if (!AgentIsPoint(place.end) || IsSamePlace(place.end, isClose ? point : place.point)) return;
     if (isClose && IsSamePlace(place.end, agent->TargetPoint())) return;
     agent->SetMoveSpeed(place.moveSpeed, place.facing);
