@@ -8,7 +8,6 @@
 #include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
-#include "qv/trade/trdcli.h"
 #include "qv/ui/game/agent/gmagentaction.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "testlib/player/town.h"
@@ -44,7 +43,7 @@ static u32 RankOf(const std::u16string & name) {  // in the guild, while he is t
 
 static void Deal(Player & player) {
     player.Click("Submit");
-    player.Until([] { return TradeCliHasPartnerOffer(); });
+    player.Until([&] { return FrameIsEnabled(player.Find("Accept")); });  // he has looked at what he gets
     player.Click("Accept");
     player.Until([&] { return !player.Find("CartPlayer"); });
 }

@@ -3,6 +3,7 @@
 #include "base/rtl/str.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/comm.h"
+#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameparty.h"
 
 constexpr TextId TEXT_WHISPERED{27302};  // %str1% to whom, %str2% what
@@ -42,12 +43,14 @@ static void ToTeam(GamePlayer & player, const char16_t * text) {
         if (IsOneTeam(player, *other)) other->Send(line);
 }
 
-// Guilds and alliances are heard everywhere.
-static void ToAll(GamePlayer & player, ChatChannel channel, const char16_t * text) {
+// Wherever they are. No other guild here is an ally.
+static void ToGuild(GamePlayer & player, ChatChannel channel, const char16_t * text) {
     ChatTellNamed line = {.channel = channel};
     GamePut(line.text, text);
     GamePut(line.name, player.character->name.c_str());
-    for (GameInstance & instance : GetPeerGame()->Instances()) instance.Send(line);
+    for (GameInstance & instance : GetPeerGame()->Instances())
+        for (GamePlayer * other : instance.players)
+            if (GameSharesGuild(player, *other)) other->Send(line);
 }
 
 static void Whisper(GamePlayer & player, const char16_t * text) {  // "name,text"
@@ -96,8 +99,8 @@ static void OnSay(GamePlayer & player, const ChatSay & message) {
     case '!': return ToInstance(player, CHAT_ALL, text);
     case '$': return ToInstance(player, CHAT_TRADE, text);
     case '#': return ToTeam(player, text);
-    case '@': return ToAll(player, CHAT_GUILD, text);
-    case '%': return ToAll(player, CHAT_ALLIANCE, text);
+    case '@': return ToGuild(player, CHAT_GUILD, text);
+    case '%': return ToGuild(player, CHAT_ALLIANCE, text);
     case '"': return Whisper(player, text);
     case '/': return Run(player, text);
     default: return ToInstance(player, CHAT_ALL, message.text);

@@ -51,8 +51,10 @@ TEST(PeerGame, ChatReachesWhomItIsFor) {
     EXPECT_EQ(std::u16string(line->text), u"hello");
     EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 11u);
 
-    maren.Say(game, u"@guild");
-    EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 111u);
+    for (const char16_t * own : {u"@guild", u"%allies", u"#party"}) {  // she has none: she hears herself
+        maren.Say(game, own);
+        EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 1u);
+    }
     maren.Say(game, u"\"far away,psst");
     ASSERT_EQ(far.heard.size(), 1u);
     EXPECT_EQ(std::u16string(far.heard[0].As<ChatTellNamed>()->name), u"Maren Tal");
