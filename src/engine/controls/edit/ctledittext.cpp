@@ -69,16 +69,13 @@ void CtlEditText::Refilter() {
         caret += i < m_caret;
         anchor += i < m_anchor;
     }
-    m_text.SetCount(kept + 1);
-    m_text[kept] = 0;
+    Shorten(kept);
     Select(caret, anchor);
 }
 
 void CtlEditText::Cut(u32 length) {
     if (Length() <= length) return;
-    length = Whole(length);
-    m_text.SetCount(length + 1);
-    m_text[length] = 0;
+    Shorten(Whole(length));
     Select(m_caret, m_anchor);
 }
 
@@ -94,10 +91,29 @@ u32 CtlEditText::Room() const {
     return m_maxChars - 1 > kept ? m_maxChars - 1 - kept : 0;
 }
 
-// --- changes ------------------------------------------------------------------------------------------
+// --- changes. What is typed may be a password: nothing of it stays in memory when it has gone -----------------------
+
+static void Wipe(TArray<char16_t> * text) { MemWipe(text->Data(), text->Alloc() * sizeof(char16_t)); }
+
+CtlEditText::~CtlEditText() { Wipe(&m_text); }
+
+void CtlEditText::Shorten(u32 length) {
+    MemWipe(m_text.Data() + length, (m_text.Count() - length) * sizeof(char16_t));
+    m_text.SetCount(length + 1);
+}
 
 void CtlEditText::Replace(u32 first, u32 end, const char16_t * text, u32 chars) {
+    const u32 before = Length(), after = before - (end - first) + chars;
+    if (after >= m_text.Alloc()) {
+        TArray<char16_t> larger;
+        larger.Reserve(after + 1);
+        larger.SetCount(m_text.Count());
+        MemCopy(larger.Data(), m_text.Data(), m_text.Count() * sizeof(char16_t));
+        m_text.Swap(larger);
+        Wipe(&larger);
+    }
     ArraySplice(&m_text, first, end - first, text, chars);
+    if (after < before) MemWipe(m_text.Data() + after, (before + 1 - after) * sizeof(char16_t));
     m_caret = m_anchor = first + chars;
 }
 

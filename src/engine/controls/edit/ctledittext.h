@@ -12,6 +12,9 @@ constexpr bool CtlEditIsSecondHalf(char16_t c) { return (c & 0xFC00) == 0xDC00; 
 class CtlEditText {
 public:
     CtlEditText() { m_text.Add(0); }
+    ~CtlEditText();
+    CtlEditText(const CtlEditText &) = delete;
+    CtlEditText & operator=(const CtlEditText &) = delete;
 
     void SetStyles(u32 styles) { m_styles = styles; }
     bool SetMaxChars(u32 chars);  // with the terminator; false: the text fits
@@ -49,6 +52,7 @@ private:
     void Replace(u32 first, u32 end, const char16_t * text, u32 chars);
     void Refilter();
     void Cut(u32 length);
+    void Shorten(u32 length);  // to no more than it has
 
     TArray<char16_t> m_text;  // with its terminator
     u32 m_caret = 0;

@@ -67,7 +67,7 @@ static void OnAppEvent(const EventHdr *, const void * data) {
 }
 
 u32 GcGetListenedMs() { return s_listenedMs; }
-bool GcIsSilent(u32 sinceMs) { return s_listenedMs - sinceMs >= GC_PATIENCE_MS; }
+bool GcIsSilent(u32 sinceMs, u32 patienceMs) { return s_listenedMs - sinceMs >= patienceMs; }
 
 static void Listen() {
     constexpr u32 LONGEST_MS = 1000;

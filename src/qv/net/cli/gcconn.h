@@ -11,11 +11,12 @@
 #include "qv/net/cli/gc.h"
 #include "qv/net/cli/gctrans.h"
 
-constexpr u32 GC_PATIENCE_MS = 30000;  // for a server that says nothing
+constexpr u32 GC_PATIENCE_MS = 30000;        // for a server that says nothing,
+constexpr u32 GC_BANK_PATIENCE_MS = 120000;  // and for one that waits for a bank
 
 // The time in which a server could have been heard: a frame that takes long, on a slow machine, is no fault of his.
 u32 GcGetListenedMs();
-bool GcIsSilent(u32 sinceMs);  // of this clock: longer than anybody waits
+bool GcIsSilent(u32 sinceMs, u32 patienceMs = GC_PATIENCE_MS);  // of this clock
 
 MsgConnPostProc GcGetPostProc();  // for MsgConnOpen
 

@@ -97,7 +97,8 @@ void GcShopGetCatalogGuest() {
 
 void GcShopCreateAccount(const GcShopAccount & account) {
     static constexpr GcRequestKind CREATE = {GC_REQUEST_NONE, GC_EVENT_STORE_OPENED,
-                                             ApplyOpened<AskShopCreateAccount::ID>, GC_IS_PRIVATE};
+                                             ApplyOpened<AskShopCreateAccount::ID>,
+                                             GC_IS_PRIVATE | GC_ASKS_A_BANK};
     GcSecret password(account.password);
     AskShopCreateAccount ask = {.birthYear = account.birthYear,
                                 .birthMonth = account.birthMonth,
@@ -125,7 +126,8 @@ void GcShopCreateAccount(const GcShopAccount & account) {
 
 void GcShopLinkAccount(const GcShopLogin & login) {
     static constexpr GcRequestKind LINK = {GC_REQUEST_NONE, GC_EVENT_STORE_OPENED,
-                                           ApplyOpened<AskShopLinkAccount::ID>, GC_IS_PRIVATE};
+                                           ApplyOpened<AskShopLinkAccount::ID>,
+                                           GC_IS_PRIVATE | GC_ASKS_A_BANK};
     GcSecret password(login.password);
     AskShopLinkAccount ask = {};
     CopyText(ask.login, login.login);
@@ -180,7 +182,8 @@ static void ApplyPurchase(const void * reply, void * event) {
 
 void GcShopPurchase(const GcShopPayment & payment) {
     static constexpr GcRequestKind PURCHASE = {GC_REQUEST_NONE, GC_EVENT_STORE_PURCHASE,
-                                               ApplyPurchase<AskShopPurchase::ID>, GC_IS_PRIVATE};
+                                               ApplyPurchase<AskShopPurchase::ID>,
+                                               GC_IS_PRIVATE | GC_ASKS_A_BANK};
     constexpr u32 SHOWN_DIGITS = 4;
     GcSecret card(payment.number, payment.securityCode);
     AskShopPurchase ask = {.cardType = payment.cardType,
@@ -226,7 +229,8 @@ void GcShopGetPhoneQuote(u32 code, bool isFirstCountry) {
 
 void GcShopPhonePurchase(u32 code, bool isFirstCountry, const char16_t * phone) {
     static constexpr GcRequestKind PURCHASE = {GC_REQUEST_NONE, GC_EVENT_PHONE_PURCHASE,
-                                               ApplyPurchase<AskShopPhonePurchase::ID>, GC_IS_PRIVATE};
+                                               ApplyPurchase<AskShopPhonePurchase::ID>,
+                                               GC_IS_PRIVATE | GC_ASKS_A_BANK};
     AskShopPhonePurchase ask = {.code = code, .isFirstCountry = isFirstCountry, .count = 1};
     CopyText(ask.phone, phone);
     GcTransact(PURCHASE, ask, GcShopPurchased{});

@@ -208,7 +208,9 @@ void GcLoginOnTimer() {
     const bool isConnecting = MsgConnGetMode(s_login.conn) == MSGCONN_MODE_CONNECTING;
     bool isSilent = isConnecting && GcIsSilent(s_login.sinceMs);
     for (Transaction * one : s_transactions) {
-        if (one->isOver || s_isAwaitingPerson || !GcIsSilent(one->sinceMs)) continue;
+        const bool isWithBank = one->isSent && one->kind->flags & GC_ASKS_A_BANK;
+        const u32 patience = isWithBank ? GC_BANK_PATIENCE_MS : GC_PATIENCE_MS;
+        if (one->isOver || s_isAwaitingPerson || !GcIsSilent(one->sinceMs, patience)) continue;
         isSilent |= one->isSent;
         if (!one->isSent) End(one, NET_NO_CONNECTION);
     }

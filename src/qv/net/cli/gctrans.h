@@ -25,6 +25,7 @@ enum GcRequestFlags : u32 {
     GC_SAVES = 2,            // is sent again after a lost connection; the end of the program waits for it
     GC_LOGS_IN = 4,          // its reply begins the session
     GC_IS_PRIVATE = 8,       // holds what a player pays with: it is wiped when it has left
+    GC_ASKS_A_BANK = 16,     // which thinks longer than a server
 };
 
 struct GcRequestKind {

@@ -177,6 +177,9 @@ private:
     // --- its end
     void AskToLeave();
     void EmptyAndLeave();
+    void OnLeaveAsked(const LeaveAsked & leave) {
+        if (leave.isLeaving) End();
+    }
     void OnGone();
     void End();
     void GoOn() { m_cart.HasCatalog() ? static_cast<void>(FrameEnable(Id(), true)) : End(); }
@@ -220,6 +223,7 @@ void CStore::OnCreate(const void * param) {
     Listen<StorePhoneCheckout>(&CStore::BeginPhoneCheckout);
     Listen<StorePhoneSubmitted>(&CStore::WaitForPhone);
     Listen<PlayReset>(&CStore::End);
+    Listen<LeaveAsked>(&CStore::OnLeaveAsked);
     FrameSubscribe<FrameMsgAppEvent>(Id());
     FrameSubscribe<FrameMsgBeforeRender>(Id());
     FrameSubscribe<FrameMsgLanguage>(Id());
@@ -296,8 +300,8 @@ void CStore::EmptyAndLeave() {
 // The player has left his card's number on the screen.
 void CStore::OnGone() {
     constexpr TextId TEXT_GONE{41252};
-    if (!IsIn(STORE_STATE_CHECKOUT)) return;
     PayCheckoutForget(Child(CHILD_CHECKOUT));
+    if (!IsIn(STORE_STATE_CHECKOUT)) return;
     FrameFadeOpacity(Child(CHILD_CHECKOUT), 1, 0, FADE);
     UiMessageCreate(Id(), CHILD_GONE, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, TextEncode(TEXT_GONE));
 }

@@ -111,7 +111,11 @@ private:
     void PressClose() { StoreTabBtnClick(Child(CHILD_CLOSE)); }
     void Glow(const SetGlow & set) { StoreTabBtnSetGlow(Child(CHILD_CART), set.isGlowing); }
     void FollowCart(const StoreCartFilled & cart);
-    void CloseList();
+    void CloseList() { m_drop.target = 0; }
+    void Reset() {
+        CloseList();
+        StoreTabBtnSetGlow(Child(CHILD_CART), false);
+    }
     void PlaceList(const Coord2f & size);
 
     MathSpring m_drop = {0.25f, 0, 0, 0};
@@ -139,7 +143,7 @@ void CNavBar::OnCreate(const void *) {
     Handle<AskCartRect>(&CNavBar::TellCartRect);
     Handle<Leave>(&CNavBar::PressClose);
     Handle<SetGlow>(&CNavBar::Glow);
-    Listen<StoreCatalogClosed>(&CNavBar::CloseList);
+    Listen<StoreCatalogClosed>(&CNavBar::Reset);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }
 
@@ -147,11 +151,6 @@ void CNavBar::FollowCart(const StoreCartFilled & cart) {
     StoreTabBtnSetGlow(Child(CHILD_CART), cart.hasEntries);
     FrameEnable(Child(CHILD_CHECKOUT), cart.hasEntries);
     m_drop.target = cart.hasEntries ? 1.0f : 0.0f;
-}
-
-void CNavBar::CloseList() {
-    m_drop.target = 0;
-    StoreTabBtnSetGlow(Child(CHILD_CART), false);
 }
 
 void CNavBar::TellCartRect(AskCartRect & ask) {

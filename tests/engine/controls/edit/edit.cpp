@@ -1,5 +1,6 @@
 #include "base/os/system/clipboard.h"
 #include "base/rtl/array.h"
+#include "engine/controls/edit/ctledittext.h"
 #include "typist.h"
 
 TEST(CtlEdit, IsWorkedByKeys) {
@@ -207,4 +208,12 @@ TEST(CtlEdit, ShowsAHintWhileItIsEmpty) {
     EXPECT_EQ(typist.Text(), u"");
     typist.Type(u"x");
     EXPECT_EQ(typist.Text(), u"x");
+}
+
+TEST(CtlEdit, KeepsNothingOfAPassword) {
+    CtlEditText text;
+    text.Set(u"lantern 4711", 12);
+    const char16_t * const memory = text.Data();
+    text.Set(u"lamp", 4);
+    EXPECT_EQ(std::u16string(memory, 12), std::u16string(u"lamp") + std::u16string(8, 0));
 }

@@ -126,6 +126,17 @@ TEST(Checkout, BuysByCard) {
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
 }
 
+TEST(Checkout, GoesWithWhoLogsOut) {
+    Player player;
+    LogIn(player, PLAYER);
+    OpenShop(player);
+    player.Key(0x2B);  // F12: the way out
+    player.Click("Yes");
+    player.Until([] { return UiGetState() == UI_STATE_LOGIN; });
+    player.Wait(1000);
+    EXPECT_FALSE(player.Find("StartPage"));
+}
+
 TEST(Checkout, MakesAnAccountFirst) {
     Player player;
     LogIn(player, FRIEND);
