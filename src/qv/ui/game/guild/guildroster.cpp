@@ -32,9 +32,10 @@ static const CodedChar * Named(u32 text, const char16_t * name) {
 static bool IsPlayer(const GuildMember & member) {
     return std::u16string_view(member.characterName) == MissionCliGetCharacterName();
 }
+constexpr u32 A_MINUTE = 60;
 static u32 SecondsAway(const GuildMember & member) {
-    constexpr u32 MINUTE = 60, MS = 1000;
-    return member.minutes * MINUTE + (TimeGetMs() - member.cameMs) / MS;
+    constexpr u32 MS = 1000;
+    return member.minutes * A_MINUTE + (TimeGetMs() - member.cameMs) / MS;
 }
 
 // --- One of them ------------------------------------------------------------------------------------
@@ -114,7 +115,7 @@ void CMember::Show() {
     const bool isGuest = member->rank == GUILD_GUEST;
     const u32 color = isHere || isGuest ? PALE : GREY;
     const CodedChar * status =
-        isHere || !member->minutes
+        isHere || SecondsAway(*member) < A_MINUTE
             ? TextEncode(TextId{STATUS[std::min<u32>(member->status, ArrayLength(STATUS) - 1)]})
             : ConstTimeFormatElapsed(SecondsAway(*member));
     CtlTextSetText(Child(CHILD_NAME), member->accountName);
@@ -271,7 +272,7 @@ bool IsMemberBehind(FrameId a, FrameId b) {
     const GuildMember * right = GuildCliGetMember(second);
     if (!left || !right) return !left && (right || first > second);
     const auto away = [](const GuildMember & member) {
-        return member.status != FRIEND_OFFLINE ? 0u : member.minutes ? SecondsAway(member) / 60 + 1 : ~0u;
+        return member.status != FRIEND_OFFLINE ? 0 : SecondsAway(member) / A_MINUTE + 1;
     };
     const u32 leftAway = away(*left), rightAway = away(*right);
     return leftAway != rightAway ? leftAway > rightAway
@@ -296,7 +297,6 @@ GmGroupOf GroupOf(u32 rank) {
 }  // namespace
 
 void CRoster::OnCreate(const void *) {
-    constexpr f32 A_MINUTE = 60;
     const UiChild CHILDREN[] = {
         {CHILD_MEMBERS, u"Members", GmGroupListProc, TEXT_EMPTY, GM_GROUP_LIST_BARE | GM_GROUP_LIST_INDENTED,
          0, reinterpret_cast<const void *>(IsGroupBehind)},
@@ -355,7 +355,6 @@ void CRoster::OfferInvites() {
 }
 
 void CRoster::OnTimer(const FrameMsgTimer & timer) {
-    constexpr f32 A_MINUTE = 60;
     FrameSetTimer(Id(), timer.code, A_MINUTE);
     u32 cursor = 0;
     while (const GuildMember * member = GuildCliNextMember(&cursor))

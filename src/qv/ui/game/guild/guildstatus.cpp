@@ -102,7 +102,8 @@ void CMotd::Submit() {
     char16_t text[GUILD_MOTD];
     CtlEditGetText(Child(CHILD_MESSAGE), text, GUILD_MOTD);
     SetEditing(false);
-    CtlEditSetText(Child(CHILD_MESSAGE), text);  // until the server says what holds
+    CtlEditSetText(Child(CHILD_MESSAGE), text);  // until the server says what holds, and by whom
+    CtlTextMlSetCodedText(Child(CHILD_AUTHOR), TextEncode(TEXT_EMPTY));
     FrameSetFocus(FRAME_NONE);
     GuildCliSetMotd(text);
 }

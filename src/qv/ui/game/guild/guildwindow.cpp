@@ -77,6 +77,7 @@ private:
         if (changed.guild == GuildCliGetPlayerGuildId()) ShowTravel();
     }
     void OnRenamed() { ShowName(), ShowTravel(), ShowSummary(); }
+    void OnStayed() { FrameEnable(Child(CHILD_TRAVEL), true); }
 };
 
 }  // namespace
@@ -108,6 +109,8 @@ void CGuildPages::OnCreate(const void *) {
     Listen<GuildFactionChanged>(&CGuildPages::ShowSummary);
     Listen<GuildStatusChanged>(&CGuildPages::OnStatus);
     Listen<GuildNameChanged>(&CGuildPages::OnRenamed);
+    Listen<TravelFailed>(&CGuildPages::OnStayed);
+    Listen<TravelEnded>(&CGuildPages::OnStayed);
     OnRenamed();
 }
 

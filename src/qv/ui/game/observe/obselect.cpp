@@ -96,6 +96,7 @@ class CObSelect final : public UiCtlInstance {
     void OnAnswered() {
         m_isAsking = false;
         ShowGame(m_game);
+        if (PrefGetFlag(PREF_FLAG_OBSERVE_AUTO)) SetAuto(true);  // the next one, if this was refused
     }
 
     // --- one after the other, by itself

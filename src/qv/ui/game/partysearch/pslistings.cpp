@@ -18,6 +18,7 @@
 #include "qv/ui/game/partysearch/psart.h"
 #include "qv/ui/game/partysearch/pssearch.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 
 static u32 AsksOf(u32 listing) {  // 1 they, 2 we
@@ -214,7 +215,9 @@ class CParties final : public UiCtlInstance {
         Listen<ListingAskedUs>(&CParties::OnAsks<ListingAskedUs>);
         Listen<ListingWeAsked>(&CParties::OnAsks<ListingWeAsked>);
         Listen<ListingAsksCleared>(&CParties::OnAsks<ListingAsksCleared>);
-        Listen<OwnListingChanged>(&CParties::RefreshAll);
+        Listen<OwnListingChanged>(&CParties::OnOwn);
+        Listen<PartyModeChanged>(&CParties::RefreshAll);
+        Listen<ChatFilterChanged>(&CParties::RefreshAll);
         Listen<PartyPlayerAdded>(&CParties::RefreshAll);
         Listen<PartyPlayerRemoved>(&CParties::RefreshAll);
         Listen<PartyHeroAdded>(&CParties::RefreshAll);
@@ -297,6 +300,14 @@ class CParties final : public UiCtlInstance {
     }
     void Tell(u32 listing) {
         if (const FrameId row = GmGroupListGetItem(Child(CHILD_LIST), listing)) FrameSend(row, Refresh{});
+    }
+    void OnOwn() {  // who asked the former one asks no more
+        u32 cursor = 0;
+        while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor)) {
+            GmGroupListResortItem(Child(CHILD_LIST), listing->id);
+            Filter(*listing);
+        }
+        RefreshAll();
     }
     void RefreshAll() {
         GmGroupListForEach(
