@@ -106,7 +106,9 @@ private:
     void OnCreate(const void * param) override;
     void Fill();
     void ShowButton();
-    void PressSet() { CtlBtnClick(Child(CHILD_SET)); }
+    void OnActed(const ListActed & name) {
+        if (name.isDouble) CtlBtnClick(Child(CHILD_SET));
+    }
     void OnSet();
     void OnConfirmed();
     void OnCanceled() {
@@ -152,7 +154,7 @@ void CAccountName::OnCreate(const void * param) {
     FrameSetFormFromTable(Id(), u"VnAccountName", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
     FrameSubclass(Child(CHILD_NAMES), UiCtlPanelSkinProc);
     When<ListSelected>(CHILD_NAMES, &CAccountName::ShowButton);
-    When<ListActed>(CHILD_NAMES, &CAccountName::PressSet);
+    When(CHILD_NAMES, &CAccountName::OnActed);
     When(CHILD_SET, &CAccountName::OnSet);
     When(CHILD_EXIT, &CAccountName::Exit);
     When<DlgYes>(CHILD_CONFIRM, &CAccountName::OnConfirmed);
