@@ -55,6 +55,9 @@ private:
     void OnTravel() { Notify(TravelWanted{m_target}); }
     void OnCancel() { FrameDestroy(Id()); }
     void OnPort(const ListSelected & port) { Choose(port.item); }
+    void OnPortPressed(const ListActed & port) {
+        if (port.isDouble) OnTravel();
+    }
     void OnDistrict(const DistrictChosen & chosen) {
         const u32 map = m_target.map;
         m_target = chosen.district;
@@ -125,7 +128,7 @@ void CMapInfo::OnCreate(const void * param) {
     When(CHILD_TRAVEL, &CMapInfo::OnTravel);
     When(CHILD_DISTRICT, &CMapInfo::OnDistrict);
     When(CHILD_PORTS, &CMapInfo::OnPort);
-    When<ListActed>(CHILD_PORTS, &CMapInfo::OnTravel);
+    When(CHILD_PORTS, &CMapInfo::OnPortPressed);
     Listen<TownControlChanged>(&CMapInfo::Refresh);
     u32 port = MISSIONS;
     const FrameId ports = Child(CHILD_PORTS);
