@@ -40,11 +40,13 @@ void VnGoodsTab::OnCreate(const void * offer) {
     if (!CreateChildren(children.data(), children.size(), m_names.form)) return;
     if (m_names.list) FrameSubclass(Child(CHILD_SOURCE), UiCtlPanelSkinProc);
     if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), GOLDEN);
-    Listen<GoldChanged>(&VnGoodsTab::Refresh);
-    Listen<ItemPlaced>(&VnGoodsTab::Refresh);
-    Listen<ItemRemoved>(&VnGoodsTab::Refresh);
-    Listen<ItemChanged>(&VnGoodsTab::Refresh);
-    Listen<StatChanged>(&VnGoodsTab::Refresh);
+    Listen<GoldChanged>(&VnGoodsTab::RefreshSoon);
+    Listen<ItemPlaced>(&VnGoodsTab::RefreshSoon);
+    Listen<ItemRemoved>(&VnGoodsTab::RefreshSoon);
+    Listen<ItemChanged>(&VnGoodsTab::RefreshSoon);
+    Listen<ItemEquipped>(&VnGoodsTab::RefreshSoon);
+    Listen<ItemUnequipped>(&VnGoodsTab::RefreshSoon);
+    Listen<StatChanged>(&VnGoodsTab::RefreshSoon);
 }
 
 void VnGoodsTab::AddGoods(u32 count, const u32 * items) {
@@ -53,6 +55,15 @@ void VnGoodsTab::AddGoods(u32 count, const u32 * items) {
         VnItemShow(CtlFrameListAddItem(Child(CHILD_SOURCE), 0, items[i], VnItemProc, m_names.kind),
                    Describe(items[i], 1));
     }
+}
+
+// A deal tells of each thing that it moves.
+void VnGoodsTab::RefreshSoon() { FrameSetTimer(Id(), 0, 0); }
+void VnGoodsTab::OnTimer(const FrameMsgTimer &) {
+    if (FrameIsShown(Id())) Refresh();
+}
+void VnGoodsTab::OnShow(const FrameMsgShow & show) {
+    if (show.isShown && Child(CHILD_SOURCE)) Refresh();
 }
 
 void VnGoodsTab::Refresh() {

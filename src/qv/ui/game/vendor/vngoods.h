@@ -55,9 +55,12 @@ protected:
     void ShowChosen();
 
     void OnAnswer() override { ShowChosen(); }
+    void OnTimer(const FrameMsgTimer & timer) override;
+    void OnShow(const FrameMsgShow & show) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
 
 private:
+    void RefreshSoon();
     void OnSource(const FrameNotifyMsg & notify);
     void Choose(u32 item);
     void OnDeal();

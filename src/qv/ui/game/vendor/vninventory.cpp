@@ -66,11 +66,6 @@ void CVnInventory::OnCreate(const void * param) {
         CtlFrameListAddItem(Child(CHILD_LIST), 0, group, CtlFrameListProc);
     }
     Handle<Refresh>(&CVnInventory::Fill);
-    Listen<ItemPlaced>(&CVnInventory::Fill);
-    Listen<ItemRemoved>(&CVnInventory::Fill);
-    Listen<ItemEquipped>(&CVnInventory::Fill);
-    Listen<ItemUnequipped>(&CVnInventory::Fill);
-    Listen<ItemChanged>(&CVnInventory::Fill);
     Fill();
 }
 

@@ -14,4 +14,4 @@ struct VnDescribe {  // it asks its window
 };
 void VnInventoryProc(const FrameMsg & msg);  // tells ListSelected, with 0 for none, and ListActed
 
-void VnInventoryRefresh(FrameId inventory);  // asks for all anew
+void VnInventoryRefresh(FrameId inventory);  // asks for all anew: the parent knows when
