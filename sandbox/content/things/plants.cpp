@@ -95,6 +95,7 @@ Skin Twigs(const Solid & crown, const Coord3f & middle, const Coord3f & radii, u
     return twigs;
 }
 
+// A wood has hundreds of them: few triangles each.
 void Tree(u32 fileId, const Solid & trunk, const SurfaceBox & trunkBox, const Solid & crown,
           const SurfaceBox & crownBox, const Skin & twigs, const Paint & color, f32 radius, f32 trunkRadius,
           f32 height) {
@@ -102,10 +103,10 @@ void Tree(u32 fileId, const Solid & trunk, const SurfaceBox & trunkBox, const So
     Skin wood, leaves;
     ModelMakeAll({[&] {
                       wood = Carve(trunk, trunkBox,
-                                   {3.2f, 170, 64, 128, false, [](const Spot & s) { return Coat{Bark(s)}; }});
+                                   {3.2f, 80, 64, 128, false, [](const Spot & s) { return Coat{Bark(s)}; }});
                   },
                   [&] {
-                      leaves = Carve(crown, crownBox, {7, 260, 128, 128, false, Foliage(color)});
+                      leaves = Carve(crown, crownBox, {7, 130, 128, 128, false, Foliage(color)});
                   }});
     model.AddSkin(wood, FINISH_PLAIN);
     model.AddSkin(leaves, FINISH_PLAIN);
@@ -160,7 +161,7 @@ void WritePine() {
                       drop = length * (0.34f + 0.2f * HashShare(tier, i, 3));
             const Coord3f out = {std::sin(turn), std::cos(turn), 0},
                           side = {std::cos(turn), -std::sin(turn), 0};
-            Skin bough = SkinSheet(1, 2, [&](f32 u, f32 v) {
+            Skin bough = SkinSheet(1, 1, [&](f32 u, f32 v) {
                 return At(0, 0, height + 5 - drop * v * v - 4 * v) + out * (length * v) +
                        side * ((u * 2 - 1) * (length * 0.36f + 3)) +
                        VEC_UP * (-std::fabs(u * 2 - 1) * length * 0.08f);

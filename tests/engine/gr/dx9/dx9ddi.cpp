@@ -1,4 +1,5 @@
 // The walk over command buffers: answers, small state, and records that make no sense.
+#include "base/os/input/osinput.h"
 #include "dx9fixture.h"
 #include <bit>
 #include <cmath>
@@ -229,6 +230,8 @@ TEST_F(Dx9Commands, StrayRecordsDoNoHarm) {
                 first[at] = 16, first[at + 1] = DDI_CMD_COLLAGE + random.Below(4);
         }
         Dx9DdiExecute(0, static_cast<u32>(words.size() * 8), words.data());
+    }
+    for (OsInputEvent event; OsInputGetEvent(&event);) {  // what the input method told the game
     }
 }
 

@@ -261,17 +261,23 @@ static Coord3f Project(const Coord3f & p) {  // to -1..1, -1..1, 0..1 as the dev
 
 // A place in the picture, to the world and back, by the way that the device goes.
 TEST_F(GrTrans, PictureToWorldAndBack) {
+    // As far out as the eye may be, floats lie an eighth of a thousandth apart, and some roundings add up. All that the
+    // near plane shows may be a hundredth wide.
+    constexpr f32 ROUNDING = 5e-4f, SHARE = 1e-5f;
     TestRandom random;
     for (u32 i = 0; i < 3000; ++i) {
-        RandomCamera(random);
+        const f32 depth = RandomCamera(random);
+        const bool isOrtho = GrTransformGetMatrix(GR_TRANSFORM_CAMERA).flags & GR_MATRIX_ORTHOGRAPHIC;
+        const Coord2f extent = GrTransformViewExtent();
         const f32 x = random.Unit() * 2 - 1, y = random.Unit() * 2 - 1;
         for (const bool far : {false, true}) {
             const Coord3f back = Project(GrTransformViewToWorldPoint(x, y, far));
-            ASSERT_NEAR(back.x, x, 0.004f) << i << far;
-            ASSERT_NEAR(back.y, y, 0.004f);
+            const f32 distance = far || isOrtho ? depth : depth * GR_NEAR_DEPTH;
+            ASSERT_NEAR(back.x, x, ROUNDING / (extent.x * distance) + SHARE) << i << far;
+            ASSERT_NEAR(back.y, y, ROUNDING / (extent.y * distance) + SHARE) << i << far;
             if (far) ASSERT_NEAR(back.z, 1, 1e-3f);
         }
-        if (GrTransformGetMatrix(GR_TRANSFORM_CAMERA).flags & GR_MATRIX_ORTHOGRAPHIC) continue;
+        if (isOrtho) continue;
         // And by the ways that the game goes: along the ray from the eye, into the eye's space, to the picture.
         const Coord3f world = GrTransformCurrentState()->Eye() + GrTransformViewToWorld(x, y) * 50;
         Coord3f p = world;
