@@ -2,6 +2,7 @@
 #include "scene.h"
 #include "testlib/driverreset.h"
 #include "testlib/screen.h"
+#include <SDL2/SDL_video.h>
 #include <bit>
 #include <cstdlib>
 #include <cstring>
@@ -494,71 +495,79 @@ TEST(Picture, BuffersKeepWhatDrawsNeed) {
     indices->Release();
 }
 
+std::vector<u32> DrawWhatDependsOnTheCard() {
+    Scene scene(48, 24);
+    scene->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
+    f32 left = -0.5f;
+    for (const D3DFORMAT format : {D3DFMT_DXT1, D3DFMT_DXT3, D3DFMT_DXT5}) {
+        const u32 words = format == D3DFMT_DXT1 ? 2 : 4;  // a block
+        IDirect3DTexture9 * texture = nullptr;
+        D3DLOCKED_RECT locked;
+        EXPECT_EQ(scene->CreateTexture(16, 16, 1, 0, format, D3DPOOL_MANAGED, &texture), D3D_OK);
+        EXPECT_EQ(texture->LockRect(0, &locked, nullptr, 0), D3D_OK);
+        TestRandom random;
+        random.Fill(locked.pBits, 16 * words * sizeof(u32));
+        texture->UnlockRect(0);
+        scene->SetTexture(0, texture);
+        scene.Quad(left, -0.5f, left + 16, 15.5f);
+        scene->SetTexture(0, nullptr);
+        texture->Release();
+        left += 16;
+    }
+    // Green may come only where something is counted. That is forgotten again in the right half.
+    const auto stencil = [&](u32 function, u32 pass) {
+        scene->SetRenderState(D3DRS_STENCILFUNC, function);
+        scene->SetRenderState(D3DRS_STENCILPASS, pass);
+    };
+    scene->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_MODULATE);
+    scene->SetRenderState(D3DRS_STENCILENABLE, 1);
+    stencil(D3DCMP_ALWAYS, D3DSTENCILOP_REPLACE);
+    scene.Quad(-0.5f, 15.5f, 47.5f, 23.5f, BLUE);
+    stencil(D3DCMP_ALWAYS, D3DSTENCILOP_INCRSAT);
+    scene.Quad(3.5f, 17.5f, 43.5f, 21.5f, RED);
+    stencil(D3DCMP_ALWAYS, D3DSTENCILOP_REPLACE);
+    scene.Quad(23.5f, 15.5f, 47.5f, 23.5f, YELLOW);
+    stencil(D3DCMP_LESS, D3DSTENCILOP_KEEP);
+    scene.Quad(-0.5f, 15.5f, 47.5f, 23.5f, GREEN);
+    const std::vector<ScreenVertex> many(90'000);
+    scene->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 30'000, many.data(), sizeof(ScreenVertex));
+    return scene.Read();
+}
+
 // A card gets what suits it, compressed pixels and no haste; the processor what suits that. One sees no difference.
 TEST(Picture, IsTheSameWithACardAndWithout) {
-    static const auto s_getString = epoxy_glGetString;
-    static const auto s_compressed = epoxy_glCompressedTexSubImage2D;
-    static const auto s_flush = epoxy_glFlush;
     static u32 s_uploads, s_flushes;
+    const auto asCard = [](GLenum name) {
+        static const auto s_getString =
+            reinterpret_cast<decltype(epoxy_glGetString)>(SDL_GL_GetProcAddress("glGetString"));
+        return name == GL_RENDERER ? reinterpret_cast<const GLubyte *>("A card") : s_getString(name);
+    };
+    const std::vector<u32> without = DrawWhatDependsOnTheCard();
+    const auto getString = std::exchange(epoxy_glGetString, asCard);
+    const std::vector<u32> with = DrawWhatDependsOnTheCard();
+
+    // Now that each has been called, it can be watched.
+    static const auto s_upload = epoxy_glCompressedTexSubImage2D;
+    static const auto s_flush = epoxy_glFlush;
     epoxy_glCompressedTexSubImage2D = [](GLenum target, GLint level, GLint x, GLint y, GLsizei width,
                                          GLsizei height, GLenum format, GLsizei bytes, const void * data) {
         ++s_uploads;
-        s_compressed(target, level, x, y, width, height, format, bytes, data);
+        s_upload(target, level, x, y, width, height, format, bytes, data);
     };
     epoxy_glFlush = [] {
         ++s_flushes;
         s_flush();
     };
-    const auto drawAll = [] {
-        Scene scene(48, 24);
-        scene->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
-        f32 left = -0.5f;
-        for (const D3DFORMAT format : {D3DFMT_DXT1, D3DFMT_DXT3, D3DFMT_DXT5}) {
-            const u32 words = format == D3DFMT_DXT1 ? 2 : 4;  // a block
-            IDirect3DTexture9 * texture = nullptr;
-            D3DLOCKED_RECT locked;
-            EXPECT_EQ(scene->CreateTexture(16, 16, 1, 0, format, D3DPOOL_MANAGED, &texture), D3D_OK);
-            EXPECT_EQ(texture->LockRect(0, &locked, nullptr, 0), D3D_OK);
-            TestRandom random;
-            random.Fill(locked.pBits, 16 * words * sizeof(u32));
-            texture->UnlockRect(0);
-            scene->SetTexture(0, texture);
-            scene.Quad(left, -0.5f, left + 16, 15.5f);
-            scene->SetTexture(0, nullptr);
-            texture->Release();
-            left += 16;
-        }
-        // Only where something was counted may be drawn; then all is forgotten in one half, and counted anew.
-        const auto stencil = [&](u32 function, u32 pass) {
-            scene->SetRenderState(D3DRS_STENCILFUNC, function);
-            scene->SetRenderState(D3DRS_STENCILPASS, pass);
-        };
-        scene->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_MODULATE);
-        scene->SetRenderState(D3DRS_STENCILENABLE, 1);
-        stencil(D3DCMP_ALWAYS, D3DSTENCILOP_REPLACE);
-        scene.Quad(-0.5f, 15.5f, 47.5f, 23.5f, BLUE);
-        stencil(D3DCMP_ALWAYS, D3DSTENCILOP_INCRSAT);
-        scene.Quad(3.5f, 17.5f, 43.5f, 21.5f, RED);
-        stencil(D3DCMP_ALWAYS, D3DSTENCILOP_REPLACE);
-        scene.Quad(23.5f, 15.5f, 47.5f, 23.5f, YELLOW);
-        stencil(D3DCMP_LESS, D3DSTENCILOP_KEEP);
-        scene.Quad(-0.5f, 15.5f, 47.5f, 23.5f, GREEN);
-        const std::vector<ScreenVertex> many(90'000);
-        scene->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 30'000, many.data(), sizeof(ScreenVertex));
-        return scene.Read();
-    };
-    const std::vector<u32> without = drawAll();
-    EXPECT_EQ(std::exchange(s_uploads, 0), 0u);
-    EXPECT_EQ(std::exchange(s_flushes, 0), 1u);
-    epoxy_glGetString = [](GLenum name) {
-        return name == GL_RENDERER ? reinterpret_cast<const GLubyte *>("A card") : s_getString(name);
-    };
-    const std::vector<u32> with = drawAll();
-    EXPECT_EQ(s_uploads, 3u);
-    EXPECT_EQ(s_flushes, 0u);
-    epoxy_glGetString = s_getString;
-    epoxy_glCompressedTexSubImage2D = s_compressed;
+    DrawWhatDependsOnTheCard();
+    EXPECT_EQ(std::exchange(s_uploads, 0), 3u);
+    EXPECT_EQ(std::exchange(s_flushes, 0), 0u);
+    epoxy_glGetString = getString;
+    DrawWhatDependsOnTheCard();
+    EXPECT_EQ(s_uploads, 0u);
+    EXPECT_EQ(s_flushes, 1u);
+    epoxy_glCompressedTexSubImage2D = s_upload;
     epoxy_glFlush = s_flush;
+
     TestWritePicture("device_without_card", without.data(), 48, 24);
     TestWritePicture("device_with_card", with.data(), 48, 24);
     EXPECT_EQ(without[18 * 48 + 10], GREEN);
