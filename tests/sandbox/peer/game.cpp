@@ -1,4 +1,5 @@
 #include "qv/comm/comm.h"
+#include "qv/guild/gldcli.h"
 #include "qv/state/msg/comm.h"
 #include "sandbox/peer/game/peergame.h"
 #include "testlib/test.h"
@@ -55,6 +56,9 @@ TEST(PeerGame, ChatReachesWhomItIsFor) {
         maren.Say(game, own);
         EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 1u);
     }
+    for (Client * client : {&maren, &far}) client->character.blocks["guild"] = std::to_string(GUILD_MEMBER);
+    maren.Say(game, u"@guild");
+    EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 101u);
     maren.Say(game, u"\"far away,psst");
     ASSERT_EQ(far.heard.size(), 1u);
     EXPECT_EQ(std::u16string(far.heard[0].As<ChatTellNamed>()->name), u"Maren Tal");

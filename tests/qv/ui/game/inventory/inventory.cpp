@@ -457,6 +457,7 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
         OK = 3
     };
     constexpr u32 CLOSES_MS = 500;  // the server takes so long over a deal
+    constexpr u32 STEPS = 200, MOST = 8000;
     Inventory it(InventoryProc, {1280, 800}, {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY, TOPIC_TRDCLI});
     Partner partner(&it.bench);
     it.bench.Click(it.Middle(it.Bar(BAG_BACKPACK)));
@@ -470,7 +471,7 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
     const auto press = [&](FrameId frame) {
         if (frame && FrameIsEnabled(frame)) it.bench.Click(it.Middle(frame));
     };
-    for (u32 i = 0; i < 200; ++i) {
+    for (u32 i = 0; i < STEPS || (!deals && i < MOST); ++i) {  // some are of one mind only after a while
         if (!FrameIsValid(window)) {
             it.bench.Answer();
             it.bench.Say("trade");
