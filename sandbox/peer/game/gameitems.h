@@ -66,6 +66,7 @@ enum GameItemDef : u32 {
     GAME_ITEM_RUNE_WICK,
     GAME_ITEM_RUNE_SHIELD,
     GAME_ITEM_RUNE_ASH,
+    GAME_ITEM_CAP,
     GAME_ITEM_DEFS,
 };
 
@@ -139,11 +140,12 @@ u32 GameThingType(u32 def);   // ItemType
 u32 GameThingFlags(u32 def);  // ITEM_...
 u32 GameThingValue(u32 def);  // in gold
 std::span<const ItemModifier> GameThingModifiers(u32 def);
-u32 GameThingLook(u32 def);      // as it is worn; 0: it is not
-u32 GameThingElement(u32 def);   // ITEM_ELEMENTS: it is no material
-u32 GameThingFormula(u32 def);   // ITEM_NO_FORMULA: it cannot be made
-u32 GameThingUsage(u32 def);     // ItemUsage
-u32 GameThingTarget(u32 def);    // of an upgrade: ItemType
-u32 GameThingOf(u32 composite);  // the kind that it is; GAME_ITEM_NONE
-u32 GameThingBook(u32 def);      // ITEM_BOOKS: it is none
-u32 GameThingPage(u32 def);      // as ConstBookPage::itemDef; 0: it is none
+u32 GameThingLook(u32 def);       // as it is worn; 0: it is not
+u32 GameThingElement(u32 def);    // ITEM_ELEMENTS: it is no material
+u32 GameThingFormula(u32 def);    // ITEM_NO_FORMULA: it cannot be made
+u32 GameThingUsage(u32 def);      // ItemUsage
+u32 GameThingTarget(u32 def);     // of an upgrade: ItemType
+constexpr u32 GAME_HEADGEAR = 4;  // the last piece of an outfit, from the first one, which lies on the chest
+u32 GameThingOf(u32 composite);   // the kind that it is; GAME_ITEM_NONE
+u32 GameThingBook(u32 def);       // ITEM_BOOKS: it is none
+u32 GameThingPage(u32 def);       // as ConstBookPage::itemDef; 0: it is none

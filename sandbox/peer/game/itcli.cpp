@@ -212,6 +212,7 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
     Rune(25448, Energy(3), PROFESSION_LAMPBEARER),
     Rune(25449, Armor(4), PROFESSION_SHIELDSWORN),
     Rune(25450, Energy(2), PROFESSION_ASHREADER),
+    {TextId{26269}, 15, ITEM_TYPE_HELM, WORN, 8, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(4)}},
 };
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "qv/item/itcli.h"
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
+#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/server/peer.h"
 #include "sandbox/peer/server/peerlogin.h"
 
@@ -21,7 +22,6 @@ struct Figure {
     ItemTell worn[ITEM_EQUIP_SLOTS] = {};  // item 0: nothing
 };
 constexpr u32 AGENT = 1, INVENTORY = 1, FIRST_MAP = 5;
-constexpr u32 HEADGEAR = 4;  // the last piece of an outfit; what lies on the body is the first
 
 ItemType TypeOf(ConstStarterType type) {
     switch (type) {
@@ -70,7 +70,7 @@ static void OnProfession(GamePlayer & player, const CreateProfession & ask) {
         u32 color;
         const u32 composite = ConstItemGetStarter(figure.chapter, ask.profession, type, &color);
         if (composite) Wear(player, composite, TypeOf(type));
-        if (composite && type == STARTER_TORSO) Wear(player, composite + HEADGEAR, ITEM_TYPE_HELM);
+        if (composite && type == STARTER_TORSO) Wear(player, composite + GAME_HEADGEAR, ITEM_TYPE_HELM);
     }
     player.Send(CreateTellProfession{.profession = ask.profession});
 }
