@@ -22,8 +22,9 @@ struct Wishes {
 };
 
 static int ShowUse() {
-    std::fprintf(stderr, "qmixplay FILE|URL [-output wasapi|winmm|asio|dsound] [-wav FILE] [-seconds N]\n"
-                         "         [-effect NAME [-set INDEX=VALUE]...]\nEffects:\n");
+    std::fprintf(stderr,
+                 "qmixplay FILE|URL [-output wasapi|winmm|asio|dsound|openal] [-wav FILE] [-seconds N]\n"
+                 "         [-effect NAME [-set INDEX=VALUE]...]\nEffects:\n");
     for (const DSPDescription * const * each = EFFECTS; *each; ++each) {
         std::fprintf(stderr, "  \"%s\"\n", (*each)->name);
         for (u32 i = 0; i < (*each)->parameterCount; ++i)
@@ -41,7 +42,8 @@ static bool ReadArguments(int count, char ** arguments, Wishes * wishes) {
     } OUTPUT_NAMES[] = {{"wasapi", AUDIO_OUTPUT_WASAPI},
                         {"winmm", AUDIO_OUTPUT_WINMM},
                         {"asio", AUDIO_OUTPUT_ASIO},
-                        {"dsound", AUDIO_OUTPUT_DSOUND}};
+                        {"dsound", AUDIO_OUTPUT_DSOUND},
+                        {"openal", AUDIO_OUTPUT_OPENAL}};
     for (int i = 1; i < count; ++i) {
         const char * const word = arguments[i];
         if (*word != '-') {

@@ -78,6 +78,7 @@ public:
     AudioResult SetDelay(ChannelDelay kind, u64 value);
     AudioResult SetCallback(ChannelEvent event, const ChannelCallback & callback);  // until it stops
     f32 GetAudibility(bool withStartGain) const;
+    f32 GetDirectGain() const;  // through walls
     bool IsVirtual() const { return voiceCount && voices[0]->IsEmulated(); }
     bool IsFrom(const ChannelPool * pool) const { return voiceCount && voices[0]->GetPool() == pool; }
     bool Is3D() const { return voiceCount && voices[0]->mode & AUDIO_3D; }
@@ -86,7 +87,7 @@ public:
     u32 index = 0;
     AudioChannel handle = AUDIO_NO_CHANNEL;      // now
     AudioChannel playHandle = AUDIO_NO_CHANNEL;  // of the last play
-    TLink link;                                  // free, or in use
+    TLink link;                                  // the free ones
     TLink sortLink;                              // by importance
     TLink groupLink;
     i32 sortKey = -1;  // the lowest is the most important
@@ -111,7 +112,7 @@ public:
     f32 level3D = 1;                // 0: flat, 1: all of the next
     f32 distanceGain = 1;
     f32 coneGain = 1;
-    f32 directGain = 1;  // through walls
+    f32 directOcclusion = 0;  // by walls
     f32 reverbOcclusion = 0;
     f32 directTarget = 0;  // occlusions that it slides to
     f32 reverbTarget = 0;
@@ -136,6 +137,7 @@ private:
     void ApplySpeakers();
     void Update3D(u32 elapsedMs);
     void UpdateSilence();
+    void UpdateOcclusion(u32 elapsedMs);
     void Tell(ChannelEvent event, u32 value);
     void PassMarks();
     template <class Call>

@@ -63,14 +63,14 @@ public:
     virtual AudioResult Close() { return RESULT_OK; }  // also after an Init that failed
     virtual AudioResult Start() { return RESULT_OK; }
     virtual AudioResult Stop() { return RESULT_OK; }
-    virtual AudioResult Update() { return RESULT_OK; }  // with the system's
+    virtual AudioResult Update() { return RESULT_OK; }  // with the system's; fails when the device has gone
     virtual void * GetHandle() { return nullptr; }
 
     // The mixer's thread. Positions in samples, offsets and lengths in bytes.
     virtual AudioResult GetPosition(u32 * position) { return RESULT_NO_CALLBACK; }
     virtual AudioResult Lock(u32 offset, u32 length, RingPieces * pieces) { return RESULT_NO_CALLBACK; }
     virtual AudioResult Unlock(const RingPieces & pieces) { return RESULT_OK; }
-    virtual void AfterMix() {}
+    virtual void AfterMix() {}  // of each block
 
     virtual bool HasSamples() const { return false; }  // of its own
     virtual u32 GetMaxSampleChannels(u32 mode) { return 8; }

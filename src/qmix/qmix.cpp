@@ -127,8 +127,10 @@ AudioResult AudioSystemSet3DListener(AudioSystem * system, u32 listener, const C
 AudioResult AudioSystemGetHardwareChannels(AudioSystem * system, u32 * count2d, u32 * count3d, u32 * total) {
     if (!Find(system)) return RESULT_BAD_HANDLE;
     const Output * const output = system->output;
-    const u32 flat = output && output->pool2d ? output->pool2d->GetCount() : 0;
-    const u32 room = output && output->pool3d ? output->pool3d->GetCount() : 0;
+    OutputCaps caps;  // what the device says, until it has voices
+    if (!system->initialised) system->GetDriverCaps(system->settings.driver, &caps);
+    const u32 flat = output && output->pool2d ? output->pool2d->GetCount() : caps.voices2d;
+    const u32 room = output && output->pool3d ? output->pool3d->GetCount() : caps.voices3d;
     if (count2d) *count2d = flat;
     if (count3d) *count3d = room;
     if (total) *total = flat + room;

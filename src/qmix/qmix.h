@@ -157,6 +157,7 @@ constexpr u32 AUDIO_HEAD_RELATIVE = 0x40000, AUDIO_WORLD_RELATIVE = 0x80000;
 constexpr u32 AUDIO_ROLLOFF_INVERSE = 0x100000, AUDIO_ROLLOFF_LINEAR = 0x200000,
               AUDIO_ROLLOFF_CUSTOM = 0x4000000;
 constexpr u32 AUDIO_WIDE_NAME = 0x1000000;         // UTF-16
+constexpr u32 AUDIO_NO_TAGS = 0x2000000;           // nobody looks for them, so it opens sooner
 constexpr u32 AUDIO_NO_NAME = 0x8000000;           // the sound forgets it
 constexpr u32 AUDIO_MEMORY_IN_PLACE = 0x10000000;  // the name is the data, which stays where it is
 constexpr u32 AUDIO_IGNORE_GEOMETRY = 0x40000000;
@@ -207,10 +208,7 @@ struct AudioExtraInfo {
     u32 frequency = 0;
     AudioFormat format = AUDIO_FORMAT_NONE;
     u32 decodeSamples = 0;  // ahead of a stream; 0: the system's own
-    i32 initialSubsound = -1;
-    u32 subsounds = 0;                // 0: as many as the file has
-    const u32 * inclusion = nullptr;  // the only subsounds to load
-    u32 inclusionCount = 0;
+    u32 subsounds = 0;      // 0: as many as the file has
     AudioResult (*read)(AudioSound * sound, void * buffer, u32 bytes) = nullptr;
     AudioResult (*seek)(AudioSound * sound, i32 subsound, u32 position, AudioUnit unit) = nullptr;
     AudioResult (*opened)(AudioSound * sound,

@@ -130,7 +130,6 @@ public:
     std::vector<SentenceEntry> sentence;
     TList<SyncPoint, &SyncPoint::link> syncPoints;  // by position
     SoundGroupI * group = nullptr;
-    TLink groupLink;
     u32 playing = 0;  // channels
     void * userData = nullptr;
     AudioResult (*read)(AudioSound * sound, void * buffer, u32 bytes) = nullptr;

@@ -169,6 +169,8 @@ AudioResult SystemI::Close() {
     delete emulated;
     software = emulated = nullptr;
     initialised = false;
+    while (!groups.IsEmpty()) groups.Head()->Release();
+    while (!masterGroup->children.IsEmpty()) masterGroup->children.Head()->Release();
     masterGroup->Release();
     masterGroup = nullptr;
     channels.clear();

@@ -83,7 +83,8 @@ public:
 
     AudioResult CreateSound(const void * nameOrData, u32 mode, const AudioExtraInfo * info, SoundI ** sound);
     SampleSound * NewSample(u32 mode);  // empty; null: nobody could play it
-    AudioResult LoadSound(SoundI * sound, const void * name, u32 mode, const AudioExtraInfo * info);
+    AudioResult LoadSound(SoundI * sound, const void * name, u32 mode, const AudioExtraInfo * info,
+                          SoundLoader * by = nullptr);
     void StopLoading(SoundI * sound);
     AudioResult PlaySound(i32 channelIndex, SoundI * sound, bool paused, AudioChannel * channel);
     AudioResult PlayDsp(i32 channelIndex, DSPI * unit, bool paused, AudioChannel * channel);
@@ -124,9 +125,9 @@ public:
     std::vector<ChannelSlot> channels;
     u32 channelCount = 0;
     TList<ChannelSlot, &ChannelSlot::link> freeChannels;
-    TList<ChannelSlot, &ChannelSlot::link> usedChannels;
     TList<ChannelSlot, &ChannelSlot::sortLink> byImportance;
     ChannelGroupI * masterGroup = nullptr;
+    TList<ChannelGroupI, &ChannelGroupI::link> groups;   // all others that lie in none
     TList<SoundGroupI, &SoundGroupI::link> soundGroups;  // a sound of none has no limit
 
     Listener listeners[LISTENERS];

@@ -1,4 +1,5 @@
 #include "qmix/voice.h"
+#include "base/rtl/rtlmath.h"
 #include "qmix/system.h"
 #include <algorithm>
 #include <cmath>
@@ -118,8 +119,8 @@ AudioResult Voice::SetLoopCount(i32 count) {
 AudioResult Voice::SetMode(u32 wanted) {
     mode = ModeMerge(mode, wanted);
     if (channel && mode & AUDIO_2D) {  // nothing of the room is left
-        channel->distanceGain = channel->coneGain = channel->directGain = 1;
-        channel->level3D = channel->dopplerPitch = 1;
+        channel->distanceGain = channel->coneGain = channel->level3D = channel->dopplerPitch = 1;
+        channel->directOcclusion = 0;
     }
     return RESULT_OK;
 }
@@ -154,8 +155,23 @@ f32 VoiceGetGain(const ChannelSlot & channel, f32 volume, bool occlusion, bool d
     if (distance) gain *= apply(channel.distanceGain);
     if (channel.group) gain *= channel.group->effectiveVolume;
     if (channel.sound && channel.sound->group) gain *= channel.sound->group->volume;
-    if (occlusion) gain *= channel.directGain * (channel.group ? channel.group->directGain : 1);
+    if (occlusion) gain *= channel.GetDirectGain();
     return gain;
+}
+
+bool VoiceHasOwnRolloff(const Voice & voice) {
+    return voice.mode & (AUDIO_ROLLOFF_LINEAR | AUDIO_ROLLOFF_CUSTOM);
+}
+
+VoicePlace VoiceFindPlace(const Voice & voice) {
+    const ChannelSlot & channel = *voice.channel;
+    const SystemI & system = *voice.system;
+    if (system.listenerCount != 1)
+        return {{0, 0, channel.listenerDistance}, channel.minDistance, channel.maxDistance};
+    if (!VoiceHasOwnRolloff(voice)) return {channel.position, channel.minDistance, channel.maxDistance};
+    const Coord3f from = voice.mode & AUDIO_HEAD_RELATIVE ? Coord3f() : system.listeners[0].position;
+    const Coord3f way = MathNormalizeCopy(MathSub3(channel.position, from));
+    return {{from.x + way.x, from.y + way.y, from.z + way.z}, 1, 1};
 }
 
 ReverbChannelProperties VoiceOcclude(const ChannelSlot & channel, f32 direct, f32 reverb,

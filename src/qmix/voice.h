@@ -132,9 +132,21 @@ u32 ModeMerge(u32 mode, u32 wanted);  // each wanted bit takes the place of its 
 // What the mixer and devices share: how loud a channel is where the listener stands, how much of that goes
 // through walls, and the matrix for a source's channels and the speakers there are.
 f32 VoiceGetGain(const ChannelSlot & channel, f32 volume, bool occlusion, bool distance = true);
+// For devices with a rolloff of their own: where they must put it. What has another rolloff stands so near that the device
+// leaves it as it is, and its gain has the distance.
+bool VoiceHasOwnRolloff(const Voice & voice);
+struct VoicePlace {
+    Coord3f position;
+    f32 minDistance;
+    f32 maxDistance;
+};
+VoicePlace VoiceFindPlace(const Voice & voice);
 // For devices with rooms of their own, which then keep back what walls do.
 ReverbChannelProperties VoiceOcclude(const ChannelSlot & channel, f32 direct, f32 reverb,
                                      ReverbChannelProperties properties);
+// What a pan from -1 to 1 leaves of each side: one channel has the same power everywhere, several are at their full level
+// on the near side. order: of the sound's channels.
+SpeakerLevels SpeakerPan(f32 pan, u32 channels, u32 order);
 u32 SpeakerBuildLevels(AudioSpeakerMode speakers, const SpeakerLevels & levels, u32 sourceChannels,
                        u32 channelOrder,
                        f32 matrix[8][16]);  // gives how many columns are set; 0: leave all as it is

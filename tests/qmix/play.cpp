@@ -38,15 +38,18 @@ TEST(QMix, ChannelsHaveVolumePanAndPlace) {
         f32 volume, pan;
         Coord3f place;
         f64 left, right;  // parts of the source
+        AudioSpeakerMode speakers = AUDIO_SPEAKERS_STEREO;
     } cases[] = {
         {"in the middle", AUDIO_2D, 1, 0, {}, 0.7071, 0.7071},
         {"on the left, softly", AUDIO_2D, 0.5f, -1, {}, 0.5, 0},
         {"beside the listener", AUDIO_3D, 1, 0, {1, 0, 0}, 0, 1},
         {"four times as far, on the left", AUDIO_3D, 1, 0, {-4, 0, 0}, 0.25, 0},
         {"in front", AUDIO_3D, 1, 0, {0, 0, 1}, 0.7071, 0.7071},
+        {"in front, encoded", AUDIO_3D, 1, 0, {0, 0, 1}, 0.707, 0.707, AUDIO_SPEAKERS_ENCODED},
+        {"behind, encoded", AUDIO_3D, 1, 0, {0, 0, -1}, 0.681, 0.681, AUDIO_SPEAKERS_ENCODED},
     };
-    for (const auto & [what, mode, volume, pan, place, left, right] : cases) {
-        Mixer mixer;
+    for (const auto & [what, mode, volume, pan, place, left, right, speakers] : cases) {
+        Mixer mixer(8, 16, 0, speakers);
         AudioSound * const sound = mixer.Create(noise, 1, mode | AUDIO_LOOP_NORMAL);
         const AudioChannel channel = mixer.Play(sound, true);
         EXPECT_EQ(AudioChannelSetVolume(channel, volume), RESULT_OK);

@@ -11,11 +11,14 @@ constexpr u32 MODE = AUDIO_RAW | AUDIO_MEMORY | AUDIO_SOFTWARE;
 // A system that writes what it mixes into a file, a block with each update.
 class Mixer {
 public:
-    explicit Mixer(u32 voices = 8, u32 channels = 16, u32 flags = 0) : m_file(m_folder.File("mixed.wav")) {
+    explicit Mixer(u32 voices = 8, u32 channels = 16, u32 flags = 0,
+                   AudioSpeakerMode speakers = AUDIO_SPEAKERS_STEREO)
+        : m_file(m_folder.File("mixed.wav")) {
         EXPECT_EQ(AudioSystemCreate(&system), RESULT_OK);
         EXPECT_EQ(AudioSystemSelectOutput(system, AUDIO_OUTPUT_WAV_WRITER_STEPPED), RESULT_OK);
         EXPECT_EQ(AudioSystemSetMixBuffer(system, BLOCK, 4), RESULT_OK);
         EXPECT_EQ(AudioSystemSetSoftwareChannels(system, voices), RESULT_OK);
+        EXPECT_EQ(AudioSystemSetSpeakerMode(system, speakers), RESULT_OK);
         std::u16string path(m_file.begin(), m_file.end());
         EXPECT_EQ(AudioSystemInit(system, channels, flags, path.data()), RESULT_OK);
     }

@@ -221,7 +221,9 @@ bool PeerFiles::Begin(PeerClient & client, Link & link) {
     const FileMsgRequest request = link.requests.front();
     link.requests.pop_front();
     const File * file = Find(request.id);
-    const PeerFileFault fault = std::exchange(m_faults[request.id], PEER_FILE_SOUND);
+    Fault & spoilt = m_faults[request.id];
+    const PeerFileFault fault = spoilt.times ? spoilt.fault : PEER_FILE_SOUND;
+    if (spoilt.times) --spoilt.times;
     if (!file || fault == PEER_FILE_MISSING) {
         SendPacket(client, &link.sent, FILE_PACKET_ERROR, FileMsgError{request.id, FILE_SERVER_NO_FILE});
         return true;

@@ -27,10 +27,12 @@ public:
              FileSet set = FILE_SET_BASE);  // the one before is then a version to start from
     void Remove(u32 id);
     void SetProgram(u32 build, std::vector<u8> image);
-    void Spoil(u32 id, PeerFileFault fault) { m_faults[id] = fault; }  // the next time that it is sent
-    void SpoilIndex(bool on) { m_isIndexSpoiled = on; }                // after it was signed
-    std::vector<u8> GetIndex();                                        // as clients get it
-    std::vector<u8> GetHash(u32 id);                                   // empty: there is no such file
+    void Spoil(u32 id, PeerFileFault fault, u32 times = 1) {
+        m_faults[id] = {fault, times};
+    }                                                    // as it is sent next
+    void SpoilIndex(bool on) { m_isIndexSpoiled = on; }  // after it was signed
+    std::vector<u8> GetIndex();                          // as clients get it
+    std::vector<u8> GetHash(u32 id);                     // empty: there is no such file
 
     FilePacking packing = FILE_PACKING_RAW;  // of what is not sent as a delta
     u32 sentFiles = 0;                       // since somebody last set it to 0
@@ -60,7 +62,11 @@ private:
     std::map<u32, File> m_files;
     File m_program;
     u32 m_build = 0;
-    std::map<u32, PeerFileFault> m_faults;
+    struct Fault {
+        PeerFileFault fault;
+        u32 times;  // still to come
+    };
+    std::map<u32, Fault> m_faults;
     bool m_isIndexSpoiled = false;
     const std::string m_folder, m_list;
     i64 m_listTime = 0;

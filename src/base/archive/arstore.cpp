@@ -137,8 +137,6 @@ void ArchiveSetAutoCommit(ArchiveStore * store, bool on) {
     ArchiveCommitPending(store);
 }
 
-bool ArchiveIsCommitted(const ArchiveStore * store) { return !store->dirty && store->state == STATE_READY; }
-
 void ArchiveRequestCheck(ArchiveStore * store) {
     if (store->header.flags & HEADER_FLAG_CHECK_REQUESTED) return;
     store->header.flags |= HEADER_FLAG_CHECK_REQUESTED;

@@ -111,7 +111,6 @@ bool ArchiveDeleteFile(ArchiveStore * store, u32 fileId, TArray<u32> * freed);
 
 void ArchiveSetAutoCommit(ArchiveStore * store, bool on);  // and commits what is pending
 void ArchiveCommitPending(ArchiveStore * store);           // at once, unless a commit is in flight
-bool ArchiveIsCommitted(const ArchiveStore * store);       // nothing is pending or in flight
 void ArchiveRequestCheck(ArchiveStore * store);            // the next open checks every stream
 // ... and drops the file of this one, whose checksum is right and whose content is not.
 void ArchiveCondemnStream(ArchiveStore * store, u32 entry);

@@ -1,5 +1,5 @@
 #include "base/archive/exegather.h"
-#include "base/compress/cmp.h"
+#include "base/archive/exestored.h"
 #include "base/os/exe/exetimer.h"
 #include "base/rtl/bitarray.h"
 #include "base/rtl/crc.h"
@@ -267,12 +267,6 @@ ExeStream::~ExeStream() {
     archive->Release();
 }
 
-static ExeBuffer * CorruptBuffer() {
-    ExeBuffer * buffer = BufferCreate(0);
-    buffer->content = Content::CORRUPT;
-    return buffer;
-}
-
 static ExeBuffer * StoredBuffer(const ArchiveStreamInfo & info) {
     ExeBuffer * buffer = BufferCreate(info.bytes);
     buffer->extraBytes = info.extraBytes;
@@ -284,7 +278,7 @@ static ExeBuffer * StoredBuffer(const ArchiveStreamInfo & info) {
 static void ReadStream(ExeStream * stream) {
     const ArchiveStreamInfo info = ArchiveGetStreamInfo(stream->archive->m_store, stream->entry);
     if (info.bytes > BUFFER_BYTES_MAX) {
-        stream->buffer = CorruptBuffer();
+        stream->buffer = StoredCorrupt();
         return;
     }
     stream->buffer = StoredBuffer(info);
@@ -362,72 +356,6 @@ bool ExeArchiveIsLoaded(ExeStream * stream) {
     return stream->buffer->op != BufferOp::READING;
 }
 
-// --- the stored form ---
-
-constexpr u32 TRAILER_COMPRESSED = 0x8001;  // u32: the unpacked size
-constexpr u32 TRAILER_REQUIRED = 0x8000;    // who does not know the record cannot read the stream
-
-struct TrailerRecord {
-    u16 length;  // of the whole record
-    u16 type;
-};
-
-struct CompressedRecord {
-    TrailerRecord head;
-    u32 contentBytes;
-};
-static_assert(sizeof(CompressedRecord) == 8);
-
-// False: the trailer is damaged, or holds what we cannot read. *contentBytes stays when nothing is compressed.
-static bool ParseTrailer(const u8 * trailer, u32 bytes, bool * compressed, u32 * contentBytes) {
-    for (u32 at = 0; at < bytes;) {
-        if (bytes - at < sizeof(TrailerRecord)) return false;
-        const auto record = MemLoad<TrailerRecord>(trailer + at);
-        if (record.length < sizeof(TrailerRecord) || record.length > bytes - at) return false;
-        if (record.type == TRAILER_COMPRESSED) {
-            if (record.length != sizeof(CompressedRecord)) return false;
-            *contentBytes = MemLoad<CompressedRecord>(trailer + at).contentBytes;
-            *compressed = true;
-        } else if (record.type & TRAILER_REQUIRED) {
-            return false;
-        }
-        at += record.length;
-    }
-    return true;
-}
-
-// Any thread. The stored buffer may be on its way to the disk, and stays as it is.
-static ExeBuffer * UnpackBuffer(ExeBuffer * stored) {
-    if (stored->extraBytes > stored->bytes) return CorruptBuffer();
-    const u32 payload = stored->bytes - stored->extraBytes;
-    u32 contentBytes = payload;
-    bool compressed = false;
-    if (!ParseTrailer(stored->Data() + payload, stored->extraBytes, &compressed, &contentBytes) ||
-        contentBytes < payload || contentBytes > BUFFER_BYTES_MAX)
-        return CorruptBuffer();
-    if (!compressed) return BufferCopy(stored->Data(), payload);
-    ExeBuffer * content = BufferCreate(contentBytes);
-    if (CmpDecompress(content->Data(), contentBytes, stored->Data(), payload)) return content;
-    BufferRelease(content);
-    return CorruptBuffer();
-}
-
-// Any thread. Compressed when that saves more than the trailer takes.
-static ExeBuffer * PackBuffer(const void * data, u32 bytes) {
-    ExeBuffer * buffer = BufferCreate(bytes);
-    u32 packed = bytes;
-    if (bytes) CmpCompress(buffer->Data(), &packed, data, bytes);
-    if (packed + sizeof(CompressedRecord) > bytes) {
-        MemCopy(buffer->Data(), data, bytes);
-        return buffer;
-    }
-    MemStore(buffer->Data() + packed,
-             CompressedRecord{{sizeof(CompressedRecord), TRAILER_COMPRESSED}, bytes});
-    buffer->bytes = packed + sizeof(CompressedRecord);
-    buffer->extraBytes = sizeof(CompressedRecord);
-    return buffer;
-}
-
 // --- reading ---
 
 static void ReportBadContent(const ExeStream * stream, Content content) {
@@ -447,7 +375,7 @@ static void UnpackStream(ExeStream * stream, ExeBuffer * stored) {
     ExeBuffer * content;
     {
         ExeUnlockGuard unlocked;
-        content = UnpackBuffer(stored);
+        content = StoredUnpack(stored);
     }
     if (stream->buffer != stored) return BufferRelease(content);
     BufferReplace(&stream->buffer, content);
@@ -508,7 +436,7 @@ static bool StoreStream(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer 
 
 bool ExeArchiveWrite(ExeArchive * archive, u32 fileId, u32 stream, const void * data, u32 bytes, u32 flags,
                      ExeStream ** opened) {
-    ExeBuffer * buffer = flags & EXE_WRITE_RAW ? BufferCopy(data, bytes) : PackBuffer(data, bytes);
+    ExeBuffer * buffer = flags & EXE_WRITE_RAW ? BufferCopy(data, bytes) : StoredPack(data, bytes);
     return StoreStream(archive, fileId, stream, buffer, opened);
 }
 

@@ -10,9 +10,7 @@
 // One lock, inside, guards all of this and every call into the store. It is never held while something waits,
 // computes a checksum, packs or unpacks: each such step works on a buffer that nobody changes, and looks again
 // afterwards. The content of a buffer never changes once it is read or written; new content is a new buffer.
-//
-// Stored content may end in a trailer of records {u16 length, u16 type, data}. Type 0x8001 holds the unpacked
-// size of compressed content; types below 0x8000 are skipped; any other makes the stream unreadable.
+// What of it is stored: exestored.h.
 #pragma once
 #include "base/archive/arstore.h"
 #include "base/archive/file.h"

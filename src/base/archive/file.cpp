@@ -22,6 +22,7 @@ public:
 };
 
 static std::atomic<CFile *> s_defaultArchive;
+static std::atomic<FileAbsentProc> s_absentProc;
 
 CFile::~CFile() {
     VERIFY(!m_lockCount);
@@ -117,8 +118,11 @@ HFile FileOpenArchiveId(HArchive archive, u32 fileId, u32 stream, u32 flags, u32
     if (!source) return Fail(error, FILE_ERROR_NO_ARCHIVE);
     ASSERT(!(flags & (FILE_OPEN_READ | FILE_OPEN_WRITE) & ~source->m_flags));
     ExeStream * opened = nullptr;
-    if (!fileId || !ExeArchiveOpenStream(source->m_archive, fileId, stream, flags, &opened))
+    if (!fileId || !ExeArchiveOpenStream(source->m_archive, fileId, stream, flags, &opened)) {
+        const FileAbsentProc tell = s_absentProc;
+        if (tell && fileId && !archive && !stream) tell(fileId);
         return Fail(error, FILE_ERROR_NOT_FOUND);
+    }
     auto * filePtr = new CFile(flags);
     filePtr->m_archive = source->m_archive;
     filePtr->m_opened = opened;
@@ -145,6 +149,8 @@ void FileSetDefaultArchive(HArchive archive) {
     ASSERT(PropIsDefault());
     s_defaultArchive = HandleGetObject<CFile>(archive, FILE_KEY);
 }
+
+void FileSetAbsentProc(FileAbsentProc proc) { s_absentProc = proc; }
 
 // --- content ---
 
@@ -181,8 +187,8 @@ bool FileWrite(HFile file, const void * data, u32 bytes) {
     CFile * filePtr = GetFile(file, FILE_OPEN_WRITE);
     if (filePtr->m_standalone)
         return ExeFileWrite(filePtr->m_standalone, data, bytes, filePtr->m_flags & FILE_OPEN_ORDERED_WRITE);
-    return ExeArchiveWrite(filePtr->m_archive, filePtr->m_fileId, filePtr->m_stream, data, bytes, 0,
-                           &filePtr->m_opened);
+    return ExeArchiveWrite(filePtr->m_archive, filePtr->m_fileId, filePtr->m_stream, data, bytes,
+                           filePtr->m_flags & FILE_OPEN_RAW ? EXE_WRITE_RAW : 0, &filePtr->m_opened);
 }
 
 bool FileFlush(HFile file) {

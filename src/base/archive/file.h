@@ -41,6 +41,7 @@ constexpr u32 FILE_OPEN_READ = 1;
 constexpr u32 FILE_OPEN_WRITE = 2;          // created when missing
 constexpr u32 FILE_OPEN_ORDERED_WRITE = 4;  // on disk, the new tail comes before the changed part
 constexpr u32 FILE_OPEN_SHARED_READ = 8;    // read only, beside other readers
+constexpr u32 FILE_OPEN_RAW = 16;  // what is written into the archive is not packed, which takes time
 
 constexpr u32 FILE_ID_UNUSED = 0;
 constexpr u32 FILE_ID_RESERVED_BIT = 0x80000000;  // ids of copies in progress
@@ -70,6 +71,11 @@ HArchive FileOpenArchive(const char16_t * path, u32 flags, u32 * error = nullptr
                          FileProgressProc progress = nullptr);
 // Serves every call that names no archive, until its handle closes. Both in the default property context.
 void FileSetDefaultArchive(HArchive archive);
+
+// Somebody has opened a main stream of the default archive to read it, and it is not there: on his thread, as often as he
+// tries. Whoever fetches content gives the procedure.
+using FileAbsentProc = void (*)(u32 fileId);
+void FileSetAbsentProc(FileAbsentProc proc);
 
 // --- content ---
 

@@ -261,6 +261,7 @@ void BigNumDivMod(const BigNum & a, const BigNum & b, BigNum * remainder, BigNum
     ShiftDown(&number, shift);
     if (remainder) Store(remainder, number);
     if (quotient) Store(quotient, digits);
+    number.Wipe();  // it may have been a secret
 }
 
 void BigNumMod(BigNum * result, const BigNum & a, const BigNum & modulus) {

@@ -1,8 +1,8 @@
 // cptapi.h - cipher keys and hashes.
 //
-// Names and texts that come packed, and the connection to the servers, are enciphered with RC4; the
-// login and the messages carry SHA-1 digests. These are what the servers and the stored files speak:
-// nothing else should build on them.
+// Names and texts that come packed, and the connection to the servers, are enciphered with RC4. That is what the
+// servers and the stored files speak: nothing else should build on it. Whatever is signed or sealed, and every file
+// that is downloaded, is known by its SHA-256.
 //
 // A key deciphers or enciphers one stream: each call goes on where the one before ended. It belongs to
 // one thread at a time, and is released with HandleClose.

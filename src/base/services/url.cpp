@@ -165,13 +165,11 @@ void UrlGet(u32 urlId, u32 chars, char * buffer) { UrlGetPage(urlId, "", chars, 
 
 void UrlSearch(const char16_t * searchText, u32 chars, char * buffer) {
     ASSERT(searchText[0]);
-    constexpr char QUERY[] = "?search=";
-    constexpr u32 QUERY_LENGTH = sizeof(QUERY) - 1;
-    char text[URL_CHARS], page[URL_CHARS];
-    StrWideToAnsi(text, searchText, sizeof(text));
-    StrCopyA(page, QUERY, sizeof(page));
-    UrlEncode(page + QUERY_LENGTH, text, sizeof(page) - QUERY_LENGTH);
-    UrlGetPage(URL_ID_WIKI_SEARCH, page, chars, buffer);
+    TArray<char> text;
+    StrArrayPrintfA(&text, "%S", searchText);
+    UrlGetPage(URL_ID_WIKI_SEARCH, "?search=", chars, buffer);
+    const u32 length = StrLenA(buffer);
+    UrlEncode(buffer + length, text.Data(), chars - length);
 }
 
 static bool StandsForItself(char c) {
@@ -181,16 +179,21 @@ static bool StandsForItself(char c) {
 char * UrlEncode(char * buffer, const char * text, u32 chars) {
     ASSERT(chars);
     u32 length = 0;
-    for (; *text; ++text) {
-        const bool isEscape = !StandsForItself(*text) && *text != ' ';
-        if (length + (isEscape ? 3 : 1) >= chars) break;
-        if (isEscape) {
+    while (*text) {
+        if (*text == ' ' || StandsForItself(*text)) {
+            if (length + 1 >= chars) break;
+            buffer[length++] = *text == ' ' ? '+' : *text;
+            ++text;
+            continue;
+        }
+        u32 bytes = 1;  // of the letter
+        while ((text[bytes] & 0xC0) == 0x80) ++bytes;
+        if (length + 3 * bytes >= chars) break;
+        for (; bytes--; ++text) {
             const u32 byte = static_cast<u8>(*text);
             buffer[length++] = '%';
             buffer[length++] = static_cast<char>(StrHexDigit(byte >> 4));
             buffer[length++] = static_cast<char>(StrHexDigit(byte));
-        } else {
-            buffer[length++] = *text == ' ' ? '+' : *text;
         }
     }
     buffer[length] = 0;

@@ -19,10 +19,14 @@ i32 UrlSetLanguage(i32 language);     // 0 to 10, others become 0; gives what it
 // which is encoded already.
 void UrlGetPage(u32 urlId, const char * pageName, u32 chars, char * buffer);
 void UrlGet(u32 urlId, u32 chars, char * buffer);
-void UrlSearch(const char16_t * searchText, u32 chars, char * buffer);  // the wiki's search for a text
+// The wiki's search for a text, of which letters that do not fit are left out.
+void UrlSearch(const char16_t * searchText, u32 chars, char * buffer);
+constexpr u32 UrlSearchChars(u32 textChars) {
+    return URL_CHARS + 9 * textChars;
+}  // enough for any text of that length
 
 // Encodes a UTF-8 text for the part of an address behind '?'. What does not fit is left out, never cut
-// within a character's code.
+// within a letter.
 char * UrlEncode(char * buffer, const char * text, u32 chars);
 u32 UrlEncodedSize(const char * text);  // enough for it
 

@@ -139,9 +139,11 @@ static f32 SampleInterval(f32 distanceSq) {
 }
 
 void CModel::UpdateMatrices(u32 flags) {
+    const CModel * root = this;
+    while (root->m_parent) root = root->m_parent;
     const bool canWait = m_hasPose && !(flags & MODEL_ANIMATE_SECOND_VIEW) && !g_modelWorld.animLodSuppressed;
     const bool isDue =
-        !canWait || m_sinceSample >= SampleInterval(MathLengthSq3(m_position - g_modelWorld.eye));
+        !canWait || m_sinceSample >= SampleInterval(MathLengthSq3(root->m_position - g_modelWorld.eye));
     if (m_player.IsDirty() && isDue) {
         m_player.Sample();
         m_sinceSample = 0;

@@ -273,6 +273,7 @@ public:
 
     i32 room = -1;
     bool hasNewRoom = false;
+    u32 restartRound = 0;  // of SndScriptsRestart
 
 private:
     friend void SndScriptsRemove(CSound * sound);

@@ -5,6 +5,7 @@
 #include "base/rtl/time.h"
 #include "engine/sound/decode/composer.h"
 #include "engine/sound/sndint.h"
+#include "host/audio/audio.h"
 #include <algorithm>
 #include <cmath>
 #include <unordered_map>
@@ -222,6 +223,17 @@ static void Reinit() {
     StartDevice("Sound failed to re-initialize");
 }
 
+// Another device takes the place of one that has gone, or the same when it is back.
+static void ReplaceLostDevice() {
+    constexpr u32 PAUSE_MS = 1000;
+    static u32 s_triedMs;
+    if (!s_device->IsDeviceLost() || s_frame.now - s_triedMs < PAUSE_MS) return;
+    s_triedMs = s_frame.now;
+    if (!HostAudioGetCount(HOST_AUDIO_PLAYBACK)) return;
+    LogMsg(LOG_NOTICE, "The sound device has gone: the next one is used");
+    Reinit();
+}
+
 // --- The frame ----------------------------------------------------------------------------------------
 
 static bool IsListenerDue() {
@@ -280,10 +292,7 @@ void SndUpdate() {
     UpdateFreeVoices();
     SndCategoriesUpdateLimits();
     s_device->Update();
-    if (s_device->IsDeviceLost()) {
-        LogMsg(LOG_ERROR, "A serious sound error occurred, turning off sound.");
-        SndDestroy();
-    }
+    ReplaceLostDevice();
     s_frame.isRunning = false;
 }
 
@@ -435,6 +444,7 @@ void SndSetAppActive(bool isActive) {
 
 void SndResetOptions() {
     const SndSettings usual;
+    SndSetMasterVolume(1);
     SndSetGlobalFocus(usual.globalFocus);
     SndSetQuality(usual.quality);
     SndSetHardware3d(usual.hardware3d);

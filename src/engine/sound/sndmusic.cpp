@@ -86,6 +86,9 @@ static void Start(Music * music) {
     if (!music->task->sound) return Stop(music);
     music->voice = music->task->sound;
     SndGetDevice()->AddRefSound(music->voice);
+    if (music->request.flags & SND_FLAG_VOLUME_ENVELOPE)
+        music->request.volumeOffset =
+            static_cast<i32>(music->request.envelopes[SND_ENVELOPE_VOLUME].Advance(0));
     music->request.effectiveVolume = SndEffectiveVolume(music->request);
     SndGetDevice()->PlaySound(music->request, music->task->format, music->voice);
     music->stepMs = SndGetNow();

@@ -124,7 +124,8 @@ static void CheckView(CSound * sound) {
     constexpr f32 NEAR_SQ = 240 * 240, FAR_SQ = 35942400, BEFORE_IT = 0.75f, WALL = 0.4f, DISTANCE = 0.2f;
     constexpr u32 WALLS = 0x1C;
     constexpr f32 EAR_HEIGHT = 120;
-    if (sound->isChecked && TimeIsBefore(SndGetNow(), sound->nextCheckMs)) return;
+    if (!sound->isChecked) sound->nextCheckMs = SndGetNow();
+    if (TimeIsBefore(SndGetNow(), sound->nextCheckMs)) return;
     Coord3f ear = SndGetListener();
     ear.z -= EAR_HEIGHT;
     const Coord3f way = MathSub3(sound->request.position, ear);

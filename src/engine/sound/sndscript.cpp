@@ -412,8 +412,16 @@ void SndScriptsRemove(CSound * sound) {
 }
 u32 SndScriptsCount() { return s_scripts.Count(); }
 CSound * SndScriptsHead() { return s_scripts.Head(); }
+// One that begins again ends those that it has played, and the others change places: all are looked at anew.
 void SndScriptsRestart() {
-    for (u32 i = 0; i < s_scripts.Count(); ++i) s_scripts.At(i)->script->Restart();
+    static u32 s_round;
+    ++s_round;
+    for (u32 i = 0; i < s_scripts.Count(); ++i) {
+        SndScript & script = *s_scripts.At(i)->script;
+        if (std::exchange(script.restartRound, s_round) == s_round) continue;
+        script.Restart();
+        i = ~0u;
+    }
 }
 u32 SndScriptsDepth() { return s_running ? s_running->depth + 1 : 0; }
 

@@ -63,7 +63,7 @@ void SndSoundDetach(HSound sound);  // it plays on, and ends by itself
 void SndStopAll(u32 fadeMs);        // music too
 
 void SndSetListener(const Coord3f & position, const Coord3f & forward);
-void SndListenerInvalidate();  // it was somewhere else: nothing glides there
+void SndListenerInvalidate();  // the next update tells the device where it is, however little it has moved
 
 // --- Volumes and settings ---------------------------------------------------------------------------
 

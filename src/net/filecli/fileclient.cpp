@@ -1,5 +1,4 @@
 #include "net/filecli/fileclient.h"
-#include "base/archive/exearchive.h"
 #include "base/archive/file.h"
 #include "base/compress/cmp.h"
 #include "base/crypt/cptsha.h"
@@ -13,6 +12,8 @@
 #include "base/rtl/str.h"
 #include <algorithm>
 #include <utility>
+
+constexpr u32 MOST_BREAKS = 3;  // of lines, in the middle of the same file
 
 static u32 FileOf(u32 id) { return id % FILE_SIDE_UNIT; }
 static u32 StreamOf(u32 id) { return id / FILE_SIDE_UNIT; }
@@ -38,6 +39,7 @@ static bool HasHash(const void * data, usize bytes, const u8 (&hash)[FILE_HASH_B
 }
 
 static std::vector<u8> ReadContent(u32 id) {
+    if (!Exists(id)) return {};  // and nobody is told that it is wanted
     const HandleOwner<HFile> file(FileOpenArchiveId(nullptr, FileOf(id), StreamOf(id), FILE_OPEN_READ));
     u32 bytes = 0;
     const auto * data = file ? static_cast<const u8 *>(FileLock(file, &bytes)) : nullptr;
@@ -47,23 +49,39 @@ static std::vector<u8> ReadContent(u32 id) {
 }
 
 // What the server has not packed is not worth it: packing takes ten times as long as all the rest.
+static bool WriteStream(u32 id, const std::vector<u8> & data, FilePacking packing) {
+    const u32 flags = FILE_OPEN_WRITE | (packing == FILE_PACKING_RAW ? FILE_OPEN_RAW : 0);
+    const HandleOwner<HFile> file(FileOpenArchiveId(nullptr, FileOf(id), StreamOf(id), flags));
+    return file && FileWrite(file, data.data(), static_cast<u32>(data.size()));
+}
+
+// The archive that comes with the program keeps equal files once, under several names. One that gets a side stream is
+// not equal any more.
+static bool Separate(u32 fileId) {
+    u32 lowest, highest;
+    if (!FileGetIdRange(nullptr, fileId, &lowest, &highest) || lowest == highest) return true;
+    std::map<u32, std::vector<u8>> streams;
+    for (u32 stream = 0; stream < FILE_SIDE_STREAMS; ++stream)
+        if (const u32 id = FileSideId(fileId, stream); Exists(id)) streams[id] = ReadContent(id);
+    FileDelete(nullptr, fileId);
+    return std::ranges::all_of(
+        streams, [](const auto & one) { return WriteStream(one.first, one.second, FILE_PACKING_RAW); });
+}
+
 static bool WriteContent(u32 id, const std::vector<u8> & data, FilePacking packing) {
+    if (StreamOf(id) && !Separate(FileOf(id))) return false;
     if (!StreamOf(id) && Exists(id)) FileDelete(nullptr, id);  // with the streams that were made from it
-    ExeStream * stream = nullptr;
-    const bool isWritten = ExeArchiveWrite(FileGetObject(nullptr), FileOf(id), StreamOf(id), data.data(),
-                                           static_cast<u32>(data.size()),
-                                           packing == FILE_PACKING_RAW ? EXE_WRITE_RAW : 0, &stream);
-    ExeArchiveCloseStream(&stream);
-    return isWritten;
+    return WriteStream(id, data, packing);
 }
 
 // --- the thread -------------------------------------------------------------------------------------
 
-FileClient::FileClient(const FileClientParam & param) : m_param(param) {
+FileClient::FileClient(const FileClientParam & param)
+    : m_param(param), m_startMs(ExeTimeGetMs()), m_stepMs(m_startMs) {
     if (param.host) StrCopy(m_host, param.host, ArrayLength(m_host));
     const std::vector<u8> former = ReadContent(FILE_ID_OF_INDEX);
     m_former.Load(static_cast<u32>(former.size()), former.data(), param.releaseKey);
-    m_retryAtMs = ExeTimeGetMs();
+    m_retryAtMs = m_startMs;
     m_thread = ThreadCreate(Run, this, u"Downloads");
 }
 
@@ -83,6 +101,7 @@ u32 FileClient::Run(void * client) {
 
 u32 FileClient::Work() {
     constexpr u32 SOON = 0, LATER = 250;
+    constexpr i32 CONNECT_MS = 5000;
     constexpr i32 PATIENCE_MS = 15000;  // a line that was cut somewhere on the way says nothing
     FileArrival arrival;
     bool isBusy = false;
@@ -99,12 +118,18 @@ u32 FileClient::Work() {
     }
     if (isBusy) m_heardMs = ExeTimeGetMs();  // it may have waited here while this thread waited for the disk
     CountBytes();
-    if (m_line && ExeTimeDiff(ExeTimeGetMs(), m_heardMs) > PATIENCE_MS) OnEnd();
+    const i32 silentMs = ExeTimeDiff(ExeTimeGetMs(), m_heardMs);
+    if (m_line && silentMs > CONNECT_MS && m_line->TryNext())
+        m_heardMs = ExeTimeGetMs();
+    else if (m_line && silentMs > PATIENCE_MS)
+        OnEnd();
     GatherWrites(isBusy);
     if (!m_line) return LATER;
     isBusy |= CompareSome();
     SendRequests();
     KeepIndex();
+    if (!isBusy && m_isLineReady && m_flight.empty())
+        m_failures = 0;  // nothing is wanted, and the line stands
     return isBusy ? SOON : LATER;
 }
 
@@ -116,6 +141,7 @@ void FileClient::CountBytes() {
     CritSectGuard guard(&m_lock);
     m_partBytes = m_line->partBytes;
     m_bytesReceived += received;
+    if (received) m_stepMs = ExeTimeGetMs();
 }
 
 // A commit waits for the disk. So there is one when nothing more comes, and now and then.
@@ -153,13 +179,28 @@ void FileClient::Connect() {
     m_line = FileLine::Open(m_host[0] ? m_host : nullptr, m_param.addr, ProductGetBuild(), &m_wake);
 }
 
+// Whatever was on its way may be why, and does not keep the others from coming for ever.
 void FileClient::OnEnd() {
     constexpr u32 FIRST_MS = 500, MOST_DOUBLINGS = 6;
+    m_retryAtMs = ExeTimeGetMs() + (FIRST_MS << std::min<u32>(m_failures, MOST_DOUBLINGS));
+    ++m_failures;
+    if (!m_flight.empty()) {
+        CritSectGuard guard(&m_lock);
+        const u32 row = m_flight.front();
+        if (row == PROGRAM) {
+            ++m_programBreaks;
+        } else if (++m_rows[row].breaks >= MOST_BREAKS) {
+            GiveUp(row);
+            m_flight.pop_front();
+        }
+    }
+    Disconnect();
+}
+
+void FileClient::Disconnect() {
     CountBytes();
     std::exchange(m_line, nullptr)->Close();
     m_isLineReady = false;
-    m_retryAtMs = ExeTimeGetMs() + (FIRST_MS << std::min<u32>(m_failures, MOST_DOUBLINGS));
-    ++m_failures;
     CritSectGuard guard(&m_lock);
     for (const u32 row : m_flight) {
         if (row == PROGRAM) {
@@ -181,7 +222,7 @@ void FileClient::OnEnd() {
 
 // A server tells its index once a connection.
 void FileClient::DropIndex() {
-    if (m_line) OnEnd();
+    if (m_line) Disconnect();
     m_failures = 0;
     m_retryAtMs = ExeTimeGetMs();
     CritSectGuard guard(&m_lock);
@@ -207,7 +248,7 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
     FileIndex index;
     if (!index.Load(static_cast<u32>(data.size()), data.data(), m_param.releaseKey)) {
         LogMsg(LOG_ERROR, "The file server's index is not the maker's");
-        std::exchange(m_line, nullptr)->Close();
+        Disconnect();
         m_retryAtMs = ExeTimeGetMs() + 60000;
         ++m_failures;
         return;
@@ -229,18 +270,23 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
                         : isSame               ? THERE
                                                : UNCOMPARED;
     }
+    const bool isNewer = IsNewProgram(index.Header());
+    const bool hasNewer =
+        m_program && HasHash(m_program->data(), m_program->size(), index.Header().programHash);
     m_isLineReady = true;
-    m_failures = 0;
     m_isAwaited = false;
     m_nextCompared = 0;
     m_isIndexKept = false;
 
     CritSectGuard guard(&m_lock);
     for (u32 i = 0; i < m_rows.size(); ++i) {  // a connection later: who waits still waits
-        if (m_rows[i].priority) m_early[u32{m_index[i].id}] = static_cast<FilePriority>(m_rows[i].priority);
-        const u32 row = m_rows[i].state == FAILED ? index.Find(m_index[i].id) : FileIndex::NONE;
-        if (row != FileIndex::NONE && std::ranges::equal(index[row].hash, m_index[i].hash))
-            rows[row].state = FAILED;
+        const Row & former = m_rows[i];
+        if (former.priority) m_early[u32{m_index[i].id}] = static_cast<FilePriority>(former.priority);
+        if (former.state != FAILED && !former.breaks) continue;
+        const u32 row = index.Find(m_index[i].id);
+        if (row == FileIndex::NONE || !std::ranges::equal(index[row].hash, m_index[i].hash)) continue;
+        rows[row].breaks = former.breaks;
+        if (former.state == FAILED) rows[row] = former;
     }
     m_index = std::move(index);
     m_rows = std::move(rows);
@@ -252,9 +298,10 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
         if (m_index[i].set == FILE_SET_START || m_param.wantsAll) Want(i, FILE_PRIORITY_FIRST);
     for (const auto & [id, priority] : std::exchange(m_early, {}))
         if (const u32 row = m_index.Find(id); row != FileIndex::NONE) Want(row, priority);
-    const bool isNewer = IsNewProgram(m_index.Header());
-    m_programState = isNewer ? Program::COMING : Program::NONE;
-    if (isNewer) {
+    m_programState = hasNewer                                   ? Program::THERE
+                     : isNewer && m_programBreaks < MOST_BREAKS ? Program::COMING
+                                                                : Program::NONE;
+    if (m_programState == Program::COMING) {
         m_line->Request(FILE_ID_OF_PROGRAM, 0, m_index.Header().programBytes);
         m_flight.push_back(PROGRAM);
     }
@@ -299,7 +346,7 @@ void FileClient::Compare(u32 row) {
     if (isDeleted) FileDelete(nullptr, FileOf(wanted.id));
     CritSectGuard guard(&m_lock);
     if (isDeleted) FetchSides(FileOf(wanted.id));
-    ++m_comparedFiles;
+    m_stepMs = ExeTimeGetMs();
     Row & state = m_rows[row];
     state.state = isRight ? THERE : ABSENT;
     state.oldVersion = !isRight && wanted.set != FILE_SET_DEMAND ? version : 0;
@@ -329,12 +376,19 @@ void FileClient::KeepIndex() {
 
 // --- fetching ---------------------------------------------------------------------------------------
 
-void FileClient::Want(u32 row, FilePriority priority) {
+bool FileClient::Want(u32 row, FilePriority priority) {
     Row & state = m_rows[row];
-    if (state.state == THERE || state.state == FAILED || state.priority >= priority) return;
+    if (state.state == THERE || state.state == FAILED || state.priority >= priority) return false;
     state.priority = priority;
     if (state.state == ABSENT) m_queues[priority].push_back(row);
     if (state.state == UNCOMPARED) m_doubted.push_back(row);
+    return true;
+}
+
+// Another version that is there stays known: the index is not kept, and the next start asks again.
+void FileClient::GiveUp(u32 row) {
+    LogMsg(LOG_ERROR, "File %u cannot be had", u32{m_index[row].id});
+    m_rows[row] = {.state = FAILED, .oldVersion = m_rows[row].oldVersion};
 }
 
 u32 FileClient::NextWanted(FilePriority priority) {
@@ -397,14 +451,14 @@ void FileClient::OnFile(const FileArrival & arrival) {
     Row & state = m_rows[row];
     m_gathered += data.size();
     if (isGood) {
+        m_failures = 0;
         state = {.state = THERE};
         FetchSides(file.id);
     } else if (arrival.kind == FileArrival::FILE && ++state.tries < MOST_TRIES) {
         state.state = ABSENT;
         m_queues[state.priority].push_front(row);
     } else {
-        LogMsg(LOG_ERROR, "File %u cannot be had", file.id);
-        state = {.state = FAILED};
+        GiveUp(row);
     }
 }
 
@@ -415,7 +469,9 @@ void FileClient::OnProgram(const std::vector<u8> & data) {
     if (!isGood) LogMsg(LOG_ERROR, "The newer program is damaged: this one goes on");
     CritSectGuard guard(&m_lock);
     m_programState = isGood ? Program::THERE : Program::NONE;
-    if (isGood) m_program = std::make_shared<const std::vector<u8>>(data);
+    if (!isGood) return;
+    m_failures = 0;
+    m_program = std::make_shared<const std::vector<u8>>(data);
 }
 
 // --- for the others ---------------------------------------------------------------------------------
@@ -433,10 +489,7 @@ void FileClient::Request(u32 count, const u32 * fileIds, FilePriority priority) 
                 continue;
             }
             const u32 row = m_index.Find(fileIds[i]);
-            if (row == FileIndex::NONE || m_rows[row].state == THERE || m_rows[row].priority >= priority)
-                continue;
-            Want(row, priority);
-            isNew = true;
+            isNew |= row != FileIndex::NONE && Want(row, priority);
         }
     }
     if (!isNew) return;
@@ -476,7 +529,8 @@ FileStatus FileClient::GetStatus(u32 fileId) {
 
 FileClientProgress FileClient::GetProgress() {
     CritSectGuard guard(&m_lock);
-    FileClientProgress progress = {0, 0, m_bytesReceived, m_bytesReceived + m_comparedFiles};
+    FileClientProgress progress = {0, 0, m_bytesReceived};
+    if (m_programState == Program::COMING) progress.bytesLeft = m_index.Header().programBytes;
     for (u32 i = 0; i < m_rows.size(); ++i) {
         if (!m_rows[i].priority || (m_rows[i].state != ABSENT && m_rows[i].state != ASKED)) continue;
         ++progress.filesLeft;
@@ -495,6 +549,37 @@ bool FileClient::IsSetThere(FileSet set) const {
     for (u32 i = 0; i < m_rows.size(); ++i)
         if (m_index[i].set == set && m_rows[i].state != THERE && m_rows[i].state != FAILED) return false;
     return true;
+}
+
+// What lies beside them harms nobody when it is missing.
+bool FileClient::HasStartFiles() const {
+    const FileIndex & index = m_hasIndex ? m_index : m_former;
+    if (!index.Count()) return Exists(m_param.startFile);
+    for (u32 i = 0; i < index.Count(); ++i) {
+        const u32 id = index[i].id;
+        if (index[i].set == FILE_SET_START && !StreamOf(id) && !IsOurs(id) && !Exists(id)) return false;
+    }
+    return true;
+}
+
+FileReadiness FileClient::GetReadiness() {
+    constexpr i32 INDEX_MS = 3000;  // who has all that he needs waits no longer to hear of something new
+    constexpr u32 MOST_FAILURES = 6;
+    const bool isSilent = m_failures >= MOST_FAILURES || IsSilent(m_startMs);
+    CritSectGuard guard(&m_lock);
+    const bool hasIndex = m_hasIndex && !m_isStale;
+    if (hasIndex && m_programState != Program::COMING && IsSetThere(FILE_SET_START))
+        return HasStartFiles() ? FileReadiness::READY : FileReadiness::HOPELESS;
+    const bool isSlow = !hasIndex && (m_failures || ExeTimeDiff(ExeTimeGetMs(), m_startMs) >= INDEX_MS);
+    if ((isSilent || isSlow) && HasStartFiles()) return FileReadiness::SILENT;
+    return isSilent ? FileReadiness::HOPELESS : FileReadiness::COMING;
+}
+
+bool FileClient::IsSilent(u32 sinceMs) {
+    constexpr i32 PATIENCE_MS = 30000;
+    const u32 nowMs = ExeTimeGetMs();
+    CritSectGuard guard(&m_lock);
+    return std::min(ExeTimeDiff(nowMs, m_stepMs), ExeTimeDiff(nowMs, sinceMs)) >= PATIENCE_MS;
 }
 
 bool FileClient::HasSet(FileSet set) {

@@ -28,18 +28,24 @@ enum class FileStatus : u8 {
     COMING,
     NOT_TO_BE_HAD,
 };
+enum class FileReadiness : u8 {  // of what the first screen needs
+    COMING,
+    READY,     // as the servers have it, with the newest program
+    SILENT,    // they say nothing, or too slowly; but all of it is there as it was
+    HOPELESS,  // some of it is not there, and does not come
+};
 struct FileClientParam {
     const char16_t * host = nullptr;  // null: the address alone
     NetAddr addr = {};
     RsaKey releaseKey = {};
     bool checksAll = false;  // also what the last index had alike
     bool wantsAll = false;
+    u32 startFile = 0;  // who has no index and this file has got the start set together with the program
 };
 struct FileClientProgress {
-    u32 filesLeft;  // that somebody wants
-    u64 bytesLeft;
+    u32 filesLeft;      // that somebody wants
+    u64 bytesLeft;      // with the newer program's
     u64 bytesReceived;  // since the start
-    u64 steps;          // grows with all that is done: a byte has come, a file is compared
 };
 
 class FileClient {
@@ -57,9 +63,12 @@ public:
     FileStatus GetStatus(u32 fileId);
     FileClientProgress GetProgress();
 
+    FileReadiness GetReadiness();
+    bool IsSilent(
+        u32 sinceMs);  // no byte has come and no file was compared for so long that nobody waits any more
     bool HasIndex();
-    bool HasSet(FileSet set);                       // compared and there; without an index, by the last one
-    u32 GetFailures() const { return m_failures; }  // connections that came to nothing, one after the other
+    bool
+    HasSet(FileSet set);  // compared and there, but for what cannot be had; without an index, by the last one
 
     // The newest program, when it is newer than this one and another one. Null: there is none, or not yet.
     std::shared_ptr<const std::vector<u8>> GetProgram(bool * isComing);
@@ -76,6 +85,7 @@ private:
         State state = ABSENT;
         u8 priority = FILE_PRIORITY_NONE;
         u8 tries = 0;
+        u8 breaks = 0;       // of lines, while it was on its way
         u32 oldVersion = 0;  // not 0: of another one that is there
     };
     static constexpr u32 PROGRAM = ~1u;  // in the place of a row
@@ -88,6 +98,7 @@ private:
     void OnFile(const FileArrival & arrival);
     void OnProgram(const std::vector<u8> & data);
     void OnEnd();
+    void Disconnect();
     void DropIndex();
     void CountBytes();
     u32 NextUncompared();  // FileIndex::NONE: all is compared
@@ -98,18 +109,21 @@ private:
     void KeepIndex();
     void GatherWrites(bool isBusy);
     void CommitWrites();
-    void Want(u32 row, FilePriority priority);  // with the lock held
+    bool Want(u32 row, FilePriority priority);  // with the lock held; false: that is nothing new
+    void GiveUp(u32 row);                       // the same
     u32 NextWanted(FilePriority priority);      // the same; FileIndex::NONE: none
     bool IsSetThere(FileSet set) const;         // the same
+    bool HasStartFiles() const;                 // the same; in whatever version
 
     const FileClientParam m_param;
+    const u32 m_startMs;
     char16_t m_host[256] = {};
     HostEvent m_wake;
     HostThread * m_thread;
     std::atomic<bool> m_isEnding{false};
     std::atomic<bool> m_isFast{true};
     std::atomic<bool> m_isStale{false};
-    std::atomic<u32> m_failures{0};
+    std::atomic<u32> m_failures{0};        // connections, one after the other, that brought nothing whole
     std::atomic<bool> m_isAwaited{false};  // somebody can do nothing else until there is a connection
 
     CritSect m_lock;  // over the index, its rows and all that follows
@@ -121,7 +135,7 @@ private:
     bool m_isCompared = false;
     u64 m_bytesReceived = 0;
     u32 m_partBytes = 0;  // of these, the file's that is not whole yet
-    u64 m_comparedFiles = 0;
+    u32 m_stepMs;         // when the last byte came, or a file was compared
 
     std::map<u32, FilePriority> m_early;  // files that were asked for before there was an index
     enum class Program : u8 {
@@ -131,6 +145,7 @@ private:
     };
     std::shared_ptr<const std::vector<u8>> m_program;  // a later one takes its place, not its bytes
     Program m_programState = Program::NONE;
+    u32 m_programBreaks = 0;
 
     // The thread's own
     FileIndex m_former;

@@ -1,7 +1,4 @@
 #include "net/filecli/fileline.h"
-#include "base/os/exe/dnslookup.h"
-#include "base/os/exe/ops.h"
-#include "base/os/system/lock.h"
 #include "base/rtl/mem.h"
 #include <algorithm>
 #include <deque>
@@ -13,33 +10,23 @@ constexpr u32 NEXT_BYTES = FILE_WINDOW_BYTES / 4;
 
 namespace {
 
-// It lives as long as its owner has it, or a look-up or a socket of its own is open.
 class Line final : public FileLine {
 public:
     Line(u32 build, HostEvent * wake) : m_build(build), m_wake(wake) {}
 
-    void Start(const char16_t * host, const NetAddr & addr);
     void Request(u32 fileId, u32 version, u32 fullBytes) override;
     bool Take(FileArrival * arrival) override;
 
 private:
-    void LetGo() override;
-    void Release() {
-        if (!--m_references) delete this;
-    }
-
-    static void OnLookup(void * user, const char16_t *, u32 count, const NetAddr * addrs);
-    static bool OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr * user);
+    bool OnConnected() override;
+    bool OnReceived(u32 bytes, const u8 * data) override;
+    void OnEnded() override;
 
     // With the lock held
-    void Connect(const NetAddr & addr) {
-        ++m_references;
-        IoSocketConnect(&m_socketId, addr, OnSocket, reinterpret_cast<uptr>(this), nullptr, 0, 0, 0);
-    }
     void Arrive(FileArrival && arrival) {
         m_waitingBytes += arrival.data.size();
         m_arrivals.push_back(std::move(arrival));
-        if (m_wake) m_wake->Set();
+        if (!IsClosed()) m_wake->Set();
     }
     template <class Body>
     void Send(FilePacketType type, const Body & body) {
@@ -48,7 +35,7 @@ private:
             Body body;
         } packet = {{m_sent++, type, sizeof(FileMsg) + sizeof(Body)}, body};
         static_assert(sizeof(packet) == sizeof(FileMsg) + sizeof(Body));
-        if (m_socket) IoSocketWrite(m_socket, &packet, sizeof(packet));
+        Write(&packet, sizeof(packet));
     }
     void GoOn(u32 least) {  // the server may send as much again
         if (m_dealt < least || m_waitingBytes > MOST_WAITING_BYTES) return;
@@ -67,14 +54,9 @@ private:
     }
 
     const u32 m_build;
-    std::atomic<u32> m_references{1};
+    HostEvent * const m_wake;
 
-    CritSect m_lock;     // over all that follows
-    HostEvent * m_wake;  // null: closed
-    u32 m_lookupId = 0;
-    u32 m_socketId = 0;
-    IoSocket * m_socket = nullptr;
-    u8 m_sent = 0;
+    u8 m_sent = 0;  // with the lock held, like all that follows
     u8 m_received = 0;
     u32 m_dealt = 0;  // bytes of files, since the server was last told
     u64 m_waitingBytes = 0;
@@ -96,70 +78,20 @@ private:
     bool m_isIndexWhole = false;
 };
 
-void Line::Start(const char16_t * host, const NetAddr & addr) {
+bool Line::OnConnected() {
     CritSectGuard guard(&m_lock);
-    if (!host) return Connect(addr);
-    ++m_references;
-    ExeLookupStart(&m_lookupId, OnLookup, host, AddrGetPort(addr), this);
+    Send(FILE_PACKET_HELLO, FileMsgHello{m_build});
+    return !IsClosed();
 }
 
-void Line::OnLookup(void * user, const char16_t *, u32 count, const NetAddr * addrs) {
-    auto * line = static_cast<Line *>(user);
-    {
-        CritSectGuard guard(&line->m_lock);
-        line->m_lookupId = 0;
-        if (count && line->m_wake)
-            line->Connect(addrs[0]);
-        else
-            line->Arrive({});
-    }
-    line->Release();
+bool Line::OnReceived(u32 bytes, const u8 * data) {
+    CritSectGuard guard(&m_lock);
+    return !IsClosed() && OnBytes(bytes, data);
 }
 
-bool Line::OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr * user) {
-    if (code == SOCKET_CONNECTED || code == SOCKET_CONNECT_FAILED) *user = block->connect.user;
-    auto * line = reinterpret_cast<Line *>(*user);
-    switch (code) {
-    case SOCKET_CONNECTED: {
-        CritSectGuard guard(&line->m_lock);
-        line->m_socket = socket;
-        line->Send(FILE_PACKET_HELLO, FileMsgHello{line->m_build});
-        return line->m_wake != nullptr;
-    }
-    case SOCKET_RECEIVED: {
-        CritSectGuard guard(&line->m_lock);
-        block->data.consumed = block->data.bytes;
-        return line->m_wake && line->OnBytes(block->data.bytes, static_cast<const u8 *>(block->data.data));
-    }
-    case SOCKET_CONNECT_FAILED:
-    case SOCKET_DISCONNECTED: {
-        {
-            CritSectGuard guard(&line->m_lock);
-            line->m_socket = nullptr;
-            line->m_socketId = 0;
-            line->Arrive({});
-        }
-        if (socket) IoSocketClose(socket);
-        line->Release();
-        return true;
-    }
-    default: return true;
-    }
-}
-
-void Line::LetGo() {
-    u32 lookupId;
-    {
-        CritSectGuard guard(&m_lock);
-        m_wake = nullptr;
-        lookupId = m_lookupId;
-        if (m_socket)
-            IoSocketDisconnect(m_socket);
-        else if (m_socketId)
-            IoSocketFlushConnect(OnSocket, m_socketId);
-    }
-    if (lookupId) ExeLookupCancel(OnLookup, lookupId);
-    Release();
+void Line::OnEnded() {
+    CritSectGuard guard(&m_lock);
+    Arrive({});
 }
 
 // --- what comes -------------------------------------------------------------------------------------
@@ -270,5 +202,3 @@ FileLine * FileLine::Open(const char16_t * host, const NetAddr & addr, u32 build
     line->Start(host, addr);
     return line;
 }
-
-void FileLine::Close() { LetGo(); }

@@ -3,10 +3,9 @@
 // Arrivals wait until they are taken; the event is set when there is one. The server is told to go on as soon as what
 // waits is little enough. Nothing here looks into files: sizes alone are checked against what was asked for.
 #pragma once
-#include "base/os/system/netaddr.h"
 #include "host/system/thread.h"
 #include "net/const/filemsg.h"
-#include <atomic>
+#include "net/services/netlink.h"
 #include <vector>
 
 struct FileArrival {
@@ -21,19 +20,15 @@ struct FileArrival {
     std::vector<u8> data;  // as it was stored
 };
 
-class FileLine {  // any thread
+class FileLine : public NetLink {  // any thread
 public:
-    // Host: null for the address alone. It connects by itself, and asks for the index.
+    // Host: null for the address alone. It connects by itself, and asks for the index. Once it is closed, the event is
+    // not set any more.
     static FileLine * Open(const char16_t * host, const NetAddr & addr, u32 build, HostEvent * wake);
-    void Close();  // the event is not set any more
 
     std::atomic<u64> receivedBytes{0};
     std::atomic<u32> partBytes{0};  // of the file that is not whole yet
 
     virtual void Request(u32 fileId, u32 version, u32 fullBytes) = 0;  // they come in this order
     virtual bool Take(FileArrival * arrival) = 0;                      // false: nothing has come
-
-protected:
-    virtual ~FileLine() = default;
-    virtual void LetGo() = 0;
 };

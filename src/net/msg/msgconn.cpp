@@ -1,7 +1,5 @@
 #include "net/msg/msgconn.h"
-#include "base/os/exe/dnslookup.h"
 #include "base/os/exe/ops.h"
-#include "base/os/system/lock.h"
 #include "base/rtl/hash.h"
 #include "base/rtl/log.h"
 #include "base/rtl/time.h"
@@ -10,6 +8,7 @@
 #include "net/msg/msgperf.h"
 #include "net/services/handshake.h"
 #include "net/services/netconfig.h"
+#include "net/services/netlink.h"
 #include <optional>
 
 static constexpr u32 SEND_BUFFER_BYTES = 1460;      // one packet of most lines
@@ -25,141 +24,64 @@ struct MsgConnEndEvent {  // also the beginning
     NetAddr addr;
 };
 
-// --- the socket's side ---
-//
-// It lives as long as the connection has it, or a look-up or socket of its own is open.
+// --- the line's side ---
 
 static std::atomic<u32> s_linkCount;
 
 namespace {
-class MsgLink {
+class MsgLink final : public NetLink {
 public:
     MsgLink(u32 key, u32 protocol, const RsaKey & serverKey, MsgConnPostProc post)
         : m_key(key), m_protocol(protocol), m_serverKey(serverKey), m_post(post) {
         ++s_linkCount;
     }
-    void Release() {
-        if (!--m_references) delete this;
-    }
 
-    void Start(const char16_t * host, const NetAddr & addr);
-    void Close();  // the connection lets go
-    void Write(u32 bytes, const u8 * data);
+    void Send(u32 bytes, const u8 * data);
     bool Seal(u32 bytes, const void * data, TArray<u8> * blocks);
 
     std::atomic<u32> waitingBytes{0};  // posted and not handled yet
 
 private:
-    ~MsgLink() {
+    ~MsgLink() override {
         HandleCloseSafe(m_receiveKey);
         HandleCloseSafe(m_sendKey);
         MemWipe(m_session, sizeof(m_session));
         --s_linkCount;
     }
 
-    static void OnLookup(void * user, const char16_t * name, u32 count, const NetAddr * addrs);
-    static bool OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr * user);
+    bool OnConnected() override;
+    bool OnReceived(u32 bytes, const u8 * data) override;
+    void OnEnded() override;
 
-    bool ConnectNext();
-    void Fail(u32 result);
     void PostEnd(u32 code, u32 result);
-    bool OnConnected(IoSocket * socket, const NetAddr & peer);
-    bool OnReceived(u32 bytes, const u8 * data);
     bool OnPlain(u32 bytes, const u8 * data);
-    void OnDisconnected();
 
     const u32 m_key;
     const u32 m_protocol;
     const RsaKey m_serverKey;
-    std::atomic<u32> m_references{1};
+    const MsgConnPostProc m_post;  // with the lock held, and not when the connection is closed
 
-    CritSect m_lock;         // over all that follows, but for what says whose it is
-    MsgConnPostProc m_post;  // null when the connection is closed
-    u32 m_lookupId = 0;
-    u32 m_socketId = 0;
-    IoSocket * m_socket = nullptr;
-    HCryptKey m_sendKey = nullptr;
+    HCryptKey m_sendKey = nullptr;  // with the lock held, like the next
     u8 m_session[HANDSHAKE_SESSION_BYTES] = {};
-    TArray<NetAddr> m_addrs;  // not tried yet, the next one last
 
-    NetAddr m_addr = {};  // the socket thread's, like these
-    std::optional<Handshake> m_handshake;
+    std::optional<Handshake> m_handshake;  // the line's thread alone, like all that follows
     HCryptKey m_receiveKey = nullptr;
     TArray<u8> m_plain;
 };
 }  // namespace
 
-void MsgLink::Start(const char16_t * host, const NetAddr & addr) {
-    CritSectGuard guard(&m_lock);
-    ++m_references;
-    if (host) {
-        ExeLookupStart(&m_lookupId, OnLookup, host, AddrGetPort(addr), this);
-        return;
-    }
-    m_addrs.Add(addr);
-    ConnectNext();
-}
-
-void MsgLink::OnLookup(void * user, const char16_t *, u32 count, const NetAddr * addrs) {
-    auto * link = static_cast<MsgLink *>(user);
-    bool isTrying;
-    {
-        CritSectGuard guard(&link->m_lock);
-        link->m_lookupId = 0;
-        while (count) link->m_addrs.Add(addrs[--count]);
-        isTrying = link->ConnectNext();
-    }
-    if (!isTrying) link->Fail(NET_NO_CONNECTION);
-}
-
-// With the lock held, so that nobody hears of the socket before its id is known.
-bool MsgLink::ConnectNext() {
-    if (!m_post || m_addrs.IsEmpty()) return false;
-    m_addr = m_addrs.Pop();
-    IoSocketConnect(&m_socketId, m_addr, OnSocket, reinterpret_cast<uptr>(this), nullptr, 0, 0, 0);
-    return true;
-}
-
 void MsgLink::PostEnd(u32 code, u32 result) {
     const MsgConnEndEvent event = {{m_key}, result, m_addr};
     CritSectGuard guard(&m_lock);
-    if (m_post) m_post(code, &event, sizeof(event));
+    if (!IsClosed()) m_post(code, &event, sizeof(event));
 }
 
-void MsgLink::Fail(u32 result) {
-    PostEnd(MSGCONN_FAILED, result);
-    Release();
-}
-
-bool MsgLink::OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr * user) {
-    if (code == SOCKET_CONNECTED || code == SOCKET_CONNECT_FAILED) *user = block->connect.user;
-    auto * link = reinterpret_cast<MsgLink *>(*user);
-    switch (code) {
-    case SOCKET_CONNECT_FAILED: {
-        CritSectEnter(&link->m_lock);
-        const bool isTrying = link->ConnectNext();
-        CritSectLeave(&link->m_lock);
-        if (!isTrying) link->Fail(NET_NO_CONNECTION);
-        return true;
-    }
-    case SOCKET_CONNECTED: return link->OnConnected(socket, block->connect.peer);
-    case SOCKET_RECEIVED:
-        block->data.consumed = block->data.bytes;
-        return link->OnReceived(block->data.bytes, static_cast<const u8 *>(block->data.data));
-    case SOCKET_DISCONNECTED: link->OnDisconnected(); return true;
-    default: return true;
-    }
-}
-
-bool MsgLink::OnConnected(IoSocket * socket, const NetAddr & peer) {
+bool MsgLink::OnConnected() {
     TArray<u8> hello;
-    m_addr = peer;
     m_handshake.emplace(m_protocol, m_serverKey, &hello);
     CritSectGuard guard(&m_lock);
-    m_socket = socket;
-    IoSocketSetNagle(socket, false);
-    if (m_post) IoSocketWrite(socket, hello.Data(), hello.Count());
-    return m_post != nullptr;
+    SendAtOnce();
+    return !IsClosed() && Write(hello.Data(), hello.Count());
 }
 
 bool MsgLink::OnReceived(u32 bytes, const u8 * data) {
@@ -169,7 +91,7 @@ bool MsgLink::OnReceived(u32 bytes, const u8 * data) {
     const HandshakeStep step = m_handshake->Receive(bytes, data, &used, &answer);
     {
         CritSectGuard guard(&m_lock);
-        if (answer.Count()) IoSocketWrite(m_socket, answer.Data(), answer.Count());
+        if (answer.Count()) Write(answer.Data(), answer.Count());
         if (step != HandshakeStep::DONE) return step == HandshakeStep::MORE;
         m_sendKey = m_handshake->TakeSendKey();
         MemCopy(m_session, m_handshake->GetSession(), sizeof(m_session));
@@ -191,48 +113,22 @@ bool MsgLink::OnPlain(u32 bytes, const u8 * data) {
     CryptProcess(m_receiveKey, &m_plain, bytes, data);
     MemCopy(event.data, m_plain.Data(), bytes);
     CritSectGuard guard(&m_lock);
-    if (!m_post || waitingBytes.fetch_add(bytes) > MAX_WAITING_BYTES) return false;
+    if (IsClosed() || waitingBytes.fetch_add(bytes) > MAX_WAITING_BYTES) return false;
     m_post(MSGCONN_RECEIVED, &event, sizeof(event.header) + bytes);
     return true;
 }
 
-void MsgLink::OnDisconnected() {
-    IoSocket * socket;
-    {
-        CritSectGuard guard(&m_lock);
-        socket = std::exchange(m_socket, nullptr);
-    }
-    IoSocketClose(socket);
-    if (m_handshake) {
-        const u32 error = m_handshake->GetError();
-        Fail(error ? error : u32{NET_NO_CONNECTION});
-        return;
-    }
-    PostEnd(MSGCONN_DISCONNECTED, NET_CONNECTION_LOST);
-    Release();
+void MsgLink::OnEnded() {
+    if (m_receiveKey) return PostEnd(MSGCONN_DISCONNECTED, NET_CONNECTION_LOST);
+    const u32 error = m_handshake ? m_handshake->GetError() : 0;
+    PostEnd(MSGCONN_FAILED, error ? error : u32{NET_NO_CONNECTION});
 }
 
-void MsgLink::Close() {
-    u32 lookupId;
-    {
-        CritSectGuard guard(&m_lock);
-        m_post = nullptr;
-        lookupId = m_lookupId;
-        if (m_socket)
-            IoSocketDisconnect(m_socket);
-        else if (m_socketId)
-            IoSocketFlushConnect(OnSocket, m_socketId);
-    }
-    if (lookupId) ExeLookupCancel(OnLookup, lookupId);
-    Release();
-}
-
-void MsgLink::Write(u32 bytes, const u8 * data) {
-    CritSectGuard guard(&m_lock);
-    if (!m_socket) return;  // its end is on its way to the event thread
+void MsgLink::Send(u32 bytes, const u8 * data) {
     TArray<u8> enciphered;
+    CritSectGuard guard(&m_lock);
     CryptProcess(m_sendKey, &enciphered, bytes, data);
-    IoSocketWrite(m_socket, enciphered.Data(), bytes);
+    Write(enciphered.Data(), bytes);  // without a line, its end is on its way to the event thread
 }
 
 bool MsgLink::Seal(u32 bytes, const void * data, TArray<u8> * blocks) {
@@ -352,7 +248,7 @@ const NetAddr & MsgConnGetAddr(const MsgConn * conn) { return conn->addr; }
 
 void MsgConnFlush(MsgConn * conn, u32 ms) {
     if (!conn->sendBytes || TimeIsBefore(TimeGetMs(), conn->oldestMs + ms)) return;
-    if (conn->socket) conn->socket->Write(conn->sendBytes, conn->sendBuffer);
+    if (conn->socket) conn->socket->Send(conn->sendBytes, conn->sendBuffer);
     MsgPerfAdd(MSG_PERF_SENT, conn->sendBytes);
     conn->unheardBytes += conn->sendBytes;
     MemWipe(conn->sendBuffer, conn->sendBytes);

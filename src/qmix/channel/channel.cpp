@@ -39,7 +39,7 @@ AudioResult ChannelSlot::PlaySound(SoundI * newSound, bool startPaused, bool res
         priority = newSound->defaults.priority;
         frequency = newSound->defaults.frequency + Vary(newSound->variation.frequency);
         volume = std::clamp(newSound->defaults.volume + Vary(newSound->variation.volume), 0.0f, 1.0f);
-        pan = std::clamp(newSound->defaults.pan + Vary(newSound->variation.pan), -1.0f, 1.0f);
+        pan = std::clamp(newSound->defaults.pan + 2 * Vary(newSound->variation.pan), -1.0f, 1.0f);
     }
     const AudioResult result = ForVoices([&](Voice * voice) {
         const u32 part = static_cast<u32>(std::find(voices, voices + voiceCount, voice) - voices);
@@ -84,8 +84,8 @@ AudioResult ChannelSlot::Begin(bool startPaused, bool reset, bool silent) {
     if (reset) {
         ownMute = false;
         groupFade = silent ? 0 : 1;
-        level3D = distanceGain = coneGain = directGain = dopplerPitch = 1;
-        reverbOcclusion = directTarget = reverbTarget = 0;
+        level3D = distanceGain = coneGain = dopplerPitch = 1;
+        directOcclusion = reverbOcclusion = directTarget = reverbTarget = 0;
         speakers = CHANNEL_PAN;
         position = velocity = {};
         startClock = endClock = 0;
@@ -468,7 +468,7 @@ AudioResult ChannelSlot::Set3DOcclusion(f32 direct, f32 reverb, bool atOnce) {
     directTarget = std::clamp(direct, 0.0f, 1.0f);
     reverbTarget = std::clamp(reverb, 0.0f, 1.0f);
     if (!atOnce) return RESULT_OK;
-    directGain = 1 - directTarget;
+    directOcclusion = directTarget;
     reverbOcclusion = reverbTarget;
     const AudioResult result =
         ForVoices([&](Voice * voice) { return voice->SetOcclusion(directTarget, reverbTarget); });
@@ -480,9 +480,11 @@ AudioResult ChannelSlot::SetReverbProperties(const ReverbChannelProperties & pro
     return ForVoices([&](Voice * voice) { return voice->SetReverbProperties(properties); });
 }
 
+f32 ChannelSlot::GetDirectGain() const { return (1 - directOcclusion) * (group ? group->directGain : 1); }
+
 f32 ChannelSlot::GetAudibility(bool withStartGain) const {
     f32 heard = volume * (group ? group->effectiveVolume : 1) * (withStartGain ? groupFade : 1);
-    if (Is3D()) heard *= (group ? group->directGain : 1) * coneGain * distanceGain * directGain;
+    if (Is3D()) heard *= GetDirectGain() * coneGain * distanceGain;
     return heard;
 }
 
@@ -490,7 +492,7 @@ f32 ChannelSlot::GetAudibility(bool withStartGain) const {
 void ChannelSlot::UpdateSilence() {
     if (!(system->flags & AUDIO_INIT_SILENT_IS_VIRTUAL)) return;
     const f32 inRoom = (1 - reverbOcclusion) * (group ? group->reverbGain : 1);
-    const bool onlyInRoom = directGain * (group ? group->directGain : 1) == 0 && inRoom > 0;
+    const bool onlyInRoom = GetDirectGain() == 0 && inRoom > 0;
     silentVirtual = GetAudibility(true) <= system->settings.silence && !onlyInRoom;
     if (!silentVirtual || IsVirtual()) return;
     Voice * silent[1];
@@ -513,16 +515,21 @@ void ChannelSlot::UpdateAudibility() {
         system->byImportance.LinkTail(this);
 }
 
+// What is heard glides to what the walls keep back now; what is paused is there at once.
+void ChannelSlot::UpdateOcclusion(u32 elapsedMs) {
+    if (!Is3D() || voices[0]->mode & AUDIO_IGNORE_GEOMETRY) return;
+    if (directOcclusion == directTarget && reverbOcclusion == reverbTarget) return;
+    const f32 most = paused ? 1 : OCCLUSION_PER_MS * static_cast<f32>(elapsedMs);
+    for (const auto & [now, target] :
+         {std::pair(&directOcclusion, directTarget), std::pair(&reverbOcclusion, reverbTarget)})
+        *now = std::abs(target - *now) <= most ? target : *now + std::copysign(most, target - *now);
+    ForVoices([&](Voice * voice) { return voice->SetOcclusion(directOcclusion, reverbOcclusion); });
+    attributesChanged = true;
+}
+
 void ChannelSlot::Update(u32 elapsedMs) {
     if (startPending || !voiceCount) return;
-    if (Is3D() && (1 - directGain != directTarget || reverbOcclusion != reverbTarget)) {
-        const f32 most = OCCLUSION_PER_MS * static_cast<f32>(elapsedMs);
-        const auto move = [&](f32 from, f32 to) { return from + std::clamp(to - from, -most, most); };
-        directGain = 1 - move(1 - directGain, directTarget);
-        reverbOcclusion = move(reverbOcclusion, reverbTarget);
-        ForVoices([&](Voice * voice) { return voice->SetOcclusion(1 - directGain, reverbOcclusion); });
-        attributesChanged = true;
-    }
+    UpdateOcclusion(elapsedMs);
     const bool moved = attributesChanged || system->listeners[0].moved || system->listeners[0].turned;
     if (Is3D() && moved) {
         Update3D(elapsedMs);

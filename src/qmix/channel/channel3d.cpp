@@ -1,4 +1,5 @@
 // What distance, direction and speed make of a sound.
+#include "base/rtl/rtlmath.h"
 #include "qmix/system.h"
 #include <algorithm>
 #include <cmath>
@@ -7,8 +8,6 @@ namespace qmix {
 
 constexpr f32 SOUND_SPEED = 340;  // metres a second
 
-static f32 Dot(const Coord3f & a, const Coord3f & b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
-static Coord3f Minus(const Coord3f & a, const Coord3f & b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
 static Coord3f Back(const Coord3f & place, const Coord3f & speed, f32 seconds) {
     return {place.x - speed.x * seconds, place.y - speed.y * seconds, place.z - speed.z * seconds};
 }
@@ -40,7 +39,7 @@ static f32 GetConeGain(const ChannelSlot & channel, const Coord3f & toChannel, f
     if ((cone.insideAngle >= 360 && cone.outsideAngle >= 360) || distance <= 0) return 1;
     Coord3f direction = channel.coneDirection;
     if (rightHanded) direction.z = -direction.z;
-    const f32 cosine = std::clamp(-Dot(direction, toChannel) / distance, -1.0f, 1.0f);
+    const f32 cosine = std::clamp(-MathDot3(direction, toChannel) / distance, -1.0f, 1.0f);
     const f32 angle = (1 - cosine) * 180;
     if (angle < cone.insideAngle) return 1;
     if (angle >= cone.outsideAngle) return cone.outsideVolume;
@@ -55,9 +54,9 @@ void ChannelSlot::Update3D(u32 elapsedMs) {
     listenerDistance = 1e9f;
     for (u32 i = 0; i < system->listenerCount; ++i) {
         const Listener & listener = system->listeners[i];
-        Coord3f away = relative ? position : Minus(position, listener.position);
+        Coord3f away = relative ? position : MathSub3(position, listener.position);
         if (rightHanded) away.z = -away.z;
-        const f32 distance = std::sqrt(Dot(away, away));
+        const f32 distance = std::sqrt(MathDot3(away, away));
         if (!(distance < listenerDistance)) continue;
         listenerDistance = distance;
         distanceGain = std::clamp(GetDistanceGain(*this, mode, distance), 0.0f, 1.0f);
@@ -66,8 +65,9 @@ void ChannelSlot::Update3D(u32 elapsedMs) {
         const f32 seconds = elapsedMs >= 1 && elapsedMs <= 1000 ? static_cast<f32>(elapsedMs) / 1000 : 1;
         const Coord3f before = Back(position, velocity, seconds);
         const Coord3f awayBefore =
-            relative ? before : Minus(before, Back(listener.position, listener.velocity, seconds));
-        const f32 speed = (distance - std::sqrt(Dot(awayBefore, awayBefore))) / seconds * system->doppler;
+            relative ? before : MathSub3(before, Back(listener.position, listener.velocity, seconds));
+        const f32 speed =
+            (distance - std::sqrt(MathDot3(awayBefore, awayBefore))) / seconds * system->doppler;
         const f32 sound = SOUND_SPEED * system->unitsPerMetre;
         dopplerPitch = std::max((sound - speed) / sound, 1e-6f);
     }

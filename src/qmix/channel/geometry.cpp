@@ -1,19 +1,11 @@
 #include "qmix/channel/geometry.h"
+#include "base/rtl/rtlmath.h"
 #include <algorithm>
 #include <cmath>
 
 namespace qmix {
 
 constexpr f32 UNHEARD = 0.05f;  // nothing behind so much of a wall matters
-
-static f32 Dot(const Coord3f & a, const Coord3f & b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
-static Coord3f Minus(const Coord3f & a, const Coord3f & b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
-static Coord3f Cross(const Coord3f & a, const Coord3f & b) {
-    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
-}
-static Coord3f Along(const Coord3f & a, const Coord3f & b, f32 part) {
-    return {a.x + (b.x - a.x) * part, a.y + (b.y - a.y) * part, a.z + (b.z - a.z) * part};
-}
 
 void GeometryBox::Add(const Coord3f & p) {
     min = {std::min(min.x, p.x), std::min(min.y, p.y), std::min(min.z, p.z)};
@@ -53,7 +45,7 @@ void GeometryTree::BuildNode(const std::vector<GeometryBox> & boxes, u32 * items
     for (u32 i = 0; i < count; ++i) all.Add(boxes[items[i]]);
     m_nodes.push_back({all, 0, count == 1 ? items[0] : NO_ITEM});
     if (count == 1) return;
-    const Coord3f size = Minus(all.max, all.min);
+    const Coord3f size = MathSub3(all.max, all.min);
     const auto middle = [&](u32 item) {
         const GeometryBox & box = boxes[item];
         return size.x >= size.y && size.x >= size.z ? box.min.x + box.max.x
@@ -75,14 +67,14 @@ AudioResult GeometryObject::AddWall(const GeometryWall & wall) {
         return RESULT_BAD_ARGUMENT;
     Coord3f normal = {};
     for (usize i = 1; i + 1 < corners; ++i) {
-        const Coord3f part =
-            Cross(Minus(wall.corners[i], wall.corners[0]), Minus(wall.corners[i + 1], wall.corners[0]));
+        const Coord3f part = MathVecCross(MathSub3(wall.corners[i], wall.corners[0]),
+                                          MathSub3(wall.corners[i + 1], wall.corners[0]));
         normal = {normal.x + part.x, normal.y + part.y, normal.z + part.z};
     }
-    const f32 length = std::sqrt(Dot(normal, normal));
+    const f32 length = std::sqrt(MathDot3(normal, normal));
     if (!(length > 0)) return RESULT_OK;  // seen from everywhere as a line: it stops nothing
     normal = {normal.x / length, normal.y / length, normal.z / length};
-    m_walls.push_back({wall, normal, Dot(normal, wall.corners[0])});
+    m_walls.push_back({wall, normal, MathDot3(normal, wall.corners[0])});
     m_changed = m_world->m_changed = true;
     return RESULT_OK;
 }
@@ -117,10 +109,11 @@ GeometryBox GeometryObject::GetWorldBox() const {
 
 // The axes may also be longer or shorter than one.
 Coord3f GeometryObject::ToOwn(const Coord3f & point) const {
-    const Coord3f p = Minus(point, m_position), &a = m_axes[0], &b = m_axes[1], &c = m_axes[2];
-    const f32 volume = Dot(a, Cross(b, c));
+    const Coord3f p = MathSub3(point, m_position), &a = m_axes[0], &b = m_axes[1], &c = m_axes[2];
+    const f32 volume = MathDot3(a, MathVecCross(b, c));
     if (volume == 0) return {};
-    return {Dot(p, Cross(b, c)) / volume, Dot(p, Cross(c, a)) / volume, Dot(p, Cross(a, b)) / volume};
+    return {MathDot3(p, MathVecCross(b, c)) / volume, MathDot3(p, MathVecCross(c, a)) / volume,
+            MathDot3(p, MathVecCross(a, b)) / volume};
 }
 
 bool GeometryObject::Pass(const Coord3f & worldFrom, const Coord3f & worldTo, f32 * direct,
@@ -128,14 +121,15 @@ bool GeometryObject::Pass(const Coord3f & worldFrom, const Coord3f & worldTo, f3
     const Coord3f from = ToOwn(worldFrom), to = ToOwn(worldTo);
     return m_tree.Walk(from, to, [&](u32 index) {
         const Wall & wall = m_walls[index];
-        const f32 before = Dot(wall.normal, from) - wall.distance,
-                  behind = Dot(wall.normal, to) - wall.distance;
+        const f32 before = MathDot3(wall.normal, from) - wall.distance,
+                  behind = MathDot3(wall.normal, to) - wall.distance;
         if ((before >= 0 && behind >= 0) || (before <= 0 && behind <= 0) || (before > 0 && !wall.doubleSided))
             return true;
-        const Coord3f at = Along(from, to, before / (before - behind));
+        const Coord3f at = MathLerp3(from, to, before / (before - behind));
         Coord3f last = wall.corners.back();
         for (const Coord3f & corner : wall.corners) {
-            if (Dot(Minus(at, last), Cross(Minus(corner, last), wall.normal)) > 0) return true;
+            if (MathDot3(MathSub3(at, last), MathVecCross(MathSub3(corner, last), wall.normal)) > 0)
+                return true;
             last = corner;
         }
         *direct *= 1 - wall.direct;

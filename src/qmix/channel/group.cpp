@@ -64,6 +64,7 @@ AudioResult SystemI::CreateChannelGroup(const char * name, ChannelGroupI ** grou
     *group = new ChannelGroupI;
     std::snprintf((*group)->name, sizeof((*group)->name), "%s", name ? name : "");
     (*group)->system = this;
+    if (*group != masterGroup) groups.LinkTail(*group);
     (*group)->unit = new DSPFilter(this, nullptr);
     (*group)->unit->SetActive(true);
     std::snprintf((*group)->unitName, sizeof((*group)->unitName), "ChannelGroup:%.18s", (*group)->name);

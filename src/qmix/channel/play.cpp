@@ -49,7 +49,7 @@ AudioResult SystemI::AllocateChannel(i32 channelIndex, ChannelSlot ** channel) {
         *channel = &channels[static_cast<u32>(channelIndex)];
     }
     if ((*channel)->voiceCount) (*channel)->Stop();
-    usedChannels.LinkTail(*channel);
+    (*channel)->link.Unlink();
     return RESULT_OK;
 }
 
@@ -88,6 +88,7 @@ AudioResult SystemI::Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChann
 }
 
 AudioResult SystemI::PlaySound(i32 channelIndex, SoundI * sound, bool paused, AudioChannel * handle) {
+    const SystemWork work(this);  // whoever hears that a stream has stopped may release it
     bool silent = false;
     AudioResult result = !initialised                      ? RESULT_NOT_INITIALISED
                          : !sound                          ? RESULT_BAD_ARGUMENT

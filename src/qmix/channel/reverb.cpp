@@ -68,7 +68,9 @@ AudioResult ReverbI::SetProperties(const ReverbProperties & properties) {
         f32 values[ROOM_VALUES];
         RoomValuesFrom(p, values);
         for (u32 i = ROOM_LEVEL; i < ROOM_VALUES; ++i) instance.unit->SetParameter(i, values[i]);
-        instance.unit->SetActive(m_kind != REVERB_NO_ZONE || p.environment != REVERB_NO_ENVIRONMENT);
+        const bool isHeard = m_kind != REVERB_NO_ZONE || p.environment != REVERB_NO_ENVIRONMENT;
+        instance.unit->SetActive(isHeard);
+        if (!isHeard) instance.unit->Reset();  // else its last echoes would be heard when it comes back
     }
     if (this == &m_system->reverb && m_system->output) return m_system->output->SetReverb(p);
     return RESULT_OK;

@@ -50,6 +50,7 @@ void SystemI::ReleaseReverbZone(ReverbI * zone) {
     delete zone;
     zonesActive = ambient.environment != REVERB_NO_ENVIRONMENT;
     for (const ReverbI * const each : zones) zonesActive |= each->GetKind() == REVERB_ZONE_BLEND;
+    if (!zonesActive) reverb3d.SetProperties({});  // nobody blends it any more
 }
 
 void SystemI::GetOcclusion(const Coord3f & listener, const Coord3f & source, f32 * direct, f32 * through) {

@@ -1,4 +1,5 @@
 // The device's own mixer: what plays, in the room around the listener.
+#include "base/rtl/rtlmath.h"
 #include "host/audio/audio.h"
 #include "qmix/dsound/dsbuffers.h"
 #include "qmix/output.h"
@@ -18,14 +19,11 @@ void DsSimulate(const DsSimulation & simulation) { s_simulation = simulation; }
 
 // --- where a buffer is heard ------------------------------------------------------------------------------
 
-static f32 Dot(const Coord3f & a, const Coord3f & b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
-static Coord3f Minus(const Coord3f & a, const Coord3f & b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
-
 static f32 GetConeGain(const DsBuffer3D & b, const Coord3f & away, f32 distance) {
     if (b.insideAngle >= 360 || distance <= 0) return 1;
-    const f32 length = std::sqrt(Dot(b.coneOrientation, b.coneOrientation));
+    const f32 length = std::sqrt(MathDot3(b.coneOrientation, b.coneOrientation));
     if (length <= 0) return 1;
-    const f32 cosine = std::clamp(-Dot(b.coneOrientation, away) / (distance * length), -1.0f, 1.0f);
+    const f32 cosine = std::clamp(-MathDot3(b.coneOrientation, away) / (distance * length), -1.0f, 1.0f);
     const f32 angle = std::acos(cosine) * (360 / std::numbers::pi_v<f32>);  // of the whole cone
     const f32 inside = static_cast<f32>(b.insideAngle), outside = static_cast<f32>(b.outsideAngle);
     const f32 along = std::clamp((angle - inside) / std::max(outside - inside, 1.0f), 0.0f, 1.0f);
@@ -76,8 +74,8 @@ static void FindPlace(const DsBuffer3D & b, const DsListener & listener, std::sp
                       bool mutesFar, DsLevels * levels) {
     const DsListener head;
     const DsListener & l = b.headRelative ? head : listener;
-    const Coord3f away = Minus(b.position, l.position);
-    const f32 distance = std::sqrt(Dot(away, away));
+    const Coord3f away = MathSub3(b.position, l.position);
+    const f32 distance = std::sqrt(MathDot3(away, away));
     const f32 min = std::max(b.minDistance, 1e-6f), max = std::max(b.maxDistance, min);
     if (mutesFar && distance > max) return;
     const f32 d = std::clamp(distance, min, max);
@@ -86,15 +84,15 @@ static void FindPlace(const DsBuffer3D & b, const DsListener & listener, std::sp
     const Coord3f u = l.up, f = l.forward;
     const Coord3f right = {u.y * f.z - u.z * f.y, u.z * f.x - u.x * f.z, u.x * f.y - u.y * f.x};
     const f32 scale = 1 / std::max(distance, 1e-6f);
-    const f32 side =
-        std::clamp(Dot(away, right) * scale / std::max(std::sqrt(Dot(right, right)), 1e-6f), -1.0f, 1.0f);
+    const f32 side = std::clamp(
+        MathDot3(away, right) * scale / std::max(std::sqrt(MathDot3(right, right)), 1e-6f), -1.0f, 1.0f);
     const f32 left = gain * std::sqrt((1 - side) / 2), other = gain * std::sqrt((1 + side) / 2);
     levels->room = (left + other) / 2;
     if (ring.empty()) {
         levels->speakers[0] = left;
         levels->speakers[1] = other;
     } else if (distance > 0) {
-        const f32 front = Dot(away, f) * scale / std::max(std::sqrt(Dot(f, f)), 1e-6f);
+        const f32 front = MathDot3(away, f) * scale / std::max(std::sqrt(MathDot3(f, f)), 1e-6f);
         ShareOut(ring, std::atan2(side, front) * (180 / std::numbers::pi_v<f32>), gain, levels->speakers);
     } else
         for (const DsSpeaker & speaker : ring)
@@ -102,8 +100,8 @@ static void FindPlace(const DsBuffer3D & b, const DsListener & listener, std::sp
 
     constexpr f32 SOUND_SPEED = 340, MOST = 0.9f;  // metres a second; of that speed
     const f32 speed = listener.dopplerFactor * listener.distanceFactor * scale / SOUND_SPEED;
-    const f32 heard = std::clamp(Dot(l.velocity, away) * speed, -MOST, MOST);  // towards the sound
-    const f32 sent = std::clamp(-Dot(b.velocity, away) * speed, -MOST, MOST);  // towards the listener
+    const f32 heard = std::clamp(MathDot3(l.velocity, away) * speed, -MOST, MOST);  // towards the sound
+    const f32 sent = std::clamp(-MathDot3(b.velocity, away) * speed, -MOST, MOST);  // towards the listener
     levels->pitch = (1 + heard) / (1 - sent);
 }
 

@@ -50,7 +50,6 @@ public:
 
 private:
     bool Is3D() const { return m_buffer && m_buffer->GetDescription().caps & DS_CAPS_3D; }
-    bool HasOwnRolloff() const { return mode & (AUDIO_ROLLOFF_LINEAR | AUDIO_ROLLOFF_CUSTOM); }
     u32 GetPlayFlags() const;
 
     OutputDSound * m_output = nullptr;

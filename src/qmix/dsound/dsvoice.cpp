@@ -112,7 +112,7 @@ AudioResult DsVoice::SetPaused(bool paused) {
 
 AudioResult DsVoice::SetVolume(f32 volume) {
     if (!m_buffer || !channel) return RESULT_OK;
-    const f32 gain = VoiceGetGain(*channel, volume, !m_output->GetEax(), HasOwnRolloff());
+    const f32 gain = VoiceGetGain(*channel, volume, !m_output->GetEax(), VoiceHasOwnRolloff(*this));
     return FromDs(m_buffer->SetVolume(gain > 0 ? static_cast<i32>(std::min(LevelToMillibels(gain), 0.0f))
                                                : DS_VOLUME_MIN));
 }
@@ -165,21 +165,12 @@ AudioResult DsVoice::Apply3DAttributes() {
     if (!Is3D() || !channel) return RESULT_OK;
     DsBuffer3D place;
     m_buffer->Get3D(&place);
+    const VoicePlace found = VoiceFindPlace(*this);
     place.headRelative = mode & AUDIO_HEAD_RELATIVE;
-    place.velocity = channel->velocity;
-    place.position = channel->position;
-    place.minDistance = channel->minDistance;
-    place.maxDistance = channel->maxDistance;
-    if (system->listenerCount != 1) {
-        place.position = {0, 0, channel->listenerDistance};
-        place.velocity = {};
-    } else if (HasOwnRolloff()) {  // so near that the device leaves it as it is
-        const Coord3f from = place.headRelative ? Coord3f() : system->listeners[0].position;
-        const Coord3f way = {place.position.x - from.x, place.position.y - from.y, place.position.z - from.z};
-        const f32 length = std::max(std::sqrt(way.x * way.x + way.y * way.y + way.z * way.z), 1e-6f);
-        place.position = {from.x + way.x / length, from.y + way.y / length, from.z + way.z / length};
-        place.minDistance = place.maxDistance = 1;
-    }
+    place.position = found.position;
+    place.minDistance = found.minDistance;
+    place.maxDistance = found.maxDistance;
+    place.velocity = system->listenerCount == 1 ? channel->velocity : Coord3f();
     if (system->flags & AUDIO_INIT_RIGHT_HANDED) {
         place.position.z = -place.position.z;
         place.velocity.z = -place.velocity.z;

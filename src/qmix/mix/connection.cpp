@@ -1,4 +1,5 @@
 #include "qmix/dsp.h"
+#include "qmix/voice.h"
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -94,8 +95,7 @@ static constexpr StereoFold FOLDS[] = {
 
 void DSPConnection::SetPan(f32 pan, u32 rows, u32 columns, AudioSpeakerMode speakers) {
     const CritSectGuard guard(&m_lock);
-    const f32 a = (std::clamp(pan, -1.0f, 1.0f) + 1) / 2;
-    const f32 left = a > 0.5f ? 2 * (1 - a) : 1, right = a > 0.5f ? 1 : 2 * a;
+    const SpeakerLevels sides = SpeakerPan(pan, columns, 0);
     std::memset(m_target, 0, sizeof(m_target));
     m_rows = std::max({m_rows, rows, 2u});
     m_columns = std::max(m_columns, columns);
@@ -103,8 +103,8 @@ void DSPConnection::SetPan(f32 pan, u32 rows, u32 columns, AudioSpeakerMode spea
     if (speakers == AUDIO_SPEAKERS_MONO)
         std::fill_n(m_target[0], columns, 1.0f);
     else if (columns == 1 && speakers != AUDIO_SPEAKERS_RAW) {
-        m_target[0][0] = std::sqrt(1 - a);
-        m_target[1][0] = std::sqrt(a);
+        m_target[0][0] = sides.frontLeft;
+        m_target[1][0] = sides.frontRight;
     } else {
         const StereoFold * const fold =
             std::find_if(std::begin(FOLDS), std::end(FOLDS), [&](const StereoFold & each) {
@@ -114,8 +114,8 @@ void DSPConnection::SetPan(f32 pan, u32 rows, u32 columns, AudioSpeakerMode spea
             for (u32 i = 0; i < std::min(rows, columns); ++i) m_target[i][i] = 1;
         else
             for (u32 column = 0; column < columns; ++column) {
-                m_target[0][column] = left * fold->left[column];
-                m_target[1][column] = right * fold->right[column];
+                m_target[0][column] = sides.frontLeft * fold->left[column];
+                m_target[1][column] = sides.frontRight * fold->right[column];
             }
     }
     StartRamp();

@@ -103,6 +103,7 @@ AudioResult DspGraph::Mix(void * samples, u32 frames) {
         to += usize{block.frames} * settings.FrameBytes();
         frames -= block.frames;
         m_clock += block.frames;
+        m_system->output->AfterMix();
         if (result) worst = result;
     }
     m_system->mixTimer.Stop();

@@ -1,3 +1,4 @@
+#include "base/rtl/rtlmath.h"
 #include "qmix/mix/voicesoftware.h"
 #include "qmix/system.h"
 #include <algorithm>
@@ -14,8 +15,6 @@ struct Direction {  // beside the listener, from above
     bool IsNone() const { return right == 0 && front == 0; }
 };
 
-static f32 Dot(const Coord3f & a, const Coord3f & b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
-
 static AudioResult FindDirection(const SystemI & system, const Voice & voice, Direction * direction) {
     *direction = {};
     if (system.listenerCount != 1) return RESULT_OK;
@@ -30,9 +29,9 @@ static AudioResult FindDirection(const SystemI & system, const Voice & voice, Di
         place.z = -place.z;
         front.z = -front.z;
     }
-    const f32 distance = std::sqrt(Dot(place, place));
+    const f32 distance = std::sqrt(MathDot3(place, place));
     if (!(distance > 0)) return RESULT_OK;
-    *direction = {Dot(place, right) / distance, Dot(place, front) / distance};
+    *direction = {MathDot3(place, right) / distance, MathDot3(place, front) / distance};
     return std::abs(direction->right) <= 1.01f && std::abs(direction->front) <= 1.01f ? RESULT_OK
                                                                                       : RESULT_BAD_LISTENER;
 }
@@ -85,12 +84,24 @@ static void BuildFlatLevels(const Voice & voice, u32 channels, f32 (*levels)[16]
                         levels[speaker]);
         return;
     }
-    const f32 a = (channel.pan + 1) / 2;
-    SpeakerLevels mix = {std::sqrt(1 - a), std::sqrt(a), 0, 0, 0, 0, 0, 0};
-    if (channels > 1) mix = {std::min(2 * (1 - a), 1.0f), std::min(2 * a, 1.0f), 0, 0, 0, 0, 0, 0};
+    const u32 order = voice.sound ? voice.sound->channelOrder : 0;
     SpeakerBuildLevels(system.settings.speakers,
-                       channel.speakers == CHANNEL_SPEAKER_MIX ? channel.speakerMix : mix, channels, 0,
-                       levels);
+                       channel.speakers == CHANNEL_SPEAKER_MIX ? channel.speakerMix
+                                                               : SpeakerPan(channel.pan, channels, order),
+                       channels, order, levels);
+}
+
+// Surround in two channels has all of it in the first two rows.
+static void Encode(u32 channels, f32 (*levels)[16]) {
+    for (u32 i = 0; i < channels; ++i) {
+        f32 encoded[8][16];
+        SpeakerBuildLevels(AUDIO_SPEAKERS_ENCODED,
+                           {levels[0][i], levels[1][i], levels[2][i], levels[3][i], levels[4][i],
+                            levels[5][i], levels[6][i], levels[7][i]},
+                           1, 0, encoded);
+        levels[0][i] = encoded[0][0];
+        levels[1][i] = encoded[1][0];
+    }
 }
 
 AudioResult VoicePan3D(const Voice & voice, u32 channels, f32 * packed, u32 * rows, f32 * angle) {
@@ -115,6 +126,7 @@ AudioResult VoicePan3D(const Voice & voice, u32 channels, f32 * packed, u32 * ro
         }
         PanDirection(system, direction, std::max(speakers, 1u), levels, i);
     }
+    if (mode == AUDIO_SPEAKERS_ENCODED) Encode(channels, levels);
     const f32 level3D = voice.channel->level3D;
     if (level3D < 1) BuildFlatLevels(voice, channels, flat);
     static constexpr u32 QUAD[] = {0, 1, 4, 5}, SURROUND[] = {0, 1, 2, 4, 5},

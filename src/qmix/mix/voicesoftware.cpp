@@ -167,7 +167,7 @@ AudioResult VoiceSoftware::SetPaused(bool paused) {
 AudioResult VoiceSoftware::SetVolume(f32 volume) {
     if (!m_connection || soundChannel) return RESULT_OK;
     m_connection->SetMix(VoiceGetGain(*channel, volume, !m_lowpass) * m_directLevel);
-    if (m_lowpass) SetLowpass(channel->directGain * (channel->group ? channel->group->directGain : 1));
+    if (m_lowpass) SetLowpass(channel->GetDirectGain());
     UpdateSends(volume);
     return RESULT_OK;
 }
@@ -240,13 +240,7 @@ AudioResult VoiceSoftware::SetFrequency(f32 hertz) {
 }
 
 AudioResult VoiceSoftware::SetPan(f32 pan) {
-    const u32 channels = GetSourceChannels();
-    const f32 a = (std::clamp(pan, -1.0f, 1.0f) + 1) / 2;
-    if (channels == 1) return SetSpeakerMix({std::sqrt(1 - a), std::sqrt(a), 0, 0, 0, 0, 0, 0});
-    const f32 left = a > 0.5f ? 2 * (1 - a) : 1, right = a > 0.5f ? 1 : 2 * a;
-    if (channels == 2 && !(sound && sound->channelOrder == 1))
-        return SetSpeakerMix({left, right, 0, 0, 0, 0, 0, 0});
-    return SetSpeakerMix({left, right, 1, 1, left, right, left, right});
+    return SetSpeakerMix(SpeakerPan(pan, GetSourceChannels(), sound ? sound->channelOrder : 0));
 }
 
 AudioResult VoiceSoftware::SetDelay(u64 startClock, u64 endClock) {

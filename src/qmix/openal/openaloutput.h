@@ -52,9 +52,8 @@ public:
 
 private:
     const OpenAlApi & Api() const;
-    bool HasOwnRolloff() const { return mode & (AUDIO_ROLLOFF_LINEAR | AUDIO_ROLLOFF_CUSTOM); }
     AudioResult Render(u32 block);
-    void Place(const Coord3f & position, f32 minDistance, f32 maxDistance);
+    void Place(const VoicePlace & place);
     void PlaceInCorners();
 
     OutputOpenAl * m_output = nullptr;

@@ -1,3 +1,4 @@
+#include "base/rtl/rtlmath.h"
 #include "qmix/openal/openaloutput.h"
 #include <algorithm>
 #include <cmath>
@@ -28,27 +29,24 @@ AudioResult OpenAlVoice::AllocSound(SoundI * newSound) {
 
 // Around the axis through the listener's head.
 static Coord3f Turn(const Coord3f & place, const Listener & listener, f32 degrees) {
-    const Coord3f & o = listener.position;
-    const f32 length = std::hypot(listener.up.x, listener.up.y, listener.up.z), angle = degrees / 57.29578f;
-    if (degrees == 0 || length <= 0) return place;
-    const Coord3f u = {listener.up.x / length, listener.up.y / length, listener.up.z / length};
-    const Coord3f p = {place.x - o.x, place.y - o.y, place.z - o.z};
-    const f32 c = std::cos(angle), s = std::sin(angle), along = (u.x * p.x + u.y * p.y + u.z * p.z) * (1 - c);
-    return {o.x + p.x * c + (u.y * p.z - u.z * p.y) * s + u.x * along,
-            o.y + p.y * c + (u.z * p.x - u.x * p.z) * s + u.y * along,
-            o.z + p.z * c + (u.x * p.y - u.y * p.x) * s + u.z * along};
+    const Coord3f & head = listener.position;
+    if (degrees == 0) return place;
+    const Coord3f turned =
+        MathRotateAxis(MathSub3(place, head), MathNormalizeCopy(listener.up), degrees / 57.29578f);
+    return {head.x + turned.x, head.y + turned.y, head.z + turned.z};
 }
 
-void OpenAlVoice::Place(const Coord3f & position, f32 minDistance, f32 maxDistance) {
+void OpenAlVoice::Place(const VoicePlace & place) {
     const u32 count = static_cast<u32>(m_names.size());
     const f32 half = channel->spread / (system->flags & AUDIO_INIT_RIGHT_HANDED ? -2 : 2);
     for (u32 i = 0; i < count; ++i) {
         const u32 source = m_names[i];
-        const Coord3f at = Turn(position, system->listeners[0], count > 1 ? VoiceSpread(i, count) * half : 0);
-        const f32 place[3] = {at.x, at.y, system->flags & AUDIO_INIT_RIGHT_HANDED ? at.z : -at.z};
-        Api().sourcefv(source, AL_POSITION, place);
-        Api().sourcef(source, AL_REFERENCE_DISTANCE, minDistance);
-        Api().sourcef(source, AL_MAX_DISTANCE, maxDistance);
+        const Coord3f at =
+            Turn(place.position, system->listeners[0], count > 1 ? VoiceSpread(i, count) * half : 0);
+        const f32 position[3] = {at.x, at.y, system->flags & AUDIO_INIT_RIGHT_HANDED ? at.z : -at.z};
+        Api().sourcefv(source, AL_POSITION, position);
+        Api().sourcef(source, AL_REFERENCE_DISTANCE, place.minDistance);
+        Api().sourcef(source, AL_MAX_DISTANCE, place.maxDistance);
     }
 }
 
@@ -151,7 +149,7 @@ AudioResult OpenAlVoice::SetPaused(bool paused) {
 
 AudioResult OpenAlVoice::SetVolume(f32 volume) {
     if (!channel) return RESULT_OK;
-    const f32 gain = VoiceGetGain(*channel, volume, !m_output->GetEax().level, HasOwnRolloff());
+    const f32 gain = VoiceGetGain(*channel, volume, !m_output->GetEax().level, VoiceHasOwnRolloff(*this));
     for (const u32 source : m_names) Api().sourcef(source, AL_GAIN, gain);
     return RESULT_OK;
 }
@@ -197,18 +195,7 @@ AudioResult OpenAlVoice::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 c
 
 AudioResult OpenAlVoice::Apply3DAttributes() {
     if (!(mode & AUDIO_3D) || !channel) return RESULT_OK;
-    Coord3f position = channel->position;
-    f32 nearest = channel->minDistance, farthest = channel->maxDistance;
-    if (system->listenerCount != 1) {
-        position = {0, 0, channel->listenerDistance};
-    } else if (HasOwnRolloff()) {  // so near that the device leaves it as it is
-        const Coord3f & from = system->listeners[0].position;
-        const Coord3f way = {position.x - from.x, position.y - from.y, position.z - from.z};
-        const f32 length = std::max(std::sqrt(way.x * way.x + way.y * way.y + way.z * way.z), 1e-6f);
-        position = {from.x + way.x / length, from.y + way.y / length, from.z + way.z / length};
-        nearest = farthest = 1;
-    }
-    Place(position, nearest, farthest);
+    Place(VoiceFindPlace(*this));
     SetFrequency(channel->frequency);
     return SetVolume(channel->muted ? 0 : channel->volume);
 }

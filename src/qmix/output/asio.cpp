@@ -57,6 +57,9 @@ public:
     AudioResult Stop() override {
         return m_driver && !m_driver->Stop() ? RESULT_OK : RESULT_DRIVER_CALL_FAILED;
     }
+    AudioResult Update() override {
+        return m_driver && m_driver->IsLost() ? RESULT_DRIVER_CALL_FAILED : RESULT_OK;
+    }
     void * GetHandle() override { return m_driver.get(); }
 
     // The card's inputs are one device.

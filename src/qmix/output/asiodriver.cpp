@@ -50,6 +50,8 @@ public:
         return ASIO_OK;
     }
 
+    bool IsLost() const override { return m_output && HostAudioIsLost(m_output); }
+
 private:
     static constexpr u32 CHANNELS = 2;
 

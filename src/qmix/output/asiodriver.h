@@ -60,6 +60,7 @@ public:
                                      void * param) = 0;
     virtual AsioResult DisposeBuffers() = 0;
     virtual void OutputReady() {}
+    virtual bool IsLost() const { return false; }  // its card has gone
 };
 
 using AsioFactory = AsioDriver * (*)();

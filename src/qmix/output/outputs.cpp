@@ -95,6 +95,11 @@ class OutputWavWriter : public OutputStepped {
 public:
     using OutputStepped::OutputStepped;
     ~OutputWavWriter() override { Stop(); }
+    AudioResult GetDriverInfo(u32, char * name, u32 nameBytes, AudioGuid * guid) override {
+        if (name && nameBytes) std::snprintf(name, nameBytes, "qmixoutput.wav");
+        if (guid) *guid = {};
+        return RESULT_OK;
+    }
     AudioResult Init(u32, u32, OutputFormat *, void * driverData) override {
         m_path = driverData ? static_cast<const char16_t *>(driverData) : u"qmixoutput.wav";
         return RESULT_OK;

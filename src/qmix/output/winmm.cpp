@@ -40,6 +40,10 @@ public:
         return RESULT_OK;
     }
 
+    AudioResult Update() override {
+        return m_stream && HostAudioIsLost(m_stream) ? RESULT_DRIVER_CALL_FAILED : RESULT_OK;
+    }
+
     AudioResult GetPosition(u32 * position) override {
         *position = static_cast<u32>(m_played % m_frames);
         return RESULT_OK;

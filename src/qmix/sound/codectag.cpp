@@ -136,7 +136,8 @@ u32 CodecTags::ReadInFront() {
     }
 }
 
-AudioResult CodecTags::Open(u32, const AudioExtraInfo *) {
+AudioResult CodecTags::Open(u32 mode, const AudioExtraInfo *) {
+    if (mode & AUDIO_NO_TAGS) return RESULT_BAD_FORMAT;
     ReadBehind();
     const u32 start = ReadInFront();
     if (start) file->SetStart(start);

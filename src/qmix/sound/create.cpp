@@ -185,8 +185,6 @@ AudioResult SystemI::OpenSound(SoundI * sound, std::unique_ptr<File> * file, con
     const WaveFormat & wave = sound->codec->GetWaveFormat();
     if (wave.channels > settings.maxInputChannels) return RESULT_TOO_MANY_CHANNELS;
     if (info) {
-        if (info->initialSubsound >= 0 && static_cast<u32>(info->initialSubsound) >= info->subsounds)
-            return RESULT_BAD_ARGUMENT;
         sound->read = info->read;
         sound->seek = info->seek;
         sound->userData = info->userData;
@@ -208,11 +206,12 @@ AudioResult SystemI::OpenSound(SoundI * sound, std::unique_ptr<File> * file, con
 }
 
 // Also on the loader's thread. The sound is empty, and belongs to the caller whatever happens.
-AudioResult SystemI::LoadSound(SoundI * sound, const void * name, u32 mode, const AudioExtraInfo * info) {
+AudioResult SystemI::LoadSound(SoundI * sound, const void * name, u32 mode, const AudioExtraInfo * info,
+                               SoundLoader * by) {
     std::unique_ptr<File> file = CreateFile(*this, name, mode, info);
-    if (loader) loader->SetFile(sound, file.get());  // who gives up ends its waiting
+    if (by) by->SetFile(file.get());  // who gives up ends its waiting
     const AudioResult result = OpenSound(sound, &file, name, mode, info);
-    if (loader) loader->SetFile(sound, nullptr);
+    if (by) by->SetFile(nullptr);
     if (!sound->IsStream() && !(mode & AUDIO_OPEN_ONLY) && sound->codec) sound->codec->file.reset();
     return result;
 }

@@ -55,7 +55,7 @@ void SoundLoader::Load() {
         SoundI & sound = *request.sound;
         const void * const name = request.name.empty() ? request.data : request.name.data();
         const AudioExtraInfo * const info = request.hasInfo ? &request.info : nullptr;
-        const AudioResult result = m_system->LoadSound(&sound, name, request.mode, info);
+        const AudioResult result = m_system->LoadSound(&sound, name, request.mode, info, this);
         sound.openResult = result;
         sound.openState = result ? SOUND_FAILED : SOUND_READY;
         if (info && info->opened) info->opened(&sound, result);
@@ -66,9 +66,8 @@ void SoundLoader::Load() {
     }
 }
 
-void SoundLoader::SetFile(SoundI * sound, File * file) {
+void SoundLoader::SetFile(File * file) {
     const CritSectGuard guard(&m_lock);
-    if (sound != m_current) return;
     m_file = file;
     if (m_given && file) file->Cancel();
 }

@@ -11,8 +11,8 @@ public:
     ~SoundLoader();  // what was not opened yet has failed
 
     void Add(SoundI * sound, const void * nameOrData, u32 mode, const AudioExtraInfo * info);
-    void Remove(SoundI * sound);                // it is not opened any more; waits when that has begun
-    void SetFile(SoundI * sound, File * file);  // by whoever loads: what he may wait for
+    void Remove(SoundI * sound);  // it is not opened any more; waits when that has begun
+    void SetFile(File * file);    // the loader's own thread: what it may wait for
 
 private:
     struct Request {

@@ -38,7 +38,6 @@ AudioResult SoundI::Release() {
         while (reading) HostSleep(2);
         const CritSectGuard guard(&system->soundListLock);
         link.Unlink();
-        groupLink.Unlink();
     }
     if (parent) parent->SetSubsound(subsoundIndex, nullptr);
     for (SoundI * const part : subsounds)

@@ -12,6 +12,8 @@
 #include "base/rtl/product.h"
 #include "base/rtl/str.h"
 #include "base/services/dnsname.h"
+#include "host/system/file.h"
+#include "host/system/relaunch.h"
 #include "host/window/window.h"
 #include "net/filecli/fileclient.h"
 #include "net/services/netconfig.h"
@@ -27,21 +29,9 @@ static std::unique_ptr<FileClient> s_client;  // none: nothing is downloaded
 static std::unique_ptr<DnWindow> s_splash;
 static bool s_isEnabled = true;
 
-// Whoever waits for files gives up when the file client has made no step for so long.
-struct Patience {
-    u64 steps = 0;
-    u32 sinceMs = 0;
-
-    bool IsOver() {
-        constexpr i32 MOST_MS = 30000;
-        const u64 now = s_client->GetProgress().steps;
-        if (std::exchange(steps, now) != now) sinceMs = ExeTimeGetMs();
-        return ExeTimeDiff(ExeTimeGetMs(), sinceMs) >= MOST_MS;
-    }
-};
 struct Renewal {
     void (*proc)() = nullptr;
-    Patience patience;
+    u32 sinceMs = 0;
 };
 static Renewal s_renewal;
 
@@ -63,7 +53,7 @@ static void InstallElsewhere(bool imageFlag) {
 }
 
 static bool BeginDownloads(bool checksAll, bool wantsAll, bool fqdn) {
-    FileClientParam param = {.checksAll = checksAll, .wantsAll = wantsAll};
+    FileClientParam param = {.checksAll = checksAll, .wantsAll = wantsAll, .startFile = DN_FILE_OF_FORMS};
     char16_t host[256];
     if (!NetConfigGetReleaseKey(&param.releaseKey)) {
         LogMsg(LOG_NOTICE, "Nothing is downloaded: no release key is set");
@@ -77,29 +67,29 @@ static bool BeginDownloads(bool checksAll, bool wantsAll, bool fqdn) {
         AddrSetPort(FcGetClientPort(), &param.addr);
     }
     s_client = std::make_unique<FileClient>(param);
+    FileSetAbsentProc([](u32 fileId) { s_client->Request(1, &fileId, FILE_PRIORITY_USUAL); });
     return true;
 }
 
-enum class Wait {
-    GO_ON,  // all that the first screen needs is there
-    LONGER,
-    PATCHED,  // a newer program starts
-    NO_SERVER,
-};
-static Wait Look(u32 waitedMs, bool imageFlag) {
-    constexpr u32 PATIENCE_MS = 3000;
-    constexpr u32 MOST_FAILURES = 3;
-    bool isProgramComing;
-    const bool hasIndex = s_client->HasIndex();  // before the program is asked for: the index names it
-    const auto program = s_client->GetProgram(&isProgramComing);
-    if (program && OsPatchAndRelaunch(program->data(), static_cast<u32>(program->size()), nullptr, imageFlag))
-        return Wait::PATCHED;
-    const bool isReady = s_client->HasSet(FILE_SET_START);
-    if (hasIndex && isReady && !isProgramComing) return Wait::GO_ON;
-    const u32 failures = s_client->GetFailures();
-    if (!hasIndex && (failures || waitedMs >= PATIENCE_MS))
-        return isReady || FileExists(nullptr, DN_FILE_OF_FORMS) ? Wait::GO_ON : Wait::NO_SERVER;
-    return failures >= MOST_FAILURES ? Wait::NO_SERVER : Wait::LONGER;
+static bool StartNewProgram(bool imageFlag) {
+    bool isComing;
+    const auto program = s_client->GetProgram(&isComing);
+    if (!program ||
+        !OsPatchAndRelaunch(program->data(), static_cast<u32>(program->size()), nullptr, imageFlag))
+        return false;
+    s_client.reset();  // and with it the program, which is on its way to its place
+    return true;
+}
+
+// One that came too late for this start runs at the next.
+static void KeepNewProgram() {
+    char16_t path[MAX_PATH];
+    bool isComing;
+    const auto program = s_client ? s_client->GetProgram(&isComing) : nullptr;
+    if (!program || !HostProgramIsImage(program->data(), program->size())) return;
+    PathGetModuleFile(path, ArrayLength(path));
+    if (!OsPatchWrite(path, program->data(), static_cast<u32>(program->size())))
+        LogMsg(LOG_ERROR, "The newer program cannot be put in place [%u]", HostError());
 }
 
 bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool, bool fqdn) {
@@ -113,19 +103,23 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool, bool fqdn) {
     s_splash = std::make_unique<DnWindow>("Downloading the game's first files ...", true);
     const u32 endsBefore = OsDialogGetEnds();
     u64 most = 1;
-    for (u32 waitedMs = 0; OsDialogGetEnds() == endsBefore; waitedMs += STEP_MS) {
-        switch (Look(waitedMs, imageFlag)) {
-        case Wait::GO_ON: return true;
-        case Wait::PATCHED: return false;
-        case Wait::NO_SERVER:
-            MainRefuseStart("The game's content is not complete, and its servers do not answer.\n"
+    while (OsDialogGetEnds() == endsBefore) {
+        const FileReadiness readiness =
+            s_client->GetReadiness();  // before the program is taken: it may come now
+        if (StartNewProgram(imageFlag)) return false;
+        switch (readiness) {
+        case FileReadiness::READY:
+        case FileReadiness::SILENT: return true;
+        case FileReadiness::HOPELESS:
+            MainRefuseStart("The game's content is not complete, and the rest of it does not come.\n"
                             "Please check your connection to the internet, and start the game again.");
             return false;
-        case Wait::LONGER: break;
+        case FileReadiness::COMING: break;
         }
         const u64 left = s_client->GetProgress().bytesLeft;
         most = std::max(most, left);
-        if (!s_splash->Show(1 - static_cast<f32>(left) / static_cast<f32>(most))) return false;
+        const f32 part = left ? 1 - static_cast<f32>(left) / static_cast<f32>(most) : 0;
+        if (!s_splash->Show(part)) return false;
         HostSleep(STEP_MS);
     }
     return false;  // the process is asked to end, and does not wait for the rest of the files
@@ -136,6 +130,8 @@ void DnCloseSplash() { s_splash.reset(); }
 void DnShutdown() {
     s_renewal = {};
     s_splash.reset();
+    FileSetAbsentProc(nullptr);
+    KeepNewProgram();
     s_client.reset();
     DnArchiveClose();
 }
@@ -178,13 +174,13 @@ struct Manifest {
     DnManifestProc proc;
     void * user;
     std::vector<u32> files;  // not seen yet
-    Patience patience;
+    u32 sinceMs;
 };
 static std::vector<Manifest> s_manifests;
 
 void DnRequestManifest(u32 count, const u32 * fileIds, DnManifestProc proc, void * user) {
     if (s_client) s_client->Request(count, fileIds, FILE_PRIORITY_FIRST);
-    s_manifests.push_back({proc, user, {fileIds, fileIds + count}, {0, ExeTimeGetMs()}});
+    s_manifests.push_back({proc, user, {fileIds, fileIds + count}, ExeTimeGetMs()});
 }
 void DnCancelManifest(DnManifestProc proc, void * user) {
     std::erase_if(s_manifests, [=](const Manifest & one) { return one.proc == proc && one.user == user; });
@@ -203,16 +199,16 @@ static FileStatus Follow(Manifest * manifest) {
         manifest->files.pop_back();
     }
     if (manifest->files.empty()) return FileStatus::THERE;
-    return manifest->patience.IsOver() ? FileStatus::NOT_TO_BE_HAD : FileStatus::COMING;
+    return s_client->IsSilent(manifest->sinceMs) ? FileStatus::NOT_TO_BE_HAD : FileStatus::COMING;
 }
 
 void DnRenew(void (*proc)()) {
-    s_renewal = {proc, {0, ExeTimeGetMs()}};
+    s_renewal = {proc, ExeTimeGetMs()};
     if (s_client) s_client->Renew();
 }
 static void FollowRenewal() {
     const bool isDone = !s_client || (s_client->HasIndex() && s_client->HasSet(FILE_SET_START)) ||
-                        s_renewal.patience.IsOver();
+                        s_client->IsSilent(s_renewal.sinceMs);
     if (isDone) std::exchange(s_renewal, {}).proc();
 }
 

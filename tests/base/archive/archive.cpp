@@ -296,7 +296,7 @@ static const ArchiveCallbacks COUNTED = {
 };
 
 static void FinishCommit(ArchiveStore * store) {
-    while (!ArchiveIsCommitted(store) && store->state != STATE_READY) {
+    while (store->state != STATE_READY) {
         while (store->flushes) ArchiveOnIoComplete(store, ARCHIVE_IO_FLUSH, true);
         if (store->marker) ArchiveOnIoComplete(store, ARCHIVE_IO_MARKER, true);
     }
@@ -330,16 +330,16 @@ TEST(Archive, RestsBetweenCommitsWhenItIsLarge) {
     ArchiveOnRested(store);
     FinishCommit(store);
     EXPECT_EQ(disk.commits, 2u);
-    EXPECT_TRUE(ArchiveIsCommitted(store));
+    EXPECT_FALSE(store->dirty);
 
     write(1, 100);
-    EXPECT_FALSE(ArchiveIsCommitted(store));
+    EXPECT_TRUE(store->dirty);
     write(2, 1 << 20);
-    EXPECT_TRUE(ArchiveIsCommitted(store));
+    EXPECT_FALSE(store->dirty);
     write(1, 100);
     ArchiveSetAutoCommit(store, true);
     FinishCommit(store);
-    EXPECT_TRUE(ArchiveIsCommitted(store));
+    EXPECT_FALSE(store->dirty);
     ArchiveStoreClose(store);
 }
 

@@ -56,14 +56,20 @@ static Bytes Get(HFile file) {
 }
 
 TEST(File, OpensContentByIdAndByPath) {
+    static u32 s_missed;
     MemOps disk;
     u32 error;
     EXPECT_EQ(FileOpen(u"\u0100\u0100", FILE_OPEN_READ, &error), nullptr);
     EXPECT_EQ(error, FILE_ERROR_NO_ARCHIVE);
 
     DefaultArchive archive;
+    FileSetAbsentProc([](u32 fileId) { s_missed = s_missed * 100 + fileId; });
     EXPECT_EQ(FileOpen(u"\u0100\u0100", FILE_OPEN_READ, &error), nullptr);
     EXPECT_EQ(error, FILE_ERROR_NOT_FOUND);
+    EXPECT_EQ(FileOpenArchiveId(nullptr, 2, 1, FILE_OPEN_READ),
+              nullptr);  // a side stream is nobody's to fetch
+    FileSetAbsentProc(nullptr);
+    EXPECT_EQ(s_missed, 1u);
     Put(1, Bytes(1000, 'x'));
     EXPECT_TRUE(FileExists(nullptr, 1));
     EXPECT_FALSE(FileExists(nullptr, 1, 1));

@@ -2,7 +2,6 @@
 #include "base/rtl/bitarray.h"
 #include "base/rtl/fifo.h"
 #include "base/rtl/hash.h"
-#include "base/rtl/idmgr.h"
 #include "base/rtl/list.h"
 #include "base/rtl/priq.h"
 #include "base/rtl/ring.h"
@@ -149,21 +148,6 @@ TEST(TileGrid, WalksRectanglesAcrossPages) {
     for (const Coord2u corner : {Coord2u{0, 0}, Coord2u{WIDTH, 0}, Coord2u{WIDTH, HEIGHT}})
         EXPECT_NO_THROW(Iter({table, 3, 6}, corner, corner));
     EXPECT_ASSERT(Iter({table, 3, 6}, {1, 0}, {0, 1}));
-}
-
-TEST(IdMgr, IdsAreReusedLastFirst) {
-    char objects[4];
-    TIdMgr<char> ids;
-    EXPECT_EQ(ids.Get(0), nullptr);
-    for (u32 i = 0; i < 3; ++i) EXPECT_EQ(ids.Add(&objects[i]), i + 1);
-    ids.Remove(1);
-    ids.Remove(3);
-    EXPECT_FALSE(ids.Validate(3));
-    EXPECT_EQ(ids.Count(), 1u);
-    EXPECT_EQ(ids.Add(&objects[3]), 3u);
-    EXPECT_EQ(ids.Get(3), &objects[3]);
-    EXPECT_EQ(ids.Get(4), nullptr);
-    EXPECT_ASSERT(ids.Remove(1));
 }
 
 TEST(BitArray, BecomesWhatItIsGiven) {

@@ -61,6 +61,15 @@ TEST(Url, Encoding) {
     char url[URL_CHARS];
     UrlSearch(u"a b/c_\u00E9", sizeof(url), url);
     EXPECT_EQ(AfterHost(url), "/wiki/?search=a+b%2Fc_%C3%A9");
+    const std::u16string chinese(100, u'\u6C49');
+    std::string encoded = "/wiki/?search=";
+    for (char16_t each : chinese) encoded += each ? "%E6%B1%89" : "";
+    char large[UrlSearchChars(100)];
+    UrlSearch(chinese.c_str(), sizeof(large), large);
+    EXPECT_EQ(AfterHost(large), encoded);
+    UrlSearch(chinese.c_str(), sizeof(url), url);
+    EXPECT_TRUE(encoded.starts_with(AfterHost(url)) && std::string(url).ends_with("%89"))
+        << "cut within a letter";
 
     const char * text = "a&b c";
     EXPECT_EQ(UrlEncodedSize(text), 16u);

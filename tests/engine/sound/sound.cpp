@@ -4,6 +4,7 @@
 #include "engine/sound/decode/snddecode.h"
 #include "engine/sound/mp3/mp3api.h"
 #include "engine/sound/sndopcode.h"
+#include "host/audio/audio.h"
 #include "soundstage.h"
 #include "testlib/fuzz.h"
 #include "testlib/loglines.h"
@@ -117,6 +118,42 @@ TEST_F(SoundStage, VolumesReachWhatPlays) {
     HandleClose(click);
     HandleClose(sound);
     EXPECT_EQ(s_device.Heard(), "3:0 ") << "only what loops ends with its handle";
+    SndSetMasterVolume(0);
+    SndResetOptions();
+    Pass(50);
+    EXPECT_EQ(s_device.Heard(), "3:-193 ") << "as loud as new";
+}
+
+// The world of these tests: one wall, between the listener and everything.
+static bool s_hasWall;
+bool MapIsCreated() { return s_hasWall; }
+bool MapQueryLineOfSight(const Coord3f &, const Coord3f &, u32, f32 * fraction, f32) {
+    *fraction = 0.5f;
+    return true;
+}
+
+// Whether it was looked at before, and whatever the clock says: from the first look on a wall dulls what is behind it.
+TEST_F(SoundStage, WallsDullWhatPlaysAlready) {
+    s_hasWall = true;
+    for (const u32 now : {1000u, 0x80001000u}) {
+        s_now = now;
+        Start();
+        SndSetHardware3d(true);
+        SndSetEnvironmentEnabled(true);
+        SndSetQuality(2);  // too low for walls
+        DecodeAll();
+        const HSound sound =
+            SndPlay3d(PathOf(FILE_TONE + 1).c_str(), SND_TYPE_EFFECT | SND_FLAG_LOOPING, {500, 0, 0}, 10);
+        Pass(500);
+        EXPECT_EQ(s_device.occlusion, 0);
+        SndSetQuality(3);
+        Pass(3000);
+        EXPECT_LT(s_device.occlusion, -500) << now;
+        HandleClose(sound);
+        SndDestroy();
+    }
+    s_hasWall = false;
+    s_now = 1000;
 }
 
 TEST_F(SoundStage, TheNearestOfAKindAreHeard) {
@@ -231,6 +268,17 @@ TEST_F(SoundStage, MusicGivesWayToTheNext) {
     EXPECT_TRUE(Until([] { return s_device.Count() == 0; }));
 }
 
+TEST_F(SoundStage, MusicThatFadesInBeginsSoftly) {
+    Start();
+    SndRequest request;
+    request.flags = SND_TYPE_MUSIC | SND_FLAG_VOLUME | SND_FLAG_VOLUME_ENVELOPE;
+    request.envelopes[SND_ENVELOPE_VOLUME].Add(-3000, 0);
+    request.envelopes[SND_ENVELOPE_VOLUME].Add(0, 1000);
+    SndMusicOpen(PathOf(FILE_TONE + 1).c_str(), request);
+    EXPECT_TRUE(Until([] { return !s_device.plays.empty(); }));
+    EXPECT_NE(s_device.plays.find("volume -3000"), std::string::npos) << s_device.plays;
+}
+
 TEST_F(SoundStage, AnInstalledPlayerMakesTheMusic) {
     const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
     std::filesystem::copy_file(built / "composerplugin.so", m_folder.File("ls_Thalvenar.dll"));
@@ -313,6 +361,36 @@ TEST_F(SoundStage, NothingIsLeftOver) {
         SndPlay(PathOf(file).c_str(), SND_TYPE_DIALOG | SND_FLAG_NO_HANDLE);
         EXPECT_TRUE(Until([] { return !s_device.plays.empty(); })) << file;
     }
+}
+
+TEST_F(SoundStage, ScriptsBeginAgainOnAnotherDevice) {
+    constexpr u32 SCRIPTS = 9;
+    static const HostAudioDevice SPEAKERS = {"Speakers", {44100, 2}};
+    HostAudioSimulation machine = {};
+    HostAudioSimulate(&machine);
+    Start();
+    WriteScript(FILE_OTHER_SCRIPT, "play tone2\n wait 9000");
+    WriteScript(FILE_SCRIPT, "file other 2001\n play other\n play tone1\n wait 9000");
+    std::vector<HSound> sounds;
+    for (u32 i = 0; i < SCRIPTS; ++i) sounds.push_back(SndPlay(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT));
+    const auto haveAllPlayed = [] {
+        u32 count = 0;
+        std::istringstream plays(s_device.plays);
+        for (std::string one; std::getline(plays, one, '|');) count += one.starts_with('1');
+        return count >= SCRIPTS;
+    };
+    EXPECT_TRUE(Until(haveAllPlayed));
+    s_device.isLost = true;
+    Pass(3000);
+    EXPECT_TRUE(s_device.isLost) << "there is no other one yet";
+    s_device.plays.clear();
+    machine.devices[HOST_AUDIO_PLAYBACK] = &SPEAKERS;
+    machine.counts[HOST_AUDIO_PLAYBACK] = 1;
+    Pass(1100);
+    EXPECT_FALSE(s_device.isLost);
+    EXPECT_TRUE(Until(haveAllPlayed)) << s_device.plays;
+    for (const HSound sound : sounds) HandleClose(sound);
+    HostAudioSimulate(nullptr);
 }
 
 TEST_F(SoundStage, WithoutADeviceTheGameRunsSilent) {

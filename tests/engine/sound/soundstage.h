@@ -31,6 +31,8 @@ struct RecordedSound : SndDeviceSound {
 class Recorder : public SndDevice {
 public:
     bool Init() override { return !isFailing; }
+    bool IsDeviceLost() override { return isLost; }
+    void ClearDeviceLost() override { isLost = false; }
     void Update() override {
         const CritSectGuard guard(&lock);
         const u32 now = ExeTimeGetMs(), passed = now - m_last;
@@ -98,6 +100,9 @@ public:
         const CritSectGuard guard(&lock);
         static_cast<RecordedSound *>(sound)->loops = false;
     }
+    void SetSoundEnvironment(SndDeviceSound *, const SndSoundEnvironment & environment) override {
+        occlusion = environment.occlusion;
+    }
     void SetVolume(SndDeviceSound * sound, i32 volume) override {
         const CritSectGuard guard(&lock);
         static_cast<RecordedSound *>(sound)->volume = std::max(volume, SND_SILENT);
@@ -145,6 +150,8 @@ public:
     std::atomic<u64> written = 0;
     std::vector<u8> heard;  // of streams
     bool isFailing = false;
+    bool isLost = false;
+    i32 occlusion = 0;  // of the last sound that was told of walls
 
 private:
     void Advance(RecordedSound * sound, u64 bytes) {

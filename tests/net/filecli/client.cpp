@@ -1,5 +1,5 @@
 // The archive of a client, with the sandbox's file server: sound, changed, and lying.
-#include "base/archive/file.h"
+#include "base/archive/exearchive.h"
 #include "base/os/system/exetime.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/product.h"
@@ -10,7 +10,90 @@
 #include "testlib/loglines.h"
 #include "testlib/path.h"
 #include "testlib/test.h"
+#include <arpa/inet.h>
 #include <map>
+#include <poll.h>
+#include <sys/socket.h>
+#include <thread>
+#include <unistd.h>
+
+// A clock that the test can put forward.
+static std::atomic<u32> s_skippedMs;
+static constexpr ExeTimeSource CLOCK = {[] { return s_skippedMs + HostClockMs(); }, HostClockUtc, HostCounter,
+                                        HOST_COUNTER_FREQUENCY};
+
+// Between the client and the server, who says no more than the test lets through.
+class SlowLine {
+public:
+    explicit SlowLine(u32 port) : m_port(port) {
+        socklen_t length = sizeof(m_addr);
+        EXPECT_FALSE(bind(m_listener, reinterpret_cast<sockaddr *>(&m_addr), length) ||
+                     listen(m_listener, 9) ||
+                     getsockname(m_listener, reinterpret_cast<sockaddr *>(&m_addr), &length));
+        m_thread = std::thread([this] {
+            while (!m_isEnding) Run();
+        });
+    }
+    ~SlowLine() {
+        m_isEnding = true;
+        m_thread.join();
+        Drop();
+        close(m_listener);
+    }
+    NetAddr Address() const {
+        return {
+            .family = NET_ADDR_IPV4, .port = m_addr.sin_port, .address = m_addr.sin_addr.s_addr, .zero = {}};
+    }
+    void Let(u32 bytes) { m_left += bytes; }
+    void Break() {
+        m_isBroken = true;
+        EXPECT_TRUE(TestUntil([this] { return !m_isBroken; }));
+    }
+
+private:
+    static sockaddr_in Local(u32 port) {
+        return {.sin_family = AF_INET,
+                .sin_port = htons(static_cast<u16>(port)),
+                .sin_addr = {htonl(INADDR_LOOPBACK)},
+                .sin_zero = {}};
+    }
+    void Drop() {
+        for (int * end : {&m_client, &m_server})
+            if (*end >= 0) close(std::exchange(*end, -1));
+    }
+    void Run() {
+        if (m_isBroken) Drop();
+        m_isBroken = false;
+        pollfd polls[] = {
+            {m_listener, POLLIN, 0}, {m_client, POLLIN, 0}, {m_left ? m_server : -1, POLLIN, 0}};
+        poll(polls, ArrayLength(polls), 1);
+        if (polls[0].revents) {
+            const sockaddr_in server = Local(m_port);
+            Drop();
+            m_client = accept(m_listener, nullptr, nullptr);
+            m_server = socket(AF_INET, SOCK_STREAM, 0);
+            EXPECT_FALSE(connect(m_server, reinterpret_cast<const sockaddr *>(&server), sizeof(server)));
+        } else {
+            if (polls[1].revents) Pass(m_client, m_server, sizeof(m_data));
+            if (polls[2].revents) m_left -= Pass(m_server, m_client, std::min<usize>(m_left, sizeof(m_data)));
+        }
+    }
+    u32 Pass(int from, int to, usize most) {
+        const ssize_t bytes = recv(from, m_data, most, 0);
+        if (bytes <= 0 || send(to, m_data, static_cast<usize>(bytes), MSG_NOSIGNAL) != bytes)
+            return Drop(), 0;
+        return static_cast<u32>(bytes);
+    }
+
+    const u32 m_port;
+    sockaddr_in m_addr = Local(0);
+    const int m_listener = socket(AF_INET, SOCK_STREAM, 0);
+    int m_client = -1, m_server = -1;
+    u8 m_data[4096];
+    std::atomic<u32> m_left{0};
+    std::atomic<bool> m_isBroken{false}, m_isEnding{false};
+    std::thread m_thread;
+};
 
 class Files : public testing::Test {
 protected:
@@ -27,6 +110,7 @@ protected:
         FileSetDefaultArchive(nullptr);
         HandleClose(m_archive);
         NetConfigSetPath(u"");
+        ExeTimeSetSource(nullptr);
     }
 
     std::vector<u8> Some(u32 bytes) {
@@ -154,9 +238,6 @@ TEST_F(Files, NothingButWhatIsPublished) {
 
 // Half of a file has come when the line breaks, or when somebody has pulled its plug: then it says nothing any more.
 TEST_F(Files, ComeOnAnotherLine) {
-    static std::atomic<u32> s_skippedMs;
-    static const ExeTimeSource CLOCK = {[] { return s_skippedMs + HostClockMs(); }, HostClockUtc, HostCounter,
-                                        HOST_COUNTER_FREQUENCY};
     constexpr u32 BYTES = 3000000;
     for (const PeerFileFault fault : {PEER_FILE_HALF, PEER_FILE_SILENT}) {
         Put(100 + fault, BYTES);
@@ -170,11 +251,94 @@ TEST_F(Files, ComeOnAnotherLine) {
         client.Request(1, &large, FILE_PRIORITY_FIRST);
         ASSERT_TRUE(TestUntil([&] { return client.GetProgress().bytesReceived - before >= BYTES / 2; }))
             << "who waits for a large file sees that it comes";
-        if (fault == PEER_FILE_SILENT) s_skippedMs = 20000;
+        if (fault == PEER_FILE_SILENT) s_skippedMs += 20000;
         ASSERT_TRUE(TestUntil([&] { return client.GetStatus(large) == FileStatus::THERE; }));
         EXPECT_EQ(Read(large), m_published[large]);
     }
-    ExeTimeSetSource(nullptr);
+}
+
+// Whoever has nothing yet waits as long as something comes, however slowly, and is told when nothing does.
+TEST_F(Files, LetTheGameStartWhenTheyAreThere) {
+    constexpr u32 FIRST = 100, FILES = 500, BYTES = 500, STEP_BYTES = 15000, STEP_MS = 4000, INDEX_STEP = 1;
+    for (u32 id = FIRST; id < FIRST + FILES; ++id) Put(id, BYTES, FILE_SET_START);
+    SlowLine line(m_peer.GetPort());
+    m_param.addr = line.Address();
+    m_param.startFile = FIRST + FILES;
+    ExeTimeSetSource(&CLOCK);
+    const auto End = [](FileClient & client) {
+        EXPECT_TRUE(TestUntil([&] { return client.GetReadiness() != FileReadiness::COMING; }));
+        return client.GetReadiness();
+    };
+    {
+        FileClient client(m_param);
+        s_skippedMs += STEP_MS;
+        EXPECT_EQ(client.GetReadiness(), FileReadiness::COMING);
+        s_skippedMs += 40000;
+        EXPECT_EQ(End(client), FileReadiness::HOPELESS);
+    }
+    {
+        Write(m_param.startFile, {1});  // as if all had come with the program
+        FileClient client(m_param);
+        s_skippedMs += STEP_MS;
+        EXPECT_EQ(End(client), FileReadiness::SILENT);
+        FileDelete(nullptr, m_param.startFile);
+    }
+    FileClient client(m_param);
+    u32 steps = 0;
+    for (; client.GetReadiness() == FileReadiness::COMING; ++steps) {
+        if (steps == INDEX_STEP || steps == 2 * INDEX_STEP + 4) line.Break();
+        const u64 before = client.GetProgress().bytesReceived;
+        line.Let(STEP_BYTES);
+        ASSERT_TRUE(TestUntil([&] {
+            return client.GetProgress().bytesReceived - before >= STEP_BYTES / 2 ||
+                   client.GetReadiness() != FileReadiness::COMING;
+        }));
+        s_skippedMs += STEP_MS;
+    }
+    EXPECT_GT(steps, FILES * BYTES / STEP_BYTES);
+    EXPECT_EQ(client.GetReadiness(), FileReadiness::READY);
+    EXPECT_EQ(Read(FIRST + FILES - 1), m_published[FIRST + FILES - 1]);
+}
+
+// One that never comes whole is given up, and the others come behind it.
+TEST_F(Files, ComeThoughTheServerEndsInTheMiddleOfOne) {
+    const u32 wanted[] = {100, 101};
+    for (const u32 id : wanted) Put(id, 5000);
+    m_peer.Run([&] { m_peer.Files().Spoil(100, PEER_FILE_HALF, ~0u); });
+    FileClient client(m_param);
+    client.Request(2, wanted, FILE_PRIORITY_FIRST);
+    ASSERT_TRUE(Ends(client, 100) && Ends(client, 101));
+    EXPECT_EQ(client.GetStatus(100), FileStatus::NOT_TO_BE_HAD);
+    EXPECT_EQ(Read(101), m_published[101]);
+}
+
+// Whoever asks while the maker is publishing keeps the former one for now.
+TEST_F(Files, AreAskedForAgainAtTheNextStart) {
+    for (const PeerFileFault fault : {PEER_FILE_SOUND, PEER_FILE_MISSING, PEER_FILE_SOUND}) {
+        const std::vector<u8> former = m_published[100];
+        if (fault || former.empty()) Put(100, 2000, FILE_SET_START);
+        m_peer.Run([&] { m_peer.Files().Spoil(100, fault); });
+        FileClient client(m_param);
+        ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
+        EXPECT_EQ(Read(100), fault ? former : m_published[100]);
+    }
+}
+
+// Equal files are one in the archive that comes with the program.
+TEST_F(Files, AnotherPictureIsThatOfOneThingAlone) {
+    constexpr u32 PICTURE = 3;
+    Put(100, 500);
+    m_published[101] = m_published[100];
+    m_peer.Run([&] { m_peer.Files().Put(101, m_published[101], FILE_SET_DEMAND); });
+    Write(100, m_published[100]);
+    Write(100, {7}, PICTURE);
+    ASSERT_TRUE(ExeArchiveLink(FileGetObject(nullptr), 101, 100));
+    Put(FileSideId(100, PICTURE), 700, FILE_SET_START);
+    FileClient client(m_param);
+    ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
+    EXPECT_EQ(Read(100, PICTURE), m_published[FileSideId(100, PICTURE)]);
+    EXPECT_EQ(Read(101, PICTURE), std::vector<u8>{7});
+    for (const u32 id : {100u, 101u}) EXPECT_EQ(Read(id), m_published[id]);
 }
 
 // A server that tells another index in the middle is left: what was asked for is of the first one.
@@ -202,8 +366,9 @@ TEST_F(Files, AForgedIndexChangesNothing) {
     Put(100, 10, FILE_SET_START);
     Write(100, {5});
     m_peer.Run([&] { m_peer.Files().SpoilIndex(true); });
+    m_param.startFile = 100;
     FileClient client(m_param);
-    ASSERT_TRUE(TestUntil([&] { return client.GetFailures() != 0; }));
+    ASSERT_TRUE(TestUntil([&] { return client.GetReadiness() == FileReadiness::SILENT; }));
     EXPECT_FALSE(client.HasIndex());
     EXPECT_EQ(Read(100), std::vector<u8>{5});
 
@@ -241,6 +406,10 @@ TEST_F(Files, AProgramComesWhenItIsNewerAndWhole) {
         bool isComing;
         const auto program = client.GetProgram(&isComing);
         EXPECT_EQ(program != nullptr, offer.isExpected);
-        if (program) EXPECT_EQ(*program, image);
+        if (!program) continue;
+        EXPECT_EQ(*program, image);
+        client.Renew();
+        ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
+        EXPECT_EQ(client.GetProgram(&isComing), program) << "it comes once";
     }
 }

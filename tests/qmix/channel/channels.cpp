@@ -234,6 +234,41 @@ TEST(Channels, TellThatNobodyHearsThem) {
     EXPECT_EQ(AudioChannelSetVolume(quiet, 1), RESULT_BAD_HANDLE);
 }
 
+TEST(Channels, AStreamMayGoWhenItIsPlayedAgain) {
+    Mixer mixer;
+    SoundI * const stream = mixer.Create(Noise(RATE), 1, AUDIO_STREAM);
+    const AudioChannel first = mixer.Play(stream);
+    const ChannelProc release = [](AudioChannel, ChannelEvent, uptr param, u32) {
+        reinterpret_cast<SoundI *>(param)->Release();
+    };
+    Slot(first).SetCallback(CHANNEL_ENDED, {release, reinterpret_cast<uptr>(stream)});
+    const AudioChannel second = mixer.Play(stream);
+    EXPECT_EQ(AudioChannelSetVolume(second, 1), RESULT_BAD_HANDLE) << "who heard of the end has released it";
+    mixer.Run(4);
+}
+
+TEST(Channels, GlideBehindAWall) {
+    constexpr f32 WALL = 0.1f;  // 1 - (1 - x) is another number
+    const struct {
+        u32 mode;
+        bool isPaused;
+        f32 soon, late;
+    } cases[] = {{0, false, 0, WALL}, {0, true, WALL, WALL}, {AUDIO_IGNORE_GEOMETRY, false, 0, 0}};
+    for (const auto & [mode, isPaused, soon, late] : cases) {
+        Mixer mixer;
+        SoundI * const sound =
+            mixer.Create(std::vector<i16>(RATE, 8000), 1, AUDIO_3D | AUDIO_LOOP_NORMAL | mode);
+        ChannelSlot & slot = Slot(mixer.Play(sound));
+        slot.SetPaused(isPaused);
+        EXPECT_EQ(slot.Set3DOcclusion(WALL, 0, false), RESULT_OK);
+        mixer.Run(1);
+        EXPECT_NEAR(slot.directOcclusion, soon, 0.03f) << mode << isPaused;
+        mixer.Run(40);
+        EXPECT_EQ(slot.directOcclusion, late) << mode << isPaused;
+        AudioSoundRelease(sound);
+    }
+}
+
 TEST(Channels, PlacesInASentence) {
     Mixer mixer;
     const std::vector<i16> noise = Noise(1000);
@@ -282,6 +317,10 @@ TEST(Channels, PlayPartsAlone) {
     EXPECT_EQ(part->playing, 0u);
     EXPECT_EQ(whole->playing, 0u);
     EXPECT_EQ(whole->SetSentence(nullptr, 1), RESULT_OK);
+    ChannelGroupI *group = nullptr, *inner = nullptr;  // which nobody releases
+    EXPECT_EQ(mixer.system->CreateChannelGroup("all", &group), RESULT_OK);
+    EXPECT_EQ(mixer.system->CreateChannelGroup("some", &inner), RESULT_OK);
+    EXPECT_EQ(group->AddGroup(inner), RESULT_OK);
     EXPECT_EQ(AudioSystemRelease(mixer.system), RESULT_OK);
     mixer.system = nullptr;
     EXPECT_EQ(part->Release(), RESULT_OK);

@@ -69,6 +69,30 @@ TEST(Rooms, AreHeardWhereTheyAre) {
     EXPECT_LT(GetEcho(zone(REVERB_ZONE_BLEND, true), AUDIO_3D, near), open / 20) << "a wall lies between";
 }
 
+TEST(Rooms, LeaveNothingBehind) {
+    const auto gone = [](SystemI & system) {
+        ReverbI * room = nullptr;
+        ASSERT_EQ(system.CreateReverbZone(REVERB_ZONE_BLEND, &room), RESULT_OK);
+        room->SetPlace({}, 10, 30, 20);
+        EXPECT_EQ(room->SetProperties(Hall()), RESULT_OK);
+        AudioSystemUpdate(&system);
+        system.ReleaseReverbZone(room);
+    };
+    EXPECT_EQ(GetEcho(gone, AUDIO_3D, {}), 0) << "the last zone";
+
+    Mixer mixer;
+    SoundI * const sound = mixer.Create(Noise(20 * BLOCK), 1, AUDIO_2D);
+    EXPECT_EQ(mixer.system->SetReverbProperties(Hall()), RESULT_OK);
+    mixer.Play(sound);
+    mixer.Run(20);
+    EXPECT_EQ(mixer.system->SetReverbProperties({}), RESULT_OK);
+    mixer.Run(10);
+    EXPECT_EQ(mixer.system->SetReverbProperties(Hall()), RESULT_OK);
+    mixer.Run(20);
+    AudioSoundRelease(sound);
+    EXPECT_EQ(Sum(mixer.Finish(), 32, 50), 0) << "an old echo, when the room is on again";
+}
+
 TEST(Rooms, BlendByHowLoudTheyAre) {
     Mixer mixer;
     ReverbI * zones[2];

@@ -1,8 +1,10 @@
 // Characters as a player sees them.
 #include "agentstage.h"
+#include "base/rtl/owner.h"
 #include "engine/gr/model/grmodel.h"
 #include "qv/agentview/char/avcharview.h"
 #include "qv/char/chclistate.h"
+#include "qv/const/consteffect.h"
 #include <cmath>
 #include <random>
 #include <set>
@@ -227,6 +229,36 @@ TEST_F(Characters, LetGoOfWeaponsInTheMiddleOfABlow) {
 }
 
 // --- Who is meant -------------------------------------------------------------------------------------
+
+// The file of an aura may still be on its way. It is seen as soon as it is there, and goes with its effect.
+TEST_F(Characters, HaveAurasThatComeLate) {
+    constexpr u32 AURA = 1;
+    const u32 file = ConstAuraGet(AURA).file;
+    Add(1, 1, {0, 0});
+    Run(1);
+    const u32 alone = renderables.Count();
+    std::vector<u8> content;
+    {
+        const HandleOwner<HFile> aura(FileOpenId(file, FILE_OPEN_READ));
+        u32 bytes;
+        const auto * data = static_cast<const u8 *>(FileLock(aura, &bytes));
+        content.assign(data, data + bytes);
+        FileUnlock(aura, data);
+    }
+    ASSERT_TRUE(FileDelete(nullptr, file));
+    AvCharAura(1, AURA, true);
+    Run(0.5f);
+    EXPECT_EQ(renderables.Count(), alone);
+    {
+        const HandleOwner<HFile> aura(FileOpenId(file, FILE_OPEN_WRITE));
+        ASSERT_TRUE(FileWrite(aura, content.data(), static_cast<u32>(content.size())));
+    }
+    Run(1);
+    EXPECT_GT(renderables.Count(), alone);
+    AvCharAura(1, AURA, false);
+    Run(10);
+    EXPECT_EQ(renderables.Count(), alone);
+}
 
 TEST_F(Characters, AreFoundUnderTheMouseAndOneAfterTheOther) {
     Add(1, 1, {0, 0}, {0, 1}, 1);

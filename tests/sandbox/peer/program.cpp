@@ -41,7 +41,12 @@ static std::string Command(const TestFolder & folder, const Peer & peer) {
     return "exec '" + folder.File("Qv.exe") + "' -authsrv 127.0.0.1:" + std::to_string(peer.GetPort());
 }
 
-static void TryProgram(bool isDamaged) {
+enum class Offer {
+    SOUND,
+    DAMAGED,
+    LATE,  // when the game runs already
+};
+static void TryProgram(Offer offer) {
     const TestFolder folder;
     const std::string program = folder.File("Qv.exe"), built = "build/check/";
     std::filesystem::copy_file(built + "Qv.exe", program);
@@ -52,9 +57,10 @@ static void TryProgram(bool isDamaged) {
 
     Peer peer({.keys = "build/check"});
     peer.WriteConfig(folder.File("Qv.ini"));
+    const auto publish = [&] { peer.Files().SetProgram(ProductGetBuild() + 1, newer); };
     peer.Run([&] {
-        peer.Files().SetProgram(ProductGetBuild() + 1, newer);
-        if (isDamaged) peer.Files().Spoil(FILE_ID_OF_PROGRAM, PEER_FILE_WRONG_BYTES);
+        if (offer != Offer::LATE) publish();
+        if (offer == Offer::DAMAGED) peer.Files().Spoil(FILE_ID_OF_PROGRAM, PEER_FILE_WRONG_BYTES);
     });
     TestProcess client(Command(folder, peer), Home(folder));
     const auto isLoggingIn = [&] {  // whoever it is by now has come to the login server
@@ -66,14 +72,32 @@ static void TryProgram(bool isDamaged) {
         return isThere;
     };
     EXPECT_TRUE(TestUntil(isLoggingIn)) << client.Output();
-    EXPECT_EQ(Bytes(program) == newer, !isDamaged);
-    EXPECT_EQ(Bytes(program) == former, isDamaged);
+    EXPECT_EQ(Bytes(program) == newer, offer == Offer::SOUND);
+    EXPECT_EQ(Bytes(program) == former, offer != Offer::SOUND);
+    if (offer == Offer::LATE) {
+        constexpr u32 FIRST = 5000000, FILES = 400,
+                      SOME = 300;  // so many are asked for only when the program is there
+        peer.Run([&] {
+            publish();
+            for (u32 i = 0; i < FILES; ++i) peer.Files().Put(FIRST + i, {1}, FILE_SET_START);
+            peer.Files().sentFiles = 0;
+            for (PeerClient & each : peer.Listener().Clients())
+                if (each.wire.Protocol() == MSG_PROTOCOL_LOGIN) each.Send(TellNews{});
+        });
+        EXPECT_TRUE(TestUntil([&] {
+            u32 sent = 0;
+            peer.Run([&] { sent = peer.Files().sentFiles; });
+            return sent > SOME;
+        })) << client.Output();
+    }
     for (const pid_t process : FindAll(program)) kill(process, SIGTERM);
     EXPECT_TRUE(TestUntil([&] { return FindAll(program).empty(); }));
+    EXPECT_EQ(Bytes(program) == newer, offer != Offer::DAMAGED);
 }
 
-TEST(NewProgram, StartsInThePlaceOfTheFormerOne) { TryProgram(false); }
-TEST(NewProgram, IsLeftAloneWhenItIsDamaged) { TryProgram(true); }
+TEST(NewProgram, StartsInThePlaceOfTheFormerOne) { TryProgram(Offer::SOUND); }
+TEST(NewProgram, IsLeftAloneWhenItIsDamaged) { TryProgram(Offer::DAMAGED); }
+TEST(NewProgram, RunsAtTheNextStartWhenItComesLate) { TryProgram(Offer::LATE); }
 
 TEST(Download, IsWholeHoweverOftenTheClientIsKilled) {
     constexpr u32 FILES = 400, FIRST = 5000000, KILLS = 5;

@@ -264,6 +264,10 @@ void ErrorInstall(const SystemInfoRecord & system, ErrorSendProc send) {
 
 void ErrorFatalText(const char * text) { AssertFail(text, nullptr, 0); }
 
+void ErrorTell(const char * title, const char * text) {
+    if (s_send) s_send({title, nullptr, 0}, text, StrLenA(text));
+}
+
 void ErrorFatalExit(const char * title, const char * text) {
     EnterOnce();
     PlanExit();

@@ -47,6 +47,8 @@ enum ErrorFilterResult : i32 {
 ErrorFilterResult ErrorSkipBreakpoint(const HostFault & fault, const HostCpuState & state);
 ErrorFilterResult ErrorExceptionFilter(const HostFault & fault, const HostCpuState & state);
 
+void ErrorTell(const char * title, const char * text);  // shows the text, and the program goes on
+
 // Shows the text, takes the last steps and ends the process with code 1, without a report.
 [[noreturn]] void ErrorFatalExit(const char * title, const char * text);
 

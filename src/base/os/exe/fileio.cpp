@@ -1,5 +1,4 @@
 #include "base/os/exe/fileio.h"
-#include "base/archive/file.h"
 #include "base/os/exe/error.h"
 #include "base/os/exe/exethread.h"
 #include "base/os/exe/worker.h"
@@ -53,13 +52,15 @@ static u32 ReadNow(IoFile * file, u64 offset, void * buffer, u32 bytes) {
     return ExeErrorFromWin32();
 }
 
+static void TellDiskFull() {
+    static std::atomic_flag s_isTold;  // the player can do something about it, once he knows
+    if (!s_isTold.test_and_set()) ErrorTell("Error", "Disk full!");
+}
+
 static u32 WriteNow(IoFile * file, u64 offset, const void * buffer, u32 bytes) {
     if (HostFileWrite(file->host, offset, buffer, bytes)) return IO_SUCCESS;
     const u32 hostError = HostError();
-    if (hostError == HOST_ERROR_DISK_FULL) {
-        FileOnFatalExit();
-        ErrorFatalExit("Error", "Disk full!");
-    }
+    if (hostError == HOST_ERROR_DISK_FULL) TellDiskFull();
     const u32 error = ExeErrorFromWin32();
     u32 none = IO_SUCCESS;
     if (file->writeError.compare_exchange_strong(none, error))

@@ -13,7 +13,7 @@
 // ones. Requests posted before IoFileClose are still performed, and notify.
 //
 // A read that finds less than it asked for fills the rest with zeros. The first write that fails is kept
-// in the file and comes back also as the result of the next flush. A disk that is full ends the program.
+// in the file and comes back also as the result of the next flush. That a disk is full is said once.
 //
 // Sockets. TCP over IPv4. Every event of a connection reaches its notify procedure, all of them on the
 // socket thread, one at a time. Each connect has exactly one outcome: SOCKET_CONNECTED, or

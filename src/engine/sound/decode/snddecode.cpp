@@ -259,7 +259,6 @@ public:
         : m_startMs(ExeTimeGetMs()), m_ms(ms), m_volume(volume) {
         SndGetDevice()->AddRefSound(faded);
         sound = faded;
-        m_needsOwner = false;
     }
 
 private:
@@ -292,11 +291,13 @@ struct SndTaskQueue {
         return 0;
     }
 
-    // A task that only this queue still knows of is not wanted any more.
+    // What its owner keeps: with the last copy the task is not wanted any more.
+    static SndTaskRef MakeRef(const SndTaskRef & task) {
+        return {task.get(), [task](SndTask *) { task->m_isWanted = false; }};
+    }
+
     static bool RunOne(const SndTaskRef & task) {
-        constexpr long OWN_REFERENCES = 2;  // the queue's, and that of this turn
-        const bool isWanted = !task->m_needsOwner || task.use_count() > OWN_REFERENCES;
-        if (isWanted && task->Run()) return true;
+        if (task->m_isWanted && task->Run()) return true;
         task->m_isReady = true;
         return false;
     }
@@ -350,9 +351,9 @@ void SndDecodeStop() {
 
 template <class T, class... Args>
 static SndTaskRef Add(Args... args) {
-    SndTaskRef task = std::make_shared<T>(args...);
+    const SndTaskRef task = std::make_shared<T>(args...);
     s_queue.Add(task);
-    return task;
+    return SndTaskQueue::MakeRef(task);
 }
 SndTaskRef SndDecodeWhole(HFile file, u32 flags, const std::shared_ptr<SndFilter> & filter) {
     return Add<WholeTask>(file, flags, filter);
@@ -361,7 +362,9 @@ SndTaskRef SndDecodeStream(HFile file, u32 flags, const std::shared_ptr<SndFilte
     return Add<FileStreamTask>(file, flags, filter);
 }
 SndTaskRef SndDecodePlugin(u32 instance) { return Add<PluginStreamTask>(instance); }
-void SndFadeOut(SndDeviceSound * sound, u32 ms, i32 volume) { Add<FadeTask>(sound, ms, volume); }
+void SndFadeOut(SndDeviceSound * sound, u32 ms, i32 volume) {
+    s_queue.Add(std::make_shared<FadeTask>(sound, ms, volume));
+}
 
 u32 SndDecodesRunning() { return s_decodes; }
 void SndDecodeSetSteps(u32 frames) { s_steps = frames; }

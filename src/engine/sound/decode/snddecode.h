@@ -29,7 +29,7 @@ protected:
     virtual bool Run() = 0;  // false: it is done
     virtual u32 GetIntervalMs() const = 0;
 
-    bool m_needsOwner = true;
+    std::atomic<bool> m_isWanted = true;
     std::atomic<bool> m_isReady = false;
 };
 using SndTaskRef = std::shared_ptr<SndTask>;

@@ -41,8 +41,10 @@ public:
 
     void Update() override {
         const CritSectGuard guard(&m_lock);
-        if (m_system) AudioSystemUpdate(m_system);
+        m_isLost = m_system && AudioSystemUpdate(m_system) == RESULT_DRIVER_CALL_FAILED;
     }
+    bool IsDeviceLost() override { return m_isLost; }
+    void ClearDeviceLost() override { m_isLost = false; }
 
     SndDeviceSound * CreateSound(u32 flags, const SndWaveFormat & format, u32 bytes,
                                  const void * data) override {
@@ -190,6 +192,7 @@ private:
     f32 m_minFactor = 0.15f;
     f32 m_maxFactor = 15;
     f32 m_defaultScale = 600;
+    bool m_isLost = false;
     bool m_forceStereo = false;
     u32 m_speakerMode = 0;
     u32 m_channels2d = 0;

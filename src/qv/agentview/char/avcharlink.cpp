@@ -38,16 +38,29 @@ void CAvChar::Link(AvLinkKind kind, u32 key, u32 file, f32 scale) {
     if (m_isDead || !file || !m_model) return;
     for (const Linked & linked : m_linked)
         if (linked.kind == kind && linked.key == key && !linked.isFading) return;
-    Linked linked = {kind, key, file, scale, false, {}};
+    Linked linked = {kind, key, file, scale, false, {}, {}};
     const f32 own = ModelGetLinkScale(m_model);
     if (own != 1) scale = own;
     for (u32 i = 0; i < CountOf(kind); ++i) {
         const HModel model = linked.models[i] = ModelLoad(FilePath(file), {}, 0);
         if (scale > 0 && scale != 1) ModelSetScale(model, scale);
         ModelSetCategory(model, MODEL_CATEGORY_AGENT);
-        ModelLink(m_model, LinkKey(kind, i, model), model, 0);
+        linked.places[i] = LinkKey(kind, i, model);
+        ModelLink(m_model, linked.places[i], model, 0);
     }
     m_linked.Add(linked);
+}
+
+// Where an aura hangs stands in its file, which may come later.
+void CAvChar::UpdateLinked() {
+    for (Linked & linked : m_linked)
+        for (u32 i = 0; i < CountOf(linked.kind); ++i) {
+            const u32 place = LinkKey(linked.kind, i, linked.models[i]);
+            const u32 former = std::exchange(linked.places[i], place);
+            if (former == place) continue;
+            ModelUnlink(m_model, former, linked.models[i]);
+            ModelLink(m_model, place, linked.models[i], 0);
+        }
 }
 
 void CAvChar::RemoveLinked(u32 index) {
@@ -55,7 +68,7 @@ void CAvChar::RemoveLinked(u32 index) {
     m_linked.Delete(index);
     for (u32 i = 0; i < ArrayLength(linked.models); ++i) {
         if (!linked.models[i]) continue;
-        ModelUnlink(m_model, LinkKey(linked.kind, i, linked.models[i]), linked.models[i]);
+        ModelUnlink(m_model, linked.places[i], linked.models[i]);
         HandleClose(linked.models[i]);
     }
 }
@@ -206,8 +219,8 @@ void CAvChar::DestroyDancer() {
 void CAvChar::PlayVoice(const char16_t * file, u32 soundFlags) {
     if (m_voice && SndSoundIsPlaying(m_voice)) return;
     HandleCloseSafe(m_voice);
-    m_voice = SndPlay3d(file, (soundFlags & ~SND_FLAG_NO_HANDLE) | (m_player ? SND_FLAG_IMPORTANT : 0),
-                        m_position, 0);
+    soundFlags = (soundFlags & ~SND_FLAG_NO_HANDLE) | SND_FLAG_MOVING | (m_player ? SND_FLAG_IMPORTANT : 0);
+    m_voice = SndPlay3d(file, soundFlags, m_position, 0);
     if (m_voice && soundFlags & SND_FLAG_AMPLITUDE) StartLipSync(m_voice);
 }
 

@@ -259,6 +259,7 @@ void CAvChar::Update(f32 seconds) {
     RunQueue();
     UpdateMovement();
     UpdateSounds();
+    UpdateLinked();
     if (m_alpha != m_alphaTarget) UpdateFadeTo(seconds);
     if (m_animation != ANIM_EMOTE && m_animation != ANIM_EMOTE_LOOP) {
         if (std::exchange(m_hasProp, false)) {

@@ -192,6 +192,7 @@ private:
         f32 scale;
         bool isFading;
         HModel models[2];
+        u32 places[2];  // where they hang: keys of the body
     };
 
     // avcharview.cpp
@@ -296,6 +297,7 @@ private:
     // avcharlink.cpp
     u32 LinkKey(AvLinkKind kind, u32 index, HModel model) const;
     void Link(AvLinkKind kind, u32 key, u32 file, f32 scale);
+    void UpdateLinked();
     void RemoveLinked(u32 index);
     void Unlink(AvLinkKind kind, u32 key);
     void UnlinkAll(bool isAtOnce, bool keepsAuras = false);

@@ -36,8 +36,10 @@ void GcLoginClose();
 
 void GcTransactionsRun();                   // sends what can be sent
 void GcTransactionsEnd(u32 result);         // all of them
-void GcTransactionsKeepSaving(u32 result);  // all but those that save something
-void GcTransactionsAwaitPerson(bool on);    // the login waits for the player: it has all the time
+void GcTransactionsEndSession(u32 result);  // those that need one
+void GcTransactionsKeepSaving(
+    u32 result);  // all but those that save something, with the session that they need
+void GcTransactionsAwaitPerson(bool on);  // the login waits for the player: it has all the time
 bool GcTransactionsAreSaving();
 
 // --- the session
@@ -52,7 +54,8 @@ GcSession GcSessionGet();
 bool GcSessionResume();   // false: there is none that could be
 void GcSessionOnAsked();  // for a login
 void GcSessionOnConnLost();
-void GcSessionOnSaved();  // nothing waits any more that the server must keep
+bool GcSessionIsLeaving();  // he has logged out, and what must be saved is on its way
+void GcSessionOnSaved();    // nothing waits any more that the server must keep
 
 // --- characters
 

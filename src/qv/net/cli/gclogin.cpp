@@ -111,7 +111,7 @@ static void ApplyLogin(const void * reply, void * event) {
 
 static void ApplyResume(const void * reply, void * event) {
     ApplyLogin(reply, event);
-    if (const u32 result = static_cast<LoginReply *>(event)->result) GcTransactionsEnd(result);
+    if (const u32 result = static_cast<LoginReply *>(event)->result) GcTransactionsEndSession(result);
 }
 
 static AskLogin MakeAskLogin() {
@@ -134,25 +134,30 @@ bool GcSessionResume() {
     return true;
 }
 
+// What the account before must still save goes first: until then the next login waits.
+static void EndFormerLogin() {
+    GcTransactionsRun();
+    s_account.choices.clear();
+    if (s_state.isLeaving && GcTransactionsAreSaving()) return GcTransactionsKeepSaving(NET_CANCELLED);
+    GcTransactionsEnd(NET_CANCELLED);
+    if (s_state.session == GC_SESSION_ASKED)
+        GcLoginDrop(NET_CANCELLED);  // what that login brings is not ours
+    if (s_state.isLeaving) ClearAccount();
+}
+
 void GcLoginPortal(const char16_t * account, const char16_t * password, const char16_t * character,
                    const char16_t * securityCharacter) {
     static constexpr GcRequestKind LOGIN = {GC_REQUEST_LOGIN, GC_EVENT_LOGIN, ApplyLogin,
                                             GC_WITHOUT_SESSION | GC_LOGS_IN};
     const bool hasAccount = account && account[0];
-    GcTransactionsRun();
-    GcTransactionsEnd(NET_CANCELLED);
-    if (s_state.session == GC_SESSION_ASKED)
-        GcLoginDrop(NET_CANCELLED);  // what that login brings is not ours
-    if (s_state.isLeaving) ClearAccount();
-    s_account.choices.clear();
-
+    EndFormerLogin();
     AskLogin ask = MakeAskLogin();
     LoginReply event = {};
     if (character) StrCopy(ask.character, character, ArrayLength(ask.character));
     if (securityCharacter)
         StrCopy(ask.securityCharacter, securityCharacter, ArrayLength(ask.securityCharacter));
     if (!hasAccount) {
-        ask.token = s_state.token;
+        if (!s_state.isLeaving) ask.token = s_state.token;
         GcTransact(LOGIN, ask, event);
         return;
     }
@@ -177,10 +182,13 @@ void GcLogout() {
     if (!GcTransactionsAreSaving()) GcSessionOnSaved();
 }
 
+bool GcSessionIsLeaving() { return s_state.isLeaving; }
+
 void GcSessionOnSaved() {
     if (!s_state.isLeaving) return;
     GcLoginSend(AskLogout{});
     ClearAccount();
+    GcTransactionsRun();  // the next login may wait for it
 }
 
 // --- what a login may ask the player: outside of one, nobody would answer, and all requests would wait for him ---

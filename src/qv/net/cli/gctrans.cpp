@@ -146,26 +146,29 @@ void GcLoginClose() {
     s_login.hasStood = false;
 }
 
+static bool NeedsSession(const Transaction * one) { return !(one->kind->flags & GC_WITHOUT_SESSION); }
+
+// Whoever has logged out is not there any more; but what he left behind must be saved before somebody else comes.
+static bool IsHeld(const Transaction * one) {
+    return GcSessionIsLeaving() && one->kind->event && !(one->kind->flags & GC_SAVES);
+}
+
 // Those that need a session wait for a login that is on its way, or resume the one of the connection before.
 void GcTransactionsRun() {
     if (s_transactions.IsEmpty()) return;
     if (!s_login.conn) GcLoginConnect();
     MsgConn * conn = GcLoginGetConn();
     if (!conn) return;
-    const auto needsSession = [](const Transaction * one) {
-        return !(one->kind->flags & GC_WITHOUT_SESSION);
-    };
     bool isWaiting = false;
     for (Transaction * one : s_transactions) {
-        if (one->isSent) continue;
-        if (!needsSession(one) || GcSessionGet() == GC_SESSION_STANDS)
+        if (one->isSent || IsHeld(one)) continue;
+        if (!NeedsSession(one) || GcSessionGet() == GC_SESSION_STANDS)
             Send(one, conn);
         else
             isWaiting = true;
     }
     if (isWaiting && GcSessionGet() == GC_SESSION_NONE && !GcSessionResume())
-        for (Transaction * one : s_transactions)
-            if (!one->isSent && needsSession(one)) End(one, NET_NO_CONNECTION);
+        GcTransactionsEndSession(NET_NO_CONNECTION);
     MsgConnFlush(conn);
 }
 
@@ -244,9 +247,15 @@ void GcTransactionsEnd(u32 result) {
     while (Transaction * one = s_transactions.PopHead()) End(one, result);
 }
 
-void GcTransactionsKeepSaving(u32 result) {
+void GcTransactionsEndSession(u32 result) {
     for (Transaction * one : s_transactions)
-        if (!(one->kind->flags & GC_SAVES)) End(one, result);
+        if (!one->isSent && NeedsSession(one)) End(one, result);
+}
+
+void GcTransactionsKeepSaving(u32 result) {
+    const bool isSaving = GcTransactionsAreSaving();
+    for (Transaction * one : s_transactions)
+        if (!(one->kind->flags & GC_SAVES) && (one->kind->event || !isSaving)) End(one, result);
 }
 
 void GcTransactionsAwaitPerson(bool on) {
@@ -265,7 +274,7 @@ bool GcTransactionsAreSaving() {
 bool GcCancel(u32 request) {
     bool isLogin = false, isAny = false;
     for (Transaction * one : s_transactions) {
-        if (one->kind->request != request || one->isOver) continue;
+        if (one->kind->request != request || one->isOver || !one->kind->event) continue;
         isAny = true;
         if (!one->isSent) {
             End(one, NET_CANCELLED);

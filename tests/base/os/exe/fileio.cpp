@@ -4,7 +4,7 @@
 #include "base/os/exe/exetimer.h"
 #include "base/os/exe/ops.h"
 #include "base/os/exe/worker.h"
-#include "base/os/system/appinfo.h"
+#include "base/os/system/sysinfo.h"
 #include "base/rtl/log.h"
 #include "host/system/file.h"
 #include "testlib/path.h"
@@ -251,24 +251,29 @@ TEST_F(FileIo, AWriteThatFailsShowsInTheNextFlush) {
     EXPECT_EQ(status, 0);
 }
 
-// What the program would go on to write is lost anyway, and it must not say otherwise.
-TEST_F(FileIo, AFullDiskEndsTheProgram) {
+TEST_F(FileIo, AFullDiskIsSaidOnceAndTheProgramGoesOn) {
     constexpr int NO_DISK = 77;  // only an administrator makes one
     const pid_t child = fork();
     if (!child) {
         if (unshare(CLONE_NEWNS) || mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) ||
             mount("none", folder.Path().c_str(), "tmpfs", 0, "size=64k"))
             _exit(NO_DISK);
-        OsSetDataFolder(Path("").c_str());
         static const u8 s_data[1 << 20] = {};
-        IoFile * const file = Open("file");
-        IoWait(file, IoFileWrite(file, s_data, 0, sizeof(s_data), 0, nullptr), EXE_FOREVER);
-        _exit(0);
+        static std::atomic<u32> s_said, s_failed;
+        ErrorInstall({}, [](const ErrorPlace &, const char *, u32) { ++s_said; });
+        u32 error;
+        IoFile * const file =
+            Open("file", IO_OPEN_WRITE, &error, [](IoFile *, u32, IoFileRequest * request, void **) {
+                s_failed += request->result != IO_SUCCESS;
+            });
+        for (u32 i = 0; i < 2; ++i) IoFileWrite(file, s_data, 0, sizeof(s_data), IO_NOTIFY, nullptr);
+        IoWait(file, IoFileNotify(file, false, nullptr), EXE_FOREVER);
+        _exit(s_said == 1 && s_failed == 2 ? 0 : 1);
     }
     int status = -1;
     waitpid(child, &status, 0);
     if (WEXITSTATUS(status) == NO_DISK) GTEST_SKIP() << "no disk of its own";
-    EXPECT_EQ(WEXITSTATUS(status), 1);
+    EXPECT_EQ(status, 0);
 }
 
 TEST_F(FileIo, AFileClosedInItsNotificationOpensAgainAtOnce) {

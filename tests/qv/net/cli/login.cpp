@@ -179,29 +179,36 @@ TEST(Gc, PreferencesArriveBeforeTheEnd) {
     EXPECT_EQ(SavedPrefs(peer), record);
 }
 
-// The connection may be gone for long when somebody logs out: his session comes back for this alone.
+// The connection may be gone for long when somebody logs out: his session comes back for this alone, and whoever logs in
+// at once waits for it.
 TEST(Gc, PreferencesArriveAfterALogout) {
-    const std::vector<u8> record = {7, 7, 7};
     TestPeer peer;
     Client client(peer.Address());
     Client::Login();
     EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
-    peer.Run([&] { peer.Listener().Clients().back().Reset(); });
-    EXPECT_TRUE(Client::Until([] { return !GcIsLoginConnected(); }));
-    Client::Do([&] {
-        EXPECT_TRUE(GcSendAccountPrefs(3, record.data()));
-        GcLogout();
-        EXPECT_FALSE(GcSendAccountPrefs(3, "abc"));
-    });
-    EXPECT_TRUE(Client::Until([&] { return SavedPrefs(peer) == record; }));
-    Client::Wait(1000);
-    Client::Do([] {
-        CharacterSummary one;
-        EXPECT_FALSE(GcIsLoginConnected());
-        EXPECT_FALSE(GcGetCharacter(0, &one));
-    });
-    Client::Login();
-    EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
+    for (const bool isBackAtOnce : {false, true}) {
+        const std::vector<u8> record(3, isBackAtOnce ? 8 : 7);
+        peer.Run([&] { peer.Listener().Clients().back().Reset(); });
+        EXPECT_TRUE(Client::Until([] { return !GcIsLoginConnected(); }));
+        Client::Do([&] {
+            EXPECT_TRUE(GcSendAccountPrefs(3, record.data()));
+            GcLogout();
+            EXPECT_FALSE(GcSendAccountPrefs(3, "abc"));
+            if (isBackAtOnce) GcLoginPortal(u"player@sandbox.invalid", u"sandbox", nullptr, nullptr);
+        });
+        if (!isBackAtOnce) {
+            EXPECT_TRUE(Client::Until([&] { return SavedPrefs(peer) == record; }));
+            Client::Wait(1000);
+            Client::Do([] {
+                CharacterSummary one;
+                EXPECT_FALSE(GcIsLoginConnected());
+                EXPECT_FALSE(GcGetCharacter(0, &one));
+            });
+            Client::Login();
+        }
+        EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
+        EXPECT_EQ(SavedPrefs(peer), record);
+    }
 }
 
 // The line may have been dead for long when they are sent: that shows only then, or by the server's silence.

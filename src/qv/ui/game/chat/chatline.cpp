@@ -64,8 +64,7 @@ struct Command {
 
 static bool ShowWiki(const Words & words) {
     if (!*words.rest) return UiOpenUrlId(URL_ID_WIKI_SEARCH), true;
-    char url[URL_CHARS +
-             3 * 3 * CHAT_EDIT_CHARS];  // each character is at most three bytes, and a byte three signs
+    char url[UrlSearchChars(CHAT_EDIT_CHARS)];
     UrlSearch(words.rest, ArrayLength(url), url);
     UiOpenUrl(url);
     return true;

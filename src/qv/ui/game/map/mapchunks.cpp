@@ -5,7 +5,6 @@
 #include "engine/gr/model/grgeo.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
-#include "qv/download/dn.h"
 #include "qv/ui/game/map/mapart.h"
 #include "qv/ui/game/map/mapexplored.h"
 #include "qv/ui/game/map/mapground.h"
@@ -47,7 +46,6 @@ void GmMapChunks::Request() {
         chunk.isWanted = chunk.file;
         if (!chunk.isWanted) {  // it may be on its way
             chunk.lookAgain = m_clock + LOOK_AGAIN;
-            if (file) DnRequestFiles(1, &file, 0);
             return;
         }
         if (m_isFirst)

@@ -338,13 +338,13 @@ class CHelpGuide final : public UiCtlInstance {
     }
     void Search() {
         constexpr u32 CHARS = 256;
-        char url[CHARS];
+        char url[UrlSearchChars(CHARS)];
         char16_t text[CHARS];
         CtlEditGetText(Child(CHILD_FIELD), text, CHARS);
         if (*text)
-            UrlSearch(text, CHARS, url);
+            UrlSearch(text, ArrayLength(url), url);
         else
-            UrlGet(URL_ID_WIKI_SEARCH, CHARS, url);
+            UrlGet(URL_ID_WIKI_SEARCH, ArrayLength(url), url);
         UiOpenUrl(url);
     }
     void OnSize(const FrameMsgSize & msg) override {

@@ -1,0 +1,93 @@
+#include "net/services/netlink.h"
+#include "base/os/exe/dnslookup.h"
+#include <utility>
+
+void NetLink::Start(const char16_t * host, const NetAddr & addr) {
+    CritSectGuard guard(&m_lock);
+    ++m_references;
+    if (host) return ExeLookupStart(&m_lookupId, OnLookup, host, AddrGetPort(addr), this);
+    m_addrs.Add(addr);
+    ConnectNext();
+}
+
+void NetLink::OnLookup(void * user, const char16_t *, u32 count, const NetAddr * addrs) {
+    auto * link = static_cast<NetLink *>(user);
+    bool isTrying;
+    {
+        CritSectGuard guard(&link->m_lock);
+        link->m_lookupId = 0;
+        while (count) link->m_addrs.Add(addrs[--count]);
+        isTrying = link->ConnectNext();
+    }
+    if (!isTrying) link->End();
+}
+
+// With the lock held, so that nobody hears of the socket before its id is known.
+bool NetLink::ConnectNext() {
+    m_socketId = 0;
+    if (m_isClosed || m_addrs.IsEmpty()) return false;
+    m_addr = m_addrs.Pop();
+    IoSocketConnect(&m_socketId, m_addr, OnSocket, reinterpret_cast<uptr>(this), nullptr, 0, 0, 0);
+    return true;
+}
+
+void NetLink::End() {
+    OnEnded();
+    Release();
+}
+
+bool NetLink::OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr * user) {
+    if (code == SOCKET_CONNECTED || code == SOCKET_CONNECT_FAILED) *user = block->connect.user;
+    auto * link = reinterpret_cast<NetLink *>(*user);
+    switch (code) {
+    case SOCKET_CONNECT_FAILED: {
+        CritSectEnter(&link->m_lock);
+        const bool isTrying = link->ConnectNext();
+        CritSectLeave(&link->m_lock);
+        if (!isTrying) link->End();
+        return true;
+    }
+    case SOCKET_CONNECTED: {
+        CritSectEnter(&link->m_lock);
+        link->m_socket = socket;
+        CritSectLeave(&link->m_lock);
+        link->m_addr = block->connect.peer;
+        return link->OnConnected();
+    }
+    case SOCKET_RECEIVED:
+        block->data.consumed = block->data.bytes;
+        return link->OnReceived(block->data.bytes, static_cast<const u8 *>(block->data.data));
+    case SOCKET_DISCONNECTED: {
+        CritSectEnter(&link->m_lock);
+        link->m_socket = nullptr;
+        link->m_socketId = 0;
+        CritSectLeave(&link->m_lock);
+        IoSocketClose(socket);
+        link->End();
+        return true;
+    }
+    default: return true;
+    }
+}
+
+bool NetLink::TryNext() {
+    CritSectGuard guard(&m_lock);
+    if (m_socket || !m_socketId || m_addrs.IsEmpty()) return false;
+    IoSocketFlushConnect(OnSocket, m_socketId);
+    return true;
+}
+
+void NetLink::Close() {
+    u32 lookupId;
+    {
+        CritSectGuard guard(&m_lock);
+        m_isClosed = true;
+        lookupId = m_lookupId;
+        if (m_socket)
+            IoSocketDisconnect(m_socket);
+        else if (m_socketId)
+            IoSocketFlushConnect(OnSocket, m_socketId);
+    }
+    if (lookupId) ExeLookupCancel(OnLookup, lookupId);
+    Release();
+}
