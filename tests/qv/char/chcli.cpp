@@ -331,7 +331,7 @@ TEST_F(Chars, ThePlayerLooksAtWhomHeMeans) {
     Add(NORTH, CHAR_OF_CLASS + 7, 2);
     m_bench.Receive(AgentPlace{.agent = SOUTH, .position = {0, -300}});
     m_bench.Receive(AgentPlace{.agent = NORTH, .position = {0, 300}});
-    CharCliSendAgentMsg63(SOUTH, false);
+    CharCliTalkTo(SOUTH, false);
     EXPECT_NEAR(CharCliGetControlledFacing().y, -1, 0.01f) << "to whom he speaks";
     m_bench.Receive(CharUpdate{.kind = CHAR_UPDATE_ATTACK, .agent = OWN, .other = NORTH});
     EXPECT_NEAR(CharCliGetControlledFacing().y, 1, 0.01f) << "whom he strikes, who may have moved on";
