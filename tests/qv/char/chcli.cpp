@@ -42,10 +42,10 @@ protected:
     static void Put(char16_t (&dest)[N], const char16_t * text) {
         std::copy(text, text + std::char_traits<char16_t>::length(text) + 1, dest);
     }
-    void Add(u32 agent, u32 owner, u32 team) {
+    void Add(u32 agent, u32 owner, u32 team, AgentDef def = AGENT_DEF_CHAR) {
         m_bench.Receive(AgentAdd{.agent = agent,
                                  .ownerData = owner,
-                                 .def = AGENT_DEF_CHAR,
+                                 .def = def,
                                  .direction = {1, 0},
                                  .facing = 1,
                                  .maxSpeed = 235,
@@ -150,7 +150,7 @@ TEST_F(Chars, NewThingsAreKnownWhateverOthersWore) {
 TEST_F(Chars, ThingsThatAreToldLateAreSeenToo) {
     ItemCliStart();
     TakeCalls();
-    m_bench.Receive(AgentAdd{.agent = 11, .ownerData = 33, .def = AGENT_DEF_ITEM, .direction = {1, 0}});
+    Add(11, 33, 0, AGENT_DEF_ITEM);
     Pass(100);
     EXPECT_EQ(TakeCalls(), "");
     m_bench.Receive(ItemTell{.item = 33, .quantity = 1, .profession = 11});

@@ -48,7 +48,7 @@ TEST(ChatMarkup, NothingWrittenActs) {
               u"<a=2 color=@Quest>]</a><quote=1>!");
     ASSERT_EQ(templates.size(), 1u);
     EXPECT_EQ(templates[0].code, u"OQx");
-    EXPECT_EQ(mark(CHAT_GUILD, u"A: <quote>ok ;) [a] ; [b;OQx]").find(u"<a=2"), 20u) << "behind other signs";
+    EXPECT_NE(mark(CHAT_GUILD, u"<quote>ok ;) [a] ; [b;OQx]").find(u"[Skills: </a>"), std::u16string::npos);
     for (const char16_t * plain : {u"[;OQx]", u"[a;]", u"[a;Zx]", u"a;b]", u"[a;OQ"})
         EXPECT_EQ(mark(CHAT_GUILD, std::u16string(u"<quote>") + plain).find(u"<a="), std::u16string::npos);
 }
@@ -265,16 +265,18 @@ TEST_F(Chat, WhatWasNotSentIsThereOnTheNextMap) {
 }
 
 TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
-    const auto opacity = [&] {
-        const FrameId line = FrameGetParent(m_bench.Find("Are you there?"));
-        return FrameIsVisible(line) ? FrameGetOpacity(line) : 0;
+    const auto pass = [&](u32 seconds) {
+        for (u32 step = 0; step < 10 * seconds; ++step) m_bench.Step(100);
     };
     Say(CHAT_ALL, u"Maren Tal", u"Are you there?");
-    for (u32 second = 0; second < 19; ++second) m_bench.Run(1000);
-    EXPECT_LT(opacity(), 1) << "it has begun to fade";
+    m_bench.Settle();
+    const FrameId line = m_bench.Find("Maren Tal: Are you there?");
+    ASSERT_TRUE(line);
+    pass(19);
+    EXPECT_LT(FrameGetOpacity(line), 1) << "it has begun to fade";
     FrameSend(m_chat, GmChatOpen{});
-    for (u32 second = 0; second < 5; ++second) m_bench.Run(1000);
-    EXPECT_EQ(opacity(), 1);
+    pass(5);
+    EXPECT_EQ(FrameGetOpacity(line), 1);
 }
 
 TEST_F(Chat, KeepsTheLast512Lines) {

@@ -46,17 +46,16 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Picture("trade");
     player.Click("Submit");
 
-    // He changes his offer: whoever accepts then sees that first.
-    player.Wait(4000);
+    // He changes his offer. Whoever accepts sees that first, and a click that was on its way takes nothing.
+    player.Wait(3000);
     player.Until([] { return TradeCliGetPartnerOffer().items.size() == 2; });
-    player.Wait(100);
-    EXPECT_TRUE(player.Sees("This offer has changed"));
-    player.Picture("trade_changed");
     EXPECT_FALSE(FrameIsEnabled(player.Find("Accept")));
-    EXPECT_TRUE(TradeCliAccept()) << "a click that was on its way when he changed it";
+    EXPECT_TRUE(TradeCliAccept());
     player.Until([] { return !TradeCliIsBusy(); });
     EXPECT_EQ(TradeCliGetStage(), TRADE_SUBMITTED);
+    EXPECT_TRUE(player.Sees("This offer has changed"));
     player.Until([&] { return FrameIsEnabled(player.Find("Accept")); });
+    player.Picture("trade_changed");
     player.Click("Accept");
     player.Wait(1500);
     player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
