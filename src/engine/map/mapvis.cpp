@@ -199,13 +199,15 @@ static void CastRays() {
     constexpr u32 NEAR_STEPS = 10;  // what hides something so near leaves gaps between the rays
     Visibility & vis = Get();
     MemZero(vis.reached, sizeof(vis.reached));
+    // From beside the map one looks along its edge, past the hills there.
+    const bool isOutside = vis.cells[vis.eye.y * CELLS + vis.eye.x].bottom == NO_GROUND;
     bool wasHidden = false;
     const auto cast = [&](i32 x, i32 y) {
         const i32 right = x > vis.eye.x || (x == vis.eye.x && y < vis.eye.y) ? 1 : 0;
         const i32 above = y < vis.eye.y || (y == vis.eye.y && x < vis.eye.x) ? 1 : 0;
         const u32 hidden = Ray({vis.eye.x - above + 1, vis.eye.y - right + 1}, {x + above, y + right}).Cast();
         const bool isHidden = hidden <= NEAR_STEPS;
-        if (isHidden || wasHidden)
+        if (isHidden || wasHidden || isOutside)
             Ray({vis.eye.x + above, vis.eye.y + right}, {x - above + 1, y - right + 1}).Cast();
         wasHidden = isHidden;
     };

@@ -198,7 +198,7 @@ TEST_F(MapWorld, WhatTheGroundLeavesInViewIsVisible) {
         MapUpdate(0, eye, target, {0, 0, -1}, &direction);  // the first one shows everything
         const u32 * bits = MapVisGetBits(MAP_VIEW_NORMAL, 0);
         const auto first = MapVisGetFirstChunk();
-        for (u32 n = 0; n < 300; ++n) {
+        for (u32 n = 0; n < 500; ++n) {
             const Coord2f at = {6100 * (random.Unit() - 0.5f), 6100 * (random.Unit() - 0.5f)};
             const Coord3f point = {at.x, at.y, MapQueryTerrainAltitude(at, 1) - 20};
             const Coord3f way = MathSub3(point, eye);
