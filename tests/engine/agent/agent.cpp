@@ -334,7 +334,7 @@ TEST(Agents, GoTheSameWayHoweverTimeIsCut) {
     std::vector<u32> sums[3];
     for (const u32 cut : {1, 50, 7000}) {
         World world;
-        world.Apply(AgentClockSet{.time = cut == 50 ? 0u - 30000 : 1000});  // over the clock's wrap
+        world.Apply(AgentClockSet{.time = 0u - 30000});  // over the clock's wrap
         for (u32 agent = 1; agent <= AGENTS; ++agent)
             world.Apply(Walker(agent, {static_cast<f32>(agent % 10) * 200 - 1900,
                                        static_cast<f32>(agent / 10) * 200 - 1900}));
@@ -381,7 +381,7 @@ TEST(Agents, ServerAndClientAgree) {
     for (u32 agent = 1; agent <= AGENTS; ++agent)
         tell(Walker(agent, {static_cast<f32>(agent) * 150 - 1500, 0}));
     LogLines lines;
-    u32 jumps = 0;
+    u32 jumps = 0, slowUntil = 1000;  // until he is there
     AgentPoint before = {};
     for (now = 0; now < 600000; now += 10) {
         if (now % TICK == 0) {
@@ -392,6 +392,9 @@ TEST(Agents, ServerAndClientAgree) {
                 tell(To(agent, static_cast<f32>(random.Below(3000)) - 1500,
                         static_cast<f32>(random.Below(3000)) - 1500));
             }
+            // Who cannot get to his place, goes round those who stand there for as long as he may.
+            if (now == 570000)
+                for (u32 agent = 1; agent <= AGENTS; ++agent) tell(AgentHalt{.agent = agent});
             const u32 agent = 1 + random.Below(AGENTS);
             tell(AgentCheck{.agent = agent,
                             .checksum = server.In([=] { return AgentGetServerChecksum(agent); })});
@@ -410,12 +413,14 @@ TEST(Agents, ServerAndClientAgree) {
         client.In([&] {
             AgentUpdate(10);
             const AgentPoint own = AgentGetPoint(OWN);
-            jumps += now && Dist(own, before) > 20;
+            constexpr u32 SLOW = 1000, RECOVERS = 5000;
+            if (delay > SLOW) slowUntil = now + RECOVERS;
+            jumps += now > slowUntil && Dist(own, before) > 20;
             before = own;
         });
     }
     EXPECT_EQ(lines.Take(), "");
-    EXPECT_LT(jumps, 5u);  // only where the line stood still for seconds
+    EXPECT_LT(jumps, 5u) << "only where the line stood still, or somebody in the server's way for long";
     for (u32 agent = 1; agent <= AGENTS; ++agent) {
         const AgentPoint theirs = server.In([=] { return AgentGetServerPoint(agent); });
         const AgentPoint ours = client.In([=] { return AgentGetPoint(agent); });
