@@ -8,13 +8,9 @@
 #include <map>
 
 // What the map takes for visible, in its place: all of it where a test says nothing.
-static u32 s_visible[MAP_VIS_CHUNKS];
-static Coord2i s_firstChunk;
-static void SeeAll() {
-    std::fill(std::begin(s_visible), std::end(s_visible), ~0u);
-    s_firstChunk = {};
-}
-const u32 * MapVisGetBits(MapView, u32, const u32 **) { return s_visible; }
+static Coord2i s_firstChunk = {};
+static std::vector<u32> s_visible(MAP_VIS_CHUNKS, ~0u);
+const u32 * MapVisGetBits(MapView, u32, const u32 **) { return s_visible.data(); }
 Coord2i MapVisGetFirstChunk() { return s_firstChunk; }
 
 namespace {
@@ -60,7 +56,6 @@ void ExpectNoCracks(const TerrainRecord & terrain) {
 class TrnViewTest : public ModelTest {
 protected:
     TrnViewTest() {
-        SeeAll();
         TestRandom random;
         GroundMaker maker({256, 192});
         maker.Rough(30, &random);
@@ -163,6 +158,8 @@ TEST_F(TrnViewTest, DrawsWhatTheMapTakesForVisible) {
     EXPECT_EQ(count(), 1u + 7);
     s_firstChunk = {1000, -1000};
     EXPECT_EQ(count(), 0u);
+    s_firstChunk = {};
+    for (u32 & row : s_visible) row = ~0u;
 }
 
 TEST_F(TrnViewTest, TellsWhatLiesInFullShadow) {
