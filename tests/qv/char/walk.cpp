@@ -40,6 +40,7 @@ protected:
         CharCliStart();
         AgentSetWorldBounds({-15360, -15360, 15360, 15360});
         AgentSetClassFactory(AGENT_DEF_GADGET, [](u32, u32, AgentClient *) {});
+        m_game.areBeastsCalm = true;
         m_character.name = u"Maren Tal";
         m_player.character = &m_character;
         m_player.output = [this](const std::vector<u8> & wire) {
