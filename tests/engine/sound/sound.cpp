@@ -154,6 +154,7 @@ TEST_F(SoundStage, WallsDullWhatPlaysAlready) {
     }
     s_hasWall = false;
     s_now = 1000;
+    SndResetOptions();
 }
 
 TEST_F(SoundStage, TheNearestOfAKindAreHeard) {
@@ -370,7 +371,7 @@ TEST_F(SoundStage, ScriptsBeginAgainOnAnotherDevice) {
     HostAudioSimulate(&machine);
     Start();
     WriteScript(FILE_OTHER_SCRIPT, "play tone2\n wait 9000");
-    WriteScript(FILE_SCRIPT, "file other 2001\n play other\n play tone1\n wait 9000");
+    WriteScript(FILE_SCRIPT, "file other 2001\n play other\n loop 0\n play tone1\n wait_sounds");
     std::vector<HSound> sounds;
     for (u32 i = 0; i < SCRIPTS; ++i) sounds.push_back(SndPlay(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT));
     const auto haveAllPlayed = [] {
@@ -386,7 +387,7 @@ TEST_F(SoundStage, ScriptsBeginAgainOnAnotherDevice) {
     s_device.plays.clear();
     machine.devices[HOST_AUDIO_PLAYBACK] = &SPEAKERS;
     machine.counts[HOST_AUDIO_PLAYBACK] = 1;
-    Pass(1100);
+    Pass(2000);
     EXPECT_FALSE(s_device.isLost);
     EXPECT_TRUE(Until(haveAllPlayed)) << s_device.plays;
     for (const HSound sound : sounds) HandleClose(sound);
