@@ -81,13 +81,14 @@ void CtlInstanceProc(const FrameMsg & msg) {
     T *& self = reinterpret_cast<T *&>(*msg.param);
     if (msg.id == FrameMsgCreate::ID && VERIFY(!self)) {
         self = new T();
-        self->m_frame = msg.frame;
+        static_cast<CtlInstance *>(self)->m_frame = msg.frame;
     }
     if (!self) return FrameCallBaseProc(msg);
     T * object = self;                                  // a message to it may end it
+    CtlInstance & base = *object;                       // whose names a control may use for others
     if (msg.id == FrameMsgDestroy::ID) self = nullptr;  // what comes of its end is not for it
-    ++object->m_calls;
+    ++base.m_calls;
     object->OnMessage(msg);
-    if (msg.id == FrameMsgDestroy::ID) object->m_isOver = true;
-    if (!--object->m_calls && object->m_isOver) delete object;
+    if (msg.id == FrameMsgDestroy::ID) base.m_isOver = true;
+    if (!--base.m_calls && base.m_isOver) delete object;
 }

@@ -596,7 +596,8 @@ void FrameShowCursor(bool show);  // counts: who hides it shows it again
 
 // --- Timers and tips ------------------------------------------------------------------------------
 
-void FrameSetTimer(FrameId frame, u32 timerCode, f32 seconds);  // once: FrameMsgTimer
+void FrameSetTimer(FrameId frame, u32 timerCode,
+                   f32 seconds);  // once: FrameMsgTimer. A frame has one timer of each code
 void FrameKillTimer(FrameId frame, u32 timerCode);
 
 // A tip is a frame that is made when the pointer rests on its owner. The createParam is copied, unless it has no

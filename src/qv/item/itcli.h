@@ -22,17 +22,29 @@ struct ItemData {
 };
 static_assert(sizeof(ItemData) == 16);
 
+// Flags of an item. What a salvage tool gets out of it is told by groups of them.
+constexpr u32 ITEM_ONE_AT_A_TIME = 0x2;  // crafters make no more at once
 constexpr u32 ITEM_COMPOSITE = 0x4;
 constexpr u32 ITEM_NO_LABEL = 0x8;
-constexpr u32 ITEM_MARKED = 0x20;   // by the player: the merchant does not get it by mistake
-constexpr u32 ITEM_IS_LOOT = 0x40;  // its kind is one of those that beasts leave behind
+constexpr u32 ITEM_IS_KEPT =
+    0x10;  // nobody gives it away lightly: it is asked for, or nothing takes its place
+constexpr u32 ITEM_MARKED = 0x20;     // by the player: the merchant does not get it by mistake
+constexpr u32 ITEM_IS_LOOT = 0x40;    // its kind is one of those that beasts leave behind
+constexpr u32 ITEM_IS_BOUND = 0x100;  // to its owner: it is neither traded nor dropped
 constexpr u32 ITEM_NO_DYE = 0x200;
+constexpr u32 ITEM_IS_RARE = 0x20000;
 constexpr u32 ITEM_STACKS = 0x80000;
 constexpr u32 ITEM_TWO_HANDS = 0x200000;
-constexpr u32 ITEM_USABLE = 0x1000000;   // by a double click
-constexpr u32 ITEM_ATTACKS = 0x2000000;  // in the main hand, one can fight with it
+constexpr u32 ITEM_PARTS_ARE_LOST = 0x800000;  // nobody gets its upgrades out
+constexpr u32 ITEM_USABLE = 0x1000000;         // by a double click
+constexpr u32 ITEM_ATTACKS = 0x2000000;        // in the main hand, one can fight with it
+constexpr u32 ITEM_TAKES_INSCRIPTIONS = 0x8000000;
 constexpr u32 ITEM_IS_PVP = 0x10000000;  // made of what the account has unlocked, for matches
 constexpr u32 ITEM_DYEABLE = 0x20000000;
+constexpr u32 ITEM_IS_UNUSUAL = 0x40000000;  // not worth what it seems: whoever gets it in a trade is told
+constexpr u32 ITEM_NO_MATERIALS = ITEM_IS_BOUND | 0x1000;
+constexpr u32 ITEM_HAS_PARTS = 0x4110000;                // any of these: upgrades that can be taken out
+constexpr u32 ITEM_IS_WORTHY = ITEM_IS_RARE | 0x400000;  // any of these: one asks before it is taken apart
 constexpr u32 ITEM_NO_FORMULA = 1498;
 constexpr u32 ITEM_STACK_MOST = 250;
 

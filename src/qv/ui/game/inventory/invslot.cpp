@@ -49,27 +49,25 @@ bool IsThing(const FrameDrag & drag) { return drag.type == GM_DRAG_ITEM || drag.
 
 // What a salvage tool gets out of an item.
 GmDrop JudgeSalvage(u32 item, u32 tool) {
-    constexpr u32 NEVER = 0x10000000, NO_MATERIALS = 0x1100, NO_PARTS = 0x800000, PARTS = 0x4110000;
-    constexpr u32 MORE_PARTS = 0x420000;
     constexpr u32 WHOLE_TYPES[] = {ITEM_TYPE_BAG, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_TOOL,
                                    ITEM_TYPE_SCROLL};
     const ItemData data = ItemCliGetData(item);
     const u32 usage = ItemCliGetUsageKind(tool);
-    if (data.flags & NEVER || ItemCliComponentGetTargetType(item) != ITEM_TYPES) return GM_DROP_REFUSED;
+    if (data.flags & ITEM_IS_PVP || ItemCliComponentGetTargetType(item) != ITEM_TYPES) return GM_DROP_REFUSED;
     for (const u32 type : WHOLE_TYPES)
         if (data.type == type) return GM_DROP_REFUSED;
     const bool hasMaterials = ItemCliGetFormula(item) != ITEM_NO_FORMULA &&
-                              usage != ITEM_USAGE_SALVAGE_UPGRADES && !(data.flags & NO_MATERIALS);
-    if (!hasMaterials && (data.flags & NO_PARTS || !(data.flags & PARTS))) return GM_DROP_REFUSED;
-    const bool getsParts =
-        usage != ITEM_USAGE_SALVAGE_MATERIALS && (!hasMaterials || data.flags & (PARTS | MORE_PARTS));
+                              usage != ITEM_USAGE_SALVAGE_UPGRADES && !(data.flags & ITEM_NO_MATERIALS);
+    if (!hasMaterials && (data.flags & ITEM_PARTS_ARE_LOST || !(data.flags & ITEM_HAS_PARTS)))
+        return GM_DROP_REFUSED;
+    const bool getsParts = usage != ITEM_USAGE_SALVAGE_MATERIALS &&
+                           (!hasMaterials || data.flags & (ITEM_HAS_PARTS | ITEM_IS_WORTHY));
     return getsParts ? GM_DROP_SALVAGE : GM_DROP_SALVAGE_MATERIALS;
 }
 
 bool FitsUpgrade(u32 item, u32 component) {
-    constexpr u32 TAKES_INSCRIPTIONS = 0x8000000;
     return ItemCliComponentFits(item, component) && (!(ItemCliGetData(component).flags & PVP_INSCRIPTION) ||
-                                                     ItemCliGetData(item).flags & TAKES_INSCRIPTIONS);
+                                                     ItemCliGetData(item).flags & ITEM_TAKES_INSCRIPTIONS);
 }
 
 class CInvSlot final : public UiCtlInstance {

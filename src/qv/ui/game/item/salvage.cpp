@@ -132,7 +132,7 @@ class CSalvage final : public GmPlaced {  // createParam: a GmSalvage
 void CSalvage::OnCreate(const void * param) {
     constexpr TextId TEXT_CANCEL{24}, TEXT_SALVAGE{38526}, TEXT_STACK{50580}, TEXT_CHOOSE{38527},
         TEXT_MATERIALS_ONLY{51162};
-    constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP, NO_MATERIALS = 0x1100;
+    constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
     if (!VERIFY(param)) return;
     m_salvage = *static_cast<const GmSalvage *>(param);
     const u32 slot = ItemCliGetEquippedSlot(m_salvage.salvaged);
@@ -154,7 +154,7 @@ void CSalvage::OnCreate(const void * param) {
     };
     for (u32 i = 0; i < MATERIALS; ++i)
         if (m_salvage.components[i]) add(i, m_salvage.components[i]);
-    if (!(ItemCliGetData(m_salvage.item).flags & NO_MATERIALS) &&
+    if (!(ItemCliGetData(m_salvage.item).flags & ITEM_NO_MATERIALS) &&
         ItemCliGetFormula(m_salvage.item) != ITEM_NO_FORMULA &&
         ItemCliGetUsageKind(m_salvage.tool) != ITEM_USAGE_SALVAGE_UPGRADES)
         add(MATERIALS, 0);

@@ -315,11 +315,10 @@ void CTrade::OnSubmit() {
 
 // What is not worth what it seems is named first.
 void CTrade::OnAccept() {
-    constexpr u32 IS_UNUSUAL = 0x40000000;
     constexpr TextId TEXT_OWNED{1110}, TEXT_UNUSUAL{77619}, TEXT_ACCEPT_ALL{77620};
     const CodedChar * lists[2] = {};  // of things that are somebody's own, and unusual ones
     for (const TradeItem & one : TradeCliGetPartnerOffer().items) {
-        const bool isUnusual = ItemCliGetData(one.item).flags & IS_UNUSUAL;
+        const bool isUnusual = ItemCliGetData(one.item).flags & ITEM_IS_UNUSUAL;
         if (!isUnusual && !ItemCliHasDetailText(one.item)) continue;
         const CodedChar *& list = lists[isUnusual];
         const CodedChar * name = ItemCliGetName(one.item, 1);

@@ -73,13 +73,12 @@ private:
 
     // --- put in: what lies in a bag that he carries, and may be traded
     bool Takes(const FrameDrag & drag) {
-        constexpr u32 IS_BOUND = 0x100;
         const u32 item = static_cast<u32>(drag.data);
         if ((drag.type != GM_DRAG_ITEM && drag.type != GM_DRAG_BAG) || !FrameIsEnabledInTree(Id()))
             return false;
         if (FrameTestStyles(FrameGetParent(Id()), TRADE_CART_OF_PARTNER) || TradeCliIsOffered(item))
             return false;
-        if (ItemCliGetData(item).flags & IS_BOUND || ItemCliBagItemGetBag(item, nullptr) != ITEM_BAGS)
+        if (ItemCliGetData(item).flags & ITEM_IS_BOUND || ItemCliBagItemGetBag(item, nullptr) != ITEM_BAGS)
             return false;
         for (u32 bag = BAG_BACKPACK; bag <= BAG_EQUIPMENT; ++bag)
             for (const u32 carried : ItemCliGetBagItems(bag))

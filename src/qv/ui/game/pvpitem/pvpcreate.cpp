@@ -288,7 +288,6 @@ void CPvpCreate::ShowButtons() {
 // What he has found or bought himself makes room only when he says so.
 void CPvpCreate::Create() {
     constexpr TextId TEXT_SURE{55532}, TEXT_CREATE{50505}, TEXT_FIXED{70164};
-    constexpr u32 ITEM_FIXED = 0x10;
     const TemplatePiece piece = Piece();
     bool isWorn = false;
     const u32 present =
@@ -300,7 +299,7 @@ void CPvpCreate::Create() {
                             TextEncode(TEXT_SURE));
         return DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_CREATE));
     }
-    if ((flags & ITEM_FIXED) && piece.item)
+    if ((flags & ITEM_IS_KEPT) && piece.item)
         UiMessageCreate(Id(), CHILD_FIXED, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, TextEncode(TEXT_FIXED));
     else
         Send();

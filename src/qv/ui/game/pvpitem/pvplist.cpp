@@ -315,7 +315,7 @@ bool CList::IsOffered(u32 row) const {
 
 // What he wears and nothing of the table can take the place of: it gets other upgrades.
 u32 CList::KeptPiece() const {
-    constexpr u32 FIXED = ITEM_IS_PVP | 0x10;
+    constexpr u32 FIXED = ITEM_IS_PVP | ITEM_IS_KEPT;
     bool isWorn = false;
     const u32 worn =
         ItemCliInventoryGetEquipped(TmplGetInventory(m_filter.agent), PvpPageGetSlot(m_filter.page), &isWorn);

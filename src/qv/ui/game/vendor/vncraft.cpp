@@ -40,10 +40,10 @@ private:
         return gold < VN_NO_PRICE ? static_cast<u32>(gold) : VN_NO_PRICE;
     }
     static u32 Most(u32 item) {  // 0: something is missing
-        constexpr u32 ONE_AT_A_TIME = 0x2, MOST = 10;
+        constexpr u32 MOST = 10;
         const ConstFormula & formula = ConstItemGetFormula(ItemCliGetFormula(item));
         const u32 flags = ItemCliGetData(item).flags;
-        u32 most = flags & ONE_AT_A_TIME ? 1 : flags & ITEM_STACKS ? ITEM_STACK_MOST : MOST;
+        u32 most = flags & ITEM_ONE_AT_A_TIME ? 1 : flags & ITEM_STACKS ? ITEM_STACK_MOST : MOST;
         if (formula.gold) most = std::min(most, ItemCliGetGold() / formula.gold);
         if (formula.skillPoints)
             most = std::min(most, CharCliStatGet(CHAR_STAT_SKILL_POINTS) / formula.skillPoints);

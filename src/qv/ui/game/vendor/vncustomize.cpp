@@ -30,8 +30,7 @@ private:
         VnGoodsTab::OnCreate(param);
     }
     VnGoods Describe(u32 item, u32) override {
-        constexpr u32 CAN_BE_CUSTOMIZED = 0x2000000;
-        const bool isShown = ItemCliGetData(item).flags & CAN_BE_CUSTOMIZED &&
+        const bool isShown = ItemCliGetData(item).flags & ITEM_ATTACKS &&
                              (ItemCliHasDetailText(item) || ItemCliIsPlainSingle(item));
         return {.item = isShown ? item : 0, .price = m_price};
     }

@@ -47,9 +47,8 @@ private:
     }
 
     static bool WouldBeMissed(u32 item) {
-        constexpr u32 ASK_FIRST = 0x20010;
         return ItemCliHasDetailText(item) || ItemCliGetEquippedSlot(item) < ITEM_EQUIP_SLOTS ||
-               ItemCliGetEquipSetMask(item) || ItemCliGetData(item).flags & ASK_FIRST;
+               ItemCliGetEquipSetMask(item) || ItemCliGetData(item).flags & (ITEM_IS_KEPT | ITEM_IS_RARE);
     }
     void Deal(u32 item, u32) override {
         constexpr TextId TEXT_SURE{36303}, TEXT_YES{25}, TEXT_NO{26};

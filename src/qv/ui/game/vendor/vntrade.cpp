@@ -254,23 +254,23 @@ constexpr VnGoodsNames SELL = {.form = u"VnTradeSell",
                                .kind = &SOLD};
 
 bool DealsIn(u32 trader, u32 item) {
-    constexpr u32 LOCKED = 0x100, MARKED = ITEM_MARKED, RARE = 0x20000, NOT_REMOVABLE = 0x800000, UNDYED = 0,
-                  GREY = 1;
+    constexpr u32 UNDYED = 0, GREY = 1;
     const ItemData data = ItemCliGetData(item);
     const u32 dye = ItemCliGetDyeColor(item);
     switch (trader) {
     case TRADER_DYES:
-        return data.type == ITEM_TYPE_DYE && !(data.flags & LOCKED) && dye != UNDYED && dye != GREY &&
+        return data.type == ITEM_TYPE_DYE && !(data.flags & ITEM_IS_BOUND) && dye != UNDYED && dye != GREY &&
                dye != ITEM_NO_DYE_COLOR;
     case TRADER_MATERIALS:
-        return data.type == ITEM_TYPE_MATERIAL && (data.flags & (LOCKED | MARKED)) == MARKED;
+        return data.type == ITEM_TYPE_MATERIAL && (data.flags & (ITEM_IS_BOUND | ITEM_MARKED)) == ITEM_MARKED;
     case TRADER_KIND_14:
     case TRADER_SCROLLS: return data.type == trader;
     case TRADER_RUNES:
         return data.type == ITEM_TYPE_UPGRADE && !ItemCliComponentGetTargetType(item) &&
-               !(data.flags & NOT_REMOVABLE);
+               !(data.flags & ITEM_PARTS_ARE_LOST);
     case TRADER_RARE_MATERIALS:
-        return data.type == ITEM_TYPE_MATERIAL && !(data.flags & (LOCKED | MARKED | RARE));
+        return data.type == ITEM_TYPE_MATERIAL &&
+               !(data.flags & (ITEM_IS_BOUND | ITEM_MARKED | ITEM_IS_RARE));
     default: return false;
     }
 }

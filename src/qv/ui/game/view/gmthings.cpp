@@ -212,31 +212,31 @@ void CGmThings::OnSalvageRemember(const SalvageRemember & remember) {
 void CGmThings::OnSalvageAccepted() { ItemCliSalvageAccept(); }
 
 void CGmThings::OnSalvageOffered(const SalvageOffered & offered) {
-    constexpr u32 NEVER = 0x1100, HAS_UPGRADES = 0x4110000, IS_CUSTOM = 0x800000, IS_WORTHY = 0x420000,
-                  EXPERT = 3;
+    constexpr u32 EXPERT = 3;
     constexpr TextId TEXT_CANNOT{2516}, TEXT_LOSES_ALL{31618}, TEXT_IS_LOST{44178};
     if (!ItemCliValidate(offered.item)) return;
     const u32 flags = ItemCliGetData(offered.item).flags;
-    const bool isMaterial = ItemCliGetFormula(offered.item) != ITEM_NO_FORMULA && !(flags & NEVER);
-    if (!isMaterial && !(flags & HAS_UPGRADES)) {
+    const bool isMaterial =
+        ItemCliGetFormula(offered.item) != ITEM_NO_FORMULA && !(flags & ITEM_NO_MATERIALS);
+    if (!isMaterial && !(flags & ITEM_HAS_PARTS)) {
         CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_CANNOT));
         ItemCliSalvageCancel();
         return;
     }
     const CodedChar * name = ItemCliGetName(offered.item);
     if (ItemCliGetGrip(m_salvage.tool) == EXPERT) {
-        if (!(flags & IS_WORTHY))
+        if (!(flags & ITEM_IS_WORTHY))
             ItemCliSalvageMaterials();
         else
             Ask(CHILD_ASK_MATERIALS, DLGMSG_STYLE_QUESTION,
                 TextEncode(TEXT_LOSES_ALL, {{TEXT_CODED1, name}}));
         return;
     }
-    if (isMaterial && !(flags & (HAS_UPGRADES | IS_CUSTOM | IS_WORTHY))) {
+    if (isMaterial && !(flags & (ITEM_HAS_PARTS | ITEM_PARTS_ARE_LOST | ITEM_IS_WORTHY))) {
         ItemCliSalvageMaterials();
         return;
     }
-    if (flags & IS_CUSTOM) {
+    if (flags & ITEM_PARTS_ARE_LOST) {
         Ask(CHILD_ASK_WHOLE, DLGMSG_STYLE_QUESTION, TextEncode(TEXT_IS_LOST, {{TEXT_CODED1, name}}));
         return;
     }

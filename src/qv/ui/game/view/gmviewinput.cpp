@@ -472,14 +472,14 @@ void CGmView::OnSteer(const GmViewSteer & steer) {
 static constexpr u32 DROP_TAKEN = GM_DROP_TAKE;  // wherever it goes then
 
 void CGmView::OnDragOver(FrameMsgDragOver & drag) {
-    constexpr u32 CANNOT_BE_DROPPED = 0x100, FLAG_TAKES_THINGS = 4;
+    constexpr u32 FLAG_TAKES_THINGS = 4;
     const bool canDrop = m_isGameMap && !CinematicCliIsRunning();
     const u32 item = static_cast<u32>(drag.data);
     switch (drag.type) {
     case COMPASS_DRAG: drag.result = 1; return;
     case GM_DRAG_GOLD: drag.result = canDrop ? DROP_TAKEN : 0u; return;
     case GM_DRAG_ITEM:
-        drag.result = canDrop && !(ItemCliGetData(item).flags & CANNOT_BE_DROPPED) ? DROP_TAKEN : 0u;
+        drag.result = canDrop && !(ItemCliGetData(item).flags & ITEM_IS_BOUND) ? DROP_TAKEN : 0u;
         return;
     case GM_DRAG_BAG: {
         u32 count = 0;
