@@ -50,6 +50,9 @@ struct UiChild {
     const void * param = nullptr;  // in place of a text
 };
 
+template <class... M>
+struct UiEvents {};  // that one function hears
+
 class UiCtlInstance : public CtlInstance {
 public:
     virtual ~UiCtlInstance() = default;
@@ -125,6 +128,10 @@ protected:
     void Listen(void (T::*handler)(Args...)) {  // to a broadcast
         Handle<M>(handler);
         FrameSubscribe<M>(Id());
+    }
+    template <class... M, class T>
+    void Listen(UiEvents<M...>, void (T::*handler)()) {
+        (Listen<M>(handler), ...);
     }
     template <class M, class T, class... Args>
     void Handle(void (T::*handler)(Args...)) {  // a message that is sent to this window

@@ -41,14 +41,11 @@ private:
         if (!VERIFY(param)) return;
         m_action = *static_cast<const PtAction *>(param);
         Handle<PtActionSetSelection>(&CActionBtn::OnSelection);
-        ListenTo<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded, PartyHeroRemoved,
-                 PartyPlayerAdded, PartyPlayerRemoved, PartyLeaderChanged, PartyMembersLocked>();
+        Listen(PT_SIZE_EVENTS, &CActionBtn::Refresh);
+        Listen<PartyLeaderChanged>(&CActionBtn::Refresh);
+        Listen<PartyMembersLocked>(&CActionBtn::Refresh);
         SetTip(Id(), ACTIONS[m_action].tip);
         Refresh();
-    }
-    template <class... Events>
-    void ListenTo() {
-        (Listen<Events>(&CActionBtn::Refresh), ...);
     }
 
     void Refresh() {

@@ -53,14 +53,10 @@ class CInner final : public UiCtlInstance {
         When(CHILD_NAME, &CInner::OnNameFocus);
         When<EditEnter>(CHILD_NAME, &CInner::Invite);
         Listen<TargetChanged>(&CInner::OnTarget);
-        ListenTo<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded, PartyHeroRemoved,
-                 PartyPlayerAdded, PartyPlayerRemoved, PartyInviteSent, PartyInviteGone, PartyLeaderChanged,
-                 PartyMembersLocked>();
+        Listen(PT_SIZE_EVENTS, &CInner::OnParty);
+        Listen(UiEvents<PartyInviteSent, PartyInviteGone, PartyLeaderChanged, PartyMembersLocked>(),
+               &CInner::OnParty);
         SetTarget(AvSelectGetTarget());
-    }
-    template <class... Events>
-    void ListenTo() {
-        (Listen<Events>(&CInner::OnParty), ...);
     }
     void OnTarget(const TargetChanged & changed) { SetTarget(changed.target); }
     void OnParty() { SetTarget(AvSelectGetTarget()); }  // whoever it is may have joined, or left

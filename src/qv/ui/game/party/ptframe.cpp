@@ -36,12 +36,8 @@ protected:
         When<CtlViewChange>(CHILD_ROSTER, &CPartyWindow::OnRosterSize);
     }
     template <class... Events>
-    void ListenToParty() {
+    void ListenToParty(UiEvents<Events...>) {
         (Listen<Events>(&CPartyWindow::OnPartyOf<Events>), ...);
-    }
-    void ListenToParty() {
-        ListenToParty<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded, PartyHeroRemoved,
-                      PartyPlayerAdded, PartyPlayerRemoved, PartyOthersChanged>();
     }
     template <class Event>
     void OnPartyOf(const Event & event) {
@@ -135,7 +131,7 @@ void CFrame::OnCreate(const void *) {
         SetColorOf(PartyCliGetPartyId());
     }
     ShowTitle();
-    ListenToParty();
+    ListenToParty(PT_SIZE_EVENTS);
     if (!isOutpost || PtMapAllowsParty()) return;
     FrameSetMinSize(Id(), {LEAST_WIDTH, LEAST_HEIGHT});
     FrameSetSize(Id(), {LEAST_WIDTH, FrameCalcSize(Id(), {LEAST_WIDTH, 0}).y});
@@ -166,7 +162,7 @@ void CFrame::ShowTitle() {
 class CMinions final : public CPartyWindow {
     void OnCreate(const void *) override {
         MakeRoster(PT_ROSTER_MINIONS);
-        ListenToParty();
+        ListenToParty(PT_SIZE_EVENTS);
     }
 };
 

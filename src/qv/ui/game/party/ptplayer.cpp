@@ -173,13 +173,8 @@ class CHeroAdd final : public GmPlaced {
         Listen<HeroDeactivated>(&CHeroAdd::Refresh);
         Listen<HeroDisabled>(&CHeroAdd::Fill);
         Listen<HeroEnabled>(&CHeroAdd::Fill);
-        ListenToParty<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded, PartyHeroRemoved,
-                      PartyPlayerAdded, PartyPlayerRemoved, PartyOthersChanged>();
+        Listen(PT_SIZE_EVENTS, &CHeroAdd::ShowWhereThereIsRoom);
         Refresh();
-    }
-    template <class... Events>
-    void ListenToParty() {
-        (Listen<Events>(&CHeroAdd::ShowWhereThereIsRoom), ...);
     }
     void Refresh() {
         Fill();

@@ -233,13 +233,12 @@ class CPartyEntry final : public UiCtlInstance {
         FrameSetDepth(Child(CHILD_LIGHT), -1);
         Handle<PtSelect>(&CPartyEntry::OnSelect);
         Listen<TargetChanged>(&CPartyEntry::OnTarget);
-        ListenToParty<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded, PartyHeroRemoved,
-                      PartyPlayerAdded, PartyPlayerRemoved, PartyOthersChanged>();
+        ListenToParty(PT_SIZE_EVENTS);
         Refresh();
         SetColor(false);
     }
     template <class... Events>
-    void ListenToParty() {
+    void ListenToParty(UiEvents<Events...>) {
         (Listen<Events>(&CPartyEntry::OnParty<Events>), ...);
     }
     template <class Event>

@@ -82,14 +82,12 @@ bool PtSearchFiltersLanguage() { return GcGetTerritory() == TERRITORY_EUROPE; }
 // --- events
 
 template <class... Events>
-struct PartyEvents {
-    static void Subscribe(FrameId frame) { (FrameSubscribe<Events>(frame), ...); }
-    static bool Tell(const FrameMsg & msg, u32 party) {
-        return ((msg.Is<Events>() && msg.Data<Events>().party == party) || ...);
-    }
-};
-using SizeEvents = PartyEvents<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded,
-                               PartyHeroRemoved, PartyPlayerAdded, PartyPlayerRemoved, PartyOthersChanged>;
-
-void PtSubscribePartyEvents(FrameId frame) { SizeEvents::Subscribe(frame); }
-bool PtIsEventOfParty(const FrameMsg & msg, u32 party) { return SizeEvents::Tell(msg, party); }
+static void Subscribe(FrameId frame, UiEvents<Events...>) {
+    (FrameSubscribe<Events>(frame), ...);
+}
+template <class... Events>
+static bool IsOfParty(const FrameMsg & msg, u32 party, UiEvents<Events...>) {
+    return ((msg.Is<Events>() && msg.Data<Events>().party == party) || ...);
+}
+void PtSubscribePartyEvents(FrameId frame) { Subscribe(frame, PT_SIZE_EVENTS); }
+bool PtIsEventOfParty(const FrameMsg & msg, u32 party) { return IsOfParty(msg, party, PT_SIZE_EVENTS); }

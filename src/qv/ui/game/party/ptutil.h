@@ -3,8 +3,8 @@
 //
 // Nothing is kept here: each call reads the party and the map as they are. Party 0 is the player's own.
 #pragma once
-#include "engine/frame/frame.h"
-#include "engine/text/text.h"
+#include "qv/party/pycli.h"
+#include "qv/ui/controls/uictlinstance.h"
 
 // --- The chosen row. Rows and lists tell of it with a PtMemberSelection, and learn of it by PtSelect.
 
@@ -59,5 +59,8 @@ bool PtSearchFiltersLanguage();  // parties of one language see each other alone
 
 // --- Events that change how many there are
 
+constexpr UiEvents<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded, PartyHeroRemoved,
+                   PartyPlayerAdded, PartyPlayerRemoved, PartyOthersChanged>
+    PT_SIZE_EVENTS = {};
 void PtSubscribePartyEvents(FrameId frame);
 bool PtIsEventOfParty(const FrameMsg & msg, u32 party);

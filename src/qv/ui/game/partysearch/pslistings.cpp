@@ -218,10 +218,7 @@ class CParties final : public UiCtlInstance {
         Listen<OwnListingChanged>(&CParties::OnOwn);
         Listen<PartyModeChanged>(&CParties::RefreshAll);
         Listen<ChatFilterChanged>(&CParties::RefreshAll);
-        Listen<PartyPlayerAdded>(&CParties::RefreshAll);
-        Listen<PartyPlayerRemoved>(&CParties::RefreshAll);
-        Listen<PartyHeroAdded>(&CParties::RefreshAll);
-        Listen<PartyHeroRemoved>(&CParties::RefreshAll);
+        Listen(PT_SIZE_EVENTS, &CParties::RefreshAll);
         Listen<PrefMsgFlag>(&CParties::OnPref);
         u32 cursor = 0;
         while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor)) Add(*listing);

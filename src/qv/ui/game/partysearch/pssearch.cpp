@@ -117,10 +117,6 @@ class CSearch final : public UiCtlInstance {
         Refresh();
     }
 
-    template <class... Events>
-    void ListenTo(void (CSearch::*handler)()) {
-        (Listen<Events>(handler), ...);
-    }
     const CodedChar * HeadText() const;
     void Refresh();
     void OnPref(const PrefMsgFlag & changed) {
@@ -199,11 +195,11 @@ void CSearch::OnCreate(const void *) {
     When(CHILD_LIST_US, &CSearch::OnListUs);
     When(CHILD_ALL_LANGUAGES, &CSearch::OnAllLanguages);
 
-    ListenTo<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded, PartyHeroRemoved,
-             PartyPlayerAdded, PartyPlayerRemoved, PartyOthersChanged, PartySet, PartyLeaderChanged,
-             HeroActivated, HeroDeactivated, OwnListingChanged, ListingChanged, ListingAskedUs,
-             ListingWeAsked, ListingAsksCleared>(&CSearch::Refresh);
-    ListenTo<HenchmanOffered, HenchmanWithdrawn, HeroJoined>(&CSearch::RefreshPages);
+    Listen(PT_SIZE_EVENTS, &CSearch::Refresh);
+    Listen(UiEvents<PartySet, PartyLeaderChanged, HeroActivated, HeroDeactivated, OwnListingChanged,
+                    ListingChanged, ListingAskedUs, ListingWeAsked, ListingAsksCleared>(),
+           &CSearch::Refresh);
+    Listen(UiEvents<HenchmanOffered, HenchmanWithdrawn, HeroJoined>(), &CSearch::RefreshPages);
     Listen<PartyRefused>(&CSearch::OnRefused);
     Listen<PrefMsgFlag>(&CSearch::OnPref);
 
