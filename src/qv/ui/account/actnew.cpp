@@ -13,6 +13,7 @@
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/controls/uictltext.h"
+#include "qv/ui/shared/uicountries.h"
 #include "qv/ui/store/storebtn.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
@@ -204,7 +205,6 @@ private:
         FIELD_LINE_1 = 2,
         FIELD_LINE_2,
     };
-    static constexpr uptr NO_COUNTRY = ~uptr{0};
 
     void OnCreate(const void *) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
@@ -213,7 +213,8 @@ private:
     void OnWrite(const Write & msg);
     uptr Country() const {
         const u32 chosen = CtlDropListGetSelection(Child(CHILD_COUNTRY));
-        return chosen == CTLDROPLIST_NONE ? NO_COUNTRY : CtlDropListGetItemData(Child(CHILD_COUNTRY), chosen);
+        return chosen == CTLDROPLIST_NONE ? UI_NO_COUNTRY
+                                          : CtlDropListGetItemData(Child(CHILD_COUNTRY), chosen);
     }
 };
 
@@ -229,25 +230,10 @@ const CAddress::Field CAddress::FIELDS[] = {
 };
 #undef FIELD
 
-// The countries with most players come first, the others by their names.
-bool IsBehind(const char16_t * textA, uptr a, const char16_t * textB, uptr b) {
-    constexpr const char16_t * FIRST[] = {u"CA", u"FR", u"DE", u"IT", u"ES", u"GB", u"US"};
-    const auto Rank = [&](uptr country) {
-        const char16_t * code = ConstCountryGetCode(static_cast<u32>(country));
-        if (!code) return -1;  // none is chosen
-        return static_cast<i32>(std::find_if(std::begin(FIRST), std::end(FIRST),
-                                             [&](const char16_t * each) { return !StrCmp(each, code); }) -
-                                std::begin(FIRST));
-    };
-    const i32 rankA = Rank(a), rankB = Rank(b);
-    return rankA != rankB ? rankA > rankB : StrCmpI(textA, textB) > 0;
-}
-
 }  // namespace
 
 void CAddress::OnCreate(const void *) {
     constexpr f32 LIST_HEIGHT = 160;
-    constexpr TextId TEXT_CHOOSE{79};
     constexpr UiChild CHILDREN[] = {
         {CHILD_EXPLAIN, u"AddressExplainText", UiCtlLabelProc, TextId{44}},
         {CHILD_COUNTRY_LABEL, u"CountryText", UiCtlSmallLabelProc, TextId{51}},
@@ -265,11 +251,7 @@ void CAddress::OnCreate(const void *) {
     }
     const FrameId list =
         FrameCreate(Id(), CTL_STYLE_TAB_STOP, CHILD_COUNTRY, UiCtlDropListProc, nullptr, u"CountryDroplist");
-    CtlDropListSetSortHandler(list, IsBehind);
-    CtlDropListAddItem(list, TextEncode(TEXT_CHOOSE), NO_COUNTRY);
-    for (u32 i = 0; const char16_t * name = ConstCountryGetName(i); ++i)
-        CtlDropListAddItem(list, TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}), i);
-    CtlDropListSetSelection(list, 0);
+    UiCountriesFill(list);
     CtlDropListSetListExtent(list, LIST_HEIGHT);
     AddMark(CHILD_MARK, u"ErrorAddressImg");
     MakeClickable(CHILD_ERROR);
@@ -287,7 +269,7 @@ void CAddress::OnNotify(const FrameNotifyMsg & notify) {
 
 void CAddress::Check(bool isChanged) {
     const auto Has = [&](u32 field) { return CtlEditGetTextLength(Child(CHILD_EDITS + field)) != 0; };
-    bool holds = Country() != NO_COUNTRY && (Has(FIELD_LINE_1) || Has(FIELD_LINE_2));
+    bool holds = Country() != UI_NO_COUNTRY && (Has(FIELD_LINE_1) || Has(FIELD_LINE_2));
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i) holds = holds && (Has(i) || !FIELDS[i].isNeeded);
     SetMark(CHILD_MARK, holds);
     Notify(FormChanged{holds && isChanged});
@@ -297,7 +279,7 @@ void CAddress::OnRead(Read & msg) {
     *msg.value = {};
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i)
         CtlEditGetText(Child(CHILD_EDITS + i), FIELDS[i].in(*msg.value), FIELDS[i].chars);
-    if (Country() != NO_COUNTRY)
+    if (Country() != UI_NO_COUNTRY)
         StrCopy(msg.value->country, ConstCountryGetCode(static_cast<u32>(Country())),
                 ArrayLength(msg.value->country));
 }
@@ -309,7 +291,8 @@ void CAddress::OnWrite(const Write & msg) {
         CtlEditSetText(Child(CHILD_EDITS + i), FIELDS[i].in(address));
     for (u32 i = 0; i < CtlDropListGetCount(list); ++i) {
         const uptr country = CtlDropListGetItemData(list, i);
-        if (country == NO_COUNTRY || StrCmpI(ConstCountryGetCode(static_cast<u32>(country)), address.country))
+        if (country == UI_NO_COUNTRY ||
+            StrCmpI(ConstCountryGetCode(static_cast<u32>(country)), address.country))
             continue;
         CtlDropListSetSelection(list, i);
         break;

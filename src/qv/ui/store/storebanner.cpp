@@ -121,12 +121,8 @@ void CBanner::OnCreate(const void * kind) {
 }
 
 void CBanner::AddPicture(u32 childCode, u32 file, Coord2u dims, i32 depth) {
-    const HandleOwner<HGrMaterial> material = file ? StoreMaterialFromFile(file) : nullptr;
-    const CtlImage image = {.material = material,
-                            .size = {static_cast<f32>(dims.x), static_cast<f32>(dims.y)}};
-    const FrameId picture = FrameCreate(Id(), 0, childCode, CtlImgProc, &image);
-    FrameIgnoreMouse(picture);
-    FrameSetDepth(picture, depth);
+    const Coord2f size = {static_cast<f32>(dims.x), static_cast<f32>(dims.y)};
+    FrameSetDepth(StoreImageCreate(Id(), childCode, file, size), depth);
 }
 
 void CBanner::AddText(u32 childCode, TextId text, u32 style, u32 color) {

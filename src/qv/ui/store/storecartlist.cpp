@@ -6,6 +6,7 @@
 #include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictlview.h"
+#include "qv/ui/store/storeart.h"
 #include "qv/ui/store/storecontrols.h"
 #include "qv/ui/store/storestart.h"
 #include <algorithm>
@@ -65,7 +66,7 @@ void CCartEntry::OnCreate(const void * product) {
     CtlEditSetHintText(count, TextEncode(TEXT_HOW_MANY));
     CtlEditSetMaxChars(count, MOST_CHARS);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PRICE, StorePriceTextProc);
-    StoreDividerCreate(Id(), CHILD_DIVIDER);
+    StoreImageCreate(Id(), CHILD_DIVIDER, STORE_ART_DIVIDER);
     Lay();
     When(CHILD_REMOVE, &CCartEntry::Remove);
     When<EditChanged>(CHILD_COUNT, &CCartEntry::TakeCount);

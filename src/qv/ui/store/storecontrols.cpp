@@ -28,25 +28,25 @@ HGrMaterial StoreMaterialFromFile(u32 file, bool isGrey) {
     return FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
 }
 
-static FrameId CreateImage(FrameId parent, u32 styles, u32 childCode, const SkinArt & art,
-                           const Coord2u & part) {
-    const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(art.file);
-    const Coord2f size = {static_cast<f32>(part.x), static_cast<f32>(part.y)};
-    const CtlImage image = {
-        .material = material,
-        .size = size,
-        .texels = {.size = {size.x / static_cast<f32>(art.dims.x), size.y / static_cast<f32>(art.dims.y)}}};
+FrameId StoreImageCreate(FrameId parent, u32 childCode, u32 file, const Coord2f & size,
+                         const FrameTexels & texels, u32 styles) {
+    const HandleOwner<HGrMaterial> material = file ? StoreMaterialFromFile(file) : nullptr;
+    const CtlImage image = {material, size, texels};
     const FrameId made = FrameCreate(parent, styles, childCode, CtlImgProc, &image);
     FrameIgnoreMouse(made);
     return made;
 }
 
-FrameId StoreDividerCreate(FrameId parent, u32 childCode) {
-    return CreateImage(parent, 0, childCode, STORE_ART_DIVIDER, STORE_ART_DIVIDER.dims);
+FrameId StoreImageCreate(FrameId parent, u32 childCode, const SkinArt & art) {
+    return StoreImageCreate(parent, childCode, art.file,
+                            {static_cast<f32>(art.dims.x), static_cast<f32>(art.dims.y)});
 }
 
 FrameId StorePictureCreate(FrameId parent, u32 childCode, const SkinArt & art, const Coord2u & part) {
-    return CreateImage(parent, CTLIMG_STYLE_CONTAIN, childCode, art, part);
+    const Coord2f size = {static_cast<f32>(part.x), static_cast<f32>(part.y)};
+    const FrameTexels texels = {
+        .size = {size.x / static_cast<f32>(art.dims.x), size.y / static_cast<f32>(art.dims.y)}};
+    return StoreImageCreate(parent, childCode, art.file, size, texels, CTLIMG_STYLE_CONTAIN);
 }
 
 // --- classes on top of others -----------------------------------------------------------------------------

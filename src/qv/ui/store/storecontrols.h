@@ -6,7 +6,11 @@
 
 void StorePlayClick();                                             // of every button, tab and tile
 HGrMaterial StoreMaterialFromFile(u32 file, bool isGrey = false);  // the caller closes it
-FrameId StoreDividerCreate(FrameId parent, u32 childCode);         // a line, as wide as it is made
+
+// Pictures that the pointer goes through.
+FrameId StoreImageCreate(FrameId parent, u32 childCode, u32 file, const Coord2f & size,
+                         const FrameTexels & texels = {}, u32 styles = 0);
+FrameId StoreImageCreate(FrameId parent, u32 childCode, const SkinArt & art);  // all of it
 FrameId StorePictureCreate(FrameId parent, u32 childCode, const SkinArt & art,
                            const Coord2u & part);  // from the file's top left; in the frame's middle
 

@@ -5,6 +5,7 @@
 #include "qv/const/consttext.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlview.h"
+#include "qv/ui/store/storeart.h"
 #include "qv/ui/store/storecontrols.h"
 #include "qv/ui/store/storedetails.h"
 #include "qv/ui/store/storestart.h"
@@ -40,7 +41,7 @@ private:
         const FrameId name = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc);
         FrameSetTextStyle(name, CONST_STYLE_HEADER_2);
         FrameSetOpacity(name, 0);
-        StoreDividerCreate(Id(), CHILD_DIVIDER);
+        StoreImageCreate(Id(), CHILD_DIVIDER, STORE_ART_DIVIDER);
         Handle<SetCategory>(&CListHeader::Show);
     }
     void Show(const SetCategory & set) {

@@ -27,7 +27,6 @@ private:
     void OnSize(const FrameMsgSize & size) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
-    void AddPicture(u32 childCode, const SkinArt & art);
     void PlaceLines(const Rect2f & room, f32 unit);
 };
 
@@ -76,8 +75,8 @@ static void MarkProc(const FrameMsg & msg) {
 
 void CPromo::OnCreate(const void *) {
     constexpr u32 WHITE = 0xFFFFFFFF, BULLETS = 4;
-    AddPicture(CHILD_PICTURE, STORE_ART_PROMO_PICTURE);
-    for (u32 i = 0; i < BULLETS; ++i) AddPicture(CHILD_BULLETS + i, STORE_ART_PROMO_BULLET);
+    StoreImageCreate(Id(), CHILD_PICTURE, STORE_ART_PROMO_PICTURE);
+    for (u32 i = 0; i < BULLETS; ++i) StoreImageCreate(Id(), CHILD_BULLETS + i, STORE_ART_PROMO_BULLET);
     const StoreCart * cart = StoreGetCart();
     const u32 currency = cart ? cart->GetCurrency() : 0;
     for (u32 i = 0; i < ArrayLength(LINES); ++i) {
@@ -92,13 +91,6 @@ void CPromo::OnCreate(const void *) {
     FrameSetMouseFlags(Child(CHILD_ENTER), FRAME_MOUSE_HOVER,
                        static_cast<FrameMouseBits>(~FRAME_MOUSE_HOVER));
     FrameSubclass(Id(), StorePanelProc);
-}
-
-void CPromo::AddPicture(u32 childCode, const SkinArt & art) {
-    const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(art.file);
-    const CtlImage image = {.material = material,
-                            .size = {static_cast<f32>(art.dims.x), static_cast<f32>(art.dims.y)}};
-    FrameIgnoreMouse(FrameCreate(Id(), 0, childCode, CtlImgProc, &image));
 }
 
 // --- where everything lies: in parts of the page's width, so that it stays on its artwork -----------------------------

@@ -10,6 +10,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/shared/uiicon.h"
+#include "qv/ui/store/storeart.h"
 #include "qv/ui/store/storecontrols.h"
 #include "qv/ui/store/storedetails.h"
 #include "qv/ui/store/storefile.h"
@@ -43,7 +44,7 @@ private:
         const FrameId name =
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc, TextEncode(TEXT_NAMES[which]));
         FrameSetTextStyle(name, CONST_STYLE_HEADER_2);
-        StoreDividerCreate(Id(), CHILD_DIVIDER);
+        StoreImageCreate(Id(), CHILD_DIVIDER, STORE_ART_DIVIDER);
     }
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = {measure.limit.x,

@@ -50,7 +50,7 @@ void CTile::OnCreate(const void * product) {
     const FrameId name = FrameCreate(Id(), FRAME_STYLE_SIZED | (IsCompact() ? CTLTEXT_STYLE_CENTRE : 0),
                                      CHILD_NAME, CtlTextProc, TextEncode(ConstStoreGet(m_product).nameText));
     FrameSetTextStyle(name, CONST_STYLE_EMPHASIS);
-    if (!IsCompact()) StoreDividerCreate(Id(), CHILD_DIVIDER);
+    if (!IsCompact()) StoreImageCreate(Id(), CHILD_DIVIDER, STORE_ART_DIVIDER);
     const FrameId picture = FrameCreate(Id(), 0, CHILD_PICTURE, CtlImgProc, nullptr, u"ImgItem");
     FrameSubclass(picture, StoreHoverFrameProc);
     FrameSetMouseFlags(picture, FRAME_MOUSE_HOVER, FRAME_MOUSE_LEFT);

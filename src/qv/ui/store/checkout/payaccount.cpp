@@ -109,7 +109,7 @@ void CPerson::OnCreate(const void *) {
     AddField({CHILD_STREET_2, u"EditStreet2", TEXT_EMPTY, 32, NAME});
     AddField({CHILD_CITY, u"EditCity", TextId{36095}, 28, NAME});
     AddField({CHILD_POSTAL, u"EditPostal", TextId{34887}, 12});
-    PayFillCountries(AddList(CHILD_COUNTRY, u"Country", TEXT_COUNTRY));
+    UiCountriesFill(AddList(CHILD_COUNTRY, u"Country", TEXT_COUNTRY));
     PayFillStates(AddList(CHILD_STATE, u"State", TEXT_STATE));
     AddField({CHILD_OTHER_STATE, u"EditOtherState", TextId{40399}, 32, NAME});
     AddField({CHILD_PHONE, u"EditPhone", TextId{34874}, 18});

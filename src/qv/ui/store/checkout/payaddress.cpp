@@ -46,7 +46,7 @@ void CAddress::OnCreate(const void *) {
     AddField({CHILD_STREET, u"EditStreet", TextId{34872}, 32, NAME});
     AddField({CHILD_STREET_2, u"EditStreet2", TEXT_EMPTY, 32, NAME});
     AddField({CHILD_CITY, u"EditCity", TextId{36095}, 28, NAME});
-    PayFillCountries(AddList(CHILD_COUNTRY, u"Country", TEXT_COUNTRY));
+    UiCountriesFill(AddList(CHILD_COUNTRY, u"Country", TEXT_COUNTRY));
     PayFillStates(AddList(CHILD_STATE, u"State", TEXT_STATE));
     AddField({CHILD_OTHER_STATE, u"EditOtherState", TEXT_OTHER, 28, NAME});
     AddField({CHILD_OTHER_REGION, u"EditOtherRegion", TEXT_OTHER, 28, NAME});

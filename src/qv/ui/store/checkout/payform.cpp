@@ -162,29 +162,6 @@ uptr PayGetChosen(FrameId list, uptr none) {
     return chosen == CTLDROPLIST_NONE ? none : CtlDropListGetItemData(list, chosen);
 }
 
-// The countries with most players come first, the others by their names.
-static bool IsBehind(const char16_t * textA, uptr a, const char16_t * textB, uptr b) {
-    static constexpr const char16_t * FIRST[] = {u"CA", u"FR", u"DE", u"IT", u"ES", u"GB", u"US"};
-    const auto rank = [](uptr country) {
-        if (country == PAY_NO_COUNTRY) return -1;
-        const char16_t * code = ConstCountryGetCode(static_cast<u32>(country));
-        const auto found = std::find_if(std::begin(FIRST), std::end(FIRST),
-                                        [=](const char16_t * each) { return !StrCmp(each, code); });
-        return static_cast<i32>(found - std::begin(FIRST));
-    };
-    const i32 rankA = rank(a), rankB = rank(b);
-    return rankA != rankB ? rankA > rankB : StrCmpI(textA, textB) > 0;
-}
-
-void PayFillCountries(FrameId list) {
-    constexpr TextId TEXT_CHOOSE{79};
-    CtlDropListSetSortHandler(list, IsBehind);
-    CtlDropListAddItem(list, TextEncode(TEXT_CHOOSE), PAY_NO_COUNTRY);
-    for (u32 i = 0; const char16_t * name = ConstCountryGetName(i); ++i)
-        CtlDropListAddItem(list, TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}), i);
-    CtlDropListSetSelection(list, 0);
-}
-
 void PayFillStates(FrameId list) {
     constexpr u32 FIRST = 1;
     for (u32 i = 0; i < US_STATES; ++i)
@@ -207,8 +184,8 @@ void PayFillNumbers(FrameId list, u32 first, u32 last) {
 }
 
 const char16_t * PayPlace::GetCountry() const {
-    const uptr country = PayGetChosen(m_countries, PAY_NO_COUNTRY);
-    return country == PAY_NO_COUNTRY ? u"" : ConstCountryGetCode(static_cast<u32>(country));
+    const uptr country = PayGetChosen(m_countries, UI_NO_COUNTRY);
+    return country == UI_NO_COUNTRY ? u"" : ConstCountryGetCode(static_cast<u32>(country));
 }
 
 bool PayPlace::IsInUs() const { return !StrCmp(GetCountry(), u"US"); }

@@ -5,6 +5,7 @@
 #pragma once
 #include "qv/const/constskin.h"
 #include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/shared/uicountries.h"
 #include <initializer_list>
 
 class PayForm : public UiCtlInstance {
@@ -70,9 +71,6 @@ private:
 
 // --- what can be chosen
 
-constexpr uptr PAY_NO_COUNTRY = ~uptr{0};  // item data; else rows of constaccount.h
-
-void PayFillCountries(FrameId list);
 void PayFillStates(FrameId list);
 void PayFillMonths(FrameId list);
 void PayFillNumbers(FrameId list, u32 first, u32 last);  // their data
@@ -84,7 +82,7 @@ class PayPlace {  // country and state, as two lists, and what they ask for
 public:
     PayPlace(FrameId countries, FrameId states) : m_countries(countries), m_states(states) {}
 
-    bool HasCountry() const { return PayGetChosen(m_countries, PAY_NO_COUNTRY) != PAY_NO_COUNTRY; }
+    bool HasCountry() const { return PayGetChosen(m_countries, UI_NO_COUNTRY) != UI_NO_COUNTRY; }
     bool IsInUs() const;
     bool IsOtherState() const;            // one that is not in the list
     const char16_t * GetCountry() const;  // two letters, or nothing

@@ -23,15 +23,6 @@ namespace {
 constexpr u32 COUNTRIES_SOLD = 2, NO_COUNTRY = COUNTRIES_SOLD;
 constexpr u32 COUNTRY_FIRST = 0, COUNTRY_SECOND = 1;
 
-FrameId AddPicture(FrameId parent, u32 childCode, u32 file, const Coord2f & size,
-                   const FrameTexels & texels = {}) {
-    const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(file);
-    const CtlImage image = {material, size, texels};
-    const FrameId picture = FrameCreate(parent, 0, childCode, CtlImgProc, &image);
-    FrameIgnoreMouse(picture);
-    return picture;
-}
-
 struct SetPrice {
     static constexpr u32 ID = 72;
     StorePrice price;
@@ -50,7 +41,7 @@ private:
         constexpr u32 PICTURES[COUNTRIES_SOLD] = {329731, 329733};
         constexpr TextId NAMES[COUNTRIES_SOLD] = {TextId{71949}, TextId{71950}};
         const u32 index = *static_cast<const u32 *>(country);
-        AddPicture(Id(), CHILD_PICTURE, PICTURES[index], {128, 128});
+        StoreImageCreate(Id(), CHILD_PICTURE, PICTURES[index], {128, 128});
         FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_NAME, CtlTextProc, TextEncode(NAMES[index]));
         FrameCreate(Id(), 0, CHILD_PRICE, StorePriceTextProc);
         Handle<SetPrice>(&CTile::Show);
@@ -88,7 +79,7 @@ private:
         constexpr f32 WIDTH = 83.0f / 512, HEIGHT = 60.0f / 64;
         constexpr TextId TEXT_CLOSE{40};
         for (u32 i = 0; i < STEPS; ++i) {
-            AddPicture(Id(), i, STRIP, {83, 60}, {{WIDTH * static_cast<f32>(i), 0}, {WIDTH, HEIGHT}});
+            StoreImageCreate(Id(), i, STRIP, {83, 60}, {{WIDTH * static_cast<f32>(i), 0}, {WIDTH, HEIGHT}});
             FrameCreate(Id(), 0, TEXTS + i, CtlTextMlProc,
                         TextEncode(NAMES[i], {{TEXT_STR1, static_cast<const char16_t *>(what)}}));
         }
@@ -173,9 +164,9 @@ void CEntry::OnCreate(const void * country) {
         TEXT_LINES[LINES] = {TextId{78153}, TextId{63046}},
         TEXT_LINKS[LINKS] = {TextId{63437}, TextId{68152}, TextId{63436}};
     m_country = *static_cast<const u32 *>(country);
-    AddPicture(Id(), CHILD_PICTURE, 329739, {128, 128});
-    AddPicture(Id(), CHILD_SIGN, 329737, {222, 27}, {{0, 0}, {0.8671875f, 0.84375f}});
-    AddPicture(Id(), CHILD_SIGN_2, 329735, {128, 44}, {{0, 0}, {1, 0.6875f}});
+    StoreImageCreate(Id(), CHILD_PICTURE, 329739, {128, 128});
+    StoreImageCreate(Id(), CHILD_SIGN, 329737, {222, 27}, {{0, 0}, {0.8671875f, 0.84375f}});
+    StoreImageCreate(Id(), CHILD_SIGN_2, 329735, {128, 44}, {{0, 0}, {1, 0.6875f}});
     FrameCreate(Id(), CTL_EDIT_STYLE_NUMERIC, CHILD_PHONE, UiCtlEditProc, nullptr, u"Phone");
     CtlEditSetMaxChars(Child(CHILD_PHONE), SHOP_PHONE_CHARS);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_PAY, UiCtlBtnProc, TextEncode(TEXT_PAY), u"BtnPay");

@@ -1,0 +1,28 @@
+#include "qv/ui/shared/uicountries.h"
+#include "base/rtl/str.h"
+#include "engine/controls/list/ctldroplist.h"
+#include "engine/text/text.h"
+#include "qv/const/constaccount.h"
+#include <algorithm>
+
+static bool IsBehind(const char16_t * textA, uptr a, const char16_t * textB, uptr b) {
+    static constexpr const char16_t * FIRST[] = {u"CA", u"FR", u"DE", u"IT", u"ES", u"GB", u"US"};
+    const auto rank = [](uptr country) {
+        if (country == UI_NO_COUNTRY) return -1;
+        const char16_t * code = ConstCountryGetCode(static_cast<u32>(country));
+        const auto found = std::find_if(std::begin(FIRST), std::end(FIRST),
+                                        [=](const char16_t * each) { return !StrCmp(each, code); });
+        return static_cast<i32>(found - std::begin(FIRST));
+    };
+    const i32 rankA = rank(a), rankB = rank(b);
+    return rankA != rankB ? rankA > rankB : StrCmpI(textA, textB) > 0;
+}
+
+void UiCountriesFill(FrameId dropList) {
+    constexpr TextId TEXT_CHOOSE{79};
+    CtlDropListSetSortHandler(dropList, IsBehind);
+    CtlDropListAddItem(dropList, TextEncode(TEXT_CHOOSE), UI_NO_COUNTRY);
+    for (u32 i = 0; const char16_t * name = ConstCountryGetName(i); ++i)
+        CtlDropListAddItem(dropList, TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}), i);
+    CtlDropListSetSelection(dropList, 0);
+}
