@@ -6,9 +6,11 @@
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chcliattrib.h"
 #include "qv/state/msg/chclimove.h"
+#include "qv/state/msg/chcliquest.h"
 #include "qv/state/msg/chcliskill.h"
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/itcli.h"
+#include "qv/state/msg/itcliset.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameitems.h"
@@ -39,7 +41,7 @@ static PeerTable MakeTable() {
 
 class Visitor {  // has a world of agents as a client has, by the server's messages alone
 public:
-    Visitor(PeerGame & game, const char16_t * name, u32 map)
+    Visitor(PeerGame & game, const char16_t * name, u32 map, const GameCharacter & kept = {})
         : m_game(game), m_context(PropContextCreate(PROP_CONTEXT_EMPTY)) {
         {
             const PropContextScope scope(m_context);
@@ -47,6 +49,7 @@ public:
             for (const u32 def : {AGENT_DEF_CHAR, AGENT_DEF_GADGET, AGENT_DEF_ITEM})
                 AgentSetClassFactory(def, [](u32, u32, AgentClient *) {});
         }
+        character = kept;
         character.name = name;
         player.character = &character;
         player.output = [this](const std::vector<u8> & wire) { Hear(wire); };
@@ -83,6 +86,7 @@ public:
     std::set<u32> seen;
     std::map<u32, u32> statuses;
     std::vector<u32> updates;  // kinds
+    std::set<u32> aims;        // that he has reached
     f32 damage = 0;
     f32 energy = 0, energyRate = 0;  // as his client shows it
 
@@ -101,7 +105,7 @@ private:
         static const PeerTable TABLE =
             MakeTable<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
                       AgentHalt, AgentPlace, AgentFacing, AgentCheck, CharTellStatus, CharUpdate,
-                      CharUpdateFloat>();
+                      CharUpdateFloat, ObjectiveTellDone>();
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) <= 0) return;
         ApplyAll<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
@@ -110,6 +114,7 @@ private:
         if (const auto * remove = message.As<AgentRemove>()) EXPECT_EQ(seen.erase(remove->agent), 1u);
         if (const auto * status = message.As<CharTellStatus>()) statuses[status->agent] = status->status;
         if (const auto * update = message.As<CharUpdate>()) updates.push_back(update->kind);
+        if (const auto * done = message.As<ObjectiveTellDone>()) aims.insert(done->objective);
         if (const auto * update = message.As<CharUpdateFloat>()) {
             updates.push_back(update->kind);
             if (update->agent != player.agent) return;
@@ -380,4 +385,67 @@ TEST(PeerWorld, APotOfFireGoesIntoTheCatapult) {
     drop(pot.id);
     EXPECT_EQ(pot.quantity, POTS - 1);
     EXPECT_LT(GameFindAgent(here, beast)->health, 1);
+}
+
+// Beasts come in as long as the gate is open.
+TEST(PeerWorld, BreakwaterIsSafeBehindAShutGate) {
+    constexpr u32 BREAKWATER = 64, LEVER = 3, MORE_MS = 26000;
+    using Aims = std::set<u32>;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", BREAKWATER);
+    GameInstance & here = *visitor.player.instance;
+    const auto driveOut = [&] {
+        std::vector<u32> beasts;
+        for (const auto & [id, agent] : GameGetWorld(here).agents)
+            if (agent.team == GAME_TEAM_BEASTS && !agent.IsDead()) beasts.push_back(id);
+        for (const u32 beast : beasts) GameHurt(here, *GameFindAgent(here, beast), 1, visitor.player.agent);
+        Pass(game, 1000);
+        return beasts.size();
+    };
+    Pass(game, 1000);
+    EXPECT_EQ(driveOut(), 4u);
+    EXPECT_EQ(visitor.aims, Aims{});
+    Pass(game, MORE_MS);
+    for (const auto & [id, agent] : GameGetWorld(here).agents)
+        if (agent.def == GAME_GADGET && agent.ownerData == LEVER) {
+            GameJump(here, visitor.Own(), {agent.home.x, agent.home.y});
+            visitor.Send(CharUseGadget{.agent = id});
+            break;
+        }
+    Pass(game, 2000);
+    EXPECT_EQ(visitor.aims, Aims{1});
+    EXPECT_EQ(driveOut(), 2u);
+    EXPECT_EQ(visitor.aims, (Aims{1, 2}));
+    Pass(game, MORE_MS);
+    EXPECT_EQ(driveOut(), 0u);
+}
+
+TEST(PeerWorld, WeaponSetsTravelAsTheyAre) {
+    constexpr u32 SET = 3;
+    PeerGame game;
+    GameCharacter kept;
+    const auto held = [](Visitor & visitor) {
+        std::vector<u32> defs;
+        for (const u32 slot : {EQUIP_MAIN_HAND, EQUIP_OFF_HAND}) {
+            const GameThing * const thing = GameGetBelongings(visitor.player).Worn(slot);
+            defs.push_back(thing ? thing->def : 0);
+        }
+        return defs;
+    };
+    const std::vector<u32> armed = {GAME_ITEM_SWORD, GAME_ITEM_SHIELD};
+    {
+        Visitor visitor(game, u"Maren Tal", 5);
+        visitor.Send(WeaponSetTake{.set = SET});
+        for (const u32 def : armed) GameWear(visitor.player, GameGive(visitor.player, {.def = def})->id);
+        Pass(game, 100);
+        visitor.Send(WeaponSetTake{.set = 1});
+        EXPECT_NE(held(visitor), armed);
+        game.Leave(&visitor.player);
+        kept = visitor.character;
+    }
+    Visitor visitor(game, u"Maren Tal", 6, kept);
+    EXPECT_NE(held(visitor), armed);
+    visitor.Send(WeaponSetTake{.set = SET});
+    EXPECT_EQ(held(visitor), armed);
 }

@@ -16,6 +16,7 @@
 #include "qv/comm/comm.h"
 #include "qv/composite/cps.h"
 #include "qv/const/constmission.h"
+#include "qv/const/constskill.h"
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itclibook.h"
@@ -172,7 +173,7 @@ TEST(GameView, StaysWhateverItHears) {
         case 23: return FrameBroadcast(HintShow{random.Below(4), Text(), Id(), Id(), Id()});
         case 24: return FrameBroadcast(HintClear{random.Below(4)});
         case 25: return FrameBroadcast(ChatNotice{CHAT_ERROR, Text()});
-        case 26: return FrameBroadcast(SkillUnlocked{Id()});
+        case 26: return FrameBroadcast(SkillUnlocked{random.Below(SKILLS)});  // no other one is let through
         case 27: return FrameBroadcast(TomeOffered{Id(), Id(), true});
         case 28: return FrameBroadcast(DialogOpened{Id(), random.OneIn(2) ? Text() : nullptr});
         case 29: return FrameBroadcast(BookOpened{Id(), 0});
