@@ -251,7 +251,8 @@ void CPregame::BackToLogin() {
     PrefFlushNow();
     ChatLogClearAll();
     GcLogout();
-    if (!FrameIsEnabled(Child(UI_PREGAME_LOGIN))) Drop(UI_PREGAME_LOGIN);  // he has left it, and it fades out
+    if (const FrameId login = Child(UI_PREGAME_LOGIN); login && !FrameIsEnabled(login))
+        Drop(UI_PREGAME_LOGIN);  // he has left it, and it fades out
     if (!Child(UI_PREGAME_LOGIN)) Login(MissionCliGetEmail());
     m_stage.SetView(UI_PREGAME_VIEW_FAR);
     FrameBroadcast(LoginWaitsNoMore{});
