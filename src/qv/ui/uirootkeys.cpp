@@ -90,13 +90,16 @@ private:
         }
         if (state != UI_STATE_GAME) styles |= DLG_OPTIONS_PREGAME;
         m_focus = FrameGetFocus();
+        m_state = state;
         DlgOptionsCreate(Id(), CHILD_OPTIONS, styles);
     }
     void GiveFocusBack() {
-        if (FrameIsDescendant(Child(CHILD_OPTIONS), FrameGetFocus())) FrameSetFocus(m_focus);
+        const bool isThere = UiGetState() == m_state && FrameIsValid(m_focus);
+        if (isThere && FrameIsDescendant(Child(CHILD_OPTIONS), FrameGetFocus())) FrameSetFocus(m_focus);
     }
 
-    FrameId m_focus = FRAME_NONE;  // who had it before the options
+    FrameId m_focus = FRAME_NONE;     // who had it before the options,
+    UiState m_state = UI_STATE_NONE;  // and where that was
 };
 
 }  // namespace
