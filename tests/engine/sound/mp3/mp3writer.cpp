@@ -103,8 +103,10 @@ static void WriteSpectrum(const Mp3FrameShape & shape, u32 channel, TestRandom *
     }
     info.quadrupleTable = random->Below(2);
     const u32 room = (MP3_LINES - info.pairs * 2) / 4;
-    for (u32 i = random->Below(std::min(room, 30u) + 1); i; --i) {
-        const u32 ones = random->Below(16);
+    // Decoders disagree where positions begin when that channel is silent.
+    const bool mustSound = IsIntensity(shape, channel);
+    for (u32 i = std::max(random->Below(std::min(room, 30u) + 1), u32{mustSound}); i; --i) {
+        const u32 ones = mustSound && i == 1 ? 1 + random->Below(15) : random->Below(16);
         if (info.quadrupleTable)
             part->data.Write(~ones & 15, 4);
         else
