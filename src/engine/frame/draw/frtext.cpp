@@ -82,9 +82,11 @@ static bool IsIdeograph(char16_t c) {  // or another sign that is a word of its 
 
 static bool IsBlank(char16_t c) { return c <= ' '; }
 
-static bool CanBreakBefore(const char16_t * lineStart, const char16_t * at) {
+// A line that begins with a blank is not empty for that; behind another text it may be.
+static bool CanBreakBefore(const char16_t * lineStart, const char16_t * at, bool isBehindText) {
     const char16_t c = *at;
-    if (at == lineStart || c == '\n') return IsBlank(c);
+    if (c == '\n') return true;
+    if (at == lineStart) return isBehindText && IsBlank(c);
     const char16_t before = at[-1];
     if (!IsBlank(c) && !IsIdeograph(c) && !IsIdeograph(before)) return false;
     return !std::ranges::binary_search(NO_LINE_START, c) && !std::ranges::binary_search(NO_LINE_END, before);
@@ -139,8 +141,8 @@ static Line FitLine(const Setting & setting, const char16_t * text, u32 chars, f
     const u32 end = static_cast<u32>(std::find(text, text + fitting, u'\n') - text);
     if (end == chars || !text[end]) return line;
     const char16_t * at = text + end;
-    while (at != text && !CanBreakBefore(text, at)) --at;
-    if (CanBreakBefore(text, at)) {
+    while (at != text && !CanBreakBefore(text, at, indent > 0)) --at;
+    if (CanBreakBefore(text, at, indent > 0)) {
         line.consumed = SkipBreak(text, chars, static_cast<u32>(at - text));
         while (at != text && IsBlank(at[-1])) --at;
         line.drawn = static_cast<u32>(at - text);

@@ -45,6 +45,7 @@ TEST_F(FrameTexts, BreakWhereTheirScriptAllows) {
         {u"one (\ntwo", u"one two three", u"one (|two|"},
         {u"Incomprehensible", u"Incompre", u"Incompre|hensible|"},
         {u"go   on", u"go  ", u"go|on|"},
+        {u"mmm  mmmm", u"mmm", u"mmm| mm|mm|"},  // no empty line between
         // Signs stand for words, but a comma does not begin a line, and a bracket does not end one.
         {u"\u6F22\u5B57\u6F22\u5B57", u"\u6F22\u5B57\u6F22", u"\u6F22\u5B57\u6F22|\u5B57|"},
         {u"\u6F22\u5B57\u6F22\u3001\u5B57", u"\u6F22\u5B57\u6F22", u"\u6F22\u5B57|\u6F22\u3001\u5B57|"},
@@ -58,14 +59,18 @@ TEST_F(FrameTexts, BreakWhereTheirScriptAllows) {
     EXPECT_EQ(Lines(u"a\nb\nc", {9, 9, 0, 0}).size(), 1u);
 }
 
-// Whatever the text, each line is as long as it can be, and nothing of it is lost.
+// Whatever the text, each line is as long as it can be, and nothing of it is lost. No word is longer than a line.
 TEST_F(FrameTexts, FillTheirLines) {
     TestRandom random;
+    const f32 least = Width(u"\u3042\u3042\u3042\u3042 e");
     for (u32 run = 0; run < 200; ++run) {
         std::u16string text;
-        for (u32 i = 1 + random.Below(200); i; --i)
-            text += u"etaoin ( ,-\n\u3042\u3001\u300C"[random.Below(15)];
-        const f32 width = 30 + 100 * random.Unit();
+        for (u32 i = 1 + random.Below(50); i; --i) {
+            for (u32 signs = random.Below(5); signs; --signs)
+                text += u"etaoin ( ,-\n\u3042\u3001\u300C"[random.Below(15)];
+            text += u"e ";
+        }
+        const f32 width = least + 100 * random.Unit();
         const std::vector<FrameTextLine> lines = Lines(text, {0, 0, width, 99999});
         const char16_t * at = text.c_str();
         for (usize i = 0; i < lines.size(); ++i) {
