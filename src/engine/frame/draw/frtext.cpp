@@ -121,13 +121,13 @@ static u32 Measure(const Setting & setting, const char16_t * text, u32 chars, f3
     return fitting;
 }
 
-// The blank at which a line is broken goes with it. So does a line feed behind it, with no more than blanks between:
-// it ends a line that has ended already.
-static u32 SkipBreak(const char16_t * text, u32 chars, u32 at) {
-    if (!IsBlank(text[at])) return at;
-    u32 next = at;
-    while (next < chars && text[next] == ' ') ++next;
-    return next < chars && text[next] == '\n' ? next + 1 : at + 1;
+// Up to the line feed, or as much as fits. Blanks before a line feed, or before the text's end, need no room.
+static u32 FindEnd(const char16_t * text, u32 chars, u32 fitting) {
+    const u32 end = static_cast<u32>(std::find(text, text + fitting, u'\n') - text);
+    if (end < fitting) return end;
+    u32 behind = end;
+    while (behind < chars && text[behind] == ' ') ++behind;
+    return behind == chars || !text[behind] || text[behind] == '\n' ? behind : end;
 }
 
 // indent: what another text took of the line before this one began.
@@ -138,12 +138,15 @@ static Line FitLine(const Setting & setting, const char16_t * text, u32 chars, f
     line.drawn = line.consumed = fitting;
     if (isSingle) return line;
 
-    const u32 end = static_cast<u32>(std::find(text, text + fitting, u'\n') - text);
-    if (end == chars || !text[end]) return line;
+    const u32 end = FindEnd(text, chars, fitting);
+    if (end == chars || !text[end]) {
+        line.consumed = end;
+        return line;
+    }
     const char16_t * at = text + end;
     while (at != text && !CanBreakBefore(text, at, indent > 0)) --at;
     if (CanBreakBefore(text, at, indent > 0)) {
-        line.consumed = SkipBreak(text, chars, static_cast<u32>(at - text));
+        line.consumed = static_cast<u32>(at - text) + IsBlank(*at);  // which goes with the line
         while (at != text && IsBlank(at[-1])) --at;
         line.drawn = static_cast<u32>(at - text);
     } else {
