@@ -1,5 +1,5 @@
 // Deals with a slow server that may refuse: in the end both have the same gold and things, and no tab waits for ever.
-#include "qv/char/chcli.h"
+#include "qv/char/chclistate.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/ui/game/vendor/vnitem.h"
@@ -11,7 +11,9 @@ namespace {
 
 class Deals : public VendorTest {
 protected:
-    Deals() : VendorTest({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIVENDOR}) {}
+    Deals() : VendorTest({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIVENDOR}) {
+        CharGetState().controlled = 1;  // only the living trade
+    }
 
     void ExpectSame() {
         const GameBelongings & has = GameGetBelongings(bench.Player());
