@@ -108,7 +108,7 @@ TEST(Party, NonsenseChangesNothing) {
     Heard<ListingAdded> listing;
     bench.Receive(PartyTellPlayer{.party = 99, .player = 1});
     bench.Receive(PartyTellPlayer{.party = OWN, .player = 0});
-    bench.Receive(PartyTellPlayer{.party = OWN, .player = 0xFFFF});
+    bench.Receive(PartyTellPlayer{.party = OWN, .player = 70000});
     bench.Receive(PartyTellHero{.party = OWN, .agent = 5, .owner = 1, .hero = 200});
     bench.Receive(PartyTellInvite{.party = 99, .invite = PARTY_INVITE_IN});
     bench.Receive(PartyTellInvite{.party = OTHER, .invite = 9});
