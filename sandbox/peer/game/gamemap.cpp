@@ -117,7 +117,7 @@ static MapPos Within(const MapPos & point) {
 
 std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to) {
     constexpr u32 MOST = 64;
-    constexpr f32 FARTHEST = 20000;
+    constexpr f32 FARTHEST = 25000;
     MapPos points[MOST];
     u32 count = 0;
     if (!HasWalls()) return {Within(to)};

@@ -9,7 +9,7 @@
 #include <cmath>
 #include <limits>
 
-constexpr u32 MOST_LEGS = 32;
+constexpr u32 MOST_LEGS = 64;
 constexpr u32 FACING_DELAY_MS = 250, RECENT_MS = 2500, SETTLE_MS = 1000;
 constexpr f32 FULL_TURN_RATE = 2.0943952f;  // radians a second
 

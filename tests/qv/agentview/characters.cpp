@@ -260,6 +260,56 @@ TEST_F(Characters, HaveAurasThatComeLate) {
     EXPECT_EQ(renderables.Count(), alone);
 }
 
+TEST_F(Characters, KeepWhatHangsOnThemInAnyBody) {
+    constexpr u32 SIGN = 1, WOLF = 3;
+    const auto count = [&] {
+        Run(1);
+        return renderables.Count();
+    };
+    Add(1, 1, {0, 0});
+    const u32 own = count();
+    AvCharTransform(1, WOLF);
+    const u32 wolf = count();
+    AvCharTransformBack(1);
+    AvCharSetMarker(1, SIGN);
+    const u32 sign = count() - own;
+    EXPECT_GT(sign, 0u);
+    AvCharRedye(1);
+    EXPECT_EQ(count(), own + sign) << "in other clothes";
+    AvCharTransform(1, WOLF);
+    EXPECT_EQ(count(), wolf + sign);
+    AvCharTransformBack(1);
+    EXPECT_EQ(count(), own + sign);
+}
+
+// What bursts when an arrow lands, waits for it, whatever else comes over the ground meanwhile.
+TEST_F(Characters, SetOffNothingButTheirOwnEffects) {
+    u32 effect = 1;
+    while (!FileExists(nullptr, AvCharEffectFile(effect))) ++effect;
+    Add(1, 1, {0, 0}, {0, 1}, 1);
+    Add(2, 2, {0, 300}, {0, -1});
+    AvCharEquip(1, CPS_SLOT_MAIN_HAND, 2);
+    const auto burst = [&](f32 x) {  // that belongs to no shot; gives what is drawn of it
+        Step();
+        const u32 before = renderables.Count();
+        AvCharMapEffect(2, effect, {x, 0}, 0);
+        Step();
+        return renderables.Count() - before;
+    };
+    Run(0.1f);
+    const u32 one = burst(200);
+    EXPECT_GT(one, 0u);
+    Run(5);
+    AvCharAttack(1, 2);
+    AvCharProjectile(1, 77, 3, 1, {0, 300});
+    Run(2);
+    AvCharProjectileHit(1, 77, 3);
+    AvCharMapEffect(1, effect, {0, 300}, 0);
+    AvCharStop(2);
+    AvCharAttack(2, 1);
+    EXPECT_EQ(burst(200), one) << "and not the one that waits";
+}
+
 TEST_F(Characters, AreFoundUnderTheMouseAndOneAfterTheOther) {
     Add(1, 1, {0, 0}, {0, 1}, 1);
     for (u32 i = 0; i < 5; ++i) Add(100 + i, 3, {static_cast<f32>(i) * 120 - 240, 260}, {0, -1});

@@ -70,6 +70,15 @@ TEST_F(PropView, WhatIsInTheWayFadesAfterAWhileAndComesBack) {
     EXPECT_NEAR(point.z, -400, 2) << "its roof";
 }
 
+// The camera is behind the player, and he may stand at the edge.
+TEST_F(PropView, WhatStandsAtTheMapsEdgeIsSeenFromBeyondIt) {
+    PropMaker maker;
+    for (const f32 side : {1.0f, -1.0f}) maker.props.push_back({0, {2900 * side, -2900 * side, -100}});
+    Enter(maker);
+    for (const f32 side : {1.0f, -1.0f})
+        EXPECT_GT(Red(See({3300 * side, -3300 * side, -250}, {2900 * side, -2900 * side, -250}, 0.3f)), 240u);
+}
+
 // What the camera may get into, as a tree, makes way for it. What holds it off stays, however near.
 TEST_F(PropView, WhatIsAroundTheCameraVanishesAtOnce) {
     PropMaker maker;
