@@ -11,7 +11,7 @@ BENCH(Composite) {
     TArray<HGrModel> renderables;
     const auto dress = [&] {
         HModel model;
-        const HCompositePlayer person = CpsCreatePlayer(0, false, 0, {}, &model, nullptr);
+        const HCompositePlayer person = CpsCreatePlayer(0, {}, &model, nullptr);
         for (const u32 id : {6u, 7u, 8u, 9u, 127u}) CpsSetItem(person, id, 6, CPS_MATERIAL_DEFAULT);
         renderables.Clear();
         ModelAnimate(model, 0, &renderables, 0);

@@ -306,12 +306,11 @@ void AvMannequinPlace(u32 index, const Coord3f & position, const Coord2f & facin
 }
 
 void AvMannequinSet(u32 index, u32 appearance, u32 count, const CpsSummaryItem * items) {
-    constexpr u32 KIND = 2;
     constexpr f32 SCALE = 2.5f;
     if (!VERIFY(index < AV_MANNEQUINS)) return;
     AvMannequinClear(index);
     Mannequin & figure = s_mannequins[index];
-    figure.composite = CpsCreatePlayer(KIND, false, appearance, figure.position, &figure.model, nullptr);
+    figure.composite = CpsCreatePlayer(appearance, figure.position, &figure.model, nullptr);
     TArray<u32> worn, files;
     for (u32 i = 0; i < count; ++i) {
         CpsSetItem(figure.composite, items[i].compositeId, items[i].color, items[i].material);

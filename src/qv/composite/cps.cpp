@@ -37,8 +37,7 @@ static H Hand(CComposite * composite, HModel * model, f32 * scale) {
     return HandleCreate<H>(composite, CComposite::ACCESS_KEY);
 }
 
-HCompositePlayer CpsCreatePlayer(u32, bool, u32 appearance, const Coord3f & position, HModel * model,
-                                 f32 * scale) {
+HCompositePlayer CpsCreatePlayer(u32 appearance, const Coord3f & position, HModel * model, f32 * scale) {
     return Hand<HCompositePlayer>(new CComposite(appearance, position), model, scale);
 }
 

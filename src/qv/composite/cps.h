@@ -45,10 +45,8 @@ void CpsReleaseCaches();
 
 // --- Making -----------------------------------------------------------------------------------------
 
-// model: a new handle. scale: how tall it is, which the model has already; may be null. Every kind is made alike, and
-// so is low detail: bodies are small enough.
-HCompositePlayer CpsCreatePlayer(u32 kind, bool isLowDetail, u32 appearance, const Coord3f & position,
-                                 HModel * model, f32 * scale);
+// model: a new handle. scale: how tall it is, which the model has already; may be null.
+HCompositePlayer CpsCreatePlayer(u32 appearance, const Coord3f & position, HModel * model, f32 * scale);
 // Model and scale may be null. dyeTexture: in place of the model's own; 0: none.
 HComposite CpsCreateMonster(u32 modelFile, u32 dyeTexture, const Coord3f & position, HModel * model,
                             f32 * scale);

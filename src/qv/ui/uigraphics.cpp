@@ -97,7 +97,6 @@ const Row & RowOf(UiGraphics setting) {
         {.apply = SetMap<MAP_PREF_HIGH_DETAIL>,
          .get = GetMap<MAP_PREF_HIGH_DETAIL>,
          .flag = PREF_FLAG_NO_LOD},
-        {.apply = [](u32) {}, .flag = PREF_FLAG_PLAYER_RESOLUTION},
     };
     return ROWS[VERIFY(setting < UI_GRAPHICS_TERM) ? setting : 0];
 }

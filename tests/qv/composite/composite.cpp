@@ -46,7 +46,7 @@ protected:
     }
     HCompositePlayer Person(u32 appearance, const Coord3f & at = {}) {
         HModel model;
-        const HCompositePlayer person = CpsCreatePlayer(0, false, appearance, at, &model, nullptr);
+        const HCompositePlayer person = CpsCreatePlayer(appearance, at, &model, nullptr);
         Keep(model);
         m_composites.push_back(person);
         return person;
@@ -122,7 +122,7 @@ TEST_F(Composites, TakesAnything) {
         HModel model;
         f32 scale;
         const u32 appearance = static_cast<u32>(random());
-        const HCompositePlayer person = CpsCreatePlayer(round, round & 1, appearance, {}, &model, &scale);
+        const HCompositePlayer person = CpsCreatePlayer(appearance, {}, &model, &scale);
         EXPECT_GE(scale, 0.88f);
         EXPECT_LE(scale, 1.105f);
         for (u32 i = 0; i < 12; ++i) {

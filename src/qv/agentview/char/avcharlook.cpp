@@ -67,7 +67,7 @@ void CAvChar::Rebuild() {
     f32 scale;
     if (other || m_player) {
         const HCompositePlayer person =
-            CpsCreatePlayer(0, false, other ? other->look : Class().appearance, m_position, &model, &scale);
+            CpsCreatePlayer(other ? other->look : Class().appearance, m_position, &model, &scale);
         for (u32 slot = 0; other && slot < SKIN_SLOTS; ++slot) {
             const u32 packed = CharCliAgentGetOverrideItem(m_agent, slot), material = packed >> 16;
             if (packed && !(slot == FILE_SLOT && WearFile(model, packed)))
@@ -128,7 +128,7 @@ void CAvChar::GetDoll(HModel * model, HComposite * composite) {
         *composite =
             CpsCreateMonsterById(m_agent, m_transformClass ? m_transformClass : m_class, {}, model, nullptr);
     } else {
-        *composite = CpsCreatePlayer(0, false, Class().appearance, {}, model, nullptr);
+        *composite = CpsCreatePlayer(Class().appearance, {}, model, nullptr);
         for (u32 slot = 0; slot < CPS_SLOTS; ++slot)
             CpsSetSlotItem(*composite, slot, CpsGetSlotItem(m_composite, slot), 0);
     }

@@ -28,11 +28,10 @@ void UiCharPreviewModel::DropRenderables() {
 void UiCharPreviewModel::SetAppearance(u32 appearance) {
     m_appearance = appearance;
     if (m_composite && CpsUpdateAppearance(m_composite, appearance, nullptr)) return;
-    constexpr u32 KIND_SCREEN = 3;
     const bool isNew = !m_model;
     const f32 time = m_time;
     HModel model = nullptr;
-    m_composite = CpsCreatePlayer(KIND_SCREEN, false, appearance, m_position, &model, nullptr);
+    m_composite = CpsCreatePlayer(appearance, m_position, &model, nullptr);
     m_model = model;
     if (s_defaultPlayer == this) CpsSetDefaultPlayer(m_composite);
     DropRenderables();

@@ -65,8 +65,7 @@ struct Box {
 constexpr Box BOXES[] = {{UI_GRAPHICS_VERTICAL_SYNC, u"ChkVsync", TextId{1369}},
                          {UI_GRAPHICS_POST_PROCESS, u"ChkPostProcess", TextId{1365}},
                          {UI_GRAPHICS_FILTER, u"ChkForceFiltering", TextId{73189}},
-                         {UI_GRAPHICS_NO_LOD, u"ChkNoLod", TextId{78869}},
-                         {UI_GRAPHICS_BEST_PLAYER, u"ChkPlayerResolution", TextId{94122}}};
+                         {UI_GRAPHICS_NO_LOD, u"ChkNoLod", TextId{78869}}};
 
 // The gamma lies from 0.5 to 3.5; the device takes it as 16.16.
 constexpr f32 GAMMA_LEAST = 0.5f, GAMMA_RANGE = 3, GAMMA_STEPS = 1000, GAMMA_ONE = 65536;
@@ -168,7 +167,6 @@ void COptDetails::Detect() {
                                                 {UI_GRAPHICS_FILTER, best.hasBestEffects},
                                                 {UI_GRAPHICS_POST_PROCESS, best.postProcess},
                                                 {UI_GRAPHICS_VERTICAL_SYNC, 1},
-                                                {UI_GRAPHICS_BEST_PLAYER, 0},
                                                 {UI_GRAPHICS_NO_LOD, 0},
                                                 {UI_GRAPHICS_GAMMA, PositionToGamma(GAMMA_NEUTRAL)}};
     for (const auto & [setting, value] : FOUND) UiGraphicsSet(setting, value);

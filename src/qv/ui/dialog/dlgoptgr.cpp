@@ -64,8 +64,8 @@ constexpr struct {
     u32 values[QUALITIES];
 } QUALITY[] = {{UI_GRAPHICS_TERRAIN, {1, 2, 3, 3}},     {UI_GRAPHICS_REFLECTIONS, {0, 1, 2, 3}},
                {UI_GRAPHICS_SHADERS, {1, 2, 3, 3}},     {UI_GRAPHICS_FILTER, {0, 0, 0, 1}},
-               {UI_GRAPHICS_BEST_PLAYER, {0, 0, 0, 1}}, {UI_GRAPHICS_SHADOWS, {1, 2, 3, 4}},
-               {UI_GRAPHICS_TEXTURES, {1, 0, 0, 0}},    {UI_GRAPHICS_POST_PROCESS, {0, 0, 1, 1}}};
+               {UI_GRAPHICS_SHADOWS, {1, 2, 3, 4}},     {UI_GRAPHICS_TEXTURES, {1, 0, 0, 0}},
+               {UI_GRAPHICS_POST_PROCESS, {0, 0, 1, 1}}};
 
 // The windows, then what the screen can do.
 std::vector<Display> ListDisplays() {

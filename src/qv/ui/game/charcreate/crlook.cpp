@@ -137,7 +137,7 @@ void CPicker::Fill() {
         CharCliAppearanceMakeSlot(m_param.slot, ~0u) | CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
     const u32 look = (m_param.context->Look() & ~cleared) | CharCliAppearanceMakeSlot(m_param.slot, m_filled);
     if (!Child(code)) {
-        FrameCreate(Id(), DOLL_STYLE_PORTRAIT | DOLL_STYLE_NO_ITEMS, code, GmDollProc);
+        FrameCreate(Id(), DOLL_STYLE_NO_ITEMS, code, GmDollProc);
         FrameSend(Child(code), DollSetCamera{false, false, DOLL_VIEW_WHOLE});
         FrameSend(Child(code), DollPause{RandomFloatRange(0, 2)});  // they do not all nod at once
         PlaceHead(m_filled);

@@ -67,7 +67,7 @@ class CPortrait final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         query.baseProc = GmDollProc;
-        *query.styles |= DOLL_STYLE_BACKGROUND | DOLL_STYLE_LOW_DETAIL;
+        *query.styles |= DOLL_STYLE_BACKGROUND;
     }
 
 private:

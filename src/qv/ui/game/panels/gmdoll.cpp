@@ -257,11 +257,9 @@ void CDoll::OnCreate(const void *) {
 // --- who is shown -------------------------------------------------------------------------------------------
 
 void CDoll::BuildPlayer() {
-    constexpr u32 KIND = 6, KIND_PORTRAIT = 7;
     if (m_composite) return;
     HModel model = nullptr;
-    m_player = CpsCreatePlayer(Has(DOLL_STYLE_PORTRAIT) ? KIND_PORTRAIT : KIND, Has(DOLL_STYLE_LOW_DETAIL),
-                               m_appearance, {}, &model, nullptr);
+    m_player = CpsCreatePlayer(m_appearance, {}, &model, nullptr);
     m_model = model;
     if (!VERIFY(m_player && m_model)) return Drop();
     m_composite = HandleDuplicate<HComposite>(m_player);

@@ -7,10 +7,8 @@
 #include "qv/composite/cps.h"
 
 constexpr u32 DOLL_STYLE_BACKGROUND = 0x1000;   // moving colours behind it
-constexpr u32 DOLL_STYLE_LOW_DETAIL = 0x2000;   //
 constexpr u32 DOLL_STYLE_SAME_HEIGHT = 0x4000;  // whatever it is as tall as all others
 constexpr u32 DOLL_STYLE_RICH_BACKGROUND = 0x8000;
-constexpr u32 DOLL_STYLE_PORTRAIT = 0x10000;
 constexpr u32 DOLL_STYLE_NO_ITEMS = 0x20000;
 
 constexpr u32 DOLL_SLOTS = 9;

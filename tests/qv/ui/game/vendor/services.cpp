@@ -20,7 +20,7 @@ protected:
         : VendorTest({TOPIC_CHCLI, TOPIC_CHCLISTAT, TOPIC_CHCLILEARN, TOPIC_ITCLI, TOPIC_ITCLIINV,
                       TOPIC_CHCLIVENDOR, TOPIC_CHCLISERVICE, TOPIC_CHCLIDIALOG, TOPIC_GLDCLI}) {
         CharGetState().controlled = 1;  // only the living learn
-        const HCompositePlayer own = CpsCreatePlayer(0, false, 0, {}, nullptr, nullptr);
+        const HCompositePlayer own = CpsCreatePlayer(0, {}, nullptr, nullptr);
         CpsSetDefaultPlayer(own);
         HandleClose(own);
     }
