@@ -144,6 +144,7 @@ TEST_F(SoundStage, WallsDullWhatPlaysAlready) {
         DecodeAll();
         const HSound sound =
             SndPlay3d(PathOf(FILE_TONE + 1).c_str(), SND_TYPE_EFFECT | SND_FLAG_LOOPING, {500, 0, 0}, 10);
+        SndSetListener({0, 0, 0}, {0, 1, 0});  // now it is near
         Pass(500);
         EXPECT_EQ(s_device.occlusion, 0);
         SndSetQuality(3);
