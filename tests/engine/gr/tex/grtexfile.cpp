@@ -9,6 +9,7 @@
 #include <deque>
 
 static constexpr u32 SIDE = 32;
+static constexpr u32 TRANSPARENT = 0x00FFFFFF;
 
 class GrTextureFileTest : public testing::Test {
 protected:
@@ -302,7 +303,7 @@ TEST_F(GrTextureFileTest, WhatIsMissingShows) {
     };
     s_errors = 0;
     Frames(200);
-    EXPECT_EQ(read(), std::vector<u32>(16, 0));
+    EXPECT_EQ(read(), std::vector<u32>(16, TRANSPARENT));
     EXPECT_FALSE(GrTextureHasPicture(texture));
     EXPECT_EQ(s_errors, 0u);
     s_isDownloading = false;
@@ -359,7 +360,7 @@ TEST_F(GrTextureFileTest, WhatCannotBeShownIsStriped) {
         EXPECT_TRUE(DdiTextureGetFormat(IdOf(texture), 0, &format, &bitsPerPixel));
         EXPECT_EQ(format, GR_PLACEHOLDER_FORMAT);
         DdiTextureBlt(IdOf(texture), pixels, GR_FORMAT_ARGB8888, 16, 0);
-        EXPECT_EQ(pixels[0], c.flags & GR_TEXTURE_CURSOR ? 0 : 0xFFFFFF00);
+        EXPECT_EQ(pixels[0], c.flags & GR_TEXTURE_CURSOR ? TRANSPARENT : 0xFFFFFF00);
         HandleClose(texture);
     }
 }
