@@ -94,6 +94,11 @@ void PeerGame::Tick(u32 ms) {
     for (GameInstance & instance : m_instances) CallTopics(&PeerTopic::onTick, instance, ms);
 }
 
+void PeerGame::Run(const std::function<void()> & order) {
+    const GameScope scope(this, m_context);
+    order();
+}
+
 bool GameIsOutpost(u32 map) {
     constexpr u32 GAMES = 1u << MISSION_TYPE_EXPLORABLE | 1u << MISSION_TYPE_MATCH |
                           1u << MISSION_TYPE_MATCH_OF_PARTIES | 1u << MISSION_TYPE_HIDDEN |

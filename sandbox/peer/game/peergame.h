@@ -151,6 +151,7 @@ public:
     void Leave(GamePlayer * player);                           // the last one ends the instance
     void Receive(GamePlayer * player, const PeerMessage & message);
     void Tick(u32 ms);
+    void Run(const std::function<void()> & order);  // as its topics run
 
     GamePlayer * Find(const std::u16string & name);  // anywhere; null: not in the game
     std::list<GameInstance> & Instances() { return m_instances; }

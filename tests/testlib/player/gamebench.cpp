@@ -27,9 +27,11 @@ GameBench::GameBench(std::vector<Topic> topics, Coord2u screen)
     m_player.output = [this](std::vector<u8> wire) { m_told.push_back(std::move(wire)); };
     m_game.Enter(&m_player, {.map = SOME_MAP});
     m_told.clear();
-    for (const Topic topic : m_topics)
-        for (const auto hook : {PEER_TOPICS[topic]->onView, PEER_TOPICS[topic]->onWindows})
-            if (hook) hook(m_player);
+    m_game.Run([this] {
+        for (const Topic topic : m_topics)
+            for (const auto hook : {PEER_TOPICS[topic]->onView, PEER_TOPICS[topic]->onWindows})
+                if (hook) hook(m_player);
+    });
     Hear();
 }
 
@@ -76,9 +78,12 @@ void GameBench::Hear() {
 void GameBench::Say(const std::string & command) {
     const usize space = std::min(command.find(' '), command.size());
     const std::string name = command.substr(0, space);
-    for (const PeerTopic * const topic : PEER_TOPICS)
-        for (const GameCommand & known : topic->commands)
-            if (known.name == name) known.call(m_player, command.substr(std::min(space + 1, command.size())));
+    m_game.Run([&] {
+        for (const PeerTopic * const topic : PEER_TOPICS)
+            for (const GameCommand & known : topic->commands)
+                if (known.name == name)
+                    known.call(m_player, command.substr(std::min(space + 1, command.size())));
+    });
     Hear();
 }
 

@@ -30,6 +30,7 @@ class Guild : public testing::Test {
 protected:
     Guild() {
         s_gold = 5000;
+        m_bench.Player().isInside = true;  // his guild sees him
         GmContextCreate();
         m_window = FrameCreate(FRAME_ROOT, 0, 1, GuildWindowProc);
         FrameSetRect(m_window, {100, 60}, {500, 440});
@@ -51,12 +52,6 @@ protected:
             if (std::u16string_view(member->accountName) == name) return member;
         return nullptr;
     }
-    void Command(const char * name, const char * arguments) {
-        for (const GameCommand & command : PEER_GLDCLI.commands)
-            if (std::string(command.name) == name) command.call(m_bench.Player(), arguments);
-        m_bench.Answer();
-    }
-
     GameBench m_bench{{TOPIC_GLDCLI}};
     FrameId m_window;
 };
@@ -66,7 +61,7 @@ TEST_F(Guild, ShowsItsPages) {
     Turn(1), m_bench.Picture("guild-news");
     Turn(2), m_bench.Picture("guild-invitations");
     Turn(3), m_bench.Picture("guild-alliance");
-    Command("rank", "0");
+    m_bench.Say("rank 0");
     m_bench.Run(200);
     m_bench.Picture("guild-none");
     EXPECT_EQ(GuildCliGetPlayerRank(), 0u);
@@ -78,13 +73,15 @@ TEST_F(Guild, GroupsTellWhoIsInThem) {
     constexpr u32 PETRA = 9, WARDENS = 3;  // a guest, and a guild that is invited
     for (const u32 rank : {GUILD_LEADER, GUILD_MEMBER}) {
         const bool mayInvite = rank == GUILD_LEADER;
-        Command("rank", std::to_string(rank).c_str());
+        m_bench.Say("rank " + std::to_string(rank));
         Turn(3), Turn(0);
         const FrameId people = FrameGetChild(Page(0), 0), allies = FrameGetChild(Page(3), 0);
         ASSERT_TRUE(GmGroupListGetItem(people, PETRA) && GmGroupListGetItem(allies, WARDENS));
         const std::u16string before = GmGroupGetName(GmGroupListGetGroup(people, GUILD_GUEST));
         TopicBench::Receive(GuildTellMemberGone{.member = PETRA});
-        TopicBench::Receive(GuildTellGuild{.guild = WARDENS});
+        GuildTellGuild refused = {.guild = WARDENS};
+        GamePut(refused.name, u"Weir Wardens");
+        TopicBench::Receive(refused);
         m_bench.Run(200);
         const FrameId guests = GmGroupListGetGroup(people, GUILD_GUEST);
         EXPECT_EQ(guests != FRAME_NONE, mayInvite);
@@ -97,7 +94,7 @@ TEST_F(Guild, GroupsTellWhoIsInThem) {
 TEST_F(Guild, RanksDecideWhatIsAskedFor) {
     Heard<GuildAnswered> answers;
     for (u32 rank = GUILD_GUEST; rank < GUILD_RANKS; ++rank) {
-        Command("rank", std::to_string(rank).c_str());
+        m_bench.Say("rank " + std::to_string(rank));
         m_bench.Forget(), answers.Take();
         for (const auto & [request, needed] :
              {std::pair(GUILD_PROMOTE, u32{GUILD_OFFICER}), std::pair(GUILD_KICK, u32{GUILD_OFFICER}),
