@@ -19,10 +19,13 @@ static f32 GetReach(const GameAgent & agent) {
 
 // --- in reach
 
+static bool IsStriking(GameInstance & instance, const GameAgent & agent) {  // still
+    return static_cast<i32>(GameGetWorld(instance).time - agent.nextBlow) < 0;
+}
+
 static void Strike(GameInstance & instance, GameAgent & agent, GameAgent & target) {
-    const u32 now = GameGetWorld(instance).time;
-    if (static_cast<i32>(now - agent.nextBlow) < 0) return;
-    agent.nextBlow = now + agent.arms.intervalMs;
+    if (IsStriking(instance, agent)) return;
+    agent.nextBlow = GameGetWorld(instance).time + agent.arms.intervalMs;
     GameUpdate(instance, CHAR_UPDATE_ATTACK, agent.id,
                target.id);  // it is told at once: clients play it in time
     if (!agent.arms.missile) GameUpdate(instance, CHAR_UPDATE_IMPACT, agent.id);
@@ -43,6 +46,7 @@ static void Act(GameInstance & instance, GameAgent & agent, GameAgent & target) 
     if (kind == GameOrder::FOLLOW) return;
     if (kind == GameOrder::ATTACK) return Strike(instance, agent, target);
     if (kind == GameOrder::SKILL) return GameBeginCast(instance, agent);
+    if (kind == GameOrder::PICK_UP && IsStriking(instance, agent)) return;  // then he bends down
     agent.order = {};
     if (kind == GameOrder::TALK && !MayTalk(instance, agent, target)) return;
     const GameAgent::Proc proc = kind == GameOrder::TALK      ? target.onTalk
