@@ -265,20 +265,18 @@ void MoveToGoals(CamState * state, f32 seconds) {
 void Shift(f32 * deepest, const Coord3f & eye) { *deepest = std::fmin(*deepest, CEILING - eye.z); }
 
 // In front of the wall that hides him, from the same angle. With his back to it he would vanish before the lens: there the
-// eye climbs a little, if he is seen from higher up.
+// eye climbs a little, if he is seen from higher up, or else stands in the house, which fades.
 Coord3f BeforeWalls(const Coord3f & target, const Coord3f & wanted, const Coord2f & direction, f32 distance) {
     constexpr f32 ROOM = 90, STEP = 0.1f, MOST_CLIMB = 0.45f;
+    const f32 room = std::min(ROOM, distance);
     const f32 pitch = std::asin(std::clamp((target.z - wanted.z) / distance, -1.0f, 1.0f));
-    Coord3f nearest = wanted;
     for (f32 climb = 0; climb < MOST_CLIMB; climb += STEP) {
         const Coord3f eye = climb > 0 ? Behind(target, distance, direction, pitch + climb) : wanted;
         f32 seen = 1;
         MapQueryLineOfSight(target, eye, MAP_SIGHT_SIGHT, &seen);
-        const Coord3f before = MathLerp3(target, eye, seen);
-        if (seen * distance >= std::min(ROOM, distance)) return before;
-        if (!climb) nearest = before;
+        if (seen * distance >= room) return MathLerp3(target, eye, seen);
     }
-    return nearest;
+    return MathLerp3(target, wanted, room / distance);
 }
 
 void PlaceEyes(CamState * state, const Coord3f & lookAt, Coord3f * eye, Coord3f * reverseEye,

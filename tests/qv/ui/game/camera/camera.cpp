@@ -202,8 +202,8 @@ TEST(Camera, SeesHimBeforeAnyWall) {
     const Coord3f far = look(200), near = look(45);
     EXPECT_NEAR(far.y, -200, 1) << "at the wall";
     EXPECT_GT(far.z, -40) << "and hardly from above";
-    EXPECT_NEAR(near.y, -45, 1);
-    EXPECT_GT(near.z, -40) << "nobody looks at his feet from above";
+    EXPECT_GT(std::sqrt(MathDot3(near, near)), 80) << "he is seen";
+    EXPECT_GT(near.z, -40) << "and not from above";
     s_top = -110;
     const Coord3f over = look(45);
     EXPECT_GT(std::sqrt(MathDot3(over, over)), 100) << "over a low wall he is seen whole";
