@@ -29,6 +29,7 @@ class CInventory final : public GmPlaced {
         {CHILD_POSSE, u"", GmPosseProc, TEXT_EMPTY, FRAME_STYLE_SIZED}};
 
     void OnCreate(const void *) override;
+    bool IsBagAside() const;
     void Place(GmPlace & place) override;
     void OnKeyDown(const FrameMsgKeyDown & msg) override;
     void OnDragOver(FrameMsgDragOver & drag) {
@@ -106,8 +107,22 @@ void CInventory::OnCreate(const void *) {
     ShowAgent(FrameAsk(Child(CHILD_POSSE), GmPosseGetAgent{CharCliAgentGetControlled()}).agent);
 }
 
+// With large texts the screen is too low for all of it.
+bool CInventory::IsBagAside() const {
+    constexpr f32 FRAME = 50;  // its title, its rims, and what lies between the parts
+    f32 height = FRAME;
+    for (const u32 child : {u32{CHILD_POSSE}, u32{CHILD_EQUIPMENT}, u32{CHILD_BAGS}, m_open})
+        height += FrameCalcSize(Child(child), {0, 0}).y;
+    return height > FrameGetGeometry(FRAME_ROOT).size.y;
+}
+
 void CInventory::Place(GmPlace & place) {
-    constexpr f32 NEAR = 2, BETWEEN = 5, ABOVE_BAG = 8;
+    constexpr f32 NEAR = 2, BETWEEN = 5, AROUND_BAG = 8;
+    const bool hasBag = m_open < ITEM_BAGS && Child(m_open), isAside = hasBag && IsBagAside();
+    if (isAside) {
+        place.Add(Child(m_open), GM_PLACE_RIGHT_TOP);
+        place.AddSpace(AROUND_BAG, FRAME_MARGIN_RIGHT);
+    }
     const f32 width = FrameCalcSize(Child(CHILD_EQUIPMENT), {0, 0}).x;
     place.Add(Child(CHILD_POSSE), GM_PLACE_TOP, GmPlace::Width(width));
     place.AddSpace(NEAR, FRAME_MARGIN_TOP);
@@ -115,8 +130,8 @@ void CInventory::Place(GmPlace & place) {
     place.Add(Child(CHILD_EQUIPMENT), GM_PLACE_TOP);
     place.AddSpace(BETWEEN, FRAME_MARGIN_TOP);
     place.Add(Child(CHILD_BAGS), GM_PLACE_TOP);
-    if (m_open >= ITEM_BAGS) return;
-    place.AddSpace(ABOVE_BAG, FRAME_MARGIN_TOP);
+    if (!hasBag || isAside) return;
+    place.AddSpace(AROUND_BAG, FRAME_MARGIN_TOP);
     place.Add(Child(m_open), GM_PLACE_TOP);
 }
 
