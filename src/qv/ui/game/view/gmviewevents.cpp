@@ -153,7 +153,7 @@ void CGmView::ListenToScenes() {
     Listen<GuildCleared>(&CGmView::OnGuildKnown);
     Listen<TitleLabelShow>(&CGmView::OnTitleLabel);
     Listen<PlayerDied>(&CGmView::OnDied);
-    Listen<PlayerRose>(&CGmView::OnRose);
+    Listen<PlayerRose>(&CGmView::OnSomebodyRose);
     Listen<PostEffect>(&CGmView::OnPostEffect);
     Listen<ScreenFlash>(&CGmView::OnFlash);
     Listen<AgentViewDestroyed>(&CGmView::OnViewGone);
@@ -237,9 +237,12 @@ void CGmView::OnDied() {
     PlayUi(SOUND_DEAD);
 }
 
+void CGmView::OnSomebodyRose() {  // a friend, if he still lies there himself
+    if (m_isObserver || !CharCliAgentIsDead(CharCliAgentGetControlled())) OnRose();
+}
+
 void CGmView::OnRose() {
     constexpr f32 FADE = 1;
-    if (!m_isObserver && CharCliAgentIsDead(CharCliAgentGetControlled())) return;  // a friend rose
     CamSetMode(CAM_MODE_DEAD, false);
     GmWalkStopAutoRun();
     if (m_isObserver) return;

@@ -285,6 +285,7 @@ private:
     void OnTitleLabel(const TitleLabelShow & label);
     void OnDied();
     void OnRose();
+    void OnSomebodyRose();
     void OnPostEffect(const PostEffect & effect) { GmPostEffectShow(effect.effect, effect.amount); }
     void OnFlash(const ScreenFlash & flash);
     void OnViewGone(const AgentViewDestroyed & gone) { CamAgentGone(gone.agent); }

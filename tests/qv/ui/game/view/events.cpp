@@ -57,7 +57,7 @@ static const void * ParamOf(GmWindow window) {
     case GM_WINDOW_TALK:
         return Keep(DialogOpened{someone, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Mind the step."}})});
     case GM_WINDOW_PET: return Keep(own);
-    case GM_WINDOW_SALVAGE: return Keep(GmSalvage{s_item, {}, s_item, s_item});
+    case GM_WINDOW_SALVAGE: return Keep(GmSalvage{s_item, {s_item}, s_item, s_item});
     case GM_WINDOW_MISSIONS: return Keep(MissionChoice{1, MAPS, 1, FOES});
     case GM_WINDOW_SKILL_CAPTURE: return Keep(SkillCaptureOffered{1, &s_boss, 1, &s_skill});
     case GM_WINDOW_SKILL_PLACE: return Keep(SkillPlaceOffered{s_skill, someone, false});
