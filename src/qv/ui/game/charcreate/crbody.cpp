@@ -1,4 +1,5 @@
 // The height, the colours of the clothes, and the name.
+#include "base/rtl/owner.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctldef.h"
 #include "engine/controls/ctlslider.h"
@@ -256,8 +257,11 @@ void CrNameGet(FrameId page, char16_t * name, u32 chars) { FrameSend(page, GetNa
 namespace {
 
 void MouseProc(const FrameMsg & msg) {
-    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE))
-        UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().client, PREGAME_MOUSE, FRAME_LAYER_FACE);
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE)) {
+        const HandleOwner<HGrMaterial> material =
+            FrameArtMaterial({.filename = UiArtFile(PREGAME_MOUSE.file), .dims = PREGAME_MOUSE.dims});
+        FrameContentAddMaterial(msg.frame, msg.Data<FrameMsgDraw>().client, material, {}, FRAME_LAYER_FACE);
+    }
     FrameCallBaseProc(msg);
 }
 
