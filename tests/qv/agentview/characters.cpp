@@ -253,6 +253,7 @@ TEST_F(Characters, HaveAurasThatComeLate) {
         const HandleOwner<HFile> aura(FileOpenId(file, FILE_OPEN_WRITE));
         ASSERT_TRUE(FileWrite(aura, content.data(), static_cast<u32>(content.size())));
     }
+    ModelTick(1);
     Run(1);
     EXPECT_GT(renderables.Count(), alone);
     AvCharAura(1, AURA, false);
