@@ -1,7 +1,6 @@
 // What is learned and unlocked costs what it says, once, however fast one clicks; and nobody gets what he cannot pay.
 #include "qv/char/chcliservice.h"
 #include "qv/char/chclistat.h"
-#include "qv/char/chclistate.h"
 #include "qv/composite/cps.h"
 #include "qv/const/constchar.h"
 #include "qv/guild/gldcli.h"
@@ -19,7 +18,6 @@ protected:
     Services()
         : VendorTest({TOPIC_CHCLI, TOPIC_CHCLISTAT, TOPIC_CHCLILEARN, TOPIC_ITCLI, TOPIC_ITCLIINV,
                       TOPIC_CHCLIVENDOR, TOPIC_CHCLISERVICE, TOPIC_CHCLIDIALOG, TOPIC_GLDCLI}) {
-        CharGetState().controlled = 1;  // only the living learn
         const HCompositePlayer own = CpsCreatePlayer(0, {}, nullptr, nullptr);
         CpsSetDefaultPlayer(own);
         HandleClose(own);

@@ -3,6 +3,7 @@
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctlpage.h"
+#include "qv/char/chclistate.h"
 #include "qv/char/chclivendor.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -33,6 +34,7 @@ public:
 class VendorTest : public testing::Test {
 protected:
     explicit VendorTest(std::vector<Topic> topics) : bench(std::move(topics)) {
+        CharGetState().controlled = 1;  // only the living deal, and learn
         view = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, UiCtlInstanceProc<VendorView>);
     }
     // Somebody's window opens, by the topic's last command.
