@@ -505,7 +505,7 @@ class IDirect3DQuery9 : public IDirect3DObject9 {
 public:
     virtual HRESULT
     Issue(u32 flags) = 0;  // D3DISSUE_BEGIN before the draws that count, D3DISSUE_END behind them
-    virtual HRESULT GetData(u32 * pixels) = 0;  // at least one, or 0; S_FALSE: not known yet
+    virtual HRESULT GetData(u32 * pixels) = 0;  // that were drawn; S_FALSE: not known yet
 };
 
 class IDirect3DVertexDeclaration9 : public IDirect3DObject9 {};

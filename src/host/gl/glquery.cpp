@@ -10,8 +10,8 @@ public:
     HRESULT Issue(u32 flags) override {
         m_device->m_context.Use();
         if (!native[0]) glGenQueries(1, &native[0]);  // also after the context was lost
-        if (flags & D3DISSUE_BEGIN) glBeginQuery(GL_ANY_SAMPLES_PASSED, native[0]);
-        if (flags & D3DISSUE_END) glEndQuery(GL_ANY_SAMPLES_PASSED);
+        if (flags & D3DISSUE_BEGIN) glBeginQuery(GL_SAMPLES_PASSED, native[0]);
+        if (flags & D3DISSUE_END) glEndQuery(GL_SAMPLES_PASSED);
         return D3D_OK;
     }
     HRESULT GetData(u32 * pixels) override {

@@ -426,10 +426,11 @@ DxTexture * TextureFindWatched(DxDeviceContext * context) {
 }
 
 bool TextureBeginQuestion(DxTexture * texture) {
+    constexpr u32 SLIVER = 1000;  // pixels, as between two hills: nobody can tell what they show
     u32 pixels = 0;
     if (texture->isAsked) {
         if (texture->query->GetData(&pixels) == S_FALSE) return false;
-        g_ddi.textureNoteSeen(texture->id, pixels);
+        g_ddi.textureNoteSeen(texture->id, pixels > SLIVER);
     }
     texture->isAsked = SUCCEEDED(texture->query->Issue(D3DISSUE_BEGIN));
     return texture->isAsked;

@@ -239,7 +239,9 @@ void CPostChain::Spread() {
 }
 
 static bool ChangesColors(const PostState & state) {
-    return state.map.tint > 0 || state.map.saturation != 1 || state.Daze().share > 0;
+    constexpr f32 FULL = 255 / 256.0f;  // the most that a map can say
+    const f32 saturation = state.map.saturation;
+    return state.map.tint > 0 || saturation < FULL || saturation > 1 || state.Daze().share > 0;
 }
 
 void CPostChain::Finish(const PostState & state) {
