@@ -148,16 +148,13 @@ private:
                     {2, 164431, TextId{92}},
                     {3, 205456, TextId{51763}},
                     {4, 326477, TextId{57877}}};
-        if (!GcGetAccessMask(0)) {
-            FrameShow(Id(), false);
-            return;
-        }
         FrameSetTextStyle(FrameCreate(Id(), 0, 0, CtlTextProc, TextEncode(TEXT_TITLE)), CONST_STYLE_HEADER_1);
         for (const auto & row : ROWS) {
             if (!(GcGetCampaigns() >> row.campaign & 1)) continue;
             m_files[m_count++] = row.file;
             FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, m_count, CtlTextProc, TextEncode(row.name));
         }
+        if (!m_count) FrameShow(Id(), false);
     }
     f32 Gap() const { return FrameGetFontHeight(Id()) / 2; }
     Rect2f Emblem(u32 badge, f32 height) const {
