@@ -203,7 +203,8 @@ void Evening::ChooseSkills() {
     m_player.Wait(200);
     const FrameId entry = FindFrame(GmSkillEntryProc, [&](FrameId one) {
         const std::vector<u32> skills = Keepsakes::Look().skills;
-        return FrameIsVisible(one) && !std::ranges::count(skills, GmSkillEntryGet(one).skill);
+        const bool isGroupOpen = FrameIsShown(FrameGetParent(one));
+        return isGroupOpen && !std::ranges::count(skills, GmSkillEntryGet(one).skill);
     });
     ASSERT_TRUE(entry) << "every skill is on the bar";
     const u32 skill = GmSkillEntryGet(entry).skill;
