@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <string>
 #include <vector>
 
 constexpr MapPoint NOWHERE = {INFINITY, INFINITY, 0};
@@ -19,7 +18,7 @@ namespace {
 
 struct Marker {
     MapMarker data;
-    std::u16string name;
+    TextBuffer name;
 };
 struct MapKnowledge {
     static constexpr Topic TOPIC = TOPIC_CHCLIMAP;
@@ -63,14 +62,13 @@ static bool OnMarker(const MapTellMarker & message) {
         !TOPIC_CHECK(TopicIsText(message.name)))
         return true;
     Marker & marker = TopicState<MapKnowledge>().markers[message.marker];
-    marker.name = message.name;
     marker.data = {message.marker,
                    {message.point.x, message.point.y, message.plane},
                    message.altitude,
                    message.color,
                    message.flags,
                    message.image,
-                   TopicText(marker.name.c_str())};
+                   TextBufferSet(&marker.name, TopicText(message.name))};
     FrameBroadcast(MarkerChanged{message.marker});
     return true;
 }

@@ -6,17 +6,16 @@
 #include "qv/state/msg/chclititle.h"
 #include "qv/state/topic.h"
 #include <map>
-#include <string>
 #include <unordered_map>
 
 namespace {
 
 struct Title {
-    std::u16string label, name;
+    TextBuffer label, name;
     TitleRecord record;
 };
 struct Tier {
-    std::u16string name;
+    TextBuffer name;
     TitleTier data;
 };
 struct Titles {
@@ -36,8 +35,7 @@ static bool OnTier(const TitleTellTier & message) {
         !TOPIC_CHECK(TopicIsText(message.name) && *message.name))
         return true;
     Tier & tier = TopicState<Titles>().tiers[message.tier];
-    tier.name = message.name;
-    tier.data = {message.flags, message.rank, TopicText(tier.name.c_str())};
+    tier.data = {message.flags, message.rank, TextBufferSet(&tier.name, TopicText(message.name))};
     return true;
 }
 
@@ -55,8 +53,6 @@ static bool OnTitle(const TitleTell & message) {
                      *message.name))
         return true;
     Title & title = TopicState<Titles>().titles[message.title];
-    title.label = message.label;
-    title.name = message.name;
     title.record = {message.flags,
                     message.points,
                     message.tier,
@@ -65,8 +61,8 @@ static bool OnTitle(const TitleTell & message) {
                     message.nextTierPoints,
                     message.maxRank,
                     message.firstShownTier,
-                    TopicText(title.label.c_str()),
-                    TopicText(title.name.c_str())};
+                    TextBufferSet(&title.label, TopicText(message.label)),
+                    TextBufferSet(&title.name, TopicText(message.name))};
     FrameBroadcast(TitleChanged{message.title});
     return true;
 }

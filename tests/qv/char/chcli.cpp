@@ -6,6 +6,7 @@
 #include "fakes.h"
 #include "qv/char/chcliattrib.h"
 #include "qv/char/chclibuff.h"
+#include "qv/char/chclimap.h"
 #include "qv/char/chclimove.h"
 #include "qv/char/chcliskill.h"
 #include "qv/char/chclititle.h"
@@ -13,6 +14,7 @@
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chcliattrib.h"
 #include "qv/state/msg/chclibuff.h"
+#include "qv/state/msg/chclimap.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/chcliskill.h"
 #include "qv/state/msg/chclititle.h"
@@ -123,6 +125,28 @@ TEST_F(Chars, ANewcomerHasNothingOfWhoHadHisNumber) {
     EXPECT_EQ(CharCliPlayerGetDisplayedTitle(2), 4u);
     m_bench.Receive(CharTellPlayerGone{.player = 2});
     EXPECT_EQ(CharCliPlayerGetDisplayedTitle(2), 0u);
+}
+
+TEST_F(Chars, WhatServersNamedKeepsItsName) {
+    constexpr TextId NAME{20}, OTHER{5000};
+    TitleTellTier tier = {.tier = 4};
+    Put(tier.name, reinterpret_cast<const char16_t *>(TextEncode(NAME)));
+    m_bench.Receive(tier);
+    TitleTell title = {.title = 1, .points = 1, .tier = 4, .nextTierPoints = TITLE_NO_POINTS};
+    Put(title.label, reinterpret_cast<const char16_t *>(TextEncode(NAME)));
+    Put(title.name, reinterpret_cast<const char16_t *>(TextEncode(NAME)));
+    m_bench.Receive(title);
+    MapTellMarker marker = {.marker = 7};
+    Put(marker.name, reinterpret_cast<const char16_t *>(TextEncode(NAME)));
+    m_bench.Receive(marker);
+
+    TextBufferRecycle();  // the next frame has texts of its own
+    for (u32 i = 0; i < 100; ++i) TextEncode(OTHER);
+    MapMarker seen;
+    ASSERT_TRUE(CharCliTitleTierGet(4) && CharCliTitleGet(1) && CharCliMarkerGet(7, &seen));
+    for (const CodedChar * name :
+         {CharCliTitleTierGet(4)->name, CharCliTitleGet(1)->label, CharCliTitleGet(1)->name, seen.name})
+        EXPECT_TRUE(TextIsSame(name, TextEncode(NAME)));
 }
 
 // A town is full for hours: what passers-by wore makes room for what the player finds.
