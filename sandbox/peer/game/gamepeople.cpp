@@ -237,13 +237,24 @@ static void AddTownsfolk(GameInstance & instance) {
     }
 }
 
+// Whoever went there for a fight or its loot would travel.
+static bool IsBehindPortal(const GameMap & map, const Coord2f & point) {
+    const auto isOnTheWay = [&](const GamePortal & portal) {
+        return (point.x - map.spawn.x) * (portal.point.x - map.spawn.x) +
+                   (point.y - map.spawn.y) * (portal.point.y - map.spawn.y) >
+               0;
+    };
+    return std::ranges::any_of(map.portals, isOnTheWay);
+}
+
 // The farther out, the stronger. Nobody lurks where players come in.
 static void AddBeasts(GameInstance & instance) {
     constexpr u32 BEASTS = 24, TRIES = 40, LEVELS = 8, WHOLE_TURN = 628;
     constexpr f32 NEAREST = 950, FARTHEST = 4000;
     constexpr GameClass KINDS[] = {CLASS_WOLF, CLASS_WOLF,     CLASS_SPIDER, CLASS_WOLF,
                                    CLASS_WOLF, CLASS_SKELETON, CLASS_BRUTE,  CLASS_SPIDER};
-    const Coord2f middle = GameGetMap(instance.place.map).spawn;
+    const GameMap & map = GameGetMap(instance.place.map);
+    const Coord2f middle = map.spawn;
     for (u32 i = 0; i < BEASTS; ++i) {
         const f32 way = NEAREST + (FARTHEST - NEAREST) * static_cast<f32>(i) / BEASTS;
         for (u32 tries = 0; tries < TRIES; ++tries) {
@@ -251,7 +262,7 @@ static void AddBeasts(GameInstance & instance) {
             const Coord2f point = {middle.x + way * std::cos(turn), middle.y + way * std::sin(turn)};
             {
                 const PropContextScope scope(GameGetWorld(instance).context);
-                if (!GameIsOpen(point)) continue;
+                if (!GameIsOpen(point) || IsBehindPortal(map, point)) continue;
             }
             GameAdd(instance, GameBeast(KINDS[i % ArrayLength(KINDS)], point, i * LEVELS / BEASTS));
             break;
