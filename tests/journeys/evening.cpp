@@ -201,12 +201,10 @@ void Evening::ChooseSkills() {
         m_player.Click(FrameGetRelative(FindFrame(GmDeckAreaProc), FRAME_FIRST));
     m_player.Click("Bulwark (3)");
     m_player.Wait(200);
-    const FrameId entry = FindFrame(GmSkillEntryProc, [&](FrameId one) {
-        const std::vector<u32> skills = Keepsakes::Look().skills;
-        const bool isGroupOpen = FrameIsShown(FrameGetParent(one));
-        return isGroupOpen && !std::ranges::count(skills, GmSkillEntryGet(one).skill);
+    const FrameId entry = FindFrame(GmSkillEntryProc, [](FrameId one) {
+        return FrameIsVisible(one) && GmSkillEntryGet(one).skill != SkillAt(SLOT);
     });
-    ASSERT_TRUE(entry) << "every skill is on the bar";
+    ASSERT_TRUE(entry) << "he knows no other skill";
     const u32 skill = GmSkillEntryGet(entry).skill;
     const FrameId bar = FindFrame(
         GmSkillBarProc, [&](FrameId one) { return FrameIsDescendant(FindFrame(GmDeckAreaProc), one); });
