@@ -49,6 +49,7 @@ static const void * ParamOf(GmWindow window) {
     };
     static constexpr u32 MAPS[] = {WILDS};
     static constexpr MissionFoe FOES[] = {{11, TextId{1210}, TextId{839}}};
+    if (window >= GM_WINDOW_PET && window <= GM_WINDOW_HERO_PET7) return Keep(own);
     switch (window) {
     case GM_WINDOW_ANNOUNCEMENT: return TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"The ferry goes at noon."}});
     case GM_WINDOW_DYE: return Keep(DyeOpen{0, s_item});
@@ -56,7 +57,6 @@ static const void * ParamOf(GmWindow window) {
     case GM_WINDOW_UPGRADE: return Keep(GmUpgrade{s_item, s_item, s_item, 0});
     case GM_WINDOW_TALK:
         return Keep(DialogOpened{someone, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Mind the step."}})});
-    case GM_WINDOW_PET: return Keep(own);
     case GM_WINDOW_SALVAGE: return Keep(GmSalvage{s_item, {s_item}, s_item, s_item});
     case GM_WINDOW_MISSIONS: return Keep(MissionChoice{1, MAPS, 1, FOES});
     case GM_WINDOW_SKILL_CAPTURE: return Keep(SkillCaptureOffered{1, &s_boss, 1, &s_skill});
