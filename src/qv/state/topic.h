@@ -87,9 +87,10 @@ bool TopicSend(const Record & record) {  // false: there is no game server
 #define TOPIC_CHECK(expression) ((expression) || TopicRefuse(#expression, __FILE__, __LINE__))
 bool TopicRefuse(const char * expression, const char * file, u32 line);
 
-bool TopicIsPoint(const Coord2f & point);            // finite
-bool TopicIsText(const char16_t * text);             // a coded string, or empty
-const CodedChar * TopicText(const char16_t * text);  // of such a one, until the frame ends; null when it is empty
+bool TopicIsPoint(const Coord2f & point);  // finite
+bool TopicIsText(const char16_t * text);   // a coded string, or empty
+const CodedChar *
+TopicText(const char16_t * text);  // of such a one, until the frame ends; null when it is empty
 
 // A name or a tag as players made it. What would mark a text, or begin another line, is dropped here for all windows.
 std::u16string TopicName(const char16_t * name);
