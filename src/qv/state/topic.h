@@ -89,8 +89,8 @@ bool TopicRefuse(const char * expression, const char * file, u32 line);
 
 bool TopicIsPoint(const Coord2f & point);  // finite
 bool TopicIsText(const char16_t * text);   // a coded string, or empty
-const CodedChar *
-TopicText(const char16_t * text);  // of such a one, until the frame ends; null when it is empty
+// Of such a one, until the frame ends; null when it is empty.
+const CodedChar * TopicText(const char16_t * text);
 
 // A name or a tag as players made it. What would mark a text, or begin another line, is dropped here for all windows.
 std::u16string TopicName(const char16_t * name);
