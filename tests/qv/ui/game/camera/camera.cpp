@@ -204,9 +204,9 @@ TEST(Camera, SeesHimBeforeAnyWall) {
     EXPECT_GT(far.z, -40) << "and hardly from above";
     EXPECT_GT(std::sqrt(MathDot3(near, near)), 80) << "he is seen";
     EXPECT_GT(near.z, -40) << "and not from above";
-    s_top = -110;
+    s_top = -90;
     const Coord3f over = look(45);
-    EXPECT_GT(std::sqrt(MathDot3(over, over)), 100) << "over a low wall he is seen whole";
+    EXPECT_GT(std::sqrt(MathDot3(over, over)), 100) << "over a wall as high as himself he is seen whole";
     s_back = INFINITY, s_top = -INFINITY;
     CamReset();
 }
