@@ -22,9 +22,10 @@ static int Start(const char * const * arguments, int passed) {
     return failed ? 0 : process;
 }
 
+// A manager that is about to wait for events sleeps through any signal that leaves it a choice.
 static void End(int process) {
     if (process <= 0) return;
-    kill(process, SIGTERM);
+    kill(process, SIGKILL);
     waitpid(process, nullptr, 0);
 }
 
