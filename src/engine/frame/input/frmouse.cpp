@@ -281,7 +281,8 @@ static void OnDrag(const EventHdr *, const void * data) {  // the pointer stands
 }
 
 static void OnLeave(const EventHdr *, const void *) {
-    s_mouse.x = s_mouse.y = NOWHERE;
+    const bool isBusy = s_mouse.buttons || s_drag.source;  // who holds something goes on outside
+    if (!isBusy) s_mouse.x = s_mouse.y = NOWHERE;
     GiveFocus(nullptr);
     FrameTipShowOf(nullptr);
 }

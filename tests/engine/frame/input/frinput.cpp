@@ -300,6 +300,10 @@ TEST_F(FrameInput, WindowsMoveAndSizeByTheirEdges) {
         bench.Move(grip);
         bench.Press();
         bench.Move({grip.x + by.x, grip.y + by.y});
+        OsInputPostEvent({OS_INPUT_MOUSE_LEAVE, 0, 0, 0, 0, nullptr});  // the hand may go on outside
+        bench.Step();
+        FrameMouseHoverChanged();  // by something else on the screen
+        bench.Step();
         bench.Release();
         bench.Step();
     };
