@@ -77,6 +77,7 @@ static bool StartNewProgram(bool imageFlag) {
     if (!program ||
         !OsPatchAndRelaunch(program->data(), static_cast<u32>(program->size()), nullptr, imageFlag))
         return false;
+    FileSetAbsentProc(nullptr);
     s_client.reset();  // and with it the program, which is on its way to its place
     return true;
 }
