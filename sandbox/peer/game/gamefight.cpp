@@ -199,6 +199,7 @@ void GameKill(GameInstance & instance, GameAgent & agent) {
 void GameRise(GameInstance & instance, GameAgent & agent) {
     if (!agent.IsDead()) return;
     agent.health = agent.energy = 1;
+    agent.fallenMs = GameGetWorld(instance).time;
     GameSetStatus(instance, agent, agent.status & ~u32{CHAR_STATUS_DEAD});
     GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, agent.id, 0, 1);
     GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_NOW, agent.id, 0, 1);

@@ -148,6 +148,7 @@ static bool OnGone(const ItemTellGone & message) {
     if (!TOPIC_CHECK(Find(message.item))) return true;
     ItemCliForgetPlace(message.item);
     TopicState<Items>().all.erase(message.item);
+    TopicState<Items>().leftOver.erase(message.item);
     return true;
 }
 

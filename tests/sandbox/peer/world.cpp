@@ -203,6 +203,14 @@ TEST(PeerWorld, BeastsFightDieAndReturn) {
     EXPECT_FALSE(GameIsWalking(*visitor.player.instance, visitor.Own()));
     Pass(game, 10000);
     EXPECT_FALSE(visitor.Own().IsDead());
+
+    GameInstance & here = *visitor.player.instance;
+    GameKill(here, visitor.Own());
+    GameRise(here, visitor.Own());  // a friend did it: he fights on at once
+    const auto isBeast = [](const auto & one) { return one.second.team == GAME_TEAM_BEASTS; };
+    visitor.Send(CharAttack{.agent = std::ranges::find_if(agents, isBeast)->first});
+    Pass(game, 100);
+    EXPECT_TRUE(GameIsWalking(here, visitor.Own()));
 }
 
 static GameAgent & AddWolf(Visitor & visitor, f32 beside) {  // so far from the player
