@@ -3,6 +3,7 @@
 #include "engine/controls/ctltextselectable.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictltext.h"
@@ -36,6 +37,10 @@ class CVnInventory final : public UiCtlInstance {
     void Fill();
     void FillGroup(u32 group, std::vector<u32> * shown);
     void ShowHeading(u32 group, bool isEmpty);
+    template <class Event>
+    void OnGone(const Event & gone) {  // at once: something else may get its number
+        if (RowOf(gone.item)) Fill();
+    }
     FrameId RowOf(u32 item) const;
     void Choose(u32 item);
     void KeepChoice(const std::vector<u32> & before);
@@ -66,6 +71,8 @@ void CVnInventory::OnCreate(const void * param) {
         CtlFrameListAddItem(Child(CHILD_LIST), 0, group, CtlFrameListProc);
     }
     Handle<Refresh>(&CVnInventory::Fill);
+    Listen<ItemRemoved>(&CVnInventory::OnGone<ItemRemoved>);
+    Listen<ItemUnequipped>(&CVnInventory::OnGone<ItemUnequipped>);
     Fill();
 }
 

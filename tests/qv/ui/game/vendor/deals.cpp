@@ -66,6 +66,22 @@ TEST_F(Deals, BuysAndSellsWhileTheServerIsSlow) {
     ExpectSame();
 }
 
+TEST_F(Deals, WhatGetsAnothersNumberIsNotSoldAsThat) {
+    Call(PEER_CHCLIVENDOR, "0");
+    CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
+    const u32 number = GameGive(bench.Player(), {.def = GAME_ITEM_SCYTHE})->id;
+    bench.Answer();
+    bench.Settle();
+    ASSERT_TRUE(bench.Find("Marsh scythe"));
+    GameTake(bench.Player(), number, 1);
+    --GameGetBelongings(bench.Player()).lastId;
+    ASSERT_EQ(GameGive(bench.Player(), {.def = GAME_ITEM_SPEAR})->id, number);
+    bench.Answer();
+    bench.Settle();
+    EXPECT_FALSE(bench.Find("Marsh scythe"));
+    EXPECT_TRUE(bench.Find("Banner spear"));
+}
+
 TEST_F(Deals, AMerchantWhoNeverEndsIsCutShort) {
     constexpr i32 FLOOD = 100;
     Call(PEER_CHCLIVENDOR, "0");
