@@ -19,7 +19,7 @@ static struct {
     u32 passwordChars;
 } s_state;
 
-static struct Account {
+static struct {
     char16_t name[ACCOUNT_NAME_CHARS];
     u32 type;
     i32 territory = TERRITORY_NONE;

@@ -185,10 +185,6 @@ class CPaidRename final : public CRename {
     bool MayRename() const override;
     u32 Event() const override { return GC_EVENT_PAID_RENAME; }
     void Confirm() override;
-    void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode == CHILD_QUESTION && notify.Is<DlgYes>()) return Send();
-        CRename::OnNotify(notify);
-    }
     bool IsPresentName() const;
     void OnTyped();
 };

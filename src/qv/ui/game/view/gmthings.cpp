@@ -177,7 +177,6 @@ void CGmThings::OnItemMove(const ItemMove & move) {
 
 void CGmThings::DropItem(u32 item) {
     constexpr TextId TEXT_HOW_MANY{806}, TEXT_DROP{807}, TEXT_WHILE_TRADING{1111}, TEXT_AFTER_TRADE{1112};
-    constexpr u32 A_MINUTE_MS = 60000;
     if (!ItemCliValidate(item)) return;
     if (ItemCliGetQuantity(item) > 1) {
         const GmSplit split = {item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_DROP)};
