@@ -200,17 +200,22 @@ private:
         CtlFrameListClear(Child(CHILD_SOURCE));
         AddGoods(goods.count, goods.items);
         if (!m_hasProfessions) return;
+        // Who finds nothing for his own profession sees what is for everybody.
         const u32 own = CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
-        VnProfessionBtnCheck(Id(), CHILD_PROFESSIONS, own < CHAR_PROFESSIONS ? own : 0);
-        Filter(own < CHAR_PROFESSIONS ? own : 0);
+        const bool hasOwn = std::any_of(goods.items, goods.items + goods.count,
+                                        [=](u32 item) { return ProfessionOf(item) == own; });
+        VnProfessionBtnCheck(Id(), CHILD_PROFESSIONS, hasOwn ? own : 0);
+        Filter(hasOwn ? own : 0);
+    }
+    static u32 ProfessionOf(u32 item) {
+        const u32 of = ItemCliGetProfession(item);
+        return of < CHAR_PROFESSIONS ? of : 0;
     }
     void Filter(u32 profession) {
         const FrameId list = Child(CHILD_SOURCE);
         for (CtlFrameListItem row = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); row.frame;
-             row = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, row.code)) {
-            const u32 of = ItemCliGetProfession(row.code);
-            CtlFrameListShowItem(list, row.code, (of < CHAR_PROFESSIONS ? of : 0) == profession);
-        }
+             row = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, row.code))
+            CtlFrameListShowItem(list, row.code, ProfessionOf(row.code) == profession);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         const u32 btn = notify.childCode - CHILD_PROFESSIONS;

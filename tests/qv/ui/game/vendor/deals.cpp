@@ -1,5 +1,6 @@
 // Deals with a slow server that may refuse: in the end both have the same gold and things, and no tab waits for ever.
 #include "qv/char/chclistate.h"
+#include "qv/const/constchar.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/ui/game/vendor/vnitem.h"
@@ -133,6 +134,12 @@ TEST_F(Deals, ATradersQuoteHolds) {
     EXPECT_FALSE(Window());
     bench.Answer();
     ExpectSame();
+}
+
+TEST_F(Deals, WhoFindsNoRuneOfHisOwnSeesThoseForEverybody) {
+    CharGetState().chars[1] = {.owner = 0, .professions = {PROFESSION_THORNWALKER, PROFESSION_NONE}};
+    Call(PEER_CHCLIVENDOR, "5");
+    EXPECT_TRUE(CtlFrameListGetShownItem(FrameGetChild(Tab(0), SOURCE), CTLFRAMELIST_FIRST).frame);
 }
 
 TEST_F(Deals, WhatIsOfferedOnTheMarketIsAskedAbout) {
