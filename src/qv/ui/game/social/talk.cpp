@@ -222,6 +222,7 @@ class CTalkBody final : public UiCtlInstance {
     void OnMeasure(FrameMsgMeasure & msg) override {
         GmPlace place(&msg);
         Place(place, msg.limit.x);
+        if (msg.limit.x > 0) msg.size.x = msg.limit.x;  // answers stand where those of the last text did
     }
 
     u32 m_buttons = 0;
