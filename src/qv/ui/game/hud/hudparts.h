@@ -3,7 +3,7 @@
 #include "engine/frame/frame.h"
 
 void StartMenuBarProc(const FrameMsg & msg);      // startmenu.h
-void HudMissionStatusProc(const FrameMsg & msg);  // in a container; hears GmStatusWait
+void HudMissionStatusProc(const FrameMsg & msg);  // in a container
 void HudMissionProgressProc(const FrameMsg & msg);
 void HudLevelProgressProc(const FrameMsg & msg);  // BtnClicked: the player wants to spend his points
 void HudSceneProc(const FrameMsg & msg);          // bars, words and colours of scenes; always there

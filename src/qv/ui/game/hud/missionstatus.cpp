@@ -188,7 +188,6 @@ class CMissionStatus final : public UiCtlInstance {
         Drop(CHILD_REDIRECT);
         if (PartyCliIsLocked()) ShowLeader(true);
     }
-    void OnStatusWait(const GmStatusWait & wait) { ShowLeader(wait.isWaiting); }
 
     void ShowLeader(bool isWaiting);
     void ShowPanel(u32 code, const PanelParams & params) {
@@ -215,7 +214,6 @@ class CMissionStatus final : public UiCtlInstance {
 void CMissionStatus::OnCreate(const void *) {
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_SCORES, GmScoreBoxProc);
-    Handle<GmStatusWait>(&CMissionStatus::OnStatusWait);
     Listen<ClockSet>(&CMissionStatus::OnClock);
     Listen<ClockRemoved>(&CMissionStatus::OnClockGone);
     Listen<RedirectNotice>(&CMissionStatus::OnRedirect);

@@ -10,7 +10,6 @@
 #include "qv/ui/game/compass/compass.h"
 #include "qv/ui/game/party/ptwindows.h"
 #include "qv/ui/game/view/gmviewint.h"
-#include "qv/ui/shared/uiplacementcontainer.h"
 #include "qv/ui/shared/uistartmenuicon.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uimessage.h"
@@ -270,18 +269,10 @@ void CGmView::OnStartIcon(StartMenuItem item, const FrameNotifyMsg & notify) {
 }
 
 void CGmView::OnButton(u32 code) {
-    constexpr u32 BATTLE_NOTICE = 6;
     switch (code) {
     case GM_CHILD_LEVEL_PROGRESS: OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr); return;
     case GM_CHILD_TRADE_BUTTON: return FrameBroadcast(TradeAsk{AvSelectGetTarget()});
     case GM_CHILD_WORLD_MAP: return CloseWorldMap();
-    case BATTLE_NOTICE:
-        if (!PartyCliIsLocked()) return;
-        if (PartyCliIsLeader()) OpenWindow(GM_WINDOW_BATTLE, nullptr);
-        if (const FrameId status = Living(GM_CHILD_MISSION_STATUS))
-            if (const FrameId item = UiPlacementContainerGetItem(status, 0))
-                FrameSend(item, GmStatusWait{true});
-        return;
     }
 }
 
