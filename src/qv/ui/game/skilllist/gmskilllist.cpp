@@ -137,6 +137,7 @@ class CSkillList final : public UiCtlInstance {
     void OnCreate(const void *) override;
     void OnGroup(const ItemNotified & group);
     void OnSize(const FrameMsgSize & msg) override;
+    void OnTimer(const FrameMsgTimer &) override;
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = msg.limit; }
 
     // What is asked of it
@@ -149,7 +150,10 @@ class CSkillList final : public UiCtlInstance {
     void GetSelection(ListGetSelection & ask) {
         ask.entry = m_selected ? GmSkillEntryGet(m_selected) : GmSkillEntry();
     }
-    void Select(const ListSelect & select) { SelectFrame(FrameOf(select.skill, 0)); }
+    void Select(const ListSelect & select) {
+        SelectFrame(FrameOf(select.skill, 0));
+        FrameSetTimer(Id(), 0, 0);
+    }
     void SetAgent(const ListSetAgent & set);
     void SetKind(const ListSetKind & set) {
         if (std::exchange(m_kind, set.kind) != set.kind) ShowOpen();
@@ -383,6 +387,16 @@ void CSkillList::SelectFrame(FrameId entry) {
     Notify(ListSelected{selected.skill});
 }
 
+// The entries have their places: what was chosen for the player comes into view.
+void CSkillList::OnTimer(const FrameMsgTimer &) {
+    if (!m_selected) return;
+    const auto group = m_groups.find(GmSkillGroupOf(m_sort, GmSkillEntryGet(m_selected).skill));
+    if (group == m_groups.end() || !GmGroupIsOpen(group->second.frame)) return;
+    const FrameId view = Child(CHILD_GROUPS);
+    CtlViewMakeVisible(view, MathRectFromPosSize(FrameMapPoint(m_selected, {0, 0}, CtlViewGetPage(view)),
+                                                 FrameGetGeometry(m_selected).size));
+}
+
 void CSkillList::Regroup() {
     const u32 selected = m_selected ? GmSkillEntryGet(m_selected).skill : 0;
     m_selected = FRAME_NONE;
@@ -390,6 +404,7 @@ void CSkillList::Regroup() {
     CtlFrameListClear(Child(CHILD_GROUPS));
     for (const Entry & entry : m_entries) Insert(entry);
     SelectFrame(FrameOf(selected, 0));
+    FrameSetTimer(Id(), 0, 0);
 }
 
 // --- groups ---------------------------------------------------------------------------------------------------
