@@ -142,6 +142,7 @@ void StoreCart::RematchRegion() {
 }
 
 StoreRefusal StoreCart::CanAdd(u32 product) const { return StoreRuleCanAdd(m_account, *this, product); }
+bool StoreCart::IsOwned(u32 product) const { return StoreRuleOwns(m_account, product); }
 u32 StoreCart::GetMaximum(u32 product) const { return StoreRuleUnits(m_account, *this, product, product); }
 
 // --- offers
@@ -253,6 +254,16 @@ StorePrice StoreCart::GetDetailsPrice(u32 product) const {
     if (product == 63) return IsPromoted(product, true) ? HalfOf(price) : price;
     price.regularPrice = RegularPrice(price.prices[m_currency]);
     return price;
+}
+
+StorePrice StoreCart::GetSum() const {
+    StorePrice sum = {.currency = m_currency};
+    for (const Entry & entry : m_entries) {
+        const StorePrice price = GetEntryPrice(entry.product);
+        for (u32 i = 0; i < ArrayLength(sum.prices); ++i)
+            sum.prices[i] += static_cast<f32>(entry.count) * price.prices[i];
+    }
+    return sum;
 }
 
 const CodedChar * StorePriceFormat(u32 currency, f32 amount) {

@@ -383,7 +383,8 @@ void CTotals::OnCreate(const void *) {
     }
     m_layout.End();
     Handle<Set>(&CTotals::Show);
-    Show({});
+    const StoreCart * cart = StoreGetCart();
+    Show({{.currency = cart ? cart->GetCurrency() : 0}});
 }
 
 void CTotals::Show(const Set & set) {

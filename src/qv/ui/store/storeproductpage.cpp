@@ -77,7 +77,6 @@ private:
 // --- its parts --------------------------------------------------------------------------------------------------
 
 void CDetails::OnCreate(const void *) {
-    constexpr u32 RED = 0xFFFC423B;
     constexpr TextId TEXT_ADD{32948}, TEXT_PHONE{71948}, TEXT_NOT_AVAILABLE{54242}, TEXT_SKILLS{54218};
     const StoreCart * cart = StoreGetCart();
     StorePrice price;
@@ -93,7 +92,6 @@ void CDetails::OnCreate(const void *) {
     const FrameId reason =
         FrameCreate(Id(), HIDDEN, CHILD_REASON, CtlTextProc, TextEncode(TEXT_NOT_AVAILABLE));
     FrameSetTextStyle(reason, CONST_STYLE_HEADER_1);
-    CtlTextSetColor(reason, RED);
     FrameSetTextStyle(FrameCreate(Id(), HIDDEN, CHILD_PRICE, StorePriceTextProc, &price),
                       CONST_STYLE_HEADER_1);
     FrameCreate(Id(), HIDDEN, CHILD_BADGE, StoreCaptionBadgeProc);
@@ -234,8 +232,9 @@ void CDetails::OnTime(const FrameMsgTime &) {
 }
 
 void CDetails::ShowControls() {
-    constexpr TextId TEXT_NOT_AVAILABLE{54242}, TEXT_ANY_CHAPTER{78980}, TEXT_FIRST_CHAPTER{57695},
-        TEXT_ITS_CHAPTER{78935};
+    constexpr u32 RED = 0xFFFC423B, WHITE = 0xFFF0F0F0;
+    constexpr TextId TEXT_NOT_AVAILABLE{54242}, TEXT_OWNED{26756}, TEXT_ANY_CHAPTER{78980},
+        TEXT_FIRST_CHAPTER{57695}, TEXT_ITS_CHAPTER{78935};
     const StoreCart * cart = StoreGetCart();
     if (!cart || !HasProduct()) return;
     const StoreRefusal refusal = cart->IsInCatalog(m_product) ? cart->CanAdd(m_product) : STORE_NOT_AVAILABLE;
@@ -245,7 +244,9 @@ void CDetails::ShowControls() {
     FrameShow(Child(CHILD_PHONE), StoreIsOffered(m_product));
     FrameShow(Child(CHILD_PRICE), isAllowed);
     FrameShow(Child(CHILD_REASON), !isAllowed && !cart->Has(m_product));
-    const CodedChar * reason = TextEncode(TEXT_NOT_AVAILABLE);
+    const bool isOwned = refusal == STORE_NOT_AVAILABLE && cart->IsOwned(m_product);
+    CtlTextSetColor(Child(CHILD_REASON), isOwned ? WHITE : RED);
+    const CodedChar * reason = TextEncode(isOwned ? TEXT_OWNED : TEXT_NOT_AVAILABLE);
     if (refusal == STORE_NEEDS_ANY_CHAPTER) reason = TextEncode(TEXT_ANY_CHAPTER);
     if (refusal == STORE_NEEDS_FIRST_CHAPTER) reason = TextEncode(TEXT_FIRST_CHAPTER);
     if (refusal == STORE_NEEDS_ITS_CHAPTER) {

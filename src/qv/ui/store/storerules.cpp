@@ -280,6 +280,15 @@ u32 StoreRuleUnits(const StoreAccount & account, const StoreCart & cart, u32 pro
     return product < STORE_ENTRIES ? Judge(account, cart, product, without).Units() : 0;
 }
 
+bool StoreRuleOwns(const StoreAccount & account, u32 product) {
+    if (product >= STORE_ENTRIES) return false;
+    const StoreRule & rule = StoreRuleGet(product);
+    if (!rule.chapters && !rule.extras && !rule.feature) return false;
+    return !(rule.chapters & ~account.accessMask(0)) &&
+           (!rule.extras || rule.extras & account.accessMask2(0)) &&
+           (!rule.feature || account.featureCount(rule.feature) >= ConstStoreGet(product).maximum);
+}
+
 StoreRefusal StoreRuleCanAdd(const StoreAccount & account, const StoreCart & cart, u32 product) {
     constexpr u32 MOST_UNITS = 128;
     u32 units = 0;

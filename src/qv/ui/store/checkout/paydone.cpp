@@ -15,6 +15,7 @@ public:
     struct Show {
         static constexpr u32 ID = 70;
         const GcShopPurchased * purchased;
+        bool isByPhone;
     };
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
@@ -55,7 +56,19 @@ void CDone::Take(const Show & show) {
     constexpr TextId TEXT_ORDER{34894};
     char16_t order[12];
     StrPrintf(order, ArrayLength(order), u"%u", show.purchased->order);
-    CtlTextSetCodedText(Child(CHILD_ORDER), TextEncode(TEXT_ORDER, {{TEXT_STR1, order}}));
+    const CodedChar * text = TextAppend(TextEncode(TEXT_ORDER, {{TEXT_STR1, order}}), TEXT_LINE_BREAK);
+    const auto tell = [&](u32 product, u32 count) {
+        char16_t times[16];
+        StrPrintf(times, ArrayLength(times), u"%u × ", count);
+        text = TextAppend(text, TEXT_LINE_BREAK);
+        if (count > 1) text = TextAppend(text, TEXT_PLAIN, {{TEXT_STR1, times}});
+        text = TextAppend(text, ConstStoreGet(product).nameText);
+    };
+    if (const StoreCart * cart = StoreGetCart(); cart && show.isByPhone)
+        tell(cart->GetPhoneProduct(), 1);
+    else if (cart)
+        for (const StoreCart::Entry & entry : cart->Entries()) tell(entry.product, entry.count);
+    CtlTextSetCodedText(Child(CHILD_ORDER), text);
     StoreTotalsSet(Child(CHILD_TOTALS), show.purchased->totals);
     FrameInvalidateLayout(Id());
 }
@@ -63,8 +76,9 @@ void CDone::Take(const Show & show) {
 void CDone::OnSize(const FrameMsgSize & size) {
     constexpr f32 WIDTH = 420, BTN_HEIGHT = 28, GAP = 16;
     const f32 width = std::min(WIDTH, size.size.x - 2 * GAP), left = (size.size.x - width) / 2;
-    const f32 order = FrameCalcSize(Child(CHILD_ORDER), {width, 0}).y;
     const f32 totals = FrameCalcSize(Child(CHILD_TOTALS), {width, 0}).y;
+    const f32 room = std::max(1.0f, size.size.y - totals - BTN_HEIGHT - 5 * GAP);
+    const f32 order = std::min(room, FrameCalcSize(Child(CHILD_ORDER), {width, 0}).y);
     const f32 top = size.size.y - std::max(GAP, (size.size.y - order - totals - BTN_HEIGHT - 3 * GAP) / 2);
     FrameSetRect(Child(CHILD_ORDER), {left, top - order}, {width, order});
     const f32 below = top - order - GAP - totals, btn = (width - GAP) / 2;
@@ -74,6 +88,6 @@ void CDone::OnSize(const FrameMsgSize & size) {
 }
 
 void PayDoneProc(const FrameMsg & msg) { UiCtlInstanceProc<CDone>(msg); }
-void PayDoneShow(FrameId page, const GcShopPurchased & purchased) {
-    FrameSend(page, CDone::Show{&purchased});
+void PayDoneShow(FrameId page, const GcShopPurchased & purchased, bool isByPhone) {
+    FrameSend(page, CDone::Show{&purchased, isByPhone});
 }
