@@ -259,6 +259,8 @@ static void BenchUpload(const char * name, D3DFORMAT format, GLenum internal, u3
 
 // As a card takes them: the processor gets them unpacked.
 BENCH(DeviceTextures) {
+    const Drawing drawing;
+    glGetString(GL_RENDERER);  // epoxy looks its functions up at their first call
     static const auto s_getString = epoxy_glGetString;
     epoxy_glGetString = [](GLenum name) {
         return name == GL_RENDERER ? reinterpret_cast<const GLubyte *>("A card") : s_getString(name);
