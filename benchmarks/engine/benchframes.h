@@ -7,7 +7,7 @@
 
 inline void BenchFramesStart() {
     if (!PropIsInteractive()) PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));
-    DdiSetBackEnd([](u32, u32, const void *) { return u32{DDI_OK}; });
+    DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
     GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     FrameSetScreenSize({1920, 1080});
     FrameMakeRoot();

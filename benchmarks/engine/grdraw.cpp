@@ -16,7 +16,7 @@ struct BenchWorld {
 
     BenchWorld() {
         PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));
-        DdiSetBackEnd([](u32, u32, const void *) { return u32{DDI_OK}; });
+        DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
         GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
         GrTransformPerspective(GR_TRANSFORM_CAMERA, 1.2f, 48000, 1.6f, GR_PERSPECTIVE_DIAGONAL);
         GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, 0}, {0, 0, 1}, {0, 1, 0});
@@ -25,7 +25,7 @@ struct BenchWorld {
         m_geoset = GrGeosetCreate({4, GR_FVF_POSITION, corners, 6, indices}, 0);
         for (u32 i = 0; i < MATERIALS; ++i) {
             const HGrTexture texture = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {4, 4}, 0, 0);
-            const u32 op = i % 4 ? GR_TEXOP_LOAD : GR_TEXOP_BLEND_ALPHA;
+            const GrTexOp op = i % 4 ? GR_TEXOP_LOAD : GR_TEXOP_BLEND_ALPHA;
             m_materials[i] = GrMaterialCreate(1, &texture, &op, nullptr, nullptr, nullptr,
                                               i % 3 ? 0 : GR_MATERIAL_NO_FOG, 0);
         }

@@ -64,7 +64,7 @@ BENCH(Cloth) {
         {1, SIDE * SIDE, vertices.data(), 3, triangle, SIDE, nullptr, 1, nullptr, 0, nullptr, 0});
     const HGrGeoset geometry = cloth;
     const HGrTexture texture = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {4, 4}, 0, 0);
-    const u32 op = GR_TEXOP_LOAD;
+    const GrTexOp op = GR_TEXOP_LOAD;
     const HGrMaterial material = GrMaterialCreate(1, &texture, &op, nullptr, nullptr, nullptr, 0, 0);
     const HGrModel model = GrModelCreate(1, &geometry, &material, nullptr, nullptr);
     GrModelResetTransform(model, 0);

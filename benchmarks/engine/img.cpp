@@ -23,7 +23,7 @@
 
 namespace {
 
-constexpr u32 ARGB = GR_FORMAT_ARGB8888;
+constexpr GrFormat ARGB = GR_FORMAT_ARGB8888;
 
 // Hills, edges and grain, as painted textures have them.
 std::vector<u32> Paint(Coord2u dims, bool opaque = true) {
@@ -45,10 +45,10 @@ std::vector<u32> Paint(Coord2u dims, bool opaque = true) {
 }
 
 struct Level {
-    u32 format;
+    GrFormat format;
     Coord2u dims;
     std::vector<u8> bytes;
-    Level(u32 format_, Coord2u dims_)
+    Level(GrFormat format_, Coord2u dims_)
         : format(format_), dims(dims_), bytes(ImgCalcFormatLevelSize(format_, dims_, 0)) {}
     Level(const std::vector<u32> & pixels, Coord2u dims_) : Level(ARGB, dims_) {
         std::memcpy(bytes.data(), pixels.data(), bytes.size());
@@ -83,7 +83,7 @@ BENCH(ImgPacked) {
     using Yuv = int (*)(const u8 *, int, u8 *, int, int, int);
     struct {
         const char * name;
-        u32 dest, source;
+        GrFormat dest, source;
         Yuv yuv;
     } cases[] = {
         {"img_argb_to_565", GR_FORMAT_RGB565, ARGB, libyuv::ARGBToRGB565},
@@ -107,7 +107,7 @@ BENCH(ImgPacked) {
             });
     }
     // Where memory is the limit: against copying as many bytes.
-    for (u32 format : {GR_FORMAT_RGB565, GR_FORMAT_RGB888}) {
+    for (GrFormat format : {GR_FORMAT_RGB565, GR_FORMAT_RGB888}) {
         Level source(Paint(BIG), BIG), dest(format, BIG);
         usize bytes = (source.bytes.size() + dest.bytes.size()) / 2;
         std::vector<u8> from(bytes), to(bytes);
@@ -152,7 +152,7 @@ BENCH(ImgMips) {
 // Decoding and filtering beside the encoder that follows them: 0.87 is 15 % more.
 BENCH(ImgBlockMipsAndBlends) {
     constexpr Coord2u ABOVE = {256, 128}, NEXT = {128, 64};
-    for (u32 format : {GR_FORMAT_DXT1, GR_FORMAT_DXT5}) {
+    for (GrFormat format : {GR_FORMAT_DXT1, GR_FORMAT_DXT5}) {
         Level above(format, ABOVE), next(format, NEXT), decoded(ARGB, ABOVE), pixels(ARGB, NEXT);
         Blt(above, Level(Paint(ABOVE), ABOVE));
         Blt(decoded, above);
@@ -211,7 +211,7 @@ BENCH(ImgFlips) {
     constexpr Coord2u DIMS = {2048, 2048};
     struct {
         const char * name;
-        u32 format;
+        GrFormat format;
         bool x, y;
     } cases[] = {{"img_flip_x_argb", ARGB, true, false},
                  {"img_flip_y_argb", ARGB, false, true},
@@ -236,7 +236,7 @@ BENCH(ImgFlips) {
 BENCH(ImgDxt) {
     constexpr Coord2u DIMS = {256, 256};
     constexpr u32 ACROSS = DIMS.x / 4, TILES = ACROSS * DIMS.y / 4, ROW_BYTES = 16, TILE_BYTES = 64;
-    for (u32 format : {GR_FORMAT_DXT1, GR_FORMAT_DXT5}) {
+    for (GrFormat format : {GR_FORMAT_DXT1, GR_FORMAT_DXT5}) {
         const bool hasAlpha = format == GR_FORMAT_DXT5;
         const u32 blockBytes = hasAlpha ? 16 : 8;
         Level pixels(Paint(DIMS, !hasAlpha), DIMS), blocks(format, DIMS);

@@ -212,7 +212,7 @@ BENCH(MapVisibility) {  // each step leads to another cell, so that all rays run
     TerrainRecord * terrain = MakeGround();
     MapRecord map;
     PropContextSet(context);
-    DdiSetBackEnd([](u32, u32, const void *) { return u32{DDI_OK}; });
+    DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
     const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);  // the camera wants one
     map.params = AREA;
     map.terrain = terrain;
@@ -238,7 +238,7 @@ BENCH(MapFrames) {  // somebody runs across it; nothing is drawn
     constexpr u32 FRAMES = 3000;
     PropContext * context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
     PropContextSet(context);
-    DdiSetBackEnd([](u32, u32, const void *) { return u32{DDI_OK}; });
+    DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
     GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     GrTransformPerspective(GR_TRANSFORM_CAMERA, 1.2f, 48000, 1.6f, GR_PERSPECTIVE_DIAGONAL);
 

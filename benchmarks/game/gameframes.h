@@ -26,7 +26,7 @@ public:
 };
 
 inline void SetDrawingAside() {  // from now on the device is told nothing, either
-    DdiSetBackEnd([](u32, u32, const void *) { return u32{DDI_OK}; });
+    DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
 }
 
 inline f64 ThreadSeconds() {  // others may keep the machine busy

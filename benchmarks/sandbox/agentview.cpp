@@ -36,7 +36,7 @@ BENCH(AgentViews) {
     constexpr f32 SECONDS = FRAME_MS / 1000.0f;
     constexpr f64 WANTED_SECONDS = 0.25 * 0.016;
     const BenchContent content;
-    DdiSetBackEnd([](u32, u32, const void *) { return u32{DDI_OK}; });
+    DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
     GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     ModelSuppressAsyncLoad(true);
     const MissionTellInstance town = {.kind = MISSION_MAP_OUTPOST};

@@ -37,7 +37,7 @@ private:
 BENCH(WildFrames) {  // somebody runs along the road; nothing is drawn
     constexpr f64 FRAME = 0.016;
     constexpr u32 FRAMES = 3000;
-    DdiSetBackEnd([](u32, u32, const void *) { return u32{DDI_OK}; });
+    DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
     const Wilds wilds;
     GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     GrTransformPerspective(GR_TRANSFORM_CAMERA, 1.2f, 48000, 1.6f, GR_PERSPECTIVE_DIAGONAL);

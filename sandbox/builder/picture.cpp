@@ -97,14 +97,14 @@ Picture PicturePaint(u32 width, u32 height, const std::function<Paint(f32 u, f32
 
 // --- files
 
-static u32 BlockFormat(const Picture & picture) {  // the smallest that holds its alpha
+static GrFormat BlockFormat(const Picture & picture) {  // the smallest that holds its alpha
     for (const u32 texel : picture.argb)
         if (const u32 alpha = texel >> 24; alpha != 0 && alpha != 0xFF) return GR_FORMAT_DXT5;
     return GR_FORMAT_DXT1;
 }
 
 TArray<u8> PictureEncode(const Picture & picture, PictureKind kind) {
-    constexpr u32 PLAIN = GR_FORMAT_ARGB8888;
+    constexpr GrFormat PLAIN = GR_FORMAT_ARGB8888;
     const Coord2u dims = {picture.width, picture.height};
     const u32 levels = kind == PICTURE_FLAT ? 1 : ImgCalcLevelCount(dims);
     const ImgBits image = GrImageAlloc(PLAIN, dims, 0, nullptr);
@@ -112,7 +112,7 @@ TArray<u8> PictureEncode(const Picture & picture, PictureKind kind) {
     std::memcpy(image[0], picture.argb.data(), picture.argb.size() * sizeof(u32));
     if (levels > 1) GrImageBuildMips(image, nullptr, PLAIN, dims, 1, 0, 1);
     if (kind == PICTURE_SURFACE) {
-        const u32 format = BlockFormat(picture);
+        const GrFormat format = BlockFormat(picture);
         const ImgBits blocks = GrImageAlloc(format, dims, 0, nullptr);
         GrImageBlt(blocks, nullptr, format, image, nullptr, PLAIN, dims, levels, 0);
         GrImageEncode(&file, u"ytex", blocks, nullptr, format, dims, levels);

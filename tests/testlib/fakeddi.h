@@ -32,8 +32,8 @@ public:
     }
 
     std::vector<Record> log;  // batches as a whole
-    std::set<std::pair<u32, u32>> held;
-    std::map<u32, u32> results;  // by command type, in place of DDI_OK
+    std::set<std::pair<DdiIdType, u32>> held;
+    std::map<u32, DdiResult> results;  // by command type, in place of DDI_OK
     std::function<void(u32, const GrCommand *)> onCommand;
     const DdiCallbackTable * callbacks = nullptr;
     DdiCmdLight lights[GR_LIGHT_SLOTS] = {};
@@ -56,7 +56,7 @@ public:
         const auto found = All<T>();
         return found.empty() ? nullptr : found.back();
     }
-    void Hold(u32 device, u32 type, u32 id) {
+    void Hold(u32 device, DdiIdType type, u32 id) {
         if (held.insert({type, id}).second) callbacks->idMarkResident(device, type, id);
     }
 
@@ -65,8 +65,8 @@ private:
         return reinterpret_cast<const GrCommand *>(record.data());
     }
 
-    u32 Execute(u32 device, const u8 * records, u32 bytes) {
-        u32 result = DDI_OK;
+    DdiResult Execute(u32 device, const u8 * records, u32 bytes) {
+        DdiResult result = DDI_OK;
         for (u32 at = 0; at < bytes;) {
             const auto * command = reinterpret_cast<const GrCommand *>(records + at);
             u32 size = command->size;
@@ -80,7 +80,7 @@ private:
         return result;
     }
 
-    u32 Command(u32 device, const GrCommand * command) {
+    DdiResult Command(u32 device, const GrCommand * command) {
         EXPECT_LT(command->type, u32{DDI_CMDS});
         EXPECT_FALSE(command->type > DDI_CMD_BATCH && command->type <= DDI_CMD_SHADER)
             << "a draw outside a batch";
@@ -99,7 +99,7 @@ private:
         }
         if (const auto call = onCommand) call(device, command);  // a copy: the call may replace it
         const auto result = results.find(command->type);
-        return result == results.end() ? u32{DDI_OK} : result->second;
+        return result == results.end() ? DDI_OK : result->second;
     }
 
     static inline FakeDdi * s_current = nullptr;

@@ -4,7 +4,7 @@
 
 class FakeTextureData : public GrTextureData {
 public:
-    explicit FakeTextureData(u32 type = DDI_TEXTURE_2D) : m_type(type) {}
+    explicit FakeTextureData(DdiTextureType type = DDI_TEXTURE_2D) : m_type(type) {}
     bool isReady = true;
 
     void AddOwner(GrTexture *, bool) override { AddRef(); }
@@ -18,16 +18,16 @@ public:
         *flags = 0;
     }
     u32 GetFlags() const override { return 0; }
-    u32 GetFormat() override { return GR_FORMAT_DXT1; }
-    u32 GetType() const override { return m_type; }
+    GrFormat GetFormat() override { return GR_FORMAT_DXT1; }
+    DdiTextureType GetType() const override { return m_type; }
     bool IsReady() const override { return isReady; }
     bool MakeExclusive() override { return false; }
     bool Save(const char16_t *) override { return false; }
 
 private:
-    u32 m_type;
+    DdiTextureType m_type;
 };
 
-inline HGrTexture FakeTextureCreate(u32 type = DDI_TEXTURE_2D) {
+inline HGrTexture FakeTextureCreate(DdiTextureType type = DDI_TEXTURE_2D) {
     return HandleCreate<HGrTexture>(new GrTexture(new FakeTextureData(type), true), GrTexture::ACCESS_KEY);
 }

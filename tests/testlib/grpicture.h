@@ -44,7 +44,7 @@ protected:
     std::vector<u32> pixels;
 
 private:
-    static u32 ReadAndDraw(u32 id, u32 bytes, const void * records) {
+    static DdiResult ReadAndDraw(u32 id, u32 bytes, const void * records) {
         const u8 * const first = static_cast<const u8 *>(records);
         for (u32 at = 0; at < bytes;) {
             const auto * command = reinterpret_cast<const GrCommand *>(first + at);

@@ -7,12 +7,12 @@
 
 namespace {
 
-constexpr u32 ARGB = GR_FORMAT_ARGB8888;
+constexpr GrFormat ARGB = GR_FORMAT_ARGB8888;
 
 struct Image {
     ImgBits bits = nullptr;
     u32 * palette = nullptr;
-    u32 format = GR_FORMATS;
+    GrFormat format = GR_FORMATS;
     Coord2u dims = {};
     u32 levels = 0;
     Image() = default;
@@ -30,7 +30,7 @@ bool ReadImage(const std::string & name, Image * image) {
     return ContentFail("'%s' is no image of a known kind", name.c_str());
 }
 
-bool Convert(const Image & from, u32 format, Image * to) {
+bool Convert(const Image & from, GrFormat format, Image * to) {
     to->format = format;
     to->dims = from.dims;
     to->levels = from.levels;
@@ -45,7 +45,7 @@ bool IsOneOf(const std::string & ending, std::initializer_list<const char *> end
 }
 
 // Transparency costs room: only as much as the picture needs, and the kind of file can hold.
-u32 BestFormat(const Image & image, const std::string & ending) {
+GrFormat BestFormat(const Image & image, const std::string & ending) {
     const u32 * pixels = reinterpret_cast<const u32 *>(image.bits[0]);
     const u32 * end = pixels + usize{image.dims.x} * image.dims.y;
     bool opaque = std::all_of(pixels, end, [](u32 pixel) { return pixel >> 24 == 255; });
@@ -110,7 +110,7 @@ CONTENT_COMMAND(frompng, "IN.png FILE",
     std::string ending = args[1].substr(args[1].rfind('.') + 1);
     std::transform(ending.begin(), ending.end(), ending.begin(),
                    [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
-    u32 format = BestFormat(pixels, ending);
+    GrFormat format = BestFormat(pixels, ending);
     if (ImgFmtClassify(format) & IMG_FMT_COMPRESSED) {  // textures; other files hold one level
         constexpr f32 SHARPNESS = 1;
         pixels.levels = ImgCalcLevelCount(pixels.dims);

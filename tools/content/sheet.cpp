@@ -21,7 +21,8 @@ constexpr u32 SMALL = 64, LARGE = 512;  // smaller ones are shown larger, and th
 static bool ReadPicture(const std::filesystem::path & path, SheetPicture * picture) {
     std::vector<u8> data;
     ImgBits bits;
-    u32 format, levels;
+    GrFormat format;
+    u32 levels;
     u32 * palette = nullptr;
     if (!ContentReadFile(ContentPath(path), &data) ||
         !GrImageDecode(data.data(), data.size(), &bits, &palette, &format, &picture->dims, &levels))

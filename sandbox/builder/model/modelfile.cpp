@@ -45,25 +45,20 @@ void ModelFile::AddSkin(const Skin & skin, Finish finish, u32 meshFlags) {
     if (skin.over.width) {
         const u32 blit = finish == FINISH_DYED ? u32{MODEL_BLIT_DYE} : MDL_NONE;
         const u32 flags = shines ? MDL_LAYER_SHINES : isTinted ? MDL_LAYER_UNTINTED : 0;
-        layers.push_back({AddTexture(skin.over),
-                          blit,
-                          shines ? u32{GR_TEXOP_ADD} : u32{GR_TEXOP_BLEND_ALPHA},
-                          flags,
-                          0,
-                          0,
-                          {}});
+        layers.push_back(
+            {AddTexture(skin.over), blit, shines ? GR_TEXOP_ADD : GR_TEXOP_BLEND_ALPHA, flags, 0, 0, {}});
     }
     const bool isHair = finish == FINISH_HAIR || finish == FINISH_STRANDS;
     const u32 color = finish == FINISH_SKIN ? u32{MODEL_COLOR_SKIN}
                       : isHair              ? u32{MODEL_COLOR_HAIR}
                                             : MDL_NONE;
     const bool isCut = finish == FINISH_CUT || finish == FINISH_STRANDS;
-    AddMesh(skin,
-            AddMaterial({isCut ? u32{GR_TEXOP_LOAD_IF_ALPHA} : u32{GR_TEXOP_LOAD},
-                         isCut ? GR_MATERIAL_DISABLE_CULLING : 0, GR_SORT_DEFAULT, finish != FINISH_PAINTED,
-                         color, 0},
-                        layers),
-            meshFlags);
+    AddMesh(
+        skin,
+        AddMaterial({isCut ? GR_TEXOP_LOAD_IF_ALPHA : GR_TEXOP_LOAD, isCut ? GR_MATERIAL_DISABLE_CULLING : 0,
+                     GR_SORT_DEFAULT, finish != FINISH_PAINTED, color, 0},
+                    layers),
+        meshFlags);
 }
 
 void ModelFile::AddMesh(const Skin & skin, u32 material, u32 meshFlags) {

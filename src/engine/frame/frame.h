@@ -25,6 +25,7 @@
 // work before it runs.
 #pragma once
 #include "engine/frame/framemsg.h"
+#include "engine/gr/grtypes.h"
 #include <vector>
 
 template <class T>
@@ -362,7 +363,7 @@ struct FrameTexels {  // a part of a texture, from 0 to 1, y downwards
 struct FrameArt {  // a picture in a file, its sides powers of two, at least as wide as high
     const char16_t * filename;
     Coord2u dims;
-    u32 texOp = 7;  // GR_TEXOP_..., and its GR_TEXFLAG_...
+    GrTexOp texOp = GR_TEXOP_BLEND_ALPHA;
     u32 texFlags = 0;
 };
 struct FrameArtRegion {  // in pixels, y downwards
@@ -474,9 +475,9 @@ const char16_t * FrameGetHotkey(FrameId frame);
 HANDLE_TYPE(HFrameImageList);
 
 struct FrameImageKind {
-    u32 format = 0;  // of the textures, IMG_FORMAT_...
-    u32 texOp = 7;
-    u32 texFlags = 0x12;
+    GrFormat format = GR_FORMAT_ARGB8888;  // of the textures
+    GrTexOp texOp = GR_TEXOP_BLEND_ALPHA;
+    u32 texFlags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA;
 };
 
 HFrameImageList FrameImageListCreate(const FrameImageKind & kind, Coord2u imageDims);

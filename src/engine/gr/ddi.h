@@ -16,7 +16,7 @@ using HWindow = struct HostWindowTag *;  // host/window/window.h
 
 constexpr u32 DDI_INVALID_ID = 0xFFFFFFFF;
 
-enum : u32 {  // types of objects that have an id
+enum DdiIdType : u32 {  // types of objects that have an id
     DDI_ID_COLLAGE,
     DDI_ID_DEVICE,
     DDI_ID_DYNASET,
@@ -31,7 +31,7 @@ enum : u32 {  // types of objects that have an id
     DDI_IDS
 };
 
-enum : u32 {  // results of a command
+enum DdiResult : u32 {  // results of a command
     DDI_OK,
     DDI_NOT_APPLIED,   // DDI_CMD_APPLY_PARAMETERS alone: the device is lost
     DDI_DEVICE_LOST,   // the entry gives DDI_OK for this one
@@ -180,7 +180,7 @@ enum GrImeCommand : u32 {  // to the input method of the device's window. argume
 };
 struct DdiCmdIme : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_IME;
-    u32 command;  // a GrImeCommand
+    GrImeCommand command;
     u32 argument1;
     u32 argument2;
     u32 unused;
@@ -205,15 +205,15 @@ struct DdiCmdEndFrame : GrCommand {
 };
 
 // The back end calls it during the flush, with null pixels when there is nothing to read.
-using DdiCaptureProc = void (*)(void * destBits, u32 destFormat, const Coord2u & destDims,
-                                const void * sourceBits, u32 sourceFormat, const Coord2u & sourceDims,
+using DdiCaptureProc = void (*)(void * destBits, GrFormat destFormat, const Coord2u & destDims,
+                                const void * sourceBits, GrFormat sourceFormat, const Coord2u & sourceDims,
                                 u32 sourcePitch);
 
 struct DdiCmdCaptureFrame : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_CAPTURE_FRAME;
     DdiCaptureProc proc;
     void * destBits;
-    u32 destFormat;
+    GrFormat destFormat;
     Coord2u destDims;
     u32 unused;
 };
@@ -281,7 +281,7 @@ struct DdiCmdDisplayMode : GrCommand {  // sent with no device
 
 struct DdiCmdFree : GrCommand {  // the object is gone or its device copy is stale
     static constexpr u32 TYPE = DDI_CMD_FREE;
-    u32 idType;  // DDI_ID_GEOSET, PERF_GRAPH, SHADER or TEXTURE
+    DdiIdType idType;  // DDI_ID_GEOSET, PERF_GRAPH, SHADER or TEXTURE
     u32 id;
 };
 
@@ -330,8 +330,8 @@ struct GrColorBgr {  // the order of an ARGB word's bytes
 
 struct DdiCmdLight : GrCommand {  // fills one of the device's light slots
     static constexpr u32 TYPE = DDI_CMD_LIGHT;
-    u32 slot;   // below GR_LIGHT_SLOTS
-    u32 light;  // GR_LIGHT_DIRECTIONAL or GR_LIGHT_OMNI
+    u32 slot;  // below GR_LIGHT_SLOTS
+    GrLightType light;
     GrColorBgr color;
     GrColorBgr ambient;
     Coord3f place;  // direction, or position of an omni light
@@ -404,8 +404,8 @@ static_assert(sizeof(DdiCmdShader) == 16 && sizeof(DdiCmdCollage) == 16 && sizeo
 // says how the result meets the frame buffer.
 struct GrStageDef {
     u32 args;  // GR_STAGE_...
-    u32 colorOp;
-    u32 alphaOp;
+    GrTexOp colorOp;
+    GrTexOp alphaOp;
     u32 flags;         // GR_TEXFLAG_...
     i32 slot;          // texture of the collage, -1 none
     i32 texArray;      // coordinate set; GR_COORDS_...
@@ -475,12 +475,13 @@ struct DdiCallbackTable {
     const GrMatrix3x4 * (*getGroupMatrices3x4)(u32 model, u32 submodel, u32 * count);
 
     const GrFloat4 * (*deviceGetConstants)(u32 device, u32 * count);
-    bool (*deviceGetMetric)(u32 device, u32 metric, u32 * value);  // of the current mode; false: no value
-    bool (*deviceGetMode)(u32 device, u32 * mode);
+    // Of the current mode; false: no value.
+    bool (*deviceGetMetric)(u32 device, GrMetric metric, u32 * value);
+    bool (*deviceGetMode)(u32 device, GrMode * mode);
     HWindow (*deviceGetParentWindow)(u32 device);
     const char * (*deviceGetTitle)(u32 device);
-    void (*deviceSetMetric)(u32 device, u32 mode, u32 metric, u32 value, bool raiseDirty);
-    void (*deviceSetMode)(u32 device, u32 mode, bool allDirty);
+    void (*deviceSetMetric)(u32 device, GrMode mode, GrMetric metric, u32 value, bool raiseDirty);
+    void (*deviceSetMode)(u32 device, GrMode mode, bool allDirty);
     void (*deviceNoteReset)(u32 device);
 
     GrFvf (*dynasetGetFvf)(u32 dynaset);
@@ -504,10 +505,10 @@ struct DdiCallbackTable {
     bool (*geosetGetVertices)(u32 geoset, u32 * vertexCount, const void ** vertices, GrFvf * fvf);
 
     // The back end holds something for the object; its death or change will send DDI_CMD_FREE.
-    void (*idMarkResident)(u32 device, u32 idType, u32 id);
+    void (*idMarkResident)(u32 device, DdiIdType idType, u32 id);
     u32 (*modelGetTag)(u32 model);
 
-    void (*perfAddCounter)(u32 counter, u32 amount);
+    void (*perfAddCounter)(GrCounter counter, u32 amount);
     void (*perfGraphGetDescription)(u32 graph, DdiPerfGraph * description);
     void (*perfGraphSetToggles)(u32 graph, u32 toggles);
 
@@ -523,15 +524,15 @@ struct DdiCallbackTable {
     bool (*shaderIsBinary)(u32 shader);
 
     void (*textureDiscardBits)(u32 texture);
-    void (*textureBlt)(u32 texture, void * dest, u32 format, u32 pitch, u32 level);
-    void (*textureBltRect)(u32 texture, void * const * destLevels, u32 format, const Coord2u & destPos,
+    void (*textureBlt)(u32 texture, void * dest, GrFormat format, u32 pitch, u32 level);
+    void (*textureBltRect)(u32 texture, void * const * destLevels, GrFormat format, const Coord2u & destPos,
                            const Coord2u & destDims, const u32 * destPitches, const GrRectu & sourceRect,
                            u32 levels);
-    void (*textureCubeBlt)(u32 texture, u32 face, void * dest, u32 format, u32 pitch, u32 level);
+    void (*textureCubeBlt)(u32 texture, u32 face, void * dest, GrFormat format, u32 pitch, u32 level);
     void (*textureGetDescription)(u32 texture, Coord2u * dims, u32 * levels, u32 * flags);
     // Candidate 0 is the texture's own format, the next ones stand in for it; false: no more.
-    bool (*textureGetFormat)(u32 texture, u32 candidate, u32 * format, u32 * bitsPerPixel);
-    u32 (*textureGetType)(u32 texture);  // DDI_TEXTURE_2D or DDI_TEXTURE_CUBE
+    bool (*textureGetFormat)(u32 texture, u32 candidate, GrFormat * format, u32 * bitsPerPixel);
+    DdiTextureType (*textureGetType)(u32 texture);
     bool (*textureIsValid)(u32 texture);
 
     void (*getViewProjection)(u32 state, GrMatrix4x4 * view, GrMatrix4x4 * projection, Coord3f * eye);
@@ -549,5 +550,5 @@ static_assert(sizeof(DdiCallbackTable) == 45 * sizeof(void *));
 
 // The back end's entry: executes the records of a buffer and gives the last one's result. The first
 // caller binds its thread. device: the core's id, or 0 for commands that need none.
-using DdiExecuteProc = u32 (*)(u32 device, u32 bytes, const void * records);
-u32 Dx9DdiExecute(u32 device, u32 bytes, const void * records);
+using DdiExecuteProc = DdiResult (*)(u32 device, u32 bytes, const void * records);
+DdiResult Dx9DdiExecute(u32 device, u32 bytes, const void * records);

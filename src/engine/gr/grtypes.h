@@ -90,13 +90,13 @@ constexpr u32 GR_TEXTURE_PRELOAD = 0x200;           // a render target that stay
 constexpr u32 DDI_TEXTURE_RENDER_TARGET = 0x10000;  // no pixels in the engine; the device draws into it
 constexpr u32 DDI_TEXTURE_TRANSFER_DEVICE =
     0x20000;  // the engine may drop its pixels once the device has them
-enum : u32 {
+enum DdiTextureType : u32 {
     DDI_TEXTURE_2D = 0,
     DDI_TEXTURE_CUBE = 2
 };
 
 // Texture operations: how a stage's texture "tex" meets the value so far "cur".
-enum : u32 {
+enum GrTexOp : u32 {
     GR_TEXOP_LOAD,                   // tex
     GR_TEXOP_LOAD_IF_ALPHA,          // tex where tex.a is at least one half
     GR_TEXOP_LOAD_IF_NOT_ALPHA,      // tex where tex.a is below one half
@@ -217,7 +217,7 @@ constexpr u32 GR_SHADER_STENCIL_VARIANT = 0x10000;
 constexpr u32 GR_SORTS = 17;  // sort groups, drawn in order
 constexpr u32 GR_SORT_DEFAULT = 0;
 
-enum : u32 {
+enum GrLightType : u32 {
     GR_LIGHT_DIRECTIONAL,
     GR_LIGHT_OMNI,
     GR_LIGHTTYPES
@@ -225,13 +225,13 @@ enum : u32 {
 constexpr u32 GR_LIGHT_SLOTS = 32;  // lights that a device knows at a time
 
 // Display modes of a device, and the settings and measurements that each mode has
-enum : u32 {
+enum GrMode : u32 {
     GR_MODE_FULL_SCREEN,
     GR_MODE_HIDDEN,
     GR_MODE_WINDOWED,
     GR_MODES
 };
-enum : u32 {
+enum GrMetric : u32 {
     GR_METRIC_COLOR_DEPTH,
     GR_METRIC_RESET,  // no value: setting it makes the back end reset the device
     GR_METRIC_DIALOG_BOX_MODE,
@@ -262,7 +262,7 @@ enum : u32 {
 };
 
 // What the renderer counts
-enum : u32 {
+enum GrCounter : u32 {
     GR_COUNTER_DRAWS,  // calls of GrDeviceDrawModels
     GR_COUNTER_TRANSFORMS,
     GR_COUNTER_DRAW_CALLS,  // added by the back end

@@ -92,7 +92,8 @@ COverlay::~COverlay() {
 
 void COverlay::MakeMaterial() {
     TArray<HGrTexture> textures;
-    TArray<u32> ops, flags;
+    TArray<GrTexOp> ops;
+    TArray<u32> flags;
     TArray<i32> coordinates, transforms;
     for (const Layer & layer : m_layers) {
         constexpr u32 FLAGS = GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;

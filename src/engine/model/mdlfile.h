@@ -77,7 +77,7 @@ constexpr u32 MDL_LAYER_UNTINTED = 0x2;  // eyes and lips, on skin of any colour
 struct MdlLayer {
     u32 texture;     // of the list of file ids, or MDL_NONE
     u32 blit;        // the slot whose texture takes its place when an instance has one, or MDL_NONE
-    u32 op;          // GR_TEXOP_LOAD for the lowest; else ADD, SCREEN, BLEND_ALPHA, MODULATE or MODULATE_2X
+    GrTexOp op;      // GR_TEXOP_LOAD for the lowest; else ADD, SCREEN, BLEND_ALPHA, MODULATE or MODULATE_2X
     u32 flags;       // MDL_LAYER_..., one or none
     u32 texFlags;    // GR_TEXFLAG_CLAMP_..., MIP_... and ANISOTROPIC
     i32 coords;      // set of coordinates, or GR_COORDS_...; GR_COORDS_REFLECT takes a cube
@@ -85,7 +85,7 @@ struct MdlLayer {
 };
 
 struct MdlMaterial {
-    u32 blend;      // GR_TEXOP_LOAD, or LOAD_IF_ALPHA for what has holes; BLEND_ALPHA, ADD, ADD_BY_ALPHA, ...
+    GrTexOp blend;  // GR_TEXOP_LOAD, or LOAD_IF_ALPHA for what has holes; BLEND_ALPHA, ADD, ADD_BY_ALPHA, ...
     u32 flags;      // GR_MATERIAL_...
     u32 sortOrder;  // GR_SORT_DEFAULT suits most
     u32 isLit;      // by the world's lights

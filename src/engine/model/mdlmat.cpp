@@ -9,14 +9,14 @@ static constexpr u32 SORT_FADED = 15;
 
 class CStages {
 public:
-    void Add(u32 args, u32 colorOp, u32 alphaOp) { Add({args, nullptr, colorOp, alphaOp, 0, 0, -1}); }
-    void AddLayer(const MdlSurface & surface, u32 layer, u32 args, u32 colorOp, u32 alphaOp) {
+    void Add(u32 args, GrTexOp colorOp, GrTexOp alphaOp) { Add({args, nullptr, colorOp, alphaOp, 0, 0, -1}); }
+    void AddLayer(const MdlSurface & surface, u32 layer, u32 args, GrTexOp colorOp, GrTexOp alphaOp) {
         const MdlLayer & from = surface.layers[layer];
         const i32 transform = surface.transforms[layer];
         Add({GR_STAGE_TEXTURE_COLOR | args, surface.textures[layer], colorOp, alphaOp,
              from.texFlags | (transform < 0 ? 0 : GR_TEXFLAG_TRANSFORM), from.coords, transform});
     }
-    HGrMaterial Create(u32 blend, u32 flags, u32 sortOrder) const {
+    HGrMaterial Create(GrTexOp blend, u32 flags, u32 sortOrder) const {
         return GrMaterialCreateStages({m_stages, m_count}, blend, flags, sortOrder);
     }
 
@@ -32,16 +32,16 @@ private:
     GrMaterialStage m_stages[MDL_MAX_LAYERS + 3];
 };
 
-static u32 FadedBlend(u32 blend) {
+static GrTexOp FadedBlend(GrTexOp blend) {
     if (blend == GR_TEXOP_LOAD || blend == GR_TEXOP_LOAD_IF_ALPHA) return GR_TEXOP_BLEND_ALPHA;
-    return blend == GR_TEXOP_ADD ? u32{GR_TEXOP_ADD_BY_ALPHA} : blend;
+    return blend == GR_TEXOP_ADD ? GR_TEXOP_ADD_BY_ALPHA : blend;
 }
 
 // The lowest layer brings the alpha. Where the file has no use for it, that of the texture says nothing.
 static void AddLowestLayer(const MdlSurface & surface, MdlLook look, bool isLit, CStages * stages) {
     const bool hasAlpha = surface.material->blend != GR_TEXOP_LOAD;
     u32 args = hasAlpha ? GR_STAGE_TEXTURE_ALPHA : 0;
-    u32 alphaOp = hasAlpha ? GR_TEXOP_LOAD : GR_TEXOP_KEEP;
+    GrTexOp alphaOp = hasAlpha ? GR_TEXOP_LOAD : GR_TEXOP_KEEP;
     if (look == MDL_LOOK_FADED) {
         args |= hasAlpha ? GR_STAGE_CONSTANT_ALPHA_2 : GR_STAGE_CONSTANT_ALPHA;
         alphaOp = hasAlpha ? GR_TEXOP_MODULATE : GR_TEXOP_LOAD;

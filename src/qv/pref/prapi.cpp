@@ -357,7 +357,7 @@ void PrefDetectGraphicsDefaults(bool fromDevice, PrefGraphics * graphics) {
         pixelClass = GrDeviceGetMetric(nullptr, GR_METRIC_CLASS_PIXEL);
         videoBytes = GrDeviceGetMetric(nullptr, GR_METRIC_VIDEO_MEMORY);
     } else {
-        GrDeviceGetAdapter(0, 0, 0, nullptr, &caps, &videoBytes);
+        GrDeviceGetAdapter(GR_INTERFACE_BEST, 0, 0, nullptr, &caps, &videoBytes);
     }
     const u64 memory = (u64{videoBytes} + (1 << 19)) >> 20;  // MiB
     const bool canReflect = caps & CAPS_REFLECTIONS, hasPixelShaders = caps & CAPS_PIXEL_SHADERS,

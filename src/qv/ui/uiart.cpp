@@ -7,7 +7,7 @@
 #include <utility>
 
 static constexpr struct {
-    u32 texOp;
+    GrTexOp texOp;
     u32 texFlags;
 } MODES[] = {
     {GR_TEXOP_BLEND_ALPHA, 0},

@@ -7,8 +7,8 @@
 #include "qv/pref/prapi.h"
 #include "qv/ui/uiapi.h"
 
-void UiGraphicsSetMetric(u32 metric, u32 value) {
-    for (const u32 mode : {GR_MODE_WINDOWED, GR_MODE_FULL_SCREEN})
+void UiGraphicsSetMetric(GrMetric metric, u32 value) {
+    for (const GrMode mode : {GR_MODE_WINDOWED, GR_MODE_FULL_SCREEN})
         GrDeviceSetParam(nullptr, mode, metric, value);
 }
 
@@ -44,11 +44,11 @@ struct Row {
     }
 };
 
-template <u32 METRIC>
+template <GrMetric METRIC>
 void SetMetric(u32 value) {
     UiGraphicsSetMetric(METRIC, value);
 }
-template <u32 METRIC>
+template <GrMetric METRIC>
 u32 GetMetric() {
     return GrDeviceGetMetric(nullptr, METRIC);
 }

@@ -4,6 +4,8 @@
 #pragma once
 #include "host/types.h"
 
+enum GrMetric : u32;  // engine/gr/grtypes.h
+
 enum UiGraphics : u32 {
     UI_GRAPHICS_TERRAIN,
     UI_GRAPHICS_REFLECTIONS,
@@ -25,4 +27,4 @@ void UiGraphicsSet(UiGraphics setting, u32 value);    // the player's choice, wh
 void UiGraphicsRestore(UiGraphics setting);           // what he has chosen earlier
 void UiGraphicsApply(UiGraphics setting, u32 value);  // for the moment
 
-void UiGraphicsSetMetric(u32 metric, u32 value);  // of the device, in a window and on the full screen
+void UiGraphicsSetMetric(GrMetric metric, u32 value);  // of the device, in a window and on the full screen

@@ -281,7 +281,7 @@ void CRoot::Capture() {
 // --- the window
 
 void CRoot::OnSize(const FrameMsgSize &) {
-    const u32 mode = GrDeviceGetMode(nullptr);
+    const GrMode mode = GrDeviceGetMode(nullptr);
     const u32 borderless = GrDeviceGetParam(nullptr, mode, GR_METRIC_BORDERLESS);
     const u32 width = GrDeviceGetParam(nullptr, mode, GR_METRIC_CX);
     const u32 height = GrDeviceGetParam(nullptr, mode, GR_METRIC_CY);

@@ -70,7 +70,7 @@ static Display ChosenDisplay(bool isReset) {
     const u32 wantedRefresh = PrefGetValue(PREF_VALUE_REFRESH);
     bool isThere = false;
     u32 width, height, bits, refresh;
-    for (u32 i = 0; GrDeviceGetDisplayMode(0, 0, i, &width, &height, &bits, &refresh); ++i) {
+    for (u32 i = 0; GrDeviceGetDisplayMode(GR_INTERFACE_BEST, 0, i, &width, &height, &bits, &refresh); ++i) {
         if (width != chosen.width || height != chosen.height || bits < COLOR_BITS) continue;
         isThere = true;
         if (refresh == wantedRefresh) chosen.refresh = refresh;
@@ -95,12 +95,12 @@ static void ApplySettings(HGrDevice device, const Display & display) {
                                      UI_GRAPHICS_SHADERS, UI_GRAPHICS_FILTER})
         UiGraphicsRestore(setting);
     // Else one sees where two levels of a texture meet.
-    for (const u32 mode : {GR_MODE_WINDOWED, GR_MODE_FULL_SCREEN})
+    for (const GrMode mode : {GR_MODE_WINDOWED, GR_MODE_FULL_SCREEN})
         GrDeviceSetParam(device, mode, GR_METRIC_MIP_LINEAR, 1);
     GrDeviceSetTitle(device, ProductGetName());
 }
 
-static bool OpenIn(HGrDevice device, u32 mode) {
+static bool OpenIn(HGrDevice device, GrMode mode) {
     GrDeviceSetMode(device, mode);
     return GrDeviceValidate(device);
 }
@@ -260,7 +260,7 @@ bool UiInitialize(const StartRecord & record) {
         return false;
     }
     if (!HasDisplay()) return false;
-    const HandleOwner<HGrDevice> device = GrDeviceCreate(0, 0, nullptr);
+    const HandleOwner<HGrDevice> device = GrDeviceCreate(GR_INTERFACE_BEST, 0, nullptr);
     if (device) GrDeviceSetDefault(device);
     if (!device || !OpenWindow(device))
         return Refuse("The game cannot draw here: it needs a graphics driver with OpenGL 3.3 or later.",

@@ -18,7 +18,8 @@ public:
     }
 
     u32 Bone(u32 parent, const Coord3f & place) { return file.bones.Add({parent, place}); }
-    u32 Material(u32 blend = GR_TEXOP_LOAD, u32 texture = MDL_NONE, u32 blit = MDL_NONE, bool isLit = true) {
+    u32 Material(GrTexOp blend = GR_TEXOP_LOAD, u32 texture = MDL_NONE, u32 blit = MDL_NONE,
+                 bool isLit = true) {
         file.layers.Add({texture, blit, GR_TEXOP_LOAD, 0, 0, 0, {}});
         return file.materials.Add({blend, 0, GR_SORT_DEFAULT, isLit, MDL_NONE, 1});
     }

@@ -114,8 +114,8 @@ void MapOverlaySetLayerTexture(HMapOverlay overlay, u32, HGrTexture texture) {
 }
 
 // Lies on the ground, in cells; of a chequered one each second cell.
-static HGrModel Cloth(const Rect2f & rect, u32 cells, bool isChequered, HGrTexture texture, u32 op, u32 color,
-                      u32 sort) {
+static HGrModel Cloth(const Rect2f & rect, u32 cells, bool isChequered, HGrTexture texture, GrTexOp op,
+                      u32 color, u32 sort) {
     struct Vertex {
         Coord3f at;
         Coord2f texture;

@@ -237,7 +237,8 @@ TEST_F(Composites, PutOnWhatArrives) {
 static void Save(HGrTexture sheet, const std::filesystem::path & path, const char * name) {
     ASSERT_TRUE(GrTextureSave(sheet, Inside(path.string()).c_str()));
     const HFile file = FileOpen(Inside(path.string()).c_str(), FILE_OPEN_READ);
-    u32 bytes, format, levels;
+    u32 bytes, levels;
+    GrFormat format;
     const void * data = FileLock(file, &bytes);
     ImgBits image;
     Coord2u dims;

@@ -662,7 +662,7 @@ void Player::Resize(Coord2u screen) {
     m_screen = screen;
     constexpr Coord2u DISPLAY = {1024, 768};  // nothing larger can be seen on this machine
     const bool fits = screen.x <= DISPLAY.x && screen.y <= DISPLAY.y;
-    const u32 mode = fits ? GR_MODE_WINDOWED : GR_MODE_HIDDEN;
+    const GrMode mode = fits ? GR_MODE_WINDOWED : GR_MODE_HIDDEN;
     GrDeviceSetParam(nullptr, mode, GR_METRIC_CX, screen.x);
     GrDeviceSetParam(nullptr, mode, GR_METRIC_CY, screen.y);
     GrDeviceSetParam(nullptr, mode, GR_METRIC_BORDERLESS, 0);

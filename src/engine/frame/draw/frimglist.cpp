@@ -95,7 +95,8 @@ HGrMaterial ImageList::Material(u32 index) {
     Page & page = PageOf(index);
     if (page.material) return page.material;
     HGrTexture textures[LAYERS];
-    u32 texOps[LAYERS], texFlags[LAYERS];
+    GrTexOp texOps[LAYERS];
+    u32 texFlags[LAYERS];
     u32 count = 0;
     for (u32 layer = 0; layer < m_layers; ++layer) {
         if (!page.textures[layer]) continue;

@@ -19,7 +19,7 @@ constexpr u32 FRAME_TEXFLAGS_FADES = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTA
 constexpr u32 FRAME_TEXFLAGS_TINTED =
     FRAME_TEXFLAGS_FADES | GR_TEXFLAG_CONSTANT_COLOR;  // by the model's colour
 
-inline HGrMaterial FrameMaterialCreate(HGrTexture texture, u32 texOp, u32 texFlags,
+inline HGrMaterial FrameMaterialCreate(HGrTexture texture, GrTexOp texOp, u32 texFlags,
                                        u32 sortOrder = GR_SORT_DEFAULT) {
     return GrMaterialCreate(texture, texOp, texFlags, FRAME_MATERIAL_FLAGS, sortOrder);
 }

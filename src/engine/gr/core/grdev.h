@@ -20,34 +20,35 @@ class GrTexture;
 
 // --- Devices --------------------------------------------------------------------------------------
 
-enum : u32 {
-    GR_INTERFACE_DX9 = 1,
-    GR_INTERFACE_STUB = 2,  // stands for a back end that this machine lacks: everything is "not possible"
+enum GrInterface : u32 {
+    GR_INTERFACE_BEST,  // of those that the machine has
+    GR_INTERFACE_DX9,
+    GR_INTERFACE_STUB,  // stands for a back end that this machine lacks: everything is "not possible"
     GR_INTERFACES,
 };
 
-// interfaceId 0 takes the best that the machine has. Settings come from the source, when there is one.
-HGrDevice GrDeviceCreate(u32 interfaceId, u32 adapter, HGrDevice source);
+// Settings come from the source, when there is one.
+HGrDevice GrDeviceCreate(GrInterface interfaceId, u32 adapter, HGrDevice source);
 void GrDeviceSetDefault(HGrDevice device);
 bool GrDeviceIsCreated();
 u32 IGrDeviceGetCount();
 u32 GrDeviceGetDefaultId();  // or DDI_INVALID_ID
-u32 GrDeviceGetInterface(HGrDevice device);
+GrInterface GrDeviceGetInterface(HGrDevice device);
 u32 GrDeviceGetResetCount(HGrDevice device);  // what the device held is lost when it moves
 
 // Without a device. Names and numbers of what the machine has, until one of them gives false.
-bool GrDeviceGetAdapter(u32 interfaceId, u32 adapter, u32 nameChars, char16_t * name, u32 * caps,
+bool GrDeviceGetAdapter(GrInterface interfaceId, u32 adapter, u32 nameChars, char16_t * name, u32 * caps,
                         u32 * videoMemory);
-bool GrDeviceGetDisplayMode(u32 interfaceId, u32 adapter, u32 index, u32 * width, u32 * height,
+bool GrDeviceGetDisplayMode(GrInterface interfaceId, u32 adapter, u32 index, u32 * width, u32 * height,
                             u32 * colorBits, u32 * refreshRate);
 
 // --- Settings -------------------------------------------------------------------------------------
 
-u32 GrDeviceGetMetric(HGrDevice device, u32 metric);  // of the current mode; 0 when it has no value
-u32 GrDeviceGetParam(HGrDevice device, u32 mode, u32 metric);
-void GrDeviceSetParam(HGrDevice device, u32 mode, u32 metric, u32 value);
-u32 GrDeviceGetMode(HGrDevice device);  // GR_MODES: none yet
-void GrDeviceSetMode(HGrDevice device, u32 mode);
+u32 GrDeviceGetMetric(HGrDevice device, GrMetric metric);  // of the current mode; 0 when it has no value
+u32 GrDeviceGetParam(HGrDevice device, GrMode mode, GrMetric metric);
+void GrDeviceSetParam(HGrDevice device, GrMode mode, GrMetric metric, u32 value);
+GrMode GrDeviceGetMode(HGrDevice device);  // GR_MODES: none yet
+void GrDeviceSetMode(HGrDevice device, GrMode mode);
 u32 GrDeviceGetShaderLevel(u32 device);   // by id
 bool GrDeviceValidate(HGrDevice device);  // applies what is pending
 void GrDeviceDisableCaps(HGrDevice device, u32 caps);
@@ -55,7 +56,7 @@ void GrDeviceDisableCaps(HGrDevice device, u32 caps);
 HWindow GrDeviceGetWindow(HGrDevice device);
 void GrDeviceSetTitle(HGrDevice device, const char16_t * title);
 void GrDeviceSetCursor(HGrDevice device, HGrTexture texture, const Coord2u & hotspot);  // null: none
-bool GrDeviceImeCommand(HGrDevice device, u32 command, u32 argument1, u32 argument2);
+bool GrDeviceImeCommand(HGrDevice device, GrImeCommand command, u32 argument1, u32 argument2);
 
 // --- Drawing --------------------------------------------------------------------------------------
 
@@ -80,16 +81,16 @@ void GrDevicePopFog(HGrDevice device);
 void GrDeviceSetRenderTarget(HGrDevice device, HGrTexture texture, bool useDepthBuffer);
 const GrTexture * GrDeviceGetRenderTarget(HGrDevice device);  // null: the back buffer
 bool GrDeviceCopyBackBuffer(HGrDevice device, HGrTexture texture);
-bool GrDeviceCaptureFrame(HGrDevice device, u32 format, const Coord2u & dims,
+bool GrDeviceCaptureFrame(HGrDevice device, GrFormat format, const Coord2u & dims,
                           void * bits);  // no block format
 
 void GrDevicePreloadTextures(HGrDevice device, u32 count, const HGrTexture * textures);
 bool GrDeviceValidateMaterial(HGrDevice device, HGrMaterial material);  // can the device draw it?
-u32 GrDeviceReset(HGrDevice device);                                    // gives the back end's result
+DdiResult GrDeviceReset(HGrDevice device);
 
 // --- Debug modes ----------------------------------------------------------------------------------
 
-enum : u32 {
+enum GrDebugMode : u32 {
     GR_DEBUG_NONE,
     GR_DEBUG_PERFORMANCE,       // the back end shows its graphs
     GR_DEBUG_LIGHTS_CLEARED_1,  // from here on everything with normals is lit; these two also clear to blue
@@ -98,5 +99,5 @@ enum : u32 {
     GR_DEBUG_LIGHTS_2,
     GR_DEBUGS,
 };
-void GrDeviceSetDebugMode(HGrDevice device, u32 mode);
-u32 GrDeviceGetDebugMode(HGrDevice device);
+void GrDeviceSetDebugMode(HGrDevice device, GrDebugMode mode);
+GrDebugMode GrDeviceGetDebugMode(HGrDevice device);

@@ -34,23 +34,23 @@ struct DdiResidency {       // what the device keeps copies of
 
 class GrDevice : public GrIdObject {
 public:
-    static constexpr u32 ID_TYPE = DDI_ID_DEVICE;
+    static constexpr DdiIdType ID_TYPE = DDI_ID_DEVICE;
     static constexpr u32 ACCESS_KEY = HandleKey("grdv");
 
-    explicit GrDevice(u32 interfaceId);
+    explicit GrDevice(GrInterface interfaceId);
     ~GrDevice() override;
 
-    bool GetMetric(u32 mode, u32 metric, u32 * value) const;
-    void SetMetric(u32 mode, u32 metric, u32 value, bool raiseDirty);
-    void SetMode(u32 mode, bool allDirty);
+    bool GetMetric(GrMode mode, GrMetric metric, u32 * value) const;
+    void SetMetric(GrMode mode, GrMetric metric, u32 value, bool raiseDirty);
+    void SetMode(GrMode mode, bool allDirty);
 
     GrQueues m_queues;
     DdiResidency m_residency;
 
-    u32 m_interface;
+    GrInterface m_interface;
     u32 m_metrics[GR_MODES][GR_METRICS] = {};
     u32 m_valid[GR_MODES] = {};  // one bit a metric that has a value
-    u32 m_mode = GR_MODES;
+    GrMode m_mode = GR_MODES;
     u32 m_dirty = DDI_DIRTY_ALL;
     TArray<char> m_title;
     TArray<GrFloat4> m_constants;  // by index of the registry of material constants
@@ -65,7 +65,7 @@ public:
     GrRef<GrTexture> m_renderTarget;
     TArray<GrModel *> m_models;  // drawn in this sub-frame; each holds a reference
 
-    u32 m_debugMode = GR_DEBUG_NONE;
+    GrDebugMode m_debugMode = GR_DEBUG_NONE;
     bool LightsAll() const { return m_debugMode >= GR_DEBUG_LIGHTS_CLEARED_1; }
     bool ClearsAlways() const { return LightsAll() && m_debugMode <= GR_DEBUG_LIGHTS_CLEARED_2; }
 

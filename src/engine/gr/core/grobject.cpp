@@ -28,7 +28,7 @@ static IdTable * IdTableGrow(IdTable * older) {
     return table;
 }
 
-u32 IdMgrAdd(u32 type, GrIdObject * object) {
+u32 IdMgrAdd(DdiIdType type, GrIdObject * object) {
     IdMgr & mgr = s_idMgr[type];
     CritSectGuard guard(&mgr.lock);
     IdTable * table = g_idTables[type].load(std::memory_order_relaxed);
@@ -47,7 +47,7 @@ u32 IdMgrAdd(u32 type, GrIdObject * object) {
     return id;
 }
 
-void IdMgrRemove(u32 type, u32 id) {
+void IdMgrRemove(DdiIdType type, u32 id) {
     IdMgr & mgr = s_idMgr[type];
     CritSectGuard guard(&mgr.lock);
     // A free id that was freed again would be handed out twice.
@@ -73,7 +73,7 @@ GrIdObject::~GrIdObject() {
     if (m_type < DDI_IDS) DropId();
 }
 
-void GrIdObject::AssignId(u32 type) {
+void GrIdObject::AssignId(DdiIdType type) {
     if (!VERIFY(type < DDI_IDS) || !VERIFY(m_id == DDI_INVALID_ID)) return;
     m_id = IdMgrAdd(type, this);
     m_type = type;
@@ -87,7 +87,7 @@ void GrIdObject::DropId() {
     m_type = DDI_IDS;
 }
 
-GrIdObject * GrIdObjectOfHandle(const HandleRec * handle, u32 accessKey, u32 type) {
+GrIdObject * GrIdObjectOfHandle(const HandleRec * handle, u32 accessKey, DdiIdType type) {
     // Geometry sets and dynamic sets share a key: the type tells them apart.
     auto * object = HandleGetObject<GrIdObject>(handle, accessKey);
     if (!VERIFY(object)) return nullptr;
@@ -97,7 +97,7 @@ GrIdObject * GrIdObjectOfHandle(const HandleRec * handle, u32 accessKey, u32 typ
     return nullptr;
 }
 
-GrIdObject * GrIdObjectOfId(u32 id, u32 type) {
+GrIdObject * GrIdObjectOfId(u32 id, DdiIdType type) {
     GrIdObject * object = IdMgrGet(type, id);
     if (object) return object;
     LogMsg(LOG_ERROR, "Dereferenced id object of type %u is null.\n", type);

@@ -19,26 +19,26 @@
 
 class GrIdObject : public CHandleObject {
 public:
-    u32 Id() const { return m_id; }        // DDI_INVALID_ID: none
-    u32 IdType() const { return m_type; }  // DDI_IDS: none
+    u32 Id() const { return m_id; }              // DDI_INVALID_ID: none
+    DdiIdType IdType() const { return m_type; }  // DDI_IDS: none
 
-    void AssignId(u32 type);  // the object has none
+    void AssignId(DdiIdType type);  // the object has none
     void DropId();
 
 protected:
     GrIdObject() = default;  // without an id
-    explicit GrIdObject(u32 type) { AssignId(type); }
+    explicit GrIdObject(DdiIdType type) { AssignId(type); }
     ~GrIdObject() override;
 
 private:
     u32 m_id = DDI_INVALID_ID;
-    u32 m_type = DDI_IDS;
+    DdiIdType m_type = DDI_IDS;
 };
 
 // --- The managers of ids, one a type --------------------------------------------------------------
 
-u32 IdMgrAdd(u32 type, GrIdObject * object);
-void IdMgrRemove(u32 type, u32 id);
+u32 IdMgrAdd(DdiIdType type, GrIdObject * object);
+void IdMgrRemove(DdiIdType type, u32 id);
 u32 IdMgrCount(u32 type);  // objects with an id
 u32 IdMgrLimit(u32 type);  // every id is below it
 
@@ -52,7 +52,7 @@ struct IdTable {
 };
 extern std::atomic<IdTable *> g_idTables[DDI_IDS];  // null before a type's first object
 
-inline GrIdObject * IdMgrGet(u32 type, u32 id) {  // null for an id that names nothing
+inline GrIdObject * IdMgrGet(DdiIdType type, u32 id) {  // null for an id that names nothing
     const IdTable * table = g_idTables[type].load(std::memory_order_acquire);
     if (!table || id >= table->capacity) return nullptr;
     const uptr slot = table->slots[id].load(std::memory_order_acquire);
@@ -64,8 +64,8 @@ inline GrIdObject * IdMgrGet(u32 type, u32 id) {  // null for an id that names n
 // Classes say what they are: ID_TYPE, and ACCESS_KEY when they stand behind handles. A handle or id of
 // something else, or of nothing, is reported and gives null; the caller returns its neutral result.
 
-GrIdObject * GrIdObjectOfHandle(const HandleRec * handle, u32 accessKey, u32 type);
-GrIdObject * GrIdObjectOfId(u32 id, u32 type);
+GrIdObject * GrIdObjectOfHandle(const HandleRec * handle, u32 accessKey, DdiIdType type);
+GrIdObject * GrIdObjectOfId(u32 id, DdiIdType type);
 
 template <class T>
 inline T * GrIdDeref(const HandleRec * handle) {
@@ -109,8 +109,8 @@ private:
 
 class GrDevice;
 
-void DdiIdMarkResident(u32 device, u32 type, u32 id);
-void DdiIdRelease(u32 type, u32 id);  // every device that holds the object drops its copy
+void DdiIdMarkResident(u32 device, DdiIdType type, u32 id);
+void DdiIdRelease(DdiIdType type, u32 id);  // every device that holds the object drops its copy
 void DdiResidencyFreeDevice(GrDevice * device);
 
 // Textures that the device should have. Of fewer than 32 ids the mask picks some; DDI_INVALID_ID is skipped.

@@ -35,7 +35,7 @@ void GrPerfEndFrame() {
     }
 }
 
-u32 GrPerfGetCounter(u32 counter, u32 period) {
+u32 GrPerfGetCounter(GrCounter counter, GrPeriod period) {
     if (!VERIFY(counter < GR_COUNTERS) || !VERIFY(period < GR_PERIODS)) return 0;
     const TArray<GrPerfFrame> & frames = Frames();
     const u32 * newest = frames.Top().counters;
@@ -55,7 +55,7 @@ u32 GrPerfGetCounter(u32 counter, u32 period) {
     }
 }
 
-void GrPerfAddCounter(u32 counter, u32 amount) {
+void GrPerfAddCounter(GrCounter counter, u32 amount) {
     constexpr u32 ofBackEnd =
         1u << GR_COUNTER_DRAW_CALLS | 1u << GR_COUNTER_MATERIALS | 1u << GR_COUNTER_MATERIAL_PASSES |
         1u << GR_COUNTER_VERTICES_HARDWARE_TRANSFORM | 1u << GR_COUNTER_VERTICES_SOFTWARE_TRANSFORM |

@@ -12,7 +12,7 @@
 #include "engine/gr/ddi.h"
 #include "engine/gr/grhandle.h"
 
-enum : u32 {
+enum GrPeriod : u32 {
     GR_PERIOD_AVERAGE,  // a frame, over the last second
     GR_PERIOD_CURRENT,  // the current frame so far
     GR_PERIOD_LAST,     // the last finished frame
@@ -23,8 +23,8 @@ enum : u32 {
 
 extern u32 g_grCounters[GR_COUNTERS];
 
-inline void GrPerfCount(u32 counter, u32 amount) { g_grCounters[counter] += amount; }
-u32 GrPerfGetCounter(u32 counter, u32 period);
+inline void GrPerfCount(GrCounter counter, u32 amount) { g_grCounters[counter] += amount; }
+u32 GrPerfGetCounter(GrCounter counter, GrPeriod period);
 void GrPerfEndFrame();
 
 struct GrPerfGraphDef {
@@ -49,6 +49,6 @@ void IGrPerfGraphSetValues(GrPerfGraph * graph, const f32 * values);
 void IGrPerfGraphRelease(GrPerfGraph * graph);
 
 // For the back end
-void GrPerfAddCounter(u32 counter, u32 amount);
+void GrPerfAddCounter(GrCounter counter, u32 amount);
 void DdiPerfGraphGetDescription(u32 graph, DdiPerfGraph * description);
 void DdiPerfGraphSetToggles(u32 graph, u32 toggles);

@@ -19,7 +19,7 @@ struct GrNames {
 
 class GrPerfGraph : public GrIdObject {
 public:
-    static constexpr u32 ID_TYPE = DDI_ID_PERF_GRAPH;
+    static constexpr DdiIdType ID_TYPE = DDI_ID_PERF_GRAPH;
     static constexpr u32 ACCESS_KEY = HandleKey("grpg");
 
     explicit GrPerfGraph(const GrPerfGraphDef & def)

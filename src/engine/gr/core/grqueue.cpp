@@ -7,7 +7,7 @@ static DdiExecuteProc s_backEnd = Dx9DdiExecute;
 
 DdiExecuteProc DdiSetBackEnd(DdiExecuteProc proc) { return std::exchange(s_backEnd, proc); }
 
-static u32 Execute(u32 interfaceId, u32 device, u32 bytes, const void * records) {
+static DdiResult Execute(GrInterface interfaceId, u32 device, u32 bytes, const void * records) {
     switch (interfaceId) {
     case GR_INTERFACE_DX9: return s_backEnd(device, bytes, records);
     case GR_INTERFACE_STUB: return DDI_NOT_POSSIBLE;
@@ -15,7 +15,7 @@ static u32 Execute(u32 interfaceId, u32 device, u32 bytes, const void * records)
     }
 }
 
-u32 DdiExecute(u32 interfaceId, u32 device, const GrCommand * record) {
+DdiResult DdiExecute(GrInterface interfaceId, u32 device, const GrCommand * record) {
     return Execute(interfaceId, device, record->size, record);
 }
 
@@ -23,7 +23,7 @@ GrQueues::GrQueues() {
     for (TArray<u8> & queue : bytes) queue.SetChunk(QUEUE_CHUNK);
 }
 
-GrCommand * GrQueues::Alloc(u32 queue, u32 type, u32 fixedBytes, u32 trailingBytes) {
+GrCommand * GrQueues::Alloc(GrQueue queue, u32 type, u32 fixedBytes, u32 trailingBytes) {
     const u32 size = DdiRecordSize(fixedBytes, trailingBytes);
     auto * record = reinterpret_cast<GrCommand *>(bytes[Open(queue)].AddUninit(size));
     MemZero(record, fixedBytes);
@@ -32,8 +32,8 @@ GrCommand * GrQueues::Alloc(u32 queue, u32 type, u32 fixedBytes, u32 trailingByt
     return record;
 }
 
-u32 GrQueues::Send(u32 interfaceId, u32 device) {
-    u32 result = DDI_OK;
+DdiResult GrQueues::Send(GrInterface interfaceId, u32 device) {
+    DdiResult result = DDI_OK;
     for (flushing = 0; flushing < GR_QUEUES; ++flushing) {
         TArray<u8> & queue = bytes[flushing];
         if (queue.IsEmpty()) continue;

@@ -13,12 +13,14 @@
 #include "base/rtl/array.h"
 #include "engine/gr/ddi.h"
 
-enum : u32 {
+enum GrQueue : u32 {
     GR_QUEUE_FREES,
     GR_QUEUE_RESOURCES,
     GR_QUEUE_FRAME,
     GR_QUEUES,
 };
+
+enum GrInterface : u32;  // grdev.h
 
 struct GrQueues {
     TArray<u8> bytes[GR_QUEUES];
@@ -27,9 +29,9 @@ struct GrQueues {
     GrQueues();
     u32 Open(u32 queue) const { return queue == flushing ? (queue + 1) % GR_QUEUES : queue; }
     // A record with zeros in its fixed part; what trails is not cleared.
-    GrCommand * Alloc(u32 queue, u32 type, u32 fixedBytes, u32 trailingBytes);
+    GrCommand * Alloc(GrQueue queue, u32 type, u32 fixedBytes, u32 trailingBytes);
     // Sends everything; the result of the last queue that held something.
-    u32 Send(u32 interfaceId, u32 device);
+    DdiResult Send(GrInterface interfaceId, u32 device);
 };
 
 class GrDevice;
@@ -38,17 +40,17 @@ GrDevice * GrDeviceOfId(u32 device);    // reported when it names none
 bool GrDeviceFlush(GrDevice * device);  // false: the back end refused the last command
 
 template <class T>
-inline T * GrDeviceAllocCommand(GrDevice * device, u32 queue = GR_QUEUE_FRAME, u32 trailingBytes = 0) {
+inline T * GrDeviceAllocCommand(GrDevice * device, GrQueue queue = GR_QUEUE_FRAME, u32 trailingBytes = 0) {
     return static_cast<T *>(GrDeviceGetQueues(device)->Alloc(queue, T::TYPE, sizeof(T), trailingBytes));
 }
 template <class T>
-inline T * GrDeviceAllocCommandById(u32 device, u32 queue = GR_QUEUE_FRAME, u32 trailingBytes = 0) {
+inline T * GrDeviceAllocCommandById(u32 device, GrQueue queue = GR_QUEUE_FRAME, u32 trailingBytes = 0) {
     GrDevice * object = GrDeviceOfId(device);
     return object ? GrDeviceAllocCommand<T>(object, queue, trailingBytes) : nullptr;
 }
 
 // Records that need no device, or no queue, go to the back end at once.
-u32 DdiExecute(u32 interfaceId, u32 device, const GrCommand * record);
+DdiResult DdiExecute(GrInterface interfaceId, u32 device, const GrCommand * record);
 
 // Tests put a recording back end in the place of the real one; gives the former.
 DdiExecuteProc DdiSetBackEnd(DdiExecuteProc proc);

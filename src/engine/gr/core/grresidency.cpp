@@ -5,7 +5,7 @@ static bool s_everHeld[DDI_IDS];  // most types never are: skips the search
 
 // From the newest device to the oldest.
 template <class F>
-static void ForDevicesThatHold(u32 type, u32 id, const F & visit) {
+static void ForDevicesThatHold(DdiIdType type, u32 id, const F & visit) {
     if (!s_everHeld[type]) return;
     for (u32 i = IdMgrLimit(DDI_ID_DEVICE); --i;) {
         auto * device = static_cast<GrDevice *>(IdMgrGet(DDI_ID_DEVICE, i));
@@ -13,14 +13,14 @@ static void ForDevicesThatHold(u32 type, u32 id, const F & visit) {
     }
 }
 
-void DdiIdMarkResident(u32 deviceId, u32 type, u32 id) {
+void DdiIdMarkResident(u32 deviceId, DdiIdType type, u32 id) {
     GrDevice * device = VERIFY(type < DDI_IDS) ? GrDeviceOfId(deviceId) : nullptr;
     if (!device) return;
     device->m_residency.held[type].Set(id);
     s_everHeld[type] = true;
 }
 
-void DdiIdRelease(u32 type, u32 id) {
+void DdiIdRelease(DdiIdType type, u32 id) {
     if (!VERIFY(type < DDI_IDS)) return;
     ForDevicesThatHold(type, id, [&](GrDevice * device) {
         device->m_residency.held[type].Reset(id);

@@ -2,7 +2,7 @@
 #include "base/rtl/log.h"
 #include "engine/gr/dx9/dx9context.h"
 
-u32 DeviceCopyBackBuffer(DxDeviceContext * context, const DdiCmdCopyBackBuffer & command) {
+DdiResult DeviceCopyBackBuffer(DxDeviceContext * context, const DdiCmdCopyBackBuffer & command) {
     if (!VERIFY(context->device)) return DDI_NO_DEVICE;
     if (context->devLost) return DDI_DEVICE_LOST;
     DeviceEndScene(context);
@@ -24,7 +24,7 @@ u32 DeviceCopyBackBuffer(DxDeviceContext * context, const DdiCmdCopyBackBuffer &
     return SUCCEEDED(result) ? DDI_OK : DDI_NOT_POSSIBLE;
 }
 
-static u32 PixelFormat(D3DFORMAT format) {
+static GrFormat PixelFormat(D3DFORMAT format) {
     switch (format) {
     case D3DFMT_R8G8B8: return GR_FORMAT_RGB888;
     case D3DFMT_A8R8G8B8:
@@ -80,7 +80,7 @@ static DxOwner<IDirect3DSurface9> Resolve(DxDeviceContext * context) {
     return nullptr;
 }
 
-static u32 ReadBackBuffer(DxDeviceContext * context, DxSurface * out) {
+static DdiResult ReadBackBuffer(DxDeviceContext * context, DxSurface * out) {
     const D3DSURFACE_DESC & back = context->backBufferDesc;
     out->format = PixelFormat(back.Format);
     out->width = back.Width;
@@ -97,14 +97,14 @@ static u32 ReadBackBuffer(DxDeviceContext * context, DxSurface * out) {
     return DDI_OK;
 }
 
-u32 DeviceCaptureFrame(DxDeviceContext * context, const DdiCmdCaptureFrame & command) {
+DdiResult DeviceCaptureFrame(DxDeviceContext * context, const DdiCmdCaptureFrame & command) {
     if (!VERIFY(context->device && command.proc)) return DDI_NO_DEVICE;
     if (context->devLost) return DDI_DEVICE_LOST;
     DeviceEndScene(context);
     if (context->perfDisplay) PerfDraw(context);
 
     DxSurface source;
-    u32 result = DDI_OK;
+    DdiResult result = DDI_OK;
     if (context->devRenderTarget != DDI_INVALID_ID)
         result = TextureGetSurface(context, context->devRenderTarget, true, true, &source);
     else if (DeviceHoldBackBuffer(context))

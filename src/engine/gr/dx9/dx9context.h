@@ -82,7 +82,7 @@ struct DxDeviceContext {
 
     // window
     HWindow devWindow = nullptr;
-    u32 devMode = GR_MODE_HIDDEN;
+    GrMode devMode = GR_MODE_HIDDEN;
     u32 windowUpdates = 0;  // DDI_DIRTY_... that could not be applied when they came
     D3DDISPLAYMODE desktopMode = {};
     D3DDISPLAYMODE deviceMode = {};

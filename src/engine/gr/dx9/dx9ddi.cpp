@@ -17,7 +17,7 @@ bool DxReport(HRESULT result, const char * file, u32 line) {
 
 //===== small state =====
 
-static u32 SetFog(DxDeviceContext * context, const DdiCmdFog & command) {
+static DdiResult SetFog(DxDeviceContext * context, const DdiCmdFog & command) {
     DxFog * fog = &context->fog;
     fog->enabled = command.end != 0 && command.end >= command.start;
     if (!fog->enabled) return DDI_OK;
@@ -33,7 +33,7 @@ static u32 SetFog(DxDeviceContext * context, const DdiCmdFog & command) {
     return DDI_OK;
 }
 
-static u32 SetHaze(DxDeviceContext * context, const DdiCmdHaze & command) {
+static DdiResult SetHaze(DxDeviceContext * context, const DdiCmdHaze & command) {
     if (context->desc.compatFlags & DX_COMPAT_NO_HAZE) return DDI_OK;
     DxFog * fog = &context->fog;
     const f32 depth = command.end - command.start;
@@ -46,7 +46,7 @@ static u32 SetHaze(DxDeviceContext * context, const DdiCmdHaze & command) {
     return DDI_OK;
 }
 
-static u32 SetLight(DxDeviceContext * context, const DdiCmdLight & command) {
+static DdiResult SetLight(DxDeviceContext * context, const DdiCmdLight & command) {
     if (!VERIFY(command.slot < GR_LIGHT_SLOTS)) return DDI_OK;
     const f32 range = std::min(command.farDistance, 1e19f);
     const bool omni = command.light == GR_LIGHT_OMNI;
@@ -59,18 +59,18 @@ static u32 SetLight(DxDeviceContext * context, const DdiCmdLight & command) {
     return DDI_OK;
 }
 
-static u32 Describe(DxDeviceContext * context, const DdiCmdDescription & command) {
+static DdiResult Describe(DxDeviceContext * context, const DdiCmdDescription & command) {
     if (command.accelerated) *command.accelerated = !(context->desc.compatFlags & DX_COMPAT_OLD_DRIVER);
     if (command.name) StrCopy(command.name, context->desc.vendorName, command.nameChars);
     return DDI_OK;
 }
 
-static u32 GetWindow(DxDeviceContext * context, const DdiCmdGetWindow & command) {
+static DdiResult GetWindow(DxDeviceContext * context, const DdiCmdGetWindow & command) {
     if (command.window) *command.window = context->devWindow;
     return context->bound ? DDI_OK : DDI_NO_DIRECT3D;
 }
 
-static u32 Free(DxDeviceContext * context, const DdiCmdFree & command) {
+static DdiResult Free(DxDeviceContext * context, const DdiCmdFree & command) {
     switch (command.idType) {
     case DDI_ID_GEOSET: BufferFreeGeoset(context, command.id); break;
     case DDI_ID_PERF_GRAPH: PerfFreeGraph(context, command.id); break;
@@ -81,19 +81,19 @@ static u32 Free(DxDeviceContext * context, const DdiCmdFree & command) {
     return DDI_OK;
 }
 
-static u32 Validate(DxDeviceContext * context, const DdiCmdValidateShader & command) {
+static DdiResult Validate(DxDeviceContext * context, const DdiCmdValidateShader & command) {
     if (!context->device) return DDI_NO_DEVICE;
     return context->devLost ? DDI_DEVICE_LOST : ShaderValidate(context, command.shader);
 }
 
-static u32 MarkTexturesUsed(DxDeviceContext * context, const DdiCmdTexturesUsed & command) {
+static DdiResult MarkTexturesUsed(DxDeviceContext * context, const DdiCmdTexturesUsed & command) {
     const u64 bytes = sizeof(command) + u64{command.wordCount} * sizeof(u32);
     if (context->device && !context->devLost && VERIFY(bytes <= command.size))
         TextureMarkUsed(context, command);
     return DDI_OK;
 }
 
-static u32 UpdateTexture(DxDeviceContext * context, const DdiCmdTextureRect & command) {
+static DdiResult UpdateTexture(DxDeviceContext * context, const DdiCmdTextureRect & command) {
     if (!context->device || context->devLost)
         TextureDestroy(context, command.texture);  // made anew when it is drawn
     else
@@ -101,16 +101,16 @@ static u32 UpdateTexture(DxDeviceContext * context, const DdiCmdTextureRect & co
     return DDI_OK;
 }
 
-static u32 DrawBatch(DxDeviceContext * context, const DdiCmdBatch & command) {
+static DdiResult DrawBatch(DxDeviceContext * context, const DdiCmdBatch & command) {
     if (context->inScene && (context->devLost || context->resetPending)) return DDI_OK;
     return DrawBatchExecute(context, command);
 }
 
-static u32 ApplyParameters(DxDeviceContext * context, const DdiCmdApplyParameters & command) {
+static DdiResult ApplyParameters(DxDeviceContext * context, const DdiCmdApplyParameters & command) {
     return DeviceApplyParameters(context, command.dirty);
 }
 
-static u32 SetCursor(DxDeviceContext * context, const DdiCmdCursor & command) {
+static DdiResult SetCursor(DxDeviceContext * context, const DdiCmdCursor & command) {
     if (!(context->desc.caps & DX_CAP_HAL)) return DDI_NOT_POSSIBLE;
     context->cursorTexture = command.texture;
     context->cursorHotspot = {static_cast<i32>(command.hotspotX), static_cast<i32>(command.hotspotY)};
@@ -120,7 +120,7 @@ static u32 SetCursor(DxDeviceContext * context, const DdiCmdCursor & command) {
 
 //===== commands without a device =====
 
-static u32 CreateDevice(u32 index, const DdiCmdCreateDevice & command) {
+static DdiResult CreateDevice(u32 index, const DdiCmdCreateDevice & command) {
     DxDeviceContext ** slot = DxSlot(&s_contexts, index);
     if (!slot || !VERIFY(command.callbacks && !*slot)) return DDI_NO_DEVICE;
     g_ddi = *command.callbacks;
@@ -129,7 +129,7 @@ static u32 CreateDevice(u32 index, const DdiCmdCreateDevice & command) {
     return DeviceCreate(context, command.adapter);
 }
 
-static u32 DestroyDevice(u32 index) {
+static DdiResult DestroyDevice(u32 index) {
     DxDeviceContext * context = s_contexts[index];
     DeviceDestroy(context);
     s_contexts[index] = nullptr;
@@ -138,7 +138,7 @@ static u32 DestroyDevice(u32 index) {
     return DDI_OK;
 }
 
-static u32 DescribeAdapter(const DdiCmdAdapter & command) {
+static DdiResult DescribeAdapter(const DdiCmdAdapter & command) {
     IDirect3D9 * direct3D = DxBindingGet();
     DxDeviceDesc desc;
     D3DADAPTER_IDENTIFIER9 identifier = {};
@@ -153,7 +153,7 @@ static u32 DescribeAdapter(const DdiCmdAdapter & command) {
     return DDI_OK;
 }
 
-static u32 DescribeMode(const DdiCmdDisplayMode & command) {
+static DdiResult DescribeMode(const DdiCmdDisplayMode & command) {
     IDirect3D9 * direct3D = DxBindingGet();
     DxDeviceDesc desc;
     D3DDISPLAYMODE mode = {};
@@ -172,13 +172,13 @@ static u32 DescribeMode(const DdiCmdDisplayMode & command) {
 //===== the walk =====
 
 template <class C>
-static u32 Call(u32 (*proc)(DxDeviceContext *, const C &), DxDeviceContext * context,
-                const GrCommand * record) {
+static DdiResult Call(DdiResult (*proc)(DxDeviceContext *, const C &), DxDeviceContext * context,
+                      const GrCommand * record) {
     const C * command = DdiRecordAs<C>(record);
-    return command ? proc(context, *command) : u32{DDI_UNKNOWN_COMMAND};
+    return command ? proc(context, *command) : DDI_UNKNOWN_COMMAND;
 }
 
-static u32 ExecuteGlobal(u32 index, const GrCommand * record) {
+static DdiResult ExecuteGlobal(u32 index, const GrCommand * record) {
     switch (record->type) {
     case DDI_CMD_CREATE_DEVICE:
         if (const auto * command = DdiRecordAs<DdiCmdCreateDevice>(record))
@@ -194,7 +194,7 @@ static u32 ExecuteGlobal(u32 index, const GrCommand * record) {
     return DDI_UNKNOWN_COMMAND;
 }
 
-static u32 ExecuteOnDevice(DxDeviceContext * context, const GrCommand * record) {
+static DdiResult ExecuteOnDevice(DxDeviceContext * context, const GrCommand * record) {
     switch (record->type) {
     case DDI_CMD_CLEAR: return Call(DeviceClear, context, record);
     case DDI_CMD_CLIP_PLANES: return Call(DeviceSetClipPlanes, context, record);
@@ -238,15 +238,15 @@ static u32 CommandBytes(const GrCommand * record, u32 left) {
     return bytes >= record->size && bytes <= left && bytes % 8 == 0 ? bytes : 0;
 }
 
-static u32 Dx9DdiExecuteCommand(u32 index, const GrCommand * record) {
-    const u32 result = ExecuteGlobal(index, record);
+static DdiResult Dx9DdiExecuteCommand(u32 index, const GrCommand * record) {
+    const DdiResult result = ExecuteGlobal(index, record);
     if (result != DDI_UNKNOWN_COMMAND) return result;
     DxDeviceContext * context = index < s_contexts.Count() ? s_contexts[index] : nullptr;
-    return context ? ExecuteOnDevice(context, record) : u32{DDI_UNKNOWN_COMMAND};
+    return context ? ExecuteOnDevice(context, record) : DDI_UNKNOWN_COMMAND;
 }
 
-static u32 ExecuteAll(u32 device, u32 bytes, const void * records) {
-    u32 result = DDI_OK;
+static DdiResult ExecuteAll(u32 device, u32 bytes, const void * records) {
+    DdiResult result = DDI_OK;
     const u8 * cursor = static_cast<const u8 *>(records);
     while (bytes) {
         const GrCommand * record = reinterpret_cast<const GrCommand *>(cursor);
@@ -261,11 +261,11 @@ static u32 ExecuteAll(u32 device, u32 bytes, const void * records) {
     return result;
 }
 
-u32 Dx9DdiExecute(u32 device, u32 bytes, const void * records) {
+DdiResult Dx9DdiExecute(u32 device, u32 bytes, const void * records) {
     const u32 threadId = HostThreadCurrentId();
     if (!s_threadId) s_threadId = threadId;
     VERIFY(s_threadId == threadId);
-    const u32 result = ExecuteAll(device, bytes, records);
+    const DdiResult result = ExecuteAll(device, bytes, records);
     if (s_contexts.IsEmpty()) s_threadId = 0;
     return result;
 }

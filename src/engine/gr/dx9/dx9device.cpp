@@ -15,21 +15,21 @@ const u32 DIRTY_SHADERS = DDI_DIRTY_SHADER_LEVEL | DDI_DIRTY_ANISOTROPIC | DDI_D
 
 static bool s_updating;  // the window's procedure must not start a second update
 
-u32 DeviceGetMetric(const DxDeviceContext * context, u32 metric, u32 fallback) {
+u32 DeviceGetMetric(const DxDeviceContext * context, GrMetric metric, u32 fallback) {
     u32 value = 0;
     return g_ddi.deviceGetMetric(context->index, metric, &value) ? value : fallback;
 }
 
 bool DeviceIsUpdating() { return s_updating; }
 
-void DeviceSetMetric(const DxDeviceContext * context, u32 metric, u32 value, bool byPlayer) {
-    u32 mode = 0;  // none while the window is being made
+void DeviceSetMetric(const DxDeviceContext * context, GrMetric metric, u32 value, bool byPlayer) {
+    GrMode mode = GR_MODES;  // none while the window is being made
     if (g_ddi.deviceGetMode(context->index, &mode) && mode < GR_MODES)
         g_ddi.deviceSetMetric(context->index, mode, metric, value, byPlayer);
 }
 
-static void SetMetricOfAllModes(const DxDeviceContext * context, u32 metric, u32 value) {
-    for (u32 mode = 0; mode < GR_MODES; mode++)
+static void SetMetricOfAllModes(const DxDeviceContext * context, GrMetric metric, u32 value) {
+    for (const GrMode mode : {GR_MODE_FULL_SCREEN, GR_MODE_HIDDEN, GR_MODE_WINDOWED})
         g_ddi.deviceSetMetric(context->index, mode, metric, value, false);
 }
 
@@ -38,7 +38,7 @@ void DevicePublishCaps(DxDeviceContext * context) {
                     context->desc.caps | (context->stencil ? u32{DX_CAP_STENCIL} : 0), false);
 }
 
-u32 DeviceDisableCaps(DxDeviceContext * context, const DdiCmdDisableCaps & command) {
+DdiResult DeviceDisableCaps(DxDeviceContext * context, const DdiCmdDisableCaps & command) {
     constexpr u32 SHADERS = DX_CAP_VERTEX_SHADERS | DX_CAP_VERTEX_SHADER_1_1 | DX_CAP_PIXEL_SHADER_1_1;
     VERIFY(command.caps & SHADERS);  // what it is for; others may go with them
     u32 caps = command.caps;
@@ -210,7 +210,7 @@ static bool ResetOrCreate(DxDeviceContext * context) {
 //===== parameters =====
 
 static void TakeMode(DxDeviceContext * context) {
-    u32 mode = GR_MODE_HIDDEN;
+    GrMode mode = GR_MODE_HIDDEN;
     g_ddi.deviceGetMode(context->index, &mode);
     if (mode == GR_MODE_WINDOWED && context->desc.compatFlags & DX_COMPAT_NO_WINDOWED)
         mode = GR_MODE_FULL_SCREEN;
@@ -286,7 +286,7 @@ static bool Update(DxDeviceContext * context, u32 dirty) {
     return true;
 }
 
-u32 DeviceApplyParameters(DxDeviceContext * context, u32 dirty) {
+DdiResult DeviceApplyParameters(DxDeviceContext * context, u32 dirty) {
     if (!DxBindingGet()) return DDI_NO_DIRECT3D;
     if (!context->devWindow) return DDI_OK;
     if (!VERIFY(!s_updating)) return DDI_NOT_APPLIED;
@@ -297,7 +297,7 @@ u32 DeviceApplyParameters(DxDeviceContext * context, u32 dirty) {
     return done ? DDI_OK : DDI_NOT_APPLIED;
 }
 
-u32 DeviceReset(DxDeviceContext * context) {
+DdiResult DeviceReset(DxDeviceContext * context) {
     if (!VERIFY(context->device)) return DDI_NO_DEVICE;
     DeviceEndScene(context);
     if (!context->devLost && !(context->desc.compatFlags & DX_COMPAT_NO_RESET)) ResetOrCreate(context);
@@ -306,7 +306,7 @@ u32 DeviceReset(DxDeviceContext * context) {
 
 //===== life =====
 
-u32 DeviceCreate(DxDeviceContext * context, u32 adapter) {
+DdiResult DeviceCreate(DxDeviceContext * context, u32 adapter) {
     context->bound = DxBindingAcquire();
     if (!context->bound) return DDI_NO_DIRECT3D;
     if (!DxAdapterGetDesc(adapter, &context->desc)) return DDI_NO_DEVICE;

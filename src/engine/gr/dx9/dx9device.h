@@ -14,31 +14,31 @@
 struct DxDeviceContext;
 
 // Life (dx9device.cpp).
-u32 DeviceCreate(DxDeviceContext * context, u32 adapter);  // window and description; no device yet
+DdiResult DeviceCreate(DxDeviceContext * context, u32 adapter);  // window and description; no device yet
 void DeviceDestroy(DxDeviceContext * context);
-u32 DeviceApplyParameters(DxDeviceContext * context, u32 dirty);  // DDI_DIRTY_...
-u32 DeviceReset(DxDeviceContext * context);
-u32 DeviceDisableCaps(DxDeviceContext * context, const DdiCmdDisableCaps & command);
+DdiResult DeviceApplyParameters(DxDeviceContext * context, u32 dirty);  // DDI_DIRTY_...
+DdiResult DeviceReset(DxDeviceContext * context);
+DdiResult DeviceDisableCaps(DxDeviceContext * context, const DdiCmdDisableCaps & command);
 void DevicePublishCaps(DxDeviceContext * context);
 bool DeviceIsUpdating();  // moves and sizes of the window are the back end's own doing
-void DeviceSetMetric(const DxDeviceContext * context, u32 metric, u32 value,
+void DeviceSetMetric(const DxDeviceContext * context, GrMetric metric, u32 value,
                      bool byPlayer);  // of the current mode
-u32 DeviceGetMetric(const DxDeviceContext * context, u32 metric, u32 fallback = 0);
+u32 DeviceGetMetric(const DxDeviceContext * context, GrMetric metric, u32 fallback = 0);
 
 // Frames (dx9frame.cpp).
-u32 DeviceBeginScene(DxDeviceContext * context);  // tries to bring a lost device back
+DdiResult DeviceBeginScene(DxDeviceContext * context);  // tries to bring a lost device back
 void DeviceEndScene(DxDeviceContext * context);
-u32 DeviceClear(DxDeviceContext * context, const DdiCmdClear & command);
-u32 DeviceSetRenderTarget(DxDeviceContext * context, const DdiCmdRenderTarget & command);
-u32 DeviceSetViewport(DxDeviceContext * context, const DdiCmdViewport & command);
+DdiResult DeviceClear(DxDeviceContext * context, const DdiCmdClear & command);
+DdiResult DeviceSetRenderTarget(DxDeviceContext * context, const DdiCmdRenderTarget & command);
+DdiResult DeviceSetViewport(DxDeviceContext * context, const DdiCmdViewport & command);
 void DeviceApplyViewport(DxDeviceContext * context);
-u32 DeviceEndFrame(DxDeviceContext * context, const DdiCmdEndFrame & command);
-u32 DeviceSetClipPlanes(DxDeviceContext * context, const DdiCmdClipPlanes & command);
+DdiResult DeviceEndFrame(DxDeviceContext * context, const DdiCmdEndFrame & command);
+DdiResult DeviceSetClipPlanes(DxDeviceContext * context, const DdiCmdClipPlanes & command);
 // Sends the planes, moved by the matrix (rows for row vectors) when there is one; state: whose matrix.
 bool DeviceApplyClipPlanes(DxDeviceContext * context, u32 state, const GrMatrix4x4 * matrix);
 bool DeviceHoldBackBuffer(DxDeviceContext * context);     // and its depth surface
 void DeviceReleaseBackBuffer(DxDeviceContext * context);  // a reset must find nothing held
 
 // Pictures out of the back buffer (dx9capture.cpp).
-u32 DeviceCopyBackBuffer(DxDeviceContext * context, const DdiCmdCopyBackBuffer & command);
-u32 DeviceCaptureFrame(DxDeviceContext * context, const DdiCmdCaptureFrame & command);
+DdiResult DeviceCopyBackBuffer(DxDeviceContext * context, const DdiCmdCopyBackBuffer & command);
+DdiResult DeviceCaptureFrame(DxDeviceContext * context, const DdiCmdCaptureFrame & command);

@@ -223,8 +223,8 @@ void Batch::Finish() {
     g_ddi.perfAddCounter(GR_COUNTER_MATERIAL_PASSES, m_materialPasses);
 }
 
-u32 DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch) {
-    const u32 result = DeviceBeginScene(context);
+DdiResult DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch) {
+    const DdiResult result = DeviceBeginScene(context);
     if (result != DDI_OK) return result;
     if (context->devLost) return DDI_DEVICE_LOST;
     context->drawInBatch = true;

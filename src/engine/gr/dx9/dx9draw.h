@@ -16,7 +16,7 @@ struct DxDeviceContext;
 const u32 DX_MAX_LIGHTS = 8;  // of one kind, for one draw
 
 struct DxLight {  // a slot, as programs read it
-    u32 type;
+    GrLightType type;
     f32 place[4];  // direction; position and range / 32
     f32 color[4];  // of omni lights with the range
     f32 ambient[4];
@@ -48,7 +48,7 @@ struct DxSelected {
     DxMatrix viewProj;
 };
 
-u32 DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch);
+DdiResult DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch);
 void DrawSelectedReset(DxDeviceContext * context);           // the device has its default state
 void DrawPlainState(DxDeviceContext * context);              // all colours, no depth, no fog
 void DrawForgetVertexFormat(DxDeviceContext * context);      // somebody else has set it

@@ -13,7 +13,7 @@ static bool ComesBack(DxDeviceContext * context) {
     return DeviceApplyParameters(context, DDI_DIRTY_MODE) == DDI_OK;
 }
 
-u32 DeviceBeginScene(DxDeviceContext * context) {
+DdiResult DeviceBeginScene(DxDeviceContext * context) {
     if (!VERIFY(context->device)) return DDI_NO_DEVICE;
     if (context->devLost && !ComesBack(context)) return DDI_DEVICE_LOST;
     if (context->inScene) return DDI_OK;
@@ -29,8 +29,8 @@ void DeviceEndScene(DxDeviceContext * context) {
     DxReport(result);
 }
 
-u32 DeviceClear(DxDeviceContext * context, const DdiCmdClear & command) {
-    const u32 result = DeviceBeginScene(context);
+DdiResult DeviceClear(DxDeviceContext * context, const DdiCmdClear & command) {
+    const DdiResult result = DeviceBeginScene(context);
     if (result != DDI_OK) return result;
     const bool ownColor =
         context->devRenderTarget == DDI_INVALID_ID && context->desc.compatFlags & DX_COMPAT_CLEAR_COLOR;
@@ -62,7 +62,7 @@ void DeviceReleaseBackBuffer(DxDeviceContext * context) {
 }
 
 // One depth buffer serves all textures that the back buffer's does not cover; it only grows.
-static u32 GrowTargetDepth(DxDeviceContext * context, u32 width, u32 height) {
+static DdiResult GrowTargetDepth(DxDeviceContext * context, u32 width, u32 height) {
     if (context->targetDepth && width <= context->targetDepthWidth && height <= context->targetDepthHeight)
         return DDI_OK;
     width = std::max(width, context->targetDepthWidth);
@@ -78,20 +78,21 @@ static u32 GrowTargetDepth(DxDeviceContext * context, u32 width, u32 height) {
     return DDI_OK;
 }
 
-static u32 ChooseDepth(DxDeviceContext * context, const DxSurface & target, bool useDepth,
-                       IDirect3DSurface9 ** depth) {
+static DdiResult ChooseDepth(DxDeviceContext * context, const DxSurface & target, bool useDepth,
+                             IDirect3DSurface9 ** depth) {
     *depth = nullptr;
     if (!useDepth && !(context->desc.compatFlags & DX_COMPAT_TARGETS_NEED_DEPTH)) return DDI_OK;
     const D3DSURFACE_DESC & back = context->backBufferDesc;
     *depth = context->backBufferDepth;
     if (target.width <= back.Width && target.height <= back.Height && !context->multiSampleType)
         return DDI_OK;
-    const u32 result = GrowTargetDepth(context, target.width, target.height);
+    const DdiResult result = GrowTargetDepth(context, target.width, target.height);
     *depth = context->targetDepth;
     return result;
 }
 
-static u32 BindTarget(DxDeviceContext * context, IDirect3DSurface9 * target, IDirect3DSurface9 * depth) {
+static DdiResult BindTarget(DxDeviceContext * context, IDirect3DSurface9 * target,
+                            IDirect3DSurface9 * depth) {
     const HRESULT result = context->device->SetRenderTarget(target);
     if (result == D3DERR_DRIVERINTERNALERROR) {
         context->resetPending = true;
@@ -102,9 +103,9 @@ static u32 BindTarget(DxDeviceContext * context, IDirect3DSurface9 * target, IDi
     return DDI_OK;
 }
 
-static u32 BindTexture(DxDeviceContext * context, const DdiCmdRenderTarget & command) {
+static DdiResult BindTexture(DxDeviceContext * context, const DdiCmdRenderTarget & command) {
     DxSurface target;
-    u32 result = TextureGetSurface(context, command.texture, false, true, &target);
+    DdiResult result = TextureGetSurface(context, command.texture, false, true, &target);
     if (result != DDI_OK) return result;
     IDirect3DSurface9 * depth = nullptr;
     result = ChooseDepth(context, target, command.useDepthBuffer, &depth);
@@ -116,12 +117,12 @@ static u32 BindTexture(DxDeviceContext * context, const DdiCmdRenderTarget & com
     return DDI_OK;
 }
 
-u32 DeviceSetRenderTarget(DxDeviceContext * context, const DdiCmdRenderTarget & command) {
+DdiResult DeviceSetRenderTarget(DxDeviceContext * context, const DdiCmdRenderTarget & command) {
     if (!VERIFY(context->device)) return DDI_NO_DEVICE;
     if (context->devLost) return DDI_DEVICE_LOST;
     if (!DeviceHoldBackBuffer(context)) return DDI_NO_SURFACE;
     if (command.texture != DDI_INVALID_ID) return BindTexture(context, command);
-    const u32 result = BindTarget(context, context->backBuffer, context->backBufferDepth);
+    const DdiResult result = BindTarget(context, context->backBuffer, context->backBufferDepth);
     context->devRenderTarget = DDI_INVALID_ID;
     context->depthDisabled = false;
     DeviceApplyViewport(context);
@@ -130,7 +131,7 @@ u32 DeviceSetRenderTarget(DxDeviceContext * context, const DdiCmdRenderTarget & 
 
 //===== viewport and clip planes =====
 
-u32 DeviceSetViewport(DxDeviceContext * context, const DdiCmdViewport & command) {
+DdiResult DeviceSetViewport(DxDeviceContext * context, const DdiCmdViewport & command) {
     context->viewport = command.rect;
     if (command.inFrame) DeviceApplyViewport(context);
     return DDI_OK;
@@ -161,7 +162,7 @@ void DeviceApplyViewport(DxDeviceContext * context) {
     DxReport(context->device->SetViewport(&viewport));
 }
 
-u32 DeviceSetClipPlanes(DxDeviceContext * context, const DdiCmdClipPlanes & command) {
+DdiResult DeviceSetClipPlanes(DxDeviceContext * context, const DdiCmdClipPlanes & command) {
     if (!VERIFY(context->device)) return DDI_NO_DEVICE;
     if (!VERIFY(sizeof(command) + u64{command.count} * sizeof(GrFloat4) <= command.size)) return DDI_OK;
     context->clipPlanes.Clear();
@@ -219,7 +220,7 @@ static void Present(DxDeviceContext * context) {
     if (context->minFrameInterval) KeepFrameRate(context);
 }
 
-u32 DeviceEndFrame(DxDeviceContext * context, const DdiCmdEndFrame & command) {
+DdiResult DeviceEndFrame(DxDeviceContext * context, const DdiCmdEndFrame & command) {
     if (!VERIFY(context->device)) return DDI_NO_DEVICE;
     if (!context->devWindow) return DDI_OK;
     DeviceEndScene(context);

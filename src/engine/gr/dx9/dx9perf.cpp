@@ -129,7 +129,7 @@ static std::unique_ptr<PerfGraph> MakeGraph(DxDeviceContext * context, u32 id) {
 }
 
 // The plot overwrites itself from left to right.
-u32 PerfAddValues(DxDeviceContext * context, const DdiCmdPerfGraphValues & command) {
+DdiResult PerfAddValues(DxDeviceContext * context, const DdiCmdPerfGraphValues & command) {
     DxPerfDisplay * display = context->perfDisplay;
     if (!display || !VERIFY(command.graph < DX_MAX_IDS &&
                             sizeof(command) + u64{command.count} * sizeof(f32) <= command.size))
@@ -284,7 +284,7 @@ void PerfDraw(DxDeviceContext * context) {
     DeviceApplyViewport(context);
 }
 
-u32 PerfEnable(DxDeviceContext * context, const DdiCmdPerfDisplay & command) {
+DdiResult PerfEnable(DxDeviceContext * context, const DdiCmdPerfDisplay & command) {
     if (!VERIFY(context->device)) return DDI_NO_DEVICE;
     if (context->devLost) return DDI_DEVICE_LOST;
     if (command.enable && !context->perfDisplay) context->perfDisplay = new DxPerfDisplay;

@@ -9,8 +9,8 @@
 struct DxDeviceContext;
 struct DxPerfDisplay;
 
-u32 PerfEnable(DxDeviceContext * context, const DdiCmdPerfDisplay & command);
-u32 PerfAddValues(DxDeviceContext * context, const DdiCmdPerfGraphValues & command);
+DdiResult PerfEnable(DxDeviceContext * context, const DdiCmdPerfDisplay & command);
+DdiResult PerfAddValues(DxDeviceContext * context, const DdiCmdPerfGraphValues & command);
 void PerfFreeGraph(DxDeviceContext * context, u32 graph);
 void PerfDraw(DxDeviceContext * context);  // over the finished frame
 void PerfDestroy(DxDeviceContext * context);

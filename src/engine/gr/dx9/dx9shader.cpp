@@ -13,7 +13,7 @@ DxShader * ShaderGet(DxDeviceContext * context, u32 shaderId) {
     return shader;
 }
 
-u32 ShaderValidate(DxDeviceContext * context, u32 shaderId) {
+DdiResult ShaderValidate(DxDeviceContext * context, u32 shaderId) {
     DxShader * shader = ShaderGet(context, shaderId);
     return shader && shader->IsValid() ? DDI_OK : DDI_NOT_POSSIBLE;
 }

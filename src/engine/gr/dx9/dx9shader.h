@@ -71,7 +71,7 @@ struct DxShaders {
 };
 
 DxShader * ShaderGet(DxDeviceContext * context, u32 shaderId);  // makes it on first use
-u32 ShaderValidate(DxDeviceContext * context, u32 shaderId);
+DdiResult ShaderValidate(DxDeviceContext * context, u32 shaderId);
 void ShaderFree(DxDeviceContext * context, u32 shaderId);
 void ShaderDestroyAll(DxDeviceContext * context);
 void ShaderStateReset(DxDeviceContext * context);  // after the device was made or reset

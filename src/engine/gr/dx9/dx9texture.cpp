@@ -42,7 +42,7 @@ static const struct {
 
 const u32 FORMATS_32_BIT = 1u << GR_FORMAT_ARGB8888 | 1u << GR_FORMAT_XRGB8888 | 1u << GR_FORMAT_RGB888;
 
-D3DFORMAT TextureDeviceFormat(u32 grFormat) {
+D3DFORMAT TextureDeviceFormat(GrFormat grFormat) {
     return grFormat < GR_FORMATS ? FORMATS[grFormat].format : D3DFMT_UNKNOWN;
 }
 
@@ -111,7 +111,8 @@ static void ReadFormats(DxDeviceContext * context) {
 
 static bool IsTarget(const DxTexture * texture) { return texture->flags & DDI_TEXTURE_RENDER_TARGET; }
 
-static bool FormatFits(const DxDeviceContext * context, const DxTexture * texture, u32 format, u32 bits) {
+static bool FormatFits(const DxDeviceContext * context, const DxTexture * texture, GrFormat format,
+                       u32 bits) {
     const u32 compat = context->desc.compatFlags;
     if (format == GR_FORMAT_DXT1 && texture->flags & TEXTURE_FLAG_ALPHA && compat & DX_COMPAT_NO_DXT1_ALPHA)
         return false;
@@ -352,7 +353,7 @@ void TextureRecreate(DxDeviceContext * context) {
 
 //===== surfaces =====
 
-static u32 ReadTarget(DxDeviceContext * context, DxTexture * texture, DxSurface * out) {
+static DdiResult ReadTarget(DxDeviceContext * context, DxTexture * texture, DxSurface * out) {
     IDirect3DSurface9 * source = nullptr;
     if (!texture->staging && FAILED(context->device->CreateTexture(texture->width, texture->height, 1, 0,
                                                                    TextureDeviceFormat(texture->format),
@@ -372,8 +373,8 @@ static u32 ReadTarget(DxDeviceContext * context, DxTexture * texture, DxSurface 
     }
 }
 
-u32 TextureGetSurface(DxDeviceContext * context, u32 id, bool toRead, bool mustBeTarget,
-                      DxSurface * surface) {
+DdiResult TextureGetSurface(DxDeviceContext * context, u32 id, bool toRead, bool mustBeTarget,
+                            DxSurface * surface) {
     DxTexture * texture = TextureGet(context, id);
     if (!texture || (mustBeTarget && !IsTarget(texture))) return DDI_NOT_POSSIBLE;
     if (!VERIFY(texture->type == DDI_TEXTURE_2D)) return DDI_NOT_POSSIBLE;

@@ -15,9 +15,9 @@ struct DxDeviceContext;
 
 struct DxTexture {
     u32 id;
-    u32 type;    // DDI_TEXTURE_...
-    u32 flags;   // GR_TEXTURE_...
-    u32 format;  // GR_FORMAT_..., GR_FORMATS when nothing fits
+    DdiTextureType type;
+    u32 flags;        // GR_TEXTURE_...
+    GrFormat format;  // GR_FORMATS when nothing fits
     u32 bitsPerPixel;
     u32 width;
     u32 height;
@@ -64,17 +64,18 @@ void TextureUpdateRect(DxDeviceContext * context, u32 id, const GrRectu & rect);
 // A texture's finest level as a surface, which the caller releases; for reading, a copy in system memory.
 struct DxSurface {
     IDirect3DSurface9 * surface = nullptr;
-    u32 format = GR_FORMATS;
+    GrFormat format = GR_FORMATS;
     u32 width = 0;
     u32 height = 0;
 };
-u32 TextureGetSurface(DxDeviceContext * context, u32 id, bool toRead, bool mustBeTarget, DxSurface * surface);
+DdiResult TextureGetSurface(DxDeviceContext * context, u32 id, bool toRead, bool mustBeTarget,
+                            DxSurface * surface);
 
 void TextureRelease(DxDeviceContext * context);   // before a reset: what lies in the default pool
 void TextureRecreate(DxDeviceContext * context);  // after it
 void TextureEndFrame(DxDeviceContext * context, u64 otherBytes);  // video memory that is not textures
 void TextureSetBias(DxDeviceContext * context, u32 bias);
 
-D3DFORMAT TextureDeviceFormat(u32 grFormat);  // D3DFMT_UNKNOWN: none
+D3DFORMAT TextureDeviceFormat(GrFormat grFormat);  // D3DFMT_UNKNOWN: none
 u32 TextureBitsPerPixel(D3DFORMAT format);
 u32 TextureSurfaceBytes(const D3DSURFACE_DESC & desc);

@@ -127,20 +127,20 @@ void WindowSetTitle(DxDeviceContext * context) {
 
 //===== what the player does to it =====
 
-static bool SwitchMode(DxDeviceContext * context, u32 mode) {
+static bool SwitchMode(DxDeviceContext * context, GrMode mode) {
     g_ddi.deviceSetMode(context->index, mode, false);
     return DeviceApplyParameters(context, DDI_DIRTY_MODE) == DDI_OK;
 }
 
 static void Maximize(DxDeviceContext * context) {
-    const u32 former = context->devMode;
+    const GrMode former = context->devMode;
     HostWindowRestore(context->devWindow);
     if (!SwitchMode(context, GR_MODE_FULL_SCREEN)) SwitchMode(context, former);
 }
 
 // Alt+Enter. A refresh rate that the monitor refuses must not keep the player out of full screen.
 static void ToggleFullScreen(DxDeviceContext * context) {
-    const u32 former = context->devMode;
+    const GrMode former = context->devMode;
     if (former == GR_MODE_HIDDEN) return;
     if (SwitchMode(context, former == GR_MODE_WINDOWED ? GR_MODE_FULL_SCREEN : GR_MODE_WINDOWED)) return;
     if (former == GR_MODE_WINDOWED) {
@@ -280,7 +280,7 @@ bool WindowCreate(DxDeviceContext * context) {
 
 //===== input method =====
 
-u32 WindowControlIme(DxDeviceContext * context, const DdiCmdIme & command) {
+DdiResult WindowControlIme(DxDeviceContext * context, const DdiCmdIme & command) {
     if (!context->devWindow) return DDI_OK;
     switch (command.command) {
     case GR_IME_DISABLE: ImeDisable(context->devWindow); break;

@@ -18,5 +18,5 @@ void WindowPlace(DxDeviceContext * context, u32 dirty);  // computes windowRect 
 void WindowMove(DxDeviceContext * context, u32 dirty);
 void WindowBuildCursor(DxDeviceContext * context);
 void WindowSetGamma(DxDeviceContext * context);
-u32 WindowControlIme(DxDeviceContext * context, const DdiCmdIme & command);
+DdiResult WindowControlIme(DxDeviceContext * context, const DdiCmdIme & command);
 void WindowCountVisible(i32 change);  // the program ends with the last visible window

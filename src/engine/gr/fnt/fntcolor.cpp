@@ -8,7 +8,7 @@ constexpr u32 MAX_AGE = 6000;  // frames
 constexpr u32 CHANNELS = 3;    // blue, green, red
 
 struct RampKey {
-    u32 format;
+    GrFormat format;
     u32 color;
     FontThresholds thresholds;
     bool operator==(const RampKey &) const = default;
@@ -66,13 +66,13 @@ static Color OverBlack(Color color, u32 black) {
     return color;
 }
 
-static FontPixelProc s_toPixel = [](u32 format, u32 argb) {
+static FontPixelProc s_toPixel = [](GrFormat format, u32 argb) {
     return ImgFmtConvertPixel(format, GR_FORMAT_ARGB8888, argb);
 };
 
 FontPixelProc FontSetPixelProc(FontPixelProc proc) { return std::exchange(s_toPixel, proc); }
 
-static u32 ToPixel(u32 format, const Color & color) {
+static u32 ToPixel(GrFormat format, const Color & color) {
     return s_toPixel(format, color.alpha << 24 | color.channels[2] << 16 | color.channels[1] << 8 |
                                  color.channels[0]);
 }
@@ -92,7 +92,7 @@ static void BuildRamp(Ramp * ramp) {
     }
 }
 
-const u32 * FontGetRamp(u32 format, u32 color, const FontThresholds & thresholds) {
+const u32 * FontGetRamp(GrFormat format, u32 color, const FontThresholds & thresholds) {
     const RampKey key = {format, color, thresholds};
     Ramp * ramp = Ramps().Find(key);
     if (!ramp) {

@@ -9,7 +9,7 @@
 //
 // Ramps are kept while they are used. Interactive thread only.
 #pragma once
-#include "host/types.h"
+#include "engine/gr/img/imgfmt.h"
 
 struct FontThresholds {
     u8 value[4];
@@ -24,10 +24,10 @@ constexpr u32 FONT_RAMP_BLACKS = 16;
 constexpr u32 FONT_RAMP_ENTRIES = FONT_RAMP_GREYS * (1 + FONT_RAMP_BLACKS);
 
 // FONT_RAMP_ENTRIES pixels of the format, each in the low bits of a word; good until the frame ends.
-const u32 * FontGetRamp(u32 format, u32 color, const FontThresholds & thresholds);
+const u32 * FontGetRamp(GrFormat format, u32 color, const FontThresholds & thresholds);
 
 // How ramps that are made from now on get their pixels from ARGB; the image library does it until then.
-using FontPixelProc = u32 (*)(u32 format, u32 argb);
+using FontPixelProc = u32 (*)(GrFormat format, u32 argb);
 FontPixelProc FontSetPixelProc(FontPixelProc proc);  // gives the former one
 
 void FontAgeRamps();   // once a frame: drops those that nobody asked for since 6000 frames

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <memory>
 
-static constexpr u32 FORMAT = GR_FORMAT_ARGB4444;
+static constexpr GrFormat FORMAT = GR_FORMAT_ARGB4444;
 static constexpr u32 PIXEL_BYTES = 2;
 
 // --- Sheets -----------------------------------------------------------------------------------------
@@ -98,7 +98,7 @@ static GrRef<GrGeoset> CreateQuads(const TArray<Vertex> & vertices) {
 }
 
 static GrRef<GrMaterial> CreateMaterial(GrTexture * texture) {
-    static constexpr u32 op = GR_TEXOP_BLEND_ALPHA;
+    static constexpr GrTexOp op = GR_TEXOP_BLEND_ALPHA;
     static constexpr u32 texFlags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR |
                                     GR_TEXFLAG_CONSTANT_ALPHA | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
     static constexpr u32 flags = GR_MATERIAL_NO_DEPTH_TEST | GR_MATERIAL_NO_DEPTH_WRITE |

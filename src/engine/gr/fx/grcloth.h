@@ -48,14 +48,14 @@ void GrClothAddLod(HGrCloth cloth, u32 vertexCount, u32 indexCount, const u16 * 
                    const GrClothLodParent * parents);
 void GrClothSetLod(HGrCloth cloth, u32 level);
 
-enum : u32 {
+enum GrClothColliderType : u32 {
     GR_CLOTH_CYLINDER,  // from position on, without end
     GR_CLOTH_PLANE,     // through position; the direction points out
     GR_CLOTH_SPHERE,
     GR_CLOTH_COLLIDERS,
 };
 struct GrClothCollider {
-    u32 type;
+    GrClothColliderType type;
     u32 transform;  // of the model: moves with it
     Coord3f position;
     Coord3f direction;

@@ -30,7 +30,7 @@ struct GrCloudDef {
 };
 HGrCloud GrCloudCreate(const GrCloudDef & def);  // null when it breaks these rules
 
-enum : u32 {  // where particles start, around the emitter's way
+enum GrCloudShape : u32 {  // where particles start, around the emitter's way
     GR_CLOUD_SHAPE_DISC,
     GR_CLOUD_SHAPE_LINE,
     GR_CLOUD_SHAPE_MODEL,  // at random vertices of a model
@@ -39,7 +39,7 @@ enum : u32 {  // where particles start, around the emitter's way
     GR_CLOUD_SHAPES,
 };
 struct GrCloudEmitterDef {
-    u32 shape;
+    GrCloudShape shape;
     f32 period;             // seconds from one particle to the next
     f32 extent[2];          // size of the shape; {0, 0}: a point
     Coord3f velocity;       // of every particle at its start
@@ -54,7 +54,7 @@ void GrCloudSetEmitterTransform(HGrCloud cloud, u32 emitter);          // the cu
 void GrCloudSetEmitterModel(HGrCloud cloud, u32 emitter, HGrModel model, u32 submodelCount,
                             const u32 * submodels);
 
-enum : u32 {  // what a plane does to a particle that comes from its free side
+enum GrCloudObstacleType : u32 {  // what a plane does to a particle that comes from its free side
     GR_CLOUD_OBSTACLE_BOUNCE,
     GR_CLOUD_OBSTACLE_SLIDE,
     GR_CLOUD_OBSTACLE_STICK,
@@ -63,7 +63,7 @@ enum : u32 {  // what a plane does to a particle that comes from its free side
 };
 struct GrCloudObstacle {
     GrPlane plane;  // the normal points to the free side
-    u32 type;
+    GrCloudObstacleType type;
     f32 friction;  // share of the velocity lost
 };
 void GrCloudSetObstacles(HGrCloud cloud, u32 count, const GrCloudObstacle * obstacles);

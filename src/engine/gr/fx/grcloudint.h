@@ -22,7 +22,7 @@ struct GrCloudParticle {
 };
 
 struct GrCloudEmitter {
-    u32 shape;
+    GrCloudShape shape;
     f32 accumulator;  // seconds since the last particle
     f32 period;
     GrRange extent;

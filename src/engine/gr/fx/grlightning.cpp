@@ -9,7 +9,7 @@ static constexpr f32 SHORTEST_PERIOD = 0.01f;
 static constexpr u32 MAX_SEGMENTS = 1024;
 
 struct GrLightningPlace {
-    u32 shape;
+    GrLightningShape shape;
     GrRange range;
     Coord3f position;
 

@@ -26,14 +26,14 @@ struct GrLightningDef {
     u32 flags;
 };
 
-enum : u32 {                     // how the end of a bolt strays from its source or target
+enum GrLightningShape : u32 {    // how the end of a bolt strays from its source or target
     GR_LIGHTNING_EP_RING,        // on a level ring
     GR_LIGHTNING_EP_HEMISPHERE,  // on the side of the other end
     GR_LIGHTNING_EP_BALL,
     GR_LIGHTNING_EPS,
 };
 struct GrLightningEndpoint {
-    u32 shape;
+    GrLightningShape shape;
     f32 range[2];
     Coord3f position;
 };

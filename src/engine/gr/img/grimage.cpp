@@ -64,17 +64,17 @@ void Give(T * out, T value) {
 
 }  // namespace
 
-bool ImgFileFits(u32 format, Coord2u dims, u32 faces) {
+bool ImgFileFits(GrFormat format, Coord2u dims, u32 faces) {
     if (!dims.x || !dims.y || dims.x > IMG_MAX_SIDE || dims.y > IMG_MAX_SIDE) return false;
     return ImgCalcChainSize(format, dims, ImgCalcLevelCount(dims)) * faces <= IMG_MAX_BYTES;
 }
 
-bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palette, u32 * format,
+bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palette, GrFormat * format,
                    Coord2u * dims, u32 * levels) {
     if (!VERIFY(bits || !palette)) return false;
     Give(bits, ImgBits{});
     Give<u32 *>(palette, nullptr);
-    Give<u32>(format, GR_FORMATS);
+    Give(format, GR_FORMATS);
     Give(dims, Coord2u{});
     Give(levels, 0u);
     if (!data || !bytes) return false;
@@ -105,7 +105,7 @@ bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palett
     return true;
 }
 
-bool GrImageLoad(const char16_t * fileName, ImgBits * bits, u32 ** palette, u32 * format, Coord2u * dims,
+bool GrImageLoad(const char16_t * fileName, ImgBits * bits, u32 ** palette, GrFormat * format, Coord2u * dims,
                  u32 * levels) {
     HFile file = FileOpen(fileName, FILE_OPEN_READ);
     u32 bytes = 0;
@@ -116,10 +116,10 @@ bool GrImageLoad(const char16_t * fileName, ImgBits * bits, u32 ** palette, u32 
     return decoded;
 }
 
-bool GrImageDecodeCube(const void * data, usize bytes, ImgCubeBits * faces, u32 * format, Coord2u * dims,
+bool GrImageDecodeCube(const void * data, usize bytes, ImgCubeBits * faces, GrFormat * format, Coord2u * dims,
                        u32 * levels) {
     Give(faces, ImgCubeBits{});
-    Give<u32>(format, GR_FORMATS);
+    Give(format, GR_FORMATS);
     Give(dims, Coord2u{});
     Give(levels, 0u);
     ImgFileData file(data, data ? bytes : 0);
@@ -136,7 +136,7 @@ bool GrImageDecodeCube(const void * data, usize bytes, ImgCubeBits * faces, u32 
 }
 
 bool GrImageEncode(TArray<u8> * file, const char16_t * fileName, ImgBits bits, const u32 * palette,
-                   u32 format, Coord2u dims, u32 levels) {
+                   GrFormat format, Coord2u dims, u32 levels) {
     if (!VERIFY(file) || !VERIFY(format < GR_FORMATS) || !VERIFY(palette || !ImgFmtIsPaletted(format)))
         return false;
     levels = ImgCutLevels(dims, levels);
@@ -155,7 +155,7 @@ bool GrImageEncode(TArray<u8> * file, const char16_t * fileName, ImgBits bits, c
     return false;
 }
 
-bool GrImageSave(const char16_t * fileName, ImgBits bits, const u32 * palette, u32 format, Coord2u dims,
+bool GrImageSave(const char16_t * fileName, ImgBits bits, const u32 * palette, GrFormat format, Coord2u dims,
                  u32 levels) {
     TArray<u8> data;
     if (!GrImageEncode(&data, fileName, bits, palette, format, dims, levels)) return false;
@@ -169,23 +169,24 @@ bool GrImageSave(const char16_t * fileName, ImgBits bits, const u32 * palette, u
 
 // ---- Images ----
 
-void GrImageReportSlow(const char * operation, u32 passes, u32 destFormat, u32 sourceFormat, u32 bltFlags) {
+void GrImageReportSlow(const char * operation, u32 passes, GrFormat destFormat, GrFormat sourceFormat,
+                       u32 bltFlags) {
     if (passes < 2) return;
     LogMsgAt(LOG_INFO, __FILE__, __LINE__, "%s: slow conversion from %S to %S, flags %x", operation,
              ImgFmtGetName(sourceFormat), ImgFmtGetName(destFormat), bltFlags);
 }
 
-void GrImageBlt(ImgBits dest, const u32 * destPalette, u32 destFormat, ImgBits source,
-                const u32 * sourcePalette, u32 sourceFormat, Coord2u dims, u32 levels, u32 bltFlags) {
+void GrImageBlt(ImgBits dest, const u32 * destPalette, GrFormat destFormat, ImgBits source,
+                const u32 * sourcePalette, GrFormat sourceFormat, Coord2u dims, u32 levels, u32 bltFlags) {
     u32 passes =
         ImgBlt({dest, destPalette, destFormat, nullptr}, {source, sourcePalette, sourceFormat, nullptr}, dims,
                ImgCutLevels(dims, levels), bltFlags);
     GrImageReportSlow("GrImageBlt()", passes, destFormat, sourceFormat, bltFlags);
 }
 
-void GrImageBltRect(ImgBits dest, const u32 * destPalette, u32 destFormat, Coord2u destPos, Coord2u destDims,
-                    ImgBits source, const u32 * sourcePalette, u32 sourceFormat, const GrRectu & sourceRect,
-                    Coord2u sourceDims, u32 levels, u32 bltFlags) {
+void GrImageBltRect(ImgBits dest, const u32 * destPalette, GrFormat destFormat, Coord2u destPos,
+                    Coord2u destDims, ImgBits source, const u32 * sourcePalette, GrFormat sourceFormat,
+                    const GrRectu & sourceRect, Coord2u sourceDims, u32 levels, u32 bltFlags) {
     Coord2u mask = ImgFmtGetBlockSize(destFormat);
     mask = {mask.x - 1, mask.y - 1};
     if (!VERIFY(!((destPos.x | destDims.x) & mask.x)) || !VERIFY(!((destPos.y | destDims.y) & mask.y)) ||
@@ -199,7 +200,7 @@ void GrImageBltRect(ImgBits dest, const u32 * destPalette, u32 destFormat, Coord
     GrImageReportSlow("GrImageBltRect()", passes, destFormat, sourceFormat, bltFlags);
 }
 
-void GrImageBuildMips(ImgBits bits, const u32 * palette, u32 format, Coord2u dims, u32 levelsProvided,
+void GrImageBuildMips(ImgBits bits, const u32 * palette, GrFormat format, Coord2u dims, u32 levelsProvided,
                       u32 levels, f32 sharpness) {
     if (!VERIFY(format < GR_FORMATS) || !VERIFY(levelsProvided)) return;
     levels = ImgCutLevels(dims, levels);
@@ -222,12 +223,13 @@ void GrImageBuildMips(ImgBits bits, const u32 * palette, u32 format, Coord2u dim
     MemFree(work);
 }
 
-void GrImageScale(u8 * dest, const u32 * destPalette, u32 destFormat, Coord2u destDims, const u8 * source,
-                  const u32 * sourcePalette, u32 sourceFormat, Coord2u sourceDims, f32 sharpness) {
+void GrImageScale(u8 * dest, const u32 * destPalette, GrFormat destFormat, Coord2u destDims,
+                  const u8 * source, const u32 * sourcePalette, GrFormat sourceFormat, Coord2u sourceDims,
+                  f32 sharpness) {
     if (!VERIFY(destFormat < GR_FORMATS) || !VERIFY(destDims.x && destDims.y) ||
         !VERIFY(sourceFormat < GR_FORMATS) || !VERIFY(sourceDims.x && sourceDims.y))
         return;
-    constexpr u32 ARGB = GR_FORMAT_ARGB8888;
+    constexpr GrFormat ARGB = GR_FORMAT_ARGB8888;
     ImgBits from = sourceFormat == ARGB ? nullptr : ImgAlloc(ARGB, sourceDims, 1, nullptr);
     ImgBits to = destFormat == ARGB ? nullptr : ImgAlloc(ARGB, destDims, 1, nullptr);
     if ((from || sourceFormat == ARGB) && (to || destFormat == ARGB)) {

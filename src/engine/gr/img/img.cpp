@@ -21,7 +21,7 @@ struct Layout {
     u64 bytes;
 };
 
-Layout MakeLayout(u32 format, Coord2u dims, u32 levels, u32 slots, bool palette) {
+Layout MakeLayout(GrFormat format, Coord2u dims, u32 levels, u32 slots, bool palette) {
     Layout layout = {levels, slots, slots * sizeof(u8 *) + (palette ? PALETTE_BYTES : 0), 0};
     layout.bytes = layout.levelsStart;
     for (u32 level = levels; level--;)
@@ -29,12 +29,12 @@ Layout MakeLayout(u32 format, Coord2u dims, u32 levels, u32 slots, bool palette)
     return layout;
 }
 
-Layout MakeFreshLayout(u32 format, Coord2u dims, u32 levels, bool palette) {
+Layout MakeFreshLayout(GrFormat format, Coord2u dims, u32 levels, bool palette) {
     return MakeLayout(format, dims, levels, std::max(levels + SPARE_LEVEL_SLOTS, MIN_LEVEL_SLOTS), palette);
 }
 
 template <class Visit>  // Visit(slot, the pointer that belongs there)
-void ForEachSlot(ImgBits image, u32 format, Coord2u dims, const Layout & layout, Visit visit) {
+void ForEachSlot(ImgBits image, GrFormat format, Coord2u dims, const Layout & layout, Visit visit) {
     u8 * bits = reinterpret_cast<u8 *>(image) + layout.levelsStart;
     for (u32 level = layout.levels; level--;) {
         visit(image[level], bits);
@@ -43,11 +43,11 @@ void ForEachSlot(ImgBits image, u32 format, Coord2u dims, const Layout & layout,
     for (u32 slot = layout.levels; slot < layout.slots; slot++) visit(image[slot], nullptr);
 }
 
-void SetLevelPointers(ImgBits image, u32 format, Coord2u dims, const Layout & layout) {
+void SetLevelPointers(ImgBits image, GrFormat format, Coord2u dims, const Layout & layout) {
     ForEachSlot(image, format, dims, layout, [](u8 *& slot, u8 * bits) { slot = bits; });
 }
 
-bool AreLevelPointersRight(ImgBits image, u32 format, Coord2u dims, const Layout & layout) {
+bool AreLevelPointersRight(ImgBits image, GrFormat format, Coord2u dims, const Layout & layout) {
     bool right = true;
     ForEachSlot(image, format, dims, layout, [&](u8 * slot, u8 * bits) { right &= slot == bits; });
     return right;
@@ -97,18 +97,18 @@ u64 ImgCalcLevelSize(u32 bitCount, Coord2u blockSize, Coord2u dims, u32 level) {
     return width * height * bitCount / 8;
 }
 
-u64 ImgCalcFormatLevelSize(u32 format, Coord2u dims, u32 level) {
+u64 ImgCalcFormatLevelSize(GrFormat format, Coord2u dims, u32 level) {
     if (!VERIFY(format < GR_FORMATS)) return 0;
     return ImgCalcLevelSize(ImgFmtGetBitCount(format), ImgFmtGetBlockSize(format), dims, level);
 }
 
-u64 ImgCalcChainSize(u32 format, Coord2u dims, u32 levels) {
+u64 ImgCalcChainSize(GrFormat format, Coord2u dims, u32 levels) {
     u64 bytes = 0;
     for (u32 level = 0; level < levels; level++) bytes += ImgCalcFormatLevelSize(format, dims, level);
     return bytes;
 }
 
-ImgBits ImgAlloc(u32 format, Coord2u dims, u32 levels, u32 ** palette, u32 memFlags) {
+ImgBits ImgAlloc(GrFormat format, Coord2u dims, u32 levels, u32 ** palette, u32 memFlags) {
     if (palette) *palette = nullptr;
     if (!VERIFY(format < GR_FORMATS)) return nullptr;
     levels = ImgCutLevels(dims, levels);
@@ -123,7 +123,7 @@ ImgBits ImgAlloc(u32 format, Coord2u dims, u32 levels, u32 ** palette, u32 memFl
     return image;
 }
 
-ImgCubeBits ImgAllocCube(u32 format, Coord2u dims, u32 levels, u32 memFlags) {
+ImgCubeBits ImgAllocCube(GrFormat format, Coord2u dims, u32 levels, u32 memFlags) {
     if (!VERIFY(format < GR_FORMATS) || !VERIFY(!ImgFmtIsPaletted(format))) return nullptr;
     levels = ImgCutLevels(dims, levels);
     if (!levels) return nullptr;
@@ -140,7 +140,7 @@ ImgCubeBits ImgAllocCube(u32 format, Coord2u dims, u32 levels, u32 memFlags) {
     return cube;
 }
 
-ImgBits ImgRealloc(ImgBits image, u32 format, Coord2u dims, u32 levels) {
+ImgBits ImgRealloc(ImgBits image, GrFormat format, Coord2u dims, u32 levels) {
     if (!VERIFY(image) || !VERIFY(format < GR_FORMATS)) return image;
     if (!VERIFY(!ImgFmtIsPaletted(format))) return image;
     u32 formerLevels = 0;
@@ -169,7 +169,7 @@ ImgBits ImgRealloc(ImgBits image, u32 format, Coord2u dims, u32 levels) {
     return moved;
 }
 
-bool ImgValidate(ImgBits image, u32 format, Coord2u dims, u32 levels, bool palette) {
+bool ImgValidate(ImgBits image, GrFormat format, Coord2u dims, u32 levels, bool palette) {
     if (!VERIFY(format < GR_FORMATS) || !image) return false;
     palette = palette && ImgFmtIsPaletted(format);
     levels = ImgCutLevels(dims, levels);
@@ -183,7 +183,7 @@ bool ImgValidate(ImgBits image, u32 format, Coord2u dims, u32 levels, bool palet
            AreLevelPointersRight(image, format, dims, layout);
 }
 
-bool ImgValidateCube(ImgCubeBits cube, u32 format, Coord2u dims, u32 levels) {
+bool ImgValidateCube(ImgCubeBits cube, GrFormat format, Coord2u dims, u32 levels) {
     if (!VERIFY(format < GR_FORMATS) || !VERIFY(!ImgFmtIsPaletted(format)) || !cube) return false;
     levels = ImgCutLevels(dims, levels);
     u64 size = MemSize(cube);

@@ -22,21 +22,21 @@ constexpr u32 MAX_LEVEL_COUNT = 16;  // no chain is longer
 u32 ImgCalcLevelCount(Coord2u dims);
 Coord2u ImgCalcLevelDims(Coord2u dims, u32 level);
 u64 ImgCalcLevelSize(u32 bitCount, Coord2u blockSize, Coord2u dims, u32 level);  // bytes
-u64 ImgCalcFormatLevelSize(u32 format, Coord2u dims, u32 level);
-u64 ImgCalcChainSize(u32 format, Coord2u dims, u32 levels);  // of the first so many levels
+u64 ImgCalcFormatLevelSize(GrFormat format, Coord2u dims, u32 level);
+u64 ImgCalcChainSize(GrFormat format, Coord2u dims, u32 levels);  // of the first so many levels
 
 // In all that follow, 0 levels stand for the full chain, and more than that are cut to it.
 u32 ImgCutLevels(Coord2u dims, u32 levels);
 
 // The pixels are cleared with MEM_FLAG_ZERO alone. The palette of a P 8 image is made if asked for, and
 // given back there; other formats give null. Null if the image were larger than the heap allows.
-ImgBits ImgAlloc(u32 format, Coord2u dims, u32 levels, u32 ** palette, u32 memFlags = 0);
-ImgCubeBits ImgAllocCube(u32 format, Coord2u dims, u32 levels, u32 memFlags = 0);  // no P 8
+ImgBits ImgAlloc(GrFormat format, Coord2u dims, u32 levels, u32 ** palette, u32 memFlags = 0);
+ImgCubeBits ImgAllocCube(GrFormat format, Coord2u dims, u32 levels, u32 memFlags = 0);  // no P 8
 
 // The same image with more or fewer levels; `dims` are those of its new level 0, and the levels that
 // it has stay the smallest ones. The old block is gone. Levels added on top are not cleared.
-ImgBits ImgRealloc(ImgBits image, u32 format, Coord2u dims, u32 levels);
+ImgBits ImgRealloc(ImgBits image, GrFormat format, Coord2u dims, u32 levels);
 
 // Whether a heap block is an image of exactly this kind: asked before taking over a caller's block.
-bool ImgValidate(ImgBits image, u32 format, Coord2u dims, u32 levels, bool palette);
-bool ImgValidateCube(ImgCubeBits cube, u32 format, Coord2u dims, u32 levels);
+bool ImgValidate(ImgBits image, GrFormat format, Coord2u dims, u32 levels, bool palette);
+bool ImgValidateCube(ImgCubeBits cube, GrFormat format, Coord2u dims, u32 levels);

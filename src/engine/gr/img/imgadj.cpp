@@ -203,7 +203,7 @@ void ImgMatrixHueSaturation(f32 angle, f32 saturation, f32 intensity, ImgColorMa
     ImgMatrixConcat(BACK, matrix);
 }
 
-void ImgAdjustColors(u8 * const levels[], u32 format, Coord2u dims, u32 levelCount,
+void ImgAdjustColors(u8 * const levels[], GrFormat format, Coord2u dims, u32 levelCount,
                      const ImgColorMatrix & matrix) {
     if (!VERIFY(format < GR_FORMATS) || !VERIFY(levelCount)) return;
     AdjustProc adjust = ADJUSTERS[format];

@@ -23,5 +23,5 @@ void ImgMatrixScale(f32 blue, f32 green, f32 red, ImgColorMatrix * matrix);
 void ImgMatrixHueSaturation(f32 angle, f32 saturation, f32 intensity, ImgColorMatrix * matrix);  // radians
 
 // Any format with colour or luminance but P 8 and R 32F.
-void ImgAdjustColors(u8 * const levels[], u32 format, Coord2u dims, u32 levelCount,
+void ImgAdjustColors(u8 * const levels[], GrFormat format, Coord2u dims, u32 levelCount,
                      const ImgColorMatrix & matrix);

@@ -11,26 +11,26 @@ constexpr u32 ALL_INDICES_3 = 0xFFFFFFFF;
 constexpr u64 ALPHA4_OPAQUE = 0xFFFFFFFFFFFFFFFF;
 constexpr u64 ALPHA8_OPAQUE = 0xFFFFFFFFFFFFFFFF;  // end values 255, every index 7
 
-constexpr u32 DXT1 = GR_FORMAT_DXT1, DXT2 = GR_FORMAT_DXT2, DXT3 = GR_FORMAT_DXT3, DXT4 = GR_FORMAT_DXT4,
-              DXT5 = GR_FORMAT_DXT5, DXTA = GR_FORMAT_DXTA, DXTL = GR_FORMAT_DXTL, DXTN = GR_FORMAT_DXTN,
-              ARGB = GR_FORMAT_ARGB8888;
+constexpr GrFormat DXT1 = GR_FORMAT_DXT1, DXT2 = GR_FORMAT_DXT2, DXT3 = GR_FORMAT_DXT3, DXT4 = GR_FORMAT_DXT4,
+                   DXT5 = GR_FORMAT_DXT5, DXTA = GR_FORMAT_DXTA, DXTL = GR_FORMAT_DXTL, DXTN = GR_FORMAT_DXTN,
+                   ARGB = GR_FORMAT_ARGB8888;
 
-constexpr u32 BlockBytes(u32 format) { return format == DXT1 || format == DXTA ? 8 : 16; }
-constexpr bool HasExplicitAlpha(u32 format) { return format == DXT2 || format == DXT3; }
-constexpr bool IsPremultiplied(u32 format) { return format == DXT2 || format == DXT4; }
+constexpr u32 BlockBytes(GrFormat format) { return format == DXT1 || format == DXTA ? 8 : 16; }
+constexpr bool HasExplicitAlpha(GrFormat format) { return format == DXT2 || format == DXT3; }
+constexpr bool IsPremultiplied(GrFormat format) { return format == DXT2 || format == DXT4; }
 
 u32 BlocksAcross(u32 pixels) { return (pixels + 3) / 4; }
 
-ImgDxtColorHalf LoadColors(const u8 * block, u32 format) {
+ImgDxtColorHalf LoadColors(const u8 * block, GrFormat format) {
     return MemLoad<ImgDxtColorHalf>(block + BlockBytes(format) - sizeof(ImgDxtColorHalf));
 }
-void StoreColors(u8 * block, u32 format, const ImgDxtColorHalf & half) {
+void StoreColors(u8 * block, GrFormat format, const ImgDxtColorHalf & half) {
     MemStore(block + BlockBytes(format) - sizeof half, half);
 }
 
 // ---- Blocks and ARGB 8888 ----
 
-template <u32 FORMAT>
+template <GrFormat FORMAT>
 void DecodeToArgb(u32 pixels[TEXELS], const u8 * block) {
     ImgDxtDecodeBlock(pixels, block, ImgDxtGetCoding(FORMAT));
     if constexpr (FORMAT == DXTA)
@@ -40,7 +40,7 @@ void DecodeToArgb(u32 pixels[TEXELS], const u8 * block) {
             pixels[i] = 0xFF000000 | (pixels[i] >> 8 & 0xFF0000) | (pixels[i] & 0xFFFF);
 }
 
-template <u32 FORMAT>
+template <GrFormat FORMAT>
 void EncodeFromArgb(u8 * block, u32 pixels[TEXELS]) {
     if constexpr (FORMAT == DXTN)
         for (u32 i = 0; i < TEXELS; i++)
@@ -59,7 +59,7 @@ void ForEachBlock(const ImgConversion & c, u32 destStep, u32 sourceStep, u32 des
     }
 }
 
-template <u32 DEST, u32 SOURCE>  // blocks to pixels
+template <GrFormat DEST, GrFormat SOURCE>  // blocks to pixels
 void Decode(const ImgConversion & c) {
     using Dest = ImgPixel<DEST>;
     ForEachBlock(
@@ -72,7 +72,7 @@ void Decode(const ImgConversion & c) {
         });
 }
 
-template <u32 SOURCE>  // the same, with whole blocks in groups
+template <GrFormat SOURCE>  // the same, with whole blocks in groups
 void DecodeWide(const ImgConversion & c) {
     u32 across = c.dims.x / 4;
     for (u32 y = 0; y < c.dims.y; y += 4) {
@@ -90,7 +90,7 @@ void DecodeWide(const ImgConversion & c) {
 }
 
 // Beyond the edge of the image the last pixel before goes on, so that no foreign colour spoils the block.
-template <u32 SOURCE>
+template <GrFormat SOURCE>
 void Gather(u32 pixels[TEXELS], const u8 * source, usize pitch, Coord2u covered) {
     u32 last = 0;
     for (u32 y = 0; y < 4; y++)
@@ -101,7 +101,7 @@ void Gather(u32 pixels[TEXELS], const u8 * source, usize pitch, Coord2u covered)
         }
 }
 
-template <u32 DEST, u32 SOURCE>  // pixels to blocks
+template <GrFormat DEST, GrFormat SOURCE>  // pixels to blocks
 void Encode(const ImgConversion & c) {
     ForEachBlock(c, BlockBytes(DEST), 4 * ImgPixel<SOURCE>::BYTES, 1, 4,
                  [&](u8 * dest, const u8 * source, Coord2u covered) {
@@ -125,7 +125,7 @@ u32 Mix(u32 over, u32 under) {
         return std::max(over & ~RGB, under & ~RGB) | (under & RGB);
 }
 
-template <u32 DEST, u32 SOURCE, u32 FLAGS>
+template <GrFormat DEST, GrFormat SOURCE, u32 FLAGS>
 void MixPixels(const ImgConversion & c) {
     ForEachBlock(c, BlockBytes(DEST), 4 * ImgPixel<SOURCE>::BYTES, 1, 4,
                  [&](u8 * dest, const u8 * source, Coord2u covered) {
@@ -141,7 +141,7 @@ void MixPixels(const ImgConversion & c) {
                  });
 }
 
-template <u32 DEST>  // the same for blends of ARGB 8888, with whole blocks in groups
+template <GrFormat DEST>  // the same for blends of ARGB 8888, with whole blocks in groups
 void BlendWide(const ImgConversion & c) {
     constexpr u32 GROUP = 8;
     for (u32 y = 0; y < c.dims.y; y += 4) {
@@ -167,7 +167,7 @@ void BlendWide(const ImgConversion & c) {
     }
 }
 
-template <u32 DEST>  // only the alpha half changes
+template <GrFormat DEST>  // only the alpha half changes
 void MixAlphaOfPixels(const ImgConversion & c) {
     ForEachBlock(
         c, BlockBytes(DEST), 4 * sizeof(u32), 1, 4, [&](u8 * dest, const u8 * source, Coord2u covered) {
@@ -186,7 +186,7 @@ enum class Cover {
 };
 
 // Whether a block is opaque or transparent as a whole: most are, and need no decoding.
-template <u32 FORMAT>
+template <GrFormat FORMAT>
 Cover CoverOf(const u8 * block) {
     if constexpr (FORMAT == DXT1) {
         ImgDxtColorHalf half = LoadColors(block, DXT1);
@@ -224,14 +224,14 @@ bool ToFourColors(ImgDxtColorHalf * half) {
     return true;
 }
 
-template <u32 DEST, u32 SOURCE>
+template <GrFormat DEST, GrFormat SOURCE>
 void Reencode(u8 * dest, const u8 * source) {
     u32 pixels[TEXELS];
     DecodeToArgb<SOURCE>(pixels, source);
     EncodeFromArgb<DEST>(dest, pixels);
 }
 
-template <u32 DEST>
+template <GrFormat DEST>
 void Dxt1ToAlphaFormat(u8 * dest, const u8 * source) {
     ImgDxtColorHalf half = LoadColors(source, DXT1);
     u64 alpha = HasExplicitAlpha(DEST) ? ALPHA4_OPAQUE : ALPHA8_OPAQUE;
@@ -283,7 +283,7 @@ void DxtaToDxt5(u8 * dest, const u8 * source) {
 void SetAlphaHalf(u8 * dest, const u8 * source) { MemStore(dest, MemLoad<u64>(source)); }
 void SetAlpha4Half(u8 * dest, const u8 * source) { MemStore(dest, Alpha8ToAlpha4(MemLoad<u64>(source))); }
 
-template <u32 DEST, u32 SOURCE, u32 FLAGS>
+template <GrFormat DEST, GrFormat SOURCE, u32 FLAGS>
 void MixDecoded(u8 * dest, const u8 * source) {
     u32 over[TEXELS];
     u32 under[TEXELS];
@@ -295,7 +295,7 @@ void MixDecoded(u8 * dest, const u8 * source) {
 
 // Writes an opaque source block into the half that the flags leave open, if that gives the pixels that
 // mixing would give.
-template <u32 DEST, u32 SOURCE, u32 FLAGS>
+template <GrFormat DEST, GrFormat SOURCE, u32 FLAGS>
 bool Overwrite(u8 * dest, const u8 * source) {
     constexpr bool KEEPS_ALPHA = FLAGS & GR_BLT_PRESERVE_DEST_ALPHA;
     constexpr bool KEEPS_COLOR = FLAGS & GR_BLT_PRESERVE_DEST_RGB;
@@ -312,7 +312,7 @@ bool Overwrite(u8 * dest, const u8 * source) {
     return true;
 }
 
-template <u32 DEST, u32 SOURCE, u32 FLAGS>
+template <GrFormat DEST, GrFormat SOURCE, u32 FLAGS>
 void MixBlock(u8 * dest, const u8 * source) {
     Cover cover = CoverOf<SOURCE>(source);
     if (cover == Cover::NOTHING) return;
@@ -327,13 +327,13 @@ void Dxt1AlphaToDxt1(u8 * dest, const u8 * source) {
 
 // ---- The table ----
 
-template <u32 DEST, u32 SOURCE, void (*CONVERT)(u8 *, const u8 *)>
+template <GrFormat DEST, GrFormat SOURCE, void (*CONVERT)(u8 *, const u8 *)>
 void Blocks(const ImgConversion & c) {
     ForEachBlock(c, BlockBytes(DEST), BlockBytes(SOURCE), 1, 1,
                  [](u8 * dest, const u8 * source, Coord2u) { CONVERT(dest, source); });
 }
 
-template <u32 FORMAT>
+template <GrFormat FORMAT>
 void Copy(const ImgConversion & c) {
     ImgCopyRows(c, usize{BlocksAcross(c.dims.x)} * BlockBytes(FORMAT), BlocksAcross(c.dims.y));
 }
@@ -344,15 +344,15 @@ constexpr u32 BLEND_ALPHA = GR_BLT_ALPHA_BLEND | GR_BLT_PRESERVE_DEST_RGB;
 constexpr u32 SET_COLOR = GR_BLT_PRESERVE_DEST_ALPHA;
 constexpr u32 SET_ALPHA = GR_BLT_PRESERVE_DEST_RGB;
 
-template <u32 F>
+template <GrFormat F>
 constexpr ImgConverter COPY = {F, F, 0, Copy<F>};
-template <u32 D, u32 S>
+template <GrFormat D, GrFormat S>
 constexpr ImgConverter DECODE = {D, S, 0, Decode<D, S>};
-template <u32 D, u32 S>
+template <GrFormat D, GrFormat S>
 constexpr ImgConverter ENCODE = {D, S, 0, Encode<D, S>};
-template <u32 D, u32 S, u32 FLAGS>
+template <GrFormat D, GrFormat S, u32 FLAGS>
 constexpr ImgConverter MIX_PIXELS = {D, S, FLAGS, MixPixels<D, S, FLAGS>};
-template <u32 D, u32 S, u32 FLAGS>
+template <GrFormat D, GrFormat S, u32 FLAGS>
 constexpr ImgConverter MIX_BLOCKS = {D, S, FLAGS, Blocks<D, S, MixBlock<D, S, FLAGS>>};
 
 constexpr ImgConverter CONVERTERS[] = {
@@ -450,6 +450,6 @@ constexpr ImgConverterIndex INDEX(CONVERTERS);
 
 }  // namespace
 
-ImgConvertProc ImgFindBlockConverter(u32 destFormat, u32 sourceFormat, u32 bltFlags) {
+ImgConvertProc ImgFindBlockConverter(GrFormat destFormat, GrFormat sourceFormat, u32 bltFlags) {
     return INDEX.Find(destFormat, sourceFormat, bltFlags);
 }

@@ -7,9 +7,9 @@
 
 namespace {
 
-constexpr u32 ARGB = GR_FORMAT_ARGB8888;
+constexpr GrFormat ARGB = GR_FORMAT_ARGB8888;
 
-ImgConvertProc FindConverter(u32 destFormat, u32 sourceFormat, u32 bltFlags) {
+ImgConvertProc FindConverter(GrFormat destFormat, GrFormat sourceFormat, u32 bltFlags) {
     ImgConvertProc converter = ImgFindRowConverter(destFormat, sourceFormat, bltFlags);
     return converter ? converter : ImgFindBlockConverter(destFormat, sourceFormat, bltFlags);
 }
@@ -83,8 +83,8 @@ private:
         }
     }
 
-    u32 m_destFormat;
-    u32 m_sourceFormat;
+    GrFormat m_destFormat;
+    GrFormat m_sourceFormat;
     const u32 * m_destPalette;
     const u32 * m_sourcePalette;
     const ImgInverse * m_inverse = nullptr;
@@ -95,7 +95,7 @@ private:
 
 class Pitches {  // the caller's, or those of rows without padding
 public:
-    Pitches(const u32 * given, u32 format, u32 width, u32 levels) : m_used(given ? given : m_own) {
+    Pitches(const u32 * given, GrFormat format, u32 width, u32 levels) : m_used(given ? given : m_own) {
         if (!given) ImgBltCalcLevelPitches(format, width, levels, m_own);
     }
     Pitches(const Pitches &) = delete;
@@ -192,7 +192,7 @@ struct DestLevels {
     }
 };
 
-u32 BlockBytes(u32 format) {
+u32 BlockBytes(GrFormat format) {
     Coord2u block = ImgFmtGetBlockSize(format);
     return ImgFmtGetBitCount(format) * block.x * block.y / 8;
 }
@@ -204,7 +204,7 @@ bool IsOnBlocks(const GrRectu & rect, Coord2u block) {
 
 bool IsPow2(Coord2u dims) { return std::has_single_bit(dims.x) && std::has_single_bit(dims.y); }
 
-bool AreFlagsPossible(u32 destFormat, u32 bltFlags) {
+bool AreFlagsPossible(GrFormat destFormat, u32 bltFlags) {
     u32 kinds = ImgFmtClassify(destFormat);
     return VERIFY(!(bltFlags & GR_BLT_PRESERVE_DEST_RGB) || !(bltFlags & GR_BLT_PRESERVE_DEST_ALPHA)) &&
            VERIFY(!(bltFlags & GR_BLT_PRESERVE_DEST_RGB) || (kinds & IMG_FMT_COLOR)) &&
@@ -213,7 +213,7 @@ bool AreFlagsPossible(u32 destFormat, u32 bltFlags) {
 
 }  // namespace
 
-void ImgBltCalcLevelPitches(u32 format, u32 width, u32 levels, u32 pitches[]) {
+void ImgBltCalcLevelPitches(GrFormat format, u32 width, u32 levels, u32 pitches[]) {
     const Coord2u block = ImgFmtGetBlockSize(format);
     const u64 columnBits = ImgFmtGetBitCount(format) * block.y;  // of a row of blocks, one pixel wide
     for (u32 level = 0; level < levels; level++) {

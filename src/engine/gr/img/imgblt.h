@@ -17,14 +17,14 @@ constexpr u32 GR_BLT_PRESERVE_DEST_RGB = 4;    // writes alpha only
 struct ImgBltDest {
     u8 * const * bits;    // one pointer a level, as in the level table of an image
     const u32 * palette;  // of a P 8 image, else null; the pixels become the nearest entries
-    u32 format;
+    GrFormat format;
     const u32 * pitches;  // one a level: bytes from one row of blocks to the next; null: no padding
 };
 
 struct ImgBltSource {
     const u8 * const * bits;
     const u32 * palette;
-    u32 format;
+    GrFormat format;
     const u32 * pitches;
 };
 
@@ -38,4 +38,4 @@ u32 ImgBlt(const ImgBltDest & dest, const ImgBltSource & source, Coord2u dims, u
 u32 ImgBltRect(const ImgBltDest & dest, Coord2u destPos, Coord2u destDims, const ImgBltSource & source,
                const GrRectu & sourceRect, Coord2u sourceDims, u32 levels, u32 bltFlags);
 
-void ImgBltCalcLevelPitches(u32 format, u32 width, u32 levels, u32 pitches[]);
+void ImgBltCalcLevelPitches(GrFormat format, u32 width, u32 levels, u32 pitches[]);

@@ -65,7 +65,7 @@ bool IsSound(const Header & header, u64 fileBytes) {
            header.offset >= header.PaletteOffset() && header.offset <= fileBytes;
 }
 
-u32 FormatOf(const ImgFileData & file, const Header & header) {
+GrFormat FormatOf(const ImgFileData & file, const Header & header) {
     if (header.compression != BIT_FIELDS || !file.Has(sizeof header, sizeof(Masks)))
         return header.bitCount == 8    ? GR_FORMAT_P8
                : header.bitCount == 16 ? GR_FORMAT_RGB555
@@ -75,7 +75,7 @@ u32 FormatOf(const ImgFileData & file, const Header & header) {
     if (header.infoBytes >= INFO_BYTES_WITH_ALPHA_MASK)
         masks.alpha = file.Get<u32>(sizeof header + sizeof colors);
     if (header.bitCount == 8 && header.colorsUsed && masks == ImgMasks{}) return GR_FORMAT_P8;
-    u32 format = ImgFmtFromMasks(masks, false);
+    GrFormat format = ImgFmtFromMasks(masks, false);
     return format < GR_FORMATS && ImgFmtGetBitCount(format) <= header.bitCount ? format : GR_FORMATS;
 }
 

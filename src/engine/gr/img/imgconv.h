@@ -27,8 +27,8 @@ struct ImgConverter {
 };
 
 // Null if there is none.
-ImgConvertProc ImgFindRowConverter(u32 destFormat, u32 sourceFormat, u32 bltFlags);
-ImgConvertProc ImgFindBlockConverter(u32 destFormat, u32 sourceFormat, u32 bltFlags);
+ImgConvertProc ImgFindRowConverter(GrFormat destFormat, GrFormat sourceFormat, u32 bltFlags);
+ImgConvertProc ImgFindBlockConverter(GrFormat destFormat, GrFormat sourceFormat, u32 bltFlags);
 
 void ImgCopyRows(const ImgConversion & conversion, usize rowBytes, u32 rows);
 

@@ -39,7 +39,7 @@ constexpr u32 CAPS2_CUBE = 0x200, CAPS2_ALL_FACES = 0xFC00;
 
 constexpr u32 MOST_LEVELS = 32;  // of a file that makes sense
 
-u32 FormatOf(const Header & header) {
+GrFormat FormatOf(const Header & header) {
     u32 flags = header.pixelFlags;
     if (flags & PIXEL_FOUR_CC) return ImgFormatOfFourCc(header.fourCc);
     if (flags & PIXEL_BUMP) {
@@ -50,7 +50,7 @@ u32 FormatOf(const Header & header) {
     if (flags & PIXEL_LUMINANCE) masks.blue = masks.green = 0;
     if (flags & PIXEL_ALPHA_ONLY) masks.blue = masks.green = masks.red = 0;
     if (!(flags & (PIXEL_ALPHA | PIXEL_ALPHA_ONLY))) masks.alpha = 0;
-    u32 format = ImgFmtFromMasks(masks, flags & PIXEL_LUMINANCE);
+    GrFormat format = ImgFmtFromMasks(masks, flags & PIXEL_LUMINANCE);
     return format == GR_FORMAT_XRGB8888 && header.bitCount == 24 ? GR_FORMAT_RGB888 : format;  // same masks
 }
 
@@ -89,7 +89,7 @@ void DecodeFace(const ImgFileData & file, u64 offset, const ImgFileInfo & info, 
     }
 }
 
-u32 PixelFlagsOf(u32 format) {
+u32 PixelFlagsOf(GrFormat format) {
     u32 kinds = ImgFmtClassify(format);
     if (kinds & IMG_FMT_COMPRESSED) return PIXEL_FOUR_CC;
     if (kinds & IMG_FMT_VU) return PIXEL_BUMP;

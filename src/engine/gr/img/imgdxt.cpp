@@ -328,7 +328,7 @@ void Unpremultiply(u32 pixels[TEXELS]) {
 
 }  // namespace
 
-ImgDxtCoding ImgDxtGetCoding(u32 format) {
+ImgDxtCoding ImgDxtGetCoding(GrFormat format) {
     bool known = VERIFY(format >= GR_FORMAT_DXT1 && format < GR_FORMATS);
     return CODINGS[known ? format - GR_FORMAT_DXT1 : 0];
 }

@@ -45,7 +45,7 @@ struct ImgDxtCoding {
     ImgDxtColor color;
 };
 
-ImgDxtCoding ImgDxtGetCoding(u32 format);  // a block format
+ImgDxtCoding ImgDxtGetCoding(GrFormat format);  // a block format
 
 u32 ImgDxtEncodeBlock(u8 * block, const u32 pixels[16], ImgDxtCoding coding);  // bytes written: 8 or 16
 void ImgDxtDecodeBlock(u32 pixels[16], const u8 * block, ImgDxtCoding coding);

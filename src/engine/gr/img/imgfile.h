@@ -39,7 +39,7 @@ private:
 };
 
 struct ImgFileInfo {
-    u32 format = GR_FORMATS;
+    GrFormat format = GR_FORMATS;
     Coord2u dims = {};
     u32 levels = 0;
 };
@@ -47,7 +47,7 @@ struct ImgFileInfo {
 struct ImgFileImage {  // to write
     u8 * const * bits;
     const u32 * palette;  // of P 8
-    u32 format;
+    GrFormat format;
     Coord2u dims;
     u32 levels;
 
@@ -55,7 +55,7 @@ struct ImgFileImage {  // to write
 };
 
 // The gate: whether a file may ask for the full chain of such an image, or of so many faces.
-bool ImgFileFits(u32 format, Coord2u dims, u32 faces);
+bool ImgFileFits(GrFormat format, Coord2u dims, u32 faces);
 
 bool ImgYtexProbe(const ImgFileData & file, ImgFileInfo * info);
 void ImgYtexDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette);
@@ -93,8 +93,8 @@ bool ImgJpegWrite(const ImgFileImage & image, TArray<u8> * file);
 
 // The four characters that name a block format in files, 0 for another format; and back, GR_FORMATS for an
 // unknown name.
-u32 ImgFourCcOfFormat(u32 format);
-u32 ImgFormatOfFourCc(u32 fourCc);
+u32 ImgFourCcOfFormat(GrFormat format);
+GrFormat ImgFormatOfFourCc(u32 fourCc);
 
 constexpr u32 ImgFourCc(const char (&name)[5]) {
     return static_cast<u32>(name[0] | name[1] << 8 | name[2] << 16 | name[3] << 24);

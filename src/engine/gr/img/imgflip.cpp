@@ -66,7 +66,7 @@ u64 MirrorIndices(u64 indices, Coord2u area, Flip flip) {
 
 class BlockFlipper {  // of one level
 public:
-    BlockFlipper(u32 format, Coord2u dims, Flip flip)
+    BlockFlipper(GrFormat format, Coord2u dims, Flip flip)
         : m_coding(ImgDxtGetCoding(format)), m_flip(flip), m_area{std::min(dims.x, 4u), std::min(dims.y, 4u)},
           m_bytes(ImgFmtGetBitCount(format) * 2), m_across((dims.x + 3) / 4), m_down((dims.y + 3) / 4) {
         if (m_area == Coord2u{4, 4}) m_exchangeWide = ImgWideFindBlockExchange(format, flip.x, flip.y);
@@ -121,7 +121,7 @@ private:
 // ---- Levels ----
 
 // Blocks that end inside the level cannot change places without their texels changing blocks.
-void FlipDecoded(u8 * bits, u32 format, Coord2u dims, Flip flip) {
+void FlipDecoded(u8 * bits, GrFormat format, Coord2u dims, Flip flip) {
     ImgBits pixels = ImgAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
     if (!pixels) return;
     ImgBlt({pixels, nullptr, GR_FORMAT_ARGB8888, nullptr}, {&bits, nullptr, format, nullptr}, dims, 1, 0);
@@ -134,7 +134,7 @@ bool EndsOnBlocks(u32 side) { return side % 4 == 0 || side < 4; }
 
 }  // namespace
 
-void ImgFlip(u8 * const levels[], u32 format, Coord2u dims, u32 levelCount, bool flipX, bool flipY) {
+void ImgFlip(u8 * const levels[], GrFormat format, Coord2u dims, u32 levelCount, bool flipX, bool flipY) {
     if (!VERIFY(format < GR_FORMATS) || !VERIFY(dims.x) || !VERIFY(dims.y) || (!flipX && !flipY)) return;
     Flip flip = {flipX, flipY};
     for (u32 level = 0; level < levelCount; level++) {

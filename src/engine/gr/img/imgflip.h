@@ -5,4 +5,4 @@
 #pragma once
 #include "engine/gr/img/imgfmt.h"
 
-void ImgFlip(u8 * const levels[], u32 format, Coord2u dims, u32 levelCount, bool flipX, bool flipY);
+void ImgFlip(u8 * const levels[], GrFormat format, Coord2u dims, u32 levelCount, bool flipX, bool flipY);

@@ -43,7 +43,7 @@ constexpr Format FORMATS[GR_FORMATS] = {
     {u"DXTN", 8, 0, {}, DXT | IMG_FMT_BLOCK_PAIR},
 };
 
-constexpr ImgMasks MasksFromWidths(u32 format) {
+constexpr ImgMasks MasksFromWidths(GrFormat format) {
     if (format == GR_FORMAT_R32F) return {};  // one float, no fields
     u32 masks[4] = {};
     u32 shift = 0;
@@ -55,7 +55,7 @@ constexpr ImgMasks MasksFromWidths(u32 format) {
     return {masks[0], masks[1], masks[2], masks[3]};
 }
 
-constexpr ImgMasks MasksOf(u32 format) {
+constexpr ImgMasks MasksOf(GrFormat format) {
     switch (format) {
     case GR_FORMAT_AL8: return {0, 0, 0xFF, 0xFF};
     case GR_FORMAT_VU88: return {0, 0xFF00, 0xFF, 0};
@@ -89,31 +89,37 @@ constexpr u32 PACKED = IMG_FMT_PACKED_COLOR | IMG_FMT_PACKED_LUMINANCE;
 
 }  // namespace
 
-u32 ImgFmtClassify(u32 format) { return VERIFY(format < GR_FORMATS) ? FORMATS[format].flags : 0; }
+u32 ImgFmtClassify(GrFormat format) { return VERIFY(format < GR_FORMATS) ? FORMATS[format].flags : 0; }
 
-u32 ImgFmtGetBitCount(u32 format) { return VERIFY(format < GR_FORMATS) ? FORMATS[format].bitCount : 0; }
+u32 ImgFmtGetBitCount(GrFormat format) { return VERIFY(format < GR_FORMATS) ? FORMATS[format].bitCount : 0; }
 
-u32 ImgFmtGetAlphaBits(u32 format) { return VERIFY(format < GR_FORMATS) ? FORMATS[format].alphaBits : 0; }
+u32 ImgFmtGetAlphaBits(GrFormat format) {
+    return VERIFY(format < GR_FORMATS) ? FORMATS[format].alphaBits : 0;
+}
 
-const char16_t * ImgFmtGetName(u32 format) {
+const char16_t * ImgFmtGetName(GrFormat format) {
     return VERIFY(format < GR_FORMATS) ? FORMATS[format].name : u"";
 }
 
-Coord2u ImgFmtGetBlockSize(u32 format) {
+Coord2u ImgFmtGetBlockSize(GrFormat format) {
     if (!(ImgFmtClassify(format) & IMG_FMT_COMPRESSED)) return {1, 1};
     return {DXT_BLOCK_CX, DXT_BLOCK_CY};
 }
 
-ImgMasks ImgFmtGetMasks(u32 format) { return VERIFY(format < GR_FORMATS) ? MasksOf(format) : ImgMasks{}; }
+ImgMasks ImgFmtGetMasks(GrFormat format) {
+    return VERIFY(format < GR_FORMATS) ? MasksOf(format) : ImgMasks{};
+}
 
-u32 ImgFmtFromMasks(const ImgMasks & masks, bool luminance) {
+GrFormat ImgFmtFromMasks(const ImgMasks & masks, bool luminance) {
     u32 wanted = luminance ? IMG_FMT_PACKED_LUMINANCE : IMG_FMT_PACKED_COLOR;
-    for (u32 format = 0; format < GR_FORMATS; format++)
-        if ((FORMATS[format].flags & wanted) && MasksOf(format) == masks) return format;
+    for (u32 i = 0; i < GR_FORMATS; i++) {
+        const auto format = static_cast<GrFormat>(i);
+        if ((FORMATS[i].flags & wanted) && MasksOf(format) == masks) return format;
+    }
     return GR_FORMATS;
 }
 
-u32 ImgFmtConvertPixel(u32 destFormat, u32 sourceFormat, u32 value) {
+u32 ImgFmtConvertPixel(GrFormat destFormat, GrFormat sourceFormat, u32 value) {
     u32 destFlags = ImgFmtClassify(destFormat);
     u32 sourceFlags = ImgFmtClassify(sourceFormat);
     if (!VERIFY(destFlags & PACKED) || !VERIFY(sourceFlags & PACKED)) return 0;

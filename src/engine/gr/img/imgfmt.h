@@ -59,17 +59,17 @@ struct ImgMasks {  // the bits of each channel in a pixel; all zero for formats 
     bool operator==(const ImgMasks &) const = default;
 };
 
-u32 ImgFmtClassify(u32 format);  // IMG_FMT_*
-u32 ImgFmtGetBitCount(u32 format);
-u32 ImgFmtGetAlphaBits(u32 format);
-const char16_t * ImgFmtGetName(u32 format);  // for people: u"ARGB 8888"
-Coord2u ImgFmtGetBlockSize(u32 format);      // {4, 4} for the DXT formats, else {1, 1}
-ImgMasks ImgFmtGetMasks(u32 format);
+u32 ImgFmtClassify(GrFormat format);  // IMG_FMT_*
+u32 ImgFmtGetBitCount(GrFormat format);
+u32 ImgFmtGetAlphaBits(GrFormat format);
+const char16_t * ImgFmtGetName(GrFormat format);  // for people: u"ARGB 8888"
+Coord2u ImgFmtGetBlockSize(GrFormat format);      // {4, 4} for the DXT formats, else {1, 1}
+ImgMasks ImgFmtGetMasks(GrFormat format);
 
-inline bool ImgFmtIsPaletted(u32 format) { return ImgFmtClassify(format) & IMG_FMT_PALETTED; }
+inline bool ImgFmtIsPaletted(GrFormat format) { return ImgFmtClassify(format) & IMG_FMT_PALETTED; }
 
 // The lowest packed format with these masks, GR_FORMATS if none has them.
-u32 ImgFmtFromMasks(const ImgMasks & masks, bool luminance);
+GrFormat ImgFmtFromMasks(const ImgMasks & masks, bool luminance);
 
 // One pixel of a packed format in another one. Luminance is the plain mean of the three colours.
-u32 ImgFmtConvertPixel(u32 destFormat, u32 sourceFormat, u32 value);
+u32 ImgFmtConvertPixel(GrFormat destFormat, GrFormat sourceFormat, u32 value);

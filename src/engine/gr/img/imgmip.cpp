@@ -123,7 +123,7 @@ u32 Unpremultiply(u32 texel) {
 }
 
 // The texels of a format are averaged as ARGB 8888, each by the filter that suits what its alpha means.
-template <u32 FORMAT, u32 COUNT>
+template <GrFormat FORMAT, u32 COUNT>
 u32 AverageTexels(u32 (&texels)[COUNT]) {
     using Transparent1Bit = Filter<4, Field{31, 1}, Field{0, 8}, Field{8, 8}, Field{16, 8}>;
     using Independent = Filter<4, NO_ALPHA, Field{0, 8}, Field{8, 8}, Field{16, 8}, Field{24, 8}>;
@@ -137,7 +137,7 @@ u32 AverageTexels(u32 (&texels)[COUNT]) {
     return FilterArgb8888::Average(texels);
 }
 
-template <u32 FORMAT>
+template <GrFormat FORMAT>
 constexpr ImgDxtCoding Encoding() {
     constexpr ImgDxtAlpha ALPHA = FORMAT == GR_FORMAT_DXT1 ? IMG_DXT_ALPHA_INDEX
                                   : FORMAT == GR_FORMAT_DXT2 || FORMAT == GR_FORMAT_DXT3
@@ -149,7 +149,7 @@ constexpr ImgDxtCoding Encoding() {
 
 // A block is filtered from the 1, 2 or 4 blocks above it, each of which gives a part of it. Parts beyond
 // the edge of the level repeat what was decoded last.
-template <u32 FORMAT, u32 STEP_X, u32 STEP_Y>
+template <GrFormat FORMAT, u32 STEP_X, u32 STEP_Y>
 void ShrinkBlocks(const Step & step) {
     constexpr u32 BLOCK_BYTES = FORMAT == GR_FORMAT_DXT1 || FORMAT == GR_FORMAT_DXTA ? 8 : 16;
     constexpr u32 PART_X = 4 / STEP_X;
@@ -184,7 +184,7 @@ void ShrinkBlocks(const Step & step) {
 }
 
 // Where whole groups of blocks halve in both directions, rows of texels take the wide forms.
-template <u32 FORMAT>
+template <GrFormat FORMAT>
 void ShrinkBlocksXY(const Step & step) {
     constexpr u32 BLOCK_BYTES = FORMAT == GR_FORMAT_DXT1 ? 8 : 16;
     constexpr u32 GROUP = 4;  // blocks made at a time, from twice as many above in two rows
@@ -218,10 +218,10 @@ void ShrinkBlocksXY(const Step & step) {
     }
 }
 
-template <u32 FORMAT>
+template <GrFormat FORMAT>
 constexpr Builder WIDE_BLOCKS = {ShrinkBlocksXY<FORMAT>, ShrinkBlocks<FORMAT, 2, 1>,
                                  ShrinkBlocks<FORMAT, 1, 2>};
-template <u32 FORMAT>
+template <GrFormat FORMAT>
 constexpr Builder BLOCKS = {ShrinkBlocks<FORMAT, 2, 2>, ShrinkBlocks<FORMAT, 2, 1>,
                             ShrinkBlocks<FORMAT, 1, 2>};
 
@@ -255,10 +255,10 @@ constexpr bool Halves(u32 side) { return side == 1 || side % 2 == 0; }
 
 }  // namespace
 
-bool ImgMipHasFilter(u32 format) { return VERIFY(format < GR_FORMATS) && BUILDERS[format].shrinkXY; }
+bool ImgMipHasFilter(GrFormat format) { return VERIFY(format < GR_FORMATS) && BUILDERS[format].shrinkXY; }
 
-void ImgMipGenerate(u8 * const levels[], u32 format, Coord2u dims, const u32 * pitches, u32 levelsProvided,
-                    u32 levelsRequested) {
+void ImgMipGenerate(u8 * const levels[], GrFormat format, Coord2u dims, const u32 * pitches,
+                    u32 levelsProvided, u32 levelsRequested) {
     if (!VERIFY(levelsProvided) || !VERIFY(levelsProvided <= levelsRequested)) return;
     if (!VERIFY(ImgMipHasFilter(format))) return;
     const Builder & builder = BUILDERS[format];

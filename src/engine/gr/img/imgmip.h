@@ -10,9 +10,9 @@
 #pragma once
 #include "engine/gr/img/imgfmt.h"
 
-bool ImgMipHasFilter(u32 format);
+bool ImgMipHasFilter(GrFormat format);
 
 // Fills the levels from levelsProvided to levelsRequested - 1. A pitch (one a level; null: rows without
 // padding) counts the bytes from one row of blocks to the next.
-void ImgMipGenerate(u8 * const levels[], u32 format, Coord2u dims, const u32 * pitches, u32 levelsProvided,
-                    u32 levelsRequested);
+void ImgMipGenerate(u8 * const levels[], GrFormat format, Coord2u dims, const u32 * pitches,
+                    u32 levelsProvided, u32 levelsRequested);

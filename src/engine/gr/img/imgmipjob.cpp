@@ -7,7 +7,7 @@
 struct ImgMipJob {
     ImgBits image;  // in the file's format
     ImgBits work;   // ARGB 8888
-    u32 format;
+    GrFormat format;
     Coord2u dims;
     u32 levels;     // of the full chain
     u32 scaled;     // levels that are there in `work`

@@ -27,7 +27,7 @@ constexpr u32 PALETTE_BYTES = 1 + 3 * IMG_PALETTE_ENTRIES;
 constexpr u8 RUN = 0xC0;
 constexpr u32 LONGEST_RUN = 63;
 
-u32 FormatOf(const ImgFileData & file, const Header & header) {
+GrFormat FormatOf(const ImgFileData & file, const Header & header) {
     if (header.planes == 3) return GR_FORMAT_RGB888;
     if (header.planes != 1) return GR_FORMATS;
     if (header.paletteInfo == GREYS) return GR_FORMAT_L8;

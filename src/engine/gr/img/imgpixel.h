@@ -49,7 +49,7 @@ constexpr u32 ImgBlend(u32 source, u32 dest) {  // the larger alpha stays
     return ImgBlendColor(source, dest) | std::max(source >> 24, dest >> 24) << 24;
 }
 
-template <u32 FORMAT>
+template <GrFormat FORMAT>
 struct ImgPixel;  // BYTES; Read: ARGB 8888 of a pixel; Write: a pixel from it
 
 template <u32 BYTES_>

@@ -58,7 +58,7 @@ u64 FindCompression(const ImgFileData & file) {
 // Files have red first, pixels blue.
 u32 ByteOfChannel(u32 channel, u32 pixelBytes) { return pixelBytes == 1 ? 0 : channel < 3 ? 2 - channel : 3; }
 
-u32 FormatOf(u16 mode, u16 channels) {
+GrFormat FormatOf(u16 mode, u16 channels) {
     if (mode == GREYS && channels) return GR_FORMAT_L8;
     if (mode == INDEXED && channels == 1) return GR_FORMAT_P8;
     if (mode == RGB && channels == 3) return GR_FORMAT_RGB888;

@@ -13,12 +13,12 @@ ImgConversion JoinRows(const ImgConversion & c, u32 destBytes, u32 sourceBytes) 
     return joined;
 }
 
-template <u32 FORMAT>
+template <GrFormat FORMAT>
 void Copy(const ImgConversion & c) {
     ImgCopyRows(c, usize{c.dims.x} * ImgPixel<FORMAT>::BYTES, c.dims.y);
 }
 
-template <u32 DEST, u32 SOURCE>
+template <GrFormat DEST, GrFormat SOURCE>
 void Convert(const ImgConversion & conversion) {
     using Dest = ImgPixel<DEST>;
     using Source = ImgPixel<SOURCE>;
@@ -32,7 +32,7 @@ void Convert(const ImgConversion & conversion) {
     }
 }
 
-template <u32 DEST, u32 SOURCE>
+template <GrFormat DEST, GrFormat SOURCE>
 void Blend(const ImgConversion & conversion) {
     using Dest = ImgPixel<DEST>;
     using Source = ImgPixel<SOURCE>;
@@ -58,16 +58,16 @@ void BlendPaletted(const ImgConversion & c) {
         }
 }
 
-template <u32 F>
+template <GrFormat F>
 constexpr ImgConverter COPY = {F, F, 0, Copy<F>};
-template <u32 F>
+template <GrFormat F>
 constexpr ImgConverter COPY_AS_BLEND = {F, F, GR_BLT_ALPHA_BLEND, Copy<F>};
-template <u32 D, u32 S>
+template <GrFormat D, GrFormat S>
 constexpr ImgConverter CONVERT = {D, S, 0, Convert<D, S>};
-template <u32 D, u32 S>
+template <GrFormat D, GrFormat S>
 constexpr ImgConverter BLEND = {D, S, GR_BLT_ALPHA_BLEND, Blend<D, S>};
 
-constexpr u32 ARGB = GR_FORMAT_ARGB8888;
+constexpr GrFormat ARGB = GR_FORMAT_ARGB8888;
 
 constexpr ImgConverter CONVERTERS[] = {
     COPY<GR_FORMAT_ARGB8888>,
@@ -151,7 +151,7 @@ constexpr ImgConverterIndex INDEX(CONVERTERS);
 
 }  // namespace
 
-ImgConvertProc ImgFindRowConverter(u32 destFormat, u32 sourceFormat, u32 bltFlags) {
+ImgConvertProc ImgFindRowConverter(GrFormat destFormat, GrFormat sourceFormat, u32 bltFlags) {
     return INDEX.Find(destFormat, sourceFormat, bltFlags);
 }
 

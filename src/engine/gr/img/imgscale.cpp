@@ -162,7 +162,7 @@ void ImgScale(u32 * dest, Coord2u destDims, const u32 * source, Coord2u sourceDi
         scaler.MakeRow(dest + usize{y} * destDims.x, MakeTaps(y, destDims.y, sourceDims.y, sharpness));
 }
 
-u32 ImgSampleAlpha(const u8 * bits, u32 format, Coord2u dims, Coord2f uv) {
+u32 ImgSampleAlpha(const u8 * bits, GrFormat format, Coord2u dims, Coord2f uv) {
     if (!VERIFY(bits) || !VERIFY(format == GR_FORMAT_DXT5) || !VERIFY(dims.x && dims.y) ||
         !VERIFY(uv.x >= 0 && uv.x <= 1 && uv.y >= 0 && uv.y <= 1))
         return 255;
@@ -180,7 +180,7 @@ u32 ImgSampleAlpha(const u8 * bits, u32 format, Coord2u dims, Coord2f uv) {
     return palette[index];
 }
 
-void ImgUnpack(u8 * const levels[], u32 format, Coord2u dims, u32 levelCount, bool lower) {
+void ImgUnpack(u8 * const levels[], GrFormat format, Coord2u dims, u32 levelCount, bool lower) {
     if (!VERIFY(format == GR_FORMAT_ARGB8888 || format == GR_FORMAT_DXT5)) return;
     auto unpack = format == GR_FORMAT_DXT5 ? UnpackDxt5 : UnpackArgb8888;
     for (u32 level = 0; level < levelCount; level++)

@@ -10,8 +10,8 @@
 void ImgScale(u32 * dest, Coord2u destDims, const u32 * source, Coord2u sourceDims, f32 sharpness);
 
 // The alpha at a place of a DXT5 image, uv from 0 to 1; 255 if the question is wrong.
-u32 ImgSampleAlpha(const u8 * bits, u32 format, Coord2u dims, Coord2f uv);
+u32 ImgSampleAlpha(const u8 * bits, GrFormat format, Coord2u dims, Coord2f uv);
 
 // Some alpha channels hold two masks, one in the lower half of the values and one in the upper half. This
 // stretches one of them over the whole range, in place. ARGB 8888 and DXT5.
-void ImgUnpack(u8 * const levels[], u32 format, Coord2u dims, u32 levelCount, bool lower);
+void ImgUnpack(u8 * const levels[], GrFormat format, Coord2u dims, u32 levelCount, bool lower);

@@ -44,7 +44,7 @@ u64 PixelOffset(const Header & header) { return sizeof header + header.idBytes +
 
 bool IsDepth(u32 bits) { return bits == 15 || bits == 16 || bits == 24 || bits == 32; }
 
-u32 FormatOf(const Header & header) {
+GrFormat FormatOf(const Header & header) {
     u32 alphaBits = header.descriptor & ALPHA_BITS;
     u32 mostAlphaBits = header.bitCount == 8 || header.bitCount == 32 ? 8 : 1;
     if (alphaBits > mostAlphaBits) return GR_FORMATS;
@@ -171,7 +171,7 @@ private:
     u64 m_left;
 };
 
-bool IsWritten(u32 format) {
+bool IsWritten(GrFormat format) {
     switch (format) {
     case GR_FORMAT_ARGB8888:
     case GR_FORMAT_ARGB1555:

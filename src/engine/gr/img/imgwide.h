@@ -21,16 +21,16 @@ u32 ImgWideHalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width);
 
 // A row of whole blocks into four rows of ARGB 8888. False, and nothing done, without AVX2 and for formats
 // other than DXT1, DXT3 and DXT5.
-bool ImgWideDecodeDxt(u32 format, u8 * dest, usize pitch, const u8 * blocks, u32 count);
+bool ImgWideDecodeDxt(GrFormat format, u8 * dest, usize pitch, const u8 * blocks, u32 count);
 
 // Exchanges two runs of blocks or pixels, each mirrored, and returns how many of `count` it did. To mirror in
 // x, the first of one run takes the place of the last of the other. Null without AVX2.
 using ImgExchangeProc = usize (*)(u8 * first, u8 * last, usize count);
-ImgExchangeProc ImgWideFindBlockExchange(u32 format, bool flipX, bool flipY);
+ImgExchangeProc ImgWideFindBlockExchange(GrFormat format, bool flipX, bool flipY);
 ImgExchangeProc ImgWideFindPixelExchange(u32 bytes);      // in x
 usize ImgWideExchangeBytes(u8 * a, u8 * b, usize count);  // as they are
 
-template <u32 DEST, u32 SOURCE>
+template <GrFormat DEST, GrFormat SOURCE>
 u32 ImgWideConvert(u8 * dest, const u8 * source, u32 width) {
     if constexpr (SOURCE == GR_FORMAT_ARGB8888) {
         if constexpr (DEST == GR_FORMAT_RGB565) return ImgWideArgbTo565(dest, source, width);
@@ -47,7 +47,7 @@ u32 ImgWideConvert(u8 * dest, const u8 * source, u32 width) {
     return 0;
 }
 
-template <u32 DEST, u32 SOURCE>
+template <GrFormat DEST, GrFormat SOURCE>
 u32 ImgWideBlend(u8 * dest, const u8 * source, u32 width) {
     if constexpr (DEST == GR_FORMAT_ARGB8888 && SOURCE == GR_FORMAT_ARGB8888)
         return ImgWideBlendArgb(dest, source, width);

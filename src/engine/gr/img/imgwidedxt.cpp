@@ -122,7 +122,7 @@ IMG_AVX2_INLINE void StoreTexels(u8 * dest, usize pitch, const Texels & texels) 
     for (u32 y = 0; y < 4; y++) _mm_storeu_si128(reinterpret_cast<__m128i *>(dest + y * pitch), rows[y]);
 }
 
-template <u32 FORMAT>
+template <GrFormat FORMAT>
 IMG_AVX2_INLINE void DecodeGroup(u8 * dest, usize pitch, const u8 * blocks) {
     constexpr bool HAS_ALPHA_HALF = FORMAT != GR_FORMAT_DXT1;
     constexpr u32 BYTES = HAS_ALPHA_HALF ? 16 : 8;
@@ -150,7 +150,7 @@ IMG_AVX2_INLINE void DecodeGroup(u8 * dest, usize pitch, const u8 * blocks) {
     }
 }
 
-template <u32 FORMAT>
+template <GrFormat FORMAT>
 IMG_AVX2 void DecodeRow(u8 * dest, usize pitch, const u8 * blocks, u32 count) {
     constexpr u32 BYTES = FORMAT == GR_FORMAT_DXT1 ? 8 : 16;
     for (; count >= GROUP; count -= GROUP, dest += GROUP * 16, blocks += GROUP * BYTES)
@@ -165,7 +165,7 @@ IMG_AVX2 void DecodeRow(u8 * dest, usize pitch, const u8 * blocks, u32 count) {
 
 }  // namespace
 
-bool ImgWideDecodeDxt(u32 format, u8 * dest, usize pitch, const u8 * blocks, u32 count) {
+bool ImgWideDecodeDxt(GrFormat format, u8 * dest, usize pitch, const u8 * blocks, u32 count) {
     if (!ImgCpuUses(IMG_CPU_AVX2)) return false;
     switch (format) {
     case GR_FORMAT_DXT1: DecodeRow<GR_FORMAT_DXT1>(dest, pitch, blocks, count); return true;

@@ -253,7 +253,7 @@ ImgExchangeProc FindForBlocks(bool flipX, bool flipY) {
 
 }  // namespace
 
-ImgExchangeProc ImgWideFindBlockExchange(u32 format, bool flipX, bool flipY) {
+ImgExchangeProc ImgWideFindBlockExchange(GrFormat format, bool flipX, bool flipY) {
     if (!ImgCpuUses(IMG_CPU_AVX2)) return nullptr;
     switch (format) {
     case GR_FORMAT_DXT1: return FindForBlocks<COLORS, COLORS, 8>(flipX, flipY);

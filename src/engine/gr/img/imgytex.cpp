@@ -125,7 +125,7 @@ struct Shape {  // what a format's blocks are made of
     bool hasColorHalf;
 };
 
-Shape ShapeOf(u32 format) {
+Shape ShapeOf(GrFormat format) {
     ImgDxtCoding coding = ImgDxtGetCoding(format);
     bool hasAlphaHalf = coding.alpha != IMG_DXT_ALPHA_INDEX;
     bool hasColorHalf = coding.color != IMG_DXT_COLOR_NONE;
@@ -146,7 +146,7 @@ constexpr Pass PASSES[] = {
     {PASS_SOLID_COLOR, 24, 2, true},
 };
 
-bool HasPass(const Pass & pass, u32 format, const Shape & shape) {
+bool HasPass(const Pass & pass, GrFormat format, const Shape & shape) {
     switch (pass.flag) {
     case PASS_TRANSPARENT: return format == GR_FORMAT_DXT1;
     case PASS_EXPLICIT_ALPHA: return shape.alphaKind == IMG_DXT_ALPHA_EXPLICIT;
@@ -161,7 +161,7 @@ struct Replacements {
     u64 halves[3];
 };
 
-Replacements MakeReplacements(const Pass & pass, u32 parameter, u32 format) {
+Replacements MakeReplacements(const Pass & pass, u32 parameter, GrFormat format) {
     switch (pass.flag) {
     case PASS_TRANSPARENT: return {{0, TRANSPARENT_HALF, 0}};
     case PASS_EXPLICIT_ALPHA: return {{0, 0, parameter * ONE_IN_EACH_NIBBLE}};
@@ -173,7 +173,7 @@ Replacements MakeReplacements(const Pass & pass, u32 parameter, u32 format) {
 class Level {
 public:
     // Blocks of one level, and which of their halves are settled.
-    void Begin(u32 format, Coord2u dims, u8 * blocks) {
+    void Begin(GrFormat format, Coord2u dims, u8 * blocks) {
         m_format = format;
         m_shape = ShapeOf(format);
         m_blocks = blocks;
@@ -184,7 +184,7 @@ public:
         m_isTerrain = dims == TERRAIN_DIMS && (format == GR_FORMAT_DXT2 || format == GR_FORMAT_DXT3);
     }
 
-    u32 Format() const { return m_format; }
+    GrFormat Format() const { return m_format; }
     const Shape & GetShape() const { return m_shape; }
     bool IsTerrain() const { return m_isTerrain; }
     const BlockSet & Done(bool ofColor) const { return ofColor ? m_colorDone : m_alphaDone; }
@@ -246,7 +246,7 @@ private:
                 if (IsBorder(x) || IsBorder(y)) visit(x, y);
     }
 
-    u32 m_format = GR_FORMATS;
+    GrFormat m_format = GR_FORMATS;
     Shape m_shape = {};
     u8 * m_blocks = nullptr;
     u32 m_across = 0;
@@ -385,16 +385,17 @@ void ReadLevel(Level * level, const ImgFileData & body, u32 flags) {
 
 }  // namespace
 
-u32 ImgFourCcOfFormat(u32 format) {
+u32 ImgFourCcOfFormat(GrFormat format) {
     constexpr u32 NAMES[] = {ImgFourCc("DXT1"), ImgFourCc("DXT2"), ImgFourCc("DXT3"), ImgFourCc("DXT4"),
                              ImgFourCc("DXT5"), ImgFourCc("DXTA"), ImgFourCc("DXTL"), ImgFourCc("DXTN")};
     return format >= GR_FORMAT_DXT1 && format < GR_FORMATS ? NAMES[format - GR_FORMAT_DXT1] : 0;
 }
 
-u32 ImgFormatOfFourCc(u32 fourCc) {
-    u32 format = GR_FORMAT_DXT1;
-    while (format < GR_FORMATS && ImgFourCcOfFormat(format) != fourCc) format++;
-    return format;
+GrFormat ImgFormatOfFourCc(u32 fourCc) {
+    for (const GrFormat format : {GR_FORMAT_DXT1, GR_FORMAT_DXT2, GR_FORMAT_DXT3, GR_FORMAT_DXT4,
+                                  GR_FORMAT_DXT5, GR_FORMAT_DXTA, GR_FORMAT_DXTL, GR_FORMAT_DXTN})
+        if (ImgFourCcOfFormat(format) == fourCc) return format;
+    return GR_FORMATS;
 }
 
 bool ImgYtexProbe(const ImgFileData & file, ImgFileInfo * info) {

@@ -243,11 +243,11 @@ static bool ResolveTextures(u32 count, const HGrTexture * handles, TArray<GrText
     return true;
 }
 
-GrRef<GrMaterial> GrMaterialCreateLayered(u32 layerCount, GrTexture * const * texture, const u32 * texOp,
+GrRef<GrMaterial> GrMaterialCreateLayered(u32 layerCount, GrTexture * const * texture, const GrTexOp * texOp,
                                           const u32 * texFlags, const i32 * texArray,
                                           const i32 * texTransform, u32 flags, u32 sortOrder) {
     if (!VERIFY(layerCount && layerCount <= GR_MAX_LAYERS) ||
-        !VERIFY(std::all_of(texOp, texOp + layerCount, [](u32 op) { return op < GR_TEXOPS; })))
+        !VERIFY(std::all_of(texOp, texOp + layerCount, [](GrTexOp op) { return op < GR_TEXOPS; })))
         return {};
     TArray<GrTexture *> textures;
     textures.AddArray(texture, layerCount);
@@ -257,7 +257,7 @@ GrRef<GrMaterial> GrMaterialCreateLayered(u32 layerCount, GrTexture * const * te
                   flags, sortOrder);
 }
 
-HGrMaterial GrMaterialCreate(u32 layerCount, const HGrTexture * texture, const u32 * texOp,
+HGrMaterial GrMaterialCreate(u32 layerCount, const HGrTexture * texture, const GrTexOp * texOp,
                              const u32 * texFlags, const i32 * texArray, const i32 * texTransform, u32 flags,
                              u32 sortOrder) {
     VERIFY(PropIsInteractive());
@@ -297,11 +297,12 @@ HGrMaterial GrMaterialCreateMultipass(const GrMaterialPasses & passes, u32 flags
         Create(textures, GrShaderCreateMultipass(defs, ShaderFlags(flags, sortOrder)), flags, sortOrder));
 }
 
-HGrMaterial GrMaterialCreateStages(std::span<const GrMaterialStage> stages, u32 bufferOp, u32 flags,
+HGrMaterial GrMaterialCreateStages(std::span<const GrMaterialStage> stages, GrTexOp bufferOp, u32 flags,
                                    u32 sortOrder) {
     const u32 count = static_cast<u32>(stages.size());
     TArray<HGrTexture> textures;
-    TArray<u32> args, colorOps, alphaOps, texFlags;
+    TArray<u32> args, texFlags;
+    TArray<GrTexOp> colorOps, alphaOps;
     TArray<i32> arrays, transforms;
     for (const GrMaterialStage & stage : stages) {
         textures.Add(stage.texture);

@@ -19,24 +19,24 @@
 // layers with GR_TEXFLAG_TRANSFORM). flags: GR_MATERIAL_... sortOrder: GR_SORT_DEFAULT lets the material choose;
 // one that does not suit it is replaced.
 
-HGrMaterial GrMaterialCreate(u32 layerCount, const HGrTexture * texture, const u32 * texOp,
+HGrMaterial GrMaterialCreate(u32 layerCount, const HGrTexture * texture, const GrTexOp * texOp,
                              const u32 * texFlags, const i32 * texArray, const i32 * texTransform, u32 flags,
                              u32 sortOrder);
 
-inline HGrMaterial GrMaterialCreate(HGrTexture texture, u32 texOp, u32 texFlags, u32 flags,
+inline HGrMaterial GrMaterialCreate(HGrTexture texture, GrTexOp texOp, u32 texFlags, u32 flags,
                                     u32 sortOrder = GR_SORT_DEFAULT) {  // of one layer
     return GrMaterialCreate(1, &texture, &texOp, &texFlags, nullptr, nullptr, flags, sortOrder);
 }
 
 struct GrMaterialPasses {
     u32 passCount;
-    const u32 * bufferOp;    // one a pass: how it meets the frame buffer
-    const u32 * stageCount;  // one a pass
+    const GrTexOp * bufferOp;  // one a pass: how it meets the frame buffer
+    const u32 * stageCount;    // one a pass
     u32 stageTotalCount;
     const u32 * texArg;          // from here on one a stage
     const HGrTexture * texture;  // null entries: a stage without one
-    const u32 * texColorOp;
-    const u32 * texAlphaOp;
+    const GrTexOp * texColorOp;
+    const GrTexOp * texAlphaOp;
     const u32 * texFlags;
     const i32 * texArray;
     const i32 * texTransform;
@@ -46,13 +46,13 @@ HGrMaterial GrMaterialCreateMultipass(const GrMaterialPasses & passes, u32 flags
 struct GrMaterialStage {  // of a single pass
     u32 texArg;
     HGrTexture texture;
-    u32 texColorOp;
-    u32 texAlphaOp;
+    GrTexOp texColorOp;
+    GrTexOp texAlphaOp;
     u32 texFlags = 0;
     i32 texArray = 0;
     i32 texTransform = 0;
 };
-HGrMaterial GrMaterialCreateStages(std::span<const GrMaterialStage> stages, u32 bufferOp, u32 flags,
+HGrMaterial GrMaterialCreateStages(std::span<const GrMaterialStage> stages, GrTexOp bufferOp, u32 flags,
                                    u32 sortOrder);
 
 struct GrMaterialPrograms {
@@ -64,7 +64,7 @@ struct GrMaterialPrograms {
     const u32 * texFlags;
     const i32 * texArray;
     const i32 * texTransform;
-    const u32 * frameBlend;  // one a pass
+    const GrTexOp * frameBlend;  // one a pass
 };
 HGrMaterial GrMaterialCreateFromProgram(const GrMaterialPrograms & programs, u32 flags, u32 sortOrder);
 

@@ -43,7 +43,7 @@ HGrMaterialProgram GrMaterialProgramCreate(u32 kind, u32 bytes, const void * cod
     return HandleCreate<HGrMaterialProgram>(program.Get(), GrMaterialProgram::ACCESS_KEY);
 }
 
-static bool Describe(u32 id, u32 type, DdiProgram * description) {
+static bool Describe(u32 id, DdiIdType type, DdiProgram * description) {
     const auto * program = static_cast<GrMaterialProgram *>(GrIdObjectOfId(id, type));
     if (program) program->Describe(description);
     return program;

@@ -33,7 +33,9 @@ public:
 
     u32 ContentHash() const;
     bool IsSame(const GrMaterialProgram & other) const;
-    u32 Type() const { return m_kind == GR_PROGRAM_PIXEL ? DDI_ID_PIXEL_PROGRAM : DDI_ID_VERTEX_PROGRAM; }
+    DdiIdType Type() const {
+        return m_kind == GR_PROGRAM_PIXEL ? DDI_ID_PIXEL_PROGRAM : DDI_ID_VERTEX_PROGRAM;
+    }
     void Describe(DdiProgram * description) const;
 
 private:

@@ -169,16 +169,16 @@ void GrMaterialPollFiles() {
 
 struct FileLayers {
     u32 count;
-    u32 ops[GR_MAX_LAYERS];
+    GrTexOp ops[GR_MAX_LAYERS];
     i32 texArray[GR_MAX_LAYERS];
     i32 texTransform[GR_MAX_LAYERS];
     u32 flags[GR_MAX_LAYERS];
     i32 slot[GR_MAX_LAYERS];
 };
 
-static u32 OpOfFile(u32 op) {
+static GrTexOp OpOfFile(u32 op) {
     static constexpr u8 table[] = {0, 1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 12, 13, 14, 15, GR_TEXOP_SCREEN};
-    return op < ArrayLength(table) ? table[op] : u32{GR_TEXOP_LOAD};
+    return op < ArrayLength(table) ? static_cast<GrTexOp>(table[op]) : GR_TEXOP_LOAD;
 }
 
 static bool IsPair(u32 flags, u32 pair) { return (flags & pair) == pair; }

@@ -8,7 +8,7 @@ class GrDevice;
 
 class GrCollage : public GrIdObject, public GrInterned {  // the textures of a material
 public:
-    static constexpr u32 ID_TYPE = DDI_ID_COLLAGE;
+    static constexpr DdiIdType ID_TYPE = DDI_ID_COLLAGE;
 
     explicit GrCollage(const TArray<GrTexture *> & textures);
     ~GrCollage() override;
@@ -65,7 +65,7 @@ private:
 GrMaterial * GrMaterialOfHandle(HGrMaterial handle);  // null is reported
 
 // The textures themselves, in place of handles; the op of a layer is not checked.
-GrRef<GrMaterial> GrMaterialCreateLayered(u32 layerCount, GrTexture * const * texture, const u32 * texOp,
+GrRef<GrMaterial> GrMaterialCreateLayered(u32 layerCount, GrTexture * const * texture, const GrTexOp * texOp,
                                           const u32 * texFlags, const i32 * texArray,
                                           const i32 * texTransform, u32 flags, u32 sortOrder);
 

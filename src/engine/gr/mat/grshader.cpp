@@ -33,7 +33,7 @@ static void VerifyLayerFlags(const GrLayerDefs & layers) {
     VERIFY(!anyDxtl || !anyConstant);
 }
 
-static bool TestsAlpha(u32 op) {  // where texels that are all or nothing make a difference
+static bool TestsAlpha(GrTexOp op) {  // where texels that are all or nothing make a difference
     constexpr u32 ops = 1u << GR_TEXOP_LOAD_IF_ALPHA | 1u << GR_TEXOP_LOAD_IF_NOT_ALPHA |
                         1u << GR_TEXOP_ADD_BY_ALPHA | 1u << GR_TEXOP_ADD_CURRENT_BY_ALPHA |
                         1u << GR_TEXOP_BLEND_ALPHA | 1u << GR_TEXOP_BLEND_INV_ALPHA;
@@ -64,7 +64,7 @@ public:
     GrLayeredShader(const GrLayerDefs & defs, u32 creationFlags)
         : GrMaterialShader(creationFlags & CREATION_FLAGS) {
         for (u32 i = 0; i < defs.count; ++i) {
-            const u32 op = defs.texOp[i];
+            const GrTexOp op = defs.texOp[i];
             const i32 coordinates = defs.texArray ? defs.texArray[i] : 0;
             u32 flags = CoordinateFlags(defs.texFlags ? defs.texFlags[i] : 0, coordinates);
             if (!TestsAlpha(op)) flags &= ~GR_TEXFLAG_HARD_ALPHA;
@@ -102,7 +102,7 @@ public:
         if (!IsTranslucent()) return;
         m_flags |= GR_SHADER_TRANSLUCENT;
         // Sums and products come out the same in any order, as long as there is nothing else.
-        const u32 op = m_texOp[0];
+        const GrTexOp op = m_texOp[0];
         const bool isUniform =
             std::all_of(m_texOp.begin(), m_texOp.end(), [=](u32 other) { return other == op; });
         if (!g_grTexOps[op].isCommutative || !isUniform) m_flags |= GR_SHADER_ORDERED;
@@ -124,7 +124,7 @@ private:
                             [](u32 flags) { return flags & GR_TEXFLAG_HARD_ALPHA; });
     }
 
-    TArray<u32> m_texOp;
+    TArray<GrTexOp> m_texOp;
     TArray<u32> m_texFlags;
     TArray<i32> m_texArray;
     TArray<i32> m_texTransform;
@@ -222,7 +222,7 @@ protected:
         UseTexTransform(stage.texTransform);
         if (stage.flags & GR_TEXFLAG_BUMP_ENV) m_flags |= GR_SHADER_BUMP_ENV;
     }
-    void EndPass(u32 bufferOp, u32 flags, u32 pixelProgram, u32 vertexProgram) {
+    void EndPass(GrTexOp bufferOp, u32 flags, u32 pixelProgram, u32 vertexProgram) {
         m_stages.Add({GR_STAGE_UNUSED, bufferOp, GR_TEXOPS, flags, -1, GR_STAGE_UNUSED, GR_STAGE_UNUSED,
                       pixelProgram, vertexProgram});
         m_passEnds.Add(m_stages.Count());
@@ -258,7 +258,7 @@ static u32 ShaderFlagsOfPasses(const TArray<GrStageDef> & stages) {
             if (stage.alphaOp != GR_TEXOP_KEEP) isHard = stage.flags & GR_TEXFLAG_HARD_ALPHA;
             continue;
         }
-        const u32 op = stage.colorOp;
+        const GrTexOp op = stage.colorOp;
         if (op == GR_TEXOP_LOAD) return 0;  // replaces whatever was there
         bufferOps |= 1u << op;
         isTranslucent |= !GrTexOpIsLoad(op) && op != GR_TEXOP_KEEP && !isHard;
@@ -295,8 +295,8 @@ public:
 
 private:
     void AddStage(const GrMultipassDefs & defs, u32 at, u32 * shared) {
-        const u32 colorOp = defs.texColorOp[at];
-        const u32 alphaOp = defs.texAlphaOp[at];
+        const GrTexOp colorOp = defs.texColorOp[at];
+        const GrTexOp alphaOp = defs.texAlphaOp[at];
         const i32 texArray = defs.texArray ? defs.texArray[at] : 0;
         u32 flags = CoordinateFlags((defs.texFlags ? defs.texFlags[at] : 0) | *shared, texArray);
         if (colorOp == GR_TEXOP_BUMP_ENV || alphaOp == GR_TEXOP_BUMP_ENV) flags |= GR_TEXFLAG_BUMP_ENV;
@@ -336,7 +336,7 @@ public:
             const u32 vertex = Hold(defs.vertexProgram ? defs.vertexProgram[pass] : nullptr);
             EndPass(defs.frameBlend[pass], 0, pixel, vertex);
         }
-        const auto isCommutative = [](u32 op) { return g_grTexOps[op].isCommutative; };
+        const auto isCommutative = [](GrTexOp op) { return g_grTexOps[op].isCommutative; };
         if (GrTexOpIsLoad(defs.frameBlend[0])) return;
         m_flags |= GR_SHADER_TRANSLUCENT;
         if (!std::all_of(defs.frameBlend, defs.frameBlend + defs.passCount, isCommutative))

@@ -17,7 +17,7 @@ constexpr u32 GR_MAX_TEX_TRANSFORMS = 256;  // of a model: devices name them by 
 
 class GrMaterialShader : public GrIdObject {
 public:
-    static constexpr u32 ID_TYPE = DDI_ID_SHADER;
+    static constexpr DdiIdType ID_TYPE = DDI_ID_SHADER;
 
     // Only these bits are given; the others follow from the content.
     static constexpr u32 CREATION_FLAGS = 0x3381B9FE;
@@ -46,7 +46,7 @@ private:
 
 struct GrLayerDefs {  // missing arrays: no flags, coordinate set 0, transform 0
     u32 count;
-    const u32 * texOp;
+    const GrTexOp * texOp;
     const u32 * texFlags;
     const i32 * texArray;
     const i32 * texTransform;
@@ -55,13 +55,13 @@ GrRef<GrMaterialShader> GrShaderCreateLayered(const GrLayerDefs & layers, u32 cr
 
 struct GrMultipassDefs {
     u32 passCount;
-    const u32 * bufferOp;    // one a pass
-    const u32 * stageCount;  // one a pass
+    const GrTexOp * bufferOp;  // one a pass
+    const u32 * stageCount;    // one a pass
     u32 stageTotalCount;
     const u32 * texArg;  // from here on one a stage: GR_STAGE_...
     const i32 * slot;    // -1: without a texture
-    const u32 * texColorOp;
-    const u32 * texAlphaOp;
+    const GrTexOp * texColorOp;
+    const GrTexOp * texAlphaOp;
     const u32 * texFlags;  // may be null, like the next two
     const i32 * texArray;
     const i32 * texTransform;
@@ -76,7 +76,7 @@ struct GrProgramDefs {
     const u32 * texFlags;                       // one a texture; may be null, like the next two
     const i32 * texArray;
     const i32 * texTransform;
-    const u32 * frameBlend;  // one a pass: how it meets the frame buffer
+    const GrTexOp * frameBlend;  // one a pass: how it meets the frame buffer
 };
 GrRef<GrMaterialShader> GrShaderCreateProgram(const GrProgramDefs & defs, u32 flags);
 

@@ -29,21 +29,21 @@ const GrTexOpInfo g_grTexOps[GR_TEXOPS + 1] = {
     {GR_TEXOPS, false, false},
 };
 
-u32 GrTexOpForBuffer(u32 op) {
-    static constexpr u8 plain[] = {GR_TEXOP_LOAD_IF_ALPHA, GR_TEXOP_LOAD_IF_NOT_ALPHA,
-                                   GR_TEXOP_ADD_BY_ALPHA,  GR_TEXOP_ADD_CURRENT_BY_ALPHA,
-                                   GR_TEXOP_BLEND_ALPHA,   GR_TEXOP_BLEND_INV_ALPHA};
+GrTexOp GrTexOpForBuffer(GrTexOp op) {
+    static constexpr GrTexOp plain[] = {GR_TEXOP_LOAD_IF_ALPHA, GR_TEXOP_LOAD_IF_NOT_ALPHA,
+                                        GR_TEXOP_ADD_BY_ALPHA,  GR_TEXOP_ADD_CURRENT_BY_ALPHA,
+                                        GR_TEXOP_BLEND_ALPHA,   GR_TEXOP_BLEND_INV_ALPHA};
     const u32 first = GR_TEXOP_LOAD_IF_NOT_ALPHA_REV;
     return op >= first && op < first + ArrayLength(plain) ? plain[op - first] : op;
 }
 
 // The operation reads the alpha of what it lays on.
-static bool NeedsAlpha(u32 op) {
+static bool NeedsAlpha(GrTexOp op) {
     return op >= GR_TEXOP_FIRST_EFFECT || g_grTexOps[op].reversed >= GR_TEXOP_FIRST_EFFECT ||
            op == GR_TEXOP_BLEND_PREMULTIPLIED || op == GR_TEXOP_ADD_BY_INV_ALPHA;
 }
 
-static u32 ArgOp(u32 flags) {  // how a layer's texture meets the layer's argument
+static GrTexOp ArgOp(u32 flags) {  // how a layer's texture meets the layer's argument
     if (flags & GR_TEXFLAG_ADD_ARG) return GR_TEXOP_ADD;
     if (flags & GR_TEXFLAG_DXTL) return GR_TEXOP_BLEND_ALPHA;
     if (flags & GR_TEXFLAG_MODULATE_ARG) return GR_TEXOP_MODULATE;
@@ -74,9 +74,9 @@ static GrLayerGroup FindGroup(const GrLayers & layers, u32 first) {
     const u32 reference = first + group.startsByLoading;
     const u32 common = reference < layers.count ? layers.ops[reference] : u32{GR_TEXOPS};
     for (u32 layer = first; layer < layers.count; ++layer, ++group.count) {
-        const u32 op = layers.ops[layer];
+        const GrTexOp op = layers.ops[layer];
         const u32 flags = layers.flags[layer];
-        const u32 argOp = ArgOp(flags);
+        const GrTexOp argOp = ArgOp(flags);
         const u32 bit = 1u << group.count;
         if (layer > first && flags & GR_TEXFLAG_WIREFRAME) {
             group.endsAtWireframe = true;
@@ -128,11 +128,11 @@ public:
     }
 
 private:
-    u32 Op(u32 bit) const { return m_layers.ops[m_group.first + bit]; }
+    GrTexOp Op(u32 bit) const { return m_layers.ops[m_group.first + bit]; }
     u32 Flags(u32 bit) const { return m_layers.flags[m_group.first + bit]; }
     bool HasRoom() const { return m_stage + 1 < m_stageCount[m_pass]; }  // for one more before the terminator
 
-    void Write(u32 colorOp, u32 alphaOp, u32 flags, i32 slot) {
+    void Write(GrTexOp colorOp, GrTexOp alphaOp, u32 flags, i32 slot) {
         flags |= m_passFlags;
         m_passFlags |= flags & (GR_TEXFLAG_WIREFRAME | GR_TEXFLAG_DEPTH_EQUAL);
         if (m_pass == m_wantedPass && m_stage < m_stageCount[m_pass])
@@ -144,16 +144,16 @@ private:
         const u32 candidates = m_group.texture & m_group.argument;
         if (m_stage || !candidates) return;
         const u32 bit = MathLowBitPos(m_group.nonCommutative ? m_group.nonCommutative : candidates);
-        u32 reversedOp = m_reversedOp;
+        GrTexOp reversedOp = m_reversedOp;
         if (bit && m_group.startsByLoading) {
             reversedOp = g_grTexOps[Op(bit)].reversed;
             // What it is laid on comes in the next stage, which must find room.
             if (reversedOp >= GR_TEXOP_FIRST_EFFECT && m_stageCount[m_pass] < 2) return;
             m_reversedOp = reversedOp;
         }
-        const u32 op = ArgOp(Flags(bit));
+        const GrTexOp op = ArgOp(Flags(bit));
         const bool needsAlpha = (reversedOp && NeedsAlpha(reversedOp)) || NeedsAlpha(m_groupOp);
-        Write(op, needsAlpha ? op : u32{GR_TEXOP_KEEP}, Flags(bit), static_cast<i32>(m_group.first + bit));
+        Write(op, needsAlpha ? op : GR_TEXOP_KEEP, Flags(bit), static_cast<i32>(m_group.first + bit));
         m_group.texture &= ~(1u << bit);
         m_group.argument &= ~(1u << bit);
         m_group.nonCommutative &= ~(1u << bit);
@@ -162,7 +162,7 @@ private:
     void PlaceTexture() {
         if (!HasRoom() || !m_group.Others()) return;
         const u32 bit = MathLowBitPos(m_group.Others());
-        const u32 op = Op(bit);
+        const GrTexOp op = Op(bit);
         if (m_stage == 1 && m_reversedOp && !GrTexOpIsLoad(op)) return;
         const bool isTexture = m_group.texture >> bit & 1;
         const i32 slot = isTexture ? static_cast<i32>(m_group.first + bit) : -1;
@@ -178,7 +178,7 @@ private:
         if (!HasRoom() || !candidates || m_group.texture & ~m_group.nonCommutative) return;
         if (m_stage == 1 && m_reversedOp) return;
         const u32 bit = MathLowBitPos(candidates);
-        const u32 op = ArgOp(Flags(bit));
+        const GrTexOp op = ArgOp(Flags(bit));
         if (!m_stage) {
             m_groupOp = op;
             Write(GR_TEXOP_LOAD, NeedsAlpha(op) ? GR_TEXOP_LOAD : GR_TEXOP_KEEP, Flags(bit), -1);
@@ -216,9 +216,9 @@ private:
     GrLayerGroup m_group = {};
     u32 m_pass = 0;
     u32 m_stage = 0;
-    u32 m_groupOp = GR_TEXOP_LOAD;     // how the pass will meet the frame buffer
-    u32 m_reversedOp = GR_TEXOP_LOAD;  // how a layer goes below the first stage; LOAD: no such thing
-    u32 m_passFlags = 0;               // what all later stages of the pass share
+    GrTexOp m_groupOp = GR_TEXOP_LOAD;     // how the pass will meet the frame buffer
+    GrTexOp m_reversedOp = GR_TEXOP_LOAD;  // how a layer goes below the first stage; LOAD: no such thing
+    u32 m_passFlags = 0;                   // what all later stages of the pass share
 };
 
 bool GrStagePack(const GrLayers & layers, u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) {

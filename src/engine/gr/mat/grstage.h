@@ -9,23 +9,23 @@
 #include "engine/gr/ddi.h"
 
 struct GrTexOpInfo {
-    u8 reversed;         // the operation with tex and cur exchanged; GR_TEXOPS: there is none
+    GrTexOp reversed;    // the operation with tex and cur exchanged; GR_TEXOPS: there is none
     bool accumulates;    // a, then b, then c: the later ones may share a pass
     bool isCommutative;  // ... in any order and grouping
 };
 extern const GrTexOpInfo g_grTexOps[GR_TEXOPS + 1];
 
-constexpr bool GrTexOpIsLoad(u32 op) {
+constexpr bool GrTexOpIsLoad(GrTexOp op) {
     return op <= GR_TEXOP_LOAD_IF_NOT_ALPHA;
 }  // replaces, at least in part
-u32 GrTexOpForBuffer(u32 op);  // what stands for it where a pass meets the frame buffer
+GrTexOp GrTexOpForBuffer(GrTexOp op);  // what stands for it where a pass meets the frame buffer
 
 constexpr u32 GR_MAX_LAYERS = 32;
 constexpr u32 GR_MAX_PASSES = 8;
 
 struct GrLayers {
     u32 count;  // up to GR_MAX_LAYERS
-    const u32 * ops;
+    const GrTexOp * ops;
     const u32 * flags;  // GR_TEXFLAG_...
 };
 

@@ -182,7 +182,7 @@ static constexpr Coord2u SOLID_DIMS = {4, 4};
 static constexpr u32 SOLID_LEVELS = 3;
 
 // One block of the colour, which serves every level. Gives its format.
-static u32 MakeSolidBlock(u32 color, u8 (&block)[16]) {
+static GrFormat MakeSolidBlock(u32 color, u8 (&block)[16]) {
     const u32 alpha = color >> 24;
     if (!alpha) {
         std::memset(block, 0xFF, sizeof(block));
@@ -199,14 +199,14 @@ HGrTexture GrTextureCreateSolid(u32 color) { return GrTextureCreateSolidEx(color
 
 HGrTexture GrTextureCreateSolidEx(u32 color, u32 textureFlags) {
     u8 block[16];
-    const u32 format = MakeSolidBlock(color, block);
+    const GrFormat format = MakeSolidBlock(color, block);
     u8 * levels[] = {block, block, block, nullptr};
     return GrTextureCreate(levels, format, SOLID_DIMS, SOLID_LEVELS, textureFlags);
 }
 
 HGrTextureCube GrTextureCubeCreateSolid(u32 color, u32 textureFlags) {
     u8 block[16];
-    const u32 format = MakeSolidBlock(color, block);
+    const GrFormat format = MakeSolidBlock(color, block);
     u8 * levels[] = {block, block, block, nullptr};
     u8 ** faces[] = {levels, levels, levels, levels, levels, levels};
     return GrTextureCubeCreate(faces, format, SOLID_DIMS, SOLID_LEVELS, textureFlags);

@@ -17,7 +17,7 @@ struct GrDynasetOutput {  // what the device wants written, exactly as counted
 
 class GrDynamicGeometry : public GrIdObject {
 public:
-    static constexpr u32 ID_TYPE = DDI_ID_DYNASET;
+    static constexpr DdiIdType ID_TYPE = DDI_ID_DYNASET;
     static constexpr u32 ACCESS_KEY = GR_GEOMETRY_KEY;
 
     virtual u32 GetTag() const { return 0; }  // what it is, where models must know

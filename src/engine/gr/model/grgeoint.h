@@ -46,7 +46,7 @@ struct GrGeosetData {  // every index names a vertex in use, every stored vertex
 
 class GrGeoset final : public GrIdObject {
 public:
-    static constexpr u32 ID_TYPE = DDI_ID_GEOSET;
+    static constexpr DdiIdType ID_TYPE = DDI_ID_GEOSET;
     static constexpr u32 ACCESS_KEY = GR_GEOMETRY_KEY;
 
     static GrGeoset * Create(const GrGeosetDesc & desc, u32 flags);  // null: refused

@@ -9,7 +9,7 @@
 static constexpr f32 UNATTENUATING = std::numeric_limits<f32>::infinity();
 
 struct GrLightValues {  // what the device is told
-    u32 type;
+    GrLightType type;
     GrColorBgr color;
     GrColorBgr secondary = {};
     Coord3f place = {};  // direction or position
@@ -215,18 +215,18 @@ static GrLightZone * DefaultZone() {
     return s_default;
 }
 
-static HGrLight Create(GrLightZone * zone, u32 type, u32 color, f32 intensity) {
+static HGrLight Create(GrLightZone * zone, GrLightType type, u32 color, f32 intensity) {
     VERIFY(PropIsInteractive());
     if (!VERIFY(type < GR_LIGHTTYPES) || !zone) return nullptr;
     return HandleCreate<HGrLight>(new GrLight(zone, {type, ToColor(color, intensity)}, false),
                                   GrLight::ACCESS_KEY);
 }
 
-HGrLight GrLightCreate(u32 type, u32 color, f32 intensity) {
+HGrLight GrLightCreate(GrLightType type, u32 color, f32 intensity) {
     return Create(DefaultZone(), type, color, intensity);
 }
 
-HGrLight GrLightCreateInZone(HGrLightZone zone, u32 type, u32 color, f32 intensity) {
+HGrLight GrLightCreateInZone(HGrLightZone zone, GrLightType type, u32 color, f32 intensity) {
     return Create(GrLightZoneOfHandle(zone), type, color, intensity);
 }
 

@@ -12,9 +12,9 @@
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
 
-// type: GR_LIGHT_DIRECTIONAL or GR_LIGHT_OMNI. Colours are ARGB; their alpha says nothing.
-HGrLight GrLightCreate(u32 type, u32 color, f32 intensity);  // in the default zone
-HGrLight GrLightCreateInZone(HGrLightZone zone, u32 type, u32 color, f32 intensity);
+// Colours are ARGB; their alpha says nothing.
+HGrLight GrLightCreate(GrLightType type, u32 color, f32 intensity);  // in the default zone
+HGrLight GrLightCreateInZone(HGrLightZone zone, GrLightType type, u32 color, f32 intensity);
 
 void GrLightSetColor(HGrLight light, u32 color, f32 intensity);
 void GrLightSetColorSecondary(HGrLight light, u32 color, f32 intensity);  // reaches every side

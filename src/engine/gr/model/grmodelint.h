@@ -53,7 +53,7 @@ struct GrDrawable {  // a submodel that is seen, with what sorting needs close a
 
 class GrModel : public GrIdObject {
 public:
-    static constexpr u32 ID_TYPE = DDI_ID_MODEL;
+    static constexpr DdiIdType ID_TYPE = DDI_ID_MODEL;
     static constexpr u32 ACCESS_KEY = HandleKey("grmd");
 
     // geometry: geosets and dynamic ones. visible and colors may be null.

@@ -15,12 +15,12 @@ static const GrFloat4 * DdiDeviceGetConstants(u32 id, u32 * count) {
     return device ? device->m_constants.Data() : nullptr;
 }
 
-static bool DdiDeviceGetMetric(u32 id, u32 metric, u32 * value) {
+static bool DdiDeviceGetMetric(u32 id, GrMetric metric, u32 * value) {
     const GrDevice * device = VERIFY(metric < GR_METRICS) ? GrDeviceOfId(id) : nullptr;
     return device && device->GetMetric(device->m_mode, metric, value);
 }
 
-static bool DdiDeviceGetMode(u32 id, u32 * mode) {
+static bool DdiDeviceGetMode(u32 id, GrMode * mode) {
     const GrDevice * device = GrDeviceOfId(id);
     if (!device || device->m_mode >= GR_MODES) return false;
     *mode = device->m_mode;
@@ -34,12 +34,12 @@ static const char * DdiDeviceGetTitle(u32 id) {
     return device && !device->m_title.IsEmpty() ? device->m_title.Data() : "Untitled";
 }
 
-static void DdiDeviceSetMetric(u32 id, u32 mode, u32 metric, u32 value, bool raiseDirty) {
+static void DdiDeviceSetMetric(u32 id, GrMode mode, GrMetric metric, u32 value, bool raiseDirty) {
     GrDevice * device = VERIFY(mode < GR_MODES) && VERIFY(metric < GR_METRICS) ? GrDeviceOfId(id) : nullptr;
     if (device) device->SetMetric(mode, metric, value, raiseDirty);
 }
 
-static void DdiDeviceSetMode(u32 id, u32 mode, bool allDirty) {
+static void DdiDeviceSetMode(u32 id, GrMode mode, bool allDirty) {
     GrDevice * device = VERIFY(mode < GR_MODES) ? GrDeviceOfId(id) : nullptr;
     if (device) device->SetMode(mode, allDirty);
 }

@@ -7,8 +7,9 @@ struct Capture {
     bool isTaken;  // a lost device takes none, and says nothing
 };
 
-static void ConvertCapture(void * dest, u32 destFormat, const Coord2u & destDims, const void * sourceBits,
-                           u32 sourceFormat, const Coord2u & sourceDims, u32 sourcePitch) {
+static void ConvertCapture(void * dest, GrFormat destFormat, const Coord2u & destDims,
+                           const void * sourceBits, GrFormat sourceFormat, const Coord2u & sourceDims,
+                           u32 sourcePitch) {
     const u32 destPitch = static_cast<u32>(ImgCalcFormatLevelSize(destFormat, {destDims.x, 1}, 0));
     Capture * taken = static_cast<Capture *>(dest);
     taken->isTaken = true;
@@ -23,7 +24,7 @@ static void ConvertCapture(void * dest, u32 destFormat, const Coord2u & destDims
            1, 0);
 }
 
-bool GrDeviceCaptureFrame(HGrDevice handle, u32 format, const Coord2u & dims, void * bits) {
+bool GrDeviceCaptureFrame(HGrDevice handle, GrFormat format, const Coord2u & dims, void * bits) {
     if (!VERIFY(bits) || !VERIFY(format < GR_FORMATS) ||
         !VERIFY(!(ImgFmtClassify(format) & IMG_FMT_COMPRESSED)))
         return false;

@@ -46,7 +46,7 @@ bool GrDeviceFlush(GrDevice * device) {
     if (!VERIFY(device->m_queues.flushing == GR_QUEUES)) return false;
     DdiTextureUsedSend(device);
     GrTexture2dData::FlushDirty();
-    const u32 result = device->m_queues.Send(device->m_interface, device->Id());
+    const DdiResult result = device->m_queues.Send(device->m_interface, device->Id());
     DdiTextureUsedClear(device);
     return result == DDI_OK;
 }
@@ -114,10 +114,10 @@ void GrDeviceEndFrame(HGrDevice handle) {
 
 // --- Creation -------------------------------------------------------------------------------------
 
-static u32 ChooseInterface() {
+static GrInterface ChooseInterface() {
     static constexpr u32 CAPS_REFERENCE = 0x40000;  // a software stand-in for tests of drivers
-    static constexpr u32 order[] = {GR_INTERFACE_STUB, GR_INTERFACE_DX9};
-    static u32 s_chosen;
+    static constexpr GrInterface order[] = {GR_INTERFACE_STUB, GR_INTERFACE_DX9};
+    static GrInterface s_chosen;
     for (u32 i = 0; !s_chosen && i < ArrayLength(order); ++i) {
         u32 caps = 0;
         if (GrDeviceGetAdapter(order[i], 0, 0, nullptr, &caps, nullptr) && !(caps & CAPS_REFERENCE))
@@ -133,8 +133,8 @@ static GrPerfGraph * CreateFrameTimeGraph() {
     return IGrPerfGraphCreate({u"Frame Time (ms)", 2, names, colors, 0, 100, 0, nullptr});
 }
 
-GrDevice::GrDevice(u32 interfaceId) : GrIdObject(ID_TYPE), m_interface(interfaceId) {
-    for (u32 mode = 0; mode < GR_MODES; ++mode)
+GrDevice::GrDevice(GrInterface interfaceId) : GrIdObject(ID_TYPE), m_interface(interfaceId) {
+    for (const GrMode mode : {GR_MODE_FULL_SCREEN, GR_MODE_HIDDEN, GR_MODE_WINDOWED})
         SetMetric(mode, GR_METRIC_SHADER_LEVEL, DEFAULT_SHADER_LEVEL, false);
     m_fog.Add({});
     m_frameTimeGraph = CreateFrameTimeGraph();
@@ -154,7 +154,7 @@ GrDevice::~GrDevice() {
     FontDropRamps();
 }
 
-HGrDevice GrDeviceCreate(u32 interfaceId, u32 adapter, HGrDevice sourceHandle) {
+HGrDevice GrDeviceCreate(GrInterface interfaceId, u32 adapter, HGrDevice sourceHandle) {
     VERIFY(PropIsInteractive());
     const GrDevice * source = sourceHandle ? GrIdDeref<GrDevice>(sourceHandle) : nullptr;
     GrRef<GrDevice> device(new GrDevice(interfaceId ? interfaceId : ChooseInterface()));
@@ -180,7 +180,7 @@ bool GrDeviceIsCreated() { return s_default; }
 u32 IGrDeviceGetCount() { return s_deviceCount; }
 u32 GrDeviceGetDefaultId() { return s_default ? s_default->Id() : DDI_INVALID_ID; }
 
-u32 GrDeviceGetInterface(HGrDevice handle) {
+GrInterface GrDeviceGetInterface(HGrDevice handle) {
     const GrDevice * device = GrDeviceOfHandle(handle);
     return device ? device->m_interface : GR_INTERFACES;
 }
@@ -200,7 +200,7 @@ static T DirectCommand() {
     return record;
 }
 
-bool GrDeviceGetAdapter(u32 interfaceId, u32 adapter, u32 nameChars, char16_t * name, u32 * caps,
+bool GrDeviceGetAdapter(GrInterface interfaceId, u32 adapter, u32 nameChars, char16_t * name, u32 * caps,
                         u32 * videoMemory) {
     if (name && nameChars) name[0] = 0;
     if (caps) *caps = 0;
@@ -214,7 +214,7 @@ bool GrDeviceGetAdapter(u32 interfaceId, u32 adapter, u32 nameChars, char16_t * 
     return DdiExecute(interfaceId ? interfaceId : ChooseInterface(), 0, &record) == DDI_OK;
 }
 
-bool GrDeviceGetDisplayMode(u32 interfaceId, u32 adapter, u32 index, u32 * width, u32 * height,
+bool GrDeviceGetDisplayMode(GrInterface interfaceId, u32 adapter, u32 index, u32 * width, u32 * height,
                             u32 * colorBits, u32 * refreshRate) {
     for (u32 * output : {width, height, colorBits, refreshRate}) {
         if (output) *output = 0;
@@ -252,19 +252,19 @@ static constexpr u32 s_metricDirty[GR_METRICS] = {
     DDI_DIRTY_BORDERLESS | DDI_DIRTY_DIMS | DDI_DIRTY_WINDOW_POSITION,
 };
 
-bool GrDevice::GetMetric(u32 mode, u32 metric, u32 * value) const {
+bool GrDevice::GetMetric(GrMode mode, GrMetric metric, u32 * value) const {
     if (mode >= GR_MODES || !(m_valid[mode] >> metric & 1)) return false;
     *value = m_metrics[mode][metric];
     return true;
 }
 
-void GrDevice::SetMetric(u32 mode, u32 metric, u32 value, bool raiseDirty) {
+void GrDevice::SetMetric(GrMode mode, GrMetric metric, u32 value, bool raiseDirty) {
     m_metrics[mode][metric] = value;
     m_valid[mode] |= 1u << metric;
     if (raiseDirty && mode == m_mode) m_dirty |= s_metricDirty[metric];
 }
 
-void GrDevice::SetMode(u32 mode, bool allDirty) {
+void GrDevice::SetMode(GrMode mode, bool allDirty) {
     if (mode == m_mode) return;
     m_mode = mode;
     if (allDirty) m_dirty = DDI_DIRTY_ALL;
@@ -276,14 +276,14 @@ static GrDevice * UpToDate(GrDevice * device) {
     return device;
 }
 
-u32 GrDeviceGetMetric(HGrDevice handle, u32 metric) {
+u32 GrDeviceGetMetric(HGrDevice handle, GrMetric metric) {
     const GrDevice * device = VERIFY(metric < GR_METRICS) ? UpToDate(GrDeviceOfHandle(handle)) : nullptr;
     u32 value = 0;
     if (device) device->GetMetric(device->m_mode, metric, &value);
     return value;
 }
 
-u32 GrDeviceGetParam(HGrDevice handle, u32 mode, u32 metric) {
+u32 GrDeviceGetParam(HGrDevice handle, GrMode mode, GrMetric metric) {
     if (!VERIFY(mode < GR_MODES) || !VERIFY(metric < GR_METRICS)) return 0;
     const GrDevice * device = UpToDate(GrDeviceOfHandle(handle));
     u32 value = 0;
@@ -291,19 +291,19 @@ u32 GrDeviceGetParam(HGrDevice handle, u32 mode, u32 metric) {
     return value;
 }
 
-void GrDeviceSetParam(HGrDevice handle, u32 mode, u32 metric, u32 value) {
+void GrDeviceSetParam(HGrDevice handle, GrMode mode, GrMetric metric, u32 value) {
     if (!VERIFY(mode < GR_MODES) || !VERIFY(metric < GR_METRICS) ||
         !VERIFY(metric != GR_METRIC_TEXTURE_MAX_CX) || !VERIFY(metric != GR_METRIC_TEXTURE_MAX_CY))
         return;
     if (GrDevice * device = GrDeviceOfHandle(handle)) device->SetMetric(mode, metric, value, true);
 }
 
-u32 GrDeviceGetMode(HGrDevice handle) {
+GrMode GrDeviceGetMode(HGrDevice handle) {
     const GrDevice * device = UpToDate(GrDeviceOfHandle(handle));
     return device ? device->m_mode : GR_MODES;
 }
 
-void GrDeviceSetMode(HGrDevice handle, u32 mode) {
+void GrDeviceSetMode(HGrDevice handle, GrMode mode) {
     if (!VERIFY(mode < GR_MODES)) return;
     if (GrDevice * device = GrDeviceOfHandle(handle)) device->SetMode(mode, true);
 }
@@ -369,7 +369,7 @@ void GrDeviceSetCursor(HGrDevice handle, HGrTexture textureHandle, const Coord2u
     cursor->hotspotY = hotspot.y;
 }
 
-bool GrDeviceImeCommand(HGrDevice handle, u32 command, u32 argument1, u32 argument2) {
+bool GrDeviceImeCommand(HGrDevice handle, GrImeCommand command, u32 argument1, u32 argument2) {
     GrDevice * device = OutsideSubFrame(handle);
     if (!device) return false;
     auto * ime = GrDeviceAllocCommand<DdiCmdIme>(device);
@@ -514,19 +514,19 @@ void GrDevicePreloadTextures(HGrDevice handle, u32 count, const HGrTexture * tex
     GrDeviceFlush(device);
 }
 
-u32 GrDeviceReset(HGrDevice handle) {
+DdiResult GrDeviceReset(HGrDevice handle) {
     GrDevice * device = GrDeviceOfHandle(handle);
     if (!device) return DDI_NO_DEVICE;
     GrDeviceFlush(device);
     const auto record = DirectCommand<DdiCmdResetDevice>();
-    const u32 result = DdiExecute(device->m_interface, device->Id(), &record);
+    const DdiResult result = DdiExecute(device->m_interface, device->Id(), &record);
     ++device->m_resetCount;
     return result;
 }
 
 // --- Debug modes ----------------------------------------------------------------------------------
 
-void GrDeviceSetDebugMode(HGrDevice handle, u32 mode) {
+void GrDeviceSetDebugMode(HGrDevice handle, GrDebugMode mode) {
     GrDevice * device = VERIFY(mode < GR_DEBUGS) ? GrDeviceOfHandle(handle) : nullptr;
     if (!device) return;
     device->m_debugMode = mode;
@@ -535,7 +535,7 @@ void GrDeviceSetDebugMode(HGrDevice handle, u32 mode) {
             mode == GR_DEBUG_PERFORMANCE;
 }
 
-u32 GrDeviceGetDebugMode(HGrDevice handle) {
+GrDebugMode GrDeviceGetDebugMode(HGrDevice handle) {
     const GrDevice * device = GrDeviceOfHandle(handle);
     return device ? device->m_debugMode : GR_DEBUG_NONE;
 }

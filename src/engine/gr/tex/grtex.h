@@ -15,7 +15,7 @@ class GrTexture;
 
 class GrTextureData : public GrIdObject {
 public:
-    static constexpr u32 ID_TYPE = DDI_ID_TEXTURE;
+    static constexpr DdiIdType ID_TYPE = DDI_ID_TEXTURE;
 
     virtual void AddOwner(GrTexture * texture, bool readOnly) = 0;  // takes a reference
     virtual void RemoveOwner(GrTexture * texture) = 0;
@@ -24,8 +24,8 @@ public:
     virtual void Update() = 0;  // finishes a read in progress and all queued modifications
     virtual void GetDescription(Coord2u * dims, u32 * levels, u32 * flags) = 0;
     virtual u32 GetFlags() const = 0;
-    virtual u32 GetFormat() = 0;
-    virtual u32 GetType() const = 0;  // DDI_TEXTURE_2D or DDI_TEXTURE_CUBE
+    virtual GrFormat GetFormat() = 0;
+    virtual DdiTextureType GetType() const = 0;
     virtual bool IsReady() const = 0;
     virtual bool MakeExclusive() = 0;  // false: others own it too
     virtual bool Save(const char16_t * filename) = 0;

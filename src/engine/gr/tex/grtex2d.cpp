@@ -44,12 +44,12 @@ static bool IsCursorOfWrongSize(u32 flags, Coord2u dims) {
 }
 
 // Whether a caller's block can become the texture's own: it needs room for the levels that are missing.
-static bool IsUsableBlock(ImgBits bits, u32 format, Coord2u dims, u32 levelsGiven, u32 levels) {
+static bool IsUsableBlock(ImgBits bits, GrFormat format, Coord2u dims, u32 levelsGiven, u32 levels) {
     return ImgValidate(bits, format, dims, 0, false) ||
            (levelsGiven >= levels && ImgValidate(bits, format, dims, levelsGiven, false));
 }
 
-void GrTexture2dData::SetBits(ImgBits bits, u32 format, Coord2u dims, u32 levelsGiven, u32 levelsWanted,
+void GrTexture2dData::SetBits(ImgBits bits, GrFormat format, Coord2u dims, u32 levelsGiven, u32 levelsWanted,
                               bool transfer) {
     if (!VERIFY(!m_bits && bits) || IsCursorOfWrongSize(m_flags, dims)) {
         if (transfer) MemFree(bits);
@@ -69,7 +69,7 @@ void GrTexture2dData::SetBits(ImgBits bits, u32 format, Coord2u dims, u32 levels
     ProcessMods(false);
 }
 
-void GrTexture2dData::SetBlank(u32 format, Coord2u dims, u32 levelsWanted) {
+void GrTexture2dData::SetBlank(GrFormat format, Coord2u dims, u32 levelsWanted) {
     if (IsCursorOfWrongSize(m_flags, dims)) return;
     Describe(format, dims, MAX_LEVEL_COUNT, levelsWanted);
     m_ready = true;
@@ -79,7 +79,8 @@ void GrTexture2dData::SetBlank(u32 format, Coord2u dims, u32 levelsWanted) {
 
 const char16_t * GrTexture2dData::TakeFile(const void * data, u32 bytes) {
     ImgBits bits;
-    u32 format, levels;
+    GrFormat format;
+    u32 levels;
     Coord2u dims;
     if (!GrImageDecode(data, bytes, &bits, nullptr, &format, &dims, &levels)) return u"format unrecognized";
     const char16_t * problem = FindDimsProblem(dims);
@@ -133,7 +134,7 @@ void GrTexture2dData::GetDescription(Coord2u * dims, u32 * levels, u32 * flags) 
     *flags = m_flags;
 }
 
-u32 GrTexture2dData::GetFormat() {
+GrFormat GrTexture2dData::GetFormat() {
     NeedBits(false);
     return m_bits || IsRenderTarget() ? m_format : GR_PLACEHOLDER_FORMAT;
 }
@@ -205,11 +206,11 @@ static HGrTexture MakeModifiable(GrTexture2dData * data) {
     return GrTextureMakeHandle(new GrTexture(data, false));
 }
 
-static bool IsUsableFormat(u32 format) {
+static bool IsUsableFormat(GrFormat format) {
     return format < GR_FORMATS && !(ImgFmtClassify(format) & IMG_FMT_PALETTED);
 }
 
-HGrTexture GrTextureCreate(ImgBits bits, u32 format, Coord2u dims, u32 levels, u32 flags) {
+HGrTexture GrTextureCreate(ImgBits bits, GrFormat format, Coord2u dims, u32 levels, u32 flags) {
     auto * data = new GrTexture2dData(flags);
     const bool isSound =
         VERIFY(bits && IsUsableFormat(format)) && VERIFY(GrStoredTexture::CheckDims(dims)) && VERIFY(levels);
@@ -221,7 +222,7 @@ HGrTexture GrTextureCreate(ImgBits bits, u32 format, Coord2u dims, u32 levels, u
     return GrTextureMakeHandle(new GrTexture(data, !(flags & GR_TEXTURE_ENABLE_MODIFICATION)));
 }
 
-HGrTexture GrTextureCreateBlank(u32 format, Coord2u dims, u32 levels, u32 flags) {
+HGrTexture GrTextureCreateBlank(GrFormat format, Coord2u dims, u32 levels, u32 flags) {
     auto * data = new GrTexture2dData(flags | GR_TEXTURE_ENABLE_MODIFICATION);
     const bool isSound = VERIFY(IsUsableFormat(format)) && VERIFY(GrStoredTexture::CheckDims(dims)) &&
                          VERIFY(!levels || flags & GR_TEXTURE_FORCE_MIP_LEVELS);
@@ -229,14 +230,14 @@ HGrTexture GrTextureCreateBlank(u32 format, Coord2u dims, u32 levels, u32 flags)
     return MakeModifiable(data);
 }
 
-static HGrTexture CreateTarget(Coord2u dims, u32 format, u32 flags) {
+static HGrTexture CreateTarget(Coord2u dims, GrFormat format, u32 flags) {
     auto * data = new GrTexture2dData(RENDER_TARGET_FLAGS | flags);
     if (VERIFY(IsUsableFormat(format)) && VERIFY(GrStoredTexture::CheckDims(dims)))
         data->SetBlank(format, dims, 1);
     return MakeModifiable(data);
 }
 
-HGrTexture GrTextureCreateRenderTargetFormat(Coord2u dims, u32 format, bool preload) {
+HGrTexture GrTextureCreateRenderTargetFormat(Coord2u dims, GrFormat format, bool preload) {
     return CreateTarget(dims, format, preload ? GR_TEXTURE_PRELOAD : 0);
 }
 
@@ -273,7 +274,7 @@ static GrTexture2dData * DataOf(GrTexture * texture) {
 }
 static GrTexture2dData * DataOf(HGrTexture texture) { return DataOf(GrTextureOfHandle(texture)); }
 
-void GrTextureSetRenderTargetDims(HGrTexture texture, Coord2u dims, u32 format) {
+void GrTextureSetRenderTargetDims(HGrTexture texture, Coord2u dims, GrFormat format) {
     GrTexture2dData * data = DataOf(texture);
     if (data && VERIFY(data->IsRenderTarget() && IsUsableFormat(format))) data->SetBlank(format, dims, 1);
 }

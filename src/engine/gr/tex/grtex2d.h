@@ -17,16 +17,16 @@
 // --- Making. A handle is given in any case; what could not be made is drawn transparent ---------------
 
 // With GR_TEXTURE_TRANSFER_OWNERSHIP the texture takes the image block in place of copying it.
-HGrTexture GrTextureCreate(ImgBits bits, u32 format, Coord2u dims, u32 levels, u32 flags);
-HGrTexture GrTextureCreateBlank(u32 format, Coord2u dims, u32 levels, u32 flags);  // can be modified
+HGrTexture GrTextureCreate(ImgBits bits, GrFormat format, Coord2u dims, u32 levels, u32 flags);
+HGrTexture GrTextureCreateBlank(GrFormat format, Coord2u dims, u32 levels, u32 flags);  // can be modified
 HGrTexture GrTextureCreateFromFile(const char16_t * filename, u32 flags);
 HGrTexture GrTextureCreateRenderTarget(Coord2u dims, bool withAlpha);
-HGrTexture GrTextureCreateRenderTargetFormat(Coord2u dims, u32 format, bool preload);
+HGrTexture GrTextureCreateRenderTargetFormat(Coord2u dims, GrFormat format, bool preload);
 // One for a picture that is worth drawing only while it is seen. False: when something was last drawn with it, nothing
 // of that could be seen. Devices that draw faster than they answer say always true.
 HGrTexture GrTextureCreateWatchedTarget(Coord2u dims);
 bool GrTextureIsSeen(HGrTexture texture);
-void GrTextureSetRenderTargetDims(HGrTexture texture, Coord2u dims, u32 format);
+void GrTextureSetRenderTargetDims(HGrTexture texture, Coord2u dims, GrFormat format);
 HGrTexture GrTextureDuplicate(HGrTexture texture);
 // Who fetches content for the archive. While nothing is on its way, what the archive lacks counts as missing.
 void GrTextureRegisterDownloads(bool (*isDownloading)());

@@ -52,17 +52,18 @@ public:
     GrTextureData * Clone(u32 flags) override;
     void Update() override;
     void GetDescription(Coord2u * dims, u32 * levels, u32 * flags) override;
-    u32 GetFormat() override;
-    u32 GetType() const override { return DDI_TEXTURE_2D; }
+    GrFormat GetFormat() override;
+    DdiTextureType GetType() const override { return DDI_TEXTURE_2D; }
     bool IsReady() const override { return m_ready && m_mods.IsEmpty(); }
     bool MakeExclusive() override;
     bool Save(const char16_t * filename) override;
     const char16_t * TakeFile(const void * data, u32 bytes) override;
     void TakePlaceholder() override;
 
-    void SetBits(ImgBits bits, u32 format, Coord2u dims, u32 levelsGiven, u32 levelsWanted, bool transfer);
-    void SetBlank(u32 format, Coord2u dims, u32 levelsWanted);  // ready, without pixels
-    void MarkDirty(const GrRectu & rect);                       // valid pixels changed there
+    void SetBits(ImgBits bits, GrFormat format, Coord2u dims, u32 levelsGiven, u32 levelsWanted,
+                 bool transfer);
+    void SetBlank(GrFormat format, Coord2u dims, u32 levelsWanted);  // ready, without pixels
+    void MarkDirty(const GrRectu & rect);                            // valid pixels changed there
     bool HasPicture();
     void NeedBits(bool wait);  // reads the file again after DiscardBits
     GrTexture * ReadOnlyTexture() const { return m_readOnlyTexture; }

@@ -21,7 +21,7 @@ static const char16_t * FindFaceProblem(Coord2u dims) {
 }
 
 // The six faces in a block of our own.
-static ImgCubeBits CopyFaces(ImgCubeBits faces, u32 format, Coord2u dims, u32 levelsGiven, u32 levels) {
+static ImgCubeBits CopyFaces(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 levelsGiven, u32 levels) {
     ImgCubeBits copy = ImgAllocCube(format, dims, levels);
     const u32 copied = std::min(levels, levelsGiven);
     for (u32 face = 0; copy && face < IMG_CUBE_FACES; ++face)
@@ -30,7 +30,7 @@ static ImgCubeBits CopyFaces(ImgCubeBits faces, u32 format, Coord2u dims, u32 le
     return copy;
 }
 
-void GrTextureCubeData::SetBits(ImgCubeBits faces, u32 format, Coord2u dims, u32 levelsGiven,
+void GrTextureCubeData::SetBits(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 levelsGiven,
                                 u32 levelsWanted, bool transfer) {
     if (!VERIFY(!m_bits && faces)) {
         if (transfer) MemFree(faces);
@@ -51,7 +51,8 @@ void GrTextureCubeData::SetBits(ImgCubeBits faces, u32 format, Coord2u dims, u32
 
 const char16_t * GrTextureCubeData::TakeFile(const void * data, u32 bytes) {
     ImgCubeBits faces;
-    u32 format, levels;
+    GrFormat format;
+    u32 levels;
     Coord2u dims;
     if (!GrImageDecodeCube(data, bytes, &faces, &format, &dims, &levels)) return u"format unrecognized";
     const char16_t * problem = FindFaceProblem(dims);
@@ -92,7 +93,7 @@ static HGrTextureCube MakeHandle(GrTexture * texture) {
     return HandleCreate<HGrTextureCube>(texture, GrTexture::ACCESS_KEY);
 }
 
-HGrTextureCube GrTextureCubeCreate(ImgCubeBits faces, u32 format, Coord2u dims, u32 levels, u32 flags) {
+HGrTextureCube GrTextureCubeCreate(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 levels, u32 flags) {
     auto * data = new GrTextureCubeData(flags & ~GR_TEXTURE_ENABLE_MODIFICATION);
     const bool isSound =
         VERIFY(faces && format < GR_FORMATS && !(ImgFmtClassify(format) & IMG_FMT_PALETTED)) &&

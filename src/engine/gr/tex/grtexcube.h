@@ -11,6 +11,6 @@
 #include "engine/gr/img/img.h"
 
 // With GR_TEXTURE_TRANSFER_OWNERSHIP the texture takes the cube block in place of copying it.
-HGrTextureCube GrTextureCubeCreate(ImgCubeBits faces, u32 format, Coord2u dims, u32 levels, u32 flags);
+HGrTextureCube GrTextureCubeCreate(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 levels, u32 flags);
 HGrTextureCube GrTextureCubeCreateFromFile(const char16_t * filename, u32 flags);
 void GrTextureCubeProcessFrame();  // for the device, after the 2-D textures

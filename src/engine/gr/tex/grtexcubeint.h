@@ -12,15 +12,15 @@ public:
     GrTextureData * Clone(u32 flags) override;
     void Update() override {}
     void GetDescription(Coord2u * dims, u32 * levels, u32 * flags) override;
-    u32 GetFormat() override { return m_bits ? m_format : GR_PLACEHOLDER_FORMAT; }
-    u32 GetType() const override { return DDI_TEXTURE_CUBE; }
+    GrFormat GetFormat() override { return m_bits ? m_format : GR_PLACEHOLDER_FORMAT; }
+    DdiTextureType GetType() const override { return DDI_TEXTURE_CUBE; }
     bool IsReady() const override { return m_ready; }
     bool MakeExclusive() override { return false; }
     bool Save(const char16_t *) override { return false; }
     const char16_t * TakeFile(const void * data, u32 bytes) override;
     void TakePlaceholder() override;
 
-    void SetBits(ImgCubeBits faces, u32 format, Coord2u dims, u32 levelsGiven, u32 levelsWanted,
+    void SetBits(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 levelsGiven, u32 levelsWanted,
                  bool transfer);
     GrTexture * ReadOnlyTexture() const { return m_readOnlyTexture; }
     const u8 * GetLevel(u32 face, u32 level) const;  // null without pixels

@@ -15,24 +15,24 @@ void DdiTextureDiscardBits(u32 texture) {
 
 // Without pixels the placeholder is written.
 static void WriteLevel(const char * operation, GrStoredTexture * data, const u8 * pixels, Coord2u sourceDims,
-                       u32 level, void * dest, u32 format, u32 pitch) {
+                       u32 level, void * dest, GrFormat format, u32 pitch) {
     const u8 * const from[] = {pixels ? pixels : data->Placeholder(), nullptr};
     u8 * const to[] = {static_cast<u8 *>(dest), nullptr};
     const Coord2u dims = ImgCalcLevelDims(pixels ? sourceDims : GR_PLACEHOLDER_DIMS, level);
-    const u32 sourceFormat = pixels ? data->GetFormat() : GR_PLACEHOLDER_FORMAT;
+    const GrFormat sourceFormat = pixels ? data->GetFormat() : GR_PLACEHOLDER_FORMAT;
     const u32 passes =
         ImgBlt({to, nullptr, format, &pitch}, {from, nullptr, sourceFormat, nullptr}, dims, 1, 0);
     GrImageReportSlow(operation, passes, format, sourceFormat, 0);
 }
 
-void DdiTextureBlt(u32 texture, void * dest, u32 format, u32 pitch, u32 level) {
+void DdiTextureBlt(u32 texture, void * dest, GrFormat format, u32 pitch, u32 level) {
     GrTexture2dData * data = Data2dOf(texture);
     if (!data || !VERIFY(!data->IsRenderTarget())) return;
     const u8 * pixels = data->GetLevel(level);
     WriteLevel("DdiTextureBlt()", data, pixels, data->Dims(), level, dest, format, pitch);
 }
 
-void DdiTextureCubeBlt(u32 texture, u32 face, void * dest, u32 format, u32 pitch, u32 level) {
+void DdiTextureCubeBlt(u32 texture, u32 face, void * dest, GrFormat format, u32 pitch, u32 level) {
     GrTextureData * data = DataOf(texture);
     if (!data || !VERIFY(data->GetType() == DDI_TEXTURE_CUBE)) return;
     auto * cube = static_cast<GrTextureCubeData *>(data);
@@ -40,7 +40,7 @@ void DdiTextureCubeBlt(u32 texture, u32 face, void * dest, u32 format, u32 pitch
     WriteLevel("DdiTextureCubeBlt()", cube, pixels, cube->Dims(), level, dest, format, pitch);
 }
 
-void DdiTextureBltRect(u32 texture, void * const * destLevels, u32 format, const Coord2u & destPos,
+void DdiTextureBltRect(u32 texture, void * const * destLevels, GrFormat format, const Coord2u & destPos,
                        const Coord2u & destDims, const u32 * destPitches, const GrRectu & sourceRect,
                        u32 levels) {
     if (!DdiTextureIsValid(texture)) return;
@@ -59,7 +59,7 @@ void DdiTextureGetDescription(u32 texture, Coord2u * dims, u32 * levels, u32 * f
     if (GrTextureData * data = DataOf(texture)) data->GetDescription(dims, levels, flags);
 }
 
-u32 DdiTextureGetType(u32 texture) {
+DdiTextureType DdiTextureGetType(u32 texture) {
     const GrTextureData * data = DataOf(texture);
     return data ? data->GetType() : DDI_TEXTURE_2D;
 }
@@ -74,32 +74,32 @@ void DdiTextureNoteSeen(u32 texture, bool isSeen) {
 
 // What a device may take when it lacks a format, the best first, and for which formats each will do.
 struct Candidate {
-    u32 format;
-    bool (*standsFor)(u32 format, u32 classes);
+    GrFormat format;
+    bool (*standsFor)(GrFormat format, u32 classes);
 };
 
-static bool HasNoAlpha(u32, u32 classes) { return !(classes & IMG_FMT_ALPHA); }
+static bool HasNoAlpha(GrFormat, u32 classes) { return !(classes & IMG_FMT_ALPHA); }
 
 static constexpr Candidate CANDIDATES[] = {
-    {GR_FORMAT_AL88, [](u32, u32 classes) { return (classes & IMG_FMT_PACKED_LUMINANCE) != 0; }},
-    {GR_FORMAT_ARGB8888, [](u32 format, u32) { return format == GR_FORMAT_RGB888; }},
-    {GR_FORMAT_ARGB1555, [](u32 format, u32) { return format == GR_FORMAT_RGB555; }},
-    {GR_FORMAT_DXT5, [](u32 format, u32) { return format == GR_FORMAT_DXTA; }},
-    {GR_FORMAT_DXT3, [](u32 format, u32) { return format == GR_FORMAT_DXT1; }},
+    {GR_FORMAT_AL88, [](GrFormat, u32 classes) { return (classes & IMG_FMT_PACKED_LUMINANCE) != 0; }},
+    {GR_FORMAT_ARGB8888, [](GrFormat format, u32) { return format == GR_FORMAT_RGB888; }},
+    {GR_FORMAT_ARGB1555, [](GrFormat format, u32) { return format == GR_FORMAT_RGB555; }},
+    {GR_FORMAT_DXT5, [](GrFormat format, u32) { return format == GR_FORMAT_DXTA; }},
+    {GR_FORMAT_DXT3, [](GrFormat format, u32) { return format == GR_FORMAT_DXT1; }},
     {GR_FORMAT_RGB565, HasNoAlpha},
     {GR_FORMAT_RGB555, HasNoAlpha},
     {GR_FORMAT_ARGB1555,
-     [](u32 format, u32 classes) {
+     [](GrFormat format, u32 classes) {
          return !(classes & IMG_FMT_ALPHA_MULTIBIT) && format != GR_FORMAT_RGB555;
      }},
-    {GR_FORMAT_ARGB4444, [](u32, u32) { return true; }},
+    {GR_FORMAT_ARGB4444, [](GrFormat, u32) { return true; }},
     {GR_FORMAT_RGB888, HasNoAlpha},
     {GR_FORMAT_XRGB8888,
-     [](u32 format, u32 classes) { return HasNoAlpha(format, classes) && format != GR_FORMAT_RGB888; }},
-    {GR_FORMAT_ARGB8888, [](u32 format, u32) { return format != GR_FORMAT_RGB888; }},
+     [](GrFormat format, u32 classes) { return HasNoAlpha(format, classes) && format != GR_FORMAT_RGB888; }},
+    {GR_FORMAT_ARGB8888, [](GrFormat format, u32) { return format != GR_FORMAT_RGB888; }},
 };
 
-u32 GrTextureCandidateFormat(u32 format, u32 candidate) {
+GrFormat GrTextureCandidateFormat(GrFormat format, u32 candidate) {
     const u32 classes = ImgFmtClassify(format);
     if (classes & IMG_FMT_VU) return GR_FORMATS;
     for (const Candidate & row : CANDIDATES)
@@ -107,9 +107,9 @@ u32 GrTextureCandidateFormat(u32 format, u32 candidate) {
     return GR_FORMATS;
 }
 
-bool DdiTextureGetFormat(u32 texture, u32 candidate, u32 * format, u32 * bitsPerPixel) {
+bool DdiTextureGetFormat(u32 texture, u32 candidate, GrFormat * format, u32 * bitsPerPixel) {
     GrTextureData * data = DataOf(texture);
-    const u32 own = data ? data->GetFormat() : u32{GR_FORMATS};
+    const GrFormat own = data ? data->GetFormat() : GR_FORMATS;
     *format = own == GR_FORMATS || !candidate ? own : GrTextureCandidateFormat(own, candidate);
     *bitsPerPixel = *format == GR_FORMATS ? 0 : ImgFmtGetBitCount(*format);
     return *format != GR_FORMATS;

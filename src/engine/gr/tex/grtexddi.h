@@ -7,16 +7,16 @@
 #include "engine/gr/ddi.h"
 
 void DdiTextureDiscardBits(u32 texture);
-void DdiTextureBlt(u32 texture, void * dest, u32 format, u32 pitch, u32 level);
-void DdiTextureBltRect(u32 texture, void * const * destLevels, u32 format, const Coord2u & destPos,
+void DdiTextureBlt(u32 texture, void * dest, GrFormat format, u32 pitch, u32 level);
+void DdiTextureBltRect(u32 texture, void * const * destLevels, GrFormat format, const Coord2u & destPos,
                        const Coord2u & destDims, const u32 * destPitches, const GrRectu & sourceRect,
                        u32 levels);
-void DdiTextureCubeBlt(u32 texture, u32 face, void * dest, u32 format, u32 pitch, u32 level);
+void DdiTextureCubeBlt(u32 texture, u32 face, void * dest, GrFormat format, u32 pitch, u32 level);
 void DdiTextureGetDescription(u32 texture, Coord2u * dims, u32 * levels, u32 * flags);
-bool DdiTextureGetFormat(u32 texture, u32 candidate, u32 * format, u32 * bitsPerPixel);
-u32 DdiTextureGetType(u32 texture);
+bool DdiTextureGetFormat(u32 texture, u32 candidate, GrFormat * format, u32 * bitsPerPixel);
+DdiTextureType DdiTextureGetType(u32 texture);
 bool DdiTextureIsValid(u32 texture);
 void DdiTextureNoteSeen(u32 texture, bool isSeen);
 
 // Candidate n > 0 for a format, GR_FORMATS past the end.
-u32 GrTextureCandidateFormat(u32 format, u32 candidate);
+GrFormat GrTextureCandidateFormat(GrFormat format, u32 candidate);

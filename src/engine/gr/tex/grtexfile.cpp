@@ -56,7 +56,7 @@ void GrStoredTexture::RemoveOwner(GrTexture * texture) {
     Release();
 }
 
-void GrStoredTexture::Describe(u32 format, Coord2u dims, u32 levelsGiven, u32 levelsWanted) {
+void GrStoredTexture::Describe(GrFormat format, Coord2u dims, u32 levelsGiven, u32 levelsWanted) {
     m_format = format;
     m_dims = dims;
     m_levels = m_flags & GR_TEXTURE_NO_MIPS ? 1 : ImgCalcLevelCount(dims);

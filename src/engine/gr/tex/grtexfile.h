@@ -40,12 +40,12 @@ protected:
     ~GrStoredTexture() override;
 
     // A wanted number of levels holds only with FORCE_MIP_LEVELS; what is not given is generated if it can be.
-    void Describe(u32 format, Coord2u dims, u32 levelsGiven, u32 levelsWanted);
+    void Describe(GrFormat format, Coord2u dims, u32 levelsGiven, u32 levelsWanted);
     void FinishRead();  // waits for a read in progress; then the last who held this may be gone
 
     Coord2u m_dims = {};
     u32 m_flags;
-    u32 m_format = GR_FORMATS;
+    GrFormat m_format = GR_FORMATS;
     u32 m_levels = 0;
     u32 m_ownerCount = 0;
     bool m_ready = false;                     // pixels, or the description of a texture without, are final
@@ -102,4 +102,4 @@ private:
 
 // What is shown in the place of an image: 4 x 4 pixels in DXT1.
 constexpr Coord2u GR_PLACEHOLDER_DIMS = {4, 4};
-constexpr u32 GR_PLACEHOLDER_FORMAT = GR_FORMAT_DXT1;
+constexpr GrFormat GR_PLACEHOLDER_FORMAT = GR_FORMAT_DXT1;

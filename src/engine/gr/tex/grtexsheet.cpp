@@ -84,7 +84,7 @@ bool GrRectangleSheet::CanFit(Coord2u dims) {
 
 // --- sheets -------------------------------------------------------------------------------------------
 
-GrTextureSheet::GrTextureSheet(Coord2u dims, u32 format, u32 flags)
+GrTextureSheet::GrTextureSheet(Coord2u dims, GrFormat format, u32 flags)
     : m_places(dims), m_dims(dims), m_format(format), m_flags(flags) {}
 
 GrTextureSheet::~GrTextureSheet() {
@@ -117,8 +117,8 @@ GrTexture * GrTextureSheet::Alloc(Coord2u dims, GrRectu * rect) {
     return texture;
 }
 
-GrTexture * GrTextureSheet::AllocBits(Coord2u dataDims, const u8 * const * bits, u32 format, Coord2u dims,
-                                      u32 levels, GrRectu * rect) {
+GrTexture * GrTextureSheet::AllocBits(Coord2u dataDims, const u8 * const * bits, GrFormat format,
+                                      Coord2u dims, u32 levels, GrRectu * rect) {
     if (!VERIFY(bits && dataDims.x <= dims.x && dataDims.y <= dims.y)) return nullptr;
     if (!VERIFY(!(m_flags & GR_TEXTURE_NO_MIPS) || levels == 1)) return nullptr;
     GrTexture * texture = Alloc(dataDims, rect);

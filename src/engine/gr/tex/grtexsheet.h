@@ -44,13 +44,13 @@ class GrTextureSheet final : public CHandleObject {
 public:
     static constexpr u32 ACCESS_KEY = HandleKey("grts");
 
-    GrTextureSheet(Coord2u dims, u32 format, u32 flags);
+    GrTextureSheet(Coord2u dims, GrFormat format, u32 flags);
     ~GrTextureSheet() override;
 
     GrTexture * Alloc(Coord2u dims, GrRectu * rect);  // with no reference yet; null: no room
     // A rectangle with these pixels: the top left dataDims of an image.
-    GrTexture * AllocBits(Coord2u dataDims, const u8 * const * bits, u32 format, Coord2u dims, u32 levels,
-                          GrRectu * rect);
+    GrTexture * AllocBits(Coord2u dataDims, const u8 * const * bits, GrFormat format, Coord2u dims,
+                          u32 levels, GrRectu * rect);
     GrTexture * GetTexture();
     GrRectangleSheet & Places() { return m_places; }
 
@@ -64,7 +64,7 @@ private:
 
     GrRectangleSheet m_places;
     Coord2u m_dims;
-    u32 m_format;
+    GrFormat m_format;
     u32 m_flags;
     GrRef<GrTexture> m_texture;  // made on first use
     TList<Place, &Place::link> m_held;

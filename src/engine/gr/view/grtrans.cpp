@@ -59,7 +59,7 @@ struct GrTransformStacks {
 static GrTransformStacks s_stacks;
 static GrTransformState * s_state;  // of the current camera and view, or null
 
-static GrTransformStack * Stack(u32 transform) {
+static GrTransformStack * Stack(GrTransform transform) {
     return VERIFY(transform < GR_TRANSFORMS) ? &s_stacks.stack[transform] : nullptr;
 }
 
@@ -71,7 +71,7 @@ static void DropState() {
 
 // Does the same to the camera's inverse, and forgets the state that no longer holds.
 template <class F>
-static void Change(u32 transform, const F & change) {
+static void Change(GrTransform transform, const F & change) {
     GrTransformStack * stack = Stack(transform);
     if (!stack) return;
     change(*stack);
@@ -81,7 +81,7 @@ static void Change(u32 transform, const F & change) {
 
 // current := current * factor. `invert` gives the factor's inverse; only the camera asks.
 template <class F>
-static void Compose(u32 transform, const GrMatrix & factor, const F & invert) {
+static void Compose(GrTransform transform, const GrMatrix & factor, const F & invert) {
     GrTransformStack * stack = Stack(transform);
     if (!stack || !stack->Append(GrMatrixMultiply(stack->Current(), factor))) return;
     if (transform == GR_TRANSFORM_CAMERA) {
@@ -101,33 +101,33 @@ static GrMatrix ScaleAndOffset(const Coord3f & scale, const Coord3f & offset, u3
     return {{{scale.x, 0, 0, offset.x}, {0, scale.y, 0, offset.y}, {0, 0, scale.z, offset.z}}, flags};
 }
 
-void GrTransformPush(u32 transform) {
+void GrTransformPush(GrTransform transform) {
     Change(transform, [](GrTransformStack & stack) { stack.Push(); });
 }
-void GrTransformPop(u32 transform, u32 popCount) {
+void GrTransformPop(GrTransform transform, u32 popCount) {
     Change(transform, [=](GrTransformStack & stack) { stack.Pop(popCount); });
 }
-void GrTransformPopPush(u32 transform, u32 popCount) {
+void GrTransformPopPush(GrTransform transform, u32 popCount) {
     Change(transform, [=](GrTransformStack & stack) { stack.PopPush(popCount); });
 }
-void GrTransformIdentity(u32 transform) {
+void GrTransformIdentity(GrTransform transform) {
     Change(transform, [](GrTransformStack & stack) { stack.Load(GR_MATRIX_IDENTITY); });
 }
 
-void GrTransformLoad(u32 transform, const GrMatrix & matrix) {
+void GrTransformLoad(GrTransform transform, const GrMatrix & matrix) {
     GrTransformStack * stack = VERIFY(transform != GR_TRANSFORM_CAMERA) ? Stack(transform) : nullptr;
     if (!stack) return;
     stack->Load(matrix);
     if (transform == GR_TRANSFORM_VIEW) DropState();
 }
 
-void GrTransformMultiply(u32 transform, const f32 (&rows)[3][4]) {
+void GrTransformMultiply(GrTransform transform, const f32 (&rows)[3][4]) {
     GrMatrix factor = {{}, GR_MATRIX_ROTATION};
     MemCopy(factor.m, rows, sizeof(rows));
     Compose(transform, factor, [&] { return GrMatrixInvertUniform(factor); });
 }
 
-void GrTransformTranslate(u32 transform, const Coord3f & offset) {
+void GrTransformTranslate(GrTransform transform, const Coord3f & offset) {
     GrTransformStack * stack = Stack(transform);
     if (!stack) return;
     stack->Change(GrMatrixTranslateLocal(stack->Current(), offset));
@@ -139,7 +139,7 @@ void GrTransformTranslate(u32 transform, const Coord3f & offset) {
     if (transform <= GR_TRANSFORM_VIEW) DropState();
 }
 
-void GrTransformRotate(u32 transform, f32 angle, const Coord3f & axis) {
+void GrTransformRotate(GrTransform transform, f32 angle, const Coord3f & axis) {
     VERIFY(std::fabs(MathLengthSq3(axis) - 1) < 0.02f);
     const f32 c = static_cast<f32>(std::cos(f64{angle}));
     const f32 s = static_cast<f32>(std::sin(f64{angle}));
@@ -154,7 +154,7 @@ void GrTransformRotate(u32 transform, f32 angle, const Coord3f & axis) {
     });
 }
 
-static void ComposeScale(u32 transform, const Coord3f & scale, const Coord3f & offset, u32 flags) {
+static void ComposeScale(GrTransform transform, const Coord3f & scale, const Coord3f & offset, u32 flags) {
     VERIFY(transform != GR_TRANSFORM_VIEW);
     if (transform == GR_TRANSFORM_CAMERA && !VERIFY(scale.x && scale.y && scale.z)) return;  // has no inverse
     Compose(transform, ScaleAndOffset(scale, offset, flags), [&] {
@@ -171,24 +171,25 @@ static u32 ScaleFlags(const Coord3f & scale) {
     return xy * xy + yz * yz < TOLERANCE_SQ ? GR_MATRIX_SCALE : GR_MATRIX_SCALE | GR_MATRIX_NON_UNIFORM_SCALE;
 }
 
-void GrTransformScale(u32 transform, const Coord3f & scale) {
+void GrTransformScale(GrTransform transform, const Coord3f & scale) {
     // Textures may be mirrored or squeezed to nothing.
     VERIFY(transform >= GR_TRANSFORM_TEXTURE || (scale.x > 0 && scale.y > 0 && scale.z > 0));
     ComposeScale(transform, scale, {}, ScaleFlags(scale));
 }
 
-void GrTransformScaleUniform(u32 transform, f32 scale) {
+void GrTransformScaleUniform(GrTransform transform, f32 scale) {
     static constexpr f32 LARGEST = 10000;
     VERIFY(transform == GR_TRANSFORM_TEXTURE || (scale > 0 && scale < LARGEST));
     ComposeScale(transform, {scale, scale, scale}, {}, GR_MATRIX_SCALE);
 }
 
-void GrTransformScaleTranslate(u32 transform, const Coord3f & scale, const Coord3f & offset) {
+void GrTransformScaleTranslate(GrTransform transform, const Coord3f & scale, const Coord3f & offset) {
     VERIFY(transform == GR_TRANSFORM_TEXTURE || (scale.x > 0 && scale.y > 0 && scale.z > 0));
     ComposeScale(transform, scale, offset, ScaleFlags(scale));
 }
 
-void GrTransformLookAt(u32 transform, const Coord3f & eye, const Coord3f & target, const Coord3f & up) {
+void GrTransformLookAt(GrTransform transform, const Coord3f & eye, const Coord3f & target,
+                       const Coord3f & up) {
     VERIFY(std::fabs(std::sqrt(MathLengthSq3(up)) - 1) < 0.01f);
     const Coord3f forward = MathNormalizeCopy(target - eye);
     const Coord3f side = MathNormalizeCopy(MathVecCross(up, forward));
@@ -199,7 +200,7 @@ void GrTransformLookAt(u32 transform, const Coord3f & eye, const Coord3f & targe
     });
 }
 
-void GrTransformStrip(u32 transform, u32 what) {
+void GrTransformStrip(GrTransform transform, u32 what) {
     Change(transform, [=](GrTransformStack & stack) {
         GrMatrix matrix = stack.Current();
         GrMatrixStrip(&matrix, what);
@@ -212,7 +213,7 @@ static GrMatrix Invert(const GrMatrix & m) {
                                                                      : GrMatrixInvertUniform(m);
 }
 
-void GrTransformPopInverse(u32 transform) {
+void GrTransformPopInverse(GrTransform transform) {
     GrTransformStack * stack = Stack(transform);
     if (!stack || !VERIFY(stack->pushIndex)) return;
     const GrMatrix former = stack->Current();
@@ -229,18 +230,18 @@ void GrTransformPopInverse(u32 transform) {
     if (transform <= GR_TRANSFORM_VIEW) DropState();
 }
 
-void GrTransformMultiplyInverseView(u32 transform) {
+void GrTransformMultiplyInverseView(GrTransform transform) {
     const GrMatrix view = GrTransformGetMatrix(GR_TRANSFORM_VIEW);
     Compose(transform, GrMatrixInvertUniform(view), [&] { return view; });
 }
 
-const GrMatrix & GrTransformGetMatrix(u32 transform) {
+const GrMatrix & GrTransformGetMatrix(GrTransform transform) {
     const GrTransformStack * stack = Stack(transform);
     return stack ? stack->Current() : GR_MATRIX_IDENTITY;
 }
 
 // Through the matrix or, with inverse, back: the camera has a matrix for that, the others are undone.
-static void Transform(u32 transform, bool inverse, u32 count, Coord3f * values,
+static void Transform(GrTransform transform, bool inverse, u32 count, Coord3f * values,
                       Coord3f (*apply)(const GrMatrix &, const Coord3f &),
                       Coord3f (*undo)(const GrMatrix &, const Coord3f &)) {
     const bool isCamera = transform == GR_TRANSFORM_CAMERA;
@@ -250,17 +251,17 @@ static void Transform(u32 transform, bool inverse, u32 count, Coord3f * values,
     for (u32 i = 0; i < count; ++i) values[i] = change(matrix, values[i]);
 }
 
-void GrTransformPoints(u32 transform, bool inverse, u32 count, Coord3f * points) {
+void GrTransformPoints(GrTransform transform, bool inverse, u32 count, Coord3f * points) {
     Transform(transform, inverse, count, points, GrMatrixPoint, GrMatrixUntransformPoint);
 }
 
-void GrTransformVectors(u32 transform, bool inverse, u32 count, Coord3f * vectors) {
+void GrTransformVectors(GrTransform transform, bool inverse, u32 count, Coord3f * vectors) {
     Transform(transform, inverse, count, vectors, GrMatrixVector, GrMatrixUntransformVector);
 }
 
 // --- Projections ----------------------------------------------------------------------------------
 
-void GrTransformMapRect(u32 transform, const Rect2f & r, f32 depth) {
+void GrTransformMapRect(GrTransform transform, const Rect2f & r, f32 depth) {
     VERIFY(transform != GR_TRANSFORM_VIEW);
     const f32 a = 2 / (r.x1 - r.x0);
     const f32 b = 2 / (r.y1 - r.y0);
@@ -277,7 +278,7 @@ void GrTransformMapRect(u32 transform, const Rect2f & r, f32 depth) {
         });
 }
 
-void GrTransformOrtho(u32 transform, const Rect2f & r, f32 depth) {
+void GrTransformOrtho(GrTransform transform, const Rect2f & r, f32 depth) {
     const Coord3f scale = {2 / (r.x1 - r.x0), 2 / (r.y1 - r.y0), 1 / depth};
     const Coord3f offset = {-(r.x0 + r.x1) / (r.x1 - r.x0), -(r.y0 + r.y1) / (r.y1 - r.y0), 0};
     Compose(
@@ -289,8 +290,8 @@ void GrTransformOrtho(u32 transform, const Rect2f & r, f32 depth) {
         });
 }
 
-void GrTransformMapRectToRect(u32 transform, const Rect2f & from, const Rect2f & to, const Coord2f & offset,
-                              const Coord2f & scale, bool projective) {
+void GrTransformMapRectToRect(GrTransform transform, const Rect2f & from, const Rect2f & to,
+                              const Coord2f & offset, const Coord2f & scale, bool projective) {
     VERIFY(transform != GR_TRANSFORM_VIEW);
     const f32 sx = scale.x * (to.x1 - to.x0) / (from.x1 - from.x0);
     const f32 sy = scale.y * (to.y1 - to.y0) / (from.y1 - from.y0);
@@ -315,7 +316,7 @@ void GrTransformMapRectToRect(u32 transform, const Rect2f & from, const Rect2f &
     });
 }
 
-void GrTransformPerspective(u32 transform, f32 fov, f32 depth, f32 aspect, EGrPerspectiveType type) {
+void GrTransformPerspective(GrTransform transform, f32 fov, f32 depth, f32 aspect, EGrPerspectiveType type) {
     // Wider pictures keep the height of this one and show more at the sides.
     static constexpr f32 WIDEST = 1.777778f;
     const f32 reach = depth * static_cast<f32>(std::tan(f64{fov} * 0.5));
@@ -334,7 +335,7 @@ void GrTransformPerspective(u32 transform, f32 fov, f32 depth, f32 aspect, EGrPe
     GrTransformMapRect(transform, {-width, -height, width, height}, depth);
 }
 
-void GrTransformPerspectiveDevice(u32 transform, f32 fov, f32 depth, EGrPerspectiveType type) {
+void GrTransformPerspectiveDevice(GrTransform transform, f32 fov, f32 depth, EGrPerspectiveType type) {
     const u32 width = GrDeviceGetMetric(nullptr, GR_METRIC_CX);
     const u32 height = GrDeviceGetMetric(nullptr, GR_METRIC_CY);
     const f32 aspect = width && height ? static_cast<f32>(width) / static_cast<f32>(height) : 1;

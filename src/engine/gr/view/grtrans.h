@@ -27,11 +27,11 @@ enum GrTransform : u32 {
     GR_TRANSFORMS,
 };
 
-void GrTransformPush(u32 transform);
-void GrTransformPop(u32 transform, u32 popCount = 1);
-void GrTransformPopPush(u32 transform, u32 popCount = 1);  // back to that push, which stays
+void GrTransformPush(GrTransform transform);
+void GrTransformPop(GrTransform transform, u32 popCount = 1);
+void GrTransformPopPush(GrTransform transform, u32 popCount = 1);  // back to that push, which stays
 
-void GrTransformIdentity(u32 transform);
+void GrTransformIdentity(GrTransform transform);
 
 // While it lives, these stacks stand at an identity of their own.
 template <GrTransform... STACKS>
@@ -44,21 +44,23 @@ public:
 };
 using GrSceneScope = GrTransformScope<GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL>;
 
-void GrTransformLoad(u32 transform, const GrMatrix & matrix);      // not for the camera
-void GrTransformMultiply(u32 transform, const f32 (&rows)[3][4]);  // on the camera and the view: rigid
-void GrTransformTranslate(u32 transform, const Coord3f & offset);
-void GrTransformRotate(u32 transform, f32 angle, const Coord3f & unitAxis);  // radians
-void GrTransformScale(u32 transform, const Coord3f & scale);
-void GrTransformScaleUniform(u32 transform, f32 scale);
-void GrTransformScaleTranslate(u32 transform, const Coord3f & scale, const Coord3f & offset);
-void GrTransformLookAt(u32 transform, const Coord3f & eye, const Coord3f & target, const Coord3f & unitUp);
-void GrTransformStrip(u32 transform, u32 what);      // GR_STRIP_...
-void GrTransformPopInverse(u32 transform);           // the inverse of all since the push
-void GrTransformMultiplyInverseView(u32 transform);  // from the eye's space back to the world
+void GrTransformLoad(GrTransform transform, const GrMatrix & matrix);  // not for the camera
+void GrTransformMultiply(GrTransform transform,
+                         const f32 (&rows)[3][4]);  // on the camera and the view: rigid
+void GrTransformTranslate(GrTransform transform, const Coord3f & offset);
+void GrTransformRotate(GrTransform transform, f32 angle, const Coord3f & unitAxis);  // radians
+void GrTransformScale(GrTransform transform, const Coord3f & scale);
+void GrTransformScaleUniform(GrTransform transform, f32 scale);
+void GrTransformScaleTranslate(GrTransform transform, const Coord3f & scale, const Coord3f & offset);
+void GrTransformLookAt(GrTransform transform, const Coord3f & eye, const Coord3f & target,
+                       const Coord3f & unitUp);
+void GrTransformStrip(GrTransform transform, u32 what);      // GR_STRIP_...
+void GrTransformPopInverse(GrTransform transform);           // the inverse of all since the push
+void GrTransformMultiplyInverseView(GrTransform transform);  // from the eye's space back to the world
 
-const GrMatrix & GrTransformGetMatrix(u32 transform);  // until the next operation on it
-void GrTransformPoints(u32 transform, bool inverse, u32 count, Coord3f * points);
-void GrTransformVectors(u32 transform, bool inverse, u32 count, Coord3f * vectors);
+const GrMatrix & GrTransformGetMatrix(GrTransform transform);  // until the next operation on it
+void GrTransformPoints(GrTransform transform, bool inverse, u32 count, Coord3f * points);
+void GrTransformVectors(GrTransform transform, bool inverse, u32 count, Coord3f * vectors);
 
 // --- Projections ----------------------------------------------------------------------------------
 
@@ -71,13 +73,14 @@ enum EGrPerspectiveType : u32 {  // what a field of view spans
 };
 
 // `rect` is what is seen at the far distance.
-void GrTransformMapRect(u32 transform, const Rect2f & rect, f32 depth);
-void GrTransformOrtho(u32 transform, const Rect2f & rect, f32 depth);
-void GrTransformPerspective(u32 transform, f32 fov, f32 depth, f32 aspect, EGrPerspectiveType type);
-void GrTransformPerspectiveDevice(u32 transform, f32 fov, f32 depth, EGrPerspectiveType type);  // its aspect
+void GrTransformMapRect(GrTransform transform, const Rect2f & rect, f32 depth);
+void GrTransformOrtho(GrTransform transform, const Rect2f & rect, f32 depth);
+void GrTransformPerspective(GrTransform transform, f32 fov, f32 depth, f32 aspect, EGrPerspectiveType type);
+void GrTransformPerspectiveDevice(GrTransform transform, f32 fov, f32 depth,
+                                  EGrPerspectiveType type);  // its aspect
 // Shows a part of the picture in another place. projective: behind a perspective.
-void GrTransformMapRectToRect(u32 transform, const Rect2f & from, const Rect2f & to, const Coord2f & offset,
-                              const Coord2f & scale, bool projective);
+void GrTransformMapRectToRect(GrTransform transform, const Rect2f & from, const Rect2f & to,
+                              const Coord2f & offset, const Coord2f & scale, bool projective);
 f32 GrTransformConvertFov(f32 fov, f32 aspect, EGrPerspectiveType from, EGrPerspectiveType to);
 
 // From the picture, -1 to 1 each way, back to the world

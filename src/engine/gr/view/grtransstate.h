@@ -10,7 +10,7 @@
 
 class GrTransformState : public GrIdObject {
 public:
-    static constexpr u32 ID_TYPE = DDI_ID_TRANSFORM_STATE;
+    static constexpr DdiIdType ID_TYPE = DDI_ID_TRANSFORM_STATE;
     static constexpr u32 PLANES = 5;
     static constexpr u32 POINTS = 5;
 

@@ -28,7 +28,8 @@ void CubeMapsDestroy(CubeMapLayer * cubeMaps) {
 
 static HGrTextureCube MakeTexture(MsReader picture) {
     ImgCubeBits faces;
-    u32 format, levels;
+    GrFormat format;
+    u32 levels;
     Coord2u dims;
     if (GrImageDecodeCube(picture.Data(), picture.Left(), &faces, &format, &dims, &levels)) {
         const HGrTextureCube texture = GrTextureCubeCreate(faces, format, dims, levels, 0);

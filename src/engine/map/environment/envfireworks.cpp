@@ -46,7 +46,7 @@ EnvFireworks::EnvFireworks(const MapFireworks & show)
         const char16_t * name = show.textures[kind];
         const TextureOwner texture = GrTextureCreateFromFile(name ? name : u"", 0);
         const HGrTexture textures[] = {texture};
-        const u32 op = kind == KIND_SMOKE ? GR_TEXOP_BLEND_ALPHA : GR_TEXOP_ADD_BY_ALPHA;
+        const GrTexOp op = kind == KIND_SMOKE ? GR_TEXOP_BLEND_ALPHA : GR_TEXOP_ADD_BY_ALPHA;
         m_sets[kind] = GrDynasetCreate(ENV_VERTEX, 0);
         owners[kind] = GrMaterialCreate(1, textures, &op, &COLORED, nullptr, nullptr, FLAGS,
                                         kind == KIND_SMOKE ? SMOKE_SORT : SPARK_SORT);

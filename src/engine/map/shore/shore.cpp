@@ -97,7 +97,8 @@ static void FindDims(ShoreChain * chain) {
 }
 
 static HGrMaterial CreateMaterial(const ShoreChain & chain, u32 place) {
-    constexpr u32 OP = GR_TEXOP_BLEND_ALPHA, SORT = 6;
+    constexpr GrTexOp OP = GR_TEXOP_BLEND_ALPHA;
+    constexpr u32 SORT = 6;
     constexpr u32 FLAGS = GR_TEXFLAG_CLAMP_V | GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_ANISOTROPIC;
     const i32 transform = static_cast<i32>(place);
 

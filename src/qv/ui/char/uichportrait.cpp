@@ -52,7 +52,7 @@ void UiCharPortrait::Draw(const UiCharPreviewModel & figure, HGrModel ground,
     const auto from = [&](const Coord3f & way) { return Coord3f{at.x + way.x, at.y + way.y, at.z + way.z}; };
 
     GrDeviceSetRenderTarget(nullptr, m_texture, true);
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL}) {
+    for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL}) {
         GrTransformPush(transform);
         GrTransformIdentity(transform);
     }
@@ -71,7 +71,7 @@ void UiCharPortrait::Draw(const UiCharPreviewModel & figure, HGrModel ground,
     GrModelsCaptureTransform(models.Count(), models.Data());
     GrDeviceDrawModels(nullptr, models.Count(), models.Data(), 0);
     GrDeviceEndSubFrame(nullptr);
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
+    for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
         GrTransformPop(transform);
 }
 

@@ -52,7 +52,7 @@ void UiPregameCamera::SetFrame(FrameId frame, const UiHeightRange & heights) {
         return from.z + std::hypot(from.x - m_focus.x, from.y - m_focus.y) * way.z;
     };
     f32 seen = edgeAt(-1) - edgeAt(1);
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW}) GrTransformPop(transform);
+    for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW}) GrTransformPop(transform);
 
     f32 height = heights.smallest || heights.largest ? heights.now : USUAL;
     if (m_view == UI_PREGAME_VIEW_NEAR) {
@@ -113,7 +113,7 @@ void UiPregameCamera::Load(FrameId frame) const {
 
 // Pushes the camera and the view; the caller pops them.
 void UiPregameCamera::LoadTargets(FrameId frame, const Place & place, const Coord3f & lookAt) const {
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW}) GrTransformPush(transform);
+    for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW}) GrTransformPush(transform);
     SetPerspective(frame, m_fov.target);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
     GrTransformLookAt(GR_TRANSFORM_VIEW, place.eye, lookAt, UP);
@@ -130,7 +130,7 @@ void UiPregameCamera::GetSpan(FrameId frame, const UiHeightRange & heights, f32 
     GrFloat4 points[] = {{{heads[0].x, heads[0].y, heads[0].z, 1}},
                          {{heads[1].x, heads[1].y, heads[1].z, 1}}};
     GrTransformProjectPoints(ArrayLength(points), points);
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW}) GrTransformPop(transform);
+    for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW}) GrTransformPop(transform);
     const auto height = [](const GrFloat4 & point) { return point.v[3] > 0 ? point.v[1] / point.v[3] : 0; };
     *lower = std::min(height(points[0]), height(points[1]));
     *upper = std::max(height(points[0]), height(points[1]));

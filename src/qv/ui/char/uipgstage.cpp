@@ -139,7 +139,7 @@ void UiPregameStage::Render(f32 seconds) {
         m_scene = scene;
         if (scene) ModelSetBlitTexture(m_things[POOL], MODEL_BLIT_SCENE, scene);
     }
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
+    for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
         GrTransformPush(transform);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     camera.Load(m_frame);
@@ -165,7 +165,7 @@ void UiPregameStage::Render(f32 seconds) {
     if (m_drawn.Count() > near) GrModelsCaptureTransform(m_drawn.Count() - near, m_drawn.Data() + near);
 
     PostProcRender(m_drawn.Count(), m_drawn.Data(), m_mirrors.Count(), m_mirrors.Data(), true, AIR);
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
+    for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
         GrTransformPop(transform);
     m_drawn.Clear();
     m_mirrors.Clear();

@@ -43,7 +43,7 @@ static HGrMaterial BuildMaterial(HGrTexture texture, bool runs) {
     constexpr u32 FLAGS = GR_MATERIAL_NO_DEPTH_TEST | GR_MATERIAL_NO_DEPTH_WRITE |
                           GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_FOG;
     constexpr u32 SORT = 15;  // over everything else of the frame
-    const u32 texOp = GR_TEXOP_ADD_BY_ALPHA;
+    const GrTexOp texOp = GR_TEXOP_ADD_BY_ALPHA;
     const u32 texFlags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA |
                          GR_TEXFLAG_CLAMP_V | (runs ? GR_TEXFLAG_TRANSFORM : 0);
     const i32 texTransform = 0;

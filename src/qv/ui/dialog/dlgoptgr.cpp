@@ -42,7 +42,7 @@ enum ChildCode : u32 {
 };
 
 struct Display {
-    u32 mode = GR_MODE_WINDOWED;
+    GrMode mode = GR_MODE_WINDOWED;
     u32 borderless = 0;  // of the window
     u32 width = 0;       // of the full screen
     u32 height = 0;
@@ -73,7 +73,7 @@ std::vector<Display> ListDisplays() {
     std::vector<Display> list, full;
     u32 width, height, bits, rate;
     for (u32 i = 0; i < WINDOWS; ++i) list.push_back({.borderless = i});
-    for (u32 i = 0; GrDeviceGetDisplayMode(0, 0, i, &width, &height, &bits, &rate); ++i) {
+    for (u32 i = 0; GrDeviceGetDisplayMode(GR_INTERFACE_BEST, 0, i, &width, &height, &bits, &rate); ++i) {
         if (bits < LEAST_BITS || width < LEAST_WIDTH || height < LEAST_HEIGHT) continue;
         auto found = std::find_if(full.begin(), full.end(), [&](const Display & each) {
             return each.width == width && each.height == height;
@@ -240,7 +240,7 @@ void SelectData(FrameId list, uptr data) {  // the first one for data that is no
 }
 
 void COptGraphics::ShowCurrent() {
-    const u32 mode = GrDeviceGetMode(nullptr);
+    const GrMode mode = GrDeviceGetMode(nullptr);
     const u32 borderless = GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS);
     const u32 width = GrDeviceGetMetric(nullptr, GR_METRIC_CX),
               height = GrDeviceGetMetric(nullptr, GR_METRIC_CY);
@@ -302,7 +302,7 @@ void COptGraphics::Accept() {
 COptGraphics::Outcome COptGraphics::Apply(const Choice & choice) {
     const Display & display = m_displays[choice.display];
     bool isNew = false;
-    const auto SetFull = [&](u32 metric, u32 value) {
+    const auto SetFull = [&](GrMetric metric, u32 value) {
         if (GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, metric) == value) return;
         GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, metric, value);
         isNew = true;

@@ -112,11 +112,12 @@ static HGrTexture CreateSpot() {
         }
     }
     u8 * levels[] = {reinterpret_cast<u8 *>(pixels), nullptr};
-    return GrTextureCreate(levels, 0, {SIDE, SIDE}, 1, GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
+    return GrTextureCreate(levels, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1,
+                           GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
 }
 
 HGrMaterial UiCardCreateRimMaterial() {
-    constexpr u32 OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_ADD};
+    constexpr GrTexOp OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_ADD};
     constexpr u32 FLAGS[] = {0, GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V};
     constexpr i32 COORDS[] = {0, 1};
     const HandleOwner<HGrTexture> rim = Load(SKIN_CARD_RIM), spot = CreateSpot();

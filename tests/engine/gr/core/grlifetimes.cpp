@@ -34,7 +34,7 @@ private:
     }
 
     // The copy must still be that of the living object: a change or a reused id has to free it first.
-    void Hold(u32 device, u32 type, u32 id, u32 content) {
+    void Hold(u32 device, DdiIdType type, u32 id, u32 content) {
         const auto copy = m_copies.emplace(std::pair{type, id}, content);
         EXPECT_EQ(copy.first->second, content) << "stale copy of " << type << ' ' << id;
         m_ddi->Hold(device, type, id);
@@ -160,7 +160,7 @@ TEST(GrLifetimes, NothingIsStaleAndNothingIsLeft) {
             }
             case 2: {
                 const HGrTexture layers[] = {Any(random, textures), Any(random, textures)};
-                const u32 ops[] = {random.Below(16), GR_TEXOP_MODULATE};
+                const GrTexOp ops[] = {static_cast<GrTexOp>(random.Below(16)), GR_TEXOP_MODULATE};
                 const u32 lit[] = {GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR, 0};
                 materials.push_back(GrMaterialCreate(1 + random.Below(2), layers, ops,
                                                      random.OneIn(2) ? lit : nullptr, nullptr, nullptr,
@@ -215,7 +215,8 @@ TEST(GrLifetimes, NothingIsStaleAndNothingIsLeft) {
             }
             case 16: {
                 const HGrTexture texture = Any(random, textures);
-                const u32 one = 1, blend = GR_TEXOP_LOAD;
+                const u32 one = 1;
+                const GrTexOp blend = GR_TEXOP_LOAD;
                 materials.push_back(GrMaterialCreateFromProgram(
                     {1, &program, nullptr, &one, &texture, nullptr, nullptr, nullptr, &blend}, 0, 0));
                 break;

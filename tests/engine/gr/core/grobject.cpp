@@ -4,7 +4,7 @@
 #include <thread>
 
 struct TestObject : GrIdObject {
-    static constexpr u32 ID_TYPE = DDI_ID_GEOSET;
+    static constexpr DdiIdType ID_TYPE = DDI_ID_GEOSET;
     static constexpr u32 ACCESS_KEY = HandleKey("grgm");
     TestObject() : GrIdObject(ID_TYPE) {}
 };

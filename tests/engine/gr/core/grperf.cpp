@@ -7,9 +7,10 @@ static u32 s_ms;
 TEST(GrPerf, Periods) {
     const ExeTimeSource source = {[] { return s_ms; }, [] { return u64{1}; }, [] { return u64{s_ms}; }, 1000};
     ExeTimeSetSource(&source);
-    for (u32 period = 0; period < GR_PERIODS; ++period)
+    for (const GrPeriod period :
+         {GR_PERIOD_AVERAGE, GR_PERIOD_CURRENT, GR_PERIOD_LAST, GR_PERIOD_SECOND, GR_PERIOD_TOTAL})
         EXPECT_EQ(GrPerfGetCounter(GR_COUNTER_FRAMES, period), 0u);
-    EXPECT_VERIFY(EXPECT_EQ(GrPerfGetCounter(GR_COUNTERS, 0), 0u));
+    EXPECT_VERIFY(EXPECT_EQ(GrPerfGetCounter(GR_COUNTERS, GR_PERIOD_AVERAGE), 0u));
 
     // 20 ms a frame, 3 and 5 triangles in turn.
     for (u32 frame = 1; frame <= 500; ++frame) {

@@ -51,7 +51,8 @@ struct Scene {
         for (u32 i = 0; i < 64 * 64; i++)
             reinterpret_cast<u32 *>(art[0])[i] = (i / 8 ^ i / 512) & 1 ? 0xFFFFFFFF : color;
         HGrTexture texture = GrTextureCreate(art, GR_FORMAT_ARGB8888, {64, 64}, 1, 0);
-        const u32 op = GR_TEXOP_LOAD, flags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR;
+        const GrTexOp op = GR_TEXOP_LOAD;
+        const u32 flags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR;
         HGrMaterial material = GrMaterialCreate(1, &texture, &op, &flags, nullptr, nullptr, 0, 0);
         HGrGeoset box = GrBuildBoxGeoset(min, max);
         HGrModel model = GrModelCreate(1, &box, &material, nullptr, nullptr);

@@ -31,7 +31,7 @@ TEST_F(GrOverDx9, BoxesOnATable) {
 TEST_F(GrOverDx9, ChangedAreasOfATextureArrive) {
     HGrTexture sheet = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {64, 64}, 0, GR_TEXTURE_ENABLE_MODIFICATION);
     HGrTexture red = GrTextureCreateSolid(0xFFFF0000), green = GrTextureCreateSolid(0xFF00FF00);
-    const u32 op = GR_TEXOP_LOAD;
+    const GrTexOp op = GR_TEXOP_LOAD;
     HGrMaterial material =
         GrMaterialCreate(1, &sheet, &op, nullptr, nullptr, nullptr, GR_MATERIAL_DISABLE_CULLING, 0);
     GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, 1, 1}, 10);
@@ -81,7 +81,7 @@ TEST_F(GrOverDx9, PicturesComeBackFromTextures) {
     const std::vector<u32> direct = Capture("dx9_core_direct");
 
     HGrTexture target = GrTextureCreateRenderTarget({16, 16}, false);
-    const u32 op = GR_TEXOP_LOAD;
+    const GrTexOp op = GR_TEXOP_LOAD;
     HGrMaterial material = GrMaterialCreate(1, &target, &op, nullptr, nullptr, nullptr, 0, 0);
     const f32 left = -0.5f / WIDTH, up = 0.5f / HEIGHT;  // the middles of pixels lie on whole coordinates
     HGrModel screen = GrBuildQuad({left, up, 1 + left, 1 + up}, 5, GR_BUILD_UV_COVER, material);
@@ -131,7 +131,7 @@ TEST_F(GrOverDx9, PicturesComeBackFromTextures) {
 TEST_F(GrOverDx9, SettingsChangeInPlay) {
     GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 1.0f, 100, GR_PERSPECTIVE_HORIZONTAL);
     Scene scene;
-    const auto drawWith = [&](u32 metric, u32 value) {
+    const auto drawWith = [&](GrMetric metric, u32 value) {
         GrDeviceSetParam(device, GrDeviceGetMode(device), metric, value);
         scene.Draw(device, 5);
         Capture("dx9_core_settings");
@@ -139,7 +139,7 @@ TEST_F(GrOverDx9, SettingsChangeInPlay) {
         return pixels;
     };
     const std::vector<u32> plain = drawWith(GR_METRIC_MIP_LINEAR, 0);
-    for (const u32 metric :
+    for (const GrMetric metric :
          {GR_METRIC_MIP_LINEAR, GR_METRIC_ANISOTROPIC, GR_METRIC_TEXTURE_DETAIL, GR_METRIC_MULTISAMPLE}) {
         EXPECT_FALSE(drawWith(metric, 1) == plain) << metric;
         EXPECT_TRUE(drawWith(metric, 0) == plain) << metric;
@@ -150,14 +150,14 @@ TEST_F(GrOverDx9, SettingsChangeInPlay) {
 TEST_F(GrOverDx9, TheMachineDescribesItself) {
     char16_t name[8];
     u32 caps, memory;
-    ASSERT_TRUE(GrDeviceGetAdapter(0, 0, ArrayLength(name), name, &caps, &memory));
+    ASSERT_TRUE(GrDeviceGetAdapter(GR_INTERFACE_BEST, 0, ArrayLength(name), name, &caps, &memory));
     EXPECT_EQ(std::u16string(name).size(), ArrayLength(name) - 1);
     EXPECT_EQ(memory, GrDeviceGetMetric(device, GR_METRIC_VIDEO_MEMORY));
-    EXPECT_FALSE(GrDeviceGetAdapter(0, 1, ArrayLength(name), name, nullptr, nullptr));
+    EXPECT_FALSE(GrDeviceGetAdapter(GR_INTERFACE_BEST, 1, ArrayLength(name), name, nullptr, nullptr));
     EXPECT_EQ(name[0], 0);
 
     u32 modes = 0, width, height, bits, rate;
-    for (; GrDeviceGetDisplayMode(0, 0, modes, &width, &height, &bits, &rate); modes++) {
+    for (; GrDeviceGetDisplayMode(GR_INTERFACE_BEST, 0, modes, &width, &height, &bits, &rate); modes++) {
         EXPECT_GT(width, height);
         EXPECT_EQ(bits, 24u);
     }

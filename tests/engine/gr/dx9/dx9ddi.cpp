@@ -252,8 +252,8 @@ TEST_F(Dx9Commands, BatchesLeaveNothingBehind) {
     core.AddQuad(0, 0, 1, 1, 0, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(2));
     for (u32 i = 0; i < 3; i++) {
         DdiCmdLight * light = commands.Add<DdiCmdLight>();
-        light->slot = i, light->light = i % 2, light->color.g = 0.5f, light->place.z = 1,
-        light->farDistance = 5;
+        light->slot = i, light->light = i % 2 ? GR_LIGHT_OMNI : GR_LIGHT_DIRECTIONAL, light->color.g = 0.5f,
+        light->place.z = 1, light->farDistance = 5;
     }
     DdiCmdFog * fog = commands.Add<DdiCmdFog>();
     fog->color = 0xFF123456, fog->end = 4;

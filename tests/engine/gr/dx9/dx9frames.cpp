@@ -60,8 +60,8 @@ protected:
         DdiCmdTextureRect * changed = commands->Add<DdiCmdTextureRect>();
         changed->texture = big, changed->rect = {0, 0, 4, 4};
         commands->Add<DdiCmdCopyBackBuffer>()->texture = copy;
-        commands->Add<DdiCmdCaptureFrame>()->proc = [](void *, u32, const Coord2u &, const void *, u32,
-                                                       const Coord2u &, u32) {};
+        commands->Add<DdiCmdCaptureFrame>()->proc = [](void *, GrFormat, const Coord2u &, const void *,
+                                                       GrFormat, const Coord2u &, u32) {};
         commands->Add<DdiCmdEndFrame>();
     }
 

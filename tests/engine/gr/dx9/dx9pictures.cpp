@@ -22,8 +22,8 @@ struct Picture {
 
 static Picture s_picture;
 
-static void TakePicture(void *, u32, const Coord2u &, const void * bits, u32 format, const Coord2u & dims,
-                        u32 pitch) {
+static void TakePicture(void *, GrFormat, const Coord2u &, const void * bits, GrFormat format,
+                        const Coord2u & dims, u32 pitch) {
     s_picture = {{}, dims};
     if (!bits || format != GR_FORMAT_ARGB8888) return;
     for (u32 y = 0; y < dims.y; y++) {
@@ -200,7 +200,7 @@ static u32 AddBall(FakeCore * core, f32 radius, u32 rings) {
     return static_cast<u32>(core->geosets.size() - 1);
 }
 
-static FakePass LitPass(u32 blend, i32 coords = 0) {
+static FakePass LitPass(GrTexOp blend, i32 coords = 0) {
     FakePass pass = FakePlainPass(GR_TEXOP_MODULATE, blend);
     pass.stages[0].args |= GR_STAGE_VERTEX_COLOR_2;
     pass.stages[0].texArray = coords;

@@ -254,8 +254,8 @@ protected:
         Picture picture = {};
         DdiCmdCaptureFrame * capture = commands.Add<DdiCmdCaptureFrame>();
         capture->destBits = &picture;
-        capture->proc = [](void * dest, u32, const Coord2u &, const void * bits, u32, const Coord2u & dims,
-                           u32) {
+        capture->proc = [](void * dest, GrFormat, const Coord2u &, const void * bits, GrFormat,
+                           const Coord2u & dims, u32) {
             if (bits) *static_cast<Picture *>(dest) = {dims, MemLoad<u32>(bits) | 0xFF000000};
         };
         commands.Add<DdiCmdEndFrame>();

@@ -21,25 +21,25 @@ static const GrFloat4 * DeviceGetConstants(u32, u32 * count) {
     return s_core->constants.data();
 }
 
-static bool DeviceGetMetric(u32, u32 metric, u32 * value) {
+static bool DeviceGetMetric(u32, GrMetric metric, u32 * value) {
     const auto found = s_core->metrics.find({s_core->mode, metric});
     if (found == s_core->metrics.end()) return false;
     *value = found->second;
     return true;
 }
 
-static bool DeviceGetMode(u32, u32 * mode) {
+static bool DeviceGetMode(u32, GrMode * mode) {
     *mode = s_core->mode;
     return true;
 }
 static HWindow DeviceGetParentWindow(u32) { return nullptr; }
 static const char * DeviceGetTitle(u32) { return "Device test"; }
-static void DeviceSetMetric(u32, u32 mode, u32 metric, u32 value, bool raiseDirty) {
+static void DeviceSetMetric(u32, GrMode mode, GrMetric metric, u32 value, bool raiseDirty) {
     s_core->metrics[{mode, metric}] = value;
     const bool place = metric == GR_METRIC_WINDOW_X || metric == GR_METRIC_WINDOW_Y;
     if (raiseDirty) s_core->dirty |= place ? DDI_DIRTY_WINDOW_POSITION : DDI_DIRTY_DIMS;
 }
-static void DeviceSetMode(u32, u32 mode, bool) { s_core->mode = mode; }
+static void DeviceSetMode(u32, GrMode mode, bool) { s_core->mode = mode; }
 static void DeviceNoteReset(u32) { s_core->resets++; }
 
 // Dynamic sets are geometry sets that are asked for anew in every frame.
@@ -106,9 +106,9 @@ static bool GeosetGetVertices(u32 geoset, u32 * vertexCount, const void ** verti
     return true;
 }
 
-static void IdMarkResident(u32, u32 idType, u32 id) { s_core->resident.emplace_back(idType, id); }
+static void IdMarkResident(u32, DdiIdType idType, u32 id) { s_core->resident.emplace_back(idType, id); }
 static u32 ModelGetTag(u32) { return 0; }
-static void PerfAddCounter(u32 counter, u32 amount) { s_core->counters[counter] += amount; }
+static void PerfAddCounter(GrCounter counter, u32 amount) { s_core->counters[counter] += amount; }
 static void PerfGraphGetDescription(u32 graph, DdiPerfGraph * description) {
     *description = {};
     if (graph >= s_core->graphs.size()) return;
@@ -156,7 +156,7 @@ static bool ShaderIsBinary(u32 shader) {
 static void TextureDiscardBits(u32 texture) { s_core->textures[texture].discards++; }
 
 // Two formats are all that the tests look into; block formats get marks.
-static void WritePixels(const FakeTexture & texture, u32 format, u8 * dest, u32 pitch, u32 level,
+static void WritePixels(const FakeTexture & texture, GrFormat format, u8 * dest, u32 pitch, u32 level,
                         const GrRectu & rect) {
     const bool wide = format == GR_FORMAT_ARGB8888 || format == GR_FORMAT_XRGB8888;
     for (u32 y = rect.y0; y < rect.y1; y++) {
@@ -166,17 +166,17 @@ static void WritePixels(const FakeTexture & texture, u32 format, u8 * dest, u32 
         }
     }
 }
-static void TextureBlt(u32 id, void * dest, u32 format, u32 pitch, u32 level) {
+static void TextureBlt(u32 id, void * dest, GrFormat format, u32 pitch, u32 level) {
     FakeTexture & texture = s_core->textures[id];
     texture.uploads++;
     WritePixels(texture, format, static_cast<u8 *>(dest), pitch, level,
                 {0, 0, std::max(texture.dims.x >> level, 1u), std::max(texture.dims.y >> level, 1u)});
 }
-static void TextureBltRect(u32 id, void * const * destLevels, u32 format, const Coord2u &, const Coord2u &,
-                           const u32 * pitches, const GrRectu & rect, u32) {
+static void TextureBltRect(u32 id, void * const * destLevels, GrFormat format, const Coord2u &,
+                           const Coord2u &, const u32 * pitches, const GrRectu & rect, u32) {
     WritePixels(s_core->textures[id], format, static_cast<u8 *>(destLevels[0]), pitches[0], 0, rect);
 }
-static void TextureCubeBlt(u32 id, u32, void * dest, u32 format, u32 pitch, u32 level) {
+static void TextureCubeBlt(u32 id, u32, void * dest, GrFormat format, u32 pitch, u32 level) {
     TextureBlt(id, dest, format, pitch, level);
 }
 static void TextureGetDescription(u32 id, Coord2u * dims, u32 * levels, u32 * flags) {
@@ -185,14 +185,14 @@ static void TextureGetDescription(u32 id, Coord2u * dims, u32 * levels, u32 * fl
     *levels = texture.levels;
     *flags = texture.flags;
 }
-static bool TextureGetFormat(u32 id, u32 candidate, u32 * format, u32 * bitsPerPixel) {
+static bool TextureGetFormat(u32 id, u32 candidate, GrFormat * format, u32 * bitsPerPixel) {
     const FakeTexture & texture = s_core->textures[id];
     if (candidate > texture.standIns.size()) return false;
     *format = candidate ? texture.standIns[candidate - 1] : texture.format;
     *bitsPerPixel = 32;
     return true;
 }
-static u32 TextureGetType(u32 id) { return s_core->textures[id].type; }
+static DdiTextureType TextureGetType(u32 id) { return s_core->textures[id].type; }
 static bool TextureIsValid(u32 id) { return id < s_core->textures.size(); }
 static void TextureNoteSeen(u32 id, bool isSeen) { s_core->textures[id].isSeen = isSeen; }
 
@@ -321,8 +321,8 @@ u32 FakeCore::AddShader(std::vector<FakePass> passes, u32 flags) {
     return static_cast<u32>(shaders.size() - 1);
 }
 
-u32 FakeCore::Execute(Commands * commands) {
-    const u32 result = Dx9DdiExecute(0, commands->Bytes(), commands->Data());
+DdiResult FakeCore::Execute(Commands * commands) {
+    const DdiResult result = Dx9DdiExecute(0, commands->Bytes(), commands->Data());
     commands->Clear();
     return result;
 }
@@ -343,7 +343,7 @@ void FakeCore::Stop() {
     Execute(&m_commands);
 }
 
-FakePass FakePlainPass(u32 colorOp, u32 blend) {
+FakePass FakePlainPass(GrTexOp colorOp, GrTexOp blend) {
     const GrStageDef stage = {GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA,
                               colorOp,
                               GR_TEXOP_LOAD,

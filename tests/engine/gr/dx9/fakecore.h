@@ -22,7 +22,7 @@ struct FakeTexture {
     GrFormat format;
     u32 levels = 1;
     u32 flags = 0;
-    u32 type = DDI_TEXTURE_2D;
+    DdiTextureType type = DDI_TEXTURE_2D;
     u32 uploads = 0;
     u32 discards = 0;
     bool isSeen = true;
@@ -113,7 +113,7 @@ public:
     std::map<std::pair<u32, u32>, u32> metrics;  // by mode and metric
     std::map<u32, u32> counters;
     std::vector<std::pair<u32, u32>> resident;
-    u32 mode = GR_MODE_WINDOWED;
+    GrMode mode = GR_MODE_WINDOWED;
     u32 resets = 0;
     u32 dirty = 0;  // DDI_DIRTY_..., raised by the player
 
@@ -124,8 +124,8 @@ public:
     u32 AddSkinnedQuad(f32 x0, f32 y0, f32 x1, f32 y1, f32 z, const u8 (&groups)[4]);  // one a corner
     u32 AddShader(std::vector<FakePass> passes, u32 flags = GR_SHADER_CULL_NONE);
 
-    u32 Execute(Commands * commands);   // and empties them
-    bool Start(u32 width, u32 height);  // creates the device and applies all parameters
+    DdiResult Execute(Commands * commands);  // and empties them
+    bool Start(u32 width, u32 height);       // creates the device and applies all parameters
     void Stop();
 
     const DdiCallbackTable & Callbacks() const;
@@ -136,7 +136,7 @@ private:
 };
 
 // One texture times nothing, over what is there as `blend` says.
-FakePass FakePlainPass(u32 colorOp = GR_TEXOP_LOAD, u32 blend = GR_TEXOP_LOAD);
+FakePass FakePlainPass(GrTexOp colorOp = GR_TEXOP_LOAD, GrTexOp blend = GR_TEXOP_LOAD);
 
 // A batch under construction: Finish fills in its length.
 class FakeBatch {

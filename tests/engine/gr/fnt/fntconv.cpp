@@ -100,8 +100,8 @@ TEST(FontRamp, PlainFontsShowTheColorItself) {
 }
 
 TEST(FontRamp, PixelsMayComeFromElsewhere) {
-    const FontPixelProc former = FontSetPixelProc([](u32 format, u32 argb) { return format ^ argb; });
-    EXPECT_EQ(FontGetRamp(5, 0xFF102030, FONT_PLAIN)[255], 0xFF102030 ^ 5u);
+    const FontPixelProc former = FontSetPixelProc([](GrFormat format, u32 argb) { return format ^ argb; });
+    EXPECT_EQ(FontGetRamp(GR_FORMAT_RGB565, 0xFF102030, FONT_PLAIN)[255], 0xFF102030 ^ 5u);
     FontSetPixelProc(former);
     FontDropRamps();
 }

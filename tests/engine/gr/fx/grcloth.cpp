@@ -40,7 +40,7 @@ struct ClothScene {  // a sheet of SIDE x SIDE, held by its upper edge
             GrClothCreate({1, SIDE * SIDE, vertices.data(), static_cast<u32>(indices.size()), indices.data(),
                            SIDE, groups.data(), 2, transformCounts, 2, transforms, flags});
         GrClothSetConstraints(cloth, 0, static_cast<u32>(constraints.size()), constraints.data());
-        const u32 op = 0;
+        const GrTexOp op = GR_TEXOP_LOAD;
         const HGrTexture texture = FakeTextureCreate();
         const HGrMaterial material = GrMaterialCreate(1, &texture, &op, nullptr, nullptr, nullptr, 0, 0);
         const HGrGeoset geometry = cloth;

@@ -112,7 +112,7 @@ public:
 private:
     static constexpr f32 FRAME = 1.0f / 60;
 
-    void Add(HGrGeoset geometry, HGrTexture texture, u32 op, u32 flags, const Coord3f & at) {
+    void Add(HGrGeoset geometry, HGrTexture texture, GrTexOp op, u32 flags, const Coord3f & at) {
         const u32 lit = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA;
         const HGrMaterial material = GrMaterialCreate(1, &texture, &op, &lit, nullptr, nullptr, flags, 0);
         m_models.push_back(GrModelCreate(1, &geometry, &material, nullptr, nullptr));
@@ -197,7 +197,7 @@ TEST_F(GrEffectPictures, Forms) {
     GrTransformTranslate(GR_TRANSFORM_VIEW, {0, 0, 500});
 
     std::vector<HGrModel> models;
-    const auto add = [&](HGrGeoset geometry, HGrTexture texture, u32 op) {
+    const auto add = [&](HGrGeoset geometry, HGrTexture texture, GrTexOp op) {
         const u32 flags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA |
                           (op == GR_TEXOP_ADD_BY_ALPHA ? GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V : 0);
         const HGrMaterial material =

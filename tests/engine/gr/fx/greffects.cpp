@@ -96,7 +96,7 @@ TEST_F(GrEffects, DustRisesUnderTheFoot) {
 // An emitter at (100, 0, 0), twice its size and turned: its first row points along y.
 TEST_F(GrEffects, ShapesFillTheirExtent) {
     static constexpr struct {
-        u32 shape;
+        GrCloudShape shape;
         Coord3f min, max;
         f32 hole;
     } CASES[] = {
@@ -178,7 +178,7 @@ TEST_F(GrEffects, RebirthNeedsACloudAndKeepsIt) {
 
 TEST_F(GrEffects, ParticlesMeetPlanes) {
     struct Case {
-        u32 type;
+        GrCloudObstacleType type;
         f32 friction, height, speed;
     };
     static constexpr Case cases[] = {{GR_CLOUD_OBSTACLE_BOUNCE, 0, 0.5f, 10},

@@ -33,7 +33,7 @@ Picture MakePicture(TestRandom & random, Coord2u dims) {
     return picture;
 }
 
-Picture ToPicture(const ImgBits image, u32 level, const u32 * palette, u32 format, Coord2u dims) {
+Picture ToPicture(const ImgBits image, u32 level, const u32 * palette, GrFormat format, Coord2u dims) {
     Picture picture = {dims, std::vector<u32>(dims.x * dims.y)};
     u8 * pixels = reinterpret_cast<u8 *>(picture.pixels.data());
     u32 passes =
@@ -88,7 +88,7 @@ u32 WorstDifference(const Picture & a, const Picture & b) {
 struct Image {  // frees itself
     ImgBits bits = nullptr;
     u32 * palette = nullptr;
-    u32 format = GR_FORMATS;
+    GrFormat format = GR_FORMATS;
     Coord2u dims = {};
     u32 levels = 0;
     ~Image() { GrImageFree(bits); }
@@ -100,7 +100,7 @@ bool Decode(const std::vector<u8> & file, Image * image, bool withPalette = true
 }
 
 // A picture in any format, with a palette of its own colours for P 8.
-void Convert(const Picture & picture, u32 format, u32 levels, Image * image) {
+void Convert(const Picture & picture, GrFormat format, u32 levels, Image * image) {
     TestRandom random(5);
     image->format = format;
     image->dims = picture.dims;
@@ -128,7 +128,7 @@ Picture ToPicture(const Image & image, u32 level = 0) {
 }
 
 // ImageMagick rounds otherwise where it widens fields of 5 bits, and between the end colours of a block.
-u32 RoundingOf(u32 format) { return format >= GR_FORMAT_DXT1 || ImgFmtGetBitCount(format) == 16; }
+u32 RoundingOf(GrFormat format) { return format >= GR_FORMAT_DXT1 || ImgFmtGetBitCount(format) == 16; }
 
 }  // namespace
 
@@ -136,7 +136,7 @@ TEST(GrImage, ImageMagickReadsWhatWeWrite) {
     const struct {
         const char16_t * ending;
         const char * path;
-        std::vector<u32> formats;
+        std::vector<GrFormat> formats;
     } cases[] = {
         {u"bmp",
          "a.bmp",
@@ -155,7 +155,7 @@ TEST(GrImage, ImageMagickReadsWhatWeWrite) {
     TestRandom random;
     TestFolder folder;
     for (const auto & c : cases)
-        for (u32 format : c.formats) {
+        for (GrFormat format : c.formats) {
             SCOPED_TRACE(std::string(c.path) + " of format " + std::to_string(format));
             Picture picture = MakePicture(random, {301 + 2 * random.Below(2), 7});
             for (u32 x = 0; x < picture.dims.x; x++)  // a row without runs, longer than a packet
@@ -182,7 +182,7 @@ TEST(GrImage, ReadsWhatImageMagickWrites) {
         std::string options;
         const char * path;
         u32 width;
-        u32 format;
+        GrFormat format;
     } cases[] = {
         {"BMP:", "a.bmp", 13, ARGB},
         {"-alpha off BMP3:", "a.bmp", 13, GR_FORMAT_RGB888},
@@ -244,7 +244,7 @@ TEST(GrImage, ReadsWhatImageMagickOnlyWrites) {
                     folder.File("file"));
         Image image, back;
         ASSERT_TRUE(Decode(TestReadFile(folder.File("file")), &image));
-        EXPECT_EQ(image.format, u32{GR_FORMAT_P8});
+        EXPECT_EQ(image.format, GR_FORMAT_P8);
         EXPECT_EQ(ToPicture(image).pixels, picture.pixels);
         ASSERT_TRUE(Decode(Encode(image, c.ending), &back));
         EXPECT_EQ(ToPicture(back).pixels, picture.pixels);
@@ -255,7 +255,7 @@ TEST(GrImage, LevelsAreThoseOfImageMagick) {
     TestRandom random;
     TestFolder folder;
     const std::string ours = folder.File("ours.dcx"), theirs = folder.File("theirs.dcx");
-    for (u32 format : {GR_FORMAT_RGB888, GR_FORMAT_P8}) {  // a page a level, there and back again
+    for (GrFormat format : {GR_FORMAT_RGB888, GR_FORMAT_P8}) {  // a page a level, there and back again
         Image image, back;
         Convert(MakePicture(random, {27, 10}), format, 4, &image);
         const std::vector<u8> file = Encode(image, u"dcx");
@@ -300,7 +300,7 @@ TEST(GrImage, LevelsAreThoseOfImageMagick) {
 TEST(GrImage, LevelsSurviveTheirFiles) {
     TestRandom random;
     for (u32 i = 0; i < 200; i++) {
-        u32 format = random.Below(GR_FORMATS);
+        GrFormat format = static_cast<GrFormat>(random.Below(GR_FORMATS));
         bool blocks = format >= GR_FORMAT_DXT1;
         bool packs = format == GR_FORMAT_RGB888 || format == GR_FORMAT_L8 || format == GR_FORMAT_P8;
         bool premultiplied = format == GR_FORMAT_DXT2 || format == GR_FORMAT_DXT4;  // small changes grow
@@ -329,7 +329,7 @@ TEST(GrImage, LevelsSurviveTheirFiles) {
 
 // Two files written out by hand: stored textures must stay readable.
 TEST(GrImage, TextureFilesBitByBit) {
-    auto encode = [](u32 format, Coord2u dims, std::vector<u32> blocks) {
+    auto encode = [](GrFormat format, Coord2u dims, std::vector<u32> blocks) {
         u8 * bits[2] = {reinterpret_cast<u8 *>(blocks.data()), nullptr};
         TArray<u8> file;
         EXPECT_TRUE(GrImageEncode(&file, u"ytex", bits, nullptr, format, dims, 1));
@@ -438,7 +438,7 @@ TEST(GrImage, PalettesAreKeptOrDissolved) {
         ASSERT_TRUE(GrImageEncode(&file, u"picture.TGA", image.bits, image.palette, GR_FORMAT_P8, {2, 2}, 1));
         std::vector<u8> data(file.begin(), file.end());
         Image plain;
-        u32 format;
+        GrFormat format;
         ASSERT_TRUE(Decode(data, &plain, false));
         EXPECT_EQ(plain.format, u32{alpha == 0xFF ? GR_FORMAT_RGB888 : GR_FORMAT_ARGB8888});
         EXPECT_TRUE(GrImageDecode(data.data(), data.size(), nullptr, nullptr, &format, nullptr, nullptr));
@@ -461,7 +461,7 @@ TEST(GrImage, ScalesEveryFormat) {
     };
     constexpr Coord2u DIMS = {192, 40}, OTHER = {101, 33};
     constexpr u32 TOLERANCE = 12;  // of blocks and 5 bits
-    for (u32 format : {u32{ARGB}, u32{GR_FORMAT_RGB565}, u32{GR_FORMAT_L8}, u32{GR_FORMAT_DXT5}}) {
+    for (GrFormat format : {ARGB, GR_FORMAT_RGB565, GR_FORMAT_L8, GR_FORMAT_DXT5}) {
         SCOPED_TRACE(format);
         Image image;
         image.bits = GrImageAlloc(format, DIMS, 0, nullptr);
@@ -584,7 +584,7 @@ TEST(GrImage, WhatACutFileLacksIsZero) {
     for (u32 i = 0; i < picture.pixels.size(); i++) picture.pixels[i] = ImgGrey(0xFF, 1 + i / 4 % 100);
     const struct {
         const char16_t * ending;
-        u32 format;
+        GrFormat format;
     } cases[] = {{u"tga", GR_FORMAT_RGB888},
                  {u"pcx", GR_FORMAT_RGB888},
                  {u"psd", GR_FORMAT_RGB888},
@@ -719,7 +719,8 @@ FUZZ_TARGET(GrImageDecode) {
 
     ImgBits bits;
     u32 * palette;
-    u32 format, levels;
+    GrFormat format;
+    u32 levels;
     Coord2u dims;
     ImgCubeBits cube;
     if (!GrImageDecode(data, bytes, nullptr, nullptr, nullptr, &dims, nullptr)) return;

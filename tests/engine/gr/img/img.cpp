@@ -3,8 +3,8 @@
 #include "testlib/test.h"
 
 TEST(ImgFmt, MasksAndPixels) {
-    EXPECT_EQ(ImgFmtFromMasks({0xFF, 0xFF00, 0xFF0000, 0}, false), u32{GR_FORMAT_XRGB8888});  // never RGB 888
-    EXPECT_EQ(ImgFmtFromMasks({0, 0, 0xFF, 0xFF}, true), u32{GR_FORMAT_AL8});
+    EXPECT_EQ(ImgFmtFromMasks({0xFF, 0xFF00, 0xFF0000, 0}, false), GR_FORMAT_XRGB8888);  // never RGB 888
+    EXPECT_EQ(ImgFmtFromMasks({0, 0, 0xFF, 0xFF}, true), GR_FORMAT_AL8);
     EXPECT_EQ(ImgFmtFromMasks({1, 2, 4, 8}, false), u32{GR_FORMATS});
     EXPECT_EQ(ImgFmtGetMasks(GR_FORMAT_RGB565), (ImgMasks{0x1F, 0x7E0, 0xF800, 0}));
     EXPECT_EQ(ImgFmtGetMasks(GR_FORMAT_R32F), ImgMasks{});
@@ -73,7 +73,7 @@ TEST(Img, BlocksHoldTheSmallestLevelFirst) {
 TEST(Img, ValidateKnowsItsOwnBlocksOnly) {
     TestRandom random;
     for (u32 i = 0; i < 300; i++) {
-        u32 format = random.Below(GR_FORMATS);
+        GrFormat format = static_cast<GrFormat>(random.Below(GR_FORMATS));
         Coord2u dims = {1 + random.Below(70), 1 + random.Below(70)};
         u32 levels = random.Below(9);
         u32 * palette = nullptr;

@@ -11,12 +11,13 @@ namespace {
 
 // Every level in a piece of its own, so that the sanitizer sees each step outside.
 struct Levels {
-    u32 format;
+    GrFormat format;
     Coord2u dims;
     std::vector<std::vector<u8>> bytes;
     std::vector<u8 *> bits;
 
-    Levels(u32 format_, Coord2u dims_, u32 count) : format(format_), dims(dims_), bytes(count), bits(count) {
+    Levels(GrFormat format_, Coord2u dims_, u32 count)
+        : format(format_), dims(dims_), bytes(count), bits(count) {
         for (u32 i = 0; i < count; i++) {
             bytes[i].resize(ImgCalcFormatLevelSize(format, dims, i));
             bits[i] = bytes[i].data();
@@ -41,7 +42,7 @@ u32 TableEntry(u32 weight, u32 value) {
 }  // namespace
 
 TEST(ImgBlt, SixteenBitsSurviveWidening) {
-    for (u32 format : {GR_FORMAT_ARGB4444, GR_FORMAT_ARGB1555, GR_FORMAT_RGB565, GR_FORMAT_RGB555}) {
+    for (GrFormat format : {GR_FORMAT_ARGB4444, GR_FORMAT_ARGB1555, GR_FORMAT_RGB565, GR_FORMAT_RGB555}) {
         Levels all(format, {256, 256}, 1), wide(ARGB, {256, 256}, 1), back(format, {256, 256}, 1);
         u16 * values = reinterpret_cast<u16 *>(all.bits[0]);
         for (u32 i = 0; i < 65536; i++)
@@ -59,13 +60,14 @@ TEST(ImgBlt, RowsEqualTheirPixels) {
     TestRandom random;
     u32 palette[256];
     random.Fill(palette, sizeof palette);
-    auto hasConverter = [](u32 dest, u32 source, u32 flags) {
+    auto hasConverter = [](GrFormat dest, GrFormat source, u32 flags) {
         if (dest == GR_FORMAT_R32F || source == GR_FORMAT_R32F) return false;
         if (flags && source == ARGB && dest == GR_FORMAT_VU88) return false;
         return dest == ARGB || source == ARGB || dest == source;
     };
     for (u32 i = 0; i < 20 * GR_FORMAT_DXT1 * GR_FORMAT_DXT1; i++) {
-        u32 dest = i % GR_FORMAT_DXT1, source = i / GR_FORMAT_DXT1 % GR_FORMAT_DXT1;
+        const auto dest = static_cast<GrFormat>(i % GR_FORMAT_DXT1),
+                   source = static_cast<GrFormat>(i / GR_FORMAT_DXT1 % GR_FORMAT_DXT1);
         u32 flags = random.OneIn(2) ? GR_BLT_ALPHA_BLEND : 0;
         if (!hasConverter(dest, source, flags)) continue;
         Coord2u dims = {1 + random.Below(150), 1 + random.Below(3)};
@@ -110,7 +112,8 @@ TEST(ImgBlt, BlendsByFourBitsOfAlpha) {
 
 TEST(ImgBlt, KnownPixels) {
     struct {
-        u32 dest, source, in, out;
+        GrFormat dest, source;
+        u32 in, out;
     } cases[] = {
         {ARGB, GR_FORMAT_ARGB4444, 0xF8C4, 0xFF88CC44}, {ARGB, GR_FORMAT_RGB565, 0x8410, 0xFF848284},
         {ARGB, GR_FORMAT_VU88, 0x7F80, 0xFF00FFFF},     {GR_FORMAT_VU88, ARGB, 0xFF00FFFF, 0x7F80},
@@ -214,8 +217,8 @@ TEST(ImgBlt, IndicesFollowTheirColoursIntoAnotherPalette) {
 TEST(ImgBltRect, KeepsChainsWhole) {
     TestRandom random;
     for (u32 i = 0; i < 400; i++) {
-        u32 format =
-            (u32[]){ARGB, GR_FORMAT_RGB565, GR_FORMAT_L8, GR_FORMAT_DXT1, GR_FORMAT_DXT5}[random.Below(5)];
+        GrFormat format = (GrFormat[]){ARGB, GR_FORMAT_RGB565, GR_FORMAT_L8, GR_FORMAT_DXT1,
+                                       GR_FORMAT_DXT5}[random.Below(5)];
         u32 block = ImgFmtGetBlockSize(format).x;
         Coord2u destDims = {block << random.Below(6), block << random.Below(6)};
         Coord2u sourceDims = {block << random.Below(6), block << random.Below(6)};
@@ -332,7 +335,7 @@ TEST(ImgBltRect, RefusesWhatLiesBetweenBlocks) {
 
 namespace {
 
-std::vector<u8> RandomBlock(TestRandom & random, u32 format) {
+std::vector<u8> RandomBlock(TestRandom & random, GrFormat format) {
     std::vector<u8> block(ImgFmtGetBitCount(format) * 2);
     random.Fill(block.data(), block.size());
     if (random.OneIn(2)) std::fill_n(block.data() + block.size() - 4, 4, random.OneIn(2) ? 0xFF : 0);
@@ -356,7 +359,8 @@ TEST(ImgBlocks, TranslationsKeepTheirPixels) {
     TestRandom random;
     for (u32 i = 0; i < 3000; i++) {
         struct {
-            u32 dest, source, tolerance;
+            GrFormat dest, source;
+            u32 tolerance;
         } cases[] = {{GR_FORMAT_DXT3, GR_FORMAT_DXT5, 9}, {GR_FORMAT_DXT5, GR_FORMAT_DXTA, 0},
                      {GR_FORMAT_DXT3, GR_FORMAT_DXT1, 0}, {GR_FORMAT_DXT5, GR_FORMAT_DXT1, 0},
                      {GR_FORMAT_DXT1, GR_FORMAT_DXT3, 0}, {GR_FORMAT_DXT1, GR_FORMAT_DXTL, 0}};
@@ -386,7 +390,9 @@ TEST(ImgBlocks, TranslationsKeepTheirPixels) {
 TEST(ImgBlocks, MasksTouchTheirHalfAlone) {
     TestRandom random;
     for (u32 i = 0; i < 3000; i++) {
-        u32 format = random.OneIn(2) ? GR_FORMAT_DXT1 : random.OneIn(2) ? GR_FORMAT_DXT3 : GR_FORMAT_DXT5;
+        GrFormat format = random.OneIn(2)   ? GR_FORMAT_DXT1
+                          : random.OneIn(2) ? GR_FORMAT_DXT3
+                                            : GR_FORMAT_DXT5;
         std::vector<u8> source = RandomBlock(random, format), dest = RandomBlock(random, format),
                         before = dest;
         u32 flags =
@@ -451,9 +457,11 @@ u32 MixByFlags(u32 over, u32 under, u32 flags) {
 // A mixed block is either the encoder's of the mixed pixels, or a short cut that shows exactly them.
 TEST(ImgBlocks, MixesAreThoseOfTheirPixels) {
     constexpr u32 BLEND = GR_BLT_ALPHA_BLEND, BLEND_COLOR = BLEND | GR_BLT_PRESERVE_DEST_ALPHA;
-    constexpr u32 DXT1 = GR_FORMAT_DXT1, DXT2 = GR_FORMAT_DXT2, DXT3 = GR_FORMAT_DXT3, DXT5 = GR_FORMAT_DXT5;
+    constexpr GrFormat DXT1 = GR_FORMAT_DXT1, DXT2 = GR_FORMAT_DXT2, DXT3 = GR_FORMAT_DXT3,
+                       DXT5 = GR_FORMAT_DXT5;
     struct Case {
-        u32 dest, source, flags;
+        GrFormat dest, source;
+        u32 flags;
     };
     std::vector<Case> cases = {
         {DXT1, DXT2, BLEND},
@@ -469,7 +477,7 @@ TEST(ImgBlocks, MixesAreThoseOfTheirPixels) {
         {DXT1, DXT3, 0},
         {DXT1, GR_FORMAT_DXTL, 0},
     };
-    for (u32 format = DXT1; format <= GR_FORMAT_DXTL; format++)
+    for (const GrFormat format : {DXT1, DXT2, DXT3, GR_FORMAT_DXT4, DXT5, GR_FORMAT_DXTA, GR_FORMAT_DXTL})
         for (u32 flags : {BLEND, BLEND_COLOR}) {
             cases.push_back({format, ARGB, flags});
             if (format <= DXT5) cases.push_back({format, format, flags});
@@ -497,7 +505,7 @@ TEST(ImgBlocks, MixesAreThoseOfTheirPixels) {
 // Wide images are blended in groups of blocks, narrow ones block by block.
 TEST(ImgBlocks, GroupsBlendLikeSingleBlocks) {
     TestRandom random;
-    for (u32 format : {GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}) {
+    for (GrFormat format : {GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}) {
         Levels source(ARGB, {76, 8}, 1), whole(format, {76, 8}, 1);
         random.Fill(source.bits[0], source.bytes[0].size());
         random.Fill(whole.bits[0], whole.bytes[0].size());

@@ -127,7 +127,7 @@ TEST(ImgDxt, ScaledColoursKeepDarkGreys) {
 TEST(ImgDxt, ImagesDecodeLikeTheirBlocks) {
     TestRandom random;
     for (u32 i = 0; i < 300; i++) {
-        u32 format = (u32[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i % 3];
+        GrFormat format = (GrFormat[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i % 3];
         Coord2u dims = {1 + random.Below(90), 1 + random.Below(10)};
         std::vector<u8> blocks(ImgCalcFormatLevelSize(format, dims, 0));
         random.Fill(blocks.data(), blocks.size());

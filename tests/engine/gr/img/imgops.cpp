@@ -56,7 +56,8 @@ TEST(ImgMip, ArgbByItsRule) {
 
 TEST(ImgMip, EachFormatIsAMean) {
     TestRandom random;
-    for (u32 format = 0; format < GR_FORMATS; format++) {
+    for (u32 i = 0; i < GR_FORMATS; i++) {
+        const auto format = static_cast<GrFormat>(i);
         std::vector<u8> above(ImgCalcFormatLevelSize(format, {32, 32}, 0)),
             level(ImgCalcFormatLevelSize(format, {32, 32}, 1));
         u8 * levels[2] = {above.data(), level.data()};
@@ -91,9 +92,8 @@ TEST(ImgMip, EachFormatIsAMean) {
 // Half of the pixels are transparent, and of a colour that must not show.
 TEST(ImgMip, TransparentPixelsDoNotBleed) {
     constexpr Coord2u DIMS = {8, 8}, NEXT = {4, 4};
-    for (u32 format : {u32{ARGB}, u32{GR_FORMAT_ARGB4444}, u32{GR_FORMAT_ARGB1555}, u32{GR_FORMAT_AL88},
-                       u32{GR_FORMAT_AL44}, u32{GR_FORMAT_DXT1}, u32{GR_FORMAT_DXT2}, u32{GR_FORMAT_DXT3},
-                       u32{GR_FORMAT_DXT4}, u32{GR_FORMAT_DXT5}}) {
+    for (GrFormat format : {ARGB, GR_FORMAT_ARGB4444, GR_FORMAT_ARGB1555, GR_FORMAT_AL88, GR_FORMAT_AL44,
+                            GR_FORMAT_DXT1, GR_FORMAT_DXT2, GR_FORMAT_DXT3, GR_FORMAT_DXT4, GR_FORMAT_DXT5}) {
         std::vector<u32> pixels(DIMS.x * DIMS.y);
         for (u32 i = 0; i < pixels.size(); i++) pixels[i] = i % 2 ? 0x00FFFFFF : 0xFF004000;
         std::vector<u8> above(ImgCalcFormatLevelSize(format, DIMS, 0)),
@@ -112,7 +112,7 @@ TEST(ImgMip, TransparentPixelsDoNotBleed) {
 // Wide images are filtered in groups of blocks, narrow ones block by block.
 TEST(ImgMip, GroupsOfBlocksEqualSingleOnes) {
     TestRandom random;
-    for (u32 format : {GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}) {
+    for (GrFormat format : {GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}) {
         constexpr Coord2u DIMS = {128, 16}, SLICE = {8, 16};
         std::vector<u8> above(ImgCalcFormatLevelSize(format, DIMS, 0)),
             whole(ImgCalcFormatLevelSize(format, DIMS, 1));
@@ -133,7 +133,7 @@ TEST(ImgMip, GroupsOfBlocksEqualSingleOnes) {
 TEST(ImgFlip, MirrorsWhatIsSeen) {
     TestRandom random;
     for (u32 i = 0; i < 4000; i++) {
-        u32 format = random.Below(GR_FORMATS);
+        GrFormat format = static_cast<GrFormat>(random.Below(GR_FORMATS));
         bool blocks = ImgFmtClassify(format) & IMG_FMT_COMPRESSED;
         auto side = [&] {
             return blocks && random.OneIn(2) ? 4 * (1 + random.Below(20)) : 1 + random.Below(blocks ? 4 : 90);
@@ -198,7 +198,8 @@ TEST(ImgAdjust, FollowsTheMatrix) {
 
     // Grey stays grey under any hue, and the identity changes nothing anywhere.
     ImgMatrixIdentity(&matrix);
-    for (u32 format = 0; format < GR_FORMAT_DXTL; format++) {
+    for (u32 i = 0; i < GR_FORMAT_DXTL; i++) {
+        const auto format = static_cast<GrFormat>(i);
         std::vector<u8> bytes(ImgCalcFormatLevelSize(format, {16, 16}, 0));
         random.Fill(bytes.data(), bytes.size());
         std::vector<u32> was = format == GR_FORMAT_P8 ? std::vector<u32>() : ToArgb(bytes, format, {16, 16});
@@ -242,7 +243,7 @@ TEST(ImgAdjust, BlocksTurnIntoTheirNegatives) {
     ImgMatrixIdentity(&negative);
     ImgMatrixBrightnessContrast(0, -1, &negative);
     for (u32 i = 0; i < 1000; i++) {
-        u32 format = (u32[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i % 3];
+        GrFormat format = (GrFormat[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i % 3];
         std::vector<u8> block(ImgFmtGetBitCount(format) * 2);
         random.Fill(block.data(), block.size());
         if (block.size() == 16) block[9] |= 0x80, block[11] &= 0x7F;  // four colours, as hardware reads it
@@ -321,7 +322,7 @@ TEST(ImgScale, EqualsThePlainForm) {
 }
 
 TEST(ImgUnpack, StretchesOneOfTwoMasks) {
-    for (u32 format : {ARGB, u32{GR_FORMAT_DXT5}})
+    for (GrFormat format : {ARGB, GR_FORMAT_DXT5})
         for (bool lower : {true, false}) {
             std::vector<u32> pixels(16, 0x64112233);     // 100
             std::fill_n(pixels.begin(), 8, 0xC8112233);  // 200

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr u32 ARGB = GR_FORMAT_ARGB8888;
+constexpr GrFormat ARGB = GR_FORMAT_ARGB8888;
 constexpr u32 WIDEST = 300;  // several steps of the widest form, and every rest
 
 class ImgWide : public testing::TestWithParam<ImgCpu> {
@@ -29,7 +29,7 @@ protected:
         return wide == plain;
     }
 
-    std::vector<u8> RandomLevel(u32 format, Coord2u dims, u32 lead = 0) {
+    std::vector<u8> RandomLevel(GrFormat format, Coord2u dims, u32 lead = 0) {
         std::vector<u8> bytes(lead + ImgCalcFormatLevelSize(format, dims, 0));
         m_random.Fill(bytes.data(), bytes.size());
         return bytes;
@@ -54,7 +54,7 @@ TEST_P(ImgWide, TheLimitChoosesTheForm) {
 }
 
 TEST_P(ImgWide, ConvertsAndBlends) {
-    auto compare = [&](u32 dest, u32 source, u32 flags, Coord2u dims) {
+    auto compare = [&](GrFormat dest, GrFormat source, u32 flags, Coord2u dims) {
         const u32 lead = m_random.Below(64);
         const std::vector<u8> from = RandomLevel(source, dims, lead);
         const u8 * bits = from.data() + lead;
@@ -64,12 +64,12 @@ TEST_P(ImgWide, ConvertsAndBlends) {
     };
     for (u32 width = 1; width <= WIDEST; width++) {
         SCOPED_TRACE(width);
-        for (u32 format : {GR_FORMAT_ARGB4444, GR_FORMAT_ARGB1555, GR_FORMAT_RGB888, GR_FORMAT_RGB565}) {
+        for (GrFormat format : {GR_FORMAT_ARGB4444, GR_FORMAT_ARGB1555, GR_FORMAT_RGB888, GR_FORMAT_RGB565}) {
             ASSERT_TRUE(compare(format, ARGB, 0, {width, 1})) << "to " << format;
             ASSERT_TRUE(compare(ARGB, format, 0, {width, 1})) << "from " << format;
         }
         ASSERT_TRUE(compare(ARGB, ARGB, GR_BLT_ALPHA_BLEND, {width, 1}));
-        const u32 blocks = (u32[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[width % 3];
+        const GrFormat blocks = (GrFormat[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[width % 3];
         ASSERT_TRUE(compare(ARGB, blocks, 0, {width, 9})) << "from " << blocks;
         ASSERT_TRUE(compare(blocks, ARGB, GR_BLT_ALPHA_BLEND, {width, 5})) << "over " << blocks;
     }
@@ -78,8 +78,8 @@ TEST_P(ImgWide, ConvertsAndBlends) {
 // Stretches of one alpha and soft ones take turns, as the loops for them do.
 TEST_P(ImgWide, Halves) {
     for (u32 i = 0; i < 1200; i++) {
-        const u32 format =
-            i % 20 ? ARGB : (u32[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i / 20 % 3];
+        const GrFormat format =
+            i % 20 ? ARGB : (GrFormat[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i / 20 % 3];
         const Coord2u dims = {2 + 2 * m_random.Below(WIDEST), format == ARGB ? 2u : 10u};
         std::vector<u8> above = RandomLevel(format, dims);
         for (u32 x = 0; format == ARGB && x < dims.x; x += m_random.Below(WIDEST)) {
@@ -98,7 +98,8 @@ TEST_P(ImgWide, Halves) {
 
 TEST_P(ImgWide, Flips) {
     for (u32 i = 0; i < 60 * GR_FORMATS; i++) {
-        const u32 format = i % GR_FORMATS, block = ImgFmtGetBlockSize(format).x;
+        const auto format = static_cast<GrFormat>(i % GR_FORMATS);
+        const u32 block = ImgFmtGetBlockSize(format).x;
         const Coord2u dims = {block * (1 + m_random.Below(WIDEST / block)), block * (1 + m_random.Below(3))};
         const bool flipX = i % 3 != 0, flipY = i % 3 != 1;
         ASSERT_TRUE(IsLikePlain(RandomLevel(format, dims), 0,

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <vector>
 
-constexpr u32 ARGB = GR_FORMAT_ARGB8888;
+constexpr GrFormat ARGB = GR_FORMAT_ARGB8888;
 
 inline u32 Channel(u32 pixel, u32 i) { return pixel >> (8 * i) & 0xFF; }
 
@@ -17,7 +17,7 @@ inline u32 Difference(u32 a, u32 b) {  // of the channel that differs most
     return worst;
 }
 
-inline std::vector<u32> ToArgb(const std::vector<u8> & bytes, u32 format, Coord2u dims = {4, 4}) {
+inline std::vector<u32> ToArgb(const std::vector<u8> & bytes, GrFormat format, Coord2u dims = {4, 4}) {
     std::vector<u32> pixels(dims.x * dims.y);
     u8 * to = reinterpret_cast<u8 *>(pixels.data());
     const u8 * from = bytes.data();

@@ -21,8 +21,10 @@ struct Textures {
     }
 };
 
-static HGrMaterial Layered(const Textures & textures, const std::vector<u32> & ops,
+static HGrMaterial Layered(const Textures & textures, const std::vector<u32> & numbers,
                            const std::vector<u32> & flags = {}, u32 materialFlags = 0, u32 sortOrder = 0) {
+    std::vector<GrTexOp> ops;
+    for (const u32 op : numbers) ops.push_back(static_cast<GrTexOp>(op));
     return GrMaterialCreate(static_cast<u32>(ops.size()), textures.all, ops.data(),
                             flags.empty() ? nullptr : flags.data(), nullptr, nullptr, materialFlags,
                             sortOrder);
@@ -61,9 +63,10 @@ TEST(GrMat, FlagsAndSortOrders) {
         EXPECT_EQ(material->SortOrder(), each.finalSortOrder) << each.ops[0] << ' ' << each.sortOrder;
         HandleClose(handle);
     }
-    EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {0}, {}, 0, 17), nullptr));
-    EXPECT_VERIFY(HandleClose(Layered(textures, {0, 16})));  // reported, and drawn as well as can be
-    EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {0, 24}), nullptr));
+    EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {GR_TEXOP_LOAD}, {}, 0, 17), nullptr));
+    EXPECT_VERIFY(HandleClose(
+        Layered(textures, {GR_TEXOP_LOAD, GR_TEXOP_KEEP})));  // reported, and drawn as well as can be
+    EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {GR_TEXOP_LOAD, GR_TEXOPS}), nullptr));
 }
 
 static GrStageDef FirstStage(HGrMaterial material) {
@@ -90,7 +93,8 @@ TEST(GrMat, LayersFindTheirTransforms) {
                           {GR_TEXFLAG_TRANSFORM, &fifth, 4, 5},
                           {0, &fifth, -1, 0},
                           {GR_TEXFLAG_TRANSFORM, &absurd, absurd, GR_MAX_TEX_TRANSFORMS}};
-    const u32 load = GR_TEXOP_LOAD, one = 1;
+    const GrTexOp load = GR_TEXOP_LOAD;
+    const u32 one = 1;
     const HGrMaterialProgram program =
         GrMaterialProgramCreate(GR_PROGRAM_PIXEL, sizeof(one), &one, 0, nullptr);
     for (const Case & each : cases) {
@@ -114,7 +118,8 @@ TEST(GrMat, PassesSayWhetherTheyAreTranslucent) {
     static constexpr u32 BLENDS = GR_SHADER_BLENDS_BUFFER, TRANSLUCENT = BLENDS | GR_SHADER_TRANSLUCENT,
                          ORDERED = TRANSLUCENT | GR_SHADER_ORDERED;
     struct Case {
-        u32 bufferOps[2], texFlags, wanted;
+        GrTexOp bufferOps[2];
+        u32 texFlags, wanted;
     };
     static constexpr Case cases[] = {
         {{GR_TEXOP_LOAD, GR_TEXOP_ADD}, 0, 0},
@@ -128,7 +133,8 @@ TEST(GrMat, PassesSayWhetherTheyAreTranslucent) {
     FakeDdi ddi;
     Textures textures;
     for (const Case & each : cases) {
-        const u32 ones[] = {1, 1}, loads[] = {0, 0}, flags[] = {each.texFlags, each.texFlags};
+        const GrTexOp loads[] = {GR_TEXOP_LOAD, GR_TEXOP_LOAD};
+        const u32 ones[] = {1, 1}, flags[] = {each.texFlags, each.texFlags};
         const HGrMaterial handle = GrMaterialCreateMultipass(
             {2, each.bufferOps, ones, 2, ones, textures.all, loads, loads, flags, nullptr, nullptr}, 0, 0);
         EXPECT_EQ(GrMaterialOfHandle(handle)->Shader().Flags(), each.wanted | GR_SHADER_CULL_CCW)
@@ -156,7 +162,7 @@ TEST(GrMat, EqualRequestsAreOneObject) {
                     known.erase(key);
                 continue;
             }
-            const u32 op = random.Below(4) + 3;
+            const auto op = static_cast<GrTexOp>(random.Below(4) + GR_TEXOP_ADD);
             const std::vector<u32> ops = {0, op}, flags = {0, random.OneIn(2) ? 0u : 0x9u};
             const u32 materialFlags = random.OneIn(2) ? GR_MATERIAL_NO_FOG : 0, kind = random.Below(3);
             HGrMaterial handle;
@@ -164,11 +170,13 @@ TEST(GrMat, EqualRequestsAreOneObject) {
             if (kind == 0) {
                 handle = Layered(textures, ops, flags, materialFlags);
             } else {
-                const u32 buffer = 0, count = 2, args[] = {1, 1}, alphaOps[] = {16, 16};
+                const GrTexOp buffer = GR_TEXOP_LOAD, alphaOps[] = {GR_TEXOP_KEEP, GR_TEXOP_KEEP};
+                const u32 count = 2, args[] = {1, 1};
                 const i32 sets[] = {0, 0};
+                const GrTexOp colorOps[] = {GR_TEXOP_LOAD, op};
                 GrMaterialPasses passes = {
-                    1,          &buffer,  &count,       2,    args,   textures.all + kind,
-                    ops.data(), alphaOps, flags.data(), sets, nullptr};
+                    1,        &buffer,  &count,       2,    args,   textures.all + kind,
+                    colorOps, alphaOps, flags.data(), sets, nullptr};
                 handle = GrMaterialCreateMultipass(passes, materialFlags, 0);
             }
             ASSERT_NE(handle, nullptr);
@@ -187,8 +195,10 @@ TEST(GrMat, MultipassAndPrograms) {
     Textures textures;
     // A stage whose texture does not exist has none; the buffer's operation takes its plain form.
     const HGrTexture texture[] = {textures.all[0], nullptr, textures.all[7]};
-    const u32 buffer[] = {GR_TEXOP_BLEND_INV_ALPHA_REV, GR_TEXOP_ADD}, counts[] = {2, 1},
-              args[] = {0x1, 0x10, 0x1}, ops[] = {0, 13, 0}, alpha[] = {0, 16, 16};
+    const GrTexOp buffer[] = {GR_TEXOP_BLEND_INV_ALPHA_REV, GR_TEXOP_ADD},
+                  ops[] = {GR_TEXOP_LOAD, GR_TEXOP_MODULATE, GR_TEXOP_LOAD},
+                  alpha[] = {GR_TEXOP_LOAD, GR_TEXOP_KEEP, GR_TEXOP_KEEP};
+    const u32 counts[] = {2, 1}, args[] = {0x1, 0x10, 0x1};
     HGrMaterial handle = GrMaterialCreateMultipass(
         {2, buffer, counts, 3, args, texture, ops, alpha, nullptr, nullptr, nullptr}, 0, 0);
     GrMaterial * material = GrMaterialOfHandle(handle);
@@ -221,7 +231,8 @@ TEST(GrMat, MultipassAndPrograms) {
                                      GrMaterialProgramCreate(GR_PROGRAM_VERTEX, 8, code, 0, nullptr)};
     EXPECT_EQ(IdMgrCount(DDI_ID_PIXEL_PROGRAM), 2u);
     EXPECT_EQ(IdMgrCount(DDI_ID_VERTEX_PROGRAM), 1u);
-    const u32 one = 1, blend = GR_TEXOP_BLEND_ALPHA;
+    const u32 one = 1;
+    const GrTexOp blend = GR_TEXOP_BLEND_ALPHA;
     handle = GrMaterialCreateFromProgram(
         {1, programs, programs + 3, &one, texture, nullptr, nullptr, nullptr, &blend}, 0, 0);
     const GrMaterialShader & shader = GrMaterialOfHandle(handle)->Shader();

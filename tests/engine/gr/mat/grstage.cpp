@@ -11,7 +11,9 @@ struct PackedPass {
     bool last;
 };
 
-static std::vector<PackedPass> Pack(const std::vector<u32> & ops, std::vector<u32> flags, u32 room) {
+static std::vector<PackedPass> Pack(const std::vector<u32> & numbers, std::vector<u32> flags, u32 room) {
+    std::vector<GrTexOp> ops;
+    for (const u32 op : numbers) ops.push_back(static_cast<GrTexOp>(op));
     flags.resize(ops.size());
     std::vector<PackedPass> passes;
     u32 counts[GR_MAX_PASSES + 1];

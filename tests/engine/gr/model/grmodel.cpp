@@ -46,8 +46,10 @@ struct World {  // a device, a camera that looks along z, and materials of every
         for (u32 i = 0; i < 4; ++i) textures.push_back(FakeTextureCreate());
         for (u32 i = 0; i < 16; ++i) {
             const bool isTranslucent = i & 1;
-            const u32 op = isTranslucent ? 7 + (i & 4 ? 1 : 0) : 0,
-                      flags = i & 2 ? 0x22 : 0;  // 0x22: takes the vertex colour, so lights
+            const GrTexOp op = !isTranslucent ? GR_TEXOP_LOAD
+                               : i & 4        ? GR_TEXOP_BLEND_INV_ALPHA
+                                              : GR_TEXOP_BLEND_ALPHA;
+            const u32 flags = i & 2 ? 0x22 : 0;  // 0x22: takes the vertex colour, so lights
             const u32 sortOrder = isTranslucent ? (i & 8 ? 5 : 16) : (i & 8 ? 1 : 12);
             materials.push_back(
                 GrMaterialCreate(1, &textures[i / 4], &op, &flags, nullptr, nullptr, 0, sortOrder));
@@ -213,7 +215,8 @@ TEST(GrModel, WhatIsDrawnGetsItsTexturesAndLights) {
     static constexpr u32 UNLIT = 4, LIT = 6;  // materials, both of the second texture
     struct Case {
         GrFvf fvf;
-        u32 material, debugMode;
+        u32 material;
+        GrDebugMode debugMode;
         bool isLit;
     };
     static constexpr Case cases[] = {
@@ -489,7 +492,8 @@ TEST(GrModel, ChangesKeepWhatTheyDoNotName) {
     const HGrGeoset geoset = Box(1);
     const HGrModel model = world.Model({0, 0, 10}, 0, geoset);
     GrModel & object = *GrModelOfHandle(model);
-    const u32 op = GR_TEXOP_LOAD, flags = GR_TEXFLAG_TRANSFORM;
+    const GrTexOp op = GR_TEXOP_LOAD;
+    const u32 flags = GR_TEXFLAG_TRANSFORM;
     const i32 fifth = 4;
     const HGrMaterial moving = GrMaterialCreate(1, &world.textures[0], &op, &flags, nullptr, &fifth, 0, 0);
     GrModelSetColor(model, 0x11223344);

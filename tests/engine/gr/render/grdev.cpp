@@ -8,7 +8,7 @@ struct DeviceModel {
     bool inFrame = false;
     bool inSubFrame = false;
     u32 dirty = DDI_DIRTY_ALL;
-    u32 mode = GR_MODES;
+    GrMode mode = GR_MODES;
     std::vector<u32> queued;
     std::vector<u32> sent;
 
@@ -87,13 +87,13 @@ TEST(GrDev, FrameRules) {
             model.Setting(DDI_CMD_HAZE, DDI_DIRTY_FOG);
             break;
         case 6: {
-            const u32 mode = random.Below(GR_MODES);
+            const auto mode = static_cast<GrMode>(random.Below(GR_MODES));
             GrDeviceSetParam(device, mode, GR_METRIC_GAMMA, step);
             if (mode == model.mode) model.dirty |= DDI_DIRTY_GAMMA;
             break;
         }
         case 7: {
-            const u32 mode = random.Below(GR_MODES);
+            const auto mode = static_cast<GrMode>(random.Below(GR_MODES));
             GrDeviceSetMode(device, mode);
             if (mode != std::exchange(model.mode, mode)) model.dirty = DDI_DIRTY_ALL;
             break;
@@ -102,7 +102,7 @@ TEST(GrDev, FrameRules) {
             if (refusedInSubFrame([&] { GrDeviceValidate(device); })) model.Apply();
             break;
         case 9:
-            if (refusedInSubFrame([&] { GrDeviceImeCommand(device, 1, 2, 3); })) {
+            if (refusedInSubFrame([&] { GrDeviceImeCommand(device, GR_IME_ENABLE, 2, 3); })) {
                 model.queued.push_back(DDI_CMD_IME);
                 model.Flush();
             }
@@ -143,7 +143,8 @@ TEST(GrDev, FrameRules) {
 
 TEST(GrDev, Settings) {
     FakeDdi ddi;
-    HGrDevice device = GrDeviceCreate(0, 0, nullptr);  // the stub refuses, so interface 1 is chosen
+    HGrDevice device =
+        GrDeviceCreate(GR_INTERFACE_BEST, 0, nullptr);  // the stub refuses, so interface 1 is chosen
     EXPECT_EQ(GrDeviceGetInterface(nullptr), u32{GR_INTERFACE_DX9});
     EXPECT_EQ(GrDeviceGetMode(nullptr), u32{GR_MODES});
     EXPECT_EQ(GrDeviceGetMetric(nullptr, GR_METRIC_SHADER_LEVEL), 0u);  // no mode yet
@@ -211,7 +212,7 @@ TEST(GrDev, CommandsDuringAFlush) {
     HGrDevice handle = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     GrDevice * device = GrIdDeref<GrDevice>(handle);
     ddi.log.clear();
-    const auto causes = [&](u32 type, u32 queue) {
+    const auto causes = [&](u32 type, GrQueue queue) {
         ddi.onCommand = [=, &ddi](u32, const GrCommand * command) {
             if (command->type != type) return;
             ddi.onCommand = nullptr;
@@ -267,7 +268,7 @@ TEST(GrDev, Capture) {
     ddi.onCommand = [](u32, const GrCommand * command) {
         if (command->type != DDI_CMD_CAPTURE_FRAME) return;
         const auto * capture = static_cast<const DdiCmdCaptureFrame *>(command);
-        capture->proc(capture->destBits, capture->destFormat, capture->destDims, nullptr, 0, {}, 0);
+        capture->proc(capture->destBits, capture->destFormat, capture->destDims, nullptr, GR_FORMATS, {}, 0);
     };
     EXPECT_TRUE(GrDeviceCaptureFrame(nullptr, GR_FORMAT_RGB565, {4, 3}, bits.data()));
     EXPECT_EQ(bits[23], 0);
@@ -282,12 +283,13 @@ TEST(GrDev, DebugModes) {
     FakeDdi ddi;
     HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     struct Case {
-        u32 mode, display, flags, color;
+        GrDebugMode mode;
+        u32 display, flags, color;
     };
-    static constexpr Case cases[] = {{1, 1, DDI_CLEAR_DEPTH, 7},
-                                     {2, 0, DDI_CLEAR_DEPTH | DDI_CLEAR_COLOR, 0x80},
-                                     {5, 0, DDI_CLEAR_DEPTH, 7},
-                                     {0, 0, DDI_CLEAR_DEPTH, 7}};
+    static constexpr Case cases[] = {{GR_DEBUG_PERFORMANCE, 1, DDI_CLEAR_DEPTH, 7},
+                                     {GR_DEBUG_LIGHTS_CLEARED_1, 0, DDI_CLEAR_DEPTH | DDI_CLEAR_COLOR, 0x80},
+                                     {GR_DEBUG_LIGHTS_2, 0, DDI_CLEAR_DEPTH, 7},
+                                     {GR_DEBUG_NONE, 0, DDI_CLEAR_DEPTH, 7}};
     for (const Case & each : cases) {
         GrDeviceSetDebugMode(nullptr, each.mode);
         GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 7);

@@ -61,7 +61,8 @@ TEST_F(GrPictures, LitSpheres) {
 
     const HGrGeoset sphere = Sphere();
     const HGrTexture texture = Checkers(0xFFFFFFFF, 0xFF80A0FF);
-    const u32 op = GR_TEXOP_LOAD, lit = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR;
+    const GrTexOp op = GR_TEXOP_LOAD;
+    const u32 lit = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR;
     std::vector<HGrModel> models;
     for (const u32 flags : {0u, 0u, GR_MATERIAL_WRAPPED_LIGHT, GR_MATERIAL_NO_DIRECTIONAL_LIGHT}) {
         const HGrMaterial material = GrMaterialCreate(1, &texture, &op, &lit, nullptr, nullptr, flags, 0);
@@ -132,9 +133,11 @@ TEST_F(GrPictures, EveryOperation) {
     const auto add = [&](HGrGeoset geoset, const Tile & tile) {
         std::vector<HGrTexture> textures;
         for (u32 i = 0; i < tile.ops.size(); ++i) textures.push_back(Solid(tile.textures[i]));
+        std::vector<GrTexOp> ops;
+        for (const u32 op : tile.ops) ops.push_back(static_cast<GrTexOp>(op));
         const HGrMaterial material =
-            GrMaterialCreate(static_cast<u32>(tile.ops.size()), textures.data(), tile.ops.data(),
-                             tile.flags.data(), nullptr, nullptr, tile.materialFlags, 0);
+            GrMaterialCreate(static_cast<u32>(ops.size()), textures.data(), ops.data(), tile.flags.data(),
+                             nullptr, nullptr, tile.materialFlags, 0);
         models.push_back(GrModelCreate(1, &geoset, &material, nullptr, &CONSTANT));
         GrModelResetTransform(models.back(), 0);
         GrModelCaptureTransform(models.back());
@@ -178,7 +181,7 @@ struct Square {
     u32 flags = 0;
     u32 sortOrder = 2;
     u32 layerFlags = 0;
-    u32 op = GR_TEXOP_LOAD;
+    GrTexOp op = GR_TEXOP_LOAD;
     f32 u = 0;  // the middle of the half that starts here
     bool isTurned = false;
     f32 behind = 0;  // how far behind it the other half is drawn, by the same draw, later
@@ -206,8 +209,8 @@ TEST_F(GrPictures, EveryFlag) {
         return Square{0x80D02020, 4, flags, 5, 0, GR_TEXOP_BLEND_ALPHA, 0, false, 1};
     };
     const Case cases[] = {
-        {"its back", {{RED, 5, 0, 2, 0, 0, 0, true}}, BACK},
-        {"both sides", {{RED, 5, GR_MATERIAL_DISABLE_CULLING, 2, 0, 0, 0, true}}, RED},
+        {"its back", {{RED, 5, 0, 2, 0, GR_TEXOP_LOAD, 0, true}}, BACK},
+        {"both sides", {{RED, 5, GR_MATERIAL_DISABLE_CULLING, 2, 0, GR_TEXOP_LOAD, 0, true}}, RED},
         {"hidden", {{RED, 9}}, BACK},
         {"no depth test", {{RED, 9, GR_MATERIAL_NO_DEPTH_TEST}}, RED},
         {"writes depth", {{RED, 5}, {GREEN, 6, 0, 3}}, RED},
@@ -218,11 +221,11 @@ TEST_F(GrPictures, EveryFlag) {
         {"counted", {{RED, 5, GR_MATERIAL_STENCIL_INCR, 0}, {GREEN, 4, GR_MATERIAL_STENCIL_TEST, 0}}, GREEN},
         {"counted back",  // what counts has no colour
          {{RED, 5, GR_MATERIAL_STENCIL_INCR, 0},
-          {RED, 4, GR_MATERIAL_STENCIL_DECR, 0, 0, 0, 0, true},
+          {RED, 4, GR_MATERIAL_STENCIL_DECR, 0, 0, GR_TEXOP_LOAD, 0, true},
           {GREEN, 3, GR_MATERIAL_STENCIL_TEST, 0}},
          BACK},
-        {"repeated", {{RED, 5, 0, 2, 0, 0, 1}}, RED},
-        {"clamped", {{RED, 5, 0, 2, GR_TEXFLAG_CLAMP_U, 0, 1}}, RED ^ 0xFFFFFF},
+        {"repeated", {{RED, 5, 0, 2, 0, GR_TEXOP_LOAD, 1}}, RED},
+        {"clamped", {{RED, 5, 0, 2, GR_TEXFLAG_CLAMP_U, GR_TEXOP_LOAD, 1}}, RED ^ 0xFFFFFF},
         {"moved", {{RED, 5, 0, 2, GR_TEXFLAG_TRANSFORM}}, RED ^ 0xFFFFFF},
         {"lines", {{RED, 5, 0, 2, GR_TEXFLAG_WIREFRAME}}, BACK},
         {"over black", {{0x80D02020, 5, 0, 2, GR_TEXFLAG_DXTL}}, 0xFF681010},
@@ -348,7 +351,7 @@ protected:
         return handle;
     }
 
-    HGrMaterial Layer(HGrTexture texture, u32 layerFlags, i32 coordinates, u32 op = GR_TEXOP_LOAD,
+    HGrMaterial Layer(HGrTexture texture, u32 layerFlags, i32 coordinates, GrTexOp op = GR_TEXOP_LOAD,
                       u32 flags = 0) {
         return Keep(GrMaterialCreate(1, &texture, &op, &layerFlags, &coordinates, nullptr, flags, 0));
     }
@@ -382,7 +385,7 @@ private:
 };
 
 TEST_F(GrStripes, EveryKindOfCoordinates) {
-    const auto load = [](u32 transform, const f32(&rows)[3][4]) {
+    const auto load = [](GrTransform transform, const f32(&rows)[3][4]) {
         GrTransformLoad(transform, GrMatrixFromRows(rows));
     };
     Tile("the first set", STRIPES[0], squares, Layer(stripes, 0, 0));
@@ -411,9 +414,11 @@ TEST_F(GrStripes, EveryKindOfCoordinates) {
     u8 * bumpLevels[] = {reinterpret_cast<u8 *>(bump.data()), nullptr};
     const HGrTexture textures[] = {
         Keep(GrTextureCreate(bumpLevels, GR_FORMAT_VU88, {4, 4}, 1, GR_TEXTURE_NO_MIPS)), stripes};
-    const u32 bufferOp = GR_TEXOP_LOAD, stages = 2;
+    const GrTexOp bufferOp = GR_TEXOP_LOAD;
+    const u32 stages = 2;
     const u32 args[] = {GR_STAGE_TEXTURE_COLOR, GR_STAGE_TEXTURE_COLOR}, flags[] = {GR_TEXFLAG_TRANSFORM, 0};
-    const u32 colorOps[] = {GR_TEXOP_BUMP_ENV, GR_TEXOP_LOAD}, alphaOps[] = {GR_TEXOP_KEEP, GR_TEXOP_KEEP};
+    const GrTexOp colorOps[] = {GR_TEXOP_BUMP_ENV, GR_TEXOP_LOAD},
+                  alphaOps[] = {GR_TEXOP_KEEP, GR_TEXOP_KEEP};
     const HGrMaterial bumpy = Keep(GrMaterialCreateMultipass(
         {1, &bufferOp, &stages, stages, args, textures, colorOps, alphaOps, flags}, 0, 0));
     load(GR_TRANSFORM_TEXTURE2, {{0, 1, 0, 0}, {0, 0, 0, 0}, {0, 0, 1, 0}});

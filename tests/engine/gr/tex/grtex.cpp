@@ -144,7 +144,7 @@ TEST(GrTexture, ChangesBeyondTheBudgetWait) {
 // A device that keeps copies by what the commands tell it.
 static std::map<u32, Pixels> s_copies;
 
-static u32 CopyingBackEnd(u32, u32 bytes, const void * records) {
+static DdiResult CopyingBackEnd(u32, u32 bytes, const void * records) {
     for (const u8 *at = static_cast<const u8 *>(records), *end = at + bytes; at < end;) {
         const auto * command = reinterpret_cast<const GrCommand *>(at);
         if (command->type == DdiCmdFree::TYPE) {
@@ -158,7 +158,7 @@ static u32 CopyingBackEnd(u32, u32 bytes, const void * records) {
         }
         at += command->size;
     }
-    return 0;
+    return DDI_OK;
 }
 
 TEST(GrTexture, DeviceThatHearsOfChangesHoldsTheSamePixels) {
@@ -207,7 +207,7 @@ TEST(GrTexture, AlphaIsSampledFromTheLevelAskedFor) {
 
 TEST(GrTexture, FormatsThatStandIn) {
     static const struct {
-        u32 format;
+        GrFormat format;
         std::vector<u32> candidates;
     } CASES[] = {
         {GR_FORMAT_DXT1, {GR_FORMAT_DXT3, GR_FORMAT_ARGB1555, GR_FORMAT_ARGB4444, GR_FORMAT_ARGB8888}},

@@ -356,7 +356,8 @@ TEST_F(GrTextureFileTest, WhatCannotBeShownIsStriped) {
         EXPECT_EQ(dims, GR_PLACEHOLDER_DIMS);
         EXPECT_EQ(levels, c.levels);
         EXPECT_EQ(s_lastError, c.error);
-        u32 pixels[16], format, bitsPerPixel;
+        u32 pixels[16], bitsPerPixel;
+        GrFormat format;
         EXPECT_TRUE(DdiTextureGetFormat(IdOf(texture), 0, &format, &bitsPerPixel));
         EXPECT_EQ(format, GR_PLACEHOLDER_FORMAT);
         DdiTextureBlt(IdOf(texture), pixels, GR_FORMAT_ARGB8888, 16, 0);

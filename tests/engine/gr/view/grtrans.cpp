@@ -58,7 +58,8 @@ static Matrix64 Rotation(const Coord3f & a, f64 angle) {
 // Random programs on every stack against a vector of matrices. The camera's inverse is checked all along.
 TEST_F(GrTrans, StacksFollowAPlainModel) {
     TestRandom random;
-    for (u32 transform = 0; transform < GR_TRANSFORMS; ++transform) {
+    for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL,
+                                        GR_TRANSFORM_TEXTURE, GR_TRANSFORM_TEXTURE2}) {
         std::vector<std::vector<Matrix64>> levels = {
             {Matrix64::Identity()}};  // the last of the last is current
         const bool scales = transform != GR_TRANSFORM_VIEW;

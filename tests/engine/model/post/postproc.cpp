@@ -85,7 +85,7 @@ TEST_F(PostPictures, ASecondListShowsTheFirst) {
     const std::vector<u32> plain = Take("post_plain");
     const HGrTexture scene = PostProcGetTarget(POST_TARGET_SCENE);
     ASSERT_TRUE(scene);
-    const u32 op = GR_TEXOP_LOAD;
+    const GrTexOp op = GR_TEXOP_LOAD;
     const HGrMaterial material = GrMaterialCreate(1, &scene, &op, nullptr, nullptr, nullptr,
                                                   GR_MATERIAL_NO_FOG | GR_MATERIAL_NO_DEPTH_TEST, 0);
     const HGrModel pane = GrBuildQuad({-GR_NEAR_DEPTH, -GR_NEAR_DEPTH, GR_NEAR_DEPTH, GR_NEAR_DEPTH},

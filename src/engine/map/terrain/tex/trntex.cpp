@@ -115,10 +115,10 @@ HGrMaterial TrnLooks::MakeMaterial(HGrTexture colors) const {
         constexpr u32 CLAMPED = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V,
                       OVERLAY = CLAMPED | GR_TEXFLAG_TRANSFORM;
         const HGrTexture textures[] = {colors, colors, colors, m_overlay};
-        constexpr u32 OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA, GR_TEXOP_ADD};
-        constexpr u32 FLAGS[] = {CLAMPED, CLAMPED, CLAMPED, OVERLAY};
+        constexpr GrTexOp OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA, GR_TEXOP_ADD};
+        constexpr u32 FLAGS[] = {CLAMPED, CLAMPED, CLAMPED, OVERLAY}, FAR_FLAGS[] = {CLAMPED, OVERLAY};
         constexpr i32 SETS[] = {1, 2, 3, 0}, FAR_SETS[] = {0, 0}, TRANSFORMS[] = {-1, -1, -1, 0};
-        constexpr u32 FAR_OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_ADD}, FAR_FLAGS[] = {CLAMPED, OVERLAY};
+        constexpr GrTexOp FAR_OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_ADD};
         if (m_isNear) return GrMaterialCreate(4, textures, OPS, FLAGS, SETS, TRANSFORMS, 0, GR_SORT_DEFAULT);
         return GrMaterialCreate(2, textures + 2, FAR_OPS, FAR_FLAGS, FAR_SETS, TRANSFORMS + 2, 0,
                                 GR_SORT_DEFAULT);

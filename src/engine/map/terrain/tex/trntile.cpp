@@ -67,7 +67,8 @@ bool TrnTileHasPieces(u32 bytes, const void * data) {
 
 static ImageOwner DecodePicture(u32 bytes, const void * data, Coord2u dims, u32 levels) {
     ImageOwner image;
-    u32 format, found;
+    GrFormat format;
+    u32 found;
     Coord2u size;
     if (!GrImageDecode(data, bytes, image.Out(), nullptr, &format, &size, &found) ||
         format != GR_FORMAT_DXT3 || size != dims || found < levels)

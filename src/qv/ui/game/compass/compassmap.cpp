@@ -26,7 +26,8 @@ constexpr f32 PIXEL = 96;
 CompassMap::Image CompassMap::Load(u32 file) {
     Image image;
     ImgBits bits = nullptr;
-    u32 format = 0, levels = 0;
+    GrFormat format;
+    u32 levels;
     if (file && !FileExists(nullptr, file)) {
         DnRequestFiles(1, &file, 0);
         return {.late = file};

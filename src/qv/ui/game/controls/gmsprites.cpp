@@ -11,7 +11,7 @@
 constexpr GrFvf FORMAT = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
 constexpr u32 MOST_VERTICES = 0xFFFF;
 
-GmSprites::GmSprites(u32 file, u32 op, u32 team) : m_set(GrDynasetCreate(FORMAT, 0)) {
+GmSprites::GmSprites(u32 file, GrTexOp op, u32 team) : m_set(GrDynasetCreate(FORMAT, 0)) {
     const HandleOwner<HGrTexture> texture =
         GrTextureCreateFromFile(UiArtFile(file), team ? GR_TEXTURE_ENABLE_MODIFICATION : 0);
     if (team) GrTextureAdjustColor(texture, ConstColorGetTeamShift(team));

@@ -13,8 +13,8 @@ public:
         Coord2f texture;
     };
     // op: GR_TEXOP_...; color: of a team.
-    explicit GmSprites(u32 file, u32 op = GR_TEXOP_BLEND_ALPHA, u32 team = 0);
-    explicit GmSprites(const SkinArt & art, u32 op = GR_TEXOP_BLEND_ALPHA) : GmSprites(art.file, op) {}
+    explicit GmSprites(u32 file, GrTexOp op = GR_TEXOP_BLEND_ALPHA, u32 team = 0);
+    explicit GmSprites(const SkinArt & art, GrTexOp op = GR_TEXOP_BLEND_ALPHA) : GmSprites(art.file, op) {}
 
     HGrModel Model() const { return m_model; }
 

@@ -116,7 +116,8 @@ static HGrMaterial CreateMaterial(HGrTexture ramp, HGrTexture picture) {
 }
 
 static MapTexture ReadPicture(HFile file) {
-    u32 bytes = 0, format = 0, levels = 0;
+    u32 bytes = 0, levels = 0;
+    GrFormat format;
     ImgBits bits = nullptr;
     Coord2u dims = {};
     const void * data = FileLock(file, &bytes);

@@ -40,7 +40,8 @@ static HGrTexture CutTile(ImgBits image, Coord2u dims, Coord2u tile) {
 
 static HGrModel BuildTiles(u32 file) {
     ImgBits image = nullptr;
-    u32 format = 0, levels = 0;
+    GrFormat format;
+    u32 levels;
     Coord2u dims = {};
     if (!file || !GrImageLoad(UiArtFile(file), &image, nullptr, &format, &dims, &levels)) return nullptr;
     HGrModel model = nullptr;

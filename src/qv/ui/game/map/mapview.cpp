@@ -27,7 +27,8 @@ static HGrModel BuildDarkening(const ConstWorld & world, const SkinArt & art) {
 }
 
 static HGrModel BuildClouds(const ConstWorld & world) {  // two pictures that drift across each other
-    constexpr u32 OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA}, FLAGS[] = {OVERLAY, OVERLAY};
+    constexpr GrTexOp OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA};
+    constexpr u32 FLAGS[] = {OVERLAY, OVERLAY};
     constexpr i32 TRANSFORMS[] = {0, 1};
     const MapTexture first = OpenTexture(MAP_ART_CLOUDS), second = OpenTexture(MAP_ART_CLOUDS_2);
     const HGrTexture textures[] = {first, second};

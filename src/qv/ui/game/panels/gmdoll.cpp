@@ -84,7 +84,8 @@ private:
 };
 
 void Background::Make() {
-    constexpr u32 FILES[] = {122669, 122670}, OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_MODULATE_2X};
+    constexpr u32 FILES[] = {122669, 122670};
+    constexpr GrTexOp OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_MODULATE_2X};
     constexpr u32 FLAGS[] = {GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR,
                              GR_TEXFLAG_TRANSFORM};
     constexpr i32 TRANSFORMS[] = {0, 1};

@@ -51,7 +51,8 @@ static void CloseIcons() {
 static HGrMaterial BuildMaterial(u32 file, bool isGrey) {
     constexpr u32 FLAG = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA |
                          GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
-    constexpr u32 OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA}, FLAGS[] = {FLAG, FLAG};
+    constexpr GrTexOp OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA};
+    constexpr u32 FLAGS[] = {FLAG, FLAG};
     constexpr i32 COORDS[] = {0, 1};
     const HandleOwner<HGrTexture> icon = GmSkillIconGet(file, isGrey);
     const HGrTexture textures[] = {icon, s_frames};
