@@ -43,12 +43,14 @@ class CView final : public UiCtlInstance {  // does what the game view does with
         Listen<ItemMove>(&CView::OnMove);
         Listen<DyeOpen>(&CView::OnDye);
         Listen<SalvageRemember>(&CView::OnSalvage);
+        Listen<ItemUpgrade>(&CView::OnUpgrade);
         When(SPLIT, &CView::OnSplit);
         When(SPLIT_GOLD, &CView::OnGold);
     }
     void OnGold(const SplitDone & split) { gold = split.number; }
     void OnDye(const DyeOpen & it) { dyed = it; }
     void OnSalvage(const SalvageRemember & it) { salvaged = it; }
+    void OnUpgrade(const ItemUpgrade & it) { upgraded = it; }
     void OnEquip(const ItemEquip & it) { GmItemEquipOnAgent(it.item, it.agent); }
     void OnMove(const ItemMove & it) {
         if (!it.asksHowMany) return GmItemMoveToBag(it.item, ItemCliGetQuantity(it.item), it.bag, it.slot);
@@ -73,6 +75,7 @@ public:
     static inline u32 gold;
     static inline DyeOpen dyed;
     static inline SalvageRemember salvaged;
+    static inline ItemUpgrade upgraded;
 };
 
 struct Inventory {  // with one window
@@ -298,6 +301,8 @@ TEST(Inventory, UsesOneThingOnAnother) {
     EXPECT_EQ(CView::salvaged.item, 0u) << "a key is nothing to take apart";
     Use(GAME_ITEM_SALVAGE_KIT, Slot(GAME_ITEM_PLATE));
     EXPECT_EQ(CView::salvaged.item, plate);
+    it.Drag(Slot(GAME_ITEM_POMMEL), it.Worn(EQUIP_MAIN_HAND));
+    EXPECT_EQ(CView::upgraded.item, it.Has().Worn(EQUIP_MAIN_HAND)->id) << "nothing else can be meant there";
 }
 
 TEST(Inventory, WaitingThingsAreTaken) {
