@@ -78,7 +78,7 @@ private:
 
     void OnCreate(const void *) override;
     u32 FirstPage() const;
-    void Choose() { SetNext(PAGE_WEB); }
+    void Choose() { SetNextOf(m_way.Get(), PAGE_WEB); }
     void GoOn() {
         if (m_way.GetNext() == PAGE_WEB) UiOpenUrlId(PAGE_ACCOUNT);
     }

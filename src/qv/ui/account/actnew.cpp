@@ -325,8 +325,9 @@ private:
     };
 
     void OnCreate(const void *) override;
-    void OnForm(const FormChanged & form) {
-        SetNext(form.isComplete ? m_way.Get() + 1 : UiInterfaceState::NONE);
+    void OnForm(u32 child, const FormChanged & form) {  // also while it goes, and the next page is there
+        const u32 page = child == CHILD_ADDRESS ? PAGE_ADDRESS : PAGE_EMAIL;
+        SetNextOf(page, form.isComplete ? page + 1 : UiInterfaceState::NONE);
     }
     void GoOn() {
         if (m_way.GetNext() == UiInterfaceState::NONE) return;

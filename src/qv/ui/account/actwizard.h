@@ -37,8 +37,8 @@ protected:
         m_way.Next();
         Refresh();
     }
-    void SetNext(u32 page) {  // UiInterfaceState::NONE: what is typed is not complete
-        m_way.SetNext(page);
+    void SetNextOf(u32 page, u32 next) {  // UiInterfaceState::NONE: what is typed is not complete
+        m_way.SetNextOf(page, next);
         EnableButtons();
     }
 

@@ -27,7 +27,9 @@ TEST(CreateAccount, MakesOneToLogInWith) {
     player.Picture("account_address");
     EXPECT_FALSE(FrameIsEnabled(player.Find("BtnNext")));
     FillAddress(player);
+    player.Type("CityEdit", "Eastbridge");  // the field has the keys when its page goes
     player.Click("Next");
+    EXPECT_FALSE(FrameIsEnabled(player.Find("BtnCreate"))) << "nothing is typed there yet";
     FillAccount(player, "player");  // there is one
     player.Type("PasswordVerifyEdit", "lantern");
     EXPECT_FALSE(FrameIsEnabled(player.Find("BtnCreate"))) << "the passwords differ";
