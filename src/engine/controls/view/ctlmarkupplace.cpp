@@ -7,6 +7,7 @@
 #include "engine/controls/view/ctlmarkup.h"
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 namespace {
 
@@ -43,6 +44,9 @@ private:
     bool PassFloats();  // false: the lines have passed none
     bool PlaceText(std::u16string_view text);
     u32 PlaceLines(std::u16string_view text);
+    bool KeepTogether(usize node);
+    f32 Width(std::u16string_view text, const CtlMarkupFormat & format) const;
+    f32 WidthBehind(usize node) const;
     void PlacePicture(const Node & node);
     void PlaceBullet(const Node & node);
     void Grow(f32 right, f32 bottom) {  // for what stands at the left
@@ -119,6 +123,10 @@ void Placing::UseFormat(const CtlMarkupFormat & format) {
 
 // --- text ---------------------------------------------------------------------------------------------
 
+static u32 FontFlagsOf(const CtlMarkupFormat & format) {
+    return format.fontFlags | (format.isLink ? format.linkFontFlags : 0);
+}
+
 u32 Placing::PlaceLines(std::u16string_view text) {
     static TArray<FrameTextLine> s_lines;
     const f32 count = std::max(1.0f, std::ceil((m_y - Bottom()) / m_step - ROUNDING));
@@ -135,7 +143,7 @@ u32 Placing::PlaceLines(std::u16string_view text) {
                      .rect = {left, m_y - height, std::max(left, Right()), m_y},
                      .layout = m_options.isSingleLine ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN,
                      .style = m_format->style,
-                     .fontFlags = m_format->fontFlags | (m_format->isLink ? m_format->linkFontFlags : 0)},
+                     .fontFlags = FontFlagsOf(*m_format)},
                     &out, nullptr);
     for (const FrameTextLine & line : s_lines) {
         if (line.chars) m_places.lines.push_back({{line.text, line.chars}, line.rect, m_format});
@@ -161,6 +169,62 @@ bool Placing::PlaceText(std::u16string_view text) {  // false: there is no more 
         if (!PassFloats()) return false;
     }
     return true;
+}
+
+// --- words that go on behind a tag ----------------------------------------------------------------------
+
+static bool IsWord(char16_t sign) {  // by itself
+    constexpr char16_t FIRST_IDEOGRAPH = 0x3000;
+    return sign >= FIRST_IDEOGRAPH;
+}
+static bool IsBlank(char16_t sign) { return sign <= ' '; }
+
+f32 Placing::Width(std::u16string_view text, const CtlMarkupFormat & format) const {
+    constexpr f32 ENDLESS = 1e6f;
+    if (text.empty()) return 0;
+    return FrameMeasureText(m_frame, {.text = text.data(),
+                                      .chars = static_cast<u32>(text.size()),
+                                      .rect = {0, 0, ENDLESS, m_height},
+                                      .layout = FRAME_TEXT_SINGLE_LINE,
+                                      .style = format.style,
+                                      .fontFlags = FontFlagsOf(format)})
+        .x;
+}
+
+// Of what belongs to the node's last word: a full stop, say.
+f32 Placing::WidthBehind(usize node) const {
+    const CtlMarkupFormat * format = m_format;
+    f32 width = 0;
+    for (const Node & next : std::span(m_markup.Nodes()).subspan(node + 1)) {
+        if (next.type == Node::FORMAT) {
+            format = &m_markup.Formats()[next.format];
+            continue;
+        }
+        if (next.type != Node::TEXT) break;
+        const auto end = std::ranges::find_if(next.text, [](char16_t c) { return IsBlank(c) || IsWord(c); });
+        width += Width({next.text.begin(), end}, *format);
+        if (end != next.text.end()) break;
+    }
+    return width;
+}
+
+// The word goes to the next line, if the rest of it has no room on this one. False: there is no more room.
+bool Placing::KeepTogether(usize node) {
+    const std::u16string_view text = m_markup.Nodes()[node].text;
+    if (m_options.isSingleLine || !(m_x > 0) || IsBlank(text.back()) ||
+        m_x + WidthBehind(node) <= Right() - Left() + ROUNDING)
+        return true;
+    CtlMarkupPlaces::Line & line = m_places.lines.back();
+    usize start = line.text.size() - 1;
+    while (start && !IsBlank(line.text[start - 1]) && !IsWord(line.text[start])) --start;
+    if (!start && line.rect.x0 <= Left() + ROUNDING) return true;  // it has the whole line already
+    const std::u16string_view word = line.text.substr(start);
+    line.text.remove_suffix(word.size());
+    while (!line.text.empty() && IsBlank(line.text.back())) line.text.remove_suffix(1);
+    line.rect.x1 = line.rect.x0 + Width(line.text, *m_format);
+    if (line.text.empty()) m_places.lines.pop_back();
+    EndLine(m_step);
+    return PlaceText(word);
 }
 
 // --- pictures -----------------------------------------------------------------------------------------
@@ -199,11 +263,12 @@ void Placing::PlaceBullet(const Node & node) {
 void Placing::Run() {
     if (m_markup.Formats().empty()) return;
     UseFormat(m_markup.Formats()[0]);
-    for (const Node & node : m_markup.Nodes()) {
+    for (usize i = 0; i < m_markup.Nodes().size(); ++i) {
+        const Node & node = m_markup.Nodes()[i];
         const bool isSkipped = m_format->isLink && m_options.withoutLinks;
         switch (node.type) {
         case Node::TEXT:
-            if (!isSkipped && !PlaceText(node.text)) return;
+            if (!isSkipped && !(PlaceText(node.text) && KeepTogether(i))) return;
             break;
         case Node::FORMAT: UseFormat(m_markup.Formats()[node.format]); break;
         case Node::BREAK:

@@ -60,6 +60,9 @@ TEST_F(Markup, BreaksLines) {
     const f32 narrow = Width(u"the quick brown");
     EXPECT_EQ(Lines(u"the quick <b>brown</b> fox", {Width(u"the quick"), 1000}), "the quick|brown|fox");
     EXPECT_EQ(Lines(u"the quick brown fox jumps", {narrow, 1000}), "the quick brown|fox jumps");
+    // A full stop stays with its word.
+    EXPECT_EQ(Lines(u"the quick <c=@Quest>brown</c>. Fox", {narrow, 1000}), "the quick |brown. Fox");
+    EXPECT_EQ(Lines(u"<c=@Quest>the quick brown</c>. Fox", {narrow, 1000}), "the quick|brown. Fox");
     EXPECT_EQ(Lines(u"the quick brown fox jumps", {narrow, step}), "the quick brown");
 }
 
