@@ -17,6 +17,7 @@
 #include "qv/pref/prapi.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 static CharState & State() { return CharGetState(); }
@@ -196,7 +197,7 @@ static bool OnAttackInterval(const CharTellAttackInterval & message) {
 static bool OnWorn(const CharTellWorn & message) {
     KnownChar * const known = State().Find(message.agent);
     if (!TOPIC_CHECK(known && message.slot < CPS_SLOTS)) return true;
-    known->worn[message.slot] = message.item;
+    ItemCliLetGo(std::exchange(known->worn[message.slot], message.item));
     message.item ? AvCharEquip(message.agent, message.slot, message.item)
                  : AvCharUnequip(message.agent, message.slot);
     return true;

@@ -24,7 +24,7 @@ struct Items {
     std::unordered_map<u32, Item> all;
     std::unordered_map<u32, u32> agents;  // what lies on the ground
     std::unordered_map<u32, u32> owners;  // of those agents, also before they come
-    std::unordered_set<u32> leftOver;     // whoever wore them has left
+    std::unordered_set<u32> leftOver;     // nobody whom the player sees wears them
 };
 
 const ItemTell NOTHING = {.profession = 11,

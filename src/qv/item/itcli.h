@@ -49,7 +49,7 @@ constexpr u32 ITEM_NO_FORMULA = 1498;
 constexpr u32 ITEM_STACK_MOST = 250;
 
 void ItemCliStart();          // with each map instance: items on the ground get their views
-void ItemCliLetGo(u32 item);  // of chcli.cpp: whoever wore it has left
+void ItemCliLetGo(u32 item);  // of chcli.cpp: he has left who wore it, or wears something else
 bool ItemCliValidate(u32 item);
 ItemData ItemCliGetData(u32 item);  // all 0 when it is unknown
 u32 ItemCliGetQuantity(u32 item);
