@@ -67,6 +67,10 @@ void UiCtlBtnProc(const FrameMsg & msg) {
         break;
     }
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = Insets(msg); return;
+    case FrameMsgNotify::ID:
+        if (msg.Data<FrameMsgNotify>().notify.Is<BtnClicked>()) FrameBroadcast(BtnClicked{});  // GmEditProc
+        if (!FrameIsValid(msg.frame)) return;
+        break;
     case FrameMsgMeasure::ID: {
         FrameCallBaseProc(msg);
         f32 & width = msg.Data<FrameMsgMeasure>().size.x;

@@ -1,4 +1,5 @@
 #include "qv/ui/game/controls/gmtext.h"
+#include "engine/controls/ctlnotify.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include <algorithm>
 #include <string_view>
@@ -14,6 +15,10 @@ const CodedChar * GmQuote(const char16_t * text) {
 void GmEditProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlEditProc; return;
+    case FrameMsgCreate::ID: FrameSubscribe<BtnClicked>(msg.frame); return;
+    case FRAME_EVENT:
+        if (msg.Is<BtnClicked>() && FrameHasFocus(msg.frame)) FrameSetFocus(FRAME_NONE);
+        break;
     case FrameMsgNotify::ID: {
         const FrameNotifyMsg & notify = msg.Data<FrameMsgNotify>().notify;
         const u32 pressed = (notify.Is<EditEnter>() ? GM_EDIT_KEEPS_ENTER : 0) |

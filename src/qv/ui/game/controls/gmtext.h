@@ -7,7 +7,7 @@
 const CodedChar * GmQuote(const char16_t * text);
 
 // An edit in the skin (uictledit.h) that gives the keys back to the game when the player is done: by Enter, Escape or
-// Tab. Class flags: not by these.
+// Tab, or when he clicks a button. Class flags: not by these.
 constexpr u32 GM_EDIT_KEEPS_ENTER = 0x1;
 constexpr u32 GM_EDIT_KEEPS_ESCAPE = 0x2;
 constexpr u32 GM_EDIT_KEEPS_TAB = 0x4;

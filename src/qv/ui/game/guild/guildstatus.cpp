@@ -104,7 +104,6 @@ void CMotd::Submit() {
     SetEditing(false);
     CtlEditSetText(Child(CHILD_MESSAGE), text);  // until the server says what holds, and by whom
     CtlTextMlSetCodedText(Child(CHILD_AUTHOR), TextEncode(TEXT_EMPTY));
-    FrameSetFocus(FRAME_NONE);
     GuildCliSetMotd(text);
 }
 

@@ -3,6 +3,7 @@
 #include "engine/controls/view/ctltextml.h"
 #include "qv/const/constkey.h"
 #include "qv/const/constmission.h"
+#include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/game/controls/gmdrag.h"
@@ -110,6 +111,18 @@ class CRow final : public GmRow {
 };
 
 }  // namespace
+
+TEST(GameControls, FieldsGiveTheKeysBack) {
+    UiBench bench;
+    const FrameId field = FrameCreate(FRAME_ROOT, 0, 1, GmEditProc);
+    FrameSetRect(field, {60, 60}, {200, 24});
+    FrameSetRect(FrameCreate(FRAME_ROOT, CTLBTN_STYLE_PLAIN, 2, UiCtlBtnProc), {300, 60}, {80, 28});
+    bench.Settle();
+    bench.Click({80, 70});
+    EXPECT_TRUE(FrameHasFocus(field));
+    bench.Click({340, 70});
+    EXPECT_FALSE(FrameHasFocus(field)) << "who clicks the button beside it has typed all";
+}
 
 TEST(GameControls, GroupsOpenAndRowsAreChosen) {
     UiBench bench;
