@@ -46,6 +46,12 @@ static NetKey NewKey() {
     return key;
 }
 
+// Whoever has a chapter may fight others with its skills: the shop sells them to nobody else.
+u64 PeerAccount::AccessMask() const {
+    constexpr u32 FIGHTS = 3;
+    return access | access << FIGHTS;
+}
+
 PeerCharacter * PeerAccount::Find(const std::u16string & character) {
     for (PeerCharacter & one : characters)
         if (IsSame(one.name, character)) return &one;

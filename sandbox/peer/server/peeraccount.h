@@ -50,6 +50,7 @@ struct PeerAccount {
 
     void SetPassword(const std::string & password);
     bool HasPassword(const std::string & password) const;
+    u64 AccessMask() const;                                  // as its client is told
     PeerCharacter * Find(const std::u16string & character);  // null: there is none
     // colors: of the clothes, by their slots; null: those of the profession.
     PeerCharacter & AddCharacter(const std::u16string & name, u32 appearance, const u32 * colors = nullptr,

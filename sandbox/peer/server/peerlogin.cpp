@@ -44,7 +44,7 @@ static TellLogin Describe(LoginSession & session, u32 result) {
                       .account = account.key,
                       .accountType = account.type,
                       .territory = account.territory,
-                      .accessMask = account.access,
+                      .accessMask = account.AccessMask(),
                       .accessMask2 = account.access2,
                       .eulaVersion = account.eulaVersion,
                       .hasMatrixCard = account.hasMatrixCard,

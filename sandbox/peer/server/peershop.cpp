@@ -164,7 +164,7 @@ static void Grant(LoginSession & session, const StoreRule & rule, u32 count) {
     if (rule.chapters || rule.extras) {
         account.access |= rule.chapters;
         account.access2 |= rule.extras;
-        TellAccess tell = {.accessMask = account.access, .accessMask2 = account.access2};
+        TellAccess tell = {.accessMask = account.AccessMask(), .accessMask2 = account.access2};
         for (const auto & [feature, owned] : account.features)
             if (tell.features.count < std::size(tell.features.items))
                 tell.features.items[tell.features.count++] = {feature, owned};

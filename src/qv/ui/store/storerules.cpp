@@ -24,6 +24,29 @@ static constexpr Pack PACKS[] = {
 };
 static constexpr Part BUNDLE = {132, 99};  // of packs
 
+// Skills lay in other packs before. Who has one of those has them.
+static constexpr struct {
+    u8 feature;
+    u8 older[3];
+} REPRINTS[] = {{28, {15, 17, 18}}, {29, {15}}, {30, {17}}, {31, {18}}};
+static constexpr u32 ALL_SKILLS = 88, SKILLS_OF[] = {29, 30, 31, 32};
+
+static bool HasByOther(const StoreAccount & account, u32 feature) {
+    const auto has = [&](u32 other) { return other && account.featureCount(other); };
+    const auto isThere = [&](u32 skills) { return has(skills) || HasByOther(account, skills); };
+    if (feature == ALL_SKILLS) return std::ranges::all_of(SKILLS_OF, isThere);
+    for (const auto & row : REPRINTS)
+        if (row.feature == feature) return std::ranges::any_of(row.older, has);
+    for (const Pack & pack : PACKS) {
+        const bool isBundled = pack.isInBundle && has(BUNDLE.feature);
+        const auto isThereToo = [&](const Part & part) { return !part.feature || has(part.feature); };
+        if (feature == pack.pack.feature) return isBundled || std::ranges::all_of(pack.parts, isThereToo);
+        if (std::ranges::find(pack.parts, feature, &Part::feature) != std::end(pack.parts))
+            return isBundled || has(pack.pack.feature);
+    }
+    return false;
+}
+
 enum Product : u32 {
     PRODUCT_ADDITION = 17,
     PRODUCT_FIRST_WITH_ADDITION = 18,
@@ -75,8 +98,7 @@ private:
     u32 GoodsUnits() const;
     u32 FeatureUnits() const;
     u32 RoomUnits() const;
-    u32 ChapterSkillsUnits(u32 ownedBit, u32 olderFeature, u32 group) const;
-    u32 AllSkillsUnits() const;
+    u32 ChapterSkillsUnits(u32 ownedBit, u32 group) const;
     u32 PaneUnits() const;
     u32 PackUnits(const Pack & pack) const;
     u32 PartUnits(const Pack & pack) const;
@@ -166,13 +188,13 @@ u32 Judge::FeatureUnits() const {
     case 15:
     case 17:
     case 18: return OnceUnits();
-    case 28: return Feature(15) || Feature(17) || Feature(18) ? 0 : ChapterSkillsUnits(0, 0, STORE_GROUP_ANY);
-    case 33: return ChapterSkillsUnits(0, 0, STORE_GROUP_ANY);
-    case 29: return ChapterSkillsUnits(0x8, 15, STORE_GROUP_FIRST);
-    case 30: return ChapterSkillsUnits(0x10, 17, STORE_GROUP_SECOND);
-    case 31: return ChapterSkillsUnits(0x20, 18, STORE_GROUP_THIRD);
-    case 32: return ChapterSkillsUnits(0, 0, STORE_GROUP_ADDITION);
-    case 88: return AllSkillsUnits();
+    case 28:
+    case 33: return ChapterSkillsUnits(0, STORE_GROUP_ANY);
+    case 29: return ChapterSkillsUnits(0x8, STORE_GROUP_FIRST);
+    case 30: return ChapterSkillsUnits(0x10, STORE_GROUP_SECOND);
+    case 31: return ChapterSkillsUnits(0x20, STORE_GROUP_THIRD);
+    case 32: return ChapterSkillsUnits(0, STORE_GROUP_ADDITION);
+    case ALL_SKILLS: return HasByOther(m_account, ALL_SKILLS) ? 0 : OnceUnits();
     case 89:
     case 90:
     case 91:
@@ -195,18 +217,12 @@ u32 Judge::RoomUnits() const {
 }
 
 // A chapter's skills need the chapter, or the pack of all skills on its way.
-u32 Judge::ChapterSkillsUnits(u32 ownedBit, u32 olderFeature, u32 group) const {
-    if (olderFeature && Feature(olderFeature)) return 0;
+u32 Judge::ChapterSkillsUnits(u32 ownedBit, u32 group) const {
+    if (HasByOther(m_account, m_rule.feature)) return 0;
     const bool isOwned = group == STORE_GROUP_ANY        ? m_owned != 0
                          : group == STORE_GROUP_ADDITION ? (m_extras >> 32 & 1) != 0
                                                          : (m_owned & ownedBit) != 0;
     return isOwned || HasGroup(group) || Has(PRODUCT_ALL_SKILLS) ? OnceUnits() : 0;
-}
-
-u32 Judge::AllSkillsUnits() const {
-    const bool hasAll = (Feature(15) || Feature(29)) && (Feature(17) || Feature(30)) &&
-                        (Feature(18) || Feature(31)) && Feature(32);
-    return hasAll ? 0 : OnceUnits();
 }
 
 u32 Judge::PaneUnits() const {
@@ -286,7 +302,8 @@ bool StoreRuleOwns(const StoreAccount & account, u32 product) {
     if (!rule.chapters && !rule.extras && !rule.feature) return false;
     return !(rule.chapters & ~account.accessMask(0)) &&
            (!rule.extras || rule.extras & account.accessMask2(0)) &&
-           (!rule.feature || account.featureCount(rule.feature) >= ConstStoreGet(product).maximum);
+           (!rule.feature || account.featureCount(rule.feature) >= ConstStoreGet(product).maximum ||
+            HasByOther(account, rule.feature));
 }
 
 StoreRefusal StoreRuleCanAdd(const StoreAccount & account, const StoreCart & cart, u32 product) {

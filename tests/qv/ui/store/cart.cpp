@@ -82,6 +82,13 @@ TEST(StoreCart, KnowsWhatGoesTogether) {
         EXPECT_TRUE(StoreCart(ACCOUNT).IsOwned(product)) << product;
     for (const u32 product : {SECOND, BOTH_AND_MORE, OTHER_PACK})
         EXPECT_FALSE(StoreCart(ACCOUNT).IsOwned(product)) << product;
+    // ... also when it came with something else.
+    constexpr u32 DRESS = 68, FIRST_SKILLS = 50, SECOND_SKILLS = 51, SHARED_SKILLS = 49, ALL_SKILLS = 54;
+    Own(0x3F, ADDITION, {{101, 1}, {15, 1}});
+    for (const u32 product : {DRESS, FIRST_SKILLS, SHARED_SKILLS})
+        EXPECT_TRUE(StoreCart(ACCOUNT).IsOwned(product)) << product;
+    for (const u32 product : {SECOND_SKILLS, ALL_SKILLS})
+        EXPECT_FALSE(StoreCart(ACCOUNT).IsOwned(product)) << product;
 }
 
 TEST(StoreCart, StaysValidWhateverIsDone) {
