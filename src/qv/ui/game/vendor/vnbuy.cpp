@@ -46,9 +46,9 @@ private:
     VnGoods Describe(u32 item, u32 quantity) override {
         return {.item = item, .price = PriceOf(item, quantity), .most = Most(item)};
     }
-    bool CanDeal(u32 item, u32 quantity) override {
+    const CodedChar * WhyNot(u32 item, u32 quantity) override {
         const u32 price = PriceOf(item, quantity);
-        return price != VN_NO_PRICE && price <= ItemCliGetGold();
+        return price == VN_NO_PRICE ? TextEncode(TEXT_NOT_FOR_SALE) : TooDear(ItemCliGetName(item), price);
     }
     void Deal(u32 item, u32 quantity) override {
         TransactSide want;

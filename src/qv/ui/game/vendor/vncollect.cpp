@@ -44,7 +44,9 @@ private:
     u32 Missing() const;
 
     VnGoods Describe(u32 item, u32) override { return {.item = item}; }
-    bool CanDeal(u32, u32) override { return !Missing(); }
+    const CodedChar * WhyNot(u32, u32) override {
+        return Missing() ? TextEncode(VnGoodsTab::TEXT_MISSING) : nullptr;
+    }
     void Deal(u32 item, u32) override;
 
     u32 m_trophy = 0;

@@ -58,7 +58,10 @@ private:
                 .most = std::max(Most(item), 1u),
                 .quantity = quantity};
     }
-    bool CanDeal(u32 item, u32 quantity) override { return quantity <= Most(item); }
+    const CodedChar * WhyNot(u32 item, u32 quantity) override {
+        const CodedChar * const tooDear = TooDear(ItemCliGetName(item), GoldOf(item, quantity));
+        return tooDear || quantity <= Most(item) ? tooDear : TextEncode(TEXT_MISSING);
+    }
 
     void Deal(u32 item, u32 quantity) override {
         constexpr TextId TEXT_TOO_MANY_STACKS{976};

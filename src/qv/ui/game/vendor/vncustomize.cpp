@@ -34,8 +34,10 @@ private:
                              (ItemCliHasDetailText(item) || ItemCliIsPlainSingle(item));
         return {.item = isShown ? item : 0, .price = m_price};
     }
-    bool CanDeal(u32 item, u32) override {
-        return !IsWaiting() && ItemCliIsPlainSingle(item) && m_price <= ItemCliGetGold();
+    const CodedChar * WhyNot(u32 item, u32) override {
+        constexpr TextId TEXT_CUSTOMIZED{979};
+        const bool isPlain = !IsWaiting() && ItemCliIsPlainSingle(item);
+        return isPlain ? TooDear(TextEncode(NAMES.deal.text), m_price) : TextEncode(TEXT_CUSTOMIZED);
     }
     void Deal(u32 item, u32) override {
         TransactSide give = {.gold = m_price};

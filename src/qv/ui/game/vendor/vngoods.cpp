@@ -87,7 +87,7 @@ void VnGoodsTab::ShowChosen() {
         quantity = VnItemGetQuantity(pane);
         VnItemShow(pane, m_chosen ? DescribeInPane(m_chosen, quantity) : VnGoods{});
     } while (quantity != VnItemGetQuantity(pane));  // fewer are possible now
-    FrameEnable(Child(CHILD_DEAL), m_chosen && CanDeal(m_chosen, quantity));
+    AllowButton(CHILD_DEAL, m_chosen, m_chosen ? WhyNot(m_chosen, quantity) : nullptr);
 }
 
 void VnGoodsTab::Choose(u32 item) {

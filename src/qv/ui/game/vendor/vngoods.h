@@ -1,7 +1,7 @@
 // vngoods.h - a tab that deals in things: something to choose from, the chosen one in a pane, and a button.
 //
 // What can be chosen are the merchant's goods, or what the player carries (vninventory.h). The tab says what a thing costs
-// and whether the deal is possible; it is asked again whenever the player's gold, things or skill points change.
+// and what is missing for the deal; it is asked again whenever the player's gold, things or skill points change.
 #pragma once
 #include "qv/ui/game/vendor/vnitem.h"
 #include "qv/ui/game/vendor/vntab.h"
@@ -43,9 +43,11 @@ protected:
     // What the tab says. An item of 0 in the answer: it is not shown.
     virtual VnGoods Describe(u32 item, u32 quantity) = 0;
     virtual VnGoods DescribeInPane(u32 item, u32 quantity) { return Describe(item, quantity); }
-    virtual bool CanDeal(u32 item, u32 quantity) = 0;
+    virtual const CodedChar * WhyNot(u32 item, u32 quantity) = 0;  // null: the deal is possible
     virtual void Deal(u32 item, u32 quantity) = 0;
     virtual u32 FirstQuantity(u32 /*item*/) { return 1; }
+    static constexpr TextId TEXT_MISSING{1088}, TEXT_NOT_FOR_SALE{1089};
+
     virtual void OnChosen() {}   // another one, or none
     virtual void OnRefresh() {}  // what the player has is no longer the same
 

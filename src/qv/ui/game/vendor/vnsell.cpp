@@ -41,9 +41,9 @@ private:
         const u32 stack = ItemCliGetQuantity(item);
         return {.item = item, .price = PriceOf(item, quantity), .count = stack, .most = stack};
     }
-    bool CanDeal(u32 item, u32 quantity) override {
+    const CodedChar * WhyNot(u32 item, u32 quantity) override {
         const u32 price = PriceOf(item, quantity);
-        return price && price != VN_NO_PRICE;
+        return price && price != VN_NO_PRICE ? nullptr : TextEncode(TEXT_NOT_FOR_SALE);
     }
 
     static bool WouldBeMissed(u32 item) {
@@ -62,7 +62,7 @@ private:
     }
     void Sell() {
         const u32 item = Chosen(), quantity = VnItemGetQuantity(Child(CHILD_PANE));
-        if (!item || !CanDeal(item, quantity)) return;
+        if (!item || WhyNot(item, quantity)) return;
         TransactSide give;
         give.Add(item, quantity);
         Ask(CharCliTransact(SERVICE_SELL, give, {.gold = PriceOf(item, quantity)}));

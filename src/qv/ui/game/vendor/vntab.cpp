@@ -1,6 +1,8 @@
 #include "qv/ui/game/vendor/vntab.h"
+#include "qv/item/itcliinv.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uierror.h"
+#include "qv/ui/uitip.h"
 
 void VnTab::OnCreate(const void *) {
     Handle<VnTabLeft>(&VnTab::OnLeft);
@@ -28,6 +30,19 @@ void VnTab::OnServiceRefused(const ServiceRefused & refused) {
 void VnTab::ShowError(const CodedChar * text) {
     if (Child(CHILD_ERROR)) FrameDestroy(Child(CHILD_ERROR));
     UiErrorCreateDialog(Id(), CHILD_ERROR, text);
+}
+
+void VnTab::AllowButton(u32 button, bool isFree, const CodedChar * whyNot) {
+    FrameEnable(Child(button), isFree && !whyNot);
+    UiTipSet(Child(button), isFree ? whyNot : nullptr);
+    if (isFree && whyNot) FrameSetTipPlacement(Child(button), FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
+}
+
+const CodedChar * VnTab::TooDear(const CodedChar * name, u32 price) {
+    constexpr TextId TEXT_TOO_DEAR{983};
+    const u32 gold = ItemCliGetGold();
+    if (price <= gold) return nullptr;
+    return TextEncode(TEXT_TOO_DEAR, {{TEXT_CODED1, name}, {TEXT_CODED2, ItemCliFormatGold(price - gold)}});
 }
 
 const CodedChar * VnTab::GetErrorText(u32 error) {

@@ -28,6 +28,9 @@ protected:
     void Answered() { m_asked -= m_asked != 0; }  // otherwise than by these two events
     bool IsWaiting() const { return m_asked != 0; }
     void ShowError(const CodedChar * text);
+    // isFree: it is about something, and the server has answered. whyNot: what is missing for it, its tip; or null.
+    void AllowButton(u32 button, bool isFree, const CodedChar * whyNot);
+    static const CodedChar * TooDear(const CodedChar * name, u32 price);  // null: he has enough gold
     void Exit() { Notify(VnTabExits{}); }
 
     virtual const CodedChar * GetErrorText(u32 error);

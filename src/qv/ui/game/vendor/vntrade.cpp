@@ -42,7 +42,7 @@ protected:
 
     virtual TransactSide Given(u32 item) const = 0;  // these two without gold
     virtual TransactSide Wanted(u32 item) const = 0;
-    virtual bool CanPay(u32 item) const = 0;
+    virtual const CodedChar * CannotPay(u32 item) const = 0;  // null: he can
     virtual bool CanAsk(u32 item) const = 0;
 
     u32 PriceOf(u32 item) const {
@@ -82,7 +82,9 @@ private:
         goods.price = m_quote;
         return goods;
     }
-    bool CanDeal(u32 item, u32) override { return m_state == QUOTED && item == m_quoted && CanPay(item); }
+    const CodedChar * WhyNot(u32 item, u32) override {
+        return m_state == QUOTED && item == m_quoted ? CannotPay(item) : TextEncode(m_askText);
+    }
     void Deal(u32 item, u32) override;
 
     CharService m_service;
@@ -237,7 +239,7 @@ private:
         want.Add(item);
         return want;
     }
-    bool CanPay(u32) const override { return Quote() <= ItemCliGetGold(); }
+    const CodedChar * CannotPay(u32 item) const override { return TooDear(ItemCliGetName(item), Quote()); }
     bool CanAsk(u32) const override { return true; }
     VnGoods Describe(u32 item, u32) override { return {.item = item, .price = PriceOf(item), .lot = Lot()}; }
 
@@ -317,7 +319,9 @@ private:
         return give;
     }
     TransactSide Wanted(u32) const override { return {}; }
-    bool CanPay(u32 item) const override { return CanAsk(item); }
+    const CodedChar * CannotPay(u32 item) const override {
+        return CanAsk(item) ? nullptr : TextEncode(TEXT_MISSING);
+    }
     bool CanAsk(u32 item) const override { return ItemCliIsInBag(item) && ItemCliGetQuantity(item) >= Lot(); }
     VnGoods Describe(u32 item, u32) override {
         if (!DealsIn(m_trader, item)) return {};

@@ -205,25 +205,13 @@ void CGuildServices::Show() {
     ShowButton(service);
 }
 
-// Its tip says why it cannot be pressed.
 void CGuildServices::ShowButton(u32 service) {
-    constexpr TextId TEXT_TOO_LITTLE{983}, TEXT_HAS_IT{984};
-    const FrameId button = Child(CHILD_BUY);
-    const CodedChar * why = nullptr;
-    const bool isFree = m_asked == GUILD_SERVICES && service < GUILD_SERVICES;
-    if (isFree) {
-        const CodedChar * name = TextEncode(SERVICES[service].name);
-        const u32 price = ConstGuildGetServiceCost(service), gold = ItemCliGetGold();
-        if (IsOwned(service))
-            why = TextEncode(TEXT_HAS_IT, {{TEXT_CODED1, name}});
-        else if (gold < price)
-            why = TextEncode(TEXT_TOO_LITTLE,
-                             {{TEXT_CODED1, name}, {TEXT_CODED2, ItemCliFormatGold(price - gold)}});
-    }
-    FrameEnable(button, isFree && !why);
-    if (!why) return FrameClearTip(button);
-    UiTipSet(button, why);
-    FrameSetTipPlacement(button, FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
+    constexpr TextId TEXT_HAS_IT{984};
+    if (m_asked < GUILD_SERVICES || service >= GUILD_SERVICES) return AllowButton(CHILD_BUY, false, nullptr);
+    const CodedChar * name = TextEncode(SERVICES[service].name);
+    AllowButton(CHILD_BUY, true,
+                IsOwned(service) ? TextEncode(TEXT_HAS_IT, {{TEXT_CODED1, name}})
+                                 : TooDear(name, ConstGuildGetServiceCost(service)));
 }
 
 void CGuildServices::OnBuy() {

@@ -103,13 +103,13 @@ void CLearnSkill::ShowTitle() {
 }
 
 void CLearnSkill::ShowCost() {
-    constexpr TextId TEXT_COST{1047};
+    constexpr TextId TEXT_COST{1047}, TEXT_MISSING{1088};
     const GmSkillEntry chosen = GmSkillListGetSelection(Child(CHILD_SKILLS));
     CtlTextMlSetCodedText(Child(CHILD_COST),
                           TextEncode(TEXT_COST, {{TEXT_CODED1, VnCostGetText(Price(), 1)}}));
-    FrameEnable(Child(CHILD_LEARN), chosen.skill && !m_asked && !(chosen.flags & GM_SKILL_PALE) &&
-                                        ItemCliGetGold() >= Price() &&
-                                        CharCliStatGet(CHAR_STAT_SKILL_POINTS));
+    const CodedChar * whyNot = TooDear(TextEncode(ConstSkillGet(chosen.skill).nameText), Price());
+    if (!whyNot && !CharCliStatGet(CHAR_STAT_SKILL_POINTS)) whyNot = TextEncode(TEXT_MISSING);
+    AllowButton(CHILD_LEARN, chosen.skill && !m_asked && !(chosen.flags & GM_SKILL_PALE), whyNot);
 }
 
 void CLearnSkill::OnLearn() {
