@@ -508,8 +508,13 @@ void CGmChat::OnKeyDown(const FrameMsgKeyDown & key) {
 
 void CGmChat::OnEditChar(u32 child, EditChar & ask) {
     const ChatTab tab = ChatTabOfSign(ask.character);
-    ask.isTaken = tab < CHAT_TABS && !CtlEditGetTextLength(Child(child));
-    if (ask.isTaken) SelectTab(tab);
+    const bool isEmpty = !CtlEditGetTextLength(Child(child));
+    const bool endsName = child == CHILD_NAME && ask.character == ',' && !isEmpty;  // as in "Name, text
+    ask.isTaken = endsName || (tab < CHAT_TABS && isEmpty);
+    if (endsName)
+        FrameSetFocus(Child(CHILD_MESSAGE));
+    else if (ask.isTaken)
+        SelectTab(tab);
 }
 
 void CGmChat::OnMessageKey(EditKey & ask) {

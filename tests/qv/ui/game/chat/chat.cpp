@@ -216,6 +216,12 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     ASSERT_FALSE(s_sent.empty());
     EXPECT_EQ(s_sent.back(), u"$dyes!");
 
+    FrameSend(m_chat, GmChatOpen{});
+    FrameSend(m_chat, GmChatFocus{});
+    m_bench.Type(u"\"Ilsa Wend, well?");  // as it is sent
+    m_bench.Key(OS_KEY_ENTER);
+    EXPECT_EQ(s_sent.back(), u"\"Ilsa Wend,well?");
+
     Say(CHAT_ALL, u"Maren Tal", u"Are you there?");
     FrameSend(m_chat, GmChatOpen{});
     m_bench.Settle();
