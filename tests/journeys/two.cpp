@@ -110,7 +110,8 @@ TEST(Journey, TwoPlayersMeet) {
     Say(player, "#Too quiet. Let us go home.");
     GoTo(player, TOWN);
     Meet(player, u"Ilsa Wend");
-    EXPECT_TRUE(GuildCliAsk(GUILD_INVITE_AS_MEMBER, 1, u"Ilsa Wend"));
+    EXPECT_TRUE(GuildCliAsk(GUILD_INVITE_AS_MEMBER, 1, u"ilsa wend"));
+    player.Until([] { return RankOf(u"Ilsa Wend") == GUILD_INVITED; });  // as she is called, and there
     Hear(player, "Good evening, lamplighters.");
     EXPECT_EQ(RankOf(u"Ilsa Wend"), u32{GUILD_MEMBER});
     Say(player, "@Come in, there is soup.");

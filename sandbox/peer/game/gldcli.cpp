@@ -17,6 +17,8 @@
 #include "sandbox/peer/server/peer.h"
 #include <algorithm>
 #include <cstring>
+#include <set>
+#include <utility>
 
 static const char RANK[] = "guild", FOUNDED[] = "guild founded", CAPE[] = "guild cape", PLAYED[] = "guild as";
 
@@ -40,11 +42,12 @@ constexpr u32 OWN = 1, SELF = 1, HALL_MAP = 29;
 constexpr u32 FIRST_PLAYED = 100, FIRST_INVITED = 800, FIRST_FOUNDED = 10;  // members' and guilds' numbers
 constexpr u64 SECOND = 10000000, DAY = 86400 * SECOND;
 
-struct Person {  // whom nobody plays
+struct Person {  // whom nobody plays, or who is only invited
     u32 id;
     std::u16string account, character;
-    u32 rank, status, minutes;  // away
-    u32 days;                   // since he came
+    u32 rank, status, minutes;            // away
+    u32 days;                             // since he came
+    const PeerAccount * guest = nullptr;  // who is invited; null: nobody plays him
 };
 struct Ally {
     u32 id;
@@ -116,6 +119,7 @@ struct Guilds {  // of the whole game
 
     std::list<Guild> all;
     std::list<Invitation> invitations;
+    std::set<const PeerAccount *> greeted;  // whom the game itself has invited, once
     u32 lastInvitation = 0;
 };
 
@@ -398,8 +402,7 @@ static void Begin(GamePlayer & player) {
     kept[PLAYED] = {name.begin(), name.end()};
     if (!kept.contains(RANK))
         SetRank(kept, !player.account || player.account->name == "player@sandbox.invalid" ? GUILD_LEADER : 0);
-    const auto isHis = [&](const Invitation & one) { return one.to == player.account; };
-    if (std::ranges::any_of(All().invitations, isHis)) return;
+    if (!All().greeted.insert(player.account).second) return;
     const Guild & first = FindGuild(GUILDS[0].name, u"");
     Invite(nullptr, GUILD_INVITE_GUEST, u"Esk Hanlow", player.account);
     if (RankOf(kept))
@@ -415,14 +418,19 @@ static void OnView(GamePlayer & player) {
     for (const Invitation & invitation : All().invitations)
         if (invitation.to == player.account) TellInvitation(player, invitation);
 }
+// He has come or gone: his guild hears of it, and those that have invited him.
 static void OnWindows(GamePlayer & player) {
     if (const Guild * guild = GuildOf(player)) TellOthers(player, *guild, KeptOf(player));
+    for (Guild & guild : All().all)
+        for (Person & person : guild.people) {
+            if (!person.guest || person.guest != player.account) continue;
+            person.status = player.isInside ? FRIEND_ONLINE : FRIEND_OFFLINE;
+            ForEachOnline(guild, [&](GamePlayer & member) { TellPerson(member, person); });
+        }
 }
 static void OnLeave(GamePlayer & player) {
-    const Guild * const guild = GuildOf(player);
-    if (!guild) return;
     player.isInside = false;
-    TellOthers(player, *guild, KeptOf(player));
+    OnWindows(player);
 }
 
 // --- What merchants do for him ------------------------------------------------------------------------
@@ -505,10 +513,15 @@ static void OnPromote(GamePlayer & player, const GuildAskPromote & ask) {
     });
 }
 static void Remove(GamePlayer & player, u32 transaction, const char16_t * name) {
+    const Guild * const guild = GuildOf(player);
+    const PeerAccount * guest = nullptr;
+    if (guild)
+        for (const Person & each : guild->people)
+            if (IsSame(each.account, name)) guest = each.guest;
     std::erase_if(All().invitations, [&](const Invitation & one) {
-        GamePlayer * const guest = one.guild == GuildOf(player) ? GetPeerGame()->Find(name) : nullptr;
-        if (!guest || guest->account != one.to) return false;
-        guest->Send(GuildTellInvitationGone{.index = one.index});
+        if (!guest || one.to != guest || one.guild != guild) return false;
+        if (GamePlayer * there = FindPlayer(guest->blocks))
+            there->Send(GuildTellInvitationGone{.index = one.index});
         return true;
     });
     ChangePerson(player, transaction, name, [](u32 & rank) -> u32 { return rank = 0, DONE; });
@@ -521,13 +534,13 @@ static void OnCancelInvite(GamePlayer & player, const GuildAskCancelInvite & ask
 }
 static void OnSetLeader(GamePlayer & player, const GuildAskSetLeader & ask) {
     const Guild * const guild = GuildOf(player);
-    bool isDone = false;
+    bool isAnother = false;
+    if (RankOf(KeptOf(player)) != GUILD_LEADER) return Answer(player, ask.transaction, TOO_LOW);
     ChangePerson(player, ask.transaction, ask.name, [&](u32 & rank) -> u32 {
-        rank = GUILD_LEADER;
-        isDone = true;
+        isAnother = std::exchange(rank, GUILD_LEADER) != GUILD_LEADER;
         return DONE;
     });
-    if (!isDone) return;
+    if (!isAnother) return;
     SetRank(KeptOf(player), GUILD_OFFICER);
     TellOthers(player, *guild, KeptOf(player));
     TellOwn(player);
@@ -552,19 +565,23 @@ static void OnInvite(GamePlayer & player, const GuildAskInvite & ask) {
     if (!guild || player.refusal) return Answer(player, ask.transaction, TOO_LOW);
     if (!ask.kind) return InviteGuild(player, ask);
     PeerAccount * const account = player.peer ? player.peer->Accounts().FindOwner(ask.name) : nullptr;
-    const auto isHim = [&](const Person & each) { return IsSame(each.account, ask.name); };
+    GamePlayer * const guest = account ? FindPlayer(account->blocks) : GetPeerGame()->Find(ask.name);
+    const auto isHim = [&](const Person & each) {
+        return account ? each.guest == account : IsSame(each.account, ask.name);
+    };
     if (std::ranges::any_of(guild->people, isHim) || (account && GuildOf(account->blocks) == guild))
         return Answer(player, ask.transaction, IS_MEMBER);
-    if (!account && !GetPeerGame()->Find(ask.name)) return Answer(player, ask.transaction, NO_SUCH_PLAYER);
+    if (!account && !guest) return Answer(player, ask.transaction, NO_SUCH_PLAYER);
     GameSetGold(player, gold - std::min(price, gold));
     const bool isGuest = ask.kind == 2;
-    guild->people.push_back({FIRST_INVITED + ++All().lastInvitation, ask.name, ask.name,
-                             isGuest ? u32{GUILD_GUEST} : u32{GUILD_INVITED}, FRIEND_OFFLINE, 0, 0});
+    const std::u16string & name = (account ? account->Find(ask.name) : guest->character)->name;
+    guild->people.push_back({FIRST_INVITED + ++All().lastInvitation, name, name,
+                             isGuest ? u32{GUILD_GUEST} : u32{GUILD_INVITED},
+                             guest ? FRIEND_ONLINE : FRIEND_OFFLINE, 0, 0, account});
     ForEachOnline(*guild, [&](GamePlayer & member) { TellPerson(member, guild->people.back()); });
     if (account) {
         Invite(guild, isGuest ? GUILD_INVITE_GUEST : GUILD_INVITE_MEMBER, player.character->name, account);
-        if (GamePlayer * guest = FindPlayer(account->blocks))
-            TellInvitation(*guest, All().invitations.back());
+        if (guest) TellInvitation(*guest, All().invitations.back());
     }
     Answer(player, ask.transaction, DONE);
 }
@@ -578,7 +595,7 @@ static void EndInvitation(GamePlayer & player, std::list<Invitation>::iterator i
     player.Send(GuildTellInvitationGone{.index = invitation->index});
     if (Guild * guild = invitation->guild)  // he stands among its people as one who is invited
         std::erase_if(guild->people, [&](const Person & person) {
-            if (!IsSame(person.account, player.character->name)) return false;
+            if (!person.guest || person.guest != player.account) return false;
             ForEachOnline(
                 *guild, [&](GamePlayer & member) { member.Send(GuildTellMemberGone{.member = person.id}); });
             return true;

@@ -129,6 +129,15 @@ TEST_F(Guild, TellsWhatBecameOfIt) {
     EXPECT_EQ(notices.Take(), 0u) << "it was answered already";
 }
 
+TEST_F(Guild, KeepsItsLeader) {
+    constexpr u32 SELF = 1, TOVA = 4;
+    for (const auto & [named, rank] : {std::pair(SELF, GUILD_LEADER), std::pair(TOVA, GUILD_OFFICER)}) {
+        GuildRequestStart(GUILD_SET_LEADER, GuildCliGetMember(named)->accountName);
+        m_bench.Answer();
+        EXPECT_EQ(GuildCliGetPlayerRank(), u32{rank}) << "after " << named;
+    }
+}
+
 TEST_F(Guild, WritesTheWordOfTheDay) {
     Turn(1);
     const FrameId motd = FrameGetChild(Page(1), 0);
