@@ -146,7 +146,9 @@ void GameThrowDown(GameInstance & instance, GameAgent & agent) {
     agent.player->Send(CharTellControl{.isLocked = 1});
     GameAfter(instance, MS, [here = &instance, id = agent.id] {
         const GameAgent * up = GameFindAgent(*here, id);
-        if (up && up->player) up->player->Send(CharTellControl{});
+        const bool isDown =
+            up && !up->IsDead() && static_cast<i32>(GameGetWorld(*here).time - up->fallenMs) < 0;
+        if (up && up->player && !isDown) up->player->Send(CharTellControl{});  // else he fell once more
     });
 }
 

@@ -87,6 +87,7 @@ public:
     std::map<u32, u32> statuses;
     std::vector<u32> updates;  // kinds
     std::set<u32> aims;        // that he has reached
+    bool isLocked = false;     // he cannot walk
     f32 damage = 0;
     f32 energy = 0, energyRate = 0;  // as his client shows it
 
@@ -105,7 +106,7 @@ private:
         static const PeerTable TABLE =
             MakeTable<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
                       AgentHalt, AgentPlace, AgentFacing, AgentCheck, CharTellStatus, CharUpdate,
-                      CharUpdateFloat, ObjectiveTellDone>();
+                      CharUpdateFloat, CharTellControl, ObjectiveTellDone>();
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) <= 0) return;
         ApplyAll<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
@@ -114,6 +115,7 @@ private:
         if (const auto * remove = message.As<AgentRemove>()) EXPECT_EQ(seen.erase(remove->agent), 1u);
         if (const auto * status = message.As<CharTellStatus>()) statuses[status->agent] = status->status;
         if (const auto * update = message.As<CharUpdate>()) updates.push_back(update->kind);
+        if (const auto * control = message.As<CharTellControl>()) isLocked = control->isLocked;
         if (const auto * done = message.As<ObjectiveTellDone>()) aims.insert(done->objective);
         if (const auto * update = message.As<CharUpdateFloat>()) {
             updates.push_back(update->kind);
@@ -275,6 +277,18 @@ TEST(PeerWorld, WhatOneWearsAndHasLearnedCounts) {
     const u32 rank = GameAttributeOf(visitor.player, attribute);
     EXPECT_GT(rank, 0u);
     EXPECT_NEAR((1 - wolf.health) * STAYS, SkillScaleValue(rank, harm.low, harm.high), 1);
+}
+
+TEST(PeerWorld, WhoFallsAgainLiesLonger) {
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    for (u32 fall = 0; fall < 2; ++fall) {
+        GameThrowDown(*visitor.player.instance, visitor.Own());
+        Pass(game, 1500);
+        EXPECT_TRUE(visitor.isLocked) << fall;
+    }
+    Pass(game, 1000);
+    EXPECT_FALSE(visitor.isLocked);
 }
 
 // Whoever goes along strikes at who attacks his leader, from a place of his own, and uses his skills.
