@@ -48,7 +48,10 @@ private:
         Refresh();
     }
 
+    void OnTimer(const FrameMsgTimer &) override { FrameEnable(Id(), true); }
+
     void Refresh() {
+        constexpr f32 LOOK_SECONDS = 1;
         const bool isLocked = PartyCliIsMembershipLocked();
         const u32 count = PartyCliGetPlayerCount() + PartyCliGetHenchmanCount() + PartyCliGetHeroCount();
         switch (m_action) {
@@ -57,7 +60,11 @@ private:
             FrameEnable(Id(), !isLocked && CanKick());
             SetTip(Id(), KickTip());
             break;
-        case PT_ACTION_LEAVE: FrameShow(Id(), !isLocked && count > 1); break;
+        case PT_ACTION_LEAVE:
+            FrameShow(Id(), !isLocked && count > 1);
+            FrameEnable(Id(), false);  // it comes to where the player has just taken somebody along
+            FrameSetTimer(Id(), 0, LOOK_SECONDS);
+            break;
         default: return;
         }
         Notify(PtSizeChanged{});
