@@ -149,7 +149,7 @@ u16 Player::Prepare(const PlayerOptions & options) {
                                                 .content = "build/release/topics/sandbox",
                                                 .list = (built / "sandbox.list").string(),
                                                 .maps = "build/release/topics/prepared"});
-    m_peer->Run([&] { m_peer->Game().areBeastsCalm = !options.isWild; });
+    m_peer->Run([&] { m_peer->Game().areBeastsCalm = true; });
     m_peer->WriteConfig(m_home + "/Qv.ini");
     if (!fs::exists(m_home + "/Qv.dat")) {
         if (options.isNew)

@@ -31,7 +31,6 @@ struct PlayerOptions {
     std::vector<std::string> arguments = {};  // switches of the program: "fps=30", "bmp"
     std::string home = {};                    // of an earlier player; empty: a new one
     bool isNew = false;       // he has nothing but what the program comes with, and downloads the rest
-    bool isWild = false;      // beasts attack him when he comes near; else they only strike back
     Guest * guest = nullptr;  // who comes to his servers
     std::function<void()> onStart = {};  // the servers are there; now he starts the client
 };
