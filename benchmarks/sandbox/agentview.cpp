@@ -63,7 +63,7 @@ BENCH(AgentViews) {
                      .boundingRadius = 14,
                      .teamRadius = 14});
         CharGetState().players[id].data = {.profession = 1};
-        AvCreateCharPlayer(id, CHAR_OF_PLAYER + id, id);
+        AvCreateCharPlayer(id, CHAR_OF_PLAYER + id, PlayerId{id});
     }
     TArray<HGrModel> renderables;
     f64 spent = 0;

@@ -23,7 +23,7 @@ static void Hear(Player & player, const std::string & line) {
 }
 static void Meet(Player & player, const char16_t * name) {  // he hears what is said from now on
     player.Until([=] {
-        const u32 other = CharCliPlayerFindByName(name);
+        const PlayerId other = CharCliPlayerFindByName(name);
         return other && AvValidate(CharCliPlayerGetAgent(other));
     });
 }

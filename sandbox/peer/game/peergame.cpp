@@ -54,9 +54,10 @@ void PeerGame::Enter(GamePlayer * player, const GamePlace & place) {
         CallTopics(&PeerTopic::onInstance, *instance);
     }
     player->instance = &*instance;
-    player->number = 1;  // the first that is free
-    const auto isTaken = [=](const GamePlayer * other) { return other->number == player->number; };
-    while (std::any_of(instance->players.begin(), instance->players.end(), isTaken)) ++player->number;
+    u32 number = 1;  // the first that is free
+    const auto isTaken = [&](const GamePlayer * other) { return other->number == number; };
+    while (std::any_of(instance->players.begin(), instance->players.end(), isTaken)) ++number;
+    player->number = PlayerId{number};
     instance->players.push_back(player);
     CallTopics(&PeerTopic::onEnter, *player);
 }

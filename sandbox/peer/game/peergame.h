@@ -17,6 +17,7 @@
 #include "engine/text/text.h"
 #include "net/const/loginmsg.h"
 #include "qv/state/topics.h"
+#include "qv/state/topictypes.h"
 #include "sandbox/peer/peerhandler.h"
 #include <functional>
 #include <list>
@@ -104,7 +105,7 @@ struct GamePlayer {
     bool isTravelling = false;  // on his way to another server
     bool isScripted = false;    // nobody's: the instance ends without him
     GameInstance * instance = nullptr;
-    u32 number = 0;  // in his instance, from 1
+    PlayerId number = {};  // in his instance, from 1
     GameCharacter * character = nullptr;
     PeerAccount * account = nullptr;
     Peer * peer = nullptr;    // null in tests of the game alone

@@ -26,10 +26,11 @@ struct MsgLine {};  // finds the word of the field that is declared there
     static constexpr u32 LINE = __LINE__;                                                                    \
     u32 id = number
 
-// Integers are whole words in the record; their names say how many bytes travel.
+// Integers are whole words in the record; their names say how many bytes travel. MSG_ENUM: one with a type of its own.
 #define MSG_U8(name) MSG_FIELD(MsgFieldWord(MSG_FIELD_INTEGER, 1), u32 name)
 #define MSG_U16(name) MSG_FIELD(MsgFieldWord(MSG_FIELD_INTEGER, 2), u32 name)
 #define MSG_U32(name) MSG_FIELD(MsgFieldWord(MSG_FIELD_INTEGER, 4), u32 name)
+#define MSG_ENUM(type, name, bytes) MSG_FIELD(MsgFieldWord(MSG_FIELD_INTEGER, bytes), type name)
 #define MSG_U64(name) MSG_FIELD(MsgFieldWord(MSG_FIELD_TWO_WORDS), MsgU64 name)
 #define MSG_F32(name) MSG_FIELD(MsgFieldWord(MSG_FIELD_WORD), f32 name)
 #define MSG_POINT(name) MSG_FIELD(MsgFieldWord(MSG_FIELD_TWO_WORDS), Coord2f name)

@@ -125,13 +125,13 @@ void AvPrefSet(AvPref, u32 value) { AvShadowSetDetail(value); }
 
 // --- Making views -------------------------------------------------------------------------------------
 
-void AvCreateCharPlayer(u32 agent, u32 charClass, u32 player) {
+void AvCreateCharPlayer(u32 agent, u32 charClass, PlayerId player) {
     if (!VERIFY(agent) || s_av.mapKind == AV_MAP_NONE) return;
     ManagerAddView(new CAvChar(agent, charClass, CharCliAgentGetAllegiance(agent), player));
     AvSelectOnViewCreated(agent);
     FrameBroadcast(AgentViewCreated{agent});
 }
-void AvCreateChar(u32 agent, u32 charClass) { AvCreateCharPlayer(agent, charClass, 0); }
+void AvCreateChar(u32 agent, u32 charClass) { AvCreateCharPlayer(agent, charClass, {}); }
 void AvDestroyChar(u32 agent) {
     if (CAvChar * view = ManagerFind<CAvChar>(agent)) ManagerDestroyView(view);
     FrameBroadcast(AgentViewDestroyed{agent});

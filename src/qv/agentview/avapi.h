@@ -41,7 +41,7 @@ void AvSetSkillTextFlag(bool isOn);  // floating numbers tell the skill's name
 // --- Making views: from the clients' own agents -----------------------------------------------------
 
 void AvCreateChar(u32 agent, u32 charClass);
-void AvCreateCharPlayer(u32 agent, u32 charClass, u32 player);
+void AvCreateCharPlayer(u32 agent, u32 charClass, PlayerId player);
 void AvDestroyChar(u32 agent);
 void AvCreateGadget(u32 agent, u32 gadget);
 void AvDestroyGadget(u32 agent);

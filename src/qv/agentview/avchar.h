@@ -31,7 +31,7 @@ AvBar AvGetHealth(u32 agent);
 
 u32 AvGetNameColor(u32 agent, bool isLight);  // ARGB
 u32 AvGetCharValue(u32 agent);                // AV_CHAR_VALUE_UNKNOWN
-u32 AvGetPlayerId(u32 agent);
+PlayerId AvGetPlayerId(u32 agent);
 void AvGetProfessions(u32 agent, u32 * primary, u32 * secondary);
 CharAllegiance AvGetAllegiance(u32 agent);  // 7: it has no view
 u32 AvGetCharFlags(u32 agent);              // status bits

@@ -23,7 +23,9 @@
 static CharState & State() { return CharGetState(); }
 
 constexpr u32 OWNER_KIND = 0xF0000000;
-static u32 PlayerOf(u32 owner) { return (owner & OWNER_KIND) == CHAR_OF_PLAYER ? owner & ~OWNER_KIND : 0; }
+static PlayerId PlayerOf(u32 owner) {
+    return PlayerId{(owner & OWNER_KIND) == CHAR_OF_PLAYER ? owner & ~OWNER_KIND : 0};
+}
 
 static const CodedChar * AsCoded(const std::u16string & text) {
     return text.empty() ? nullptr : reinterpret_cast<const CodedChar *>(text.c_str());
@@ -54,7 +56,8 @@ static void Dress(u32 agent, const KnownChar & known) {
 static void Show(u32 agent) {
     const KnownChar * const known = State().Find(agent);
     if (!known) return;
-    const u32 owner = known->owner, player = PlayerOf(owner);
+    const u32 owner = known->owner;
+    const PlayerId player = PlayerOf(owner);
     if (KnownPlayer * of = State().FindPlayer(player)) of->agent = agent;
     player ? AvCreateCharPlayer(agent, owner, player) : AvCreateChar(agent, owner);
     Dress(agent, *known);
@@ -395,28 +398,28 @@ bool TeamTokenIsNonTeam(u32 teamToken) {  // "nonc" and "nonn"
 
 // --- players ------------------------------------------------------------------------------------------
 
-u32 CharCliPlayerGetAgent(u32 player) {
+u32 CharCliPlayerGetAgent(PlayerId player) {
     const KnownPlayer * const known = State().FindPlayer(player);
     return known ? known->agent : 0;
 }
-const char16_t * CharCliPlayerGetName(u32 player) {
+const char16_t * CharCliPlayerGetName(PlayerId player) {
     const KnownPlayer * const known = State().FindPlayer(player);
     return known ? known->name.c_str() : nullptr;
 }
-const char16_t * CharCliPlayerGetCharName(u32 player) {
+const char16_t * CharCliPlayerGetCharName(PlayerId player) {
     const KnownPlayer * const known = State().FindPlayer(player);
     return known ? known->charName.c_str() : nullptr;
 }
-u32 CharCliPlayerFindByName(const char16_t * name) {
+PlayerId CharCliPlayerFindByName(const char16_t * name) {
     for (const auto & [player, known] : State().players)
         if (!StrCmpI(known.charName.c_str(), name)) return player;
-    return 0;
+    return {};
 }
-const CharClass * CharCliPlayerGetClassData(u32 player) {
+const CharClass * CharCliPlayerGetClassData(PlayerId player) {
     const KnownPlayer * const known = State().FindPlayer(player);
     return known ? &known->data : nullptr;
 }
-u32 CharCliPlayerGetPartySize(u32 player) {
+u32 CharCliPlayerGetPartySize(PlayerId player) {
     const KnownPlayer * const known = State().FindPlayer(player);
     return known ? known->partySize : 0;
 }
@@ -452,7 +455,7 @@ bool CharCliBundleDrop() {
     return CharCliAgentGetModeValue(State().controlled) && TopicSend(CharDropBundle{});
 }
 bool CharCliFocusAgent(u32 agent) { return TopicSend(CharWatchAgent{.agent = agent}); }
-bool CharCliFocusPlayer(u32 player) { return TopicSend(CharWatchPlayer{.player = player}); }
+bool CharCliFocusPlayer(PlayerId player) { return TopicSend(CharWatchPlayer{.player = player}); }
 
 bool CharSendPrefs(u32 bytes, const void * record) {
     CharSavePrefs message = {};

@@ -78,13 +78,13 @@ bool CharCliIsAlive();                    // the player's own character is there
 bool TeamTokenIsNonTeam(u32 teamToken);
 
 // Players by their numbers in the instance.
-u32 CharCliPlayerGetAgent(u32 player);
-const char16_t * CharCliPlayerGetName(u32 player);  // null: unknown
-const char16_t * CharCliPlayerGetCharName(u32 player);
-u32 CharCliPlayerFindByName(const char16_t * name);
-const CharClass * CharCliPlayerGetClassData(u32 player);
-u32 CharCliPlayerGetPartySize(u32 player);  // of the party that he leads; 0: he leads none
-bool CharCliPlayerIsPvp();                  // the player's own
+u32 CharCliPlayerGetAgent(PlayerId player);
+const char16_t * CharCliPlayerGetName(PlayerId player);  // null: unknown
+const char16_t * CharCliPlayerGetCharName(PlayerId player);
+PlayerId CharCliPlayerFindByName(const char16_t * name);
+const CharClass * CharCliPlayerGetClassData(PlayerId player);
+u32 CharCliPlayerGetPartySize(PlayerId player);  // of the party that he leads; 0: he leads none
+bool CharCliPlayerIsPvp();                       // the player's own
 bool CharCliGetOwnTagHidden();
 
 // Orders. False: there is no server, or he is dead.
@@ -96,14 +96,14 @@ bool CharCliUseGadget(u32 agent, bool calls);
 bool CharCliCancelAction();
 bool CharCliBundleDrop();
 bool CharCliFocusAgent(u32 agent);  // these two: observers, and the dead
-bool CharCliFocusPlayer(u32 player);
+bool CharCliFocusPlayer(PlayerId player);
 bool CharSendPrefs(u32 bytes, const void * record);  // at most 256 bytes; false: he is not in the world
 
 // --- Events
 
 struct ControlTaken {};  // the player's character is there: the game view is made
 struct PlayerControlled {
-    u32 player;
+    PlayerId player;
 };
 struct BundleTaken {
     u32 agent;
@@ -112,7 +112,7 @@ struct BundlePutDown {
     u32 agent;
 };
 struct PlayerPartyChanged {  // the party that others see him in
-    u32 player;
+    PlayerId player;
 };
 struct SecondariesChanged {  // a bit each; goes with ProfessionsChanged
     u32 agent, professions;

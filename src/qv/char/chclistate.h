@@ -36,7 +36,7 @@ struct CharState {
     static constexpr Topic TOPIC = TOPIC_CHCLI;
 
     std::unordered_map<u32, KnownClass> classes;
-    std::unordered_map<u32, KnownPlayer> players;
+    std::unordered_map<PlayerId, KnownPlayer> players;
     std::unordered_map<u32, KnownChar> chars;
     u32 controlled = 0;  // an agent
 
@@ -48,11 +48,11 @@ struct CharState {
     u32 emoteVariant = 0;
 
     KnownChar * Find(u32 agent) { return FindIn(&chars, agent); }
-    KnownPlayer * FindPlayer(u32 player) { return FindIn(&players, player); }
+    KnownPlayer * FindPlayer(PlayerId player) { return FindIn(&players, player); }
 
 private:
-    template <class T>
-    static T * FindIn(std::unordered_map<u32, T> * known, u32 id) {
+    template <class Id, class T>
+    static T * FindIn(std::unordered_map<Id, T> * known, Id id) {
         const auto found = known->find(id);
         return found == known->end() ? nullptr : &found->second;
     }

@@ -23,7 +23,7 @@ struct Titles {
 
     std::map<u32, Title> titles;
     std::unordered_map<u32, Tier> tiers;
-    std::unordered_map<u32, u32> shown;  // by player: a tier
+    std::unordered_map<PlayerId, u32> shown;  // a tier
 };
 
 }  // namespace
@@ -106,13 +106,13 @@ i32 CharCliTitleNext(u32 * cursor) {
     *cursor = next->first + 1;
     return static_cast<i32>(next->first);
 }
-u32 CharCliPlayerGetDisplayedTitle(u32 player) {
+u32 CharCliPlayerGetDisplayedTitle(PlayerId player) {
     const auto & shown = TopicState<Titles>().shown;
     const auto found = shown.find(player);
     return found == shown.end() ? 0 : found->second;
 }
 
-void CharCliForgetTitle(u32 player) { TopicState<Titles>().shown.erase(player); }
+void CharCliForgetTitle(PlayerId player) { TopicState<Titles>().shown.erase(player); }
 
 // --- texts
 

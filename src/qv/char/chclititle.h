@@ -36,16 +36,17 @@ i32 CharCliTitleNext(u32 * cursor);               // those with points. Begins w
 const CodedChar * CharCliTitleTierName(u32 tier, bool isWoman, bool hasRank = false);
 const CodedChar * CharCliTitleFormatPoints(u32 flags, u32 points);
 
-u32 CharCliPlayerGetDisplayedTitle(u32 player);  // a tier; 0: none
-bool CharCliTitleSetDisplayed(u32 title);        // TitleShownChanged tells when it is
+u32 CharCliPlayerGetDisplayedTitle(PlayerId player);  // a tier; 0: none
+bool CharCliTitleSetDisplayed(u32 title);             // TitleShownChanged tells when it is
 bool CharCliTitleClearDisplayed();
 
-void CharCliForgetTitle(u32 player);  // of chcli.cpp: he has gone
+void CharCliForgetTitle(PlayerId player);  // of chcli.cpp: he has gone
 
 // --- Events
 
 struct TitleShownChanged {
-    u32 player, tier;
+    PlayerId player;
+    u32 tier;
 };
 struct TitleChanged {
     u32 title;

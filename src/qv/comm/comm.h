@@ -56,5 +56,5 @@ struct ChatNamedLine {
 struct ChatPlayerLine {
     ChatChannel channel;
     const char16_t * text;
-    u32 player;
+    PlayerId player;
 };

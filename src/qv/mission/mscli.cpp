@@ -170,7 +170,7 @@ bool MissionCliIsScriptFreeDistrict() {
                               static_cast<i32>(About().territory) == TERRITORY_INTERNATIONAL);
 }
 
-u32 MissionCliGetPlayerId() { return About().player; }
+PlayerId MissionCliGetPlayerId() { return About().player; }
 bool MissionCliIsObserver() { return About().flags & MISSION_IS_OBSERVER; }
 bool MissionCliIsGameMaster() { return About().flags & MISSION_IS_GAME_MASTER; }
 bool MissionCliIsDeveloper() { return About().flags & MISSION_IS_DEVELOPER; }

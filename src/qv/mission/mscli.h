@@ -59,7 +59,7 @@ u32 MissionCliGetGameType(u32 map);
 i32 MissionCliGetDistrict();            // -1: none
 u32 MissionCliGetDistrictLanguage();    // MISSION_NO_LANGUAGE: none
 bool MissionCliIsScriptFreeDistrict();  // chat may be in any script
-u32 MissionCliGetPlayerId();
+PlayerId MissionCliGetPlayerId();
 bool MissionCliIsObserver();
 bool MissionCliIsGameMaster();
 bool MissionCliIsDeveloper();

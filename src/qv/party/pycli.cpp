@@ -31,7 +31,7 @@ struct Parties {
     std::vector<u32> invites[PARTY_INVITES];
     u32 own = 0;
     u32 state = 0;  // PartyState
-    u32 caller = 0;
+    PlayerId caller = {};
     bool hasAsked = false;  // to go somewhere: the server has not answered yet
     u32 askedMs = 0;
 };
@@ -84,9 +84,9 @@ static bool Has(std::vector<Member> Party::*members, u32 party, u32 key, u32 * i
 
 static bool IsId(u32 id) { return id && id < AGENT_IDS; }
 
-static u32 Leader() {
+static PlayerId Leader() {
     const PartyPlayer * const first = PartyCliGetPlayer(0, 0);
-    return first ? first->player : 0;
+    return first ? first->player : PlayerId{};
 }
 
 static bool OnBegin(const PartyTellBegin & message) {
@@ -103,7 +103,7 @@ static bool OnOwn(const PartyTellOwn & message) {
     Parties & state = State();
     if (!TOPIC_CHECK(state.parties.contains(message.party))) return true;
     state.own = message.party;
-    state.caller = 0;
+    state.caller = {};
     FrameBroadcast(PartySet{0, Leader()});
     FrameBroadcast(PartyLeaderChanged{});
     AvPartyRefreshAll();
@@ -186,11 +186,11 @@ static void Remove(std::vector<Member> & members, u32 key, Tell tell) {
     members.erase(members.begin() + (known - members.data()));
     tell(gone);
 }
-static void RemovePlayer(Party & party, u32 player, u32 name) {
-    const u32 leader = Leader();
+static void RemovePlayer(Party & party, PlayerId player, u32 name) {
+    const PlayerId leader = Leader();
     Remove(party.players, player, [=](const PartyPlayer & gone) {
         FrameBroadcast(PartyPlayerRemoved{name, gone.player});
-        if (State().caller == gone.player) State().caller = 0;
+        if (State().caller == gone.player) State().caller = {};
         if (!name && leader != Leader()) FrameBroadcast(PartyLeaderChanged{});
         AvPartyRefresh(CharCliPlayerGetAgent(gone.player));
     });
@@ -200,7 +200,7 @@ static bool OnGone(const PartyTellGone & message) {
     if (!TOPIC_CHECK(party && message.party && message.member < PARTY_MEMBERS)) return true;
     const u32 name = NameInEvents(message.party), which = message.which;
     switch (message.member) {
-    case PARTY_MEMBER_PLAYER: RemovePlayer(*party, which, name); break;
+    case PARTY_MEMBER_PLAYER: RemovePlayer(*party, PlayerId{which}, name); break;
     case PARTY_MEMBER_HENCHMAN:
         Remove(party->henchmen, which, [=](const PartyHenchman & gone) {
             FrameBroadcast(HenchmanRemoved{name, gone.agent});
@@ -263,7 +263,7 @@ static bool OnCalled(const PartyTellCalled & message) {
     if (message.agent)
         State().caller = message.player;
     else if (State().caller == message.player)
-        State().caller = 0;
+        State().caller = {};
     FrameBroadcast(CalledTargetChanged{message.player, message.agent});
     return true;
 }
@@ -324,7 +324,7 @@ bool PartyCliIsRedirectPending() { return Is(PARTY_HAS_REDIRECT); }
 bool PartyCliGetModeFlag() { return Is(PARTY_HAS_MODE); }
 bool PartyCliHasState() { return Is(PARTY_HAS_STATE); }
 bool PartyCliIsObservedParty() { return Is(PARTY_IS_OBSERVED); }
-u32 PartyCliGetCaller() { return State().caller; }
+PlayerId PartyCliGetCaller() { return State().caller; }
 u32 PartyCliGetCalledTarget() {
     u32 index = 0;
     return State().caller && PartyCliFindPlayer(0, State().caller, &index)
@@ -334,7 +334,7 @@ u32 PartyCliGetCalledTarget() {
 
 u32 PartyCliGetPlayerCount(u32 party) { return Count(&Party::players, party); }
 const PartyPlayer * PartyCliGetPlayer(u32 party, u32 index) { return Get(&Party::players, party, index); }
-bool PartyCliGetPlayerFlag(u32 party, u32 player) {
+bool PartyCliGetPlayerFlag(u32 party, PlayerId player) {
     Party * const found = Find(party);
     const PartyPlayer * known = found ? FindIn(found->players, player) : nullptr;
     return known && known->flags & PARTY_PLAYER_READY;
@@ -354,7 +354,7 @@ u32 PartyCliGetExtraCount(u32 party) {
     const Party * const found = Find(party);
     return found ? found->extra : 0;
 }
-bool PartyCliFindPlayer(u32 party, u32 player, u32 * index) {
+bool PartyCliFindPlayer(u32 party, PlayerId player, u32 * index) {
     return Has(&Party::players, party, player, index);
 }
 bool PartyCliFindHenchman(u32 party, u32 agent, u32 * index) {
@@ -391,7 +391,7 @@ static bool FindSlot(bool isPlayer, u32 id, u32 * slot) {
     return false;
 }
 bool PartyCliFindSlotOfAgent(u32 agent, u32 * slot) { return FindSlot(false, agent, slot); }
-bool PartyCliFindSlotOfPlayer(u32 player, u32 * slot) { return FindSlot(true, player, slot); }
+bool PartyCliFindSlotOfPlayer(PlayerId player, u32 * slot) { return FindSlot(true, player, slot); }
 
 static const u32 * Invites(PartyInvite invite, u32 * count) {
     const std::vector<u32> & invites = State().invites[invite];
@@ -400,7 +400,7 @@ static const u32 * Invites(PartyInvite invite, u32 * count) {
 }
 const u32 * PartyCliGetInvitesIn(u32 * count) { return Invites(PARTY_INVITE_IN, count); }
 const u32 * PartyCliGetInvitesOut(u32 * count) { return Invites(PARTY_INVITE_OUT, count); }
-bool PartyCliIsPlayerInvited(u32 player) {
+bool PartyCliIsPlayerInvited(PlayerId player) {
     return std::ranges::any_of(State().invites[PARTY_INVITE_OUT],
                                [=](u32 party) { return PartyCliFindPlayer(party, player, nullptr); });
 }
@@ -438,7 +438,7 @@ bool PartyCliAcceptInvite(u32 party) { return SendAsLeader(PartyAcceptInvite{.pa
 bool PartyCliCancelInvite(u32 party) { return SendAsLeader(PartyCancelInvite{.party = party}); }
 bool PartyCliDeclineInvite(u32 party) { return SendAsLeader(PartyDeclineInvite{.party = party}); }
 bool PartyCliInviteAgent(u32 agent) { return SendAsLeader(PartyInviteAgent{.agent = agent}); }
-bool PartyCliInvitePlayer(u32 player) { return SendAsLeader(PartyInvitePlayer{.player = player}); }
+bool PartyCliInvitePlayer(PlayerId player) { return SendAsLeader(PartyInvitePlayer{.player = player}); }
 bool PartyCliInviteByName(const char16_t * name) {
     PartyInviteByName ask = {};
     StrCopy(ask.name, name, ArrayLength(ask.name));
@@ -458,7 +458,7 @@ bool PartyCliFollowRedirect() {
     return SendToGo(PartyFollowRedirect{});
 }
 bool PartyCliKickHenchman(u32 agent) { return SendAsLeader(PartyKickHenchman{.agent = agent}); }
-bool PartyCliKickPlayer(u32 player) { return SendAsLeader(PartyKickPlayer{.player = player}); }
+bool PartyCliKickPlayer(PlayerId player) { return SendAsLeader(PartyKickPlayer{.player = player}); }
 bool PartyCliSetReady(bool isReady) { return TopicSend(PartySetReady{.isReady = isReady}); }
 
 bool PartyTravelToMap(u32 map, i32 territory, u32 data, u32 value, u32 flags) {

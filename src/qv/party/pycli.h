@@ -12,7 +12,7 @@
 constexpr u32 PARTY_PLAYER_PRESENT = 0x1;  // in this instance
 constexpr u32 PARTY_PLAYER_READY = 0x2;
 struct PartyPlayer {
-    u32 player;
+    PlayerId player;
     u32 flags;
     u32 called;  // the agent that he wants the others to attack
 };
@@ -24,7 +24,7 @@ struct PartyHenchman {
 };
 struct PartyHero {
     u32 agent;
-    u32 owner;  // a player
+    PlayerId owner;
     u32 hero;
     u32 level;
 };
@@ -57,13 +57,13 @@ bool PartyCliGetModeFlag();
 bool PartyCliHasState();         // the server has begun something with it
 bool PartyCliIsObservedParty();  // ... those of the match that he watches are known
 u32 PartyCliGetCalledTarget();   // the last one; 0: none, here and below
-u32 PartyCliGetCaller();         // the player who called it
+PlayerId PartyCliGetCaller();    // the player who called it
 
 // --- any party's members
 
 u32 PartyCliGetPlayerCount(u32 party = 0);
 const PartyPlayer * PartyCliGetPlayer(u32 party, u32 index);  // null: no more, as with the others
-bool PartyCliGetPlayerFlag(u32 party, u32 player);            // he is ready
+bool PartyCliGetPlayerFlag(u32 party, PlayerId player);       // he is ready
 u32 PartyCliGetHenchmanCount(u32 party = 0);
 const PartyHenchman * PartyCliGetHenchman(u32 party, u32 index);
 u32 PartyCliGetHeroCount(u32 party = 0);
@@ -72,17 +72,17 @@ u32 PartyCliGetTeamAgentCount(u32 party = 0);  // pets and minions
 u32 PartyCliGetTeamAgent(u32 party, u32 index);
 u32 PartyCliGetExtraCount(u32 party = 0);  // of whom no more is known
 bool PartyCliGetSlot(u32 party, u32 index, PartySlot * slot);
-bool PartyCliFindPlayer(u32 party, u32 player, u32 * index);  // index may be null, here and below
+bool PartyCliFindPlayer(u32 party, PlayerId player, u32 * index);  // index may be null, here and below
 bool PartyCliFindHenchman(u32 party, u32 agent, u32 * index);
 bool PartyCliFindHero(u32 party, u32 agent, u32 * index);
 bool PartyCliFindSlotOfAgent(u32 agent, u32 * slot);
-bool PartyCliFindSlotOfPlayer(u32 player, u32 * slot);
+bool PartyCliFindSlotOfPlayer(PlayerId player, u32 * slot);
 
 // --- invitations, by parties
 
 const u32 * PartyCliGetInvitesIn(u32 * count);
 const u32 * PartyCliGetInvitesOut(u32 * count);
-bool PartyCliIsPlayerInvited(u32 player);  // with his party
+bool PartyCliIsPlayerInvited(PlayerId player);  // with his party
 
 // --- requests. False: nothing was sent. What only the leader may do, others cannot ask for.
 
@@ -94,7 +94,7 @@ bool PartyCliAcceptInvite(u32 party);
 bool PartyCliCancelInvite(u32 party);
 bool PartyCliDeclineInvite(u32 party);
 bool PartyCliInviteAgent(u32 agent);
-bool PartyCliInvitePlayer(u32 player);
+bool PartyCliInvitePlayer(PlayerId player);
 bool PartyCliInviteByName(const char16_t * name);
 bool PartyCliLeave();
 bool PartyCliSendStateRequest();        // begins the mission
@@ -102,7 +102,7 @@ bool PartyCliEnterMap(bool asksFirst);  // asksFirst: the server may still refus
 bool PartyCliEnterMission(u32 mission, u32 foe);
 bool PartyCliFollowRedirect();  // once
 bool PartyCliKickHenchman(u32 agent);
-bool PartyCliKickPlayer(u32 player);
+bool PartyCliKickPlayer(PlayerId player);
 bool PartyCliSetReady(bool isReady);
 
 // Travel of all of them.
@@ -115,10 +115,12 @@ bool PartyTravelBack(u32 flags);
 // Party 0 is the player's own.
 
 struct PartySet {
-    u32 party, leader;
+    u32 party;
+    PlayerId leader;
 };
 struct CalledTargetChanged {
-    u32 player, target;
+    PlayerId player;
+    u32 target;
 };
 struct PartyLocked {
     bool isLocked;
@@ -145,7 +147,9 @@ struct PartyHeroAdded {
     const PartyHero * hero;
 };
 struct PartyHeroRemoved {
-    u32 party, agent, owner, hero;
+    u32 party, agent;
+    PlayerId owner;
+    u32 hero;
 };
 struct PartyInvited {
     u32 party;
@@ -167,7 +171,8 @@ struct PartyPlayerAbsent {
     const PartyPlayer * player;
 };
 struct PartyPlayerRemoved {
-    u32 party, player;
+    u32 party;
+    PlayerId player;
 };
 struct PartyPlayerReady {  // or no longer
     u32 party;

@@ -45,7 +45,8 @@ struct TradeEnded {};
 struct TradePartnerSubmitted {};
 struct TradeDone {};  // both offers can still be read
 struct TradeAsked {
-    u32 prompt, player;
+    u32 prompt;
+    PlayerId player;
 };
 struct TradeStarted {};
 struct TradePartnerChanges {};

@@ -57,7 +57,8 @@ struct AgentSelect {
     u32 flags, agent;
 };
 struct PlayerSelect {
-    u32 flags, player;
+    u32 flags;
+    PlayerId player;
 };
 struct HoverPin {  // 0: no longer
     u32 agent;

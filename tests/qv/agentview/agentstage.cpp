@@ -33,7 +33,7 @@ const CharClass * CharCliClassGetData(u32 id) {
 CharAllegiance CharCliAgentGetAllegiance(u32 agent) { return agent >= 100 ? CHAR_ENEMY : CHAR_SELF; }
 ItemData ItemCliGetData(u32 item) { return g_world.items[item]; }
 bool ItemCliValidate(u32 item) { return g_world.items.contains(item); }
-u32 MissionCliGetPlayerId() { return g_world.player; }
+PlayerId MissionCliGetPlayerId() { return g_world.player; }
 MissionMap MissionCliGetMap() { return g_world.isTown ? MISSION_MAP_OUTPOST : MISSION_MAP_GAME; }
 
 // --- The ground ---------------------------------------------------------------------------------------
@@ -175,7 +175,7 @@ void AgentStage::TearDown() {
 
 void AgentStage::Add(u32 agent, u32 charClass, const Coord2f & at, const Coord2f & facing, u32 player) {
     g_world.agents[agent] = {{at.x, at.y}, {}, facing};
-    AvCreateCharPlayer(agent, charClass, player);
+    AvCreateCharPlayer(agent, charClass, PlayerId{player});
 }
 
 void AgentStage::Step(f32 seconds) {

@@ -15,7 +15,7 @@ protected:
 
     void SetUp() override {
         AgentStage::SetUp();
-        g_world.player = 1;
+        g_world.player = PlayerId{1};
         AvSetCamera({200, 320, -160}, {20, 0, -30});
     }
     void Blow(u32 attacker, u32 victim, f32 amount) {  // as the server tells of one

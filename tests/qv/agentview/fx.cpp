@@ -238,7 +238,7 @@ TEST_F(Effects, SoundsOfStepsAndBlows) {
 
 TEST_F(Effects, MusicTurnsWithTheFight) {
     g_music = 0;
-    g_world.player = 1;
+    g_world.player = PlayerId{1};
     Add(1, 1, {0, 0}, {0, 1}, 1);
     for (u32 i = 100; i < 104; ++i) Add(i, 3, {static_cast<f32>(i) * 2 - 200, 60});
     for (const u32 agent : {1, 100, 101, 102, 103}) AvCharValueNow(agent, 10);

@@ -18,7 +18,7 @@ protected:
 
     void SetUp() override {
         AgentStage::SetUp();
-        g_world.player = 1;
+        g_world.player = PlayerId{1};
         g_world.items[7] = {.file = ITEM_COINS, .type = 20};
         AvSetCamera({0, -300, -160}, {0, 0, -30});
         Add(1, 1, {0, 0}, {0, 1}, 1);

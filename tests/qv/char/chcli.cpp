@@ -32,7 +32,7 @@ protected:
         CharCliStart();
         AgentSetWorldBounds(MapGetRect());
         m_bench.Receive(AgentClockSet{.time = 1000});
-        CharTellPlayer player = {.player = 1, .appearance = 3, .profession = 2, .level = 9};
+        CharTellPlayer player = {.player = PlayerId{1}, .appearance = 3, .profession = 2, .level = 9};
         Put(player.name, u"Maren Tal [Owl]");
         m_bench.Receive(player);
         Add(OWN, CHAR_OF_PLAYER + 1, OWN_TEAM);
@@ -78,7 +78,7 @@ protected:
 TEST_F(Chars, ComeAreKnownAndGo) {
     EXPECT_EQ(TakeCalls(), "Player 5 1; Focus 5; ");
     EXPECT_EQ(CharCliAgentGetControlled(), OWN);
-    EXPECT_EQ(CharCliPlayerGetAgent(1), OWN);
+    EXPECT_EQ(CharCliPlayerGetAgent(PlayerId{1}), OWN);
     EXPECT_EQ(CharCliAgentGetProfessionPrimary(OWN), 2u);
     EXPECT_EQ(CharCliPlayerFindByName(u"maren tal"), 1u);
 
@@ -120,11 +120,11 @@ TEST_F(Chars, ANewcomerHasNothingOfWhoHadHisNumber) {
     TitleTellTier tier = {.tier = 4};
     Put(tier.name, reinterpret_cast<const char16_t *>(TextEncode(TextId{20})));
     m_bench.Receive(tier);
-    m_bench.Receive(CharTellPlayer{.player = 2});
-    m_bench.Receive(TitleTellShown{.player = 2, .tier = 4});
-    EXPECT_EQ(CharCliPlayerGetDisplayedTitle(2), 4u);
-    m_bench.Receive(CharTellPlayerGone{.player = 2});
-    EXPECT_EQ(CharCliPlayerGetDisplayedTitle(2), 0u);
+    m_bench.Receive(CharTellPlayer{.player = PlayerId{2}});
+    m_bench.Receive(TitleTellShown{.player = PlayerId{2}, .tier = 4});
+    EXPECT_EQ(CharCliPlayerGetDisplayedTitle(PlayerId{2}), 4u);
+    m_bench.Receive(CharTellPlayerGone{.player = PlayerId{2}});
+    EXPECT_EQ(CharCliPlayerGetDisplayedTitle(PlayerId{2}), 0u);
 }
 
 TEST_F(Chars, WhatServersNamedKeepsItsName) {

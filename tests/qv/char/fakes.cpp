@@ -18,7 +18,7 @@ static void Note(const char * name, auto... values) {
 
 AvType AvGetType(u32) { return AV_TYPE_CHAR; }
 void AvCreateChar(u32 agent, u32 charClass) { Note("Char", agent, charClass & 0xFFFF); }
-void AvCreateCharPlayer(u32 agent, u32, u32 player) { Note("Player", agent, player); }
+void AvCreateCharPlayer(u32 agent, u32, PlayerId player) { Note("Player", agent, player); }
 void AvCreateItem(u32 agent, u32 item) { Note("Item", agent, item); }
 void AvDestroyChar(u32 agent) { Note("Gone", agent); }
 void AvSetFocus(u32 agent) { Note("Focus", agent); }
@@ -112,7 +112,7 @@ void MapQueryPath(const MapPos & from, const MapPos & to, f32, u32 most, u32 * c
 
 // --- the server
 
-u32 MissionCliGetPlayerId() { return 1; }
+PlayerId MissionCliGetPlayerId() { return PlayerId{1}; }
 MissionMap MissionCliGetMap() { return g_fakes.isExplorable ? MISSION_MAP_GAME : MISSION_MAP_OUTPOST; }
 bool TopicSendRaw(u32 bytes, const void * record) {
     g_fakes.sent.push_back(*static_cast<const u32 *>(record));

@@ -122,7 +122,7 @@ TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
     Put(notice.text, u"\x105");
     bench.Receive(notice);
     EXPECT_EQ(notices.Take(), 1u);
-    ChatTellPlayer player = {.channel = CHAT_ALL, .player = 5};
+    ChatTellPlayer player = {.channel = CHAT_ALL, .player = PlayerId{5}};
     bench.Receive(player);
     EXPECT_EQ(players.Take(), 1u);
 
@@ -153,7 +153,7 @@ TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
     notice.channel = CHAT_NOTICE;
     Put(notice.text, u"no code");
     bench.Receive(notice);
-    player.player = 70000;
+    player.player = PlayerId{70000};
     bench.Receive(player);
     ChatTellAgent agent = {.channel = CHAT_LOCAL, .agent = 3};
     Put(agent.text, u"\x105");

@@ -98,8 +98,8 @@ protected:
         bench.Step();
     }
     void Instance() {
-        bench.Receive(
-            MissionTellInstance{.map = 6, .ownMap = 6, .kind = 1, .language = 2, .player = 3, .mapFile = 99});
+        bench.Receive(MissionTellInstance{
+            .map = 6, .ownMap = 6, .kind = 1, .language = 2, .player = PlayerId{3}, .mapFile = 99});
         bench.Receive(MissionTellFiles{.files = {2, {99, 100}}, .isLast = 1});
         ASSERT_TRUE(s_net.manifest);
     }

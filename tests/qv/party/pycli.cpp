@@ -9,8 +9,9 @@
 #include <map>
 #include <set>
 
-static constexpr u32 SELF = 7, OWN = 3, OTHER = 4;
-u32 MissionCliGetPlayerId() { return SELF; }
+static constexpr PlayerId SELF{7};
+static constexpr u32 OWN = 3, OTHER = 4;
+PlayerId MissionCliGetPlayerId() { return SELF; }
 
 namespace {
 
@@ -37,7 +38,8 @@ TEST(Party, HasWhomTheServerSays) {
         const auto at = std::ranges::find(members, player);
         const u32 first = model[OWN].empty() ? 0 : model[OWN][0];
         if (random.OneIn(2)) {
-            bench.Receive(PartyTellPlayer{.party = party, .player = player, .flags = PARTY_PLAYER_PRESENT});
+            bench.Receive(
+                PartyTellPlayer{.party = party, .player = PlayerId{player}, .flags = PARTY_PLAYER_PRESENT});
             EXPECT_EQ(added.Take(), at == members.end());
             if (at == members.end()) members.push_back(player);
         } else {
@@ -71,11 +73,11 @@ TEST(Party, InvitesAndRefusals) {
     EXPECT_EQ(out.Take(), 1u);
     EXPECT_EQ(PartyCliGetInvitesIn(&count)[0], OTHER);
     EXPECT_EQ(count, 1u);
-    bench.Receive(PartyTellPlayer{.party = OTHER, .player = 2});
-    EXPECT_TRUE(PartyCliIsPlayerInvited(2));
+    bench.Receive(PartyTellPlayer{.party = OTHER, .player = PlayerId{2}});
+    EXPECT_TRUE(PartyCliIsPlayerInvited(PlayerId{2}));
     bench.Receive(PartyTellInvite{.party = OTHER, .invite = PARTY_INVITE_OUT, .isGone = true});
     EXPECT_EQ(gone.last.kind, 1u);
-    EXPECT_FALSE(PartyCliIsPlayerInvited(2));
+    EXPECT_FALSE(PartyCliIsPlayerInvited(PlayerId{2}));
     bench.Receive(PartyTellRefused{.code = 62});
     EXPECT_EQ(refused.Take(), 1u);
     EXPECT_EQ(refused.last.text, nullptr);
@@ -83,10 +85,11 @@ TEST(Party, InvitesAndRefusals) {
 
 TEST(Party, HeroesStandBehindTheirPlayers) {
     Parties bench;
-    for (const u32 player : {SELF, 2u}) bench.Receive(PartyTellPlayer{.party = OWN, .player = player});
+    for (const PlayerId player : {SELF, PlayerId{2}})
+        bench.Receive(PartyTellPlayer{.party = OWN, .player = player});
     bench.Receive(PartyTellHenchman{.party = OWN, .agent = 30});
     bench.Receive(PartyTellHero{.party = OWN, .agent = 20, .owner = SELF, .hero = 1});
-    bench.Receive(PartyTellHero{.party = OWN, .agent = 21, .owner = 2, .hero = 2});
+    bench.Receive(PartyTellHero{.party = OWN, .agent = 21, .owner = PlayerId{2}, .hero = 2});
     constexpr PartySlot SLOTS[] = {{true, SELF}, {false, 20}, {true, 2}, {false, 21}, {false, 30}};
     PartySlot slot;
     u32 index = 0;
@@ -94,7 +97,7 @@ TEST(Party, HeroesStandBehindTheirPlayers) {
         ASSERT_TRUE(PartyCliGetSlot(0, i, &slot));
         EXPECT_EQ(slot.isPlayer, SLOTS[i].isPlayer);
         EXPECT_EQ(slot.id, SLOTS[i].id);
-        EXPECT_TRUE(SLOTS[i].isPlayer ? PartyCliFindSlotOfPlayer(SLOTS[i].id, &index)
+        EXPECT_TRUE(SLOTS[i].isPlayer ? PartyCliFindSlotOfPlayer(PlayerId{SLOTS[i].id}, &index)
                                       : PartyCliFindSlotOfAgent(SLOTS[i].id, &index));
         EXPECT_EQ(index, i);
     }
@@ -106,10 +109,10 @@ TEST(Party, NonsenseChangesNothing) {
     Heard<PartyHeroAdded> hero;
     Heard<MissionsOffered> missions;
     Heard<ListingAdded> listing;
-    bench.Receive(PartyTellPlayer{.party = 99, .player = 1});
-    bench.Receive(PartyTellPlayer{.party = OWN, .player = 0});
-    bench.Receive(PartyTellPlayer{.party = OWN, .player = 70000});
-    bench.Receive(PartyTellHero{.party = OWN, .agent = 5, .owner = 1, .hero = 200});
+    bench.Receive(PartyTellPlayer{.party = 99, .player = PlayerId{1}});
+    bench.Receive(PartyTellPlayer{.party = OWN, .player = PlayerId{0}});
+    bench.Receive(PartyTellPlayer{.party = OWN, .player = PlayerId{70000}});
+    bench.Receive(PartyTellHero{.party = OWN, .agent = 5, .owner = PlayerId{1}, .hero = 200});
     bench.Receive(PartyTellInvite{.party = 99, .invite = PARTY_INVITE_IN});
     bench.Receive(PartyTellInvite{.party = OTHER, .invite = 9});
     bench.Receive(PartyTellEnd{.party = OWN});

@@ -90,7 +90,7 @@ static void Characters(u32 agent) {
     Text(GadgetCliGetName(agent));
 }
 
-static void Players(u32 player) {
+static void Players(PlayerId player) {
     CharCliPlayerGetName(player);
     if (const char16_t * const name = CharCliPlayerGetCharName(player)) CharCliPlayerFindByName(name);
     CharCliPlayerGetPartySize(player);
@@ -339,7 +339,7 @@ static void Guilds(u32 guild) {
 
 void ReadAsWindows(u32 id) {
     Characters(id);
-    Players(id);
+    Players(PlayerId{id});
     OwnCharacter(id);
     Items(id);
     Bags();

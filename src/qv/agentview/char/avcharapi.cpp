@@ -33,9 +33,9 @@ u32 AvGetNameColor(u32 agent, bool isLight) {
     const CAvChar * const view = Find(agent);
     return view ? view->NameColor(isLight) : 0xFFFFFFFF;
 }
-u32 AvGetPlayerId(u32 agent) {
+PlayerId AvGetPlayerId(u32 agent) {
     const CAvChar * const view = Find(agent);
-    return view ? view->Player() : 0;
+    return view ? view->Player() : PlayerId{};
 }
 bool AvIsPlayer(u32 agent) { return AvGetPlayerId(agent); }
 void AvGetProfessions(u32 agent, u32 * primary, u32 * secondary) {

@@ -16,7 +16,7 @@
 
 // --- Life ---------------------------------------------------------------------------------------------
 
-CAvChar::CAvChar(u32 agent, u32 charClass, CharAllegiance allegiance, u32 player)
+CAvChar::CAvChar(u32 agent, u32 charClass, CharAllegiance allegiance, PlayerId player)
     : CAvView(agent, TYPE), m_class(charClass), m_player(player), m_allegiance(allegiance) {
     if (!agent) return;
     m_isControlled = player && player == MissionCliGetPlayerId();
@@ -326,7 +326,7 @@ CAvChar * AvCharNobody() { return s_nobody; }
 
 void AvCharStartup() {
     AvCharBarStartup();
-    s_nobody = new CAvChar(0, 0, CHAR_SELF, 0);
+    s_nobody = new CAvChar(0, 0, CHAR_SELF, {});
 }
 void AvCharShutdown() {
     delete std::exchange(s_nobody, nullptr);

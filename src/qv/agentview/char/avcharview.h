@@ -114,7 +114,8 @@ class CAvChar final : public CAvView {
 public:
     static constexpr AvType TYPE = AV_TYPE_CHAR;
 
-    CAvChar(u32 agent, u32 charClass, CharAllegiance allegiance, u32 player);  // agent 0: whom nobody sees
+    // Agent 0: whom nobody sees.
+    CAvChar(u32 agent, u32 charClass, CharAllegiance allegiance, PlayerId player);
     ~CAvChar() override;
 
     AvSelectInfo GetSelectInfo(bool isTarget) override;
@@ -126,7 +127,7 @@ public:
     bool Filter(AvMask mask, f32 * penalty) override;
     void OnAction(AvTrigger * trigger) override;
 
-    u32 Player() const { return m_player; }
+    PlayerId Player() const { return m_player; }
     CharAllegiance Allegiance() const { return m_allegiance; }
     u32 MarkerValue() const { return m_markerValue; }
     const AvCharData & Shown() const { return m_shown; }
@@ -316,7 +317,7 @@ private:
     TList<AvTrigger, &AvTrigger::ownerLink> m_triggers;
 
     u32 m_class;
-    u32 m_player;
+    PlayerId m_player;
     CharAllegiance m_allegiance;
     AvCharData m_shown;  // the record as far as it has been shown
     u32 m_markerValue = 0;

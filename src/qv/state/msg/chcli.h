@@ -27,7 +27,7 @@ struct CharTellClass {  // CharClass of qv/char/chcli.h
 };
 struct CharTellPlayer {  // or that something of him has changed
     MSG_ID(TopicMsg(TOPIC_CHCLI, 1));
-    MSG_U16(player);
+    MSG_ENUM(PlayerId, player, 2);
     MSG_U32(appearance);
     MSG_U8(profession);
     MSG_U8(secondary);
@@ -38,7 +38,7 @@ struct CharTellPlayer {  // or that something of him has changed
 };
 struct CharTellPlayerGone {
     MSG_ID(TopicMsg(TOPIC_CHCLI, 2));
-    MSG_U16(player);
+    MSG_ENUM(PlayerId, player, 2);
 };
 struct CharTellName {  // of one agent, in place of its class's
     MSG_ID(TopicMsg(TOPIC_CHCLI, 3));
@@ -192,7 +192,7 @@ struct CharTellBundle {  // what he carries in both hands
 };
 struct CharTellParty {  // the party that others see a player lead
     MSG_ID(TopicMsg(TOPIC_CHCLI, 17));
-    MSG_U16(player);
+    MSG_ENUM(PlayerId, player, 2);
     MSG_U8(size);  // 0: he leads none
 };
 struct CharTellDisguise {  // he is dressed as somebody else; look 0: no more
@@ -267,7 +267,7 @@ struct CharWatchAgent {  // these two: of observers
 };
 struct CharWatchPlayer {
     MSG_ID(74);
-    MSG_U16(player);
+    MSG_ENUM(PlayerId, player, 2);
 };
 struct CharCancel {
     MSG_ID(TopicMsg(TOPIC_CHCLI, 14));

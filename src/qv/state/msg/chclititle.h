@@ -30,7 +30,7 @@ struct TitleTell {  // a new one, or it has changed. Its tiers were told before
 };
 struct TitleTellShown {
     MSG_ID(TopicMsg(TOPIC_CHCLITITLE, 2));
-    MSG_U16(player);
+    MSG_ENUM(PlayerId, player, 2);
     MSG_U16(tier);  // 0: none
 };
 

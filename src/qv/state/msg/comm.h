@@ -35,6 +35,6 @@ struct ChatTellNamed {  // somebody who may be elsewhere
 struct ChatTellPlayer {  // somebody in this instance
     MSG_ID(TopicMsg(TOPIC_COMM, 3));
     MSG_U8(channel);
-    MSG_U32(player);
+    MSG_ENUM(PlayerId, player, 4);
     MSG_TEXT(text, CHAT_LINE_CHARS);
 };

@@ -22,7 +22,7 @@ struct MissionTellInstance {
     MSG_U32(territory);
     MSG_U16(district);
     MSG_U8(language);
-    MSG_U16(player);
+    MSG_ENUM(PlayerId, player, 2);
     MSG_U32(flags);    // MissionFlags
     MSG_U32(mapFile);  // 0: an instance without a map
     MSG_POINT(spawn);

@@ -25,7 +25,7 @@ struct PartyTellOwn {
 struct PartyTellPlayer {
     MSG_ID(TopicMsg(TOPIC_PYCLI, 3));
     MSG_U32(party);
-    MSG_U16(player);
+    MSG_ENUM(PlayerId, player, 2);
     MSG_U8(flags);  // PARTY_PLAYER_...
 };
 struct PartyTellHenchman {
@@ -40,7 +40,7 @@ struct PartyTellHero {
     MSG_ID(TopicMsg(TOPIC_PYCLI, 5));
     MSG_U32(party);
     MSG_U16(agent);
-    MSG_U16(owner);  // a player
+    MSG_ENUM(PlayerId, owner, 2);
     MSG_U8(hero);
     MSG_U8(level);
 };
@@ -97,7 +97,7 @@ struct PartyTellState {
 };
 struct PartyTellCalled {  // which agent one of them wants to be attacked; 0: none any more
     MSG_ID(TopicMsg(TOPIC_PYCLI, 11));
-    MSG_U16(player);
+    MSG_ENUM(PlayerId, player, 2);
     MSG_U16(agent);
 };
 
@@ -169,7 +169,7 @@ struct PartyInviteAgent {
 };
 struct PartyInvitePlayer {
     MSG_ID(167);
-    MSG_U16(player);
+    MSG_ENUM(PlayerId, player, 2);
 };
 struct PartyInviteByName {
     MSG_ID(168);
@@ -199,7 +199,7 @@ struct PartyKickHenchman {
 };
 struct PartyKickPlayer {
     MSG_ID(176);
-    MSG_U16(player);
+    MSG_ENUM(PlayerId, player, 2);
 };
 struct PartySetReady {
     MSG_ID(182);

@@ -2,6 +2,7 @@
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
+#include "qv/state/topictypes.h"
 
 constexpr u32 TRADE_ITEMS = 7;  // on each side
 
@@ -16,7 +17,7 @@ struct TradeItem {
 struct TradeTellAsked {  // the trade has begun
     MSG_ID(TopicMsg(TOPIC_TRDCLI, 0));
     MSG_U8(isInvited);  // by the other one
-    MSG_U16(player);
+    MSG_ENUM(PlayerId, player, 2);
 };
 struct TradeTellEnded {  // without a deal, by the other one
     MSG_ID(TopicMsg(TOPIC_TRDCLI, 1));

@@ -54,7 +54,7 @@ class CAgentName final : public UiCtlInstance {
     }
     const CodedChar * Name() const;
 
-    void Bind(u32 agent, u32 player) {
+    void Bind(u32 agent, PlayerId player) {
         m_agent = agent, m_player = player, m_isEnabled = true;
         SetText(CHILD_NAME, nullptr), SetText(CHILD_LINE, nullptr);
         Update();
@@ -71,7 +71,7 @@ class CAgentName final : public UiCtlInstance {
                                     : nullptr);
     }
 
-    void OnAgent(const GmAgentNameSetAgent & set) { Bind(set.agent, 0); }
+    void OnAgent(const GmAgentNameSetAgent & set) { Bind(set.agent, {}); }
     void OnPlayer(const GmAgentNameSetPlayer & set) {
         Bind(set.player ? CharCliPlayerGetAgent(set.player) : 0, set.player);
     }
@@ -89,7 +89,8 @@ class CAgentName final : public UiCtlInstance {
         if (event.agent == m_agent && m_agent) Update();
     }
 
-    u32 m_agent = 0, m_player = 0;
+    u32 m_agent = 0;
+    PlayerId m_player = {};
     bool m_isEnabled = true;
 };
 

@@ -4,6 +4,7 @@
 #pragma once
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
+#include "qv/state/topictypes.h"
 
 // Styles.
 constexpr u32 GM_AGENT_NAME_NO_LEVEL = FRAME_STYLE_EX;
@@ -31,7 +32,7 @@ struct GmAgentNameSetTextFlags {  // GR_FONT_...
 };
 struct GmAgentNameSetPlayer {
     static constexpr u32 ID = 74;
-    u32 player;
+    PlayerId player;
 };
 struct GmAgentNameSetName {
     static constexpr u32 ID = 75;

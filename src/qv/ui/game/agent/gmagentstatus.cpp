@@ -55,8 +55,8 @@ class CAgentStatus final : public UiCtlInstance {
     void OnTime(const FrameMsgTime &) override { ShowBars(); }
 
     // Who it is
-    void Bind(u32 agent, u32 player);
-    void OnAgent(const GmAgentStatusSetAgent & set) { Bind(set.agent, 0); }
+    void Bind(u32 agent, PlayerId player);
+    void OnAgent(const GmAgentStatusSetAgent & set) { Bind(set.agent, {}); }
     void OnPlayer(const GmAgentStatusSetPlayer & set) {
         Bind(set.player ? CharCliPlayerGetAgent(set.player) : 0, set.player);
     }
@@ -99,7 +99,8 @@ class CAgentStatus final : public UiCtlInstance {
         if (const FrameId frame = Child(child)) FrameSend(frame, msg);
     }
 
-    u32 m_agent = 0, m_player = 0;
+    u32 m_agent = 0;
+    PlayerId m_player = {};
     bool m_isEnabled = true, m_isDead = false, m_isHot = false, m_isAbsent = false, m_isSelected = false;
     Bar m_energy, m_health;
 };
@@ -158,10 +159,10 @@ void CAgentStatus::OnCreate(const void * agent) {
     Listen<AgentFlagsChanged>(&CAgentStatus::OnFlags);
     Listen<TargetChanged>(&CAgentStatus::OnTarget);
     if (Has(GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ENERGY)) FrameSubscribe<FrameMsgTime>(Id());
-    Bind(static_cast<u32>(reinterpret_cast<uptr>(agent)), 0);
+    Bind(static_cast<u32>(reinterpret_cast<uptr>(agent)), {});
 }
 
-void CAgentStatus::Bind(u32 agent, u32 player) {
+void CAgentStatus::Bind(u32 agent, PlayerId player) {
     if (agent != m_agent) {  // the bars do not glide over from the one to the other
         ShowBar(CHILD_ENERGY, &m_energy, {});
         ShowBar(CHILD_HEALTH, &m_health, {});

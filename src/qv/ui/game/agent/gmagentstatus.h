@@ -4,6 +4,7 @@
 #pragma once
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
+#include "qv/state/topictypes.h"
 
 // Styles.
 constexpr u32 GM_AGENT_STATUS_NO_DOT = 0x1000;
@@ -31,7 +32,7 @@ struct GmAgentStatusEnable {
 };
 struct GmAgentStatusSetPlayer {  // his character, wherever he is
     static constexpr u32 ID = 72;
-    u32 player;
+    PlayerId player;
 };
 struct GmAgentStatusSetSelected {
     static constexpr u32 ID = 73;

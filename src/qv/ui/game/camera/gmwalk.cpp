@@ -49,7 +49,7 @@ constexpr MapPoint NO_DEST = {INF, INF, 0};
 constexpr u32 PLANE_OF_DIRECTIONS = ~0u;
 
 struct Walk {
-    u32 player = 0;
+    PlayerId player = {};
     bool hasDoubleTap = false;
     bool isSuspended = false;  // something else moves him, until a key or a button is touched
 
@@ -365,7 +365,7 @@ void GmWalkUpdate(f32 seconds) {
 
 // --- life ---------------------------------------------------------------------------------------------
 
-void GmWalkSetPlayer(u32 player) {
+void GmWalkSetPlayer(PlayerId player) {
     Reset();
     s_walk.player = player;
 }

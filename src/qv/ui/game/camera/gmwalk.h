@@ -13,7 +13,7 @@
 #include "qv/state/topictypes.h"
 
 void GmWalkRegisterKeys(FrameId frame);
-void GmWalkSetPlayer(u32 player);  // whom he steers; 0: nobody
+void GmWalkSetPlayer(PlayerId player);  // whom he steers; 0: nobody
 void GmWalkShutdown();
 void GmWalkSetDoubleTap(bool isOn);  // forward twice runs on, backward twice turns around
 void GmWalkUpdate(f32 seconds);      // each frame

@@ -144,7 +144,7 @@ class CTrade final : public GmPlaced {  // createParam: a TradeAsked
         msg.size.x = msg.limit.x;
     }
 
-    u32 m_player = 0;
+    PlayerId m_player = {};
     std::u16string m_name;
     u32 m_partnerItems = 0;
     std::deque<TradeItem> m_leaving;  // the offer

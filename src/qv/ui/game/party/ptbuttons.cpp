@@ -101,7 +101,7 @@ private:
         switch (selection.memberType) {
         case PT_MEMBER_HENCHMAN: PartyCliKickHenchman(selection.id); break;
         case PT_MEMBER_INVITE_OUT: PartyCliCancelInvite(selection.id); break;
-        case PT_MEMBER_PLAYER: PartyCliKickPlayer(selection.id); break;
+        case PT_MEMBER_PLAYER: PartyCliKickPlayer(PlayerId{selection.id}); break;
         case PT_MEMBER_HERO: {
             u32 agent = 0;
             PtSplitHeroSelectionId(selection.id, nullptr, &agent);

@@ -64,7 +64,7 @@ class CInner final : public UiCtlInstance {
     void SetTarget(u32 agent) {
         const bool isInvitable = PtIsInvitable(agent, &m_player);
         m_agent = isInvitable && !m_player ? agent : 0;
-        if (!isInvitable) m_player = 0;
+        if (!isInvitable) m_player = {};
         Refresh();
     }
     static bool CanInvite() {
@@ -143,7 +143,8 @@ class CInner final : public UiCtlInstance {
                                          FrameCalcSize(Child(CHILD_NAME), {msg.limit.x, 0}).y);
     }
 
-    u32 m_player = 0, m_agent = 0;  // whom the button invites without a name: one of the two, or nobody
+    PlayerId m_player = {};  // whom the button invites without a name: one of the two, or nobody
+    u32 m_agent = 0;
     u32 m_invitedMs = 0;
     bool m_hasInvited = false;
 };

@@ -91,7 +91,8 @@ class CHero final : public GmPlaced {
         place.Add(Child(CHILD_STATUS), place.IsMeasure() ? GM_PLACE_TOP_ROW : GM_PLACE_REST);
     }
 
-    u32 m_agent = 0, m_hero = HEROES, m_owner = 0;
+    u32 m_agent = 0, m_hero = HEROES;
+    PlayerId m_owner = {};
 };
 
 // --- what he wants attacked: a mark beside his row, in front of everything
@@ -242,7 +243,7 @@ class CPlayer final : public GmPlaced {
         return !m_party && m_player == MissionCliGetPlayerId() && MissionCliGetMap() == MISSION_MAP_OUTPOST &&
                !MissionCliIsObserver();
     }
-    bool Is(u32 party, u32 player) const { return party == m_party && player == m_player; }
+    bool Is(u32 party, PlayerId player) const { return party == m_party && player == m_player; }
 
     template <class Proc>
     void ForEachHero(Proc proc) const {
@@ -356,13 +357,13 @@ class CPlayer final : public GmPlaced {
     }
 
     u32 m_party = 0;
-    u32 m_player = 0;
+    PlayerId m_player = {};
 };
 
 void CPlayer::OnCreate(const void * param) {
     if (!VERIFY(param)) return;
     m_party = static_cast<const PtRow *>(param)->party;
-    m_player = static_cast<const PtRow *>(param)->id;
+    m_player = PlayerId{static_cast<const PtRow *>(param)->id};
     u32 index = 0;
     if (!VERIFY(PartyCliFindPlayer(m_party, m_player, &index))) return;
     const PartyPlayer player = *PartyCliGetPlayer(m_party, index);

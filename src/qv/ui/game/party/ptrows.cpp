@@ -246,9 +246,9 @@ class CPartyEntry final : public UiCtlInstance {
         if (event.party == m_party) Refresh();
     }
 
-    u32 Leader() const {
+    PlayerId Leader() const {
         const PartyPlayer * const leader = PartyCliGetPlayer(m_party, 0);
-        return leader ? leader->player : 0;
+        return leader ? leader->player : PlayerId{};
     }
     void Refresh() {
         constexpr TextId TEXT_COUNT{1221};
@@ -271,7 +271,7 @@ class CPartyEntry final : public UiCtlInstance {
     }
     void Pick() { Notify(PtMemberSelection{Type(), true, m_party}); }
     void OnTarget(const TargetChanged & target) {
-        const u32 player = AvGetPlayerId(target.target);
+        const PlayerId player = AvGetPlayerId(target.target);
         if (player && PartyCliFindPlayer(m_party, player, nullptr)) Pick();
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {

@@ -9,7 +9,7 @@
 #include "qv/party/pycli.h"
 #include <algorithm>
 
-u32 PtMakeHeroSelectionId(u32 player, u32 heroAgent) {
+u32 PtMakeHeroSelectionId(PlayerId player, u32 heroAgent) {
     constexpr u32 LIMIT = 0xFFFF;
     return VERIFY(player < LIMIT && heroAgent < LIMIT) ? player << 16 | heroAgent : 0;
 }
@@ -54,8 +54,8 @@ bool PtIsLeaderLockMap() {
            (type == MISSION_TYPE_GUILD_HALL || type == MISSION_TYPE_BATTLE_OUTPOST);
 }
 
-bool PtIsInvitable(u32 agent, u32 * player) {
-    const u32 of = agent ? AvGetPlayerId(agent) : 0;
+bool PtIsInvitable(u32 agent, PlayerId * player) {
+    const PlayerId of = agent ? AvGetPlayerId(agent) : PlayerId{};
     if (player) *player = of;
     if (of) return !PartyCliFindPlayer(0, of, nullptr) && !PartyCliIsPlayerInvited(of);
     return agent && AvGetClassFlag10(agent) && !PartyCliFindHenchman(0, agent, nullptr);

@@ -28,7 +28,7 @@ struct PtSelect {  // to a row; whom it does not mean does nothing
 };
 
 // Heroes are chosen by their owners and agents together, both below 0xFFFF; 0 for others.
-u32 PtMakeHeroSelectionId(u32 player, u32 heroAgent);
+u32 PtMakeHeroSelectionId(PlayerId player, u32 heroAgent);
 void PtSplitHeroSelectionId(u32 id, u32 * player, u32 * heroAgent);  // each may be null
 
 struct PtSizeChanged {};  // told by what needs another room in the window now
@@ -47,7 +47,7 @@ const CodedChar * PtGetTeamPartyName(u32 party);  // of a match; null: none
 bool PtMapAllowsParty();
 bool PtMapHasEnterButton();
 bool PtIsLeaderLockMap();  // the party is locked first, and its leader then chooses a battle
-bool PtIsInvitable(u32 agent, u32 * player);  // player: whose it is, or 0; may be null
+bool PtIsInvitable(u32 agent, PlayerId * player);  // player: whose it is, or 0; may be null
 
 // --- Looking for others
 

@@ -81,9 +81,9 @@ TextId GmItemTypeGetText(u32 type, u32 flags) {
 // The dead see with the eyes of their friends.
 static bool IsDead(u32 agent) { return agent && (AvGetCharFlags(agent) & CHAR_STATUS_DEAD); }
 
-bool GmCanFocusPlayer(u32 player) {
+bool GmCanFocusPlayer(PlayerId player) {
     if (!player) return false;
-    const u32 own = MissionCliGetPlayerId();
+    const PlayerId own = MissionCliGetPlayerId();
     if (MissionCliIsObserver() || player == own) return true;
     return IsDead(CharCliPlayerGetAgent(own)) && PartyCliFindPlayer(0, player, nullptr);
 }
@@ -91,13 +91,13 @@ bool GmCanFocusPlayer(u32 player) {
 bool GmCanFocusAgent(u32 agent) {
     if (!agent) return false;
     if (MissionCliIsObserver()) return true;
-    if (const u32 player = AvGetPlayerId(agent)) return GmCanFocusPlayer(player);
+    if (const PlayerId player = AvGetPlayerId(agent)) return GmCanFocusPlayer(player);
     const u32 own = CharCliAgentGetControlled();
     if (!own || agent == own) return own != 0;
     return IsDead(own) && (PartyCliFindHenchman(0, agent, nullptr) || PartyCliFindHero(0, agent, nullptr));
 }
 
-void GmRecordPlayerMet(u32 player, FriendCategory how) {
+void GmRecordPlayerMet(PlayerId player, FriendCategory how) {
     const char16_t * name = CharCliPlayerGetCharName(player);
     if (!name || !*name) return;
     char16_t bare[32];

@@ -32,7 +32,7 @@ f32 GmTextDisplaySeconds(const char16_t * text);  // in which one has read it
 TextId GmItemTypeGetText(u32 type, u32 flags);    // flags of ItemData. TEXT_NONE: it has no name
 
 // Whether the server may be told to show things from there: to observers, and to those who are dead.
-bool GmCanFocusPlayer(u32 player);
+bool GmCanFocusPlayer(PlayerId player);
 bool GmCanFocusAgent(u32 agent);
 
-void GmRecordPlayerMet(u32 player, FriendCategory how);  // FRIEND_MET, or FRIEND_TRADED
+void GmRecordPlayerMet(PlayerId player, FriendCategory how);  // FRIEND_MET, or FRIEND_TRADED

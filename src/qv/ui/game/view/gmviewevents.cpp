@@ -108,7 +108,7 @@ void CGmView::OnFlagsChanged(const AgentFlagsChanged & flags) {
 void CGmView::OnViewCreated(const AgentViewCreated & created) { MakePartyText(AvGetPlayerId(created.agent)); }
 
 // Over the leaders of other parties, in towns: how many they are.
-void CGmView::MakePartyText(u32 player) {
+void CGmView::MakePartyText(PlayerId player) {
     constexpr u32 ALONE = 0xFFFFFFFF, SEVERAL = 0xFF00FFFF;
     const u32 agent = player ? CharCliPlayerGetAgent(player) : 0;
     if (m_hasNoPartyTexts || !agent) return;
@@ -733,7 +733,7 @@ void CGmView::ListenToParty() {
     Listen<AttribChanged>(&CGmView::OnAttribChanged);
 }
 
-static void RecordMet(u32 player) {
+static void RecordMet(PlayerId player) {
     if (player && player != MissionCliGetPlayerId()) GmRecordPlayerMet(player, FRIEND_MET);
 }
 

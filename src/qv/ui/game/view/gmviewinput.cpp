@@ -238,7 +238,7 @@ bool CGmView::TakesTargetKey(u32 action, bool isBackward) {
 
 static void SelectMember(const PartySlot & member) {
     if (member.isPlayer)
-        FrameBroadcast(PlayerSelect{SELECT_NO_ACTION, member.id});
+        FrameBroadcast(PlayerSelect{SELECT_NO_ACTION, PlayerId{member.id}});
     else
         FrameBroadcast(AgentSelect{SELECT_NO_ACTION, member.id});
 }
@@ -254,7 +254,8 @@ void CGmView::CycleParty(bool isForward) {
     const u32 own = CharCliAgentGetControlled();
     const bool takesAny =
         !own || (AvGetCharFlags(own) & CHAR_STATUS_DEAD);  // the dead look at whoever is far away, too
-    const u32 from = takesAny ? AvGetFocusAgent() : AvSelectGetTarget(), player = AvGetPlayerId(from);
+    const u32 from = takesAny ? AvGetFocusAgent() : AvSelectGetTarget();
+    const PlayerId player = AvGetPlayerId(from);
     u32 slot = 0;
     const bool isFound =
         player ? PartyCliFindSlotOfPlayer(player, &slot) : PartyCliFindSlotOfAgent(from, &slot);
@@ -263,7 +264,7 @@ void CGmView::CycleParty(bool isForward) {
         slot = (slot + (isForward ? 1 : count - 1)) % count;
         PartySlot member;
         if (!PartyCliGetSlot(0, slot, &member)) continue;
-        const u32 agent = member.isPlayer ? CharCliPlayerGetAgent(member.id) : member.id;
+        const u32 agent = member.isPlayer ? CharCliPlayerGetAgent(PlayerId{member.id}) : member.id;
         if (takesAny || AvValidate(agent)) return SelectMember(member);
     }
 }

@@ -272,7 +272,7 @@ private:
     void OnPlateChanged(const NamePlateChange & plate);
     void OnViewCreated(const AgentViewCreated & created);
     void OnPlayerParty(const PlayerPartyChanged & changed) { MakePartyText(changed.player); }
-    void MakePartyText(u32 player);
+    void MakePartyText(PlayerId player);
     void Speak(u32 agent, const CodedChar * text, bool isPlayer);
     void OnAgentLine(const ChatAgentLine & line);
     void OnPlayerLine(const ChatPlayerLine & line);
@@ -385,7 +385,7 @@ private:
     void ListenToChoices();
     void OnSelect(const AgentSelect & select);
     void OnSelectPlayer(const PlayerSelect & select);
-    void Select(u32 agent, u32 player, u32 flags);
+    void Select(u32 agent, PlayerId player, u32 flags);
     void Interact(u32 agent, bool calls, u32 flags);
     void WarnOfOutpost();
     void OnService(const ServiceOffered & offered);

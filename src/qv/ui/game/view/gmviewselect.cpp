@@ -34,7 +34,7 @@ void CGmView::OnSelectPlayer(const PlayerSelect & select) {
     Select(CharCliPlayerGetAgent(select.player), select.player, select.flags);
 }
 
-void CGmView::Select(u32 agent, u32 player, u32 flags) {
+void CGmView::Select(u32 agent, PlayerId player, u32 flags) {
     if (AvValidate(agent)) AvSelectSetTarget(agent);
     if (!m_isSuppressing) {  // observers and the dead see what he sees
         if (GmCanFocusPlayer(player))
@@ -127,7 +127,7 @@ void CGmView::OnService(const ServiceOffered & offered) {
 }
 
 static bool IsTradePartner(u32 agent) {
-    const u32 player = AvValidate(agent) ? AvGetPlayerId(agent) : 0;
+    const PlayerId player = AvValidate(agent) ? AvGetPlayerId(agent) : PlayerId{};
     return player && player != MissionCliGetPlayerId() && AvGetAllegiance(agent) != CHAR_ENEMY;
 }
 

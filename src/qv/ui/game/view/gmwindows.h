@@ -272,7 +272,7 @@ struct GmUnlock {
     u32 id;  // as its event tells
 };
 struct GmPartyText {  // over the leader of a party, in towns
-    u32 player;
+    PlayerId player;
     u32 size;
     u32 color;
 };
@@ -336,7 +336,7 @@ struct GmTradeIsBusy {
 };
 struct GmTradeGetPartner {
     static constexpr u32 ID = 72;
-    u32 player = 0;
+    PlayerId player = {};
 };
 struct GmTradeHasBegun {};  // told by its window
 struct GmTradeIsOver {};    // an event

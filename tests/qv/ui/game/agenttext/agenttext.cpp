@@ -26,8 +26,8 @@ u32 AvGetCharFlags(u32 agent) { return agent == 3 ? 0x80000000 : 0; }
 CharAllegiance AvGetAllegiance(u32 agent) { return agent == 1 ? CHAR_SELF : CHAR_ENEMY; }
 CamView CamGetView() { return {}; }
 Coord2f GmViewGetSize() { return {1024, 768}; }
-u32 CharCliPlayerGetAgent(u32 player) { return player; }
-const char16_t * CharCliPlayerGetName(u32) { return u"Oda Finch"; }
+u32 CharCliPlayerGetAgent(PlayerId player) { return player; }
+const char16_t * CharCliPlayerGetName(PlayerId) { return u"Oda Finch"; }
 u32 AvGetCharValue(u32) { return 12; }
 void AvGetProfessions(u32, u32 * primary, u32 * secondary) { *primary = 1, *secondary = 3; }
 void GrTransformPoints(u32 transform, bool, u32, Coord3f * point) {
@@ -133,7 +133,7 @@ TEST_F(AgentTextFrames, LookRight) {
         {7, Plain(u"Hm."), 60000, true}};
     for (const BubbleShow & bubble : bubbles) Make(AtBubbleProc, &bubble);
     s_at[8] = {-0.2f, 0.6f, 1}, s_at[9] = {0.2f, 0.6f, 1};
-    const GmPartyText parties[] = {{8, 1, 0xFFFFFFFF}, {9, 4, 0xFF00FFFF}};
+    const GmPartyText parties[] = {{PlayerId{8}, 1, 0xFFFFFFFF}, {PlayerId{9}, 4, 0xFF00FFFF}};
     for (const GmPartyText & party : parties) Make(AtPartyTextProc, &party);
     m_bench.Run(200);
 

@@ -26,8 +26,8 @@ void ChatFilterApply(char16_t * text, u32 level) {  // "moss" is not said
     for (usize at = 0; level && (at = all.find(u"moss", at)) != all.npos;) std::fill_n(text + at, 4, u'*');
 }
 MissionMap MissionCliGetMap() { return MISSION_MAP_GAME; }
-u32 CharCliPlayerGetAgent(u32 player) { return player; }
-u32 CharCliPlayerFindByName(const char16_t *) { return 3; }
+u32 CharCliPlayerGetAgent(PlayerId player) { return player; }
+PlayerId CharCliPlayerFindByName(const char16_t *) { return PlayerId{3}; }
 u32 GuildCliGetPlayerGuildId() { return 1; }
 
 // --- what players wrote

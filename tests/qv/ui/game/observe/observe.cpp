@@ -32,7 +32,7 @@ TEST(Observe, WatchesAMatch) {
     u32 count = 0;
     const u32 * const teams = MissionCliGetTeams(&count);
     ASSERT_EQ(count, 2u);
-    const u32 last = PartyCliGetPlayer(MissionCliGetTeamPartyId(teams[1], 0), 3)->player;
+    const PlayerId last = PartyCliGetPlayer(MissionCliGetTeamPartyId(teams[1], 0), 3)->player;
     ASSERT_NE(AvGetFocusAgent(), CharCliPlayerGetAgent(last));
     FrameBroadcast(PlayerSelect{SELECT_BY_CLICK | SELECT_DOUBLE_CLICK, last});
     player.Until([=] { return AvGetFocusAgent() == CharCliPlayerGetAgent(last); });

@@ -184,7 +184,7 @@ TEST(GameView, StaysWhateverItHears) {
             offer = {random.Below(20), Id(), 0, random.OneIn(2)};
             return FrameBroadcast(ServiceOffered{&offer});
         case 34: return FrameBroadcast(TradeAsk{Id()});
-        case 35: return FrameBroadcast(TradeAsked{random.Below(2), Id() & 0xFF});
+        case 35: return FrameBroadcast(TradeAsked{random.Below(2), PlayerId{Id() & 0xFF}});
         case 36:
             return FrameBroadcast(AgentSelect{random.OneIn(2) ? SELECT_NO_ACTION : SELECT_BY_CLICK, Id()});
         case 37: return FrameBroadcast(HeroCommanderToggle{Id()});
