@@ -420,6 +420,7 @@ struct Partner {  // of the player: he does what the test says
         player.isScripted = true;  // so that he is the one who asks
         player.output = [](const std::vector<u8> &) {};
         bench->Game().Enter(&player, bench->Player().instance->place);
+        GameGetBelongings(player).AddBag(BAG_BACKPACK, 20, 0);  // no deal comes about without room for it
         GameGive(player, {.def = GAME_ITEM_BREAD, .quantity = 9});
         GameSetGold(player, 500);
     }
