@@ -2,7 +2,7 @@
 //
 // A topic is a folder below sandbox/content. The build finds it by itself; every kind of file in it may be missing:
 //
-//     english.txt, german.txt, ...  texts, a line "id, tab, text" (more in texts.h)
+//     english.txt, german.txt, ...  texts, a line "id, tab, text" (more in joined/joined.h)
 //     forms.ini                     the forms of its windows, sections of one profile
 //     *.cpp                         generators: one function ContentMake, which calls what stands below
 //     everything else               sources that the generators read

@@ -34,6 +34,7 @@ struct Progress {  // one step a chunk of the search, and as many for the check
 
 // --- the search ---
 
+namespace {
 struct Candidate {
     u64 offset = 0;
     u32 bytes = 0;  // 0: none
@@ -50,6 +51,7 @@ struct Search {
     Candidate damaged;  // the one that was committed last; when that cannot be told, the newest
     Candidate newest;   // of all
 };
+}  // namespace
 
 constexpr u32 TABLE_HEAD_BYTES = (INDEX_MFT + 1) * sizeof(MftEntry);
 

@@ -39,11 +39,13 @@ struct Tables {
     HuffDecodeTable offsets;
 };
 
+namespace {
 struct Output {
     u8 * start;
     u8 * cursor;
     u8 * end;
 };
+}  // namespace
 
 struct Older {
     const u8 * data;

@@ -78,10 +78,12 @@ static void CheckArgs(u32 severity, const void * format) {
     ASSERT(severity < LOG_NUM_LOGTYPES);
 }
 
+namespace {
 struct Place {
     const char * file = nullptr;  // null: repeats are let through
     u32 line = 0;
 };
+}  // namespace
 
 static void LogLine(Place place, u32 severity, const char16_t * text) {
     if (place.file && IsRepeat(place.file, place.line, text)) return;

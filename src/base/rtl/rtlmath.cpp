@@ -82,10 +82,6 @@ Coord3f MathNormalize3(const Coord3f & vector) {
     const f32 scale = MathFastRecipSqrt(MathDot3(vector, vector));
     return {vector.x * scale, vector.y * scale, vector.z * scale};
 }
-Coord2f MathNormalizeFast2(const Coord2f & vector) {
-    const f32 scale = MathFastRecipSqrt(Dot2(vector, vector));
-    return {vector.x * scale, vector.y * scale};
-}
 
 // --- lines ---
 

@@ -71,8 +71,7 @@ void MathNormalize(Coord3f * vector);  // a zero vector stays zero
 void MathNormalize2(Coord2f * vector);
 Coord3f MathNormalizeCopy(const Coord3f & vector);
 Coord2f MathNormalizeCopy2(const Coord2f & vector);
-Coord3f MathNormalize3(const Coord3f & vector);      // approximate; not for a zero vector
-Coord2f MathNormalizeFast2(const Coord2f & vector);  // the same
+Coord3f MathNormalize3(const Coord3f & vector);  // approximate; not for a zero vector
 
 // Lines. A segment starts at a point and ends where its direction leads; t and s count in directions.
 Coord3f MathClosestPointOnSegment(const Coord3f & point, const Coord3f & a, const Coord3f & b);

@@ -257,10 +257,12 @@ char16_t CharToLower(char16_t character) {
     return upper ? static_cast<char16_t>(character + ('a' - 'A')) : character;
 }
 
+namespace {
 struct CharRange {
     char16_t first;
     char16_t last;
 };
+}  // namespace
 
 // The index of the range that holds the character. Ranges are sorted.
 template <usize N>

@@ -10,11 +10,13 @@ static constexpr u32 FLOAT_CHARS = 309 + MAX_FLOAT_PRECISION + 8;
 static constexpr i32 DEFAULT_FLOAT_PRECISION = 6;
 static constexpr u32 INTEGER_CHARS = 24;  // 64 bits in octal
 
+namespace {
 struct Digits {  // a number's text without its sign
     char * begin;
     char * end;
     u32 Count() const { return static_cast<u32>(end - begin); }
 };
+}  // namespace
 
 static void UpperCase(Digits digits) {
     for (char * at = digits.begin; at != digits.end; ++at)

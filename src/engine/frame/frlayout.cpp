@@ -5,12 +5,14 @@
 #include "engine/frame/frameint.h"
 #include <algorithm>
 
+namespace {
 enum Place : u32 {  // a column or a row
     PLACE_NEAR,     // left or bottom
     PLACE_MIDDLE,
     PLACE_FAR,
     PLACES,
 };
+}  // namespace
 
 struct Placed {
     u32 childCode;
@@ -218,10 +220,12 @@ static void PlaceChild(Layout * layout, const FrameLayoutAnchor & anchor) {
 
 // --- the size that all need
 
+namespace {
 struct Cell {
     f32 size;
     bool isTaken;
 };
+}  // namespace
 
 static Cell CellX(const Layout & layout, u32 column, u32 row) {
     const Rect2f & rect = layout.points[column][row];

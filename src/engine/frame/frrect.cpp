@@ -77,10 +77,12 @@ static Rect2f ShrinkBy(const Rect2f & rect, const FrameInsets & by) {
 
 // --- placements. Both axes follow one rule: `near` is left or bottom, `far` right or top.
 
+namespace {
 struct Span {
     f32 a;
     f32 b;
 };
+}  // namespace
 struct Axis {
     bool isNear;
     bool isFar;

@@ -172,7 +172,7 @@ void MdlBody::SetColors(Look look, Drawn * drawn, const Frame & frame) {
         const Part & part = m_parts[i];
         const bool isSolid = MdlIsSolid(m_dresses[part.dress]->data->File().materials[part.material]);
         const f32 share = part.mesh == MDL_NONE ? 1 : frame.pose->alphas[part.mesh];
-        u32 alpha = m_dresses[part.dress]->isShown ? static_cast<u32>(std::lround(whole * share)) : 0;
+        u32 alpha = static_cast<u32>(std::lround(whole * share));
         if (look == GLOW) {
             SetColor(drawn, i, isSolid && alpha ? frame.glow | 0xFF000000 : 0);
         } else if (look == FADED) {

@@ -19,7 +19,6 @@ struct MdlDress {  // a file that is worn
 
     GrRef<ModelData> data;
     bool isSeen = false;  // its file had come when the models were made
-    bool isShown = true;
     TArray<u32> colors;
     HGrTexture textures[MODEL_BLITS] = {};  // in the place of the file's own
     TArray<HGrCloth> cloths;

@@ -173,14 +173,6 @@ void ModelSetSkin(HModel handle, u32 slot, const char16_t * file, u32 colorCount
     model->Body().SetDress(slot + 1, std::move(dress));
 }
 
-void ModelShowSkin(HModel handle, u32 slot, bool isShown) {
-    if (MdlDress * dress = DressOf(handle, slot)) dress->isShown = isShown;
-}
-bool ModelIsSkinLoaded(HModel handle, u32 slot) {
-    const MdlDress * dress = DressOf(handle, slot);
-    return !dress || dress->data->IsLoaded();
-}
-
 // --- Textures of its own ------------------------------------------------------------------------------
 
 // The first layer that shows the slot has its texture in the file.

@@ -111,8 +111,6 @@ constexpr u32 MODEL_SKINS = 16;
 
 // colors: ARGB, for the materials that name one. Null file: takes it off.
 void ModelSetSkin(HModel model, u32 slot, const char16_t * file, u32 colorCount, const u32 * colors);
-void ModelShowSkin(HModel model, u32 slot, bool isShown);
-bool ModelIsSkinLoaded(HModel model, u32 slot);  // also when the slot is empty
 
 // --- Textures of its own ----------------------------------------------------------------------------
 

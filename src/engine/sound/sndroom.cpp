@@ -10,6 +10,7 @@
 #include <cmath>
 #include <utility>
 
+namespace {
 struct Field {
     const char16_t * key;
     u32 index;  // of the key's values
@@ -18,6 +19,7 @@ struct Field {
     f32 least;  // also where a mixture of rooms begins
     f32 most;
 };
+}  // namespace
 static constexpr Field FIELDS[SND_ROOM_FIELDS] = {
     {u"RoomEffect", 0, true, -1000, -10000, 0},
     {u"RoomEffectHF", 0, true, -100, -10000, 0},

@@ -124,10 +124,12 @@ private:
     stack_t m_former = {};
 };
 
+namespace {
 struct ThreadStart {
     void * (*proc)(void *);
     void * param;
 };
+}  // namespace
 
 // Graphics drivers hold back all signals on their threads. A fault would then end the process without a word.
 static void * ThreadBegin(void * param) {

@@ -142,6 +142,7 @@ static constexpr u32 REFERENCED_BYTES = 1024;   // around each place that someth
 static constexpr u32 SEARCHED_BYTES = 8192;     // of a stack, for pointers
 static constexpr u32 STACK_BYTES = 512 * 1024;  // the most of a stack
 
+namespace {
 struct Mapping {
     u64 start;
     u64 end;
@@ -149,6 +150,7 @@ struct Mapping {
     bool isReadable;
     char name[512];
 };
+}  // namespace
 
 struct Dump {
     HostCrashFile file;

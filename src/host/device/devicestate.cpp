@@ -1,10 +1,12 @@
 #include "host/device/devicestate.h"
 #include <cstring>
 
+namespace {
 struct StateDefault {
     u32 state;
     u32 value;
 };
+}  // namespace
 
 static constexpr StateDefault s_renderDefaults[] = {
     {D3DRS_ZENABLE, 1},

@@ -15,6 +15,7 @@ struct HostThread {
     bool isJoined;
 };
 
+namespace {
 struct ThreadStart {
     HostThread * thread;
     HostThreadProc proc;
@@ -22,6 +23,7 @@ struct ThreadStart {
     char name[16];
     HostEvent isRead;
 };
+}  // namespace
 
 static void * ThreadMain(void * param) {
     ThreadStart * const start = static_cast<ThreadStart *>(param);

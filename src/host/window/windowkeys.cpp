@@ -2,12 +2,14 @@
 #include "host/window/windowhost.h"
 #include "host/window/windowx11.h"
 
+namespace {
 struct KeyRow {
     SDL_Scancode code;
     u8 scanCode;
     u8 virtualKey;  // 0: what the layout prints on the key decides
     bool extended;
 };
+}  // namespace
 
 static constexpr KeyRow s_keys[] = {
     {SDL_SCANCODE_ESCAPE, 0x01, VK_ESCAPE, false},

@@ -20,10 +20,12 @@ static bool HasX11() {
 
 // Monitors. SDL hears of those that come and go, but not of one whose size changes.
 
+namespace {
 struct Output {
     RROutput id;
     SDL_Rect area;
 };
+}  // namespace
 
 // In SDL's order: the primary one first.
 static std::vector<Output> ReadOutputs(Display * display) {

@@ -10,6 +10,7 @@
 
 // --- characters ---
 
+namespace {
 enum CharRange : u32 {  // bits for the ranges of CharRangeIndex
     RANGE_ASCII = 1 << 1,
     RANGE_LATIN = 1 << 2,
@@ -22,6 +23,7 @@ enum CharRange : u32 {  // bits for the ranges of CharRangeIndex
         1 << 6 | 1 << 11 | 1 << 13 | 1 << 14 | 1 << 16,  // with the wide forms that go with them
     RANGES_EVERYWHERE = RANGE_ASCII | RANGE_LATIN | RANGE_SIGNS,
 };
+}  // namespace
 static constexpr u32 SCRIPTS[] = {
     RANGES_EVERYWHERE,
     RANGES_EVERYWHERE | RANGE_HANGUL | RANGE_IDEOGRAPHS,

@@ -1,5 +1,5 @@
 // Gadgets: doors, levers, chests and catapults.
-#include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/log.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/tex/grtex2d.h"
@@ -51,8 +51,7 @@ static CAvGadget * Find(u32 agent) { return ManagerFind<CAvGadget>(agent); }
 
 CAvGadget::CAvGadget(u32 agent, const GadgetData & data) : CAvView(agent, TYPE), m_gadgetFlags(data.flags) {
     constexpr u32 WHOLE = 100;
-    char16_t path[FILE_ID_MAX_PATH];
-    FileIdToPath(data.model, path);
+    const FilePath path(data.model);
     const HandleOwner<HModel> model = ModelLoad(path, m_position, 0);
     SetModel(model);
     ModelSetCategory(m_model, MODEL_CATEGORY_THING);

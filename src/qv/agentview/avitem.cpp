@@ -1,5 +1,5 @@
 // Things on the ground: seen when they are dropped, gone when somebody has bent down for them.
-#include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/log.h"
 #include "base/rtl/owner.h"
 #include "engine/agent/agent.h"
@@ -150,8 +150,7 @@ static u32 FileOf(const ItemData & data) {
 
 void CAvItem::LoadModel() {
     const ItemData data = ItemCliGetData(m_item);
-    char16_t path[FILE_ID_MAX_PATH];
-    FileIdToPath(FileOf(data), path);
+    const FilePath path(FileOf(data));
     const HandleOwner<HModel> model = ModelLoad(path, m_position, 0);
     HandleOwner<HGrTexture> own, file;
     if (!ConstItemColorIsIdentity(data.color, data.flags) &&
@@ -163,8 +162,7 @@ void CAvItem::LoadModel() {
 }
 
 static HModel LoadAt(AvFile file, const Coord3f & position) {
-    char16_t path[FILE_ID_MAX_PATH];
-    FileIdToPath(file, path);
+    const FilePath path(file);
     return ModelLoad(path, position, 0);
 }
 

@@ -1,5 +1,5 @@
 // Whom the player means: the target that he chose, the one that is taken for him, and who is under the mouse.
-#include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/frame/frame.h"
 #include "engine/gr/math/grvec.h"
@@ -38,8 +38,7 @@ static struct {
 // --- Life ---------------------------------------------------------------------------------------------
 
 static HGrTexture LoadRing(u32 fileId) {
-    char16_t path[FILE_ID_MAX_PATH];
-    FileIdToPath(fileId, path);
+    const FilePath path(fileId);
     return GrTextureCreateFromFile(path, GR_TEXTURE_NO_MIPS);
 }
 void AvSelectInit() {

@@ -2,10 +2,12 @@
 #include "qv/state/msg/chclidisplay.h"
 #include "qv/state/topic.h"
 
+namespace {
 struct Display {
     static constexpr Topic TOPIC = TOPIC_CHCLIDISPLAY;
     u32 flags = DisplayBits(DISPLAY_PIECES, 1) - 1;
 };
+}  // namespace
 
 static bool OnTell(const DisplayTell & message) {
     u32 & flags = TopicState<Display>().flags;

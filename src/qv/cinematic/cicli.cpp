@@ -1,5 +1,5 @@
 #include "qv/cinematic/cicli.h"
-#include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "engine/gr/math/grvec.h"
 #include "engine/map/map.h"
 #include "engine/sound/sound.h"
@@ -185,8 +185,7 @@ static void Act(const SceneTellAct & act) {
         if (isThere) AvCharEndSpecial(act.agent);
         return;
     case SCENE_ACT_VOICE: {
-        char16_t path[FILE_ID_MAX_PATH];
-        FileIdToPath(act.value, path);
+        const FilePath path(act.value);
         if (isThere) AvCharPlayVoice(act.agent, path, SND_TYPE_DIALOG | SND_FLAG_AMPLITUDE);
         return;
     }

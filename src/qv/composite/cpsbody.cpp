@@ -1,5 +1,6 @@
 #include "qv/composite/cpsbody.h"
 #include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/map/map.h"
@@ -9,12 +10,6 @@
 #include <utility>
 
 static TList<CComposite, &CComposite::waiting> s_waiting;
-
-struct FilePath {
-    char16_t path[FILE_ID_MAX_PATH];
-    explicit FilePath(u32 fileId) { FileIdToPath(fileId, path); }
-    operator const char16_t *() const { return path; }
-};
 
 // --- Who it is ----------------------------------------------------------------------------------------
 

@@ -1,6 +1,6 @@
 // Tabards: a field, a pattern and an emblem, each in a colour of the guild's. All are painted in red and turned to
 // their colours by the adjustments that the pickers show too.
-#include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/tex/grtex2d.h"
@@ -113,8 +113,7 @@ void CpsPaintEmblem(HGrTexture texture, bool isFine, u32 teamColor, const GuildT
         });
         Lay(texture, figure, GuildShift(tabard->patternColor));
 
-        char16_t path[FILE_ID_MAX_PATH];
-        FileIdToPath(ConstGuildGetEmblem(tabard->emblem), path);
+        const FilePath path(ConstGuildGetEmblem(tabard->emblem));
         const Texture emblem =
             GrTextureCreateFromFile(path, GR_TEXTURE_ENABLE_MODIFICATION | GR_TEXTURE_NO_DETAIL_REDUCTION);
         if (!isFine) GrTextureRemoveLevel(emblem, false);

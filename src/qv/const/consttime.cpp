@@ -17,6 +17,7 @@ constexpr TextId TEXT_ROUND_FIRST{25652};
 
 static constexpr TextId After(TextId first, u32 count) { return TextId{first + count}; }
 
+namespace {
 struct Digits {
     char16_t text[12];
     Digits(u32 number, bool hasTwo) {
@@ -26,6 +27,7 @@ struct Digits {
             StrPrintf(text, ArrayLength(text), u"%u", number);
     }
 };
+}  // namespace
 
 const CodedChar * ConstTimeFormatDuration(u32 seconds) {
     const Digits second(seconds % 60, true), minute(seconds / 60 % 60, true), hour(seconds / 3600, false);

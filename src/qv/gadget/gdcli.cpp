@@ -1,5 +1,5 @@
 #include "qv/gadget/gdcli.h"
-#include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "engine/agent/agent.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/text/text.h"
@@ -158,10 +158,6 @@ static bool OnWeather(const MapTellWeather & message) {
     return true;
 }
 
-struct FilePath {
-    char16_t path[FILE_ID_MAX_PATH];
-    explicit FilePath(u32 fileId) { FileIdToPath(fileId, path); }
-};
 static bool OnFireworks(const MapTellFireworks & message) {
     if (!MapIsCreated()) return true;
     if (!message.isOn) {
@@ -173,10 +169,10 @@ static bool OnFireworks(const MapTellFireworks & message) {
     const FilePath sparks[] = {FilePath(files[0]), FilePath(files[1]), FilePath(files[2]),
                                FilePath(files[3])};
     const FilePath sound(message.sound), sky(message.sky);
-    MapFireworksStart({{sparks[0].path, sparks[1].path, sparks[2].path, sparks[3].path},
-                       message.sound ? sound.path : nullptr,
+    MapFireworksStart({{sparks[0], sparks[1], sparks[2], sparks[3]},
+                       message.sound ? sound : nullptr,
                        message.palette,
-                       sky.path});
+                       sky});
     return true;
 }
 

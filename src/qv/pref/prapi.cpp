@@ -114,6 +114,7 @@ static u32 Clamp(const PrefValueInfo & info, u32 value) {
     return value < minimum || value > maximum ? minimum : value;
 }
 
+namespace {
 struct Mapping {  // of a value that is stored as another number
     const PrefMapping * entries = nullptr;
     u32 count = 0;
@@ -130,6 +131,7 @@ struct Mapping {  // of a value that is stored as another number
         return entries[i];
     }
 };
+}  // namespace
 
 static bool StoreValue(PrefValue pref, u32 value) {
     const PrefValueInfo & info = PrefInfo(pref);

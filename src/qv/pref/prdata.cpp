@@ -1,5 +1,5 @@
 #include "qv/pref/prdata.h"
-#include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/bitio.h"
 #include "base/rtl/log.h"
 #include "base/rtl/rtlmath.h"
@@ -312,8 +312,7 @@ static constexpr u32 PROFILE_FILE_ID = 3;
 
 void PrefLoadLocal() {
     const HProfile profile = ProfileCreate();
-    char16_t path[FILE_ID_MAX_PATH];
-    FileIdToPath(PROFILE_FILE_ID, path);
+    const FilePath path(PROFILE_FILE_ID);
     if (ProfileAddFile(profile, path)) {
         const auto read = [&](const char16_t * name, u32 present) {
             return ProfileGetUnsigned(profile, SECTION, name, present);
@@ -351,8 +350,7 @@ bool PrefSaveLocal() {
     PrefForEachAt<PrefString>(PREF_LOCATION_LOCAL, [&](PrefString pref, const auto & info) {
         ProfileSetString(profile, SECTION, info.name, PrefGetString(pref));
     });
-    char16_t path[FILE_ID_MAX_PATH];
-    FileIdToPath(PROFILE_FILE_ID, path);
+    const FilePath path(PROFILE_FILE_ID);
     const bool isSaved = ProfileSave(profile, path);
     if (!isSaved) LogMsg(LOG_ERROR, "Failed to write preferences file to archive.");
     HandleClose(profile);

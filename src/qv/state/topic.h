@@ -1,21 +1,21 @@
 // topic.h - what a topic of the game's state is made of: its own record, its messages, its checks.
 //
-//     struct Book {  // in itclibook.cpp
-//         static constexpr Topic TOPIC = TOPIC_ITCLIBOOK;
-//         u32                    open = 0;
+//     struct WeaponSets {  // in itcliset.cpp
+//         static constexpr Topic TOPIC = TOPIC_ITCLISET;
+//         u32 active = 0;
 //     };
 //
-//     static bool OnBookOpen(const BookOpen & message) {
-//         if (!TOPIC_CHECK(ItemCliValidate(message.item))) return true;
-//         TopicState<Book>().open = message.item;
-//         FrameBroadcast(BookOpened{message.item, message.sound});
+//     static bool OnTaken(const WeaponSetTellTaken & message) {
+//         if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS)) return true;
+//         TopicState<WeaponSets>().active = message.set;
+//         FrameBroadcast(WeaponSetTaken{ItemCliInventoryGetPlayer(), message.set});
 //         return true;
 //     }
-//     static constexpr MsgDef SENT[] = {MsgSent<BookPageTurn>()};
-//     static constexpr MsgDef RECEIVED[] = {MsgReceived<OnBookOpen>()};
-//     const TopicMessages ITCLIBOOK_MESSAGES = {SENT, RECEIVED};
+//     static constexpr MsgDef SENT[] = {MsgSent<WeaponSetTake>()};
+//     static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTaken>()};
+//     const TopicMessages ITCLISET_MESSAGES = {SENT, RECEIVED};
 //
-//     bool ItemCliTurnPage(u32 item, u32 page) { return TopicSend(BookPageTurn{.item = item, .page = page}); }
+//     bool CharCliSetWeaponSet(u32 set) { return set < ITEM_WEAPON_SETS && TopicSend(WeaponSetTake{.set = set}); }
 //
 // A handler checks the whole message, changes the state, then sends the event. A message that is not sound changes
 // nothing. A request tests its conditions and sends; the state changes when the server answers. Reading adds nothing: who

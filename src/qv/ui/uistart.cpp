@@ -56,11 +56,13 @@ static bool Refuse(const char * why, HelpPage help) {
 
 // --- the window ---------------------------------------------------------------------------------------
 
+namespace {
 struct Display {
     u32 width;
     u32 height;
     u32 refresh;  // 0: the usual one
 };
+}  // namespace
 
 // What the player has chosen, if the screen can still do it; else the picture fits the desktop.
 static Display ChosenDisplay(bool isReset) {

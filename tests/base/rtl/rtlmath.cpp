@@ -116,7 +116,6 @@ TEST(Math, Vectors) {
     EXPECT_EQ(MathClosestPointOnSegment({1, 7, 0}, {0, 0, 0}, {4, 0, 0}), (Coord3f{1, 0, 0}));
     EXPECT_EQ(MathNormalizeCopy({0, 0, -0.0f}), (Coord3f{0, 0, 0}));
     EXPECT_EQ(MathNormalizeCopy2({3, 4}), (Coord2f{0.6f, 0.8f}));
-    EXPECT_NEAR(MathNormalizeFast2({3, -4}).y, -0.8, 0.005);
     EXPECT_NEAR(MathNormalize3({0, 0, 7}).z, 1, 0.005);
     const Coord3f turned = MathRotateAxis({1, 0, 5}, {0, 0, 1}, 1.5707964f);
     EXPECT_NEAR(turned.x, 0, 1e-6);

@@ -17,7 +17,6 @@ protected:
         const HModel model = Load(BodyFile(sex));
         const auto wear = [&](u32 slot, u32 file) {
             ModelSetSkin(model, slot, PathOf(file).c_str(), 2, colors);
-            EXPECT_TRUE(ModelIsSkinLoaded(model, slot)) << file;
         };
         for (const Piece piece : {TORSO, LEGS, FEET, HANDS}) wear(piece, ClothesFile(sex, outfit, piece));
         wear(SLOT_FACE, FaceFile(sex, face));

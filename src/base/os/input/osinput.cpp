@@ -7,10 +7,12 @@
 
 static constexpr u32 EXTENDED = 0x80000000;
 
+namespace {
 struct KeyRow {
     u32 virtualKey;
     u8 code;
 };
+}  // namespace
 
 // What the program calls the keys, besides letters and digits, which keep their values. Twelve codes
 // stand for a key of the number pad in both of its meanings; the first row names the key.

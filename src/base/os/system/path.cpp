@@ -9,12 +9,14 @@ static bool IsSlash(char16_t character) { return character == '\\' || character 
 
 // --- parts ---
 
+namespace {
 struct Span {
     const char16_t * begin;
     const char16_t * end;
     bool IsEmpty() const { return begin == end; }
     u32 Count() const { return static_cast<u32>(end - begin); }
 };
+}  // namespace
 
 static constexpr Span NOTHING = {nullptr, nullptr};
 

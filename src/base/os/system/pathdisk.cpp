@@ -147,6 +147,7 @@ static bool MatchesPattern(const char16_t * name, const char16_t * pattern) {
     return !*pattern;
 }
 
+namespace {
 struct Search {
     TArray<PathFound> * found;
     TArray<HostFileInfo> * folders;  // to search next, or null
@@ -154,6 +155,7 @@ struct Search {
     const char16_t * pattern;
     u32 flags;
 };
+}  // namespace
 
 static bool JoinName(char16_t * dest, const char16_t * folder, const char16_t * name) {
     PathCombine(dest, folder, name, MAX_PATH);

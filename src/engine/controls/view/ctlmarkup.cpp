@@ -2,6 +2,7 @@
 // it makes the reader keep more than a few times the text's own size.
 #include "engine/controls/view/ctlmarkup.h"
 #include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/log.h"
 #include "base/rtl/str.h"
 #include "engine/controls/view/ctlmarkupfault.h"
@@ -430,8 +431,7 @@ bool CtlMarkupReader::FindPicture(const Params & params, HGrMaterial * material)
         Complain<MARKUP_PICTURE_FILE>(file);
         return false;
     }
-    char16_t path[FILE_ID_MAX_PATH];
-    FileIdToPath(file, path);
+    const FilePath path(file);
     m_markup.m_files.emplace_back(CtlMarkupOpenPicture(path));
     *material = m_markup.m_files.back();
     return *material != nullptr;

@@ -2,10 +2,12 @@
 #include "engine/gr/dx9/dx9context.h"
 #include <bit>
 
+namespace {
 struct StateDefault {
     u32 state;
     u32 value;
 };
+}  // namespace
 
 static const StateDefault RENDER_DEFAULTS[] = {
     {D3DRS_FILLMODE, D3DFILL_SOLID},

@@ -72,11 +72,13 @@ void DdiTextureNoteSeen(u32 texture, bool isSeen) {
 
 // --- formats ------------------------------------------------------------------------------------------
 
+namespace {
 // What a device may take when it lacks a format, the best first, and for which formats each will do.
 struct Candidate {
     GrFormat format;
     bool (*standsFor)(GrFormat format, u32 classes);
 };
+}  // namespace
 
 static bool HasNoAlpha(GrFormat, u32 classes) { return !(classes & IMG_FMT_ALPHA); }
 

@@ -19,12 +19,14 @@ enum Table : u32 {
     TABLE_WIND,
     TABLES,
 };
+namespace {
 enum Tag : u32 {  // the tables come before them
     TAG_GLOBAL = 8,
     TAG_REGIONS = 9,
     TAG_TAGS = 11,
     TAG_CORNERS = 12,
 };
+}  // namespace
 constexpr u32 GROUPS[TABLES] = {ENV_GROUP_PLANE,  ENV_GROUP_POST, ENV_GROUP_FOG,   ENV_GROUP_LIGHT,
                                 ENV_GROUP_UNUSED, ENV_GROUP_SKY,  ENV_GROUP_WATER, ENV_GROUP_WIND};
 

@@ -1,5 +1,6 @@
 #include "qv/agentview/char/avcharbar.h"
 #include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/math/grvec.h"
@@ -14,10 +15,12 @@
 #include <numbers>
 #include <utility>
 
+namespace {
 struct Vertex {  // x looks at the camera, y to the right, z up
     Coord3f at;
     Coord2f art;
 };
+}  // namespace
 constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1);
 
 static HGrMaterial s_barMaterial;
@@ -27,8 +30,7 @@ static f32 s_bob;
 // --- What all share -----------------------------------------------------------------------------------
 
 static HGrMaterial MakeMaterial(u32 fileId) {
-    char16_t path[FILE_ID_MAX_PATH];
-    FileIdToPath(fileId, path);
+    const FilePath path(fileId);
     const HandleOwner<HGrTexture> texture =
         GrTextureCreateFromFile(path, GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
     return GrMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA,

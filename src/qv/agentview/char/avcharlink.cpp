@@ -1,5 +1,5 @@
 // What hangs on a body, effects around it, its voice and its steps.
-#include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "engine/agent/agent.h"
 #include "engine/gr/math/grvec.h"
 #include "qv/agentview/char/avcharview.h"
@@ -7,12 +7,6 @@
 #include "qv/const/constchar.h"
 #include "qv/mission/mscli.h"
 #include <algorithm>
-
-struct FilePath {
-    char16_t path[FILE_ID_MAX_PATH];
-    explicit FilePath(u32 fileId) { FileIdToPath(fileId, path); }
-    operator const char16_t *() const { return path; }
-};
 
 // --- On the body --------------------------------------------------------------------------------------
 

@@ -1,5 +1,6 @@
 // How a character looks: his body and clothes, what he holds, carries and puts away, his colours, and other bodies.
 #include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/random.h"
 #include "base/rtl/str.h"
@@ -51,8 +52,7 @@ void CAvChar::Light() {
 // A disguise can bring a whole thing in the place of a piece of clothing.
 static bool WearFile(HModel body, u32 file) {
     if (!FileExists(nullptr, file)) return false;
-    char16_t path[FILE_ID_MAX_PATH];
-    FileIdToPath(file, path);
+    const FilePath path(file);
     const HandleOwner<HModel> thing = ModelLoad(path, {}, 0);
     if (!ModelIsLoaded(thing)) return false;
     ModelLink(body, ModelGetAttachKey(thing), thing, 0);

@@ -1,5 +1,6 @@
 #include "qv/agentview/fx/avfootprint.h"
 #include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/list.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/random.h"
@@ -17,6 +18,7 @@
 
 GR_BUILTIN_MATERIAL(footprint);
 
+namespace {
 struct Vertex {
     Coord3f at;
     Coord3f normal;
@@ -24,12 +26,14 @@ struct Vertex {
     Coord3f along;   // where v does
     Coord2f art;
 };
+}  // namespace
 constexpr GrFvf FVF =
     GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BITANGENT | GR_FVF_TEXCOORDS(1);
 
 constexpr f32 CELL = MAP_CHUNK;
 constexpr u32 MOST_CELLS = 256, MOST_VERTICES = 512;
 
+namespace {
 struct Cell {
     i32 x;
     i32 y;
@@ -39,6 +43,7 @@ struct Cell {
     TArray<Vertex> vertices;  // three a triangle
     TLink link;
 };
+}  // namespace
 
 static HGrMaterial s_material;
 static bool s_isLit;                      // the material lights what is pressed in
@@ -61,8 +66,7 @@ constexpr f32 EXPLORED_STEP = 1152;
 // Plain prints are darker or brighter than the ground, wherever the sun is.
 static HGrMaterial MakeMaterial(bool isLit) {
     constexpr u32 FILE_PLAIN = 87548, FILE_LIT = 191423, SORT = 4;
-    char16_t path[FILE_ID_MAX_PATH];
-    FileIdToPath(isLit ? FILE_LIT : FILE_PLAIN, path);
+    const FilePath path(isLit ? FILE_LIT : FILE_PLAIN);
     const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(path, GR_TEXTURE_NO_DETAIL_REDUCTION);
     const HGrTexture textures[] = {texture};
     if (isLit) return GrMaterialCreateBuiltin(g_material_footprint, 1, textures, GR_MATERIAL_NO_DEPTH_WRITE);

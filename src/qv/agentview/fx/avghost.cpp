@@ -1,5 +1,5 @@
 #include "qv/agentview/fx/avghost.h"
-#include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/math/grvec.h"
 #include "engine/gr/tex/grtex2d.h"
@@ -90,8 +90,7 @@ AvGhost * AvGhostCreateAtAgent(HModel model, u32 sequence, f32 seconds, u32 agen
 }
 
 AvGhost * AvGhostCreateFromFile(u32 fileId, u32 sequence, f32 seconds, const Coord3f & position, u32 flags) {
-    char16_t path[FILE_ID_MAX_PATH];
-    FileIdToPath(fileId, path);
+    const FilePath path(fileId);
     if (!(flags & AV_GHOST_RESIDENT) && !ModelPreload(path)) return nullptr;
     const HModel model = ModelLoad(path, position, 0);
     ModelSetCategory(model, MODEL_CATEGORY_AGENT);

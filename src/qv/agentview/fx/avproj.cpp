@@ -1,5 +1,5 @@
 #include "qv/agentview/fx/avproj.h"
-#include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/list.h"
 #include "engine/gr/math/grvec.h"
 #include "engine/map/map.h"
@@ -60,8 +60,7 @@ AvProjectile * AvProjCreate(u32 fileId, const Coord3f & start, const Coord3f & e
     constexpr f32 NEAREST = 12, FARTHEST = 5000;
     constexpr u32 MOST = 256;  // they fly with the pictures: in a window that is minimised they would pile up
     const f32 distance = std::hypot(end.x - start.x, end.y - start.y);
-    char16_t path[FILE_ID_MAX_PATH];
-    FileIdToPath(fileId, path);
+    const FilePath path(fileId);
     // Written so that what is no number is refused
     if (!(seconds > 0 && distance >= NEAREST && distance <= FARTHEST) || !std::isfinite(start.z + end.z) ||
         s_count >= MOST || !ModelPreload(path))

@@ -1,5 +1,6 @@
 #include "qv/agentview/fx/avshadow.h"
 #include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/ddi.h"
@@ -120,8 +121,7 @@ void AvShadowInit() {
     constexpr f32 LOWEST = 0.69813174f, HIGHEST_SUN = 1.4835298f;  // else shadows have no end, or no length
     constexpr u32 FILE_BLOB = 9087;
     const f32 angle = std::clamp(MapGetEnvLight(MAP_LIGHT_GLOBAL).sunAngle, LOWEST, HIGHEST_SUN);
-    char16_t path[FILE_ID_MAX_PATH];
-    FileIdToPath(FILE_BLOB, path);
+    const FilePath path(FILE_BLOB);
     s_pool.sunCos = std::cos(angle);
     s_pool.sunSin = std::sin(angle);
     s_pool.blob = GrTextureCreateFromFile(path, GR_TEXTURE_NO_MIPS);

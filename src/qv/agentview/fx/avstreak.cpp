@@ -1,5 +1,5 @@
 #include "qv/agentview/fx/avstreak.h"
-#include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/list.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/img/grimage.h"
@@ -15,11 +15,13 @@
 #include <algorithm>
 #include <cmath>
 
+namespace {
 struct Vertex {
     Coord3f at;
     u32 color;  // the alpha alone
     Coord2f art;
 };
+}  // namespace
 struct Edge {  // from the hilt to the point, or across a missile
     Coord3f a;
     Coord3f b;
@@ -70,8 +72,7 @@ static HGrMaterial MakeMaterial(const ConstStreak & look) {
     constexpr u32 PLAIN = 0xFFC04040;
     HandleOwner<HGrTexture> texture;
     if (look.file) {
-        char16_t path[FILE_ID_MAX_PATH];
-        FileIdToPath(look.file, path);
+        const FilePath path(look.file);
         texture = GrTextureCreateFromFile(path, GR_TEXTURE_ENABLE_MODIFICATION);
     } else {
         constexpr Coord2u SIDE = {4, 4};

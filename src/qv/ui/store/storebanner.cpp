@@ -10,12 +10,14 @@
 #include "qv/ui/uiart.h"
 #include <algorithm>
 
+namespace {
 // Where a banner's texts stand, in parts of its picture: below `top`, which counts from the bottom edge.
 struct Place {
     f32 left;
     f32 width;
     f32 top;
 };
+}  // namespace
 struct Banner {
     TextId headline = TEXT_NONE;
     TextId second = TEXT_NONE;

@@ -7,6 +7,7 @@ constexpr u32 MAGIC = 0x87821134;
 constexpr u32 VERSION = 17;
 constexpr u32 CHUNK_BYTES = TRN_CHUNK_VERTICES;  // of what has a byte a corner
 
+namespace {
 enum Tag : u32 {  // in the order of the file
     TAG_PARAMETERS = 0,
     TAG_HEIGHTS = 1,
@@ -18,6 +19,7 @@ enum Tag : u32 {  // in the order of the file
     TAG_SHADOWS = 7,
     TAG_SHINE = 3,  // may be missing
 };
+}  // namespace
 
 constexpr f32 MAX_HEIGHT = 0x1FFFFF;
 constexpr f32 MAX_SUN_ANGLE = 1.5707964f;

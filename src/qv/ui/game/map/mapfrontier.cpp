@@ -21,10 +21,12 @@ static f32 InfluenceAt(f32 distanceSq) {
 }
 static f32 Squash(f32 sum) { return 1 - 1 / (sum + 1); }
 
+namespace {
 struct Field {
     Coord2f inward = {};
     f32 strength[2] = {};
 };
+}  // namespace
 static Field FieldAt(const std::vector<FrontierTown> & towns, const Coord2f & point) {
     Field field;
     Coord2f rise[2] = {};

@@ -232,10 +232,6 @@ struct GmWeaponBarCycle {
     static constexpr u32 ID = 71;
     bool isForward;
 };
-struct GmStatusWait {  // the party waits for its leader, or no longer
-    static constexpr u32 ID = 70;
-    bool isWaiting;
-};
 struct GmCreditsShow {
     static constexpr u32 ID = 70;
     u32 chapter;
