@@ -6,6 +6,7 @@
 #include "net/msg/msgrecord.h"
 #include "qv/char/chcli.h"
 #include "qv/state/topics.h"
+#include "qv/state/topictypes.h"
 
 constexpr u32 CHAR_OF_CLASS = 0x20000000;
 constexpr u32 CHAR_OF_PLAYER = 0x30000000;

@@ -3,6 +3,7 @@
 #include "net/msg/msgrecord.h"
 #include "qv/char/chclititle.h"
 #include "qv/state/topics.h"
+#include "qv/state/topictypes.h"
 
 constexpr u32 TITLE_NAME_CHARS = 128;
 constexpr u32 TITLE_TIERS = 4096;  // their numbers are below it; 0: none

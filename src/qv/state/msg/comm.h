@@ -2,6 +2,7 @@
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
+#include "qv/state/topictypes.h"
 
 constexpr u32 CHAT_LINE_CHARS = 138;  // with the terminator
 constexpr u32 CHAT_NOTICE_CHARS = 1024;

@@ -2,6 +2,7 @@
 #pragma once
 #include "net/const/loginmsg.h"
 #include "qv/state/topics.h"
+#include "qv/state/topictypes.h"
 
 enum MissionFlags : u32 {
     MISSION_IS_OBSERVER = 0x1,     // what the player is
