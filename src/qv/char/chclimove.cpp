@@ -12,6 +12,7 @@
 constexpr u32 MOST_LEGS = 64;
 constexpr u32 FACING_DELAY_MS = 250, RECENT_MS = 2500, SETTLE_MS = 1000;
 constexpr f32 FULL_TURN_RATE = 2.0943952f;  // radians a second
+constexpr u32 AHEAD = 1;                    // a code of moves: he looks where he goes
 
 constexpr MapPos NOT_REPORTED = {std::numeric_limits<f32>::infinity(), 0};
 
@@ -29,7 +30,9 @@ struct MoveState {
     u32 leg = 0;
     f32 speed = 1;
     u32 code = 1;
-    u32 serial = 0;  // of the present move: older ones that end mean nothing
+    u32 serial = 0;          // of the present move: older ones that end mean nothing
+    bool isLed = false;      // by a direction, not to a place
+    Coord2f ahead = {0, 0};  // where he is led, while a wall may let him slide aside
 
     bool isLocked = false;
     bool hasMoved = false;
@@ -72,9 +75,21 @@ static void BeginLeg(u32 agent) {
     AgentMoveToPoint(agent, state.legs[state.leg], state.speed, state.code, ++state.serial);
 }
 
+static void TellFacingSoon() {
+    FacingTimer * timer = &State().facingTimer;
+    if (!timer->IsLinked()) AgentTimerSet(timer, AgentGetTime() + FACING_DELAY_MS);
+}
+
+static void LookAhead(u32 agent) {  // once he stands
+    if (!std::exchange(State().isLed, false)) return;
+    AgentSetFacing(agent, State().ahead, AHEAD);
+    TellFacingSoon();
+}
+
 static void Stop(u32 agent) {
     State().legCount = 0;
     AgentStop(agent, ++State().serial);
+    LookAhead(agent);
     if (!MapIsInPathArea(AgentGetPoint(agent)))
         AgentResyncAll();  // the prediction has led him out of the world
     FrameBroadcast(PlayerStopped{});
@@ -115,12 +130,14 @@ void CharMoveOnNotice(u32 code, u32 value) {
     if (code == NOTIFY_MOVE_ARRIVED && ++state.leg < state.legCount)
         return BeginLeg(CharCliAgentGetControlled());
     state.legCount = 0;
+    LookAhead(CharCliAgentGetControlled());
     SettleSoon();
 }
 
 void CharMoveYield() {
     const u32 agent = CharCliAgentGetControlled();
     State().legCount = 0;
+    State().isLed = false;
     ++State().serial;
     if (AgentValidate(agent)) AgentTrackRelease(agent);
     FrameBroadcast(PlayerStopped{});
@@ -142,6 +159,8 @@ void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i3
     if (!agent || !VERIFY(TopicIsPoint(way))) return;
     MoveState & state = State();
     const MapPos from = AgentGetPoint(agent);
+    state.ahead = code == AHEAD ? direction : CharCliGetControlledFacing();
+    state.isLed = true;
     state.legCount = 0;
     if (!state.isLocked) MapQueryPathDir(from, way, false, MOST_POINTS, &state.legCount, state.legs);
     Follow(agent, SpeedOf(code), code);
@@ -161,11 +180,12 @@ void CharCliGoToPoint(const MapPoint & point) {
     const u32 agent = GetWalker();
     if (!agent || !IsInside(point)) return;
     MoveState & state = State();
+    state.isLed = false;
     state.legCount = 0;
     if (!state.isLocked)
         MapQueryPath(AgentGetPoint(agent), {point.x, point.y, point.plane}, FARTHEST, MOST_LEGS,
                      &state.legCount, state.legs);
-    Follow(agent, 1, CodeOf(1, 0));
+    Follow(agent, 1, AHEAD);
     state.reported = NOT_REPORTED;
     TopicSend(CharMoveTo{.position = {point.x, point.y}, .plane = point.plane});
 }
@@ -184,6 +204,7 @@ void CharCliReportPosition() {
     state.reported = at;
     state.legCount = 0;
     AgentStop(agent, ++state.serial);
+    LookAhead(agent);
     TopicSend(CharReport{.position = {at.x, at.y}, .plane = at.plane});
     SettleSoon();
 }
@@ -220,17 +241,13 @@ void FacingTimer::Fire() {
     if (agent && !IsMoving(agent) && !IsTurning())  // who goes faces his way
         TellTurn(FacingAngle(agent), 1);
 }
-static void TellFacingSoon() {
-    FacingTimer * timer = &State().facingTimer;
-    if (!timer->IsLinked()) AgentTimerSet(timer, AgentGetTime() + FACING_DELAY_MS);
-}
 
 void CharCliSetFacing(const Coord2f & facing) {
-    constexpr u32 AHEAD = 1;
     const u32 agent = GetWalker();
     const f32 length = std::hypot(facing.x, facing.y);
     if (!agent || State().isLocked || IsTurning() || !(length > 0)) return;
-    if (!IsMoving(agent)) AgentSetFacing(agent, {facing.x / length, facing.y / length}, AHEAD);
+    State().ahead = {facing.x / length, facing.y / length};
+    if (!IsMoving(agent)) AgentSetFacing(agent, State().ahead, AHEAD);
     TellFacingSoon();
 }
 
@@ -243,7 +260,8 @@ void CharCliSetCameraHidden(bool isHidden) {
 
 Coord2f CharCliGetControlledFacing() {
     const u32 agent = CharCliAgentGetControlled();
-    return AgentValidate(agent) ? AgentGetFacing(agent) : Coord2f{};
+    if (!AgentValidate(agent)) return {};
+    return State().isLed ? State().ahead : AgentGetFacing(agent);
 }
 bool CharCliControlledIsLocked() { return CharCliAgentGetControlled() && State().isLocked; }
 bool CharCliRecentlyMoved() {

@@ -12,8 +12,8 @@ void CharCliMoveToPoint(const MapPoint & point);  // at once: game masters
 void CharCliSetRotation(f32 rotation);            // -1 to 1; 0 stops
 void CharCliReportPosition();
 void CharCliSetFacing(const Coord2f & facing);  // the server hears of it a little later
-Coord2f CharCliGetControlledFacing();           // 0, 0 without a character
-bool CharCliControlledIsLocked();               // he cannot walk now
+Coord2f CharCliGetControlledFacing();  // where he is led, also along a wall; 0, 0 without a character
+bool CharCliControlledIsLocked();      // he cannot walk now
 bool CharCliRecentlyMoved();
 void CharCliSetCameraHidden(bool isHidden);  // the camera is so near that he is not drawn
 

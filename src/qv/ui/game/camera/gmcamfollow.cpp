@@ -203,8 +203,9 @@ public:
             const bool isLed = IsLedByKeys(*state);
             m_isBehind = (isLed && m_isBehind) || IsBehindHim(*state);
             if (isLed && m_isBehind) {
-                CharCliSetFacing(facing);
-                if (CharCliRecentlyMoved()) CamSetYawGoal(state, CamYawOf(facing));
+                const Coord2f heading = CharCliGetControlledFacing();  // he may still be seen turning there
+                CharCliSetFacing(heading);
+                if (CharCliRecentlyMoved()) CamSetYawGoal(state, CamYawOf(heading));
             }
         }
         return Solve(state, seconds, tension, lookAt, facing);
@@ -332,7 +333,7 @@ public:
         m_isBehind = (isLed && m_isBehind) || IsBehindHim(*state);
         const u32 other = FindOther();
         if (!other) {
-            if (isLed && m_isBehind) CharCliSetFacing(facing);
+            if (isLed && m_isBehind) CharCliSetFacing(CharCliGetControlledFacing());
             state->minDistance = NEAREST;
             state->maxDistance = FARTHEST;
             CamSolve(state, seconds, TENSION, lookAt, facing, CamGetSettings().fov);

@@ -1,5 +1,6 @@
 // A player in the town: he walks, looks around and chooses with real keys and the real mouse.
 #include "testlib/player/town.h"
+#include "engine/agent/agent.h"
 #include "engine/map/map.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chclimove.h"
@@ -78,6 +79,34 @@ TEST_F(Town, TurnsUnderHimAsFastHoweverManyPicturesThereAre) {
         m_player.Wait(500);
         EXPECT_NEAR(turned, 2.0943952f, 0.15f) << step;
     }
+}
+
+// The well, stalls and houses are in his way: he slides along them, and goes on where the view looks.
+TEST_F(Town, GoesWhereTheViewLooks) {
+    const auto going = [] {
+        const Coord2f way = AgentGetVelocity(CharCliAgentGetControlled());
+        return std::atan2(way.y, way.x);
+    };
+    const auto turn = [](f32 from, f32 to) { return std::remainder(to - from, 6.2831853f); };
+    Hold(m_player, 'A', 750);
+    m_player.Wait(1500);
+    const f32 yaw = Yaw();
+    OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, 'W', 0, nullptr});
+    for (u32 quarter = 0; quarter < 12; ++quarter) {
+        m_player.Wait(250);
+        ASSERT_NEAR(turn(yaw, Yaw()), 0, 0.05f) << quarter;
+    }
+    OsInputPostEvent({OS_INPUT_KEY_UP, 0, 0, 'W', 0, nullptr});
+    m_player.Wait(1000);
+    EXPECT_NEAR(turn(yaw, Yaw()), 0, 0.05f) << "nor does it turn when he stands";
+
+    OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, 'S', 0, nullptr});
+    m_player.Wait(300);
+    Pull(m_player, {640, 300}, {300, 0}, FRAME_BUTTON_RIGHT);
+    m_player.Wait(300);
+    EXPECT_GT(std::abs(turn(yaw, Yaw())), 0.2f) << "the right button steers him while he goes";
+    EXPECT_NEAR(std::abs(turn(going(), Yaw())), 3.14159265f, 0.1f);
+    OsInputPostEvent({OS_INPUT_KEY_UP, 0, 0, 'S', 0, nullptr});
 }
 
 TEST_F(Town, LetsWindowsOpenByKeys) {
