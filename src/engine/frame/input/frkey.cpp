@@ -349,7 +349,8 @@ void FrameKeyOnState(Frame * frame, u32 changed) {
         Release([&](const Held & held) { return held.frame == frame; }, 0);
 }
 
-// The modal frame above gets what this one kept: it had taken the focus out of this one.
+// The modal frame above gets what this one kept: it had taken the focus out of this one. Who took the focus meanwhile,
+// as a screen that opens at this one's answer, keeps it.
 static void EndModal(const Frame * frame) {
     const auto at = std::find_if(s_modals.begin(), s_modals.end(),
                                  [&](const Modal & modal) { return modal.frame == frame; });
@@ -358,7 +359,7 @@ static void EndModal(const Frame * frame) {
     const auto above = s_modals.erase(at);
     if (above != s_modals.end())
         above->focus = focus;
-    else
+    else if (!s_focus)
         FrameGiveFocus(focus);
 }
 

@@ -178,6 +178,14 @@ TEST_F(FrameInput, ModalFramesKeepTheRestOut) {
     bench.Step();
     bench.Click({250, 50});
     EXPECT_EQ(Log(), "B over, B down 0, B up 0");
+
+    const FrameId question = Make(FRAME_ROOT, 'Q', {0, 0, 50, 50}, FRAME_STYLE_MODAL | FRAME_STYLE_POPUP);
+    const FrameId answer = Make(question, 'Y', {0, 0, 20, 20});
+    bench.Step();
+    FrameSetFocus(answer);
+    FrameSetFocus(b);  // what the answer leads to begins before the question has gone
+    FrameDestroy(question);
+    EXPECT_EQ(FrameGetFocus(), b);
 }
 
 // --- the mouse
