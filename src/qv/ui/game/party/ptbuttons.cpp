@@ -218,6 +218,7 @@ class CJoin final : public GmPlaced {
                     TextEncode(TEXT_DECLINE));
         When(CHILD_LIST, &CJoin::OnFilled);
         When<PtMemberSelection>(CHILD_LIST, &CJoin::Refresh);
+        When<CtlViewChange>(CHILD_LIST, &CJoin::OnListSize);
         When(CHILD_ACCEPT, &CJoin::Accept);
         When(CHILD_DECLINE, &CJoin::Decline);
         Listen<PartyLeaderChanged>(&CJoin::Refresh);
@@ -225,6 +226,9 @@ class CJoin final : public GmPlaced {
         Refresh();
     }
     void OnFilled(const PtRosterFilled & filled) { Notify(filled); }
+    void OnListSize() {
+        if (FrameAsk<PtRosterTakeChanged>(Child(CHILD_LIST)).hasChanged) Notify(PtSizeChanged{});
+    }
     u32 Selected() const {
         PtRosterGetSelection ask = {};
         if (Child(CHILD_LIST)) FrameSend(Child(CHILD_LIST), ask);

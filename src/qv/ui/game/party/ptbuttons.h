@@ -22,5 +22,5 @@ void PtInviteButtonProc(const FrameMsg & msg);
 // Two pictures and the name of the one that holds: how hard the mission is.
 void PtModeRowProc(const FrameMsg & msg);
 
-// Parties that want to join, with buttons for the leader. Tells PtRosterFilled.
+// Parties that want to join, with buttons for the leader. Tells PtRosterFilled and PtSizeChanged.
 void PtJoinProc(const FrameMsg & msg);

@@ -270,7 +270,7 @@ void CFormation::MakeParty() {
     MakeAction(CHILD_KICK, PT_ACTION_KICK);
     MakeAction(CHILD_LEAVE, PT_ACTION_LEAVE);
     When(CHILD_MEMBERS, &CFormation::OnSelected);
-    for (const u32 child : {CHILD_MEMBERS, CHILD_KICK, CHILD_LEAVE})
+    for (const u32 child : {CHILD_MEMBERS, CHILD_KICK, CHILD_LEAVE, CHILD_JOIN})
         When<PtSizeChanged>(child, &CFormation::TellSize);
     When(CHILD_JOIN, &CFormation::OnJoinFilled);
     Listen<PartyModesChanged>(&CFormation::ShowMode);
