@@ -104,17 +104,21 @@ void GamePartySetState(GameParty & party, u32 state) {
     GameSendParty(party, PartyTellState{.state = state});
 }
 
-// Over the heads of leaders stands how many they are. With whom one was, his character remembers.
+// On the next map, and when he comes back to this one, each finds again whom he was with.
+static void Remember(const GameParty & party) {
+    const std::u16string & leader = party.players[0]->character->name;
+    for (GamePlayer * player : party.players)
+        player->character->blocks["party"].assign(reinterpret_cast<const char *>(leader.data()),
+                                                  leader.size() * sizeof(char16_t));
+}
+
+// Over the heads of leaders stands how many they are.
 static void Refresh(GameInstance & instance, const GameParty & party) {
     for (GamePlayer * player : party.players) {
         const bool leads = player == party.players[0] && party.players.size() > 1;
         instance.SendInside(CharTellParty{.player = player->number, .size = leads ? party.Size() : 0});
         if (player->isTravelling) continue;  // he follows whoever has left before him
-        auto & blocks = player->character->blocks;
-        const std::u16string & leader = party.players[0]->character->name;
-        blocks["party"].assign(reinterpret_cast<const char *>(leader.data()),
-                               leader.size() * sizeof(char16_t));
-        std::string & henchmen = blocks["henchmen"] = "";
+        std::string & henchmen = player->character->blocks["henchmen"] = "";
         for (const GameParty::Henchman & henchman : party.henchmen)
             if (player == party.players[0]) henchmen += static_cast<char>('0' + henchman.kind);
     }
@@ -199,11 +203,14 @@ static void Move(GamePlayer & player, GameParty & to) {
     Bring(to, his);
     As(player).flags = PARTY_PLAYER_PRESENT;
     TellOwn(player);
-    if (from->players.empty())
+    if (from->players.empty()) {
         EndParty(here, former);
-    else
+    } else {
+        Remember(*from);
         Refresh(here, *from);
+    }
     player.Send(PartyTellEnd{.party = former});
+    Remember(to);
     Refresh(here, to);
 }
 static void Leave(GamePlayer & player) {
@@ -348,11 +355,11 @@ static void OnAgents(GamePlayer & player) {
     if (!GameIsOutpost(here.place.map))
         for (const char kind : henchmen) {
             const u32 which = static_cast<u32>(kind - '0');
-            if (which < ArrayLength(HENCHMEN) && !GamePartyIsFull(party, here))
+            const bool isThere = std::ranges::count(party.henchmen, which, &GameParty::Henchman::kind) != 0;
+            if (which < ArrayLength(HENCHMEN) && !isThere && !GamePartyIsFull(party, here))
                 party.henchmen.push_back({which, TakeAlong(player, which)});
         }
     Refresh(here, party);
-    if (party.players.size() == 1 && !name.empty()) player.character->blocks["party"] = name;  // they follow
 }
 // Who watches is in none, and knows all of them.
 static void TellObservers(GameInstance & instance) {

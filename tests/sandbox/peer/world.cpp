@@ -14,6 +14,7 @@
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "testlib/loglines.h"
@@ -315,6 +316,31 @@ TEST(PeerWorld, FriendsHelp) {
             if (one < other) EXPECT_GT(GameWayTo(here, a, b), 25) << one << ' ' << other;
         }
     for (u32 i = 0; i < HELPERS; ++i) EXPECT_EQ(GameFindAgent(here, helpers[i])->order.target, wolf.id);
+}
+
+TEST(PeerWorld, PartiesFindEachOtherAgain) {
+    PeerGame game;
+    auto leader = std::make_unique<Visitor>(game, u"Maren Tal", 5),
+         member = std::make_unique<Visitor>(game, u"Oda Fen", 5);
+    GamePartyJoin(*GamePartyOf(member->player), *GamePartyOf(leader->player));
+    const auto comes = [&](std::unique_ptr<Visitor> & who) {
+        constexpr u32 HERO = 1;
+        game.Leave(&who->player);
+        const GameCharacter kept = who->character;
+        who = std::make_unique<Visitor>(game, kept.name.c_str(), 6, kept);
+        GamePartyAddHero(who->player, HERO, who->player.agent, 1);
+    };
+    const auto expectBoth = [&] {
+        const GameParty & party = *GamePartyOf(member->player);
+        ASSERT_EQ(party.players.size(), 2u);
+        EXPECT_EQ(party.players[0], &leader->player);
+    };
+    for (const auto & one : {leader.get(), member.get()}) one->player.isTravelling = true;
+    comes(member);
+    comes(leader);
+    expectBoth();
+    comes(leader);  // whose program had ended
+    expectBoth();
 }
 
 TEST(PeerWorld, WhoTalksWalksThereFirst) {
