@@ -96,6 +96,8 @@ constexpr Ally GUILDS[] = {
      {Color(1, 8), Color(2, 12), Color(9, 12), 1, 7, 60, 0}},
 };
 
+constexpr const Ally & STRANGERS = GUILDS[3];  // who invite everybody
+
 struct Guild {  // as all its members share it
     u32 id = OWN;
     std::u16string name, tag;
@@ -283,7 +285,7 @@ static void TellHistory(GamePlayer & player, u32 days, const char16_t * text) {
     player.Send(tell);
 }
 static void TellInvitation(GamePlayer & player, const Invitation & invitation) {
-    const Ally & other = GUILDS[3];
+    const Ally & other = STRANGERS;
     const Guild * const guild = invitation.guild;
     GuildTellInvitation tell = {.index = invitation.index,
                                 .kind = invitation.kind,
@@ -607,8 +609,15 @@ static void OnAccept(GamePlayer & player, const GuildAskAccept & ask) {
     if (found == All().invitations.end() || player.refusal)
         return Answer(player, ask.transaction, NOT_INVITED);
     const Guild * const joined = found->kind == GUILD_INVITE_MEMBER ? found->guild : nullptr;
+    Guild * const allied = found->kind == GUILD_INVITE_ALLIANCE ? GuildOf(player) : nullptr;
     EndInvitation(player, found);
     Answer(player, ask.transaction, DONE);
+    if (allied)
+        for (Ally & ally : allied->allies) {
+            if (ally.id != STRANGERS.id) continue;
+            ally.role = GUILD_ALLY, ally.days = 1;
+            ForEachOnline(*allied, [&](GamePlayer & member) { TellAlly(member, ally); });
+        }
     if (!joined || GuildOf(player)) return;
     const auto isHis = [&](const Invitation & one) { return one.to == player.account && one.guild; };
     std::list<Invitation> & all = All().invitations;
