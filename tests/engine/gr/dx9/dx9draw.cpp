@@ -127,7 +127,8 @@ TEST_F(Dx9Draws, ADrawInheritsNothingFromTheOneBeforeIt) {
 TEST_F(Dx9Draws, BlendsChooseTheirFogAndAlphaTest) {
     const u32 scene = 0xFF336699;
     const struct {
-        u32 blend, textureFlags;
+        GrTexOp blend;
+        u32 textureFlags;
         u32 fog, func, reference;
     } CASES[] = {
         {GR_TEXOP_LOAD, 0, scene, D3DCMP_ALWAYS, 0},

@@ -117,7 +117,7 @@ TEST_F(Dx9Windows, TheGameLearnsTheSizeOfAShownWindow) {
     const HostRect work = HostMonitorPrimary().work;
     core.metrics[{core.mode, GR_METRIC_BORDERLESS}] = 1;
     Apply(DDI_DIRTY_DIMS);
-    const u32 shown = std::exchange(core.mode, GR_MODE_HIDDEN);
+    const GrMode shown = std::exchange(core.mode, GR_MODE_HIDDEN);
     Apply(DDI_DIRTY_MODE);
     OsInputEvent event;
     while (OsInputGetEvent(&event)) {
