@@ -104,6 +104,8 @@ void GamePartySetState(GameParty & party, u32 state) {
     GameSendParty(party, PartyTellState{.state = state});
 }
 
+static constexpr char GOES_ALONG[] = "goes along";
+
 // On the next map, and when he comes back to this one, each finds again whom he was with.
 static void Remember(const GameParty & party) {
     const std::u16string & leader = party.players[0]->character->name;
@@ -329,8 +331,12 @@ static void AddHenchman(GamePlayer & leader, u32 kind, u32 agent) {
 
 // --- coming and going
 
-static GameParty * FindFormer(GamePlayer & player) {  // with whom he was on the map before
-    const std::string & block = player.character->blocks["party"];
+// With whom he was before: he has gone with them, or was away for a while. Who goes alone leaves them.
+static GameParty * FindFormer(GamePlayer & player) {
+    auto & blocks = player.character->blocks;
+    const bool isBack = player.cameFrom == player.instance->place.map;
+    if (!blocks.erase(GOES_ALONG) && !isBack) blocks.erase("party");
+    const std::string & block = blocks["party"];
     for (auto & [id, party] : In(*player.instance).parties)
         for (const GamePlayer * other : party.players) {
             const std::string & its = other->character->blocks["party"];
@@ -410,6 +416,7 @@ void GamePartyTravel(GameParty & party, const AskTravel & target) {
     for (GamePlayer * player : players) {
         if (player->isScripted || !player->peer) continue;  // they have something to do here
         player->isTravelling = true;
+        player->character->blocks[GOES_ALONG] = "1";
         GameTravel(*player, target);
     }
 }

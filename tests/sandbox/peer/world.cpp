@@ -42,7 +42,8 @@ static PeerTable MakeTable() {
 
 class Visitor {  // has a world of agents as a client has, by the server's messages alone
 public:
-    Visitor(PeerGame & game, const char16_t * name, u32 map, const GameCharacter & kept = {})
+    Visitor(PeerGame & game, const char16_t * name, u32 map, const GameCharacter & kept = {},
+            u32 cameFrom = 0)
         : m_game(game), m_context(PropContextCreate(PROP_CONTEXT_EMPTY)) {
         {
             const PropContextScope scope(m_context);
@@ -53,6 +54,7 @@ public:
         character = kept;
         character.name = name;
         player.character = &character;
+        player.cameFrom = cameFrom;
         player.output = [this](const std::vector<u8> & wire) { Hear(wire); };
         game.Enter(&player, {.map = map});
         game.Show(&player);
@@ -323,24 +325,21 @@ TEST(PeerWorld, PartiesFindEachOtherAgain) {
     auto leader = std::make_unique<Visitor>(game, u"Maren Tal", 5),
          member = std::make_unique<Visitor>(game, u"Oda Fen", 5);
     GamePartyJoin(*GamePartyOf(member->player), *GamePartyOf(leader->player));
-    const auto comes = [&](std::unique_ptr<Visitor> & who) {
+    const auto comes = [&](std::unique_ptr<Visitor> & who, u32 from, bool goesAlong) {
         constexpr u32 HERO = 1;
         game.Leave(&who->player);
-        const GameCharacter kept = who->character;
-        who = std::make_unique<Visitor>(game, kept.name.c_str(), 6, kept);
+        GameCharacter kept = who->character;
+        if (goesAlong) kept.blocks["goes along"] = "1";
+        who = std::make_unique<Visitor>(game, kept.name.c_str(), 6, kept, from);
         GamePartyAddHero(who->player, HERO, who->player.agent, 1);
-    };
-    const auto expectBoth = [&] {
-        const GameParty & party = *GamePartyOf(member->player);
-        ASSERT_EQ(party.players.size(), 2u);
-        EXPECT_EQ(party.players[0], &leader->player);
+        const GameParty & party = *GamePartyOf(leader->player);
+        return party.players[0] == &leader->player ? party.players.size() : 0;
     };
     for (const auto & one : {leader.get(), member.get()}) one->player.isTravelling = true;
-    comes(member);
-    comes(leader);
-    expectBoth();
-    comes(leader);  // whose program had ended
-    expectBoth();
+    comes(member, 5, true);
+    EXPECT_EQ(comes(leader, 5, true), 2u);
+    EXPECT_EQ(comes(leader, 6, false), 2u) << "whose program had ended";
+    EXPECT_EQ(comes(leader, 5, false), 1u) << "who had gone home alone";
 }
 
 TEST(PeerWorld, WhoTalksWalksThereFirst) {
