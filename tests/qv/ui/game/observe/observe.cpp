@@ -50,6 +50,7 @@ TEST(Observe, WatchesAMatch) {
     player.Until([] { return MissionCliGetMapId() == TOWN; });
     Arrive(player);
     EXPECT_FALSE(MissionCliIsObserver());
+    EXPECT_FALSE(player.Find("MapWindow")) << "the match had opened it, not he";
     MissionCliObserveRequestList();
     player.Until([] { return MissionCliObserveGetCount() == 6; });
     EXPECT_TRUE(MissionCliObserveGame(1));
