@@ -21,6 +21,7 @@
 #include <sys/syscall.h>
 #include <sys/time.h>
 #include <sys/uio.h>
+#include <sys/wait.h>
 #include <ucontext.h>
 #include <unistd.h>
 #define UNW_LOCAL_ONLY
@@ -408,6 +409,7 @@ bool HostCrashHandOver(const char * const * arguments, const void * input, usize
     lseek(file, 0, SEEK_SET);
     const pid_t child = isWritten ? _Fork() : -1;
     if (child == 0) {
+        if (_Fork()) _exit(0);  // nobody has to wait for the end of a child without a parent
         sigset_t none;
         sigemptyset(&none);
         sigprocmask(SIG_SETMASK, &none, nullptr);
@@ -416,5 +418,7 @@ bool HostCrashHandOver(const char * const * arguments, const void * input, usize
         _exit(1);
     }
     close(file);
+    while (child > 0 && waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
+    }
     return child > 0;
 }

@@ -1,6 +1,9 @@
 #include "host/system/process.h"
+#include "host/crash/crash.h"
 #include "host/system/thread.h"
 #include "testlib/test.h"
+#include <cerrno>
+#include <sys/wait.h>
 #include <unistd.h>
 
 TEST(HostProcess, StartsAProgramWithItsArgumentsAsTheyAre) {
@@ -11,4 +14,10 @@ TEST(HostProcess, StartsAProgramWithItsArgumentsAsTheyAre) {
     while (access(file.c_str(), F_OK) != 0) HostSleep(1);
     const char * const missing[] = {"no-such-program", nullptr};
     EXPECT_FALSE(HostProcessStart(missing));
+}
+
+TEST(HostProcess, WhatTellsOfAFaultLeavesNothingInTheSystemsTable) {
+    const char * const arguments[] = {"tests", "--help", nullptr};
+    EXPECT_TRUE(HostCrashHandOver(arguments, "", 0));
+    EXPECT_TRUE(waitpid(-1, nullptr, WNOHANG) < 0 && errno == ECHILD);
 }
