@@ -163,16 +163,14 @@ static SndDevice * ChooseDevice() {
     return SndDeviceNull();
 }
 
-static bool StartDevice(const char * failure) {
+static bool OpenDevice(SndDevice * device) {
+    device->SetForceStereo(s_settings.optimizeStereo);
+    return device->Init();
+}
+
+static void UseDevice(SndDevice * device) {
     constexpr f32 ROLLOFF = 1, LEAST = 0.3f, MOST = 100, SCALE = 1080;
-    s_device = ChooseDevice();
-    if (s_device == SndDeviceNull()) return false;
-    s_device->SetForceStereo(s_settings.optimizeStereo);
-    if (!s_device->Init()) {
-        LogMsg(LOG_ERROR, "%s", failure);
-        SndDestroy();
-        return false;
-    }
+    s_device = device;
     SndDecodeSetSteps(SndGetQualityRow().decodeSteps);
     SndDecodeStart();
     SndSet3dSettings(ROLLOFF, LEAST, MOST, SCALE);
@@ -180,7 +178,6 @@ static bool StartDevice(const char * failure) {
     s_listener.forward = {0, 1, 0};
     s_listener.isDirty = true;
     SndSetEnvironmentEnabled(s_settings.environment && s_settings.hardware3d);
-    return true;
 }
 
 void SndInit(u32 seed) {
@@ -188,7 +185,14 @@ void SndInit(u32 seed) {
     SndScriptsSeed(seed ? seed : RandomUnsigned());
     SndCacheInit();
     for (SndFade & fade : s_fades) fade.Start(1, 0);
-    if (!StartDevice("Sound failed to init")) return;
+    SndDevice * const device = ChooseDevice();
+    if (device == SndDeviceNull()) return;
+    if (!OpenDevice(device)) {
+        LogMsg(LOG_ERROR, "Sound failed to init");
+        SndDestroy();
+        return;
+    }
+    UseDevice(device);
     OsSetSoundDeviceInfo(s_device->GetDeviceName(), s_device->GetVendorName(), s_device->Get2dChannelCount(),
                          s_device->Get3dChannelCount(), s_device->GetEaxVersion());
     SndSetMusic(0, 0);
@@ -213,23 +217,33 @@ void SndDestroy() {
     SndCategoriesDestroy();
 }
 
-// Another device, or the same in another way. Scripts begin again on it, so that ambience and music return.
+// Another device, or the same in another way. Scripts begin again on it, so that ambience and music return. While it
+// cannot be had, the mute one stands in for it.
 static void Reinit() {
     if (SndIsDisabled()) return;
     SndSoundsReleaseVoices();
     StopDevice();
     SndCacheFlush();
     s_device->Shutdown();
-    StartDevice("Sound failed to re-initialize");
+    SndDevice * device = ChooseDevice();
+    if (!OpenDevice(device)) {
+        LogMsg(LOG_ERROR, "Sound failed to re-initialize");
+        device = SndDeviceMute();
+        device->Init();
+    }
+    UseDevice(device);
 }
 
 // Another device takes the place of one that has gone, or the same when it is back.
 static void ReplaceLostDevice() {
-    constexpr u32 PAUSE_MS = 1000;
+    constexpr u32 PAUSE_MS = 3000;
     static u32 s_triedMs;
-    if (!s_device->IsDeviceLost() || s_frame.now - s_triedMs < PAUSE_MS) return;
+    SndDevice * const wanted = ChooseDevice();
+    const bool isMissing = s_device != wanted;
+    if (!(isMissing || s_device->IsDeviceLost()) || s_frame.now - s_triedMs < PAUSE_MS) return;
     s_triedMs = s_frame.now;
     if (!HostAudioGetCount(HOST_AUDIO_PLAYBACK)) return;
+    if (isMissing && !OpenDevice(wanted)) return;  // what plays unheard goes on
     LogMsg(LOG_NOTICE, "The sound device has gone: the next one is used");
     Reinit();
 }

@@ -21,6 +21,7 @@ SndDevice * SndDeviceMute() {
     return device;
 }
 
+static constexpr HostAudioDevice SPEAKERS = {"Speakers", {44100, 2}};
 constexpr u32 FILE_SCRIPT = 2000, FILE_OTHER_SCRIPT = 2001, FILE_LONG = 2002, FILE_LATE = 2003;
 
 TEST_F(SoundStage, ScriptsPlayWhatTheySay) {
@@ -367,7 +368,6 @@ TEST_F(SoundStage, NothingIsLeftOver) {
 
 TEST_F(SoundStage, ScriptsBeginAgainOnAnotherDevice) {
     constexpr u32 SCRIPTS = 9;
-    static const HostAudioDevice SPEAKERS = {"Speakers", {44100, 2}};
     HostAudioSimulation machine = {};
     HostAudioSimulate(&machine);
     Start();
@@ -388,10 +388,28 @@ TEST_F(SoundStage, ScriptsBeginAgainOnAnotherDevice) {
     s_device.plays.clear();
     machine.devices[HOST_AUDIO_PLAYBACK] = &SPEAKERS;
     machine.counts[HOST_AUDIO_PLAYBACK] = 1;
-    Pass(2000);
+    Pass(4000);
     EXPECT_FALSE(s_device.isLost);
     EXPECT_TRUE(Until(haveAllPlayed)) << s_device.plays;
     for (const HSound sound : sounds) HandleClose(sound);
+    HostAudioSimulate(nullptr);
+}
+
+TEST_F(SoundStage, PlaysUnheardUntilADeviceOpens) {
+    HostAudioSimulation machine = {.devices = {&SPEAKERS}, .counts = {1}};
+    HostAudioSimulate(&machine);
+    m_deviceType = SND_DEVICE_DSOUND;
+    Start();
+    machine.failingOpen = 1;  // each time
+    SndSetOptimizeStereo(!SndGetOptimizeStereo());
+    Pass(9000);
+    const HSound sound = SndPlay(PathOf(FILE_TONE + 1).c_str(), SND_TYPE_UI | SND_FLAG_LOOPING);
+    EXPECT_TRUE(Until([] { return !s_device.plays.empty(); }));
+    machine.failingOpen = 0;
+    Pass(4000);
+    EXPECT_EQ(SndGetDevice(), SndDeviceDirect());
+    HandleClose(sound);
+    SndDestroy();
     HostAudioSimulate(nullptr);
 }
 

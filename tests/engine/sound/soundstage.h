@@ -209,7 +209,7 @@ protected:
     void Start(const char * categories = "[default]\nMaxSounds=300\nMinSounds=300\n") {
         TestWriteFile(m_folder.File("categories.ini"), categories, strlen(categories));
         SndLoadCategories(Inside(m_folder.File("categories.ini")).c_str());
-        SndSetDeviceType(SND_DEVICE_MUTE);
+        SndSetDeviceType(m_deviceType);
         SndInit(1);
         s_device.startMs = ExeTimeGetMs();
     }
@@ -268,6 +268,7 @@ protected:
         s_device.startMs = ExeTimeGetMs();
     }
 
+    SndDeviceType m_deviceType = SND_DEVICE_MUTE;
     TestFolder m_folder;
     HArchive m_archive = nullptr;
     std::vector<HSound> m_decoding;
