@@ -140,7 +140,8 @@ void GrTextureFiles::Refuse(GrTextureFile * file, const char16_t * problem) {
 
 // The archive lacks it. Once nothing is on its way any more, somebody should know; it is still looked for.
 void GrTextureFiles::Await(GrTextureFile * file) {
-    file->vainAttempts = s_isDownloading && s_isDownloading() ? 0 : file->vainAttempts + 1;
+    if (!m_isDownloading) m_isDownloading = s_isDownloading && s_isDownloading();
+    file->vainAttempts = *m_isDownloading ? 0 : file->vainAttempts + 1;
     if (file->vainAttempts < VAIN_ATTEMPTS || file->data->m_isMissing) return;
     Report(file, u"file not found");
     file->data->MarkStale();
@@ -173,6 +174,7 @@ void GrTextureFiles::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) {
 
 void GrTextureFiles::ProcessFrame() {
     ++m_frame;
+    m_isDownloading.reset();
     u32 decodedBytes = 0;
     while (GrTextureFile * file = m_pending.Head()) {
         if (m_frame - file->lastAttempt < FRAMES_BETWEEN_ATTEMPTS || decodedBytes >= DECODED_BYTES_PER_FRAME)

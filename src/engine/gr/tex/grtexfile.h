@@ -12,6 +12,7 @@
 #include "base/rtl/hash.h"
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/tex/grtex.h"
+#include <optional>
 
 struct GrTextureFile;
 class GrTextureFiles;
@@ -98,6 +99,7 @@ private:
     THash<GrTextureFile, &GrTextureFile::hash, &GrTextureFile::key> m_files;
     TList<GrTextureFile, &GrTextureFile::pending> m_pending;
     u32 m_frame = 0;
+    std::optional<bool> m_isDownloading;  // anything, in this frame; none: nobody has asked yet
 };
 
 // What is shown in the place of an image: 4 x 4 pixels in DXT1.
