@@ -80,7 +80,6 @@ bool MsgLink::OnConnected() {
     TArray<u8> hello;
     m_handshake.emplace(m_protocol, m_serverKey, &hello);
     CritSectGuard guard(&m_lock);
-    SendAtOnce();
     return !IsClosed() && Write(hello.Data(), hello.Count());
 }
 

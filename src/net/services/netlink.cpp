@@ -51,6 +51,7 @@ bool NetLink::OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr 
         CritSectEnter(&link->m_lock);
         link->m_socket = socket;
         CritSectLeave(&link->m_lock);
+        IoSocketSetNagle(socket, false);  // else a few bytes wait for an answer to the ones before
         link->m_addr = block->connect.peer;
         return link->OnConnected();
     }

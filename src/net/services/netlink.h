@@ -30,7 +30,6 @@ protected:
     // With the lock held:
     bool IsClosed() const { return m_isClosed; }
     bool Write(const void * data, u32 bytes) { return m_socket && IoSocketWrite(m_socket, data, bytes); }
-    void SendAtOnce() { IoSocketSetNagle(m_socket, false); }
 
     CritSect m_lock;      // over whatever the owner's calls share with the line's thread
     NetAddr m_addr = {};  // the line's thread alone: of the server, or what was tried last
