@@ -198,6 +198,10 @@ void MsgConnClose(MsgConn * conn) {
     if (!conn->isHandling) delete conn;
 }
 
+void MsgConnTryNext(MsgConn * conn) {
+    if (conn->socket) conn->socket->TryNext();
+}
+
 void MsgConnShutdown() {
     constexpr u32 PATIENCE_MS = 1000;
     for (u32 ms = 0; s_linkCount && ms < PATIENCE_MS; ++ms) ExeSleep(1);

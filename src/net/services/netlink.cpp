@@ -1,5 +1,6 @@
 #include "net/services/netlink.h"
 #include "base/os/exe/dnslookup.h"
+#include "base/os/system/exetime.h"
 #include <utility>
 
 void NetLink::Start(const char16_t * host, const NetAddr & addr) {
@@ -27,6 +28,7 @@ bool NetLink::ConnectNext() {
     m_socketId = 0;
     if (m_isClosed || m_addrs.IsEmpty()) return false;
     m_addr = m_addrs.Pop();
+    m_triedMs = ExeTimeGetMs();
     IoSocketConnect(&m_socketId, m_addr, OnSocket, reinterpret_cast<uptr>(this), nullptr, 0, 0, 0);
     return true;
 }
@@ -72,8 +74,10 @@ bool NetLink::OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr 
 }
 
 bool NetLink::TryNext() {
+    constexpr i32 PATIENCE_MS = 5000;
     CritSectGuard guard(&m_lock);
-    if (m_socket || !m_socketId || m_addrs.IsEmpty()) return false;
+    if (m_socket || !m_socketId || m_addrs.IsEmpty() || ExeTimeDiff(ExeTimeGetMs(), m_triedMs) < PATIENCE_MS)
+        return false;
     IoSocketFlushConnect(OnSocket, m_socketId);
     return true;
 }

@@ -16,7 +16,9 @@ public:
 
     void Start(const char16_t * host, const NetAddr & addr);  // host: null for the address alone
     void Close();                                             // the line ends soon, if it has not yet
-    bool TryNext();  // address, for who has waited long enough; false: there is none, or one has answered
+    // For who waits, now and then: an address that has said nothing for some seconds is left for the next one. False:
+    // there is none, or it is not yet time.
+    bool TryNext();
 
 protected:
     NetLink() = default;
@@ -48,6 +50,7 @@ private:
     bool m_isClosed = false;
     u32 m_lookupId = 0;
     u32 m_socketId = 0;
+    u32 m_triedMs = 0;  // when it was made
     IoSocket * m_socket = nullptr;
     TArray<NetAddr> m_addrs;  // not tried yet, the next one last
 };

@@ -1,13 +1,33 @@
 // Connections over real sockets to a listener on this machine.
 #include "net/msg/msgconn.h"
+#include "base/os/system/exetime.h"
 #include "base/os/system/lock.h"
 #include "base/rtl/product.h"
+#include "host/system/clock.h"
 #include "net/const/gamemsg.h"
 #include "net/const/netresult.h"
 #include "net/services/netconfig.h"
 #include "sandbox/peer/peerlistener.h"
 #include "testlib/path.h"
 #include <algorithm>
+#include <arpa/inet.h>
+#include <netdb.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+// The names of these tests, in place of the machine's.
+int getaddrinfo(const char * name, const char *, const addrinfo *, addrinfo ** found) {
+    static sockaddr_in s_addrs[2] = {};
+    static addrinfo s_found[2] = {};
+    for (u32 i = 0; i < 2; ++i) {
+        s_addrs[i].sin_addr.s_addr = inet_addr(i ? "127.0.0.1" : "127.0.0.2");
+        s_found[i].ai_addr = reinterpret_cast<sockaddr *>(&s_addrs[i]);
+    }
+    s_found[0].ai_next = &s_found[1];
+    *found = &s_found[std::string_view(name) == "two" ? 0 : 1];
+    return std::string_view(name) == "nobody" ? EAI_NONAME : 0;
+}
+void freeaddrinfo(addrinfo *) noexcept {}
 
 struct Said {
     MSG_ID(40);
@@ -114,7 +134,7 @@ TEST_F(MsgConnTest, WhatIsSaidComesBack) {
     for (const u32 piece : {0, 1, 7}) {
         m_echo.pieceBytes = piece;
         s_heard.clear();
-        MsgConn * conn = Open(piece ? u"127.0.0.1" : nullptr);
+        MsgConn * conn = Open(piece ? u"one" : nullptr);
         MsgSend(conn, Said{.value = 99});  // too early: nobody hears it
         ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
         EXPECT_TRUE(AddrEqual(MsgConnGetAddr(conn), Addr()));
@@ -163,7 +183,7 @@ TEST_F(MsgConnTest, EachFailureHasItsResult) {
         MsgConnClose(conn);
         return why;
     };
-    EXPECT_EQ(result(Open(u"nobody.invalid")), NET_NO_CONNECTION);
+    EXPECT_EQ(result(Open(u"nobody")), NET_NO_CONNECTION);
     NetAddr silent;
     AddrFromString(&silent, u"127.0.0.1", TestFreePort());
     EXPECT_EQ(result(MsgConnOpen(MSG_PROTOCOL_GAME, 0, nullptr, silent, Post, 0)), NET_NO_CONNECTION);
@@ -186,10 +206,36 @@ TEST_F(MsgConnTest, EachFailureHasItsResult) {
     EXPECT_EQ(result(conn), NET_CONNECTION_LOST);
 }
 
+// A listener whose queue is full says nothing.
+TEST_F(MsgConnTest, AnAddressThatIsSilentIsLeftForTheNextOne) {
+    sockaddr_in addr = {.sin_family = AF_INET,
+                        .sin_port = htons(m_listener.GetPort()),
+                        .sin_addr = {inet_addr("127.0.0.2")},
+                        .sin_zero = {}};
+    const auto * where = reinterpret_cast<const sockaddr *>(&addr);
+    const int silent = socket(AF_INET, SOCK_STREAM, 0), filler = socket(AF_INET, SOCK_STREAM, 0);
+    ASSERT_FALSE(bind(silent, where, sizeof(addr)) || listen(silent, 0) ||
+                 connect(filler, where, sizeof(addr)));
+    static std::atomic<u32> s_skippedMs;
+    static constexpr ExeTimeSource CLOCK = {[] { return s_skippedMs + HostClockMs(); }, HostClockUtc,
+                                            HostCounter, HOST_COUNTER_FREQUENCY};
+    ExeTimeSetSource(&CLOCK);
+    MsgConn * conn = Open(u"two");
+    EXPECT_TRUE(TestUntil([&] {
+        s_skippedMs += 100;
+        MsgConnTryNext(conn);
+        return HandleEvents(), MsgConnGetMode(conn) == MSGCONN_MODE_ENCRYPTED;
+    }));
+    MsgConnClose(conn);
+    ExeTimeSetSource(nullptr);
+    close(filler);
+    close(silent);
+}
+
 TEST_F(MsgConnTest, NothingIsHeardAfterTheEnd) {
     TestRandom random;
     for (u32 i = 0; i < 100; ++i) {  // closed at any moment of its life
-        MsgConn * conn = Open(random.OneIn(4) ? u"127.0.0.1" : nullptr);
+        MsgConn * conn = Open(random.OneIn(4) ? u"one" : nullptr);
         for (u32 turns = random.Below(2000); turns; --turns)
             if (random.OneIn(100)) HandleEvents();
         MsgConnClose(conn);

@@ -222,6 +222,8 @@ void GcLoginOnTimer() {
         GcLoginDrop(NET_NO_CONNECTION);
     } else if (MsgConnGetMode(s_login.conn) == MSGCONN_MODE_ENDED) {
         GcLoginDrop(MsgConnGetResult(s_login.conn));
+    } else if (isConnecting) {
+        MsgConnTryNext(s_login.conn);
     } else {
         MsgConnFlush(s_login.conn);
     }
