@@ -13,8 +13,6 @@
 #include <algorithm>
 #include <utility>
 
-constexpr u32 MOST_BREAKS = 3;  // of lines, in the middle of the same file
-
 static u32 FileOf(u32 id) { return id % FILE_SIDE_UNIT; }
 static u32 StreamOf(u32 id) { return id / FILE_SIDE_UNIT; }
 static bool Exists(u32 id) { return FileExists(nullptr, FileOf(id), StreamOf(id)); }
@@ -101,7 +99,6 @@ u32 FileClient::Run(void * client) {
 
 u32 FileClient::Work() {
     constexpr u32 SOON = 0, LATER = 250;
-    constexpr i32 CONNECT_MS = 5000;
     constexpr i32 PATIENCE_MS = 15000;  // a line that was cut somewhere on the way says nothing
     FileArrival arrival;
     bool isBusy = false;
@@ -119,7 +116,7 @@ u32 FileClient::Work() {
     if (isBusy) m_heardMs = ExeTimeGetMs();  // it may have waited here while this thread waited for the disk
     CountBytes();
     const i32 silentMs = ExeTimeDiff(ExeTimeGetMs(), m_heardMs);
-    if (m_line && silentMs > CONNECT_MS && m_line->TryNext())
+    if (m_line && m_line->TryNext())
         m_heardMs = ExeTimeGetMs();
     else if (m_line && silentMs > PATIENCE_MS)
         OnEnd();
@@ -179,22 +176,31 @@ void FileClient::Connect() {
     m_line = FileLine::Open(m_host[0] ? m_host : nullptr, m_param.addr, ProductGetBuild(), &m_wake);
 }
 
-// Whatever was on its way may be why, and does not keep the others from coming for ever.
 void FileClient::OnEnd() {
     constexpr u32 FIRST_MS = 500, MOST_DOUBLINGS = 6;
     m_retryAtMs = ExeTimeGetMs() + (FIRST_MS << std::min<u32>(m_failures, MOST_DOUBLINGS));
     ++m_failures;
-    if (!m_flight.empty()) {
+    if (!m_flight.empty() && CountBreak(m_flight.front())) {
         CritSectGuard guard(&m_lock);
-        const u32 row = m_flight.front();
-        if (row == PROGRAM) {
-            ++m_programBreaks;
-        } else if (++m_rows[row].breaks >= MOST_BREAKS) {
-            GiveUp(row);
-            m_flight.pop_front();
-        }
+        if (m_flight.front() == PROGRAM)
+            m_programState = Program::FAILED;
+        else
+            GiveUp(m_flight.front());
+        m_flight.pop_front();
     }
     Disconnect();
+}
+
+// A bad line breaks now here, now there. A file that the server cannot send ends it each time at the same place, but for
+// what was still under way. The program can wait for the next start, whatever the reason.
+bool FileClient::CountBreak(u32 row) {
+    constexpr u32 MOST_BREAKS = 4;
+    const u32 fileId = row == PROGRAM ? FILE_ID_OF_PROGRAM : u32{m_index[row].id};
+    const u32 place = row == PROGRAM ? 0 : m_line->partBytes.load();
+    const u32 apart = std::max(place, m_break.place) - std::min(place, m_break.place);
+    const bool isSame = fileId == m_break.fileId && apart <= FILE_WINDOW_BYTES;
+    m_break = {fileId, place, isSame ? m_break.times + 1 : 1};
+    return m_break.times >= MOST_BREAKS;
 }
 
 void FileClient::Disconnect() {
@@ -202,7 +208,7 @@ void FileClient::Disconnect() {
     std::exchange(m_line, nullptr)->Close();
     m_isLineReady = false;
     CritSectGuard guard(&m_lock);
-    for (const u32 row : m_flight) {
+    for (const u32 row : m_flight) {  // the one in which the line broke comes behind them
         if (row == PROGRAM) {
             m_programState = Program::NONE;
             continue;
@@ -282,11 +288,10 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
     for (u32 i = 0; i < m_rows.size(); ++i) {  // a connection later: who waits still waits
         const Row & former = m_rows[i];
         if (former.priority) m_early[u32{m_index[i].id}] = static_cast<FilePriority>(former.priority);
-        if (former.state != FAILED && !former.breaks) continue;
+        if (former.state != FAILED) continue;
         const u32 row = index.Find(m_index[i].id);
-        if (row == FileIndex::NONE || !std::ranges::equal(index[row].hash, m_index[i].hash)) continue;
-        rows[row].breaks = former.breaks;
-        if (former.state == FAILED) rows[row] = former;
+        if (row != FileIndex::NONE && std::ranges::equal(index[row].hash, m_index[i].hash))
+            rows[row] = former;
     }
     m_index = std::move(index);
     m_rows = std::move(rows);
@@ -298,9 +303,10 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
         if (m_index[i].set == FILE_SET_START || m_param.wantsAll) Want(i, FILE_PRIORITY_FIRST);
     for (const auto & [id, priority] : std::exchange(m_early, {}))
         if (const u32 row = m_index.Find(id); row != FileIndex::NONE) Want(row, priority);
-    m_programState = hasNewer                                   ? Program::THERE
-                     : isNewer && m_programBreaks < MOST_BREAKS ? Program::COMING
-                                                                : Program::NONE;
+    if (hasNewer)
+        m_programState = Program::THERE;
+    else if (m_programState != Program::FAILED)
+        m_programState = isNewer ? Program::COMING : Program::NONE;
     if (m_programState == Program::COMING) {
         m_line->Request(FILE_ID_OF_PROGRAM, 0, m_index.Header().programBytes);
         m_flight.push_back(PROGRAM);

@@ -85,7 +85,6 @@ private:
         State state = ABSENT;
         u8 priority = FILE_PRIORITY_NONE;
         u8 tries = 0;
-        u8 breaks = 0;       // of lines, while it was on its way
         u32 oldVersion = 0;  // not 0: of another one that is there
     };
     static constexpr u32 PROGRAM = ~1u;  // in the place of a row
@@ -98,6 +97,7 @@ private:
     void OnFile(const FileArrival & arrival);
     void OnProgram(const std::vector<u8> & data);
     void OnEnd();
+    bool CountBreak(u32 row);  // of the line; true: this file is why
     void Disconnect();
     void DropIndex();
     void CountBytes();
@@ -141,11 +141,11 @@ private:
     enum class Program : u8 {
         NONE,
         COMING,
-        THERE
+        THERE,
+        FAILED
     };
     std::shared_ptr<const std::vector<u8>> m_program;  // a later one takes its place, not its bytes
     Program m_programState = Program::NONE;
-    u32 m_programBreaks = 0;
 
     // The thread's own
     FileIndex m_former;
@@ -153,6 +153,11 @@ private:
     bool m_isLineReady = false;  // it has told its index
     std::deque<u32> m_flight;    // rows, as they were asked for
     u64 m_flightBytes = 0;
+    struct {
+        u32 fileId = 0;
+        u32 place = 0;  // in it
+        u32 times = 0;  // one after the other
+    } m_break;          // the last one of a line
     u32 m_nextCompared = 0;
     u32 m_retryAtMs = 0;
     u32 m_heardMs = 0;  // or nothing was owed

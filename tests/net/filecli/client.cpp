@@ -300,14 +300,42 @@ TEST_F(Files, LetTheGameStartWhenTheyAreThere) {
     EXPECT_EQ(Read(FIRST + FILES - 1), m_published[FIRST + FILES - 1]);
 }
 
+TEST_F(Files, ComeHoweverOftenTheLineBreaks) {
+    constexpr u32 BREAKS = 5, STEP_BYTES = 3 << 19;
+    Put(100, (BREAKS + 1) * STEP_BYTES);
+    SlowLine line(m_peer.GetPort());
+    m_param.addr = line.Address();
+    ExeTimeSetSource(&CLOCK);
+    FileClient client(m_param);
+    const u32 wanted = 100;
+    client.Request(1, &wanted, FILE_PRIORITY_FIRST);
+    for (u32 i = 1; i <= BREAKS + 1; ++i) {
+        const u64 before = client.GetProgress().bytesReceived;
+        line.Let(i > BREAKS ? 1u << 30 : i * STEP_BYTES);
+        ASSERT_TRUE(TestUntil([&] {
+            const u64 received = client.GetProgress().bytesReceived - before;
+            if (!received) s_skippedMs += 10;  // it waits before it tries again
+            return received >= i * STEP_BYTES;
+        }));
+        if (i <= BREAKS) line.Break();
+    }
+    ASSERT_TRUE(Ends(client, 100));
+    EXPECT_EQ(Read(100), m_published[100]);
+}
+
 // One that never comes whole is given up, and the others come behind it.
 TEST_F(Files, ComeThoughTheServerEndsInTheMiddleOfOne) {
     const u32 wanted[] = {100, 101};
     for (const u32 id : wanted) Put(id, 5000);
     m_peer.Run([&] { m_peer.Files().Spoil(100, PEER_FILE_HALF, ~0u); });
+    ExeTimeSetSource(&CLOCK);
     FileClient client(m_param);
     client.Request(2, wanted, FILE_PRIORITY_FIRST);
-    ASSERT_TRUE(Ends(client, 100) && Ends(client, 101));
+    ASSERT_TRUE(TestUntil([&] {
+        s_skippedMs += 10;  // it waits before it tries again
+        return client.GetStatus(100) != FileStatus::COMING;
+    }));
+    ASSERT_TRUE(Ends(client, 101));
     EXPECT_EQ(client.GetStatus(100), FileStatus::NOT_TO_BE_HAD);
     EXPECT_EQ(Read(101), m_published[101]);
 }
