@@ -459,11 +459,10 @@ void CDoll::Light(f32 yaw) const {
         f32 heading, tilt;
     } constexpr ROWS[] = {{0xFFD1A486, 0.347f, 0xFF626270, 0.25386599f, 0.50773197f},
                           {0xFF7DCDFF, 0.323232f, 0xFF000000, 0, 0}};
-    const f32 share = ModelGetMaterialMode() ? 0.5f : 1;  // rich materials shine by themselves
     for (u32 i = 0; i < ArrayLength(ROWS); ++i) {
         const f32 heading = yaw + ROWS[i].heading, level = std::cos(ROWS[i].tilt);
-        GrLightSetColor(m_lights[i], ROWS[i].color, share * ROWS[i].intensity * 1.5f);
-        GrLightSetColorSecondary(m_lights[i], ROWS[i].second, share);
+        GrLightSetColor(m_lights[i], ROWS[i].color, ROWS[i].intensity * 1.5f);
+        GrLightSetColorSecondary(m_lights[i], ROWS[i].second, 1);
         GrLightSetDirection(m_lights[i],
                             {-std::cos(heading) * level, -std::sin(heading) * level, std::sin(ROWS[i].tilt)},
                             false);
