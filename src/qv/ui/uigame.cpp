@@ -146,6 +146,7 @@ private:
 
     // --- a new character
     void BeginCreation(const CharKindChosen & kind) {
+        if (MissionCliIsConnecting()) return;  // he has pressed twice, and is on the way there
         m_isCreating = true;
         m_isPvp = kind.isPvp;
         MissionCliRequestCharCreate(&m_isPvp);

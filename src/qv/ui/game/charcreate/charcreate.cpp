@@ -16,6 +16,7 @@
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/game/charcreate/crpages.h"
 #include "qv/ui/shared/uiasking.h"
+#include "qv/ui/shared/uiicon.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uierror.h"
@@ -90,7 +91,10 @@ private:
     void OnProfession(const ProfessionsChanged & changed) {
         if (changed.agent == CharCliGetCreationAgent()) m_context->OnProfession(changed.primary);
     }
-    void OnItem(const ItemChanged & changed) { m_context->OnItem(changed.item); }
+    void OnItem(const ItemChanged & changed) {
+        UiIconForgetItem(changed.item);  // in other colours, or another one with its number
+        m_context->OnItem(changed.item);
+    }
     void Create();
     void Make();
     void OnNotMade(const CreationRefused & refused);
@@ -161,7 +165,10 @@ void CCharCreate::OnCreate(const void * createParam) {
     m_context->SetStep(CR_STEP_CHAPTER);
 }
 
-void CCharCreate::OnDestroy() { CpsReleaseCaches(); }
+void CCharCreate::OnDestroy() {
+    UiIconClearAll();  // the things of the next game have these numbers again
+    CpsReleaseCaches();
+}
 
 // --- steps ----------------------------------------------------------------------------------------------------
 
