@@ -173,7 +173,8 @@ static void Return(GameInstance & instance, const GameAgent & former) {
 // Outside, where no friend has raised him before, players go back to where they came in.
 static void RiseAlone(GameInstance & instance, GameAgent & agent) {
     const bool isOutside = ConstMissionGet(instance.place.map).type == MISSION_TYPE_EXPLORABLE;
-    const Coord2f start = agent.player ? GameGetSpawn(instance.place.map, agent.player->cameFrom) : Coord2f{};
+    const Coord2f start =
+        agent.player ? GameGetSpawn(instance.place.map, agent.player->cameFrom).point : Coord2f{};
     if (!agent.IsDead() || static_cast<i32>(GameGetWorld(instance).time - agent.fallenMs) < 0) return;
     GameRise(instance, agent);
     if (agent.player && isOutside) GameJump(instance, agent, {start.x, start.y});

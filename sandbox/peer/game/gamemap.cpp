@@ -46,15 +46,16 @@ const GameMap & GameGetMap(u32 map) {
     return found == MAPS.end() ? NONE : *found;
 }
 
-Coord2f GameGetSpawn(u32 map, u32 fromMap) {
+GameSpawn GameGetSpawn(u32 map, u32 fromMap) {
     constexpr f32 STEPS = 200;
     const GameMap & here = GameGetMap(map);
     for (const GamePortal & portal : here.portals) {
         const f32 way = std::hypot(portal.point.x, portal.point.y);
         if (portal.map == fromMap)  // towards the middle
-            return {portal.point.x * (1 - STEPS / way), portal.point.y * (1 - STEPS / way)};
+            return {{portal.point.x * (1 - STEPS / way), portal.point.y * (1 - STEPS / way)},
+                    std::atan2(-portal.point.y, -portal.point.x)};
     }
-    return here.spawn;
+    return {here.spawn, here.facing};
 }
 
 // --- The prepared maps ------------------------------------------------------------------------------

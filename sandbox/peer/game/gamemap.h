@@ -26,8 +26,12 @@ struct GameMap {
 };
 const GameMap & GameGetMap(u32 map);
 
-// Where somebody appears who comes from another map: before the portal that leads back there.
-Coord2f GameGetSpawn(u32 map, u32 fromMap);
+// Where somebody appears who comes from another map: before the portal that leads back there, and with his back to it.
+struct GameSpawn {
+    Coord2f point;
+    f32 facing;
+};
+GameSpawn GameGetSpawn(u32 map, u32 fromMap);
 
 void GameMapsUse(const std::string & folder);  // with the prepared maps
 std::vector<u32> GameMapFiles(u32 map);        // all that a client needs to load it

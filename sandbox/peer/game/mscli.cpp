@@ -19,6 +19,7 @@ static u32 GetFlags(const GamePlayer & player) {
 static void OnEnter(GamePlayer & player) {
     const GamePlace & place = player.instance->place;
     const GameMap & map = GameGetMap(place.map);
+    const GameSpawn spawn = GameGetSpawn(place.map, player.cameFrom);
     const std::vector<u32> files = GameMapFiles(place.map);
     player.Send(MissionTellInstance{
         .map = place.map,
@@ -30,8 +31,8 @@ static void OnEnter(GamePlayer & player) {
         .player = player.number,
         .flags = GetFlags(player),
         .mapFile = files.empty() ? 0 : map.file,
-        .spawn = GameGetSpawn(place.map, player.cameFrom),
-        .facing = map.facing,
+        .spawn = spawn.point,
+        .facing = spawn.facing,
         .time = TimeGetRealTime(),
     });
     MissionTellValue flush = {.value = 16};
