@@ -162,26 +162,55 @@ void Frame(const Brush & b) {
 Look LookOf(u32 product) {
     constexpr u32 VELMARK = 0xA6482A, TANN = 0x2A7F86, AMBER = 0xC98B2C, ICE = 0x5C86B8, FEAST = 0x8C4A86;
     static constexpr struct {
-        u32 first;
-        u32 last;
-        Look look;
+        StoreProduct first;  // up to that of the next row
+        Look look;           // none: clothes of many colours
     } LOOKS[] = {
-        {0, 6, {VELMARK, Lantern}},   {7, 13, {TANN, nullptr}},    {14, 15, {AMBER, nullptr}},
-        {16, 16, {VELMARK, Scroll}},  {17, 17, {ICE, Lantern}},    {18, 18, {ICE, nullptr}},
-        {19, 19, {TANN, Figure}},     {20, 26, {FEAST, Chest}},    {27, 27, {VELMARK, Book}},
-        {28, 28, {TANN, Book}},       {29, 29, {AMBER, Book}},     {30, 30, {FEAST, Quill}},
-        {31, 36, {VELMARK, Chest}},   {37, 42, {VELMARK, Chest}},  {43, 48, {VELMARK, Scroll}},
-        {49, 49, {FEAST, Book}},      {50, 50, {VELMARK, Book}},   {51, 51, {TANN, Book}},
-        {52, 52, {AMBER, Book}},      {53, 53, {ICE, Book}},       {54, 54, {0x4F6A3A, Book}},
-        {55, 55, {0x56606E, Chest}},  {56, 56, {AMBER, Scroll}},   {57, 57, {0x4F6A3A, Chest}},
-        {58, 58, {TANN, Quill}},      {59, 59, {FEAST, Mirror}},   {60, 60, {AMBER, Quill}},
-        {61, 61, {VELMARK, Figure}},  {62, 62, {ICE, Mirror}},     {63, 63, {AMBER, Lantern}},
-        {64, 64, {VELMARK, nullptr}}, {65, 65, {TANN, Lantern}},   {66, 66, {AMBER, Lantern}},
-        {67, 67, {FEAST, Lantern}},   {87, 87, {0x7A5A34, Chest}}, {88, 88, {AMBER, Chest}},
-        {89, 89, {ICE, Chest}},       {80, 83, {ICE, Cloak}},
+        {PRODUCT_FIRST_CHAPTER, {VELMARK, Lantern}},
+        {PRODUCT_SECOND_CHAPTER, {TANN, nullptr}},
+        {PRODUCT_THIRD_CHAPTER, {AMBER, nullptr}},
+        {PRODUCT_WORKSHOP, {VELMARK, Scroll}},
+        {PRODUCT_ADDITION, {ICE, Lantern}},
+        {PRODUCT_FIRST_WITH_ADDITION, {ICE, nullptr}},
+        {PRODUCT_ROOM, {TANN, Figure}},
+        {PRODUCT_GIFTS, {FEAST, Chest}},
+        {PRODUCT_FIRST_SKILLS_OLD, {VELMARK, Book}},
+        {PRODUCT_SECOND_SKILLS_OLD, {TANN, Book}},
+        {PRODUCT_THIRD_SKILLS_OLD, {AMBER, Book}},
+        {PRODUCT_INVITATION, {FEAST, Quill}},
+        {PRODUCT_TRAVELLER, {VELMARK, Chest}},
+        {PRODUCT_GOODS, {VELMARK, Chest}},
+        {PRODUCT_JUBILEE, {VELMARK, Scroll}},
+        {PRODUCT_SHARED_SKILLS, {FEAST, Book}},
+        {PRODUCT_FIRST_SKILLS, {VELMARK, Book}},
+        {PRODUCT_SECOND_SKILLS, {TANN, Book}},
+        {PRODUCT_THIRD_SKILLS, {AMBER, Book}},
+        {PRODUCT_ADDITION_SKILLS, {ICE, Book}},
+        {PRODUCT_ALL_SKILLS, {0x4F6A3A, Book}},
+        {PRODUCT_FITTINGS, {0x56606E, Chest}},
+        {PRODUCT_TALES, {AMBER, Scroll}},
+        {PRODUCT_STARTER, {0x4F6A3A, Chest}},
+        {PRODUCT_NEW_NAME, {TANN, Quill}},
+        {PRODUCT_NEW_FACE, {FEAST, Mirror}},
+        {PRODUCT_NEW_NAME_AND_FACE, {AMBER, Quill}},
+        {PRODUCT_COMPANION, {VELMARK, Figure}},
+        {PRODUCT_NEW_BUILD, {ICE, Mirror}},
+        {PRODUCT_ALL_CHAPTERS, {AMBER, Lantern}},
+        {PRODUCT_FIRST_AND_ADDITION, {VELMARK, nullptr}},
+        {PRODUCT_SECOND_AND_ADDITION, {TANN, Lantern}},
+        {PRODUCT_THIRD_AND_ADDITION, {AMBER, Lantern}},
+        {PRODUCT_ALL_AND_ADDITION, {FEAST, Lantern}},
+        {PRODUCT_MILLER, {}},
+        {PRODUCT_LANTERN_CLOAK, {ICE, Cloak}},
+        {PRODUCT_CROWN, {}},
+        {PRODUCT_PANE, {0x7A5A34, Chest}},
+        {PRODUCT_THREE_PANES, {AMBER, Chest}},
+        {PRODUCT_ALL_PANES, {ICE, Chest}},
+        {PRODUCT_FALCONER, {}},
     };
-    for (const auto & row : LOOKS)
-        if (row.first <= product && product <= row.last) return row.look;
+    const auto * row = std::end(LOOKS);
+    while ((--row)->first > product) {
+    }
+    if (row->look.colour) return row->look;
     constexpr u32 CLOTH[] = {0xA63A3A, 0x3A6EA6, 0x4F8A45, 0xB8862E, 0x7A4A9A};
     return {CLOTH[product / 3 % ArrayLength(CLOTH)], product % 3 == 0 ? Mask : Cloak};
 }

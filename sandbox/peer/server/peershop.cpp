@@ -38,13 +38,13 @@ static u32 CurrencyOf(const PeerAccount & account) {
                                                      : NO_TERRITORY_OF_ITS_OWN;
 }
 
-static const StoreRule * FindRule(u32 code) {
+static const ConstStore * FindRule(u32 code) {
     for (u32 product = 0; product < STORE_ENTRIES; ++product)
-        if (const StoreRule & rule = StoreRuleGet(product); rule.code == code && rule.isSold) return &rule;
+        if (const ConstStore & rule = ConstStoreGet(product); rule.code == code && rule.isSold) return &rule;
     return nullptr;
 }
 
-static u32 CentsOf(const StoreRule & rule) {
+static u32 CentsOf(const ConstStore & rule) {
     constexpr u32 CODE_ROOM = 3, CODE_PANE = 65;
     if (rule.code == CODE_ROOM) return 749;  // these two are cheaper today
     if (rule.code == CODE_PANE) return 499;
@@ -52,7 +52,7 @@ static u32 CentsOf(const StoreRule & rule) {
     return rule.extras ? 2999 : 999;
 }
 
-static ShopPrices PricesOf(const StoreRule & rule) {
+static ShopPrices PricesOf(const ConstStore & rule) {
     constexpr u32 FACTORS[SHOP_CURRENCIES] = {100, 110, 100, 85};  // hundredths
     ShopPrices prices;
     for (u32 i = 0; i < SHOP_CURRENCIES; ++i)
@@ -67,7 +67,7 @@ static u32 Sum(const PeerAccount & account, const Codes & codes, const Codes & c
     const u32 currency = CurrencyOf(account), column = currency ? currency : 2;
     u32 cents = 0;
     for (u32 i = 0; i < codes.count; ++i)
-        if (const StoreRule * rule = FindRule(codes.items[i]))
+        if (const ConstStore * rule = FindRule(codes.items[i]))
             cents += static_cast<u32>(PricesOf(*rule).amounts[column] * 100 + 0.5f) *
                      std::min(counts.items[i], 99u);
     return cents;
@@ -127,7 +127,7 @@ static void OnCatalog(LoginSession & session, const Ask & ask) {
     TellShopCatalog<Ask::ID> tell = {.serial = ask.serial};
     tell.result = session.Try([] { return NET_SUCCESS; });
     for (u32 code = 0; code < SHOP_ITEMS && !tell.result; ++code) {
-        const StoreRule * rule = FindRule(code);
+        const ConstStore * rule = FindRule(code);
         if (!rule) continue;
         tell.codes.items[tell.codes.count++] = code;
         for (auto * prices : {&tell.prices, &tell.phoneSecond, &tell.phoneThird})
@@ -155,7 +155,7 @@ static void OnSubtotal(LoginSession & session, const AskShopSubtotal & ask) {
 
 // --- buying
 
-static void Grant(LoginSession & session, const StoreRule & rule, u32 count) {
+static void Grant(LoginSession & session, const ConstStore & rule, u32 count) {
     PeerAccount & account = *session.account;
     if (rule.feature) {
         const u32 now = account.features[rule.feature] += count;
@@ -198,7 +198,7 @@ static void Sell(LoginSession & session, const Ask & ask, const Codes & codes, c
         tell.order = NewOrder(session);
         tell.amounts = amounts;
         for (u32 i = 0; i < codes.count; ++i)
-            if (const StoreRule * rule = FindRule(codes.items[i])) Grant(session, *rule, counts.items[i]);
+            if (const ConstStore * rule = FindRule(codes.items[i])) Grant(session, *rule, counts.items[i]);
         ++session.account->purchases;
     }
     session.Send(tell);

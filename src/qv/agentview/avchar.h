@@ -37,7 +37,7 @@ CharAllegiance AvGetAllegiance(u32 agent);  // 7: it has no view
 u32 AvGetCharFlags(u32 agent);              // status bits
 u32 AvGetTeamColor(u32 agent);              // 0: none
 u32 AvGetCharMarker(u32 agent);
-bool AvGetClassFlag10(u32 agent);
+bool AvIsHenchman(u32 agent);
 bool AvIsPlayer(u32 agent);
 bool AvIsCharKnown(u32 agent);
 // A copy for a portrait: new handles, or null.

@@ -2,35 +2,110 @@
 #pragma once
 #include "qv/const/const.h"
 
-constexpr u32 STORE_ENTRIES = 100;  // as an index: none
+constexpr u32 STORE_REGIONS = 6;
+
+// All that it sells or once sold, by index of the table. What differs by region alone stands in a row, a place for each
+// region; the first one gives the name.
+enum StoreProduct : u32 {
+    PRODUCT_FIRST_CHAPTER,
+    PRODUCT_FIRST_BOXED = PRODUCT_FIRST_CHAPTER + STORE_REGIONS,
+    PRODUCT_SECOND_CHAPTER,
+    PRODUCT_SECOND_BOXED = PRODUCT_SECOND_CHAPTER + STORE_REGIONS,
+    PRODUCT_THIRD_CHAPTER,
+    PRODUCT_THIRD_BOXED,
+    PRODUCT_WORKSHOP,
+    PRODUCT_ADDITION,
+    PRODUCT_FIRST_WITH_ADDITION,
+    PRODUCT_ROOM,   // for another character
+    PRODUCT_GIFTS,  // seven
+    PRODUCT_FIRST_SKILLS_OLD = PRODUCT_GIFTS + 7,
+    PRODUCT_SECOND_SKILLS_OLD,
+    PRODUCT_THIRD_SKILLS_OLD,
+    PRODUCT_INVITATION,
+    PRODUCT_TRAVELLER,  // the first chapter with the goods
+    PRODUCT_GOODS = PRODUCT_TRAVELLER + STORE_REGIONS,
+    PRODUCT_JUBILEE = PRODUCT_GOODS + STORE_REGIONS,
+    PRODUCT_SHARED_SKILLS = PRODUCT_JUBILEE + STORE_REGIONS,
+    PRODUCT_FIRST_SKILLS,
+    PRODUCT_SECOND_SKILLS,
+    PRODUCT_THIRD_SKILLS,
+    PRODUCT_ADDITION_SKILLS,
+    PRODUCT_ALL_SKILLS,
+    PRODUCT_FITTINGS,
+    PRODUCT_TALES,
+    PRODUCT_STARTER,
+    PRODUCT_NEW_NAME,
+    PRODUCT_NEW_FACE,
+    PRODUCT_NEW_NAME_AND_FACE,
+    PRODUCT_COMPANION,
+    PRODUCT_NEW_BUILD,
+    PRODUCT_ALL_CHAPTERS,
+    PRODUCT_FIRST_AND_ADDITION,
+    PRODUCT_SECOND_AND_ADDITION,
+    PRODUCT_THIRD_AND_ADDITION,
+    PRODUCT_ALL_AND_ADDITION,
+    PRODUCT_MILLER,  // clothes: two parts, then the pack of both
+    PRODUCT_MILLER_MASK,
+    PRODUCT_MILLER_PACK,
+    PRODUCT_TOLLKEEPER,
+    PRODUCT_TOLLKEEPER_HAT,
+    PRODUCT_TOLLKEEPER_PACK,
+    PRODUCT_DIVER,
+    PRODUCT_DIVER_HELMET,
+    PRODUCT_DIVER_PACK,
+    PRODUCT_HARVEST,
+    PRODUCT_HARVEST_WREATH,
+    PRODUCT_HARVEST_PACK,
+    PRODUCT_LANTERN_CLOAK,
+    PRODUCT_EMBER_CLOAK,
+    PRODUCT_FROST_CLOAK,
+    PRODUCT_CLOAK_PACK,
+    PRODUCT_CROWN,
+    PRODUCT_CROWN_HAT,
+    PRODUCT_CROWN_PACK,
+    PRODUCT_PANE,  // of storage
+    PRODUCT_THREE_PANES,
+    PRODUCT_ALL_PANES,
+    PRODUCT_FALCONER,
+    PRODUCT_FALCONER_HOOD,
+    PRODUCT_FALCONER_PACK,
+    PRODUCT_BELLFOUNDER,
+    PRODUCT_BELLFOUNDER_CAP,
+    PRODUCT_BELLFOUNDER_PACK,
+    PRODUCT_MOTH,
+    PRODUCT_MOTH_MASK,
+    PRODUCT_MOTH_PACK,
+    PRODUCT_FESTIVE_PACKS,  // the miller's, the harvest's and the moth's
+    STORE_ENTRIES,          // as an index: none
+};
 constexpr u32 STORE_CATEGORIES = 2;
 
+// Bits of an account's second mask.
+constexpr u64 STORE_GOODS = 0x3F80, STORE_ADDITION = 0x20000, STORE_WORKSHOP = 0x10000,
+              STORE_TALES = 0x2'0000'0000;
+
 struct ConstStore {
+    u8 code = 31;         // the server's name of it, which those of all regions share
+    bool isSold = false;  // others can never be bought
     u8 category = 0;
+    u8 place = 0;    // in the list of its category: packs come first, then what is bought most
     u8 maximum = 1;  // of it in the cart
     u32 region = 0;  // 0: everywhere
+
+    // What an account gets with it; the servers of the sandbox grant by it too.
+    u8 chapters = 0;  // a bit each
+    u64 extras = 0;   // the same of the account's second mask
+    u8 feature = 0;   // 0: none. Each is one product's alone
+
     TextId nameText = TEXT_NONE;
     TextId shortNameText = TEXT_NONE;
     u32 layout = 0;  // of its page, 0 to 3
     TextId descriptionText = TEXT_EMPTY;
     u32 files[4] = {};  // three pictures and a banner; 0: none
 };
-const ConstStore & ConstStoreGet(u32 entry);
-ConstSpan StoreGetCategory(u32 category);  // its entries, by index
-
-// Bits of an account's second mask.
-constexpr u64 STORE_GOODS = 0x3F80, STORE_ADDITION = 0x20000, STORE_WORKSHOP = 0x10000,
-              STORE_TALES = 0x2'0000'0000;
-
-// What an account gets with an entry; the servers of the sandbox grant by it too.
-struct StoreRule {
-    u8 code;              // the server's name of the product
-    bool isSold = false;  // others can never be bought
-    u8 chapters = 0;      // that it opens, a bit each
-    u64 extras = 0;       // the same of the account's second mask
-    u8 feature = 0;       // that it grants; 0: none
-};
-const StoreRule & StoreRuleGet(u32 product);
+const ConstStore & ConstStoreGet(u32 product);
+ConstSpan StoreGetCategory(u32 category);  // its products, by index
+u32 StoreKindOf(u32 product);  // the first of those that differ from it by region alone; none stays none
 
 u32 StoreRegionFromTerritory(u32 territory, TextLanguage language);
 

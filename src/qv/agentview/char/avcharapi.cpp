@@ -52,7 +52,7 @@ u32 AvGetCharMarker(u32 agent) {
     const CAvChar * const view = Find(agent);
     return view ? view->MarkerValue() : 0;
 }
-bool AvGetClassFlag10(u32 agent) {
+bool AvIsHenchman(u32 agent) {
     const CAvChar * const view = Find(agent);
     return view && view->Class().flags & CHAR_CLASS_HENCHMAN;
 }

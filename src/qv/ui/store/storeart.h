@@ -41,10 +41,9 @@ constexpr u32 STORE_BANNER_FILES[STORE_BANNERS] = {  // one a kind; 0: none
 // A product's picture is 256 texels square; what is to be seen of it begins at the top left.
 constexpr u32 STORE_PICTURE_SIDE = 256;
 inline Coord2u StorePictureDims(u32 product) {
-    constexpr u32 ALL_SKILLS = 54, GOODS_FIRST = 37, GOODS_LAST = 42;
     const u32 layout = ConstStoreGet(product).layout;
-    if (product == ALL_SKILLS) return {230, 230};
-    if ((product >= GOODS_FIRST && product <= GOODS_LAST) || layout == 1 || layout == 3) return {185, 256};
+    if (product == PRODUCT_ALL_SKILLS) return {230, 230};
+    if (StoreKindOf(product) == PRODUCT_GOODS || layout == 1 || layout == 3) return {185, 256};
     return {STORE_PICTURE_SIDE, STORE_PICTURE_SIDE};
 }
 

@@ -5,6 +5,7 @@
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/view/grtrans.h"
 #include "engine/sound/sound.h"
+#include "qv/const/conststore.h"
 #include "qv/ui/store/storestate.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
@@ -21,8 +22,8 @@ constexpr Theme THEMES[STORE_STATES] = {
 };
 
 struct Group {  // of products: what belongs to one chapter
-    u8 first;
-    u8 last;
+    StoreProduct first;
+    StoreProduct last;
     Theme theme;
     u32 music;
 };
@@ -30,9 +31,15 @@ constexpr Theme FIRST = {0, 97, 16, 4}, SECOND = {1, 22, 66, 95}, THIRD = {3, 10
                 ADDITION = {2, 39, 25, 60};
 constexpr u32 MUSIC_FIRST = 0xA916DEDA, MUSIC_SECOND = 0x41BDBC26, MUSIC_THIRD = 0x6838B489;
 constexpr Group GROUPS[] = {
-    {0, 6, FIRST, MUSIC_FIRST},   {27, 27, FIRST, MUSIC_FIRST},  {31, 36, FIRST, MUSIC_FIRST},
-    {43, 48, FIRST, MUSIC_FIRST}, {7, 13, SECOND, MUSIC_SECOND}, {28, 28, SECOND, MUSIC_SECOND},
-    {14, 15, THIRD, MUSIC_THIRD}, {29, 29, THIRD, MUSIC_THIRD},  {16, 17, ADDITION, 0xF1145736},
+    {PRODUCT_FIRST_CHAPTER, PRODUCT_FIRST_BOXED, FIRST, MUSIC_FIRST},
+    {PRODUCT_FIRST_SKILLS_OLD, PRODUCT_FIRST_SKILLS_OLD, FIRST, MUSIC_FIRST},
+    {PRODUCT_TRAVELLER, PRODUCT_TRAVELLER, FIRST, MUSIC_FIRST},
+    {PRODUCT_JUBILEE, PRODUCT_JUBILEE, FIRST, MUSIC_FIRST},
+    {PRODUCT_SECOND_CHAPTER, PRODUCT_SECOND_BOXED, SECOND, MUSIC_SECOND},
+    {PRODUCT_SECOND_SKILLS_OLD, PRODUCT_SECOND_SKILLS_OLD, SECOND, MUSIC_SECOND},
+    {PRODUCT_THIRD_CHAPTER, PRODUCT_THIRD_BOXED, THIRD, MUSIC_THIRD},
+    {PRODUCT_THIRD_SKILLS_OLD, PRODUCT_THIRD_SKILLS_OLD, THIRD, MUSIC_THIRD},
+    {PRODUCT_WORKSHOP, PRODUCT_ADDITION, ADDITION, 0xF1145736},
 };
 
 void PlayMusic(i32 track) {
@@ -63,8 +70,9 @@ void StoreBackdrop::Choose(u32 state, u32 product) {
     if (!VERIFY(state < STORE_STATES)) return;
     m_state = state;
     const Theme * theme = &THEMES[state];
+    const u32 kind = StoreKindOf(product);
     const Group * const group = std::find_if(std::begin(GROUPS), std::end(GROUPS), [=](const Group & each) {
-        return product >= each.first && product <= each.last;
+        return kind >= each.first && kind <= each.last;
     });
     if (state != STORE_STATE_START && group != std::end(GROUPS)) {
         theme = &group->theme;

@@ -2,6 +2,7 @@
 #include "base/rtl/str.h"
 #include "qv/ui/store/storerules.h"
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 // --- what the window answers
@@ -15,7 +16,7 @@ static StoreOfferRule s_offerRule = nullptr;
 void StoreSetOfferRule(StoreOfferRule rule) { s_offerRule = rule; }
 bool StoreIsOffered(u32 product) { return s_offerRule && s_offerRule(product); }
 
-u32 StoreProductCode(u32 product) { return StoreRuleGet(product).code; }
+u32 StoreProductCode(u32 product) { return ConstStoreGet(product).code; }
 u32 StoreGetRegion() {
     return StoreRegionFromTerritory(static_cast<u32>(GcGetAccountTerritory()), TextGetLanguage());
 }
@@ -34,7 +35,14 @@ u32 StoreFindVariant(u32 product) {
 }
 
 // Chapters, of which one is paid in full while others are cheaper; the first one that is there counts.
-static constexpr u32 CHAPTERS[] = {14, 7, 8, 9, 10, 11, 12, 31, 32, 33, 34, 35, 36};
+static constexpr auto CHAPTERS = [] {
+    std::array<u32, 1 + 2 * STORE_REGIONS> all = {PRODUCT_THIRD_CHAPTER};
+    for (u32 region = 0; region < STORE_REGIONS; ++region) {
+        all[1 + region] = PRODUCT_SECOND_CHAPTER + region;
+        all[1 + STORE_REGIONS + region] = PRODUCT_TRAVELLER + region;
+    }
+    return all;
+}();
 static bool IsChapter(u32 product) {
     return std::find(std::begin(CHAPTERS), std::end(CHAPTERS), product) != std::end(CHAPTERS);
 }
@@ -82,9 +90,6 @@ void StoreCart::Add(u32 product) {
 
 // What needed the product goes too.
 void StoreCart::Remove(u32 product) {
-    static constexpr u32 DEPENDENTS[] = {87, 88, 89, 84, 80, 85, 81, 82, 86, 83, 74, 75, 76,
-                                         77, 78, 79, 73, 71, 72, 70, 68, 69, 61, 58, 59, 60,
-                                         62, 19, 56, 17, 49, 50, 51, 52, 53, 55, 57};
     const auto entry = std::find_if(m_entries.begin(), m_entries.end(),
                                     [=](const Entry & each) { return each.product == product; });
     if (!VERIFY(entry != m_entries.end())) return;
@@ -92,8 +97,10 @@ void StoreCart::Remove(u32 product) {
     m_entries.pop_back();
     if (product == m_fullPriceProduct) ChooseFullPriceProduct();
     FrameBroadcast(StoreCartRemoved{product});
-    for (const u32 other : DEPENDENTS)
-        if (Has(other) && CanAdd(other) > STORE_NOT_AVAILABLE) Remove(other);
+    for (const Entry & other : std::vector(m_entries)) {
+        const StoreRefusal refusal = Has(other.product) ? CanAdd(other.product) : STORE_NOT_AVAILABLE;
+        if (refusal > STORE_NOT_AVAILABLE && refusal != STORE_CART_FULL) Remove(other.product);
+    }
 }
 
 void StoreCart::SetCount(u32 product, u32 count) {
@@ -150,19 +157,19 @@ u32 StoreCart::GetMaximum(u32 product) const { return StoreRuleUnits(m_account, 
 bool StoreCart::IsPromoted(u32 product, bool withCart) const {
     constexpr u32 DISCOUNT_FIRST = 2;  // the first chapter is the cheaper one
     switch (product) {
-    case 17:
-    case 63: return m_offers & STORE_OFFER_CHAPTERS;
-    case 19: return m_offers & STORE_OFFER_ROOM;
-    case 49:
-    case 50:
-    case 51:
-    case 52:
-    case 53:
-    case 87: return m_offers & STORE_OFFER_SKILLS;
-    case 61: return m_offers & (STORE_OFFER_RESPEC | STORE_OFFER_ROOM);
-    case 70:
-    case 79:
-    case 98: return m_offers & STORE_OFFER_PACKS;
+    case PRODUCT_ADDITION:
+    case PRODUCT_ALL_CHAPTERS: return m_offers & STORE_OFFER_CHAPTERS;
+    case PRODUCT_ROOM: return m_offers & STORE_OFFER_ROOM;
+    case PRODUCT_SHARED_SKILLS:
+    case PRODUCT_FIRST_SKILLS:
+    case PRODUCT_SECOND_SKILLS:
+    case PRODUCT_THIRD_SKILLS:
+    case PRODUCT_ADDITION_SKILLS:
+    case PRODUCT_PANE: return m_offers & STORE_OFFER_SKILLS;
+    case PRODUCT_COMPANION: return m_offers & (STORE_OFFER_RESPEC | STORE_OFFER_ROOM);
+    case PRODUCT_MILLER_PACK:
+    case PRODUCT_HARVEST_PACK:
+    case PRODUCT_MOTH_PACK: return m_offers & STORE_OFFER_PACKS;
     }
     if (!IsChapter(product)) return false;
     if (m_offers & STORE_OFFER_CHAPTERS) return true;
@@ -243,7 +250,8 @@ StorePrice StoreCart::ListPrice(u32 product) const {
 StorePrice StoreCart::GetEntryPrice(u32 product) const {
     StorePrice price = ListPrice(product);
     if (!IsPromoted(product, true)) return price;
-    if (IsChapter(product) || product == 17 || product == 63) return HalfOf(price);
+    if (IsChapter(product) || product == PRODUCT_ADDITION || product == PRODUCT_ALL_CHAPTERS)
+        return HalfOf(price);
     price.regularPrice = RegularPrice(price.prices[m_currency]);
     return price;
 }
@@ -251,7 +259,7 @@ StorePrice StoreCart::GetEntryPrice(u32 product) const {
 StorePrice StoreCart::GetDetailsPrice(u32 product) const {
     StorePrice price = ListPrice(product);
     if (!IsPromoted(product, false)) return price;
-    if (product == 63) return IsPromoted(product, true) ? HalfOf(price) : price;
+    if (product == PRODUCT_ALL_CHAPTERS) return IsPromoted(product, true) ? HalfOf(price) : price;
     price.regularPrice = RegularPrice(price.prices[m_currency]);
     return price;
 }

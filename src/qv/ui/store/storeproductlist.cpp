@@ -11,14 +11,6 @@
 #include "qv/ui/store/storestart.h"
 #include <algorithm>
 
-// Packs come first, then what is bought most.
-static constexpr u8 ORDER[STORE_ENTRIES] = {
-    2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 0,  10, 99, 99, 99, 99, 99,
-    99, 99, 38, 39, 40, 41, 2,  3,  4,  5,  6,  7,  50, 50, 50, 50, 50, 50, 48, 49, 50, 51, 52, 53, 54,
-    55, 56, 57, 58, 59, 60, 29, 50, 20, 21, 22, 11, 61, 1,  2,  3,  4,  1,  30, 31, 0,  36, 37, 0,  45,
-    46, 0,  32, 33, 0,  40, 41, 42, 0,  43, 44, 0,  23, 24, 25, 38, 39, 0,  47, 48, 0,  34, 35, 0,  0,
-};
-
 // --- the line above the list -------------------------------------------------------------------------------------
 
 namespace {
@@ -93,7 +85,8 @@ void CProductList::OnCreate(const void *) {
     CtlViewSetHeader(view, 0, UiCtlInstanceProc<CListHeader>);
     CtlFrameListSetSortHandler(CtlViewGetPage(view), [](FrameId a, FrameId b) {
         const u32 first = FrameGetChildId(a), second = FrameGetChildId(b);
-        return first < STORE_ENTRIES && second < STORE_ENTRIES && ORDER[first] > ORDER[second];
+        return first < STORE_ENTRIES && second < STORE_ENTRIES &&
+               ConstStoreGet(first).place > ConstStoreGet(second).place;
     });
     Listen<AccountChanged>(&CProductList::Fill);
     Listen<StoreCartAdded>(&CProductList::Fill);

@@ -250,10 +250,10 @@ void CDetails::ShowControls() {
     if (refusal == STORE_NEEDS_ANY_CHAPTER) reason = TextEncode(TEXT_ANY_CHAPTER);
     if (refusal == STORE_NEEDS_FIRST_CHAPTER) reason = TextEncode(TEXT_FIRST_CHAPTER);
     if (refusal == STORE_NEEDS_ITS_CHAPTER) {
-        const TextId chapter = m_product == 51   ? TextId{32950}
-                               : m_product == 52 ? TextId{51655}
-                               : m_product == 53 ? TextId{71951}
-                                                 : TextId{82763};
+        const TextId chapter = m_product == PRODUCT_SECOND_SKILLS     ? TextId{32950}
+                               : m_product == PRODUCT_THIRD_SKILLS    ? TextId{51655}
+                               : m_product == PRODUCT_ADDITION_SKILLS ? TextId{71951}
+                                                                      : TextId{82763};
         reason = TextEncode(TEXT_ITS_CHAPTER, {{TEXT_CODED1, TextEncode(chapter)}});
     }
     CtlTextSetCodedText(Child(CHILD_REASON), reason);

@@ -6,66 +6,54 @@ static constexpr u64 EXTRAS_ONCE = 0x3'0003'3F80;  // nobody buys what he has of
 
 // --- products that lie in packs
 
-struct Part {
-    u8 feature;
-    u8 product;
-};
-struct Pack {
-    Part pack;
-    u8 leastMissing;  // parts, or it is not worth its price
-    bool isInBundle;
-    Part parts[3];
-};
-static constexpr Pack PACKS[] = {
-    {{101, 70}, 1, true, {{98, 68}, {99, 69}}},    {{110, 79}, 1, true, {{108, 77}, {109, 78}}},
-    {{131, 98}, 1, true, {{129, 96}, {130, 97}}},  {{104, 73}, 2, false, {{102, 71}, {103, 72}}},
-    {{107, 76}, 2, false, {{105, 74}, {106, 75}}}, {{123, 92}, 2, false, {{121, 90}, {122, 91}}},
-    {{126, 95}, 2, false, {{124, 93}, {125, 94}}}, {{117, 83}, 2, false, {{112, 80}, {114, 81}, {115, 82}}},
-};
-static constexpr Part BUNDLE = {132, 99};  // of packs
+struct StorePack {
+    StoreProduct pack;  // its parts stand before it
+    u32 partCount;
+    u32 leastMissing;  // parts, or it is not worth its price
+    bool isInBundle;   // PRODUCT_FESTIVE_PACKS
 
-// Skills lay in other packs before. Who has one of those has them.
-static constexpr struct {
-    u8 feature;
-    u8 older[3];
-} REPRINTS[] = {{28, {15, 17, 18}}, {29, {15}}, {30, {17}}, {31, {18}}};
-static constexpr u32 ALL_SKILLS = 88, SKILLS_OF[] = {29, 30, 31, 32};
+    u32 FirstPart() const { return pack - partCount; }
+    bool HasPart(u32 product) const { return FirstPart() <= product && product < pack; }
+};
+static constexpr StorePack PACKS[] = {
+    {PRODUCT_MILLER_PACK, 2, 1, true},       {PRODUCT_HARVEST_PACK, 2, 1, true},
+    {PRODUCT_MOTH_PACK, 2, 1, true},         {PRODUCT_TOLLKEEPER_PACK, 2, 2, false},
+    {PRODUCT_DIVER_PACK, 2, 2, false},       {PRODUCT_FALCONER_PACK, 2, 2, false},
+    {PRODUCT_BELLFOUNDER_PACK, 2, 2, false}, {PRODUCT_CLOAK_PACK, 3, 2, false},
+};
 
-static bool HasByOther(const StoreAccount & account, u32 feature) {
-    const auto has = [&](u32 other) { return other && account.featureCount(other); };
-    const auto isThere = [&](u32 skills) { return has(skills) || HasByOther(account, skills); };
-    if (feature == ALL_SKILLS) return std::ranges::all_of(SKILLS_OF, isThere);
-    for (const auto & row : REPRINTS)
-        if (row.feature == feature) return std::ranges::any_of(row.older, has);
-    for (const Pack & pack : PACKS) {
-        const bool isBundled = pack.isInBundle && has(BUNDLE.feature);
-        const auto isThereToo = [&](const Part & part) { return !part.feature || has(part.feature); };
-        if (feature == pack.pack.feature) return isBundled || std::ranges::all_of(pack.parts, isThereToo);
-        if (std::ranges::find(pack.parts, feature, &Part::feature) != std::end(pack.parts))
-            return isBundled || has(pack.pack.feature);
+static u32 CountOf(const StoreAccount & account, u32 product) {  // that the account has
+    const u32 feature = ConstStoreGet(product).feature;
+    return feature ? account.featureCount(feature) : 0;
+}
+
+// He has it by another product. Skills lay in other packs before.
+static bool HasByOther(const StoreAccount & account, u32 product) {
+    const auto has = [&](u32 other) { return CountOf(account, other) != 0; };
+    switch (product) {
+    case PRODUCT_SHARED_SKILLS:
+        return has(PRODUCT_FIRST_SKILLS_OLD) || has(PRODUCT_SECOND_SKILLS_OLD) ||
+               has(PRODUCT_THIRD_SKILLS_OLD);
+    case PRODUCT_FIRST_SKILLS: return has(PRODUCT_FIRST_SKILLS_OLD);
+    case PRODUCT_SECOND_SKILLS: return has(PRODUCT_SECOND_SKILLS_OLD);
+    case PRODUCT_THIRD_SKILLS: return has(PRODUCT_THIRD_SKILLS_OLD);
+    case PRODUCT_ALL_SKILLS:
+        for (u32 skills = PRODUCT_FIRST_SKILLS; skills <= PRODUCT_ADDITION_SKILLS; ++skills)
+            if (!has(skills) && !HasByOther(account, skills)) return false;
+        return true;
+    default: break;
+    }
+    for (const StorePack & pack : PACKS) {
+        if (product != pack.pack && !pack.HasPart(product)) continue;
+        if (pack.isInBundle && has(PRODUCT_FESTIVE_PACKS)) return true;
+        if (product != pack.pack) return has(pack.pack);
+        for (u32 part = pack.FirstPart(); part < pack.pack; ++part)
+            if (!has(part)) return false;
+        return true;
     }
     return false;
 }
 
-enum Product : u32 {
-    PRODUCT_ADDITION = 17,
-    PRODUCT_FIRST_WITH_ADDITION = 18,
-    PRODUCT_ALL_SKILLS = 54,
-    PRODUCT_STARTER = 57,
-    PRODUCT_ALL_CHAPTERS = 63,
-    PRODUCT_ALL_WITH_ADDITION = 67,
-    PRODUCT_PANE = 87,
-    PRODUCT_PANES = 88,  // three of them
-    PRODUCT_ALL_PANES = 89,
-};
-enum Feature : u32 {
-    FEATURE_ROOM = 1,  // for another character
-    FEATURE_PANE = 118,
-    FEATURE_PANES = 119,
-    FEATURE_ALL_PANES = 120,
-};
-
-static bool IsIn(u32 product, u32 first, u32 last) { return first <= product && product <= last; }
 static u32 Left(u32 maximum, u32 taken) { return maximum > taken ? maximum - taken : 0; }
 
 // --- one judgement
@@ -76,9 +64,8 @@ class Judge {
 public:
     Judge(const StoreAccount & account, const StoreCart & cart, u32 product, u32 without)
         : m_account(account), m_cart(cart), m_product(product), m_without(without),
-          m_rule(StoreRuleGet(product)), m_owned(static_cast<u32>(account.accessMask(0)) & 0x3F),
-          m_extras(account.accessMask2(0)), m_count(Count(product)), m_feature(Feature(m_rule.feature)),
-          m_maximum(ConstStoreGet(product).maximum) {}
+          m_rule(ConstStoreGet(product)), m_owned(static_cast<u32>(account.accessMask(0)) & 0x3F),
+          m_extras(account.accessMask2(0)), m_count(Count(product)), m_owns(Owns(product)) {}
 
     u32 Units() const;
     StoreRefusal Refusal() const;
@@ -87,55 +74,57 @@ private:
     u32 Count(u32 product) const { return product == m_without ? 0 : m_cart.GetCount(product); }
     bool Has(u32 product) const { return Count(product) != 0; }
     bool HasGroup(u32 groups) const;
-    u32 Feature(u32 feature) const { return feature ? m_account.featureCount(feature) : 0; }
-    bool HasPart(const Part & part) const { return Feature(part.feature) || Has(part.product); }
+    u32 Owns(u32 product) const { return CountOf(m_account, product); }
+    bool HasOrOwns(u32 product) const { return Owns(product) || Has(product); }
     bool HasAnyChapter() const { return m_owned || HasGroup(STORE_GROUP_ANY); }
     bool OpensWhatIsThere() const;
 
-    u32 OnceUnits() const { return m_feature || m_count ? 0 : 1; }
-    u32 RestUnits() const { return Left(m_maximum, m_count); }
+    u32 OnceUnits() const { return m_owns || m_count ? 0 : 1; }
+    u32 RestUnits() const { return Left(m_rule.maximum, m_count); }
     u32 AdditionUnits() const;
     u32 GoodsUnits() const;
     u32 FeatureUnits() const;
     u32 RoomUnits() const;
     u32 ChapterSkillsUnits(u32 ownedBit, u32 group) const;
     u32 PaneUnits() const;
-    u32 PackUnits(const Pack & pack) const;
-    u32 PartUnits(const Pack & pack) const;
+    u32 PackUnits(const StorePack & pack) const;
+    u32 PartUnits(const StorePack & pack) const;
     u32 BundleUnits() const;
 
     const StoreAccount & m_account;
     const StoreCart & m_cart;
     u32 m_product;
     u32 m_without;
-    const StoreRule & m_rule;
+    const ConstStore & m_rule;
     u32 m_owned;
     u64 m_extras;
     u32 m_count;
-    u32 m_feature;
-    u32 m_maximum;
+    u32 m_owns;
 };
 
 }  // namespace
 
-static constexpr struct {
-    StoreGroup group;
-    u8 products[8];
-    u32 count;
-} GROUPS[] = {
-    {STORE_GROUP_FIRST, {18, 31, 32, 33, 34, 35, 36, 63}, 8},
-    {STORE_GROUP_FIRST, {64, 67}, 2},
-    {STORE_GROUP_SECOND, {7, 8, 9, 10, 11, 12, 63, 65}, 8},
-    {STORE_GROUP_SECOND, {67}, 1},
-    {STORE_GROUP_THIRD, {14, 63, 66, 67}, 4},
-    {STORE_GROUP_ADDITION, {17, 18, 64, 65, 66, 67}, 6},
-};
+static u32 GroupsOf(u32 product) {
+    constexpr u32 ALL = STORE_GROUP_FIRST | STORE_GROUP_SECOND | STORE_GROUP_THIRD;
+    switch (StoreKindOf(product)) {
+    case PRODUCT_TRAVELLER: return STORE_GROUP_FIRST;
+    case PRODUCT_SECOND_CHAPTER: return STORE_GROUP_SECOND;
+    case PRODUCT_THIRD_CHAPTER: return STORE_GROUP_THIRD;
+    case PRODUCT_ADDITION: return STORE_GROUP_ADDITION;
+    case PRODUCT_FIRST_WITH_ADDITION:
+    case PRODUCT_FIRST_AND_ADDITION: return STORE_GROUP_FIRST | STORE_GROUP_ADDITION;
+    case PRODUCT_SECOND_AND_ADDITION: return STORE_GROUP_SECOND | STORE_GROUP_ADDITION;
+    case PRODUCT_THIRD_AND_ADDITION: return STORE_GROUP_THIRD | STORE_GROUP_ADDITION;
+    case PRODUCT_ALL_CHAPTERS: return ALL;
+    case PRODUCT_ALL_AND_ADDITION: return ALL | STORE_GROUP_ADDITION;
+    default: return 0;
+    }
+}
 
 bool Judge::HasGroup(u32 groups) const {
-    for (const auto & row : GROUPS)
-        for (u32 i = 0; i < row.count && (groups & row.group); ++i)
-            if (Has(row.products[i])) return true;
-    return false;
+    return std::ranges::any_of(m_cart.Entries(), [=, this](const StoreCart::Entry & entry) {
+        return Has(entry.product) && (GroupsOf(entry.product) & groups);
+    });
 }
 
 bool Judge::OpensWhatIsThere() const {
@@ -147,16 +136,14 @@ bool Judge::OpensWhatIsThere() const {
 u32 Judge::Units() const {
     constexpr u32 CHAPTERS = STORE_GROUP_FIRST | STORE_GROUP_SECOND | STORE_GROUP_THIRD;
     if (!m_rule.isSold) return 0;
-    if (m_product == PRODUCT_ALL_CHAPTERS || m_product == PRODUCT_ALL_WITH_ADDITION)
+    if (m_product == PRODUCT_ALL_CHAPTERS || m_product == PRODUCT_ALL_AND_ADDITION)
         return std::popcount(m_owned & 7) > 1 || HasGroup(CHAPTERS) ? 0 : RestUnits();
     if (OpensWhatIsThere()) return 0;
-    if (IsIn(m_product, 31, 36)) return RestUnits();
+    if (StoreKindOf(m_product) == PRODUCT_TRAVELLER) return RestUnits();
     if (m_product == PRODUCT_STARTER)
-        return m_owned && !HasGroup(STORE_GROUP_ANY) && !m_feature ? RestUnits() : 0;
-    if (IsIn(m_product, 64, 66)) {  // a chapter with the addition
-        constexpr StoreGroup GROUP[] = {STORE_GROUP_FIRST, STORE_GROUP_SECOND, STORE_GROUP_THIRD};
-        return Has(PRODUCT_ADDITION) || HasGroup(GROUP[m_product - 64]) || m_feature ? 0 : RestUnits();
-    }
+        return m_owned && !HasGroup(STORE_GROUP_ANY) && !m_owns ? RestUnits() : 0;
+    if (m_product >= PRODUCT_FIRST_AND_ADDITION && m_product <= PRODUCT_THIRD_AND_ADDITION)
+        return Has(PRODUCT_ADDITION) || HasGroup(GroupsOf(m_product) & CHAPTERS) ? 0 : RestUnits();
     if (m_rule.extras & m_extras & EXTRAS_ONCE) return 0;
     if (m_rule.extras == STORE_ADDITION && !AdditionUnits()) return 0;
     if (m_rule.extras == STORE_TALES && !(m_owned & 7) && !HasGroup(CHAPTERS)) return 0;
@@ -167,7 +154,9 @@ u32 Judge::Units() const {
 u32 Judge::AdditionUnits() const {
     constexpr u32 CHAPTERS = STORE_GROUP_FIRST | STORE_GROUP_SECOND | STORE_GROUP_THIRD;
     if (m_rule.chapters) return !Has(PRODUCT_ADDITION) && !HasGroup(STORE_GROUP_FIRST);
-    for (const u32 product : {18u, 64u, 65u, 66u, 67u})
+    for (const StoreProduct product :
+         {PRODUCT_FIRST_WITH_ADDITION, PRODUCT_FIRST_AND_ADDITION, PRODUCT_SECOND_AND_ADDITION,
+          PRODUCT_THIRD_AND_ADDITION, PRODUCT_ALL_AND_ADDITION})
         if (Has(product)) return 0;
     return (m_owned & 7) || HasGroup(CHAPTERS);
 }
@@ -178,32 +167,32 @@ u32 Judge::GoodsUnits() const {
 }
 
 u32 Judge::FeatureUnits() const {
-    for (const Pack & pack : PACKS) {
-        if (m_rule.feature == pack.pack.feature) return PackUnits(pack);
-        for (const Part & part : pack.parts)
-            if (part.feature && m_rule.feature == part.feature) return PartUnits(pack);
+    for (const StorePack & pack : PACKS) {
+        if (m_product == pack.pack) return PackUnits(pack);
+        if (pack.HasPart(m_product)) return PartUnits(pack);
     }
-    switch (m_rule.feature) {
-    case FEATURE_ROOM: return RoomUnits();
-    case 15:
-    case 17:
-    case 18: return OnceUnits();
-    case 28:
-    case 33: return ChapterSkillsUnits(0, STORE_GROUP_ANY);
-    case 29: return ChapterSkillsUnits(0x8, STORE_GROUP_FIRST);
-    case 30: return ChapterSkillsUnits(0x10, STORE_GROUP_SECOND);
-    case 31: return ChapterSkillsUnits(0x20, STORE_GROUP_THIRD);
-    case 32: return ChapterSkillsUnits(0, STORE_GROUP_ADDITION);
-    case ALL_SKILLS: return HasByOther(m_account, ALL_SKILLS) ? 0 : OnceUnits();
-    case 89:
-    case 90:
-    case 91:
-    case 92:
-    case 93: return HasAnyChapter() && m_feature + m_count < m_maximum ? Left(m_maximum, m_feature) : 0;
-    case FEATURE_PANE:
-    case FEATURE_PANES:
-    case FEATURE_ALL_PANES: return PaneUnits();
-    case BUNDLE.feature: return BundleUnits();
+    switch (m_product) {
+    case PRODUCT_ROOM: return RoomUnits();
+    case PRODUCT_FIRST_SKILLS_OLD:
+    case PRODUCT_SECOND_SKILLS_OLD:
+    case PRODUCT_THIRD_SKILLS_OLD: return OnceUnits();
+    case PRODUCT_SHARED_SKILLS:
+    case PRODUCT_FITTINGS: return ChapterSkillsUnits(0, STORE_GROUP_ANY);
+    case PRODUCT_FIRST_SKILLS: return ChapterSkillsUnits(0x8, STORE_GROUP_FIRST);
+    case PRODUCT_SECOND_SKILLS: return ChapterSkillsUnits(0x10, STORE_GROUP_SECOND);
+    case PRODUCT_THIRD_SKILLS: return ChapterSkillsUnits(0x20, STORE_GROUP_THIRD);
+    case PRODUCT_ADDITION_SKILLS: return ChapterSkillsUnits(0, STORE_GROUP_ADDITION);
+    case PRODUCT_ALL_SKILLS: return HasByOther(m_account, m_product) ? 0 : OnceUnits();
+    case PRODUCT_NEW_NAME:
+    case PRODUCT_NEW_FACE:
+    case PRODUCT_NEW_NAME_AND_FACE:
+    case PRODUCT_COMPANION:
+    case PRODUCT_NEW_BUILD:
+        return HasAnyChapter() && m_owns + m_count < m_rule.maximum ? Left(m_rule.maximum, m_owns) : 0;
+    case PRODUCT_PANE:
+    case PRODUCT_THREE_PANES:
+    case PRODUCT_ALL_PANES: return PaneUnits();
+    case PRODUCT_FESTIVE_PACKS: return BundleUnits();
     default: return RestUnits();
     }
 }
@@ -212,13 +201,13 @@ u32 Judge::FeatureUnits() const {
 u32 Judge::RoomUnits() const {
     if (!HasAnyChapter()) return 0;
     const u32 chapters = static_cast<u32>(std::popcount(m_owned & 7)) + ((m_extras & STORE_ADDITION) != 0);
-    const u32 bought = Left(m_feature, 2 * Left(chapters, 1));
-    return bought + m_count < m_maximum ? m_maximum - bought : 0;
+    const u32 bought = Left(m_owns, 2 * Left(chapters, 1));
+    return bought + m_count < m_rule.maximum ? m_rule.maximum - bought : 0;
 }
 
 // A chapter's skills need the chapter, or the pack of all skills on its way.
 u32 Judge::ChapterSkillsUnits(u32 ownedBit, u32 group) const {
-    if (HasByOther(m_account, m_rule.feature)) return 0;
+    if (HasByOther(m_account, m_product)) return 0;
     const bool isOwned = group == STORE_GROUP_ANY        ? m_owned != 0
                          : group == STORE_GROUP_ADDITION ? (m_extras >> 32 & 1) != 0
                                                          : (m_owned & ownedBit) != 0;
@@ -228,24 +217,25 @@ u32 Judge::ChapterSkillsUnits(u32 ownedBit, u32 group) const {
 u32 Judge::PaneUnits() const {
     constexpr u32 IN_PACK = 3;
     if (!HasAnyChapter()) return 0;
-    const u32 panes = Feature(FEATURE_PANE) + Count(PRODUCT_PANE) +
-                      IN_PACK * (Feature(FEATURE_PANES) + Count(PRODUCT_PANES));
-    const bool hasAll = Feature(FEATURE_ALL_PANES) || Has(PRODUCT_ALL_PANES);
-    if (m_rule.feature == FEATURE_ALL_PANES) return panes || hasAll ? 0 : 1;
+    const u32 panes = Owns(PRODUCT_PANE) + Count(PRODUCT_PANE) +
+                      IN_PACK * (Owns(PRODUCT_THREE_PANES) + Count(PRODUCT_THREE_PANES));
+    const bool hasAll = HasOrOwns(PRODUCT_ALL_PANES);
+    if (m_product == PRODUCT_ALL_PANES) return panes || hasAll ? 0 : 1;
     if (hasAll) return 0;
-    if (m_rule.feature == FEATURE_PANE) return Left(m_maximum, panes);
+    if (m_product == PRODUCT_PANE) return Left(m_rule.maximum, panes);
     return panes < IN_PACK ? 2 : panes < 2 * IN_PACK ? 1 : 0;
 }
 
-u32 Judge::PartUnits(const Pack & pack) const {
-    if (!HasAnyChapter() || (pack.isInBundle && HasPart(BUNDLE)) || HasPart(pack.pack)) return 0;
+u32 Judge::PartUnits(const StorePack & pack) const {
+    if (!HasAnyChapter() || (pack.isInBundle && HasOrOwns(PRODUCT_FESTIVE_PACKS)) || HasOrOwns(pack.pack))
+        return 0;
     return OnceUnits();
 }
 
-u32 Judge::PackUnits(const Pack & pack) const {
-    if (!HasAnyChapter() || (pack.isInBundle && HasPart(BUNDLE))) return 0;
+u32 Judge::PackUnits(const StorePack & pack) const {
+    if (!HasAnyChapter() || (pack.isInBundle && HasOrOwns(PRODUCT_FESTIVE_PACKS))) return 0;
     u32 missing = 0;
-    for (const Part & part : pack.parts) missing += part.feature && !HasPart(part);
+    for (u32 part = pack.FirstPart(); part < pack.pack; ++part) missing += !HasOrOwns(part);
     return missing >= pack.leastMissing ? OnceUnits() : 0;
 }
 
@@ -253,14 +243,13 @@ u32 Judge::BundleUnits() const {
     constexpr u32 MOST_OWNED = 5;  // of its six parts
     if (!HasAnyChapter()) return 0;
     u32 owned = 0;
-    for (const Pack & pack : PACKS) {
+    for (const StorePack & pack : PACKS) {
         if (!pack.isInBundle) continue;
-        if (Has(pack.pack.product)) return 0;
-        owned += 2 * (Feature(pack.pack.feature) != 0);
-        for (const Part & part : pack.parts) {
-            if (!part.feature) continue;
-            if (Has(part.product)) return 0;
-            owned += Feature(part.feature) != 0;
+        if (Has(pack.pack)) return 0;
+        owned += pack.partCount * (Owns(pack.pack) != 0);
+        for (u32 part = pack.FirstPart(); part < pack.pack; ++part) {
+            if (Has(part)) return 0;
+            owned += Owns(part) != 0;
         }
     }
     return owned <= MOST_OWNED ? OnceUnits() : 0;
@@ -274,22 +263,30 @@ StoreRefusal Judge::Refusal() const {
     const auto withItsChapter = [&](bool isOwned, u32 group) {
         return unless(isOwned || HasGroup(group) || Has(PRODUCT_ALL_SKILLS), STORE_NEEDS_ITS_CHAPTER);
     };
-    const u32 p = m_product;
-    if (p == 19 || IsIn(p, 58, 62) || IsIn(p, 68, 83) || p == 87 || IsIn(p, 90, 99))
-        return unless(HasAnyChapter(), STORE_NEEDS_ANY_CHAPTER);
-    if (p == 17 || p == 56) return unless((m_owned & 7) || HasGroup(CHAPTERS), STORE_NEEDS_ANY_CHAPTER);
-    if (p == PRODUCT_STARTER)
-        return unless((m_owned & 7) || HasGroup(STORE_GROUP_ANY), STORE_NEEDS_ANY_CHAPTER);
-    if (IsIn(p, 37, 42)) return unless(m_owned & 1, STORE_NEEDS_FIRST_CHAPTER);
-    switch (p) {
-    case 49:
-    case 55: return withItsChapter(m_owned != 0, STORE_GROUP_ANY);
-    case 50: return withItsChapter(m_owned & 0x8, STORE_GROUP_FIRST);
-    case 51: return withItsChapter(m_owned & 0x10, STORE_GROUP_SECOND);
-    case 52: return withItsChapter(m_owned & 0x20, STORE_GROUP_THIRD);
-    case 53: return withItsChapter(m_extras >> 32 & 1, STORE_GROUP_ADDITION);
-    default: return STORE_NOT_AVAILABLE;
+    switch (StoreKindOf(m_product)) {
+    case PRODUCT_ADDITION:
+    case PRODUCT_TALES: return unless((m_owned & 7) || HasGroup(CHAPTERS), STORE_NEEDS_ANY_CHAPTER);
+    case PRODUCT_STARTER: return unless((m_owned & 7) || HasGroup(STORE_GROUP_ANY), STORE_NEEDS_ANY_CHAPTER);
+    case PRODUCT_GOODS: return unless(m_owned & 1, STORE_NEEDS_FIRST_CHAPTER);
+    case PRODUCT_SHARED_SKILLS:
+    case PRODUCT_FITTINGS: return withItsChapter(m_owned != 0, STORE_GROUP_ANY);
+    case PRODUCT_FIRST_SKILLS: return withItsChapter(m_owned & 0x8, STORE_GROUP_FIRST);
+    case PRODUCT_SECOND_SKILLS: return withItsChapter(m_owned & 0x10, STORE_GROUP_SECOND);
+    case PRODUCT_THIRD_SKILLS: return withItsChapter(m_owned & 0x20, STORE_GROUP_THIRD);
+    case PRODUCT_ADDITION_SKILLS: return withItsChapter(m_extras >> 32 & 1, STORE_GROUP_ADDITION);
+    case PRODUCT_ROOM:
+    case PRODUCT_NEW_NAME:
+    case PRODUCT_NEW_FACE:
+    case PRODUCT_NEW_NAME_AND_FACE:
+    case PRODUCT_COMPANION:
+    case PRODUCT_NEW_BUILD:
+    case PRODUCT_PANE:
+    case PRODUCT_FESTIVE_PACKS: return unless(HasAnyChapter(), STORE_NEEDS_ANY_CHAPTER);
+    default: break;
     }
+    const bool isClothes = std::ranges::any_of(
+        PACKS, [this](const StorePack & pack) { return m_product == pack.pack || pack.HasPart(m_product); });
+    return isClothes ? unless(HasAnyChapter(), STORE_NEEDS_ANY_CHAPTER) : STORE_NOT_AVAILABLE;
 }
 
 u32 StoreRuleUnits(const StoreAccount & account, const StoreCart & cart, u32 product, u32 without) {
@@ -298,12 +295,11 @@ u32 StoreRuleUnits(const StoreAccount & account, const StoreCart & cart, u32 pro
 
 bool StoreRuleOwns(const StoreAccount & account, u32 product) {
     if (product >= STORE_ENTRIES) return false;
-    const StoreRule & rule = StoreRuleGet(product);
+    const ConstStore & rule = ConstStoreGet(product);
     if (!rule.chapters && !rule.extras && !rule.feature) return false;
     return !(rule.chapters & ~account.accessMask(0)) &&
            (!rule.extras || rule.extras & account.accessMask2(0)) &&
-           (!rule.feature || account.featureCount(rule.feature) >= ConstStoreGet(product).maximum ||
-            HasByOther(account, rule.feature));
+           (!rule.feature || CountOf(account, product) >= rule.maximum || HasByOther(account, product));
 }
 
 StoreRefusal StoreRuleCanAdd(const StoreAccount & account, const StoreCart & cart, u32 product) {

@@ -11,6 +11,8 @@
 #include "qv/ui/store/storecontrols.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
+#include <array>
+#include <span>
 
 static FrameId AddText(FrameId parent, u32 childCode, TextId text, u32 style, u32 color = 0xFFFFFFFF) {
     const FrameId frame = FrameCreate(parent, FRAME_STYLE_SIZED, childCode, CtlTextMlProc, TextEncode(text));
@@ -78,17 +80,31 @@ void CSectionHeader::OnSize(const FrameMsgSize & size) {
 
 // --- a category: its head, and what is shown of it ----------------------------------------------------------------------
 
-static constexpr u32 NO_TILE = STORE_PRODUCT_NONE;
-static constexpr u32 FIRST_ROW[] = {67, 63, 64, 0, 1, 2,  3,  4,  5,  31, 32, 33, 34, 35,
-                                    36, 65, 7,  8, 9, 10, 11, 12, 66, 14, 16, 17, 18};
-static constexpr u32 SECOND_ROW_TILES = 6;
+static constexpr StoreProduct NO_TILE = STORE_ENTRIES;
+static constexpr StoreProduct FIRST_ROW[] = {  // each as this region sells it
+    PRODUCT_ALL_AND_ADDITION, PRODUCT_ALL_CHAPTERS,       PRODUCT_FIRST_AND_ADDITION,
+    PRODUCT_FIRST_CHAPTER,    PRODUCT_TRAVELLER,          PRODUCT_SECOND_AND_ADDITION,
+    PRODUCT_SECOND_CHAPTER,   PRODUCT_THIRD_AND_ADDITION, PRODUCT_THIRD_CHAPTER,
+    PRODUCT_WORKSHOP,         PRODUCT_ADDITION,           PRODUCT_FIRST_WITH_ADDITION};
 static constexpr struct {
     u32 offer;  // the first one that is made counts; 0 always is
-    u32 products[SECOND_ROW_TILES];
+    std::array<StoreProduct, 6> products;
 } SECOND_ROWS[] = {
-    {0x800, {87, 49, 50, 51, 52, 53}},   {0x1000, {70, 79, 98, NO_TILE, NO_TILE, NO_TILE}},
-    {0x2000, {19, 61, 87, 89, 58, 49}},  {0x4000, {59, 58, 87, 89, 61, 19}},
-    {0x10000, {19, 87, 88, 89, 61, 58}}, {0, {61, 58, 49, 87, 89, 19}},
+    {0x800,
+     {PRODUCT_PANE, PRODUCT_SHARED_SKILLS, PRODUCT_FIRST_SKILLS, PRODUCT_SECOND_SKILLS, PRODUCT_THIRD_SKILLS,
+      PRODUCT_ADDITION_SKILLS}},
+    {0x1000, {PRODUCT_MILLER_PACK, PRODUCT_HARVEST_PACK, PRODUCT_MOTH_PACK, NO_TILE, NO_TILE, NO_TILE}},
+    {0x2000,
+     {PRODUCT_ROOM, PRODUCT_COMPANION, PRODUCT_PANE, PRODUCT_ALL_PANES, PRODUCT_NEW_NAME,
+      PRODUCT_SHARED_SKILLS}},
+    {0x4000,
+     {PRODUCT_NEW_FACE, PRODUCT_NEW_NAME, PRODUCT_PANE, PRODUCT_ALL_PANES, PRODUCT_COMPANION, PRODUCT_ROOM}},
+    {0x10000,
+     {PRODUCT_ROOM, PRODUCT_PANE, PRODUCT_THREE_PANES, PRODUCT_ALL_PANES, PRODUCT_COMPANION,
+      PRODUCT_NEW_NAME}},
+    {0,
+     {PRODUCT_COMPANION, PRODUCT_NEW_NAME, PRODUCT_SHARED_SKILLS, PRODUCT_PANE, PRODUCT_ALL_PANES,
+      PRODUCT_ROOM}},
 };
 
 // Side by side, in as many rows as they need; `place` gets each with its corner from the top left.
@@ -151,21 +167,22 @@ void CSection::OnCreate(const void * category) {
 void CSection::Fill() {
     const FrameId row = Child(CHILD_ROW);
     const StoreCart * cart = StoreGetCart();
-    const u32 * products = FIRST_ROW;
-    u32 count = ArrayLength(FIRST_ROW), style = STORE_TILE_COMPACT | STORE_TILE_TALL;
+    std::span<const StoreProduct> products = FIRST_ROW;
+    u32 style = STORE_TILE_COMPACT | STORE_TILE_TALL;
     if (m_category == 1) {
         const auto & shown =
             *std::find_if(std::begin(SECOND_ROWS), std::end(SECOND_ROWS), [&](const auto & each) {
                 return !each.offer || (cart && cart->TestOffers(each.offer));
             });
         products = shown.products;
-        count = SECOND_ROW_TILES;
         style = STORE_TILE_COMPACT;
     }
     CtlFrameListClear(row);
-    for (u32 i = 0; i < count; ++i)
-        if (products[i] != NO_TILE && StoreIsSoldHere(products[i]) && StoreIsOffered(products[i]))
-            CtlFrameListAddItem(row, style, products[i], StoreTileProc, &products[i]);
+    for (const StoreProduct kind : products) {
+        const u32 product = kind == NO_TILE ? u32{NO_TILE} : StoreFindVariant(kind);
+        if (product != NO_TILE && StoreIsOffered(product))
+            CtlFrameListAddItem(row, style, product, StoreTileProc, &product);
+    }
 }
 
 // --- the page ------------------------------------------------------------------------------------------------------------

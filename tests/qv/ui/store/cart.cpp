@@ -127,14 +127,16 @@ TEST(StoreCart, StaysValidWhateverIsDone) {
 TEST(StoreCart, TakesAlongWhatNeededTheProduct) {
     Own(0);
     StoreCart cart(ACCOUNT);
-    for (const u32 product : {14u, 68u, 87u, 16u}) cart.Add(product);
-    cart.Remove(14);
+    for (const StoreProduct product :
+         {PRODUCT_THIRD_CHAPTER, PRODUCT_MILLER, PRODUCT_PANE, PRODUCT_FALCONER, PRODUCT_WORKSHOP})
+        cart.Add(product);
+    cart.Remove(PRODUCT_THIRD_CHAPTER);
     ASSERT_EQ(cart.Entries().size(), 1u);
-    EXPECT_EQ(cart.Entries()[0].product, 16u);
-    cart.SetCount(16, 0);
+    EXPECT_EQ(cart.Entries()[0].product, u32{PRODUCT_WORKSHOP});
+    cart.SetCount(PRODUCT_WORKSHOP, 0);
     EXPECT_FALSE(cart.CanCheckout());
-    EXPECT_VERIFY(cart.Remove(14));
-    EXPECT_VERIFY(cart.SetCount(14, 1));
+    EXPECT_VERIFY(cart.Remove(PRODUCT_THIRD_CHAPTER));
+    EXPECT_VERIFY(cart.SetCount(PRODUCT_THIRD_CHAPTER, 1));
 }
 
 TEST(StoreCart, HoldsOneVariantOfAProduct) {

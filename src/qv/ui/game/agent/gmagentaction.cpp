@@ -44,7 +44,7 @@ Choice OfCharacter(u32 agent) {
     case CHAR_NEUTRAL: return TALK;
     case CHAR_SELF:
     case CHAR_ALLY:
-    case CHAR_MINION: return MissionCliGetMap() == MISSION_MAP_OUTPOST && AvGetClassFlag10(agent) ? TALK : GO;
+    case CHAR_MINION: return MissionCliGetMap() == MISSION_MAP_OUTPOST && AvIsHenchman(agent) ? TALK : GO;
     default: return GO_ONLY;
     }
 }

@@ -58,7 +58,7 @@ bool PtIsInvitable(u32 agent, PlayerId * player) {
     const PlayerId of = agent ? AvGetPlayerId(agent) : PlayerId{};
     if (player) *player = of;
     if (of) return !PartyCliFindPlayer(0, of, nullptr) && !PartyCliIsPlayerInvited(of);
-    return agent && AvGetClassFlag10(agent) && !PartyCliFindHenchman(0, agent, nullptr);
+    return agent && AvIsHenchman(agent) && !PartyCliFindHenchman(0, agent, nullptr);
 }
 
 // --- looking for others

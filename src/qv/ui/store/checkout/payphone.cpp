@@ -270,12 +270,15 @@ void CEntry::OnNotify(const FrameNotifyMsg & notify) {
 // Whoever collects the money has a page for each product and country.
 void CEntry::Open(u32 link) {
     constexpr const char * SUBJECTS[LINKS] = {"terms", "prices", "help"};
-    constexpr u32 PRODUCTS[] = {37, 19, 55, 49, 50, 51, 52, 53}, OTHER = ArrayLength(PRODUCTS);
+    constexpr StoreProduct PRODUCTS[] = {PRODUCT_GOODS,         PRODUCT_ROOM,           PRODUCT_FITTINGS,
+                                         PRODUCT_SHARED_SKILLS, PRODUCT_FIRST_SKILLS,   PRODUCT_SECOND_SKILLS,
+                                         PRODUCT_THIRD_SKILLS,  PRODUCT_ADDITION_SKILLS};
+    constexpr u32 OTHER = ArrayLength(PRODUCTS);
     constexpr u32 PANEL_COUNTRY = 8, QUOTED_COUNTRY = 16;
     const StoreCart * cart = StoreGetCart();
     if (!cart) return;
-    const u32 product = cart->GetPhoneProduct(), first = product >= 37 && product <= 42 ? 37 : product;
-    const u32 row = static_cast<u32>(std::find(PRODUCTS, PRODUCTS + OTHER, first) - PRODUCTS);
+    const u32 kind = StoreKindOf(cart->GetPhoneProduct());
+    const u32 row = static_cast<u32>(std::find(PRODUCTS, PRODUCTS + OTHER, kind) - PRODUCTS);
     const u32 page = row + (m_quoted == COUNTRY_SECOND    ? QUOTED_COUNTRY
                             : m_country == COUNTRY_SECOND ? PANEL_COUNTRY
                                                           : 0);

@@ -12,7 +12,7 @@ static u32 FindHenchman() {
     TArray<u32> agents;
     AvEnumAgents(AV_TYPE_CHAR, &agents);
     for (const u32 agent : agents)
-        if (AvGetClassFlag10(agent)) return agent;
+        if (AvIsHenchman(agent)) return agent;
     return 0;
 }
 
