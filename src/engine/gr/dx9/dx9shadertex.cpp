@@ -10,8 +10,8 @@ struct Dx9shadergen::Coords {
     u32 own = REG_NONE;  // a temporary of this word alone
 };
 
-static u32 WordVector(u32 word) { return word & 0xF; }
-static u32 WordSpace(u32 word) { return word >> 4 & 0xF; }
+static EVsVector WordVector(u32 word) { return static_cast<EVsVector>(word & 0xF); }
+static EVsSpace WordSpace(u32 word) { return static_cast<EVsSpace>(word >> 4 & 0xF); }
 
 bool VsTexWordsAreValid(u32 count, const u32 * words) {
     u32 colors = 0;
@@ -34,8 +34,8 @@ void Dx9shadergen::VsTexCoords(u32 count, const u32 * words) {
 }
 
 void Dx9shadergen::WriteCoords(u32 index, u32 word, u32 to, bool toColor) {
-    const u32 vector = WordVector(word);
-    const u32 space = WordSpace(word);
+    const EVsVector vector = WordVector(word);
+    const EVsSpace space = WordSpace(word);
     const bool missingSet = vector < VS_VECTOR_EYE && vector >= DxFvfTexCount(m_format);
     if (word == VS_TEX_NONE || missingSet) {
         Emit(SHADER_MOV, To(to, toColor ? MASK_XYZW : MASK_XY), From(Literal(0)));
@@ -61,7 +61,7 @@ void Dx9shadergen::WriteCoords(u32 index, u32 word, u32 to, bool toColor) {
 }
 
 // The mirror of v about the normal n: 2 (n . v) n - v
-void Dx9shadergen::Reflect(Coords * coords, u32 space) {
+void Dx9shadergen::Reflect(Coords * coords, EVsSpace space) {
     const u32 normal = Vector(VS_VECTOR_NORMAL, space);
     const u32 t = AllocTemp();
     Emit(SHADER_DP3, To(t), Negate(From(coords->reg)), From(normal));
@@ -99,8 +99,8 @@ void Dx9shadergen::Transform(Coords * coords, u32 index, u32 word) {
 //===== shared values =====
 
 // Sets and depth are the same in every space.
-u32 Dx9shadergen::Vector(u32 vector, u32 space) {
-    if (vector < VS_VECTOR_EYE) return VS_INPUT_TEX + vector;
+u32 Dx9shadergen::Vector(EVsVector vector, EVsSpace space) {
+    if (vector < VS_VECTOR_EYE) return VS_INPUT_TEX + u32{vector};
     if (vector >= VS_VECTORS) ASSERT_NO_CASE(coordIndex);
     if (space >= VS_SPACES) return Unhandled(vector, space);
     u32 & reg = m_temp.vectors[vector][space];
@@ -108,12 +108,12 @@ u32 Dx9shadergen::Vector(u32 vector, u32 space) {
     return reg;
 }
 
-u32 Dx9shadergen::Unhandled(u32 vector, u32 space) {
+u32 Dx9shadergen::Unhandled(EVsVector vector, EVsSpace space) {
     LogMsg(LOG_ERROR, "Unhandled vector / space combination %u, %u.", vector, space);
     return Literal(0);
 }
 
-u32 Dx9shadergen::EyeVector(u32 space) {
+u32 Dx9shadergen::EyeVector(EVsSpace space) {
     if (space == VS_SPACE_OBJECT) return Unhandled(VS_VECTOR_EYE, space);
     const u32 t = AllocTemp();
     switch (space) {
@@ -131,12 +131,13 @@ u32 Dx9shadergen::EyeVector(u32 space) {
              Negate(From(position)));
         break;
     }
+    default: break;
     }
     Normalize(t);
     return t;
 }
 
-u32 Dx9shadergen::HalfAngleVector(u32 space) {
+u32 Dx9shadergen::HalfAngleVector(EVsSpace space) {
     if (space == VS_SPACE_OBJECT) return Unhandled(VS_VECTOR_HALF_ANGLE, space);
     const u32 t = AllocTemp();
     if (space == VS_SPACE_WORLD) {
@@ -156,7 +157,7 @@ u32 Dx9shadergen::HalfAngleVector(u32 space) {
     return t;
 }
 
-u32 Dx9shadergen::ToLightVector(u32 space) {
+u32 Dx9shadergen::ToLightVector(EVsSpace space) {
     if (space == VS_SPACE_VIEW) return Unhandled(VS_VECTOR_TO_LIGHT, space);
     const u32 t = AllocTemp();
     if (space == VS_SPACE_WORLD) {
@@ -171,7 +172,7 @@ u32 Dx9shadergen::ToLightVector(u32 space) {
     return t;
 }
 
-u32 Dx9shadergen::NormalVector(u32 space) {
+u32 Dx9shadergen::NormalVector(EVsSpace space) {
     if (space == VS_SPACE_OBJECT) return OrZero(m_temp.normal);
     const u32 t = AllocTemp();
     switch (space) {
@@ -190,12 +191,13 @@ u32 Dx9shadergen::NormalVector(u32 space) {
     case VS_SPACE_WORLD:
         Emit(SHADER_M3X3, To(t, MASK_XYZ), From(OrZero(m_temp.normal)), From(WorldRows()));
         break;
+    default: break;
     }
     Normalize(t);
     return t;
 }
 
-u32 Dx9shadergen::PositionVector(u32 space) {
+u32 Dx9shadergen::PositionVector(EVsSpace space) {
     if (space == VS_SPACE_OBJECT || space == VS_SPACE_TANGENT) return VS_INPUT_POSITION;
     const u32 t = AllocTemp();
     if (space == VS_SPACE_WORLD)
@@ -209,14 +211,14 @@ u32 Dx9shadergen::PositionVector(u32 space) {
     return t;
 }
 
-u32 Dx9shadergen::DepthVector(u32 space) {
+u32 Dx9shadergen::DepthVector(EVsSpace space) {
     const u32 t = AllocTemp();
     Emit(SHADER_RCP, To(t, MASK_Y), From(m_temp.clip, SWZ_W));
     Emit(SHADER_MUL, To(t, MASK_X), From(m_temp.clip, SWZ_Z), From(t, SWZ_Y));
     return t;
 }
 
-u32 (Dx9shadergen::*const Dx9shadergen::COMPUTE[])(u32 space) = {
+u32 (Dx9shadergen::*const Dx9shadergen::COMPUTE[])(EVsSpace space) = {
     &Dx9shadergen::EyeVector,    &Dx9shadergen::HalfAngleVector, &Dx9shadergen::ToLightVector,
     &Dx9shadergen::NormalVector, &Dx9shadergen::PositionVector,  &Dx9shadergen::DepthVector,
 };

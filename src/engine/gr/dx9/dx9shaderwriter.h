@@ -87,27 +87,27 @@ private:
     void FogByHeight();
 
     // shared values (dx9shadertex.cpp)
-    u32 Vector(u32 vector, u32 space);
-    u32 Unhandled(u32 vector, u32 space);
-    u32 EyeVector(u32 space);
-    u32 HalfAngleVector(u32 space);
-    u32 ToLightVector(u32 space);
-    u32 NormalVector(u32 space);
-    u32 PositionVector(u32 space);
-    u32 DepthVector(u32 space);
+    u32 Vector(EVsVector vector, EVsSpace space);
+    u32 Unhandled(EVsVector vector, EVsSpace space);
+    u32 EyeVector(EVsSpace space);
+    u32 HalfAngleVector(EVsSpace space);
+    u32 ToLightVector(EVsSpace space);
+    u32 NormalVector(EVsSpace space);
+    u32 PositionVector(EVsSpace space);
+    u32 DepthVector(EVsSpace space);
     u32 WorldRows();
     void ToObject(u32 to, u32 worldVector);
     void ToTangent(u32 vector);
     void Normalize(u32 reg);
     u32 Facing();
     u32 ViewDepth();
-    static u32 (Dx9shadergen::*const COMPUTE[])(u32 space);  // by vector, from VS_VECTOR_EYE on
+    static u32 (Dx9shadergen::*const COMPUTE[])(EVsSpace space);  // by vector, from VS_VECTOR_EYE on
 
     // texture coordinates (dx9shadertex.cpp)
     struct Coords;
     void VsTexCoords(u32 count, const u32 * words);
     void WriteCoords(u32 index, u32 word, u32 to, bool toColor);
-    void Reflect(Coords * coords, u32 space);
+    void Reflect(Coords * coords, EVsSpace space);
     void MapToUnitSquare(Coords * coords);
     void Transform(Coords * coords, u32 index, u32 word);
 
