@@ -301,23 +301,24 @@ TEST_F(Files, LetTheGameStartWhenTheyAreThere) {
 }
 
 TEST_F(Files, ComeHoweverOftenTheLineBreaks) {
-    constexpr u32 BREAKS = 5, STEP_BYTES = 3 << 19;
-    Put(100, (BREAKS + 1) * STEP_BYTES);
+    constexpr u32 BREAKS = 4, NEAR = 100000, FAR = 1500000, BYTES = 2000000;
+    Put(100, BYTES);
     SlowLine line(m_peer.GetPort());
     m_param.addr = line.Address();
     ExeTimeSetSource(&CLOCK);
     FileClient client(m_param);
     const u32 wanted = 100;
     client.Request(1, &wanted, FILE_PRIORITY_FIRST);
-    for (u32 i = 1; i <= BREAKS + 1; ++i) {
+    for (u32 i = 0; i <= BREAKS; ++i) {
+        const u32 bytes = i == BREAKS ? BYTES : i % 2 ? FAR : NEAR;
         const u64 before = client.GetProgress().bytesReceived;
-        line.Let(i > BREAKS ? 1u << 30 : i * STEP_BYTES);
+        line.Let(i == BREAKS ? 2 * BYTES : bytes);
         ASSERT_TRUE(TestUntil([&] {
             const u64 received = client.GetProgress().bytesReceived - before;
             if (!received) s_skippedMs += 10;  // it waits before it tries again
-            return received >= i * STEP_BYTES;
+            return received >= bytes;
         }));
-        if (i <= BREAKS) line.Break();
+        if (i < BREAKS) line.Break();
     }
     ASSERT_TRUE(Ends(client, 100));
     EXPECT_EQ(Read(100), m_published[100]);
