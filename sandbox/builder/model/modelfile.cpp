@@ -38,7 +38,18 @@ void ModelFile::SetGrain(const Picture & picture, f32 size) {
     m_grainSize = size;
 }
 
-void ModelFile::AddSkin(const Skin & skin, Finish finish, u32 meshFlags) {
+// For where the model is small in the picture, if that saves much.
+static Skin Smaller(const Skin & skin) {
+    constexpr f32 LOSS = 0.007f, WORTH = 0.7f;  // of the size: half a pixel there; of the triangles
+    f32 size = 0;
+    for (const SkinVertex & vertex : skin.vertices) size = std::max(size, Length(vertex.at));
+    const Skin small = SkinThin(skin, size * LOSS);
+    const bool isWorth =
+        static_cast<f32>(small.indices.size()) < WORTH * static_cast<f32>(skin.indices.size());
+    return isWorth ? small : Skin();
+}
+
+void ModelFile::AddSkin(const Skin & skin, Finish finish, u32 meshFlags, const Skin & small) {
     std::vector<MdlLayer> layers = {{AddTexture(skin.under), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}};
     if (m_grain != MDL_NONE) layers.push_back({m_grain, MDL_NONE, GR_TEXOP_MODULATE_2X, 0, 0, 1, {}});
     const bool shines = finish == FINISH_GLOWING, isTinted = finish == FINISH_SKIN || finish == FINISH_HAIR;
@@ -53,12 +64,13 @@ void ModelFile::AddSkin(const Skin & skin, Finish finish, u32 meshFlags) {
                       : isHair              ? u32{MODEL_COLOR_HAIR}
                                             : MDL_NONE;
     const bool isCut = finish == FINISH_CUT || finish == FINISH_STRANDS;
-    AddMesh(
-        skin,
+    const u32 material =
         AddMaterial({isCut ? GR_TEXOP_LOAD_IF_ALPHA : GR_TEXOP_LOAD, isCut ? GR_MATERIAL_DISABLE_CULLING : 0,
                      GR_SORT_DEFAULT, finish != FINISH_PAINTED, color, 0},
-                    layers),
-        meshFlags);
+                    layers);
+    AddMesh(skin, material, meshFlags);
+    const Skin other = isCut || meshFlags || !small.indices.empty() ? small : Smaller(skin);
+    if (!other.indices.empty()) AddMesh(other, material, MDL_MESH_SMALL);
 }
 
 void ModelFile::AddMesh(const Skin & skin, u32 material, u32 meshFlags) {

@@ -31,7 +31,8 @@ class ModelFile {
 public:
     ModelFile(u32 fileId, const std::vector<MdlBone> & bones);
 
-    void AddSkin(const Skin & skin, Finish finish, u32 meshFlags = 0);
+    // small: takes its place where the model is small in the picture. What has no holes gets one by itself.
+    void AddSkin(const Skin & skin, Finish finish, u32 meshFlags = 0, const Skin & small = {});
     void AddMesh(const Skin & skin, u32 material, u32 meshFlags = 0);  // its pictures stay unused
     // From here on a picture that repeats every so many units lies over the first layer of all skins, twice as
     // bright as it is.

@@ -338,6 +338,26 @@ void SkinAppend(Skin * skin, const Skin & other) {
     for (const u16 index : other.indices) skin->indices.push_back(static_cast<u16>(index + first));
 }
 
+void SkinJoin(Skin * skin, const Skin & other) {
+    const Picture left = skin->under, &right = other.under;
+    const u32 width = left.width + right.width;
+    skin->under = {width, left.height, {}};
+    for (u32 y = 0; y < left.height; ++y) {
+        const auto add = [&](const Picture & from) {
+            const auto row = from.argb.begin() + y * from.width;
+            skin->under.argb.insert(skin->under.argb.end(), row, row + from.width);
+        };
+        add(left), add(right);
+    }
+    const f32 share = static_cast<f32>(left.width) / static_cast<f32>(width);
+    const usize first = skin->vertices.size();
+    SkinAppend(skin, other);
+    for (usize i = 0; i < skin->vertices.size(); ++i) {
+        f32 & u = skin->vertices[i].art.x;
+        u = i < first ? u * share : share + u * (1 - share);
+    }
+}
+
 void SkinPlace(Skin * skin, const Coord3f & offset, f32 turn, f32 size, u8 bone) {
     const f32 c = std::cos(turn * 0.017453293f), s = std::sin(turn * 0.017453293f);
     for (SkinVertex & v : skin->vertices) {

@@ -95,10 +95,10 @@ Skin Twigs(const Solid & crown, const Coord3f & middle, const Coord3f & radii, u
     return twigs;
 }
 
-// A wood has hundreds of them: few triangles each.
+// A wood has hundreds of them: few triangles each, and one picture for the trunk and the crown.
 void Tree(u32 fileId, const Solid & trunk, const SurfaceBox & trunkBox, const Solid & crown,
-          const SurfaceBox & crownBox, const Skin & twigs, const Paint & color, f32 radius, f32 trunkRadius,
-          f32 height) {
+          const SurfaceBox & crownBox, const Skin & twigs, const Skin & smallTwigs, const Paint & color,
+          f32 radius, f32 trunkRadius, f32 height) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
     Skin wood, leaves;
     ModelMakeAll({[&] {
@@ -106,11 +106,12 @@ void Tree(u32 fileId, const Solid & trunk, const SurfaceBox & trunkBox, const So
                                    {3.2f, 80, 64, 128, false, [](const Spot & s) { return Coat{Bark(s)}; }});
                   },
                   [&] {
-                      leaves = Carve(crown, crownBox, {7, 130, 128, 128, false, Foliage(color)});
+                      leaves = Carve(crown, crownBox, {7, 130, 192, 128, false, Foliage(color)});
                   }});
-    model.AddSkin(wood, FINISH_PLAIN);
-    model.AddSkin(leaves, FINISH_PLAIN);
-    model.AddSkin(twigs, FINISH_CUT);
+    SkinJoin(&leaves, wood);
+    constexpr f32 HIDDEN = 5;  // of the shape, beneath the twigs
+    model.AddSkin(leaves, FINISH_PLAIN, 0, SkinThin(leaves, HIDDEN));
+    model.AddSkin(twigs, FINISH_CUT, 0, smallTwigs);
     model.AddRound(trunkRadius + 4, 6);
     model.AddView(radius, height);
     model.AddTrunk(trunkRadius, height * 0.5f);
@@ -135,24 +136,21 @@ void WriteOak() {
     for (const auto & b : BLOBS) crown.Add(FormEgg(At(b[0], b[1], b[2]), {b[3], b[3], b[3] * 0.82f}), 6);
     crown.Swell(
         [](const Coord3f & p) { return 6 * (Noise(p * 0.075f) - 0.5f) + 2.5f * (Noise(p * 0.2f) - 0.5f); });
-    Skin twigs = Twigs(crown, At(0, 0, 174), {88, 88, 66}, 46, 58, 1);
-    twigs.under = Twig(LEAF * 0.95f);
-    Tree(PROP_OAK, trunk, {{-52, -54, -190}, {56, 40, 10}}, crown, {{-96, -98, -256}, {98, 94, -104}}, twigs,
-         LEAF, 88, 11, 250);
+    const auto twigs = [&](u32 count, f32 size) {
+        return Twigs(crown, At(0, 0, 174), {88, 88, 66}, count, size, 1);
+    };
+    Skin many = twigs(46, 58);
+    many.under = Twig(LEAF * 0.95f);
+    Tree(PROP_OAK, trunk, {{-52, -54, -190}, {56, 40, 10}}, crown, {{-96, -98, -256}, {98, 94, -104}}, many,
+         twigs(26, 76), LEAF, 88, 11, 250);
 }
 
-void WritePine() {
-    Solid trunk, crown;
-    trunk.Add(FormCone(At(0, 0, -8), At(0, 0, 240), 9, 1.2f));
-    crown.Add(FormLoft(At(0, 0, 42), At(0, 0, 250), VEC_FRONT,
-                       {{0, 20, 20, 20}, {12, 26, 26, 26}, {206, 1, 1, 1}}, 0.02f));
-    crown.Swell([](const Coord3f & p) { return 8 * (Noise(p * 0.12f) - 0.6f); });
+Skin Boughs(u32 tiers, f32 wide) {
     Skin boughs;
-    constexpr u32 TIERS = 14;
-    for (u32 tier = 0; tier < TIERS; ++tier) {
-        const f32 k = static_cast<f32>(tier) / TIERS, height = 52 + 205 * k,
+    for (u32 tier = 0; tier < tiers; ++tier) {
+        const f32 k = static_cast<f32>(tier) / static_cast<f32>(tiers), height = 52 + 205 * k,
                   reach = 74 * (1 - k) * (0.92f + 0.08f * (tier % 2)) + 7;
-        const u32 count = 9 - tier / 3;
+        const u32 count = 9 - tier * 14 / tiers / 3;
         for (u32 i = 0; i < count; ++i) {
             const f32 turn = (static_cast<f32>(i) + 0.5f * HashShare(tier, i, 1)) * 6.2831853f /
                                  static_cast<f32>(count) +
@@ -163,16 +161,26 @@ void WritePine() {
                           side = {std::cos(turn), -std::sin(turn), 0};
             Skin bough = SkinSheet(1, 1, [&](f32 u, f32 v) {
                 return At(0, 0, height + 5 - drop * v * v - 4 * v) + out * (length * v) +
-                       side * ((u * 2 - 1) * (length * 0.36f + 3)) +
+                       side * ((u * 2 - 1) * (length * wide + 3)) +
                        VEC_UP * (-std::fabs(u * 2 - 1) * length * 0.08f);
             });
             for (SkinVertex & vertex : bough.vertices) vertex.normal = Unit(out * 0.7f + VEC_UP);
             SkinAppend(&boughs, bough);
         }
     }
+    return boughs;
+}
+
+void WritePine() {
+    Solid trunk, crown;
+    trunk.Add(FormCone(At(0, 0, -8), At(0, 0, 240), 9, 1.2f));
+    crown.Add(FormLoft(At(0, 0, 42), At(0, 0, 250), VEC_FRONT,
+                       {{0, 20, 20, 20}, {12, 26, 26, 26}, {206, 1, 1, 1}}, 0.02f));
+    crown.Swell([](const Coord3f & p) { return 8 * (Noise(p * 0.12f) - 0.6f); });
+    Skin boughs = Boughs(14, 0.36f);
     boughs.under = Bough(NEEDLE * 1.45f);
     Tree(PROP_PINE, trunk, {{-11, -11, -244}, {11, 11, 10}}, crown, {{-34, -34, -254}, {34, 34, -34}}, boughs,
-         NEEDLE * 0.6f, 52, 8, 268);
+         Boughs(8, 0.55f), NEEDLE * 0.6f, 52, 8, 268);
 }
 
 void WriteBush() {
@@ -187,7 +195,7 @@ void WriteBush() {
         FINISH_PLAIN);
     Skin twigs = Twigs(crown, At(0, 0, 15), {28, 28, 19}, 52, 24, 3);
     twigs.under = Twig(color);
-    model.AddSkin(twigs, FINISH_CUT);
+    model.AddSkin(twigs, FINISH_CUT, 0, Twigs(crown, At(0, 0, 15), {28, 28, 19}, 26, 33, 3));
     model.AddView(30, 34);
     model.Write();
 }

@@ -58,12 +58,13 @@ static u32 Multiply(u32 a, u32 b) {  // each channel
     return out;
 }
 
-void MdlBody::AddPart(u32 dressIndex, HGrGeoset geoset, u32 materialIndex, u32 mesh, u32 cloth) {
+void MdlBody::AddPart(u32 dressIndex, HGrGeoset geoset, HGrGeoset small, u32 materialIndex, u32 mesh,
+                      u32 cloth) {
     const MdlDress & dress = *m_dresses[dressIndex];
     const u32 slot = dress.data->File().materials[materialIndex].color;
     const bool isColored = slot < dress.colors.Count();
     const u32 color = isColored ? Multiply(dress.colors[slot], m_tint) : m_tint;
-    m_parts.Add({geoset, dressIndex, materialIndex, mesh, cloth, color & 0xFFFFFF,
+    m_parts.Add({geoset, small, dressIndex, materialIndex, mesh, cloth, color & 0xFFFFFF,
                  isColored || m_tint != 0xFFFFFFFF});
 }
 
@@ -77,14 +78,17 @@ void MdlBody::CollectParts() {
         if (!std::exchange(dress->isSeen, true)) MdlClothsCreate(data, &dress->cloths);
         // Clothes that were made for another skeleton would hang from bones that are not there.
         if (i != OWN && data.BoneCount() > m_dresses[OWN]->data->BoneCount()) continue;
-        for (u32 mesh = 0; mesh < data.File().meshes.Count(); ++mesh) {
-            if (!data.Geoset(mesh)) continue;
-            AddPart(i, data.Geoset(mesh), data.File().meshes[mesh].material, i == OWN ? mesh : MDL_NONE,
-                    MDL_NONE);
+        const TArray<MdlMesh> & meshes = data.File().meshes;
+        for (u32 mesh = 0; mesh < meshes.Count(); ++mesh) {
+            if (!data.Geoset(mesh) || meshes[mesh].flags & MDL_MESH_SMALL) continue;
+            const bool hasSmall = mesh + 1 < meshes.Count() && meshes[mesh + 1].flags & MDL_MESH_SMALL;
+            const HGrGeoset small = hasSmall ? data.Geoset(mesh + 1) : nullptr;
+            AddPart(i, data.Geoset(mesh), small ? small : data.Geoset(mesh), meshes[mesh].material,
+                    i == OWN ? mesh : MDL_NONE, MDL_NONE);
         }
         for (u32 cloth = 0; cloth < dress->cloths.Count(); ++cloth) {
-            if (dress->cloths[cloth])
-                AddPart(i, dress->cloths[cloth], data.File().cloths[cloth].material, MDL_NONE, cloth);
+            if (const HGrCloth each = dress->cloths[cloth])
+                AddPart(i, each, each, data.File().cloths[cloth].material, MDL_NONE, cloth);
         }
     }
 }
@@ -131,11 +135,11 @@ void MdlBody::Create(Look look, const MdlEmission * emission, Drawn * drawn) {
     TArray<HGrGeoset> geosets;
     TArray<HGrMaterial> materials;
     const auto add = [&](const Part & part, MdlLook as) {
-        geosets.Add(part.geoset);
+        geosets.Add(look == SMALL ? part.small : part.geoset);
         materials.Add(CreateMaterial(*m_dresses[part.dress], part.material, part.isTinted, as));
     };
-    if (look == SOLID || look == FADED) {
-        for (const Part & part : m_parts) add(part, look == SOLID ? MDL_LOOK_SOLID : MDL_LOOK_DEPTH);
+    if (look <= FADED) {
+        for (const Part & part : m_parts) add(part, look == FADED ? MDL_LOOK_DEPTH : MDL_LOOK_SOLID);
         for (u32 i = 0; look == FADED && i < m_parts.Count(); ++i) add(m_parts[i], MDL_LOOK_FADED);
     } else if (look == GLOW) {
         for (const Part & part : m_parts) {
@@ -167,7 +171,7 @@ void MdlBody::SetColor(Drawn * drawn, u32 submodel, u32 color) {
 }
 
 void MdlBody::SetColors(Look look, Drawn * drawn, const Frame & frame) {
-    const f32 whole = static_cast<f32>(look == SOLID ? 255 : frame.alpha);
+    const f32 whole = static_cast<f32>(look < FADED ? 255 : frame.alpha);
     for (u32 i = 0; i < m_parts.Count(); ++i) {
         const Part & part = m_parts[i];
         const bool isSolid = MdlIsSolid(m_dresses[part.dress]->data->File().materials[part.material]);
@@ -213,7 +217,7 @@ void MdlBody::MoveCloths(const Frame & frame, HGrModel model, u32 first) {
 
 HGrModel MdlBody::Solid(u32 * submodels) {
     *submodels = m_parts.Count();
-    return m_parts.IsEmpty() ? nullptr : m_drawn[SOLID].model;
+    return m_parts.IsEmpty() ? nullptr : m_drawn[m_solid].model;
 }
 
 void MdlBody::WaitForTextures() const {
@@ -240,7 +244,9 @@ void MdlBody::Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel>
 
     const bool isWhole = std::all_of(frame.pose->alphas.begin(), frame.pose->alphas.end(),
                                      [](f32 alpha) { return alpha <= 0 || alpha >= 1; });
-    const Look look = frame.isSolidOnly || (frame.alpha >= 255 && isWhole) ? SOLID : FADED;
+    // Light that is laid over it fits the fine triangles alone.
+    m_solid = frame.isSmall && !frame.glow ? SMALL : SOLID;
+    const Look look = frame.isSolidOnly || (frame.alpha >= 255 && isWhole) ? m_solid : FADED;
     const auto draw = [&](Look as) {
         Drawn & drawn = Need(as, emission);
         if (!drawn.model) return;

@@ -1,8 +1,8 @@
 // mdlbody.h - what an instance looks like: the renderer's models that draw it.
 //
-// It shows the meshes of its own file and of its skins, all on one skeleton. Up to four models of the renderer draw
-// them: one while it is solid, one while it is faded, one that lays light over it, and one for what streams
-// out. Each is made when it is first wanted, and made anew when clothes or textures change; what the renderer
+// It shows the meshes of its own file and of its skins, all on one skeleton. Up to five models of the renderer draw
+// them: one while it is solid, one while it is solid and small in the picture, one while it is faded, one that lays
+// light over it, and one for what streams out. Each is made when it is first wanted, and made anew when clothes or textures change; what the renderer
 // may still be drawing is closed some frames later.
 #pragma once
 #include "engine/model/mdlemit.h"
@@ -46,6 +46,7 @@ public:
         u32 glow;  // a colour; 0: none
         Coord3f wind;
         bool isSolidOnly;
+        bool isSmall;  // in the picture
     };
     void Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel> * renderables);
     HGrModel Solid(u32 * submodels);  // what is drawn while nothing is faded; null before it ever was
@@ -55,6 +56,7 @@ public:
 private:
     enum Look : u32 {
         SOLID,
+        SMALL,
         FADED,
         GLOW,
         DUST,
@@ -66,6 +68,7 @@ private:
     };
     struct Part {
         HGrGeoset geoset;
+        HGrGeoset small;  // of fewer triangles, or the same
         u32 dress;
         u32 material;
         u32 mesh;   // of the instance's own file, whose alpha it has, or MDL_NONE
@@ -80,7 +83,7 @@ private:
 
     bool HasNewFiles() const;
     void CollectParts();
-    void AddPart(u32 dress, HGrGeoset geoset, u32 material, u32 mesh, u32 cloth);
+    void AddPart(u32 dress, HGrGeoset geoset, HGrGeoset small, u32 material, u32 mesh, u32 cloth);
     HGrMaterial CreateMaterial(const MdlDress & dress, u32 material, bool isTinted, MdlLook look);
     i32 ScrollTransform(const Coord2f & rate);
     Drawn & Need(Look look, const MdlEmission * emission);
@@ -92,6 +95,7 @@ private:
 
     std::array<std::unique_ptr<MdlDress>, 1 + MODEL_SKINS> m_dresses;
     std::array<Drawn, LOOKS> m_drawn;
+    Look m_solid = SOLID;  // or SMALL, whichever was drawn last
     TArray<Part> m_parts;
     TArray<Scroll> m_scrolls;  // one a texture transform
     u32 m_tint = 0xFFFFFFFF;

@@ -138,6 +138,10 @@ static const char * CheckMeshes(const MdlFile & file) {
         layer += material.layerCount;
     }
     for (const MdlMesh & mesh : file.meshes) {
+        const MdlMesh * former = &mesh == file.meshes.begin() ? nullptr : &mesh - 1;
+        if (mesh.flags & MDL_MESH_SMALL &&
+            (mesh.flags != MDL_MESH_SMALL || !former || former->flags || former->material != mesh.material))
+            return "a mesh takes the place of one that it does not fit";
         const u32 given = MathBitCount(mesh.fvf & GR_FVF_TEXCOORD_MASK);
         if (mesh.material >= file.materials.Count() || mesh.vertexCount > MAX_VERTICES ||
             mesh.indexCount % 3 || !mesh.groupCount || mesh.groupCount > MAX_GROUPS)

@@ -95,6 +95,8 @@ struct MdlMaterial {
 
 constexpr u32 MDL_MESH_BILLBOARD = 0x1;  // turns to the eye, around the place of its first group's bone
 constexpr u32 MDL_MESH_UPRIGHT = 0x2;    // ... but stays upright
+constexpr u32 MDL_MESH_SMALL =
+    0x4;  // takes the place of the mesh before it where the model is small in the picture
 
 struct MdlMesh {
     u32 material;

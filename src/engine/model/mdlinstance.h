@@ -55,6 +55,7 @@ private:
     };
 
     void Start();
+    bool IsSmall(u32 flags) const;
     GrMatrix FindAttachment(u32 key);
     void UpdateMatrices(u32 flags);
     void TurnBillboards();
@@ -80,6 +81,7 @@ private:
     Coord3f m_beam[2] = {};
     bool m_isMoved = true;  // since the matrices were computed
     bool m_hasPose = false;
+    bool m_isSmall = false;  // in the picture
     f32 m_sinceSample = 0;
     f32 m_toDraw = 0;            // seconds that what is drawn has not moved yet
     HGrModel m_still = nullptr;  // all that there is to draw, when nothing changes
@@ -99,7 +101,7 @@ struct ModelWorld {  // what all instances share
     // Requests
     u32 animLodSuppressed = 0;
     u32 asyncLoadSuppressed = 0;
-    u32 impostorsSuppressed = 0;  // there are none
+    u32 impostorsSuppressed = 0;  // also what is small in the picture has all its triangles
 };
 extern ModelWorld g_modelWorld;
 void ModelCount(u32 * requests, bool isOn);

@@ -128,6 +128,35 @@ TEST_F(Instances, AreWholeWhileTheyWaitForTheirNextPose) {
     HandleClose(model);
 }
 
+// What is small in the picture has fewer triangles; a mirror image changes nothing.
+TEST_F(Instances, AreCoarserWhereTheyAreSmall) {
+    Figure figure;
+    const u32 bone = figure.Bone(MDL_NONE, {}), skin = figure.Material();
+    figure.Box({-8, -5, -70}, {8, 5, 0}, bone, bone, skin);
+    figure.file.meshes[figure.Cards(8, 70, skin)].flags = MDL_MESH_SMALL;
+    ModelFiles::Write(FILE_FIGURE + 1, figure.Bytes());
+    const HModel model = ModelLoad(ModelFiles::PathOf(FILE_FIGURE + 1).c_str(), {}, 0);
+    const auto countFrom = [&](f32 distance, u32 flags) {
+        ModelViewSet({0, distance, 0}, {0, -1, 0});
+        TArray<HGrModel> renderables;
+        ModelAnimate(model, 0.1f, &renderables, flags);
+        GrModel * drawn = renderables.Count() == 1 ? GrModelOfHandle(renderables[0]) : nullptr;
+        return drawn && drawn->SubmodelCount() == 1 ? drawn->Submodel(0)->TriangleCount() : 0;
+    };
+    EXPECT_EQ(countFrom(100, 0), 12u);
+    EXPECT_EQ(countFrom(3000, MODEL_ANIMATE_SECOND_VIEW), 12u);
+    EXPECT_EQ(countFrom(3000, 0), 4u);
+    EXPECT_EQ(countFrom(100, MODEL_ANIMATE_SECOND_VIEW), 4u);
+    ModelSetScale(model, 20);
+    EXPECT_EQ(countFrom(3000, 0), 12u);
+    ModelSetScale(model, 1);
+    ModelSuppressImpostors(true);
+    EXPECT_EQ(countFrom(3000, 0), 12u);
+    ModelSuppressImpostors(false);
+    ModelViewSet({}, {0, 1, 0});
+    HandleClose(model);
+}
+
 TEST_F(Instances, PlayAStandInForWhatTheyLack) {
     static constexpr u32 SEQ_BOW = 0x900, SEQ_SALUTE = 0x901;
     const ModelSeqFallback table[] = {

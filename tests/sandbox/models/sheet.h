@@ -74,14 +74,16 @@ protected:
         m_next = 0;
     }
     // Draws one model into the next cell, from the front and a little aside unless `eye` says otherwise.
-    void Cell(HModel model, f32 height = 84, const Coord3f & eye = {-0.35f, 1, -0.12f}) {
+    // isSmall: as it is drawn from afar.
+    void Cell(HModel model, f32 height = 84, const Coord3f & eye = {-0.35f, 1, -0.12f},
+              bool isSmall = false) {
         const Coord3f middle = {0, 0, -height * 0.42f},
                       from = middle + MathNormalizeCopy(eye) * (height * 2.3f);
         GrTransformIdentity(GR_TRANSFORM_CAMERA);
         GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 0.46f, 5000, GR_PERSPECTIVE_VERTICAL);
         GrTransformIdentity(GR_TRANSFORM_VIEW);
         GrTransformLookAt(GR_TRANSFORM_VIEW, from, middle, {0, 0, -1});
-        ModelViewSet(from, MathNormalizeCopy(middle - from));
+        ModelViewSet(isSmall ? from * 100 : from, MathNormalizeCopy(middle - from));
         TArray<HGrModel> shown;
         ModelAnimate(model, 0, &shown, 0);
         GrModelsCaptureTransform(shown.Count(), shown.Data());
@@ -96,6 +98,10 @@ protected:
             for (u32 x = 0; x < m_cell.x; ++x)
                 m_sheet[first + y * pitch + x] = pixels[usize{y} * m_cell.x + x] | 0xFF000000;
         ++m_next;
+    }
+    u32 Pixel(u32 cell, u32 x, u32 y) const {
+        return m_sheet[(usize{cell / m_columns} * m_cell.y + y) * m_columns * m_cell.x +
+                       cell % m_columns * m_cell.x + x];
     }
     void End(const char * name) {  // build/pictures/NAME.png
         const u32 width = m_columns * m_cell.x;

@@ -109,6 +109,32 @@ TEST_F(Things, Props) {
           ITEM_BOTTLE,  MISSILE_ARROW, MISSILE_FIRE, MISSILE_STONE});
 }
 
+// Beside each its coarser self, in more than the size that it is ever seen in.
+TEST_F(Things, LookTheSameFromAfar) {
+    static constexpr u32 FILES[] = {PROP_OAK,    PROP_PINE,    PROP_HOUSE,       PROP_TOWER,
+                                    PROP_BRIDGE, GADGET_CHEST, MONSTER_SKELETON, CREATURE_WOLF,
+                                    PROP_BUSH,   PROP_STALL,   MONSTER_BRUTE,    PROP_LANTERN};
+    constexpr u32 SIDE = 200, MOST = SIDE * SIDE / 12;  // of leaves; all else differs by some hundred pixels
+    constexpr i32 ALIKE = 48;
+    Begin(8, std::size(FILES) / 4);
+    for (const u32 file : FILES) {
+        const HModel model = Load(file);
+        for (const bool isSmall : {false, true}) Cell(model, SizeOf(model), {-0.6f, 1, -0.45f}, isSmall);
+        HandleClose(model);
+    }
+    End("models_afar");
+    for (u32 i = 0; i < std::size(FILES); ++i) {
+        u32 different = 0;
+        for (u32 at = 0; at < SIDE * SIDE; ++at) {
+            const auto green = [&](u32 cell) {
+                return static_cast<i32>(Pixel(cell, at % SIDE, at / SIDE) >> 8 & 0xFF);
+            };
+            different += std::abs(green(2 * i) - green(2 * i + 1)) > ALIKE;
+        }
+        EXPECT_LT(different, MOST) << FILES[i];
+    }
+}
+
 TEST_F(Things, Beasts) {  // six clips at four moments
     static constexpr u32 CLIPS[] = {AV_SEQ_IDLE,   AV_SEQ_WALK,   AV_SEQ_RUN,
                                     AV_SEQ_ATTACK, AV_SEQ_FLINCH, AV_SEQ_DIE};
