@@ -1,6 +1,7 @@
 // Props as they are seen. A prop gets its model when it is first in view, and keeps it. Tall ones that stand between
 // the camera and what it looks at fade after a while.
 #include "base/rtl/owner.h"
+#include "engine/gr/math/grvec.h"
 #include "engine/map/props/propint.h"
 #include "engine/model/post/postproc.h"
 
@@ -23,6 +24,11 @@ void PropsUpdate(PropsLayer * props, const Coord3f & eye, const Coord3f & target
                                        if (views & 1u << view)
                                            props->listed[view].Add(PartitionOwner(entry, &Prop::entry));
                                });
+    // What is near comes first: of what it hides nothing is painted.
+    TArray<Prop *> & seen = props->listed[MAP_VIEW_NORMAL];
+    std::sort(seen.begin(), seen.end(), [&](const Prop * a, const Prop * b) {
+        return MathLengthSq3(a->position - eye) < MathLengthSq3(b->position - eye);
+    });
     for (TArray<Prop *> & list : props->listed) list.AddArray(props->always.Data(), props->always.Count());
 }
 
