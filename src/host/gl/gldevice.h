@@ -222,7 +222,7 @@ private:
         Coord2u size;
     } m_resolved = {};
 
-    struct {  // how pictures that are scaled or bent reach the window
+    struct {  // how pictures whose colours are bent reach the window
         GLuint program;
         GLuint vertexArray;  // empty: the draws' own may point at buffers that are gone
         GLuint textures[2];

@@ -441,9 +441,10 @@ HRESULT GlDevice::DoDraw(const DeviceDraw & draw) {
     const GLenum primitive = PrimitiveOf(draw.type);
     const GLsizei count = static_cast<GLsizei>(draw.vertices);
     if (draw.indexed) {
-        glDrawElementsBaseVertex(primitive, count, GL_UNSIGNED_SHORT,
-                                 reinterpret_cast<const void *>(uptr{draw.start} * sizeof(u16)),
-                                 draw.baseVertex);
+        // The processor computes each vertex once when it is told how far the indices reach.
+        glDrawRangeElementsBaseVertex(primitive, 0, draw.usedVertices - 1, count, GL_UNSIGNED_SHORT,
+                                      reinterpret_cast<const void *>(uptr{draw.start} * sizeof(u16)),
+                                      draw.baseVertex);
     } else {
         glDrawArrays(primitive, static_cast<GLint>(draw.start), count);
     }

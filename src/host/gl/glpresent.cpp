@@ -1,6 +1,5 @@
-// From the back buffer to the window. A picture of the window's size is copied; a program scales any
-// other one and bends its colours by the gamma ramp. The ramp belongs to this window's pictures: the
-// screen's own is left alone, also by a crash.
+// From the back buffer to the window, whatever its size. A picture is copied, or a program bends its colours by the
+// gamma ramp. The ramp belongs to this window's pictures: the screen's own is left alone, also by a crash.
 #include "host/gl/gldevice.h"
 #include <algorithm>
 #include <cstdlib>
@@ -31,7 +30,7 @@ HRESULT GlDevice::DoPresent() {
     const HostRect client = HostWindowGetClient(m_window);
     const u32 width = static_cast<u32>(std::max(client.Width(), 1));
     const u32 height = static_cast<u32>(std::max(client.Height(), 1));
-    if (m_present.bends || width != m_backBuffer->width || height != m_backBuffer->height) {
+    if (m_present.bends) {
         PresentDrawn(width, height);
     } else {
         CopyPixels(*m_backBuffer.Get(), 0, width, height);

@@ -212,17 +212,18 @@ void GlDevice::Resolve(const DeviceSurface & from) {
     glBindFramebuffer(GL_READ_FRAMEBUFFER, m_resolveTo);
 }
 
-// To a framebuffer object, or to the window (0), whose rows run from the bottom.
+// To a framebuffer object, or to the window (0), whose rows run from the bottom, and which is any size.
 void GlDevice::CopyPixels(const DeviceSurface & from, GLuint to, u32 width, u32 height) {
     const GLint w = static_cast<GLint>(width);
     const GLint h = static_cast<GLint>(height);
     const bool turns = !to;
+    const bool scales = turns && (width != from.width || height != from.height);
     glBindFramebuffer(GL_READ_FRAMEBUFFER, m_readFrom);
     Attach(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &from);
     if (from.multiSample) Resolve(from);
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, to);
     glBlitFramebuffer(0, 0, static_cast<GLint>(from.width), static_cast<GLint>(from.height), 0, turns ? h : 0,
-                      w, turns ? 0 : h, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+                      w, turns ? 0 : h, GL_COLOR_BUFFER_BIT, scales ? GL_LINEAR : GL_NEAREST);
     m_changed |= DEVICE_CHANGED_TARGET;
 }
 

@@ -8,8 +8,9 @@ static bool s_isFull;
 static decltype(epoxy_glGetError) s_getError;
 static decltype(epoxy_glClear) s_clear;
 static decltype(epoxy_glClearBufferfv) s_clearBuffer;
+static decltype(epoxy_glBlitFramebuffer) s_blit;
 static decltype(epoxy_glDrawArrays) s_drawArrays;
-static decltype(epoxy_glDrawElementsBaseVertex) s_drawElements;
+static decltype(epoxy_glDrawRangeElementsBaseVertex) s_drawElements;
 
 // The device draws its back buffer into a renderbuffer, and all else into textures. Framebuffer 0 is the window itself.
 static bool IsPainted() {
@@ -28,11 +29,16 @@ static void Clear(GLbitfield mask) {
 static void ClearBuffer(GLenum buffer, GLint index, const GLfloat * value) {
     if (IsPainted()) s_clearBuffer(buffer, index, value);
 }
+static void Blit(GLint x0, GLint y0, GLint x1, GLint y1, GLint toX0, GLint toY0, GLint toX1, GLint toY1,
+                 GLbitfield mask, GLenum filter) {
+    if (IsPainted()) s_blit(x0, y0, x1, y1, toX0, toY0, toX1, toY1, mask, filter);
+}
 static void DrawArrays(GLenum mode, GLint first, GLsizei count) {
     if (IsPainted()) s_drawArrays(mode, first, count);
 }
-static void DrawElements(GLenum mode, GLsizei count, GLenum type, const void * indices, GLint base) {
-    if (IsPainted()) s_drawElements(mode, count, type, indices, base);
+static void DrawElements(GLenum mode, GLuint first, GLuint last, GLsizei count, GLenum type,
+                         const void * indices, GLint base) {
+    if (IsPainted()) s_drawElements(mode, first, last, count, type, indices, base);
 }
 
 static GLenum GetError() {
@@ -54,10 +60,12 @@ void UndrawnSet(bool isUndrawn) {
     constexpr GLfloat BLACK[4] = {};
     glClear(0);
     glClearBufferfv(GL_COLOR, 0, BLACK);
+    glBlitFramebuffer(0, 0, 0, 0, 0, 0, 0, 0, 0, GL_NEAREST);
     glDrawArrays(GL_TRIANGLES, 0, 0);
-    glDrawElementsBaseVertex(GL_TRIANGLES, 0, GL_UNSIGNED_SHORT, nullptr, 0);
+    glDrawRangeElementsBaseVertex(GL_TRIANGLES, 0, 0, 0, GL_UNSIGNED_SHORT, nullptr, 0);
     s_clear = std::exchange(epoxy_glClear, Clear);
     s_clearBuffer = std::exchange(epoxy_glClearBufferfv, ClearBuffer);
+    s_blit = std::exchange(epoxy_glBlitFramebuffer, Blit);
     s_drawArrays = std::exchange(epoxy_glDrawArrays, DrawArrays);
-    s_drawElements = std::exchange(epoxy_glDrawElementsBaseVertex, DrawElements);
+    s_drawElements = std::exchange(epoxy_glDrawRangeElementsBaseVertex, DrawElements);
 }
