@@ -49,8 +49,9 @@ static std::pair<const u32, Hero> * FindHero(GamePlayer & player, u32 agent) {
 }
 
 static u32 LookOf(u32 hero) {
+    constexpr u32 WOMEN = 1 << 1 | 1 << 5 | 1 << 7;  // by what is told of them
     return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, ConstHeroGet(hero).profession) |
-           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, hero % 2) |
+           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, WOMEN >> hero & 1) |
            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, hero % 4) |
            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, (hero + 1) % 5) |
            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, hero % 6);
