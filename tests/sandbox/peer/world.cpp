@@ -11,9 +11,11 @@
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliset.h"
+#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameskills.h"
@@ -432,6 +434,14 @@ TEST(PeerWorld, APotOfFireGoesIntoTheCatapult) {
     drop(pot.id);
     EXPECT_EQ(pot.quantity, POTS - 1);
     EXPECT_LT(GameFindAgent(here, beast)->health, 1);
+}
+
+TEST(PeerWorld, IsWhereverOneComesFrom) {
+    for (const MapGroundOf & to : MAP_GROUNDS)
+        for (const MapGroundOf & from : MAP_GROUNDS) {
+            const Coord2f at = GameGetSpawn(to.map, from.map).point;
+            EXPECT_LT(std::hypot(at.x, at.y), 12000) << from.map << " to " << to.map;
+        }
 }
 
 // Beasts come in as long as the gate is open.
