@@ -318,6 +318,8 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
         !IsOfType(player.cameFrom, MISSION_TYPE_MATCH))
         player.character->home = player.cameFrom;
     ticket->character->place = ticket->place;
+    ticket->account->blocks[PEER_PLAYED].assign(std::begin(player.character->key.bytes),
+                                                std::end(player.character->key.bytes));
     ticket->character->blocks[KEPT] = std::to_string(ticket->tokenA) + " " + std::to_string(ticket->tokenB);
     m_accounts.Changed();
     m_game.Enter(&player, ticket->place);

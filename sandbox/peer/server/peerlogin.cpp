@@ -64,12 +64,22 @@ static void Refuse(LoginSession & session, u32 result, u32 suspendedMinutes = 0)
         .serial = session.pendingAsk.serial, .result = result, .suspendedMinutes = suspendedMinutes});
 }
 
+// The client takes him to be in the game that it can come back to.
+static PeerCharacter * WhoPlayedLast(PeerAccount & account) {
+    const std::string & played = account.blocks[PEER_PLAYED];
+    const auto found = std::ranges::find_if(account.characters, [&](const PeerCharacter & one) {
+        return played == std::string(std::begin(one.key.bytes), std::end(one.key.bytes));
+    });
+    if (found != account.characters.end()) return &*found;
+    return account.characters.empty() ? nullptr : &account.characters.front();
+}
+
 // Everything that the account holds comes before the reply.
 static void Accept(LoginSession & session, PeerAccount & account) {
     session.account = &account;
     account.machine = session.pendingAsk.machine;
     session.character = account.Find(session.pendingAsk.character);
-    if (!session.character && !account.characters.empty()) session.character = &account.characters.front();
+    if (!session.character) session.character = WhoPlayedLast(account);
     for (const PeerCharacter & character : account.characters) PeerTellCharacter(session, character);
     TellPrefs prefs = {};
     prefs.record.count = static_cast<u32>(account.prefs.size());

@@ -14,6 +14,9 @@
 
 class Peer;
 
+constexpr char PEER_PLAYED[] =
+    "played";  // a block of the account: the key of the character that was played last
+
 struct LoginSession {
     Peer & peer;
     PeerClient & client;
