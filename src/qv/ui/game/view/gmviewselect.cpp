@@ -66,7 +66,8 @@ void CGmView::Interact(u32 agent, bool calls, u32 flags) {
         return;
     }
     if (action == GM_ACTION_ATTACK) WarnOfOutpost();
-    if (flags & SELECT_BY_CLICK) CamResetClickTimer();
+    // Whom a key sends, the camera comes round behind: he may run to somebody whom one does not see.
+    flags & SELECT_BY_CLICK ? CamResetClickTimer() : CamResetMoveTimer();
     GmAgentAct(action, agent, isSingleClick);
 }
 
