@@ -62,6 +62,7 @@ private:
             break;
         case PT_ACTION_LEAVE:
             FrameShow(Id(), !isLocked && count > 1);
+            if (std::exchange(m_count, count) == count) break;
             FrameEnable(Id(), false);  // it comes to where the player has just taken somebody along
             FrameSetTimer(Id(), 0, LOOK_SECONDS);
             break;
@@ -128,6 +129,7 @@ private:
     }
 
     PtAction m_action = PT_ACTION_SEARCH;
+    u32 m_count = 0;  // of the party, as it was last
     PtMemberSelection m_selection;
 };
 
