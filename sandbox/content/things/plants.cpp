@@ -109,7 +109,7 @@ void Tree(u32 fileId, const Solid & trunk, const SurfaceBox & trunkBox, const So
                       leaves = Carve(crown, crownBox, {7, 130, 192, 128, false, Foliage(color)});
                   }});
     SkinJoin(&leaves, wood);
-    constexpr f32 HIDDEN = 5;  // of the shape, beneath the twigs
+    constexpr f32 HIDDEN = 4;  // of the shape, beneath the twigs
     model.AddSkin(leaves, FINISH_PLAIN, 0, SkinThin(leaves, HIDDEN));
     model.AddSkin(twigs, FINISH_CUT, 0, smallTwigs);
     model.AddRound(trunkRadius + 4, 6);
@@ -146,11 +146,12 @@ void WriteOak() {
 }
 
 Skin Boughs(u32 tiers, f32 wide) {
+    constexpr f32 HIGHEST = 13.0f / 14;  // of the way to the tip
     Skin boughs;
     for (u32 tier = 0; tier < tiers; ++tier) {
-        const f32 k = static_cast<f32>(tier) / static_cast<f32>(tiers), height = 52 + 205 * k,
+        const f32 k = HIGHEST * static_cast<f32>(tier) / static_cast<f32>(tiers - 1), height = 52 + 205 * k,
                   reach = 74 * (1 - k) * (0.92f + 0.08f * (tier % 2)) + 7;
-        const u32 count = 9 - tier * 14 / tiers / 3;
+        const u32 count = 9 - tier * 13 / (tiers - 1) / 3;
         for (u32 i = 0; i < count; ++i) {
             const f32 turn = (static_cast<f32>(i) + 0.5f * HashShare(tier, i, 1)) * 6.2831853f /
                                  static_cast<f32>(count) +
