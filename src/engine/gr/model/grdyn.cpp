@@ -121,6 +121,13 @@ u32 DdiDynasetGetVertexCount(u32 id) {
     return geometry ? geometry->GetVertexCount() : 0;
 }
 
+// All geometry that changes passes here. Behind the vertices of a set the device would read foreign memory.
+static bool ReachesNoFurther(const GrDynasetOutput & out) {
+    u16 highest = 0;
+    for (u32 i = 0; i < out.indexCount; ++i) highest = std::max(highest, out.indices[i]);
+    return highest < out.vertexCount;
+}
+
 bool DdiDynasetOutputVertices(u32 vertexCount, void * vertices, GrFvf fvf, u32 indexCount, u16 * indices,
                               u32 id, u32 stateId, const GrMatrix * groupMatrices, bool * transformed,
                               u32 drawFlags) {
@@ -129,7 +136,7 @@ bool DdiDynasetOutputVertices(u32 vertexCount, void * vertices, GrFvf fvf, u32 i
     if (!geometry || !state) return false;
     GrDynasetOutput out = {vertexCount,   vertices,       fvf,       indexCount, indices,
                            groupMatrices, &state->View(), drawFlags, false};
-    const bool isWritten = geometry->OutputVertices(&out);
+    const bool isWritten = geometry->OutputVertices(&out) && VERIFY(ReachesNoFurther(out));
     *transformed = out.transformed;
     return isWritten;
 }

@@ -3,6 +3,8 @@
 #include "engine/gr/model/grdynint.h"
 #include "engine/gr/model/grgeoint.h"
 #include "engine/gr/view/grtrans.h"
+#include "engine/gr/view/grtransstate.h"
+#include "testlib/fakeddi.h"
 #include "testlib/test.h"
 #include <cmath>
 #include <vector>
@@ -343,4 +345,27 @@ TEST(GrDynaset, GivesTheDeviceItsLastState) {
     GrDynasetUnlockVertices(set, {0, 0, 0}, {2e6f, 0, 0});
     EXPECT_EQ(geometry->Bound().sphereRadius, 0);
     HandleClose(set);
+}
+
+// The device takes indices on trust.
+TEST(GrDynaset, GivesTheDeviceNoIndexBehindItsVertices) {
+    const FakeDdi ddi;
+    const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    const HGrDynaset set = GrDynasetCreate(GR_FVF_POSITION, 0);
+    GrDynasetLockVertices(set, 3);
+    GrDynasetUnlockVertices(set, {0, 0, 0}, {1, 1, 1});
+    const auto draws = [&](u16 last) {
+        const u16 triangle[] = {0, 1, last};
+        GrDynasetSetIndices(set, 3, triangle);
+        Coord3f positions[3];
+        u16 indices[3];
+        bool isTransformed;
+        return DdiDynasetOutputVertices(3, positions, GR_FVF_POSITION, 3, indices,
+                                        GrIdDeref<GrDynamicGeometry>(set)->Id(),
+                                        GrTransformCurrentState()->Id(), nullptr, &isTransformed, 0);
+    };
+    EXPECT_TRUE(draws(2));
+    EXPECT_VERIFY(EXPECT_FALSE(draws(3)));
+    HandleClose(set);
+    HandleClose(device);
 }
