@@ -41,6 +41,8 @@ void CamStartOwnView(CamState * state) {
     state->flags |= CAM_FLAG_PERSISTS;
     state->yawGoal = state->ownYaw;
     state->distanceGoal = state->ownDistance;
+    state->pitchGoal = state->ownPitch;  // whoever has lain dead was seen from above
+    state->isPitchFree = true;
     CamUnwrapYaw(state);
 }
 
@@ -63,6 +65,7 @@ f32 CamClampPitch(f32 pitch) {
 void CamAddPitch(CamState * state, f32 delta, bool isNow) {
     state->isPitchFree = true;
     state->pitchGoal = CamClampPitch(state->pitchGoal + delta);
+    if (state->flags & CAM_FLAG_PERSISTS) state->ownPitch = state->pitchGoal;
     if (isNow) state->pitch = state->pitchGoal;
 }
 

@@ -43,8 +43,9 @@ struct CamState {
     f32 tension = 6;
     u32 flags = 0;  // CamFlag
 
-    f32 ownYaw = CAM_NOWHERE;  // these two: the player's, CAM_FLAG_PERSISTS
+    f32 ownYaw = CAM_NOWHERE;  // these three: the player's, CAM_FLAG_PERSISTS
     f32 ownDistance = 400;
+    f32 ownPitch = 0.224f;
 
     f32 sinceMove = CAM_NOWHERE;  // seconds
     f32 sinceInput = CAM_NOWHERE;

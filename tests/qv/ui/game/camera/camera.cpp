@@ -211,6 +211,27 @@ TEST(Camera, SeesHimBeforeAnyWall) {
     CamReset();
 }
 
+// The dead are seen from above.
+TEST(Camera, IsAsItWasOnceHeIsRaised) {
+    std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
+    s_isThere = true, s_wall = 1, s_agent = {1500, -1500, 0}, s_facing = {0, 1};
+    CamReset();
+    CamFollowAgent(1);
+    const auto look = [] {
+        CamView view = {};
+        for (u32 i = 0; i < 500; ++i) CamUpdate(0.02f, &view);
+        return MathSub3(view.eye, view.target);
+    };
+    look();
+    CamDrag(CAM_DRAG_ROTATE, {0, -60});
+    const Coord3f before = look();
+    CamSetMode(CAM_MODE_DEAD, true);
+    EXPECT_LT(look().z, before.z - 50);
+    CamSetMode(CAM_MODE_DEAD, false);
+    EXPECT_NEAR(look().z, before.z, 1);
+    CamReset();
+}
+
 TEST(Camera, StandsBehindHimAtFirst) {
     for (f32 & height : s_heights) height = 0;
     s_isThere = true;
