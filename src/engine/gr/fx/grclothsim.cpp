@@ -139,7 +139,10 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
     if (!g_grClothIsEnabled || (seconds < EPSILON && m_isPlaced)) return;
     m_toStep -= seconds;
     if (m_toStep > 0) return;
-    m_toStep = std::max(0.0f, m_toStep + STEP);  // one step a call: time beyond it is lost
+    // A slow machine draws once for several steps: with one alone the cloth would swing as if in water, and far.
+    constexpr f32 MOST_STEPS = 5, ROUNDING = 0.01f;
+    const f32 steps = std::clamp(std::ceil(-m_toStep / STEP - ROUNDING), 1.0f, MOST_STEPS);
+    m_toStep = std::max(0.0f, m_toStep + steps * STEP);  // time beyond them is lost
 
     m_modelTag = model->tag;
     const GrCombiner & combined = model->Combined();
@@ -149,14 +152,18 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
     const bool isAtRest = Follow(groups[m_groups[0]]);
     // The cloth stays behind when its wearer moves.
     const Coord3f way = GrMatrixTranslation(m_anchor) - GrMatrixTranslation(m_formerAnchor);
-    Move(acceleration - way * (1 / (STEP * (mass ? mass : EPSILON))));
-    for (u32 i = 0; i < iterations; ++i) {
-        Relax();
-        Collide(*model);
-        Pin(groups);
+    const Coord3f change = acceleration - way * (1 / (steps * STEP * (mass ? mass : EPSILON)));
+    if (steps > 1) m_formerAnchor = m_anchor;
+    for (f32 step = 0; step < steps; ++step) {
+        Move(change);
+        for (u32 i = 0; i < iterations; ++i) {
+            Relax();
+            Collide(*model);
+            Pin(groups);
+        }
+        FindNormals();
     }
     FindBound();
-    FindNormals();
     if (!isAtRest) return;
     MemCopy(Current().former.Data(), Current().positions.Data(), ParticleCount() * sizeof(GrClothPoint));
     MemCopy(m_formerNormals.Data(), m_normals.Data(), ParticleCount() * sizeof(Coord3f));

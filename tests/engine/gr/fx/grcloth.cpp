@@ -121,7 +121,7 @@ TEST_F(GrClothTest, StepsFollowThePlainForm) {
             for (u32 i = 0; i < ClothScene::SIDE; ++i)
                 points[i] = GrMatrixPoint(world, {static_cast<f32>(i), 0, 0});
         }
-        GrClothSimulate(scene.cloth, 1, PASSES, scene.model, 0, WIND, MASS);
+        GrClothSimulate(scene.cloth, GrCloth::STEP, PASSES, scene.model, 0, WIND, MASS);
         const GrClothLevel & level = scene.Object().Level();
         for (u32 i = 0; i < points.size(); ++i)
             ASSERT_LT(MathLengthSq3(Coord3f(level.positions[i]) - points[i]), 2e-5f) << step << ' ' << i;
@@ -144,6 +144,22 @@ TEST_F(GrClothTest, IsDrawnBetweenItsSteps) {
                     std::lerp(fallen(whole - 1), fallen(whole), steps - whole), 1e-3f)
             << frame;
     }
+}
+
+TEST_F(GrClothTest, FallsAsFastHoweverFewPicturesThereAre) {
+    static constexpr u32 STEPS = 12;
+    std::vector<f32> heights;
+    for (const u32 atOnce : {1, 2, 4}) {
+        ClothScene scene;
+        scene.Move({}, 0);
+        GrClothSimulate(scene.cloth, 0, 0, scene.model, 0, {}, 1);
+        for (u32 step = 0; step < STEPS; step += atOnce)
+            GrClothSimulate(scene.cloth, GrCloth::STEP * static_cast<f32>(atOnce), 0, scene.model, 0,
+                            {0, 0, 90}, 1);
+        heights.push_back(Coord3f(scene.Object().Level().positions[40]).z);
+        EXPECT_NEAR(heights.back(), heights.front(), 1e-3f) << atOnce;
+    }
+    EXPECT_GT(heights.front(), 1);
 }
 
 TEST_F(GrClothTest, HoldsTogether) {
