@@ -113,6 +113,7 @@ void ModelFile::AddMesh(const Skin & skin, u32 material, u32 meshFlags) {
 }
 
 void ModelFile::AddCloth(const ClothPlan & plan) {
+    constexpr f32 MASS = 4;  // it hangs, and does not fly at every breath of wind
     const u32 columns = plan.columns, rows = plan.rows, first = file.clothVertices.Count();
     const u32 indices = file.clothIndices.Count(), constraints = file.constraints.Count();
     const auto join = [&](u32 a, u32 b) {
@@ -136,7 +137,7 @@ void ModelFile::AddCloth(const ClothPlan & plan) {
     for (const GrClothCollider & collider : plan.colliders) file.colliders.Add(collider);
     file.cloths.Add({plan.material, GR_CLOTH_TWO_SIDED | GR_CLOTH_UNIT_NORMALS, columns * rows, columns,
                      file.clothIndices.Count() - indices, file.constraints.Count() - constraints,
-                     static_cast<u32>(plan.colliders.size()), plan.stiffness, 1});
+                     static_cast<u32>(plan.colliders.size()), plan.stiffness, MASS});
 }
 
 void ModelFile::AddCloud(MdlCloud cloud, const std::vector<MdlEmitter> & emitters,

@@ -45,7 +45,6 @@ static void WriteCape(Sex sex) {
                     {GR_CLOTH_SPHERE, BONE_SHIN_R, at[BONE_SHIN_R], {}, 4},
                     {GR_CLOTH_SPHERE, BONE_SHIN_L, at[BONE_SHIN_L], {}, 4}},
                    10});
-    cape.file.cloths[0].mass = 4;  // it hangs, and does not fly at every breath of wind
     cape.Write();
 }
 
