@@ -141,7 +141,7 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
     if (m_toStep > 0) return;
     // A slow machine draws once for several steps: with one alone the cloth would swing as if in water, and far.
     constexpr f32 MOST_STEPS = 5, ROUNDING = 0.01f;
-    const f32 steps = std::clamp(std::ceil(-m_toStep / STEP - ROUNDING), 1.0f, MOST_STEPS);
+    const f32 steps = std::min(std::floor(-m_toStep / STEP + ROUNDING) + 1, MOST_STEPS);
     m_toStep = std::max(0.0f, m_toStep + steps * STEP);  // time beyond them is lost
 
     m_modelTag = model->tag;
