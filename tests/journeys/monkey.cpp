@@ -236,6 +236,7 @@ TEST(Journey, AMonkeyPlays) {
     if (TestSeed() % 2 == 0) GoTo(player, WILDS);
     Monkey(player).Play(Asked("MONKEY_STEPS", 80), Asked("MONKEY_NONSENSE", 0));
     if (player.IsOver()) return;  // it has found the way out
+    player.ForgetMissingPictures();
     EnterAgain(player, account ? account : "friend");
     player.Picture("monkey_after");
 }

@@ -515,6 +515,8 @@ void Player::Picture(const std::string & name) {
         EXPECT_EQ(said.find(fault), said.npos) << name << ": " << said;
 }
 
+void Player::ForgetMissingPictures() { s_missingPictures.clear(); }
+
 void Player::Fail(const std::string & why) {
     const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();
     if (s_isUp) Paint("failed_" + test);

@@ -86,7 +86,8 @@ public:
     static std::string TextOf(FrameId frame);  // what it shows, without marks
     bool Sees(const std::string & text);       // anywhere, also within a longer text
     void Picture(const std::string & name);
-    std::string Tree();  // all visible frames, with what they show
+    void ForgetMissingPictures();  // that were asked for until now: a senseless server names some
+    std::string Tree();            // all visible frames, with what they show
 
     // --- what he does
     void Click(const std::string & what, FrameButton button = FRAME_BUTTON_LEFT);

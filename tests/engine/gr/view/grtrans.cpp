@@ -37,6 +37,19 @@ static f64 Distance(const Matrix64 & a, const Matrix64 & b) {
     return largest / scale;
 }
 
+// From there, floats have no way back.
+static bool IsNearlyFlat(const Matrix64 & a) {
+    constexpr f64 SMALLEST_VOLUME = 0.003;  // of the cube that would hold it
+    const auto & m = a.m;
+    f64 volume = 0, longest = 0;
+    for (u32 i = 0; i < 3; ++i) {
+        const u32 j = (i + 1) % 3, k = (i + 2) % 3;
+        volume += m[0][i] * (m[1][j] * m[2][k] - m[1][k] * m[2][j]);
+        longest = std::max(longest, std::hypot(m[i][0], m[i][1], m[i][2]));
+    }
+    return std::fabs(volume) < SMALLEST_VOLUME * longest * longest * longest;
+}
+
 static Coord3f RandomVector(TestRandom & random, f32 size) {
     return {(random.Unit() * 2 - 1) * size, (random.Unit() * 2 - 1) * size, (random.Unit() * 2 - 1) * size};
 }
@@ -67,7 +80,7 @@ TEST_F(GrTrans, StacksFollowAPlainModel) {
             Matrix64 & current = levels.back().back();
             u32 operation = random.Below(12);
             if (GrTransformGetMatrix(transform).flags & GR_MATRIX_SCALE && random.OneIn(8)) operation = 4;
-            if (step % 40 == 39) operation = 4;  // slots are limited
+            if (step % 40 == 39 || IsNearlyFlat(current)) operation = 4;  // slots are limited
             switch (operation) {
             case 0:
                 if (levels.size() > 20) break;
@@ -102,7 +115,8 @@ TEST_F(GrTrans, StacksFollowAPlainModel) {
                 break;
             case 5: {
                 if (!scales) break;
-                const Coord3f s = {0.5f + random.Unit(), 0.5f + random.Unit(), 0.5f + random.Unit()};
+                Coord3f s = {0.5f + random.Unit(), 0.5f + random.Unit(), 0.5f + random.Unit()};
+                if (std::hypot(s.x - s.y, s.y - s.z) < 0.011f) s = {s.x, s.x, s.x};  // it counts as that
                 const Coord3f v = random.OneIn(2) ? RandomVector(random, 3) : Coord3f{};
                 if (v == Coord3f{})
                     GrTransformScale(transform, s);
