@@ -191,16 +191,16 @@ void FileClient::OnEnd() {
     Disconnect();
 }
 
-// A bad line breaks now here, now there. A file that the server cannot send ends it each time at the same place, but for
-// what was still under way. The program can wait for the next start, whatever the reason.
+// A bad line breaks now here, now there. A file that the server cannot send ends it each time at the same place, but
+// for what was still under way. The program can wait for the next start, whatever the reason.
 bool FileClient::CountBreak(u32 row) {
     constexpr u32 MOST_BREAKS = 4;
     const u32 fileId = row == PROGRAM ? FILE_ID_OF_PROGRAM : u32{m_index[row].id};
     const u32 place = row == PROGRAM ? 0 : m_line->partBytes.load();
-    const u32 apart = std::max(place, m_break.place) - std::min(place, m_break.place);
-    const bool isSame = fileId == m_break.fileId && apart <= FILE_WINDOW_BYTES;
-    m_break = {fileId, place, isSame ? m_break.times + 1 : 1};
-    return m_break.times >= MOST_BREAKS;
+    Break & last = m_breaks[fileId];
+    const u32 apart = std::max(place, last.place) - std::min(place, last.place);
+    last = {place, apart <= FILE_WINDOW_BYTES ? last.times + 1 : 1};
+    return last.times >= MOST_BREAKS;
 }
 
 void FileClient::Disconnect() {

@@ -153,11 +153,11 @@ private:
     bool m_isLineReady = false;  // it has told its index
     std::deque<u32> m_flight;    // rows, as they were asked for
     u64 m_flightBytes = 0;
-    struct {
-        u32 fileId = 0;
+    struct Break {      // the last one of a line in the middle of a file
         u32 place = 0;  // in it
-        u32 times = 0;  // one after the other
-    } m_break;          // the last one of a line
+        u32 times = 0;  // there, one after the other
+    };
+    std::map<u32, Break> m_breaks;  // by the file's id
     u32 m_nextCompared = 0;
     u32 m_retryAtMs = 0;
     u32 m_heardMs = 0;  // or nothing was owed

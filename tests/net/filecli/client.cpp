@@ -324,20 +324,22 @@ TEST_F(Files, ComeHoweverOftenTheLineBreaks) {
     EXPECT_EQ(Read(100), m_published[100]);
 }
 
-// One that never comes whole is given up, and the others come behind it.
-TEST_F(Files, ComeThoughTheServerEndsInTheMiddleOfOne) {
-    const u32 wanted[] = {100, 101};
+// Those that never come whole are given up, and the others come behind them.
+TEST_F(Files, ComeThoughTheServerEndsInTheMiddleOfSome) {
+    const u32 wanted[] = {100, 101, 102};
     for (const u32 id : wanted) Put(id, 5000);
-    m_peer.Run([&] { m_peer.Files().Spoil(100, PEER_FILE_HALF, ~0u); });
+    m_peer.Run([&] {
+        for (const u32 id : {100u, 102u}) m_peer.Files().Spoil(id, PEER_FILE_HALF, ~0u);
+    });
     ExeTimeSetSource(&CLOCK);
     FileClient client(m_param);
-    client.Request(2, wanted, FILE_PRIORITY_FIRST);
+    client.Request(ArrayLength(wanted), wanted, FILE_PRIORITY_FIRST);
     ASSERT_TRUE(TestUntil([&] {
-        s_skippedMs += 10;  // it waits before it tries again
-        return client.GetStatus(100) != FileStatus::COMING;
+        s_skippedMs += 20;  // it waits before it tries again
+        return std::ranges::none_of(wanted,
+                                    [&](u32 id) { return client.GetStatus(id) == FileStatus::COMING; });
     }));
-    ASSERT_TRUE(Ends(client, 101));
-    EXPECT_EQ(client.GetStatus(100), FileStatus::NOT_TO_BE_HAD);
+    for (const u32 id : {100u, 102u}) EXPECT_EQ(client.GetStatus(id), FileStatus::NOT_TO_BE_HAD);
     EXPECT_EQ(Read(101), m_published[101]);
 }
 
