@@ -8,10 +8,11 @@
 static constexpr f32 BACKWARD = 0.66f, SIDEWAYS = 0.75f;
 static constexpr f32 FULL_TURN_RATE = 2.0943952f;  // radians a second
 
-// Whoever walks by himself gives up what he was told to do.
+// Whoever walks by himself gives up what he was told to do. Null: he lies on the ground.
 static GameAgent * BeginWalk(GamePlayer & player, const Coord2f & point) {
     GameAgent * agent = GameAgentOf(player);
     if (!agent || agent->IsDead() || !std::isfinite(point.x) || !std::isfinite(point.y)) return nullptr;
+    if (static_cast<i32>(GameGetWorld(*player.instance).time - agent->fallenMs) < 0) return nullptr;
     agent->order = {};
     return agent;
 }

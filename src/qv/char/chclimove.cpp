@@ -160,7 +160,7 @@ void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i3
     MoveState & state = State();
     const MapPos from = AgentGetPoint(agent);
     state.ahead = code == AHEAD ? direction : CharCliGetControlledFacing();
-    state.isLed = true;
+    state.isLed = !state.isLocked;
     state.legCount = 0;
     if (!state.isLocked) MapQueryPathDir(from, way, false, MOST_POINTS, &state.legCount, state.legs);
     Follow(agent, SpeedOf(code), code);

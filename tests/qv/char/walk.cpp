@@ -129,3 +129,14 @@ TEST_P(WalkOn, NothingJumpsAndBothAgreeAtRest) {
     }
     EXPECT_EQ(lines.Take(), "");
 }
+
+TEST_F(Walk, WhoLiesOnTheGroundDoesNotTurn) {
+    Enter(6);
+    GameThrowDown(*m_player.instance, *GameAgentOf(m_player));
+    Run(500);
+    ASSERT_TRUE(CharCliControlledIsLocked());
+    const Coord2f facing = CharCliGetControlledFacing();
+    CharCliMoveDirection({-facing.x, -facing.y}, 768, 1, 0, true);
+    Run(500);
+    EXPECT_EQ(CharCliGetControlledFacing(), facing);
+}
