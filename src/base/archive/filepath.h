@@ -1,4 +1,5 @@
-// filepath.h - the path by which the id of a file travels, for whoever hands it on at once: ModelLoad(FilePath(id), ...).
+// filepath.h - the path by which the id of a file travels, for whoever hands it on at once:
+// ModelLoad(FilePath(id), ...).
 #pragma once
 #include "base/archive/file.h"
 

@@ -2,8 +2,8 @@
 //
 // It shows the meshes of its own file and of its skins, all on one skeleton. Up to five models of the renderer draw
 // them: one while it is solid, one while it is solid and small in the picture, one while it is faded, one that lays
-// light over it, and one for what streams out. Each is made when it is first wanted, and made anew when clothes or textures change; what the renderer
-// may still be drawing is closed some frames later.
+// light over it, and one for what streams out. Each is made when it is first wanted, and made anew when clothes or
+// textures change; what the renderer may still be drawing is closed some frames later.
 #pragma once
 #include "engine/model/mdlemit.h"
 #include "engine/model/mdlmat.h"
