@@ -88,8 +88,6 @@ TEST_F(Town, GoesWhereTheViewLooks) {
         return std::atan2(way.y, way.x);
     };
     const auto turn = [](f32 from, f32 to) { return std::remainder(to - from, 6.2831853f); };
-    Hold(m_player, 'A', 750);
-    m_player.Wait(1500);
     const f32 yaw = Yaw();
     OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, 'W', 0, nullptr});
     for (u32 quarter = 0; quarter < 12; ++quarter) {
@@ -169,6 +167,8 @@ TEST_F(Town, HasHousesThatStopTheCamera) {
 }
 
 TEST_F(Town, IsSeenFromAllSidesByMouse) {
+    Hold(m_player, 'D', 750);  // to where there is room
+    m_player.Wait(1500);
     const f32 yaw = Yaw(), far = Distance();
     Pull(m_player, {512, 300}, {400, 0}, FRAME_BUTTON_RIGHT);
     m_player.Wait(500);
