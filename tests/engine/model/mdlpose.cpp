@@ -15,8 +15,12 @@ static f64 Dot(const Quaternion & a, const Quaternion & b) {
     return a[0] * b[0] + a[1] * b[1] + a[2] * b[2] + a[3] * b[3];
 }
 
+// The least of all between two turns. Near 0 both ways are as short, and floats may take the other one.
+static f64 s_leastCosine;
+
 static Quaternion Slerp(const Quaternion & a, Quaternion b, f64 share) {
     f64 cosine = Dot(a, b);
+    s_leastCosine = std::min(s_leastCosine, std::fabs(cosine));
     if (cosine < 0) {
         for (f64 & each : b) each = -each;
         cosine = -cosine;
@@ -154,6 +158,7 @@ TEST(MdlPose, IsWhatTheWrittenOutSumsGive) {
         GrMatrix matrices[24];
         MdlPoseBuild(bones.Data(), pose, GrMatrixFromRows(place), matrices);
 
+        s_leastCosine = 1;
         std::vector<PlainBone> plainFormer(count), plain(count);
         first.Apply(share, 1, &plainFormer);
         second.Apply(share, 1, &plain);
@@ -165,6 +170,7 @@ TEST(MdlPose, IsWhatTheWrittenOutSumsGive) {
                     plainFormer[i].move[axis] + (plain[i].move[axis] - plainFormer[i].move[axis]) * fade;
         }
         layer.Apply(share, weight, &plain);
+        if (s_leastCosine < 1e-3) continue;
 
         f64 expected[24][3][4], root[3][4];
         std::copy(&place[0][0], &place[0][0] + 12, &root[0][0]);
