@@ -12,7 +12,7 @@ static constexpr f32 FULL_TURN_RATE = 2.0943952f;  // radians a second
 static GameAgent * BeginWalk(GamePlayer & player, const Coord2f & point) {
     GameAgent * agent = GameAgentOf(player);
     if (!agent || agent->IsDead() || !std::isfinite(point.x) || !std::isfinite(point.y)) return nullptr;
-    if (static_cast<i32>(GameGetWorld(*player.instance).time - agent->fallenMs) < 0) return nullptr;
+    if (agent->Lies(GameGetWorld(*player.instance).time)) return nullptr;
     agent->order = {};
     return agent;
 }

@@ -189,8 +189,7 @@ static u32 FindUse(GameInstance & instance, const GameAgent & agent, u32 skill) 
 static void Think(GameInstance & instance, GameAgent & agent) {
     constexpr u32 PAUSE_MS = 2500;
     const u32 now = GameGetWorld(instance).time;
-    const bool isBusy = agent.cast.skill || agent.order.kind == GameOrder::SKILL ||
-                        static_cast<i32>(now - agent.fallenMs) < 0 ||
+    const bool isBusy = agent.cast.skill || agent.order.kind == GameOrder::SKILL || agent.Lies(now) ||
                         static_cast<i32>(now - agent.nextSkill) < 0;
     if (isBusy || agent.IsDead()) return;
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {

@@ -146,8 +146,7 @@ void GameThrowDown(GameInstance & instance, GameAgent & agent) {
     agent.player->Send(CharTellControl{.isLocked = 1});
     GameAfter(instance, MS, [here = &instance, id = agent.id] {
         const GameAgent * up = GameFindAgent(*here, id);
-        const bool isDown =
-            up && !up->IsDead() && static_cast<i32>(GameGetWorld(*here).time - up->fallenMs) < 0;
+        const bool isDown = up && !up->IsDead() && up->Lies(GameGetWorld(*here).time);
         if (up && up->player && !isDown) up->player->Send(CharTellControl{});  // else he fell once more
     });
 }
@@ -175,7 +174,7 @@ static void RiseAlone(GameInstance & instance, GameAgent & agent) {
     const bool isOutside = ConstMissionGet(instance.place.map).type == MISSION_TYPE_EXPLORABLE;
     const Coord2f start =
         agent.player ? GameGetSpawn(instance.place.map, agent.player->cameFrom).point : Coord2f{};
-    if (!agent.IsDead() || static_cast<i32>(GameGetWorld(instance).time - agent.fallenMs) < 0) return;
+    if (!agent.IsDead() || agent.Lies(GameGetWorld(instance).time)) return;
     GameRise(instance, agent);
     if (agent.player && isOutside) GameJump(instance, agent, {start.x, start.y});
 }

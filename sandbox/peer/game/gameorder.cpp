@@ -170,8 +170,8 @@ void GameOrderTick(GameInstance & instance) {
     }
     for (const u32 id : busy) {
         GameAgent * const agent = GameFindAgent(instance, id);
-        const bool isFree = agent && agent->order.kind && !agent->IsDead() && !agent->cast.skill &&
-                            static_cast<i32>(now - agent->fallenMs) >= 0;
+        const bool isFree =
+            agent && agent->order.kind && !agent->IsDead() && !agent->cast.skill && !agent->Lies(now);
         if (isFree) Follow(instance, *agent);
     }
 }

@@ -122,6 +122,7 @@ struct GameAgent {
     u32 nextSkill = 0;  // that he uses by himself: not before
 
     bool IsDead() const;
+    bool Lies(u32 now) const { return static_cast<i32>(now - fallenMs) < 0; }
 };
 
 struct GameWorld {
