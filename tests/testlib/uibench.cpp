@@ -1,5 +1,6 @@
 #include "testlib/uibench.h"
 #include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/services/url.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/controls/view/dlgmsg.h"
@@ -36,8 +37,8 @@ UiBench::UiBench(Coord2u screen, TextLanguage language) : FrameBench(screen, DRA
     UiTextRegisterFiles([](u32) {});
     UiTextRegisterFonts();
     UiTextRegisterStyles();
-    EXPECT_TRUE(FrameLoadForms(UiArtFile(FORMS)));
-    const UiArtFile bullet(SKIN_TEXT_BULLET.file);
+    EXPECT_TRUE(FrameLoadForms(FilePath(FORMS)));
+    const FilePath bullet(SKIN_TEXT_BULLET.file);
     CtlTextMlSetBulletArt({bullet, {16, 16}, {0, 0}, {16, 16}, {0, 3}});
     UiArtList icons(SKIN_MESSAGE);
     icons.Open();

@@ -1,4 +1,5 @@
 #include "qv/ui/uiapi.h"
+#include "base/archive/filepath.h"
 #include "base/os/system/ansi.h"
 #include "base/rtl/product.h"
 #include "base/rtl/str.h"
@@ -59,7 +60,7 @@ bool UiUrlIsWiki(const char * url) {
 // --- sounds
 
 void UiPlaySound(u32 file, bool onlyOne) {
-    SndPlay(UiArtFile(file),
+    SndPlay(FilePath(file),
             SND_TYPE_UI | SND_FLAG_NO_HANDLE | SND_FLAG_IMPORTANT | (onlyOne ? SND_FLAG_UNIQUE : 0));
 }
 

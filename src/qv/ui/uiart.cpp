@@ -1,5 +1,5 @@
 #include "qv/ui/uiart.h"
-#include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/handle.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/model/grgeo.h"
@@ -16,17 +16,15 @@ static constexpr struct {
     {GR_TEXOP_MODULATE_2X, GR_TEXFLAG_DXTL},
 };
 
-UiArtFile::UiArtFile(u32 file) { FileIdToPath(file, m_name); }
-
 void UiArtDrawPart(FrameId frame, const Rect2f & rect, const SkinArt & art, const FrameArtRegion & part,
                    FrameLayer layer, HGrModel * model) {
-    const UiArtFile file(art.file);
+    const FilePath file(art.file);
     FrameContentAddArt(frame, rect, {file, art.dims}, part, layer, model);
 }
 
 void UiArtDraw(FrameId frame, const Rect2f & rect, const SkinArt & art, FrameLayer layer, UiArtMode mode,
                HGrModel * model) {
-    const UiArtFile file(art.file);
+    const FilePath file(art.file);
     const FrameArt drawn = {file, art.dims, MODES[mode].texOp, MODES[mode].texFlags};
     switch (art.cut) {
     case SkinCut::WHOLE: FrameContentAddArt(frame, rect, drawn, {{0, 0}, art.dims}, layer, model); return;
@@ -58,7 +56,7 @@ void UiArtDrawBottomBar(FrameId frame, f32 width, FrameLayer layer) {
 // The picture is the left end of the band; the right end mirrors it, and its last column fills what lies between.
 void UiArtDrawGlow(FrameId frame, const Coord2f & size, FrameLayer layer) {
     constexpr f32 END = 384;
-    const UiArtFile file(SKIN_GLOW_BAND.file);
+    const FilePath file(SKIN_GLOW_BAND.file);
     const HGrMaterial material = FrameArtMaterial({file, SKIN_GLOW_BAND.dims});
     if (!material) return;
     const f32 width = static_cast<f32>(SKIN_GLOW_BAND.dims.x),
@@ -109,7 +107,7 @@ void UiArtList::Open() {
     FrameImageKind kind;
     if (m_mode != UI_ART_BLEND) kind = {.texOp = MODES[m_mode].texOp, .texFlags = MODES[m_mode].texFlags};
     m_list =
-        FrameImageListCreateFromArt(kind, m_art.CellDims(), m_art.dims, UiArtFile(m_art.file), m_art.cells);
+        FrameImageListCreateFromArt(kind, m_art.CellDims(), m_art.dims, FilePath(m_art.file), m_art.cells);
 }
 
 void UiArtList::Close() { HandleCloseSafe(std::exchange(m_list, nullptr)); }

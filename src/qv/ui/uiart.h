@@ -8,7 +8,6 @@
 //     ... s_close.Open() in FrameMsgClassInit, s_close.Close() in FrameMsgClassShutdown
 //     s_close.Draw(msg.frame, rect, SKIN_CLOSE_HOT, FRAME_LAYER_GROUND_3);
 #pragma once
-#include "base/archive/file.h"
 #include "engine/frame/frame.h"
 #include "qv/const/constskin.h"
 
@@ -55,12 +54,3 @@ private:
 
 // Which cell of SKIN_CLOSE, or of a hint's, shows what the player does with a frame's close box.
 SkinClose UiArtCloseCell(const FrameMsgDraw & draw);
-
-class UiArtFile {  // the name by which frames open a file of the archive
-public:
-    explicit UiArtFile(u32 file);
-    operator const char16_t *() const { return m_name; }
-
-private:
-    char16_t m_name[FILE_ID_MAX_PATH];
-};

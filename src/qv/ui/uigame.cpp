@@ -1,4 +1,5 @@
 #include "qv/ui/uigame.h"
+#include "base/archive/filepath.h"
 #include "base/os/dialog/crashsend.h"
 #include "base/os/install/install.h"
 #include "base/rtl/log.h"
@@ -583,7 +584,7 @@ void CGame::OnMapLoad(MapLoad & load) {
     FrameUnsubscribe<FrameMsgTime>(Id());
     DnSetMode(DN_MODE_MAP_LOAD);
     SndStopAll(FADE_MS);
-    load.isLoaded = MapCreate(UiArtFile(load.file), nullptr, 0);
+    load.isLoaded = MapCreate(FilePath(load.file), nullptr, 0);
     if (!load.isLoaded) return;
     m_connectFlags = load.connectFlags;
     MapSetId(load.map);

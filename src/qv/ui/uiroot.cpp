@@ -1,4 +1,5 @@
 #include "qv/ui/uiroot.h"
+#include "base/archive/filepath.h"
 #include "base/os/system/appinfo.h"
 #include "base/rtl/time.h"
 #include "base/services/url.h"
@@ -142,7 +143,7 @@ void OnWindowMoved(const EventHdr *, const void *) {
 void LoadSharedArt() {
     for (u32 i = 0; i < FRAME_CURSORS; ++i) {
         const SkinCursor & cursor = SKIN_CURSORS[i];
-        FrameSetSystemCursorFile(static_cast<FrameCursor>(i), UiArtFile(cursor.art.file),
+        FrameSetSystemCursorFile(static_cast<FrameCursor>(i), FilePath(cursor.art.file),
                                  {static_cast<i32>(cursor.hotSpot.x), static_cast<i32>(cursor.hotSpot.y)});
     }
     UiArtList icons(SKIN_MESSAGE);

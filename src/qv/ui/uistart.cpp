@@ -1,5 +1,6 @@
 // How the interface comes up and goes: the window, the video card, and what the player has chosen for each subsystem.
 #include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/log.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/product.h"
@@ -232,7 +233,7 @@ static void ApplySoundSettings() {
 }
 
 static void RegisterTexts() {
-    const UiArtFile bullet(SKIN_TEXT_BULLET.file);
+    const FilePath bullet(SKIN_TEXT_BULLET.file);
     UiTextRegisterFonts();
     UiTextRegisterStyles();
     CtlTextMlSetBulletArt({bullet, {16, 16}, {0, 0}, {16, 16}, {0, 3}});
@@ -289,7 +290,7 @@ bool UiInitialize(const StartRecord & record) {
     ApplyWorldSettings();
     ApplySoundSettings();
     RegisterTexts();
-    FrameLoadForms(UiArtFile(FORMS_FILE));
+    FrameLoadForms(FilePath(FORMS_FILE));
     return true;
 }
 

@@ -1,4 +1,5 @@
 #include "qv/ui/uitext.h"
+#include "base/archive/file.h"
 #include "engine/frame/frame.h"
 #include "qv/const/consttext.h"
 #include "qv/ui/uiart.h"

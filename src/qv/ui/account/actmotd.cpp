@@ -8,6 +8,7 @@
 //     header = "..."
 //     text = "..."
 #include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/log.h"
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
@@ -194,7 +195,7 @@ void CMotd::Rebuild() {
 void CMotd::AddFromFile(u32 reader) {
     constexpr u32 NEWS_FILE = 10;
     const HProfile news = ProfileCreate();
-    ProfileAddFile(news, UiArtFile(NEWS_FILE));
+    ProfileAddFile(news, FilePath(NEWS_FILE));
     const HProfSectionEnum sections = ProfileEnumSections(news);
     while (const char16_t * section = sections ? ProfileEnumNext(sections) : nullptr) {
         if (!StrCmpI(section, u"ChatFilter")) continue;  // words that the chat hides

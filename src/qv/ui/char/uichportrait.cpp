@@ -1,4 +1,5 @@
 #include "qv/ui/char/uichportrait.h"
+#include "base/archive/filepath.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/ddi.h"
@@ -21,7 +22,7 @@ HGrMaterial UiCharPortraitMaterial(HGrTexture texture) {
 
 HGrMaterial UiCharPortraitLoad(u32 file) {
     const HandleOwner<HGrTexture> texture =
-        GrTextureCreateFromFile(UiArtFile(file), GR_TEXTURE_NO_DETAIL_REDUCTION);
+        GrTextureCreateFromFile(FilePath(file), GR_TEXTURE_NO_DETAIL_REDUCTION);
     return UiCharPortraitMaterial(texture);
 }
 

@@ -1,4 +1,5 @@
 #include "qv/ui/char/uipgstage.h"
+#include "base/archive/filepath.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/model/grlight.h"
 #include "engine/gr/model/grmodel.h"
@@ -23,7 +24,7 @@ static bool HasRichWater() {
 void UiPregameStage::LoadThings() {
     const u32 files[THINGS] = {301007, 301016, 301026, HasRichWater() ? 300851u : 300852u,
                                164377, 301072, 229360, 301069};
-    for (u32 i = 0; i < THINGS; ++i) m_things[i] = ModelLoad(UiArtFile(files[i]), {}, 0);
+    for (u32 i = 0; i < THINGS; ++i) m_things[i] = ModelLoad(FilePath(files[i]), {}, 0);
     TArray<Coord3f> places, directions;
     ModelGetAttachPoints(m_things[BACKDROP], AV_ATTACH_CHEST, &places, &directions);
     if (!places.IsEmpty()) {

@@ -1,5 +1,6 @@
 #include "qv/ui/char/uipregame.h"
 #include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/log.h"
 #include "engine/sound/sound.h"
 #include "net/gamelib/gmterritory.h"
@@ -163,7 +164,7 @@ void CPregame::OnCreate(const void * accountName) {
     FrameCreate(Id(), 0, UI_PREGAME_STATUS, DnStatProc, nullptr, u"DnStat");
     FrameSetDepth(Child(UI_PREGAME_STATUS), 1);
     FrameSetForm(Id(), u"UiPregame");
-    SndPlay(UiArtFile(SOUND_OF_ARRIVAL), SND_TYPE_EFFECT | SND_FLAG_NO_HANDLE);
+    SndPlay(FilePath(SOUND_OF_ARRIVAL), SND_TYPE_EFFECT | SND_FLAG_NO_HANDLE);
     PlayMusic();
     if (accountName)
         Login(accountName);
@@ -185,7 +186,7 @@ void CPregame::OnEnable(const FrameMsgEnable & msg) {
 void CPregame::PlayMusic() {
     constexpr u32 MUSIC = 134812;
     if (FileExists(nullptr, MUSIC)) {
-        SndPlay(UiArtFile(MUSIC), SND_TYPE_MUSIC | SND_FLAG_NO_HANDLE);
+        SndPlay(FilePath(MUSIC), SND_TYPE_MUSIC | SND_FLAG_NO_HANDLE);
         return;
     }
     DnRequestFiles(1, &MUSIC, DN_REQUEST_FIRST);

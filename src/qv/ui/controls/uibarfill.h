@@ -2,6 +2,7 @@
 //
 // An upright bar is painted lying, and its models are turned.
 #pragma once
+#include "base/archive/filepath.h"
 #include "qv/ui/uiart.h"
 #include <vector>
 
@@ -26,7 +27,7 @@ class UiBarFill {  // the frames of one class share it
 public:
     constexpr UiBarFill(const SkinArt & art, const SkinFill & columns) : m_art(art), m_columns(columns) {}
 
-    void Open() { Open(UiArtFile(m_art.file)); }
+    void Open() { Open(FilePath(m_art.file)); }
     void Open(const char16_t * filename, const struct GrColorAdjustment * shift = nullptr);
     void Close();
 

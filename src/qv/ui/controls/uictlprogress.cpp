@@ -1,4 +1,5 @@
 #include "qv/ui/controls/uictlprogress.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/handle.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/fnt/grfont.h"
@@ -508,7 +509,7 @@ void CStat::OnClassInit() {
     }
     for (u32 team = 0; team < UI_STAT_TEAMLESS; ++team) {
         s_stats.emplace_back(SKIN_STAT_TEAM, SKIN_STAT_FILL);
-        s_stats.back().Open(UiArtFile(SKIN_STAT_TEAM.file),
+        s_stats.back().Open(FilePath(SKIN_STAT_TEAM.file),
                             &ConstColorGetTeamShift(team ? team : CONST_TEAMS));
     }
     s_statRates.Open();

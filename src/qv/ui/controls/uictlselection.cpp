@@ -1,4 +1,5 @@
 #include "qv/ui/controls/uictlselection.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/handle.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/mat/grmat.h"
@@ -53,7 +54,7 @@ static HGrMaterial BuildMaterial(HGrTexture texture, bool runs) {
 
 static HGrModel BuildModel(f32 thickness) {
     const HGrTexture texture =
-        GrTextureCreateFromFile(UiArtFile(SKIN_RUNNING_OUTLINE.file), GR_TEXTURE_NO_MIPS);
+        GrTextureCreateFromFile(FilePath(SKIN_RUNNING_OUTLINE.file), GR_TEXTURE_NO_MIPS);
     const HGrMaterial materials[] = {BuildMaterial(texture, false), BuildMaterial(texture, true)};
     const HGrGeoset bands[] = {BuildBand(thickness, 0.5f, 1), BuildBand(thickness, 0, 0.5f)};
     const HGrModel model = GrModelCreate(ArrayLength(bands), bands, materials);

@@ -1,4 +1,5 @@
 #include "qv/ui/loading/ldframe.h"
+#include "base/archive/filepath.h"
 #include "base/os/system/netaddr.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/time.h"
@@ -93,7 +94,7 @@ void ShowRegion(FrameId image, u32 map) {
     // The file's 1024 x 512 texels hold a picture of this shape; the half of one at its edges belongs to nobody.
     constexpr Coord2f SHAPE = {1024, 768}, TEXEL = {1.0f / 1024, 1.0f / 512};
     const u32 region = map < MISSIONS ? ConstMissionGet(map).region : 0;
-    const HandleOwner<HGrMaterial> material = CtlMarkupOpenPicture(UiArtFile(RegionFile(region)));
+    const HandleOwner<HGrMaterial> material = CtlMarkupOpenPicture(FilePath(RegionFile(region)));
     CtlImgSetImage(image, {material, SHAPE, {{TEXEL.x / 2, TEXEL.y / 2}, {1 - TEXEL.x, 1 - TEXEL.y}}});
 }
 
@@ -190,7 +191,7 @@ void CLoading::CreateTexts(u32 map) {
         {CHILD_BAND, nullptr, CtlImgProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT}};
     if (!CreateChildren(CHILDREN, u"Loading")) return;
     constexpr u32 BAND_FILE = 205453;
-    const HandleOwner<HGrMaterial> band = CtlMarkupOpenPicture(UiArtFile(BAND_FILE));
+    const HandleOwner<HGrMaterial> band = CtlMarkupOpenPicture(FilePath(BAND_FILE));
     constexpr Coord2f BAND_SIZE = {8, 32};  // half a texel less: the other end would shine in
     CtlImgSetImage(Child(CHILD_BAND), {band, BAND_SIZE, {{0, 0.5f / BAND_SIZE.y}, {1, 1 - 1 / BAND_SIZE.y}}});
     UiCtlProgressActionSetSkin(Child(CHILD_PROGRESS), UI_ACTION_LOADING);

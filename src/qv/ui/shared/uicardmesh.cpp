@@ -1,4 +1,5 @@
 #include "qv/ui/shared/uicardmesh.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/mat/grmat.h"
@@ -95,7 +96,7 @@ HGrGeoset UiCardBuildGlow(const Coord2f & card) {
 // --- what they are made of --------------------------------------------------------------------------------
 
 static HGrTexture Load(const SkinArt & art) {
-    return GrTextureCreateFromFile(UiArtFile(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION);
+    return GrTextureCreateFromFile(FilePath(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION);
 }
 
 // A spot of light, which the bent rim shows where it faces the eye's side.

@@ -1,6 +1,7 @@
 // The cards stand in a space of their own: the eye looks along z at the track, x runs to the right and y up. A card lies
 // flat while it has not come yet, and stands up as it does.
 #include "qv/ui/shared/uicardselect.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlcaption.h"
 #include "engine/controls/ctlinstance.h"
@@ -542,7 +543,7 @@ void UiCardSelectAdd(FrameId cards, bool isEnabled, HGrMaterial material, const 
 void UiCardSelectAddPicture(FrameId cards, bool isEnabled, u32 file) {
     constexpr GrColorAdjustment PALE = {.saturation = 0.3f, .value = 0.8f};
     const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(
-        UiArtFile(file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
+        FilePath(file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
     if (!isEnabled) GrTextureAdjustColor(texture, PALE);
     const HandleOwner<HGrMaterial> material =
         FrameMaterialCreate(texture, GR_TEXOP_LOAD, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);

@@ -1,9 +1,9 @@
 #include "qv/ui/shared/uidrag.h"
+#include "base/archive/filepath.h"
 #include "qv/ui/uiart.h"
 
 static void SetCursor(FrameId frame, const SkinArt & art, Coord2u hotSpot) {
-    FrameSetCursorFile(frame, UiArtFile(art.file),
-                       {static_cast<i32>(hotSpot.x), static_cast<i32>(hotSpot.y)});
+    FrameSetCursorFile(frame, FilePath(art.file), {static_cast<i32>(hotSpot.x), static_cast<i32>(hotSpot.y)});
 }
 
 void UiDragShowHand(FrameId frame, bool isOver) {
@@ -14,5 +14,5 @@ void UiDragShowHand(FrameId frame, bool isOver) {
 void UiDragShowTarget(FrameId source, u32 dragResult) {
     if (dragResult) return SetCursor(source, SKIN_CURSOR_DROP, {0, 0});
     SetCursor(source, SKIN_CURSORS[FRAME_CURSOR_ARROW].art, {0, 0});
-    FrameCursorBlendFile(source, UiArtFile(SKIN_CURSOR_REFUSE.file));
+    FrameCursorBlendFile(source, FilePath(SKIN_CURSOR_REFUSE.file));
 }

@@ -1,4 +1,5 @@
 #include "qv/ui/shared/uiicon.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "qv/composite/cps.h"
@@ -70,7 +71,7 @@ HGrTexture UiIconGetUnlockTexture(u32 unlock) {
     return s_unlocks.Get(unlock, [=] { return CpsCreateUnlockIcon(ConstItemPvpGetUnlock(unlock)); });
 }
 static HGrTexture GetSkillTexture(u32 skill) {
-    return s_skills.Get(skill, [=] { return LoadIcon(UiArtFile(UiSkillGetIconFileId(skill))); });
+    return s_skills.Get(skill, [=] { return LoadIcon(FilePath(UiSkillGetIconFileId(skill))); });
 }
 
 void UiIconForgetItem(u32 item) { s_items.Forget(item); }
@@ -112,7 +113,7 @@ void UiIconDrawSkill(HFrameImageList list, u32 image, u32 skill, UiIconFlags fla
         FrameImageListCopy(list, image, s_frames.Get(), which, how);
     };
     if (flags & UI_ICON_LOCKED) {
-        if (!s_lock) s_lock = LoadIcon(UiArtFile(SKIN_SKILL_LOCK.file));
+        if (!s_lock) s_lock = LoadIcon(FilePath(SKIN_SKILL_LOCK.file));
         FrameImageListBlt(list, image, s_lock);
         frame(SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
     } else if (skill) {

@@ -1,4 +1,5 @@
 #include "qv/ui/shared/uimapthumb.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlimg.h"
 #include "engine/controls/ctltext.h"
@@ -61,7 +62,7 @@ void CMapThumb::Show(const SetMap & set) {
     HandleOwner<HGrMaterial> material;
     if (file) {
         DnRequestFiles(1, &file, DN_REQUEST_FIRST);
-        material = FrameArtMaterial({UiArtFile(file), {SIDE, SIDE}});
+        material = FrameArtMaterial({FilePath(file), {SIDE, SIDE}});
     } else {
         material = GrMaterialCreateSolid(MISSING);
     }

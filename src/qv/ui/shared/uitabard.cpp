@@ -1,4 +1,5 @@
 #include "qv/ui/shared/uitabard.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlinstance.h"
 #include "engine/frame/draw/frmodel.h"
@@ -59,7 +60,7 @@ static HGrMaterial Paint(const Key & key) {
     const HandleOwner<HGrTexture> emblem = CpsCreateEmblemTexture(!key.isSmall);
     CpsPaintEmblem(emblem, !key.isSmall, key.team, key.hasTabard ? &key.tabard : nullptr);
     HandleOwner<HGrTexture> cloth;
-    if (key.isCloth) cloth = GrTextureCreateFromFile(UiArtFile(SKIN_TABARD_CLOTH.file), FILE_FLAGS);
+    if (key.isCloth) cloth = GrTextureCreateFromFile(FilePath(SKIN_TABARD_CLOTH.file), FILE_FLAGS);
     const GrMaterialStage stages[] = {
         {TEXTURE | GR_STAGE_CONSTANT_ALPHA_2, emblem, GR_TEXOP_LOAD, GR_TEXOP_MODULATE, GR_TEXFLAG_TRANSFORM},
         {TEXTURE, cloth, GR_TEXOP_MODULATE_2X, GR_TEXOP_MODULATE, GR_TEXFLAG_TRANSFORM}};

@@ -1,4 +1,5 @@
 #include "qv/ui/store/storebackdrop.h"
+#include "base/archive/filepath.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/ddi.h"
 #include "engine/gr/model/grlight.h"
@@ -53,7 +54,7 @@ StoreBackdrop::StoreBackdrop() {
     constexpr f32 WEIGHT = 0.25f, COLOR = 1, BRIGHT = 1;
     constexpr u32 DIM = 0x505050;
     for (u32 i = 0; i < STORE_MODELS; ++i) {
-        m_models[i] = ModelLoad(UiArtFile(STORE_MODEL_FILES[i]), {0, 0, 0}, 0);
+        m_models[i] = ModelLoad(FilePath(STORE_MODEL_FILES[i]), {0, 0, 0}, 0);
         m_weights[i] = {WEIGHT, 0, 0, 0};
     }
     for (MathSpring & channel : m_color) channel = {COLOR, 0, 0, 0};

@@ -1,4 +1,5 @@
 #include "qv/ui/store/storebanner.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlimg.h"
 #include "engine/controls/ctltext.h"
@@ -77,7 +78,7 @@ private:
         if (!draw.Has(FRAME_LAYER_GROUND)) return;
         const SkinArt & art = FrameHasMouseFocus(Id()) ? STORE_ART_BANNER_BTN_HOT : STORE_ART_BANNER_BTN;
         FrameContentAddArtSliced(Id(), MathRectAdd(draw.client, {-9, -22, 25, 12}),
-                                 {UiArtFile(art.file), art.dims}, BORDERS, FRAME_LAYER_GROUND);
+                                 {FilePath(art.file), art.dims}, BORDERS, FRAME_LAYER_GROUND);
     }
 };
 }  // namespace

@@ -1,4 +1,5 @@
 #include "qv/ui/store/storecontrols.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlimagelist.h"
 #include "engine/controls/ctltext.h"
@@ -23,7 +24,7 @@ HGrMaterial StoreMaterialFromFile(u32 file, bool isGrey) {
     constexpr GrColorAdjustment GREY = {.saturation = 0.3f, .value = 0.8f};
     constexpr u32 FLAT = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
     const HandleOwner<HGrTexture> texture =
-        GrTextureCreateFromFile(UiArtFile(file), FLAT | (isGrey ? GR_TEXTURE_ENABLE_MODIFICATION : 0));
+        GrTextureCreateFromFile(FilePath(file), FLAT | (isGrey ? GR_TEXTURE_ENABLE_MODIFICATION : 0));
     if (isGrey) GrTextureAdjustColor(texture, GREY);
     return FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
 }

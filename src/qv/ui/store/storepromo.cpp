@@ -1,4 +1,5 @@
 #include "qv/ui/store/storepromo.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlimg.h"
 #include "engine/controls/ctltext.h"
@@ -63,7 +64,7 @@ static void MarkProc(const FrameMsg & msg) {
     constexpr FrameTexels MIRRORED = {{1, 3.0f / 64}, {-1, 58.0f / 64}};
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND)) {
         const f32 around = FrameGetFontHeight(msg.frame) / 4;
-        const UiArtFile file(STORE_ART_HIGHLIGHT.file);
+        const FilePath file(STORE_ART_HIGHLIGHT.file);
         const HandleOwner<HGrMaterial> material = FrameArtMaterial({file, STORE_ART_HIGHLIGHT.dims});
         if (material)
             FrameContentAddMaterial(msg.frame,

@@ -1,4 +1,5 @@
 // The skills that a pack unlocks: a group for each profession, two skills a row, in the order of their names.
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctlframelist.h"
@@ -137,7 +138,7 @@ void CSkillRow::PaintIcon(u32 half) {
     constexpr u32 EDGE = 4;  // of the file: what is within it shows
     constexpr auto ON_TOP = FRAME_IMAGE_BLT_LAYER_2 | FRAME_IMAGE_BLT_BLEND;
     const HandleOwner<HGrTexture> icon = GrTextureCreateFromFile(
-        UiArtFile(UiSkillGetIconFileId(m_skills[half])), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
+        FilePath(UiSkillGetIconFileId(m_skills[half])), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
     FrameImageListBlt(m_icons, half, icon, {EDGE, EDGE});
     FrameImageListCopy(m_icons, half, s_frames.Get(), SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
     if (ConstSkillGet(m_skills[half]).flags & SKILL_ELITE)

@@ -1,4 +1,5 @@
 // Marked-up texts and a model in a window, as a player sees them. The pictures are looked at.
+#include "base/archive/filepath.h"
 #include "base/rtl/str.h"
 #include "engine/controls/view/ctl3dmodel.h"
 #include "engine/controls/view/ctltextml.h"
@@ -18,7 +19,7 @@ static FrameId Window(const Rect2f & rect) {
 
 TEST(UiControlsGallery, MarkedUpText) {
     UiBench bench;
-    CtlTextMlSetBulletArt({UiArtFile(SKIN_TEXT_BULLET.file), {16, 16}, {0, 0}, {16, 16}, {0, 3}});
+    CtlTextMlSetBulletArt({FilePath(SKIN_TEXT_BULLET.file), {16, 16}, {0, 0}, {16, 16}, {0, 3}});
     const FrameId text = FrameCreate(Window({20, 20, 500, 740}), FRAME_STYLE_FILL_PARENT, 0, CtlTextMlProc);
     CtlTextMlSetCodedText(
         text,
@@ -47,7 +48,7 @@ TEST(UiControlsGallery, MarkedUpText) {
 
     const FrameId model =
         FrameCreate(Window({520, 20, 1000, 380}), FRAME_STYLE_FILL_PARENT, 0, Ctl3dModelProc);
-    Ctl3dModelSetModel(model, UiArtFile(CREATURE_WOLF));
+    Ctl3dModelSetModel(model, FilePath(CREATURE_WOLF));
     Ctl3dModelSetEye(model, {170, 190, -70});
     Ctl3dModelSetTarget(model, {0, 0, -28});
     Ctl3dModelSetLight(model, {.direction = {0.3f, -1, 0.5f}, .secondIntensity = 0.4f});

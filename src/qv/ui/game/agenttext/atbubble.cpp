@@ -1,4 +1,5 @@
 // What an agent says, in a box over his head whose tail points down to him.
+#include "base/archive/filepath.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/game/agenttext/agenttextart.h"
 #include "qv/ui/game/agenttext/atbase.h"
@@ -97,7 +98,7 @@ void CBubble::OnDraw(const FrameMsgDraw & draw) {
     const Rect2f & r = draw.outer;
     const f32 x[] = {r.x0, r.x0 + RIM, r.x0 + m_tail, r.x0 + m_tail + TAIL, r.x1 - RIM, r.x1};
     const f32 y[] = {r.y1, r.y1 - RIM, r.y0 + TAIL_HEIGHT, r.y0};
-    const UiArtFile file(AT_ART_BUBBLE.file);
+    const FilePath file(AT_ART_BUBBLE.file);
     for (u32 row = 0; draw.Has(FRAME_LAYER_GROUND) && row < 3; ++row)
         for (u32 column = 0; column < 5; ++column) {
             const Rect2f part = {x[column], y[row + 1], x[column + 1], y[row]};

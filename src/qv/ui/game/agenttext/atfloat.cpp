@@ -1,5 +1,6 @@
 // Numbers and words that rise over an agent and fade: harm, healing, names of skills. A new one steps aside of those that
 // are there.
+#include "base/archive/filepath.h"
 #include "engine/gr/fnt/grfont.h"
 #include "qv/agentview/avchar.h"
 #include "qv/pref/prapi.h"
@@ -254,7 +255,7 @@ void CFloatNumber::Paint(const FrameMsgDraw & draw, f32 scale) {
                               m_cells[i], FRAME_LAYER_IMAGE);
     x += DigitsWidth() + ICON_GAP;
     if (m_icon && draw.Has(FRAME_LAYER_FACE))
-        FrameContentAddArt(Id(), square(x), {UiArtFile(m_icon), ICON_DIMS}, {{0, 0}, ICON_DIMS},
+        FrameContentAddArt(Id(), square(x), {FilePath(m_icon), ICON_DIMS}, {{0, 0}, ICON_DIMS},
                            FRAME_LAYER_FACE);
     if (!m_text.empty() && draw.Has(FRAME_LAYER_TEXT)) PaintText({(width - m_size.x) / 2, 0}, scale);
 }

@@ -1,4 +1,5 @@
 #include "qv/ui/game/book/bkparts.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctlimg.h"
@@ -20,7 +21,7 @@ void BkDrawArt(FrameId frame, const Rect2f & rect, const SkinArt & art, const Co
     const FrameTexels texels = {
         {0.5f / dims.x, 0.5f / dims.y},
         {(static_cast<f32>(part.x) - 1) / dims.x, (static_cast<f32>(part.y) - 1) / dims.y}};
-    const HandleOwner<HGrMaterial> material(FrameArtMaterial({UiArtFile(art.file), art.dims}));
+    const HandleOwner<HGrMaterial> material(FrameArtMaterial({FilePath(art.file), art.dims}));
     if (material) FrameContentAddMaterial(frame, rect, material, texels, layer);
 }
 
@@ -157,7 +158,7 @@ static void SetTexture(FrameId picture, HGrTexture texture, BkPictureSize size) 
 }
 
 void BkPictureSetFile(FrameId picture, u32 file, BkPictureSize size) {
-    const HandleOwner<HGrTexture> texture(file ? GrTextureCreateFromFile(UiArtFile(file), 0) : nullptr);
+    const HandleOwner<HGrTexture> texture(file ? GrTextureCreateFromFile(FilePath(file), 0) : nullptr);
     SetTexture(picture, texture, size);
 }
 
@@ -166,9 +167,9 @@ void BkPictureSet(FrameId picture, const BkPage & page, BkPictureSize size, bool
     if (!page.def || !page.def->file) return SetTexture(picture, nullptr, size);
     const bool isComposite = page.def->flags & BOOK_PAGE_IS_COMPOSITE;
     const HandleOwner<HGrTexture> texture(
-        isComposite ? CpsLoadUiTexture(page.def->file)
-                    : GrTextureCreateFromFile(UiArtFile(page.def->file),
-                                              isGrey ? GR_TEXTURE_ENABLE_MODIFICATION : 0));
+        isComposite
+            ? CpsLoadUiTexture(page.def->file)
+            : GrTextureCreateFromFile(FilePath(page.def->file), isGrey ? GR_TEXTURE_ENABLE_MODIFICATION : 0));
     if (texture && isGrey) GrTextureAdjustColor(texture, GREY);
     SetTexture(picture, texture, size);
 }

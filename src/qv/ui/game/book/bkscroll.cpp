@@ -1,5 +1,6 @@
 // A scroll holds one page. The player drops something onto it, and chooses which of its pages that becomes; when he takes
 // the page out, the scroll is empty again. Each change rolls it up until the server has agreed.
+#include "base/archive/filepath.h"
 #include "base/os/system/exetime.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctltext.h"
@@ -260,7 +261,7 @@ void CScrollBook::OnCreate(const void * param) {
     const FrameId roller = FrameCreate(Id(), 0, CHILD_ROLLER, Ctl3dModelProc);
     FrameSetDepth(roller, 3);
     FrameIgnoreMouse(roller);
-    Ctl3dModelSetModel(roller, UiArtFile(BOOK_FILE_ROLLER));
+    Ctl3dModelSetModel(roller, FilePath(BOOK_FILE_ROLLER));
     Ctl3dModelSetEye(roller, EYE);
     Ctl3dModelSetLight(roller, {.direction = {1, -1, -1}, .intensity = 0.75f, .secondIntensity = 0.1f});
     for (const u32 holder : {CHILD_CHOICE, CHILD_PAGE}) FrameCreate(Id(), 0, holder, BkHolderProc);

@@ -2,6 +2,7 @@
 //
 // Two sheets lie over each other, each with the two halves of a page: the one that is open, and the one that comes while a
 // page turns. Where the paper folds, both halves of the upper one are cut, and strips of shadow lie along the fold.
+#include "base/archive/filepath.h"
 #include "base/os/system/exetime.h"
 #include "engine/controls/ctlbtn.h"
 #include "qv/ui/game/book/bkpages.h"
@@ -182,7 +183,7 @@ void CTurningBook::OnCreate(const void * param) {
     When(CHILD_CONTENTS, &CTurningBook::OnContentsBtn);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT, FRAME_MOUSE_NONE);
     FrameSetCursorFile(
-        Id(), UiArtFile(SKIN_CURSOR_TAKE.art.file),
+        Id(), FilePath(SKIN_CURSOR_TAKE.art.file),
         {static_cast<i32>(SKIN_CURSOR_TAKE.hotSpot.x), static_cast<i32>(SKIN_CURSOR_TAKE.hotSpot.y)});
     FrameSubscribe<FrameMsgTime>(Id());
 }

@@ -1,4 +1,5 @@
 // The height, the colours of the clothes, and the name.
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctldef.h"
@@ -259,7 +260,7 @@ namespace {
 void MouseProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE)) {
         const HandleOwner<HGrMaterial> material =
-            FrameArtMaterial({.filename = UiArtFile(PREGAME_MOUSE.file), .dims = PREGAME_MOUSE.dims});
+            FrameArtMaterial({.filename = FilePath(PREGAME_MOUSE.file), .dims = PREGAME_MOUSE.dims});
         FrameContentAddMaterial(msg.frame, msg.Data<FrameMsgDraw>().client, material, {}, FRAME_LAYER_FACE);
     }
     FrameCallBaseProc(msg);

@@ -1,4 +1,5 @@
 #include "qv/ui/game/compass/compass.h"
+#include "base/archive/filepath.h"
 #include "engine/gr/math/grvec.h"
 #include "engine/gr/view/grtrans.h"
 #include "engine/map/map.h"
@@ -86,7 +87,7 @@ private:
     template <class Event>
     void OnFlag(const Event & flag) {
         const bool isPlaced = std::isfinite(flag.point.x) || std::isfinite(flag.point.y);
-        if (isPlaced) SndPlay(UiArtFile(COMPASS_SOUND_FLAG), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
+        if (isPlaced) SndPlay(FilePath(COMPASS_SOUND_FLAG), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
         Repaint();
     }
     template <class Event>
@@ -236,7 +237,7 @@ void CCompass::ShowQuest(const QuestMarker & marker, bool isNew) {
     const FrameId burst = FrameCreate(Id(), 0, CHILD_BURST, CompassQuestEffectProc, &SIZE);
     FrameSetDepth(burst, 1);
     FrameSetSize(burst, {SIZE, SIZE});
-    SndPlay(UiArtFile(COMPASS_SOUND_QUEST), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
+    SndPlay(FilePath(COMPASS_SOUND_QUEST), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
 }
 void CCompass::ClearQuest() {
     m_agents->ClearQuest();
@@ -340,8 +341,8 @@ void CCompass::OnDragMove(FrameMsgDragMove & drag) {
     const SkinArt & art = m_active == 0 || m_active >= COMPASS_FLAGS ? COMPASS_CURSOR_PARTY
                           : hero < ArrayLength(COMPASS_CURSOR_HERO)  ? COMPASS_CURSOR_HERO[hero]
                                                                      : COMPASS_CURSOR_HERO[0];
-    FrameSetCursorFile(Id(), UiArtFile(art.file), FOOT);
-    if (!drag.result) FrameCursorBlendFile(Id(), UiArtFile(SKIN_CURSOR_REFUSE.file));
+    FrameSetCursorFile(Id(), FilePath(art.file), FOOT);
+    if (!drag.result) FrameCursorBlendFile(Id(), FilePath(SKIN_CURSOR_REFUSE.file));
 }
 void CCompass::OnDragEnd(FrameMsgDragEnd & drag) {
     if (drag.type != COMPASS_DRAG) return;

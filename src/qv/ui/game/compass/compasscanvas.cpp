@@ -1,4 +1,5 @@
 #include "qv/ui/game/compass/compasscanvas.h"
+#include "base/archive/filepath.h"
 #include "engine/gr/math/grvec.h"
 #include "engine/sound/sound.h"
 #include "qv/agentview/avapi.h"
@@ -99,7 +100,7 @@ void CompassCanvas::AddKnots(u32 agent, u32 path, u32 count, const Coord2i * kno
 void CompassCanvas::AddPing(const Coord2f & place, u32 color, u32 agent) {
     if (m_pings.size() >= MOST_PINGS) return;
     m_pings.push_back({place, color, agent, 0});
-    if (FrameIsVisible(m_frame)) SndPlay(UiArtFile(COMPASS_SOUND_PING), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
+    if (FrameIsVisible(m_frame)) SndPlay(FilePath(COMPASS_SOUND_PING), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
 }
 
 void CompassCanvas::SetRoute(u32 count, const Coord2f * places) {

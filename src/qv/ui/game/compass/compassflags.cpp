@@ -1,4 +1,5 @@
 #include "qv/ui/game/compass/compassflags.h"
+#include "base/archive/filepath.h"
 #include "engine/text/text.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
@@ -67,7 +68,7 @@ void CompassFlagRemove(u32 flag) {
 
 CompassFlags::CompassFlags()
     : m_buttons(FrameImageListCreateFromArt({GR_FORMAT_ARGB8888}, COMPASS_ART_BUTTONS.part,
-                                            COMPASS_ART_BUTTONS.dims, UiArtFile(COMPASS_ART_BUTTONS.file),
+                                            COMPASS_ART_BUTTONS.dims, FilePath(COMPASS_ART_BUTTONS.file),
                                             COMPASS_ART_BUTTONS.cells)),
       m_flags(COMPASS_ART_FLAGS) {}
 

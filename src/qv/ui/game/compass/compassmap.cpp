@@ -1,5 +1,6 @@
 #include "qv/ui/game/compass/compassmap.h"
 #include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/mat/grmat.h"
@@ -32,7 +33,7 @@ CompassMap::Image CompassMap::Load(u32 file) {
         DnRequestFiles(1, &file, 0);
         return {.late = file};
     }
-    if (!file || !GrImageLoad(UiArtFile(file), &bits, nullptr, &format, &image.dims, &levels)) return {};
+    if (!file || !GrImageLoad(FilePath(file), &bits, nullptr, &format, &image.dims, &levels)) return {};
     if (format != GR_FORMAT_DXT1) {
         const ImgBits packed = GrImageAlloc(GR_FORMAT_DXT1, image.dims, 1, nullptr);
         GrImageBlt(packed, nullptr, GR_FORMAT_DXT1, bits, nullptr, format, image.dims, 1, 0);

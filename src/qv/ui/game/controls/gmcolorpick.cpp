@@ -1,4 +1,5 @@
 #include "qv/ui/game/controls/gmcolorpick.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctlinstance.h"
@@ -81,7 +82,7 @@ void CSwatch::OnTint(const SetTint & set) {
     m_picture.Close();
     if (set.tint) {
         const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(
-            UiArtFile(GM_SWATCH.file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
+            FilePath(GM_SWATCH.file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
         GrTextureAdjustColor(texture, *set.tint);
         m_picture = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, 0);
     }

@@ -1,4 +1,5 @@
 #include "qv/ui/game/controls/gmsprites.h"
+#include "base/archive/filepath.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/model/grmodel.h"
@@ -13,7 +14,7 @@ constexpr u32 MOST_VERTICES = 0xFFFF;
 
 GmSprites::GmSprites(u32 file, GrTexOp op, u32 team) : m_set(GrDynasetCreate(FORMAT, 0)) {
     const HandleOwner<HGrTexture> texture =
-        GrTextureCreateFromFile(UiArtFile(file), team ? GR_TEXTURE_ENABLE_MODIFICATION : 0);
+        GrTextureCreateFromFile(FilePath(file), team ? GR_TEXTURE_ENABLE_MODIFICATION : 0);
     if (team) GrTextureAdjustColor(texture, ConstColorGetTeamShift(team));
     const HandleOwner<HGrMaterial> material =
         FrameMaterialCreate(texture, op,

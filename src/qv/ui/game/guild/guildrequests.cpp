@@ -1,4 +1,5 @@
 #include "qv/ui/game/guild/guildrequests.h"
+#include "base/archive/filepath.h"
 #include "engine/controls/view/dlgmsg.h"
 #include "engine/sound/sound.h"
 #include "qv/comm/comm.h"
@@ -137,7 +138,7 @@ void GuildRequestAnswered(const GuildAnswered & answer) {
         return;
     }
     if (pending.request == GUILD_ACCEPT_MEMBERSHIP)
-        SndPlay(UiArtFile(SOUND_JOINED), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
+        SndPlay(FilePath(SOUND_JOINED), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
     CommPostCodedText(CHAT_NOTICE, TextEncode(TextId{ROWS[pending.request].done},
                                               {{TEXT_CODED1, GmQuote(pending.name.c_str())}}));
 }

@@ -1,4 +1,5 @@
 // What comes up on the screen for as long as one needs to read it, one after the other: notices and hints.
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlimg.h"
 #include "engine/controls/ctltext.h"
@@ -108,7 +109,7 @@ void CHint::OnCreate(const void * param) {
     if (m_kind >= FIRST_SKILL && m_kind < FIRST_SKILL + SKILL_SLOTS) {
         AddSkill(m_kind - FIRST_SKILL);
     } else if (hint.image) {
-        const HandleOwner<HGrMaterial> material = CtlMarkupOpenPicture(UiArtFile(hint.image));
+        const HandleOwner<HGrMaterial> material = CtlMarkupOpenPicture(FilePath(hint.image));
         const CtlImage image = {material, IMAGE};
         if (material) FrameCreate(Id(), CTLIMG_STYLE_CONTAIN, CHILD_IMAGE, CtlImgProc, &image);
     }

@@ -1,4 +1,5 @@
 #include "qv/ui/game/inventory/invbag.h"
+#include "base/archive/filepath.h"
 #include "base/os/input/osinput.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/tex/grtex2d.h"
@@ -220,7 +221,7 @@ void CInvBag::DoubleClick(u32 item, FrameId slot) {
 }
 
 HandleOwner<HGrTexture> Load(const SkinArt & art, u32 flags = GR_TEXTURE_BLIT_SOURCE) {
-    return GrTextureCreateFromFile(UiArtFile(art.file), flags | GR_TEXTURE_NO_MIPS);
+    return GrTextureCreateFromFile(FilePath(art.file), flags | GR_TEXTURE_NO_MIPS);
 }
 
 void CInvBag::Use(u32 item, FrameId slot) {

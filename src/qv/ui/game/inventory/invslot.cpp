@@ -1,4 +1,5 @@
 #include "qv/ui/game/inventory/invslot.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/handle.h"
 #include "qv/const/constitem.h"
 #include "qv/item/itcli.h"
@@ -242,9 +243,9 @@ void CInvSlot::OnDragMove(const FrameMsgDragMove & drag) {
     const SkinArt & art = drag.type != GM_DRAG_SALVAGE     ? INV_CURSOR_USE
                           : drag.result == GM_DROP_SALVAGE ? INV_CURSOR_SALVAGE_PARTS
                                                            : INV_CURSOR_SALVAGE;
-    FrameSetCursorFile(Id(), UiArtFile(art.file), {0, 0});
+    FrameSetCursorFile(Id(), FilePath(art.file), {0, 0});
     if (m_texture) FrameCursorBlendTexture(Id(), m_texture);
-    if (!drag.result) FrameCursorBlendFile(Id(), UiArtFile(SKIN_CURSOR_REFUSE.file));
+    if (!drag.result) FrameCursorBlendFile(Id(), FilePath(SKIN_CURSOR_REFUSE.file));
 }
 
 void CInvSlot::Rest() {

@@ -1,4 +1,5 @@
 #include "qv/ui/game/map/mapchunks.h"
+#include "base/archive/filepath.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/mat/grmat.h"
@@ -15,7 +16,7 @@ constexpr f32 FADE = 0.25f;
 
 GmMapChunks::GmMapChunks(u32 world)
     : m_world(ConstWorldGet(world)), m_index(world), m_chunks(usize{m_world.chunks.x} * m_world.chunks.y),
-      m_ramp(GrTextureCreateFromFile(UiArtFile(MAP_ART_COVER.file), GR_TEXTURE_NO_DETAIL_REDUCTION)) {}
+      m_ramp(GrTextureCreateFromFile(FilePath(MAP_ART_COVER.file), GR_TEXTURE_NO_DETAIL_REDUCTION)) {}
 
 GmMapChunks::Span GmMapChunks::ChunksOf(const Rect2f & rect, f32 around) const {
     constexpr f32 CHUNK = MAP_CHUNK_PIXELS;

@@ -1,4 +1,5 @@
 #include "qv/ui/game/map/mapfrontier.h"
+#include "base/archive/filepath.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/model/grgeo.h"
@@ -278,7 +279,7 @@ static HGrMaterial CreateMaterial(u32 faction) {
     constexpr u32 PLAIN = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_ALPHA | GR_TEXFLAG_CLAMP_V;
     constexpr u32 ARGS = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA | GR_STAGE_VERTEX_ALPHA_2;
 
-    const MapTexture texture = GrTextureCreateFromFile(UiArtFile(MAP_ART_FRONTIER[faction].file), 0);
+    const MapTexture texture = GrTextureCreateFromFile(FilePath(MAP_ART_FRONTIER[faction].file), 0);
     const GrMaterialStage stages[] = {{ARGS, texture, GR_TEXOP_LOAD, GR_TEXOP_MODULATE, GR_TEXFLAG_CLAMP_V},
                                       {GR_STAGE_CONSTANT_ALPHA, nullptr, GR_TEXOP_KEEP, GR_TEXOP_MODULATE}};
     MapMaterial material =

@@ -1,4 +1,5 @@
 #include "qv/ui/game/map/mapground.h"
+#include "base/archive/filepath.h"
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/model/grbuild.h"
@@ -39,7 +40,7 @@ void GmMapGround::BuildParchment() {
         for (u32 x = 0; x < m_world.parchments.x; ++x) {
             const u32 file = ConstWorldMapGetParchmentFile(m_index, {x, y});
             const MapTexture texture =
-                file ? GrTextureCreateFromFile(UiArtFile(file), TILE_FLAGS) : GrTextureCreateSolid(BLACK);
+                file ? GrTextureCreateFromFile(FilePath(file), TILE_FLAGS) : GrTextureCreateSolid(BLACK);
             materials.push_back(FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
         }
     m_parchment = BuildGrid({PlaneOf(m_world), m_world.parchments, m_world.parchmentSize, true}, materials);
@@ -52,7 +53,7 @@ void GmMapGround::BuildSatellite() {
         for (u32 x = 0; x < m_world.satellites.x; ++x) {
             MapTexture tile = GrTextureCreateBlank(GR_FORMAT_DXT3, {m_side, m_side}, 1, FLAGS);
             if (const u32 file = ConstWorldMapGetSatelliteFile(m_index, {x, y})) {
-                const MapTexture picture = GrTextureCreateFromFile(UiArtFile(file), GR_TEXTURE_BLIT_SOURCE);
+                const MapTexture picture = GrTextureCreateFromFile(FilePath(file), GR_TEXTURE_BLIT_SOURCE);
                 GrTextureBlt(tile, {0, 0}, picture, 0);
             }
             materials.push_back(FrameMaterialCreate(tile, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));

@@ -1,4 +1,5 @@
 // The picture that a map has for itself, in place of the world around it: cut into tiles, for devices with small textures.
+#include "base/archive/filepath.h"
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "qv/mission/mscli.h"
@@ -43,7 +44,7 @@ static HGrModel BuildTiles(u32 file) {
     GrFormat format;
     u32 levels;
     Coord2u dims = {};
-    if (!file || !GrImageLoad(UiArtFile(file), &image, nullptr, &format, &dims, &levels)) return nullptr;
+    if (!file || !GrImageLoad(FilePath(file), &image, nullptr, &format, &dims, &levels)) return nullptr;
     HGrModel model = nullptr;
     if (format == GR_FORMAT_DXT1) {
         const Coord2u tiles = {(dims.x + TILE - 1) / TILE, (dims.y + TILE - 1) / TILE};

@@ -1,4 +1,5 @@
 #include "qv/ui/game/map/mapview.h"
+#include "base/archive/filepath.h"
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
@@ -15,7 +16,7 @@ constexpr f32 TURN = 6.2831853f;
 // --- What lies over the whole world -----------------------------------------------------------------
 
 static MapTexture OpenTexture(const SkinArt & art) {
-    return GrTextureCreateFromFile(UiArtFile(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION);
+    return GrTextureCreateFromFile(FilePath(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION);
 }
 
 constexpr u32 OVERLAY = FRAME_TEXFLAGS_TINTED | GR_TEXFLAG_TRANSFORM;

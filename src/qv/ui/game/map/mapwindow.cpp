@@ -1,4 +1,5 @@
 #include "qv/ui/game/map/mapwindow.h"
+#include "base/archive/filepath.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/text/text.h"
@@ -97,7 +98,7 @@ static HGrModel CreateArrow() {  // upward; it turns around a point a little bel
     constexpr Rect2f ARROW = {-16, -11.5f, 16, 20.5f};
     constexpr f32 RIM = 1.0f / 64;
     const SkinArt & art = MissionCliIsObserver() ? COMPASS_ART_ARROW_OTHER : COMPASS_ART_ARROW;
-    const MapTexture texture = GrTextureCreateFromFile(UiArtFile(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION);
+    const MapTexture texture = GrTextureCreateFromFile(FilePath(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION);
     const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
     MapQuads quad;
     quad.Add(ARROW, {RIM, RIM, 1 - RIM, 1 - RIM});
@@ -201,7 +202,7 @@ void CMapWindow::OnMouseDown(const FrameMsgMouseDown & mouse) {
         if (m_layers[i]->OnMouseDown(mouse)) return;
     m_isDragged = true;
     m_pointer = mouse.point;
-    FrameSetCursorFile(Id(), UiArtFile(MAP_CURSOR_DRAG.file), MAP_CURSOR_DRAG_SPOT);
+    FrameSetCursorFile(Id(), FilePath(MAP_CURSOR_DRAG.file), MAP_CURSOR_DRAG_SPOT);
 }
 
 void CMapWindow::OnMouseMove(const FrameMsgMouseMove & mouse) {

@@ -1,4 +1,5 @@
 #include "qv/ui/game/panels/gmdoll.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/ddi.h"
@@ -92,7 +93,7 @@ void Background::Make() {
     constexpr f32 RADIUS = 184.36874f, HALF = 131.26253f;
     constexpr u32 SEGMENTS = 32;
     HandleOwner<HGrTexture> textures[2];
-    for (u32 i = 0; i < 2; ++i) textures[i] = GrTextureCreateFromFile(UiArtFile(FILES[i]), 0);
+    for (u32 i = 0; i < 2; ++i) textures[i] = GrTextureCreateFromFile(FilePath(FILES[i]), 0);
     const HGrTexture both[] = {textures[0], textures[1]};
     const HandleOwner<HGrMaterial> material = GrMaterialCreate(
         2, both, OPS, FLAGS, nullptr, TRANSFORMS,
@@ -431,7 +432,7 @@ void CDoll::OnCamera(const DollSetCamera & msg) {
     if (m_followed != DOLL_VIEW_WHOLE) mouse = mouse | FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL;
     FrameSetMouseFlags(Id(), mouse, FRAME_MOUSE_ALL);
     if (msg.hasCursor)
-        FrameSetCursorFile(Id(), UiArtFile(CURSOR), MIDDLE);
+        FrameSetCursorFile(Id(), FilePath(CURSOR), MIDDLE);
     else
         FrameSetCursor(Id(), FRAME_CURSOR_ARROW);
 }

@@ -1,4 +1,5 @@
 // Something is won: a trophy turns in the middle of the screen, above it stands what was done, below it what it brings.
+#include "base/archive/filepath.h"
 #include "engine/controls/view/ctl3dmodel.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/model/model.h"
@@ -141,7 +142,7 @@ void CQuestDone::ShowTrophy(const Trophy & trophy) {
     Drop(CHILD_TROPHY);
     const FrameId model = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_TROPHY, Ctl3dModelProc);
     FrameIgnoreMouse(model);
-    Ctl3dModelSetModel(model, UiArtFile(trophy.file));
+    Ctl3dModelSetModel(model, FilePath(trophy.file));
     const f32 seconds = Ctl3dModelGetSeconds(model, trophy.sequence);
     if (!(seconds > 0)) return Drop(CHILD_TROPHY);  // it is not there
     Ctl3dModelSetEye(model, EYE);

@@ -1,4 +1,5 @@
 #include "qv/ui/game/skill/gmskillcapture.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/mat/grmat.h"
@@ -84,7 +85,7 @@ static HGrGeoset BuildRings() {
 }
 
 void CCapture::OnCreate(const void *) {
-    const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(UiArtFile(SKILL_ART_CAPTURE.file), 0);
+    const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(FilePath(SKILL_ART_CAPTURE.file), 0);
     const HandleOwner<HGrMaterial> material = FrameMaterialCreate(
         texture, GR_TEXOP_ADD_BY_ALPHA, FRAME_TEXFLAGS_TINTED | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
     const HandleOwner<HGrGeoset> rings = BuildRings();

@@ -1,4 +1,5 @@
 #include "qv/ui/game/skill/gmskillicons.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "qv/ui/uiart.h"
@@ -35,7 +36,7 @@ public:
         }
     }
     static HGrTexture Load(u32 file, u32 flags) {
-        return GrTextureCreateFromFile(UiArtFile(file),
+        return GrTextureCreateFromFile(FilePath(file),
                                        GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS | flags);
     }
 

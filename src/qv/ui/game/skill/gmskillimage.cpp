@@ -1,5 +1,6 @@
 #include "qv/ui/game/skill/gmskillimage.h"
 #include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/rtlmath.h"
 #include "engine/frame/draw/frmodel.h"
@@ -30,7 +31,7 @@ static void OpenIcons() {
     constexpr f32 SIDE = 256, CELL = 56;
     GmSkillIconsOpen();
     GmSkillIconHold(SKILL_ART_EMPTY.file);
-    s_frames = GrTextureCreateFromFile(UiArtFile(SKILL_ART_FRAMES.file),
+    s_frames = GrTextureCreateFromFile(FilePath(SKILL_ART_FRAMES.file),
                                        GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
     for (u32 i = 0; i < SKILL_FRAMES; ++i) {
         constexpr u32 COLUMNS = 4;

@@ -1,5 +1,6 @@
 #include "qv/ui/game/skill/gmskillmarks.h"
 #include "base/archive/file.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/random.h"
 #include "engine/frame/draw/frmodel.h"
@@ -48,7 +49,7 @@ class CDimmed final : public UiCtlInstance {
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr u32 HALF = 0x80FFFFFF, SHOWN = 56;
         if (!draw.Has(FRAME_LAYER_GROUND)) return;
-        const UiArtFile file(SKIN_SKILL_LOCK.file);
+        const FilePath file(SKIN_SKILL_LOCK.file);
         HandleOwner<HGrModel> model;
         FrameContentAddArt(Id(), draw.client,
                            {file, SKIN_SKILL_LOCK.dims, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED},

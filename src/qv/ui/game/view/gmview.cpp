@@ -1,5 +1,6 @@
 // The game view's life, and each of its frames.
 #include "qv/ui/game/view/gmview.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/log.h"
 #include "base/rtl/random.h"
 #include "base/rtl/time.h"
@@ -298,7 +299,7 @@ void CGmView::ListenToAll() {
 
 void CGmView::OnDestroy() {
     constexpr u32 SOUND_LEAVE = 265626;
-    if (!m_isObserver) SndPlay(UiArtFile(SOUND_LEAVE), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
+    if (!m_isObserver) SndPlay(FilePath(SOUND_LEAVE), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
     ChatLogSetReady(false);
     GmWalkShutdown();
     CamReset();
@@ -384,7 +385,7 @@ void CGmView::Pick() {
     m_hoverType = type;
     if (!agent) return FrameClearCursor(Id());
     const bool isFoe = type == AV_TYPE_CHAR && AvGetAllegiance(agent) == CHAR_ENEMY;
-    FrameSetCursorFile(Id(), UiArtFile((isFoe ? SKIN_CURSOR_FIGHT : SKIN_CURSOR_DROP).file), {0, 0});
+    FrameSetCursorFile(Id(), FilePath((isFoe ? SKIN_CURSOR_FIGHT : SKIN_CURSOR_DROP).file), {0, 0});
 }
 
 void CGmView::OnBeforeRender(const FrameMsgBeforeRender & render) {

@@ -1,4 +1,5 @@
 // What the view does about events of the game.
+#include "base/archive/filepath.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/frame/frstack.h"
@@ -55,7 +56,7 @@ static void Queue(FrameId queue, FrameProc proc, const void * param, u32 childCo
     if (queue) UiFrameQueueAdd(queue, {styles, childCode, proc, param});
 }
 
-static void PlayUi(u32 file) { SndPlay(UiArtFile(file), SND_TYPE_UI | SND_FLAG_NO_HANDLE); }
+static void PlayUi(u32 file) { SndPlay(FilePath(file), SND_TYPE_UI | SND_FLAG_NO_HANDLE); }
 
 // --- texts over agents --------------------------------------------------------------------------------
 

@@ -1,4 +1,5 @@
 #include "qv/ui/game/worldmap/locationtag.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/rtlmath.h"
 #include "engine/controls/ctltext.h"
 #include "engine/frame/draw/frmodel.h"
@@ -102,7 +103,7 @@ static HGrMaterial CreateEmblem(u32 map, bool isHot) {
     const TownOwner * owner = GuildCliGetMapOwner(map);
     if (!owner) return nullptr;
     const MapTexture emblem =
-        GrTextureCreateFromFile(UiArtFile(ConstGuildGetEmblem(owner->tabard.emblem)),
+        GrTextureCreateFromFile(FilePath(ConstGuildGetEmblem(owner->tabard.emblem)),
                                 GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
     GrTextureAdjustColor(emblem, {.value = isHot ? HOT : USUAL});
     return FrameMaterialCreate(emblem, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);

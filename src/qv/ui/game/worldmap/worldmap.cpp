@@ -1,6 +1,7 @@
 // The map of the player's world, over the whole screen. He moves it with the mouse, goes nearer and farther with a click,
 // and travels to what he knows.
 #include "qv/ui/game/worldmap/worldmap.h"
+#include "base/archive/filepath.h"
 #include "engine/controls/ctltext.h"
 #include "engine/map/map.h"
 #include "engine/text/text.h"
@@ -275,9 +276,9 @@ void CWorldMap::OnCreate(const void * param) {
 void CWorldMap::SetMode(Mode mode) {
     m_mode = mode;
     if (mode == Mode::PANNED)
-        FrameSetCursorFile(Id(), UiArtFile(MAP_CURSOR_DRAG.file), MAP_CURSOR_DRAG_SPOT);
+        FrameSetCursorFile(Id(), FilePath(MAP_CURSOR_DRAG.file), MAP_CURSOR_DRAG_SPOT);
     else if (mode == Mode::FAR || (mode == Mode::NEAR && m_canZoom))
-        FrameSetCursorFile(Id(), UiArtFile((mode == Mode::FAR ? MAP_CURSOR_NEARER : MAP_CURSOR_FARTHER).file),
+        FrameSetCursorFile(Id(), FilePath((mode == Mode::FAR ? MAP_CURSOR_NEARER : MAP_CURSOR_FARTHER).file),
                            MAP_CURSOR_GLASS_SPOT);
     else
         FrameClearCursor(Id());

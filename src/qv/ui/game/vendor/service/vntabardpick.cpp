@@ -1,4 +1,5 @@
 #include "qv/ui/game/vendor/service/vntabardpick.h"
+#include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/random.h"
 #include "engine/controls/ctltext.h"
@@ -166,7 +167,7 @@ private:
 void CEmblem::Paint() {
     constexpr GuildColor WHITE = {COLOR_COUNT_GUILD - 1, COLOR_COUNT_GUILD_BRIGHTNESS - 1};
     const HandleOwner<HGrTexture> texture =
-        GrTextureCreateFromFile(UiArtFile(ConstGuildGetEmblem(FrameGetChildId(Id()))),
+        GrTextureCreateFromFile(FilePath(ConstGuildGetEmblem(FrameGetChildId(Id()))),
                                 GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
     GrTextureAdjustColor(texture, ConstColorGuildGetAdjust(WHITE));
     m_picture = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, GR_TEXFLAG_TRANSFORM);
