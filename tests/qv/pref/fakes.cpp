@@ -48,7 +48,7 @@ bool LangIsAudioLanguage(u32 language) { return language <= 5 || language == 7; 
 u32 LangDefaultAudioLanguage(u32 language) { return LangIsAudioLanguage(language) ? language : 0; }
 u32 OsGetUserLanguage() { return g_fakes.userLanguage; }
 
-u32 GrDeviceGetMetric(HGrDevice, u32 metric) {
+u32 GrDeviceGetMetric(HGrDevice, GrMetric metric) {
     switch (metric) {
     case GR_METRIC_CAPS: return g_fakes.device.caps;
     case GR_METRIC_CLASS_VERTEX: return g_fakes.device.vertexClass;
@@ -57,7 +57,7 @@ u32 GrDeviceGetMetric(HGrDevice, u32 metric) {
     default: return 0;
     }
 }
-bool GrDeviceGetAdapter(u32, u32, u32, char16_t *, u32 * caps, u32 * videoMemory) {
+bool GrDeviceGetAdapter(GrInterface, u32, u32, char16_t *, u32 * caps, u32 * videoMemory) {
     *caps = 0x808100;
     *videoMemory = 256 << 20;
     return true;
