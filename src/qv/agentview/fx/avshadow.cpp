@@ -1,12 +1,9 @@
 #include "qv/agentview/fx/avshadow.h"
 #include "base/archive/file.h"
 #include "base/archive/filepath.h"
-#include "base/rtl/owner.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/ddi.h"
-#include "engine/gr/mat/grmat.h"
 #include "engine/gr/math/grvec.h"
-#include "engine/gr/model/grbuild.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/gr/view/grtrans.h"
@@ -71,8 +68,6 @@ static struct {
     u32 detail = 3;
     bool isOn = false;
     HGrTexture blob = nullptr;
-    HGrTexture target = nullptr;  // where bodies are drawn before they are made smaller
-    HGrModel copy = nullptr;
     f32 sunCos = 0;
     f32 sunSin = 1;
     TArray<HGrTexture> textures;
@@ -82,37 +77,22 @@ static struct {
 } s_pool;
 
 static void MakePool() {
-    static constexpr struct {
-        u32 count;
-        u32 side;
-    } DETAILS[AV_SHADOW_DETAILS] = {{0, 0}, {0, 0}, {1, 128}, {9, 128}, {32, 256}};
+    static constexpr u32 COUNTS[AV_SHADOW_DETAILS] = {0, 0, 1, 9, 32};
     constexpr u32 RENDER_TARGETS = 0x80000;  // of GR_METRIC_CAPS
-    constexpr u32 TARGET_SIDE = 256;
-    constexpr f32 CORNER = GR_NEAR_DEPTH;
-    const auto [count, side] = DETAILS[s_pool.detail];
+    constexpr u32 SIDE = 256;                // fine enough to need no smoothing
+    const u32 count = COUNTS[s_pool.detail];
     if (!count || !GrDeviceIsCreated() || !(GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & RENDER_TARGETS))
         return;
     for (u32 i = 0; i < count; ++i) {
-        s_pool.textures.Add(GrTextureCreateRenderTarget({side, side}, false));
+        s_pool.textures.Add(GrTextureCreateRenderTarget({SIDE, SIDE}, false));
         s_pool.free.Insert(0, i);
     }
-    s_pool.target = GrTextureCreateRenderTarget({TARGET_SIDE, TARGET_SIDE}, false);
     GrDevicePreloadTextures(nullptr, count, s_pool.textures.Data());
-    GrDevicePreloadTextures(nullptr, 1, &s_pool.target);
-
-    const HandleOwner<HGrMaterial> material =
-        GrMaterialCreate(s_pool.target, GR_TEXOP_LOAD, 0, GR_MATERIAL_NO_FOG);
-    const GrSceneScope scope;
-    s_pool.copy = GrBuildQuad({-CORNER, -CORNER, CORNER, CORNER}, CORNER, GR_BUILD_UV_COVER, material);
-    GrModelSetTransform(s_pool.copy, 0);
-    GrModelCaptureTransform(s_pool.copy);
 }
 
 static void FreePool() {
     for (CShadow * shadow : s_pool.shadows) shadow->GiveBack();
     for (const HGrTexture texture : s_pool.textures) HandleClose(texture);
-    HandleCloseSafe(std::exchange(s_pool.target, nullptr));
-    HandleCloseSafe(std::exchange(s_pool.copy, nullptr));
     s_pool.textures.SetAlloc(0);
     s_pool.free.SetAlloc(0);
 }
@@ -260,15 +240,12 @@ void CShadow::DrawBody(HModel model, const Coord3f & position, f32 seconds) {
     GrDeviceEndSubFrame(nullptr);
     GrDevicePushFog(nullptr);
     GrDeviceSetFog(nullptr, WHITE, GR_NEAR_DEPTH, 1 + GR_NEAR_DEPTH);  // what is drawn is white all over
-    GrDeviceSetRenderTarget(nullptr, s_pool.target, false);
+    GrDeviceSetRenderTarget(nullptr, s_pool.textures[m_texture], false);
     GrDeviceClear(nullptr, DDI_CLEAR_COLOR, 0);
     GrDeviceSetViewport(nullptr, INSET);
     GrDeviceDrawModels(nullptr, s_pool.body.Count(), s_pool.body.Data(), 0);
     GrDeviceEndSubFrame(nullptr);
-    GrDeviceSetRenderTarget(nullptr, s_pool.textures[m_texture], false);
     GrDeviceSetViewport(nullptr, {0, 0, 1, 1});
-    GrDeviceDrawModels(nullptr, 1, &s_pool.copy, 0);
-    GrDeviceEndSubFrame(nullptr);
     GrDeviceSetRenderTarget(nullptr, nullptr, true);
     GrDevicePopFog(nullptr);
 }
