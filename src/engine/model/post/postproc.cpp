@@ -144,10 +144,10 @@ private:
     Coord2u m_smallDims = {};  // of what spreads
     HGrTexture m_scene;
     HGrTexture m_former;  // the last picture, while it lingers
-    HGrTexture m_shine[2];
+    HGrTexture m_sharp;   // what shines
+    HGrTexture m_shine;   // its light, spread
     HGrModel m_bright;
-    HGrModel m_across;
-    HGrModel m_down;
+    HGrModel m_blur;
     HGrModel m_alone;
     HGrModel m_final;
     bool m_hasFormer = false;
@@ -176,18 +176,17 @@ static void SetConstant(PostConstant constant, const GrFloat4 & value) {
 static HGrTexture CreateTarget() { return GrTextureCreateRenderTarget({SHINE_SHARE, SHINE_SHARE}, false); }
 
 CPostChain::CPostChain()
-    : m_scene(CreateTarget()), m_former(CreateTarget()), m_shine{CreateTarget(), CreateTarget()},
+    : m_scene(CreateTarget()), m_former(CreateTarget()), m_sharp(CreateTarget()), m_shine(CreateTarget()),
       m_bright(CreateQuad(g_material_postbright, {m_scene})),
-      m_across(CreateQuad(g_material_postblur, {m_shine[0]})),
-      m_down(CreateQuad(g_material_postblur, {m_shine[1]})),
-      m_alone(CreateQuad(g_material_postshine, {m_shine[0]})),
-      m_final(CreateQuad(g_material_postfinal, {m_scene, m_shine[0], m_former})) {
+      m_blur(CreateQuad(g_material_postblur, {m_sharp})),
+      m_alone(CreateQuad(g_material_postshine, {m_shine})),
+      m_final(CreateQuad(g_material_postfinal, {m_scene, m_shine, m_former})) {
     Fit();
 }
 
 CPostChain::~CPostChain() {
-    for (HGrModel quad : {m_bright, m_across, m_down, m_alone, m_final}) HandleCloseSafe(quad);
-    for (HGrTexture texture : {m_scene, m_former, m_shine[0], m_shine[1]}) HandleClose(texture);
+    for (HGrModel quad : {m_bright, m_blur, m_alone, m_final}) HandleCloseSafe(quad);
+    for (HGrTexture texture : {m_scene, m_former, m_sharp, m_shine}) HandleClose(texture);
 }
 
 // Covers the target exactly, whatever the camera does.
@@ -213,7 +212,8 @@ void CPostChain::Fit() {
     for (HGrTexture texture : {m_scene, m_former})
         GrTextureSetRenderTargetDims(texture, dims, GR_FORMAT_XRGB8888);
     m_smallDims = {(dims.x + SHINE_SHARE - 1) / SHINE_SHARE, (dims.y + SHINE_SHARE - 1) / SHINE_SHARE};
-    for (HGrTexture texture : m_shine) GrTextureSetRenderTargetDims(texture, m_smallDims, GR_FORMAT_XRGB8888);
+    for (HGrTexture texture : {m_sharp, m_shine})
+        GrTextureSetRenderTargetDims(texture, m_smallDims, GR_FORMAT_XRGB8888);
 }
 
 static GrFloat4 Texel(const Coord2u & dims) {
@@ -229,13 +229,11 @@ void CPostChain::Pass(HGrModel quad, HGrTexture target) {
 }
 
 void CPostChain::Spread() {
-    const GrFloat4 texel = Texel(m_smallDims), fine = Texel(m_dims);
+    const GrFloat4 fine = Texel(m_dims);
     SetConstant(CONSTANT_STEP, {{fine.v[0] * 2, fine.v[1] * 2}});
-    Pass(m_bright, m_shine[0]);
-    SetConstant(CONSTANT_STEP, {{texel.v[0]}});
-    Pass(m_across, m_shine[1]);
-    SetConstant(CONSTANT_STEP, {{0, texel.v[1]}});
-    Pass(m_down, m_shine[0]);
+    Pass(m_bright, m_sharp);
+    SetConstant(CONSTANT_STEP, Texel(m_smallDims));
+    Pass(m_blur, m_shine);
 }
 
 static bool ChangesColors(const PostState & state) {
