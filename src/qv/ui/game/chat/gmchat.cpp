@@ -363,7 +363,11 @@ ChatTab CGmChat::ChooseTab(ChatTab tab) const {
 
 void CGmChat::SelectTab(ChatTab tab) {
     if (!HasTab(tab)) return;
-    if (tab == CHAT_TAB_WHISPER) return OpenWhisper(nullptr);
+    if (tab == CHAT_TAB_WHISPER) {
+        OpenWhisper(nullptr);
+        FrameSetFocus(Child(CHILD_NAME));  // which selects the last name: what is typed now takes its place
+        return;
+    }
     Choose(OpenState(), tab);
     Begin(u"");
     FrameSetFocus(Child(CHILD_MESSAGE));

@@ -9,6 +9,7 @@
 #include "qv/guild/gldcli.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/game/chat/chatline.h"
 #include "qv/ui/game/chat/chatmarkup.h"
 #include "qv/ui/game/chat/gmchat.h"
 #include "qv/ui/uievents.h"
@@ -221,6 +222,16 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     m_bench.Type(u"\"Ilsa Wend, well?");  // as it is sent
     m_bench.Key(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"\"Ilsa Wend,well?");
+    const OsKey quote = static_cast<OsKey>(ChatTabGet(CHAT_TAB_WHISPER).key);
+    m_bench.KeyDown(OS_KEY_SHIFT);
+    m_bench.KeyDown(quote);
+    m_bench.Type(u"\"");
+    m_bench.KeyUp(quote);
+    m_bench.KeyUp(OS_KEY_SHIFT);
+    EXPECT_EQ(Text(NAME), u"Ilsa Wend");
+    m_bench.Type(u"Bram Oddly, and you?");
+    m_bench.Key(OS_KEY_ENTER);
+    EXPECT_EQ(s_sent.back(), u"\"Bram Oddly,and you?");
 
     Say(CHAT_ALL, u"Maren Tal", u"Are you there?");
     FrameSend(m_chat, GmChatOpen{});
