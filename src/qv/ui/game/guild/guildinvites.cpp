@@ -2,6 +2,7 @@
 #include "base/rtl/time.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
+#include "net/gamelib/gmname.h"
 #include "qv/const/constmission.h"
 #include "qv/const/consttext.h"
 #include "qv/const/consttime.h"
@@ -307,6 +308,7 @@ void CInviteEdit::Ask() {
     for (const u32 child : {CHILD_QUESTION, CHILD_ERROR})
         if (const FrameId open = Child(child)) FrameDestroy(open);
     CtlEditGetText(Child(CHILD_NAME), m_name, m_invite->chars);
+    if (m_invite->request != GUILD_INVITE_GUILD) GmNameNormalize(m_name);
     const u32 gold = ItemCliGetGold();
     const CodedChar * name = GmQuote(m_name);
     if (gold < m_invite->gold) {
