@@ -375,8 +375,9 @@ void CTotals::OnCreate(const void *) {
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.BeginColumn().SetMargins({gap, gap, gap, gap});
     for (u32 row = 0; row < LABELS; ++row) {
-        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_RIGHT, row, CtlTextProc);
-        FrameCreate(Id(), FRAME_STYLE_SIZED, LABELS + row, CtlTextProc, TextEncode(ROWS[row].label));
+        const u32 hidden = ROWS[row].isAlwaysShown ? 0 : FRAME_STYLE_HIDDEN;
+        FrameCreate(Id(), hidden | FRAME_STYLE_SIZED | CTLTEXT_STYLE_RIGHT, row, CtlTextProc);
+        FrameCreate(Id(), hidden | FRAME_STYLE_SIZED, LABELS + row, CtlTextProc, TextEncode(ROWS[row].label));
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
         m_layout.AddFrame(row, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP).SetMargins({gap, gap, 0, 0});
         m_layout.AddFrame(LABELS + row, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
@@ -384,8 +385,6 @@ void CTotals::OnCreate(const void *) {
     }
     m_layout.End();
     Handle<Set>(&CTotals::Show);
-    const StoreCart * cart = StoreGetCart();
-    Show({{.currency = cart ? cart->GetCurrency() : 0}});
 }
 
 void CTotals::Show(const Set & set) {
