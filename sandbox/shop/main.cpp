@@ -1,5 +1,5 @@
 // The client as it is, but for a door: when the characters are there after a login, it enters the shop by the page that
-// advertises. All products are on its shelves, also those that the client offers to nobody.
+// advertises. All that is sold is on its shelves, also what the client offers to nobody.
 #include "base/rtl/prop.h"
 #include "engine/event/event.h"
 #include "host/system/endsignal.h"
@@ -19,7 +19,7 @@ static void EnterAfterLogin(const EventHdr *, const void *) {
     FrameBroadcast(today);
     if (!today.flags) return;  // the server has not said yet what it advertises
     s_hasEntered = true;
-    StoreSetOfferRule([](u32) { return true; });
+    StoreSetOfferRule([](u32 product) { return ConstStoreGet(product).isSold; });
     ShopEnter({.offers = today.flags, .opensPromo = 1});
 }
 
