@@ -49,7 +49,7 @@ private:
     bool IsTwoSided() const { return m_flags & GR_CLOTH_TWO_SIDED; }
     void SetTriangles(GrClothLevel * level, u32 indexCount, const u16 * indices);
 
-    bool Follow(const GrMatrix & anchor);
+    bool Follow(const GrMatrix & anchor, f32 steps);
     void Place(const GrMatrix & anchor);
     void Carry(const Coord3f & way);
     void SetScale(f32 scale);

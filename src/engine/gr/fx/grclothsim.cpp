@@ -107,12 +107,12 @@ void GrCloth::Pin(const GrMatrix * groups) {
 // --- A step -----------------------------------------------------------------------------------------------
 
 // Gives whether the cloth was put there, and so starts at rest: at first, and when the model has jumped.
-bool GrCloth::Follow(const GrMatrix & anchor) {
+bool GrCloth::Follow(const GrMatrix & anchor, f32 steps) {
     static constexpr f32 JUMP = 40;  // farther than anything moves in a step
     bool isAtRest = !m_isPlaced;
     if (!m_isPlaced) Place(anchor);
     const Coord3f way = GrMatrixTranslation(anchor) - GrMatrixTranslation(m_anchor);
-    if (MathLengthSq3(way) > JUMP * JUMP) {
+    if (MathLengthSq3(way) > JUMP * JUMP * steps * steps) {
         Carry(way);
         isAtRest = true;
     }
@@ -149,7 +149,7 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
     // All groups of the cloth must be there: it may be told the wrong part of the model.
     if (!VERIFY(submodel < model->SubmodelCount() && combined.GroupCount(submodel) >= GroupCount())) return;
     const GrMatrix * groups = combined.Matrices(submodel);
-    const bool isAtRest = Follow(groups[m_groups[0]]);
+    const bool isAtRest = Follow(groups[m_groups[0]], steps);
     // The cloth stays behind when its wearer moves.
     const Coord3f way = GrMatrixTranslation(m_anchor) - GrMatrixTranslation(m_formerAnchor);
     const Coord3f change = acceleration - way * (1 / (steps * STEP * (mass ? mass : EPSILON)));

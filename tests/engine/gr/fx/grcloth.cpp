@@ -148,14 +148,17 @@ TEST_F(GrClothTest, IsDrawnBetweenItsSteps) {
 
 TEST_F(GrClothTest, FallsAsFastHoweverFewPicturesThereAre) {
     static constexpr u32 STEPS = 12;
+    static constexpr f32 RUN = 12;  // in a step
     std::vector<f32> heights;
     for (const u32 atOnce : {1, 2, 4}) {
         ClothScene scene;
         scene.Move({}, 0);
         GrClothSimulate(scene.cloth, 0, 0, scene.model, 0, {}, 1);
-        for (u32 step = 0; step < STEPS; step += atOnce)
+        for (u32 step = 0; step < STEPS; step += atOnce) {
+            scene.Move({RUN * static_cast<f32>(step + atOnce), 0, 0}, 0);
             GrClothSimulate(scene.cloth, GrCloth::STEP * static_cast<f32>(atOnce), 0, scene.model, 0,
                             {0, 0, 90}, 1);
+        }
         heights.push_back(Coord3f(scene.Object().Level().positions[40]).z);
         EXPECT_NEAR(heights.back(), heights.front(), 1e-3f) << atOnce;
     }
