@@ -409,7 +409,8 @@ bool HostCrashHandOver(const char * const * arguments, const void * input, usize
     lseek(file, 0, SEEK_SET);
     const pid_t child = isWritten ? _Fork() : -1;
     if (child == 0) {
-        if (_Fork()) _exit(0);  // nobody has to wait for the end of a child without a parent
+        // Nobody has to wait for the end of a child without a parent.
+        if (const pid_t grandchild = _Fork()) _exit(grandchild < 0);
         sigset_t none;
         sigemptyset(&none);
         sigprocmask(SIG_SETMASK, &none, nullptr);
@@ -418,7 +419,8 @@ bool HostCrashHandOver(const char * const * arguments, const void * input, usize
         _exit(1);
     }
     close(file);
-    while (child > 0 && waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
+    int status = 0;
+    while (child > 0 && waitpid(child, &status, 0) < 0 && errno == EINTR) {
     }
-    return child > 0;
+    return child > 0 && status == 0;
 }
