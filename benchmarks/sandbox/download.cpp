@@ -158,14 +158,14 @@ BENCH(DownloadFrames) {
             ALL, wanted.data(), [](void *, bool) {}, nullptr);
         f64 all = 0;
         u32 frames = 0;
-        for (; frames < FRAMES && DnIsBusy(); ++frames) {
+        do {
             DnProgress progress = {};
             all += Seconds([&] {
                 DnUpdate();
                 DnGetProgress(&progress);  // the window that shows it
             });
             HostSleep(FRAME_MS);
-        }
+        } while (++frames < FRAMES && DnIsBusy());
         BenchReport("download_frames_per_s", frames / all, 1 / WANTED_SECONDS, 1);
         DnShutdown();
     }
