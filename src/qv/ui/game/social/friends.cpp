@@ -119,6 +119,24 @@ const CodedChar * NameOf(const FriendRecord & record) {
     return name;
 }
 
+void NameProc(const FrameMsg & msg) {  // on top of a text: one without room for all of it ends in dots
+    constexpr f32 FAR = 1e5f;
+    const auto * draw = msg.As<FrameMsgDraw>();
+    if (!draw || !draw->Has(FRAME_LAYER_TEXT)) return FrameCallBaseProc(msg);
+    std::u16string kept = CtlTextGetDecodedText(msg.frame), shown = kept;
+    const auto line = [&] {
+        return FrameText{.text = shown.c_str(),
+                         .rect = {0, 0, FAR, draw->size.y},
+                         .layout = FRAME_TEXT_SINGLE_LINE,
+                         .color = CtlTextGetColor(msg.frame)};
+    };
+    while (!kept.empty() && FrameMeasureText(msg.frame, line()).x > draw->size.x) {
+        kept.pop_back();
+        shown = kept + u"...";
+    }
+    if (!kept.empty()) FrameContentAddText(msg.frame, line());
+}
+
 void CFriend::OnCreate(const void * param) {
     constexpr TextId TEXT_BUSY{496}, TEXT_AWAY{495};
     constexpr u32 COLOR = 0xFFF0F0F0;
@@ -130,6 +148,7 @@ void CFriend::OnCreate(const void * param) {
     When(CHILD_ACTIONS, &CFriend::OnAction);
     const FrameId name =
         FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc, NameOf(record));
+    FrameSubclass(name, NameProc);
     CtlTextSetColor(name, GROUP[m_group].color);
     if (record.status != FRIEND_BUSY && record.status != FRIEND_AWAY) return;
     const FrameId status = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_STATUS, CtlTextProc,
