@@ -12,6 +12,7 @@
 #include "testlib/path.h"
 #include <cstring>
 #include <map>
+#include <stdexcept>
 
 struct Notice {  // an event of the client
     u32 code;
@@ -62,9 +63,9 @@ public:
         ExeTimeSetSource(&CLOCK);
         KeepWorkersOut();
         GcSetAuthServer(authServer.c_str());
-        s_isUp = true;
-        play ? EventContextCreatePlayback(OnCreate, recordFile)
-             : EventContextCreateInteractive(OnCreate, 0, nullptr, recordFile);
+        s_isUp = play ? EventContextCreatePlayback(OnCreate, recordFile)
+                      : EventContextCreateInteractive(OnCreate, 0, nullptr, recordFile);
+        if (!s_isUp) throw std::logic_error("this process has had its client: run the test alone");
         EventSetEndHook([] { s_isUp = false; });
     }
     ~Client() { Quit(); }
