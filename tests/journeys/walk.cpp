@@ -97,6 +97,8 @@ TEST(Walk, OutOfTheGateAndBack) {
     CharCliGoToPoint({90, -8900});
     player.Arrive(5);
     EXPECT_GT(player.Own().y, 1500);
+    for (const u32 map : {6, 5}) player.Go(map);  // by the map of the world
+    EXPECT_LT(player.Own().y, 1000);
 }
 
 // What he meets comes from the file server while he waits for it; then the map is prepared.

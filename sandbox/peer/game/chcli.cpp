@@ -66,7 +66,7 @@ static Coord2f FindStart(const GamePlayer & player) {
         std::memcpy(&place, last->second.data(), sizeof(place));
     return map == place.map && map == player.cameFrom
                ? place.point
-               : FindRoom(*player.instance, GameGetSpawn(map, player.cameFrom).point);
+               : FindRoom(*player.instance, GameGetSpawn(map, player.gate).point);
 }
 
 // His own comes first; the others hear of him. Who only watches has none, and nobody hears of him.
@@ -84,7 +84,7 @@ static void OnAgents(GamePlayer & player) {
         own.point = own.home = FindStart(player);
         GameAgent & added = GameAdd(instance, own);
         player.agent = added.id;
-        const f32 turn = GameGetSpawn(instance.place.map, player.cameFrom).facing;
+        const f32 turn = GameGetSpawn(instance.place.map, player.gate).facing;
         GameFace(instance, added, {own.point.x + 100 * std::cos(turn), own.point.y + 100 * std::sin(turn)});
         GameArm(instance, added, GameGetBelongings(player).things);
     }
@@ -145,7 +145,8 @@ static void TryPortals(GameInstance & instance) {
                                       .territory = static_cast<u32>(instance.place.territory)};
             player->isTravelling = true;
             GameParty * const party = GamePartyOf(*player);
-            party ? GamePartyTravel(*party, target) : GameTravel(*player, target);
+            const u32 gate = instance.place.map;
+            party ? GamePartyTravel(*party, target, gate) : GameTravel(*player, target, gate);
         }
     }
 }

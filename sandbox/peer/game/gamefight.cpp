@@ -173,7 +173,7 @@ static void Return(GameInstance & instance, const GameAgent & former) {
 static void RiseAlone(GameInstance & instance, GameAgent & agent) {
     const bool isOutside = ConstMissionGet(instance.place.map).type == MISSION_TYPE_EXPLORABLE;
     const Coord2f start =
-        agent.player ? GameGetSpawn(instance.place.map, agent.player->cameFrom).point : Coord2f{};
+        agent.player ? GameGetSpawn(instance.place.map, agent.player->gate).point : Coord2f{};
     if (!agent.IsDead() || agent.Lies(GameGetWorld(instance).time)) return;
     GameRise(instance, agent);
     if (agent.player && isOutside) GameJump(instance, agent, {start.x, start.y});

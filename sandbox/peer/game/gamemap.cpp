@@ -46,12 +46,12 @@ const GameMap & GameGetMap(u32 map) {
     return found == MAPS.end() ? NONE : *found;
 }
 
-GameSpawn GameGetSpawn(u32 map, u32 fromMap) {
+GameSpawn GameGetSpawn(u32 map, u32 gate) {
     constexpr f32 STEPS = 200;
     const GameMap & here = GameGetMap(map);
     for (const GamePortal & portal : here.portals) {
         const f32 way = std::hypot(portal.point.x, portal.point.y);
-        if (portal.map == fromMap && portal.radius > 0)  // towards the middle
+        if (portal.map == gate && portal.radius > 0)  // towards the middle
             return {{portal.point.x * (1 - STEPS / way), portal.point.y * (1 - STEPS / way)},
                     std::atan2(-portal.point.y, -portal.point.x)};
     }

@@ -26,12 +26,13 @@ struct GameMap {
 };
 const GameMap & GameGetMap(u32 map);
 
-// Where somebody appears who comes from another map: before the portal that leads back there, and with his back to it.
+// Where somebody appears: before the portal to the map that he walked here from, with his back to it; who came by none
+// (0), in the middle of things.
 struct GameSpawn {
     Coord2f point;
     f32 facing;
 };
-GameSpawn GameGetSpawn(u32 map, u32 fromMap);
+GameSpawn GameGetSpawn(u32 map, u32 gate);
 
 void GameMapsUse(const std::string & folder);  // with the prepared maps
 std::vector<u32> GameMapFiles(u32 map);        // all that a client needs to load it

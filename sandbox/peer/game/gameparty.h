@@ -44,8 +44,8 @@ void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agent);
 
 void GamePartyCall(GamePlayer & player, u32 agent);  // the others shall attack it
 
-void GameRefuse(GamePlayer & player, const char16_t * text);        // in the middle of his screen
-void GamePartyTravel(GameParty & party, const AskTravel & target);  // all of them
+void GameRefuse(GamePlayer & player, const char16_t * text);  // in the middle of his screen
+void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate = 0);  // all of them
 void GamePartyJoin(const GameParty & from, GameParty & to);
 
 std::vector<u32> GameHenchmenOnOffer(GameInstance & instance);  // their agents

@@ -301,7 +301,7 @@ void GameArrive(GameInstance & instance, GameScripted & who, const char16_t * na
     who.character.appearance = appearance;
     who.player.character = &who.character;
     who.player.isScripted = true;
-    who.player.cameFrom = GameGetMap(instance.place.map).portals[0].map;  // not where the others arrive
+    who.player.gate = GameGetMap(instance.place.map).portals[0].map;  // not where the others arrive
     who.player.output = [](std::vector<u8>) {};
     GetPeerGame()->Enter(&who.player, instance.place);
     GetPeerGame()->Show(&who.player);

@@ -19,7 +19,7 @@ static u32 GetFlags(const GamePlayer & player) {
 static void OnEnter(GamePlayer & player) {
     const GamePlace & place = player.instance->place;
     const GameMap & map = GameGetMap(place.map);
-    const GameSpawn spawn = GameGetSpawn(place.map, player.cameFrom);
+    const GameSpawn spawn = GameGetSpawn(place.map, player.gate);
     const std::vector<u32> files = GameMapFiles(place.map);
     player.Send(MissionTellInstance{
         .map = place.map,
@@ -56,12 +56,12 @@ static void OnLeave(GamePlayer & player, const MissionLeave &) {
     if (player.peer) player.peer->EndTickets(*player.character);
 }
 
-void GameTravel(GamePlayer & player, const AskTravel & target) {
+void GameTravel(GamePlayer & player, const AskTravel & target, u32 gate) {
     MissionTellTravel tell = {.map = target.map};
     GamePlace place;
     tell.result = player.peer->FindPlace(*player.account, *player.character, target, &place);
     if (!tell.result) {
-        const PeerTicket & ticket = player.peer->AddTicket(*player.account, *player.character, place);
+        const PeerTicket & ticket = player.peer->AddTicket(*player.account, *player.character, place, gate);
         tell.map = place.map;
         tell.server = player.peer->GetAddress();
         tell.tokenA = ticket.tokenA;

@@ -104,6 +104,7 @@ struct GamePlayer {
     bool isInside = false;      // his map stands, and he hears what happens there
     bool isTravelling = false;  // on his way to another server
     bool isScripted = false;    // nobody's: the instance ends without him
+    u32 gate = 0;               // the map behind the gate that he came in by; 0: by none
     GameInstance * instance = nullptr;
     PlayerId number = {};  // in his instance, from 1
     GameCharacter * character = nullptr;
@@ -167,9 +168,10 @@ private:
 PeerGame * GetPeerGame();  // the one whose topics run now
 
 bool GameIsOutpost(u32 map);
-bool GameIsTown(u32 map);                                        // an outpost with all that a town has
-bool GameIsWild(u32 map);                                        // beasts live there
-void GameTravel(GamePlayer & player, const AskTravel & target);  // as portals do; map 0: where he is
+bool GameIsTown(u32 map);  // an outpost with all that a town has
+bool GameIsWild(u32 map);  // beasts live there
+// As portals do; map 0: where he is. Gate: as GamePlayer::gate will be.
+void GameTravel(GamePlayer & player, const AskTravel & target, u32 gate = 0);
 
 // A line that only he reads.
 void GameTell(GamePlayer & player, const std::string & text);

@@ -411,13 +411,13 @@ static void OnLeaveMap(GamePlayer & player) {
     player.character->blocks = kept;
 }
 
-void GamePartyTravel(GameParty & party, const AskTravel & target) {
+void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate) {
     const std::vector<GamePlayer *> players = party.players;
     for (GamePlayer * player : players) {
         if (player->isScripted || !player->peer) continue;  // they have something to do here
         player->isTravelling = true;
         player->character->blocks[GOES_ALONG] = "1";
-        GameTravel(*player, target);
+        GameTravel(*player, target, gate);
     }
 }
 

@@ -143,10 +143,10 @@ void Peer::TellNewCharacter(const PeerAccount & account, const PeerCharacter & c
 
 static constexpr u64 TICKET_MS = 600000;
 
-const PeerTicket & Peer::AddTicket(PeerAccount & account, GameCharacter & character,
-                                   const GamePlace & place) {
+const PeerTicket & Peer::AddTicket(PeerAccount & account, GameCharacter & character, const GamePlace & place,
+                                   u32 gate) {
     const std::vector<u8> tokens = PeerRandom(8);
-    m_tickets.push_back({0, 0, &account, &character, place, m_listener.GetTimeMs() + TICKET_MS});
+    m_tickets.push_back({0, 0, &account, &character, place, m_listener.GetTimeMs() + TICKET_MS, gate});
     std::memcpy(&m_tickets.back().tokenA, tokens.data(), sizeof(u32));
     std::memcpy(&m_tickets.back().tokenB, tokens.data() + 4, sizeof(u32));
     return m_tickets.back();
@@ -314,6 +314,7 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
     player.isObserver = ticket->account->role == PEER_ROLE_OBSERVER || IsWatching(*ticket);
     player.output = [&client](std::vector<u8> data) { client.wire.SendPlain(std::move(data)); };
     player.cameFrom = ticket->character->place.map;
+    player.gate = ticket->gate;
     if (player.cameFrom < MISSIONS && !IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL) &&
         !IsOfType(player.cameFrom, MISSION_TYPE_MATCH))
         player.character->home = player.cameFrom;

@@ -45,6 +45,7 @@ struct PeerTicket {  // a place in the game that waits for its player
     GameCharacter * character;
     GamePlace place;
     u64 untilMs;
+    u32 gate = 0;  // GamePlayer::gate
 };
 
 class Peer : public PeerService {
@@ -76,7 +77,8 @@ public:
     // Where a travel leads: a NetResult. Then a place is kept there, for ten minutes after he has last been seen.
     u32 FindPlace(const PeerAccount & account, const GameCharacter & character, const AskTravel & target,
                   GamePlace * place);
-    const PeerTicket & AddTicket(PeerAccount & account, GameCharacter & character, const GamePlace & place);
+    const PeerTicket & AddTicket(PeerAccount & account, GameCharacter & character, const GamePlace & place,
+                                 u32 gate = 0);
     void EndTickets(GameCharacter & character);
     bool IsPlaying(const GameCharacter & character);
     void TellNewCharacter(const PeerAccount & account, const PeerCharacter & character);
