@@ -59,7 +59,8 @@ static void Visit(Player & player) {
     Deal(player);
     player.Until([=] { return ItemCliGetGold() == gold + 7; });
 
-    player.Click("Accept");  // into his party
+    player.Click("Party/Sorrel Vane");  // strangers invite her, too
+    player.Click("Accept");
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
     player.Until([] { return MissionCliGetMapId() == WILDS; });
     Arrive(player);
