@@ -31,9 +31,7 @@ std::vector<Rect2f> OtherWindows(FrameId frame) {
         if (rect.x1 > rect.x0 && rect.y1 > rect.y0) others.push_back(rect);
     };
     for (u32 window = 0; window < GM_WINDOWS; ++window) add(GmWindowCode(static_cast<GmWindow>(window)));
-    add(GM_CHILD_BOOK);     // leaves come from the bags beside it
-    add(GM_CHILD_COMPASS);  // these two serve in each fight
-    add(GM_CHILD_SKILL_BAR);
+    add(GM_CHILD_BOOK);  // leaves come from the bags beside it
     return others;
 }
 
