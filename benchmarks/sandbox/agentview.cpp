@@ -62,7 +62,7 @@ BENCH(AgentViews) {
                      .moveSpeed = 1,
                      .boundingRadius = 14,
                      .teamRadius = 14});
-        CharGetState().players[id].data = {.profession = 1};
+        CharGetState().players[PlayerId{id}].data = {.profession = 1};
         AvCreateCharPlayer(id, CHAR_OF_PLAYER + id, PlayerId{id});
     }
     TArray<HGrModel> renderables;

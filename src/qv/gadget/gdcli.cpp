@@ -170,7 +170,7 @@ static bool OnFireworks(const MapTellFireworks & message) {
                                FilePath(files[3])};
     const FilePath sound(message.sound), sky(message.sky);
     MapFireworksStart({{sparks[0], sparks[1], sparks[2], sparks[3]},
-                       message.sound ? sound : nullptr,
+                       message.sound ? static_cast<const char16_t *>(sound) : nullptr,
                        message.palette,
                        sky});
     return true;
