@@ -65,7 +65,7 @@ BENCH(Heads) {
     player.Click("New character");
     player.Click("Next");
     player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
-    player.Click("Looks");
+    player.Click("StepLook");
     player.Wait(1000);
     std::vector<f64> slowest;
     for (u32 i = 0; i < REFILLS; ++i) {
