@@ -250,10 +250,8 @@ void Evening::FightAndLoot() {
     m_player.Until([=] { return AvGetHealth(foe).fraction < 1; });
     m_player.Key(GmKeyOf(CONST_KEY_SKILL1));
     m_player.Until([=] { return !AvValidate(foe) || AvGetCharFlags(foe) & CHAR_STATUS_DEAD; });
-    m_player.Until([&] {  // it lies there when the beast has fallen
-        m_player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_ITEM));
-        return AvGetType(AvSelectGetTarget()) == AV_TYPE_ITEM;
-    });
+    // Not by the key for the nearest thing: a chest may be nearer.
+    m_player.Until([] { return AvTargetNearest(AV_TYPE_ITEM) != 0; });
     m_player.Key(GmKeyOf(CONST_KEY_INTERACT));
     m_player.Until([&] { return Keepsakes::Look().things != things; });
     EXPECT_GT(Keepsakes::Look().experience, experience);
