@@ -208,11 +208,8 @@ void FileClient::Disconnect() {
     std::exchange(m_line, nullptr)->Close();
     m_isLineReady = false;
     CritSectGuard guard(&m_lock);
-    for (const u32 row : m_flight) {  // the one in which the line broke comes behind them
-        if (row == PROGRAM) {
-            m_programState = Program::NONE;
-            continue;
-        }
+    for (const u32 row : m_flight) {   // the one in which the line broke comes behind them
+        if (row == PROGRAM) continue;  // the next index asks for it again
         m_rows[row].state = ABSENT;
         m_queues[m_rows[row].priority].push_front(row);
     }
@@ -545,6 +542,8 @@ FileClientProgress FileClient::GetProgress() {
     progress.bytesLeft -= std::min<u64>(progress.bytesLeft, m_partBytes);
     return progress;
 }
+
+bool FileClient::MayBring() { return GetProgress().filesLeft || (!HasIndex() && !IsSilent(m_startMs)); }
 
 bool FileClient::HasIndex() {
     CritSectGuard guard(&m_lock);

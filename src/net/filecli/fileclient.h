@@ -62,6 +62,7 @@ public:
     void Renew();  // something else is published now: there is no index until the new one has come
     FileStatus GetStatus(u32 fileId);
     FileClientProgress GetProgress();
+    bool MayBring();  // what is not there: something is on its way, or nobody has said yet what there is
 
     FileReadiness GetReadiness();
     bool IsSilent(

@@ -243,6 +243,7 @@ static Tracking s_tracking;
 static FileClientProgress Progress() { return s_client ? s_client->GetProgress() : FileClientProgress{}; }
 
 bool DnIsBusy() { return Progress().filesLeft != 0; }
+bool DnMayBring() { return s_client && s_client->MayBring(); }
 u32 DnGetBytesLeft() { return static_cast<u32>(std::min<u64>(Progress().bytesLeft, ~0u)); }
 
 void DnTrackBegin(u32, u32) {

@@ -71,6 +71,7 @@ struct DnProgress {
     i32 filesLeft;       // -1: not known
 };
 bool DnIsBusy();
+bool DnMayBring();  // a file that is not there
 void DnTrackBegin(u32 a, u32 b);
 void DnTrackEnd();
 void DnGetProgress(DnProgress * progress);

@@ -279,7 +279,7 @@ bool UiInitialize(const StartRecord & record) {
 
     FrameInit(device);
     UiLanguageInitText();
-    GrTextureRegisterDownloads(DnIsBusy);
+    GrTextureRegisterDownloads(DnMayBring);
     ChooseLanguages();
     FrameSetTextSize(PrefGetEnum(PREF_ENUM_UI_SCALE));
     if (ParamGetFlag(PARAM_FLAG_NO_UI)) {

@@ -273,8 +273,10 @@ TEST_F(Files, LetTheGameStartWhenTheyAreThere) {
         FileClient client(m_param);
         s_skippedMs += STEP_MS;
         EXPECT_EQ(client.GetReadiness(), FileReadiness::COMING);
+        EXPECT_TRUE(client.MayBring());
         s_skippedMs += 40000;
         EXPECT_EQ(End(client), FileReadiness::HOPELESS);
+        EXPECT_FALSE(client.MayBring());
     }
     {
         Write(m_param.startFile, {1});  // as if all had come with the program
@@ -298,6 +300,22 @@ TEST_F(Files, LetTheGameStartWhenTheyAreThere) {
     EXPECT_GT(steps, FILES * BYTES / STEP_BYTES);
     EXPECT_EQ(client.GetReadiness(), FileReadiness::READY);
     EXPECT_EQ(Read(FIRST + FILES - 1), m_published[FIRST + FILES - 1]);
+}
+
+// The start waits for it, also when the line breaks.
+TEST_F(Files, TheNewestProgramComesFirst) {
+    constexpr u32 BYTES = 500000;
+    m_peer.Run([&] { m_peer.Files().SetProgram(ProductGetBuild() + 1, Some(BYTES)); });
+    SlowLine line(m_peer.GetPort());
+    m_param.addr = line.Address();
+    FileClient client(m_param);
+    line.Let(BYTES / 2);
+    ASSERT_TRUE(TestUntil([&] { return client.GetProgress().bytesReceived >= BYTES / 2; }));
+    line.Break();
+    line.Let(2 * BYTES);
+    ASSERT_TRUE(TestUntil([&] { return client.GetReadiness() != FileReadiness::COMING; }));
+    bool isComing;
+    EXPECT_TRUE(client.GetProgram(&isComing));
 }
 
 TEST_F(Files, ComeHoweverOftenTheLineBreaks) {
