@@ -29,6 +29,7 @@ SystemI::SystemI() : outputs(OUTPUTS), codecs(CODECS), effects(EFFECTS) {
 
 SystemI::~SystemI() {
     Close();
+    while (!soundGroups.IsEmpty()) ReleaseSoundGroup(soundGroups.Head());
     for (SoundI * const sound : sounds) sound->system = nullptr;  // their owners release them later
     delete output;
 }

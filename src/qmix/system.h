@@ -171,6 +171,7 @@ private:
     AudioResult LoadStream(StreamSound * stream, u32 mode, const AudioExtraInfo * info);
     u32 GetTimeMs() const;
     void UpdateStreams();
+    void CheckBlend();
     void UpdateZones();
     AudioResult OpenReverb(ReverbI * room, u32 instance);
     void WriteRecorded(const std::vector<f32> & piece);

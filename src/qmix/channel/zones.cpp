@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 namespace qmix {
 
@@ -28,9 +29,19 @@ AudioResult SystemI::SetReverbProperties(const ReverbProperties & properties) {
     return reverb.SetProperties(properties);
 }
 
+// As long as there is something to blend, sounds with a place are heard in the blend, and not in the room of all.
+void SystemI::CheckBlend() {
+    bool isWanted = ambient.environment != REVERB_NO_ENVIRONMENT;
+    for (const ReverbI * const zone : zones) isWanted |= zone->GetKind() == REVERB_ZONE_BLEND;
+    if (std::exchange(zonesActive, isWanted) == isWanted || !initialised) return;
+    if (!isWanted) reverb3d.SetProperties({});
+    for (ChannelSlot & channel : channels)
+        if (channel.voiceCount) channel.SetVolume(channel.volume);
+}
+
 AudioResult SystemI::Set3DAmbientProperties(const ReverbProperties & properties) {
-    if (properties.environment != REVERB_NO_ENVIRONMENT) zonesActive = true;
     ambient = properties;
+    CheckBlend();
     return RESULT_OK;
 }
 
@@ -41,16 +52,14 @@ AudioResult SystemI::CreateReverbZone(ReverbZoneKind kind, ReverbI ** zone) {
     (*zone)->Init(this, kind);
     zones.LinkTail(*zone);
     if (kind == REVERB_ZONE_OWN) return OpenReverb(*zone, 0);
-    zonesActive = true;
+    CheckBlend();
     return RESULT_OK;
 }
 
 void SystemI::ReleaseReverbZone(ReverbI * zone) {
     zone->Release();
     delete zone;
-    zonesActive = ambient.environment != REVERB_NO_ENVIRONMENT;
-    for (const ReverbI * const each : zones) zonesActive |= each->GetKind() == REVERB_ZONE_BLEND;
-    if (!zonesActive) reverb3d.SetProperties({});  // nobody blends it any more
+    CheckBlend();
 }
 
 void SystemI::GetOcclusion(const Coord3f & listener, const Coord3f & source, f32 * direct, f32 * through) {

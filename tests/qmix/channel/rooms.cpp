@@ -79,6 +79,13 @@ TEST(Rooms, LeaveNothingBehind) {
         system.ReleaseReverbZone(room);
     };
     EXPECT_EQ(GetEcho(gone, AUDIO_3D, {}), 0) << "the last zone";
+    const auto closed = [](SystemI & system) {
+        EXPECT_EQ(system.SetReverbProperties(Hall()), RESULT_OK);
+        for (const ReverbProperties & around : {Hall(), ReverbProperties()})
+            EXPECT_EQ(system.Set3DAmbientProperties(around), RESULT_OK);
+    };
+    EXPECT_GT(GetEcho(closed, AUDIO_3D, {}), 0.02)
+        << "in the room of all, once there is none between the zones";
 
     Mixer mixer;
     SoundI * const sound = mixer.Create(Noise(20 * BLOCK), 1, AUDIO_2D);
