@@ -4,6 +4,7 @@
 #include "base/rtl/owner.h"
 #include "base/services/riff.h"
 #include "engine/gr/img/grimage.h"
+#include "engine/gr/img/imgflip.h"
 
 // A bloated file: the picture, a chunk file with the pieces and the mean colour, and where that begins.
 enum Chunk : u32 {
@@ -129,29 +130,6 @@ void TrnTileArt::Load(const char16_t * file) {
 
 // --- Making the pieces ------------------------------------------------------------------------------
 
-static TrnAlphaBlock TurnBlock(const TrnAlphaBlock & block) {
-    TrnAlphaBlock turned = {0, {{block.color.colors[0], block.color.colors[1]}, 0}};
-    for (u32 i = 0; i < 16; ++i) {
-        turned.alpha |= (block.alpha >> 4 * i & 15) << 4 * (15 - i);
-        turned.color.codes |= (block.color.codes >> 2 * i & 3) << 2 * (15 - i);
-    }
-    return turned;
-}
-
-// The four quarters turned in their places, so that one looks as if the tile's neighbour had been turned.
-static ImageOwner TurnQuarters(ImgBits picture) {
-    ImageOwner turned = ImgAlloc(GR_FORMAT_DXT3, {2 * CELL, 2 * CELL}, TRN_PIECE_LEVELS, nullptr);
-    for (u32 level = 0; level < TRN_PIECE_LEVELS; ++level) {
-        const u32 side = 2 * CELL / 4 >> level;
-        for (u32 i = 0; i < side * side; ++i) {
-            const u32 x = (side / 2 - 1 - i % side) % side, y = (side / 2 - 1 - i / side) % side;
-            const auto block = MemLoad<TrnAlphaBlock>(picture[level] + i * sizeof(TrnAlphaBlock));
-            MemStore(turned[level] + (y * side + x) * sizeof(TrnAlphaBlock), TurnBlock(block));
-        }
-    }
-    return turned;
-}
-
 // From a sheet of 4 x 4 pieces to one behind the other, level by level.
 static void SortPieces(ImgBits sheet) {
     TArray<u8> sorted;
@@ -167,14 +145,19 @@ static void SortPieces(ImgBits sheet) {
 
 static ImageOwner MakePieces(ImgBits picture) {
     constexpr Coord2u SOURCE = {2 * CELL, 2 * CELL};
+    constexpr i32 LAST_QUARTER = 3;
     const ImgBits plain = picture + PIECE_SOURCE_LEVEL;
-    const ImageOwner turned = TurnQuarters(plain);
+    const ImageOwner turned = ImgAlloc(GR_FORMAT_DXT3, SOURCE, TRN_PIECE_LEVELS, nullptr);
+    GrImageBlt(turned, nullptr, GR_FORMAT_DXT3, plain, nullptr, GR_FORMAT_DXT3, SOURCE, TRN_PIECE_LEVELS, 0);
+    ImgFlip(turned, GR_FORMAT_DXT3, SOURCE, TRN_PIECE_LEVELS, true, true);
     ImageOwner sheet = ImgAlloc(GR_FORMAT_DXT3, SHEET, TRN_PIECE_LEVELS, nullptr);
     for (u32 i = 0; i < TRN_PIECES; ++i) {
         for (u32 n = 0; n < 2; ++n) {
             const TrnQuarter & part = g_trnPieces[i][n];
             if (part.quarter < 0) continue;
-            const u32 x = part.quarter % 2 * CELL, y = part.quarter / 2 * CELL;
+            // In the turned picture the quarters have changed places, too.
+            const i32 quarter = part.isTurned ? LAST_QUARTER - part.quarter : part.quarter;
+            const u32 x = static_cast<u32>(quarter % 2) * CELL, y = static_cast<u32>(quarter / 2) * CELL;
             GrImageBltRect(sheet, nullptr, GR_FORMAT_DXT3, {i % 4 * CELL, i / 4 * CELL}, SHEET,
                            part.isTurned ? turned.Get() : plain, nullptr, GR_FORMAT_DXT3,
                            {x, y, x + CELL, y + CELL}, SOURCE, TRN_PIECE_LEVELS, n ? GR_BLT_ALPHA_BLEND : 0);
