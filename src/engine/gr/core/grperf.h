@@ -40,7 +40,6 @@ struct GrPerfGraphDef {
 
 HGrPerfGraph GrPerfGraphCreate(const GrPerfGraphDef & def);
 void GrPerfGraphSetValues(HGrPerfGraph graph, const f32 * values);  // one a series
-u32 GrPerfGraphGetToggles(HGrPerfGraph graph);
 
 class GrPerfGraph;
 GrPerfGraph *

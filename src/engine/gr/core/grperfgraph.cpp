@@ -74,11 +74,6 @@ void GrPerfGraphSetValues(HGrPerfGraph handle, const f32 * values) {
     if (graph && VERIFY(values)) IGrPerfGraphSetValues(graph, values);
 }
 
-u32 GrPerfGraphGetToggles(HGrPerfGraph handle) {
-    const auto * graph = GrIdDeref<GrPerfGraph>(handle);
-    return graph ? graph->toggles : 0;
-}
-
 void DdiPerfGraphGetDescription(u32 id, DdiPerfGraph * description) {
     // The back end may still show a graph that is gone.
     const auto * graph = static_cast<GrPerfGraph *>(IdMgrGet(DDI_ID_PERF_GRAPH, id));

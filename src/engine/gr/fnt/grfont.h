@@ -3,8 +3,8 @@
 // A font is drawn with the program's own glyphs, grey pictures of one size, not with a typeface of the machine.
 // They come in ranges, one file a range of characters: a file is read when a text first needs it, and given up
 // when no text did for five minutes. Characters are blank while their range is missing; one in the archive may
-// still be downloaded. Whoever keeps models of texts builds them anew when GrFontGetLateRanges moves. GrFontCreateDefault gives the font that is built into
-// the program.
+// still be downloaded. Whoever keeps models of texts builds them anew when GrFontGetLateRanges moves.
+// GrFontCreateDefault gives the font that is built into the program.
 //
 // Letters are set by their shapes, each as near to the one before as their ink allows, so a width is that of
 // a text, not the sum of its letters. GrFontMeasure tells how much of a text fits; GrFontBuildModel makes the

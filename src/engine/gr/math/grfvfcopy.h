@@ -1,7 +1,7 @@
 // grfvfcopy.h - vertices whose parts only change places, for the conversion in grfvf.h.
 //
-// What models, terrain and effects ask for every frame is streamed: the destination is written in whole vectors,
-// each put together from where the source keeps its words, no word twice. All else goes part by part.
+// Between the usual formats they are streamed: the destination is written in whole vectors, each put together from
+// where the source keeps its words, no word twice. All else goes part by part.
 #pragma once
 #include "engine/gr/grtypes.h"
 

@@ -52,7 +52,8 @@ TEST(GrPerf, Graphs) {
     EXPECT_EQ(description.title, std::u16string(u"Network"));
     EXPECT_EQ(description.seriesNames[1], std::u16string(u"Received"));
     ddi.callbacks->perfGraphSetToggles(record->graph, 5);
-    EXPECT_EQ(GrPerfGraphGetToggles(graph), 5u);
+    ddi.callbacks->perfGraphGetDescription(record->graph, &description);
+    EXPECT_EQ(description.toggles, 5u);
     HandleClose(graph);
     ddi.callbacks->perfGraphGetDescription(record->graph, &description);
     EXPECT_EQ(description.seriesCount, 0u);
