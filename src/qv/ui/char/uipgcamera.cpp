@@ -7,21 +7,22 @@
 static constexpr f32 PI = 3.1415927f, FAR_PLANE = 48000, LEVEL = 0.0190058f;
 
 static constexpr u32 TURN = 1, TILT = 2, ZOOM = 4;
-static constexpr u32 ALLOWED[UI_PREGAME_VIEWS] = {0, TURN, TURN | TILT | ZOOM, TURN | TILT | ZOOM};
+static constexpr u32 ALLOWED[UI_PREGAME_VIEWS] = {0, TURN, TURN | TILT | ZOOM, TURN | TILT | ZOOM,
+                                                  TURN | TILT | ZOOM};
 
 // --- where it goes --------------------------------------------------------------------------------------
 
 void UiPregameCamera::SetView(UiPregameView view) {
     struct {
         f32 distance, fov;
-    } constexpr AT[UI_PREGAME_VIEWS] = {{100, WIDE}, {120, WIDE}, {85, NARROW}, {100, WIDE}};
+    } constexpr AT[UI_PREGAME_VIEWS] = {{100, WIDE}, {120, WIDE}, {85, NARROW}, {100, WIDE}, {125, WIDE}};
     if (!VERIFY(view < UI_PREGAME_VIEWS)) return;
     const bool staysNear = view == UI_PREGAME_VIEW_WHOLE && m_view != UI_PREGAME_VIEW_FAR;
     m_fov.target = AT[view].fov;
     if (!staysNear) {
         m_distance.target = AT[view].distance;
         m_pitch.target = view == UI_PREGAME_VIEW_FAR ? 0 : LEVEL;
-        if (view == UI_PREGAME_VIEW_NEAR || view == UI_PREGAME_VIEW_WHOLE) m_yaw.target = 0;
+        if (view >= UI_PREGAME_VIEW_NEAR) m_yaw.target = 0;
     }
     m_view = view;
 }
@@ -39,7 +40,7 @@ UiPregameCamera::Place UiPregameCamera::PlaceOf(f32 MathSpring::*part, const Coo
 // What the eye sees between the upper and the lower edge, where the figure stands, decides how high it looks: at the
 // middle of him, or so that his head is below the upper edge. From near there is room for a title above his hair.
 void UiPregameCamera::SetFrame(FrameId frame, const UiHeightRange & heights) {
-    constexpr f32 USUAL = 70, MIDDLE = 35, AIR = 0.8f, TITLE = 0.16f;
+    constexpr f32 USUAL = 70, MIDDLE = 35, AIR = 0.8f, TITLE = 0.16f, CARDS = 0.25f;
     if (m_view == UI_PREGAME_VIEW_FAR) {
         m_framing.target = FAR_FRAMING;
         return;
@@ -57,6 +58,10 @@ void UiPregameCamera::SetFrame(FrameId frame, const UiHeightRange & heights) {
     f32 height = heights.smallest || heights.largest ? heights.now : USUAL;
     if (m_view == UI_PREGAME_VIEW_NEAR) {
         m_framing.target = {0, height - seen * (0.5f - TITLE)};
+        return;
+    }
+    if (m_view == UI_PREGAME_VIEW_ABOVE) {
+        m_framing.target = {0, seen * (0.5f - CARDS)};
         return;
     }
     if (m_view == UI_PREGAME_VIEW_HEIGHT) {

@@ -12,6 +12,7 @@ enum UiPregameView : u32 {
     UI_PREGAME_VIEW_HEIGHT,  // the whole figure, however tall he may become
     UI_PREGAME_VIEW_NEAR,    // the upper half
     UI_PREGAME_VIEW_WHOLE,
+    UI_PREGAME_VIEW_ABOVE,  // the same, above the cards that he is chosen by
     UI_PREGAME_VIEWS,
 };
 

@@ -272,7 +272,7 @@ void CPregame::OnLoginDone(UiPregameLoginDone &) {
 
 void CPregame::Select() {
     FrameBroadcast(LoginWaits{});
-    m_stage.SetView(UI_PREGAME_VIEW_WHOLE);
+    m_stage.SetView(UI_PREGAME_VIEW_ABOVE);
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_SELECT, UiCharSelectProc);
     const bool mayCreate = MissionCliGetPvmChapters() || MissionCliGetPvpChapters();
     if (mayCreate && !UiCharSlotsGetCharacters()) ChooseKind(0);
@@ -286,7 +286,7 @@ void CPregame::BackToSelect() {
     FrameEnable(select, true);
     const u32 place = UiCharSelectGetPlace(select);
     ShowFigure(place < m_figures.size() && m_figures[place] ? place : NONE);
-    m_stage.SetView(UI_PREGAME_VIEW_WHOLE);
+    m_stage.SetView(UI_PREGAME_VIEW_ABOVE);
 }
 
 void CPregame::ChooseKind(u32 place) {
