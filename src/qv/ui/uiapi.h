@@ -83,8 +83,8 @@ bool UiUrlIsWiki(const char * url);  // of the game's own
 
 void UiPlaySound(u32 file, bool onlyOne = false);  // of the interface. onlyOne: not while it plays already
 
-// Which edges a window keeps to: the nearest ones, or the middle when that is nearer still.
 void UiPlaceByPref(FrameId frame, PrefWindow window);  // where the player has it
+// Which edges a window keeps to: the nearest ones, or the middle when that is nearer still.
 FrameAnchors UiCalcPlacementAnchor(const Coord2f & position, const Coord2f & size, const Coord2f & container,
                                    bool noCentre);
 
