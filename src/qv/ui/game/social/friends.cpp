@@ -123,18 +123,22 @@ void NameProc(const FrameMsg & msg) {  // on top of a text: one without room for
     constexpr f32 FAR = 1e5f;
     const auto * draw = msg.As<FrameMsgDraw>();
     if (!draw || !draw->Has(FRAME_LAYER_TEXT)) return FrameCallBaseProc(msg);
-    std::u16string kept = CtlTextGetDecodedText(msg.frame), shown = kept;
-    const auto line = [&] {
-        return FrameText{.text = shown.c_str(),
-                         .rect = {0, 0, FAR, draw->size.y},
+    const std::u16string name = CtlTextGetDecodedText(msg.frame), dots = u"...";
+    const auto line = [&](const std::u16string & text, f32 width) {
+        return FrameText{.text = text.c_str(),
+                         .rect = {0, 0, width, draw->size.y},
                          .layout = FRAME_TEXT_SINGLE_LINE,
                          .color = CtlTextGetColor(msg.frame)};
     };
-    while (!kept.empty() && FrameMeasureText(msg.frame, line()).x > draw->size.x) {
-        kept.pop_back();
-        shown = kept + u"...";
-    }
-    if (!kept.empty()) FrameContentAddText(msg.frame, line());
+    const auto fitting = [&](f32 width) {
+        u32 chars = 0;
+        FrameTextLayoutParams params = {.chars = &chars};
+        FrameTextLayout(msg.frame, line(name, width), &params, nullptr);
+        return chars;
+    };
+    if (fitting(draw->size.x) == name.size()) return FrameCallBaseProc(msg);
+    const u32 kept = fitting(draw->size.x - FrameMeasureText(msg.frame, line(dots, FAR)).x);
+    FrameContentAddText(msg.frame, line(name.substr(0, kept) + dots, FAR));
 }
 
 void CFriend::OnCreate(const void * param) {
