@@ -33,9 +33,13 @@ u32 AgentTimerQueue::Link(AgentTimer * timer, u32 target) {
 }
 
 u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEach)(), bool (*beforeLater)()) {
-    constexpr u32 MOST_AT_ONE_TIME = 4096;
+    constexpr u32 MOST_AT_ONE_TIME = 4096, LONGEST_MS = 300000;
     u32 fired = 0;  // at this time
     if (!VERIFY(!m_isAdvancing && static_cast<i32>(ms) >= 0)) return ~0u;
+    if (ms > LONGEST_MS) {
+        SetTime(m_time + ms - LONGEST_MS);
+        ms = LONGEST_MS;
+    }
     m_isAdvancing = true;
     for (;;) {
         beforeEach();

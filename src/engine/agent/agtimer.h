@@ -35,6 +35,7 @@ public:
     u32 GetTime() const { return m_time; }
     void SetTime(u32 time);                    // all keep their distance to it
     u32 Link(AgentTimer * timer, u32 target);  // or moves it; what has passed is due now. Gives the delay
+    // Of weeks that pass at once only the last minutes are lived through: somebody may walk round in circles all the time.
     // beforeLater: called when nothing more is due at this time; true: it has done something, look again.
     // Gives the delay to the next one, or ~0.
     u32 Advance(u32 ms, void (*beforeEach)(), bool (*beforeLater)());

@@ -281,6 +281,22 @@ TEST(Agents, WaitAtTheEdgeOfTheWorld) {
     });
 }
 
+// Nor does anybody wait for him while weeks pass by the server's clock.
+TEST(Agents, LiveThroughNoWeeks) {
+    struct Pacer : AgentTimer {
+        u32 steps = 0;
+        void Fire() override { AgentTimerSet(this, AgentGetTime() + (++steps % 2 ? 70 : 200)); }
+    };
+    constexpr u32 WEEKS_MS = 0x7FFFFFFF;
+    World world;
+    Pacer pacer;
+    world.In([&] { AgentTimerSet(&pacer, 100); });
+    world.Apply(AgentClockAdvance{.time = WEEKS_MS});
+    EXPECT_GT(pacer.steps, 100u);
+    EXPECT_LT(pacer.steps, 10000u);
+    EXPECT_EQ(world.In(AgentGetTime), WEEKS_MS);
+}
+
 // Whoever looks nowhere is seen nowhere, and never turns back.
 TEST(Agents, AlwaysLookSomewhere) {
     World world;
