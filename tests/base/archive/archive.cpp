@@ -217,6 +217,7 @@ TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
         disk.Run();
         startDisk = disk.disk;
     }
+    const u64 changes = random.Next();  // the same in each round
     for (const u32 failures : {1u, 1000000u}) {
         for (u32 failing = 1, operations = 1; failing <= operations; ++failing) {
             SCOPED_TRACE("operation " + std::to_string(failing) + ", " + std::to_string(failures) +
@@ -228,7 +229,7 @@ TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
             disk.FailFrom(failing, failures);
             {
                 TestArchive archive;
-                TestRandom session(7);
+                TestRandom session(changes);
                 for (u32 i = 0; archive && i < 12; ++i) {
                     ChangeAtRandom(archive, &model, &session, 1000);
                     states.push_back(model.State());

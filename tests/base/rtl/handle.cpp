@@ -66,7 +66,7 @@ TEST(Handle, ManyThreads) {
     std::vector<HThing> left[8];  // closed by another thread than made them
     for (u32 t = 0; t < 8; ++t)
         threads.emplace_back([&, t] {
-            TestRandom random(t);
+            TestRandom random(TestSeed() + t);
             std::vector<HThing> & held = left[t];
             for (u32 i = 0; i < 20000; ++i) {
                 if (random.OneIn(2) && !held.empty()) {

@@ -27,7 +27,7 @@ TEST(Space, ManyThreads) {  // nobody else writes into a buffer that is out
     std::vector<std::thread> threads;
     for (u32 t = 0; t < 4; ++t)
         threads.emplace_back([t] {
-            TestRandom random(t + 1);
+            TestRandom random(TestSeed() + t);
             for (u32 i = 0; i < 5000; ++i) {
                 const u32 bytes = 1 + random.Below(random.OneIn(10) ? 100000 : 3000);
                 const CSpace space(bytes);

@@ -14,7 +14,7 @@ TEST(EventQueue, KeepsEachProducersOrder) {
     std::vector<std::thread> producers;
     for (u32 p = 0; p < PRODUCERS; ++p)
         producers.emplace_back([&queue, p] {
-            TestRandom random(p);
+            TestRandom random(TestSeed() + p);
             std::vector<u8> more(20000, static_cast<u8>(p));
             for (u32 n = 0; n < EVENTS_EACH; ++n) {
                 const u32 head[2] = {p, n};

@@ -11,7 +11,7 @@ namespace {
 // A random program whose values stay between 0 and 1, so that its result can be seen as a colour.
 class RandomProgram {
 public:
-    explicit RandomProgram(u32 seed) : m_random(seed) {}
+    explicit RandomProgram(u64 seed) : m_random(seed) {}
 
     std::string Text() {
         m_text = "vs_2_0\ndcl_position v0\nmov oPos, v0\n"
@@ -98,7 +98,7 @@ TEST(Flow, ProgramsRunAsTheirWordsSay) {
     TestRandom random;
     scene->SetTextureStageState(0, D3DTSS_ALPHAOP, D3DTOP_SELECTARG2);
     for (u32 round = 0; round < 60; ++round) {
-        const std::string text = RandomProgram(round).Text();
+        const std::string text = RandomProgram(TestSeed() + round).Text();
         VsMachine machine;
         for (u32 i = 0; i < 16; ++i) {
             for (f32 & value : machine.constants[i].v) value = static_cast<f32>(random.Below(17)) / 16;

@@ -10,8 +10,8 @@
 
 namespace {
 
-std::vector<u32> Noise(u32 count, u64 seed = 1) {
-    TestRandom random(seed);
+std::vector<u32> Noise(u32 count) {
+    TestRandom random;
     std::vector<u32> pixels(count);
     for (u32 & pixel : pixels) pixel = static_cast<u32>(random.Next()) | 0xFF000000;
     return pixels;

@@ -132,7 +132,7 @@ TEST_F(FileIo, ManyThreadsRequestsAreAnsweredOnceAndInOrder) {
     std::vector<std::thread> threads;
     for (u32 thread = 0; thread < THREADS; ++thread)
         threads.emplace_back([&, thread] {
-            TestRandom random(thread + 1);
+            TestRandom random(TestSeed() + thread);
             for (u32 i = 0; i < REQUESTS; ++i) {
                 IoFile * const file = files[random.Below(FILES)];
                 void * const user = &s_answered[thread][i];

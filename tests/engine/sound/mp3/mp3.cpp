@@ -139,7 +139,7 @@ TEST(Mp3, UnusedTablesReadAsTheirNeighbours) {
     for (const auto & [unused, neighbour] : {std::pair{4u, 5u}, {14u, 15u}}) {
         std::vector<i16> samples[2];
         for (const u32 table : {unused, neighbour}) {
-            TestRandom random(1);
+            TestRandom random;  // the same for both
             Mp3Part parts[2][2] = {};
             parts[0][0].info = {.pairs = 20, .globalGain = 180, .tables = {table, table, table}};
             for (u32 i = 0; i < 1000; ++i) parts[0][0].data.Write(random.Below(2), 1);

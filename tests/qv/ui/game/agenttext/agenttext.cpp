@@ -53,7 +53,7 @@ static void SpreadPlainly(std::vector<Rect2f> * rects) {
 }
 
 TEST(AgentTexts, MakeRoomAsWhoeverLooksAtAllOfThem) {
-    std::minstd_rand random(7);
+    std::minstd_rand random(TestSeed());
     const auto whole = [&](u32 most) { return static_cast<f32>(random() % most); };
     for (u32 round = 0; round < 300; ++round) {
         std::vector<Rect2f> rects(random() % 60);
@@ -185,7 +185,7 @@ TEST_F(AgentTextFrames, FollowWhoeverIsSeen) {
 }
 
 TEST_F(AgentTextFrames, SurviveAnyEvent) {
-    std::mt19937 random(3);
+    std::mt19937 random(TestSeed());
     const auto part = [&] { return static_cast<f32>(random() % 2000) / 1000 - 1; };
     for (u32 i = 0; i < 1000; ++i) {
         const u32 agent = random() % (AGENTS + 20);
