@@ -239,6 +239,8 @@ void AcctCliTemplateClear(TemplateType type) {
     if (VERIFY(type < TEMPLATE_NONE)) State().isReady[type] = false;
 }
 
+bool AcctCliTemplateIsReady(TemplateType type) { return type < TEMPLATE_NONE && State().isReady[type]; }
+
 bool AcctCliTemplateNextFolder(TemplateType type, const char16_t * folder, u32 * id) {
     return Next(State().folders, type, folder, id);
 }

@@ -79,6 +79,7 @@ void AcctCliTemplateLoad(
     TemplateType type);  // once, until they are cleared. Says what has gone, and TemplatesReady
 void AcctCliTemplateClear(
     TemplateType type);  // the next Load looks at the disk again; until then all stays known
+bool AcctCliTemplateIsReady(TemplateType type);
 
 std::u16string AcctCliTemplateGetRoot(TemplateType type);  // the folder of its type
 
