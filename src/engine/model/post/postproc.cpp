@@ -295,7 +295,9 @@ HGrTexture PostProcGetTarget(u32 target) {
 
 void PostProcRender(u32 count, const HGrModel * models, u32 secondCount, const HGrModel * secondModels,
                     bool clear, u32 clearColor) {
-    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH | (clear ? u32{DDI_CLEAR_COLOR} : 0), clearColor);
+    // The stencil, too: where it is known, no draw need test it, and the processor leaves hidden pixels early.
+    const u32 cleared = DDI_CLEAR_DEPTH | DDI_CLEAR_STENCIL | (clear ? u32{DDI_CLEAR_COLOR} : 0);
+    GrDeviceClear(nullptr, cleared, clearColor);
     GrDeviceDrawModels(nullptr, count, models, 0);
     if (s_chain) s_chain->Fit();
     if (secondCount) {
