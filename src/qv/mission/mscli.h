@@ -127,6 +127,7 @@ struct TravelBegan {
     bool showsScene, isTracked;
 };
 struct TravelFailed {
-    u32 code, values[6];
-    const CodedChar * text;
+    u32 code;
+    NetAddr server = {};
+    bool wasDistrictChosen = false;  // another one may have room
 };

@@ -139,15 +139,8 @@ void MissionCliTravelByKey(u32 kind, const NetKey & key) {
 void MissionCliRetryTravel() { Ask(GcTravelTarget(State().target)); }
 void MissionCliCancelTravel() { GcCancel(GC_REQUEST_TRAVEL); }
 
-static void Fail(u32 result, const NetAddr & server) {
-    TravelFailed failed = {result, {}, nullptr};
-    static_assert(sizeof(failed.values) == sizeof(server));
-    MemCopy(failed.values, &server, sizeof(server));
-    FrameBroadcast(failed);
-}
-
 void MissionTravelFollow(u32 result, const TravelServer & place) {
-    if (result) return Fail(result, place.server);
+    if (result) return FrameBroadcast(TravelFailed{result, place.server});
     Travel & state = State();
     state.isOnTheWay = true;
     state.place = place;
@@ -189,6 +182,8 @@ static void OnGameEnded(const GcGameConnection & event) {
 
 static void OnTravelReply(const GcTravelReply & event) {
     State().isAsking = false;
+    if (event.result)
+        return FrameBroadcast(TravelFailed{event.result, event.server, State().target.district != 0});
     MissionTravelFollow(event.result, {event.server, event.tokenA, event.tokenB, event.map});
 }
 

@@ -230,9 +230,9 @@ const CodedChar * LoginText(const LoginReply & reply) {
     return TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_PLAIN, {{TEXT_STR1, report}});
 }
 
-const CodedChar * TravelText(u32 code, bool isOther) {  // null: the general one
+const CodedChar * TravelText(u32 code, bool wasDistrictChosen) {  // null: the general one
     constexpr u32 FULL = 19, NOT_ALLOWED = 33;
-    if (code == FULL) return TextEncode(isOther ? TextId{1290} : TextId{1289});
+    if (code == FULL) return TextEncode(wasDistrictChosen ? TextId{1290} : TextId{1289});
     return code == NOT_ALLOWED ? TextEncode(TextId{1291}) : nullptr;
 }
 
@@ -285,11 +285,7 @@ const CodedChar * UiErrorGetEventText(u32 event, const void * record, u32 * code
 }
 
 const CodedChar * UiErrorGetTravelText(const TravelFailed & failed) {
-    constexpr u32 HAS_OTHER_DISTRICTS = 2;
-    NetAddr server;
-    static_assert(sizeof(failed.values) == sizeof(server));
-    MemCopy(&server, failed.values, sizeof(server));
-    return Finish(failed.code, TravelText(failed.code, failed.values[HAS_OTHER_DISTRICTS] != 0), server);
+    return Finish(failed.code, TravelText(failed.code, failed.wasDistrictChosen), failed.server);
 }
 
 const CodedChar * UiErrorGetNameText(u32 code, const char16_t * name) {

@@ -160,12 +160,12 @@ TEST_F(Mission, GoesFromGameToGame) {
 }
 
 TEST_F(Mission, EveryFailureHasAnEnd) {
+    MissionCliTravel({.gameType = MISSION_GAME_PVM, .map = 6, .territory = TERRITORY_UNCHANGED, .data = 2});
     Reply(19);
     EXPECT_EQ(failed.Take(), 1u);
     EXPECT_EQ(failed.last.code, 19u);
-    NetAddr server;
-    std::memcpy(&server, failed.last.values, sizeof(server));
-    EXPECT_EQ(AddrGetPort(server), 7u);
+    EXPECT_EQ(AddrGetPort(failed.last.server), 7u);
+    EXPECT_TRUE(failed.last.wasDistrictChosen) << "another one may have room";
     MissionCliRetryTravel();
     MissionCliCancelTravel();
     bench.Step();

@@ -49,7 +49,7 @@ TEST(Game, EndsSomewhereWhateverComes) {
         case 0: FrameBroadcast(TravelBegan{random.Below(900), false, true}); break;
         case 1: FrameBroadcast(ControlTaken{}); break;
         case 2: Leave(random.Below(12)); break;
-        case 3: FrameBroadcast(TravelFailed{random.Below(190), {}, nullptr}); break;
+        case 3: FrameBroadcast(TravelFailed{random.Below(190)}); break;
         case 4: FrameBroadcast(PartyMessage{TextEncode(TextId{1145})}); break;
         case 5: FrameBroadcast(LeaveAsked{random.OneIn(2), random.OneIn(2)}); break;
         case 6: FrameBroadcast(CreationReady{}); break;
