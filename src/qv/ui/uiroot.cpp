@@ -326,7 +326,7 @@ void CRoot::ShowRating() {
         FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_RATING, UiCtlInstanceProc<CRating>, nullptr,
                     u"RatingKorea");
     FrameSetDepth(Child(CHILD_RATING), 1);
-    FrameFadeOpacity(Child(CHILD_RATING), 0, 1, 0.25f);
+    FrameFadeOpacity(Child(CHILD_RATING), 0, 1, 0.25f, FRAME_FADE_FROM_SOURCE);
     FrameSetForm(Id(), u"UiRoot");
 }
 

@@ -36,15 +36,15 @@ struct Rule {  // of the masks, any bit is enough
 
 constexpr u64 ANY = 0x7;  // of the first campaigns
 constexpr Rule RULES[] = {
-    {.offer = 31, .missing = 0x1, .missing2 = 0x3F80},
+    {.offer = 31, .missing = 0x1, .missing2 = STORE_GOODS},
     {.offer = 14, .missing = 0x4},
     {.offer = 7, .missing = 0x2},
-    {.offer = 17, .owned = ANY, .missing2 = 0x20000},
+    {.offer = 17, .owned = ANY, .missing2 = STORE_ADDITION},
     {.offer = 87, .owned = ANY, .limits = {{91, 2}}},
     {.offer = 61, .owned = ANY, .limits = {{90, 2}}},
     {.offer = 62, .owned = ANY, .limits = {{93}}},
     {.offer = 19, .owned = ANY, .limits = {{FEATURE_SLOTS, 5}}},
-    {.offer = 56, .owned = ANY, .missing2 = 0x200000000},
+    {.offer = 56, .owned = ANY, .missing2 = STORE_TALES},
     {.offer = 49, .owned = ANY, .limits = {{28}, {15}, {17}, {18}}},
     {.offer = 50, .owned = 0x1, .limits = {{29}, {15}}},
     {.offer = 50, .feature = FEATURE_ANY_CAMPAIGN, .limits = {{29}, {15}}},
@@ -52,7 +52,7 @@ constexpr Rule RULES[] = {
     {.offer = 51, .feature = FEATURE_ANY_CAMPAIGN, .limits = {{30}, {17}}},
     {.offer = 52, .owned = 0x4, .limits = {{31}, {18}}},
     {.offer = 52, .feature = FEATURE_ANY_CAMPAIGN, .limits = {{31}, {18}}},
-    {.offer = 53, .owned2 = 0x20000, .limits = {{32}}},
+    {.offer = 53, .owned2 = STORE_ADDITION, .limits = {{32}}},
     {.offer = 53, .feature = FEATURE_ANY_CAMPAIGN, .limits = {{32}}},
 };
 constexpr u32 OFFER_NONE = 100;
@@ -117,9 +117,8 @@ constexpr ServerLook FROM_SERVER[] = {
 constexpr u32 EXPANSION_FIRST = 5;  // that row only for who does not own it
 
 const Look * FindServerLook(u32 flags) {
-    constexpr u64 EXPANSION = 0x20000;
     for (u32 i = 0; i < ArrayLength(FROM_SERVER); ++i)
-        if (flags & FROM_SERVER[i].flags && !(i == EXPANSION_FIRST && GcGetAccessMask2(0) & EXPANSION))
+        if (flags & FROM_SERVER[i].flags && !(i == EXPANSION_FIRST && GcGetAccessMask2(0) & STORE_ADDITION))
             return &FROM_SERVER[i];
     return nullptr;
 }

@@ -187,8 +187,6 @@ void CSection::Fill() {
 
 // --- the page ------------------------------------------------------------------------------------------------------------
 
-static constexpr u64 HAS_ADDITION = 0x20000;  // of the account's second mask: then it is not advertised
-
 struct Offer {
     u32 offer;
     u32 value;
@@ -207,7 +205,7 @@ static constexpr Offer BANNER_PRODUCTS[] = {
 template <usize N>
 static u32 FirstOffer(const Offer (&offers)[N], u32 otherwise) {
     const StoreCart * cart = StoreGetCart();
-    const bool hasAddition = GcGetAccessMask2(0) & HAS_ADDITION;
+    const bool hasAddition = GcGetAccessMask2(0) & STORE_ADDITION;
     for (const Offer & offer : offers)
         if (cart && cart->TestOffers(offer.offer) && !(offer.isForAddition && hasAddition))
             return offer.value;

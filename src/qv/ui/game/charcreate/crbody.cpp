@@ -60,9 +60,14 @@ class CHeightPage final : public CPage {
         Listen<CrSexChanged>(&CHeightPage::Refresh);
         FrameSubscribe<FrameMsgBeforeRender>(Id());
         Refresh();
+        Hide();
     }
     void OnShow(const FrameMsgShow & msg) override {
-        if (msg.isShown) m_isSeen = false;  // it comes with the figure
+        if (msg.isShown) Hide();
+    }
+    void Hide() {  // it comes with the figure
+        m_isSeen = false;
+        for (const u32 child : {CHILD_LABEL, CHILD_SLIDER}) FrameSetOpacity(Child(child), 0);
     }
     void OnSlider() {
         UiPlaySound(UI_SOUND_CARD_HOVER);
@@ -139,6 +144,10 @@ class CColorsPage final : public UiCtlLaidOutOn<CPage> {
         for (const u32 slot : SLOTS) OnItem({slot});
         FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
         Handle<FrameMsgMouseFocusMoved>(&CColorsPage::OnPointer);
+        Listen<CrProfessionChanged>(&CColorsPage::PutFirstForward);
+        PutFirstForward();
+    }
+    void PutFirstForward() {
         PutForward(m_context->Profession() == PROFESSION_STORMCALLER ? EQUIP_CHEST : EQUIP_HEAD);
     }
     void OnPointer(const FrameMsgMouseFocusMoved & moved) {

@@ -57,7 +57,7 @@ class CDownload final : public UiCtlInstance {
         if (Child(slot)) FrameDestroy(Child(slot));
         FrameCreate(Id(), 0, slot, GmItemImageProc, &image);
         FrameIgnoreMouse(Child(slot));
-        FrameFadeOpacity(Child(slot), 0, 1, FADE_SECONDS);
+        FrameFadeOpacity(Child(slot), 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
         m_places[slot] = {.smoothTime = 0.2f, .value = PlaceOf(slot)};
     }
 
