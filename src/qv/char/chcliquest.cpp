@@ -84,13 +84,11 @@ static bool OnDetail(const QuestTellDetail & message) {
     return true;
 }
 
-// Its name can still be read while everybody hears of it, but it is no longer the active one.
 static bool OnGone(const QuestTellGone & message) {
-    if (!Find(message.quest)) return true;
     Quests & state = TopicState<Quests>();
+    if (!state.quests.erase(message.quest)) return true;
     if (state.active == message.quest) state.active = QUESTS;
     FrameBroadcast(QuestRemoved{message.quest});
-    TopicState<Quests>().quests.erase(message.quest);
     return true;
 }
 

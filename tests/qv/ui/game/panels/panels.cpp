@@ -3,12 +3,14 @@
 #include "qv/comm/comm.h"
 #include "qv/const/constskill.h"
 #include "qv/party/pycli.h"
+#include "qv/state/msg/chcliquest.h"
 #include "qv/state/msg/mscli.h"
 #include "qv/ui/game/panels/gmpanels.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "testlib/player/gamebench.h"
 #include "testlib/player/town.h"
+#include "testlib/topicbench.h"
 
 namespace {
 
@@ -73,6 +75,14 @@ TEST(Panels, HelpKnowsWhatThePlayerHasToDoWith) {
     EXPECT_FALSE(panels.Find("(town)"));
     panels.Picture("help");
     EXPECT_FALSE(panels.Find("Quests")) << "he has none";
+    QuestTell quest = {.quest = 7};
+    GamePut(quest.name, TextEncode(TEXT_UNKNOWN));
+    TopicBench::Receive(quest);
+    panels.Run(200);
+    EXPECT_TRUE(panels.Find("Quests"));
+    TopicBench::Receive(QuestTellGone{.quest = 7});
+    panels.Run(200);
+    EXPECT_FALSE(panels.Find("Quests")) << "it is done";
     panels.ClickOn("Places of late");
     EXPECT_FALSE(panels.Find("(wilderness)"));
     EXPECT_TRUE(panels.Find("Guides"));
