@@ -117,6 +117,9 @@ class CTrade final : public GmPlaced {  // createParam: a TradeAsked
             if (one.item == gone.item) return OnRemove({one.item, one.quantity});
     }
     void OnItemChanged(const ItemChanged & changed) {
+        for (const TradeItem & one : TradeCliGetPlayerOffer().items)
+            if (one.item == changed.item && one.quantity > ItemCliGetQuantity(one.item))
+                return OnRemove({one.item, one.quantity});  // he has used some of them
         if (!m_isInvited && TradeCliIsOffered(changed.item))
             TradeCartShow(Child(CHILD_OWN_CART), TradeCliGetPlayerOffer());
     }

@@ -10,6 +10,7 @@
 #include "qv/state/msg/itclitool.h"
 #include "qv/state/msg/trdcli.h"
 #include "qv/trade/trdcli.h"
+#include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
@@ -24,7 +25,7 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     const FrameId view = EnterTown(player);
     const u32 potion = FindItem(ITEM_TYPE_USABLE), gold = ItemCliGetGold();
     const u32 potions = ItemCliGetQuantity(potion);
-    ASSERT_GE(potions, 2u);
+    ASSERT_GE(potions, 3u);
 
     ASSERT_TRUE(CommSendChat(u"/trade", 0));
     player.Click("Decline");
@@ -40,6 +41,15 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     EXPECT_FALSE(TradeCliAddItem(potion, 1)) << "one request at a time";
     player.Until([] { return !TradeCliIsBusy(); });
     EXPECT_FALSE(TradeCliIsOffered(potion));
+    for (const bool isUsed : {false, true}) {  // what he moves, or has less of, is no longer on offer
+        EXPECT_TRUE(TradeCliAddItem(potion, potions));
+        player.Until([=] { return TradeCliIsOffered(potion); });
+        if (isUsed)
+            EXPECT_TRUE(ItemCliUseItem(potion));
+        else
+            GmItemMoveToBag(potion, potions, BAG_BACKPACK, 19);
+        player.Until([=] { return !TradeCliIsOffered(potion) && !TradeCliIsBusy(); });
+    }
     EXPECT_TRUE(TradeCliAddItem(potion, 2));
     player.Until([=] { return TradeCliIsOffered(potion); });
     player.Wait(200);
@@ -60,7 +70,7 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Wait(1500);
     player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
     player.Wait(300);
-    EXPECT_EQ(ItemCliGetQuantity(potion), potions - 2);
+    EXPECT_EQ(ItemCliGetQuantity(potion), potions - 3) << "one used, two given away";
     EXPECT_EQ(ItemCliGetGold(), gold + 25);
 }
 
