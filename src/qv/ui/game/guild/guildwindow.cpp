@@ -5,6 +5,7 @@
 #include "qv/const/constmission.h"
 #include "qv/const/consttext.h"
 #include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltext.h"
@@ -78,6 +79,9 @@ private:
     }
     void OnRenamed() { ShowName(), ShowTravel(), ShowSummary(); }
     void OnStayed() { FrameEnable(Child(CHILD_TRAVEL), true); }
+    void OnPartyWaits(const PartyWaits & waits) {
+        if (!waits.isWaiting) OnStayed();
+    }
 };
 
 }  // namespace
@@ -111,6 +115,8 @@ void CGuildPages::OnCreate(const void *) {
     Listen<GuildNameChanged>(&CGuildPages::OnRenamed);
     Listen<TravelFailed>(&CGuildPages::OnStayed);
     Listen<TravelEnded>(&CGuildPages::OnStayed);
+    Listen<PartyRefused>(&CGuildPages::OnStayed);
+    Listen<PartyWaits>(&CGuildPages::OnPartyWaits);
     OnRenamed();
 }
 

@@ -9,6 +9,7 @@
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
 #include "qv/state/msg/gldcli.h"
 #include "qv/ui/game/controls/gmgrouplist.h"
 #include "qv/ui/game/guild/guildrequests.h"
@@ -127,6 +128,20 @@ TEST_F(Guild, TellsWhatBecameOfIt) {
     answers.Take();
     TopicBench::Receive(GuildTellAnswer{.transaction = first});
     EXPECT_EQ(notices.Take(), 0u) << "it was answered already";
+}
+
+// A way to the hall that comes to nothing can be asked for again, also where the party has to agree.
+TEST_F(Guild, OffersTheWayToItsHallAgain) {
+    constexpr u32 CHILD_TRAVEL = 2;
+    const FrameId travel = FrameGetChild(FrameGetChild(m_window, 0), CHILD_TRAVEL);
+    for (const bool isRefused : {true, false}) {
+        ASSERT_TRUE(FrameIsEnabled(travel));
+        CtlBtnClick(travel);
+        FrameBroadcast(PartyWaits{true});
+        EXPECT_FALSE(FrameIsEnabled(travel));
+        isRefused ? FrameBroadcast(PartyRefused{}) : FrameBroadcast(PartyWaits{false});
+    }
+    EXPECT_TRUE(FrameIsEnabled(travel));
 }
 
 TEST_F(Guild, KeepsItsLeader) {
