@@ -24,7 +24,7 @@ struct Items {
     std::unordered_map<u32, Item> all;
     std::unordered_map<u32, u32> agents;  // what lies on the ground
     std::unordered_map<u32, u32> owners;  // of those agents, also before they come
-    std::unordered_set<u32> leftOver;     // nobody whom the player sees wears them
+    std::unordered_set<u32> leftOver;     // nobody whom the player sees wears them, nor do they lie there
 };
 
 const ItemTell NOTHING = {.profession = 11,
@@ -60,6 +60,7 @@ static void OnAgent(const AgentNotifyMsg & msg) {
     if (msg.code == NOTIFY_CREATE && Find(found->second)) Show(msg.targetAgent, found->second);
     if (msg.code != NOTIFY_DESTROY) return;
     AvItemRemove(msg.targetAgent);
+    ItemCliLetGo(found->second);
     agents.erase(msg.targetAgent);
     TopicState<Items>().owners.erase(msg.targetAgent);
 }
@@ -67,6 +68,7 @@ static void OnAgent(const AgentNotifyMsg & msg) {
 void ItemCliStart() {
     AgentSetClassFactory(AGENT_DEF_ITEM, [](u32 agent, u32 item, AgentClient * client) {
         TopicState<Items>().agents[agent] = item;
+        TopicState<Items>().leftOver.erase(item);
         client->notify = OnAgent;
     });
 }
@@ -96,7 +98,7 @@ void ItemCliLetGo(u32 item) {
     if (Find(item) && !ItemCliGetInventoryId(item)) TopicState<Items>().leftOver.insert(item);
 }
 
-// No server has to say when things of passers-by are not seen any more. They may come back wearing the same.
+// No server has to say when things of passers-by, or on the ground, are not seen any more. They may come back.
 static void MakePlace(u32 item) {
     auto & [all, agents, owners, leftOver] = TopicState<Items>();
     while (!leftOver.empty() && !TopicHasPlace(all, item, Items::MOST)) {

@@ -151,7 +151,7 @@ TEST_F(Chars, WhatServersNamedKeepsItsName) {
 
 // A town is full for hours: what passers-by wore makes room for what the player finds.
 TEST_F(Chars, NewThingsAreKnownWhateverOthersWore) {
-    constexpr u32 MOST = 20000, WORN = 33, KEPT = 34, CHANGED = 35;
+    constexpr u32 MOST = 20000, WORN = 33, KEPT = 34, CHANGED = 35, LAY = 36;
     const auto tell = [&](u32 item) {
         m_bench.Receive(ItemTell{.item = item, .quantity = 1, .profession = 11});
         return ItemCliValidate(item);
@@ -164,11 +164,13 @@ TEST_F(Chars, NewThingsAreKnownWhateverOthersWore) {
     for (const u32 agent : {9, 10}) m_bench.Receive(CharTellWorn{.agent = agent, .slot = 0, .item = KEPT});
     m_bench.Receive(CharTellWorn{.agent = 9, .slot = 1, .item = WORN});
     for (const u32 item : {CHANGED, 0u}) m_bench.Receive(CharTellWorn{.agent = 10, .slot = 1, .item = item});
-    m_bench.Receive(AgentRemove{.agent = 9});
+    ItemCliStart();
+    Add(11, LAY, 0, AGENT_DEF_ITEM);
+    for (const u32 agent : {9, 11}) m_bench.Receive(AgentRemove{.agent = agent});
     Pass(100);
     EXPECT_TRUE(ItemCliValidate(WORN)) << "he may come back";
-    EXPECT_TRUE(tell(MOST + 1) && tell(MOST + 2));
-    EXPECT_FALSE(ItemCliValidate(WORN) || ItemCliValidate(CHANGED));
+    EXPECT_TRUE(tell(MOST + 1) && tell(MOST + 2) && tell(MOST + 3));
+    EXPECT_FALSE(ItemCliValidate(WORN) || ItemCliValidate(CHANGED) || ItemCliValidate(LAY));
     EXPECT_TRUE(ItemCliValidate(KEPT)) << "somebody else wears it";
 }
 
