@@ -37,20 +37,12 @@ static bool OnAgentLine(const ChatTellAgent & message) {
     return true;
 }
 
-// What somebody says is one line, whatever his client sends.
-static std::u16string OneLine(const char16_t * text) {
-    std::u16string line = text;
-    std::ranges::replace_if(
-        line, [](char16_t one) { return one < u' '; }, u' ');
-    return line;
-}
-
 static bool OnNamedLine(const ChatTellNamed & message) {
     const std::u16string name = TopicName(message.name), suffix = TopicName(message.suffix);
     if (!TOPIC_CHECK(IsChannel(message.channel) && !name.empty())) return true;
     if (IsUnwanted(message.channel, name.c_str())) return true;
     if (message.channel == CHAT_WHISPER) ChatEditNoteWhisper(name.c_str());
-    FrameBroadcast(ChatNamedLine{static_cast<ChatChannel>(message.channel), OneLine(message.text).c_str(),
+    FrameBroadcast(ChatNamedLine{static_cast<ChatChannel>(message.channel), TopicLine(message.text).c_str(),
                                  name.c_str(), suffix.c_str()});
     return true;
 }
@@ -58,7 +50,7 @@ static bool OnNamedLine(const ChatTellNamed & message) {
 static bool OnPlayerLine(const ChatTellPlayer & message) {
     if (!TOPIC_CHECK(IsChannel(message.channel) && message.player < AGENT_IDS)) return true;
     if (IsUnwanted(message.channel, CharCliPlayerGetName(message.player))) return true;
-    FrameBroadcast(ChatPlayerLine{static_cast<ChatChannel>(message.channel), OneLine(message.text).c_str(),
+    FrameBroadcast(ChatPlayerLine{static_cast<ChatChannel>(message.channel), TopicLine(message.text).c_str(),
                                   message.player});
     return true;
 }

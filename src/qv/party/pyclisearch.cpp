@@ -52,6 +52,7 @@ static bool OnListing(const PartyTellListing & message) {
     auto & listings = State().listings;
     Terminate(listing.description), Terminate(listing.leader);
     StrCopy(listing.leader, TopicName(listing.leader).c_str(), ArrayLength(listing.leader));
+    StrCopy(listing.description, TopicLine(listing.description).c_str(), ArrayLength(listing.description));
     if (!TOPIC_CHECK(listing.id && listing.category < CATEGORIES && listing.primary < CHAR_PROFESSIONS &&
                      listing.secondary < CHAR_PROFESSIONS && TopicHasPlace(listings, listing.id, MOST)))
         return true;

@@ -5,6 +5,7 @@
 #include "engine/text/text.h"
 #include "qv/char/chcli.h"
 #include "qv/net/cli/gc.h"
+#include <algorithm>
 #include <cmath>
 
 const TopicMessages * const TOPIC_MESSAGES[TOPICS] = {
@@ -78,4 +79,11 @@ std::u16string TopicName(const char16_t * name) {
     std::u16string plain = name;
     std::erase_if(plain, [](char16_t one) { return one == u'<' || one < u' '; });
     return plain;
+}
+
+std::u16string TopicLine(const char16_t * text) {
+    std::u16string line = text;
+    std::ranges::replace_if(
+        line, [](char16_t one) { return one < u' '; }, u' ');
+    return line;
 }

@@ -94,6 +94,8 @@ const CodedChar * TopicText(const char16_t * text);
 
 // A name or a tag as players made it. What would mark a text, or begin another line, is dropped here for all windows.
 std::u16string TopicName(const char16_t * name);
+// What somebody says or writes in a line is one line, whatever his client sends.
+std::u16string TopicLine(const char16_t * text);
 
 // Whatever a server says, a list has an end. News of what it holds are welcome when it is full, too.
 template <class Map, class Key>

@@ -126,6 +126,11 @@ TEST(Party, NonsenseChangesNothing) {
     u32 third = 2;
     EXPECT_FALSE(PartyCliEnumBattles(&third));
     EXPECT_EQ(hero.Take() + missions.Take() + listing.Take(), 0u);
+    PartyTellListing told = {.listing = {.id = 1}};
+    std::ranges::copy(u"For hire\nYou have won", told.listing.description);
+    bench.Receive(told);
+    EXPECT_EQ(std::u16string_view(PartyCliGetSearchParty(1)->description), u"For hire You have won")
+        << "one line, in the chat too";
     EXPECT_EQ(PartyCliGetPlayerCount(), 0u);
     EXPECT_EQ(PartyCliGetPartyId(), OWN);
 }
