@@ -77,8 +77,9 @@ static bool OnInstance(const MissionTellInstance & message) {
 
 static bool OnValue(const MissionTellValue & message) {
     constexpr usize MOST = 1000;
-    if (!TOPIC_CHECK(std::isfinite(message.value) && Here().values.size() < MOST)) return true;
-    Here().values[message.name] = message.value;
+    auto & values = Here().values;
+    if (!TOPIC_CHECK(std::isfinite(message.value) && TopicHasPlace(values, message.name, MOST))) return true;
+    values[message.name] = message.value;
     return true;
 }
 

@@ -140,12 +140,12 @@ static bool OnPlayer(const PartyTellPlayer & message) {
 template <class Event, class Member>
 static void Add(std::vector<Member> Party::*members, u32 party, const Member & member) {
     Party * const found = Find(party);
-    if (!TOPIC_CHECK(found && party && IsId(KeyOf(member)) && (found->*members).size() < MOST_MEMBERS))
-        return;
+    if (!TOPIC_CHECK(found && party && IsId(KeyOf(member)))) return;
     if (Member * known = FindIn(found->*members, KeyOf(member))) {
         *known = member;
         return;
     }
+    if (!TOPIC_CHECK((found->*members).size() < MOST_MEMBERS)) return;
     (found->*members).push_back(member);
     if constexpr (std::is_same_v<Member, u32>)
         FrameBroadcast(Event{NameInEvents(party), member});
