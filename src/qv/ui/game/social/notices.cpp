@@ -139,7 +139,7 @@ private:
 
     void Dismiss() {
         StopTimers();
-        FrameSetOpacity(Id(), 0);
+        FrameFadeOpacity(Id(), 0, 0, 0, FRAME_FADE_FROM_SOURCE);  // in place of a running one
         Notify(QueueLeave{});
     }
     void OnClose(FrameMsgClose & close) override {  // it stays for the next notice
