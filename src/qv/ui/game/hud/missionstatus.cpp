@@ -171,7 +171,9 @@ class CMissionStatus final : public UiCtlInstance {
         CHILD_WAIT,
         CHILD_CLOCK
     };
-    static constexpr u32 PANELS[] = {CHILD_REDIRECT, CHILD_CLOCK, CHILD_WAIT};
+    static constexpr u32 PANELS = 3;
+    static constexpr u32 FROM_THE_LEFT[PANELS] = {CHILD_REDIRECT, CHILD_WAIT, CHILD_CLOCK},
+                         FROM_ABOVE[PANELS] = {CHILD_REDIRECT, CHILD_CLOCK, CHILD_WAIT};
     static constexpr f32 GAP = 10;
 
     void OnCreate(const void *) override;
@@ -270,7 +272,7 @@ void CMissionStatus::ShowLeader(bool isWaiting) {
 
 Coord2f CMissionStatus::BandSize(bool isInRow) const {
     Coord2f band = {0, 0};
-    for (const u32 code : PANELS) {
+    for (const u32 code : FROM_ABOVE) {
         if (!Child(code)) continue;
         const Coord2f size = FrameCalcSize(Child(code), {0, 0});
         if (isInRow)
@@ -295,7 +297,7 @@ void CMissionStatus::OnSize(const FrameMsgSize & layout) {
     const bool isInRow = IsInRow(room);
     const Coord2f band = BandSize(isInRow);
     f32 x = (room.x - band.x) / 2, top = room.y;
-    for (const u32 code : PANELS) {
+    for (const u32 code : isInRow ? FROM_THE_LEFT : FROM_ABOVE) {
         if (!Child(code)) continue;
         const Coord2f size = FrameCalcSize(Child(code), {0, 0});
         FrameSetRect(Child(code), {isInRow ? x : (room.x - size.x) / 2, top - size.y}, size);
