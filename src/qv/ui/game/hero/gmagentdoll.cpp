@@ -169,6 +169,7 @@ void CAgentDoll::Dress() {
 }
 
 void CAgentDoll::ShowLook() {
+    constexpr u32 LONG_HERO = 16;
     Tell(DollSetHiddenParts{m_hidden});
     if (IsSelf()) return ShowPerson(GmDressGetOwnLook());
     if (const CharOverride * const look = CharCliAgentGetModelOverride(m_agent)) return ShowOverride(*look);
@@ -179,7 +180,7 @@ void CAgentDoll::ShowLook() {
     const u32 * const model = data ? data->model : pet ? pet->model : nullptr;
     if (!model || !model[0]) return ShowComposite();
     const HandleOwner<HComposite> body(CpsCreateMonster(model[0], model[1], {}, nullptr, nullptr));
-    Tell(DollSetComposite{body});
+    Tell(DollSetComposite{body, hero && hero->hero == LONG_HERO});
 }
 
 void CAgentDoll::ShowPerson(u32 look) {
