@@ -57,7 +57,8 @@ private:
     enum ChildCode : u32 {
         CHILD_LINE,
         CHILD_MAP,
-        CHILD_OTHERS,  // from here on
+        CHILD_OTHERS,                                // from here on
+        CHILD_BULLETS = CHILD_OTHERS + FEAT_OTHERS,  // before each of them but the first
     };
     static constexpr Coord2f MEDAL = {64, 96};
     static constexpr f32 GAP = 4, WIDTH = 224;
@@ -99,20 +100,28 @@ void CFeatTip::OnCreate(const void * param) {
                                    {TEXT_CODED2, RankText(place.rank)},
                                    {TEXT_NUM1, entry->score}}),
             CONST_STYLE_HEADER_1);
-    for (const std::u16string & other : entry->others)
+    for (const std::u16string & other : entry->others) {
+        if (m_others)
+            UiCtlBulletSetDone(FrameCreate(Id(), 0, CHILD_BULLETS + m_others, UiCtlBulletProc), false);
         AddLine(CHILD_OTHERS + m_others++, Literal(other), CONST_STYLE_BODY);
+    }
 }
 
 // The map, the line, and the names one after the other, as many in a row as fit. Gives the height.
 f32 CFeatTip::Place(f32 width, f32 top, bool isMoved) {
-    constexpr f32 BETWEEN = 2, APART = 14;
+    constexpr f32 BETWEEN = 2, APART = 14, BULLET = 10;
     const f32 begin = top, left = MEDAL.x + GAP;
     f32 x = 0, row = 0;
-    const auto put = [&](FrameId child) {
+    const auto put = [&](FrameId child, FrameId bullet = FRAME_NONE) {
         const Coord2f size = FrameCalcSize(child, {0, 0});
         if (x > 0 && x + size.x > width) {
             top -= row + BETWEEN;
             x = row = 0;
+        }
+        if (isMoved && bullet) {  // no row begins with one
+            FrameShow(bullet, x > 0);
+            FrameSetRect(bullet, {left + x - (APART + BULLET) / 2, top - (size.y + BULLET) / 2},
+                         {BULLET, BULLET});
         }
         if (isMoved) FrameSetRect(child, {left + x, top - size.y}, size);
         x += size.x + APART;
@@ -125,7 +134,7 @@ f32 CFeatTip::Place(f32 width, f32 top, bool isMoved) {
         x = row = 0;
     }
     top -= FrameGetFontHeight(Id()) / 2;
-    for (u32 i = 0; i < m_others; ++i) put(Child(CHILD_OTHERS + i));
+    for (u32 i = 0; i < m_others; ++i) put(Child(CHILD_OTHERS + i), Child(CHILD_BULLETS + i));
     return begin - (top - row);
 }
 
