@@ -8,6 +8,7 @@
 #include "qv/char/chclilearn.h"
 #include "qv/char/chcliskill.h"
 #include "qv/comm/comm.h"
+#include "qv/const/constchar.h"
 #include "qv/const/constdeck.h"
 #include "qv/const/constkey.h"
 #include "qv/const/constmission.h"
@@ -318,13 +319,14 @@ void CSkillSlot::OnDrop(FrameMsgDrop & drag) {
 
 u32 CSkillSlot::AllowedCopies(u32 skill) const {
     if (!IsOwn()) return IsHeros() && AcctCliIsSkillUnlocked(skill);
-    if (const u32 learned = CharCliSkillGetInventoryCount(skill)) return learned;
     const u32 map = MissionCliGetMapId(), seed = PrefGetValue(PREF_VALUE_SEALED_SEED);
-    if (!ConstSealedDeckIsMap(map) || !seed) return ConstIsFreeSkillMap(map);
     const ConstSkill & row = ConstSkillGet(skill);
     const bool isElite = row.flags & SKILL_ELITE;
-    return ConstSealedDeckHasSkill(skill, seed, row.profession, isElite) ||
-           ConstSealedDeckHasSkill(skill, seed, 0, isElite);
+    const bool isGiven = ConstSealedDeckIsMap(map) && seed
+                             ? ConstSealedDeckHasSkill(skill, seed, row.profession, isElite) ||
+                                   ConstSealedDeckHasSkill(skill, seed, PROFESSION_NONE, isElite)
+                             : ConstIsFreeSkillMap(map);
+    return isGiven ? 1 : CharCliSkillGetInventoryCount(skill);
 }
 
 void CSkillSlot::Place(u32 skill) {
