@@ -82,7 +82,9 @@ static bool OnParties(const TournTellParties & message) {
     Instance & instance = known->instances[message.instance];
     if (!message.count) instance.coming.clear();
     if (!TOPIC_CHECK(instance.coming.size() == message.count)) return true;
-    instance.parties = std::exchange(instance.coming, {});
+    const std::vector<TournamentParty> former = std::exchange(instance.parties, std::move(instance.coming));
+    instance.coming.clear();
+    if (instance.parties == former) return true;  // windows ask every few seconds
     FrameBroadcast(TournamentPartiesReady{message.tournament, message.instance});
     return true;
 }

@@ -1,7 +1,7 @@
 // msclitourn.h - tournaments: when they are, who takes part, and how they stand.
 //
 // A tournament is played in several instances at the same time, numbered from 1. Its parties are asked for, an instance at
-// a time, and arrive later (TournamentPartiesReady).
+// a time, and arrive later (TournamentPartiesReady, if anything has changed).
 #pragma once
 #include "engine/text/text.h"
 #include "qv/state/topictypes.h"
@@ -39,6 +39,7 @@ struct TournamentScore {
     u32 won, lost, drawn;
     u32 byes;
     u32 points, rating;
+    bool operator==(const TournamentScore &) const = default;
 };
 struct TournamentParty {
     std::u16string name;
@@ -50,6 +51,7 @@ struct TournamentParty {
     bool isActive;           // it has not lost for good
     u32 rank;                // 0: none yet
     u32 status;
+    bool operator==(const TournamentParty &) const = default;
 };
 
 std::vector<u32> MissionCliGetTournaments();  // by their ids

@@ -217,7 +217,7 @@ class CList final : public UiCtlInstance {
         Handle<ListSetFilter>(&CList::SetFilter);
         When<ListSelected>(CHILD_ENTRIES, &CList::OnSelected);
         Listen<AttribChanged>(&CList::OnAttribute);
-        Listen<ItemUnlocked>(&CList::Fill);
+        Listen<ItemUnlocked>(&CList::OnUnlocked);
         if (!m_kind.isOfPieces) return;
         Listen<ItemEquipped>(&CList::OnWorn<ItemEquipped>);
         Listen<ItemUnequipped>(&CList::OnWorn<ItemUnequipped>);
@@ -262,6 +262,9 @@ class CList final : public UiCtlInstance {
         if (m_filter == set.filter) return;
         m_filter = set.filter;
         Fill();
+    }
+    void OnUnlocked(const ItemUnlocked & event) {
+        if (!m_kind.isOfPieces && CtlFrameListGetItemFrameId(Entries(), event.unlock)) Fill();
     }
     void OnAttribute(const AttribChanged & event) {
         if (event.agent == m_filter.agent && m_kind.isOfPieces) Fill();
