@@ -4,7 +4,7 @@
 //     FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_ASKS, VnRemovalProc, &removal);
 //     When<DlgYes>(CHILD_ASKS, &CWindow::OnRemoval);
 //
-// After either button it is gone.
+// After either button it is gone. No window opens it: there is no market to offer things on.
 #pragma once
 #include "engine/controls/view/dlgmsg.h"
 

@@ -12,6 +12,12 @@ static u32 Settle(BkTurner * turner) {  // gives how many pages turned on the wa
     return turned;
 }
 
+// The page that the player looks at once no sheet moves.
+static u32 Seen(const BkTurner & turner) {
+    const f32 end = turner.GetWay() == BkTurner::FORWARD ? 0 : BkTurner::BOOK.x;
+    return turner.Turning() != BkTurner::NO_PAGE && turner.Edge() == end ? turner.Turning() : turner.Front();
+}
+
 TEST(BookTurner, SettlesOnItsTargetWhateverIsDone) {
     constexpr u32 PAGES = 19;
     TestRandom random;
@@ -67,4 +73,12 @@ TEST(BookTurner, TurnsAsThePlayerMeansIt) {
     EXPECT_EQ(Settle(&turner), 3u) << "of a long way, only the end is seen";
     EXPECT_EQ(turner.GoTo(11), BkSound::TURN);
     EXPECT_EQ(Settle(&turner), 2u);
+
+    for (const u32 other : {10u, 12u}) {  // he changes his mind while the sheet moves
+        turner.GoTo(other);
+        turner.Tick(0.05f);
+        turner.GoTo(11);
+        Settle(&turner);
+        EXPECT_EQ(Seen(turner), 11u);
+    }
 }
