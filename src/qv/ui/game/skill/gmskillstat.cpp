@@ -8,6 +8,7 @@
 #include "qv/ui/game/skill/skillart.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uitip.h"
+#include <algorithm>
 
 static constexpr struct {
     SkillStatIcon icon;
@@ -90,3 +91,24 @@ private:
 }  // namespace
 
 void GmSkillStatProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillStat>(msg); }
+
+void GmSkillStatsCreate(FrameId parent, u32 first, u32 skill) {
+    static constexpr struct {  // each takes the first of its stats that the skill has
+        const char16_t * name;
+        GmSkillStatType types[3];
+    } PLACES[GM_SKILL_STAT_PLACES] = {
+        {u"SkillStat2", {GM_SKILL_STAT_ENERGY, GM_SKILL_STAT_ADRENALINE}},
+        {u"SkillStat3", {GM_SKILL_STAT_ACTIVATION}},
+        {u"SkillStat4", {GM_SKILL_STAT_RECHARGE}},
+        {u"SkillStat1", {GM_SKILL_STAT_UPKEEP, GM_SKILL_STAT_SACRIFICE, GM_SKILL_STAT_STRAIN}},
+    };
+    for (u32 place = 0; place < GM_SKILL_STAT_PLACES; ++place) {
+        if (const FrameId former = FrameGetChild(parent, first + place)) FrameDestroy(former);
+        const auto & types = PLACES[place].types;
+        const auto type = std::ranges::find_if(
+            types, [=](GmSkillStatType one) { return skill && GmSkillHasStat(skill, one); });
+        if (type == std::end(types)) continue;
+        const GmSkillStat stat = {skill, *type};
+        FrameCreate(parent, 0, first + place, GmSkillStatProc, &stat, PLACES[place].name);
+    }
+}

@@ -38,10 +38,7 @@ class CCard final : public UiCtlInstance {
         CHILD_TEXT,
         CHILD_NAME,
         CHILD_TAG,
-        CHILD_COST,  // from here on the stats, in the order of the form
-        CHILD_ACTIVATION,
-        CHILD_RECHARGE,
-        CHILD_OTHER,
+        CHILD_STATS,  // from here on
     };
 
     void OnCreate(const void *) override;
@@ -52,7 +49,6 @@ class CCard final : public UiCtlInstance {
 
     void SetAgent(const struct CardSetAgent & set);
     void SetEntry(const struct CardSetEntry & set);
-    void ShowStats();
     void ShowTexts();
     void OnAttribute(const AttribChanged & changed) {
         if (changed.agent == m_agent && changed.attrib->attribute == ConstSkillGet(m_entry.skill).attribute)
@@ -117,34 +113,10 @@ void CCard::SetEntry(const CardSetEntry & set) {
         FrameSend(Child(CHILD_ICON), GmSkillImageSetSkill{m_entry.skill});
         FrameSend(Child(CHILD_ICON),
                   GmSkillImageSetDimmed{m_entry.skill && !GmSkillIsAvailable(m_entry.skill)});
-        ShowStats();
+        GmSkillStatsCreate(Id(), CHILD_STATS, m_entry.skill);
     }
     ShowTexts();
     if (before.skill != m_entry.skill) CtlViewSetScrollPosV(Child(CHILD_TEXT), 0);
-}
-
-// Each place of the form takes the first of its stats that the skill has.
-void CCard::ShowStats() {
-    constexpr struct {
-        ChildCode child;
-        const char16_t * name;
-        GmSkillStatType types[3];
-    } STATS[] = {
-        {CHILD_COST, u"SkillStat2", {GM_SKILL_STAT_ENERGY, GM_SKILL_STAT_ADRENALINE}},
-        {CHILD_ACTIVATION, u"SkillStat3", {GM_SKILL_STAT_ACTIVATION}},
-        {CHILD_RECHARGE, u"SkillStat4", {GM_SKILL_STAT_RECHARGE}},
-        {CHILD_OTHER, u"SkillStat1", {GM_SKILL_STAT_UPKEEP, GM_SKILL_STAT_SACRIFICE, GM_SKILL_STAT_STRAIN}},
-    };
-    for (const auto & place : STATS) {
-        if (const FrameId former = Child(place.child)) FrameDestroy(former);
-        if (!m_entry.skill) continue;
-        for (const GmSkillStatType type : place.types) {
-            const GmSkillStat stat = {m_entry.skill, type};
-            if (type == GM_SKILL_STAT_NONE || !GmSkillHasStat(m_entry.skill, type)) continue;
-            FrameCreate(Id(), 0, place.child, GmSkillStatProc, &stat, place.name);
-            break;
-        }
-    }
 }
 
 void CCard::ShowTexts() {

@@ -28,7 +28,7 @@ class CEntry final : public UiCtlInstance {
         CHILD_LIGHT,
         CHILD_NAME,
         CHILD_TAG,
-        CHILD_COST,  // from here on the stats, from the left
+        CHILD_COST,  // from here on the stats
         CHILD_ACTIVATION,
         CHILD_RECHARGE,
         CHILD_OTHER,
@@ -136,22 +136,9 @@ void CEntry::BuildRow() {
         FrameSetTextStyle(tag, CONST_STYLE_DEEMPHASIS);
         return;
     }
-    constexpr struct {
-        ChildCode child;
-        GmSkillStatType types[3];
-    } STATS[] = {
-        {CHILD_COST, {GM_SKILL_STAT_ENERGY, GM_SKILL_STAT_ADRENALINE}},
-        {CHILD_ACTIVATION, {GM_SKILL_STAT_ACTIVATION}},
-        {CHILD_RECHARGE, {GM_SKILL_STAT_RECHARGE}},
-        {CHILD_OTHER, {GM_SKILL_STAT_UPKEEP, GM_SKILL_STAT_SACRIFICE, GM_SKILL_STAT_STRAIN}},
-    };
-    for (const auto & place : STATS)
-        for (const GmSkillStatType type : place.types) {
-            const GmSkillStat stat = {entry.skill, type};
-            if (type == GM_SKILL_STAT_NONE || !GmSkillHasStat(entry.skill, type)) continue;
-            FrameIgnoreMouse(FrameCreate(Id(), 0, place.child, GmSkillStatProc, &stat));
-            break;
-        }
+    GmSkillStatsCreate(Id(), CHILD_COST, entry.skill);
+    for (u32 stat = CHILD_COST; stat <= CHILD_OTHER; ++stat)
+        if (Child(stat)) FrameIgnoreMouse(Child(stat));
 }
 
 void CEntry::OnText(const FrameMsgText & text) {
