@@ -11,8 +11,8 @@
 #include "qv/ui/game/controls/gmcolorpick.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/hero/gmposse.h"
+#include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/pvpitem/pvplist.h"
-#include "qv/ui/game/templates/tmplrules.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uimessage.h"
 
@@ -104,7 +104,7 @@ void CPage::ShowColors() {  // what heroes wear has no colour of its own, nor ha
 }
 
 void CPage::Reset() {
-    const u32 inventory = TmplGetInventory(m_agent), slot = PvpPageGetSlot(m_page);
+    const u32 inventory = GmItemAgentGetInventory(m_agent), slot = PvpPageGetSlot(m_page);
     const TemplateEquipment * worn = ItemCliPvpGet(inventory);
     if (!inventory || !worn) return;
     PvpListSetFilter(Child(CHILD_PIECES), {m_agent, m_page});
@@ -203,7 +203,7 @@ class CPvpCreate final : public UiCtlInstance {
         return FrameAsk<PageGetPiece>(Page(static_cast<u32>(CtlPageGetCurrent(Child(CHILD_PAGES))))).piece;
     }
     void OnReady() {
-        if (!AcctCliPvpUnlocksReady() || !ItemCliPvpGet(TmplGetInventory(Agent()))) return;
+        if (!AcctCliPvpUnlocksReady() || !ItemCliPvpGet(GmItemAgentGetInventory(Agent()))) return;
         for (u32 page = 0; page < PVP_PAGES; ++page) FrameSend(Page(page), PageReset{});
         m_isWaiting = false;
         ShowButtons();
@@ -252,7 +252,7 @@ void CPvpCreate::OnCreate(const void *) {
 
 void CPvpCreate::OnAgent() {
     const u32 agent = Agent();
-    ItemCliPvpRequest(TmplGetInventory(agent));
+    ItemCliPvpRequest(GmItemAgentGetInventory(agent));
     for (u32 page = 0; page < PVP_PAGES; ++page) FrameSend(Page(page), PageSetAgent{agent});
     ShowWeapon();
     ShowButtons();
@@ -260,7 +260,7 @@ void CPvpCreate::OnAgent() {
 
 void CPvpCreate::ShowWeapon() {  // the page of what he fights with
     constexpr u32 WEAPON_PAGES = 3;
-    const u32 inventory = TmplGetInventory(Agent());
+    const u32 inventory = GmItemAgentGetInventory(Agent());
     bool isWorn = false;
     u32 weapon = ItemCliInventoryGetEquipped(inventory, EQUIP_MAIN_HAND, &isWorn), page = 0;
     if (!weapon) weapon = ItemCliInventoryGetEquipped(inventory, EQUIP_OFF_HAND, &isWorn);
@@ -281,7 +281,7 @@ void CPvpCreate::ShowButtons() {
     FrameShow(Child(CHILD_EQUIP), canEquip);
     FrameShow(Child(CHILD_HINT), !canEquip);
     FrameEnable(Child(CHILD_CREATE),
-                !m_isWaiting && AcctCliPvpUnlocksReady() && ItemCliPvpGet(TmplGetInventory(agent)));
+                !m_isWaiting && AcctCliPvpUnlocksReady() && ItemCliPvpGet(GmItemAgentGetInventory(agent)));
     FrameInvalidateLayout(Id());
 }
 
@@ -291,7 +291,7 @@ void CPvpCreate::Create() {
     const TemplatePiece piece = Piece();
     bool isWorn = false;
     const u32 present =
-        Equips() ? ItemCliInventoryGetEquipped(TmplGetInventory(Agent()), piece.slot, &isWorn) : 0;
+        Equips() ? ItemCliInventoryGetEquipped(GmItemAgentGetInventory(Agent()), piece.slot, &isWorn) : 0;
     const u32 flags = present ? ItemCliGetData(present).flags : u32{ITEM_IS_PVP};
     if (!(flags & ITEM_IS_PVP)) {
         const FrameId box =
@@ -309,7 +309,8 @@ void CPvpCreate::Send() {
     TemplatePiece piece = Piece();
     const bool equips = Equips();
     if (!equips) piece.slot = ITEM_EQUIP_SLOTS;
-    m_isWaiting = ItemCliPvpCreate(TmplGetInventory(Agent()), piece, equips ? PVP_ITEM_EQUIP : PVP_ITEM_KEEP);
+    m_isWaiting =
+        ItemCliPvpCreate(GmItemAgentGetInventory(Agent()), piece, equips ? PVP_ITEM_EQUIP : PVP_ITEM_KEEP);
     ShowButtons();
 }
 

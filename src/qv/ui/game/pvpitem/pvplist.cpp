@@ -17,7 +17,7 @@
 #include "qv/ui/game/controls/gmitemimage.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmselection.h"
-#include "qv/ui/game/templates/tmplrules.h"
+#include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/uitip.h"
 #include <algorithm>
@@ -271,7 +271,7 @@ class CList final : public UiCtlInstance {
     }
     template <class Event>
     void OnWorn(const Event & event) {
-        if (event.inventory == TmplGetInventory(m_filter.agent) &&
+        if (event.inventory == GmItemAgentGetInventory(m_filter.agent) &&
             event.slot == PvpPageGetSlot(m_filter.page))
             Fill();
     }
@@ -320,8 +320,8 @@ bool CList::IsOffered(u32 row) const {
 u32 CList::KeptPiece() const {
     constexpr u32 FIXED = ITEM_IS_PVP | ITEM_IS_KEPT;
     bool isWorn = false;
-    const u32 worn =
-        ItemCliInventoryGetEquipped(TmplGetInventory(m_filter.agent), PvpPageGetSlot(m_filter.page), &isWorn);
+    const u32 worn = ItemCliInventoryGetEquipped(GmItemAgentGetInventory(m_filter.agent),
+                                                 PvpPageGetSlot(m_filter.page), &isWorn);
     const bool isFixed = worn && (ItemCliGetData(worn).flags & FIXED) == FIXED;
     return isFixed || HasNoChoice() ? worn : 0;
 }

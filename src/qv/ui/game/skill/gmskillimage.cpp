@@ -15,6 +15,7 @@
 #include "qv/download/dn.h"
 #include "qv/item/itcliinv.h"
 #include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/skill/gmskillicons.h"
 #include "qv/ui/game/skill/gmskillmarks.h"
 #include "qv/ui/game/skill/gmskillneeds.h"
@@ -132,7 +133,7 @@ private:
     }
     template <class M>
     void OnWeapon(const M & changed) {
-        if (m_agent && !changed.slot && changed.inventory == GmSkillGetInventory(m_agent)) RefreshNeeds();
+        if (m_agent && !changed.slot && changed.inventory == GmItemAgentGetInventory(m_agent)) RefreshNeeds();
     }
 
     HandleOwner<HGrModel> m_model;

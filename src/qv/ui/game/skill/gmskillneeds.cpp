@@ -1,21 +1,15 @@
 #include "qv/ui/game/skill/gmskillneeds.h"
 #include "qv/agentview/avchar.h"
-#include "qv/char/chclihero.h"
 #include "qv/const/constitem.h"
 #include "qv/const/constmission.h"
 #include "qv/const/constskill.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
+#include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/skill/skillart.h"
 
 constexpr u32 NONE = ~0u;
-
-u32 GmSkillGetInventory(u32 agent) {
-    if (agent && agent == CharCliAgentGetControlled()) return ItemCliInventoryGetPlayer();
-    const HeroEntry * hero = CharCliHeroGetByAgent(agent);
-    return hero ? hero->inventory : 0;
-}
 
 // --- what it leaves behind
 
@@ -82,7 +76,7 @@ static constexpr struct {
 
 static u32 WeaponInHand(u32 agent) {  // SkillWeapon
     bool isWorn = false;
-    const u32 item = ItemCliInventoryGetEquipped(GmSkillGetInventory(agent), EQUIP_MAIN_HAND, &isWorn);
+    const u32 item = ItemCliInventoryGetEquipped(GmItemAgentGetInventory(agent), EQUIP_MAIN_HAND, &isWorn);
     return item && isWorn ? ConstSkillWeaponOfItem(ItemCliGetData(item).type) : 0;
 }
 

@@ -4,5 +4,4 @@
 
 // agent: whose weapon and target count; 0: nobody's. onlyMissing: what he has needs no mark.
 GmSkillNeeds GmSkillGetNeeds(u32 skill, u32 agent, bool onlyMissing);
-u32 GmSkillGetInventory(u32 agent);  // the player's own, or his hero's; 0: neither
-u32 GmSkillVersionHere(u32 skill);   // some are others on maps where players fight each other
+u32 GmSkillVersionHere(u32 skill);  // some are others on maps where players fight each other

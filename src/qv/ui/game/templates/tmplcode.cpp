@@ -9,6 +9,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/templates/tmplrules.h"
 #include "qv/ui/game/templates/tmplsummary.h"
 #include "qv/ui/game/view/gmwindows.h"
@@ -99,7 +100,7 @@ void CCode::OnCreate(const void * param) {
     Listen<PartyMembersLocked>(&CCode::ShowButtons);
     TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent ? m_agent : CharCliAgentGetControlled());
     if (m_agent && m_type == TEMPLATE_EQUIPMENT) {
-        ItemCliPvpRequest(TmplGetInventory(m_agent));
+        ItemCliPvpRequest(GmItemAgentGetInventory(m_agent));
         return ShowButtons();
     }
     if (m_agent) {
@@ -112,7 +113,8 @@ void CCode::OnCreate(const void * param) {
 }
 
 void CCode::OnEquipment(const PvpItemsReady & event) {
-    if (m_build.type != TEMPLATE_NONE || !m_agent || event.inventory != TmplGetInventory(m_agent)) return;
+    if (m_build.type != TEMPLATE_NONE || !m_agent || event.inventory != GmItemAgentGetInventory(m_agent))
+        return;
     if (TmplCaptureEquipment(m_agent, &m_build)) ShowAgent();
 }
 

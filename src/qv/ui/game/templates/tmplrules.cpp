@@ -12,6 +12,7 @@
 #include "qv/item/itclipvp.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/skill/gmskillneeds.h"
 #include <algorithm>
 
@@ -20,8 +21,6 @@ constexpr u32 SKILL_CAPTURE = 411, SKILL_CAPTURE_SEALED = 3068;
 
 static bool IsOwn(u32 agent) { return agent == CharCliAgentGetControlled(); }
 static u32 ChapterOf(u32 profession) { return ConstProfessionGet(profession).chapter; }
-
-u32 TmplGetInventory(u32 agent) { return GmSkillGetInventory(agent); }
 
 // --- does it fit? -----------------------------------------------------------------------------------------
 
@@ -125,7 +124,7 @@ static void ApplySkills(u32 agent, const TemplateSkills & skills) {
 
 // What he owns himself stays where it is.
 static void ApplyEquipment(u32 agent, const TemplateEquipment & equipment) {
-    const u32 inventory = TmplGetInventory(agent);
+    const u32 inventory = GmItemAgentGetInventory(agent);
     const bool isOwn = IsOwn(agent);
     for (u32 i = 0; i < equipment.count; ++i) {
         TemplatePiece piece = equipment.pieces[i];
@@ -180,7 +179,7 @@ TemplateBuild TmplCaptureSkills(u32 agent) {
 }
 
 bool TmplCaptureEquipment(u32 agent, TemplateBuild * build) {
-    const TemplateEquipment * worn = ItemCliPvpGet(TmplGetInventory(agent));
+    const TemplateEquipment * worn = ItemCliPvpGet(GmItemAgentGetInventory(agent));
     if (!worn) return false;
     *build = {.type = TEMPLATE_EQUIPMENT};
     for (u32 i = 0; i < worn->count; ++i)

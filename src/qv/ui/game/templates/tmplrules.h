@@ -27,7 +27,6 @@ const CodedChar * TmplGetShownPath(std::u16string path);  // for notices: below 
 
 void TmplApply(u32 agent, const TemplateBuild & build);  // nothing if it does not fit
 TemplateBuild TmplCaptureSkills(u32 agent);              // as he has them now
-u32 TmplGetInventory(u32 agent);                         // 0: neither his own nor a hero's
 
 // Of the equipment that has come for him, without costumes. False: it is still on its way.
 bool TmplCaptureEquipment(u32 agent, TemplateBuild * build);

@@ -8,6 +8,7 @@
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/templates/tmplbrowser.h"
 #include "qv/ui/game/templates/tmplrules.h"
 #include "qv/ui/game/templates/tmplsummary.h"
@@ -68,7 +69,7 @@ void CSave::OnCreate(const void * param) {
     else if (m_type == TEMPLATE_SKILLS)
         m_build = TmplCaptureSkills(m_agent);
     else
-        ItemCliPvpRequest(TmplGetInventory(m_agent));
+        ItemCliPvpRequest(GmItemAgentGetInventory(m_agent));
     CreateBrowser(m_type, TEXT_SAVE);
     CtlTextSetColor(
         FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_NAME)),
@@ -87,7 +88,8 @@ void CSave::OnCreate(const void * param) {
 }
 
 void CSave::OnEquipment(const PvpItemsReady & event) {
-    if (m_build.type != TEMPLATE_NONE || !m_agent || event.inventory != TmplGetInventory(m_agent)) return;
+    if (m_build.type != TEMPLATE_NONE || !m_agent || event.inventory != GmItemAgentGetInventory(m_agent))
+        return;
     TmplCaptureEquipment(m_agent, &m_build);
     ShowSummary();
     ShowButtons();

@@ -3,13 +3,13 @@
 #include "qv/char/chcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/item/itclipvp.h"
-#include "qv/ui/game/templates/tmplrules.h"
+#include "qv/ui/game/inventory/invmove.h"
 #include "testlib/player/town.h"
 
 TEST(PvpItems, AreMadeAndWorn) {
     Player player;
     EnterTown(player, "arena");
-    const u32 own = CharCliAgentGetControlled(), inventory = TmplGetInventory(own);
+    const u32 own = CharCliAgentGetControlled(), inventory = GmItemAgentGetInventory(own);
     ASSERT_TRUE(CharCliPlayerIsPvp());
     const auto worn = [=] {
         bool isActive = false;
