@@ -258,14 +258,14 @@ bool ItemCliIsPlainSingle(u32 item) {
     return ItemCliGetQuantity(item) <= 1 && !ItemCliGetMarkFlag(item) && !ItemCliHasDetailText(item);
 }
 
-const CodedChar * ItemCliGetName(u32 item, u32 flags) {
+const CodedChar * ItemCliNameSome(const CodedChar * name, u32 quantity) {
     constexpr TextId TEXT_SOME{26218};
+    return quantity > 1 ? TextEncode(TEXT_SOME, {{TEXT_NUM1, quantity}, {TEXT_CODED1, name}}) : name;
+}
+const CodedChar * ItemCliGetName(u32 item, u32 flags) {
     const Item * known = Find(item);
     if (!known) return nullptr;
-    const u32 quantity = known->tell.quantity;
-    return flags & ITEM_TEXT_COUNT && quantity > 1
-               ? TextEncode(TEXT_SOME, {{TEXT_NUM1, quantity}, {TEXT_CODED1, known->name.Data()}})
-               : known->name.Data();
+    return ItemCliNameSome(known->name.Data(), flags & ITEM_TEXT_COUNT ? known->tell.quantity : 1);
 }
 
 bool ItemCliGetDescription(u32 item, u32 flags, u32 value, u32, const CodedChar ** title,

@@ -80,6 +80,7 @@ bool ItemCliComponentFits(u32 item, u32 component);
 // Texts. flags choose their parts; 255 has all.
 constexpr u32 ITEM_TEXT_COUNT = 0x400;  // "3 apples"
 const CodedChar * ItemCliGetName(u32 item, u32 flags = 255);
+const CodedChar * ItemCliNameSome(const CodedChar * name, u32 quantity);  // of 1: the name
 bool ItemCliGetDescription(u32 item, u32 flags, u32 value, u32 owner, const CodedChar ** title,
                            const CodedChar ** text);  // text may be null
 const CodedChar * ItemCliGetElementName(u32 element);

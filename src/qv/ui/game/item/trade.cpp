@@ -276,16 +276,11 @@ void CTrade::OnEnded() {
 }
 
 void CTrade::TellOffer(TextId text, const TradeOffer & offer) {
-    constexpr TextId TEXT_SOME{26218};
     const CodedChar * all = nullptr;
     const auto add = [&](const CodedChar * one) {
         all = all ? TextConcat(TextAppend(all, TEXT_LIST_SEPARATOR), one) : one;
     };
-    for (const TradeItem & one : offer.items) {
-        const CodedChar * name = ItemCliGetName(one.item, 1);
-        add(one.quantity > 1 ? TextEncode(TEXT_SOME, {{TEXT_NUM1, one.quantity}, {TEXT_CODED1, name}})
-                             : name);
-    }
+    for (const TradeItem & one : offer.items) add(ItemCliNameSome(ItemCliGetName(one.item, 1), one.quantity));
     if (offer.gold) add(ItemCliFormatGold(offer.gold));
     if (all)
         CommPostCodedText(CHAT_NOTICE, TextEncode(text, {{TEXT_STR1, m_name.c_str()}, {TEXT_CODED2, all}}));

@@ -163,11 +163,8 @@ void CCart::OnShowOffer(const CartShow & show) {
         FrameSend(Child(i), GmItemImageSetItem{.item = one.item});
         FrameSend(Child(i), GmItemImageSetCount{one.item ? one.quantity : GM_ITEM_IMAGE_OWN_COUNT});
         if (!one.item) continue;
-        const CodedChar * name = ItemCliGetName(one.item);
-        if (one.quantity > 1)
-            name = TextEncode(TextId{26218}, {{TEXT_NUM1, one.quantity}, {TEXT_CODED1, name}});
-        else
-            name = TextEncode(TEXT_ONE, {{TEXT_CODED1, name}});
+        const CodedChar * name = ItemCliNameSome(ItemCliGetName(one.item), one.quantity);
+        if (one.quantity < 2) name = TextEncode(TEXT_ONE, {{TEXT_CODED1, name}});
         names = names ? TextConcat(TextAppend(names, TEXT_LIST_SEPARATOR), name) : name;
     }
     CtlTextMlSetCodedText(Child(CHILD_NAMES), names);

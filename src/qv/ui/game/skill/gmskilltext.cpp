@@ -104,8 +104,10 @@ static u32 TypeOfGlobal(const ConstSkill & row) {
 }
 
 TextId GmSkillGetTypeText(u32 skill, bool isOfGroup) {
+    constexpr u32 WORDLESS_FIRST = 17, WORDLESS_LAST = 18;  // types that say nothing of themselves
     const ConstSkill & row = ConstSkillGet(skill);
-    if (row.type == 17 || row.type == 18 || (row.type == SKILL_TYPE_BURDEN && MissionCliIsChapter5Map()))
+    if ((row.type >= WORDLESS_FIRST && row.type <= WORDLESS_LAST) ||
+        (row.type == SKILL_TYPE_BURDEN && MissionCliIsChapter5Map()))
         return SKILL_TEXT_NONE;
     u32 flags = row.flags, text = 0;
     if (isOfGroup) flags &= ~u32{SKILL_ELITE};
@@ -225,7 +227,8 @@ bool GmSkillIsAvailable(u32 skill) {
     const ConstSkill & row = ConstSkillGet(skill);
     const ConstMission & map = ConstMissionGet(mapId);
     if (map.flags & HAS_LIMITS && row.flags & (SKILL_THREE_AT_MOST | SKILL_NOT_FOR_HEROES)) return false;
-    if (row.flags & SKILL_ELITE && map.type == 1 && map.eliteRule != ELITES_ALLOWED) return false;
+    if (row.flags & SKILL_ELITE && map.type == MISSION_TYPE_ARENA && map.eliteRule != ELITES_ALLOWED)
+        return false;
     if (ConstIsFreeSkillMap(mapId)) return true;
     const u32 seed = ConstSealedDeckIsMap(mapId) ? PrefGetValue(PREF_VALUE_SEALED_SEED) : 0;
     if (seed) return IsInDeck(skill, seed);

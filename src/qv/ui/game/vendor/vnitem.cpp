@@ -153,13 +153,12 @@ void CVnItem::OnGoods(const SetGoods & msg) {
 }
 
 void CVnItem::ShowItem() {
-    constexpr TextId TEXT_SOME{26218};  // as stacks are called
     constexpr u32 PLAIN = 0xFFF0F0F0, CUSTOMIZED = 0xFFA0A0A0, PARTS = 0x4D;
     const bool isUsed =
         ItemCliGetEquippedSlot(m_goods.item) < ITEM_EQUIP_SLOTS || ItemCliGetEquipSetMask(m_goods.item);
     const CodedChar *name = nullptr, *text = nullptr;
     ItemCliGetDescription(m_goods.item, PARTS, 0, 0, &name, &text);
-    if (m_goods.lot > 1) name = TextEncode(TEXT_SOME, {{TEXT_NUM1, m_goods.lot}, {TEXT_CODED1, name}});
+    name = ItemCliNameSome(name, m_goods.lot);
     FrameSend(Child(CHILD_IMAGE), GmItemImageSetItem{.item = m_goods.item});
     FrameSend(Child(CHILD_IMAGE), GmItemImageSetFlags{GM_ITEM_IMAGE_NO_TIP |
                                                       (isUsed ? GM_ITEM_IMAGE_BADGE : GM_ITEM_IMAGE_PLAIN)});
