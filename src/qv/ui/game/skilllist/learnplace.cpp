@@ -41,6 +41,13 @@ class CPlace final : public UiCtlInstance {
         FrameDestroy(Id());
     }
     void Cancel() { Close(); }
+    void OnPointer(const FrameMsgMouseFocusMoved & pointer) {
+        for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
+            const FrameId icon = Child(CHILD_SLOT + slot);
+            if (!icon) return;  // the window is going
+            FrameSend(icon, GmSkillImageSetHot{pointer.now && FrameIsDescendant(icon, pointer.now)});
+        }
+    }
     void OnBar(const SkillBarChanged & event) {
         if (event.agent == CharCliAgentGetControlled()) ShowSlots();
     }
@@ -85,7 +92,9 @@ void CPlace::OnCreate(const void * param) {
     FrameSetDepth(Child(CHILD_NEW), 2);
     When(CHILD_PLACE, &CPlace::Put);
     When(CHILD_CANCEL, &CPlace::Cancel);
+    Handle<FrameMsgMouseFocusMoved>(&CPlace::OnPointer);
     Listen<SkillBarChanged>(&CPlace::OnBar);
+    FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
     ShowSlots();
 }
 
