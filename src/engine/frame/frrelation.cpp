@@ -163,6 +163,14 @@ void FrameLowerBelow(FrameId id, FrameId otherId) {
     FrameCacheInvalidate();
 }
 
+void FrameRaiseOverAll(FrameId id) {
+    Frame * frame = FrameFromId(id);
+    if (!frame || !VERIFY(!frame->IsOnTop())) return;
+    frame->styles |= FRAME_STYLE_OVERLAY;
+    s_overlays.LinkTail(frame);
+    FrameCacheInvalidate();
+}
+
 void FrameRaiseNew(Frame * frame) {
     const bool isPopup = frame->Has(FRAME_STYLE_POPUP);
     const bool isOverlay = frame->Has(FRAME_STYLE_OVERLAY);

@@ -1,4 +1,4 @@
-// frstack.h - the place of popups that come by themselves.
+// frstack.h - the place of what comes and goes by itself.
 //
 // A new popup lies above all others, which is right for what the player has asked for. What comes without being asked
 // can make way: nobody is told, and the keyboard stays where it is.
@@ -6,3 +6,5 @@
 #include "engine/frame/framemsg.h"
 
 void FrameLowerBelow(FrameId popup, FrameId other);  // if it lies above the other popup
+void FrameRaiseOverAll(
+    FrameId frame);  // above every popup from now on: what goes lies over what takes its place

@@ -6,6 +6,7 @@
 #include "engine/controls/ctlimg.h"
 #include "engine/controls/view/ctlmarkup.h"
 #include "engine/frame/draw/frmodel.h"
+#include "engine/frame/frstack.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/mat/grmat.h"
@@ -275,6 +276,7 @@ void CLoading::TellProgress(const DnProgress & progress) {
 void CLoading::FadeOut() {
     constexpr f32 SECONDS = 1.5f;
     if (std::exchange(m_isFading, true)) return;
+    FrameRaiseOverAll(Id());  // the windows that come with the world appear beneath it
     FrameFadeOpacity(Id(), 1, 0, SECONDS, FRAME_FADE_DESTROY);
 }
 

@@ -1,4 +1,5 @@
 // When frames are painted, and what changes in their look without that.
+#include "engine/frame/frstack.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "painted.h"
 #include "testlib/path.h"
@@ -91,6 +92,10 @@ TEST_F(FrameContents, LieAboveEachOther) {
     EXPECT_EQ(PixelAt(140, 190), 0x0000FFu);
     EXPECT_EQ(PixelAt(140, 140), 0xFFFFFFu);
     FrameDestroy(top);
+    Tick();
+    EXPECT_EQ(PixelAt(140, 190), 0x00FF00u);
+    FrameRaiseOverAll(second);
+    Make(first, &popup, {0, 0, 50, 100}, FRAME_STYLE_POPUP);
     Tick();
     EXPECT_EQ(PixelAt(140, 190), 0x00FF00u);
 }

@@ -90,10 +90,8 @@ void CLevelProgress::ShowButton(bool isShown) {
     const FrameId button = Child(CHILD_SPEND);
     if (!isShown && button) FrameDestroy(button);
     if (!isShown || button) return;
-    constexpr f32 COMES_SECONDS = 1.5f;  // while the loading screen goes, above which it lies
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_POPUP, CHILD_SPEND,
                 UiCtlBtnProc, TextEncode(TEXT_SPEND));
-    FrameFadeOpacity(Child(CHILD_SPEND), 0, 1, COMES_SECONDS, FRAME_FADE_FROM_SOURCE);
 }
 
 // The character himself can be chosen by it, as by his other bars.

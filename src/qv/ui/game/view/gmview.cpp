@@ -136,13 +136,6 @@ constexpr HudRow HUD[] = {
 
 }  // namespace
 
-FrameId CGmView::Make(FrameProc proc, u32 code, u32 styles, const void * param, const char16_t * name) {
-    const FrameId frame = FrameCreate(Id(), styles, code, proc, param, name);
-    if (frame && styles & FRAME_STYLE_POPUP && m_loadingSeconds > 0)
-        FrameFadeOpacity(frame, 0, 1, m_loadingSeconds, FRAME_FADE_FROM_SOURCE);
-    return frame;
-}
-
 // What the tables cannot say: where a part makes no sense, and what it is told at first.
 static bool IsWanted(u32 code, bool isGameMap) {
     switch (code) {
@@ -367,7 +360,6 @@ void CGmView::OnTime(const FrameMsgTime & time) {
     AvSimulate(time.seconds);
     MissionCliTick(time.rawSeconds);
     m_outpostActions = std::max(m_outpostActions - time.seconds, 0.0f);
-    m_loadingSeconds = std::max(m_loadingSeconds - time.seconds, 0.0f);
 }
 
 // Who is under the pointer. Looked for in every fourth frame: nobody is as quick as that.

@@ -182,7 +182,9 @@ private:
         while (const FrameId child = Living(code)) FrameDestroy(child);
     }
     FrameId Make(FrameProc proc, u32 code, u32 styles, const void * param = nullptr,
-                 const char16_t * name = nullptr);
+                 const char16_t * name = nullptr) {
+        return FrameCreate(Id(), styles, code, proc, param, name);
+    }
     bool IsHiddenBy(u32 code, GmHide why) const { return m_hidden[code] >> why & 1; }
     bool IsWorldSeen() const { return !m_isUnseen && (!m_isCovered || m_hidden[GM_CHILD_WORLD_MAP]); }
     bool IsWorldMapShown() const;
@@ -441,7 +443,6 @@ private:
     u32 m_npc = 0;  // whose windows are open
     u32 m_spawnedParties = 0;
     f32 m_outpostActions = 0;
-    f32 m_loadingSeconds = 1.5f;  // until the loading screen has faded: windows would stand above it
 
     bool m_echoesSkills = false;  // from here on: game masters
     bool m_examines = false;
