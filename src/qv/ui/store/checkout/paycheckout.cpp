@@ -54,6 +54,10 @@ private:
     void CartChanged();
     void AskSubtotal();
     void TakeSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAppEvent & msg);
+    void ShowTotals(const GcShopTotals & totals) {
+        StoreTotalsSet(Child(CHILD_TOTALS), totals);
+        FrameSetOpacity(Child(CHILD_TOTALS), 1);
+    }
     void Write(const PayAsk<GcShopPayment> & ask);
     void Finish(const StorePurchaseDone & done);
     void Wipe();
@@ -123,6 +127,8 @@ void CCheckout::Set(u32 ready, bool isReady) {
 // --- what it costs
 
 void CCheckout::CartChanged() {
+    constexpr f32 OLD = 0.35f;  // until the server has counted anew
+    FrameSetOpacity(Child(CHILD_TOTALS), OLD);
     m_request = 0;
     Set(READY_SUBTOTAL, false);
     Restart(TIMER_SUBTOTAL, SOON);
@@ -139,7 +145,7 @@ void CCheckout::AskSubtotal() {
     if (cart.count)
         m_request = GcShopGetSubtotal(cart);
     else if (const StoreCart * shown = StoreGetCart())
-        StoreTotalsSet(Child(CHILD_TOTALS), {.currency = shown->GetCurrency()});
+        ShowTotals({.currency = shown->GetCurrency()});
 }
 
 void CCheckout::OnAppEvent(const FrameMsgAppEvent & msg) {
@@ -155,7 +161,7 @@ void CCheckout::TakeSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAppE
     } else if (subtotal.result) {
         if (!Child(CHILD_ERROR)) UiErrorShowEvent(Id(), CHILD_ERROR, msg);
     } else {
-        StoreTotalsSet(Child(CHILD_TOTALS), subtotal.totals);
+        ShowTotals(subtotal.totals);
         PayCardOffer(Child(CHILD_CARD), subtotal);
         FrameInvalidateLayout(Id());
     }
