@@ -3,6 +3,7 @@
 #include "qv/const/conststore.h"
 #include "qv/ui/store/storeart.h"
 #include "sandbox/builder/brush.h"
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <set>
@@ -161,9 +162,10 @@ void Frame(const Brush & b) {
 
 Look LookOf(u32 product) {
     constexpr u32 VELMARK = 0xA6482A, TANN = 0x2A7F86, AMBER = 0xC98B2C, ICE = 0x5C86B8, FEAST = 0x8C4A86;
+    constexpr u32 RED = 0xA63A3A, BLUE = 0x3A6EA6, GREEN = 0x4F8A45, OCHRE = 0xB8862E, VIOLET = 0x7A4A9A;
     static constexpr struct {
         StoreProduct first;  // up to that of the next row
-        Look look;           // none: clothes of many colours
+        Look look;
     } LOOKS[] = {
         {PRODUCT_FIRST_CHAPTER, {VELMARK, Lantern}},
         {PRODUCT_SECOND_CHAPTER, {TANN, nullptr}},
@@ -199,20 +201,28 @@ Look LookOf(u32 product) {
         {PRODUCT_SECOND_AND_ADDITION, {TANN, Lantern}},
         {PRODUCT_THIRD_AND_ADDITION, {AMBER, Lantern}},
         {PRODUCT_ALL_AND_ADDITION, {FEAST, Lantern}},
-        {PRODUCT_MILLER, {}},
-        {PRODUCT_LANTERN_CLOAK, {ICE, Cloak}},
-        {PRODUCT_CROWN, {}},
+        {PRODUCT_MILLER, {OCHRE, Cloak}},
+        {PRODUCT_TOLLKEEPER, {VIOLET, Cloak}},
+        {PRODUCT_DIVER, {BLUE, Cloak}},
+        {PRODUCT_HARVEST, {GREEN, Cloak}},
+        {PRODUCT_LANTERN_CLOAK, {AMBER, Cloak}},
+        {PRODUCT_EMBER_CLOAK, {RED, Cloak}},
+        {PRODUCT_FROST_CLOAK, {ICE, Cloak}},
+        {PRODUCT_CROWN, {OCHRE, Mask}},
         {PRODUCT_PANE, {0x7A5A34, Chest}},
         {PRODUCT_THREE_PANES, {AMBER, Chest}},
         {PRODUCT_ALL_PANES, {ICE, Chest}},
-        {PRODUCT_FALCONER, {}},
+        {PRODUCT_FALCONER, {GREEN, Cloak}},
+        {PRODUCT_BELLFOUNDER, {RED, Cloak}},
+        {PRODUCT_MOTH, {VIOLET, Cloak}},
     };
+    constexpr StoreProduct MASKS[] = {PRODUCT_MILLER_MASK,    PRODUCT_TOLLKEEPER_HAT, PRODUCT_DIVER_HELMET,
+                                      PRODUCT_HARVEST_WREATH, PRODUCT_FALCONER_HOOD,  PRODUCT_BELLFOUNDER_CAP,
+                                      PRODUCT_MOTH_MASK};  // and whatever else is worn on the head
     const auto * row = std::end(LOOKS);
     while ((--row)->first > product) {
     }
-    if (row->look.colour) return row->look;
-    constexpr u32 CLOTH[] = {0xA63A3A, 0x3A6EA6, 0x4F8A45, 0xB8862E, 0x7A4A9A};
-    return {CLOTH[product / 3 % ArrayLength(CLOTH)], product % 3 == 0 ? Mask : Cloak};
+    return std::ranges::count(MASKS, product) ? Look{row->look.colour, Mask} : row->look;
 }
 
 void Products() {
