@@ -30,7 +30,10 @@ struct RecordedSound : SndDeviceSound {
 
 class Recorder : public SndDevice {
 public:
-    bool Init() override { return !isFailing; }
+    bool Init() override {
+        m_last = ExeTimeGetMs();  // the first sound may play before the first update
+        return !isFailing;
+    }
     bool IsDeviceLost() override { return isLost; }
     void ClearDeviceLost() override { isLost = false; }
     void Update() override {
