@@ -3,8 +3,6 @@
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/model/grbuild.h"
 
-// Things are drawn before the ground: what they hide of it is never painted.
-static constexpr u32 SORT_THINGS = 1;
 // Faded things come when all else is drawn, their depth first: whatever lies behind them shows through.
 static constexpr u32 SORT_FADED_DEPTH = 12;
 static constexpr u32 SORT_FADED = 15;
@@ -78,10 +76,8 @@ HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlLook look) {
     addOthers(MDL_LAYER_SHINES);
     if (look == MDL_LOOK_DUST) stages.Add(GR_STAGE_CONSTANT_ALPHA, GR_TEXOP_KEEP, GR_TEXOP_MODULATE);
     const bool isFaded = look == MDL_LOOK_FADED;
-    u32 sortOrder = material.sortOrder;
-    if (MdlIsSolid(material) && isFaded) sortOrder = SORT_FADED;
-    if (MdlIsSolid(material) && sortOrder == GR_SORT_DEFAULT) sortOrder = SORT_THINGS;
-    return stages.Create(isFaded ? FadedBlend(material.blend) : material.blend, material.flags, sortOrder);
+    return stages.Create(isFaded ? FadedBlend(material.blend) : material.blend, material.flags,
+                         isFaded && MdlIsSolid(material) ? SORT_FADED : material.sortOrder);
 }
 
 HGrMaterial MdlMaterialCreateGlow() {
