@@ -108,6 +108,7 @@ HGrMaterial MdlBody::CreateMaterial(const MdlDress & dress, u32 index, bool isTi
     const ModelData & data = *dress.data.Get();
     MdlSurface surface = {&data.File().materials[index], data.File().layers.Data() + data.FirstLayer(index)};
     surface.isTinted = isTinted;
+    surface.moves = data.BoneCount() > 1;
     TArray<HGrTexture> neutral;
     for (u32 i = 0; i < surface.material->layerCount; ++i) {
         const MdlLayer & layer = surface.layers[i];

@@ -3,6 +3,9 @@
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/model/grbuild.h"
 
+// Things are drawn before the ground: what they hide of it is never painted. Leaves and whoever moves hide little, and have
+// many small triangles: while the processor sends them, it can paint the ground.
+static constexpr u32 SORT_THINGS = 1, SORT_FINE = 3;
 // Faded things come when all else is drawn, their depth first: whatever lies behind them shows through.
 static constexpr u32 SORT_FADED_DEPTH = 12;
 static constexpr u32 SORT_FADED = 15;
@@ -76,8 +79,11 @@ HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlLook look) {
     addOthers(MDL_LAYER_SHINES);
     if (look == MDL_LOOK_DUST) stages.Add(GR_STAGE_CONSTANT_ALPHA, GR_TEXOP_KEEP, GR_TEXOP_MODULATE);
     const bool isFaded = look == MDL_LOOK_FADED;
-    return stages.Create(isFaded ? FadedBlend(material.blend) : material.blend, material.flags,
-                         isFaded && MdlIsSolid(material) ? SORT_FADED : material.sortOrder);
+    u32 sortOrder = material.sortOrder;
+    if (MdlIsSolid(material) && isFaded) sortOrder = SORT_FADED;
+    const bool isFine = surface.moves || material.blend == GR_TEXOP_LOAD_IF_ALPHA;
+    if (MdlIsSolid(material) && sortOrder == GR_SORT_DEFAULT) sortOrder = isFine ? SORT_FINE : SORT_THINGS;
+    return stages.Create(isFaded ? FadedBlend(material.blend) : material.blend, material.flags, sortOrder);
 }
 
 HGrMaterial MdlMaterialCreateGlow() {

@@ -19,6 +19,7 @@ struct MdlSurface {
     HGrTexture textures[MDL_MAX_LAYERS];  // none is null
     i32 transforms[MDL_MAX_LAYERS];       // of the model, or -1
     bool isTinted;                        // by the colour of the drawn part
+    bool moves;                           // by bones: somebody, no thing
 };
 HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlLook look);
 HGrMaterial MdlMaterialCreateGlow();  // adds the colour of the drawn part where something was drawn

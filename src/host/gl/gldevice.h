@@ -39,6 +39,9 @@ struct SDL_Window;
 // Textures are made and filled through a unit that no draw uses.
 constexpr GLenum GL_EDIT_UNIT = GL_TEXTURE0 + DEVICE_SAMPLERS;
 
+// Fewer are not worth it that the processor begins with them.
+constexpr u32 GL_ENOUGH_VERTICES = 80'000;
+
 struct GlInfo {  // read once
     bool works;  // OpenGL 3.3 with compressed textures
     std::string renderer;

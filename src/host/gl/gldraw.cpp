@@ -417,11 +417,10 @@ void GlDevice::Apply(const DeviceDraw & draw) {
     m_changed = 0;
 }
 
-// A card begins by itself; the processor only when all is sent, or by this.
+// A card begins by itself; the processor only when all is sent, when it draws elsewhere, or by this.
 void GlDevice::StartEarly(u32 vertices) {
-    constexpr u32 ENOUGH = 80'000;  // vertices: fewer are not worth the change of threads
     m_waiting += vertices;
-    if (m_hasCard || m_waiting < ENOUGH) return;
+    if (m_hasCard || m_waiting < GL_ENOUGH_VERTICES || m_target.Get() != m_backBuffer.Get()) return;
     m_waiting = 0;
     glFlush();
 }

@@ -232,6 +232,7 @@ HRESULT GlDevice::DoCopy(DeviceSurface & from, DeviceSurface & to) {
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, m_copyTo);
     Attach(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &to);
     CopyPixels(from, m_copyTo, to.width, to.height);
+    m_waiting = GL_ENOUGH_VERTICES;  // the processor has nothing to do now: it begins with the next draw
     return D3D_OK;
 }
 
