@@ -284,7 +284,7 @@ static void OnLeave(const EventHdr *, const void *) {
     const bool isBusy = s_mouse.buttons || s_drag.source;  // who holds something goes on outside
     if (!isBusy) s_mouse.x = s_mouse.y = NOWHERE;
     GiveFocus(nullptr);
-    FrameTipShowOf(nullptr);
+    s_isHoverStale = true;  // tip and close box go with the pointer
 }
 
 static void OnWheel(const EventHdr *, const void * data) {

@@ -389,9 +389,17 @@ TEST_F(FrameInput, TipsFollowThePointer) {
 
     bench.Move({50, 50});
     Log();
-    OsInputPostEvent({OS_INPUT_MOUSE_LEAVE, 0, 0, 0, 0, nullptr});  // the pointer leaves the window
-    for (u32 i = 0; i < 3; ++i) bench.Step();
+    const auto leave = [&] {  // the window
+        OsInputPostEvent({OS_INPUT_MOUSE_LEAVE, 0, 0, 0, 0, nullptr});
+        for (u32 i = 0; i < 3; ++i) bench.Step();
+    };
+    leave();
     EXPECT_EQ(Log(), "A out, no tip");
+    s_edge = FRAME_ELEMENT_CLOSE;
+    bench.Move({295, 50});
+    EXPECT_EQ(FrameGetElements(FrameFind(b)).track, FRAME_ELEMENT_CLOSE);
+    leave();
+    EXPECT_EQ(FrameGetElements(FrameFind(b)).track, FRAME_ELEMENT_NONE);
 }
 
 // One that lies under the pointer takes nothing from whom it belongs to.
