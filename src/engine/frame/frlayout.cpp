@@ -54,8 +54,6 @@ static void Begin(Layout * layout) {
 // --- the sibling
 
 static const Placed * FindSibling(const Layout & layout, u32 childCode) {
-    if (layout.placed.empty()) return nullptr;
-    if (childCode == FRAME_PREVIOUS_ANCHOR) return &layout.placed.back();
     const auto at = std::find_if(layout.placed.rbegin(), layout.placed.rend(),
                                  [&](const Placed & placed) { return placed.childCode == childCode; });
     return at == layout.placed.rend() ? nullptr : &*at;
@@ -295,7 +293,10 @@ Coord2f FrameApplyAnchors(Frame * frame, const Coord2f & size, bool measure) {
 void FrameAnchorChild(FrameId id, u32 childCode, FrameLayout flags, u32 siblingCode) {
     Frame * frame = FrameFromId(id);
     if (!frame) return;
-    if (frame->anchors.empty()) flags = flags | FRAME_LAYOUT_ANCHORED;
+    if (frame->anchors.empty())
+        flags = flags | FRAME_LAYOUT_ANCHORED;
+    else if (siblingCode == FRAME_PREVIOUS_ANCHOR)
+        siblingCode = frame->anchors.back().childCode;
     frame->anchors.push_back({childCode, flags, siblingCode});
     FrameRecalcSize(id);
     if (!frame->IsDead()) FrameQueueLayout(frame);

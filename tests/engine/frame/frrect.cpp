@@ -220,6 +220,13 @@ TEST(FrameRects, AnchoredChildren) {
     FrameAnchorChild(fitted, 0, FRAME_LAYOUT_BOTTOM | FRAME_LAYOUT_LEFT);
     FrameAnchorChild(fitted, 1, FRAME_LAYOUT_ANCHORED | FRAME_LAYOUT_BOTTOM | FRAME_LAYOUT_RIGHT);
     EXPECT_EQ(FrameCalcSize(fitted, {}), (Coord2f{60 + 50 + space, 30}));
+
+    const FrameId beside = Make(FRAME_ROOT, 2);  // the second is in the middle, and right of the first
+    for (u32 i = 0; i < 3; ++i) Make(beside, i, &boxes[i + 1]);
+    FrameAnchorChild(beside, 0, FRAME_LAYOUT_BOTTOM | FRAME_LAYOUT_LEFT);
+    FrameAnchorChild(beside, 1, FRAME_LAYOUT_ANCHORED | FRAME_LAYOUT_TOP | FRAME_LAYOUT_RIGHT_OF);
+    FrameAnchorChild(beside, 2, FRAME_LAYOUT_ANCHORED | FRAME_LAYOUT_LEFT);
+    EXPECT_EQ(FrameCalcSize(beside, {}).x, 2 * 60 + 50);
 }
 
 // --- forms
