@@ -3,6 +3,7 @@
 #include "host/window/windowhost.h"
 #include "host/window/windowx11.h"
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 constexpr i32 WHEEL_STEP = 120;
@@ -218,15 +219,14 @@ void OnMotion(Window & window, const SDL_MouseMotionEvent & event) {
 }
 
 void OnWheel(Window & window, const SDL_MouseWheelEvent & event) {
-    static f32 s_rest;  // fine wheels turn by parts of a step
-    s_rest += event.preciseY * (event.direction == SDL_MOUSEWHEEL_FLIPPED ? -1.0f : 1.0f) * WHEEL_STEP;
-    const i32 delta = static_cast<i32>(s_rest);
-    s_rest -= static_cast<f32>(delta);
-    if (!delta) return;
+    static f32 s_turned;  // fine wheels turn by parts of a step, fast ones by several: each step is a message
+    s_turned += event.preciseY * (event.direction == SDL_MOUSEWHEEL_FLIPPED ? -1.0f : 1.0f);
     int x, y;
     SDL_GetGlobalMouseState(&x, &y);
-    const u32 turned = static_cast<u32>(delta & 0xFFFF) << 16;
-    window.Post(WM_MOUSEWHEEL, turned | HeldKeys(), MessagePoint(x, y));
+    for (; std::abs(s_turned) >= 1; s_turned -= std::copysign(1.0f, s_turned)) {
+        const u32 step = static_cast<u32>(s_turned > 0 ? WHEEL_STEP : -WHEEL_STEP) << 16;
+        window.Post(WM_MOUSEWHEEL, step | HeldKeys(), MessagePoint(x, y));
+    }
 }
 
 }  // namespace

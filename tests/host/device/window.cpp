@@ -208,6 +208,15 @@ TEST(Window, TheMouseSpeaksInClientPixels) {
     ASSERT_TRUE(UntilSeen(WM_MOUSEWHEEL));
     EXPECT_EQ(static_cast<i16>(Seen(WM_MOUSEWHEEL)->wparam >> 16), -120);
     EXPECT_EQ(Seen(WM_MOUSEWHEEL)->lparam, MessagePoint(client.left + 50, client.top + 60));
+    SDL_Event event = {};
+    event.type = SDL_MOUSEWHEEL;
+    while (!SDL_GetWindowFromID(event.wheel.windowID)) ++event.wheel.windowID;
+    for (const f32 turned : {-0.5f, -0.5f, -2.0f}) {  // a fine wheel, and a fast one
+        event.wheel.preciseY = turned;
+        SDL_PushEvent(&event);
+    }
+    EXPECT_TRUE(Until([] { return SeenCount(WM_MOUSEWHEEL) == 4; }));
+    EXPECT_EQ(static_cast<i16>(Seen(WM_MOUSEWHEEL)->wparam >> 16), -120);
     screen.Command("mousemove 1200 700");
     ASSERT_TRUE(UntilSeen(WM_MOUSELEAVE));
     HostWindowDestroy(window);
