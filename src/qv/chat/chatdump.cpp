@@ -67,6 +67,7 @@ static bool Write(const ChatDump & dump, char16_t (&path)[MAX_PATH]) {
     HostFile * file = OpenNew(path);
     const bool isWritten = file && HostFileWrite(file, 0, narrow.data(), bytes);
     if (file) HostFileClose(file);
+    if (file && !isWritten) HostPathDelete(path);
     return isWritten;
 }
 

@@ -24,6 +24,11 @@ struct IoFileItem : WorkItem {
     IoFileRequest request;
 };
 
+static void TellDiskFull() {
+    static std::atomic_flag s_isTold;  // the player can do something about it, once he knows
+    if (!s_isTold.test_and_set()) ErrorTell("Error", "Disk full!");
+}
+
 u32 ExeErrorFromWin32() {
     switch (const u32 error = HostError()) {
     case 0: return IO_SUCCESS;
@@ -39,6 +44,7 @@ u32 ExeErrorFromWin32() {
     case HOST_ERROR_FILE_EXISTS:
     case HOST_ERROR_ALREADY_EXISTS: return IO_ERROR_ACCESS;
     case HOST_ERROR_SHARED: return IO_ERROR_SHARING;
+    case HOST_ERROR_DISK_FULL: TellDiskFull(); return IO_ERROR_BAD_PATH;
     default: LogMsg(LOG_NOTICE, "Unexpected Win32 error [%#x]", error); return IO_ERROR_BAD_PATH;
     }
 }
@@ -52,15 +58,9 @@ static u32 ReadNow(IoFile * file, u64 offset, void * buffer, u32 bytes) {
     return ExeErrorFromWin32();
 }
 
-static void TellDiskFull() {
-    static std::atomic_flag s_isTold;  // the player can do something about it, once he knows
-    if (!s_isTold.test_and_set()) ErrorTell("Error", "Disk full!");
-}
-
 static u32 WriteNow(IoFile * file, u64 offset, const void * buffer, u32 bytes) {
     if (HostFileWrite(file->host, offset, buffer, bytes)) return IO_SUCCESS;
     const u32 hostError = HostError();
-    if (hostError == HOST_ERROR_DISK_FULL) TellDiskFull();
     const u32 error = ExeErrorFromWin32();
     u32 none = IO_SUCCESS;
     if (file->writeError.compare_exchange_strong(none, error))

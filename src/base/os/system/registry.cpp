@@ -105,7 +105,11 @@ static bool Save(HostKnownFolder folder, const RegFile & content) {
     if (!file) return false;
     const bool written = HostFileWrite(file, 0, text.data(), text.size()) && HostFileFlush(file);
     HostFileClose(file);
-    return written && HostPathMove(next, path, true);
+    if (written && HostPathMove(next, path, true)) return true;
+    const u32 error = HostError();
+    HostPathDelete(next);
+    HostSetError(error);
+    return false;
 }
 
 // Lets the procedure change the root's content; false when it did not, or the change cannot be kept.
