@@ -309,6 +309,12 @@ TEST_F(Characters, SetOffNothingButTheirOwnEffects) {
     AvCharStop(2);
     AvCharAttack(2, 1);
     EXPECT_EQ(burst(200), one) << "and not the one that waits";
+    const u32 before = renderables.Count();
+    AvCharProjectileHit(1, 78, 3);
+    AvCharMapEffect(1, effect, {0, 300}, 0);
+    AvCharClearSequence();  // the shot is forgotten, as when the archer dies
+    Step();
+    EXPECT_EQ(renderables.Count() - before, one) << "then it waits for nothing";
 }
 
 TEST_F(Characters, AreFoundUnderTheMouseAndOneAfterTheOther) {

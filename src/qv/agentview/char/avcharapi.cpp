@@ -300,7 +300,7 @@ void AvCharMapEffect(u32, u32 effectId, const MapPos & point, u32 teamColor) {
     effect->id = effectId;
     effect->point = point;
     effect->value = teamColor;
-    if (!effect->action) nobody->PlayEffect(effect);
+    nobody->PlayDueEffects();
 }
 void AvCharGlow(u32 agent, u32 glow) {
     if (CAvChar * view = Find(agent)) view->Glow(glow);

@@ -122,6 +122,7 @@ void AvCharUpdateAll(f32 seconds) {
     constexpr f64 STUCK = 5, SETTLED = 30;
     AvCharDataUpdate(seconds);
     AvCharBarUpdate(seconds);
+    if (CAvChar * nobody = AvCharNobody()) nobody->PlayDueEffects();  // whose shooter has died
     const AvAction * head = s_sequence.Head();
     if (!head || AvTriggerClock() < SETTLED || AvTriggerClock() - head->time < STUCK) return;
     LogMsg(LOG_ERROR, "Sequence queue congestion");
@@ -427,11 +428,16 @@ void CAvChar::PlayActionEffects(AvAction * action) {
 }
 
 void CAvChar::PlayDueEffects() {
+    if (!m_agent) {
+        for (AvEffect * effect : m_effects)
+            if (!effect->action) PlayEffect(effect);
+        return;
+    }
     while (AvEffect * effect = m_effects.Head()) {
         if (effect->action) return;
         PlayEffect(effect);
     }
-    const AvCharData * const data = m_agent ? AvCharDataFind(m_agent) : nullptr;
+    const AvCharData * const data = AvCharDataFind(m_agent);
     for (u32 i = 0; data && i < AV_STATS; ++i) m_shown.stats[i].shown = data->stats[i].Shown();
 }
 

@@ -146,8 +146,8 @@ public:
     // Queues (avcharqueue.cpp)
     AvAction * PushAction(AvActionCode code);
     AvEffect * PushEffect(AvEffectCode code);
-    void PlayEffect(AvEffect * effect);  // which is gone then
-    void RunMissile(u32 key);            // of the view of nobody: what was to happen when it lands
+    void PlayDueEffects();     // that wait for no action
+    void RunMissile(u32 key);  // of the view of nobody: what was to happen when it lands
     void SetCharValue(u32 value);
     void SetProfessions(u32 primary, u32 secondary);
     void SetMarkerValue(u32 value);
@@ -215,7 +215,7 @@ private:
     void RemoveAction(AvAction * action);
     void PlayActionEffects(AvAction * action);
     void PlayEffectsUntil(AvEffect * last);
-    void PlayDueEffects();
+    void PlayEffect(AvEffect * effect);  // which is gone then
     void MarkLast(AvEffect * last);
     void Flush();
     void SettleTriggers();
