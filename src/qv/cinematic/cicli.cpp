@@ -149,14 +149,10 @@ static bool OnCamera(const SceneTellCamera & message) {
     return true;
 }
 
-static const CodedChar * AsCoded(const std::u16string & text) {
-    return text.empty() ? nullptr : reinterpret_cast<const CodedChar *>(text.c_str());
-}
-
 static bool OnText(const SceneTellText & message) {
     if (TOPIC_CHECK(TopicText(message.text)))
         Add(message.time, [text = std::u16string(message.text), ms = message.ms] {
-            FrameBroadcast(SceneText{AsCoded(text), ms});
+            FrameBroadcast(SceneText{TopicText(text.c_str()), ms});
         });
     return true;
 }
@@ -165,7 +161,7 @@ static bool OnTitle(const SceneTellTitle & message) {
     if (TOPIC_CHECK(TopicText(message.title) && TopicIsText(message.subtitle)))
         Add(message.time, [title = std::u16string(message.title), subtitle = std::u16string(message.subtitle),
                            ms = message.ms] {
-            FrameBroadcast(SceneTitle{AsCoded(title), AsCoded(subtitle), ms});
+            FrameBroadcast(SceneTitle{TopicText(title.c_str()), TopicText(subtitle.c_str()), ms});
         });
     return true;
 }

@@ -1,18 +1,24 @@
 #include "qv/cinematic/cicli.h"
+#include "engine/agent/agent.h"
+#include "engine/agent/agrecord.h"
 #include "engine/text/text.h"
+#include "qv/char/chcli.h"
+#include "qv/state/msg/chcli.h"
 #include "qv/state/msg/cicli.h"
 #include "testlib/topicbench.h"
 
 class Scenes : public testing::Test {
 protected:
+    template <u32 N>
+    static void Put(char16_t (&dest)[N], const CodedChar * text) {
+        std::copy(text, text + TextCodedLen(text) + 1, reinterpret_cast<CodedChar *>(dest));
+    }
     void Tell(f32 end) {
         m_bench.Receive(
             SceneTellCamera{.time = 2, .eye = {100, 0, 0}, .target = {0, 0, 0}, .fov = 1, .isGlide = 1});
         m_bench.Receive(SceneTellCamera{.time = 0, .eye = {0, 0, 0}, .target = {0, 9, 0}});
         SceneTellText text = {.time = 1, .ms = 500};
-        const auto * words =
-            reinterpret_cast<const char16_t *>(TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Hush."}}));
-        std::copy(words, words + std::char_traits<char16_t>::length(words) + 1, text.text);
+        Put(text.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Hush."}}));
         m_bench.Receive(text);
         m_bench.Receive(SceneTellAct{.time = end, .act = SCENE_ACT_END});
         m_bench.Receive(SceneTellBegin{});
@@ -76,4 +82,32 @@ TEST_F(Scenes, EndOnceHoweverTheyEnd) {
     CinematicCliTick(0.1f);
     EXPECT_EQ(m_began.Take(), 2u);
     EXPECT_EQ(m_ended.Take(), 1u);
+}
+
+// A server names people by their numbers; the client knows what they are called.
+TEST_F(Scenes, SpeakOfPeopleByName) {
+    constexpr u32 AGENT = 9;
+    constexpr TextId GREETING{20};
+    CharCliStart();
+    AgentSetWorldBounds({0, 0, 3072, 3072});
+    m_bench.Receive(AgentAdd{.agent = AGENT,
+                             .def = AGENT_DEF_CHAR,
+                             .direction = {1, 0},
+                             .maxSpeed = 235,
+                             .moveSpeed = 1,
+                             .boundingRadius = 14});
+    CharTellName name = {.agent = AGENT};
+    Put(name.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Bram Oddly"}}));
+    m_bench.Receive(name);
+    SceneTellText text = {.ms = 500};
+    Put(text.text, TextEncode(GREETING, {{TEXT_AGENT1, AGENT}}));
+    m_bench.Receive(text);
+    bool isNamed = false;
+    m_text.then = [&](const SceneText & shown) {
+        isNamed = TextIsSame(shown.text, TextEncode(GREETING, {{TEXT_CODED1, CharCliAgentGetName(AGENT)}}));
+    };
+    m_bench.Receive(SceneTellBegin{});
+    CinematicCliTick(0.1f);
+    EXPECT_TRUE(isNamed);
+    AgentRemoveAll();
 }
