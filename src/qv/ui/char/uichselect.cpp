@@ -112,7 +112,7 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
     void OnEnable(const FrameMsgEnable &) override { Refresh(); }
     void OnShow(const FrameMsgShow & msg) override {
-        if (msg.isShown && std::exchange(m_isStale, false)) List();
+        if (msg.isShown) std::exchange(m_isStale, false) ? List() : SpeakOfChosen();
     }
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
@@ -122,6 +122,7 @@ private:
     void CreateLists();
     void List();  // all places anew; who was chosen stays so
     void Choose(u32 place);
+    void SpeakOfChosen();  // sentences have his sex; while somebody is made, they have that one's
     void OnAccountChanged();
     void Refresh();  // what can be done now
     void ShowRestriction();
@@ -270,15 +271,19 @@ void CSelect::Choose(u32 place) {
     const FrameId info = Child(CHILD_INFO);
     if (Chosen()) {
         UiCharInfoSetName(info, Chosen()->name);
-        CharSummary summary;
-        if (UiCharInfoGetSummary(info, &summary))
-            TextSetFeminine(CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, summary.appearance) != 0);
+        SpeakOfChosen();
         if (!FrameIsShown(info)) FrameFadeOpacity(info, 0, 1, FADE, FRAME_FADE_FROM_SOURCE);
     }
     FrameShow(info, Chosen() != nullptr);
     ShowRestriction();
     Refresh();
     Notify(UiCharChosen{Chosen() ? place : UI_CARD_NONE});
+}
+
+void CSelect::SpeakOfChosen() {
+    CharSummary summary;
+    if (Chosen() && UiCharInfoGetSummary(Child(CHILD_INFO), &summary))
+        TextSetFeminine(CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, summary.appearance) != 0);
 }
 
 void CSelect::ShowRestriction() {

@@ -1,4 +1,5 @@
 // A new character, from the first question to the way into the world.
+#include "engine/text/textcontext.h"
 #include "qv/char/chsummary.h"
 #include "qv/ui/char/uichslots.h"
 #include "qv/ui/shared/uicardselect.h"
@@ -48,6 +49,7 @@ TEST(CharCreate, CanBeGivenUp) {
     player.Type("EditPassword", "sandbox");
     player.Key(0x14);
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    const bool isWoman = TextGetContext()->isFeminine;
     for (u32 i = 0; i < 2; ++i) {  // and begun anew
         player.Click("New character");
         player.Click("Next");
@@ -58,11 +60,13 @@ TEST(CharCreate, CanBeGivenUp) {
         player.Click("StepBody");
         player.Wait(300);
         player.Picture("create_body_800");
+        TextSetFeminine(!isWoman);  // as the other sex's card does
         player.Click("StepChapter");
         player.Click("Back");
         player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
         player.Click("Back");
         player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+        EXPECT_EQ(TextGetContext()->isFeminine, isWoman) << "sentences speak of who is chosen again";
     }
     EXPECT_EQ(UiCharSlotsGetCharacters(), 3u);
 }
