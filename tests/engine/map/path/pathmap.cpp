@@ -1,14 +1,14 @@
 #include "pathmap.h"
 #include <cmath>
 
-static Outline RandomWall(TestRandom * random, u32 scene, i32 extent) {
+static Outline RandomWall(TestRandom * random, u32 scene) {
     const i32 grid = scene % 3 == 0   ? 96
                      : scene % 3 == 1 ? 8
                                       : 1;  // some meet in many corners and along edges
     const auto place = [&](i32 reach) {
         return (static_cast<i32>(random->Below(static_cast<u32>(reach))) - reach / 2) / grid * grid;
     };
-    const Coord2i centre = {place(extent), place(extent)};
+    const Coord2i centre = {place(2800), place(2800)};
     Outline wall;
     if (random->OneIn(2)) {
         const i32 w = std::abs(place(900)) + grid, h = std::abs(place(900)) + grid;
@@ -27,9 +27,8 @@ static Outline RandomWall(TestRandom * random, u32 scene, i32 extent) {
 }
 
 PathMapMaker::PathMapMaker(u32 scene, TestRandom * random, u32 side) : PathMapMaker({side, side}) {
-    const u32 wallCount = (1 + random->Below(14)) * side * side / (64 * 64);
-    const i32 extent = static_cast<i32>(side) * 96 - 3344;
-    for (u32 i = 0; i < wallCount; ++i) walls.push_back(RandomWall(random, scene, extent));
+    const u32 wallCount = 1 + random->Below(14);
+    for (u32 i = 0; i < wallCount; ++i) walls.push_back(RandomWall(random, scene));
     do
         starts = {{4 * static_cast<f32>(random->Below(640)) - 1300,
                    4 * static_cast<f32>(random->Below(640)) - 1300}};

@@ -19,7 +19,7 @@ struct PathMapMaker {
     explicit PathMapMaker(Coord2u tiles = {64, 64}) : ground(tiles) {
         ground.Heights([](u32, u32) { return -100.0f; });
     }
-    // Boxes and polygons that cross, overlap and touch; one start.
+    // Boxes and polygons in the middle that cross, overlap and touch; one start.
     PathMapMaker(u32 scene, TestRandom * random, u32 side = 64);
     bool Bloat(TArray<u8> * file) const;
     PathState * Load() const;  // null: it failed

@@ -63,15 +63,25 @@ TEST(PathQuery, WaysAndSlidesCrossNoWall) {
 // On a map as large as the wilds, each goes on from where he stopped, mostly at a wall: he slides through none, and takes
 // no detour that he would not take a step away from it.
 TEST(PathQuery, WhoGoesOnFromAWallStaysOnHisWay) {
-    constexpr u32 SIDE = 320;
-    for (u32 scene = 0; scene < 2; ++scene) {
+    constexpr u32 SIDE = 320, SCENES = 6;
+    for (u32 scene = 0; scene < SCENES; ++scene) {
         TestRandom random(TestSeed() * 1000 + scene);
         const PathMapMaker maker(scene, &random, SIDE);
         const GeosArea area(maker.ground.Rect(), maker.walls, maker.starts);
         PathScope path(maker.Load());
         ASSERT_TRUE(path.path);
-        MapPos at = {maker.starts[0].x, maker.starts[0].y};
+        const MapPos start = {maker.starts[0].x, maker.starts[0].y};
+        MapPos at = start;
+        const auto wayTo = [&](const Coord2f & from, const Coord2f & goal) {
+            MapPos points[MAX_POINTS];
+            u32 count;
+            PathQueryPath(path, {from.x, from.y}, {goal.x, goal.y}, 1e6f, MAX_POINTS, &count, points);
+            EXPECT_TRUE(count);
+            return CheckLegs(area, from, count, points);
+        };
         for (u32 i = 0; i < 400 && !::testing::Test::HasFailure(); ++i) {
+            constexpr f32 AMONG_WALLS = 2500;
+            if (std::hypot(at.x, at.y) > AMONG_WALLS) at = start;
             const f32 angle = 6.2831853f * random.Unit(), distance = 2000 * random.Unit();
             SCOPED_TRACE(::testing::Message() << "scene " << scene << " from " << at.x << "," << at.y
                                               << " angle " << angle << " distance " << distance);
@@ -82,6 +92,14 @@ TEST(PathQuery, WhoGoesOnFromAWallStaysOnHisWay) {
             ASSERT_TRUE(count);
             CheckLegs(area, {at.x, at.y}, count, points);
             at = points[count - 1];
+
+            constexpr f32 AWAY = 2, NEAR = 400;
+            const f32 step = 6.2831853f * random.Unit();
+            const Coord2f here = {at.x, at.y},
+                          beside = {at.x + AWAY * std::cos(step), at.y + AWAY * std::sin(step)},
+                          goal = {at.x + NEAR * (random.Unit() - 0.5f), at.y + NEAR * (random.Unit() - 0.5f)};
+            if (!area.Contains(beside) || !area.Allows(here, beside) || !area.Contains(goal)) continue;
+            EXPECT_LE(wayTo(here, goal), AWAY + wayTo(beside, goal) + 0.1f);
         }
     }
 }
