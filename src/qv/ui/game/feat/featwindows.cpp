@@ -120,8 +120,7 @@ f32 CFeatTip::Place(f32 width, f32 top, bool isMoved) {
         }
         if (isMoved && bullet) {  // no row begins with one
             FrameShow(bullet, x > 0);
-            FrameSetRect(bullet, {left + x - (APART + BULLET) / 2, top - (size.y + BULLET) / 2},
-                         {BULLET, BULLET});
+            FrameSetRect(bullet, {left + x - BULLET, top - (size.y + BULLET) / 2}, {BULLET, BULLET});
         }
         if (isMoved) FrameSetRect(child, {left + x, top - size.y}, size);
         x += size.x + APART;
