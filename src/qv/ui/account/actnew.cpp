@@ -106,7 +106,8 @@ private:
 }  // namespace
 
 void CEmail::OnCreate(const void *) {
-    constexpr u32 ADDRESS = CTL_EDIT_STYLE_NO_WHITESPACE, PASSWORD = CTL_EDIT_STYLE_PASSWORD;
+    constexpr u32 ADDRESS = CTL_EDIT_STYLE_NO_WHITESPACE, PASSWORD = CTL_EDIT_STYLE_PASSWORD,
+                  LABEL = CTLTEXT_STYLE_MIDDLE;
     constexpr TextId TEXT_PASSWORD_LEAST{297};
     constexpr struct {
         const char16_t * name;
@@ -119,13 +120,13 @@ void CEmail::OnCreate(const void *) {
     constexpr UiChild CHILDREN[] = {
         {CHILD_POLICY, u"EmailPolicyText", UiCtlLabelProc, TextId{54}},
         {CHILD_EXPLAIN, u"EmailExplain", CtlTextProc, TextId{31429}},
-        {CHILD_ADDRESS_LABEL, u"EmailText", UiCtlSmallLabelProc, TextId{55}},
+        {CHILD_ADDRESS_LABEL, u"EmailText", UiCtlSmallLabelProc, TextId{55}, LABEL},
         {CHILD_ADDRESS, u"EmailEdit", UiCtlEditProc, {}, ADDRESS},
-        {CHILD_ADDRESS_2_LABEL, u"EmailVerifyText", UiCtlSmallLabelProc, TextId{56}},
+        {CHILD_ADDRESS_2_LABEL, u"EmailVerifyText", UiCtlSmallLabelProc, TextId{56}, LABEL},
         {CHILD_ADDRESS_2, u"EmailVerifyEdit", UiCtlEditProc, {}, ADDRESS},
-        {CHILD_PASSWORD_LABEL, u"PasswordText", UiCtlSmallLabelProc, TextId{172}},
+        {CHILD_PASSWORD_LABEL, u"PasswordText", UiCtlSmallLabelProc, TextId{172}, LABEL},
         {CHILD_PASSWORD, u"PasswordEdit", UiCtlEditProc, {}, PASSWORD},
-        {CHILD_PASSWORD_2_LABEL, u"PasswordVerifyText", UiCtlSmallLabelProc, TextId{57}},
+        {CHILD_PASSWORD_2_LABEL, u"PasswordVerifyText", UiCtlSmallLabelProc, TextId{57}, LABEL},
         {CHILD_PASSWORD_2, u"PasswordVerifyEdit", UiCtlEditProc, {}, PASSWORD},
     };
     Handle<Read>(&CEmail::OnRead);
@@ -234,9 +235,10 @@ const CAddress::Field CAddress::FIELDS[] = {
 
 void CAddress::OnCreate(const void *) {
     constexpr f32 LIST_HEIGHT = 160;
+    constexpr u32 LABEL = CTLTEXT_STYLE_MIDDLE;
     constexpr UiChild CHILDREN[] = {
         {CHILD_EXPLAIN, u"AddressExplainText", UiCtlLabelProc, TextId{44}},
-        {CHILD_COUNTRY_LABEL, u"CountryText", UiCtlSmallLabelProc, TextId{51}},
+        {CHILD_COUNTRY_LABEL, u"CountryText", UiCtlSmallLabelProc, TextId{51}, LABEL},
         {CHILD_ERROR, u"ErrorAddress", CtlTextProc, TextId{43}, CTLTEXT_STYLE_MIDDLE},
     };
     Handle<Read>(&CAddress::OnRead);
@@ -244,7 +246,7 @@ void CAddress::OnCreate(const void *) {
     if (!CreateChildren(CHILDREN)) return;
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i) {
         const Field & field = FIELDS[i];
-        FrameCreate(Id(), 0, CHILD_LABELS + i, UiCtlSmallLabelProc, TextEncode(field.text), field.label);
+        FrameCreate(Id(), LABEL, CHILD_LABELS + i, UiCtlSmallLabelProc, TextEncode(field.text), field.label);
         const FrameId edit =
             FrameCreate(Id(), CTL_EDIT_STYLE_ENABLE_IME, CHILD_EDITS + i, UiCtlEditProc, nullptr, field.edit);
         CtlEditSetMaxChars(edit, field.chars);
