@@ -132,6 +132,8 @@ static bool OnPong(const GamePong & message) {
 
 void GcGetPingStats(u32 * last, u32 * average) {
     u32 sum = 0, count = 0;
+    *last = *average = 0;
+    if (!s_game.conn) return;
     for (const u32 ping : s_game.pings) {
         sum += ping;
         count += ping != 0;
