@@ -172,15 +172,17 @@ TEST(MdlPose, IsWhatTheWrittenOutSumsGive) {
         layer.Apply(share, weight, &plain);
         if (s_leastCosine < 1e-3) continue;
 
-        f64 expected[24][3][4], root[3][4];
+        f64 expected[24][3][4], root[3][4], turns[24];  // how many lead to a bone
         std::copy(&place[0][0], &place[0][0] + 12, &root[0][0]);
         for (u32 i = 0; i < count; ++i) {
             f64 own[3][4];
             BoneMatrix(plain[i], bones[i].place, own);
             Multiply(bones[i].parent == MDL_NONE ? root : expected[bones[i].parent], own, expected[i]);
+            turns[i] = 1 + (bones[i].parent == MDL_NONE ? 0 : turns[bones[i].parent]);
+            const f64 off = std::sqrt(turns[i]);  // each is mixed to about a thousandth of a radian
             for (u32 at = 0; at < 12; ++at)
                 ASSERT_NEAR(matrices[i].m[at / 4][at % 4], expected[i][at / 4][at % 4],
-                            at % 4 == 3 ? 0.5 : 0.005)
+                            off * (at % 4 == 3 ? 0.25 : 0.003))
                     << "run " << run << ", bone " << i;
         }
     }
