@@ -38,17 +38,6 @@ void ModelFile::SetGrain(const Picture & picture, f32 size) {
     m_grainSize = size;
 }
 
-// For where the model is small in the picture, if that saves much.
-static Skin Smaller(const Skin & skin) {
-    constexpr f32 LOSS = 0.007f, WORTH = 0.7f;  // of the size: half a pixel there; of the triangles
-    f32 size = 0;
-    for (const SkinVertex & vertex : skin.vertices) size = std::max(size, Length(vertex.at));
-    const Skin small = SkinThin(skin, size * LOSS);
-    const bool isWorth =
-        static_cast<f32>(small.indices.size()) < WORTH * static_cast<f32>(skin.indices.size());
-    return isWorth ? small : Skin();
-}
-
 void ModelFile::AddSkin(const Skin & skin, Finish finish, u32 meshFlags, const Skin & small) {
     std::vector<MdlLayer> layers = {{AddTexture(skin.under), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}};
     if (m_grain != MDL_NONE) layers.push_back({m_grain, MDL_NONE, GR_TEXOP_MODULATE_2X, 0, 0, 1, {}});
@@ -69,8 +58,25 @@ void ModelFile::AddSkin(const Skin & skin, Finish finish, u32 meshFlags, const S
                      GR_SORT_DEFAULT, finish != FINISH_PAINTED, color, 0},
                     layers);
     AddMesh(skin, material, meshFlags);
-    const Skin other = isCut || meshFlags || !small.indices.empty() ? small : Smaller(skin);
-    if (!other.indices.empty()) AddMesh(other, material, MDL_MESH_SMALL);
+    if (!small.indices.empty())
+        AddMesh(small, material, MDL_MESH_LEVEL);
+    else if (!isCut && !meshFlags)
+        AddSmaller(skin, material);
+}
+
+// For where the model is small in the picture, as far as it saves much.
+void ModelFile::AddSmaller(const Skin & skin, u32 material) {
+    constexpr f32 LOSS = 0.007f, WORTH = 0.7f;  // of the size: half a pixel there; of the triangles
+    f32 size = 0;
+    for (const SkinVertex & vertex : skin.vertices) size = std::max(size, Length(vertex.at));
+    for (const MdlBone & bone : file.bones) size = std::max(size, Length(bone.place));
+    usize indices = skin.indices.size();
+    for (u32 level = 1; level < MDL_LEVELS; ++level) {
+        const Skin small = SkinThin(skin, size * LOSS * static_cast<f32>(1 << (level - 1)));
+        if (static_cast<f32>(small.indices.size()) >= WORTH * static_cast<f32>(indices)) continue;
+        AddMesh(small, material, level * MDL_MESH_LEVEL);
+        indices = small.indices.size();
+    }
 }
 
 void ModelFile::AddMesh(const Skin & skin, u32 material, u32 meshFlags) {

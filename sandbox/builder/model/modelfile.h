@@ -31,7 +31,7 @@ class ModelFile {
 public:
     ModelFile(u32 fileId, const std::vector<MdlBone> & bones);
 
-    // small: takes its place where the model is small in the picture. What has no holes gets one by itself.
+    // small: takes its place where the model is small in the picture. What has no holes gets some by itself.
     void AddSkin(const Skin & skin, Finish finish, u32 meshFlags = 0, const Skin & small = {});
     void AddMesh(const Skin & skin, u32 material, u32 meshFlags = 0);  // its pictures stay unused
     // From here on a picture that repeats every so many units lies over the first layer of all skins, twice as
@@ -77,6 +77,8 @@ public:
     MdlFile file;
 
 private:
+    void AddSmaller(const Skin & skin, u32 material);
+
     u32 m_fileId;
     u32 m_grain = MDL_NONE;  // its texture
     f32 m_grainSize = 1;

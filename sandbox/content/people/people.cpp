@@ -95,8 +95,10 @@ void ContentMake() {
     ModelMakeAll(jobs);
     for (const Job & job : skins) {
         ModelFile model(job.fileId, PeopleBones(job.sex));
-        model.AddSkin(job.skin, job.finish);
-        if (!job.strands.vertices.empty()) model.AddSkin(job.strands, FINISH_STRANDS);
+        // What lies close on another skin stays there from afar, too.
+        constexpr f32 CLOSE = 0.4f;
+        model.AddSkin(job.skin, job.finish, 0, job.piece == PIECES ? SkinThin(job.skin, CLOSE) : Skin());
+        if (!job.strands.vertices.empty()) model.AddSkin(job.strands, FINISH_STRANDS, MDL_MESH_NEAR);
         model.Write();
         if (job.piece != PIECES)
             IconWrite(job.fileId, job.piece == HANDS ? RightOne(job.skin) : job.skin, job.finish,

@@ -40,6 +40,7 @@ void MdlBody::Forget() {
     for (Drawn & drawn : m_drawn) {
         if (drawn.model) ModelRetire(std::exchange(drawn.model, nullptr));
     }
+    m_joined = {};
     m_parts.Clear();
 }
 
@@ -58,14 +59,29 @@ static u32 Multiply(u32 a, u32 b) {  // each channel
     return out;
 }
 
-void MdlBody::AddPart(u32 dressIndex, HGrGeoset geoset, HGrGeoset small, u32 materialIndex, u32 mesh,
-                      u32 cloth) {
+void MdlBody::AddPart(u32 dressIndex, u32 materialIndex, u32 mesh, u32 cloth) {
     const MdlDress & dress = *m_dresses[dressIndex];
-    const u32 slot = dress.data->File().materials[materialIndex].color;
+    const ModelData & data = *dress.data.Get();
+    const u32 slot = data.File().materials[materialIndex].color;
     const bool isColored = slot < dress.colors.Count();
-    const u32 color = isColored ? Multiply(dress.colors[slot], m_tint) : m_tint;
-    m_parts.Add({geoset, small, dressIndex, materialIndex, mesh, cloth, color & 0xFFFFFF,
-                 isColored || m_tint != 0xFFFFFFFF});
+    Part part = {.dress = dressIndex, .material = materialIndex, .mesh = mesh, .cloth = cloth};
+    part.color = (isColored ? Multiply(dress.colors[slot], m_tint) : m_tint) & 0xFFFFFF;
+    part.isTinted = isColored || m_tint != 0xFFFFFFFF;
+    if (cloth == MDL_NONE)
+        data.GetGeosets(mesh, part.geosets);
+    else
+        std::fill_n(part.geosets, MDL_LEVELS, dress.cloths[cloth]);
+    part.canJoin = dressIndex != OWN && cloth == MDL_NONE && part.geosets[1] &&
+                   MdlCanJoin(SurfaceOf(part), part.geosets[1]);
+    m_parts.Add(part);
+}
+
+// What can be one mesh comes last.
+void MdlBody::SortParts() {
+    const auto canJoin = [](const Part & part) { return part.canJoin; };
+    const u32 count = static_cast<u32>(std::count_if(m_parts.begin(), m_parts.end(), canJoin));
+    std::stable_partition(m_parts.begin(), m_parts.end(), [](const Part & part) { return !part.canJoin; });
+    m_firstJoined = m_parts.Count() - (count > 1 ? std::min(count, MDL_JOIN_PARTS) : 0);
 }
 
 void MdlBody::CollectParts() {
@@ -80,17 +96,14 @@ void MdlBody::CollectParts() {
         if (i != OWN && data.BoneCount() > m_dresses[OWN]->data->BoneCount()) continue;
         const TArray<MdlMesh> & meshes = data.File().meshes;
         for (u32 mesh = 0; mesh < meshes.Count(); ++mesh) {
-            if (!data.Geoset(mesh) || meshes[mesh].flags & MDL_MESH_SMALL) continue;
-            const bool hasSmall = mesh + 1 < meshes.Count() && meshes[mesh + 1].flags & MDL_MESH_SMALL;
-            const HGrGeoset small = hasSmall ? data.Geoset(mesh + 1) : nullptr;
-            AddPart(i, data.Geoset(mesh), small ? small : data.Geoset(mesh), meshes[mesh].material,
-                    i == OWN ? mesh : MDL_NONE, MDL_NONE);
+            if (data.Geoset(mesh) && meshes[mesh].flags < MDL_MESH_LEVEL)
+                AddPart(i, meshes[mesh].material, mesh, MDL_NONE);
         }
         for (u32 cloth = 0; cloth < dress->cloths.Count(); ++cloth) {
-            if (const HGrCloth each = dress->cloths[cloth])
-                AddPart(i, each, each, data.File().cloths[cloth].material, MDL_NONE, cloth);
+            if (dress->cloths[cloth]) AddPart(i, data.File().cloths[cloth].material, MDL_NONE, cloth);
         }
     }
+    SortParts();
 }
 
 // --- Their materials ----------------------------------------------------------------------------------
@@ -104,23 +117,56 @@ i32 MdlBody::ScrollTransform(const Coord2f & rate) {
     return m_scrolls.Count() < MOST ? static_cast<i32>(m_scrolls.Add({rate, {}})) : -1;
 }
 
-HGrMaterial MdlBody::CreateMaterial(const MdlDress & dress, u32 index, bool isTinted, MdlLook look) {
+MdlSurface MdlBody::SurfaceOf(const Part & part) {
+    const MdlDress & dress = *m_dresses[part.dress];
     const ModelData & data = *dress.data.Get();
-    MdlSurface surface = {&data.File().materials[index], data.File().layers.Data() + data.FirstLayer(index)};
-    surface.isTinted = isTinted;
+    MdlSurface surface = {&data.File().materials[part.material],
+                          data.File().layers.Data() + data.FirstLayer(part.material)};
+    surface.isTinted = part.isTinted;
     surface.moves = data.BoneCount() > 1;
-    TArray<HGrTexture> neutral;
     for (u32 i = 0; i < surface.material->layerCount; ++i) {
         const MdlLayer & layer = surface.layers[i];
-        HGrTexture texture = layer.blit == MDL_NONE ? nullptr : dress.textures[layer.blit];
+        HGrTexture & texture = surface.textures[i];
+        texture = layer.blit == MDL_NONE ? nullptr : dress.textures[layer.blit];
         if (!texture && layer.texture != MDL_NONE) texture = data.Texture(layer.texture);
-        if (!texture || m_isPlain) neutral.Add(texture = MdlTextureCreateNeutral(layer));
-        surface.textures[i] = texture;
         surface.transforms[i] = ScrollTransform(layer.scroll);
+    }
+    return surface;
+}
+
+HGrMaterial MdlBody::CreateMaterial(MdlSurface surface, MdlLook look) {
+    TArray<HGrTexture> neutral;
+    for (u32 i = 0; i < surface.material->layerCount; ++i) {
+        if (!surface.textures[i] || m_isPlain)
+            neutral.Add(surface.textures[i] = MdlTextureCreateNeutral(surface.layers[i]));
     }
     const HGrMaterial material = MdlMaterialCreate(surface, look);
     for (HGrTexture texture : neutral) HandleClose(texture);
     return material;
+}
+
+// From another distance some parts have other triangles.
+void MdlBody::SetLevel(u32 level) {
+    const u32 former = std::exchange(m_level, level);
+    const auto isSame = [=](const Part & part) { return part.geosets[former] == part.geosets[level]; };
+    if (std::all_of(m_parts.begin(), m_parts.end(), isSame)) return;
+    for (const Look look : {SMALL, JOINED}) {
+        if (m_drawn[look].model) ModelRetire(std::exchange(m_drawn[look].model, nullptr));
+    }
+    m_joined.mesh.Close();
+}
+
+// Whether what can be one mesh can be drawn as one by now.
+bool MdlBody::IsJoined() {
+    if (m_firstJoined == m_parts.Count() || m_isPlain) return false;
+    if (m_joined.mesh) return true;
+    TArray<MdlJoinPart> parts;
+    for (u32 i = m_firstJoined; i < m_parts.Count(); ++i)
+        parts.Add({m_parts[i].geosets[m_level], SurfaceOf(m_parts[i]), m_parts[i].color});
+    if (!m_joined.Paint(parts)) return false;
+    m_joined.Join(parts);
+    if (!m_joined.mesh) m_firstJoined = m_parts.Count();  // too much for one
+    return m_joined.mesh;
 }
 
 // --- The renderer's models ----------------------------------------------------------------------------
@@ -136,21 +182,28 @@ void MdlBody::Create(Look look, const MdlEmission * emission, Drawn * drawn) {
     TArray<HGrGeoset> geosets;
     TArray<HGrMaterial> materials;
     const auto add = [&](const Part & part, MdlLook as) {
-        geosets.Add(look == SMALL ? part.small : part.geoset);
-        materials.Add(CreateMaterial(*m_dresses[part.dress], part.material, part.isTinted, as));
+        const HGrGeoset small = look == SMALL || look == JOINED ? part.geosets[m_level] : nullptr;
+        geosets.Add(small ? small : part.geosets[0]);
+        materials.Add(CreateMaterial(SurfaceOf(part), as));
     };
     if (look <= FADED) {
-        for (const Part & part : m_parts) add(part, look == FADED ? MDL_LOOK_DEPTH : MDL_LOOK_SOLID);
-        for (u32 i = 0; look == FADED && i < m_parts.Count(); ++i) add(m_parts[i], MDL_LOOK_FADED);
+        const u32 count = look == JOINED ? m_firstJoined : m_parts.Count();
+        for (u32 i = 0; i < count; ++i) add(m_parts[i], look == FADED ? MDL_LOOK_DEPTH : MDL_LOOK_SOLID);
+        for (u32 i = 0; look == FADED && i < count; ++i) add(m_parts[i], MDL_LOOK_FADED);
+        if (look == JOINED) {
+            geosets.Add(m_joined.mesh);
+            materials.Add(m_joined.CreateMaterial());
+        }
     } else if (look == GLOW) {
         for (const Part & part : m_parts) {
-            geosets.Add(part.geoset);
+            geosets.Add(part.geosets[0]);
             materials.Add(MdlMaterialCreateGlow());
         }
     } else {
         for (const MdlEmission::Part & part : emission->Parts()) {
             geosets.Add(part.geometry);
-            materials.Add(CreateMaterial(*m_dresses[OWN], part.material, false, MDL_LOOK_DUST));
+            materials.Add(
+                CreateMaterial(SurfaceOf({.dress = OWN, .material = part.material}), MDL_LOOK_DUST));
         }
     }
     drawn->model = GrModelCreate(geosets.Count(), geosets.Data(), materials.Data());
@@ -173,10 +226,11 @@ void MdlBody::SetColor(Drawn * drawn, u32 submodel, u32 color) {
 
 void MdlBody::SetColors(Look look, Drawn * drawn, const Frame & frame) {
     const f32 whole = static_cast<f32>(look < FADED ? 255 : frame.alpha);
-    for (u32 i = 0; i < m_parts.Count(); ++i) {
+    const u32 count = look == JOINED ? m_firstJoined : m_parts.Count();
+    for (u32 i = 0; i < count; ++i) {
         const Part & part = m_parts[i];
         const bool isSolid = MdlIsSolid(m_dresses[part.dress]->data->File().materials[part.material]);
-        const f32 share = part.mesh == MDL_NONE ? 1 : frame.pose->alphas[part.mesh];
+        const f32 share = part.dress == OWN && part.mesh != MDL_NONE ? frame.pose->alphas[part.mesh] : 1;
         u32 alpha = static_cast<u32>(std::lround(whole * share));
         if (look == GLOW) {
             SetColor(drawn, i, isSolid && alpha ? frame.glow | 0xFF000000 : 0);
@@ -184,7 +238,8 @@ void MdlBody::SetColors(Look look, Drawn * drawn, const Frame & frame) {
             SetColor(drawn, i, isSolid && alpha ? 0xFFFFFFFF : 0);
             SetColor(drawn, m_parts.Count() + i, alpha << 24 | part.color);
         } else {
-            SetColor(drawn, i, alpha << 24 | part.color);
+            const bool isSeen = look == SOLID || part.geosets[m_level];
+            SetColor(drawn, i, isSeen ? alpha << 24 | part.color : 0);
         }
     }
 }
@@ -217,7 +272,7 @@ void MdlBody::MoveCloths(const Frame & frame, HGrModel model, u32 first) {
 }
 
 HGrModel MdlBody::Solid(u32 * submodels) {
-    *submodels = m_parts.Count();
+    *submodels = m_drawn[m_solid].colors.Count();
     return m_parts.IsEmpty() ? nullptr : m_drawn[m_solid].model;
 }
 
@@ -225,6 +280,7 @@ void MdlBody::WaitForTextures() const {
     for (const auto & dress : m_dresses) {
         if (dress) dress->data->WaitForTextures();
     }
+    if (m_joined.picture) GrTextureOfHandle(m_joined.picture)->Data()->Update();
 }
 
 bool MdlBody::IsSettled() const {
@@ -246,7 +302,9 @@ void MdlBody::Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel>
     const bool isWhole = std::all_of(frame.pose->alphas.begin(), frame.pose->alphas.end(),
                                      [](f32 alpha) { return alpha <= 0 || alpha >= 1; });
     // Light that is laid over it fits the fine triangles alone.
-    m_solid = frame.isSmall && !frame.glow ? SMALL : SOLID;
+    const bool isSmall = frame.level && !frame.glow;
+    if (isSmall && frame.level != m_level) SetLevel(frame.level);
+    m_solid = !isSmall ? SOLID : IsJoined() ? JOINED : SMALL;
     const Look look = frame.isSolidOnly || (frame.alpha >= 255 && isWhole) ? m_solid : FADED;
     const auto draw = [&](Look as) {
         Drawn & drawn = Need(as, emission);

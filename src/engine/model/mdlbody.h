@@ -1,12 +1,13 @@
 // mdlbody.h - what an instance looks like: the renderer's models that draw it.
 //
-// It shows the meshes of its own file and of its skins, all on one skeleton. Up to five models of the renderer draw
-// them: one while it is solid, one while it is solid and small in the picture, one while it is faded, one that lays
-// light over it, and one for what streams out. Each is made when it is first wanted, and made anew when clothes or
-// textures change; what the renderer may still be drawing is closed some frames later.
+// It shows the meshes of its own file and of its skins, all on one skeleton. Up to six models of the renderer draw
+// them: one while it is solid, two while it is solid and small in the picture, the second with all skins as one mesh,
+// one while it is faded, one that lays light over it, and one for what streams out. Each is made when it is first
+// wanted, and made anew when clothes or textures change; what the renderer may still be drawing is closed some frames
+// later.
 #pragma once
 #include "engine/model/mdlemit.h"
-#include "engine/model/mdlmat.h"
+#include "engine/model/mdljoin.h"
 #include <array>
 #include <memory>
 
@@ -29,7 +30,7 @@ public:
     static constexpr u32 OWN = 0;  // the dress of the instance's file; that of a skin stands behind it
 
     MdlBody() = default;
-    ~MdlBody() { Forget(); }
+    ~MdlBody() noexcept { Forget(); }
 
     MdlDress * Dress(u32 index) { return m_dresses[index].get(); }
     void SetDress(u32 index, std::unique_ptr<MdlDress> dress);
@@ -46,7 +47,7 @@ public:
         u32 glow;  // a colour; 0: none
         Coord3f wind;
         bool isSolidOnly;
-        bool isSmall;  // in the picture
+        u32 level;  // of detail; 0 is the finest
     };
     void Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel> * renderables);
     HGrModel Solid(u32 * submodels);  // what is drawn while nothing is faded; null before it ever was
@@ -57,6 +58,7 @@ private:
     enum Look : u32 {
         SOLID,
         SMALL,
+        JOINED,  // its place, as soon as there is a picture for the whole
         FADED,
         GLOW,
         DUST,
@@ -67,14 +69,14 @@ private:
         TArray<u32> colors;  // of the submodels; without alpha: hidden
     };
     struct Part {
-        HGrGeoset geoset;
-        HGrGeoset small;  // of fewer triangles, or the same
+        HGrGeoset geosets[MDL_LEVELS];  // null: not seen from so far away
         u32 dress;
         u32 material;
-        u32 mesh;   // of the instance's own file, whose alpha it has, or MDL_NONE
+        u32 mesh;   // of the dress, or MDL_NONE
         u32 cloth;  // of the dress, or MDL_NONE
         u32 color;
         bool isTinted;
+        bool canJoin;
     };
     struct Scroll {
         Coord2f rate;
@@ -83,8 +85,12 @@ private:
 
     bool HasNewFiles() const;
     void CollectParts();
-    void AddPart(u32 dress, HGrGeoset geoset, HGrGeoset small, u32 material, u32 mesh, u32 cloth);
-    HGrMaterial CreateMaterial(const MdlDress & dress, u32 material, bool isTinted, MdlLook look);
+    void SortParts();
+    void AddPart(u32 dress, u32 material, u32 mesh, u32 cloth);
+    MdlSurface SurfaceOf(const Part & part);
+    HGrMaterial CreateMaterial(MdlSurface surface, MdlLook look);
+    void SetLevel(u32 level);
+    bool IsJoined();
     i32 ScrollTransform(const Coord2f & rate);
     Drawn & Need(Look look, const MdlEmission * emission);
     void Create(Look look, const MdlEmission * emission, Drawn * drawn);
@@ -95,8 +101,11 @@ private:
 
     std::array<std::unique_ptr<MdlDress>, 1 + MODEL_SKINS> m_dresses;
     std::array<Drawn, LOOKS> m_drawn;
-    Look m_solid = SOLID;  // or SMALL, whichever was drawn last
+    Look m_solid = SOLID;  // or SMALL or JOINED, whichever was drawn last
     TArray<Part> m_parts;
+    u32 m_firstJoined = 0;  // it and those behind it can be one mesh
+    MdlJoined m_joined;
+    u32 m_level = 0;           // of detail, when it was small last
     TArray<Scroll> m_scrolls;  // one a texture transform
     u32 m_tint = 0xFFFFFFFF;
     u32 m_renderGroup = 0;

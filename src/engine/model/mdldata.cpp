@@ -189,6 +189,15 @@ void ModelData::MakeGeosets() {
     }
 }
 
+void ModelData::GetGeosets(u32 mesh, HGrGeoset (&geosets)[MDL_LEVELS]) const {
+    const TArray<MdlMesh> & meshes = m_file.meshes;
+    const bool isNear = meshes[mesh].flags & MDL_MESH_NEAR;
+    for (u32 level = 0; level < MDL_LEVELS; ++level) {
+        if (level && mesh + 1 < meshes.Count() && meshes[mesh + 1].flags == level * MDL_MESH_LEVEL) ++mesh;
+        geosets[level] = level && isNear ? nullptr : m_geosets[mesh];
+    }
+}
+
 void ModelData::MakeFloors() {
     const MdlTriangle * triangles = m_file.triangles.Data();
     for (const MdlFloor & floor : m_file.floors) {

@@ -29,8 +29,9 @@ public:
     const MdlClip & Clip(u32 sequence) const { return m_clips[sequence]; }
     u32 FirstEvent(u32 sequence) const { return m_firstEvents[sequence]; }
     u32 FirstLayer(u32 material) const { return m_firstLayers[material]; }
-    HGrGeoset Geoset(u32 mesh) const { return m_geosets[mesh]; }  // null for one that cannot be drawn
-    HGrGeoset Floor(u32 floor) const { return m_floors[floor]; }  // the same
+    HGrGeoset Geoset(u32 mesh) const { return m_geosets[mesh]; }        // null for one that cannot be drawn
+    void GetGeosets(u32 mesh, HGrGeoset (&geosets)[MDL_LEVELS]) const;  // null: not seen from so far away
+    HGrGeoset Floor(u32 floor) const { return m_floors[floor]; }        // the same
     HGrTexture Texture(u32 texture) const { return m_textures[texture]; }
     u32 BillboardCount() const { return m_billboards.Count(); }
     u32 Billboard(u32 index) const { return m_billboards[index]; }  // its mesh

@@ -139,8 +139,10 @@ static const char * CheckMeshes(const MdlFile & file) {
     }
     for (const MdlMesh & mesh : file.meshes) {
         const MdlMesh * former = &mesh == file.meshes.begin() ? nullptr : &mesh - 1;
-        if (mesh.flags & MDL_MESH_SMALL &&
-            (mesh.flags != MDL_MESH_SMALL || !former || former->flags || former->material != mesh.material))
+        const u32 level = mesh.flags / MDL_MESH_LEVEL;
+        if (level && (level >= MDL_LEVELS || mesh.flags % MDL_MESH_LEVEL || !former ||
+                      former->flags % MDL_MESH_LEVEL || former->flags >= mesh.flags ||
+                      former->material != mesh.material))
             return "a mesh takes the place of one that it does not fit";
         const u32 given = MathBitCount(mesh.fvf & GR_FVF_TEXCOORD_MASK);
         if (mesh.material >= file.materials.Count() || mesh.vertexCount > MAX_VERTICES ||

@@ -95,8 +95,11 @@ struct MdlMaterial {
 
 constexpr u32 MDL_MESH_BILLBOARD = 0x1;  // turns to the eye, around the place of its first group's bone
 constexpr u32 MDL_MESH_UPRIGHT = 0x2;    // ... but stays upright
-constexpr u32 MDL_MESH_SMALL =
-    0x4;  // takes the place of the mesh before it where the model is small in the picture
+constexpr u32 MDL_MESH_NEAR = 0x4;       // is seen on level 0 alone
+
+// Of detail. 0 is all that there is; 1 to 3 begin some times the model's size away, each twice as far as the one before.
+constexpr u32 MDL_LEVELS = 4;
+constexpr u32 MDL_MESH_LEVEL = 0x10;  // times its level: takes the place of the mesh before it from there on
 
 struct MdlMesh {
     u32 material;

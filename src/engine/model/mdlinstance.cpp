@@ -252,20 +252,23 @@ void CModel::MoveCarried(f32 seconds, TArray<HGrModel> * renderables, u32 flags,
 
 // --- A frame ------------------------------------------------------------------------------------------
 
-// Seen from more than some times its own size away.
-bool CModel::IsSmall(u32 flags) const {
+// 0 up to some times its own size away; each further level twice as far.
+u32 CModel::FindLevel(u32 flags) const {
     static constexpr f32 SIZES = 6;
-    if (flags & MODEL_ANIMATE_SECOND_VIEW) return m_isSmall;
-    if (g_modelWorld.impostorsSuppressed) return false;
+    if (flags & MODEL_ANIMATE_SECOND_VIEW) return m_level;
+    if (g_modelWorld.impostorsSuppressed) return 0;
     const CModel * root = this;
     while (root->m_parent) root = root->m_parent;
     const ModelCylinder & bounds = m_data->File().header.cylinders[0];
     const f32 size = SIZES * m_scale * std::max(bounds.radius, bounds.top - bounds.bottom);
-    return MathLengthSq3(root->m_position - g_modelWorld.eye) > size * size;
+    const f32 distanceSq = MathLengthSq3(root->m_position - g_modelWorld.eye);
+    u32 level = 0;
+    for (f32 farSq = size * size; level < MDL_LEVELS - 1 && distanceSq > farSq; farSq *= 4) ++level;
+    return level;
 }
 
 void CModel::Animate(f32 seconds, TArray<HGrModel> * renderables, u32 flags) {
-    if (m_still && renderables && IsSmall(flags) == m_isSmall) {
+    if (m_still && renderables && FindLevel(flags) == m_level) {
         renderables->Add(m_still);
         return;
     }
@@ -296,10 +299,10 @@ void CModel::Draw(TArray<HGrModel> * renderables, u32 flags, const Inherited & i
         m_emission.Update({m_toDraw, m_player.Pose().switches, m_matrices.Data(), m_beam[0], m_beam[1],
                            (flags & MODEL_ANIMATE_NO_PARTICLES) != 0});
     }
-    m_isSmall = IsSmall(flags);
+    m_level = FindLevel(flags);
     const u32 first = renderables->Count();
     m_body.Draw({&m_matrices, &m_player.Pose(), m_toDraw, inherited.alpha, inherited.glow, g_modelWorld.wind,
-                 (flags & MODEL_ANIMATE_SOLID) != 0, m_isSmall},
+                 (flags & MODEL_ANIMATE_SOLID) != 0, m_level},
                 &m_emission, renderables);
     m_toDraw = 0;
     const bool isStill = m_player.IsStill() && !m_parent && m_carried.IsEmpty() && m_emission.IsEmpty() &&

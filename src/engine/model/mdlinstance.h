@@ -55,7 +55,7 @@ private:
     };
 
     void Start();
-    bool IsSmall(u32 flags) const;
+    u32 FindLevel(u32 flags) const;
     GrMatrix FindAttachment(u32 key);
     void UpdateMatrices(u32 flags);
     void TurnBillboards();
@@ -81,7 +81,7 @@ private:
     Coord3f m_beam[2] = {};
     bool m_isMoved = true;  // since the matrices were computed
     bool m_hasPose = false;
-    bool m_isSmall = false;  // in the picture
+    u32 m_level = 0;  // of detail
     f32 m_sinceSample = 0;
     f32 m_toDraw = 0;            // seconds that what is drawn has not moved yet
     HGrModel m_still = nullptr;  // all that there is to draw, when nothing changes

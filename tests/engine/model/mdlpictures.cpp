@@ -1,4 +1,5 @@
 // Models on the real device, to be looked at.
+#include "engine/gr/model/grmodelint.h"
 #include "samples.h"
 #include "scene.h"
 
@@ -74,6 +75,61 @@ TEST_F(ModelPictures, Looks) {
     EXPECT_FALSE(ModelGetBlitTexture(models[1], MODEL_BLIT_TABARD, &own, &file, 3));
     Animate(0);
     Picture("model_dyed");
+}
+
+// From afar all that somebody wears is one mesh with one picture, in the colours that each piece has by itself.
+TEST_F(ModelPictures, ClothesAreOnePieceFromAfar) {
+    static constexpr u32 FILE_BODY = 120, FILE_COAT = 121, FILE_HAT = 122, FILE_MARK = 220;
+    WriteTexture(FILE_CHECKERS, Checkers, 128);
+    WriteTexture(FILE_MARK,
+                 [](f32 u, f32 v) { return std::hypot(u - 0.5f, v - 0.5f) < 0.3f ? 0xFF2040C0 : 0; });
+    const auto write = [](u32 file, f32 top, f32 bottom, u32 overFlags) {
+        Figure figure;
+        const u32 root = figure.Bone(MDL_NONE, {}), chest = figure.Bone(root, {0, 0, -40});
+        figure.file.textures.Add(FILE_CHECKERS);
+        figure.file.textures.Add(FILE_MARK);
+        const u32 cloth = figure.Material(GR_TEXOP_LOAD, 0);
+        figure.file.materials[cloth].color = 0;
+        figure.file.materials[cloth].layerCount = 2;
+        figure.file.layers.Add({1, MODEL_BLIT_DYE, GR_TEXOP_BLEND_ALPHA, overFlags, 0, 0, {}});
+        if (top) figure.Box({-20, -8, -top}, {20, 8, -bottom}, root, chest, cloth);
+        figure.Sequence(0, 1);
+        figure.Track(MDL_TRACK_TURN, chest, {{0, Turn({0, 1, 0}, 0.3f)}});
+        Write(file, figure.Bytes());
+    };
+    write(FILE_BODY, 0, 0, 0), write(FILE_COAT, 40, 0, 0), write(FILE_HAT, 70, 45, MDL_LAYER_UNTINTED);
+    const HModel model = Load(FILE_BODY);
+    const u32 red = 0xFFE05030, green = 0xFF40D050;
+    ModelSetSkin(model, 1, PathOf(FILE_COAT).c_str(), 1, &red);
+    ModelSetSkin(model, 2, PathOf(FILE_HAT).c_str(), 1, &green);
+    const auto draw = [&](const char * name, f32 distance, u32 submodels) {
+        const auto isDone = [&] {
+            return renderables.Count() == 1 && GrModelOfHandle(renderables[0])->SubmodelCount() == submodels;
+        };
+        Look({0, 150, -60}, {0, 0, -36});
+        ModelViewSet({0, distance, 0}, {0, -1, 0});
+        for (u32 i = 0; i < 20 && !isDone(); ++i) {  // its picture comes by and by
+            Animate(0);
+            Frame();
+            GrDeviceEndFrame(device);
+        }
+        EXPECT_TRUE(isDone()) << name;
+        Picture(name);
+        return pixels;
+    };
+    const std::vector<u32> near = draw("model_clothes_near", 150, 2),
+                           far = draw("model_clothes_far", 3000, 1);
+    u32 different = 0;
+    for (usize i = 0; i < near.size(); ++i)
+        for (u32 shift = 0; shift < 24; shift += 8)
+            different += std::abs(static_cast<i32>(near[i] >> shift & 0xFF) -
+                                  static_cast<i32>(far[i] >> shift & 0xFF)) > 40;
+    EXPECT_LT(different, near.size() / 50) << "more than the edges of what is painted on them";
+
+    ModelSetSkin(model, 2, nullptr, 0, nullptr);
+    Animate(0);
+    ASSERT_EQ(renderables.Count(), 1u);
+    EXPECT_EQ(GrModelOfHandle(renderables[0])->SubmodelCount(), 1u);
 }
 
 // --- What moves by itself -----------------------------------------------------------------------------

@@ -133,7 +133,7 @@ TEST_F(Instances, AreCoarserWhereTheyAreSmall) {
     Figure figure;
     const u32 bone = figure.Bone(MDL_NONE, {}), skin = figure.Material();
     figure.Box({-8, -5, -70}, {8, 5, 0}, bone, bone, skin);
-    figure.file.meshes[figure.Cards(8, 70, skin)].flags = MDL_MESH_SMALL;
+    figure.file.meshes[figure.Cards(8, 70, skin)].flags = MDL_MESH_LEVEL;
     ModelFiles::Write(FILE_FIGURE + 1, figure.Bytes());
     const HModel model = ModelLoad(ModelFiles::PathOf(FILE_FIGURE + 1).c_str(), {}, 0);
     const auto countFrom = [&](f32 distance, u32 flags) {

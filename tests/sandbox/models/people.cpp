@@ -158,6 +158,23 @@ TEST_F(People, LookLikePeople) {
     End("models_people");
 }
 
+// Beside each himself as he is drawn from afar, and from twice as far.
+TEST_F(People, LookTheSameFromAfar) {
+    constexpr u32 MOST = 900;  // pixels, in more than the size that he is seen in
+    Begin(9, 3);
+    for (u32 i = 0; i < 9; ++i) {
+        const HModel person = Dressed(i % 2 ? FEMALE : MALE, static_cast<Outfit>(i % OUTFITS), i % FACES,
+                                      (i + 2) % HAIR_STYLES);
+        ModelSeqPlay(person, AV_SEQ_EMOTE_DANCE, MODEL_PLAY_CUT);
+        ModelAnimate(person, 0.4f, nullptr, 0);
+        for (const f32 afar : {1.0f, AFAR, AFAR * 2}) Cell(person, 84, {0.5f, 1, -0.2f}, afar);
+        HandleClose(person);
+        EXPECT_LT(CountDifferent(3 * i, 3 * i + 1), MOST) << i;
+        EXPECT_LT(CountDifferent(3 * i, 3 * i + 2), MOST * 2) << i;
+    }
+    End("models_people_afar");
+}
+
 // Every clip at eight moments.
 TEST_F(People, Clips) {
     const HModel person = Dressed(FEMALE, LEATHER, 1, 3);

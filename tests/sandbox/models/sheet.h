@@ -13,6 +13,8 @@
 
 class ModelSheet : public GrPictureTest {
 protected:
+    static constexpr f32 AFAR = 2.6f;  // where most things have fewer triangles; at twice that even fewer
+
     explicit ModelSheet(const Coord2u & cell = {200, 260}) : GrPictureTest(cell), m_cell(cell) {}
 
     void SetUp() override {
@@ -74,18 +76,20 @@ protected:
         m_next = 0;
     }
     // Draws one model into the next cell, from the front and a little aside unless `eye` says otherwise.
-    // isSmall: as it is drawn from afar.
-    void Cell(HModel model, f32 height = 84, const Coord3f & eye = {-0.35f, 1, -0.12f},
-              bool isSmall = false) {
+    // afar: as it is drawn from so many times the distance.
+    void Cell(HModel model, f32 height = 84, const Coord3f & eye = {-0.35f, 1, -0.12f}, f32 afar = 1) {
         const Coord3f middle = {0, 0, -height * 0.42f},
                       from = middle + MathNormalizeCopy(eye) * (height * 2.3f);
         GrTransformIdentity(GR_TRANSFORM_CAMERA);
         GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 0.46f, 5000, GR_PERSPECTIVE_VERTICAL);
         GrTransformIdentity(GR_TRANSFORM_VIEW);
         GrTransformLookAt(GR_TRANSFORM_VIEW, from, middle, {0, 0, -1});
-        ModelViewSet(isSmall ? from * 100 : from, MathNormalizeCopy(middle - from));
+        ModelViewSet(from * afar, MathNormalizeCopy(middle - from));
         TArray<HGrModel> shown;
-        ModelAnimate(model, 0, &shown, 0);
+        for (u32 i = 0; i < 2; ++i) {  // the first time it finds out what it needs for that
+            shown.Clear();
+            ModelAnimate(model, 0, &shown, 0);
+        }
         GrModelsCaptureTransform(shown.Count(), shown.Data());
         GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF3A4048);
         GrDeviceDrawModels(device, shown.Count(), shown.Data(), 0);
@@ -102,6 +106,17 @@ protected:
     u32 Pixel(u32 cell, u32 x, u32 y) const {
         return m_sheet[(usize{cell / m_columns} * m_cell.y + y) * m_columns * m_cell.x +
                        cell % m_columns * m_cell.x + x];
+    }
+    u32 CountDifferent(u32 cell, u32 other) const {  // pixels
+        constexpr i32 ALIKE = 48;
+        u32 different = 0;
+        for (u32 at = 0; at < m_cell.x * m_cell.y; ++at) {
+            const auto green = [&](u32 of) {
+                return static_cast<i32>(Pixel(of, at % m_cell.x, at / m_cell.x) >> 8 & 0xFF);
+            };
+            different += std::abs(green(cell) - green(other)) > ALIKE;
+        }
+        return different;
     }
     void End(const char * name) {  // build/pictures/NAME.png
         const u32 width = m_columns * m_cell.x;

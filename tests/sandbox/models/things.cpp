@@ -115,24 +115,14 @@ TEST_F(Things, LookTheSameFromAfar) {
                                     PROP_BRIDGE, GADGET_CHEST, MONSTER_SKELETON, CREATURE_WOLF,
                                     PROP_BUSH,   PROP_STALL,   MONSTER_BRUTE,    PROP_LANTERN};
     constexpr u32 SIDE = 200, MOST = SIDE * SIDE / 12;  // of leaves; all else differs by some hundred pixels
-    constexpr i32 ALIKE = 48;
     Begin(8, std::size(FILES) / 4);
     for (const u32 file : FILES) {
         const HModel model = Load(file);
-        for (const bool isSmall : {false, true}) Cell(model, SizeOf(model), {-0.6f, 1, -0.45f}, isSmall);
+        for (const f32 afar : {1.0f, AFAR}) Cell(model, SizeOf(model), {-0.6f, 1, -0.45f}, afar);
         HandleClose(model);
     }
     End("models_afar");
-    for (u32 i = 0; i < std::size(FILES); ++i) {
-        u32 different = 0;
-        for (u32 at = 0; at < SIDE * SIDE; ++at) {
-            const auto green = [&](u32 cell) {
-                return static_cast<i32>(Pixel(cell, at % SIDE, at / SIDE) >> 8 & 0xFF);
-            };
-            different += std::abs(green(2 * i) - green(2 * i + 1)) > ALIKE;
-        }
-        EXPECT_LT(different, MOST) << FILES[i];
-    }
+    for (u32 i = 0; i < std::size(FILES); ++i) EXPECT_LT(CountDifferent(2 * i, 2 * i + 1), MOST) << FILES[i];
 }
 
 TEST_F(Things, Beasts) {  // six clips at four moments

@@ -304,6 +304,11 @@ void GrTextureAdjustColor(HGrTexture texture, const GrColorAdjustment & adjustme
         data->Submit({.type = GrModType::ADJUST_COLOR, .adjustment = adjustment});
 }
 
+void GrTextureTint(HGrTexture texture, u32 color) {
+    if (GrTexture2dData * data = DataToChange(texture))
+        data->Submit({.type = GrModType::TINT, .tint = color});
+}
+
 void GrTextureBltRect(HGrTexture dest, Coord2u destPos, HGrTexture source, const GrRectu & sourceRect,
                       u32 sourceLevel, u32 bltFlags) {
     GrTexture2dData * sourceData = DataOf(source);
@@ -346,6 +351,13 @@ u32 GrTextureSampleAlpha(HGrTexture texture, Coord2f uv, u32 level) {
 bool GrTextureHasPicture(HGrTexture texture) {
     GrTexture2dData * data = DataOf(texture);
     return data && data->HasPicture();
+}
+
+bool GrTextureGetDims(HGrTexture texture, Coord2u * dims) {
+    GrTexture2dData * data = DataOf(texture);
+    if (!data || !data->IsReady() || !data->HasPicture()) return false;
+    *dims = data->Dims();
+    return true;
 }
 
 bool GrTextureSave(HGrTexture texture, const char16_t * filename) {

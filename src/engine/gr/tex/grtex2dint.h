@@ -10,6 +10,7 @@ enum class GrModType {
     BLT,
     COPY,
     REMOVE_LEVEL,
+    TINT,
     UNPACK,
 };
 
@@ -26,6 +27,7 @@ struct GrTextureChange {  // what is to be done to a texture; each type reads it
     GrModBlt blt = {};
     bool notify = false;  // REMOVE_LEVEL
     u32 unpackKey = 0;
+    u32 tint = 0;
 };
 
 // A change that waits. It stands in the line of its target and in that of its source, and runs when it is
@@ -90,6 +92,7 @@ private:
     void RunBlt(GrTexture2dData * source, GrModBlt blt);
     void RunCopy(GrTexture2dData * source);
     void RunRemoveLevel(bool notify);
+    void RunTint(u32 color);
     void RunUnpack(u32 key);
     void DropUnseenMods();
     void CopyBits(ImgBits source, u32 levels);  // of the same kind; the levels it lacks are generated
@@ -109,3 +112,6 @@ public:
 };
 
 HGrTexture GrTextureMakeHandle(GrTexture * texture);
+
+void GrTextureTint(HGrTexture texture, u32 color);          // a change: multiplies red, green and blue
+bool GrTextureGetDims(HGrTexture texture, Coord2u * dims);  // false: it has still to come, or cannot be shown

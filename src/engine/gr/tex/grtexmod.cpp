@@ -57,6 +57,7 @@ void GrTexture2dData::Run(const GrTextureChange & change, GrTexture2dData * sour
     case GrModType::BLT: return RunBlt(source, change.blt);
     case GrModType::COPY: return RunCopy(source);
     case GrModType::REMOVE_LEVEL: return RunRemoveLevel(change.notify);
+    case GrModType::TINT: return RunTint(change.tint);
     case GrModType::UNPACK: return RunUnpack(change.unpackKey);
     }
 }
@@ -205,6 +206,17 @@ void GrTexture2dData::RunRemoveLevel(bool notify) {
     m_dims = ImgCalcLevelDims(m_dims, 1);
     if (m_bits) m_bits = ImgRealloc(m_bits, m_format, m_dims, m_levels);
     if (notify) MarkStale();
+}
+
+void GrTexture2dData::RunTint(u32 color) {
+    if (!CanModify() || !m_bits) return;
+    const auto share = [=](u32 shift) { return static_cast<f32>(color >> shift & 0xFF) / 255; };
+    ImgColorMatrix matrix;
+    ImgMatrixIdentity(&matrix);
+    ImgMatrixScale(share(0), share(8), share(16), &matrix);
+    ImgAdjustColors(m_bits, m_format, m_dims, m_levels, matrix);
+    MarkDirty({0, 0, m_dims.x, m_dims.y});
+    ++s_work;
 }
 
 void GrTexture2dData::RunUnpack(u32 key) {
