@@ -106,7 +106,7 @@ bool MdlJoined::Paint(const TArray<MdlJoinPart> & parts) {
 HGrMaterial MdlJoined::CreateMaterial() const {
     static constexpr MdlMaterial MATERIAL = {GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 1};
     static constexpr MdlLayer LAYER = {MDL_NONE, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}};
-    return MdlMaterialCreate({&MATERIAL, &LAYER, {picture}, {-1}, false}, MDL_LOOK_SOLID);
+    return MdlMaterialCreate({&MATERIAL, &LAYER, {picture}, {-1}, false, true}, MDL_LOOK_SOLID);
 }
 
 // --- The mesh -----------------------------------------------------------------------------------------

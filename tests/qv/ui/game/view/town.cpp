@@ -135,7 +135,7 @@ TEST_F(Town, HasRoomForSeveralWindows) {
         return common(x.position.x, x.size.x, y.position.x, y.size.x) *
                common(x.position.y, x.size.y, y.position.y, y.size.y) / (y.size.x * y.size.y);
     };
-    for (const u32 key : {'H', 'I', 'L'}) {
+    for (const u32 key : {'L', 'I', 'H'}) {
         m_player.Key(key);
         m_player.Wait(300);
     }
@@ -146,9 +146,19 @@ TEST_F(Town, HasRoomForSeveralWindows) {
         EXPECT_LT(covered(GM_WINDOW_QUESTS, GM_WINDOW_INVENTORY), 0.5f);
         m_player.Picture(picture);
     };
+    const auto corners = [] {
+        std::vector<std::pair<f32, f32>> all;
+        for (const GmWindow window : {GM_WINDOW_ATTRIBUTES, GM_WINDOW_INVENTORY, GM_WINDOW_QUESTS}) {
+            const FrameGeometry at = FrameGetGeometry(GmViewGetWindow(GameView(), window));
+            all.emplace_back(at.position.x, at.position.y + at.size.y);
+        }
+        return all;
+    };
     check("town_room");
+    const auto before = corners();
     EXPECT_EQ(GoTo(m_player, WILDS), GameView());
     check("wilds_room");
+    EXPECT_EQ(corners(), before) << "they open in another order, but where they were";
 }
 
 // Who stands behind a house sees his own side of it, not its roof.
