@@ -320,14 +320,20 @@ void PathFunnel::Bend(const FunnelSide & corner) {
 
 // Where the straight line from the apex goes through portals, it changes planes.
 void PathFunnel::Emit(const Coord2f & point, u32 trapezoid) {
-    constexpr f32 TOLERANCE = 0.01f;
+    constexpr f32 TOLERANCE = 0.01f, IN_LINE = 0.001f;
+    const Coord2f way = {point.x - m_apex.x, point.y - m_apex.y};
     for (const Crossing & crossing : m_crossings) {
         const Stretch & border = crossing.border;
         const Coord2f along = {border.b.x - border.a.x, border.b.y - border.a.y};
+        const f32 cross = way.x * along.y - way.y * along.x;
+        const f32 lengths = std::hypot(way.x, way.y) * std::hypot(along.x, along.y);
         f32 t, s;
-        if (!MathLineIntersect(m_apex, {point.x - m_apex.x, point.y - m_apex.y}, border.a, along, &t, &s))
-            s = 0;
-        if (s < -TOLERANCE) s = 0;
+        // Who walks along a border leaves it where he turns off.
+        if (std::abs(cross) <= IN_LINE * lengths)
+            MathDistSqPointSegment2T(point, border.a, border.b, &s);
+        else
+            MathLineIntersect(m_apex, way, border.a, along, &t, &s);
+        if (!(s >= -TOLERANCE)) s = 0;  // also where the border is but a point
         if (s > 1 + TOLERANCE) s = 1;
         Write({border.a.x + along.x * s, border.a.y + along.y * s}, crossing.trapezoid);
     }

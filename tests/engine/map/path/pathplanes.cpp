@@ -77,7 +77,8 @@ TEST(PathPlanes, OneWalksOverABridgeWhileItIsOpen) {
             MapPos points[32];
             const f32 side = i % 2 ? 1 : -1;
             const f32 x0 = 1500 * random.Unit() - 750, x1 = 1500 * random.Unit() - 750;
-            const MapPos from = river.Place(x0, side * (350 + 900 * random.Unit()));
+            const bool isInLine = i % 3 == 0;  // with the deck's end
+            const MapPos from = river.Place(x0, side * (isInLine ? 300 : 350 + 900 * random.Unit()));
             const MapPos to = river.Place(x1, -side * (350 + 900 * random.Unit()));
             PathQueryPath(path, from, to, 1e6f, 32, &count, points);
             ASSERT_GE(count, 3u);
