@@ -488,17 +488,15 @@ void Player::Paint(const std::string & name) {
     TestWritePicture(("ui/" + name).c_str(), pixels.data(), m_screen.x, m_screen.y);
 }
 
-// When letters and pictures are there: what is read in the background is drawn a little later.
+// When letters and pictures are there: what is read in the background is drawn a little later. What does not come counts
+// as missing after some frames.
 void Player::Picture(const std::string & name) {
-    constexpr u32 LOOKS = 5, STEPS = 5;  // what one look asks for is there at the next one
+    constexpr u32 FRAMES = 30;
     LogLines log;
-    for (u32 look = 0; look < LOOKS; ++look) {
-        Look();
-        Show(false);
-        for (u32 i = 0; i < STEPS; ++i) {
-            HostSleep(4);
-            Step(s_stepMs);
-        }
+    Look();
+    for (u32 frame = 0; frame < FRAMES; ++frame) {
+        HostSleep(4);
+        OneFrame();
     }
     if (!s_isUp) return Fail("no picture: the client has ended");
     Paint(name);
