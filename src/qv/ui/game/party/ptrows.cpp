@@ -222,7 +222,8 @@ class CPartyEntry final : public UiCtlInstance {
     static constexpr UiChild CHILDREN[] = {
         {CHILD_LIGHT, u"Selection", GmSelectionProc},
         {CHILD_NAME, u"NameProf", GmAgentNameProc, TEXT_EMPTY, GM_AGENT_NAME_CHARACTER},
-        {CHILD_COUNT, u"TxtCount", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT},
+        {CHILD_COUNT, u"TxtCount", CtlTextProc, TEXT_EMPTY,
+         CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE},
     };
 
     void OnCreate(const void * param) override {
