@@ -497,9 +497,9 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
         case 6: press(child(SUBMIT)); break;
         case 7:
         case 8: {
-            const bool wasSeen = TradeCliHasPartnerOffer();
+            const bool wasSeen = TradeCliHasPartnerOffer(), wasBusy = TradeCliIsBusy();
             press(child(ACCEPT));
-            if (!TradeCliIsBusy() || TradeCliGetStage() != TRADE_SUBMITTED) break;
+            if (wasBusy || !TradeCliIsBusy() || TradeCliGetStage() != TRADE_SUBMITTED) break;
             ASSERT_TRUE(wasSeen);
             it.bench.Answer();
             if (random.OneIn(2)) partner.Do(TradeAccept{});
