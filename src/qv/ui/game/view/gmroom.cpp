@@ -1,21 +1,25 @@
 // Room for a window that opens where its form puts it, and not where the player had it: beside those that are open
-// already, as far as the screen allows. The next time it opens where it stood, whatever has opened before it.
+// already, as far as the screen allows. On the next map it opens where it stood.
 #include "qv/ui/game/view/gmviewint.h"
 #include <cmath>
 #include <unordered_map>
+#include <utility>
 
 namespace {
 
 struct Place {
-    f32 cost = INFINITY;  // how much of the other windows it covers, and how far it is from where it belongs
+    f32 cost =
+        INFINITY;  // how much of the other windows it covers, and how far it is from where its form wants it
     f32 x = 0;
     f32 y = 0;
 };
 
-struct Found {
+struct Stood {
     Coord2f corner;  // the upper left one
     Coord2f parentSize;
+    bool returns;
 };
+std::unordered_map<u32, Stood> s_stood;  // by the windows' codes
 
 Rect2f RectOf(const FrameGeometry & at) {
     return {at.position.x, at.position.y, at.position.x + at.size.x, at.position.y + at.size.y};
@@ -40,26 +44,29 @@ std::vector<Rect2f> OtherWindows(FrameId frame) {
     return others;
 }
 
+// It hangs from its upper left corner, and is as large as it was.
+void Hang(FrameId frame, const Coord2f & corner) {
+    FrameSetRectAnchored(frame, corner, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
+}
+
 // Rather aside than down, where the skills are.
 void FindRoom(FrameId frame) {
     constexpr f32 GAP = 4, ASIDE = 50, DOWN = 200, WORTH_IT = 0.7f;
     const FrameGeometry own = FrameGetGeometry(frame);
+    Stood & stood = s_stood[FrameGetChildId(frame)];
+    if (std::exchange(stood.returns, false) && stood.parentSize == own.parentSize)
+        return Hang(frame, stood.corner);
+    stood = {{own.position.x, own.position.y + own.size.y}, own.parentSize, false};
     const std::vector<Rect2f> others = OtherWindows(frame);
     const f32 right = own.parentSize.x - own.size.x, top = own.parentSize.y - own.size.y;
-    static std::unordered_map<u32, Found> s_found;  // by the windows' codes
-    Found & found = s_found[FrameGetChildId(frame)];
-    const Coord2f home = found.parentSize == own.parentSize
-                             ? Coord2f{found.corner.x, found.corner.y - own.size.y}
-                             : own.position;
     const auto look = [&](f32 x, f32 y) -> Place {
         if (x < 0 || y < 0 || x > right || y > top) return {};
-        Place place = {ASIDE * std::fabs(x - home.x) + DOWN * std::fabs(y - home.y), x, y};
+        Place place = {ASIDE * std::fabs(x - own.position.x) + DOWN * std::fabs(y - own.position.y), x, y};
         for (const Rect2f & other : others)
             place.cost += Common({x, y, x + own.size.x, y + own.size.y}, other);
         return place;
     };
-    std::vector<f32> columns = {own.position.x, home.x, GAP, right - GAP},
-                     rows = {own.position.y, home.y, GAP, top - GAP};
+    std::vector<f32> columns = {own.position.x, GAP, right - GAP}, rows = {own.position.y, GAP, top - GAP};
     for (const Rect2f & other : others) {
         columns.insert(columns.end(), {other.x0 - own.size.x - GAP, other.x1 + GAP});
         rows.insert(rows.end(), {other.y0 - own.size.y - GAP, other.y1 + GAP});
@@ -69,15 +76,16 @@ void FindRoom(FrameId frame) {
     for (const f32 x : columns)
         for (const f32 y : rows)
             if (const Place place = look(x, y); place.cost < best.cost) best = place;
-    const bool isMoved = best.cost < wanted.cost * WORTH_IT;
-    const Coord2f place = isMoved ? Coord2f{best.x, best.y} : own.position;
-    found = {{place.x, place.y + own.size.y}, own.parentSize};
-    if (!isMoved) return;
-    // It hangs from its upper left corner, and is as large as it was.
-    FrameSetRectAnchored(frame, found.corner, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
+    if (best.cost >= wanted.cost * WORTH_IT) return;
+    stood.corner = {best.x, best.y + own.size.y};
+    Hang(frame, stood.corner);
 }
 
 }  // namespace
+
+void GmRoomReturn(FrameId frame) {
+    if (frame) s_stood[FrameGetChildId(frame)].returns = true;
+}
 
 void GmRoomProc(const FrameMsg & msg) {
     const bool isFormed =

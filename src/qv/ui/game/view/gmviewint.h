@@ -106,6 +106,7 @@ enum GmChild : u32 {  // codes of the view's children
 
 constexpr u32 GmWindowCode(GmWindow window) { return u32{GM_CHILD_WINDOWS} + window; }
 void GmRoomProc(const FrameMsg & msg);  // beneath a window: it opens beside the others
+void GmRoomReturn(FrameId frame);       // it was open on the map before: it opens where it stood
 constexpr u32 GmStartIconCode(StartMenuItem item) { return u32{GM_CHILD_START_ICONS} + item; }
 
 void GmThingsProc(const FrameMsg & msg);  // gmthings.cpp

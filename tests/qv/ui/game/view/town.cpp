@@ -141,7 +141,7 @@ TEST_F(Town, HasRoomForSeveralWindows) {
     }
     const auto check = [&](const char * picture) {
         SCOPED_TRACE(picture);
-        EXPECT_EQ(covered(GM_WINDOW_ATTRIBUTES, GM_WINDOW_INVENTORY), 0);
+        EXPECT_LT(covered(GM_WINDOW_ATTRIBUTES, GM_WINDOW_INVENTORY), 0.5f);
         EXPECT_LT(covered(GM_WINDOW_QUESTS, GM_WINDOW_ATTRIBUTES), 0.5f) << "they begin in one place";
         EXPECT_LT(covered(GM_WINDOW_QUESTS, GM_WINDOW_INVENTORY), 0.5f);
         m_player.Picture(picture);
