@@ -71,7 +71,8 @@ void MdlBody::AddPart(u32 dressIndex, u32 materialIndex, u32 mesh, u32 cloth) {
         data.GetGeosets(mesh, part.geosets);
     else
         std::fill_n(part.geosets, MDL_LEVELS, dress.cloths[cloth]);
-    part.canJoin = dressIndex != OWN && cloth == MDL_NONE && part.geosets[1] &&
+    const bool isSeenFromAfar = !std::count(part.geosets, std::end(part.geosets), nullptr);
+    part.canJoin = dressIndex != OWN && cloth == MDL_NONE && isSeenFromAfar &&
                    MdlCanJoin(SurfaceOf(part), part.geosets[1]);
     m_parts.Add(part);
 }

@@ -79,7 +79,7 @@ TEST_F(ModelPictures, Looks) {
 
 // From afar all that somebody wears is one mesh with one picture, in the colours that each piece has by itself.
 TEST_F(ModelPictures, ClothesAreOnePieceFromAfar) {
-    static constexpr u32 FILE_BODY = 120, FILE_COAT = 121, FILE_HAT = 122, FILE_MARK = 220;
+    static constexpr u32 FILE_BODY = 120, FILE_COAT = 121, FILE_HAT = 122, FILE_SCARF = 123, FILE_MARK = 220;
     WriteTexture(FILE_CHECKERS, Checkers, 128);
     WriteTexture(FILE_MARK,
                  [](f32 u, f32 v) { return std::hypot(u - 0.5f, v - 0.5f) < 0.3f ? 0xFF2040C0 : 0; });
@@ -126,7 +126,20 @@ TEST_F(ModelPictures, ClothesAreOnePieceFromAfar) {
                                   static_cast<i32>(far[i] >> shift & 0xFF)) > 40;
     EXPECT_LT(different, near.size() / 50) << "more than the edges of what is painted on them";
 
-    ModelSetSkin(model, 2, nullptr, 0, nullptr);
+    Figure scarf;  // which nobody sees from twice as far
+    scarf.file.textures.Add(FILE_CHECKERS);
+    const u32 neck = scarf.Bone(MDL_NONE, {}), wool = scarf.Material(GR_TEXOP_LOAD, 0);
+    for (const u32 level : {0, 1}) {
+        const u32 mesh = scarf.Box({-9, -9, -45}, {9, 9, -40}, neck, neck, wool);
+        scarf.file.meshes[mesh].flags = level * MDL_MESH_LEVEL;
+    }
+    scarf.file.groups.Add({1, {neck}});
+    scarf.file.meshes.Add({wool, 2 * MDL_MESH_LEVEL, Figure::FVF, 0, 0, 1});
+    Write(FILE_SCARF, scarf.Bytes());
+    ModelSetSkin(model, 3, PathOf(FILE_SCARF).c_str(), 0, nullptr);
+    draw("model_clothes_scarf", 3000, 2);
+
+    for (const u32 skin : {2, 3}) ModelSetSkin(model, skin, nullptr, 0, nullptr);
     Animate(0);
     ASSERT_EQ(renderables.Count(), 1u);
     EXPECT_EQ(GrModelOfHandle(renderables[0])->SubmodelCount(), 1u);
