@@ -241,7 +241,7 @@ CONTENT_COMMAND(list, "FILE", "names the streams of an archive, with their store
     return IsSound(args[0]);
 }
 
-CONTENT_COMMAND(extract, "FILE FOLDER", "unpacks every sound stream of an archive into a folder") {
+CONTENT_COMMAND(extract, "FILE FOLDER", "unpacks an archive's intact streams into a folder") {
     const std::u16string folder = ContentPath(args[1]);
     LogAddHandler(KeepDamage);
     const Archive archive(ContentPath(args[0]), ONLY_READ);

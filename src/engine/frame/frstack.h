@@ -6,5 +6,5 @@
 #include "engine/frame/framemsg.h"
 
 void FrameLowerBelow(FrameId popup, FrameId other);  // if it lies above the other popup
-void FrameRaiseOverAll(
-    FrameId frame);  // above every popup from now on: what goes lies over what takes its place
+// Above every popup from now on: what goes lies over what takes its place.
+void FrameRaiseOverAll(FrameId frame);

@@ -65,11 +65,11 @@ public:
     bool MayBring();  // what is not there: something is on its way, or nobody has said yet what there is
 
     FileReadiness GetReadiness();
-    bool IsSilent(
-        u32 sinceMs);  // no byte has come and no file was compared for so long that nobody waits any more
+    // No byte has come and no file was compared for so long that nobody waits any more.
+    bool IsSilent(u32 sinceMs);
     bool HasIndex();
-    bool
-    HasSet(FileSet set);  // compared and there, but for what cannot be had; without an index, by the last one
+    // Compared and there, but for what cannot be had; without an index, by the last one.
+    bool HasSet(FileSet set);
 
     // The newest program, when it is newer than this one and another one. Null: there is none, or not yet.
     std::shared_ptr<const std::vector<u8>> GetProgram(bool * isComing);

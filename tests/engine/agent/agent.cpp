@@ -281,7 +281,7 @@ TEST(Agents, WaitAtTheEdgeOfTheWorld) {
     });
 }
 
-// Nor does anybody wait for him while weeks pass by the server's clock.
+// However many weeks pass at once by the server's clock, nobody waits while agents live through them.
 TEST(Agents, LiveThroughNoWeeks) {
     struct Pacer : AgentTimer {
         u32 steps = 0;
