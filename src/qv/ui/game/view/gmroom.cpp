@@ -8,8 +8,8 @@
 namespace {
 
 struct Place {
-    f32 cost =
-        INFINITY;  // how much of the other windows it covers, and how far it is from where its form wants it
+    // How much of the other windows it covers, and how far it is from where its form wants it.
+    f32 cost = INFINITY;
     f32 x = 0;
     f32 y = 0;
 };
