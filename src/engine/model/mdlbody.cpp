@@ -161,9 +161,12 @@ void MdlBody::SetLevel(u32 level) {
 bool MdlBody::IsJoined() {
     if (m_firstJoined == m_parts.Count() || m_isPlain) return false;
     if (m_joined.mesh) return true;
-    TArray<MdlJoinPart> parts;
-    for (u32 i = m_firstJoined; i < m_parts.Count(); ++i)
-        parts.Add({m_parts[i].geosets[m_level], SurfaceOf(m_parts[i]), m_parts[i].color});
+    MdlJoinPart all[MDL_JOIN_PARTS];
+    const std::span parts(all, m_parts.Count() - m_firstJoined);
+    for (u32 i = 0; i < parts.size(); ++i) {
+        const Part & part = m_parts[m_firstJoined + i];
+        parts[i] = {part.geosets[m_level], SurfaceOf(part), part.color};
+    }
     if (!m_joined.Paint(parts)) return false;
     m_joined.Join(parts);
     if (!m_joined.mesh) m_firstJoined = m_parts.Count();  // too much for one

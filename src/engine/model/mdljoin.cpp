@@ -90,16 +90,16 @@ static void PaintPart(const MdlJoinPart & part, const Place & place, HGrTexture 
     GrTextureBlt(picture, place.at, painted, 0);
 }
 
-bool MdlJoined::Paint(const TArray<MdlJoinPart> & parts) {
+bool MdlJoined::Paint(std::span<const MdlJoinPart> parts) {
     if (picture) return GrTextureOfHandle(picture)->Data()->IsReady();
     Place places[MDL_JOIN_PARTS];
-    for (u32 i = 0; i < parts.Count(); ++i) {
+    for (u32 i = 0; i < parts.size(); ++i) {
         if (!FindPlace(parts[i].surface, &places[i])) return false;
         places[i].at = PlaceOf(i);
         dims[i] = places[i].dims;
     }
     picture = GrTextureCreateBlank(GR_FORMAT_ARGB8888, DIMS, 0, GR_TEXTURE_NO_DETAIL_REDUCTION);
-    for (u32 i = 0; i < parts.Count(); ++i) PaintPart(parts[i], places[i], picture);
+    for (u32 i = 0; i < parts.size(); ++i) PaintPart(parts[i], places[i], picture);
     return GrTextureOfHandle(picture)->Data()->IsReady();
 }
 
@@ -177,10 +177,10 @@ static HGrGeoset CreateSorted(TArray<Placed> * all, TArray<u16> * indices) {
     return GrGeosetCreate(desc, 0);
 }
 
-void MdlJoined::Join(const TArray<MdlJoinPart> & parts) {
+void MdlJoined::Join(std::span<const MdlJoinPart> parts) {
     TArray<Placed> all;
     TArray<u16> indices;
-    for (u32 i = 0; i < parts.Count(); ++i) {
+    for (u32 i = 0; i < parts.size(); ++i) {
         const GrGeosetData & part = GrIdDeref<GrGeoset>(parts[i].geoset)->Data();
         for (const u16 index : part.indices) indices.Add(static_cast<u16>(all.Count() + index));
         AddVertices(part, PlaceOf(i), dims[i], &all);

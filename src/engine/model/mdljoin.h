@@ -5,6 +5,7 @@
 #pragma once
 #include "base/rtl/owner.h"
 #include "engine/model/mdlmat.h"
+#include <span>
 
 constexpr u32 MDL_JOIN_PARTS = 8;  // at most
 
@@ -19,8 +20,8 @@ bool MdlCanJoin(const MdlSurface & surface, HGrGeoset geoset);
 
 struct MdlJoined {
     // False while the pictures of the parts, or what becomes of them, have still to come: ask again.
-    bool Paint(const TArray<MdlJoinPart> & parts);
-    void Join(const TArray<MdlJoinPart> & parts);  // the same ones; no mesh: they are too much for one
+    bool Paint(std::span<const MdlJoinPart> parts);
+    void Join(std::span<const MdlJoinPart> parts);  // the same ones; no mesh: they are too much for one
     HGrMaterial CreateMaterial() const;
 
     HandleOwner<HGrTexture> picture;
