@@ -10,8 +10,8 @@
 inline void DrawNothing() {  // before there is a player
     DeviceRecordStart();
     DeviceRecordKeep(false, false);
-    DeviceRecordGetAdapter().identifier.VendorId =
-        0;  // else the program warns of a card that it does not know
+    // Else the program warns of a card that it does not know.
+    DeviceRecordGetAdapter().identifier.VendorId = 0;
 }
 
 inline f64 ThreadSeconds() {

@@ -75,8 +75,8 @@ TEST_F(Seldom, IsToldByMissionsAndServers) {
     ExpectShown(u"/popup 0", "The ferry leaves");
     player.Key(OS_KEY_ESCAPE);
     player.Until([&] { return !player.Sees("The ferry leaves"); });
-    FrameBroadcast(
-        HintCenter{{nullptr, 0, ~0u}});  // says nothing, for weeks: nobody would know what holds him up
+    // Says nothing, for weeks: nobody would know what holds him up.
+    FrameBroadcast(HintCenter{{nullptr, 0, ~0u}});
     player.Key('I');
     player.Await("Inventory");
     player.Key('I');

@@ -25,8 +25,8 @@ void KeepReads() {
 }
 
 void AwaitReads() {
-    constexpr u32 LONG_MS =
-        10000;  // who waits for ever performs the read himself: that is the workers' business
+    // Who waits for ever performs the read himself: that is the workers' business.
+    constexpr u32 LONG_MS = 10000;
     for (std::vector<u32> reads;; reads.clear()) {
         {
             const std::lock_guard guard(s_lock);

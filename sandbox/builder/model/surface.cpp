@@ -247,8 +247,8 @@ private:
                 const f32 size = Length(after),
                           longest = std::max({Length(p - edge.at), Length(q - edge.at), Length(p - q)});
                 const f32 alike = MathDot3(before, after) / (Length(before) * size + 1e-12f);
-                const f32 thinnest =
-                    alike > 0.9995f ? 0.004f : 0.06f;  // on a flat face a splinter does no harm
+                // On a flat face a splinter does no harm.
+                const f32 thinnest = alike > 0.9995f ? 0.004f : 0.06f;
                 if (alike < 0.3f || size < thinnest * longest * longest) return false;
             }
             std::sort(near[i].begin(), near[i].end());

@@ -12,7 +12,7 @@ enum EffectFile : u32 {
     EFFECT_SPLASH = 3121060,
     EFFECT_WAKE = 3121070,
 
-    MARKER_FIRST =
-        2201000,  // over the heads of those who have something to say: eight kinds, in three colours
+    // Over the heads of those who have something to say: eight kinds, in three colours.
+    MARKER_FIRST = 2201000,
 };
 constexpr u32 MARKER_KINDS = 8, MARKER_COLORS = 3;

@@ -48,8 +48,8 @@ constexpr u32 ARCHIVE_STREAMS = 256;  // of a file at most
 
 constexpr u8 FLAG_ENTRY_USED = 1;
 constexpr u8 FLAG_FIRST_STREAM = 2;
-constexpr u8 FLAGS_FIRST =
-    FLAG_ENTRY_USED | FLAG_FIRST_STREAM;  // of a file's first entry, and of the reserved ones
+// Of a file's first entry, and of the reserved ones.
+constexpr u8 FLAGS_FIRST = FLAG_ENTRY_USED | FLAG_FIRST_STREAM;
 
 enum MftIndex : u32 {  // the reserved entries
     INDEX_DESCRIPTOR = 0,

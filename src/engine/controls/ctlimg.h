@@ -6,8 +6,8 @@
 
 constexpr u32 CTLIMG_STYLE_COVER = 0x2000;         // as large as the frame needs, cut on both sides alike
 constexpr u32 CTLIMG_STYLE_COVER_ORIGIN = 0x4000;  // ... at the right or the bottom alone
-constexpr u32 CTLIMG_STYLE_CONTAIN =
-    0x8000;  // as large as fits, in the middle. Without a style it is stretched
+// As large as fits, in the middle. Without a style it is stretched.
+constexpr u32 CTLIMG_STYLE_CONTAIN = 0x8000;
 
 struct CtlImage {
     HGrMaterial material = nullptr;

@@ -48,8 +48,8 @@ constexpr u32 FRAME_STYLE_MODAL = 0x10;     // while it is there, nothing outsid
 constexpr u32 FRAME_STYLE_POPUP = 0x20;     // above the other frames, and kept on the screen
 constexpr u32 FRAME_STYLE_VIEWPORT = 0x40;  // cuts its children, and draws a scene: FrameMsgRender
 constexpr u32 FRAME_STYLE_FILL_PARENT = 0x80;
-constexpr u32 FRAME_STYLE_RELAYOUT_PARENT =
-    0x100;  // when it comes, goes or changes size, the parent lays out again
+// When it comes, goes or changes size, the parent lays out again.
+constexpr u32 FRAME_STYLE_RELAYOUT_PARENT = 0x100;
 constexpr u32 FRAME_STYLE_SIZE_PARENT = 0x200;  // ... the parent's size is found anew
 // Both: what most parts of a window have.
 constexpr u32 FRAME_STYLE_SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
@@ -303,8 +303,8 @@ enum FrameLayout : u32 {
     FRAME_LAYOUT_FILL_HEIGHT = 0x20000,
     FRAME_LAYOUT_NO_MEASURE_HEIGHT = 0x40000,  // does not count for the frame's own size
     FRAME_LAYOUT_NO_MEASURE_WIDTH = 0x80000,
-    FRAME_LAYOUT_MATCH_SIBLING =
-        0x100000,  // as high as the sibling beside it, as wide as the one above or below
+    // As high as the sibling beside it, as wide as the one above or below.
+    FRAME_LAYOUT_MATCH_SIBLING = 0x100000,
     FRAME_LAYOUT_MAX_SIBLING = 0x200000,   // ... at most
     FRAME_LAYOUT_MIN_SIBLING = 0x400000,   // ... at least
     FRAME_LAYOUT_SKIP_HIDDEN = 0x4000000,  // takes no room while it is hidden
@@ -393,8 +393,8 @@ void FrameShowCaret(FrameId frame);  // it blinks from now on: a caret that move
 // Asks the frame's classes to paint a part.
 void FrameContentRequest(FrameId frame, u32 kind, uptr value, const Rect2f & rect, FrameLayer layer,
                          HGrModel * model = nullptr);
-void FrameDefProc(
-    const FrameMsg & msg);  // a class to stand on: paints every part that it is asked for in one colour
+// A class to stand on: paints every part that it is asked for in one colour.
+void FrameDefProc(const FrameMsg & msg);
 
 enum FrameFade : u32 {
     FRAME_FADE_PLAIN = 0,

@@ -38,9 +38,9 @@ constexpr u32 FRAME_EVENT = 0x10000000;  // the number of all events
 struct FrameMsg;
 using FrameProc = void (*)(const FrameMsg & msg);
 
+// Its address stands for the struct, in all libraries of the program.
 template <class M>
-inline constexpr char FRAME_MSG_TYPE =
-    0;  // its address stands for the struct, in all libraries of the program
+inline constexpr char FRAME_MSG_TYPE = 0;
 
 template <class M>
 concept FrameHasId = requires {

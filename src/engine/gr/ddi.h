@@ -242,8 +242,8 @@ constexpr u32 DDI_DIRTY_TITLE = 0x10000;
 constexpr u32 DDI_DIRTY_MIP_LINEAR = 0x20000;
 constexpr u32 DDI_DIRTY_VIEWPORT = 0x40000;
 constexpr u32 DDI_DIRTY_BORDERLESS = 0x80000;
-constexpr u32 DDI_DIRTY_ALL =
-    0xFFF7FFFF;  // after a change of the mode; BORDERLESS is raised by its metric alone
+// After a change of the mode; BORDERLESS is raised by its metric alone.
+constexpr u32 DDI_DIRTY_ALL = 0xFFF7FFFF;
 
 struct DdiCmdRenderTarget : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_RENDER_TARGET;

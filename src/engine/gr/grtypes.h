@@ -78,18 +78,19 @@ constexpr u32 GrFvfGetStride(GrFvf fvf) {  // bytes of one vertex
 }
 
 // Textures
-constexpr u32 GR_TEXTURE_TRANSFER_OWNERSHIP =
-    0x1;                                     // the texture takes the caller's image block; never stored
-constexpr u32 GR_TEXTURE_BLIT_SOURCE = 0x2;  // the engine keeps the pixels: others read them
-constexpr u32 GR_TEXTURE_CURSOR = 0x4;       // exactly 32 x 32
+
+// The texture takes the caller's image block; never stored.
+constexpr u32 GR_TEXTURE_TRANSFER_OWNERSHIP = 0x1;
+constexpr u32 GR_TEXTURE_BLIT_SOURCE = 0x2;           // the engine keeps the pixels: others read them
+constexpr u32 GR_TEXTURE_CURSOR = 0x4;                // exactly 32 x 32
 constexpr u32 GR_TEXTURE_NO_DETAIL_REDUCTION = 0x10;  // never loses top levels to the quality setting
 constexpr u32 GR_TEXTURE_NO_MIPS = 0x20;
 constexpr u32 GR_TEXTURE_ENABLE_MODIFICATION = 0x40;
 constexpr u32 GR_TEXTURE_FORCE_MIP_LEVELS = 0x100;  // the caller's level count holds
 constexpr u32 GR_TEXTURE_PRELOAD = 0x200;           // a render target that stays on the device
 constexpr u32 DDI_TEXTURE_RENDER_TARGET = 0x10000;  // no pixels in the engine; the device draws into it
-constexpr u32 DDI_TEXTURE_TRANSFER_DEVICE =
-    0x20000;  // the engine may drop its pixels once the device has them
+// The engine may drop its pixels once the device has them.
+constexpr u32 DDI_TEXTURE_TRANSFER_DEVICE = 0x20000;
 enum DdiTextureType : u32 {
     DDI_TEXTURE_2D = 0,
     DDI_TEXTURE_CUBE = 2
@@ -190,8 +191,8 @@ constexpr u32 GR_SHADER_NO_COLOR = 0x20;
 constexpr u32 GR_SHADER_ALPHA_ONLY = 0x40;
 constexpr u32 GR_SHADER_NO_DEPTH_TEST = 0x80;
 constexpr u32 GR_SHADER_NO_DEPTH_WRITE = 0x100;
-constexpr u32 GR_SHADER_COORDS_PROJECTED =
-    0x1000;                                       // precompiled shaders: sets bit 0x10 of the coordinate word
+// Precompiled shaders: sets bit 0x10 of the coordinate word.
+constexpr u32 GR_SHADER_COORDS_PROJECTED = 0x1000;
 constexpr u32 GR_SHADER_SORT_FIRST = 0x2000;      // the material asked for sort group 1
 constexpr u32 GR_SHADER_BUMP_ENV = 0x4000;        // models keep a second set of texture transforms
 constexpr u32 GR_SHADER_USES_CONSTANT = 0x20000;  // some stage takes the drawn part's colour

@@ -15,8 +15,8 @@
 
 namespace {
 constexpr f32 ENDLESS = std::numeric_limits<f32>::infinity();
-constexpr f32 NO_GROUND =
-    -std::numeric_limits<f32>::max();  // z of what lies outside the map: nothing is higher
+// Z of what lies outside the map: nothing is higher.
+constexpr f32 NO_GROUND = -std::numeric_limits<f32>::max();
 constexpr f32 CELL = MAP_TILE * MAP_VIS_CELL_TILES;
 constexpr i32 CELLS = MAP_VIS_CELLS;
 constexpr i32 EYE_CHUNK = 12;   // of the window

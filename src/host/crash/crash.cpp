@@ -330,8 +330,8 @@ u32 HostThreadListAll(u32 * ids, u32 capacity) {
         const long bytes = syscall(SYS_getdents64, folder, buffer, sizeof(buffer));
         if (bytes <= 0) break;
         for (long at = 0; at < bytes; at += reinterpret_cast<const Entry *>(buffer + at)->bytes) {
-            const u32 id =
-                static_cast<u32>(std::strtoul(buffer + at + NAME, nullptr, 10));  // 0: "." and ".."
+            // 0: "." and "..".
+            const u32 id = static_cast<u32>(std::strtoul(buffer + at + NAME, nullptr, 10));
             if (id && count < capacity) ids[count++] = id;
         }
     }

@@ -19,8 +19,8 @@ enum CharRange : u32 {  // bits for the ranges of CharRangeIndex
     RANGE_KANA = 1 << 7 | 1 << 8 | 1 << 15,
     RANGE_BOPOMOFO = 1 << 9,
     RANGE_HANGUL = 1 << 10 | 1 << 12,
-    RANGE_IDEOGRAPHS =
-        1 << 6 | 1 << 11 | 1 << 13 | 1 << 14 | 1 << 16,  // with the wide forms that go with them
+    // With the wide forms that go with them.
+    RANGE_IDEOGRAPHS = 1 << 6 | 1 << 11 | 1 << 13 | 1 << 14 | 1 << 16,
     RANGES_EVERYWHERE = RANGE_ASCII | RANGE_LATIN | RANGE_SIGNS,
 };
 }  // namespace

@@ -21,8 +21,8 @@ static inline u32 Measure(u32 word, const u8 * field, u32 have) {
     }
     if (have < LENGTH_BYTES) return LENGTH_BYTES;
     const u32 length = MemLoad<u16>(field);
-    const u32 most =
-        MsgFieldType(word) == MSG_FIELD_TEXT ? count - 1 : count;  // it is terminated in the record
+    // It is terminated in the record.
+    const u32 most = MsgFieldType(word) == MSG_FIELD_TEXT ? count - 1 : count;
     return length <= most ? LENGTH_BYTES + (length << MsgFieldElementShift(word)) : BROKEN;
 }
 

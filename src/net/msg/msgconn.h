@@ -37,8 +37,8 @@ using MsgConnPostProc = void (*)(u32 code, const void * data, u32 bytes);
 MsgConn * MsgConnOpen(u32 protocol, u32 owner, const char16_t * host, const NetAddr & addr,
                       MsgConnPostProc post, uptr user);
 void MsgConnClose(MsgConn * conn);  // also from a handler; null is ignored
-void MsgConnTryNext(
-    MsgConn * conn);  // now and then while it connects: leaves an address that does not answer
+// Now and then while it connects: leaves an address that does not answer.
+void MsgConnTryNext(MsgConn * conn);
 
 void MsgConnShutdown();  // at the program's end, when all are closed: waits for their sockets
 

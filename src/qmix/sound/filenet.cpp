@@ -135,8 +135,8 @@ AudioResult FileNet::ReadBody(void * buffer, u32 bytes, u32 * bytesRead) {
     *bytesRead = 0;
     if (m_answer.chunked && !m_chunkLeft) {
         std::string line;
-        AudioResult result =
-            m_firstChunk ? RESULT_OK : m_socket.ReadLine(&line);  // the end of the last one's
+        // The end of the last one's.
+        AudioResult result = m_firstChunk ? RESULT_OK : m_socket.ReadLine(&line);
         if (!result) result = m_socket.ReadLine(&line);
         if (result) return result;
         m_firstChunk = false;

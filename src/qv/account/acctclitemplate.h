@@ -62,8 +62,8 @@ TemplateType AcctCliTemplateCodeGetType(const char16_t * code);  // NONE: it is 
 bool AcctCliTemplateDecode(const char16_t * code, TemplateBuild * build);
 std::u16string AcctCliTemplateEncode(const TemplateBuild & build);
 
-bool AcctCliTemplateUsesSecondary(
-    const TemplateSkills & skills);  // an attribute or skill is of that profession
+// An attribute or skill is of that profession.
+bool AcctCliTemplateUsesSecondary(const TemplateSkills & skills);
 
 // --- files
 
@@ -75,10 +75,10 @@ enum TemplateResult : u32 {
     TEMPLATE_EXISTS,  // another one has that name
 };
 
-void AcctCliTemplateLoad(
-    TemplateType type);  // once, until they are cleared. Says what has gone, and TemplatesReady
-void AcctCliTemplateClear(
-    TemplateType type);  // the next Load looks at the disk again; until then all stays known
+// Once, until they are cleared. Says what has gone, and TemplatesReady.
+void AcctCliTemplateLoad(TemplateType type);
+// The next Load looks at the disk again; until then all stays known.
+void AcctCliTemplateClear(TemplateType type);
 bool AcctCliTemplateIsReady(TemplateType type);
 
 std::u16string AcctCliTemplateGetRoot(TemplateType type);  // the folder of its type

@@ -3,8 +3,8 @@
 #include "qv/const/constskin.h"
 
 constexpr SkinArt PREGAME_INFO = SkinThirds(296984, {128, 128});  // behind what is told of a character
-constexpr SkinArt PREGAME_BAND =
-    SkinBorders(200570, {256, 256}, {64, 0});  // behind cards, from its upper edge
+// Behind cards, from its upper edge.
+constexpr SkinArt PREGAME_BAND = SkinBorders(200570, {256, 256}, {64, 0});
 constexpr f32 PREGAME_BAND_HEIGHT = 256;
 
 // Cards are square but for the professions'.

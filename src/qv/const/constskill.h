@@ -80,8 +80,8 @@ enum SkillCondition : u32 {   // bits
     SKILL_AFTER_VOW = 0x8,
     SKILL_AFTER_BANE = 0x10,
 };
-constexpr u32 SKILL_IS_UPKEEP =
-    0x20000;  // as the lowest value of the third number: it costs energy while it lasts
+// As the lowest value of the third number: it costs energy while it lasts.
+constexpr u32 SKILL_IS_UPKEEP = 0x20000;
 
 struct SkillRange {  // of a number in the description: at rank 0, and at rank 15
     u32 low = 0;

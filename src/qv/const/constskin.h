@@ -141,8 +141,8 @@ constexpr SkinArt SKIN_DROP_LIST = SkinThirds(134713, {128, 32});
 constexpr SkinArt SKIN_DROP_LIST_OPEN = SkinThirds(134715, {128, 32});
 constexpr SkinArt SKIN_DROP_LIST_DISABLED = SkinThirds(300838, {128, 32});
 constexpr SkinArt SKIN_DROP_LIST_POPUP = SkinThirds(134714, {32, 32});
-constexpr SkinArt SKIN_COMPLETION_POPUP =
-    SkinThirds(142998, {32, 32});  // hangs below an edit box: no top rim
+// Hangs below an edit box: no top rim.
+constexpr SkinArt SKIN_COMPLETION_POPUP = SkinThirds(142998, {32, 32});
 
 constexpr SkinArt SKIN_EDIT = SkinThirds(134716, {32, 16});
 constexpr SkinArt SKIN_EDIT_FOCUS = SkinThirds(134717, {32, 16});
@@ -250,8 +250,8 @@ constexpr SkinArt SKIN_LINE_STRONG = SkinWhole(329728, {32, 4});  // likewise
 constexpr SkinArt SKIN_LINE_THICK = SkinBorders(294789, {32, 16}, {5, 0});
 constexpr SkinArt SKIN_BULLET = SkinCells(108147, {32, 16}, {13, 13}, 2);  // done, open
 constexpr SkinArt SKIN_TEXT_BULLET = SkinWhole(192402, {16, 16});
-constexpr SkinArt SKIN_RUNNING_OUTLINE =
-    SkinOwn(164397, {64, 32});  // sparks above, a steady glow below; added
+// Sparks above, a steady glow below; added.
+constexpr SkinArt SKIN_RUNNING_OUTLINE = SkinOwn(164397, {64, 32});
 constexpr SkinArt SKIN_BOTTOM_BAR = SkinWhole(164426, {256, 64});
 constexpr SkinArt SKIN_GLOW_BAND = SkinOwn(205455, {512, 128});
 
@@ -273,10 +273,10 @@ enum SkinSkillFrame : u32 {  // over the icon of a skill, which shows inside of 
 };
 constexpr SkinArt SKIN_SKILL_FRAMES = SkinCells(104946, {256, 128}, {56, 56}, 5);
 constexpr SkinArt SKIN_SKILL_LOCK = SkinOwn(122685, {64, 64});  // 56 of them
-constexpr SkinArt SKIN_START_MENU =
-    SkinCells(143781, {256, 256}, {24, 24}, 72);  // four for each sign: normal, hot, pressed, both
-constexpr SkinArt SKIN_CARD_RIM =
-    SkinOwn(2210000, {64, 32});  // around a card: along it, and from outside to inside
+// Four for each sign: normal, hot, pressed, both.
+constexpr SkinArt SKIN_START_MENU = SkinCells(143781, {256, 256}, {24, 24}, 72);
+// Around a card: along it, and from outside to inside.
+constexpr SkinArt SKIN_CARD_RIM = SkinOwn(2210000, {64, 32});
 constexpr SkinArt SKIN_TABARD_CLOTH = SkinOwn(107270, {256, 128});  // lies over an emblem
 
 // --- cursors, in the order of their numbers. Each texel is there or not.

@@ -105,8 +105,8 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool, bool fqdn) {
     const u32 endsBefore = OsDialogGetEnds();
     u64 most = 1;
     while (OsDialogGetEnds() == endsBefore) {
-        const FileReadiness readiness =
-            s_client->GetReadiness();  // before the program is taken: it may come now
+        // Before the program is taken: it may come now.
+        const FileReadiness readiness = s_client->GetReadiness();
         if (StartNewProgram(imageFlag)) return false;
         switch (readiness) {
         case FileReadiness::READY:

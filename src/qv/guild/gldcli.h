@@ -24,8 +24,8 @@ bool GuildTabardIsSound(const GuildTabard & tabard);  // what a server sent
 
 // --- Guilds
 
-constexpr u32 GUILD_KEYS =
-    ~0u - 15;  // no guild, member or invitation has a number from here on: lists use them
+// No guild, member or invitation has a number from here on: lists use them.
+constexpr u32 GUILD_KEYS = ~0u - 15;
 constexpr u32 GUILD_HAS_TABARD = 20, GUILD_HAS_HALL = 40;  // from this status on
 constexpr u32 GUILD_NO_FACTION = 4;
 constexpr u32 GUILD_IS_MARKED = 0x1;  // a flag: its hall belongs to others as well

@@ -26,8 +26,8 @@ static_assert(sizeof(ItemData) == 16);
 constexpr u32 ITEM_ONE_AT_A_TIME = 0x2;  // crafters make no more at once
 constexpr u32 ITEM_COMPOSITE = 0x4;
 constexpr u32 ITEM_NO_LABEL = 0x8;
-constexpr u32 ITEM_IS_KEPT =
-    0x10;  // nobody gives it away lightly: it is asked for, or nothing takes its place
+// Nobody gives it away lightly: it is asked for, or nothing takes its place.
+constexpr u32 ITEM_IS_KEPT = 0x10;
 constexpr u32 ITEM_MARKED = 0x20;     // by the player: the merchant does not get it by mistake
 constexpr u32 ITEM_IS_LOOT = 0x40;    // its kind is one of those that beasts leave behind
 constexpr u32 ITEM_IS_BOUND = 0x100;  // to its owner: it is neither traded nor dropped

@@ -43,8 +43,8 @@ TEST(Archive, LiesOnDiskAsOthersReadIt) {
     EXPECT_EQ(header.mftOffset, 2048u);
     EXPECT_EQ(header.mftSize, 408u);
 
-    ASSERT_TRUE(
-        WriteStream(archive, 1, 2, {}));  // the first table's block is free again: the directory takes it
+    // The first table's block is free again: the directory takes it.
+    ASSERT_TRUE(WriteStream(archive, 1, 2, {}));
     disk.Run();
     EXPECT_EQ(Entry(file, INDEX_DIRECTORY).offset, 512u);
     EXPECT_EQ(Entry(file, INDEX_FIRST_FILE).nextStream, INDEX_FIRST_FILE + 1u);

@@ -123,8 +123,8 @@ TEST(ArchiveSalvage, ARepairSurvivesAPowerCut) {
 // Streams that came later stand in another page of the table. A file that has lost one goes whole.
 TEST(ArchiveSalvage, NoFileStaysWithoutOneOfItsStreams) {
     constexpr u32 PAIRS = 1200;
-    constexpr u32 MOST_LOST =
-        3 * 4096 / sizeof(MftEntry) + 2;                     // a cut entry makes the page next to it suspect
+    // A cut entry makes the page next to it suspect.
+    constexpr u32 MOST_LOST = 3 * 4096 / sizeof(MftEntry) + 2;
     for (const u32 lost : {PAIRS / 2, PAIRS + PAIRS / 2}) {  // among the first streams, among the second ones
         MemOps disk;
         {

@@ -18,8 +18,8 @@ constexpr u32 CTL_EDIT_STYLE_NO_PASTE = 0x10000;
 constexpr u32 CTL_EDIT_STYLE_ENABLE_IME = 0x20000;
 constexpr u32 CTL_EDIT_STYLE_NO_SCROLLBAR = 0x40000;
 constexpr u32 CTL_EDIT_STYLE_MULTILINE = 0x80000;
-constexpr u32 CTL_EDIT_STYLE_MULTIWORD =
-    0x100000;  // words with one blank between them; with ALPHA or NUMERIC
+// Words with one blank between them; with ALPHA or NUMERIC.
+constexpr u32 CTL_EDIT_STYLE_MULTIWORD = 0x100000;
 constexpr u32 CTL_EDIT_STYLE_NO_NEWLINE = 0x200000;
 constexpr u32 CTL_EDIT_STYLE_NO_WHITESPACE = 0x400000;
 constexpr u32 CTL_EDIT_STYLE_NUMERIC = 0x800000;

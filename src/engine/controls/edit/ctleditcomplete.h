@@ -5,8 +5,8 @@
 #pragma once
 #include "engine/controls/edit/ctledit.h"
 
-constexpr u32 CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL =
-    0x4000000;  // the list is there with the focus, also without a text
+// The list is there with the focus, also without a text.
+constexpr u32 CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL = 0x4000000;
 
 void CtlEditAutoCompleteProc(const FrameMsg & msg);
 

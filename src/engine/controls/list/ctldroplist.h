@@ -13,8 +13,8 @@ constexpr u32 CTLDROPLIST_LAST = ~0u;  // where an item is asked for
 
 struct DropListOpened {};  // by the player
 struct DropListClosed {};
-void CtlDropListProc(
-    const FrameMsg & msg);  // createParam: CodedChar strings, an empty one behind the last; or null
+// createParam: CodedChar strings, an empty one behind the last; or null.
+void CtlDropListProc(const FrameMsg & msg);
 
 void CtlDropListAddItem(FrameId list, const CodedChar * text, uptr data = 0);
 void CtlDropListAddItemDisabled(FrameId list, const CodedChar * text, uptr data = 0);  // cannot be chosen
@@ -40,8 +40,8 @@ void CtlDropListSetListExtent(FrameId list, f32 height);  // the most that opens
 
 // --- for skins
 
-void CtlDropListPopupProc(
-    const FrameMsg & msg);  // what opens where a skin names nothing else: a list (ctllist.h)
+// What opens where a skin names nothing else: a list (ctllist.h).
+void CtlDropListPopupProc(const FrameMsg & msg);
 
 constexpr u32 CTLDROPLIST_PART_BOX = 0;  // FrameMsgContent::kind
 

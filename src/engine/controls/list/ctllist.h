@@ -12,8 +12,8 @@
 #include "engine/controls/ctldef.h"
 #include "engine/controls/ctlnotify.h"
 
-constexpr u32 CTLLIST_STYLE_HEADER =
-    0x2000;  // row 0 heads the columns: it stays on top, and is never selected
+// Row 0 heads the columns: it stays on top, and is never selected.
+constexpr u32 CTLLIST_STYLE_HEADER = 0x2000;
 constexpr u32 CTLLIST_STYLE_SCROLL_LEFT = 0x4000;
 constexpr u32 CTLLIST_STYLE_NO_SELECTION = 0x8000;
 constexpr u32 CTLLIST_STYLE_ORIGIN_BOTTOM = 0x10000;  // row 0 lies at the bottom; not with a header

@@ -16,8 +16,8 @@ constexpr u32 FRAME_MATERIAL_FLAGS = GR_MATERIAL_NO_DEPTH_TEST | GR_MATERIAL_NO_
                                      GR_MATERIAL_NO_MULTISAMPLE;
 
 constexpr u32 FRAME_TEXFLAGS_FADES = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA;
-constexpr u32 FRAME_TEXFLAGS_TINTED =
-    FRAME_TEXFLAGS_FADES | GR_TEXFLAG_CONSTANT_COLOR;  // by the model's colour
+// By the model's colour.
+constexpr u32 FRAME_TEXFLAGS_TINTED = FRAME_TEXFLAGS_FADES | GR_TEXFLAG_CONSTANT_COLOR;
 
 inline HGrMaterial FrameMaterialCreate(HGrTexture texture, GrTexOp texOp, u32 texFlags,
                                        u32 sortOrder = GR_SORT_DEFAULT) {

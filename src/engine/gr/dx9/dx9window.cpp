@@ -144,8 +144,8 @@ static void ToggleFullScreen(DxDeviceContext * context) {
     if (former == GR_MODE_HIDDEN) return;
     if (SwitchMode(context, former == GR_MODE_WINDOWED ? GR_MODE_FULL_SCREEN : GR_MODE_WINDOWED)) return;
     if (former == GR_MODE_WINDOWED) {
-        const u32 refresh =
-            DeviceGetMetric(context, GR_METRIC_REFRESH_RATE);  // of full screen, the mode it is in
+        // Of full screen, the mode it is in.
+        const u32 refresh = DeviceGetMetric(context, GR_METRIC_REFRESH_RATE);
         g_ddi.deviceSetMetric(context->index, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, 0, false);
         if (SwitchMode(context, GR_MODE_FULL_SCREEN)) return;
         g_ddi.deviceSetMetric(context->index, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, refresh, false);

@@ -93,8 +93,8 @@ ImgDxtColorHalf AdjustDxt1Half(const ImgDxtColorHalf & half, const FixedMatrix &
     u32 indices = half.indices;
     if (fourColors ? ends.color0 < ends.color1 : ends.color0 >= ends.color1) {
         std::swap(ends.color0, ends.color1);
-        u32 endIndices =
-            fourColors ? ODD_BITS : ODD_BITS & ~(indices >> 1);  // in three-colour mode 2 and 3 stay
+        // In three-colour mode 2 and 3 stay.
+        u32 endIndices = fourColors ? ODD_BITS : ODD_BITS & ~(indices >> 1);
         indices ^= endIndices;
     }
     if (fourColors && ends.color0 == ends.color1) indices = 0;  // else index 3 would turn transparent

@@ -410,8 +410,8 @@ bool ImgYtexProbe(const ImgFileData & file, ImgFileInfo * info) {
     for (; offset != file.Size() && info->levels < all; info->levels++) {
         LevelHeader header = file.Get<LevelHeader>(offset);  // all zeros if it is cut
         if (header.bytes <= sizeof header || !file.Has(offset, header.bytes) || header.flags > ALL_FLAGS)
-            return std::max(info->dims.x, info->dims.y) >> info->levels ==
-                   0;  // behind 1 x 1 anything may follow
+            // Behind 1 x 1 anything may follow.
+            return std::max(info->dims.x, info->dims.y) >> info->levels == 0;
         offset += header.bytes;
     }
     return true;

@@ -61,8 +61,8 @@ static void StoreVector(u8 * at, __m128 v) {
 static u32 PackVector(__m128 v) {
     constexpr f32 SCALE = 0.5f - 0x1p-21f;
     const __m128i bits = _mm_castps_si128(_mm_add_ps(_mm_mul_ps(v, _mm_set1_ps(SCALE)), _mm_set1_ps(1.5f)));
-    const __m128i order =
-        _mm_setr_epi8(8, 4, 0, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1);  // z, y, x
+    // z, y, x
+    const __m128i order = _mm_setr_epi8(8, 4, 0, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1);
     return static_cast<u32>(_mm_cvtsi128_si32(_mm_shuffle_epi8(_mm_srli_epi32(bits, 15), order)));
 }
 

@@ -51,7 +51,7 @@ void GrTextureSetModificationBudget(bool isLimited);         // off while a load
 
 // --- Reading ------------------------------------------------------------------------------------------
 
-bool GrTextureHasPicture(
-    HGrTexture texture);  // finishes a read; false: it has still to come, or cannot be shown
+// Finishes a read; false: it has still to come, or cannot be shown.
+bool GrTextureHasPicture(HGrTexture texture);
 u32 GrTextureSampleAlpha(HGrTexture texture, Coord2f uv, u32 level);  // 0..255; waits for the pixels
 bool GrTextureSave(HGrTexture texture, const char16_t * filename);

@@ -26,8 +26,8 @@ using EnvFile = const char16_t *;  // a name in the environment's own list; null
 struct EnvSettings {
     // A flat layer of clouds or mist
     f32 planeOpacity = 1;
-    f32 planeFadeBand =
-        0;  // how far below the plane the ground begins to come out of it, a share of its height
+    // How far below the plane the ground begins to come out of it, a share of its height.
+    f32 planeFadeBand = 0;
     f32 planeHeight = 1600;
     f32 planeTiling = 4;
     f32 planeSpeed = 0.5f;

@@ -9,8 +9,8 @@
 constexpr u32 PATH_POINT_START = 0x1;   // no outline: a point from which its plane is reached
 constexpr u32 PATH_POINT_END = 0x2;     // the last one of a loop
 constexpr u32 PATH_POINT_PORTAL = 0x4;  // the edge from here to the next point
-constexpr u32 PATH_POINT_MARK_1 =
-    0x8;  // of a portal's edge, carried along; nobody asks for them while one walks
+// Of a portal's edge, carried along; nobody asks for them while one walks.
+constexpr u32 PATH_POINT_MARK_1 = 0x8;
 constexpr u32 PATH_POINT_MARK_2 = 0x10;
 
 struct PathPoint {  // stored as it is

@@ -25,8 +25,8 @@ struct ComposerParams {  // the library reads it where it lies
 bool ComposerLoad();
 void ComposerUnload();
 ComposerState ComposerGetState();
-u32 ComposerStart(
-    const ComposerParams * params);  // an instance, which ends the one before; 0: it does not want to
+// An instance, which ends the one before; 0: it does not want to.
+u32 ComposerStart(const ComposerParams * params);
 void ComposerStop(u32 instance);
 bool ComposerGetFormat(u32 instance, SndWaveFormat * format);
 u32 ComposerGetData(u32 instance, void * data, u32 bytes);  // as many bytes as it had

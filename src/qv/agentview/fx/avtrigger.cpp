@@ -41,8 +41,8 @@ static AvTrigger * Create(AvTriggerType type, f32 delay, u32 agent, AvTrigger::P
     trigger->type = type;
     trigger->agent = agent;
     trigger->callback = callback;
-    trigger->time =
-        s_clock + (delay > 0 ? f64{delay} : 0);  // also what is no number: it would block all others
+    // Also what is no number: it would block all others.
+    trigger->time = s_clock + (delay > 0 ? f64{delay} : 0);
     trigger->serial = s_serial++;
     s_queue.Insert(trigger, {trigger->time, trigger->serial});
     return trigger;

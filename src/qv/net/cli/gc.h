@@ -52,8 +52,8 @@ enum GcRequest : u32 {  // what the player can cancel: it ends with NET_CANCELLE
 bool GcCancel(u32 request);  // false: none is under way, and no event comes
 
 bool GcIsLoginConnected();  // with an account
-i32 GcGetAuthTerritory(
-    i32 * territory);              // -1 while connecting, 0 connected, else failed, and the territory is -1
+// -1 while connecting, 0 connected, else failed, and the territory is -1.
+i32 GcGetAuthTerritory(i32 * territory);
 void GcSetLanguage(u32 language);  // 0 to 10; the server's texts follow it
 
 // --- the account ---
@@ -79,8 +79,8 @@ u32 GcGetAccountType();
 i32 GcGetAccountTerritory();         // 0 to 6, -1 when the account has none
 i32 GcGetTerritory();                // where the player is now: the same, or TERRITORY_INTERNATIONAL
 void GcSetTerritory(i32 territory);  // by the map instance that he enters
-u64 GcGetAccessMask(
-    u32 reserved);  // 0; what he may sell or be offered goes by these bits (const/conststore.h)
+// 0; what he may sell or be offered goes by these bits (const/conststore.h).
+u64 GcGetAccessMask(u32 reserved);
 u64 GcGetAccessMask2(u32 reserved);
 u32 GcGetCampaigns();       // that he owns: bit n for the n-th
 u32 GcGetMatchCampaigns();  // for fights between players: those, and what opens them there alone

@@ -37,8 +37,8 @@ void GcLoginClose();
 void GcTransactionsRun();                   // sends what can be sent
 void GcTransactionsEnd(u32 result);         // all of them
 void GcTransactionsEndSession(u32 result);  // those that need one
-void GcTransactionsKeepSaving(
-    u32 result);  // all but those that save something, with the session that they need
+// All but those that save something, with the session that they need.
+void GcTransactionsKeepSaving(u32 result);
 void GcTransactionsAwaitPerson(bool on);  // the login waits for the player: it has all the time
 bool GcTransactionsAreSaving();
 

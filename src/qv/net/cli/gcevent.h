@@ -36,8 +36,8 @@ enum GcEvent : u32 {
     GC_EVENT_PAID_RENAME = 203,       // GcRenameReply
     GC_EVENT_GAME_ACCOUNTS = 204,     // GcGameAccounts: one must be chosen
     GC_EVENT_SECURITY_CODE = 205,     // GcSecurityCode: one is needed
-    GC_EVENT_CHARACTER_CHANGED =
-        206,  // GcCharacterChanged, before the request's own event, or after he gave up waiting
+    // GcCharacterChanged, before the request's own event, or after he gave up waiting.
+    GC_EVENT_CHARACTER_CHANGED = 206,
     GC_EVENT_STORE_OPENED = 55,    // also when an account was made or linked for it
     GC_EVENT_STORE_CATALOG = 56,   //
     GC_EVENT_STORE_PURCHASE = 59,  //

@@ -4,8 +4,8 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-void UiCharOfferProc(
-    const FrameMsg & msg);  // no createParam; its first notification: the player wants to see it
+// No createParam; its first notification: the player wants to see it.
+void UiCharOfferProc(const FrameMsg & msg);
 
 // What the server wants to be shown, a bit each; 0: the panel's own choice. Until then it has no size.
 void UiCharOfferSetFlags(FrameId offer, u32 flags);

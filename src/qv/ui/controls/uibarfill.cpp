@@ -95,8 +95,8 @@ void UiBarDrawRates(FrameId frame, const Rect2f & client, const UiArtList & arro
     const f32 spread = textWidth > 0 ? (textWidth + 2 * width) / 2 : 1.5f * width;
     const f32 side = count > 0 ? 1 : -1, middle = (client.x0 + client.x1) / 2,
               y = (client.y0 + client.y1) / 2;
-    const f32 most =
-        std::max(0.0f, std::floor((client.x1 - client.x0) / width) - 1);  // a server may name any rate
+    // A server may name any rate.
+    const f32 most = std::max(0.0f, std::floor((client.x1 - client.x0) / width) - 1);
     const f32 arrowCount = std::min(std::abs(static_cast<f32>(count)), most);
     // Their inner ends, counted from the middle outward.
     f32 at = std::min((client.x1 - client.x0) / 2 - width * (arrowCount + 1), spread);

@@ -10,8 +10,8 @@ void UiCtlBtnProc(const FrameMsg & msg);
 
 void UiCtlFlatBtnProc(const FrameMsg & msg);  // has a face only while something happens to it
 void UiCtlPlusBtnProc(const FrameMsg & msg);  // "+"
-void UiCtlTipBtnProc(
-    const FrameMsg & msg);  // a light button in the frame of a tip. It takes a button's messages
+// A light button in the frame of a tip. It takes a button's messages.
+void UiCtlTipBtnProc(const FrameMsg & msg);
 
 // An arrow that opens and closes what lies below it. It notifies as a toggle does.
 void UiCtlBtnExpandProc(const FrameMsg & msg);

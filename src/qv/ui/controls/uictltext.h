@@ -5,8 +5,8 @@
 #include "engine/controls/ctltext.h"
 #include "engine/controls/ctltextselectable.h"
 
-void UiCtlLabelProc(
-    const FrameMsg & msg);  // heads what follows; with CTLTEXT_STYLE_MIDDLE it has air around it
+// Heads what follows; with CTLTEXT_STYLE_MIDDLE it has air around it.
+void UiCtlLabelProc(const FrameMsg & msg);
 void UiCtlSmallLabelProc(const FrameMsg & msg);  // beside a control
 void UiCtlTitleProc(const FrameMsg & msg);       // heads a page, on a banner
 void UiCtlTextSelectableProc(const FrameMsg & msg);

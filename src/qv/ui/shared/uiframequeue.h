@@ -14,8 +14,8 @@ void UiFrameQueueDismiss(FrameId queue, u32 childCode);
 void UiFrameQueueClear(FrameId queue);
 FrameId UiFrameQueueGetItem(FrameId queue, u32 childCode);  // or none
 
-constexpr uptr UI_FRAME_QUEUE_OUT =
-    0xFFFFFFFF;  // user data of an item that takes no part: set it in its creation
+// User data of an item that takes no part: set it in its creation.
+constexpr uptr UI_FRAME_QUEUE_OUT = 0xFFFFFFFF;
 
 // From an item.
 struct QueueLeave {

@@ -27,8 +27,8 @@ void StorePriceTextProc(const FrameMsg & msg);  // createParam: a StorePrice, or
 void StorePriceTextSet(FrameId text, const StorePrice & price);
 
 // A caption with a sign. createParam: coded text. Tells BtnClicked.
-constexpr u32 STORE_TAB_CATEGORY_0 =
-    0x1000;  // styles: the signs. These two, in a row of tabs, show which one is chosen
+// Its styles are the signs; these two, in a row of tabs, show which one is chosen.
+constexpr u32 STORE_TAB_CATEGORY_0 = 0x1000;
 constexpr u32 STORE_TAB_CLOSE = 0x2000;
 constexpr u32 STORE_TAB_CART = 0x4000;
 constexpr u32 STORE_TAB_CHECKOUT = 0x8000;

@@ -152,8 +152,8 @@ void CDetails::Lay(u32 layout) {
 
 void CDetails::OnMeasure(FrameMsgMeasure & measure) {
     m_layout.Measure(Id(), &measure);
-    measure.size.x =
-        measure.limit.x;  // what can be done stands at the right edge, also beside a large picture
+    // What can be done stands at the right edge, also beside a large picture.
+    measure.size.x = measure.limit.x;
 }
 
 void CDetails::OnSize(const FrameMsgSize & size) {

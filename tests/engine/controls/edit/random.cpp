@@ -86,8 +86,8 @@ TEST(CtlEdit, DoesAsAnotherEditDoes) {
         for (u32 i = 0; i < 4000; ++i) {
             const bool isSelected = state.select_start != state.select_end;
             if (random.OneIn(2)) {
-                const char16_t c =
-                    random.OneIn(5) ? isSingle ? u' ' : u'\n' : u'm';  // all as wide: columns agree
+                // All as wide: columns agree.
+                const char16_t c = random.OneIn(5) ? isSingle ? u' ' : u'\n' : u'm';
                 if (c == '\n')
                     typist.Strike(OS_KEY_ENTER);
                 else

@@ -64,8 +64,8 @@ TEST(GrMat, FlagsAndSortOrders) {
         HandleClose(handle);
     }
     EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {GR_TEXOP_LOAD}, {}, 0, 17), nullptr));
-    EXPECT_VERIFY(HandleClose(
-        Layered(textures, {GR_TEXOP_LOAD, GR_TEXOP_KEEP})));  // reported, and drawn as well as can be
+    // Reported, and drawn as well as can be.
+    EXPECT_VERIFY(HandleClose(Layered(textures, {GR_TEXOP_LOAD, GR_TEXOP_KEEP})));
     EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {GR_TEXOP_LOAD, GR_TEXOPS}), nullptr));
 }
 

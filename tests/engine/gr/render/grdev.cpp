@@ -143,8 +143,8 @@ TEST(GrDev, FrameRules) {
 
 TEST(GrDev, Settings) {
     FakeDdi ddi;
-    HGrDevice device =
-        GrDeviceCreate(GR_INTERFACE_BEST, 0, nullptr);  // the stub refuses, so interface 1 is chosen
+    // The stub refuses, so interface 1 is chosen.
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_BEST, 0, nullptr);
     EXPECT_EQ(GrDeviceGetInterface(nullptr), u32{GR_INTERFACE_DX9});
     EXPECT_EQ(GrDeviceGetMode(nullptr), u32{GR_MODES});
     EXPECT_EQ(GrDeviceGetMetric(nullptr, GR_METRIC_SHADER_LEVEL), 0u);  // no mode yet

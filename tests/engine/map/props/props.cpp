@@ -31,8 +31,8 @@ protected:
         deck.file.outline.Add({0, MDL_OUTLINE_END, 0, 0, {5, 0, 0}});
         deck.file.outline.Add({2, 0, 1, 0, {-5, 0, 0}});
         deck.file.outline.Add({2, 0, 0, 0, {5, 0, -4}});
-        deck.file.outline.Add(
-            {2, MDL_OUTLINE_END, 0, 0, {5.2f, 0, -4}});  // the same place, once it is rounded
+        // The same place, once it is rounded.
+        deck.file.outline.Add({2, MDL_OUTLINE_END, 0, 0, {5.2f, 0, -4}});
         ModelFiles::Write(FILE_DECK, deck.Bytes());
     }
     ~Props() override {

@@ -38,8 +38,8 @@ inline PathSegment PathMakeSegment(const Coord2d & a, const Coord2d & b,
     return {isAbove ? a : b, isAbove ? b : a, isAbove ? b - a : a - b, portal};
 }
 
-constexpr u32 PATH_MARK_ONE_WAY =
-    0x3;  // of a portal's flags: one of the two sides it can be walked through from
+// Of a portal's flags: one of the two sides it can be walked through from.
+constexpr u32 PATH_MARK_ONE_WAY = 0x3;
 
 struct PathPortalDef {
     u32 farPlane;

@@ -6,8 +6,8 @@
 #include "engine/map/map.h"
 #include "engine/map/terrain/data/trnbits.h"
 
-constexpr u32 TRN_CHUNK_VERTICES =
-    MAP_CHUNK_TILES * MAP_CHUNK_TILES;  // stored: the last ones belong to the next chunk
+// As stored: the last ones belong to the next chunk.
+constexpr u32 TRN_CHUNK_VERTICES = MAP_CHUNK_TILES * MAP_CHUNK_TILES;
 
 constexpr f32 TRN_MAX_CODED_HEIGHT = 16000;  // beyond it, either way, heights end there
 

@@ -39,8 +39,8 @@ FrameId UiCtlDropMenuGetBtn(FrameId menu);
 
 // --- for pictures
 
-constexpr u32 UI_DROP_MENU_BTN_STILL =
-    FRAME_STYLE_EX;  // a style: within an entry, without a ground of its own
+// A style: within an entry, without a ground of its own.
+constexpr u32 UI_DROP_MENU_BTN_STILL = FRAME_STYLE_EX;
 
 enum UiDropMenuPart : u32 {  // FrameMsgContent::kind
     UI_DROP_MENU_PART_GROUND_OPEN = 1,

@@ -11,8 +11,8 @@ enum AgentSign : u32 {  // cells of AGENT_ART_SIGNS
     AGENT_SIGNS,
 };
 constexpr SkinArt AGENT_ART_SIGNS = SkinCells(143004, {32, 32}, {16, 16}, AGENT_SIGNS);
-constexpr SkinArt AGENT_ART_BLOWS =
-    SkinCells(164481, {32, 32}, {16, 16}, 3);  // of a series, that he suffered
+// Of a series, that he suffered.
+constexpr SkinArt AGENT_ART_BLOWS = SkinCells(164481, {32, 32}, {16, 16}, 3);
 
 enum AgentReady : u32 {  // cells of AGENT_ART_READY
     AGENT_READY_NO,

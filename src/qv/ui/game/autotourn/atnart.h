@@ -7,6 +7,6 @@ enum AtnSort : u32 {
     ATN_SORT_BY_MATCH,
     ATN_SORT_BY_RANK,
 };
-constexpr SkinArt ATN_ART_SORTS =
-    SkinCells(293024, {128, 32}, {24, 24}, 4);                 // by rank open, and not; by match
+// By rank open, and not; by match.
+constexpr SkinArt ATN_ART_SORTS = SkinCells(293024, {128, 32}, {24, 24}, 4);
 constexpr SkinArt ATN_ART_PAIR = SkinWhole(294240, {64, 64});  // joins two parties that fight each other

@@ -9,9 +9,9 @@ constexpr SkinArt BOOK_ART_LEFT = SkinOwn(329744, {256, 512});
 constexpr SkinArt BOOK_ART_RIGHT = SkinOwn(329746, {256, 512});
 constexpr SkinArt BOOK_ART_CORNER = SkinOwn(332770, {64, 64});      // of a right page that can be turned
 constexpr SkinArt BOOK_ART_PORTRAIT = SkinOwn(329765, {128, 128});  // where a page is missing: 101 by 103
-constexpr SkinArt BOOK_ART_FOLD =
-    SkinWhole(332766, {128, 512});  // on the page that turns, right of the fold,
-constexpr SkinArt BOOK_ART_BENEATH = SkinWhole(332768, {128, 512});  // and on the other side of it
+// On the page that turns, right of the fold, and on the other side of it.
+constexpr SkinArt BOOK_ART_FOLD = SkinWhole(332766, {128, 512});
+constexpr SkinArt BOOK_ART_BENEATH = SkinWhole(332768, {128, 512});
 
 constexpr SkinArt BOOK_ART_SCROLL = SkinOwn(332762, {256, 512});
 constexpr SkinArt BOOK_ART_STRIP = SkinOwn(329763, {128, 512});  // beside the scroll's page

@@ -145,8 +145,8 @@ class CProfessionPage final : public CCardPage {
         Listen<CrProfessionChanged>(&CProfessionPage::OnProfession);
     }
     void Build() override {
-        const u32 places =
-            m_context->Chapter() == 1 ? 8 : 10;  // the first campaign has no professions of its own
+        // The first campaign has no professions of its own.
+        const u32 places = m_context->Chapter() == 1 ? 8 : 10;
         MakeCards({{0.332962f, 1.3f}, 0, 0.988989f, places});
         m_professions.clear();
         for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {

@@ -141,8 +141,8 @@ void CrContext::AskProfession() {
 
 void CrContext::AskColor(u32 slot) {
     m_waitingColors &= ~(1u << slot);
-    m_isAsking =
-        ItemCliRequestColor(slot, m_colors[slot]) && Item(slot);  // what is not there is not answered
+    // What is not there is not answered.
+    m_isAsking = ItemCliRequestColor(slot, m_colors[slot]) && Item(slot);
 }
 
 void CrContext::Update() {

@@ -20,8 +20,8 @@ enum GmDrag : u32 {            // FrameDrag::type. Where nothing else is said, t
     GM_DRAG_BAG = 6,
     GM_DRAG_OFFER = 7,  // taken out of a trade
     GM_DRAG_SKILL = 8,  // a GmDragSkill
-    GM_DRAG_UPGRADE =
-        11,  // from here on an item that is used on another: it hangs at the pointer until a click
+    // From here on an item that is used on another: it hangs at the pointer until a click.
+    GM_DRAG_UPGRADE = 11,
     GM_DRAG_USE_DYE = 12,
     GM_DRAG_KIT = 13,
     GM_DRAG_SALVAGE = 14,

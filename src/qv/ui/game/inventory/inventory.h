@@ -8,8 +8,8 @@ struct BagChosen {
 struct BagHeldOver {  // something that is dragged: show what is in the bag
     u32 bag;
 };
-void InvBagsProc(
-    const FrameMsg & msg);  // the five bags that the player carries, and where he throws things away
+// The five bags that the player carries, and where he throws things away.
+void InvBagsProc(const FrameMsg & msg);
 struct InvBagsSetOpen {
     static constexpr u32 ID = 70;
     u32 bag;  // ITEM_BAGS: none

@@ -4,11 +4,11 @@
 #include "qv/const/constskin.h"
 
 constexpr SkinArt MAP_ART_COVER = SkinWhole(52024, {32, 32});  // from hidden, top left, to clear
-constexpr SkinArt MAP_ART_CLOUDS =
-    SkinWhole(78881, {256, 256});  // these two drift over what is seen from afar
+// These two drift over what is seen from afar.
+constexpr SkinArt MAP_ART_CLOUDS = SkinWhole(78881, {256, 256});
 constexpr SkinArt MAP_ART_CLOUDS_2 = SkinWhole(78880, {256, 256});
-constexpr SkinArt MAP_ART_SHADOWS =
-    SkinWhole(72304, {256, 256});  // of clouds, over what is near; white darkens
+// Of clouds, over what is near; white darkens.
+constexpr SkinArt MAP_ART_SHADOWS = SkinWhole(72304, {256, 256});
 constexpr SkinArt MAP_ART_GRAIN = SkinWhole(72168, {128, 128});  // of the paper; white darkens
 constexpr SkinArt MAP_ART_STEP = SkinWhole(66630, {16, 16});     // where the player has walked
 constexpr SkinArt MAP_ART_MARKER_GLOW = SkinWhole(191421, {64, 64});

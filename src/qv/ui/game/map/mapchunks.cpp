@@ -62,8 +62,8 @@ void GmMapChunks::Update(f32 seconds) {
     m_clock += seconds;
     for (Chunk & chunk : m_chunks)
         if (chunk.model) chunk.fade = std::max(chunk.fade - seconds, 0.0f);
-    const auto ready =
-        std::ranges::find_if(m_waiting, [this](u32 index) { return Build(index, false); });  // one at most
+    // One at most.
+    const auto ready = std::ranges::find_if(m_waiting, [this](u32 index) { return Build(index, false); });
     if (ready != m_waiting.end()) m_waiting.erase(ready);
     Request();
     for (u32 index = 0; index < m_chunks.size(); ++index) {

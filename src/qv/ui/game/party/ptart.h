@@ -2,8 +2,8 @@
 #pragma once
 #include "qv/const/constskin.h"
 
-constexpr SkinArt PT_ART_MODE =
-    SkinCells(3120000, {128, 64}, {22, 22}, 6);  // free, chosen, fixed; in both modes
+// Free, chosen, fixed; in both modes.
+constexpr SkinArt PT_ART_MODE = SkinCells(3120000, {128, 64}, {22, 22}, 6);
 constexpr SkinArt PT_ART_INVITE = SkinCells(3120001, {128, 32}, {22, 22}, 3);    // normal, pressed, disabled
 constexpr SkinArt PT_ART_READY = SkinCells(3120002, {64, 32}, {22, 22}, 2);      // not yet, ready
 constexpr SkinArt PT_ART_COMMANDER = SkinCells(3120003, {64, 32}, {20, 20}, 2);  // its window is closed, open

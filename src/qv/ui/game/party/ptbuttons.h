@@ -9,8 +9,8 @@ enum PtAction : u32 {
     PT_ACTION_SEARCH,     // opens and closes the window in which parties look for others
     PT_ACTIONS,
 };
-void PtActionButtonProc(
-    const FrameMsg & msg);  // createParam: const PtAction *. Tells PtSizeChanged: it serves, or not
+// createParam: const PtAction *. Tells PtSizeChanged: it serves, or not.
+void PtActionButtonProc(const FrameMsg & msg);
 
 struct PtActionSetSelection {  // what PT_ACTION_KICK is about
     static constexpr u32 ID = 82;

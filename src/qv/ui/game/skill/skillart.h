@@ -18,10 +18,8 @@ enum SkillFrame : u32 {
 constexpr SkinArt SKILL_ART_FRAMES = SkinCells(265556, {256, 256}, {56, 56}, SKILL_FRAMES);
 constexpr SkinArt SKILL_ART_EMPTY = SkinWhole(265559, {64, 64});  // the icon of an empty place
 
-// Marks on an icon.
-constexpr SkinArt SKILL_ART_CHARGE =
-    SkinCells(143772, {256, 256}, {64, 64}, 16);  // it moves; its first row lies
-                                                  // over what is not charged
+// Marks on an icon. The charge moves; its first row lies over what is not charged.
+constexpr SkinArt SKILL_ART_CHARGE = SkinCells(143772, {256, 256}, {64, 64}, 16);
 constexpr SkinArt SKILL_ART_PENDING = SkinCells(143774, {256, 256}, {64, 64}, 16);
 constexpr SkinArt SKILL_ART_READY = SkinWhole(143776, {64, 64});
 constexpr SkinArt SKILL_ART_HOT = SkinWhole(144753, {64, 64});

@@ -25,7 +25,7 @@ constexpr SkinArt VN_ART_PROFESSIONS = SkinCells(152638, {256, 128}, {32, 32}, 2
 constexpr SkinArt VN_ART_PROFESSION_CHOSEN = SkinWhole(152641, {32, 32});
 constexpr SkinArt VN_ART_PROFESSION_HOT = SkinWhole(152639, {32, 32});
 
-constexpr SkinArt VN_ART_UPGRADES =
-    SkinCells(152635, {256, 128}, {32, 32}, 24);  // what they are for, plain and pressed
+// What they are for, plain and pressed.
+constexpr SkinArt VN_ART_UPGRADES = SkinCells(152635, {256, 128}, {32, 32}, 24);
 constexpr SkinArt VN_ART_GUILD_SERVICES = SkinCells(175137, {256, 256}, {64, 64}, 14);
 constexpr SkinArt VN_ART_ARROWS = SkinCells(111776, {128, 64}, {21, 21}, 10);  // plain and pressed

@@ -22,8 +22,8 @@ struct VnRemoval {  // createParam
     u32 shownItem = 0;  // that it speaks of; 0: the same
     VnRemovalReason reason = VN_REMOVAL_USED;
 };
-void VnRemovalProc(
-    const FrameMsg & msg);  // tells DlgYes or DlgNo; the latter also when it is asked to close: it stays
+// Tells DlgYes or DlgNo; the latter also when it is asked to close: it stays.
+void VnRemovalProc(const FrameMsg & msg);
 
 u32 VnRemovalGetItem(FrameId box);
 

@@ -252,8 +252,8 @@ void CGmView::CycleParty(bool isForward) {
     const u32 count = PartyCliGetPlayerCount() + PartyCliGetHenchmanCount() + PartyCliGetHeroCount() +
                       PartyCliGetExtraCount();
     const u32 own = CharCliAgentGetControlled();
-    const bool takesAny =
-        !own || (AvGetCharFlags(own) & CHAR_STATUS_DEAD);  // the dead look at whoever is far away, too
+    // The dead look at whoever is far away, too.
+    const bool takesAny = !own || (AvGetCharFlags(own) & CHAR_STATUS_DEAD);
     const u32 from = takesAny ? AvGetFocusAgent() : AvSelectGetTarget();
     const PlayerId player = AvGetPlayerId(from);
     u32 slot = 0;
