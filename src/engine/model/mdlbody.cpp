@@ -71,17 +71,20 @@ void MdlBody::AddPart(u32 dressIndex, u32 materialIndex, u32 mesh, u32 cloth) {
         data.GetGeosets(mesh, part.geosets);
     else
         std::fill_n(part.geosets, MDL_LEVELS, dress.cloths[cloth]);
-    const bool isSeenFromAfar = !std::count(part.geosets, std::end(part.geosets), nullptr);
-    part.canJoin = dressIndex != OWN && cloth == MDL_NONE && isSeenFromAfar &&
-                   MdlCanJoin(SurfaceOf(part), part.geosets[1]);
     m_parts.Add(part);
+}
+
+bool MdlBody::CanJoin(const Part & part) {
+    const bool isSeenFromAfar = !std::count(part.geosets, std::end(part.geosets), nullptr);
+    return part.dress != OWN && part.cloth == MDL_NONE && isSeenFromAfar &&
+           MdlCanJoin(SurfaceOf(part), part.geosets[1]);
 }
 
 // What can be one mesh comes last.
 void MdlBody::SortParts() {
-    const auto canJoin = [](const Part & part) { return part.canJoin; };
-    const u32 count = static_cast<u32>(std::count_if(m_parts.begin(), m_parts.end(), canJoin));
-    std::stable_partition(m_parts.begin(), m_parts.end(), [](const Part & part) { return !part.canJoin; });
+    const auto stays = [this](const Part & part) { return !CanJoin(part); };
+    const u32 count =
+        static_cast<u32>(m_parts.end() - std::stable_partition(m_parts.begin(), m_parts.end(), stays));
     m_firstJoined = m_parts.Count() - (count > 1 ? std::min(count, MDL_JOIN_PARTS) : 0);
 }
 
@@ -161,6 +164,7 @@ void MdlBody::SetLevel(u32 level) {
 bool MdlBody::IsJoined() {
     if (m_firstJoined == m_parts.Count() || m_isPlain) return false;
     if (m_joined.mesh) return true;
+    if (m_joined.IsAwaited()) return false;
     MdlJoinPart all[MDL_JOIN_PARTS];
     const std::span parts(all, m_parts.Count() - m_firstJoined);
     for (u32 i = 0; i < parts.size(); ++i) {

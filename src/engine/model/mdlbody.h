@@ -76,7 +76,6 @@ private:
         u32 cloth;  // of the dress, or MDL_NONE
         u32 color;
         bool isTinted;
-        bool canJoin;
     };
     struct Scroll {
         Coord2f rate;
@@ -86,6 +85,7 @@ private:
     bool HasNewFiles() const;
     void CollectParts();
     void SortParts();
+    bool CanJoin(const Part & part);
     void AddPart(u32 dress, u32 material, u32 mesh, u32 cloth);
     MdlSurface SurfaceOf(const Part & part);
     HGrMaterial CreateMaterial(MdlSurface surface, MdlLook look);

@@ -90,8 +90,10 @@ static void PaintPart(const MdlJoinPart & part, const Place & place, HGrTexture 
     GrTextureBlt(picture, place.at, painted, 0);
 }
 
+bool MdlJoined::IsAwaited() const { return picture && !GrTextureOfHandle(picture)->Data()->IsReady(); }
+
 bool MdlJoined::Paint(std::span<const MdlJoinPart> parts) {
-    if (picture) return GrTextureOfHandle(picture)->Data()->IsReady();
+    if (picture) return !IsAwaited();
     Place places[MDL_JOIN_PARTS];
     for (u32 i = 0; i < parts.size(); ++i) {
         if (!FindPlace(parts[i].surface, &places[i])) return false;
@@ -100,7 +102,7 @@ bool MdlJoined::Paint(std::span<const MdlJoinPart> parts) {
     }
     picture = GrTextureCreateBlank(GR_FORMAT_ARGB8888, DIMS, 0, GR_TEXTURE_NO_DETAIL_REDUCTION);
     for (u32 i = 0; i < parts.size(); ++i) PaintPart(parts[i], places[i], picture);
-    return GrTextureOfHandle(picture)->Data()->IsReady();
+    return !IsAwaited();
 }
 
 HGrMaterial MdlJoined::CreateMaterial() const {

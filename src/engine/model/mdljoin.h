@@ -21,6 +21,7 @@ bool MdlCanJoin(const MdlSurface & surface, HGrGeoset geoset);
 struct MdlJoined {
     // False while the pictures of the parts, or what becomes of them, have still to come: ask again.
     bool Paint(std::span<const MdlJoinPart> parts);
+    bool IsAwaited() const;                         // it is painted, and has still to come
     void Join(std::span<const MdlJoinPart> parts);  // the same ones; no mesh: they are too much for one
     HGrMaterial CreateMaterial() const;
 
