@@ -35,12 +35,13 @@ std::vector<Rect2f> OtherWindows(FrameId frame) {
     std::vector<Rect2f> others;
     const auto add = [&, view = FrameGetParent(frame)](u32 code) {
         const FrameId other = FrameGetChild(view, code);
-        if (!other || other == frame) return;
+        if (!other || other == frame || !FrameIsShown(other)) return;
         const Rect2f rect = RectOf(FrameGetGeometry(other));
         if (rect.x1 > rect.x0 && rect.y1 > rect.y0) others.push_back(rect);
     };
     for (u32 window = 0; window < GM_WINDOWS; ++window) add(GmWindowCode(static_cast<GmWindow>(window)));
     add(GM_CHILD_BOOK);  // leaves come from the bags beside it
+    add(GM_CHILD_PARTY);
     return others;
 }
 

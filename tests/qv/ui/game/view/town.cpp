@@ -126,24 +126,31 @@ TEST_F(Town, LetsWindowsOpenByKeys) {
 
 // What the player has not placed himself opens beside what is open, and again on the next map.
 TEST_F(Town, HasRoomForSeveralWindows) {
-    const auto covered = [](GmWindow a, GmWindow b) {
-        const FrameGeometry x = FrameGetGeometry(GmViewGetWindow(GameView(), a)),
-                            y = FrameGetGeometry(GmViewGetWindow(GameView(), b));
+    const auto covered = [](FrameId a, FrameId b) {
+        const FrameGeometry x = FrameGetGeometry(a), y = FrameGetGeometry(b);
         const auto common = [](f32 p, f32 width, f32 q, f32 otherWidth) {
             return std::fmax(std::fmin(p + width, q + otherWidth) - std::fmax(p, q), 0);
         };
         return common(x.position.x, x.size.x, y.position.x, y.size.x) *
                common(x.position.y, x.size.y, y.position.y, y.size.y) / (y.size.x * y.size.y);
     };
+    m_player.Key('H');
+    m_player.Wait(300);
+    EXPECT_EQ(covered(GmViewGetWindow(GameView(), GM_WINDOW_ATTRIBUTES), m_player.Find("Party")), 0);
+    m_player.Picture("town_beside_party");
+    m_player.Key('H');
     for (const u32 key : {'L', 'I', 'H'}) {
         m_player.Key(key);
         m_player.Wait(300);
     }
     const auto check = [&](const char * picture) {
         SCOPED_TRACE(picture);
-        EXPECT_LT(covered(GM_WINDOW_ATTRIBUTES, GM_WINDOW_INVENTORY), 0.5f);
-        EXPECT_LT(covered(GM_WINDOW_QUESTS, GM_WINDOW_ATTRIBUTES), 0.5f) << "they begin in one place";
-        EXPECT_LT(covered(GM_WINDOW_QUESTS, GM_WINDOW_INVENTORY), 0.5f);
+        const FrameId attributes = GmViewGetWindow(GameView(), GM_WINDOW_ATTRIBUTES),
+                      quests = GmViewGetWindow(GameView(), GM_WINDOW_QUESTS),
+                      inventory = GmViewGetWindow(GameView(), GM_WINDOW_INVENTORY);
+        EXPECT_LT(covered(attributes, inventory), 0.5f);
+        EXPECT_LT(covered(quests, attributes), 0.5f) << "they begin in one place";
+        EXPECT_LT(covered(quests, inventory), 0.5f);
         m_player.Picture(picture);
     };
     const auto corners = [] {
