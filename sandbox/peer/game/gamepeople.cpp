@@ -119,29 +119,32 @@ GameAgent GameBeast(GameClass kind, const Coord2f & point, u32 moreLevels) {
     return agent;
 }
 
-// Around the place where players arrive, and where one can stand.
-static Coord2f SomePoint(GameInstance & instance, u32 reach) {
+// Around the place where players arrive, and where one can stand. Who is ahead of them hides nothing in their first view.
+static Coord2f SomePoint(GameInstance & instance, u32 reach, bool isAhead) {
     constexpr u32 TRIES = 50;
-    const Coord2f middle = GameGetMap(instance.place.map).spawn;
+    const GameMap & map = GameGetMap(instance.place.map);
+    const Coord2f middle = map.spawn, view = {std::cos(map.facing), std::sin(map.facing)};
     Coord2f point = middle;
     for (u32 i = 0; i < TRIES; ++i) {
         for (f32 Coord2f::*axis : {&Coord2f::x, &Coord2f::y})
             point.*axis =
                 middle.*axis + static_cast<f32>(GameRandom(instance, 2 * reach)) - static_cast<f32>(reach);
+        if (isAhead && (point.x - middle.x) * view.x + (point.y - middle.y) * view.y < 0) continue;
         const PropContextScope scope(GameGetWorld(instance).context);
         if (GameIsOpen(point)) return point;
     }
     return middle;
 }
 
-void GameAddCrowd(GameInstance & instance, u32 count) {
+void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {
     constexpr u32 REACH = 1000;
     static constexpr const char16_t * NAMES[] = {
         u"Dorrin Vail", u"Mabry Toll", u"Esk Hanlow",  u"Junia Frome", u"Corvin Dace", u"Petra Moss",
         u"Halle Wick",  u"Oswin Tarr", u"Linna Sedge", u"Garret Pell", u"Tova Brask",  u"Rill Anders"};
     for (u32 i = 0; i < count; ++i) {
         const GameClass kind = i % 2 ? CLASS_TOWNSWOMAN : CLASS_TOWNSMAN;
-        GameAgent agent = GamePerson(kind, NAMES[i % ArrayLength(NAMES)], SomePoint(instance, REACH));
+        GameAgent agent =
+            GamePerson(kind, NAMES[i % ArrayLength(NAMES)], SomePoint(instance, REACH, isAhead));
         agent.isStroller = true;
         GameAdd(instance, std::move(agent));
     }
@@ -274,7 +277,7 @@ void GameAddPeople(GameInstance & instance) {
     constexpr u32 STROLLERS = 8;
     if (GameIsOutpost(instance.place.map)) {
         if (GameIsTown(instance.place.map)) AddTownsfolk(instance);
-        return GameAddCrowd(instance, STROLLERS);
+        return GameAddCrowd(instance, STROLLERS, true);
     }
     if (GameIsWild(instance.place.map)) AddBeasts(instance);
 }
@@ -321,7 +324,8 @@ void GameCompanionTick(GameInstance & instance) {
         return GameArrive(instance, companion, u"Wren Hallow",
                           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER) |
                               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, 2));
-    GetPeerGame()->Receive(&companion.player, AsMessage(CharMoveTo{.position = SomePoint(instance, REACH)}));
+    GetPeerGame()->Receive(&companion.player,
+                           AsMessage(CharMoveTo{.position = SomePoint(instance, REACH, true)}));
     if (GameRandom(instance, TALKS)) return;
     ChatSay say = {};
     GamePut(say.text, LINES[GameRandom(instance, ArrayLength(LINES))]);

@@ -26,7 +26,7 @@ GameAgent GameBeast(GameClass kind, const Coord2f & point, u32 moreLevels = 0);
 std::u16string GameNameOf(const GameAgent & agent);
 
 void GameAddPeople(GameInstance & instance);  // strollers in a town, beasts outside
-void GameAddCrowd(GameInstance & instance, u32 count);
+void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead = false);  // or on all sides
 
 struct GameScripted {  // a player whom nobody plays
     GameCharacter character;
