@@ -28,7 +28,7 @@ static f64 HeapBytes() {
 }
 
 static void Measure(const std::string & name, const char16_t * crowd, f64 wantedSeconds, bool countsHeap) {
-    constexpr u32 WARM_FRAMES = 120, LEAST_FRAMES = 300;
+    constexpr u32 WARM_FRAMES = 1000, LEAST_FRAMES = 300;  // until everybody's clothes have come
     constexpr f64 WANTED_CALLS = 50, WANTED_BYTES = 300e6;
     f64 before = 0;
     DrawNothing();
