@@ -72,6 +72,23 @@ static bool WriteContent(u32 id, const std::vector<u8> & data, FilePacking packi
     return WriteStream(id, data, packing);
 }
 
+static u32 OutdatedId() { return FileSideId(FILE_ID_OF_INDEX, 1); }  // goes when another index is kept
+
+static std::set<u32> ReadOutdated() {
+    std::set<u32> outdated;
+    const std::vector<u8> ids = ReadContent(OutdatedId());
+    for (usize at = 0; at + sizeof(u32) <= ids.size(); at += sizeof(u32))
+        outdated.insert(MemLoad<u32>(&ids[at]));
+    return outdated;
+}
+
+static void WriteOutdated(const std::set<u32> & outdated) {
+    std::vector<u8> ids(outdated.size() * sizeof(u32));
+    u8 * at = ids.data();
+    for (const u32 id : outdated) MemStore(std::exchange(at, at + sizeof(id)), id);
+    WriteStream(OutdatedId(), ids, FILE_PACKING_RAW);
+}
+
 // --- the thread -------------------------------------------------------------------------------------
 
 FileClient::FileClient(const FileClientParam & param)
@@ -79,6 +96,7 @@ FileClient::FileClient(const FileClientParam & param)
     if (param.host) StrCopy(m_host, param.host, ArrayLength(m_host));
     const std::vector<u8> former = ReadContent(FILE_ID_OF_INDEX);
     m_former.Load(static_cast<u32>(former.size()), former.data(), param.releaseKey);
+    m_outdated = ReadOutdated();
     m_retryAtMs = m_startMs;
     m_thread = ThreadCreate(Run, this, u"Downloads");
 }
@@ -247,6 +265,23 @@ static bool IsNewProgram(const FileIndexHeader & offered) {
 
 // --- comparing --------------------------------------------------------------------------------------
 
+// What the former index has otherwise may come from now on. Its word for such a file counts no more, also when the maker
+// takes his change back before all the others have come.
+std::vector<FileClient::Row> FileClient::MakeRows(const FileIndex & index) {
+    std::vector<Row> rows(index.Count());
+    const usize outdated = m_outdated.size();
+    for (u32 i = 0; i < index.Count(); ++i) {
+        const u32 id = index[i].id, former = m_former.Find(id);
+        const bool isSame =
+            former != FileIndex::NONE && std::ranges::equal(index[i].hash, m_former[former].hash);
+        if (former != FileIndex::NONE && !isSame) m_outdated.insert(id);
+        const bool isRight = isSame && !m_param.checksAll && !m_outdated.contains(id);
+        rows[i].state = IsOurs(id) ? FAILED : !Exists(id) ? ABSENT : isRight ? THERE : UNCOMPARED;
+    }
+    if (m_outdated.size() != outdated) WriteOutdated(m_outdated);
+    return rows;
+}
+
 void FileClient::OnIndex(const std::vector<u8> & data) {
     FileIndex index;
     if (!index.Load(static_cast<u32>(data.size()), data.data(), m_param.releaseKey)) {
@@ -262,17 +297,7 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
             Exists(id))
             FileDelete(nullptr, FileOf(id));
     }
-    std::vector<Row> rows(index.Count());
-    for (u32 i = 0; i < index.Count(); ++i) {
-        const u32 former = m_former.Find(index[i].id);
-        const bool isSame =
-            former != FileIndex::NONE && !m_param.checksAll &&
-            std::equal(std::begin(index[i].hash), std::end(index[i].hash), m_former[former].hash);
-        rows[i].state = IsOurs(index[i].id)    ? FAILED
-                        : !Exists(index[i].id) ? ABSENT
-                        : isSame               ? THERE
-                                               : UNCOMPARED;
-    }
+    std::vector<Row> rows = MakeRows(index);
     const bool isNewer = IsNewProgram(index.Header());
     const bool hasNewer =
         m_program && HasHash(m_program->data(), m_program->size(), index.Header().programHash);
@@ -375,6 +400,7 @@ void FileClient::KeepIndex() {
     const TArray<u8> & bytes = m_index.Bytes();
     m_former.Load(bytes.Count(), bytes.Data(), m_param.releaseKey);
     WriteContent(FILE_ID_OF_INDEX, {bytes.begin(), bytes.end()}, FILE_PACKING_RAW);
+    m_outdated.clear();
 }
 
 // --- fetching ---------------------------------------------------------------------------------------

@@ -13,6 +13,7 @@
 #include <deque>
 #include <map>
 #include <memory>
+#include <set>
 
 constexpr u32 FILE_ID_OF_INDEX = 12;
 
@@ -95,6 +96,7 @@ private:
     void Connect();
     void RetrySoon();
     void OnIndex(const std::vector<u8> & data);
+    std::vector<Row> MakeRows(const FileIndex & index);
     void OnFile(const FileArrival & arrival);
     void OnProgram(const std::vector<u8> & data);
     void OnEnd();
@@ -150,6 +152,7 @@ private:
 
     // The thread's own
     FileIndex m_former;
+    std::set<u32> m_outdated;  // files that may be others by now than it says
     FileLine * m_line = nullptr;
     bool m_isLineReady = false;  // it has told its index
     std::deque<u32> m_flight;    // rows, as they were asked for

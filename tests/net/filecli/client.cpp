@@ -373,6 +373,25 @@ TEST_F(Files, AreAskedForAgainAtTheNextStart) {
     }
 }
 
+// The maker takes a change back before all the others have come.
+TEST_F(Files, AreAgainWhatTheyWere) {
+    const auto Start = [&] {
+        FileClient client(m_param);
+        ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
+        EXPECT_TRUE(TestUntil([&] { return FileExists(nullptr, FILE_ID_OF_INDEX); }));
+    };
+    for (const u32 id : {100u, 101u}) Put(id, 2000, FILE_SET_START);
+    const std::vector<u8> former = m_published[100];
+    Start();
+    for (const u32 id : {100u, 101u}) Put(id, 2000, FILE_SET_START);
+    m_peer.Run([&] { m_peer.Files().Spoil(101, PEER_FILE_MISSING); });
+    Start();
+    EXPECT_EQ(Read(100), m_published[100]);
+    m_peer.Run([&] { m_peer.Files().Put(100, former, FILE_SET_START); });
+    Start();
+    EXPECT_EQ(Read(100), former);
+}
+
 // Equal files are one in the archive that comes with the program.
 TEST_F(Files, AnotherPictureIsThatOfOneThingAlone) {
     constexpr u32 PICTURE = 3;
