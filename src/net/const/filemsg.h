@@ -81,6 +81,7 @@ enum FileSet : u8 {
     FILE_SET_START,   // nothing works without them
     FILE_SET_BASE,    // every player needs them some day
     FILE_SET_DEMAND,  // only who goes there does
+    FILE_SETS,
 };
 // A side stream of a file is published as one more file: its id is made of both. Clients have all of them from the start.
 constexpr u32 FILE_SIDE_UNIT = 1 << 26;  // above all ids of files

@@ -322,7 +322,7 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
     m_hasIndex = true;
     m_isCompared = false;
     for (u32 i = 0; i < m_rows.size(); ++i)
-        if (m_index[i].set == FILE_SET_START || m_param.wantsAll) Want(i, FILE_PRIORITY_FIRST);
+        Want(i, m_param.wantsAll ? FILE_PRIORITY_FIRST : m_sets[m_index[i].set]);
     for (const auto & [id, priority] : std::exchange(m_early, {}))
         if (const u32 row = m_index.Find(id); row != FileIndex::NONE) Want(row, priority);
     if (hasNewer)
@@ -529,6 +529,7 @@ void FileClient::Request(u32 count, const u32 * fileIds, FilePriority priority) 
 void FileClient::RequestSet(FileSet set, FilePriority priority) {
     {
         CritSectGuard guard(&m_lock);
+        m_sets[set] = std::max(m_sets[set], priority);
         for (u32 i = 0; i < m_rows.size(); ++i)
             if (m_index[i].set == set) Want(i, priority);
     }
@@ -538,6 +539,8 @@ void FileClient::RequestSet(FileSet set, FilePriority priority) {
 void FileClient::Cancel() {
     CritSectGuard guard(&m_lock);
     std::erase_if(m_early, [](const auto & early) { return early.second < FILE_PRIORITY_FIRST; });
+    for (FilePriority & priority : m_sets)
+        if (priority < FILE_PRIORITY_FIRST) priority = FILE_PRIORITY_NONE;
     for (Row & row : m_rows)
         if (row.priority < FILE_PRIORITY_FIRST && row.state != ASKED && !row.oldVersion)
             row.priority = FILE_PRIORITY_NONE;

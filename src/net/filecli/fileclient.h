@@ -141,6 +141,7 @@ private:
     u32 m_stepMs;         // when the last byte came, or a file was compared
 
     std::map<u32, FilePriority> m_early;  // files that were asked for before there was an index
+    FilePriority m_sets[FILE_SETS] = {FILE_PRIORITY_FIRST};
     enum class Program : u8 {
         NONE,
         COMING,

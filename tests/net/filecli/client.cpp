@@ -177,12 +177,14 @@ TEST_F(Files, ComeOnceAndAgainWhenTheyChange) {
     Put(105, 30000, FILE_SET_START);
     Put(130, 30000);
     Put(201, 5100, FILE_SET_BASE);
+    Put(202, 5000, FILE_SET_BASE);
     m_peer.Run([&] { m_peer.Files().Remove(106); });
     FileClient client(m_param);
+    client.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);  // nobody knows yet which they are
     ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
     ASSERT_TRUE(TestUntil([&] { return !client.GetProgress().filesLeft && Read(201) == m_published[201]; }));
-    EXPECT_EQ(Sent(), 2u);
-    EXPECT_EQ(Read(105), m_published[105]);
+    EXPECT_EQ(Sent(), 3u);
+    for (const u32 id : {105u, 202u}) EXPECT_EQ(Read(id), m_published[id]);
     for (const u32 id : {105u, 130u, 201u}) EXPECT_FALSE(FileExists(nullptr, id, 1)) << id;
     EXPECT_FALSE(FileExists(nullptr, 130)) << "it comes when somebody wants it";
     EXPECT_FALSE(FileExists(nullptr, 106));
