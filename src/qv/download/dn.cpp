@@ -200,6 +200,8 @@ static FileStatus Follow(Manifest * manifest) {
         manifest->files.pop_back();
     }
     if (manifest->files.empty()) return FileStatus::THERE;
+    // It was there when it was asked for, maybe, and another one has been published since.
+    s_client->Request(1, &manifest->files.back(), FILE_PRIORITY_FIRST);
     return s_client->IsSilent(manifest->sinceMs) ? FileStatus::NOT_TO_BE_HAD : FileStatus::COMING;
 }
 

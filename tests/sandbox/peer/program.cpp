@@ -5,12 +5,15 @@
 #include "base/rtl/product.h"
 #include "net/filecli/fileclient.h"
 #include "net/services/netconfig.h"
+#include "qv/download/dn.h"
+#include "qv/net/cli/gc.h"
 #include "sandbox/peer/server/peer.h"
 #include "testlib/path.h"
 #include "testlib/process.h"
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <optional>
 
 static std::vector<u8> Bytes(const std::string & path) {
     std::ifstream in(path, std::ios::binary);
@@ -98,6 +101,51 @@ static void TryProgram(Offer offer) {
 TEST(NewProgram, StartsInThePlaceOfTheFormerOne) { TryProgram(Offer::SOUND); }
 TEST(NewProgram, IsLeftAloneWhenItIsDamaged) { TryProgram(Offer::DAMAGED); }
 TEST(NewProgram, RunsAtTheNextStartWhenItComesLate) { TryProgram(Offer::LATE); }
+
+// Whoever waits for files gets the newest, also when nobody could tell yet which those are.
+TEST(Download, BringsTheNewestToWhoHasAskedEarly) {
+    constexpr u32 CHANGED = 5000000, MISSING = 5000001, FORMS = 96337;  // who has these has the start set
+    const TestFolder folder;
+    const std::vector<u8> newer(3000, 7);
+    u16 port;
+    {
+        const Peer peer({.keys = "build/check"});
+        peer.WriteConfig(folder.File("Qv.ini"));
+        port = peer.GetPort();
+    }
+    NetConfigSetPath(Inside(folder.File("Qv.ini")).c_str());
+    const HandleOwner<HArchive> archive(
+        FileOpenArchive(Inside(folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
+    FileSetDefaultArchive(archive);
+    for (const u32 id : {CHANGED, FORMS}) {
+        const HandleOwner<HFile> file(FileOpenId(id, FILE_OPEN_WRITE));
+        EXPECT_TRUE(FileWrite(file, "former", 6));
+    }
+    const std::string address = "127.0.0.1:" + std::to_string(port);
+    GcSetAuthServer(std::u16string(address.begin(), address.end()).c_str());
+    ASSERT_TRUE(DnStart(false, false, false, false, false));
+
+    static constexpr u32 WANTED[] = {CHANGED, MISSING};
+    std::optional<bool> isComplete;
+    DnRequestManifest(
+        ArrayLength(WANTED), WANTED,
+        [](void * user, bool isWhole) { *static_cast<std::optional<bool> *>(user) = isWhole; }, &isComplete);
+    Peer peer({.keys = "build/check", .port = port});
+    peer.Run([&] {
+        for (const u32 id : WANTED) peer.Files().Put(id, newer, FILE_SET_DEMAND);
+    });
+    EXPECT_TRUE(TestUntil([&] { return DnUpdate(), isComplete.has_value(); }));
+    EXPECT_TRUE(isComplete.value_or(false));
+    {
+        const HandleOwner<HFile> file(FileOpenId(CHANGED, FILE_OPEN_READ));
+        u32 bytes = 0;
+        if (file) FileUnlock(file, FileLock(file, &bytes));
+        EXPECT_EQ(bytes, newer.size());
+    }
+    DnShutdown();
+    FileSetDefaultArchive(nullptr);
+    NetConfigSetPath(u"");
+}
 
 TEST(Download, IsWholeHoweverOftenTheClientIsKilled) {
     constexpr u32 FILES = 400, FIRST = 5000000, KILLS = 5;
