@@ -136,7 +136,10 @@ static void SetPending(SndEntry * entry, bool isPending) {
 // False: it waits on.
 static bool StartSound(SndEntry * entry, CSound * sound) {
     if (entry->state == EntryState::SCRIPT) {
-        sound->RunScript(entry->script);
+        if (sound->isDropped)
+            delete sound;
+        else
+            sound->RunScript(entry->script);
         return true;
     }
     if (entry->state == EntryState::STREAM) {

@@ -201,8 +201,9 @@ public:
     SndSoundEnvironment environment;
     bool isSilenced = false;
     bool isStarted = false;
-    SndVars scriptVars;  // set before the script was there
-    u32 depth = 0;       // of scripts that started each other within one frame
+    bool isDropped = false;  // its owner has closed the handle
+    SndVars scriptVars;      // set before the script was there
+    u32 depth = 0;           // of scripts that started each other within one frame
 
     u32 startMs = 0;
     u32 envelopeMs = 0;

@@ -77,6 +77,7 @@ CSoundHandle::~CSoundHandle() {
     CSound * const played = sound;
     if (!played) return;
     played->Detach();
+    played->isDropped = true;  // while it loads nobody knows whether it is a script
     if (played->script || played->request.flags & SND_FLAG_LOOPING) delete played;
 }
 

@@ -1,8 +1,8 @@
 // sound.h - plays sounds and music, and keeps the player's settings for them.
 //
 // A file is named and plays; when it ends, nobody need care. Who wants to move, fade or stop a sound keeps its handle,
-// and closes it: that also stops the sound, unless it was detached. Each file may be a recording or a script that plays
-// others.
+// and closes it: loops and scripts end with it, unless it was detached. Each file may be a recording or a script that
+// plays others.
 //
 //     SndPlay(file, SND_TYPE_UI | SND_FLAG_NO_HANDLE);
 //     HSound fire = SndPlay3d(file, SND_TYPE_BACKGROUND | SND_FLAG_LOOPING, position, 1);

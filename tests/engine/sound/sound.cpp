@@ -74,6 +74,19 @@ TEST_F(SoundStage, AScriptThatPlaysItselfHoldsNobodyUp) {
     EXPECT_LE(SndGetStat(SND_STAT_SCRIPTS), 1024u);
 }
 
+TEST_F(SoundStage, AScriptThatNobodyHoldsAnyMoreDoesNotBegin) {
+    Start();
+    DecodeAll();
+    WriteScript(FILE_SCRIPT, "loop 0\n play tone1\n wait_sounds");
+    HandleClose(SndPlay(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT));  // its file is still on its way
+    const HSound detached = SndPlay(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT);
+    SndSoundDetach(detached);
+    HandleClose(detached);
+    EXPECT_TRUE(Until([] { return !s_device.plays.empty(); }));
+    Pass(100);
+    EXPECT_EQ(SndGetStat(SND_STAT_SCRIPTS), 1u);
+}
+
 TEST_F(SoundStage, AScriptOfTheArchiveNamesNoFileOnDisk) {
     Start();
     char16_t name[] = u"C:\\secret.mp3";
