@@ -42,6 +42,7 @@ void MdlBody::Forget() {
     }
     m_joined = {};
     m_parts.Clear();
+    m_scrolls.Clear();
 }
 
 bool MdlBody::HasNewFiles() const {
@@ -90,7 +91,6 @@ void MdlBody::SortParts() {
 
 void MdlBody::CollectParts() {
     m_parts.Clear();
-    m_scrolls.Clear();
     for (u32 i = 0; i < m_dresses.size(); ++i) {
         MdlDress * dress = m_dresses[i].get();
         if (!dress || !dress->data->IsLoaded()) continue;
@@ -279,9 +279,9 @@ void MdlBody::MoveCloths(const Frame & frame, HGrModel model, u32 first) {
     }
 }
 
-HGrModel MdlBody::Solid(u32 * submodels) {
-    *submodels = m_drawn[m_solid].colors.Count();
-    return m_parts.IsEmpty() ? nullptr : m_drawn[m_solid].model;
+HGrModel MdlBody::Shown(u32 * submodels) {
+    *submodels = m_drawn[m_look].colors.Count();
+    return m_parts.IsEmpty() ? nullptr : m_drawn[m_look].model;
 }
 
 void MdlBody::WaitForTextures() const {
@@ -312,19 +312,19 @@ void MdlBody::Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel>
     // Light that is laid over it fits the fine triangles alone.
     const bool isSmall = frame.level && !frame.glow;
     if (isSmall && frame.level != m_level) SetLevel(frame.level);
-    m_solid = !isSmall ? SOLID : IsJoined() ? JOINED : SMALL;
-    const Look look = frame.isSolidOnly || (frame.alpha >= 255 && isWhole) ? m_solid : FADED;
+    const Look solid = !isSmall ? SOLID : IsJoined() ? JOINED : SMALL;
+    m_look = frame.isSolidOnly || (frame.alpha >= 255 && isWhole) ? solid : FADED;
     const auto draw = [&](Look as) {
         Drawn & drawn = Need(as, emission);
         if (!drawn.model) return;
         if (as != DUST) SetColors(as, &drawn, frame);
         SetTransforms(drawn.model, *frame.matrices);
         MoveTextures(drawn.model);
-        if (as == look) MoveCloths(frame, drawn.model, as == FADED ? m_parts.Count() : 0);
+        if (as == m_look) MoveCloths(frame, drawn.model, as == FADED ? m_parts.Count() : 0);
         renderables->Add(drawn.model);
     };
     if (!m_parts.IsEmpty()) {
-        draw(look);
+        draw(m_look);
         if (frame.glow && !frame.isSolidOnly) draw(GLOW);
     }
     if (!emission->IsEmpty() && !frame.isSolidOnly) draw(DUST);

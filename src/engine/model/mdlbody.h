@@ -50,7 +50,7 @@ public:
         u32 level;  // of detail; 0 is the finest
     };
     void Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel> * renderables);
-    HGrModel Solid(u32 * submodels);  // what is drawn while nothing is faded; null before it ever was
+    HGrModel Shown(u32 * submodels);  // what drew its meshes last; null before they ever were drawn
     void WaitForTextures() const;
     bool IsSettled() const;  // nothing moves but its bones, and all files have come
 
@@ -101,7 +101,7 @@ private:
 
     std::array<std::unique_ptr<MdlDress>, 1 + MODEL_SKINS> m_dresses;
     std::array<Drawn, LOOKS> m_drawn;
-    Look m_solid = SOLID;  // or SMALL or JOINED, whichever was drawn last
+    Look m_look = SOLID;  // in which its meshes were drawn last
     TArray<Part> m_parts;
     u32 m_firstJoined = 0;  // it and those behind it can be one mesh
     MdlJoined m_joined;

@@ -294,7 +294,7 @@ void CModel::Draw(TArray<HGrModel> * renderables, u32 flags, const Inherited & i
     if (!m_emission.IsEmpty() && m_toDraw > 0) {
         u32 parts;
         const HGrModel source =
-            m_emission.WantsSource() ? (m_parent ? m_parent : this)->m_body.Solid(&parts) : nullptr;
+            m_emission.WantsSource() ? (m_parent ? m_parent : this)->m_body.Shown(&parts) : nullptr;
         if (source) m_emission.SetSource(source, parts);
         m_emission.Update({m_toDraw, m_player.Pose().switches, m_matrices.Data(), m_beam[0], m_beam[1],
                            (flags & MODEL_ANIMATE_NO_PARTICLES) != 0});

@@ -211,7 +211,7 @@ TEST_F(Instances, CarryOthers) {
     for (const HModel model : {bearer, child, grandchild}) HandleClose(model);
 }
 
-TEST_F(Instances, EndTheirParticlesInTime) {
+static Figure Smoke(GrCloudShape shape) {
     Figure figure;
     MdlCloud cloud = {figure.Material(GR_TEXOP_ADD), MDL_NONE, 5, {}, {}, 0, {0.4f, 0.4f},
                       GR_CLOUD_QUAD_GEOMETRY};
@@ -220,8 +220,12 @@ TEST_F(Instances, EndTheirParticlesInTime) {
     figure.file.emitters.Add({figure.Bone(MDL_NONE, {}),
                               {},
                               MDL_NONE,
-                              {GR_CLOUD_SHAPE_BALL, 0.01f, {0, 1}, {}, {0, 0}, {0, 0}, {0, 0}, {1, 1}}});
-    ModelFiles::Write(FILE_FIGURE + 3, figure.Bytes());
+                              {shape, 0.01f, {0, 1}, {}, {0, 0}, {0, 0}, {0, 0}, {1, 1}}});
+    return figure;
+}
+
+TEST_F(Instances, EndTheirParticlesInTime) {
+    ModelFiles::Write(FILE_FIGURE + 3, Smoke(GR_CLOUD_SHAPE_BALL).Bytes());
     const HModel smoke = ModelLoad(ModelFiles::PathOf(FILE_FIGURE + 3).c_str(), {}, 0), parent = Load();
     ModelLink(parent, KEY_HAND, smoke, 0);
     TArray<HGrModel> renderables;
@@ -232,6 +236,29 @@ TEST_F(Instances, EndTheirParticlesInTime) {
     EXPECT_LE(left, 0.4f);
     ModelAnimate(parent, left + 0.01f, &renderables, 0);
     EXPECT_EQ(ModelStopEmitters(parent, true), 0);
+    HandleClose(smoke);
+    HandleClose(parent);
+}
+
+// What rises from all of a body follows it while it is faded, and its picture goes on moving.
+TEST_F(Instances, AreFollowedByTheirParticles) {
+    Figure figure = Smoke(GR_CLOUD_SHAPE_MODEL);
+    figure.file.layers[0].scroll = {1, 0};
+    ModelFiles::Write(FILE_FIGURE + 3, figure.Bytes());
+    const HModel smoke = ModelLoad(ModelFiles::PathOf(FILE_FIGURE + 3).c_str(), {}, 0), parent = Load();
+    ModelLink(parent, KEY_HAND, smoke, 0);
+    TArray<HGrModel> renderables;
+    ModelAnimate(parent, 0.1f, &renderables, 0);
+    ModelSetAlpha(parent, 100);
+    ModelSetPositionForward(parent, {1000, 0, 0}, {0, 1, 0});
+    for (u32 i = 0; i < 5; ++i) ModelAnimate(parent, 0.1f, &renderables, 0);  // the first are gone
+
+    GrModel * drawn = GrModelOfHandle(renderables.Top());
+    ASSERT_TRUE(drawn && drawn->SubmodelCount() == 1 && drawn->Submodel(0)->dynaset);
+    EXPECT_NEAR(drawn->Submodel(0)->dynaset->Bound().center.x, 1000, 50);
+    const TArray<GrMatrix> & pictures = drawn->TexTransforms(GR_TEX_TRANSFORMS_MAIN);
+    ASSERT_EQ(pictures.Count(), 1u);
+    EXPECT_NEAR(GrMatrixTranslation(pictures[0]).x, 0.5f, 0.001f);
     HandleClose(smoke);
     HandleClose(parent);
 }
