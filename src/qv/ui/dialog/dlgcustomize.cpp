@@ -32,6 +32,7 @@ public:
         const auto & layout = *static_cast<const InterfaceLayout *>(createParam);
         for (u32 i = 0; i < layout.count; ++i) AddBox(layout.parent, layout.windows[i]);
         Listen<PrefMsgWindow>(&CWindowList::OnPref);
+        Listen<UiPlaceShow>(&CWindowList::ShowNames);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (const auto * box = notify.As<BtnChecked>())
@@ -40,12 +41,20 @@ public:
 
 private:
     void AddBox(FrameId parent, const InterfaceWindow & window) {
-        const FrameId frame = FrameGetChild(parent, window.code);
-        if (!frame || window.isAlwaysShown || !VERIFY(!Child(window.pref))) return;
+        if (!FrameGetChild(parent, window.code) || window.isAlwaysShown || !VERIFY(!Child(window.pref)))
+            return;
         const FrameId box = FrameCreate(Id(), PART | CTLBTN_STYLE_TOGGLE, window.pref, UiCtlBtnProc);
-        CtlBtnSetText(box, FrameGetTitle(frame));
         CtlBtnSetChecked(box, PrefGetWindowVisible(window.pref));
         m_boxes.push_back(window.pref);
+    }
+    // Whenever the page is chosen: the language may be another one since.
+    void ShowNames(const UiPlaceShow &) {
+        const InterfaceLayout * layout = FrameAskAll<InterfaceLayoutAsk>().layout;
+        for (u32 i = 0; layout && i < layout->count; ++i) {
+            const FrameId box = Child(layout->windows[i].pref);
+            const FrameId window = FrameGetChild(layout->parent, layout->windows[i].code);
+            if (box && window && *FrameGetTitle(window)) CtlBtnSetText(box, FrameGetTitle(window));
+        }
     }
     void OnPref(const PrefMsgWindow & change) {
         if (Child(change.pref)) CtlBtnSetChecked(Child(change.pref), PrefGetWindowVisible(change.pref));

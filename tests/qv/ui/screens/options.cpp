@@ -54,6 +54,11 @@ TEST(Options, KeysAreBoundAndFreed) {
     player.Key(KEY_F11);
     player.Click("Windows");
     player.Picture("options_windows");
+    player.Click("General");
+    player.Choose("LanguagesDropList", "German (Deutsch)");
+    player.Click("Fenster");
+    player.Click("Options/Kompass");
+    EXPECT_FALSE(PrefGetWindowVisible(PREF_WINDOW_COMPASS));
 }
 
 TEST(Options, OutliveARestart) {
