@@ -109,7 +109,6 @@ void CSelection::OnTimer(const FrameMsgTimer & timer) {
     const f32 phase = m_phase + m_speed * timer.seconds;
     m_phase = phase - std::floor(phase);
     Turn();
-    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TOP));
 }
 
 void CSelection::Turn() {
