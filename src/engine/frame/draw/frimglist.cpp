@@ -1,5 +1,6 @@
-// Pictures of one size share pages, and so textures and materials: a row of icons is drawn in one go. A page's textures
-// are made when something is first drawn into them, its material when it is first shown.
+// Pictures of one size, on pages. Those that are cut from a file share one, and so its texture and material: a row of
+// them is drawn in one go. Each that is drawn here has a page of its own. A page's textures are made when something is
+// first drawn into them, its material when it is first shown.
 #include "base/rtl/array.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/mat/grmat.h"
