@@ -46,7 +46,7 @@ private:
     u32 PlaceLines(std::u16string_view text);
     bool KeepTogether(usize node);
     f32 Width(std::u16string_view text, const CtlMarkupFormat & format) const;
-    f32 WidthBehind(usize node) const;
+    bool HasRoomBehind(usize node) const;
     void PlacePicture(const Node & node);
     void PlaceBullet(const Node & node);
     void Grow(f32 right, f32 bottom) {  // for what stands at the left
@@ -191,8 +191,9 @@ f32 Placing::Width(std::u16string_view text, const CtlMarkupFormat & format) con
         .x;
 }
 
-// Of what belongs to the node's last word: a full stop, say.
-f32 Placing::WidthBehind(usize node) const {
+// Whether this line also has room for what belongs to the node's last word: a full stop, say.
+bool Placing::HasRoomBehind(usize node) const {
+    const f32 room = Right() - Left() + ROUNDING;
     const CtlMarkupFormat * format = m_format;
     f32 width = 0;
     for (const Node & next : std::span(m_markup.Nodes()).subspan(node + 1)) {
@@ -203,17 +204,15 @@ f32 Placing::WidthBehind(usize node) const {
         if (next.type != Node::TEXT) break;
         const auto end = std::ranges::find_if(next.text, [](char16_t c) { return IsBlank(c) || IsWord(c); });
         width += Width({next.text.begin(), end}, *format);
-        if (end != next.text.end()) break;
+        if (end != next.text.end() || m_x + width > room) break;
     }
-    return width;
+    return m_x + width <= room;
 }
 
 // The word goes to the next line, if the rest of it has no room on this one. False: there is no more room.
 bool Placing::KeepTogether(usize node) {
     const std::u16string_view text = m_markup.Nodes()[node].text;
-    if (m_options.isSingleLine || !(m_x > 0) || IsBlank(text.back()) ||
-        m_x + WidthBehind(node) <= Right() - Left() + ROUNDING)
-        return true;
+    if (m_options.isSingleLine || !(m_x > 0) || IsBlank(text.back()) || HasRoomBehind(node)) return true;
     CtlMarkupPlaces::Line & line = m_places.lines.back();
     usize start = line.text.size() - 1;
     while (start && !IsBlank(line.text[start - 1]) && !IsWord(line.text[start])) --start;
