@@ -59,7 +59,9 @@ class CGroupList final : public UiCtlInstance {
             if (former != group) Clear(former);
             SetSelected(row.row);
         } else if (row.what.Is<ListDeselected>()) {
-            if (group == m_group || !m_group) SetSelected(0);
+            if (m_group && m_group != group) return;
+            m_group = FRAME_NONE;  // it goes with its last item
+            SetSelected(0);
         } else if (row.what.Is<ListActed>()) {
             PassOn(row.what);
         } else {

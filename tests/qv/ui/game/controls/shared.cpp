@@ -8,6 +8,7 @@
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/game/controls/gmdrag.h"
 #include "qv/ui/game/controls/gmgroup.h"
+#include "qv/ui/game/controls/gmgrouplist.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/controls/gmiconbtn.h"
 #include "qv/ui/game/controls/gmplace.h"
@@ -150,4 +151,20 @@ TEST(GameControls, GroupsOpenAndRowsAreChosen) {
     bench.Settle();
     EXPECT_GT(FrameCalcSize(window, {300, 0}).y, closed + 60);
     bench.Picture("game-controls");
+}
+
+TEST(GameControls, AGroupGoesWithItsLastRow) {
+    UiBench bench;
+    const FrameId list = FrameCreate(FRAME_ROOT, 0, 1, GmGroupListProc);
+    FrameSetRect(list, {60, 60}, {300, 400});
+    for (const u32 code : {1, 2})
+        GmGroupListAddItem(list, {code, {TextEncode(TEXT_NUMBER, {{TEXT_NUM1, code}})}}, code,
+                           UiCtlInstanceProc<CRow>, u"Ann");
+    GmGroupListSelect(list, 1);
+    GmGroupListRemoveItem(list, 1);
+    bench.Settle();
+    EXPECT_FALSE(GmGroupListGetGroup(list, 1));
+    FrameCreate(FRAME_ROOT, 0, 2, CtlTextMlProc);  // something else gets its number
+    GmGroupListSelect(list, 2);
+    EXPECT_EQ(GmGroupListGetSelection(list), 2u);
 }
