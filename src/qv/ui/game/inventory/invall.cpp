@@ -47,10 +47,10 @@ class CInvAllBags final : public UiCtlInstance {
         });
         FrameSetMinSize(Id(), LEAST);
         FrameSetMaxSize(Id(), MOST);
-        When(CHILD_VIEW, &CInvAllBags::OnBag);
         Listen<BagPlaced>(&CInvAllBags::Fill);
         Listen<BagsSwapped>(&CInvAllBags::Fill);
         Listen<BagRemoved>(&CInvAllBags::Fill);
+        Listen<BagResized>(&CInvAllBags::Fill);  // those behind it begin elsewhere now
         Listen<BagsChanged>(&CInvAllBags::Fill);
         Listen<PrefMsgFlag>(&CInvAllBags::OnPref);
         Fill();
@@ -61,9 +61,6 @@ class CInvAllBags final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override {
         const u32 columns = static_cast<u32>(msg.size.x / (INV_SLOT_SIZE.x + 2));
         if (std::exchange(m_columns, columns) != columns) FrameRecalcSize(CtlViewGetPage(Child(CHILD_VIEW)));
-    }
-    void OnBag(const ItemNotified & bag) {
-        if (bag.what.Is<InvBagResized>()) FrameRecalcSize(CtlViewGetPage(Child(CHILD_VIEW)));
     }
     void Fill() {
         const u32 joined = INV_BAG_CONTINUES | INV_BAG_BARE;

@@ -81,9 +81,7 @@ class CInvBag final : public UiCtlInstance {
         if (IsMine(it.inventory, it.bag)) ShowAll();
     }
     void OnResized(const BagResized & it) {
-        if (!IsMine(it.inventory, it.bag)) return;
-        Resize();
-        Notify(InvBagResized{});
+        if (IsMine(it.inventory, it.bag)) Resize();
     }
     void OnSwapped(const BagsSwapped & it) {
         if (IsMine(it.inventory, it.bag) || IsMine(it.inventory, it.otherBag)) FrameDestroy(Id());

@@ -9,7 +9,6 @@ constexpr u32 INV_BAG_BARE = 0x1000;        // styles: without a frame and a nam
 constexpr u32 INV_BAG_FITS_WIDTH = 0x2000;  // as many places in a row as there is room for; else five
 constexpr u32 INV_BAG_CONTINUES = 0x4000;   // begins where the bags before it end, in their last row
 
-struct InvBagResized {};
 void InvBagProc(const FrameMsg & msg);  // createParam: const u32 *, its slot. Tells DragEnded, too
 
 struct InvBagTake {  // wherever there is a place

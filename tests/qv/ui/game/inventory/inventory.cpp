@@ -10,6 +10,7 @@
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/pref/prapi.h"
+#include "qv/state/msg/itcliinv.h"
 #include "qv/trade/trdcli.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -349,6 +350,16 @@ TEST(Inventory, BagsStandInOneList) {
     it.Drag(SlotOf(BAG_BELT_POUCH, 0), SlotOf(BAG_BACKPACK, 19));
     it.bench.Answer();
     EXPECT_TRUE(it.Has().At(BAG_BACKPACK, 19));
+
+    // The server gives the backpack one place more: the pouch begins in the next row.
+    it.bench.Player().Send(BagTell{.inventory = ItemCliInventoryGetPlayer(),
+                                   .slot = BAG_BACKPACK,
+                                   .bag = ItemCliGetBagId(BAG_BACKPACK),
+                                   .item = ItemCliGetBagContainer(BAG_BACKPACK),
+                                   .size = 21});
+    it.bench.Answer();
+    it.bench.Settle();
+    EXPECT_LT(it.Middle(SlotOf(BAG_BELT_POUCH, 0)).y, it.Middle(SlotOf(BAG_BACKPACK, 20)).y);
 }
 
 TEST(Inventory, SaysWhereAPieceIsSeen) {
