@@ -78,8 +78,10 @@ class CAnimMonitor final : public UiCtlInstance {
     }
     template <class Event>
     void OnGone(const Event & gone) {
-        CtlFrameListRemoveItem(Child(CHILD_LIST), gone.agent);
-        if (CtlFrameListIsEmpty(Child(CHILD_LIST))) FrameShow(Id(), false);
+        const FrameId list = Child(CHILD_LIST);
+        if (!CtlFrameListGetItemFrameId(list, gone.agent)) return;
+        CtlFrameListRemoveItem(list, gone.agent);
+        if (CtlFrameListIsEmpty(list)) FrameShow(Id(), false);
     }
     void OnClose(FrameMsgClose & close) override {  // the next report brings it back
         close.isRefused = true;

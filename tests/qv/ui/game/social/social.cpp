@@ -2,6 +2,7 @@
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/agentview/avapi.h"
+#include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constkey.h"
@@ -67,6 +68,13 @@ TEST(Social, TalksAndListens) {
     FrameBroadcast(CreditsOpen{});
     player.Wait(100);
     player.Picture("credits");
+
+    // For developers. Those who never reported a movement disappear, too.
+    FrameBroadcast(AnimMonitorAdd{storyteller, CharCliAgentGetName(storyteller), u"Greet", u"Wave"});
+    FrameBroadcast(AgentViewDestroyed{storyteller + 1000});
+    EXPECT_TRUE(player.Sees("Wave"));
+    FrameBroadcast(AnimMonitorRemove{storyteller});
+    EXPECT_FALSE(player.Sees("Wave"));
 }
 
 static FriendStatus StatusOf(const char16_t * name) {
