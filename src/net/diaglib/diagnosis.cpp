@@ -157,7 +157,11 @@ void Diagnosis::TryFiles() {
     FileArrival index;
     RsaKey key;
     m_line = FileLine::Open(nullptr, m_files, ProductGetBuild(), &m_wake);
-    if (!Await(PATIENCE_MS, [&] { return m_line->Take(&index); }) || index.kind != FileArrival::INDEX)
+    bool hasCome;  // it is long: a slow line takes its time
+    do {
+        hasCome = Await(PATIENCE_MS, [&] { return m_line->Take(&index); });
+    } while (!hasCome && !m_isEnding && m_line->receivedBytes.exchange(0));
+    if (!hasCome || index.kind != FileArrival::INDEX)
         return Set(DIAG_FILES, DiagState::BAD, "It does not answer.");
     const u32 ms = ExeTimeGetMs() - startMs;
     if (!NetConfigGetReleaseKey(&key))

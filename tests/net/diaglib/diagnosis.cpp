@@ -7,6 +7,7 @@
 #include "sandbox/peer/server/peer.h"
 #include "testlib/path.h"
 #include "testlib/screen.h"
+#include "testlib/slowline.h"
 #include "testlib/test.h"
 
 class NetDiag : public testing::Test {
@@ -66,6 +67,27 @@ TEST_F(NetDiag, EachStepTellsWhatIsBroken) {
     }
     Diagnosis nobody(Address(TestFreePort()).c_str());
     EXPECT_EQ(States(nobody), "+----") << nobody.GetReport();
+    ExeTimeSetSource(nullptr);
+}
+
+// It brings the list of all files, but takes its time.
+TEST_F(NetDiag, ASlowLineIsNoDeadOne) {
+    constexpr u32 PIECE = 3, PIECE_MS = 16, PATIENCE_MS = 10000;
+    static std::atomic<u32> s_ms;
+    static constexpr ExeTimeSource CLOCK = {[] { return s_ms.load(); }, HostClockUtc, HostCounter,
+                                            HOST_COUNTER_FREQUENCY};
+    ExeTimeSetSource(&CLOCK);
+    {
+        SlowLine line(m_peer.GetPort());
+        Diagnosis slow(Address(ntohs(line.Address().port)).c_str());
+        EXPECT_TRUE(TestUntil([&] {
+            line.Let(PIECE);
+            s_ms += PIECE_MS;
+            return slow.Get(DIAG_FILES).state > DiagState::RUNNING;
+        }));
+        EXPECT_EQ(slow.Get(DIAG_FILES).state, DiagState::GOOD) << slow.GetReport();
+        EXPECT_GT(s_ms, PATIENCE_MS);
+    }
     ExeTimeSetSource(nullptr);
 }
 
