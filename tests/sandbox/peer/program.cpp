@@ -10,6 +10,7 @@
 #include "sandbox/peer/server/peer.h"
 #include "testlib/path.h"
 #include "testlib/process.h"
+#include "testlib/slowline.h"
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -107,12 +108,13 @@ TEST(Download, BringsTheNewestToWhoHasAskedEarly) {
     constexpr u32 CHANGED = 5000000, MISSING = 5000001, FORMS = 96337;  // who has these has the start set
     const TestFolder folder;
     const std::vector<u8> newer(3000, 7);
-    u16 port;
-    {
-        const Peer peer({.keys = "build/check"});
-        peer.WriteConfig(folder.File("Qv.ini"));
-        port = peer.GetPort();
-    }
+    static constexpr u32 WANTED[] = {CHANGED, MISSING};
+    Peer peer({.keys = "build/check"});
+    peer.Run([&] {
+        for (const u32 id : WANTED) peer.Files().Put(id, newer, FILE_SET_DEMAND);
+    });
+    SlowLine line(peer.GetPort());  // that tells nothing at first
+    peer.WriteConfig(folder.File("Qv.ini"));
     NetConfigSetPath(Inside(folder.File("Qv.ini")).c_str());
     const HandleOwner<HArchive> archive(
         FileOpenArchive(Inside(folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
@@ -121,19 +123,15 @@ TEST(Download, BringsTheNewestToWhoHasAskedEarly) {
         const HandleOwner<HFile> file(FileOpenId(id, FILE_OPEN_WRITE));
         EXPECT_TRUE(FileWrite(file, "former", 6));
     }
-    const std::string address = "127.0.0.1:" + std::to_string(port);
+    const std::string address = "127.0.0.1:" + std::to_string(ntohs(line.Address().port));
     GcSetAuthServer(std::u16string(address.begin(), address.end()).c_str());
     ASSERT_TRUE(DnStart(false, false, false, false, false));
 
-    static constexpr u32 WANTED[] = {CHANGED, MISSING};
     std::optional<bool> isComplete;
     DnRequestManifest(
         ArrayLength(WANTED), WANTED,
         [](void * user, bool isWhole) { *static_cast<std::optional<bool> *>(user) = isWhole; }, &isComplete);
-    Peer peer({.keys = "build/check", .port = port});
-    peer.Run([&] {
-        for (const u32 id : WANTED) peer.Files().Put(id, newer, FILE_SET_DEMAND);
-    });
+    line.Let(1 << 20);
     EXPECT_TRUE(TestUntil([&] { return DnUpdate(), isComplete.has_value(); }));
     EXPECT_TRUE(isComplete.value_or(false));
     {
