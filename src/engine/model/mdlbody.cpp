@@ -294,7 +294,8 @@ void MdlBody::WaitForTextures() const {
 bool MdlBody::IsSettled() const {
     const auto isSeen = [](const std::unique_ptr<MdlDress> & dress) { return !dress || dress->isSeen; };
     const auto isCloth = [](const Part & part) { return part.cloth != MDL_NONE; };
-    return m_scrolls.IsEmpty() && std::all_of(m_dresses.begin(), m_dresses.end(), isSeen) &&
+    const bool isToBeJoined = m_look == SMALL && m_firstJoined < m_parts.Count();
+    return m_scrolls.IsEmpty() && !isToBeJoined && std::all_of(m_dresses.begin(), m_dresses.end(), isSeen) &&
            std::none_of(m_parts.begin(), m_parts.end(), isCloth);
 }
 

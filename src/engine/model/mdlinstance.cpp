@@ -308,5 +308,5 @@ void CModel::Draw(TArray<HGrModel> * renderables, u32 flags, const Inherited & i
     const bool isStill = m_player.IsStill() && !m_parent && m_carried.IsEmpty() && m_emission.IsEmpty() &&
                          !m_data->BillboardCount() && m_body.IsSettled() && inherited.alpha == 255 &&
                          !inherited.glow && renderables->Count() == first + 1;
-    if (isStill) m_still = renderables->Top();
+    m_still = isStill ? renderables->Top() : nullptr;
 }

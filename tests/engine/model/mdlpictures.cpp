@@ -102,6 +102,7 @@ TEST_F(ModelPictures, ClothesAreOnePieceFromAfar) {
     const u32 red = 0xFFE05030, green = 0xFF40D050;
     ModelSetSkin(model, 1, PathOf(FILE_COAT).c_str(), 1, &red);
     ModelSetSkin(model, 2, PathOf(FILE_HAT).c_str(), 1, &green);
+    ModelSeqPlayIndex(model, 0, MODEL_PLAY_AT_END | MODEL_PLAY_ONCE);  // as the dead: they lie still
     const auto draw = [&](const char * name, f32 distance, u32 submodels) {
         const auto isDone = [&] {
             return renderables.Count() == 1 && GrModelOfHandle(renderables[0])->SubmodelCount() == submodels;
