@@ -222,6 +222,22 @@ void AgentStage::See(const char * name, const Coord3f & eye, const Coord3f & tar
     AvPrefSet(AV_PREF_SHADOWS, 1);
 }
 
+LateFile::LateFile(u32 file) : m_file(file) {
+    const HandleOwner<HFile> there(FileOpenId(file, FILE_OPEN_READ));
+    u32 bytes = 0;
+    const auto * data = static_cast<const u8 *>(FileLock(there, &bytes));
+    m_content.assign(data, data + bytes);
+    FileUnlock(there, data);
+    EXPECT_TRUE(FileDelete(nullptr, file));
+}
+void LateFile::Come() const {
+    {
+        const HandleOwner<HFile> file(FileOpenId(m_file, FILE_OPEN_WRITE));
+        EXPECT_TRUE(FileWrite(file, m_content.data(), static_cast<u32>(m_content.size())));
+    }
+    ModelTick(1);
+}
+
 // --- What one hears -----------------------------------------------------------------------------------
 
 std::vector<u32> g_heard;

@@ -43,6 +43,16 @@ private:
     u32 m_handles = 0;
 };
 
+class LateFile {  // on its way into the archive until it comes
+public:
+    explicit LateFile(u32 file);
+    void Come() const;
+
+private:
+    u32 m_file;
+    std::vector<u8> m_content;
+};
+
 // What was heard: the files of sounds, in their order.
 extern std::vector<u32> g_heard;
 extern i32 g_music;  // its mode

@@ -1,10 +1,10 @@
 // Characters as a player sees them.
 #include "agentstage.h"
-#include "base/rtl/owner.h"
 #include "engine/gr/model/grmodel.h"
 #include "qv/agentview/char/avcharview.h"
 #include "qv/char/chclistate.h"
 #include "qv/const/consteffect.h"
+#include "sandbox/content/creatures/files.h"
 #include <cmath>
 #include <random>
 #include <set>
@@ -233,32 +233,46 @@ TEST_F(Characters, LetGoOfWeaponsInTheMiddleOfABlow) {
 // The file of an aura may still be on its way. It is seen as soon as it is there, and goes with its effect.
 TEST_F(Characters, HaveAurasThatComeLate) {
     constexpr u32 AURA = 1;
-    const u32 file = ConstAuraGet(AURA).file;
     Add(1, 1, {0, 0});
     Run(1);
     const u32 alone = renderables.Count();
-    std::vector<u8> content;
-    {
-        const HandleOwner<HFile> aura(FileOpenId(file, FILE_OPEN_READ));
-        u32 bytes;
-        const auto * data = static_cast<const u8 *>(FileLock(aura, &bytes));
-        content.assign(data, data + bytes);
-        FileUnlock(aura, data);
-    }
-    ASSERT_TRUE(FileDelete(nullptr, file));
+    const LateFile aura(ConstAuraGet(AURA).file);
     AvCharAura(1, AURA, true);
     Run(0.5f);
     EXPECT_EQ(renderables.Count(), alone);
-    {
-        const HandleOwner<HFile> aura(FileOpenId(file, FILE_OPEN_WRITE));
-        ASSERT_TRUE(FileWrite(aura, content.data(), static_cast<u32>(content.size())));
-    }
-    ModelTick(1);
+    aura.Come();
     Run(1);
     EXPECT_GT(renderables.Count(), alone);
     AvCharAura(1, AURA, false);
     Run(10);
     EXPECT_EQ(renderables.Count(), alone);
+}
+
+static f32 HeadAboveGround(u32 agent) {
+    Coord3f head = {};
+    EXPECT_TRUE(AvGetAttachPoint(ManagerFindAgent(agent)->Model(), AV_ATTACH_HEAD, &head));
+    return MapGetAltitude({head.x, head.y}) - head.z;
+}
+
+// A wolf that is dead already, and one that dies, before there is a body to be seen; a woman who sits down in it.
+TEST_F(Characters, LieOrSitAsBeforeInAnotherBody) {
+    constexpr u32 CORPSE = 100, VICTIM = 101, SITTING = 1;
+    const LateFile wolf(CREATURE_WOLF);
+    AvCharStatus(CORPSE, CHAR_STATUS_DEAD);
+    Add(CORPSE, 3, {0, 0});
+    Add(VICTIM, 3, {100, 0});
+    AvCharStatus2(VICTIM, CHAR_STATUS_DEAD);
+    Add(SITTING, 2, {200, 0}, {0, 1}, 1);
+    Run(1);
+    const f32 standing = HeadAboveGround(SITTING);
+    AvCharStatus(SITTING, CHAR_STATUS_SITS);
+    Run(5);
+    wolf.Come();
+    AvCharRedye(SITTING);
+    Run(4);
+    EXPECT_LT(HeadAboveGround(CORPSE), 14);
+    EXPECT_LT(HeadAboveGround(VICTIM), 14);
+    EXPECT_LT(HeadAboveGround(SITTING), standing * 0.8f);
 }
 
 TEST_F(Characters, KeepWhatHangsOnThemInAnyBody) {

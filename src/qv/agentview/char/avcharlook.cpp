@@ -33,6 +33,7 @@ void CAvChar::Wear(HModel model, f32 scale) {
     UnlinkAll(true);
     AvAnimDataRelease(std::exchange(m_animData, AvAnimDataGet(model, Class().flags & CHAR_CLASS_NEUTRAL)));
     SetModel(model);
+    m_isRestarted = true;  // this one plays nothing of it yet
     SetScale(scale, false);
     Light();
     for (const Linked & linked : hung) Link(linked.kind, linked.key, linked.file, linked.scale);
@@ -95,7 +96,8 @@ void CAvChar::RebuildAppearance() {
     Rebuild();
     for (u32 slot = 0; slot < CPS_SLOTS; ++slot) PutInSlot(slot, items[slot]);
     ApplyColors();
-    if (!m_isDead) Play(ANIM_IDLE_FIDGET);
+    const u32 posture = m_isDead ? m_animation : FindIdle();
+    Play(posture == ANIM_IDLE ? u32{ANIM_IDLE_FIDGET} : posture);
 }
 
 void CAvChar::Transform(u32 charClass) {
