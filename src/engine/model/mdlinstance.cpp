@@ -26,6 +26,7 @@ void CModel::Start() {
     m_player.SetData(m_data.Get());
     m_matrices.SetCount(MdlBillboardTransform(m_data->BoneCount(), m_data->BillboardCount()));
     m_matrices[MdlWorldTransform(m_data->BoneCount())] = GR_MATRIX_IDENTITY;
+    if (m_asked) PlaySequence(m_asked->id, m_asked->flags);
 }
 
 // --- Place and look -----------------------------------------------------------------------------------

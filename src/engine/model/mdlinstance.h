@@ -2,6 +2,7 @@
 #pragma once
 #include "engine/model/mdlbody.h"
 #include "engine/model/mdlplay.h"
+#include <optional>
 
 class CModel final : public CHandleObject {
 public:
@@ -21,7 +22,8 @@ public:
     u32 Effects() const { return m_effects; }
     void SetParam(u32 param, const GrFloat4 & value);
 
-    MdlPlayer & Player() {  // for a change of what plays
+    void PlaySequence(u32 id, u32 flags);  // while the file is missing: when it has come
+    MdlPlayer & Player() {                 // for a change of what plays
         m_still = nullptr;
         return m_player;
     }
@@ -54,6 +56,11 @@ private:
         f32 leavesAt;
     };
 
+    struct Asked {
+        u32 id;
+        u32 flags;
+    };
+
     void Start();
     u32 FindLevel(u32 flags) const;
     GrMatrix FindAttachment(u32 key);
@@ -66,7 +73,8 @@ private:
     void RemoveCarried(u32 index);
 
     GrRef<ModelData> m_data;
-    bool m_isStarted = false;  // the file has come
+    bool m_isStarted = false;      // the file has come
+    std::optional<Asked> m_asked;  // for a sequence, before that
     MdlPlayer m_player;
     MdlBody m_body;
     MdlEmission m_emission;

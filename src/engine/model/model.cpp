@@ -288,10 +288,16 @@ static bool FindSequence(const ModelData & data, u32 id, u32 * index) {
     return false;
 }
 
-void ModelSeqPlay(HModel handle, u32 id, u32 flags) {
-    const ModelData * data = DataOf(handle);
+void CModel::PlaySequence(u32 id, u32 flags) {
+    const ModelData * data = Data();
     u32 index;
-    if (data && FindSequence(*data, id, &index)) ModelOfHandle(handle)->Player().Play(index, flags);
+    if (!data)
+        m_asked = {id, flags};
+    else if (FindSequence(*data, id, &index))
+        Player().Play(index, flags);
+}
+void ModelSeqPlay(HModel handle, u32 id, u32 flags) {
+    if (CModel * model = ModelOfHandle(handle)) model->PlaySequence(id, flags);
 }
 void ModelSeqPlayIndex(HModel handle, u32 index, u32 flags) {
     if (CModel * model = ModelOfHandle(handle)) model->Player().Play(index, flags);

@@ -155,11 +155,17 @@ static u32 PlayFlags(u32 mode, u32 moves) {
            (mode & moves ? 0 : MODEL_PLAY_AT_END | MODEL_PLAY_CUT);
 }
 
+static void Play(HModel model, i32 index, u32 sequence, u32 flags) {
+    if (index != SEQ_INDEX_UNDEFINED)
+        ModelSeqPlayIndex(model, static_cast<u32>(index), flags);
+    else
+        ModelSeqPlay(model, sequence, flags);  // its file may still be on its way
+}
+
 void CAvGadget::Activate(u32 mode) {
     const i32 index = AvSeqPickIndex(m_model, AV_SEQ_GADGET_ACTIVATE, 0);
     const f32 opens = AvSeqGetEventTime(m_model, index, AV_EVENT_EXECUTE);
-    if (index != SEQ_INDEX_UNDEFINED)
-        ModelSeqPlayIndex(m_model, static_cast<u32>(index), PlayFlags(mode, AV_GADGET_MOVES));
+    Play(m_model, index, AV_SEQ_GADGET_ACTIVATE, PlayFlags(mode, AV_GADGET_MOVES));
     AddTrigger(AV_TRIGGER_GADGET, std::isfinite(opens) ? opens : 0);
     SetFlags(AV_FLAG_GADGET_BUSY, true);
 }
@@ -167,8 +173,7 @@ void CAvGadget::Activate(u32 mode) {
 void CAvGadget::Idle(u32 mode) {
     i32 index = AvSeqPickIndex(m_model, AV_SEQ_GADGET_IDLE, 0);
     if (index == SEQ_INDEX_UNDEFINED) index = AvSeqPickIndex(m_model, AV_SEQ_FIRST, 0);
-    if (index != SEQ_INDEX_UNDEFINED)
-        ModelSeqPlayIndex(m_model, static_cast<u32>(index), PlayFlags(mode, AV_GADGET_RETURNS));
+    Play(m_model, index, AV_SEQ_GADGET_IDLE, PlayFlags(mode, AV_GADGET_RETURNS));
     SetFlags(AV_FLAG_GADGET_BUSY, false);
 }
 

@@ -39,6 +39,7 @@ CAvView::~CAvView() {
 void CAvView::SetModel(HModel model) {
     if (m_model) ReleaseModel();
     m_model = HandleDuplicate(model);
+    m_isSizeKnown = ModelIsLoaded(model);
     const auto bounds = [=, this](u32 cylinder) {
         const ModelCylinder file = ModelGetAxisBounds(model, cylinder);
         return ModelCylinder{file.radius * m_scale, file.top * m_scale, file.bottom * m_scale};
@@ -139,6 +140,7 @@ bool CAvView::Orient(const Coord3f & normal) {
 
 void CAvView::Update(f32 seconds) {
     constexpr f32 NEAR = 1500;
+    if (!m_isSizeKnown && ModelIsLoaded(m_model)) SetModel(m_model);
     UpdateFacing(seconds);
     UpdateLie(seconds);
     const MapPos pos = AgentGetPoint(m_agent);

@@ -141,7 +141,8 @@ private:
     void ReportFlags(u32 before, bool isForced);
 
     Coord3f m_groundNormal = {0, 0, -1};
-    f32 m_lie = 0;  // 0: upright, 1: along the ground
+    bool m_isSizeKnown = true;  // else the model's file is still to come
+    f32 m_lie = 0;              // 0: upright, 1: along the ground
     f32 m_groundZ = 0;
     MapPos m_groundAt;  // of the last query that found the ground
     HMapOverlay m_ring = nullptr;

@@ -1,5 +1,6 @@
 // Gadgets and things on the ground, and how a player chooses among them and others.
 #include "agentstage.h"
+#include "engine/gr/model/grmodel.h"
 #include "qv/agentview/avthing.h"
 #include "qv/agentview/avview.h"
 #include "qv/gadget/gdcli.h"
@@ -61,6 +62,30 @@ TEST_F(Things, CoinsAppearAsTheLidOpensAndArePickedUp) {
     Run(2);
     EXPECT_FALSE(ManagerFindAgent(201));
     EXPECT_EQ(AvSelectGetTarget(), 0u);
+}
+
+// Who comes into town before all of the game's content is there sees which chests are open.
+TEST_F(Things, AreOpenAndOfTheirSizeHoweverLateTheirFilesCome) {
+    constexpr u32 LATE = 200, OTHER = 201;
+    const auto top = [](u32 agent) {
+        const CAvView & view = *ManagerFindAgent(agent);
+        std::vector<HGrModel> shapes;
+        for (u32 i = 0; i < view.shapeCount; ++i) shapes.push_back(ManagerGetShape(view.shapeFirst + i));
+        return GrModelsGetExtent(view.shapeCount, shapes.data(), {view.Position().x, view.Position().y}).zMin;
+    };
+    const LateFile chest(GADGET_CHEST);
+    AddGadget(LATE, 0, {-50, 60});
+    AvGadgetActivate(LATE, AV_GADGET_MOVES);
+    Run(1);
+    chest.Come();
+    AddGadget(OTHER, 0, {50, 60});
+    Run(3);
+    const f32 shut = top(OTHER);
+    AvGadgetActivate(OTHER, AV_GADGET_MOVES);
+    Run(3);
+    EXPECT_LT(top(OTHER), shut - 1);
+    EXPECT_EQ(top(LATE), top(OTHER));
+    EXPECT_EQ(ManagerFindAgent(LATE)->Height(), ManagerFindAgent(OTHER)->Height());
 }
 
 // Whoever holds something back or picks it up may go first.
