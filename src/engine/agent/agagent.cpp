@@ -89,8 +89,7 @@ void CAgent::BindTo(CAgent * target) {
 void CAgent::Notify(u32 code, u32 param, u32 source) const {
     const CAgent * twin = AgentFind(WORLD_SYNC, id);
     const CAgent * from = source ? AgentFind(WORLD_SYNC, source) : nullptr;
-    if (!client.notify || !twin || twin->IsDestroying() || (source && (!from || from->IsDestroying())))
-        return;
+    if (!twin || twin->IsDestroying() || (source && (!from || from->IsDestroying()))) return;
     AgentGetContext().notices.Post({code, id, def, client.object, source, from ? from->def : 0,
                                     from ? from->client.object : nullptr, param},
                                    client.notify);

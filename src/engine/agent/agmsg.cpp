@@ -102,7 +102,8 @@ bool AgentApply(const AgentAdd & message) {
     AgentContext & context = AgentGetContext();
     context.notices.Flush();
     if (const char * fault = FindFault(message)) return Refuse(fault, message.agent);
-    AgentClient client;
+    // An agent ends with its last notice, also where nobody listens.
+    AgentClient client = {.notify = [](const AgentNotifyMsg &) {}};
     context.factories[message.def](message.agent, message.ownerData, &client);
     const u32 serverTime = AgentGetTime();
     for (const AgentWorldId id : {WORLD_SYNC, WORLD_ASYNC}) {
@@ -113,9 +114,8 @@ bool AgentApply(const AgentAdd & message) {
         while (world.agents.Count() <= message.agent) world.agents.Add(nullptr);
         world.agents[message.agent] = new CAgent(id, add, client);
     }
-    if (client.notify)
-        context.notices.Post({NOTIFY_CREATE, message.agent, message.def, client.object, 0, 0, nullptr, 0},
-                             client.notify);
+    context.notices.Post({NOTIFY_CREATE, message.agent, message.def, client.object, 0, 0, nullptr, 0},
+                         client.notify);
     for (AgentWorld & world : context.worlds) {
         world.agents[message.agent]->EnterGrid();
         context.tracker.OnMove(*world.agents[message.agent]);
@@ -135,7 +135,7 @@ bool AgentApply(const AgentNotice & message) {
         return true;
     }
     const CAgent * agent = AgentFind(WORLD_SYNC, message.agent);
-    if (!agent || agent->IsDestroying() || !agent->client.notify) return true;
+    if (!agent || agent->IsDestroying()) return true;
     AgentNotifyQueue & notices = AgentGetContext().notices;
     notices.Post({NOTIFY_SERVER_EVENT, agent->id, agent->def, agent->client.object, agent->id, agent->def,
                   agent->client.object, message.param},

@@ -209,6 +209,20 @@ TEST(Agents, BumpIntoThoseWhomTheySeeWell) {
     world.In([] { EXPECT_EQ(AgentGetContext().worlds[WORLD_SYNC].sights.Get(NEIGHBOUR, OTHER), 1u); });
 }
 
+// Somebody of a kind that nobody listens to goes as others do, and another one has his number next.
+TEST(Agents, GoAlsoUnheard) {
+    World world;
+    world.In([] { AgentSetClassFactory(AGENT_DEF_CINEMATIC, [](u32, u32, AgentClient *) {}); });
+    AgentAdd silent = Walker(1, {0, 0});
+    silent.def = AGENT_DEF_CINEMATIC;
+    for (u32 i = 0; i < 3; ++i) {
+        world.Apply(silent);
+        world.Apply(AgentRemove{.agent = 1});
+    }
+    world.Apply(AgentClockAdvance{.time = 50});
+    world.In([] { EXPECT_FALSE(AgentFind(WORLD_SYNC, 1)); });
+}
+
 // A rider and his mount; their orders wait until the clock goes on.
 TEST(Agents, GoWithWhomTheyAreBoundTo) {
     constexpr u32 MOUNT = 1, RIDER = 2, SECOND = 3;
