@@ -440,7 +440,9 @@ void PrefLoadAccountRecord(u32 bytes, const void * data) {
     FrameSetKeyRemap(OS_KEYS, s_keyMap);
 }
 
-void PrefForgetCharacter() { s_hasCharacter = false; }
+void PrefForgetCharacter() {
+    if (std::exchange(s_hasCharacter, false)) ResetLocation(PREF_LOCATION_CHAR);
+}
 
 // A new character has none, and keeps what was chosen when he was made. Who was cut off before his last choices were sent
 // comes back with them.

@@ -193,6 +193,21 @@ TEST_F(Pref, WhenChangesAreWritten) {
     EXPECT_EQ(secondsUntilSent(), 60);
 }
 
+// His record is empty until he changes something himself.
+TEST_F(Pref, ANewCharacterTakesNothingOver) {
+    PrefLoadCharacterRecord(0, nullptr);
+    PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, 1);
+    PrefSetFlag(PREF_FLAG_WEAPON_SET2, 0);
+    PrefFlushNow();
+    PrefForgetCharacter();
+    PrefSetFlag(PREF_FLAG_WEAPON_SET1, 0);  // chosen while he is made
+    PrefForgetCharacter();
+    PrefLoadCharacterRecord(0, nullptr);
+    EXPECT_EQ(PrefGetFlag(PREF_FLAG_POINTS_TO_SPEND), 0u);
+    EXPECT_EQ(PrefGetFlag(PREF_FLAG_WEAPON_SET1), 0u);
+    EXPECT_EQ(PrefGetFlag(PREF_FLAG_WEAPON_SET2), 1u);
+}
+
 TEST_F(Pref, Placement) {
     const FramePlacement placement = {0x16, 1, 2, 3, 4};
     FramePlacement back;
