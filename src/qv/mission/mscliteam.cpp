@@ -47,10 +47,11 @@ static bool OnParty(const TeamTellParty & message) {
         !TOPIC_CHECK(!message.hasTabard || IsSound(message.tabard)) ||
         !TOPIC_CHECK(Find(message.party) || state.parties.size() < MOST))
         return true;
-    std::erase_if(state.parties, [&](const Party & party) { return party.id == message.party; });
-    state.parties.push_back({message.party, message.team, TopicName(message.name),
-                             static_cast<i8>(message.territory), message.rank, message.rating, message.color,
-                             message.hasTabard != 0, message.tabard});
+    auto party = std::ranges::find(state.parties, message.party, &Party::id);
+    if (party == state.parties.end()) party = state.parties.insert(party, Party{});
+    *party = {message.party, message.team,   TopicName(message.name), static_cast<i8>(message.territory),
+              message.rank,  message.rating, message.color,           message.hasTabard != 0,
+              message.tabard};
     if (std::ranges::find(state.teams, message.team) == state.teams.end())
         state.teams.push_back(message.team);
     return true;
