@@ -169,7 +169,7 @@ private:
     void CancelTravel();
     void OnTravelWaitEnds() { EnableScreens(true); }
     void OnTravelErrorRead() {
-        LeaveToPregame();
+        if (!Has(CHILD_VIEW)) LeaveToPregame();
         FrameBroadcast(TravelEnded{});
     }
     void RetryTravel() { MissionCliRetryTravel(); }
@@ -509,12 +509,13 @@ void CGame::OnTravelFailed(const TravelFailed & failed) {
     Drop(CHILD_TRAVEL);
     const bool wasRemembered = std::exchange(m_isRemembered, false);
     if (failed.code == NET_SUCCESS) return;
-    if ((failed.code == NET_NO_CONNECTION || failed.code == NOT_ANSWERED) &&
+    const bool isInWorld = Has(CHILD_VIEW);  // then he stays where he is
+    if (!isInWorld && (failed.code == NET_NO_CONNECTION || failed.code == NOT_ANSWERED) &&
         MissionCliHasReconnect(MissionCliGetAccountKey()))
         return OfferReconnect(CHILD_CUT_OFF, TEXT_NOT_ANSWERED, true);
-    MissionCliForgetReconnect();
+    if (!isInWorld) MissionCliForgetReconnect();
     if (failed.code == NET_CANCELLED) {
-        if (!m_isCreating) LeaveToPregame();
+        if (!isInWorld && !m_isCreating) LeaveToPregame();
         return;
     }
     if (failed.code == NO_ACCESS || failed.code == NO_CAMPAIGN) {

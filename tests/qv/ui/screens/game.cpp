@@ -21,6 +21,11 @@ TEST(Game, GoesIntoTheWorldAndBack) {
     FrameBroadcast(ControlTaken{});
     EXPECT_EQ(UiGetState(), UI_STATE_GAME) << "while the loading screen fades";
     player.Wait(2000);
+    for (const u32 reason : {u32{NET_CANCELLED}, 5u, 19u}) {  // he goes nowhere, and stays
+        FrameBroadcast(TravelFailed{reason});
+        if (reason != NET_CANCELLED) player.Click("OK");
+        EXPECT_EQ(UiGetState(), UI_STATE_GAME) << reason;
+    }
 
     player.Key(0x2B);  // F12: the way out
     EXPECT_TRUE(player.Sees("Do you want to log out?"));
