@@ -89,7 +89,7 @@ void CMapWindow::AddLayers() {
     } else {
         m_layers.push_back(GmMapCreateViewLayer(camera));
     }
-    if (CompassMayCommand()) m_layers.push_back(GmMapCreateFlagLayer(camera));
+    if (MissionCliGetMap() == MISSION_MAP_GAME) m_layers.push_back(GmMapCreateFlagLayer(camera));
     m_layers.push_back(GmMapCreateMarkerLayer(camera));
     if (MissionCliIsObserver()) m_layers.push_back(GmMapCreateAgentLayer(camera));
 }

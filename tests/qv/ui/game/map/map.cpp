@@ -28,6 +28,7 @@ constexpr u32 TOWN = 5, WILDS = 6, CONTESTED = 43;
 
 static u32 s_map = WILDS;
 static bool s_isObserver;
+static u32 s_heroes = 1;
 static Coord2f s_at = {0, -3000};
 static Coord3f s_look = {0, 1, 0};
 
@@ -60,14 +61,14 @@ bool AvFlagRemove(u32) { return true; }
 
 const HeroEntry * CharCliHeroEnum(u32 * cursor) {
     static const HeroEntry HERO = {1, 201};
-    return *cursor ? nullptr : ((*cursor)++, &HERO);
+    return *cursor >= s_heroes ? nullptr : ((*cursor)++, &HERO);
 }
-u32 CharCliHeroGetCount() { return 1; }
+u32 CharCliHeroGetCount() { return s_heroes; }
 
 class Map : public testing::Test {
 protected:
     Map() {
-        s_map = WILDS, s_isObserver = false, s_at = {0, -3000}, s_look = {0, 1, 0};
+        s_map = WILDS, s_isObserver = false, s_heroes = 1, s_at = {0, -3000}, s_look = {0, 1, 0};
         GmContextCreate();
     }
     ~Map() override {
@@ -119,6 +120,20 @@ TEST_F(Map, ShowsWhatIsAroundThePlayer) {
     m_bench.Picture("map-near");
     m_bench.Wheel(9);
     EXPECT_NEAR(GmContextGet()->mapZoom, GM_MAP_ZOOM_MAX, 1e-3f);
+}
+
+// A map that was open comes back before anybody tells of heroes.
+TEST_F(Map, ShowsFlagsOfHeroesWhoComeLater) {
+    s_heroes = 0;
+    Open(WILDS);
+    m_bench.Run(400);
+    const std::vector<u32> before = m_bench.Picture("map-flag");
+    m_bench.Run(400);
+    ASSERT_EQ(m_bench.Picture("map-flag"), before) << "nothing moves by itself";
+    s_heroes = 1;
+    TopicBench::Receive(MapTellFlag{.point = {600, -3600}});
+    m_bench.Run(400);
+    EXPECT_NE(m_bench.Picture("map-flag"), before);
 }
 
 TEST_F(Map, ObserversSeeEverybody) {
