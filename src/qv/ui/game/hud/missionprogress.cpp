@@ -36,8 +36,9 @@ class CProgressEntry final : public UiCtlInstance {
         if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.outer, SKIN_TIP, FRAME_LAYER_GROUND);
     }
     void OnTime(const FrameMsgTime & time) override;
-    void OnChanged(const ProgressChanged & change) {
-        if (change.entry == m_entry) Refresh();
+    template <class Event>
+    void OnChanged(const Event & event) {
+        if (event.entry == m_entry) Refresh();
     }
     void OnUpright(const SetUpright & set);
     void Refresh();
@@ -55,7 +56,8 @@ void CProgressEntry::OnCreate(const void * param) {
     CtlProgressSetMax(bar, MOST);
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE, CHILD_CAPTION, CtlTextProc);
     Handle<SetUpright>(&CProgressEntry::OnUpright);
-    Listen<ProgressChanged>(&CProgressEntry::OnChanged);
+    Listen<ProgressChanged>(&CProgressEntry::OnChanged<ProgressChanged>);
+    Listen<ProgressAdded>(&CProgressEntry::OnChanged<ProgressAdded>);  // while the former one fades away
     if (MissionCliGetMapId() == SMOOTH_MAP) FrameSubscribe<FrameMsgTime>(Id());
     Refresh();
 }

@@ -3,9 +3,12 @@
 #include "qv/cinematic/cicli.h"
 #include "qv/comm/comm.h"
 #include "qv/pref/prapi.h"
+#include "qv/state/msg/msclistatus.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/uievents.h"
+#include "sandbox/peer/game/peergame.h"
 #include "testlib/player/town.h"
+#include "testlib/topicbench.h"
 
 TEST(Display, TellsWhatGoesOn) {
     Player player;
@@ -31,6 +34,12 @@ TEST(Display, TellsWhatGoesOn) {
     say(u"/wait 40");
     EXPECT_TRUE(player.Sees("The tide returns"));
     EXPECT_TRUE(player.Sees("Mending the reed bridge"));
+    TopicBench::Receive(StatusTellProgressGone{.entry = 1});  // another work begins at once
+    StatusTellProgress another = {.entry = 1, .fraction = 0.5f};
+    GamePut(another.caption, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Drying the eel nets"}}));
+    TopicBench::Receive(another);
+    player.Wait(500);
+    EXPECT_TRUE(player.Sees("Drying the eel nets"));
     say(u"/hint 2");
     say(u"/hint 2");  // a second time it changes nothing
     player.Wait(1500);
@@ -45,7 +54,7 @@ TEST(Display, TellsWhatGoesOn) {
     say(u"/progressend");
     say(u"/clock 0");
     say(u"/wait 0");
-    player.Until([&] { return !player.Sees("The tide returns") && !player.Sees("Mending the reed bridge"); });
+    player.Until([&] { return !player.Sees("The tide returns") && !player.Sees("Drying the eel nets"); });
 
     say(u"/title");
     FrameBroadcast(NotifyText{TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"The ferry leaves at dusk."}})});
