@@ -40,6 +40,14 @@ namespace {
 bool IsHero(u32 agent) { return CharCliHeroGetByAgent(agent); }
 bool IsOwn(u32 agent) { return agent && agent == CharCliAgentGetControlled(); }
 
+bool MayHeroUse(u32 agent, u32 skill) {
+    const ConstSkill & row = ConstSkillGet(skill);
+    const bool isOfHis = !row.profession || row.profession == CharCliAgentGetProfessionPrimary(agent) ||
+                         row.profession == CharCliAgentGetProfessionSecondary(agent);
+    return isOfHis && row.title >= CONST_TITLES &&
+           !(row.flags & (SKILL_NOT_FOR_HEROES | SKILL_THREE_AT_MOST));
+}
+
 u32 SkillAt(u32 agent, u32 slot) {
     u32 skill = 0, copy = 0;
     if (agent) CharCliSkillGetHotKey(agent, slot, &skill, &copy);
@@ -209,7 +217,7 @@ class CDeckArea final : public UiCtlInstance {
         if (IsOwn(m_agent)) Fill();
     }
     void OnUnlocked(const SkillUnlocked & event) {
-        if (!IsHero(m_agent)) return;
+        if (!IsHero(m_agent) || !MayHeroUse(m_agent, event.skill)) return;
         Add(event.skill);
         ShowWhetherEmpty();
     }
@@ -364,15 +372,8 @@ void CDeckArea::FillDeck() {
 }
 
 void CDeckArea::FillOfHero(u32 agent) {
-    const u32 primary = CharCliAgentGetProfessionPrimary(agent),
-              secondary = CharCliAgentGetProfessionSecondary(agent);
-    for (u32 skill = 1; skill < SKILLS; ++skill) {
-        const ConstSkill & row = ConstSkillGet(skill);
-        const bool isOfHis = !row.profession || row.profession == primary || row.profession == secondary;
-        if (isOfHis && row.title >= CONST_TITLES &&
-            !(row.flags & (SKILL_NOT_FOR_HEROES | SKILL_THREE_AT_MOST)) && AcctCliIsSkillUnlocked(skill))
-            Add(skill);
-    }
+    for (u32 skill = 1; skill < SKILLS; ++skill)
+        if (AcctCliIsSkillUnlocked(skill) && MayHeroUse(agent, skill)) Add(skill);
 }
 
 void CDeckArea::ShowWhetherEmpty() {

@@ -1,17 +1,29 @@
 // Skills to choose from, against a plain list.
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/char/chcli.h"
+#include "qv/char/chclihero.h"
 #include "qv/const/constskill.h"
 #include "qv/pref/prapi.h"
+#include "qv/state/msg/acctcliunlock.h"
 #include "qv/state/topic.h"
 #include "qv/ui/game/controls/gmgroup.h"
+#include "qv/ui/game/skilllist/gmdeckarea.h"
 #include "qv/ui/game/skilllist/gmskillentry.h"
 #include "qv/ui/game/skilllist/gmskillgroups.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
+#include "qv/ui/game/view/gmcontext.h"
+#include "testlib/topicbench.h"
 #include "testlib/uibench.h"
 #include <map>
 
+constexpr u32 HERO = 6;
 u32 CharCliAgentGetControlled() { return 5; }
+const HeroEntry * CharCliHeroGetByAgent(u32 agent) {
+    static const HeroEntry ENTRY = {1, HERO};
+    return agent == HERO ? &ENTRY : nullptr;
+}
+u32 CharCliAgentGetProfessionPrimary(u32) { return 1; }
+u32 CharCliAgentGetProfessionSecondary(u32) { return 0; }
 
 // Groups in their order, with the skills in them in theirs.
 static std::vector<std::pair<u32, std::vector<u32>>> Shown(FrameId list) {
@@ -92,4 +104,26 @@ TEST(SkillList, LooksAsItShould) {
     PrefSetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD, GM_SKILL_SORT_COST);
     bench.Settle();
     bench.Picture("skilllist_pictures");
+}
+
+// What is unlocked while they are open is offered as it will be later.
+TEST(DeckArea, OffersHeroesWhatTheyMayUse) {
+    constexpr u32 LIST = 3;
+    UiBench bench;
+    TopicsRegister();
+    GmContextCreate();
+    const FrameId area = FrameCreate(FRAME_ROOT, 0, 1, GmDeckAreaProc);
+    FrameSetRect(area, {100, 50}, {500, 600});
+    FrameSend(area, GmDeckAreaSetAgent{HERO});
+    for (u32 skill = 1; skill < 63; ++skill)
+        TopicBench::Receive(UnlockTell{.kind = UNLOCK_SKILL, .number = static_cast<u16>(skill)});
+    const auto offered = Shown(FrameGetChild(area, LIST));
+    EXPECT_FALSE(offered.empty());
+    FrameSend(area, GmDeckAreaSetAgent{0});
+    FrameSend(area, GmDeckAreaSetAgent{HERO});
+    EXPECT_EQ(offered, Shown(FrameGetChild(area, LIST)));
+    FrameDestroy(area);
+    GmContextDestroy();
+    for (const MsgProtocol protocol : {MSG_PROTOCOL_GAME, MSG_PROTOCOL_LOGIN})
+        MsgChannelUnregister(protocol, 0);
 }
