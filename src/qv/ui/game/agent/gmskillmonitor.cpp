@@ -50,9 +50,8 @@ class CWarmup final : public UiCtlInstance {
         FrameSend(row, how);
         FrameFadeOpacity(row, 1, 0, seconds, FADE_OUT);
     }
-    void OnNotify(const FrameNotifyMsg & notify) override {  // nobody has said how it ended
-        if (notify.Is<ProgressDone>() && notify.childCode == m_last)
-            FrameFadeOpacity(notify.frame, 1, 0, 1, FADE_OUT);
+    void OnNotify(const FrameNotifyMsg & notify) override {  // maybe nobody says how it ended
+        if (notify.Is<ProgressDone>()) FrameFadeOpacity(notify.frame, 1, 0, 1, FRAME_FADE_DESTROY);
     }
 
     u32 m_last = 0;  // its child code

@@ -2,6 +2,7 @@
 #include "engine/controls/ctlprogress.h"
 #include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
+#include "qv/char/chcli.h"
 #include "qv/char/chclibuff.h"
 #include "qv/char/chcliskill.h"
 #include "qv/const/constskill.h"
@@ -13,6 +14,7 @@
 #include "qv/ui/uievents.h"
 #include "testlib/topicbench.h"
 #include "testlib/uibench.h"
+#include <cmath>
 #include <map>
 
 static AvBar s_health;
@@ -23,6 +25,7 @@ AvBar AvGetHealth(u32) { return s_health; }
 AvBar AvGetEnergy(u32) { return {0.5f, 30, 0.033f, 1, 0}; }
 bool AvIsCharKnown(u32 agent) { return agent == 5; }
 bool AvValidate(u32 agent) { return agent == 5; }
+u32 CharCliAgentGetControlled() { return 5; }
 u32 AvGetCharFlags(u32) { return s_health.status; }
 u32 AvSelectGetManualTarget() { return s_target; }
 u32 AvSelectGetTarget() { return s_target; }
@@ -192,6 +195,18 @@ TEST_F(Effects, AreWatchedAsLongAsOneCanRead) {
     const usize rows = Icons(agent).size();
     EXPECT_GT(rows, 0u);
     EXPECT_LT(rows, 100u);
+}
+
+// Nobody says how the first one ended.
+TEST_F(Effects, NoWarmupStaysWhenAnotherBegins) {
+    const FrameId warmup = FrameCreate(FRAME_ROOT, 0, 1, GmSkillWarmupProc);
+    FrameSetRect(warmup, {300, 300}, {200, 20});
+    for (const u32 skill : {7u, 8u}) FrameBroadcast(SkillActivating{5, skill, 2, 2});
+    m_bench.Run(300);
+    EXPECT_TRUE(FrameGetRelative(warmup, FRAME_FIRST));
+    FrameBroadcast(SkillExecuted{5, 8});
+    m_bench.Run(4000);
+    EXPECT_FALSE(FrameGetRelative(warmup, FRAME_FIRST));
 }
 
 // Whatever is told, of whomever, in any order, while windows come and go.
