@@ -261,7 +261,7 @@ public:
         state->maxDistance = limits.farthest;
         if (state->flags & CAM_FLAG_PERSISTS) StartCurve(state, limits.curve);
         state->flags |= CAM_FLAG_NO_PULL | CAM_FLAG_GROUND_CLAMP;
-        const Coord3f point = subject.agent ? GetPoint(subject.agent) : GetMarker(subject.marker);
+        const Coord3f point = subject.agent ? GetPoint(subject.agent) : GetMarker(*state, subject.marker);
         m_lookAt.goal = point;
         m_lookAt.current = state->target.current.x == CAM_NOWHERE ? point : state->target.current;
     }
@@ -293,11 +293,10 @@ private:
         point.z -= ABOVE_GROUND;
         return point;
     }
-    static Coord3f GetMarker(u32 marker) {
+    static Coord3f GetMarker(const CamState & state, u32 marker) {
         MapMarker found = {};
-        if (!VERIFY(CharCliMarkerGet(marker, &found)) || !std::isfinite(found.point.x) ||
-            !std::isfinite(found.point.y))
-            found = {};
+        if (!CharCliMarkerGet(marker, &found) && state.IsPlaced())
+            return state.target.current;  // it has gone
         return {found.point.x, found.point.y, MapGetAltitude({found.point.x, found.point.y}) - ABOVE_GROUND};
     }
 };

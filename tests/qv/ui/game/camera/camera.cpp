@@ -2,6 +2,7 @@
 // characters are points on it.
 #include "engine/map/map.h"
 #include "qv/agentview/avchar.h"
+#include "qv/char/chclimap.h"
 #include "qv/char/chclimove.h"
 #include "qv/pref/prlist.h"
 #include "qv/ui/game/camera/gmcamsolve.h"
@@ -69,6 +70,12 @@ void CharCliSetFacing(const Coord2f &) {}
 void CharCliSetCameraHidden(bool) {}
 bool CharCliRecentlyMoved() { return true; }
 u32 PrefGetFlag(PrefFlag) { return 0; }
+
+static bool s_hasMarker;
+bool CharCliMarkerGet(u32 marker, MapMarker * out) {
+    if (s_hasMarker) *out = {.marker = marker, .point = {EXTENT / 2, -EXTENT / 2, 0}};
+    return s_hasMarker;
+}
 
 static void MakeHills(TestRandom * random) {
     const f32 rough = random->Unit() * 400;
@@ -185,6 +192,25 @@ TEST(Camera, ObserversSeeWhomTheyFollow) {
         EXPECT_LT(std::hypot(view.target.x - s_agent.x, view.target.y - s_agent.y), 10) << mode;
         EXPECT_GT(std::hypot(view.eye.x - s_agent.x, view.eye.y - s_agent.y), 100) << mode;
     }
+    CamReset();
+}
+
+// The server may take it away while he looks.
+TEST(Camera, ObserversStayWhereAMarkerWas) {
+    std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
+    s_isThere = s_hasMarker = true;
+    CamView view = {};
+    CamReset();
+    CamSetMode(CAM_MODE_OBSERVE, true);
+    CamFollowMarker(1);
+    const auto look = [&] {
+        for (u32 i = 0; i < 500; ++i) CamUpdate(0.02f, &view);
+        return std::hypot(view.target.x - EXTENT / 2, view.target.y + EXTENT / 2);
+    };
+    EXPECT_LT(look(), 10);
+    s_hasMarker = false;
+    CamSetMode(CAM_MODE_DIRECTOR, true);
+    EXPECT_LT(look(), 10);
     CamReset();
 }
 
