@@ -91,7 +91,7 @@ TEST(Journey, TwoPlayersMeet) {
     Hear(player, "I do.");
 
     AvSelectSetTarget(CharCliPlayerGetAgent(CharCliPlayerFindByName(u"Ilsa Wend")));
-    GmAgentAct(GM_ACTION_TRADE, AvSelectGetTarget(), false);
+    GmAgentAct(GM_ACTION_TRADE, AvSelectGetTarget());
     player.Await("GoldEditPlayer");
     player.Type("GoldEditPlayer", "7");
     Deal(player);

@@ -89,7 +89,7 @@ static void Go(u32 agent, bool calls) {
     GmWalkApproach({point.x, point.y, point.plane});
 }
 
-void GmAgentAct(GmAction action, u32 agent, bool) {
+void GmAgentAct(GmAction action, u32 agent) {
     if (!AvValidate(agent)) return;
     const bool calls = GmChatIsCallKeyDown();
     switch (action) {
@@ -131,7 +131,7 @@ class CAgentAction final : public UiCtlInstance {
     void Choose(const MenuChosen & chosen) {
         if (!AvValidate(m_agent) || chosen.value == MENU_NOTHING) return;  // it has gone meanwhile
         if (chosen.value == MENU_CALL) return CallTarget(m_agent);
-        GmAgentAct(static_cast<GmAction>(chosen.value - MENU_FIRST), m_agent, false);
+        GmAgentAct(static_cast<GmAction>(chosen.value - MENU_FIRST), m_agent);
     }
 
     u32 m_agent = 0;

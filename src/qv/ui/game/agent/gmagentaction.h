@@ -12,8 +12,8 @@ enum GmAction : u32 {  // what the player does to a target when nothing else is 
     GM_ACTION_NONE,
 };
 
-GmAction GmAgentGetAction(u32 agent);                             // what a click does
-void GmAgentAct(GmAction action, u32 agent, bool isSingleClick);  // does it
+GmAction GmAgentGetAction(u32 agent);  // what a click does
+void GmAgentAct(GmAction action, u32 agent);
 
 void GmAgentActionProc(const FrameMsg & msg);  // the menu's button. No createParam
 

@@ -1,6 +1,6 @@
 // gmagentwindows.h - what is seen of fights: whom the player aims at, what acts on him, who uses which skill.
 //
-// Parts of the head-up display; agentwindows.cpp binds them to its slots. None has a createParam.
+// Parts of the head-up display. None has a createParam.
 #pragma once
 #include "engine/frame/frame.h"
 

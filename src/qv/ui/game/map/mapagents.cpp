@@ -91,11 +91,11 @@ u32 CGmMapAgentLayer::Find(const Coord2f & pointer) const {
 }
 
 bool CGmMapAgentLayer::OnMouseDown(const FrameMouse & mouse) {
-    constexpr u32 FOLLOW = 3, SELECT = 6;  // flags of AgentSelect
     const u32 agent = Find(mouse.point);
     if (!agent) return false;
     m_wasChosen = true;
-    FrameBroadcast(AgentSelect{mouse.isDouble ? FOLLOW : SELECT, agent});
+    FrameBroadcast(
+        AgentSelect{SELECT_BY_CLICK | (mouse.isDouble ? SELECT_DOUBLE_CLICK : SELECT_NO_ACTION), agent});
     return true;
 }
 

@@ -68,7 +68,7 @@ void CGmView::Interact(u32 agent, bool calls, u32 flags) {
     if (action == GM_ACTION_ATTACK) WarnOfOutpost();
     // Whom a key sends, the camera comes round behind: he may run to somebody whom one does not see.
     flags & SELECT_BY_CLICK ? CamResetClickTimer() : CamResetMoveTimer();
-    GmAgentAct(action, agent, isSingleClick);
+    GmAgentAct(action, agent);
 }
 
 // Who tries again and again to fight in a town is told where one can.

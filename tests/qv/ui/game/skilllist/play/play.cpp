@@ -104,7 +104,7 @@ TEST(Fight, IsSeen) {
     ASSERT_TRUE(foe);
     player.Picture("fight_target");
     ASSERT_TRUE(GmAgentGetAction(foe) == GM_ACTION_ATTACK);
-    GmAgentAct(GM_ACTION_ATTACK, foe, false);
+    GmAgentAct(GM_ACTION_ATTACK, foe);
     player.Until([=] { return AvGetHealth(foe).fraction < 1; });
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) GmSkillUseHotKey(own, slot);
     player.Until([=] { return AvGetEnergy(own).fraction < 1; });
