@@ -131,7 +131,7 @@ TEST_F(Map, ShowsFlagsOfHeroesWhoComeLater) {
     m_bench.Run(400);
     ASSERT_EQ(m_bench.Picture("map-flag"), before) << "nothing moves by itself";
     s_heroes = 1;
-    TopicBench::Receive(MapTellFlag{.point = {600, -3600}});
+    TopicBench::Receive(MapTellFlag{.point = {5000, -8000}});
     m_bench.Run(400);
     EXPECT_NE(m_bench.Picture("map-flag"), before);
 }
