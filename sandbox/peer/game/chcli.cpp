@@ -120,12 +120,15 @@ static void OnWindows(GamePlayer & player) {
         if (agent.player) return GameTellFocus(player, id);
 }
 
-static void OnLeave(GamePlayer & player) {
-    player.isInside = false;
+static void OnKeep(GamePlayer & player) {
     const GameAgent * agent = GameAgentOf(player);
     if (!agent) return;
     const LastPlace place = {player.instance->place.map, GameWhere(*player.instance, *agent)};
     player.character->blocks["point"].assign(reinterpret_cast<const char *>(&place), sizeof(place));
+}
+static void OnLeave(GamePlayer & player) {
+    player.isInside = false;
+    if (!GameAgentOf(player)) return;
     GameRemove(*player.instance, player.agent);
     player.instance->SendInside(CharTellPlayerGone{.player = player.number});
 }
@@ -356,5 +359,6 @@ const PeerTopic PEER_CHCLI = {.handlers = HANDLERS,
                               .onView = OnView,
                               .onAgents = OnAgents,
                               .onWindows = OnWindows,
+                              .onKeep = OnKeep,
                               .onLeave = OnLeave,
                               .onTick = OnTick};

@@ -96,7 +96,10 @@ static void Equip(GamePlayer & player, Hero & hero) {  // as one of his professi
 }
 
 struct StoredPiece {
-    u32 def, color, slot;
+    u16 def, upgrade;
+    u32 color;
+    u16 slot;
+    u8 isOwned, isPvp;
 };
 static std::string & BlockOf(GamePlayer & player, u32 number) {
     return player.character->blocks["hero" + std::to_string(number)];
@@ -107,7 +110,12 @@ static std::string & BarBlockOf(GamePlayer & player, u32 number) {
 static void SaveWorn(GamePlayer & player, u32 number, const Hero & hero) {
     std::string & block = BlockOf(player, number) = "";
     for (const GameThing & thing : hero.worn) {
-        const StoredPiece piece = {thing.def, thing.color, thing.worn};
+        const StoredPiece piece = {static_cast<u16>(thing.def),
+                                   static_cast<u16>(thing.upgrade),
+                                   thing.color,
+                                   static_cast<u16>(thing.worn),
+                                   thing.isOwned,
+                                   thing.isPvp};
         block.append(reinterpret_cast<const char *>(&piece), sizeof(piece));
     }
 }
@@ -122,8 +130,13 @@ static void Meet(GamePlayer & player, u32 number, u32 look) {
     for (usize at = 0; at + sizeof(StoredPiece) <= block.size(); at += sizeof(StoredPiece)) {
         StoredPiece piece;
         std::memcpy(&piece, block.data() + at, sizeof(piece));
-        hero.worn.push_back(
-            {.id = GameNewThingId(player), .def = piece.def, .color = piece.color, .worn = piece.slot});
+        hero.worn.push_back({.id = GameNewThingId(player),
+                             .def = piece.def,
+                             .color = piece.color,
+                             .upgrade = piece.upgrade,
+                             .worn = piece.slot,
+                             .isOwned = piece.isOwned != 0,
+                             .isPvp = piece.isPvp != 0});
     }
 }
 
@@ -460,6 +473,7 @@ static void OnInstance(GameInstance & instance) {
 
 static void DoMinions(GamePlayer & player, const std::string & count) {
     constexpr int MOST = 10, USUAL = 3;
+    if (!player.agent) return;
     for (int i = count.empty() ? USUAL : std::clamp(std::atoi(count.c_str()), 1, MOST); i--;) {
         GameAgent minion = GameBeast(CLASS_SKELETON, {});
         minion.ownerData = MINION_CLASS;

@@ -337,16 +337,16 @@ static u32 Lay(GameInstance & instance, const GameThing & thing, const Coord2f &
     return id;
 }
 
-// What nobody had before: players count from 1, so these numbers are free.
+// Numbers that no player's things have: those begin far above, and anew whenever he comes.
 struct GameLoot {
     static constexpr Topic TOPIC = TOPIC_ITCLI;
 
     u32 lastId = 0;
 };
+static u32 NewFindId(GameInstance & instance) { return ++instance.states.Get<GameLoot>().lastId; }
 
 u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner) {
-    return Lay(instance, {.id = ++instance.states.Get<GameLoot>().lastId, .def = def}, at,
-               {.maker = maker, .owner = owner});
+    return Lay(instance, {.id = NewFindId(instance), .def = def}, at, {.maker = maker, .owner = owner});
 }
 
 // Who is there, as far as one knows: the nearest player.
@@ -376,7 +376,7 @@ static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
     const GameThing * const thing = GameGetBelongings(player).Find(ask.item);
     if (!thing || !ask.quantity || ask.quantity > thing->quantity || thing->bag == ITEM_BAGS) return;
     GameThing dropped = *thing;
-    dropped.id = GameNewThingId(player);
+    dropped.id = NewFindId(*player.instance);
     dropped.quantity = ask.quantity;
     GameTake(player, ask.item, ask.quantity);
     if (const GameAgent * self = GameAgentOf(player))
@@ -392,7 +392,7 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & ask) {
     GameSetGold(player, had - gold);
     GameAgent lying;
     lying.def = GAME_ITEM;
-    lying.ownerData = GameNewThingId(player);
+    lying.ownerData = NewFindId(*player.instance);
     lying.point = lying.home = GameWhere(*player.instance, *self);
     lying.onSeen = [=](GamePlayer & seer, GameAgent & coins) {
         ItemTell tell = {.item = coins.ownerData,

@@ -208,7 +208,7 @@ static void OnAgent(GamePlayer & seer, const GameAgent & agent) {
     if (agent.player && agent.player->character) TellLook(seer, *agent.player, agent.id);
 }
 
-static void OnLeave(GamePlayer & player) {
+static void OnKeep(GamePlayer & player) {
     if (!GameGetBelongings(player).things.empty()) Save(player);
 }
 
@@ -252,7 +252,7 @@ static bool Merge(GamePlayer & player, u32 from, GameThing & onto, u32 quantity)
 GameThing * GameGive(GamePlayer & player, GameThing thing) {
     GameBelongings & has = GameGetBelongings(player);
     for (GameThing & other : has.things)
-        if (other.bag < ITEM_BAGS && CanMerge(thing, other) &&
+        if (ItemCliBagSlotIsCarried(other.bag) && CanMerge(thing, other) &&
             other.quantity + thing.quantity <= ITEM_STACK_MOST) {
             Merge(player, 0, other, thing.quantity);
             return &other;
@@ -484,4 +484,4 @@ static const GameHandler HANDLERS[] = {
     GameHandles<OnMoveBag>(),   GameHandles<OnBagAsItem>(),   GameHandles<OnDestroy>(),
     GameHandles<OnAcceptAll>()};
 const PeerTopic PEER_ITCLIINV = {
-    .handlers = HANDLERS, .onView = OnView, .onAgent = OnAgent, .onLeave = OnLeave};
+    .handlers = HANDLERS, .onView = OnView, .onAgent = OnAgent, .onKeep = OnKeep};

@@ -42,7 +42,7 @@ u32 ItemAt(GamePlayer & player, u32 place) {
 }
 
 constexpr char BLOCK[] = "weapon sets";
-void OnLeave(GamePlayer & player) {
+void OnKeep(GamePlayer & player) {
     const Sets & state = player.states.Get<Sets>();
     if (!state.isTold) return;
     std::string & block = player.character->blocks[BLOCK] = std::to_string(state.active);
@@ -123,4 +123,4 @@ const GameHandler HANDLERS[] = {GameHandles<OnTake>()};
 }  // namespace
 
 const PeerTopic PEER_ITCLISET = {
-    .handlers = HANDLERS, .onWindows = OnWindows, .onLeave = OnLeave, .onTick = OnTick};
+    .handlers = HANDLERS, .onWindows = OnWindows, .onKeep = OnKeep, .onTick = OnTick};

@@ -18,7 +18,10 @@ struct Storage {
     u32 gold = 0;
 };
 struct Stored {
-    u32 def, quantity, color, upgrade, bag, place;
+    u16 def, unlock0, quantity, unlock1;  // what is made for matches has more to keep
+    u32 color, upgrade;
+    u16 bag, unlock2, place;
+    u8 isOwned, isPvp;
 };
 
 bool IsStorage(u32 bag) { return bag == BAG_MATERIALS || (bag >= BAG_STORAGE && bag < ITEM_BAGS); }
@@ -38,10 +41,12 @@ void OnView(GamePlayer & player) {
     for (u32 page = 0; page < PAGES; ++page) addBag(BAG_STORAGE + page, PAGE_SIZE);
 
     const std::string & block = Block(player);
-    std::vector<Stored> stored = {
-        {GAME_ITEM_IRON, 120, 0, 0, BAG_MATERIALS, GameThingElement(GAME_ITEM_IRON)},
-        {GAME_ITEM_ROBE, 1, 0, 0, BAG_STORAGE, 0},
-        {GAME_ITEM_HAT, 1, 0, 0, BAG_STORAGE, 1}};
+    std::vector<Stored> stored = {{.def = GAME_ITEM_IRON,
+                                   .quantity = 120,
+                                   .bag = BAG_MATERIALS,
+                                   .place = static_cast<u16>(GameThingElement(GAME_ITEM_IRON))},
+                                  {.def = GAME_ITEM_ROBE, .quantity = 1, .bag = BAG_STORAGE, .place = 0},
+                                  {.def = GAME_ITEM_HAT, .quantity = 1, .bag = BAG_STORAGE, .place = 1}};
     u32 & gold = player.states.Get<Storage>().gold = 4200;
     if (block.size() >= sizeof(gold)) {
         std::memcpy(&gold, block.data(), sizeof(gold));
@@ -49,13 +54,17 @@ void OnView(GamePlayer & player) {
         std::memcpy(stored.data(), block.data() + sizeof(gold), stored.size() * sizeof(Stored));
     }
     for (const Stored & one : stored) {
-        const GameThing & thing = has.things.emplace_back(GameThing{.id = GameNewThingId(player),
-                                                                    .def = one.def,
-                                                                    .quantity = one.quantity,
-                                                                    .color = one.color,
-                                                                    .upgrade = one.upgrade,
-                                                                    .bag = one.bag,
-                                                                    .place = one.place});
+        const GameThing & thing =
+            has.things.emplace_back(GameThing{.id = GameNewThingId(player),
+                                              .def = one.def,
+                                              .quantity = one.quantity,
+                                              .color = one.color,
+                                              .upgrade = one.upgrade,
+                                              .bag = one.bag,
+                                              .place = one.place,
+                                              .isOwned = one.isOwned != 0,
+                                              .isPvp = one.isPvp != 0,
+                                              .unlocks = {one.unlock0, one.unlock1, one.unlock2}});
         GameTellThing(player, thing);
         player.Send(ItemTellPlaced{
             .inventory = GAME_INVENTORY, .item = thing.id, .bag = thing.bag, .place = thing.place});
@@ -63,13 +72,23 @@ void OnView(GamePlayer & player) {
     player.Send(StorageTellGold{.gold = gold});
 }
 
-void OnLeave(GamePlayer & player) {
+void OnKeep(GamePlayer & player) {
     if (!GameGetBelongings(player).bags[BAG_MATERIALS].size) return;
     std::string & block = Block(player);
     block.assign(reinterpret_cast<const char *>(&player.states.Get<Storage>().gold), sizeof(u32));
     for (const GameThing & thing : GameGetBelongings(player).things) {
         if (!IsStorage(thing.bag)) continue;
-        const Stored one = {thing.def, thing.quantity, thing.color, thing.upgrade, thing.bag, thing.place};
+        const Stored one = {.def = static_cast<u16>(thing.def),
+                            .unlock0 = thing.unlocks[0],
+                            .quantity = static_cast<u16>(thing.quantity),
+                            .unlock1 = thing.unlocks[1],
+                            .color = thing.color,
+                            .upgrade = thing.upgrade,
+                            .bag = static_cast<u16>(thing.bag),
+                            .unlock2 = thing.unlocks[2],
+                            .place = static_cast<u16>(thing.place),
+                            .isOwned = thing.isOwned,
+                            .isPvp = thing.isPvp};
         block.append(reinterpret_cast<const char *>(&one), sizeof(one));
     }
 }
@@ -110,8 +129,5 @@ const GameCommand COMMANDS[] = {{"storage", "your chests open", DoStorage}};
 
 }  // namespace
 
-const PeerTopic PEER_ITCLISTORAGE = {.handlers = HANDLERS,
-                                     .commands = COMMANDS,
-                                     .onInstance = OnInstance,
-                                     .onView = OnView,
-                                     .onLeave = OnLeave};
+const PeerTopic PEER_ITCLISTORAGE = {
+    .handlers = HANDLERS, .commands = COMMANDS, .onInstance = OnInstance, .onView = OnView, .onKeep = OnKeep};

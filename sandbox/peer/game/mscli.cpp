@@ -44,7 +44,9 @@ static void OnEnter(GamePlayer & player) {
     player.Send(tell);
 }
 
-static void OnReady(GamePlayer & player, const MissionReady &) { GetPeerGame()->Show(&player); }
+static void OnReady(GamePlayer & player, const MissionReady &) {
+    if (!player.isInside) GetPeerGame()->Show(&player);
+}
 
 static void OnLanguages(GamePlayer &, const MissionLanguages &) {}  // all that it says is coded
 

@@ -4,6 +4,7 @@
 #include "qv/const/constcolor.h"
 #include "qv/const/constcomposite.h"
 #include "qv/const/constitem.h"
+#include "qv/const/constmission.h"
 #include "qv/item/itcli.h"
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
@@ -58,7 +59,7 @@ static void Wear(GamePlayer & player, u32 composite, ItemType type) {
 }
 
 static void OnProfession(GamePlayer & player, const CreateProfession & ask) {
-    if (!ask.profession || ask.profession >= CHAR_PROFESSIONS) return;
+    if (!ask.profession || ask.profession >= CHAR_PROFESSIONS || ask.campaign >= CHAPTERS) return;
     Figure & figure = player.states.Get<Figure>();
     figure.chapter = ask.campaign ? ask.campaign : 1;
     for (ItemTell & item : figure.worn) {

@@ -72,6 +72,7 @@ void PeerGame::Show(GamePlayer * player) {
 void PeerGame::Leave(GamePlayer * player) {
     if (!player->instance) return;
     const GameScope scope(this, m_context);
+    CallTopics(&PeerTopic::onKeep, *player);
     CallTopics(&PeerTopic::onLeave, *player);
     GameInstance * instance = std::exchange(player->instance, nullptr);
     instance->players.remove(player);
@@ -80,6 +81,12 @@ void PeerGame::Leave(GamePlayer * player) {
     const auto isScripted = [](const GamePlayer * one) { return one->isScripted; };
     if (std::all_of(instance->players.begin(), instance->players.end(), isScripted))
         m_instances.remove_if([=](const GameInstance & each) { return &each == instance; });
+}
+
+void PeerGame::Keep() {
+    const GameScope scope(this, m_context);
+    for (GameInstance & instance : m_instances)
+        for (GamePlayer * player : instance.players) CallTopics(&PeerTopic::onKeep, *player);
 }
 
 void PeerGame::Receive(GamePlayer * player, const PeerMessage & message) {

@@ -58,6 +58,7 @@ struct PeerTopic {
     void (*onAgent)(GamePlayer & player,
                     const GameAgent & agent) = nullptr;  // he sees a character: what it wears
     void (*onDeath)(GameInstance & instance, GameAgent & agent) = nullptr;
+    void (*onKeep)(GamePlayer & player) = nullptr;  // what he has goes into his character: it is saved
     void (*onLeave)(GamePlayer & player) = nullptr;
     void (*onTick)(GameInstance & instance, u32 ms) = nullptr;
 };
@@ -151,6 +152,7 @@ public:
     void Enter(GamePlayer * player, const GamePlace & place);  // makes the instance when he is the first
     void Show(GamePlayer * player);                            // his map stands: all that he finds there
     void Leave(GamePlayer * player);                           // the last one ends the instance
+    void Keep();  // what everybody has now is in his character then
     void Receive(GamePlayer * player, const PeerMessage & message);
     void Tick(u32 ms);
     void Run(const std::function<void()> & order);  // as its topics run

@@ -76,11 +76,12 @@ void Exchange(GamePlayer & a, GamePlayer & b) {
 
 void Submit(GamePlayer & player);
 
-// Calls it a little later, if they still trade then.
+// Calls it a little later, if both are still there then, and trade.
 void Later(GamePlayer & scripted, u32 ms, void (*what)(GamePlayer & scripted)) {
     GamePlayer *const self = &scripted, *const partner = Of(scripted).partner;
-    GameAfter(*scripted.instance, ms, [=] {
-        if (self->instance && partner && Of(*self).partner == partner) what(*self);
+    GameAfter(*scripted.instance, ms, [=, here = scripted.instance] {
+        const bool isThere = std::ranges::count(here->players, self) != 0;
+        if (isThere && partner && Of(*self).partner == partner) what(*self);
     });
 }
 

@@ -3,8 +3,9 @@
 //     qvpeer FOLDER CONFIG CONTENT LIST CLIENT
 //
 // It keeps accounts and keys in FOLDER, writes the public keys into CONFIG, prints its port, and ends with the process
-// CLIENT, however that ends. When another one serves from the same folder already, it prints that one's port. The next
-// one takes the same port when it can: a client that was closed in the middle of a game looks for that game there.
+// CLIENT, however that ends. When another one serves from the same folder already, it prints that one's port, and the
+// other one stays until this CLIENT has ended, too. The next one takes the same port when it can: a client that was closed
+// in the middle of a game looks for that game there.
 #include "sandbox/peer/server/peer.h"
 #include <csignal>
 #include <cstdio>
@@ -36,31 +37,25 @@ static bool TakeLock(int file, char (&othersPort)[16]) {
     return true;
 }
 
+static volatile std::sig_atomic_t s_isAskedToEnd;
+
 static void WaitForEnd(pid_t process) {
     const int handle = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
     pollfd end = {handle, POLLIN, 0};
     if (handle >= 0)
-        while (poll(&end, 1, -1) < 0) {
+        while (!s_isAskedToEnd && poll(&end, 1, -1) < 0) {
         }
     else
-        while (!kill(process, 0)) usleep(200000);  // an older system
+        while (!s_isAskedToEnd && !kill(process, 0)) usleep(200000);  // an older system
 }
 
-int main(int count, char ** arguments) {
-    if (count != 6) {
-        fputs("usage: qvpeer FOLDER CONFIG CONTENT LIST CLIENT\n", stderr);
-        return 2;
-    }
-    for (const int ignored : {SIGINT, SIGHUP, SIGPIPE}) signal(ignored, SIG_IGN);  // the client's end is ours
-
-    const std::string folder = arguments[1];
-    if (mkdir(folder.c_str(), 0700) && errno != EEXIST) return Fail(folder);
-    const int lock = open((folder + "/port").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-    if (lock < 0) return Fail(folder);
-    char others[16] = {}, former[16] = {};
-    if (!TakeLock(lock, others)) return PrintPort(others);
-    if (pread(lock, former, sizeof(former) - 1, 0) < 0 || ftruncate(lock, 0)) return Fail(folder);
-
+// The accounts live as long as the result. Null: it has said why.
+static std::unique_ptr<Peer> Serve(char ** arguments, int lock) {
+    const std::string folder = arguments[1], accounts = folder + "/accounts";
+    char former[16] = {};
+    if (access(accounts.c_str(), R_OK) && errno != ENOENT)
+        return Fail(accounts), nullptr;  // they would be replaced
+    if (pread(lock, former, sizeof(former) - 1, 0) < 0 || ftruncate(lock, 0)) return Fail(folder), nullptr;
     PeerOptions options = {.folder = folder,
                            .content = arguments[3],
                            .list = arguments[4],
@@ -72,10 +67,35 @@ int main(int count, char ** arguments) {
         peer.reset();
         peer = std::make_unique<Peer>(options);
     }
-    if (!peer->GetPort()) return Fail("no port");
+    if (!peer->GetPort()) return Fail("no port"), nullptr;
     peer->WriteConfig(arguments[2]);
     const std::string port = std::to_string(peer->GetPort());
-    if (write(lock, port.data(), port.size()) < 0 || PrintPort(port.c_str())) return Fail("its port");
+    if (write(lock, port.data(), port.size()) < 0 || PrintPort(port.c_str()))
+        return Fail("its port"), nullptr;
+    return peer;
+}
+
+int main(int count, char ** arguments) {
+    if (count != 6) {
+        fputs("usage: qvpeer FOLDER CONFIG CONTENT LIST CLIENT\n", stderr);
+        return 2;
+    }
+    for (const int ignored : {SIGINT, SIGHUP, SIGPIPE}) signal(ignored, SIG_IGN);  // the client's end is ours
+    struct sigaction asked = {};  // interrupts what waits below
+    asked.sa_handler = [](int) { s_isAskedToEnd = true; };
+    sigaction(SIGTERM, &asked, nullptr);
+
+    const std::string folder = arguments[1];
+    if (mkdir(folder.c_str(), 0700) && errno != EEXIST) return Fail(folder);
+    const int lock = open((folder + "/port").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    if (lock < 0) return Fail(folder);
+    // All who are here share the folder. Who serves wants it for himself before he ends: so he is the last one.
+    const int users = open(folder.c_str(), O_RDONLY | O_CLOEXEC);
+    flock(users, LOCK_SH);
+    char others[16] = {};
+    std::unique_ptr<Peer> peer;
+    if (TakeLock(lock, others) ? !(peer = Serve(arguments, lock)) : PrintPort(others) != 0) return 1;
     WaitForEnd(atoi(arguments[5]));
+    if (peer && !s_isAskedToEnd) flock(users, LOCK_EX);
     return 0;
 }

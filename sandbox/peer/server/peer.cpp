@@ -97,6 +97,8 @@ void Peer::EndSession(const NetKey & token) {
 // Who is made just now comes from no map, and goes to the one of his making, which has no row.
 static bool IsOfType(u32 map, u32 type) { return map < MISSIONS && ConstMissionGet(map).type == type; }
 
+static bool HasGround(u32 map) { return GameGetMap(map).file != 0; }  // ships and landmarks have none
+
 u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character, const AskTravel & target,
                     GamePlace * place) {
     constexpr u32 START_MAP = 5, NO_SUCH_PLACE = 19, ANY_LANGUAGE = ~0u;
@@ -108,10 +110,10 @@ u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character
     if (map >= MISSIONS) return NO_SUCH_PLACE;
     if (map)
         place->map = map;
-    else if (IsOfType(place->map, MISSION_TYPE_GUILD_HALL) ||
+    else if (!HasGround(place->map) || IsOfType(place->map, MISSION_TYPE_GUILD_HALL) ||
              (IsOfType(place->map, MISSION_TYPE_MATCH) && character.blocks.contains("watches")))
         place->map = character.home ? character.home : START_MAP;  // back to where he came from
-    if (ConstMissionGet(place->map).type == MISSION_TYPE_HIDDEN) return NO_SUCH_PLACE;
+    if (!HasGround(place->map)) return NO_SUCH_PLACE;
     if (wanted != TERRITORY_UNCHANGED && !GmTerritoryMatch(static_cast<i32>(account.territory), wanted))
         return NET_WRONG_TERRITORY;
     if (wanted != TERRITORY_UNCHANGED) place->territory = wanted;
@@ -224,6 +226,17 @@ void Peer::WatchNews(u32 ms) {
         if (client.session && client.wire.Protocol() == MSG_PROTOCOL_LOGIN) client.Send(TellNews{});
 }
 
+// Whoever ends these servers, nobody loses more than his last half minute. All are written at once: what one has given
+// another is with one of them.
+void Peer::Save(u32 ms) {
+    constexpr u32 EACH_MS = 30000;
+    if ((m_savedMs += ms) >= EACH_MS) m_accounts.Changed();
+    if (!m_accounts.HaveChanged()) return;
+    m_savedMs = 0;
+    m_game.Keep();
+    m_accounts.Save();
+}
+
 void Peer::OnTime(u32 ms) {
     WatchNews(ms);
     constexpr u32 TICK_MS = 50;
@@ -233,7 +246,7 @@ void Peer::OnTime(u32 ms) {
         if (IsPlaying(*ticket.character)) ticket.untilMs = now + TICKET_MS;
         return ticket.untilMs < now;
     });
-    m_accounts.Save();
+    Save(ms);
 }
 
 // --- messages

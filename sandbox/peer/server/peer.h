@@ -89,6 +89,7 @@ protected:
 private:
     void KeepTickets();
     void WatchNews(u32 ms);
+    void Save(u32 ms);
     void OnReady(PeerClient & client) override;
     bool OnBytes(PeerClient & client, const u8 * data, usize bytes) override;
     void OnRoom(PeerClient & client) override { m_files.OnRoom(client); }
@@ -113,6 +114,7 @@ private:
     u32 m_delayMs = 0, m_jitterMs = 0;
     u32 m_tickMs = 0;  // since the game's last one
     u32 m_newsMs = 0;
+    u32 m_savedMs = 0;        // ago
     std::vector<u8> m_news;   // their hash
     PeerListener m_listener;  // the last one: it begins to serve
 };

@@ -221,9 +221,10 @@ bool PeerAccounts::Load() {
 }
 
 void PeerAccounts::Save() {
-    if (m_path.empty() || !std::exchange(m_isChanged, false)) return;
+    if (!std::exchange(m_isChanged, false) || m_path.empty()) return;
     Stored stored;
     stored(m_accounts);
+    if (stored.Data() == m_written) return;
     const std::string next = m_path + ".new";
     FILE * file = fopen(next.c_str(), "wb");
     const bool isWritten =
@@ -231,5 +232,6 @@ void PeerAccounts::Save() {
         fwrite(stored.Data().data(), 1, stored.Data().size(), file) == stored.Data().size() &&
         !fflush(file) && !fsync(fileno(file));
     if (file) fclose(file);
-    if (!isWritten || rename(next.c_str(), m_path.c_str())) perror(m_path.c_str());
+    if (!isWritten || rename(next.c_str(), m_path.c_str())) return perror(m_path.c_str());
+    m_written = stored.Data();
 }

@@ -69,6 +69,7 @@ public:
     std::list<PeerAccount> & All() { return m_accounts; }
 
     void Changed() { m_isChanged = true; }
+    bool HaveChanged() const { return m_isChanged; }
     void Save();  // when something has changed
 
 private:
@@ -76,6 +77,7 @@ private:
 
     std::string m_path;
     std::list<PeerAccount> m_accounts;
+    std::string m_written;  // last
     bool m_isChanged = false;
 };
 

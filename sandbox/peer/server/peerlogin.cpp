@@ -91,8 +91,12 @@ static void Accept(LoginSession & session, PeerAccount & account) {
 
 // A deleted character is gone with the next login.
 static void Begin(LoginSession & session, PeerAccount & account) {
-    account.characters.remove_if(
-        [&](const PeerCharacter & one) { return one.deletion && !session.peer.IsPlaying(one); });
+    const auto isGone = [&](const PeerCharacter & one) {
+        return one.deletion && !session.peer.IsPlaying(one);
+    };
+    for (PeerCharacter & character : account.characters)
+        if (isGone(character)) session.peer.EndTickets(character);
+    account.characters.remove_if(isGone);
     session.token = session.peer.AddSession(account);
     Accept(session, account);
 }

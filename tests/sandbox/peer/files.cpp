@@ -3,6 +3,8 @@
 #include "caller.h"
 #include "testlib/process.h"
 #include <arpa/inet.h>
+#include <csignal>
+#include <filesystem>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -137,20 +139,36 @@ TEST(PeerFiles, AnythingMayArrive) {
 
 // --- the program
 
-TEST(PeerProgram, EndsWithItsClientAndServesOnce) {
+TEST(PeerProgram, ServesOnceAndUntilTheLastClientHasEnded) {
+    constexpr u32 QUESTIONS = 50;
     const TestFolder folder;
-    TestProcess client("exec sleep 1000");
-    const std::string command = "exec build/check/qvpeer " + folder.File("state") + " " +
-                                folder.File("Qv.ini") + " " + folder.Path() + " none " +
-                                std::to_string(client.Id());
-    TestProcess first(command);
-    ASSERT_TRUE(TestUntil([&] { return first.Says("\n"); }));
-    TestProcess second(command);
-    EXPECT_EQ(second.Wait(), 0);
+    TestProcess client("exec sleep 1000"), other("exec sleep 1000");
+    const auto command = [&](const TestProcess & whose) {
+        return "exec build/check/qvpeer " + folder.File("state") + " " + folder.File("Qv.ini") + " " +
+               folder.Path() + " none " + std::to_string(whose.Id());
+    };
+    const auto hasPort = [](const TestProcess & program) {
+        return TestUntil([&] { return program.Says("\n"); });
+    };
+    TestProcess first(command(client));
+    ASSERT_TRUE(hasPort(first));
+    TestProcess second(command(other));
+    ASSERT_TRUE(hasPort(second));
     EXPECT_EQ(second.Output(), first.Output());
     EXPECT_FALSE(TestReadFile(folder.File("Qv.ini")).empty());
     first.Signal(SIGINT);  // the terminal's, meant for the client
-    EXPECT_FALSE(FileCaller(static_cast<u16>(std::stoul(first.Output()))).Index().empty());
     client.Kill();
+    for (u32 i = 0; i < QUESTIONS && !HasFailure(); ++i)
+        EXPECT_FALSE(FileCaller(static_cast<u16>(std::stoul(first.Output()))).Index().empty());
+    other.Kill();
     EXPECT_EQ(first.Wait(), 0);
+    EXPECT_EQ(second.Wait(), 0);
+
+    TestProcess last("exec sleep 1000"), third(command(last));
+    ASSERT_TRUE(hasPort(third));
+    third.Signal(SIGTERM);
+    EXPECT_EQ(third.Wait(), 0) << "who is asked to end saves first";
+    std::filesystem::remove(folder.File("state/accounts"));
+    std::filesystem::create_symlink("accounts", folder.File("state/accounts"));  // it leads nowhere
+    EXPECT_EQ(TestProcess(command(last)).Wait(), 1) << "what cannot be read is not replaced";
 }

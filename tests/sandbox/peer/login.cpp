@@ -1,6 +1,7 @@
 // The login server, over real sockets and from the outside.
 #include "caller.h"
 #include "qv/const/conststore.h"
+#include "sandbox/peer/game/gameitems.h"
 
 template <u32 N>
 static void Put(char16_t (&dest)[N], const char16_t * text) {
@@ -152,6 +153,8 @@ TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
     EXPECT_EQ(login.Ask<TellTravel>(AskTravel{.map = 5}).result, NET_SESSION_EXPIRED);
     login.Login("player");
     EXPECT_EQ(login.Done(play), NET_SUCCESS);
+    for (const u32 map : {20u, 27u})  // a ship, a landmark
+        EXPECT_NE(login.Ask<TellTravel>(AskTravel{.map = map, .territory = 2}).result, NET_SUCCESS) << map;
     const auto travel = login.Ask<TellTravel>(AskTravel{.map = 0, .territory = 2, .language = 2});
     EXPECT_EQ(travel.result, NET_SUCCESS);
     EXPECT_EQ(AddrGetPort(travel.server), m_peer->GetPort());
@@ -186,15 +189,49 @@ TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
     EXPECT_TRUE(TestUntil([&] { return !stranger.Stands(); }));
 
     Restart();  // nobody took leave: his place is still kept
-    Caller again(*m_peer, MSG_PROTOCOL_GAME);
-    again.Send(enter);
-    EXPECT_EQ(again.Hear<MissionTellInstance>().map, travel.map);
-    again.Send(MissionLeave{});
-    again.Ask<GamePong>(GamePing{});
+    {
+        Caller again(*m_peer, MSG_PROTOCOL_GAME);
+        again.Send(enter);
+        EXPECT_EQ(again.Hear<MissionTellInstance>().map, travel.map);
+        again.Send(MissionLeave{});
+        again.Ask<GamePong>(GamePing{});
+    }
+    EXPECT_TRUE(TestUntil([&] { return players() == 0; }));
     m_peer->Run([&] {
         const auto & blocks = m_peer->Accounts().FindOwner(u"Sorrel Vane")->Find(u"Sorrel Vane")->blocks;
         EXPECT_FALSE(blocks.contains("ticket"));
     });
+
+    Caller last(*m_peer, MSG_PROTOCOL_LOGIN);  // nobody comes back as who is gone
+    last.Login("player");
+    const auto place = last.Ask<TellTravel>(AskTravel{.map = 5, .territory = 2});
+    AskDeleteCharacter remove = {};
+    Put(remove.name, u"Sorrel Vane");
+    EXPECT_EQ(last.Done(remove), NET_SUCCESS);
+    last.Login("player");
+    Caller gone(*m_peer, MSG_PROTOCOL_GAME);
+    gone.Send(GameEnter{.tokenA = place.tokenA, .tokenB = place.tokenB});
+    EXPECT_TRUE(TestUntil([&] { return !gone.Stands(); }));
+}
+
+TEST_F(PeerLogin, WhatAPlayerHasOutlivesAKill) {
+    constexpr u32 GOLD = 4711;
+    Caller login(*m_peer, MSG_PROTOCOL_LOGIN), game(*m_peer, MSG_PROTOCOL_GAME);
+    login.Login("player");
+    const auto travel = login.Ask<TellTravel>(AskTravel{.map = 5, .territory = 2});
+    game.Send(GameEnter{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
+    game.Ask<GamePong>(GamePing{});
+    m_peer->Advance(1);
+    m_peer->Run([&] {
+        GamePlayer * const player = m_peer->Game().Instances().front().players.front();
+        m_peer->Game().Show(player);
+        GameSetGold(*player, GOLD);
+    });
+    m_peer->Advance(30000);
+    PeerAccounts left(m_folder.File("accounts"));
+    const std::string & items = left.FindOwner(u"Sorrel Vane")->Find(u"Sorrel Vane")->blocks["items"];
+    ASSERT_GE(items.size(), sizeof(GOLD));
+    EXPECT_EQ(MemLoad<u32>(items.data()), GOLD);
 }
 
 TEST_F(PeerLogin, FaultsComeWhenTheyAreAskedFor) {

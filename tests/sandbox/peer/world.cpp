@@ -5,12 +5,15 @@
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chcliattrib.h"
+#include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/chcliquest.h"
 #include "qv/state/msg/chcliskill.h"
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/itcli.h"
+#include "qv/state/msg/itcliinv.h"
 #include "qv/state/msg/itcliset.h"
+#include "qv/state/msg/trdcli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamegrowth.h"
@@ -476,6 +479,77 @@ TEST(PeerWorld, BreakwaterIsSafeBehindAShutGate) {
     EXPECT_EQ(visitor.aims, (Aims{1, 2}));
     Pass(game, MORE_MS);
     EXPECT_EQ(driveOut(), 0u);
+}
+
+// A hero's, and what lies in the storage: they keep it from map to map.
+TEST(PeerWorld, ThingsStayAsTheyAreWhoeverHasThem) {
+    constexpr u32 HERO = 1;
+    PeerGame game;
+    GameCharacter kept;
+    const auto isHis = [](const GameThing & thing) {
+        return thing.def == GAME_ITEM_SWORD && thing.upgrade == GAME_ITEM_POMMEL && thing.isOwned;
+    };
+    const auto heroOf = [](Visitor & visitor) { return GamePartyOf(visitor.player)->heroes.at(0).agent; };
+    {
+        Visitor visitor(game, u"Maren Tal", 5);
+        const GameBelongings & has = GameGetBelongings(visitor.player);
+        const auto give = [&] {
+            return GameGive(visitor.player,
+                            {.def = GAME_ITEM_SWORD, .upgrade = GAME_ITEM_POMMEL, .isOwned = true})
+                ->id;
+        };
+        visitor.Send(HeroAdd{.hero = HERO});
+        visitor.Send(CharHeroEquip{.agent = heroOf(visitor), .item = give()});
+        visitor.Send(ItemMoveTo{.item = give(), .bag = has.bags[BAG_STORAGE].id, .place = ITEM_ANY_PLACE});
+        game.Leave(&visitor.player);
+        kept = visitor.character;
+    }
+    Visitor visitor(game, u"Maren Tal", 5, kept);
+    const GameBelongings & has = GameGetBelongings(visitor.player);
+    EXPECT_EQ(std::ranges::count_if(has.things, isHis), 1);
+    visitor.Send(CharHeroUnequip{
+        .agent = heroOf(visitor), .slot = EQUIP_MAIN_HAND, .bag = has.bags[0].id, .place = ITEM_ANY_PLACE});
+    EXPECT_EQ(std::ranges::count_if(has.things, isHis), 2);
+
+    for (const GameThing & thing : has.things)  // what is bought or found comes into his bags
+        if (thing.def == GAME_ITEM_IRON && thing.bag == BAG_BACKPACK) {
+            GameTake(visitor.player, thing.id, thing.quantity);
+            break;
+        }
+    EXPECT_EQ(GameGive(visitor.player, {.def = GAME_ITEM_IRON})->bag, u32{BAG_BACKPACK});
+}
+
+TEST(PeerWorld, WhoLeavesInTheMiddleOfATradeHasGivenNothing) {
+    constexpr u32 GOLD = 100;
+    PeerGame game;
+    Visitor stays(game, u"Maren Tal", 5);
+    auto leaves = std::make_unique<Visitor>(game, u"Oda Fen", 5);
+    const u32 had = GameGetBelongings(stays.player).gold;
+    stays.Send(TradeAskPlayer{.agent = leaves->player.agent});
+    for (Visitor * side : {&stays, leaves.get()}) side->Send(TradeSubmit{.gold = GOLD});
+    Pass(game, 5000);
+    for (Visitor * side : {&stays, leaves.get()}) side->Send(TradeAccept{});
+    leaves.reset();
+    Pass(game, 1000);
+    EXPECT_EQ(GameGetBelongings(stays.player).gold, had);
+}
+
+TEST(PeerWorld, WhatIsDroppedIsNotTakenForAnythingElse) {
+    constexpr u32 MORE = 20;
+    PeerGame game;
+    const Visitor stays(game, u"Oda Fen", 5);
+    GameCharacter kept;
+    {
+        Visitor visitor(game, u"Maren Tal", 5);
+        const GameThing & bow = *GameGive(visitor.player, {.def = GAME_ITEM_BOW});
+        visitor.Send(ItemDrop{.item = bow.id, .quantity = 1});
+        game.Leave(&visitor.player);
+        kept = visitor.character;
+    }
+    Visitor visitor(game, u"Maren Tal", 5, kept);
+    for (u32 i = 0; i < MORE; ++i) GameGive(visitor.player, {.def = GAME_ITEM_HOOD});
+    for (const auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
+        if (agent.def == GAME_ITEM) EXPECT_FALSE(GameGetBelongings(visitor.player).Find(agent.ownerData));
 }
 
 TEST(PeerWorld, WeaponSetsTravelAsTheyAre) {

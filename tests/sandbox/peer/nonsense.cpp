@@ -1,0 +1,93 @@
+// Whatever clients send, and in whatever order: the servers go on.
+#include "caller.h"
+#include "qv/state/msg/comm.h"
+#include "sandbox/peer/game/gameitems.h"
+
+// A message as it travels: its fields are whole, and what stands in them means something now and then.
+static std::vector<u8> Make(const GameHandler & handler, TestRandom & random,
+                            const std::vector<u32> & likely) {
+    std::vector<u8> wire = {static_cast<u8>(handler.number), static_cast<u8>(handler.number >> 8)};
+    const auto put = [&](u32 value, u32 bytes) {
+        for (; bytes--; value >>= 8) wire.push_back(static_cast<u8>(value));
+    };
+    for (u32 field = 1; field < handler.count; ++field) {
+        const u32 word = handler.words[field], type = word & 15, most = word >> 8;
+        const bool hasCount = type == MSG_FIELD_TEXT || type == MSG_FIELD_BYTES || type == MSG_FIELD_ARRAY;
+        u32 bytes = type == MSG_FIELD_INTEGER || type == MSG_FIELD_BLOCK ? most : 4 * std::max(type, 1u);
+        if (hasCount) {
+            const u32 count = random.Below(random.OneIn(4) ? most : std::min(most, 8u));
+            put(count, 2);
+            bytes = type == MSG_FIELD_BYTES ? count : count << (word >> 4 & 15);
+        }
+        for (u32 part; bytes; bytes -= part) {
+            part = std::min(bytes, 4u);
+            const u32 some = random.OneIn(2) ? random.Below(100) : static_cast<u32>(random.Next());
+            put(random.OneIn(2) ? some : likely[random.Below(static_cast<u32>(likely.size()))], part);
+        }
+    }
+    return wire;
+}
+
+TEST(PeerGame, GoesOnWhateverClientsSend) {
+    constexpr u32 STEPS = 6000, MAPS[] = {5, 6, 7, 62, 64};
+    constexpr const char16_t * NAMES[] = {u"Sorrel Vane", u"Ilsa Wend", u"Cass Undry"};  // she watches
+    Peer peer({.keys = TestPeerKeys()});
+    TestRandom random;
+    PeerTable table;
+    std::vector<GameHandler> handlers;
+    std::vector<std::string> commands;
+    PeerGame::AddMessages(&table);
+    for (const PeerTopic * topic : PEER_TOPICS) {
+        handlers.insert(handlers.end(), topic->handlers.begin(), topic->handlers.end());
+        for (const GameCommand & command : topic->commands) commands.push_back(command.name);
+    }
+    const auto one = [&](const auto & list) -> auto & {
+        return list[random.Below(static_cast<u32>(std::size(list)))];
+    };
+    std::unique_ptr<GamePlayer> players[std::size(NAMES)];
+    const auto comes = [&](u32 who) {
+        auto player = std::make_unique<GamePlayer>();
+        player->peer = &peer;
+        player->account = peer.Accounts().FindOwner(NAMES[who]);
+        player->character = player->account->Find(NAMES[who]);
+        player->isObserver = player->account->role == PEER_ROLE_OBSERVER;
+        player->output = [](const std::vector<u8> &) {};
+        peer.Game().Enter(player.get(), {.map = one(MAPS)});
+        if (!random.OneIn(4)) peer.Game().Show(player.get());
+        return player;
+    };
+    const auto asks = [&](GamePlayer & player) {
+        PeerMessage message;
+        std::vector<u32> likely = {player.agent, std::bit_cast<u32>(300.0f), std::bit_cast<u32>(NAN)};
+        for (const GameThing & thing : GameGetBelongings(player).things) likely.push_back(thing.id);
+        const std::vector<u8> wire = Make(one(handlers), random, likely);
+        ASSERT_EQ(PeerDecode(table, wire, &message), static_cast<i64>(wire.size())) << message.number;
+        if (random.OneIn(2)) {
+            const std::string text = "/" + one(commands) + " " + std::to_string(random.Below(70));
+            ChatSay say = {};
+            GamePut(say.text, std::u16string(text.begin(), text.end()).c_str());
+            message.number = ChatSay::ID;
+            message.record.resize(sizeof(say) / sizeof(u32));
+            std::memcpy(message.record.data(), &say, sizeof(say));
+        }
+        peer.Game().Receive(&player, message);
+    };
+    peer.Advance(1);
+    peer.Run([&] {
+        for (u32 step = 0; step < STEPS; ++step) {
+            const u32 who = random.Below(std::size(NAMES));
+            if (!players[who]) {
+                players[who] = comes(who);
+            } else if (random.OneIn(150)) {
+                peer.Game().Leave(players[who].get());
+                players[who].reset();
+            } else if (random.OneIn(4)) {
+                for (u32 ticks = random.Below(30); ticks--;) peer.Game().Tick(50);
+            } else {
+                asks(*players[who]);
+            }
+        }
+        for (const auto & player : players)
+            if (player) peer.Game().Leave(player.get());
+    });
+}
