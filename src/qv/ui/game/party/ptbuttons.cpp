@@ -37,6 +37,8 @@ public:
     }
 
 private:
+    static constexpr u32 TIMER_LOOK = 1;  // the button below blinks by timer 0
+
     void OnCreate(const void * param) override {
         if (!VERIFY(param)) return;
         m_action = *static_cast<const PtAction *>(param);
@@ -64,7 +66,7 @@ private:
             FrameShow(Id(), !isLocked && count > 1);
             if (std::exchange(m_count, count) == count) break;
             FrameEnable(Id(), false);  // it comes to where the player has just taken somebody along
-            FrameSetTimer(Id(), 0, LOOK_SECONDS);
+            FrameSetTimer(Id(), TIMER_LOOK, LOOK_SECONDS);
             break;
         default: return;
         }
