@@ -72,7 +72,7 @@ void MapUpdate(f32 seconds, const Coord3f & eye, const Coord3f & target, const C
 static void SetOccluders(const MapRecord & map) {
     static TArray<Coord3f> points;
     points.Clear();
-    const u32 count = OccludersCollect(map.occluders, map.lastEye, &points);
+    const u32 count = OccludersCollect(map.occluders, map.lastEye, map.lastTarget, &points);
     GrTransformSetOccluders(count, reinterpret_cast<const Coord3f(*)[4]>(points.Data()));
 }
 

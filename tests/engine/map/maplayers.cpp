@@ -78,9 +78,12 @@ TEST(MapOccluders, NearOnesWithFourCornersCount) {
     add(100, 5);
     add(20001, 4);
     TArray<Coord3f> points;
-    EXPECT_EQ(OccludersCollect(occluders, {0, 0, -5}, &points), 1u);
-    EXPECT_EQ(OccludersCollect(occluders, {2, 0, -5}, &points), 2u);
+    constexpr Coord3f HERE = {50, 0, -5}, BEHIND = {150, 0, -5}, BESIDE = {150, 20, -5};
+    EXPECT_EQ(OccludersCollect(occluders, {0, 0, -5}, HERE, &points), 1u);
+    EXPECT_EQ(OccludersCollect(occluders, {2, 0, -5}, HERE, &points), 2u);
     EXPECT_EQ(points.Count(), 12u);
+    EXPECT_EQ(OccludersCollect(occluders, {0, 0, -5}, BEHIND, &points), 0u) << "it fades, and he is seen";
+    EXPECT_EQ(OccludersCollect(occluders, {0, 0, -5}, BESIDE, &points), 1u);
     OccludersDestroy(occluders);
 }
 

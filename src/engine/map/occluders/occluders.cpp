@@ -46,13 +46,21 @@ u32 OccludersAdd(OccluderLayer * occluders, u32 count, const Coord3f * points) {
     return occluders->occluders.Add(occluder);
 }
 
-u32 OccludersCollect(const OccluderLayer * occluders, const Coord3f & eye, TArray<Coord3f> * points) {
+// Seen from above.
+static bool IsBetween(const Occluder & occluder, const Coord3f & eye, const Coord3f & target) {
+    const Coord3f &a = occluder.points[0], &b = occluder.points[2];
+    return MathSegmentsIntersect({eye.x, eye.y}, {target.x - eye.x, target.y - eye.y}, {a.x, a.y},
+                                 {b.x - a.x, b.y - a.y});
+}
+
+u32 OccludersCollect(const OccluderLayer * occluders, const Coord3f & eye, const Coord3f & target,
+                     TArray<Coord3f> * points) {
     constexpr f32 FARTHEST = 20000;
     u32 count = 0;
     if (!occluders) return 0;
     for (const Occluder & each : occluders->occluders) {
         const Coord3f gap = MathSub3(each.centre, eye);
-        if (!(MathDot3(gap, gap) <= FARTHEST * FARTHEST)) continue;
+        if (!(MathDot3(gap, gap) <= FARTHEST * FARTHEST) || IsBetween(each, eye, target)) continue;
         points->AddArray(each.points, CORNERS);
         ++count;
     }

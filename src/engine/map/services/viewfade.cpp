@@ -5,8 +5,10 @@
 #include <algorithm>
 #include <cmath>
 
+// The camera looks at his head. Over a wall that hides the rest of him there would be little to see.
 ViewLine ViewLineBetween(const Coord3f & eye, const Coord3f & target) {
-    const Coord3f way = MathSub3(target, eye);
+    constexpr f32 CHEST = 25;  // below it
+    const Coord3f way = {target.x - eye.x, target.y - eye.y, target.z + CHEST - eye.z};
     return {eye, way, std::sqrt(MathDot3(way, way))};
 }
 
