@@ -337,8 +337,9 @@ void Legs(const Wearer & w, Outfit outfit, Garment * g) {
                       patch = Band(h, knee - 2, knee + 3.2f, 0.08f) * (s.at.y > -0.6f ? 1 : 0);
             const f32 seam =
                 Band(h, knee + 2.8f, knee + 2.95f, 0.06f) + Band(h, knee - 1.75f, knee - 1.6f, 0.06f);
-            return Coat{
-                Mix(Cloth(s, Paint{0.30f, 0.26f, 0.21f}), Leather(s, HIDE) * (1 - 0.5f * seam), patch)};
+            Paint over = Leather(s, DYE) * (1 - 0.5f * seam);
+            over.a = patch;
+            return Coat{Cloth(s, Paint{0.30f, 0.26f, 0.21f}), over};
         };
     } else {
         g->triangles = 400;
@@ -362,8 +363,11 @@ void Legs(const Wearer & w, Outfit outfit, Garment * g) {
                                 : 0;
             const f32 rim =
                 std::max(Band(h, knee + 2.6f, knee + 3.1f, 0.05f), Band(h, knee - 2.6f, knee - 2.1f, 0.05f));
-            const f32 plate = std::max({cuisse, greave, cup});
-            return Coat{Mix(Leather(s, DARK_HIDE), Mix(Metal(s, STEEL), Metal(s, GOLD), rim), plate)};
+            Paint over = Cloth(s, DYE * 1.1f);
+            over.a = cup;
+            return Coat{Mix(Leather(s, DARK_HIDE), Mix(Metal(s, STEEL), Metal(s, GOLD), rim),
+                            std::max(cuisse, greave)),
+                        over};
         };
     }
 }
@@ -404,11 +408,12 @@ void Feet(const Wearer & w, Outfit outfit, Garment * g) {
         const f32 h = Wearer::Height(s.at), cuff = Smooth(top - 2.3f, top - 2.15f, h),
                   sole = Smooth(0.6f, 0.45f, h);
         const f32 strap = Band(h, ankle + 0.6f, ankle + 1.5f, 0.08f);
-        Paint boot = outfit == PLATE ? Mix(Metal(s, STEEL), Metal(s, GOLD), cuff)
-                                     : Leather(s, outfit == ROBE ? Mix(DARK_HIDE, HIDE, 0.3f)
-                                                                 : Mix(HIDE, HIDE * 1.25f, cuff));
-        if (outfit == LEATHER) boot = Mix(boot, Leather(s, DARK_HIDE), strap);
-        return Coat{Mix(boot, Leather(s, DARK_HIDE * 0.7f), sole * (s.at.y < toe + 9 ? 1 : 0))};
+        const Paint boot = outfit == PLATE ? Mix(Metal(s, STEEL), Metal(s, GOLD), cuff)
+                                           : Leather(s, outfit == ROBE ? Mix(DARK_HIDE, HIDE, 0.3f)
+                                                                       : Mix(HIDE, HIDE * 1.25f, cuff));
+        Paint over = Leather(s, DYE);
+        over.a = outfit == LEATHER ? strap : cuff;
+        return Coat{Mix(boot, Leather(s, DARK_HIDE * 0.7f), sole * (s.at.y < toe + 9 ? 1 : 0)), over};
     };
 }
 
@@ -442,12 +447,14 @@ void Hands(const Wearer & w, Outfit outfit, Garment * g) {
     g->paint = [=](const Spot & s) {
         const f32 t = from(s.at), cuff = Smooth(-0.6f, -0.75f, t),
                   rim = Smooth(-cuffs + 0.6f, -cuffs + 0.45f, t);
+        Paint over = Leather(s, DYE);
+        over.a = Band(t, -3.3f, -1.7f, 0.05f);
         if (outfit == PLATE)
             return Coat{
                 Mix(Mix(Leather(s, DARK_HIDE), Metal(s, STEEL), std::max(cuff, Band(t, 0.2f, 3.4f, 0.06f))),
-                    Metal(s, GOLD), rim)};
-        const f32 strap = std::max(Band(t, -2, -1.5f, 0.05f), Band(t, -3.6f, -3.1f, 0.05f));
-        return Coat{Leather(s, Mix(Mix(HIDE * 0.8f, HIDE * 1.2f, cuff), DARK_HIDE, std::max(strap, rim)))};
+                    Metal(s, GOLD), rim),
+                over};
+        return Coat{Leather(s, Mix(Mix(HIDE * 0.8f, HIDE * 1.2f, cuff), DARK_HIDE, rim)), over};
     };
 }
 
