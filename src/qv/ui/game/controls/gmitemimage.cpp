@@ -153,7 +153,6 @@ private:
     void OnGetCount(GmItemImageGetCount & msg) { msg.count = Count(); }
     void OnSetCount(const GmItemImageSetCount & msg) {
         m_count = msg.count;
-        ShowTip();
         FrameContentClear(Id());
     }
     void OnSetFlags(const GmItemImageSetFlags & msg) {
@@ -217,10 +216,7 @@ void CItemImage::ShowTip() {
 void CItemImage::SetTip() {
     constexpr FrameProc PROCS[] = {GmTipItemProc, GmTipItemPvpProc, GmTipItemUnlockProc};
     const GmTipItem tip = {m_item.item};
-    const GmTipItemValue stack = {m_item.item, m_count};
     if (m_item.type >= GM_ITEM_IMAGE_TYPES) return;
-    if (m_item.type == GM_ITEM_IMAGE_ITEM && m_count && m_count != GM_ITEM_IMAGE_OWN_COUNT)
-        return FrameSetTip(Id(), GM_TIP_ITEM_OWNER, GmTipItemStackProc, &stack, sizeof stack);
     FrameSetTip(Id(), GM_TIP_ITEM_OWNER, PROCS[m_item.type], &tip, sizeof tip);
 }
 
