@@ -99,7 +99,7 @@ void CPicker::OnCreate(const void * createParam) {
     if (!VERIFY(createParam)) return;
     m_param = *static_cast<const PickerParam *>(createParam);
     std::fill_n(m_growth, MOST_HEADS, MathSpring{GLIDE_SECONDS, 0, 0, 0});
-    FrameCreate(Id(), 0, CHILD_TITLE, CtlTextProc, TextEncode(m_param.title));
+    FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, CHILD_TITLE, CtlTextProc, TextEncode(m_param.title));
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
     Handle<Open>(&CPicker::OnOpen);
     Listen<CrLookChanged>(&CPicker::OnLook);
@@ -180,7 +180,7 @@ void CPicker::Grow(f32 seconds) {
 
 void CPicker::OnSize(const FrameMsgSize & msg) {
     m_height = msg.size.y;
-    FrameSetRect(Child(CHILD_TITLE), {RIM, msg.size.y - TITLE + 3}, {msg.size.x - 2 * RIM, TITLE - 3});
+    FrameSetRect(Child(CHILD_TITLE), {RIM, msg.size.y - TITLE - 4}, {msg.size.x - 2 * RIM, TITLE + 4});
     for (u32 i = 0; i < MOST_HEADS; ++i)
         if (Child(CHILD_HEADS + i)) PlaceHead(i);
 }
