@@ -164,7 +164,11 @@ u16 Player::Prepare(const PlayerOptions & options) {
 extern "C" [[gnu::weak]] void __sanitizer_print_stack_trace();  // benchmarks have none
 
 // What is thrown in a step would take the client out of its event loop for good, and nobody could end it: the process ends.
-static void Turn() noexcept { PumpByHand(); }
+static void Turn() noexcept {
+    EventSetFrameRateLimit(
+        0);  // it goes by the real clock, and would leave steps out: a picture would show the last one
+    PumpByHand();
+}
 [[noreturn]] static void Abort(const char * expression, const char * file, u32 line) {
     std::fprintf(stderr, "%s(%u): ASSERT(%s)\n", file ? file : "", line, expression);
     if (__sanitizer_print_stack_trace) __sanitizer_print_stack_trace();
