@@ -100,7 +100,7 @@ void CEdit::OnCreate(const void *) {
                   CONTENT = 1 << PAGE_CONTENT | 1 << PAGE_CONTENT_BILLED, ALL = ~0u;
     constexpr u32 CHOICE = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_RADIO;
     static constexpr Child CHILDREN[] = {
-        {{CHILD_EXPLAIN, u"TypeExplainText", UiCtlLabelProc, TextId{136}}, MENUS},
+        {{CHILD_EXPLAIN, u"TypeExplainText", UiCtlLabelProc, TextId{136}, CTLTEXT_STYLE_CENTRE}, MENUS},
         {{CHILD_NAME, u"TypeAccountNameBtn", UiCtlBtnProc, TextId{137}, CHOICE | CTLBTN_STYLE_GROUP}, MENU},
         {{CHILD_PASSWORD, u"TypePasswordBtn", UiCtlBtnProc, TextId{140}, CHOICE}, MENUS},
         {{CHILD_ADDRESS, u"TypeAddressBtn", UiCtlBtnProc, TextId{138}, CHOICE}, MENUS},
