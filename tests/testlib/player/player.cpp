@@ -165,8 +165,7 @@ extern "C" [[gnu::weak]] void __sanitizer_print_stack_trace();  // benchmarks ha
 
 // What is thrown in a step would take the client out of its event loop for good, and nobody could end it: the process ends.
 static void Turn() noexcept {
-    EventSetFrameRateLimit(
-        0);  // it goes by the real clock, and would leave steps out: a picture would show the last one
+    EventSetFrameRateLimit(0);  // that goes by the real clock, and leaves steps out
     PumpByHand();
 }
 [[noreturn]] static void Abort(const char * expression, const char * file, u32 line) {
