@@ -1,4 +1,5 @@
 // People in the town: a player talks with them, and keeps an eye on his friends.
+#include "base/rtl/str.h"
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/agentview/avapi.h"
@@ -14,6 +15,7 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
+#include "testlib/topicbench.h"
 
 static void Say(Player & player, const char16_t * command) {
     ASSERT_TRUE(CommSendChat(command, 0));
@@ -105,6 +107,19 @@ TEST(Friends, ComeGoAndChangeTheirNames) {
     EXPECT_EQ(StatusOf(u"Wren Hallow"), FRIEND_OFFLINE);
     Say(player, u"/friend 1");
     EXPECT_EQ(StatusOf(u"Wren Hallow"), FRIEND_ONLINE);
+
+    // What he did not hear while the connection was lost, he hears on the next one.
+    TellFriend old = {.category = FRIEND_FRIEND, .account = FriendFindByName(u"Wren Hallow")->account};
+    StrCopy(old.name, u"Wren Hallow", ArrayLength(old.name));
+    TopicBench::Receive(old, MSG_PROTOCOL_LOGIN);
+    EXPECT_EQ(StatusOf(u"Wren Hallow"), FRIEND_OFFLINE);
+    player.Servers().Run([&] {
+        for (PeerClient & client : player.Servers().Listener().Clients())
+            if (client.wire.IsEnciphered() && client.wire.Protocol() == MSG_PROTOCOL_LOGIN) client.Reset();
+    });
+    player.Wait(1000);
+    PrefSetFlag(PREF_FLAG_CHAT_TIMES, !PrefGetFlag(PREF_FLAG_CHAT_TIMES));
+    player.Until([] { return StatusOf(u"Wren Hallow") == FRIEND_ONLINE; });
 
     const FrameId window = GmViewGetWindow(view, GM_WINDOW_FRIENDS);
     // By name: somebody new, somebody unknown, somebody who was ignored.
