@@ -217,6 +217,7 @@ class CParties final : public UiCtlInstance {
         Listen<ListingAsksCleared>(&CParties::OnAsks<ListingAsksCleared>);
         Listen<OwnListingChanged>(&CParties::OnOwn);
         Listen<PartyModeChanged>(&CParties::RefreshAll);
+        Listen<DistrictChanged>(&CParties::RefreshAll);
         Listen<ChatFilterChanged>(&CParties::RefreshAll);
         Listen(PT_SIZE_EVENTS, &CParties::RefreshAll);
         Listen<PrefMsgFlag>(&CParties::OnPref);

@@ -197,7 +197,7 @@ void CSearch::OnCreate(const void *) {
 
     Listen(PT_SIZE_EVENTS, &CSearch::Refresh);
     Listen(UiEvents<PartySet, PartyLeaderChanged, HeroActivated, HeroDeactivated, OwnListingChanged,
-                    ListingChanged, ListingAskedUs, ListingWeAsked, ListingAsksCleared>(),
+                    ListingChanged, DistrictChanged, ListingAskedUs, ListingWeAsked, ListingAsksCleared>(),
            &CSearch::Refresh);
     Listen(UiEvents<HenchmanOffered, HenchmanWithdrawn, HeroJoined>(), &CSearch::RefreshPages);
     Listen<PartyRefused>(&CSearch::OnRefused);

@@ -1,6 +1,7 @@
 // Parties that look for others: the player lists his own, joins one, takes people along, and fights where guilds do.
 #include "engine/controls/edit/ctledit.h"
 #include "qv/char/chclihero.h"
+#include "qv/comm/comm.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
 #include "qv/party/pyclisearch.h"
@@ -25,6 +26,11 @@ TEST(PartySearch, FindsOthers) {
     player.Until([] { return FindListing(u"Tilda Marrow") != 0; });
     player.Wait(300);
     player.Picture("search_parties");
+    EXPECT_TRUE(player.Find("here"));
+    EXPECT_TRUE(CommSendChat(u"/district 3", 0));  // that of the others has kept its number
+    player.Until([&] { return !player.Find("here"); });
+    EXPECT_TRUE(CommSendChat(u"/district 1", 0));
+    player.Until([&] { return player.Find("here"); });
 
     // Somebody sees his listing, and asks.
     player.Type("PartySearch/EdtWhat", "the mill at noon");
