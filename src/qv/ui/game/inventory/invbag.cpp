@@ -134,9 +134,10 @@ void CInvBag::OnCreate(const void * param) {
 }
 
 void CInvBag::ShowName() {
-    const u32 container = ItemCliBagSlotIsCarried(m_bag) ? ItemCliGetBagContainer(m_bag) : 0;
-    if (!container) return;
-    FrameSetTitle(Id(), ItemCliGetName(container, 2));
+    if (!ItemCliBagSlotIsCarried(m_bag)) return;
+    const CodedChar * const name = ItemCliGetName(ItemCliGetBagContainer(m_bag), 2);
+    if (!name) return;
+    FrameSetTitle(Id(), name);
     const u32 key = m_bag < BAG_EQUIPMENT ? GmKeyOf(CONST_KEY_BAG1 + m_bag) : u32{OS_KEYS};
     if (key != OS_KEYS) FrameSetHotkey(Id(), ConstKeyGetName(key));
 }

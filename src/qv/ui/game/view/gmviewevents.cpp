@@ -453,8 +453,9 @@ void CGmView::OnStat(const StatChanged & changed) {
 
 void CGmView::OnTome(const TomeOffered & offered) {
     if (!ItemCliValidate(offered.item)) return CloseWindow(GM_WINDOW_TOME);
-    if (const FrameId frame = OpenWindow(GM_WINDOW_TOME, &offered))
-        FrameSetTitle(frame, ItemCliGetName(offered.item));
+    const FrameId frame = OpenWindow(GM_WINDOW_TOME, &offered);
+    const CodedChar * const name = ItemCliGetName(offered.item);
+    if (frame && name) FrameSetTitle(frame, name);
 }
 
 void CGmView::OnSkillPlace(const SkillPlaceOffered & offered) {

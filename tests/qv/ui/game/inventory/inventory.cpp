@@ -360,6 +360,12 @@ TEST(Inventory, BagsStandInOneList) {
     it.bench.Answer();
     it.bench.Settle();
     EXPECT_LT(it.Middle(SlotOf(BAG_BELT_POUCH, 0)).y, it.Middle(SlotOf(BAG_BACKPACK, 20)).y);
+
+    // One that is an item without a name stands there, too.
+    it.bench.Player().Send(BagTell{
+        .inventory = ItemCliInventoryGetPlayer(), .slot = BAG_SECOND, .bag = 77, .item = 999999, .size = 5});
+    it.bench.Answer();
+    EXPECT_TRUE(SlotOf(BAG_SECOND, 4));
 }
 
 TEST(Inventory, SaysWhereAPieceIsSeen) {
