@@ -19,7 +19,7 @@ enum TournamentPeriod : u32 {
 };
 struct Tournament {  // times: seconds since 2001
     u32 id;
-    bool isOfGuilds;
+    u32 isOfGuilds;
     TextId name;
     TextId description;  // with three parameters; TEXT_NONE: it has none
     u32 startTime;

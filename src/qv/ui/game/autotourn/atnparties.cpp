@@ -77,7 +77,7 @@ class CHeader final : public UiCtlInstance {
             u32 text, tip;
         } TEXTS[COLUMNS] = {{59851, 61752}, {59850, 61750}, {59853, 61751}, {59852, 61753}, {61754, 61755}},
           GUILDS = {59849, 61749};
-        const bool isOfGuilds = param && *static_cast<const bool *>(param);
+        const bool isOfGuilds = param && *static_cast<const u32 *>(param);
         for (u32 column = 0; column < COLUMNS; ++column) {
             const auto & it = isOfGuilds && column == COLUMN_NAME ? GUILDS : TEXTS[column];
             const FrameId cell = FrameCreate(
