@@ -137,7 +137,7 @@ TEST(Inventory, IsKeptWithTheCharacter) {
     EXPECT_TRUE(CharCliUnequipItem(EQUIP_MAIN_HAND, BAG_BELT_POUCH, 3));
     bench.Answer();
     EXPECT_EQ(ItemCliGetBagItems(BAG_BELT_POUCH)[3], sword);
-    PEER_ITCLIINV.onLeave(bench.Player());
+    PEER_ITCLIINV.onKeep(bench.Player());
     bench.Player().states = {};
     PEER_ITCLIINV.onView(bench.Player());
     EXPECT_EQ(GameGetBelongings(bench.Player()).At(BAG_BELT_POUCH, 3)->def, GAME_ITEM_SWORD);
