@@ -91,8 +91,8 @@ private:
     const PeerTable * m_table;
     State m_state = HELLO;
     u32 m_protocol = 0, m_build = 0;
-    std::vector<u8> m_input;    // not used up yet; deciphered when the messages have begun
-    std::vector<u8> m_output;   //
+    std::vector<u8> m_input;  // not used up yet; deciphered when the messages have begun
+    std::vector<u8> m_output;
     std::vector<u8> m_records;  // of the handshake, both sides'
     std::vector<u8> m_exponent;
     std::vector<u8> m_session;

@@ -472,16 +472,12 @@ static void OnAcceptAll(GamePlayer & player, const ItemAcceptAll & ask) {
                 OnMove(player, {.item = item, .bag = has.bags[bag].id, .place = ITEM_ANY_PLACE});
 }
 
-// Refused: nobody here has a hero to dress, or a kit.
-static void OnHeroEquip(GamePlayer &, const CharHeroEquip &) {}
-static void OnHeroUnequip(GamePlayer &, const CharHeroUnequip &) {}
+// Refused: no kit here is for that.
 static void OnApply(GamePlayer &, const ItemApply &) {}
 
 static const GameHandler HANDLERS[] = {
-    GameHandles<OnHeroEquip>(), GameHandles<OnHeroUnequip>(), GameHandles<OnApply>(),
-    GameHandles<OnMove>(),      GameHandles<OnSplit>(),       GameHandles<OnEquip>(),
-    GameHandles<OnUnequip>(),   GameHandles<OnUse>(),         GameHandles<OnEquipBag>(),
-    GameHandles<OnMoveBag>(),   GameHandles<OnBagAsItem>(),   GameHandles<OnDestroy>(),
-    GameHandles<OnAcceptAll>()};
+    GameHandles<OnApply>(),     GameHandles<OnMove>(),    GameHandles<OnSplit>(),    GameHandles<OnEquip>(),
+    GameHandles<OnUnequip>(),   GameHandles<OnUse>(),     GameHandles<OnEquipBag>(), GameHandles<OnMoveBag>(),
+    GameHandles<OnBagAsItem>(), GameHandles<OnDestroy>(), GameHandles<OnAcceptAll>()};
 const PeerTopic PEER_ITCLIINV = {
     .handlers = HANDLERS, .onView = OnView, .onAgent = OnAgent, .onKeep = OnKeep};

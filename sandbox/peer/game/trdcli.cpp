@@ -191,17 +191,16 @@ void OnSubmit(GamePlayer & player, const TradeSubmit & ask) {
     });
 }
 
-bool TakeBack(GamePlayer & player, Deal & deal) {
+bool TakeBack(Deal & deal) {
     deal.isSubmitted = deal.isAccepted = Of(*deal.partner).isAccepted = false;
     deal.partner->Send(TradeTellChanges{});
-    (void)player;
     return true;
 }
 void OnChange(GamePlayer & player, const TradeChange &) {
-    Try(player, [&](Deal & deal) { return deal.isSubmitted && TakeBack(player, deal); });
+    Try(player, [&](Deal & deal) { return deal.isSubmitted && TakeBack(deal); });
 }
 void OnCancelAccept(GamePlayer & player, const TradeCancelAccept &) {
-    Try(player, [&](Deal & deal) { return deal.isAccepted && TakeBack(player, deal); });
+    Try(player, [&](Deal & deal) { return deal.isAccepted && TakeBack(deal); });
 }
 
 void OnAccept(GamePlayer & player, const TradeAccept &) {

@@ -11,7 +11,7 @@
 #include <openssl/crypto.h>
 
 static constexpr char GOOD_CARD[] = "1234567890123456";
-static constexpr u32 NO_TERRITORY_OF_ITS_OWN = 0;  // currencies: all prices side by side,
+static constexpr u32 NO_TERRITORY_OF_ITS_OWN = 0;  // currencies: all prices side by side
 
 enum Refusal : u32 {  // why a card is refused; the client has a sentence for each
     REFUSED_NUMBER = 1002,
