@@ -120,6 +120,16 @@ struct GameBelongings {
 GameBelongings & GameGetBelongings(GamePlayer & player);
 constexpr u32 GAME_INVENTORY = 1;  // the player's own number for it
 
+// As it is kept between two visits. Older servers wrote four bytes where two fields stand now.
+struct GameStoredThing {
+    u16 def, unlock0, quantity, unlock1;
+    u32 color, upgrade;
+    u16 bag, unlock2, place;
+    u8 isPvp, isOwned;
+};
+GameStoredThing GameStore(const GameThing & thing);
+GameThing GameRestore(GamePlayer & player, const GameStoredThing & stored);  // under a new number
+
 bool GameIsCarried(const GameThing & thing);  // or worn; else it is in the storage
 
 u32 GameNewThingId(GamePlayer & player);

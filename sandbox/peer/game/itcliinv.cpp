@@ -46,11 +46,36 @@ u32 GameNewThingId(GamePlayer & player) {
 
 // --- keeping it
 
-struct StoredThing {
-    u16 def, unlock0, quantity, unlock1;  // what is made for matches has more to keep
-    u32 color, upgrade;
-    u16 bag, unlock2, place, isPvp;
-    u32 worn, isOwned;
+GameStoredThing GameStore(const GameThing & thing) {
+    return {.def = static_cast<u16>(thing.def),
+            .unlock0 = thing.unlocks[0],
+            .quantity = static_cast<u16>(thing.quantity),
+            .unlock1 = thing.unlocks[1],
+            .color = thing.color,
+            .upgrade = thing.upgrade,
+            .bag = static_cast<u16>(thing.bag),
+            .unlock2 = thing.unlocks[2],
+            .place = static_cast<u16>(thing.place),
+            .isPvp = thing.isPvp,
+            .isOwned = thing.isOwned};
+}
+GameThing GameRestore(GamePlayer & player, const GameStoredThing & stored) {
+    return {.id = GameNewThingId(player),
+            .def = stored.def,
+            .quantity = stored.quantity,
+            .color = stored.color,
+            .upgrade = stored.upgrade,
+            .bag = stored.bag,
+            .place = stored.place,
+            .isOwned = stored.isOwned != 0,
+            .isPvp = stored.isPvp != 0,
+            .unlocks = {stored.unlock0, stored.unlock1, stored.unlock2}};
+}
+
+struct StoredCarried {
+    GameStoredThing thing;
+    u32 worn;
+    u32 isOwned;  // where older servers wrote it
     u32 isBagIn;  // the slot that it is the bag of, plus 1
 };
 
@@ -104,24 +129,14 @@ static void Load(GamePlayer & player) {
     if (!has.things.empty()) return;
     if (block.size() < sizeof(u32)) return Begin(player);
     std::memcpy(&has.gold, block.data(), sizeof(u32));
-    for (usize at = sizeof(u32); at + sizeof(StoredThing) <= block.size(); at += sizeof(StoredThing)) {
-        StoredThing stored;
-        std::memcpy(&stored, block.data() + at, sizeof(stored));
-        const GameThing & thing =
-            has.things.emplace_back(GameThing{.id = GameNewThingId(player),
-                                              .def = stored.def,
-                                              .quantity = stored.quantity,
-                                              .color = stored.color,
-                                              .upgrade = stored.upgrade,
-                                              .bag = stored.bag,
-                                              .place = stored.place,
-                                              .worn = stored.worn,
-                                              .isOwned = stored.isOwned != 0,
-                                              .isPvp = stored.isPvp != 0,
-                                              .unlocks = {stored.unlock0, stored.unlock1, stored.unlock2}});
+    for (usize at = sizeof(u32); at + sizeof(StoredCarried) <= block.size(); at += sizeof(StoredCarried)) {
+        const StoredCarried stored = MemLoad<StoredCarried>(block.data() + at);
+        GameThing & thing = has.things.emplace_back(GameRestore(player, stored.thing));
+        thing.worn = stored.worn;
+        thing.isOwned |= stored.isOwned != 0;
         constexpr u32 SIZES[] = {20, 5, 10};  // in the order of their kinds
-        if (stored.isBagIn && stored.isBagIn <= ITEM_BAGS && stored.def <= GAME_ITEM_BAG && stored.def)
-            has.AddBag(stored.isBagIn - 1, SIZES[stored.def - GAME_ITEM_BACKPACK], thing.id);
+        if (stored.isBagIn && stored.isBagIn <= ITEM_BAGS && thing.def <= GAME_ITEM_BAG && thing.def)
+            has.AddBag(stored.isBagIn - 1, SIZES[thing.def - GAME_ITEM_BACKPACK], thing.id);
     }
 }
 
@@ -134,19 +149,8 @@ static void Save(GamePlayer & player) {
     block.assign(reinterpret_cast<const char *>(&has.gold), sizeof(u32));
     for (const GameThing & thing : has.things) {
         if (!GameIsCarried(thing)) continue;  // that is the account's
-        StoredThing stored = {.def = static_cast<u16>(thing.def),
-                              .unlock0 = thing.unlocks[0],
-                              .quantity = static_cast<u16>(thing.quantity),
-                              .unlock1 = thing.unlocks[1],
-                              .color = thing.color,
-                              .upgrade = thing.upgrade,
-                              .bag = static_cast<u16>(thing.bag),
-                              .unlock2 = thing.unlocks[2],
-                              .place = static_cast<u16>(thing.place),
-                              .isPvp = thing.isPvp,
-                              .worn = thing.worn,
-                              .isOwned = thing.isOwned,
-                              .isBagIn = 0};
+        StoredCarried stored = {
+            .thing = GameStore(thing), .worn = thing.worn, .isOwned = thing.isOwned, .isBagIn = 0};
         for (u32 slot = 0; slot < ITEM_BAGS; ++slot)
             if (has.bags[slot].item == thing.id) stored.isBagIn = slot + 1;
         block.append(reinterpret_cast<const char *>(&stored), sizeof(stored));

@@ -17,12 +17,6 @@ struct Storage {
 
     u32 gold = 0;
 };
-struct Stored {
-    u16 def, unlock0, quantity, unlock1;  // what is made for matches has more to keep
-    u32 color, upgrade;
-    u16 bag, unlock2, place;
-    u8 isOwned, isPvp;
-};
 
 bool IsStorage(u32 bag) { return bag == BAG_MATERIALS || (bag >= BAG_STORAGE && bag < ITEM_BAGS); }
 
@@ -41,30 +35,21 @@ void OnView(GamePlayer & player) {
     for (u32 page = 0; page < PAGES; ++page) addBag(BAG_STORAGE + page, PAGE_SIZE);
 
     const std::string & block = Block(player);
-    std::vector<Stored> stored = {{.def = GAME_ITEM_IRON,
-                                   .quantity = 120,
-                                   .bag = BAG_MATERIALS,
-                                   .place = static_cast<u16>(GameThingElement(GAME_ITEM_IRON))},
-                                  {.def = GAME_ITEM_ROBE, .quantity = 1, .bag = BAG_STORAGE, .place = 0},
-                                  {.def = GAME_ITEM_HAT, .quantity = 1, .bag = BAG_STORAGE, .place = 1}};
+    std::vector<GameStoredThing> stored = {
+        {.def = GAME_ITEM_IRON,
+         .quantity = 120,
+         .bag = BAG_MATERIALS,
+         .place = static_cast<u16>(GameThingElement(GAME_ITEM_IRON))},
+        {.def = GAME_ITEM_ROBE, .quantity = 1, .bag = BAG_STORAGE, .place = 0},
+        {.def = GAME_ITEM_HAT, .quantity = 1, .bag = BAG_STORAGE, .place = 1}};
     u32 & gold = player.states.Get<Storage>().gold = 4200;
     if (block.size() >= sizeof(gold)) {
         std::memcpy(&gold, block.data(), sizeof(gold));
-        stored.resize((block.size() - sizeof(gold)) / sizeof(Stored));
-        std::memcpy(stored.data(), block.data() + sizeof(gold), stored.size() * sizeof(Stored));
+        stored.resize((block.size() - sizeof(gold)) / sizeof(GameStoredThing));
+        std::memcpy(stored.data(), block.data() + sizeof(gold), stored.size() * sizeof(GameStoredThing));
     }
-    for (const Stored & one : stored) {
-        const GameThing & thing =
-            has.things.emplace_back(GameThing{.id = GameNewThingId(player),
-                                              .def = one.def,
-                                              .quantity = one.quantity,
-                                              .color = one.color,
-                                              .upgrade = one.upgrade,
-                                              .bag = one.bag,
-                                              .place = one.place,
-                                              .isOwned = one.isOwned != 0,
-                                              .isPvp = one.isPvp != 0,
-                                              .unlocks = {one.unlock0, one.unlock1, one.unlock2}});
+    for (const GameStoredThing & one : stored) {
+        const GameThing & thing = has.things.emplace_back(GameRestore(player, one));
         GameTellThing(player, thing);
         player.Send(ItemTellPlaced{
             .inventory = GAME_INVENTORY, .item = thing.id, .bag = thing.bag, .place = thing.place});
@@ -78,17 +63,7 @@ void OnKeep(GamePlayer & player) {
     block.assign(reinterpret_cast<const char *>(&player.states.Get<Storage>().gold), sizeof(u32));
     for (const GameThing & thing : GameGetBelongings(player).things) {
         if (!IsStorage(thing.bag)) continue;
-        const Stored one = {.def = static_cast<u16>(thing.def),
-                            .unlock0 = thing.unlocks[0],
-                            .quantity = static_cast<u16>(thing.quantity),
-                            .unlock1 = thing.unlocks[1],
-                            .color = thing.color,
-                            .upgrade = thing.upgrade,
-                            .bag = static_cast<u16>(thing.bag),
-                            .unlock2 = thing.unlocks[2],
-                            .place = static_cast<u16>(thing.place),
-                            .isOwned = thing.isOwned,
-                            .isPvp = thing.isPvp};
+        const GameStoredThing one = GameStore(thing);
         block.append(reinterpret_cast<const char *>(&one), sizeof(one));
     }
 }
