@@ -39,6 +39,12 @@ static bool TakeLock(int file, char (&othersPort)[16]) {
 
 static volatile std::sig_atomic_t s_isAskedToEnd;
 
+// Interrupts what waits below, and does it again: the first time that may not have begun to wait.
+static void AskToEnd(int) {
+    s_isAskedToEnd = true;
+    alarm(1);
+}
+
 static void WaitForEnd(pid_t process) {
     const int handle = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
     pollfd end = {handle, POLLIN, 0};
@@ -81,9 +87,9 @@ int main(int count, char ** arguments) {
         return 2;
     }
     for (const int ignored : {SIGINT, SIGHUP, SIGPIPE}) signal(ignored, SIG_IGN);  // the client's end is ours
-    struct sigaction asked = {};  // interrupts what waits below
-    asked.sa_handler = [](int) { s_isAskedToEnd = true; };
-    sigaction(SIGTERM, &asked, nullptr);
+    struct sigaction asked = {};
+    asked.sa_handler = AskToEnd;
+    for (const int signal : {SIGTERM, SIGALRM}) sigaction(signal, &asked, nullptr);
 
     const std::string folder = arguments[1];
     if (mkdir(folder.c_str(), 0700) && errno != EEXIST) return Fail(folder);
