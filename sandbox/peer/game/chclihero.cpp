@@ -18,7 +18,7 @@
 #include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
 #include <cmath>
-#include <cstring>
+#include <utility>
 
 namespace {
 
@@ -95,14 +95,8 @@ static void Equip(GamePlayer & player, Hero & hero) {  // as one of his professi
     for (GameThing & thing : hero.worn) thing.id = GameNewThingId(player);
 }
 
-struct StoredPiece {
-    u16 def, upgrade;
-    u32 color;
-    u16 slot;
-    u8 isOwned, isPvp;
-};
 static std::string & BlockOf(GamePlayer & player, u32 number) {
-    return player.character->blocks["hero" + std::to_string(number)];
+    return player.character->blocks["hero things " + std::to_string(number)];
 }
 static std::string & BarBlockOf(GamePlayer & player, u32 number) {
     return player.character->blocks["hero skills " + std::to_string(number)];
@@ -110,34 +104,36 @@ static std::string & BarBlockOf(GamePlayer & player, u32 number) {
 static void SaveWorn(GamePlayer & player, u32 number, const Hero & hero) {
     std::string & block = BlockOf(player, number) = "";
     for (const GameThing & thing : hero.worn) {
-        const StoredPiece piece = {static_cast<u16>(thing.def),
-                                   static_cast<u16>(thing.upgrade),
-                                   thing.color,
-                                   static_cast<u16>(thing.worn),
-                                   thing.isOwned,
-                                   thing.isPvp};
-        block.append(reinterpret_cast<const char *>(&piece), sizeof(piece));
+        GameStoredThing stored = GameStore(thing);
+        stored.place = static_cast<u16>(thing.worn);
+        block.append(reinterpret_cast<const char *>(&stored), sizeof(stored));
     }
+}
+static void LoadWorn(GamePlayer & player, u32 number, Hero & hero) {
+    struct Former {  // as older servers wrote it, under another name
+        u32 def, color, slot;
+    };
+    const std::string & block = BlockOf(player, number);
+    const std::string & former = player.character->blocks["hero" + std::to_string(number)];
+    hero.worn.clear();
+    for (usize at = 0; at + sizeof(GameStoredThing) <= block.size(); at += sizeof(GameStoredThing)) {
+        GameThing & thing =
+            hero.worn.emplace_back(GameRestore(player, MemLoad<GameStoredThing>(block.data() + at)));
+        thing.worn = std::exchange(thing.place, 0);
+    }
+    for (usize at = 0; block.empty() && at + sizeof(Former) <= former.size(); at += sizeof(Former)) {
+        const Former piece = MemLoad<Former>(former.data() + at);
+        hero.worn.push_back(
+            {.id = GameNewThingId(player), .def = piece.def, .color = piece.color, .worn = piece.slot});
+    }
+    if (hero.worn.empty()) Equip(player, hero);
 }
 static void Meet(GamePlayer & player, u32 number, u32 look) {
     Hero & hero = Of(player).all[number];
-    const std::string & block = BlockOf(player, number);
     hero.look = look;
     hero.bar = GameBarOf(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, look));
     hero.bar->Load(BarBlockOf(player, number));
-    hero.worn.clear();
-    if (block.empty()) return Equip(player, hero);
-    for (usize at = 0; at + sizeof(StoredPiece) <= block.size(); at += sizeof(StoredPiece)) {
-        StoredPiece piece;
-        std::memcpy(&piece, block.data() + at, sizeof(piece));
-        hero.worn.push_back({.id = GameNewThingId(player),
-                             .def = piece.def,
-                             .color = piece.color,
-                             .upgrade = piece.upgrade,
-                             .worn = piece.slot,
-                             .isOwned = piece.isOwned != 0,
-                             .isPvp = piece.isPvp != 0});
-    }
+    LoadWorn(player, number, hero);
 }
 
 static void OnView(GamePlayer & player) {

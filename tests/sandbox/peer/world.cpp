@@ -484,18 +484,22 @@ TEST(PeerWorld, BreakwaterIsSafeBehindAShutGate) {
 // A hero's, and what lies in the storage: they keep it from map to map.
 TEST(PeerWorld, ThingsStayAsTheyAreWhoeverHasThem) {
     constexpr u32 HERO = 1;
+    constexpr u16 UNLOCK = 7;
     PeerGame game;
     GameCharacter kept;
     const auto isHis = [](const GameThing & thing) {
-        return thing.def == GAME_ITEM_SWORD && thing.upgrade == GAME_ITEM_POMMEL && thing.isOwned;
+        return thing.def == GAME_ITEM_SWORD && thing.upgrade == GAME_ITEM_POMMEL && thing.isOwned &&
+               thing.unlocks[2] == UNLOCK;
     };
     const auto heroOf = [](Visitor & visitor) { return GamePartyOf(visitor.player)->heroes.at(0).agent; };
     {
         Visitor visitor(game, u"Maren Tal", 5);
         const GameBelongings & has = GameGetBelongings(visitor.player);
         const auto give = [&] {
-            return GameGive(visitor.player,
-                            {.def = GAME_ITEM_SWORD, .upgrade = GAME_ITEM_POMMEL, .isOwned = true})
+            return GameGive(visitor.player, {.def = GAME_ITEM_SWORD,
+                                             .upgrade = GAME_ITEM_POMMEL,
+                                             .isOwned = true,
+                                             .unlocks = {0, 0, UNLOCK}})
                 ->id;
         };
         visitor.Send(HeroAdd{.hero = HERO});
