@@ -12,7 +12,10 @@
 static HandleOwner<HCompositePlayer> s_default;
 
 void CpsInitialize() {}  // all tables are compiled in
-void CpsReleaseCaches() { CpsReleaseTabards(); }
+void CpsReleaseCaches() {
+    CpsReleaseTabards();
+    CpsReleaseDyed();
+}
 void CpsShutdown() {
     s_default.Close();
     CpsReleaseCaches();

@@ -7,6 +7,7 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
 #include "qv/download/dn.h"
+#include <array>
 #include <utility>
 
 static TList<CComposite, &CComposite::waiting> s_waiting;
@@ -136,12 +137,20 @@ CComposite::Piece CComposite::FindPart(CpsPart part) {
     return {};
 }
 
-static void Dye(HModel model, u32 skin, u32 color, u32 itemFlags) {
+using Dyed = std::array<u32, 3>;  // a file, its colour, the item's flags
+static CpsShared<Dyed, 128> s_dyed;
+
+void CpsReleaseDyed() { s_dyed.Release(); }
+
+static void Dye(HModel model, u32 skin, u32 modelFile, u32 color, u32 itemFlags) {
+    if (!color || ConstItemColorIsIdentity(color, itemFlags)) return;
+    const Dyed dyed = {modelFile, color, itemFlags};
+    if (const HandleOwner<HGrTexture> known = s_dyed.Find(dyed))
+        return ModelSetBlitTexture(model, MODEL_BLIT_DYE, known, skin);
     HandleOwner<HGrTexture> own, file;
-    if (!color || ConstItemColorIsIdentity(color, itemFlags) ||
-        !ModelGetBlitTexture(model, MODEL_BLIT_DYE, own.Out(), file.Out(), skin))
-        return;
+    if (!ModelGetBlitTexture(model, MODEL_BLIT_DYE, own.Out(), file.Out(), skin)) return;
     GrTextureAdjustColor(own, ConstItemColorGetShift(color, itemFlags));
+    s_dyed.Keep(dyed, own);
 }
 
 void CComposite::Wear(CpsPart part, const Piece & piece) {
@@ -150,7 +159,7 @@ void CComposite::Wear(CpsPart part, const Piece & piece) {
     const u32 colors[] = {ColorOf(CHAR_APPEARANCE_SKIN_COLOR, m_appearance, ConstColorSkinGetChoices),
                           ColorOf(CHAR_APPEARANCE_HAIR_COLOR, m_appearance, ConstColorHairGetChoices)};
     ModelSetSkin(m_model, part, FilePath(piece.file), ArrayLength(colors), colors);
-    Dye(m_model, part, piece.color, piece.flags);
+    Dye(m_model, part, piece.file, piece.color, piece.flags);
     constexpr u32 WHAT_PEOPLE_MIRROR = 1;
     if (const HandleOwner<HGrTexture> surroundings = MapCubeMapGet(WHAT_PEOPLE_MIRROR))
         ModelSetBlitTexture(m_model, MODEL_BLIT_CUBE, surroundings, part);
@@ -177,7 +186,7 @@ void CComposite::Hold(u32 slot) {
     if (!piece.file) return;
     thing.model = ModelLoad(FilePath(piece.file), {}, 0);
     thing.key = ModelGetAttachKey(thing.model);
-    Dye(thing.model, MODEL_NO_SKIN, piece.color, piece.flags);
+    Dye(thing.model, MODEL_NO_SKIN, piece.file, piece.color, piece.flags);
     ModelLink(m_model, thing.key, thing.model, 0);
 }
 

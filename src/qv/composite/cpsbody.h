@@ -1,5 +1,7 @@
 // cpsbody.h - what stands behind an HComposite: who it is, what lies in the equip slots, and what of that shows.
 #pragma once
+#include "base/rtl/array.h"
+#include "base/rtl/handle.h"
 #include "base/rtl/list.h"
 #include "qv/const/constcomposite.h"
 #include "qv/guild/gldcli.h"
@@ -76,6 +78,40 @@ private:
 
 f32 CpsScaleOf(u32 appearance);
 
-// Of a tabard in a team's colour; many capes share one. A new handle.
-HGrTexture CpsTabardTexture(const GuildTabard * tabard, u32 teamColor);
+// Pictures that many wear alike. The last ones that were asked for are kept.
+template <class Key, u32 KEPT>
+class CpsShared {
+public:
+    HGrTexture Find(const Key & key) {  // a new handle, or null
+        for (u32 i = 0; i < m_kept.Count(); ++i) {
+            if (!(m_kept[i].key == key)) continue;
+            const Kept found = m_kept[i];
+            m_kept.Delete(i);
+            m_kept.Add(found);
+            return HandleDuplicate(found.texture);
+        }
+        return nullptr;
+    }
+    void Keep(const Key & key, HGrTexture texture) {  // the caller's handle stays his
+        if (m_kept.Count() == KEPT) {
+            HandleClose(m_kept[0].texture);
+            m_kept.Delete(0);
+        }
+        m_kept.Add({key, HandleDuplicate(texture)});
+    }
+    void Release() {
+        for (const Kept & kept : m_kept) HandleClose(kept.texture);
+        m_kept.SetAlloc(0);
+    }
+
+private:
+    struct Kept {
+        Key key;
+        HGrTexture texture;
+    };
+    TArray<Kept> m_kept;
+};
+
+HGrTexture CpsTabardTexture(const GuildTabard * tabard, u32 teamColor);  // a new handle
 void CpsReleaseTabards();
+void CpsReleaseDyed();

@@ -138,35 +138,20 @@ struct Tabard {
     GuildTabard words;
     bool isGuild;
     u32 teamColor;
-    HGrTexture texture;
+    bool operator==(const Tabard & other) const {
+        return isGuild == other.isGuild && teamColor == other.teamColor &&
+               !std::memcmp(&words, &other.words, sizeof(words));
+    }
 };
-static TArray<Tabard> s_tabards;  // the last ones used come last
+static CpsShared<Tabard, 16> s_tabards;
 
 HGrTexture CpsTabardTexture(const GuildTabard * words, u32 teamColor) {
-    constexpr u32 KEPT = 16;
-    Tabard tabard = {words ? *words : GuildTabard{}, words != nullptr, teamColor, nullptr};
-    for (u32 i = 0; i < s_tabards.Count(); ++i) {
-        const Tabard & known = s_tabards[i];
-        if (known.isGuild != tabard.isGuild || known.teamColor != teamColor ||
-            std::memcmp(&known.words, &tabard.words, sizeof(tabard.words)))
-            continue;
-        tabard.texture = known.texture;
-        s_tabards.Delete(i);
-        break;
-    }
-    if (!tabard.texture) {
-        tabard.texture = CpsCreateEmblemTexture(true);
-        CpsPaintEmblem(tabard.texture, true, teamColor, words);
-    }
-    if (s_tabards.Count() == KEPT) {
-        HandleClose(s_tabards[0].texture);
-        s_tabards.Delete(0);
-    }
-    s_tabards.Add(tabard);
-    return HandleDuplicate(tabard.texture);
+    const Tabard tabard = {words ? *words : GuildTabard{}, words != nullptr, teamColor};
+    if (const HGrTexture known = s_tabards.Find(tabard)) return known;
+    const HGrTexture texture = CpsCreateEmblemTexture(true);
+    CpsPaintEmblem(texture, true, teamColor, words);
+    s_tabards.Keep(tabard, texture);
+    return texture;
 }
 
-void CpsReleaseTabards() {
-    for (const Tabard & tabard : s_tabards) HandleClose(tabard.texture);
-    s_tabards.SetAlloc(0);
-}
+void CpsReleaseTabards() { s_tabards.Release(); }

@@ -209,6 +209,22 @@ TEST_F(Composites, WearWhatTheyHave) {
     HandleClose(beast);
 }
 
+TEST_F(Composites, ShareWhatIsDyedAlike) {
+    const auto pictureOf = [this](u32 color) {
+        const HCompositePlayer person = Person(0);
+        Dress(person, {6}, color);
+        const HModel model = CpsGetModel(person);
+        HGrTexture own, file;
+        EXPECT_TRUE(ModelGetBlitTexture(model, MODEL_BLIT_DYE, &own, &file, CPS_PART_TORSO));
+        const void * picture = own->object;
+        for (HandleRec * handle : std::initializer_list<HandleRec *>{own, file, model}) HandleClose(handle);
+        return picture;
+    };
+    const void * const red = pictureOf(6);
+    EXPECT_NE(pictureOf(5), red);
+    EXPECT_EQ(pictureOf(6), red);
+}
+
 // The archive lacks a breastplate until it has been fetched.
 TEST_F(Composites, PutOnWhatArrives) {
     constexpr u32 BREASTPLATE = 3003200;
