@@ -51,8 +51,8 @@ BENCH(Fight) {
                   GmSetAgent{agentOf(i)});
     for (u32 i = 0; i < BARS; ++i) {
         const u32 agent = agentOf(i);
-        const FrameId bar = FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_HEALTH, FIRST_BAR + i, GmAgentStatusProc,
-                                        reinterpret_cast<const void *>(uptr{agent}));
+        const FrameId bar =
+            FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_HEALTH, FIRST_BAR + i, GmAgentStatusProc, &agent);
         FrameSetRect(bar, {10, 20 + 24 * static_cast<f32>(i)}, {160, 20});
     }
     for (u32 skill = 1; skill <= EFFECTS; ++skill) Say(player, "/buff " + std::to_string(skill));

@@ -31,7 +31,7 @@ public:
     void OnMessage(const FrameMsg & msg);
 
 private:
-    void OnCreate(const void * codedText);
+    void OnCreate(FrameParam codedText);
     bool OnControlMessage(const FrameMsg & msg);  // false: it is none
     void OnText(const FrameMsgText & msg);
     bool OnContent(const FrameMsgContent & content);
@@ -293,10 +293,10 @@ static void RegisterStyleKeys(FrameId btn) {
 
 // --- messages -----------------------------------------------------------------------------------------
 
-void CtlBtn::OnCreate(const void * codedText) {
+void CtlBtn::OnCreate(FrameParam codedText) {
     FrameSubscribe<FrameMsgLanguage>(Id());
     RegisterStyleKeys(Id());
-    if (codedText) m_caption.SetCoded(Id(), static_cast<const CodedChar *>(codedText));
+    if (codedText) m_caption.SetCoded(Id(), codedText.As<CodedChar>());
 }
 
 void CtlBtn::OnText(const FrameMsgText & msg) {

@@ -41,8 +41,7 @@ void CtlImageList::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID:
         FrameIgnoreMouse(Id());
-        if (const void * image = msg.Data<FrameMsgCreate>().param)
-            Set(*static_cast<const CtlListImage *>(image));
+        if (const auto * image = msg.Data<FrameMsgCreate>().param.As<CtlListImage>()) Set(*image);
         break;
     case FrameMsgDraw::ID: {
         const auto & draw = msg.Data<FrameMsgDraw>();

@@ -119,7 +119,7 @@ void CtlImg::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID:
         FrameIgnoreMouse(Id());
-        if (const void * image = msg.Data<FrameMsgCreate>().param) Set(*static_cast<const CtlImage *>(image));
+        if (const auto * image = msg.Data<FrameMsgCreate>().param.As<CtlImage>()) Set(*image);
         return;
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE)) Draw(msg.Data<FrameMsgDraw>().size);

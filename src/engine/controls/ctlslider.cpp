@@ -220,8 +220,7 @@ void CtlSlider::OnMessage(const FrameMsg & msg) {
         if (OnContent(msg.Data<FrameMsgContent>())) return;
         break;
     case FrameMsgCreate::ID:
-        if (const void * range = msg.Data<FrameMsgCreate>().param)
-            SetRangeTo(*static_cast<const CtlRange *>(range));
+        if (const auto * range = msg.Data<FrameMsgCreate>().param.As<CtlRange>()) SetRangeTo(*range);
         break;
     case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = Measure(); break;

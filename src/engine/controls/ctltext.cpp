@@ -21,7 +21,7 @@ public:
     void OnMessage(const FrameMsg & msg);
 
 private:
-    void OnCreate(const void * codedText);
+    void OnCreate(FrameParam codedText);
     void OnText(const FrameMsgText & msg);
     void Draw(const FrameMsgDraw & draw);
     Coord2f Measure(const Coord2f & limit) const;
@@ -36,10 +36,10 @@ private:
 
 }  // namespace
 
-void CtlText::OnCreate(const void * codedText) {
+void CtlText::OnCreate(FrameParam codedText) {
     FrameIgnoreMouse(Id());
     FrameSubscribe<FrameMsgLanguage>(Id());
-    m_caption.SetCoded(Id(), static_cast<const CodedChar *>(codedText));
+    m_caption.SetCoded(Id(), codedText.As<CodedChar>());
 }
 
 void CtlText::Refresh() {

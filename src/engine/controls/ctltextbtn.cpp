@@ -28,7 +28,7 @@ public:
     void OnMessage(const FrameMsg & msg);
 
 private:
-    void OnCreate(const void * codedText);
+    void OnCreate(FrameParam codedText);
     bool OnControlMessage(const FrameMsg & msg);  // false: it is none
     bool OnKey(const FrameMsg & msg);             // false: not one of its keys
     void OnMouse(const FrameMsg & msg);
@@ -47,10 +47,10 @@ private:
 
 }  // namespace
 
-void CtlTextBtn::OnCreate(const void * codedText) {
+void CtlTextBtn::OnCreate(FrameParam codedText) {
     FrameSubscribe<FrameMsgLanguage>(Id());
     FrameSetCursor(Id(), FRAME_CURSOR_HAND);
-    if (codedText) m_caption.SetCoded(Id(), static_cast<const CodedChar *>(codedText));
+    if (codedText) m_caption.SetCoded(Id(), codedText.As<CodedChar>());
 }
 
 void CtlTextBtn::Refresh() {

@@ -25,7 +25,7 @@ public:
     void OnMessage(const FrameMsg & msg);
 
 private:
-    void OnCreate(const void * codedText);
+    void OnCreate(FrameParam codedText);
     bool OnControlMessage(const FrameMsg & msg);  // false: it is none
     void OnText(const FrameMsgText & msg);
     void OnEnable(bool isEnabled);
@@ -161,9 +161,9 @@ void CtlTextSelectable::OnText(const FrameMsgText & msg) {
 
 // --- messages -----------------------------------------------------------------------------------------
 
-void CtlTextSelectable::OnCreate(const void * codedText) {
+void CtlTextSelectable::OnCreate(FrameParam codedText) {
     FrameSubscribe<FrameMsgLanguage>(Id());
-    if (codedText) m_caption.SetCoded(Id(), static_cast<const CodedChar *>(codedText));
+    if (codedText) m_caption.SetCoded(Id(), codedText.As<CodedChar>());
 }
 
 bool CtlTextSelectable::OnControlMessage(const FrameMsg & msg) {

@@ -59,7 +59,7 @@ constexpr u32 FRAME_STYLE_EX = 0x1000;
 // childCode: by which the parent finds it, and knows it in notifications. name: by which forms place it. Gives
 // none when the frame was destroyed again before it was complete, or its parent is on its way out.
 FrameId FrameCreate(FrameId parent, u32 styles, u32 childCode, FrameProc proc,
-                    const void * createParam = nullptr, const char16_t * name = nullptr);
+                    FrameParam createParam = nullptr, const char16_t * name = nullptr);
 void FrameDestroy(FrameId frame);  // with all in it; one that is being created goes when it is complete
 void FrameDestroyChildren(FrameId frame);
 bool FrameClose(FrameId frame);  // asks it and its parent first; true when it is gone
@@ -570,7 +570,7 @@ struct FrameDragDesc {
 };
 void FrameDragStart(FrameId source, const FrameDragDesc & drag);
 void FrameDragCancel();
-FrameId FrameDragImageCreate(u32 styles, FrameProc proc, const void * createParam, const Coord2f & size,
+FrameId FrameDragImageCreate(u32 styles, FrameProc proc, FrameParam createParam, const Coord2f & size,
                              const Coord2f & hotSpot);  // a frame that follows the pointer
 void FrameDragImageDestroy();
 
@@ -612,7 +612,7 @@ enum FrameTipAnchor : u32 {  // a corner, an edge, or the middle
 };
 FRAME_BITS(FrameTipAnchor)
 
-void FrameSetTip(FrameId owner, u32 styles, FrameProc proc, const void * createParam = nullptr,
+void FrameSetTip(FrameId owner, u32 styles, FrameProc proc, FrameParam createParam = nullptr,
                  u32 createBytes = 0);
 void FrameSetTipPlacement(FrameId owner, FrameTipAnchor ownerAnchor, FrameTipAnchor tipAnchor,
                           const Coord2f & offset = {0,

@@ -54,6 +54,37 @@ constexpr u32 FrameMsgId() {
         return FRAME_EVENT;
 }
 
+// What a frame is made with: whoever creates it passes a pointer, and its procedure asks for what that points to.
+//
+//     const auto * salvage = param.As<GmSalvage>();  // null: nothing came
+//     if (!VERIFY(param.Is<GmSalvage>())) return;    // it must come
+//
+// It is good until the frame is complete: who needs it longer copies it.
+struct FrameParam {
+    const void * data = nullptr;
+    const void * type = nullptr;  // FRAME_MSG_TYPE
+
+    constexpr FrameParam(std::nullptr_t = nullptr) {}
+    template <class T>
+    requires std::is_object_v<T>
+    constexpr FrameParam(const T * object) : data(object), type(&FRAME_MSG_TYPE<T>) {}
+
+    explicit operator bool() const { return data; }
+    template <class T>
+    bool Is() const {
+        return data && type == &FRAME_MSG_TYPE<T>;
+    }
+    template <class T>
+    const T * As() const {
+        return data && VERIFY(type == &FRAME_MSG_TYPE<T>) ? static_cast<const T *>(data) : nullptr;
+    }
+    template <class T>
+    T Or(const T & otherwise) const {  // what it points to, or this when nothing came
+        const T * object = As<T>();
+        return object ? *object : otherwise;
+    }
+};
+
 struct FrameMsg {
     FrameId frame;
     u32 id;
@@ -179,11 +210,11 @@ struct FrameNotifyMsg {  // what a frame tells its parent is a struct, as a mess
 struct FrameMsgClassQuery {  // a procedure names the class that it stands on. No frame is there yet
     static constexpr u32 ID = 4;
     FrameId parent;
-    u32 * styles;              // may be changed
-    const void * createParam;  // as given to FrameCreate
-    FrameProc baseProc;        // from here on the answer; none without a base
+    u32 * styles;            // may be changed
+    FrameParam createParam;  // as given to FrameCreate
+    FrameProc baseProc;      // from here on the answer; none without a base
     u32 baseFlags;
-    const void * baseParam;  // createParam unless it is changed
+    FrameParam baseParam;  // createParam unless it is changed
 };
 struct FrameMsgClassInit {  // the first frame of a class is on its way: make what all of them share
     static constexpr u32 ID = 5;
@@ -193,7 +224,7 @@ struct FrameMsgClassShutdown {  // the last frame of all is gone
 };
 struct FrameMsgCreate {  // to each class, the most basic one first. Never passed on
     static constexpr u32 ID = 9;
-    const void * param;
+    FrameParam param;
 };
 struct FrameMsgCreated {  // all classes are there, and the parent knows
     static constexpr u32 ID = 10;

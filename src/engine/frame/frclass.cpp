@@ -88,8 +88,8 @@ static void ShutDownProcs() {
     }
 }
 
-static void BuildStack(Frame * frame, FrameProc proc, const void * createParam,
-                       std::vector<const void *> * params) {
+static void BuildStack(Frame * frame, FrameProc proc, FrameParam createParam,
+                       std::vector<FrameParam> * params) {
     std::vector<FrameClass> stack;  // the top class first
     u32 flags = 0;
     while (proc && VERIFY(stack.size() < MOST_CLASSES)) {
@@ -114,7 +114,7 @@ static void BuildStack(Frame * frame, FrameProc proc, const void * createParam,
 
 // Each class is complete before the next one is made. One of them may put further classes on top, which are then
 // complete already.
-static void CreateClasses(Frame * frame, const std::vector<const void *> & params) {
+static void CreateClasses(Frame * frame, const std::vector<FrameParam> & params) {
     for (u32 index = 0; index < params.size() && index < frame->classes.Count(); ++index) {
         if (!frame->classes[index].proc) continue;
         frame->classes[index].flags |= FRAME_CLASS_DISPATCHABLE;
@@ -226,12 +226,12 @@ static void ClassesAreKnown(Frame * frame) {
     FrameChangeState(frame, states, 0);
 }
 
-FrameId FrameCreate(FrameId parentId, u32 styles, u32 childCode, FrameProc proc, const void * createParam,
+FrameId FrameCreate(FrameId parentId, u32 styles, u32 childCode, FrameProc proc, FrameParam createParam,
                     const char16_t * name) {
     Frame * parent = FrameFromIdOrRoot(parentId);
     if (!parent || !VERIFY(proc) || parent->Is(FRAME_STATE_DESTROYING)) return FRAME_NONE;
     Frame * frame = MakeRecord(parent, styles, childCode, name);
-    std::vector<const void *> params;
+    std::vector<FrameParam> params;
     BuildStack(frame, proc, createParam, &params);
     ClassesAreKnown(frame);
     CreateClasses(frame, params);

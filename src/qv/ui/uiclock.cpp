@@ -11,7 +11,7 @@ namespace {
 
 class CClock : public UiCtlInstance {
 public:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         const FrameId text =
             FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE,
                         CHILD_TEXT, CtlTextProc);

@@ -42,7 +42,7 @@ public:
     static void OnClassInit() { s_signs.Open(); }
     static void OnClassShutdown() { s_signs.Close(); }
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameSetMouseFlags(Id(), FRAME_MOUSE_HOVER, FRAME_MOUSE_DROP | FRAME_MOUSE_WHEEL);
         m_bytes = DnGetBytesLeft();
         FrameSubscribe<FrameMsgTime>(Id());

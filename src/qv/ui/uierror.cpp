@@ -31,14 +31,14 @@ protected:
 
 class CErrorDialog : public CErrorFrame {
 public:
-    void OnCreate(const void * text) override {
+    void OnCreate(FrameParam text) override {
         u32 styles = DLGMSG_STYLE_OK | DLGMSG_STYLE_STAYS;
         if (!FrameTestStyles(Id(), DIALOG_HAS_LINKS)) styles |= DLGMSG_STYLE_NOTICE;
         if (FrameTestStyles(Id(), DIALOG_WIDE)) styles |= DLGMSG_STYLE_WIDE;
         When(CHILD_BOX, &CErrorDialog::OpenLink);
         When<DlgOk>(CHILD_BOX, &CErrorDialog::EndDone);
         Handle<FrameMsgActivate>(&CErrorDialog::KeepInFront);
-        UiMessageCreate(Id(), CHILD_BOX, styles, static_cast<const CodedChar *>(text));
+        UiMessageCreate(Id(), CHILD_BOX, styles, text.As<CodedChar>());
     }
 
 private:
@@ -53,18 +53,18 @@ private:
 
 class CErrorQuestion : public CErrorFrame {
 public:
-    void OnCreate(const void * text) override {
+    void OnCreate(FrameParam text) override {
         When<DlgOk>(CHILD_BOX, &CErrorQuestion::EndRetry);
         When<DlgCancel>(CHILD_BOX, &CErrorQuestion::EndDone);
         Handle<FrameMsgActivate>(&CErrorQuestion::KeepInFront);
         UiMessageCreate(Id(), CHILD_BOX, DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL | DLGMSG_STYLE_QUESTION,
-                        static_cast<const CodedChar *>(text));
+                        text.As<CodedChar>());
     }
 };
 
 class CAuthFrame : public CErrorFrame {
 public:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         When<AccountDone>(CHILD_BOX, &CAuthFrame::EndRetry);
         When<DlgCancel>(CHILD_BOX, &CAuthFrame::EndDone);
         const FrameId box =

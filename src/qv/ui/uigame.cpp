@@ -81,7 +81,7 @@ struct Target {  // of a travel
 
 class CGame : public UiCtlInstance {
 public:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDestroy() override;
     void OnTime(const FrameMsgTime &) override;
 
@@ -247,7 +247,7 @@ static void SetEmail(const char16_t * email) {
     CrashMailSetReplyAddress(email);
 }
 
-void CGame::OnCreate(const void *) {
+void CGame::OnCreate(FrameParam) {
     VERIFY(!MapIsCreated());
     MissionCliStart();
     FriendListStart();

@@ -37,11 +37,11 @@ public:
     static void OnClassInit() { s_icons.Open(); }
     static void OnClassShutdown() { s_icons.Close(); }
 
-    void OnCreate(const void * createParam) override {
+    void OnCreate(FrameParam createParam) override {
         constexpr i32 WAIT_SECONDS = 3;
         constexpr TextId TEXT_YES{25}, TEXT_NO{26};
-        if (!VERIFY(createParam)) return;
-        const auto & param = *static_cast<const UiReconnectParam *>(createParam);
+        if (!VERIFY(createParam.Is<UiReconnectParam>())) return;
+        const auto & param = *createParam.As<UiReconnectParam>();
         When(CHILD_YES, &CReconnect::GoBack);
         When(CHILD_NO, &CReconnect::Stay);
         FrameCreate(Id(), 0, CHILD_ICON, UiCtlInstanceProc<CIcon>, nullptr, u"ImgIcon");

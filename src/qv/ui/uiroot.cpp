@@ -54,7 +54,7 @@ constexpr u32 KEY_F10 = 0x29;
 class CRating : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiRatingProc; }
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr f32 SHOWN_SECONDS = 3.5f;
         FrameSetTimer(Id(), 0, SHOWN_SECONDS);
         FrameIgnoreMouse(Id());
@@ -64,7 +64,7 @@ public:
 
 class CRoot : public UiCtlInstance {
 public:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDestroy() override;
     void OnKeyDown(const FrameMsgKeyDown & msg) override;
     void OnSize(const FrameMsgSize & msg) override;
@@ -154,7 +154,7 @@ void LoadSharedArt() {
 
 // --- life
 
-void CRoot::OnCreate(const void *) {
+void CRoot::OnCreate(FrameParam) {
     constexpr u32 FILE_OF_TESTERS = 4;
     constexpr UiChild CHILDREN[] = {
         {CHILD_EXIT, u"BtnExit", UiCaptionButtonProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},

@@ -17,7 +17,7 @@ constexpr u32 KEYS[] = {CONST_KEY_OPEN_CUSTOMIZE, CONST_KEY_OPEN_OPTIONS, CONST_
 
 class CRootKeys : public UiCtlInstance {
 public:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         for (const u32 key : KEYS) FrameRegisterKey(Id(), key, FRAME_KEY_ANY_MODIFIERS);
         Listen<TravelBegan>(&CRootKeys::CloseAll);
         Listen<QuitAsk>(&CRootKeys::AskToLeave);

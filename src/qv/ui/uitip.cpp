@@ -31,8 +31,8 @@ void UiTipTextProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlTipProc; return;
     case FrameMsgCreate::ID: {
-        const void * text = msg.Data<FrameMsgCreate>().param;
-        if (VERIFY(text)) ShowText(msg.frame, static_cast<const CodedChar *>(text));
+        const auto * text = msg.Data<FrameMsgCreate>().param.As<CodedChar>();
+        if (VERIFY(text)) ShowText(msg.frame, text);
         return;
     }
     case FrameMsgMeasure::ID: Measure(msg, &msg.Data<FrameMsgMeasure>()); break;
@@ -60,8 +60,8 @@ public:
     }
 
 private:
-    void OnCreate(const void * param) {
-        const auto * source = static_cast<const UiTipSource *>(param);
+    void OnCreate(FrameParam param) {
+        const auto * source = param.As<UiTipSource>();
         if (!VERIFY(source) || !VERIFY(source->make)) return;
         m_content = source->make(source->value);
         if (!VERIFY(m_content)) return;

@@ -15,7 +15,7 @@
 class Hand {
 public:
     // A parent that notes what controls tell as "word" or "word:value", and may answer with `onNotify`.
-    Hand(FrameProc proc, u32 styles = 0, const void * param = nullptr, const Coord2f & size = {100, 20}) {
+    Hand(FrameProc proc, u32 styles = 0, FrameParam param = nullptr, const Coord2f & size = {100, 20}) {
         s_hand = this;
         parent = FrameCreate(FRAME_ROOT, 0, 1, Listen);
         FrameSetRect(parent, {0, 0}, {800, 600});
@@ -24,7 +24,7 @@ public:
     ~Hand() {
         if (FrameIsValid(parent)) FrameDestroy(parent);
     }
-    FrameId Add(FrameProc proc, u32 styles = 0, const void * param = nullptr,
+    FrameId Add(FrameProc proc, u32 styles = 0, FrameParam param = nullptr,
                 const Coord2f & size = {100, 20}) {
         const FrameId frame = FrameCreate(parent, styles, ++m_codes, proc, param);
         if (frame) FrameSetRect(frame, {0, 0}, size);

@@ -19,7 +19,9 @@ static void BoxProc(const FrameMsg & msg) {
     static Box s_plain;
     Box & box = msg.param && *msg.param ? *reinterpret_cast<Box *>(*msg.param) : s_plain;
     switch (msg.id) {
-    case FrameMsgCreate::ID: *msg.param = reinterpret_cast<uptr>(msg.Data<FrameMsgCreate>().param); break;
+    case FrameMsgCreate::ID:
+        *msg.param = reinterpret_cast<uptr>(msg.Data<FrameMsgCreate>().param.As<Box>());
+        break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = box.insets; break;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = box.content; break;
     case FrameMsgMoved::ID: ++box.moved, ++s_messages; break;

@@ -430,9 +430,7 @@ void CtlDropList::OnMessage(const FrameMsg & msg) {
     case FrameMsgContent::ID:
         if (OnContent(msg.Data<FrameMsgContent>())) return;
         break;
-    case FrameMsgCreate::ID:
-        OnCreate(static_cast<const CodedChar *>(msg.Data<FrameMsgCreate>().param));
-        break;
+    case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param.As<CodedChar>()); break;
     case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {0, 0, 16, 0}; return;  // for the button
     case FrameMsgKeyDown::ID:

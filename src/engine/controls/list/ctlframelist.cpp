@@ -11,7 +11,7 @@ struct NewItem {
     u32 styles;
     u32 code;
     FrameProc proc;
-    const void * param;
+    FrameParam param;
     FrameId item;  // the answer
 };
 struct Neighbour {
@@ -359,7 +359,7 @@ void CtlFrameListSelProc(const FrameMsg & msg) { CtlInstanceProc<CtlFrameListSel
 
 // --- for callers --------------------------------------------------------------------------------------
 
-FrameId CtlFrameListAddItem(FrameId list, u32 styles, u32 code, FrameProc proc, const void * param) {
+FrameId CtlFrameListAddItem(FrameId list, u32 styles, u32 code, FrameProc proc, FrameParam param) {
     return FrameAsk(list, AddItem{{styles, code, proc, param, FRAME_NONE}}).value.item;
 }
 void CtlFrameListRemoveItem(FrameId list, u32 code) { FrameSend(list, RemoveItem{code}); }

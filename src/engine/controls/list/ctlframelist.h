@@ -18,7 +18,7 @@ constexpr u32 CTLFRAMELIST_STYLE_AUTO_SELECT = 0x10000;    // the first item is 
 void CtlFrameListProc(const FrameMsg & msg);
 void CtlFrameListSelProc(const FrameMsg & msg);
 
-FrameId CtlFrameListAddItem(FrameId list, u32 styles, u32 code, FrameProc proc, const void * param = nullptr);
+FrameId CtlFrameListAddItem(FrameId list, u32 styles, u32 code, FrameProc proc, FrameParam param = nullptr);
 void CtlFrameListRemoveItem(FrameId list, u32 code);
 void CtlFrameListClear(FrameId list);
 void CtlFrameListShowItem(FrameId list, u32 code, bool isShown);

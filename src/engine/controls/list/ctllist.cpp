@@ -75,9 +75,7 @@ bool CtlList::OnControlMessage(const FrameMsg & msg) {
 
 void CtlList::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
-    case FrameMsgCreate::ID:
-        OnCreate(static_cast<const CtlListCreate *>(msg.Data<FrameMsgCreate>().param));
-        break;
+    case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param.As<CtlListCreate>()); break;
     case FrameMsgCreated::ID:
         if (const FrameProc skin = AskMetrics().scrollClass) FrameSubclass(Scroll(), skin);
         break;

@@ -13,7 +13,7 @@ public:
         switch (msg.id) {
         case FrameMsgCreate::ID:
             FrameIgnoreMouse(Id());
-            return Set(static_cast<HGrModel>(const_cast<void *>(msg.Data<FrameMsgCreate>().param)));
+            return Set(const_cast<HGrModel>(msg.Data<FrameMsgCreate>().param.As<HGrModelRec>()));
         case FrameMsgDraw::ID:
             if (m_model && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE))
                 FrameContentAddModels(Id(), 1, &m_model, FRAME_LAYER_FACE);

@@ -11,7 +11,7 @@ struct NewPage {
     u32 styles;
     i32 page;
     FrameProc proc;
-    const void * param;
+    FrameParam param;
 };
 struct PageState {
     i32 page;
@@ -260,7 +260,7 @@ void CtlPage::OnMessage(const FrameMsg & msg) {
 void CtlPageProc(const FrameMsg & msg) { CtlInstanceProc<CtlPage>(msg); }
 
 FrameId CtlPageAddPage(FrameId control, const CodedChar * tab, u32 styles, i32 page, FrameProc proc,
-                       const void * param) {
+                       FrameParam param) {
     FrameSend(control, AddPage{{tab, styles, page, proc, param}});
     return FrameIsValid(control) ? CtlPageGetPageFrame(control, page) : FRAME_NONE;
 }

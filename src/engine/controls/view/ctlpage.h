@@ -19,7 +19,7 @@ struct PageNotified {  // a page told something
 void CtlPageProc(const FrameMsg & msg);
 
 FrameId CtlPageAddPage(FrameId control, const CodedChar * tab, u32 styles, i32 page, FrameProc proc,
-                       const void * param = nullptr);
+                       FrameParam param = nullptr);
 FrameId CtlPageGetPageFrame(FrameId control, i32 page);
 void CtlPageSelectPage(FrameId control, i32 page);  // tells nobody
 i32 CtlPageGetCurrent(FrameId control);             // below 0: none

@@ -283,7 +283,7 @@ void CtlTextMl::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID:
         FrameSubscribe<FrameMsgLanguage>(Id());
-        m_caption.SetCoded(Id(), static_cast<const CodedChar *>(msg.Data<FrameMsgCreate>().param));
+        m_caption.SetCoded(Id(), msg.Data<FrameMsgCreate>().param.As<CodedChar>());
         return;
     case FrameMsgDraw::ID: return Draw(msg.Data<FrameMsgDraw>());
     case FrameMsgChildNotify::ID: return OnChildNotify(msg.Data<FrameMsgChildNotify>().notify);

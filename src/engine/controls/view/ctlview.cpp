@@ -262,9 +262,7 @@ bool CtlView::OnControlMessage(const FrameMsg & msg) {
 
 void CtlView::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
-    case FrameMsgCreate::ID:
-        OnCreate(static_cast<const CtlViewPage *>(msg.Data<FrameMsgCreate>().param));
-        break;
+    case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param.As<CtlViewPage>()); break;
     case FrameMsgFocus::ID:
         if (Page()) FrameForward(Page(), msg);
         break;
@@ -292,12 +290,12 @@ void CtlView::OnMessage(const FrameMsg & msg) {
 
 void CtlViewProc(const FrameMsg & msg) { CtlInstanceProc<CtlView>(msg); }
 
-FrameId CtlViewSetPage(FrameId view, u32 styles, FrameProc proc, const void * param) {
+FrameId CtlViewSetPage(FrameId view, u32 styles, FrameProc proc, FrameParam param) {
     FrameSend(view, SetPage{{styles, proc, param}});
     return FrameIsValid(view) ? CtlViewGetPage(view) : FRAME_NONE;
 }
 FrameId CtlViewGetPage(FrameId view) { return FrameAsk<GetPage>(view).value; }
-FrameId CtlViewSetHeader(FrameId view, u32 styles, FrameProc proc, const void * param) {
+FrameId CtlViewSetHeader(FrameId view, u32 styles, FrameProc proc, FrameParam param) {
     FrameSend(view, SetHeader{{styles, proc, param}});
     return FrameIsValid(view) ? CtlViewGetHeader(view) : FRAME_NONE;
 }

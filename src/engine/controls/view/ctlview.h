@@ -20,7 +20,7 @@ constexpr u32 CTLVIEW_STYLE_BARS_ALWAYS = 0x80000;  // also while all of the pag
 struct CtlViewPage {
     u32 styles;
     FrameProc proc;
-    const void * param = nullptr;
+    FrameParam param = nullptr;
 };
 void CtlViewProc(const FrameMsg & msg);  // createParam: a CtlViewPage, or null
 
@@ -38,10 +38,10 @@ struct CtlViewChange {  // told when the page has another size
     CtlViewState before;
     CtlViewState now;
 };
-FrameId CtlViewSetPage(FrameId view, u32 styles, FrameProc proc, const void * param = nullptr);
+FrameId CtlViewSetPage(FrameId view, u32 styles, FrameProc proc, FrameParam param = nullptr);
 FrameId CtlViewGetPage(FrameId view);
 // A frame above the page that does not scroll up and down with it.
-FrameId CtlViewSetHeader(FrameId view, u32 styles, FrameProc proc, const void * param = nullptr);
+FrameId CtlViewSetHeader(FrameId view, u32 styles, FrameProc proc, FrameParam param = nullptr);
 FrameId CtlViewGetHeader(FrameId view);
 void CtlViewShowHeader(FrameId view, bool isShown);
 void CtlViewShowBars(FrameId view, bool areShown);

@@ -33,7 +33,7 @@ public:
     void OnMessage(const FrameMsg & msg);
 
 private:
-    void OnCreate(const void * codedText);
+    void OnCreate(FrameParam codedText);
     bool OnControlMessage(const FrameMsg & msg);  // false: it is none
     void OnChildNotify(const FrameNotifyMsg & notify);
 
@@ -93,14 +93,14 @@ void DlgMsg::ShowIcon() {
     CtlImgSetImage(Child(CHILD_ICON), image);
 }
 
-void DlgMsg::OnCreate(const void * codedText) {
+void DlgMsg::OnCreate(FrameParam codedText) {
     constexpr CtlViewPage TEXT = {0, CtlTextMlProc};
     if (Has(ICON_STYLES) && FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ICON, CtlImgProc)) ShowIcon();
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, CtlViewProc, &TEXT);
     AddBtns();
     if (Has(DLGMSG_STYLE_CHECK))
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_TOGGLE, DLGMSG_BTN_CHECK, CtlBtnProc);
-    if (codedText) CtlTextMlSetCodedText(Child(CHILD_TEXT), static_cast<const CodedChar *>(codedText));
+    if (codedText) CtlTextMlSetCodedText(Child(CHILD_TEXT), codedText.As<CodedChar>());
 }
 
 void DlgMsg::Dress() {

@@ -195,7 +195,7 @@ void FrameCursorMove() {
     FrameMove(s_dragImage->id, {at.x - s_dragHotSpot.x, at.y - s_dragHotSpot.y});
 }
 
-FrameId FrameDragImageCreate(u32 styles, FrameProc proc, const void * createParam, const Coord2f & size,
+FrameId FrameDragImageCreate(u32 styles, FrameProc proc, FrameParam createParam, const Coord2f & size,
                              const Coord2f & hotSpot) {
     if (!VERIFY(proc && !s_dragImage)) return FRAME_NONE;
     const FrameId id =

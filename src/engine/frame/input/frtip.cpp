@@ -5,7 +5,7 @@
 struct FrameTip {
     u32 styles = 0;
     FrameProc proc = nullptr;
-    const void * param = nullptr;  // the caller's, when nothing was copied
+    FrameParam param;  // the caller's, when nothing was copied
     std::vector<u64> copy;
     FrameTipAnchor ownerAnchor = FRAME_TIP_RIGHT | FRAME_TIP_TOP;
     FrameTipAnchor tipAnchor = FRAME_TIP_LEFT | FRAME_TIP_BOTTOM;
@@ -30,7 +30,8 @@ static void Show() {
     const Frame * owner = s_owner;
     const FrameTip & tip = *owner->tip;
     if (!tip.proc) return;
-    const void * param = tip.copy.empty() ? tip.param : tip.copy.data();
+    FrameParam param = tip.param;
+    if (!tip.copy.empty()) param.data = tip.copy.data();
     const FrameId id =
         FrameCreate(FRAME_ROOT, tip.styles | FRAME_STYLE_POPUP, FRAME_CHILD_TIP, tip.proc, param);
     if (!id) return;
@@ -67,11 +68,11 @@ static void Change(FrameId id, Proc change) {
     if (frame == s_owner) Show();
 }
 
-void FrameSetTip(FrameId id, u32 styles, FrameProc proc, const void * createParam, u32 createBytes) {
+void FrameSetTip(FrameId id, u32 styles, FrameProc proc, FrameParam createParam, u32 createBytes) {
     if (!VERIFY(proc) || !VERIFY(!createBytes || createParam)) return;
     Change(id, [&](FrameTip * tip) {
         std::vector<u64> copy((createBytes + sizeof(u64) - 1) / sizeof(u64));
-        if (createBytes) MemCopy(copy.data(), createParam, createBytes);
+        if (createBytes) MemCopy(copy.data(), createParam.data, createBytes);
         tip->styles = styles;
         tip->proc = proc;
         tip->param = createParam;

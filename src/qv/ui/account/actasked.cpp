@@ -37,7 +37,7 @@ private:
         CHILD_CANCEL,
         CHILD_OK,
     };
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
 
     FrameId List() const { return CtlViewGetPage(Child(CHILD_LIST)); }
     void Choose() {
@@ -55,7 +55,7 @@ private:
 
 }  // namespace
 
-void CChoose::OnCreate(const void *) {
+void CChoose::OnCreate(FrameParam) {
     constexpr CtlViewPage PAGE = {CTLFRAMELIST_STYLE_AUTO_SELECT, CtlFrameListSelProc};
     const UiChild CHILDREN[] = {
         {CHILD_TEXT, nullptr, CtlTextMlProc, TextId{88097}},
@@ -108,7 +108,7 @@ private:
     };
     static constexpr u32 CODE_CHARS = 9;  // with the terminator
 
-    void OnCreate(const void * kind) override;
+    void OnCreate(FrameParam kind) override;
 
     void OnTyped() { FrameEnable(Child(CHILD_SEND), CtlEditGetTextLength(Child(CHILD_CODE)) != 0); }
     void Send() {
@@ -125,15 +125,15 @@ private:
 
 }  // namespace
 
-void CCode::OnCreate(const void * kind) {
-    constexpr uptr FROM_APP = 4;
+void CCode::OnCreate(FrameParam kind) {
+    constexpr u32 FROM_APP = 4;
     constexpr TextId TEXT_FROM_APP{26201}, TEXT_FROM_MAIL{88922}, TEXT_PAGE{100278}, TEXT_REMEMBER{100277};
     constexpr u32 EDIT = CTL_EDIT_STYLE_NO_WHITESPACE;
     char address[URL_CHARS];
     char16_t page[URL_CHARS];
     UrlGet(PAGE_ACCOUNTS, ArrayLength(address), address);
     StrFromUtf8(page, address, ArrayLength(page));
-    const bool isFromApp = reinterpret_cast<uptr>(kind) == FROM_APP;
+    const bool isFromApp = kind.Or(0u) == FROM_APP;
     const UiChild children[] = {
         {CHILD_TEXT, nullptr, CtlTextMlProc, isFromApp ? TEXT_FROM_APP : TEXT_FROM_MAIL},
         {CHILD_LABEL, nullptr, UiCtlLabelProc, TextId{100276}},

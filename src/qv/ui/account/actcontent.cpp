@@ -44,7 +44,7 @@ private:
         u32 list;
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void Add(u32 list, const CodedChar * text) {
         const FrameId page = CtlViewGetPage(Child(list));
         CtlFrameListAddItem(page, 0, m_count++, UiCtlTextSelectableProc, text);
@@ -60,7 +60,7 @@ private:
 
 }  // namespace
 
-void CContent::OnCreate(const void *) {
+void CContent::OnCreate(FrameParam) {
     constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
     const auto List = [&](u32 code, const char16_t * name) -> UiChild {
         return {.code = code,
@@ -138,7 +138,7 @@ class CCampaigns final : public UiCtlInstance {
 private:
     static constexpr f32 EMBLEM = 64, NAME = 120;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_TITLE{53526};
         static constexpr struct {
             u32 campaign;

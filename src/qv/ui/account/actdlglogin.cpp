@@ -72,7 +72,7 @@ private:
         CHILD_SUPPORT = 8,
         CHILD_DIAGNOSE,
     };
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnShow(const FrameMsgShow & msg) override { msg.isShown ? Refresh() : Forget(); }
     void OnLanguage(const FrameMsgLanguage & msg) override {
         ChooseTerritory(static_cast<i32>(msg.language));
@@ -112,9 +112,10 @@ private:
 
 }  // namespace
 
-void CDlgLogin::OnCreate(const void *) {
+void CDlgLogin::OnCreate(FrameParam) {
     constexpr f32 LIST_HEIGHT = 100;
-    constexpr u32 COLOR = 0xFFFFEAB8, HOVER = 0xFFFFF5DF, LINK_SUPPORT = 13;
+    constexpr u32 COLOR = 0xFFFFEAB8, HOVER = 0xFFFFF5DF;
+    static constexpr u32 LINK_SUPPORT = 13;
     const bool isKnown = PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS);
     const auto First = [&](u32 param, PrefString pref) {
         const char16_t * given = ParamGetString(param);
@@ -130,10 +131,7 @@ void CDlgLogin::OnCreate(const void *) {
         {CHILD_CREATE, u"BtnCreate", CtlTextBtnProc, TextId{174}},
         {CHILD_FORGOT, u"BtnForgot", CtlTextBtnProc, TextId{177}},
         {CHILD_DIAGNOSE, u"BtnNetDiag", CtlTextBtnProc, TextId{82770}},
-        {.code = CHILD_SUPPORT,
-         .name = u"UrlSupport",
-         .proc = UiCtlUrlProc,
-         .param = reinterpret_cast<const void *>(uptr{LINK_SUPPORT})},
+        {.code = CHILD_SUPPORT, .name = u"UrlSupport", .proc = UiCtlUrlProc, .param = &LINK_SUPPORT},
     };
     When(CHILD_FORM, &CDlgLogin::OnForm);
     When<EditEnter>(CHILD_FORM, &CDlgLogin::OnEnter);
@@ -258,7 +256,7 @@ private:
         CHILD_LOGIN,
         CHILD_CANCEL,
     };
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnForm(const FormChanged & form) { FrameEnable(Child(CHILD_LOGIN), form.isComplete); }
     void OnEnter() {
         if (ActFormIsComplete(Child(CHILD_FORM))) Submit();
@@ -288,7 +286,7 @@ void OwnCharacter(char16_t (&name)[CHARACTER_NAME_CHARS]) {
 
 }  // namespace
 
-void CDlgAuth::OnCreate(const void *) {
+void CDlgAuth::OnCreate(FrameParam) {
     char16_t account[ACCOUNT_NAME_CHARS], character[CHARACTER_NAME_CHARS];
     GcGetAccountName(account, ArrayLength(account));
     OwnCharacter(character);

@@ -28,7 +28,7 @@ private:
         CHILD_TITLE,
         CHILD_ADDRESS,
     };
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr UiChild CHILDREN[] = {
             {CHILD_TITLE, u"Title", CtlTextProc, TextId{97913}},
             {CHILD_ADDRESS, u"Email", UiCtlEditProc, {}, CTL_EDIT_STYLE_NO_WHITESPACE},
@@ -76,7 +76,7 @@ private:
         CHILD_CONTENT,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     u32 FirstPage() const;
     void Choose() { SetNextOf(m_way.Get(), PAGE_WEB); }
     void GoOn() {
@@ -93,7 +93,7 @@ private:
 
 }  // namespace
 
-void CEdit::OnCreate(const void *) {
+void CEdit::OnCreate(FrameParam) {
     using Child = ActWizardChild;
     constexpr u32 MENU = 1 << PAGE_MENU,
                   MENUS = MENU | 1 << PAGE_MENU_COIN | 1 << PAGE_MENU_COIN_2 | 1 << PAGE_MENU_PARTNER,

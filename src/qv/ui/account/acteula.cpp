@@ -30,7 +30,7 @@ private:
         CHILD_ACCEPT,
         CHILD_DECLINE,
     };
-    void OnCreate(const void * territory) override;
+    void OnCreate(FrameParam territory) override;
     void OnLanguage(const FrameMsgLanguage &) override { Load(); }
 
     void Load();
@@ -53,7 +53,7 @@ private:
 
 }  // namespace
 
-void CEula::OnCreate(const void * territory) {
+void CEula::OnCreate(FrameParam territory) {
     constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
     const UiChild CHILDREN[] = {
         {CHILD_TITLE, u"TxtTitle", UiCtlLabelProc, TextId{82}},
@@ -65,7 +65,8 @@ void CEula::OnCreate(const void * territory) {
         {CHILD_ACCEPT, u"BtnAccept", UiCtlBtnProc, TextId{83}, CTLBTN_STYLE_PLAIN},
         {CHILD_DECLINE, u"BtnDecline", UiCtlBtnProc, TextId{84}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
-    m_territory = static_cast<u32>(reinterpret_cast<uptr>(territory));
+    if (!VERIFY(territory.Is<u32>())) return;
+    m_territory = *territory.As<u32>();
     if (!VERIFY(m_territory < TERRITORIES) || !CreateChildren(CHILDREN, u"ActDlgEula")) return;
     FrameSubclass(Child(CHILD_TEXT), UiCtlPanelSkinProc);
     When(CHILD_ACCEPT, &CEula::Accept);

@@ -73,7 +73,7 @@ public:
     using SetAccount = CtlMsg<CForm, 75, const char16_t *>;
 
 private:
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnEnable(const FrameMsgEnable & msg) override {
         msg.isEnabled ? FocusWhatIsMissing() : ReleaseFocus();
     }
@@ -112,7 +112,7 @@ constexpr u32 CHILD_SUFFIX = 0x100;  // of the account's field
 
 }  // namespace
 
-void CForm::OnCreate(const void * param) {
+void CForm::OnCreate(FrameParam param) {
     constexpr u32 PASSWORD_TYPED_CHARS = 404;
     constexpr TextId TEXT_REMEMBER{89051};
     Handle<Read>(&CForm::OnRead);
@@ -131,7 +131,7 @@ void CForm::OnCreate(const void * param) {
     CtlEditSetMaxChars(Child(CHILD_ACCOUNT), ACCOUNT_NAME_CHARS);
     CtlEditSetMaxChars(Child(CHILD_PASSWORD), PASSWORD_TYPED_CHARS);
     CtlEditSetMaxChars(Child(CHILD_CHARACTER), CHARACTER_NAME_CHARS);
-    if (const auto * first = static_cast<const ActFormParam *>(param)) {
+    if (const auto * first = param.As<ActFormParam>()) {
         if (first->account) CtlEditSetText(Child(CHILD_ACCOUNT), first->account);
         if (first->character) CtlEditSetText(Child(CHILD_CHARACTER), first->character);
     }

@@ -66,7 +66,7 @@ private:
     };
     static constexpr u32 CHILD_STEPS = 10;
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnShow(const FrameMsgShow & msg) override {
         if (!m_step)
             FrameShow(Login(), msg.isShown);  // which forgets the password, and takes the keyboard again
@@ -76,7 +76,7 @@ private:
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
 
     FrameId Login() const { return Child(CHILD_STEPS + STEP_LOGIN); }
-    void Open(Step step, const void * param = nullptr);
+    void Open(Step step, FrameParam param = nullptr);
     void EndStep();
     void ShowLogin();
     void ShowRating();
@@ -104,9 +104,7 @@ private:
         GcChooseGameAccount(chosen.name);
         ResumeLogin();
     }
-    void AskCode(const LoginAsksCode & code) {
-        Open(STEP_CODE, reinterpret_cast<const void *>(uptr{code.kind}));
-    }
+    void AskCode(const LoginAsksCode & code) { Open(STEP_CODE, &code.kind); }
     void OnLoggedIn(const ActLoginDone & done);
     void ChangeMail() { Open(STEP_CHANGE_MAIL); }
     void OnMailSent();
@@ -132,7 +130,7 @@ private:
 
 }  // namespace
 
-void CLogin::OnCreate(const void *) {
+void CLogin::OnCreate(FrameParam) {
     constexpr TextId TEXT_OPTIONS{1345};
     const UiChild children[] = {
         {CHILD_BAR, u"BottomBar", BottomBarProc},
@@ -222,7 +220,7 @@ void CLogin::OnAppEvent(const FrameMsgAppEvent & msg) {
 
 // --- one dialog at a time
 
-void CLogin::Open(Step step, const void * param) {
+void CLogin::Open(Step step, FrameParam param) {
     EndStep();
     FrameShow(Login(), false);
     FrameShow(Child(CHILD_MOTD), false);
@@ -279,7 +277,8 @@ void CLogin::CheckEula() {
     if (territory < 0 || territory >= static_cast<i32>(TERRITORIES)) return CheckCard();
     const u32 version = ConstEulaGet(static_cast<u32>(territory)).version;
     if (!version || version == m_login.eulaVersion) return CheckCard();
-    Open(STEP_EULA, reinterpret_cast<const void *>(static_cast<uptr>(territory)));
+    const auto asked = static_cast<u32>(territory);
+    Open(STEP_EULA, &asked);
 }
 
 void CLogin::CheckCard() { m_login.hasMatrixCard ? Open(STEP_MATRIX, m_login.matrixCells) : Finish(); }

@@ -24,7 +24,7 @@ private:
         CHILD_GO_ON,
         CHILD_CANCEL,
     };
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
 
     void Change() { Notify(MailChange{}); }
     void SendAgain() {
@@ -41,10 +41,10 @@ private:
 
 }  // namespace
 
-void CMail::OnCreate(const void * param) {
+void CMail::OnCreate(FrameParam param) {
     constexpr u32 COLOR = 0xFFF0F0F0, LINK = 0xFFFFEAB8, HOVER = 0xFFFFF5DF;
-    if (!VERIFY(param)) return;
-    const LoginReply & reply = *static_cast<const ActMailProblem *>(param)->reply;
+    if (!VERIFY(param.Is<ActMailProblem>())) return;
+    const LoginReply & reply = *param.As<ActMailProblem>()->reply;
     const CodedChar * text =
         TextEncode(TextId{334}, {{TEXT_STR1, reply.accountName}, {TEXT_NUM1, StrLen(reply.accountName)}});
     const UiChild children[] = {
@@ -91,7 +91,7 @@ private:
         CHILD_SUBMIT,
         CHILD_CANCEL,
     };
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
 
     bool IsComplete() const {
         return CtlEditGetTextLength(Child(CHILD_ADDRESS)) && CtlEditGetTextLength(Child(CHILD_REPEATED)) &&
@@ -120,7 +120,7 @@ private:
 
 }  // namespace
 
-void CChangeMail::OnCreate(const void *) {
+void CChangeMail::OnCreate(FrameParam) {
     constexpr u32 COLOR = 0xFFFFEAB8, EDIT = CTL_EDIT_STYLE_NO_WHITESPACE;
     char16_t account[ACCOUNT_NAME_CHARS];
     GcGetAccountName(account, ArrayLength(account));

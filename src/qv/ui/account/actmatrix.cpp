@@ -27,8 +27,8 @@ class CCard final : public UiCtlInstance {
 private:
     static constexpr u32 ASKED = 3;
 
-    void OnCreate(const void * cells) override {
-        if (VERIFY(cells)) std::copy_n(static_cast<const u32 *>(cells), ASKED, m_asked);
+    void OnCreate(FrameParam cells) override {
+        if (VERIFY(cells.Is<u32>())) std::copy_n(cells.As<u32>(), ASKED, m_asked);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {256, 256}; }
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -73,7 +73,7 @@ private:
     static constexpr u32 DIGITS = 10, COLUMNS = 3, CLEAR = DIGITS;
     static constexpr f32 KEY = 32;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_CLEAR{61655};
         for (u32 digit = 0; digit < DIGITS; ++digit)
             FrameCreate(Id(), CTLBTN_STYLE_PLAIN, digit, UiCtlBtnProc,
@@ -119,7 +119,7 @@ private:
     };
     static constexpr u32 ANSWER_CHARS = 32;
 
-    void OnCreate(const void * cells) override;
+    void OnCreate(FrameParam cells) override;
 
     void Show() {
         CtlEditSetText(Child(CHILD_ANSWER), m_answer);
@@ -150,7 +150,7 @@ private:
 
 }  // namespace
 
-void CMatrix::OnCreate(const void * cells) {
+void CMatrix::OnCreate(FrameParam cells) {
     const UiChild children[] = {
         {CHILD_TEXT, nullptr, CtlTextProc, TextId{58760}},
         {.code = CHILD_CARD, .proc = UiCtlInstanceProc<CCard>, .param = cells},

@@ -82,9 +82,9 @@ private:
     };
     static constexpr f32 INDENT = 20, GAP = 6, ARROW = 16;
 
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        const auto & entry = *static_cast<const Announcement *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<Announcement>())) return;
+        const auto & entry = *param.As<Announcement>();
         const UiChild children[] = {
             {CHILD_OPEN, nullptr, UiCtlBtnExpandProc},
             {.code = CHILD_HEADER, .proc = CtlTextMlProc, .param = entry.header},
@@ -142,7 +142,7 @@ private:
         CHILD_TITLE,
         CHILD_LIST,
     };
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
         const UiChild CHILDREN[] = {
             {CHILD_TITLE, u"Announce", UiCtlLabelProc, TextId{33250}},

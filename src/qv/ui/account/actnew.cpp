@@ -94,7 +94,7 @@ private:
     static constexpr u32 PASSWORD_LEAST = 7;
     static constexpr u32 EDITS[CHECKS] = {CHILD_ADDRESS, CHILD_ADDRESS_2, CHILD_PASSWORD, CHILD_PASSWORD_2};
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void CheckAll();
     void OnRead(Read & msg) {
@@ -105,7 +105,7 @@ private:
 
 }  // namespace
 
-void CEmail::OnCreate(const void *) {
+void CEmail::OnCreate(FrameParam) {
     constexpr u32 ADDRESS = CTL_EDIT_STYLE_NO_WHITESPACE, PASSWORD = CTL_EDIT_STYLE_PASSWORD,
                   LABEL = CTLTEXT_STYLE_MIDDLE;
     constexpr TextId TEXT_PASSWORD_LEAST{297};
@@ -207,7 +207,7 @@ private:
         FIELD_LINE_2,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void Check(bool isChanged);
     void OnRead(Read & msg);
@@ -233,7 +233,7 @@ const CAddress::Field CAddress::FIELDS[] = {
 
 }  // namespace
 
-void CAddress::OnCreate(const void *) {
+void CAddress::OnCreate(FrameParam) {
     constexpr f32 LIST_HEIGHT = 160;
     constexpr u32 LABEL = CTLTEXT_STYLE_MIDDLE;
     constexpr UiChild CHILDREN[] = {
@@ -326,7 +326,7 @@ private:
         CHILD_BACK,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnForm(u32 child, const FormChanged & form) {  // also while it goes, and the next page is there
         const u32 page = child == CHILD_ADDRESS ? PAGE_ADDRESS : PAGE_EMAIL;
         SetNextOf(page, form.isComplete ? page + 1 : UiInterfaceState::NONE);
@@ -354,7 +354,7 @@ private:
 
 }  // namespace
 
-void CCreate::OnCreate(const void *) {
+void CCreate::OnCreate(FrameParam) {
     using Child = ActWizardChild;
     constexpr u32 ADDRESS = 1 << PAGE_ADDRESS, EMAIL = 1 << PAGE_EMAIL;
     static constexpr Child CHILDREN[] = {

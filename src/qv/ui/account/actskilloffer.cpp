@@ -24,7 +24,7 @@ private:
         CHILD_SHORT,
         CHILD_FULL,
     };
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr u32 SAMPLE = 345;
         const CodedChar * name = TextEncode(ConstSkillGet(SAMPLE).nameText);
         const auto Sample = [&](TextId text, bool isConcise) {

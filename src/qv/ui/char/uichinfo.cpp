@@ -33,7 +33,7 @@ class CCharInfo final : public UiCtlLaidOut {
         CHILD_KIND,
     };
 
-    void OnCreate(const void * createParam) override;
+    void OnCreate(FrameParam createParam) override;
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.outer, PREGAME_INFO, FRAME_LAYER_GROUND);
     }
@@ -57,7 +57,7 @@ class CCharInfo final : public UiCtlLaidOut {
     bool m_isValid = false;
 };
 
-void CCharInfo::OnCreate(const void * createParam) {
+void CCharInfo::OnCreate(FrameParam createParam) {
     constexpr f32 AIR = 16, WIDTH = 200;
     constexpr u32 ORDER[] = {CHILD_NAME,  CHILD_PROFESSIONS, CHILD_KIND,   CHILD_CHAPTER,
                              CHILD_LEVEL, CHILD_LOCATION,    CHILD_UNKNOWN};
@@ -72,7 +72,7 @@ void CCharInfo::OnCreate(const void * createParam) {
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
     Handle<SetName>(&CCharInfo::OnSetName);
     Handle<GetSummary>(&CCharInfo::OnGetSummary);
-    Show(static_cast<const char16_t *>(createParam));
+    Show(createParam.As<char16_t>());
 }
 
 void CCharInfo::Show(const char16_t * name) {

@@ -33,7 +33,7 @@ class CKind final : public UiCtlInstance {
         CHILD_WHY,  // and one for each kind
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnShow(const FrameMsgShow & msg) override {
         if (msg.isShown && Child(CHILD_CARDS)) UiCardSelectFadeIn(Child(CHILD_CARDS));
     }
@@ -62,7 +62,7 @@ class CKind final : public UiCtlInstance {
     bool m_isAvailable[KINDS] = {MissionCliGetPvmChapters() != 0, MissionCliGetPvpChapters() != 0};
 };
 
-void CKind::OnCreate(const void *) {
+void CKind::OnCreate(FrameParam) {
     static constexpr UiCardSelectParams TRACK = {{0.6f, 0.6f}, -0.2f, 0, 4};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_TITLE, u"Title", UiCtlTitleProc, TextId{379}, CTLTEXT_STYLE_CENTRE},

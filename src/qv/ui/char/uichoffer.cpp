@@ -137,7 +137,7 @@ class COffer final : public UiCtlLaidOut {
         CHILD_LINE,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override {
         if (m_look && draw.Has(FRAME_LAYER_FACE))
             UiArtDraw(Id(), draw.client, PregameOfferArt(m_look->file), FRAME_LAYER_FACE);
@@ -156,7 +156,7 @@ class COffer final : public UiCtlLaidOut {
     const Look * m_look = nullptr;
 };
 
-void COffer::OnCreate(const void *) {
+void COffer::OnCreate(FrameParam) {
     constexpr f32 AIR = 16, GAP = 6;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_HEADLINE, u"Headline", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE},

@@ -39,7 +39,7 @@ protected:
     };
     static constexpr f32 WIDTH = 400;
 
-    void OnCreate(const void * createParam) override;
+    void OnCreate(FrameParam createParam) override;
     void OnEnable(const FrameMsgEnable & msg) override {
         if (Child(CHILD_NEW_NAME)) FrameEnable(Child(CHILD_NEW_NAME), msg.isEnabled);
         Refresh();
@@ -67,12 +67,12 @@ private:
     void OnCancel() { FrameDestroy(Id()); }
 };
 
-void CRename::OnCreate(const void * createParam) {
+void CRename::OnCreate(FrameParam createParam) {
     static constexpr GmNameKind KIND = NAME_KIND_CHARACTER;
     constexpr f32 AIR = 12, GAP = 8, BTN_WIDTH = 100;
     constexpr TextId TEXT_CANCEL{444}, TEXT_RENAME{445};
-    if (!VERIFY(createParam)) return;
-    StrCopy(m_names.oldName, static_cast<const char16_t *>(createParam), CHARACTER_NAME_CHARS);
+    if (!VERIFY(createParam.Is<char16_t>())) return;
+    StrCopy(m_names.oldName, createParam.As<char16_t>(), CHARACTER_NAME_CHARS);
     CreateTexts();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NEW_NAME, UiNameCreatorProc, &KIND, u"NewName");
     constexpr u32 BTN = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN;
@@ -154,7 +154,7 @@ private:
     static constexpr f32 MARK = 20, GAP = 6;
     static inline UiArtList s_marks{SKIN_MARK};
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_MIDDLE, CHILD_TEXT, CtlTextProc);
         Handle<Set>(&CCondition::OnSet);
     }

@@ -105,7 +105,7 @@ private:
         CHILD_SORT_LABEL,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_GROUND);
     }
@@ -148,7 +148,7 @@ private:
     void OpenRename(u32 child, FrameProc proc) {
         if (Chosen()) OpenDialog(child, proc, Chosen()->name);
     }
-    void OpenDialog(u32 child, FrameProc proc, const void * param) {
+    void OpenDialog(u32 child, FrameProc proc, FrameParam param) {
         const FrameId dialog = FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, child, proc, param);
         if (dialog) FrameSubclass(dialog, UiCtlDlgProc);
     }
@@ -171,7 +171,7 @@ private:
 
 // --- the screen -------------------------------------------------------------------------------------------
 
-void CSelect::OnCreate(const void *) {
+void CSelect::OnCreate(FrameParam) {
     constexpr u32 BTN = CTLBTN_STYLE_PLAIN, FIRST = BTN | CTLBTN_STYLE_DEFAULT_LAST;
     constexpr TextId TEXT_PLAY{451}, TEXT_CREATE{27200};
     static constexpr UiChild CHILDREN[] = {

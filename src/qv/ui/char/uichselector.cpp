@@ -49,7 +49,7 @@ private:
         CHILD_CARDS,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 BELOW = 64;  // the buttons of the screen
         if (draw.Has(FRAME_LAYER_GROUND_2))
@@ -70,7 +70,7 @@ private:
     bool m_hasPortraits = UiCharPortraitsPossible();
 };
 
-void CSelector::OnCreate(const void *) {
+void CSelector::OnCreate(FrameParam) {
     static constexpr UiCardSelectParams TRACK = {{0.4f, 0.4f}, 0, 1, PORTRAITS};
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &TRACK, u"Cards");

@@ -25,7 +25,7 @@ private:
         CHILD_NO,
     };
 
-    void OnCreate(const void * createParam) override;
+    void OnCreate(FrameParam createParam) override;
 
     void Describe();
     void Check();
@@ -38,10 +38,10 @@ private:
     char16_t m_name[NAME_CHARS] = {};  // normal
 };
 
-void CConfirmName::OnCreate(const void * createParam) {
+void CConfirmName::OnCreate(FrameParam createParam) {
     constexpr TextId TEXT_CANCEL{24};
-    if (!VERIFY(createParam)) return;
-    const auto & param = *static_cast<const UiConfirmName *>(createParam);
+    if (!VERIFY(createParam.Is<UiConfirmName>())) return;
+    const auto & param = *createParam.As<UiConfirmName>();
     StrCopy(m_name, param.name, NAME_CHARS);
     GmNameNormalize(m_name);
     constexpr u32 BTN = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN;

@@ -46,7 +46,7 @@ private:
         CharSummary summary;
     };
 
-    void OnCreate(const void * accountName) override;
+    void OnCreate(FrameParam accountName) override;
     void OnDestroy() override;
     void OnEnable(const FrameMsgEnable & msg) override;
     void OnSize(const FrameMsgSize &) override { m_stage.Reframe(); }
@@ -69,7 +69,7 @@ private:
     void Drop(u32 child) {
         if (Child(child)) FrameDestroy(Child(child));
     }
-    void Login(const void * accountName);
+    void Login();
     void BackToLogin();
     void Select();
     void BackToSelect();
@@ -126,7 +126,7 @@ private:
 
 // --- the scene --------------------------------------------------------------------------------------------
 
-void CPregame::OnCreate(const void * accountName) {
+void CPregame::OnCreate(FrameParam accountName) {
     constexpr u32 SOUND_OF_ARRIVAL = 96693, FADE_MS = 500;
     SndStopAll(FADE_MS);
     FrameSetHideWithUi(Id(), false);
@@ -167,7 +167,7 @@ void CPregame::OnCreate(const void * accountName) {
     SndPlay(FilePath(SOUND_OF_ARRIVAL), SND_TYPE_EFFECT | SND_FLAG_NO_HANDLE);
     PlayMusic();
     if (accountName)
-        Login(accountName);
+        Login();
     else
         Select();
 }
@@ -241,9 +241,7 @@ void CPregame::OnShowScreen(UiPregameShowScreen & msg) {
     FrameShow(screen, msg.isShown);
 }
 
-void CPregame::Login(const void * accountName) {
-    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_LOGIN, ActFrLoginProc, accountName);
-}
+void CPregame::Login() { FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_LOGIN, ActFrLoginProc); }
 
 void CPregame::BackToLogin() {
     Drop(UI_PREGAME_KIND);
@@ -254,7 +252,7 @@ void CPregame::BackToLogin() {
     GcLogout();
     if (const FrameId login = Child(UI_PREGAME_LOGIN); login && !FrameIsEnabled(login))
         Drop(UI_PREGAME_LOGIN);  // he has left it, and it fades out
-    if (!Child(UI_PREGAME_LOGIN)) Login(MissionCliGetEmail());
+    if (!Child(UI_PREGAME_LOGIN)) Login();
     m_stage.SetView(UI_PREGAME_VIEW_FAR);
     FrameBroadcast(LoginWaitsNoMore{});
 }

@@ -15,7 +15,7 @@ enum Child : u32 {
 };
 
 class CGroupHeader final : public UiCtlInstance {
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnChecked(const BtnChecked & open) { Notify(GroupOpened{open.isChecked}); }
     void OnDecoded(const TextDecoded & decoded) { Notify(decoded); }
     void OnNamePressed(const ChildPressed & pressed) {
@@ -25,7 +25,7 @@ class CGroupHeader final : public UiCtlInstance {
 
 }  // namespace
 
-void CGroupHeader::OnCreate(const void * param) {
+void CGroupHeader::OnCreate(FrameParam param) {
     constexpr u32 COLOR = 0xFFFFEAB8, HOVER = 0xFFFFF5DF;
     const UiChild children[] = {
         {CHILD_OPEN, u"CheckOpen", UiCtlBtnExpandProc},

@@ -28,7 +28,7 @@ public:
     }
 
 private:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDestroy() override;
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnTime(const FrameMsgTime & time) override;
@@ -61,7 +61,7 @@ void UiCtlHideUiArm(FrameId btn, bool isArmed) {
     FrameSend(btn, ArmMsg{isArmed});
 }
 
-void CHideUi::OnCreate(const void *) {
+void CHideUi::OnCreate(FrameParam) {
     if (s_instance) FrameDestroy(s_instance->Id());
     s_instance = this;
     Handle<ArmMsg>(&CHideUi::OnArm);

@@ -93,7 +93,7 @@ bool UiCtlInstance::CreateChildren(const UiChild * children, usize count, const 
     const FrameId frame = Id();
     for (usize i = 0; i < count; ++i) {
         const UiChild & child = children[i];
-        const void * param = child.text == TEXT_EMPTY ? child.param : TextEncode(child.text);
+        const FrameParam param = child.text == TEXT_EMPTY ? child.param : TextEncode(child.text);
         const FrameId made = FrameCreate(frame, child.styles, child.code, child.proc, param, child.name);
         if (!FrameIsValid(frame)) return false;
         if (made && child.classFlags) FrameSubclassFlags(made, child.proc, child.classFlags, 0);

@@ -15,7 +15,7 @@
 //     class CInvDropGold : public UiCtlInstance {
 //     public:
 //         static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlDlgProc; }
-//         void        OnCreate(const void *) override {
+//         void        OnCreate(FrameParam) override {
 //             CreateChildren(CHILDREN, u"InvDropGold");
 //             When<EditChanged>(CHILD_AMOUNT, &CInvDropGold::Refresh);
 //             When(CHILD_DROP, &CInvDropGold::Drop);  // the button is pressed
@@ -46,8 +46,8 @@ struct UiChild {
     FrameProc proc;
     TextId text = TEXT_EMPTY;  // what it shows
     u32 styles = 0;
-    u32 classFlags = 0;            // of `proc`
-    const void * param = nullptr;  // in place of a text
+    u32 classFlags = 0;          // of `proc`
+    FrameParam param = nullptr;  // in place of a text
 };
 
 template <class... M>
@@ -66,7 +66,7 @@ public:
 protected:
     // --- What happens to the window
 
-    virtual void OnCreate(const void * /*createParam*/) {}
+    virtual void OnCreate(FrameParam /*createParam*/) {}
     virtual void OnDestroy() {}
     virtual void OnClose(FrameMsgClose &) {}
     virtual void OnEnable(const FrameMsgEnable &) {}

@@ -38,12 +38,16 @@ void UiCtlUrlProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: {
         auto & query = msg.Data<FrameMsgClassQuery>();
-        const uptr link = reinterpret_cast<uptr>(query.createParam);
+        const u32 * link = query.createParam.As<u32>();
         query.baseProc = CtlTextBtnProc;
-        query.baseParam = IsLink(link) ? TextEncode(LINKS[link].text) : nullptr;
+        query.baseParam = link && IsLink(*link) ? TextEncode(LINKS[*link].text) : nullptr;
         return;
     }
-    case FrameMsgCreate::ID: *msg.param = reinterpret_cast<uptr>(msg.Data<FrameMsgCreate>().param); return;
+    case FrameMsgCreate::ID: {
+        const u32 * link = msg.Data<FrameMsgCreate>().param.As<u32>();
+        *msg.param = link ? *link : UI_LINKS;
+        return;
+    }
     case FrameMsgNotify::ID:
         if (msg.Data<FrameMsgNotify>().notify.Is<BtnClicked>() && IsLink(*msg.param))
             UiOpenUrlId(LINKS[*msg.param].url);
@@ -78,7 +82,7 @@ class CWebLink final : public UiCtlInstance {
     static constexpr FrameMargins TEXT_AT =
         FRAME_MARGIN_LEFT | FRAME_MARGIN_FILL_HEIGHT | FRAME_MARGIN_USE_WIDTH;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         static constexpr UiChild CHILDREN[] = {
             {CHILD_TEXT, nullptr, CtlTextBtnProc, TEXT_UNKNOWN, FRAME_STYLE_SIZED}};
         CreateChildren(CHILDREN);

@@ -2,7 +2,7 @@
 #pragma once
 #include "engine/controls/ctltextbtn.h"
 
-// One of the program's own links, with its own text. createParam: its row among them, as a word.
+// One of the program's own links, with its own text. createParam: its row among them, a u32.
 constexpr u32 UI_LINKS = 26;
 void UiCtlUrlProc(const FrameMsg & msg);
 void UiCtlUrlSetLink(FrameId btn, u32 link);

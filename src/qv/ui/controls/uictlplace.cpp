@@ -42,7 +42,7 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_POPUP; }
 
 private:
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnMoved(const FrameMsgMoved & moved) override;
     void OnKeyDown(const FrameMsgKeyDown & down) override;
     void OnTime(const FrameMsgTime &) override { Follow(); }
@@ -74,9 +74,9 @@ private:
 
 void UiCtlPlaceProc(const FrameMsg & msg) { UiCtlInstanceProc<CPlace>(msg); }
 
-void CPlace::OnCreate(const void * param) {
-    if (!VERIFY(param)) return;
-    m_param = *static_cast<const UiPlaceParam *>(param);
+void CPlace::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<UiPlaceParam>())) return;
+    m_param = *param.As<UiPlaceParam>();
     PrefGetWindow(m_param.pref, &m_before);
     Handle<FrameMsgHit>(&CPlace::OnHit);
     Handle<FrameMsgElement>(&CPlace::OnElement);

@@ -86,7 +86,7 @@ public:
     }
 
 private:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {4, 2, 4, 2}; }
     void OnTime(const FrameMsgTime & time) override;
 
@@ -112,7 +112,7 @@ private:
 
 }  // namespace
 
-void CAction::OnCreate(const void *) {
+void CAction::OnCreate(FrameParam) {
     FrameSetOwnOpacity(Id(), true);
     Handle<CtlProgressMsgDraw>(&CAction::OnBar);
     Handle<CtlProgressMsgClear>(&CAction::OnClear);
@@ -240,7 +240,7 @@ public:
     }
 
 private:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         Handle<CtlProgressMsgDraw>(&CMarker::OnBar);
         Handle<CtlProgressMsgClear>(&CMarker::OnClear);
         Handle<MarkerBorderMsg>(&CMarker::OnBorder);
@@ -325,7 +325,7 @@ public:
     }
 
 private:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         m_ground = GrModelClone(s_white);
         m_bar = GrModelClone(s_white);
         FrameSetOwnOpacity(Id(), true);
@@ -457,7 +457,7 @@ public:
     }
 
 private:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnInsets(FrameMsgInsets & msg) override {
         if (!FrameTestStyles(Id(), UI_STAT_WIDE)) msg.insets = {2, 2, 2, 2};
     }
@@ -515,7 +515,7 @@ void CStat::OnClassInit() {
     s_statRates.Open();
 }
 
-void CStat::OnCreate(const void *) {
+void CStat::OnCreate(FrameParam) {
     Handle<CtlProgressMsgDraw>(&CStat::OnBar);
     Handle<CtlProgressMsgClear>(&CStat::OnClear);
     Handle<StatHotMsg>(&CStat::OnHot);

@@ -73,7 +73,7 @@ public:
     ~CSelection() override { HandleCloseSafe(m_model); }
 
 private:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnTimer(const FrameMsgTimer & timer) override;
     void Turn();
@@ -89,7 +89,7 @@ private:
 
 void UiCtlAnimSelectionProc(const FrameMsg & msg) { UiCtlInstanceProc<CSelection>(msg); }
 
-void CSelection::OnCreate(const void *) {
+void CSelection::OnCreate(FrameParam) {
     constexpr f32 TEXELS = 77;  // of the frames that the two widths are meant for
     const bool isLarge = FrameTestStyles(Id(), UI_SELECTION_LARGE);
     m_speed = isLarge ? 0.2f : 0.5f;

@@ -92,7 +92,7 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlTextProc; }
 
 private:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         Listen<FrameMsgMouseFocusMoved>(&CTextShy::OnFocusMoved);
         Handle<ShyMsgWatch>(&CTextShy::OnWatch);
     }
@@ -167,7 +167,7 @@ class CStat final : public UiCtlInstance {
         FRAME_MARGIN_RIGHT | FRAME_MARGIN_CENTRE | FRAME_MARGIN_USE_WIDTH;
     static constexpr FrameMargins NAME_AT = FRAME_MARGIN_LEFT | FRAME_MARGIN_CENTRE | FRAME_MARGIN_USE_WIDTH;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         const FrameId name =
             FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE | FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc);
         CtlTextSetColor(name, GOLDEN);

@@ -27,9 +27,9 @@ PrefPlace PlaceOf(PrefWindow pref) {
 
 class CWindowList : public COptionPage {
 public:
-    void OnCreate(const void * createParam) override {
-        if (!VERIFY(createParam)) return;
-        const auto & layout = *static_cast<const InterfaceLayout *>(createParam);
+    void OnCreate(FrameParam createParam) override {
+        if (!VERIFY(createParam.Is<InterfaceLayout>())) return;
+        const auto & layout = *createParam.As<InterfaceLayout>();
         for (u32 i = 0; i < layout.count; ++i) AddBox(layout.parent, layout.windows[i]);
         Listen<PrefMsgWindow>(&CWindowList::OnPref);
         Listen<UiPlaceShow>(&CWindowList::ShowNames);
@@ -81,7 +81,7 @@ enum ChildCode : u32 {
 
 class CCustomize : public UiCtlLaidOut {
 public:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDestroy() override { FrameBroadcast(UiPlaceEnd{}); }
 
 private:
@@ -105,7 +105,7 @@ private:
     std::vector<Entry> m_entries;
 };
 
-void CCustomize::OnCreate(const void *) {
+void CCustomize::OnCreate(FrameParam) {
     constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
     const InterfaceLayout none = {};
     const auto ask = FrameAskAll<InterfaceLayoutAsk>();

@@ -41,7 +41,7 @@ public:
         query.baseFlags = UI_DLG_TITLE | UI_DLG_CLOSE;
         *query.styles |= FRAME_STYLE_POPUP;
     }
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDestroy() override { VERIFY(!--s_count); }
     void OnMeasure(FrameMsgMeasure & msg) override {
         m_layout.Clear();
@@ -64,7 +64,7 @@ private:
     }
 };
 
-void CDevSound::OnCreate(const void *) {
+void CDevSound::OnCreate(FrameParam) {
     constexpr CtlRange GAIN = {-4000, 0};
     VERIFY(!s_count++);
     FrameSetTitle(Id(), TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"DlgDevSound"}}));

@@ -59,7 +59,7 @@ public:
         query.baseFlags = UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_SIZE;
         *query.styles |= FRAME_STYLE_POPUP;
     }
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr CtlViewPage LIST = {0, CtlFrameListProc};
         const FrameId view =
             FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,

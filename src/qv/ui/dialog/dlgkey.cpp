@@ -24,7 +24,7 @@ struct KeyCaptured {
 
 class CKeyCapture : public UiCtlInstance {  // on top of an edit
 public:
-    void OnCreate(const void *) override { Handle<FrameMsgFocus>(&CKeyCapture::OnFocus); }
+    void OnCreate(FrameParam) override { Handle<FrameMsgFocus>(&CKeyCapture::OnFocus); }
     void OnKeyDown(const FrameMsgKeyDown & msg) override {
         const u32 key = msg.key.key;
         const bool hasText = CtlEditGetTextLength(Id()) != 0;
@@ -76,7 +76,7 @@ enum ChildCode : u32 {
 
 class CKeyPage : public UiCtlLaidOut {
 public:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnTimer(const FrameMsgTimer &) override;
     void OnShow(const FrameMsgShow & msg) override {
         if (msg.isShown) AwaitNames();
@@ -116,7 +116,7 @@ private:
     u32 m_key = KEY_NONE;  // that was pressed last
 };
 
-void CKeyPage::OnCreate(const void *) {
+void CKeyPage::OnCreate(FrameParam) {
     constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
     constexpr CtlViewPage ACTIONS = {CTLFRAMELIST_STYLE_AUTO_SELECT, CtlFrameListSelProc};
     const UiChild CHILDREN[] = {

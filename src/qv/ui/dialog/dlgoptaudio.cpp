@@ -58,7 +58,7 @@ class CPluginState : public UiCtlInstance {
 public:
     static void OnClassInit() { s_signs.Open(); }
     static void OnClassShutdown() { s_signs.Close(); }
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         if (!State()) return;
         UiTipSet(Id(), TextEncode(STATES[State()].tip));
     }
@@ -81,7 +81,7 @@ private:
 
 class COptAudio : public COptionPage {
 public:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
 
 private:
@@ -93,7 +93,7 @@ private:
     void RestoreDefaults();
 };
 
-void COptAudio::OnCreate(const void *) {
+void COptAudio::OnCreate(FrameParam) {
     constexpr CtlRange PERCENT = {0, 100}, QUALITY = {0, SND_QUALITIES - 1};
     constexpr u32 BOX = PART | CTLBTN_STYLE_TOGGLE | CTL_STYLE_TAB_STOP, SLIDER = PART | CTL_STYLE_TAB_STOP;
     const UiChild CHILDREN[] = {

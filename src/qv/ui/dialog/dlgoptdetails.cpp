@@ -82,7 +82,7 @@ u32 PositionToGamma(i32 position) {
 
 class COptDetails : public COptionPage {
 public:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
 
 private:
@@ -102,7 +102,7 @@ private:
     }
 };
 
-void COptDetails::OnCreate(const void *) {
+void COptDetails::OnCreate(FrameParam) {
     constexpr CtlRange GAMMA = {0, static_cast<i32>(GAMMA_STEPS)};
     constexpr u32 BOX = PART | CTLBTN_STYLE_TOGGLE | CTL_STYLE_TAB_STOP;
     constexpr TextId TEXT_AUTO_DETECT{1367}, TEXT_INTERFACE{1370}, TEXT_DIRECT3D{1372};

@@ -76,7 +76,7 @@ constexpr u32 FOLLOWS_TEXT = 0xFFFF;  // in the place of a language for voices
 
 class COptGeneral : public COptionPage {
 public:
-    void OnCreate(const void * isPregame) override;
+    void OnCreate(FrameParam isPregame) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnText(const FrameMsgText & msg) override;
     void OnLanguage(const FrameMsgLanguage &) override { FillLanguages(); }
@@ -99,7 +99,7 @@ private:
     std::u16string m_nativeNames[LANGUAGES_NAMED];
 };
 
-void COptGeneral::OnCreate(const void * isPregame) {
+void COptGeneral::OnCreate(FrameParam isPregame) {
     constexpr CtlRange PERCENT = {0, 100}, FOV = {50, 100}, SPEED = {25, 175};
     constexpr u32 LABEL = PART | CTLTEXT_STYLE_MIDDLE, CONTROL = PART | CTL_STYLE_TAB_STOP;
     const UiChild CHILDREN[] = {
@@ -129,7 +129,7 @@ void COptGeneral::OnCreate(const void * isPregame) {
     Show(CHILD_FOV, PREF_VALUE_CAMERA_FOV, FOV);
     Show(CHILD_ROTATE, PREF_VALUE_CAMERA_ROTATION_SPEED, SPEED);
     CreateBoxes();
-    FillChoices(isPregame && *static_cast<const bool *>(isPregame));
+    FillChoices(isPregame.Or(false));
     FrameSubscribe<FrameMsgLanguage>(Id());
     AskNativeNames();
     FillLanguages();

@@ -93,7 +93,7 @@ std::vector<Display> ListDisplays() {
 
 class COptGraphics : public COptionPage {
 public:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDestroy() override {
         if (m_isAsking) Apply(m_accepted);
     }
@@ -130,7 +130,7 @@ private:
     bool m_isAsking = false;  // whether the player sees the new one
 };
 
-void COptGraphics::OnCreate(const void *) {
+void COptGraphics::OnCreate(FrameParam) {
     constexpr CtlRange STEPS = {0, QUALITIES - 1};
     constexpr u32 LABEL = PART | CTLTEXT_STYLE_MIDDLE, CONTROL = PART | CTL_STYLE_TAB_STOP;
     const UiChild CHILDREN[] = {

@@ -27,7 +27,7 @@ void EmptyProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }  // of a page t
 
 class COptions : public UiCtlLaidOut {
 public:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
 
 private:
     enum ChildCode : u32 {
@@ -39,14 +39,14 @@ private:
     PrefWindow Window() const { return IsPregame() ? PREF_WINDOW_OPTIONS_PREGAME : PREF_WINDOW_OPTIONS; }
 
     void AddPages();
-    void AddScrolled(Page page, TextId tab, FrameProc proc, const void * param = nullptr);
+    void AddScrolled(Page page, TextId tab, FrameProc proc, FrameParam param = nullptr);
     void ShowFirstPage();
     void OnPage(const PageSelected & selected);
     void RestorePlace();
     void KeepPlace();
 };
 
-void COptions::OnCreate(const void *) {
+void COptions::OnCreate(FrameParam) {
     constexpr TextId TEXT_VERSION{1346};
     char16_t build[16];  // as it stands, without the dots of a number
     StrPrintf(build, ArrayLength(build), u"%u", ProductGetBuild());
@@ -67,7 +67,7 @@ void COptions::OnCreate(const void *) {
     RestorePlace();
 }
 
-void COptions::AddScrolled(Page page, TextId tab, FrameProc proc, const void * param) {
+void COptions::AddScrolled(Page page, TextId tab, FrameProc proc, FrameParam param) {
     const CtlViewPage content = {0, proc, param};
     CtlPageAddPage(Child(CHILD_PAGES), TextEncode(tab), CTLVIEW_STYLE_SCROLL_RIGHT, page, UiCtlViewProc,
                    &content);

@@ -14,7 +14,7 @@ struct Begin {
 
 class CTimeout : public UiCtlInstance {  // on top of a message box
 public:
-    void OnCreate(const void *) override { Handle<Begin>(&CTimeout::OnBegin); }
+    void OnCreate(FrameParam) override { Handle<Begin>(&CTimeout::OnBegin); }
     void OnTimer(const FrameMsgTimer & timer) override {
         const u32 passed = std::min(static_cast<u32>(std::lround(timer.seconds)), timer.code);
         Tell(timer.code - passed);

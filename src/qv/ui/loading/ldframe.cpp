@@ -103,13 +103,13 @@ void ShowRegion(FrameId image, u32 map) {
 
 class CGlow : public UiCtlInstance {
 public:
-    void OnCreate(const void *) override { FrameIgnoreMouse(Id()); }
+    void OnCreate(FrameParam) override { FrameIgnoreMouse(Id()); }
     void OnDraw(const FrameMsgDraw & draw) override { UiArtDrawGlow(Id(), draw.size, FRAME_LAYER_FACE); }
 };
 
 class CLoading : public UiCtlInstance {
 public:
-    void OnCreate(const void * createParam) override;
+    void OnCreate(FrameParam createParam) override;
     void OnDestroy() override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnTime(const FrameMsgTime & time) override;
@@ -140,11 +140,11 @@ private:
 
 u32 s_count;
 
-void CLoading::OnCreate(const void * createParam) {
+void CLoading::OnCreate(FrameParam createParam) {
     constexpr u32 FRAME_RATE = 60;  // there is little to see, and much to do
-    if (!VERIFY(createParam)) return;
+    if (!VERIFY(createParam.Is<LdFrameParam>())) return;
     VERIFY(!s_count++);
-    const auto & param = *static_cast<const LdFrameParam *>(createParam);
+    const auto & param = *createParam.As<LdFrameParam>();
     FrameIgnoreMouse(Id());
     m_frameRateCap = GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_FRAME_RATE_CAP);
     UiGraphicsSetMetric(GR_METRIC_FRAME_RATE_CAP, FRAME_RATE);

@@ -91,7 +91,7 @@ public:
 
 private:
     bool OnControlMessage(const FrameMsg & msg);  // false: it is none
-    void OnCreate(const void * param);
+    void OnCreate(FrameParam param);
     void OnKey(u32 key);
     void OnPress(const FrameMouse & mouse);
     Card * Find(u32 index) const { return VERIFY(index < m_cards.size()) ? m_cards[index].get() : nullptr; }
@@ -209,9 +209,9 @@ void Cards::ScrollTo(u32 index) {
 
 // --- cards ----------------------------------------------------------------------------------------------
 
-void Cards::OnCreate(const void * param) {
-    if (!VERIFY(param)) return;
-    m_params = *static_cast<const UiCardSelectParams *>(param);
+void Cards::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<UiCardSelectParams>())) return;
+    m_params = *param.As<UiCardSelectParams>();
     if (!VERIFY(m_params.visibleCards >= 2)) m_params.visibleCards = 2;
     m_rimGeoset = UiCardBuildRim(m_params.card);
     m_glowGeoset = UiCardBuildGlow(m_params.card);

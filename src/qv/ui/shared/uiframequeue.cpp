@@ -21,7 +21,7 @@ public:
     void OnMessage(const FrameMsg & msg);
 
 private:
-    void OnCreate(const void * priority) const;
+    void OnCreate(FrameParam priority) const;
     void OnItem(const FrameNotifyMsg & notify);
     FrameId Add(const UiPlacementItem & item) const;
     void DismissItem(u32 childCode) const;
@@ -106,9 +106,9 @@ static bool IsFull(FrameId queue) {
     return count == MOST;
 }
 
-void Queue::OnCreate(const void * param) const {
-    if (!VERIFY(param)) return;
-    const u32 priority = *static_cast<const u32 *>(param);
+void Queue::OnCreate(FrameParam param) const {
+    if (!VERIFY(param.Is<u32>())) return;
+    const u32 priority = *param.As<u32>();
     if (s_all.queues.empty()) s_all.nextNumber = 0;
     const auto at =
         std::ranges::find_if(s_all.queues, [&](const Entry & entry) { return entry.priority <= priority; });

@@ -28,14 +28,14 @@ private:
         CHILD_PICTURE,
         CHILD_TEXT,
     };
-    void OnCreate(const void * map) override;
+    void OnCreate(FrameParam map) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void Show(const SetMap & set);
 };
 
 }  // namespace
 
-void CMapThumb::OnCreate(const void * param) {
+void CMapThumb::OnCreate(FrameParam param) {
     constexpr u32 COLOR = 0xFFE6E6E6;
     constexpr TextId TEXT_ON_ITS_WAY{691};
     Handle<SetMap>(&CMapThumb::Show);
@@ -52,7 +52,7 @@ void CMapThumb::OnCreate(const void * param) {
         FrameSetTextStyle(text, CONST_STYLE_HEADER_2);
         CtlTextSetColor(text, COLOR);
     }
-    if (param && *static_cast<const u32 *>(param) != MISSIONS) Show({*static_cast<const u32 *>(param)});
+    if (const auto * map = param.As<u32>(); map && *map != MISSIONS) Show({*map});
 }
 
 void CMapThumb::Show(const SetMap & set) {

@@ -61,7 +61,7 @@ public:
     static void OnClassShutdown() { s_marks.Close(); }
 
 private:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr f32 MARK = 20, GAP = 4;
         FrameCreate(Id(), FRAME_STYLE_SIZED, PART_MARK, CtlImageListProc);
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_MIDDLE, PART_TEXT, CtlTextProc);
@@ -100,7 +100,7 @@ private:
         PART_RULES,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnEnable(const FrameMsgEnable & msg) override;
     void OnFocus(const FrameMsgFocus & msg) {
         if (msg.hasFocus) FrameSetFocus(Child(PART_EDIT));
@@ -131,9 +131,9 @@ private:
 
 }  // namespace
 
-void CNameCreator::OnCreate(const void * param) {
-    if (!VERIFY(param)) return;
-    m_kind = *static_cast<const GmNameKind *>(param);
+void CNameCreator::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<GmNameKind>())) return;
+    m_kind = *param.As<GmNameKind>();
     if (!VERIFY(m_kind < NAME_KINDS)) m_kind = NAME_KIND_CHARACTER;
     CreateParts();
     BuildLayout();

@@ -9,7 +9,7 @@ struct UiPlacementItem {
     u32 styles;
     u32 childCode;
     FrameProc proc;
-    const void * param = nullptr;
+    FrameParam param = nullptr;
 };
 FrameId UiPlacementContainerAddItem(FrameId container, const UiPlacementItem & item);
 void UiPlacementContainerRemoveItem(FrameId container, u32 childCode);

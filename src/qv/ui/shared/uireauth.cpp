@@ -21,7 +21,7 @@ constexpr UiChild CHILDREN[] = {
 
 class CReauthPanel final : public UiCtlInstance {
 private:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         CreateChildren(CHILDREN);
         When(CHILD_LOGIN, &CReauthPanel::LogIn);
         When<ErrorDone>(CHILD_DIALOG, &CReauthPanel::OnDone);

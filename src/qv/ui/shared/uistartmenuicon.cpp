@@ -27,12 +27,13 @@ class Icon final : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         query.baseProc = UiCtlBtnProc;
+        query.baseParam = nullptr;  // it has a picture, no caption
         *query.styles |= CTLBTN_STYLE_PLAIN;
     }
     void OnMessage(const FrameMsg & msg);
 
 private:
-    void OnCreate(const void * item);
+    void OnCreate(FrameParam item);
     void OnPointer(bool isOver);
     void OnMove(const FrameMouse & mouse);
     void OnDragEnd(const FrameDrag & drag);
@@ -55,9 +56,9 @@ static u32 SignOf(StartMenuItem item) {
     return SIGNS[item] * STATES;
 }
 
-void Icon::OnCreate(const void * param) {
-    if (!VERIFY(param)) return;
-    m_item = *static_cast<const StartMenuItem *>(param);
+void Icon::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<StartMenuItem>())) return;
+    m_item = *param.As<StartMenuItem>();
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     if (!FrameTestStyles(Id(), START_MENU_ICON_NO_TIP)) UiTipSet(Id(), StartMenuItemGetText(m_item));
 }

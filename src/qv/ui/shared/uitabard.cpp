@@ -80,7 +80,7 @@ public:
     void OnMessage(const FrameMsg & msg);
 
 private:
-    void OnCreate(const void * param);
+    void OnCreate(FrameParam param);
     void Set(const UiTabard & tabard);
     void ShowOwn();
     void Draw(const Coord2f & size);
@@ -106,14 +106,14 @@ void TabardFrame::ShowOwn() {
     if (const GuildTabard * tabard = GuildCliGetTabard(OWN_GUILD)) Set({0, tabard});
 }
 
-void TabardFrame::OnCreate(const void * param) {
+void TabardFrame::OnCreate(FrameParam param) {
     FrameIgnoreMouse(Id());
     if (FrameTestStyles(Id(), UI_TABARD_OWN)) {
         FrameSubscribe<GuildKnown>(Id());
         FrameSubscribe<GuildTabardChanged>(Id());
         ShowOwn();
     } else if (param) {
-        Set(*static_cast<const UiTabard *>(param));
+        Set(*param.As<UiTabard>());
     }
 }
 

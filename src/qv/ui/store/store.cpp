@@ -113,7 +113,7 @@ private:
         ACCOUNT_LINKED,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnDestroy() override;
     void OnDraw(const FrameMsgDraw & draw) override { m_backdrop.DrawPaper(Id(), draw); }
     void OnRender(const FrameMsgRender & render) override { m_backdrop.Render(Id(), render.seconds); }
@@ -206,8 +206,8 @@ private:
 
 // --- its life -------------------------------------------------------------------------------------------------
 
-void CStore::OnCreate(const void * param) {
-    if (const auto * request = static_cast<const StoreRequest *>(param)) {
+void CStore::OnCreate(FrameParam param) {
+    if (const auto * request = param.As<StoreRequest>()) {
         m_context = request->context;
         m_cart.SetOffers(request->offers);
         m_opensPromo = request->opensPromo == 1;

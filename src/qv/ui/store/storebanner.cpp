@@ -59,7 +59,7 @@ static constexpr Banner BANNERS[STORE_BANNERS] = {
 namespace {
 class CBannerBtn final : public UiCtlInstance {
 private:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_LOOK{80950};
         FrameSetMouseFlags(Id(), FRAME_MOUSE_HOVER, FRAME_MOUSE_LEFT);
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, 0,
@@ -97,7 +97,7 @@ private:
         CHILD_HEADLINE,
     };
 
-    void OnCreate(const void * kind) override;
+    void OnCreate(FrameParam kind) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
@@ -110,10 +110,10 @@ private:
 };
 }  // namespace
 
-void CBanner::OnCreate(const void * kind) {
+void CBanner::OnCreate(FrameParam kind) {
     constexpr u32 WHITE = 0xFFFFFFFF, ORANGE = 0xFFFFBA00;
-    if (!VERIFY(kind && *static_cast<const u32 *>(kind) < STORE_BANNERS)) return;
-    m_kind = *static_cast<const u32 *>(kind);
+    if (!VERIFY(kind.Is<u32>() && *kind.As<u32>() < STORE_BANNERS)) return;
+    m_kind = *kind.As<u32>();
     AddPicture(CHILD_PICTURE, STORE_BANNER_FILES[m_kind], STORE_BANNER_DIMS, 0);
     AddPicture(CHILD_LEFT, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, -1);
     AddPicture(CHILD_RIGHT, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, -1);

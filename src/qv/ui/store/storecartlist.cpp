@@ -35,7 +35,7 @@ private:
         CHILD_DIVIDER,
     };
 
-    void OnCreate(const void * product) override;
+    void OnCreate(FrameParam product) override;
     void Lay();
 
     void TellProduct(AskProduct & ask) { ask.product = m_product; }
@@ -51,11 +51,11 @@ private:
 
 }  // namespace
 
-void CCartEntry::OnCreate(const void * product) {
+void CCartEntry::OnCreate(FrameParam product) {
     constexpr TextId TEXT_REMOVE{40824}, TEXT_HOW_MANY{34888};
     constexpr u32 MOST_CHARS = 3;  // with the terminator: no product has a maximum of 100
-    if (!VERIFY(product)) return;
-    m_product = *static_cast<const u32 *>(product);
+    if (!VERIFY(product.Is<u32>())) return;
+    m_product = *product.As<u32>();
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_REMOVE, UiCtlBtnProc,
                 TextEncode(TEXT_REMOVE));
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc,
@@ -167,7 +167,7 @@ private:
     };
     static constexpr f32 MARGIN = 10;
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
 
     FrameId AddEntry(u32 product);
@@ -186,7 +186,7 @@ private:
 
 }  // namespace
 
-void CCartList::OnCreate(const void *) {
+void CCartList::OnCreate(FrameParam) {
     constexpr TextId TEXT_CHECKOUT{38536}, TEXT_BACK{40};
     static constexpr CtlViewPage ENTRIES = {0, CtlFrameListProc};
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT | (IsCompact() ? 0 : CTLVIEW_STYLE_BARS_ALWAYS), CHILD_VIEW,

@@ -23,7 +23,7 @@ private:
     };
     static constexpr u32 PANES = 2;
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override { Place(size.size); }
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
 
@@ -51,7 +51,7 @@ static constexpr u32 SECOND_CATEGORY[] = {90, 91, 92, 87, 88, 89, 83, 86, 84, 80
 static constexpr ConstSpan CATEGORIES[STORE_CATEGORIES] = {{FIRST_CATEGORY, ArrayLength(FIRST_CATEGORY)},
                                                            {SECOND_CATEGORY, ArrayLength(SECOND_CATEGORY)}};
 
-void CCatalog::OnCreate(const void *) {
+void CCatalog::OnCreate(FrameParam) {
     static constexpr CtlViewPage DETAILS = {0, StoreDetailsProc};
     FrameSubclass(FrameCreate(Id(), 0, CHILD_PRODUCTS, StoreProductListProc), StorePanelProc);
     for (u32 i = 0; i < PANES; ++i) {

@@ -100,7 +100,7 @@ struct SetPrice {
 void StorePriceTextProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID) {
         auto & query = msg.Data<FrameMsgClassQuery>();
-        const auto * const price = static_cast<const StorePrice *>(query.createParam);
+        const auto * const price = query.createParam.As<StorePrice>();
         query.baseProc = CtlTextMlProc;
         query.baseParam = price ? StorePriceText(*price) : nullptr;
         return;
@@ -140,7 +140,7 @@ private:
     static constexpr u32 CHILD_TEXT = 0;
     static constexpr f32 SIDE = 32, GAP = 4;
 
-    void OnCreate(const void * text) override;
+    void OnCreate(FrameParam text) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override;
@@ -175,7 +175,7 @@ UiArtList CTabBtn::s_signs[STORE_SIGNS] = {
 
 }  // namespace
 
-void CTabBtn::OnCreate(const void * text) {
+void CTabBtn::OnCreate(FrameParam text) {
     for (u32 sign = 0; sign < STORE_SIGNS; ++sign)
         if (FrameTestStyles(Id(), STORE_TAB_CATEGORY_0 << sign)) m_sign = sign;
     const FrameId caption = FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE | (IsSignLeft() ? 0 : CTLTEXT_STYLE_RIGHT),
@@ -270,7 +270,7 @@ class CBadge final : public UiCtlInstance {
 private:
     static constexpr f32 SIDE = 128;
 
-    void OnCreate(const void * isOther) override {
+    void OnCreate(FrameParam isOther) override {
         constexpr TextId TEXT_NEW{88096}, TEXT_REDUCED{80522};
         const FrameId text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, 0, CtlTextProc,
                                          TextEncode(isOther ? TEXT_REDUCED : TEXT_NEW));
@@ -297,7 +297,7 @@ void StoreCaptionBadgeProc(const FrameMsg & msg) { UiCtlInstanceProc<CBadge>(msg
 namespace {
 class CFlyingPicture final : public UiCtlInstance {
 private:
-    void OnCreate(const void * flight) override;
+    void OnCreate(FrameParam flight) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
     void Place();
@@ -307,9 +307,9 @@ private:
 };
 }  // namespace
 
-void CFlyingPicture::OnCreate(const void * flight) {
-    if (!VERIFY(flight)) return;
-    m_flight = *static_cast<const StoreFlight *>(flight);
+void CFlyingPicture::OnCreate(FrameParam flight) {
+    if (!VERIFY(flight.Is<StoreFlight>())) return;
+    m_flight = *flight.As<StoreFlight>();
     FrameIgnoreMouse(Id());
     FrameSubscribe<FrameMsgBeforeRender>(Id());
     Place();
@@ -366,12 +366,12 @@ private:
     };
     static constexpr u32 LABELS = ArrayLength(ROWS);  // child codes: amounts first
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void Show(const Set & set);
 };
 }  // namespace
 
-void CTotals::OnCreate(const void *) {
+void CTotals::OnCreate(FrameParam) {
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.BeginColumn().SetMargins({gap, gap, gap, gap});
     for (u32 row = 0; row < LABELS; ++row) {
@@ -421,7 +421,7 @@ private:
     };
     static constexpr f32 SIDE = 32;
 
-    void OnCreate(const void * text) override {
+    void OnCreate(FrameParam text) override {
         const CtlListImage mark = {s_marks.Get(), SKIN_MARK_TICK};
         FrameCreate(Id(), 0, CHILD_MARK, CtlImageListProc, &mark);
         FrameCreate(Id(), FRAME_STYLE_SIZE_PARENT | CTLTEXT_STYLE_MIDDLE, CHILD_TEXT, CtlTextProc, text);

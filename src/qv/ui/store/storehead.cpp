@@ -14,7 +14,7 @@ class CLogo final : public UiCtlInstance {
 private:
     static constexpr f32 TEXT_HEIGHT = 22;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_SHOP{33141};
         constexpr u32 WHITE = 0xFFFFFFFF;
         const FrameId text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, 0, CtlTextProc,

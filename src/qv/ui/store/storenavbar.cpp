@@ -14,7 +14,7 @@ class CCategories final : public UiCtlInstance {
 private:
     static constexpr u32 TABS = 2;  // the first one, at the right, opens category 1
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override;
@@ -25,7 +25,7 @@ private:
 };
 }  // namespace
 
-void CCategories::OnCreate(const void *) {
+void CCategories::OnCreate(FrameParam) {
     constexpr TextId TEXT_CATEGORY_0{32943}, TEXT_CATEGORY_1{32944};
     FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_CATEGORY_1, 0, StoreTabBtnProc,
                 TextEncode(TEXT_CATEGORY_1));
@@ -99,7 +99,7 @@ private:
     };
     static constexpr f32 HEIGHT = 32;
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
@@ -123,7 +123,7 @@ private:
 };
 }  // namespace
 
-void CNavBar::OnCreate(const void *) {
+void CNavBar::OnCreate(FrameParam) {
     constexpr TextId TEXT_CART{32947}, TEXT_CHECKOUT{38536}, TEXT_CLOSE{38551};
     FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_CART, CHILD_CART, StoreTabBtnProc, TextEncode(TEXT_CART));
     FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_CHECKOUT | FRAME_STYLE_DISABLED, CHILD_CHECKOUT,

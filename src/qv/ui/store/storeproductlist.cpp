@@ -29,7 +29,7 @@ private:
     };
     static constexpr f32 DIVIDER = 4;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         const FrameId name = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc);
         FrameSetTextStyle(name, CONST_STYLE_HEADER_2);
         FrameSetOpacity(name, 0);
@@ -59,7 +59,7 @@ private:
 
 class CProductList final : public UiCtlInstance {
 private:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override {
         m_size = size.size;
         Place();
@@ -79,7 +79,7 @@ private:
 
 }  // namespace
 
-void CProductList::OnCreate(const void *) {
+void CProductList::OnCreate(FrameParam) {
     static constexpr CtlViewPage PRODUCTS = {0, CtlFrameListProc};
     const FrameId view = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, 0, UiCtlViewProc, &PRODUCTS);
     CtlViewSetHeader(view, 0, UiCtlInstanceProc<CListHeader>);

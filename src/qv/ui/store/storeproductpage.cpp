@@ -42,7 +42,7 @@ private:
         LAYOUT_SKILLS = 3,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnTime(const FrameMsgTime &) override;
@@ -76,7 +76,7 @@ private:
 
 // --- its parts --------------------------------------------------------------------------------------------------
 
-void CDetails::OnCreate(const void *) {
+void CDetails::OnCreate(FrameParam) {
     constexpr TextId TEXT_ADD{32948}, TEXT_PHONE{71948}, TEXT_NOT_AVAILABLE{54242}, TEXT_SKILLS{54218};
     const StoreCart * cart = StoreGetCart();
     StorePrice price;

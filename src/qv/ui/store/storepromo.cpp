@@ -24,7 +24,7 @@ private:
         CHILD_PRICE,
         CHILD_LINES,  // from here on beside the picture
     };
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
@@ -74,7 +74,7 @@ static void MarkProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-void CPromo::OnCreate(const void *) {
+void CPromo::OnCreate(FrameParam) {
     constexpr u32 WHITE = 0xFFFFFFFF, BULLETS = 4;
     StoreImageCreate(Id(), CHILD_PICTURE, STORE_ART_PROMO_PICTURE);
     for (u32 i = 0; i < BULLETS; ++i) StoreImageCreate(Id(), CHILD_BULLETS + i, STORE_ART_PROMO_BULLET);

@@ -37,11 +37,12 @@ private:
         CHILD_NAME,
         CHILD_DIVIDER,
     };
-    void OnCreate(const void * profession) override {
+    void OnCreate(FrameParam profession) override {
         static constexpr TextId TEXT_NAMES[CHAR_PROFESSIONS] = {
             TextId{57818}, TextId{2041}, TextId{2042}, TextId{2043},  TextId{2044}, TextId{2045},
             TextId{2046},  TextId{2047}, TextId{2048}, TextId{31548}, TextId{31549}};
-        const u32 which = *static_cast<const u32 *>(profession);
+        if (!VERIFY(profession.Is<u32>())) return;
+        const u32 which = *profession.As<u32>();
         const FrameId name =
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc, TextEncode(TEXT_NAMES[which]));
         FrameSetTextStyle(name, CONST_STYLE_HEADER_2);
@@ -79,7 +80,7 @@ private:
     static constexpr u32 HALVES = 2;
     static constexpr f32 ICON = 32;
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override;
@@ -98,7 +99,7 @@ UiArtList CSkillRow::s_frames(SKIN_SKILL_FRAMES);
 
 }  // namespace
 
-void CSkillRow::OnCreate(const void *) {
+void CSkillRow::OnCreate(FrameParam) {
     m_icons = UiIconCreate(HALVES);
     for (u32 half = 0; half < HALVES; ++half)
         FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE, half, CtlTextProc);
@@ -192,7 +193,7 @@ private:
         u32 unnamed;
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnText(const FrameMsgText & text) override;
     void OnLanguage(const FrameMsgLanguage &) override { Fill(); }
@@ -212,7 +213,7 @@ private:
 
 }  // namespace
 
-void CSkillList::OnCreate(const void *) {
+void CSkillList::OnCreate(FrameParam) {
     constexpr TextId TEXT_SKILLS{353};
     constexpr u32 GOLDEN = 0xFFFFEAB8;
     static constexpr CtlViewPage ROWS = {0, CtlFrameListProc};

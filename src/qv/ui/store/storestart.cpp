@@ -38,7 +38,7 @@ private:
         CHILD_NAME,
     };
 
-    void OnCreate(const void * category) override;
+    void OnCreate(FrameParam category) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override { DrawBand(Id(), draw); }
@@ -54,9 +54,10 @@ private:
 };
 }  // namespace
 
-void CSectionHeader::OnCreate(const void * category) {
+void CSectionHeader::OnCreate(FrameParam category) {
     constexpr TextId TEXT_ALL{73492}, TEXT_NAMES[STORE_CATEGORIES] = {TextId{73494}, TextId{73495}};
-    m_category = *static_cast<const u32 *>(category);
+    if (!VERIFY(category.Is<u32>())) return;
+    m_category = *category.As<u32>();
     const FrameId name = AddText(Id(), CHILD_NAME, TEXT_NAMES[m_category], CONST_STYLE_HEADER_2);
     FrameIgnoreMouse(name);
     AddText(Id(), CHILD_ALL, TEXT_ALL, CONST_STYLE_EMPHASIS, 0);
@@ -142,16 +143,16 @@ private:
         CHILD_HEADER,
         CHILD_ROW,
     };
-    void OnCreate(const void * category) override;
+    void OnCreate(FrameParam category) override;
     void Fill();
 
     u32 m_category = 0;
 };
 }  // namespace
 
-void CSection::OnCreate(const void * category) {
-    if (!VERIFY(category && *static_cast<const u32 *>(category) < STORE_CATEGORIES)) return;
-    m_category = *static_cast<const u32 *>(category);
+void CSection::OnCreate(FrameParam category) {
+    if (!VERIFY(category.Is<u32>() && *category.As<u32>() < STORE_CATEGORIES)) return;
+    m_category = *category.As<u32>();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HEADER, UiCtlInstanceProc<CSectionHeader>, category);
     const FrameId row = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ROW, CtlFrameListProc);
     CtlFrameListSetLayoutHandler(row, LayRow);
@@ -215,7 +216,7 @@ static u32 FirstOffer(const Offer (&offers)[N], u32 otherwise) {
 namespace {
 class CCaptionBar final : public UiCtlInstance {
 private:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_CAPTION{73493};
         FrameShow(AddText(Id(), 0, TEXT_CAPTION, CONST_STYLE_BANNER_SUB), false);
     }
@@ -230,7 +231,7 @@ private:
         CHILD_SECTIONS,
         CHILD_HEADING = 4,
     };
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override { m_layout.Apply(Id(), size.size); }
     void FollowBanner();
 
@@ -238,7 +239,7 @@ private:
 };
 }  // namespace
 
-void CStartPage::OnCreate(const void *) {
+void CStartPage::OnCreate(FrameParam) {
     constexpr TextId TEXT_HEADING{73491};
     constexpr u32 KIND_USUAL = 12;
     constexpr f32 BAR = 24;

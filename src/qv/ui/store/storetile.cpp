@@ -27,7 +27,7 @@ private:
         CHILD_DIVIDER,
     };
 
-    void OnCreate(const void * product) override;
+    void OnCreate(FrameParam product) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void Lay();
 
@@ -44,9 +44,9 @@ private:
 
 }  // namespace
 
-void CTile::OnCreate(const void * product) {
-    if (!VERIFY(product)) return;
-    m_product = *static_cast<const u32 *>(product);
+void CTile::OnCreate(FrameParam product) {
+    if (!VERIFY(product.Is<u32>())) return;
+    m_product = *product.As<u32>();
     const FrameId name = FrameCreate(Id(), FRAME_STYLE_SIZED | (IsCompact() ? CTLTEXT_STYLE_CENTRE : 0),
                                      CHILD_NAME, CtlTextProc, TextEncode(ConstStoreGet(m_product).nameText));
     FrameSetTextStyle(name, CONST_STYLE_EMPHASIS);

@@ -18,7 +18,7 @@ inline void PaintedProc(const FrameMsg & msg) {
     auto & self = reinterpret_cast<Painted *&>(*msg.param);
     switch (msg.id) {
     case FrameMsgCreate::ID:
-        self = static_cast<Painted *>(const_cast<void *>(msg.Data<FrameMsgCreate>().param));
+        self = const_cast<Painted *>(msg.Data<FrameMsgCreate>().param.As<Painted>());
         return;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = self->insets; return;
     case FrameMsgRender::ID:

@@ -361,8 +361,7 @@ TEST_F(FrameInput, TitlesAreRead) {
 }
 
 static void TipProc(const FrameMsg & msg) {
-    if (msg.id == FrameMsgCreate::ID)
-        Note("tip %s", static_cast<const char *>(msg.Data<FrameMsgCreate>().param));
+    if (msg.id == FrameMsgCreate::ID) Note("tip %s", msg.Data<FrameMsgCreate>().param.As<char>());
     if (msg.id == FrameMsgDestroy::ID) Note("no tip");
     if (msg.id == FrameMsgMeasure::ID) msg.Data<FrameMsgMeasure>().size = {30, 10};
 }

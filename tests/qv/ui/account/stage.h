@@ -11,14 +11,14 @@ class Stage {
 public:
     static constexpr u32 OWN_SIZE = 0x80000000;  // a dialog, in place of a whole screen
 
-    explicit Stage(FrameProc proc, const void * param = nullptr, u32 styles = 0) {
+    explicit Stage(FrameProc proc, FrameParam param = nullptr, u32 styles = 0) {
         s_stage = this;
         const FrameId shown = FrameGetRelative(FRAME_ROOT, FRAME_FIRST);
         for (const FrameId child : FrameGetChildren(shown)) FrameDestroyChildren(child);
         frame = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 99, Proc);
         Show(proc, param, styles);
     }
-    void Show(FrameProc proc, const void * param = nullptr, u32 styles = 0) {  // in the place of the last one
+    void Show(FrameProc proc, FrameParam param = nullptr, u32 styles = 0) {  // in the place of the last one
         FrameDestroyChildren(frame);
         Forget();
         screen = FrameCreate(frame, styles & OWN_SIZE ? 0 : FRAME_STYLE_FILL_PARENT | styles, 0, proc, param);

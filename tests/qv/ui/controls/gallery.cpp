@@ -74,7 +74,7 @@ TEST(UiControlsGallery, Panels) {
 }
 
 static FrameId Put(FrameId parent, FrameProc proc, u32 styles, const Rect2f & rect,
-                   const void * param = nullptr, u32 classFlags = 0) {
+                   FrameParam param = nullptr, u32 classFlags = 0) {
     const FrameId frame = FrameCreate(parent, styles, 0, proc, param);
     if (classFlags) FrameSubclassFlags(frame, proc, classFlags, 0);
     FrameSetRect(frame, {rect.x0, rect.y0}, {rect.x1 - rect.x0, rect.y1 - rect.y0});
@@ -157,7 +157,8 @@ TEST(UiControlsGallery, Buttons) {
         UiCtlBulletSetDone(Put(window, UiCtlBulletProc, 0, {isDone ? 700.0f : 720, y - 180, 0, 0}), isDone);
     UiCtlWebLinkSetText(Put(window, UiCtlWebLinkProc, 0, {420, y - 310, 0, 0}),
                         Text(u"More about salt circles"));
-    Put(window, UiCtlUrlProc, 0, {420, y - 330, 0, 0}, reinterpret_cast<const void *>(uptr{13}));
+    constexpr u32 LINK = 13;
+    Put(window, UiCtlUrlProc, 0, {420, y - 330, 0, 0}, &LINK);
     Put(window, UiCtlHideUiProc, 0, {420, y - 360, 0, 0});
     bench.Settle();
     bench.Move({120, 690});  // over the first button

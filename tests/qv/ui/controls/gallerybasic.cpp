@@ -28,7 +28,7 @@ public:
         CtlTextSetText(text, name);
         CtlTextSetColor(text, 0xFFD9BE7C);
     }
-    FrameId Add(FrameProc proc, u32 styles = 0, const Coord2f & size = {}, const void * param = nullptr) {
+    FrameId Add(FrameProc proc, u32 styles = 0, const Coord2f & size = {}, FrameParam param = nullptr) {
         m_layout.AddFrame(++m_codes, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE)
             .SetExactSize(size)
             .SetMargins({0, 0, 12, 0});

@@ -16,7 +16,7 @@ public:
     Fields() { m_ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc); }
 
     FrameId Add(FrameProc proc, u32 styles, const Rect2f & rect, const char16_t * text,
-                const void * param = nullptr) {
+                FrameParam param = nullptr) {
         const FrameId field = FrameCreate(m_ground, styles, ++m_codes, proc, param);
         FrameSetRect(field, {rect.x0, rect.y0}, {rect.x1 - rect.x0, rect.y1 - rect.y0});
         if (text) CtlEditSetText(field, text);

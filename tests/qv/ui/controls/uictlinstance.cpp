@@ -41,7 +41,7 @@ public:
     ~CWindow() { s_heard += "freed"; }
 
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = BaseProc; }
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         if (param) s_heard += "created, ";
         EXPECT_TRUE(CreateChildren(CHILDREN));
         When(CHILD_OK, &CWindow::OnOk);

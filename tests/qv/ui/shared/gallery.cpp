@@ -28,7 +28,7 @@ static void GroundProc(const FrameMsg & msg) {
 class Shared {
 public:
     Shared() { ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc); }
-    FrameId Add(FrameProc proc, u32 styles, const Rect2f & rect, const void * param = nullptr) {
+    FrameId Add(FrameProc proc, u32 styles, const Rect2f & rect, FrameParam param = nullptr) {
         const FrameId frame = FrameCreate(ground, styles, ++m_codes, proc, param);
         FrameSetRect(frame, {rect.x0, rect.y0}, {rect.x1 - rect.x0, rect.y1 - rect.y0});
         return frame;

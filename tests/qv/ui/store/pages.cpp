@@ -31,7 +31,7 @@ public:
     u32 checkouts = 0;
 
 private:
-    void OnCreate(const void * offers) override {
+    void OnCreate(FrameParam offers) override {
         s_shop = this;
         GcShopCatalog catalog = {.currency = 1};
         for (u32 product = 0; product < STORE_ENTRIES && catalog.itemCount < SHOP_ITEMS; ++product) {
@@ -43,7 +43,8 @@ private:
             catalog.items[catalog.itemCount++] = {code, {price, price, price, price}, {}, {}};
         }
         cart.LoadPrices(catalog);
-        cart.SetOffers(*static_cast<const u32 *>(offers));
+        if (!VERIFY(offers.Is<u32>())) return;
+        cart.SetOffers(*offers.As<u32>());
         Listen<StoreAskCart>(&CShop::TellCart);
         Listen<StoreAskCategory>(&CShop::TellCategory);
         Listen<StoreOpenCategory>(&CShop::Open);

@@ -134,7 +134,7 @@ private:
         CHILD_EDIT,
         CHILD_LABEL,
     };
-    void OnCreate(const void * param) const;
+    void OnCreate(FrameParam param) const;
     void Place(const Coord2f & size) const;
     Coord2f SizeOf(Child child, const Coord2f & limit = {0, 0}) const {
         return FrameCalcSize(FrameGetChild(Id(), child), limit);
@@ -143,9 +143,9 @@ private:
 
 }  // namespace
 
-void CLabeledEdit::OnCreate(const void * param) const {
-    if (!VERIFY(param)) return;
-    const auto & given = *static_cast<const UiLabeledEdit *>(param);
+void CLabeledEdit::OnCreate(FrameParam param) const {
+    if (!VERIFY(param.Is<UiLabeledEdit>())) return;
+    const auto & given = *param.As<UiLabeledEdit>();
     FrameCreate(Id(), given.styles | FRAME_STYLE_SIZED, CHILD_EDIT, UiCtlEditProc);
     const FrameId label = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LABEL, CtlTextMlProc, given.label);
     CtlTextMlSetTextFlags(label, GR_FONT_SHADOW);

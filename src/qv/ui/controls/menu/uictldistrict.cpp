@@ -44,7 +44,7 @@ class CDistrict final : public UiCtlInstance {
         bool operator==(const Entry &) const = default;
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnEnable(const FrameMsgEnable &) override { Lock(); }
     void OnSize(const FrameMsgSize & size) override;
     void OnMeasure(FrameMsgMeasure & measure) override {
@@ -113,7 +113,7 @@ class CDistrict final : public UiCtlInstance {
 
 }  // namespace
 
-void CDistrict::OnCreate(const void *) {
+void CDistrict::OnCreate(FrameParam) {
     constexpr f32 EXTENT = 150;
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LIST, UiCtlDropListProc);

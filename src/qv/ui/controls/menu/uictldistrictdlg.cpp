@@ -35,7 +35,7 @@ public:
     }
 
 private:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
 
@@ -67,7 +67,7 @@ private:
 
 }  // namespace
 
-void CDistrictDlg::OnCreate(const void *) {
+void CDistrictDlg::OnCreate(FrameParam) {
     constexpr f32 EXTENT = 150;
     const TextId accept = FrameTestStyles(Id(), UI_DISTRICT_DLG_TRAVELS) ? TEXT_TRAVEL : TEXT_ACCEPT;
     const UiChild children[] = {

@@ -28,7 +28,7 @@ struct SetOpen {
 };
 
 class CDropMenuBtn final : public UiCtlInstance {
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
@@ -49,8 +49,8 @@ class CDropMenuBtn final : public UiCtlInstance {
 
 }  // namespace
 
-void CDropMenuBtn::OnCreate(const void * param) {
-    m_value = reinterpret_cast<uptr>(param);
+void CDropMenuBtn::OnCreate(FrameParam param) {
+    m_value = param.Or(uptr{0});
     if (FrameTestStyles(Id(), UI_DROP_MENU_BTN_STILL)) FrameIgnoreMouse(Id());
     Handle<SetHot>(&CDropMenuBtn::OnHot);
     Handle<SetOpen>(&CDropMenuBtn::OnOpen);
@@ -91,7 +91,7 @@ class CDropMenuEntry final : public UiCtlInstance {
         CHILD_LABEL,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnEnable(const FrameMsgEnable &) override { Refresh(); }
     void OnMouseFocus(const FrameMsgMouseFocus &) override { Refresh(); }
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
@@ -112,13 +112,12 @@ class CDropMenuEntry final : public UiCtlInstance {
 
 }  // namespace
 
-void CDropMenuEntry::OnCreate(const void * param) {
-    if (!VERIFY(param)) return;
-    const auto & entry = *static_cast<const UiDropMenuEntry *>(param);
+void CDropMenuEntry::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<UiDropMenuEntry>())) return;
+    const auto & entry = *param.As<UiDropMenuEntry>();
     const FrameProc icon = entry.icon.proc;
     if (icon)
-        FrameCreate(Id(), FRAME_STYLE_SIZED | UI_DROP_MENU_BTN_STILL, CHILD_ICON, icon,
-                    reinterpret_cast<const void *>(entry.icon.value));
+        FrameCreate(Id(), FRAME_STYLE_SIZED | UI_DROP_MENU_BTN_STILL, CHILD_ICON, icon, &entry.icon.value);
     if (entry.text) {
         const FrameId label =
             FrameCreate(Id(), FRAME_STYLE_SIZE_PARENT | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE,
@@ -183,7 +182,7 @@ private:
         CODE_ROW,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnEnable(const FrameMsgEnable & enable) override;
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = FrameCalcSize(Child(CHILD_BTN), measure.limit);
@@ -213,16 +212,15 @@ private:
 
 }  // namespace
 
-void CDropMenu::OnCreate(const void * param) {
+void CDropMenu::OnCreate(FrameParam param) {
     Handle<NewRow>(&CDropMenu::Add);
     Handle<Refill>(&CDropMenu::OnRefill);
     When(CHILD_BTN, &CDropMenu::OnBtn);
     When(CHILD_LIST, &CDropMenu::OnItem);
     When<ChildDestroying>(CHILD_LIST, &CDropMenu::OnClosed);
-    if (!VERIFY(param)) return;
-    const auto & icon = *static_cast<const UiDropMenuIcon *>(param);
-    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_BTN, icon.proc,
-                reinterpret_cast<const void *>(icon.value));
+    if (!VERIFY(param.Is<UiDropMenuIcon>())) return;
+    const auto & icon = *param.As<UiDropMenuIcon>();
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_BTN, icon.proc, &icon.value);
 }
 
 void CDropMenu::OnEnable(const FrameMsgEnable & enable) {

@@ -49,4 +49,4 @@ enum UiDropMenuPart : u32 {  // FrameMsgContent::kind
     UI_DROP_MENU_PART_ICON_OPEN,
     UI_DROP_MENU_PART_ICON,
 };
-void UiCtlDropMenuBtnProc(const FrameMsg & msg);  // createParam: the value, as a word
+void UiCtlDropMenuBtnProc(const FrameMsg & msg);  // createParam: the value, a uptr

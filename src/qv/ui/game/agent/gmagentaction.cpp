@@ -114,7 +114,7 @@ class CAgentAction final : public UiCtlInstance {
         CHILD_MENU,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         const UiDropMenuIcon icon = {UiCtlDropMenuBtnProc, 0};
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_MENU, UiCtlDropMenuProc, &icon);
         Handle<GmAgentActionSetAgent>(&CAgentAction::OnAgent);

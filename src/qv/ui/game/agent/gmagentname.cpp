@@ -36,7 +36,7 @@ class CAgentName final : public UiCtlInstance {
     };
     static constexpr f32 GAP = 6;
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & size) override;
 
@@ -96,7 +96,7 @@ class CAgentName final : public UiCtlInstance {
 
 }  // namespace
 
-void CAgentName::OnCreate(const void *) {
+void CAgentName::OnCreate(FrameParam) {
     constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLTEXTML_STYLE_SINGLE_LINE;
     FrameIgnoreMouse(Id());
     for (const u32 child : {CHILD_LINE, CHILD_NAME})

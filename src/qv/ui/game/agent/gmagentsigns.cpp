@@ -24,7 +24,7 @@ private:
     };
     static constexpr f32 SIDE = 16;
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
     void OnSize(const FrameMsgSize & msg) override;
 
@@ -63,7 +63,7 @@ private:
 
 void GmAgentSignsProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentSigns>(msg); }
 
-void CAgentSigns::OnCreate(const void *) {
+void CAgentSigns::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     for (u32 child = 0; child < CHILDREN; ++child) {
         const CtlListImage image = child == CHILD_BLOW ? CtlListImage{s_blows.Get(), 0}

@@ -43,7 +43,7 @@ class CAgentStatus final : public UiCtlInstance {
         CHILD_SIGNS,
     };
 
-    void OnCreate(const void * agent) override;
+    void OnCreate(FrameParam agent) override;
     void OnEnable(const FrameMsgEnable & msg) override { SetMouse(msg.isEnabled); }
     void OnMeasure(FrameMsgMeasure & msg) override;
     void OnSize(const FrameMsgSize & msg) override;
@@ -125,7 +125,7 @@ private:
 
 void GmAgentStatusProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentStatus>(msg); }
 
-void CAgentStatus::OnCreate(const void * agent) {
+void CAgentStatus::OnCreate(FrameParam agent) {
     const auto addBar = [&](u32 child) {
         const u32 looks = (Has(GM_AGENT_STATUS_SLIM) ? UI_STAT_WIDE : 0) |
                           (Has(GM_AGENT_STATUS_OTHER_BARS) ? UI_STAT_GHOST : 0);
@@ -159,7 +159,7 @@ void CAgentStatus::OnCreate(const void * agent) {
     Listen<AgentFlagsChanged>(&CAgentStatus::OnFlags);
     Listen<TargetChanged>(&CAgentStatus::OnTarget);
     if (Has(GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ENERGY)) FrameSubscribe<FrameMsgTime>(Id());
-    Bind(static_cast<u32>(reinterpret_cast<uptr>(agent)), {});
+    Bind(agent.Or(0u), {});
 }
 
 void CAgentStatus::Bind(u32 agent, PlayerId player) {

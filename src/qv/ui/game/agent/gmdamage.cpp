@@ -39,7 +39,7 @@ private:
         CHILD_COUNT,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr u32 COLOR = 0xFFFF8080;
         FrameIgnoreMouse(Id());
         FrameSetMouseFlags(FrameCreate(Id(), 0, CHILD_ICON, GmSkillImageProc), FRAME_MOUSE_HOVER,
@@ -139,7 +139,7 @@ class CDamageMonitor final : public UiCtlInstance {
         CHILD_LINES,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
         FrameIgnoreMouse(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LINES, CtlFrameListProc));
         Listen<PlayerHurt>(&CDamageMonitor::OnHurt);

@@ -34,8 +34,8 @@ protected:
         CHILD_TEXT,
     };
 
-    void OnCreate(const void * param) override {
-        if (VERIFY(param)) m_effect = *static_cast<const GmEffect *>(param);
+    void OnCreate(FrameParam param) override {
+        if (VERIFY(param.Is<GmEffect>())) m_effect = *param.As<GmEffect>();
         Handle<GmEffectIconUpdate>(&CEffectIcon::Update);
         Handle<GmEffectIconPop>(&CEffectIcon::Pop);
         if (FrameTestStyles(Id(), GM_EFFECT_ICON_COMPACT)) m_pop.peak = 1.6f;
@@ -46,7 +46,7 @@ protected:
     virtual void ShowTip() {}
     virtual void Press(bool /*isDouble*/) {}
 
-    void AddImage(FrameProc proc, u32 styles = 0, const void * param = nullptr) {
+    void AddImage(FrameProc proc, u32 styles = 0, FrameParam param = nullptr) {
         FrameIgnoreMouse(FrameCreate(Id(), styles, CHILD_IMAGE, proc, param));
     }
     void SetTip(const CodedChar * text) {
@@ -91,7 +91,7 @@ private:
 // --- effects of skills --------------------------------------------------------------------------------------
 
 class CSkillEffect final : public CEffectIcon {
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         CEffectIcon::OnCreate(param);
         AddImage(GmSkillImageProc, GM_SKILL_IMAGE_BY_TYPE);
         FrameSend(Child(CHILD_IMAGE), GmSkillImageSetSkill{m_effect.id});
@@ -183,7 +183,7 @@ void CSkillEffect::Press(bool isDouble) {
 // --- what he keeps up ---------------------------------------------------------------------------------------
 
 class CUpkeep final : public CEffectIcon {
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         CEffectIcon::OnCreate(param);
         AddImage(GmSkillImageProc, GM_SKILL_IMAGE_BY_TYPE);
         if (const BuffSource * upkeep = Find()) {
@@ -228,7 +228,7 @@ class CNumberEffect : public CEffectIcon {
 protected:
     static constexpr u32 TEXT_STYLES = CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_CENTRE;
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         CEffectIcon::OnCreate(param);
         AddImage(CtlImageListProc);
         FrameCreate(Id(), TEXT_STYLES, CHILD_TEXT, CtlTextProc);
@@ -283,7 +283,7 @@ public:
     static void OnClassShutdown() { s_art.Close(); }
 
 private:
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         CNumberEffect::OnCreate(param);
         CtlImageListSetImage(Child(CHILD_IMAGE), s_art.Get(), 0);
     }
@@ -332,7 +332,7 @@ public:
     static void OnClassShutdown() { s_art.Close(); }
 
 private:
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         CNumberEffect::OnCreate(param);
         CtlImageListSetImage(Child(CHILD_IMAGE), s_art.Get(), 0);
         FrameIgnoreMouse(FrameCreate(Id(), 0, CHILD_METER, UiCtlProgressSmoothProc));

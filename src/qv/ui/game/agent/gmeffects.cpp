@@ -31,7 +31,7 @@ u32 GroupOf(u32 code) {  // they stand in this order
 }
 
 class CEffects final : public UiCtlInstance {
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnMoved(const FrameMsgMoved & moved) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
@@ -88,7 +88,7 @@ class CEffects final : public UiCtlInstance {
 
 void GmEffectsProc(const FrameMsg & msg) { UiCtlInstanceProc<CEffects>(msg); }
 
-void CEffects::OnCreate(const void *) {
+void CEffects::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     Handle<GmSetAgent>(&CEffects::SetAgent);
     Handle<GmEffectsSetIconSize>(&CEffects::SetIconSize);

@@ -17,7 +17,7 @@ constexpr FrameFade FADE_OUT = FRAME_FADE_FROM_SOURCE | FRAME_FADE_DESTROY;
 // --- the player's own skill, when it takes long --------------------------------------------------------------
 
 class CWarmup final : public UiCtlInstance {
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
         Listen<SkillActivating>(&CWarmup::OnActivating);
         Listen<SkillExecuted>(&CWarmup::OnExecuted);
@@ -62,8 +62,9 @@ class CWarmup final : public UiCtlInstance {
 class CMonitorAgent final : public UiCtlInstance {
     static constexpr u32 AT_ONCE = 0x80000000;  // a bit of child codes
 
-    void OnCreate(const void * agent) override {
-        m_agent = *static_cast<const u32 *>(agent);
+    void OnCreate(FrameParam agent) override {
+        if (!VERIFY(agent.Is<u32>())) return;
+        m_agent = *agent.As<u32>();
         FrameIgnoreMouse(Id());
         Listen<SkillActivating>(&CMonitorAgent::OnActivating);
         Listen<SkillUsed>(&CMonitorAgent::OnUsed);
@@ -135,7 +136,7 @@ class CMonitorAgent final : public UiCtlInstance {
 };
 
 class CMonitor final : public UiCtlInstance {
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
         m_target = AvSelectGetManualTarget();
         Listen<SkillActivating>(&CMonitor::OnActivating);

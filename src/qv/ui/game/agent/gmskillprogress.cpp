@@ -26,8 +26,9 @@ constexpr Flash FLASHES[] = {
 };
 
 class CFlash final : public UiCtlInstance {
-    void OnCreate(const void * param) override {
-        m_flash = *static_cast<const Flash *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<Flash>())) return;
+        m_flash = *param.As<Flash>();
         FrameIgnoreMouse(Id());
         FrameFadeOpacity(Id(), 0, m_flash.peak, m_flash.risesSeconds, FRAME_FADE_FROM_SOURCE);
         FrameSetTimer(Id(), 0, m_flash.risesSeconds);
@@ -48,7 +49,7 @@ class CSkillProgress final : public UiCtlInstance {
         CHILD_BAR = CHILD_FLASH + ArrayLength(FLASHES),
     };
 
-    void OnCreate(const void * skill) override;
+    void OnCreate(FrameParam skill) override;
     void OnMoved(const FrameMsgMoved &) override {
         const bool isUpper = GmSideOf(Id()).isUpper;
         if (std::exchange(m_isUpper, isUpper) != isUpper) FrameInvalidateLayout(Id());
@@ -103,8 +104,8 @@ class CSkillProgress final : public UiCtlInstance {
 
 void GmSkillProgressProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillProgress>(msg); }
 
-void CSkillProgress::OnCreate(const void * param) {
-    const u32 skill = VERIFY(param) ? *static_cast<const u32 *>(param) : 0;
+void CSkillProgress::OnCreate(FrameParam param) {
+    const u32 skill = VERIFY(param.Is<u32>()) ? *param.As<u32>() : 0;
     FrameIgnoreMouse(Id());
     if (HasIcon()) {
         const FrameId icon = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ICON, GmSkillImageProc);

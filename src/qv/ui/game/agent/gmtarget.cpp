@@ -44,7 +44,7 @@ class CTarget final : public UiCtlInstance {
         CHILD_CLEAR,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 1, 0, 2}; }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 SHAPE = 0.2f;
@@ -71,7 +71,7 @@ u32 TintOf(u32 target) {
 
 void GmTargetProc(const FrameMsg & msg) { UiCtlInstanceProc<CTarget>(msg); }
 
-void CTarget::OnCreate(const void *) {
+void CTarget::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | GM_AGENT_STATUS_HEALTH, CHILD_STATUS, GmAgentStatusProc);
     const FrameId ground = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_GROUND, UiCtlTipProc);

@@ -16,7 +16,7 @@ namespace {
 constexpr f32 RIM = 4, TAIL = 8, TAIL_HEIGHT = 10;
 
 class CBubble final : public CAgentText {
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnText(const FrameMsgText & text) override;
     void OnTimer(const FrameMsgTimer &) override { FrameFadeOpacity(Id(), 1, 0, 1, FRAME_FADE_DESTROY); }
     void OnInsets(FrameMsgInsets & insets) override { insets.insets = {RIM, TAIL_HEIGHT, RIM, RIM}; }
@@ -41,8 +41,9 @@ class CBubble final : public CAgentText {
 
 }  // namespace
 
-void CBubble::OnCreate(const void * param) {
-    const auto & bubble = *static_cast<const BubbleShow *>(param);
+void CBubble::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<BubbleShow>())) return;
+    const auto & bubble = *param.As<BubbleShow>();
     m_agent = bubble.agent;
     m_height = ABOVE_HEAD;
     m_isPlayer = bubble.isPlayer;

@@ -166,18 +166,20 @@ private:
 };
 
 class CFloatText final : public CWords {
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr f32 SPACING = 4;
-        const auto & text = *static_cast<const FloatText *>(param);
+        if (!VERIFY(param.Is<FloatText>())) return;
+        const auto & text = *param.As<FloatText>();
         Begin(text.agent, text.variant ? AT_MOTION_QUICK : AT_MOTION_SLOW, SPACING, ABOVE_HEAD);
         Write(text.text, text.color, text.style);
     }
 };
 
 class CFloatModelText final : public CWords {
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr f32 SPACING = 10;
-        const auto & text = *static_cast<const FloatModelText *>(param);
+        if (!VERIFY(param.Is<FloatModelText>())) return;
+        const auto & text = *param.As<FloatModelText>();
         Begin(text.agent, AT_MOTION_WORDS, SPACING, AT_BREAST);
         Write(text.text, text.color, text.style);
     }
@@ -208,7 +210,7 @@ private:
                                                UiArtList(AT_ART_PLAIN)};
     static constexpr f32 ADVANCE = 16, CELL = 32, ICON = 32, ICON_GAP = 10;
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     Coord2f Size() override {
         const f32 width = DigitsWidth() + (m_icon ? ICON_GAP + ICON : 0);
         return {std::max(width, m_size.x), CELL + m_size.y};
@@ -223,11 +225,12 @@ private:
 
 }  // namespace
 
-void CFloatNumber::OnCreate(const void * param) {
+void CFloatNumber::OnCreate(FrameParam param) {
     constexpr u32 MOST_DIGITS = 5, GAIN = 2, WITH_ICON = 1, WITH_NAME = 2;
     constexpr u32 YELLOW = 0xFFFFFF00, RED = 0xFFFF8080;
     constexpr f32 SPACING = 10;
-    const auto & event = *static_cast<const FloatNumber *>(param);
+    if (!VERIFY(param.Is<FloatNumber>())) return;
+    const auto & event = *param.As<FloatNumber>();
     const bool isByOthers = !AvValidate(event.source) || AvGetAllegiance(event.source) == CHAR_ENEMY;
     if (event.kind == 0) m_look = event.number > 0 ? HEALED : isByOthers ? HURT_BY_FOE : HURT;
     if (event.kind == GAIN) m_look = GAINED;

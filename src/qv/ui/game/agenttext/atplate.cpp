@@ -23,7 +23,7 @@ enum Child : u32 {
 
 class CClickableText : public CAgentText {
 protected:
-    void OnCreate(const void *) override { Handle<FrameMsgHitClient>(&CClickableText::OnHit); }
+    void OnCreate(FrameParam) override { Handle<FrameMsgHitClient>(&CClickableText::OnHit); }
     void OnDestroy() override { Pin(false); }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override { Pin(focus.hasFocus && m_isClickable); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
@@ -49,7 +49,7 @@ private:
 // --- Names ----------------------------------------------------------------------------------------------
 
 class CNamePlate final : public CClickableText {
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnDraw(const FrameMsgDraw & draw) override;
@@ -83,11 +83,12 @@ constexpr f32 NAME_WIDTH = 400, GAP = 5;
 
 }  // namespace
 
-void CNamePlate::OnCreate(const void * param) {
+void CNamePlate::OnCreate(FrameParam param) {
     CClickableText::OnCreate(param);
     for (const u32 child : {CHILD_NAME, CHILD_MORE})
         FrameIgnoreMouse(FrameCreate(Id(), FRAME_STYLE_SIZED, child, CtlTextMlProc));
-    const NamePlate & plate = *static_cast<const NamePlate *>(param);
+    if (!VERIFY(param.Is<NamePlate>())) return;
+    const NamePlate & plate = *param.As<NamePlate>();
     m_agent = plate.agent;
     SetSeen(false);
     Handle<NamePlateUpdate>(&CNamePlate::OnUpdate);
@@ -178,7 +179,7 @@ private:
     static inline UiArtList s_icons{AT_ART_PARTY};
     static constexpr f32 ICON = 16, ICON_GAP = 3, AROUND = 2;
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnNotify(const FrameNotifyMsg &) override { m_size = {0, 0}; }
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = BoxSize(); }
     void OnSize(const FrameMsgSize & size) override {
@@ -203,9 +204,10 @@ private:
 
 }  // namespace
 
-void CPartyText::OnCreate(const void * param) {
+void CPartyText::OnCreate(FrameParam param) {
     CClickableText::OnCreate(param);
-    const auto & party = *static_cast<const GmPartyText *>(param);
+    if (!VERIFY(param.Is<GmPartyText>())) return;
+    const auto & party = *param.As<GmPartyText>();
     m_agent = CharCliPlayerGetAgent(party.player);
     m_height = ABOVE_HEAD;
     m_color = party.color;

@@ -24,7 +24,7 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZE_PARENT; }
 
 private:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_HEADING{68600}, TEXT_POINTS{68598}, TEXT_ABOUT_POINTS{68599};
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextMlProc);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ABOUT, CtlTextMlProc);

@@ -38,10 +38,10 @@ private:
     const Faction & m_faction;
 };
 
-void IconProc(const FrameMsg & msg) {  // createParam: the faction, as a word
+void IconProc(const FrameMsg & msg) {  // createParam: the faction, a u32
     switch (msg.id) {
     case FrameMsgCreate::ID:
-        *msg.param = reinterpret_cast<uptr>(msg.Data<FrameMsgCreate>().param);
+        *msg.param = msg.Data<FrameMsgCreate>().param.Or(0u);
         FrameIgnoreMouse(msg.frame);
         break;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {32, 32}; return;
@@ -55,10 +55,10 @@ void IconProc(const FrameMsg & msg) {  // createParam: the faction, as a word
 }
 
 class CFactionRow final : public AttribRow {
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         AttribRow::OnCreate(param);
-        m_kind = static_cast<u32>(reinterpret_cast<uptr>(param));
-        if (!VERIFY(m_kind < CHAR_FACTION_KINDS)) return;
+        if (!VERIFY(param.Is<u32>() && *param.As<u32>() < CHAR_FACTION_KINDS)) return;
+        m_kind = *param.As<u32>();
         FrameCreate(Id(), 0, CHILD_MARK, IconProc, param);
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(ConstCharGetFactionName(m_kind)));
         const UiTipSource source = {
@@ -91,11 +91,10 @@ class CFactionRow final : public AttribRow {
 class CFactionsPage final : public UiCtlInstance {
     static constexpr u32 CHILD_LIST = 0;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         const FrameId list = AttribListCreate(Id(), CHILD_LIST);
-        for (uptr kind = 0; kind < CHAR_FACTION_KINDS; ++kind)
-            CtlFrameListAddItem(list, 0, static_cast<u32>(kind), UiCtlInstanceProc<CFactionRow>,
-                                reinterpret_cast<const void *>(kind));
+        for (u32 kind = 0; kind < CHAR_FACTION_KINDS; ++kind)
+            CtlFrameListAddItem(list, 0, kind, UiCtlInstanceProc<CFactionRow>, &kind);
         CtlFrameListMoveItem(list, ALWAYS_SHOWN, CTLFRAMELIST_FIRST);
         Listen<StatChanged>(&CFactionsPage::OnStat);
         ShowRows();

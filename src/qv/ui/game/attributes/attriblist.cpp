@@ -161,7 +161,7 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
 private:
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void Refresh();
     void OnAttrib(const AttribChanged & changed) {
         if (changed.agent == m_key.agent && changed.attrib->attribute == m_key.attribute) Refresh();
@@ -175,7 +175,7 @@ private:
     Key m_key = {};
 };
 
-void CAttribRow::OnCreate(const void * param) {
+void CAttribRow::OnCreate(FrameParam param) {
     constexpr u32 GOLDEN = 0xFFFFEAB8;
     constexpr FrameTipAnchor BESIDE = FRAME_TIP_RIGHT | FRAME_TIP_BOTTOM;
     static constexpr UiChild CHILDREN[] = {
@@ -183,8 +183,8 @@ void CAttribRow::OnCreate(const void * param) {
         {CHILD_INCREASE, u"BtnInc", StepProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN, IS_UP},
         {CHILD_LEVEL, u"Level", UiCtlStatValueProc},
         {CHILD_NAME, u"Name", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE}};
-    if (!VERIFY(param)) return;
-    m_key = *static_cast<const Key *>(param);
+    if (!VERIFY(param.Is<Key>())) return;
+    m_key = *param.As<Key>();
     if (!CreateChildren(CHILDREN, u"Attributes-ListItem")) return;
     for (const u32 child : {CHILD_LEVEL, CHILD_NAME})
         FrameSetMouseFlags(Child(child), FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
@@ -227,7 +227,7 @@ void CAttribRow::Refresh() {
 class CAttribList final : public UiCtlInstance {
     static constexpr u32 CHILD_VIEW = 0;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr u32 STYLES = CTLVIEW_STYLE_SCROLL_RIGHT | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT;
         static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
         const FrameId view = FrameCreate(Id(), STYLES, CHILD_VIEW, UiCtlViewProc, &PAGE);

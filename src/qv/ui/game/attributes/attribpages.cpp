@@ -32,7 +32,7 @@ void AttribRowsMarkEdges(FrameId list) {
 
 AttribRow::AttribRow() { Handle<SetEdges>(&AttribRow::OnSetEdges); }
 
-void AttribRow::OnCreate(const void *) {
+void AttribRow::OnCreate(FrameParam) {
     constexpr u32 GOLDEN = 0xFFFFEAB8;
     const FrameId bar = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_BAR, UiCtlProgressStatProc);
     UiCtlProgressStatSetSkin(bar, UI_STAT_TITLE);

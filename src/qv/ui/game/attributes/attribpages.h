@@ -28,7 +28,7 @@ protected:
         CHILD_EX,
     };
     AttribRow();
-    void OnCreate(const void *) override;  // the bar and the name
+    void OnCreate(FrameParam) override;  // the bar and the name
 
 private:
     struct SetEdges;

@@ -58,7 +58,7 @@ class CStats final : public UiCtlInstance {
     };
     static constexpr f32 GAP = 4;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_LEVEL{768}, TEXT_SKILL_POINTS{772};
         UiCtlProgressStatSetSkin(
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_EXPERIENCE, UiCtlProgressStatProc),

@@ -65,9 +65,10 @@ const CodedChar * CTitleTip::GetCodedText() {
 // --- A row
 
 class CTitleRow final : public AttribRow {
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         AttribRow::OnCreate(param);
-        m_title = static_cast<u32>(reinterpret_cast<uptr>(param));
+        if (!VERIFY(param.Is<u32>())) return;
+        m_title = *param.As<u32>();
         FrameSetUserData(Id(), m_title);
         FrameCreate(Id(), CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_ON_PRESS, CHILD_MARK, UiCtlBtnProc);
         const UiTipSource source = {
@@ -158,17 +159,16 @@ bool SortTitles(FrameId a, FrameId b) {
 class CTitlesPage final : public UiCtlInstance {
     static constexpr u32 CHILD_LIST = 0;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         AttribListCreate(Id(), CHILD_LIST, SortTitles);
         u32 cursor = 0;
         for (i32 title; (title = CharCliTitleNext(&cursor)) >= 0;) Add(static_cast<u32>(title));
         AttribRowsMarkEdges(Child(CHILD_LIST));
         Listen<TitleChanged>(&CTitlesPage::OnTitle);
     }
-    void Add(uptr title) {
-        CtlFrameListAddItem(Child(CHILD_LIST), 0, static_cast<u32>(title), UiCtlInstanceProc<CTitleRow>,
-                            reinterpret_cast<const void *>(title));
-        CtlFrameListResortItem(Child(CHILD_LIST), static_cast<u32>(title));
+    void Add(u32 title) {
+        CtlFrameListAddItem(Child(CHILD_LIST), 0, title, UiCtlInstanceProc<CTitleRow>, &title);
+        CtlFrameListResortItem(Child(CHILD_LIST), title);
     }
     void OnTitle(const TitleChanged & changed) {
         const TitleRecord * title = CharCliTitleGet(changed.title);

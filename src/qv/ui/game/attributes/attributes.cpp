@@ -28,7 +28,7 @@ class CAttributes final : public UiCtlInstance {
         CHILD_PROFESSIONS,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void AddPages();
     void ShowProfessions();
     void OnProfessions(const ProfessionsChanged & changed) {
@@ -38,7 +38,7 @@ class CAttributes final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override;
 };
 
-void CAttributes::OnCreate(const void *) {
+void CAttributes::OnCreate(FrameParam) {
     constexpr u32 LAID = FRAME_STYLE_RELAYOUT_PARENT;
     constexpr u32 WHOLE = 14;
     const FrameId doll = FrameCreate(Id(), LAID | GM_AGENT_DOLL_BUTTON, CHILD_PORTRAIT, GmAgentDollProc);

@@ -46,7 +46,7 @@ private:
         CHILDREN,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         for (u32 code = 0; code < CHILDREN; ++code) {
             const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextMlProc);
             FrameIgnoreMouse(text);
@@ -155,9 +155,9 @@ class CLine final : public GmRow {
         CHILD_IN_IT,  // the player's party takes part
     };
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         GmRow::OnCreate(param);
-        if (VERIFY(param)) m_tournament = *static_cast<const u32 *>(param);
+        if (VERIFY(param.Is<u32>())) m_tournament = *param.As<u32>();
         FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, CHILD_NAME, CtlTextProc);
         FrameIgnoreMouse(Child(CHILD_NAME));
         Handle<AtnRefresh>(&CLine::Refresh);
@@ -204,7 +204,7 @@ class CList final : public UiCtlInstance {
         CHILD_DETAIL,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & msg) override;
     void Refresh();
     void Choose(u32 tournament);
@@ -218,7 +218,7 @@ class CList final : public UiCtlInstance {
     u32 m_chosen = 0;
 };
 
-void CList::OnCreate(const void *) {
+void CList::OnCreate(FrameParam) {
     constexpr TextId TEXT_HEADING{59773}, TEXT_VIEW{59774}, TEXT_CLOSE{40};
     static const CtlViewPage PAGE = {CTLFRAMELIST_STYLE_KEEP_SELECTION, CtlFrameListSelProc};
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CLOSE, UiCtlBtnProc, TextEncode(TEXT_CLOSE));

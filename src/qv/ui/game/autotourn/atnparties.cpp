@@ -72,12 +72,12 @@ void PlaceColumns(FrameId row, const Coord2f & size) {
 class CHeader final : public UiCtlInstance {
     static constexpr u32 CHILD_LINE = COLUMNS;
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr struct {
             u32 text, tip;
         } TEXTS[COLUMNS] = {{59851, 61752}, {59850, 61750}, {59853, 61751}, {59852, 61753}, {61754, 61755}},
           GUILDS = {59849, 61749};
-        const bool isOfGuilds = param && *static_cast<const u32 *>(param);
+        const bool isOfGuilds = param.Or(0u);
         for (u32 column = 0; column < COLUMNS; ++column) {
             const auto & it = isOfGuilds && column == COLUMN_NAME ? GUILDS : TEXTS[column];
             const FrameId cell = FrameCreate(
@@ -129,7 +129,7 @@ public:
 private:
     static constexpr f32 HEIGHT = 32;
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void AddCell(Column column, const CodedChar * text, u32 color) {
         const u32 centre = column == COLUMN_NAME ? 0 : CTLTEXT_STYLE_CENTRE;
         const FrameId cell = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_MIDDLE | centre,
@@ -149,12 +149,12 @@ private:
     bool m_isPale = false;
 };
 
-void CParty::OnCreate(const void * param) {
+void CParty::OnCreate(FrameParam param) {
     constexpr TextId TEXT_TAGGED{2654}, TEXT_SEEDED{61757}, TEXT_UNSEEDED{64873}, TEXT_NO_RANK{63455},
         TEXT_RECORD{59857}, TEXT_RATING{59855};
     constexpr u32 GREY = 0xFFA0A0A0, COLOR = 0xFFF0F0F0;
-    if (!VERIFY(param)) return;
-    const Row & row = *static_cast<const Row *>(param);
+    if (!VERIFY(param.Is<Row>())) return;
+    const Row & row = *param.As<Row>();
     const TournamentParty & party = *row.party;
     const u32 color = row.group == GROUP_FINAL && row.stage == STAGE_FINALS ? GREY : COLOR;
     m_pair = row.pair;
@@ -251,7 +251,7 @@ class CParties final : public UiCtlInstance {
         CHILD_NOBODY,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnSet(const AtnSet & set);
     void OnHideBack() {
@@ -288,7 +288,7 @@ class CParties final : public UiCtlInstance {
     u32 m_tournament = 0, m_instance = 0;
 };
 
-void CParties::OnCreate(const void *) {
+void CParties::OnCreate(FrameParam) {
     constexpr TextId TEXT_BACK{27}, TEXT_CLOSE{40};
     static const CtlViewPage PARTIES = {0, CtlFrameListProc}, NOBODY = {0, CtlTextProc};
     static const UiDropMenuIcon ICON = {SortIconProc, ATN_SORT_BY_MATCH};

@@ -19,7 +19,7 @@ class CTournaments final : public UiCtlInstance {
         CHILD_LIST,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnDestroy() override { FrameBroadcast(TournamentWindowIs{false}); }
     void OnTimer(const FrameMsgTimer &) override { Ask(); }
     void OnShowOne(const GmTournamentShow & show) {
@@ -41,9 +41,9 @@ class CTournaments final : public UiCtlInstance {
     u32 m_tournament = 0, m_instance = 0;  // that are shown; 0: the list is
 };
 
-void CTournaments::OnCreate(const void * param) {
+void CTournaments::OnCreate(FrameParam param) {
     constexpr TextId TEXT_TITLE{63120};
-    const auto * opened = static_cast<const TournamentOpened *>(param);
+    const auto * opened = param.As<TournamentOpened>();
     const CodedChar * name = opened ? CharCliAgentGetName(opened->agent) : nullptr;
     FrameSetTitle(Id(), name ? name : TextEncode(TEXT_TITLE));
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PARTIES, AtnPartiesProc);

@@ -21,16 +21,17 @@ constexpr f32 TILE = 64;
 // --- a page of the album: what is there can be dragged out of it
 
 class CDragImage final : public UiCtlInstance {  // createParam: its page, a u32 *
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         const FrameId picture = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, 0, BkPictureProc);
-        BkPictureSet(picture, BkGetPage(*static_cast<const u32 *>(param)), BK_PICTURE_SMALL);
+        if (!VERIFY(param.Is<u32>())) return;
+        BkPictureSet(picture, BkGetPage(*param.As<u32>()), BK_PICTURE_SMALL);
     }
 };
 
 class CTile final : public UiCtlInstance {
     static constexpr u32 CHILD_PICTURE = 0;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PICTURE, BkPictureProc), 1);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
         Handle<BkSetPage>(&CTile::OnPage);
@@ -112,7 +113,7 @@ private:
     static constexpr u32 CHILD_TILES = 0;
     static constexpr f32 SIDE = 256;
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         BkView::OnCreate(param);
         const FrameId tiles = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_TILES, CtlFrameListProc);
         CtlFrameListSetLayoutHandler(tiles, PlaceTiles);
@@ -165,7 +166,7 @@ class CLetter final : public BkView {
     };
     static constexpr Coord2u SIZE = {400, 500};
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         static const CtlViewPage PAGE = {0, BkTextProc};
         BkView::OnCreate(param);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, BkPaperViewProc, &PAGE);

@@ -56,7 +56,7 @@ void BkAsk(BkRequest::Kind kind, u32 page) {
     if (FrameIsValid(s_book.view)) FrameSend(s_book.view, BkRequest{kind, page});
 }
 
-void BkView::OnCreate(const void *) {
+void BkView::OnCreate(FrameParam) {
     BkSetView(Id());
     Handle<BkChanged>(&BkView::Change);
     Handle<BkRequest>(&BkView::Request);

@@ -61,7 +61,7 @@ struct BkChanged {  // to the view
 
 class BkView : public UiCtlInstance {  // tells its window of each BkRequest that it does not answer itself
 protected:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     virtual void OnChanged(const BkChanged & changed) = 0;
     virtual void OnRequest(const BkRequest & request) { Notify(request); }
 

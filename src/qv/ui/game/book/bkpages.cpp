@@ -37,7 +37,7 @@ private:
         CHILD_NUMBER,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnPage(const BkSetPage & msg);
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 4, 0, 4}; }
     void Place(GmPlace & place) override;
@@ -48,7 +48,7 @@ private:
     u32 m_page = BK_NO_PAGE;
 };
 
-void CRow::OnCreate(const void *) {
+void CRow::OnCreate(FrameParam) {
     constexpr u32 COLOR = 0xFF054B50, COLOR_HOT = 0xFF09828B;
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), PART, CHILD_ICON, BkIconBtnProc);
@@ -119,7 +119,7 @@ private:
         CHILD_NAME,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         static const CtlViewPage PAGE = {0, CtlFrameListProc};
         FrameCreate(Id(), PART, CHILD_LINE, UiCtlSeparatorProc);
         FrameCreate(Id(), PART, CHILD_COVER, BkPictureProc);
@@ -181,7 +181,7 @@ private:
         CHILD_NAME,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_TAKE_OUT{69950}, TEXT_ACT{31437};
         FrameCreate(Id(), PART | CTLBTN_STYLE_PLAIN, CHILD_TAKE_OUT, UiCtlBtnProc, TextEncode(TEXT_TAKE_OUT));
         FrameCreate(Id(), PART | CTLBTN_STYLE_PLAIN, CHILD_ACT, UiCtlBtnProc, TextEncode(TEXT_ACT));
@@ -252,7 +252,7 @@ private:
         CHILD_NUMBER,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnPage(const BkSetPage & msg);
     void OnInsert() { BkAsk(BkRequest::INSERT, m_page); }
     bool HasCorner() const override { return m_page + 1 != BkGet().pageCount; }
@@ -262,7 +262,7 @@ private:
     u32 m_page = BK_NO_PAGE;
 };
 
-void CRightPage::OnCreate(const void *) {
+void CRightPage::OnCreate(FrameParam) {
     constexpr TextId TEXT_INSERT{69948}, TEXT_MISSING{69949};
     static const CtlViewPage PAGE = {0, BkTextProc};
     FrameCreate(Id(), PART, CHILD_INSERT, BkIconBtnProc);

@@ -49,7 +49,7 @@ private:
         CHILD_TITLE,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_TAKE_OUT{69950};
         static const CtlViewPage PAGE = {0, BkTextProc};
         FrameCreate(Id(), PART | CTLBTN_STYLE_PLAIN, CHILD_TAKE_OUT, UiCtlBtnProc, TextEncode(TEXT_TAKE_OUT));
@@ -87,7 +87,7 @@ class COffer final : public UiCtlInstance {
     static constexpr u32 CHILD_PICTURE = 0;
     static constexpr Coord2f SIZE = {64, 64};
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PICTURE, BkPictureProc), -1);
         Handle<SetOffer>(&COffer::OnOffer);
         Handle<BkSetPage>(&COffer::OnPage);
@@ -141,7 +141,7 @@ private:
         CHILD_QUESTION,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_QUESTION{77603};
         static const CtlViewPage PAGE = {0, CtlFrameListProc};
         FrameCreate(Id(), PART, CHILD_HINT, BkTextProc);
@@ -218,7 +218,7 @@ class CScrollBook final : public BkView {
     static constexpr Coord2f SIZE = {512, 490};
     static constexpr f32 PAGE_WIDTH = 256, STRIP_WIDTH = 128, RIM = 20;
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = SIZE; }
     void OnSize(const FrameMsgSize &) override { Place(); }
     void OnTime(const FrameMsgTime & time) override;
@@ -253,7 +253,7 @@ class CScrollBook final : public BkView {
     MathSpring m_roll = {1, 1, 1, 0};  // 0: all of it is on the roller
 };
 
-void CScrollBook::OnCreate(const void * param) {
+void CScrollBook::OnCreate(FrameParam param) {
     constexpr Coord3f EYE = {0, 39.5f, 0};
     constexpr f32 COMES = 0.5f;
     BkView::OnCreate(param);

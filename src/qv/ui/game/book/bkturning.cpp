@@ -57,7 +57,7 @@ class CSheet final : public UiCtlInstance {
         CHILD_BENEATH,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnPage(const BkSetPage & msg);
     void OnFold(const SetFold & fold);
     void PlaceStrips(const SetFold & fold, f32 at, f32 width);
@@ -65,7 +65,7 @@ class CSheet final : public UiCtlInstance {
     u32 m_page = BK_NO_PAGE;
 };
 
-void CSheet::OnCreate(const void *) {
+void CSheet::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), 0, CHILD_LEFT, BkHolderProc);
     FrameCreate(Id(), 0, CHILD_RIGHT, BkHolderProc);
@@ -144,7 +144,7 @@ class CTurningBook final : public BkView {
     };
     static constexpr u32 SHEETS = 2;
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = BkTurner::BOOK; }
     void OnSize(const FrameMsgSize & msg) override;
     void OnChanged(const BkChanged & changed) override;
@@ -173,7 +173,7 @@ class CTurningBook final : public BkView {
     u32 m_pages[SHEETS] = {BK_NO_PAGE, BK_NO_PAGE};
 };
 
-void CTurningBook::OnCreate(const void * param) {
+void CTurningBook::OnCreate(FrameParam param) {
     BkView::OnCreate(param);
     FrameCreate(Id(), 0, CHILD_SHEET, UiCtlInstanceProc<CSheet>);
     FrameCreate(Id(), 0, CHILD_OTHER_SHEET, UiCtlInstanceProc<CSheet>);

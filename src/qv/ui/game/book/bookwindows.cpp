@@ -15,7 +15,7 @@ namespace {
 class CBookWindow final : public UiCtlInstance {
     static constexpr u32 CHILD_VIEW = 0;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
         When(CHILD_VIEW, &CBookWindow::Ask);
         Handle<GmBookShow>(&CBookWindow::OnShowBook);

@@ -58,7 +58,7 @@ private:
     };
     static const Part PARTS[];
 
-    void OnCreate(const void * createParam) override;
+    void OnCreate(FrameParam createParam) override;
     void OnDestroy() override;
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_GROUND);
@@ -137,9 +137,9 @@ const CCharCreate::Part CCharCreate::PARTS[] = {
     {{CHILD_CREATE, u"StateCreate", UiCtlBtnProc, TextId{447}, BTN | CTLBTN_STYLE_DEFAULT}, On(CR_STEP_NAME)},
 };
 
-void CCharCreate::OnCreate(const void * createParam) {
-    if (!VERIFY(createParam)) return;
-    const auto & param = *static_cast<const CharCreateParam *>(createParam);
+void CCharCreate::OnCreate(FrameParam createParam) {
+    if (!VERIFY(createParam.Is<CharCreateParam>())) return;
+    const auto & param = *createParam.As<CharCreateParam>();
     m_context = std::make_unique<CrContext>(param.scene, param.isPvp);
     FrameIgnoreMouse(Id());  // the scene below gets them
 
@@ -182,8 +182,8 @@ void CCharCreate::ShowStep() {
         const UiChild & child = part.child;
         const bool isSeen = (part.steps & On(step)) != 0;
         if (isSeen && !Child(child.code)) {
-            const void * param = child.text != TEXT_EMPTY ? static_cast<const void *>(TextEncode(child.text))
-                                                          : m_context.get();
+            const FrameParam param =
+                child.text != TEXT_EMPTY ? FrameParam(TextEncode(child.text)) : m_context.get();
             FrameCreate(Id(), child.styles, child.code, child.proc, param, child.name);
             if (child.code >= CHILD_CANCEL) FrameSetDepth(Child(child.code), 2);
         }

@@ -30,9 +30,9 @@ namespace {
 
 class CPage : public UiCtlInstance {
 protected:
-    void OnCreate(const void * createParam) override {
+    void OnCreate(FrameParam createParam) override {
         if (!VERIFY(createParam)) return;
-        m_context = static_cast<CrContext *>(const_cast<void *>(createParam));
+        m_context = const_cast<CrContext *>(createParam.As<CrContext>());
         Begin();
     }
     virtual void Begin() = 0;
@@ -276,7 +276,7 @@ void MouseProc(const FrameMsg & msg) {
 }
 
 class CCameraHelp final : public UiCtlInstance {
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         static constexpr UiChild CHILDREN[] = {{0, u"TxtHelp", CtlTextProc, TextId{438}},
                                                {1, u"ImgHelp", MouseProc}};
         FrameIgnoreMouse(Id());

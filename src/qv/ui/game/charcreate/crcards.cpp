@@ -25,9 +25,9 @@ constexpr u32 CHILD_CARDS = 0;
 
 class CCardPage : public UiCtlInstance {
 protected:
-    void OnCreate(const void * createParam) override {
+    void OnCreate(FrameParam createParam) override {
         if (!VERIFY(createParam)) return;
-        m_context = static_cast<CrContext *>(const_cast<void *>(createParam));
+        m_context = const_cast<CrContext *>(createParam.As<CrContext>());
         FrameIgnoreMouse(Id());
         When(CHILD_CARDS, &CCardPage::OnCard);
         Build();
@@ -67,18 +67,15 @@ class COffer final : public UiCtlInstance {
         CHILD_OK,
     };
 
-    void OnCreate(const void * art) override {
-        constexpr uptr LINK_SITE = 11;
+    void OnCreate(FrameParam art) override {
+        static constexpr u32 LINK_SITE = 11;
         const UiChild CHILDREN[] = {
             {CHILD_TEXT, u"ComingSoon", CtlTextProc, TextId{181}, CTLTEXT_STYLE_CENTRE},
-            {.code = CHILD_SITE,
-             .name = u"Url",
-             .proc = UiCtlUrlProc,
-             .param = reinterpret_cast<const void *>(LINK_SITE)},
+            {.code = CHILD_SITE, .name = u"Url", .proc = UiCtlUrlProc, .param = &LINK_SITE},
             {CHILD_OK, u"Ok", UiCtlBtnProc, TextId{23}, CTLBTN_STYLE_PLAIN},
         };
-        if (!VERIFY(art)) return;
-        m_art = *static_cast<const SkinArt *>(art);
+        if (!VERIFY(art.Is<SkinArt>())) return;
+        m_art = *art.As<SkinArt>();
         When(CHILD_OK, &COffer::End);
         CreateChildren(CHILDREN, u"CharCreate-AdDravelin");
         FrameSetTextStyle(Child(CHILD_TEXT), CONST_STYLE_HEADER_2);
@@ -98,7 +95,7 @@ class COffer final : public UiCtlInstance {
 class CChapterPage final : public CCardPage {
     static constexpr u32 CHILD_OFFER = 1;
 
-    void OnCreate(const void * createParam) override {
+    void OnCreate(FrameParam createParam) override {
         CCardPage::OnCreate(createParam);
         Listen<AccountChanged>(&CChapterPage::Build);
         When(CHILD_CARDS, &CChapterPage::Offer);
@@ -134,7 +131,7 @@ class CProfessionPage final : public CCardPage {
         CHILD_NAME,
     };
 
-    void OnCreate(const void * createParam) override {
+    void OnCreate(FrameParam createParam) override {
         CCardPage::OnCreate(createParam);
         FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_NAME, CtlTextProc, nullptr, u"ProfessionName");
         FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_DESCRIPTION, CtlTextProc, nullptr, u"ProfessionText");
@@ -190,7 +187,7 @@ public:
 private:
     static constexpr Coord2u DIMS = {256, 512};
 
-    void OnCreate(const void * createParam) override {
+    void OnCreate(FrameParam createParam) override {
         UiCharModelAddLightRef();
         CCardPage::OnCreate(createParam);
         Listen<CrProfessionChanged>(&CSexPage::Dress);

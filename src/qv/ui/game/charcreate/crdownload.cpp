@@ -14,10 +14,10 @@ class CDownload final : public UiCtlInstance {
     static constexpr u32 CHILD_TEXT = ITEM_EQUIP_SLOTS;  // the others are the pieces, by their slots
     static constexpr f32 FADE_SECONDS = 0.5f;
 
-    void OnCreate(const void * createParam) override {
+    void OnCreate(FrameParam createParam) override {
         constexpr TextId TEXT_ALMOST{684};
         if (!VERIFY(createParam)) return;
-        m_context = static_cast<const CrContext *>(createParam);
+        m_context = createParam.As<CrContext>();
         FrameIgnoreMouse(Id());
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_TEXT, CtlTextProc, TextEncode(TEXT_ALMOST));
         FrameSetOpacity(Child(CHILD_TEXT), 0);

@@ -38,7 +38,7 @@ class CPicker final : public UiCtlInstance {
         CHILD_HEADS,
     };
 
-    void OnCreate(const void * createParam) override;
+    void OnCreate(FrameParam createParam) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {COLUMNS * CELL + 2 * RIM, TITLE + (m_isOpen ? static_cast<f32>(Rows()) * CELL : 0) + 4};
@@ -95,9 +95,9 @@ class CPicker final : public UiCtlInstance {
     bool m_isOpen = false;
 };
 
-void CPicker::OnCreate(const void * createParam) {
-    if (!VERIFY(createParam)) return;
-    m_param = *static_cast<const PickerParam *>(createParam);
+void CPicker::OnCreate(FrameParam createParam) {
+    if (!VERIFY(createParam.Is<PickerParam>())) return;
+    m_param = *createParam.As<PickerParam>();
     std::fill_n(m_growth, MOST_HEADS, MathSpring{GLIDE_SECONDS, 0, 0, 0});
     FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, CHILD_TITLE, CtlTextProc, TextEncode(m_param.title));
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
@@ -227,9 +227,9 @@ class CLookPage final : public UiCtlInstance {
         CHILDREN,
     };
 
-    void OnCreate(const void * createParam) override {
+    void OnCreate(FrameParam createParam) override {
         constexpr u32 VIEW_HAIR = 5, VIEW_FACE = 4;
-        auto * context = static_cast<CrContext *>(const_cast<void *>(createParam));
+        auto * context = const_cast<CrContext *>(createParam.As<CrContext>());
         if (!VERIFY(context)) return;
         const PickerParam pickers[CHILDREN] = {
             {context, CHAR_APPEARANCE_HAIR_STYLE, VIEW_HAIR, TextId{415}},

@@ -41,9 +41,9 @@ class CSteps final : public UiCtlInstance {
                          {u"StepSex", TextId{351}},     {u"StepLook", TextId{346}},
                          {u"StepBody", TextId{347}},    {u"StepName", TextId{350}}};
 
-    void OnCreate(const void * createParam) override {
+    void OnCreate(FrameParam createParam) override {
         if (!VERIFY(createParam)) return;
-        m_context = static_cast<CrContext *>(const_cast<void *>(createParam));
+        m_context = const_cast<CrContext *>(createParam.As<CrContext>());
         FrameIgnoreMouse(Id());
         for (u32 step = 0; step < CR_STEPS; ++step) {
             FrameCreate(Id(),

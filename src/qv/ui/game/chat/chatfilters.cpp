@@ -18,7 +18,7 @@ constexpr struct {
 };
 
 class CChatFilters final : public UiCtlInstance {
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         for (u32 i = 0; i < ArrayLength(FILTERS); ++i) {
             const CodedChar * text =
                 TextEncode(MissionCliIsObserver() ? FILTERS[i].observerText : FILTERS[i].text);

@@ -31,7 +31,7 @@ struct Line {
 };
 
 class CChatLog final : public UiCtlInstance {
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnText(const FrameMsgText & text) override;
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnLanguage(const FrameMsgLanguage &) override { AskKinds(); }
@@ -100,7 +100,7 @@ static void LineProc(const FrameMsg & msg) {
         FrameCallBaseProc(msg);
 }
 
-void CChatLog::OnCreate(const void *) {
+void CChatLog::OnCreate(FrameParam) {
     static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
     constexpr u32 STYLES = FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_ALIGN_BOTTOM | CTLVIEW_STYLE_SCROLL_LEFT |
                            CTLVIEW_STYLE_BARS_ALWAYS;

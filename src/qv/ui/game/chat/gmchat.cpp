@@ -97,7 +97,7 @@ public:
 private:
     static inline UiArtList s_art{CHAT_ART_STATE};
 
-    void OnCreate(const void *) override { Handle<SetButton>(&CStateButton::Set); }
+    void OnCreate(FrameParam) override { Handle<SetButton>(&CStateButton::Set); }
     void Set(const SetButton & set) {
         m_isOpen = set.isOpen;
         FrameContentClear(Id());
@@ -142,7 +142,7 @@ void TabsProc(const FrameMsg & msg) {
 // --- The window ---------------------------------------------------------------------------------------
 
 class CGmChat final : public UiCtlInstance {
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnKeyDown(const FrameMsgKeyDown & key) override;
     void OnHit(FrameMsgHitClient & hit) {
@@ -220,7 +220,7 @@ class CGmChat final : public UiCtlInstance {
 
 }  // namespace
 
-void CGmChat::OnCreate(const void *) {
+void CGmChat::OnCreate(FrameParam) {
     constexpr u32 MESSAGE_STYLES = CTL_EDIT_STYLE_KEEP_SELECTION | CTL_EDIT_STYLE_ENABLE_IME;
     constexpr u32 NAME_CHARS = 20, NAME_STYLES = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_LOWER_CASE |
                                                  CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_ENABLE_IME |

@@ -32,7 +32,7 @@ namespace {
 
 class CCompass final : public UiCtlInstance {
 public:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnBeforeRender(const FrameMsgBeforeRender & frame) override { Update(frame.seconds); }
@@ -119,7 +119,7 @@ private:
 
 // --- Life and looks ---------------------------------------------------------------------------------
 
-void CCompass::OnCreate(const void *) {
+void CCompass::OnCreate(FrameParam) {
     m_map = std::make_unique<CompassMap>();
     m_canvas = std::make_unique<CompassCanvas>(Id());
     m_agents = std::make_unique<CompassAgents>();

@@ -9,8 +9,8 @@ namespace {
 
 class CBurst final : public UiCtlInstance {
 public:
-    void OnCreate(const void * param) override {
-        if (param) m_size = *static_cast<const f32 *>(param);
+    void OnCreate(FrameParam param) override {
+        m_size = param.Or(m_size);
         FrameIgnoreMouse(Id());
         FrameSubscribe<FrameMsgBeforeRender>(Id());
     }

@@ -43,7 +43,7 @@ private:
     static constexpr f32 SMALL = 0.85f;
     static inline UiArtList s_rims{GM_SWATCH_RIMS};
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         Handle<SetTint>(&CSwatch::OnTint);
         FrameSubscribe<FrameMsgTime>(Id());
     }
@@ -101,9 +101,9 @@ using Select = CtlMsg<CColorPick, 71, u32>;
 using SetColors = CtlMsg<CColorPick, 72, NewColors>;
 
 class CColorPick final : public UiCtlInstance {
-    void OnCreate(const void * createParam) override {
-        if (!VERIFY(createParam)) return;
-        m_param = *static_cast<const GmColorPick *>(createParam);
+    void OnCreate(FrameParam createParam) override {
+        if (!VERIFY(createParam.Is<GmColorPick>())) return;
+        m_param = *createParam.As<GmColorPick>();
         for (u32 i = 0; i < m_param.count; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CSwatch>);
         Handle<GetSelected>(&CColorPick::OnGetSelected);
         Handle<Select>(&CColorPick::OnSelect);

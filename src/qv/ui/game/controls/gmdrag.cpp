@@ -20,7 +20,7 @@ bool GmDragSource::Release() {
 }
 
 void GmDragStart(FrameId source, const FrameDragDesc & drag, const Coord2f & imageSize, FrameProc image,
-                 const void * imageParam) {
+                 FrameParam imageParam) {
     FrameDragImageCreate(0, image, imageParam, imageSize, {imageSize.x / 2, imageSize.y / 2});
     FrameDragStart(source, drag);
 }

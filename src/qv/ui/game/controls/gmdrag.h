@@ -65,5 +65,5 @@ private:
 
 // The image hangs at the pointer by its middle.
 void GmDragStart(FrameId source, const FrameDragDesc & drag, const Coord2f & imageSize, FrameProc image,
-                 const void * imageParam = nullptr);
+                 FrameParam imageParam = nullptr);
 void GmDragEnd(FrameId source);  // the image goes, and the cursor is as before

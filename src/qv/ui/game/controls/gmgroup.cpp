@@ -19,9 +19,9 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
 private:
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        const GmGroup & group = *static_cast<const GmGroup *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<GmGroup>())) return;
+        const GmGroup & group = *param.As<GmGroup>();
         const FrameId header =
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HEADER, UiCtlGroupHeaderProc, group.name);
         const FrameId list = FrameCreate(Id(), FRAME_STYLE_SIZED | (group.isOpen ? 0 : FRAME_STYLE_HIDDEN),

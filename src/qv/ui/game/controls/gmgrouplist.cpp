@@ -21,14 +21,12 @@ enum ChildCode : u32 {
 };
 
 class CGroupList final : public UiCtlInstance {
-    void OnCreate(const void * sort) override {
+    void OnCreate(FrameParam sort) override {
         constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
         const FrameId view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
                                          CHILD_VIEW, UiCtlViewProc, &PAGE);
         if (!FrameTestStyles(Id(), GM_GROUP_LIST_BARE)) FrameSubclass(view, UiCtlPanelSkinProc);
-        if (sort)
-            CtlFrameListSetSortHandler(view,
-                                       reinterpret_cast<CtlFrameListSortProc>(const_cast<void *>(sort)));
+        if (const auto * proc = sort.As<CtlFrameListSortProc>()) CtlFrameListSetSortHandler(view, *proc);
         Handle<GetSelection>(&CGroupList::TellSelection);
         Handle<SetSelection>(&CGroupList::OnSelect);
         When(CHILD_VIEW, &CGroupList::OnGroup);
@@ -106,7 +104,7 @@ void ShowIfAny(const CtlFrameListItem & group) {
 void GmGroupListProc(const FrameMsg & msg) { UiCtlInstanceProc<CGroupList>(msg); }
 
 FrameId GmGroupListAddItem(FrameId list, const GmGroupOf & group, u32 code, FrameProc proc,
-                           const void * param) {
+                           FrameParam param) {
     FrameId frame = GmGroupListGetGroup(list, group.code);
     GmGroup made = group.group;
     made.list = CtlFrameListSelProc;

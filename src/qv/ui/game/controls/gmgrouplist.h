@@ -23,7 +23,7 @@ struct GmGroupOf {
     GmGroup group;
 };
 FrameId GmGroupListAddItem(FrameId list, const GmGroupOf & group, u32 code, FrameProc proc,
-                           const void * param = nullptr);
+                           FrameParam param = nullptr);
 void GmGroupListRemoveItem(FrameId list, u32 code);  // if it is there
 void GmGroupListClear(FrameId list);
 void GmGroupListShowItem(FrameId list, u32 code, bool isShown);

@@ -83,9 +83,9 @@ class CWaiting final : public UiCtlInstance {
 private:
     static constexpr f32 LOOK_SECONDS = 0.1f, FADE_SECONDS = 0.75f;
 
-    void OnCreate(const void * item) override {
-        if (!VERIFY(item)) return;
-        m_item = *static_cast<const GmItemImageSetItem *>(item);
+    void OnCreate(FrameParam item) override {
+        if (!VERIFY(item.Is<GmItemImageSetItem>())) return;
+        m_item = *item.As<GmItemImageSetItem>();
         FrameIgnoreMouse(Id());
         FrameSetTimer(Id(), 0, LOOK_SECONDS);
     }
@@ -121,7 +121,7 @@ private:
         s_digits{GM_ART_ITEM_DIGITS}, s_keys{GM_ART_KEYS};
     static constexpr UiArtList * LISTS[] = {&s_grounds, &s_overs, &s_digits, &s_keys};
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
         if (CallBase()) msg.size = m_size;
     }
@@ -181,7 +181,7 @@ private:
 
 }  // namespace
 
-void CItemImage::OnCreate(const void * param) {
+void CItemImage::OnCreate(FrameParam param) {
     Handle<GmItemImageGetItem>(&CItemImage::OnGetItem);
     Handle<GmItemImageGetCount>(&CItemImage::OnGetCount);
     Handle<GmItemImageSetCount>(&CItemImage::OnSetCount);
@@ -189,7 +189,7 @@ void CItemImage::OnCreate(const void * param) {
     Handle<GmItemImageSetKey>(&CItemImage::OnSetKey);
     Handle<GmItemImageSetItem>(&CItemImage::OnSetItem);
     Handle<GmItemImageSetSize>(&CItemImage::OnSetSize);
-    const auto * first = static_cast<const GmItemImage *>(param);
+    const auto * first = param.As<GmItemImage>();
     if (!first) return;
     m_flags = first->flags;
     m_item = {first->color, first->item, first->type};

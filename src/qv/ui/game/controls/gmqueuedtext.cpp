@@ -5,7 +5,7 @@
 
 static constexpr f32 FADE = 1;
 
-void GmQueuedText::OnCreate(const void *) {
+void GmQueuedText::OnCreate(FrameParam) {
     FrameSetOpacity(Id(), 0);
     Handle<UiFrameQueueMsgStart>(&GmQueuedText::OnStart);
     Handle<UiFrameQueueMsgDismiss>(&GmQueuedText::OnDismiss);

@@ -2,7 +2,7 @@
 // (uiframequeue.h) that waits for its turn and for its text, whichever comes later.
 //
 //     class CNotice final : public GmQueuedText {
-//         void OnCreate(const void * param) override {
+//         void OnCreate(FrameParam param) override {
 //             GmQueuedText::OnCreate(param);
 //             ...
 //             m_hasText = true;
@@ -15,7 +15,7 @@
 
 class GmQueuedText : public UiCtlInstance {
 protected:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnTimer(const FrameMsgTimer &) override;
     virtual f32 OnShown(f32 seconds) = 0;  // gives how long it stays
 

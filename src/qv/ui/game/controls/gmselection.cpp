@@ -46,7 +46,7 @@ GmRow::GmRow() {
     Handle<CtlItemMsgDeselect>(&GmRow::Deselect);
 }
 
-void GmRow::OnCreate(const void *) {
+void GmRow::OnCreate(FrameParam) {
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, GM_ROW_LIGHT, GmSelectionProc), -1);
 }
 

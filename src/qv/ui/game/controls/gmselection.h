@@ -4,7 +4,7 @@
 // the whole row, for lists whose items can be selected (CtlFrameListSelProc):
 //
 //     class CListing final : public GmRow {
-//         void OnCreate(const void * param) override {
+//         void OnCreate(FrameParam param) override {
 //             GmRow::OnCreate(param);
 //             CreateChildren(CHILDREN, u"Listing");
 //         }
@@ -30,7 +30,7 @@ public:
     }
 
 protected:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override;
     virtual void OnDoublePress() {}  // the parent hears of it too: ItemActed

@@ -64,7 +64,7 @@ private:
     static constexpr f32 GAP = 4, WIDTH = 224;
     static inline UiArtList s_medals{FEAT_ART_MEDALS};
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void AddLine(u32 code, const CodedChar * text, u32 textStyle) {
         const FrameId line =
             FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE, code, CtlTextProc, text);
@@ -87,10 +87,10 @@ private:
     u32 m_others = 0;
 };
 
-void CFeatTip::OnCreate(const void * param) {
+void CFeatTip::OnCreate(FrameParam param) {
     constexpr TextId TEXT_LINE{34034};
-    if (!VERIFY(param)) return;
-    const FeatPlace & place = *static_cast<const FeatPlace *>(param);
+    if (!VERIFY(param.Is<FeatPlace>())) return;
+    const FeatPlace & place = *param.As<FeatPlace>();
     const FeatEntry * const entry = EntryOf(place);
     if (!entry) return;
     m_rank = place.rank;
@@ -155,7 +155,7 @@ private:
     static constexpr f32 RANK_WIDTH = 44, SCORE_WIDTH = 90, GAP = 4;
     static inline UiArtList s_icons{FEAT_ART_ICONS};
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void AddText(u32 code, const CodedChar * text, u32 styles) {
         constexpr u32 COLOR = 0xFFF0F0F0;
         const FrameId child = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_MIDDLE | styles,
@@ -183,9 +183,9 @@ private:
     FeatPlace m_place = {};
 };
 
-void CFeatEntry::OnCreate(const void * param) {
-    if (!VERIFY(param)) return;
-    m_place = *static_cast<const FeatPlace *>(param);
+void CFeatEntry::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<FeatPlace>())) return;
+    m_place = *param.As<FeatPlace>();
     const FeatEntry * const entry = EntryOf(m_place);
     if (!entry) return;
     if (m_place.rank >= ICONS) AddText(CHILD_RANK, RankText(m_place.rank), CTLTEXT_STYLE_CENTRE);
@@ -221,9 +221,9 @@ private:
         CHILD_ENTRIES,
     };
 
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        m_list = *static_cast<const u32 *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<u32>())) return;
+        m_list = *param.As<u32>();
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_CENTRE, CHILD_HEADER, UiCtlLabelProc,
                     TextEncode(LISTS[m_list].header));
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ENTRIES, CtlFrameListProc);
@@ -250,7 +250,7 @@ class CFeatBoard final : public UiCtlInstance {
         CHILD_LISTS,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_CENTRE, CHILD_TITLE, CtlTextProc);
         FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LISTS, UiCtlPageProc);

@@ -37,7 +37,7 @@ private:
         CHILD_DATE
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnSelected(bool isSelected) override {
         CtlTextMlSetColor(Child(CHILD_TITLE), isSelected ? PALE : LIGHT);
     }
@@ -48,14 +48,15 @@ private:
 
 }  // namespace
 
-void CAlly::OnCreate(const void * param) {
+void CAlly::OnCreate(FrameParam param) {
     static constexpr UiChild CHILDREN[] = {
         {CHILD_TABARD, u"Tabard", UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_SMALL},
         {CHILD_FACTION, u"TxtFaction", CtlTextProc},
         {CHILD_TITLE, u"TxtTitle", CtlTextMlProc},
         {CHILD_DATE, u"TxtJoinDate", CtlTextProc}};
     GmRow::OnCreate(param);
-    m_guild = *static_cast<const u32 *>(param);
+    if (!VERIFY(param.Is<u32>())) return;
+    m_guild = *param.As<u32>();
     if (!CreateChildren(CHILDREN, u"GuildAllianceMember")) return;
     for (const UiChild & child : CHILDREN) FrameIgnoreMouse(Child(child.code));
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_1);
@@ -99,7 +100,7 @@ private:
         CHILD_QUESTION,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnSelected(const ListSelected & selected) { m_selected = selected.item, ShowButtons(); }
     void OnActed();
@@ -172,15 +173,16 @@ GmGroupOf GroupOf(u32 role) {
 
 }  // namespace
 
-void CAlliance::OnCreate(const void *) {
-    const UiChild CHILDREN[] = {{CHILD_GUILDS, nullptr, GmGroupListProc, TEXT_EMPTY, GM_GROUP_LIST_INDENTED,
-                                 0, reinterpret_cast<const void *>(IsGroupBehind)},
-                                {CHILD_TABARD, nullptr, UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_SMALL},
-                                {CHILD_REMOVE, nullptr, UiCtlBtnProc, TextId{507}, CTLBTN_STYLE_PLAIN},
-                                {CHILD_LEAVE, nullptr, UiCtlBtnProc, TextId{565}, CTLBTN_STYLE_PLAIN},
-                                {CHILD_LEAVE_HALL, nullptr, UiCtlBtnProc, TextId{512}, CTLBTN_STYLE_PLAIN},
-                                {CHILD_CANCEL_INVITE, nullptr, UiCtlBtnProc, TextId{509}, CTLBTN_STYLE_PLAIN},
-                                {CHILD_VISIT, nullptr, UiCtlBtnProc, TextId{508}, CTLBTN_STYLE_PLAIN}};
+void CAlliance::OnCreate(FrameParam) {
+    static constexpr CtlFrameListSortProc SORT = IsGroupBehind;
+    const UiChild CHILDREN[] = {
+        {CHILD_GUILDS, nullptr, GmGroupListProc, TEXT_EMPTY, GM_GROUP_LIST_INDENTED, 0, &SORT},
+        {CHILD_TABARD, nullptr, UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_SMALL},
+        {CHILD_REMOVE, nullptr, UiCtlBtnProc, TextId{507}, CTLBTN_STYLE_PLAIN},
+        {CHILD_LEAVE, nullptr, UiCtlBtnProc, TextId{565}, CTLBTN_STYLE_PLAIN},
+        {CHILD_LEAVE_HALL, nullptr, UiCtlBtnProc, TextId{512}, CTLBTN_STYLE_PLAIN},
+        {CHILD_CANCEL_INVITE, nullptr, UiCtlBtnProc, TextId{509}, CTLBTN_STYLE_PLAIN},
+        {CHILD_VISIT, nullptr, UiCtlBtnProc, TextId{508}, CTLBTN_STYLE_PLAIN}};
     if (!CreateChildren(CHILDREN)) return;
     u32 cursor = 0;
     while (const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor)) Add(*guild);

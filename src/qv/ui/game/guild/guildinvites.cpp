@@ -37,7 +37,7 @@ private:
         CHILD_TIME
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnSelected(bool isSelected) override {
         for (const u32 child : {CHILD_GUILD, CHILD_INVITER, CHILD_TIME})
             if (const FrameId text = Child(child)) CtlTextMlSetColor(text, isSelected ? PALE : LIGHT);
@@ -50,10 +50,11 @@ private:
 
 }  // namespace
 
-void CInvitation::OnCreate(const void * param) {
+void CInvitation::OnCreate(FrameParam param) {
     constexpr TextId TEXT_INVITER{522};
     GmRow::OnCreate(param);
-    m_index = *static_cast<const u32 *>(param);
+    if (!VERIFY(param.Is<u32>())) return;
+    m_index = *param.As<u32>();
     const GuildInvitation * invitation = GuildCliGetInvitation(m_index);
     static constexpr UiChild CHILDREN[] = {{CHILD_GUILD, u"TxtGuild", CtlTextMlProc},
                                            {CHILD_INVITER, u"TxtInviter", CtlTextMlProc},
@@ -95,7 +96,7 @@ private:
         CHILD_DECLINE
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void Add(u32 index) {
         CtlFrameListAddItem(Child(CHILD_LIST), 0, index, UiCtlInstanceProc<CInvitation>, &index);
     }
@@ -139,12 +140,13 @@ private:
 
 }  // namespace
 
-void CInviteList::OnCreate(const void * param) {
+void CInviteList::OnCreate(FrameParam param) {
     constexpr u32 HEADERS[GUILD_INVITE_KINDS] = {517, 530, 27727};
     constexpr TextId TEXT_ACCEPT{528}, TEXT_VISIT{518}, TEXT_DECLINE{529};
     static constexpr CtlViewPage PAGE = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                          CtlFrameListSelProc};
-    m_kind = *static_cast<const GuildInviteKind *>(param);
+    if (!VERIFY(param.Is<GuildInviteKind>())) return;
+    m_kind = *param.As<GuildInviteKind>();
     if (!VERIFY(m_kind < GUILD_INVITE_KINDS)) return;
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, u"TxtHeader", CtlTextProc, TextId{HEADERS[m_kind]}},
@@ -220,7 +222,7 @@ class CInvites final : public UiCtlInstance {
         CHILD_GUEST
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_CREATE_TITLE{526}, TEXT_CREATE{527};
         static constexpr GuildInviteKind GUEST = GUILD_INVITE_GUEST, MEMBER = GUILD_INVITE_MEMBER;
         static constexpr UiChild ALWAYS[] = {
@@ -270,7 +272,7 @@ private:
         CHILD_ERROR
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnTyped() { FrameEnable(Child(CHILD_INVITE), CtlEditGetTextLength(Child(CHILD_NAME)) != 0); }
     void OnEnter() {
         if (FrameIsEnabled(Child(CHILD_INVITE))) Ask();
@@ -284,9 +286,10 @@ private:
 
 }  // namespace
 
-void CInviteEdit::OnCreate(const void * param) {
+void CInviteEdit::OnCreate(FrameParam param) {
     constexpr TextId TEXT_INVITE{521};
-    const auto request = *static_cast<const GuildRequest *>(param);
+    if (!VERIFY(param.Is<GuildRequest>())) return;
+    const auto request = *param.As<GuildRequest>();
     const Invite * found = std::ranges::find(INVITES, request, &Invite::request);
     if (!VERIFY(found != std::end(INVITES))) return;
     m_invite = found;

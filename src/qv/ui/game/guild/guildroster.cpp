@@ -61,7 +61,7 @@ private:
         CHILD_QUESTION
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void Place(GmPlace & place) override {
         constexpr f32 GAP = 6, STATUS = 150;
         place.Add(Child(CHILD_MENU), GM_PLACE_LEFT);
@@ -90,13 +90,14 @@ private:
 
 }  // namespace
 
-void CMember::OnCreate(const void * param) {
+void CMember::OnCreate(FrameParam param) {
     static constexpr UiDropMenuIcon MENU = {UiCtlInstanceProc<CMenuIcon>, 0};
     const UiChild CHILDREN[] = {
         {CHILD_MENU, nullptr, UiCtlDropMenuProc, TEXT_EMPTY, 0, 0, &MENU},
         {CHILD_NAME, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE},
         {CHILD_STATUS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT}};
-    m_member = *static_cast<const u32 *>(param);
+    if (!VERIFY(param.Is<u32>())) return;
+    m_member = *param.As<u32>();
     if (!CreateChildren(CHILDREN)) return;
     Handle<Refresh>(&CMember::Show);
     Listen<GuildRankChanged>(&CMember::Show);
@@ -235,7 +236,7 @@ private:
         CHILD_TABARD
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnTimer(const FrameMsgTimer & timer) override;
     FrameId List() const { return Child(CHILD_MEMBERS); }
     void Add(const GuildMember & member);
@@ -296,10 +297,11 @@ GmGroupOf GroupOf(u32 rank) {
 
 }  // namespace
 
-void CRoster::OnCreate(const void *) {
+void CRoster::OnCreate(FrameParam) {
+    static constexpr CtlFrameListSortProc SORT = IsGroupBehind;
     const UiChild CHILDREN[] = {
         {CHILD_MEMBERS, u"Members", GmGroupListProc, TEXT_EMPTY, GM_GROUP_LIST_BARE | GM_GROUP_LIST_INDENTED,
-         0, reinterpret_cast<const void *>(IsGroupBehind)},
+         0, &SORT},
         {CHILD_TABARD, u"Tabard", UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_OWN | UI_TABARD_SMALL}};
     if (!CreateChildren(CHILDREN, u"GuildRoster")) return;
     FrameSetDepth(Child(CHILD_TABARD), -1);

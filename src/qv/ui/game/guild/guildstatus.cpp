@@ -27,7 +27,7 @@ private:
         CHILD_SUBMIT
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void ShowMessage();
     void ShowButtons();
     void SetEditing(bool isOn);
@@ -50,7 +50,7 @@ private:
 
 }  // namespace
 
-void CMotd::OnCreate(const void *) {
+void CMotd::OnCreate(FrameParam) {
     constexpr TextId TEXT_TITLE{580}, TEXT_EDIT{18}, TEXT_CANCEL{24}, TEXT_SUBMIT{23};
     constexpr u32 BUTTON = CTLBTN_STYLE_PLAIN;
     static constexpr UiChild CHILDREN[] = {{CHILD_TITLE, u"TxtTitle", CtlTextProc, TEXT_TITLE},
@@ -118,7 +118,7 @@ private:
         CHILD_EVENTS
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_TITLE{577};
         static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
         static constexpr UiChild CHILDREN[] = {
@@ -152,7 +152,7 @@ class CStatus final : public UiCtlInstance {
         CHILD_HISTORY
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         static constexpr UiChild CHILDREN[] = {{CHILD_MOTD, u"MOTD", UiCtlInstanceProc<CMotd>},
                                                {CHILD_HISTORY, u"History", UiCtlInstanceProc<CHistory>}};
         CreateChildren(CHILDREN, u"GuildStatus");

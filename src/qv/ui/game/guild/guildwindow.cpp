@@ -68,7 +68,7 @@ private:
         CHILD_PAGES
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void ShowName();
     void ShowSummary();
     void ShowTravel();
@@ -86,7 +86,7 @@ private:
 
 }  // namespace
 
-void CGuildPages::OnCreate(const void *) {
+void CGuildPages::OnCreate(FrameParam) {
     static constexpr struct {
         u32 text;
         FrameProc proc;
@@ -166,7 +166,7 @@ class CGuildWindow final : public UiCtlInstance {
 private:
     static constexpr u32 CHILD_CONTENT = 0;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         GuildRequestsBegin(Id());
         Listen<GuildKnown>(&CGuildWindow::MakeContent);
         Listen<GuildCleared>(&CGuildWindow::MakeContent);

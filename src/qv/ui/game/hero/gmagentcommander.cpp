@@ -44,9 +44,9 @@ namespace {
 constexpr TextId TEXTS_MODE[CHAR_AI_MODES] = {TextId{44156}, TextId{44157}, TextId{44158}};
 
 class CModeBtn final : public GmIconBtn<HERO_ART_MODES> {
-    void OnCreate(const void * mode) override {
-        if (!VERIFY(mode)) return;
-        m_mode = *static_cast<const u32 *>(mode);
+    void OnCreate(FrameParam mode) override {
+        if (!VERIFY(mode.Is<u32>())) return;
+        m_mode = *mode.As<u32>();
         UiTipSet(Id(), TextEncode(TEXTS_MODE[m_mode]));
         Handle<GmSetAgent>(&CModeBtn::OnAgent);
         Listen<HeroModeChanged>(&CModeBtn::OnMode);
@@ -67,7 +67,7 @@ class CModeBtn final : public GmIconBtn<HERO_ART_MODES> {
 };
 
 class CFlagBtn final : public GmIconBtn<HERO_ART_FLAG> {
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         Handle<GmSetAgent>(&CFlagBtn::OnAgent);
         Listen<AgentViewCreated>(&CFlagBtn::Show);
         Listen<TargetChanged>(&CFlagBtn::Show);
@@ -164,7 +164,7 @@ protected:
 // --- a hero's
 
 class CHeroCommander final : public CCommander {
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
         MakeCommon(UiCtlInstanceProc<CModeBtn>);
         FrameCreate(Id(), LAID, CHILD_FLAG, UiCtlInstanceProc<CFlagBtn>);
@@ -243,9 +243,9 @@ struct SetPet {
 };
 
 class CPetModeBtn final : public GmIconBtn<HERO_ART_PET_MODES> {
-    void OnCreate(const void * mode) override {
-        if (!VERIFY(mode)) return;
-        m_mode = *static_cast<const u32 *>(mode);
+    void OnCreate(FrameParam mode) override {
+        if (!VERIFY(mode.Is<u32>())) return;
+        m_mode = *mode.As<u32>();
         Handle<SetPet>(&CPetModeBtn::OnPet);
         Listen<PetModeChanged>(&CPetModeBtn::Show);
         Listen<PetTargetLocked>(&CPetModeBtn::Show);
@@ -277,9 +277,9 @@ class CPetModeBtn final : public GmIconBtn<HERO_ART_PET_MODES> {
 };
 
 class CPetCommander final : public CCommander {
-    void OnCreate(const void * pet) override {
-        if (!VERIFY(pet)) return;
-        m_pet = *static_cast<const u32 *>(pet);
+    void OnCreate(FrameParam pet) override {
+        if (!VERIFY(pet.Is<u32>())) return;
+        m_pet = *pet.As<u32>();
         MakeCommon(UiCtlInstanceProc<CPetModeBtn>);
         BindCommon(m_pet);
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode) FrameSend(Child(CHILD_MODES + mode), SetPet{m_pet});

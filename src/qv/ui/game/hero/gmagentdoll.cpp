@@ -27,7 +27,7 @@ class CAgentDoll final : public UiCtlInstance {
         CHILD_DOLL
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override;
 
     bool IsSelf() const { return m_agent && m_agent == CharCliAgentGetControlled(); }
@@ -106,7 +106,7 @@ class CAgentDoll final : public UiCtlInstance {
 
 }  // namespace
 
-void CAgentDoll::OnCreate(const void *) {
+void CAgentDoll::OnCreate(FrameParam) {
     const u32 styles = FRAME_STYLE_FILL_PARENT | DOLL_STYLE_SAME_HEIGHT |
                        (FrameTestStyles(Id(), GM_AGENT_DOLL_BACKGROUND) ? DOLL_STYLE_BACKGROUND : 0);
     FrameCreate(Id(), styles, CHILD_DOLL, GmDollProc);

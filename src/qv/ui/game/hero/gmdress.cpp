@@ -71,7 +71,7 @@ public:
     }
 
 private:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         Handle<PortraitSetChosen>(&CPortrait::OnChosen);
         FrameSend(Id(), DollSetBackgroundColor{DRESS_COLOR, true});
         FrameSend(Id(), DollSetCamera{false, false, DOLL_VIEW_HEAD});
@@ -129,7 +129,7 @@ class CPortraits final : public UiCtlInstance {
         TIMER_FADE
     };
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr CtlViewPage PAGE = {CTLFRAMELIST_STYLE_NATURAL_WIDTH, CtlFrameListProc};
         const FrameId list = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_BOTTOM,
                                          CHILD_LIST, UiCtlViewProc, &PAGE, u"Icons");
@@ -138,7 +138,7 @@ class CPortraits final : public UiCtlInstance {
         When(CHILD_LIST, &CPortraits::OnItem);
         Handle<GmPortraitsSet>(&CPortraits::OnSet);
         Handle<GmPortraitsChoose>(&CPortraits::OnChoose);
-        if (param) OnSet({*static_cast<const GmPortraits *>(param)});
+        if (const auto * portraits = param.As<GmPortraits>()) OnSet({*portraits});
     }
     FrameId Item(u32 index) const { return CtlFrameListGetItemFrameId(Child(CHILD_LIST), index); }
 

@@ -39,10 +39,10 @@ public:
     }
 
 private:
-    void OnCreate(const void * name) override {
+    void OnCreate(FrameParam name) override {
         constexpr TextId TEXT_ASKS{93646}, TEXT_OK{448}, TEXT_CANCEL{24};
         if (!VERIFY(name)) return;
-        StrCopy(m_name, static_cast<const char16_t *>(name), NAME_CHARS);
+        StrCopy(m_name, name.As<char16_t>(), NAME_CHARS);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc,
                     TextEncode(TEXT_ASKS, {{TEXT_CODED1, GmQuote(m_name)}}));
         const FrameId edit = FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_STYLE_TAB_STOP, CHILD_NAME,
@@ -119,7 +119,7 @@ class CMercenaries final : public UiCtlInstance {
         {CHILD_PICKER, u"RosterPicker", GmPortraitsProc},
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
 
     static const HeroData * Used(u32 slot) {
         const HeroData * const data = CharCliHeroDataGet(ConstCharMercenaryHero(slot));
@@ -185,7 +185,7 @@ class CMercenaries final : public UiCtlInstance {
 
 }  // namespace
 
-void CMercenaries::OnCreate(const void *) {
+void CMercenaries::OnCreate(FrameParam) {
     constexpr u32 GREY = 0xFF808080;
     for (const u32 feature : {119, 120, 121}) m_slots += AcctCliGetFeatureCount(feature);
     m_slots = std::min(m_slots, MERCENARIES);

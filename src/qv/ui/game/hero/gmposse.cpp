@@ -16,7 +16,7 @@ u32 s_chosen, s_rows;
 class CPosse final : public UiCtlInstance {
     static constexpr u32 PLACES = 8, FIRST_DOLL = 0x1000000;  // child codes: empty places, agents
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         if (!s_rows++) s_chosen = CharCliAgentGetControlled();
         m_agent = s_chosen;
         Handle<GmPosseGetAgent>(&CPosse::TellAgent);

@@ -89,7 +89,7 @@ class CStylist final : public UiCtlInstance {
         {CHILD_SIZE, u"SizeSlider", UiCtlSliderProc, TEXT_EMPTY, 0, 0, &HEIGHTS},
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void FillPickers();
 
     u32 Get(CharAppearance slot) const { return CharCliAppearanceGetSlot(slot, m_look); }
@@ -165,7 +165,7 @@ class CStylist final : public UiCtlInstance {
 
 }  // namespace
 
-void CStylist::OnCreate(const void *) {
+void CStylist::OnCreate(FrameParam) {
     constexpr TextId TEXT_HAS{87540}, TEXT_HAS_NONE{87739};
     constexpr u32 GREY = 0xFF808080, MIDDLE = 8, HEIGHT_MASK = 15;
     if (!CreateChildren(CHILDREN, u"GmView-Hair")) return;

@@ -40,7 +40,7 @@ private:
         TIMER_END,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnDestroy() override { std::erase(s_labels, Id()); }
     void OnSize(const FrameMsgSize & layout) override;
     void OnTimer(const FrameMsgTimer & timer) override;
@@ -58,8 +58,9 @@ void CLabel::AddLine(u32 code, const CodedChar * text, u32 style, u32 color) {
     CtlTextSetColor(line, color);
 }
 
-void CLabel::OnCreate(const void * param) {
-    const Shown & shown = *static_cast<const Shown *>(param);
+void CLabel::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<Shown>())) return;
+    const Shown & shown = *param.As<Shown>();
     FrameIgnoreMouse(Id());
     AddLine(CHILD_TITLE, shown.title, CONST_STYLE_BANNER, shown.color);
     AddLine(CHILD_SUBTITLE, shown.subtitle, shown.subtitleStyle, shown.color);

@@ -20,7 +20,7 @@ class CLevelProgress final : public UiCtlInstance {
         CHILD_BAR
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & layout) override;
     void OnMoved(const FrameMsgMoved & moved) override;
@@ -45,7 +45,7 @@ class CLevelProgress final : public UiCtlInstance {
     bool m_isLower = true, m_isRight = false;  // of the screen's middle
 };
 
-void CLevelProgress::OnCreate(const void *) {
+void CLevelProgress::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     const FrameId bar =
         FrameCreate(Id(), UI_STAT_WIDE | FRAME_STYLE_FILL_PARENT, CHILD_BAR, UiCtlProgressStatProc);

@@ -27,7 +27,7 @@ class CProgressEntry final : public UiCtlInstance {
     static constexpr f32 THICK = 16, LEAST_LENGTH = 150;
     static constexpr u32 SMOOTH_MAP = 467;  // its fractions come in leaps
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {5, 5, 5, 5}; }
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & layout) override;
@@ -49,9 +49,10 @@ class CProgressEntry final : public UiCtlInstance {
     MathSpring m_shown = {0.5f, 0, 0, 0};
 };
 
-void CProgressEntry::OnCreate(const void * param) {
+void CProgressEntry::OnCreate(FrameParam param) {
     constexpr u32 MOST = 2048;
-    m_entry = *static_cast<const u32 *>(param);
+    if (!VERIFY(param.Is<u32>())) return;
+    m_entry = *param.As<u32>();
     const FrameId bar = FrameCreate(Id(), 0, CHILD_BAR, UiCtlProgressMarkerProc);
     CtlProgressSetMax(bar, MOST);
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE, CHILD_CAPTION, CtlTextProc);
@@ -114,7 +115,7 @@ void CProgressEntry::OnSize(const FrameMsgSize & layout) {
 // --- The list
 
 class CMissionProgress final : public UiCtlInstance {
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = measure.limit; }
     void OnSize(const FrameMsgSize & layout) override;
     void OnMoved(const FrameMsgMoved & moved) override;
@@ -129,7 +130,7 @@ class CMissionProgress final : public UiCtlInstance {
     bool m_isLower = false, m_isLeft = false;  // in the screen
 };
 
-void CMissionProgress::OnCreate(const void *) {
+void CMissionProgress::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     Listen<ProgressAdded>(&CMissionProgress::OnAdded);
     Listen<ProgressRemoved>(&CMissionProgress::OnRemoved);

@@ -50,7 +50,7 @@ class CPanel final : public UiCtlInstance {
     };
     static constexpr u32 ORDER[] = {CHILD_TEXT, CHILD_CLOCK, CHILD_TOURNAMENT, CHILD_FORMATION, CHILD_START};
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {7, 9, 7, 9}; }
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & layout) override;
@@ -88,10 +88,11 @@ void CPanel::AddButton(u32 code, u32 text) {
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, code, UiCtlBtnProc, TextEncode(TextId{text}));
 }
 
-void CPanel::OnCreate(const void * param) {
+void CPanel::OnCreate(FrameParam param) {
     constexpr u32 TEXT_FORMATION = 1210, TEXT_CANCEL = 24, TEXT_TOURNAMENT = 63139;
     constexpr u32 RED = 0x40FF0000;
-    m_params = *static_cast<const PanelParams *>(param);
+    if (!VERIFY(param.Is<PanelParams>())) return;
+    m_params = *param.As<PanelParams>();
     const CodedChar * text = std::exchange(m_params.text, nullptr);
     if (m_params.isFramed) FrameSubclass(Id(), UiCtlTipProc);
     if (m_params.isFramed && m_params.isAlert) UiCtlSetTint(Id(), RED);
@@ -176,7 +177,7 @@ class CMissionStatus final : public UiCtlInstance {
                          FROM_ABOVE[PANELS] = {CHILD_REDIRECT, CHILD_CLOCK, CHILD_WAIT};
     static constexpr f32 GAP = 10;
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & layout) override;
 
@@ -213,7 +214,7 @@ class CMissionStatus final : public UiCtlInstance {
     Coord2f BandSize(bool isInRow) const;
 };
 
-void CMissionStatus::OnCreate(const void *) {
+void CMissionStatus::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_SCORES, GmScoreBoxProc);
     Listen<ClockSet>(&CMissionStatus::OnClock);

@@ -27,10 +27,11 @@ namespace {
 class CNotice final : public GmQueuedText {
     static constexpr u32 CHILD_TEXT = 0;
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr u32 COLOR = 0xFFF0F0F0;
         GmQueuedText::OnCreate(param);
-        const NotifyText & notice = *static_cast<const NotifyText *>(param);
+        if (!VERIFY(param.Is<NotifyText>())) return;
+        const NotifyText & notice = *param.As<NotifyText>();
         FrameIgnoreMouse(Id());
         m_hasText = notice.text && *notice.text != CodedChar{};
         if (!m_hasText) return;
@@ -73,7 +74,7 @@ private:
     };
     static constexpr u32 FIRST_SKILL = 6;  // of the kinds
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void AddSkill(u32 slot);
     void OnTextThere() { OnDecoded(CtlTextMlGetDecodedText(Child(CHILD_TEXT))); }
     void Place(GmPlace & place) override;
@@ -98,11 +99,12 @@ void CHint::AddSkill(u32 slot) {
     FrameSend(image, GmSkillImageSetSkill{skill});
 }
 
-void CHint::OnCreate(const void * param) {
+void CHint::OnCreate(FrameParam param) {
     constexpr Coord2f IMAGE = {96, 96};
     constexpr f32 MS = 1000;
     GmQueuedText::OnCreate(param);
-    const HintShow & hint = *static_cast<const HintShow *>(param);
+    if (!VERIFY(param.Is<HintShow>())) return;
+    const HintShow & hint = *param.As<HintShow>();
     m_kind = hint.kind;
     SetSeconds(static_cast<f32>(hint.ms) / MS);
     FrameSetTextStyle(Id(), CONST_STYLE_HEADER_1);
@@ -151,7 +153,7 @@ void HudHintProc(const FrameMsg & msg) { UiCtlInstanceProc<CHint>(msg); }
 void HudFlashProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID:
-        *msg.param = static_cast<const ScreenFlash *>(msg.Data<FrameMsgCreate>().param)->color;
+        *msg.param = msg.Data<FrameMsgCreate>().param.As<ScreenFlash>()->color;
         FrameIgnoreMouse(msg.frame);
         break;
     case FrameMsgDraw::ID:

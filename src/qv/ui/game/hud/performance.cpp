@@ -21,7 +21,7 @@ constexpr u32 COLORS[] = {0xFF00FF00, 0xFFFFFF40, 0xFF8080FF, 0xFFFF0000, 0xFFFF
 class CPerformance final : public UiCtlInstance {
     static constexpr u32 CHILD_TEXT = 0;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr u32 WHITE = 0xFFFFFFFF;
         constexpr f32 MOST = 100;
         FrameIgnoreMouse(Id());

@@ -28,7 +28,7 @@ namespace {
 void ColorProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID:
-        *msg.param = *static_cast<const u32 *>(msg.Data<FrameMsgCreate>().param);
+        *msg.param = msg.Data<FrameMsgCreate>().param.Or(0u);
         FrameIgnoreMouse(msg.frame);
         break;
     case FrameMsgDraw::ID:
@@ -54,7 +54,7 @@ class CScene final : public UiCtlInstance {
         CHILD_TEXT,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = measure.limit; }
     void OnSize(const FrameMsgSize & layout) override;
     void OnTimer(const FrameMsgTimer &) override { Drop(CHILD_TEXT); }
@@ -94,7 +94,7 @@ class CScene final : public UiCtlInstance {
 
 constexpr u32 KEY_BARS = 66;  // developers', with Ctrl and Shift
 
-void CScene::OnCreate(const void *) {
+void CScene::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     When(CHILD_SKIP, &CScene::OnSkip);
     Listen<SceneBegan>(&CScene::OnBegan);

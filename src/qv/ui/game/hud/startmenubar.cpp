@@ -45,7 +45,7 @@ class CMenuLine final : public UiCtlInstance {
         CHILD_KEY
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & layout) override;
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override { SetHot({focus.hasFocus}); }
@@ -80,8 +80,9 @@ void CMenuLine::AddText(u32 code, const CodedChar * text) {
     CtlTextSetColor(child, StartMenuItemIsEnabled(m_item) ? USABLE : GREY);
 }
 
-void CMenuLine::OnCreate(const void * param) {
-    m_item = *static_cast<const StartMenuItem *>(param);
+void CMenuLine::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<StartMenuItem>())) return;
+    m_item = *param.As<StartMenuItem>();
     const FrameId icon = FrameCreate(Id(), START_MENU_ICON_NO_TIP, CHILD_ICON, StartMenuIconProc, param);
     FrameIgnoreMouse(icon);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LIGHT, GmSelectionProc), -1);
@@ -176,7 +177,7 @@ public:
     }
 
 private:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnInsets(FrameMsgInsets & msg) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & layout) override;
@@ -189,7 +190,7 @@ private:
     FrameId m_hot = FRAME_NONE;
 };
 
-void CStartMenu::OnCreate(const void *) {
+void CStartMenu::OnCreate(FrameParam) {
     // What is dropped within the menu has gone nowhere.
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     u32 groups = LINES_ABOVE;
@@ -282,7 +283,7 @@ private:
     static constexpr u32 CHILD_MENU = 0;
     static constexpr f32 WIDTH = 84, HEIGHT = 21;
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnInsets(FrameMsgInsets & msg) override {
         msg.insets = {0, 0, 0, 0};
         KeepFromBase();
@@ -330,7 +331,7 @@ private:
     bool m_isDragged = false;  // from the button into the menu
 };
 
-void CStartMenuBar::OnCreate(const void *) {
+void CStartMenuBar::OnCreate(FrameParam) {
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     Handle<CtlBtnMsgText>(&CStartMenuBar::PaintCaption);
     Handle<StartMenuToggle>(&CStartMenuBar::Toggle);

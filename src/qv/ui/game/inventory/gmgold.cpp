@@ -43,8 +43,9 @@ public:
 private:
     static inline UiArtList s_coins{INV_ART_COINS};
 
-    void OnCreate(const void * param) override {
-        m_coin = *static_cast<const Coin *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<Coin>())) return;
+        m_coin = *param.As<Coin>();
         UiTipSet(Id(), TextEncode(m_coin.isGold ? TEXT_GOLD : TEXT_PLATINUM), UI_TIP_NARROW);
         Handle<FrameMsgDragMove>(&CCoin::OnDragMove);
         Handle<FrameMsgDragEnd>(&CCoin::OnDragEnd);
@@ -97,7 +98,7 @@ class CGold final : public UiCtlInstance {
     };
     static constexpr f32 GAP = 4;
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.Is<DragEnded>()) PassOn(notify);
         if (notify.childCode >= CHILD_GOLD_TEXT && notify.Is<TextDecoded>()) Relayout();
@@ -125,7 +126,7 @@ class CGold final : public UiCtlInstance {
     u32 m_amount = 0;
 };
 
-void CGold::OnCreate(const void *) {
+void CGold::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     const u32 drag = Has(GM_GOLD_FIXED)          ? 0
                      : Has(GM_GOLD_OF_CHARACTER) ? GM_DRAG_GOLD
@@ -245,7 +246,7 @@ private:
         {CHILD_PLATINUM_SPIN, u"SpinPlat", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY},
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnEnable(const FrameMsgEnable & msg) override {
         if (!msg.isEnabled && (FrameHasFocus(Child(CHILD_GOLD)) || FrameHasFocus(Child(CHILD_PLATINUM))))
             FrameSetFocus(FRAME_NONE);
@@ -277,7 +278,7 @@ private:
     u32 m_shown[2] = {};
 };
 
-void CGoldEdit::OnCreate(const void *) {
+void CGoldEdit::OnCreate(FrameParam) {
     constexpr u32 GOLD_CHARS = 4, PLATINUM_CHARS = 5;
     if (!CreateChildren(CHILDREN, u"GmGoldEdit")) return;
     CtlEditSetMaxChars(Child(CHILD_GOLD), GOLD_CHARS);

@@ -43,7 +43,7 @@ private:
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, BTN | CTLBTN_STYLE_CANCEL},
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnType();
     void OnSpin(const ScrollStepped & spin) {
         const u32 value = spin.lines > 0 ? m_value - 1 : m_value + 1;
@@ -73,10 +73,10 @@ private:
     GmSplitGetPlace m_place;
 };
 
-void CItemSplit::OnCreate(const void * param) {
+void CItemSplit::OnCreate(FrameParam param) {
     constexpr u32 DIGITS = 7;
-    if (!VERIFY(param)) return;
-    const auto & split = *static_cast<const GmSplit *>(param);
+    if (!VERIFY(param.Is<GmSplit>())) return;
+    const auto & split = *param.As<GmSplit>();
     m_item = split.item;
     if (!CreateChildren(CHILDREN, u"GmItemSplit")) return;
     CtlTextMlSetCodedText(Child(CHILD_PROMPT), split.title);
@@ -146,7 +146,7 @@ private:
         CHILD_CANCEL,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnGold(const GoldTyped & gold) { FrameEnable(Child(CHILD_OK), gold.amount != 0); }
     void ShowMost() {
         const u32 max = GmGoldEditGetMax(Child(CHILD_GOLD));
@@ -166,9 +166,9 @@ private:
     void Go() { FrameDestroy(Id()); }
 };
 
-void CGoldSplit::OnCreate(const void * param) {
-    if (!VERIFY(param)) return;
-    const auto & split = *static_cast<const GmSplit *>(param);
+void CGoldSplit::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<GmSplit>())) return;
+    const auto & split = *param.As<GmSplit>();
     const u32 styles = FrameTestStyles(Id(), GM_GOLD_SPLIT_DEPOSIT | GM_GOLD_SPLIT_WITHDRAW);
     const UiChild children[] = {
         {CHILD_PROMPT, u"TxtPrompt", CtlTextMlProc},

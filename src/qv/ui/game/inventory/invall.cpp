@@ -32,7 +32,7 @@ class CInvAllBags final : public UiCtlInstance {
         CHILD_VIEW
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr Coord2f LEAST = {240, 200}, MOST = {665, 765};
         static const CtlViewPage PAGE = {0, CtlFrameListProc};
         const FrameId view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
@@ -86,7 +86,7 @@ class CInvExtraBag final : public UiCtlInstance {
     static constexpr Coord2f STEP = {41, 50};
     static constexpr f32 BTN_HEIGHT = 24;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_TAKE_ALL{803};
         for (const u32 item : ItemCliGetBagItems(BAG_AUXILIARY)) {
             if (!item) continue;

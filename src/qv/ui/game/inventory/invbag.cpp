@@ -36,7 +36,7 @@ constexpr u32 SOUND_DYE = 91614, SOUND_TOOL = 91617;
 class CInvBag final : public UiCtlInstance {
     static constexpr u32 FIRST = 2;  // child code of the first place
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND) && !Has(INV_BAG_CONTINUES))
             UiArtDraw(Id(), draw.client, SKIN_PANEL_WELL, FRAME_LAYER_GROUND);
@@ -112,9 +112,9 @@ class CInvBag final : public UiCtlInstance {
     std::vector<FrameId> m_slots;
 };
 
-void CInvBag::OnCreate(const void * param) {
-    if (!VERIFY(param)) return;
-    m_bag = *static_cast<const u32 *>(param);
+void CInvBag::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<u32>())) return;
+    m_bag = *param.As<u32>();
     FrameIgnoreMouse(Id());
     Resize();
     ShowName();

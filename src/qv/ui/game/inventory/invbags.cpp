@@ -23,7 +23,7 @@ class CTrash final : public UiCtlInstance {
         CHILD_ASKS
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
         Handle<FrameMsgDragOver>(&CTrash::OnDragOver);
         Handle<FrameMsgDrop>(&CTrash::OnDrop);
@@ -72,7 +72,7 @@ class CInvBags final : public UiCtlInstance {
         {BAG_FIRST, u"Slot3", InvSlotProc},     {BAG_SECOND, u"Slot4", InvSlotProc},
         {BAG_EQUIPMENT, u"Slot5", InvSlotProc}, {TRASH, u"Trash", UiCtlInstanceProc<CTrash>}};
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
         if (!CreateChildren(CHILDREN, u"Inventory-Bags")) return;
         Handle<InvBagsSetOpen>(&CInvBags::OnSetOpen);

@@ -23,9 +23,9 @@ class CInvDisplay final : public UiCtlInstance {
         CHILD_MENU
     };
 
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        m_piece = *static_cast<const u32 *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<u32>())) return;
+        m_piece = *param.As<u32>();
         const UiDropMenuIcon icon = {UiCtlInstanceProc<CWhereIcon>, Way()};
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_MENU, UiCtlDropMenuProc,
                     &icon);

@@ -28,7 +28,7 @@ class CInventory final : public GmPlaced {
         {CHILD_LINE, u"", UiCtlSeparatorProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
         {CHILD_POSSE, u"", GmPosseProc, TEXT_EMPTY, FRAME_STYLE_SIZED}};
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     bool IsBagAside() const;
     void Place(GmPlace & place) override;
     void OnKeyDown(const FrameMsgKeyDown & msg) override;
@@ -85,7 +85,7 @@ class CInventory final : public GmPlaced {
     u32 m_open = ITEM_BAGS;
 };
 
-void CInventory::OnCreate(const void *) {
+void CInventory::OnCreate(FrameParam) {
     FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     if (!CreateChildren(CHILDREN)) return;
     When(CHILD_BAGS, &CInventory::OnChosen);

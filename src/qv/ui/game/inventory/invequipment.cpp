@@ -63,7 +63,7 @@ constexpr InvSlotKind EMPTY_KINDS[ITEM_EQUIP_SLOTS] = {
     INV_SLOT_FEET,      INV_SLOT_HANDS,    INV_SLOT_COSTUME, INV_SLOT_COSTUME_HEAD};
 
 class CInvEquipment final : public UiCtlInstance {
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND))
             UiArtDraw(Id(), draw.client, IsHero() ? INV_ART_HERO : INV_ART_SELF, FRAME_LAYER_GROUND);
@@ -89,7 +89,7 @@ class CInvEquipment final : public UiCtlInstance {
     u32 m_agent = 0;
 };
 
-void CInvEquipment::OnCreate(const void *) {
+void CInvEquipment::OnCreate(FrameParam) {
     const bool isFighter = CharCliPlayerIsPvp() && MissionCliGetMap() == MISSION_MAP_OUTPOST;
     FrameIgnoreMouse(Id());
     if (!CreateChildren(CHILDREN, ArrayLength(CHILDREN) - !isFighter, u"Inventory-Equipment")) return;

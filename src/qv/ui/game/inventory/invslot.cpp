@@ -84,7 +84,7 @@ private:
     static constexpr f32 HOLD_SECONDS = 0.5f;
     static inline UiArtList s_empty{INV_ART_SLOTS};
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDestroy() override { HandleCloseSafe(m_texture); }
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnTimer(const FrameMsgTimer &) override;
@@ -145,7 +145,7 @@ private:
     bool m_isHot = false;
 };
 
-void CInvSlot::OnCreate(const void *) {
+void CInvSlot::OnCreate(FrameParam) {
     FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER | FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     Handle<BeginUse>(&CInvSlot::OnBeginUse);
     Handle<SetKind>(&CInvSlot::OnSetKind);

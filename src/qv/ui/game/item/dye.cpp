@@ -48,7 +48,7 @@ public:
     }
 
 private:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameSend(Id(), GmItemImageSetFlags{GM_ITEM_IMAGE_NO_TIP});
         FrameSend(Id(), GmItemImageSetSize{PICTURE});
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
@@ -145,7 +145,7 @@ public:
     }
 
 private:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         CpsSummary own;
         CpsGetSummary(nullptr, &own);
         FrameSend(Id(), DollSetAppearance{own.appearance});
@@ -208,7 +208,7 @@ class CDye final : public UiCtlInstance {  // createParam: a DyeOpen
         CHILD_WARNING,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (const auto * changed = notify.As<DyeChanged>()) Place(notify.childCode - CHILD_DYE, changed->dye);
     }
@@ -226,7 +226,7 @@ class CDye final : public UiCtlInstance {  // createParam: a DyeOpen
     u32 m_item = 0;
 };
 
-void CDye::OnCreate(const void * param) {
+void CDye::OnCreate(FrameParam param) {
     constexpr TextId TEXT_APPLY{56283}, TEXT_CANCEL{24};
     constexpr u32 RED = 0xFFFC423B;
     constexpr Coord2f LEAST = {320, 360}, MOST = {500, 640};
@@ -240,8 +240,8 @@ void CDye::OnCreate(const void * param) {
         {CHILD_PREVIEW, u"Preview", UiCtlInstanceProc<CDyePreview>},
         {CHILD_WARNING, u"MixWarning", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE},
     };
-    if (!VERIFY(param) || !CreateChildren(CHILDREN, u"GmView-Dye")) return;
-    const auto & opened = *static_cast<const DyeOpen *>(param);
+    if (!VERIFY(param.Is<DyeOpen>()) || !CreateChildren(CHILDREN, u"GmView-Dye")) return;
+    const auto & opened = *param.As<DyeOpen>();
     FrameSubclass(Child(CHILD_PREVIEW), UiCtlPanelSkinProc, UI_PANEL_RIM);
     FrameSetMinSize(Id(), LEAST);
     FrameSetMaxSize(Id(), MOST);

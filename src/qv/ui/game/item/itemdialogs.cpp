@@ -19,7 +19,7 @@ namespace {
 class CWeaponSets final : public UiCtlInstance {
     static constexpr u32 CHILD_TEXT = 0;  // behind it: a check box for each set
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_WHICH{1162}, TEXT_SET{1163};
         FrameCreate(Id(), 0, CHILD_TEXT, CtlTextProc, TextEncode(TEXT_WHICH), u"Text");
         for (u32 set = 1; set <= ITEM_WEAPON_SETS; ++set) {
@@ -46,11 +46,11 @@ class CUpgrade final : public GmPlaced {  // createParam: a GmUpgrade
         CHILD_NAME,
     };
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_KEEP{24}, TEXT_REPLACE{39909}, TEXT_QUESTION{52391};
         constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
-        if (!VERIFY(param)) return;
-        const auto & upgrade = *static_cast<const GmUpgrade *>(param);
+        if (!VERIFY(param.Is<GmUpgrade>())) return;
+        const auto & upgrade = *param.As<GmUpgrade>();
         const CodedChar *name = nullptr, *about = nullptr;
         ItemCliGetDescription(upgrade.present, 69, 0, 0, &name, &about);
         FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_KEEP, UiCtlBtnProc, TextEncode(TEXT_KEEP));

@@ -45,8 +45,9 @@ public:
 private:
     static constexpr u32 CHILD_COUNT = 0;
 
-    void OnCreate(const void * param) override {
-        m_element = *static_cast<const u32 *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<u32>())) return;
+        m_element = *param.As<u32>();
         FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, CHILD_COUNT, CtlTextProc);
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT);
         Handle<Refresh>(&CMaterial::OnRefresh);
@@ -120,7 +121,7 @@ class CMaterials final : public UiCtlInstance {
     static constexpr Coord2f LINE = {64, 18};
     static constexpr f32 STEP = 22;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
         for (u32 element = 0; element < ITEM_ELEMENTS; ++element)
             if (HasLine(element)) {

@@ -33,10 +33,11 @@ class COption final : public GmPlacedOn<GmRow> {  // createParam: const u32 *, a
         CHILD_ABOUT,
     };
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_MATERIALS{44176};
         GmRow::OnCreate(param);
-        const u32 item = *static_cast<const u32 *>(param);
+        if (!VERIFY(param.Is<u32>())) return;
+        const u32 item = *param.As<u32>();
         const CodedChar *name = TextEncode(TEXT_MATERIALS), *about = nullptr;
         if (item) {
             ItemCliGetDescription(item, 1, 0, 0, &name, &about);
@@ -84,7 +85,7 @@ class CSalvage final : public GmPlaced {  // createParam: a GmSalvage
         CHILD_OPTIONS,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnDestroy() override {
         if (!m_isStack) FrameBroadcast(SalvageRemember{0, 0});
     }
@@ -129,12 +130,12 @@ class CSalvage final : public GmPlaced {  // createParam: a GmSalvage
     bool m_hasComponent = false;
 };
 
-void CSalvage::OnCreate(const void * param) {
+void CSalvage::OnCreate(FrameParam param) {
     constexpr TextId TEXT_CANCEL{24}, TEXT_SALVAGE{38526}, TEXT_STACK{50580}, TEXT_CHOOSE{38527},
         TEXT_MATERIALS_ONLY{51162};
     constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
-    if (!VERIFY(param)) return;
-    m_salvage = *static_cast<const GmSalvage *>(param);
+    if (!VERIFY(param.Is<GmSalvage>())) return;
+    m_salvage = *param.As<GmSalvage>();
     const u32 slot = ItemCliGetEquippedSlot(m_salvage.salvaged);
     m_isStack = ItemCliGetQuantity(m_salvage.salvaged) > 1;
     m_hasComponent = std::ranges::any_of(m_salvage.components, [](u32 item) { return item != 0; });

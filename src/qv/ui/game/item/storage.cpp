@@ -48,7 +48,7 @@ public:
 private:
     static constexpr f32 SIDE = 18;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TIP_PAGE{47760}, TIP_LOCKED{100279}, TIP_MATERIALS{18435};
         const u32 page = Page();
         const TextId tip = page == PAGES ? TIP_MATERIALS : FrameIsEnabled(Id()) ? TIP_PAGE : TIP_LOCKED;
@@ -116,7 +116,7 @@ class CStorage final : public GmPlaced {  // createParam: a StorageOpened
         CHILD_HOW_MUCH_OUT,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void AddPages(const StorageOpened & opened);
     void OnPage(const PageSelected & selected) {
         PrefSetValue(PREF_VALUE_STORAGE_BAG_PAGE, static_cast<u32>(selected.page));
@@ -164,11 +164,11 @@ class CStorage final : public GmPlaced {  // createParam: a StorageOpened
     }
 };
 
-void CStorage::OnCreate(const void * param) {
+void CStorage::OnCreate(FrameParam param) {
     constexpr TextId TEXT_DEPOSIT{796}, TEXT_WITHDRAW{799};
-    if (!VERIFY(param) || !VERIFY(ItemCliGetStorageBagCount())) return;
+    if (!VERIFY(param.Is<StorageOpened>()) || !VERIFY(ItemCliGetStorageBagCount())) return;
     FrameCreate(Id(), CTLPAGE_STYLE_ROWS | FRAME_STYLE_SIZED, CHILD_PAGES, UiCtlPageProc);
-    AddPages(*static_cast<const StorageOpened *>(param));
+    AddPages(*param.As<StorageOpened>());
     FrameCreate(Id(), GM_GOLD_OF_STORAGE, CHILD_GOLD, GmGoldProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_DEPOSIT, UiCtlBtnProc, TextEncode(TEXT_DEPOSIT));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_WITHDRAW, UiCtlBtnProc, TextEncode(TEXT_WITHDRAW));

@@ -44,7 +44,7 @@ class CTrade final : public GmPlaced {  // createParam: a TradeAsked
         CHILD_VIEW,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void CreateOffers();
     void Refresh();
     void RefreshPartner();
@@ -158,10 +158,10 @@ class CTrade final : public GmPlaced {  // createParam: a TradeAsked
     bool m_isLeaving = false;
 };
 
-void CTrade::OnCreate(const void * param) {
+void CTrade::OnCreate(FrameParam param) {
     constexpr TextId TEXT_TITLE{1099}, TEXT_PROMPT{1108}, TEXT_DECLINE{19}, TEXT_VIEW{1109};
-    if (!VERIFY(param)) return;
-    const auto & asked = *static_cast<const TradeAsked *>(param);
+    if (!VERIFY(param.Is<TradeAsked>())) return;
+    const auto & asked = *param.As<TradeAsked>();
     const char16_t * name = CharCliPlayerGetCharName(asked.player);
     m_player = asked.player;
     m_name = name ? name : u"";

@@ -29,7 +29,7 @@ public:
     }
 
 private:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameSend(Id(), GmItemImageSetSize{PLACE});
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
         Light(false, false);
@@ -117,7 +117,7 @@ class CCart final : public UiCtlInstance {
         CHILD_HOW_MANY,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         for (u32 i = 0; i < TRADE_ITEMS; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CPlace>);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAMES, CtlTextMlProc);
         Handle<CartShow>(&CCart::OnShowOffer);

@@ -49,7 +49,7 @@ public:
 private:
     static constexpr f32 REST = 0.75f;  // as large is a set that is not in use
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void DrawItem(u32 item, const Rect2f & rect);
     void ShowTip();
@@ -105,8 +105,9 @@ private:
     bool m_isActive = false;
 };
 
-void CWeaponSet::OnCreate(const void * param) {
-    m_set = *static_cast<const u32 *>(param);
+void CWeaponSet::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<u32>())) return;
+    m_set = *param.As<u32>();
     m_isActive = ItemCliGetActiveWeaponSet() == m_set;
     m_scale = m_isActive ? 1 : REST;
     FrameSetDepth(Id(), m_isActive);
@@ -173,7 +174,7 @@ class CWeaponBar final : public UiCtlInstance {
     static constexpr u32 NONE = ~0u;
     static constexpr f32 OVERLAP = 0.25f;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         m_set = ItemCliGetActiveWeaponSet();
         FrameIgnoreMouse(Id());
         Handle<GmWeaponBarSelect>(&CWeaponBar::OnSelect);
@@ -250,7 +251,7 @@ class CWeaponBar final : public UiCtlInstance {
 class CBundle final : public UiCtlInstance {
     static constexpr u32 CHILD_DROP = 0;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_PUT_DOWN{762};
         FrameIgnoreMouse(Id());
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_DISABLED, CHILD_DROP,

@@ -32,7 +32,7 @@ public:
     }
 
 private:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override {
         if (m_isEmbedded) GmMapDrawCallout(Id(), draw, m_anchor);
     }
@@ -106,7 +106,7 @@ static HGrModel CreateArrow() {  // upward; it turns around a point a little bel
     return MapCreateModel(geoset, material);
 }
 
-void CMapWindow::OnCreate(const void *) {
+void CMapWindow::OnCreate(FrameParam) {
     m_isEmbedded = FrameTestStyles(Id(), GM_MAP_EMBEDDED);
     m_camera = std::make_unique<CGmMapCamera>(Id(), m_isEmbedded);
     m_arrow = std::make_unique<MapModel>(CreateArrow());

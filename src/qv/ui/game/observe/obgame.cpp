@@ -48,11 +48,11 @@ public:
     static void OnClassShutdown() { s_icons.Close(); }
 
 private:
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr u32 SPECIAL_EVENTS = 24, LINE = CTLTEXTML_STYLE_SINGLE_LINE;
         GmRow::OnCreate(param);
         const ObserveGame * const game =
-            VERIFY(param) ? MissionCliObserveFind(*static_cast<const u32 *>(param)) : nullptr;
+            VERIFY(param.Is<u32>()) ? MissionCliObserveFind(*param.As<u32>()) : nullptr;
         if (!game) return;
         const bool isSpecial = game->event - 1 < SPECIAL_EVENTS;
         m_icon = IconOf(*game);
@@ -105,7 +105,7 @@ class CCard final : public UiCtlInstance {
         {CHILD_PICTURE, u"ImgMission", UiCtlMapThumbProc, TEXT_EMPTY, HIDDEN},
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         Handle<ObCardSetGame>(&CCard::OnSetGame);
         CreateChildren(CHILDREN, u"ObGameCard");
         for (u32 i = 0; i < 2; ++i) FrameSetTextStyle(Child(CHILD_TEAM + i), CONST_STYLE_HEADER_2);

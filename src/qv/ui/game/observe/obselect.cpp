@@ -64,7 +64,7 @@ class CObSelect final : public UiCtlInstance {
         TIMER_SECOND,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void Ask() {
         constexpr f32 PAUSE = 15;
         FrameSetTimer(Id(), TIMER_LIST, PAUSE);
@@ -143,7 +143,7 @@ class CObOptions final : public GmPlaced {
         CHILD_HIDE_UI,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_DIRECTOR{828};
         FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_DIRECTOR, UiCtlBtnProc, TextEncode(TEXT_DIRECTOR));
         FrameCreate(Id(), 0, CHILD_HIDE_UI, UiCtlHideUiProc);
@@ -172,7 +172,7 @@ class CObOptions final : public GmPlaced {
 
 }  // namespace
 
-void CObSelect::OnCreate(const void *) {
+void CObSelect::OnCreate(FrameParam) {
     constexpr UiChild CHILDREN[] = {
         {CHILD_HEAD, u"TxtHead", CtlTextMlProc, TextId{831}},
         {CHILD_AUTO, u"ChkAuto", UiCtlBtnProc, TextId{50512}, CTLBTN_STYLE_TOGGLE},
@@ -183,8 +183,8 @@ void CObSelect::OnCreate(const void *) {
         {CHILD_WATCH, u"BtnWatch", UiCtlBtnProc, TextId{827}, CTLBTN_STYLE_PLAIN},
     };
     if (!CreateChildren(CHILDREN)) return;
-    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_LIST, GmGroupListProc,
-                reinterpret_cast<const void *>(SortGroups));
+    constexpr CtlFrameListSortProc SORT = SortGroups;
+    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_LIST, GmGroupListProc, &SORT);
     FrameEnable(Child(CHILD_WATCH), false);
 
     When(CHILD_LIST, &CObSelect::OnSelected);

@@ -145,7 +145,7 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
 
 private:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void OnMouseFocus(const FrameMsgMouseFocus & msg) override { Notify(HoverChanged{msg.hasFocus}); }
     void OnDrag(const FrameMsgMouseDrag & mouse);
@@ -233,7 +233,7 @@ private:
     bool m_canTurn = true;
 };
 
-void CDoll::OnCreate(const void *) {
+void CDoll::OnCreate(FrameParam) {
     m_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     for (auto & light : m_lights) light = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, 0, 0);
     OnCamera({true, false, DOLL_VIEW_WHOLE});

@@ -61,10 +61,10 @@ private:
 // --- a material
 
 class CElementTip final : public CItemTip {
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_COMMON{2457}, TEXT_RARE{2458};
-        if (!VERIFY(param)) return;
-        const u32 element = *static_cast<const u32 *>(param);
+        if (!VERIFY(param.Is<u32>())) return;
+        const u32 element = *param.As<u32>();
         if (!VERIFY(element < ITEM_ELEMENTS)) return;
         const bool isRare = ConstItemGetElement(element).flags & ELEMENT_IS_RARE;
         Show(0, ItemCliGetElementName(element), TextEncode(isRare ? TEXT_RARE : TEXT_COMMON));
@@ -82,9 +82,9 @@ private:
     virtual void Refresh() = 0;
     virtual bool Shows(u32 item) const = 0;
 
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        m_tip = *static_cast<const T *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<T>())) return;
+        m_tip = *param.As<T>();
         Refresh();
         Listen<ItemChanged>(&CChangingTip::OnItem);
     }
@@ -151,9 +151,9 @@ class CPairTip final : public CChangingTip<GmTipItemPair> {
 
 template <bool (*DESCRIBE)(u32 id, u32 flags, const CodedChar ** title, const CodedChar ** text)>
 class CRowTip final : public CItemTip {
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        const auto & tip = *static_cast<const GmTipItem *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<GmTipItem>())) return;
+        const auto & tip = *param.As<GmTipItem>();
         const CodedChar *title = nullptr, *text = nullptr;
         DESCRIBE(tip.id, tip.texts, &title, &text);
         Show(0, title, text);

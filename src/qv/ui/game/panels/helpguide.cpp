@@ -117,7 +117,7 @@ private:
         CHILD_GROUPS_TITLE,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnGroup(const ItemNotified & group);
     void OnLink(const RowNotified & link);
     void Place(GmPlace & place) override;
@@ -154,7 +154,7 @@ u32 OwnSkill(u32 slot) {
     return skill;
 }
 
-void CHelpLinks::OnCreate(const void *) {
+void CHelpLinks::OnCreate(FrameParam) {
     constexpr TextId TEXT_GENERAL{69096}, TEXT_GAME{70163};
     static constexpr struct {
         HelpGroup group;
@@ -326,7 +326,7 @@ class CHelpGuide final : public UiCtlInstance {
         CHILD_LINKS,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_SEARCH{70138};
         static const CtlViewPage PAGE = {0, UiCtlInstanceProc<CHelpLinks>};
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_SEARCH, UiCtlBtnProc, TextEncode(TEXT_SEARCH));

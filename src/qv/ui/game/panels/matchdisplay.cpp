@@ -37,7 +37,7 @@ private:
         TIMER_GO,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void AddText(u32 code, u32 textStyle, const CodedChar * text);
     void OnTimer(const FrameMsgTimer & timer) override {
         constexpr f32 COMES = 1, STAYS = 10, GOES = 0.5f;
@@ -54,11 +54,11 @@ private:
     static constexpr f32 RIM = 6, SIDE = 96;  // of the tabard
 };
 
-void CMatchCard::OnCreate(const void * param) {
+void CMatchCard::OnCreate(FrameParam param) {
     constexpr TextId TEXT_RANK{531}, TEXT_TOURNAMENT_RANK{61746}, TEXT_NO_RANK{537}, TEXT_NUMBER{4};
     constexpr u32 USUAL_RATING = 1000;
-    if (!VERIFY(param)) return;
-    const Card & card = *static_cast<const Card *>(param);
+    if (!VERIFY(param.Is<Card>())) return;
+    const Card & card = *param.As<Card>();
     const u32 party = MissionCliGetTeamPartyId(card.team, 0);
     FrameIgnoreMouse(Id());
     AddText(CHILD_NAME, CONST_STYLE_HEADER_2, MissionCliGetTeamPartyName(party));
@@ -97,7 +97,7 @@ void CMatchCard::OnSize(const FrameMsgSize & msg) {
 // --- the ring
 
 class CMatchDisplay final : public UiCtlInstance {
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (!notify.Is<ChildDestroying>()) return;
         m_cards[notify.childCode] = FRAME_NONE;  // his place stays empty
@@ -109,7 +109,7 @@ class CMatchDisplay final : public UiCtlInstance {
     std::vector<FrameId> m_cards;  // clockwise, the first one above
 };
 
-void CMatchDisplay::OnCreate(const void *) {
+void CMatchDisplay::OnCreate(FrameParam) {
     constexpr f32 FIRST = 2, STEP = 0.2f;
     FrameIgnoreMouse(Id());
     u32 count = 0;

@@ -41,10 +41,10 @@ class CMissionRow final : public GmRow {
     };
     static constexpr f32 HEIGHT = 100;
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         GmRow::OnCreate(param);
-        if (!VERIFY(param)) return;
-        const u32 map = *static_cast<const u32 *>(param);
+        if (!VERIFY(param.Is<u32>())) return;
+        const u32 map = *param.As<u32>();
         const CodedChar * text = TextEncode(map ? ConstMissionGet(map).descriptionText : TEXT_ABOUT_ANY_MAP);
         const CtlViewPage page = {0, CtlTextMlProc, text};
         FrameCreate(Id(), 0, CHILD_PICTURE, UiCtlMapThumbProc, &map);
@@ -89,10 +89,10 @@ class CFoes final : public UiCtlInstance {
     };
     static constexpr TextId TEXT_ANY_FOE{838}, TEXT_ABOUT_ANY_FOE{839};
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_FOE{837};
-        if (!VERIFY(param)) return;
-        const MissionChoice & choice = *static_cast<const MissionChoice *>(param);
+        if (!VERIFY(param.Is<MissionChoice>())) return;
+        const MissionChoice & choice = *param.As<MissionChoice>();
         m_foes.assign(choice.foes, choice.foes + choice.foeCount);
         FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_MISSION, CtlTextProc);
         FrameSetTextStyle(Child(CHILD_MISSION), CONST_STYLE_HEADER_2);
@@ -152,7 +152,7 @@ class CMissionSelect final : public UiCtlInstance {
         CHILD_FOES,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnMap(const ListSelected & selected) { FrameSend(Child(CHILD_FOES), FoesSetMap{selected.item}); }
     void Confirm();
@@ -160,9 +160,9 @@ class CMissionSelect final : public UiCtlInstance {
     std::vector<u32> m_maps;
 };
 
-void CMissionSelect::OnCreate(const void * param) {
+void CMissionSelect::OnCreate(FrameParam param) {
     constexpr TextId TEXT_OK{31436}, TEXT_CANCEL{24};
-    const auto * choice = static_cast<const MissionChoice *>(param);
+    const auto * choice = param.As<MissionChoice>();
     if (!VERIFY(choice && choice->missionCount && choice->foeCount)) return;
     m_maps.assign(choice->missions, choice->missions + choice->missionCount);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_OK));

@@ -62,7 +62,7 @@ class CQuestDone final : public UiCtlInstance {
     };
     static constexpr u32 TIMER_CHECK = 3;  // the others have their child's code
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnSize(const FrameMsgSize & msg) override;
 
@@ -85,7 +85,7 @@ class CQuestDone final : public UiCtlInstance {
 
 void QuestDoneProc(const FrameMsg & msg) { UiCtlInstanceProc<CQuestDone>(msg); }
 
-void CQuestDone::OnCreate(const void *) {
+void CQuestDone::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     Listen<RewardEarned>(&CQuestDone::OnEarned);
     Listen<RewardEarnedLogged>(&CQuestDone::OnLogged);

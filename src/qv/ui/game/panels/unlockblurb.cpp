@@ -45,7 +45,7 @@ private:
         const CodedChar * text = nullptr;
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     Words ShowHero(const GmUnlock & unlock);
     Words ShowItem(const GmUnlock & unlock);
     Words ShowSkill(const GmUnlock & unlock);
@@ -81,11 +81,11 @@ bool IsKnown(const GmUnlock & unlock) {
 
 void UnlockBlurbProc(const FrameMsg & msg) { UiCtlInstanceProc<CUnlockBlurb>(msg); }
 
-void CUnlockBlurb::OnCreate(const void * param) {
+void CUnlockBlurb::OnCreate(FrameParam param) {
     constexpr u32 NAME_COLOR = 0xFFFFEAB8;
     GmQueuedText::OnCreate(param);
-    if (!VERIFY(param)) return;
-    const auto & unlock = *static_cast<const GmUnlock *>(param);
+    if (!VERIFY(param.Is<GmUnlock>())) return;
+    const auto & unlock = *param.As<GmUnlock>();
     if (!IsKnown(unlock)) return;  // without a text it goes at once
     Words words = {};
     switch (unlock.kind) {

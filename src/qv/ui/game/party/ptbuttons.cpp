@@ -29,19 +29,19 @@ constexpr struct {
 class CActionBtn final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
-        if (!VERIFY(query.createParam)) return;
+        if (!VERIFY(query.createParam.Is<PtAction>())) return;
         *query.styles |= CTLBTN_STYLE_PLAIN;
         query.baseProc = UiCtlBtnProc;
         query.baseFlags = UI_BTN_LIGHT | UI_BTN_WIDE;
-        query.baseParam = TextEncode(ACTIONS[*static_cast<const PtAction *>(query.createParam)].label);
+        query.baseParam = TextEncode(ACTIONS[*query.createParam.As<PtAction>()].label);
     }
 
 private:
     static constexpr u32 TIMER_LOOK = 1;  // the button below blinks by timer 0
 
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        m_action = *static_cast<const PtAction *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<PtAction>())) return;
+        m_action = *param.As<PtAction>();
         Handle<PtActionSetSelection>(&CActionBtn::OnSelection);
         Listen(PT_SIZE_EVENTS, &CActionBtn::Refresh);
         Listen<PartyLeaderChanged>(&CActionBtn::Refresh);
@@ -138,7 +138,7 @@ private:
 // --- invites whoever is named beside it
 
 class CInviteBtn final : public GmIconBtn<PT_ART_INVITE> {
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_INVITE{68602};
         SetTip(Id(), TEXT_INVITE);
     }
@@ -158,9 +158,9 @@ class CInviteBtn final : public GmIconBtn<PT_ART_INVITE> {
 constexpr TextId TEXTS_MODE[] = {TextId{64897}, TextId{61769}};
 
 class CModeBtn final : public GmIconBtn<PT_ART_MODE> {
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        m_mode = *static_cast<const bool *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<bool>())) return;
+        m_mode = *param.As<bool>();
         SetTip(Id(), TEXTS_MODE[m_mode]);
     }
     u32 Cell() override {
@@ -180,7 +180,7 @@ class CModeRow final : public GmPlaced {
         CHILD_NAME,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         for (const bool mode : {false, true})
             FrameCreate(Id(), FRAME_STYLE_SIZED, mode ? CHILD_HARD : CHILD_PLAIN, UiCtlInstanceProc<CModeBtn>,
                         &mode);
@@ -212,7 +212,7 @@ class CJoin final : public GmPlaced {
         CHILD_DECLINE,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr TextId TEXT_ACCEPT{1219}, TEXT_DECLINE{1220};
         constexpr u32 OWN = 0;
         const CtlViewPage page = {PT_ROSTER_INVITES_IN, PtRosterProc, &OWN};

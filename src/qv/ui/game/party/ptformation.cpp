@@ -36,7 +36,7 @@ class CInner final : public UiCtlInstance {
     };
     static constexpr u32 NAME_CHARS = 20;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr u32 OWN = 0;
         const CtlViewPage page = {0, PtRosterProc, &OWN};
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &page);
@@ -165,7 +165,7 @@ class CFormation final : public GmPlaced {
         CHILD_ASK_SIZE,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void MakeParty();
     void MakeAction(u32 child, PtAction action) {
         FrameCreate(Id(), FRAME_STYLE_SIZED, child, PtActionButtonProc, &action);
@@ -239,7 +239,7 @@ class CFormation final : public GmPlaced {
 
 }  // namespace
 
-void CFormation::OnCreate(const void *) {
+void CFormation::OnCreate(FrameParam) {
     Handle<GmPartyStart>(&CFormation::OnStart);
     Handle<GmPartyMissionsOpen>(&CFormation::OnMissionsOpen);
     Handle<PtGetListHeight>(&CFormation::TellListHeight);

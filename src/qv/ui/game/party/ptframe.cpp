@@ -84,7 +84,7 @@ public:
     }
 
 private:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnParty() override {
         ShowTitle();
         FitSize();
@@ -111,7 +111,7 @@ private:
     u32 m_observed = 0;
 };
 
-void CFrame::OnCreate(const void *) {
+void CFrame::OnCreate(FrameParam) {
     constexpr f32 LEAST_WIDTH = 150, LEAST_HEIGHT = 50;
     const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
     Handle<GmPartyStart>(&CFrame::PassOn<GmPartyStart>);
@@ -160,7 +160,7 @@ void CFrame::ShowTitle() {
 // --- minions --------------------------------------------------------------------------------------------
 
 class CMinions final : public CPartyWindow {
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         MakeRoster(PT_ROSTER_MINIONS);
         ListenToParty(PT_SIZE_EVENTS);
     }

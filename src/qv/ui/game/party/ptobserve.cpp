@@ -34,10 +34,10 @@ public:
     static void OnClassShutdown() { s_art.Close(); }
 
 private:
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr u32 NO_TEAM = 7;
         constexpr TextId TEXT_ANOTHER{1234};
-        m_party = VERIFY(param) ? *static_cast<const u32 *>(param) : 0;
+        m_party = VERIFY(param.Is<u32>()) ? *param.As<u32>() : 0;
         UiTipSet(Id(), m_party ? PtGetTeamPartyName(m_party) : TextEncode(TEXT_ANOTHER));
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
         if (!m_party) return;
@@ -88,7 +88,7 @@ class CSwitch final : public UiCtlInstance {
     };
     static constexpr f32 SIDE = 24, GAP = 1, GAP_BEFORE_ANOTHER = 8;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         u32 count = 0;
         const u32 * const teams = MissionCliGetTeams(&count);
         const std::vector<u32> all(teams, teams + count);
@@ -158,7 +158,7 @@ class CObserve final : public GmPlaced {
         CHILD_ROSTER,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         Handle<GmPartyObserve>(&CObserve::OnObserve);
         Handle<PtGetListHeight>(&CObserve::TellListHeight);
         When(CHILD_TEAMS, &CObserve::OnParty);
@@ -198,7 +198,7 @@ class CObserve final : public GmPlaced {
 class CStrip final : public UiCtlInstance {
     static constexpr f32 GAP = 4;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         Handle<FrameMsgMouseFocusMoved>(&CStrip::OnFocus);
         FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
         Listen<ObserveTeamsChanged>(&CStrip::OnTeams);
@@ -262,7 +262,7 @@ class CObservedParties final : public UiCtlInstance {  // hugs the nearest corne
         CHILD_STRIP
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
         Listen<ObservedPartiesReady>(&CObservedParties::Make);
     }

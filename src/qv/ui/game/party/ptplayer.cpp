@@ -35,17 +35,16 @@ class CHero final : public GmPlaced {
         CHILD_COMMANDER,
     };
 
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        const PtRow & row = *static_cast<const PtRow *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<PtRow>())) return;
+        const PtRow & row = *param.As<PtRow>();
         u32 index = 0;
         if (!VERIFY(PartyCliFindHero(row.party, row.id, &index))) return;
         const PartyHero hero = *PartyCliGetHero(row.party, index);
         m_agent = hero.agent, m_hero = hero.hero, m_owner = hero.owner;
         const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
         const u32 styles = PtStatusStyles(Id()) & ~(isOutpost ? GM_AGENT_STATUS_PRESENCE : 0);
-        FrameCreate(Id(), styles, CHILD_STATUS, PtStatusBarProc,
-                    reinterpret_cast<const void *>(uptr{m_agent}));
+        FrameCreate(Id(), styles, CHILD_STATUS, PtStatusBarProc, &m_agent);
         When<AgentPicked>(CHILD_STATUS, &CHero::OnPicked);
         Handle<PtSelect>(&CHero::OnSelect);
         Handle<PtHeroSetIndex>(&CHero::OnIndex);
@@ -112,7 +111,7 @@ public:
     static void OnClassShutdown() { s_art.Close(); }
 
 private:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr f32 BLINK_SECONDS = 0.5f;
         CtlBtnSetBlink(Id(), BLINK_SECONDS);
         Handle<SetSide>(&CCalledBtn::OnSide);
@@ -163,7 +162,7 @@ class CHeroAdd final : public GmPlaced {
         CHILD_LIST
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr f32 LIST_HEIGHT = 150;
         const FrameId list =
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LIST, UiCtlDropListProc, nullptr, u"LstHeroes");
@@ -237,7 +236,7 @@ class CPlayer final : public GmPlaced {
         CHILD_HEROES,  // and their agents
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
 
     bool IsSelf() const {  // the one who sits here, in a town
         return !m_party && m_player == MissionCliGetPlayerId() && MissionCliGetMap() == MISSION_MAP_OUTPOST &&
@@ -360,10 +359,10 @@ class CPlayer final : public GmPlaced {
     PlayerId m_player = {};
 };
 
-void CPlayer::OnCreate(const void * param) {
-    if (!VERIFY(param)) return;
-    m_party = static_cast<const PtRow *>(param)->party;
-    m_player = PlayerId{static_cast<const PtRow *>(param)->id};
+void CPlayer::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<PtRow>())) return;
+    m_party = param.As<PtRow>()->party;
+    m_player = PlayerId{param.As<PtRow>()->id};
     u32 index = 0;
     if (!VERIFY(PartyCliFindPlayer(m_party, m_player, &index))) return;
     const PartyPlayer player = *PartyCliGetPlayer(m_party, index);

@@ -18,7 +18,7 @@ class CRedirect final : public UiCtlInstance {
         {CHILD_TEXT, u"TxtRedirect", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         if (!CreateChildren(CHILDREN, u"PtRedirect")) return;
         When(CHILD_FOLLOW, &CRedirect::Follow);
         Listen<PartyLeaderChanged>(&CRedirect::Refresh);

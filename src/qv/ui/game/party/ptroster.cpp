@@ -43,7 +43,7 @@ constexpr GroupRow ROWS[GROUPS] = {
 
 class CRoster final : public GmPlaced {
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void MakeParty();
     void MakeGroup(Group group);
     void FillInvites(Group group, const u32 * (*get)(u32 * count));
@@ -115,9 +115,9 @@ class CRoster final : public GmPlaced {
 
 // --- life -----------------------------------------------------------------------------------------------
 
-void CRoster::OnCreate(const void * param) {
-    if (!VERIFY(param)) return;
-    m_party = *static_cast<const u32 *>(param);
+void CRoster::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<u32>())) return;
+    m_party = *param.As<u32>();
     const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
     Handle<PtRosterGetSelection>(&CRoster::TellSelection);
     Handle<PtRosterTakeChanged>(&CRoster::TellChanged);

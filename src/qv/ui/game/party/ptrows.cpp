@@ -98,11 +98,10 @@ class CHenchman final : public UiCtlInstance {
         CHILD_STATUS
     };
 
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        m_agent = static_cast<const PtRow *>(param)->id;
-        FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc,
-                    reinterpret_cast<const void *>(uptr{m_agent}));
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<PtRow>())) return;
+        m_agent = param.As<PtRow>()->id;
+        FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc, &m_agent);
         When<AgentPicked>(CHILD_STATUS, &CHenchman::OnPicked);
         Handle<PtSelect>(&CHenchman::OnSelect);
     }
@@ -127,11 +126,10 @@ class CTeamAgent final : public GmPlaced {
         CHILD_COMMANDER,
     };
 
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        m_agent = static_cast<const PtRow *>(param)->id;
-        FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc,
-                    reinterpret_cast<const void *>(uptr{m_agent}));
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<PtRow>())) return;
+        m_agent = param.As<PtRow>()->id;
+        FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc, &m_agent);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_COMMANDER, PtAgentCommanderBtnProc);
         When(CHILD_COMMANDER, &CTeamAgent::ShowCommander);
         Listen<PetAgentChanged>(&CTeamAgent::OnPetChanged);
@@ -226,9 +224,9 @@ class CPartyEntry final : public UiCtlInstance {
          CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE},
     };
 
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        m_party = static_cast<const PtRow *>(param)->id;
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<PtRow>())) return;
+        m_party = param.As<PtRow>()->id;
         FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
         if (!CreateChildren(CHILDREN)) return;
         FrameSetDepth(Child(CHILD_LIGHT), -1);

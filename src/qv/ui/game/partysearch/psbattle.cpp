@@ -90,10 +90,10 @@ public:
     static void OnClassShutdown() { s_art.Close(); }
 
 private:
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         GmRow::OnCreate(param);
         const PartyBattle * const battle =
-            VERIFY(param) ? PartyCliGetBattle(*static_cast<const u32 *>(param)) : nullptr;
+            VERIFY(param.Is<u32>()) ? PartyCliGetBattle(*param.As<u32>()) : nullptr;
         if (!battle) return;
         const BattleRow & row = RowOf(*battle);
         const BattleRow::Texts & texts = row.texts[!IsInHall()];
@@ -150,7 +150,7 @@ class CBattleGuide final : public UiCtlInstance {
         CHILD_LABEL,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void Fill();
     void OnBattles();
 
@@ -209,7 +209,7 @@ class CBattleGuide final : public UiCtlInstance {
 
 }  // namespace
 
-void CBattleGuide::OnCreate(const void *) {
+void CBattleGuide::OnCreate(FrameParam) {
     constexpr TextId TITLE_HALL{61770}, TITLE{61771};
     constexpr u32 HALL_NAME_CHARS = 32, NAME_CHARS = 20, PLAIN = CTLBTN_STYLE_PLAIN;
     constexpr UiChild CHILDREN[] = {

@@ -134,10 +134,10 @@ private:
                                            {CHILD_DISTRICT, u"TxtDistrict", CtlTextMlProc, TEXT_EMPTY, LINE},
                                            {CHILD_DESCRIPTION, u"TxtWhat", CtlTextMlProc, TEXT_EMPTY, LINE}};
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         GmRow::OnCreate(param);
-        if (!VERIFY(param)) return;
-        m_listing = *static_cast<const u32 *>(param);
+        if (!VERIFY(param.Is<u32>())) return;
+        m_listing = *param.As<u32>();
         if (!CreateChildren(CHILDREN, u"PsListing")) return;
         for (const UiChild & child : CHILDREN) FrameIgnoreMouse(Child(child.code));
         Handle<Refresh>(&CListing::Show);
@@ -202,9 +202,10 @@ class CParties final : public UiCtlInstance {
         PREF_FLAG_PARTY_SEARCH_CLOSED0, PREF_FLAG_PARTY_SEARCH_CLOSED1, PREF_FLAG_PARTY_SEARCH_CLOSED2,
         PREF_FLAG_PARTY_SEARCH_CLOSED3, PREF_FLAG_PARTY_SEARCH_CLOSED4};
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_HEAD, HeadProc);
-        FrameCreate(Id(), 0, CHILD_LIST, GmGroupListProc, reinterpret_cast<const void *>(SortCategories));
+        constexpr CtlFrameListSortProc SORT = SortCategories;
+        FrameCreate(Id(), 0, CHILD_LIST, GmGroupListProc, &SORT);
         When(CHILD_LIST, &CParties::OnSelected);
         When(CHILD_LIST, &CParties::OnActed);
         When(CHILD_LIST, &CParties::OnOpened);

@@ -65,11 +65,11 @@ class CPerson final : public GmRow {  // createParam: const u32 *
     };
     static constexpr f32 HEIGHT = 24;
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_WITH_US{57760};
         GmRow::OnCreate(param);
-        if (!VERIFY(param)) return;
-        m_id = *static_cast<const u32 *>(param);
+        if (!VERIFY(param.Is<u32>())) return;
+        m_id = *param.As<u32>();
         FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, People::Name(m_id));
         FrameCreate(Id(), 0, CHILD_WITH_US, CtlTextMlProc, TextEncode(TEXT_WITH_US));
         for (const u32 child : {CHILD_NAME, CHILD_WITH_US}) FrameIgnoreMouse(Child(child));
@@ -103,7 +103,7 @@ class CPeople final : public UiCtlInstance {
         CHILD_LIST
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         const CtlViewPage PAGE = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                   CtlFrameListSelProc};
         const FrameId view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,

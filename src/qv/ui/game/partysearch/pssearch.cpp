@@ -49,7 +49,7 @@ class CSearch final : public UiCtlInstance {
     };
     static constexpr u32 DESCRIPTION_CHARS = 32, USUAL_CATEGORY = 1;
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDestroy() override { FrameBroadcast(PartySearchClosed{}); }
 
     // --- pages
@@ -137,7 +137,7 @@ void EmptyPageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
 
 }  // namespace
 
-void CSearch::OnCreate(const void *) {
+void CSearch::OnCreate(FrameParam) {
     constexpr u32 PLAIN = CTLBTN_STYLE_PLAIN;
     constexpr UiChild CHILDREN[] = {
         {CHILD_HEAD, u"TxtHead", CtlTextMlProc},

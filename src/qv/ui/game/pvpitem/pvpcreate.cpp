@@ -51,7 +51,7 @@ class CPage final : public UiCtlInstance {
     };
     static constexpr u32 KINDS[] = {PVP_PREFIX, PVP_SUFFIX, PVP_INSCRIPTION};
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnSize(const FrameMsgSize & msg) override;
 
@@ -73,9 +73,10 @@ class CPage final : public UiCtlInstance {
     bool m_isQuiet = false;
 };
 
-void CPage::OnCreate(const void * param) {
+void CPage::OnCreate(FrameParam param) {
     constexpr TextId TEXT_HEADING{50506};
-    const auto & made = *static_cast<const PageParam *>(param);
+    if (!VERIFY(param.Is<PageParam>())) return;
+    const auto & made = *param.As<PageParam>();
     m_page = made.page;
     m_agent = made.agent;
     FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_HEADING, CtlTextProc, TextEncode(TEXT_HEADING));
@@ -191,7 +192,7 @@ class CPvpCreate final : public UiCtlInstance {
         CHILD_FIXED,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & msg) override;
 
     u32 Agent() const {
@@ -223,7 +224,7 @@ class CPvpCreate final : public UiCtlInstance {
 
 void PvpCreateProc(const FrameMsg & msg) { UiCtlInstanceProc<CPvpCreate>(msg); }
 
-void CPvpCreate::OnCreate(const void *) {
+void CPvpCreate::OnCreate(FrameParam) {
     constexpr TextId TEXT_CREATE{50505}, TEXT_EQUIP{50504}, TEXT_HINT{70165};
     constexpr TextId TABS[PVP_PAGES] = {TextId{54107}, TextId{54108}, TextId{50509}, TextId{54109},
                                         TextId{54110}, TextId{54111}, TextId{54112}, TextId{54113}};

@@ -92,9 +92,10 @@ class CEntry final : public GmRow {
         CHILD_TEXT,
     };
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         GmRow::OnCreate(param);
-        m_own = *static_cast<const EntryParam *>(param);
+        if (!VERIFY(param.Is<EntryParam>())) return;
+        m_own = *param.As<EntryParam>();
         m_row = Read();
         const GmItemImage image = {
             GM_ITEM_IMAGE_NO_TIP |
@@ -203,9 +204,9 @@ class CList final : public UiCtlInstance {
         CHILD_TITLE,
     };
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         static const CtlViewPage ENTRIES = {0, CtlFrameListSelProc};
-        if (VERIFY(param)) m_kind = *static_cast<const PvpListKind *>(param);
+        if (VERIFY(param.Is<PvpListKind>())) m_kind = *param.As<PvpListKind>();
         FrameSetTextStyle(FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_TITLE, CtlTextProc),
                           CONST_STYLE_HEADER_2);
         const FrameId entries =

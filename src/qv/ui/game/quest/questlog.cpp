@@ -87,7 +87,7 @@ class CQuestRow final : public GmRow {
     static constexpr UiChild CHILDREN[] = {
         {CHILD_NAME, u"TxtName", CtlTextMlProc, TEXT_EMPTY, CTLTEXTML_STYLE_SINGLE_LINE}};
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         GmRow::OnCreate(nullptr);
         if (!CreateChildren(CHILDREN, u"GmQuestLog-Entry")) return;
         FrameIgnoreMouse(Child(CHILD_NAME));
@@ -139,7 +139,7 @@ class CQuestLog final : public UiCtlInstance {
         CHILD_PAGE,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void SelectFirst();
     void OnSize(const FrameMsgSize & msg) override;
 
@@ -172,7 +172,7 @@ class CQuestLog final : public UiCtlInstance {
     Entry m_shown = ENTRY_NONE;
 };
 
-void CQuestLog::OnCreate(const void *) {
+void CQuestLog::OnCreate(FrameParam) {
     constexpr TextId TEXT_ABANDON{1117}, TEXT_QUESTS{1120}, TEXT_DETAILS{1128};
     constexpr u32 PART = FRAME_STYLE_RELAYOUT_PARENT;
     static constexpr CtlViewPage LIST = {0, CtlFrameListProc};

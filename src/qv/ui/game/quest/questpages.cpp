@@ -36,9 +36,9 @@ class CTask final : public GmPlaced {
         CHILD_TEXT,
     };
 
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        const Task & task = *static_cast<const Task *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<Task>())) return;
+        const Task & task = *param.As<Task>();
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc, task.text);
         if (!FrameTestStyles(Id(), TASK_WITHOUT_BULLET))
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_BULLET, UiCtlBulletProc);
@@ -71,7 +71,7 @@ class CQuestPage final : public GmPlaced {
         CHILD_PLACE,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     bool Fill();
     void OnDetail(const QuestDetailChanged & changed) {
         if (changed.quest == m_quest) Fill();
@@ -89,10 +89,10 @@ class CQuestPage final : public GmPlaced {
     u32 m_quest = QUESTS;
 };
 
-void CQuestPage::OnCreate(const void * param) {
+void CQuestPage::OnCreate(FrameParam param) {
     constexpr u32 GOLDEN = 0xFFFFEAB8;
-    if (!VERIFY(param)) return;
-    m_quest = *static_cast<const u32 *>(param);
+    if (!VERIFY(param.Is<u32>())) return;
+    m_quest = *param.As<u32>();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TASKS, CtlFrameListProc);
     CtlTextSetColor(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PLACE, CtlTextProc), GOLDEN);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_DESCRIPTION, CtlTextMlProc);
@@ -174,7 +174,7 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlFrameListProc; }
 
 private:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         u32 cursor = 0;
         for (i32 objective; (objective = CharCliObjectiveEnum(&cursor)) >= 0;)
             AddObjective(Id(), static_cast<u32>(objective));

@@ -40,10 +40,10 @@ class CScoreBox final : public UiCtlInstance {
     };
     static constexpr f32 ICON = 52;
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         FrameIgnoreMouse(Id());
         Handle<ScoreDisplayChanged>(&CScoreBox::OnDisplay);
-        if (VERIFY(param)) Show(*static_cast<const ScoreDisplayChanged *>(param), false);
+        if (VERIFY(param.Is<ScoreDisplayChanged>())) Show(*param.As<ScoreDisplayChanged>(), false);
     }
     void OnDisplay(const ScoreDisplayChanged & changed) { Show(changed, true); }
     void OnTimer(const FrameMsgTimer &) override { ShowTimer(); }
@@ -177,7 +177,7 @@ void CScoreBox::OnSize(const FrameMsgSize & msg) {
 class CScorePanel final : public UiCtlInstance {
     static constexpr f32 WIDTH = 150, HEIGHT = 100, GAP = 8;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
         Listen<ScoreDisplayChanged>(&CScorePanel::OnDisplay);
         Listen<ScoreDisplayRemoved>(&CScorePanel::OnRemoved);

@@ -38,7 +38,7 @@ struct ChartSet {
 class CHistory final : public UiCtlInstance {
     static constexpr f32 FOOT = 12;  // below the lines
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameSetScrollOffset(Id(), {0, 0});  // it cuts what it draws
         FrameIgnoreMouse(Id());
         Handle<ChartSet>(&CHistory::OnSet);
@@ -164,7 +164,7 @@ class CScoreChart final : public UiCtlInstance {
         CHILD_SCROLL,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnType(const ListSelected & selected) {
         s_type = static_cast<u32>(CtlDropListGetItemData(Child(CHILD_TYPES), selected.item));
@@ -189,7 +189,7 @@ class CScoreChart final : public UiCtlInstance {
     f32 m_width = 0;  // of what is seen
 };
 
-void CScoreChart::OnCreate(const void *) {
+void CScoreChart::OnCreate(FrameParam) {
     static constexpr struct {
         u32 type;
         TextId text;

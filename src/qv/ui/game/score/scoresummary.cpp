@@ -23,10 +23,10 @@ class CScoreSummary final : public UiCtlInstance {
     };
     static constexpr u32 SIDES = 2;
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         FrameIgnoreMouse(Id());
         Handle<GmScoreSummaryShow>(&CScoreSummary::OnScores);
-        if (VERIFY(param)) Show(*static_cast<const ScoreSummary *>(param), false);
+        if (VERIFY(param.Is<ScoreSummary>())) Show(*param.As<ScoreSummary>(), false);
     }
     void OnScores(const GmScoreSummaryShow & show) {
         if (VERIFY(show.summary)) Show(*show.summary, true);

@@ -33,7 +33,7 @@ constexpr EdgeLook LOOKS[EDGES] = {
 };
 
 class CSkillBar final : public UiCtlInstance {
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMoved(const FrameMsgMoved & moved) override;
     void OnSize(const FrameMsgSize & msg) override;
@@ -58,7 +58,7 @@ class CSkillBar final : public UiCtlInstance {
 
 void GmSkillBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillBar>(msg); }
 
-void CSkillBar::OnCreate(const void *) {
+void CSkillBar::OnCreate(FrameParam) {
     constexpr u32 OF_SLOTS = GM_SKILL_BAR_TIPS | GM_SKILL_BAR_CHOOSES | GM_SKILL_BAR_USES;
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
         FrameCreate(Id(), FrameTestStyles(Id(), OF_SLOTS), slot, GmSkillSlotProc, &slot);

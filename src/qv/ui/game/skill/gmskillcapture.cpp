@@ -32,7 +32,7 @@ public:
     ~CCapture() noexcept override {}
 
 private:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
     void Turn();
@@ -84,7 +84,7 @@ static HGrGeoset BuildRings() {
                           0);
 }
 
-void CCapture::OnCreate(const void *) {
+void CCapture::OnCreate(FrameParam) {
     const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(FilePath(SKILL_ART_CAPTURE.file), 0);
     const HandleOwner<HGrMaterial> material = FrameMaterialCreate(
         texture, GR_TEXOP_ADD_BY_ALPHA, FRAME_TEXFLAGS_TINTED | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);

@@ -100,7 +100,7 @@ public:
     bool OnSkillMsg(const FrameMsg & msg);
 
 private:
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnDestroy() override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnSize(const FrameMsgSize & msg) override;
@@ -200,7 +200,7 @@ void GmSkillImageProc(const FrameMsg & msg) {
     UiCtlInstanceProc<CSkillImage>(msg);
 }
 
-void CSkillImage::OnCreate(const void *) {
+void CSkillImage::OnCreate(FrameParam) {
     if (!FrameTestStyles(Id(), GM_SKILL_IMAGE_WARNS)) return;
     Listen<AgentFlagsChanged>(&CSkillImage::OnAgentFlags);
     Listen<AgentComboChanged>(&CSkillImage::RefreshNeeds);

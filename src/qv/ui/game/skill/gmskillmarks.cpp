@@ -87,7 +87,7 @@ public:
 private:
     static inline UiArtList s_art{SKILL_ART_PENDING, UI_ART_MODULATE};
 
-    void OnCreate(const void *) override { FrameSubscribe<FrameMsgTime>(Id()); }
+    void OnCreate(FrameParam) override { FrameSubscribe<FrameMsgTime>(Id()); }
     void OnTime(const FrameMsgTime & time) override {
         if (m_film.Advance(time.seconds)) FrameContentClear(Id());
     }
@@ -107,7 +107,7 @@ public:
 private:
     static inline UiArtList s_art{SKILL_ART_CHARGE, UI_ART_MODULATE};
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         Handle<GmSkillMarkSetCharge>(&CCharge::SetCharge);
         Handle<GmSkillMarkSetFading>(&CCharge::SetFading);
         FrameSubscribe<FrameMsgTime>(Id());
@@ -164,7 +164,7 @@ private:
 class CDuration final : public UiCtlInstance {
     static constexpr u32 CHILD_BAR = 0, MOST = 10000;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         const FrameId bar =
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_BAR, UiCtlProgressSmoothProc);
         CtlProgressSetMax(bar, MOST);
@@ -202,7 +202,7 @@ public:
     ~CRecharge() noexcept override {}
 
 private:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         m_model = m_clock.CreateModel({0, 0, 1, 1});
         Handle<GmSkillMarkSetRecharge>(&CRecharge::Set);
     }
@@ -242,7 +242,7 @@ private:
     static inline UiArtList s_gives{SKILL_ART_GIVES}, s_needs{SKILL_ART_NEEDS}, s_weapons{SKILL_ART_WEAPONS},
         s_missing{SKILL_ART_MISSING};
 
-    void OnCreate(const void *) override { Handle<GmSkillMarkSetNeeds>(&CNeeds::Set); }
+    void OnCreate(FrameParam) override { Handle<GmSkillMarkSetNeeds>(&CNeeds::Set); }
     void Set(const GmSkillMarkSetNeeds & msg) {
         m_needs = msg.needs;
         FrameContentClear(Id());
@@ -273,7 +273,7 @@ public:
 private:
     static inline UiArtList s_art{GM_ART_KEYS_SKILL};
 
-    void OnCreate(const void *) override { Handle<GmSkillMarkSetKey>(&CKey::Set); }
+    void OnCreate(FrameParam) override { Handle<GmSkillMarkSetKey>(&CKey::Set); }
     void Set(const GmSkillMarkSetKey & msg) {
         const u32 cell = GmKeyGetLabel(msg.key);
         if (std::exchange(m_cell, cell) != cell) FrameContentClear(Id());
@@ -300,9 +300,9 @@ private:
     static inline UiArtList s_art{SKILL_ART_WAITING};
     static constexpr f32 EACH = 1;  // seconds
 
-    void OnCreate(const void * file) override {
-        if (!VERIFY(file)) return;
-        m_file = *static_cast<const u32 *>(file);
+    void OnCreate(FrameParam file) override {
+        if (!VERIFY(file.Is<u32>())) return;
+        m_file = *file.As<u32>();
         FrameSetTimer(Id(), 0, EACH);
     }
     void OnTimer(const FrameMsgTimer &) override {
@@ -321,7 +321,7 @@ private:
 
 }  // namespace
 
-FrameId GmSkillMarkCreate(FrameId image, GmSkillMark mark, const void * param) {
+FrameId GmSkillMarkCreate(FrameId image, GmSkillMark mark, FrameParam param) {
     static constexpr FrameProc PROCS[GM_SKILL_MARKS] = {
         UiCtlInstanceProc<CWaiting>,
         UiCtlInstanceProc<CNeeds>,

@@ -23,7 +23,7 @@ enum GmSkillMark : u32 {    // child codes, from the lowest to the highest
     GM_SKILL_MARK_CAPTURE,
     GM_SKILL_MARKS,
 };
-FrameId GmSkillMarkCreate(FrameId image, GmSkillMark mark, const void * param = nullptr);
+FrameId GmSkillMarkCreate(FrameId image, GmSkillMark mark, FrameParam param = nullptr);
 
 struct GmSkillMarkDone {};  // told by RECHARGE: the time is over
 

@@ -36,7 +36,7 @@ class CSkillSlot final : public UiCtlInstance {
         CHILD_IMAGE = 2,
     };
 
-    void OnCreate(const void * slot) override;
+    void OnCreate(FrameParam slot) override;
     void OnKeyRemap() override { ShowKey(); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override;
@@ -109,8 +109,8 @@ class CSkillSlot final : public UiCtlInstance {
 
 void GmSkillSlotProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillSlot>(msg); }
 
-void CSkillSlot::OnCreate(const void * slot) {
-    if (VERIFY(slot)) m_slot = *static_cast<const u32 *>(slot);
+void CSkillSlot::OnCreate(FrameParam slot) {
+    if (VERIFY(slot.Is<u32>())) m_slot = *slot.As<u32>();
     const FrameId image =
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | GM_SKILL_IMAGE_WARNS, CHILD_IMAGE, GmSkillImageProc);
     FrameIgnoreMouse(image);

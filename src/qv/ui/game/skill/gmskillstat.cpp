@@ -69,9 +69,9 @@ private:
     };
     static inline UiArtList s_icons{SKILL_ART_STATS};
 
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        const GmSkillStat stat = *static_cast<const GmSkillStat *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<GmSkillStat>())) return;
+        const GmSkillStat stat = *param.As<GmSkillStat>();
         if (!VERIFY(stat.type < GM_SKILL_STATS)) return;
         const CodedChar * value = ValueOf(stat);
         const CtlListImage icon = {s_icons.Get(), STATS[stat.type].icon};

@@ -29,7 +29,7 @@ private:
     static constexpr f32 RISES = 1;        // the stats, so that their signs stand level with the name
     static constexpr f32 GAP = 5;          // above the text
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
     f32 StatWidth(u32 type) const { return std::max(STAT_WIDTH, FrameCalcSize(Child(type), {0, 0}).x); }
@@ -52,10 +52,10 @@ private:
 
 void GmSkillTipProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillTip>(msg); }
 
-void CSkillTip::OnCreate(const void * param) {
+void CSkillTip::OnCreate(FrameParam param) {
     constexpr u32 NAME_COLOR = 0xFFFFEAB8, TEXT_COLOR = 0xFFF0F0F0;
-    if (!VERIFY(param)) return;
-    m_tip = *static_cast<const GmSkillTip *>(param);
+    if (!VERIFY(param.Is<GmSkillTip>())) return;
+    m_tip = *param.As<GmSkillTip>();
     if (!VERIFY(m_tip.skill && m_tip.skill < SKILLS)) return;
     for (const GmSkillStatType type : GM_SKILL_STATS_SHOWN) {
         const GmSkillStat stat = {m_tip.skill, type};

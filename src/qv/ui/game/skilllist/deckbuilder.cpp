@@ -35,7 +35,7 @@ class CAttributes final : public GmPlaced {
         CHILD_HEADER,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         const bool isOpen = PrefGetFlag(PREF_FLAG_DECK_SHOWS_ATTRIBUTES);
         FrameCreate(Id(), FRAME_STYLE_SIZED | ATTRIB_LIST_NO_FRAME | (isOpen ? 0 : FRAME_STYLE_HIDDEN),
                     CHILD_LIST, AttribListProc);
@@ -93,7 +93,7 @@ class CDeckBuilder final : public UiCtlInstance {
         CHILD_TEMPLATES,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnDestroy() override {
         m_agent = 0;
         FrameBroadcast(DeckBuilderShows{0});
@@ -125,7 +125,7 @@ class CDeckBuilder final : public UiCtlInstance {
 
 void DeckBuilderProc(const FrameMsg & msg) { UiCtlInstanceProc<CDeckBuilder>(msg); }
 
-void CDeckBuilder::OnCreate(const void * param) {
+void CDeckBuilder::OnCreate(FrameParam param) {
     constexpr TextId TEXT_PROFESSION{44161};
     constexpr u32 LAID = FRAME_STYLE_RELAYOUT_PARENT, LABEL_COLOR = 0xFFFFEAB8;
     const u32 others = MissionCliIsChapter5Map() ? FRAME_STYLE_HIDDEN : 0;  // bars are fixed there
@@ -147,7 +147,8 @@ void CDeckBuilder::OnCreate(const void * param) {
     When(CHILD_PROFESSION, &CDeckBuilder::OnProfession);
     Handle<FrameMsgDragOver>(&CDeckBuilder::OnDragOver);
 
-    const u32 wanted = param ? static_cast<const DeckBuilderToggle *>(param)->agent : 0;
+    const auto * asked = param.As<DeckBuilderToggle>();
+    const u32 wanted = asked ? asked->agent : 0;
     if (wanted) FrameSend(Child(CHILD_POSSE), GmPosseSetAgent{wanted});
     const auto chosen = FrameAsk<GmPosseGetAgent>(Child(CHILD_POSSE));
     SetAgent(chosen.agent ? chosen.agent : wanted ? wanted : CharCliAgentGetControlled());

@@ -63,7 +63,7 @@ public:
 private:
     static constexpr u32 CHILD_TEXT = SKILL_SLOTS;  // 0 to 7: the icons
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
             FrameCreate(Id(), FRAME_STYLE_SIZED, slot, GmSkillImageProc);
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT + slot, CtlTextMlProc);
@@ -174,7 +174,7 @@ class CDeckArea final : public UiCtlInstance {
         CHILD_NOTICE,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnSize(const FrameMsgSize & msg) override;
 
@@ -246,7 +246,7 @@ class CDeckArea final : public UiCtlInstance {
 
 void GmDeckAreaProc(const FrameMsg & msg) { UiCtlInstanceProc<CDeckArea>(msg); }
 
-void CDeckArea::OnCreate(const void *) {
+void CDeckArea::OnCreate(FrameParam) {
     constexpr TextId TEXT_DECK{82871}, TEXT_NOT_HERE{43669}, TEXT_FIXED{78941};
     constexpr u32 LAID = FRAME_STYLE_RELAYOUT_PARENT;
     static const CtlViewPage VIEW = {0, UiCtlInstanceProc<CDeckView>};

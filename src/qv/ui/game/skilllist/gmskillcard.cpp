@@ -41,7 +41,7 @@ class CCard final : public UiCtlInstance {
         CHILD_STATS,  // from here on
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT && m_entry.skill) GmSkillDrag(Id(), Id(), m_entry, m_agent);
     }
@@ -80,7 +80,7 @@ void GmSkillCardProc(const FrameMsg & msg) { UiCtlInstanceProc<CCard>(msg); }
 void GmSkillCardSetAgent(FrameId card, u32 agent) { FrameSend(card, CardSetAgent{agent}); }
 void GmSkillCardSetEntry(FrameId card, const GmSkillEntry & entry) { FrameSend(card, CardSetEntry{entry}); }
 
-void CCard::OnCreate(const void *) {
+void CCard::OnCreate(FrameParam) {
     constexpr u32 LINE = CTLTEXT_STYLE_SINGLE_LINE;
     static const CtlViewPage TEXT = {0, CtlTextMlProc};
     const UiChild children[] = {

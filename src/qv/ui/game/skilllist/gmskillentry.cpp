@@ -34,7 +34,7 @@ class CEntry final : public UiCtlInstance {
         CHILD_OTHER,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnDraw(const FrameMsgDraw &) override {
         if (!m_isBuilt) Build();
     }
@@ -91,9 +91,9 @@ const GmSkillEntry & GmSkillEntryGet(FrameId entry) {
     return ask.entry ? *ask.entry : NONE;
 }
 
-void CEntry::OnCreate(const void * param) {
-    if (!VERIFY(param)) return;
-    m_own = *static_cast<const GmSkillListEntry *>(param);
+void CEntry::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<GmSkillListEntry>())) return;
+    m_own = *param.As<GmSkillListEntry>();
     Handle<GmSkillEntrySetAgent>(&CEntry::SetAgent);
     Handle<GmSkillEntrySetView>(&CEntry::SetView);
     Handle<GmSkillEntrySetSelected>(&CEntry::SetSelected);

@@ -134,7 +134,7 @@ class CSkillList final : public UiCtlInstance {
         CHILD_TITLE,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnGroup(const ItemNotified & group);
     void OnSize(const FrameMsgSize & msg) override;
     void OnTimer(const FrameMsgTimer &) override;
@@ -266,7 +266,7 @@ void GmSkillListSetAgent(FrameId list, u32 agent) { FrameSend(list, ListSetAgent
 void GmSkillListSetKind(FrameId list, GmSkillListKind kind) { FrameSend(list, ListSetKind{kind}); }
 void GmSkillListSetTitle(FrameId list, const CodedChar * text) { FrameSend(list, ListSetTitle{text}); }
 
-void CSkillList::OnCreate(const void *) {
+void CSkillList::OnCreate(FrameParam) {
     constexpr i32 STEP = 64;
     static const CtlViewPage GROUPS = {0, CtlFrameListProc};
     constexpr UiDropMenuIcon ICON = {UiCtlInstanceProc<CMenuIcon>, 0};

@@ -27,7 +27,7 @@ class CCapture final : public UiCtlInstance {
         CHILD_STATUS,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnClose(FrameMsgClose &) override { CharCliSkillCaptureCancel(); }
     void OnSize(const FrameMsgSize & msg) override;
 
@@ -57,7 +57,7 @@ class CCapture final : public UiCtlInstance {
 
 void LearnCaptureProc(const FrameMsg & msg) { UiCtlInstanceProc<CCapture>(msg); }
 
-void CCapture::OnCreate(const void * param) {
+void CCapture::OnCreate(FrameParam param) {
     constexpr TextId TEXT_QUESTION{861}, TEXT_CAPTURE{863}, TEXT_DECLINE{864}, TEXT_CHOOSE{865},
         TEXT_ALL_KNOWN{866}, TEXT_NOTHING{867};
     constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
@@ -69,8 +69,8 @@ void CCapture::OnCreate(const void * param) {
         {CHILD_QUESTION, u"TxtQuestion", CtlTextMlProc, TEXT_QUESTION},
         {CHILD_STATUS, u"TxtStatus", CtlTextMlProc},
     };
-    if (!VERIFY(param) || !CreateChildren(children)) return;
-    const auto & offered = *static_cast<const SkillCaptureOffered *>(param);
+    if (!VERIFY(param.Is<SkillCaptureOffered>()) || !CreateChildren(children)) return;
+    const auto & offered = *param.As<SkillCaptureOffered>();
     FrameSetTextStyle(Child(CHILD_QUESTION), CONST_STYLE_HEADER_2);
     for (u32 i = 0; i < offered.bossCount; ++i)
         CtlFrameListAddItem(Child(CHILD_BOSSES), CTLTEXTML_STYLE_SINGLE_LINE, i, CtlTextMlProc,

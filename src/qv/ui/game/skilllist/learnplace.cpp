@@ -29,7 +29,7 @@ class CPlace final : public UiCtlInstance {
         CHILD_SLOT,  // SKILL_SLOTS of them
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnClose(FrameMsgClose &) override { CharCliSkillPlaceLearned(SKILL_PLACE_LATER); }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.Is<ChildPressed>() && notify.childCode >= CHILD_SLOT)
@@ -60,9 +60,9 @@ class CPlace final : public UiCtlInstance {
 
 void LearnPlaceProc(const FrameMsg & msg) { UiCtlInstanceProc<CPlace>(msg); }
 
-void CPlace::OnCreate(const void * param) {
-    if (!VERIFY(param)) return;
-    const SkillPlaceOffered offered = *static_cast<const SkillPlaceOffered *>(param);
+void CPlace::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<SkillPlaceOffered>())) return;
+    const SkillPlaceOffered offered = *param.As<SkillPlaceOffered>();
     const bool isOwned = offered.isOwned;  // else it is only lent to him
     const auto text = [=](u32 owned, u32 lent) { return TextId{isOwned ? owned : lent}; };
     const UiChild children[] = {

@@ -24,7 +24,7 @@ class CTome final : public UiCtlInstance {
         CHILD_TEXT,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
 
     void Fill();
@@ -55,7 +55,7 @@ class CTome final : public UiCtlInstance {
 
 void LearnTomeProc(const FrameMsg & msg) { UiCtlInstanceProc<CTome>(msg); }
 
-void CTome::OnCreate(const void * param) {
+void CTome::OnCreate(FrameParam param) {
     constexpr TextId TEXT_LEARN{58763}, TEXT_CANCEL{24}, TEXT_EXPLAINS{58764}, TEXT_ELITE{58898},
         TEXT_NORMAL{58899};
     constexpr u32 BTN = CTLBTN_STYLE_PLAIN | FRAME_STYLE_RELAYOUT_PARENT;
@@ -65,8 +65,8 @@ void CTome::OnCreate(const void * param) {
         {CHILD_SKILLS, u"LstSkills", GmSkillListProc},
         {CHILD_TEXT, u"TxtExplains", CtlTextMlProc, TEXT_EXPLAINS, FRAME_STYLE_RELAYOUT_PARENT},
     };
-    if (!VERIFY(param)) return;
-    m_tome = *static_cast<const TomeOffered *>(param);
+    if (!VERIFY(param.Is<TomeOffered>())) return;
+    m_tome = *param.As<TomeOffered>();
     if (!VERIFY(m_tome.item && m_tome.profession < CHAR_PROFESSIONS) || !CreateChildren(children)) return;
     const FrameId list = Child(CHILD_SKILLS);
     GmSkillListSetAgent(list, CharCliAgentGetControlled());

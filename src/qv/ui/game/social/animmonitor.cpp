@@ -25,7 +25,7 @@ void PlaceColumns(FrameId parent, f32 width, f32 bottom, f32 height) {
 }
 
 class CAnimEntry final : public UiCtlInstance {
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         for (u32 i = 0; i < COLUMNS; ++i) FrameCreate(Id(), 0, i, CtlTextProc);
         Handle<AnimMonitorAdd>(&CAnimEntry::OnReport);
     }
@@ -51,7 +51,7 @@ class CAnimMonitor final : public UiCtlInstance {
         CHILD_LIST,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr u32 HEAD = 0xFF80FFFF;
         static constexpr const char16_t * NAMES[COLUMNS] = {u"Agent", u"Name", u"Sequence", u"Animation"};
         static const CtlViewPage PAGE = {0, CtlFrameListProc};

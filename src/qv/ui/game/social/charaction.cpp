@@ -18,7 +18,7 @@ struct SetHot {
 class CEntry final : public UiCtlInstance {  // createParam: its text
     static constexpr u32 CHILD_TEXT = 0;
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr u32 STYLES = FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT | CTLTEXT_STYLE_SINGLE_LINE;
         CtlTextSetColor(FrameCreate(Id(), STYLES, CHILD_TEXT, CtlTextProc, param), PLAIN);
         Handle<SetHot>(&CEntry::OnHot);
@@ -65,9 +65,9 @@ private:
             s_arrow.Draw(Id(), {middle.x - HALF, middle.y - HALF, middle.x + HALF, middle.y + HALF},
                          SKIN_EXPAND_OPEN, FRAME_LAYER_IMAGE);
     }
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        const auto & given = *static_cast<const CharActionParam *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<CharActionParam>())) return;
+        const auto & given = *param.As<CharActionParam>();
         m_actions = given.actions;
         m_name = given.name;
     }

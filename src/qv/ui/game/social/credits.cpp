@@ -29,9 +29,9 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
     };
     static constexpr u32 MOST = 1000;  // names of a kind
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         if (!VERIFY(param)) return;
-        m_row = static_cast<const ConstCredits *>(param);
+        m_row = param.As<ConstCredits>();
         FrameIgnoreMouse(Id());
         AddHeading(CHILD_HEADING, m_row->headingText, CONST_STYLE_BANNER_SUB);
         AddHeading(CHILD_SUBHEADING, m_row->subheadingText, CONST_STYLE_HEADER_2);
@@ -128,7 +128,7 @@ class CCredits final : public UiCtlInstance {
         CHILD_CHAPTERS,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         Handle<GmCreditsShow>(&CCredits::OnChapter);
         m_isInWindow = FrameTestStyles(Id(), CREDITS_IN_WINDOW) != 0;
         if (!m_isInWindow) {

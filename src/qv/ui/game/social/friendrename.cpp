@@ -30,7 +30,7 @@ private:
     };
     static constexpr u32 NAME_CHARS = 20;
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnType();
     void OnOk();
     void OnAnswer(const FriendRenamed & answer);
@@ -62,11 +62,11 @@ private:
     NetKey m_account = {};
 };
 
-void CFriendRename::OnCreate(const void * param) {
+void CFriendRename::OnCreate(FrameParam param) {
     constexpr TextId TEXT_RENAME{445}, TEXT_CANCEL{444}, TEXT_OLD{87531}, TEXT_NEW{87532};
     constexpr u32 BTN = CTL_STYLE_TAB_STOP | CTLBTN_STYLE_PLAIN, RED = 0xFFFC423B;
-    if (!VERIFY(param)) return;
-    const auto & record = *static_cast<const FriendRecord *>(param);
+    if (!VERIFY(param.Is<FriendRecord>())) return;
+    const auto & record = *param.As<FriendRecord>();
     m_account = record.account;
     FrameSubclass(Id(), UiCtlDlgProc);
     const UiChild children[] = {

@@ -80,7 +80,7 @@ class CFriend final : public GmPlaced {  // createParam: a FriendRecord. Tells C
         CHILD_STATUS,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnAction(const CharActionChosen & chosen) { Notify(chosen); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         const bool canWhisper = GROUP[m_group].actions & 1u << CHAR_ACTION_WHISPER;
@@ -141,11 +141,11 @@ void NameProc(const FrameMsg & msg) {  // on top of a text: one without room for
     FrameContentAddText(msg.frame, line(name.substr(0, kept) + dots, FAR));
 }
 
-void CFriend::OnCreate(const void * param) {
+void CFriend::OnCreate(FrameParam param) {
     constexpr TextId TEXT_BUSY{496}, TEXT_AWAY{495};
     constexpr u32 COLOR = 0xFFF0F0F0;
-    if (!VERIFY(param)) return;
-    const auto & record = *static_cast<const FriendRecord *>(param);
+    if (!VERIFY(param.Is<FriendRecord>())) return;
+    const auto & record = *param.As<FriendRecord>();
     m_group = GroupOf(record);
     const CharActionParam actions = {GROUP[m_group].actions, record.accountName};
     FrameCreate(Id(), 0, CHILD_ACTIONS, CharActionProc, &actions);
@@ -176,7 +176,7 @@ class COwnStatus final : public UiCtlInstance {
         CHILD_LIST,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr u32 COLOR = 0xFFFFEAB8;
         constexpr TextId TEXT_STATUS{490};
         static constexpr UiChild CHILDREN[] = {
@@ -226,7 +226,7 @@ class CFriends final : public UiCtlInstance {
         return GROUP[group].most ? CtlFrameListGetItemFrameId(List(group), ADD) : FRAME_NONE;
     }
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnGroup(const ItemNotified & notify);
     void OnRow(const RowNotified & row);
     void OnAddBox(u32 group, const FrameNotifyMsg & notify);
@@ -264,7 +264,7 @@ class CFriends final : public UiCtlInstance {
     static inline u32 s_closed = 0;  // groups, a bit each, until the program ends
 };
 
-void CFriends::OnCreate(const void *) {
+void CFriends::OnCreate(FrameParam) {
     constexpr u32 EDIT = CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_LOWER_CASE |
                          CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_MULTIWORD |
                          CTL_EDIT_STYLE_NUMERIC;
@@ -362,7 +362,7 @@ class CFriendsWindow final : public UiCtlInstance {
         CHILD_LOGIN,
     };
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr Coord2f LEAST = {220, 200};
         FrameSetMinSize(Id(), LEAST);
         FrameSubscribe<FrameMsgAppEvent>(Id());

@@ -27,9 +27,10 @@ class CNoticeLine final : public GmPlaced {  // createParam: a CharNotice
         CHILD_BULLET,
     };
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr u32 TITLE_COLOR = 0xFFFFEAB8;
-        const auto & notice = *static_cast<const CharNotice *>(param);
+        if (!VERIFY(param.Is<CharNotice>())) return;
+        const auto & notice = *param.As<CharNotice>();
         const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
         FrameIgnoreMouse(text);
         FrameSetTextStyle(text, notice.isTitle ? CONST_STYLE_HEADER_2 : CONST_STYLE_HEADER_1);
@@ -66,7 +67,7 @@ private:
     static constexpr u32 CHILD_LIST = 0;
     static constexpr f32 FADE = 1;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         const FrameId list =
             FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_FILL_PARENT, CHILD_LIST, CtlFrameListProc);
         FrameIgnoreMouse(list);

@@ -34,7 +34,7 @@ private:
     };
     static constexpr f32 LEAST = 4;  // seconds, when others wait
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void CreateFace();
     void OnDecoded();
     void OnStart();
@@ -82,10 +82,10 @@ private:
     bool m_isShown = false;
 };
 
-void CSpeech::OnCreate(const void * param) {
+void CSpeech::OnCreate(FrameParam param) {
     constexpr f32 MS = 1000;
-    if (!VERIFY(param)) return;
-    const auto & spoke = *static_cast<const AgentSpoke *>(param);
+    if (!VERIFY(param.Is<AgentSpoke>())) return;
+    const auto & spoke = *param.As<AgentSpoke>();
     m_agent = spoke.agent;
     m_seconds = static_cast<f32>(spoke.ms) / MS;
     FrameSetOpacity(Id(), 0);

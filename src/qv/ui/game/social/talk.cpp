@@ -70,8 +70,9 @@ constexpr Sign SignOf(u32 kind) {
 UiArtList s_large{SOCIAL_ART_LARGE}, s_small{SOCIAL_ART_SMALL};
 
 class CTalkSign final : public UiCtlInstance {  // createParam: a Sign
-    void OnCreate(const void * param) override {
-        m_sign = *static_cast<const Sign *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<Sign>())) return;
+        m_sign = *param.As<Sign>();
         FrameIgnoreMouse(Id());
         Handle<GmSkillImageSetHot>(&CTalkSign::OnHot);
     }
@@ -110,7 +111,7 @@ private:
         CHILD_SIGN,  // or the picture of a skill
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnInsets(FrameMsgInsets & msg) override {
         constexpr f32 RIM = 4, DOWN = 1;
         const f32 by = m_isPressed ? DOWN : 0;
@@ -160,8 +161,9 @@ private:
     bool m_isPressed = false;
 };
 
-void CTalkChoice::OnCreate(const void * param) {
-    const auto & choice = *static_cast<const DialogButtonAdded *>(param);
+void CTalkChoice::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<DialogButtonAdded>())) return;
+    const auto & choice = *param.As<DialogButtonAdded>();
     m_choice = {choice.kind, nullptr, choice.answer, choice.extra};
     m_isSkill = choice.kind == DIALOG_SKILL;
     if (m_isSkill) {
@@ -196,7 +198,7 @@ class CTalkBody final : public UiCtlInstance {
     };
     static constexpr u32 LINK_MARK = 127, LINK_CLOSE = 128, LINK_GOLD = 130;  // the second of buttons too
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnLinks(const CtlTextMlLinks & links);
     void OnButton(const DialogButtonAdded & button) {
         constexpr u32 MOST = 500;  // whatever a server goes on saying
@@ -231,9 +233,10 @@ class CTalkBody final : public UiCtlInstance {
     std::optional<u32> m_pending;  // an answer that waits for its page of the web
 };
 
-void CTalkBody::OnCreate(const void * param) {
+void CTalkBody::OnCreate(FrameParam param) {
     constexpr u32 COLOR = 0xFFF0F0F0;
-    const auto & opened = *static_cast<const DialogOpened *>(param);
+    if (!VERIFY(param.Is<DialogOpened>())) return;
+    const auto & opened = *param.As<DialogOpened>();
     m_isGadget = opened.isGadget;
     When(CHILD_TEXT, &CTalkBody::OnLinks);
     When(CHILD_CHOICE, &CTalkBody::OnChoice);
@@ -293,9 +296,9 @@ class CTalk final : public UiCtlInstance {
         CHILD_BODY,
     };
 
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        const auto & opened = *static_cast<const DialogOpened *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<DialogOpened>())) return;
+        const auto & opened = *param.As<DialogOpened>();
         const CodedChar * name =
             opened.isGadget ? GadgetCliGetName(opened.agent) : CharCliAgentGetName(opened.agent);
         if (TextCodedLen(name))

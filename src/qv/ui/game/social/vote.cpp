@@ -50,7 +50,7 @@ class CVote final : public UiCtlInstance {  // createParam: a VoteOpened
         CHILD_TITLE,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode >= CHAR_VOTES || !notify.Is<BtnClicked>()) return;
         PrefSetValue(PREF_VALUE_VOTE, REASONS[notify.childCode].vote);
@@ -74,11 +74,11 @@ class CVote final : public UiCtlInstance {  // createParam: a VoteOpened
     u32 m_reason = 0;
 };
 
-void CVote::OnCreate(const void * param) {
+void CVote::OnCreate(FrameParam param) {
     constexpr TextId TEXT_TITLE{77607}, TEXT_OK{77606}, TEXT_CANCEL{24}, TEXT_MAY_NOT{77612};
     constexpr u32 BTN = CTL_STYLE_TAB_STOP | CTLBTN_STYLE_PLAIN;
-    if (!VERIFY(param)) return;
-    const auto & opened = *static_cast<const VoteOpened *>(param);
+    if (!VERIFY(param.Is<VoteOpened>())) return;
+    const auto & opened = *param.As<VoteOpened>();
     m_player = opened.player;
     FrameCreate(Id(), 0, CHILD_SIGN, UiCtlInstanceProc<CVoteSign>);
     FrameCreate(Id(), 0, CHILD_TITLE, CtlTextMlProc,

@@ -15,7 +15,7 @@ void CTmplBrowser::CreateBrowser(TemplateType type, TextId act) {
         {CHILD_REFRESH, u"BtnRefresh", UiCtlBtnProc, TEXT_REFRESH, BTN},
     };
     if (!CreateChildren(children)) return;
-    FrameCreate(Id(), 0, CHILD_LIST, TmplListProc, reinterpret_cast<const void *>(static_cast<uptr>(type)));
+    FrameCreate(Id(), 0, CHILD_LIST, TmplListProc, &type);
     When(CHILD_CLOSE, &CTmplBrowser::Leave);
     When(CHILD_ACT, &CTmplBrowser::Act);
     When(CHILD_ENTER, &CTmplBrowser::Enter);

@@ -32,7 +32,7 @@ class CCode final : public UiCtlInstance {
     };
     static constexpr u32 CHARS = 260;
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnText(const FrameMsgText & text) override {  // a name for his own build
         CtlEditSetText(Child(CHILD_NAME), text.text);
@@ -66,7 +66,7 @@ class CCode final : public UiCtlInstance {
 
 void TmplCodeProc(const FrameMsg & msg) { UiCtlInstanceProc<CCode>(msg); }
 
-void CCode::OnCreate(const void * param) {
+void CCode::OnCreate(FrameParam param) {
     constexpr TextId TEXT_CLOSE{24}, TEXT_LOAD{50491}, TEXT_SAVE{50492}, TEXT_LINK{59954}, TEXT_CODE{59956},
         TEXT_NAME{50801};
     constexpr u32 BTN = CTLBTN_STYLE_PLAIN, LINE = CTLTEXT_STYLE_SINGLE_LINE;
@@ -81,8 +81,8 @@ void CCode::OnCreate(const void * param) {
         {CHILD_CODE_LABEL, u"TxtCode", CtlTextProc, TEXT_CODE, LINE},
         {CHILD_NAME_LABEL, u"TxtName", CtlTextProc, TEXT_NAME, LINE},
     };
-    if (!VERIFY(param)) return;
-    const auto & opened = *static_cast<const TemplateCode *>(param);
+    if (!VERIFY(param.Is<TemplateCode>())) return;
+    const auto & opened = *param.As<TemplateCode>();
     m_type = static_cast<TemplateType>(opened.type);
     m_agent = opened.agent;
     if (!VERIFY(m_type < TEMPLATE_NONE)) return;

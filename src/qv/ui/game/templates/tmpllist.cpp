@@ -49,9 +49,10 @@ public:
 private:
     static constexpr u32 CHILD_NAME = 0;
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         GmRow::OnCreate(param);
-        const auto & made = *static_cast<const LineParam *>(param);
+        if (!VERIFY(param.Is<LineParam>())) return;
+        const auto & made = *param.As<LineParam>();
         m_what = made.what;
         FrameIgnoreMouse(FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc));
         CtlTextSetText(Child(CHILD_NAME), Name().c_str());
@@ -176,9 +177,10 @@ class CList final : public UiCtlInstance {
         CHILD_PATH,
     };
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         static const CtlViewPage LINES = {0, CtlFrameListSelProc};
-        m_type = static_cast<TemplateType>(reinterpret_cast<uptr>(param));
+        if (!VERIFY(param.Is<TemplateType>())) return;
+        m_type = *param.As<TemplateType>();
         FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_SINGLE_LINE,
                                       CHILD_PATH, CtlTextProc),
                           CONST_STYLE_DEEMPHASIS);

@@ -16,7 +16,7 @@
 namespace {
 
 class CLoad final : public CTmplBrowser {
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
 
     void OnChosen(const TmplSelection & what) override {
@@ -36,10 +36,10 @@ class CLoad final : public CTmplBrowser {
 
 void TmplLoadProc(const FrameMsg & msg) { UiCtlInstanceProc<CLoad>(msg); }
 
-void CLoad::OnCreate(const void * param) {
+void CLoad::OnCreate(FrameParam param) {
     constexpr TextId TEXT_LOAD{50491};
-    if (!VERIFY(param)) return;
-    const auto & load = *static_cast<const TemplateLoad *>(param);
+    if (!VERIFY(param.Is<TemplateLoad>())) return;
+    const auto & load = *param.As<TemplateLoad>();
     m_type = static_cast<TemplateType>(load.type);
     m_agent = load.agent;
     if (!VERIFY(m_type < TEMPLATE_NONE && m_agent)) return;

@@ -35,9 +35,10 @@ class CRename final : public UiCtlLaidOut {
     };
     static constexpr u32 NAME_CHARS = 260;
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_CANCEL{24}, TEXT_NAME{63267}, TEXT_TITLE{63268};
-        const auto & made = *static_cast<const RenameParam *>(param);
+        if (!VERIFY(param.Is<RenameParam>())) return;
+        const auto & made = *param.As<RenameParam>();
         m_id = made.id;
         m_folder = made.folder;
         const UiChild children[] = {
@@ -96,9 +97,10 @@ class CPage final : public CTmplBrowser {
         CHILD_RENAME_DLG,
     };
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_DELETE{54202}, TEXT_CLOSE{40};
-        m_type = static_cast<TemplateType>(reinterpret_cast<uptr>(param));
+        if (!VERIFY(param.Is<TemplateType>())) return;
+        m_type = *param.As<TemplateType>();
         CreateBrowser(m_type, TEXT_DELETE);
         CtlBtnSetCodedText(Child(CHILD_CLOSE), TextEncode(TEXT_CLOSE));
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_RENAME, UiCtlBtnProc, TextEncode(TEXT_RENAME));
@@ -143,14 +145,14 @@ class CPage final : public CTmplBrowser {
 // --- both ---------------------------------------------------------------------------------------------------------
 
 class CManage final : public UiCtlInstance {
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_SKILLS{54206}, TEXT_EQUIPMENT{54205};
         const FrameId pages = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, 0, UiCtlPageProc);
         for (const TemplateType type : {TEMPLATE_SKILLS, TEMPLATE_EQUIPMENT})
             CtlPageAddPage(pages, TextEncode(type == TEMPLATE_SKILLS ? TEXT_SKILLS : TEXT_EQUIPMENT), 0,
-                           static_cast<i32>(type), UiCtlInstanceProc<CPage>,
-                           reinterpret_cast<const void *>(static_cast<uptr>(type)));
-        const u32 first = param ? static_cast<const TemplateManage *>(param)->type : u32{TEMPLATE_SKILLS};
+                           static_cast<i32>(type), UiCtlInstanceProc<CPage>, &type);
+        const auto * asked = param.As<TemplateManage>();
+        const u32 first = asked ? asked->type : u32{TEMPLATE_SKILLS};
         CtlPageSelectPage(pages, first < TEMPLATE_NONE ? static_cast<i32>(first) : TEMPLATE_SKILLS);
         When<PageNotified>(0, &CManage::Leave);  // a page asks for it
         FrameSetMinSize(Id(), {370, 200});

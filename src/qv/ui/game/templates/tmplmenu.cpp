@@ -25,7 +25,7 @@ enum Entry : u32 {
 };
 
 class CMenu final : public UiCtlInstance {
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         const UiDropMenuIcon icon = {UiCtlInstanceProc<CIcon>, TMPL_MENU_BUTTON};
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, 0, UiCtlDropMenuProc, &icon);
         Handle<TmplMenuSetAgent>(&CMenu::SetAgent);

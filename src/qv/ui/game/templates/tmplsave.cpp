@@ -27,7 +27,7 @@ class CSave final : public CTmplBrowser {
     };
     static constexpr u32 NAME_CHARS = 260;
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
 
     void OnChosen(const TmplSelection & what) override;
@@ -54,11 +54,11 @@ class CSave final : public CTmplBrowser {
 
 void TmplSaveProc(const FrameMsg & msg) { UiCtlInstanceProc<CSave>(msg); }
 
-void CSave::OnCreate(const void * param) {
+void CSave::OnCreate(FrameParam param) {
     constexpr TextId TEXT_NAME{50801};
     constexpr u32 LABEL_COLOR = 0xFFFFEAB8;
-    if (!VERIFY(param)) return;
-    const auto & save = *static_cast<const TemplateSave *>(param);
+    if (!VERIFY(param.Is<TemplateSave>())) return;
+    const auto & save = *param.As<TemplateSave>();
     m_type = static_cast<TemplateType>(save.type);
     m_agent = save.agent;
     if (!VERIFY(m_type < TEMPLATE_NONE && (m_agent || save.build))) return;

@@ -57,7 +57,7 @@ class CSummary final : public UiCtlInstance {
         PIECE_CHILDREN = 1 + TEMPLATE_UNLOCKS,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, Place(msg.limit.x, false, 0)}; }
     void OnSize(const FrameMsgSize & msg) override { Place(msg.size.x, true, msg.size.y); }
 
@@ -113,7 +113,7 @@ void TmplSummarySetBuild(FrameId summary, const TemplateBuild & build) {
 }
 void TmplSummarySetTemplate(FrameId summary, u32 id) { FrameSend(summary, SummarySetTemplate{id}); }
 
-void CSummary::OnCreate(const void *) {
+void CSummary::OnCreate(FrameParam) {
     constexpr u32 TITLE_COLOR = 0xFFFFEAB8;
     FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_TITLE, CtlTextProc);
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
@@ -304,9 +304,9 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlTipProc; }
 
 private:
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        const auto & tip = *static_cast<const TmplTip *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<TmplTip>())) return;
+        const auto & tip = *param.As<TmplTip>();
         const FrameId summary =
             FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | TMPL_SUMMARY_READ_ONLY, 0, TmplSummaryProc);
         TmplSummarySetAgent(summary, tip.agent);

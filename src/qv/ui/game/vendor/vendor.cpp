@@ -25,7 +25,7 @@ constexpr TabRow TABS[CHAR_SERVICES] = {
 class CVendor final : public UiCtlInstance {
     static constexpr u32 CHILD_PAGES = 0;
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_PAGES, UiCtlPageProc);
         Handle<GmVendorOffer>(&CVendor::OnOffer);
         When<PageSelected>(CHILD_PAGES, &CVendor::OnSwitch);

@@ -40,7 +40,7 @@ void BagProc(const FrameMsg & msg) {
 }
 
 class CBagSelect final : public UiCtlInstance {
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         Add(VN_BAG_WORN);
         CtlBtnSetChecked(Child(VN_BAG_WORN), FrameTestStyles(Id(), VN_BAGS_SHOW_WORN) != 0);
         for (u32 bag = 0; ItemCliBagSlotIsCarried(bag); ++bag) Add(bag);

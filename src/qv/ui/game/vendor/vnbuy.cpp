@@ -24,9 +24,9 @@ public:
     CBuy() : VnGoodsTab(SERVICE_BUY, VN_SOUND_BUY, NAMES) {}
 
 private:
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        const auto & offer = *static_cast<const ServiceOffer *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<ServiceOffer>())) return;
+        const auto & offer = *param.As<ServiceOffer>();
         m_factor = offer.factor;
         VnGoodsTab::OnCreate(param);
         if (!IsGone()) AddGoods(offer.count, offer.items);

@@ -35,7 +35,7 @@ private:
         CHILD_TEXT,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void ShowMissing();
     void OnRefresh() override { ShowMissing(); }
 
@@ -53,7 +53,7 @@ private:
     u32 m_wanted = 0;
 };
 
-void CCollect::OnCreate(const void * param) {
+void CCollect::OnCreate(FrameParam param) {
     constexpr TextId TEXT_TAKE{971};
     constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP, WIDE = TOP | FRAME_FORM_RIGHT;
     constexpr FrameFormBits LOW = FRAME_FORM_BOTTOM | FRAME_FORM_RIGHT, LOW_WIDE = LOW | FRAME_FORM_LEFT;
@@ -62,8 +62,8 @@ void CCollect::OnCreate(const void * param) {
         {CHILD_TEXT, 64, 4, 312, 86, WIDE},       {CHILD_SOURCE, 2, 96, 376, 214, WIDE | FRAME_FORM_BOTTOM},
         {CHILD_PANE, 2, 316, 376, 104, LOW_WIDE}, {CHILD_MISSING, 4, 424, 180, 28, LOW_WIDE},
         {CHILD_DEAL, 190, 426, 100, 26, LOW},     {CHILD_EXIT, 296, 426, 80, 26, LOW}};
-    if (!VERIFY(param)) return;
-    const auto & offer = *static_cast<const ServiceOffer *>(param);
+    if (!VERIFY(param.Is<ServiceOffer>())) return;
+    const auto & offer = *param.As<ServiceOffer>();
     m_trophy = offer.trophy;
     m_wanted = m_trophy ? ItemCliGetQuantity(m_trophy) : 0;
     VnGoodsTab::OnCreate(param);

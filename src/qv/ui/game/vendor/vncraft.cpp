@@ -26,9 +26,9 @@ public:
     CCraft() : VnGoodsTab(SERVICE_CRAFT, VN_SOUND_MAKE, NAMES) {}
 
 private:
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        const auto & offer = *static_cast<const ServiceOffer *>(param);
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<ServiceOffer>())) return;
+        const auto & offer = *param.As<ServiceOffer>();
         std::vector<u32> items(offer.items, offer.items + offer.count);
         std::erase_if(items, [](u32 item) { return ItemCliGetFormula(item) >= ITEM_FORMULAS; });
         VnGoodsTab::OnCreate(param);

@@ -24,9 +24,9 @@ public:
     CCustomize() : VnGoodsTab(SERVICE_CUSTOMIZE, VN_SOUND_CUSTOMIZE, NAMES) {}
 
 private:
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        m_price = static_cast<const ServiceOffer *>(param)->price;
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<ServiceOffer>())) return;
+        m_price = param.As<ServiceOffer>()->price;
         VnGoodsTab::OnCreate(param);
     }
     VnGoods Describe(u32 item, u32) override {

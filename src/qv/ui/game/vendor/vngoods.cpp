@@ -13,7 +13,7 @@
 #include "qv/ui/game/vendor/vnquantity.h"
 #include <vector>
 
-void VnGoodsTab::OnCreate(const void * offer) {
+void VnGoodsTab::OnCreate(FrameParam offer) {
     constexpr TextId TEXT_EXIT{967};
     constexpr u32 GOLDEN = 0xFFFFEAB8;
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,

@@ -38,7 +38,7 @@ protected:
 
     VnGoodsTab(CharService service, u32 doneSound, const VnGoodsNames & names)
         : VnTab(service, doneSound), m_names(names) {}
-    void OnCreate(const void * offer) override;  // without goods: AddGoods
+    void OnCreate(FrameParam offer) override;  // without goods: AddGoods
 
     // What the tab says. An item of 0 in the answer: it is not shown.
     virtual VnGoods Describe(u32 item, u32 quantity) = 0;

@@ -29,7 +29,7 @@ class CVnInventory final : public UiCtlInstance {
         CHILD_GOLD_LABEL,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
 
     static std::vector<u32> ItemsIn(u32 group);
@@ -50,12 +50,12 @@ class CVnInventory final : public UiCtlInstance {
     u32 m_chosen = 0;
 };
 
-void CVnInventory::OnCreate(const void * param) {
+void CVnInventory::OnCreate(FrameParam param) {
     constexpr TextId TEXT_GOLD{1043};
     constexpr u32 GOLDEN = 0xFFFFEAB8;
     static constexpr CtlViewPage LIST = {0, CtlFrameListProc};
-    if (!VERIFY(param)) return;
-    const auto & inventory = *static_cast<const VnInventory *>(param);
+    if (!VERIFY(param.Is<VnInventory>())) return;
+    const auto & inventory = *param.As<VnInventory>();
     m_kind = inventory.kind;
     const UiChild children[] = {
         {CHILD_GOLD_LABEL, u"TxtGold", CtlTextProc, TEXT_GOLD, CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE},

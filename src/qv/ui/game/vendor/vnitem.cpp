@@ -47,7 +47,7 @@ class CVnItem final : public GmRow {
         CHILD_UNLOCKED,
     };
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (!IsPane()) GmRow::OnMouseDown(mouse);
     }
@@ -80,11 +80,11 @@ class CVnItem final : public GmRow {
     VnGoods m_goods;
 };
 
-void CVnItem::OnCreate(const void * param) {
+void CVnItem::OnCreate(FrameParam param) {
     constexpr u32 GOLDEN = 0xFFFFEAB8, QUIET = 0xFFA0A0A0;
     constexpr u32 RIGHT = CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE;
-    if (!VERIFY(param)) return;
-    const VnItemKind & kind = *static_cast<const VnItemKind *>(param);
+    if (!VERIFY(param.Is<VnItemKind>())) return;
+    const VnItemKind & kind = *param.As<VnItemKind>();
     static constexpr CtlViewPage TEXT = {0, CtlTextMlProc};
     std::vector<UiChild> children = {{CHILD_IMAGE, u"ImgItem", GmItemImageProc},
                                      {CHILD_NAME, u"TxtName", CtlTextMlProc}};

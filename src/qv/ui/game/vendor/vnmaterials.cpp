@@ -52,10 +52,11 @@ private:
     static constexpr u32 CHILD_NUMBER = 0;
     static constexpr f32 SIDE = 16, GAP = 2;
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_COST{2506}, TEXT_ENOUGH{973}, TEXT_MISSING{974};
         constexpr u32 GOLDEN = 0xFFFFEAB8, RED = 0xFFFC423B;
-        const Cost & cost = *static_cast<const Cost *>(param);
+        if (!VERIFY(param.Is<Cost>())) return;
+        const Cost & cost = *param.As<Cost>();
         m_element = cost.element;
         const bool isEnough = cost.has >= cost.needed;
         const FrameId number = FrameCreate(Id(), FRAME_STYLE_SIZE_PARENT, CHILD_NUMBER, CtlTextProc,
@@ -91,7 +92,7 @@ private:
 };
 
 class CFormula final : public UiCtlInstance {
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
         Handle<VnFormula>(&CFormula::OnFormula);
     }

@@ -76,7 +76,7 @@ void BtnProc(const FrameMsg & msg) {  // createParam: an Emblem, which stays
         s_upgrades.Close();
         return;
     case FrameMsgCreate::ID: {
-        const auto & shown = *static_cast<const Emblem *>(msg.Data<FrameMsgCreate>().param);
+        const auto & shown = *msg.Data<FrameMsgCreate>().param.As<Emblem>();
         *msg.param = reinterpret_cast<uptr>(&shown);
         constexpr TextId TEXT_FOR_ALL{25451};
         const CodedChar * tip = shown.art == &s_upgrades ? UpgradeTip(shown.kind)

@@ -28,7 +28,7 @@ class CQuantity final : public UiCtlInstance {
         {CHILD_VALUE, u"Edit", GmEditProc, TEXT_EMPTY, CTL_EDIT_STYLE_NUMERIC},
         {CHILD_SPIN, u"Spinner", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY}};
 
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         constexpr u32 DIGITS = 9;
         if (!CreateChildren(CHILDREN, u"VnQuantity")) return;
         CtlEditSetMaxChars(Child(CHILD_VALUE), DIGITS + 1);

@@ -33,13 +33,13 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlDlgProc; }
 
 private:
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_OTHER{78779}, TEXT_YES{32}, TEXT_NO{24};
         constexpr TextId TEXTS[VN_REMOVAL_REASONS] = {
             TextId{78775}, TEXT_OTHER, TextId{79421}, TextId{78776}, TextId{78777},
             TextId{78778}, TEXT_OTHER, TEXT_OTHER,    TEXT_OTHER,    TEXT_OTHER};
-        if (!VERIFY(param)) return;
-        const VnRemoval & removal = *static_cast<const VnRemoval *>(param);
+        if (!VERIFY(param.Is<VnRemoval>())) return;
+        const VnRemoval & removal = *param.As<VnRemoval>();
         if (!VERIFY(removal.item && removal.reason < VN_REMOVAL_REASONS)) return;
         m_item = removal.item;
         const CodedChar * name = ItemCliGetName(removal.shownItem ? removal.shownItem : m_item, NAME);

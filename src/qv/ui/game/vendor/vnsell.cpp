@@ -27,7 +27,7 @@ public:
 private:
     static constexpr u32 CHILD_ASKS = CHILD_EX;
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         VnGoodsTab::OnCreate(param);
         When<DlgYes>(CHILD_ASKS, &CSell::Sell);
     }

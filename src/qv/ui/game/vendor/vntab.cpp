@@ -4,7 +4,7 @@
 #include "qv/ui/uierror.h"
 #include "qv/ui/uitip.h"
 
-void VnTab::OnCreate(const void *) {
+void VnTab::OnCreate(FrameParam) {
     Handle<VnTabLeft>(&VnTab::OnLeft);
     Listen<ServiceDone>(&VnTab::OnServiceDone);
     Listen<ServiceRefused>(&VnTab::OnServiceRefused);

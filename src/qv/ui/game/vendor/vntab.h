@@ -22,7 +22,7 @@ protected:
     static constexpr u32 CHILD_ERROR = 0x10000;  // the others are the tab's own
 
     explicit VnTab(CharService service, u32 doneSound = 0) : m_service(service), m_sound(doneSound) {}
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
 
     void Ask(bool wasSent) { m_asked += wasSent; }
     void Answered() { m_asked -= m_asked != 0; }  // otherwise than by these two events

@@ -37,7 +37,7 @@ protected:
 
     CTrader(CharService service, const VnGoodsNames & names, TextId ask)
         : VnGoodsTab(service, VN_SOUND_BUY, names), m_service(service), m_askText(ask) {}
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnDestroy() override { GiveBack(); }
 
     virtual TransactSide Given(u32 item) const = 0;  // these two without gold
@@ -96,10 +96,10 @@ private:
     std::unordered_map<u32, u32> m_prices;  // the last ones that are known
 };
 
-void CTrader::OnCreate(const void * param) {
+void CTrader::OnCreate(FrameParam param) {
     constexpr TextId TEXT_ABOUT_QUOTE{1052}, TEXT_ABOUT_SELLING{1059};
-    if (!VERIFY(param)) return;
-    m_lot = static_cast<const ServiceOffer *>(param)->lot;
+    if (!VERIFY(param.Is<ServiceOffer>())) return;
+    m_lot = param.As<ServiceOffer>()->lot;
     const FrameId ground = FrameCreate(Id(), 0, CHILD_GROUND, CtlDefProc, nullptr, u"QuoteBackground");
     FrameSubclass(ground, UiCtlPanelSkinProc, UI_PANEL_RAISED);
     FrameIgnoreMouse(ground);
@@ -184,10 +184,10 @@ public:
     CTradeBuy() : CTrader(SERVICE_TRADE_BUY, BUY, TextId{1050}) {}
 
 private:
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_HELP_14{99907};
-        if (!VERIFY(param)) return;
-        const u32 trader = static_cast<const ServiceOffer *>(param)->trader;
+        if (!VERIFY(param.Is<ServiceOffer>())) return;
+        const u32 trader = param.As<ServiceOffer>()->trader;
         m_hasProfessions = trader == TRADER_RUNES;
         std::vector<UiChild> buttons;
         if (m_hasProfessions) VnProfessionBtnsAdd(&buttons, CHILD_PROFESSIONS);
@@ -287,9 +287,9 @@ public:
     CTradeSell() : CTrader(SERVICE_TRADE_SELL, SELL, TextId{1057}) {}
 
 private:
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        m_trader = static_cast<const ServiceOffer *>(param)->trader;
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<ServiceOffer>())) return;
+        m_trader = param.As<ServiceOffer>()->trader;
         CTrader::OnCreate(param);
         if (!IsGone()) AskPrices();
     }

@@ -71,7 +71,7 @@ static void Subscribe(FrameId frame, bool listens) {
 namespace {
 
 class CGmNews final : public UiCtlInstance {
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
 
     void TellOfHero(const HeroEntry & hero);
     void OnHeroActivated(const HeroActivated & activated);
@@ -94,7 +94,7 @@ class CGmNews final : public UiCtlInstance {
 
 }  // namespace
 
-void CGmNews::OnCreate(const void *) {
+void CGmNews::OnCreate(FrameParam) {
     Listen<HeroActivated>(&CGmNews::OnHeroActivated);
     Listen<HeroModeChanged>(&CGmNews::OnHeroMode);
     Listen<GuildInvited>(&CGmNews::OnGuildInvited);

@@ -39,10 +39,10 @@ class CGmThings final : public UiCtlInstance {
         u32 present;
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
 
     FrameId View() const { return FrameGetParent(Id()); }
-    FrameId Open(GmWindow window, const void * param = nullptr) {
+    FrameId Open(GmWindow window, FrameParam param = nullptr) {
         return GmViewOpenWindow(View(), window, param);
     }
     template <GmWindow WINDOW>
@@ -99,7 +99,7 @@ class CGmThings final : public UiCtlInstance {
 
 }  // namespace
 
-void CGmThings::OnCreate(const void *) {
+void CGmThings::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     Listen<ItemEquip>(&CGmThings::OnItemEquip);
     Listen<ItemMove>(&CGmThings::OnItemMove);

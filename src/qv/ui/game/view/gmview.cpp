@@ -60,14 +60,14 @@ void GmViewProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmView>(msg); }
 Coord2f GmViewGetSize() { return s_size; }
 
 static CGmView * Get(FrameId view) { return VERIFY(s_view && s_view->Id() == view) ? s_view : nullptr; }
-FrameId GmViewOpenWindow(FrameId view, GmWindow window, const void * param) {
+FrameId GmViewOpenWindow(FrameId view, GmWindow window, FrameParam param) {
     CGmView * self = Get(view);
     return self ? self->OpenWindow(window, param) : FRAME_NONE;
 }
 void GmViewCloseWindow(FrameId view, GmWindow window) {
     if (CGmView * self = Get(view)) self->CloseWindow(window);
 }
-void GmViewToggleWindow(FrameId view, GmWindow window, const void * param) {
+void GmViewToggleWindow(FrameId view, GmWindow window, FrameParam param) {
     if (CGmView * self = Get(view)) self->ToggleWindow(window, param);
 }
 FrameId GmViewGetWindow(FrameId view, GmWindow window) {
@@ -208,7 +208,7 @@ void CGmView::ReadPlace() {
     m_waitsForGuild = type == MISSION_GUILD_HALL;
 }
 
-void CGmView::OnCreate(const void * connectFlags) {
+void CGmView::OnCreate(FrameParam connectFlags) {
     VERIFY(!s_view);
     s_view = this;
     ReadPlace();
@@ -254,7 +254,7 @@ void CGmView::OnCreate(const void * connectFlags) {
     AvEnumAgents(AV_MASK_PLAYERS | (m_isObserver ? 0 : AV_MASK_NO_FOCUS), &agents);
     for (const u32 agent : agents) MakePartyText(AvGetPlayerId(agent));
 
-    m_isUnseen = m_holdsLabel = connectFlags && *static_cast<const u32 *>(connectFlags) & CONNECT_NO_LOADING;
+    m_isUnseen = m_holdsLabel = connectFlags.Or(0u) & CONNECT_NO_LOADING;
     if (m_isUnseen) ShowAll(false, GM_HIDE_SCENE);
     constexpr u32 SCENE_STARTS_BLACK = FRAME_STYLE_EX;
     const u32 sceneStyles = FRAME_STYLE_FILL_PARENT | (m_isUnseen ? SCENE_STARTS_BLACK : 0);

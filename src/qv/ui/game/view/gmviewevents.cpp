@@ -52,7 +52,7 @@
 #include <cmath>
 #include <utility>
 
-static void Queue(FrameId queue, FrameProc proc, const void * param, u32 childCode = 0, u32 styles = 0) {
+static void Queue(FrameId queue, FrameProc proc, FrameParam param, u32 childCode = 0, u32 styles = 0) {
     if (queue) UiFrameQueueAdd(queue, {styles, childCode, proc, param});
 }
 
@@ -80,7 +80,7 @@ void CGmView::ListenToAgents() {
     Listen<AgentSpoke>(&CGmView::OnAgentSpoke);
 }
 
-void CGmView::MakeAgentText(FrameProc proc, u32 range, u32 agent, const void * param, u32 styles) {
+void CGmView::MakeAgentText(FrameProc proc, u32 range, u32 agent, FrameParam param, u32 styles) {
     constexpr u32 RANGE = 0x1000000;
     constexpr i32 BELOW = -7;
     if (!VERIFY(agent < RANGE)) return;

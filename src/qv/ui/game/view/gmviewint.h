@@ -139,13 +139,13 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
 
     // Windows, for gmwindows.h
-    FrameId OpenWindow(GmWindow window, const void * param);
+    FrameId OpenWindow(GmWindow window, FrameParam param);
     void CloseWindow(GmWindow window);
-    void ToggleWindow(GmWindow window, const void * param = nullptr);
+    void ToggleWindow(GmWindow window, FrameParam param = nullptr);
     FrameId Window(GmWindow window) const { return Living(GmWindowCode(window)); }
 
 protected:
-    void OnCreate(const void * connectFlags) override;
+    void OnCreate(FrameParam connectFlags) override;
     void OnDestroy() override;
     void OnTick(const FrameMsgTick & tick) override;
     void OnTime(const FrameMsgTime & time) override;
@@ -182,7 +182,7 @@ private:
     void Drop(u32 code) {
         while (const FrameId child = Living(code)) FrameDestroy(child);
     }
-    FrameId Make(FrameProc proc, u32 code, u32 styles, const void * param = nullptr,
+    FrameId Make(FrameProc proc, u32 code, u32 styles, FrameParam param = nullptr,
                  const char16_t * name = nullptr) {
         return FrameCreate(Id(), styles, code, proc, param, name);
     }
@@ -267,7 +267,7 @@ private:
     void ListenToWindows();
     void ListenToNotices();
     void ListenToParty();
-    void MakeAgentText(FrameProc proc, u32 range, u32 agent, const void * param, u32 styles = 0);
+    void MakeAgentText(FrameProc proc, u32 range, u32 agent, FrameParam param, u32 styles = 0);
     void OnFlagsChanged(const AgentFlagsChanged & flags);
     void OnBubble(const BubbleShow & bubble);
     void OnPlate(const NamePlateCreate & plate);

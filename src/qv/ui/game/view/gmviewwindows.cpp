@@ -31,7 +31,7 @@ static void SavePlace(FrameId frame, PrefWindow pref) {
     PrefSetWindow(pref, place);
 }
 
-FrameId CGmView::OpenWindow(GmWindow window, const void * param) {
+FrameId CGmView::OpenWindow(GmWindow window, FrameParam param) {
     if (!VERIFY(window < GM_WINDOWS)) return FRAME_NONE;
     const GmWindowRow & row = GmWindowGetRow(window);
     if (row.isRemembered) PrefSetWindowVisible(row.pref, true);
@@ -66,7 +66,7 @@ void CGmView::CloseWindow(GmWindow window) {
     Drop(GmWindowCode(window));
 }
 
-void CGmView::ToggleWindow(GmWindow window, const void * param) {
+void CGmView::ToggleWindow(GmWindow window, FrameParam param) {
     if (Window(window))
         CloseWindow(window);
     else

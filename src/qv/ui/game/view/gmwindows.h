@@ -209,9 +209,9 @@ constexpr u32 GM_HEROES = 7;            // with windows of their own
 constexpr u32 GM_TEMPLATE_WINDOWS = 7;  // from GM_WINDOW_TEMPLATE_CODE_EQUIPMENT on
 
 // The frame, or none: it has closed itself. An open one comes to the front; with a param it is made anew.
-FrameId GmViewOpenWindow(FrameId view, GmWindow window, const void * param = nullptr);
+FrameId GmViewOpenWindow(FrameId view, GmWindow window, FrameParam param = nullptr);
 void GmViewCloseWindow(FrameId view, GmWindow window);
-void GmViewToggleWindow(FrameId view, GmWindow window, const void * param = nullptr);
+void GmViewToggleWindow(FrameId view, GmWindow window, FrameParam param = nullptr);
 FrameId GmViewGetWindow(FrameId view, GmWindow window);  // or none
 
 // --- What the view gives to its windows -------------------------------------------------------------

@@ -62,7 +62,7 @@ public:
     }
 
 private:
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & size) override {
         if (const FrameId pulse = Child(CHILD_PULSE)) FrameSetRect(pulse, {0, 0}, size.size);
@@ -154,8 +154,9 @@ void CSigns::OnDraw(const FrameMsgDraw & draw) {
 
 // --- What it shows ----------------------------------------------------------------------------------
 
-void CSigns::OnCreate(const void * param) {
-    m_map = *static_cast<const u32 *>(param);
+void CSigns::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<u32>())) return;
+    m_map = *param.As<u32>();
     if (GmMapGetTravelFlags(m_map) & GM_MAP_TRAVEL_FLAG_TRAVEL) FrameSetCursor(Id(), FRAME_CURSOR_HAND);
     Handle<FrameMsgHitClient>(&CSigns::OnHit);
     Handle<LocationTagSetFar>(&CSigns::OnFar);
@@ -228,7 +229,7 @@ enum Child : u32 {
 
 class CLocationTag final : public UiCtlInstance {
 private:
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & size) override {
         GmPlace place(size);
         place.Add(Child(CHILD_NAME), GM_PLACE_BOTTOM);
@@ -247,9 +248,9 @@ private:
 
 }  // namespace
 
-void CLocationTag::OnCreate(const void * param) {
-    if (!VERIFY(param)) return;
-    m_map = *static_cast<const u32 *>(param);
+void CLocationTag::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<u32>())) return;
+    m_map = *param.As<u32>();
     const u32 flags = GmMapGetTravelFlags(m_map);
     FrameIgnoreMouse(Id());
     if (flags & GM_MAP_TRAVEL_FLAG_NAME) {

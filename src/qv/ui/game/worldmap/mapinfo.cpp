@@ -45,7 +45,7 @@ public:
     }
 
 private:
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnDraw(const FrameMsgDraw & draw) override { GmMapDrawCallout(Id(), draw, m_anchor); }
     bool AddChildren(u32 map);
     bool AddPorts(u32 world);
@@ -119,9 +119,9 @@ bool CMapInfo::AddChildren(u32 map) {
     return true;
 }
 
-void CMapInfo::OnCreate(const void * param) {
-    if (!VERIFY(param)) return;
-    const MapInfoParam & info = *static_cast<const MapInfoParam *>(param);
+void CMapInfo::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<MapInfoParam>())) return;
+    const MapInfoParam & info = *param.As<MapInfoParam>();
     m_anchor = info.anchor;
     if (!AddChildren(info.map)) return;
     When(CHILD_CANCEL, &CMapInfo::OnCancel);

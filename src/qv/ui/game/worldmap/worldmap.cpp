@@ -71,7 +71,7 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
 
 private:
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = measure.limit; }
     void OnRender(const FrameMsgRender &) override { m_view->Draw(), m_view->DrawMarker(); }
@@ -160,7 +160,7 @@ public:
     };
 
 private:
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         m_arrow = std::make_unique<GmSprites>(COMPASS_ART_ARROW);
         FrameIgnoreMouse(Id());
         Handle<Turn>(&CWorldArrow::OnTurn);
@@ -227,8 +227,9 @@ void CWorldMap::CreateParts() {
         if (const FrameId frame = Child(child)) FrameSetDepth(frame, 2);
 }
 
-void CWorldMap::OnCreate(const void * param) {
-    m_world = param ? *static_cast<const u32 *>(param) : 0;
+void CWorldMap::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<u32>())) return;
+    m_world = param ? *param.As<u32>() : 0;
     if (!VERIFY(m_world < WORLDS)) m_world = 0;
     ReadPlace();
     const ConstRect & bounds = ConstWorldGet(m_world).bounds;

@@ -44,7 +44,7 @@ class CPerson final : public PayForm {
         RULES,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnInput(u32 child) override;
     PayPlace Place() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
     i32 Number(u32 list) const { return static_cast<i32>(PayGetChosen(Child(list), 0)); }
@@ -72,7 +72,7 @@ class CLogin final : public PayForm {
     };
     static constexpr u32 RULES = 3;
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnInput(u32 child) override;
     bool IsLoginRight() const;
     bool IsPasswordRight() const;
@@ -85,7 +85,7 @@ class CLogin final : public PayForm {
 
 static constexpr i32 LEAST_AGE = 13;
 
-void CPerson::OnCreate(const void *) {
+void CPerson::OnCreate(FrameParam) {
     constexpr u32 NAME = CTL_EDIT_STYLE_ENABLE_IME, FIRST_YEAR = 1900, DAYS = 31;
     constexpr TextId TEXT_HEADING{40398}, TEXT_BIRTHDAY{34871}, TEXT_COUNTRY{36097}, TEXT_STATE{36096},
         TEXT_OPTIONS[] = {TextId{420}, TextId{421}},
@@ -207,7 +207,7 @@ void PayPersonProc(const FrameMsg & msg) { UiCtlInstanceProc<CPerson>(msg); }
 
 // --- his name and password ------------------------------------------------------------------------------------
 
-void CLogin::OnCreate(const void *) {
+void CLogin::OnCreate(FrameParam) {
     constexpr u32 PASSWORD = CTL_EDIT_STYLE_PASSWORD | CTL_EDIT_STYLE_NO_WHITESPACE,
                   LOGIN = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC, TEXT = CTL_EDIT_STYLE_ENABLE_IME;
     constexpr TextId TEXT_HEADING{40396}, TEXT_NOTE{40395}, TEXT_QUESTION_NOTE{40394}, TEXT_AGREES{40397},

@@ -25,7 +25,7 @@ private:
         CHILD_STATE,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnInput(u32) override { Follow(); }
     PayPlace Place() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
     void Follow();
@@ -39,7 +39,7 @@ private:
 
 }  // namespace
 
-void CAddress::OnCreate(const void *) {
+void CAddress::OnCreate(FrameParam) {
     constexpr u32 NAME = CTL_EDIT_STYLE_ENABLE_IME;
     constexpr TextId TEXT_HEADING{40461}, TEXT_COUNTRY{36097}, TEXT_STATE{36096}, TEXT_OTHER{40399};
     AddText(CHILD_HEADING, TEXT_HEADING, HEADING);

@@ -45,7 +45,7 @@ private:
         CHILD_TYPE,
     };
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnInput(u32 child) override;
 
     void Clear();
@@ -78,7 +78,7 @@ TimeDesc Today() {
 
 }  // namespace
 
-void CCard::OnCreate(const void *) {
+void CCard::OnCreate(FrameParam) {
     constexpr u32 NUMBER = CTL_EDIT_STYLE_NUMERIC, NAME = CTL_EDIT_STYLE_ENABLE_IME;
     constexpr i32 FIRST_START = 2000, YEARS = 20;
     constexpr Field FIELDS[] = {{CHILD_NAME, u"CardName", TextId{34879}, 64, NAME},

@@ -44,7 +44,7 @@ private:
     };
     static constexpr f32 SOON = 1, GONE = 600;  // seconds
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
@@ -86,7 +86,7 @@ bool TakeCart(GcShopCart * taken) {
 
 }  // namespace
 
-void CCheckout::OnCreate(const void *) {
+void CCheckout::OnCreate(FrameParam) {
     constexpr TextId TEXT_NOTE{37711};
     for (const u32 form : {CHILD_CARD, CHILD_ADDRESS}) When(form, &CCheckout::Follow);
     When<ErrorRetry>(CHILD_ERROR, &CCheckout::AskSubtotal);

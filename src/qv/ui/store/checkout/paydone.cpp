@@ -26,7 +26,7 @@ private:
         CHILD_ORDER,
         CHILD_TOTALS,
     };
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
     void Take(const Show & show);
     void GoOn() {
@@ -41,7 +41,7 @@ private:
 
 }  // namespace
 
-void CDone::OnCreate(const void *) {
+void CDone::OnCreate(FrameParam) {
     constexpr TextId TEXT_GO_ON{38394}, TEXT_CLOSE{38393};
     FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_ORDER, CtlTextProc, nullptr, u"Order");
     FrameSubclass(FrameCreate(Id(), 0, CHILD_TOTALS, StoreTotalsProc, nullptr, u"Totals"), StorePanelProc);

@@ -22,7 +22,7 @@ private:
         CHILD_PICTURE,
         CHILD_TEXT,
     };
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnInput(u32 child) override {
         if (child == CHILD_LOGIN || child == CHILD_PASSWORD) Check();
     }
@@ -42,7 +42,7 @@ private:
 
 }  // namespace
 
-void CLink::OnCreate(const void *) {
+void CLink::OnCreate(FrameParam) {
     constexpr TextId TEXT_EXPLAIN{34850}, TEXT_HAS_ONE{34852}, TEXT_NEW{34851};
     AddText(CHILD_TEXT, TEXT_EXPLAIN);
     // One behind the other, or they are no group.

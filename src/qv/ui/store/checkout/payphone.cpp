@@ -37,10 +37,11 @@ private:
         CHILD_NAME,
         CHILD_PRICE,
     };
-    void OnCreate(const void * country) override {
+    void OnCreate(FrameParam country) override {
         constexpr u32 PICTURES[COUNTRIES_SOLD] = {329731, 329733};
         constexpr TextId NAMES[COUNTRIES_SOLD] = {TextId{71949}, TextId{71950}};
-        const u32 index = *static_cast<const u32 *>(country);
+        if (!VERIFY(country.Is<u32>())) return;
+        const u32 index = *country.As<u32>();
         StoreImageCreate(Id(), CHILD_PICTURE, PICTURES[index], {128, 128});
         FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_NAME, CtlTextProc, TextEncode(NAMES[index]));
         FrameCreate(Id(), 0, CHILD_PRICE, StorePriceTextProc);
@@ -72,7 +73,7 @@ public:
 private:
     static constexpr u32 STEPS = 6, TEXTS = 7, CHILD_CLOSE = 14;  // child codes: pictures from 0 on
 
-    void OnCreate(const void * what) override {
+    void OnCreate(FrameParam what) override {
         constexpr TextId NAMES[STEPS] = {TextId{63377}, TextId{63426}, TextId{63427},
                                          TextId{63433}, TextId{63434}, TextId{63435}};
         constexpr u32 STRIP = 327195;
@@ -81,7 +82,7 @@ private:
         for (u32 i = 0; i < STEPS; ++i) {
             StoreImageCreate(Id(), i, STRIP, {83, 60}, {{WIDTH * static_cast<f32>(i), 0}, {WIDTH, HEIGHT}});
             FrameCreate(Id(), 0, TEXTS + i, CtlTextMlProc,
-                        TextEncode(NAMES[i], {{TEXT_STR1, static_cast<const char16_t *>(what)}}));
+                        TextEncode(NAMES[i], {{TEXT_STR1, what.As<char16_t>()}}));
         }
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL | CTLBTN_STYLE_DEFAULT, CHILD_CLOSE,
                     UiCtlBtnProc, TextEncode(TEXT_CLOSE), u"BtnClose");
@@ -141,7 +142,7 @@ private:
     };
     static constexpr u32 LINES = 2, LINKS = 3;
 
-    void OnCreate(const void * country) override;
+    void OnCreate(FrameParam country) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void Reset();
@@ -159,11 +160,12 @@ private:
 
 }  // namespace
 
-void CEntry::OnCreate(const void * country) {
+void CEntry::OnCreate(FrameParam country) {
     constexpr TextId TEXT_PAY{31}, TEXT_HOW{63256},
         TEXT_LINES[LINES] = {TextId{78153}, TextId{63046}},
         TEXT_LINKS[LINKS] = {TextId{63437}, TextId{68152}, TextId{63436}};
-    m_country = *static_cast<const u32 *>(country);
+    if (!VERIFY(country.Is<u32>())) return;
+    m_country = *country.As<u32>();
     StoreImageCreate(Id(), CHILD_PICTURE, 329739, {128, 128});
     StoreImageCreate(Id(), CHILD_SIGN, 329737, {222, 27}, {{0, 0}, {0.8671875f, 0.84375f}});
     StoreImageCreate(Id(), CHILD_SIGN_2, 329735, {128, 44}, {{0, 0}, {1, 0.6875f}});
@@ -302,7 +304,7 @@ private:
     };
     static constexpr Coord2f TILE = {150, 200};
 
-    void OnCreate(const void *) override;
+    void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
@@ -324,7 +326,7 @@ private:
 
 }  // namespace
 
-void CPhone::OnCreate(const void *) {
+void CPhone::OnCreate(FrameParam) {
     constexpr const char16_t * NAMES[] = {u"Country0", u"Country1", u"Entry0", u"Entry1"};
     for (u32 country = 0; country < COUNTRIES_SOLD; ++country) {
         const FrameId tile =

@@ -103,7 +103,7 @@ protected:
     }
     ~AgentTextFrames() override { FrameDestroy(m_view); }
 
-    FrameId Make(FrameProc proc, const void * param) { return FrameCreate(m_view, 0, ++m_code, proc, param); }
+    FrameId Make(FrameProc proc, FrameParam param) { return FrameCreate(m_view, 0, ++m_code, proc, param); }
     FrameId MakePlate(u32 agent, const char16_t * name, const char16_t * more = nullptr) {
         const NamePlate plate = {agent,      true, Plain(name),     more ? -4 : -6,
                                  0xFFA0FFA0, 0,    more != nullptr, more ? Plain(more) : nullptr,

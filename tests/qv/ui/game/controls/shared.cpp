@@ -91,10 +91,10 @@ class CIcon final : public GmIconBtn<ICONS> {
 };
 
 class CRow final : public GmRow {
-    void OnCreate(const void * name) override {
+    void OnCreate(FrameParam name) override {
         GmRow::OnCreate(name);
         FrameCreate(Id(), 0, CHILD_ICON, UiCtlInstanceProc<CIcon>);
-        FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, GmQuote(static_cast<const char16_t *>(name)));
+        FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, GmQuote(name.As<char16_t>()));
     }
     void Place(GmPlace & place) {
         place.Add(Child(CHILD_ICON), GM_PLACE_LEFT);

@@ -38,7 +38,7 @@ const CodedChar * CharCliAgentGetName(u32) { return TextEncode(TEXT_PLAIN, {{TEX
 namespace {
 
 class CView final : public UiCtlInstance {  // does what the game view does with what its windows want
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
         Listen<ItemEquip>(&CView::OnEquip);
         Listen<ItemMove>(&CView::OnMove);

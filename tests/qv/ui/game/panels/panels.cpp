@@ -19,7 +19,7 @@ struct Panels : GameBench {
         Player().Send(MissionTellInstance{.map = TOWN, .ownMap = TOWN, .kind = MISSION_MAP_OUTPOST});
         Answer();
     }
-    FrameId Open(FrameProc proc, const Coord2f & size, const void * param = nullptr) {
+    FrameId Open(FrameProc proc, const Coord2f & size, FrameParam param = nullptr) {
         const FrameId panel = FrameCreate(FRAME_ROOT, 0, 1, proc, param);
         FrameSetRect(panel, {100, 100}, size);
         Run(600);

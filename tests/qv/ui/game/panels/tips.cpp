@@ -21,7 +21,7 @@ TEST(ItemTips, SayWhatThereIsAndFollowIt) {
     const GmTipItemPair pair = {{sword, ThingOf(bench, GAME_ITEM_SHIELD)}};
     const struct {
         FrameProc proc;
-        const void * param;
+        FrameParam param;
         const char * says;  // the last line of its last text
     } TIPS[] = {{GmTipItemProc, &thing, "gold"},
                 {GmTipItemUnlockProc, &unlock, ""},

@@ -7,7 +7,7 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include "testlib/player/gamebench.h"
 
-static FrameId Open(GameBench & bench, FrameProc proc, const Coord2f & size, const void * param = nullptr) {
+static FrameId Open(GameBench & bench, FrameProc proc, const Coord2f & size, FrameParam param = nullptr) {
     const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, proc, param);
     FrameSetRect(window, {40, 40}, size);
     bench.Settle();

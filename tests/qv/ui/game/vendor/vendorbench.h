@@ -13,7 +13,7 @@
 #include "testlib/test.h"
 
 class VendorView final : public UiCtlInstance {  // opens the window as the game view does
-    void OnCreate(const void *) override {
+    void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
         Listen<ServiceOffered>(&VendorView::OnOffer);
     }

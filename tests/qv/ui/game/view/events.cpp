@@ -37,12 +37,12 @@
 #include <cmath>
 
 // Something that each window can show.
-static const void * ParamOf(GmWindow window) {
+static FrameParam ParamOf(GmWindow window) {
     const u32 own = CharCliAgentGetControlled(), someone = AvTargetNearest(AV_TYPE_CHAR);
     static u32 s_item, s_boss, s_skill = 1;
     s_item = ItemCliInventoryListItems(ItemCliInventoryGetPlayer(), 1).front();
     s_boss = someone;
-    const auto Keep = []<class M>(const M & param) -> const void * {
+    const auto Keep = []<class M>(const M & param) -> FrameParam {
         static M s_param;
         s_param = param;
         return &s_param;
@@ -95,6 +95,17 @@ TEST(GameView, OpensEachWindowByItsRow) {
         GmViewCloseWindow(view, window);
         EXPECT_FALSE(GmViewGetWindow(view, window));
         if (row.isRemembered) EXPECT_FALSE(PrefGetWindowVisible(row.pref));
+    }
+}
+
+// Who gives a window something else than it shows hears of it, and the window stays empty.
+TEST(GameView, AWindowTakesNothingForeign) {
+    Player player;
+    const FrameId view = EnterTown(player);
+    const u32 number = 7;
+    for (const GmWindow window : {GM_WINDOW_SALVAGE, GM_WINDOW_DYE, GM_WINDOW_TRADE, GM_WINDOW_STORAGE}) {
+        EXPECT_VERIFY(GmViewOpenWindow(view, window, &number));
+        GmViewCloseWindow(view, window);
     }
 }
 

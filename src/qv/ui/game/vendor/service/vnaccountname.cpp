@@ -43,10 +43,10 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
 private:
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_TYPE{58768};
         constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
-        m_name = static_cast<const char16_t *>(param);
+        m_name = param.As<char16_t>();
         FrameCreate(Id(), 0, CHILD_TEXT, CtlTextMlProc, TextEncode(TEXT_TYPE, {{TEXT_STR1, m_name.c_str()}}));
         FrameCreate(Id(),
                     CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_MULTIWORD |
@@ -103,7 +103,7 @@ public:
     CAccountName() : VnTab(SERVICE_ACCOUNT_NAME) {}
 
 private:
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void Fill();
     void ShowButton();
     void OnActed(const ListActed & name) {
@@ -136,7 +136,7 @@ private:
     std::u16string m_asked;
 };
 
-void CAccountName::OnCreate(const void * param) {
+void CAccountName::OnCreate(FrameParam param) {
     constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
     constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM;
     static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 50, TOP},

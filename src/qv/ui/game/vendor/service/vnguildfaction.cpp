@@ -45,7 +45,7 @@ public:
     CGuildFaction() : GmPlacedOn(SERVICE_GUILD_FACTION) {}
 
 private:
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void Show();
     void OnGive() {
         if (!IsNameTyped()) return;
@@ -75,12 +75,12 @@ private:
     char16_t m_name[PUBLIC_NAME_CHARS] = {};  // the player's character
 };
 
-void CGuildFaction::OnCreate(const void * param) {
+void CGuildFaction::OnCreate(FrameParam param) {
     constexpr TextId TEXT_GIVE{1010}, TEXT_HINT{1009}, TEXT_EXIT{967};
     constexpr u32 EDIT = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_LOWER_CASE |
                          CTL_EDIT_STYLE_UPPER_CASE;
-    if (!VERIFY(param)) return;
-    m_faction = static_cast<const ServiceOffer *>(param)->faction;
+    if (!VERIFY(param.Is<ServiceOffer>())) return;
+    m_faction = param.As<ServiceOffer>()->faction;
     if (!VERIFY(m_faction < ArrayLength(FACTIONS))) return;
     VnTab::OnCreate(param);
     if (const char16_t * name = CharCliPlayerGetCharName(MissionCliGetPlayerId()))

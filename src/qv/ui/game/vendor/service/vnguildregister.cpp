@@ -33,9 +33,9 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
 private:
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        m_price = static_cast<const ServiceOffer *>(param)->price;
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<ServiceOffer>())) return;
+        m_price = param.As<ServiceOffer>()->price;
         VnTab::OnCreate(param);
         When(CHILD_REGISTER, &CGuildRegister::OnRegister);
         When(CHILD_EXIT, &CGuildRegister::Exit);

@@ -76,7 +76,7 @@ class CServiceRow final : public GmRow {
         CHILD_PRICE,
     };
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_OWNED{981};
         constexpr u32 STYLES = CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE;
         GmRow::OnCreate(param);
@@ -127,7 +127,7 @@ public:
     CGuildServices() : VnTab(SERVICE_GUILD_SERVICES) {}
 
 private:
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void AddServices(u32 offered);
     void Show();
     void ShowButton(u32 service);
@@ -149,7 +149,7 @@ private:
     u32 m_asked = GUILD_SERVICES;
 };
 
-void CGuildServices::OnCreate(const void * param) {
+void CGuildServices::OnCreate(FrameParam param) {
     constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
     constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM, WIDE = LOW | FRAME_FORM_LEFT;
     constexpr FrameFormBits LEFT = FRAME_FORM_LEFT | FRAME_FORM_BOTTOM;
@@ -169,8 +169,8 @@ void CGuildServices::OnCreate(const void * param) {
         {CHILD_NAME, nullptr, CtlTextProc},
         {CHILD_ABOUT, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ABOUT},
         {CHILD_SERVICES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
-    if (!VERIFY(param)) return;
-    const auto & offer = *static_cast<const ServiceOffer *>(param);
+    if (!VERIFY(param.Is<ServiceOffer>())) return;
+    const auto & offer = *param.As<ServiceOffer>();
     m_owned = offer.guildOwned;
     VnTab::OnCreate(param);
     if (!CreateChildren(CHILDREN)) return;

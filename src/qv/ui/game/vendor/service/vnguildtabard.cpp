@@ -32,9 +32,9 @@ public:
     CGuildTabard() : VnTab(SERVICE_GUILD_TABARD) {}
 
 private:
-    void OnCreate(const void * param) override {
-        if (!VERIFY(param)) return;
-        m_price = static_cast<const ServiceOffer *>(param)->price;
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<ServiceOffer>())) return;
+        m_price = param.As<ServiceOffer>()->price;
         VnTab::OnCreate(param);
         When(CHILD_ZOOM, &CGuildTabard::OnZoom);
         When(CHILD_BUY, &CGuildTabard::OnBuy);

@@ -37,7 +37,7 @@ private:
         {CHILD_SKILLS, u"ListStock", GmSkillListProc},
         {CHILD_COST, u"TxtCost", CtlTextMlProc}};
 
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void AddSkills(const ServiceOffer & offer);
     void ShowTitle();
     void ShowCost();
@@ -60,13 +60,13 @@ private:
     u32 m_asked = 0;  // a skill
 };
 
-void CLearnSkill::OnCreate(const void * param) {
-    if (!VERIFY(param)) return;
+void CLearnSkill::OnCreate(FrameParam param) {
+    if (!VERIFY(param.Is<ServiceOffer>())) return;
     VnTab::OnCreate(param);
     if (!CreateChildren(CHILDREN, u"VnLearnSkill")) return;
     GmSkillListSetKind(Child(CHILD_SKILLS), GM_SKILL_LIST_LEARN);
     GmSkillListSetAgent(Child(CHILD_SKILLS), CharCliAgentGetControlled());
-    AddSkills(*static_cast<const ServiceOffer *>(param));
+    AddSkills(*param.As<ServiceOffer>());
     ShowTitle();
     ShowCost();
     When(CHILD_LEARN, &CLearnSkill::OnLearn);

@@ -51,12 +51,12 @@ namespace {
 
 class CPicker : public UiCtlInstance {
 protected:
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         Handle<VnTabardShuffle>(&CPicker::Shuffle);
         Handle<VnTabardGet>(&CPicker::OnGet);
         Handle<VnTabardSet>(&CPicker::OnSet);
         Build();
-        if (param && !IsGone()) Load(*static_cast<const GuildTabard *>(param));
+        if (const auto * tabard = param.As<GuildTabard>(); tabard && !IsGone()) Load(*tabard);
     }
     void Changed() { Notify(VnTabardChanged{}); }
 

@@ -41,7 +41,7 @@ class CHeroRow final : public GmRow {
         CHILD_COST,
     };
 
-    void OnCreate(const void * param) override {
+    void OnCreate(FrameParam param) override {
         constexpr u32 STYLES = CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE;
         GmRow::OnCreate(param);
         FrameCreate(Id(), STYLES, CHILD_NAME, CtlTextProc);
@@ -93,7 +93,7 @@ public:
     CUnlockHero() : VnTab(SERVICE_UNLOCK_HERO) {}
 
 private:
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnHeroes(const ServiceHeroes & heroes);
     void OnUnlock();
     void OnDone() override { m_offers[m_asked].isUnlocked = true; }
@@ -111,7 +111,7 @@ private:
     u32 m_asked = 0;
 };
 
-void CUnlockHero::OnCreate(const void * param) {
+void CUnlockHero::OnCreate(FrameParam param) {
     constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
     constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM, WIDE = LOW | FRAME_FORM_LEFT;
     constexpr FrameFormBits LEFT = FRAME_FORM_LEFT | FRAME_FORM_BOTTOM;

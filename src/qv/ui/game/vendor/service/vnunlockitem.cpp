@@ -59,7 +59,7 @@ public:
     CUnlockItem() : VnTab(SERVICE_UNLOCK_ITEM, VN_SOUND_BUY) {}
 
 private:
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void OnItems(const ServiceItems & items);
     void OnReplaced(const ServiceItemReplaced & replaced);
     void OnUnlock();
@@ -83,7 +83,7 @@ private:
     u32 m_chosen = 0;
 };
 
-void CUnlockItem::OnCreate(const void * param) {
+void CUnlockItem::OnCreate(FrameParam param) {
     constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
     constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM, WIDE = LOW | FRAME_FORM_LEFT;
     constexpr u32 BTN = 28, STEP = 31;

@@ -35,7 +35,7 @@ public:
     CUnlockSkill() : VnTab(SERVICE_UNLOCK_SKILL, VN_SOUND_BUY) {}
 
 private:
-    void OnCreate(const void * param) override;
+    void OnCreate(FrameParam param) override;
     void ShowProfession(u32 profession);
     void Show();
     void OnSkills(const ServiceSkills & skills);
@@ -51,7 +51,7 @@ private:
     static u32 CostOf(VnUnlock type) { return type == VN_UNLOCK_ELITE ? 3000 : 1000; }
 };
 
-void CUnlockSkill::OnCreate(const void * param) {
+void CUnlockSkill::OnCreate(FrameParam param) {
     constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
     constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM, WIDE = LOW | FRAME_FORM_LEFT;
     constexpr FrameFormBits BTN = FRAME_FORM_LEFT | FRAME_FORM_TOP;
