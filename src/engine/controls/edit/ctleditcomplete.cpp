@@ -99,7 +99,8 @@ void CtlEditComplete::Set(const Texts & texts) {
 void CtlEditComplete::AddItem(const Candidates::value_type & candidate) const {
     constexpr u32 STYLES = CTLTEXTSELECTABLE_STYLE_ON_RELEASE | CTLTEXTSELECTABLE_STYLE_SINGLE_LINE |
                            CTLTEXTSELECTABLE_STYLE_HOVER | FRAME_STYLE_HIDDEN;
-    CtlFrameListAddItem(List(), STYLES, candidate.second.code, AskList().item, candidate.first.c_str());
+    CtlFrameListAddItem(List(), STYLES, candidate.second.code, AskList().item,
+                        reinterpret_cast<const CodedChar *>(candidate.first.c_str()));
 }
 
 void CtlEditComplete::Open() {
