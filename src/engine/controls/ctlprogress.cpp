@@ -10,15 +10,6 @@
 
 namespace {
 
-class CtlProgress;
-using GetValue = CtlMsg<CtlProgress, 70, u32>;
-using GetMax = CtlMsg<CtlProgress, 71, u32>;
-using SetValue = CtlMsg<CtlProgress, 72, u32>;
-using SetRate = CtlMsg<CtlProgress, 73, f32>;
-using SetMax = CtlMsg<CtlProgress, 74, u32>;
-using SetPercent = CtlMsg<CtlProgress, 75, u32>;
-using SetCodedText = CtlMsg<CtlProgress, 76, const CodedChar *>;
-
 constexpr u32 AUTO_TEXT_STYLES = CTLPROGRESS_STYLE_PERCENT | CTLPROGRESS_STYLE_VALUES;
 
 class CtlProgress : public CtlInstance {
@@ -26,13 +17,20 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
 
+    u32 Value() const { return m_value; }
+    u32 Max() const { return m_max; }
+    void SetValue(u32 value) { Change(&m_value, value); }
+    void SetMax(u32 max) { Change(&m_max, max); }
+    void SetPercent(u32 percent) {
+        SetValue(static_cast<u32>(std::min(u64{percent} * m_max / 100, u64{~0u})));
+    }
+    void SetRate(f32 perSecond);
+    void SetText(const CodedChar * codedText);
+
 private:
-    bool OnControlMessage(const FrameMsg & msg);  // false: it is none
     void OnDraw(const FrameMsgDraw & draw);
     void DrawBar(const CtlProgressMsgDraw & bar) const;
     void Advance(f32 seconds);
-    void SetRateTo(f32 perSecond);
-    void SetText(const CodedChar * codedText);
     void Change(u32 * stored, u32 value);
     void Clear(u32 parts) const { FrameSend(Id(), CtlProgressMsgClear{parts}); }
     bool HasAutoText() const { return FrameTestStyles(Id(), AUTO_TEXT_STYLES) != 0; }
@@ -109,7 +107,7 @@ void CtlProgress::Change(u32 * stored, u32 value) {
         Clear(CTLPROGRESS_CLEAR_FILL | (HasAutoText() ? u32{CTLPROGRESS_CLEAR_TEXT} : 0));
 }
 
-void CtlProgress::SetRateTo(f32 perSecond) {
+void CtlProgress::SetRate(f32 perSecond) {
     if (!VERIFY(std::isfinite(perSecond)) || !CtlChange(&m_rate, perSecond)) return;
     m_carry = 0;
     if (m_rate) FrameSubscribe<FrameMsgTime>(Id());  // and stays so: a skin above may listen too
@@ -123,7 +121,7 @@ void CtlProgress::Advance(f32 seconds) {
     m_carry -= steps;
     if (steps || value != m_value) Change(&m_value, m_rate > 0 ? value + steps : value - steps);
     if (steps != room) return;
-    SetRateTo(0);
+    SetRate(0);
     Notify(ProgressDone{});
 }
 
@@ -133,25 +131,6 @@ void CtlProgress::SetText(const CodedChar * codedText) {
 }
 
 // --- messages -----------------------------------------------------------------------------------------
-
-bool CtlProgress::OnControlMessage(const FrameMsg & msg) {
-    switch (msg.id) {
-    case GetValue::ID: msg.Data<GetValue>().value = m_value; return true;
-    case GetMax::ID: msg.Data<GetMax>().value = m_max; return true;
-    case SetValue::ID: Change(&m_value, msg.Data<SetValue>().value); return true;
-    case SetRate::ID: SetRateTo(msg.Data<SetRate>().value); return true;
-    case SetMax::ID: Change(&m_max, msg.Data<SetMax>().value); return true;
-    case SetPercent::ID:
-        Change(&m_value,
-               static_cast<u32>(std::min(u64{msg.Data<SetPercent>().value} * m_max / 100, u64{~0u})));
-        return true;
-    case SetCodedText::ID: SetText(msg.Data<SetCodedText>().value); return true;
-    case CtlProgressMsgText::ID: FrameContentAddText(Id(), msg.Data<CtlProgressMsgText>().text); return true;
-    case CtlProgressMsgDraw::ID: DrawBar(msg.Data<CtlProgressMsgDraw>()); return true;
-    case CtlProgressMsgClear::ID: ClearParts(Id(), msg.Data<CtlProgressMsgClear>().parts); return true;
-    }
-    return false;
-}
 
 void CtlProgress::OnMessage(const FrameMsg & msg) {
     constexpr f32 LINES = 1.5f;
@@ -175,20 +154,25 @@ void CtlProgress::OnMessage(const FrameMsg & msg) {
         return;
     case FrameMsgTime::ID: Advance(msg.Data<FrameMsgTime>().seconds); return;
     case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); return;
-    default:
-        if (OnControlMessage(msg)) return;
+    case CtlProgressMsgText::ID: return FrameContentAddText(Id(), msg.Data<CtlProgressMsgText>().text);
+    case CtlProgressMsgDraw::ID: return DrawBar(msg.Data<CtlProgressMsgDraw>());
+    case CtlProgressMsgClear::ID: return ClearParts(Id(), msg.Data<CtlProgressMsgClear>().parts);
     }
     FrameCallBaseProc(msg);
 }
 
 void CtlProgressProc(const FrameMsg & msg) { CtlInstanceProc<CtlProgress>(msg); }
 
-void CtlProgressSetValue(FrameId progress, u32 value) { FrameSend(progress, SetValue{value}); }
-void CtlProgressSetMax(FrameId progress, u32 max) { FrameSend(progress, SetMax{max}); }
-void CtlProgressSetPercent(FrameId progress, u32 percent) { FrameSend(progress, SetPercent{percent}); }
-void CtlProgressSetRate(FrameId progress, f32 perSecond) { FrameSend(progress, SetRate{perSecond}); }
-void CtlProgressSetCodedText(FrameId progress, const CodedChar * codedText) {
-    FrameSend(progress, SetCodedText{codedText});
+void CtlProgressSetValue(FrameId progress, u32 value) { CtlCall(progress, &CtlProgress::SetValue, value); }
+void CtlProgressSetMax(FrameId progress, u32 max) { CtlCall(progress, &CtlProgress::SetMax, max); }
+void CtlProgressSetPercent(FrameId progress, u32 percent) {
+    CtlCall(progress, &CtlProgress::SetPercent, percent);
 }
-u32 CtlProgressGetValue(FrameId progress) { return FrameAsk<GetValue>(progress).value; }
-u32 CtlProgressGetMax(FrameId progress) { return FrameAsk<GetMax>(progress).value; }
+void CtlProgressSetRate(FrameId progress, f32 perSecond) {
+    CtlCall(progress, &CtlProgress::SetRate, perSecond);
+}
+void CtlProgressSetCodedText(FrameId progress, const CodedChar * codedText) {
+    CtlCall(progress, &CtlProgress::SetText, codedText);
+}
+u32 CtlProgressGetValue(FrameId progress) { return CtlCall(progress, &CtlProgress::Value); }
+u32 CtlProgressGetMax(FrameId progress) { return CtlCall(progress, &CtlProgress::Max); }

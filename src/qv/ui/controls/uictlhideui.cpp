@@ -15,17 +15,13 @@ static constexpr u32 INPUTS[] = {EVENT_KEY_DOWN, EVENT_MOUSE_DOWN, EVENT_MOUSE_M
 
 namespace {
 
-struct ArmMsg {
-    static constexpr u32 ID = FRAME_MSG_EX + 0x100;  // behind the button's own
-    bool isArmed;
-};
-
 class CHideUi final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         *query.styles |= CTLBTN_STYLE_TOGGLE;
         query.baseProc = UiCtlBtnProc;
     }
+    void Arm(bool isArmed);
 
 private:
     void OnCreate(FrameParam) override;
@@ -33,9 +29,7 @@ private:
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnTime(const FrameMsgTime & time) override;
     void OnOwnNotify(FrameMsgNotify & msg) override;
-    void OnArm(const ArmMsg & msg) { Arm(msg.isArmed); }
 
-    void Arm(bool isArmed);
     void Rest();  // the player does something: it counts from the start, in a moment
     void Hide(bool isHidden);
     void ShowCaption();
@@ -58,13 +52,12 @@ private:
 void UiCtlHideUiProc(const FrameMsg & msg) { UiCtlInstanceProc<CHideUi>(msg); }
 void UiCtlHideUiArm(FrameId btn, bool isArmed) {
     CtlBtnSetChecked(btn, isArmed);
-    FrameSend(btn, ArmMsg{isArmed});
+    CtlCall(btn, &CHideUi::Arm, isArmed);
 }
 
 void CHideUi::OnCreate(FrameParam) {
     if (s_instance) FrameDestroy(s_instance->Id());
     s_instance = this;
-    Handle<ArmMsg>(&CHideUi::OnArm);
     ShowCaption();
 }
 

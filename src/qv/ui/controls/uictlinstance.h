@@ -28,8 +28,11 @@
 //     FrameCreate(parent, 0, CHILD_DROP_GOLD, UiCtlInstanceProc<CInvDropGold>);
 //
 // The window's function runs first; then the message goes on to the class that the window stands on. Who needs its
-// answer first, or does not want it to hear of the message, says so with CallBase and KeepFromBase. Messages of
-// controls that the window handles with Handle end there, as the class below has others of the same number.
+// answer first, or does not want it to hear of the message, says so with CallBase and KeepFromBase.
+//
+// What others tell it and ask it is a method, which they call by CtlCall (ctlinstance.h). A message, a struct with a
+// number, is for what several kinds of frames answer. One that the window handles with Handle ends there, as the class
+// below has others of the same number.
 //
 // Any handler may destroy its own window, and whoever it calls may. The object stays until its functions have returned,
 // but its frame is gone: who goes on asks IsGone.
@@ -55,8 +58,6 @@ struct UiEvents {};  // that one function hears
 
 class UiCtlInstance : public CtlInstance {
 public:
-    virtual ~UiCtlInstance() = default;
-
     // For all windows of a class; a class that has its own hides these, as it does OnClass.
     static void OnClassInit() {}  // makes what all of them share
     static void OnClassShutdown() {}

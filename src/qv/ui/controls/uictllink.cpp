@@ -27,57 +27,52 @@ static constexpr struct {
     {51, TextId{87523}},
 };
 
-struct LinkMsg {
-    static constexpr u32 ID = FRAME_MSG_EX + 0x100;  // behind the text button's own
-    u32 link;
+static bool IsLink(u32 link) { return VERIFY(link < UI_LINKS); }
+
+namespace {
+
+class CUrl final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        const u32 link = query.createParam.Or<u32>(UI_LINKS);
+        query.baseProc = CtlTextBtnProc;
+        query.baseParam = IsLink(link) ? TextEncode(LINKS[link].text) : nullptr;
+    }
+    void SetLink(u32 link) {
+        if (!IsLink(link)) return;
+        m_link = link;
+        CtlTextBtnSetCodedText(Id(), TextEncode(LINKS[link].text));
+    }
+
+private:
+    void OnCreate(FrameParam link) override { m_link = link.Or<u32>(UI_LINKS); }
+    void OnOwnNotify(FrameMsgNotify & msg) override {
+        if (msg.notify.Is<BtnClicked>() && IsLink(m_link)) UiOpenUrlId(LINKS[m_link].url);
+    }
+
+    u32 m_link = UI_LINKS;
 };
 
-static bool IsLink(uptr link) { return VERIFY(link < UI_LINKS); }
+}  // namespace
 
-void UiCtlUrlProc(const FrameMsg & msg) {
-    switch (msg.id) {
-    case FrameMsgClassQuery::ID: {
-        auto & query = msg.Data<FrameMsgClassQuery>();
-        const u32 * link = query.createParam.As<u32>();
-        query.baseProc = CtlTextBtnProc;
-        query.baseParam = link && IsLink(*link) ? TextEncode(LINKS[*link].text) : nullptr;
-        return;
-    }
-    case FrameMsgCreate::ID: {
-        const u32 * link = msg.Data<FrameMsgCreate>().param.As<u32>();
-        *msg.param = link ? *link : UI_LINKS;
-        return;
-    }
-    case FrameMsgNotify::ID:
-        if (msg.Data<FrameMsgNotify>().notify.Is<BtnClicked>() && IsLink(*msg.param))
-            UiOpenUrlId(LINKS[*msg.param].url);
-        break;
-    case LinkMsg::ID: {
-        const u32 link = msg.Data<LinkMsg>().link;
-        if (!IsLink(link)) return;
-        *msg.param = link;
-        CtlTextBtnSetCodedText(msg.frame, TextEncode(LINKS[link].text));
-        return;
-    }
-    }
-    FrameCallBaseProc(msg);
-}
-
-void UiCtlUrlSetLink(FrameId btn, u32 link) { FrameSend(btn, LinkMsg{link}); }
+void UiCtlUrlProc(const FrameMsg & msg) { UiCtlInstanceProc<CUrl>(msg); }
+void UiCtlUrlSetLink(FrameId btn, u32 link) { CtlCall(btn, &CUrl::SetLink, link); }
 
 // --- pages about the game
 
 namespace {
 
-struct PageMsg {
-    static constexpr u32 ID = FRAME_MSG_EX;
-    u32 urlId;
-    const char * page;  // of the wiki, encoded; "" for none
-};
-
 constexpr u32 CHILD_TEXT = 0;
 
 class CWebLink final : public UiCtlInstance {
+public:
+    void SetPage(u32 urlId, const char * page) {  // of the wiki, encoded; "" for none
+        m_urlId = urlId;
+        m_page = page;
+        ShowTip();
+    }
+
+private:
     static constexpr u32 URL_GAME = 4;
     static constexpr FrameMargins TEXT_AT =
         FRAME_MARGIN_LEFT | FRAME_MARGIN_FILL_HEIGHT | FRAME_MARGIN_USE_WIDTH;
@@ -88,9 +83,8 @@ class CWebLink final : public UiCtlInstance {
         CreateChildren(CHILDREN);
         When(CHILD_TEXT, &CWebLink::OnPressed);
         When(CHILD_TEXT, &CWebLink::OnDecoded);
-        Handle<PageMsg>(&CWebLink::OnPage);
         FrameSubscribe<FrameMsgLanguage>(Id());
-        OnPage({URL_GAME, ""});
+        ShowTip();
     }
     void OnLanguage(const FrameMsgLanguage &) override { ShowTip(); }  // the page is another one, too
     void OnSize(const FrameMsgSize & msg) override {
@@ -103,11 +97,6 @@ class CWebLink final : public UiCtlInstance {
         if (FrameTestStyles(Id(), UI_WEB_LINK_SPACED)) msg.size.y += SPACE;
     }
 
-    void OnPage(const PageMsg & msg) {
-        m_urlId = msg.urlId;
-        m_page = msg.page;
-        ShowTip();
-    }
     void OnPressed() {
         char url[URL_CHARS];
         UrlGetPage(m_urlId, m_page.c_str(), ArrayLength(url), url);
@@ -139,11 +128,11 @@ void UiCtlWebLinkProc(const FrameMsg & msg) { UiCtlInstanceProc<CWebLink>(msg); 
 static void SetPage(FrameId link, const char * kind, u32 number) {
     char page[64];
     StrPrintfA(page, ArrayLength(page), "%s%u", kind, number);
-    FrameSend(link, PageMsg{URL_ID_WIKI_SEARCH, page});
+    CtlCall(link, &CWebLink::SetPage, URL_ID_WIKI_SEARCH, page);
 }
 
 void UiCtlWebLinkSetUrl(FrameId link, u32 urlId) {
-    if (VERIFY(urlId != URL_ID_NONE && urlId < URL_IDS)) FrameSend(link, PageMsg{urlId, ""});
+    if (VERIFY(urlId != URL_ID_NONE && urlId < URL_IDS)) CtlCall(link, &CWebLink::SetPage, urlId, "");
 }
 void UiCtlWebLinkSetQuest(FrameId link, u32 quest) {
     if (VERIFY(quest < QUESTS)) SetPage(link, "Game_link:Quest_", quest);
@@ -173,7 +162,7 @@ void UiCtlWebLinkSetGuild(FrameId link, const char16_t * name) {
     std::replace(utf8, utf8 + std::strlen(utf8), ' ', '_');
     StrCopyA(page, KIND, ArrayLength(page));
     UrlEncode(page + KIND_CHARS, utf8, ArrayLength(page) - KIND_CHARS);
-    FrameSend(link, PageMsg{URL_ID_WIKI_SEARCH, page});
+    CtlCall(link, &CWebLink::SetPage, URL_ID_WIKI_SEARCH, page);
 }
 
 void UiCtlWebLinkSetText(FrameId link, const CodedChar * text) {

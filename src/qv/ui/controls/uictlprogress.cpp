@@ -18,12 +18,6 @@
 
 namespace {
 
-template <u32 Id, class T>
-struct Msg {  // one for each function of the header
-    static constexpr u32 ID = Id;
-    T value;
-};
-
 class CBar : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlProgressProc; }
@@ -73,9 +67,6 @@ static UiBarFill s_actions[SKIN_ACTIONS] = {{SKIN_ACTION[0], SKIN_ACTION_FILL},
 
 namespace {
 
-using ActionSkinMsg = Msg<82, UiActionSkin>;
-using ActionFlashMsg = Msg<80, bool>;
-
 class CAction final : public CBar {
 public:
     static void OnClassInit() {
@@ -85,6 +76,9 @@ public:
         for (UiBarFill & fill : s_actions) fill.Close();
     }
 
+    void SetSkin(UiActionSkin skin);
+    void Flash(bool isDone);
+
 private:
     void OnCreate(FrameParam) override;
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {4, 2, 4, 2}; }
@@ -93,18 +87,16 @@ private:
     void OnBar(const CtlProgressMsgDraw & bar);
     void OnClear(const CtlProgressMsgClear & clear);
     void OnOpacity(const FrameMsgOpacity & msg);
-    void OnSkin(const ActionSkinMsg & msg);
-    void OnFlash(const ActionFlashMsg & msg);
 
     void DrawFill(const CtlProgressMsgDraw & bar, UiActionSkin skin, FrameLayer layer, UiModels * models);
     void ShowOpacity();
 
-    static constexpr f32 FADE = 0.3f, FLASH_RISE = 0.2f, FLASH = 1.2f;
+    static constexpr f32 FADE = 0.3f, FLASH_RISE = 0.2f, FLASH_SECONDS = 1.2f;
 
     UiActionSkin m_skin = UI_ACTION_PLAIN;
     UiActionSkin m_before = UI_ACTION_PLAIN;
-    f32 m_fade = 0;       // seconds that `m_before` is still seen
-    f32 m_flash = FLASH;  // seconds since it began
+    f32 m_fade = 0;               // seconds that `m_before` is still seen
+    f32 m_flash = FLASH_SECONDS;  // seconds since it began
     bool m_isFlashDone = false;
     f32 m_opacity = 1;
     UiModels m_fill, m_fillBefore, m_text, m_rim, m_flashModels;
@@ -117,8 +109,6 @@ void CAction::OnCreate(FrameParam) {
     Handle<CtlProgressMsgDraw>(&CAction::OnBar);
     Handle<CtlProgressMsgClear>(&CAction::OnClear);
     Handle<FrameMsgOpacity>(&CAction::OnOpacity);
-    Handle<ActionSkinMsg>(&CAction::OnSkin);
-    Handle<ActionFlashMsg>(&CAction::OnFlash);
 }
 
 void CAction::OnClear(const CtlProgressMsgClear & clear) {
@@ -131,37 +121,37 @@ void CAction::OnOpacity(const FrameMsgOpacity & msg) {
     ShowOpacity();
 }
 
-void CAction::OnSkin(const ActionSkinMsg & msg) {
-    if (!VERIFY(msg.value <= UI_ACTION_PLAIN) || msg.value == m_skin) return;
-    m_before = std::exchange(m_skin, msg.value);
+void CAction::SetSkin(UiActionSkin skin) {
+    if (!VERIFY(skin <= UI_ACTION_PLAIN) || skin == m_skin) return;
+    m_before = std::exchange(m_skin, skin);
     m_fade = m_before == UI_ACTION_PLAIN || m_skin == UI_ACTION_PLAIN ? 0 : FADE;
     if (m_fade > 0) FrameSubscribe<FrameMsgTime>(Id());
     Clear(FILLS);
 }
 
-void CAction::OnFlash(const ActionFlashMsg & msg) {
-    m_isFlashDone = msg.value;
+void CAction::Flash(bool isDone) {
+    m_isFlashDone = isDone;
     m_flash = 0;
     FrameSubscribe<FrameMsgTime>(Id());
     Clear(FrameLayerBit(FRAME_LAYER_TOP));
 }
 
 void CAction::OnTime(const FrameMsgTime & time) {
-    if (m_fade <= 0 && m_flash >= FLASH) return;
+    if (m_fade <= 0 && m_flash >= FLASH_SECONDS) return;
     if (m_fade > 0) {
         m_fade = std::max(0.0f, m_fade - time.seconds);
         if (m_fade == 0) Clear(FILLS);
     }
-    if (m_flash < FLASH) {
+    if (m_flash < FLASH_SECONDS) {
         m_flash += time.seconds;
-        if (m_flash >= FLASH) Clear(FrameLayerBit(FRAME_LAYER_TOP));
+        if (m_flash >= FLASH_SECONDS) Clear(FrameLayerBit(FRAME_LAYER_TOP));
     }
     ShowOpacity();
 }
 
 void CAction::ShowOpacity() {
     const f32 flash = m_flash < FLASH_RISE ? UiSmoothStep(FLASH_RISE - m_flash, FLASH_RISE)
-                                           : UiSmoothStep(m_flash - FLASH_RISE, FLASH - FLASH_RISE);
+                                           : UiSmoothStep(m_flash - FLASH_RISE, FLASH_SECONDS - FLASH_RISE);
     for (const UiModels * models : {&m_fill, &m_text, &m_rim}) models->SetAlpha(m_opacity);
     m_fillBefore.SetAlpha(m_opacity * (1 - UiSmoothStep(m_fade, FADE)));
     m_flashModels.SetAlpha(m_opacity * flash);
@@ -203,7 +193,7 @@ void CAction::OnBar(const CtlProgressMsgDraw & bar) {
     }
     if (bar.draw.Has(FRAME_LAYER_TOP)) {
         m_flashModels.Clear();
-        if (m_flash < FLASH)
+        if (m_flash < FLASH_SECONDS)
             art(m_isFlashDone ? SKIN_ACTION_FLASH_DONE : SKIN_ACTION_FLASH_BROKEN, UI_ART_ADD,
                 FRAME_LAYER_TOP, &m_flashModels);
     }
@@ -211,8 +201,8 @@ void CAction::OnBar(const CtlProgressMsgDraw & bar) {
 }
 
 void UiCtlProgressActionProc(const FrameMsg & msg) { UiCtlInstanceProc<CAction>(msg); }
-void UiCtlProgressActionSetSkin(FrameId bar, UiActionSkin skin) { FrameSend(bar, ActionSkinMsg{skin}); }
-void UiCtlProgressActionFlash(FrameId bar, bool isDone) { FrameSend(bar, ActionFlashMsg{isDone}); }
+void UiCtlProgressActionSetSkin(FrameId bar, UiActionSkin skin) { CtlCall(bar, &CAction::SetSkin, skin); }
+void UiCtlProgressActionFlash(FrameId bar, bool isDone) { CtlCall(bar, &CAction::Flash, isDone); }
 
 // --- missions
 
@@ -221,10 +211,6 @@ static UiBarFill s_mission(SKIN_MISSION, SKIN_MISSION_FILL),
 static UiArtList s_missionRates(SKIN_RATE);
 
 namespace {
-
-using MarkerBorderMsg = Msg<80, u32>;
-using MarkerFillMsg = Msg<81, u32>;
-using MarkerRateMsg = Msg<82, i32>;
 
 class CMarker final : public CBar {
 public:
@@ -239,24 +225,22 @@ public:
         s_missionRates.Close();
     }
 
+    void SetBorderColor(u32 color) { m_rimColor.Set(color); }
+    void SetFillColor(u32 color) { m_fillColor.Set(color); }
+    void SetRate(i32 rate) {
+        if (CtlChange(&m_rate, rate)) Clear(FrameLayerBit(FRAME_LAYER_TEXT));
+    }
+
 private:
     void OnCreate(FrameParam) override {
         Handle<CtlProgressMsgDraw>(&CMarker::OnBar);
         Handle<CtlProgressMsgClear>(&CMarker::OnClear);
-        Handle<MarkerBorderMsg>(&CMarker::OnBorder);
-        Handle<MarkerFillMsg>(&CMarker::OnFill);
-        Handle<MarkerRateMsg>(&CMarker::OnRate);
         FrameSubscribe<FrameMsgTime>(Id());
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {2, 2, 2, 2}; }
     void OnTime(const FrameMsgTime & time) override {
         if (m_rimColor.Advance(time.seconds)) m_rim.SetColor(m_rimColor.Now());
         if (m_fillColor.Advance(time.seconds)) m_fill.SetColor(m_fillColor.Now());
-    }
-    void OnBorder(const MarkerBorderMsg & msg) { m_rimColor.Set(msg.value); }
-    void OnFill(const MarkerFillMsg & msg) { m_fillColor.Set(msg.value); }
-    void OnRate(const MarkerRateMsg & msg) {
-        if (std::exchange(m_rate, msg.value) != msg.value) Clear(FrameLayerBit(FRAME_LAYER_TEXT));
     }
     void OnClear(const CtlProgressMsgClear & clear) {
         if (clear.parts & CTLPROGRESS_CLEAR_FILL) Clear(FILLS);
@@ -295,18 +279,17 @@ void CMarker::OnBar(const CtlProgressMsgDraw & bar) {
 }
 
 void UiCtlProgressMarkerProc(const FrameMsg & msg) { UiCtlInstanceProc<CMarker>(msg); }
-void UiCtlProgressMarkerSetBorderColor(FrameId bar, u32 color) { FrameSend(bar, MarkerBorderMsg{color}); }
-void UiCtlProgressMarkerSetFillColor(FrameId bar, u32 color) { FrameSend(bar, MarkerFillMsg{color}); }
-void UiCtlProgressMarkerSetRate(FrameId bar, i32 rate) { FrameSend(bar, MarkerRateMsg{rate}); }
+void UiCtlProgressMarkerSetBorderColor(FrameId bar, u32 color) {
+    CtlCall(bar, &CMarker::SetBorderColor, color);
+}
+void UiCtlProgressMarkerSetFillColor(FrameId bar, u32 color) { CtlCall(bar, &CMarker::SetFillColor, color); }
+void UiCtlProgressMarkerSetRate(FrameId bar, i32 rate) { CtlCall(bar, &CMarker::SetRate, rate); }
 
 // --- effects: two rectangles that are moved, never painted anew
 
 static HGrModel s_white;  // a square of one unit
 
 namespace {
-
-using SmoothFlashMsg = Msg<80, u32>;
-using SmoothColorMsg = Msg<81, u32>;
 
 class CSmooth final : public CBar {
 public:
@@ -324,6 +307,17 @@ public:
         HandleCloseSafe(m_bar);
     }
 
+    void Flash() {
+        m_flash.value = 1;
+        m_flash.velocity = 0;
+        ShowColors();
+        FrameSubscribe<FrameMsgTime>(Id());
+    }
+    void SetColor(u32 color) {
+        m_color = color;
+        ShowColors();
+    }
+
 private:
     void OnCreate(FrameParam) override {
         m_ground = GrModelClone(s_white);
@@ -332,8 +326,6 @@ private:
         Handle<CtlProgressMsgDraw>(&CSmooth::OnBar);
         Handle<CtlProgressMsgClear>(&CSmooth::OnClear);
         Handle<FrameMsgOpacity>(&CSmooth::OnOpacity);
-        Handle<SmoothFlashMsg>(&CSmooth::OnFlash);
-        Handle<SmoothColorMsg>(&CSmooth::OnColor);
         ShowColors();
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
@@ -349,16 +341,6 @@ private:
     void OnClear(const CtlProgressMsgClear &) { ShowValue(); }
     void OnOpacity(const FrameMsgOpacity & msg) {
         m_opacity = msg.opacity;
-        ShowColors();
-    }
-    void OnFlash() {
-        m_flash.value = 1;
-        m_flash.velocity = 0;
-        ShowColors();
-        FrameSubscribe<FrameMsgTime>(Id());
-    }
-    void OnColor(const SmoothColorMsg & msg) {
-        m_color = msg.value;
         ShowColors();
     }
     void OnBar(const CtlProgressMsgDraw & bar) {
@@ -417,8 +399,8 @@ void CSmooth::ShowValue() {
 }
 
 void UiCtlProgressSmoothProc(const FrameMsg & msg) { UiCtlInstanceProc<CSmooth>(msg); }
-void UiCtlProgressSmoothSetColor(FrameId bar, u32 color) { FrameSend(bar, SmoothColorMsg{color}); }
-void UiCtlProgressSmoothFlash(FrameId bar) { FrameSend(bar, SmoothFlashMsg{}); }
+void UiCtlProgressSmoothSetColor(FrameId bar, u32 color) { CtlCall(bar, &CSmooth::SetColor, color); }
+void UiCtlProgressSmoothFlash(FrameId bar) { CtlCall(bar, &CSmooth::Flash); }
 
 // --- health and its like
 
@@ -440,13 +422,6 @@ static u32 StatFill(UiStatSkin skin, u32 team) {
 
 namespace {
 
-using StatHotMsg = Msg<80, bool>;
-using StatAvailableMsg = Msg<81, u32>;
-using StatRateMsg = Msg<82, i32>;
-using StatSelectedMsg = Msg<83, bool>;
-using StatSkinMsg = Msg<84, UiStatSkin>;
-using StatTeamMsg = Msg<85, u32>;
-
 class CStat final : public CBar {
 public:
     static void OnClassInit();
@@ -454,6 +429,21 @@ public:
         for (UiBarFill & fill : s_stats) fill.Close();
         s_stats.clear();
         s_statRates.Close();
+    }
+
+    void SetHot(bool isHot) { Change(&m_isHot, isHot, FRAME_LAYER_TOP); }
+    void SetSelected(bool isSelected) { Change(&m_isSelected, isSelected, FRAME_LAYER_TOP); }
+    void SetAvailable(u32 value) { Change(&m_available, value, FRAME_LAYER_IMAGE); }
+    void SetRate(i32 rate) { Change(&m_rate, rate, FRAME_LAYER_OVER); }
+    void SetSkin(UiStatSkin skin) {
+        if (!VERIFY(skin <= UI_STAT_PLAIN)) return;
+        m_skin = skin;
+        ChooseFill();
+    }
+    void SetTeam(u32 team) {
+        if (!VERIFY(team <= UI_STAT_TEAMLESS)) return;
+        m_team = team;
+        ChooseFill();
     }
 
 private:
@@ -465,20 +455,10 @@ private:
 
     void OnBar(const CtlProgressMsgDraw & bar);
     void OnClear(const CtlProgressMsgClear & clear);
-    void OnHot(const StatHotMsg & msg) { Change(&m_isHot, msg.value, FrameLayerBit(FRAME_LAYER_TOP)); }
-    void OnSelected(const StatSelectedMsg & msg) {
-        Change(&m_isSelected, msg.value, FrameLayerBit(FRAME_LAYER_TOP));
-    }
-    void OnAvailable(const StatAvailableMsg & msg) {
-        Change(&m_available, msg.value, FrameLayerBit(FRAME_LAYER_IMAGE));
-    }
-    void OnRate(const StatRateMsg & msg) { Change(&m_rate, msg.value, FrameLayerBit(FRAME_LAYER_OVER)); }
-    void OnSkin(const StatSkinMsg & msg);
-    void OnTeam(const StatTeamMsg & msg);
 
     template <class T>
-    void Change(T * stored, T value, u32 layers) {
-        if (std::exchange(*stored, value) != value) Clear(layers);
+    void Change(T * stored, T value, FrameLayer layer) {
+        if (CtlChange(stored, value)) Clear(FrameLayerBit(layer));
     }
     void ChooseFill();
     void DrawFill(const CtlProgressMsgDraw & bar, u32 value, u32 fill, FrameLayer layer, UiModels * models);
@@ -518,29 +498,11 @@ void CStat::OnClassInit() {
 void CStat::OnCreate(FrameParam) {
     Handle<CtlProgressMsgDraw>(&CStat::OnBar);
     Handle<CtlProgressMsgClear>(&CStat::OnClear);
-    Handle<StatHotMsg>(&CStat::OnHot);
-    Handle<StatSelectedMsg>(&CStat::OnSelected);
-    Handle<StatAvailableMsg>(&CStat::OnAvailable);
-    Handle<StatRateMsg>(&CStat::OnRate);
-    Handle<StatSkinMsg>(&CStat::OnSkin);
-    Handle<StatTeamMsg>(&CStat::OnTeam);
 }
 
 void CStat::OnClear(const CtlProgressMsgClear & clear) {
     if (clear.parts & CTLPROGRESS_CLEAR_FILL) Clear(FILLS);
     if (clear.parts & CTLPROGRESS_CLEAR_TEXT) Clear(FrameLayerBit(FRAME_LAYER_OVER));
-}
-
-void CStat::OnSkin(const StatSkinMsg & msg) {
-    if (!VERIFY(msg.value <= UI_STAT_PLAIN)) return;
-    m_skin = msg.value;
-    ChooseFill();
-}
-
-void CStat::OnTeam(const StatTeamMsg & msg) {
-    if (!VERIFY(msg.value <= UI_STAT_TEAMLESS)) return;
-    m_team = msg.value;
-    ChooseFill();
 }
 
 void CStat::ChooseFill() {
@@ -624,11 +586,11 @@ void CStat::OnBar(const CtlProgressMsgDraw & bar) {
 }
 
 void UiCtlProgressStatProc(const FrameMsg & msg) { UiCtlInstanceProc<CStat>(msg); }
-void UiCtlProgressStatSetSkin(FrameId bar, UiStatSkin skin) { FrameSend(bar, StatSkinMsg{skin}); }
-void UiCtlProgressStatSetTeam(FrameId bar, u32 team) { FrameSend(bar, StatTeamMsg{team}); }
-void UiCtlProgressStatSetAvailable(FrameId bar, u32 value) { FrameSend(bar, StatAvailableMsg{value}); }
-void UiCtlProgressStatSetRate(FrameId bar, i32 rate) { FrameSend(bar, StatRateMsg{rate}); }
-void UiCtlProgressStatSetHot(FrameId bar, bool isHot) { FrameSend(bar, StatHotMsg{isHot}); }
+void UiCtlProgressStatSetSkin(FrameId bar, UiStatSkin skin) { CtlCall(bar, &CStat::SetSkin, skin); }
+void UiCtlProgressStatSetTeam(FrameId bar, u32 team) { CtlCall(bar, &CStat::SetTeam, team); }
+void UiCtlProgressStatSetAvailable(FrameId bar, u32 value) { CtlCall(bar, &CStat::SetAvailable, value); }
+void UiCtlProgressStatSetRate(FrameId bar, i32 rate) { CtlCall(bar, &CStat::SetRate, rate); }
+void UiCtlProgressStatSetHot(FrameId bar, bool isHot) { CtlCall(bar, &CStat::SetHot, isHot); }
 void UiCtlProgressStatSetSelected(FrameId bar, bool isSelected) {
-    FrameSend(bar, StatSelectedMsg{isSelected});
+    CtlCall(bar, &CStat::SetSelected, isSelected);
 }

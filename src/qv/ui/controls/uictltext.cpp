@@ -82,30 +82,22 @@ void UiCtlTextSelectableProc(const FrameMsg & msg) {
 
 namespace {
 
-struct ShyMsgWatch {
-    static constexpr u32 ID = 78;
-    u32 childCode;
-};
-
 class CTextShy final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlTextProc; }
 
-private:
-    void OnCreate(FrameParam) override {
-        Listen<FrameMsgMouseFocusMoved>(&CTextShy::OnFocusMoved);
-        Handle<ShyMsgWatch>(&CTextShy::OnWatch);
+    void Watch(u32 childCode) {
+        if (childCode == m_watched) return;
+        const FrameId focus = FrameGetMouseFocus();
+        Follow(IsWatched(m_watched, focus), IsWatched(childCode, focus));
+        m_watched = childCode;
     }
+
+private:
+    void OnCreate(FrameParam) override { Listen<FrameMsgMouseFocusMoved>(&CTextShy::OnFocusMoved); }
     void OnFocusMoved(const FrameMsgMouseFocusMoved & moved) {
         Follow(IsWatched(m_watched, moved.before), IsWatched(m_watched, moved.now));
     }
-    void OnWatch(const ShyMsgWatch & watch) {
-        if (watch.childCode == m_watched) return;
-        const FrameId focus = FrameGetMouseFocus();
-        Follow(IsWatched(m_watched, focus), IsWatched(watch.childCode, focus));
-        m_watched = watch.childCode;
-    }
-
     bool IsWatched(u32 childCode, FrameId focus) const {
         const FrameId parent = FrameGetParent(Id());
         const FrameId watched = parent && childCode != NOBODY ? FrameGetChild(parent, childCode) : FRAME_NONE;
@@ -124,7 +116,7 @@ private:
 }  // namespace
 
 void UiCtlTextShyProc(const FrameMsg & msg) { UiCtlInstanceProc<CTextShy>(msg); }
-void UiCtlTextShySetWatched(FrameId text, u32 childCode) { FrameSend(text, ShyMsgWatch{childCode}); }
+void UiCtlTextShySetWatched(FrameId text, u32 childCode) { CtlCall(text, &CTextShy::Watch, childCode); }
 
 // --- a name and its value
 

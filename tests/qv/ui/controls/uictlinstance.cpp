@@ -1,5 +1,6 @@
 // Windows on handler objects: who hears of a message, in which order, and what a handler may do to its own window.
 #include "qv/ui/controls/uictlinstance.h"
+#include "engine/controls/view/ctlview.h"
 #include "testlib/framebench.h"
 #include <string>
 #include <utility>
@@ -73,6 +74,7 @@ public:
         s_heard += m_text;
     }
     void OnAsk(MsgAsk & ask) { ask.answer = 42; }
+    u32 Count(const std::string & text) { return static_cast<u32>((m_text + text).size()); }
     void OnGold(const GoldChanged & event) { s_heard += std::to_string(event.gold) + " gold, "; }
 
 private:
@@ -122,8 +124,29 @@ TEST_F(UiCtlInstanceTest, NamedHandlersGetWhatTheyAskedFor) {
     EXPECT_EQ(Heard(), "4 chose 8, ");
 }
 
+TEST_F(UiCtlInstanceTest, AMethodIsCalledWhereverItsObjectIs) {
+    constexpr u32 NOBODY = 7;
+    const u32 all = static_cast<u32>(std::string("the object is here").size());
+    EXPECT_EQ(CtlCall(m_window, &CWindow::Count, "here"), all);
+    FrameSubclass(m_window, [](const FrameMsg & msg) { FrameCallBaseProc(msg); });
+    EXPECT_EQ(CtlCall(m_window, &CWindow::Count, "here"), all) << "below another class";
+    const CtlViewPage page = {0, UiCtlInstanceProc<CWindow>};
+    const FrameId view = FrameCreate(FRAME_ROOT, 0, 2, CtlViewProc, &page);
+    EXPECT_EQ(CtlCall(view, &CWindow::Count, "here"), all) << "the page of a view";
+
+    const FrameId button = FrameGetChild(m_window, CHILD_OK);
+    EXPECT_EQ(CtlCall(button, &CWindow::Count, "here"), 0u);
+    EXPECT_EQ(CtlCallOr(NOBODY, button, &CWindow::Count, "here"), NOBODY);
+    FrameDestroy(view);
+    Heard();
+}
+
 TEST_F(UiCtlInstanceTest, AHandlerMayDestroyItsWindow) {
     FrameNotify(FrameGetChild(m_window, CHILD_CANCEL), BtnClicked{});
     EXPECT_EQ(Heard(), "destroyed, the object is still here, freed");
     EXPECT_FALSE(FrameIsValid(m_window));
+
+    m_window = FrameCreate(FRAME_ROOT, 0, 1, UiCtlInstanceProc<CWindow>);
+    CtlCall(m_window, &CWindow::OnCancel);
+    EXPECT_EQ(Heard(), "destroyed, the object is still here, freed");
 }

@@ -121,12 +121,10 @@ void UiCtlEditAutoCompleteProc(const FrameMsg & msg) {
 
 namespace {
 
-class CLabeledEdit;
-using GetLabelSize = CtlMsg<CLabeledEdit, 82, Coord2f>;
-using SetLabelColor = CtlMsg<CLabeledEdit, 83, u32>;
-
 class CLabeledEdit final : public CtlInstance {
 public:
+    Coord2f LabelSize() const { return SizeOf(CHILD_LABEL); }
+    void SetLabelColor(u32 color) const { CtlTextMlSetColor(FrameGetChild(Id(), CHILD_LABEL), color); }
     void OnMessage(const FrameMsg & msg);
 
 private:
@@ -163,7 +161,6 @@ void CLabeledEdit::Place(const Coord2f & size) const {
 }
 
 void CLabeledEdit::OnMessage(const FrameMsg & msg) {
-    constexpr u32 LAST_OF_EDIT = GetLabelSize::ID - 1;
     switch (msg.id) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
     case FrameMsgEnable::ID:
@@ -180,16 +177,15 @@ void CLabeledEdit::OnMessage(const FrameMsg & msg) {
         if (msg.Data<FrameMsgChildNotify>().notify.childCode == CHILD_EDIT)
             PassOn(msg.Data<FrameMsgChildNotify>().notify);
         break;
-    case GetLabelSize::ID: msg.Data<GetLabelSize>().value = SizeOf(CHILD_LABEL); return;
-    case SetLabelColor::ID:
-        return CtlTextMlSetColor(FrameGetChild(Id(), CHILD_LABEL), msg.Data<SetLabelColor>().value);
-    default:
-        if (msg.id >= FRAME_MSG_EX && msg.id <= LAST_OF_EDIT)
+    default:  // what one tells an edit
+        if (msg.id >= FRAME_MSG_EX && msg.id < FRAME_EVENT)
             return FrameForward(FrameGetChild(Id(), CHILD_EDIT), msg);
     }
     FrameCallBaseProc(msg);
 }
 
 void UiCtlLabeledEditProc(const FrameMsg & msg) { CtlInstanceProc<CLabeledEdit>(msg); }
-Coord2f UiCtlLabeledEditGetLabelSize(FrameId edit) { return FrameAsk<GetLabelSize>(edit).value; }
-void UiCtlLabeledEditSetLabelColor(FrameId edit, u32 color) { FrameSend(edit, SetLabelColor{color}); }
+Coord2f UiCtlLabeledEditGetLabelSize(FrameId edit) { return CtlCall(edit, &CLabeledEdit::LabelSize); }
+void UiCtlLabeledEditSetLabelColor(FrameId edit, u32 color) {
+    CtlCall(edit, &CLabeledEdit::SetLabelColor, color);
+}

@@ -15,12 +15,11 @@ namespace {
 constexpr TextId TEXT_REALLY_TRAVEL{1144}, TEXT_YES{25}, TEXT_NO{26}, TEXT_OTHER_DISTRICTS{68165},
     TEXT_WITH_NUMBER{68159};
 
-struct SetDistrict {
-    static constexpr u32 ID = 70;
-    UiDistrict district;
-};
-
 class CDistrict final : public UiCtlInstance {
+public:
+    void Set(const UiDistrict & district);
+
+private:
     enum : u32 {
         CHILD_LIST,
         CHILD_DIALOG,
@@ -77,7 +76,6 @@ class CDistrict final : public UiCtlInstance {
     void SelectEntry(const Entry & entry);
 
     // --- what happens
-    void OnSet(const SetDistrict & msg);
     void OnOpened();
     void OnSelected(const ListSelected & selected);
     void OnCounts(const DistrictCountsReady & counts);
@@ -126,7 +124,6 @@ void CDistrict::OnCreate(FrameParam) {
     When<ChildDestroying>(CHILD_DIALOG, &CDistrict::OnGone<WAIT_DIALOG>);
     When<DlgYes>(CHILD_QUESTION, &CDistrict::OnYes);
     When<ChildDestroying>(CHILD_QUESTION, &CDistrict::OnGone<WAIT_QUESTION>);
-    Handle<SetDistrict>(&CDistrict::OnSet);
     Listen<DistrictCountsReady>(&CDistrict::OnCounts);
     Listen<PartyRefused>(&CDistrict::OnTravelEnded);
     Listen<PartyWaits>(&CDistrict::OnPartyWaits);
@@ -223,11 +220,11 @@ void CDistrict::Show(const UiDistrict & district) {
 
 // --- what happens -------------------------------------------------------------------------------------
 
-void CDistrict::OnSet(const SetDistrict & msg) {
-    if (msg.district == m_current ||
-        (msg.district.territory != TERRITORIES && UiRegionOf(msg.district.territory) == UI_REGIONS))
+void CDistrict::Set(const UiDistrict & district) {
+    if (district == m_current ||
+        (district.territory != TERRITORIES && UiRegionOf(district.territory) == UI_REGIONS))
         return;
-    m_current = msg.district;
+    m_current = district;
     EndWait(WAIT_COUNTS);  // they are of the former map
     CtlDropListClose(List());
     if (IsGone()) return;
@@ -310,5 +307,5 @@ void CDistrict::Report(UiDistrict district) {
 
 void UiCtlDistrictProc(const FrameMsg & msg) { UiCtlInstanceProc<CDistrict>(msg); }
 void UiCtlDistrictSet(FrameId control, const UiDistrict & district) {
-    FrameSend(control, SetDistrict{district});
+    CtlCall(control, &CDistrict::Set, district);
 }

@@ -13,11 +13,6 @@ namespace {
 
 constexpr TextId TEXT_TRAVEL{687}, TEXT_ACCEPT{35}, TEXT_CANCEL{24};
 
-struct SetDistrict {
-    static constexpr u32 ID = 70;
-    UiDistrict district;
-};
-
 enum Part : u32 {
     CHILD_ACCEPT,
     CHILD_CANCEL,
@@ -33,6 +28,7 @@ public:
         query.baseProc = UiCtlDlgProc;
         *query.styles |= FRAME_STYLE_POPUP;
     }
+    void Set(const UiDistrict & district);
 
 private:
     void OnCreate(FrameParam) override;
@@ -51,7 +47,6 @@ private:
     UiDistrict Read() const;
 
     // --- what happens
-    void OnSet(const SetDistrict & msg);
     void OnRegion();
     void OnLanguageChosen();
     void OnNumber() { Notify(DistrictShown{Read()}); }
@@ -87,7 +82,6 @@ void CDistrictDlg::OnCreate(FrameParam) {
     When<DropListOpened>(CHILD_NUMBER, &CDistrictDlg::OnNumbersOpened);
     When<ListSelected>(CHILD_LANGUAGE, &CDistrictDlg::OnLanguageChosen);
     When<ListSelected>(CHILD_REGION, &CDistrictDlg::OnRegion);
-    Handle<SetDistrict>(&CDistrictDlg::OnSet);
     Listen<DistrictCountsReady>(&CDistrictDlg::OnCounts);
 }
 
@@ -184,8 +178,7 @@ UiDistrict CDistrictDlg::Read() const {
 
 // --- what happens -------------------------------------------------------------------------------------
 
-void CDistrictDlg::OnSet(const SetDistrict & msg) {
-    const UiDistrict & district = msg.district;
+void CDistrictDlg::Set(const UiDistrict & district) {
     m_map = district.map;
     FillRegions();
     Select(CHILD_REGION, UiRegionOf(district.territory));
@@ -273,5 +266,5 @@ void CDistrictDlg::OnSize(const FrameMsgSize & size) {
 
 void UiCtlDistrictDlgProc(const FrameMsg & msg) { UiCtlInstanceProc<CDistrictDlg>(msg); }
 void UiCtlDistrictDlgSet(FrameId dialog, const UiDistrict & district) {
-    FrameSend(dialog, SetDistrict{district});
+    CtlCall(dialog, &CDistrictDlg::Set, district);
 }

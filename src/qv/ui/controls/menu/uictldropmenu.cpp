@@ -13,33 +13,21 @@
 
 namespace {
 
-// Numbers that no other control has: an entry's picture may be a frame of any kind.
-struct SetHot {
-    static constexpr u32 ID = 0x7FFFFF70;
-    bool isHot;
-};
-struct SetValue {
-    static constexpr u32 ID = 0x7FFFFF71;
-    uptr value;
-};
-struct SetOpen {
-    static constexpr u32 ID = 0x7FFFFF72;
-    bool isOpen;
-};
-
 class CDropMenuBtn final : public UiCtlInstance {
+public:
+    void SetHot(bool isHot) { Change(&m_isHot, isHot); }
+    void SetOpen(bool isOpen) { Change(&m_isOpen, isOpen); }
+    void SetValue(uptr value) { Change(&m_value, value); }
+
+private:
     void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
-    void OnMouseFocus(const FrameMsgMouseFocus & focus) override { Set(&m_isHot, focus.hasFocus); }
-
-    void OnHot(const SetHot & msg) { Set(&m_isHot, msg.isHot); }
-    void OnOpen(const SetOpen & msg) { Set(&m_isOpen, msg.isOpen); }
-    void OnValue(const SetValue & msg) { Set(&m_value, msg.value); }
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override { SetHot(focus.hasFocus); }
     template <class T>
-    void Set(T * stored, T value) {
-        if (std::exchange(*stored, value) != value) FrameContentClear(Id());
+    void Change(T * stored, T value) {
+        if (CtlChange(stored, value)) FrameContentClear(Id());
     }
 
     bool m_isHot = false;
@@ -52,9 +40,6 @@ class CDropMenuBtn final : public UiCtlInstance {
 void CDropMenuBtn::OnCreate(FrameParam param) {
     m_value = param.Or(uptr{0});
     if (FrameTestStyles(Id(), UI_DROP_MENU_BTN_STILL)) FrameIgnoreMouse(Id());
-    Handle<SetHot>(&CDropMenuBtn::OnHot);
-    Handle<SetOpen>(&CDropMenuBtn::OnOpen);
-    Handle<SetValue>(&CDropMenuBtn::OnValue);
 }
 
 void CDropMenuBtn::OnMeasure(FrameMsgMeasure & measure) {
@@ -75,7 +60,7 @@ void CDropMenuBtn::OnDraw(const FrameMsgDraw & draw) {
 
 void CDropMenuBtn::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT || !mouse.isInside) return;
-    Set(&m_isOpen, !m_isOpen);
+    SetOpen(!m_isOpen);
     Notify(BtnChecked{m_isOpen});
 }
 
@@ -132,7 +117,7 @@ void CDropMenuEntry::Refresh() {
     const bool isEnabled = FrameIsEnabled(Id()), isHot = isEnabled && FrameHasMouseFocus(Id());
     if (const FrameId label = Child(CHILD_LABEL))
         CtlTextSetColor(label, !isEnabled ? DISABLED : isHot ? HOT : NORMAL);
-    if (const FrameId icon = Child(CHILD_ICON)) FrameSend(icon, SetHot{isHot});
+    if (const FrameId icon = Child(CHILD_ICON)) CtlCall(icon, &CDropMenuBtn::SetHot, isHot);
     FrameContentClear(Id());
 }
 
@@ -159,22 +144,18 @@ void CDropMenuEntry::OnMeasure(FrameMsgMeasure & measure) {
 
 namespace {
 
-struct NewRow {
-    static constexpr u32 ID = 70;
-    const UiDropMenuEntry * entry;  // null: no choice
-    FrameProc proc;
-    bool isEnabled;
-};
-struct Refill {
-    static constexpr u32 ID = 74;
-};
-
 class CDropMenu final : public UiCtlInstance {
 public:
     enum : u32 {
         CHILD_BTN,
         CHILD_LIST,
     };
+
+    void AddEntry(const UiDropMenuEntry & entry, bool isEnabled);
+    void AddRow(FrameProc proc) {
+        if (VERIFY(List())) CtlFrameListAddItem(List(), 0, CODE_ROW, proc ? proc : UiCtlSeparatorProc);
+    }
+    void Refill();
 
 private:
     enum : u32 {  // codes of the list's items
@@ -204,8 +185,6 @@ private:
     void OnClosed();
     void OnBtn(const BtnChecked & btn);
     void OnItem(const ItemNotified & item);
-    void Add(const NewRow & row);
-    void OnRefill();
 
     bool m_hasJustClosed = false;  // the press that closed it, as one elsewhere does, reaches the button too
 };
@@ -213,8 +192,6 @@ private:
 }  // namespace
 
 void CDropMenu::OnCreate(FrameParam param) {
-    Handle<NewRow>(&CDropMenu::Add);
-    Handle<Refill>(&CDropMenu::OnRefill);
     When(CHILD_BTN, &CDropMenu::OnBtn);
     When(CHILD_LIST, &CDropMenu::OnItem);
     When<ChildDestroying>(CHILD_LIST, &CDropMenu::OnClosed);
@@ -245,7 +222,7 @@ void CDropMenu::OnSize(const FrameMsgSize & size) {
 void CDropMenu::OnClosed() {
     m_hasJustClosed = true;
     FrameSubscribe<FrameMsgTick>(Id());
-    FrameSend(Child(CHILD_BTN), SetOpen{false});
+    CtlCall(Child(CHILD_BTN), &CDropMenuBtn::SetOpen, false);
 }
 
 void CDropMenu::OnItem(const ItemNotified & item) {
@@ -259,25 +236,21 @@ void CDropMenu::OnBtn(const BtnChecked & btn) {
     if (!btn.isChecked)
         Close();
     else if (m_hasJustClosed)
-        FrameSend(Child(CHILD_BTN), SetOpen{false});
+        CtlCall(Child(CHILD_BTN), &CDropMenuBtn::SetOpen, false);
     else
         Open();
 }
 
-void CDropMenu::Add(const NewRow & row) {
+void CDropMenu::AddEntry(const UiDropMenuEntry & entry, bool isEnabled) {
     if (!VERIFY(List())) return;
-    if (!row.entry) {
-        CtlFrameListAddItem(List(), 0, CODE_ROW, row.proc ? row.proc : UiCtlSeparatorProc);
-        return;
-    }
-    const FrameProc proc = row.entry->proc ? row.entry->proc : UiCtlInstanceProc<CDropMenuEntry>;
-    const FrameId item = CtlFrameListAddItem(List(), 0, CODE_ENTRY, proc, row.entry);
+    const FrameProc proc = entry.proc ? entry.proc : UiCtlInstanceProc<CDropMenuEntry>;
+    const FrameId item = CtlFrameListAddItem(List(), 0, CODE_ENTRY, proc, &entry);
     if (!item) return;
-    FrameSetUserData(item, row.entry->value);
-    if (!row.isEnabled) FrameEnable(item, false);
+    FrameSetUserData(item, entry.value);
+    if (!isEnabled) FrameEnable(item, false);
 }
 
-void CDropMenu::OnRefill() {
+void CDropMenu::Refill() {
     if (!List()) return;
     CtlFrameListClear(List());
     if (!IsGone()) Notify(MenuOpened{});
@@ -286,11 +259,11 @@ void CDropMenu::OnRefill() {
 void UiCtlDropMenuProc(const FrameMsg & msg) { UiCtlInstanceProc<CDropMenu>(msg); }
 
 void UiCtlDropMenuAddEntry(FrameId menu, const UiDropMenuEntry & entry, bool isEnabled) {
-    FrameSend(menu, NewRow{&entry, nullptr, isEnabled});
+    CtlCall(menu, &CDropMenu::AddEntry, entry, isEnabled);
 }
-void UiCtlDropMenuAddRow(FrameId menu, FrameProc proc) { FrameSend(menu, NewRow{nullptr, proc, true}); }
-void UiCtlDropMenuRefill(FrameId menu) { FrameSend(menu, Refill{}); }
+void UiCtlDropMenuAddRow(FrameId menu, FrameProc proc) { CtlCall(menu, &CDropMenu::AddRow, proc); }
+void UiCtlDropMenuRefill(FrameId menu) { CtlCall(menu, &CDropMenu::Refill); }
 void UiCtlDropMenuSetValue(FrameId menu, uptr value) {
-    FrameSend(UiCtlDropMenuGetBtn(menu), SetValue{value});
+    CtlCall(UiCtlDropMenuGetBtn(menu), &CDropMenuBtn::SetValue, value);
 }
 FrameId UiCtlDropMenuGetBtn(FrameId menu) { return FrameGetChild(menu, CDropMenu::CHILD_BTN); }
