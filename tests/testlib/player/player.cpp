@@ -369,7 +369,15 @@ void Player::Until(const std::function<bool()> & condition) {
         Pass();
         return !s_isUp || (m_guest && m_guest->m_hasFailed) || condition();
     });
-    if (!isMet) Fail("it never came");
+    if (!isMet || !s_isUp) Fail("it never came");
+}
+
+void Player::UntilOver() {
+    const bool isOver = Endures([&] {
+        Pass();
+        return !s_isUp;
+    });
+    if (!isOver) Fail("he is still there");
 }
 
 bool Player::IsOver() const { return !s_isUp; }
@@ -482,18 +490,32 @@ static std::vector<u32> Capture(Coord2u screen) {
     return pixels;
 }
 
-void Player::Paint(const std::string & name) {
+std::vector<u32> Player::Paint(const std::string & name) {
     UndrawnSet(false);
     Look();
     const std::vector<u32> pixels = Capture(m_screen);
     UndrawnSet(true);
     std::filesystem::create_directories("build/pictures/ui");
     TestWritePicture(("ui/" + name).c_str(), pixels.data(), m_screen.x, m_screen.y);
+    return pixels;
+}
+
+std::vector<u32> Player::Cut(const std::vector<u32> & pixels, FrameId part) const {
+    const Rect2f & rect = FrameFind(part)->outer;
+    const Coord2i from = PixelAt({rect.x0, rect.y1}), to = PixelAt({rect.x1, rect.y0});
+    const auto within = [](i32 at, u32 end) {
+        return static_cast<usize>(std::clamp(at, 0, static_cast<i32>(end)));
+    };
+    std::vector<u32> cut;
+    for (usize y = within(from.y, m_screen.y); y < within(to.y, m_screen.y); ++y)
+        cut.insert(cut.end(), pixels.begin() + static_cast<i64>(y * m_screen.x + within(from.x, m_screen.x)),
+                   pixels.begin() + static_cast<i64>(y * m_screen.x + within(to.x, m_screen.x)));
+    return cut;
 }
 
 // When letters and pictures are there: what is read in the background is drawn a little later. What does not come counts
 // as missing after some frames.
-void Player::Picture(const std::string & name) {
+std::vector<u32> Player::Picture(const std::string & name, FrameId part) {
     constexpr u32 FRAMES = 30;
     LogLines log;
     Look();
@@ -501,8 +523,11 @@ void Player::Picture(const std::string & name) {
         HostSleep(4);
         OneFrame();
     }
-    if (!s_isUp) return Fail("no picture: the client has ended");
-    Paint(name);
+    if (!s_isUp) {
+        Fail("no picture: the client has ended");
+        return {};
+    }
+    const std::vector<u32> pixels = Paint(name);
     Walk(FrameRoot(), 0, [&](const Frame * frame, u32) {
         const std::string text = TextOf(frame->id);
         const usize sign = text.find('#');
@@ -514,6 +539,7 @@ void Player::Picture(const std::string & name) {
     const std::string said = log.Take();
     for (const char * fault : {"Form", "form"})
         EXPECT_EQ(said.find(fault), said.npos) << name << ": " << said;
+    return part ? Cut(pixels, part) : pixels;
 }
 
 void Player::ForgetMissingPictures() { s_missingPictures.clear(); }

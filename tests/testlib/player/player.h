@@ -17,6 +17,7 @@
 #include "sandbox/peer/server/peer.h"
 #include "testlib/test.h"
 #include <memory>
+#include <vector>
 
 std::string Narrow(const char16_t * text);  // UTF-8
 
@@ -75,17 +76,20 @@ public:
 
     // --- time
     void Wait(u32 ms);
-    void OneFrame();                                      // one step, and a picture
-    void SetStep(u32 ms);                                 // how long one is; 16 at first
-    void Until(const std::function<bool()> & condition);  // fails after minutes on his clock and the wall's
-    bool IsOver() const;                                  // the client has ended
+    void OneFrame();       // one step, and a picture
+    void SetStep(u32 ms);  // how long one is; 16 at first
+    // Fails after minutes on his clock and the wall's, and when the client ends before it comes.
+    void Until(const std::function<bool()> & condition);
+    void UntilOver();     // until he has left the program
+    bool IsOver() const;  // the client has ended
 
     // --- what he sees
     FrameId Find(const std::string & what);    // or none: nothing visible is called that, or says it
     FrameId Await(const std::string & what);   // until it is there, enabled and at rest
     static std::string TextOf(FrameId frame);  // what it shows, without marks
     bool Sees(const std::string & text);       // anywhere, also within a longer text
-    void Picture(const std::string & name);
+    // Gives what he sees of this part, or of all.
+    std::vector<u32> Picture(const std::string & name, FrameId part = FRAME_NONE);
     void ForgetMissingPictures();  // that were asked for until now: a senseless server names some
     std::string Tree();            // all visible frames, with what they show
 
@@ -110,7 +114,8 @@ private:
     void Show(bool isSeen);
     void Look();  // so that everything has its place
     void Pass();  // one step of waiting
-    void Paint(const std::string & name);
+    std::vector<u32> Paint(const std::string & name);
+    std::vector<u32> Cut(const std::vector<u32> & pixels, FrameId part) const;
     void Post(u32 type, Coord2i point, u32 code, u32 flag = 0);
     void Reach(FrameId frame);
     Coord2i PixelOf(FrameId frame);

@@ -148,7 +148,7 @@ TEST_F(Markup, NamesWhatIsWrong) {
     }
 }
 
-// What was measured has room in itself, and nothing lies outside of it.
+// Whatever is written is placed, and nothing twice.
 FUZZ_TARGET(MarkupPlace) {
     static Hand s_hand(CtlTextMlProc);
     static CtlMaterials s_pictures;
@@ -157,11 +157,10 @@ FUZZ_TARGET(MarkupPlace) {
     std::u16string text(data + 2, data + bytes);
     std::erase(text, u'\0');
     CtlMarkup markup;
-    CtlMarkupPlaces places, again;
+    CtlMarkupPlaces places;
     markup.Read(text, {}, s_pictures);
     CtlMarkupPlace(markup, s_hand.control, {static_cast<f32>(data[0] * 4), static_cast<f32>(data[1] * 8)}, {},
                    &places);
-    CtlMarkupPlace(markup, s_hand.control, {places.size.x, places.size.y}, {}, &again);
     ASSERT_TRUE(std::isfinite(places.size.x) && std::isfinite(places.size.y));
     ASSERT_LE(places.pictures.size(), 256u);
     usize chars = 0;

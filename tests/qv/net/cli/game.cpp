@@ -92,8 +92,10 @@ TEST(GcGame, ARecordedSessionRepeatsWithoutAServer) {
     while (Client::IsUp()) Client::Pump();
     EXPECT_EQ(s_state, state);
     const std::vector<u8> file = TestReadFile(folder.File("session.rec"));
-    const std::string_view text(reinterpret_cast<const char *>(file.data()), file.size());
-    EXPECT_EQ(text.find("secret"), text.npos);
+    std::string text(reinterpret_cast<const char *>(file.data()), file.size());
+    std::erase(text, '\0');  // narrow and wide letters alike
+    for (usize at; (at = text.find("@sandbox.invalid")) != text.npos;) text.erase(at, 16);
+    EXPECT_EQ(text.find("sandbox"), text.npos) << "his password";
 }
 
 TEST(GcGame, EachEndIsToldOnce) {

@@ -151,7 +151,7 @@ TEST(Pages, AskBeforeTheyOpen) {
     player.Click("Cancel");
     EXPECT_TRUE(PrefGetFlag(PREF_FLAG_WARN_ON_URL_LAUNCH_GENERIC))
         << "only who goes there is not asked again";
-    EXPECT_TRUE(UiUrlIsWiki("https://wiki.thalvenar.invalid/Main_Page") ||
-                !UiUrlIsWiki("https://example.invalid/wiki.html"));
+    EXPECT_TRUE(UiUrlIsWiki("https://wiki.thalvenar.invalid/Main_Page"));
+    EXPECT_FALSE(UiUrlIsWiki("https://example.invalid/wiki.html"));
     EXPECT_FALSE(UiUrlIsWiki("https://evil.invalid/?wiki.thalvenar.invalid"));
 }

@@ -37,19 +37,24 @@ TEST(Attributes, PointsAreSpentAtOnceAndCountedOnce) {
             for (u32 base = CharCliAttribGet(SELF, attribute)->base; base;) sum += CharAttribGetCost(--base);
         return sum;
     };
+    u32 raised = 0, lowered = 0;
     for (u32 i = 0; i < 500; ++i) {
         const u32 attribute = attributes[random() % attributes.size()];
         const u32 before = CharCliAttribGet(SELF, attribute)->base;
         if (random() % 3) {
-            if (CharCliAttribIncrease(SELF, attribute))
-                EXPECT_EQ(CharCliAttribGet(SELF, attribute)->base, before + 1);
+            if (!CharCliAttribIncrease(SELF, attribute)) continue;
+            ++raised;
+            EXPECT_EQ(CharCliAttribGet(SELF, attribute)->base, before + 1);
         } else if (CharCliAttribDecrease(SELF, attribute)) {
+            ++lowered;
             EXPECT_EQ(CharCliAttribGet(SELF, attribute)->base, before - 1);
         }
         EXPECT_EQ(points(), total);
         if (random() % 5 == 0) bench.Answer();
         if (random() % 50 == 0) bench.Forget();  // the next answer says what became of it
     }
+    EXPECT_GT(raised, 20u);
+    EXPECT_GT(lowered, 20u);
     CharCliAttribDecrease(SELF, attributes[0]) || CharCliAttribIncrease(SELF, attributes[0]);
     bench.Answer();
     std::vector<u32> shown;

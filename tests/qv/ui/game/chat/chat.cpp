@@ -297,9 +297,11 @@ TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
 }
 
 TEST_F(Chat, KeepsTheLast512Lines) {
+    constexpr u32 FIRST = 1000;  // no number is the beginning of another
     FrameSend(m_chat, GmChatOpen{});
     for (u32 i = 0; i < CHAT_LOG_SIZE + 40; ++i) {
-        Say(static_cast<ChatChannel>(i % COMM_TYPES), u"Bram", u"One word after the other");
+        const std::string word = "Word " + std::to_string(FIRST + i);
+        Say(CHAT_ALL, u"Bram", std::u16string(word.begin(), word.end()).c_str());
         if (i % 64 == 0) m_bench.Step();
     }
     FrameSend(m_chat, GmChatClose{});
@@ -308,4 +310,7 @@ TEST_F(Chat, KeepsTheLast512Lines) {
     PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, false);
     FrameSend(m_chat, GmChatOpen{});
     m_bench.Settle();
+    EXPECT_TRUE(m_bench.Find("Bram: Word " + std::to_string(FIRST + CHAT_LOG_SIZE + 39)));
+    EXPECT_TRUE(m_bench.Find("Bram: Word " + std::to_string(FIRST + 40)));
+    EXPECT_FALSE(m_bench.Find("Bram: Word " + std::to_string(FIRST + 39)));
 }

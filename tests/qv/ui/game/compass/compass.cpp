@@ -45,8 +45,10 @@ Coord3f AvGetPosition(u32 agent) {
               far = agent == 1 ? 0 : 300 * std::sqrt(static_cast<f32>(agent));
     return {s_at.x + far * std::cos(turn), s_at.y + far * std::sin(turn), 0};
 }
+static bool s_isAlone = false;
 void AvEnumAgents(AvMask mask, TArray<u32> * agents) {
     if (mask == 0x801) agents->Add(1);
+    if (s_isAlone) return;
     for (u32 agent = 2; agent < 24; ++agent)
         if ((mask == 0x1F808 && agent % 3 == 0) || (mask == 0x1F8D0 && agent % 3 == 1) ||
             (mask == 0x40001 && agent % 3 == 2))
@@ -132,9 +134,21 @@ TEST_F(Compass, ShowsWhatIsNear) {
                   y = -31 + static_cast<i32>(14 * std::sin(static_cast<f32>(i) * 0.5f));
         drawn.knots.items[i] = static_cast<u32>(y) << 16 | (static_cast<u32>(x) & 0xFFFF);
     }
+    m_bench.Run(600);
+    s_isAlone = true;
+    m_bench.Run(100);
+    const std::vector<u32> alone = m_bench.Picture("compass-alone");
+    s_isAlone = false;
+    m_bench.Run(100);
+    const std::vector<u32> before = m_bench.Picture("compass-people");
+    EXPECT_NE(before, alone);
     TopicBench::Receive(drawn);
+    m_bench.Run(100);
+    const std::vector<u32> lines = m_bench.Picture("compass-drawn");
+    EXPECT_NE(lines, before);
     FrameBroadcast(QuestAdded{{3, {9000, 2000, 0}, WILDS, 0}});
     m_bench.Run(600);
+    EXPECT_NE(m_bench.Picture("compass-quest"), lines);
     TopicBench::Receive(MapTellPing{.knot = static_cast<u32>(-20) << 16 | 12, .color = 0xFF40C0FF});
     m_bench.Run(300);
     m_bench.Picture("compass-wilds");

@@ -7,6 +7,7 @@
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include <cmath>
+#include <map>
 
 class Town : public testing::Test {
 protected:
@@ -31,7 +32,12 @@ protected:
 };
 
 TEST_F(Town, IsWalkedThroughByKeys) {
-    m_player.Picture("town");
+    std::map<u32, usize> colors;
+    const std::vector<u32> picture = m_player.Picture("town");
+    for (const u32 pixel : picture) ++colors[pixel];
+    EXPECT_GT(colors.size(), 5000u) << "there is a world behind the windows";
+    for (const auto & [color, pixels] : colors)
+        EXPECT_LT(pixels, picture.size() / 10) << std::hex << color << " covers it";
     Coord3f at = Own();
     Hold(m_player, 'W', 1500);
     EXPECT_GT(From(at), 200) << "at 235 units a second";
