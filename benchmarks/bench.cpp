@@ -15,7 +15,7 @@ struct Bench {
     void (*proc)();
 };
 
-static bool s_hasFailed;  // of the one benchmark that this process runs
+static bool s_hasFailed, s_hasMeasured;  // the one benchmark that this process runs
 
 static std::vector<Bench> & Benches() {
     static std::vector<Bench> s_benches;
@@ -51,6 +51,7 @@ static u64 TurnCalls(const std::function<void()> & proc, f64 turn) {
 static void PrintLine(const char * name, f64 ours, f64 reference, f64 ratio, f64 aim) {
     const bool isMeasured = std::isfinite(ratio) && ratio > 0;
     s_hasFailed |= !isMeasured;
+    s_hasMeasured = true;
     std::printf("%-36s %10.4g %10.4g %7.2f %6.2f%s\n", name, ours, reference, ratio, aim,
                 isMeasured && ratio < aim ? "  behind" : "");
     std::fflush(stdout);
@@ -85,7 +86,7 @@ static bool RunAlone(const Bench & bench) {
         // atomic operations.
         std::thread([] {}).join();
         bench.proc();
-        std::exit(s_hasFailed);
+        std::exit(s_hasFailed || !s_hasMeasured);
     }
     int status;
     return child > 0 && waitpid(child, &status, 0) == child && status == 0;

@@ -4,10 +4,11 @@
 #include "engine/agent/agmsg.h"
 #include <algorithm>
 #include <chrono>
+#include <vector>
 
 // 300 who all walk, and their predictions held to the server's: a twentieth of a frame.
 BENCH(Agents) {
-    constexpr u32 AGENTS = 300, FRAME_MS = 16, TICK_FRAMES = 3;
+    constexpr u32 AGENTS = 300, FRAME_MS = 16, TICK_FRAMES = 3, WARM_FRAMES = 1000;
     constexpr f64 WANTED_SECONDS = 0.05 * 0.016;
     auto random = [state = 1u](u32 range) mutable {
         state = state * 1664525 + 1013904223;
@@ -26,17 +27,20 @@ BENCH(Agents) {
                             .moveSpeed = 1,
                             .boundingRadius = 14,
                             .teamRadius = 14});
-    f64 fastest = 1, spent = 0;
-    for (u32 frame = 0; spent < BenchSeconds(); ++frame) {
+    std::vector<f64> frames;
+    f64 spent = 0;
+    for (u32 frame = 0; frame < 2 * WARM_FRAMES || spent < BenchSeconds(); ++frame) {
+        const auto start = std::chrono::steady_clock::now();
         if (frame % TICK_FRAMES == 0) AgentApply(AgentClockAdvance{.time = TICK_FRAMES * FRAME_MS});
         for (u32 id = 1; id <= AGENTS; ++id)
             if (!AgentIsServerMoving(id))
                 AgentApply(AgentMove{.agent = id, .position = {random(8000), random(8000)}});
-        const auto start = std::chrono::steady_clock::now();
         AgentUpdate(FRAME_MS);
         const f64 seconds = std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
         spent += seconds;
-        if (frame > 1000) fastest = std::min(fastest, seconds);
+        if (frame > WARM_FRAMES) frames.push_back(seconds);
     }
-    BenchReport("agents_frames_per_s", 1 / fastest, 1 / WANTED_SECONDS, 1);
+    const auto middle = frames.begin() + static_cast<i64>(frames.size() / 2);
+    std::nth_element(frames.begin(), middle, frames.end());
+    BenchReport("agents_frames_per_s", 1 / *middle, 1 / WANTED_SECONDS, 1);
 }

@@ -22,7 +22,9 @@ static void Measure() {
     const f64 start = Seconds(), busy = BusySeconds();
     run(std::max(BenchSeconds(), 1.0));
     const f64 seconds = Seconds() - start, busySeconds = BusySeconds() - busy;
-    BenchReport("event_frames_per_s", s_ticks / seconds, RATE, 0.99);
+    const f64 rate = s_ticks / seconds;
+    BenchReport("event_frames_per_s", std::min<f64>(rate, RATE * RATE / rate), RATE,
+                0.99);  // neither fewer nor more
     BenchReport("event_waits_per_busy_s", s_ticks / busySeconds, 1 / SPIN_SECONDS, 0.8);
     EventQuit();
 }

@@ -6,6 +6,7 @@
 #include "testlib/devicerecord.h"
 #include "testlib/player/town.h"
 #include <ctime>
+#include <malloc.h>
 
 inline void DrawNothing() {  // before there is a player
     DeviceRecordStart();
@@ -18,6 +19,17 @@ inline f64 ThreadSeconds() {
     timespec time = {};
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
     return static_cast<f64>(time.tv_sec) + 1e-9 * static_cast<f64>(time.tv_nsec);
+}
+
+inline f64 WallSeconds() {
+    timespec time = {};
+    clock_gettime(CLOCK_MONOTONIC, &time);
+    return static_cast<f64>(time.tv_sec) + 1e-9 * static_cast<f64>(time.tv_nsec);
+}
+
+inline f64 HeapBytes() {
+    const struct mallinfo2 info = mallinfo2();
+    return static_cast<f64>(info.uordblks + info.hblkhd);  // maps and pictures lie in the second
 }
 
 template <class Proc>

@@ -1,4 +1,5 @@
-// How long a player waits who has played before: for the login screen, and for the town.
+// How long a player waits who has played before: for the login screen, and for the town. "started" and "entered" count
+// what the event thread has to do, "seen" also what it waits for.
 #include "bench.h"
 #include "benchgame.h"
 #include "qv/char/chcli.h"
@@ -7,22 +8,24 @@
 BENCH(Start) {
     constexpr f64 WANTED_LOGIN = 1, WANTED_TOWN = 2;
     const TestFolder home;
-    f64 start = 0;
+    f64 start = 0, began = 0;
     DrawNothing();
     PlayLife(home, [](Player & player) { EnterTown(player); });
-    Player player({.home = home.Path(), .onStart = [&] { start = ThreadSeconds(); }});
+    Player player({.home = home.Path(), .onStart = [&] { start = ThreadSeconds(), began = WallSeconds(); }});
     player.Until([&] { return player.Find("EditPassword") != FRAME_NONE; });
     player.OneFrame();
     BenchReport("logins_started_per_s", 1 / (ThreadSeconds() - start), 1 / WANTED_LOGIN, 1);
+    BenchReport("logins_seen_per_s", 1 / (WallSeconds() - began), 1 / WANTED_LOGIN, 0.5);
 
     player.Type("EditAccount", "player@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
     player.Key(OS_KEY_ENTER);
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Wait(600);
-    start = ThreadSeconds();
+    start = ThreadSeconds(), began = WallSeconds();
     player.Key(OS_KEY_ENTER);
     player.Until([] { return GameView() && CharCliAgentGetControlled(); });
     player.OneFrame();
     BenchReport("towns_entered_per_s", 1 / (ThreadSeconds() - start), 1 / WANTED_TOWN, 1);
+    BenchReport("towns_seen_per_s", 1 / (WallSeconds() - began), 1 / WANTED_TOWN, 0.5);
 }

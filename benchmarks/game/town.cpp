@@ -5,7 +5,6 @@
 #include "qv/comm/comm.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include <algorithm>
-#include <malloc.h>
 #include <string>
 #include <vector>
 
@@ -20,11 +19,6 @@ static void EnterFullTown(Player & player, const char16_t * crowd) {
     CommSendChat(crowd, 0);
     AvSetMaskA(AV_TYPE_CHAR);  // everybody's name is seen
     player.Wait(3000);
-}
-
-static f64 HeapBytes() {
-    const struct mallinfo2 info = mallinfo2();
-    return static_cast<f64>(info.uordblks + info.hblkhd);
 }
 
 static void Measure(const std::string & name, const char16_t * crowd, f64 wantedSeconds, bool countsHeap) {

@@ -4,7 +4,6 @@
 #include "benchgame.h"
 #include "engine/frame/frameint.h"
 #include "qv/ui/game/chat/gmchat.h"
-#include <malloc.h>
 
 static u32 CountFrames(const Frame & frame) {
     if (FrameHasClass(frame.id, GmChatProc)) return 1;  // it keeps what was said
@@ -25,7 +24,7 @@ BENCH(Travels) {
         GoTo(player, travel % 2 ? WILDS : TOWN);
         if (travel != FEW && travel != MANY) continue;
         player.Wait(3000);
-        const f64 now = static_cast<f64>(mallinfo2().uordblks);
+        const f64 now = HeapBytes();
         if (travel != MANY) {
             handles = HandleCount(), frames = CountFrames(*FrameRoot()), bytes = now;
             continue;
