@@ -137,33 +137,30 @@ static bool IsPoint(const Coord3f & p) {
     return std::abs(p.x) <= WORLD && std::abs(p.y) <= WORLD && std::abs(p.z) <= WORLD;
 }
 
-static bool OnCamera(const SceneTellCamera & message) {
+static void OnCamera(const SceneTellCamera & message) {
     constexpr f32 NARROWEST = 0.01f, WIDEST = 3;
     const bool isUsual = message.fov == 0;
     if (!TOPIC_CHECK(IsPoint(message.eye) && IsPoint(message.target) &&
                      (isUsual || (message.fov >= NARROWEST && message.fov < WIDEST))))
-        return true;
+        return;
     if (CanAdd(message.time))
         State().keys.push_back({message.time, message.eye, message.target, isUsual ? USUAL_FOV : message.fov,
                                 message.isGlide != 0});
-    return true;
 }
 
-static bool OnText(const SceneTellText & message) {
+static void OnText(const SceneTellText & message) {
     if (TOPIC_CHECK(TopicText(message.text)))
         Add(message.time, [text = std::u16string(message.text), ms = message.ms] {
             FrameBroadcast(SceneText{TopicText(text.c_str()), ms});
         });
-    return true;
 }
 
-static bool OnTitle(const SceneTellTitle & message) {
+static void OnTitle(const SceneTellTitle & message) {
     if (TOPIC_CHECK(TopicText(message.title) && TopicIsText(message.subtitle)))
         Add(message.time, [title = std::u16string(message.title), subtitle = std::u16string(message.subtitle),
                            ms = message.ms] {
             FrameBroadcast(SceneTitle{TopicText(title.c_str()), TopicText(subtitle.c_str()), ms});
         });
-    return true;
 }
 
 static void Act(const SceneTellAct & act) {
@@ -195,24 +192,18 @@ static void Act(const SceneTellAct & act) {
     default: return CinematicCliStop();
     }
 }
-static bool OnAct(const SceneTellAct & message) {
+static void OnAct(const SceneTellAct & message) {
     if (TOPIC_CHECK(message.act <= SCENE_ACT_END && message.seconds >= 0 && std::isfinite(message.seconds)))
         Add(message.time, [message] { Act(message); });
-    return true;
 }
 
-static bool OnBegin(const SceneTellBegin &) {
+static void OnBegin(const SceneTellBegin &) {
     if (State().isRunning) CinematicCliStop();  // ... and this one has no rows
     Begin();
-    return true;
 }
-static bool OnStop(const SceneTellStop &) {
-    CinematicCliStop();
-    return true;
-}
-static bool OnVotes(const SceneTellVotes & message) {
+static void OnStop(const SceneTellStop &) { CinematicCliStop(); }
+static void OnVotes(const SceneTellVotes & message) {
     if (State().isRunning) FrameBroadcast(SceneSkipVotes{message.count, message.total});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<SceneSkip>()};

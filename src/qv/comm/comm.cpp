@@ -23,36 +23,32 @@ static bool IsUnwanted(u32 channel, const char16_t * name) {
            (channel == CHAT_WHISPER && category != FRIEND_FRIEND && PrefGetFlag(PREF_FLAG_IGNORE_STRANGERS));
 }
 
-static bool OnNotice(const ChatTellNotice & message) {
-    if (!TOPIC_CHECK(IsChannel(message.channel) && TopicIsText(message.text))) return true;
+static void OnNotice(const ChatTellNotice & message) {
+    if (!TOPIC_CHECK(IsChannel(message.channel) && TopicIsText(message.text))) return;
     CommPostCodedText(static_cast<ChatChannel>(message.channel), TopicText(message.text));
-    return true;
 }
 
-static bool OnAgentLine(const ChatTellAgent & message) {
-    if (!TOPIC_CHECK(IsChannel(message.channel) && message.agent < AGENT_IDS)) return true;
-    if (!TOPIC_CHECK(TopicIsText(message.text) && TopicIsText(message.sender))) return true;
+static void OnAgentLine(const ChatTellAgent & message) {
+    if (!TOPIC_CHECK(IsChannel(message.channel) && message.agent < AGENT_IDS)) return;
+    if (!TOPIC_CHECK(TopicIsText(message.text) && TopicIsText(message.sender))) return;
     FrameBroadcast(ChatAgentLine{static_cast<ChatChannel>(message.channel), TopicText(message.text),
                                  TopicText(message.sender), message.agent, false});
-    return true;
 }
 
-static bool OnNamedLine(const ChatTellNamed & message) {
+static void OnNamedLine(const ChatTellNamed & message) {
     const std::u16string name = TopicName(message.name), suffix = TopicName(message.suffix);
-    if (!TOPIC_CHECK(IsChannel(message.channel) && !name.empty())) return true;
-    if (IsUnwanted(message.channel, name.c_str())) return true;
+    if (!TOPIC_CHECK(IsChannel(message.channel) && !name.empty())) return;
+    if (IsUnwanted(message.channel, name.c_str())) return;
     if (message.channel == CHAT_WHISPER) ChatEditNoteWhisper(name.c_str());
     FrameBroadcast(ChatNamedLine{static_cast<ChatChannel>(message.channel), TopicLine(message.text).c_str(),
                                  name.c_str(), suffix.c_str()});
-    return true;
 }
 
-static bool OnPlayerLine(const ChatTellPlayer & message) {
-    if (!TOPIC_CHECK(IsChannel(message.channel) && message.player < AGENT_IDS)) return true;
-    if (IsUnwanted(message.channel, CharCliPlayerGetName(message.player))) return true;
+static void OnPlayerLine(const ChatTellPlayer & message) {
+    if (!TOPIC_CHECK(IsChannel(message.channel) && message.player < AGENT_IDS)) return;
+    if (IsUnwanted(message.channel, CharCliPlayerGetName(message.player))) return;
     FrameBroadcast(ChatPlayerLine{static_cast<ChatChannel>(message.channel), TopicLine(message.text).c_str(),
                                   message.player});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<ChatSay>()};

@@ -22,11 +22,11 @@ static bool IsPiece(const PvpPiece & piece) {
     return isSound;
 }
 
-static bool OnWorn(const PvpTellWorn & message) {
+static void OnWorn(const PvpTellWorn & message) {
     auto & worn = TopicState<PvpItems>().worn;
     bool isSound = message.inventory && (worn.size() < MOST_INVENTORIES || worn.contains(message.inventory));
     for (const PvpPiece & piece : message.pieces) isSound = isSound && IsPiece(piece);
-    if (!TOPIC_CHECK(isSound)) return true;
+    if (!TOPIC_CHECK(isSound)) return;
     TemplateEquipment & equipment = worn[message.inventory] = {};
     for (const PvpPiece & told : message.pieces) {
         TemplatePiece & piece = equipment.pieces[equipment.count++];
@@ -35,7 +35,6 @@ static bool OnWorn(const PvpTellWorn & message) {
             if (unlock) piece.unlocks[piece.unlockCount++] = unlock;
     }
     FrameBroadcast(PvpItemsReady{message.inventory});
-    return true;
 }
 
 bool ItemCliGetPvpDescription(u32 pvpItem, u32, const CodedChar ** title, const CodedChar ** text) {

@@ -8,37 +8,25 @@
 
 static bool IsItem(u32 item) { return !item || ItemCliValidate(item); }
 
-static bool OnOffer(const SalvageTellOffer & message) {
+static void OnOffer(const SalvageTellOffer & message) {
     if (!TOPIC_CHECK(ItemCliValidate(message.item) && IsItem(message.component0) &&
                      IsItem(message.component1) && IsItem(message.component2)))
-        return true;
+        return;
     FrameBroadcast(
         SalvageOffered{message.item, {message.component0, message.component1, message.component2}});
-    return true;
 }
-static bool OnEnded(const SalvageTellEnded &) {
-    FrameBroadcast(SalvageEnded{});
-    return true;
-}
-static bool OnAccept(const SalvageTellAccept & message) {
+static void OnEnded(const SalvageTellEnded &) { FrameBroadcast(SalvageEnded{}); }
+static void OnAccept(const SalvageTellAccept & message) {
     if (message.isWhole)
         FrameBroadcast(SalvageAcceptedWhole{});
     else
         FrameBroadcast(SalvageAccepted{});
-    return true;
 }
-static bool OnUpgradeStarted(const UpgradeTellStarted & message) {
+static void OnUpgradeStarted(const UpgradeTellStarted & message) {
     if (TOPIC_CHECK(IsItem(message.present))) FrameBroadcast(UpgradeStarted{message.present});
-    return true;
 }
-static bool OnUpgradeReady(const UpgradeTellReady &) {
-    FrameBroadcast(UpgradeReady{});
-    return true;
-}
-static bool OnUpgradeEnded(const UpgradeTellEnded &) {
-    FrameBroadcast(UpgradeEnded{});
-    return true;
-}
+static void OnUpgradeReady(const UpgradeTellReady &) { FrameBroadcast(UpgradeReady{}); }
+static void OnUpgradeEnded(const UpgradeTellEnded &) { FrameBroadcast(UpgradeEnded{}); }
 
 static constexpr MsgDef SENT[] = {MsgSent<ItemDye>(),          MsgSent<SalvageStart>(),
                                   MsgSent<SalvageCancel>(),    MsgSent<SalvageAccept>(),
