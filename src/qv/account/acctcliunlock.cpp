@@ -67,7 +67,7 @@ bool AcctCliIsPvpUnlocked(u32 unlock) {
 u32 AcctCliGetHeroClass(u32 hero) { return hero < HEROES ? TopicState<Unlocks>().heroClasses[hero] : 0; }
 bool AcctCliPvpUnlocksReady() { return TopicState<Unlocks>().hasItems; }
 
-bool AcctCliGetUnlockDescription(u32 unlock, u32, const CodedChar ** title, const CodedChar ** text) {
+bool AcctCliGetUnlockDescription(u32 unlock, const CodedChar ** title, const CodedChar ** text) {
     const ConstPvpUnlock & row = ConstItemPvpGetUnlock(unlock);
     if (row.nameText == TEXT_UNKNOWN) return false;
     *title = TextEncode(row.nameText);

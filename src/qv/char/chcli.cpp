@@ -251,7 +251,7 @@ static void OnShotHits(const CharTellShotHits & message) {
 }
 static void OnMapEffect(const CharTellMapEffect & message) {
     if (TOPIC_CHECK(TopicIsPoint(message.position)))
-        AvCharMapEffect(0, message.effect, {message.position.x, message.position.y, message.plane}, 0);
+        AvCharMapEffect(message.effect, {message.position.x, message.position.y, message.plane}, 0);
 }
 
 static void OnNumber(const CharTellNumber & message) {

@@ -255,18 +255,16 @@ const CodedChar * ItemCliNameSome(const CodedChar * name, u32 quantity) {
     constexpr TextId TEXT_SOME{26218};
     return quantity > 1 ? TextEncode(TEXT_SOME, {{TEXT_NUM1, quantity}, {TEXT_CODED1, name}}) : name;
 }
-const CodedChar * ItemCliGetName(u32 item, u32 flags) {
+const CodedChar * ItemCliGetName(u32 item) {
     const Item * known = Find(item);
-    if (!known) return nullptr;
-    return ItemCliNameSome(known->name.Data(), flags & ITEM_TEXT_COUNT ? known->tell.quantity : 1);
+    return known ? known->name.Data() : nullptr;
 }
 
-bool ItemCliGetDescription(u32 item, u32 flags, u32 value, u32, const CodedChar ** title,
-                           const CodedChar ** text) {
+bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar ** text, u32 value) {
     constexpr TextId TEXT_VALUE{26219};
     const Item * known = Find(item);
     if (!known) return false;
-    *title = ItemCliGetName(item, flags);
+    *title = ItemCliGetName(item);
     if (!text) return true;
     const CodedChar * all = nullptr;
     const auto Add = [&](const CodedChar * line) {

@@ -37,7 +37,7 @@ static void OnWorn(const PvpTellWorn & message) {
     FrameBroadcast(PvpItemsReady{message.inventory});
 }
 
-bool ItemCliGetPvpDescription(u32 pvpItem, u32, const CodedChar ** title, const CodedChar ** text) {
+bool ItemCliGetPvpDescription(u32 pvpItem, const CodedChar ** title, const CodedChar ** text) {
     if (!pvpItem || pvpItem >= ITEM_PVP_ITEMS || !ConstItemPvpGetItem(pvpItem).isUsed) return false;
     const ConstPvpItem & row = ConstItemPvpGetItem(pvpItem);
     *title = TextEncode(row.nameText);

@@ -309,8 +309,8 @@ void GcSetTerritory(i32 territory) {
     if (VERIFY(territory == TERRITORY_INTERNATIONAL || static_cast<u32>(territory) < TERRITORIES))
         s_account.currentTerritory = territory;
 }
-u64 GcGetAccessMask(u32) { return s_account.accessMask; }
-u64 GcGetAccessMask2(u32) { return s_account.accessMask2; }
+u64 GcGetAccessMask() { return s_account.accessMask; }
+u64 GcGetAccessMask2() { return s_account.accessMask2; }
 
 u32 GcGetCampaigns() {
     constexpr u32 FIRST_THREE = 0x7;

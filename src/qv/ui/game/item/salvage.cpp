@@ -40,7 +40,7 @@ class COption final : public GmPlacedOn<GmRow> {  // createParam: const u32 *, a
         const u32 item = *param.As<u32>();
         const CodedChar *name = TextEncode(TEXT_MATERIALS), *about = nullptr;
         if (item) {
-            ItemCliGetDescription(item, 1, 0, 0, &name, &about);
+            ItemCliGetDescription(item, &name, &about);
             const GmItemImage image = {.item = item};
             FrameCreate(Id(), 0, CHILD_PICTURE, GmItemImageProc, &image);
         }
@@ -189,7 +189,7 @@ void CSalvage::Show(u32 option) {
         option == MATERIALS
             ? TextEncode(TEXT_MATERIALS)
             : TextEncode(TEXT_CHANCE, {{TEXT_NUM1, Chance()},
-                                       {TEXT_CODED1, ItemCliGetName(m_salvage.components[option], 1)}});
+                                       {TEXT_CODED1, ItemCliGetName(m_salvage.components[option])}});
     CtlTextMlSetCodedText(chance, text);
 }
 

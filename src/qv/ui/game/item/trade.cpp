@@ -280,7 +280,7 @@ void CTrade::TellOffer(TextId text, const TradeOffer & offer) {
     const auto add = [&](const CodedChar * one) {
         all = all ? TextConcat(TextAppend(all, TEXT_LIST_SEPARATOR), one) : one;
     };
-    for (const TradeItem & one : offer.items) add(ItemCliNameSome(ItemCliGetName(one.item, 1), one.quantity));
+    for (const TradeItem & one : offer.items) add(ItemCliNameSome(ItemCliGetName(one.item), one.quantity));
     if (offer.gold) add(ItemCliFormatGold(offer.gold));
     if (all)
         CommPostCodedText(CHAT_NOTICE, TextEncode(text, {{TEXT_STR1, m_name.c_str()}, {TEXT_CODED2, all}}));
@@ -319,7 +319,7 @@ void CTrade::OnAccept() {
         const bool isUnusual = ItemCliGetData(one.item).flags & ITEM_IS_UNUSUAL;
         if (!isUnusual && !ItemCliHasDetailText(one.item)) continue;
         const CodedChar *& list = lists[isUnusual];
-        const CodedChar * name = ItemCliGetName(one.item, 1);
+        const CodedChar * name = ItemCliGetName(one.item);
         list = list ? TextConcat(TextAppend(list, TEXT_LINE_BREAK), name) : name;
     }
     if (!lists[0] && !lists[1]) return Accept();
