@@ -189,7 +189,7 @@ void CVnItem::ShowPrice() {
     }
     Show(CHILD_GOLD_UNKNOWN, !isKnown);
     if (Child(CHILD_COUNT)) {
-        Show(CHILD_COUNT, m_goods.count > 1 || m_goods.isShort);
+        Show(CHILD_COUNT, m_goods.count > 1 || m_goods.lot > 1 || m_goods.isShort);
         CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_COUNT, {{TEXT_NUM1, m_goods.count}}));
         CtlTextSetColor(Child(CHILD_COUNT), m_goods.isShort ? RED : GOLDEN);
     }
