@@ -1,6 +1,7 @@
 #include "qv/guild/gldcli.h"
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
+#include "qv/comm/comm.h"
 #include "qv/const/constguild.h"
 #include "qv/const/constmission.h"
 #include "qv/friend/friend.h"
@@ -171,6 +172,7 @@ static void OnInvitation(const GuildTellInvitation & message) {
     if (!TOPIC_CHECK(HasPlace(state.invitations, message.index, MOST_INVITATIONS)) ||
         !TOPIC_CHECK(message.guildName[0] && message.kind < GUILD_INVITE_KINDS))
         return;
+    if (CommIsIgnored(message.inviter)) return;
     GuildInvitation invitation = {.index = message.index,
                                   .kind = message.kind,
                                   .key = message.key,

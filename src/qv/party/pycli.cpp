@@ -226,6 +226,10 @@ static void OnInvite(const PartyTellInvite & message) {
         return;
     }
     if (!TOPIC_CHECK(invites.size() < MOST_PARTIES && Find(message.party))) return;
+    const PartyPlayer * const leader = PartyCliGetPlayer(message.party, 0);
+    if (message.invite == PARTY_INVITE_IN && leader &&
+        CommIsIgnored(CharCliPlayerGetCharName(leader->player)))
+        return;
     invites.push_back(message.party);
     if (message.invite == PARTY_INVITE_IN)
         FrameBroadcast(PartyInvited{message.party});

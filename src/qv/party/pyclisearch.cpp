@@ -1,5 +1,6 @@
 #include "qv/party/pyclisearch.h"
 #include "base/rtl/str.h"
+#include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
 #include "qv/party/pycli.h"
 #include "qv/state/msg/pyclisearch.h"
@@ -78,7 +79,8 @@ static void OnOwn(const PartyTellOwnListing & message) {
 static void OnAsks(const PartyTellListingAsks & message) {
     Search & state = State();
     if (!TOPIC_CHECK(state.listings.contains(message.listing))) return;
-    const Search::Asks now = {message.theyAsk != 0, message.weAsk != 0},
+    const bool isHeard = !CommIsIgnored(state.listings[message.listing].leader);
+    const Search::Asks now = {message.theyAsk != 0 && isHeard, message.weAsk != 0},
                        former = std::exchange(state.asks[message.listing], now);
     if ((former.they && !now.they) || (former.we && !now.we))
         FrameBroadcast(ListingAsksCleared{message.listing});

@@ -1,4 +1,6 @@
 #include "qv/trade/trdcli.h"
+#include "qv/char/chcli.h"
+#include "qv/comm/comm.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/state/topic.h"
@@ -57,6 +59,10 @@ bool Ask(Request request, const Record & record, const TradeItem & what = {}, u3
 static void OnAsked(const TradeTellAsked & message) {
     if (!TOPIC_CHECK(message.player && message.player < AGENT_IDS)) return;
     State() = {};
+    if (message.isInvited && CommIsIgnored(CharCliPlayerGetCharName(message.player))) {
+        TradeCliCancel();
+        return;
+    }
     FrameBroadcast(TradeAsked{message.isInvited, message.player});
     FrameBroadcast(TradeStarted{});
 }
