@@ -244,7 +244,7 @@ static void OnState(const PartyTellState & message) {
     if (changed & PARTY_MEMBERS_ARE_LOCKED) FrameBroadcast(PartyMembersLocked{Is(PARTY_MEMBERS_ARE_LOCKED)});
     if (changed & PARTY_IS_LOCKED) FrameBroadcast(PartyLocked{Is(PARTY_IS_LOCKED)});
     if (changed & PARTY_HAS_MODE) FrameBroadcast(PartyModeChanged{Is(PARTY_HAS_MODE)});
-    if (changed & now & PARTY_HAS_REDIRECT) FrameBroadcast(RedirectOffered{});
+    if (changed & PARTY_HAS_REDIRECT) FrameBroadcast(RedirectChanged{});
     if (changed & now & PARTY_IS_OBSERVED) FrameBroadcast(ObservedPartiesReady{});
 }
 
