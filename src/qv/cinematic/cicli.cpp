@@ -34,6 +34,7 @@ struct Scene {
     std::vector<SceneRow> rows;  // these two are in order once it runs
     std::vector<CameraKey> keys;
     std::vector<SceneLayer> held;  // that last until they are ended, or the scene is
+    std::vector<u32> speakers;     // who may still be talking when it is skipped
     usize next = 0;                // row
     f32 time = 0;
     f32 end = 0;
@@ -59,6 +60,7 @@ void CinematicCliStop() {
     const Scene scene = std::exchange(State(), {});
     if (!scene.isRunning) return;
     for (const SceneLayer & layer : scene.held) AvCharLayerStop(layer.agent, layer.sequence);
+    for (const u32 agent : scene.speakers) AvCharLipSyncStop(agent);
     if (MapIsCreated()) MapCinematicEnd();
     AvCinematicEnd();
     FrameBroadcast(SceneEnded{});
@@ -179,8 +181,9 @@ static void Act(const SceneTellAct & act) {
         return;
     case SCENE_ACT_VOICE: {
         const FilePath path(act.value);
-        if (isThere) AvCharPlayVoice(act.agent, path, SND_TYPE_DIALOG | SND_FLAG_AMPLITUDE);
-        return;
+        if (!isThere) return;
+        State().speakers.push_back(act.agent);
+        return AvCharPlayVoice(act.agent, path, SND_TYPE_DIALOG | SND_FLAG_AMPLITUDE);
     }
     case SCENE_ACT_LAYER:
         if (act.isHeld) State().held.push_back({act.agent, act.value});
