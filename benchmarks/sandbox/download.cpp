@@ -152,7 +152,7 @@ BENCH(DownloadFrames) {
         });
         const Archive archive(peer, folder);
         GcSetAuthServer((u"127.0.0.1:" + Number(peer.GetPort())).c_str());
-        if (!DnStart(false, false, false, false, false)) std::abort();
+        if (!DnStart(false, false, false, false)) std::abort();
         DnRequestBaseFiles();
         DnRequestManifest(
             ALL, wanted.data(), [](void *, bool) {}, nullptr);

@@ -23,12 +23,6 @@ void GameTell(GamePlayer & player, const std::string & text) {
 
 // --- lines
 
-static void ToInstance(GamePlayer & player, ChatChannel channel, const char16_t * text) {
-    ChatTellPlayer line = {.channel = channel, .player = player.number};
-    GamePut(line.text, text);
-    player.instance->Send(line);
-}
-
 // His party; in a match his whole side, and whoever watches. Those who watch talk among themselves.
 static bool IsOneTeam(const GamePlayer & speaker, const GamePlayer & other) {
     if (speaker.isObserver || other.isObserver) return other.isObserver;
@@ -37,10 +31,21 @@ static bool IsOneTeam(const GamePlayer & speaker, const GamePlayer & other) {
     return &speaker == &other || (GamePartyOf(speaker) && GamePartyOf(speaker) == GamePartyOf(other));
 }
 static void ToTeam(GamePlayer & player, const char16_t * text) {
-    ChatTellPlayer line = {.channel = CHAT_TEAM, .player = player.number};
+    const auto Send = [&](auto line) {
+        GamePut(line.text, text);
+        for (GamePlayer * other : player.instance->players)
+            if (IsOneTeam(player, *other)) other->Send(line);
+    };
+    if (!player.isObserver) return Send(ChatTellPlayer{.channel = CHAT_TEAM, .player = player.number});
+    ChatTellNamed line = {.channel = CHAT_TEAM};  // nobody has been told who he is
+    GamePut(line.name, player.character->name.c_str());
+    Send(line);
+}
+static void ToInstance(GamePlayer & player, ChatChannel channel, const char16_t * text) {
+    if (player.isObserver) return ToTeam(player, text);
+    ChatTellPlayer line = {.channel = channel, .player = player.number};
     GamePut(line.text, text);
-    for (GamePlayer * other : player.instance->players)
-        if (IsOneTeam(player, *other)) other->Send(line);
+    player.instance->SendInside(line);
 }
 
 // Wherever they are. No other guild here is an ally.

@@ -108,7 +108,18 @@ constexpr MsgDef MsgReceivedBy(bool (*)(const Record &)) {
     def.dispatch = [](const void * record, uptr) { return HANDLER(*static_cast<const Record *>(record)); };
     return def;
 }
-template <auto HANDLER>  // bool OnMessage(const Record & message)
+template <auto HANDLER, class Record>
+constexpr MsgDef MsgReceivedBy(void (*)(const Record &)) {
+    MsgDef def = MsgSent<Record>();
+    def.dispatch = [](const void * record, uptr) {
+        HANDLER(*static_cast<const Record *>(record));
+        return true;
+    };
+    return def;
+}
+// HANDLER: void OnMessage(const Record & message). One that gives a bool may also end the connection,
+// by false.
+template <auto HANDLER>
 constexpr MsgDef MsgReceived() {
     return MsgReceivedBy<HANDLER>(HANDLER);
 }

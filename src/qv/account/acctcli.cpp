@@ -20,15 +20,14 @@ static u32 CountUsed(const std::vector<AccountFeature> & used, u32 feature) {
     return count;
 }
 
-static bool OnUsed(const AccountTellUsed & message) {
+static void OnUsed(const AccountTellUsed & message) {
     const auto isKnown = [](const AccountFeature & one) { return one.feature - 1 < ACCOUNT_FEATURES; };
-    if (!TOPIC_CHECK(std::all_of(message.used.begin(), message.used.end(), isKnown))) return true;
+    if (!TOPIC_CHECK(std::all_of(message.used.begin(), message.used.end(), isKnown))) return;
     const std::vector<AccountFeature> now(message.used.begin(), message.used.end());
     const std::vector<AccountFeature> before = std::exchange(TopicState<Account>().used, now);
     for (u32 feature = 1; feature <= ACCOUNT_FEATURES; ++feature)
         if (CountUsed(before, feature) != CountUsed(now, feature))
             FrameBroadcast(AccountFeatureChanged{feature});
-    return true;
 }
 
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnUsed>()};

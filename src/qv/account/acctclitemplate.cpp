@@ -231,7 +231,10 @@ void AcctCliTemplateLoad(TemplateType type) {
         entries[NumberOf(entries, type, path) - 1].isThere = true;
     }
     for (u32 i = 0; i < before.size(); ++i)
-        if (before[i].isThere && !State().templates[i].isThere) FrameBroadcast(TemplateRemoved{i + 1});
+        if (before[i].isThere && !State().templates[i].isThere)
+            FrameBroadcast(TemplateRemoved{i + 1});
+        else if (before[i].isThere && before[i].type == type)
+            FrameBroadcast(TemplateChanged{i + 1});  // its file may be another one now
     FrameBroadcast(TemplatesReady{type});
 }
 

@@ -23,8 +23,8 @@ static void Read(const MsgArray<u32, UNLOCK_WORDS> & words, std::bitset<N> * bit
     for (u32 i = 0; i < N; ++i) bits->set(i, i / BITS < words.count && words.items[i / BITS] >> i % BITS & 1);
 }
 
-static bool OnAll(const UnlockTellAll & message) {
-    if (!TOPIC_CHECK(message.kind == UNLOCK_ITEM || message.kind == UNLOCK_SKILL)) return true;
+static void OnAll(const UnlockTellAll & message) {
+    if (!TOPIC_CHECK(message.kind == UNLOCK_ITEM || message.kind == UNLOCK_SKILL)) return;
     Unlocks & state = TopicState<Unlocks>();
     if (message.kind == UNLOCK_SKILL) {
         Read(message.words, &state.skills);
@@ -34,13 +34,11 @@ static bool OnAll(const UnlockTellAll & message) {
         state.hasItems = true;
         FrameBroadcast(PvpUnlocksReady{});
     }
-    return true;
 }
 
-static bool OnOne(const UnlockTell & message) {
+static void OnOne(const UnlockTell & message) {
     constexpr u32 TERMS[UNLOCKS] = {ITEM_PVP_UNLOCKS, HEROES, SKILLS, MISSIONS};
-    if (!TOPIC_CHECK(message.kind < UNLOCKS) || !TOPIC_CHECK(message.number < TERMS[message.kind]))
-        return true;
+    if (!TOPIC_CHECK(message.kind < UNLOCKS) || !TOPIC_CHECK(message.number < TERMS[message.kind])) return;
     const u32 number = message.number;
     switch (message.kind) {
     case UNLOCK_ITEM:
@@ -57,7 +55,6 @@ static bool OnOne(const UnlockTell & message) {
         break;
     case UNLOCK_MAP: FrameBroadcast(MissionUnlocked{number, true}); break;
     }
-    return true;
 }
 
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnAll>(), MsgReceived<OnOne>()};
@@ -70,7 +67,7 @@ bool AcctCliIsPvpUnlocked(u32 unlock) {
 u32 AcctCliGetHeroClass(u32 hero) { return hero < HEROES ? TopicState<Unlocks>().heroClasses[hero] : 0; }
 bool AcctCliPvpUnlocksReady() { return TopicState<Unlocks>().hasItems; }
 
-bool AcctCliGetUnlockDescription(u32 unlock, u32, const CodedChar ** title, const CodedChar ** text) {
+bool AcctCliGetUnlockDescription(u32 unlock, const CodedChar ** title, const CodedChar ** text) {
     const ConstPvpUnlock & row = ConstItemPvpGetUnlock(unlock);
     if (row.nameText == TEXT_UNKNOWN) return false;
     *title = TextEncode(row.nameText);

@@ -9,7 +9,7 @@ bool AcctCliPvpUnlocksReady();          // false: the server has not told yet; P
 
 u32 AcctCliGetHeroClass(u32 hero);  // how an unlocked one looks (chcli.h); 0: it is not known
 
-bool AcctCliGetUnlockDescription(u32 unlock, u32 flags, const CodedChar ** title, const CodedChar ** text);
+bool AcctCliGetUnlockDescription(u32 unlock, const CodedChar ** title, const CodedChar ** text);
 
 // --- Events
 

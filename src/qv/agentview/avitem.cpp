@@ -248,17 +248,17 @@ void AvItemSetOwner(u32 agent, u32 owner) {
 }
 
 void CAvItem::GetLabels(AvLabel * first, AvLabel * second) {
-    constexpr u32 GREY = 0xFF808080, OWN_NAME = 255, FOREIGN_NAME = 254, ALL = 255;
+    constexpr u32 GREY = 0xFF808080;
     constexpr TextId OF_SOMEBODY{2502};
     const bool isForeign = IsForeign();
     const u32 color = isForeign ? GREY : 0;
     *first = {};
     if (second) *second = {};
     if (!ItemCliValidate(m_item)) return;
-    *first = {ItemCliGetName(m_item, isForeign ? FOREIGN_NAME : OWN_NAME), true, color, color, 0};
+    *first = {ItemCliGetName(m_item), true, color, color, 0};
     if (!second) return;
     const CodedChar *title = nullptr, *text = nullptr;
-    ItemCliGetDescription(m_item, ALL, 0, 0, &title, &text);
+    ItemCliGetDescription(m_item, &title, &text);
     const CodedChar * const owner = AgentValidate(m_owner) ? CharCliAgentGetName(m_owner) : nullptr;
     if (owner)
         text = text ? TextAppend(TextAppend(text, TEXT_LINE_BREAK), OF_SOMEBODY, {{TEXT_CODED1, owner}})

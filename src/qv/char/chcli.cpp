@@ -114,14 +114,14 @@ void CharCliStart() {
 
 // --- what is told -------------------------------------------------------------------------------------
 
-static bool OnClass(const CharTellClass & message) {
+static void OnClass(const CharTellClass & message) {
     constexpr usize MOST = 10000;
     CharState & state = State();
     if (!TOPIC_CHECK((message.classId & OWNER_KIND) == CHAR_OF_CLASS &&
                      TopicHasPlace(state.classes, message.classId, MOST) &&
                      message.profession <= CHAR_PROFESSIONS && message.secondary <= CHAR_PROFESSIONS &&
                      std::isfinite(message.scale) && TopicIsText(message.name)))
-        return true;
+        return;
     state.classes[message.classId] = {{.id = message.classId,
                                        .appearance = message.appearance,
                                        .flags = message.flags,
@@ -132,14 +132,13 @@ static bool OnClass(const CharTellClass & message) {
                                        .dyeTexture = message.dyeTexture,
                                        .scale = message.scale},
                                       message.name};
-    return true;
 }
 
-static bool OnPlayer(const CharTellPlayer & message) {
+static void OnPlayer(const CharTellPlayer & message) {
     CharState & state = State();
     if (!TOPIC_CHECK(message.player && message.player < AGENT_IDS && message.profession <= CHAR_PROFESSIONS &&
                      message.secondary <= CHAR_PROFESSIONS))
-        return true;
+        return;
     const CharClass data = {.id = CHAR_OF_PLAYER + message.player,
                             .appearance = message.appearance,
                             .profession = message.profession,
@@ -151,88 +150,79 @@ static bool OnPlayer(const CharTellPlayer & message) {
     KnownPlayer & known = state.players[message.player];
     const KnownPlayer former = std::exchange(known, {data, name, charName, message.isPvp != 0,
                                                      message.isTagHidden != 0, known.agent, known.partySize});
-    if (!known.agent) return true;
+    if (!known.agent) return;
     const u32 agent = known.agent;
     const bool hasNewName = former.name != known.name || former.isTagHidden != known.isTagHidden;
     if (former.data.appearance != message.appearance) AvCharRedye(agent);
     if (hasNewName) AvNameChanged(agent);
-    return true;
 }
 
-static bool OnPlayerGone(const CharTellPlayerGone & message) {
+static void OnPlayerGone(const CharTellPlayerGone & message) {
     State().players.erase(message.player);
     CharCliForgetTitle(message.player);
-    return true;
 }
 
-static bool OnName(const CharTellName & message) {
+static void OnName(const CharTellName & message) {
     KnownChar * const known = State().Find(message.agent);
-    if (!TOPIC_CHECK(known && TopicIsText(message.name))) return true;
+    if (!TOPIC_CHECK(known && TopicIsText(message.name))) return;
     known->name = message.name;
     AvNameChanged(message.agent);
-    return true;
 }
 
-static bool OnStatus(const CharTellStatus & message) {
+static void OnStatus(const CharTellStatus & message) {
     KnownChar * const known = State().Find(message.agent);
-    if (!TOPIC_CHECK(known)) return true;
+    if (!TOPIC_CHECK(known)) return;
     const bool isFirst = !known->status;
     known->status = message.status;
     if (message.agent == State().controlled && message.status & CHAR_STATUS_DEAD) CharMoveYield();
     // Who is found dead lies there; who dies now falls when the blow lands.
     (isFirst ? AvCharStatus : AvCharStatus2)(message.agent, message.status);
-    return true;
 }
 
-static bool OnStat(const CharTellStat & message) {
+static void OnStat(const CharTellStat & message) {
     if (TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && message.stat < AV_STATS &&
                     std::isfinite(message.value) && std::isfinite(message.rate)))
         AvCharStatValue(message.agent, static_cast<AvStat>(message.stat), message.value, message.rate);
-    return true;
 }
 
-static bool OnAttackInterval(const CharTellAttackInterval & message) {
+static void OnAttackInterval(const CharTellAttackInterval & message) {
     if (TOPIC_CHECK(std::isfinite(message.seconds) && message.seconds > 0))
         AvCharSetAttackInterval(message.agent, message.seconds, 1);
-    return true;
 }
 
-static bool OnWorn(const CharTellWorn & message) {
+static void OnWorn(const CharTellWorn & message) {
     KnownChar * const known = State().Find(message.agent);
-    if (!TOPIC_CHECK(known && message.slot < CPS_SLOTS)) return true;
+    if (!TOPIC_CHECK(known && message.slot < CPS_SLOTS)) return;
     ItemCliLetGo(std::exchange(known->worn[message.slot], message.item));
     message.item ? AvCharEquip(message.agent, message.slot, message.item)
                  : AvCharUnequip(message.agent, message.slot);
-    return true;
 }
 
-static bool OnProfessions(const CharTellProfessions & message) {
+static void OnProfessions(const CharTellProfessions & message) {
     KnownChar * const known = State().Find(message.agent);
     const u32 primary = message.primary, secondary = message.secondary;
-    if (!TOPIC_CHECK(known && primary <= CHAR_PROFESSIONS && secondary <= CHAR_PROFESSIONS)) return true;
+    if (!TOPIC_CHECK(known && primary <= CHAR_PROFESSIONS && secondary <= CHAR_PROFESSIONS)) return;
     known->professions[0] = primary;
     known->professions[1] = secondary;
     known->secondaryChoices = message.choices;
     AvCharSetProfessions(message.agent, primary, secondary);
     FrameBroadcast(SecondariesChanged{message.agent, message.choices});
     FrameBroadcast(ProfessionsChanged{message.agent, primary, secondary});
-    return true;
 }
 
-static bool OnBundle(const CharTellBundle & message) {
+static void OnBundle(const CharTellBundle & message) {
     KnownChar * const known = State().Find(message.agent);
-    if (!TOPIC_CHECK(known)) return true;
+    if (!TOPIC_CHECK(known)) return;
     const bool hadOne = std::exchange(known->bundle, message.value);
     if (message.value)
         FrameBroadcast(BundleTaken{message.agent});
     else if (hadOne)
         FrameBroadcast(BundlePutDown{message.agent});
-    return true;
 }
 
-static bool OnDisguise(const CharTellDisguise & message) {
+static void OnDisguise(const CharTellDisguise & message) {
     KnownChar * const known = State().Find(message.agent);
-    if (!TOPIC_CHECK(known)) return true;
+    if (!TOPIC_CHECK(known)) return;
     known->disguise.reset();
     if (message.look) {
         CharOverride & disguise = known->disguise.emplace(CharOverride{.look = message.look});
@@ -241,48 +231,42 @@ static bool OnDisguise(const CharTellDisguise & message) {
     }
     AvCharRedye(message.agent);
     if (!message.look) Dress(message.agent, *known);  // his own clothes were not on him
-    return true;
 }
 
-static bool OnParty(const CharTellParty & message) {
+static void OnParty(const CharTellParty & message) {
     KnownPlayer * const player = State().FindPlayer(message.player);
-    if (!TOPIC_CHECK(player)) return true;
+    if (!TOPIC_CHECK(player)) return;
     player->partySize = message.size;
     if (player->agent) AvNameChanged(player->agent);
     FrameBroadcast(PlayerPartyChanged{message.player});
-    return true;
 }
 
-static bool OnShot(const CharTellShot & message) {
+static void OnShot(const CharTellShot & message) {
     if (TOPIC_CHECK(std::isfinite(message.seconds) && TopicIsPoint(message.target)))
         AvCharProjectile(message.agent, message.shot, message.seconds, message.effect,
                          {message.target.x, message.target.y, message.plane});
-    return true;
 }
-static bool OnShotHits(const CharTellShotHits & message) {
+static void OnShotHits(const CharTellShotHits & message) {
     AvCharProjectileHit(message.agent, message.shot, message.value);
-    return true;
 }
-static bool OnMapEffect(const CharTellMapEffect & message) {
+static void OnMapEffect(const CharTellMapEffect & message) {
     if (TOPIC_CHECK(TopicIsPoint(message.position)))
-        AvCharMapEffect(0, message.effect, {message.position.x, message.position.y, message.plane}, 0);
-    return true;
+        AvCharMapEffect(message.effect, {message.position.x, message.position.y, message.plane}, 0);
 }
 
-static bool OnNumber(const CharTellNumber & message) {
-    if (!TOPIC_CHECK(message.kind <= CHAR_NUMBER_GAIN)) return true;
+static void OnNumber(const CharTellNumber & message) {
+    if (!TOPIC_CHECK(message.kind <= CHAR_NUMBER_GAIN)) return;
     if (message.kind == CHAR_NUMBER_GAIN)
         AvCharNumber(message.agent, message.number);
     else
         AvCharKindNumber(message.agent, message.kind, message.number);
-    return true;
 }
 
-static bool OnStatue(const CharTellStatue & message) {
+static void OnStatue(const CharTellStatue & message) {
     if (!TOPIC_CHECK(message.statue < AV_MANNEQUINS && TopicIsPoint(message.position) &&
                      TopicIsPoint(message.facing)) ||
         AvGetMapKind() == AV_MAP_NONE)
-        return true;
+        return;
     const MapPos at = {message.position.x, message.position.y};
     TArray<CpsSummaryItem> worn;
     for (const u32 item : message.items) worn.Add({item, message.dye, CPS_MATERIAL_DEFAULT});
@@ -291,12 +275,10 @@ static bool OnStatue(const CharTellStatue & message) {
         AvMannequinClear(message.statue);
     else
         AvMannequinSet(message.statue, message.appearance, worn.Count(), worn.Data());
-    return true;
 }
 
-static bool OnPrefs(const CharTellPrefs & message) {
+static void OnPrefs(const CharTellPrefs & message) {
     PrefLoadCharacterRecord(message.record.count, message.record.count ? message.record.items : nullptr);
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {

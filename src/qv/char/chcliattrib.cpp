@@ -101,8 +101,8 @@ static bool IsSound(const AttribTellAll & message) {
     return message.agent && message.agent < AGENT_IDS;
 }
 
-static bool OnAll(const AttribTellAll & message) {
-    if (!TOPIC_CHECK(IsSound(message))) return true;
+static void OnAll(const AttribTellAll & message) {
+    if (!TOPIC_CHECK(IsSound(message))) return;
     Attribs & attribs = TopicState<AttribState>().agents[message.agent];
     attribs.told.assign(message.entries.begin(), message.entries.end());
     attribs.toldAvailable = message.available;
@@ -112,7 +112,6 @@ static bool OnAll(const AttribTellAll & message) {
     const bool isNewTotal = std::exchange(attribs.total, message.total) != message.total;
     Refresh(message.agent);
     if (isNewTotal) FrameBroadcast(AttribTotalChanged{message.agent, message.total});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<AttribDecrease>(), MsgSent<AttribIncrease>(),

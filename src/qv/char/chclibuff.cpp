@@ -50,19 +50,18 @@ static auto FindBuff(std::vector<T> & buffs, u32 buff) {
     return std::find_if(buffs.begin(), buffs.end(), [=](const T & one) { return one.buff == buff; });
 }
 
-static bool OnBuff(const BuffTell & message) {
+static void OnBuff(const BuffTell & message) {
     if (!TOPIC_CHECK(message.skill && message.skill < SKILLS && message.buff && IsTime(message.seconds)))
-        return true;
+        return;
     Effects * effects = Need(message.agent);
     if (!effects ||
         !TOPIC_CHECK(!State().owners.contains(message.buff) && effects->buffs.size() < MOST_EFFECTS))
-        return true;
+        return;
     const BuffTarget buff = {message.skill,  message.level,   message.buff,
                              message.source, message.seconds, ExeTimeGetMs()};
     effects->buffs.push_back(buff);
     State().owners[buff.buff] = message.agent;
     FrameBroadcast(BuffAdded{message.agent, &buff});
-    return true;
 }
 
 static BuffTarget * FindOwned(u32 buff, u32 * agent) {
@@ -72,71 +71,64 @@ static BuffTarget * FindOwned(u32 buff, u32 * agent) {
     return &*FindBuff(Find(*agent)->buffs, buff);
 }
 
-static bool OnRenewed(const BuffTellRenewed & message) {
+static void OnRenewed(const BuffTellRenewed & message) {
     u32 agent = 0;
     BuffTarget * buff = TOPIC_CHECK(IsTime(message.seconds)) ? FindOwned(message.buff, &agent) : nullptr;
-    if (!buff) return true;
+    if (!buff) return;
     buff->level = message.level;
     buff->seconds = message.seconds;
     buff->startMs = ExeTimeGetMs();
     FrameBroadcast(BuffRenewed{message.buff, message.level, message.seconds});
-    return true;
 }
 
-static bool OnRemoved(const BuffTellRemoved & message) {
+static void OnRemoved(const BuffTellRemoved & message) {
     const auto owner = State().owners.find(message.buff);
-    if (owner == State().owners.end()) return true;  // it went with him
+    if (owner == State().owners.end()) return;  // it went with him
     std::vector<BuffTarget> & buffs = Find(owner->second)->buffs;
     buffs.erase(FindBuff(buffs, message.buff));
     State().owners.erase(message.buff);
     FrameBroadcast(BuffRemoved{message.buff});
-    return true;
 }
 
-static bool OnUpkeep(const BuffTellUpkeep & message) {
-    if (!TOPIC_CHECK(message.skill && message.skill < SKILLS && message.buff)) return true;
+static void OnUpkeep(const BuffTellUpkeep & message) {
+    if (!TOPIC_CHECK(message.skill && message.skill < SKILLS && message.buff)) return;
     Effects * effects = Need(message.agent);
     if (!effects || !TOPIC_CHECK(FindBuff(effects->upkeeps, message.buff) == effects->upkeeps.end() &&
                                  effects->upkeeps.size() < MOST_EFFECTS))
-        return true;
+        return;
     const BuffSource upkeep = {message.skill, message.value, message.buff, message.target};
     effects->upkeeps.push_back(upkeep);
     FrameBroadcast(UpkeepStarted{message.agent, &upkeep});
-    return true;
 }
 
-static bool OnUpkeepEnded(const BuffTellUpkeepEnded & message) {
+static void OnUpkeepEnded(const BuffTellUpkeepEnded & message) {
     Effects * effects = Find(message.agent);
-    if (!TOPIC_CHECK(effects)) return true;
+    if (!TOPIC_CHECK(effects)) return;
     const auto found = FindBuff(effects->upkeeps, message.buff);
-    if (!TOPIC_CHECK(found != effects->upkeeps.end())) return true;
+    if (!TOPIC_CHECK(found != effects->upkeeps.end())) return;
     effects->upkeeps.erase(found);
     FrameBroadcast(UpkeepEnded{message.agent, message.buff});
-    return true;
 }
 
-static bool OnMorale(const BuffTellMorale & message) {
+static void OnMorale(const BuffTellMorale & message) {
     constexpr u32 MOST = 999;
     Effects * effects = TOPIC_CHECK(message.percent <= MOST) ? Need(message.agent) : nullptr;
     if (effects && std::exchange(effects->morale, message.percent) != message.percent)
         FrameBroadcast(MoraleChanged{message.agent, message.percent});
-    return true;
 }
 
-static bool OnCounter(const BuffTellCounter & message) {
+static void OnCounter(const BuffTellCounter & message) {
     Effects * effects = Need(message.agent);
-    if (!effects) return true;
+    if (!effects) return;
     effects->hasCounter = message.hasCounter;
     effects->counter = message.value;
     FrameBroadcast(CounterChanged{message.agent, message.value});
-    return true;
 }
 
-static bool OnObjective(const BuffTellObjective & message) {
+static void OnObjective(const BuffTellObjective & message) {
     State().done = message.done;
     State().left = message.left;
     FrameBroadcast(ObjectiveCountChanged{message.done, message.left});
-    return true;
 }
 
 // --- what is known ----------------------------------------------------------------------------------------

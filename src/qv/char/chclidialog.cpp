@@ -25,56 +25,47 @@ struct Notices {
 
 // --- what arrives
 
-static bool OnDialog(const DialogTell & message) {
-    if (!TOPIC_CHECK(message.agent < AGENT_IDS && TopicIsText(message.text))) return true;
+static void OnDialog(const DialogTell & message) {
+    if (!TOPIC_CHECK(message.agent < AGENT_IDS && TopicIsText(message.text))) return;
     FrameBroadcast(DialogOpened{message.agent, TopicText(message.text), message.isGadget != 0});
-    return true;
 }
 
-static bool OnButton(const DialogTellButton & message) {
-    if (!TOPIC_CHECK(message.text[0] && TopicIsText(message.text))) return true;
-    if (!TOPIC_CHECK(message.kind != DIALOG_SKILL || message.extra < SKILLS)) return true;
+static void OnButton(const DialogTellButton & message) {
+    if (!TOPIC_CHECK(message.text[0] && TopicIsText(message.text))) return;
+    if (!TOPIC_CHECK(message.kind != DIALOG_SKILL || message.extra < SKILLS)) return;
     FrameBroadcast(DialogButtonAdded{message.kind, TopicText(message.text), message.answer, message.extra});
-    return true;
 }
 
-static bool OnSpeech(const DialogTellSpeech & message) {
+static void OnSpeech(const DialogTellSpeech & message) {
     if (!TOPIC_CHECK(message.agent < AGENT_IDS && message.text[0]) ||
         !TOPIC_CHECK(TopicIsText(message.text) && TopicIsText(message.speaker)))
-        return true;
+        return;
     const CodedChar * speaker =
         message.speaker[0] ? TopicText(message.speaker) : CharCliAgentGetName(message.agent);
     FrameBroadcast(
         AgentSpoke{message.agent, speaker, TopicText(message.text), message.ms, message.isSpeech != 0});
-    return true;
 }
 
-static bool OnNotice(const DialogTellNotice & message) {
-    if (!TOPIC_CHECK(message.text[0] && TopicIsText(message.text))) return true;
+static void OnNotice(const DialogTellNotice & message) {
+    if (!TOPIC_CHECK(message.text[0] && TopicIsText(message.text))) return;
     std::deque<Notice> & all = TopicState<Notices>().all;
     if (message.replacesOthers) all.clear();
     if (all.size() == Notices::MOST) all.pop_front();
     all.push_back({message.text, message.isTitle != 0, message.replacesOthers != 0});
     FrameBroadcast(NoticeAdded{TopicText(message.text), message.isTitle != 0, message.replacesOthers != 0});
-    return true;
 }
 
-static bool OnNoticesGone(const DialogTellNoticesGone &) {
+static void OnNoticesGone(const DialogTellNoticesGone &) {
     TopicState<Notices>().all.clear();
     FrameBroadcast(NoticesCleared{});
-    return true;
 }
 
-static bool OnVote(const DialogTellVote & message) {
+static void OnVote(const DialogTellVote & message) {
     if (TOPIC_CHECK(message.player[0]))
         FrameBroadcast(VoteOpened{message.mayReport != 0, TopicName(message.player).c_str()});
-    return true;
 }
 
-static bool OnCredits(const DialogTellCredits & message) {
-    FrameBroadcast(CreditsShow{message.chapter});
-    return true;
-}
+static void OnCredits(const DialogTellCredits & message) { FrameBroadcast(CreditsShow{message.chapter}); }
 
 static constexpr MsgDef SENT[] = {MsgSent<DialogAnswer>(), MsgSent<DialogAnswerGadget>(),
                                   MsgSent<DialogVote>()};

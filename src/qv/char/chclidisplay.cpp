@@ -9,12 +9,11 @@ struct Display {
 };
 }  // namespace
 
-static bool OnTell(const DisplayTell & message) {
+static void OnTell(const DisplayTell & message) {
     u32 & flags = TopicState<Display>().flags;
     const u32 changed = flags ^ message.flags;
     flags = message.flags;
     if (changed) FrameBroadcast(DisplayFlagsChanged{changed, flags});
-    return true;
 }
 static constexpr MsgDef SENT[] = {MsgSent<DisplaySet>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTell>()};

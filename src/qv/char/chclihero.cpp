@@ -53,10 +53,10 @@ static Pet * FindPet(u32 agent) {
 
 // --- what the server tells ------------------------------------------------------------------------------
 
-static bool OnPool(const HeroTellPool & message) {
+static void OnPool(const HeroTellPool & message) {
     if (!TOPIC_CHECK(message.hero && message.hero < HEROES && message.primary < CHAR_PROFESSIONS &&
                      message.secondary <= CHAR_PROFESSIONS))
-        return true;
+        return;
     Pool * known = FindInPool(message.hero);
     const bool isNew = !known;
     if (isNew) known = &State().pool.emplace_back();
@@ -84,7 +84,6 @@ static bool OnPool(const HeroTellPool & message) {
             FrameBroadcast(HeroEnabled{now.data.hero});
     }
     if (!isNew) FrameBroadcast(HeroLookChanged{now.data.hero, now.data.agent});
-    return true;
 }
 
 static void Deactivate(u32 hero) {
@@ -96,10 +95,10 @@ static void Deactivate(u32 hero) {
     if (Pool * const known = FindInPool(hero)) known->data.agent = 0;
     FrameBroadcast(HeroDeactivated{gone.hero, gone.agent});
 }
-static bool OnActive(const HeroTellActive & message) {
+static void OnActive(const HeroTellActive & message) {
     Pool * const known = FindInPool(message.hero);
     if (!TOPIC_CHECK(known && message.agent && message.agent < AGENT_IDS && message.mode < CHAR_AI_MODES))
-        return true;
+        return;
     Deactivate(message.hero);
     if (Pool * const still = FindInPool(message.hero)) still->data.agent = message.agent;
     const HeroEntry entry = {.hero = message.hero,
@@ -109,22 +108,17 @@ static bool OnActive(const HeroTellActive & message) {
                              .target = 0};
     State().active.push_back(entry);
     FrameBroadcast(HeroActivated{&entry});
-    return true;
 }
-static bool OnInactive(const HeroTellInactive & message) {
-    Deactivate(message.hero);
-    return true;
-}
+static void OnInactive(const HeroTellInactive & message) { Deactivate(message.hero); }
 
-static bool OnPoolGone(const HeroTellPoolGone & message) {
+static void OnPoolGone(const HeroTellPoolGone & message) {
     Deactivate(message.hero);
     if (std::erase_if(State().pool, [&](const Pool & one) { return one.data.hero == message.hero; }))
         FrameBroadcast(HeroDisabled{message.hero});
-    return true;
 }
 
-static bool OnMode(const HeroTellMode & message) {
-    if (!TOPIC_CHECK(message.mode < CHAR_AI_MODES)) return true;
+static void OnMode(const HeroTellMode & message) {
+    if (!TOPIC_CHECK(message.mode < CHAR_AI_MODES)) return;
     if (HeroEntry * const hero = FindActive(message.agent)) {
         hero->mode = message.mode;
         FrameBroadcast(HeroModeChanged{hero->hero, message.agent, message.mode});
@@ -132,9 +126,8 @@ static bool OnMode(const HeroTellMode & message) {
         pet->data.mode = message.mode;
         FrameBroadcast(PetModeChanged{message.agent, message.mode});
     }
-    return true;
 }
-static bool OnTarget(const HeroTellTarget & message) {
+static void OnTarget(const HeroTellTarget & message) {
     if (HeroEntry * const hero = FindActive(message.agent)) {
         hero->target = message.target;
         FrameBroadcast(HeroTargetLocked{hero->hero, message.agent, message.target});
@@ -142,18 +135,14 @@ static bool OnTarget(const HeroTellTarget & message) {
         pet->data.target = message.target;
         FrameBroadcast(PetTargetLocked{message.agent, message.target});
     }
-    return true;
 }
-static bool OnLimit(const HeroTellLimit & message) {
-    State().limit = message.limit;
-    return true;
-}
+static void OnLimit(const HeroTellLimit & message) { State().limit = message.limit; }
 
-static bool OnPet(const PetTell & message) {
+static void OnPet(const PetTell & message) {
     auto & pets = State().pets;
     if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && message.mode < CHAR_AI_MODES &&
                      TopicIsText(message.name) && TopicHasPlace(pets, message.agent, MOST_PETS)))
-        return true;
+        return;
     Pet & pet = pets[message.agent];
     pet.name = message.name;
     pet.data = {.agent = message.agent,
@@ -163,21 +152,13 @@ static bool OnPet(const PetTell & message) {
                 .target = pet.data.target};
     FrameBroadcast(PetAgentChanged{message.agent});
     FrameBroadcast(PetChanged{message.agent});
-    return true;
 }
-static bool OnPetGone(const PetTellGone & message) {
+static void OnPetGone(const PetTellGone & message) {
     if (State().pets.erase(message.agent)) FrameBroadcast(PetRemoved{message.agent});
-    return true;
 }
 
-static bool OnStylist(const HeroTellStylist &) {
-    FrameBroadcast(StylistOpened{});
-    return true;
-}
-static bool OnRegister(const HeroTellRegister &) {
-    FrameBroadcast(MercenariesOpened{});
-    return true;
-}
+static void OnStylist(const HeroTellStylist &) { FrameBroadcast(StylistOpened{}); }
+static void OnRegister(const HeroTellRegister &) { FrameBroadcast(MercenariesOpened{}); }
 
 // --- what is known --------------------------------------------------------------------------------------
 

@@ -28,25 +28,24 @@ constexpr u32 MOST_COPIES = 32;
 
 // --- what the server tells --------------------------------------------------------------------------------
 
-static bool OnSkills(const LearnTellSkills & message) {
+static void OnSkills(const LearnTellSkills & message) {
     Learned & state = State();
     if (message.isFirst) state.coming.clear();
     for (const u32 skill : message.skills)
         if (TOPIC_CHECK(IsSkill(skill) && state.coming[skill] < MOST_COPIES)) ++state.coming[skill];
-    if (!message.isLast) return true;
+    if (!message.isLast) return;
     state.copies = std::move(state.coming);
     state.coming.clear();
     FrameBroadcast(SkillsReplaced{});
-    return true;
 }
 
-static bool OnSkill(const LearnTellSkill & message) {
-    if (!TOPIC_CHECK(IsSkill(message.skill))) return true;
+static void OnSkill(const LearnTellSkill & message) {
+    if (!TOPIC_CHECK(IsSkill(message.skill))) return;
     std::map<u32, u32> & copies = State().copies;
     const auto found = copies.find(message.skill);
     const u32 count = found == copies.end() ? 0 : found->second;
     if (message.isLearned) {
-        if (!TOPIC_CHECK(count < MOST_COPIES)) return true;
+        if (!TOPIC_CHECK(count < MOST_COPIES)) return;
         copies[message.skill] = count + 1;
         FrameBroadcast(SkillLearned{message.skill, count});
     } else if (TOPIC_CHECK(count)) {
@@ -56,43 +55,38 @@ static bool OnSkill(const LearnTellSkill & message) {
             found->second = count - 1;
         FrameBroadcast(SkillForgotten{message.skill, count - 1});
     }
-    return true;
 }
 
-static bool OnCapture(const LearnTellCapture & message) {
+static void OnCapture(const LearnTellCapture & message) {
     if (!message.bosses.count) {
         FrameBroadcast(SkillCaptureEnded{});
-        return true;
+        return;
     }
     if (!TOPIC_CHECK(std::all_of(message.skills.begin(), message.skills.end(), IsSkill) &&
                      std::all_of(message.bosses.begin(), message.bosses.end(),
                                  [](u32 agent) { return agent && agent < AGENT_IDS; })))
-        return true;
+        return;
     FrameBroadcast(SkillCaptureOffered{message.bosses.count, message.bosses.items, message.skills.count,
                                        message.skills.items});
-    return true;
 }
 
-static bool OnPlace(const LearnTellPlace & message) {
+static void OnPlace(const LearnTellPlace & message) {
     if (TOPIC_CHECK(IsSkill(message.skill) && message.agent < AGENT_IDS))
         FrameBroadcast(SkillPlaceOffered{message.skill, message.agent, message.isOwned != 0});
-    return true;
 }
 
-static bool OnTome(const LearnTellTome & message) {
+static void OnTome(const LearnTellTome & message) {
     if (TOPIC_CHECK(message.item && message.profession < CHAR_PROFESSIONS))
         FrameBroadcast(TomeOffered{message.item, message.profession, message.isElite != 0});
-    return true;
 }
 
-static bool OnDeck(const LearnTellDeck & message) {
-    if (PrefGetValue(PREF_VALUE_SEALED_SEED) == message.seed) return true;  // and keeps what he chose of it
+static void OnDeck(const LearnTellDeck & message) {
+    if (PrefGetValue(PREF_VALUE_SEALED_SEED) == message.seed) return;  // and keeps what he chose of it
     PrefSetValue(PREF_VALUE_SEALED_SEED, message.seed);
     PrefSetValue(PREF_VALUE_SEALED_COUNT, SEALED_DECK_COUNT);
     for (u32 i = 0; i < SEALED_DECK_CHOICES; ++i) PrefSetFlag(PrefFlagNth(PREF_FLAG_SEALED_C0, i), 1);
     FrameBroadcast(SealedDeckChanged{message.seed});
     FrameBroadcast(SkillBarChanged{CharCliAgentGetControlled()});
-    return true;
 }
 
 // --- what is known, and what the player asks for -----------------------------------------------------------

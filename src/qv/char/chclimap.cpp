@@ -45,22 +45,21 @@ static Coord2u WorldBlocks() {
     return {world.chunks.x * BLOCKS, world.chunks.y * BLOCKS};
 }
 
-static bool OnExplored(const MapTellExplored & message) {
+static void OnExplored(const MapTellExplored & message) {
     const Coord2u dims = WorldBlocks();
     const u32 words = (dims.x * dims.y + 31) / 32, count = message.words.count;
-    if (!TOPIC_CHECK(message.first + count <= words)) return true;
+    if (!TOPIC_CHECK(message.first + count <= words)) return;
     std::vector<u32> & explored = TopicState<MapKnowledge>().explored;
     explored.resize(words);
     std::copy_n(message.words.items, count, explored.begin() + message.first);
     FrameBroadcast(ExploredChanged{});
-    return true;
 }
 
-static bool OnMarker(const MapTellMarker & message) {
+static void OnMarker(const MapTellMarker & message) {
     if (!TOPIC_CHECK(message.marker && message.marker < MAP_MARKERS) ||
         !TOPIC_CHECK(TopicIsPoint(message.point) && std::isfinite(message.altitude)) ||
         !TOPIC_CHECK(TopicIsText(message.name)))
-        return true;
+        return;
     Marker & marker = TopicState<MapKnowledge>().markers[message.marker];
     marker.data = {message.marker,
                    {message.point.x, message.point.y, message.plane},
@@ -70,13 +69,11 @@ static bool OnMarker(const MapTellMarker & message) {
                    message.image,
                    TextBufferSet(&marker.name, TopicText(message.name))};
     FrameBroadcast(MarkerChanged{message.marker});
-    return true;
 }
 
-static bool OnMarkerGone(const MapTellMarkerGone & message) {
+static void OnMarkerGone(const MapTellMarkerGone & message) {
     if (TopicState<MapKnowledge>().markers.erase(message.marker))
         FrameBroadcast(MarkerChanged{message.marker});
-    return true;
 }
 
 // The party's is flag 0; heroes count from 1, in their own order.
@@ -88,9 +85,9 @@ static u32 FlagNumber(u32 agent) {
     return AV_FLAGS;
 }
 
-static bool OnFlag(const MapTellFlag & message) {
+static void OnFlag(const MapTellFlag & message) {
     const u32 number = FlagNumber(message.agent);
-    if (!TOPIC_CHECK(IsFlagPoint(message.point)) || !TOPIC_CHECK(number < AV_FLAGS)) return true;
+    if (!TOPIC_CHECK(IsFlagPoint(message.point)) || !TOPIC_CHECK(number < AV_FLAGS)) return;
     const MapPoint point = {message.point.x, message.point.y, message.plane};
     if (IsSomewhere(point)) {
         TopicState<MapKnowledge>().flags[message.agent] = point;
@@ -103,23 +100,20 @@ static bool OnFlag(const MapTellFlag & message) {
         FrameBroadcast(HeroFlagMoved{message.agent, point});
     else
         FrameBroadcast(PartyFlagMoved{point});
-    return true;
 }
 
 static Coord2i KnotOf(u32 word) { return {static_cast<i16>(word & 0xFFFF), static_cast<i16>(word >> 16)}; }
 
-static bool OnDrawn(const MapTellDrawn & message) {
-    if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS) || !message.knots.count) return true;
+static void OnDrawn(const MapTellDrawn & message) {
+    if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS) || !message.knots.count) return;
     Coord2i knots[DRAW_KNOTS];
     for (u32 i = 0; i < message.knots.count; ++i) knots[i] = KnotOf(message.knots.items[i]);
     FrameBroadcast(MinimapDrawn{message.agent, message.path, message.knots.count, knots});
-    return true;
 }
 
-static bool OnPing(const MapTellPing & message) {
+static void OnPing(const MapTellPing & message) {
     const Coord2i knot = KnotOf(message.knot);
     FrameBroadcast(MinimapPinged{knot.x, knot.y, message.color});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<MapHeroFlag>(), MsgSent<MapPartyFlag>(), MsgSent<MapDraw>()};

@@ -143,11 +143,10 @@ void CharMoveYield() {
     FrameBroadcast(PlayerStopped{});
 }
 
-bool CharMoveOnControl(const CharTellControl & message) {
+void CharMoveOnControl(const CharTellControl & message) {
     const u32 agent = CharCliAgentGetControlled();
     State().isLocked = message.isLocked;
     if (message.isLocked && AgentValidate(agent)) Stop(agent);
-    return true;
 }
 
 // --- walking ------------------------------------------------------------------------------------------

@@ -24,16 +24,14 @@ struct Progress {
 
 }  // namespace
 
-static bool OnSet(const ProgressTellSet & message) {
-    if (!TOPIC_CHECK(message.set < PROGRESS_SETS)) return true;
+static void OnSet(const ProgressTellSet & message) {
+    if (!TOPIC_CHECK(message.set < PROGRESS_SETS)) return;
     const u32 * words = message.words.items;
     TopicState<Progress>().sets[message.set].assign(words, words + message.words.count);
-    return true;
 }
-static bool OnModes(const ProgressTellModes & message) {
+static void OnModes(const ProgressTellModes & message) {
     TopicState<Progress>().hasHard = message.hasHard;
     FrameBroadcast(PartyModesChanged{});
-    return true;
 }
 
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSet>(), MsgReceived<OnModes>()};

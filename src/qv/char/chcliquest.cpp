@@ -54,84 +54,76 @@ static QuestMarker MarkerAt(u32 quest, const QuestPlace & place, u32 flags) {
     return {quest, {place.point.x, place.point.y, place.plane}, place.map, flags};
 }
 
-static bool OnQuest(const QuestTell & message) {
+static void OnQuest(const QuestTell & message) {
     auto & quests = TopicState<Quests>().quests;
     if (!TOPIC_CHECK(message.quest < QUESTS && IsPlace(message.place)) ||
         !TOPIC_CHECK(TopicIsText(message.category) && TopicIsText(message.name)) ||
         !TOPIC_CHECK(quests.size() < QUESTS_AT_ONCE || quests.contains(message.quest)))
-        return true;
+        return;
     Quest & quest = quests[message.quest];
     quest.category = message.category;
     quest.name = message.name;
     quest.flags = (message.flags & ~QUEST_HAS_DETAIL) | (quest.flags & QUEST_HAS_DETAIL);
     quest.marker = MarkerAt(message.quest, message.place, quest.flags);
     FrameBroadcast(QuestAdded{quest.marker});
-    return true;
 }
 
-static bool OnDetail(const QuestTellDetail & message) {
+static void OnDetail(const QuestTellDetail & message) {
     Quest * quest = Find(message.quest);
     if (!TOPIC_CHECK(quest && message.map <= MISSIONS) ||
         !TOPIC_CHECK(TopicIsText(message.location) && TopicIsText(message.objectives) &&
                      TopicIsText(message.description)))
-        return true;
+        return;
     quest->location = message.location;
     quest->objectives = message.objectives;
     quest->description = message.description;
     quest->map = message.map;
     quest->flags |= QUEST_HAS_DETAIL;
     FrameBroadcast(QuestDetailChanged{message.quest});
-    return true;
 }
 
-static bool OnGone(const QuestTellGone & message) {
+static void OnGone(const QuestTellGone & message) {
     Quests & state = TopicState<Quests>();
-    if (!state.quests.erase(message.quest)) return true;
+    if (!state.quests.erase(message.quest)) return;
     if (state.active == message.quest) state.active = QUESTS;
     FrameBroadcast(QuestRemoved{message.quest});
-    return true;
 }
 
-static bool OnActive(const QuestTellActive & message) {
+static void OnActive(const QuestTellActive & message) {
     Quest * quest = Find(message.quest);
-    if (!TOPIC_CHECK(quest && IsPlace(message.place))) return true;
+    if (!TOPIC_CHECK(quest && IsPlace(message.place))) return;
     TopicState<Quests>().active = message.quest;
     quest->marker = MarkerAt(message.quest, message.place, quest->flags);
     FrameBroadcast(QuestActivated{quest->marker});
-    return true;
 }
 
-static bool OnDone(const QuestTellDone & message) {
+static void OnDone(const QuestTellDone & message) {
     Quest * quest = Find(message.quest);
-    if (!TOPIC_CHECK(quest && IsPlace(message.place))) return true;
+    if (!TOPIC_CHECK(quest && IsPlace(message.place))) return;
     quest->flags |= QUEST_IS_DONE;
     quest->marker = MarkerAt(message.quest, message.place, quest->flags);
     FrameBroadcast(QuestMarkerSet{quest->marker});
-    return true;
 }
 
-static bool OnObjective(const ObjectiveTell & message) {
+static void OnObjective(const ObjectiveTell & message) {
     auto & all = TopicState<Quests>().objectives;
     if (!TOPIC_CHECK(TopicIsText(message.text) && *message.text) ||
         !TOPIC_CHECK(!FindObjective(message.objective)) || !TOPIC_CHECK(all.size() < QUESTS_AT_ONCE))
-        return true;
+        return;
     all.push_back({message.objective, message.flags, message.text});
     FrameBroadcast(ObjectiveAdded{message.objective, TopicText(message.text), message.flags});
-    return true;
 }
-static bool OnObjectiveDone(const ObjectiveTellDone & message) {
+static void OnObjectiveDone(const ObjectiveTellDone & message) {
     KnownObjective * objective = FindObjective(message.objective);
-    if (!TOPIC_CHECK(objective)) return true;
+    if (!TOPIC_CHECK(objective)) return;
     objective->flags |= OBJECTIVE_IS_DONE;
     FrameBroadcast(ObjectiveDone{message.objective});
-    return true;
 }
-static bool OnObjectiveText(const ObjectiveTellText & message) {
+static void OnObjectiveText(const ObjectiveTellText & message) {
     KnownObjective * objective = FindObjective(message.objective);
-    if (!TOPIC_CHECK(objective && TopicIsText(message.text) && *message.text)) return true;
+    if (!TOPIC_CHECK(objective && TopicIsText(message.text) && *message.text)) return;
     objective->text = message.text;
     FrameBroadcast(ObjectiveChanged{message.objective});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<QuestAbandon>(), MsgSent<QuestAskDetail>(),

@@ -15,8 +15,8 @@ static bool IsSound(const RewardTell & message) {
     return message.kind < REWARDS && TopicIsText(message.notes);
 }
 
-static bool OnReward(const RewardTell & message) {
-    if (!TOPIC_CHECK(IsSound(message))) return true;
+static void OnReward(const RewardTell & message) {
+    if (!TOPIC_CHECK(IsSound(message))) return;
     const auto isEmpty = [](const RewardLine & line) {
         return line.medal == REWARD_SIMPLE && !(line.amounts[0] | line.amounts[1] | line.amounts[2]);
     };
@@ -29,13 +29,11 @@ static bool OnReward(const RewardTell & message) {
     case REWARD_MISSION: FrameBroadcast(MissionDone{reward, message.held, message.gained}); break;
     case REWARD_PROGRESS: FrameBroadcast(ProgressReward{reward}); break;
     }
-    return true;
 }
 
-static bool OnAnnouncement(const AnnouncementTell & message) {
+static void OnAnnouncement(const AnnouncementTell & message) {
     if (TOPIC_CHECK(TopicIsText(message.text) && *message.text))
         FrameBroadcast(Announcement{TopicText(message.text)});
-    return true;
 }
 
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnReward>(), MsgReceived<OnAnnouncement>()};

@@ -22,37 +22,33 @@ struct Account {
 
 // --- messages
 
-static bool OnHeroes(const ServiceTellHeroes & message) {
+static void OnHeroes(const ServiceTellHeroes & message) {
     const auto isSound = [](const HeroOffer & offer) {
         return offer.hero && offer.hero < HEROES && offer.profession < CHAR_PROFESSIONS;
     };
     if (TOPIC_CHECK(std::all_of(message.heroes.begin(), message.heroes.end(), isSound)))
         FrameBroadcast(ServiceHeroes{SERVICE_UNLOCK_HERO, message.heroes.count, message.heroes.items});
-    return true;
 }
-static bool OnItems(const ServiceTellItems & message) {
+static void OnItems(const ServiceTellItems & message) {
     const auto isUpgrade = [](u32 item) { return ItemCliGetData(item).type == ITEM_TYPE_UPGRADE; };
     if (TOPIC_CHECK(std::all_of(message.items.begin(), message.items.end(), isUpgrade)))
         FrameBroadcast(ServiceItems{SERVICE_UNLOCK_ITEM, message.items.count, message.items.items});
-    return true;
 }
-static bool OnSkills(const ServiceTellSkills & message) {
+static void OnSkills(const ServiceTellSkills & message) {
     const auto areSkills = [](const MsgArray<u32, SERVICE_SKILLS> & list) {
         return std::all_of(list.begin(), list.end(), [](u32 skill) { return skill && skill < SKILLS; });
     };
     if (TOPIC_CHECK(areSkills(message.unlocked) && areSkills(message.locked)))
         FrameBroadcast(ServiceSkills{SERVICE_UNLOCK_SKILL, message.unlocked.count, message.unlocked.items,
                                      message.locked.count, message.locked.items});
-    return true;
 }
-static bool OnItemReplaced(const ServiceTellItemReplaced & message) {
+static void OnItemReplaced(const ServiceTellItemReplaced & message) {
     if (TOPIC_CHECK(!message.newItem || ItemCliGetData(message.newItem).type == ITEM_TYPE_UPGRADE))
         FrameBroadcast(ServiceItemReplaced{SERVICE_UNLOCK_ITEM, message.item, message.newItem});
-    return true;
 }
 
-static bool OnAccountName(const AccountNameTell & message) {
-    if (!TOPIC_CHECK(message.values.count == ACCOUNT_VALUES)) return true;
+static void OnAccountName(const AccountNameTell & message) {
+    if (!TOPIC_CHECK(message.values.count == ACCOUNT_VALUES)) return;
     std::optional<AccountName> & data = TopicState<Account>().data;
     const bool isNew = !data;
     AccountName told = {};
@@ -63,7 +59,6 @@ static bool OnAccountName(const AccountNameTell & message) {
     if (StrCmp(before.name, told.name)) FrameBroadcast(AccountNameChanged{&told});
     if (!std::equal(before.values, std::end(before.values), told.values))
         FrameBroadcast(AccountNameValues{&told});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<GuildBuyService>(), MsgSent<GuildDonateFaction>(),

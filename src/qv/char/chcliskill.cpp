@@ -102,7 +102,7 @@ static void TellIcons(const SkillBar & bar) {
     if (count) FrameBroadcast(SkillIconsWanted{count, files});
 }
 
-static bool OnBar(const SkillTellBar & message) {
+static void OnBar(const SkillTellBar & message) {
     constexpr usize MOST = 1000;
     auto & bars = TopicState<SkillBars>().bars;
     bool isSound = message.agent && message.agent < AGENT_IDS && message.skills.count == SKILL_SLOTS &&
@@ -110,10 +110,10 @@ static bool OnBar(const SkillTellBar & message) {
                    (bars.size() < MOST || bars.contains(message.agent));
     for (u32 i = 0; isSound && i < SKILL_SLOTS; ++i)
         isSound = IsSkill(message.skills.items[i], message.copies.items[i]);
-    if (!TOPIC_CHECK(isSound)) return true;
+    if (!TOPIC_CHECK(isSound)) return;
     SkillBar & bar = bars[message.agent];
     if (message.isAnswer && bar.asked) --bar.asked;
-    if (bar.asked) return true;  // it is older than what the player sees
+    if (bar.asked) return;  // it is older than what the player sees
     bool isChanged = !message.isAnswer;
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
         SkillSlot & slot = bar.slots[i];
@@ -125,29 +125,26 @@ static bool OnBar(const SkillTellBar & message) {
         }
         slot.isDisabled = message.disabled >> i & 1;
     }
-    if (!isChanged) return true;
+    if (!isChanged) return;
     const SkillBar told = bar;
     TellIcons(told);
     FrameBroadcast(SkillBarChanged{message.agent});
-    return true;
 }
 
-static bool OnAdrenaline(const SkillTellAdrenaline & message) {
+static void OnAdrenaline(const SkillTellAdrenaline & message) {
     constexpr f32 LASTS = 25;  // seconds, without another strike
     SkillBar * const bar = Find(message.agent);
-    if (!TOPIC_CHECK(bar && message.values.count == SKILL_SLOTS)) return true;
+    if (!TOPIC_CHECK(bar && message.values.count == SKILL_SLOTS)) return;
     for (u32 i = 0; i < SKILL_SLOTS; ++i) bar->slots[i].adrenaline = message.values.items[i];
     FrameBroadcast(AdrenalineChanged{message.agent});
     if (message.hasGained) FrameBroadcast(AdrenalineGained{message.agent, LASTS});
-    return true;
 }
 
-static bool OnDisabled(const SkillTellDisabled & message) {
+static void OnDisabled(const SkillTellDisabled & message) {
     SkillBar * const bar = Find(message.agent);
-    if (!TOPIC_CHECK(bar && message.slot < SKILL_SLOTS)) return true;
+    if (!TOPIC_CHECK(bar && message.slot < SKILL_SLOTS)) return;
     bar->slots[message.slot].isDisabled = message.isDisabled;
     FrameBroadcast(SkillSlotDisabled{message.agent, message.slot, message.isDisabled != 0});
-    return true;
 }
 
 // These tell of a skill, not of a slot: it may have been moved, or taken off the bar, meanwhile.
@@ -156,30 +153,28 @@ static SkillSlot * FindTold(u32 agent, u32 skill, u32 copy) {
     return TOPIC_CHECK(bar && IsSkill(skill, copy)) ? bar->Find(skill, copy) : nullptr;
 }
 
-static bool OnPending(const SkillTellPending & message) {
+static void OnPending(const SkillTellPending & message) {
     SkillSlot * const slot = FindTold(message.agent, message.skill, message.copy);
-    if (!slot) return true;
+    if (!slot) return;
     slot->isPending = message.isPending;
     FrameBroadcast(SkillPending{message.agent, message.skill, message.copy, message.isPending != 0});
-    return true;
 }
 
-static bool OnCasting(const SkillTellCasting & message) {
+static void OnCasting(const SkillTellCasting & message) {
     SkillBar * const bar = Find(message.agent);
-    if (!TOPIC_CHECK(bar && message.slot <= SKILL_SLOTS)) return true;
+    if (!TOPIC_CHECK(bar && message.slot <= SKILL_SLOTS)) return;
     const u32 before = std::exchange(bar->casting, message.slot);
-    if (before == message.slot) return true;
+    if (before == message.slot) return;
     const auto Slot = [&](u32 slot) { return slot < SKILL_SLOTS ? bar->slots[slot] : SkillSlot(); };
     const SkillSlot ends = Slot(before), begins = Slot(message.slot);
     if (ends.skill) FrameBroadcast(SkillCasting{message.agent, ends.skill, ends.copy, false});
     if (begins.skill) FrameBroadcast(SkillCasting{message.agent, begins.skill, begins.copy, true});
-    return true;
 }
 
-static bool OnRecharge(const SkillTellRecharge & message) {
-    if (!TOPIC_CHECK(message.ms <= SKILL_RECHARGE_ENDLESS)) return true;
+static void OnRecharge(const SkillTellRecharge & message) {
+    if (!TOPIC_CHECK(message.ms <= SKILL_RECHARGE_ENDLESS)) return;
     SkillSlot * const slot = FindTold(message.agent, message.skill, message.copy);
-    if (!slot) return true;
+    if (!slot) return;
     slot->isEndless = message.ms == SKILL_RECHARGE_ENDLESS;
     slot->isRecharging = message.ms && !slot->isEndless;
     slot->readyMs = ExeTimeGetMs() + message.ms;
@@ -188,7 +183,6 @@ static bool OnRecharge(const SkillTellRecharge & message) {
     const f32 seconds = slot->isEndless ? ENDLESS : static_cast<f32>(message.ms) / 1000;
     const f32 total = usual == SKILL_RECHARGE_NONE ? seconds : std::max(seconds, static_cast<f32>(usual));
     FrameBroadcast(SkillRecharging{message.agent, message.skill, message.copy, seconds, total});
-    return true;
 }
 
 void CharCliForgetSkillBar(u32 agent) { TopicState<SkillBars>().bars.erase(agent); }

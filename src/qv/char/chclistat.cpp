@@ -23,29 +23,26 @@ static void Set(u32 stat, u32 value) {
 }
 
 // On entering. What was nothing before is not news: nobody has gained a level by it.
-static bool OnAll(const StatTellAll & message) {
-    if (!TOPIC_CHECK(message.values.count == CHAR_STATS)) return true;
+static void OnAll(const StatTellAll & message) {
+    if (!TOPIC_CHECK(message.values.count == CHAR_STATS)) return;
     u32 before[CHAR_STATS];
     std::copy_n(State().values, CHAR_STATS, before);
     std::copy_n(message.values.items, CHAR_STATS, State().values);
     for (u32 stat = 0; stat < CHAR_STATS; ++stat)
         if (before[stat] && before[stat] != message.values.items[stat]) FrameBroadcast(StatChanged{stat});
-    return true;
 }
 
-static bool OnOne(const StatTell & message) {
+static void OnOne(const StatTell & message) {
     if (TOPIC_CHECK(message.stat < CHAR_STATS)) Set(message.stat, message.value);
-    return true;
 }
 
-static bool OnFactionMax(const StatTellFactionMax & message) {
-    if (!TOPIC_CHECK(message.values.count == CHAR_FACTION_KINDS)) return true;
+static void OnFactionMax(const StatTellFactionMax & message) {
+    if (!TOPIC_CHECK(message.values.count == CHAR_FACTION_KINDS)) return;
     std::copy_n(message.values.items, CHAR_FACTION_KINDS, State().factionMax);
     FrameBroadcast(FactionMaxAChanged{});
     FrameBroadcast(FactionMaxBChanged{});
     FrameBroadcast(FactionMaxCChanged{});
     FrameBroadcast(FactionMaxDChanged{});
-    return true;
 }
 
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnAll>(), MsgReceived<OnOne>(),

@@ -60,10 +60,10 @@ private:
 inline CharState & CharGetState() { return TopicState<CharState>(); }
 
 // Updates become what is seen (chcliupdate.cpp).
-bool CharOnUpdate(const CharUpdate & update);
-bool CharOnUpdateFloat(const CharUpdateFloat & update);
+void CharOnUpdate(const CharUpdate & update);
+void CharOnUpdateFloat(const CharUpdateFloat & update);
 
 // The player's own character (chclimove.cpp).
 void CharMoveOnNotice(u32 code, u32 value);  // AgentNotifyCode
 void CharMoveYield();                        // the server moves him from here on: PlayerStopped
-bool CharMoveOnControl(const CharTellControl & message);
+void CharMoveOnControl(const CharTellControl & message);

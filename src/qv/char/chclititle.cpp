@@ -30,13 +30,12 @@ struct Titles {
 
 // --- messages
 
-static bool OnTier(const TitleTellTier & message) {
+static void OnTier(const TitleTellTier & message) {
     if (!TOPIC_CHECK(message.tier && message.tier < TITLE_TIERS) ||
         !TOPIC_CHECK(TopicIsText(message.name) && *message.name))
-        return true;
+        return;
     Tier & tier = TopicState<Titles>().tiers[message.tier];
     tier.data = {message.flags, message.rank, TextBufferSet(&tier.name, TopicText(message.name))};
-    return true;
 }
 
 // Windows divide by what lies between two tiers.
@@ -47,11 +46,11 @@ static bool IsWay(const TitleTell & message) {
             (tiers.contains(message.nextTier) && message.nextTierPoints > message.tierPoints));
 }
 
-static bool OnTitle(const TitleTell & message) {
+static void OnTitle(const TitleTell & message) {
     if (!TOPIC_CHECK(message.title < CONST_TITLES) || !TOPIC_CHECK(IsWay(message)) ||
         !TOPIC_CHECK(TopicIsText(message.label) && *message.label && TopicIsText(message.name) &&
                      *message.name))
-        return true;
+        return;
     Title & title = TopicState<Titles>().titles[message.title];
     title.record = {message.flags,
                     message.points,
@@ -64,14 +63,13 @@ static bool OnTitle(const TitleTell & message) {
                     TextBufferSet(&title.label, TopicText(message.label)),
                     TextBufferSet(&title.name, TopicText(message.name))};
     FrameBroadcast(TitleChanged{message.title});
-    return true;
 }
 
-static bool OnShown(const TitleTellShown & message) {
+static void OnShown(const TitleTellShown & message) {
     Titles & state = TopicState<Titles>();
     if (!TOPIC_CHECK(message.player && message.player < AGENT_IDS) ||
         !TOPIC_CHECK(!message.tier || state.tiers.contains(message.tier)))
-        return true;
+        return;
     if (message.tier)
         state.shown[message.player] = message.tier;
     else
@@ -79,7 +77,6 @@ static bool OnShown(const TitleTellShown & message) {
     if (const u32 agent = CharCliPlayerGetAgent(message.player))
         AvNameChanged(agent);  // it stands under his name
     FrameBroadcast(TitleShownChanged{message.player, message.tier});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<TitleShow>(), MsgSent<TitleHide>()};

@@ -25,10 +25,10 @@ static void Emote(CharState & state, u32 agent, u32 sequence, u32 moreFlags) {
     }
 }
 
-bool CharOnUpdate(const CharUpdate & update) {
+void CharOnUpdate(const CharUpdate & update) {
     const u32 agent = update.agent, other = update.other, value = update.value;
     CharState & state = CharGetState();
-    if (!TOPIC_CHECK(IsSound(agent, other))) return true;
+    if (!TOPIC_CHECK(IsSound(agent, other))) return;
     const auto faces = [&] {  // the server turns all others
         if (agent == state.controlled) AgentLookAt(agent, other);
     };
@@ -115,14 +115,13 @@ bool CharOnUpdate(const CharUpdate & update) {
     case CHAR_UPDATE_COLORS: AvCharEnableColors(agent, value); break;
     default: TOPIC_CHECK(!"a known kind of update");
     }
-    return true;
 }
 
-bool CharOnUpdateFloat(const CharUpdateFloat & update) {
+void CharOnUpdateFloat(const CharUpdateFloat & update) {
     const u32 agent = update.agent, other = update.other;
     const f32 value = update.value;
     CharState & state = CharGetState();
-    if (!TOPIC_CHECK(IsSound(agent, other) && std::isfinite(value))) return true;
+    if (!TOPIC_CHECK(IsSound(agent, other) && std::isfinite(value))) return;
     const auto damage = [&](u32 hit) {
         AvCharDamage(agent, other, std::min(value, 0.0f), std::exchange(state.skillOfDamage, 0), hit);
     };
@@ -148,5 +147,4 @@ bool CharOnUpdateFloat(const CharUpdateFloat & update) {
     case CHAR_UPDATE_KNOCK_DOWN: AvCharChannel(agent, value); break;
     default: TOPIC_CHECK(!"a known kind of update");
     }
-    return true;
 }

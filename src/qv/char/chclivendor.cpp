@@ -36,11 +36,11 @@ static bool IsSound(const ServiceTellOffer & offer) {
     }
 }
 
-static bool OnOffer(const ServiceTellOffer & message) {
+static void OnOffer(const ServiceTellOffer & message) {
     if (!TOPIC_CHECK(IsService(message.service)) ||
         !TOPIC_CHECK(message.agent && message.agent < AGENT_IDS) ||
         !TOPIC_CHECK(TopicIsText(message.text) && IsSound(message)))
-        return true;
+        return;
     constexpr u32 GUILD = (1u << GUILD_SERVICES) - 1;
     SkillOffer skills[SERVICE_ITEMS];
     for (u32 i = 0; i < std::min(message.items.count, message.flags.count); ++i)
@@ -61,28 +61,23 @@ static bool OnOffer(const ServiceTellOffer & message) {
                                 .faction = message.faction,
                                 .skills = skills};
     FrameBroadcast(ServiceOffered{&offer});
-    return true;
 }
 
-static bool OnRefused(const ServiceTellRefused & message) {
+static void OnRefused(const ServiceTellRefused & message) {
     if (TOPIC_CHECK(IsService(message.service)))
         FrameBroadcast(ServiceRefused{message.service, message.error});
-    return true;
 }
-static bool OnDone(const ServiceTellDone & message) {
+static void OnDone(const ServiceTellDone & message) {
     if (TOPIC_CHECK(IsService(message.service))) FrameBroadcast(ServiceDone{message.service});
-    return true;
 }
-static bool OnGoods(const ServiceTellGoods & message) {
+static void OnGoods(const ServiceTellGoods & message) {
     if (TOPIC_CHECK(IsService(message.service) && message.items.count == message.prices.count) &&
         TOPIC_CHECK(AreItemsKnown(message.items)))
         FrameBroadcast(
             ServiceGoods{message.service, message.items.count, message.items.items, message.prices.items});
-    return true;
 }
-static bool OnQuote(const ServiceTellQuote & message) {
+static void OnQuote(const ServiceTellQuote & message) {
     FrameBroadcast(ServiceQuote{message.item, message.price});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<ServiceTransactWhole>(), MsgSent<ServiceCancelQuote>(),

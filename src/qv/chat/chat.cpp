@@ -55,6 +55,12 @@ void ChatCopyWithoutSuffix(char16_t * dest, const char16_t * name, u32 chars) {
 
 // --- the log
 
+struct NameBefore {
+    bool operator()(const std::u16string & a, const std::u16string & b) const {
+        return StrCmpI(a.c_str(), b.c_str()) < 0;
+    }
+};
+
 struct ChatLog {
     static constexpr Topic TOPIC = TOPIC_CHAT;
     static constexpr bool IS_KEPT = true;
@@ -63,13 +69,15 @@ struct ChatLog {
         ChatChannel channel;
         u64 time;
         TextBuffer text;
+        bool isNew = false;
     };
     struct Edit {
         std::deque<std::u16string> history;
         u32 at = 0;  // lines back from the newest; 0: none is shown
-        std::u16string message, name;
+        std::u16string message, name, writer;
         bool messageHadFocus = false, nameHadFocus = false;
         std::deque<std::u16string> whispers;  // the last one first
+        std::set<std::u16string, NameBefore> whisperedTo;
     };
 
     bool isOpen = false;
@@ -90,6 +98,10 @@ static void Keep(std::deque<ChatLog::Line> * lines, ChatLog::Line line) {
 void ChatLogOpen() {
     Log().isOpen = true;
     Log().waiting.clear();
+    const std::u16string writer = MissionCliGetCharacterName();
+    if (std::exchange(Edit().writer, writer) == writer) return;
+    ChatEditSaveMessage(u"", false);  // what another one has not sent is not said by him
+    ChatEditSaveName(u"", false);
 }
 
 void ChatLogClose() {
@@ -99,9 +111,12 @@ void ChatLogClose() {
 
 void ChatLogSetReady(bool ready) {
     ChatLog & log = Log();
-    log.isReady = ready;
-    if (!ready) return;
-    for (ChatLog::Line & line : log.waiting) Keep(&log.lines, std::move(line));
+    if (std::exchange(log.isReady, ready) == ready || !ready) return;
+    for (ChatLog::Line & line : log.lines) line.isNew = false;
+    for (ChatLog::Line & line : log.waiting) {
+        line.isNew = true;
+        Keep(&log.lines, std::move(line));
+    }
     log.waiting.clear();
 }
 
@@ -123,7 +138,7 @@ bool ChatLogGetNext(u32 * cursor, ChatLogLine * line) {
     const ChatLog & log = Log();
     if (*cursor >= log.lines.size()) return false;
     const ChatLog::Line & kept = log.lines[(*cursor)++];
-    *line = {kept.channel, kept.time, kept.text.Data()};
+    *line = {kept.channel, kept.time, kept.text.Data(), kept.isNew};
     return true;
 }
 
@@ -187,28 +202,26 @@ bool ChatEditGetName(char16_t (&name)[CHAT_EDIT_CHARS]) {
 
 // --- names
 
-void ChatEditNoteWhisper(const char16_t * shown) {
+void ChatEditNoteWhisper(const char16_t * shown, bool isToHim) {
     constexpr u32 WHISPERS = 8;
     auto & names = Edit().whispers;
     char16_t name[CHAT_NAME_CHARS];
     ChatCopyWithoutSuffix(name, shown, ArrayLength(name));
     if (!name[0]) return;
+    if (isToHim) Edit().whisperedTo.emplace(name);
     std::erase_if(names, [=](const std::u16string & other) { return !StrCmpI(other.c_str(), name); });
     names.emplace_front(name);
     if (names.size() > WHISPERS) names.pop_back();
 }
+
+bool ChatEditMayAnswer(const char16_t * name) { return Edit().whisperedTo.contains(name); }
 
 const char16_t * ChatEditGetLastWhisperName() {
     return Edit().whispers.empty() ? nullptr : Edit().whispers.front().c_str();
 }
 
 void ChatEditGetNameSet(TArray<char16_t> * names) {
-    struct Before {
-        bool operator()(const std::u16string & a, const std::u16string & b) const {
-            return StrCmpI(a.c_str(), b.c_str()) < 0;
-        }
-    };
-    std::set<std::u16string, Before> set(Edit().whispers.begin(), Edit().whispers.end());
+    std::set<std::u16string, NameBefore> set(Edit().whispers.begin(), Edit().whispers.end());
     const auto add = [&](const char16_t * name) {
         if (name && name[0]) set.emplace(name);
     };

@@ -31,6 +31,7 @@ struct ChatLogLine {
     ChatChannel channel;
     u64 time;  // real time
     const CodedChar * text;
+    bool isNew;  // it had to wait, and no window has shown it
 };
 bool ChatLogGetNext(u32 * cursor,
                     ChatLogLine * line);  // the oldest first, from a cursor of 0; false: no more
@@ -53,7 +54,8 @@ void ChatEditSaveName(const char16_t * name, bool hadFocus);
 bool ChatEditGetMessage(char16_t (&text)[CHAT_EDIT_CHARS]);  // gives whether it had the focus
 bool ChatEditGetName(char16_t (&name)[CHAT_EDIT_CHARS]);
 
-void ChatEditNoteWhisper(const char16_t * name);
+void ChatEditNoteWhisper(const char16_t * name, bool isToHim);
+bool ChatEditMayAnswer(const char16_t * name);  // the player has whispered to him
 const char16_t * ChatEditGetLastWhisperName();  // null: nobody yet
 
 // Names for the line that names somebody: each terminated, one behind the other, in order and once.

@@ -34,6 +34,7 @@ struct Scene {
     std::vector<SceneRow> rows;  // these two are in order once it runs
     std::vector<CameraKey> keys;
     std::vector<SceneLayer> held;  // that last until they are ended, or the scene is
+    std::vector<u32> speakers;     // who may still be talking when it is skipped
     usize next = 0;                // row
     f32 time = 0;
     f32 end = 0;
@@ -59,6 +60,7 @@ void CinematicCliStop() {
     const Scene scene = std::exchange(State(), {});
     if (!scene.isRunning) return;
     for (const SceneLayer & layer : scene.held) AvCharLayerStop(layer.agent, layer.sequence);
+    for (const u32 agent : scene.speakers) AvCharLipSyncStop(agent);
     if (MapIsCreated()) MapCinematicEnd();
     AvCinematicEnd();
     FrameBroadcast(SceneEnded{});
@@ -137,33 +139,30 @@ static bool IsPoint(const Coord3f & p) {
     return std::abs(p.x) <= WORLD && std::abs(p.y) <= WORLD && std::abs(p.z) <= WORLD;
 }
 
-static bool OnCamera(const SceneTellCamera & message) {
+static void OnCamera(const SceneTellCamera & message) {
     constexpr f32 NARROWEST = 0.01f, WIDEST = 3;
     const bool isUsual = message.fov == 0;
     if (!TOPIC_CHECK(IsPoint(message.eye) && IsPoint(message.target) &&
                      (isUsual || (message.fov >= NARROWEST && message.fov < WIDEST))))
-        return true;
+        return;
     if (CanAdd(message.time))
         State().keys.push_back({message.time, message.eye, message.target, isUsual ? USUAL_FOV : message.fov,
                                 message.isGlide != 0});
-    return true;
 }
 
-static bool OnText(const SceneTellText & message) {
+static void OnText(const SceneTellText & message) {
     if (TOPIC_CHECK(TopicText(message.text)))
         Add(message.time, [text = std::u16string(message.text), ms = message.ms] {
             FrameBroadcast(SceneText{TopicText(text.c_str()), ms});
         });
-    return true;
 }
 
-static bool OnTitle(const SceneTellTitle & message) {
+static void OnTitle(const SceneTellTitle & message) {
     if (TOPIC_CHECK(TopicText(message.title) && TopicIsText(message.subtitle)))
         Add(message.time, [title = std::u16string(message.title), subtitle = std::u16string(message.subtitle),
                            ms = message.ms] {
             FrameBroadcast(SceneTitle{TopicText(title.c_str()), TopicText(subtitle.c_str()), ms});
         });
-    return true;
 }
 
 static void Act(const SceneTellAct & act) {
@@ -182,8 +181,9 @@ static void Act(const SceneTellAct & act) {
         return;
     case SCENE_ACT_VOICE: {
         const FilePath path(act.value);
-        if (isThere) AvCharPlayVoice(act.agent, path, SND_TYPE_DIALOG | SND_FLAG_AMPLITUDE);
-        return;
+        if (!isThere) return;
+        State().speakers.push_back(act.agent);
+        return AvCharPlayVoice(act.agent, path, SND_TYPE_DIALOG | SND_FLAG_AMPLITUDE);
     }
     case SCENE_ACT_LAYER:
         if (act.isHeld) State().held.push_back({act.agent, act.value});
@@ -195,24 +195,18 @@ static void Act(const SceneTellAct & act) {
     default: return CinematicCliStop();
     }
 }
-static bool OnAct(const SceneTellAct & message) {
+static void OnAct(const SceneTellAct & message) {
     if (TOPIC_CHECK(message.act <= SCENE_ACT_END && message.seconds >= 0 && std::isfinite(message.seconds)))
         Add(message.time, [message] { Act(message); });
-    return true;
 }
 
-static bool OnBegin(const SceneTellBegin &) {
+static void OnBegin(const SceneTellBegin &) {
     if (State().isRunning) CinematicCliStop();  // ... and this one has no rows
     Begin();
-    return true;
 }
-static bool OnStop(const SceneTellStop &) {
-    CinematicCliStop();
-    return true;
-}
-static bool OnVotes(const SceneTellVotes & message) {
+static void OnStop(const SceneTellStop &) { CinematicCliStop(); }
+static void OnVotes(const SceneTellVotes & message) {
     if (State().isRunning) FrameBroadcast(SceneSkipVotes{message.count, message.total});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<SceneSkip>()};

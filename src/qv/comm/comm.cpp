@@ -12,47 +12,51 @@
 
 static bool IsChannel(u32 channel) { return channel < COMM_TYPES; }
 
-// Nobody hears whom he ignores, nor whispers of strangers when he wants none.
-static bool IsUnwanted(u32 channel, const char16_t * name) {
+static u32 CategoryOf(const char16_t * name) {
+    const FriendRecord * known = name[0] ? FriendFindByName(name) : nullptr;
+    return known ? known->category : FRIEND_NONE;
+}
+bool CommIsIgnored(const char16_t * name) {
     char16_t bare[CHAT_NAME_CHARS] = {};
     if (name) ChatCopyWithoutSuffix(bare, name, ArrayLength(bare));
-    if (!bare[0]) return false;
-    const FriendRecord * known = FriendFindByName(bare);
-    const u32 category = known ? known->category : FRIEND_NONE;
-    return category == FRIEND_IGNORED ||
-           (channel == CHAT_WHISPER && category != FRIEND_FRIEND && PrefGetFlag(PREF_FLAG_IGNORE_STRANGERS));
+    return CategoryOf(bare) == FRIEND_IGNORED;
 }
 
-static bool OnNotice(const ChatTellNotice & message) {
-    if (!TOPIC_CHECK(IsChannel(message.channel) && TopicIsText(message.text))) return true;
+// Who wants no whispers of strangers hears his friends, and answers.
+static bool IsUnwantedStranger(u32 channel, const char16_t * name) {
+    char16_t bare[CHAT_NAME_CHARS] = {};
+    if (channel != CHAT_WHISPER || !PrefGetFlag(PREF_FLAG_IGNORE_STRANGERS)) return false;
+    ChatCopyWithoutSuffix(bare, name, ArrayLength(bare));
+    return CategoryOf(bare) != FRIEND_FRIEND && !ChatEditMayAnswer(bare);
+}
+
+static void OnNotice(const ChatTellNotice & message) {
+    if (!TOPIC_CHECK(IsChannel(message.channel) && TopicIsText(message.text))) return;
     CommPostCodedText(static_cast<ChatChannel>(message.channel), TopicText(message.text));
-    return true;
 }
 
-static bool OnAgentLine(const ChatTellAgent & message) {
-    if (!TOPIC_CHECK(IsChannel(message.channel) && message.agent < AGENT_IDS)) return true;
-    if (!TOPIC_CHECK(TopicIsText(message.text) && TopicIsText(message.sender))) return true;
+static void OnAgentLine(const ChatTellAgent & message) {
+    if (!TOPIC_CHECK(IsChannel(message.channel) && message.agent < AGENT_IDS)) return;
+    if (!TOPIC_CHECK(TopicIsText(message.text) && TopicIsText(message.sender))) return;
     FrameBroadcast(ChatAgentLine{static_cast<ChatChannel>(message.channel), TopicText(message.text),
                                  TopicText(message.sender), message.agent, false});
-    return true;
 }
 
-static bool OnNamedLine(const ChatTellNamed & message) {
+static void OnNamedLine(const ChatTellNamed & message) {
     const std::u16string name = TopicName(message.name), suffix = TopicName(message.suffix);
-    if (!TOPIC_CHECK(IsChannel(message.channel) && !name.empty())) return true;
-    if (IsUnwanted(message.channel, name.c_str())) return true;
-    if (message.channel == CHAT_WHISPER) ChatEditNoteWhisper(name.c_str());
+    if (!TOPIC_CHECK(IsChannel(message.channel) && !name.empty())) return;
+    if (CommIsIgnored(name.c_str()) || IsUnwantedStranger(message.channel, name.c_str())) return;
+    if (message.channel == CHAT_WHISPER) ChatEditNoteWhisper(name.c_str(), false);
     FrameBroadcast(ChatNamedLine{static_cast<ChatChannel>(message.channel), TopicLine(message.text).c_str(),
                                  name.c_str(), suffix.c_str()});
-    return true;
 }
 
-static bool OnPlayerLine(const ChatTellPlayer & message) {
-    if (!TOPIC_CHECK(IsChannel(message.channel) && message.player < AGENT_IDS)) return true;
-    if (IsUnwanted(message.channel, CharCliPlayerGetName(message.player))) return true;
+static void OnPlayerLine(const ChatTellPlayer & message) {
+    if (!TOPIC_CHECK(IsChannel(message.channel) && message.player < AGENT_IDS)) return;
+    const char16_t * const name = CharCliPlayerGetName(message.player);
+    if (!name || CommIsIgnored(name)) return;  // of whom nobody knows who he is, neither
     FrameBroadcast(ChatPlayerLine{static_cast<ChatChannel>(message.channel), TopicLine(message.text).c_str(),
                                   message.player});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<ChatSay>()};
@@ -68,7 +72,7 @@ static void NoteWhisper(const char16_t * line) {
     const char16_t * comma = StrChr(line, ',');
     if (line[0] != '"' || !comma) return;
     StrCopy(name, line + 1, std::min<u32>(ArrayLength(name), static_cast<u32>(comma - line)));
-    ChatEditNoteWhisper(name);
+    ChatEditNoteWhisper(name, true);
 }
 
 bool CommSendChat(const char16_t * line, u32 target) {

@@ -30,6 +30,9 @@ bool CommSendChat(const char16_t * line, u32 target);
 
 void CommPostCodedText(ChatChannel channel, const CodedChar * text);  // ChatNotice
 
+// Nobody hears him: no lines, and nothing else that he writes or asks for. A name may have its guild's tag; null: no.
+bool CommIsIgnored(const char16_t * name);
+
 TextId CommErrorTextId(u32 error);  // of a server's answer (net/const/netresult.h)
 
 // --- Events

@@ -189,19 +189,6 @@ void CpsGetSummary(HCompositePlayer composite, CpsSummary * summary) {
     }
 }
 
-u32 CpsGetParts(u32 choice, u32 race, u32 profession) {
-    const bool isWoman = choice == CPS_CHOICE_FACE_1 || choice == CPS_CHOICE_HAIR_1;
-    switch (choice) {
-    case CPS_CHOICE_FACE_0:
-    case CPS_CHOICE_FACE_1:
-        return ConstCharGetAppearanceCount(CHAR_APPEARANCE_FACE, race, profession, isWoman);
-    case CPS_CHOICE_HAIR_0:
-    case CPS_CHOICE_HAIR_1:
-        return ConstCharGetAppearanceCount(CHAR_APPEARANCE_HAIR_STYLE, race, profession, isWoman);
-    default: VERIFY(choice < CPS_CHOICES); return 0;
-    }
-}
-
 bool CpsCompositeId(u32 compositeId, CpsCompositeInfo * info) {
     const ConstComposite & row = ConstCompositeGet(compositeId);
     if (info) *info = {row.slot, row.kind, row.profession, row.flags};

@@ -111,15 +111,6 @@ static_assert(sizeof(CpsSummary) == 68);
 void CpsGetSummary(HCompositePlayer composite,
                    CpsSummary * summary);  // null: the player's; empty while he has none
 
-enum CpsChoice : u32 {  // looks to choose from; sex 1 comes first
-    CPS_CHOICE_FACE_1 = 10,
-    CPS_CHOICE_FACE_0,
-    CPS_CHOICE_HAIR_1,
-    CPS_CHOICE_HAIR_0,
-    CPS_CHOICES = 20,
-};
-u32 CpsGetParts(u32 choice, u32 race, u32 profession);  // how many; never 0 faces or styles
-
 struct CpsCompositeInfo {
     u32 slot;
     u32 kind;     // ConstCompositeKind

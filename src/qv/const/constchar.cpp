@@ -43,7 +43,7 @@ u32 CharCliAppearanceMakeSlot(CharAppearance slot, u32 value) {
     return VERIFY(slot < CHAR_APPEARANCES) ? (value & MaskOf(slot)) << SLOTS[slot].shift : 0;
 }
 
-u32 ConstCharGetAppearanceCount(CharAppearance slot, u32 race, u32, u32) {
+u32 ConstCharGetAppearanceCount(CharAppearance slot, u32 race) {
     switch (slot) {
     case CHAR_APPEARANCE_FACE: return CONST_FACES;
     case CHAR_APPEARANCE_HAIR_STYLE: return CONST_HAIR_STYLES;

@@ -62,7 +62,7 @@ u32 CharCliAppearanceGetSlot(CharAppearance slot, u32 appearance);
 u32 CharCliAppearanceMakeSlot(CharAppearance slot, u32 value);  // in its place; ~0: all of the slot's bits
 
 // How many there are to choose from. A choice is the slot's value, for every race.
-u32 ConstCharGetAppearanceCount(CharAppearance slot, u32 race, u32 profession, u32 sex);
+u32 ConstCharGetAppearanceCount(CharAppearance slot, u32 race);
 
 // --- factions, titles, heroes
 

@@ -93,7 +93,7 @@ static void KeepNewProgram() {
         LogMsg(LOG_ERROR, "The newer program cannot be put in place [%u]", HostError());
 }
 
-bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool, bool fqdn) {
+bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
     constexpr u32 STEP_MS = 2;
     if (!s_isEnabled) return true;
     if (needsInstall && DnArchiveWasEmpty() && HostScreenExists()) {
@@ -248,7 +248,7 @@ bool DnIsBusy() { return Progress().filesLeft != 0; }
 bool DnMayBring() { return s_client && s_client->MayBring(); }
 u32 DnGetBytesLeft() { return static_cast<u32>(std::min<u64>(Progress().bytesLeft, ~0u)); }
 
-void DnTrackBegin(u32, u32) {
+void DnTrackBegin() {
     const u64 received = Progress().bytesReceived;
     s_tracking = {true, received, received, ExeTimeGetMs(), 0};
 }

@@ -13,8 +13,7 @@
 
 void DnSetEnabled(bool enable);  // false: nothing is downloaded
 bool DnOpen();                   // false: a patched copy starts, or another instance runs
-bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool reserved,
-             bool fqdn);  // false: the program ends
+bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn);  // false: the program ends
 void DnCloseSplash();
 void DnShutdown();
 
@@ -72,7 +71,7 @@ struct DnProgress {
 };
 bool DnIsBusy();
 bool DnMayBring();  // a file that is not there
-void DnTrackBegin(u32 a, u32 b);
+void DnTrackBegin();
 void DnTrackEnd();
 void DnGetProgress(DnProgress * progress);
 u32 DnGetBytesLeft();

@@ -82,11 +82,11 @@ static void Remove(u32 friendId) {
 }
 
 // Whoever was met and is a friend now goes from one list into the other.
-static bool OnFriend(const TellFriend & message) {
+static void OnFriend(const TellFriend & message) {
     const bool isKnown = message.category == FRIEND_FRIEND || message.category == FRIEND_IGNORED;
     if (!TOPIC_CHECK(isKnown && message.status <= FRIEND_UNKNOWN && message.name[0]) ||
         !TOPIC_CHECK(!(message.account == NetKey{})))
-        return true;
+        return;
     const std::u16string name = TopicName(message.name), character = TopicName(message.characterName);
     FriendRecord * record = Find([&](const FriendRecord & one) { return one.account == message.account; });
     if (!record)
@@ -94,7 +94,7 @@ static bool OnFriend(const TellFriend & message) {
             return IsLocal(one.category) && !StrCmpI(one.accountName, name.c_str());
         });
     const bool isNew = !record;
-    if (isNew && !TOPIC_CHECK(State().all.size() < MOST)) return true;
+    if (isNew && !TOPIC_CHECK(State().all.size() < MOST)) return;
     if (isNew) record = &Add();
     const FriendCategory formerCategory = record->category;
     const FriendStatus formerStatus = record->status;
@@ -108,12 +108,10 @@ static bool OnFriend(const TellFriend & message) {
         FrameBroadcast(FriendAdded{record});
     else
         FrameBroadcast(FriendChanged{record, formerCategory, formerStatus});
-    return true;
 }
 
-static bool OnGone(const TellFriendGone & message) {
+static void OnGone(const TellFriendGone & message) {
     if (const FriendRecord * record = FriendFindByAccount(message.account)) Remove(record->friendId);
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<AskFriends>(),      MsgSent<AskFriendStatus>(),

@@ -63,12 +63,12 @@ const CodedChar * GadgetCliGetName(u32 agent) {
 
 // --- what is told of them -----------------------------------------------------------------------------
 
-static bool OnKind(const GadgetTellKind & message) {
+static void OnKind(const GadgetTellKind & message) {
     constexpr usize MOST = 10000;
     auto & kinds = State().kinds;
     if (!TOPIC_CHECK(TopicHasPlace(kinds, message.gadget, MOST) && message.percent &&
                      TopicIsText(message.name)))
-        return true;
+        return;
     const bool isNew = !kinds.contains(message.gadget);
     KnownGadget & kind = kinds[message.gadget];
     kind.name = message.name;
@@ -76,17 +76,15 @@ static bool OnKind(const GadgetTellKind & message) {
                  kind.name.empty() ? nullptr : reinterpret_cast<const CodedChar *>(kind.name.c_str())};
     for (const auto & [agent, of] : State().agents)
         if (isNew && of == message.gadget) AvCreateGadget(agent, of);  // it was there first
-    return true;
 }
 
-static bool OnName(const GadgetTellName & message) {
-    if (!TOPIC_CHECK(State().agents.contains(message.agent) && TopicText(message.name))) return true;
+static void OnName(const GadgetTellName & message) {
+    if (!TOPIC_CHECK(State().agents.contains(message.agent) && TopicText(message.name))) return;
     State().names[message.agent] = message.name;
     AvNameChanged(message.agent);
-    return true;
 }
 
-static bool OnAct(const GadgetTellAct & message) {
+static void OnAct(const GadgetTellAct & message) {
     const u32 agent = message.agent, value = message.value;
     switch (message.act) {
     case GADGET_ACT_ACTIVATE: AvGadgetActivate(agent, value); break;
@@ -97,18 +95,15 @@ static bool OnAct(const GadgetTellAct & message) {
     case GADGET_ACT_TEAM_COLOR: AvGadgetSetTeamColor(agent, value); break;
     default: TOPIC_CHECK(!"something that gadgets do");
     }
-    return true;
 }
 
-static bool OnShot(const GadgetTellShot & message) {
+static void OnShot(const GadgetTellShot & message) {
     if (TOPIC_CHECK(std::isfinite(message.seconds) && TopicIsPoint(message.target)))
         AvGadgetProjectile(message.agent, message.shot, message.seconds, message.effect,
                            {message.target.x, message.target.y, message.plane});
-    return true;
 }
-static bool OnShotHits(const GadgetTellShotHits & message) {
+static void OnShotHits(const GadgetTellShotHits & message) {
     AvGadgetProjectileHit(message.agent, message.shot, message.damageKind);
-    return true;
 }
 
 // --- the map ------------------------------------------------------------------------------------------
@@ -124,9 +119,9 @@ static void PaintTeam(HGrTexture texture, u32 team, bool isSecond) {
         GrTextureAdjustColor(texture, ConstColorGetTeamShift(teamColor));
 }
 
-static bool OnProp(const MapTellProp & message) {
+static void OnProp(const MapTellProp & message) {
     const u32 prop = message.prop, value = message.value;
-    if (!MapIsCreated()) return true;
+    if (!MapIsCreated()) return;
     switch (message.act) {
     case MAP_ACT_ANIMATION: MapSetPropAnimation(prop, value, message.more); break;
     case MAP_ACT_TEAM_COLOR: MapSetPropTeamColor(prop, value, PaintTeam); break;
@@ -139,32 +134,29 @@ static bool OnProp(const MapTellProp & message) {
         break;
     default: TOPIC_CHECK(!"something that changes in a map");
     }
-    return true;
 }
 
-static bool OnPropColor(const MapTellPropColor & message) {
+static void OnPropColor(const MapTellPropColor & message) {
     const GrColorAdjustment color = {message.brightness, message.contrast, message.hue, message.saturation,
                                      message.value};
     if (TOPIC_CHECK(
             std::isfinite(color.brightness + color.contrast + color.hue + color.saturation + color.value)) &&
         MapIsCreated())
         MapSetPropColor(message.prop, color);
-    return true;
 }
 
-static bool OnWeather(const MapTellWeather & message) {
+static void OnWeather(const MapTellWeather & message) {
     if (TOPIC_CHECK(message.seconds >= 0 && std::isfinite(message.seconds)) && MapIsCreated())
         MapEnvFade(message.fromTag, message.toTag, message.seconds);
-    return true;
 }
 
-static bool OnFireworks(const MapTellFireworks & message) {
-    if (!MapIsCreated()) return true;
+static void OnFireworks(const MapTellFireworks & message) {
+    if (!MapIsCreated()) return;
     if (!message.isOn) {
         MapFireworksStop();
-        return true;
+        return;
     }
-    if (!TOPIC_CHECK(message.sparks.count == MapTellFireworks::SPARKS)) return true;
+    if (!TOPIC_CHECK(message.sparks.count == MapTellFireworks::SPARKS)) return;
     const u32 * const files = message.sparks.items;
     const FilePath sparks[] = {FilePath(files[0]), FilePath(files[1]), FilePath(files[2]),
                                FilePath(files[3])};
@@ -173,7 +165,6 @@ static bool OnFireworks(const MapTellFireworks & message) {
                        message.sound ? static_cast<const char16_t *>(sound) : nullptr,
                        message.palette,
                        sky});
-    return true;
 }
 
 static constexpr MsgDef RECEIVED[] = {

@@ -1,6 +1,7 @@
 #include "qv/guild/gldcli.h"
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
+#include "qv/comm/comm.h"
 #include "qv/const/constguild.h"
 #include "qv/const/constmission.h"
 #include "qv/friend/friend.h"
@@ -65,12 +66,12 @@ bool GuildTabardIsSound(const GuildTabard & tabard) {
 // --- What the server tells --------------------------------------------------------------------------
 
 // The guild itself came before this, with its allies; who is in it comes after.
-static bool OnOwn(const GuildTellOwn & message) {
+static void OnOwn(const GuildTellOwn & message) {
     Guilds & state = State();
     const GuildRecord * record = Find(state.guilds, message.guild);
     if (!TOPIC_CHECK(!message.guild || record) || !TOPIC_CHECK(message.rank < GUILD_RANKS) ||
         !TOPIC_CHECK(message.faction <= GUILD_NO_FACTION && message.hallMap <= MISSIONS))
-        return true;
+        return;
     const u32 hallBefore = GuildCliGetHallMap();
     const u32 before = std::exchange(state.own, message.guild),
               rankBefore = std::exchange(state.rank, message.rank);
@@ -93,7 +94,6 @@ static bool OnOwn(const GuildTellOwn & message) {
             FrameBroadcast(GuildFactionChanged{message.faction, message.factionAmount});
         if (hallBefore != GuildCliGetHallMap()) FrameBroadcast(GuildHallChanged{});
     }
-    return true;
 }
 
 // Nobody says when a guild of passers-by is not seen any more.
@@ -105,13 +105,13 @@ static void MakePlace(u32 guild) {
         guilds.erase(found);
 }
 
-static bool OnGuild(const GuildTellGuild & message) {
+static void OnGuild(const GuildTellGuild & message) {
     Guilds & state = State();
     MakePlace(message.guild);
     if (!TOPIC_CHECK(HasPlace(state.guilds, message.guild, MOST_GUILDS)) ||
         !TOPIC_CHECK(message.name[0] && message.role <= GUILD_ALLY_LEADER &&
                      GuildTabardIsSound(message.tabard)))
-        return true;
+        return;
     const u32 hallBefore = GuildCliGetHallMap();
     GuildRecord & guild = state.guilds[message.guild];
     const GuildRecord before = guild;
@@ -127,7 +127,7 @@ static bool OnGuild(const GuildTellGuild & message) {
     const GuildRecord now = guild;
     if (!before.guild) {
         if (now.role) FrameBroadcast(AllyChanged{&now});
-        return true;
+        return;
     }
     if (before.role && !now.role) FrameBroadcast(AllyRemoved{now.guild});
     if (now.role) FrameBroadcast(AllyChanged{&now});
@@ -138,14 +138,13 @@ static bool OnGuild(const GuildTellGuild & message) {
         FrameBroadcast(GuildNameChanged{});
     if (hallBefore != GuildCliGetHallMap()) FrameBroadcast(GuildHallChanged{});
     FrameBroadcast(GuildDataChanged{now.guild});
-    return true;
 }
 
-static bool OnMember(const GuildTellMember & message) {
+static void OnMember(const GuildTellMember & message) {
     Guilds & state = State();
     if (!TOPIC_CHECK(HasPlace(state.members, message.member, MOST_MEMBERS)) ||
         !TOPIC_CHECK(message.rank && message.rank < GUILD_RANKS && message.status < FRIEND_UNKNOWN))
-        return true;
+        return;
     const GuildMember * known = Find(state.members, message.member);
     const u32 formerStatus = known ? known->status : u32{FRIEND_OFFLINE};
     GuildMember member = {.member = message.member,
@@ -163,18 +162,17 @@ static bool OnMember(const GuildTellMember & message) {
         FrameBroadcast(GuildMemberChanged{&member, formerStatus});
     else
         FrameBroadcast(GuildMemberAdded{&member});
-    return true;
 }
-static bool OnMemberGone(const GuildTellMemberGone & message) {
+static void OnMemberGone(const GuildTellMemberGone & message) {
     if (State().members.erase(message.member)) FrameBroadcast(GuildMemberRemoved{message.member});
-    return true;
 }
 
-static bool OnInvitation(const GuildTellInvitation & message) {
+static void OnInvitation(const GuildTellInvitation & message) {
     Guilds & state = State();
     if (!TOPIC_CHECK(HasPlace(state.invitations, message.index, MOST_INVITATIONS)) ||
         !TOPIC_CHECK(message.guildName[0] && message.kind < GUILD_INVITE_KINDS))
-        return true;
+        return;
+    if (CommIsIgnored(message.inviter)) return;
     GuildInvitation invitation = {.index = message.index,
                                   .kind = message.kind,
                                   .key = message.key,
@@ -186,29 +184,24 @@ static bool OnInvitation(const GuildTellInvitation & message) {
     CopyName(invitation.inviter, message.inviter);
     state.invitations[message.index] = invitation;
     FrameBroadcast(GuildInvited{&invitation});
-    return true;
 }
-static bool OnInvitationGone(const GuildTellInvitationGone & message) {
+static void OnInvitationGone(const GuildTellInvitationGone & message) {
     if (State().invitations.erase(message.index)) FrameBroadcast(GuildInviteGone{message.index});
-    return true;
 }
 
-static bool OnMotd(const GuildTellMotd & message) {
+static void OnMotd(const GuildTellMotd & message) {
     State().motd = message.text, State().motdAuthor = TopicName(message.author);
     FrameBroadcast(GuildMotdChanged{message.text, State().motdAuthor.c_str()});
-    return true;
 }
-static bool OnHistory(const GuildTellHistory & message) {
+static void OnHistory(const GuildTellHistory & message) {
     std::vector<HistoryEntry> & history = State().history;
-    if (!TOPIC_CHECK(message.text[0] && TopicIsText(message.text))) return true;
+    if (!TOPIC_CHECK(message.text[0] && TopicIsText(message.text))) return;
     if (history.size() == MOST_HISTORY) history.erase(history.begin());
     history.push_back({message.time, message.text});
     FrameBroadcast(GuildHistoryAdded{message.time, TopicText(message.text)});
-    return true;
 }
-static bool OnAnswer(const GuildTellAnswer & message) {
+static void OnAnswer(const GuildTellAnswer & message) {
     FrameBroadcast(GuildAnswered{message.transaction, message.result});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {

@@ -18,13 +18,12 @@ struct Towns {
 
 }  // namespace
 
-static bool OnBalance(const TownTellBalance & message) {
+static void OnBalance(const TownTellBalance & message) {
     TopicState<Towns>().balance = static_cast<i32>(message.balance);
     FrameBroadcast(TownControlChanged{});
-    return true;
 }
-static bool OnOwner(const TownTellOwner & message) {
-    if (!TOPIC_CHECK(message.map < MISSIONS) || !TOPIC_CHECK(GuildTabardIsSound(message.tabard))) return true;
+static void OnOwner(const TownTellOwner & message) {
+    if (!TOPIC_CHECK(message.map < MISSIONS) || !TOPIC_CHECK(GuildTabardIsSound(message.tabard))) return;
     auto & owners = TopicState<Towns>().owners;
     if (message.name[0]) {
         TownOwner & owner = owners[message.map];
@@ -35,7 +34,6 @@ static bool OnOwner(const TownTellOwner & message) {
         owners.erase(message.map);
     }
     FrameBroadcast(TownControlChanged{});
-    return true;
 }
 
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnBalance>(), MsgReceived<OnOwner>()};

@@ -75,22 +75,18 @@ void ItemCliStart() {
 
 static bool IsAgent(u32 agent) { return agent < AGENT_IDS; }
 
-static bool OnLying(const ItemTellLying & message) {
+static void OnLying(const ItemTellLying & message) {
     Items & state = TopicState<Items>();
     if (!TOPIC_CHECK(message.agent && IsAgent(message.agent) && IsAgent(message.maker) &&
                      IsAgent(message.owner)))
-        return true;
+        return;
     state.owners[message.agent] = message.owner;
     if (state.agents.contains(message.agent))
         AvItemSetOwner(message.agent, message.owner);
     else if (message.maker)
         AvItemBind(message.agent, message.maker);
-    return true;
 }
-static bool OnTaken(const ItemTellPickedUp & message) {
-    AvItemBindPicker(message.agent, message.taker);
-    return true;
-}
+static void OnTaken(const ItemTellPickedUp & message) { AvItemBindPicker(message.agent, message.taker); }
 
 // --- messages
 
@@ -108,7 +104,7 @@ static void MakePlace(u32 item) {
     }
 }
 
-static bool OnTell(const ItemTell & message) {
+static void OnTell(const ItemTell & message) {
     auto & all = TopicState<Items>().all;
     MakePlace(message.item);
     if (!TOPIC_CHECK(message.item && message.type < ITEM_TYPES && message.quantity &&
@@ -116,7 +112,7 @@ static bool OnTell(const ItemTell & message) {
                      message.element <= ITEM_ELEMENTS && message.usage <= ITEM_USAGES &&
                      message.target <= ITEM_TYPES && TopicIsText(message.name) &&
                      TopicHasPlace(all, message.item, Items::MOST)))
-        return true;
+        return;
     const bool isNew = !all.contains(message.item);
     Item & item = all[message.item];
     const bool looksSame = item.tell.file == message.file && item.tell.color == message.color;
@@ -133,25 +129,22 @@ static bool OnTell(const ItemTell & message) {
             if (!looksSame) AvItemReload(agent);
             AvNameChanged(agent);
         }
-    return true;
 }
 
-static bool OnQuantity(const ItemTellQuantity & message) {
+static void OnQuantity(const ItemTellQuantity & message) {
     auto & all = TopicState<Items>().all;
     const auto at = all.find(message.item);
-    if (!TOPIC_CHECK(at != all.end() && message.quantity && message.quantity <= ITEM_STACK_MOST)) return true;
+    if (!TOPIC_CHECK(at != all.end() && message.quantity && message.quantity <= ITEM_STACK_MOST)) return;
     at->second.tell.quantity = message.quantity;
     FrameBroadcast(ItemChanged{message.item});
-    return true;
 }
 
 // Its place hears of it first, while it can still be read.
-static bool OnGone(const ItemTellGone & message) {
-    if (!TOPIC_CHECK(Find(message.item))) return true;
+static void OnGone(const ItemTellGone & message) {
+    if (!TOPIC_CHECK(Find(message.item))) return;
     ItemCliForgetPlace(message.item);
     TopicState<Items>().all.erase(message.item);
     TopicState<Items>().leftOver.erase(message.item);
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<ItemDrop>(), MsgSent<ItemDropGold>(), MsgSent<ItemDropOnAgent>()};
@@ -262,18 +255,16 @@ const CodedChar * ItemCliNameSome(const CodedChar * name, u32 quantity) {
     constexpr TextId TEXT_SOME{26218};
     return quantity > 1 ? TextEncode(TEXT_SOME, {{TEXT_NUM1, quantity}, {TEXT_CODED1, name}}) : name;
 }
-const CodedChar * ItemCliGetName(u32 item, u32 flags) {
+const CodedChar * ItemCliGetName(u32 item) {
     const Item * known = Find(item);
-    if (!known) return nullptr;
-    return ItemCliNameSome(known->name.Data(), flags & ITEM_TEXT_COUNT ? known->tell.quantity : 1);
+    return known ? known->name.Data() : nullptr;
 }
 
-bool ItemCliGetDescription(u32 item, u32 flags, u32 value, u32, const CodedChar ** title,
-                           const CodedChar ** text) {
+bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar ** text, u32 value) {
     constexpr TextId TEXT_VALUE{26219};
     const Item * known = Find(item);
     if (!known) return false;
-    *title = ItemCliGetName(item, flags);
+    *title = ItemCliGetName(item);
     if (!text) return true;
     const CodedChar * all = nullptr;
     const auto Add = [&](const CodedChar * line) {

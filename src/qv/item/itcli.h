@@ -77,12 +77,10 @@ bool ItemCliIsEquippable(u32 item);  // by the player's character
 u32 ItemCliComponentGetTargetType(u32 item);
 bool ItemCliComponentFits(u32 item, u32 component);
 
-// Texts. flags choose their parts; 255 has all.
-constexpr u32 ITEM_TEXT_COUNT = 0x400;  // "3 apples"
-const CodedChar * ItemCliGetName(u32 item, u32 flags = 255);
+const CodedChar * ItemCliGetName(u32 item);
 const CodedChar * ItemCliNameSome(const CodedChar * name, u32 quantity);  // of 1: the name
-bool ItemCliGetDescription(u32 item, u32 flags, u32 value, u32 owner, const CodedChar ** title,
-                           const CodedChar ** text);  // text may be null
+// text may be null. value: what it is worth here; 0: as everywhere.
+bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar ** text, u32 value = 0);
 const CodedChar * ItemCliGetElementName(u32 element);
 const CodedChar * ItemCliFormatGold(u32 gold, u32 flags = 0);  // "3 platinum, 20 gold"
 

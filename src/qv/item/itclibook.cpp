@@ -8,15 +8,11 @@
 // What the item's description does not say.
 constexpr u32 MODIFIER_BOOK = 647, MODIFIER_PAGES = 648, MODIFIER_MORE_PAGES = 649;
 
-static bool OnOpened(const BookTellOpened & message) {
+static void OnOpened(const BookTellOpened & message) {
     if (TOPIC_CHECK(ItemCliGetBook(message.item) != ITEM_BOOKS))
         FrameBroadcast(BookOpened{message.item, message.sound});
-    return true;
 }
-static bool OnClosed(const BookTellClosed & message) {
-    FrameBroadcast(BookClosed{message.sound});
-    return true;
-}
+static void OnClosed(const BookTellClosed & message) { FrameBroadcast(BookClosed{message.sound}); }
 
 static constexpr MsgDef SENT[] = {MsgSent<BookAct>(), MsgSent<BookInsertPage>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnOpened>(), MsgReceived<OnClosed>()};

@@ -75,14 +75,13 @@ void ItemCliForgetPlace(u32 item) { Take(item); }
 
 // --- inventories and bags
 
-static bool OnInventory(const InventoryTell & message) {
+static void OnInventory(const InventoryTell & message) {
     Inventories & state = State();
     if (!TOPIC_CHECK(message.inventory && (state.all.size() < Inventories::MOST || Find(message.inventory))))
-        return true;
+        return;
     state.all[message.inventory].gold = message.gold;
     if (message.isPlayer) state.player = message.inventory;
     FrameBroadcast(GoldChanged{message.inventory, message.gold});
-    return true;
 }
 
 static void RemoveBag(u32 inventory, u32 slot) {  // with all that is in it
@@ -92,9 +91,9 @@ static void RemoveBag(u32 inventory, u32 slot) {  // with all that is in it
     FrameBroadcast(BagRemoved{inventory, slot});
 }
 
-static bool OnBag(const BagTell & message) {
+static void OnBag(const BagTell & message) {
     if (!TOPIC_CHECK(Find(message.inventory) && message.slot < ITEM_BAGS && message.bag && message.size))
-        return true;
+        return;
     const Bag * const former = FindBag(message.inventory, message.slot);
     const bool isSame = former && former->id == message.bag;
     if (former && !isSame) RemoveBag(message.inventory, message.slot);
@@ -107,72 +106,65 @@ static bool OnBag(const BagTell & message) {
         FrameBroadcast(BagResized{message.inventory, message.slot, message.size});
     else
         FrameBroadcast(BagPlaced{message.inventory, message.slot, message.item});
-    return true;
 }
 
-static bool OnBagGone(const BagTellGone & message) {
+static void OnBagGone(const BagTellGone & message) {
     if (TOPIC_CHECK(FindBag(message.inventory, message.slot))) RemoveBag(message.inventory, message.slot);
-    return true;
 }
 
-static bool OnBagsSwapped(const BagTellSwapped & message) {
+static void OnBagsSwapped(const BagTellSwapped & message) {
     Inventory * const inventory = Find(message.inventory);
     const u32 slots[] = {message.slot, message.other};
     if (!TOPIC_CHECK(inventory && slots[0] < ITEM_BAGS && slots[1] < ITEM_BAGS && slots[0] != slots[1]))
-        return true;
+        return;
     std::swap(inventory->bags[slots[0]], inventory->bags[slots[1]]);
     for (const u32 slot : slots)
         for (const u32 item : inventory->bags[slot].items)
             if (item) State().places[item].bag = slot;
     FrameBroadcast(BagsSwapped{message.inventory, message.slot, message.other});
-    return true;
 }
 
 // --- items
 
-static bool OnPlaced(const ItemTellPlaced & message) {
+static void OnPlaced(const ItemTellPlaced & message) {
     const auto IsPlace = [&] {
         const Bag * const bag = FindBag(message.inventory, message.bag);
         return bag && message.place < bag->items.size();
     };
-    if (!TOPIC_CHECK(ItemCliValidate(message.item) && IsPlace())) return true;
+    if (!TOPIC_CHECK(ItemCliValidate(message.item) && IsPlace())) return;
     Take(message.item);
-    if (!IsPlace()) return true;
+    if (!IsPlace()) return;
     if (const u32 other = FindBag(message.inventory, message.bag)->items[message.place]) Take(other);
-    if (!IsPlace()) return true;
+    if (!IsPlace()) return;
     FindBag(message.inventory, message.bag)->items[message.place] = message.item;
     State().places[message.item] = {message.inventory, message.bag, message.place};
     FrameBroadcast(ItemPlaced{message.inventory, message.item, message.bag, message.place});
-    return true;
 }
 
-static bool OnWorn(const ItemTellWorn & message) {
+static void OnWorn(const ItemTellWorn & message) {
     if (!TOPIC_CHECK(ItemCliValidate(message.item) && Find(message.inventory) &&
                      message.slot < ITEM_EQUIP_SLOTS))
-        return true;
+        return;
     Take(message.item);
     if (const Inventory * inventory = Find(message.inventory);
         inventory && inventory->worn[message.slot].item)
         Take(inventory->worn[message.slot].item);
     Inventory * const inventory = Find(message.inventory);
-    if (!inventory) return true;
+    if (!inventory) return;
     inventory->worn[message.slot] = {message.item, message.isActive != 0};
     State().places[message.item] = {.inventory = message.inventory, .slot = message.slot};
     FrameBroadcast(ItemEquipped{message.inventory, message.item, message.slot, message.isActive != 0});
-    return true;
 }
 
-static bool OnTaken(const ItemTellTaken & message) {
+static void OnTaken(const ItemTellTaken & message) {
     if (TOPIC_CHECK(State().places.contains(message.item))) Take(message.item);
-    return true;
 }
 
-static bool OnGold(const InventoryTellGold & message) {
+static void OnGold(const InventoryTellGold & message) {
     Inventory * const inventory = Find(message.inventory);
-    if (!TOPIC_CHECK(inventory)) return true;
+    if (!TOPIC_CHECK(inventory)) return;
     inventory->gold = message.gold;
     FrameBroadcast(GoldChanged{message.inventory, message.gold});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {

@@ -22,11 +22,11 @@ static bool IsPiece(const PvpPiece & piece) {
     return isSound;
 }
 
-static bool OnWorn(const PvpTellWorn & message) {
+static void OnWorn(const PvpTellWorn & message) {
     auto & worn = TopicState<PvpItems>().worn;
     bool isSound = message.inventory && (worn.size() < MOST_INVENTORIES || worn.contains(message.inventory));
     for (const PvpPiece & piece : message.pieces) isSound = isSound && IsPiece(piece);
-    if (!TOPIC_CHECK(isSound)) return true;
+    if (!TOPIC_CHECK(isSound)) return;
     TemplateEquipment & equipment = worn[message.inventory] = {};
     for (const PvpPiece & told : message.pieces) {
         TemplatePiece & piece = equipment.pieces[equipment.count++];
@@ -35,10 +35,9 @@ static bool OnWorn(const PvpTellWorn & message) {
             if (unlock) piece.unlocks[piece.unlockCount++] = unlock;
     }
     FrameBroadcast(PvpItemsReady{message.inventory});
-    return true;
 }
 
-bool ItemCliGetPvpDescription(u32 pvpItem, u32, const CodedChar ** title, const CodedChar ** text) {
+bool ItemCliGetPvpDescription(u32 pvpItem, const CodedChar ** title, const CodedChar ** text) {
     if (!pvpItem || pvpItem >= ITEM_PVP_ITEMS || !ConstItemPvpGetItem(pvpItem).isUsed) return false;
     const ConstPvpItem & row = ConstItemPvpGetItem(pvpItem);
     *title = TextEncode(row.nameText);

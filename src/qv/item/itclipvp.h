@@ -6,7 +6,7 @@
 #include "qv/const/constitem.h"
 #include "qv/state/topictypes.h"
 
-bool ItemCliGetPvpDescription(u32 pvpItem, u32 flags, const CodedChar ** title, const CodedChar ** text);
+bool ItemCliGetPvpDescription(u32 pvpItem, const CodedChar ** title, const CodedChar ** text);
 // False: it asks for no attribute.
 bool ItemCliPvpGetRequirement(u32 pvpItem, u32 * attribute, u32 * rank);
 

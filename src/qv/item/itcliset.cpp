@@ -12,23 +12,20 @@ struct WeaponSets {
 };
 static WeaponSets & State() { return TopicState<WeaponSets>(); }
 
-static bool OnSet(const WeaponSetTell & message) {
+static void OnSet(const WeaponSetTell & message) {
     const auto isItem = [](u32 item) { return !item || ItemCliValidate(item); };
     if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS && isItem(message.mainHand) && isItem(message.offHand)))
-        return true;
+        return;
     State().sets[message.set] = {message.mainHand, message.offHand};
     FrameBroadcast(WeaponSetChanged{ItemCliInventoryGetPlayer(), message.set});
-    return true;
 }
-static bool OnTaken(const WeaponSetTellTaken & message) {
-    if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS)) return true;
+static void OnTaken(const WeaponSetTellTaken & message) {
+    if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS)) return;
     State().active = message.set;
     FrameBroadcast(WeaponSetTaken{ItemCliInventoryGetPlayer(), message.set});
-    return true;
 }
-static bool OnRefused(const WeaponSetTellRefused & message) {
+static void OnRefused(const WeaponSetTellRefused & message) {
     FrameBroadcast(WeaponSetRefused{ItemCliInventoryGetPlayer(), message.set});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<WeaponSetTake>()};

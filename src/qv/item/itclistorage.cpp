@@ -9,15 +9,13 @@ struct Storage {
     u32 gold = 0;
 };
 
-static bool OnOpen(const StorageTellOpen & message) {
-    if (!TOPIC_CHECK(message.agent < AGENT_IDS && ItemCliGetStorageBagCount())) return true;
+static void OnOpen(const StorageTellOpen & message) {
+    if (!TOPIC_CHECK(message.agent < AGENT_IDS && ItemCliGetStorageBagCount())) return;
     FrameBroadcast(StorageOpened{message.agent, message.hasMaterials != 0, message.hasMorePages != 0});
-    return true;
 }
-static bool OnGold(const StorageTellGold & message) {
+static void OnGold(const StorageTellGold & message) {
     TopicState<Storage>().gold = message.gold;
     FrameBroadcast(StorageGoldChanged{ItemCliInventoryGetPlayer(), message.gold});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<StorageChangeGold>()};

@@ -1,43 +1,78 @@
 #include "qv/item/itclitool.h"
 #include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
 #include "qv/state/msg/itclitool.h"
 #include "qv/state/topic.h"
 #include <algorithm>
+
+namespace {
+
+struct Work {
+    static constexpr Topic TOPIC = TOPIC_ITCLITOOL;
+
+    enum Kind {
+        NONE,
+        SALVAGE,
+        UPGRADE
+    };
+    Kind underWay = NONE;
+    ItemWork last = {};
+};
+
+Work & State() { return TopicState<Work>(); }
+
+template <class Record>
+bool Begin(Work::Kind kind, const ItemWork & work, const Record & start) {
+    if (State().underWay || !TopicSend(start)) return false;
+    State() = {kind, work};
+    return true;
+}
+template <class Record>
+bool GoOn(Work::Kind kind, const Record & answer) {
+    return State().underWay == kind && TopicSend(answer);
+}
+void End(Work::Kind kind) {
+    if (State().underWay == kind) State().underWay = Work::NONE;
+}
+
+}  // namespace
+
+const ItemWork & ItemCliGetWork() { return State().last; }
+bool ItemCliIsWorking() { return State().underWay != Work::NONE; }
 
 // --- what arrives
 
 static bool IsItem(u32 item) { return !item || ItemCliValidate(item); }
 
-static bool OnOffer(const SalvageTellOffer & message) {
+static void OnOffer(const SalvageTellOffer & message) {
+    State().underWay = Work::SALVAGE;  // also the next piece of a stack
     if (!TOPIC_CHECK(ItemCliValidate(message.item) && IsItem(message.component0) &&
-                     IsItem(message.component1) && IsItem(message.component2)))
-        return true;
+                     IsItem(message.component1) && IsItem(message.component2))) {
+        ItemCliSalvageCancel();  // nobody can answer it
+        return;
+    }
     FrameBroadcast(
         SalvageOffered{message.item, {message.component0, message.component1, message.component2}});
-    return true;
 }
-static bool OnEnded(const SalvageTellEnded &) {
+static void OnEnded(const SalvageTellEnded &) {
+    End(Work::SALVAGE);
     FrameBroadcast(SalvageEnded{});
-    return true;
 }
-static bool OnAccept(const SalvageTellAccept & message) {
+static void OnAccept(const SalvageTellAccept & message) {
     if (message.isWhole)
         FrameBroadcast(SalvageAcceptedWhole{});
     else
         FrameBroadcast(SalvageAccepted{});
-    return true;
 }
-static bool OnUpgradeStarted(const UpgradeTellStarted & message) {
-    if (TOPIC_CHECK(IsItem(message.present))) FrameBroadcast(UpgradeStarted{message.present});
-    return true;
+static void OnUpgradeStarted(const UpgradeTellStarted & message) {
+    ItemWork & work = State().last;
+    work.present = TOPIC_CHECK(IsItem(message.present)) ? message.present : 0;
+    GoOn(Work::UPGRADE, UpgradeApply{.kind = work.kind, .component = work.tool});
 }
-static bool OnUpgradeReady(const UpgradeTellReady &) {
-    FrameBroadcast(UpgradeReady{});
-    return true;
-}
-static bool OnUpgradeEnded(const UpgradeTellEnded &) {
+static void OnUpgradeReady(const UpgradeTellReady &) { FrameBroadcast(UpgradeReady{}); }
+static void OnUpgradeEnded(const UpgradeTellEnded &) {
+    End(Work::UPGRADE);
     FrameBroadcast(UpgradeEnded{});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<ItemDye>(),          MsgSent<SalvageStart>(),
@@ -59,20 +94,19 @@ bool ItemCliDyeItem(u32 item, u32 count, const u32 * dyes) {
     std::copy_n(dyes, count, ask.dyes.items);
     return TopicSend(ask);
 }
-bool ItemCliSalvageStart(u32 inventory, u32 tool, u32 item) {
-    return TopicSend(SalvageStart{.inventory = inventory, .tool = tool, .item = item});
+bool ItemCliSalvageStart(u32 tool, u32 item) {
+    return Begin(Work::SALVAGE, {.item = item, .tool = tool},
+                 SalvageStart{.inventory = ItemCliGetInventoryId(item), .tool = tool, .item = item});
 }
-bool ItemCliSalvageCancel() { return TopicSend(SalvageCancel{}); }
-bool ItemCliSalvageAccept() { return TopicSend(SalvageAccept{}); }
-bool ItemCliSalvageMaterials() { return TopicSend(SalvageMaterials{}); }
+bool ItemCliSalvageCancel() { return GoOn(Work::SALVAGE, SalvageCancel{}); }
+bool ItemCliSalvageAccept() { return GoOn(Work::SALVAGE, SalvageAccept{}); }
+bool ItemCliSalvageMaterials() { return GoOn(Work::SALVAGE, SalvageMaterials{}); }
 bool ItemCliSalvageComponent(u32 index) {
-    return VERIFY(index < SALVAGE_COMPONENTS) && TopicSend(SalvageComponent{.index = index});
+    return VERIFY(index < SALVAGE_COMPONENTS) && GoOn(Work::SALVAGE, SalvageComponent{.index = index});
 }
-bool ItemCliUpgradeStart(u32 inventory, u32 item) {
-    return TopicSend(UpgradeStart{.inventory = inventory, .item = item});
+bool ItemCliUpgradeStart(u32 kind, u32 component, u32 item) {
+    return Begin(Work::UPGRADE, {.item = item, .tool = component, .kind = kind},
+                 UpgradeStart{.inventory = ItemCliGetInventoryId(item), .item = item});
 }
-bool ItemCliUpgradeApply(u32 kind, u32 component) {
-    return TopicSend(UpgradeApply{.kind = kind, .component = component});
-}
-bool ItemCliUpgradeCancel() { return TopicSend(UpgradeCancel{}); }
-bool ItemCliUpgradeConfirm() { return TopicSend(UpgradeConfirm{}); }
+bool ItemCliUpgradeCancel() { return GoOn(Work::UPGRADE, UpgradeCancel{}); }
+bool ItemCliUpgradeConfirm() { return GoOn(Work::UPGRADE, UpgradeConfirm{}); }

@@ -133,7 +133,7 @@ static void MainStartSound() {
 
 static bool MainStartDownload() {
     const bool isRepairing = ParamGetFlag(PARAM_FLAG_UPDATE) || ParamGetFlag(PARAM_FLAG_REPAIR);
-    return DnStart(!MainIsInstalled(), ParamGetFlag(PARAM_FLAG_IMAGE), isRepairing, false,
+    return DnStart(!MainIsInstalled(), ParamGetFlag(PARAM_FLAG_IMAGE), isRepairing,
                    ParamGetFlag(PARAM_FLAG_FQDN));
 }
 

@@ -63,72 +63,61 @@ static bool IsSound(const MissionTellInstance & message) {
            TopicIsPoint(message.spawn) && std::isfinite(message.facing);
 }
 
-static bool OnInstance(const MissionTellInstance & message) {
+static void OnInstance(const MissionTellInstance & message) {
     Instance & here = Here();
-    if (!TOPIC_CHECK(!here.isKnown && IsSound(message))) return true;
+    if (!TOPIC_CHECK(!here.isKnown && IsSound(message))) return;
     here.isKnown = true;
     here.about = message;
     here.serverAhead = static_cast<i64>(message.time - TimeGetRealTime());
     GcSetTerritory(static_cast<i32>(message.territory));
     EventSetMapId(message.map);
     MissionTravelTellLanguages();
-    return true;
 }
 
-static bool OnValue(const MissionTellValue & message) {
+static void OnValue(const MissionTellValue & message) {
     constexpr usize MOST = 1000;
     auto & values = Here().values;
-    if (!TOPIC_CHECK(std::isfinite(message.value) && TopicHasPlace(values, message.name, MOST))) return true;
+    if (!TOPIC_CHECK(std::isfinite(message.value) && TopicHasPlace(values, message.name, MOST))) return;
     values[message.name] = message.value;
-    return true;
 }
 
 // Once: all that is seen lives in the map that they bring.
-static bool OnFiles(const MissionTellFiles & message) {
+static void OnFiles(const MissionTellFiles & message) {
     constexpr usize MOST = 100000;
     Instance & here = Here();
-    if (!TOPIC_CHECK(here.isKnown && !here.areFilesTold && here.files.size() < MOST)) return true;
+    if (!TOPIC_CHECK(here.isKnown && !here.areFilesTold && here.files.size() < MOST)) return;
     here.files.insert(here.files.end(), message.files.begin(), message.files.end());
-    if (!message.isLast) return true;
+    if (!message.isLast) return;
     const std::vector<u32> files = std::exchange(here.files, {});
     here.areFilesTold = here.isFetching = true;
     DnRequestManifest(static_cast<u32>(files.size()), files.data(), OnFilesThere, nullptr);
-    return true;
 }
 
 // --- what is told later
 
-static bool OnFlags(const MissionTellFlags & message) {
+static void OnFlags(const MissionTellFlags & message) {
     Here().about.flags = message.flags;
     FrameBroadcast(PlayerFlagsChanged{});
-    return true;
 }
 
-static bool OnDistrict(const MissionTellDistrict & message) {
+static void OnDistrict(const MissionTellDistrict & message) {
     Here().about.district = message.district;
     FrameBroadcast(DistrictChanged{message.district});
-    return true;
 }
 
-static bool OnText(const MissionTellText & message) {
+static void OnText(const MissionTellText & message) {
     if (TOPIC_CHECK(TopicText(message.text))) FrameBroadcast(InstanceMessage{TopicText(message.text)});
-    return true;
 }
 
-static bool OnNotice(const MissionTellNotice &) {
-    FrameBroadcast(NoticeWanted{});
-    return true;
-}
+static void OnNotice(const MissionTellNotice &) { FrameBroadcast(NoticeWanted{}); }
 
-static bool OnWantsSummary(const MissionWantsSummary & message) {
+static void OnWantsSummary(const MissionWantsSummary & message) {
     if (TOPIC_CHECK(message.map <= MISSIONS)) FrameBroadcast(SummaryWanted{message.map, message.value});
-    return true;
 }
 
-static bool OnTravel(const MissionTellTravel & message) {
-    if (!TOPIC_CHECK(message.map <= MISSIONS)) return true;
+static void OnTravel(const MissionTellTravel & message) {
+    if (!TOPIC_CHECK(message.map <= MISSIONS)) return;
     MissionTravelFollow(message.result, {message.server, message.tokenA, message.tokenB, message.map});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<MissionReady>(), MsgSent<MissionLanguages>(),

@@ -124,7 +124,7 @@ struct GameLeft {  // the connection has ended; 0: by us
 };
 struct TravelBegan {
     u32 map;
-    bool showsScene, isTracked;
+    bool showsScene;
 };
 struct TravelFailed {
     u32 code;

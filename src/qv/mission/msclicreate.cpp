@@ -17,24 +17,22 @@ static Creation & State() { return TopicState<Creation>(); }
 
 // --- what the server tells
 
-static bool OnReady(const CreateTellReady & message) {
+static void OnReady(const CreateTellReady & message) {
     if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && MissionCliGetMap() == MISSION_MAPS))
-        return true;  // who plays already would be thrown out in the end
+        return;  // who plays already would be thrown out in the end
     State().agent = message.agent;
     MissionTravelArrived();
     FrameBroadcast(CreationReady{});
-    return true;
 }
 
-static bool OnProfession(const CreateTellProfession & message) {
+static void OnProfession(const CreateTellProfession & message) {
     if (TOPIC_CHECK(State().agent && message.profession && message.profession < CHAR_PROFESSIONS))
         FrameBroadcast(ProfessionsChanged{State().agent, message.profession, PROFESSION_NONE});
-    return true;
 }
 
 // Nothing more is to be done here: the client goes by itself.
-static bool OnMade(const CreateTellMade & message) {
-    if (!TOPIC_CHECK(State().agent && message.name[0])) return true;
+static void OnMade(const CreateTellMade & message) {
+    if (!TOPIC_CHECK(State().agent && message.name[0])) return;
     CharCreated made = {.name = message.name,
                         .map = message.map,
                         .summaryBytes = message.summary.count,
@@ -43,12 +41,10 @@ static bool OnMade(const CreateTellMade & message) {
     MemCopy(made.key, &message.key, sizeof made.key);
     FrameBroadcast(made);
     GcDisconnect();
-    return true;
 }
 
-static bool OnRefused(const CreateTellRefused & message) {
+static void OnRefused(const CreateTellRefused & message) {
     if (TOPIC_CHECK(State().agent)) FrameBroadcast(CreationRefused{message.error});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<CreateProfession>(), MsgSent<CreateColor>(),

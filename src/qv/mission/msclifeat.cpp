@@ -19,17 +19,16 @@ struct FeatBoards {
 static FeatBoards::List & ListOf(u32 board, u32 list) { return TopicState<FeatBoards>().lists[board][list]; }
 static bool IsList(u32 board, u32 list) { return board < FEAT_BOARDS && list < FEAT_LISTS; }
 
-static bool OnBoard(const FeatTellBoard & message) {
+static void OnBoard(const FeatTellBoard & message) {
     if (TOPIC_CHECK(message.board < FEAT_BOARDS))
         FrameBroadcast(FeatBoardOpened{message.agent, message.board});
-    return true;
 }
 
-static bool OnEntry(const FeatTellEntry & message) {
-    if (!TOPIC_CHECK(IsList(message.board, message.list))) return true;
+static void OnEntry(const FeatTellEntry & message) {
+    if (!TOPIC_CHECK(IsList(message.board, message.list))) return;
     auto & coming = ListOf(message.board, message.list).coming;
     if (!message.rank) coming.clear();
-    if (!TOPIC_CHECK(message.rank == coming.size())) return true;
+    if (!TOPIC_CHECK(message.rank == coming.size())) return;
     FeatEntry entry = {message.score, TopicName(message.name), {}};
     for (std::u16string_view rest = message.others; !rest.empty() && entry.others.size() < FEAT_OTHERS;) {
         const usize end = std::min(rest.find(u'\n'), rest.size());
@@ -37,19 +36,17 @@ static bool OnEntry(const FeatTellEntry & message) {
         rest.remove_prefix(std::min(end + 1, rest.size()));
     }
     coming.push_back(std::move(entry));
-    return true;
 }
 
-static bool OnList(const FeatTellList & message) {
-    if (!TOPIC_CHECK(IsList(message.board, message.list))) return true;
+static void OnList(const FeatTellList & message) {
+    if (!TOPIC_CHECK(IsList(message.board, message.list))) return;
     FeatBoards::List & list = ListOf(message.board, message.list);
     if (!message.count) list.coming.clear();
-    if (!TOPIC_CHECK(list.coming.size() == message.count)) return true;
+    if (!TOPIC_CHECK(list.coming.size() == message.count)) return;
     list.entries = std::exchange(list.coming, {});
     list.isThere = true;
     list.cameMs = ExeTimeGetMs();
     FrameBroadcast(FeatListReady{message.board, message.list});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<FeatAsk>()};

@@ -36,11 +36,10 @@ static void TakeGames() {
     state.coming.clear();
     FrameBroadcast(ObserveListChanged{});
 }
-static bool OnGames(const ObserveTellGames & message) {
+static void OnGames(const ObserveTellGames & message) {
     State().toCome = message.count;
     State().coming.clear();
     TakeGames();
-    return true;
 }
 static ObserveTeam MakeTeam(u32 color, u32 hasTabard, const GuildTabard & tabard, const char16_t * name) {
     constexpr u32 COLORS = 8;
@@ -49,9 +48,9 @@ static ObserveTeam MakeTeam(u32 color, u32 hasTabard, const GuildTabard & tabard
     if (TextValidateCoded(name)) std::memcpy(team.name, name, sizeof(team.name));
     return team;
 }
-static bool OnGame(const ObserveTellGame & message) {
+static void OnGame(const ObserveTellGame & message) {
     Observe & state = State();
-    if (!TOPIC_CHECK(state.toCome)) return true;
+    if (!TOPIC_CHECK(state.toCome)) return;
     --state.toCome;
     if (TOPIC_CHECK(message.key && message.map < MISSIONS && message.teamCount <= 2))
         state.coming.push_back(
@@ -65,12 +64,8 @@ static bool OnGame(const ObserveTellGame & message) {
               MakeTeam(message.colors.items[1], message.hasTabard.items[1], message.tabard2,
                        message.name2)}});
     TakeGames();
-    return true;
 }
-static bool OnAnswer(const ObserveTellAnswer & message) {
-    FrameBroadcast(ObserveAnswered{message.error});
-    return true;
-}
+static void OnAnswer(const ObserveTellAnswer & message) { FrameBroadcast(ObserveAnswered{message.error}); }
 
 bool MissionCliObserveRequestList() {
     constexpr i32 FRESH_MS = 15000;

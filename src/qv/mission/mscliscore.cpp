@@ -22,28 +22,25 @@ static Scores & State() { return TopicState<Scores>(); }
 
 // --- boxes
 
-static bool OnDisplay(const ScoreTellDisplay & message) {
+static void OnDisplay(const ScoreTellDisplay & message) {
     if (!TOPIC_CHECK(message.display < SCORE_DISPLAYS) || !TOPIC_CHECK(message.team <= CONST_TEAMS) ||
         !TOPIC_CHECK(TopicIsText(message.caption)) || !TOPIC_CHECK(TopicIsText(message.value)))
-        return true;
+        return;
     const ScoreDisplay display = {message.flags,        TopicText(message.caption),
                                   message.captionColor, TopicText(message.value),
                                   message.valueColor,   message.icon,
                                   message.team};
     FrameBroadcast(ScoreDisplayChanged{message.display, &display});
-    return true;
 }
-static bool OnDisplayGone(const ScoreTellDisplayGone & message) {
-    if (!TOPIC_CHECK(message.display < SCORE_DISPLAYS)) return true;
+static void OnDisplayGone(const ScoreTellDisplayGone & message) {
+    if (!TOPIC_CHECK(message.display < SCORE_DISPLAYS)) return;
     State().timers[message.display] = {};
     FrameBroadcast(ScoreDisplayRemoved{message.display});
-    return true;
 }
 
-static bool OnTimer(const ScoreTellTimer & message) {
+static void OnTimer(const ScoreTellTimer & message) {
     if (TOPIC_CHECK(message.display < SCORE_DISPLAYS))
         State().timers[message.display] = {message.ms, ExeTimeGetMs(), message.isBackwards != 0};
-    return true;
 }
 u32 MissionCliScoreGetTimerMs(u32 display) {
     if (display >= SCORE_DISPLAYS) return 0;
@@ -52,26 +49,25 @@ u32 MissionCliScoreGetTimerMs(u32 display) {
     return timer.isBackwards ? timer.ms - std::min(passed, timer.ms) : timer.ms + passed;
 }
 
-static bool OnSummary(const ScoreTellSummary & message) {
+static void OnSummary(const ScoreTellSummary & message) {
     if (!TOPIC_CHECK(message.teamA <= CONST_TEAMS && message.teamB <= CONST_TEAMS) ||
         !TOPIC_CHECK(TopicIsText(message.textA)) || !TOPIC_CHECK(TopicIsText(message.textB)))
-        return true;
+        return;
     const ScoreSummary summary = {message.teamA, TopicText(message.textA), message.teamB,
                                   TopicText(message.textB)};
     FrameBroadcast(ScoreSummaryShow{&summary});
-    return true;
 }
 
 // --- how they have grown
 
-static bool OnSamples(const ScoreTellSamples & message) {
+static void OnSamples(const ScoreTellSamples & message) {
     constexpr usize MOST = 1 << 16;  // a day and a half
     if (!TOPIC_CHECK(message.team && message.team <= CONST_TEAMS) ||
         !TOPIC_CHECK(message.type < CHAR_SCORES_TEAM))
-        return true;
+        return;
     Scores & state = State();
     std::vector<u8> & samples = state.samples[message.team][message.type];
-    if (!TOPIC_CHECK(samples.size() + message.samples.count <= MOST)) return true;
+    if (!TOPIC_CHECK(samples.size() + message.samples.count <= MOST)) return;
     samples.insert(samples.end(), message.samples.begin(), message.samples.end());
     const u32 count = static_cast<u32>(samples.size());
     if (std::ranges::find(state.teams, message.team) == state.teams.end()) {
@@ -79,7 +75,6 @@ static bool OnSamples(const ScoreTellSamples & message) {
         FrameBroadcast(ScoreTeamsChanged{});
     }
     FrameBroadcast(ScoreSampled{count});
-    return true;
 }
 
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnDisplay>(), MsgReceived<OnDisplayGone>(),

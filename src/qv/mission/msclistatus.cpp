@@ -31,8 +31,8 @@ static Status & State() { return TopicState<Status>(); }
 
 // --- the clock
 
-static bool OnClock(const StatusTellClock & message) {
-    if (!TOPIC_CHECK(TopicIsText(message.text))) return true;
+static void OnClock(const StatusTellClock & message) {
+    if (!TOPIC_CHECK(TopicIsText(message.text))) return;
     Status & state = State();
     state.hasClock = true;
     state.clockFlags = message.flags;
@@ -40,12 +40,10 @@ static bool OnClock(const StatusTellClock & message) {
     state.clockSince = TimeGetMs();
     FrameBroadcast(ClockSet{(message.flags & STATUS_CLOCK_FRAMED) != 0,
                             (message.flags & STATUS_CLOCK_TEXT_ONLY) != 0, TopicText(message.text)});
-    return true;
 }
 
-static bool OnClockGone(const StatusTellClockGone &) {
+static void OnClockGone(const StatusTellClockGone &) {
     if (std::exchange(State().hasClock, false)) FrameBroadcast(ClockRemoved{});
-    return true;
 }
 
 bool MissionCliGetClockMs(u32 * ms) {
@@ -61,11 +59,11 @@ bool MissionCliGetClockMs(u32 * ms) {
 
 // --- bars of progress
 
-static bool OnProgress(const StatusTellProgress & message) {
+static void OnProgress(const StatusTellProgress & message) {
     if (!TOPIC_CHECK(message.entry < PROGRESS_ENTRIES) || !TOPIC_CHECK(std::isfinite(message.fraction)) ||
         !TOPIC_CHECK(std::isfinite(message.rate)) || !TOPIC_CHECK(TopicIsText(message.caption)) ||
         !TOPIC_CHECK(TopicIsText(message.tip)))
-        return true;
+        return;
     const bool isNew = !State().progress.contains(message.entry);
     Progress & entry = State().progress[message.entry];
     entry.caption = message.caption;
@@ -83,14 +81,12 @@ static bool OnProgress(const StatusTellProgress & message) {
         FrameBroadcast(ProgressAdded{message.entry});
     else
         FrameBroadcast(ProgressChanged{message.entry});
-    return true;
 }
 
-static bool OnProgressGone(const StatusTellProgressGone & message) {
-    if (!State().progress.contains(message.entry)) return true;
+static void OnProgressGone(const StatusTellProgressGone & message) {
+    if (!State().progress.contains(message.entry)) return;
     FrameBroadcast(ProgressRemoved{message.entry});
     State().progress.erase(message.entry);
-    return true;
 }
 
 bool MissionCliGetProgress(u32 entry, ProgressEntry * progress) {
@@ -108,64 +104,55 @@ bool MissionCliGetProgress(u32 entry, ProgressEntry * progress) {
 
 // --- what only events tell
 
-static bool OnHint(const StatusTellHint & message) {
+static void OnHint(const StatusTellHint & message) {
     constexpr u32 OF_CLIENT = 0x10000000;  // hints that the client makes itself
     constexpr u32 MS = 1000, FADE_MS = 500;
-    if (!TOPIC_CHECK(!(message.hint & OF_CLIENT)) || !TOPIC_CHECK(TopicIsText(message.text))) return true;
+    if (!TOPIC_CHECK(!(message.hint & OF_CLIENT)) || !TOPIC_CHECK(TopicIsText(message.text))) return;
     FrameBroadcast(HintShow{message.hint, TopicText(message.text), message.image,
                             message.seconds ? message.seconds * MS + FADE_MS : 0, message.kind});
-    return true;
 }
 
-static bool OnHintGone(const StatusTellHintGone & message) {
-    FrameBroadcast(HintClear{message.hint});
-    return true;
-}
+static void OnHintGone(const StatusTellHintGone & message) { FrameBroadcast(HintClear{message.hint}); }
 
-static bool OnPopup(const StatusTellPopup & message) {
-    if (!TOPIC_CHECK(message.place < STATUS_POPUPS) || !TOPIC_CHECK(TopicIsText(message.text))) return true;
+static void OnPopup(const StatusTellPopup & message) {
+    if (!TOPIC_CHECK(message.place < STATUS_POPUPS) || !TOPIC_CHECK(TopicIsText(message.text))) return;
     const HintPopup popup = {TopicText(message.text), message.image, message.ms};
     if (message.place == STATUS_POPUP_CENTER) FrameBroadcast(HintCenter{popup});
     if (message.place == STATUS_POPUP_CORNER) FrameBroadcast(HintCorner{popup});
     if (message.place == STATUS_POPUP_CORNER_QUIET) FrameBroadcast(HintCornerQuiet{popup});
-    return true;
 }
 
-static bool OnTitle(const StatusTellTitle & message) {
+static void OnTitle(const StatusTellTitle & message) {
     if (!TOPIC_CHECK(std::isfinite(message.seconds)) || !TOPIC_CHECK(TopicIsText(message.title)) ||
         !TOPIC_CHECK(TopicIsText(message.subtitle)))
-        return true;
+        return;
     FrameBroadcast(TitleLabelShow{TopicText(message.title), TopicText(message.subtitle),
                                   message.isSubtitleLarge != 0, message.seconds, message.color});
-    return true;
 }
 
-static bool OnWait(const StatusTellWait & message) {
-    if (!TOPIC_CHECK(TopicIsText(message.text))) return true;
+static void OnWait(const StatusTellWait & message) {
+    if (!TOPIC_CHECK(TopicIsText(message.text))) return;
     FrameBroadcast(
         TournamentWait{TopicText(message.text), message.flags, message.tournament, message.seconds});
-    return true;
 }
 
-static bool OnPostEffect(const StatusTellPostEffect & message) {
+static void OnPostEffect(const StatusTellPostEffect & message) {
     constexpr u32 EFFECTS = 9;
-    if (!TOPIC_CHECK(message.effect < EFFECTS) || !TOPIC_CHECK(std::isfinite(message.amount))) return true;
+    if (!TOPIC_CHECK(message.effect < EFFECTS) || !TOPIC_CHECK(std::isfinite(message.amount))) return;
     FrameBroadcast(PostEffect{message.effect, message.amount});
-    return true;
 }
 
-static bool OnShake(const StatusTellShake & message) {
+static void OnShake(const StatusTellShake & message) {
     constexpr f32 MOST = 200, LONGEST = 600;  // beyond these nobody sees where he is
     if (!TOPIC_CHECK(message.kind < STATUS_SHAKES) || !TOPIC_CHECK(std::abs(message.magnitude) <= MOST) ||
         !TOPIC_CHECK(message.seconds <= LONGEST) || !TOPIC_CHECK(std::isfinite(message.period)) ||
         !TOPIC_CHECK(TopicIsPoint(message.point)))
-        return true;
+        return;
     if (message.kind == STATUS_SHAKE) FrameBroadcast(CameraShake{message.magnitude, message.seconds});
     if (message.kind == STATUS_SHAKE_SMOOTH)
         FrameBroadcast(CameraShakeSmooth{message.magnitude, message.period, message.seconds});
     if (message.kind == STATUS_SHAKE_AT_POINT)
         FrameBroadcast(CameraShakeAtPoint{message.magnitude, message.seconds, message.point});
-    return true;
 }
 
 static constexpr MsgDef RECEIVED[] = {

@@ -40,13 +40,13 @@ bool IsSound(const GuildTabard & tabard) {
 
 }  // namespace
 
-static bool OnParty(const TeamTellParty & message) {
+static void OnParty(const TeamTellParty & message) {
     constexpr usize MOST = 64;
     Teams & state = TopicState<Teams>();
     if (!TOPIC_CHECK(message.party && message.team) || !TOPIC_CHECK(message.color <= CONST_TEAMS) ||
         !TOPIC_CHECK(!message.hasTabard || IsSound(message.tabard)) ||
         !TOPIC_CHECK(Find(message.party) || state.parties.size() < MOST))
-        return true;
+        return;
     auto party = std::ranges::find(state.parties, message.party, &Party::id);
     if (party == state.parties.end()) party = state.parties.insert(party, Party{});
     *party = {message.party, message.team,   TopicName(message.name), static_cast<i8>(message.territory),
@@ -54,14 +54,12 @@ static bool OnParty(const TeamTellParty & message) {
               message.tabard};
     if (std::ranges::find(state.teams, message.team) == state.teams.end())
         state.teams.push_back(message.team);
-    return true;
 }
 
-static bool OnGone(const TeamTellGone & message) {
+static void OnGone(const TeamTellGone & message) {
     Teams & state = TopicState<Teams>();
     std::erase(state.teams, message.team);
     std::erase_if(state.parties, [&](const Party & party) { return party.team == message.team; });
-    return true;
 }
 
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnParty>(), MsgReceived<OnGone>()};

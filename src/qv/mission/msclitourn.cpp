@@ -40,58 +40,53 @@ bool IsSound(const Tournament & tournament) {
 
 }  // namespace
 
-static bool OnTournament(const TournTell & message) {
+static void OnTournament(const TournTell & message) {
     constexpr usize MOST = 200;
     const Tournament & told = message.tournament;
     auto & all = TopicState<Tournaments>().all;
     if (!TOPIC_CHECK(IsSound(told)) || !TOPIC_CHECK(all.size() < MOST || all.contains(told.id)) ||
         !TOPIC_CHECK(message.ownInstance <= told.instanceCount))
-        return true;
+        return;
     const bool isNew = !all.contains(told.id);
     Known & known = all[told.id];
     known.data = told;
     known.ownInstance = message.ownInstance;
     if (isNew) FrameBroadcast(BattlesChanged{});
     FrameBroadcast(TournamentChanged{});
-    return true;
 }
 
-static bool OnGone(const TournTellGone & message) {
-    if (!TopicState<Tournaments>().all.erase(message.tournament)) return true;
+static void OnGone(const TournTellGone & message) {
+    if (!TopicState<Tournaments>().all.erase(message.tournament)) return;
     FrameBroadcast(BattlesChanged{});
     FrameBroadcast(TournamentChanged{});
-    return true;
 }
 
-static bool OnParty(const TournTellParty & message) {
+static void OnParty(const TournTellParty & message) {
     constexpr u32 MOST = 1024, NONE = 0xFFFF;
     Known * const known = Find(message.tournament);
-    if (!TOPIC_CHECK(known && message.instance && message.instance <= known->data.instanceCount)) return true;
+    if (!TOPIC_CHECK(known && message.instance && message.instance <= known->data.instanceCount)) return;
     auto & coming = known->instances[message.instance].coming;
     if (!message.index) coming.clear();
-    if (!TOPIC_CHECK(message.index == coming.size() && message.index < MOST)) return true;
+    if (!TOPIC_CHECK(message.index == coming.size() && message.index < MOST)) return;
     coming.push_back({TopicName(message.name), TopicName(message.tag),
                       message.opponent == NONE ? -1 : static_cast<i32>(message.opponent), message.final,
                       message.rounds, message.seed, message.isActive != 0, message.rank, message.status});
-    return true;
 }
 
-static bool OnParties(const TournTellParties & message) {
+static void OnParties(const TournTellParties & message) {
     Known * const known = Find(message.tournament);
-    if (!TOPIC_CHECK(known && message.instance && message.instance <= known->data.instanceCount)) return true;
+    if (!TOPIC_CHECK(known && message.instance && message.instance <= known->data.instanceCount)) return;
     Instance & instance = known->instances[message.instance];
     if (!message.count) instance.coming.clear();
-    if (!TOPIC_CHECK(instance.coming.size() == message.count)) return true;
+    if (!TOPIC_CHECK(instance.coming.size() == message.count)) return;
     const std::vector<TournamentParty> former = std::exchange(instance.parties, std::move(instance.coming));
     instance.coming.clear();
-    if (instance.parties == former) return true;  // windows ask every few seconds
+    if (instance.parties == former) return;  // windows ask every few seconds
     FrameBroadcast(TournamentPartiesReady{message.tournament, message.instance});
-    return true;
 }
 
-static bool OnOpened(const TournTellOpened & message) {
+static void OnOpened(const TournTellOpened & message) {
     FrameBroadcast(TournamentOpened{message.agent, message.tournament});
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<TournAskParties>()};

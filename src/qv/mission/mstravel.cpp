@@ -145,7 +145,7 @@ void MissionTravelFollow(u32 result, const TravelServer & place) {
     state.isOnTheWay = true;
     state.place = place;
     state.endResult = 0;
-    FrameBroadcast(TravelBegan{place.map, MapIsCreated() && MapGetId() == place.map, true});
+    FrameBroadcast(TravelBegan{place.map, MapIsCreated() && MapGetId() == place.map});
     ++state.conns;
     GcEnterGame(place.server, place.tokenA, place.tokenB);
 }

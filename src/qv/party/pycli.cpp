@@ -89,40 +89,37 @@ static PlayerId Leader() {
     return first ? first->player : PlayerId{};
 }
 
-static bool OnBegin(const PartyTellBegin & message) {
+static void OnBegin(const PartyTellBegin & message) {
     auto & parties = State().parties;
     if (TOPIC_CHECK(message.party && TopicHasPlace(parties, message.party, MOST_PARTIES)))
         parties[message.party] = {};
-    return true;
 }
-static bool OnEnd(const PartyTellEnd & message) {
+static void OnEnd(const PartyTellEnd & message) {
     if (TOPIC_CHECK(message.party != State().own)) State().parties.erase(message.party);
-    return true;
 }
-static bool OnOwn(const PartyTellOwn & message) {
+static void OnOwn(const PartyTellOwn & message) {
     Parties & state = State();
-    if (!TOPIC_CHECK(state.parties.contains(message.party))) return true;
+    if (!TOPIC_CHECK(state.parties.contains(message.party))) return;
     state.own = message.party;
     state.caller = {};
     FrameBroadcast(PartySet{0, Leader()});
     FrameBroadcast(PartyLeaderChanged{});
     AvPartyRefreshAll();
-    return true;
 }
 
-static bool OnPlayer(const PartyTellPlayer & message) {
+static void OnPlayer(const PartyTellPlayer & message) {
     Party * const party = Find(message.party);
-    if (!TOPIC_CHECK(party && message.party && IsId(message.player))) return true;
+    if (!TOPIC_CHECK(party && message.party && IsId(message.player))) return;
     const u32 name = NameInEvents(message.party);
     PartyPlayer * known = FindIn(party->players, message.player);
     if (!known) {
-        if (!TOPIC_CHECK(party->players.size() < MOST_MEMBERS)) return true;
+        if (!TOPIC_CHECK(party->players.size() < MOST_MEMBERS)) return;
         const PartyPlayer added = party->players.emplace_back(PartyPlayer{message.player, message.flags, 0});
         const bool leads = party->players.size() == 1;
         FrameBroadcast(PartyPlayerAdded{name, &added});
         if (leads && !name) FrameBroadcast(PartyLeaderChanged{});
         AvPartyRefresh(CharCliPlayerGetAgent(message.player));
-        return true;
+        return;
     }
     const u32 changed = std::exchange(known->flags, message.flags) ^ message.flags;
     const PartyPlayer now = *known;
@@ -133,7 +130,6 @@ static bool OnPlayer(const PartyTellPlayer & message) {
             FrameBroadcast(PartyPlayerAbsent{name, &now});
     }
     if (changed & PARTY_PLAYER_READY) FrameBroadcast(PartyPlayerReady{name, &now});
-    return true;
 }
 
 // Whom the party has already is only brought up to date.
@@ -153,29 +149,25 @@ static void Add(std::vector<Member> Party::*members, u32 party, const Member & m
         FrameBroadcast(Event{NameInEvents(party), &member});
     AvPartyRefresh(KeyOf(member));
 }
-static bool OnHenchman(const PartyTellHenchman & message) {
-    if (!TOPIC_CHECK(message.profession < CHAR_PROFESSIONS)) return true;
+static void OnHenchman(const PartyTellHenchman & message) {
+    if (!TOPIC_CHECK(message.profession < CHAR_PROFESSIONS)) return;
     PartyHenchman henchman = {message.agent, {}, message.profession, message.level};
     StrCopy(henchman.name, message.name, ArrayLength(henchman.name));
     Add<HenchmanAdded>(&Party::henchmen, message.party, henchman);
-    return true;
 }
-static bool OnHero(const PartyTellHero & message) {
+static void OnHero(const PartyTellHero & message) {
     if (TOPIC_CHECK(IsId(message.owner) && message.hero < HEROES))
         Add<PartyHeroAdded>(&Party::heroes, message.party,
                             PartyHero{message.agent, message.owner, message.hero, message.level});
-    return true;
 }
-static bool OnTeamAgent(const PartyTellTeamAgent & message) {
+static void OnTeamAgent(const PartyTellTeamAgent & message) {
     Add<TeamAgentAdded>(&Party::teamAgents, message.party, message.agent);
-    return true;
 }
-static bool OnExtra(const PartyTellExtra & message) {
+static void OnExtra(const PartyTellExtra & message) {
     Party * const party = Find(message.party);
-    if (!TOPIC_CHECK(party && message.party)) return true;
+    if (!TOPIC_CHECK(party && message.party)) return;
     party->extra = message.count;
     FrameBroadcast(PartyOthersChanged{NameInEvents(message.party)});
-    return true;
 }
 
 template <class Member, class Tell>
@@ -195,9 +187,9 @@ static void RemovePlayer(Party & party, PlayerId player, u32 name) {
         AvPartyRefresh(CharCliPlayerGetAgent(gone.player));
     });
 }
-static bool OnGone(const PartyTellGone & message) {
+static void OnGone(const PartyTellGone & message) {
     Party * const party = Find(message.party);
-    if (!TOPIC_CHECK(party && message.party && message.member < PARTY_MEMBERS)) return true;
+    if (!TOPIC_CHECK(party && message.party && message.member < PARTY_MEMBERS)) return;
     const u32 name = NameInEvents(message.party), which = message.which;
     switch (message.member) {
     case PARTY_MEMBER_PLAYER: RemovePlayer(*party, PlayerId{which}, name); break;
@@ -220,73 +212,71 @@ static bool OnGone(const PartyTellGone & message) {
         break;
     }
     if (message.member != PARTY_MEMBER_PLAYER) AvPartyRefresh(which);
-    return true;
 }
 
-static bool OnInvite(const PartyTellInvite & message) {
-    if (!TOPIC_CHECK(message.party && message.invite < PARTY_INVITES)) return true;
+static void OnInvite(const PartyTellInvite & message) {
+    if (!TOPIC_CHECK(message.party && message.invite < PARTY_INVITES)) return;
     std::vector<u32> & invites = State().invites[message.invite];
     const auto known = std::find(invites.begin(), invites.end(), message.party);
     const bool isKnown = known != invites.end();
-    if (isKnown != (message.isGone != 0)) return true;
+    if (isKnown != (message.isGone != 0)) return;
     if (message.isGone) {
         invites.erase(known);
         FrameBroadcast(PartyInviteGone{message.party, message.invite});
-        return true;
+        return;
     }
-    if (!TOPIC_CHECK(invites.size() < MOST_PARTIES && Find(message.party))) return true;
+    if (!TOPIC_CHECK(invites.size() < MOST_PARTIES && Find(message.party))) return;
+    const PartyPlayer * const leader = PartyCliGetPlayer(message.party, 0);
+    if (message.invite == PARTY_INVITE_IN && leader &&
+        CommIsIgnored(CharCliPlayerGetCharName(leader->player)))
+        return;
     invites.push_back(message.party);
     if (message.invite == PARTY_INVITE_IN)
         FrameBroadcast(PartyInvited{message.party});
     else
         FrameBroadcast(PartyInviteSent{message.party});
-    return true;
 }
 
-static bool OnState(const PartyTellState & message) {
+static void OnState(const PartyTellState & message) {
     const u32 now = message.state, changed = std::exchange(State().state, now) ^ now;
     const auto Is = [=](u32 bit) { return (now & bit) != 0; };
     State().hasAsked = false;
     if (changed & PARTY_MEMBERS_ARE_LOCKED) FrameBroadcast(PartyMembersLocked{Is(PARTY_MEMBERS_ARE_LOCKED)});
     if (changed & PARTY_IS_LOCKED) FrameBroadcast(PartyLocked{Is(PARTY_IS_LOCKED)});
     if (changed & PARTY_HAS_MODE) FrameBroadcast(PartyModeChanged{Is(PARTY_HAS_MODE)});
-    if (changed & now & PARTY_HAS_REDIRECT) FrameBroadcast(RedirectOffered{});
+    if (changed & PARTY_HAS_REDIRECT) FrameBroadcast(RedirectChanged{});
     if (changed & now & PARTY_IS_OBSERVED) FrameBroadcast(ObservedPartiesReady{});
-    return true;
 }
 
-static bool OnCalled(const PartyTellCalled & message) {
+static void OnCalled(const PartyTellCalled & message) {
     Party * const own = Find(0);
     PartyPlayer * player = own ? FindIn(own->players, message.player) : nullptr;
-    if (!TOPIC_CHECK(player && message.agent < AGENT_IDS)) return true;
+    if (!TOPIC_CHECK(player && message.agent < AGENT_IDS)) return;
     player->called = message.agent;
     if (message.agent)
         State().caller = message.player;
     else if (State().caller == message.player)
         State().caller = {};
     FrameBroadcast(CalledTargetChanged{message.player, message.agent});
-    return true;
 }
 
-static bool OnRefused(const PartyTellRefused & message) {
+static void OnRefused(const PartyTellRefused & message) {
     State().hasAsked = false;
     if (TOPIC_CHECK(TopicIsText(message.text)))
         FrameBroadcast(PartyRefused{message.code, TopicText(message.text)});
-    return true;
 }
-static bool OnNotFormed(const PartyTellNotFormed & message) {
+static void OnNotFormed(const PartyTellNotFormed & message) {
     State().hasAsked = false;
     if (TOPIC_CHECK(TopicIsText(message.text)))
         FrameBroadcast(FormationRefused{message.code, message.reason, TopicText(message.text)});
-    return true;
 }
 
-static bool OnMissions(const PartyTellMissions & message) {
+static void OnMissions(const PartyTellMissions & message) {
     const u32 foes = message.foes.count;
     if (!TOPIC_CHECK(message.missions.count && foes && message.foeNames.count == foes &&
                      message.foeDescriptions.count == foes &&
                      std::ranges::all_of(message.missions, [](u32 map) { return map < MISSIONS; })))
-        return true;
+        return;
     MissionFoe offered[PartyTellMissions::MOST];
     for (u32 i = 0; i < foes; ++i)
         offered[i] = {message.foes.items[i], TextId{message.foeNames.items[i]},
@@ -294,22 +284,16 @@ static bool OnMissions(const PartyTellMissions & message) {
     const MissionChoice choice = {message.missions.count, message.missions.items, foes, offered};
     State().hasAsked = false;
     FrameBroadcast(MissionsOffered{&choice});
-    return true;
 }
 
-static bool OnRedirectNotice(const PartyTellRedirectNotice & message) {
+static void OnRedirectNotice(const PartyTellRedirectNotice & message) {
     if (TOPIC_CHECK(TopicIsText(message.text)))
         FrameBroadcast(RedirectNotice{TopicText(message.text), message.hasStart != 0, message.seconds});
-    return true;
 }
-static bool OnWaits(const PartyTellWaits & message) {
-    FrameBroadcast(PartyWaits{message.isWaiting != 0});
-    return true;
-}
-static bool OnMessage(const PartyTellMessage & message) {
+static void OnWaits(const PartyTellWaits & message) { FrameBroadcast(PartyWaits{message.isWaiting != 0}); }
+static void OnMessage(const PartyTellMessage & message) {
     if (TOPIC_CHECK(TopicIsText(message.text) && *message.text))
         FrameBroadcast(PartyMessage{TopicText(message.text)});
-    return true;
 }
 
 // --- what is known --------------------------------------------------------------------------------------

@@ -190,8 +190,8 @@ struct RedirectNotice {  // no text: over
 struct MissionsOffered {  // to enter
     const MissionChoice * missions;
 };
-struct RedirectOffered {};
-struct PartyWaits {  // for the server: its window hides
+struct RedirectChanged {};  // it is offered, or no more
+struct PartyWaits {         // for the server: its window hides
     bool isWaiting;
 };
 struct PartyInviteGone {  // 0 and 2 came in, 1 and 3 went out

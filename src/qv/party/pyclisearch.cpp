@@ -1,5 +1,6 @@
 #include "qv/party/pyclisearch.h"
 #include "base/rtl/str.h"
+#include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
 #include "qv/party/pycli.h"
 #include "qv/state/msg/pyclisearch.h"
@@ -46,7 +47,7 @@ static u32 Compare(const PartyListing & a, const PartyListing & b) {
            (a.category != b.category ? PARTY_LISTING_CHANGED_CATEGORY : 0);
 }
 
-static bool OnListing(const PartyTellListing & message) {
+static void OnListing(const PartyTellListing & message) {
     constexpr u32 CATEGORIES = 5;
     PartyListing listing = message.listing;
     auto & listings = State().listings;
@@ -55,45 +56,42 @@ static bool OnListing(const PartyTellListing & message) {
     StrCopy(listing.description, TopicLine(listing.description).c_str(), ArrayLength(listing.description));
     if (!TOPIC_CHECK(listing.id && listing.category < CATEGORIES && listing.primary < CHAR_PROFESSIONS &&
                      listing.secondary < CHAR_PROFESSIONS && TopicHasPlace(listings, listing.id, MOST)))
-        return true;
+        return;
     const auto [known, isNew] = listings.try_emplace(listing.id, listing);
     if (isNew) {
         FrameBroadcast(ListingAdded{&listing});
-        return true;
+        return;
     }
     const u32 changed = Compare(known->second, listing);
     known->second = listing;
     FrameBroadcast(ListingChanged{&listing, changed});
-    return true;
 }
-static bool OnListingGone(const PartyTellListingGone & message) {
-    if (!State().listings.erase(message.listing)) return true;
+static void OnListingGone(const PartyTellListingGone & message) {
+    if (!State().listings.erase(message.listing)) return;
     State().asks.erase(message.listing);
     FrameBroadcast(ListingRemoved{message.listing});
-    return true;
 }
-static bool OnOwn(const PartyTellOwnListing & message) {
+static void OnOwn(const PartyTellOwnListing & message) {
     State().own = message.listing;
     State().asks.clear();
     FrameBroadcast(OwnListingChanged{message.listing});
-    return true;
 }
-static bool OnAsks(const PartyTellListingAsks & message) {
+static void OnAsks(const PartyTellListingAsks & message) {
     Search & state = State();
-    if (!TOPIC_CHECK(state.listings.contains(message.listing))) return true;
-    const Search::Asks now = {message.theyAsk != 0, message.weAsk != 0},
+    if (!TOPIC_CHECK(state.listings.contains(message.listing))) return;
+    const bool isHeard = !CommIsIgnored(state.listings[message.listing].leader);
+    const Search::Asks now = {message.theyAsk != 0 && isHeard, message.weAsk != 0},
                        former = std::exchange(state.asks[message.listing], now);
     if ((former.they && !now.they) || (former.we && !now.we))
         FrameBroadcast(ListingAsksCleared{message.listing});
     if (now.they) FrameBroadcast(ListingAskedUs{message.listing});
     if (now.we) FrameBroadcast(ListingWeAsked{message.listing});
-    return true;
 }
 
-static bool OnHenchman(const PartyTellHenchmanOffer & message) {
+static void OnHenchman(const PartyTellHenchmanOffer & message) {
     auto & henchmen = State().henchmen;
     const auto known = std::ranges::find(henchmen, message.agent);
-    if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && henchmen.size() < MOST)) return true;
+    if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && henchmen.size() < MOST)) return;
     if (message.isGone && known != henchmen.end()) {
         henchmen.erase(known);
         FrameBroadcast(HenchmanWithdrawn{message.agent});
@@ -101,29 +99,26 @@ static bool OnHenchman(const PartyTellHenchmanOffer & message) {
         henchmen.push_back(message.agent);
         FrameBroadcast(HenchmanOffered{message.agent});
     }
-    return true;
 }
 
 static void TellBattles() {
     if (!State().battlesToCome) FrameBroadcast(BattlesChanged{});
 }
-static bool OnBattles(const PartyTellBattles & message) {
+static void OnBattles(const PartyTellBattles & message) {
     State().battles.clear();
     State().battlesToCome = message.count;
     TellBattles();
-    return true;
 }
-static bool OnBattle(const PartyTellBattle & message) {
+static void OnBattle(const PartyTellBattle & message) {
     PartyBattle battle = message.battle;
     Search & state = State();
-    if (!TOPIC_CHECK(state.battlesToCome)) return true;
+    if (!TOPIC_CHECK(state.battlesToCome)) return;
     --state.battlesToCome;
     Terminate(battle.name);
     // Types that nobody knows here are left out, and numbers that are taken: windows find a battle by its own.
     if (TOPIC_CHECK(battle.id && battle.type < PARTY_BATTLE_TYPES && !PartyCliGetBattle(battle.id)))
         state.battles.push_back(battle);
     TellBattles();
-    return true;
 }
 
 // --- what is known --------------------------------------------------------------------------------------

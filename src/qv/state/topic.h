@@ -5,11 +5,10 @@
 //         u32 active = 0;
 //     };
 //
-//     static bool OnTaken(const WeaponSetTellTaken & message) {
-//         if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS)) return true;
+//     static void OnTaken(const WeaponSetTellTaken & message) {
+//         if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS)) return;
 //         TopicState<WeaponSets>().active = message.set;
 //         FrameBroadcast(WeaponSetTaken{ItemCliInventoryGetPlayer(), message.set});
-//         return true;
 //     }
 //     static constexpr MsgDef SENT[] = {MsgSent<WeaponSetTake>()};
 //     static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTaken>()};

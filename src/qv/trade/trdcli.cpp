@@ -1,4 +1,6 @@
 #include "qv/trade/trdcli.h"
+#include "qv/char/chcli.h"
+#include "qv/comm/comm.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/state/topic.h"
@@ -54,36 +56,33 @@ bool Ask(Request request, const Record & record, const TradeItem & what = {}, u3
 
 // --- what arrives
 
-static bool OnAsked(const TradeTellAsked & message) {
-    if (!TOPIC_CHECK(message.player && message.player < AGENT_IDS)) return true;
+static void OnAsked(const TradeTellAsked & message) {
+    if (!TOPIC_CHECK(message.player && message.player < AGENT_IDS)) return;
     State() = {};
+    if (message.isInvited && CommIsIgnored(CharCliPlayerGetCharName(message.player))) {
+        TradeCliCancel();
+        return;
+    }
     FrameBroadcast(TradeAsked{message.isInvited, message.player});
     FrameBroadcast(TradeStarted{});
-    return true;
 }
 
-static bool OnOffer(const TradeTellOffer & message) {
+static void OnOffer(const TradeTellOffer & message) {
     const auto isSound = [](const TradeItem & one) { return ItemCliValidate(one.item) && one.quantity; };
-    if (!TOPIC_CHECK(std::ranges::all_of(message.items, isSound))) return true;
+    if (!TOPIC_CHECK(std::ranges::all_of(message.items, isSound))) return;
     State().partner = {message.gold, {message.items.begin(), message.items.end()}, true};
     FrameBroadcast(TradePartnerSubmitted{});
-    return true;
 }
 
-static bool OnChanges(const TradeTellChanges &) {
+static void OnChanges(const TradeTellChanges &) {
     State().partner = {};
     State().isAccepted = false;
     FrameBroadcast(TradePartnerChanges{});
-    return true;
 }
-static bool OnCount(const TradeTellCount & message) {
-    FrameBroadcast(TradePartnerCount{message.count});
-    return true;
-}
-static bool OnLocked(const TradeTellLocked &) {
+static void OnCount(const TradeTellCount & message) { FrameBroadcast(TradePartnerCount{message.count}); }
+static void OnLocked(const TradeTellLocked &) {
     State().isLocked = true;
     FrameBroadcast(TradeLocked{});
-    return true;
 }
 
 // Whoever shows one of the items hears that it is no longer on offer.
@@ -91,15 +90,13 @@ static void Forget() {
     const Trade over = std::exchange(State(), {});
     for (const TradeItem & offered : over.own.items) FrameBroadcast(TradeItemRemoved{offered.item});
 }
-static bool OnEnded(const TradeTellEnded &) {
+static void OnEnded(const TradeTellEnded &) {
     FrameBroadcast(TradeEnded{});
     Forget();
-    return true;
 }
-static bool OnDone(const TradeTellDone &) {
+static void OnDone(const TradeTellDone &) {
     FrameBroadcast(TradeDone{});
     Forget();
-    return true;
 }
 
 static void Apply(Request request) {
@@ -123,16 +120,15 @@ static void Apply(Request request) {
     }
 }
 
-static bool OnAnswer(const TradeTellAnswer & message) {
+static void OnAnswer(const TradeTellAnswer & message) {
     const Request request = std::exchange(State().pending, REQUEST_NONE);
-    if (!TOPIC_CHECK(request != REQUEST_NONE)) return true;
+    if (!TOPIC_CHECK(request != REQUEST_NONE)) return;
     if (message.isDone) {
         Apply(request);
         FrameBroadcast(TradeAnswered{});
     } else {
         FrameBroadcast(TradeRefused{});
     }
-    return true;
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<TradeAskPlayer>(),    MsgSent<TradeCancel>(),

@@ -15,7 +15,7 @@ static bool s_isAllowed, s_isTracking;
 static void Track(bool isOn) {
     if (std::exchange(s_isTracking, isOn) == isOn) return;
     if (isOn)
-        DnTrackBegin(0, 0);
+        DnTrackBegin();
     else
         DnTrackEnd();
 }

@@ -230,12 +230,6 @@ struct ItemMove {
     u32 item, bag, slot;
     bool asksHowMany;
 };
-struct ItemUpgrade {
-    u32 kind, component, item;
-};
-struct SalvageRemember {  // 0, 0 forgets it
-    u32 item, tool;
-};
 struct DyeOpen {
     u32 dye, item;
 };

@@ -497,7 +497,7 @@ void CGame::OnTravelBegan(const TravelBegan & travel) {
     m_isLeaving = m_isLoggingOut = false;
     DnStatSetAllowed(false);
     FrameDestroyChildren(Id());
-    const LdFrameParam param = {travel.map, travel.showsScene, travel.isTracked};
+    const LdFrameParam param = {travel.map, travel.showsScene};
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LOADING, LdFrameProc, &param);
     SetDownloadMode(DN_MODE_LOADING);
 }

@@ -164,7 +164,7 @@ TEST_F(Characters, TakeAnyEventsWhileTheyComeAndGo) {
         case 28: AvCharSetMarker(agent, pick(10)); break;
         case 29: AvCharSetMarkerValue(agent, pick(4)); break;
         case 30: AvCharEffectGhost(agent, other, id); break;
-        case 31: AvCharMapEffect(agent, id, {amount(), amount()}, pick(9)); break;
+        case 31: AvCharMapEffect(id, {amount(), amount()}, pick(9)); break;
         case 32: AvCharGlow(agent, id); break;
         case 33: AvCharRedye(agent); break;
         case 34: AvCharSetTeamColor(agent, pick(8)); break;
@@ -307,7 +307,7 @@ TEST_F(Characters, SetOffNothingButTheirOwnEffects) {
     const auto burst = [&](f32 x) {  // that belongs to no shot; gives what is drawn of it
         Step();
         const u32 before = renderables.Count();
-        AvCharMapEffect(2, effect, {x, 0}, 0);
+        AvCharMapEffect(effect, {x, 0}, 0);
         Step();
         return renderables.Count() - before;
     };
@@ -319,13 +319,13 @@ TEST_F(Characters, SetOffNothingButTheirOwnEffects) {
     AvCharProjectile(1, 77, 3, 1, {0, 300});
     Run(2);
     AvCharProjectileHit(1, 77, 3);
-    AvCharMapEffect(1, effect, {0, 300}, 0);
+    AvCharMapEffect(effect, {0, 300}, 0);
     AvCharStop(2);
     AvCharAttack(2, 1);
     EXPECT_EQ(burst(200), one) << "and not the one that waits";
     const u32 before = renderables.Count();
     AvCharProjectileHit(1, 78, 3);
-    AvCharMapEffect(1, effect, {0, 300}, 0);
+    AvCharMapEffect(effect, {0, 300}, 0);
     AvCharClearSequence();  // the shot is forgotten, as when the archer dies
     Step();
     EXPECT_EQ(renderables.Count() - before, one) << "then it waits for nothing";

@@ -3,9 +3,16 @@
 #include "base/rtl/str.h"
 #include "qv/comm/comm.h"
 #include "qv/friend/friend.h"
+#include "qv/guild/gldcli.h"
+#include "qv/party/pyclisearch.h"
 #include "qv/pref/prapi.h"
+#include "qv/state/msg/chcli.h"
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/friend.h"
+#include "qv/state/msg/gldcli.h"
+#include "qv/state/msg/pyclisearch.h"
+#include "qv/state/msg/trdcli.h"
+#include "qv/trade/trdcli.h"
 #include "testlib/path.h"
 #include "testlib/texts.h"
 #include "testlib/topicbench.h"
@@ -38,7 +45,7 @@ TEST(ChatLog, KeepsTheLastLinesOnceTheGameIsThere) {
     for (u32 i = 10; i < 10 + CHAT_LOG_SIZE; ++i) ChatLogAppend(CHAT_TEAM, TextEncode(TextId{i}));
     EXPECT_EQ(Numbers().size(), CHAT_LOG_SIZE);
     EXPECT_EQ(Numbers().front(), 10u);
-    ChatEditNoteWhisper(u"Maren Tal");
+    ChatEditNoteWhisper(u"Maren Tal", true);
     ChatLogClearAll();
     EXPECT_TRUE(Numbers().empty());
     EXPECT_FALSE(ChatEditGetLastWhisperName());
@@ -89,7 +96,7 @@ TEST(ChatEdit, RemembersWhatWasWritten) {
     EXPECT_TRUE(ChatEditGetMessage(kept));
     EXPECT_EQ(text(kept), u"half a sent");
 
-    for (const char16_t * name : {u"Maren Tal", u"Oda Fen", u"maren tal"}) ChatEditNoteWhisper(name);
+    for (const char16_t * name : {u"Maren Tal", u"Oda Fen", u"maren tal"}) ChatEditNoteWhisper(name, true);
     EXPECT_EQ(text(ChatEditGetLastWhisperName()), u"maren tal");
     TArray<char16_t> names;
     ChatEditGetNameSet(&names);
@@ -124,12 +131,17 @@ TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
     EXPECT_EQ(notices.Take(), 1u);
     ChatTellPlayer player = {.channel = CHAT_ALL, .player = PlayerId{5}};
     bench.Receive(player);
+    EXPECT_EQ(players.Take(), 0u) << "he may be one who is ignored";
+    CharTellPlayer arrived = {.player = PlayerId{5}};
+    Put(arrived.name, u"Tarn Ovelle");
+    bench.Receive(arrived);
+    bench.Receive(player);
     EXPECT_EQ(players.Take(), 1u);
 
     TellFriend larkin = {.category = FRIEND_IGNORED, .account = {{7}}};
     Put(larkin.name, u"Larkin");
     bench.Receive(larkin, MSG_PROTOCOL_LOGIN);
-    bench.Receive(player);  // his name is unknown, and so is the character of who is ignored
+    bench.Receive(player);  // which character he plays nobody knows
     EXPECT_EQ(players.Take(), 1u);
     FriendAddRecent(u"Loud Larkin", nullptr, FRIEND_MET);
     Put(larkin.characterName, u"Loud Larkin");
@@ -142,10 +154,36 @@ TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
     PrefSetFlag(PREF_FLAG_IGNORE_STRANGERS, 1);
     bench.Receive(whisper);
     EXPECT_EQ(named.Take(), 0u);
+    ChatEditNoteWhisper(u"Oda Fen", true);
+    bench.Receive(whisper);
+    EXPECT_EQ(named.Take(), 1u) << "he answers";
     whisper.channel = CHAT_GUILD;
     bench.Receive(whisper);
     EXPECT_EQ(named.Take(), 1u);
     PrefSetFlag(PREF_FLAG_IGNORE_STRANGERS, 0);
+
+    // He asks for nothing either: no trade, no party, no guild.
+    Heard<TradeAsked> trades;
+    Heard<ListingAskedUs> listings;
+    Heard<GuildInvited> guilds;
+    PartyTellListing listing = {};
+    listing.listing.id = 4;
+    GuildTellInvitation invitation = {.index = 1};
+    for (const char16_t * name : {u"Tarn Ovelle", u"Loud Larkin"}) {
+        Put(arrived.name, name);
+        Put(listing.listing.leader, name);
+        Put(invitation.inviter, name);
+        Put(invitation.guildName, u"The Larks");
+        bench.Receive(arrived);
+        bench.Receive(TradeTellAsked{.isInvited = true, .player = PlayerId{5}});
+        bench.Receive(listing);
+        bench.Receive(PartyTellListingAsks{.listing = 4, .theyAsk = true});
+        bench.Receive(invitation);
+        const u32 heard = FriendFindByName(name) ? 0 : 1;
+        EXPECT_EQ(trades.Take(), heard);
+        EXPECT_EQ(listings.Take(), heard);
+        EXPECT_EQ(guilds.Take(), heard);
+    }
     FriendClearAll();
 
     notice.channel = COMM_TYPES;

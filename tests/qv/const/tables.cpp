@@ -97,7 +97,7 @@ TEST(Const, AnAppearanceKeepsItsSlotsApart) {
         EXPECT_FALSE(all & mask) << i;
         all |= mask;
         EXPECT_EQ(CharCliAppearanceGetSlot(slot, CharCliAppearanceMakeSlot(slot, 1)), 1u) << i;
-        EXPECT_TRUE(ConstCharGetAppearanceCount(slot, 0, 1, 0)) << i;
+        EXPECT_TRUE(ConstCharGetAppearanceCount(slot, 0)) << i;
     }
     EXPECT_EQ(all, ~0u);
 }

@@ -147,14 +147,14 @@ TEST(Inventory, TellsWhatItIs) {
     GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const u32 sword = ItemCliInventoryGetEquipped(GAME_INVENTORY, EQUIP_MAIN_HAND, nullptr);
     const CodedChar *title = nullptr, *text = nullptr;
-    EXPECT_TRUE(ItemCliGetDescription(sword, 255, 0, 0, &title, &text));
+    EXPECT_TRUE(ItemCliGetDescription(sword, &title, &text));
     std::u16string shown;
     const auto Keep = [](void * to, const char16_t * given) { *static_cast<std::u16string *>(to) = given; };
     TextDecode(TextConcat(TextAppend(title, TEXT_LINE_BREAK), text), Keep, &shown);
     EXPECT_TRUE(TestUntil([&] { return TextUpdate(1), !shown.empty(); }));
     EXPECT_EQ(shown, u"Harbour sword\nDamage: 8-14\nWorth 40 gold");
     const CodedChar * none = nullptr;
-    EXPECT_FALSE(ItemCliGetDescription(4711, 255, 0, 0, &none, &none));
+    EXPECT_FALSE(ItemCliGetDescription(4711, &none, &none));
 }
 
 TEST(Inventory, FindsThings) {

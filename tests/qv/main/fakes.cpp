@@ -43,8 +43,8 @@ bool DnOpen() {
     return Call(__func__);
 }
 
-bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool reserved, bool fqdn) {
-    return Call(__func__, needsInstall, imageFlag, repair, reserved, fqdn);
+bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
+    return Call(__func__, needsInstall, imageFlag, repair, fqdn);
 }
 
 void DnShutdown() {

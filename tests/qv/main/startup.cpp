@@ -89,7 +89,7 @@ static const Calls ENDING = {"UiShutdown",    "AgentRemoveAll", "GcShutdown", "C
 
 struct WholeLife {  // the places where switches make a difference
     Calls first = {};
-    std::string download = "DnStart 1 0 0 0 0";
+    std::string download = "DnStart 1 0 0 0";
     Calls output = {};
     Calls detail = {};
     Calls playing = {};
@@ -123,10 +123,10 @@ TEST_F(Startup, EachSwitchHasItsPlace) {
         {{PARAM_FLAG_EXIT, PARAM_FLAG_DIAG}, {}},
         {{PARAM_FLAG_DIAG}, {"NetDiagRun NetworkDiag.log"}},
         {{PARAM_FLAG_UNINSTALL}, WholeLife{}},  // nothing is installed
-        {{PARAM_FLAG_IMAGE}, WholeLife{.download = "DnStart 1 1 0 0 0"}},
-        {{PARAM_FLAG_UPDATE}, WholeLife{.download = "DnStart 1 0 1 0 0"}},
-        {{PARAM_FLAG_REPAIR}, WholeLife{.download = "DnStart 1 0 1 0 0"}},
-        {{PARAM_FLAG_FQDN}, WholeLife{.download = "DnStart 1 0 0 0 1"}},
+        {{PARAM_FLAG_IMAGE}, WholeLife{.download = "DnStart 1 1 0 0"}},
+        {{PARAM_FLAG_UPDATE}, WholeLife{.download = "DnStart 1 0 1 0"}},
+        {{PARAM_FLAG_REPAIR}, WholeLife{.download = "DnStart 1 0 1 0"}},
+        {{PARAM_FLAG_FQDN}, WholeLife{.download = "DnStart 1 0 0 1"}},
         {{PARAM_FLAG_LOD_FULL}, WholeLife{.detail = {"ModelSuppressAnimLod 1", "ModelSuppressImpostors 1"}}},
         // Each choice of sound wins over the next one.
         {{PARAM_FLAG_NO_SOUND, PARAM_FLAG_MUTE}, WholeLife{.output = {"SndSetDeviceType 4"}}},
@@ -185,7 +185,7 @@ TEST_F(Startup, AsksOnlyWhenItRunsFromAStrangePlace) {
     OsRegCloseKey(key);
 
     const std::string asked = "DnInstallDialog Qv.exe 0 0";
-    const WholeLife atHome = {.download = "DnStart 0 0 0 0 0"};
+    const WholeLife atHome = {.download = "DnStart 0 0 0 0"};
     const struct {
         const char * program;
         bool uninstall;

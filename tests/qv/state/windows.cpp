@@ -192,9 +192,9 @@ static void Items(u32 item) {
     ItemCliComponentGetTargetType(item);
     ItemCliComponentFits(item, item + 1);
     ItemCliComponentFits(item + 1, item);
-    for (const u32 flags : {255u, 255u | ITEM_TEXT_COUNT}) Text(ItemCliGetName(item, flags));
+    Text(ItemCliGetName(item));
     const CodedChar *title = nullptr, *text = nullptr;
-    if (ItemCliGetDescription(item, 255, 0, 0, &title, &text)) Text(title), Text(text);
+    if (ItemCliGetDescription(item, &title, &text)) Text(title), Text(text);
     ItemCliGetBook(item);
     ItemCliGetBookPages(item);
     ItemCliGetEquipSetMask(item);

@@ -125,7 +125,7 @@ TEST(Download, BringsTheNewestToWhoHasAskedEarly) {
     }
     const std::string address = "127.0.0.1:" + std::to_string(ntohs(line.Address().port));
     GcSetAuthServer(std::u16string(address.begin(), address.end()).c_str());
-    ASSERT_TRUE(DnStart(false, false, false, false, false));
+    ASSERT_TRUE(DnStart(false, false, false, false));
 
     std::optional<bool> isComplete;
     DnRequestManifest(

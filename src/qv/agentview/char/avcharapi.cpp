@@ -293,7 +293,7 @@ void AvCharEffectGhost(u32 agent, u32 other, u32 effectId) {
     effect->id = effectId;
     effect->source = other;
 }
-void AvCharMapEffect(u32, u32 effectId, const MapPos & point, u32 teamColor) {
+void AvCharMapEffect(u32 effectId, const MapPos & point, u32 teamColor) {
     CAvChar * const nobody = AvCharNobody();
     if (!nobody) return;
     AvEffect * effect = nobody->PushEffect(AV_EFFECT_MAP_GHOST);

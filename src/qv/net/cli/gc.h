@@ -79,9 +79,9 @@ u32 GcGetAccountType();
 i32 GcGetAccountTerritory();         // 0 to 6, -1 when the account has none
 i32 GcGetTerritory();                // where the player is now: the same, or TERRITORY_INTERNATIONAL
 void GcSetTerritory(i32 territory);  // by the map instance that he enters
-// 0; what he may sell or be offered goes by these bits (const/conststore.h).
-u64 GcGetAccessMask(u32 reserved);
-u64 GcGetAccessMask2(u32 reserved);
+// What he may sell or be offered goes by these bits (const/conststore.h).
+u64 GcGetAccessMask();
+u64 GcGetAccessMask2();
 u32 GcGetCampaigns();       // that he owns: bit n for the n-th
 u32 GcGetMatchCampaigns();  // for fights between players: those, and what opens them there alone
 u32 GcGetAccountFeatureCount(u32 feature);

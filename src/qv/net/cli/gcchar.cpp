@@ -53,7 +53,7 @@ void GcCharactersAccept(const char16_t * current) {
 
 void GcCharactersClear() { s_state = {}; }
 
-static bool OnCharacter(const TellCharacter & message) {
+static void OnCharacter(const TellCharacter & message) {
     CharacterSummary summary = {message.deletion,   message.key, message.summary.count, {}, {},
                                 message.restriction};
     StrCopy(summary.name, message.name, ArrayLength(summary.name));
@@ -64,16 +64,14 @@ static bool OnCharacter(const TellCharacter & message) {
         *known = summary;
     else if (list.size() < MOST_CHARACTERS)
         list.push_back(summary);
-    return true;
 }
 
-static bool OnCreated(const TellCreatedCharacter & message) {
+static void OnCreated(const TellCreatedCharacter & message) {
     GcCharacterCreated event = {};
     StrCopy(event.name, message.name, ArrayLength(event.name));
     GcCleanName(event.name);
     if (const CharacterSummary * known = GcCharacterFind(event.name)) event.key = known->key;
     GcPost(GC_EVENT_CHARACTER_CREATED, event);
-    return true;
 }
 
 bool GcGetCharacter(u32 index, CharacterSummary * summary) {

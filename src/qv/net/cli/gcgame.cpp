@@ -123,11 +123,10 @@ void GcGameOnTimer() {
 
 // --- how good it is ---
 
-static bool OnPong(const GamePong & message) {
+static void OnPong(const GamePong & message) {
     const u32 ping = TimeGetMs() - message.time;
     s_game.load = message.load >= 0 && message.load <= 1 ? message.load : 0;
     if (ping < GC_PATIENCE_MS) s_game.pings[s_game.pingCount++ % PINGS] = ping;
-    return true;
 }
 
 void GcGetPingStats(u32 * last, u32 * average) {

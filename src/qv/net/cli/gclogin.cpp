@@ -193,8 +193,8 @@ void GcSessionOnSaved() {
 
 // --- what a login may ask the player: outside of one, nobody would answer, and all requests would wait for him ---
 
-static bool OnGameAccounts(const TellGameAccounts & message) {
-    if (s_state.session != GC_SESSION_ASKED) return true;
+static void OnGameAccounts(const TellGameAccounts & message) {
+    if (s_state.session != GC_SESSION_ASKED) return;
     s_account.choices.assign(message.names.begin(), message.names.end());
     for (GameAccountName & name : s_account.choices) {
         name.text[ACCOUNT_NAME_CHARS - 1] = 0;
@@ -202,14 +202,12 @@ static bool OnGameAccounts(const TellGameAccounts & message) {
     }
     GcTransactionsAwaitPerson(true);
     GcPost(GC_EVENT_GAME_ACCOUNTS, GcGameAccounts{message.names.count});
-    return true;
 }
 
-static bool OnSecurityCode(const TellSecurityCode & message) {
-    if (s_state.session != GC_SESSION_ASKED) return true;
+static void OnSecurityCode(const TellSecurityCode & message) {
+    if (s_state.session != GC_SESSION_ASKED) return;
     GcTransactionsAwaitPerson(true);
     GcPost(GC_EVENT_SECURITY_CODE, GcSecurityCode{message.kind});
-    return true;
 }
 
 bool GcGetGameAccounts(u32 index, char16_t (&name)[ACCOUNT_NAME_CHARS]) {
@@ -248,20 +246,18 @@ void GcSetLanguage(u32 language) {
 
 // --- the server ---
 
-static bool OnTerritory(const TellTerritory & message) {
+static void OnTerritory(const TellTerritory & message) {
     s_state.isServerKnown = true;
     s_state.serverTerritory = message.territory < TERRITORIES ? static_cast<i32>(message.territory) : 0;
     if (s_state.language >= 0) GcSetLanguage(static_cast<u32>(s_state.language));
     GcPost(GC_EVENT_TERRITORY, GcTerritory{s_state.serverTerritory});
-    return true;
 }
 
-static bool OnNews(const TellNews &) {
+static void OnNews(const TellNews &) {
     DnRenew([] {
         ChatFilterReload();
         GcPost(GC_EVENT_NEWS, GcNews{});
     });
-    return true;
 }
 
 i32 GcGetAuthTerritory(i32 * territory) {
@@ -275,14 +271,12 @@ bool GcIsLoginConnected() { return s_account.name[0] && s_state.session == GC_SE
 
 // --- the account's data ---
 
-static bool OnPrefs(const TellPrefs & message) {
+static void OnPrefs(const TellPrefs & message) {
     s_account.prefs.assign(message.record.begin(), message.record.end());
-    return true;
 }
 
-static bool OnEmailStatus(const TellEmailStatus & message) {
+static void OnEmailStatus(const TellEmailStatus & message) {
     GcPost(GC_EVENT_EMAIL_STATUS, GcEmailStatus{message.status});
-    return true;
 }
 
 static AccountFeature * FindFeature(u32 feature) {
@@ -291,22 +285,20 @@ static AccountFeature * FindFeature(u32 feature) {
     return found == s_account.features.end() ? nullptr : &*found;
 }
 
-static bool OnFeature(const TellFeature & message) {
+static void OnFeature(const TellFeature & message) {
     constexpr usize MOST = 1024;
     if (AccountFeature * known = FindFeature(message.feature))
         known->count = message.count;
     else if (s_account.features.size() < MOST)
         s_account.features.push_back({message.feature, message.count});
     GcPost(GC_EVENT_FEATURE, GcFeature{NET_SUCCESS, message.feature, message.count});
-    return true;
 }
 
-static bool OnAccess(const TellAccess & message) {
+static void OnAccess(const TellAccess & message) {
     s_account.accessMask = message.accessMask;
     s_account.accessMask2 = message.accessMask2;
     SetFeatures(message.features);
     GcPost(GC_EVENT_ACCESS, GcDone{NET_SUCCESS});
-    return true;
 }
 
 void GcGetAccountName(char16_t * name, u32 chars) { StrCopy(name, s_account.name, chars); }
@@ -317,8 +309,8 @@ void GcSetTerritory(i32 territory) {
     if (VERIFY(territory == TERRITORY_INTERNATIONAL || static_cast<u32>(territory) < TERRITORIES))
         s_account.currentTerritory = territory;
 }
-u64 GcGetAccessMask(u32) { return s_account.accessMask; }
-u64 GcGetAccessMask2(u32) { return s_account.accessMask2; }
+u64 GcGetAccessMask() { return s_account.accessMask; }
+u64 GcGetAccessMask2() { return s_account.accessMask2; }
 
 u32 GcGetCampaigns() {
     constexpr u32 FIRST_THREE = 0x7;

@@ -38,9 +38,11 @@ struct GuildBuyService {
     MSG_ID(58);
     MSG_U8(service);
     MSG_U32(gold);
+    MSG_ARRAY(u32, items, 16);  // that are given for it: none yet
 };
 struct GuildDonateFaction {
     MSG_ID(59);
+    MSG_U32(zero);
     MSG_U8(faction);
     MSG_U32(amount);
 };
@@ -57,5 +59,6 @@ struct GuildSetTabard {
 };
 struct AccountSetName {
     MSG_ID(84);
+    MSG_U32(zero);
     MSG_TEXT(name, PUBLIC_NAME_CHARS);
 };

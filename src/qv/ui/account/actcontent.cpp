@@ -102,13 +102,13 @@ void CContent::OnCreate(FrameParam) {
 
 bool CContent::AddContent(u32 list, ConstContentTable table) {
     const ConstContentAccount account = {static_cast<u32>(GcGetAccountTerritory()), GcGetAccountType(),
-                                         GcGetAccessMask(0), GcGetAccessMask2(0)};
+                                         GcGetAccessMask(), GcGetAccessMask2()};
     Target target = {this, list};
     return ConstContentFeatureEnum(
         table, account,
         [](const ConstContent & row, void * param) {
             const auto & [self, into] = *static_cast<Target *>(param);
-            const bool isOwned = !(row.alternative & GcGetAccessMask2(0));
+            const bool isOwned = !(row.alternative & GcGetAccessMask2());
             self->Add(into, TextEncode(isOwned ? row.ownedText : row.alternativeText,
                                        {{TEXT_CODED1, TextEncode(ConstChapterGetName(row.chapter))}}));
             return isOwned;

@@ -58,7 +58,7 @@ constexpr Rule RULES[] = {
 constexpr u32 OFFER_NONE = 100;
 
 bool Fits(const Rule & rule) {
-    const u64 has = GcGetAccessMask(0), has2 = GcGetAccessMask2(0);
+    const u64 has = GcGetAccessMask(), has2 = GcGetAccessMask2();
     const auto any = [](u64 wanted, u64 there) { return !wanted || wanted & there; };
     return any(rule.owned, has) && any(rule.owned2, has2) && any(rule.missing, ~has) &&
            any(rule.missing2, ~has2) && (!rule.feature || GcGetAccountFeatureCount(rule.feature)) &&
@@ -118,7 +118,7 @@ constexpr u32 EXPANSION_FIRST = 5;  // that row only for who does not own it
 
 const Look * FindServerLook(u32 flags) {
     for (u32 i = 0; i < ArrayLength(FROM_SERVER); ++i)
-        if (flags & FROM_SERVER[i].flags && !(i == EXPANSION_FIRST && GcGetAccessMask2(0) & STORE_ADDITION))
+        if (flags & FROM_SERVER[i].flags && !(i == EXPANSION_FIRST && GcGetAccessMask2() & STORE_ADDITION))
             return &FROM_SERVER[i];
     return nullptr;
 }

@@ -151,7 +151,7 @@ void CLoading::OnCreate(FrameParam createParam) {
     CreatePicture(param);
     DnCancelAll();
     DnRequestBaseFiles();
-    DnTrackBegin(param.isTracked, 1);
+    DnTrackBegin();
     CreateTexts(param.map);
     Handle<LdFrameFadeOut>(&CLoading::FadeOut);
     FrameSubscribe<FrameMsgTime>(Id());

@@ -7,7 +7,6 @@
 struct LdFrameParam {
     u32 map;
     bool showsScene;  // the map stays: a still of it is shown
-    bool isTracked;   // what is downloaded counts from here
 };
 void LdFrameProc(const FrameMsg & msg);  // createParam: a LdFrameParam
 

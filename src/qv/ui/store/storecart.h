@@ -13,8 +13,8 @@
 #include <vector>
 
 struct StoreAccount {  // where the rules learn what the player has
-    u64 (*accessMask)(u32) = GcGetAccessMask;
-    u64 (*accessMask2)(u32) = GcGetAccessMask2;
+    u64 (*accessMask)() = GcGetAccessMask;
+    u64 (*accessMask2)() = GcGetAccessMask2;
     u32 (*featureCount)(u32) = GcGetAccountFeatureCount;
 };
 

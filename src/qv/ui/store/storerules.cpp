@@ -64,8 +64,8 @@ class Judge {
 public:
     Judge(const StoreAccount & account, const StoreCart & cart, u32 product, u32 without)
         : m_account(account), m_cart(cart), m_product(product), m_without(without),
-          m_rule(ConstStoreGet(product)), m_owned(static_cast<u32>(account.accessMask(0)) & 0x3F),
-          m_extras(account.accessMask2(0)), m_count(Count(product)), m_owns(Owns(product)) {}
+          m_rule(ConstStoreGet(product)), m_owned(static_cast<u32>(account.accessMask()) & 0x3F),
+          m_extras(account.accessMask2()), m_count(Count(product)), m_owns(Owns(product)) {}
 
     u32 Units() const;
     StoreRefusal Refusal() const;
@@ -297,8 +297,8 @@ bool StoreRuleOwns(const StoreAccount & account, u32 product) {
     if (product >= STORE_ENTRIES) return false;
     const ConstStore & rule = ConstStoreGet(product);
     if (!rule.chapters && !rule.extras && !rule.feature) return false;
-    return !(rule.chapters & ~account.accessMask(0)) &&
-           (!rule.extras || rule.extras & account.accessMask2(0)) &&
+    return !(rule.chapters & ~account.accessMask()) &&
+           (!rule.extras || rule.extras & account.accessMask2()) &&
            (!rule.feature || CountOf(account, product) >= rule.maximum || HasByOther(account, product));
 }
 

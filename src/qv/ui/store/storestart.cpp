@@ -206,7 +206,7 @@ static constexpr Offer BANNER_PRODUCTS[] = {
 template <usize N>
 static u32 FirstOffer(const Offer (&offers)[N], u32 otherwise) {
     const StoreCart * cart = StoreGetCart();
-    const bool hasAddition = GcGetAccessMask2(0) & STORE_ADDITION;
+    const bool hasAddition = GcGetAccessMask2() & STORE_ADDITION;
     for (const Offer & offer : offers)
         if (cart && cart->TestOffers(offer.offer) && !(offer.isForAddition && hasAddition))
             return offer.value;

@@ -141,7 +141,7 @@ TEST_F(CharSelect, AsksForTheKindOfANewCharacter) {
     m_player.Click("New character");
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_CREATE_PREPARE);
     m_player.Click("Back");
-    ChatEditNoteWhisper(u"Maren Tal");
+    ChatEditNoteWhisper(u"Maren Tal", true);
     m_player.Click("Log out");
     EXPECT_EQ(UiGetState(), UI_STATE_LOGIN);
     EXPECT_FALSE(ChatEditGetLastWhisperName()) << "the next account would read it";

@@ -16,7 +16,7 @@ static void Leave(u32 code) { FrameBroadcast(GameLeft{code}); }
 
 TEST(Game, GoesIntoTheWorldAndBack) {
     Player player;
-    FrameBroadcast(TravelBegan{5, false, true});
+    FrameBroadcast(TravelBegan{5, false});
     EXPECT_EQ(UiGetState(), UI_STATE_LOADING);
     FrameBroadcast(ControlTaken{});
     EXPECT_EQ(UiGetState(), UI_STATE_GAME) << "while the loading screen fades";
@@ -38,7 +38,7 @@ TEST(Game, GoesIntoTheWorldAndBack) {
     Leave(NET_SUCCESS);
     EXPECT_LE(UiGetState(), UI_STATE_PREGAME);
 
-    FrameBroadcast(TravelBegan{5, false, true});
+    FrameBroadcast(TravelBegan{5, false});
     Leave(NET_CONNECTION_LOST);
     EXPECT_LE(UiGetState(), UI_STATE_PREGAME);
     player.Click("OK");
@@ -51,7 +51,7 @@ TEST(Game, EndsSomewhereWhateverComes) {
     TestRandom random;
     const auto Once = [&] {
         switch (random.Below(12)) {
-        case 0: FrameBroadcast(TravelBegan{random.Below(900), false, true}); break;
+        case 0: FrameBroadcast(TravelBegan{random.Below(900), false}); break;
         case 1: FrameBroadcast(ControlTaken{}); break;
         case 2: Leave(random.Below(12)); break;
         case 3: FrameBroadcast(TravelFailed{random.Below(190)}); break;

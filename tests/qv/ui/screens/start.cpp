@@ -15,7 +15,7 @@
 
 TEST(Loading, ShowsWhereOneGoes) {
     Player player;
-    FrameBroadcast(TravelBegan{5, false, true});
+    FrameBroadcast(TravelBegan{5, false});
     for (const Coord2u screen : {Coord2u{1024, 768}, Coord2u{800, 600}, Coord2u{1920, 1080}}) {
         player.Resize(screen);
         player.Picture("loading_" + std::to_string(screen.x));

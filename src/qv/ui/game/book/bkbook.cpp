@@ -38,7 +38,7 @@ const CodedChar * BkGetTitle(const BkPage & page) {
 }
 const CodedChar * BkGetBody(const BkPage & page) { return page.def ? Encode(page.def->bodyText) : nullptr; }
 const CodedChar * BkGetNote(const BkPage & page) { return page.def ? Encode(page.def->noteText) : nullptr; }
-const CodedChar * BkGetName() { return ItemCliGetName(s_book.item, 0); }
+const CodedChar * BkGetName() { return ItemCliGetName(s_book.item); }
 
 // Several pages may be the same item: the first one counts.
 u32 BkFindPage(u32 item) {

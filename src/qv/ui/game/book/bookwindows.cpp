@@ -1,6 +1,7 @@
 // The window around an open book. It asks the server for what the player wants of the book, and follows what becomes of it.
 #include "base/archive/file.h"
 #include "base/archive/filepath.h"
+#include "engine/sound/sound.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/item/itcli.h"
@@ -64,7 +65,7 @@ class CBookWindow final : public UiCtlInstance {
     void Ask(const BkRequest & request);
     void Open(u32 item, BkChanged::Kind kind);
     static void PlaySound(u32 sound) {  // heard from the character
-        if (sound) AvCharPlayVoice(CharCliAgentGetControlled(), FilePath(sound), 0);
+        if (sound) AvCharPlayVoice(CharCliAgentGetControlled(), FilePath(sound), SND_TYPE_DIALOG);
     }
 };
 

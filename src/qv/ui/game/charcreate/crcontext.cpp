@@ -21,7 +21,7 @@ static u32 RandomColor(const ConstBodyColors & choices) {
 
 static u32 RandomLook(u32 race, u32 profession, u32 sex) {
     const auto any = [&](CharAppearance slot) {
-        return RandomRange(0, ConstCharGetAppearanceCount(slot, race, profession, sex));
+        return RandomRange(0, ConstCharGetAppearanceCount(slot, race));
     };
     const std::pair<CharAppearance, u32> slots[] = {
         {CHAR_APPEARANCE_FACE, any(CHAR_APPEARANCE_FACE)},

@@ -67,9 +67,7 @@ class CPicker final : public UiCtlInstance {
 
     u32 Count() const {
         const CrContext & context = *m_param.context;
-        return std::min(
-            ConstCharGetAppearanceCount(m_param.slot, context.Race(), context.Profession(), context.Sex()),
-            MOST_HEADS);
+        return std::min(ConstCharGetAppearanceCount(m_param.slot, context.Race()), MOST_HEADS);
     }
     u32 Rows() const { return (Count() + COLUMNS - 1) / COLUMNS; }
     u32 Chosen() const { return CharCliAppearanceGetSlot(m_param.slot, m_param.context->Look()); }

@@ -35,11 +35,11 @@ static const char16_t * SkipBlanks(const char16_t * text) {
 
 std::u16string ChatBuildLine(ChatTab tab, const char16_t * name, const char16_t * text) {
     std::u16string line;
-    if (text[0] != '/' && ChatTabOfSign(text[0]) == CHAT_TABS) {
+    if (text[0] == '/') {
+        line = *text++;
+    } else {
         line = ChatTabGet(tab).sign;
         if (tab == CHAT_TAB_WHISPER) line.append(name) += u',';
-    } else if (text[0]) {
-        line = *text++;
     }
     text = SkipBlanks(text);
     return *text ? line + text : std::u16string();

@@ -15,7 +15,7 @@ enum ChatTab : u32 {  // as preferences keep it
 struct ChatTabInfo {
     ChatChannel channel;
     char16_t sign;  // begins a line of the channel
-    u32 key;        // with Shift, selects it
+    u32 key;        // with Shift, selects it, unless it writes another one's sign
     u32 color;
 };
 const ChatTabInfo & ChatTabGet(ChatTab tab);
@@ -23,7 +23,7 @@ ChatTab ChatTabOfSign(char16_t sign);  // CHAT_TABS: it is none
 
 constexpr u32 CHAT_LINE_CHARS = 120;
 
-// What goes to the server: the text as it is when it begins with a sign or '/'. Empty: there is nothing to say.
+// What goes to the server: the tab alone says to whom, but '/' begins a command on each. Empty: there is nothing to say.
 std::u16string ChatBuildLine(ChatTab tab, const char16_t * name, const char16_t * text);
 
 // "/help" and the like, which the client does itself. False: it is for the server.

@@ -114,7 +114,8 @@ void CChatLog::OnCreate(FrameParam) {
 
     AskKinds();
     ChatLogLine line;
-    for (u32 cursor = 0; ChatLogGetNext(&cursor, &line);) Add(line.channel, line.text, line.time, true);
+    for (u32 cursor = 0; ChatLogGetNext(&cursor, &line);)
+        Add(line.channel, line.text, line.time, !line.isNew);
 
     Handle<ChatLogShow>(&CChatLog::OnShowAs);
     Listen<ChatNotice>(&CChatLog::OnNotice);
@@ -193,6 +194,7 @@ void CChatLog::OnTimer(const FrameMsgTimer & timer) {
     const u32 code = timer.code % CHAT_LOG_SIZE;
     if (code >= m_lines.size()) return;
     Line & line = m_lines[code];
+    if (!FrameIsVisible(Id())) return FrameSetTimer(Id(), timer.code, SHOWN_SECONDS);  // a map lies over it
     line.isOld = true;
     if (timer.code >= CHAT_LOG_SIZE) return Show(line);
     if (m_isOpen) return;

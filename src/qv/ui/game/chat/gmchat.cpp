@@ -48,6 +48,7 @@ enum Child : u32 {
 // It asks its window.
 struct EditKey {
     u32 key;
+    bool isRepeat;
     bool isTaken = false;  // the edit does not get it
 };
 struct EditChar {
@@ -68,7 +69,9 @@ void EditProc(const FrameMsg & msg) {  // on top of an edit's skin
     bool isTaken = false;
     switch (msg.id) {
     case FrameMsgKeyDown::ID:
-        isTaken = Ask(msg.frame, EditKey{msg.Data<FrameMsgKeyDown>().key.key}).isTaken;
+        isTaken = Ask(msg.frame,
+                      EditKey{msg.Data<FrameMsgKeyDown>().key.key, msg.Data<FrameMsgKeyDown>().key.isRepeat})
+                      .isTaken;
         break;
     case FrameMsgChar::ID:
         isTaken = Ask(msg.frame, EditChar{msg.Data<FrameMsgChar>().character}).isTaken;
@@ -145,6 +148,9 @@ class CGmChat final : public UiCtlInstance {
     void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnKeyDown(const FrameMsgKeyDown & key) override;
+    void OnChar(const FrameMsgChar & typed) override;
+    void OnKeyUp() { SelectPressed(m_pressed); }
+    void SelectPressed(ChatTab tab);
     void OnHit(FrameMsgHitClient & hit) {
         if (m_state != OPEN) hit.element = FRAME_ELEMENT_NONE;
     }
@@ -156,6 +162,7 @@ class CGmChat final : public UiCtlInstance {
     void RefreshTabs();
     bool HasTab(ChatTab tab) const { return CtlPageIsPageEnabled(Child(CHILD_TABS), static_cast<i32>(tab)); }
     ChatTab ChooseTab(ChatTab tab) const;
+    ChatTab FirstTab() const;
     void Choose(State state, ChatTab tab) {  // by the player's own hand: it holds on the next map too
         PrefSetValue(PREF_VALUE_CHAT_TAB, tab);
         Set(state, tab);
@@ -169,6 +176,7 @@ class CGmChat final : public UiCtlInstance {
     // --- What is written
     std::u16string Text(u32 child) const;
     void SetMessage(const char16_t * text);
+    void OnMessageChanged();
     void Begin(const char16_t * text) {  // another line
         m_written.reset();
         ChatEditResetHistory();
@@ -186,7 +194,7 @@ class CGmChat final : public UiCtlInstance {
     // --- What happens to it
     void OnMessageKey(EditKey & ask);
     void OnNameKey(EditKey & ask);
-    void OnEditChar(u32 child, EditChar & ask);
+    void OnNameChar(EditChar & ask);
     void OnColor(EditColor & ask);
     void OnNameChanged() { SetLimit(), CheckText(); }
     void OnMessageGoes() {
@@ -211,8 +219,11 @@ class CGmChat final : public UiCtlInstance {
     void OnGuild() { m_isInGuild = true, RefreshTabs(); }
     void OnNoGuild() { m_isInGuild = false, RefreshTabs(); }
 
+    static constexpr u32 NAME_CHARS = 20;
+
     State m_state = STATES;
     ChatTab m_tab = CHAT_TABS;
+    ChatTab m_pressed = CHAT_TABS;            // by its key; what that writes may mean another one
     u32 m_failures = 0;                       // of the text: it cannot be sent
     std::optional<std::u16string> m_written;  // his own line, while an older one stands in its place
     bool m_isInGuild = GuildCliGetPlayerGuildId() != 0;
@@ -222,10 +233,9 @@ class CGmChat final : public UiCtlInstance {
 
 void CGmChat::OnCreate(FrameParam) {
     constexpr u32 MESSAGE_STYLES = CTL_EDIT_STYLE_KEEP_SELECTION | CTL_EDIT_STYLE_ENABLE_IME;
-    constexpr u32 NAME_CHARS = 20, NAME_STYLES = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_LOWER_CASE |
-                                                 CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_ENABLE_IME |
-                                                 CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_NUMERIC |
-                                                 CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL;
+    constexpr u32 NAME_STYLES = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE |
+                                CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_MULTIWORD |
+                                CTL_EDIT_STYLE_NUMERIC | CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL;
     constexpr TextId TEXT_NAME{730};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_STATE, u"BtnStateSwitch", UiCtlInstanceProc<CStateButton>, TEXT_EMPTY, CTLBTN_STYLE_ON_PRESS},
@@ -236,27 +246,28 @@ void CGmChat::OnCreate(FrameParam) {
         {CHILD_TABS, u"Tabs", TabsProc},
     };
     if (!CreateChildren(CHILDREN, u"GmChat")) return;
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP,
+                       FRAME_MOUSE_NONE);  // what is let go over it does not lie behind it
     FrameSetDepth(Child(CHILD_LOG), -1);
-    for (const u32 edit : {CHILD_MESSAGE, CHILD_NAME}) {
-        FrameSubclass(Child(edit), EditProc);
-        When(edit, &CGmChat::OnEditChar);
-    }
+    for (const u32 edit : {CHILD_MESSAGE, CHILD_NAME}) FrameSubclass(Child(edit), EditProc);
     CtlEditSetMaxChars(Child(CHILD_NAME), NAME_CHARS + 1);
     CtlEditSetHintText(Child(CHILD_NAME), TextEncode(TEXT_NAME));
     MakeTabs();
 
     When(CHILD_STATE, &CGmChat::OnStateButton);
-    When<EditChanged>(CHILD_MESSAGE, &CGmChat::CheckText);
+    When<EditChanged>(CHILD_MESSAGE, &CGmChat::OnMessageChanged);
     When(CHILD_MESSAGE, &CGmChat::OnMessageKey);
     When(CHILD_MESSAGE, &CGmChat::OnColor);
     When<ChildDestroying>(CHILD_MESSAGE, &CGmChat::OnMessageGoes);
     When<EditChanged>(CHILD_NAME, &CGmChat::OnNameChanged);
     When(CHILD_NAME, &CGmChat::OnNameKey);
+    When(CHILD_NAME, &CGmChat::OnNameChar);
     When<ChildDestroying>(CHILD_NAME, &CGmChat::OnNameGoes);
     When(CHILD_LOG, &CGmChat::OnSender);
     When(CHILD_TABS, &CGmChat::OnTab);
 
     Handle<FrameMsgHitClient>(&CGmChat::OnHit);
+    Handle<FrameMsgKeyUp>(&CGmChat::OnKeyUp);
     Handle<GmChatClose>(&CGmChat::OnCloseAsked);
     Handle<GmChatFocus>(&CGmChat::OnFocus);
     Handle<GmChatIsClosed>(&CGmChat::OnIsClosed);
@@ -355,10 +366,14 @@ void CGmChat::RefreshTabs() {
     if (m_state != STATES) Set(m_state, ChooseTab(m_tab));
 }
 
+// What is being written is for those of its tab, also while that is not there: the guild may be told of later.
 ChatTab CGmChat::ChooseTab(ChatTab tab) const {
-    for (u32 other = 0; !HasTab(tab) && other < CHAT_TABS; ++other)
-        if (HasTab(static_cast<ChatTab>(other))) return static_cast<ChatTab>(other);
-    return tab;
+    return HasTab(tab) || CtlEditGetTextLength(Child(CHILD_MESSAGE)) ? tab : FirstTab();
+}
+ChatTab CGmChat::FirstTab() const {
+    u32 tab = 0;
+    while (tab < CHAT_TABS - 1 && !HasTab(static_cast<ChatTab>(tab))) ++tab;
+    return static_cast<ChatTab>(tab);
 }
 
 void CGmChat::SelectTab(ChatTab tab) {
@@ -453,6 +468,25 @@ void CGmChat::Warn(TextId text) {
     FrameMove(tip, {tabs.position.x, tabs.position.y + tabs.size.y + 2});
 }
 
+// A sign at its front says for whom a line is, however it came there: it is gone, and its tab is chosen. So the player
+// always sees to whom he writes.
+void CGmChat::OnMessageChanged() {
+    const std::u16string text = Text(CHILD_MESSAGE);
+    const ChatTab tab = ChatTabOfSign(text[0]);
+    if (tab == CHAT_TABS || !HasTab(tab) || CtlEditIsComposing(Child(CHILD_MESSAGE))) return CheckText();
+    std::u16string rest = text.substr(1);
+    if (tab != CHAT_TAB_WHISPER) {
+        Choose(OpenState(), tab);
+        return SetMessage(rest.c_str());
+    }
+    const usize comma = rest.find(u',');  // "Name,text, as it is sent
+    const bool hasName = comma && comma <= NAME_CHARS;
+    OpenWhisper(hasName ? rest.substr(0, comma).c_str() : nullptr);
+    if (hasName) rest.erase(0, comma + 1);
+    SetMessage(rest.c_str());
+    FrameSetFocus(Child(hasName ? CHILD_MESSAGE : CHILD_NAME));
+}
+
 void CGmChat::Leave() {
     Begin(u"");
     FrameSetFocus(FRAME_NONE);
@@ -461,8 +495,9 @@ void CGmChat::Leave() {
 
 void CGmChat::Send() {
     const std::u16string text = Text(CHILD_MESSAGE), name = Text(CHILD_NAME);
-    const bool isPlain = text[0] != '/' && ChatTabOfSign(text[0]) == CHAT_TABS;
-    if (!text.empty() && isPlain && m_tab == CHAT_TAB_WHISPER && name.empty()) return OnFocus();
+    const bool isPlain = !text.empty() && text[0] != '/';
+    if (isPlain && m_tab == CHAT_TAB_WHISPER && name.empty()) return OnFocus();
+    if (isPlain && !HasTab(m_tab)) return Set(m_state, FirstTab());  // he sees to whom it would go now
     const std::u16string line = ChatBuildLine(m_tab, name.c_str(), text.c_str());
     if (!line.empty()) {
         ChatEditAddHistory(text.c_str());
@@ -484,6 +519,8 @@ void CGmChat::OnInsert(const ChatInsert & insert) {
     const std::u16string text = Text(CHILD_MESSAGE) + insert.text;
     if (text.size() > Room()) return CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_NO_ROOM));
     SetMessage(text.c_str());
+    OnMessageChanged();
+    if (!IsGone()) OnFocus();
 }
 
 void CGmChat::RefreshNames() {
@@ -497,7 +534,7 @@ void CGmChat::RefreshNames() {
 
 // --- Keys -----------------------------------------------------------------------------------------------
 
-// While the player walks. What such a key would write reaches nobody.
+// While the player walks. What such a key writes reaches the window alone.
 void CGmChat::OnKeyDown(const FrameMsgKeyDown & key) {
     if (key.key.key == CONST_KEY_COMMAND_LINE) {
         Set(OpenState(), m_tab);
@@ -506,14 +543,28 @@ void CGmChat::OnKeyDown(const FrameMsgKeyDown & key) {
         return;
     }
     for (u32 tab = 0; tab < CHAT_TABS; ++tab)
-        if (ChatTabGet(static_cast<ChatTab>(tab)).key == key.key.key)
-            return SelectTab(static_cast<ChatTab>(tab));
+        if (ChatTabGet(static_cast<ChatTab>(tab)).key == key.key.key) {
+            m_pressed = static_cast<ChatTab>(tab);
+            FrameRegisterChars(Id());
+        }
 }
 
-void CGmChat::OnEditChar(u32 child, EditChar & ask) {
+// The signs lie on other keys elsewhere: what is printed on them counts.
+void CGmChat::OnChar(const FrameMsgChar & typed) {
+    const ChatTab tab = ChatTabOfSign(typed.character);
+    SelectPressed(tab < CHAT_TABS ? tab : m_pressed);
+}
+void CGmChat::SelectPressed(ChatTab tab) {
+    if (std::exchange(m_pressed, CHAT_TABS) == CHAT_TABS) return;
+    FrameUnregisterChars(Id());
+    SelectTab(tab);
+}
+
+// In the name's field, which takes no signs: "Name, text, and a sign in place of a name.
+void CGmChat::OnNameChar(EditChar & ask) {
     const ChatTab tab = ChatTabOfSign(ask.character);
-    const bool isEmpty = !CtlEditGetTextLength(Child(child));
-    const bool endsName = child == CHILD_NAME && ask.character == ',' && !isEmpty;  // as in "Name, text
+    const bool isEmpty = !CtlEditGetTextLength(Child(CHILD_NAME)),
+               endsName = ask.character == ',' && !isEmpty;
     ask.isTaken = endsName || (tab < CHAT_TABS && isEmpty);
     if (endsName)
         FrameSetFocus(Child(CHILD_MESSAGE));
@@ -527,7 +578,7 @@ void CGmChat::OnMessageKey(EditKey & ask) {
     switch (ask.key) {
     case OS_KEY_ESCAPE: return Leave();
     case OS_KEY_ENTER:
-    case OS_KEY_PAD_ENTER: return m_failures ? void() : Send();
+    case OS_KEY_PAD_ENTER: return m_failures || ask.isRepeat ? void() : Send();  // the press that opened it?
     case OS_KEY_TAB:
         if (m_tab == CHAT_TAB_WHISPER) FrameSetFocus(Child(CHILD_NAME));
         return;

@@ -217,7 +217,7 @@ void CItemImage::SetTip() {
     constexpr FrameProc PROCS[] = {GmTipItemProc, GmTipItemPvpProc, GmTipItemUnlockProc};
     const GmTipItem tip = {m_item.item};
     if (m_item.type >= GM_ITEM_IMAGE_TYPES) return;
-    FrameSetTip(Id(), GM_TIP_ITEM_OWNER, PROCS[m_item.type], &tip, sizeof tip);
+    FrameSetTip(Id(), 0, PROCS[m_item.type], &tip, sizeof tip);
 }
 
 // --- painting

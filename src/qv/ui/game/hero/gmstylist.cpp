@@ -94,9 +94,7 @@ class CStylist final : public UiCtlInstance {
 
     u32 Get(CharAppearance slot) const { return CharCliAppearanceGetSlot(slot, m_look); }
     u32 Count(CharAppearance slot) const {
-        return std::max(1u, ConstCharGetAppearanceCount(slot, Get(CHAR_APPEARANCE_RACE),
-                                                        Get(CHAR_APPEARANCE_PROFESSION),
-                                                        Get(CHAR_APPEARANCE_SEX)));
+        return std::max(1u, ConstCharGetAppearanceCount(slot, Get(CHAR_APPEARANCE_RACE)));
     }
     void Choose(u32 picker, u32 value, bool scrollsThere = false) {
         const CharAppearance slot = PICKED[picker];

@@ -66,7 +66,10 @@ class CPanel final : public UiCtlInstance {
     void OnFormation() { FrameBroadcast(BattleChosen{m_params.tournament}); }
     void OnStart() {
         FrameEnable(Child(CHILD_START), false);
-        PartyCliSendStateRequest();
+        if (!PartyCliSendStateRequest()) OnRefused();
+    }
+    void OnRefused() {
+        if (Child(CHILD_START)) FrameEnable(Child(CHILD_START), true);
     }
     void OnTournament() { FrameBroadcast(TournamentOpen{m_params.tournament}); }
     void OnWindow(const TournamentWindowIs & window) {
@@ -109,6 +112,7 @@ void CPanel::OnCreate(FrameParam param) {
     When(CHILD_START, &CPanel::OnStart);
     When(CHILD_TOURNAMENT, &CPanel::OnTournament);
     Listen<TournamentWindowIs>(&CPanel::OnWindow);
+    Listen<PartyRefused>(&CPanel::OnRefused);
     if (m_params.timer == Timer::NONE) return;
     AddText(CHILD_CLOCK, CTLTEXT_STYLE_SINGLE_LINE, nullptr);
     m_seconds = m_params.seconds;
@@ -185,15 +189,16 @@ class CMissionStatus final : public UiCtlInstance {
     void OnClockGone() { Drop(CHILD_CLOCK); }
     void OnRedirect(const RedirectNotice & notice);
     void OnTournament(const TournamentWait & wait);
-    void OnLocked(const PartyLocked & lock) { ShowLeader(lock.isLocked); }
+    void OnLocked() { ShowLeader(); }
     void OnPartyWaits(const PartyWaits & wait) {
         if (wait.isWaiting) return;
         Drop(CHILD_REDIRECT);
-        if (PartyCliIsLocked()) ShowLeader(true);
+        ShowLeader();
     }
 
-    void ShowLeader(bool isWaiting);
+    void ShowLeader();
     void ShowPanel(u32 code, const PanelParams & params) {
+        if (code == CHILD_REDIRECT) m_waitsForLeader = false;
         if (Child(code)) FrameDestroy(Child(code));
         FrameCreate(Id(), FRAME_STYLE_SIZED, code, UiCtlInstanceProc<CPanel>, &params);
         ShowScores();
@@ -212,6 +217,8 @@ class CMissionStatus final : public UiCtlInstance {
         return scores.x >= scores.y;
     }
     Coord2f BandSize(bool isInRow) const;
+
+    bool m_waitsForLeader = false;  // says the first panel
 };
 
 void CMissionStatus::OnCreate(FrameParam) {
@@ -222,6 +229,7 @@ void CMissionStatus::OnCreate(FrameParam) {
     Listen<RedirectNotice>(&CMissionStatus::OnRedirect);
     Listen<TournamentWait>(&CMissionStatus::OnTournament);
     Listen<PartyLocked>(&CMissionStatus::OnLocked);
+    Listen<PartyLeaderChanged>(&CMissionStatus::OnLocked);
     Listen<PartyWaits>(&CMissionStatus::OnPartyWaits);
 }
 
@@ -258,15 +266,19 @@ void CMissionStatus::OnTournament(const TournamentWait & wait) {
                            .hasTournament = (wait.flags & WINDOW) != 0});
 }
 
-void CMissionStatus::ShowLeader(bool isWaiting) {
+// While a party is locked, all but its leader wait for him. He may change, or the player may leave them.
+void CMissionStatus::ShowLeader() {
     constexpr TextId TEXT_WAITS_FOR{59834}, TEXT_NAMELESS{3};
-    if (PartyCliIsLeader()) return;
-    if (!isWaiting) return Drop(CHILD_REDIRECT);
+    if (!PartyCliIsLocked() || PartyCliIsLeader()) {
+        if (std::exchange(m_waitsForLeader, false)) Drop(CHILD_REDIRECT);
+        return;
+    }
     const PartyPlayer * leader = PartyCliGetPlayer(0, 0);
     const char16_t * name = leader ? CharCliPlayerGetName(leader->player) : nullptr;
     const CodedChar * shown =
         name && *name ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}) : TextEncode(TEXT_NAMELESS);
     ShowPanel(CHILD_REDIRECT, {.text = TextEncode(TEXT_WAITS_FOR, {{TEXT_CODED1, shown}})});
+    m_waitsForLeader = true;
 }
 
 // --- places: beside each other, but one below the other where the scores are tall

@@ -33,7 +33,7 @@ class CInvAllBags final : public UiCtlInstance {
     };
 
     void OnCreate(FrameParam) override {
-        constexpr Coord2f LEAST = {240, 200}, MOST = {665, 765};
+        constexpr Coord2f LEAST = {270, 200}, MOST = {665, 765};
         static const CtlViewPage PAGE = {0, CtlFrameListProc};
         const FrameId view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
                                          CHILD_VIEW, UiCtlViewProc, &PAGE);
@@ -45,6 +45,7 @@ class CInvAllBags final : public UiCtlInstance {
             GmPlace place(measure);
             PlaceBags(place, count, bags);
         });
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);  // between two places is not the ground
         FrameSetMinSize(Id(), LEAST);
         FrameSetMaxSize(Id(), MOST);
         Listen<BagPlaced>(&CInvAllBags::Fill);

@@ -135,7 +135,7 @@ void CInvBag::OnCreate(FrameParam param) {
 
 void CInvBag::ShowName() {
     if (!ItemCliBagSlotIsCarried(m_bag)) return;
-    const CodedChar * const name = ItemCliGetName(ItemCliGetBagContainer(m_bag), 2);
+    const CodedChar * const name = ItemCliGetName(ItemCliGetBagContainer(m_bag));
     if (!name) return;
     FrameSetTitle(Id(), name);
     const u32 key = m_bag < BAG_EQUIPMENT ? GmKeyOf(CONST_KEY_BAG1 + m_bag) : u32{OS_KEYS};

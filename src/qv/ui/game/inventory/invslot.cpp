@@ -54,7 +54,8 @@ GmDrop JudgeSalvage(u32 item, u32 tool) {
                                    ITEM_TYPE_SCROLL};
     const ItemData data = ItemCliGetData(item);
     const u32 usage = ItemCliGetUsageKind(tool);
-    if (data.flags & ITEM_IS_PVP || ItemCliComponentGetTargetType(item) != ITEM_TYPES) return GM_DROP_REFUSED;
+    if (ItemCliIsWorking() || data.flags & ITEM_IS_PVP || ItemCliComponentGetTargetType(item) != ITEM_TYPES)
+        return GM_DROP_REFUSED;
     for (const u32 type : WHOLE_TYPES)
         if (data.type == type) return GM_DROP_REFUSED;
     const bool hasMaterials = ItemCliGetFormula(item) != ITEM_NO_FORMULA &&
@@ -67,8 +68,9 @@ GmDrop JudgeSalvage(u32 item, u32 tool) {
 }
 
 bool FitsUpgrade(u32 item, u32 component) {
-    return ItemCliComponentFits(item, component) && (!(ItemCliGetData(component).flags & PVP_INSCRIPTION) ||
-                                                     ItemCliGetData(item).flags & ITEM_TAKES_INSCRIPTIONS);
+    return !ItemCliIsWorking() && ItemCliComponentFits(item, component) &&
+           (!(ItemCliGetData(component).flags & PVP_INSCRIPTION) ||
+            ItemCliGetData(item).flags & ITEM_TAKES_INSCRIPTIONS);
 }
 
 class CInvSlot final : public UiCtlInstance {
@@ -346,8 +348,7 @@ void CInvSlot::OnDrop(const FrameMsgDrop & drag) {
     case GM_DROP_SALVAGE:
     case GM_DROP_SALVAGE_MATERIALS:
         UiPlaySound(SOUND_USE);
-        FrameBroadcast(SalvageRemember{m_item, item});
-        ItemCliSalvageStart(ItemCliGetInventoryId(m_item), item, m_item);
+        ItemCliSalvageStart(item, m_item);
         return;
     default: return;
     }
@@ -357,7 +358,7 @@ void CInvSlot::Upgrade(u32 component) {
     const u32 flags = ItemCliGetData(component).flags;
     const u32 kind = flags & PVP_PREFIX ? 0 : !(flags & PVP_SUFFIX) ? 1 : flags & PVP_INSCRIPTION ? 2 : 3;
     UiPlaySound(SOUND_ATTACH);
-    FrameBroadcast(ItemUpgrade{kind, component, m_item});
+    ItemCliUpgradeStart(kind, component, m_item);
 }
 
 void CInvSlot::Dye(u32 dye) {

@@ -52,12 +52,12 @@ class CUpgrade final : public GmPlaced {  // createParam: a GmUpgrade
         if (!VERIFY(param.Is<GmUpgrade>())) return;
         const auto & upgrade = *param.As<GmUpgrade>();
         const CodedChar *name = nullptr, *about = nullptr;
-        ItemCliGetDescription(upgrade.present, 69, 0, 0, &name, &about);
+        ItemCliGetDescription(upgrade.present, &name, &about);
         FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_KEEP, UiCtlBtnProc, TextEncode(TEXT_KEEP));
         FrameCreate(Id(), BTN, CHILD_REPLACE, UiCtlBtnProc, TextEncode(TEXT_REPLACE));
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_QUESTION, CtlTextMlProc,
-                    TextEncode(TEXT_QUESTION, {{TEXT_CODED1, ItemCliGetName(upgrade.component, 1)},
-                                               {TEXT_CODED2, ItemCliGetName(upgrade.item, 65)}}));
+                    TextEncode(TEXT_QUESTION, {{TEXT_CODED1, ItemCliGetName(upgrade.component)},
+                                               {TEXT_CODED2, ItemCliGetName(upgrade.item)}}));
         const GmItemImage image = {.item = upgrade.present};
         FrameCreate(Id(), 0, CHILD_PICTURE, GmItemImageProc, &image);
         FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextMlProc, name),

@@ -40,7 +40,7 @@ class COption final : public GmPlacedOn<GmRow> {  // createParam: const u32 *, a
         const u32 item = *param.As<u32>();
         const CodedChar *name = TextEncode(TEXT_MATERIALS), *about = nullptr;
         if (item) {
-            ItemCliGetDescription(item, 1, 0, 0, &name, &about);
+            ItemCliGetDescription(item, &name, &about);
             const GmItemImage image = {.item = item};
             FrameCreate(Id(), 0, CHILD_PICTURE, GmItemImageProc, &image);
         }
@@ -86,9 +86,6 @@ class CSalvage final : public GmPlaced {  // createParam: a GmSalvage
     };
 
     void OnCreate(FrameParam param) override;
-    void OnDestroy() override {
-        if (!m_isStack) FrameBroadcast(SalvageRemember{0, 0});
-    }
     void OnSelected(const ListSelected & selected) { Show(selected.item); }
     void Show(u32 option);
     void OnSalvage();
@@ -97,8 +94,8 @@ class CSalvage final : public GmPlaced {  // createParam: a GmSalvage
         FrameDestroy(Id());
     }
     void OnClose(FrameMsgClose &) override { ItemCliSalvageCancel(); }
-    void OnRemoved(const ItemRemoved & removed) {  // the tool is used up
-        if (removed.item == m_salvage.tool) FrameDestroy(Id());
+    void OnRemoved(const ItemRemoved & removed) {  // he has no tool any more
+        if (removed.item == m_salvage.tool) Close();
     }
     u32 Chance() const;
 
@@ -126,7 +123,6 @@ class CSalvage final : public GmPlaced {  // createParam: a GmSalvage
 
     GmSalvage m_salvage = {};
     u32 m_option = MATERIALS;
-    bool m_isStack = false;
     bool m_hasComponent = false;
 };
 
@@ -137,9 +133,9 @@ void CSalvage::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<GmSalvage>())) return;
     m_salvage = *param.As<GmSalvage>();
     const u32 slot = ItemCliGetEquippedSlot(m_salvage.salvaged);
-    m_isStack = ItemCliGetQuantity(m_salvage.salvaged) > 1;
+    const bool isStack = ItemCliGetQuantity(m_salvage.salvaged) > 1;
     m_hasComponent = std::ranges::any_of(m_salvage.components, [](u32 item) { return item != 0; });
-    const TextId prompt = m_isStack ? TEXT_STACK : m_hasComponent ? TEXT_CHOOSE : TEXT_MATERIALS_ONLY;
+    const TextId prompt = isStack ? TEXT_STACK : m_hasComponent ? TEXT_CHOOSE : TEXT_MATERIALS_ONLY;
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PROMPT, CtlTextMlProc,
                 TextEncode(prompt, {{TEXT_CODED1, ItemCliGetName(m_salvage.item)}}));
     FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
@@ -189,7 +185,7 @@ void CSalvage::Show(u32 option) {
         option == MATERIALS
             ? TextEncode(TEXT_MATERIALS)
             : TextEncode(TEXT_CHANCE, {{TEXT_NUM1, Chance()},
-                                       {TEXT_CODED1, ItemCliGetName(m_salvage.components[option], 1)}});
+                                       {TEXT_CODED1, ItemCliGetName(m_salvage.components[option])}});
     CtlTextMlSetCodedText(chance, text);
 }
 

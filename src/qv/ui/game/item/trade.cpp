@@ -44,6 +44,10 @@ class CTrade final : public GmPlaced {  // createParam: a TradeAsked
         CHILD_VIEW,
     };
 
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+
+private:
     void OnCreate(FrameParam param) override;
     void CreateOffers();
     void Refresh();
@@ -103,11 +107,12 @@ class CTrade final : public GmPlaced {  // createParam: a TradeAsked
         if (TradeCliGetStage() == TRADE_SUBMITTED && TradeCliHasPartnerOffer() && TradeCliAccept()) Refresh();
     }
     void OnAdd(const TradeCartAdd & add) {
-        if (TradeCliAddItem(add.item, add.quantity)) Refresh();
+        m_coming.push_back({add.item, add.quantity});
+        GoOn();
     }
     void OnRemove(const TradeCartRemove & remove) {
         m_leaving.push_back({remove.item, remove.quantity});
-        RemoveNext();
+        GoOn();
     }
     void OnGold(const GoldTyped & gold) {  // there is less now than was offered
         if (gold.amount < TradeCliGetPlayerOffer().gold && TradeCliGetStage() != TRADE_EDIT) Reopen();
@@ -123,7 +128,9 @@ class CTrade final : public GmPlaced {  // createParam: a TradeAsked
         if (!m_isInvited && TradeCliIsOffered(changed.item))
             TradeCartShow(Child(CHILD_OWN_CART), TradeCliGetPlayerOffer());
     }
+    void GoOn();
     void RemoveNext();
+    void AddNext();
     bool Reopen() {
         return TradeCliGetStage() == TRADE_ACCEPTED ? TradeCliCancelAccept() : TradeCliChangeOffer();
     }
@@ -150,7 +157,7 @@ class CTrade final : public GmPlaced {  // createParam: a TradeAsked
     PlayerId m_player = {};
     std::u16string m_name;
     u32 m_partnerItems = 0;
-    std::deque<TradeItem> m_leaving;  // the offer
+    std::deque<TradeItem> m_leaving, m_coming;  // out of the offer and into it, one after the other
     bool m_isInvited = false;
     bool m_isStartTold = false;
     bool m_hasChanged = false;  // the partner, since the trade began
@@ -255,7 +262,7 @@ void CTrade::Refresh() {
                 isFree && stage == TRADE_SUBMITTED && TradeCliHasPartnerOffer() && !m_isNew);
     FrameEnable(Child(CHILD_OWN_GOLD), isFree && stage == TRADE_EDIT);
     GmGoldEditFollow(Child(CHILD_OWN_GOLD), stage != TRADE_LOCKED);
-    TradeCartEnable(Child(CHILD_OWN_CART), isFree && stage == TRADE_EDIT, stage != TRADE_LOCKED);
+    TradeCartEnable(Child(CHILD_OWN_CART), stage == TRADE_EDIT, stage != TRADE_LOCKED);
 }
 
 // --- what happens
@@ -264,7 +271,7 @@ void CTrade::OnAnswer() {
     constexpr u32 SOUND_ENDED = 134907;
     if (m_isLeaving) return End(SOUND_ENDED);
     if (!m_isInvited) TradeCartShow(Child(CHILD_OWN_CART), TradeCliGetPlayerOffer());
-    RemoveNext();
+    GoOn();
     Refresh();
 }
 
@@ -280,7 +287,7 @@ void CTrade::TellOffer(TextId text, const TradeOffer & offer) {
     const auto add = [&](const CodedChar * one) {
         all = all ? TextConcat(TextAppend(all, TEXT_LIST_SEPARATOR), one) : one;
     };
-    for (const TradeItem & one : offer.items) add(ItemCliNameSome(ItemCliGetName(one.item, 1), one.quantity));
+    for (const TradeItem & one : offer.items) add(ItemCliNameSome(ItemCliGetName(one.item), one.quantity));
     if (offer.gold) add(ItemCliFormatGold(offer.gold));
     if (all)
         CommPostCodedText(CHAT_NOTICE, TextEncode(text, {{TEXT_STR1, m_name.c_str()}, {TEXT_CODED2, all}}));
@@ -319,7 +326,7 @@ void CTrade::OnAccept() {
         const bool isUnusual = ItemCliGetData(one.item).flags & ITEM_IS_UNUSUAL;
         if (!isUnusual && !ItemCliHasDetailText(one.item)) continue;
         const CodedChar *& list = lists[isUnusual];
-        const CodedChar * name = ItemCliGetName(one.item, 1);
+        const CodedChar * name = ItemCliGetName(one.item);
         list = list ? TextConcat(TextAppend(list, TEXT_LINE_BREAK), name) : name;
     }
     if (!lists[0] && !lists[1]) return Accept();
@@ -330,6 +337,20 @@ void CTrade::OnAccept() {
                               TEXT_LINE_BREAK);
     UiMessageCreate(Id(), CHILD_QUESTION, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_WARNING,
                     TextAppend(text, TEXT_ACCEPT_ALL));
+}
+
+void CTrade::GoOn() {
+    RemoveNext();
+    AddNext();
+}
+
+void CTrade::AddNext() {
+    if (TradeCliGetStage() != TRADE_EDIT) m_coming.clear();
+    while (!m_coming.empty() && !TradeCliIsBusy()) {
+        const TradeItem next = m_coming.front();
+        m_coming.pop_front();
+        if (TradeCliAddItem(next.item, next.quantity)) Refresh();
+    }
 }
 
 void CTrade::RemoveNext() {

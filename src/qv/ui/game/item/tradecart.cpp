@@ -20,6 +20,10 @@ constexpr Coord2f PLACE = {52, 64};
 struct ItemDropped {
     u32 item;
 };
+struct PlaceSetOpen {  // it takes things
+    static constexpr u32 ID = 0x1000;
+    bool isOpen;
+};
 
 class CPlace final : public UiCtlInstance {  // tells ItemDropped and TradeCartRemove
 public:
@@ -38,13 +42,18 @@ private:
         Handle<FrameMsgDrop>(&CPlace::OnDrop);
         Handle<FrameMsgDragMove>(&CPlace::OnDragMove);
         Handle<FrameMsgDragEnd>(&CPlace::OnDragEnd);
+        Handle<PlaceSetOpen>(&CPlace::SetOpen);
+    }
+    void SetOpen(const PlaceSetOpen & set) {
+        m_isOpen = set.isOpen;
+        Light(false, false);
     }
     u32 Item() { return FrameAsk<GmItemImageGetItem>(Id()).item; }
     u32 Count() { return FrameAsk<GmItemImageGetCount>(Id()).count; }
     void Light(bool isTarget, bool isTaken) {
         GmItemImageFlags flags = GM_ITEM_IMAGE_COUNT;
         if (isTarget) flags = flags | GM_ITEM_IMAGE_HIGHLIGHT;
-        if (isTaken) flags = flags | GM_ITEM_IMAGE_TAKEN;
+        if (isTaken || !m_isOpen) flags = flags | GM_ITEM_IMAGE_TAKEN;
         FrameSend(Id(), GmItemImageSetFlags{flags});
     }
 
@@ -68,14 +77,16 @@ private:
     void OnDragEnd(const FrameMsgDragEnd & drag) {
         Light(false, false);
         GmDragEnd(Id());
-        if (Item() && drag.result == GM_DROP_TAKE) Notify(TradeCartRemove{Item(), Count()});
+        if (drag.result != GM_DROP_TAKE) return;
+        for (const TradeItem & one : TradeCliGetPlayerOffer().items)  // another may have moved up meanwhile
+            if (one.item == static_cast<u32>(drag.data))
+                return Notify(TradeCartRemove{one.item, one.quantity});
     }
 
     // --- put in: what lies in a bag that he carries, and may be traded
     bool Takes(const FrameDrag & drag) {
         const u32 item = static_cast<u32>(drag.data);
-        if ((drag.type != GM_DRAG_ITEM && drag.type != GM_DRAG_BAG) || !FrameIsEnabledInTree(Id()))
-            return false;
+        if ((drag.type != GM_DRAG_ITEM && drag.type != GM_DRAG_BAG) || !m_isOpen) return false;
         if (FrameTestStyles(FrameGetParent(Id()), TRADE_CART_OF_PARTNER) || TradeCliIsOffered(item))
             return false;
         if (ItemCliGetData(item).flags & ITEM_IS_BOUND || ItemCliBagItemGetBag(item, nullptr) != ITEM_BAGS)
@@ -98,6 +109,7 @@ private:
     }
 
     GmDragSource m_drag;
+    bool m_isOpen = true;
 };
 
 // --- the cart
@@ -126,7 +138,8 @@ class CCart final : public UiCtlInstance {
     }
     void OnShowOffer(const CartShow & show);
     void OnEnableChange(const CartEnable & enable) {
-        m_canAdd = enable.canAdd;
+        if (std::exchange(m_canAdd, enable.canAdd) != enable.canAdd)
+            for (u32 i = 0; i < TRADE_ITEMS; ++i) FrameSend(Child(i), PlaceSetOpen{m_canAdd});
         m_canRemove = enable.canRemove;
     }
     void OnNotify(const FrameNotifyMsg & notify) override {

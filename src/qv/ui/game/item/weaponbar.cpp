@@ -113,7 +113,7 @@ void CWeaponSet::OnCreate(FrameParam param) {
     FrameSetDepth(Id(), m_isActive);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT);
-    Listen<WeaponSetTaken>(&CWeaponSet::OnTaken);
+    Handle<WeaponSetTaken>(&CWeaponSet::OnTaken);  // from the bar
     Listen<WeaponSetChanged>(&CWeaponSet::OnChanged);
     Listen<ItemIconChanged>(&CWeaponSet::OnIcon);
     Handle<FrameMsgHitClient>(&CWeaponSet::OnHit);
@@ -200,8 +200,9 @@ class CWeaponBar final : public UiCtlInstance {
     void OnSelect(const GmWeaponBarSelect & select) { Select(select.set); }
     void OnCycle(const GmWeaponBarCycle & cycle) {
         const u32 by = cycle.isForward ? 1 : ITEM_WEAPON_SETS - 1;
-        u32 next = (m_set + by) % ITEM_WEAPON_SETS;
-        while (next != m_set && !IsShown(next)) next = (next + by) % ITEM_WEAPON_SETS;
+        const u32 shown = m_wanted != NONE ? m_wanted : m_pending != NONE ? m_pending : m_set;
+        u32 next = (shown + by) % ITEM_WEAPON_SETS;
+        while (next != shown && !IsShown(next)) next = (next + by) % ITEM_WEAPON_SETS;
         Select(next);
     }
 
@@ -211,7 +212,11 @@ class CWeaponBar final : public UiCtlInstance {
             if (Child(i)) FrameSend(Child(i), WeaponSetTaken{0, set});
     }
     void Select(u32 set) {
-        if (!VERIFY(set < ITEM_WEAPON_SETS) || m_pending != NONE || !IsShown(set)) return;
+        if (!VERIFY(set < ITEM_WEAPON_SETS) || !IsShown(set)) return;
+        if (m_pending != NONE) {  // it follows when the server has answered
+            m_wanted = set;
+            return Tell(set);
+        }
         if (set != m_set) {
             if (!CharCliSetWeaponSet(set)) return;
             m_pending = set;
@@ -225,11 +230,14 @@ class CWeaponBar final : public UiCtlInstance {
     }
     void OnTaken(const WeaponSetTaken & taken) {  // also by the server's own will
         m_set = taken.set;
-        m_pending = NONE;
+        GoOn();
     }
-    void OnRefused(const WeaponSetRefused &) {
+    void OnRefused(const WeaponSetRefused &) { GoOn(); }
+    void GoOn() {
         m_pending = NONE;
+        const u32 wanted = std::exchange(m_wanted, NONE);
         Tell(m_set);
+        if (wanted != NONE && wanted != m_set) Select(wanted);
     }
 
     void OnSize(const FrameMsgSize & msg) override {
@@ -244,6 +252,7 @@ class CWeaponBar final : public UiCtlInstance {
 
     u32 m_set = 0;
     u32 m_pending = NONE;
+    u32 m_wanted = NONE;  // after that one
 };
 
 // --- what is carried in both hands

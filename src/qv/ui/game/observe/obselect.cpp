@@ -1,5 +1,6 @@
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctltextml.h"
+#include "qv/comm/comm.h"
 #include "qv/const/constmission.h"
 #include "qv/const/consttime.h"
 #include "qv/pref/prapi.h"
@@ -93,7 +94,9 @@ class CObSelect final : public UiCtlInstance {
         FrameEnable(Child(CHILD_WATCH), false);
         MissionCliObserveGame(m_game);
     }
-    void OnAnswered() {
+    void OnAnswered(const ObserveAnswered & answer) {
+        constexpr TextId TEXT_OVER{1302};
+        if (answer.error) CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_OVER));
         m_isAsking = false;
         ShowGame(m_game);
         if (PrefGetFlag(PREF_FLAG_OBSERVE_AUTO)) SetAuto(true);  // the next one, if this was refused

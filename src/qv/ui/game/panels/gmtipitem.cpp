@@ -1,15 +1,12 @@
 #include "qv/ui/game/panels/gmtipitem.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/account/acctcliunlock.h"
-#include "qv/agentview/avchar.h"
 #include "qv/const/consttext.h"
 #include "qv/item/itcli.h"
-#include "qv/item/itcliinv.h"
 #include "qv/item/itclipvp.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/controls/gmplace.h"
-#include "qv/ui/game/inventory/invmove.h"
 #include <algorithm>
 
 namespace {
@@ -35,9 +32,9 @@ protected:
         FrameShow(child, text != nullptr);
         CtlTextMlSetCodedText(child, text);
     }
-    void ShowItem(u32 place, u32 item, u32 texts, u32 value = 0, u32 owner = 0) {
+    void ShowItem(u32 place, u32 item, u32 value = 0) {
         const CodedChar *title = nullptr, *text = nullptr;
-        ItemCliGetDescription(item, texts, value, owner, &title, &text);
+        ItemCliGetDescription(item, &title, &text, value);
         Show(place, title, text);
     }
     void PlacePart(GmPlace & place, u32 part) {
@@ -93,23 +90,14 @@ private:
     }
 };
 
-// What only he may know who has it, or whose hero has it.
-u32 OwnerValue(u32 item) {
-    const u32 agent = GmItemInventoryGetAgent(ItemCliGetInventoryId(item));
-    return agent && AvIsCharKnown(agent) ? AvGetCharValue(agent) : 0;
-}
-
 class CThingTip final : public CChangingTip<GmTipItem> {
     bool Shows(u32 item) const override { return item == m_tip.id; }
-    void Refresh() override {
-        const bool isOwners = FrameTestStyles(Id(), GM_TIP_ITEM_OWNER);
-        ShowItem(0, m_tip.id, m_tip.texts, 0, isOwners ? OwnerValue(m_tip.id) : 0);
-    }
+    void Refresh() override { ShowItem(0, m_tip.id); }
 };
 
 class CValueTip final : public CChangingTip<GmTipItemValue> {
     bool Shows(u32 item) const override { return item == m_tip.item; }
-    void Refresh() override { ShowItem(0, m_tip.item, m_tip.texts, m_tip.value); }
+    void Refresh() override { ShowItem(0, m_tip.item, m_tip.value); }
 };
 
 class CStackTip final : public CChangingTip<GmTipItemValue> {
@@ -119,9 +107,9 @@ class CStackTip final : public CChangingTip<GmTipItemValue> {
     void Refresh() override {
         constexpr TextId TEXT_STACKS{1060}, TEXT_NO_STACK{1061};
         if (!VERIFY(m_tip.value)) return;
-        ShowItem(0, m_tip.item, m_tip.texts);
+        ShowItem(0, m_tip.item);
         const u32 size = m_tip.value, stacks = ItemCliGetQuantity(m_tip.item) / size;
-        const CodedChar * const name = ItemCliGetName(m_tip.item, m_tip.texts);
+        const CodedChar * const name = ItemCliGetName(m_tip.item);
         if (!name) return;
         const CodedChar * const line =
             stacks ? TextEncode(TEXT_STACKS, {{TEXT_CODED1, name}, {TEXT_NUM1, stacks}, {TEXT_NUM2, size}})
@@ -138,7 +126,7 @@ class CStackTip final : public CChangingTip<GmTipItemValue> {
 class CPairTip final : public CChangingTip<GmTipItemPair> {
     bool Shows(u32 item) const override { return item == m_tip.items[0] || item == m_tip.items[1]; }
     void Refresh() override {
-        for (u32 place = 0; place < 2; ++place) ShowItem(place, m_tip.items[place], m_tip.texts);
+        for (u32 place = 0; place < 2; ++place) ShowItem(place, m_tip.items[place]);
     }
     void Place(GmPlace & place) override {
         PlacePart(place, 0);
@@ -149,13 +137,13 @@ class CPairTip final : public CChangingTip<GmTipItemPair> {
 
 // --- rows of the program's tables, which never change
 
-template <bool (*DESCRIBE)(u32 id, u32 flags, const CodedChar ** title, const CodedChar ** text)>
+template <bool (*DESCRIBE)(u32 id, const CodedChar ** title, const CodedChar ** text)>
 class CRowTip final : public CItemTip {
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<GmTipItem>())) return;
         const auto & tip = *param.As<GmTipItem>();
         const CodedChar *title = nullptr, *text = nullptr;
-        DESCRIBE(tip.id, tip.texts, &title, &text);
+        DESCRIBE(tip.id, &title, &text);
         Show(0, title, text);
     }
 };

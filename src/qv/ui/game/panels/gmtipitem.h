@@ -6,12 +6,8 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-constexpr u32 GM_TIP_ITEM_ALL = 255;       // texts: every part
-constexpr u32 GM_TIP_ITEM_OWNER = 0x1000;  // style: also what only its owner is told
-
 struct GmTipItem {  // createParam of the first three
     u32 id;         // an item, a row of ConstItemPvpGetItem, or one of ConstItemPvpGetUnlock
-    u32 texts = GM_TIP_ITEM_ALL;
 };
 void GmTipItemProc(const FrameMsg & msg);
 void GmTipItemPvpProc(const FrameMsg & msg);
@@ -20,14 +16,12 @@ void GmTipItemUnlockProc(const FrameMsg & msg);
 struct GmTipItemValue {  // createParam of these two: an item, and its price, or how many make a stack
     u32 item;
     u32 value;
-    u32 texts = GM_TIP_ITEM_ALL;
 };
 void GmTipItemValueProc(const FrameMsg & msg);
 void GmTipItemStackProc(const FrameMsg & msg);
 
 struct GmTipItemPair {
     u32 items[2];
-    u32 texts = GM_TIP_ITEM_ALL;
 };
 void GmTipItemPairProc(const FrameMsg & msg);
 

@@ -172,11 +172,11 @@ void CMissionSelect::OnCreate(FrameParam param) {
                               CtlFrameListSelProc};
     const FrameId list = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_MAPS, UiCtlViewProc, &page);
     FrameSubclass(list, UiCtlPanelSkinProc);
+    When(CHILD_MAPS, &CMissionSelect::OnMap);  // the first row is chosen when it comes
     CtlFrameListAddItem(list, 0, ANY_MAP, UiCtlInstanceProc<CMissionRow>, &ANY_MAP);
     for (const u32 & map : m_maps) CtlFrameListAddItem(list, 0, map, UiCtlInstanceProc<CMissionRow>, &map);
     When(CHILD_OK, &CMissionSelect::Confirm);
     When(CHILD_CANCEL, &CMissionSelect::Close);
-    When(CHILD_MAPS, &CMissionSelect::OnMap);
     When<ListActed>(CHILD_MAPS, &CMissionSelect::Confirm);
 }
 

@@ -134,13 +134,12 @@ CUnlockBlurb::Words CUnlockBlurb::ShowHero(const GmUnlock & unlock) {
 }
 
 CUnlockBlurb::Words CUnlockBlurb::ShowItem(const GmUnlock & unlock) {
-    constexpr u32 ALL = 255;
     m_iconSize.x = 52;
     const GmItemImage image = {
         .flags = GM_ITEM_IMAGE_NO_TIP, .item = unlock.id, .type = GM_ITEM_IMAGE_PVP_UNLOCK};
     FrameCreate(Id(), 0, CHILD_ICON, GmItemImageProc, &image);
     Words words = {TextId{1154}, TextId{1157}};
-    AcctCliGetUnlockDescription(unlock.id, ALL, &words.name, &words.text);
+    AcctCliGetUnlockDescription(unlock.id, &words.name, &words.text);
     return words;
 }
 

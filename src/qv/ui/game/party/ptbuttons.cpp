@@ -54,7 +54,7 @@ private:
 
     void Refresh() {
         constexpr f32 LOOK_SECONDS = 1;
-        const bool isLocked = PartyCliIsMembershipLocked();
+        const bool isLocked = PartyCliIsMembershipLocked(), wasShown = FrameIsShown(Id());
         const u32 count = PartyCliGetPlayerCount() + PartyCliGetHenchmanCount() + PartyCliGetHeroCount();
         switch (m_action) {
         case PT_ACTION_KICK:
@@ -70,7 +70,7 @@ private:
             break;
         default: return;
         }
-        Notify(PtSizeChanged{});
+        if (FrameIsShown(Id()) != wasShown) Notify(PtSizeChanged{});
     }
     u32 HeroOwner() const {
         u32 owner = 0;
@@ -226,6 +226,8 @@ class CJoin final : public GmPlaced {
         When(CHILD_ACCEPT, &CJoin::Accept);
         When(CHILD_DECLINE, &CJoin::Decline);
         Listen<PartyLeaderChanged>(&CJoin::Refresh);
+        Listen<PartyRefused>(&CJoin::Refresh);
+        Listen<PartyInvited>(&CJoin::Refresh);
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &page);
         Refresh();
     }

@@ -105,15 +105,15 @@ class CInner final : public UiCtlInstance {
         m_invitedMs = now;
         char16_t name[NAME_CHARS];
         CtlEditGetText(Child(CHILD_NAME), name, NAME_CHARS);
-        if (*name) {
+        if (*name)
             PartyCliInviteByName(name);
-            if (IsGone()) return;
-            if (FrameHasFocus(Child(CHILD_NAME))) FrameSetFocus(FRAME_NONE);
-            ForgetName();
-        } else if (m_player)
+        else if (m_player)
             PartyCliInvitePlayer(m_player);
         else if (m_agent)
             PartyCliInviteAgent(m_agent);
+        if (IsGone()) return;
+        if (FrameHasFocus(Child(CHILD_NAME))) FrameSetFocus(FRAME_NONE);
+        ForgetName();
     }
 
     void OnSelected(const PtMemberSelection & selection) { Notify(selection); }

@@ -133,6 +133,8 @@ class CTeamAgent final : public GmPlaced {
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_COMMANDER, PtAgentCommanderBtnProc);
         When(CHILD_COMMANDER, &CTeamAgent::ShowCommander);
         Listen<PetAgentChanged>(&CTeamAgent::OnPetChanged);
+        Listen<HeroActivated>(&CTeamAgent::OnHeroes);  // they are numbered before him
+        Listen<HeroDeactivated>(&CTeamAgent::OnHeroes);
         Listen<PetCommanderClosed>(&CTeamAgent::OnClosed);
         Listen<PetCommanderOpened>(&CTeamAgent::OnOpened);
         Listen<PetNumberAsk>(&CTeamAgent::TellNumber);
@@ -151,6 +153,7 @@ class CTeamAgent final : public GmPlaced {
         CtlBtnSetChecked(Child(CHILD_COMMANDER), FrameAskAll(IsPetCommanderOpen{m_agent}).answer);
         return true;
     }
+    void OnHeroes() { FindPet(); }
     void OnPetChanged(const PetAgentChanged & changed) {
         if (changed.agent == m_agent && FindPet()) Notify(PtPetFound{});
     }

@@ -224,6 +224,7 @@ class CParties final : public UiCtlInstance {
         Listen<PrefMsgFlag>(&CParties::OnPref);
         u32 cursor = 0;
         while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor)) Add(*listing);
+        ShowNames();
         GmGroupListSelectFirst(Child(CHILD_LIST));
     }
     // Names of the columns, above those of the rows.
@@ -247,13 +248,16 @@ class CParties final : public UiCtlInstance {
 
     void Add(const PartyListing & listing) {
         const u32 id = listing.id, category = listing.category;
-        const GmGroup group = {CategoryName(category), !PrefGetFlag(PREFS[category]), SortListings};
+        const GmGroup group = {TextEncode(PtSearchCategoryText(category)), !PrefGetFlag(PREFS[category]),
+                               SortListings};
         GmGroupListAddItem(Child(CHILD_LIST), {category, group}, id, UiCtlInstanceProc<CListing>, &id);
         Filter(listing);
     }
     void Filter(const PartyListing & listing) {
         GmGroupListShowItem(Child(CHILD_LIST), listing.id, !IsForeign(listing));
-        ShowName(listing.category);
+    }
+    void ShowNames() {  // of all groups: each walks over all listings
+        for (u32 i = 0; i < PT_SEARCH_CATEGORIES; ++i) ShowName(PtSearchCategoryAt(i));
     }
     const CodedChar *
     CategoryName(u32 category) const {  // with how many there are, and how many of them are seen
@@ -271,7 +275,14 @@ class CParties final : public UiCtlInstance {
             GmGroupSetName(group, CategoryName(category));
     }
 
-    void OnAdded(const ListingAdded & added) { Add(*added.listing); }
+    void OnAdded(const ListingAdded & added) {
+        Add(*added.listing);
+        ShowName(added.listing->category);
+        if (GmGroupListGetSelection(Child(CHILD_LIST))) return;
+        GmGroupListSelectFirst(Child(CHILD_LIST));  // as for who opens the window later
+        TellChosen();
+    }
+    void TellChosen() { Notify(ListSelected{GmGroupListGetSelection(Child(CHILD_LIST))}); }
     void OnRemoved(const ListingRemoved & removed) {
         const u32 category = GmGroupListGetGroupOf(Child(CHILD_LIST), removed.listing);
         GmGroupListRemoveItem(Child(CHILD_LIST), removed.listing);
@@ -284,8 +295,10 @@ class CParties final : public UiCtlInstance {
             OnRemoved({listing.id});
             if (IsGone()) return;
             Add(listing);
-            if (wasSelected) GmGroupListSelect(Child(CHILD_LIST), listing.id);
-            return;
+            ShowName(listing.category);
+            if (!wasSelected) return;
+            GmGroupListSelect(Child(CHILD_LIST), listing.id);
+            return TellChosen();
         }
         Tell(listing.id);
     }
@@ -296,6 +309,7 @@ class CParties final : public UiCtlInstance {
         Tell(event.listing);
         GmGroupListResortItem(Child(CHILD_LIST), event.listing);
         Filter(*listing);
+        ShowName(listing->category);
     }
     void Tell(u32 listing) {
         if (const FrameId row = GmGroupListGetItem(Child(CHILD_LIST), listing)) FrameSend(row, Refresh{});
@@ -306,6 +320,7 @@ class CParties final : public UiCtlInstance {
             GmGroupListResortItem(Child(CHILD_LIST), listing->id);
             Filter(*listing);
         }
+        ShowNames();
         RefreshAll();
     }
     void RefreshAll() {
@@ -316,6 +331,7 @@ class CParties final : public UiCtlInstance {
         if (changed.pref != PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES) return;
         u32 cursor = 0;
         while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor)) Filter(*listing);
+        ShowNames();
     }
 
     void TellSelection(PsGetSelection & ask) { ask.selection = GmGroupListGetSelection(Child(CHILD_LIST)); }

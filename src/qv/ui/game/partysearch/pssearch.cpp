@@ -68,7 +68,10 @@ class CSearch final : public UiCtlInstance {
         for (const u32 btn : btns)
             if (FrameIsShown(Child(btn)) && FrameIsEnabled(Child(btn))) return CtlBtnClick(Child(btn));
     }
-    u32 Chosen(PsPage page) const { return m_page == page ? m_selection[page] : 0; }
+    u32 Chosen(PsPage page) const {
+        if (m_page != page) return 0;
+        return FrameAsk<PsGetSelection>(CtlPageGetPageFrame(Child(CHILD_PAGES), page)).selection;
+    }
     void Accept() { PartyCliSearchRequest(Chosen(PS_PAGE_PARTIES)); }
     void Decline() { PartyCliSearchWithdraw(Chosen(PS_PAGE_PARTIES)); }
     void AddHero() { CharCliHeroAddToParty(Chosen(PS_PAGE_HEROES)); }
@@ -130,7 +133,6 @@ class CSearch final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override;
 
     PsPage m_page = PS_PAGES;
-    u32 m_selection[PS_PAGES] = {};
 };
 
 void EmptyPageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
@@ -238,7 +240,6 @@ void CSearch::RefreshPages() {
 
 void CSearch::Select(PsPage page) {
     if (!VERIFY(page < PS_PAGES)) return;
-    m_selection[page] = FrameAsk<PsGetSelection>(CtlPageGetPageFrame(Child(CHILD_PAGES), page)).selection;
     m_page = page;
     if (GmContext * const context = GmContextGet()) context->partySearchTab = page;
     Refresh();
@@ -246,10 +247,7 @@ void CSearch::Select(PsPage page) {
 
 void CSearch::OnPageNotify(const PageNotified & notify) {
     if (!VERIFY(notify.page >= 0 && notify.page < PS_PAGES)) return;
-    if (const auto * selected = notify.what.As<ListSelected>()) {
-        m_selection[notify.page] = selected->item;
-        if (notify.page == m_page) RefreshCommands();
-    }
+    if (notify.what.Is<ListSelected>() && notify.page == m_page) RefreshCommands();
     if (!notify.what.Is<ListActed>() || notify.page != m_page) return;
     switch (m_page) {
     case PS_PAGE_PARTIES: return PressFirst({CHILD_ASK, CHILD_ACCEPT});

@@ -131,7 +131,7 @@ class CEntry final : public GmRow {
                       OFF_TEXT = 0xFFA0A0A0;
         const CodedChar *name = TextEncode(m_own.row ? m_row.name : TEXT_NOTHING), *text = nullptr;
         if (m_own.row) text = TextEncode(m_row.description);
-        if (!m_own.row && m_own.worn) ItemCliGetDescription(m_own.worn, 256, 0, 0, &name, &text);
+        if (!m_own.row && m_own.worn) ItemCliGetDescription(m_own.worn, &name, &text);
         const bool lacksChapter = m_row.chapter && !(MissionCliGetPvpChapters() >> m_row.chapter & 1);
         const bool isOff = m_row.isLocked || lacksChapter;
         CtlTextSetCodedText(Child(CHILD_NAME), name);

@@ -115,13 +115,14 @@ void CFriendRename::OnOk() {
     if (!record) return Go();
     char16_t name[NAME_CHARS];
     CtlEditGetText(Child(CHILD_NEW), name, NAME_CHARS);
-    for (const u32 child : {CHILD_NEW, CHILD_CANCEL, CHILD_OK}) FrameEnable(Child(child), false);
+    for (const u32 child : {CHILD_NEW, CHILD_OK})
+        FrameEnable(Child(child), false);  // he may leave before the answer
     FriendRename(record->friendId, name);
 }
 
 void CFriendRename::OnAnswer(const FriendRenamed & answer) {
     if (!answer.error) return Go();
-    for (const u32 child : {CHILD_NEW, CHILD_CANCEL}) FrameEnable(Child(child), true);
+    FrameEnable(Child(CHILD_NEW), true);
     ShowError(TextEncode(CommErrorTextId(answer.error), {{TEXT_STR1, answer.name}}));
 }
 

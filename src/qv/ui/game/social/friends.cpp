@@ -82,15 +82,15 @@ class CFriend final : public GmPlaced {  // createParam: a FriendRecord. Tells C
 
     void OnCreate(FrameParam param) override;
     void OnAction(const CharActionChosen & chosen) { Notify(chosen); }
+    bool CanWhisper() const { return GROUP[m_group].actions & 1u << CHAR_ACTION_WHISPER; }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        const bool canWhisper = GROUP[m_group].actions & 1u << CHAR_ACTION_WHISPER;
-        if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT && canWhisper)
+        if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT && CanWhisper())
             Notify(CharActionChosen{CHAR_ACTION_WHISPER});
     }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
         constexpr u32 HOT = 0xFFFFF5DF;
         if (const FrameId name = Child(CHILD_NAME))  // gone when the row goes under the mouse
-            CtlTextSetColor(name, focus.hasFocus ? HOT : GROUP[m_group].color);
+            CtlTextSetColor(name, focus.hasFocus && CanWhisper() ? HOT : GROUP[m_group].color);
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 1, 0, 1}; }
     void Place(GmPlace & place) override {

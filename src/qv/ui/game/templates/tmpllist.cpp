@@ -196,7 +196,7 @@ class CList final : public UiCtlInstance {
         When<ListDeselected>(CHILD_LINES, &CList::OnChanged);
         When(CHILD_LINES, &CList::OnLine);
         When(CHILD_LINES, &CList::OnActed);
-        Listen<TemplateAdded>(&CList::OnAdded);
+        Listen<TemplateAdded>(&CList::Fill);  // its folder may be new, too
         Listen<TemplateRemoved>(&CList::OnRemoved);
         Listen<TemplatesReady>(&CList::OnReady);
         Refresh();
@@ -280,12 +280,6 @@ class CList final : public UiCtlInstance {
         const LineParam made = {what, m_agent};
         CtlFrameListAddItem(Lines(), 0, CodeOf(what), UiCtlInstanceProc<CLine>, &made);
     }
-    void OnAdded(const TemplateAdded & event) {  // one that lies elsewhere does not belong here
-        for (u32 id = 0; AcctCliTemplateNext(m_type, m_folder.c_str(), &id);)
-            if (id == event.templateId &&
-                !CtlFrameListGetItemFrameId(Lines(), CodeOf({TmplSelection::TEMPLATE, id})))
-                return Add({TmplSelection::TEMPLATE, id});
-    }
     void OnRemoved(const TemplateRemoved & event) {
         const u32 code = CodeOf({TmplSelection::TEMPLATE, event.templateId});
         if (CtlFrameListGetItemFrameId(Lines(), code)) CtlFrameListRemoveItem(Lines(), code);
@@ -293,10 +287,12 @@ class CList final : public UiCtlInstance {
     void SetAgent(const ListSetAgent & set) {
         if (std::exchange(m_agent, set.agent) == set.agent) return;
         CtlFrameListItem line = CtlFrameListGetItem(Lines(), CTLFRAMELIST_FIRST);
-        std::vector<FrameId> lines;  // they change places meanwhile
+        std::vector<FrameId> lines;  // all of them are sorted at once
         for (; line.frame; line = CtlFrameListGetItem(Lines(), CTLFRAMELIST_AFTER, line.code))
             lines.push_back(line.frame);
+        CtlFrameListSetSortHandler(Lines(), nullptr);
         for (const FrameId one : lines) FrameSend(one, LineSetAgent{m_agent});
+        CtlFrameListSetSortHandler(Lines(), IsBehind);
     }
 
     TemplateType m_type = TEMPLATE_NONE;

@@ -2,9 +2,11 @@
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
 #include "qv/comm/comm.h"
+#include "qv/item/itclipvp.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/templates/tmplbrowser.h"
 #include "qv/ui/game/templates/tmplrules.h"
 #include "qv/ui/game/templates/tmplsummary.h"
@@ -50,6 +52,8 @@ void CLoad::OnCreate(FrameParam param) {
     FrameCreate(Id(), TMPL_SUMMARY_CODE, CHILD_SUMMARY, TmplSummaryProc);
     TmplListSetAgent(List(), m_agent);
     TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent);
+    if (m_type == TEMPLATE_EQUIPMENT)
+        ItemCliPvpRequest(GmItemAgentGetInventory(m_agent));  // TmplApply wants it
     Listen<HeroDeactivated>(&CLoad::OnHeroLeft);
     Listen<PartyMembersLocked>(&CLoad::OnLocked);
     ShowButtons();
@@ -75,9 +79,8 @@ void CLoad::Act() {
     const std::u16string name = AcctCliTemplateGetName(id);
     TemplateBuild build;
     const TemplateResult result = AcctCliTemplateGet(id, &build);
-    const bool fits = result == TEMPLATE_DONE && !TmplCheck(m_agent, build).faults;
-    if (fits) TmplApply(m_agent, build);
-    const TextId text = fits                          ? TEXT_DONE
+    const bool isDone = result == TEMPLATE_DONE && TmplApply(m_agent, build);
+    const TextId text = isDone                        ? TEXT_DONE
                         : result == TEMPLATE_BAD_CODE ? TEXT_BAD_CODE
                         : result == TEMPLATE_BAD_FILE ? TEXT_BAD_FILE
                                                       : TEXT_FAILED;

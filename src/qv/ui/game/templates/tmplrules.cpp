@@ -110,7 +110,7 @@ const CodedChar * TmplGetShownPath(std::u16string path) {
 
 // --- loading it -------------------------------------------------------------------------------------------
 
-static void ApplySkills(u32 agent, const TemplateSkills & skills) {
+static bool ApplySkills(u32 agent, const TemplateSkills & skills) {
     if (AcctCliTemplateUsesSecondary(skills)) CharCliAgentSetSecondary(agent, skills.secondary);
     u32 attributes[TEMPLATE_ATTRIBS], points[TEMPLATE_ATTRIBS];
     const u32 count = std::min(skills.attribCount, TEMPLATE_ATTRIBS);
@@ -120,12 +120,14 @@ static void ApplySkills(u32 agent, const TemplateSkills & skills) {
     }
     CharCliAgentSetAttribs(agent, count, attributes, points);
     CharCliAgentLoadSkillBar(agent, SKILL_SLOTS, skills.skills);
+    return true;
 }
 
 // What he owns himself stays where it is.
-static void ApplyEquipment(u32 agent, const TemplateEquipment & equipment) {
+static bool ApplyEquipment(u32 agent, const TemplateEquipment & equipment) {
     const u32 inventory = GmItemAgentGetInventory(agent);
     const bool isOwn = IsOwn(agent);
+    bool hasAsked = false;
     for (u32 i = 0; i < equipment.count; ++i) {
         TemplatePiece piece = equipment.pieces[i];
         bool isWorn = false;
@@ -135,16 +137,15 @@ static void ApplyEquipment(u32 agent, const TemplateEquipment & equipment) {
             if (const TemplateEquipment * worn = ItemCliPvpGet(inventory))
                 for (u32 one = 0; one < worn->count; ++one)
                     if (worn->pieces[one].slot == piece.slot) piece.item = worn->pieces[one].item;
-        if (piece.item || !isOwn) ItemCliPvpCreate(inventory, piece, PVP_ITEM_KEEP);
+        if (piece.item || !isOwn) hasAsked |= ItemCliPvpCreate(inventory, piece, PVP_ITEM_KEEP);
     }
+    return hasAsked;
 }
 
-void TmplApply(u32 agent, const TemplateBuild & build) {
-    if (TmplCheck(agent, build).faults) return;
-    if (build.type == TEMPLATE_EQUIPMENT)
-        ApplyEquipment(agent, build.equipment);
-    else
-        ApplySkills(agent, build.skills);
+bool TmplApply(u32 agent, const TemplateBuild & build) {
+    if (TmplCheck(agent, build).faults) return false;
+    return build.type == TEMPLATE_EQUIPMENT ? ApplyEquipment(agent, build.equipment)
+                                            : ApplySkills(agent, build.skills);
 }
 
 // --- as he is now -----------------------------------------------------------------------------------------

@@ -25,8 +25,9 @@ const CodedChar * TmplGetFaultText(u32 agent, const TmplFit & fit);  // null: no
 const CodedChar * TmplGetTypeName(TemplateType type);
 const CodedChar * TmplGetShownPath(std::u16string path);  // for notices: below the folder of all templates
 
-void TmplApply(u32 agent, const TemplateBuild & build);  // nothing if it does not fit
-TemplateBuild TmplCaptureSkills(u32 agent);              // as he has them now
+// False: nothing was asked for, since it does not fit, or he wears only what he has found or bought himself.
+bool TmplApply(u32 agent, const TemplateBuild & build);
+TemplateBuild TmplCaptureSkills(u32 agent);  // as he has them now
 
 // Of the equipment that has come for him, without costumes. False: it is still on its way.
 bool TmplCaptureEquipment(u32 agent, TemplateBuild * build);

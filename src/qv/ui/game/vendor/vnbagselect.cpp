@@ -54,7 +54,7 @@ class CBagSelect final : public UiCtlInstance {
         SetTip(VN_BAG_WORN, TextEncode(TEXT_WORN));
         for (u32 bag = 0; ItemCliBagSlotIsCarried(bag); ++bag) {
             const u32 container = ItemCliGetBagContainer(bag);
-            SetTip(bag, container ? ItemCliGetName(container, 2) : nullptr);
+            SetTip(bag, container ? ItemCliGetName(container) : nullptr);
             FrameEnable(Child(bag), container != 0);
             CtlBtnSetChecked(Child(bag), container && PrefGetFlag(VnBagPrefFlag(bag)));
         }

@@ -113,7 +113,7 @@ void CCollect::ShowMissing() {
     FrameShow(Child(CHILD_MISSING), missing != 0);
     CtlTextSetCodedText(
         Child(CHILD_MISSING),
-        TextEncode(TEXT_MISSING, {{TEXT_NUM1, missing}, {TEXT_CODED1, ItemCliGetName(m_trophy, 0)}}));
+        TextEncode(TEXT_MISSING, {{TEXT_NUM1, missing}, {TEXT_CODED1, ItemCliGetName(m_trophy)}}));
 }
 
 void CCollect::Deal(u32 item, u32) {

@@ -42,7 +42,7 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
     if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), GOLDEN);
     Listen<GoldChanged>(&VnGoodsTab::RefreshSoon);
     Listen<ItemPlaced>(&VnGoodsTab::RefreshSoon);
-    Listen<ItemRemoved>(&VnGoodsTab::RefreshSoon);
+    Listen<ItemRemoved>(&VnGoodsTab::OnGone);
     Listen<ItemChanged>(&VnGoodsTab::RefreshSoon);
     Listen<ItemEquipped>(&VnGoodsTab::RefreshSoon);
     Listen<ItemUnequipped>(&VnGoodsTab::RefreshSoon);

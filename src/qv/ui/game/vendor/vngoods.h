@@ -3,6 +3,7 @@
 // What can be chosen are the merchant's goods, or what the player carries (vninventory.h). The tab says what a thing costs
 // and what is missing for the deal; it is asked again whenever the player's gold, things or skill points change.
 #pragma once
+#include "qv/item/itcliinv.h"
 #include "qv/ui/game/vendor/vnitem.h"
 #include "qv/ui/game/vendor/vntab.h"
 
@@ -48,8 +49,9 @@ protected:
     virtual u32 FirstQuantity(u32 /*item*/) { return 1; }
     static constexpr TextId TEXT_MISSING{1088}, TEXT_NOT_FOR_SALE{1089};
 
-    virtual void OnChosen() {}   // another one, or none
-    virtual void OnRefresh() {}  // what the player has is no longer the same
+    virtual void OnChosen() {}            // another one, or none
+    virtual void OnRefresh() {}           // what the player has is no longer the same
+    virtual void Forget(u32 /*item*/) {}  // it has gone from where it was, and another may get its number
 
     void AddGoods(u32 count, const u32 * items);
     u32 Chosen() const { return m_chosen; }
@@ -63,6 +65,10 @@ protected:
 
 private:
     void RefreshSoon();
+    void OnGone(const ItemRemoved & gone) {
+        Forget(gone.item);
+        RefreshSoon();
+    }
     void OnSource(const FrameNotifyMsg & notify);
     void Choose(u32 item);
     void OnDeal();

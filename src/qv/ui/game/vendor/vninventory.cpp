@@ -101,7 +101,7 @@ FrameId CVnInventory::RowOf(u32 item) const {
 void CVnInventory::ShowHeading(u32 group, bool isEmpty) {
     constexpr TextId TEXT_WORN{1042}, TEXT_EMPTY_BAG{1041};  // %str1% a bag
     const u32 container = group == VN_BAG_WORN ? 0 : ItemCliGetBagContainer(group);
-    const CodedChar * name = container ? ItemCliGetName(container, 2) : TextEncode(TEXT_WORN);
+    const CodedChar * name = container ? ItemCliGetName(container) : TextEncode(TEXT_WORN);
     const FrameId heading = CtlFrameListGetItemFrameId(Child(CHILD_LIST), HEADINGS + group);
     CtlTextSetCodedText(heading, isEmpty ? TextEncode(TEXT_EMPTY_BAG, {{TEXT_CODED1, name}}) : name);
 }

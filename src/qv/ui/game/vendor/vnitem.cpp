@@ -153,11 +153,11 @@ void CVnItem::OnGoods(const SetGoods & msg) {
 }
 
 void CVnItem::ShowItem() {
-    constexpr u32 PLAIN = 0xFFF0F0F0, CUSTOMIZED = 0xFFA0A0A0, PARTS = 0x4D;
+    constexpr u32 PLAIN = 0xFFF0F0F0, CUSTOMIZED = 0xFFA0A0A0;
     const bool isUsed =
         ItemCliGetEquippedSlot(m_goods.item) < ITEM_EQUIP_SLOTS || ItemCliGetEquipSetMask(m_goods.item);
     const CodedChar *name = nullptr, *text = nullptr;
-    ItemCliGetDescription(m_goods.item, PARTS, 0, 0, &name, &text);
+    ItemCliGetDescription(m_goods.item, &name, &text);
     name = ItemCliNameSome(name, m_goods.lot);
     FrameSend(Child(CHILD_IMAGE), GmItemImageSetItem{.item = m_goods.item});
     FrameSend(Child(CHILD_IMAGE), GmItemImageSetFlags{GM_ITEM_IMAGE_NO_TIP |
@@ -189,7 +189,7 @@ void CVnItem::ShowPrice() {
     }
     Show(CHILD_GOLD_UNKNOWN, !isKnown);
     if (Child(CHILD_COUNT)) {
-        Show(CHILD_COUNT, m_goods.count > 1 || m_goods.isShort);
+        Show(CHILD_COUNT, m_goods.count > 1 || m_goods.lot > 1 || m_goods.isShort);
         CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_COUNT, {{TEXT_NUM1, m_goods.count}}));
         CtlTextSetColor(Child(CHILD_COUNT), m_goods.isShort ? RED : GOLDEN);
     }

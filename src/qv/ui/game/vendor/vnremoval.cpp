@@ -42,7 +42,7 @@ private:
         const VnRemoval & removal = *param.As<VnRemoval>();
         if (!VERIFY(removal.item && removal.reason < VN_REMOVAL_REASONS)) return;
         m_item = removal.item;
-        const CodedChar * name = ItemCliGetName(removal.shownItem ? removal.shownItem : m_item, NAME);
+        const CodedChar * name = ItemCliGetName(removal.shownItem ? removal.shownItem : m_item);
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT, CHILD_YES,
                     UiCtlBtnProc, TextEncode(TEXT_YES));
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_NO,
@@ -84,8 +84,6 @@ private:
         msg.size = {width, FrameCalcSize(Child(CHILD_TEXT), {width, 0}).y + FrameGetFontHeight(Id()) +
                                std::max(yes.y, no.y)};
     }
-
-    static constexpr u32 NAME = 0xF7;  // every part but the marks
 
     u32 m_item = 0;
     VnRemovalContext m_context;

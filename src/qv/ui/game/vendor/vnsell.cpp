@@ -52,6 +52,7 @@ private:
     }
     void Deal(u32 item, u32) override {
         constexpr TextId TEXT_SURE{36303}, TEXT_YES{25}, TEXT_NO{26};
+        if (IsWaiting()) return;  // until the last one is gone, a second click would sell it once more
         if (!WouldBeMissed(item)) return Sell();
         CloseQuestion();
         const FrameId box =

@@ -52,6 +52,7 @@ protected:
     u32 Quote() const { return m_quote; }
     u32 Lot() const { return m_lot; }
     void SetPrice(u32 item, u32 price) { m_prices[item] = price; }
+    void Forget(u32 item) override { m_prices.erase(item); }
     virtual void OnGoods(const ServiceGoods &) {}
 
     void OnNotify(const FrameNotifyMsg & notify) override {
@@ -147,8 +148,9 @@ void CTrader::OnAsk() {
 }
 
 void CTrader::OnQuote(const ServiceQuote & quote) {
-    if (m_state != ASKING || quote.item != m_quoted) return;
-    Answered();
+    if ((m_state != ASKING && m_state != QUOTED) || quote.item != m_quoted) return;
+    if (m_state == ASKING)
+        Answered();  // else an earlier question's answer came first: the newest price holds
     m_state = QUOTED;
     m_quote = quote.price;
     ShowButtons();
@@ -311,6 +313,10 @@ private:
     void OnGoods(const ServiceGoods & goods) override {
         for (u32 i = 0; i < goods.count; ++i) SetPrice(goods.items[i], goods.prices[i]);
         VnInventoryRefresh(Child(CHILD_SOURCE));
+    }
+    void Forget(u32 item) override {
+        CTrader::Forget(item);
+        m_asked.erase(item);
     }
 
     TransactSide Given(u32 item) const override {

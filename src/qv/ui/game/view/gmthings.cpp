@@ -32,12 +32,6 @@ class CGmThings final : public UiCtlInstance {
         CHILD_ASK_MATERIALS,
         CHILD_ASK_WHOLE,
     };
-    struct Pending {  // an item that is being upgraded or taken apart
-        u32 item;
-        u32 tool;  // or the component
-        u32 kind;
-        u32 present;
-    };
 
     void OnCreate(FrameParam) override;
 
@@ -83,18 +77,13 @@ class CGmThings final : public UiCtlInstance {
     void OnDropAnyway() { DropOne(static_cast<u32>(FrameGetUserData(Child(CHILD_ASK_DROP))), 1); }
     void OnTradeOver() { m_lastTrade = TimeGetMs(); }
 
-    void OnSalvageRemember(const SalvageRemember & remember);
     void OnSalvageOffered(const SalvageOffered & offered);
     void OnSalvageAccepted();
     void OnSalvageMaterials() { ItemCliSalvageMaterials(); }
     void OnSalvageRefused() { ItemCliSalvageCancel(); }
-    void OnUpgrade(const ItemUpgrade & upgrade);
-    void OnUpgradeStarted(const UpgradeStarted & started);
     void OnUpgradeReady();
 
     u32 m_lastTrade = TimeGetMs() - A_MINUTE_MS;
-    Pending m_salvage = {};
-    Pending m_upgrade = {};
 };
 
 }  // namespace
@@ -110,13 +99,10 @@ void CGmThings::OnCreate(FrameParam) {
     Listen<ItemTaken>(&CGmThings::OnItemTaken);
     Listen<ItemChanged>(&CGmThings::OnItemChanged);
     Listen<ItemLookChanged>(&CGmThings::OnItemLook);
-    Listen<SalvageRemember>(&CGmThings::OnSalvageRemember);
     Listen<SalvageOffered>(&CGmThings::OnSalvageOffered);
     Listen<SalvageEnded>(&CGmThings::CloseWindow<GM_WINDOW_SALVAGE>);
     Listen<SalvageAccepted>(&CGmThings::OnSalvageAccepted);
     Listen<SalvageAcceptedWhole>(&CGmThings::OnSalvageAccepted);
-    Listen<ItemUpgrade>(&CGmThings::OnUpgrade);
-    Listen<UpgradeStarted>(&CGmThings::OnUpgradeStarted);
     Listen<UpgradeReady>(&CGmThings::OnUpgradeReady);
     Listen<UpgradeEnded>(&CGmThings::CloseWindow<GM_WINDOW_UPGRADE>);
     Listen<GmTradeIsOver>(&CGmThings::OnTradeOver);
@@ -205,9 +191,6 @@ void CGmThings::DropGold() {
 
 // --- salvage and upgrades -------------------------------------------------------------------------------
 
-void CGmThings::OnSalvageRemember(const SalvageRemember & remember) {
-    m_salvage = {remember.item, remember.tool, 0, 0};
-}
 void CGmThings::OnSalvageAccepted() { ItemCliSalvageAccept(); }
 
 void CGmThings::OnSalvageOffered(const SalvageOffered & offered) {
@@ -223,7 +206,7 @@ void CGmThings::OnSalvageOffered(const SalvageOffered & offered) {
         return;
     }
     const CodedChar * name = ItemCliGetName(offered.item);
-    if (ItemCliGetGrip(m_salvage.tool) == EXPERT) {
+    if (ItemCliGetGrip(ItemCliGetWork().tool) == EXPERT) {
         if (!(flags & ITEM_IS_WORTHY))
             ItemCliSalvageMaterials();
         else
@@ -241,25 +224,16 @@ void CGmThings::OnSalvageOffered(const SalvageOffered & offered) {
     }
     const GmSalvage salvage = {offered.item,
                                {offered.components[0], offered.components[1], offered.components[2]},
-                               m_salvage.item,
-                               m_salvage.tool};
+                               ItemCliGetWork().item,
+                               ItemCliGetWork().tool};
     // A window that cannot be shown would leave the server waiting.
     if (!Open(GM_WINDOW_SALVAGE, &salvage)) ItemCliSalvageCancel();
 }
 
-void CGmThings::OnUpgrade(const ItemUpgrade & upgrade) {
-    m_upgrade = {upgrade.item, upgrade.component, upgrade.kind, 0};
-    if (ItemCliValidate(upgrade.item)) ItemCliUpgradeStart(ItemCliGetInventoryId(upgrade.item), upgrade.item);
-}
-
-void CGmThings::OnUpgradeStarted(const UpgradeStarted & started) {
-    m_upgrade.present = started.presentUpgrade;
-    ItemCliUpgradeApply(m_upgrade.kind, m_upgrade.tool);
-}
-
 void CGmThings::OnUpgradeReady() {
-    const GmUpgrade upgrade = {m_upgrade.item, m_upgrade.tool, m_upgrade.present, m_upgrade.kind};
-    Open(GM_WINDOW_UPGRADE, &upgrade);
+    const ItemWork & work = ItemCliGetWork();
+    const GmUpgrade upgrade = {work.item, work.tool, work.present, work.kind};
+    if (!Open(GM_WINDOW_UPGRADE, &upgrade)) ItemCliUpgradeCancel();
 }
 
 void CGmThings::OnPartMoved(const SplitDone & part) {

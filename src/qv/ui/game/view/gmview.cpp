@@ -205,7 +205,7 @@ void CGmView::ReadPlace() {
     m_hasNoPartyTexts = MissionCliGetMap() != MISSION_MAP_OUTPOST ||
                         MissionCliGetMapWorld() == PRE_GAME_WORLD || type == MISSION_TYPE_CAPITAL ||
                         type == MISSION_TYPE_TOWN || flags & SPREAD_FLAGS;
-    m_waitsForGuild = type == MISSION_GUILD_HALL;
+    m_waitsForGuild = type == MISSION_GUILD_HALL && !GuildCliHasData();
 }
 
 void CGmView::OnCreate(FrameParam connectFlags) {

@@ -401,7 +401,7 @@ void CGmView::ListenToWindows() {
     Listen<SkillPlaceOffered>(&CGmView::OnSkillPlace);
     Listen<DialogOpened>(&CGmView::OnDialog);
     Listen<BookOpened>(&CGmView::OnBook);
-    Listen<RedirectOffered>(&CGmView::OnRedirect);
+    Listen<RedirectChanged>(&CGmView::OnRedirect);
     Listen<ScoreSummaryShow>(&CGmView::OnScoreSummary);
     Listen<RewardEarned>(&CGmView::OnReward<RewardEarned>);
     Listen<RewardEarnedLogged>(&CGmView::OnReward<RewardEarnedLogged>);
@@ -490,6 +490,7 @@ void CGmView::OnBattleGuide(const BattleGuideShow & show) {
 
 void CGmView::OnRedirect() {
     Drop(GM_CHILD_REDIRECT);
+    if (!PartyCliIsRedirectPending()) return;
     const FrameId frame = Make(PtRedirectProc, GM_CHILD_REDIRECT, 0, nullptr, u"DlgRedirect");
     if (!frame) return;
     FrameSubclass(frame, UiCtlTipProc);

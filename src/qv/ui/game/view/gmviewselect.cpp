@@ -146,8 +146,8 @@ void CGmView::OnTradeAsk(const TradeAsk & ask) {
         Tell(GmWindowCode(GM_WINDOW_TRADE), partner);
         if (partner.player == AvGetPlayerId(ask.agent))
             return Tell(GmWindowCode(GM_WINDOW_TRADE), GmTradeShow{});
+        if (!TradeCliCancel()) return;  // the server is still busy with it
         CloseWindow(GM_WINDOW_TRADE);
-        TradeCliCancel();
     }
     CharCliTradeRequest(ask.agent);
 }

@@ -23,4 +23,5 @@ struct LocationLook {
     bool isHot;   // the pointer is over it
     bool isHard;  // the party goes the harder way
 };
+// The lowest first.
 std::vector<LocationImage> LocationGetImages(u32 map, const LocationLook & look);

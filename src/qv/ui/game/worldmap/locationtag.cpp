@@ -109,7 +109,14 @@ static HGrMaterial CreateEmblem(u32 map, bool isHot) {
     return FrameMaterialCreate(emblem, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
 }
 
-static void DrawSign(FrameId frame, u32 map, const LocationImage & image, const Coord2f & middle) {
+// What lies in one layer is painted in any order, so each picture has its own, as far as there are some.
+static FrameLayer LayerOf(usize image) {
+    constexpr FrameLayer LAYERS[] = {FRAME_LAYER_FACE, FRAME_LAYER_IMAGE, FRAME_LAYER_TEXT, FRAME_LAYER_OVER};
+    return LAYERS[std::min(image, std::size(LAYERS) - 1)];
+}
+
+static void DrawSign(FrameId frame, u32 map, const LocationImage & image, const Coord2f & middle,
+                     FrameLayer layer) {
     constexpr u32 NO_SIGN = 0xFFB000B0;
     const Shape shape = ShapeOf(image);
     const f32 left = middle.x - shape.anchor.x, top = middle.y + shape.anchor.y;
@@ -118,18 +125,18 @@ static void DrawSign(FrameId frame, u32 map, const LocationImage & image, const 
     switch (image.kind) {
     case LocationImage::SIGN:
         if (const HFrameImageList list = ListOf(image.list))
-            FrameContentAddImage(frame, rect, list, image.image, FRAME_LAYER_IMAGE);
+            FrameContentAddImage(frame, rect, list, image.image, layer);
         return;
     case LocationImage::FACTION_GROUND: {
         const MapMaterial ground = TintGround(map, image.image, &texels);
-        return FrameContentAddMaterial(frame, rect, ground, texels, FRAME_LAYER_IMAGE);
+        return FrameContentAddMaterial(frame, rect, ground, texels, layer);
     }
     case LocationImage::EMBLEM: {
         const MapMaterial emblem = CreateEmblem(map, image.image);
-        if (emblem) FrameContentAddMaterial(frame, rect, emblem, texels, FRAME_LAYER_IMAGE);
+        if (emblem) FrameContentAddMaterial(frame, rect, emblem, texels, layer);
         return;
     }
-    case LocationImage::UNKNOWN: return FrameContentAddColor(frame, rect, NO_SIGN, FRAME_LAYER_IMAGE);
+    case LocationImage::UNKNOWN: return FrameContentAddColor(frame, rect, NO_SIGN, layer);
     }
 }
 
@@ -141,15 +148,16 @@ static void PulseProc(const FrameMsg & msg) {
         const auto * images =
             reinterpret_cast<const std::vector<LocationImage> *>(FrameGetUserData(msg.frame));
         for (usize i = 0; images && i < images->size(); ++i)
-            if ((*images)[i].isPulsing) DrawSign(msg.frame, 0, (*images)[i], {size.x / 2, size.y / 2});
+            if ((*images)[i].isPulsing)
+                DrawSign(msg.frame, 0, (*images)[i], {size.x / 2, size.y / 2}, FRAME_LAYER_IMAGE);
     }
     FrameCallBaseProc(msg);
 }
 
 void CSigns::OnDraw(const FrameMsgDraw & draw) {
-    if (!draw.Has(FRAME_LAYER_IMAGE)) return;
-    for (const LocationImage & image : m_images)
-        if (!image.isPulsing) DrawSign(Id(), m_map, image, {draw.size.x / 2, draw.size.y / 2});
+    for (usize i = 0; i < m_images.size(); ++i)
+        if (!m_images[i].isPulsing && draw.Has(LayerOf(i)))
+            DrawSign(Id(), m_map, m_images[i], {draw.size.x / 2, draw.size.y / 2}, LayerOf(i));
 }
 
 // --- What it shows ----------------------------------------------------------------------------------
@@ -266,6 +274,8 @@ void CLocationTag::OnCreate(FrameParam param) {
     Listen<PartyModeChanged>(&CLocationTag::MakeSigns);
     Listen<QuestActivated>(&CLocationTag::ColorName);
     Listen<QuestCleared>(&CLocationTag::ColorName);
+    Listen<QuestMarkerSet>(&CLocationTag::ColorName);
+    Listen<QuestMarkerChanged>(&CLocationTag::ColorName);
 }
 
 void CLocationTag::MakeSigns() {

@@ -123,7 +123,10 @@ private:
     void OnQuest(const Event & event) {
         ShowQuest(event.marker);
     }
-    void OnQuestCleared() { m_view->ClearMarkers(); }
+    void OnQuestCleared() {
+        m_view->ClearMarkers();
+        m_tags->Update(false);  // a place that only the quest has named
+    }
     void OnQuestRemoved(const QuestRemoved & quest) {
         if (quest.quest == m_view->MarkerOwner()) m_view->ClearMarkers();
     }
@@ -131,7 +134,8 @@ private:
     void OnTowns() { m_view->RebuildFrontier(); }
     void OnGuild() { m_tags->Update(false); }
     void OnOpen(const GmWorldMapShow & show) {
-        constexpr FrameMouseBits BUTTONS = FRAME_MOUSE_LEFT | FRAME_MOUSE_RIGHT | FRAME_MOUSE_HOVER;
+        constexpr FrameMouseBits BUTTONS =
+            FRAME_MOUSE_LEFT | FRAME_MOUSE_RIGHT | FRAME_MOUSE_HOVER | FRAME_MOUSE_DROP;
         FrameSetMouseFlags(Id(), show.isOpen ? BUTTONS : FRAME_MOUSE_NONE,
                            show.isOpen ? FRAME_MOUSE_NONE : BUTTONS);
     }

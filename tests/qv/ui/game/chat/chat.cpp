@@ -242,6 +242,48 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     EXPECT_TRUE(FrameHasFocus(At(MESSAGE)));
 }
 
+TEST_F(Chat, HeSeesToWhomALineGoes) {
+    const auto IsWhisper = [&] { return FrameIsShown(At(NAME)); };
+    FrameSend(m_chat, GmChatWhisper{u"Maren Tal"});
+    m_bench.Type(u"40 gold");
+    m_bench.Key(OS_KEY_HOME);
+    m_bench.Type(u"$");
+    EXPECT_EQ(Text(MESSAGE), u"40 gold");
+    EXPECT_FALSE(IsWhisper()) << "it is for all who trade now";
+    m_bench.Key(OS_KEY_ENTER);
+    EXPECT_EQ(s_sent.back(), u"$40 gold");
+
+    FrameBroadcast(ChatInsert{u"\"Bram Oddly,and you?"});
+    EXPECT_TRUE(IsWhisper());
+    EXPECT_EQ(Text(NAME), u"Bram Oddly");
+    EXPECT_TRUE(FrameHasFocus(At(MESSAGE)));
+    m_bench.Key(OS_KEY_ENTER);
+    EXPECT_EQ(s_sent.back(), u"\"Bram Oddly,and you?");
+
+    // Where the signs lie on other keys, what one types counts.
+    m_bench.KeyDown(OS_KEY_SHIFT);
+    m_bench.KeyDown(static_cast<OsKey>('2'));
+    m_bench.Type(u"\"");
+    m_bench.KeyUp(static_cast<OsKey>('2'));
+    EXPECT_TRUE(IsWhisper());
+    FrameSetFocus(FRAME_NONE);
+    m_bench.KeyDown(static_cast<OsKey>('2'));
+    m_bench.Type(u"2");
+    m_bench.KeyUp(static_cast<OsKey>('2'));
+    m_bench.KeyUp(OS_KEY_SHIFT);
+    EXPECT_FALSE(IsWhisper());
+    m_bench.Type(u"at the gate");
+
+    // Put out of the guild, he does not tell all the town.
+    const usize sent = s_sent.size();
+    FrameBroadcast(GuildCleared{});
+    m_bench.Key(OS_KEY_ENTER);
+    EXPECT_EQ(s_sent.size(), sent);
+    EXPECT_EQ(Text(MESSAGE), u"at the gate");
+    m_bench.Key(OS_KEY_ENTER);
+    EXPECT_EQ(s_sent.back(), u"!at the gate");
+}
+
 TEST_F(Chat, WhatCannotBeReadIsNotSent) {
     Write(u"a\xFFFF");
     m_bench.Settle();
@@ -294,6 +336,16 @@ TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
     FrameSend(m_chat, GmChatOpen{});
     pass(5);
     EXPECT_EQ(FrameGetOpacity(line), 1);
+
+    // What was said while he was loading he sees when he is there; what he has read is gone.
+    FrameSend(m_chat, GmChatClose{});
+    FrameDestroy(m_chat);
+    ChatLogSetReady(false);
+    ChatLogAppend(CHAT_WHISPER, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"I wait at the well"}}));
+    ChatLogSetReady(true);
+    Open();
+    EXPECT_TRUE(m_bench.Find("I wait at the well"));
+    EXPECT_FALSE(m_bench.Find("Are you there?"));
 }
 
 TEST_F(Chat, KeepsTheLast512Lines) {

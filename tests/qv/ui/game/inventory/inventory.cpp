@@ -9,6 +9,7 @@
 #include "qv/char/chclidisplay.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/item/itclitool.h"
 #include "qv/pref/prapi.h"
 #include "qv/state/msg/itcliinv.h"
 #include "qv/trade/trdcli.h"
@@ -43,15 +44,11 @@ class CView final : public UiCtlInstance {  // does what the game view does with
         Listen<ItemEquip>(&CView::OnEquip);
         Listen<ItemMove>(&CView::OnMove);
         Listen<DyeOpen>(&CView::OnDye);
-        Listen<SalvageRemember>(&CView::OnSalvage);
-        Listen<ItemUpgrade>(&CView::OnUpgrade);
         When(SPLIT, &CView::OnSplit);
         When(SPLIT_GOLD, &CView::OnGold);
     }
     void OnGold(const SplitDone & split) { gold = split.number; }
     void OnDye(const DyeOpen & it) { dyed = it; }
-    void OnSalvage(const SalvageRemember & it) { salvaged = it; }
-    void OnUpgrade(const ItemUpgrade & it) { upgraded = it; }
     void OnEquip(const ItemEquip & it) { GmItemEquipOnAgent(it.item, it.agent); }
     void OnMove(const ItemMove & it) {
         if (!it.asksHowMany) return GmItemMoveToBag(it.item, ItemCliGetQuantity(it.item), it.bag, it.slot);
@@ -75,8 +72,6 @@ public:
     };
     static inline u32 gold;
     static inline DyeOpen dyed;
-    static inline SalvageRemember salvaged;
-    static inline ItemUpgrade upgraded;
 };
 
 struct Inventory {  // with one window
@@ -281,13 +276,13 @@ TEST(Inventory, AsksHowManyAndBeforeItDestroys) {
 }
 
 TEST(Inventory, UsesOneThingOnAnother) {
-    Inventory it;
+    Inventory it(InventoryProc, {1024, 768},
+                 {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLITOOL, TOPIC_CHCLIDISPLAY});
     it.bench.Click(it.Middle(it.Bar(BAG_BACKPACK)));
     it.bench.Step();
     const auto Slot = [&](u32 def) { return it.Slot(BAG_BACKPACK, it.Find(def)); };
     const auto Use = [&](u32 def, FrameId target) {
         CView::dyed = {};
-        CView::salvaged = {};
         it.bench.DoubleClick(it.Middle(Slot(def)));
         it.bench.Click(it.Middle(target));
         it.bench.Step();
@@ -299,11 +294,28 @@ TEST(Inventory, UsesOneThingOnAnother) {
     EXPECT_EQ(CView::dyed.item, jerkin);
     EXPECT_EQ(CView::dyed.dye, InvSlotGetItem(Slot(GAME_ITEM_DYE)));
     Use(GAME_ITEM_SALVAGE_KIT, Slot(GAME_ITEM_KEY));
-    EXPECT_EQ(CView::salvaged.item, 0u) << "a key is nothing to take apart";
+    EXPECT_FALSE(ItemCliIsWorking()) << "a key is nothing to take apart";
     Use(GAME_ITEM_SALVAGE_KIT, Slot(GAME_ITEM_PLATE));
-    EXPECT_EQ(CView::salvaged.item, plate);
+    EXPECT_EQ(ItemCliGetWork().item, plate);
+
+    // The server takes its time, and he goes on. What is said to its offer is about the plate alone.
+    const u32 weapon = it.Has().Worn(EQUIP_MAIN_HAND)->id;
+    Use(GAME_ITEM_SALVAGE_KIT, it.Worn(EQUIP_CHEST));
     it.Drag(Slot(GAME_ITEM_POMMEL), it.Worn(EQUIP_MAIN_HAND));
-    EXPECT_EQ(CView::upgraded.item, it.Has().Worn(EQUIP_MAIN_HAND)->id) << "nothing else can be meant there";
+    it.bench.Answer();
+    EXPECT_EQ(ItemCliGetWork().item, plate);
+    EXPECT_TRUE(ItemCliSalvageMaterials());
+    it.bench.Answer();
+    EXPECT_EQ(it.Find(GAME_ITEM_PLATE), ITEM_ANY_PLACE);
+    ASSERT_TRUE(it.Has().Worn(EQUIP_CHEST));
+    EXPECT_EQ(it.Has().Worn(EQUIP_CHEST)->id, jerkin);
+    EXPECT_FALSE(ItemCliSalvageCancel()) << "there is nothing left to answer";
+
+    it.Drag(Slot(GAME_ITEM_POMMEL), it.Worn(EQUIP_MAIN_HAND));
+    EXPECT_EQ(ItemCliGetWork().item, weapon) << "nothing else can be meant there";
+    for (u32 i = 0; i < 2; ++i) it.bench.Answer();  // first to the start
+    EXPECT_EQ(it.Has().Worn(EQUIP_MAIN_HAND)->upgrade, u32{GAME_ITEM_POMMEL});
+    EXPECT_FALSE(ItemCliIsWorking());
 }
 
 TEST(Inventory, WaitingThingsAreTaken) {

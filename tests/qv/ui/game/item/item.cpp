@@ -124,10 +124,9 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     const u32 sword = FindItem(ITEM_TYPE_SWORD), pommel = FindItem(ITEM_TYPE_UPGRADE);
     const u32 tool = FindItem(ITEM_TYPE_TOOL);
     ASSERT_TRUE(pommel && tool);
-    FrameBroadcast(ItemUpgrade{.kind = 1, .component = pommel, .item = sword});
+    ASSERT_TRUE(ItemCliUpgradeStart(1, pommel, sword));
     player.Until([=] { return !ItemCliValidate(pommel); });
-    FrameBroadcast(SalvageRemember{sword, tool});
-    ASSERT_TRUE(ItemCliSalvageStart(ItemCliInventoryGetPlayer(), tool, sword));
+    ASSERT_TRUE(ItemCliSalvageStart(tool, sword));
     player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_SALVAGE) != FRAME_NONE; });
     player.Wait(300);
     player.Picture("salvage");
@@ -137,10 +136,9 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     EXPECT_TRUE(ItemCliValidate(sword));
 
     // The sword with a pommel once more; now for the iron in it, which costs the pommel.
-    FrameBroadcast(ItemUpgrade{.kind = 1, .component = FindItem(ITEM_TYPE_UPGRADE), .item = sword});
+    ASSERT_TRUE(ItemCliUpgradeStart(1, FindItem(ITEM_TYPE_UPGRADE), sword));
     player.Until([] { return !FindItem(ITEM_TYPE_UPGRADE); });
-    FrameBroadcast(SalvageRemember{sword, tool});
-    ASSERT_TRUE(ItemCliSalvageStart(ItemCliInventoryGetPlayer(), tool, sword));
+    ASSERT_TRUE(ItemCliSalvageStart(tool, sword));
     player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_SALVAGE) != FRAME_NONE; });
     player.Click("Materials");
     player.Click("BtnSalvage");

@@ -35,7 +35,7 @@ TEST(ItemTips, SayWhatThereIsAndFollowIt) {
         return Narrow(CtlTextMlGetDecodedText(text ? text : FrameGetChild(tips[tip], 0)));
     };
     for (u32 i = 0; i < ArrayLength(TIPS); ++i) {
-        tips.push_back(FrameCreate(FRAME_ROOT, GM_TIP_ITEM_OWNER, i, TIPS[i].proc, TIPS[i].param));
+        tips.push_back(FrameCreate(FRAME_ROOT, 0, i, TIPS[i].proc, TIPS[i].param));
         bench.Settle();
         const Coord2f size = FrameCalcSize(tips[i], {0, 0});
         EXPECT_LE(size.x, 420);

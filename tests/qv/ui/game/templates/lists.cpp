@@ -22,9 +22,10 @@ TEST(TemplateLists, AllFollowTheDisk) {
     const TemplateBuild build = {.type = TEMPLATE_SKILLS};
     for (const char16_t * name : {u"Harbour watch", u"Night walk", u"Ferry\\Toll"})
         ASSERT_EQ(AcctCliTemplateSave(u"\\", name, build), TEMPLATE_DONE);
+    const TemplateType type = TEMPLATE_SKILLS;
     FrameId lists[2];
     for (u32 i = 0; i < 2; ++i) {
-        lists[i] = FrameCreate(FRAME_ROOT, 0, 1 + i, TmplListProc);  // of skills
+        lists[i] = FrameCreate(FRAME_ROOT, 0, 1 + i, TmplListProc, &type);
         FrameSetRect(lists[i], {40 + 320 * static_cast<f32>(i), 40}, {300, 300});
     }
     bench.Settle();
@@ -49,4 +50,6 @@ TEST(TemplateLists, AllFollowTheDisk) {
     ASSERT_EQ(AcctCliTemplateSave(u"\\", u"Dawn", build), TEMPLATE_DONE);
     EXPECT_EQ(Lines(lists[0]), 2u);
     EXPECT_EQ(Lines(lists[1]), 3u);
+    ASSERT_EQ(AcctCliTemplateSave(u"\\", u"Arena\\Spear", build), TEMPLATE_DONE);
+    EXPECT_EQ(Lines(lists[1]), 4u) << "its folder is new, too";
 }

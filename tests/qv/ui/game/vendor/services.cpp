@@ -114,6 +114,32 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(heroes, HERO_UNLOCK)));
 }
 
+// Enter may be meant for a line of chat, and Space for a fight.
+TEST_F(Services, OnlyItsButtonFoundsAGuild) {
+    enum : u32 {
+        REGISTER,
+        NAME = 5,
+        TAG = 7
+    };
+    bench.Say("rank 0");
+    GameSetGold(bench.Player(), 5000);
+    bench.Answer();
+    Call(PEER_CHCLISERVICE, "2");
+    const auto Type = [&](u32 field, const char16_t * text) {
+        FrameSetFocus(FrameGetChild(Tab(0), field));
+        bench.Type(text);
+    };
+    Type(NAME, u"Quiet Oars");
+    Type(TAG, u"Oar");
+    ASSERT_TRUE(FrameIsEnabled(FrameGetChild(Tab(0), REGISTER)));
+    FrameSetFocus(FRAME_NONE);
+    bench.Key(OS_KEY_ENTER);
+    bench.Key(OS_KEY_SPACE);
+    EXPECT_EQ(bench.Asked(), 0u);
+    CtlBtnClick(FrameGetChild(Tab(0), REGISTER));
+    EXPECT_EQ(bench.Asked(), 1u);
+}
+
 TEST_F(Services, AGuildHasOneCapeForItsPrice) {
     enum : u32 {
         BUY = 6,

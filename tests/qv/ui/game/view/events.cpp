@@ -189,7 +189,7 @@ TEST(GameView, StaysWhateverItHears) {
         case 28: return FrameBroadcast(DialogOpened{Id(), random.OneIn(2) ? Text() : nullptr});
         case 29: return FrameBroadcast(BookOpened{Id(), 0});
         case 30: return FrameBroadcast(SalvageOffered{Id(), {Id(), Id(), Id()}});
-        case 31: return FrameBroadcast(ItemUpgrade{Id(), Id(), Id()});
+        case 31: return FrameBroadcast(UpgradeEnded{});
         case 32: return FrameBroadcast(UpgradeReady{});
         case 33:
             offer = {random.Below(20), Id(), 0, random.OneIn(2)};

@@ -43,10 +43,13 @@ private:
         When<NameChecked>(CHILD_TAG, &CGuildRegister::ShowButton);
         Listen<GoldChanged>(&CGuildRegister::ShowButton);
         Listen<GuildKnown>(&CGuildRegister::Exit);
-        Listen<GuildCleared>(&CGuildRegister::Build);
+        Listen<GuildCleared>(&CGuildRegister::OnNoGuild);
         Build();
     }
     void Build();
+    void OnNoGuild() {  // it is said again and again: what he has typed stays
+        if (Child(CHILD_NOTICE)) Build();
+    }
     void ShowButton() {
         if (Child(CHILD_REGISTER))
             FrameEnable(Child(CHILD_REGISTER), !IsWaiting() && !GuildCliGetPlayerGuildId() &&
@@ -98,8 +101,7 @@ void CGuildRegister::Build() {
         FrameCreate(Id(), 0, CHILD_TAG, UiNameCreatorProc, &TAG);
         FrameCreate(Id(), GM_GOLD_AFFORDABLE | GM_GOLD_FIXED, CHILD_PRICE, GmGoldProc);
         GmGoldSetAmount(Child(CHILD_PRICE), m_price);
-        FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT, CHILD_REGISTER, UiCtlBtnProc,
-                    TextEncode(TextId{35}));
+        FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_REGISTER, UiCtlBtnProc, TextEncode(TextId{35}));
         for (const u32 label : {CHILD_NAME_LABEL, CHILD_TAG_LABEL}) CtlTextSetColor(Child(label), GOLDEN);
         FrameSetFocus(Child(CHILD_NAME));
     }
