@@ -125,6 +125,7 @@ bool PeerListener::Receive(PeerClient & client) {
 bool PeerListener::ReceiveMessages(PeerClient & client, const u8 * data, usize bytes) {
     const bool wasReady = client.wire.IsEnciphered();
     const bool isSound = client.wire.Receive(data, bytes);
+    if (client.wire.HasRefused()) client.Close();
     if (!wasReady && client.wire.IsEnciphered()) m_service->OnReady(client);
     PeerMessage message;
     while (!client.m_isClosing && client.wire.Next(&message)) m_service->OnMessage(client, message);
