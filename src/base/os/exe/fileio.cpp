@@ -173,7 +173,8 @@ void FileIoClose(IoFile * file, u64 size) {
 
 static u32 FilePost(IoFile * file, u32 operation, bool notify, const IoFileRequest & request) {
     IoFileItem * const item = new (MemAlloc(sizeof(IoFileItem))) IoFileItem{};
-    item->isShared = operation == NOTIFY_FILE_READ;
+    item->isSlow = operation == IO_FILE_FLUSH && request.size == IO_FILE_DONT_TRUNCATE;
+    item->isShared = item->isSlow || operation == NOTIFY_FILE_READ;
     item->operation = operation;
     item->notify = notify;
     item->request = request;
