@@ -219,7 +219,7 @@ static void HandleReceived(MsgConn * conn, const u8 * data, u32 bytes) {
     conn->unheardBytes = 0;
     conn->isHandling = true;
     if (!conn->decoder.Receive(*conn->channel, bytes, data, conn->user)) {
-        LogMsg(LOG_ERROR, "A server's message is not understood");
+        LogMsg(LOG_ERROR, "A server's message is not understood: %u", conn->decoder.GetNumber());
         SetEnded(conn, NET_CONNECTION_LOST);
     }
     conn->isHandling = false;
