@@ -79,9 +79,10 @@ void PeerListener::Main() {
     constexpr int STEP_MS = 10;
     while (!m_isEnding) {
         std::vector<pollfd> polls = {{m_wake, POLLIN, 0}, {m_listener, POLLIN, 0}};
-        for (const PeerClient & client : m_clients)
-            polls.push_back(
-                {client.m_socket, static_cast<short>(client.GetUnsent() ? POLLIN | POLLOUT : POLLIN), 0});
+        for (const PeerClient & client : m_clients) {
+            const bool isWaiting = client.GetUnsent() && !client.bytesPerSecond;
+            polls.push_back({client.m_socket, static_cast<short>(isWaiting ? POLLIN | POLLOUT : POLLIN), 0});
+        }
         poll(polls.data(), polls.size(), STEP_MS);
 
         auto one = polls.begin() + 2;
@@ -125,6 +126,7 @@ bool PeerListener::Receive(PeerClient & client) {
 bool PeerListener::ReceiveMessages(PeerClient & client, const u8 * data, usize bytes) {
     const bool wasReady = client.wire.IsEnciphered();
     const bool isSound = client.wire.Receive(data, bytes);
+    if (client.wire.HasRefused()) client.Close();
     if (!wasReady && client.wire.IsEnciphered()) m_service->OnReady(client);
     PeerMessage message;
     while (!client.m_isClosing && client.wire.Next(&message)) m_service->OnMessage(client, message);
@@ -146,6 +148,14 @@ void PeerListener::Collect(PeerClient & client) {  // what can leave now
         client.SendBytes(client.m_late.front().data.data(), client.m_late.front().data.size());
 }
 
+usize PeerListener::GetRoom(PeerClient & client) const {
+    constexpr u64 MOST_MS = 100;  // what was not used up then is lost
+    const usize most = client.pieceBytes ? client.pieceBytes : ~usize{0};
+    if (!client.bytesPerSecond) return most;
+    const u64 ms = std::min(MOST_MS, m_nowMs - std::exchange(client.m_sentMs, m_nowMs));
+    return std::min<usize>(most, ms * client.bytesPerSecond / 1000);
+}
+
 bool PeerListener::Send(PeerClient & client) {
     constexpr usize MOST_UNSENT = 16 << 20;  // for who does not listen any more
     Collect(client);
@@ -154,8 +164,7 @@ bool PeerListener::Send(PeerClient & client) {
         setsockopt(client.m_socket, SOL_SOCKET, SO_LINGER, &now, sizeof(now));
         return false;
     }
-    const usize unsent = client.GetUnsent();
-    const usize most = client.pieceBytes ? std::min(client.pieceBytes, unsent) : unsent;
+    const usize unsent = client.GetUnsent(), most = std::min(unsent, GetRoom(client));
     const ssize_t sent =
         most ? send(client.m_socket, client.m_unsent.data() + client.m_sent, most, MSG_NOSIGNAL) : 0;
     if (sent < 0) return errno == EAGAIN && unsent < MOST_UNSENT;

@@ -32,6 +32,7 @@ public:
     PeerWire wire;
     std::shared_ptr<void> session;  // the service's
     usize pieceBytes = 0;           // what goes out at once; 0: all
+    u32 bytesPerSecond = 0;         // 0: as many as the line takes
     u32 delayMs = 0;                // until something leaves: this, and up to the next one more
     u32 jitterMs = 0;
     u64 heldUntilMs = 0;  // nothing leaves before
@@ -53,6 +54,7 @@ private:
     std::deque<Late> m_late;
     std::vector<u8> m_unsent;
     usize m_sent = 0;  // of these
+    u64 m_sentMs = 0;  // when
     bool m_isClosing = false;
     bool m_isReset = false;
 };
@@ -88,6 +90,7 @@ private:
     void Accept();
     bool Receive(PeerClient & client);
     bool ReceiveMessages(PeerClient & client, const u8 * data, usize bytes);
+    usize GetRoom(PeerClient & client) const;  // bytes that may leave now
     bool Send(PeerClient & client);
     void SendAll();
     void Collect(PeerClient & client);

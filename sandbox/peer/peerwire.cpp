@@ -1,9 +1,13 @@
 #include "sandbox/peer/peerwire.h"
+#include "base/rtl/product.h"
+#include "net/const/netresult.h"
 #include "net/services/handshake.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <openssl/bn.h>
+#include <openssl/evp.h>
+#include <openssl/hmac.h>
 #include <openssl/sha.h>
 
 using Bytes = std::vector<u8>;
@@ -42,7 +46,8 @@ private:
 
 // --- ciphers ---
 
-void PeerWire::Cipher::Start(const Bytes & key) {
+void PeerWire::Cipher::Start(const Bytes & key, const Bytes & forSeals) {
+    sealKey = forSeals;
     for (u32 k = 0; k < 256; ++k) permutation[k] = static_cast<u8>(k);
     u8 at = 0;
     for (u32 k = 0; k < 256; ++k) {
@@ -57,6 +62,19 @@ void PeerWire::Cipher::Run(u8 * data, usize bytes) {
         std::swap(permutation[i], permutation[j]);
         data[k] ^= permutation[static_cast<u8>(permutation[i] + permutation[j])];
     }
+}
+
+static constexpr usize SEAL_BYTES = 8;
+
+Bytes PeerWire::Cipher::Seal(const u8 * text, usize bytes) {
+    Bytes data(sizeof(sealed)), seal(EVP_MAX_MD_SIZE);
+    std::memcpy(data.data(), &sealed, sizeof(sealed));
+    data.insert(data.end(), text, text + bytes);
+    ++sealed;
+    HMAC(EVP_sha256(), sealKey.data(), static_cast<int>(sealKey.size()), data.data(), data.size(),
+         seal.data(), nullptr);
+    seal.resize(SEAL_BYTES);
+    return seal;
 }
 
 // 32 bytes into 20: those behind the twentieth go over the first, then five rounds of SHA-1 stir them.
@@ -99,6 +117,7 @@ bool PeerWire::OnHello() {
     if (!TakeRecord(&m_input, &m_records, &hello) || hello.header.record != HANDSHAKE_HELLO) return false;
     m_protocol = hello.protocol;
     m_build = hello.build;
+    if (m_build < ProductGetBuild()) return Refuse(NET_NEW_VERSION), true;
 
     const Number prime(PRIME);
     m_exponent = PeerRandom(HANDSHAKE_PRIME_BYTES);
@@ -126,11 +145,12 @@ bool PeerWire::OnAnswer() {
     m_records.insert(m_records.end(), shared.begin(), shared.begin() + HANDSHAKE_SHARED_BYTES);
     m_records.insert(m_records.end(), secret.begin(), secret.end());
     m_session = PeerHash(m_records);
-    m_receive.Start(FoldKey(Derived(m_session, 0)));
-    m_send.Start(FoldKey(Derived(m_session, 1)));
+    m_receive.Start(FoldKey(Derived(m_session, 0)), Derived(m_session, 3));
+    m_send.Start(FoldKey(Derived(m_session, 1)), Derived(m_session, 4));
     m_state = MESSAGES;
-    m_receive.Run(m_input.data(), m_input.size());
-    SendPlain(Derived(m_session, 2));
+    Bytes proof = Derived(m_session, 2);
+    m_send.Run(proof.data(), proof.size());
+    m_output.insert(m_output.end(), proof.begin(), proof.end());
     return true;
 }
 
@@ -138,23 +158,55 @@ void PeerWire::Refuse(u32 error) {
     const HandshakeRefuse refuse = {{HANDSHAKE_REFUSE, sizeof(refuse) - sizeof(HandshakeHeader)}, error};
     const auto * data = reinterpret_cast<const u8 *>(&refuse);
     m_output.insert(m_output.end(), data, data + sizeof(refuse));
+    m_state = REFUSED;
 }
 
 bool PeerWire::Receive(const u8 * data, usize bytes) {
     m_input.insert(m_input.end(), data, data + bytes);
-    if (m_state == MESSAGES) m_receive.Run(m_input.data() + m_input.size() - bytes, bytes);
     if (m_state == HELLO && m_input.size() >= sizeof(HandshakeHello) && !OnHello()) return false;
     if (m_state == ANSWER && m_input.size() >= sizeof(HandshakeAnswer) && !OnAnswer()) return false;
-    return m_state != MESSAGES || Decode();
+    return m_state != MESSAGES || (OpenSeals() && Decode());
 }
 
-// --- messages ---
+// --- records ---
 
 static u32 ReadNumber(const u8 * data, u32 bytes) {
     u32 value = 0;
     for (u32 k = bytes; k--;) value = value << 8 | data[k];
     return value;
 }
+
+bool PeerWire::OpenSeals() {
+    usize at = 0;
+    while (m_input.size() - at >= 2) {
+        const usize bytes = ReadNumber(&m_input[at], 2);
+        if (m_input.size() - at < 2 + bytes + SEAL_BYTES) break;
+        u8 * const text = &m_input[at] + 2;
+        const Bytes seal = m_receive.Seal(text, bytes);
+        if (!std::equal(seal.begin(), seal.end(), text + bytes)) return false;
+        m_receive.Run(text, bytes);
+        m_plain.insert(m_plain.end(), text, text + bytes);
+        at += 2 + bytes + SEAL_BYTES;
+    }
+    m_input.erase(m_input.begin(), m_input.begin() + static_cast<i64>(at));
+    return true;
+}
+
+Bytes PeerWire::TakeOutput() {
+    constexpr usize MOST_BYTES = 0xFFFF;
+    for (usize at = 0; at < m_said.size(); at += MOST_BYTES) {
+        const usize bytes = std::min(MOST_BYTES, m_said.size() - at);
+        const u8 * const text = &m_said[at];
+        const Bytes seal = m_send.Seal(text, bytes);
+        m_output.insert(m_output.end(), {static_cast<u8>(bytes), static_cast<u8>(bytes >> 8)});
+        m_output.insert(m_output.end(), text, text + bytes);
+        m_output.insert(m_output.end(), seal.begin(), seal.end());
+    }
+    m_said.clear();
+    return std::exchange(m_output, {});
+}
+
+// --- messages ---
 
 i64 PeerDecode(const PeerTable & table, std::span<const u8> input, PeerMessage * message) {
     if (input.size() < 2) return 0;
@@ -198,13 +250,13 @@ i64 PeerDecode(const PeerTable & table, std::span<const u8> input, PeerMessage *
 }
 
 bool PeerWire::Decode() {
-    std::span<const u8> rest = m_input;
+    std::span<const u8> rest = m_plain;
     for (;;) {
         PeerMessage message;
         const i64 bytes = PeerDecode(*m_table, rest, &message);
         if (bytes <= 0) {
             if (bytes) fprintf(stderr, "The sandbox's servers do not know message %u\n", message.number);
-            m_input.erase(m_input.begin(), m_input.end() - static_cast<i64>(rest.size()));
+            m_plain.erase(m_plain.begin(), m_plain.end() - static_cast<i64>(rest.size()));
             return !bytes;
         }
         rest = rest.subspan(static_cast<usize>(bytes));
@@ -249,5 +301,5 @@ Bytes PeerEncode(const std::vector<u32> & words, const void * record) {
 
 void PeerWire::SendPlain(Bytes data) {
     m_send.Run(data.data(), data.size());
-    m_output.insert(m_output.end(), data.begin(), data.end());
+    m_said.insert(m_said.end(), data.begin(), data.end());
 }

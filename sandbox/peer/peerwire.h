@@ -1,7 +1,7 @@
 // peerwire.h - the server's end of a connection, without a socket: bytes in, messages out, and the reverse.
 //
-// It shakes hands, deciphers, and reads and writes messages by the definitions that it shares with the client,
-// but with code of its own.
+// It shakes hands, seals and deciphers, and reads and writes messages by the definitions that it shares with the client,
+// but with code of its own. Who brings a former build is refused: he gets the newer program from the file server.
 //
 //     PeerTable table;
 //     table.Add<AskLogin>();                    // each message that clients send
@@ -55,7 +55,7 @@ public:
 
     bool Receive(const u8 * data, usize bytes);
     bool Next(PeerMessage * message);
-    std::vector<u8> TakeOutput() { return std::exchange(m_output, {}); }
+    std::vector<u8> TakeOutput();  // what was said since the last call has one seal
 
     template <class Record>
     void Send(const Record & record) {
@@ -66,33 +66,41 @@ public:
     void Refuse(u32 error);                // in the place of the handshake
 
     bool IsEnciphered() const { return m_state == MESSAGES; }
+    bool HasRefused() const { return m_state == REFUSED; }
     u32 Protocol() const { return m_protocol; }
     u32 Build() const { return m_build; }
     const std::vector<u8> & Session() const { return m_session; }  // the label of what the client seals
 
 private:
-    struct Cipher {  // RC4
+    struct Cipher {  // RC4, and the seals
         u8 permutation[256];
         u8 i = 0, j = 0;
-        void Start(const std::vector<u8> & key);
+        std::vector<u8> sealKey;
+        u64 sealed = 0;
+        void Start(const std::vector<u8> & key, const std::vector<u8> & forSeals);
         void Run(u8 * data, usize bytes);
+        std::vector<u8> Seal(const u8 * text, usize bytes);  // of the next record
     };
     enum State {
         HELLO,
         ANSWER,
         MESSAGES,
+        REFUSED,
     };
 
     bool OnHello();
     bool OnAnswer();
+    bool OpenSeals();
     bool Decode();
 
     const PeerKey & m_key;
     const PeerTable * m_table;
     State m_state = HELLO;
     u32 m_protocol = 0, m_build = 0;
-    std::vector<u8> m_input;  // not used up yet; deciphered when the messages have begun
+    std::vector<u8> m_input;  // not used up yet
+    std::vector<u8> m_plain;  // of these, deciphered
     std::vector<u8> m_output;
+    std::vector<u8> m_said;     // enciphered, and not sealed yet
     std::vector<u8> m_records;  // of the handshake, both sides'
     std::vector<u8> m_exponent;
     std::vector<u8> m_session;

@@ -200,8 +200,9 @@ struct MemOpsTable {
         return Post(file, NOTIFY_FILE_WRITE, flags & IO_NOTIFY,
                     {.user = user, .offset = offset, .buffer = const_cast<void *>(buffer), .bytes = bytes});
     }
-    static u32 FileFlush(IoFile * file, u64 size, bool notify, void * user) {
-        return Post(file, IO_FILE_FLUSH, notify, {.user = user, .size = size});
+    static u32 FileFlush(IoFile * file, u64 size, u32 flags, void * user) {
+        if (flags & IO_NOW) return DoFlush(File(file), size) == IO_SUCCESS;
+        return Post(file, IO_FILE_FLUSH, flags & IO_NOTIFY, {.user = user, .size = size});
     }
     static u32 FileNotify(IoFile * file, bool notify, void * user) {
         return Post(file, IO_FILE_MARKER, notify, {.user = user});

@@ -6,6 +6,8 @@
 // CLIENT, however that ends. When another one serves from the same folder already, it prints that one's port, and the
 // other one stays until this CLIENT has ended, too. The next one takes the same port when it can: a client that was closed
 // in the middle of a game looks for that game there.
+//
+// FILE_RATE=30000 ./run lets files come as slowly as they do to a newcomer on a poor line: so many bytes a second.
 #include "sandbox/peer/server/peer.h"
 #include <csignal>
 #include <cstdio>
@@ -74,6 +76,7 @@ static std::unique_ptr<Peer> Serve(char ** arguments, int lock) {
         peer = std::make_unique<Peer>(options);
     }
     if (!peer->GetPort()) return Fail("no port"), nullptr;
+    if (const char * rate = getenv("FILE_RATE")) peer->Files().bytesPerSecond = static_cast<u32>(atoi(rate));
     peer->WriteConfig(arguments[2]);
     const std::string port = std::to_string(peer->GetPort());
     if (write(lock, port.data(), port.size()) < 0 || PrintPort(port.c_str()))

@@ -59,16 +59,21 @@ NetAddr Peer::GetAddress() const {
     return addr;
 }
 
+static constexpr char OURS[] = "; The sandbox's servers.\n";
+
 std::string Peer::GetConfig() const {
     const std::u16string server = m_serverKey.PublicText(), release = m_releaseKey.PublicText();
-    return "[Auth]\nServerKey = " + std::string(server.begin(), server.end()) +
+    return OURS + std::string("[Auth]\nServerKey = ") + std::string(server.begin(), server.end()) +
            "\n[File]\nReleaseKey = " + std::string(release.begin(), release.end()) + "\n";
 }
 
 void Peer::WriteConfig(const std::string & path) const {
     std::stringstream present;
     present << std::ifstream(path).rdbuf();
-    if (present.str().find(GetConfig()) == std::string::npos) std::ofstream(path) << GetConfig();
+    if (present.str() == GetConfig()) return;
+    if (!present.str().empty() && !present.str().starts_with(OURS))
+        rename(path.c_str(), (path + ".others").c_str());
+    std::ofstream(path) << GetConfig();
 }
 
 // --- sessions and tickets

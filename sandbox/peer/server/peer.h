@@ -54,8 +54,9 @@ public:
 
     u16 GetPort() const { return m_listener.GetPort(); }
     NetAddr GetAddress() const;
-    std::string GetConfig() const;                     // Qv.ini: the public keys
-    void WriteConfig(const std::string & path) const;  // leaves one that has them already
+    std::string GetConfig() const;  // Qv.ini: the public keys
+    // In the place of what lies there. Other servers' keys become PATH.others.
+    void WriteConfig(const std::string & path) const;
     void Run(const std::function<void()> & order) { m_listener.Run(order); }
     void Advance(u32 ms) { m_listener.Advance(ms); }
 

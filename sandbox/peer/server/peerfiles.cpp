@@ -115,14 +115,17 @@ std::vector<u8> PeerFiles::GetHash(u32 id) {
 std::vector<u8> PeerFiles::GetIndex() {
     ReadList();
     Bytes index;
-    FileIndexHeader header = {m_build, m_program.bytes, {}, static_cast<u32>(m_files.size())};
+    std::map<u32, FileIndexRow> rows = {{FILE_ID_OF_INDEX, {FILE_ID_OF_INDEX, 0, {}, FILE_SET_DEMAND}}};
+    const u64 ownNumber = number ? number : static_cast<u64>(m_listTime);
+    std::memcpy(rows[FILE_ID_OF_INDEX].hash, &ownNumber, sizeof(ownNumber));
+    for (const auto & [id, file] : m_files) {
+        FileIndexRow & row = rows[id] = {id, file.bytes, {}, file.set};
+        std::copy(file.hash.begin(), file.hash.end(), row.hash);
+    }
+    FileIndexHeader header = {m_build, m_program.bytes, {}, static_cast<u32>(rows.size())};
     std::copy(m_program.hash.begin(), m_program.hash.end(), header.programHash);
     Append(&index, header);
-    for (const auto & [id, file] : m_files) {
-        FileIndexRow row = {id, file.bytes, {}, file.set};
-        std::copy(file.hash.begin(), file.hash.end(), row.hash);
-        Append(&index, row);
-    }
+    for (const auto & [id, row] : rows) Append(&index, row);
     const Bytes signature = m_key.Sign(index);
     index.insert(index.end(), signature.begin(), signature.end());
     if (m_isIndexSpoiled) index[index.size() / 2] ^= 1;
@@ -179,7 +182,10 @@ bool PeerFiles::OnPacket(PeerClient & client, Link & link, const FileMsg & packe
 }
 
 bool PeerFiles::OnBytes(PeerClient & client, const u8 * data, usize bytes) {
-    if (!client.session) client.session = std::make_shared<Link>();
+    if (!client.session) {
+        client.session = std::make_shared<Link>();
+        client.bytesPerSecond = bytesPerSecond;
+    }
     Link & link = *static_cast<Link *>(client.session.get());
     link.input.insert(link.input.end(), data, data + bytes);
     usize at = 0;

@@ -36,6 +36,8 @@ public:
 
     FilePacking packing = FILE_PACKING_RAW;  // of what is not sent as a delta
     u32 sentFiles = 0;                       // since somebody last set it to 0
+    u64 number = 0;                          // of the index; 0: the time at which the content was built
+    u32 bytesPerSecond = 0;                  // to who connects from now on; 0: as many as he takes
 
     bool OnBytes(PeerClient & client, const u8 * data, usize bytes);
     void OnRoom(PeerClient & client);

@@ -242,6 +242,46 @@ static bool Open(ArchiveStore * store, bool writable) {
     return writable && !store->unreadable && Create(store);
 }
 
+// --- back to the last commit ---
+
+// Some megabytes behind the end, so that there is more room than for the next few bytes. They are not kept.
+static bool HasRoom(ArchiveStore * store) {
+    constexpr u32 ROOM_BYTES = 4 << 20;
+    const u64 end = store->space.end;
+    TArray<u8> zeros;
+    zeros.SetCountZero(ROOM_BYTES);
+    store->io.flushNow(store->user, end);  // it also tells, once, of the writes that have failed
+    const bool isWritten = store->io.writeNow(store->user, end, zeros.Data(), ROOM_BYTES) &&
+                           store->io.flushNow(store->user, ARCHIVE_SIZE_STAYS);
+    return store->io.flushNow(store->user, end) && isWritten;
+}
+
+// Nobody knows whether the disk has the header that is read here. So it is written once more, before anything takes the
+// place of what a former one names.
+static bool LoadCommitted(ArchiveStore * store) {
+    return ArchiveReadNow(store, 0, &store->header, HEADER_SIZE) && IsSound(store->header) &&
+           ArchiveLoadTables(store, store->header.mftOffset, store->header.mftSize) &&
+           WriteHeaderNow(store) && store->io.flushNow(store->user, ARCHIVE_SIZE_STAYS);
+}
+
+bool ArchiveGoBack(ArchiveStore * store) {
+    if (!HasRoom(store)) return false;
+    ArchiveStore committed = {.io = store->io,
+                              .user = store->user,
+                              .fileSize = store->space.end,
+                              .autoCommit = store->autoCommit,
+                              .resting = store->resting,
+                              .durable = store->durable};
+    ArchiveSpaceInit(&committed.space, ARCHIVE_BLOCK_SIZE);
+    const bool isLoaded = LoadCommitted(&committed);
+    if (isLoaded) std::swap(*store, committed);
+    ArchiveSpaceDestroy(&committed.space);
+    if (!isLoaded) return false;
+    store->commitCounter = MemLoad<MftDescriptor>(&store->entries[INDEX_DESCRIPTOR]).commitCounter;
+    LogMsg(LOG_NOTICE, "The data archive goes on from its last commit");
+    return true;
+}
+
 ArchiveStore * ArchiveStoreOpen(u64 fileSize, bool writable, const ArchiveCallbacks & io, void * user) {
     auto * store = new ArchiveStore;
     store->io = io;

@@ -16,7 +16,8 @@
 // archive rests for a while after the begin of a commit, unless the changes outweigh the tables.
 //
 // A write or a flush that fails ends all that: the header is not touched again, nothing becomes free, and
-// every further change is refused. What was committed stays readable, now and after the next open.
+// every further change is refused. What was committed stays readable, now and after the next open. When the disk takes
+// something again, the store goes back to the last commit, and on from there; what came later is gone.
 //
 // Opening checks the entry table and the directory. When they are damaged, the newest sound table that is
 // left in the file takes their place, or what is left of the damaged one when that is much more; every stream
@@ -25,6 +26,8 @@
 #pragma once
 #include "base/archive/ardir.h"
 #include "base/archive/arspace.h"
+
+constexpr u64 ARCHIVE_SIZE_STAYS = ~u64{0};
 
 struct ArchiveCallbacks {
     // Asynchronous; null in an archive that is only read. The data of a write is copied or stays.
@@ -36,6 +39,8 @@ struct ArchiveCallbacks {
     // At once, while opening. False: the disk failed.
     bool (*readNow)(void * user, u64 offset, void * data, u32 bytes);
     bool (*writeNow)(void * user, u64 offset, const void * data, u32 bytes);
+    // Also when the store goes back. size: what the file is cut to; ARCHIVE_SIZE_STAYS: it is not.
+    bool (*flushNow)(void * user, u64 size);
 
     void (*progress)(u32 numerator, u32 denominator);  // of a repair; may be null
 };
@@ -117,6 +122,8 @@ void ArchiveCondemnStream(ArchiveStore * store, u32 entry);
 void ArchiveOnIoComplete(ArchiveStore * store, ArchiveIo io, bool success);
 void ArchiveOnFailure(ArchiveStore * store);  // of a write
 void ArchiveOnRested(ArchiveStore * store);
+// It has failed, and nothing is under way. False: the disk still refuses, and all stays as it is.
+bool ArchiveGoBack(ArchiveStore * store);
 
 // --- between the files of this module ---
 

@@ -32,6 +32,8 @@ public:
     BitArray m_unwritten;  // entries whose streams may still be on their way to the file
     bool m_checkOnCorrupt = false;
     bool m_modified = false;
+    u32 m_failedMs = 0;  // when the disk last refused something
+    u32 m_losses = 0;    // how often the store has gone back
     THash<ExeStream, &ExeStream::link, &ExeStream::entry> m_streams;
 };
 
@@ -115,6 +117,11 @@ static bool StoreWriteNow(void * user, u64 offset, const void * data, u32 bytes)
     return IoFileWrite(Archive(user)->File(), data, offset, bytes, IO_NOW, nullptr);
 }
 
+static bool StoreFlushNow(void * user, u64 size) {
+    static_assert(ARCHIVE_SIZE_STAYS == IO_FILE_DONT_TRUNCATE);
+    return IoFileFlush(Archive(user)->File(), IO_NOW, size, nullptr);
+}
+
 // --- archives ---
 
 bool ExeArchive::OpenStore(u64 fileSize, bool writable, FileProgressProc progress) {
@@ -126,6 +133,7 @@ bool ExeArchive::OpenStore(u64 fileSize, bool writable, FileProgressProc progres
         io.write = StoreWrite;
         io.rest = StoreRest;
         io.writeNow = StoreWriteNow;
+        io.flushNow = StoreFlushNow;
     }
     m_checkOnCorrupt = writable;
     m_store = ArchiveStoreOpen(fileSize, writable, io, this);
@@ -145,6 +153,7 @@ ExeArchive::~ExeArchive() {
 
 void ExeArchive::OnIoComplete(u32 operation, bool success) {
     if (!IsWriting() && m_gather.IsEmpty()) m_unwritten.Clear();
+    if (!success) m_failedMs = ExeTimeGetMs();
     if (operation == NOTIFY_FILE_WRITE && !success) ArchiveOnFailure(m_store);
     if (operation == IO_FILE_FLUSH) ArchiveOnIoComplete(m_store, ARCHIVE_IO_FLUSH, success);
     if (operation == IO_FILE_MARKER) ArchiveOnIoComplete(m_store, ARCHIVE_IO_MARKER, success);
@@ -216,9 +225,45 @@ static void ForgetStreams(ExeArchive * archive, const TArray<u32> & freed) {
     }
 }
 
+// Whoever holds a stream open still reads what he has; of what the store lost, nobody knows more.
+static void ForgetAllStreams(ExeArchive * archive) {
+    while (ExeStream * stream = archive->m_streams.Head()) {
+        archive->m_streams.Remove(stream);
+        stream->entry = 0;
+    }
+}
+
+// Before each change. After a failure the disk is tried anew now and then, as soon as nothing is under way.
+static bool TakesChanges(ExeArchive * archive) {
+    constexpr u32 PATIENCE_MS = 2000;
+    ArchiveStore * store = archive->m_store;
+    if (!archive->IsWritable()) return false;
+    if (!store->failed) return true;
+    const bool isBusy = archive->IsWriting() || store->flushes || store->marker;
+    if (isBusy || ExeTimeGetMs() - archive->m_failedMs < PATIENCE_MS) return false;
+    archive->m_failedMs = ExeTimeGetMs();
+    if (!ArchiveGoBack(store)) return false;
+    archive->m_gather.Drop();
+    archive->m_unwritten.Clear();
+    ForgetAllStreams(archive);
+    ++archive->m_losses;
+    IoDiskHasRoom();
+    return true;
+}
+
+bool ExeArchiveIsStuck(ExeArchive * archive) {
+    ExeLockGuard lock;
+    return !TakesChanges(archive);
+}
+
+u32 ExeArchiveGetLosses(ExeArchive * archive) {
+    ExeLockGuard lock;
+    return archive->m_losses;
+}
+
 bool ExeArchiveLink(ExeArchive * archive, u32 linkId, u32 fileId) {
     ExeLockGuard lock;
-    if (!archive->IsWritable()) return false;
+    if (!TakesChanges(archive)) return false;
     TArray<u32> freed;
     archive->m_modified = true;
     const bool linked = ArchiveLinkFile(archive->m_store, linkId, fileId, &freed);
@@ -228,7 +273,7 @@ bool ExeArchiveLink(ExeArchive * archive, u32 linkId, u32 fileId) {
 
 bool ExeArchiveDelete(ExeArchive * archive, u32 fileId) {
     ExeLockGuard lock;
-    if (!archive->IsWritable()) return false;
+    if (!TakesChanges(archive)) return false;
     TArray<u32> freed;
     archive->m_modified = true;
     const bool deleted = ArchiveDeleteFile(archive->m_store, fileId, &freed);
@@ -356,6 +401,11 @@ bool ExeArchiveIsLoaded(ExeStream * stream) {
     return stream->buffer->op != BufferOp::READING;
 }
 
+bool ExeArchiveIsDeleted(ExeStream * stream) {
+    ExeLockGuard lock;
+    return !stream->entry;
+}
+
 // --- reading ---
 
 static void ReportBadContent(const ExeStream * stream, Content content) {
@@ -410,7 +460,7 @@ static bool StoreStream(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer 
     ExeLockGuard lock;
     ExeThrottle();
     u32 entry = 0;
-    if (archive->IsWritable()) {
+    if (TakesChanges(archive)) {
         archive->m_modified = true;
         archive->m_active = buffer;
         entry = ArchiveWriteStream(archive->m_store, fileId, stream, buffer->Data(), buffer->bytes,
@@ -465,4 +515,11 @@ bool ExeArchiveWriteStored(ExeArchive * archive, u32 fileId, u32 stream, ExeBuff
     const bool written = StoreStream(archive, fileId, stream, buffer, &opened);
     ExeArchiveCloseStream(&opened);
     return written;
+}
+
+bool ExeArchiveCopyStream(ExeArchive * archive, u32 fileId, u32 stream, u32 fromId, u32 fromStream) {
+    ExeBuffer * stored = ExeArchiveReadStored(archive, fromId, fromStream);
+    const bool isCopied = stored && ExeArchiveWriteStored(archive, fileId, stream, stored);
+    BufferRelease(stored);
+    return isCopied;
 }

@@ -35,6 +35,10 @@ void ExeArchiveList(ExeArchive * archive, TArray<ArchiveListRecord> * records);
 void ExeArchiveListIds(ExeArchive * archive, TArray<DirRecord> * ids);  // of one file: with equal mftIndex
 u64 ExeArchiveGetTime(ExeArchive * archive);
 bool ExeArchiveIsWritable(ExeArchive * archive);  // its file; when not, every change is refused
+bool ExeArchiveIsStuck(ExeArchive * archive);     // FileIsStuck
+u32 ExeArchiveGetLosses(ExeArchive * archive);    // FileGetLosses
+// As it is stored; the target is written anew.
+bool ExeArchiveCopyStream(ExeArchive * archive, u32 fileId, u32 stream, u32 fromId, u32 fromStream);
 
 // --- streams; `opened` is the caller's own reference, null before the first opening or write ---
 
@@ -42,6 +46,7 @@ bool ExeArchiveIsWritable(ExeArchive * archive);  // its file; when not, every c
 bool ExeArchiveOpenStream(ExeArchive * archive, u32 fileId, u32 stream, u32 flags, ExeStream ** opened);
 void ExeArchiveCloseStream(ExeStream ** opened);
 bool ExeArchiveIsLoaded(ExeStream * stream);
+bool ExeArchiveIsDeleted(ExeStream * stream);
 // Unpacked. Unreadable content has 0 bytes. Release it with ExeBufferUnlock.
 const void * ExeArchiveLock(ExeStream * stream, u32 * bytes);
 

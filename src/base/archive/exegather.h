@@ -23,6 +23,7 @@ public:
     // Each write owns the whole blocks that it touches.
     void Write(u64 offset, const void * data, u32 bytes, u32 blockSize);
     void Post();
+    void Drop() { m_bytes = 0; }  // what has gathered is not written any more
     bool IsEmpty() const { return !m_bytes; }
     // Behind a write: when that filled the last free piece, waits for another. Leaves the lock meanwhile.
     void KeepPace();

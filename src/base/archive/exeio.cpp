@@ -81,7 +81,7 @@ void ExeFileBase::Write(ExeBuffer * buffer, u64 offset, u32 bytes) {
 
 void ExeFileBase::Flush(u64 size) {
     AddRef();
-    m_lastNotice = IoFileFlush(m_file, true, size, this);
+    m_lastNotice = IoFileFlush(m_file, IO_NOTIFY, size, this);
 }
 
 void ExeFileBase::Marker() {
@@ -168,6 +168,7 @@ bool ExeFileBase::Open(const char16_t * path, u32 flags, bool isArchive, ExeFile
         ioFlags = IO_OPEN_WRITE;
     else if (flags & FILE_OPEN_SHARED_READ)
         ioFlags = IO_OPEN_SHARED_READ;
+    if (flags & FILE_OPEN_PRIVATE) ioFlags |= IO_OPEN_PRIVATE;
     opened->path = path;
     opened->file = IoFileOpen(path, OnIoNotify, error, ioFlags, nullptr, &opened->size, &opened->time);
     opened->openError = *error;

@@ -161,6 +161,11 @@ bool FileIsLoaded(HFile file) {
     return ExeArchiveIsLoaded(filePtr->m_opened);
 }
 
+bool FileIsDeleted(HFile file) {
+    const CFile * filePtr = GetFile(file, FILE_OPEN_READ);
+    return filePtr->m_opened && ExeArchiveIsDeleted(filePtr->m_opened);
+}
+
 const void * FileLock(HFile file, u32 * bytes) {
     CFile * filePtr = GetFile(file, FILE_OPEN_READ);
     u32 count;
@@ -242,6 +247,12 @@ bool FileGetIdRange(HArchive archive, u32 fileId, u32 * lowest, u32 * highest) {
 }
 
 void FileSetAutoCommit(HArchive archive, bool on) { ExeArchiveSetAutoCommit(GetArchive(archive), on); }
+
+bool FileIsStuck(HArchive archive) { return ExeArchiveIsStuck(GetArchive(archive)); }
+u32 FileGetLosses(HArchive archive) {
+    const CFile * archivePtr = FindArchive(archive);
+    return archivePtr ? ExeArchiveGetLosses(archivePtr->m_archive) : 0;
+}
 
 ExeArchive * FileGetObject(HArchive archive) { return GetArchive(archive); }
 

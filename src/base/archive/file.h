@@ -21,6 +21,9 @@
 // A write replaces the whole content. It is seen at once and reaches the disk in the background; only who is some
 // megabytes of small streams ahead of the disk waits for it. Content of the archive survives a power cut whole, in
 // its former or its new form.
+//
+// When the disk fails, mostly because it is full, the archive takes no more changes. It tries again every few seconds that
+// somebody has one; once there is room, it goes on from what had reached the disk.
 #pragma once
 #include "base/rtl/handle.h"
 
@@ -41,7 +44,8 @@ constexpr u32 FILE_OPEN_READ = 1;
 constexpr u32 FILE_OPEN_WRITE = 2;          // created when missing
 constexpr u32 FILE_OPEN_ORDERED_WRITE = 4;  // on disk, the new tail comes before the changed part
 constexpr u32 FILE_OPEN_SHARED_READ = 8;    // read only, beside other readers
-constexpr u32 FILE_OPEN_RAW = 16;  // what is written into the archive is not packed, which takes time
+constexpr u32 FILE_OPEN_RAW = 16;      // what is written into the archive is not packed, which takes time
+constexpr u32 FILE_OPEN_PRIVATE = 32;  // an archive: from now on nobody but its owner reads or locks it
 
 constexpr u32 FILE_ID_UNUSED = 0;
 constexpr u32 FILE_ID_RESERVED_BIT = 0x80000000;  // ids of copies in progress
@@ -80,11 +84,14 @@ void FileSetAbsentProc(FileAbsentProc proc);
 // --- content ---
 
 bool FileIsLoaded(HFile file);  // FileLock will not wait
+// Somebody has deleted the stream since it was opened, and may have put another one there. Who makes something of a stream,
+// and stores that beside it, asks first.
+bool FileIsDeleted(HFile file);
 const void * FileLock(HFile file, u32 * bytes = nullptr);
 // The same as UTF-16 with its byte-order mark in front, whatever the file holds. The mark counts.
 const char16_t * FileLockText(HFile file, u32 * bytes = nullptr);
 void FileUnlock(HFile file, const void * data);
-bool FileWrite(HFile file, const void * data, u32 bytes);  // false: the disk failed earlier
+bool FileWrite(HFile file, const void * data, u32 bytes);  // false: the disk takes nothing
 bool FileFlush(HFile file);                                // waits until all is on disk; false: it failed
 u64 FileGetTime(HFile file);                               // last write; of the archive for a stream
 
@@ -98,6 +105,10 @@ bool FileDeletePath(const char16_t * path, u32 * error = nullptr);  // of the de
 bool FileGetIdRange(HArchive archive, u32 fileId, u32 * lowest, u32 * highest);
 // Off: changes gather and reach the disk together when it is switched on again.
 void FileSetAutoCommit(HArchive archive, bool on);
+// True: it takes no changes for now. This may take a moment: it looks for room.
+bool FileIsStuck(HArchive archive);
+// How often it had to go on from an earlier state. Whoever finds another number than before looks at what he has written.
+u32 FileGetLosses(HArchive archive);
 
 class ExeArchive;
 ExeArchive * FileGetObject(HArchive archive);  // for listing and copying whole archives (exearchive.h)

@@ -9,6 +9,8 @@ const char16_t * ProductGetName();       // shown to people
 const char16_t * ProductGetShortName();  // begins the names of files
 const char16_t * ProductGetCode();
 u32 ProductGetProgramId();
+// Goes up with each release and each changed message: servers refuse a former one, and clients take a program only when
+// its build is higher.
 u32 ProductGetBuild();
 
 enum ProductSite : u8 {  // web sites: addresses without a path

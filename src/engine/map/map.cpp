@@ -30,6 +30,7 @@ public:
     ~LockedFile() {
         if (m_data) FileUnlock(m_file, m_data);
     }
+    HFile File() const { return m_file; }
     const void * Data() const { return m_data; }
     u32 Bytes() const { return m_bytes; }
 
@@ -44,13 +45,16 @@ struct RefName {  // for the log
 };
 }  // namespace
 
-// Appends the result, and keeps it beside the file. isStored may say no; the result is good all the same.
-static bool Bloat(u32 fileId, u32 bytes, const void * data, MapProgress * progress, TArray<u8> * output,
-                  bool * isStored) {
+// Appends the result, and keeps it beside the file, unless another one has come meanwhile. isStored may say no; the result
+// is good all the same.
+static bool Bloat(u32 fileId, HFile source, u32 bytes, const void * data, MapProgress * progress,
+                  TArray<u8> * output, bool * isStored) {
     char16_t path[FILE_ID_MAX_PATH];
     FileIdToPath(fileId, path);
     const u32 first = output->Count();
     if (!MapDataBloat(path, bytes, data, progress, output)) return false;
+    *isStored = false;
+    if (source && FileIsDeleted(source)) return true;
     const HandleOwner<HFile> file = FileOpenArchiveId(nullptr, fileId, MAP_STREAM_PREPARED, FILE_OPEN_WRITE);
     *isStored = file && FileWrite(file, output->Data() + first, output->Count() - first);
     if (!*isStored && !MapIsReplayed())
@@ -63,7 +67,7 @@ bool MapBloatFile(u32 fileId, u32 bytes, const void * data, TArray<u8> * output,
     TArray<u8> unwanted;
     MapProgress tracker(progress, user);
     bool isStored;
-    return Bloat(fileId, bytes, data, &tracker, output ? output : &unwanted, &isStored) && isStored;
+    return Bloat(fileId, nullptr, bytes, data, &tracker, output ? output : &unwanted, &isStored) && isStored;
 }
 
 bool MapBloatTerrainTexture(u32 bytes, const void * data, TArray<u8> * output) {
@@ -88,7 +92,8 @@ static MapRecord * LoadAnew(const char16_t * name, u32 fileId, MapProgress * pro
         const LockedFile file(FileOpenId(fileId, FILE_OPEN_READ));
         MapProgress silent;
         bool isStored;
-        if (!file.Bytes() || !Bloat(fileId, file.Bytes(), file.Data(), &silent, &prepared, &isStored))
+        if (!file.Bytes() ||
+            !Bloat(fileId, file.File(), file.Bytes(), file.Data(), &silent, &prepared, &isStored))
             return nullptr;
     }
     return MapDataLoad(name, prepared.Count(), prepared.Data(), progress);

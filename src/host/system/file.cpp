@@ -10,6 +10,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <locale.h>
+#include <string>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -263,6 +264,7 @@ static u32 RefuseOpened(int fd, u32 flags) {
     if (S_ISDIR(info.st_mode)) return HOST_ERROR_ACCESS_DENIED;
     if (!S_ISREG(info.st_mode)) return 0;
     if ((flags & HOST_FILE_WRITE) && !(info.st_mode & 0222)) return HOST_ERROR_ACCESS_DENIED;
+    if (flags & HOST_FILE_PRIVATE) fchmod(fd, info.st_mode & 0700);  // who is not the owner cannot
     if (!ShareEnter(fd, flags)) return HOST_ERROR_SHARED;
     if ((flags & HOST_FILE_EMPTY) && ftruncate(fd, 0) != 0) return HostErrorFromSystem(errno);
     return 0;
@@ -380,6 +382,22 @@ bool HostFileSetTime(HostFile * file, u64 time) {
 bool HostFileIsOnDisk(HostFile * file) {
     struct stat info;
     return fstat(file->fd, &info) == 0 && S_ISREG(info.st_mode);
+}
+
+static bool WriteWhole(const char16_t * path, const void * data, usize bytes, u32 flags) {
+    HostFile * const file = HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY | flags);
+    if (!file) return false;
+    const bool isWritten = HostFileWrite(file, 0, data, bytes) && HostFileFlush(file);
+    HostFileClose(file);
+    return isWritten;
+}
+
+bool HostFileReplace(const char16_t * path, const void * data, usize bytes, u32 flags) {
+    const std::u16string next = std::u16string(path) + u".new";
+    if (WriteWhole(next.c_str(), data, bytes, flags) && HostPathMove(next.c_str(), path, true)) return true;
+    const u32 error = HostError();
+    HostPathDelete(next.c_str());
+    return FailWith(error);
 }
 
 // --- names ---

@@ -56,7 +56,7 @@ enum HostFileFlags : u32 {
     HOST_FILE_NEW = 0x20,       // with CREATE: must be missing
     HOST_FILE_EMPTY = 0x40,     // cut it to nothing
     HOST_FILE_DELETE_ON_CLOSE = 0x80,
-    HOST_FILE_PRIVATE = 0x100,  // a file that is created now belongs to its owner alone
+    HOST_FILE_PRIVATE = 0x100,  // from now on nobody but its owner reads it
 };
 
 HostFile * HostFileOpen(const char16_t * path, u32 flags);
@@ -72,6 +72,10 @@ bool HostFileSetSize(HostFile * file, u64 bytes);   // cuts, or adds zeros
 bool HostFileGetTime(HostFile * file, u64 * time);  // last write, 100 ns units since 1601-01-01
 bool HostFileSetTime(HostFile * file, u64 time);
 bool HostFileIsOnDisk(HostFile * file);  // no device, no pipe
+
+// A small file whole: whenever the program or the machine ends, the former one is there, or this one. It is written beside
+// it first, as PATH.new. flags: HOST_FILE_PRIVATE.
+bool HostFileReplace(const char16_t * path, const void * data, usize bytes, u32 flags = 0);
 
 // --- names ---
 

@@ -13,7 +13,8 @@
 // than FILE_WINDOW_BYTES of DATA ahead of the client.
 //
 // The index names all files that there are, with their hashes, and the newest program. It is signed with the release
-// key (net/services/seal.h): whoever the server is, the client takes only what the maker has published.
+// key (net/services/seal.h), where no server is: whoever that is, the client takes only what the maker has published. Its
+// number grows with each one, so that nobody can bring back a former one.
 #pragma once
 #include "host/types.h"
 
@@ -30,6 +31,8 @@ constexpr u32 FILE_PACKET_MAX_BYTES = 16384;
 constexpr u32 FILE_WINDOW_BYTES = 1 << 20;
 constexpr u32 FILE_HASH_BYTES = 32;    // SHA-256
 constexpr u32 FILE_ID_OF_PROGRAM = 0;  // in a request: the program that the index names
+constexpr u32 FILE_ID_OF_INDEX =
+    12;  // its row has the index's number in the place of a hash; without one it is 0
 
 enum FilePacking : u8 {
     FILE_PACKING_RAW,

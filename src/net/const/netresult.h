@@ -11,6 +11,7 @@ enum NetResult : u32 {
     NET_NO_CONNECTION = 5,        // no connection, or no answer
     NET_CONNECTION_LOST = 7,      // while the request was under way, or in the game
     NET_WRONG_TERRITORY = 8,      //
+    NET_NEW_VERSION = 9,          // of the game: this program is too old
     NET_WRONG_PASSWORD = 11,      // or no such account
     NET_SESSION_EXPIRED = 14,     // asks for the password again
     NET_ADDRESS_TAKEN = 22,       // an account has this e-mail address

@@ -1,6 +1,7 @@
 #include "net/filecli/fileclient.h"
-#include "base/archive/file.h"
+#include "base/archive/exearchive.h"
 #include "base/compress/cmp.h"
+#include "base/crypt/cptapi.h"
 #include "base/crypt/cptsha.h"
 #include "base/os/exe/exethread.h"
 #include "base/os/install/patch.h"
@@ -17,11 +18,13 @@ static u32 FileOf(u32 id) { return id % FILE_SIDE_UNIT; }
 static u32 StreamOf(u32 id) { return id / FILE_SIDE_UNIT; }
 static bool Exists(u32 id) { return FileExists(nullptr, FileOf(id), StreamOf(id)); }
 
+constexpr u32 FILE_ID_OF_NUMBER = 11;  // apart from the index, which goes with its successor
+
 // What belongs to the player, or to this client: no server ever writes there.
 static bool IsOurs(u32 id) {
-    constexpr u32 PREFERENCES = 3, RECONNECT = 11;
+    constexpr u32 PREFERENCES = 3;
     const u32 fileId = FileOf(id);
-    return !fileId || fileId == PREFERENCES || fileId == RECONNECT || fileId == FILE_ID_OF_INDEX ||
+    return !fileId || fileId == PREFERENCES || fileId == FILE_ID_OF_NUMBER || fileId == FILE_ID_OF_INDEX ||
            (id & FILE_ID_RESERVED_BIT);
 }
 
@@ -72,6 +75,14 @@ static bool WriteContent(u32 id, const std::vector<u8> & data, FilePacking packi
     return WriteStream(id, data, packing);
 }
 
+// As it is stored.
+static bool CopyContent(u32 id, u32 fromId) {
+    if (StreamOf(id) && !Separate(FileOf(id))) return false;
+    if (!StreamOf(id) && Exists(id)) FileDelete(nullptr, id);
+    return ExeArchiveCopyStream(FileGetObject(nullptr), FileOf(id), StreamOf(id), FileOf(fromId),
+                                StreamOf(fromId));
+}
+
 static u32 OutdatedId() { return FileSideId(FILE_ID_OF_INDEX, 1); }  // goes when another index is kept
 
 static std::set<u32> ReadOutdated() {
@@ -89,16 +100,44 @@ static void WriteOutdated(const std::set<u32> & outdated) {
     WriteStream(OutdatedId(), ids, FILE_PACKING_RAW);
 }
 
+struct KeptNumber {
+    u64 key;  // whose: another maker counts for himself
+    u64 number;
+};
+
+static u64 NameKey(const RsaKey & key) {
+    u8 digest[SHA256_DIGEST_BYTES];
+    CryptHash(CRYPT_SHA256, digest, sizeof(key), &key);
+    return MemLoad<u64>(digest);
+}
+
+static u64 ReadNumber(const RsaKey & key) {
+    KeptNumber kept = {};
+    const std::vector<u8> data = ReadContent(FILE_ID_OF_NUMBER);
+    if (data.size() == sizeof(kept)) MemCopy(&kept, data.data(), sizeof(kept));
+    return kept.key == NameKey(key) ? kept.number : 0;
+}
+
 // --- the thread -------------------------------------------------------------------------------------
 
 FileClient::FileClient(const FileClientParam & param)
     : m_param(param), m_startMs(ExeTimeGetMs()), m_stepMs(m_startMs) {
     if (param.host) StrCopy(m_host, param.host, ArrayLength(m_host));
-    const std::vector<u8> former = ReadContent(FILE_ID_OF_INDEX);
-    m_former.Load(static_cast<u32>(former.size()), former.data(), param.releaseKey);
-    m_outdated = ReadOutdated();
+    m_losses = FileGetLosses(nullptr);
+    ReadFormer();
+    m_isUpdated = m_former.Header().programBytes && m_former.Header().build < ProductGetBuild();
     m_retryAtMs = m_startMs;
     m_thread = ThreadCreate(Run, this, u"Downloads");
+}
+
+void FileClient::ReadFormer() {
+    const std::vector<u8> kept = ReadContent(FILE_ID_OF_INDEX);
+    FileIndex former;
+    former.Load(static_cast<u32>(kept.size()), kept.data(), m_param.releaseKey);
+    m_outdated = ReadOutdated();
+    m_number = std::max(m_number, ReadNumber(m_param.releaseKey));
+    CritSectGuard guard(&m_lock);
+    m_former = std::move(former);
 }
 
 FileClient::~FileClient() {
@@ -120,6 +159,7 @@ u32 FileClient::Work() {
     constexpr i32 PATIENCE_MS = 15000;  // a line that was cut somewhere on the way says nothing
     FileArrival arrival;
     bool isBusy = false;
+    const bool hasRoom = HasRoom();
     if (m_isStale) DropIndex();
     if (!m_line && m_isAwaited) RetrySoon();
     if (!m_line && ExeTimeDiff(ExeTimeGetMs(), m_retryAtMs) >= 0) Connect();
@@ -128,7 +168,9 @@ u32 FileClient::Work() {
         switch (arrival.kind) {
         case FileArrival::INDEX: OnIndex(arrival.data); break;
         case FileArrival::ENDED: OnEnd(); break;
-        default: OnFile(arrival); SendRequests();  // the server never waits for us
+        default:
+            OnAnswer(arrival);
+            if (hasRoom) SendRequests();  // the server never waits for us
         }
     }
     if (isBusy) m_heardMs = ExeTimeGetMs();  // it may have waited here while this thread waited for the disk
@@ -141,19 +183,31 @@ u32 FileClient::Work() {
     GatherWrites(isBusy);
     if (!m_line) return LATER;
     isBusy |= CompareSome();
-    SendRequests();
+    if (hasRoom) SendRequests();
     KeepIndex();
-    if (!isBusy && m_isLineReady && m_flight.empty())
+    if (!isBusy && m_isLineReady && !m_rows.IsFlying())
         m_failures = 0;  // nothing is wanted, and the line stands
     return isBusy ? SOON : LATER;
+}
+
+// Once a full disk has room again, what was written last may be gone: nobody but the archive knows what is there.
+bool FileClient::HasRoom() {
+    const bool isStuck = FileIsStuck(nullptr);
+    const u32 losses = FileGetLosses(nullptr);
+    if (std::exchange(m_losses, losses) != losses) {
+        ReadFormer();
+        m_isStale = true;
+    }
+    return !isStuck;
 }
 
 void FileClient::CountBytes() {
     if (!m_line) return;
     const u64 received = m_line->receivedBytes.exchange(0);
-    const bool isOwed = !m_isLineReady || !m_flight.empty();
+    const bool isOwed = !m_isLineReady || m_rows.IsFlying();
     if (received || !isOwed) m_heardMs = ExeTimeGetMs();
     CritSectGuard guard(&m_lock);
+    m_rows.CountReceived(received, ExeTimeGetMs());
     m_partBytes = m_line->partBytes;
     m_bytesReceived += received;
     if (received) m_stepMs = ExeTimeGetMs();
@@ -198,27 +252,11 @@ void FileClient::OnEnd() {
     constexpr u32 FIRST_MS = 500, MOST_DOUBLINGS = 6;
     m_retryAtMs = ExeTimeGetMs() + (FIRST_MS << std::min<u32>(m_failures, MOST_DOUBLINGS));
     ++m_failures;
-    if (!m_flight.empty() && CountBreak(m_flight.front())) {
+    {
         CritSectGuard guard(&m_lock);
-        if (m_flight.front() == PROGRAM)
-            m_programState = Program::FAILED;
-        else
-            GiveUp(m_flight.front());
-        m_flight.pop_front();
+        if (m_rows.OnBreak(m_line->partBytes, ExeTimeGetMs())) m_programState = Program::FAILED;
     }
     Disconnect();
-}
-
-// A bad line breaks now here, now there. A file that the server cannot send ends it each time at the same place, but
-// for what was still under way. The program can wait for the next start, whatever the reason.
-bool FileClient::CountBreak(u32 row) {
-    constexpr u32 MOST_BREAKS = 4;
-    const u32 fileId = row == PROGRAM ? FILE_ID_OF_PROGRAM : u32{m_index[row].id};
-    const u32 place = row == PROGRAM ? 0 : m_line->partBytes.load();
-    Break & last = m_breaks[fileId];
-    const u32 apart = std::max(place, last.place) - std::min(place, last.place);
-    last = {place, apart <= FILE_WINDOW_BYTES ? last.times + 1 : 1};
-    return last.times >= MOST_BREAKS;
 }
 
 void FileClient::Disconnect() {
@@ -226,19 +264,10 @@ void FileClient::Disconnect() {
     std::exchange(m_line, nullptr)->Close();
     m_isLineReady = false;
     CritSectGuard guard(&m_lock);
-    for (const u32 row : m_flight) {   // the one in which the line broke comes behind them
-        if (row == PROGRAM) continue;  // the next index asks for it again
-        m_rows[row].state = ABSENT;
-        m_queues[m_rows[row].priority].push_front(row);
-    }
-    m_flight.clear();
-    m_flightBytes = 0;
+    m_rows.EndFlight();
     m_partBytes = 0;
     // Who has all that he asked for can wait: many lose their connection at once, and the servers have to come back.
-    if (m_hasIndex)
-        m_isAwaited = std::ranges::any_of(m_rows, [](const Row & row) {
-            return row.priority == FILE_PRIORITY_FIRST && row.state != THERE && row.state != FAILED;
-        });
+    if (m_rows.HasIndex()) m_isAwaited = m_rows.IsAwaited();
 }
 
 // A server tells its index once a connection.
@@ -247,7 +276,8 @@ void FileClient::DropIndex() {
     m_failures = 0;
     m_retryAtMs = ExeTimeGetMs();
     CritSectGuard guard(&m_lock);
-    m_hasIndex = m_isStale = false;
+    m_rows.DropIndex();
+    m_isStale = false;
 }
 void FileClient::Renew() {
     m_isStale = true;
@@ -267,106 +297,97 @@ static bool IsNewProgram(const FileIndexHeader & offered) {
 
 // What the former index has otherwise may come from now on. Its word for such a file counts no more, also when the maker
 // takes his change back before all the others have come.
-std::vector<FileClient::Row> FileClient::MakeRows(const FileIndex & index) {
-    std::vector<Row> rows(index.Count());
+std::vector<FileState> FileClient::FindFiles(const FileIndex & index) {
+    std::vector<FileState> found(index.Count());
     const usize outdated = m_outdated.size();
     for (u32 i = 0; i < index.Count(); ++i) {
         const u32 id = index[i].id, former = m_former.Find(id);
+        if (IsOurs(id)) continue;
         const bool isSame =
             former != FileIndex::NONE && std::ranges::equal(index[i].hash, m_former[former].hash);
         if (former != FileIndex::NONE && !isSame) m_outdated.insert(id);
         const bool isRight = isSame && !m_param.checksAll && !m_outdated.contains(id);
-        rows[i].state = IsOurs(id) ? FAILED : !Exists(id) ? ABSENT : isRight ? THERE : UNCOMPARED;
+        found[i] = !Exists(id) ? FileState::ABSENT : isRight ? FileState::THERE : FileState::UNCOMPARED;
     }
     if (m_outdated.size() != outdated) WriteOutdated(m_outdated);
-    return rows;
+    return found;
 }
 
-void FileClient::OnIndex(const std::vector<u8> & data) {
-    FileIndex index;
-    if (!index.Load(static_cast<u32>(data.size()), data.data(), m_param.releaseKey)) {
-        LogMsg(LOG_ERROR, "The file server's index is not the maker's");
-        Disconnect();
-        m_retryAtMs = ExeTimeGetMs() + 60000;
-        ++m_failures;
-        return;
-    }
+void FileClient::RefuseIndex(const char * why) {
+    constexpr u32 LATER_MS = 60000;
+    LogMsg(LOG_ERROR, "The file server's index is %s", why);
+    Disconnect();
+    m_retryAtMs = ExeTimeGetMs() + LATER_MS;
+    ++m_failures;
+}
+
+void FileClient::KeepNumber(u64 number) {
+    m_number = number;
+    if (number == ReadNumber(m_param.releaseKey)) return;
+    const KeptNumber kept = {NameKey(m_param.releaseKey), number};
+    const auto * data = reinterpret_cast<const u8 *>(&kept);
+    WriteStream(FILE_ID_OF_NUMBER, {data, data + sizeof(kept)}, FILE_PACKING_RAW);
+}
+
+void FileClient::DeleteUnpublished(const FileIndex & index) {
     for (u32 i = 0; i < m_former.Count(); ++i) {
         const u32 id = m_former[i].id;
         if (index.Find(id) == FileIndex::NONE && index.Find(FileOf(id)) == FileIndex::NONE && !IsOurs(id) &&
             Exists(id))
             FileDelete(nullptr, FileOf(id));
     }
-    std::vector<Row> rows = MakeRows(index);
+}
+
+void FileClient::OnIndex(const std::vector<u8> & data) {
+    FileIndex index;
+    if (!index.Load(static_cast<u32>(data.size()), data.data(), m_param.releaseKey))
+        return RefuseIndex("not the maker's");
+    if (index.Number() < m_number) return RefuseIndex("a former one");
+    KeepNumber(index.Number());
+    DeleteUnpublished(index);
+    const std::vector<FileState> found = FindFiles(index);
     const bool isNewer = IsNewProgram(index.Header());
     const bool hasNewer =
         m_program && HasHash(m_program->data(), m_program->size(), index.Header().programHash);
     m_isLineReady = true;
     m_isAwaited = false;
-    m_nextCompared = 0;
+    m_isCompared = false;
     m_isIndexKept = false;
+    m_indexMs = ExeTimeGetMs();
 
     CritSectGuard guard(&m_lock);
-    for (u32 i = 0; i < m_rows.size(); ++i) {  // a connection later: who waits still waits
-        const Row & former = m_rows[i];
-        if (former.priority) m_early[u32{m_index[i].id}] = static_cast<FilePriority>(former.priority);
-        if (former.state != FAILED) continue;
-        const u32 row = index.Find(m_index[i].id);
-        if (row != FileIndex::NONE && std::ranges::equal(index[row].hash, m_index[i].hash))
-            rows[row] = former;
-    }
-    m_index = std::move(index);
-    m_rows = std::move(rows);
-    for (auto & queue : m_queues) queue.clear();
-    m_doubted.clear();
-    m_hasIndex = true;
-    m_isCompared = false;
-    for (u32 i = 0; i < m_rows.size(); ++i)
-        Want(i, m_param.wantsAll ? FILE_PRIORITY_FIRST : m_sets[m_index[i].set]);
-    for (const auto & [id, priority] : std::exchange(m_early, {}))
-        if (const u32 row = m_index.Find(id); row != FileIndex::NONE) Want(row, priority);
+    m_rows.SetIndex(std::move(index), found, m_indexMs);
+    if (m_param.wantsAll)
+        for (const FileSet set : {FILE_SET_START, FILE_SET_BASE, FILE_SET_DEMAND})
+            m_rows.WantSet(set, FILE_PRIORITY_FIRST, m_indexMs);
     if (hasNewer)
         m_programState = Program::THERE;
     else if (m_programState != Program::FAILED)
         m_programState = isNewer ? Program::COMING : Program::NONE;
-    if (m_programState == Program::COMING) {
-        m_line->Request(FILE_ID_OF_PROGRAM, 0, m_index.Header().programBytes);
-        m_flight.push_back(PROGRAM);
-    }
-}
-
-// What somebody waits for goes first, and of the rest the start set.
-u32 FileClient::NextUncompared() {
-    CritSectGuard guard(&m_lock);
-    while (!m_doubted.empty()) {
-        const u32 row = m_doubted.front();
-        m_doubted.pop_front();
-        if (m_rows[row].state == UNCOMPARED) return row;
-    }
-    for (const u32 count = m_index.Count(); m_nextCompared < 2 * count;) {
-        const bool isFirstRound = m_nextCompared < count;
-        const u32 row = m_nextCompared++ % count;
-        if (m_rows[row].state == UNCOMPARED && (!isFirstRound || m_index[row].set == FILE_SET_START))
-            return row;
-    }
-    m_isCompared = true;
-    return FileIndex::NONE;
+    if (m_programState != Program::COMING) return;
+    m_line->Request(FILE_ID_OF_PROGRAM, 0, m_rows.Index().Header().programBytes);
+    m_rows.AskProgram();
 }
 
 bool FileClient::CompareSome() {
     constexpr u32 SLICE_BYTES = 4 << 20;
-    if (!m_hasIndex || m_isCompared) return false;
+    if (!m_isLineReady || m_isCompared) return false;
     for (u64 bytes = 0; bytes <= SLICE_BYTES;) {
-        const u32 row = NextUncompared();
-        if (row == FileIndex::NONE) return false;
-        bytes += m_index[row].bytes;
+        u32 row;
+        {
+            CritSectGuard guard(&m_lock);
+            row = m_rows.NextUncompared();
+        }
+        m_isCompared = row == FileRows::NONE;
+        if (m_isCompared) return false;
+        bytes += m_rows.Index()[row].bytes;
         Compare(row);
     }
     return true;
 }
 
 void FileClient::Compare(u32 row) {
-    const FileIndexRow & wanted = m_index[row];
+    const FileIndexRow & wanted = m_rows.Index()[row];
     const std::vector<u8> content = ReadContent(wanted.id);
     u32 version;
     const bool isRight = HasHash(content.data(), content.size(), wanted.hash, &version);
@@ -375,29 +396,21 @@ void FileClient::Compare(u32 row) {
     CritSectGuard guard(&m_lock);
     if (isDeleted) FetchSides(FileOf(wanted.id));
     m_stepMs = ExeTimeGetMs();
-    Row & state = m_rows[row];
-    state.state = isRight ? THERE : ABSENT;
-    state.oldVersion = !isRight && wanted.set != FILE_SET_DEMAND ? version : 0;
-    if (isRight) return;
-    if (state.oldVersion && !state.priority) state.priority = FILE_PRIORITY_BACKGROUND;
-    if (state.priority) m_queues[state.priority].push_back(row);
+    m_rows.OnCompared(row, isRight, isDeleted ? 0 : version);
 }
 
 void FileClient::FetchSides(u32 fileId) {
     for (u32 stream = 1; stream < FILE_SIDE_STREAMS; ++stream) {
-        const u32 row = m_index.Find(FileSideId(fileId, stream));
-        if (row == FileIndex::NONE || m_rows[row].state != THERE || Exists(m_index[row].id)) continue;
-        m_rows[row].state = ABSENT;
-        Want(row, FILE_PRIORITY_FIRST);
+        const u32 id = FileSideId(fileId, stream), row = m_rows.Index().Find(id);
+        if (row != FileIndex::NONE && m_rows.GetState(row) == FileState::THERE && !Exists(id))
+            m_rows.OnLost(row, ExeTimeGetMs());
     }
 }
 
 void FileClient::KeepIndex() {
-    if (m_isIndexKept || !m_isCompared || !m_hasIndex) return;  // without one, others read the former
-    for (const Row & row : m_rows)
-        if (row.oldVersion) return;
+    if (m_isIndexKept || !m_isCompared || !m_isLineReady || m_rows.HasFormers()) return;
     m_isIndexKept = true;
-    const TArray<u8> & bytes = m_index.Bytes();
+    const TArray<u8> & bytes = m_rows.Index().Bytes();
     m_former.Load(bytes.Count(), bytes.Data(), m_param.releaseKey);
     WriteContent(FILE_ID_OF_INDEX, {bytes.begin(), bytes.end()}, FILE_PACKING_RAW);
     m_outdated.clear();
@@ -405,50 +418,25 @@ void FileClient::KeepIndex() {
 
 // --- fetching ---------------------------------------------------------------------------------------
 
-bool FileClient::Want(u32 row, FilePriority priority) {
-    Row & state = m_rows[row];
-    if (state.state == THERE || state.state == FAILED || state.priority >= priority) return false;
-    state.priority = priority;
-    if (state.state == ABSENT) m_queues[priority].push_back(row);
-    if (state.state == UNCOMPARED) m_doubted.push_back(row);
-    return true;
-}
-
-// Another version that is there stays known: the index is not kept, and the next start asks again.
-void FileClient::GiveUp(u32 row) {
-    LogMsg(LOG_ERROR, "File %u cannot be had", u32{m_index[row].id});
-    m_rows[row] = {.state = FAILED, .oldVersion = m_rows[row].oldVersion};
-}
-
-u32 FileClient::NextWanted(FilePriority priority) {
-    std::deque<u32> & queue = m_queues[priority];
-    while (!queue.empty()) {
-        const u32 row = queue.front();
-        queue.pop_front();
-        if (m_rows[row].state == ABSENT && m_rows[row].priority == priority) return row;
-    }
-    return FileIndex::NONE;
-}
-
-// Some are always on their way; not so many that one which is wanted now has to wait for long.
 void FileClient::SendRequests() {
-    constexpr u64 MOST_BYTES = 4 << 20;
-    constexpr u32 MOST_FILES = 256;
     if (!m_isLineReady) return;
-    CritSectGuard guard(&m_lock);
-    for (u32 priority = FILE_PRIORITY_FIRST; priority > FILE_PRIORITY_NONE; --priority) {
-        const bool isSlow = priority == FILE_PRIORITY_BACKGROUND && !m_isFast;
-        const u32 most = isSlow ? 1 : MOST_FILES;
-        while (m_flight.size() < most && m_flightBytes < MOST_BYTES) {
-            const u32 row = NextWanted(static_cast<FilePriority>(priority));
-            if (row == FileIndex::NONE) break;
-            const FileIndexRow & file = m_index[row];
-            const u32 version = m_rows[row].tries ? 0 : m_rows[row].oldVersion;
-            m_rows[row].state = ASKED;
-            m_flight.push_back(row);
-            m_flightBytes += file.bytes;
-            m_line->Request(file.id, version, file.bytes);
+    for (;;) {
+        FileOrder order;
+        FileIndexRow file, twin;
+        {
+            CritSectGuard guard(&m_lock);
+            if (!m_rows.TakeNext(&order)) return;
+            file = m_rows.Index()[order.row];
+            if (order.twin == FileRows::NONE) {
+                m_line->Request(file.id, order.version, file.bytes);
+                continue;
+            }
+            twin = m_rows.Index()[order.twin];
         }
+        const bool isCopied = CopyContent(file.id, twin.id);
+        CritSectGuard guard(&m_lock);
+        m_rows.OnOutcome(order.row, isCopied ? FileOutcome::GOOD : FileOutcome::UNCOPIED, ExeTimeGetMs());
+        if (isCopied) FetchSides(file.id);
     }
 }
 
@@ -463,44 +451,45 @@ static bool Unpack(const FileArrival & arrival, u32 fileId, std::vector<u8> * da
                          older.empty() ? nullptr : older.data(), static_cast<u32>(older.size()));
 }
 
-void FileClient::OnFile(const FileArrival & arrival) {
-    constexpr u32 MOST_TRIES = 2;
+FileOutcome FileClient::OnFile(u32 row, const FileArrival & arrival) {
     std::vector<u8> data;
-    const u32 row = m_flight.front();
-    m_flight.pop_front();
-    const bool isUnpacked = arrival.kind == FileArrival::FILE && Unpack(arrival, arrival.header.id, &data);
-    if (row == PROGRAM) return OnProgram(isUnpacked ? data : std::vector<u8>());
-    const FileIndexRow & file = m_index[row];
-    m_flightBytes -= file.bytes;
-    const bool isGood = isUnpacked && data.size() == file.bytes &&
-                        HasHash(data.data(), data.size(), file.hash) &&
-                        WriteContent(file.id, data, static_cast<FilePacking>(arrival.header.packing));
-
-    CritSectGuard guard(&m_lock);
-    Row & state = m_rows[row];
+    if (arrival.kind != FileArrival::FILE) return FileOutcome::MISSING;
+    const FileIndexRow & file = m_rows.Index()[row];
+    if (!Unpack(arrival, file.id, &data) || data.size() != file.bytes ||
+        !HasHash(data.data(), data.size(), file.hash))
+        return FileOutcome::DAMAGED;
     m_gathered += data.size();
-    if (isGood) {
-        m_failures = 0;
-        state = {.state = THERE};
-        FetchSides(file.id);
-    } else if (arrival.kind == FileArrival::FILE && ++state.tries < MOST_TRIES) {
-        state.state = ABSENT;
-        m_queues[state.priority].push_front(row);
-    } else {
-        GiveUp(row);
-    }
+    const auto packing = static_cast<FilePacking>(arrival.header.packing);
+    return WriteContent(file.id, data, packing) ? FileOutcome::GOOD : FileOutcome::UNWRITTEN;
 }
 
-void FileClient::OnProgram(const std::vector<u8> & data) {
-    const FileIndexHeader & wanted = m_index.Header();
-    const bool isGood =
-        data.size() == wanted.programBytes && HasHash(data.data(), data.size(), wanted.programHash);
+void FileClient::OnAnswer(const FileArrival & arrival) {
+    constexpr u32 INDEX_MS = 60000;
+    const u32 row = m_rows.TakeAnswered();
+    if (row == FileRows::PROGRAM) return OnProgram(arrival);
+    const FileOutcome outcome = OnFile(row, arrival);
+    if (outcome == FileOutcome::GOOD) m_failures = 0;
+    const u32 nowMs = ExeTimeGetMs();
+    CritSectGuard guard(&m_lock);
+    m_rows.OnOutcome(row, outcome, nowMs);
+    if (outcome == FileOutcome::GOOD) FetchSides(m_rows.Index()[row].id);
+    // Mostly it is newer than the index: the maker has published another one meanwhile.
+    const bool isOther = m_rows.GetState(row) == FileState::FAILED && outcome == FileOutcome::DAMAGED;
+    if (isOther && nowMs - m_indexMs > INDEX_MS) m_isStale = true;
+}
+
+void FileClient::OnProgram(const FileArrival & arrival) {
+    const FileIndexHeader & wanted = m_rows.Index().Header();
+    std::vector<u8> data;
+    const bool isGood = arrival.kind == FileArrival::FILE && Unpack(arrival, FILE_ID_OF_PROGRAM, &data) &&
+                        data.size() == wanted.programBytes &&
+                        HasHash(data.data(), data.size(), wanted.programHash);
     if (!isGood) LogMsg(LOG_ERROR, "The newer program is damaged: this one goes on");
     CritSectGuard guard(&m_lock);
     m_programState = isGood ? Program::THERE : Program::NONE;
     if (!isGood) return;
     m_failures = 0;
-    m_program = std::make_shared<const std::vector<u8>>(data);
+    m_program = std::make_shared<const std::vector<u8>>(std::move(data));
 }
 
 // --- for the others ---------------------------------------------------------------------------------
@@ -510,15 +499,8 @@ void FileClient::Request(u32 count, const u32 * fileIds, FilePriority priority) 
     {
         CritSectGuard guard(&m_lock);
         for (u32 i = 0; i < count; ++i) {
-            if (!m_hasIndex) {
-                if (!fileIds[i] || FileExists(nullptr, fileIds[i])) continue;
-                FilePriority & known = m_early[fileIds[i]];
-                isNew |= known < priority;
-                known = std::max(known, priority);
-                continue;
-            }
-            const u32 row = m_index.Find(fileIds[i]);
-            isNew |= row != FileIndex::NONE && Want(row, priority);
+            const bool isThere = !fileIds[i] || (!m_rows.HasIndex() && FileExists(nullptr, fileIds[i]));
+            isNew |= !isThere && m_rows.Want(fileIds[i], priority, ExeTimeGetMs());
         }
     }
     if (!isNew) return;
@@ -529,65 +511,56 @@ void FileClient::Request(u32 count, const u32 * fileIds, FilePriority priority) 
 void FileClient::RequestSet(FileSet set, FilePriority priority) {
     {
         CritSectGuard guard(&m_lock);
-        m_sets[set] = std::max(m_sets[set], priority);
-        for (u32 i = 0; i < m_rows.size(); ++i)
-            if (m_index[i].set == set) Want(i, priority);
+        m_rows.WantSet(set, priority, ExeTimeGetMs());
     }
     m_wake.Set();
 }
 
 void FileClient::Cancel() {
     CritSectGuard guard(&m_lock);
-    std::erase_if(m_early, [](const auto & early) { return early.second < FILE_PRIORITY_FIRST; });
-    for (FilePriority & priority : m_sets)
-        if (priority < FILE_PRIORITY_FIRST) priority = FILE_PRIORITY_NONE;
-    for (Row & row : m_rows)
-        if (row.priority < FILE_PRIORITY_FIRST && row.state != ASKED && !row.oldVersion)
-            row.priority = FILE_PRIORITY_NONE;
+    m_rows.Cancel();
 }
 
+void FileClient::SetBackground(bool isFast) {
+    CritSectGuard guard(&m_lock);
+    m_rows.SetBackground(isFast);
+}
+
+// What cannot be had now is there all the same when its former version is.
 FileStatus FileClient::GetStatus(u32 fileId) {
     CritSectGuard guard(&m_lock);
     if (!fileId) return FileStatus::THERE;
-    const u32 row = m_index.Find(fileId);
-    if (row != FileIndex::NONE && m_hasIndex)
-        return m_rows[row].state == THERE    ? FileStatus::THERE
-               : m_rows[row].state == FAILED ? FileStatus::NOT_TO_BE_HAD
-                                             : FileStatus::COMING;
-    return FileExists(nullptr, fileId) ? FileStatus::THERE
-           : m_hasIndex                ? FileStatus::NOT_TO_BE_HAD
-                                       : FileStatus::COMING;
+    const u32 row = m_rows.HasIndex() ? m_rows.Index().Find(fileId) : FileRows::NONE;
+    if (row == FileRows::NONE)
+        return FileExists(nullptr, fileId) ? FileStatus::THERE
+               : m_rows.HasIndex()         ? FileStatus::NOT_TO_BE_HAD
+                                           : FileStatus::COMING;
+    switch (m_rows.GetState(row)) {
+    case FileState::THERE: return FileStatus::THERE;
+    case FileState::OURS: return FileStatus::NOT_TO_BE_HAD;
+    case FileState::FAILED: return m_rows.HasFormer(row) ? FileStatus::THERE : FileStatus::NOT_TO_BE_HAD;
+    default: return FileStatus::COMING;
+    }
 }
 
 FileClientProgress FileClient::GetProgress() {
     CritSectGuard guard(&m_lock);
-    FileClientProgress progress = {0, 0, m_bytesReceived};
-    if (m_programState == Program::COMING) progress.bytesLeft = m_index.Header().programBytes;
-    for (u32 i = 0; i < m_rows.size(); ++i) {
-        if (!m_rows[i].priority || (m_rows[i].state != ABSENT && m_rows[i].state != ASKED)) continue;
-        ++progress.filesLeft;
-        progress.bytesLeft += m_index[i].bytes;
-    }
-    progress.bytesLeft -= std::min<u64>(progress.bytesLeft, m_partBytes);
-    return progress;
+    const FileAmount left = m_rows.GetLeft();
+    const u64 program = m_programState == Program::COMING ? m_rows.Index().Header().programBytes : 0;
+    const u64 bytes = left.bytes + program;
+    return {left.files, bytes - std::min<u64>(bytes, m_partBytes), m_bytesReceived};
 }
 
 bool FileClient::MayBring() { return GetProgress().filesLeft || (!HasIndex() && !IsSilent(m_startMs)); }
 
 bool FileClient::HasIndex() {
     CritSectGuard guard(&m_lock);
-    return m_hasIndex && !m_isStale;
-}
-
-bool FileClient::IsSetThere(FileSet set) const {
-    for (u32 i = 0; i < m_rows.size(); ++i)
-        if (m_index[i].set == set && m_rows[i].state != THERE && m_rows[i].state != FAILED) return false;
-    return true;
+    return m_rows.HasIndex() && !m_isStale;
 }
 
 // What lies beside them harms nobody when it is missing.
 bool FileClient::HasStartFiles() const {
-    const FileIndex & index = m_hasIndex ? m_index : m_former;
+    const FileIndex & index = m_rows.HasIndex() ? m_rows.Index() : m_former;
     if (!index.Count()) return Exists(m_param.startFile);
     for (u32 i = 0; i < index.Count(); ++i) {
         const u32 id = index[i].id;
@@ -601,10 +574,11 @@ FileReadiness FileClient::GetReadiness() {
     constexpr u32 MOST_FAILURES = 6;
     const bool isSilent = m_failures >= MOST_FAILURES || IsSilent(m_startMs);
     CritSectGuard guard(&m_lock);
-    const bool hasIndex = m_hasIndex && !m_isStale;
-    if (hasIndex && m_programState != Program::COMING && IsSetThere(FILE_SET_START))
+    const bool hasIndex = m_rows.HasIndex() && !m_isStale;
+    if (hasIndex && m_programState != Program::COMING && m_rows.IsSetThere(FILE_SET_START))
         return HasStartFiles() ? FileReadiness::READY : FileReadiness::HOPELESS;
-    const bool isSlow = !hasIndex && (m_failures || ExeTimeDiff(ExeTimeGetMs(), m_startMs) >= INDEX_MS);
+    const bool isSlow =
+        !hasIndex && !m_isUpdated && (m_failures || ExeTimeDiff(ExeTimeGetMs(), m_startMs) >= INDEX_MS);
     if ((isSilent || isSlow) && HasStartFiles()) return FileReadiness::SILENT;
     return isSilent ? FileReadiness::HOPELESS : FileReadiness::COMING;
 }
@@ -618,7 +592,7 @@ bool FileClient::IsSilent(u32 sinceMs) {
 
 bool FileClient::HasSet(FileSet set) {
     CritSectGuard guard(&m_lock);
-    if (m_hasIndex) return IsSetThere(set);
+    if (m_rows.HasIndex()) return m_rows.IsSetThere(set);
     for (u32 i = 0; i < m_former.Count(); ++i)
         if (m_former[i].set == set && !Exists(m_former[i].id)) return false;
     return m_former.Count() != 0;

@@ -3,27 +3,20 @@
 // At first it compares: what the last index had alike is right, everything else is hashed. What has changed is fetched
 // anew, and what nobody publishes any more is deleted. After that, files come when somebody asks for them. A file
 // is taken only when it has the size and the hash of its row. The side streams of the former one go: those that are
-// published come again.
+// published come again. What comes next, and what becomes of a file that cannot be had: filerows.h.
 //
-// The index stays in the archive once all of it has been compared, so that the next start compares rows alone.
+// The index stays in the archive once all of it has been compared, so that the next start compares rows alone. Its number
+// is kept at once: one with a lower number is not taken any more, whoever tells it.
+//
+// When the disk is full, nothing is fetched until there is room. The archive then goes on from its last commit, and the
+// client compares it with a new index.
 #pragma once
 #include "base/os/system/lock.h"
-#include "net/filecli/fileindex.h"
 #include "net/filecli/fileline.h"
-#include <deque>
-#include <map>
+#include "net/filecli/filerows.h"
 #include <memory>
 #include <set>
 
-constexpr u32 FILE_ID_OF_INDEX = 12;
-
-enum FilePriority : u8 {
-    FILE_PRIORITY_NONE,
-    FILE_PRIORITY_BACKGROUND,
-    FILE_PRIORITY_USUAL,
-    FILE_PRIORITY_FIRST,
-    FILE_PRIORITIES,
-};
 enum class FileStatus : u8 {
     THERE,
     COMING,
@@ -59,7 +52,7 @@ public:
     void Request(u32 count, const u32 * fileIds, FilePriority priority);
     void RequestSet(FileSet set, FilePriority priority);
     void Cancel();  // but for FILE_PRIORITY_FIRST
-    void SetBackground(bool isFast) { m_isFast = isFast; }
+    void SetBackground(bool isFast);
     void Renew();  // something else is published now: there is no index until the new one has come
     FileStatus GetStatus(u32 fileId);
     FileClientProgress GetProgress();
@@ -76,72 +69,49 @@ public:
     std::shared_ptr<const std::vector<u8>> GetProgram(bool * isComing);
 
 private:
-    enum State : u8 {
-        UNCOMPARED,  // there, but who knows
-        THERE,
-        ABSENT,
-        ASKED,
-        FAILED,
-    };
-    struct Row {
-        State state = ABSENT;
-        u8 priority = FILE_PRIORITY_NONE;
-        u8 tries = 0;
-        u32 oldVersion = 0;  // not 0: of another one that is there
-    };
-    static constexpr u32 PROGRAM = ~1u;  // in the place of a row
-
     static u32 Run(void * client);
     u32 Work();  // gives the milliseconds until it wants to go on by itself
     void Connect();
     void RetrySoon();
     void OnIndex(const std::vector<u8> & data);
-    std::vector<Row> MakeRows(const FileIndex & index);
-    void OnFile(const FileArrival & arrival);
-    void OnProgram(const std::vector<u8> & data);
+    void RefuseIndex(const char * why);
+    void KeepNumber(u64 number);
+    void DeleteUnpublished(const FileIndex & index);
+    std::vector<FileState> FindFiles(const FileIndex & index);
+    void OnAnswer(const FileArrival & arrival);
+    FileOutcome OnFile(u32 row, const FileArrival & arrival);
+    void OnProgram(const FileArrival & arrival);
     void OnEnd();
-    bool CountBreak(u32 row);  // of the line; true: this file is why
     void Disconnect();
     void DropIndex();
+    void ReadFormer();  // what the archive says of itself
+    bool HasRoom();
     void CountBytes();
-    u32 NextUncompared();  // FileIndex::NONE: all is compared
-    bool CompareSome();    // false: likewise
+    bool CompareSome();  // false: all is compared
     void Compare(u32 row);
     void FetchSides(u32 fileId);  // that were deleted with it; with the lock held
     void SendRequests();
     void KeepIndex();
     void GatherWrites(bool isBusy);
     void CommitWrites();
-    bool Want(u32 row, FilePriority priority);  // with the lock held; false: that is nothing new
-    void GiveUp(u32 row);                       // the same
-    u32 NextWanted(FilePriority priority);      // the same; FileIndex::NONE: none
-    bool IsSetThere(FileSet set) const;         // the same
-    bool HasStartFiles() const;                 // the same; in whatever version
+    bool HasStartFiles() const;  // with the lock held; in whatever version
 
     const FileClientParam m_param;
     const u32 m_startMs;
     char16_t m_host[256] = {};
     HostEvent m_wake;
     HostThread * m_thread;
+    bool m_isUpdated = false;  // the program: what is there was published before it, and may not fit
     std::atomic<bool> m_isEnding{false};
-    std::atomic<bool> m_isFast{true};
     std::atomic<bool> m_isStale{false};
     std::atomic<u32> m_failures{0};        // connections, one after the other, that brought nothing whole
     std::atomic<bool> m_isAwaited{false};  // somebody can do nothing else until there is a connection
 
-    CritSect m_lock;  // over the index, its rows and all that follows
-    FileIndex m_index;
-    std::vector<Row> m_rows;
-    std::deque<u32> m_queues[FILE_PRIORITIES];
-    std::deque<u32> m_doubted;  // wanted, and there; but who knows
-    bool m_hasIndex = false;    // this server's
-    bool m_isCompared = false;
+    CritSect m_lock;  // over the rows and all that follows
+    FileRows m_rows;
     u64 m_bytesReceived = 0;
     u32 m_partBytes = 0;  // of these, the file's that is not whole yet
     u32 m_stepMs;         // when the last byte came, or a file was compared
-
-    std::map<u32, FilePriority> m_early;  // files that were asked for before there was an index
-    FilePriority m_sets[FILE_SETS] = {FILE_PRIORITY_FIRST};
     enum class Program : u8 {
         NONE,
         COMING,
@@ -154,18 +124,14 @@ private:
     // The thread's own
     FileIndex m_former;
     std::set<u32> m_outdated;  // files that may be others by now than it says
+    u64 m_number = 0;          // the highest that an index had
+    u32 m_losses = 0;          // FileGetLosses
     FileLine * m_line = nullptr;
     bool m_isLineReady = false;  // it has told its index
-    std::deque<u32> m_flight;    // rows, as they were asked for
-    u64 m_flightBytes = 0;
-    struct Break {      // the last one of a line in the middle of a file
-        u32 place = 0;  // in it
-        u32 times = 0;  // there, one after the other
-    };
-    std::map<u32, Break> m_breaks;  // by the file's id
-    u32 m_nextCompared = 0;
+    u32 m_indexMs = 0;           // when
     u32 m_retryAtMs = 0;
     u32 m_heardMs = 0;  // or nothing was owed
+    bool m_isCompared = false;
     bool m_isIndexKept = false;
     bool m_isGathering = false;  // what is written reaches the disk together
     u64 m_gathered = 0;

@@ -15,10 +15,15 @@ public:
     u32 Count() const { return m_header.rows; }
     const FileIndexRow & operator[](u32 row) const { return m_rows[row]; }
     u32 Find(u32 fileId) const;
+    u32 NextTwin(u32 row) const {
+        return m_twins[row];
+    }                    // with the same content; the last leads to the first
+    u64 Number() const;  // FILE_ID_OF_INDEX
     const TArray<u8> & Bytes() const { return m_bytes; }  // as it was loaded
 
 private:
     FileIndexHeader m_header = {};
     TArray<FileIndexRow> m_rows;
+    TArray<u32> m_twins;
     TArray<u8> m_bytes;
 };

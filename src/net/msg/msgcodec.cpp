@@ -64,9 +64,9 @@ static inline u32 DecodeField(u32 word, const u8 * field, u8 * dest) {
 inline bool MsgDecoder::Take(const MsgChannel & channel, const u8 * piece, uptr user) {
     if (!m_row) {
         const u32 number = MemLoad<u16>(piece);
+        MemStore(m_record, number);
         if (number >= channel.received.Count() || !channel.received[number].words) return false;
         m_row = &channel.received[number];
-        MemStore(m_record, number);
         m_recordBytes = sizeof(number);
         m_field = 1;
     } else {

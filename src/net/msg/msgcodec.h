@@ -33,6 +33,7 @@ public:
     // False: the connection must end. A handler may Stop the decoder, which forgets the rest then.
     bool Receive(const MsgChannel & channel, u32 bytes, const void * data, uptr user);
     void Stop() { m_isStopped = true; }
+    u32 GetNumber() const { return MemLoad<u32>(m_record); }  // of the message that came last
 
 private:
     static constexpr u32 MAX_FIELD_BYTES = 2 + 4096;

@@ -11,9 +11,9 @@
 #include "net/services/netlink.h"
 #include <optional>
 
-static constexpr u32 SEND_BUFFER_BYTES = 1460;      // one packet of most lines
-static constexpr u32 MAX_UNHEARD_BYTES = 1 << 20;   // sent to a server that says nothing
-static constexpr u32 MAX_WAITING_BYTES = 64 << 20;  // received while the event thread is busy
+static constexpr u32 SEND_BUFFER_BYTES = 1460 - LINE_RECORD_BYTES;  // with its seal one packet of most lines
+static constexpr u32 MAX_UNHEARD_BYTES = 1 << 20;                   // sent to a server that says nothing
+static constexpr u32 MAX_WAITING_BYTES = 64 << 20;                  // received while the event thread is busy
 
 struct MsgConnEventHeader {  // begins the data of each event
     u32 key;
@@ -43,8 +43,6 @@ public:
 
 private:
     ~MsgLink() override {
-        HandleCloseSafe(m_receiveKey);
-        HandleCloseSafe(m_sendKey);
         MemWipe(m_session, sizeof(m_session));
         --s_linkCount;
     }
@@ -54,19 +52,19 @@ private:
     void OnEnded() override;
 
     void PostEnd(u32 code, u32 result);
-    bool OnPlain(u32 bytes, const u8 * data);
+    bool OnSealed(u32 bytes, const u8 * data);
+    bool PostReceived(const TArray<u8> & plain);
 
     const u32 m_key;
     const u32 m_protocol;
     const RsaKey m_serverKey;
     const MsgConnPostProc m_post;  // with the lock held, and not when the connection is closed
 
-    HCryptKey m_sendKey = nullptr;  // with the lock held, like the next
+    std::unique_ptr<LineCipher> m_sender;  // with the lock held, like the next
     u8 m_session[HANDSHAKE_SESSION_BYTES] = {};
 
     std::optional<Handshake> m_handshake;  // the line's thread alone, like all that follows
-    HCryptKey m_receiveKey = nullptr;
-    TArray<u8> m_plain;
+    std::unique_ptr<LineCipher> m_receiver;
 };
 }  // namespace
 
@@ -84,7 +82,7 @@ bool MsgLink::OnConnected() {
 }
 
 bool MsgLink::OnReceived(u32 bytes, const u8 * data) {
-    if (!m_handshake) return OnPlain(bytes, data);
+    if (!m_handshake) return OnSealed(bytes, data);
     u32 used;
     TArray<u8> answer;
     const HandshakeStep step = m_handshake->Receive(bytes, data, &used, &answer);
@@ -92,47 +90,54 @@ bool MsgLink::OnReceived(u32 bytes, const u8 * data) {
         CritSectGuard guard(&m_lock);
         if (answer.Count()) Write(answer.Data(), answer.Count());
         if (step != HandshakeStep::DONE) return step == HandshakeStep::MORE;
-        m_sendKey = m_handshake->TakeSendKey();
+        m_sender = m_handshake->TakeSender();
         MemCopy(m_session, m_handshake->GetSession(), sizeof(m_session));
     }
-    m_receiveKey = m_handshake->TakeReceiveKey();
+    m_receiver = m_handshake->TakeReceiver();
     m_handshake.reset();
     PostEnd(MSGCONN_CONNECTED, NET_SUCCESS);
-    return OnPlain(bytes - used, data + used);
+    return OnSealed(bytes - used, data + used);
 }
 
-bool MsgLink::OnPlain(u32 bytes, const u8 * data) {
-    if (!bytes) return true;
+bool MsgLink::OnSealed(u32 bytes, const u8 * data) {
+    TArray<u8> plain;
+    if (m_receiver->Open(bytes, data, &plain)) return PostReceived(plain);
+    LogMsg(LOG_ERROR, "What a server said was changed on the way");
+    return false;
+}
+
+bool MsgLink::PostReceived(const TArray<u8> & plain) {
     struct {
         MsgConnEventHeader header;
-        u8 data[SOCKET_RECEIVE_BYTES];
+        u8 data[MSGCONN_EVENT_BYTES - sizeof(MsgConnEventHeader)];
     } event;
-    static_assert(sizeof(event) <= MSGCONN_EVENT_BYTES);
     event.header.key = m_key;
-    CryptProcess(m_receiveKey, &m_plain, bytes, data);
-    MemCopy(event.data, m_plain.Data(), bytes);
     CritSectGuard guard(&m_lock);
-    if (IsClosed() || waitingBytes.fetch_add(bytes) > MAX_WAITING_BYTES) return false;
-    m_post(MSGCONN_RECEIVED, &event, sizeof(event.header) + bytes);
+    for (u32 at = 0, bytes; at < plain.Count(); at += bytes) {
+        bytes = std::min<u32>(plain.Count() - at, sizeof(event.data));
+        if (IsClosed() || waitingBytes.fetch_add(bytes) > MAX_WAITING_BYTES) return false;
+        MemCopy(event.data, plain.Data() + at, bytes);
+        m_post(MSGCONN_RECEIVED, &event, sizeof(event.header) + bytes);
+    }
     return true;
 }
 
 void MsgLink::OnEnded() {
-    if (m_receiveKey) return PostEnd(MSGCONN_DISCONNECTED, NET_CONNECTION_LOST);
+    if (m_receiver) return PostEnd(MSGCONN_DISCONNECTED, NET_CONNECTION_LOST);
     const u32 error = m_handshake ? m_handshake->GetError() : 0;
     PostEnd(MSGCONN_FAILED, error ? error : u32{NET_NO_CONNECTION});
 }
 
 void MsgLink::Send(u32 bytes, const u8 * data) {
-    TArray<u8> enciphered;
+    TArray<u8> records;
     CritSectGuard guard(&m_lock);
-    CryptProcess(m_sendKey, &enciphered, bytes, data);
-    Write(enciphered.Data(), bytes);  // without a line, its end is on its way to the event thread
+    m_sender->Seal(bytes, data, &records);
+    Write(records.Data(), records.Count());  // without a line, its end is on its way to the event thread
 }
 
 bool MsgLink::Seal(u32 bytes, const void * data, TArray<u8> * blocks) {
     CritSectGuard guard(&m_lock);
-    if (!m_sendKey) return false;
+    if (!m_sender) return false;
     SealBytes(m_serverKey, sizeof(m_session), m_session, bytes, data, blocks);
     return true;
 }
@@ -214,7 +219,7 @@ static void HandleReceived(MsgConn * conn, const u8 * data, u32 bytes) {
     conn->unheardBytes = 0;
     conn->isHandling = true;
     if (!conn->decoder.Receive(*conn->channel, bytes, data, conn->user)) {
-        LogMsg(LOG_ERROR, "A server's message is not understood");
+        LogMsg(LOG_ERROR, "A server's message is not understood: %u", conn->decoder.GetNumber());
         SetEnded(conn, NET_CONNECTION_LOST);
     }
     conn->isHandling = false;

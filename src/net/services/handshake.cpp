@@ -6,9 +6,11 @@
 
 // What the session's hash is mixed with, to get from it what both sides need.
 enum Purpose : u8 {
-    PURPOSE_SEND_KEY = 0,
-    PURPOSE_RECEIVE_KEY = 1,
+    PURPOSE_SEND_TEXT = 0,
+    PURPOSE_RECEIVE_TEXT = 1,
     PURPOSE_PROOF = 2,
+    PURPOSE_SEND_SEAL = 3,
+    PURPOSE_RECEIVE_SEAL = 4,
 };
 
 static void Derive(const u8 * session, Purpose purpose, u8 (&digest)[32]) {
@@ -17,15 +19,14 @@ static void Derive(const u8 * session, Purpose purpose, u8 (&digest)[32]) {
     CryptHashBuffers(CRYPT_SHA256, digest, ArrayLength(parts), sizes, parts);
 }
 
-static HCryptKey MakeKey(const u8 * session, Purpose purpose) {
-    u8 digest[32];
-    TArray<u8> key;
-    Derive(session, purpose, digest);
-    CryptKeyFold(CRYPT_RC4, 0, sizeof(digest), digest, &key);
-    const HCryptKey handle = CryptKeyCreate(CRYPT_RC4, key.Count(), key.Data());
-    MemWipe(digest, sizeof(digest));
-    MemWipe(key.Data(), key.Count());
-    return handle;
+static std::unique_ptr<LineCipher> MakeCipher(const u8 * session, Purpose text, Purpose seal) {
+    u8 textKey[LINE_KEY_BYTES], sealKey[LINE_KEY_BYTES];
+    Derive(session, text, textKey);
+    Derive(session, seal, sealKey);
+    auto cipher = std::make_unique<LineCipher>(textKey, sealKey);
+    MemWipe(textKey, sizeof(textKey));
+    MemWipe(sealKey, sizeof(sealKey));
+    return cipher;
 }
 
 Handshake::Handshake(u32 protocol, const RsaKey & serverKey, TArray<u8> * output) : m_serverKey(serverKey) {
@@ -37,11 +38,7 @@ Handshake::Handshake(u32 protocol, const RsaKey & serverKey, TArray<u8> * output
     m_begun = m_records.Count();
 }
 
-Handshake::~Handshake() {
-    MemWipe(m_session, sizeof(m_session));
-    HandleCloseSafe(m_receiveKey);
-    HandleCloseSafe(m_sendKey);
-}
+Handshake::~Handshake() { MemWipe(m_session, sizeof(m_session)); }
 
 HandshakeStep Handshake::Fail(u32 error) {
     m_error = error ? error : u32{NET_NO_CONNECTION};
@@ -136,14 +133,14 @@ void Handshake::MakeKeys(const u8 * shared, const u8 * secret) {
     const u32 sizes[] = {m_records.Count(), HANDSHAKE_SHARED_BYTES, HANDSHAKE_SECRET_BYTES};
     const void * parts[] = {m_records.Data(), shared, secret};
     CryptHashBuffers(CRYPT_SHA256, m_session, ArrayLength(parts), sizes, parts);
-    m_sendKey = MakeKey(m_session, PURPOSE_SEND_KEY);
-    m_receiveKey = MakeKey(m_session, PURPOSE_RECEIVE_KEY);
+    m_sender = MakeCipher(m_session, PURPOSE_SEND_TEXT, PURPOSE_SEND_SEAL);
+    m_receiver = MakeCipher(m_session, PURPOSE_RECEIVE_TEXT, PURPOSE_RECEIVE_SEAL);
 }
 
 HandshakeStep Handshake::OnProof() {
     u8 expected[32];
     TArray<u8> found;
     Derive(m_session, PURPOSE_PROOF, expected);
-    CryptProcess(m_receiveKey, &found, sizeof(expected), &m_records[m_begun]);
+    m_receiver->Process(sizeof(expected), &m_records[m_begun], &found);
     return MemCmp(expected, found.Data(), sizeof(expected)) ? Fail(NET_NO_CONNECTION) : HandshakeStep::DONE;
 }

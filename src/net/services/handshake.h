@@ -2,13 +2,14 @@
 //
 // Four clear records {u8 number, u16 bytes, body}: the client says hello, the server offers the numbers of a key
 // exchange, the client answers with its own and with a secret that is sealed to the servers' key. From then on
-// both directions are enciphered, each with its own key. The server's first 32 bytes prove that it has opened
-// the seal; until they match, the client sends nothing. So a password reaches only who owns the servers' key.
+// both directions are enciphered, each with keys of its own (linecipher.h). The server's first 32 bytes prove that it
+// has opened the seal; until they match, the client sends nothing. So a password reaches only who owns the servers' key.
 //
 // This is the client's part, without a socket: bytes in, bytes out.
 #pragma once
-#include "base/crypt/cptapi.h"
+#include "net/services/linecipher.h"
 #include "net/services/seal.h"
+#include <memory>
 
 constexpr u32 HANDSHAKE_SESSION_BYTES = 32;
 
@@ -30,8 +31,8 @@ public:
 
     u32 GetError() const { return m_error; }             // a NetResult
     const u8 * GetSession() const { return m_session; }  // labels what is sealed later
-    HCryptKey TakeReceiveKey() { return std::exchange(m_receiveKey, nullptr); }
-    HCryptKey TakeSendKey() { return std::exchange(m_sendKey, nullptr); }
+    std::unique_ptr<LineCipher> TakeReceiver() { return std::move(m_receiver); }
+    std::unique_ptr<LineCipher> TakeSender() { return std::move(m_sender); }
 
 private:
     HandshakeStep Fail(u32 error);
@@ -45,8 +46,8 @@ private:
     bool m_isEnciphered = false;
     u32 m_error = 0;
     u8 m_session[HANDSHAKE_SESSION_BYTES] = {};
-    HCryptKey m_receiveKey = nullptr;
-    HCryptKey m_sendKey = nullptr;
+    std::unique_ptr<LineCipher> m_receiver;
+    std::unique_ptr<LineCipher> m_sender;
 };
 
 // --- the records, for both sides ---

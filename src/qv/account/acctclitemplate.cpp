@@ -308,21 +308,9 @@ static TemplateResult MakePath(TemplateType type, const char16_t * folder, const
     return FileOf(type, *path).size() + LONGER < HOST_PATH_CHARS ? TEMPLATE_DONE : TEMPLATE_BAD_FILE;
 }
 
-// The old file is there until the new one is whole.
 static bool Write(const std::u16string & path, const std::u16string & code) {
-    const std::u16string coming = path + u".new";
-    std::string text(code.begin(), code.end());
-    {
-        const HostFileOwner file =
-            HostFileOpen(coming.c_str(), HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
-        if (!file || !HostFileWrite(file, 0, text.data(), text.size()) || !HostFileFlush(file)) {
-            HostPathDelete(coming.c_str());
-            return false;
-        }
-    }
-    if (HostPathMove(coming.c_str(), path.c_str(), true)) return true;
-    HostPathDelete(coming.c_str());
-    return false;
+    const std::string text(code.begin(), code.end());
+    return HostFileReplace(path.c_str(), text.data(), text.size());
 }
 
 // Names that differ in their capitals alone are one file to the host: it gets there by a third one.

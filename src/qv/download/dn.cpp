@@ -49,7 +49,8 @@ static void InstallElsewhere(bool imageFlag) {
     if (!InFolderDialog(ArrayLength(folder), folder) || !OsPatchRead(program, &image)) return;
     PathCombine(target, folder, ProductGetShortName(), ArrayLength(target));
     StrAppend(target, u".exe", ArrayLength(target));
-    InInstall(image.Data(), image.Count(), target, imageFlag);
+    if (!InInstall(image.Data(), image.Count(), target, imageFlag))
+        MainRefuseStart("The game could not be installed in that folder.");
 }
 
 static bool BeginDownloads(bool checksAll, bool wantsAll, bool fqdn) {
@@ -72,9 +73,10 @@ static bool BeginDownloads(bool checksAll, bool wantsAll, bool fqdn) {
 }
 
 static bool StartNewProgram(bool imageFlag) {
+    static bool s_isTried;  // one that is none for this machine stays so
     bool isComing;
     const auto program = s_client->GetProgram(&isComing);
-    if (!program ||
+    if (!program || std::exchange(s_isTried, true) ||
         !OsPatchAndRelaunch(program->data(), static_cast<u32>(program->size()), nullptr, imageFlag))
         return false;
     FileSetAbsentProc(nullptr);
@@ -98,6 +100,7 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
     if (!s_isEnabled) return true;
     if (needsInstall && DnArchiveWasEmpty() && HostScreenExists()) {
         InstallElsewhere(imageFlag);
+        DnArchiveDiscard();  // beside this copy it would pass for a game that is installed here
         return false;
     }
     if (!BeginDownloads(repair, imageFlag, fqdn)) return true;
@@ -167,21 +170,24 @@ void DnRequestBaseFiles() {
 void DnCancelAll() {
     if (s_client) s_client->Cancel();
 }
+// Before the world there is time for what every player needs.
 void DnSetMode(u32 mode) {
     if (s_client) s_client->SetBackground(mode != DN_MODE_MAP_LOAD);
+    if (mode != DN_MODE_MAP_LOAD) DnRequestBaseFiles();
 }
 
 struct Manifest {
     DnManifestProc proc;
     void * user;
     std::vector<u32> files;  // not seen yet
+    usize needed;            // of these, the first ones
     u32 sinceMs;
 };
 static std::vector<Manifest> s_manifests;
 
-void DnRequestManifest(u32 count, const u32 * fileIds, DnManifestProc proc, void * user) {
+void DnRequestManifest(u32 count, const u32 * fileIds, DnManifestProc proc, void * user, u32 wishes) {
     if (s_client) s_client->Request(count, fileIds, FILE_PRIORITY_FIRST);
-    s_manifests.push_back({proc, user, {fileIds, fileIds + count}, ExeTimeGetMs()});
+    s_manifests.push_back({proc, user, {fileIds, fileIds + count}, count - wishes, ExeTimeGetMs()});
 }
 void DnCancelManifest(DnManifestProc proc, void * user) {
     std::erase_if(s_manifests, [=](const Manifest & one) { return one.proc == proc && one.user == user; });
@@ -193,16 +199,17 @@ static FileStatus StatusOf(u32 file) {
 }
 
 static FileStatus Follow(Manifest * manifest) {
-    while (!manifest->files.empty()) {
-        const FileStatus status = StatusOf(manifest->files.back());
-        if (status == FileStatus::NOT_TO_BE_HAD) return status;
-        if (status == FileStatus::COMING) break;
-        manifest->files.pop_back();
+    for (; !manifest->files.empty(); manifest->files.pop_back()) {
+        FileStatus status = StatusOf(manifest->files.back());
+        if (status == FileStatus::COMING) {
+            // It was there when it was asked for, maybe, and another one has been published since.
+            s_client->Request(1, &manifest->files.back(), FILE_PRIORITY_FIRST);
+            if (!s_client->IsSilent(manifest->sinceMs)) return status;
+            status = FileStatus::NOT_TO_BE_HAD;
+        }
+        if (status == FileStatus::NOT_TO_BE_HAD && manifest->files.size() <= manifest->needed) return status;
     }
-    if (manifest->files.empty()) return FileStatus::THERE;
-    // It was there when it was asked for, maybe, and another one has been published since.
-    s_client->Request(1, &manifest->files.back(), FILE_PRIORITY_FIRST);
-    return s_client->IsSilent(manifest->sinceMs) ? FileStatus::NOT_TO_BE_HAD : FileStatus::COMING;
+    return FileStatus::THERE;
 }
 
 void DnRenew(void (*proc)()) {

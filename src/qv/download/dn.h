@@ -35,9 +35,10 @@ void DnRequestFiles(u32 count, const u32 * fileIds, u32 flags);
 void DnRequestBaseFiles();  // what every player needs, in the background
 void DnCancelAll();         // but for those of DN_REQUEST_FIRST
 
-// Called once, by DnUpdate: when all files are there, or one cannot be had.
+// Called once, by DnUpdate: when all files are there, or one cannot be had. The last `wishes` of them are waited for, too,
+// but are not missed.
 using DnManifestProc = void (*)(void * user, bool isComplete);
-void DnRequestManifest(u32 count, const u32 * fileIds, DnManifestProc proc, void * user);
+void DnRequestManifest(u32 count, const u32 * fileIds, DnManifestProc proc, void * user, u32 wishes = 0);
 void DnCancelManifest(DnManifestProc proc, void * user);
 
 enum DnMode : u32 {  // how much of the line and the disk the background may take

@@ -52,6 +52,7 @@ void DnWindow::OnPaint(u8 * bits, u32 width) {
 
 static HArchive s_archive;
 static bool s_wasEmpty;
+static bool s_isUnwanted;
 
 bool DnArchiveWasEmpty() { return s_wasEmpty; }
 
@@ -78,17 +79,21 @@ static DnWindow * s_repair;
 static HArchive OpenRepaired(const char16_t * path, u32 * error) {
     DnWindow window("Repairing the game's content ...");
     s_repair = &window;
-    return FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE, error, [](u32 done, u32 all) {
-        s_repair->Show(static_cast<f32>(done) / static_cast<f32>(all));
-    });
+    return FileOpenArchive(
+        path, FILE_OPEN_READ | FILE_OPEN_WRITE | FILE_OPEN_PRIVATE, error,
+        [](u32 done, u32 all) { s_repair->Show(static_cast<f32>(done) / static_cast<f32>(all)); });
+}
+
+static void GetArchivePath(char16_t (&path)[MAX_PATH]) {
+    PathGetProgramDir(path, ArrayLength(path));
+    StrAppend(path, ProductGetShortName(), ArrayLength(path));
+    StrAppend(path, u".dat", ArrayLength(path));
 }
 
 static bool OpenArchive() {
     char16_t path[MAX_PATH];
     u32 error;
-    PathGetProgramDir(path, ArrayLength(path));
-    StrAppend(path, ProductGetShortName(), ArrayLength(path));
-    StrAppend(path, u".dat", ArrayLength(path));
+    GetArchivePath(path);
     s_archive = OpenRepaired(path, &error);
     if (!s_archive) {
         SayNoArchive(path, error);
@@ -110,8 +115,13 @@ bool DnOpen() {
     return false;
 }
 
+void DnArchiveDiscard() { s_isUnwanted = s_wasEmpty; }
+
 void DnArchiveClose() {
+    char16_t path[MAX_PATH];
     if (!s_archive) return;
     FileSetDefaultArchive(nullptr);
     HandleClose(std::exchange(s_archive, nullptr));
+    GetArchivePath(path);
+    if (s_isUnwanted) PathDeleteFile(path);
 }

@@ -6,6 +6,7 @@ constexpr u32 DN_FILE_OF_FORMS = 96337;  // of the start set: who has it has beg
 
 bool DnArchiveWasEmpty();  // the program has never had content here
 void DnArchiveClose();
+void DnArchiveDiscard();  // it is empty, and the program goes to live elsewhere: it is deleted when it is closed
 
 // Who waits for longer than a moment sees how far it is.
 class DnWindow final : public OsWindow {

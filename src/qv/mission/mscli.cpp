@@ -5,6 +5,8 @@
 #include "engine/event/event.h"
 #include "engine/map/map.h"
 #include "net/gamelib/gmterritory.h"
+#include "qv/char/chsummary.h"
+#include "qv/const/constcomposite.h"
 #include "qv/const/constmission.h"
 #include "qv/download/dn.h"
 #include "qv/mission/mstravel.h"
@@ -81,6 +83,25 @@ static void OnValue(const MissionTellValue & message) {
     values[message.name] = message.value;
 }
 
+// Who arrives for the first time waits a little longer, and then sees people, and himself in his clothes.
+static void AddPeople(std::vector<u32> * files) {
+    CharacterSummary listed;
+    CharSummary own;
+    TArray<u32> worn, clothes;
+    for (const bool isWoman : {false, true}) {
+        const ConstBody & body = ConstBodyGet(isWoman);
+        files->push_back(body.file);
+        files->insert(files->end(), std::begin(body.skin.pieces), std::end(body.skin.pieces));
+    }
+    if (!GcGetCharacterByName(nullptr, &listed) ||
+        !CharSummaryRead(listed.summaryBytes, listed.summary, &own))
+        return;
+    for (u32 i = 0; i < own.itemCount; ++i)
+        if (CpsItemIsValid(own.items[i].compositeId)) worn.Add(own.items[i].compositeId);
+    CpsGetManifestFiles(worn.Count(), worn.Data(), &clothes);
+    files->insert(files->end(), clothes.begin(), clothes.end());
+}
+
 // Once: all that is seen lives in the map that they bring.
 static void OnFiles(const MissionTellFiles & message) {
     constexpr usize MOST = 100000;
@@ -88,9 +109,12 @@ static void OnFiles(const MissionTellFiles & message) {
     if (!TOPIC_CHECK(here.isKnown && !here.areFilesTold && here.files.size() < MOST)) return;
     here.files.insert(here.files.end(), message.files.begin(), message.files.end());
     if (!message.isLast) return;
-    const std::vector<u32> files = std::exchange(here.files, {});
+    std::vector<u32> files = std::exchange(here.files, {});
+    const usize needed = files.size();
+    AddPeople(&files);
     here.areFilesTold = here.isFetching = true;
-    DnRequestManifest(static_cast<u32>(files.size()), files.data(), OnFilesThere, nullptr);
+    DnRequestManifest(static_cast<u32>(files.size()), files.data(), OnFilesThere, nullptr,
+                      static_cast<u32>(files.size() - needed));
 }
 
 // --- what is told later

@@ -1,4 +1,5 @@
 #include "qv/pref/prapi.h"
+#include "base/archive/file.h"
 #include "base/os/system/sysinfo.h"
 #include "base/rtl/log.h"
 #include "base/rtl/mem.h"
@@ -77,7 +78,10 @@ static void PrefMarkDirty(PrefLocation location, Volatility volatility) {
 }
 
 void PrefFlushNow() {
+    static u32 s_losses;  // of the archive, when it was last asked: what was saved before may be gone
     if (!s_initialized || EventIsPlayback()) return;
+    const u32 losses = FileGetLosses(nullptr);
+    s_flush[PREF_LOCATION_LOCAL].isDirty |= std::exchange(s_losses, losses) != losses;
     for (const PrefLocation location : {PREF_LOCATION_ACCT, PREF_LOCATION_CHAR, PREF_LOCATION_LOCAL})
         if (s_flush[location].isDirty) PrefFlush(location);
 }

@@ -328,7 +328,6 @@ void CGame::OnTime(const FrameMsgTime &) {
     if (--m_modeFrames) return;
     FrameUnsubscribe<FrameMsgTime>(Id());
     DnSetMode(m_mode);
-    if (m_mode == DN_MODE_PREGAME) DnRequestBaseFiles();
 }
 
 // --- before the game ----------------------------------------------------------------------------------

@@ -1,5 +1,7 @@
 #include "archivetest.h"
+#include "base/os/system/exetime.h"
 #include "base/rtl/crc.h"
+#include "host/system/clock.h"
 #include "testlib/fuzz.h"
 #include <algorithm>
 #include <cstring>
@@ -202,8 +204,19 @@ TEST(Archive, SurvivesAPowerCutAtAnyInstant) {
     EXPECT_EQ(CountRepairs(), repairs);
 }
 
+struct StillClock {  // an archive tries a failed disk again after a while
+    StillClock() {
+        static constexpr ExeTimeSource CLOCK = {[] { return s_ms; }, HostClockUtc, HostCounter,
+                                                HOST_COUNTER_FREQUENCY};
+        ExeTimeSetSource(&CLOCK);
+    }
+    ~StillClock() { ExeTimeSetSource(nullptr); }
+    static inline u32 s_ms;
+};
+
 // The n-th read, write or flush fails, for every n; once, or from then on.
 TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
+    const StillClock clock;
     const u32 repairs = CountRepairs();
     TestRandom random;
     ArchiveModel start;
@@ -250,6 +263,74 @@ TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
             std::string known;
             for (const Contents & one : states) known += Describe(one) + "\n";
             FAIL() << Describe(state) << "is none of\n" << known;
+        }
+    }
+    EXPECT_EQ(CountRepairs(), repairs);
+}
+
+// The disk fails at any moment, for a while. When it takes something again, the archive goes on from a state that had
+// reached it, and loses nothing of what comes later; also who cuts the power meanwhile finds a known state.
+TEST(Archive, GoesOnWhenTheDiskHasRoomAgain) {
+    constexpr u32 CHANGES = 12, LATER_MS = 5000, CRASHES = 25;
+    const StillClock clock;
+    const u32 repairs = CountRepairs();
+    TestRandom random;
+    MemDisk startDisk;
+    {
+        MemOps disk;
+        TestArchive().Close();
+        disk.Run();
+        startDisk = disk.disk;
+    }
+    for (u32 failing = 3, operations = 3; failing <= operations; ++failing) {
+        SCOPED_TRACE("from operation " + std::to_string(failing));
+        std::vector<Contents> states = {{}};
+        std::vector<MemDiskOp> log;
+        {
+            MemOps disk(startDisk);
+            disk.FailFrom(failing, ~0u - failing);
+            std::vector<ArchiveModel> models(1);
+            std::vector<ExeStream *> held;
+            TestArchive archive;
+            ASSERT_TRUE(archive);
+            u32 known = 0;
+            for (u32 i = 0; i < 2 * CHANGES; ++i) {
+                if (i == CHANGES) {
+                    disk.Run();
+                    operations = std::max(operations, disk.operations);
+                    disk.FailFrom(0);
+                    StillClock::s_ms += LATER_MS;
+                }
+                ASSERT_TRUE(!ExeArchiveIsStuck(archive) || i < CHANGES);
+                const u32 losses = ExeArchiveGetLosses(archive);
+                if (std::exchange(known, losses) != losses) {
+                    const auto at = std::find(states.begin(), states.end(), ReadState(archive, RANDOM_IDS));
+                    ASSERT_TRUE(at != states.end());
+                    models.push_back(ArchiveModel(models[static_cast<usize>(at - states.begin())]));
+                    states.push_back(models.back().State());
+                }
+                models.push_back(ArchiveModel(models.back()));
+                ChangeAtRandom(archive, &models.back(), &random, MostBytes(&random));
+                states.push_back(models.back().State());
+                if (random.OneIn(2)) disk.Run();
+                held.push_back(nullptr);  // somebody goes on reading
+                ExeArchiveOpenStream(archive, 1 + random.Below(RANDOM_IDS), 0, FILE_OPEN_READ, &held.back());
+            }
+            ASSERT_EQ(Describe(ReadState(archive, RANDOM_IDS)), Describe(states.back()));
+            ASSERT_TRUE(ExeArchiveCommit(archive));
+            for (ExeStream *& stream : held) ExeArchiveCloseStream(&stream);
+            archive.Close();
+            disk.Run();
+            ASSERT_EQ(Describe(ReadState(TestArchive(), RANDOM_IDS)), Describe(states.back()));
+            disk.Run();
+            log = disk.log;
+        }
+        MemCrash crash(startDisk, log);
+        while (failing % CRASHES == CRASHES / 2 && crash.Next()) {
+            MemOps disk(crash.Cut(&random));
+            const Contents state = ReadState(TestArchive(), RANDOM_IDS);
+            ASSERT_TRUE(std::find(states.begin(), states.end(), state) != states.end())
+                << "cut after operation " << crash.At() << ": " << Describe(state);
         }
     }
     EXPECT_EQ(CountRepairs(), repairs);

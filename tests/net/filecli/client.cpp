@@ -11,7 +11,9 @@
 #include "testlib/path.h"
 #include "testlib/slowline.h"
 #include "testlib/test.h"
+#include <csignal>
 #include <map>
+#include <sys/resource.h>
 
 // A clock that the test can put forward.
 static std::atomic<u32> s_skippedMs;
@@ -371,6 +373,122 @@ TEST_F(Files, AForgedIndexChangesNothing) {
     m_peer.Run([&] { m_peer.Files().SpoilIndex(false); });
     client.Request(1, &wanted, FILE_PRIORITY_FIRST);
     ASSERT_TRUE(TestUntil([&] { return client.GetStatus(wanted) == FileStatus::THERE; }));
+}
+
+// Whoever stands on the way has kept one that names hardly anything.
+TEST_F(Files, AFormerIndexBringsNothingBack) {
+    const auto tell = [&](u64 number) {
+        m_peer.Run([&] { m_peer.Files().number = number; });
+        FileClient client(m_param);
+        EXPECT_TRUE(TestUntil([&] {
+            return client.HasIndex() ? client.HasSet(FILE_SET_START)
+                                     : client.GetReadiness() == FileReadiness::SILENT;
+        }));
+        const bool isTaken = client.HasIndex();
+        EXPECT_EQ(TestUntil([&] { return !isTaken || FileExists(nullptr, FILE_ID_OF_INDEX); }), true);
+        return isTaken;
+    };
+    for (const u32 id : {100u, 101u}) Put(id, 2000, FILE_SET_START);
+    EXPECT_TRUE(tell(7));
+    m_peer.Run([&] { m_peer.Files().Remove(101); });
+    EXPECT_FALSE(tell(6));
+    EXPECT_EQ(Read(101), m_published[101]);
+    EXPECT_TRUE(tell(7)) << "the maker may tell the same one again";
+    EXPECT_FALSE(FileExists(nullptr, 101));
+
+    const Peer others({});  // whose first one this is
+    NetConfigSetPath(u"");
+    TestWriteFile(m_folder.File("Others.ini"), others.GetConfig().data(), others.GetConfig().size());
+    NetConfigSetPath(Inside(m_folder.File("Others.ini")).c_str());
+    ASSERT_TRUE(NetConfigGetReleaseKey(&m_param.releaseKey));
+    m_param.addr = others.GetAddress();
+    FileClient client(m_param);
+    EXPECT_TRUE(TestUntil([&] { return client.HasIndex(); }));
+}
+
+// The server does not have it just then, or sends another one. Who tries again some seconds later gets it.
+TEST_F(Files, ComeWhenSomebodyTriesAgain) {
+    ExeTimeSetSource(&CLOCK);
+    for (const PeerFileFault fault : {PEER_FILE_MISSING, PEER_FILE_WRONG_BYTES}) {
+        const u32 wanted = 100 + fault;
+        Put(wanted, 5000);
+        m_peer.Run([&] { m_peer.Files().Spoil(wanted, fault, 2); });
+        FileClient client(m_param);
+        const auto isThere = [&] {
+            client.Request(1, &wanted, FILE_PRIORITY_FIRST);
+            return Ends(client, wanted) && client.GetStatus(wanted) == FileStatus::THERE;
+        };
+        EXPECT_FALSE(isThere());
+        s_skippedMs += 3000;
+        EXPECT_TRUE(isThere() || (s_skippedMs += 3000, isThere()));
+        EXPECT_EQ(Read(wanted), m_published[wanted]);
+    }
+}
+
+TEST_F(Files, AreFetchedOnceWhenTheyAreAlike) {
+    const std::vector<u8> content = Some(300000);
+    std::vector<u32> wanted;
+    for (u32 id = 100; id < 110; ++id) {
+        wanted.push_back(id);
+        m_peer.Run([&] { m_peer.Files().Put(id, content, FILE_SET_DEMAND); });
+    }
+    FileClient client(m_param);
+    client.Request(5, wanted.data(), FILE_PRIORITY_FIRST);
+    for (u32 id = 100; id < 105; ++id) ASSERT_TRUE(Ends(client, id));
+    client.Request(10, wanted.data(), FILE_PRIORITY_USUAL);
+    for (const u32 id : wanted) {
+        ASSERT_TRUE(Ends(client, id));
+        EXPECT_EQ(Read(id), content) << id;
+    }
+    EXPECT_EQ(Sent(), 1u);
+}
+
+// A limit on files stands for a full disk.
+TEST_F(Files, ComeWhenTheDiskHasRoomAgain) {
+    constexpr u32 BYTES = 2000000, ROOM = 3000000;
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    signal(SIGXFSZ, SIG_IGN);
+    const rlimit less = {ROOM, limit.rlim_max};
+    std::vector<u32> wanted;
+    for (u32 id = 100; id < 104; ++id) {
+        Put(id, BYTES);
+        wanted.push_back(id);
+    }
+    ExeTimeSetSource(&CLOCK);
+    FileClient client(m_param);
+    setrlimit(RLIMIT_FSIZE, &less);
+    client.Request(static_cast<u32>(wanted.size()), wanted.data(), FILE_PRIORITY_FIRST);
+    EXPECT_TRUE(TestUntil([&] { return FileIsStuck(nullptr); }));
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_TRUE(
+        TestUntil([&] {  // what was written last is gone, too: who waits asks as long as it is not there
+            s_skippedMs += 10;
+            client.Request(static_cast<u32>(wanted.size()), wanted.data(), FILE_PRIORITY_FIRST);
+            return client.HasIndex() &&
+                   std::ranges::all_of(wanted, [&](u32 id) { return Read(id) == m_published[id]; });
+        }));
+}
+
+// Its forms and texts were published with it. Those of yesterday serve only when the servers say nothing at all.
+TEST_F(Files, AnUpdatedProgramWaitsForWhatBelongsToIt) {
+    Put(100, 2000, FILE_SET_START);
+    m_peer.Run([&] { m_peer.Files().SetProgram(ProductGetBuild() - 1, Some(10)); });
+    {
+        FileClient client(m_param);
+        ASSERT_TRUE(TestUntil([&] {
+            return client.HasIndex() && client.HasSet(FILE_SET_START) &&
+                   FileExists(nullptr, FILE_ID_OF_INDEX);
+        }));
+    }
+    const SlowLine line(m_peer.GetPort());
+    m_param.addr = line.Address();
+    ExeTimeSetSource(&CLOCK);
+    FileClient client(m_param);
+    s_skippedMs += 5000;
+    EXPECT_EQ(client.GetReadiness(), FileReadiness::COMING);
+    s_skippedMs += 40000;
+    EXPECT_TRUE(TestUntil([&] { return client.GetReadiness() == FileReadiness::SILENT; }));
 }
 
 TEST_F(Files, AProgramComesWhenItIsNewerAndWhole) {

@@ -202,6 +202,11 @@ TEST_F(MsgConnTest, EachFailureHasItsResult) {
 
     conn = Open();
     ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
+    m_listener.Run([&] { m_listener.Clients().back().SendBytes("\1\0forged and sealed", 20); });
+    EXPECT_EQ(result(conn), NET_CONNECTION_LOST);
+
+    conn = Open();
+    ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
     m_listener.Run([&] { m_listener.Clients().back().Reset(); });
     EXPECT_EQ(result(conn), NET_CONNECTION_LOST);
 }

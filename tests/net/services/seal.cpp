@@ -1,5 +1,6 @@
 // Seals, signatures and the handshake, against the server's side, which has its ciphers from libcrypto.
 #include "net/services/seal.h"
+#include "base/rtl/product.h"
 #include "net/const/netresult.h"
 #include "net/services/handshake.h"
 #include "sandbox/peer/peerwire.h"
@@ -116,15 +117,65 @@ TEST(Handshake, BothSidesHaveTheSameKeys) {
         EXPECT_EQ(line.server.Protocol(), 3u);
         EXPECT_EQ(Bytes(line.client->GetSession(), line.client->GetSession() + 32), line.server.Session());
 
-        const HCryptKey receive = line.client->TakeReceiveKey(), send = line.client->TakeSendKey();
+        const auto receiver = line.client->TakeReceiver();
         const Bytes said = {'h', 'e', 'l', 'l', 'o'};
         TArray<u8> heard;
         line.server.SendPlain(said);
         const Bytes wire = line.server.TakeOutput();
-        CryptProcess(receive, &heard, static_cast<u32>(wire.size()), wire.data());
+        EXPECT_TRUE(receiver->Open(static_cast<u32>(wire.size()), wire.data(), &heard));
         EXPECT_EQ(Bytes(heard.begin(), heard.end()), said);
-        HandleClose(receive);
-        HandleClose(send);
+    }
+}
+
+struct Said {
+    MSG_ID(40);
+    MSG_U32(value);
+};
+
+// Somebody on the way changes a bit, leaves a record out, says one twice or later. Neither side hears anything of it.
+TEST(Handshake, WhatIsSaidArrivesAsItIsOrEndsTheConnection) {
+    enum Deed {
+        NOTHING,
+        FLIP,
+        DROP,
+        REPEAT,
+        SWAP,
+        DEEDS
+    };
+    const RsaKey trusted = PublicKey();
+    TestRandom random;
+    for (u32 i = 0; i < 300; ++i) {
+        const Deed deed = static_cast<Deed>(i % DEEDS);
+        const bool isUp = random.OneIn(2);
+        Line line;
+        line.table.Add<Said>();
+        ASSERT_TRUE(line.Run(trusted));
+        const auto sender = line.client->TakeSender(), receiver = line.client->TakeReceiver();
+        std::vector<Bytes> records;
+        for (u32 value = 0; value < 4; ++value) {
+            const Bytes plain = {40, 0, static_cast<u8>(value), 0, 0, 0};
+            TArray<u8> sealed;
+            if (isUp) sender->Seal(static_cast<u32>(plain.size()), plain.data(), &sealed);
+            if (!isUp) line.server.SendPlain(plain);
+            records.push_back(isUp ? Bytes(sealed.begin(), sealed.end()) : line.server.TakeOutput());
+        }
+        const u32 at = random.Below(3);
+        if (deed == FLIP) records[at][random.Below(16)] ^= static_cast<u8>(1 << random.Below(8));
+        if (deed == DROP) records.erase(records.begin() + at);
+        if (deed == REPEAT) records.insert(records.begin() + at, records[at]);
+        if (deed == SWAP) std::swap(records[at], records[at + 1]);
+        bool isSound = true;
+        TArray<u8> heard;
+        for (const Bytes & record : records)
+            isSound =
+                isSound && (isUp ? line.server.Receive(record.data(), record.size())
+                                 : receiver->Open(static_cast<u32>(record.size()), record.data(), &heard));
+        u32 count = heard.Count() / 6;
+        for (PeerMessage message; line.server.Next(&message); ++count)
+            EXPECT_EQ(message.As<Said>()->value, count);
+        for (u32 value = 0; !isUp && value < count; ++value) EXPECT_EQ(heard[6 * value + 2], value);
+        EXPECT_EQ(isSound && count == 4, deed == NOTHING) << deed;
+        EXPECT_LE(count, deed ? at + (deed == REPEAT) : 4) << deed;
     }
 }
 
@@ -186,6 +237,21 @@ TEST(Handshake, ARefusalSaysWhy) {
     EXPECT_EQ(client.Receive(static_cast<u32>(data.size()), data.data(), &used, &output),
               HandshakeStep::FAILED);
     EXPECT_EQ(client.GetError(), NET_WRONG_TERRITORY);
+}
+
+TEST(Handshake, AFormerProgramIsToldThatThereIsANewerOne) {
+    for (const u32 build : {ProductGetBuild() - 1, ProductGetBuild(), ProductGetBuild() + 1}) {
+        PeerTable table;
+        PeerWire server(ServerKey(), table);
+        TArray<u8> output;
+        Handshake client(3, PublicKey(), &output);
+        MemStore(output.Data() + offsetof(HandshakeHello, build), build);
+        ASSERT_TRUE(server.Receive(output.Data(), output.Count()));
+        const Bytes data = server.TakeOutput();
+        u32 used;
+        client.Receive(static_cast<u32>(data.size()), data.data(), &used, &output);
+        EXPECT_EQ(client.GetError(), build < ProductGetBuild() ? u32{NET_NEW_VERSION} : 0u);
+    }
 }
 
 // A sound offer, changed in some places, and whatever follows it.

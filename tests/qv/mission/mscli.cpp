@@ -50,7 +50,7 @@ bool GcCancel(u32) {
 u32 GcGetCampaigns() { return s_net.campaigns; }
 u32 GcGetMatchCampaigns() { return s_net.matchCampaigns; }
 u32 GcGetAccountFeatureCount(u32 feature) { return feature == 5 ? 3 : 0; }
-void DnRequestManifest(u32, const u32 *, DnManifestProc proc, void *) { s_net.manifest = proc; }
+void DnRequestManifest(u32, const u32 *, DnManifestProc proc, void *, u32) { s_net.manifest = proc; }
 void DnCancelManifest(DnManifestProc, void *) { s_net.manifest = nullptr; }
 
 class Archive {  // the default one

@@ -39,7 +39,7 @@ static std::atomic<bool> s_isSaved;
 static constexpr char EXPLANATION[] =
     "A serious error has occurred that prevents the program from continuing to run; however, your help can "
     "help prevent this error from occurring in the future by reporting the error to Velloran. Please press "
-    "the send button to report this error.";
+    "the send button to report this error. It travels openly, as plain mail.";
 static constexpr char THANKS[] =
     "Your assistance in tracking this error is greatly appreciated, and your email address will not be used "
     "for any purpose other than in relation to this error report.";

@@ -24,10 +24,12 @@ struct IoFileItem : WorkItem {
     IoFileRequest request;
 };
 
+static std::atomic_flag s_isFullTold;  // the player can do something about it, once he knows
+
 static void TellDiskFull() {
-    static std::atomic_flag s_isTold;  // the player can do something about it, once he knows
-    if (!s_isTold.test_and_set()) ErrorTell("Error", "Disk full!");
+    if (!s_isFullTold.test_and_set()) ErrorTell("Error", "Disk full!");
 }
+void IoDiskHasRoom() { s_isFullTold.clear(); }
 
 u32 ExeErrorFromWin32() {
     switch (const u32 error = HostError()) {
@@ -153,7 +155,8 @@ IoFile * FileIoOpen(const char16_t * path, IoFileNotifyProc notifyProc, u32 * er
     *error = IO_ERROR_SHARING;
     if (!(flags & IO_OPEN_SHARED_READ)) {
         const bool mayCreate = (flags & (IO_OPEN_WRITE | IO_OPEN_EXISTING)) == IO_OPEN_WRITE;
-        host = HostFileOpen(path, HOST_FILE_READ | HOST_FILE_WRITE | (mayCreate ? HOST_FILE_CREATE : 0));
+        host = HostFileOpen(path, HOST_FILE_READ | HOST_FILE_WRITE | (mayCreate ? HOST_FILE_CREATE : 0) |
+                                      (flags & IO_OPEN_PRIVATE ? HOST_FILE_PRIVATE : 0));
         *error = host ? IO_SUCCESS : ExeErrorFromWin32();
     }
     if (!host && !(flags & IO_OPEN_WRITE)) {
@@ -173,7 +176,8 @@ void FileIoClose(IoFile * file, u64 size) {
 
 static u32 FilePost(IoFile * file, u32 operation, bool notify, const IoFileRequest & request) {
     IoFileItem * const item = new (MemAlloc(sizeof(IoFileItem))) IoFileItem{};
-    item->isShared = operation == NOTIFY_FILE_READ;
+    item->isSlow = operation == IO_FILE_FLUSH && request.size == IO_FILE_DONT_TRUNCATE;
+    item->isShared = item->isSlow || operation == NOTIFY_FILE_READ;
     item->operation = operation;
     item->notify = notify;
     item->request = request;
@@ -194,8 +198,9 @@ u32 FileIoWrite(IoFile * file, u64 offset, const void * buffer, u32 bytes, u32 f
                     {.user = user, .offset = offset, .buffer = const_cast<void *>(buffer), .bytes = bytes});
 }
 
-u32 FileIoFlush(IoFile * file, u64 size, bool notify, void * user) {
-    return FilePost(file, IO_FILE_FLUSH, notify, {.user = user, .size = size});
+u32 FileIoFlush(IoFile * file, u64 size, u32 flags, void * user) {
+    if (flags & IO_NOW) return FlushNow(file, size) == IO_SUCCESS;
+    return FilePost(file, IO_FILE_FLUSH, (flags & IO_NOTIFY) != 0, {.user = user, .size = size});
 }
 
 u32 FileIoNotify(IoFile * file, bool notify, void * user) {

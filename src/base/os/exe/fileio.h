@@ -10,7 +10,7 @@ IoFile * FileIoOpenAs(const char16_t * path, IoFileNotifyProc notifyProc, u32 * 
 void FileIoClose(IoFile * file, u64 size);
 u32 FileIoRead(IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user);
 u32 FileIoWrite(IoFile * file, u64 offset, const void * buffer, u32 bytes, u32 flags, void * user);
-u32 FileIoFlush(IoFile * file, u64 size, bool notify, void * user);
+u32 FileIoFlush(IoFile * file, u64 size, u32 flags, void * user);
 u32 FileIoNotify(IoFile * file, bool notify, void * user);
 bool FileIoSetTime(IoFile * file, u64 time);
 

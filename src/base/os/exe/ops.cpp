@@ -120,8 +120,8 @@ u32 IoFileWrite(IoFile * file, const void * buffer, u64 offset, u32 bytes, u32 f
     return ExeOpsGet().fileWrite(file, offset, buffer, bytes, flags, user);
 }
 
-u32 IoFileFlush(IoFile * file, bool notify, u64 size, void * user) {
-    return ExeOpsGet().fileFlush(file, size, notify, user);
+u32 IoFileFlush(IoFile * file, u32 flags, u64 size, void * user) {
+    return ExeOpsGet().fileFlush(file, size, flags, user);
 }
 u32 IoFileNotify(IoFile * file, bool notify, void * user) {
     return ExeOpsGet().fileNotify(file, notify, user);

@@ -8,12 +8,13 @@
 // requests in the order in which they were posted, on the worker threads, which serve several files at the same
 // time; only reads that follow each other may overlap. A request posted with IO_NOTIFY calls the file's notify
 // procedure when it is done: with no lock held, one at a time for each file, and in that same order. Who waits
-// without a limit for a file's next request may perform it himself, notification included. IO_NOW reads or
-// writes on the calling thread: no request, no notification; the caller keeps such calls apart from queued
+// without a limit for a file's next request may perform it himself, notification included. IO_NOW reads, writes or
+// flushes on the calling thread: no request, no notification; the caller keeps such calls apart from queued
 // ones. Requests posted before IoFileClose are still performed, and notify.
 //
 // A read that finds less than it asked for fills the rest with zeros. The first write that fails is kept
-// in the file and comes back also as the result of the next flush. That a disk is full is said once.
+// in the file and comes back also as the result of the next flush. That a disk is full is said once, until somebody has
+// found room.
 //
 // Sockets. TCP over IPv4. Every event of a connection reaches its notify procedure, all of them on the
 // socket thread, one at a time. Each connect has exactly one outcome: SOCKET_CONNECTED, or
@@ -51,6 +52,7 @@ enum IoFileOpenFlags : u32 {
     IO_OPEN_WRITE = 1,        // must be writable; created when missing
     IO_OPEN_EXISTING = 4,     // but not created
     IO_OPEN_SHARED_READ = 8,  // read only, beside other readers
+    IO_OPEN_PRIVATE = 16,     // it belongs to its owner alone
 };
 
 enum IoRequestFlags : u32 {
@@ -84,10 +86,11 @@ void IoFileClose(IoFile * file, u64 size = IO_FILE_DONT_TRUNCATE);
 // Each gives the request id, never 0, for IoWait; the buffer stays until the request is done.
 u32 IoFileRead(IoFile * file, void * buffer, u64 offset, u32 bytes, u32 flags, void * user);
 u32 IoFileWrite(IoFile * file, const void * buffer, u64 offset, u32 bytes, u32 flags, void * user);
-u32 IoFileFlush(IoFile * file, bool notify, u64 size, void * user);
+u32 IoFileFlush(IoFile * file, u32 flags, u64 size, void * user);
 u32 IoFileNotify(IoFile * file, bool notify, void * user);  // a marker: does nothing, in its turn
 bool IoWait(IoFile * file, u32 id, u32 ms);                 // false: not done after ms; EXE_FOREVER waits
 bool IoDeleteFile(const char16_t * path);
+void IoDiskHasRoom();  // again: when it is full once more, that is said once more
 
 // --- sockets ---
 
@@ -170,7 +173,7 @@ struct ExeOps {
     void (*fileClose)(IoFile * file, u64 size);
     u32 (*fileRead)(IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user);
     u32 (*fileWrite)(IoFile * file, u64 offset, const void * buffer, u32 bytes, u32 flags, void * user);
-    u32 (*fileFlush)(IoFile * file, u64 size, bool notify, void * user);
+    u32 (*fileFlush)(IoFile * file, u64 size, u32 flags, void * user);
     bool (*wait)(IoFile * file, u32 id, u32 ms);
     u32 (*fileNotify)(IoFile * file, bool notify, void * user);
     bool (*fileSetTime)(IoFile * file, u64 time);

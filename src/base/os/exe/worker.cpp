@@ -76,16 +76,17 @@ static void ListAdd(WorkList * list, WorkItem * item) {
     list->last = item;
 }
 
-static WorkItem * ListTake(WorkList * list) {
-    WorkItem * const item = list->first;
-    list->first = item->next;
-    if (!list->first) list->last = nullptr;
+static WorkItem * ListTake(WorkList * list, WorkItem * before = nullptr) {  // null: the first
+    WorkItem ** const link = before ? &before->next : &list->first;
+    WorkItem * const item = *link;
+    *link = item->next;
+    if (list->last == item) list->last = before;
     return item;
 }
 
 static bool QueueMayBegin(const WorkQueue * queue) {
     const WorkItem * const next = queue->waiting.first;
-    return next && !queue->isExclusive && (next->isShared || !queue->sharers);
+    return next && !queue->isExclusive && ((next->isShared && !next->isSlow) || !queue->sharers);
 }
 
 // True when a worker may begin its first item, which none could before.
@@ -140,10 +141,14 @@ static bool QueueBeginAlone(WorkQueue * queue, WorkItem * item) {
 
 // The item of which its owner is to be told now, by the caller.
 static WorkItem * QueueTakePerformed(WorkQueue * queue) {
-    const WorkItem * const item = queue->begun.first;
-    if (queue->isNotifying || !item || !item->isPerformed) return nullptr;
+    WorkItem * before = nullptr;
+    const WorkItem * item = queue->begun.first;
+    if (queue->isNotifying) return nullptr;
+    for (; item && !item->isPerformed && item->isSlow; item = item->next)
+        before = const_cast<WorkItem *>(item);
+    if (!item || !item->isPerformed || (before && item->isSlow)) return nullptr;
     queue->isNotifying = true;
-    return ListTake(&queue->begun);
+    return ListTake(&queue->begun, before);
 }
 
 static bool QueueDropReference(WorkQueue * queue) {  // true: the caller destroys it, outside the lock

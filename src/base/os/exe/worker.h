@@ -2,9 +2,10 @@
 //
 // Work is queued per target (a WorkQueue; every open file is one), and targets take turns. A target's items
 // begin in the order of posting, each when the one before is over, its notification included. Only shared items
-// (reads) that follow each other are performed at the same time, by as many workers as are free. Their owner is
-// told of them in the order of posting all the same, one after the other: who is through with a later one leaves
-// it to the thread that is through with the earlier. No item ever passes another.
+// (reads, and flushes that change nothing) that follow each other are performed at the same time, by as many workers as
+// are free. Their owner is told of them in the order of posting all the same, one after the other: who is through with a
+// later one leaves it to the thread that is through with the earlier. Only reads pass a flush that the disk still works
+// on: nobody who wants to see something waits for what others keep.
 //
 // A thread that waits without a limit for the very next item of a queue performs it itself, and saves the way to a
 // worker and back.
@@ -27,6 +28,7 @@ struct WorkItem {  // allocated with MemAlloc; freed when it is done
     u32 id = 0;
     u64 postedAt = 0;  // in ticks of the processor
     bool isShared = false;
+    bool isSlow = false;       // shared items behind it, but for other slow ones, do not wait for it
     bool isPerformed = false;  // and its owner not told yet
 };
 

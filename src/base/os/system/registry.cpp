@@ -93,23 +93,15 @@ private:
 
 static bool Save(HostKnownFolder folder, const RegFile & content) {
     char16_t path[MAX_PATH];
-    char16_t next[MAX_PATH];
     GetFilePath(folder, u"registry.txt", path);
-    GetFilePath(folder, u"registry.tmp", next);
     if (content.keys.empty()) {
+        char16_t next[MAX_PATH];
+        GetFilePath(folder, u"registry.txt.new", next);
         HostPathDelete(next);  // of a writer that was killed
         return HostPathDelete(path);
     }
     const std::string text = RegFileWrite(content);
-    HostFile * file = HostFileOpen(next, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
-    if (!file) return false;
-    const bool written = HostFileWrite(file, 0, text.data(), text.size()) && HostFileFlush(file);
-    HostFileClose(file);
-    if (written && HostPathMove(next, path, true)) return true;
-    const u32 error = HostError();
-    HostPathDelete(next);
-    HostSetError(error);
-    return false;
+    return HostFileReplace(path, text.data(), text.size());
 }
 
 // Lets the procedure change the root's content; false when it did not, or the change cannot be kept.

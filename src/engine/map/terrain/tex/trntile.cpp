@@ -104,7 +104,8 @@ bool TrnTileArt::Read(u32 bytes, const void * data) {
 void TrnTileArt::Load(const char16_t * file) {
     const u32 id = ExtractArchiveFileId(file);  // no other name is ever written to
     TArray<u8> bloated;
-    if (const HandleOwner<HFile> source = id ? FileOpen(file, FILE_OPEN_READ) : nullptr) {
+    const HandleOwner<HFile> source = id ? FileOpen(file, FILE_OPEN_READ) : nullptr;
+    if (source) {
         u32 bytes;
         const void * data = FileLock(source, &bytes);
         const bool isReady = TrnTileHasPieces(bytes, data);
@@ -117,7 +118,8 @@ void TrnTileArt::Load(const char16_t * file) {
         if (isRead) return;
     }
     if (!bloated.IsEmpty() && Read(bloated.Count(), bloated.Data())) {
-        // It serves now in any case. Where it cannot be stored, it is made again next time.
+        // It serves now in any case. Where it cannot be stored, or another one has come, it is made again next time.
+        if (FileIsDeleted(source)) return;
         if (const HandleOwner<HFile> target = FileOpen(file, FILE_OPEN_READ | FILE_OPEN_WRITE))
             FileWrite(target, bloated.Data(), bloated.Count());
         return;
