@@ -11,6 +11,7 @@ enum NetResult : u32 {
     NET_NO_CONNECTION = 5,        // no connection, or no answer
     NET_CONNECTION_LOST = 7,      // while the request was under way, or in the game
     NET_WRONG_TERRITORY = 8,      //
+    NET_NEW_VERSION = 9,          // of the game: this program is too old
     NET_WRONG_PASSWORD = 11,      // or no such account
     NET_SESSION_EXPIRED = 14,     // asks for the password again
     NET_ADDRESS_TAKEN = 22,       // an account has this e-mail address
@@ -22,9 +23,10 @@ enum NetResult : u32 {
     NET_NAME_RESERVED = 31,
     NET_WRONG_CODE = 42,  // the security code, or the answer from the matrix card
     NET_SUSPENDED = 45,
-    NET_RESET_ON_WEB = 84,      // the password is reset on a web page
-    NET_RENAME_FIRST = 107,     // the character must take a new name before it plays
-    NET_TEXT_REFUSED = 138,     // a chat text with characters that not everybody can read
-    NET_WRONG_CHARACTER = 247,  // the security character's name
-    NET_NO_SERVER_KEY = 248,    // the program does not know its servers' key, and talks to none
+    NET_RESET_ON_WEB = 84,       // the password is reset on a web page
+    NET_PLAYED_ELSEWHERE = 105,  // somebody else has logged in, and plays on in his place
+    NET_RENAME_FIRST = 107,      // the character must take a new name before it plays
+    NET_TEXT_REFUSED = 138,      // a chat text with characters that not everybody can read
+    NET_WRONG_CHARACTER = 247,   // the security character's name
+    NET_NO_SERVER_KEY = 248,     // the program does not know its servers' key, and talks to none
 };
