@@ -202,12 +202,10 @@ TEST_F(BadDay, BeginsAtTheLogin) {
     CutNow(MSG_PROTOCOL_LOGIN);  // he looks at his characters, and need not know
     player.Wait(600);
 
-    CutAt({AskTravel::ID});
+    CutAt({AskTravel::ID, AskTravel::ID});  // one lost line is made anew without a word
     player.Click("Play");
     ReadNotice("The connection to the server was lost.");
-    LogIn();
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
-    player.Wait(600);
+    EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT) << "he stays where he is";
     AgentApply(AgentAdd{.agent = 1,  // told before there is a map that he could stand in
                         .def = AGENT_DEF_CHAR,
                         .direction = {1, 0},

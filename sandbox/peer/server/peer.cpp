@@ -2,6 +2,7 @@
 #include "net/gamelib/gmterritory.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
+#include "qv/state/msg/mscli.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamemap.h"
 #include <algorithm>
@@ -307,6 +308,7 @@ void Peer::Leave(const GameCharacter & character) {
         if (!player || player->character != &character) continue;
         m_game.Leave(player);
         player->character = nullptr;
+        client.Send(MissionTellTravel{.result = NET_PLAYED_ELSEWHERE});
         client.Close();
     }
 }

@@ -41,10 +41,21 @@ static void SetOption(HostSocket socket, int level, int option, int value) {
     setsockopt(Fd(socket), level, option, &value, sizeof(value));
 }
 
+// Whoever stands between may forget a line on which nobody speaks, and tells nobody: that is found out before the line is
+// needed again.
+static void KeepAlive(HostSocket socket) {
+    constexpr int IDLE_SECONDS = 60, SECONDS_BETWEEN = 10, TRIES = 3;
+    SetOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
+    SetOption(socket, IPPROTO_TCP, TCP_KEEPIDLE, IDLE_SECONDS);
+    SetOption(socket, IPPROTO_TCP, TCP_KEEPINTVL, SECONDS_BETWEEN);
+    SetOption(socket, IPPROTO_TCP, TCP_KEEPCNT, TRIES);
+}
+
 HostSocket HostSocketOpen(u32 sendBytes, u32 receiveBytes) {
     const int fd = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_TCP);
     const HostSocket result = static_cast<HostSocket>(fd);
     if (!Done(fd)) return HostSocket::NONE;
+    KeepAlive(result);
     if (sendBytes) SetOption(result, SOL_SOCKET, SO_SNDBUF, static_cast<int>(sendBytes));
     if (receiveBytes) SetOption(result, SOL_SOCKET, SO_RCVBUF, static_cast<int>(receiveBytes));
     return result;

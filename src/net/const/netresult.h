@@ -23,9 +23,10 @@ enum NetResult : u32 {
     NET_NAME_RESERVED = 31,
     NET_WRONG_CODE = 42,  // the security code, or the answer from the matrix card
     NET_SUSPENDED = 45,
-    NET_RESET_ON_WEB = 84,      // the password is reset on a web page
-    NET_RENAME_FIRST = 107,     // the character must take a new name before it plays
-    NET_TEXT_REFUSED = 138,     // a chat text with characters that not everybody can read
-    NET_WRONG_CHARACTER = 247,  // the security character's name
-    NET_NO_SERVER_KEY = 248,    // the program does not know its servers' key, and talks to none
+    NET_RESET_ON_WEB = 84,       // the password is reset on a web page
+    NET_PLAYED_ELSEWHERE = 105,  // somebody else has logged in, and plays on in his place
+    NET_RENAME_FIRST = 107,      // the character must take a new name before it plays
+    NET_TEXT_REFUSED = 138,      // a chat text with characters that not everybody can read
+    NET_WRONG_CHARACTER = 247,   // the security character's name
+    NET_NO_SERVER_KEY = 248,     // the program does not know its servers' key, and talks to none
 };

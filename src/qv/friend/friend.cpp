@@ -187,10 +187,12 @@ void FriendRename(u32 friendId, const char16_t * name) {
     GcTransact(HEARD, ask, Done(name, true));
 }
 
+static void TellStatus() { GcTransact(QUIET, AskFriendStatus{.status = State().status}, GcDone{}); }
+
 void FriendSetStatus(FriendStatus status) {
     if (!VERIFY(status < FRIEND_STATUSES)) return;
     State().status = status;
-    if (GcLoginGetConn()) GcTransact(QUIET, AskFriendStatus{.status = status}, GcDone{});
+    if (GcIsLoginConnected()) TellStatus();
 }
 
 // --- life
@@ -202,18 +204,13 @@ static void OnDone(const GcFriendDone & done) {
     FrameBroadcast(FriendFailed{done.result});
 }
 
-// While the connection to the login server was lost, nobody told how they fared: they are asked for again on the next.
-static bool IsListWanted(const EventApp * event) {
-    if (event->code == GC_EVENT_TERRITORY)
-        return !State().all.empty() && reinterpret_cast<const GcTerritory *>(event + 1)->territory >= 0;
-    return event->code == GC_EVENT_LOGIN &&
-           reinterpret_cast<const LoginReply *>(event + 1)->result == NET_SUCCESS;
-}
-
+// While the connection to the login server was lost, nobody told how they fared, nor them how he does.
 static void OnAppEvent(const EventHdr *, const void * data) {
     const auto * event = static_cast<const EventApp *>(data);
     if (event->code == GC_EVENT_FRIEND_DONE) OnDone(*reinterpret_cast<const GcFriendDone *>(event + 1));
-    if (IsListWanted(event)) GcTransact(QUIET, AskFriends{}, GcDone{});
+    if (event->code != GC_EVENT_SESSION) return;
+    GcTransact(QUIET, AskFriends{}, GcDone{});
+    TellStatus();
 }
 
 void FriendListStart() { EventSetHandler(EVENT_APP, OnAppEvent); }

@@ -46,7 +46,7 @@ static void LoadMap() {
                     about.spawn,   about.facing, (about.flags & MISSION_NEEDS_NO_LOADING) != 0};
     if (about.mapFile) {
         FrameBroadcast(load);
-        if (!load.isLoaded) return MissionTravelGiveUp();  // a loading screen has no way out
+        if (!load.isLoaded) return MissionTravelGiveUp(NET_NO_CONNECTION);  // a loading screen has no way out
     }
     MissionTravelArrived();
     TopicSend(MissionReady{});
@@ -54,7 +54,7 @@ static void LoadMap() {
 
 static void OnFilesThere(void *, bool isComplete) {
     Here().isFetching = false;
-    isComplete ? LoadMap() : MissionTravelGiveUp();
+    isComplete ? LoadMap() : MissionTravelGiveUp(NET_NO_CONNECTION);
 }
 
 static bool IsSound(const MissionTellInstance & message) {
@@ -67,12 +67,17 @@ static bool IsSound(const MissionTellInstance & message) {
 
 static void OnInstance(const MissionTellInstance & message) {
     Instance & here = Here();
-    if (!TOPIC_CHECK(!here.isKnown && IsSound(message))) return;
+    if (!TOPIC_CHECK(!here.isKnown)) return;
+    if (!TOPIC_CHECK(IsSound(message))) {  // a place that only newer programs know
+        MissionTravelGiveUp(NET_NEW_VERSION);
+        return;
+    }
     here.isKnown = true;
     here.about = message;
     here.serverAhead = static_cast<i64>(message.time - TimeGetRealTime());
     GcSetTerritory(static_cast<i32>(message.territory));
     EventSetMapId(message.map);
+    MissionTravelTaken();
     MissionTravelTellLanguages();
 }
 

@@ -75,7 +75,6 @@ void MissionCliTick(f32 seconds);
 bool MissionCliIsConnecting();
 void MissionCliTravel(const TravelTarget & target);
 void MissionCliTravelByKey(u32 kind, const NetKey & key);
-void MissionCliRetryTravel();
 void MissionCliCancelTravel();
 bool MissionCliIsPartyTravel();
 void MissionCliOnLeave();                             // the game view has gone: leaves a game that stands

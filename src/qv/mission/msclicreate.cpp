@@ -55,13 +55,12 @@ const TopicMessages MSCLICREATE_MESSAGES = {SENT, RECEIVED};
 
 // --- requests
 
-bool MissionCliRequestCharCreate(const bool * isPvp) {
+void MissionCliRequestCharCreate(bool isPvp) {
     MissionCliTravel({.gameType = MISSION_GAME_CREATION,
                       .map = 0,
                       .territory = TERRITORY_UNCHANGED,
-                      .data = isPvp && *isPvp,
+                      .data = isPvp,
                       .value = ~0u});
-    return true;
 }
 
 bool MissionCliCreateCharacter(const char16_t * name, u32 appearance) {

@@ -3,7 +3,7 @@
 #pragma once
 #include "qv/state/topictypes.h"
 
-bool MissionCliRequestCharCreate(const bool * isPvp);  // null: the player has not chosen
+void MissionCliRequestCharCreate(bool isPvp);
 bool MissionCliCreateCharacter(const char16_t * name, u32 appearance);
 u32 CharCliGetCreationAgent();
 bool CharCliRequestProfession(u32 campaign, u32 profession);

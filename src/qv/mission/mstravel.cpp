@@ -22,13 +22,14 @@ struct Travel {
     static constexpr Topic TOPIC = TOPIC_MSCLI;
     static constexpr bool IS_KEPT = true;
 
-    GcTravelTarget target = {};  // asked for last
-    bool isAsking = false;       // the login server
-    bool isOnTheWay = false;     // from one game to the next: nobody leaves
-    u32 conns = 0;               // game connections whose end has not been heard of
-    u32 endResult = 0;           // not 0: why we have closed the last one
-    TravelServer place = {};     // the game that he is in, or on his way to
-    f32 sinceSaved = 0;          // seconds
+    bool isAsking = false;           // the login server
+    bool wasDistrictChosen = false;  // by who asked last
+    bool isOnTheWay = false;         // from one game to the next: nobody leaves
+    u32 conns = 0;                   // game connections whose end has not been heard of
+    u32 endResult = 0;               // not 0: why the last one ends
+    TravelServer place = {};         // the game that he is in, or on his way to
+    bool isTaken = false;            // that game has him: there he can come back to
+    f32 sinceSaved = 0;              // seconds
 
     NetKey account = {};
     char16_t character[CHARACTER_NAME_CHARS] = {};
@@ -76,7 +77,6 @@ static u32 NowSeconds() { return static_cast<u32>(TimeGetSeconds()); }
 
 static void SaveReconnect() {
     Travel & state = State();
-    if (state.place.map >= MISSION_NO_MAP) return;  // nobody comes back to the making of a character
     ReconnectRecord record = {.account = state.account,
                               .map = state.place.map,
                               .time = NowSeconds(),
@@ -105,6 +105,18 @@ bool MissionCliHasReconnect(const NetKey & account) {
 
 void MissionCliForgetReconnect() { HostPathDelete(ReconnectPath()); }
 
+// The way back leads to the last game that has taken him, from that moment on, until he leaves it by his own wish or it
+// wants him no more. To be called whenever that may have changed, with how the game has ended, or would end now.
+static void KeepWayBack(u32 result) {
+    const Travel & state = State();
+    ReconnectRecord record;
+    if (result != NET_CONNECTION_LOST && result != NET_NO_CONNECTION) return MissionCliForgetReconnect();
+    if (state.isTaken) return SaveReconnect();
+    const bool isRefused = result == NET_CONNECTION_LOST && LoadReconnect(&record) &&
+                           record.tokenA == state.place.tokenA && record.tokenB == state.place.tokenB;
+    if (isRefused) MissionCliForgetReconnect();
+}
+
 bool MissionCliReconnect() {
     ReconnectRecord record;
     if (!LoadReconnect(&record) || !(record.account == State().account)) return false;
@@ -118,7 +130,7 @@ static void Ask(const GcTravelTarget & target) {
     Travel & state = State();
     if (state.isAsking) return;
     state.isAsking = true;
-    state.target = target;
+    state.wasDistrictChosen = target.district != 0;
     GcTravel(target);
 }
 
@@ -136,33 +148,62 @@ void MissionCliTravelByKey(u32 kind, const NetKey & key) {
     Ask({.gameType = kind, .territory = static_cast<u32>(TERRITORY_UNCHANGED), .language = ~0u, .key = key});
 }
 
-void MissionCliRetryTravel() { Ask(GcTravelTarget(State().target)); }
-void MissionCliCancelTravel() { GcCancel(GC_REQUEST_TRAVEL); }
+// Only the way to the making of a character can be called off when it has begun: on any other he sees a loading screen.
+void MissionCliCancelTravel() {
+    if (State().isOnTheWay)
+        GcDisconnect();
+    else
+        GcCancel(GC_REQUEST_TRAVEL);
+}
+
+// A loading screen has no way out, and a server that answers nothing but pings would keep him there for good.
+static void OnPatienceEnds(const EventHdr *, const void *) {
+    const bool isThere = !State().isOnTheWay && (CharCliAgentGetControlled() || MissionCliIsObserver());
+    if (State().conns && !isThere) MissionTravelGiveUp(NET_NO_CONNECTION);
+}
+
+static void AwaitServer(bool on) {
+    constexpr f32 PATIENCE_SECONDS = 180;
+    EventKillTimer(OnPatienceEnds, nullptr);
+    if (on) EventSetTimer(PATIENCE_SECONDS, OnPatienceEnds, nullptr);
+}
 
 void MissionTravelFollow(u32 result, const TravelServer & place) {
-    if (result) return FrameBroadcast(TravelFailed{result, place.server});
     Travel & state = State();
+    if (result == NET_PLAYED_ELSEWHERE) {  // no refusal: the server ends his game next
+        state.endResult = result;
+        return;
+    }
+    if (result) return FrameBroadcast(TravelFailed{result, place.server});
     state.isOnTheWay = true;
+    state.isTaken = false;
     state.place = place;
     state.endResult = 0;
     FrameBroadcast(TravelBegan{place.map, MapIsCreated() && MapGetId() == place.map});
     ++state.conns;
+    AwaitServer(true);
     GcEnterGame(place.server, place.tokenA, place.tokenB);
+}
+
+void MissionTravelTaken() {
+    AwaitServer(false);  // files may take their time
+    State().isTaken = true;
+    KeepWayBack(NET_CONNECTION_LOST);
 }
 
 void MissionTravelArrived() {
     State().isOnTheWay = false;
-    SaveReconnect();
+    AwaitServer(State().isTaken);  // his figure comes next, but for who is just being made
 }
 
-void MissionTravelGiveUp() {
-    State().endResult = NET_NO_CONNECTION;
+void MissionTravelGiveUp(u32 result) {
+    State().endResult = result;
+    State().isTaken = false;
+    MissionCliForgetReconnect();
     GcDisconnect();
 }
 
 // --- the end of a game
-
-static bool CanComeBack(u32 result) { return result == NET_CONNECTION_LOST || result == NET_NO_CONNECTION; }
 
 // When he goes on to another game, the end of the former one comes first.
 static void OnGameEnded(const GcGameConnection & event) {
@@ -172,8 +213,9 @@ static void OnGameEnded(const GcGameConnection & event) {
     const u32 chosen = isLast ? std::exchange(state.endResult, 0) : 0;
     const u32 result = chosen ? chosen : event.result;
     if (isLast) {
-        if (!state.isOnTheWay) CanComeBack(result) ? SaveReconnect() : MissionCliForgetReconnect();
-        state.isOnTheWay = false;
+        AwaitServer(false);
+        KeepWayBack(result);
+        state.isOnTheWay = state.isTaken = false;
     }
     CinematicCliStop();
     FrameBroadcast(GameLeft{isLast ? result : u32{NET_SUCCESS}});
@@ -181,9 +223,11 @@ static void OnGameEnded(const GcGameConnection & event) {
 }
 
 static void OnTravelReply(const GcTravelReply & event) {
+    const Travel & state = State();
     State().isAsking = false;
+    if (event.result && state.isOnTheWay) return;  // a gate has taken him along meanwhile
     if (event.result)
-        return FrameBroadcast(TravelFailed{event.result, event.server, State().target.district != 0});
+        return FrameBroadcast(TravelFailed{event.result, event.server, state.wasDistrictChosen});
     MissionTravelFollow(event.result, {event.server, event.tokenA, event.tokenB, event.map});
 }
 
@@ -202,6 +246,8 @@ void MissionCliStart() {
     ItemCliStart();
 }
 void MissionCliStop() {
+    AwaitServer(false);
+    if (State().isOnTheWay) KeepWayBack(NET_SUCCESS);  // he has closed the program
     AcctCliStop();
     EventRemoveHandler(EVENT_APP, OnAppEvent);
 }
@@ -211,7 +257,7 @@ void MissionCliOnLeave() {
     if (!state.conns || state.isOnTheWay) return;
     TopicSend(MissionLeave{});
     GcDisconnect();
-    MissionCliForgetReconnect();  // at once: when the program ends, nobody hears of the game's end any more
+    KeepWayBack(NET_SUCCESS);  // at once: when the program ends, nobody hears of the game's end any more
 }
 
 bool MissionCliIsConnecting() { return State().conns || State().isOnTheWay; }
@@ -231,7 +277,7 @@ void MissionCliTick(f32 seconds) {
     CinematicCliTick(seconds);
     if (!state.conns || state.isOnTheWay) return;
     state.sinceSaved += seconds;
-    if (state.sinceSaved >= SAVE_SECONDS) SaveReconnect();
+    if (state.sinceSaved >= SAVE_SECONDS) KeepWayBack(NET_CONNECTION_LOST);
 }
 
 // --- the account's side

@@ -12,6 +12,7 @@ struct TravelServer {  // where a place is kept for him
     u32 map;
 };
 void MissionTravelFollow(u32 result, const TravelServer & server);  // result: a NetResult
+void MissionTravelTaken();                                          // that server has him now
 void MissionTravelArrived();                                        // the map stands
-void MissionTravelGiveUp();                                         // it cannot be entered
+void MissionTravelGiveUp(u32 result);                               // it cannot be entered
 void MissionTravelTellLanguages();

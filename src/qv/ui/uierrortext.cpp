@@ -94,8 +94,14 @@ constexpr CodeText CODES[] = {
 
 // What one request can answer besides.
 constexpr CodeText LOGIN_CODES[] = {
-    {18, TextId{1280}},   {32, TextId{1261}},   {224, TextId{81871}}, {225, TextId{81873}, TextId{81864}},
-    {226, TextId{82873}}, {227, TextId{89055}}, {249, TEXT_GENERAL},
+    {18, TextId{1280}},
+    {32, TextId{1261}},
+    {NET_WRONG_CODE, TextId{1335}},
+    {224, TextId{81871}},
+    {225, TextId{81873}, TextId{81864}},
+    {226, TextId{82873}},
+    {227, TextId{89055}},
+    {249, TEXT_GENERAL},
 };
 constexpr CodeText EMAIL_CODES[] = {{70, TextId{1252}}};
 constexpr CodeText RESET_CODES[] = {{68, TextId{1269}}};
@@ -257,6 +263,7 @@ const CodedChar * UiErrorGetEventText(u32 event, const void * record, u32 * code
         return Finish(result, SentenceOf(TAKEN_ADDRESS, result, reply.accountName), reply.server);
     }
     case GC_EVENT_LOGIN: return LoginText(As<LoginReply>(record));
+    case GC_EVENT_MATRIX_CARD: return Finish(result, Sentence(LOGIN_CODES, result));
     case GC_EVENT_EMAIL_CHANGED: {
         const CodedChar * own = SentenceOf(TAKEN_ADDRESS, result, As<GcEmailChanged>(record).newAddress);
         return Finish(result, own ? own : Sentence(EMAIL_CODES, result));

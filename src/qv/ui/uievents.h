@@ -14,12 +14,6 @@ struct PlayReset {  // by the screens before the game
 struct LeaveAsked {  // both false: he stays after all
     bool isLeaving, toCharSelect;
 };
-struct IsCreationCanceled {
-    bool answer = false;
-};
-struct IsCreationPending {
-    bool answer = false;
-};
 struct LoginWaits {};
 struct LoginWaitsNoMore {};
 struct EnterWithLogin {};

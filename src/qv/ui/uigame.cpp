@@ -1,4 +1,5 @@
 #include "qv/ui/uigame.h"
+#include "base/archive/file.h"
 #include "base/archive/filepath.h"
 #include "base/os/dialog/crashsend.h"
 #include "base/os/install/install.h"
@@ -67,6 +68,7 @@ struct Target {  // of a travel
         BY_KEY,  // to a guild hall or a district
         TO_MAP,
         BACK,
+        MAKING,  // of a character; data: for fights between players alone
         NONE,
     };
     NetKey key = {};
@@ -75,6 +77,7 @@ struct Target {  // of a travel
     u32 map = MISSIONS;
     i32 territory = -3;  // where he is
     Kind kind = NONE;
+    bool isRemembered = false;  // by the list of characters: it may be there no more
 
     static Target ToMap(u32 map) { return {.map = map, .kind = TO_MAP}; }
 };
@@ -107,6 +110,17 @@ private:
         CHILD_REGION,  // behind the offer
     };
     static constexpr u32 SCREENS[] = {CHILD_CHAR_CREATE, CHILD_PREGAME, CHILD_VIEW};
+
+    enum class Way : u32 {  // where he is on his way to
+        NOWHERE,
+        TO_MAKING,  // of a character
+        INTO_WORLD,
+        TO_CHARACTERS,
+        TO_LOGIN,
+    };
+    void SetOut(Way way) { m_way = way; }
+    Way EndWay();  // wherever he is now; gives where he was going
+    bool IsLeaving() const { return m_way == Way::TO_CHARACTERS || m_way == Way::TO_LOGIN; }
 
     template <class M>
     void SendTo(u32 childCode, M && msg) {
@@ -147,20 +161,16 @@ private:
 
     // --- a new character
     void BeginCreation(const CharKindChosen & kind) {
-        if (MissionCliIsConnecting()) return;  // he has pressed twice, and is on the way there
-        m_isCreating = true;
-        m_isPvp = kind.isPvp;
-        MissionCliRequestCharCreate(&m_isPvp);
+        Travel({.data = kind.isPvp, .kind = Target::MAKING}, 0);
     }
     void OnCreationReady();
     void CancelCreation() {
-        m_isCreating = false;
+        SetOut(Way::TO_CHARACTERS);
         FrameBroadcast(LeaveAsked{false, false});
     }
-    void OnMade(const CharMade & made) {
-        m_isCreating = false;
-        Enter(made.player, made.map);
-    }
+    void EndCreation();
+    void OnCreated() { SetOut(Way::INTO_WORLD); }
+    void OnMade(const CharMade & made) { Enter(made.player, made.map); }
 
     // --- travel
     void Travel(const Target & target, u32 flags);
@@ -169,10 +179,10 @@ private:
     void CancelTravel();
     void OnTravelWaitEnds() { EnableScreens(true); }
     void OnTravelErrorRead() {
-        if (!Has(CHILD_VIEW)) LeaveToPregame();
+        if (!Has(CHILD_VIEW)) ReturnToPregame();
         FrameBroadcast(TravelEnded{});
     }
-    void RetryTravel() { MissionCliRetryTravel(); }
+    void TravelAgain() { Travel(Target(m_target), 0); }
     void ToPvpCreation() { Travel(Target::ToMap(PVP_CREATION_MAP), ASKED); }
     void ToGuildHall(const TravelToGuildHall & travel);
     void ToOwnMap();
@@ -181,6 +191,7 @@ private:
 
     // --- the world
     void OnPlay(const UiPlayRecord & player) { Enter(player, MISSIONS); }
+    void Become(const UiPlayRecord & player);
     void Enter(const UiPlayRecord & player, u32 map);
     void EnterAsStarted();
     Target FirstTarget(u32 map) const;
@@ -200,8 +211,9 @@ private:
     void Reconnect();
     void ReconnectAfterLogin();
     void StayOut() {
+        Drop(CHILD_CUT_OFF);
         MissionCliForgetReconnect();
-        LeaveToPregame();
+        ReturnToPregame();
     }
     void StayOutAfterLogin() {
         Drop(CHILD_WAS_CUT_OFF);
@@ -209,7 +221,6 @@ private:
     }
     void ShowServerText(const InstanceMessage & message);
     void ShowPartyText(const PartyMessage & message);
-    void TravelWithParty() { Travel(Target(m_target), 0); }
     void StayWithParty() { FrameBroadcast(TravelEnded{}); }
 
     static constexpr u32 PVP_CREATION_MAP = 549;
@@ -222,11 +233,7 @@ private:
     u32 m_connectFlags = 0;
     u32 m_modeFrames = 0;  // until the download mode changes
     DnMode m_mode = DN_MODE_PREGAME;
-    bool m_isCreating = false;  // a character, and on the way to that
-    bool m_isPvp = false;       // for fights between players alone
-    bool m_isLoggingOut = false;
-    bool m_isLeaving = false;
-    bool m_isRemembered = false;  // the place that he asks for, by the list of characters
+    Way m_way = Way::NOWHERE;
 };
 
 // --- where the player is ------------------------------------------------------------------------------
@@ -234,11 +241,16 @@ private:
 UiState CGame::State() const {
     if (Has(CHILD_CHAR_CREATE)) return UI_STATE_CHAR_CREATE;
     if (Has(CHILD_STORE)) return UI_STATE_STORE;
-    if (Has(CHILD_VIEW)) return m_isLeaving ? UI_STATE_GAME_LEAVING : UI_STATE_GAME;
+    if (Has(CHILD_VIEW)) return IsLeaving() ? UI_STATE_GAME_LEAVING : UI_STATE_GAME;
     if (Has(CHILD_LOADING)) return UI_STATE_LOADING;
     if (Has(CHILD_ACCOUNT_EDIT)) return UI_STATE_ACCOUNT_EDIT;
     if (!Has(CHILD_PREGAME)) return UI_STATE_NONE;
     return FrameAsk<UiPregameGetState>(Child(CHILD_PREGAME)).state;
+}
+
+CGame::Way CGame::EndWay() {
+    Drop(CHILD_TRAVEL);
+    return std::exchange(m_way, Way::NOWHERE);
 }
 
 // The address by which the servers know him, and to which the maker answers a crash report.
@@ -263,25 +275,26 @@ void CGame::OnCreate(FrameParam) {
         When<AccountDone>(screen, &CGame::OnAccountDone);
     When<StoreWanted>(CHILD_ACCOUNT_EDIT, &CGame::OpenStorePage);
     When<StoreLeft>(CHILD_STORE, &CGame::OnStoreLeft);
-    When<LogOutWanted>(CHILD_CHAR_CREATE, &CGame::LeaveToPregame);
+    When<CharactersWanted>(CHILD_CHAR_CREATE, &CGame::ReturnToPregame);
     When<DlgCancel>(CHILD_CHAR_CREATE, &CGame::CancelCreation);
     When(CHILD_CHAR_CREATE, &CGame::OnMade);
     When<DlgYes>(CHILD_CUT_OFF, &CGame::Reconnect);
     When<DlgNo>(CHILD_CUT_OFF, &CGame::StayOut);
     When<DlgYes>(CHILD_WAS_CUT_OFF, &CGame::ReconnectAfterLogin);
     When<DlgNo>(CHILD_WAS_CUT_OFF, &CGame::StayOutAfterLogin);
-    When<DlgYes>(CHILD_PARTY_TEXT, &CGame::TravelWithParty);
+    When<DlgYes>(CHILD_PARTY_TEXT, &CGame::TravelAgain);
     When<DlgNo>(CHILD_PARTY_TEXT, &CGame::StayWithParty);
     When<DlgCancel>(CHILD_TRAVEL, &CGame::CancelTravel);
     When<ChildDestroying>(CHILD_TRAVEL, &CGame::OnTravelWaitEnds);
     When<ErrorDone>(CHILD_TRAVEL_ERROR, &CGame::OnTravelErrorRead);
-    When<ErrorRetry>(CHILD_TRAVEL_ERROR, &CGame::RetryTravel);
+    When<ErrorRetry>(CHILD_TRAVEL_ERROR, &CGame::TravelAgain);
     Listen<SkillIconsWanted>(&CGame::LoadSkillIcons);
     Listen<UiStateAsk>(&CGame::TellState);
     Listen<ControlTaken>(&CGame::OnPlayerThere);
     Listen<MarkerFocused>(&CGame::OnPlayerThere);
     Listen<SceneBegan>(&CGame::OnSceneBegan);
     Listen<CreationReady>(&CGame::OnCreationReady);
+    Listen<CharCreated>(&CGame::OnCreated);
     Listen<MapLoad>(&CGame::OnMapLoad);
     Listen<SummaryWanted>(&CGame::OnSummaryWanted);
     Listen<LeaveAsked>(&CGame::OnLeaveAsked);
@@ -333,7 +346,7 @@ void CGame::OnTime(const FrameMsgTime &) {
 // --- before the game ----------------------------------------------------------------------------------
 
 void CGame::EnterPregame() {
-    m_isCreating = m_isPvp = m_isLoggingOut = m_isLeaving = false;
+    EndWay();
     SetDownloadMode(DN_MODE_PREGAME);
     FrameDestroyChildren(Id());
     const StartRecord & start = UiGetStartRecord();
@@ -344,10 +357,12 @@ void CGame::EnterPregame() {
     FrameBroadcast(LoginWaitsNoMore{});
 }
 
+// To his characters, unless he is before the game already: then he stays where he is.
 void CGame::ReturnToPregame() {
     FriendSetStatus(FRIEND_OFFLINE);
     FrameBroadcast(PlayReset{false, 0});
-    m_isCreating = m_isPvp = m_isLoggingOut = m_isLeaving = false;
+    EndWay();
+    if (Has(CHILD_PREGAME) && !Has(CHILD_CHAR_CREATE)) return;
     SetDownloadMode(DN_MODE_PREGAME);
     FrameDestroyChildren(Id());
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PREGAME, UiPregameProc);
@@ -425,24 +440,34 @@ void CGame::OpenStore(const StoreRequest & request) {
 }
 
 void CGame::OnStoreLeft() {
+    SetDownloadMode(DN_MODE_PREGAME);
     FrameEnable(Child(CHILD_PREGAME), true);
     SendTo(CHILD_PREGAME, UiPregameShowScreen{true});
     SendTo(CHILD_PREGAME, UiPregameStoreClosed{});
 }
 
 void CGame::OnCreationReady() {
-    if (!m_isCreating || State() != UI_STATE_CHAR_CREATE_PREPARE) return;
+    if (m_way != Way::TO_MAKING || State() != UI_STATE_CHAR_CREATE_PREPARE) return;
+    EndWay();
     PrefForgetCharacter();  // what is chosen from here on is not for him who played before
     DnCancelAll();
     SetDownloadMode(DN_MODE_CREATION);
     SendTo(CHILD_PREGAME, UiPregameBeginCreation{});
-    const CharCreateParam param = {m_isPvp, Child(CHILD_PREGAME)};
+    const CharCreateParam param = {m_target.data != 0, Child(CHILD_PREGAME)};
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CHAR_CREATE, CharCreateProc, &param), 1);
+}
+
+void CGame::EndCreation() {
+    Drop(CHILD_CHAR_CREATE);
+    SendTo(CHILD_PREGAME, UiPregameEndCreation{});
+    SetDownloadMode(DN_MODE_PREGAME);
 }
 
 // --- travel -------------------------------------------------------------------------------------------
 
+// Until the way ends, nothing else can be begun; after some seconds he can call it off.
 void CGame::Travel(const Target & target, u32 flags) {
+    if (target.kind == Target::NONE) return;
     if (Child(CHILD_PREGAME)) FrameDragCancel();
     m_target = target;
     if (MissionCliIsPartyTravel() && !MissionCliIsObserver() &&
@@ -453,9 +478,11 @@ void CGame::Travel(const Target & target, u32 flags) {
             PartyTravelToMap(target.map, target.territory, target.data, target.value, flags);
             return;
         case Target::BACK: PartyTravelBack(flags); return;
+        case Target::MAKING:
         case Target::NONE: return;
         }
     }
+    SetOut(target.kind == Target::MAKING ? Way::TO_MAKING : Way::INTO_WORLD);
     if (!Child(CHILD_TRAVEL)) FrameCreate(Id(), 0, CHILD_TRAVEL, DlgNetCancelProc);
     EnableScreens(false);
     constexpr u32 GAME_TYPE_BACK = 1;
@@ -466,6 +493,7 @@ void CGame::Travel(const Target & target, u32 flags) {
             {MissionCliGetGameType(target.map), target.map, target.territory, target.data, target.value});
         return;
     case Target::BACK: MissionCliTravel({GAME_TYPE_BACK, 0, target.territory, 0, ~0u}); return;
+    case Target::MAKING: MissionCliRequestCharCreate(target.data != 0); return;
     case Target::NONE: return;
     }
 }
@@ -490,10 +518,9 @@ void CGame::ToDistrict(const TravelToDistrict & travel) {
 }
 
 void CGame::OnTravelBegan(const TravelBegan & travel) {
-    m_isRemembered = false;
-    if (m_isCreating) return;  // it is the way there
-    PrefFlushNow();            // the next server tells of the character anew
-    m_isLeaving = m_isLoggingOut = false;
+    if (m_way == Way::TO_MAKING) return;  // it opens over this screen
+    SetOut(Way::INTO_WORLD);
+    PrefFlushNow();  // the next server tells of the character anew
     DnStatSetAllowed(false);
     FrameDestroyChildren(Id());
     const LdFrameParam param = {travel.map, travel.showsScene};
@@ -505,8 +532,8 @@ void CGame::OnTravelFailed(const TravelFailed & failed) {
     constexpr u32 NOT_ANSWERED = 187, NO_ACCESS = 106, NO_CAMPAIGN = 116, FULL = 19, NOT_ALLOWED = 33,
                   TEXT_NOT_ANSWERED = 47343;
     constexpr TextId TEXT_NO_ACCESS{1260};
-    Drop(CHILD_TRAVEL);
-    const bool wasRemembered = std::exchange(m_isRemembered, false);
+    if (IsLeaving()) return;
+    EndWay();
     if (failed.code == NET_SUCCESS) return;
     const bool isInWorld = Has(CHILD_VIEW);  // then he stays where he is
     if (!isInWorld && (failed.code == NET_NO_CONNECTION || failed.code == NOT_ANSWERED) &&
@@ -514,54 +541,70 @@ void CGame::OnTravelFailed(const TravelFailed & failed) {
         return OfferReconnect(CHILD_CUT_OFF, TEXT_NOT_ANSWERED, true);
     if (!isInWorld) MissionCliForgetReconnect();
     if (failed.code == NET_CANCELLED) {
-        if (!isInWorld && !m_isCreating) LeaveToPregame();
+        if (!isInWorld) ReturnToPregame();
         return;
     }
     if (failed.code == NO_ACCESS || failed.code == NO_CAMPAIGN) {
+        if (!isInWorld) ReturnToPregame();
         OpenAccountEdit(ACT_EDIT_STYLE_CONTENT);
         UiErrorCreateDialog(Id(), CHILD_NO_ACCESS, TextEncode(TEXT_NO_ACCESS));
         return;
     }
-    // The list may remember a place that is there no more, and would ask for it each time.
-    if (wasRemembered && (failed.code == FULL || failed.code == NOT_ALLOWED))
+    if (!isInWorld && m_target.isRemembered && (failed.code == FULL || failed.code == NOT_ALLOWED))
         return Travel(Target::ToMap(0), 0);
     UiErrorShowTravel(Id(), CHILD_TRAVEL_ERROR, failed);
 }
 
 void CGame::CancelTravel() {
     MissionCliCancelTravel();
-    EnableScreens(true);
-    Drop(CHILD_TRAVEL);
+    EndWay();
     FrameBroadcast(TravelEnded{});
 }
 
 // --- the world ----------------------------------------------------------------------------------------
 
-void CGame::Enter(const UiPlayRecord & player, u32 map) {
+static UiPlayRecord RecordOf(const char16_t * name) {
+    CharacterSummary known;
+    GcGetCharacterByName(name, &known);
+    UiPlayRecord player = {
+        .key = known.key, .summaryBytes = known.summaryBytes, .friendStatus = PLAYS_AS_USUAL};
+    StrCopy(player.name, name, ArrayLength(player.name));
+    MemCopy(player.summary, known.summary, sizeof player.summary);
+    return player;
+}
+
+// From here on he plays this character, whatever way leads him into the world.
+void CGame::Become(const UiPlayRecord & player) {
     MissionCliSetAccountKey(m_login.account);
-    if (StrCmpI(player.name, MissionCliGetCharacterName())) PrefForgetCharacter();
+    if (StrCmpI(player.name, MissionCliGetCharacterName())) {
+        PrefForgetCharacter();
+        ChatEditSaveMessage(u"", false);  // what another one was writing is not his
+        ChatEditSaveName(u"", false);
+    }
     MissionCliSetCharacterName(player.name);
     FrameBroadcast(PlayReset{true, 0});
     FriendSetStatus(player.friendStatus == PLAYS_AS_USUAL ? FRIEND_ONLINE
                                                           : static_cast<FriendStatus>(player.friendStatus));
     m_summary = {};
     CharSummaryRead(player.summaryBytes, player.summary, &m_summary);
+}
+
+void CGame::Enter(const UiPlayRecord & player, u32 map) {
     constexpr u32 CLOSED_TYPE = 21;  // of maps that nobody enters this way
+    Become(player);
     Target target = FirstTarget(map);
     if (target.kind == Target::TO_MAP &&
         (target.map >= MISSIONS || ConstMissionGet(target.map).type == CLOSED_TYPE))
         target = Target::ToMap(0);
-    m_isRemembered = map >= MISSIONS;
+    target.isRemembered = map >= MISSIONS;
     Travel(target, 0);
 }
 
 // With the account and the character that the program was started with.
 void CGame::EnterAsStarted() {
     const StartRecord & start = UiGetStartRecord();
-    UiPlayRecord player = {.friendStatus = PLAYS_AS_USUAL};
-    StrCopy(player.name, start.character, ArrayLength(player.name));
     SetEmail(start.email);
-    Enter(player, MISSIONS);
+    Enter(RecordOf(start.character), MISSIONS);
 }
 
 // Where he was last, unless somebody says otherwise.
@@ -584,7 +627,8 @@ void CGame::OnMapLoad(MapLoad & load) {
     FrameUnsubscribe<FrameMsgTime>(Id());
     DnSetMode(DN_MODE_MAP_LOAD);
     SndStopAll(FADE_MS);
-    load.isLoaded = MapCreate(FilePath(load.file), nullptr, 0);
+    // A newer one may be on its way just now, and the old one gone.
+    load.isLoaded = FileExists(nullptr, load.file) && MapCreate(FilePath(load.file), nullptr, 0);
     if (!load.isLoaded) return;
     m_connectFlags = load.connectFlags;
     MapSetId(load.map);
@@ -612,6 +656,7 @@ void CGame::ShowFirst(const MapLoad & load) {
 
 void CGame::OnPlayerThere() {
     if (Has(CHILD_VIEW)) return;
+    EndWay();
     for (u32 child = CHILD_ACCOUNT_CREATE; child <= CHILD_REGION; ++child) Drop(child);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_VIEW, GmViewProc, &m_connectFlags), -1);
     if (!(m_connectFlags & CONNECT_NO_LOADING)) {
@@ -643,31 +688,28 @@ void CGame::OnSceneBegan() {
 
 void CGame::OnGameLeft(const GameLeft & left) {
     constexpr u32 TEXT_LOST = 47342;
+    const bool isMaking = Has(CHILD_CHAR_CREATE), isMade = isMaking && m_way == Way::INTO_WORLD;
+    const bool isLoading = Has(CHILD_LOADING) && !Has(CHILD_VIEW);  // else that screen is just fading away
     Drop(CHILD_VIEW);
     DistrictCountsExpire();
     LeaveWorld();
-    if (FrameAskAll<IsCreationPending>().answer || MissionCliIsConnecting()) return;
-    if (FrameAskAll<IsCreationCanceled>().answer) {
-        Drop(CHILD_CHAR_CREATE);
-        m_isCreating = false;
-        SendTo(CHILD_PREGAME, UiPregameEndCreation{});
-        return SetDownloadMode(DN_MODE_PREGAME);
-    }
+    if (isMade || MissionCliIsConnecting()) return;  // he goes on to another game
+    const Way way = EndWay();
     if (left.code == NET_CONNECTION_LOST && MissionCliHasReconnect(MissionCliGetAccountKey())) {
-        if (!Has(CHILD_LOADING)) LdShowRegion(Id(), CHILD_REGION, MissionCliGetMapId());
+        if (!isLoading) LdShowRegion(Id(), CHILD_REGION, MissionCliGetMapId());
         return OfferReconnect(CHILD_CUT_OFF, TEXT_LOST, false);
     }
-    if (m_isCreating || m_isLoggingOut)
+    if (way == Way::TO_LOGIN)
         LeaveToPregame();
     else
-        ReturnToPregame();
+        isMaking ? EndCreation() : ReturnToPregame();
     if (left.code == NET_SUCCESS || left.code == NET_CANCELLED) return;
     const GcGameConnection reply = {left.code, {}};
     UiErrorShowEvent(Id(), CHILD_GAME_ERROR, GC_EVENT_GAME_ENDED, &reply);
 }
 
 void CGame::LeaveWorld() {
-    if (!m_isCreating && MapIsCreated()) SendSummary(MISSIONS, 0);
+    if (MapIsCreated()) SendSummary(MISSIONS, 0);
     CpsSetDefaultPlayer(nullptr);
     GmSkillIconsTrim();
     if (MapIsCreated()) {
@@ -679,8 +721,10 @@ void CGame::LeaveWorld() {
 
 void CGame::OnLeaveAsked(const LeaveAsked & leave) {
     if (!leave.isLeaving) return;
-    m_isLeaving = true;
-    m_isLoggingOut = !leave.toCharSelect;
+    if (Has(CHILD_VIEW) || Has(CHILD_CHAR_CREATE))
+        SetOut(leave.toCharSelect ? Way::TO_CHARACTERS : Way::TO_LOGIN);
+    else if (m_way != Way::NOWHERE)
+        CancelTravel();
 }
 
 // The list of characters shows him as he was last.
@@ -725,16 +769,13 @@ constexpr TextId TEXT_TOO_LATE{47358};
 void CGame::Reconnect() {
     Drop(CHILD_CUT_OFF);
     if (MissionCliReconnect()) return;
-    LeaveToPregame();
+    ReturnToPregame();
     UiErrorCreateDialog(Id(), CHILD_GAME_ERROR, TextEncode(TEXT_TOO_LATE));
 }
 
 void CGame::ReconnectAfterLogin() {
     Drop(CHILD_WAS_CUT_OFF);
-    MissionCliSetAccountKey(m_login.account);
-    MissionCliSetCharacterName(m_login.character);
-    FrameBroadcast(PlayReset{true, 0});
-    FriendSetStatus(FRIEND_ONLINE);
+    Become(RecordOf(m_login.character));
     if (!MissionCliReconnect()) UiErrorCreateDialog(Id(), CHILD_GAME_ERROR, TextEncode(TEXT_TOO_LATE));
 }
 

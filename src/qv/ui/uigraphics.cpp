@@ -12,12 +12,14 @@ void UiGraphicsSetMetric(GrMetric metric, u32 value) {
         GrDeviceSetParam(nullptr, mode, metric, value);
 }
 
-// A renderer without a display of its own does not wait for one, and would take the whole machine.
+// A renderer without a display of its own does not wait for one, and would take the whole machine. The cap counts in whole
+// milliseconds: just at the display's rate, frames would miss their turn.
 static void SetVerticalSync(u32 isOn) {
     constexpr u32 USUAL_REFRESH = 60;
-    const u32 refresh = HostMonitorPrimary().refreshRate;
+    const u32 reported = HostMonitorOf(GrDeviceGetWindow(nullptr)).refreshRate;
+    const u32 refresh = reported ? reported : USUAL_REFRESH;
     UiGraphicsSetMetric(GR_METRIC_VERTICAL_SYNC, isOn);
-    UiGraphicsSetMetric(GR_METRIC_FRAME_RATE_CAP, !isOn ? 0 : refresh ? refresh : USUAL_REFRESH);
+    UiGraphicsSetMetric(GR_METRIC_FRAME_RATE_CAP, isOn ? refresh + refresh / 8 : 0);
 }
 
 // --- the table

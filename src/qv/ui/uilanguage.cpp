@@ -71,7 +71,7 @@ u32 UiLanguageGetDefault() {
     if (UiLanguageIsAllowed(users, UI_LANGUAGE_TEXT)) return users;
     for (u32 language = 0; language < LANGUAGES_OFFERED; ++language)
         if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT)) return language;
-    return users;
+    return LangIsTextLanguage(users) ? users : u32{TEXT_ENGLISH};
 }
 
 // --- the player's choice ------------------------------------------------------------------------------

@@ -1,5 +1,6 @@
 #include "qv/ui/uiroot.h"
 #include "base/archive/filepath.h"
+#include "base/os/system/ansi.h"
 #include "base/os/system/appinfo.h"
 #include "base/rtl/time.h"
 #include "base/services/url.h"
@@ -18,6 +19,7 @@
 #include "qv/guild/gldcli.h"
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gc.h"
+#include "qv/param/param.h"
 #include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictlbtn.h"
@@ -80,6 +82,7 @@ private:
         CHILD_RATING,
         CHILD_PAGE = 8,
         CHILD_NOTICE,
+        CHILD_ADDRESS,
     };
     enum Timer : u32 {
         TIMER_RATING,
@@ -115,6 +118,7 @@ private:
     void OpenPage();
     void RefusePage() { FrameBroadcast(PageRefused{m_page.c_str()}); }
     void LaunchPage(const char * url);
+    void ShowAddress(const char * url);
     PrefFlag PageWarning() const {
         return UiUrlIsWiki(m_page.c_str()) ? PREF_FLAG_WARN_ON_URL_LAUNCH_WIKI
                                            : PREF_FLAG_WARN_ON_URL_LAUNCH_GENERIC;
@@ -131,7 +135,8 @@ private:
     std::string m_page;  // that the player is asked about
     u32 m_notice = 0;
     bool m_isPlaying = false;
-    bool m_isUiHidden = false;
+    bool m_isUiHidden = ParamGetFlag(PARAM_FLAG_NO_UI) != 0;
+    GrMode m_mode = GR_MODE_HIDDEN;  // of the last picture; hidden: there was none
 };
 
 void OnWindowMoved(const EventHdr *, const void *) {
@@ -290,8 +295,10 @@ void CRoot::OnSize(const FrameMsgSize &) {
     for (const u32 button : {CHILD_EXIT, CHILD_RESTORE, CHILD_MINIMIZE})
         FrameShow(Child(button), isFull || borderless);
     if (!width || !height || mode == GR_MODE_HIDDEN) return;  // nothing that the player has chosen
-    PrefSetFlag(PREF_FLAG_WINDOWED, mode == GR_MODE_WINDOWED);
-    PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, borderless);
+    // The first mode may have been that of a switch, for this time.
+    const GrMode former = std::exchange(m_mode, mode);
+    if (former != GR_MODE_HIDDEN && former != mode) PrefSetFlag(PREF_FLAG_WINDOWED, mode == GR_MODE_WINDOWED);
+    if (!isFull) PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, borderless);
     if (!isFull && borderless) return;  // as large as the monitor: no size that he has given it
     PrefSetValue(isFull ? PREF_VALUE_SCREEN_SIZE_X : PREF_VALUE_WINDOW_SIZE_X, width);
     PrefSetValue(isFull ? PREF_VALUE_SCREEN_SIZE_Y : PREF_VALUE_WINDOW_SIZE_Y, height);
@@ -365,10 +372,18 @@ void CRoot::OpenPage() {
     LaunchPage(std::string(m_page).c_str());
 }
 
+// No program here shows pages of the web: he may have another machine.
+void CRoot::ShowAddress(const char * url) {
+    constexpr TextId TEXT_NO_BROWSER{68606};
+    if (Child(CHILD_ADDRESS)) FrameDestroy(Child(CHILD_ADDRESS));
+    UiMessageCreate(Id(), CHILD_ADDRESS, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
+                    TextEncode(TEXT_NO_BROWSER, {{TEXT_STR1, StrAnsiToWide(url).Data()}}));
+}
+
 // The browser would open behind a full screen.
 void CRoot::LaunchPage(const char * url) {
     if (GrDeviceGetMode(nullptr) == GR_MODE_FULL_SCREEN) Minimize();
-    UrlOpenString(url);
+    if (!UrlOpenString(url)) ShowAddress(url);
     FrameBroadcast(PageOpened{url});
 }
 

@@ -20,6 +20,7 @@
 #include "qv/const/constkey.h"
 #include "qv/const/constskin.h"
 #include "qv/download/dn.h"
+#include "qv/lang/lang.h"
 #include "qv/main/maincli.h"
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
@@ -128,13 +129,13 @@ static bool OpenWindow(HGrDevice device) {
     constexpr u32 BORDERLESS_FULL = 2;
     const bool wantsWindow = PrefGetFlag(PREF_FLAG_WINDOWED) || ParamGetFlag(PARAM_FLAG_WINDOWED);
     ApplySettings(device, ChosenDisplay(s_record.displayReset != 0));
-    if ((ParamGetFlag(PARAM_FLAG_MCE) || !wantsWindow) && OpenIn(device, GR_MODE_FULL_SCREEN)) return true;
     if (PrefGetFlag(PREF_FLAG_WINDOWED_FULLSCREEN)) {  // as earlier versions stored it
         PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, BORDERLESS_FULL);
         PrefSetFlag(PREF_FLAG_WINDOWED_FULLSCREEN, 0);
     }
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS,
                      PrefGetValue(PREF_VALUE_SCREEN_BORDERLESS));
+    if ((ParamGetFlag(PARAM_FLAG_MCE) || !wantsWindow) && OpenIn(device, GR_MODE_FULL_SCREEN)) return true;
     return OpenIn(device, GR_MODE_WINDOWED) || OpenSomehow(device);
 }
 
@@ -200,7 +201,8 @@ static void ChooseLanguage(u32 wanted, UiLanguageUse use) {
 static void ChooseLanguages() {
     const u32 text = PrefGetValue(PREF_VALUE_LANGUAGE);
     const bool matches = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
-    const u32 audio = matches ? text : PrefGetValue(PREF_VALUE_LANGUAGE_AUDIO);
+    const u32 spoken = LangIsAudioLanguage(text) ? text : LangAudioFromText(text);
+    const u32 audio = matches ? spoken : PrefGetValue(PREF_VALUE_LANGUAGE_AUDIO);
     ChooseLanguage(text, UI_LANGUAGE_TEXT);
     ChooseLanguage(audio, UI_LANGUAGE_AUDIO);
 }

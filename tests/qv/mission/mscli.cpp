@@ -86,8 +86,8 @@ protected:
     }
     ~Mission() override { MissionCliStop(); }
 
-    void Reply(u32 result) {
-        GcTravelReply reply = {.result = result, .map = 6, .tokenA = 1};
+    void Reply(u32 result, u32 token = 1) {
+        GcTravelReply reply = {.result = result, .map = 6, .tokenA = token};
         AddrFromString(&reply.server, u"127.0.0.1:7", 0);
         Post(GC_EVENT_TRAVEL, reply);
         bench.Step();
@@ -166,7 +166,7 @@ TEST_F(Mission, EveryFailureHasAnEnd) {
     EXPECT_EQ(failed.last.code, 19u);
     EXPECT_EQ(AddrGetPort(failed.last.server), 7u);
     EXPECT_TRUE(failed.last.wasDistrictChosen) << "another one may have room";
-    MissionCliRetryTravel();
+    MissionCliTravel({});
     MissionCliCancelTravel();
     bench.Step();
     EXPECT_EQ(failed.last.code, u32{NET_CANCELLED});
@@ -214,8 +214,56 @@ TEST_F(Mission, WhoIsCutOffComesBack) {
 
     Arrive();
     Lose(NET_CONNECTION_LOST);
+    ASSERT_TRUE(MissionCliReconnect());
+    Lose(NET_NO_CONNECTION);  // the line is not up again
+    ASSERT_TRUE(MissionCliReconnect());
+    Lose(NET_CONNECTION_LOST);
+    EXPECT_FALSE(MissionCliHasReconnect(me)) << "that game wants him no more, and he is asked once";
+
+    Arrive();
+    Lose(NET_CONNECTION_LOST);
     for (u32 i = 0; i < 700; ++i) bench.Step(1000);
     EXPECT_FALSE(MissionCliHasReconnect(me));
+}
+
+// A loading screen lasts as long as files are coming, and programs crash there. The way back leads to whoever has him.
+TEST_F(Mission, WhoIsCutOffWhileLoadingComesBackThere) {
+    const NetKey me = {{1}};
+    const auto backTo = [&] {
+        constexpr usize TOKEN = 60;  // in the record
+        if (!MissionCliHasReconnect(me)) return 0u;
+        return MemLoad<u32>(TestReadFile(archive.File("reconnect.dat")).data() + TOKEN);
+    };
+    MissionCliSetAccountKey(me);
+    Arrive();
+    EXPECT_EQ(backTo(), 1u);
+    Reply(0, 2);
+    bench.Step();  // the former one ends
+    EXPECT_EQ(backTo(), 1u) << "the next game has not taken him yet";
+    Instance();
+    EXPECT_EQ(backTo(), 2u);
+    Lose(NET_CONNECTION_LOST);
+    EXPECT_EQ(backTo(), 2u);
+
+    Reply(0, 3);
+    Instance();
+    MissionCliStop();  // he closes the program: nobody has cut him off
+    EXPECT_EQ(backTo(), 0u);
+    MissionCliStart();
+    Lose(NET_CONNECTION_LOST);
+
+    Arrive();
+    bench.Receive(MissionTellTravel{.result = NET_PLAYED_ELSEWHERE});
+    Lose(NET_CONNECTION_LOST);
+    EXPECT_EQ(left.last.code, u32{NET_PLAYED_ELSEWHERE});
+    EXPECT_EQ(failed.Take(), 0u);
+    EXPECT_EQ(backTo(), 0u) << "he would throw out whoever plays now";
+
+    Reply(0);
+    const TestVerifyScope none;
+    bench.Receive(MissionTellInstance{.map = 878});
+    bench.Step();
+    EXPECT_EQ(left.last.code, u32{NET_NEW_VERSION}) << "a map of a newer program";
 }
 
 TEST_F(Mission, KnowsWhatIsOpenToTheAccount) {

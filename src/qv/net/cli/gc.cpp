@@ -92,7 +92,8 @@ void GcMsgQueueFlush(u32 ms) {
 void GcSetAuthServer(const char16_t * address) {
     constexpr u32 DEFAULT_PORT = 6112;
     NetAddr addr;
-    if (!AddrFromString(&addr, address, DEFAULT_PORT)) return;
+    if (!AddrFromString(&addr, address, DEFAULT_PORT))
+        return LogMsg(LOG_ERROR, "No address of a login server: '%S'", address);
     s_authAddr = addr;
     LogMsg(LOG_NOTICE, "AuthSrv (%S)", address);
 }

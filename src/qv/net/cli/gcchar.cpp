@@ -14,6 +14,7 @@ static struct {
     bool isExpecting;
     char16_t current[CHARACTER_NAME_CHARS];
     u32 renamesUsed;
+    AskSaveSummary unsaved;  // until the server has it; without a name: none
 } s_state;
 
 void GcCleanName(char16_t * name) {
@@ -43,8 +44,31 @@ void GcCharactersExpect() {
     s_state.isExpecting = true;
 }
 
-void GcCharactersAccept(const char16_t * current) {
-    s_state.all = std::exchange(s_state.next, {});
+static void TellChanged(const char16_t * oldName, const char16_t * newName) {
+    GcCharacterChanged changed = {};
+    StrCopy(changed.oldName, oldName, ArrayLength(changed.oldName));
+    StrCopy(changed.newName, newName, ArrayLength(changed.newName));
+    GcPost(GC_EVENT_CHARACTER_CHANGED, changed);
+}
+
+// The answer to a change may have been lost with the former connection.
+static void TellWhoHasGone(const std::vector<CharacterSummary> & former) {
+    const auto isThere = [](const CharacterSummary & one) { return !one.deletion; };
+    for (const CharacterSummary & one : former) {
+        const CharacterSummary * same = GcCharacterFind(one.name);
+        if (!isThere(one) || (same && isThere(*same))) continue;
+        const auto renamed =
+            std::find_if(s_state.all.begin(), s_state.all.end(),
+                         [&](const CharacterSummary & each) { return each.key == one.key && isThere(each); });
+        TellChanged(one.name, renamed == s_state.all.end() ? u"" : renamed->name);
+    }
+}
+
+void GcCharactersAccept(const char16_t * current, bool isSameAccount) {
+    const std::vector<CharacterSummary> former = std::exchange(s_state.all, std::exchange(s_state.next, {}));
+    if (isSameAccount) TellWhoHasGone(former);
+    if (const AskSaveSummary unsaved = s_state.unsaved; isSameAccount && unsaved.name[0])
+        GcSendCharacterSummary(unsaved.name, unsaved.key, unsaved.summary.count, unsaved.summary.items);
     s_state.isExpecting = false;
     s_state.renamesUsed = 0;
     const bool isNamed = current[0] || s_state.all.empty();
@@ -108,18 +132,11 @@ static void ApplyPlay(const void *, void * event) {
 }
 
 void GcPlayCharacter(const char16_t * name) {
-    static constexpr GcRequestKind PLAY = {GC_REQUEST_PLAY, GC_EVENT_PLAY, ApplyPlay};
+    static constexpr GcRequestKind PLAY = {GC_REQUEST_PLAY, GC_EVENT_PLAY, ApplyPlay, GC_REPEATS};
     GcPlayReply event = {};
     StrCopy(event.name, name, ArrayLength(event.name));
     SetCurrent(u"");
     GcTransact(PLAY, MakeAsk<AskPlayCharacter>(event.name), event);
-}
-
-static void TellChanged(const char16_t * oldName, const char16_t * newName) {
-    GcCharacterChanged changed = {};
-    StrCopy(changed.oldName, oldName, ArrayLength(changed.oldName));
-    StrCopy(changed.newName, newName, ArrayLength(changed.newName));
-    GcPost(GC_EVENT_CHARACTER_CHANGED, changed);
 }
 
 static void ApplyDelete(const void *, void * event) {
@@ -177,8 +194,10 @@ void GcPaidRenameCharacter(const char16_t * oldName, const char16_t * newName) {
 void GcCountRenameUsed() { ++s_state.renamesUsed; }
 u32 GcGetRenamesUsed() { return s_state.renamesUsed; }
 
+static void ApplySummary(const void *, void *) { s_state.unsaved = {}; }
+
 void GcSendCharacterSummary(const char16_t * name, const NetKey & key, u32 bytes, const void * summary) {
-    static constexpr GcRequestKind SUMMARY = {GC_REQUEST_NONE, 0, nullptr, GC_SAVES};
+    static constexpr GcRequestKind SUMMARY = {GC_REQUEST_NONE, 0, ApplySummary, GC_SAVES};
     if (!VERIFY(bytes <= SUMMARY_BYTES)) return;
     AskSaveSummary ask = MakeAsk<AskSaveSummary>(name);
     ask.key = key;
@@ -188,6 +207,7 @@ void GcSendCharacterSummary(const char16_t * name, const NetKey & key, u32 bytes
         known->summaryBytes = bytes;
         MemCopy(known->summary, ask.summary.items, sizeof(known->summary));
     }
+    s_state.unsaved = ask;
     GcTransact(SUMMARY, ask, GcDone{});
 }
 

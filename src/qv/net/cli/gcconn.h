@@ -31,6 +31,7 @@ bool GcLoginIsOpen();  // it stands, or is being made
 bool GcLoginOwns(const MsgConn * conn);
 void GcLoginOnConn(u32 code);  // something has happened to it
 void GcLoginOnTimer();
+void GcLoginRenew();           // the machine has slept: nobody knows whether the line still stands
 void GcLoginDrop(u32 result);  // ends it, and with this result what was asked
 void GcLoginClose();
 
@@ -47,10 +48,12 @@ bool GcTransactionsAreSaving();
 enum GcSession : u32 {
     GC_SESSION_NONE,
     GC_SESSION_ASKED,
-    GC_SESSION_STANDS,  // on this connection
+    GC_SESSION_STANDS,   // on this connection
+    GC_SESSION_EXPIRED,  // nothing resumes it: the player must log in again
 };
 void GcSessionRegister();
 GcSession GcSessionGet();
+bool GcSessionCanResume();
 bool GcSessionResume();   // false: there is none that could be
 void GcSessionOnAsked();  // for a login
 void GcSessionOnConnLost();
@@ -61,7 +64,7 @@ void GcSessionOnSaved();    // nothing waits any more that the server must keep
 
 void GcCharactersRegister();
 void GcCharactersExpect();  // a login has been asked for: its characters come first
-void GcCharactersAccept(const char16_t * current);
+void GcCharactersAccept(const char16_t * current, bool isSameAccount);
 void GcCharactersClear();
 const CharacterSummary * GcCharacterFind(const char16_t * name);  // null: the current one
 void GcFriendsChanged();

@@ -38,6 +38,8 @@ enum GcEvent : u32 {
     GC_EVENT_SECURITY_CODE = 205,     // GcSecurityCode: one is needed
     // GcCharacterChanged, before the request's own event, or after he gave up waiting.
     GC_EVENT_CHARACTER_CHANGED = 206,
+    // GcDone: the login server knows who he is, also after a lost connection. What it must know is told now.
+    GC_EVENT_SESSION = 207,
     GC_EVENT_STORE_OPENED = 55,    // also when an account was made or linked for it
     GC_EVENT_STORE_CATALOG = 56,   //
     GC_EVENT_STORE_PURCHASE = 59,  //

@@ -4,6 +4,7 @@
 #include "engine/agent/agmsg.h"
 #include "net/const/gamemsg.h"
 #include "qv/net/cli/gcconn.h"
+#include <algorithm>
 
 static constexpr u32 PING_MS = 5000;
 static constexpr u32 PINGS = 10;
@@ -15,6 +16,7 @@ static struct {
     u32 tokenB;
     u32 sinceMs;  // heard last, or begun
     u32 pingMs;   // sent last
+    u32 openMs;   // the first one without an answer was sent; 0: there is none
     u32 pings[PINGS];
     u32 pingCount;
     f32 load;
@@ -26,7 +28,9 @@ MsgConn * GcGetGameConnection() {
 
 bool GcGameOwns(const MsgConn * conn) { return conn == s_game.conn; }
 
-bool GcFriendsAvailable() { return GcCharacterFind(nullptr) && GcGetGameConnection(); }
+bool GcFriendsAvailable() {
+    return GcCharacterFind(nullptr) && GcGetGameConnection() && GcSessionGet() != GC_SESSION_EXPIRED;
+}
 
 void GcFriendsChanged() { GcPost(GC_EVENT_FRIENDS, GcFriends{GcFriendsAvailable()}); }
 
@@ -42,7 +46,7 @@ static void ApplyTravel(const void * reply, void * event) {
 }
 
 void GcTravel(const GcTravelTarget & target) {
-    static constexpr GcRequestKind TRAVEL = {GC_REQUEST_TRAVEL, GC_EVENT_TRAVEL, ApplyTravel};
+    static constexpr GcRequestKind TRAVEL = {GC_REQUEST_TRAVEL, GC_EVENT_TRAVEL, ApplyTravel, GC_REPEATS};
     GcTransact(TRAVEL,
                AskTravel{.gameType = target.gameType,
                          .map = target.map,
@@ -63,7 +67,8 @@ static void ApplyDistrictCounts(const void * reply, void * event) {
 }
 
 void GcQueueDistrictCounts(u32 gameType, u32 map, u32 key) {
-    static constexpr GcRequestKind COUNTS = {GC_REQUEST_NONE, GC_EVENT_DISTRICT_COUNTS, ApplyDistrictCounts};
+    static constexpr GcRequestKind COUNTS = {GC_REQUEST_NONE, GC_EVENT_DISTRICT_COUNTS, ApplyDistrictCounts,
+                                             GC_REPEATS};
     GcTransact(COUNTS, AskDistrictCounts{.gameType = gameType, .map = map, .key = key},
                GcDistrictCounts{.map = map, .key = key});
 }
@@ -116,6 +121,7 @@ void GcGameOnTimer() {
     if (!conn) return;
     if (!TimeIsBefore(TimeGetMs(), s_game.pingMs + PING_MS)) {
         s_game.pingMs = TimeGetMs();
+        if (!s_game.openMs) s_game.openMs = s_game.pingMs;
         MsgSend(conn, GamePing{.time = s_game.pingMs});
     }
     MsgConnFlush(conn);
@@ -125,6 +131,7 @@ void GcGameOnTimer() {
 
 static void OnPong(const GamePong & message) {
     const u32 ping = TimeGetMs() - message.time;
+    s_game.openMs = 0;
     s_game.load = message.load >= 0 && message.load <= 1 ? message.load : 0;
     if (ping < GC_PATIENCE_MS) s_game.pings[s_game.pingCount++ % PINGS] = ping;
 }
@@ -138,6 +145,7 @@ void GcGetPingStats(u32 * last, u32 * average) {
         count += ping != 0;
     }
     *last = s_game.pingCount ? s_game.pings[(s_game.pingCount - 1) % PINGS] : 0;
+    if (s_game.openMs) *last = std::max(*last, TimeGetMs() - s_game.openMs);
     *average = count ? sum / count : 0;
 }
 

@@ -28,11 +28,19 @@ static struct {
     u64 accessMask2;
     std::vector<AccountFeature> features;
     std::vector<u8> prefs;
-    std::vector<u8> sentPrefs;             // what the server has, or will have
+    std::vector<u8> wantedPrefs;           // what the server shall have,
+    std::vector<u8> sentPrefs;             // and what this connection has told it
     std::vector<GameAccountName> choices;  // the login goes on with one of them
 } s_account;
 
 GcSession GcSessionGet() { return s_state.session; }
+bool GcSessionCanResume() { return !(s_state.token == NetKey{}); }
+
+static void EndSession() {
+    const bool isExpired = s_account.name[0] && !GcSessionCanResume();
+    s_state.session = isExpired ? GC_SESSION_EXPIRED : GC_SESSION_NONE;
+    if (isExpired) GcFriendsChanged();
+}
 
 void GcSessionOnAsked() {
     s_state.session = GC_SESSION_ASKED;
@@ -40,7 +48,7 @@ void GcSessionOnAsked() {
 }
 
 void GcSessionOnConnLost() {
-    s_state.session = GC_SESSION_NONE;
+    EndSession();
     s_state.isServerKnown = false;
     s_account.sentPrefs.clear();
 }
@@ -52,6 +60,38 @@ static void ClearAccount() {
     s_state.session = GC_SESSION_NONE;
     GcCharactersClear();
     GcFriendsChanged();
+}
+
+// --- what the account keeps of the player's choices ---
+
+static void ApplyPrefs(const void *, void * event) {
+    if (static_cast<GcDone *>(event)->result) s_account.sentPrefs.clear();
+}
+
+// On each connection anew: whatever became of them on the one before, the server has them in the end.
+static void SendPrefs() {
+    static constexpr GcRequestKind PREFS = {GC_REQUEST_NONE, 0, ApplyPrefs, GC_SAVES};
+    constexpr u32 PART = ACCOUNT_PREFS_BYTES / 4;
+    if (s_account.wantedPrefs == s_account.sentPrefs) return;
+    s_account.sentPrefs = s_account.wantedPrefs;
+    AskSavePrefs ask = {};
+    const u8 * data = s_account.wantedPrefs.data();
+    u32 bytes = static_cast<u32>(s_account.wantedPrefs.size());
+    for (MsgArray<u8, PART> * part : {&ask.part0, &ask.part1, &ask.part2, &ask.part3}) {
+        part->count = std::min(bytes, PART);
+        MemCopy(part->items, data, part->count);
+        data += part->count;
+        bytes -= part->count;
+    }
+    GcTransact(PREFS, ask, GcDone{});
+}
+
+bool GcSendAccountPrefs(u32 bytes, const void * record) {
+    if (!VERIFY(bytes <= ACCOUNT_PREFS_BYTES) || !s_account.name[0] || s_state.isLeaving) return false;
+    const auto * data = static_cast<const u8 *>(record);
+    s_account.wantedPrefs.assign(data, data + bytes);
+    if (s_state.session != GC_SESSION_EXPIRED) SendPrefs();  // else with the next login
+    return true;
 }
 
 // --- login ---
@@ -73,7 +113,10 @@ static void TakeAccount(const TellLogin & reply) {
     SetFeatures(reply.features);
     s_state.token = reply.token;
     s_state.session = GC_SESSION_STANDS;
-    GcCharactersAccept(reply.character);
+    GcCharactersAccept(reply.character, isSame);
+    GcFriendsChanged();
+    GcPost(GC_EVENT_SESSION, GcDone{});
+    SendPrefs();
 }
 
 static void FillReply(const TellLogin & reply, LoginReply * event) {
@@ -99,8 +142,8 @@ static void ApplyLogin(const void * reply, void * event) {
         GcCleanName(text);
     if (const MsgConn * conn = GcLoginGetConn()) login->server = MsgConnGetAddr(conn);
     if (login->result) {
-        s_state.session = GC_SESSION_NONE;
         if (login->result == NET_SESSION_EXPIRED) s_state.token = {};
+        EndSession();
     } else if (s_state.isLeaving) {
         s_state.session = GC_SESSION_STANDS;
     } else {
@@ -127,7 +170,7 @@ static AskLogin MakeAskLogin() {
 bool GcSessionResume() {
     static constexpr GcRequestKind RESUME = {GC_REQUEST_LOGIN, 0, ApplyResume,
                                              GC_WITHOUT_SESSION | GC_LOGS_IN};
-    if (s_state.token == NetKey{}) return false;
+    if (!GcSessionCanResume()) return false;
     AskLogin ask = MakeAskLogin();
     ask.token = s_state.token;
     GcTransact(RESUME, ask, LoginReply{});
@@ -332,30 +375,6 @@ u32 GcGetAccountFeatureCount(u32 feature) {
 void GcGetAccountPrefBlob(TArray<u8> * record) {
     record->Clear();
     record->AddArray(s_account.prefs.data(), static_cast<u32>(s_account.prefs.size()));
-}
-
-static void ApplyPrefs(const void *, void * event) {
-    if (static_cast<GcDone *>(event)->result) s_account.sentPrefs.clear();
-}
-
-bool GcSendAccountPrefs(u32 bytes, const void * record) {
-    static constexpr GcRequestKind PREFS = {GC_REQUEST_NONE, 0, ApplyPrefs, GC_SAVES};
-    constexpr u32 PART = ACCOUNT_PREFS_BYTES / 4;
-    if (!VERIFY(bytes <= ACCOUNT_PREFS_BYTES) || s_state.token == NetKey{} || s_state.isLeaving) return false;
-    const auto * data = static_cast<const u8 *>(record);
-    std::vector<u8> now(data, data + bytes);
-    if (now == s_account.sentPrefs) return true;
-
-    AskSavePrefs ask = {};
-    for (MsgArray<u8, PART> * part : {&ask.part0, &ask.part1, &ask.part2, &ask.part3}) {
-        part->count = std::min(bytes, PART);
-        MemCopy(part->items, data, part->count);
-        data += part->count;
-        bytes -= part->count;
-    }
-    s_account.sentPrefs = std::move(now);
-    GcTransact(PREFS, ask, GcDone{});
-    return true;
 }
 
 // --- account services ---

@@ -46,7 +46,7 @@ struct Transaction {
     u32 sinceMs;
     bool isSent;
     bool isOver;    // its event is posted; a reply may come yet
-    bool isSecond;  // try to save: there is no third one
+    bool isSecond;  // try: there is no third one
     TArray<u8> ask;
     TArray<u8> event;
     GcSecret secret;
@@ -167,6 +167,7 @@ void GcTransactionsRun() {
         else
             isWaiting = true;
     }
+    if (isWaiting && GcSessionGet() == GC_SESSION_EXPIRED) GcTransactionsEndSession(NET_SESSION_EXPIRED);
     if (isWaiting && GcSessionGet() == GC_SESSION_NONE && !GcSessionResume())
         GcTransactionsEndSession(NET_NO_CONNECTION);
     MsgConnFlush(conn);
@@ -179,8 +180,8 @@ void GcLoginDrop(u32 result) {
     GcSessionOnConnLost();
     s_isAwaitingPerson = false;
     for (Transaction * one : s_transactions) {
-        const bool isSaving = one->kind->flags & GC_SAVES;  // does no harm when it is done twice
-        const bool isAgain = one->isSent && isSaving && !std::exchange(one->isSecond, true);
+        const bool isHarmless = one->kind->flags & (GC_SAVES | GC_REPEATS) && !one->isOver;
+        const bool isAgain = one->isSent && isHarmless && !std::exchange(one->isSecond, true);
         if (isHopeless || (one->isSent && !isAgain)) {
             End(one, result);
             continue;
@@ -196,6 +197,8 @@ void GcLoginOnConn(u32 code) {
     if (code == MSGCONN_CONNECTED) {
         s_login.hasStood = true;
         GcTransactionsRun();
+        // Whoever is logged in hears of his friends, and of news, on this line.
+        if (GcSessionGet() == GC_SESSION_NONE) GcSessionResume();
     } else if (MsgConnGetMode(s_login.conn) == MSGCONN_MODE_ENDED) {
         const u32 result = MsgConnGetResult(s_login.conn);
         if (code == MSGCONN_FAILED) {
@@ -207,7 +210,10 @@ void GcLoginOnConn(u32 code) {
 }
 
 void GcLoginOnTimer() {
-    if (!s_login.conn) return;
+    if (!s_login.conn) {
+        if (GcSessionCanResume() && GcIsSilent(s_login.sinceMs)) GcLoginConnect();
+        return;
+    }
     const bool isConnecting = MsgConnGetMode(s_login.conn) == MSGCONN_MODE_CONNECTING;
     bool isSilent = isConnecting && GcIsSilent(s_login.sinceMs);
     for (Transaction * one : s_transactions) {
@@ -227,6 +233,12 @@ void GcLoginOnTimer() {
     } else {
         MsgConnFlush(s_login.conn);
     }
+}
+
+void GcLoginRenew() {
+    if (!s_transactions.IsEmpty()) return;  // their end will tell
+    GcSessionOnConnLost();
+    GcLoginConnect();
 }
 
 // --- replies and ends ---

@@ -22,10 +22,11 @@ using GcApplyProc = void (*)(const void * reply, void * event);
 
 enum GcRequestFlags : u32 {
     GC_WITHOUT_SESSION = 1,  // nobody needs to be logged in
-    GC_SAVES = 2,            // is sent again after a lost connection; the end of the program waits for it
+    GC_SAVES = 2,            // the same as GC_REPEATS, and the end of the program waits for it
     GC_LOGS_IN = 4,          // its reply begins the session
     GC_IS_PRIVATE = 8,       // holds what a player pays with: it is wiped when it has left
     GC_ASKS_A_BANK = 16,     // which thinks longer than a server
+    GC_REPEATS = 32,         // does no harm when it is done twice: is sent again after a lost connection
 };
 
 struct GcRequestKind {

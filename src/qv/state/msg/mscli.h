@@ -65,7 +65,8 @@ struct MissionWantsSummary {
     MSG_U16(map);  // MISSION_NO_MAP: where he is
     MSG_U32(value);
 };
-struct MissionTellTravel {  // a portal, or the party, leads to another server
+// A portal, or the party, leads to another server. With NET_PLAYED_ELSEWHERE this one ends the connection next.
+struct MissionTellTravel {
     MSG_ID(TopicMsg(TOPIC_MSCLI, 8));
     MSG_U32(result);
     MSG_U16(map);

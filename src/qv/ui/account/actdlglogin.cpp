@@ -4,7 +4,6 @@
 #include "base/rtl/log.h"
 #include "base/rtl/str.h"
 #include "engine/controls/ctltextbtn.h"
-#include "engine/sound/sound.h"
 #include "net/diaglib/netdiag.h"
 #include "net/gamelib/gmmail.h"
 #include "net/gamelib/gmterritory.h"
@@ -99,6 +98,7 @@ private:
         Forget();
         Refresh();
     }
+    void OnRetry() override { Submit(); }
     void OnOtherEvent(const FrameMsgAppEvent & msg) override;
 
     void ChooseTerritory(i32 language);
@@ -230,7 +230,6 @@ void CDlgLogin::OnOtherEvent(const FrameMsgAppEvent & msg) {
 // Tries out every part of the way to the servers, and writes a report that the support can read.
 void CDlgLogin::Diagnose() {
     char16_t folder[MAX_PATH];
-    SndStopAll(100);
     InGetUserDataPath(folder, MAX_PATH);
     if (PathCreateDirectory(folder, PATH_CREATE_ALL) > PATH_CREATE_EXISTS) return;
     PathCombine(folder, folder, NetDiagGetLogName(), MAX_PATH);
@@ -275,6 +274,7 @@ private:
         ActFormForgetPassword(Child(CHILD_FORM));
         ActFormFocus(Child(CHILD_FORM));
     }
+    void OnRetry() override { Submit(); }
 };
 
 // The name of the character that he plays, without the number that tells apart those of one name.

@@ -89,6 +89,9 @@ private:
     void OnGranted(const FrameMsgAppEvent & answer) override;
     void OnRefused(const FrameMsgAppEvent & answer) override;
     void OnRetry() override { Reset(); }
+    void OnBack() override { m_isSent ? End() : ActWizard::OnBack(); }
+
+    bool m_isSent = false;  // the mail, which says how it goes on
 };
 
 }  // namespace
@@ -153,6 +156,7 @@ void CEdit::Reset() {
 void CEdit::OnGranted(const FrameMsgAppEvent & answer) {
     constexpr TextId TEXT_SENT{341};
     const char16_t * address = static_cast<const GcPasswordReset *>(answer.data)->address;
+    m_isSent = true;
     ShowText(TextEncode(TEXT_SENT, {{TEXT_STR1, address}, {TEXT_NUM1, StrLen(address)}}));
 }
 

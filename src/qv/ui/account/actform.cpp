@@ -102,7 +102,12 @@ private:
     void ReleaseFocus() {
         if (FrameIsDescendant(Id(), FrameGetFocus())) FrameSetFocus(FRAME_NONE);
     }
-    void Remember(const BtnChecked & box) { PrefSetFlag(PREF_FLAG_EMAIL_ADDRESS, box.isChecked); }
+    void Remember(const BtnChecked & box) {
+        PrefSetFlag(PREF_FLAG_EMAIL_ADDRESS, box.isChecked);
+        if (box.isChecked) return;
+        PrefSetString(PREF_STRING_EMAIL, u"");
+        PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, u"");
+    }
 
     ActLoginTerritory m_territory = ACT_LOGIN_TERRITORIES;
     u32 m_suffix = NO_SUFFIX;

@@ -144,6 +144,7 @@ private:
 
     void OnGranted(const FrameMsgAppEvent &) override { Notify(StepDone{}); }
     void OnBack() override { Cancel(); }  // the server takes one answer a login
+    void OnRetry() override { Cancel(); }
 
     char16_t m_answer[ANSWER_CHARS] = {};
 };

@@ -18,6 +18,7 @@
 #include "engine/controls/view/ctltextml.h"
 #include "qv/const/constaccount.h"
 #include "qv/const/consttext.h"
+#include "qv/const/constuisound.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/account/actsteps.h"
 #include "qv/ui/controls/uictlbtn.h"
@@ -106,6 +107,7 @@ private:
     }
     void Toggle() { CtlBtnClick(Child(CHILD_OPEN)); }
     void Show(const BtnChecked & open) {
+        UiPlaySound(UI_SOUND_PRESS);
         FrameShow(Child(CHILD_BODY), open.isChecked);
         Refresh();
     }

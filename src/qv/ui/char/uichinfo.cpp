@@ -103,7 +103,7 @@ void CCharInfo::ShowSummary() {
                       : professionName(first));
     Set(CHILD_KIND, TextEncode(s.isPvp ? TEXT_PVP : TEXT_PVE));
     if (!s.isPvp && s.chapter && s.chapter < CHAPTERS)
-        Set(CHILD_CHAPTER, TextEncode(ConstChapterGetName(s.chapter)));
+        Set(CHILD_CHAPTER, TextEncode(ConstChapterGetLabel(s.chapter)));
     if (s.level) Set(CHILD_LEVEL, TextEncode(TEXT_LEVEL, {{TEXT_NUM1, s.level}}));
     const TextId place = s.HasHall()                 ? TEXT_GUILD_HALL
                          : s.map && s.map < MISSIONS ? ConstMissionGet(s.map).nameText

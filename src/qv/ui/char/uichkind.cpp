@@ -37,6 +37,10 @@ class CKind final : public UiCtlInstance {
     void OnShow(const FrameMsgShow & msg) override {
         if (msg.isShown && Child(CHILD_CARDS)) UiCardSelectFadeIn(Child(CHILD_CARDS));
     }
+    void OnEnable(const FrameMsgEnable & msg) override {
+        for (const u32 child : {CHILD_CARDS, CHILD_BACK, CHILD_NEXT})
+            if (Child(child)) FrameEnable(Child(child), msg.isEnabled);
+    }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_GROUND);
     }

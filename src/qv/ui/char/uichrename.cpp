@@ -44,8 +44,10 @@ protected:
         if (Child(CHILD_NEW_NAME)) FrameEnable(Child(CHILD_NEW_NAME), msg.isEnabled);
         Refresh();
     }
-    void OnGranted(const FrameMsgAppEvent & answer) override;
+    void OnAppEvent(const FrameMsgAppEvent & msg) override;
+    void OnGranted(const FrameMsgAppEvent &) override {}
     void OnBack() override {}
+    void OnRetry() override { Send(); }
 
     virtual void CreateTexts() = 0;
     virtual void Describe() = 0;  // what stands above the buttons
@@ -60,7 +62,7 @@ protected:
         m_layout.AddSpace(FrameGetFontHeight(Id()) / 2);
     }
 
-    UiCharRenamed m_names = {};
+    char16_t m_name[CHARACTER_NAME_CHARS] = {};  // the present one
 
 private:
     void OnRename() { Confirm(); }
@@ -72,7 +74,7 @@ void CRename::OnCreate(FrameParam createParam) {
     constexpr f32 AIR = 12, GAP = 8, BTN_WIDTH = 100;
     constexpr TextId TEXT_CANCEL{444}, TEXT_RENAME{445};
     if (!VERIFY(createParam.Is<char16_t>())) return;
-    StrCopy(m_names.oldName, createParam.As<char16_t>(), CHARACTER_NAME_CHARS);
+    StrCopy(m_name, createParam.As<char16_t>(), CHARACTER_NAME_CHARS);
     CreateTexts();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NEW_NAME, UiNameCreatorProc, &KIND, u"NewName");
     constexpr u32 BTN = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN;
@@ -100,23 +102,23 @@ void CRename::Refresh() {
     UiNameCreatorGetText(Child(CHILD_NEW_NAME), name, CHARACTER_NAME_CHARS);
     FrameEnable(Child(CHILD_CANCEL), isEnabled);
     FrameEnable(Child(CHILD_RENAME), isEnabled && UiNameCreatorIsValid(Child(CHILD_NEW_NAME)) &&
-                                         StrCmp(name, m_names.oldName) && MayRename());
+                                         StrCmp(name, m_name) && MayRename());
 }
 
 void CRename::Send() {
-    UiNameCreatorGetText(Child(CHILD_NEW_NAME), m_names.newName, CHARACTER_NAME_CHARS);
+    char16_t name[CHARACTER_NAME_CHARS] = {};
+    UiNameCreatorGetText(Child(CHILD_NEW_NAME), name, CHARACTER_NAME_CHARS);
     Ask(Event(), GC_REQUEST_RENAME);
     if (Event() == GC_EVENT_RENAME)
-        GcRenameCharacter(m_names.oldName, m_names.newName);
+        GcRenameCharacter(m_name, name);
     else
-        GcPaidRenameCharacter(m_names.oldName, m_names.newName);
+        GcPaidRenameCharacter(m_name, name);
 }
 
-void CRename::OnGranted(const FrameMsgAppEvent & answer) {
-    const auto & reply = *static_cast<const GcRenameReply *>(answer.data);
-    StrCopy(m_names.newName, reply.newName, CHARACTER_NAME_CHARS);  // the server has put it right
-    Notify(m_names);
-    if (!IsGone()) FrameDestroy(Id());
+// The answer itself may have been lost: with that name there is nobody any more for whom he could ask again.
+void CRename::OnAppEvent(const FrameMsgAppEvent & msg) {
+    if (msg.code != GC_EVENT_CHARACTER_CHANGED) return UiAsking::OnAppEvent(msg);
+    if (!StrCmp(static_cast<const GcCharacterChanged *>(msg.data)->oldName, m_name)) FrameDestroy(Id());
 }
 
 // --- who must -------------------------------------------------------------------------------------------
@@ -125,7 +127,7 @@ class CForcedRename final : public CRename {
     void CreateTexts() override {
         constexpr TextId TEXT_MUST{446};
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextProc,
-                    TextEncode(TEXT_MUST, {{TEXT_STR1, m_names.oldName}}));
+                    TextEncode(TEXT_MUST, {{TEXT_STR1, m_name}}));
     }
     void Describe() override {
         AddText(CHILD_TEXT);
@@ -194,7 +196,7 @@ void CPaidRename::CreateTexts() {
         TEXT_NONE_LEFT{87733};
     const u32 left = UiCharGetRenamesLeft();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextProc,
-                TextEncode(TEXT_ABOUT, {{TEXT_STR1, m_names.oldName}, {TEXT_NUM1, left}}));
+                TextEncode(TEXT_ABOUT, {{TEXT_STR1, m_name}, {TEXT_NUM1, left}}));
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LEFT, UiCtlInstanceProc<CCondition>);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PRESENT_TEXT, CtlTextProc, TextEncode(TEXT_PRESENT));
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_EDIT_STYLE_ENABLE_IME, CHILD_PRESENT_NAME, UiCtlEditProc,
@@ -218,7 +220,7 @@ void CPaidRename::Describe() {
 bool CPaidRename::IsPresentName() const {
     char16_t typed[CHARACTER_NAME_CHARS], name[CHARACTER_NAME_CHARS];
     CtlEditGetText(Child(CHILD_PRESENT_NAME), typed, CHARACTER_NAME_CHARS);
-    StrCopy(name, m_names.oldName, CHARACTER_NAME_CHARS);
+    StrCopy(name, m_name, CHARACTER_NAME_CHARS);
     GmNameNormalize(name);
     return !GmNameNormalize(typed) && !StrCmp(typed, name);
 }

@@ -5,12 +5,7 @@
 // typed when it refuses, and closes when it agrees.
 #pragma once
 #include "engine/frame/frame.h"
-#include "net/const/loginmsg.h"
 
-struct UiCharRenamed {  // told when the server has agreed
-    char16_t oldName[CHARACTER_NAME_CHARS];
-    char16_t newName[CHARACTER_NAME_CHARS];
-};
 // Both want the frame of a window: put UiCtlDlgProc on top.
 void UiCharRenameProc(const FrameMsg & msg);  // createParam of both: const char16_t *, the present name
 void UiCharPaidRenameProc(const FrameMsg & msg);

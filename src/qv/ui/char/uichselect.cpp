@@ -139,12 +139,26 @@ private:
 
     void OnPlay();
     void Enter();
-    void OnCreateCharacter() { Notify(UiCharWanted{m_place < m_slots.size() ? m_place : 0}); }
+    void OnCreateCharacter() {
+        Press();
+        Notify(UiCharWanted{m_place < m_slots.size() ? m_place : 0});
+    }
     void OnDelete();
     void OnConfirmedDelete(const NameConfirmed & confirmed);
     void OnGranted(const FrameMsgAppEvent & answer) override;
     void OnBack() override {}
-    void OnRename() { OpenRename(CHILD_PAID_RENAME, UiCharPaidRenameProc); }
+    void OnRetry() override { AskServer(); }
+    void AskServer(u32 event, const char16_t * name) {
+        m_asked = event;
+        StrCopy(m_askedName, name, CHARACTER_NAME_CHARS);
+        AskServer();
+    }
+    void AskServer();
+    void Press() { UiPlaySound(UI_SOUND_PRESS); }
+    void OnRename() {
+        Press();
+        OpenRename(CHILD_PAID_RENAME, UiCharPaidRenameProc);
+    }
     void OpenRename(u32 child, FrameProc proc) {
         if (Chosen()) OpenDialog(child, proc, Chosen()->name);
     }
@@ -156,8 +170,14 @@ private:
     void OnCard(const CardChosen & chosen);
     void OnSort(const ListSelected & sort);
     void OnOffer(const GcShopOffer & offer);
-    void OnLogOut() { Notify(LogOutWanted{}); }
-    void OnEditAccount() { Notify(AccountEditWanted{}); }
+    void OnLogOut() {
+        Press();
+        Notify(LogOutWanted{});
+    }
+    void OnEditAccount() {
+        Press();
+        Notify(AccountEditWanted{});
+    }
     void OpenShop() {
         constexpr u32 PAGE_SHOP = 48;
         UiOpenUrlId(PAGE_SHOP);
@@ -165,6 +185,8 @@ private:
 
     std::vector<CharacterSummary> m_slots;  // as they are shown
     u32 m_place = UI_CARD_NONE;
+    u32 m_asked = 0;  // GC_EVENT_PLAY or GC_EVENT_DELETE, for this one
+    char16_t m_askedName[CHARACTER_NAME_CHARS] = {};
     u32 m_offer = 0;
     bool m_isStale = false;  // something has changed while it was hidden
 };
@@ -325,7 +347,7 @@ void CSelect::OnAccountChanged() {
 // --- what the player does -----------------------------------------------------------------------------------
 
 void CSelect::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.Is<ListSelected>() || notify.Is<ErrorDone>()) UiPlaySound(UI_SOUND_PRESS);
+    if (notify.Is<ListSelected>() || notify.Is<ErrorDone>()) Press();
     UiAsking::OnNotify(notify);
 }
 
@@ -336,12 +358,20 @@ void CSelect::OnCard(const CardChosen & chosen) {
 }
 
 void CSelect::OnSort(const ListSelected & sort) {
+    Press();
     PrefSetEnum(PREF_ENUM_CHAR_SORT_ORDER, static_cast<i32>(sort.item));
     List();
 }
 
+void CSelect::AskServer() {
+    const bool isPlay = m_asked == GC_EVENT_PLAY;
+    Ask(m_asked, isPlay ? GC_REQUEST_PLAY : GC_REQUEST_DELETE);
+    isPlay ? GcPlayCharacter(m_askedName) : GcDeleteCharacter(m_askedName);
+}
+
 void CSelect::OnPlay() {
     if (!Chosen()) return;
+    Press();
     const CharacterSummary character = *Chosen();
     if (character.restriction == NET_RENAME_FIRST) return OpenRename(CHILD_FORCED_RENAME, UiCharRenameProc);
     if (character.restriction) {
@@ -350,9 +380,8 @@ void CSelect::OnPlay() {
     }
     CharacterSummary current;
     if (GcGetCharacterByName(nullptr, &current) && !StrCmp(current.name, character.name)) return Enter();
-    Ask(GC_EVENT_PLAY, GC_REQUEST_PLAY);
     FrameBroadcast(PlayReset{false, 0});
-    GcPlayCharacter(character.name);
+    AskServer(GC_EVENT_PLAY, character.name);
 }
 
 void CSelect::OnGranted(const FrameMsgAppEvent & answer) {
@@ -374,6 +403,7 @@ void CSelect::Enter() {
 void CSelect::OnDelete() {
     constexpr TextId TEXT_QUESTION{469}, TEXT_DELETE{448};
     if (!Chosen()) return;
+    Press();
     const char16_t * name = Chosen()->name;
     const UiConfirmName param = {name, TextEncode(TEXT_QUESTION, {{TEXT_STR1, name}}), TEXT_DELETE};
     OpenDialog(CHILD_CONFIRM_DELETE, UiConfirmNameProc, &param);
@@ -386,8 +416,7 @@ void CSelect::OnConfirmedDelete(const NameConfirmed & confirmed) {
     StrCopy(name, Chosen()->name, ArrayLength(name));
     GmNameNormalize(name);
     if (StrCmp(name, confirmed.name)) return;
-    Ask(GC_EVENT_DELETE, GC_REQUEST_DELETE);
-    GcDeleteCharacter(Chosen()->name);
+    AskServer(GC_EVENT_DELETE, Chosen()->name);
 }
 
 // --- what the servers tell ------------------------------------------------------------------------------------

@@ -120,16 +120,17 @@ void UiPregameStage::Update(f32 seconds, u32 count, const UiCharModelRef * figur
     }
 }
 
-static Coord3f WindAt(f32 time) {
+static Coord3f WindAt(f64 time) {
     constexpr f32 STRENGTH = 5.6f;
-    const Coord3f way = MathNormalizeCopy({std::sin(2.223f * time), std::sin(3.223f * time + 0.1243123f), 0});
+    const Coord3f way = MathNormalizeCopy(
+        {static_cast<f32>(std::sin(2.223 * time)), static_cast<f32>(std::sin(3.223 * time + 0.1243123)), 0});
     return {way.x * STRENGTH, way.y * STRENGTH, 0};
 }
 
 // --- the picture --------------------------------------------------------------------------------------------
 
 void UiPregameStage::Render(f32 seconds) {
-    m_windTime += seconds;
+    m_windTime += f64{seconds};
     ModelSetWind(WindAt(m_windTime));
     const UiPregameCamera::Place place = camera.Now();
     const Coord3f direction = MathNormalizeCopy(MathSub3(place.target, place.eye));

@@ -49,5 +49,5 @@ private:
     Coord3f m_facing = {0, 1, 0};
     HGrTexture m_scene = nullptr;  // post-processing's own
     f32 m_height = 0;              // of who is shown, as the camera knows it
-    f32 m_windTime = 0;
+    f64 m_windTime = 0;            // seconds: the scene may stand there all night
 };

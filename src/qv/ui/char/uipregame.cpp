@@ -11,6 +11,7 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/constcomposite.h"
+#include "qv/const/constmission.h"
 #include "qv/download/dn.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
@@ -350,19 +351,18 @@ void CPregame::AddFigure(const UiCharListed & listed) {
             LOG_ERROR,
             u"Character summary invalid for '%s'.  Please log in with this character to correct the problem.",
             listed.character->name);
+    const u32 profession =
+        static_cast<u32>(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, summary.appearance));
+    const u32 home = summary.chapter ? summary.chapter : ConstCharGetProfessionChapter(profession);
+    const u32 chapter = home && home < CHAPTERS ? home : 1;  // whose newcomers wear what he begins with
     UiCharPreviewModel & figure = *listed.figure;
     figure.SetAppearance(summary.appearance);
     Place(&figure);
     if (HasFilesOf(summary, true)) {
-        if (!summary.itemCount && !summary.map)
-            figure.DressStarter(summary.chapter, ITEM_COLORS);  // as he was made
+        if (!summary.itemCount && !summary.map) figure.DressStarter(chapter, ITEM_COLORS);  // as he was made
         return Dress(&figure, summary);
     }
-    // Until his own things are there he wears what newcomers of his campaign do.
-    const u32 profession =
-        static_cast<u32>(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, summary.appearance));
-    const u32 chapter = summary.chapter ? summary.chapter : ConstCharGetProfessionChapter(profession);
-    figure.DressStarter(std::max(chapter, 1u), ITEM_COLORS);
+    figure.DressStarter(chapter, ITEM_COLORS);  // until his own things are there
     if (m_undressed.empty()) FrameSetTimer(Id(), TIMER_FILES, 1);
     m_undressed.push_back({listed.figure, summary});
 }
@@ -401,6 +401,7 @@ void CPregame::OnBeginCreation(UiPregameBeginCreation &) {
 }
 
 void CPregame::OnEndCreation(UiPregameEndCreation &) {
+    SndSetMusic(0, 0);  // each profession has its own
     ShowFigure(NONE);
     if (m_newcomer) m_figures[m_newcomerPlace] = m_newcomer = nullptr;
     m_newcomerPlace = NONE;

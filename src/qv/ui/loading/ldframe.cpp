@@ -1,4 +1,5 @@
 #include "qv/ui/loading/ldframe.h"
+#include "base/archive/file.h"
 #include "base/archive/filepath.h"
 #include "base/os/system/netaddr.h"
 #include "base/rtl/owner.h"
@@ -95,7 +96,9 @@ void ShowRegion(FrameId image, u32 map) {
     // The file's 1024 x 512 texels hold a picture of this shape; the half of one at its edges belongs to nobody.
     constexpr Coord2f SHAPE = {1024, 768}, TEXEL = {1.0f / 1024, 1.0f / 512};
     const u32 region = map < MISSIONS ? ConstMissionGet(map).region : 0;
-    const HandleOwner<HGrMaterial> material = CtlMarkupOpenPicture(FilePath(RegionFile(region)));
+    const bool isThere = FileExists(nullptr, RegionFile(region));  // else the first one serves
+    const HandleOwner<HGrMaterial> material =
+        CtlMarkupOpenPicture(FilePath(RegionFile(isThere ? region : 0)));
     CtlImgSetImage(image, {material, SHAPE, {{TEXEL.x / 2, TEXEL.y / 2}, {1 - TEXEL.x, 1 - TEXEL.y}}});
 }
 

@@ -27,8 +27,8 @@ protected:
 
     virtual void OnGranted(const FrameMsgAppEvent & answer) = 0;
     virtual void OnRefused(const FrameMsgAppEvent & answer) { ShowError(answer.code, answer.data); }
-    virtual void OnBack() = 0;  // everything in the window is enabled
-    virtual void OnRetry() { OnBack(); }
+    virtual void OnBack() = 0;   // everything in the window is enabled
+    virtual void OnRetry() = 0;  // he has logged in again, or says "all the same": asks once more
     virtual void OnOtherEvent(const FrameMsgAppEvent &) {}  // while it waits
 
     void OnNotify(const FrameNotifyMsg & notify) override;

@@ -336,7 +336,7 @@ void CStore::Apply() {
         if (PAGE[page].states >> state & 1) {
             ShowPage(page);
             if (IsGone()) return;
-        } else if (Child(page) && FrameIsEnabled(Child(page))) {
+        } else if (Child(page) && m_shownState < STORE_STATES && PAGE[page].states >> m_shownState & 1) {
             FrameEnable(Child(page), false);
             FrameSetDepth(Child(page),
                           PAGE[page].depth - 1);  // the button that comes there is pressed already

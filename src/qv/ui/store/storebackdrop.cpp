@@ -97,7 +97,7 @@ void StoreBackdrop::DrawPaper(FrameId frame, const FrameMsgDraw & draw) const {
     const bool isCatalog = m_state == STORE_STATE_CATEGORY_0 || m_state == STORE_STATE_CATEGORY_1;
     const f32 seen = 1 - (isCatalog ? HIDDEN : 0) / draw.size.y;
     UiArtDrawPart(frame, draw.client, SkinWhole(STORE_PAPER_FILE, DIMS),
-                  {{0, 0}, {DIMS.x, static_cast<u32>(seen * static_cast<f32>(DIMS.y))}}, FRAME_LAYER_GROUND);
+                  {{0, 0}, {DIMS.x, static_cast<u32>(seen * static_cast<f32>(DIMS.y))}}, FRAME_LAYER_FACE);
 }
 
 void StoreBackdrop::Render(FrameId frame, f32 seconds) {

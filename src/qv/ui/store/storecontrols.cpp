@@ -61,7 +61,7 @@ void StoreEditFilterProc(const FrameMsg & msg) {
 }
 
 void StorePanelProc(const FrameMsg & msg) {
-    constexpr f32 INSET = 5;
+    constexpr f32 INSET = 16;
     constexpr u32 LAYERS = FrameLayerBit(FRAME_LAYER_GROUND) | FrameLayerBit(FRAME_LAYER_GROUND_2);
     if (msg.id == FrameMsgInsets::ID) {
         msg.Data<FrameMsgInsets>().insets = {INSET, INSET, INSET, INSET};

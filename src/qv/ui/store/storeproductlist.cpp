@@ -67,7 +67,11 @@ private:
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
 
     void Open(const StoreCategoryOpened & opened);
-    void Select(const StoreProductShown & shown) { m_shown = shown.product; }
+    void Select(const StoreProductShown & shown) {
+        m_shown = shown.product;
+        FrameSetTimer(Id(), 0, 0);
+    }
+    void OnTimer(const FrameMsgTimer &) override;
     void Fill();
     void Place();
 
@@ -82,6 +86,8 @@ private:
 void CProductList::OnCreate(FrameParam) {
     static constexpr CtlViewPage PRODUCTS = {0, CtlFrameListProc};
     const FrameId view = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, 0, UiCtlViewProc, &PRODUCTS);
+    constexpr i32 LINE = 64;  // half an entry
+    CtlViewSetLineStep(view, LINE);
     CtlViewSetHeader(view, 0, UiCtlInstanceProc<CListHeader>);
     CtlFrameListSetSortHandler(CtlViewGetPage(view), [](FrameId a, FrameId b) {
         const u32 first = FrameGetChildId(a), second = FrameGetChildId(b);
@@ -116,12 +122,20 @@ void CProductList::Fill() {
     CtlViewSetScrollPosV(view, scrolled);
 }
 
+void CProductList::OnTimer(const FrameMsgTimer &) {  // the entries have their places
+    const FrameId item = CtlFrameListGetItemFrameId(CtlViewGetPage(Child(0)), m_shown);
+    if (!item) return;
+    const FrameGeometry at = FrameGetGeometry(item);
+    CtlViewMakeVisible(Child(0), MathRectFromPosSize(at.position, at.size));
+}
+
 void CProductList::OnBeforeRender(const FrameMsgBeforeRender & render) {
     constexpr f32 GONE = 0.01f;
     if (m_rise.target == 0 && m_rise.value < GONE && m_category < STORE_CATEGORIES) {
         m_rise.target = 1;
         Fill();
         CtlViewSetScrollPosV(Child(0), 0);
+        FrameSetTimer(Id(), 0, 0);
         FrameSend(CtlViewGetHeader(Child(0)), CListHeader::SetCategory{m_category});
     }
     if (m_rise.value == m_rise.target) return;

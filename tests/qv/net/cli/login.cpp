@@ -226,6 +226,58 @@ TEST(Gc, PreferencesArriveAfterALostConnection) {
     }
 }
 
+// Whoever forgets a quiet line tells nobody: the first request that needs it goes over a new one. And friends and news come
+// again without any.
+TEST(Gc, ADeadLineIsMadeAnew) {
+    TestPeer peer;
+    peer.Run([&] { peer.Player().AddCharacter(u"Anna Aa", 0).restriction = NET_RENAME_FIRST; });
+    Client client(peer.Address());
+    Client::Login();
+    EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
+    const auto fail = [&](u32 message, PeerFault::Kind kind) {
+        peer.Run([&] { peer.Fail({.message = message, .kind = kind}); });
+    };
+    fail(AskDistrictCounts::ID, PeerFault::CUT);
+    Client::Do([] { GcQueueDistrictCounts(1, 5, 0); });
+    EXPECT_EQ(Client::Next(GC_EVENT_DISTRICT_COUNTS).Result(), 0u);
+
+    // What is not to be done twice is not asked twice, but he hears what became of it.
+    fail(AskRenameCharacter::ID, PeerFault::CUT_AFTER);
+    Client::Do([] { GcRenameCharacter(u"Anna Aa", u"Berta Bb"); });
+    EXPECT_EQ(Client::Next(GC_EVENT_RENAME).Result(), NET_CONNECTION_LOST);
+    Client::Wait(31000);
+    const auto changed = Client::Next(GC_EVENT_CHARACTER_CHANGED).As<GcCharacterChanged>();
+    EXPECT_EQ(std::u16string(changed.oldName), u"Anna Aa");
+    EXPECT_EQ(std::u16string(changed.newName), u"Berta Bb");
+    Client::Do([] { EXPECT_TRUE(GcIsLoginConnected()); });
+}
+
+// The login server was started anew, and knows nobody. Each request says so, and nothing that he has chosen is lost.
+TEST(Gc, AnExpiredSessionWaitsForThePassword) {
+    const std::vector<u8> chosen = {'a', 'b', 'c'};
+    TestPeer peer;
+    Client client(peer.Address());
+    Client::Login();
+    EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
+    peer.Run([&] {
+        PeerClient & one = peer.Listener().Clients().back();
+        peer.EndSession(static_cast<LoginSession *>(one.session.get())->token);
+        one.Reset();
+    });
+    EXPECT_TRUE(Client::Until([] { return !GcIsLoginConnected(); }));
+    for (u32 i = 0; i < 3; ++i) {
+        Client::Do([] { GcTravel({}); });
+        EXPECT_EQ(Client::Next(GC_EVENT_TRAVEL).Result(), NET_SESSION_EXPIRED);
+        Client::Do([&] { EXPECT_TRUE(GcSendAccountPrefs(3, chosen.data())); });
+        Client::Login(u"player@sandbox.invalid", u"wrong");
+        EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), NET_WRONG_PASSWORD);
+    }
+    EXPECT_TRUE(SavedPrefs(peer).empty());
+    Client::Login();
+    Client::Next(GC_EVENT_SESSION);
+    EXPECT_TRUE(Client::Until([&] { return SavedPrefs(peer) == chosen; }));
+}
+
 TEST(Gc, EqualPreferencesAreSentOnceAConnection) {
     const std::vector<u8> saved = {'a', 'b', 'c'}, marked = {1};
     TestPeer peer;

@@ -27,9 +27,6 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     player.Type("Sorrel Vane");  // that is somebody else's
     player.Wait(300);
     player.Picture("create_name");
-    player.Servers().Run([&] { player.Servers().Fail({.message = 145, .kind = PeerFault::SILENT}); });
-    player.Click("StateCreate");
-    player.Click("Cancel");  // no answer comes
     player.Click("StateCreate");
     player.Click("OK");
     player.Servers().Run([&] { player.Servers().SetGameDelay(300, 0); });  // the login server is faster
@@ -41,6 +38,47 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     EXPECT_EQ(Narrow(made.name), "Maren Holt");
     ASSERT_TRUE(CharSummaryRead(made.summaryBytes, made.summary, &summary));
     EXPECT_TRUE(summary.isPvp);
+}
+
+// Servers that take five seconds for each answer: he can call it off at every step, and begin anew.
+TEST(CharCreate, CanBeCalledOffWhileHeWaits) {
+    constexpr u32 CREATE = 145, LATE_MS = 5000;
+    Player player{{.screen = {800, 600}}};
+    const auto setDelay = [&](u32 ms) {
+        player.Servers().Run([&] { player.Servers().SetGameDelay(ms, 0); });
+    };
+    const auto delay = [&](u32 message) {
+        player.Servers().Run(
+            [&] { player.Servers().Fail({.message = message, .kind = PeerFault::LATE, .value = LATE_MS}); });
+    };
+    const auto callOff = [&](const char * asked) {
+        player.Click(asked);
+        player.Click("Cancel");
+        player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
+    };
+    player.Type("EditAccount", "player@sandbox.invalid");
+    player.Type("EditPassword", "sandbox");
+    player.Key(OS_KEY_ENTER);
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.Click("New character");
+    delay(AskTravel::ID);
+    callOff("Next");  // the login server thinks
+    setDelay(LATE_MS);
+    callOff("Next");  // the game server does
+    setDelay(0);
+    player.Click("Next");
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
+    player.Click("StepName");
+    player.Type("EdtNewName", "Maren Holt");
+    delay(CREATE);
+    callOff("StateCreate");
+    player.Click("Back");
+    player.Until([] { return UiCharSlotsGetCharacters() == 4; });  // it was too late to take that back
+    EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
+    player.Wait(LATE_MS);
+    EXPECT_EQ(UiCharSlotsGetCharacters(), 4u);
+    player.Click("Play");
+    player.Until([] { return UiGetState() == UI_STATE_LOADING; });
 }
 
 TEST(CharCreate, CanBeGivenUp) {

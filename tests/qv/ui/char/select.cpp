@@ -1,13 +1,17 @@
 // The screens between the login and the world, as a player uses them.
+#include "base/rtl/crc.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/text/textcontext.h"
 #include "net/const/loginmsg.h"
+#include "qv/char/chsummary.h"
 #include "qv/chat/chat.h"
 #include "qv/ui/char/uichslots.h"
 #include "qv/ui/uiapi.h"
-#include "testlib/player/player.h"
+#include "testlib/player/town.h"
 #include "testlib/topicbench.h"
 #include <algorithm>
+#include <filesystem>
+#include <unistd.h>
 
 static constexpr u32 ENTER = 0x14;
 
@@ -159,8 +163,12 @@ TEST_F(CharSelect, WantsAnotherNameFirst) {
     m_player.Click("Play");
     m_player.Picture("rename_forced");
     m_player.Type("Perrin Ashdown");
+    m_player.Servers().Run(
+        [&] { m_player.Servers().Fail({.message = AskRenameCharacter::ID, .kind = PeerFault::CUT_AFTER}); });
     m_player.Click("BtnRename");
+    m_player.Click("OK");  // nobody knows yet that it was done
     m_player.Until([&] { return NameAt(0) == "Perrin Ashdown"; });
+    m_player.Until([&] { return !m_player.Find("BtnRename"); });  // it would ask for the former name
     m_player.Click("Play");
     m_player.Until([] { return UiGetState() != UI_STATE_CHAR_SELECT; });
 }
@@ -186,7 +194,11 @@ TEST_F(CharSelect, GoesOnWhateverTheServerDoes) {
         for (const auto & [fault, wayOn] : FAULTS) {
             SCOPED_TRACE(std::string(request.what) + " " + std::to_string(fault));
             const PeerFault next = {.message = request.message, .kind = fault, .value = 25};
-            m_player.Servers().Run([&] { m_player.Servers().Fail(next); });
+            m_player.Servers().Run([&] {
+                m_player.Servers().DropFaults();
+                for (u32 i = 0; i < 2; ++i)
+                    m_player.Servers().Fail(next);  // who wants to play is asked for again
+            });
             request.ask();
             m_player.Click(wayOn);
             m_player.Await("Play");
@@ -194,4 +206,52 @@ TEST_F(CharSelect, GoesOnWhateverTheServerDoes) {
             EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
         }
     }
+}
+
+// --- after a crash
+
+// The servers of another life stand behind another port.
+static void LeadBackTo(const std::string & home, const Peer & servers) {
+    constexpr usize PORT = 38, CRC = 69;  // in the record
+    for (const auto & entry : std::filesystem::recursive_directory_iterator(home)) {
+        if (entry.path().filename() != "reconnect.dat") continue;
+        std::vector<u8> record = TestReadFile(entry.path());
+        const u16 port = static_cast<u16>(servers.GetPort() << 8 | servers.GetPort() >> 8);
+        MemStore(record.data() + PORT, port);
+        MemStore(record.data() + CRC, Crc32(0, record.data(), CRC));
+        TestWriteFile(entry.path(), record.data(), record.size());
+        return;
+    }
+    ADD_FAILURE() << "there is no way back";
+}
+
+// Who goes back into his game is in the list of characters afterwards who he was before.
+TEST(CharReturns, AsWhoHeWas) {
+    const TestFolder home;
+    const auto isForMatches = [] {
+        const CharacterSummary character = UiCharSlotsGet(UI_CHAR_SORT_PLACE)[0];
+        CharSummary summary;
+        return CharSummaryRead(character.summaryBytes, character.summary, &summary) && summary.isPvp;
+    };
+    PlayLife(home, [&](Player & player) {
+        EnterTown(player, "arena");
+        EXPECT_TRUE(isForMatches());
+        player.Servers().Advance(1000);  // they keep who was there
+        fflush(stdout);
+        _exit(HasFailure());
+    });
+    PlayLife(home, [&](Player & player) {
+        constexpr u32 LEAVE = 0x2B, FIRST_LIFE_MS = 60000;  // each life's clock begins anew
+        player.Wait(FIRST_LIFE_MS);
+        LeadBackTo(home.Path(), player.Servers());
+        player.Type("EditAccount", "arena@sandbox.invalid");
+        player.Type("EditPassword", "sandbox");
+        player.Key(ENTER);
+        player.Click("Yes");
+        Arrive(player);
+        player.Key(LEAVE);
+        player.Click("Choose another character");
+        player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+        EXPECT_TRUE(isForMatches());
+    });
 }

@@ -99,19 +99,16 @@ private:
     void Make();
     void OnNotMade(const CreationRefused & refused);
     void OnMade(const CharCreated & made);
+    void Play();
     void OnGranted(const FrameMsgAppEvent & answer) override;
-    void OnRefused(const FrameMsgAppEvent & answer) override;
     void OnBack() override;
-    void TellCanceled(IsCreationCanceled & ask) { ask.answer = m_isCanceled; }
-    void TellPending(IsCreationPending & ask) { ask.answer = m_isPending; }
+    void OnRetry() override { Play(); }
 
     std::unique_ptr<CrContext> m_context;
     UiPlayRecord m_record = {};
     u32 m_map = 0;
     bool m_wasNear = false;  // the camera
-    bool m_isCanceled = false;
     bool m_isMade = false;
-    bool m_isPending = false;  // and about to play
 };
 
 constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
@@ -152,8 +149,6 @@ void CCharCreate::OnCreate(FrameParam createParam) {
     Listen<ItemChanged>(&CCharCreate::OnItem);
     Listen<CharCreated>(&CCharCreate::OnMade);
     Listen<CreationRefused>(&CCharCreate::OnNotMade);
-    Listen<IsCreationCanceled>(&CCharCreate::TellCanceled);
-    Listen<IsCreationPending>(&CCharCreate::TellPending);
     FrameSubscribe<FrameMsgTime>(Id());
     When(CHILD_NEXT, &CCharCreate::GoOn);
     When(CHILD_BACK, &CCharCreate::GoBack);
@@ -211,7 +206,6 @@ void CCharCreate::Refresh() {
 
 void CCharCreate::OnCancel() {
     UiPlaySound(UI_SOUND_STEP);
-    m_isCanceled = true;
     Notify(DlgCancel{});
 }
 
@@ -254,7 +248,7 @@ void CCharCreate::OnMade(const CharCreated & made) {
     UiPregameGetCreationSlot place;
     Tell(place);
     m_context->SetMade();
-    m_isMade = m_isPending = true;
+    m_isMade = true;
     UiCharSlotsAdd(made.name, place.slot);
     StrCopy(m_record.name, made.name, CHARACTER_NAME_CHARS);
     MemCopy(&m_record.key, made.key, sizeof m_record.key);
@@ -262,25 +256,24 @@ void CCharCreate::OnMade(const CharCreated & made) {
     MemCopy(m_record.summary, made.summary, m_record.summaryBytes);
     m_record.friendStatus = 4;  // as he usually is
     m_map = made.map;
-    Ask(GC_EVENT_PLAY, GC_REQUEST_PLAY);
     FrameBroadcast(PlayReset{false, 0});
+    Play();
+}
+
+void CCharCreate::Play() {
+    Ask(GC_EVENT_PLAY, GC_REQUEST_PLAY);
     GcPlayCharacter(m_record.name);
 }
 
-void CCharCreate::OnGranted(const FrameMsgAppEvent &) {
-    m_isPending = false;
-    Notify(CharMade{m_record, m_map});
-}
+void CCharCreate::OnGranted(const FrameMsgAppEvent &) { Notify(CharMade{m_record, m_map}); }
 
-void CCharCreate::OnRefused(const FrameMsgAppEvent & answer) {
-    m_isPending = false;
-    UiAsking::OnRefused(answer);
-}
-
-// To his choices, or, when he is made already, to the login: there he can be chosen.
+// What is asked of the server cannot be taken back: who gives up waiting leaves, and finds his character in the list if
+// there is one after all.
 void CCharCreate::OnBack() {
-    m_isPending = false;
-    if (m_isMade) Notify(LogOutWanted{});
+    if (m_isMade)
+        Notify(CharactersWanted{});
+    else
+        Notify(DlgCancel{});
 }
 
 }  // namespace

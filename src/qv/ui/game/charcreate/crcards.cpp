@@ -140,6 +140,7 @@ class CProfessionPage final : public CCardPage {
         Describe();
         Listen<CrChapterChanged>(&CProfessionPage::Build);
         Listen<CrProfessionChanged>(&CProfessionPage::OnProfession);
+        Listen<CrSexChanged>(&CProfessionPage::OnSex);
     }
     void Build() override {
         // The first campaign has no professions of its own.
@@ -164,6 +165,10 @@ class CProfessionPage final : public CCardPage {
     }
     void OnProfession() {
         Mark();
+        Describe();
+    }
+    void OnSex() {  // names of professions have two forms in some languages
+        Build();
         Describe();
     }
     void Describe() {

@@ -243,12 +243,16 @@ class CLookPage final : public UiCtlInstance {
         Handle<FrameMsgMouseFocusMoved>(&CLookPage::OnPointer);
         OpenOnly(CHILD_STYLE);
     }
+    void OnShow(const FrameMsgShow & msg) override {  // hidden, it has lost the keys
+        if (msg.isShown && Child(m_opened)) FrameSetFocus(Child(m_opened));
+    }
     void OnPointer(const FrameMsgMouseFocusMoved & moved) {
         if (!moved.now) return;
         for (u32 i = 0; i < CHILDREN; ++i)
             if (FrameIsDescendant(Child(i), moved.now)) return OpenOnly(i);
     }
     void OpenOnly(u32 opened) {
+        m_opened = opened;
         for (u32 i = 0; i < CHILDREN; ++i) FrameSend(Child(i), Open{i == opened});
     }
     // One column at each side: the figure stands between them.
@@ -263,6 +267,8 @@ class CLookPage final : public UiCtlInstance {
             y[column] -= GAP;
         }
     }
+
+    u32 m_opened = CHILD_STYLE;
 };
 
 }  // namespace
