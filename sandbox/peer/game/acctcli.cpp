@@ -1,7 +1,27 @@
-// What an account uses of its features is kept with it; here nobody has used any yet.
+// What an account has used up of its features is kept with it.
 #include "qv/state/msg/acctcli.h"
-#include "sandbox/peer/game/peergame.h"
+#include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/server/peeraccount.h"
 
-static void OnView(GamePlayer & player) { player.Send(AccountTellUsed{}); }
+static std::string BlockOf(u32 feature) { return "used " + std::to_string(feature); }
 
-const PeerTopic PEER_ACCTCLI = {.onView = OnView};
+static void Tell(GamePlayer & player) {
+    AccountTellUsed tell = {};
+    if (player.account)
+        for (const auto & [feature, count] : player.account->features)
+            if (const u32 used = GameNumberIn(player.account->blocks, BlockOf(feature)))
+                tell.used.items[tell.used.count++] = {feature, used};
+    player.Send(tell);
+}
+
+bool GameUseFeature(GamePlayer & player, u32 feature) {
+    if (!player.account) return true;  // as in tests
+    const auto owned = player.account->features.find(feature);
+    const u32 used = GameNumberIn(player.account->blocks, BlockOf(feature));
+    if (owned == player.account->features.end() || used >= owned->second) return false;
+    player.account->blocks[BlockOf(feature)] = std::to_string(used + 1);
+    Tell(player);
+    return true;
+}
+
+const PeerTopic PEER_ACCTCLI = {.onView = Tell};

@@ -1,69 +1,83 @@
-// What the account has unlocked: plain skills and most of the equipment for matches. The rest comes by command.
+// What the account has unlocked for all its characters: plain skills and most of the equipment for matches from the
+// beginning, the rest for reward points, in the shop, or by command.
 #include "qv/state/msg/acctcliunlock.h"
 #include "qv/const/constitem.h"
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcli.h"
-#include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gamefollow.h"
+#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamepeople.h"
-#include <bitset>
+#include "sandbox/peer/server/peeraccount.h"
 
-namespace {
+static constexpr char BLOCK[] = "unlocked";  // "s17 h3 "
 
-struct Unlocked {  // by a player
-    static constexpr Topic TOPIC = TOPIC_ACCTCLIUNLOCK;
+static GameBlocks & KeptOf(GamePlayer & player) {  // without an account, as in tests, his own
+    return player.account ? player.account->blocks : player.character->blocks;
+}
+static std::string Word(u32 kind, u32 number) {
+    constexpr char KINDS[] = {'p', 'h', 's', 'm', 'i'};  // by UnlockKind; the last one: GAME_UNLOCK_UPGRADE
+    return KINDS[kind] + std::to_string(number) + ' ';
+}
 
-    std::bitset<SKILLS> skills;
-    std::bitset<ITEM_PVP_UNLOCKS> items;
-    u32 heroes = 0;
-};
+// Those of a chapter, of all chapters, or of one together with what all share.
+static bool HasBoughtSkills(const GamePlayer & player, u32 chapter) {
+    constexpr u32 SHARED = 28, ALL = 88, FORMER[] = {15, 17, 18};  // features
+    const auto has = [&](u32 feature) {
+        return player.account && player.account->features.contains(feature);
+    };
+    if (has(SHARED + chapter) || has(ALL)) return true;
+    return chapter ? chapter <= ArrayLength(FORMER) && has(FORMER[chapter - 1])
+                   : std::ranges::any_of(FORMER, has);
+}
 
-}  // namespace
+bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 number) {
+    constexpr u32 FITTINGS = 33;  // a feature: all items
+    if (KeptOf(player)[BLOCK].find(Word(kind, number)) != std::string::npos) return true;
+    if (kind == UNLOCK_SKILL) {
+        const ConstSkill & row = ConstSkillGet(number);
+        return row.isUnlockable && (!(row.flags & SKILL_ELITE) || HasBoughtSkills(player, row.chapter));
+    }
+    return kind == UNLOCK_ITEM && ConstItemPvpGetUnlock(number).file &&
+           (number % 4 != 1 || (player.account && player.account->features.contains(FITTINGS)));
+}
 
-template <usize N>
-static void TellAll(GamePlayer & player, UnlockKind kind, const std::bitset<N> & bits) {
+void GameUnlock(GamePlayer & player, u32 kind, u32 number) {
+    KeptOf(player)[BLOCK] += Word(kind, number);
+    if (kind == GAME_UNLOCK_UPGRADE) return;
+    const UnlockTell tell = {
+        .kind = kind, .number = number, .charClass = kind == UNLOCK_HERO ? GameHeroClass(number) : 0};
+    for (GameInstance & instance : GetPeerGame()->Instances())
+        for (GamePlayer * other : instance.players)
+            if (other == &player || (player.account && other->account == player.account)) other->Send(tell);
+}
+
+template <u32 COUNT>
+static void TellAll(GamePlayer & player, UnlockKind kind) {
     constexpr u32 BITS = 32;
     UnlockTellAll tell = {.kind = kind};
-    tell.words.count = (N + BITS - 1) / BITS;
-    for (u32 i = 0; i < N; ++i) tell.words.items[i / BITS] |= static_cast<u32>(bits.test(i)) << i % BITS;
+    tell.words.count = (COUNT + BITS - 1) / BITS;
+    for (u32 i = 1; i < COUNT; ++i)
+        tell.words.items[i / BITS] |= u32{GameHasUnlocked(player, kind, i)} << i % BITS;
     player.Send(tell);
 }
 
 static void OnView(GamePlayer & player) {
-    Unlocked & has = player.states.Get<Unlocked>();
-    for (u32 skill = 1; skill < SKILLS; ++skill)
-        if (ConstSkillGet(skill).isUnlockable && !(ConstSkillGet(skill).flags & SKILL_ELITE))
-            has.skills.set(skill);
-    for (u32 item = 0; item < ITEM_PVP_UNLOCKS; ++item)
-        if (item % 4 != 1 && ConstItemPvpGetUnlock(item).file) has.items.set(item);
-    TellAll(player, UNLOCK_SKILL, has.skills);
-    TellAll(player, UNLOCK_ITEM, has.items);
+    TellAll<SKILLS>(player, UNLOCK_SKILL);
+    TellAll<ITEM_PVP_UNLOCKS>(player, UNLOCK_ITEM);
 }
 
 static void DoUnlock(GamePlayer & player, const std::string & what) {
-    constexpr u32 HEROES_TO_MEET = 3, WILDS = 6;
-    Unlocked & has = player.states.Get<Unlocked>();
-    if (what == "hero") {
-        constexpr GameClass LOOKS[HEROES_TO_MEET] = {CLASS_GUARD, CLASS_TOWNSWOMAN, CLASS_MERCHANT};
-        const u32 hero = has.heroes++ % HEROES_TO_MEET;
-        player.Send(
-            UnlockTell{.kind = UNLOCK_HERO, .number = 1 + hero, .charClass = CHAR_OF_CLASS + LOOKS[hero]});
-    } else if (what == "map") {
-        player.Send(UnlockTell{.kind = UNLOCK_MAP, .number = WILDS});
-    } else if (what == "item") {
-        for (u32 item = 0; item < ITEM_PVP_UNLOCKS; ++item)
-            if (ConstItemPvpGetUnlock(item).file && !has.items.test(item)) {
-                has.items.set(item);
-                return player.Send(UnlockTell{.kind = UNLOCK_ITEM, .number = item});
-            }
+    constexpr u32 HEROES_TO_MEET = 4, WILDS = 6;
+    const auto next = [&](UnlockKind kind, u32 count, auto isThere) {
+        for (u32 i = 1; i < count; ++i)
+            if (isThere(i) && !GameHasUnlocked(player, kind, i)) return GameUnlock(player, kind, i);
         GameTell(player, "You have them all.");
-    } else {
-        for (u32 skill = 1; skill < SKILLS; ++skill)
-            if (ConstSkillGet(skill).isUnlockable && !has.skills.test(skill)) {
-                has.skills.set(skill);
-                return player.Send(UnlockTell{.kind = UNLOCK_SKILL, .number = skill});
-            }
-        GameTell(player, "You have them all.");
-    }
+    };
+    if (what == "map") return player.Send(UnlockTell{.kind = UNLOCK_MAP, .number = WILDS});
+    if (what == "hero") return next(UNLOCK_HERO, HEROES_TO_MEET, [](u32) { return true; });
+    if (what == "item")
+        return next(UNLOCK_ITEM, ITEM_PVP_UNLOCKS, [](u32 i) { return ConstItemPvpGetUnlock(i).file != 0; });
+    next(UNLOCK_SKILL, SKILLS, [](u32 i) { return ConstSkillGet(i).isUnlockable; });
 }
 
 static const GameCommand COMMANDS[] = {{"unlock", "hero, item, skill or map: one more", DoUnlock}};

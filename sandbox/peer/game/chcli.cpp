@@ -144,8 +144,7 @@ static void TryPortals(GameInstance & instance) {
         for (const GamePortal & portal : GameGetMap(instance.place.map).portals) {
             const f32 dx = at.x - portal.point.x, dy = at.y - portal.point.y;
             if (dx * dx + dy * dy > portal.radius * portal.radius) continue;
-            const AskTravel target = {.map = portal.map,
-                                      .territory = static_cast<u32>(instance.place.territory)};
+            const AskTravel target = GameTravelTo(portal.map);
             player->isTravelling = true;
             GameParty * const party = GamePartyOf(*player);
             const u32 gate = instance.place.map;

@@ -35,7 +35,7 @@ static void Save(GamePlayer & player) {
 }
 
 static void OnView(GamePlayer & player) {
-    constexpr u32 LOCKED = 26, FIRST_MISSION = 22, SECOND_MISSION = 47;
+    constexpr u32 LOCKED = 26;
     Done & done = player.states.Get<Done>();
     const std::string & saved = player.character->blocks[BLOCK];
     if (saved.size() == sizeof(done.sets)) {
@@ -44,16 +44,13 @@ static void OnView(GamePlayer & player) {
         for (u32 map = 0; map < MISSIONS; ++map)
             done.Set(PROGRESS_UNLOCKED, map, 1,
                      ConstMissionGet(map).type != MISSION_TYPE_HIDDEN && map != LOCKED);
-        done.Set(PROGRESS_PRIMARY, FIRST_MISSION, 1, 1);
-        done.Set(PROGRESS_MEDALS, SECOND_MISSION, 2, 2);
     }
     done.Set(PROGRESS_UNLOCKED, player.instance->place.map, 1, 1);
     Save(player);
     for (u32 set = 0; set < PROGRESS_SETS; ++set) Tell(player, set);
-    player.Send(ProgressTellModes{.hasHard = true});
 }
 
-static void DoUnlock(GamePlayer & player, const std::string & arguments) {
+static void DoPlace(GamePlayer & player, const std::string & arguments) {
     const u32 map = static_cast<u32>(std::strtoul(arguments.c_str(), nullptr, 10));
     if (map >= MISSIONS) return;
     player.states.Get<Done>().Set(PROGRESS_UNLOCKED, map, 1, 1);
@@ -76,6 +73,6 @@ static void DoComplete(GamePlayer & player, const std::string & arguments) {
     if (map < MISSIONS && medal <= BEST) GameCompleteMission(player, map, medal);
 }
 
-static const GameCommand COMMANDS[] = {{"unlock", "MAP: you may travel there", DoUnlock},
+static const GameCommand COMMANDS[] = {{"place", "MAP: you may travel there", DoPlace},
                                        {"complete", "MAP MEDAL: you have done that mission", DoComplete}};
 const PeerTopic PEER_CHCLIPROGRESS = {.commands = COMMANDS, .onView = OnView};

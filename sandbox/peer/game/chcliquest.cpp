@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr u32 TOWN = 5, WILDS = 6;
+constexpr u32 TOWN = 5, WILDS = 6;  // where one goes when no way leads there
 
 struct QuestRow {
     const char16_t * name;
@@ -29,6 +29,7 @@ struct QuestRow {
     const char16_t * talksTo;  // whom; null: it is about beasts
     const char16_t * hears;    // from him
     GameClass beast;
+    const char * beasts;  // as they are counted
     u32 count;
     u32 gold;
     u32 experience;
@@ -43,30 +44,31 @@ constexpr QuestRow QUEST_ROWS[] = {
      u"remembers why. He tells it as a story, to anybody who stands still long enough.",
      u"Bram Oddly",
      u"The sea left in one night. It left its lights behind, out in the marsh. Tell Temmy that I said so.",
-     CLASSES, 1, 60, 250},
+     CLASSES, "", 1, 60, 250},
     {u"Teeth in the Reeds", u"Beyond the Gate", 0, u"Warden Holt",
      u"The wolves come closer each night. Drive off three, and the town will pay for it.",
      u"I counted fewer howls tonight. Well done.", u"Drive off marsh wolves beyond the gate.",
      u"Warden Holt keeps the western side of the gate. He has counted the howls for a week, and does not "
      u"like the sum. "
      u"Three wolves fewer would let him sleep.",
-     nullptr, nullptr, CLASS_WOLF, 3, 120, 700},
+     nullptr, nullptr, CLASS_WOLF, "Marsh wolves", 3, 120, 700},
     {u"Threads for the Sailmaker", u"Beyond the Gate", 0, u"Harbour Master Quill",
      u"No ship without sails, no sails without thread. The loom spiders outside have plenty. They will not "
      u"give it away.",
      u"Strong as rope, light as breath. When a ship comes, she will have sails.",
-     u"Take the threads of loom spiders.",
+     u"Drive off loom spiders, so that their thread can be gathered.",
      u"Harbour Master Quill still orders new sails each spring, for the ships that will come back with the "
      u"sea. The best "
      u"thread is spun by loom spiders, among the stones beyond the gate.",
-     nullptr, nullptr, CLASS_SPIDER, 2, 90, 500},
+     nullptr, nullptr, CLASS_SPIDER, "Loom spiders", 2, 90, 500},
     {u"A Light for the Gate", u"Errands in Town", 0, u"Sanna Wick",
      u"I have one lantern left, and it is for the wardens. Would you tell Ines Marrow at the gate that it is "
      u"ready?",
-     u"Thank you. Forty lanterns to go.", u"Tell Warden Ines Marrow at the gate about her lantern.",
+     u"Thank you. Forty lanterns to go.", u"Tell Warden Ines Marrow at the gate about the lantern.",
      u"Sanna Wick lights every lantern in town, each evening, alone. She has no time to walk to the gate and "
      u"back.",
-     u"Warden Ines Marrow", u"At last! I have been guarding the dark for three nights.", CLASSES, 1, 40, 150},
+     u"Warden Ines Marrow", u"At last! I have been guarding the dark for three nights.", CLASSES, "", 1, 40,
+     150},
 };
 constexpr u32 QUEST_FIRST = 101;  // their numbers
 constexpr u32 QUEST_COUNT = ArrayLength(QUEST_ROWS);
@@ -77,6 +79,7 @@ struct Running {
 
     std::map<u32, u32> progress;  // by row
     u32 active = QUEST_COUNT;
+    bool isNew = false;  // he has just come into the world
     u32 objectives = 0;  // that his mission has; the last one changes
 };
 constexpr Coord2f NOWHERE = {INFINITY, INFINITY};
@@ -101,6 +104,7 @@ static void Load(GamePlayer & player) {
     if (saved == player.character->blocks.end()) {
         running.progress = {{BEGINNERS, 0}};
         running.active = BEGINNERS;
+        running.isNew = true;
         return;
     }
     std::vector<u32> words;
@@ -124,17 +128,17 @@ static void Say(GamePlayer & player, const GameAgent & who, const char16_t * tex
     GameSay(player, who, Utf8(text), {{DIALOG_BYE, "Farewell."}});
 }
 
-// Where the player has to go next, as far as it lies on his map; else to the way there.
+// Where the player has to go next: to whom he has to talk, if he is here; else the way to where he is, if there is one.
+// The same people stand in each town, and the same beasts come to all of the wilds.
 static QuestPlace PlaceOf(GamePlayer & player, u32 row) {
     const QuestRow & quest = QUEST_ROWS[row];
     const u32 here = player.instance->place.map;
-    const bool isDone = IsDone(Of(player), row);
-    const u32 map = isDone || quest.talksTo ? TOWN : WILDS;
-    if (map != here) return {GameGetMap(here).portals[0].point, 0, map};
-    const std::u16string_view whom = isDone ? quest.giver : quest.talksTo ? quest.talksTo : u"";
+    const char16_t * const whom = IsDone(Of(player), row) ? quest.giver : quest.talksTo;
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
-        if (agent.name == whom) return {GameWhere(*player.instance, agent), 0, map};
-    return {NOWHERE, 0, map};
+        if (whom && agent.name == whom) return {GameWhere(*player.instance, agent), 0, here};
+    if (!whom && GameIsWild(here)) return {NOWHERE, 0, here};
+    const GameRoute route = GameFindRoute(here, whom ? GameIsTown : GameIsWild);
+    return {route.portal ? route.portal->point : NOWHERE, 0, route.portal ? route.map : whom ? TOWN : WILDS};
 }
 
 static void TellQuest(GamePlayer & player, u32 row) {
@@ -157,7 +161,7 @@ static void TellDetail(GamePlayer & player, u32 row) {
         for (const char c : " (" + std::to_string(progress) + " of " + std::to_string(quest.count) + ")")
             tasks += static_cast<char16_t>(c);
     tasks += std::u16string(u"{s}Return to ") + quest.giver + u".";
-    QuestTellDetail tell = {.quest = QUEST_FIRST + row, .map = TOWN};
+    QuestTellDetail tell = {.quest = QUEST_FIRST + row, .map = PlaceOf(player, row).map};
     GamePut(tell.location, Words(quest.giver));
     GamePut(tell.objectives, Words(tasks));
     GamePut(tell.description, Words(quest.description));
@@ -201,24 +205,36 @@ static void Begin(GamePlayer & player, u32 row) {
 
 static void Advance(GamePlayer & player, u32 row) {
     if (!Of(player).progress.contains(row) || IsDone(Of(player), row)) return;
-    ++Of(player).progress[row];
-    if (IsDone(Of(player), row))
+    const QuestRow & quest = QUEST_ROWS[row];
+    const u32 progress = ++Of(player).progress[row];
+    if (quest.count > 1)
+        GameTell(player,
+                 quest.beasts + (": " + std::to_string(progress)) + " of " + std::to_string(quest.count));
+    if (IsDone(Of(player), row)) {
         player.Send(QuestTellDone{.quest = QUEST_FIRST + row, .place = PlaceOf(player, row)});
+        GameTell(player, Utf8(quest.name) + " is done. Return to " + Utf8(quest.giver) + ".");
+    }
     TellDetail(player, row);
     Save(player);
     TellMarkers(player);
 }
 
+// The next one that runs shows the way then.
 static void End(GamePlayer & player, u32 row) {
-    Of(player).progress.erase(row);
-    if (Of(player).active == row) Of(player).active = QUEST_COUNT;
+    Running & running = Of(player);
+    running.progress.erase(row);
     player.Send(QuestTellGone{.quest = QUEST_FIRST + row});
+    if (running.active == row)
+        running.active = running.progress.empty() ? QUEST_COUNT : running.progress.begin()->first;
+    if (running.active < QUEST_COUNT)
+        player.Send(
+            QuestTellActive{.quest = QUEST_FIRST + running.active, .place = PlaceOf(player, running.active)});
     Save(player);
     TellMarkers(player);
 }
 
-// True: it was about a quest.
-static bool Talk(GamePlayer & player, const GameAgent & who) {
+// True: it was about a quest. Who does not want one hears what he usually says.
+static bool Talk(GamePlayer & player, const GameAgent & who, const GameAgent::Proc & usual) {
     for (u32 row = 0; row < QUEST_COUNT; ++row) {
         const QuestRow & quest = QUEST_ROWS[row];
         const bool isRunning = Of(player).progress.contains(row), isDone = IsDone(Of(player), row);
@@ -241,7 +257,7 @@ static bool Talk(GamePlayer & player, const GameAgent & who) {
                           GameEndTalk(taker);
                           if (!Of(taker).progress.contains(row)) Begin(taker, row);
                       }},
-                     {DIALOG_BYE, "Not now."}});
+                     {DIALOG_BYE, "Not now.", usual}});
             return true;
         }
     }
@@ -254,7 +270,7 @@ static void OnInstance(GameInstance & instance) {
     for (auto & [id, agent] : GameGetWorld(instance).agents)
         if (agent.onTalk)
             agent.onTalk = [usual = agent.onTalk](GamePlayer & player, GameAgent & self) {
-                if (!Talk(player, self)) usual(player, self);
+                if (!Talk(player, self, usual)) usual(player, self);
             };
 }
 
@@ -269,14 +285,20 @@ static void OnView(GamePlayer & player) {
 }
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
-    for (GamePlayer * player : instance.players)
+    for (GamePlayer * player : instance.players) {
+        if (!GameTookPart(*player, agent)) continue;
+        if (agent.player) continue;  // in a match
         for (u32 row = 0; row < QUEST_COUNT; ++row)
-            if (player->isInside && !player->isScripted && QUEST_ROWS[row].beast < CLASSES &&
-                agent.ownerData == CHAR_OF_CLASS + QUEST_ROWS[row].beast)
+            if (QUEST_ROWS[row].beast < CLASSES && agent.ownerData == CHAR_OF_CLASS + QUEST_ROWS[row].beast)
                 Advance(*player, row);
-    if (agent.team != GAME_TEAM_BEASTS) return;
-    for (GamePlayer * player : instance.players)
-        if (player->isInside && !player->isScripted) GameGainTitle(*player, TITLE_BEASTS, 1);
+        GameGainTitle(*player, TITLE_BEASTS, 1);
+    }
+}
+
+static void OnWindows(GamePlayer & player) {
+    if (!std::exchange(Of(player).isNew, false) || player.isScripted) return;
+    GameTell(player,
+             "You have a quest: " + Utf8(QUEST_ROWS[BEGINNERS].name) + ". Your quest log says what to do.");
 }
 
 static void OnAskDetail(GamePlayer & player, const QuestAskDetail & ask) {
@@ -335,5 +357,6 @@ const PeerTopic PEER_CHCLIQUEST = {.handlers = HANDLERS,
                                    .commands = COMMANDS,
                                    .onInstance = OnInstance,
                                    .onView = OnView,
+                                   .onWindows = OnWindows,
                                    .onAgent = TellMarker,
                                    .onDeath = OnDeath};

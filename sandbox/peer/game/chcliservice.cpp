@@ -5,13 +5,16 @@
 #include "qv/char/chclistat.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constguild.h"
+#include "qv/const/constitem.h"
 #include "qv/const/constskill.h"
+#include "qv/state/msg/acctcliunlock.h"
 #include "qv/state/msg/chclidialog.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameskills.h"
+#include "sandbox/peer/game/gametalk.h"
 #include "sandbox/peer/game/gamevendor.h"
 #include "sandbox/peer/server/peeraccount.h"
 #include <algorithm>
@@ -24,18 +27,10 @@ struct Services {
     std::map<u32, GameThing> upgrades;  // that he may unlock now
 };
 constexpr u32 REGISTERING = 100, CAPE = 2000, UPGRADE = 250;
-constexpr char BLOCK[] = "unlocked", HALL[] = "hall", NAME[] = "name";
+constexpr char HALL[] = "hall", NAME[] = "name";
 
 std::string & Saved(GamePlayer & player, const char * block) {
     return player.account ? player.account->blocks[block] : player.character->blocks[block];
-}
-
-// What the account has unlocked: "s17 h3 ".
-std::string Word(char kind, u32 number) { return kind + std::to_string(number) + ' '; }
-void Unlock(GamePlayer & player, char kind, u32 number) { Saved(player, BLOCK) += Word(kind, number); }
-
-bool IsUnlocked(GamePlayer & player, char kind, u32 number) {
-    return Saved(player, BLOCK).find(Word(kind, number)) != std::string::npos;
 }
 
 }  // namespace
@@ -47,7 +42,7 @@ static void TalkToTrainer(GamePlayer & player) {
     for (const u32 skill : GameSkillsToLearn(player)) {
         if (offer.items.count == SERVICE_ITEMS) break;
         offer.items.items[offer.items.count++] = skill;
-        offer.flags.items[offer.flags.count++] = IsUnlocked(player, 's', skill);
+        offer.flags.items[offer.flags.count++] = GameHasUnlocked(player, UNLOCK_SKILL, skill);
     }
     GameVendorOffer(player, offer);
 }
@@ -56,11 +51,11 @@ static void TellHeroes(GamePlayer & player) {
     ServiceTellHeroes tell = {};
     for (u32 hero = 1; hero < HEROES; ++hero)
         if (ConstHeroGet(hero).cost)
-            tell.heroes.items[tell.heroes.count++] = {.hero = hero,
-                                                      .profession =
-                                                          static_cast<u8>(ConstHeroGet(hero).profession),
-                                                      .isUnlocked = IsUnlocked(player, 'h', hero),
-                                                      .model = {0, GameHeroClass(hero)}};
+            tell.heroes.items[tell.heroes.count++] = {
+                .hero = hero,
+                .profession = static_cast<u8>(ConstHeroGet(hero).profession),
+                .isUnlocked = GameHasUnlocked(player, UNLOCK_HERO, hero),
+                .model = {0, GameHeroClass(hero)}};
     player.Send(tell);
 }
 static void TellItems(GamePlayer & player, u32 type) {
@@ -68,7 +63,8 @@ static void TellItems(GamePlayer & player, u32 type) {
     auto & upgrades = player.states.Get<Services>().upgrades;
     for (u32 def = 1; def < GAME_ITEM_DEFS; ++def) {
         if (GameThingType(def) != ITEM_TYPE_UPGRADE || GameThingTarget(def) != type) continue;
-        const GameThing thing = {.def = def, .unlockCost = IsUnlocked(player, 'i', def) ? 0 : UPGRADE};
+        const GameThing thing = {
+            .def = def, .unlockCost = GameHasUnlocked(player, GAME_UNLOCK_UPGRADE, def) ? 0 : UPGRADE};
         const u32 item = GameVendorGood(player, thing);
         upgrades[item] = thing;
         tell.items.items[tell.items.count++] = item;
@@ -91,8 +87,23 @@ static void TalkToClerk(GamePlayer & player) {
         player,
         {.service = SERVICE_GUILD_SERVICES, .lot = 1, .guildOffered = ALL, .guildOwned = HallOf(player)});
 }
-static void TalkToEnvoy(GamePlayer & player) {  // his window is one of its own
-    GameVendorOffer(player, {.service = SERVICE_GUILD_FACTION, .lot = 1, .faction = 0});
+// His window is one of its own. Who leads a guild that stands by nobody yet is asked first.
+constexpr u32 SALT_COURT = 0;
+constexpr char16_t ENVOY[] = u"Envoy Corso Brand";
+static void TalkToEnvoy(GamePlayer & player) {
+    const auto & agents = GameGetWorld(*player.instance).agents;
+    const auto envoy =
+        std::ranges::find_if(agents, [](const auto & one) { return one.second.name == ENVOY; });
+    if (envoy == agents.end() || !GameGuildMayChooseFaction(player))
+        return GameVendorOffer(player, {.service = SERVICE_GUILD_FACTION, .lot = 1, .faction = SALT_COURT});
+    GameSay(player, envoy->second,
+            "Your guild stands by nobody yet. The Salt Court keeps its friends for life.",
+            {{DIALOG_ASK, "We stand by the Salt Court.",
+              [](GamePlayer & leader, GameAgent &) {
+                  GameEndTalk(leader);
+                  GameGuildChooseFaction(leader, SALT_COURT);
+              }},
+             {DIALOG_BYE, "Not yet."}});
 }
 static void TalkToRegistrar(GamePlayer & player) {
     GameVendorOffer(player, {.service = SERVICE_ACCOUNT_NAME, .lot = 1});
@@ -115,7 +126,7 @@ static void TellSkills(GamePlayer & player, u32 profession) {
     ServiceTellSkills tell = {};
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         if (!ConstSkillGet(skill).isUnlockable || ConstSkillGet(skill).profession != profession) continue;
-        auto & list = IsUnlocked(player, 's', skill) ? tell.unlocked : tell.locked;
+        auto & list = GameHasUnlocked(player, UNLOCK_SKILL, skill) ? tell.unlocked : tell.locked;
         if (list.count < SERVICE_SKILLS) list.items[list.count++] = skill;
     }
     player.Send(tell);
@@ -130,10 +141,10 @@ static void TellAccount(GamePlayer & player) {
     player.Send(tell);
 }
 
-static u32 UnlockFor(GamePlayer & player, char kind, u32 number, u32 cost) {
-    if (!cost || IsUnlocked(player, kind, number)) return VENDOR_SOLD_OUT;
+static u32 UnlockFor(GamePlayer & player, u32 kind, u32 number, u32 cost) {
+    if (!cost || GameHasUnlocked(player, kind, number)) return VENDOR_SOLD_OUT;
     if (!GameSpend(player, CHAR_STAT_FACTION_C, cost)) return VENDOR_NOT_ALL_THERE;
-    Unlock(player, kind, number);
+    GameUnlock(player, kind, number);
     TellAccount(player);
     return 0;
 }
@@ -149,7 +160,11 @@ static void Answer(GamePlayer & player, u32 service, u32 error) {
 static void OnAnswer(GamePlayer & player, const DialogAnswer & message) {
     constexpr u32 KINDS = 0xFF000000;
     const u32 number = message.answer & ~KINDS;
-    const auto Has = [&](CharService service) { return GameVendorOffers(player, service); };
+    const auto Has = [&](CharService service) {
+        const bool isNear = GameVendorOffers(player, service);
+        if (!isNear) GameVendorRefuse(player, service, VENDOR_TOO_FAR);
+        return isNear;
+    };
     switch (message.answer & KINDS) {
     case SERVICE_ANSWER_LEARN:
         if (!Has(SERVICE_LEARN_SKILL)) return;
@@ -159,7 +174,7 @@ static void OnAnswer(GamePlayer & player, const DialogAnswer & message) {
     case SERVICE_ANSWER_UNLOCK_HERO:
         if (Has(SERVICE_UNLOCK_HERO))
             Answer(player, SERVICE_UNLOCK_HERO,
-                   UnlockFor(player, 'h', number, number < HEROES ? ConstHeroGet(number).cost : 0));
+                   UnlockFor(player, UNLOCK_HERO, number, number < HEROES ? ConstHeroGet(number).cost : 0));
         return;
     case SERVICE_ANSWER_LIST_ITEMS:
         if (Has(SERVICE_UNLOCK_ITEM)) TellItems(player, number);
@@ -168,12 +183,20 @@ static void OnAnswer(GamePlayer & player, const DialogAnswer & message) {
         constexpr u32 LIST = 0x1000;
         if (!Has(SERVICE_UNLOCK_SKILL)) return;
         if (number >> 16) return TellSkills(player, (message.answer >> 16) & ~LIST);
-        const u32 error = UnlockFor(player, 's', number, CostOfSkill(number));
+        const u32 error = UnlockFor(player, UNLOCK_SKILL, number, CostOfSkill(number));
         Answer(player, SERVICE_UNLOCK_SKILL, error);
         if (!error) TellSkills(player, ConstSkillGet(number).profession);
         return;
     }
     }
+}
+
+// One more addition to what characters for matches wear of that type.
+static void UnlockForMatches(GamePlayer & player, u32 type) {
+    for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)
+        if (ConstItemPvpGetUnlock(row).file && ConstItemPvpGetUnlock(row).itemType == type &&
+            !GameHasUnlocked(player, UNLOCK_ITEM, row))
+            return GameUnlock(player, UNLOCK_ITEM, row);
 }
 
 static void OnTransact(GamePlayer & player, const ServiceTransact & ask) {
@@ -182,9 +205,11 @@ static void OnTransact(GamePlayer & player, const ServiceTransact & ask) {
     if (ask.service != SERVICE_UNLOCK_ITEM || !GameVendorOffers(player, ask.service)) return;
     const bool isThere = found != upgrades.end();
     const u32 error =
-        isThere ? UnlockFor(player, 'i', found->second.def, found->second.unlockCost) : u32{VENDOR_SOLD_OUT};
+        isThere ? UnlockFor(player, GAME_UNLOCK_UPGRADE, found->second.def, found->second.unlockCost)
+                : u32{VENDOR_SOLD_OUT};
     if (!error) {
         const GameThing unlocked = {.def = found->second.def};
+        UnlockForMatches(player, GameThingTarget(unlocked.def));
         player.Send(
             ServiceTellItemReplaced{.item = found->first, .newItem = GameVendorGood(player, unlocked)});
         upgrades.erase(found);
@@ -207,11 +232,11 @@ static void Sell(GamePlayer & player, u32 service, u32 asked, u32 price, const D
 }
 static void OnRegister(GamePlayer & player, const GuildRegister & ask) {
     Sell(player, SERVICE_GUILD_REGISTER, ask.gold, REGISTERING,
-         [&]() -> u32 { return GameGuildFound(player, ask.name, ask.tag) ? 0 : u32{VENDOR_NOT_FOR_SALE}; });
+         [&] { return GameGuildFound(player, ask.name, ask.tag); });
 }
 static void OnTabard(GamePlayer & player, const GuildSetTabard & ask) {
     Sell(player, SERVICE_GUILD_TABARD, ask.gold, CAPE,
-         [&]() -> u32 { return GameGuildSetTabard(player, ask.tabard) ? 0 : u32{VENDOR_NOT_FOR_SALE}; });
+         [&] { return GameGuildSetTabard(player, ask.tabard); });
 }
 static void OnService(GamePlayer & player, const GuildBuyService & ask) {
     const u32 price = ask.service < GUILD_SERVICES ? ConstGuildGetServiceCost(ask.service) : 0;
@@ -225,7 +250,7 @@ static void OnDonate(GamePlayer & player, const GuildDonateFaction & ask) {
     const CharStat stat = ask.faction ? CHAR_STAT_FACTION_B : CHAR_STAT_FACTION_A;
     const bool isDone =
         GameVendorOffers(player, SERVICE_GUILD_FACTION) && GameSpend(player, stat, ask.amount);
-    if (isDone) GameGuildGainFaction(player);
+    if (isDone) GameGuildGainFaction(player, ask.amount);
     Answer(player, SERVICE_GUILD_FACTION, isDone ? 0 : u32{VENDOR_NOT_ALL_THERE});
 }
 
@@ -249,7 +274,7 @@ static constexpr GameMerchant MERCHANTS[] = {
     {PLACE_RUNE_TRADER, CLASS_TOWNSWOMAN, u"Keeper Ilvane", u"Archive", TalkToUnlocker},
     {PLACE_STALL_CLOTH, CLASS_TOWNSMAN, u"Clerk Pomfrey Dunn", u"Guilds", TalkToClerk},
     {PLACE_STALL_HERBS, CLASS_TOWNSWOMAN, u"Scribe Nettle", u"Names", TalkToRegistrar},
-    {PLACE_TAILOR, CLASS_TOWNSMAN, u"Envoy Corso Brand", u"Salt Court", TalkToEnvoy}};
+    {PLACE_TAILOR, CLASS_TOWNSMAN, ENVOY, u"Salt Court", TalkToEnvoy}};
 
 static void OnInstance(GameInstance & instance) {
     if (GameIsTown(instance.place.map))

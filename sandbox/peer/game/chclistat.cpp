@@ -1,8 +1,9 @@
-// Experience: for each beast that falls, everybody outside the town who is there gets the same.
+// Experience: for each beast that falls, all who took part get the same.
 #include "qv/state/msg/chclistat.h"
 #include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamematch.h"
 #include <algorithm>
 #include <cstdlib>
 
@@ -92,11 +93,17 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
     GameTellAttribs(player);
 }
 
+bool GameTookPart(GamePlayer & player, const GameAgent & fallen) {
+    constexpr u32 AWAY_MS = 180000;
+    constexpr f32 NEAR = 3000;
+    const GameAgent * const own = GameAgentOf(player);
+    return fallen.team == GAME_TEAM_BEASTS && own && GameIsPlayer(player) && player.idleMs < AWAY_MS &&
+           GameWayTo(*player.instance, *own, fallen) < NEAR;
+}
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 A_LEVEL = 120;
-    if (agent.team != GAME_TEAM_BEASTS) return;
     for (GamePlayer * player : instance.players)
-        if (player->isInside && !player->isObserver) GameGainExperience(*player, A_LEVEL * agent.level);
+        if (GameTookPart(*player, agent)) GameGainExperience(*player, A_LEVEL * agent.level);
 }
 
 static void DoExperience(GamePlayer & player, const std::string & amount) {

@@ -1,5 +1,6 @@
 // Titles: for the lands that one has seen, for quests, for beasts.
 #include "qv/state/msg/chclititle.h"
+#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include <algorithm>
 #include <cstdlib>
@@ -82,7 +83,11 @@ void GameGainTitle(GamePlayer & player, GameTitle title, u32 points) {
     BlockOf(player, "title", title) = std::to_string(now);
     if (now == before) return;
     Tell(player, title);
-    if (StepOf(title, now) != StepOf(title, before)) TellShown(player);
+    const u32 step = StepOf(title, now);
+    if (step == StepOf(title, before)) return;
+    TellShown(player);
+    const std::u16string name = TITLES[title].steps[step].name;
+    GameTell(player, "You may call yourself \"" + std::string(name.begin(), name.end()) + "\" now.");
 }
 
 // --- the game
@@ -99,7 +104,8 @@ static void OnView(GamePlayer & player) {
     const std::string map = "," + std::to_string(player.instance->place.map) + ",";
     if (seen.find(map) != seen.npos) return;
     seen += map;
-    GameGainTitle(player, TITLE_PATHFINDER, 125);
+    constexpr u32 WHOLE = 1000, PLACES = ArrayLength(MAP_GROUNDS);
+    GameGainTitle(player, TITLE_PATHFINDER, (WHOLE + PLACES - 1) / PLACES);
 }
 
 static void OnWindows(GamePlayer & player) {

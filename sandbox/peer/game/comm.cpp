@@ -5,6 +5,7 @@
 #include "qv/state/msg/comm.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameparty.h"
+#include "sandbox/peer/game/gamepeople.h"
 
 constexpr TextId TEXT_WHISPERED{27302};  // %str1% to whom, %str2% what
 constexpr TextId TEXT_NOT_HERE{27303};   // %str1%
@@ -30,17 +31,16 @@ static bool IsOneTeam(const GamePlayer & speaker, const GamePlayer & other) {
         return speaker.team == other.team;
     return &speaker == &other || (GamePartyOf(speaker) && GamePartyOf(speaker) == GamePartyOf(other));
 }
+// Clients do not know who watches, so their lines carry the name.
 static void ToTeam(GamePlayer & player, const char16_t * text) {
-    const auto Send = [&](auto line) {
-        GamePut(line.text, text);
-        for (GamePlayer * other : player.instance->players)
-            if (IsOneTeam(player, *other)) other->Send(line);
-    };
-    if (!player.isObserver) return Send(ChatTellPlayer{.channel = CHAT_TEAM, .player = player.number});
-    ChatTellNamed line = {.channel = CHAT_TEAM};  // nobody has been told who he is
-    GamePut(line.name, player.character->name.c_str());
-    Send(line);
+    ChatTellPlayer line = {.channel = CHAT_TEAM, .player = player.number};
+    ChatTellNamed named = {.channel = CHAT_TEAM};
+    GamePut(line.text, text), GamePut(named.text, text);
+    GamePut(named.name, player.character->name.c_str());
+    for (GamePlayer * other : player.instance->players)
+        if (IsOneTeam(player, *other)) player.isObserver ? other->Send(named) : other->Send(line);
 }
+// Who watches a match does not speak into it.
 static void ToInstance(GamePlayer & player, ChatChannel channel, const char16_t * text) {
     if (player.isObserver) return ToTeam(player, text);
     ChatTellPlayer line = {.channel = channel, .player = player.number};
@@ -48,28 +48,34 @@ static void ToInstance(GamePlayer & player, ChatChannel channel, const char16_t 
     player.instance->SendInside(line);
 }
 
-// Wherever they are. No other guild here is an ally.
-static void ToGuild(GamePlayer & player, ChatChannel channel, const char16_t * text) {
+static void ToGuild(GamePlayer & player, ChatChannel channel, const char16_t * text) {  // wherever they are
+    const auto hears = channel == CHAT_GUILD ? GameSharesGuild : GameSharesAlliance;
     ChatTellNamed line = {.channel = channel};
     GamePut(line.text, text);
     GamePut(line.name, player.character->name.c_str());
     for (GameInstance & instance : GetPeerGame()->Instances())
         for (GamePlayer * other : instance.players)
-            if (GameSharesGuild(player, *other)) other->Send(line);
+            if (hears(player, *other)) other->Send(line);
 }
 
 static void Whisper(GamePlayer & player, const char16_t * text) {  // "name,text"
     const char16_t * comma = StrChr(text, ',');
     if (!comma) return;
     const std::u16string name(text, comma);
-    GamePlayer * other = GetPeerGame()->Find(name);
-    if (!other) return Notice(player, CHAT_ERROR, TextEncode(TEXT_NOT_HERE, {{TEXT_STR1, name.c_str()}}));
-    ChatTellNamed line = {.channel = CHAT_WHISPER};
-    GamePut(line.text, comma + 1);
-    GamePut(line.name, player.character->name.c_str());
-    other->Send(line);
+    GamePlayer * const other = GetPeerGame()->Find(name);
+    const std::u16string madeUp = other ? u"" : GameFindMadeUp(name);
+    if (!other && madeUp.empty())
+        return Notice(player, CHAT_WARNING, TextEncode(TEXT_NOT_HERE, {{TEXT_STR1, name.c_str()}}));
+    const auto send = [](GamePlayer & to, const std::u16string & from, const char16_t * what) {
+        ChatTellNamed line = {.channel = CHAT_WHISPER};
+        GamePut(line.text, what), GamePut(line.name, from.c_str());
+        to.Send(line);
+    };
+    if (other) send(*other, player.character->name, comma + 1);
+    const std::u16string & whom = other ? other->character->name : madeUp;
     Notice(player, CHAT_WHISPER,
-           TextEncode(TEXT_WHISPERED, {{TEXT_STR1, other->character->name.c_str()}, {TEXT_STR2, comma + 1}}));
+           TextEncode(TEXT_WHISPERED, {{TEXT_STR1, whom.c_str()}, {TEXT_STR2, comma + 1}}));
+    if (!other) send(player, madeUp, u"I have my hands full. Later!");
 }
 
 // --- commands

@@ -2,7 +2,8 @@
 #include "qv/friend/friend.h"
 #include "base/rtl/str.h"
 #include "qv/state/msg/friend.h"
-#include "sandbox/peer/game/peergame.h"
+#include "sandbox/peer/game/gameguild.h"
+#include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/server/peer.h"
 #include "sandbox/peer/server/peerlogin.h"
 
@@ -51,6 +52,23 @@ List FirstFriends() {
     }
     return list;
 }
+
+}  // namespace
+
+std::u16string GameFindMadeUp(const std::u16string & name) {
+    for (const Known & known : FirstFriends())
+        if (known.status != FRIEND_OFFLINE &&
+            (GameIsSameName(name, known.name) || GameIsSameName(name, known.character)))
+            return known.character;
+    for (const GameGuild & guild : GetPeerGame()->states.Get<GameGuilds>().all)
+        for (const GameGuildMember & member : guild.members)
+            if (member.status != FRIEND_OFFLINE && member.account.empty() &&
+                GameIsSameName(name, member.name))
+                return member.name;
+    return {};
+}
+
+namespace {
 
 List Load(const PeerAccount & account) {
     const auto block = account.blocks.find("friends");

@@ -6,6 +6,8 @@
 
 u32 GameLevelOf(const GamePlayer & player);
 void GameGainExperience(GamePlayer & player, u32 amount);
+// The agent is a beast that has fallen near him, and he has done something of late.
+bool GameTookPart(GamePlayer & player, const struct GameAgent & fallen);
 void GameReward(GamePlayer & player, const std::u16string & why, u32 experience,
                 u32 gold);  // and it is celebrated
 
@@ -21,6 +23,14 @@ struct GameProfessions {
 GameProfessions GameProfessionsOf(const GamePlayer & player);
 u32 GameAttributeOf(GamePlayer & player, u32 attribute);      // its rank
 void GameTellAttribs(GamePlayer & player, u32 sequence = 0);  // after a level, or another profession
+
+// What the account has unlocked for all its characters; kind: an UnlockKind, or the upgrade of that definition.
+constexpr u32 GAME_UNLOCK_UPGRADE = 4;
+bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 number);
+void GameUnlock(GamePlayer & player, u32 kind, u32 number);  // and it is told
+
+// One of what the account has bought: a change of somebody's looks. False: it has none left.
+bool GameUseFeature(GamePlayer & player, u32 feature);
 
 enum GameTitle : u32 {  // rows of ConstTitleGetName
     TITLE_PATHFINDER,

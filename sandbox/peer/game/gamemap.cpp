@@ -17,7 +17,8 @@ static constexpr GamePortal TOWN_ROAD[] = {{{60, 2000}, 110, 6}};
 static constexpr GamePortal WAY_HOME[] = {{{90, -8900}, 110, 5}};
 static constexpr GamePortal FELLS_ROAD[] = {{{60, 2000}, 110, 49}};
 static constexpr GamePortal STAIR_ROAD[] = {{{90, -8900}, 110, 40}};
-static constexpr GamePortal SEA[] = {{{0, -100000}, 0, 22}};  // no way but the mission's end
+static constexpr GamePortal SEA[] = {{{0, -100000}, 0, 22}};  // no way but the mission's end,
+static constexpr GamePortal RING[] = {{{0, -100000}, 0, 5}};  // or the match's
 
 // Every town has its road, and every road leads back to the town where ships land.
 static std::vector<GameMap> MakeMaps() {
@@ -25,11 +26,14 @@ static std::vector<GameMap> MakeMaps() {
     constexpr f32 NORTHWARD = 1.5707964f;
     std::vector<GameMap> maps;
     for (const MapGroundOf & ground : MAP_GROUNDS) {
-        const bool isSouth = ConstMissionGet(ground.map).world == SOUTH;
+        const ConstMission & row = ConstMissionGet(ground.map);
+        const bool isSouth = row.world == SOUTH;
         const std::span<const GamePortal> town = ground.map == MAP_BREAKWATER ? SEA
                                                  : isSouth                    ? FELLS_ROAD
                                                                               : TOWN_ROAD,
-                                          wilds = isSouth ? STAIR_ROAD : WAY_HOME;
+                                          wilds = row.type == MISSION_TYPE_MATCH ? RING
+                                                  : isSouth                      ? STAIR_ROAD
+                                                                                 : WAY_HOME;
         maps.push_back(ground.file == MAP_TOWN
                            ? GameMap{ground.map, MAP_TOWN, TOWN_PLACE[PLACE_ARRIVAL].point, NORTHWARD, town}
                            : GameMap{ground.map, MAP_WILDS, {0, -8500}, NORTHWARD, wilds});
@@ -56,6 +60,19 @@ GameSpawn GameGetSpawn(u32 map, u32 gate) {
                     std::atan2(-portal.point.y, -portal.point.x)};
     }
     return {here.spawn, here.facing};
+}
+
+GameRoute GameFindRoute(u32 from, bool (*isWanted)(u32 map)) {
+    std::vector<GameRoute> seen = {
+        {nullptr, from}};  // the nearest first, each with the portal that leads towards it
+    for (usize i = 0; i < seen.size(); ++i) {
+        const GameRoute here = seen[i];
+        if (i && isWanted(here.map)) return here;
+        for (const GamePortal & portal : GameGetMap(here.map).portals)
+            if (portal.radius > 0 && !std::ranges::count(seen, portal.map, &GameRoute::map))
+                seen.push_back({i ? here.portal : &portal, portal.map});
+    }
+    return {};
 }
 
 // --- The prepared maps ------------------------------------------------------------------------------

@@ -14,7 +14,7 @@ struct MapRecord;
 
 struct GamePortal {  // who comes close travels
     Coord2f point;
-    f32 radius;
+    f32 radius;  // 0: nobody can walk there
     u32 map;
 };
 struct GameMap {
@@ -33,6 +33,13 @@ struct GameSpawn {
     f32 facing;
 };
 GameSpawn GameGetSpawn(u32 map, u32 gate);
+
+// The portal to take first on the shortest way to a map that is wanted, and that map; null: no way leads to any.
+struct GameRoute {
+    const GamePortal * portal = nullptr;
+    u32 map = 0;
+};
+GameRoute GameFindRoute(u32 from, bool (*isWanted)(u32 map));
 
 void GameMapsUse(const std::string & folder);  // with the prepared maps
 std::vector<u32> GameMapFiles(u32 map);        // all that a client needs to load it

@@ -12,7 +12,8 @@ struct GameMatch {  // an instance's
     u32 endMs = 0;       // when its time is over
     u32 points[3] = {};  // by GameTeam
 };
-void GameMatchBegin(GameInstance & instance, u32 opponents);
+void GameMatchBegin(GameInstance & instance, u32 opponents);  // 0: two other teams play, and are watched
+constexpr u32 GAME_WATCHED_DISTRICT = 1000;                   // where all are who watch
 
 constexpr u32 TOURNAMENT_PARTY = 4;                             // at least
 void GameTellTournaments(GamePlayer & player, bool takesPart);  // in the one that can be signed up for

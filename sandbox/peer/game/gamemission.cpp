@@ -6,10 +6,10 @@
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include <algorithm>
+#include <set>
 
 namespace {
 
-constexpr u32 BREAKWATER = 22;  // where one gathers for it
 enum Aim : u32 {
     SHUT_GATE = 1,
     DRIVE_OUT,
@@ -18,11 +18,13 @@ enum Aim : u32 {
 struct Mission {
     static constexpr Topic TOPIC = TOPIC_MSCLISTATUS;
 
+    u32 firstMs = 0;  // somebody came
     bool hasBegun = false;
     bool isShut = false;
     bool isOver = false;
-    u32 nextMs = 0;  // more of them come
+    u32 nextMs = 0;  // more of them come; when it is over, all go home
     u32 left = 0;    // beasts, as it was told
+    std::set<const GameCharacter *> rewarded;
 };
 
 constexpr GameScene SCENE = {u"Breakwater",
@@ -37,6 +39,7 @@ void Tell(GamePlayer & player, const Mission & mission) {
         player.Send(tell);
     }
     if (mission.isShut) player.Send(ObjectiveTellDone{.objective = SHUT_GATE});
+    if (mission.isOver) player.Send(ObjectiveTellDone{.objective = DRIVE_OUT});
 }
 
 void TellLeft(GameInstance & instance, u32 left) {
@@ -66,21 +69,30 @@ void ComeIn(GameInstance & instance, u32 count) {
     }
 }
 
-void End(GameInstance & instance) {
+// Those who go together see it begin together, unless somebody takes very long.
+bool IsComplete(GameInstance & instance, Mission & mission, u32 now) {
+    constexpr u32 LONGEST_MS = 20000;
+    if (!mission.firstMs) mission.firstMs = now;
+    return now - mission.firstMs >= LONGEST_MS ||
+           std::ranges::all_of(instance.players, [](const GamePlayer * one) { return one->isInside; });
+}
+
+// Also who comes only now has his reward, and is taken back.
+void End(GameInstance & instance, Mission & mission, u32 now) {
     constexpr u32 STAYS_MS = 12000, EXPERIENCE = 900, BEST = 3;
+    const u32 outpost = std::ranges::find(GAME_MISSIONS, MAP_BREAKWATER, &GameMissionOf::map)->outpost;
     for (GamePlayer * player : instance.players) {
-        if (!GameIsPlayer(*player)) continue;
+        if (!GameIsPlayer(*player) || !mission.rewarded.insert(player->character).second) continue;
+        GameCompleteMission(*player, outpost, BEST);
         GameRewardMission(*player, u"The wall stands for another winter.", EXPERIENCE);
-        GameCompleteMission(*player, BREAKWATER, BEST);
+        mission.nextMs = now + STAYS_MS;
     }
-    GameAfter(instance, STAYS_MS, [here = &instance] {
-        for (GamePlayer * player : std::list<GamePlayer *>(here->players)) {
-            GameParty * const party = GameIsPlayer(*player) ? GamePartyOf(*player) : nullptr;
-            if (party && party->players[0] == player)
-                GamePartyTravel(*party,
-                                {.map = BREAKWATER, .territory = static_cast<u32>(TERRITORY_UNCHANGED)});
-        }
-    });
+    if (static_cast<i32>(now - mission.nextMs) < 0) return;
+    for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
+        GameParty * const party =
+            GameIsPlayer(*player) && !player->isTravelling ? GamePartyOf(*player) : nullptr;
+        if (party) GamePartyTravel(*party, GameTravelTo(outpost));
+    }
 }
 
 }  // namespace
@@ -95,7 +107,9 @@ void GameMissionTick(GameInstance & instance, u32) {
         std::ranges::find_if(instance.players, [](const GamePlayer * one) { return GameIsPlayer(*one); });
     Mission & mission = instance.states.Get<Mission>();
     const u32 now = GameGetWorld(instance).time;
-    if (instance.place.map != MAP_BREAKWATER || mission.isOver || player == instance.players.end()) return;
+    if (instance.place.map != MAP_BREAKWATER || player == instance.players.end()) return;
+    if (mission.isOver) return End(instance, mission, now);
+    if (!mission.hasBegun && !IsComplete(instance, mission, now)) return;
     if (!std::exchange(mission.hasBegun, true)) {
         ComeIn(instance, FIRST);
         mission.nextMs = now + EACH_MS;
@@ -114,5 +128,4 @@ void GameMissionTick(GameInstance & instance, u32) {
     if (!mission.isShut || left) return;
     mission.isOver = true;
     instance.SendInside(ObjectiveTellDone{.objective = DRIVE_OUT});
-    End(instance);
 }

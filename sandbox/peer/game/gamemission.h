@@ -2,7 +2,14 @@
 //
 // It begins with its first player, and ends when both is done; then all go back to where they gathered.
 #pragma once
+#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameworld.h"
+
+// Where parties gather for something, and where it happens. From other outposts of this kind nothing begins.
+struct GameMissionOf {
+    u32 outpost, map;
+};
+constexpr GameMissionOf GAME_MISSIONS[] = {{22, MAP_BREAKWATER}, {60, 6}};
 
 struct GameScene {
     const char16_t *title, *subtitle;

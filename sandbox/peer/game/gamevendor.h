@@ -15,6 +15,7 @@ enum VendorError : u32 {  // as clients put them into words
     VENDOR_NOT_FOR_SALE = 8,
     VENDOR_SOLD_OUT = 10,
     VENDOR_OTHER_PRICE = 11,
+    VENDOR_NAME_TAKEN = 14,
 };
 
 struct GameMerchant {

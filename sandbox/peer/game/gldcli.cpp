@@ -1,360 +1,182 @@
-// Guilds. Players who belong to one of the same name share it: its members, its cape, its message. The first one of all, the
-// Lamplighters, has members whom nobody plays, and allies; whoever has no guild is invited into it.
-//
-// What an account has in a guild is kept with it: its rank, the guild's name, and, of who bought one, the cape.
+// Guilds as players hear of them, and what they ask of theirs. The records stand in gameguild.h.
 #include "qv/guild/gldcli.h"
 #include "base/rtl/time.h"
-#include "qv/char/chclistat.h"
-#include "qv/const/constcolor.h"
 #include "qv/const/constguild.h"
 #include "qv/const/constmission.h"
-#include "qv/friend/friend.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/gldcli.h"
-#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamevendor.h"
 #include "sandbox/peer/server/peer.h"
 #include <algorithm>
 #include <cstring>
-#include <set>
-#include <utility>
 
-static const char RANK[] = "guild", FOUNDED[] = "guild founded", CAPE[] = "guild cape", PLAYED[] = "guild as";
+static constexpr u64 GUESTS_STAY = 480 * GAME_MINUTE;
 
-namespace {
+static GameGuilds & All() { return GetPeerGame()->states.Get<GameGuilds>(); }
 
-enum Result : u32 {  // as the window explains them
-    DONE = 0,
-    HAS_MEMBERS = 10,
-    NO_SUCH_PLAYER = 12,
-    IS_MEMBER = 14,
-    NOT_INVITED = 17,
-    NO_SUCH_MEMBER = 19,
-    LEADS_ALLIANCE = 20,
-    NO_SUCH_GUILD = 3,
-    TOO_LOW = 25,
-    NOT_SO_HIGH = 26,
-    IS_HIGHEST = 29,
-};
-
-constexpr u32 OWN = 1, SELF = 1, HALL_MAP = 29;
-constexpr u32 FIRST_PLAYED = 100, FIRST_INVITED = 800, FIRST_FOUNDED = 10;  // members' and guilds' numbers
-constexpr u64 SECOND = 10000000, DAY = 86400 * SECOND;
-
-struct Person {  // whom nobody plays, or who is only invited
-    u32 id;
-    std::u16string account, character;
-    u32 rank, status, minutes;            // away
-    u32 days;                             // since he came
-    const PeerAccount * guest = nullptr;  // who is invited; null: nobody plays him
-};
-struct Ally {
-    u32 id;
-    const char16_t *name, *tag;
-    u32 status, faction, role, days;
-    GuildTabard tabard;
-};
-
-const Person PEOPLE[] = {
-    {2, u"Halle Wick", u"Halle Wick", GUILD_OFFICER, FRIEND_ONLINE, 0, 420},
-    {3, u"Corvin Dace", u"Corvin Dace", GUILD_OFFICER, FRIEND_OFFLINE, 34, 388},
-    {4, u"Tova Brask", u"Tova the Younger", GUILD_MEMBER, FRIEND_AWAY, 0, 201},
-    {5, u"Oswin Tarr", u"Oswin Tarr", GUILD_MEMBER, FRIEND_OFFLINE, 200, 150},
-    {6, u"Linna Sedge", u"Linna Sedge", GUILD_MEMBER, FRIEND_OFFLINE, 4400, 92},
-    {7, u"Rill Anders", u"Rill Anders", GUILD_MEMBER, FRIEND_BUSY, 0, 61},
-    {8, u"Garret Pell", u"Garret Pell", GUILD_INVITED, FRIEND_OFFLINE, 0, 2},
-    {9, u"Petra Moss", u"Petra Moss", GUILD_GUEST, FRIEND_ONLINE, 0, 0},
-};
-
-constexpr u32 Color(u32 color, u32 brightness) { return ConstColorGuildPack({color, brightness}); }
-constexpr Ally GUILDS[] = {
-    {OWN,
-     u"Lamplighters",
-     u"LAMP",
-     40,
-     1820,
-     GUILD_ALLY_LEADER,
-     510,
-     {Color(6, 8), Color(9, 12), Color(2, 12), 2, 3, 12, 0}},
-    {2,
-     u"The Long Tide",
-     u"TIDE",
-     40,
-     940,
-     GUILD_ALLY,
-     233,
-     {Color(4, 9), Color(9, 10), Color(1, 12), 4, 1, 31, 0}},
-    {3, u"Weir Wardens", u"WEIR", 10, 0, GUILD_ALLY_INVITED, 3, {}},
-    {4,
-     u"Ash and Cinder",
-     u"ASH",
-     40,
-     2600,
-     GUILD_NOT_ALLIED,
-     0,
-     {Color(1, 8), Color(2, 12), Color(9, 12), 1, 7, 60, 0}},
-};
-
-constexpr const Ally & STRANGERS = GUILDS[3];  // who invite everybody
-
-struct Guild {  // as all its members share it
-    u32 id = OWN;
-    std::u16string name, tag;
-    std::vector<Person> people;
-    std::vector<Ally> allies;  // others
-    std::u16string motd, author;
-    u32 status = 0;
-    u32 faction = 0;
-    u32 days = 0;  // that its alliance is old; 0: it has none
-    GuildTabard tabard = {};
-};
-struct Invitation {
-    u32 index;
-    u32 kind;
-    Guild * guild;  // null: one that nobody sees, of another alliance
-    std::u16string inviter;
-    const PeerAccount * to;
-};
-struct Guilds {  // of the whole game
-    static constexpr Topic TOPIC = TOPIC_GLDCLI;
-
-    std::list<Guild> all;
-    std::list<Invitation> invitations;
-    std::set<const PeerAccount *> greeted;  // whom the game itself has invited, once
-    u32 lastInvitation = 0;
-};
-
-template <u32 N>
-void Put(char16_t (&to)[N], const std::u16string & text) {
-    GamePut(to, text.c_str());
+// Without an account, as in tests, his character is one.
+static std::string AccountOf(const GamePlayer & player) {
+    const std::u16string & name = player.character->name;
+    return player.account ? player.account->name : std::string(name.begin(), name.end());
+}
+static GameGuild * GuildOf(const GamePlayer & player) {  // null: none
+    return player.isScripted ? nullptr : All().FindOf(AccountOf(player));
+}
+static u32 RankOf(const GamePlayer & player) {  // 0: he is in none
+    GameGuild * const guild = GuildOf(player);
+    return guild ? guild->Find(AccountOf(player))->rank : 0;
 }
 
-bool IsSame(const std::u16string & a, const std::u16string & b) {
-    const auto lower = [](char16_t c) { return c >= 'A' && c <= 'Z' ? c | 32 : c; };
-    return std::ranges::equal(a, b, {}, lower, lower);
+bool GameSharesGuild(const GamePlayer & a, const GamePlayer & b) {
+    return &a == &b || (GuildOf(a) && GuildOf(a) == GuildOf(b));
+}
+bool GameSharesAlliance(const GamePlayer & a, const GamePlayer & b) {
+    const GameGuild *const his = GuildOf(a), *const others = GuildOf(b);
+    return &a == &b || (his && others && his->leader == others->leader);
 }
 
-NetKey HallOf(u32 guild) {
-    NetKey key = {};
-    std::memcpy(key.bytes, "guild hall", 10);
-    key.bytes[15] = static_cast<u8>(guild);
-    return key;
-}
-
-using Blocks = std::map<std::string, std::string>;
-Blocks & KeptOf(GamePlayer & player) {
-    return player.account ? player.account->blocks : player.character->blocks;
-}
-
-u32 RankOf(const Blocks & kept) {
-    const auto rank = kept.find(RANK);
-    return rank == kept.end() ? 0 : static_cast<u32>(std::atoi(rank->second.c_str()));
-}
-std::u16string NameOf(const Blocks & kept) {  // of the guild
-    const auto founded = kept.find(FOUNDED);  // its name, a line break, its tag
-    if (founded == kept.end()) return GUILDS[0].name;
-    return {founded->second.begin(), std::ranges::find(founded->second, '\n')};
-}
-
-}  // namespace
-
-static Guilds & All() { return GetPeerGame()->states.Get<Guilds>(); }
-
-static Guild & FindGuild(const std::u16string & name, const std::u16string & tag) {
-    std::list<Guild> & all = All().all;
-    const auto found = std::ranges::find(all, name, &Guild::name);
-    if (found != all.end()) return *found;
-    Guild & guild = all.emplace_back(Guild{.name = name, .tag = tag});
-    const Ally & first = GUILDS[0];
-    if (name != first.name) {
-        guild.id = FIRST_FOUNDED + static_cast<u32>(all.size());
-        return guild;
-    }
-    guild.people = {std::begin(PEOPLE), std::end(PEOPLE)};
-    guild.allies = {std::begin(GUILDS) + 1, std::end(GUILDS)};
-    guild.tag = first.tag;
-    guild.motd = u"Lanterns at dusk, boats at dawn. Bring rope.", guild.author = u"Halle Wick";
-    guild.status = first.status, guild.faction = first.faction, guild.days = first.days;
-    guild.tabard = first.tabard;
-    return guild;
-}
-// The cape is kept with whoever has bought it.
-static Guild * GuildOf(const Blocks & kept) {  // null: none
-    if (!RankOf(kept)) return nullptr;
-    const auto founded = kept.find(FOUNDED);
-    const std::u16string name = NameOf(kept);
-    Guild & guild =
-        FindGuild(name, founded == kept.end()
-                            ? u""
-                            : std::u16string(founded->second.begin() + static_cast<iptr>(name.size()) + 1,
-                                             founded->second.end()));
-    const auto cape = kept.find(CAPE);
-    if (cape == kept.end() || cape->second.size() != sizeof(GuildTabard)) return &guild;
-    std::memcpy(&guild.tabard, cape->second.data(), cape->second.size());
-    guild.status = std::max(guild.status, GUILD_HAS_TABARD);
-    return &guild;
-}
-static Guild * GuildOf(GamePlayer & player) { return player.isScripted ? nullptr : GuildOf(KeptOf(player)); }
-
-bool GameSharesGuild(GamePlayer & a, GamePlayer & b) {
-    constexpr u32 LEAST = GUILD_MEMBER;
-    const Guild * const guild = GuildOf(a);
-    return &a == &b ||
-           (guild && guild == GuildOf(b) && RankOf(KeptOf(a)) >= LEAST && RankOf(KeptOf(b)) >= LEAST);
-}
-
-u32 GameGuildFindHall(const NetKey & key) {
-    for (const Ally & guild : GUILDS)
-        if (guild.status >= GUILD_HAS_HALL && key == HallOf(guild.id)) return HALL_MAP;
-    return MISSIONS;
-}
-
-// --- Who is in the game -----------------------------------------------------------------------------
-
-static GamePlayer * FindPlayer(const Blocks & kept) {  // null: nobody plays with that account now
+template <class Proc>  // void (GamePlayer & player)
+static void ForEachPlayer(Proc proc) {
     for (GameInstance & instance : GetPeerGame()->Instances())
         for (GamePlayer * player : instance.players)
-            if (!player->isScripted && player->isInside && &KeptOf(*player) == &kept) return player;
-    return nullptr;
+            if (!player->isScripted && player->isInside) proc(*player);
 }
 template <class Proc>
-static void ForEachOnline(const Guild & guild, Proc proc) {
-    for (GameInstance & instance : GetPeerGame()->Instances())
-        for (GamePlayer * player : instance.players)
-            if (!player->isScripted && player->isInside && GuildOf(*player) == &guild) proc(*player);
+static void ForEachOnline(const GameGuild & guild, Proc proc) {
+    ForEachPlayer([&](GamePlayer & player) {
+        if (GuildOf(player) == &guild) proc(player);
+    });
 }
-
-// --- What he hears ----------------------------------------------------------------------------------
-
-static void TellOwn(GamePlayer & player) {
-    constexpr u32 GIVEN = 18400;
-    const Guild * const guild = GuildOf(player);
-    player.Send(GuildTellOwn{.guild = guild ? guild->id : 0,
-                             .rank = RankOf(KeptOf(player)),
-                             .wins = 57,
-                             .rating = 1043,
-                             .place = 212,
-                             .territory = 2,
-                             .faction = 0,
-                             .factionAmount = GIVEN + GamePointsSpent(player, CHAR_STAT_FACTION_A),
-                             .hallMap = HALL_MAP});
-}
-static void TellAlly(GamePlayer & player, const Ally & ally) {
-    GuildTellGuild tell = {.guild = ally.id,
-                           .status = ally.status,
-                           .faction = ally.faction,
-                           .role = ally.role,
-                           .joined = ally.days ? TimeGetRealTime() - ally.days * DAY : 0,
-                           .key = HallOf(ally.id),
-                           .tabard = ally.tabard};
-    GamePut(tell.name, ally.name), GamePut(tell.tag, ally.tag);
-    player.Send(tell);
-}
-static void TellGuild(GamePlayer & player, const Guild & guild) {
-    const bool isOwn = GuildOf(player) == &guild;
-    GuildTellGuild tell = {.guild = guild.id,
-                           .status = guild.status,
-                           .faction = guild.faction,
-                           .role = isOwn && guild.days ? u32{GUILD_ALLY_LEADER} : u32{GUILD_NOT_ALLIED},
-                           .joined = guild.days ? TimeGetRealTime() - guild.days * DAY : 0,
-                           .key = HallOf(guild.id),
-                           .tabard = guild.tabard};
-    Put(tell.name, guild.name), Put(tell.tag, guild.tag);
-    player.Send(tell);
-}
-static void TellPerson(GamePlayer & player, const Person & person) {
-    GuildTellMember tell = {.member = person.id,
-                            .rank = person.rank,
-                            .status = person.status,
-                            .since = TimeGetRealTime() - person.days * DAY,
-                            .minutes = person.minutes};
-    Put(tell.accountName, person.account), Put(tell.characterName, person.character);
-    Put(tell.inviter, u"Halle Wick");
-    if (person.id == 5) Put(tell.note, u"Has the key to the <b>boathouse</b>.");
-    player.Send(tell);
-}
-static void TellMotd(GamePlayer & player, const Guild & guild) {
-    GuildTellMotd tell = {};
-    Put(tell.text, guild.motd), Put(tell.author, guild.author);
-    player.Send(tell);
-}
-static void TellHistory(GamePlayer & player, u32 days, const char16_t * text) {
-    GuildTellHistory tell = {.time = TimeGetRealTime() - days * DAY};
-    GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}));
-    player.Send(tell);
-}
-static void TellInvitation(GamePlayer & player, const Invitation & invitation) {
-    const Ally & other = STRANGERS;
-    const Guild * const guild = invitation.guild;
-    GuildTellInvitation tell = {.index = invitation.index,
-                                .kind = invitation.kind,
-                                .key = HallOf(guild ? guild->id : other.id),
-                                .isVisit = invitation.kind == GUILD_INVITE_GUEST,
-                                .sent = TimeGetRealTime() - DAY / 4,
-                                .minutes = 360};
-    Put(tell.guildName, guild ? guild->name : other.name), Put(tell.guildTag, guild ? guild->tag : other.tag);
-    Put(tell.inviter, invitation.inviter);
-    player.Send(tell);
-}
-
-// --- Those who are played
-
-// As the others know him; his account's last character.
-static Person Describe(const Blocks & kept, u32 id) {
-    const auto who = kept.find(PLAYED);
-    const std::string name = who == kept.end() ? "" : who->second;
-    const bool isThere = FindPlayer(kept) != nullptr;
-    return {id,
-            {name.begin(), name.end()},
-            {name.begin(), name.end()},
-            RankOf(kept),
-            isThere ? FRIEND_ONLINE : FRIEND_OFFLINE,
-            1,
-            1};
-}
-
-template <class Proc>  // void (Blocks & kept, u32 member)
-static void ForEachPlayed(GamePlayer & asker, const Guild & guild, Proc proc) {
-    if (!asker.peer) return proc(KeptOf(asker), SELF);
-    u32 member = FIRST_PLAYED;
-    for (PeerAccount & account : asker.peer->Accounts().All()) {
-        if (GuildOf(account.blocks) == &guild) proc(account.blocks, member);
-        ++member;
-    }
-}
-// To all who are in it: he has come or gone, or has another rank.
-static void TellOthers(GamePlayer & about, const Guild & guild, const Blocks & kept) {
-    ForEachPlayed(about, guild, [&](const Blocks & each, u32 member) {
-        if (&each == &kept)
-            ForEachOnline(guild, [&](GamePlayer & player) { TellPerson(player, Describe(kept, member)); });
+template <class Proc>
+static void ForEachOf(const std::string & account, Proc proc) {  // all who play with it now
+    ForEachPlayer([&](GamePlayer & player) {
+        if (AccountOf(player) == account) proc(player);
     });
 }
 
-static void TellAll(GamePlayer & player) {
-    const Guild * const guild = GuildOf(player);
-    if (!guild) return TellOwn(player);
-    TellGuild(player, *guild);
-    for (const Ally & ally : guild->allies) TellAlly(player, ally);
-    TellOwn(player);
-    for (const Person & person : guild->people) TellPerson(player, person);
-    ForEachPlayed(player, *guild,
-                  [&](const Blocks & kept, u32 member) { TellPerson(player, Describe(kept, member)); });
-    TellMotd(player, *guild);
-    if (guild->days) {
-        TellHistory(player, 233, u"The Long Tide joined the alliance.");
-        TellHistory(player, 92, u"Linna Sedge joined the guild.");
-        TellHistory(player, 12, u"The guild won a battle against Ash and Cinder.");
+// --- What they hear ---------------------------------------------------------------------------------
+
+static u32 RoleOf(const GamePlayer & player, const GameGuild & guild) {  // among his own
+    const GameGuild * const own = GuildOf(player);
+    if (!own) return GUILD_NOT_ALLIED;
+    if (guild.leader == own->leader) return guild.id == guild.leader ? GUILD_ALLY_LEADER : GUILD_ALLY;
+    return guild.FindOffer(own->leader) ? GUILD_ALLY_INVITED : GUILD_NOT_ALLIED;
+}
+static void TellGuild(GamePlayer & player, const GameGuild & guild) {
+    const u32 role = RoleOf(player, guild);
+    GuildTellGuild tell = {
+        .guild = guild.id,
+        .status = guild.status,
+        .faction = guild.points,
+        .role = role,
+        .joined = role == GUILD_ALLY_INVITED ? guild.FindOffer(GuildOf(player)->leader)->since : guild.allied,
+        .key = role >= GUILD_ALLY ? guild.hall : NetKey{},
+        .tabard = guild.tabard};
+    GamePut(tell.name, guild.name.c_str()), GamePut(tell.tag, guild.tag.c_str());
+    player.Send(tell);
+}
+static void TellOwn(GamePlayer & player) {
+    GuildTellOwn tell = {.territory = 2, .faction = GUILD_NO_FACTION, .hallMap = GAME_HALL_MAP};
+    if (const GameGuild * const guild = GuildOf(player)) {
+        tell.guild = guild->id, tell.rank = RankOf(player);
+        tell.wins = guild->wins, tell.rating = guild->rating, tell.place = guild->place;
+        for (const GameGuild & ally : All().all) {
+            if (ally.leader != guild->leader) continue;
+            tell.factionAmount += ally.points;
+            if (ally.id == ally.leader) tell.faction = ally.faction;
+        }
     }
+    player.Send(tell);
+}
+
+static u32 StatusOf(const GameGuildMember & member) {
+    if (member.account.empty()) return member.status;
+    u32 status = FRIEND_OFFLINE;
+    ForEachOf(member.account, [&](const GamePlayer & player) {
+        const std::string wish = player.account ? player.account->blocks["friendstatus"] : "";
+        status = wish.empty() ? u32{FRIEND_ONLINE} : static_cast<u8>(wish[0]);
+    });
+    return status;
+}
+static void TellMember(GamePlayer & player, const GameGuildMember & member) {
+    GuildTellMember tell = {
+        .member = member.id, .rank = member.rank, .status = StatusOf(member), .since = member.since};
+    if (tell.status == FRIEND_OFFLINE)
+        tell.minutes = static_cast<u32>((TimeGetRealTime() - member.seen) / GAME_MINUTE);
+    GamePut(tell.accountName, member.name.c_str()), GamePut(tell.characterName, member.character.c_str());
+    GamePut(tell.inviter, member.inviter.c_str()), GamePut(tell.note, member.note.c_str());
+    player.Send(tell);
+}
+static void TellMembers(const GameGuild & guild, const GameGuildMember & member) {  // of him
+    if (!member.isGreeting) ForEachOnline(guild, [&](GamePlayer & player) { TellMember(player, member); });
+}
+static void TellMotd(GamePlayer & player, const GameGuild & guild) {
+    GuildTellMotd tell = {};
+    GamePut(tell.text, guild.motd.c_str()), GamePut(tell.author, guild.author.c_str());
+    player.Send(tell);
+}
+static void TellNews(GamePlayer & player, const GameGuildNews & news) {
+    GuildTellHistory tell = {.time = news.time};
+    GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, news.text.c_str()}}));
+    player.Send(tell);
+}
+static void Note(GameGuild & guild, const std::u16string & text) {  // what has happened
+    constexpr usize MOST = 100;
+    if (guild.news.size() == MOST) guild.news.erase(guild.news.begin());
+    guild.news.push_back({TimeGetRealTime(), text});
+    ForEachOnline(guild, [&](GamePlayer & player) { TellNews(player, guild.news.back()); });
+}
+
+static void TellAll(GamePlayer & player) {
+    const GameGuild * const guild = GuildOf(player);
+    if (!guild) return TellOwn(player);
+    for (const GameGuild & each : All().all) TellGuild(player, each);
+    TellOwn(player);
+    for (const GameGuildMember & member : guild->members)
+        if (!member.isGreeting) TellMember(player, member);
+    TellMotd(player, *guild);
+    for (const GameGuildNews & news : guild->news) TellNews(player, news);
+}
+// Some have joined an alliance, or left one.
+static void TellAlliances() {
+    ForEachPlayer([](GamePlayer & player) {
+        if (!GuildOf(player)) return;
+        for (const GameGuild & each : All().all) TellGuild(player, each);
+        TellOwn(player);
+    });
+}
+
+static void TellInvitation(GamePlayer & player, const GameGuild & from, u32 index, u32 kind,
+                           const std::u16string & inviter, u64 sent) {
+    const bool isVisit = kind == GUILD_INVITE_GUEST;
+    GuildTellInvitation tell = {.index = index,
+                                .kind = kind,
+                                .key = isVisit ? from.hall : NetKey{},
+                                .isVisit = isVisit,
+                                .sent = sent,
+                                .minutes = static_cast<u32>((TimeGetRealTime() - sent) / GAME_MINUTE)};
+    GamePut(tell.guildName, from.name.c_str()), GamePut(tell.guildTag, from.tag.c_str());
+    GamePut(tell.inviter, inviter.c_str());
+    player.Send(tell);
+}
+static void TellInvitation(GamePlayer & player, const GameGuild & from, const GameGuildMember & invited) {
+    TellInvitation(player, from, invited.id,
+                   invited.rank == GUILD_GUEST ? GUILD_INVITE_GUEST : GUILD_INVITE_MEMBER, invited.inviter,
+                   invited.since);
+}
+static void TellInvitation(GamePlayer & player, const GameGuildOffer & offer) {
+    if (const GameGuild * const from = All().Find(offer.guild))
+        TellInvitation(player, *from, offer.id, GUILD_INVITE_ALLIANCE, offer.inviter, offer.since);
 }
 
 // The cape on a back, for one who sees it.
 static void TellCape(GamePlayer & seer, const GameAgent & agent) {
-    const Guild * const guild = agent.player ? GuildOf(*agent.player) : nullptr;
-    const bool isWorn = guild && RankOf(KeptOf(*agent.player)) >= GUILD_MEMBER;
-    if (isWorn && GuildOf(seer) != guild) TellGuild(seer, *guild);
-    if (agent.player && !agent.player->isScripted)
-        seer.Send(CharUpdate{.kind = CHAR_UPDATE_GUILD, .agent = agent.id, .value = isWorn ? guild->id : 0});
+    if (!agent.player || agent.player->isScripted) return;
+    const GameGuild * const guild = GuildOf(*agent.player);
+    if (guild && GuildOf(seer) != guild) TellGuild(seer, *guild);
+    seer.Send(CharUpdate{.kind = CHAR_UPDATE_GUILD, .agent = agent.id, .value = guild ? guild->id : 0});
 }
 static void ShowCape(GamePlayer & player) {
     const GameAgent * const agent = GameAgentOf(player);
@@ -362,102 +184,149 @@ static void ShowCape(GamePlayer & player) {
         if (agent && seer->isInside) TellCape(*seer, *agent);
 }
 
-// --- Joining and leaving ----------------------------------------------------------------------------
+// --- Coming and going -------------------------------------------------------------------------------
 
-static void SetRank(Blocks & kept, u32 rank) {
-    kept[RANK] = std::to_string(rank);
-    if (!rank) kept.erase(FOUNDED), kept.erase(CAPE);
-}
-// He is in it from now on, or in none.
-static void Join(GamePlayer & player, const Guild * guild, u32 rank) {
-    Blocks & kept = KeptOf(player);
-    SetRank(kept, guild ? rank : 0);
-    if (guild && guild->id != OWN) {
-        const std::u16string both = guild->name + u'\n' + guild->tag;
-        kept[FOUNDED] = {both.begin(), both.end()};  // they have plain letters
-    }
-    TellAll(player);
-    ShowCape(player);
-    if (guild) TellOthers(player, *guild, kept);
-}
-// The others forget him; he must be told himself.
-static void Forget(GamePlayer & asker, const Guild & guild, const Blocks & kept) {
-    ForEachPlayed(asker, guild, [&](const Blocks & each, u32 member) {
-        if (&each == &kept)
-            ForEachOnline(guild, [&](GamePlayer & player) {
-                if (&KeptOf(player) != &kept) player.Send(GuildTellMemberGone{.member = member});
-            });
+// A member, or somebody who was only invited.
+static void Remove(GameGuild & guild, u32 id) {
+    const auto found = std::ranges::find(guild.members, id, &GameGuildMember::id);
+    if (found == guild.members.end()) return;
+    const GameGuildMember gone = *found;
+    guild.members.erase(found);
+    if (!gone.isGreeting)
+        ForEachOnline(guild, [=](GamePlayer & player) { player.Send(GuildTellMemberGone{.member = id}); });
+    ForEachOf(gone.account, [&](GamePlayer & player) {
+        if (gone.rank < GUILD_MEMBER) return player.Send(GuildTellInvitationGone{.index = id});
+        TellOwn(player), ShowCape(player);
     });
 }
 
-static void Invite(const Guild * guild, u32 kind, const std::u16string & inviter, const PeerAccount * to) {
-    All().invitations.push_back({++All().lastInvitation, kind, const_cast<Guild *>(guild), inviter, to});
+static void SetRank(const GameGuild & guild, GameGuildMember & member, u32 rank) {
+    member.rank = rank;
+    TellMembers(guild, member);
+    ForEachOf(member.account, TellOwn);
 }
 
-// What is there from the beginning: one account leads the Lamplighters, and all others may join them.
-static void Begin(GamePlayer & player) {
-    Blocks & kept = KeptOf(player);
-    const Blocks & former = player.character->blocks;  // where older servers kept it
-    for (const char * block : {RANK, FOUNDED, CAPE})
-        if (!kept.contains(RANK) && former.contains(block)) kept[block] = former.at(block);
-    const std::u16string & name = player.character->name;
-    kept[PLAYED] = {name.begin(), name.end()};
-    if (!kept.contains(RANK))
-        SetRank(kept, !player.account || player.account->name == "player@sandbox.invalid" ? GUILD_LEADER : 0);
-    if (!All().greeted.insert(player.account).second) return;
-    const Guild & first = FindGuild(GUILDS[0].name, u"");
-    Invite(nullptr, GUILD_INVITE_GUEST, u"Esk Hanlow", player.account);
-    if (RankOf(kept))
-        Invite(nullptr, GUILD_INVITE_ALLIANCE, u"Esk Hanlow", player.account);
-    else
-        Invite(&first, GUILD_INVITE_MEMBER, u"Halle Wick", player.account);
+static GameGuildMember & Add(GameGuild & guild, const std::string & account, const std::u16string & name,
+                             u32 rank, const std::u16string & inviter = {}) {
+    const u64 now = TimeGetRealTime();
+    return guild.members.emplace_back(GameGuildMember{.id = ++All().lastId,
+                                                      .account = account,
+                                                      .name = name,
+                                                      .character = name,
+                                                      .inviter = inviter,
+                                                      .rank = rank,
+                                                      .since = now,
+                                                      .seen = now});
+}
+
+// Nobody is in two guilds, nor asked by others from then on.
+static void Join(GamePlayer & player, GameGuild & guild, u32 rank, const std::u16string & inviter = {}) {
+    const std::string account = AccountOf(player);
+    for (GameGuild & other : All().all)
+        if (const GameGuildMember * const member = other.Find(account);
+            member && (member->rank != GUILD_GUEST || &other == &guild))
+            Remove(other, member->id);
+    const GameGuildMember member = Add(guild, account, player.character->name, rank, inviter);
+    TellAll(player), ShowCape(player);
+    ForEachOnline(guild, [&](GamePlayer & other) {
+        if (&other == &player) return;
+        AccountOf(other) == account ? TellAll(other), ShowCape(other) : TellMember(other, member);
+    });
+    Note(guild, member.name + (rank == GUILD_LEADER ? u" founded the guild." : u" joined the guild."));
+}
+
+// The game itself asks whoever has no guild to join one, and everybody to visit another.
+static void Greet(GamePlayer & player) {
+    const std::string account = AccountOf(player);
+    const auto invite = [&](GameGuild & guild, u32 rank, const char16_t * inviter) {
+        if (!guild.Find(account))
+            Add(guild, account, player.character->name, rank, inviter).isGreeting = true;
+    };
+    if (!All().greeted.insert(account).second) return;
+    if (!GuildOf(player)) invite(All().all.front(), GUILD_INVITED, u"Halle Wick");
+    invite(*All().Find(GAME_STRANGERS), GUILD_GUEST, GAME_STRANGER);
+}
+static void EndVisits() {
+    const u64 now = TimeGetRealTime();
+    for (GameGuild & guild : All().all)
+        for (const GameGuildMember & member : std::vector(guild.members))
+            if (member.rank == GUILD_GUEST && !member.account.empty() && now - member.since >= GUESTS_STAY)
+                Remove(guild, member.id);
 }
 
 static void OnView(GamePlayer & player) {
     if (player.isScripted) return;
-    Begin(player);
+    GameGuild & first = All().all.front();
+    EndVisits();
+    if (!player.account && !first.Leader())
+        Add(first, AccountOf(player), player.character->name, GUILD_LEADER);
+    Greet(player);
     TellAll(player);
-    for (const Invitation & invitation : All().invitations)
-        if (invitation.to == player.account) TellInvitation(player, invitation);
+    for (GameGuild & guild : All().all)
+        if (GameGuildMember * const member = guild.Find(AccountOf(player))) {
+            member->name = member->character = player.character->name;
+            if (member->rank < GUILD_MEMBER) TellInvitation(player, guild, *member);
+        }
+    if (const GameGuild * const guild = GuildOf(player))
+        for (const GameGuildOffer & offer : guild->offers) TellInvitation(player, offer);
 }
 // He has come or gone: his guild hears of it, and those that have invited him.
 static void OnWindows(GamePlayer & player) {
-    if (const Guild * guild = GuildOf(player)) TellOthers(player, *guild, KeptOf(player));
-    for (Guild & guild : All().all)
-        for (Person & person : guild.people) {
-            if (!person.guest || person.guest != player.account) continue;
-            person.status = player.isInside ? FRIEND_ONLINE : FRIEND_OFFLINE;
-            ForEachOnline(guild, [&](GamePlayer & member) { TellPerson(member, person); });
-        }
+    if (player.isScripted) return;
+    for (GameGuild & guild : All().all)
+        if (const GameGuildMember * const member = guild.Find(AccountOf(player))) TellMembers(guild, *member);
+}
+static void OnKeep(GamePlayer & player) {
+    GameGuild * const guild = GuildOf(player);
+    if (guild && player.isInside) guild->Find(AccountOf(player))->seen = TimeGetRealTime();
 }
 static void OnLeave(GamePlayer & player) {
     player.isInside = false;
     OnWindows(player);
 }
 
-// --- What merchants do for him ------------------------------------------------------------------------
+// --- What merchants do for him ----------------------------------------------------------------------
 
-bool GameGuildFound(GamePlayer & player, const char16_t * name, const char16_t * tag) {
-    const auto isTaken = [=](const Guild & guild) { return IsSame(guild.name, name); };
-    if (GuildOf(player) || !*name || !*tag || std::ranges::any_of(All().all, isTaken)) return false;
-    Join(player, &FindGuild(name, tag), GUILD_LEADER);
-    return true;
+u32 GameGuildFound(GamePlayer & player, const char16_t * name, const char16_t * tag) {
+    if (GuildOf(player) || !*name || !*tag) return VENDOR_NOT_FOR_SALE;
+    if (All().Find(name)) return VENDOR_NAME_TAKEN;
+    Join(player, All().Found(name, tag), GUILD_LEADER);
+    return 0;
 }
 
-bool GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard) {
-    Guild * const guild = GuildOf(player);
-    if (!guild || RankOf(KeptOf(player)) != GUILD_LEADER ||
-        !ConstGuildHasDesign(tabard.pattern, tabard.variant, tabard.emblem))
-        return false;
-    KeptOf(player)[CAPE].assign(reinterpret_cast<const char *>(&tabard), sizeof(tabard));
-    GuildOf(player);
-    for (GameInstance & instance : GetPeerGame()->Instances())
-        for (GamePlayer * seer : instance.players)
-            if (seer->isInside || seer == &player) TellGuild(*seer, *guild);
-    return true;
+// The hall comes with the first cape; then others take notice of the guild.
+u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard) {
+    GameGuild * const guild = GuildOf(player);
+    if (RankOf(player) != GUILD_LEADER || !ConstGuildHasDesign(tabard.pattern, tabard.variant, tabard.emblem))
+        return VENDOR_NOT_FOR_SALE;
+    guild->tabard = tabard;
+    if (guild->status < GUILD_HAS_HALL) {
+        guild->status = GUILD_HAS_HALL;
+        guild->offers.push_back(
+            {++All().lastId, All().Find(GAME_STRANGERS)->id, GAME_STRANGER, TimeGetRealTime()});
+        ForEachOnline(*guild, [&](GamePlayer & member) { TellInvitation(member, guild->offers.back()); });
+    }
+    ForEachPlayer([&](GamePlayer & seer) { TellGuild(seer, *guild); });
+    ForEachOnline(*guild, [&](GamePlayer & member) {
+        GameUpdate(*member.instance, CHAR_UPDATE_GUILD_TABARD, member.agent, 0, guild->id);
+    });
+    return 0;
 }
 
-void GameGuildGainFaction(GamePlayer & player) { TellOwn(player); }
+bool GameGuildMayChooseFaction(GamePlayer & player) {
+    return RankOf(player) == GUILD_LEADER && GuildOf(player)->faction == GUILD_NO_FACTION;
+}
+void GameGuildChooseFaction(GamePlayer & player, u32 faction) {
+    if (!GameGuildMayChooseFaction(player)) return;
+    GuildOf(player)->faction = faction;
+    TellAlliances();
+}
+void GameGuildGainFaction(GamePlayer & player, u32 points) {
+    GameGuild * const guild = GuildOf(player);
+    if (!guild) return;
+    guild->points += points;
+    TellAlliances();
+}
 
 // --- What he asks for -------------------------------------------------------------------------------
 
@@ -466,207 +335,245 @@ static void Answer(GamePlayer & player, u32 transaction, u32 result) {
         GuildTellAnswer{.transaction = transaction, .result = player.refusal ? player.refusal : result});
 }
 
-// change: u32 (u32 & rank), a Result. Rank 0: he has to go.
+// change: u32 (GameGuildMember & member), a GuildResult. Rank 0: he has to go.
 template <class Change>
-static void ChangePerson(GamePlayer & player, u32 transaction, const char16_t * name, Change change) {
-    Guild * const guild = GuildOf(player);
-    const u32 own = RankOf(KeptOf(player));
-    if (!guild || player.refusal) return Answer(player, transaction, NO_SUCH_MEMBER);
-    const auto found =
-        std::ranges::find_if(guild->people, [=](const Person & each) { return IsSame(each.account, name); });
-    if (found != guild->people.end()) {
-        const u32 result = found->rank >= own ? u32{NOT_SO_HIGH} : change(found->rank);
-        if (!result && found->rank)
-            ForEachOnline(*guild, [&](GamePlayer & member) { TellPerson(member, *found); });
-        if (!result && !found->rank) {
-            ForEachOnline(
-                *guild, [&](GamePlayer & member) { member.Send(GuildTellMemberGone{.member = found->id}); });
-            guild->people.erase(found);
-        }
-        return Answer(player, transaction, result);
-    }
-    Blocks * his = nullptr;
-    ForEachPlayed(player, *guild, [&](Blocks & kept, u32 member) {
-        if (IsSame(Describe(kept, member).account, name)) his = &kept;
+static void ChangeMember(GamePlayer & player, u32 transaction, const char16_t * name, u32 needed,
+                         Change change) {
+    GameGuild * const guild = GuildOf(player);
+    const u32 own = RankOf(player);
+    if (own < needed || player.refusal) return Answer(player, transaction, GUILD_RESULT_RANK);
+    const auto found = std::ranges::find_if(guild->members, [=](const GameGuildMember & each) {
+        return !each.isGreeting && GameIsSameName(each.name, name);
     });
-    if (!his) return Answer(player, transaction, NO_SUCH_MEMBER);
-    u32 rank = RankOf(*his);
-    const u32 result = rank >= own && his != &KeptOf(player) ? u32{NOT_SO_HIGH} : change(rank);
-    GamePlayer * const member = FindPlayer(*his);
-    if (!result && !rank) Forget(player, *guild, *his);
-    if (!result) SetRank(*his, rank);
-    if (!result && rank) TellOthers(player, *guild, *his);
-    if (!result && member) TellOwn(*member), ShowCape(*member);
+    if (found == guild->members.end()) return Answer(player, transaction, GUILD_RESULT_NO_MEMBER);
+    const u32 result = found->rank >= own ? u32{GUILD_RESULT_TOO_HIGH} : change(*found);
+    if (!result && !found->rank) Remove(*guild, found->id);
+    if (!result && found->rank) SetRank(*guild, *found, found->rank);
     Answer(player, transaction, result);
 }
 
 static void OnDemote(GamePlayer & player, const GuildAskDemote & ask) {
-    ChangePerson(player, ask.transaction, ask.name, [](u32 & rank) -> u32 {
-        if (rank != GUILD_OFFICER) return IS_HIGHEST;
-        rank = GUILD_MEMBER;
-        return DONE;
+    ChangeMember(player, ask.transaction, ask.name, GUILD_LEADER, [](GameGuildMember & member) -> u32 {
+        if (member.rank != GUILD_OFFICER) return GUILD_RESULT_NO_FURTHER;
+        member.rank = GUILD_MEMBER;
+        return 0;
     });
 }
 static void OnPromote(GamePlayer & player, const GuildAskPromote & ask) {
-    ChangePerson(player, ask.transaction, ask.name, [](u32 & rank) -> u32 {
-        if (rank != GUILD_MEMBER) return IS_HIGHEST;
-        rank = GUILD_OFFICER;
-        return DONE;
+    ChangeMember(player, ask.transaction, ask.name, GUILD_OFFICER, [](GameGuildMember & member) -> u32 {
+        if (member.rank != GUILD_MEMBER) return GUILD_RESULT_NO_FURTHER;
+        member.rank = GUILD_OFFICER;
+        return 0;
     });
 }
-static void Remove(GamePlayer & player, u32 transaction, const char16_t * name) {
-    const Guild * const guild = GuildOf(player);
-    const PeerAccount * guest = nullptr;
-    if (guild)
-        for (const Person & each : guild->people)
-            if (IsSame(each.account, name)) guest = each.guest;
-    std::erase_if(All().invitations, [&](const Invitation & one) {
-        if (!guest || one.to != guest || one.guild != guild) return false;
-        if (GamePlayer * there = FindPlayer(guest->blocks))
-            there->Send(GuildTellInvitationGone{.index = one.index});
-        return true;
-    });
-    ChangePerson(player, transaction, name, [](u32 & rank) -> u32 { return rank = 0, DONE; });
+static void Expel(GamePlayer & player, u32 transaction, const char16_t * name) {
+    ChangeMember(player, transaction, name, GUILD_OFFICER,
+                 [](GameGuildMember & member) -> u32 { return member.rank = 0; });
 }
 static void OnKick(GamePlayer & player, const GuildAskKick & ask) {
-    Remove(player, ask.transaction, ask.name);
+    Expel(player, ask.transaction, ask.name);
 }
 static void OnCancelInvite(GamePlayer & player, const GuildAskCancelInvite & ask) {
-    Remove(player, ask.transaction, ask.name);
+    Expel(player, ask.transaction, ask.name);
 }
+// Somebody whom nobody plays could never hand it back.
 static void OnSetLeader(GamePlayer & player, const GuildAskSetLeader & ask) {
-    const Guild * const guild = GuildOf(player);
-    bool isAnother = false;
-    if (RankOf(KeptOf(player)) != GUILD_LEADER) return Answer(player, ask.transaction, TOO_LOW);
-    ChangePerson(player, ask.transaction, ask.name, [&](u32 & rank) -> u32 {
-        isAnother = std::exchange(rank, GUILD_LEADER) != GUILD_LEADER;
-        return DONE;
+    ChangeMember(player, ask.transaction, ask.name, GUILD_LEADER, [&](GameGuildMember & member) -> u32 {
+        if (member.rank < GUILD_MEMBER || member.account.empty()) return GUILD_RESULT_TOO_HIGH;
+        GameGuild & guild = *GuildOf(player);
+        SetRank(guild, *guild.Leader(), GUILD_OFFICER);
+        member.rank = GUILD_LEADER;
+        Note(guild, member.name + u" leads the guild now.");
+        return 0;
     });
-    if (!isAnother) return;
-    SetRank(KeptOf(player), GUILD_OFFICER);
-    TellOthers(player, *guild, KeptOf(player));
-    TellOwn(player);
 }
 
-static void InviteGuild(GamePlayer & player, const GuildAskInvite & ask) {
-    Guild & guild = *GuildOf(player);
-    const auto known =
-        std::ranges::find_if(GUILDS, [&](const Ally & each) { return IsSame(each.name, ask.name); });
-    if (known == std::end(GUILDS)) return Answer(player, ask.transaction, NO_SUCH_GUILD);
-    for (Ally & ally : guild.allies)
-        if (ally.id == known->id && !ally.role && !player.refusal)
-            ally.role = GUILD_ALLY_INVITED, ally.days = 1, TellAlly(player, ally);
-    Answer(player, ask.transaction, DONE);
+// --- inviting
+
+struct Invited {
+    std::string account;  // empty: nobody plays him
+    std::u16string name;
+};
+static Invited FindPerson(const GamePlayer & asker, const char16_t * name) {
+    if (PeerAccount * const account = asker.peer ? asker.peer->Accounts().FindOwner(name) : nullptr)
+        return {account->name, account->Find(name)->name};
+    const GamePlayer * const player = GetPeerGame()->Find(name);
+    if (!player) return {};
+    return {player->isScripted ? "" : AccountOf(*player), player->character->name};
 }
 
-// Whom the game knows: those who are played, also by others on other days, and those whom nobody plays.
-static void OnInvite(GamePlayer & player, const GuildAskInvite & ask) {
-    constexpr u32 PRICES[] = {1000, 100, 100};
-    Guild * const guild = GuildOf(player);
-    const u32 gold = GameGetBelongings(player).gold, price = PRICES[std::min(ask.kind, 2u)];
-    if (!guild || player.refusal) return Answer(player, ask.transaction, TOO_LOW);
-    if (!ask.kind) return InviteGuild(player, ask);
-    PeerAccount * const account = player.peer ? player.peer->Accounts().FindOwner(ask.name) : nullptr;
-    GamePlayer * const guest = account ? FindPlayer(account->blocks) : GetPeerGame()->Find(ask.name);
-    const auto isHim = [&](const Person & each) {
-        return account ? each.guest == account : IsSame(each.account, ask.name);
-    };
-    if (std::ranges::any_of(guild->people, isHim) || (account && GuildOf(account->blocks) == guild))
-        return Answer(player, ask.transaction, IS_MEMBER);
-    if (!account && !guest) return Answer(player, ask.transaction, NO_SUCH_PLAYER);
-    GameSetGold(player, gold - std::min(price, gold));
-    const bool isGuest = ask.kind == 2;
-    const std::u16string & name = (account ? account->Find(ask.name) : guest->character)->name;
-    guild->people.push_back({FIRST_INVITED + ++All().lastInvitation, name, name,
-                             isGuest ? u32{GUILD_GUEST} : u32{GUILD_INVITED},
-                             guest ? FRIEND_ONLINE : FRIEND_OFFLINE, 0, 0, account});
-    ForEachOnline(*guild, [&](GamePlayer & member) { TellPerson(member, guild->people.back()); });
-    if (account) {
-        Invite(guild, isGuest ? GUILD_INVITE_GUEST : GUILD_INVITE_MEMBER, player.character->name, account);
-        if (guest) TellInvitation(*guest, All().invitations.back());
+static u32 InvitePerson(GamePlayer & player, GameGuild & guild, const char16_t * name, u32 rank) {
+    const Invited invited = FindPerson(player, name);
+    if (invited.name.empty()) return GUILD_RESULT_NOBODY;
+    if (invited.account.empty()) return GUILD_RESULT_WANTS_NONE;
+    const GameGuild * const his = All().FindOf(invited.account);
+    if (his == &guild) return GUILD_RESULT_IS_MEMBER;
+    if (his && rank != GUILD_GUEST) return GUILD_RESULT_IN_OTHER_GUILD;
+    if (const GameGuildMember * const known = guild.Find(invited.account)) {
+        if (!known->isGreeting && known->rank >= rank) return GUILD_RESULT_WAS_INVITED;
+        Remove(guild, known->id);
     }
-    Answer(player, ask.transaction, DONE);
+    const GameGuildMember member = Add(guild, invited.account, invited.name, rank, player.character->name);
+    TellMembers(guild, member);
+    ForEachOf(invited.account, [&](GamePlayer & guest) { TellInvitation(guest, guild, member); });
+    return 0;
 }
 
-static std::list<Invitation>::iterator FindInvitation(const GamePlayer & player, u32 index) {
-    return std::ranges::find_if(All().invitations, [&](const Invitation & one) {
-        return one.index == index && one.to == player.account;
-    });
+static bool LeadsOthers(const GameGuild & guild) {
+    return std::ranges::any_of(
+        All().all, [&](const GameGuild & other) { return other.leader == guild.id && other.id != guild.id; });
 }
-static void EndInvitation(GamePlayer & player, std::list<Invitation>::iterator invitation) {
-    player.Send(GuildTellInvitationGone{.index = invitation->index});
-    if (Guild * guild = invitation->guild)  // he stands among its people as one who is invited
-        std::erase_if(guild->people, [&](const Person & person) {
-            if (!person.guest || person.guest != player.account) return false;
-            ForEachOnline(
-                *guild, [&](GamePlayer & member) { member.Send(GuildTellMemberGone{.member = person.id}); });
-            return true;
-        });
-    All().invitations.erase(invitation);
+static u32 InviteGuild(GamePlayer & player, GameGuild & own, const char16_t * name) {
+    GameGuild * const other = All().Find(name);
+    if (!other) return GUILD_RESULT_NO_GUILD;
+    if (other->leader == own.leader) return GUILD_RESULT_ALLIED;
+    if (RankOf(player) != GUILD_LEADER || own.leader != own.id) return GUILD_RESULT_RANK;
+    if (other->FindOffer(own.id)) return GUILD_RESULT_IN_OTHER_GUILD;
+    if (other->leader != other->id || LeadsOthers(*other)) return GUILD_RESULT_IN_OTHER_ALLIANCE;
+    if (other->status < GUILD_HAS_TABARD) return GUILD_RESULT_TOO_SMALL;
+    other->offers.push_back({++All().lastId, own.id, player.character->name, TimeGetRealTime()});
+    ForEachOnline(*other, [&](GamePlayer & member) { TellInvitation(member, other->offers.back()); });
+    TellAlliances();
+    return 0;
+}
+
+static void OnInvite(GamePlayer & player, const GuildAskInvite & ask) {
+    enum Kind : u32 {
+        GUILD,
+        MEMBER,
+        GUEST
+    };
+    const u32 gold = GameGetBelongings(player).gold, price = ask.kind == GUILD ? 1000 : 100;
+    GameGuild * const guild = GuildOf(player);
+    if (RankOf(player) < GUILD_OFFICER || player.refusal || ask.kind > GUEST)
+        return Answer(player, ask.transaction, GUILD_RESULT_RANK);
+    if (gold < price) return Answer(player, ask.transaction, GUILD_RESULT_NO_GOLD);
+    const u32 result = ask.kind == GUILD ? InviteGuild(player, *guild, ask.name)
+                                         : InvitePerson(player, *guild, ask.name,
+                                                        ask.kind == GUEST ? GUILD_GUEST : GUILD_INVITED);
+    if (!result) GameSetGold(player, gold - price);
+    Answer(player, ask.transaction, result);
+}
+
+// --- answering
+
+static void EndOffer(GameGuild & guild, u32 id) {
+    if (std::erase_if(guild.offers, [=](const GameGuildOffer & offer) { return offer.id == id; }))
+        ForEachOnline(guild, [=](GamePlayer & member) { member.Send(GuildTellInvitationGone{.index = id}); });
+}
+
+// Whoever leads an alliance brings his allies along.
+static void Ally(GameGuild & guild, const GameGuild & with) {
+    const u64 now = TimeGetRealTime();
+    const u32 leader = with.leader;
+    for (GameGuild & other : All().all) {
+        if (other.id == leader && !other.allied) other.allied = now;
+        if (other.id != guild.id && other.leader != guild.id) continue;
+        other.leader = leader, other.allied = now;
+    }
+    for (GameGuild & other : All().all)
+        if (other.leader == leader) Note(other, guild.name + u" joined the alliance.");
+}
+
+static u32 ReplyToGuild(GamePlayer & player, u32 index, bool accepts) {
+    const std::string account = AccountOf(player);
+    for (GameGuild & guild : All().all) {
+        const GameGuildMember * const invited = guild.Find(account);
+        if (!invited || invited->id != index || invited->rank != GUILD_INVITED) continue;
+        const std::u16string inviter = invited->inviter;
+        if (accepts && GuildOf(player)) return GUILD_RESULT_IN_OTHER_GUILD;
+        accepts ? Join(player, guild, GUILD_MEMBER, inviter) : Remove(guild, index);
+        return 0;
+    }
+    return GUILD_RESULT_NO_INVITATION;
+}
+static u32 ReplyToAlliance(GamePlayer & player, GameGuild & own, const GameGuildOffer & offer, bool accepts) {
+    const GameGuild * const from = All().Find(offer.guild);
+    if (RankOf(player) != GUILD_LEADER) return GUILD_RESULT_RANK;
+    EndOffer(own, offer.id);
+    if (accepts && !from) return GUILD_RESULT_NO_GUILD;
+    if (accepts) Ally(own, *from);
+    TellAlliances();
+    return 0;
+}
+static void Reply(GamePlayer & player, u32 transaction, u32 index, bool accepts) {
+    GameGuild * const own = GuildOf(player);
+    if (player.refusal) return Answer(player, transaction, GUILD_RESULT_NO_INVITATION);
+    for (const GameGuildOffer & offer : own ? std::vector(own->offers) : std::vector<GameGuildOffer>())
+        if (offer.id == index)
+            return Answer(player, transaction, ReplyToAlliance(player, *own, offer, accepts));
+    Answer(player, transaction, ReplyToGuild(player, index, accepts));
 }
 static void OnAccept(GamePlayer & player, const GuildAskAccept & ask) {
-    const auto found = FindInvitation(player, ask.index);
-    if (found == All().invitations.end() || player.refusal)
-        return Answer(player, ask.transaction, NOT_INVITED);
-    const Guild * const joined = found->kind == GUILD_INVITE_MEMBER ? found->guild : nullptr;
-    Guild * const allied = found->kind == GUILD_INVITE_ALLIANCE ? GuildOf(player) : nullptr;
-    EndInvitation(player, found);
-    Answer(player, ask.transaction, DONE);
-    if (allied)
-        for (Ally & ally : allied->allies) {
-            if (ally.id != STRANGERS.id) continue;
-            ally.role = GUILD_ALLY, ally.days = 1;
-            ForEachOnline(*allied, [&](GamePlayer & member) { TellAlly(member, ally); });
-        }
-    if (!joined || GuildOf(player)) return;
-    const auto isHis = [&](const Invitation & one) { return one.to == player.account && one.guild; };
-    std::list<Invitation> & all = All().invitations;
-    for (auto other = all.begin(); (other = std::ranges::find_if(all, isHis)) != all.end();)
-        EndInvitation(player, other);  // nobody is in two
-    Join(player, joined, GUILD_MEMBER);
+    Reply(player, ask.transaction, ask.index, true);
 }
 static void OnDecline(GamePlayer & player, const GuildAskDecline & ask) {
-    const auto found = FindInvitation(player, ask.index);
-    if (found == All().invitations.end() || player.refusal)
-        return Answer(player, ask.transaction, NOT_INVITED);
-    EndInvitation(player, found);
-    Answer(player, ask.transaction, DONE);
+    Reply(player, ask.transaction, ask.index, false);
 }
 
-static void OnRemoveGuild(GamePlayer & player, const GuildAskRemoveGuild & ask) {
-    if (Guild * guild = GuildOf(player))
-        for (Ally & ally : guild->allies)
-            if (ally.id == ask.guild && !player.refusal) ally.role = GUILD_NOT_ALLIED, TellAlly(player, ally);
-    Answer(player, ask.transaction, DONE);
+// --- leaving
+
+static void Disband(GameGuild & guild) {
+    const u32 id = guild.id;
+    for (const GameGuildMember & invited : std::vector(guild.members)) Remove(guild, invited.id);
+    for (GameGuild & other : All().all)
+        if (const GameGuildOffer * const offer = other.FindOffer(id)) EndOffer(other, offer->id);
+    All().all.remove_if([=](const GameGuild & each) { return each.id == id; });
+    TellAlliances();
 }
-static void OnCancel(GamePlayer & player, const GuildAskCancel & ask) {
-    if (ask.kind) return Remove(player, ask.transaction, ask.name);
-    if (Guild * guild = GuildOf(player))
-        for (Ally & ally : guild->allies)
-            if (IsSame(ally.name, ask.name) && !player.refusal)
-                ally.role = GUILD_NOT_ALLIED, TellAlly(player, ally);
-    Answer(player, ask.transaction, DONE);
+static void Part(GameGuild & guild) {  // from its alliance
+    guild.leader = guild.id, guild.allied = 0;
+    TellAlliances();
+}
+static void OnRemoveGuild(GamePlayer & player, const GuildAskRemoveGuild & ask) {
+    GameGuild *const own = GuildOf(player), *const other = All().Find(ask.guild);
+    if (RankOf(player) != GUILD_LEADER || own->leader != own->id || player.refusal)
+        return Answer(player, ask.transaction, GUILD_RESULT_RANK);
+    const bool isAlly = other && other != own && other->leader == own->id;
+    if (isAlly) Part(*other);
+    Answer(player, ask.transaction, isAlly ? 0 : u32{GUILD_RESULT_ALLIED});
 }
 static void OnLeaveAlliance(GamePlayer & player, const GuildAskLeaveAlliance & ask) {
-    Answer(player, ask.transaction, LEADS_ALLIANCE);
+    GameGuild * const own = GuildOf(player);
+    if (RankOf(player) != GUILD_LEADER || own->leader == own->id || player.refusal)
+        return Answer(player, ask.transaction, GUILD_RESULT_LEADS);
+    Part(*own);
+    Answer(player, ask.transaction, 0);
 }
+static void OnCancel(GamePlayer & player, const GuildAskCancel & ask) {
+    if (ask.kind) return Expel(player, ask.transaction, ask.name);
+    GameGuild *const own = GuildOf(player), *const other = All().Find(ask.name);
+    if (RankOf(player) < GUILD_OFFICER || player.refusal)
+        return Answer(player, ask.transaction, GUILD_RESULT_RANK);
+    const GameGuildOffer * const offer = other ? other->FindOffer(own->leader) : nullptr;
+    if (!offer) return Answer(player, ask.transaction, GUILD_RESULT_NO_INVITATION);
+    EndOffer(*other, offer->id);
+    TellAlliances();
+    Answer(player, ask.transaction, 0);
+}
+
+// The last one takes the guild with him.
 static void OnLeaveGuild(GamePlayer & player, const GuildAskLeave & ask) {
-    const Guild * const guild = GuildOf(player);
-    if (!guild || RankOf(KeptOf(player)) == GUILD_LEADER || player.refusal)
-        return Answer(player, ask.transaction, HAS_MEMBERS);
-    Answer(player, ask.transaction, DONE);
-    Forget(player, *guild, KeptOf(player));
-    Join(player, nullptr, 0);
+    GameGuild * const guild = GuildOf(player);
+    if (!guild || player.refusal) return Answer(player, ask.transaction, GUILD_RESULT_NO_MEMBER);
+    const auto isFull = [](const GameGuildMember & one) { return one.rank >= GUILD_MEMBER; };
+    const bool isLast = std::ranges::count_if(guild->members, isFull) == 1;
+    if (isLast && LeadsOthers(*guild)) return Answer(player, ask.transaction, GUILD_RESULT_HAS_ALLIES);
+    if (!isLast && RankOf(player) == GUILD_LEADER) return Answer(player, ask.transaction, GUILD_RESULT_LEADS);
+    const std::u16string name = player.character->name;
+    Answer(player, ask.transaction, 0);
+    Remove(*guild, guild->Find(AccountOf(player))->id);
+    isLast ? Disband(*guild) : Note(*guild, name + u" left the guild.");
 }
 
 static void OnSetMotd(GamePlayer & player, const GuildAskSetMotd & ask) {
-    Guild * const guild = GuildOf(player);
-    if (!guild || RankOf(KeptOf(player)) < GUILD_OFFICER || player.refusal)
-        return Answer(player, ask.transaction, TOO_LOW);
-    guild->motd = ask.text, guild->author = player.character->name;
-    TellMotd(player, *guild);
-    ForEachOnline(*guild, [&](GamePlayer & member) {
-        if (&member != &player) TellMotd(member, *guild);
+    if (RankOf(player) < GUILD_OFFICER || player.refusal)
+        return Answer(player, ask.transaction, GUILD_RESULT_RANK);
+    GameGuild & guild = *GuildOf(player);
+    guild.motd = ask.text, guild.author = player.character->name;
+    TellMotd(player, guild);
+    ForEachOnline(guild, [&](GamePlayer & member) {
+        if (&member != &player) TellMotd(member, guild);
     });
 }
 
@@ -674,23 +581,29 @@ static void OnSetMotd(GamePlayer & player, const GuildAskSetMotd & ask) {
 
 static void DoRank(GamePlayer & player, const std::string & arguments) {
     const u32 rank = static_cast<u32>(std::strtoul(arguments.c_str(), nullptr, 10));
-    if (rank < GUILD_RANKS) Join(player, rank ? &FindGuild(GUILDS[0].name, u"") : nullptr, rank);
+    GameGuild & first = All().all.front();
+    if (rank >= GUILD_RANKS) return;
+    if (GameGuild * const guild = GuildOf(player); guild && (guild != &first || rank < GUILD_MEMBER))
+        Remove(*guild, guild->Find(AccountOf(player))->id);
+    if (rank < GUILD_MEMBER) return;
+    if (GameGuildMember * const leader = first.Leader(); rank == GUILD_LEADER && leader)
+        SetRank(first, *leader, GUILD_OFFICER);
+    if (!GuildOf(player)) Join(player, first, rank);
+    SetRank(first, *first.Find(AccountOf(player)), rank);
 }
 static void DoHall(GamePlayer & player, const std::string & has) {
-    Guild * const guild = GuildOf(player);
+    GameGuild * const guild = GuildOf(player);
     if (!guild) return;
     guild->status = has == "0" ? GUILD_HAS_TABARD : GUILD_HAS_HALL;
     TellGuild(player, *guild);
 }
-static void DoVisit(GamePlayer & player, const std::string &) {  // somebody comes online, or goes
-    constexpr u32 WHO = 5;
-    Guild * const guild = GuildOf(player);
-    if (!guild) return;
-    const auto person = std::ranges::find(guild->people, WHO, &Person::id);
-    if (person == guild->people.end()) return;
-    person->status = person->status == FRIEND_OFFLINE ? FRIEND_ONLINE : FRIEND_OFFLINE;
-    person->minutes = 1;
-    TellPerson(player, *person);
+static void DoComrade(GamePlayer & player, const std::string &) {
+    GameGuild & first = All().all.front();
+    const auto who = std::ranges::find(first.members, u"Oswin Tarr", &GameGuildMember::name);
+    if (GuildOf(player) != &first || who == first.members.end()) return;
+    who->status = who->status == FRIEND_OFFLINE ? FRIEND_ONLINE : FRIEND_OFFLINE;
+    who->seen = TimeGetRealTime();
+    TellMember(player, *who);
 }
 
 static const GameHandler HANDLERS[] = {
@@ -699,12 +612,14 @@ static const GameHandler HANDLERS[] = {
     GameHandles<OnRemoveGuild>(),   GameHandles<OnKick>(),      GameHandles<OnLeaveGuild>(),
     GameHandles<OnLeaveAlliance>(), GameHandles<OnPromote>(),   GameHandles<OnSetMotd>(),
     GameHandles<OnCancel>()};
-static const GameCommand COMMANDS[] = {{"rank", "0 TO 5: your rank in the guild; 0 is none", DoRank},
-                                       {"hall", "your guild has one; 0: no more", DoHall},
-                                       {"comrade", "a member of the guild comes or goes", DoVisit}};
+static const GameCommand COMMANDS[] = {
+    {"rank", "0, or 3 TO 5: your rank among the Lamplighters; 0 is none", DoRank},
+    {"hall", "your guild has one; 0: no more", DoHall},
+    {"comrade", "a member of the Lamplighters comes or goes", DoComrade}};
 const PeerTopic PEER_GLDCLI = {.handlers = HANDLERS,
                                .commands = COMMANDS,
                                .onView = OnView,
                                .onWindows = OnWindows,
                                .onAgent = TellCape,
+                               .onKeep = OnKeep,
                                .onLeave = OnLeave};

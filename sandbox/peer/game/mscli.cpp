@@ -21,9 +21,10 @@ static void OnEnter(GamePlayer & player) {
     const GameMap & map = GameGetMap(place.map);
     const GameSpawn spawn = GameGetSpawn(place.map, player.gate);
     const std::vector<u32> files = GameMapFiles(place.map);
+    const u32 home = GameNumberIn(player.character->blocks, GAME_HOME);
     player.Send(MissionTellInstance{
         .map = place.map,
-        .ownMap = player.isObserver && player.character->home ? player.character->home : place.map,
+        .ownMap = player.isObserver && home ? home : place.map,
         .kind = GameIsOutpost(place.map) ? MISSION_MAP_OUTPOST : MISSION_MAP_GAME,
         .territory = static_cast<u32>(place.territory),
         .district = place.district,
@@ -75,8 +76,7 @@ void GameTravel(GamePlayer & player, const AskTravel & target, u32 gate) {
 static void OnTravelCommand(GamePlayer & player, const std::string & arguments) {
     u32 map = 0, district = 0;
     sscanf(arguments.c_str(), "%u %u", &map, &district);
-    GameTravel(player,
-               {.map = map, .territory = static_cast<u32>(TERRITORY_UNCHANGED), .district = district});
+    GameTravel(player, GameTravelTo(map, district));
 }
 
 static void DoDistrict(GamePlayer & player, const std::string & number) {

@@ -16,7 +16,7 @@ static void OnAsk(GamePlayer & player, const FeatAsk & ask) {
         FeatTellEntry tell = {.board = ask.board,
                               .list = ask.list,
                               .rank = rank,
-                              .score = BEST / (ask.list + 1) - rank * STEP / (ask.list + 1)};
+                              .score = BEST * (ask.list + 1) - rank * STEP * (ask.list + 1)};
         GamePut(tell.name, NAMES[(rank + 3 * ask.list + ask.board) % COUNT]);
         std::u16string party;
         for (u32 i = 1; rank < 5 && i < 5; ++i)

@@ -74,7 +74,7 @@ static void OnWatch(GamePlayer & player, const ObserveAskGame & ask) {
     player.Send(ObserveTellAnswer{.error = error});
     if (error) return;
     player.character->blocks["watches"] = "1";  // he comes there as one who watches
-    GameTravel(player, {.map = ARENA, .territory = static_cast<u32>(TERRITORY_UNCHANGED)});
+    GameTravel(player, GameTravelTo(ARENA, GAME_WATCHED_DISTRICT));
 }
 
 // `opponents`: as many of the second team, for players who are the first; 0: both teams.
@@ -164,9 +164,12 @@ static void OnTick(GameInstance & instance, u32) {
         if (isPlayed && !party) return;
         const u32 opponents = party ? std::clamp(party->Size(), 1u, TEAM_SIZE) : 0;
         Begin(instance, opponents);
-        if (party) GameMatchBegin(instance, opponents);
+        GameMatchBegin(instance, opponents);
     }
+    constexpr u32 PAUSE_MS = 15000;  // whoever still watches then, sees the next one
     const GameMatch & played = instance.states.Get<GameMatch>();
+    if (!isPlayed && !played.isOn && GameGetWorld(instance).time - played.endMs >= PAUSE_MS)
+        GameMatchBegin(instance, 0);
     const bool isWaiting = played.endMs && (!played.isOn || GameGetWorld(instance).time < played.startMs);
     for (GameScripted & fighter : match.fighters) {  // each has his opponent, and then the next one
         GameAgent * const own = GameAgentOf(fighter.player);

@@ -89,23 +89,36 @@ static void Tell(GamePlayer & player) {
 
 // --- a match that is played
 
-constexpr u32 MATCH_MS = 180000;
+constexpr u32 MATCH_MS = 180000, WATCHED_MS = 600000;
 
 void GameMatchBegin(GameInstance & instance, u32 opponents) {
     constexpr u32 EACH = 3, CARDS_MS = 12000;  // has to fall so often
     const u32 now = GameGetWorld(instance).time;
-    instance.states.Get<GameMatch>() = {
-        .isOn = true, .enough = EACH * opponents, .startMs = now + CARDS_MS, .endMs = now + MATCH_MS};
+    instance.states.Get<GameMatch>() = {.isOn = true,
+                                        .enough = EACH * opponents,
+                                        .startMs = now + (opponents ? CARDS_MS : 0),
+                                        .endMs = now + (opponents ? MATCH_MS : WATCHED_MS)};
 }
 
+// Where each party came from; who watches stops it.
 static void GoHome(GameInstance & instance) {
     constexpr u32 TOWN = 5;
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
+        const u32 home = GameNumberIn(player->character->blocks, GAME_HOME);
         GameParty * const party = GameIsPlayer(*player) ? GamePartyOf(*player) : nullptr;
         if (party && party->players[0] == player)
-            GamePartyTravel(*party, {.map = GameIsOutpost(player->cameFrom) ? player->cameFrom : TOWN,
-                                     .territory = static_cast<u32>(TERRITORY_UNCHANGED)});
+            GamePartyTravel(*party, GameTravelTo(GameIsOutpost(home) ? home : TOWN));
+        if (player->isInside && player->character->blocks.contains("watches"))
+            GameTravel(*player, GameTravelTo(0));
     }
+}
+
+static const char16_t * WinnerFor(GamePlayer & player) {  // who watches, by what he was shown
+    const u32 samples = player.states.Get<Race>().samples;
+    const u8 first = ScoreOf(player, 1, 0, samples), second = ScoreOf(player, 2, 0, samples);
+    return first > second   ? u"The Quay Lanterns have won"
+           : first < second ? u"The Wardens of the Reed have won"
+                            : u"Nobody has won";
 }
 
 static void EndMatch(GameInstance & instance) {
@@ -118,23 +131,33 @@ static void EndMatch(GameInstance & instance) {
         const std::string whole = before + score + after;
         return std::u16string(whole.begin(), whole.end());
     };
+    const auto show = [](GamePlayer & player, const char16_t * title, const std::u16string & subtitle) {
+        StatusTellTitle tell = {.isSubtitleLarge = 1, .seconds = 6, .color = 0xFFFFEAB8};
+        GamePut(tell.title, Words(title)), GamePut(tell.subtitle, Words(subtitle.c_str()));
+        player.Send(tell);
+    };
     for (GamePlayer * player : instance.players) {
+        if (player->isInside && player->isObserver)
+            show(*player, WinnerFor(*player), u"You return in a moment.");
         if (!GameIsPlayer(*player)) continue;
-        if (own <= others) {
-            StatusTellTitle title = {.isSubtitleLarge = 1, .seconds = 6, .color = 0xFFFFEAB8};
-            GamePut(title.title, Words(own < others ? u"Your team has lost" : u"Nobody has won"));
-            GamePut(title.subtitle, Words(text("", "").c_str()));
-            player->Send(title);
+        if (own > others) {
+            GameReward(*player, text("Your team has won, ", ". You return in a moment."), EXPERIENCE, GOLD);
             continue;
         }
-        GameReward(*player, text("Your team has won, ", ". You return in a moment."), EXPERIENCE, GOLD);
+        const char16_t * const end = own < others ? u"Your team has lost" : u"Nobody has won";
+        show(*player, end, text("", ""));
+        GameTell(*player, (own < others ? "Your team has lost, " : "Nobody has won, ") + score + ".");
     }
     GameAfter(instance, STAYS_MS, [here = &instance] { GoHome(*here); });
 }
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     GameMatch & match = instance.states.Get<GameMatch>();
-    if (!match.isOn || agent.team > GAME_TEAM_BEASTS) return;
+    const auto isPet = [&](GamePlayer * player) {  // or a minion: these do not count
+        const GameParty * const party = GamePartyOf(*player);
+        return party && std::ranges::count(party->teamAgents, agent.id);
+    };
+    if (!match.isOn || agent.team > GAME_TEAM_BEASTS || std::ranges::any_of(instance.players, isPet)) return;
     const u32 team = agent.team == GAME_TEAM_PLAYERS ? GAME_TEAM_BEASTS : GAME_TEAM_PLAYERS;
     ++match.points[team];
     for (GamePlayer * player : instance.players)
@@ -145,11 +168,17 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
 // --- the boxes, the chart
 
 static void Begin(GamePlayer & player) {
-    constexpr u32 PLAYED = 300, LASTS_MS = 600000;  // ten minutes of it he has missed
+    constexpr u32 PLAYED = 300;  // so much of it he has missed
+    const GameMatch & match = player.instance->states.Get<GameMatch>();
+    const u32 left = match.isOn ? match.endMs - GameGetWorld(*player.instance).time : 0;
     Race & race = player.states.Get<Race>();
     if (std::exchange(race.runs, true)) return;
     race.isOwn = !player.isObserver && ConstMissionGet(player.instance->place.map).type == MISSION_TYPE_MATCH;
-    player.Send(ScoreTellTimer{.display = 1, .isBackwards = 1, .ms = race.isOwn ? MATCH_MS : LASTS_MS});
+    player.Send(ScoreTellTimer{.display = 1,
+                               .isBackwards = 1,
+                               .ms = left         ? left
+                                     : race.isOwn ? MATCH_MS
+                                                  : WATCHED_MS});
     TellSamples(player, race.isOwn ? 1 : PLAYED);
     Tell(player);
 }

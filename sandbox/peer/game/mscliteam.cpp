@@ -38,7 +38,7 @@ static void OnAgent(GamePlayer & seer, const GameAgent & agent) {
 
 static void DoMatch(GamePlayer & player, const std::string &) {
     constexpr u32 ARENA = 7;
-    GameTravel(player, {.map = ARENA, .territory = static_cast<u32>(TERRITORY_UNCHANGED)});
+    GameTravel(player, GameTravelTo(ARENA));
 }
 
 static const GameCommand COMMANDS[] = {{"match", "travels to one", DoMatch}};

@@ -1,6 +1,8 @@
 #include "sandbox/peer/game/peergame.h"
 #include "qv/const/constmission.h"
+#include "qv/mission/mscli.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gameguild.h"
 #include <algorithm>
 
 const PeerTopic * const PEER_TOPICS[TOPICS] = {
@@ -78,9 +80,16 @@ void PeerGame::Leave(GamePlayer * player) {
     instance->players.remove(player);
     player->states = {};
     player->agent = 0;
-    const auto isScripted = [](const GamePlayer * one) { return one->isScripted; };
-    if (std::all_of(instance->players.begin(), instance->players.end(), isScripted))
-        m_instances.remove_if([=](const GameInstance & each) { return &each == instance; });
+    EndDeserted();
+}
+
+static bool IsDeserted(const GameInstance & instance) {
+    return std::ranges::all_of(instance.players, [](const GamePlayer * one) { return one->isScripted; });
+}
+void PeerGame::EndDeserted() {
+    m_instances.remove_if([this](const GameInstance & each) {
+        return IsDeserted(each) && !(isAwaited && isAwaited(each.place));
+    });
 }
 
 void PeerGame::Keep() {
@@ -91,6 +100,7 @@ void PeerGame::Keep() {
 
 void PeerGame::Receive(GamePlayer * player, const PeerMessage & message) {
     const GameScope scope(this, m_context);
+    player->idleMs = 0;
     for (const PeerTopic * topic : PEER_TOPICS)
         for (const GameHandler & handler : topic->handlers)
             if (handler.number == message.number && player->instance)
@@ -99,7 +109,11 @@ void PeerGame::Receive(GamePlayer * player, const PeerMessage & message) {
 
 void PeerGame::Tick(u32 ms) {
     const GameScope scope(this, m_context);
-    for (GameInstance & instance : m_instances) CallTopics(&PeerTopic::onTick, instance, ms);
+    EndDeserted();
+    for (GameInstance & instance : m_instances)
+        if (!IsDeserted(instance)) CallTopics(&PeerTopic::onTick, instance, ms);
+    for (GameInstance & instance : m_instances)
+        for (GamePlayer * player : instance.players) player->idleMs += ms;
 }
 
 void PeerGame::Run(const std::function<void()> & order) {
@@ -123,12 +137,23 @@ bool GameIsWild(u32 map) {
     return ConstMissionGet(map).type == MISSION_TYPE_EXPLORABLE && map != MAP_BREAKWATER;
 }
 
+bool GameIsOfOneParty(u32 map) {
+    return map == MAP_BREAKWATER || (map < MISSIONS && ConstMissionGet(map).type == MISSION_TYPE_MATCH);
+}
+
+AskTravel GameTravelTo(u32 map, u32 district) {
+    constexpr u32 ANY_LANGUAGE = ~0u;
+    return {.map = map,
+            .territory = static_cast<u32>(TERRITORY_UNCHANGED),
+            .district = district,
+            .language = ANY_LANGUAGE};
+}
+
 GamePlayer * PeerGame::Find(const std::u16string & name) {
-    const auto isSame = [](char16_t a, char16_t b) { return (a | 32) == (b | 32); };
     for (GameInstance & instance : m_instances)
         for (GamePlayer * player : instance.players) {
             const std::u16string & other = player->character->name;
-            if (std::equal(name.begin(), name.end(), other.begin(), other.end(), isSame)) return player;
+            if (GameIsSameName(name, other)) return player;
         }
     return nullptr;
 }

@@ -90,13 +90,25 @@ struct GamePlace {
     auto operator<=>(const GamePlace &) const = default;
 };
 
-struct GameCharacter {  // what is saved of it
+using GameBlocks = std::map<std::string, std::string>;                          // one a topic, as it likes
+inline u32 GameNumberIn(const GameBlocks & blocks, const std::string & name) {  // 0: it is not there
+    const auto found = blocks.find(name);
+    return found == blocks.end() ? 0 : static_cast<u32>(std::strtoul(found->second.c_str(), nullptr, 10));
+}
+
+constexpr char GAME_HOME[] = "home";  // a character's last map that was no guild's hall and no match
+
+struct GameCharacter {
     std::u16string name;
     NetKey key = {};
     u32 appearance = 0;
-    GamePlace place;                            // where he was last
-    u32 home = 0;                               // the last map that was no guild's hall and no match
-    std::map<std::string, std::string> blocks;  // one a topic, as it likes
+    GamePlace place;  // where he was last
+    GameBlocks blocks;
+
+    template <class Stored>
+    void Keep(Stored & it) {
+        it(name, key, appearance, place, blocks);
+    }
 };
 
 struct GamePlayer {
@@ -105,6 +117,7 @@ struct GamePlayer {
     bool isInside = false;      // his map stands, and he hears what happens there
     bool isTravelling = false;  // on his way to another server
     bool isScripted = false;    // nobody's: the instance ends without him
+    u32 idleMs = 0;             // since he has asked for anything
     u32 gate = 0;               // the map behind the gate that he came in by; 0: by none
     GameInstance * instance = nullptr;
     PlayerId number = {};  // in his instance, from 1
@@ -151,8 +164,8 @@ public:
 
     void Enter(GamePlayer * player, const GamePlace & place);  // makes the instance when he is the first
     void Show(GamePlayer * player);                            // his map stands: all that he finds there
-    void Leave(GamePlayer * player);                           // the last one ends the instance
-    void Keep();  // what everybody has now is in his character then
+    void Leave(GamePlayer * player);  // the last one ends the instance, unless somebody may come back
+    void Keep();                      // what everybody has now is in his character then
     void Receive(GamePlayer * player, const PeerMessage & message);
     void Tick(u32 ms);
     void Run(const std::function<void()> & order);  // as its topics run
@@ -160,18 +173,24 @@ public:
     GamePlayer * Find(const std::u16string & name);  // anywhere; null: not in the game
     std::list<GameInstance> & Instances() { return m_instances; }
 
+    std::function<bool(const GamePlace &)>
+        isAwaited;               // somebody who was there last may come back; null: nobody
     GameStates states;           // of what all instances share
     bool areBeastsCalm = false;  // they strike back, and do not begin: a test wants to be left alone
 
 private:
+    void EndDeserted();
+
     std::list<GameInstance> m_instances;
     PropContext * m_context;
 };
 PeerGame * GetPeerGame();  // the one whose topics run now
 
 bool GameIsOutpost(u32 map);
-bool GameIsTown(u32 map);  // an outpost with all that a town has
-bool GameIsWild(u32 map);  // beasts live there
+bool GameIsTown(u32 map);                           // an outpost with all that a town has
+bool GameIsWild(u32 map);                           // beasts live there
+bool GameIsOfOneParty(u32 map);                     // a match or a mission: each party has its own
+AskTravel GameTravelTo(u32 map, u32 district = 0);  // among people of the same language
 // As portals do; map 0: where he is. Gate: as GamePlayer::gate will be.
 void GameTravel(GamePlayer & player, const AskTravel & target, u32 gate = 0);
 

@@ -9,10 +9,13 @@
 #include "qv/state/msg/pycli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
+#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameskills.h"
+#include "sandbox/peer/server/peer.h"
 #include <algorithm>
 #include <set>
 
@@ -413,11 +416,14 @@ static void OnLeaveMap(GamePlayer & player) {
 
 void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate) {
     const std::vector<GamePlayer *> players = party.players;
+    AskTravel together = target;
     for (GamePlayer * player : players) {
         if (player->isScripted || !player->peer) continue;  // they have something to do here
+        if (!together.district && GameIsOfOneParty(target.map))
+            together.district = player->peer->FreeDistrict(target.map);
         player->isTravelling = true;
         player->character->blocks[GOES_ALONG] = "1";
-        GameTravel(*player, target, gate);
+        GameTravel(*player, together, gate);
     }
 }
 
@@ -534,19 +540,18 @@ static void OnUnlock(GamePlayer & player, const PartyUnlock &) {
 
 // --- on the way
 
-static void Go(GameParty & party, u32 map) {
-    GamePartyTravel(party, {.map = map, .territory = static_cast<u32>(TERRITORY_UNCHANGED)});
-}
-// Arenas, and where parties measure their strength, lead to a match.
+static void Go(GameParty & party, u32 map) { GamePartyTravel(party, GameTravelTo(map)); }
+// Arenas, and where parties measure their strength, lead to a match. MISSIONS: nowhere.
 static u32 DestinationFrom(u32 map) {
-    constexpr u32 MATCH = 7, BREAKWATER = 22;
+    constexpr u32 MATCH = 7;
     switch (ConstMissionGet(map).type) {
     case MISSION_TYPE_ARENA:
     case MISSION_TYPE_BATTLE_OUTPOST:
     case MISSION_TYPE_SKIRMISH:
     case MISSION_TYPE_COMPETITION: return MATCH;
-    default: return map == BREAKWATER ? MAP_BREAKWATER : WILDS;
     }
+    const auto found = std::ranges::find(GAME_MISSIONS, map, &GameMissionOf::outpost);
+    return found == std::end(GAME_MISSIONS) ? MISSIONS : found->map;
 }
 static void OfferMissions(GamePlayer & player) {
     constexpr TextId SLOW{26930}, FIERCE{26931}, SLOW_MORE{26932}, FIERCE_MORE{26933};
@@ -568,7 +573,8 @@ static void OnEnterMap(GamePlayer & player, const PartyEnterMap & ask) {
         return player.Send(tell);
     }
     if (player.instance->place.map == OFFERS_MISSIONS) return OfferMissions(player);
-    Go(*party, DestinationFrom(player.instance->place.map));
+    const u32 map = DestinationFrom(player.instance->place.map);
+    map < MISSIONS ? Go(*party, map) : GameRefuse(player, u"Nobody needs a party here at present.");
 }
 static void OnRequestParty(GamePlayer & player, const PartyRequestParty &) {
     if (LedBy(player)) OfferMissions(player);
@@ -588,11 +594,17 @@ static void OnTravel(GamePlayer & player, const PartyAskTravel & ask) {
     GamePartyTravel(
         *party, {.map = ask.map, .territory = ask.territory, .district = ask.data, .language = ask.value});
 }
-static void OnTravelByKey(GamePlayer & player, const PartyAskTravelByKey &) {
-    GameRefuse(player, u"There is no such place.");
+static void OnTravelByKey(GamePlayer & player, const PartyAskTravelByKey & ask) {
+    GameParty * const party = LedBy(player);
+    if (!party) return GameRefuse(player, u"Only the leader of your party can travel.");
+    if (!GameGuildFindHall(*GetPeerGame(), ask.key)) return GameRefuse(player, u"There is no such hall.");
+    AskTravel target = GameTravelTo(0);
+    target.key = ask.key;
+    GamePartyTravel(*party, target);
 }
 static void OnTravelBack(GamePlayer & player, const PartyAskTravelBack &) {
-    if (GameParty * party = LedBy(player)) Go(*party, TOWN);
+    GameParty * const party = LedBy(player);
+    party ? Go(*party, 0) : GameRefuse(player, u"Only the leader of your party can travel.");
 }
 
 // --- strangers

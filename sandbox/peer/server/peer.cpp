@@ -50,8 +50,14 @@ Peer::Peer(const PeerOptions & options)
       m_accounts(PathIn(options.folder, "accounts")), m_files(m_releaseKey, options.content, options.list),
       m_loginTable(MakeLoginTable()), m_gameTable(MakeGameTable()),
       m_listener(this, m_serverKey, m_loginTable, options.port) {
-    GameMapsUse(options.maps);
-    m_listener.Run([this] { KeepTickets(); });
+    m_game.isAwaited = [this](const GamePlace & place) {
+        return std::ranges::count(m_tickets, place, &PeerTicket::place) != 0;
+    };
+    m_listener.Run([&] {
+        GameMapsUse(options.maps);
+        GameGuildsRead(m_game, m_accounts);
+        KeepTickets();
+    });
 }
 
 NetAddr Peer::GetAddress() const {
@@ -103,22 +109,37 @@ void Peer::EndSession(const NetKey & token) {
 // Who is made just now comes from no map, and goes to the one of his making, which has no row.
 static bool IsOfType(u32 map, u32 type) { return map < MISSIONS && ConstMissionGet(map).type == type; }
 
+u32 Peer::FreeDistrict(u32 map) {
+    const auto isTaken = [&](u32 district) {
+        const auto isIt = [=](const auto & one) {
+            return one.place.map == map && one.place.district == district;
+        };
+        return std::ranges::any_of(m_game.Instances(), isIt) || std::ranges::any_of(m_tickets, isIt);
+    };
+    u32 district = 1;
+    while (isTaken(district)) ++district;
+    return district;
+}
+
 static bool HasGround(u32 map) { return GameGetMap(map).file != 0; }  // ships and landmarks have none
 
 u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character, const AskTravel & target,
                     GamePlace * place) {
-    constexpr u32 START_MAP = 5, NO_SUCH_PLACE = 19, ANY_LANGUAGE = ~0u;
+    constexpr u32 START_MAP = 5, NO_SUCH_PLACE = 19, NO_SUCH_HALL = 95, ANY_LANGUAGE = ~0u;
     const bool isNew = !character.place.map;
     const i32 wanted = static_cast<i32>(target.territory);
     *place = isNew ? GamePlace{START_MAP, static_cast<i32>(account.territory), 1, 0} : character.place;
     const bool isHall = !(target.key == NetKey{});
-    const u32 map = isHall ? GameGuildFindHall(target.key) : target.map;
+    const u32 guild = isHall ? GameGuildFindHall(m_game, target.key) : 0,
+              map = isHall ? GAME_HALL_MAP : target.map;
+    if (isHall && !guild) return NO_SUCH_HALL;
     if (map >= MISSIONS) return NO_SUCH_PLACE;
     if (map)
         place->map = map;
     else if (!HasGround(place->map) || IsOfType(place->map, MISSION_TYPE_GUILD_HALL) ||
              (IsOfType(place->map, MISSION_TYPE_MATCH) && character.blocks.contains("watches")))
-        place->map = character.home ? character.home : START_MAP;  // back to where he came from
+        place->map = character.blocks.contains(GAME_HOME) ? GameNumberIn(character.blocks, GAME_HOME)
+                                                          : START_MAP;  // back to where he came from
     if (!HasGround(place->map)) return NO_SUCH_PLACE;
     if (wanted != TERRITORY_UNCHANGED && !GmTerritoryMatch(static_cast<i32>(account.territory), wanted))
         return NET_WRONG_TERRITORY;
@@ -127,7 +148,10 @@ u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character
     if (place->territory != TERRITORY_INTERNATIONAL)
         place->language =
             GmDistrictLanguage(place->territory, std::min(place->language, DISTRICT_LANGUAGES - 1));
-    place->district = std::max(target.district, 1u);
+    place->district = isHall                         ? guild
+                      : target.district              ? target.district
+                      : GameIsOfOneParty(place->map) ? FreeDistrict(place->map)
+                                                     : 1;
     return NET_SUCCESS;
 }
 
@@ -181,12 +205,11 @@ void Peer::EndTickets(GameCharacter & character) {
     m_tickets.remove_if([&](const PeerTicket & ticket) { return ticket.character == &character; });
 }
 
-bool Peer::IsPlaying(const GameCharacter & character) {
-    const auto & clients = m_listener.Clients();
-    return std::any_of(clients.begin(), clients.end(), [&](const PeerClient & client) {
-        const GamePlayer * player = GetPlayer(client);
-        return player && player->character == &character;
-    });
+const GamePlayer * Peer::FindPlaying(const GameCharacter & character) {
+    for (const PeerClient & client : m_listener.Clients())
+        if (const GamePlayer * player = GetPlayer(client); player && player->character == &character)
+            return player;
+    return nullptr;
 }
 
 // --- connections
@@ -240,7 +263,14 @@ void Peer::Save(u32 ms) {
     if (!m_accounts.HaveChanged()) return;
     m_savedMs = 0;
     m_game.Keep();
-    m_accounts.Save();
+    GameGuildsKeep(m_game, m_accounts);
+    if (m_accounts.Save()) return;
+    m_game.Run([this] {
+        for (GameInstance & instance : m_game.Instances())
+            for (GamePlayer * player : instance.players)
+                if (!player->isScripted)
+                    GameTell(*player, "What happens now cannot be saved. Is there still room on the disk?");
+    });
 }
 
 void Peer::OnTime(u32 ms) {
@@ -249,8 +279,11 @@ void Peer::OnTime(u32 ms) {
     for (m_tickMs += ms; m_tickMs >= TICK_MS; m_tickMs -= TICK_MS) m_game.Tick(TICK_MS);
     const u64 now = m_listener.GetTimeMs();
     m_tickets.remove_if([&](PeerTicket & ticket) {
-        if (IsPlaying(*ticket.character)) ticket.untilMs = now + TICKET_MS;
-        return ticket.untilMs < now;
+        const GamePlayer * const player = FindPlaying(*ticket.character);
+        if (player) ticket.untilMs = now + TICKET_MS;
+        const bool hasLeft =
+            ticket.wasUsed && player && player->isInside && player->instance->place != ticket.place;
+        return hasLeft || ticket.untilMs < now;
     });
     Save(ms);
 }
@@ -335,12 +368,14 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
     player.output = [&client](std::vector<u8> data) { client.wire.SendPlain(std::move(data)); };
     player.cameFrom = ticket->character->place.map;
     player.gate = ticket->gate;
-    if (player.cameFrom < MISSIONS && !IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL) &&
-        !IsOfType(player.cameFrom, MISSION_TYPE_MATCH))
-        player.character->home = player.cameFrom;
+    ticket->wasUsed = true;
+    if (player.cameFrom && player.cameFrom < MISSIONS &&
+        !IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL) && !IsOfType(player.cameFrom, MISSION_TYPE_MATCH))
+        player.character->blocks[GAME_HOME] = std::to_string(player.cameFrom);
     ticket->character->place = ticket->place;
-    ticket->account->blocks[PEER_PLAYED].assign(std::begin(player.character->key.bytes),
-                                                std::end(player.character->key.bytes));
+    if (ticket->place.map != GAME_CREATION_MAP)
+        ticket->account->blocks[PEER_PLAYED].assign(std::begin(player.character->key.bytes),
+                                                    std::end(player.character->key.bytes));
     ticket->character->blocks[KEPT] = std::to_string(ticket->tokenA) + " " + std::to_string(ticket->tokenB);
     m_accounts.Changed();
     m_game.Enter(&player, ticket->place);

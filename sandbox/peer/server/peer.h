@@ -45,7 +45,8 @@ struct PeerTicket {  // a place in the game that waits for its player
     GameCharacter * character;
     GamePlace place;
     u64 untilMs;
-    u32 gate = 0;  // GamePlayer::gate
+    u32 gate = 0;          // GamePlayer::gate
+    bool wasUsed = false;  // he has been there
 };
 
 class Peer : public PeerService {
@@ -78,10 +79,12 @@ public:
     // Where a travel leads: a NetResult. Then a place is kept there, for ten minutes after he has last been seen.
     u32 FindPlace(const PeerAccount & account, const GameCharacter & character, const AskTravel & target,
                   GamePlace * place);
+    u32 FreeDistrict(u32 map);  // where nobody is, and nobody will come back to
     const PeerTicket & AddTicket(PeerAccount & account, GameCharacter & character, const GamePlace & place,
                                  u32 gate = 0);
     void EndTickets(GameCharacter & character);
-    bool IsPlaying(const GameCharacter & character);
+    const GamePlayer * FindPlaying(const GameCharacter & character);  // null: nobody does
+    bool IsPlaying(const GameCharacter & character) { return FindPlaying(character) != nullptr; }
     void TellNewCharacter(const PeerAccount & account, const PeerCharacter & character);
 
 protected:

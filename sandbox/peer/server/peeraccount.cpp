@@ -4,9 +4,11 @@
 #include "qv/const/constcomposite.h"
 #include "qv/const/constitem.h"
 #include "qv/const/conststore.h"
+#include "sandbox/peer/stored.h"
 #include <algorithm>
 #include <cstdio>
-#include <cstring>
+#include <fstream>
+#include <iterator>
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <unistd.h>
@@ -108,75 +110,7 @@ PeerAccount * PeerAccounts::FindOwner(const std::u16string & character) {
     return nullptr;
 }
 
-// --- the file: reading and writing are the same lines
-
-class Stored {
-public:
-    Stored() = default;
-    explicit Stored(std::string data) : m_data(std::move(data)), m_isReading(true) {}
-
-    bool HasFailed() const { return m_hasFailed; }
-    const std::string & Data() const { return m_data; }
-
-    template <class T>
-    void operator()(T & value) {
-        if constexpr (std::is_trivially_copyable_v<T>)
-            Bytes(&value, sizeof(value));
-        else
-            List(value);
-    }
-    template <class Key, class Value>
-    void operator()(std::map<Key, Value> & map) {
-        std::vector<std::pair<Key, Value>> pairs(map.begin(), map.end());
-        u32 count = Count(pairs.size());
-        pairs.resize(count);
-        for (auto & [key, value] : pairs) (*this)(key), (*this)(value);
-        map = {pairs.begin(), pairs.end()};
-    }
-    void operator()(GameCharacter & it) {
-        (*this)(it.name), (*this)(it.key), (*this)(it.appearance), (*this)(it.place), (*this)(it.blocks);
-    }
-    void operator()(PeerCharacter & it) {
-        (*this)(static_cast<GameCharacter &>(it));
-        (*this)(it.deletion), (*this)(it.restriction), (*this)(it.summary);
-    }
-    void operator()(PeerAccount & it) {
-        (*this)(it.name), (*this)(it.salt), (*this)(it.hash), (*this)(it.key), (*this)(it.type);
-        (*this)(it.territory), (*this)(it.access), (*this)(it.access2), (*this)(it.eulaVersion);
-        (*this)(it.role), (*this)(it.features), (*this)(it.prefs), (*this)(it.characters);
-        (*this)(it.mailStatus), (*this)(it.suspendedMinutes), (*this)(it.hasMatrixCard);
-        (*this)(it.securityCode), (*this)(it.games), (*this)(it.blocks);
-    }
-
-private:
-    void Bytes(void * value, usize bytes) {
-        if (!m_isReading) {
-            m_data.append(static_cast<const char *>(value), bytes);
-        } else if (m_hasFailed || bytes > m_data.size() - m_at) {
-            m_hasFailed = true;
-        } else {
-            std::memcpy(value, m_data.data() + m_at, bytes);
-            m_at += bytes;
-        }
-    }
-    u32 Count(usize present) {
-        u32 count = static_cast<u32>(present);
-        Bytes(&count, sizeof(count));
-        if (m_isReading && count > m_data.size() - m_at)
-            m_hasFailed = true;  // nothing takes less than a byte
-        return m_hasFailed ? 0 : count;
-    }
-    template <class Many>
-    void List(Many & list) {
-        list.resize(Count(list.size()));
-        for (auto & item : list) (*this)(item);
-    }
-
-    std::string m_data;
-    usize m_at = 0;
-    bool m_isReading = false;
-    bool m_hasFailed = false;
-};
+// --- the file
 
 static constexpr char FORMAT[] = "accounts of the sandbox, version 4\n";
 static constexpr char FORMAT_3[] = "accounts of the sandbox, version 3\n";  // has another mask of campaigns
@@ -189,42 +123,77 @@ static void MoveCampaigns(PeerAccount & account) {
     account.access2 |= (former & FOURTH ? STORE_ADDITION : 0) | (former & FIFTH ? STORE_TALES : 0);
 }
 
-static bool ReadWhole(const std::string & path, std::string * data) {
-    FILE * file = fopen(path.c_str(), "rb");
-    if (!file) return false;
-    char block[65536];
-    for (usize bytes; (bytes = fread(block, 1, sizeof(block), file));) data->append(block, bytes);
-    fclose(file);
-    return true;
+static std::string ReadWhole(const std::string & path) {  // empty: there is none
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator(file), {}};
+}
+
+// What was bought stood there under the shop's numbers. What an account had by them without having paid for it, it keeps.
+static void MoveFeatures(std::list<PeerAccount> & accounts) {
+    PeerAccounts first("");  // as they were in the beginning
+    for (PeerAccount & account : accounts) {
+        const PeerAccount * const same = first.Find(account.name);
+        for (const auto & [feature, count] : std::map(account.features)) {
+            const auto given = same ? same->features.find(feature) : account.features.end();
+            const u32 bought =
+                count - (same && given != same->features.end() ? std::min(given->second, count) : 0);
+            for (const StoreGain & gain : StoreGetGains(feature))
+                if (gain.count && bought && gain.feature != feature)
+                    account.features[gain.feature] += gain.count * bought;
+        }
+    }
 }
 
 PeerAccounts::PeerAccounts(const std::string & path) : m_path(path) {
     if (path.empty() || !Load()) PeerAddPresets(this);
 }
 
-// A file of another version is set aside: its owner may want something out of it.
-bool PeerAccounts::Load() {
-    std::string data;
-    if (!ReadWhole(m_path, &data)) return false;
+bool PeerAccounts::Read(const std::string & data) {
     const bool isFormer = data.starts_with(FORMAT_3);
-    if (isFormer || data.starts_with(FORMAT)) {
-        Stored stored(data.substr(sizeof(FORMAT) - 1));
-        stored(m_accounts);
-        if (isFormer) std::for_each(m_accounts.begin(), m_accounts.end(), MoveCampaigns);
-        if (!stored.HasFailed()) return true;
+    if (!isFormer && !data.starts_with(FORMAT)) return false;
+    Stored stored(data.substr(sizeof(FORMAT) - 1));
+    stored(m_accounts);
+    if (isFormer) std::ranges::for_each(m_accounts, MoveCampaigns);
+    if (stored.IsAtEnd())
+        MoveFeatures(m_accounts);
+    else
+        stored(blocks);
+    if (stored.HasFailed()) m_accounts.clear(), blocks.clear();
+    return !stored.HasFailed();
+}
+
+// Under its version, if it says one; nothing that lies there is lost.
+static std::string SetAside(const std::string & path, const std::string & data) {
+    u32 version = 0;
+    sscanf(data.c_str(), "accounts of the sandbox, version %u", &version);
+    const std::string first = path + "." + (version ? std::to_string(version) : "old");
+    std::string aside = first;
+    for (u32 more = 2; !access(aside.c_str(), F_OK); ++more) aside = first + "." + std::to_string(more);
+    rename(path.c_str(), aside.c_str());
+    return aside;
+}
+
+// Where servers of another version have run in the meantime, the accounts are those that they have set aside.
+bool PeerAccounts::Load() {
+    const std::string present = ReadWhole(m_path);
+    for (const char * aside : {".4", ".old"}) {
+        const std::string former = ReadWhole(m_path + aside);
+        if (present.empty() || present.starts_with(FORMAT) || !former.starts_with(FORMAT)) continue;
+        SetAside(m_path, present);
+        rename((m_path + aside).c_str(), m_path.c_str());
+        return Read(former);
     }
-    m_accounts.clear();
-    rename(m_path.c_str(), (m_path + ".old").c_str());
-    fprintf(stderr, "%s is of another version: begun anew, and kept as %s.old\n", m_path.c_str(),
-            m_path.c_str());
+    if (present.empty() || Read(present)) return !present.empty();
+    const std::string aside = SetAside(m_path, present);
+    fprintf(stderr, "%s is of another version: begun anew, and kept as %s\n", m_path.c_str(), aside.c_str());
     return false;
 }
 
-void PeerAccounts::Save() {
-    if (!std::exchange(m_isChanged, false) || m_path.empty()) return;
+bool PeerAccounts::Save() {
+    if (!std::exchange(m_isChanged, false) || m_path.empty()) return true;
     Stored stored;
-    stored(m_accounts);
-    if (stored.Data() == m_written) return;
+    stored(m_accounts, blocks);
+    if (stored.Data() == m_written) return true;
     const std::string next = m_path + ".new";
     FILE * file = fopen(next.c_str(), "wb");
     const bool isWritten =
@@ -232,6 +201,7 @@ void PeerAccounts::Save() {
         fwrite(stored.Data().data(), 1, stored.Data().size(), file) == stored.Data().size() &&
         !fflush(file) && !fsync(fileno(file));
     if (file) fclose(file);
-    if (!isWritten || rename(next.c_str(), m_path.c_str())) return perror(m_path.c_str());
+    if (!isWritten || rename(next.c_str(), m_path.c_str())) return perror(m_path.c_str()), false;
     m_written = stored.Data();
+    return true;
 }

@@ -10,6 +10,12 @@ struct PeerCharacter : GameCharacter {
     u32 restriction = 0;  // NetResult of a try to play it
     bool isPvp = false;   // while it is being made
     std::vector<u8> summary;
+
+    template <class Stored>
+    void Keep(Stored & it) {
+        GameCharacter::Keep(it);
+        it(deletion, restriction, summary);
+    }
 };
 
 enum PeerRole : u32 {
@@ -32,12 +38,9 @@ struct PeerAccount {
     std::map<u32, u32> features;
     std::vector<u8> prefs;
     std::list<PeerCharacter> characters;
-    std::map<std::string, std::string> blocks;  // one a topic, of what all its characters share
-    PeerCharacter newcomer;                     // who is being made; not kept
-
-    // Of the shop; not kept.
-    bool isInShop = false;  // has an account there, to pay with
-    u32 purchases = 0;
+    GameBlocks blocks;       // of what all its characters share
+    PeerCharacter newcomer;  // who is being made; not kept
+    u32 purchases = 0;       // not kept, either
 
     SystemInfoRecord machine = {};  // that its player sits at, by his last login; not kept
 
@@ -55,6 +58,12 @@ struct PeerAccount {
     // colors: of the clothes, by their slots; null: those of the profession.
     PeerCharacter & AddCharacter(const std::u16string & name, u32 appearance, const u32 * colors = nullptr,
                                  u32 chapter = 1, bool isPvp = false);
+
+    template <class Stored>
+    void Keep(Stored & it) {
+        it(name, salt, hash, key, type, territory, access, access2, eulaVersion, role, features, prefs);
+        it(characters, mailStatus, suspendedMinutes, hasMatrixCard, securityCode, games, blocks);
+    }
 };
 
 class PeerAccounts {
@@ -70,10 +79,13 @@ public:
 
     void Changed() { m_isChanged = true; }
     bool HaveChanged() const { return m_isChanged; }
-    void Save();  // when something has changed
+    bool Save();  // when something has changed; false: it could not be written
+
+    GameBlocks blocks;  // of what belongs to no account: the guilds
 
 private:
     bool Load();
+    bool Read(const std::string & data);
 
     std::string m_path;
     std::list<PeerAccount> m_accounts;

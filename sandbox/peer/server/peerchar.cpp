@@ -79,9 +79,12 @@ static void OnDistrictCounts(LoginSession & session, const AskDistrictCounts & a
     TellDistrictCounts tell = {.serial = ask.serial, .map = ask.map, .key = ask.key};
     tell.players.count = DISTRICT_LANGUAGES;
     tell.result = session.Try([&] {
-        for (const GameInstance & instance : session.peer.Game().Instances())
-            if (instance.place.map == ask.map && instance.place.language < DISTRICT_LANGUAGES)
-                tell.players.items[instance.place.language] += static_cast<u32>(instance.players.size());
+        for (const GameInstance & instance : session.peer.Game().Instances()) {
+            const GamePlace & place = instance.place;  // clients offer as many districts
+            if (place.map != ask.map || place.language >= DISTRICT_LANGUAGES) continue;
+            u32 & count = tell.players.items[place.language];
+            count = std::max(count, place.district);
+        }
         return NET_SUCCESS;
     });
     session.Send(tell);
@@ -104,7 +107,7 @@ static void OnTravel(LoginSession & session, const AskTravel & ask) {
             tell.map = place.map;
             return NET_SUCCESS;
         }
-        if (!session.character) return NET_NAME_REFUSED;
+        if (!session.character || session.character->deletion) return NET_NAME_REFUSED;
         if (const u32 fault = session.peer.FindPlace(*session.account, *session.character, ask, &place))
             return fault;
         const PeerTicket & ticket = session.peer.AddTicket(*session.account, *session.character, place);

@@ -26,8 +26,9 @@ static std::string Unseal(const LoginSession & session, const MsgArray<u8, SEALE
     return text;
 }
 
+static constexpr char PAYS[] = "pays";  // a block of an account that has another one in the shop
 static bool HasShopAccount(const PeerAccount & account) {
-    return account.isInShop || account.name == "player@sandbox.invalid";
+    return account.blocks.contains(PAYS) || account.name == "player@sandbox.invalid";
 }
 
 // --- what things cost, in cents
@@ -109,7 +110,7 @@ static void OnCreateAccount(LoginSession & session, const AskShopCreateAccount &
         std::string password = Unseal(session, ask.password);
         const bool isGood = password.size() >= LEAST && ask.login[0] && ask.city[0] && ask.email[0];
         OPENSSL_cleanse(password.data(), password.size());
-        session.account->isInShop |= isGood;
+        if (isGood) session.account->blocks[PAYS] = "1";
         return isGood ? u32{NET_SUCCESS} : u32{NET_NAME_INCOMPLETE};
     });
 }
@@ -117,7 +118,7 @@ static void OnCreateAccount(LoginSession & session, const AskShopCreateAccount &
 static void OnLinkAccount(LoginSession & session, const AskShopLinkAccount & ask) {
     Answer(session, ask, [&]() -> u32 {
         const bool isRight = ask.login[0] && Unseal(session, ask.password) == "sandbox";
-        session.account->isInShop |= isRight;
+        if (isRight) session.account->blocks[PAYS] = "1";
         return isRight ? NET_SUCCESS : NET_WRONG_PASSWORD;
     });
 }
@@ -157,10 +158,11 @@ static void OnSubtotal(LoginSession & session, const AskShopSubtotal & ask) {
 
 static void Grant(LoginSession & session, const ConstStore & rule, u32 count) {
     PeerAccount & account = *session.account;
-    if (rule.feature) {
-        const u32 now = account.features[rule.feature] += count;
-        session.Send(TellFeature{.feature = rule.feature, .count = now});
-    }
+    for (const StoreGain & gain : rule.feature ? StoreGetGains(rule.feature) : StoreGains{})
+        if (gain.count) {
+            const u32 now = account.features[gain.feature] += gain.count * count;
+            session.Send(TellFeature{.feature = gain.feature, .count = now});
+        }
     if (rule.chapters || rule.extras) {
         account.access |= rule.chapters;
         account.access2 |= rule.extras;

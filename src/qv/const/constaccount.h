@@ -5,7 +5,7 @@
 
 // --- features
 
-constexpr u32 ACCOUNT_FEATURES = 134;  // numbered from 1
+constexpr u32 ACCOUNT_FEATURES = 232;  // numbered from 1
 
 struct ConstAccountFeature {
     TextId nameText = TEXT_NONE;

@@ -1,5 +1,6 @@
 #include "qv/const/conststore.h"
 #include "qv/const/constskill.h"
+#include <algorithm>
 
 static constexpr ConstStore STORE_ROWS[STORE_ENTRIES] = {
 #include <table/store.inc>
@@ -11,6 +12,44 @@ static constexpr ConstGroups<STORE_CATEGORIES, STORE_ENTRIES> CATEGORIES([](u32 
 });
 
 ConstSpan StoreGetCategory(u32 category) { return CATEGORIES.Get(category); }
+
+// --- what an account gets
+
+enum ShopFeature : u32 {  // whose numbers mean something else to an account
+    SHOP_NAME_AND_FACE = 89,
+    SHOP_COMPANION,
+    SHOP_NAME,
+    SHOP_FACE,
+    SHOP_BUILD,
+    SHOP_FIRST_CLOTHES = 98,
+    SHOP_PANE = 118,
+    SHOP_THREE_PANES,
+    SHOP_ALL_PANES,
+};
+
+StoreGains StoreGetGains(u32 feature) {
+    constexpr u32 NAMES = 89, PANES = 100, FACES = 101, BUILDS = 102, MERCENARIES = 119;
+    constexpr u32 MOST_PANES = 9, CLOTHES_BEHIND = 100;
+    switch (feature) {
+    case SHOP_NAME_AND_FACE: return {{{NAMES, 1}, {FACES, 1}}};
+    case SHOP_COMPANION: return {{{MERCENARIES, 1}}};
+    case SHOP_NAME: return {{{NAMES, 1}}};
+    case SHOP_FACE: return {{{FACES, 1}}};
+    case SHOP_BUILD: return {{{BUILDS, 1}}};
+    case SHOP_PANE: return {{{PANES, 1}}};
+    case SHOP_THREE_PANES: return {{{PANES, 3}}};
+    case SHOP_ALL_PANES: return {{{PANES, MOST_PANES}}};
+    default: return {{{feature < SHOP_FIRST_CLOTHES ? feature : feature + CLOTHES_BEHIND, 1}}};
+    }
+}
+
+u32 StoreCountOwned(u32 feature, u32 (*countOf)(u32 accountFeature)) {
+    if (feature == SHOP_THREE_PANES) return 0;  // each pane counts alone
+    u32 owned = ~0u;
+    for (const StoreGain & gain : StoreGetGains(feature))
+        if (gain.count) owned = std::min(owned, countOf(gain.feature) / gain.count);
+    return owned;
+}
 
 u32 StoreKindOf(u32 product) {
     if (product >= STORE_ENTRIES) return product;

@@ -1,6 +1,7 @@
 // conststore.h - what the shop sells; prices come from the server.
 #pragma once
 #include "qv/const/const.h"
+#include <array>
 
 constexpr u32 STORE_REGIONS = 6;
 
@@ -95,7 +96,7 @@ struct ConstStore {
     // What an account gets with it; the servers of the sandbox grant by it too.
     u8 chapters = 0;  // a bit each
     u64 extras = 0;   // the same of the account's second mask
-    u8 feature = 0;   // 0: none. Each is one product's alone
+    u8 feature = 0;   // 0: none. Each is one product's alone, and the shop's own number (StoreGetGains)
 
     TextId nameText = TEXT_NONE;
     TextId shortNameText = TEXT_NONE;
@@ -105,6 +106,17 @@ struct ConstStore {
 };
 const ConstStore & ConstStoreGet(u32 product);
 ConstSpan StoreGetCategory(u32 category);  // its products, by index
+
+// The shop counts what an account has by product, the account by what it can do with it. So a feature of the shop's brings
+// some of the account's; most are the same on both sides.
+struct StoreGain {
+    u32 feature;  // of the account
+    u32 count;
+};
+using StoreGains = std::array<StoreGain, 2>;  // count 0: none
+StoreGains StoreGetGains(u32 feature);
+u32 StoreCountOwned(u32 feature, u32 (*countOf)(u32 accountFeature));  // as the shop counts them
+
 u32 StoreKindOf(u32 product);  // the first of those that differ from it by region alone; none stays none
 
 u32 StoreRegionFromTerritory(u32 territory, TextLanguage language);

@@ -157,7 +157,31 @@ enum GuildRequest : u32 {
     GUILD_CANCEL_GUEST,
     GUILD_REQUESTS,
 };
-constexpr u32 GUILD_RESULT_NO_INVITATION = 17, GUILD_RESULT_RANK = 25;
+enum GuildResult : u32 {  // what becomes of a request
+    GUILD_RESULT_DONE,
+    GUILD_RESULT_NO_GUILD = 3,
+    GUILD_RESULT_OTHER_FACTION,
+    GUILD_RESULT_IN_OTHER_ALLIANCE,
+    GUILD_RESULT_NO_LEADER,
+    GUILD_RESULT_TOO_SMALL,  // for an alliance
+    GUILD_RESULT_HAS_ALLIES = 10,
+    GUILD_RESULT_BUSY,
+    GUILD_RESULT_NOBODY,  // has this name
+    GUILD_RESULT_ALLIED,  // when a guild shall be removed: it is not
+    GUILD_RESULT_IS_MEMBER,
+    GUILD_RESULT_IN_OTHER_GUILD,  // of a guild: it was invited already
+    GUILD_RESULT_WAS_INVITED,
+    GUILD_RESULT_NO_INVITATION,
+    GUILD_RESULT_FULL,
+    GUILD_RESULT_NO_MEMBER,
+    GUILD_RESULT_LEADS,  // the guild, or its alliance: he cannot leave
+    GUILD_RESULT_WANTS_NONE,
+    GUILD_RESULT_ALLIANCE_FULL,
+    GUILD_RESULT_NO_GOLD,
+    GUILD_RESULT_RANK = 25,  // his own is too low
+    GUILD_RESULT_TOO_HIGH,   // the other one's
+    GUILD_RESULT_NO_FURTHER = 29,
+};
 
 // name: of the member or the guild; number: of the invitation, or of the guild that is removed. False: nothing was sent.
 bool GuildCliAsk(GuildRequest request, u32 transaction, const char16_t * name, u32 number = 0);

@@ -41,6 +41,7 @@ TEST(PeerGame, ChatReachesWhomItIsFor) {
     game.Enter(&maren.player, {.map = 1});
     game.Enter(&oda.player, {.map = 1});
     game.Enter(&far.player, {.map = 2});
+    for (Client * client : {&maren, &oda, &far}) client->player.isInside = true;
     EXPECT_EQ(game.Instances().size(), 2u);
     EXPECT_EQ(oda.player.number, 2u);
 
@@ -56,7 +57,7 @@ TEST(PeerGame, ChatReachesWhomItIsFor) {
         maren.Say(game, own);
         EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 1u);
     }
-    for (Client * client : {&maren, &far}) client->character.blocks["guild"] = std::to_string(GUILD_MEMBER);
+    for (Client * client : {&maren, &far}) client->Say(game, u"/rank 3");
     maren.Say(game, u"@guild");
     EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 101u);
     maren.Say(game, u"\"far away,psst");
@@ -65,7 +66,7 @@ TEST(PeerGame, ChatReachesWhomItIsFor) {
     EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 101u);  // she sees what she wrote
     maren.Say(game, u"\"Nobody,psst");
     ASSERT_EQ(maren.heard.size(), 1u);
-    EXPECT_EQ(maren.heard[0].As<ChatTellNotice>()->channel, CHAT_ERROR);
+    EXPECT_EQ(maren.heard[0].As<ChatTellNotice>()->channel, CHAT_WARNING);
     maren.Count();
     maren.Say(game, u"/commands");
     EXPECT_GE(maren.Count(), 1u);

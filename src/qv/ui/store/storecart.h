@@ -15,7 +15,7 @@
 struct StoreAccount {  // where the rules learn what the player has
     u64 (*accessMask)() = GcGetAccessMask;
     u64 (*accessMask2)() = GcGetAccessMask2;
-    u32 (*featureCount)(u32) = GcGetAccountFeatureCount;
+    u32 (*featureCount)(u32) = [](u32 feature) { return StoreCountOwned(feature, GcGetAccountFeatureCount); };
 };
 
 enum StoreOffer : u32 {  // what is advertised today, a bit each: the window is opened with them

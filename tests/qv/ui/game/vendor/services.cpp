@@ -3,6 +3,7 @@
 #include "qv/char/chclistat.h"
 #include "qv/composite/cps.h"
 #include "qv/const/constchar.h"
+#include "qv/const/constskill.h"
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
@@ -76,9 +77,11 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
     CtlBtnClick(FrameGetChild(skills, SKILL_PROFESSIONS));
     bench.Answer();
     const FrameId list = FrameGetChild(skills, SKILL_LIST), unlock = FrameGetChild(skills, SKILL_UNLOCK);
-    u32 skill = 1;
-    while (skill < 200 && !GmSkillListCount(list, skill)) ++skill;
-    GmSkillListSelect(list, skill);
+    u32 skill = 1;  // the first that is not there from the beginning
+    for (; skill < SKILLS; ++skill) {
+        if (GmSkillListCount(list, skill)) GmSkillListSelect(list, skill);
+        if (FrameIsEnabled(unlock)) break;
+    }
     bench.Settle();
     bench.Picture("service-skills");
     const u32 points = CharCliStatGet(CHAR_STAT_FACTION_C);
@@ -146,6 +149,7 @@ TEST_F(Services, AGuildHasOneCapeForItsPrice) {
         SHUFFLE,
         EXIT
     };
+    bench.Player().isInside = true;
     Call(PEER_CHCLISERVICE, "2");
     bench.Picture("service-register");
     CtlPageSelectPage(FrameGetChild(Window(), 0), 1);

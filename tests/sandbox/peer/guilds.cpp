@@ -1,0 +1,198 @@
+// Guilds, as each of their members sees them, and as they are found again when the servers start anew.
+#include "qv/state/msg/gldcli.h"
+#include "sandbox/peer/game/gameguild.h"
+#include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamevendor.h"
+#include "sandbox/peer/server/peeraccount.h"
+#include "testlib/test.h"
+
+class Member {  // knows what his client would know
+public:
+    Member(PeerGame & game, PeerAccounts & accounts, const char * account) : m_game(game) {
+        player.account = accounts.Find(account + std::string("@sandbox.invalid"));
+        player.character = &player.account->characters.front();
+        player.output = [this](const std::vector<u8> & wire) { Hear(wire); };
+        game.Enter(&player, {.map = 5});
+        game.Show(&player);
+        GameSetGold(player, 10000);
+    }
+    ~Member() { m_game.Leave(&player); }
+
+    const std::u16string & Name() const { return player.character->name; }
+    template <class Record>
+    u32 Ask(Record record, const std::u16string & name = u"") {  // gives the result
+        if constexpr (requires { record.name; }) GamePut(record.name, name.c_str());
+        PeerMessage message;
+        message.number = Record::ID;
+        message.record.resize((sizeof(record) + 3) / 4);
+        std::memcpy(message.record.data(), &record, sizeof(record));
+        result = ~0u;
+        m_game.Receive(&player, message);
+        return result;
+    }
+    u32 Answer(u32 kind, bool accepts = true) {  // the invitation of this kind that came last
+        u32 index = 0;
+        for (const auto & [id, invitation] : invitations)
+            if (invitation.kind == kind) index = id;
+        return accepts ? Ask(GuildAskAccept{.index = index}) : Ask(GuildAskDecline{.index = index});
+    }
+    std::map<std::u16string, u32> Ranks() const {
+        std::map<std::u16string, u32> ranks;
+        for (const auto & [id, member] : members) ranks[member.accountName] = member.rank;
+        return ranks;
+    }
+    u32 RoleOf(const std::u16string & name) const {
+        for (const auto & [id, guild] : guilds)
+            if (guild.name == name) return guild.role;
+        return ~0u;
+    }
+
+    GamePlayer player;
+    GuildTellOwn own = {};
+    std::map<u32, GuildTellGuild> guilds;
+    std::map<u32, GuildTellMember> members;
+    std::map<u32, GuildTellInvitation> invitations;
+    std::u16string motd;
+    u32 result = 0;
+
+private:
+    void Hear(const std::vector<u8> & wire) {
+        static const PeerTable TABLE = [] {
+            PeerTable table;
+            table.Add<GuildTellOwn>(), table.Add<GuildTellGuild>(), table.Add<GuildTellMember>();
+            table.Add<GuildTellMemberGone>(), table.Add<GuildTellInvitation>();
+            table.Add<GuildTellInvitationGone>(), table.Add<GuildTellMotd>(), table.Add<GuildTellAnswer>();
+            return table;
+        }();
+        PeerMessage message;
+        if (PeerDecode(TABLE, wire, &message) <= 0) return;
+        if (const auto * tell = message.As<GuildTellOwn>()) {
+            if (tell->guild != own.guild) members.clear(), motd.clear();
+            own = *tell;
+        }
+        if (const auto * tell = message.As<GuildTellGuild>()) guilds[tell->guild] = *tell;
+        if (const auto * tell = message.As<GuildTellMember>()) members[tell->member] = *tell;
+        if (const auto * tell = message.As<GuildTellMemberGone>()) members.erase(tell->member);
+        if (const auto * tell = message.As<GuildTellInvitation>()) invitations[tell->index] = *tell;
+        if (const auto * tell = message.As<GuildTellInvitationGone>()) invitations.erase(tell->index);
+        if (const auto * tell = message.As<GuildTellMotd>()) motd = tell->text;
+        if (const auto * tell = message.As<GuildTellAnswer>()) result = tell->result;
+    }
+
+    PeerGame & m_game;
+};
+
+class PeerGuilds : public testing::Test {
+protected:
+    PeerGuilds() { Restart(); }
+    void Restart() {  // as the servers do
+        if (m_game) GameGuildsKeep(*m_game, *m_accounts), m_accounts->Changed();
+        m_accounts.reset();
+        m_game = std::make_unique<PeerGame>();
+        m_accounts = std::make_unique<PeerAccounts>(m_folder.File("accounts"));
+        GameGuildsRead(*m_game, *m_accounts);
+    }
+    std::unique_ptr<Member> Come(const char * account) {
+        return std::make_unique<Member>(*m_game, *m_accounts, account);
+    }
+    u32 Found(Member & member, const char16_t * name) {
+        u32 error = 0;
+        m_game->Run([&] { error = GameGuildFound(member.player, name, u"TAG"); });
+        return error;
+    }
+    void BuyCape(Member & member) {
+        m_game->Run([&] { EXPECT_EQ(GameGuildSetTabard(member.player, {.emblem = 7}), 0u); });
+    }
+
+    TestFolder m_folder;
+    std::unique_ptr<PeerAccounts> m_accounts;
+    std::unique_ptr<PeerGame> m_game;
+};
+
+TEST_F(PeerGuilds, GoFromTheirFoundingToTheirEnd) {
+    using Ranks = std::map<std::u16string, u32>;
+    auto founder = Come("friend"), other = Come("concise"), rival = Come("arena");
+    const std::u16string first = founder->Name(), second = other->Name();
+    EXPECT_EQ(Found(*founder, u"lamplighters"), u32{VENDOR_NAME_TAKEN});
+    EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
+    EXPECT_EQ(Found(*rival, u"Reed Walkers"), 0u);
+    for (Member * leader : {founder.get(), rival.get()}) BuyCape(*leader);
+    const GuildTellGuild own = founder->guilds.at(founder->own.guild);
+    EXPECT_GE(own.status, GUILD_HAS_HALL);
+    EXPECT_EQ(GameGuildFindHall(*m_game, own.key), own.guild);
+    EXPECT_TRUE(rival->guilds.at(own.guild).key == NetKey{}) << "strangers do not know the way";
+
+    EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 1}, second), 0u);
+    EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 1}, second), u32{GUILD_RESULT_WAS_INVITED});
+    EXPECT_EQ(other->Answer(GUILD_INVITE_MEMBER), 0u);
+    EXPECT_EQ(other->Ask(GuildAskSetMotd{}, u""), u32{GUILD_RESULT_RANK});
+    EXPECT_EQ(other->Ask(GuildAskKick{}, first), u32{GUILD_RESULT_RANK});
+    EXPECT_EQ(founder->Ask(GuildAskLeave{}), u32{GUILD_RESULT_LEADS});
+    EXPECT_EQ(founder->Ask(GuildAskPromote{}, second), 0u);
+    GuildAskSetMotd motd = {};
+    GamePut(motd.text, u"Mice at dawn.");
+    other->Ask(motd);
+
+    EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 0}, u"reed walkers"), 0u);
+    EXPECT_EQ(founder->RoleOf(u"Reed Walkers"), u32{GUILD_ALLY_INVITED});
+    EXPECT_EQ(rival->Answer(GUILD_INVITE_ALLIANCE), 0u);
+    EXPECT_EQ(founder->Ask(GuildAskSetLeader{}, second), 0u);
+
+    const auto look = [&] {
+        for (Member * member : {founder.get(), other.get()}) {
+            EXPECT_EQ(member->Ranks(), (Ranks{{first, GUILD_OFFICER}, {second, GUILD_LEADER}}));
+            EXPECT_EQ(member->RoleOf(u"Quay Cats"), u32{GUILD_ALLY_LEADER});
+            EXPECT_EQ(member->RoleOf(u"Reed Walkers"), u32{GUILD_ALLY});
+            EXPECT_EQ(member->guilds.at(own.guild).tabard.emblem, own.tabard.emblem);
+            EXPECT_EQ(member->motd, u"Mice at dawn.");
+        }
+        EXPECT_EQ(rival->RoleOf(u"Quay Cats"), u32{GUILD_ALLY_LEADER});
+        EXPECT_EQ(other->own.rank, u32{GUILD_LEADER});
+    };
+    look();
+    founder.reset(), other.reset(), rival.reset();
+    Restart();
+    founder = Come("friend"), other = Come("concise"), rival = Come("arena");
+    look();
+
+    EXPECT_EQ(founder->Ask(GuildAskLeave{}), 0u);
+    EXPECT_EQ(founder->own.guild, 0u);
+    EXPECT_EQ(other->Ask(GuildAskLeave{}), u32{GUILD_RESULT_HAS_ALLIES});
+    EXPECT_EQ(rival->Ask(GuildAskLeaveAlliance{}), 0u);
+    EXPECT_EQ(other->Ask(GuildAskLeave{}), 0u) << "the last one takes it with him";
+    EXPECT_EQ(rival->RoleOf(u"Quay Cats"), u32{GUILD_NOT_ALLIED});
+    EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u) << "the name is free again";
+}
+
+TEST_F(PeerGuilds, AreLedBySomebodyWhoIsPlayed) {
+    auto leader = Come("player");
+    EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER});
+    EXPECT_EQ(leader->Ask(GuildAskSetLeader{}, u"Halle Wick"), u32{GUILD_RESULT_TOO_HIGH});
+    EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER});
+    EXPECT_EQ(leader->Ranks().at(u"Halle Wick"), u32{GUILD_OFFICER});
+}
+
+// Before there were records, each account said for itself what it was.
+TEST_F(PeerGuilds, AreMadeOfWhatFormerServersKept) {
+    const GuildTabard cape = {.emblem = 9};
+    const auto say = [&](const char * account, u32 rank, const char * founded) -> GameBlocks & {
+        GameBlocks & blocks = m_accounts->Find(account + std::string("@sandbox.invalid"))->blocks;
+        blocks["guild"] = std::to_string(rank);
+        if (founded) blocks["guild founded"] = founded;
+        return blocks;
+    };
+    say("player", GUILD_OFFICER, nullptr);  // who had named a leader whom nobody plays
+    say("friend", GUILD_LEADER, "Quay Cats\nCATS")["guild cape"].assign(reinterpret_cast<const char *>(&cape),
+                                                                        sizeof(cape));
+    say("concise", GUILD_LEADER, "Quay Cats\nCATS");
+    say("arena", 0, nullptr);
+    m_game = std::make_unique<PeerGame>();
+    m_accounts->blocks.clear();
+    GameGuildsRead(*m_game, *m_accounts);
+    auto first = Come("player"), second = Come("friend"), third = Come("concise"), none = Come("arena");
+    EXPECT_EQ(first->own.rank, u32{GUILD_LEADER});
+    EXPECT_EQ(second->own.rank, u32{GUILD_LEADER});
+    EXPECT_EQ(third->own.rank, u32{GUILD_OFFICER});
+    EXPECT_EQ(none->own.guild, 0u);
+    EXPECT_EQ(third->guilds.at(third->own.guild).tabard.emblem, cape.emblem);
+}
