@@ -1,8 +1,10 @@
-// Experience: for each beast that falls, everybody outside the town who is there gets the same.
+// Experience: for each beast that falls, everybody who took part gets the same.
 #include "qv/state/msg/chclistat.h"
 #include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gameparty.h"
 #include <algorithm>
 #include <cstdlib>
 
@@ -88,15 +90,17 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
     if (!agent) return;
     agent->level = level;
     GameUpdate(*player.instance, CHAR_UPDATE_LEVEL_UP, agent->id, 0, level);
-    GameArm(*player.instance, *agent, GameGetBelongings(player).things);
+    GameArm(*player.instance, *agent, GameOutfitOf(player));
     GameTellAttribs(player);
+    GameHeroesGrow(player);
+    GameHenchmenGrow(player);
 }
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 A_LEVEL = 120;
     if (agent.team != GAME_TEAM_BEASTS) return;
-    for (GamePlayer * player : instance.players)
-        if (player->isInside && !player->isObserver) GameGainExperience(*player, A_LEVEL * agent.level);
+    for (GamePlayer * player : GameWhoTookPart(instance, agent))
+        GameGainExperience(*player, A_LEVEL * agent.level);
 }
 
 static void DoExperience(GamePlayer & player, const std::string & amount) {
