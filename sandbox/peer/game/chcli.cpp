@@ -10,6 +10,7 @@
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/gameskills.h"
 #include <numbers>
 
 // --- entering and leaving
@@ -19,6 +20,7 @@ CharTellPlayer GameDescribe(const GamePlayer & player) {
     CharTellPlayer tell = {.player = player.number,
                            .appearance = appearance,
                            .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance),
+                           .secondary = GameProfessionsOf(player).secondary,
                            .level = GameLevelOf(player),
                            .isPvp = player.character->blocks.contains("matches")};
     GamePut(tell.name, player.character->name.c_str());
@@ -82,11 +84,12 @@ static void OnAgents(GamePlayer & player) {
         own.player = &player;
         own.level = GameLevelOf(player);
         own.point = own.home = FindStart(player);
+        own.actedMs = GameGetWorld(instance).time;
         GameAgent & added = GameAdd(instance, own);
         player.agent = added.id;
         const f32 turn = GameGetSpawn(instance.place.map, player.gate).facing;
         GameFace(instance, added, {own.point.x + 100 * std::cos(turn), own.point.y + 100 * std::sin(turn)});
-        GameArm(instance, added, GameGetBelongings(player).things);
+        GameArm(instance, added, GameOutfitOf(player));
     }
     player.isInside = true;
     if (player.agent) GameTellAgent(player, *GameAgentOf(player));
@@ -195,6 +198,7 @@ static void Order(GamePlayer & player, GameOrder::Kind kind, u32 target) {
     GameAgent * other = player.instance ? GameFindAgent(*player.instance, target) : nullptr;
     if (!agent || !other || agent == other || agent->IsDead()) return;
     if (kind == GameOrder::ATTACK && !GameIsFoe(*agent, *other)) return;
+    agent->actedMs = GameGetWorld(*player.instance).time;
     agent->order = {kind, target};
 }
 
@@ -219,6 +223,7 @@ static void OnCancel(GamePlayer & player, const CharCancel &) {
     if (!agent) return;
     agent->order = {};
     GameHalt(*player.instance, *agent);
+    GameStopCast(*player.instance, *agent);
     GameUpdate(*player.instance, CHAR_UPDATE_HALT, agent->id);
 }
 

@@ -2,7 +2,8 @@
 #include "qv/state/msg/chcliattrib.h"
 #include "qv/const/constchar.h"
 #include "sandbox/peer/game/gamegrowth.h"
-#include "sandbox/peer/game/gameworld.h"
+#include "sandbox/peer/game/gamehero.h"
+#include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
 
 static const char BLOCK[] = "attributes";  // a letter each, how far it was raised
@@ -73,7 +74,27 @@ void GameTellAttribs(GamePlayer & player, u32 sequence) {
     if (player.agent) player.Send(tell);
 }
 
+// Heroes are as good at all that is theirs as their level says; nobody spends points on them.
+void GameTellHeroAttribs(GamePlayer & player, u32 hero, u32 sequence) {
+    const GameAgent * const agent = GameFindAgent(*player.instance, GameHeroAgent(player, hero));
+    if (!agent) return;
+    const GameProfessions his = {GameHeroProfession(player, hero), PROFESSION_NONE};
+    AttribTellAll tell = {.agent = agent->id, .sequence = sequence, .total = TotalOf(player)};
+    for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
+        if (IsOpen(his, attribute))
+            tell.entries.items[tell.entries.count++] = {static_cast<u8>(attribute), 0,
+                                                        static_cast<i8>(GameRankAt(agent->level)), 0};
+    player.Send(tell);
+}
+
 // --- requests: the answer is what he has then
+
+// False: it is about somebody else, who is answered.
+static bool IsAboutHim(GamePlayer & player, u32 agent, u32 sequence) {
+    const GameWho who = GameWhose(player, agent);
+    if (who.kind == GameWho::HERO) GameTellHeroAttribs(player, who.hero, sequence);
+    return who.kind == GameWho::HIMSELF;
+}
 
 static void Change(GamePlayer & player, u32 attribute, bool isUp, u32 sequence) {
     Spent & spent = player.states.Get<Spent>();
@@ -87,12 +108,13 @@ static void Change(GamePlayer & player, u32 attribute, bool isUp, u32 sequence) 
     GameTellAttribs(player, sequence);
 }
 static void OnDecrease(GamePlayer & player, const AttribDecrease & ask) {
-    Change(player, ask.attribute, false, ask.sequence);
+    if (IsAboutHim(player, ask.agent, ask.sequence)) Change(player, ask.attribute, false, ask.sequence);
 }
 static void OnIncrease(GamePlayer & player, const AttribIncrease & ask) {
-    Change(player, ask.attribute, true, ask.sequence);
+    if (IsAboutHim(player, ask.agent, ask.sequence)) Change(player, ask.attribute, true, ask.sequence);
 }
 static void OnSetAll(GamePlayer & player, const AttribSetAll & ask) {
+    if (!IsAboutHim(player, ask.agent, 0)) return;
     Spent & spent = player.states.Get<Spent>();
     std::fill_n(spent.bases, ATTRIBUTES, 0u);
     for (u32 i = 0; i < std::min(ask.attributes.count, ask.bases.count); ++i) {

@@ -3,6 +3,8 @@
 #include "qv/char/chclibuff.h"
 #include "qv/char/chcli.h"
 #include "qv/state/msg/chclibuff.h"
+#include "sandbox/peer/game/gamehero.h"
+#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
 
@@ -21,7 +23,8 @@ struct Effects {  // of an instance
     static constexpr Topic TOPIC = TOPIC_CHCLIBUFF;
 
     std::list<Buff> buffs;
-    std::map<u32, u32> morale;  // by agent
+    std::map<u32, u32> morale;    // these two by agent
+    std::map<u32, u32> counters;  // what he has gathered
     u32 lastId = 0;
 };
 
@@ -86,8 +89,9 @@ void End(GameInstance & instance, Condition isOver) {
         buff = buffs.erase(buff);
         instance.SendInside(BuffTellRemoved{.buff = ended.id});
         const GameAgent * source = GameFindAgent(instance, ended.source);
-        if (ended.isUpkeep && source && source->player)
-            source->player->Send(BuffTellUpkeepEnded{.agent = ended.source, .buff = ended.id});
+        if (ended.isUpkeep && source && source->master)
+            source->master->Send(BuffTellUpkeepEnded{.agent = ended.source, .buff = ended.id});
+        if (ended.isUpkeep && source) GameTellEnergyRate(instance, *source);
         if (GameAgent * target = GameFindAgent(instance, ended.target)) Sum(instance, *target);
     }
 }
@@ -95,9 +99,25 @@ void End(GameInstance & instance, Condition isOver) {
 void SetMorale(GameInstance & instance, u32 agent, u32 percent) {
     Get(instance).morale[agent] = percent;
     instance.SendInside(BuffTellMorale{.agent = agent, .percent = percent});
+    GameAgent * const one = GameFindAgent(instance, agent);
+    if (one && one->player) GameArm(instance, *one, GameOutfitOf(*one->player));
+}
+
+u32 Lookup(const std::map<u32, u32> & numbers, u32 agent, u32 usual) {
+    const auto found = numbers.find(agent);
+    return found == numbers.end() ? usual : found->second;
 }
 
 }  // namespace
+
+u32 GameMoraleOf(GameInstance & instance, u32 agent) {
+    return Lookup(Get(instance).morale, agent, MORALE_NEUTRAL);
+}
+u32 GameCounterOf(GameInstance & instance, u32 agent) { return Lookup(Get(instance).counters, agent, 0); }
+u32 GameUpkeepsOf(GameInstance & instance, const GameAgent & agent) {
+    return static_cast<u32>(std::ranges::count_if(
+        Get(instance).buffs, [&](const Buff & buff) { return buff.isUpkeep && buff.source == agent.id; }));
+}
 
 void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 rank, const GameAgent & source) {
     const ConstSkill & row = ConstSkillGet(skill);
@@ -110,13 +130,15 @@ void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 ran
         return instance.SendInside(
             BuffTellRenewed{.buff = buff.id, .level = rank, .seconds = SecondsLeft(instance, buff)});
     }
-    const bool isUpkeep = row.numbers[2].low == SKILL_IS_UPKEEP && source.player;
+    const bool isUpkeep = row.numbers[2].low == SKILL_IS_UPKEEP && source.master;
     const Buff buff = {++effects.lastId, skill, rank, target.id, source.id, isUpkeep, endTime};
     effects.buffs.push_back(buff);
     instance.SendInside(Describe(instance, buff));
-    if (isUpkeep)
-        source.player->Send(BuffTellUpkeep{
+    if (isUpkeep) {
+        source.master->Send(BuffTellUpkeep{
             .agent = source.id, .skill = skill, .value = rank, .buff = buff.id, .target = target.id});
+        GameTellEnergyRate(instance, source);
+    }
     Sum(instance, target);
 }
 
@@ -154,9 +176,7 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     if (GameIsOutpost(instance.place.map)) return;
     std::map<u32, u32> & morale = Get(instance).morale;
     if (agent.player) {
-        const auto before = morale.find(agent.id);
-        const u32 percent = before == morale.end() ? MORALE_NEUTRAL : before->second;
-        return SetMorale(instance, agent.id, std::max(percent - LOSS, LEAST));
+        return SetMorale(instance, agent.id, std::max(GameMoraleOf(instance, agent.id) - LOSS, LEAST));
     }
     for (const auto & [id, percent] : std::map<u32, u32>(morale))
         if (percent < MORALE_NEUTRAL) SetMorale(instance, id, std::min(percent + GAIN, MORALE_NEUTRAL));
@@ -171,14 +191,17 @@ static void OnLeave(GamePlayer & player) {
 static void OnTick(GameInstance & instance, u32) {
     const u32 now = GameGetWorld(instance).time;
     End(instance, [&](const Buff & buff) {
+        const GameAgent * const source = buff.isUpkeep ? GameFindAgent(instance, buff.source) : nullptr;
         return !GameFindAgent(instance, buff.target) ||
-               (!buff.isUpkeep && static_cast<i32>(buff.endTime - now) <= 0);
+               (buff.isUpkeep ? !source || source->energy <= 0 : static_cast<i32>(buff.endTime - now) <= 0);
     });
 }
 
 static void OnDrop(GamePlayer & player, const BuffDrop & ask) {
     End(*player.instance, [&](const Buff & buff) {
-        return buff.id == ask.buff && buff.isUpkeep && buff.source == player.agent;
+        const GameWho who = GameWhose(player, buff.source);
+        return buff.id == ask.buff && buff.isUpkeep &&
+               (who.kind == GameWho::HIMSELF || who.kind == GameWho::HERO);
     });
 }
 
@@ -200,6 +223,7 @@ static void DoMorale(GamePlayer & player, const std::string & percent) {
         SetMorale(*player.instance, player.agent, std::min(Number(percent, MORALE_NEUTRAL), MOST));
 }
 static void DoCounter(GamePlayer & player, const std::string & value) {
+    Get(*player.instance).counters[player.agent] = Number(value, 0);
     if (player.agent)
         player.Send(
             BuffTellCounter{.agent = player.agent, .hasCounter = !value.empty(), .value = Number(value, 0)});

@@ -1,4 +1,4 @@
-// What players call becomes a line of chat, which all in the instance read.
+// What players call becomes a line of chat, which their team reads.
 #include "qv/char/chclicall.h"
 #include "qv/char/chclibuff.h"
 #include "qv/comm/comm.h"
@@ -12,7 +12,7 @@ static void Call(GamePlayer & player, const CodedChar * text) {
     ChatTellAgent line = {.channel = CHAT_TEAM, .agent = player.agent};
     GamePut(line.text, text);
     GamePut(line.sender, TextEncode(TEXT_PLAIN, {{TEXT_STR1, player.character->name.c_str()}}));
-    player.instance->SendInside(line);
+    GameSendTeam(player, line);
 }
 
 static const CodedChar * NameOf(const GameAgent & agent) {
@@ -37,8 +37,11 @@ static void OnTarget(GamePlayer & player, const CallTarget & call) {
         return Call(player, TextEncode(text, {{TEXT_NUM1, Points(agent->health, agent->maxHealth)},
                                               {TEXT_NUM2, agent->maxHealth}}));
     case CHAR_CALL_LEVEL: return Call(player, TextEncode(text, {{TEXT_NUM1, agent->level}}));
-    default:
-        return Call(player, TextEncode(text, {{TEXT_CODED1, NameOf(*agent)}, {TEXT_NUM1, MORALE_NEUTRAL}}));
+    default: {
+        const u32 number = call.kind == CHAR_CALL_MORALE ? GameMoraleOf(*player.instance, agent->id)
+                                                         : GameCounterOf(*player.instance, agent->id);
+        return Call(player, TextEncode(text, {{TEXT_CODED1, NameOf(*agent)}, {TEXT_NUM1, number}}));
+    }
     }
 }
 

@@ -1,19 +1,45 @@
-// What a character shows of what he wears is kept with him.
+// What a character shows of what he wears, in towns and outside: it is kept with him.
+#include "qv/char/chclidisplay.h"
+#include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chclidisplay.h"
-#include "sandbox/peer/game/peergame.h"
+#include "sandbox/peer/game/gameitems.h"
 
-static u32 FlagsOf(GamePlayer & player) {
+static u32 FlagsOf(const GamePlayer & player) {
     constexpr u32 ALL = 0xFF;
-    const std::string & block = player.character->blocks["display"];
-    return block.empty() ? ALL : static_cast<u8>(block[0]);
+    const auto block = player.character->blocks.find("display");
+    return block == player.character->blocks.end() || block->second.empty()
+               ? ALL
+               : static_cast<u8>(block->second[0]);
 }
+static bool Shows(const GamePlayer & player, DisplayPiece piece) {
+    const bool isTown = player.instance && GameIsOutpost(player.instance->place.map);
+    return FlagsOf(player) & DisplayBits(piece, isTown ? DISPLAY_IN_TOWNS : DISPLAY_OUTSIDE);
+}
+bool GameIsShown(const GamePlayer & player, u32 slot) {
+    switch (slot) {
+    case EQUIP_HEAD: return Shows(player, DISPLAY_HEAD);
+    case EQUIP_COSTUME: return Shows(player, DISPLAY_COSTUME);
+    case EQUIP_COSTUME_HEAD: return Shows(player, DISPLAY_COSTUME_HEAD);
+    default: return true;
+    }
+}
+
 static void Tell(GamePlayer & player) { player.Send(DisplayTell{.flags = FlagsOf(player)}); }
+
+// His guild's cape, to one who sees him.
+static void TellCape(GamePlayer & seer, const GameAgent & agent) {
+    if (agent.player)
+        seer.Send(CharUpdate{
+            .kind = CHAR_UPDATE_COLORS, .agent = agent.id, .value = Shows(*agent.player, DISPLAY_CAPE)});
+}
 
 static void OnSet(GamePlayer & player, const DisplaySet & ask) {
     const u32 flags = (FlagsOf(player) & ~ask.mask) | (ask.flags & ask.mask);
     player.character->blocks["display"].assign(1, static_cast<char>(flags));
     Tell(player);
+    GameTellFact(player, TellCape);
+    GameLooksDifferent(player);
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnSet>()};
-const PeerTopic PEER_CHCLIDISPLAY = {.handlers = HANDLERS, .onView = Tell};
+const PeerTopic PEER_CHCLIDISPLAY = {.handlers = HANDLERS, .onView = Tell, .onAgent = TellCape};

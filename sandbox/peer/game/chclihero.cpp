@@ -12,30 +12,42 @@
 #include "qv/state/msg/itcliinv.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
+#include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamemercenary.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
 #include <cmath>
+#include <iterator>
+#include <optional>
 #include <utility>
 
 namespace {
 
-constexpr u32 HERO_CLASS = CHAR_OF_CLASS + 100, MINION_CLASS = CHAR_OF_CLASS + 300;
-constexpr u32 FIRST_INVENTORY = 100, MET = 7, LIMIT = 3, LEVEL = 8;
+constexpr u32 HERO_CLASS = CHAR_OF_CLASS + 100, MINION_CLASS = CHAR_OF_CLASS + 300,
+              MERCENARY_CLASS = CHAR_OF_CLASS + 1000;
+constexpr u32 MET = 7, LIMIT = 3;
 
-struct Hero {       // as his player has him
+struct Hero {       // as his player has him; what he wears is among the player's things
     u32 agent = 0;  // 0: he waits
-    u32 look = 0;   // of a mercenary; 0: nobody yet
+    u32 look = 0;
+    std::u16string name;   // empty: his usual one
+    u32 registration = 0;  // of a mercenary
     std::shared_ptr<GameBar> bar;
-    std::list<GameThing> worn;
+};
+struct Orders {  // that outlive a journey, with the skills that he shall not use (GameBar::disabled)
+    u32 mode = GAME_FOLLOW_GUARD;
+    u32 petMode = GAME_FOLLOW_GUARD;
 };
 struct Heroes {
     static constexpr Topic TOPIC = TOPIC_CHCLIHERO;
 
     std::map<u32, Hero> all;
-    std::vector<u32> active;  // in the order in which they came
+    std::map<u32, Orders> orders;  // 0: the player's own, of which only his pet's count
+    std::vector<u32> active;       // in the order in which they came
     std::vector<u32> pets;
 };
 
@@ -46,6 +58,23 @@ static std::pair<const u32, Hero> * FindHero(GamePlayer & player, u32 agent) {
     for (auto & each : Of(player).all)
         if (agent && each.second.agent == agent) return &each;
     return nullptr;
+}
+
+GameWho GameWhose(GamePlayer & player, u32 agent) {
+    if (agent == player.agent) return {GameWho::HIMSELF};
+    if (const auto * hero = FindHero(player, agent)) return {GameWho::HERO, hero->first};
+    const bool isPet = player.instance && std::ranges::count(Of(player).pets, agent);
+    const GameFollower * const pet = isPet ? GameFindFollower(*player.instance, agent) : nullptr;
+    return pet ? GameWho{GameWho::PET, GameWhose(player, pet->leader).hero} : GameWho{};
+}
+u32 GameHeroAgent(GamePlayer & player, u32 hero) {
+    const auto found = Of(player).all.find(hero);
+    return found == Of(player).all.end() ? 0 : found->second.agent;
+}
+GameBar & GameHeroBar(GamePlayer & player, u32 hero) { return *Of(player).all.at(hero).bar; }
+
+u32 GameHeroProfession(GamePlayer & player, u32 hero) {
+    return CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, Of(player).all.at(hero).look);
 }
 
 static u32 LookOf(u32 hero) {
@@ -59,96 +88,166 @@ static u32 LookOf(u32 hero) {
 
 // --- the pool
 
+static bool IsMercenary(u32 hero) { return hero >= ConstCharMercenaryHero(0); }
 u32 GameHeroClass(u32 hero) { return HERO_CLASS + hero; }
-static void TellClass(GamePlayer & to, u32 hero, u32 look) {
-    CharTellClass tell = {.classId = GameHeroClass(hero),
-                          .appearance = look,
+// Each player has others: theirs are told to everybody who sees them.
+static u32 ClassOf(const GamePlayer & player, u32 hero) {
+    return IsMercenary(hero) ? MERCENARY_CLASS + HEROES * player.number + hero : GameHeroClass(hero);
+}
+static void TellClass(GamePlayer & to, GamePlayer & owner, u32 number) {
+    const Hero & hero = Of(owner).all.at(number);
+    CharTellClass tell = {.classId = ClassOf(owner, number),
+                          .appearance = hero.look,
                           .flags = CHAR_CLASS_HERO,
-                          .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, look),
-                          .value = LEVEL,
+                          .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look),
+                          .value = GameLevelOf(owner),
                           .scale = 1};
-    GamePut(tell.name, TextEncode(ConstHeroGet(hero).nameText));
+    GamePut(tell.name, hero.name.empty() ? TextEncode(ConstHeroGet(number).nameText)
+                                         : TextEncode(TEXT_PLAIN, {{TEXT_STR1, hero.name.c_str()}}));
     to.Send(tell);
 }
-static void TellPool(GamePlayer & player, u32 hero) {
-    const Hero & who = Of(player).all[hero];
-    const u32 look = who.look;
-    HeroTellPool tell = {.hero = hero,
-                         .level = LEVEL,
-                         .primary = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, look),
-                         .appearance = look,
-                         .flags = hero % 2};
-    if (hero >= ConstCharMercenaryHero(0)) {
-        GamePut(tell.name, player.character->name.c_str());
-        for (const GameThing & thing : who.worn) {
-            const u32 piece = thing.worn >= EQUIP_CHEST ? GameThingLook(thing.def) : 0;
-            if (!piece || tell.items.count == HeroTellPool::PIECES) continue;
-            tell.items.items[tell.items.count++] = piece;
-            tell.dyes.items[tell.dyes.count++] = thing.color;
-        }
+static void TellPool(GamePlayer & player, u32 number) {
+    const Hero & hero = Of(player).all.at(number);
+    HeroTellPool tell = {.hero = number,
+                         .level = GameLevelOf(player),
+                         .primary = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look),
+                         .appearance = hero.look,
+                         .flags = number % 2};
+    GamePut(tell.name, hero.name.c_str());
+    for (const GameThing & thing : GameOutfitOf(player, number)) {
+        const u32 piece = thing.worn >= EQUIP_CHEST ? GameThingLook(thing.def) : 0;
+        if (!IsMercenary(number) || !piece || tell.items.count == HeroTellPool::PIECES) continue;
+        tell.items.items[tell.items.count++] = piece;
+        tell.dyes.items[tell.dyes.count++] = thing.color;
     }
     player.Send(tell);
 }
 
-static void Equip(GamePlayer & player, Hero & hero) {  // as one of his profession begins
-    hero.worn = GameFirstGear(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look));
-    for (GameThing & thing : hero.worn) thing.id = GameNewThingId(player);
-}
+// --- what is kept of them with the character
 
-static std::string & BlockOf(GamePlayer & player, u32 number) {
-    return player.character->blocks["hero things " + std::to_string(number)];
+static std::string & BlockOf(GamePlayer & player, const char * name, u32 number) {
+    return player.character->blocks[name + std::to_string(number)];
 }
-static std::string & BarBlockOf(GamePlayer & player, u32 number) {
-    return player.character->blocks["hero skills " + std::to_string(number)];
-}
-static void SaveWorn(GamePlayer & player, u32 number, const Hero & hero) {
-    std::string & block = BlockOf(player, number) = "";
-    for (const GameThing & thing : hero.worn) {
+constexpr char THINGS[] = "hero things ", SKILLS_OF[] = "hero skills ", ORDERS[] = "hero orders ",
+               REGISTRATION[] = "mercenary ", LEFT[] = "left things";
+
+static std::string Pack(const GameOutfit & things) {
+    std::string block;
+    for (const GameThing & thing : things) {
         GameStoredThing stored = GameStore(thing);
         stored.place = static_cast<u16>(thing.worn);
         block.append(reinterpret_cast<const char *>(&stored), sizeof(stored));
     }
+    return block;
 }
-static void LoadWorn(GamePlayer & player, u32 number, Hero & hero) {
+static GameOutfit Unpack(const std::string & block) {
+    GameOutfit things;
+    for (usize at = 0; at + sizeof(GameStoredThing) <= block.size(); at += sizeof(GameStoredThing)) {
+        GameThing & thing = things.emplace_back(GameRestore(MemLoad<GameStoredThing>(block.data() + at)));
+        thing.worn = std::exchange(thing.place, 0);
+    }
+    return things;
+}
+
+static void SaveHero(GamePlayer & player, u32 number, const Hero & hero) {
+    GameOutfit worn;
+    for (const GameThing & thing : GameGetBelongings(player).things)
+        if (thing.hero == number) worn.push_back(thing);
+    BlockOf(player, THINGS, number) = Pack(worn);
+    BlockOf(player, SKILLS_OF, number) = hero.bar->Store();
+    if (IsMercenary(number)) BlockOf(player, REGISTRATION, number) = std::to_string(hero.registration);
+}
+static void SaveOrders(GamePlayer & player, u32 number, const Orders & orders) {
+    const auto & all = Of(player).all;
+    const u32 disabled = all.contains(number) ? all.at(number).bar->disabled : 0;
+    BlockOf(player, ORDERS, number) =
+        std::to_string(orders.mode) + " " + std::to_string(orders.petMode) + " " + std::to_string(disabled);
+}
+static void LoadOrders(GamePlayer & player, u32 number) {
+    Orders & orders = Of(player).orders[number] = {};
+    u32 disabled = 0;
+    std::sscanf(BlockOf(player, ORDERS, number).c_str(), "%u %u %u", &orders.mode, &orders.petMode,
+                &disabled);
+    if (number) Of(player).all.at(number).bar->disabled = disabled;
+}
+
+static GameOutfit LoadWorn(GamePlayer & player, u32 number) {
     struct Former {  // as older servers wrote it, under another name
         u32 def, color, slot;
     };
-    const std::string & block = BlockOf(player, number);
-    const std::string & former = player.character->blocks["hero" + std::to_string(number)];
-    hero.worn.clear();
-    for (usize at = 0; at + sizeof(GameStoredThing) <= block.size(); at += sizeof(GameStoredThing)) {
-        GameThing & thing =
-            hero.worn.emplace_back(GameRestore(player, MemLoad<GameStoredThing>(block.data() + at)));
-        thing.worn = std::exchange(thing.place, 0);
-    }
-    for (usize at = 0; block.empty() && at + sizeof(Former) <= former.size(); at += sizeof(Former)) {
+    const std::string & former = BlockOf(player, "hero", number);
+    GameOutfit worn = Unpack(BlockOf(player, THINGS, number));
+    for (usize at = 0; worn.empty() && at + sizeof(Former) <= former.size(); at += sizeof(Former)) {
         const Former piece = MemLoad<Former>(former.data() + at);
-        hero.worn.push_back(
-            {.id = GameNewThingId(player), .def = piece.def, .color = piece.color, .worn = piece.slot});
+        worn.push_back({.def = piece.def, .color = piece.color, .worn = piece.slot});
     }
-    if (hero.worn.empty()) Equip(player, hero);
+    return worn;
 }
-static void Meet(GamePlayer & player, u32 number, u32 look) {
-    Hero & hero = Of(player).all[number];
-    hero.look = look;
-    hero.bar = GameBarOf(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, look));
-    hero.bar->Load(BarBlockOf(player, number));
-    LoadWorn(player, number, hero);
+
+// What he was given comes back to the player; what he came with goes with him.
+static void LeaveThings(GamePlayer & player, const GameOutfit & worn, u32 profession) {
+    const GameOutfit first = GameFirstGear(profession);
+    GameOutfit left;
+    for (const GameThing & thing : worn) {
+        const bool isOwn = std::ranges::count(first, thing.def, &GameThing::def) && !thing.upgrade;
+        if (thing.worn <= EQUIP_OFF_HAND && !isOwn) left.push_back(thing);
+    }
+    player.character->blocks[LEFT] += Pack(left);
+}
+static void GiveBack(GamePlayer & player) {
+    std::string & block = player.character->blocks[LEFT];
+    GameOutfit things = Unpack(block);
+    std::erase_if(things, [&](const GameThing & thing) { return GameGive(player, thing) != nullptr; });
+    block = Pack(things);
+    if (!things.empty()) GameTell(player, "Something of yours waits for you: your bags are full.");
+}
+
+static void Meet(GamePlayer & player, u32 number, const Hero & who, GameOutfit first) {
+    Hero & hero = Of(player).all[number] = who;
+    const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look);
+    hero.bar = GameBarOf(profession);
+    hero.bar->Load(BlockOf(player, SKILLS_OF, number));
+    LoadOrders(player, number);
+    GameOutfit worn = LoadWorn(player, number);
+    if (IsMercenary(number) && BlockOf(player, REGISTRATION, number) != std::to_string(hero.registration)) {
+        LeaveThings(player, worn, profession);  // of another one
+        worn.clear();
+    }
+    if (!IsMercenary(number))  // he was given clothes by mistake
+        std::erase_if(worn, [&](const GameThing & thing) {
+            const bool isOwn = std::ranges::count(first, thing.worn, &GameThing::worn);
+            if (thing.worn > EQUIP_OFF_HAND && !isOwn) player.character->blocks[LEFT] += Pack({thing});
+            return thing.worn > EQUIP_OFF_HAND && !isOwn;
+        });
+    for (GameThing thing : worn.empty() ? first : worn) {
+        thing.id = GameNewThingId();
+        thing.bag = ITEM_BAGS;
+        thing.hero = number;
+        GameReadBelongings(player).things.push_back(thing);
+    }
+}
+static void MeetMercenary(GamePlayer & player, u32 slot, const GameMercenary & one) {
+    GameOutfit first = GameFirstGear(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, one.look));
+    std::erase_if(first, [](const GameThing & thing) { return thing.worn > EQUIP_OFF_HAND; });
+    for (u32 worn = EQUIP_CHEST; worn < ITEM_EQUIP_SLOTS; ++worn)
+        if (one.clothes[worn].def)
+            first.push_back({.def = one.clothes[worn].def, .color = one.clothes[worn].color, .worn = worn});
+    const u32 hero = ConstCharMercenaryHero(slot);
+    Meet(player, hero, {.look = one.look, .name = one.name, .registration = one.number}, first);
+    TellClass(player, player, hero);
+    TellPool(player, hero);
 }
 
 static void OnView(GamePlayer & player) {
+    GameReadBelongings(player);
     Of(player) = {};
     for (u32 hero = 1; hero <= MET; ++hero) {
-        Meet(player, hero, LookOf(hero));
-        TellClass(player, hero, LookOf(hero));
+        Meet(player, hero, {.look = LookOf(hero)}, GameFirstGear(ConstHeroGet(hero).profession));
+        TellClass(player, player, hero);
         TellPool(player, hero);
     }
-    for (const char letter : player.character->blocks["mercenaries"]) {
-        const u32 hero = static_cast<u32>(letter - 'a') + ConstCharMercenaryHero(0);
-        Meet(player, hero, player.character->appearance);
-        TellClass(player, hero, player.character->appearance);
-        TellPool(player, hero);
-    }
+    for (const auto & [slot, one] : GameGetMercenaries(player)) MeetMercenary(player, slot, one);
+    LoadOrders(player, 0);
     CharTellClass minion = {.classId = MINION_CLASS,
                             .flags = CHAR_CLASS_MINION,
                             .value = 3,
@@ -161,43 +260,28 @@ static void OnView(GamePlayer & player) {
 
 // --- along with him
 
-static void TellBar(GamePlayer & player, const Hero & hero, bool isAnswer) {
-    SkillTellBar tell = {.agent = hero.agent,
-                         .isAnswer = isAnswer,
-                         .disabled = hero.bar->disabled,
-                         .skills = {SKILL_SLOTS, {}},
-                         .copies = {SKILL_SLOTS, {}}};
-    for (u32 i = 0; i < SKILL_SLOTS; ++i) {
-        tell.skills.items[i] = hero.bar->slots[i].skill;
-        tell.copies.items[i] = hero.bar->slots[i].copy;
-    }
-    player.Send(tell);
-}
-static void TellWorn(GamePlayer & seer, const Hero & hero) {
-    for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-        const auto at = std::ranges::find(hero.worn, slot, &GameThing::worn);
-        if (at != hero.worn.end()) GameTellThing(seer, *at);
-        seer.Send(
-            CharTellWorn{.agent = hero.agent, .slot = slot, .item = at == hero.worn.end() ? 0 : at->id});
-    }
-}
-static void TellInventory(GamePlayer & player, u32 number, const Hero & hero) {
-    const u32 inventory = FIRST_INVENTORY + number;
+static void TellInventory(GamePlayer & player, u32 number) {
+    const u32 inventory = GAME_HERO_INVENTORY + number;
     player.Send(InventoryTell{.inventory = inventory});
-    for (const GameThing & thing : hero.worn) {
+    for (const GameThing & thing : GameGetBelongings(player).things) {
+        if (thing.hero != number) continue;
         GameTellThing(player, thing);
-        player.Send(
-            ItemTellWorn{.inventory = inventory, .item = thing.id, .slot = thing.worn, .isActive = 1});
+        player.Send(ItemTellWorn{.inventory = inventory,
+                                 .item = thing.id,
+                                 .slot = thing.worn,
+                                 .isActive = GameIsHeld(player, thing)});
     }
 }
 
-static void AddPet(GamePlayer & player, u32 owner, const char16_t * name) {
-    GameAgent pet = GameBeast(CLASS_WOLF, {}, LEVEL - 1);
+static void AddPet(GamePlayer & player, u32 hero, const char16_t * name) {
+    const u32 owner = hero ? GameHeroAgent(player, hero) : player.agent;
+    GameAgent pet = GameBeast(CLASS_WOLF, {}, GameLevelOf(player) - 1);
     pet.name = name;
-    const u32 agent = GameAddFollower(player, pet, owner).id;
+    pet.master = &player;
+    const u32 agent = GameAddFollower(player, pet, owner).id, mode = Of(player).orders[hero].petMode;
+    GameFindFollower(*player.instance, agent)->mode = mode;
     Of(player).pets.push_back(agent);
-    PetTell tell = {
-        .agent = agent, .owner = owner, .mode = GAME_FOLLOW_GUARD, .modelFile = GameModelOf(CLASS_WOLF)};
+    PetTell tell = {.agent = agent, .owner = owner, .mode = mode, .modelFile = GameModelOf(CLASS_WOLF)};
     GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}));
     player.Send(tell);
     GamePartyAddTeamAgent(player, agent);
@@ -219,26 +303,26 @@ static void Remember(GamePlayer & player) {
 }
 static void Activate(GamePlayer & player, u32 number) {
     Hero & hero = Of(player).all[number];
+    const u32 mode = Of(player).orders[number].mode;
     GameAgent agent = GamePerson(CLASS_GUARD, u"", {});
-    agent.ownerData = HERO_CLASS + number;
-    agent.level = LEVEL;
+    agent.ownerData = ClassOf(player, number);
+    agent.level = GameLevelOf(player);
     agent.bar = hero.bar;
     agent.master = &player;
-    GameAgent & added = GameAddFollower(player, agent);
-    hero.agent = added.id;
+    if (IsMercenary(number))
+        agent.onSeen = [&player, number](GamePlayer & seer, GameAgent &) { TellClass(seer, player, number); };
+    hero.agent = GameAddFollower(player, agent).id;
+    GameFindFollower(*player.instance, hero.agent)->mode = mode;
     Of(player).active.push_back(number);
-    GameArm(*player.instance, added, hero.worn);
-    for (GamePlayer * seer : player.instance->players)
-        if (seer->isInside) TellWorn(*seer, hero);
-    TellInventory(player, number, hero);
-    TellBar(player, hero, false);
-    player.Send(HeroTellActive{.hero = number,
-                               .agent = hero.agent,
-                               .inventory = FIRST_INVENTORY + number,
-                               .mode = GAME_FOLLOW_GUARD});
-    GamePartyAddHero(player, number, hero.agent, LEVEL);
+    TellInventory(player, number);
+    GameLooksDifferent(player, number);
+    GameTellBar(player, hero.agent, *hero.bar, false);
+    player.Send(HeroTellActive{
+        .hero = number, .agent = hero.agent, .inventory = GAME_HERO_INVENTORY + number, .mode = mode});
+    GameTellHeroAttribs(player, number);
+    GamePartyAddHero(player, number, hero.agent, agent.level);
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look);
-    if (profession == PROFESSION_THORNWALKER) AddPet(player, hero.agent, u"Sorrel");
+    if (profession == PROFESSION_THORNWALKER) AddPet(player, number, u"Sorrel");
 }
 static void Deactivate(GamePlayer & player, u32 number) {
     Hero & hero = Of(player).all[number];
@@ -253,8 +337,9 @@ static void Deactivate(GamePlayer & player, u32 number) {
 
 static void OnWindows(GamePlayer & player) {
     if (player.isScripted || player.isObserver) return;
+    GiveBack(player);
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
-    if (profession == PROFESSION_THORNWALKER) AddPet(player, player.agent, u"Burr");
+    if (profession == PROFESSION_THORNWALKER) AddPet(player, 0, u"Burr");
     const std::string block = player.character->blocks["heroes"];
     for (const char letter : block) {
         const u32 number = static_cast<u32>(letter - 'A');
@@ -264,9 +349,29 @@ static void OnWindows(GamePlayer & player) {
 
 // Whoever comes later sees him dressed.
 static void OnAgent(GamePlayer & seer, const GameAgent & agent) {
-    if (agent.ownerData < HERO_CLASS || agent.ownerData >= HERO_CLASS + HEROES) return;
-    for (GamePlayer * player : seer.instance->players)
-        if (const auto * hero = FindHero(*player, agent.id)) TellWorn(seer, hero->second);
+    if (!agent.master) return;
+    if (const auto * hero = FindHero(*agent.master, agent.id))
+        GameTellOutfit(seer, agent.id, GameOutfitOf(*agent.master, hero->first));
+}
+
+// They are as good as he is.
+void GameHeroesGrow(GamePlayer & player) {
+    const u32 level = GameLevelOf(player);
+    for (const u32 number : Of(player).active) {
+        GameAgent & agent = *GameFindAgent(*player.instance, GameHeroAgent(player, number));
+        agent.level = level;
+        GameUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent.id, 0, level);
+        GameArm(*player.instance, agent, GameOutfitOf(player, number));
+        GameTellHeroAttribs(player, number);
+    }
+    for (const auto & [number, hero] : Of(player).all) TellPool(player, number);
+    for (const u32 id : Of(player).pets)
+        if (GameAgent * const pet = GameFindAgent(*player.instance, id)) {
+            pet->level = level;
+            GameUpdate(*player.instance, CHAR_UPDATE_LEVEL, id, 0, level);
+            GameSetMost(*player.instance, *pet, GameBeast(CLASS_WOLF, {}, level - 1).maxHealth,
+                        pet->maxEnergy);
+        }
 }
 
 // --- what the player asks for
@@ -290,13 +395,15 @@ static void OnKick(GamePlayer & player, const HeroKick & ask) {
 }
 
 static GameFollower * His(GamePlayer & player, u32 agent) {  // a hero, or a pet
-    const bool isHis = FindHero(player, agent) || std::ranges::count(Of(player).pets, agent);
-    return isHis ? GameFindFollower(*player.instance, agent) : nullptr;
+    return GameWhose(player, agent).kind >= GameWho::HERO ? GameFindFollower(*player.instance, agent)
+                                                          : nullptr;
 }
 static void OnMode(GamePlayer & player, const HeroSetMode & ask) {
     GameFollower * const follower = His(player, ask.agent);
     if (!follower || ask.mode >= CHAR_AI_MODES) return;
-    follower->mode = ask.mode;
+    const GameWho who = GameWhose(player, ask.agent);
+    Orders & orders = Of(player).orders[who.hero];
+    (who.kind == GameWho::PET ? orders.petMode : orders.mode) = follower->mode = ask.mode;
     player.Send(HeroTellMode{.agent = ask.agent, .mode = ask.mode});
 }
 static void OnLock(GamePlayer & player, const HeroLockTarget & ask) {
@@ -309,22 +416,29 @@ static void OnDropBundle(GamePlayer & player, const HeroDropBundle & ask) {
     if (His(player, ask.agent)) player.instance->SendInside(CharTellBundle{.agent = ask.agent});
 }
 
-static void SetPost(GameFollower & follower, const Coord2f & point) {
-    follower.hasPost = std::isfinite(point.x) && std::isfinite(point.y);
-    follower.post = point;
+static std::optional<Coord2f> PostAt(const Coord2f & point) {  // an infinite one takes it away
+    return std::isfinite(point.x) && std::isfinite(point.y) ? std::optional(point) : std::nullopt;
 }
 static void OnHeroFlag(GamePlayer & player, const MapHeroFlag & ask) {
-    if (GameFollower * const follower = His(player, ask.agent)) SetPost(*follower, ask.point);
+    GameFollower * const follower = His(player, ask.agent);
+    if (!follower) return;
+    follower->post = PostAt(ask.point);
+    player.Send(MapTellFlag{.agent = ask.agent, .point = ask.point, .plane = ask.plane});
 }
+// Who leads sends all of the party there; any other one, his own.
 static void OnPartyFlag(GamePlayer & player, const MapPartyFlag & ask) {
     const GameParty * const party = GamePartyOf(player);
-    if (!party || party->players[0] != &player) return;
+    if (!party) return;
+    const bool leads = party->players[0] == &player;
+    const auto send = [&](u32 agent) {
+        if (GameFollower * const follower = GameFindFollower(*player.instance, agent))
+            follower->partyPost = PostAt(ask.point);
+    };
     for (const PartyHero & hero : party->heroes)
-        if (GameFollower * const follower = GameFindFollower(*player.instance, hero.agent))
-            SetPost(*follower, ask.point);
+        if (leads || hero.owner == player.number) send(hero.agent);
     for (const GameParty::Henchman & henchman : party->henchmen)
-        if (GameFollower * const follower = GameFindFollower(*player.instance, henchman.agent))
-            SetPost(*follower, ask.point);
+        if (leads) send(henchman.agent);
+    player.Send(MapTellFlag{.point = ask.point, .plane = ask.plane});
 }
 
 // --- his skills
@@ -351,85 +465,6 @@ static void OnCancelSkill(GamePlayer & player, const HeroCancelSkill & ask) {
     GameStopCast(*player.instance, *agent);
 }
 
-static void BarChanged(GamePlayer & player, const std::pair<const u32, Hero> & hero) {
-    BarBlockOf(player, hero.first) = hero.second.bar->Store();
-    TellBar(player, hero.second, true);
-}
-static void OnSetSlot(GamePlayer & player, const SkillSetSlot & ask) {
-    auto * const hero = FindHero(player, ask.agent);
-    if (!hero) return;
-    if (ask.slot < SKILL_SLOTS && ask.skill < SKILLS && !player.refusal)
-        hero->second.bar->Set(ask.slot, ask.skill, ask.copy);
-    BarChanged(player, *hero);
-}
-static void OnSwapSlots(GamePlayer & player, const SkillSwapSlots & ask) {
-    auto * const hero = FindHero(player, ask.agent);
-    if (!hero) return;
-    if (ask.slot < SKILL_SLOTS && ask.otherSlot < SKILL_SLOTS && !player.refusal)
-        std::swap(hero->second.bar->slots[ask.slot], hero->second.bar->slots[ask.otherSlot]);
-    BarChanged(player, *hero);
-}
-static void OnLoadBar(GamePlayer & player, const SkillLoadBar & ask) {
-    auto * const hero = FindHero(player, ask.agent);
-    if (!hero) return;
-    for (u32 i = 0; i < SKILL_SLOTS; ++i)
-        hero->second.bar->Set(
-            i, i < ask.skills.count && ask.skills.items[i] < SKILLS ? ask.skills.items[i] : 0, 0);
-    BarChanged(player, *hero);
-}
-
-// --- his clothes: from the player's bags and back
-
-static void LooksDifferent(GamePlayer & player, const std::pair<const u32, Hero> & hero) {
-    SaveWorn(player, hero.first, hero.second);
-    for (GamePlayer * seer : player.instance->players)
-        if (seer->isInside) TellWorn(*seer, hero.second);
-    if (GameAgent * agent = GameFindAgent(*player.instance, hero.second.agent))
-        GameArm(*player.instance, *agent, hero.second.worn);
-}
-
-static void OnEquip(GamePlayer & player, const CharHeroEquip & ask) {
-    auto * const hero = FindHero(player, ask.agent);
-    GameBelongings & has = GameGetBelongings(player);
-    GameThing * const thing = has.Find(ask.item);
-    const u32 slot = thing ? ItemCliTypeGetEquipSlot(GameThingType(thing->def)) : ITEM_EQUIP_SLOTS;
-    if (!hero || slot == ITEM_EQUIP_SLOTS || thing->bag >= ITEM_BAGS) return;
-    auto & worn = hero->second.worn;
-    GameThing put = *thing;
-    const u32 bag = thing->bag, place = thing->place;
-    has.things.remove_if([&](const GameThing & each) { return each.id == put.id; });
-    put.bag = ITEM_BAGS, put.worn = slot;
-    if (const auto old = std::ranges::find(worn, slot, &GameThing::worn); old != worn.end()) {
-        GameThing back = *old;
-        worn.erase(old);
-        back.worn = ITEM_EQUIP_SLOTS, back.bag = bag, back.place = place;
-        has.things.push_back(back);
-        player.Send(ItemTellTaken{.item = put.id});
-        player.Send(ItemTellPlaced{.inventory = GAME_INVENTORY, .item = back.id, .bag = bag, .place = place});
-    }
-    worn.push_back(put);
-    player.Send(ItemTellWorn{
-        .inventory = FIRST_INVENTORY + hero->first, .item = put.id, .slot = slot, .isActive = 1});
-    LooksDifferent(player, *hero);
-}
-static void OnUnequip(GamePlayer & player, const CharHeroUnequip & ask) {
-    auto * const hero = FindHero(player, ask.agent);
-    GameBelongings & has = GameGetBelongings(player);
-    const u32 bag = has.SlotOf(ask.bag);
-    if (!hero || bag >= ITEM_BAGS) return;
-    auto & worn = hero->second.worn;
-    const auto old = std::ranges::find(worn, ask.slot, &GameThing::worn);
-    u32 place = ask.place;
-    if (place >= has.bags[bag].size || has.At(bag, place)) place = has.FreePlace(bag);
-    if (old == worn.end() || place == ITEM_ANY_PLACE) return;
-    GameThing back = *old;
-    worn.erase(old);
-    back.worn = ITEM_EQUIP_SLOTS, back.bag = bag, back.place = place;
-    has.things.push_back(back);
-    player.Send(ItemTellPlaced{.inventory = GAME_INVENTORY, .item = back.id, .bag = bag, .place = place});
-    LooksDifferent(player, *hero);
-}
-
 // --- looks
 
 static void OnAppearance(GamePlayer & player, const CharSetAppearance & ask) {
@@ -440,23 +475,38 @@ static void OnAppearance(GamePlayer & player, const CharSetAppearance & ask) {
     player.character->appearance = ask.appearance;
     player.instance->SendInside(GameDescribe(player));
 }
+// He leaves whom he goes along with, and what he was given.
 static void OnMercenary(GamePlayer & player, const HeroSetMercenary & ask) {
     const u32 slot = ask.hero - ConstCharMercenaryHero(0);
     if (slot >= MERCENARIES || player.refusal) return;
-    std::string & block = player.character->blocks["mercenaries"];
-    const char letter = static_cast<char>('a' + slot);
+    Heroes & heroes = Of(player);
     Deactivate(player, ask.hero);
-    std::erase(block, letter);
-    if (ask.voice) {
-        block += letter;
-        Meet(player, ask.hero, player.character->appearance);
-        TellClass(player, ask.hero, player.character->appearance);
-        TellPool(player, ask.hero);
-    } else {
-        Of(player).all.erase(ask.hero);
-        player.Send(HeroTellPoolGone{.hero = ask.hero});
+    if (heroes.all.contains(ask.hero)) {
+        const u32 profession =
+            CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, heroes.all.at(ask.hero).look);
+        auto & things = GameGetBelongings(player).things;
+        const auto isHis = [&](const GameThing & thing) { return thing.hero == ask.hero; };
+        GameOutfit worn;
+        std::ranges::copy_if(things, std::back_inserter(worn), isHis);
+        std::erase_if(things, isHis);
+        LeaveThings(player, worn, profession);
+        heroes.all.erase(ask.hero);
+        heroes.orders.erase(ask.hero);
+        for (const char * block : {THINGS, SKILLS_OF, ORDERS}) BlockOf(player, block, ask.hero) = "";
     }
+    GameSetMercenary(player, slot, ask.voice != 0);
+    if (ask.voice)
+        MeetMercenary(player, slot, GameGetMercenaries(player).at(slot));
+    else
+        player.Send(HeroTellPoolGone{.hero = ask.hero});
+    Remember(player);
+    GiveBack(player);
 }
+static void OnKeep(GamePlayer & player) {
+    for (const auto & [number, hero] : Of(player).all) SaveHero(player, number, hero);
+    for (const auto & [number, orders] : Of(player).orders) SaveOrders(player, number, orders);
+}
+
 static void OnInstance(GameInstance & instance) {
     constexpr u32 TOWN = 5;
     if (instance.place.map != TOWN) return;
@@ -481,9 +531,7 @@ static const GameHandler HANDLERS[] = {
     GameHandles<OnAdd>(),         GameHandles<OnKick>(),       GameHandles<OnMode>(),
     GameHandles<OnLock>(),        GameHandles<OnDropBundle>(), GameHandles<OnHeroFlag>(),
     GameHandles<OnPartyFlag>(),   GameHandles<OnToggle>(),     GameHandles<OnUse>(),
-    GameHandles<OnCancelSkill>(), GameHandles<OnSetSlot>(),    GameHandles<OnSwapSlots>(),
-    GameHandles<OnLoadBar>(),     GameHandles<OnEquip>(),      GameHandles<OnUnequip>(),
-    GameHandles<OnAppearance>(),  GameHandles<OnMercenary>(),
+    GameHandles<OnCancelSkill>(), GameHandles<OnAppearance>(), GameHandles<OnMercenary>(),
 };
 static const GameCommand COMMANDS[] = {{"minions", "COUNT: bones that fight for you", DoMinions}};
 const PeerTopic PEER_CHCLIHERO = {.handlers = HANDLERS,
@@ -491,4 +539,5 @@ const PeerTopic PEER_CHCLIHERO = {.handlers = HANDLERS,
                                   .onInstance = OnInstance,
                                   .onView = OnView,
                                   .onWindows = OnWindows,
-                                  .onAgent = OnAgent};
+                                  .onAgent = OnAgent,
+                                  .onKeep = OnKeep};

@@ -9,6 +9,7 @@
 #include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chclimap.h"
 #include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gamepeople.h"
@@ -18,12 +19,9 @@
 
 namespace {
 
-struct Saved {
-    static constexpr u32 MOST = 64;
-
+struct Saved {  // as words; older servers wrote 64 skills, whatever their count
     u32 secondary = PROFESSION_NONE;
-    u32 count = 0;
-    u32 skills[MOST] = {};  // besides those of his professions
+    std::vector<u32> skills;  // besides those of his professions
 };
 struct Learner {  // a player
     static constexpr Topic TOPIC = TOPIC_CHCLILEARN;
@@ -53,7 +51,7 @@ bool IsOfHis(GamePlayer & player, const ConstSkill & row) {
 std::vector<u32> AllSkills(GamePlayer & player) {
     constexpr u32 OF_EACH = 2;
     const Saved & saved = player.states.Get<Learner>().saved;
-    std::vector<u32> skills(saved.skills, saved.skills + saved.count);
+    std::vector<u32> skills = saved.skills;
     const auto first = GameBarOf(PrimaryOf(player));
     std::map<std::pair<u32, u32>, u32> counts;  // by profession and attribute
     for (u32 skill = 1; skill < SKILLS; ++skill) {
@@ -78,17 +76,22 @@ void TellSkills(GamePlayer & player) {
     }
 }
 
-void TellProfessions(GamePlayer & player) {
-    const u32 all = (1u << CHAR_PROFESSIONS) - 2;  // but for none
-    player.instance->SendInside(CharTellProfessions{.agent = player.agent,
-                                                    .primary = PrimaryOf(player),
-                                                    .secondary = player.states.Get<Learner>().saved.secondary,
-                                                    .choices = all & ~(1u << PrimaryOf(player))});
+void TellProfessions(GamePlayer & seer, const GameAgent & agent) {
+    constexpr u32 ALL = (1u << CHAR_PROFESSIONS) - 2;  // but for none
+    if (!agent.player) return;
+    const GameProfessions his = GameProfessionsOf(*agent.player);
+    seer.Send(CharTellProfessions{.agent = agent.id,
+                                  .primary = his.primary,
+                                  .secondary = his.secondary,
+                                  .choices = ALL & ~(1u << his.primary)});
 }
 
 void Save(GamePlayer & player) {
     const Saved & saved = player.states.Get<Learner>().saved;
-    player.character->blocks[BLOCK].assign(reinterpret_cast<const char *>(&saved), sizeof(saved));
+    std::vector<u32> words = {saved.secondary, static_cast<u32>(saved.skills.size())};
+    words.insert(words.end(), saved.skills.begin(), saved.skills.end());
+    player.character->blocks[BLOCK].assign(reinterpret_cast<const char *>(words.data()),
+                                           words.size() * sizeof(u32));
     player.character->blocks["secondary"] = std::to_string(saved.secondary);
 }
 
@@ -111,8 +114,7 @@ std::vector<u32> GameSkillsToLearn(GamePlayer & player) {
 
 void GameLearnSkill(GamePlayer & player, u32 skill) {
     Saved & saved = player.states.Get<Learner>().saved;
-    if (saved.count == Saved::MOST) return;
-    saved.skills[saved.count++] = skill;
+    saved.skills.push_back(skill);
     Save(player);
     player.Send(LearnTellSkill{.skill = skill, .isLearned = 1});
 }
@@ -138,9 +140,13 @@ static void OnAgents(GamePlayer & player) {
     if (player.isObserver) return;
     Learner & learner = player.states.Get<Learner>() = {};
     const auto & block = player.character->blocks[BLOCK];
-    if (block.size() == sizeof(learner.saved))
-        std::memcpy(&learner.saved, block.data(), sizeof(learner.saved));
-    TellProfessions(player);
+    std::vector<u32> words(block.size() / sizeof(u32));
+    if (words.size() >= 2) {
+        std::memcpy(words.data(), block.data(), words.size() * sizeof(u32));
+        learner.saved.secondary = words[0];
+        words.resize(2 + std::min<usize>(words[1], words.size() - 2));
+        learner.saved.skills.assign(words.begin() + 2, words.end());
+    }
     TellSkills(player);
 }
 
@@ -156,16 +162,15 @@ static void OnWindows(GamePlayer & player) {
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 LESSONS = 6;
     if (!agent.id || agent.id != instance.states.Get<Teachers>().boss) return;
-    for (GamePlayer * player : instance.players) {
-        if (!player->isInside || player->isScripted) continue;
+    for (GamePlayer * player : GameWhoTookPart(instance, agent)) {
         Learner & learner = player->states.Get<Learner>();
         const std::vector<u32> known = AllSkills(*player);
         LearnTellCapture tell = {.bosses = {1, {agent.id}}};
         learner.offered.clear();
         for (u32 skill = 1; skill < SKILLS && learner.offered.size() < LESSONS; ++skill)
-            if (ConstSkillGet(skill).isUnlockable &&
-                (learner.offered.empty() || !std::ranges::count(known, skill)))
+            if (IsOfHis(*player, ConstSkillGet(skill)) && !std::ranges::count(known, skill))
                 learner.offered.push_back(skill);
+        if (learner.offered.empty()) continue;
         for (const u32 skill : learner.offered) tell.skills.items[tell.skills.count++] = skill;
         player->Send(tell);
     }
@@ -174,12 +179,20 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
 // --- what players ask for -----------------------------------------------------------------------------------
 
 static void OnSecondary(GamePlayer & player, const LearnSetSecondary & ask) {
-    const bool isFree =
-        ask.agent == player.agent && GameIsOutpost(player.instance->place.map) && !player.refusal;
+    const GameWho who = GameWhose(player, ask.agent);
+    if (who.kind != GameWho::HIMSELF) {  // heroes have one
+        if (who.kind == GameWho::HERO)
+            player.Send(CharTellProfessions{.agent = ask.agent,
+                                            .primary = GameHeroProfession(player, who.hero),
+                                            .secondary = PROFESSION_NONE});
+        return;
+    }
+    const bool isFree = GameIsOutpost(player.instance->place.map) && !player.refusal;
     if (isFree && ask.profession < CHAR_PROFESSIONS && ask.profession != PrimaryOf(player))
         player.states.Get<Learner>().saved.secondary = ask.profession;
     Save(player);
-    TellProfessions(player);
+    GameDropForeignSkills(player);
+    GameTellFact(player, TellProfessions);
     TellSkills(player);
     GameTellAttribs(player);
 }
@@ -205,7 +218,7 @@ void GameOpenTome(GamePlayer & player, u32 item) {
 }
 
 static void OnTome(GamePlayer & player, const LearnUseTome & ask) {
-    const GameThing * tome = GameGetBelongings(player).Find(ask.item);
+    const GameThing * tome = GameFindThing(player, ask.item);
     const ConstSkill & row = ConstSkillGet(ask.skill < SKILLS ? ask.skill : 0);
     if (!tome || tome->def != GAME_ITEM_TOME || row.profession != TOME_PROFESSION || !row.isUnlockable)
         return;
@@ -233,4 +246,5 @@ const PeerTopic PEER_CHCLILEARN = {.handlers = HANDLERS,
                                    .onInstance = OnInstance,
                                    .onAgents = OnAgents,
                                    .onWindows = OnWindows,
+                                   .onAgent = TellProfessions,
                                    .onDeath = OnDeath};

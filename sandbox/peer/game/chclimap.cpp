@@ -1,10 +1,10 @@
-// The map that players know: it grows as they walk. What one draws, the others of his instance see.
+// The map that players know: it grows as they walk. What one draws, the others of his party see.
 #include "qv/char/chclimap.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chclimap.h"
 #include "sandbox/content/compass/files.h"
 #include "sandbox/content/maps/files.h"
-#include "sandbox/peer/game/gameworld.h"
+#include "sandbox/peer/game/gameparty.h"
 #include <cmath>
 #include <cstring>
 
@@ -113,20 +113,13 @@ static void OnTick(GameInstance & instance, u32) {
             Explore(*player, GameWhere(instance, *agent), map);
 }
 
-// --- flags and lines
+// --- lines
 
-static void OnPartyFlag(GamePlayer & player, const MapPartyFlag & message) {
-    player.Send(MapTellFlag{.point = message.point, .plane = message.plane});
-}
-static void OnHeroFlag(GamePlayer & player, const MapHeroFlag & message) {
-    player.Send(MapTellFlag{.agent = message.agent, .point = message.point, .plane = message.plane});
-}
 static void OnDraw(GamePlayer & player, const MapDraw & message) {
     MapTellDrawn tell = {.agent = player.agent, .path = message.path};
     tell.knots.count = std::min(message.knots.count, DRAW_KNOTS);
     std::copy_n(message.knots.items, tell.knots.count, tell.knots.items);
-    for (GamePlayer * other : player.instance->players)
-        if (other != &player && other->isInside) other->Send(tell);
+    GameSendTeam(player, tell, false);
 }
 
 static u32 KnotAt(const Coord2f & place) {
@@ -151,8 +144,7 @@ static void DoDraw(GamePlayer & player, const std::string &) {
     player.Send(MapTellPing{.knot = KnotAt({at.x + 900, at.y + 900}), .color = 0xFF40C0FF});
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnPartyFlag>(), GameHandles<OnHeroFlag>(),
-                                       GameHandles<OnDraw>()};
+static const GameHandler HANDLERS[] = {GameHandles<OnDraw>()};
 static void DoMarkers(GamePlayer & player, const std::string & shown) {
     for (u32 number = 1; number <= ArrayLength(MARKERS); ++number)
         if (shown != "0")

@@ -14,13 +14,23 @@ static GameAgent * BeginWalk(GamePlayer & player, const Coord2f & point) {
     if (!agent || agent->IsDead() || !std::isfinite(point.x) || !std::isfinite(point.y)) return nullptr;
     if (agent->Lies(GameGetWorld(*player.instance).time)) return nullptr;
     agent->order = {};
+    agent->actedMs = GameGetWorld(*player.instance).time;
     return agent;
+}
+
+// Where he says that he is: his client is ahead of us, but not by more than he walks while the line is silent.
+static MapPos Believe(GamePlayer & player, const GameAgent & agent, const MapPos & claimed) {
+    constexpr f32 FARTHEST = 1000;
+    const MapPos at = GamePointOf(*player.instance, agent);
+    return std::hypot(claimed.x - at.x, claimed.y - at.y) < FARTHEST ? claimed : at;
 }
 
 static void OnDirection(GamePlayer & player, const CharMoveDirection & ask) {
     const f32 speed = ask.code >= 7 ? SIDEWAYS : ask.code >= 4 ? BACKWARD : 1;
-    const MapPos from = {ask.position.x, ask.position.y, ask.plane};  // he is there already, and we not yet
-    if (GameAgent * agent = BeginWalk(player, {from.x + ask.direction.x, from.y + ask.direction.y}))
+    MapPos from = {ask.position.x, ask.position.y, ask.plane};
+    GameAgent * const agent = BeginWalk(player, {from.x + ask.direction.x, from.y + ask.direction.y});
+    if (agent) from = Believe(player, *agent, from);
+    if (agent)
         GameWalkAlong(*player.instance, *agent, from, ask.direction, speed, ask.code - 1 < 8 ? ask.code : 1);
 }
 
@@ -29,9 +39,11 @@ static void OnMoveTo(GamePlayer & player, const CharMoveTo & ask) {
         GameWalkTo(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane});
 }
 
+// Where he has stopped. It is a few steps from here, and he looks as he did.
 static void OnReport(GamePlayer & player, const CharReport & ask) {
+    constexpr u32 AS_BEFORE = 0;
     if (GameAgent * agent = BeginWalk(player, ask.position))
-        GameWalkTo(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane});
+        GameWalkTo(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane}, 1, AS_BEFORE);
 }
 
 static void OnTurn(GamePlayer & player, const CharTurn & ask) {

@@ -285,9 +285,8 @@ static void OnView(GamePlayer & player) {
 }
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
-    for (GamePlayer * player : instance.players) {
-        if (!GameTookPart(*player, agent)) continue;
-        if (agent.player) continue;  // in a match
+    if (agent.team != GAME_TEAM_BEASTS) return;
+    for (GamePlayer * player : GameWhoTookPart(instance, agent)) {
         for (u32 row = 0; row < QUEST_COUNT; ++row)
             if (QUEST_ROWS[row].beast < CLASSES && agent.ownerData == CHAR_OF_CLASS + QUEST_ROWS[row].beast)
                 Advance(*player, row);

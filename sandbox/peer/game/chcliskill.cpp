@@ -4,9 +4,13 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constitem.h"
 #include "qv/state/msg/chcliskill.h"
+#include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gameparty.h"
+#include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/gameskills.h"
+#include <algorithm>
 
 namespace {
 
@@ -14,23 +18,16 @@ struct Book {  // a player's; his agent has the same bar
     static constexpr Topic TOPIC = TOPIC_CHCLISKILL;
 
     std::shared_ptr<GameBar> bar = std::make_shared<GameBar>();
+    bool isRead = false;
 };
 constexpr char BLOCK[] = "skills";
 
 GameBar & BarOf(GamePlayer & player) { return *player.states.Get<Book>().bar; }
-
-void Save(GamePlayer & player) { player.character->blocks[BLOCK] = BarOf(player).Store(); }
-
-void TellBar(GamePlayer & player, bool isAnswer) {
-    SkillTellBar tell = {.agent = player.agent,
-                         .isAnswer = isAnswer,
-                         .skills = {SKILL_SLOTS, {}},
-                         .copies = {SKILL_SLOTS, {}}};
-    for (u32 i = 0; i < SKILL_SLOTS; ++i) {
-        tell.skills.items[i] = BarOf(player).slots[i].skill;
-        tell.copies.items[i] = BarOf(player).slots[i].copy;
-    }
-    player.Send(tell);
+GameBar * BarOf(GamePlayer & player, u32 agent) {  // his own, or a hero's
+    const GameWho who = GameWhose(player, agent);
+    return who.kind == GameWho::HIMSELF ? &BarOf(player)
+           : who.kind == GameWho::HERO  ? &GameHeroBar(player, who.hero)
+                                        : nullptr;
 }
 
 u32 WeaponOf(u32 profession) {  // that he starts with: SkillWeapon
@@ -41,6 +38,19 @@ u32 WeaponOf(u32 profession) {  // that he starts with: SkillWeapon
 }
 
 }  // namespace
+
+void GameTellBar(GamePlayer & player, u32 agent, const GameBar & bar, bool isAnswer) {
+    SkillTellBar tell = {.agent = agent,
+                         .isAnswer = isAnswer,
+                         .disabled = bar.disabled,
+                         .skills = {SKILL_SLOTS, {}},
+                         .copies = {SKILL_SLOTS, {}}};
+    for (u32 i = 0; i < SKILL_SLOTS; ++i) {
+        tell.skills.items[i] = bar.slots[i].skill;
+        tell.copies.items[i] = bar.slots[i].copy;
+    }
+    player.Send(tell);
+}
 
 // Four against foes and four others that his weapon serves for: of his own profession as far as it has them, an elite one
 // only where there are no others, and then of those that everybody has.
@@ -67,60 +77,80 @@ std::shared_ptr<GameBar> GameBarOf(u32 profession) {
 
 static void OnAgents(GamePlayer & player) {
     if (player.isObserver) return;
-    Book & book = player.states.Get<Book>() = {};
+    Book & book = player.states.Get<Book>() = {.isRead = true};
     if (!book.bar->Load(player.character->blocks[BLOCK]))
         book.bar =
             GameBarOf(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance));
     if (GameAgent * agent = GameAgentOf(player)) agent->bar = book.bar, agent->master = &player;
-    TellBar(player, false);
+    GameTellBar(player, player.agent, BarOf(player), false);
+}
+static void OnKeep(GamePlayer & player) {
+    if (player.states.Get<Book>().isRead) player.character->blocks[BLOCK] = BarOf(player).Store();
 }
 
-// --- the bar is changed: his heroes' are another topic's
+// --- the bar is changed, also a hero's
 
 static bool MayChange(const GamePlayer & player) {
     return !player.refusal && GameIsOutpost(player.instance->place.map);
 }
 
 static void OnSet(GamePlayer & player, const SkillSetSlot & ask) {
-    if (ask.agent != player.agent) return;
+    GameBar * const bar = BarOf(player, ask.agent);
+    if (!bar) return;
     if (MayChange(player) && ask.slot < SKILL_SLOTS && ask.skill < SKILLS)
-        BarOf(player).Set(ask.slot, ask.skill, ask.copy);
-    Save(player);
-    TellBar(player, true);
+        bar->Set(ask.slot, ask.skill, ask.copy);
+    GameTellBar(player, ask.agent, *bar, true);
 }
 
+// What he is doing, or is going to do, goes on from the other slot.
 static void OnSwap(GamePlayer & player, const SkillSwapSlots & ask) {
-    if (ask.agent != player.agent) return;
+    GameBar * const bar = BarOf(player, ask.agent);
     const u32 one = ask.slot, other = ask.otherSlot;
-    GameAgent * const agent = GameAgentOf(player);
+    GameAgent * const agent = GameFindAgent(*player.instance, ask.agent);
+    if (!bar) return;
     if (!player.refusal && one < SKILL_SLOTS && other < SKILL_SLOTS) {
-        std::swap(BarOf(player).slots[one], BarOf(player).slots[other]);
-        for (u32 * moved : {agent ? &agent->cast.slot : nullptr, agent ? &agent->order.slot : nullptr,
-                            &BarOf(player).pending})
+        std::swap(bar->slots[one], bar->slots[other]);
+        const auto isIn = [&](u32 slot) { return bar->disabled >> slot & 1; };
+        if (isIn(one) != isIn(other)) bar->disabled ^= 1u << one | 1u << other;
+        for (u32 * moved :
+             {agent ? &agent->cast.slot : nullptr, agent ? &agent->order.slot : nullptr, &bar->pending})
             if (moved && (*moved == one || *moved == other)) *moved = one + other - *moved;
     }
-    Save(player);
-    TellBar(player, true);
+    GameTellBar(player, ask.agent, *bar, true);
 }
 
 static void OnLoad(GamePlayer & player, const SkillLoadBar & ask) {
-    if (ask.agent != player.agent) return;
-    GameBar & bar = BarOf(player);
+    GameBar * const bar = BarOf(player, ask.agent);
+    if (!bar) return;
     for (u32 i = 0; i < SKILL_SLOTS && MayChange(player); ++i) {
         const u32 skill = i < ask.skills.count && ask.skills.items[i] < SKILLS ? ask.skills.items[i] : 0;
-        bar.Set(i, skill, 0);
+        bar->Set(i, skill, 0);
         for (u32 before = 0; skill && before < i; ++before)
-            bar.slots[i].copy += bar.slots[before].skill == skill;
+            bar->slots[i].copy += bar->slots[before].skill == skill;
     }
-    Save(player);
-    TellBar(player, true);
+    GameTellBar(player, ask.agent, *bar, true);
 }
 
+// An elite one takes the place of another, and so on: as the player could put it there himself.
 void GamePutSkill(GamePlayer & player, u32 slot, u32 skill) {
     if (slot >= SKILL_SLOTS || !skill || skill >= SKILLS) return;
-    BarOf(player).Set(slot, skill, 0);
-    Save(player);
-    TellBar(player, false);
+    GameBar & bar = BarOf(player);
+    u32 skills[SKILL_SLOTS];
+    for (u32 i = 0; i < SKILL_SLOTS; ++i) skills[i] = bar.slots[i].skill;
+    const u32 conflicts = ConstSkillGetHotKeyConflicts(skill, slot, skills);
+    for (u32 i = 0; i < SKILL_SLOTS; ++i)
+        if (conflicts >> i & 1) bar.Set(i, 0, 0);
+    bar.Set(slot, skill, 0);
+    GameTellBar(player, player.agent, bar, false);
+}
+void GameDropForeignSkills(GamePlayer & player) {
+    GameBar & bar = BarOf(player);
+    const GameProfessions his = GameProfessionsOf(player);
+    for (u32 i = 0; i < SKILL_SLOTS; ++i) {
+        const u32 profession = ConstSkillGet(bar.slots[i].skill).profession;
+        if (profession && profession != his.primary && profession != his.secondary) bar.Set(i, 0, 0);
+    }
+    GameTellBar(player, player.agent, bar, false);
 }
 
 // --- and used
@@ -129,13 +159,19 @@ static void OnUse(GamePlayer & player, const SkillUse & ask) {
     GameAgent * const agent = GameAgentOf(player);
     const u32 slot = BarOf(player).Find(ask.skill, ask.copy);
     if (ask.agent != player.agent || !agent || slot == SKILL_SLOTS || !ask.skill) return;
-    if (player.refusal || !GameUseSkill(*player.instance, *agent, slot, ask.target))
+    agent->actedMs = GameGetWorld(*player.instance).time;
+    const GameRefusal refusal =
+        player.refusal ? REFUSED_SILENTLY : GameUseSkill(*player.instance, *agent, slot, ask.target);
+    if (refusal) {
+        GameTellRefused(player, refusal);
         return player.Send(SkillTellPending{
             .agent = player.agent, .skill = ask.skill, .copy = ask.copy, .isPending = false});
+    }
     const GameAgent * const target = GameFindAgent(*player.instance, ask.target);
     if (ask.isCalled && target && GameIsFoe(*agent, *target)) GamePartyCall(player, ask.target);
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnUse>(), GameHandles<OnSet>(), GameHandles<OnSwap>(),
                                        GameHandles<OnLoad>()};
-const PeerTopic PEER_CHCLISKILL = {.handlers = HANDLERS, .onAgents = OnAgents, .onTick = GameCastTick};
+const PeerTopic PEER_CHCLISKILL = {
+    .handlers = HANDLERS, .onAgents = OnAgents, .onKeep = OnKeep, .onTick = GameCastTick};

@@ -1,9 +1,10 @@
-// Experience: for each beast that falls, all who took part get the same.
+// Experience: for each beast that falls, everybody who took part gets the same.
 #include "qv/state/msg/chclistat.h"
 #include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
-#include "sandbox/peer/game/gamematch.h"
+#include "sandbox/peer/game/gameparty.h"
 #include <algorithm>
 #include <cstdlib>
 
@@ -89,21 +90,17 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
     if (!agent) return;
     agent->level = level;
     GameUpdate(*player.instance, CHAR_UPDATE_LEVEL_UP, agent->id, 0, level);
-    GameArm(*player.instance, *agent, GameGetBelongings(player).things);
+    GameArm(*player.instance, *agent, GameOutfitOf(player));
     GameTellAttribs(player);
+    GameHeroesGrow(player);
+    GameHenchmenGrow(player);
 }
 
-bool GameTookPart(GamePlayer & player, const GameAgent & fallen) {
-    constexpr u32 AWAY_MS = 180000;
-    constexpr f32 NEAR = 3000;
-    const GameAgent * const own = GameAgentOf(player);
-    return fallen.team == GAME_TEAM_BEASTS && own && GameIsPlayer(player) && player.idleMs < AWAY_MS &&
-           GameWayTo(*player.instance, *own, fallen) < NEAR;
-}
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 A_LEVEL = 120;
-    for (GamePlayer * player : instance.players)
-        if (GameTookPart(*player, agent)) GameGainExperience(*player, A_LEVEL * agent.level);
+    if (agent.team != GAME_TEAM_BEASTS) return;
+    for (GamePlayer * player : GameWhoTookPart(instance, agent))
+        GameGainExperience(*player, A_LEVEL * agent.level);
 }
 
 static void DoExperience(GamePlayer & player, const std::string & amount) {

@@ -65,7 +65,7 @@ bool GameVendorOffers(GamePlayer & player, u32 service) {
 }
 
 u32 GameVendorGood(GamePlayer & player, GameThing thing) {
-    thing.id = GameNewThingId(player);
+    thing.id = GameNewThingId();
     GameTellThing(player, thing);
     Of(player).goods[thing.id] = thing;
     return thing.id;
@@ -125,18 +125,19 @@ static const GameThing * FindGood(GamePlayer & player, const Deal & deal) {
     return good == Of(player).goods.end() ? nullptr : &good->second;
 }
 
-// Pays and hands over, or says why not. 0: it is done.
-static u32 Buy(GamePlayer & player, const GameThing & good, u32 quantity, u64 price) {
+// Pays and hands over, or says why not. 0: it is done. given: so many of them found room, and no others are paid.
+static u32 Buy(GamePlayer & player, const GameThing & good, u32 quantity, u64 price, u32 * given = nullptr) {
     const u32 gold = GameGetBelongings(player).gold;
     if (price > gold) return VENDOR_NO_GOLD;
     GameThing bought = good;
     const bool isStack = GameThingFlags(good.def) & ITEM_STACKS;
     bought.quantity = isStack ? quantity * good.quantity : 1;
-    u32 given = 0;
-    for (const u32 pieces = isStack ? 1 : quantity; given < pieces && GameGive(player, bought);) ++given;
-    if (!given) return VENDOR_NO_ROOM;
-    if (!isStack) price = price / quantity * given;  // for what found room
-    GameSetGold(player, gold - static_cast<u32>(price));
+    u32 pieces = 0;
+    while (pieces < (isStack ? 1 : quantity) && GameGive(player, bought)) ++pieces;
+    if (!pieces) return VENDOR_NO_ROOM;
+    const u32 count = isStack ? quantity : pieces;
+    if (given) *given = count;
+    GameSetGold(player, gold - static_cast<u32>(price / quantity * count));
     return 0;
 }
 
@@ -147,9 +148,14 @@ static u32 OnBuy(GamePlayer & player, const Deal & deal) {
     return price == deal.goldGiven ? Buy(player, *good, deal.Wanted(), price) : u32{VENDOR_OTHER_PRICE};
 }
 
+// That goes over the counter: out of a bag. What is worn does not, nor a bag that is in use.
+static const GameThing * FindGiven(GamePlayer & player, const Deal & deal) {
+    const GameThing * const thing = deal.given.size() == 1 ? GameFindThing(player, deal.given[0]) : nullptr;
+    return thing && thing->bag < ITEM_BAGS ? thing : nullptr;
+}
+
 static u32 OnSell(GamePlayer & player, const Deal & deal) {
-    const GameThing * thing =
-        deal.given.size() == 1 ? GameGetBelongings(player).Find(deal.given[0]) : nullptr;
+    const GameThing * const thing = FindGiven(player, deal);
     const u32 quantity = thing ? deal.Given(0, thing->quantity) : 0;
     if (!quantity || quantity > thing->quantity) return VENDOR_NOT_ALL_THERE;
     const u32 price = GameThingValue(thing->def) * quantity;
@@ -163,14 +169,14 @@ static u32 OnSell(GamePlayer & player, const Deal & deal) {
 static u32 MaterialsOf(GamePlayer & player, const Deal & deal, u32 element) {
     u32 count = 0;
     for (const u32 item : deal.given)
-        if (const GameThing * thing = GameGetBelongings(player).Find(item);
+        if (const GameThing * thing = GameFindThing(player, item);
             thing && GameThingElement(thing->def) == element)
             count += thing->quantity;
     return count;
 }
 static void TakeMaterials(GamePlayer & player, const Deal & deal, u32 element, u32 count) {
     for (const u32 item : deal.given) {
-        const GameThing * thing = GameGetBelongings(player).Find(item);
+        const GameThing * thing = GameFindThing(player, item);
         if (!count || !thing || GameThingElement(thing->def) != element) continue;
         const u32 taken = std::min(count, thing->quantity);
         GameTake(player, item, taken);
@@ -185,9 +191,10 @@ static u32 OnCraft(GamePlayer & player, const Deal & deal) {
     for (const ConstFormulaPart & part : formula.parts)
         if (MaterialsOf(player, deal, part.element) < part.count * quantity) return VENDOR_NOT_ALL_THERE;
     const GameThing made = *good;
-    if (const u32 error = Buy(player, made, quantity, u64{formula.gold} * quantity)) return error;
+    u32 given = 0;
+    if (const u32 error = Buy(player, made, quantity, u64{formula.gold} * quantity, &given)) return error;
     for (const ConstFormulaPart & part : formula.parts)
-        TakeMaterials(player, deal, part.element, part.count * quantity);
+        TakeMaterials(player, deal, part.element, part.count * given);
     return 0;
 }
 
@@ -197,7 +204,7 @@ static u32 OnCollect(GamePlayer & player, const Deal & deal) {
     const GameThing trophy = Of(player).goods[Of(player).trophy];
     u32 count = 0;
     for (usize i = 0; i < deal.given.size(); ++i) {
-        const GameThing * thing = GameGetBelongings(player).Find(deal.given[i]);
+        const GameThing * thing = GameFindThing(player, deal.given[i]);
         if (!thing || thing->def != trophy.def || deal.Given(i, thing->quantity) > thing->quantity)
             return VENDOR_NOT_ALL_THERE;
         count += deal.Given(i, thing->quantity);
@@ -205,18 +212,18 @@ static u32 OnCollect(GamePlayer & player, const Deal & deal) {
     if (count != trophy.quantity) return VENDOR_NOT_ALL_THERE;
     if (const u32 error = Buy(player, *good, 1, 0)) return error;
     for (usize i = 0; i < deal.given.size(); ++i)
-        if (const GameThing * thing = GameGetBelongings(player).Find(deal.given[i]))
+        if (const GameThing * thing = GameFindThing(player, deal.given[i]))
             GameTake(player, deal.given[i], deal.Given(i, thing->quantity));
     return 0;
 }
 
 static u32 OnCustomize(GamePlayer & player, const Deal & deal) {
-    GameThing * thing = deal.given.size() == 1 ? GameGetBelongings(player).Find(deal.given[0]) : nullptr;
+    GameThing * thing = deal.given.size() == 1 ? GameFindThing(player, deal.given[0]) : nullptr;
     const u32 gold = GameGetBelongings(player).gold;
     if (!thing || thing->isOwned || thing->quantity != 1) return VENDOR_NOT_FOR_SALE;
     if (gold < CUSTOMIZING) return VENDOR_NO_GOLD;
     thing->isOwned = true;
-    GameTellThing(player, *thing);
+    GameThingChanged(player, *thing);
     GameSetGold(player, gold - CUSTOMIZING);
     return 0;
 }
@@ -238,7 +245,7 @@ static void OnAskQuote(GamePlayer & player, const ServiceAskQuote & ask) {
     ServiceTellGoods list = {.service = ask.service};
     for (const u32 item : std::span(isBought ? ask.wanted.items : ask.given.items,
                                     isBought ? ask.wanted.count : ask.given.count)) {
-        const GameThing * thing = GameGetBelongings(player).Find(item);
+        const GameThing * thing = GameFindThing(player, item);
         if (const auto good = Of(player).goods.find(item); isBought && good != Of(player).goods.end())
             thing = &good->second;
         if (!thing) continue;
@@ -265,8 +272,7 @@ static u32 OnTradeBuy(GamePlayer & player, const Deal & deal) {
     return 0;
 }
 static u32 OnTradeSell(GamePlayer & player, const Deal & deal) {
-    const GameThing * thing =
-        deal.given.size() == 1 ? GameGetBelongings(player).Find(deal.given[0]) : nullptr;
+    const GameThing * const thing = FindGiven(player, deal);
     if (!thing || thing->id != std::exchange(Of(player).quoted, 0)) return VENDOR_OTHER_PRICE;
     if (thing->quantity < Of(player).lot) return VENDOR_NOT_ALL_THERE;
     RiseOf(player, thing->def) *= 0.95f;

@@ -1,11 +1,11 @@
 // Relays chat to whom its first character names, and runs commands.
 #include "qv/comm/comm.h"
 #include "base/rtl/str.h"
-#include "qv/const/constmission.h"
 #include "qv/state/msg/comm.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/gamerefusal.h"
 
 constexpr TextId TEXT_WHISPERED{27302};  // %str1% to whom, %str2% what
 constexpr TextId TEXT_NOT_HERE{27303};   // %str1%
@@ -22,30 +22,29 @@ void GameTell(GamePlayer & player, const std::string & text) {
     Notice(player, CHAT_NOTICE, TextEncode(TEXT_PLAIN, {{TEXT_STR1, wide}}));
 }
 
+void GameTellRefused(GamePlayer & player, GameRefusal why) {
+    constexpr u32 FIRST = 27309;  // texts, in the order of GameRefusal
+    if (why > REFUSED_SILENTLY) Notice(player, CHAT_ERROR, TextEncode(TextId{FIRST + why}));
+}
+
 // --- lines
 
-// His party; in a match his whole side, and whoever watches. Those who watch talk among themselves.
-static bool IsOneTeam(const GamePlayer & speaker, const GamePlayer & other) {
-    if (speaker.isObserver || other.isObserver) return other.isObserver;
-    if (ConstMissionGet(speaker.instance->place.map).type == MISSION_TYPE_MATCH)
-        return speaker.team == other.team;
-    return &speaker == &other || (GamePartyOf(speaker) && GamePartyOf(speaker) == GamePartyOf(other));
-}
-// Clients do not know who watches, so their lines carry the name.
 static void ToTeam(GamePlayer & player, const char16_t * text) {
+    if (player.isObserver) {  // nobody was told of him
+        ChatTellNamed line = {.channel = CHAT_TEAM};
+        GamePut(line.text, text);
+        GamePut(line.name, player.character->name.c_str());
+        return GameSendTeam(player, line);
+    }
     ChatTellPlayer line = {.channel = CHAT_TEAM, .player = player.number};
-    ChatTellNamed named = {.channel = CHAT_TEAM};
-    GamePut(line.text, text), GamePut(named.text, text);
-    GamePut(named.name, player.character->name.c_str());
-    for (GamePlayer * other : player.instance->players)
-        if (IsOneTeam(player, *other)) player.isObserver ? other->Send(named) : other->Send(line);
+    GamePut(line.text, text);
+    GameSendTeam(player, line);
 }
-// Who watches a match does not speak into it.
 static void ToInstance(GamePlayer & player, ChatChannel channel, const char16_t * text) {
     if (player.isObserver) return ToTeam(player, text);
     ChatTellPlayer line = {.channel = channel, .player = player.number};
     GamePut(line.text, text);
-    player.instance->SendInside(line);
+    player.instance->SendInside(line);  // who is still loading does not know whose it is
 }
 
 static void ToGuild(GamePlayer & player, ChatChannel channel, const char16_t * text) {  // wherever they are

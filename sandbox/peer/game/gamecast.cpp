@@ -28,9 +28,14 @@ bool GameBar::Load(const std::string & stored) {
     return true;
 }
 
-f32 GameEnergyRate(const GameAgent & agent) {
-    constexpr f32 POINTS = 1;
-    return agent.IsDead() ? 0 : POINTS / static_cast<f32>(agent.maxEnergy);
+f32 GameEnergyRate(GameInstance & instance, const GameAgent & agent) {
+    constexpr f32 POINTS = 1;  // which each skill that he keeps up costs
+    const f32 upkeep = static_cast<f32>(GameUpkeepsOf(instance, agent));
+    return agent.IsDead() ? 0 : (POINTS - upkeep) / static_cast<f32>(agent.maxEnergy);
+}
+void GameTellEnergyRate(GameInstance & instance, const GameAgent & agent) {
+    GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_NOW, agent.id, 0, agent.energy);
+    GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameEnergyRate(instance, agent));
 }
 
 // --- who sees the bar hears how far it is
@@ -76,15 +81,21 @@ static bool IsFor(const ConstSkill & row, const GameAgent & agent, const GameAge
     default: return true;
     }
 }
-static bool MayUse(GameInstance & instance, const GameAgent & agent, u32 number, u32 target) {
-    if (!agent.bar || number >= SKILL_SLOTS || !agent.bar->slots[number].skill) return false;
+static GameRefusal MayUse(GameInstance & instance, const GameAgent & agent, u32 number, u32 target) {
+    if (!agent.bar || number >= SKILL_SLOTS || !agent.bar->slots[number].skill || agent.IsDead())
+        return REFUSED_SILENTLY;
     const GameBar::Slot & slot = agent.bar->slots[number];
     const ConstSkill & row = ConstSkillGet(slot.skill);
-    const u32 now = GameGetWorld(instance).time;
-    const bool isHolding = !row.weapons || !agent.arms.weapon || row.weapons & agent.arms.weapon;
-    return !agent.IsDead() && !agent.cast.skill && static_cast<i32>(slot.readyMs - now) <= 0 && isHolding &&
-           slot.adrenaline >= row.adrenaline && agent.energy >= CostOf(agent, row) &&
-           IsFor(row, agent, GameFindAgent(instance, target));
+    const GameAgent * const other = GameFindAgent(instance, target);
+    if (agent.cast.skill) return REFUSED_BUSY;
+    if (static_cast<i32>(slot.readyMs - GameGetWorld(instance).time) > 0) return REFUSED_NOT_READY;
+    if (row.weapons && agent.arms.weapon && !(row.weapons & agent.arms.weapon)) return REFUSED_WEAPON;
+    if (slot.adrenaline < row.adrenaline) return REFUSED_NO_ADRENALINE;
+    if (agent.energy < CostOf(agent, row)) return REFUSED_NO_ENERGY;
+    if (IsFor(row, agent, other)) return REFUSED_NOT;
+    if (row.target == SKILL_TARGET_FOE)
+        return other && GameIsFoe(agent, *other) ? REFUSED_NOT_ON_HIM : REFUSED_NO_FOE;
+    return other && other->team == agent.team ? REFUSED_NOT_ON_HIM : REFUSED_NO_FRIEND;
 }
 
 f32 GameSkillRange(const GameAgent & agent, u32 slot) {
@@ -94,41 +105,74 @@ f32 GameSkillRange(const GameAgent & agent, u32 slot) {
     return row.flags & SKILL_TOUCH ? TOUCH : row.flags & SKILL_HALF_RANGE ? FAR / 2 : FAR;
 }
 
-bool GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 target) {
-    if (!MayUse(instance, agent, slot, target)) return false;
+static f32 SecondsOf(const GameAgent & agent, const ConstSkill & row) {
+    constexpr f32 BLOW = 0.7f, DULL = 2;  // of attacks without a time of their own; how much longer
+    const bool isAttack = row.type == SKILL_TYPE_ATTACK;
+    if (row.activation > 0) return row.activation * (agent.lasting[LASTS_DULL] && !isAttack ? DULL : 1);
+    return isAttack ? BLOW : 0;
+}
+
+// At once, or later: when he is near enough, and on his feet.
+GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 target) {
+    if (const GameRefusal refusal = MayUse(instance, agent, slot, target)) return refusal;
     if (ConstSkillGet(agent.bar->slots[slot].skill).target == SKILL_TARGET_NONE) target = agent.id;
     const GameOrder & before = agent.order;
     const u32 foe = before.kind == GameOrder::ATTACK ? before.target : before.attacks;
     agent.order = {GameOrder::SKILL, target, slot, foe};
-    TellPending(agent, slot);
-    if (GameWayTo(instance, agent, *GameFindAgent(instance, target)) <= GameSkillRange(agent, slot))
-        GameBeginCast(instance, agent);
-    return true;
+    const bool isNear =
+        GameWayTo(instance, agent, *GameFindAgent(instance, target)) <= GameSkillRange(agent, slot);
+    const bool isNow = isNear && !agent.Lies(GameGetWorld(instance).time);
+    if (!isNow || SecondsOf(agent, ConstSkillGet(agent.bar->slots[slot].skill)) > 0) TellPending(agent, slot);
+    if (isNow) GameBeginCast(instance, agent);
+    return REFUSED_NOT;
 }
 
 // --- from the first gesture to the end
 
+// Energy, health, and what is lost for a while.
+static void Pay(GameInstance & instance, GameAgent & agent, const ConstSkill & row) {
+    constexpr u32 STRAINED_MS = 30000;
+    if (const f32 cost = CostOf(agent, row); cost > 0) {
+        agent.energy -= cost;
+        GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_SPENT, agent.id, 0, -cost);
+    }
+    if (row.sacrifice) {  // nobody dies of it
+        const f32 part = std::min(0.01f * static_cast<f32>(row.sacrifice),
+                                  agent.health - 1 / static_cast<f32>(agent.maxHealth));
+        agent.health -= std::max(part, 0.0f);
+        GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, agent.id, 0, agent.health);
+    }
+    const auto strain = [](GameInstance & where, GameAgent & one, i32 points) {
+        one.strain += static_cast<u32>(points);
+        GameSetMost(where, one, one.maxHealth, one.maxEnergy - static_cast<u32>(points));
+    };
+    const i32 points = std::min<i32>(row.strain, static_cast<i32>(agent.maxEnergy) - 1);
+    if (!points) return;
+    strain(instance, agent, points);
+    GameAfter(instance, STRAINED_MS, [=, here = &instance, id = agent.id] {
+        if (GameAgent * const one = GameFindAgent(*here, id); one && one->strain)
+            strain(*here, *one, -points);
+    });
+}
+
+// What takes no time does not hold up who runs.
 void GameBeginCast(GameInstance & instance, GameAgent & agent) {
-    constexpr f32 BLOW = 0.7f, DULL = 2;  // seconds, of attacks without a time of their own; how much longer
     const GameOrder order = std::exchange(agent.order, {});
     const u32 target = order.target, skill = agent.bar->slots[order.slot].skill;
     const ConstSkill & row = ConstSkillGet(skill);
     const bool isAttack = row.type == SKILL_TYPE_ATTACK;
     if (const u32 foe = order.attacks ? order.attacks : isAttack ? target : 0)
         agent.order = {GameOrder::ATTACK, foe};
-    if (!MayUse(instance, agent, order.slot, target)) return TellPending(agent, SKILL_SLOTS);
-    const f32 seconds = row.activation > 0
-                            ? row.activation * (agent.lasting[LASTS_DULL] && !isAttack ? DULL : 1)
-                        : isAttack ? BLOW
-                                   : 0;
-    GameHalt(instance, agent);
-    if (const GameAgent * other = GameFindAgent(instance, target); other && other != &agent)
-        GameFace(instance, agent, GameWhere(instance, *other));
-    if (const f32 cost = CostOf(agent, row); cost > 0) {
-        agent.energy -= cost;
-        GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_SPENT, agent.id, 0, -cost);
+    if (const GameRefusal refusal = MayUse(instance, agent, order.slot, target)) {
+        if (GameIsPlayed(agent)) GameTellRefused(*agent.player, refusal);
+        return TellPending(agent, SKILL_SLOTS);
     }
+    const f32 seconds = SecondsOf(agent, row);
+    Pay(instance, agent, row);
     if (seconds > 0) {
+        GameHalt(instance, agent);
+        if (const GameAgent * other = GameFindAgent(instance, target); other && other != &agent)
+            GameFace(instance, agent, GameWhere(instance, *other));
         GameUpdateFloat(instance, CHAR_UPDATE_SKILL_DURATION, agent.id, 0, seconds);
         GameUpdate(instance, isAttack ? CHAR_UPDATE_SKILL_ATTACK : CHAR_UPDATE_SKILL, agent.id, target,
                    skill);
@@ -177,14 +221,20 @@ static u32 FindUse(GameInstance & instance, const GameAgent & agent, u32 skill) 
     const u32 foe = agent.order.kind == GameOrder::ATTACK ? agent.order.target : 0;
     const u32 whom = row.target == SKILL_TARGET_FOE ? foe : agent.id;
     const GameAgent * const one = GameFindAgent(instance, whom);
+    const auto nearest = [&](auto isWanted) {
+        const GameAgent * const other = GameNearest(instance, agent, NEAR, [&](const GameAgent & friendly) {
+            return IsFor(row, agent, &friendly) && isWanted(friendly);
+        });
+        return other ? other->id : 0;
+    };
     if (!one) return 0;
+    if (row.target == SKILL_TARGET_FALLEN_ALLY) return nearest([](const GameAgent &) { return true; });
     if (GameSkillStays(row)) return foe && !GameHasBuff(instance, *one, skill) ? whom : 0;
-    if (whom == foe || !row.numbers[0].high) return foe ? whom : 0;
+    if (whom == foe || !GameSkillHeals(skill)) return foe ? whom : 0;
     if (agent.health < HURT && IsFor(row, agent, &agent)) return whom;
-    const GameAgent * const other = GameNearest(instance, agent, NEAR, [&](const GameAgent & friendly) {
-        return row.target != SKILL_TARGET_NONE && IsFor(row, agent, &friendly) && friendly.health < HURT;
-    });
-    return other ? other->id : 0;
+    return row.target == SKILL_TARGET_NONE
+               ? 0
+               : nearest([](const GameAgent & friendly) { return friendly.health < HURT; });
 }
 static void Think(GameInstance & instance, GameAgent & agent) {
     constexpr u32 PAUSE_MS = 2500;
@@ -196,7 +246,7 @@ static void Think(GameInstance & instance, GameAgent & agent) {
         const u32 skill = agent.bar->slots[slot].skill;
         if (!skill || agent.bar->disabled >> slot & 1) continue;
         const u32 target = FindUse(instance, agent, skill);
-        if (!target || !GameUseSkill(instance, agent, slot, target)) continue;
+        if (!target || GameUseSkill(instance, agent, slot, target)) continue;
         agent.nextSkill = now + PAUSE_MS;
         return;
     }
@@ -204,7 +254,18 @@ static void Think(GameInstance & instance, GameAgent & agent) {
 
 // --- time
 
-void GameWinAdrenaline(GameAgent & agent) {
+// What is not full is lost when no other strike follows.
+static void LoseAdrenaline(GameAgent & agent, u32 now) {
+    constexpr u32 LASTS_MS = 25000;
+    GameBar & bar = *agent.bar;
+    if (!bar.gainedMs || now - bar.gainedMs < LASTS_MS) return;
+    bar.gainedMs = 0;
+    for (GameBar::Slot & slot : bar.slots)
+        if (slot.adrenaline < ConstSkillGet(slot.skill).adrenaline) slot.adrenaline = 0;
+    TellAdrenaline(agent, false);
+}
+
+void GameWinAdrenaline(GameInstance & instance, GameAgent & agent) {
     constexpr u32 STRIKE = 25;
     bool hasGained = false;
     for (GameBar::Slot & slot : agent.bar->slots) {
@@ -212,7 +273,9 @@ void GameWinAdrenaline(GameAgent & agent) {
         hasGained |= slot.adrenaline < needed;
         slot.adrenaline = std::min(needed, slot.adrenaline + STRIKE);
     }
-    if (hasGained) TellAdrenaline(agent, true);
+    if (!hasGained) return;
+    agent.bar->gainedMs = GameGetWorld(instance).time;
+    TellAdrenaline(agent, true);
 }
 
 // Who walks away stops casting.
@@ -224,15 +287,16 @@ void GameCastTick(GameInstance & instance, u32 ms) {
     for (const u32 id : casters) {
         GameAgent * const agent = GameFindAgent(instance, id);
         if (!agent) continue;
-        agent->energy =
-            std::min(1.0f, agent->energy + 0.001f * static_cast<f32>(ms) * GameEnergyRate(*agent));
+        const f32 rate = GameEnergyRate(instance, *agent);
+        agent->energy = std::clamp(agent->energy + 0.001f * static_cast<f32>(ms) * rate, 0.0f, 1.0f);
         if (agent->order.kind != GameOrder::SKILL) TellPending(*agent, SKILL_SLOTS);
-        if (agent->cast.skill && GameIsWalking(instance, *agent))
-            GameStopCast(instance, *agent);
-        else if (agent->cast.skill && static_cast<i32>(now - agent->cast.endMs) >= 0)
+        if (agent->cast.skill && static_cast<i32>(now - agent->cast.endMs) >= 0)
             Finish(instance, *agent);
+        else if (agent->cast.skill && GameIsWalking(instance, *agent))
+            GameStopCast(instance, *agent);
         const bool hasStruck = std::exchange(agent->bar->lastBlow, agent->nextBlow) != agent->nextBlow;
-        if (hasStruck) GameWinAdrenaline(*agent);
+        if (hasStruck) GameWinAdrenaline(instance, *agent);
+        LoseAdrenaline(*agent, now);
         if (!GameIsPlayed(*agent)) Think(instance, *agent);
     }
 }

@@ -20,6 +20,8 @@ enum Deed : u8 {
     TURNS,  // on who uses it
     GIVES_ENERGY,
     GIVES_ADRENALINE,
+    HARMS,  // these two by the skill's first number
+    HEALS,
 };
 constexpr u8 ONE = 3;  // in place of a number of the skill's
 struct Promise {
@@ -27,36 +29,53 @@ struct Promise {
     Whom whom = NOBODY_ELSE;
     Deed deed = NOTHING_ELSE;
     GameLasting lasts = GAME_LASTINGS;
-    u8 amount = ONE;     // of what lasts: which number says it,
-    u8 seconds = 0;      // and which, how long
-    bool isAll = false;  // its first number is neither harm nor healing
+    u8 amount = ONE;  // of what lasts: which number says it,
+    u8 seconds = 0;   // and which, how long
 };
 constexpr Promise PROMISES[] = {
     {.skill = 2, .deed = FALLS},
+    {.skill = 3, .deed = HEALS},
+    {.skill = 4, .deed = HEALS},
     {.skill = 5, .lasts = LASTS_GLASS},
     {.skill = 6, .lasts = LASTS_EMBERS},
+    {.skill = 7, .deed = HARMS},
     {.skill = 8, .lasts = LASTS_DULL},
-    {.skill = 10, .whom = FOES_NEAR, .lasts = LASTS_SLOW, .isAll = true},
-    {.skill = 12, .deed = GIVES_ENERGY, .isAll = true},
+    {.skill = 10, .whom = FOES_NEAR, .lasts = LASTS_SLOW},
+    {.skill = 12, .deed = GIVES_ENERGY},
     {.skill = 14, .lasts = LASTS_SLOW, .seconds = 1},
     {.skill = 15, .deed = FALLS},
     {.skill = 17, .lasts = LASTS_FIRM},
-    {.skill = 19, .whom = FRIENDS_NEAR, .lasts = LASTS_ARMOUR, .amount = 0, .seconds = 1, .isAll = true},
+    {.skill = 19, .whom = FRIENDS_NEAR, .lasts = LASTS_ARMOUR, .amount = 0, .seconds = 1},
     {.skill = 20, .whom = FOES_NEAR, .deed = TURNS},
+    {.skill = 21, .deed = HEALS},
+    {.skill = 22, .deed = HEALS},
     {.skill = 26, .deed = GIVES_ADRENALINE},
-    {.skill = 28, .whom = FRIENDS_NEAR},
+    {.skill = 27, .deed = HEALS},
+    {.skill = 28, .whom = FRIENDS_NEAR, .deed = HEALS},
     {.skill = 29, .deed = RISES},
     {.skill = 31, .lasts = LASTS_GAIN, .amount = 0},
     {.skill = 33, .lasts = LASTS_LOSS, .amount = 1},
-    {.skill = 36, .deed = GIVES_ENERGY, .isAll = true},
+    {.skill = 34, .deed = HARMS},
+    {.skill = 35, .deed = HARMS},
+    {.skill = 36, .deed = GIVES_ENERGY},
+    {.skill = 39, .whom = FRIENDS_NEAR, .deed = HEALS},
     {.skill = 40, .deed = STOPS},
-    {.skill = 42, .whom = FOES_NEAR},
+    {.skill = 41, .deed = HARMS},
+    {.skill = 42, .whom = FOES_NEAR, .deed = HARMS},
+    {.skill = 43, .deed = HARMS},
+    {.skill = 44, .deed = HARMS},
+    {.skill = 45, .deed = HARMS},
     {.skill = 46, .lasts = LASTS_SLOW},
     {.skill = 47, .whom = FOES_NEAR, .deed = FALLS},
     {.skill = 48, .lasts = LASTS_ARMOUR, .amount = 1},
     {.skill = 49, .lasts = LASTS_SPELLS_HEAL, .amount = 1},
-    {.skill = 50, .whom = FOES_NEAR},
-    {.skill = 62, .deed = GIVES_ENERGY, .isAll = true},
+    {.skill = 50, .whom = FOES_NEAR, .deed = HARMS},
+    {.skill = 51, .deed = HEALS},
+    {.skill = 58, .deed = HARMS},
+    {.skill = 59, .deed = HEALS},
+    {.skill = 60, .deed = HARMS},
+    {.skill = 61, .deed = HEALS},
+    {.skill = 62, .deed = GIVES_ENERGY},
     {.skill = 63, .whom = FRIENDS_NEAR, .deed = RISES},
 };
 constexpr Promise PLAIN = {};
@@ -71,6 +90,8 @@ u32 NumberOf(const ConstSkill & row, u32 number, u32 rank) {
 }
 
 }  // namespace
+
+bool GameSkillHeals(u32 skill) { return PromiseOf(skill).deed == HEALS; }
 
 bool GameSkillStays(const ConstSkill & row) {
     switch (row.type) {
@@ -96,9 +117,8 @@ GameSkillLasts GameGetSkillLasts(u32 skill, u32 rank) {
 
 // A player is as good as he has learned to be, all others as their level says.
 u32 GameRankOf(const GameAgent & agent, u32 skill) {
-    constexpr u32 BEST = 12;
     return GameIsPlayed(agent) ? GameAttributeOf(*agent.player, ConstSkillGet(skill).attribute)
-                               : std::min(agent.level, BEST);
+                               : GameRankAt(agent.level);
 }
 
 // --- on one of those whom it befalls
@@ -111,8 +131,16 @@ static void Show(GameInstance & instance, const GameAgent & agent, const GameAge
     GameUpdate(instance, joins ? CHAR_UPDATE_EFFECT : CHAR_UPDATE_EFFECT_ALONE, one.id, agent.id, effect);
 }
 
-static void Do(GameInstance & instance, const GameAgent & agent, GameAgent & one, Deed deed, u32 amount) {
-    switch (deed) {
+// What it does to his health is told with its name.
+static void Wound(GameInstance & instance, GameAgent & agent, GameAgent & one, u32 skill, i32 points) {
+    const f32 part = static_cast<f32>(points) / static_cast<f32>(one.maxHealth);
+    if (one.IsDead() || !points) return;
+    GameUpdate(instance, CHAR_UPDATE_SKILL_OF_DAMAGE, one.id, agent.id, skill);
+    GameHurt(instance, one, part > 0 ? part * agent.strength : part, agent.id);
+}
+
+static void Do(GameInstance & instance, GameAgent & agent, GameAgent & one, u32 skill, u32 amount) {
+    switch (PromiseOf(skill).deed) {
     case NOTHING_ELSE: return;
     case FALLS: return GameThrowDown(instance, one);
     case STOPS:
@@ -127,25 +155,23 @@ static void Do(GameInstance & instance, const GameAgent & agent, GameAgent & one
         one.energy = std::min(one.energy + part, 1.0f);
         return GameUpdateFloat(instance, CHAR_UPDATE_ENERGY, one.id, agent.id, part);
     }
-    case GIVES_ADRENALINE: return GameWinAdrenaline(one);
+    case GIVES_ADRENALINE: return GameWinAdrenaline(instance, one);
+    case HARMS: return Wound(instance, agent, one, skill, static_cast<i32>(amount));
+    case HEALS: return Wound(instance, agent, one, skill, -static_cast<i32>(amount));
     }
 }
 
 static void Befall(GameInstance & instance, GameAgent & agent, GameAgent & one, u32 skill, u32 rank) {
     const ConstSkill & row = ConstSkillGet(skill);
-    const Promise & promise = PromiseOf(skill);
     const u32 amount = NumberOf(row, 0, rank);
-    const bool stays = GameSkillStays(row), isFoe = GameIsFoe(agent, one);
-    Do(instance, agent, one, promise.deed, amount);
-    if (stays || promise.lasts != GAME_LASTINGS) GameAddBuff(instance, one, skill, rank, agent);
+    const bool stays = GameSkillStays(row) || PromiseOf(skill).lasts != GAME_LASTINGS;
+    Do(instance, agent, one, skill, amount);
+    if (stays && !one.IsDead()) GameAddBuff(instance, one, skill, rank, agent);
     if (row.givesCombo) GameUpdate(instance, CHAR_UPDATE_COMBO, one.id, agent.id, one.combo = row.givesCombo);
-    if (!stays && !promise.isAll && !one.IsDead() && (amount || row.type == SKILL_TYPE_ATTACK)) {
-        const f32 part = static_cast<f32>(amount) / static_cast<f32>(one.maxHealth);
-        GameUpdate(instance, CHAR_UPDATE_SKILL_OF_DAMAGE, one.id, agent.id, skill);
-        if (row.type == SKILL_TYPE_ATTACK)
-            GameBlow(instance, agent, one, amount);
-        else
-            GameHurt(instance, one, isFoe ? part * agent.strength : -part, agent.id);
+    if (row.type == SKILL_TYPE_ATTACK && !one.IsDead()) {
+        if (!one.lasting[LASTS_GLASS])
+            GameUpdate(instance, CHAR_UPDATE_SKILL_OF_DAMAGE, one.id, agent.id, skill);
+        GameBlow(instance, agent, one, amount);
     }
     Show(instance, agent, one, row);  // the last one: it is seen where a missile lands
 }

@@ -4,6 +4,7 @@
 #include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gameworld.h"
+#include <algorithm>
 #include <cmath>
 
 bool GameAgent::IsDead() const { return status & CHAR_STATUS_DEAD; }
@@ -46,7 +47,7 @@ void GameSetMost(GameInstance & instance, GameAgent & agent, u32 health, u32 ene
     if (agent.maxEnergy == energy) return;
     SetMost(&agent.energy, &agent.maxEnergy, energy);
     GameUpdate(instance, CHAR_UPDATE_MAX_ENERGY, agent.id, 0, energy);
-    GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameEnergyRate(agent));
+    GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameEnergyRate(instance, agent));
 }
 
 void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status) {
@@ -54,10 +55,14 @@ void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status) {
     instance.SendInside(CharTellStatus{.agent = agent.id, .status = status});
 }
 
+constexpr u32 MISSED = 2;  // of CHAR_UPDATE_DEFENCE
+
 static void Wound(GameInstance & instance, GameAgent & agent, f32 part, u32 source, CharUpdateKind kind) {
     const u32 now = GameGetWorld(instance).time;
     GameAgent * const attacker = GameFindAgent(instance, source);
     if (agent.IsDead()) return;
+    if (part > 0 && agent.isGoingHome)
+        return GameUpdate(instance, CHAR_UPDATE_DEFENCE, agent.id, source, MISSED);
     agent.health = std::min(agent.health - part, 1.0f);
     GameUpdateFloat(instance, kind, agent.id, source, -part);
     if (part > 0) agent.foughtMs = now;
@@ -74,7 +79,7 @@ void GameHurt(GameInstance & instance, GameAgent & agent, f32 part, u32 source) 
 static void Recover(GameInstance & instance, GameAgent & agent, f32 seconds) {
     constexpr u32 CALM_MS = 6000;
     constexpr f32 RATE = 0.04f;
-    const bool isCalm = GameGetWorld(instance).time - agent.foughtMs >= CALM_MS;
+    const bool isCalm = GameGetWorld(instance).time - agent.foughtMs >= CALM_MS && !agent.lasting[LASTS_LOSS];
     const f32 points =
         static_cast<f32>(agent.lasting[LASTS_GAIN]) - static_cast<f32>(agent.lasting[LASTS_LOSS]);
     f32 rate = points / static_cast<f32>(agent.maxHealth) + (isCalm ? RATE : 0);
@@ -117,7 +122,6 @@ void GameBlow(GameInstance & instance, GameAgent & agent, GameAgent & target, u3
     constexpr f32 A_LEVEL = 0.05f, USUAL_ARMOUR = 100;  // which takes half of the harm
     constexpr u32 HEAVY = 12;                           // one in so many
     constexpr f32 HEAVIER = 1.5f;
-    constexpr u32 MISSED = 2;
     if (agent.arms.missile) GameShoot(instance, agent, target, agent.arms.missile);
     if (target.lasting[LASTS_GLASS]) {
         GameUpdate(instance, CHAR_UPDATE_DEFENCE, target.id, agent.id, MISSED);
@@ -179,21 +183,46 @@ static void RiseAlone(GameInstance & instance, GameAgent & agent) {
     if (agent.player && isOutside) GameJump(instance, agent, {start.x, start.y});
 }
 
+std::vector<GamePlayer *> GameWhoTookPart(GameInstance & instance, const GameAgent & fallen) {
+    constexpr f32 NEAR = 2500;
+    constexpr u32 RECENT_MS = 180000;
+    std::vector<GamePlayer *> players;
+    for (GamePlayer * player : instance.players) {
+        const GameAgent * const agent =
+            player->isInside && !player->isScripted ? GameAgentOf(*player) : nullptr;
+        if (agent && GameGetWorld(instance).time - agent->actedMs < RECENT_MS &&
+            GameWayTo(instance, *agent, fallen) < NEAR)
+            players.push_back(player);
+    }
+    return players;
+}
+
+// Somebody of his side who stands, and may raise him.
+static bool HasFriends(GameInstance & instance, const GameAgent & agent) {
+    return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & each) {
+        const GameAgent & other = each.second;
+        return other.def == GAME_CHAR && other.team == agent.team && other.bar && !other.IsDead() &&
+               other.id != agent.id;
+    });
+}
+
 void GameKill(GameInstance & instance, GameAgent & agent) {
-    constexpr u32 RISE_MS = 10000;
+    constexpr u32 RISE_MS = 10000, PLAYER_MS = 30000;  // a friend may raise him until then
     if (agent.IsDead()) return;
     GameHalt(instance, agent);
     GameStopCast(instance, agent);
     agent.order = {};
     agent.health = agent.energy = agent.healthRate = 0;
     agent.combo = 0;
-    agent.fallenMs = GameGetWorld(instance).time + RISE_MS;
+    const bool hasFriends = GameIsPlayed(agent) && HasFriends(instance, agent);
+    const u32 liesMs = hasFriends ? PLAYER_MS : RISE_MS;
+    agent.fallenMs = GameGetWorld(instance).time + liesMs;
     agent.isGoingHome = false;
     GameSetStatus(instance, agent, agent.status | CHAR_STATUS_DEAD);
     for (const PeerTopic * topic : PEER_TOPICS)
         if (topic->onDeath) topic->onDeath(instance, agent);
     if (agent.team == GAME_TEAM_BEASTS && !agent.player) return Return(instance, agent);
-    GameAfter(instance, RISE_MS, [where = &instance, id = agent.id] {
+    GameAfter(instance, liesMs, [where = &instance, id = agent.id] {
         if (GameAgent * dead = GameFindAgent(*where, id)) RiseAlone(*where, *dead);
     });
 }
@@ -205,5 +234,5 @@ void GameRise(GameInstance & instance, GameAgent & agent) {
     GameSetStatus(instance, agent, agent.status & ~u32{CHAR_STATUS_DEAD});
     GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, agent.id, 0, 1);
     GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_NOW, agent.id, 0, 1);
-    GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameEnergyRate(agent));
+    GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameEnergyRate(instance, agent));
 }

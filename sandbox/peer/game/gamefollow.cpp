@@ -1,4 +1,5 @@
 #include "sandbox/peer/game/gamefollow.h"
+#include "qv/state/msg/chclihero.h"
 #include <cmath>
 
 namespace {
@@ -63,22 +64,31 @@ static u32 FindFoe(GameInstance & instance, const GameFollower & follower, const
     return near ? near->id : 0;
 }
 
+// Who has fallen, or gone, is nobody to be locked on.
+static void LetGo(GameInstance & instance, GameFollower & follower, const GameAgent & agent) {
+    const GameAgent * const target = GameFindAgent(instance, follower.target);
+    if (!follower.target || (target && GameIsFoe(agent, *target))) return;
+    follower.target = 0;
+    if (agent.master) agent.master->Send(HeroTellTarget{.agent = agent.id});
+}
+
 static void Decide(GameInstance & instance, const GameFollower & follower, GameAgent & agent) {
     constexpr f32 NEAR = 220, LOST = 2500;
     const GameAgent * const leader = GameFindAgent(instance, follower.leader);
     const bool isBusy = agent.cast.skill || agent.order.kind == GameOrder::SKILL;
     if (!leader || agent.IsDead() || isBusy) return;
     const f32 way = GameWayTo(instance, agent, *leader);
-    if (way > LOST && !follower.hasPost) {  // he has risen somewhere else
+    const std::optional<Coord2f> & post = follower.post ? follower.post : follower.partyPost;
+    if (way > LOST && !post) {  // he has risen somewhere else
         agent.order = {};
         GameJump(instance, agent, GamePointOf(instance, *leader));
     } else if (const u32 foe = FindFoe(instance, follower, agent, *leader)) {
         agent.order = {GameOrder::ATTACK, foe};
-    } else if (follower.hasPost) {
+    } else if (post) {
         agent.order = {};
         const Coord2f at = GameWhere(instance, agent);
-        if (agent.legs.empty() && std::hypot(at.x - follower.post.x, at.y - follower.post.y) > agent.radius)
-            GameWalkTo(instance, agent, {follower.post.x, follower.post.y});
+        if (agent.legs.empty() && std::hypot(at.x - post->x, at.y - post->y) > agent.radius)
+            GameWalkTo(instance, agent, {post->x, post->y});
     } else if (way > NEAR) {
         agent.order = {GameOrder::FOLLOW, follower.leader};
     } else if (!GameIsWalking(instance, agent)) {
@@ -90,7 +100,7 @@ void GameFollowTick(GameInstance & instance) {
     auto & all = instance.states.Get<Followers>().all;
     for (auto each = all.begin(); each != all.end();) {
         GameAgent * const agent = GameFindAgent(instance, each->first);
-        if (agent) Decide(instance, each->second, *agent);
+        if (agent) LetGo(instance, each->second, *agent), Decide(instance, each->second, *agent);
         each = agent ? std::next(each) : all.erase(each);
     }
 }

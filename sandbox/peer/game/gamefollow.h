@@ -3,6 +3,7 @@
 // They walk behind him, attack what he attacks, and whoever attacks their friends. That is all that they know of tactics.
 #pragma once
 #include "sandbox/peer/game/gameworld.h"
+#include <optional>
 
 enum GameFollowMode : u32 {  // as the player's client names them
     GAME_FOLLOW_FIGHT,       // also who only stands near
@@ -11,12 +12,12 @@ enum GameFollowMode : u32 {  // as the player's client names them
 };
 u32 GameHeroClass(u32 hero);  // by which the client knows how he looks (CharTellClass)
 
-struct GameFollower {
-    u32 leader = 0;  // an agent
+struct GameFollower {  // what he was told
+    u32 leader = 0;    // an agent
     u32 mode = GAME_FOLLOW_GUARD;
-    u32 target = 0;     // locked on it
-    Coord2f post = {};  // where he has to stand
-    bool hasPost = false;
+    u32 target = 0;                    // locked on it, as long as it stands
+    std::optional<Coord2f> post;       // where he has to stand;
+    std::optional<Coord2f> partyPost;  // if nowhere: where his party has to
 };
 
 GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader = 0);  // beside him; 0: himself

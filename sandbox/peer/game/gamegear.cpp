@@ -31,8 +31,8 @@ static GameArms ArmsOf(u32 type) {
     return arms;
 }
 
-std::list<GameThing> GameFirstGear(u32 profession) {
-    std::list<GameThing> gear;
+GameOutfit GameFirstGear(u32 profession) {
+    GameOutfit gear;
     for (u32 type = 0; profession && type < STARTERS; ++type) {
         u32 color = 0;
         const u32 def =
@@ -43,15 +43,13 @@ std::list<GameThing> GameFirstGear(u32 profession) {
     return gear;
 }
 
-void GameArm(GameInstance & instance, GameAgent & agent, const std::list<GameThing> & things) {
+void GameArm(GameInstance & instance, GameAgent & agent, const GameOutfit & outfit) {
     constexpr u32 ENERGY = 25, PERCENT = 100;
-    const auto held = std::ranges::find(things, u32{EQUIP_MAIN_HAND}, &GameThing::worn);
-    const u32 main = held == things.end() ? u32{GAME_ITEM_NONE} : held->def;
+    const auto held = std::ranges::find(outfit, u32{EQUIP_MAIN_HAND}, &GameThing::worn);
+    const u32 main = held == outfit.end() ? u32{GAME_ITEM_NONE} : held->def;
     GameArms arms = ArmsOf(GameThingType(main));
     u32 health = GameHealthAt(agent.level), energy = ENERGY, armour = 0, more = 0;
-    for (const GameThing & thing : things) {
-        const bool isIdle = thing.worn == EQUIP_OFF_HAND && GameThingFlags(main) & ITEM_TWO_HANDS;
-        if (thing.worn >= ITEM_EQUIP_SLOTS || isIdle) continue;
+    for (const GameThing & thing : outfit)
         for (const u32 part : {thing.def, thing.upgrade})
             for (const ItemModifier & modifier : GameThingModifiers(part)) switch (modifier.kind) {
                 case GAME_MODIFIER_ARMOUR: armour += modifier.value; break;
@@ -63,12 +61,13 @@ void GameArm(GameInstance & instance, GameAgent & agent, const std::list<GameThi
                 case GAME_MODIFIER_MORE_DAMAGE: more += modifier.value; break;
                 default: break;
                 }
-    }
     arms.low += arms.low * more / PERCENT, arms.high += arms.high * more / PERCENT;
     if (arms.intervalMs != agent.arms.intervalMs)
         instance.SendInside(
             CharTellAttackInterval{.agent = agent.id, .seconds = 0.001f * static_cast<f32>(arms.intervalMs)});
     agent.arms = arms;
     agent.armour = armour;
-    GameSetMost(instance, agent, health, energy);
+    const u32 morale = GameMoraleOf(instance, agent.id);
+    health = std::max(health * morale / PERCENT, 1u), energy = energy * morale / PERCENT;
+    GameSetMost(instance, agent, health, energy - std::min(agent.strain, energy - 1));
 }

@@ -6,8 +6,6 @@
 
 u32 GameLevelOf(const GamePlayer & player);
 void GameGainExperience(GamePlayer & player, u32 amount);
-// The agent is a beast that has fallen near him, and he has done something of late.
-bool GameTookPart(GamePlayer & player, const struct GameAgent & fallen);
 void GameReward(GamePlayer & player, const std::u16string & why, u32 experience,
                 u32 gold);  // and it is celebrated
 

@@ -1,9 +1,10 @@
 // gameitems.h - what players carry in the sandbox.
 //
-// Every item has a number that nobody else's has. Topics give and take by these functions, which tell the player; his
-// character keeps it all.
+// Every item has a number that no other one has. Topics give and take by these functions, which tell all whom it concerns;
+// the character keeps it all, and his account what lies in the storage.
 //
 //     GameGive(player, {.def = GAME_ITEM_BREAD, .quantity = 3});
+//     if (GameThing * thing = GameFindThing(player, ask.item)) thing->color = RED, GameThingChanged(player, *thing);
 #pragma once
 #include "qv/item/itcliinv.h"
 #include "qv/state/msg/itcli.h"
@@ -90,9 +91,11 @@ struct GameThing {  // an item somebody has
     u32 bag = ITEM_BAGS;           // its slot; none: it is worn, or is a bag itself
     u32 place = 0;
     u32 worn = ITEM_EQUIP_SLOTS;
+    u32 hero = 0;  // who wears it: one of his heroes; 0: he himself
 
     bool isOwned = false;  // made for him alone
-    bool isPvp = false;    // made for matches
+    bool isPvp = false;    // made for matches,
+    u16 pvpItem = 0;       // of this row of ConstItemPvpGetItem
     u32 unlockCost = 0;    // of a merchant's sample
     u16 unlocks[3] = {};   // upgrades that such a thing has; 0: none
 };
@@ -101,48 +104,81 @@ struct GameBag {
     u32 item = 0;  // that it is; 0: none
     u32 id = 0;    // as clients name it, also in another slot
 };
+struct GameStorage {  // an account's: all of its characters who are in the game have the same one
+    u32 gold = 0;
+    std::list<GameThing> things;
+};
 struct GameBelongings {
     static constexpr Topic TOPIC = TOPIC_ITCLIINV;
 
     u32 gold = 0;
     GameBag bags[ITEM_BAGS];
-    std::list<GameThing> things;
-    u32 lastId = 0;
+    std::list<GameThing> things;  // in his bags, on him and on his heroes
+    std::shared_ptr<GameStorage> storage;
     u32 lastBag = 0;
+    bool isRead = false;
 
-    GameThing * Find(u32 id);
+    GameThing * Find(u32 id);  // wherever it is
     GameThing * At(u32 bag, u32 place);
-    GameThing * Worn(u32 slot);
+    GameThing * Worn(u32 slot, u32 hero = 0);
     u32 FreePlace(u32 bag) const;  // ITEM_ANY_PLACE: it is full
     void AddBag(u32 slot, u32 size, u32 item) { bags[slot] = {size, item, ++lastBag}; }
-    u32 SlotOf(u32 bagId) const;  // ITEM_BAGS: there is none
+    u32 SlotOf(u32 bagId) const;         // ITEM_BAGS: there is none
+    std::list<GameThing> & In(u32 bag);  // where its things are
 };
 GameBelongings & GameGetBelongings(GamePlayer & player);
-constexpr u32 GAME_INVENTORY = 1;  // the player's own number for it
+GameBelongings & GameReadBelongings(GamePlayer & player);             // when he comes
+std::vector<GamePlayer *> GameWhoSharesStorage(GamePlayer & player);  // other characters of his account
+// In his bags, on him, on heroes who come along, or in the storage, where that is at hand; null: he has it not with him.
+GameThing * GameFindThing(GamePlayer & player, u32 item);
+constexpr u32 GAME_INVENTORY = 1;         // the player's own number for it
+constexpr u32 GAME_HERO_INVENTORY = 100;  // and a hero's: his number more
 
 // As it is kept between two visits. Older servers wrote four bytes where two fields stand now.
 struct GameStoredThing {
     u16 def, unlock0, quantity, unlock1;
-    u32 color, upgrade;
+    u32 color;
+    u16 upgrade, pvpItem;
     u16 bag, unlock2, place;
     u8 isPvp, isOwned;
 };
 GameStoredThing GameStore(const GameThing & thing);
-GameThing GameRestore(GamePlayer & player, const GameStoredThing & stored);  // under a new number
+GameThing GameRestore(const GameStoredThing & stored);  // under a new number
 
-bool GameIsCarried(const GameThing & thing);  // or worn; else it is in the storage
+bool GameIsStored(u32 bag);                            // in the storage, which is at hand in towns
+bool GameIsCarried(const GameThing & thing);           // or worn by him
+inline bool GameIsHerosOwn(const GameThing & thing) {  // his armour: he keeps it
+    return thing.hero && thing.worn > EQUIP_OFF_HAND;
+}
 
-u32 GameNewThingId(GamePlayer & player);
-GameThing * GameGive(GamePlayer & player, GameThing thing);  // null: there is no room
-void GameTake(GamePlayer & player, u32 item, u32 quantity);  // all of them: it is gone
-void GameWear(GamePlayer & player, u32 item);                // what he wore comes to its place
+u32 GameNewThingId();
+bool GameHasRoom(GamePlayer & player, const GameThing & thing,
+                 const GameThing * leaves = nullptr);                   // its place is free by then
+GameThing * GameGive(GamePlayer & player, GameThing thing);             // null: there is no room
+void GameTake(GamePlayer & player, u32 item, u32 quantity);             // all of them: it is gone
+void GamePutInto(GamePlayer & player, u32 item, u32 bagId, u32 place);  // as he asks for it
+// What he, or a hero, wore comes to its place. False: he cannot.
+bool GameWear(GamePlayer & player, u32 item, u32 hero = 0);
+bool GameTakeOff(GamePlayer & player, u32 slot, u32 hero = 0);  // into a bag that has room
 void GameSetGold(GamePlayer & player, u32 gold);
-void GameTakeOff(GamePlayer & player, u32 slot);  // as if he asked for it: into a bag that has room
-void GameLooksDifferent(GamePlayer & player);     // to all who see him
+
 void GameTellThing(GamePlayer & player, const GameThing & thing);
-// What he wears decides how he fights, and how much he bears.
-void GameArm(GameInstance & instance, GameAgent & agent, const std::list<GameThing> & things);
-std::list<GameThing> GameFirstGear(u32 profession);  // worn, and without numbers
+// It has other properties now: all who have it hear of it, it arms who wears it, and whoever is offered it looks again.
+void GameThingChanged(GamePlayer & player, const GameThing & thing);
+// trdcli.cpp, as the last of these; or it lies elsewhere now, or there is less of it.
+void GameOfferChanged(GamePlayer & player, u32 item, bool looksOther = false);
+
+// --- what somebody wears, and holds in his hands: nobody has three
+
+using GameOutfit = std::vector<GameThing>;
+bool GameIsHeld(GamePlayer & player, const GameThing & thing);  // what is worn; else it does nothing
+GameOutfit GameOutfitOf(GamePlayer & player, u32 hero = 0);
+GameOutfit GameFirstGear(u32 profession);  // without numbers
+void GameTellOutfit(GamePlayer & seer, u32 agent, const GameOutfit & outfit);
+void GameLooksDifferent(GamePlayer & player, u32 hero = 0);  // to all who see him
+bool GameIsShown(const GamePlayer & player, u32 slot);       // as he likes: chclidisplay.cpp
+// It decides how one fights, and how much he bears.
+void GameArm(GameInstance & instance, GameAgent & agent, const GameOutfit & outfit);
 
 // On the ground; gives its agent. maker: the agent who drops it; owner: who alone may take it at first, or 0.
 u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner);

@@ -124,10 +124,19 @@ static void TurnOnNearest(GameInstance & instance, GameAgent & agent) {
         agent.order.target = other->id;
 }
 
+// There it is whole again, and until then nobody hurts it.
 static void GoHome(GameInstance & instance, GameAgent & beast) {
     beast.order = {};
     beast.isGoingHome = true;
+    beast.health = 1;
+    GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, beast.id, 0, 1);
     GameWalkTo(instance, beast, {beast.home.x, beast.home.y});
+}
+
+static const GameAgent * FindPrey(GameInstance & instance, const GameAgent & beast) {
+    constexpr f32 SEES = 420;
+    return GameNearest(instance, beast, SEES,
+                       [&](const GameAgent & other) { return GameIsFoe(beast, other); });
 }
 
 static void Follow(GameInstance & instance, GameAgent & agent) {
@@ -137,6 +146,7 @@ static void Follow(GameInstance & instance, GameAgent & agent) {
     GameAgent * const target = GameFindAgent(instance, agent.order.target);
     if (!target || (target->IsDead() && agent.order.kind == GameOrder::ATTACK)) {
         agent.order = {};
+        if (IsBeast(agent) && !FindPrey(instance, agent)) GoHome(instance, agent);
         return;
     }
     if (IsBeast(agent) && WayBetween(GameWhere(instance, agent), agent.home) > FARTHEST)
@@ -152,13 +162,10 @@ static void Follow(GameInstance & instance, GameAgent & agent) {
 // They begin with whoever comes near.
 static void LookAround(GameInstance & instance, GameAgent & beast) {
     constexpr u32 EACH_MS = 250, TICK_MS = 50;
-    constexpr f32 SEES = 420;
     if (beast.isGoingHome) beast.isGoingHome = !beast.legs.empty();
     if (beast.isGoingHome || beast.IsDead() || GetPeerGame()->areBeastsCalm) return;
     if ((GameGetWorld(instance).time / TICK_MS + beast.id) % (EACH_MS / TICK_MS)) return;
-    const auto isFoe = [&](const GameAgent & other) { return GameIsFoe(beast, other); };
-    if (const GameAgent * foe = GameNearest(instance, beast, SEES, isFoe))
-        beast.order = {GameOrder::ATTACK, foe->id};
+    if (const GameAgent * foe = FindPrey(instance, beast)) beast.order = {GameOrder::ATTACK, foe->id};
 }
 
 void GameOrderTick(GameInstance & instance) {

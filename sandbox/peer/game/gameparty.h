@@ -23,6 +23,7 @@ struct GameMember {  // what a player is in his party
     u32 party = 0;
     u32 flags = PARTY_PLAYER_PRESENT;
     bool isTold = false;  // his client knows his party, and hears of its changes
+    u32 called = 0;       // an agent whom the others shall attack
     u32 enteredMs = 0;
     bool wasInvited = false;  // by strangers, since he came
 };
@@ -35,6 +36,15 @@ void GameSendParty(const GameParty & party, const Record & record) {
     for (GamePlayer * player : party.players)
         if (player->states.Get<GameMember>().isTold) player->Send(record);
 }
+// Who hears what one says to his team: his party; in a match his whole side, and whoever
+// watches. Those who watch are among themselves.
+bool GameIsOneTeam(const GamePlayer & speaker, const GamePlayer & other);
+template <class Record>
+void GameSendTeam(const GamePlayer & speaker, const Record & record, bool alsoHim = true) {
+    for (GamePlayer * other : speaker.instance->players)
+        if (other->isInside && (alsoHim || other != &speaker) && GameIsOneTeam(speaker, *other))
+            other->Send(record);
+}
 void GamePartySetState(GameParty & party, u32 state);
 
 void GamePartyAddHero(GamePlayer & player, u32 hero, u32 agent, u32 level);
@@ -43,6 +53,7 @@ void GamePartyAddTeamAgent(GamePlayer & player, u32 agent);  // a pet or a minio
 void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agent);
 
 void GamePartyCall(GamePlayer & player, u32 agent);  // the others shall attack it
+void GameHenchmenGrow(GamePlayer & player);          // he has reached another level
 
 void GameRefuse(GamePlayer & player, const char16_t * text);  // in the middle of his screen
 void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate = 0);  // all of them

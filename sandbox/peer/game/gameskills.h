@@ -3,12 +3,14 @@
 // Players, heroes, henchmen and some beasts have a bar. Players use its skills as they like, all others by themselves. Who
 // uses one goes near enough, casts, and must wait until he can use it again.
 //
-// A skill does harm or heals by its first number. What else is promised by the words of those that people begin with stands
-// in a table (gamedeeds.cpp); of all others one sees the effect.
+// A blow does harm. What else is promised by the words of those that people begin with stands in a table (gamedeeds.cpp); of
+// all others one sees the effect.
 #pragma once
 #include "qv/char/chcliskill.h"
 #include "qv/const/constskill.h"
+#include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/gameworld.h"
+#include <algorithm>
 
 enum GameEffect : u32 {  // rows of ConstEffectGet
     GAME_EFFECT_ARROW = 143,
@@ -28,7 +30,8 @@ struct GameBar {
     Slot slots[SKILL_SLOTS];
     u32 disabled = 0;           // a bit a slot: he does not use it by himself
     u32 pending = SKILL_SLOTS;  // that he is going to use, as the player was told
-    u32 lastBlow = 0;           // that has won him adrenaline
+    u32 lastBlow = 0;           // that has won him adrenaline,
+    u32 gainedMs = 0;           // and when
 
     u32 Find(u32 skill, u32 copy) const;  // SKILL_SLOTS: it is not there
     void Set(u32 slot, u32 skill, u32 copy);
@@ -39,17 +42,23 @@ std::shared_ptr<GameBar> GameBarOf(u32 profession);  // what one of them starts 
 
 // --- use
 
-bool GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 target);  // false: he cannot
+GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 target);
 f32 GameSkillRange(const GameAgent & agent, u32 slot);
 void GameBeginCast(GameInstance & instance, GameAgent & agent);  // his order's, once he is near enough
 void GameStopCast(GameInstance & instance, GameAgent & agent);
-void GameWinAdrenaline(GameAgent & agent);  // by a strike
+void GameWinAdrenaline(GameInstance & instance, GameAgent & agent);  // by a strike
 void GameCastTick(GameInstance & instance, u32 ms);
-f32 GameEnergyRate(const GameAgent & agent);  // the part that returns each second
+f32 GameEnergyRate(GameInstance & instance, const GameAgent & agent);  // the part that returns each second
+void GameTellEnergyRate(GameInstance & instance, const GameAgent & agent);
 
 // --- what comes of it
 
 u32 GameRankOf(const GameAgent & agent, u32 skill);
+inline u32 GameRankAt(u32 level) {  // of all who do not learn it as players do
+    constexpr u32 BEST = 12;
+    return std::min(level, BEST);
+}
+bool GameSkillHeals(u32 skill);
 void GameSkillWorks(GameInstance & instance, GameAgent & agent, u32 skill, u32 target);
 bool GameSkillStays(const ConstSkill & row);  // it lies on somebody for a time, and does nothing at once
 struct GameSkillLasts {
@@ -60,13 +69,17 @@ struct GameSkillLasts {
 GameSkillLasts GameGetSkillLasts(u32 skill, u32 rank);
 
 void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 rank, const GameAgent & source);
-u32 GameFindBuff(GameInstance & instance, u32 buff);  // its skill; 0: it is over
+u32 GameFindBuff(GameInstance & instance, u32 buff);                  // its skill; 0: it is over
+u32 GameUpkeepsOf(GameInstance & instance, const GameAgent & agent);  // how many he keeps up
+u32 GameMoraleOf(GameInstance & instance, u32 agent);                 // percent
+u32 GameCounterOf(GameInstance & instance, u32 agent);
 bool GameHasBuff(GameInstance & instance, const GameAgent & agent, u32 skill);
 void GameEndBuffs(GameInstance & instance, const GameAgent & agent, GameLasting what);
 
 // --- what players know
 
 void GamePutSkill(GamePlayer & player, u32 slot, u32 skill);  // on his bar
-void GameLearnSkill(GamePlayer & player, u32 skill);          // he knows it
-std::vector<u32> GameSkillsToLearn(GamePlayer & player);      // that he does not know, and could use
-void GameOpenTome(GamePlayer & player, u32 item);             // offers what it can teach
+void GameDropForeignSkills(GamePlayer & player);          // from his bar: of professions that he has given up
+void GameLearnSkill(GamePlayer & player, u32 skill);      // he knows it
+std::vector<u32> GameSkillsToLearn(GamePlayer & player);  // that he does not know, and could use
+void GameOpenTome(GamePlayer & player, u32 item);         // offers what it can teach

@@ -3,6 +3,7 @@
 #include "engine/map/mapint.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/gdcli.h"
+#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameskills.h"
 
 void GameWorld::Begin(u32 mapId) {
@@ -84,6 +85,14 @@ void GameRemove(GameInstance & instance, u32 id) {
     GameDrive(instance, AgentRemove{.agent = id});
 }
 
+void GameTellFact(GameInstance & instance, const GameAgent & agent, GameFact tell) {
+    for (GamePlayer * seer : instance.players)
+        if (seer->isInside) tell(*seer, agent);
+}
+void GameTellFact(GamePlayer & player, GameFact tell) {
+    if (const GameAgent * const agent = GameAgentOf(player)) GameTellFact(*player.instance, *agent, tell);
+}
+
 void GameTellAgent(GamePlayer & player, const GameAgent & agent) {
     AgentAdd add;
     {
@@ -97,6 +106,8 @@ void GameTellAgent(GamePlayer & player, const GameAgent & agent) {
         GamePut(name.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, agent.name.c_str()}}));
         player.Send(name);
     }
+    for (const PeerTopic * topic : PEER_TOPICS)
+        if (topic->onAgent) topic->onAgent(player, agent);
     if (agent.def != GAME_CHAR) return;
     if (!agent.name.empty()) {
         CharTellName name = {.agent = agent.id};
@@ -104,16 +115,23 @@ void GameTellAgent(GamePlayer & player, const GameAgent & agent) {
         GamePut(name.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (agent.name + calling).c_str()}}));
         player.Send(name);
     }
-    for (const PeerTopic * topic : PEER_TOPICS)
-        if (topic->onAgent) topic->onAgent(player, agent);
     player.Send(CharTellStatus{.agent = agent.id, .status = agent.status});
-    player.Send(CharUpdate{.kind = CHAR_UPDATE_LEVEL, .agent = agent.id, .value = agent.level});
+    const u32 level = agent.level == GAME_LEVEL_OF_SEER ? GameLevelOf(player) : agent.level;
+    player.Send(CharUpdate{.kind = CHAR_UPDATE_LEVEL, .agent = agent.id, .value = level});
     player.Send(CharUpdate{.kind = CHAR_UPDATE_MAX_ENERGY, .agent = agent.id, .value = agent.maxEnergy});
     player.Send(CharUpdate{.kind = CHAR_UPDATE_MAX_HEALTH, .agent = agent.id, .value = agent.maxHealth});
     player.Send(CharUpdateFloat{.kind = CHAR_UPDATE_ENERGY_NOW, .agent = agent.id, .value = agent.energy});
-    player.Send(
-        CharUpdateFloat{.kind = CHAR_UPDATE_ENERGY_RATE, .agent = agent.id, .value = GameEnergyRate(agent)});
+    player.Send(CharUpdateFloat{.kind = CHAR_UPDATE_ENERGY_RATE,
+                                .agent = agent.id,
+                                .value = GameEnergyRate(*player.instance, agent)});
     player.Send(CharUpdateFloat{.kind = CHAR_UPDATE_HEALTH_NOW, .agent = agent.id, .value = agent.health});
+    player.Send(
+        CharUpdateFloat{.kind = CHAR_UPDATE_HEALTH_RATE, .agent = agent.id, .value = agent.healthRate});
+    if (agent.Lies(GameGetWorld(*player.instance).time) && !agent.IsDead())
+        player.Send(CharUpdateFloat{
+            .kind = CHAR_UPDATE_KNOCK_DOWN,
+            .agent = agent.id,
+            .value = 0.001f * static_cast<f32>(agent.fallenMs - GameGetWorld(*player.instance).time)});
     player.Send(CharTellAttackInterval{.agent = agent.id,
                                        .seconds = 0.001f * static_cast<f32>(agent.arms.intervalMs)});
 }

@@ -70,6 +70,7 @@ struct GameCast {
     u32 endMs = 0;
 };
 
+constexpr u32 GAME_LEVEL_OF_SEER = 0;  // who waits to go along is as good as whoever looks at him
 struct GameAgent {
     using Proc = std::function<void(GamePlayer & player, GameAgent & self)>;
 
@@ -106,9 +107,11 @@ struct GameAgent {
     u32 armour = 0;
     GameArms arms;
     u32 lasting[GAME_LASTINGS] = {};
+    u32 strain = 0;    // points of his energy that are lost for a while
     f32 strength = 1;  // all harm that he does is so many times as great
     u32 nextBlow = 0;
     u32 foughtMs = 0;  // last
+    u32 actedMs = 0;   // of a player: when he last gave an order
     u32 fallenMs = 0;  // until then he lies on the ground
     u32 combo = 0;     // how far somebody's series of blows at him is: 1 to 3
     bool isHeldUp = false;
@@ -157,6 +160,12 @@ GameAgent * GameFindAgent(GameInstance & instance, u32 id);        // null: gone
 GameAgent * GameAgentOf(GamePlayer & player);                      // null: he is not there yet
 void GameTellAgent(GamePlayer & player, const GameAgent & agent);  // to who comes later
 void GameTellFocus(GamePlayer & player, u32 agent);                // his own, or whom he watches
+
+// A fact about somebody: `Tell` tells it to one who sees him. It is called here for all of them when it changes, and by its
+// topic's onAgent for who comes later.
+using GameFact = void (*)(GamePlayer & seer, const GameAgent & agent);
+void GameTellFact(GamePlayer & player, GameFact tell);  // about a player
+void GameTellFact(GameInstance & instance, const GameAgent & agent, GameFact tell);
 
 // What drives agents goes to the instance's own world first, and then to all who see it.
 template <class Record>
@@ -215,6 +224,9 @@ void GameShoot(GameInstance & instance, const GameAgent & agent, const GameAgent
 void GameThrowDown(GameInstance & instance, GameAgent & agent);  // he gets up again
 void GameKill(GameInstance & instance, GameAgent & agent);
 void GameRise(GameInstance & instance, GameAgent & agent);
+
+// Players who were near, and have done something of late: what falls is theirs to be rewarded for.
+std::vector<GamePlayer *> GameWhoTookPart(GameInstance & instance, const GameAgent & fallen);
 
 void GameLifeTick(GameInstance & instance, u32 ms);  // wounds close, or burn
 void GameOrderTick(GameInstance & instance);

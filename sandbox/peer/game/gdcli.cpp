@@ -125,6 +125,12 @@ static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f &
     return GameAdd(instance, std::move(gadget));
 }
 
+// Who comes later finds the lever as it stands.
+static void TellLever(GamePlayer & seer, const GameAgent & agent) {
+    if (agent.def == GAME_GADGET && agent.ownerData == GADGET_KIND_LEVER && GameIsGateShut(*seer.instance))
+        seer.Send(GadgetTellAct{.agent = agent.id, .act = GADGET_ACT_ACTIVATE});
+}
+
 static void OnInstance(GameInstance & instance) {
     const auto open = [](GamePlayer & player, GameAgent & self) { Open(*player.instance, self.id); };
     const auto find = [found = std::make_shared<u32>()](GamePlayer & player, GameAgent & self) {
@@ -142,7 +148,7 @@ static void OnInstance(GameInstance & instance) {
     if (HasGate(instance))
         Add(instance, GADGET_KIND_LEVER, {140, TOWN_WALL_Y - 120}, u"Gate Lever").onUse =
             [](GamePlayer & player, GameAgent & self) {
-                const bool isShut = !player.instance->states.Get<TownGate>().isShut;
+                const bool isShut = !GameIsGateShut(*player.instance);
                 Act(*player.instance, self.id, isShut ? GADGET_ACT_ACTIVATE : GADGET_ACT_IDLE,
                     isShut ? AV_GADGET_MOVES : AV_GADGET_RETURNS);
                 SetGate(*player.instance, isShut);
@@ -161,7 +167,7 @@ static void OnInstance(GameInstance & instance) {
 // Who has a pot of fire need not pull the lever.
 static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & ask) {
     constexpr f32 REACH = 400;
-    const GameThing * const thing = GameGetBelongings(player).Find(ask.value);
+    const GameThing * const thing = GameFindThing(player, ask.value);
     const GameAgent *const catapult = GameFindAgent(*player.instance, ask.agent), *const self =
                                                                                       GameAgentOf(player);
     if (!self || !catapult || catapult->def != GAME_GADGET || catapult->ownerData != GADGET_KIND_CATAPULT ||
@@ -218,5 +224,8 @@ static const GameCommand COMMANDS[] = {
     {"paint", "HUE: so is the town's gate", DoPaint},
     {"weather", "FROM TO SECONDS: tags of the map's weather", DoWeather},
 };
-const PeerTopic PEER_GDCLI = {
-    .handlers = HANDLERS, .commands = COMMANDS, .onInstance = OnInstance, .onView = OnView};
+const PeerTopic PEER_GDCLI = {.handlers = HANDLERS,
+                              .commands = COMMANDS,
+                              .onInstance = OnInstance,
+                              .onView = OnView,
+                              .onAgent = TellLever};

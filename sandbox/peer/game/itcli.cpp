@@ -8,6 +8,7 @@
 #include "sandbox/content/books/files.h"
 #include "sandbox/content/items/files.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamerefusal.h"
 
 namespace {
 
@@ -307,7 +308,7 @@ static u32 OwnerOf(GameInstance & instance, const Find & find) {
 }
 
 static u32 Lay(GameInstance & instance, const GameThing & thing, const Coord2f & at, Find find = {}) {
-    constexpr u32 FREE_MS = 15100;
+    constexpr u32 FREE_MS = 15100, GONE_MS = 600000;
     GameAgent lying;
     find.time = GameGetWorld(instance).time;
     lying.def = GAME_ITEM;
@@ -323,44 +324,40 @@ static u32 Lay(GameInstance & instance, const GameThing & thing, const Coord2f &
         const u32 owner = OwnerOf(*finder.instance, find);
         GameThing found = thing;
         found.bag = ITEM_BAGS;
-        if ((owner && owner != finder.agent) || !GameGive(finder, found)) return;
+        if (owner && owner != finder.agent) return;
+        if (!GameGive(finder, found)) return GameTellRefused(finder, REFUSED_NO_ROOM);
         finder.instance->SendInside(ItemTellPickedUp{.agent = self.id, .taker = finder.agent});
         GameRemove(*finder.instance, self.id);
     };
     const u32 id = GameAdd(instance, lying).id;
-    if (find.owner)
-        GameAfter(instance, FREE_MS, [here = &instance, id, item = thing.id] {
+    const auto later = [&](u32 ms, auto proc) {
+        GameAfter(instance, ms, [here = &instance, id, item = thing.id, proc] {
             const GameAgent * agent = GameFindAgent(*here, id);
-            if (agent && agent->def == GAME_ITEM && agent->ownerData == item)
-                here->SendInside(ItemTellLying{.agent = id});
+            if (agent && agent->def == GAME_ITEM && agent->ownerData == item) proc(*here, id);
         });
+    };
+    if (!find.maker) return id;
+    if (find.owner)
+        later(FREE_MS, [](GameInstance & here, u32 it) { here.SendInside(ItemTellLying{.agent = it}); });
+    later(GONE_MS, GameRemove);  // nobody wants it
     return id;
 }
 
-// Numbers that no player's things have: those begin far above, and anew whenever he comes.
-struct GameLoot {
+struct GameLoot {  // of an instance
     static constexpr Topic TOPIC = TOPIC_ITCLI;
 
-    u32 lastId = 0;
+    u32 turn = 0;
 };
-static u32 NewFindId(GameInstance & instance) { return ++instance.states.Get<GameLoot>().lastId; }
 
 u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner) {
-    return Lay(instance, {.id = NewFindId(instance), .def = def}, at, {.maker = maker, .owner = owner});
+    return Lay(instance, {.id = GameNewThingId(), .def = def}, at, {.maker = maker, .owner = owner});
 }
 
-// Who is there, as far as one knows: the nearest player.
-static u32 FindHunter(GameInstance & instance, const Coord2f & at) {
-    u32 hunter = 0;
-    f32 least = INFINITY;
-    for (GamePlayer * player : instance.players) {
-        const GameAgent * agent = player->isScripted ? nullptr : GameAgentOf(*player);
-        if (!agent) continue;
-        const Coord2f where = GameWhere(instance, *agent);
-        const f32 way = std::hypot(where.x - at.x, where.y - at.y);
-        if (way < least) hunter = agent->id, least = way;
-    }
-    return hunter;
+// Each of those who took part has the first right in his turn.
+static u32 FindHunter(GameInstance & instance, const GameAgent & fallen) {
+    const std::vector<GamePlayer *> hunters = GameWhoTookPart(instance, fallen);
+    u32 & turn = instance.states.Get<GameLoot>().turn;
+    return hunters.empty() ? 0 : hunters[turn++ % hunters.size()]->agent;
 }
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
@@ -369,18 +366,20 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     if (agent.team != GAME_TEAM_BEASTS || agent.player) return;
     const Coord2f at = GameWhere(instance, agent);
     GameLayFind(instance, LOOT[GameRandom(instance, ArrayLength(LOOT))], at, agent.id,
-                FindHunter(instance, at));
+                FindHunter(instance, agent));
 }
 
 static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
-    const GameThing * const thing = GameGetBelongings(player).Find(ask.item);
-    if (!thing || !ask.quantity || ask.quantity > thing->quantity || thing->bag == ITEM_BAGS) return;
+    const GameThing * const thing = GameFindThing(player, ask.item);
+    const bool isInBag = thing && ItemCliBagSlotIsCarried(thing->bag);
+    if (!isInBag || !ask.quantity || ask.quantity > thing->quantity) return;
+    const GameAgent * const self = GameAgentOf(player);
+    if (!self) return;
     GameThing dropped = *thing;
-    dropped.id = NewFindId(*player.instance);
+    dropped.id = GameNewThingId();
     dropped.quantity = ask.quantity;
     GameTake(player, ask.item, ask.quantity);
-    if (const GameAgent * self = GameAgentOf(player))
-        Lay(*player.instance, dropped, GameWhere(*player.instance, *self));
+    Lay(*player.instance, dropped, GameWhere(*player.instance, *self));
 }
 
 // It lies there as one thing, whatever it is worth.
@@ -392,7 +391,7 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & ask) {
     GameSetGold(player, had - gold);
     GameAgent lying;
     lying.def = GAME_ITEM;
-    lying.ownerData = NewFindId(*player.instance);
+    lying.ownerData = GameNewThingId();
     lying.point = lying.home = GameWhere(*player.instance, *self);
     lying.onSeen = [=](GamePlayer & seer, GameAgent & coins) {
         ItemTell tell = {.item = coins.ownerData,

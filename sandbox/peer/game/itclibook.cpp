@@ -5,10 +5,11 @@
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/gamerefusal.h"
 #include <cmath>
 
 static GameThing * FindBook(GamePlayer & player, u32 item, u32 page, const ConstBookPage ** def) {
-    GameThing * const thing = GameGetBelongings(player).Find(item);
+    GameThing * const thing = GameFindThing(player, item);
     if (!thing || GameThingBook(thing->def) == ITEM_BOOKS) return nullptr;
     *def = ItemBookPageGet(GameThingBook(thing->def), page);
     return *def ? thing : nullptr;
@@ -17,13 +18,13 @@ static GameThing * FindBook(GamePlayer & player, u32 item, u32 page, const Const
 static void OnInsert(GamePlayer & player, const BookInsertPage & ask) {
     const ConstBookPage * def = nullptr;
     GameThing * const book = FindBook(player, ask.item, ask.page, &def);
-    const GameThing * const leaf = GameGetBelongings(player).Find(ask.pageItem);
+    const GameThing * const leaf = GameFindThing(player, ask.pageItem);
     const bool isScroll = book && ItemBookDefGet(GameThingBook(book->def)).type == BOOK_SCROLL;
     if (!book || !leaf || GameThingPage(leaf->def) != def->itemDef || book->color >> ask.page & 1) return;
     if (isScroll && book->color) return;  // it holds one
     book->color |= 1u << ask.page;
     GameTake(player, leaf->id, 1);
-    GameTellThing(player, *book);
+    GameThingChanged(player, *book);
 }
 
 static void OnMovePage(GamePlayer & player, const ItemMovePage & ask) {
@@ -33,13 +34,16 @@ static void OnMovePage(GamePlayer & player, const ItemMovePage & ask) {
     u32 leaf = GAME_ITEM_DEFS;
     while (--leaf && GameThingPage(leaf) != def->itemDef) {
     }
-    if (!leaf || !GameGive(player, {.def = leaf})) return;  // there is no room for it
+    if (!leaf) return;
+    const GameThing * const page = GameGive(player, {.def = leaf});
+    if (!page) return GameTellRefused(player, REFUSED_NO_ROOM);
     book->color &= ~(1u << ask.page);
-    GameTellThing(player, *book);
+    GameThingChanged(player, *book);
+    GamePutInto(player, page->id, ask.bag, ask.place);
 }
 
 static void OnAct(GamePlayer & player, const BookAct & ask) {
-    const GameThing * const book = GameGetBelongings(player).Find(ask.item);
+    const GameThing * const book = GameFindThing(player, ask.item);
     if (book && GameThingBook(book->def) != ITEM_BOOKS)
         GameTell(player, "Bram Oddly: A fine book. It is nearly as good as the way I tell it.");
 }

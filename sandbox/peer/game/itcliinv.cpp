@@ -1,28 +1,42 @@
-// What players carry and wear, and what they do with it. Every request is checked; one that is not possible is not answered.
+// What players carry and wear, and what they do with it. Every request is checked; one that is not possible is not answered,
+// unless his bags are full.
+//
+// One rule says where a thing may lie (MayLie), and one function puts it there (Put): both are asked for each of two things
+// that change places.
 #include "qv/state/msg/itcliinv.h"
 #include "qv/composite/cps.h"
 #include "qv/const/constchar.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itclibook.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/gameskills.h"
+#include <algorithm>
+#include <atomic>
 #include <cstring>
 
 // --- what he has
 
-GameThing * GameBelongings::Find(u32 id) {
-    const auto at = std::ranges::find(things, id, &GameThing::id);
+std::list<GameThing> & GameBelongings::In(u32 bag) {
+    return GameIsStored(bag) && storage ? storage->things : things;
+}
+template <class Wanted>
+static GameThing * FindIn(std::list<GameThing> & things, Wanted isWanted) {
+    const auto at = std::ranges::find_if(things, isWanted);
     return at == things.end() ? nullptr : &*at;
+}
+GameThing * GameBelongings::Find(u32 id) {
+    const auto isIt = [=](const GameThing & thing) { return thing.id == id; };
+    GameThing * const carried = FindIn(things, isIt);
+    return carried || !storage ? carried : FindIn(storage->things, isIt);
 }
 GameThing * GameBelongings::At(u32 bag, u32 place) {
-    for (GameThing & thing : things)
-        if (thing.bag == bag && thing.place == place) return &thing;
-    return nullptr;
+    return FindIn(In(bag), [=](const GameThing & thing) { return thing.bag == bag && thing.place == place; });
 }
-GameThing * GameBelongings::Worn(u32 slot) {
-    const auto at = std::ranges::find(things, slot, &GameThing::worn);
-    return at == things.end() ? nullptr : &*at;
+GameThing * GameBelongings::Worn(u32 slot, u32 hero) {
+    return FindIn(things, [=](const GameThing & thing) { return thing.worn == slot && thing.hero == hero; });
 }
 u32 GameBelongings::FreePlace(u32 bag) const {
     for (u32 place = 0; bag < ITEM_BAGS && place < bags[bag].size; ++place)
@@ -38,10 +52,19 @@ u32 GameBelongings::SlotOf(u32 bagId) const {
 
 GameBelongings & GameGetBelongings(GamePlayer & player) { return player.states.Get<GameBelongings>(); }
 
-// Numbers are each player's own thousands, so that nobody else's item has one of them.
-u32 GameNewThingId(GamePlayer & player) {
-    constexpr u32 OF_ONE = 100000;
-    return player.number * OF_ONE + ++GameGetBelongings(player).lastId;
+static bool IsAtHand(const GamePlayer & player, u32 bag) {
+    return !GameIsStored(bag) || GameIsOutpost(player.instance->place.map);
+}
+GameThing * GameFindThing(GamePlayer & player, u32 item) {
+    GameThing * const thing = GameGetBelongings(player).Find(item);
+    const bool isThere = thing && (!thing->hero || GameHeroAgent(player, thing->hero));
+    return isThere && IsAtHand(player, thing->bag) ? thing : nullptr;
+}
+
+u32 GameNewThingId() {
+    constexpr u32 FIRST = 100000;  // below it are those of henchmen (pycli.cpp)
+    static std::atomic<u32> s_last = FIRST;
+    return ++s_last;
 }
 
 // --- keeping it
@@ -52,15 +75,16 @@ GameStoredThing GameStore(const GameThing & thing) {
             .quantity = static_cast<u16>(thing.quantity),
             .unlock1 = thing.unlocks[1],
             .color = thing.color,
-            .upgrade = thing.upgrade,
+            .upgrade = static_cast<u16>(thing.upgrade),
+            .pvpItem = thing.pvpItem,
             .bag = static_cast<u16>(thing.bag),
             .unlock2 = thing.unlocks[2],
             .place = static_cast<u16>(thing.place),
             .isPvp = thing.isPvp,
             .isOwned = thing.isOwned};
 }
-GameThing GameRestore(GamePlayer & player, const GameStoredThing & stored) {
-    return {.id = GameNewThingId(player),
+GameThing GameRestore(const GameStoredThing & stored) {
+    return {.id = GameNewThingId(),
             .def = stored.def,
             .quantity = stored.quantity,
             .color = stored.color,
@@ -69,6 +93,7 @@ GameThing GameRestore(GamePlayer & player, const GameStoredThing & stored) {
             .place = stored.place,
             .isOwned = stored.isOwned != 0,
             .isPvp = stored.isPvp != 0,
+            .pvpItem = stored.pvpItem,
             .unlocks = {stored.unlock0, stored.unlock1, stored.unlock2}};
 }
 
@@ -84,7 +109,7 @@ static void Begin(GamePlayer & player) {  // a new character
     has.gold = 1250;
     const auto Add = [&](u32 def, u32 quantity = 1, u32 color = 0) -> GameThing & {
         return has.things.emplace_back(
-            GameThing{.id = GameNewThingId(player), .def = def, .quantity = quantity, .color = color});
+            GameThing{.id = GameNewThingId(), .def = def, .quantity = quantity, .color = color});
     };
     const auto AddBag = [&](u32 slot, u32 def, u32 size) { has.AddBag(slot, size, Add(def).id); };
     AddBag(BAG_BACKPACK, GAME_ITEM_BACKPACK, 20);
@@ -123,32 +148,32 @@ static void Begin(GamePlayer & player) {  // a new character
     }
 }
 
-static void Load(GamePlayer & player) {
+GameBelongings & GameReadBelongings(GamePlayer & player) {
     GameBelongings & has = GameGetBelongings(player);
     const std::string & block = player.character->blocks["items"];
-    if (!has.things.empty()) return;
-    if (block.size() < sizeof(u32)) return Begin(player);
+    if (std::exchange(has.isRead, true) || !has.things.empty()) return has;
+    if (block.size() < sizeof(u32)) return Begin(player), has;
     std::memcpy(&has.gold, block.data(), sizeof(u32));
     for (usize at = sizeof(u32); at + sizeof(StoredCarried) <= block.size(); at += sizeof(StoredCarried)) {
         const StoredCarried stored = MemLoad<StoredCarried>(block.data() + at);
-        GameThing & thing = has.things.emplace_back(GameRestore(player, stored.thing));
+        GameThing & thing = has.things.emplace_back(GameRestore(stored.thing));
         thing.worn = stored.worn;
         thing.isOwned |= stored.isOwned != 0;
         constexpr u32 SIZES[] = {20, 5, 10};  // in the order of their kinds
         if (stored.isBagIn && stored.isBagIn <= ITEM_BAGS && thing.def <= GAME_ITEM_BAG && thing.def)
             has.AddBag(stored.isBagIn - 1, SIZES[thing.def - GAME_ITEM_BACKPACK], thing.id);
     }
+    return has;
 }
 
-bool GameIsCarried(const GameThing & thing) {
-    return thing.bag >= ITEM_BAGS || (thing.bag < BAG_STORAGE && thing.bag != BAG_MATERIALS);
-}
+bool GameIsStored(u32 bag) { return bag == BAG_MATERIALS || (bag >= BAG_STORAGE && bag < ITEM_BAGS); }
+bool GameIsCarried(const GameThing & thing) { return !thing.hero && !GameIsStored(thing.bag); }
 static void Save(GamePlayer & player) {
     GameBelongings & has = GameGetBelongings(player);
     std::string & block = player.character->blocks["items"];
     block.assign(reinterpret_cast<const char *>(&has.gold), sizeof(u32));
     for (const GameThing & thing : has.things) {
-        if (!GameIsCarried(thing)) continue;  // that is the account's
+        if (!GameIsCarried(thing)) continue;  // others keep that
         StoredCarried stored = {
             .thing = GameStore(thing), .worn = thing.worn, .isOwned = thing.isOwned, .isBagIn = 0};
         for (u32 slot = 0; slot < ITEM_BAGS; ++slot)
@@ -165,129 +190,234 @@ static void TellBag(GamePlayer & player, u32 slot) {
         .inventory = GAME_INVENTORY, .slot = slot, .bag = bag.id, .item = bag.item, .size = bag.size});
 }
 
-static bool IsActive(GamePlayer & player, u32 slot) {  // nobody has three hands
-    const GameThing * const main = GameGetBelongings(player).Worn(EQUIP_MAIN_HAND);
-    return slot != EQUIP_OFF_HAND || !main || !(GameThingFlags(main->def) & ITEM_TWO_HANDS);
+bool GameIsHeld(GamePlayer & player, const GameThing & thing) {
+    const GameThing * const main = GameGetBelongings(player).Worn(EQUIP_MAIN_HAND, thing.hero);
+    return thing.worn != EQUIP_OFF_HAND || !main || !(GameThingFlags(main->def) & ITEM_TWO_HANDS);
+}
+GameOutfit GameOutfitOf(GamePlayer & player, u32 hero) {
+    GameOutfit outfit;
+    for (const GameThing & thing : GameGetBelongings(player).things)
+        if (thing.worn < ITEM_EQUIP_SLOTS && thing.hero == hero && GameIsHeld(player, thing))
+            outfit.push_back(thing);
+    return outfit;
 }
 
 static void TellPlace(GamePlayer & player, const GameThing & thing) {
-    if (thing.worn < ITEM_EQUIP_SLOTS)
-        player.Send(ItemTellWorn{.inventory = GAME_INVENTORY,
+    if (thing.worn < ITEM_EQUIP_SLOTS) {
+        if (thing.hero && !GameHeroAgent(player, thing.hero)) return;  // he hears of it when the hero comes
+        player.Send(ItemTellWorn{.inventory = thing.hero ? GAME_HERO_INVENTORY + thing.hero : GAME_INVENTORY,
                                  .item = thing.id,
                                  .slot = thing.worn,
-                                 .isActive = IsActive(player, thing.worn)});
-    else if (thing.bag < ITEM_BAGS)
+                                 .isActive = GameIsHeld(player, thing)});
+    } else if (thing.bag < ITEM_BAGS) {
         player.Send(ItemTellPlaced{
             .inventory = GAME_INVENTORY, .item = thing.id, .bag = thing.bag, .place = thing.place});
+    } else {
+        player.Send(ItemTellTaken{.item = thing.id});
+    }
 }
 
-// To one who sees him, in each slot.
-static void TellLook(GamePlayer & seer, GamePlayer & player, u32 agent) {
+// In each slot: what is not seen is not there.
+void GameTellOutfit(GamePlayer & seer, u32 agent, const GameOutfit & outfit) {
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-        const GameThing * const thing = GameGetBelongings(player).Worn(slot);
-        const bool isSeen = thing && IsActive(player, slot);
-        if (isSeen && &seer != &player) GameTellThing(seer, *thing);
+        const auto thing = std::ranges::find(outfit, slot, &GameThing::worn);
+        const bool isSeen = thing != outfit.end();
+        if (isSeen && (thing->hero || !GameGetBelongings(seer).Find(thing->id))) GameTellThing(seer, *thing);
         seer.Send(CharTellWorn{.agent = agent, .slot = slot, .item = isSeen ? thing->id : 0});
     }
 }
-void GameLooksDifferent(GamePlayer & player) {
-    GameAgent * const agent = GameAgentOf(player);
+static void TellLook(GamePlayer & seer, GamePlayer & player) {
+    GameOutfit outfit = GameOutfitOf(player);
+    std::erase_if(outfit, [&](const GameThing & thing) { return !GameIsShown(player, thing.worn); });
+    GameTellOutfit(seer, player.agent, outfit);
+}
+void GameLooksDifferent(GamePlayer & player, u32 hero) {
+    const u32 id = hero ? GameHeroAgent(player, hero) : player.agent;
+    GameAgent * const agent = player.instance && id ? GameFindAgent(*player.instance, id) : nullptr;
     if (!agent) return;
     for (GamePlayer * seer : player.instance->players)
-        if (seer->isInside) TellLook(*seer, player, player.agent);
-    GameArm(*player.instance, *agent, GameGetBelongings(player).things);
+        if (seer->isInside)
+            hero ? GameTellOutfit(*seer, id, GameOutfitOf(player, hero)) : TellLook(*seer, player);
+    GameArm(*player.instance, *agent, GameOutfitOf(player, hero));
 }
 
 static void OnView(GamePlayer & player) {
-    Load(player);
-    GameBelongings & has = GameGetBelongings(player);
+    GameBelongings & has = GameReadBelongings(player);
     player.Send(InventoryTell{.inventory = GAME_INVENTORY, .isPlayer = 1, .gold = has.gold});
-    for (const GameThing & thing : has.things) GameTellThing(player, thing);
+    for (const GameThing & thing : has.things)
+        if (!thing.hero) GameTellThing(player, thing);
     for (u32 slot = 0; slot < ITEM_BAGS; ++slot)
         if (has.bags[slot].size) TellBag(player, slot);
-    for (const GameThing & thing : has.things) TellPlace(player, thing);
+    for (const GameThing & thing : has.things)
+        if (thing.worn < ITEM_EQUIP_SLOTS ? !thing.hero : thing.bag < ITEM_BAGS) TellPlace(player, thing);
 }
 
 static void OnAgent(GamePlayer & seer, const GameAgent & agent) {
-    if (agent.player && agent.player->character) TellLook(seer, *agent.player, agent.id);
+    if (agent.player && agent.player->character) TellLook(seer, *agent.player);
 }
 
 static void OnKeep(GamePlayer & player) {
     if (!GameGetBelongings(player).things.empty()) Save(player);
 }
 
-// --- giving and taking
+// --- what changes: he hears of it, and of the storage all who share it
 
-static void Move(GamePlayer & player, GameThing & thing, u32 bag, u32 place) {
-    const bool wasWorn = thing.worn < ITEM_EQUIP_SLOTS;
-    thing.worn = ITEM_EQUIP_SLOTS;
-    thing.bag = bag;
-    thing.place = place;
-    TellPlace(player, thing);
-    if (wasWorn) GameLooksDifferent(player);
+template <class Tell>
+static void ForAllWhoHave(GamePlayer & player, u32 bag, Tell tell) {
+    tell(player);
+    if (GameIsStored(bag))
+        for (GamePlayer * other : GameWhoSharesStorage(player)) tell(*other);
 }
+
+void GameThingChanged(GamePlayer & player, const GameThing & thing) {
+    ForAllWhoHave(player, thing.bag, [&](GamePlayer & owner) { GameTellThing(owner, thing); });
+    if (thing.worn < ITEM_EQUIP_SLOTS) GameLooksDifferent(player, thing.hero);
+    GameOfferChanged(player, thing.id, true);
+}
+
+static void SetQuantity(GamePlayer & player, GameThing & thing, u32 quantity) {
+    thing.quantity = quantity;
+    ForAllWhoHave(player, thing.bag, [&](GamePlayer & owner) {
+        owner.Send(ItemTellQuantity{.item = thing.id, .quantity = quantity});
+    });
+    GameOfferChanged(player, thing.id);
+}
+
+// --- where things lie
+
+namespace {
+struct Spot {  // in a bag, or worn; neither: it is a bag itself, that is in use
+    u32 bag = ITEM_BAGS;
+    u32 place = 0;
+    u32 worn = ITEM_EQUIP_SLOTS;
+    u32 hero = 0;
+};
+}  // namespace
+
+static Spot SpotOf(const GameThing & thing) { return {thing.bag, thing.place, thing.worn, thing.hero}; }
+
+static bool IsBagInUse(const GameBelongings & has, u32 item) {
+    return std::ranges::any_of(has.bags, [&](const GameBag & bag) { return bag.item == item; });
+}
+
+// Each material has its own place among them.
+static bool MayLie(GamePlayer & player, const GameThing & thing, const Spot & spot) {
+    const GameBelongings & has = GameGetBelongings(player);
+    if (IsBagInUse(has, thing.id) || GameIsHerosOwn(thing) || !IsAtHand(player, spot.bag)) return false;
+    if (spot.worn < ITEM_EQUIP_SLOTS)
+        return spot.worn == ItemCliTypeGetEquipSlot(GameThingType(thing.def)) &&
+               (!spot.hero || spot.worn <= EQUIP_OFF_HAND);
+    return spot.bag < ITEM_BAGS && spot.place < has.bags[spot.bag].size &&
+           (spot.bag != BAG_MATERIALS || spot.place == GameThingElement(thing.def));
+}
+
+static void Set(GamePlayer & player, GameThing & thing, const Spot & spot) {
+    GameBelongings & has = GameGetBelongings(player);
+    std::list<GameThing> &from = has.In(thing.bag), &to = has.In(spot.bag);
+    if (&from != &to) to.splice(to.end(), from, std::ranges::find(from, thing.id, &GameThing::id));
+    thing.bag = spot.bag;
+    thing.place = spot.place;
+    thing.worn = spot.worn;
+    thing.hero = spot.hero;
+}
+
+static void TellMoved(GamePlayer & player, const GameThing & thing, const Spot & from) {
+    const u32 shared = GameIsStored(from.bag) ? from.bag : thing.bag;
+    ForAllWhoHave(player, shared, [&](GamePlayer & owner) {
+        if (&owner != &player && !GameIsStored(thing.bag)) return owner.Send(ItemTellGone{.item = thing.id});
+        if (&owner != &player && !GameIsStored(from.bag)) GameTellThing(owner, thing);
+        TellPlace(owner, thing);
+    });
+}
+
+// What lies there comes to where it was. False: one of them may not lie there, and nothing has changed.
+static bool Put(GamePlayer & player, GameThing & thing, const Spot & spot) {
+    GameBelongings & has = GameGetBelongings(player);
+    GameThing * const other =
+        spot.worn < ITEM_EQUIP_SLOTS ? has.Worn(spot.worn, spot.hero) : has.At(spot.bag, spot.place);
+    const Spot from = SpotOf(thing);
+    if (other == &thing || !MayLie(player, thing, spot) || (other && !MayLie(player, *other, from)))
+        return false;
+    Set(player, thing, spot);
+    if (other) {
+        Set(player, *other, from);
+        ForAllWhoHave(player, spot.bag,
+                      [&](GamePlayer & owner) { owner.Send(ItemTellTaken{.item = other->id}); });
+    }
+    TellMoved(player, thing, from);
+    if (other) TellMoved(player, *other, spot);
+    for (const Spot & changed : {from, spot}) {
+        if (changed.worn == ITEM_EQUIP_SLOTS) continue;
+        const GameThing * const off = has.Worn(EQUIP_OFF_HAND, changed.hero);
+        if (off && changed.worn == EQUIP_MAIN_HAND) TellPlace(player, *off);  // there may be a hand for it
+        GameLooksDifferent(player, changed.hero);
+    }
+    for (const GameThing * moved : {&thing, other})
+        if (moved) GameOfferChanged(player, moved->id);
+    return true;
+}
+
+// --- giving and taking
 
 static bool CanMerge(const GameThing & a, const GameThing & b) {
     return &a != &b && a.def == b.def && a.color == b.color && GameThingFlags(a.def) & ITEM_STACKS;
-}
-
-// The storage is at hand in towns. Each material has its own place in it.
-static bool IsInReach(const GamePlayer & player, const GameThing & thing, u32 bag) {
-    const auto isCarried = [](u32 slot) { return slot < BAG_MATERIALS || slot == BAG_AUXILIARY; };
-    return bag < ITEM_BAGS && ((isCarried(bag) && (thing.bag == ITEM_BAGS || isCarried(thing.bag))) ||
-                               GameIsOutpost(player.instance->place.map));
-}
-static bool FitsInto(u32 bag, const GameThing & thing, u32 * place) {
-    if (bag != BAG_MATERIALS) return true;
-    *place = GameThingElement(thing.def);
-    return *place < ITEM_ELEMENTS;
 }
 
 // As much as fits onto the other stack. True: all of it.
 static bool Merge(GamePlayer & player, u32 from, GameThing & onto, u32 quantity) {
     const u32 moved = std::min(quantity, ITEM_STACK_MOST - onto.quantity);
     if (!moved) return false;
-    onto.quantity += moved;
-    player.Send(ItemTellQuantity{.item = onto.id, .quantity = onto.quantity});
-    if (from) GameTake(player, from, moved);
+    SetQuantity(player, onto, onto.quantity + moved);
+    GameTake(player, from, moved);
     return moved == quantity;
 }
 
+static GameThing * FindStack(GamePlayer & player, const GameThing & thing) {  // in his bags, for all of it
+    return FindIn(GameGetBelongings(player).things, [&](const GameThing & other) {
+        return ItemCliBagSlotIsCarried(other.bag) && CanMerge(thing, other) &&
+               other.quantity + thing.quantity <= ITEM_STACK_MOST;
+    });
+}
+static u32 FindBag(const GameBelongings & has) {  // ITEM_BAGS: all are full
+    for (u32 bag = BAG_BACKPACK; bag <= BAG_SECOND; ++bag)
+        if (has.FreePlace(bag) != ITEM_ANY_PLACE) return bag;
+    return ITEM_BAGS;
+}
+bool GameHasRoom(GamePlayer & player, const GameThing & thing, const GameThing * leaves) {
+    return (leaves && ItemCliBagSlotIsCarried(leaves->bag)) || FindStack(player, thing) ||
+           FindBag(GameGetBelongings(player)) < ITEM_BAGS;
+}
+
+static GameThing & Add(GamePlayer & player, GameThing thing, u32 bag, u32 place) {
+    thing.id = GameNewThingId();
+    thing.bag = bag;
+    thing.place = place;
+    thing.worn = ITEM_EQUIP_SLOTS;
+    GameThing & added = GameGetBelongings(player).In(bag).emplace_back(thing);
+    ForAllWhoHave(player, bag, [&](GamePlayer & owner) {
+        GameTellThing(owner, added);
+        TellPlace(owner, added);
+    });
+    return added;
+}
+
 GameThing * GameGive(GamePlayer & player, GameThing thing) {
+    if (GameThing * stack = FindStack(player, thing))
+        return SetQuantity(player, *stack, stack->quantity + thing.quantity), stack;
     GameBelongings & has = GameGetBelongings(player);
-    for (GameThing & other : has.things)
-        if (ItemCliBagSlotIsCarried(other.bag) && CanMerge(thing, other) &&
-            other.quantity + thing.quantity <= ITEM_STACK_MOST) {
-            Merge(player, 0, other, thing.quantity);
-            return &other;
-        }
-    for (u32 bag = BAG_BACKPACK; bag <= BAG_SECOND; ++bag) {
-        const u32 place = has.FreePlace(bag);
-        if (place == ITEM_ANY_PLACE) continue;
-        thing.id = GameNewThingId(player);
-        thing.bag = bag;
-        thing.place = place;
-        GameThing & added = has.things.emplace_back(thing);
-        GameTellThing(player, added);
-        TellPlace(player, added);
-        return &added;
-    }
-    return nullptr;
+    const u32 bag = FindBag(has);
+    return bag < ITEM_BAGS ? &Add(player, thing, bag, has.FreePlace(bag)) : nullptr;
 }
 
 void GameTake(GamePlayer & player, u32 item, u32 quantity) {
-    GameBelongings & has = GameGetBelongings(player);
-    GameThing * const thing = has.Find(item);
+    GameThing * const thing = GameGetBelongings(player).Find(item);
     if (!thing) return;
-    if (quantity < thing->quantity) {
-        thing->quantity -= quantity;
-        player.Send(ItemTellQuantity{.item = item, .quantity = thing->quantity});
-        return;
-    }
-    const bool wasWorn = thing->worn < ITEM_EQUIP_SLOTS;
-    has.things.remove_if([&](const GameThing & each) { return each.id == item; });
-    player.Send(ItemTellGone{.item = item});
-    if (wasWorn) GameLooksDifferent(player);
+    if (quantity < thing->quantity) return SetQuantity(player, *thing, thing->quantity - quantity);
+    const Spot was = SpotOf(*thing);
+    GameGetBelongings(player).In(was.bag).remove_if([&](const GameThing & each) { return each.id == item; });
+    ForAllWhoHave(player, was.bag, [&](GamePlayer & owner) { owner.Send(ItemTellGone{.item = item}); });
+    if (was.worn < ITEM_EQUIP_SLOTS) GameLooksDifferent(player, was.hero);
+    GameOfferChanged(player, item);
 }
 
 void GameSetGold(GamePlayer & player, u32 gold) {
@@ -295,123 +425,103 @@ void GameSetGold(GamePlayer & player, u32 gold) {
     player.Send(InventoryTellGold{.inventory = GAME_INVENTORY, .gold = gold});
 }
 
-// --- what he does
-
-static bool FindPlace(GameBelongings & has, u32 bag, u32 * place) {  // false: there is none
-    if (bag >= ITEM_BAGS) return false;
-    if (*place == ITEM_ANY_PLACE) *place = has.FreePlace(bag);
-    return *place < has.bags[bag].size;
+bool GameWear(GamePlayer & player, u32 item, u32 hero) {
+    GameThing * const thing = GameFindThing(player, item);
+    const u32 slot = thing ? ItemCliTypeGetEquipSlot(GameThingType(thing->def)) : ITEM_EQUIP_SLOTS;
+    return slot < ITEM_EQUIP_SLOTS && Put(player, *thing, {.worn = slot, .hero = hero});
 }
 
-static bool IsBagInUse(const GameBelongings & has, u32 item) {
-    return std::ranges::any_of(has.bags, [&](const GameBag & bag) { return bag.item == item; });
+static bool TakeOff(GamePlayer & player, u32 hero, u32 slot, u32 bag, u32 place) {
+    GameBelongings & has = GameGetBelongings(player);
+    GameThing * const thing = slot < ITEM_EQUIP_SLOTS ? has.Worn(slot, hero) : nullptr;
+    if (!thing || bag >= ITEM_BAGS) return false;
+    if (place == ITEM_ANY_PLACE || has.At(bag, place)) place = has.FreePlace(bag);
+    if (place == ITEM_ANY_PLACE) return GameTellRefused(player, REFUSED_NO_ROOM), false;
+    return Put(player, *thing, {.bag = bag, .place = place});
+}
+bool GameTakeOff(GamePlayer & player, u32 slot, u32 hero) {
+    const u32 bag = FindBag(GameGetBelongings(player));
+    return TakeOff(player, hero, slot, bag < ITEM_BAGS ? bag : u32{BAG_BACKPACK}, ITEM_ANY_PLACE);
+}
+
+// --- what he asks for
+
+static u32 PlaceFor(GameBelongings & has, const GameThing & thing, u32 bag, u32 place) {
+    return bag == BAG_MATERIALS      ? GameThingElement(thing.def)
+           : place == ITEM_ANY_PLACE ? has.FreePlace(bag)
+                                     : place;
 }
 
 static void OnMove(GamePlayer & player, const ItemMoveTo & ask) {
     GameBelongings & has = GameGetBelongings(player);
-    GameThing * const thing = has.Find(ask.item);
+    GameThing * const thing = GameFindThing(player, ask.item);
     const u32 bag = has.SlotOf(ask.bag);
-    u32 place = ask.place;
-    if (!thing || IsBagInUse(has, ask.item) || !IsInReach(player, *thing, bag)) return;
-    if (!FitsInto(bag, *thing, &place)) return;
-    if (place == ITEM_ANY_PLACE)
-        for (GameThing & other : has.things)
-            if (other.bag == bag && bag < ITEM_BAGS && CanMerge(*thing, other) &&
+    if (!thing || bag >= ITEM_BAGS || !IsAtHand(player, bag) || IsBagInUse(has, ask.item)) return;
+    if (ask.place == ITEM_ANY_PLACE)
+        for (GameThing & other : has.In(bag))
+            if (other.bag == bag && CanMerge(*thing, other) &&
                 Merge(player, thing->id, other, thing->quantity))
                 return;
-    if (!FindPlace(has, bag, &place)) return;
+    const u32 place = PlaceFor(has, *thing, bag, ask.place);
+    if (place == ITEM_ANY_PLACE) return GameTellRefused(player, REFUSED_NO_ROOM);
     GameThing * const other = has.At(bag, place);
-    if (other == thing) return;
-    if (other && CanMerge(*thing, *other)) {
+    if (other && CanMerge(*thing, *other))
         Merge(player, thing->id, *other, thing->quantity);
-        return;
-    }
-    if (other && thing->bag == ITEM_BAGS) return;  // worn things need a free place
-    const u32 oldBag = thing->bag, oldPlace = thing->place;
-    if (other) player.Send(ItemTellTaken{.item = other->id});
-    Move(player, *thing, bag, place);
-    if (other) Move(player, *other, oldBag, oldPlace);
+    else if (!other || thing->worn == ITEM_EQUIP_SLOTS)  // worn things need a free place
+        Put(player, *thing, {.bag = bag, .place = place});
+}
+
+void GamePutInto(GamePlayer & player, u32 item, u32 bagId, u32 place) {
+    OnMove(player, {.item = item, .bag = bagId, .place = place});
 }
 
 static void OnSplit(GamePlayer & player, const ItemSplit & ask) {
     GameBelongings & has = GameGetBelongings(player);
-    GameThing * const thing = has.Find(ask.item);
+    GameThing * const thing = GameFindThing(player, ask.item);
     const u32 bag = has.SlotOf(ask.bag);
-    u32 place = ask.place;
-    if (!thing || thing->bag == ITEM_BAGS || !ask.quantity || ask.quantity > thing->quantity) return;
-    if (!IsInReach(player, *thing, bag) || !FitsInto(bag, *thing, &place)) return;
-    if (!FindPlace(has, bag, &place)) return;
+    if (!thing || thing->bag == ITEM_BAGS || bag >= ITEM_BAGS || !ask.quantity ||
+        ask.quantity > thing->quantity)
+        return;
+    const u32 place = PlaceFor(has, *thing, bag, ask.place);
+    if (place == ITEM_ANY_PLACE) return GameTellRefused(player, REFUSED_NO_ROOM);
+    if (!MayLie(player, *thing, {.bag = bag, .place = place})) return;
     if (GameThing * const other = has.At(bag, place)) {
         if (CanMerge(*thing, *other)) Merge(player, thing->id, *other, ask.quantity);
         return;
     }
     GameThing part = *thing;
-    part.id = GameNewThingId(player);
     part.quantity = ask.quantity;
-    part.bag = bag;
-    part.place = place;
     GameTake(player, thing->id, ask.quantity);
-    has.things.push_back(part);
-    GameTellThing(player, part);
-    TellPlace(player, part);
-}
-
-void GameWear(GamePlayer & player, u32 item) {
-    GameBelongings & has = GameGetBelongings(player);
-    GameThing * const thing = has.Find(item);
-    const u32 slot = thing ? ItemCliTypeGetEquipSlot(GameThingType(thing->def)) : ITEM_EQUIP_SLOTS;
-    if (slot == ITEM_EQUIP_SLOTS || thing->worn == slot) return;
-    GameThing * const old = has.Worn(slot);
-    const u32 bag = thing->bag, place = thing->place;
-    thing->bag = ITEM_BAGS;
-    if (old) {
-        old->worn = ITEM_EQUIP_SLOTS;
-        old->bag = bag;
-        old->place = place;
-    }
-    thing->worn = slot;
-    TellPlace(player, *thing);
-    if (old) TellPlace(player, *old);
-    if (GameThing * const off = has.Worn(EQUIP_OFF_HAND); off && slot == EQUIP_MAIN_HAND)
-        TellPlace(player, *off);
-    GameLooksDifferent(player);
+    Add(player, part, bag, place);
 }
 
 static void OnEquip(GamePlayer & player, const CharEquip & ask) { GameWear(player, ask.item); }
-
 static void OnUnequip(GamePlayer & player, const CharUnequip & ask) {
-    GameBelongings & has = GameGetBelongings(player);
-    GameThing * const thing = has.Worn(ask.slot);
-    const u32 bag = has.SlotOf(ask.bag);
-    u32 place = ask.place;
-    if (!thing || ask.slot >= ITEM_EQUIP_SLOTS || !FindPlace(has, bag, &place)) return;
-    if (has.At(bag, place)) place = has.FreePlace(bag);
-    if (place == ITEM_ANY_PLACE) return;
-    Move(player, *thing, bag, place);
-    if (GameThing * const off = has.Worn(EQUIP_OFF_HAND); off && ask.slot == EQUIP_MAIN_HAND)
-        TellPlace(player, *off);
+    TakeOff(player, 0, ask.slot, GameGetBelongings(player).SlotOf(ask.bag), ask.place);
 }
-
-void GameTakeOff(GamePlayer & player, u32 slot) {
-    const GameBelongings & has = GameGetBelongings(player);
-    for (u32 bag = BAG_BACKPACK; bag <= BAG_SECOND; ++bag)
-        if (has.FreePlace(bag) != ITEM_ANY_PLACE)
-            return OnUnequip(player, {.slot = slot, .bag = has.bags[bag].id, .place = ITEM_ANY_PLACE});
+static void OnHeroEquip(GamePlayer & player, const CharHeroEquip & ask) {
+    if (const GameWho who = GameWhose(player, ask.agent); who.kind == GameWho::HERO)
+        GameWear(player, ask.item, who.hero);
+}
+static void OnHeroUnequip(GamePlayer & player, const CharHeroUnequip & ask) {
+    if (const GameWho who = GameWhose(player, ask.agent); who.kind == GameWho::HERO)
+        TakeOff(player, who.hero, ask.slot, GameGetBelongings(player).SlotOf(ask.bag), ask.place);
 }
 
 static void OnDestroy(GamePlayer & player, const ItemDestroy & ask) {
     GameBelongings & has = GameGetBelongings(player);
-    if (const GameThing * const thing = has.Find(ask.item); thing && !IsBagInUse(has, ask.item))
+    if (const GameThing * const thing = GameFindThing(player, ask.item);
+        thing && !thing->hero && !IsBagInUse(has, ask.item))
         GameTake(player, ask.item, thing->quantity);
 }
 
 static void OnUse(GamePlayer & player, const ItemUse & ask) {  // food, drink and books
-    const GameThing * const thing = GameGetBelongings(player).Find(ask.item);
+    const GameThing * const thing = GameFindThing(player, ask.item);
+    GameAgent * const agent = GameAgentOf(player);
     if (!thing) return;
     if (thing->def == GAME_ITEM_TOME) return GameOpenTome(player, thing->id);
     if (GameThingBook(thing->def) != ITEM_BOOKS) return player.Send(BookTellOpened{.item = ask.item});
-    if (GameThingType(thing->def) != ITEM_TYPE_USABLE) return;
-    GameAgent * const agent = GameAgentOf(player);
+    if (GameThingType(thing->def) != ITEM_TYPE_USABLE || (agent && agent->IsDead())) return;
     for (const ItemModifier & modifier : GameThingModifiers(thing->def))
         if (agent && modifier.kind == GAME_MODIFIER_HEALS)
             GameHurt(*player.instance, *agent,
@@ -425,16 +535,19 @@ static u32 RoomOf(u32 def) { return def == GAME_ITEM_BACKPACK ? 20 : def == GAME
 
 static void OnEquipBag(GamePlayer & player, const ItemEquipBag & ask) {
     GameBelongings & has = GameGetBelongings(player);
-    GameThing * const thing = has.Find(ask.item);
+    GameThing * const thing = GameFindThing(player, ask.item);
     u32 slot = ask.slot;
     if (slot == ITEM_ANY_PLACE)
         for (slot = BAG_FIRST; slot <= BAG_SECOND && has.bags[slot].size;) ++slot;
     if (!thing || GameThingType(thing->def) != ITEM_TYPE_BAG || IsBagInUse(has, ask.item)) return;
-    if (slot > BAG_SECOND || has.bags[slot].size) return;
-    player.Send(ItemTellTaken{.item = thing->id});
-    thing->bag = ITEM_BAGS;
+    if (slot > BAG_SECOND) return GameTellRefused(player, REFUSED_NO_BAG);
+    if (has.bags[slot].size) return;
+    const Spot from = SpotOf(*thing);
+    Set(player, *thing, {});
+    TellMoved(player, *thing, from);
     has.AddBag(slot, RoomOf(thing->def), thing->id);
     TellBag(player, slot);
+    GameOfferChanged(player, thing->id);
 }
 
 static void OnMoveBag(GamePlayer & player, const ItemMoveBag & ask) {
@@ -456,11 +569,16 @@ static void OnBagAsItem(GamePlayer & player, const ItemMoveBagAsItem & ask) {
     const bool isEmpty = slot < ITEM_BAGS && std::ranges::none_of(has.things, [&](const GameThing & each) {
                              return each.bag == slot;
                          });
-    if (!thing || !slot || !isEmpty || bag == slot || !FindPlace(has, bag, &place)) return;
-    if (has.At(bag, place)) return;
-    has.bags[slot] = {};
+    if (!thing || !slot || !isEmpty || bag == slot || bag >= ITEM_BAGS) return;
+    if (place == ITEM_ANY_PLACE) place = has.FreePlace(bag);
+    if (place == ITEM_ANY_PLACE) return GameTellRefused(player, REFUSED_NO_ROOM);
+    const GameBag former = std::exchange(has.bags[slot], {});  // it is an item again
+    if (has.At(bag, place) || !MayLie(player, *thing, {.bag = bag, .place = place})) {
+        has.bags[slot] = former;
+        return;
+    }
     player.Send(BagTellGone{.inventory = GAME_INVENTORY, .slot = slot});
-    Move(player, *thing, bag, place);
+    Put(player, *thing, {.bag = bag, .place = place});
 }
 
 // What waits for him, as far as there is room.
@@ -480,8 +598,10 @@ static void OnAcceptAll(GamePlayer & player, const ItemAcceptAll & ask) {
 static void OnApply(GamePlayer &, const ItemApply &) {}
 
 static const GameHandler HANDLERS[] = {
-    GameHandles<OnApply>(),     GameHandles<OnMove>(),    GameHandles<OnSplit>(),    GameHandles<OnEquip>(),
-    GameHandles<OnUnequip>(),   GameHandles<OnUse>(),     GameHandles<OnEquipBag>(), GameHandles<OnMoveBag>(),
-    GameHandles<OnBagAsItem>(), GameHandles<OnDestroy>(), GameHandles<OnAcceptAll>()};
+    GameHandles<OnApply>(),      GameHandles<OnMove>(),      GameHandles<OnSplit>(),
+    GameHandles<OnEquip>(),      GameHandles<OnUnequip>(),   GameHandles<OnUse>(),
+    GameHandles<OnEquipBag>(),   GameHandles<OnMoveBag>(),   GameHandles<OnBagAsItem>(),
+    GameHandles<OnDestroy>(),    GameHandles<OnAcceptAll>(), GameHandles<OnHeroEquip>(),
+    GameHandles<OnHeroUnequip>()};
 const PeerTopic PEER_ITCLIINV = {
     .handlers = HANDLERS, .onView = OnView, .onAgent = OnAgent, .onKeep = OnKeep};

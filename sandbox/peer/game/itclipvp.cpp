@@ -1,65 +1,69 @@
-// Equipment for matches: kept with the character, and told anew after each request.
+// Equipment for matches, for the player and his heroes. What is worn of it is told anew after each request.
 #include "qv/item/itclipvp.h"
 #include "qv/state/msg/itclipvp.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamerefusal.h"
 #include <algorithm>
-#include <cstring>
 
-namespace {
-
-struct Worn {
-    static constexpr Topic TOPIC = TOPIC_ITCLIPVP;
-
-    PvpPiece pieces[PvpTellWorn::MOST] = {};  // by slot
-    bool isRead = false;
-};
-constexpr char BLOCK[] = "pvpitems";
-
-Worn & Get(GamePlayer & player) {
-    Worn & worn = player.states.Get<Worn>();
-    const auto & block = player.character->blocks[BLOCK];
-    if (!std::exchange(worn.isRead, true) && block.size() == sizeof(worn.pieces))
-        std::memcpy(worn.pieces, block.data(), sizeof(worn.pieces));
-    return worn;
+static u32 HeroOf(u32 inventory) {  // 0: it is the player's own
+    return inventory > GAME_HERO_INVENTORY ? inventory - GAME_HERO_INVENTORY : 0;
 }
 
-void Tell(GamePlayer & player) {
-    PvpTellWorn tell = {.inventory = GAME_INVENTORY};
-    for (const PvpPiece & piece : Get(player).pieces)
-        if (piece.item) tell.pieces.items[tell.pieces.count++] = piece;
+static u16 RowOf(const GameThing & thing) {  // older servers did not keep it
+    u32 row = thing.pvpItem;
+    const u32 look = GameThingLook(thing.def);
+    for (u32 i = 1; !row && look && i < ITEM_PVP_ITEMS; ++i)
+        if (ConstItemPvpGetItem(i).file == look) row = i;
+    return static_cast<u16>(row);
+}
+
+static void Tell(GamePlayer & player, u32 inventory) {
+    PvpTellWorn tell = {.inventory = inventory};
+    for (const GameThing & thing : GameGetBelongings(player).things) {
+        if (!thing.isPvp || thing.hero != HeroOf(inventory) || thing.worn >= PvpTellWorn::MOST) continue;
+        PvpPiece & piece = tell.pieces.items[tell.pieces.count++];
+        piece = {
+            .slot = static_cast<u8>(thing.worn), .dye = static_cast<u8>(thing.color), .item = RowOf(thing)};
+        std::ranges::copy(thing.unlocks, piece.unlocks);
+    }
     player.Send(tell);
 }
 
-}  // namespace
+static void OnAsk(GamePlayer & player, const PvpAsk & ask) { Tell(player, ask.inventory); }
 
-static void OnAsk(GamePlayer & player, const PvpAsk &) { Tell(player); }
+// What was worn there is gone for good: he was asked.
+static void Wear(GamePlayer & player, const GameThing & made, u32 hero) {
+    const u32 slot = ItemCliTypeGetEquipSlot(GameThingType(made.def));
+    const GameThing * const old = GameGetBelongings(player).Worn(slot, hero);
+    const u32 former = old ? old->id : 0;
+    if (GameWear(player, made.id, hero)) GameTake(player, former, 1);
+}
+
+static void Make(GamePlayer & player, const PvpCreate & ask) {
+    const u32 hero = HeroOf(ask.inventory);
+    GameThing thing = {.color = ask.dye, .isPvp = true, .pvpItem = static_cast<u16>(ask.item)};
+    for (u32 i = 0; i < ask.unlocks.count; ++i)
+        if (ask.unlocks.items[i] < ITEM_PVP_UNLOCKS)
+            thing.unlocks[i] = static_cast<u16>(ask.unlocks.items[i]);
+    if (!ask.item) {  // the piece stays, with other upgrades
+        GameThing * const worn = GameGetBelongings(player).Worn(ask.slot, hero);
+        if (!worn || ask.slot >= ITEM_EQUIP_SLOTS || !(worn->isPvp || hero)) return;
+        std::ranges::copy(thing.unlocks, worn->unlocks);
+        return GameThingChanged(player, *worn);
+    }
+    thing.def = GameThingOf(ConstItemPvpGetItem(ask.item).file);
+    if (!thing.def) return;
+    const GameThing * const made = GameGive(player, thing);
+    if (!made) return GameTellRefused(player, REFUSED_NO_ROOM);
+    if (ask.slot < ITEM_EQUIP_SLOTS || ask.mode == PVP_ITEM_EQUIP) Wear(player, *made, hero);
+}
 
 static void OnCreate(GamePlayer & player, const PvpCreate & ask) {
-    const bool isSound = ask.item && ask.item < ITEM_PVP_ITEMS && !player.refusal;
-    const u32 slot =
-        isSound ? ItemCliTypeGetEquipSlot(ConstItemPvpGetItem(ask.item).itemType) : u32{ITEM_EQUIP_SLOTS};
-    if (slot < PvpTellWorn::MOST) {
-        PvpPiece piece = {.slot = static_cast<u8>(slot),
-                          .dye = static_cast<u8>(ask.dye),
-                          .item = static_cast<u16>(ask.item)};
-        for (u32 i = 0; i < ask.unlocks.count; ++i)
-            if (ask.unlocks.items[i] < ITEM_PVP_UNLOCKS)
-                piece.unlocks[i] = static_cast<u16>(ask.unlocks.items[i]);
-        Worn & worn = Get(player);
-        worn.pieces[slot] = piece;
-        player.character->blocks[BLOCK].assign(reinterpret_cast<const char *>(worn.pieces),
-                                               sizeof(worn.pieces));
-        const u32 def = GameThingOf(ConstItemPvpGetItem(ask.item).file);
-        GameThing thing = {.def = def, .color = ask.dye, .isPvp = true};
-        std::copy(std::begin(piece.unlocks), std::end(piece.unlocks), thing.unlocks);
-        const GameThing * made = def ? GameGive(player, thing) : nullptr;
-        const GameThing * old = GameGetBelongings(player).Worn(slot);
-        if (made && ask.mode == PVP_ITEM_EQUIP) {
-            GameWear(player, made->id);
-            if (old) GameTake(player, old->id, old->quantity);
-        }
-    }
-    Tell(player);
+    const u32 hero = HeroOf(ask.inventory);
+    if (ask.item < ITEM_PVP_ITEMS && !player.refusal && (!hero || GameHeroAgent(player, hero)))
+        Make(player, ask);
+    Tell(player, ask.inventory);
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnAsk>(), GameHandles<OnCreate>()};

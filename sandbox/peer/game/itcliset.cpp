@@ -88,7 +88,7 @@ void OnTake(GamePlayer & player, const WeaponSetTake & ask) {
     state.active = ask.set;
     for (const auto & [slot, item] :
          {std::pair{EQUIP_MAIN_HAND, wanted.mainHand}, std::pair{EQUIP_OFF_HAND, wanted.offHand}}) {
-        if (item && GameGetBelongings(player).Find(item))
+        if (item && GameFindThing(player, item))
             GameWear(player, item);
         else if (Held(player, slot))
             GameTakeOff(player, slot);
@@ -103,7 +103,7 @@ void OnTick(GameInstance & instance, u32) {
         Sets & state = player->states.Get<Sets>();
         if (!state.isTold) continue;
         const auto ifThere = [&](u32 item) {
-            const GameThing * const thing = GameGetBelongings(*player).Find(item);
+            const GameThing * const thing = GameFindThing(*player, item);
             return thing && (thing->bag < BAG_MATERIALS || thing->bag == ITEM_BAGS) ? item : 0;
         };
         for (u32 i = 0; i < ITEM_WEAPON_SETS; ++i) {

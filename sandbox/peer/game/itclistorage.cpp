@@ -12,17 +12,42 @@ namespace {
 
 constexpr u32 PAGES = 5, PAGE_SIZE = 25, MOST_GOLD = 1000000, MOST_PURSE = 100000;
 
-struct Storage {
-    static constexpr Topic TOPIC = TOPIC_ITCLISTORAGE;
-
-    u32 gold = 0;
-};
-
-bool IsStorage(u32 bag) { return bag == BAG_MATERIALS || (bag >= BAG_STORAGE && bag < ITEM_BAGS); }
-
 std::string & Block(GamePlayer & player) {  // without an account, as in tests, his own
     return (player.account ? player.account->blocks : player.character->blocks)["storage"];
 }
+
+std::shared_ptr<GameStorage> Load(GamePlayer & player) {
+    const std::string & block = Block(player);
+    std::vector<GameStoredThing> stored = {
+        {.def = GAME_ITEM_IRON,
+         .quantity = 120,
+         .bag = BAG_MATERIALS,
+         .place = static_cast<u16>(GameThingElement(GAME_ITEM_IRON))},
+        {.def = GAME_ITEM_ROBE, .quantity = 1, .bag = BAG_STORAGE, .place = 0},
+        {.def = GAME_ITEM_HAT, .quantity = 1, .bag = BAG_STORAGE, .place = 1}};
+    auto storage = std::make_shared<GameStorage>(GameStorage{.gold = 4200});
+    if (block.size() >= sizeof(u32)) {
+        std::memcpy(&storage->gold, block.data(), sizeof(u32));
+        stored.resize((block.size() - sizeof(u32)) / sizeof(GameStoredThing));
+        std::memcpy(stored.data(), block.data() + sizeof(u32), stored.size() * sizeof(GameStoredThing));
+    }
+    for (const GameStoredThing & one : stored) storage->things.push_back(GameRestore(one));
+    return storage;
+}
+
+}  // namespace
+
+std::vector<GamePlayer *> GameWhoSharesStorage(GamePlayer & player) {
+    std::vector<GamePlayer *> sharers;
+    if (player.account && GetPeerGame())
+        for (GameInstance & instance : GetPeerGame()->Instances())
+            for (GamePlayer * other : instance.players)
+                if (other != &player && other->account == player.account && GameGetBelongings(*other).storage)
+                    sharers.push_back(other);
+    return sharers;
+}
+
+namespace {
 
 void OnView(GamePlayer & player) {
     GameBelongings & has = GameGetBelongings(player);
@@ -34,48 +59,39 @@ void OnView(GamePlayer & player) {
     addBag(BAG_MATERIALS, ITEM_ELEMENTS);
     for (u32 page = 0; page < PAGES; ++page) addBag(BAG_STORAGE + page, PAGE_SIZE);
 
-    const std::string & block = Block(player);
-    std::vector<GameStoredThing> stored = {
-        {.def = GAME_ITEM_IRON,
-         .quantity = 120,
-         .bag = BAG_MATERIALS,
-         .place = static_cast<u16>(GameThingElement(GAME_ITEM_IRON))},
-        {.def = GAME_ITEM_ROBE, .quantity = 1, .bag = BAG_STORAGE, .place = 0},
-        {.def = GAME_ITEM_HAT, .quantity = 1, .bag = BAG_STORAGE, .place = 1}};
-    u32 & gold = player.states.Get<Storage>().gold = 4200;
-    if (block.size() >= sizeof(gold)) {
-        std::memcpy(&gold, block.data(), sizeof(gold));
-        stored.resize((block.size() - sizeof(gold)) / sizeof(GameStoredThing));
-        std::memcpy(stored.data(), block.data() + sizeof(gold), stored.size() * sizeof(GameStoredThing));
-    }
-    for (const GameStoredThing & one : stored) {
-        const GameThing & thing = has.things.emplace_back(GameRestore(player, one));
+    for (GamePlayer * other : GameWhoSharesStorage(player)) has.storage = GameGetBelongings(*other).storage;
+    if (!has.storage) has.storage = Load(player);
+    for (const GameThing & thing : has.storage->things) {
         GameTellThing(player, thing);
         player.Send(ItemTellPlaced{
             .inventory = GAME_INVENTORY, .item = thing.id, .bag = thing.bag, .place = thing.place});
     }
-    player.Send(StorageTellGold{.gold = gold});
+    player.Send(StorageTellGold{.gold = has.storage->gold});
 }
 
 void OnKeep(GamePlayer & player) {
-    if (!GameGetBelongings(player).bags[BAG_MATERIALS].size) return;
+    const auto & storage = GameGetBelongings(player).storage;
+    if (!storage) return;
     std::string & block = Block(player);
-    block.assign(reinterpret_cast<const char *>(&player.states.Get<Storage>().gold), sizeof(u32));
-    for (const GameThing & thing : GameGetBelongings(player).things) {
-        if (!IsStorage(thing.bag)) continue;
+    block.assign(reinterpret_cast<const char *>(&storage->gold), sizeof(u32));
+    for (const GameThing & thing : storage->things) {
         const GameStoredThing one = GameStore(thing);
         block.append(reinterpret_cast<const char *>(&one), sizeof(one));
     }
 }
 
 void OnGold(GamePlayer & player, const StorageChangeGold & ask) {
-    Storage & storage = player.states.Get<Storage>();
-    GameBelongings & has = GameGetBelongings(player);
-    if (u64{ask.gold} + ask.storageGold != u64{has.gold} + storage.gold || player.refusal) return;
-    if (ask.gold > MOST_PURSE || ask.storageGold > MOST_GOLD) return;
-    storage.gold = ask.storageGold;
-    GameSetGold(player, ask.gold);
-    player.Send(StorageTellGold{.gold = storage.gold});
+    const GameBelongings & has = GameGetBelongings(player);
+    if (!has.storage || player.refusal) return;
+    const bool isWhole = u64{ask.gold} + ask.storageGold == u64{has.gold} + has.storage->gold;
+    if (isWhole && ask.gold <= MOST_PURSE && ask.storageGold <= MOST_GOLD &&
+        GameIsOutpost(player.instance->place.map)) {
+        has.storage->gold = ask.storageGold;
+        GameSetGold(player, ask.gold);
+        for (GamePlayer * other : GameWhoSharesStorage(player))
+            other->Send(StorageTellGold{.gold = has.storage->gold});
+    }
+    player.Send(StorageTellGold{.gold = has.storage->gold});
 }
 
 void OnInstance(GameInstance & instance) {

@@ -1,8 +1,9 @@
-// What tools do to items: dye, salvage, upgrades. Everything is possible that the client offers, and never fails by chance.
+// What tools do to items: dye, salvage, upgrades. Whoever takes an upgrade out of a thing may lose the thing.
 #include "qv/state/msg/itclitool.h"
 #include "qv/const/constupgrade.h"
 #include "qv/state/msg/itcli.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamerefusal.h"
 #include <algorithm>
 
 namespace {
@@ -19,7 +20,7 @@ Work & Of(GamePlayer & player) { return player.states.Get<Work>(); }
 // What an item carries is told as an item, so that the player can look at it.
 u32 ShowUpgrade(GamePlayer & player, const GameThing & thing) {
     if (!thing.upgrade) return 0;
-    const GameThing shown = {.id = GameNewThingId(player), .def = thing.upgrade};
+    const GameThing shown = {.id = GameNewThingId(), .def = thing.upgrade};
     GameTellThing(player, shown);
     return Of(player).shown = shown.id;
 }
@@ -27,37 +28,36 @@ void End(GamePlayer & player) {
     if (const u32 shown = std::exchange(Of(player), {}).shown) player.Send(ItemTellGone{.item = shown});
 }
 
-void Changed(GamePlayer & player, const GameThing & thing) {
-    GameTellThing(player, thing);
-    if (thing.worn < ITEM_EQUIP_SLOTS) GameLooksDifferent(player);
-}
-
 // --- dyes
 
 void OnDye(GamePlayer & player, const ItemDye & ask) {
     constexpr u32 COLOR_BITS = 4, MIX = 0xFFFF;
-    GameBelongings & has = GameGetBelongings(player);
-    GameThing * const thing = has.Find(ask.item);
+    GameThing * const thing = GameFindThing(player, ask.item);
     u32 mix = 0;
     if (!thing || !(GameThingFlags(thing->def) & ITEM_DYEABLE) || player.refusal) return;
     for (const u32 item : ask.dyes) {
-        const GameThing * const dye = has.Find(item);
+        const GameThing * const dye = GameFindThing(player, item);
         const auto wanted = std::count(ask.dyes.begin(), ask.dyes.end(), item);
         if (!dye || dye->def != GAME_ITEM_DYE || dye->quantity < static_cast<u32>(wanted)) return;
         mix = (mix << COLOR_BITS | dye->color) & MIX;
     }
     for (const u32 item : ask.dyes) GameTake(player, item, 1);
     thing->color = mix;
-    Changed(player, *thing);
+    GameThingChanged(player, *thing);
 }
 
 // --- salvage
 
+bool HasMaterials(const GameThing & thing) {
+    return GameThingFormula(thing.def) != ITEM_NO_FORMULA && !GameIsHerosOwn(thing);
+}
+
 void OnSalvage(GamePlayer & player, const SalvageStart & ask) {
-    GameBelongings & has = GameGetBelongings(player);
-    const GameThing *const thing = has.Find(ask.item), *const tool = has.Find(ask.tool);
-    if (!thing || !tool || GameThingUsage(tool->def) == ITEM_USAGES || player.refusal)
-        return player.Send(SalvageTellEnded{});
+    const GameThing *const thing = GameFindThing(player, ask.item), *const tool =
+                                                                        GameFindThing(player, ask.tool);
+    const bool isPossible =
+        thing && tool && GameThingUsage(tool->def) != ITEM_USAGES && (HasMaterials(*thing) || thing->upgrade);
+    if (!isPossible || player.refusal) return player.Send(SalvageTellEnded{});
     End(player);
     Of(player) = {ask.item, ask.tool, 0};
     player.Send(SalvageTellOffer{.item = ask.item, .component0 = ShowUpgrade(player, *thing)});
@@ -68,27 +68,39 @@ void OnSalvageCancel(GamePlayer & player, const SalvageCancel &) {
     player.Send(SalvageTellEnded{});
 }
 
+// What comes of it has its place before anything is lost.
 void OnSalvageMaterials(GamePlayer & player, const SalvageMaterials &) {
     constexpr u32 PIECES = 4;
-    const GameThing * const thing = GameGetBelongings(player).Find(Of(player).item);
-    if (thing) {
+    if (const GameThing * thing = GameFindThing(player, Of(player).item); thing && HasMaterials(*thing)) {
         const u32 type = GameThingType(thing->def);
         const bool isMetal = type == ITEM_TYPE_SWORD || type == ITEM_TYPE_SHIELD || type == ITEM_TYPE_HAMMER;
         const u32 material = isMetal                                            ? GAME_ITEM_IRON
                              : ItemCliTypeGetEquipSlot(type) == EQUIP_MAIN_HAND ? GAME_ITEM_PLANK
                                                                                 : GAME_ITEM_CLOTH;
-        GameTake(player, thing->id, 1);
-        GameGive(player, {.def = material, .quantity = PIECES});
+        const GameThing pieces = {.def = material, .quantity = PIECES};
+        if (GameHasRoom(player, pieces, thing->quantity == 1 ? thing : nullptr)) {
+            GameTake(player, thing->id, 1);
+            GameGive(player, pieces);
+        } else {
+            GameTellRefused(player, REFUSED_NO_ROOM);
+        }
     }
     End(player);
     player.Send(SalvageTellEnded{});
 }
 
 void OnSalvageComponent(GamePlayer & player, const SalvageComponent & ask) {
-    GameThing * const thing = GameGetBelongings(player).Find(Of(player).item);
-    if (thing && !ask.index && thing->upgrade && GameGive(player, {.def = thing->upgrade})) {
-        thing->upgrade = GAME_ITEM_NONE;
-        Changed(player, *thing);
+    constexpr u32 RISK = 50, PERCENT = 100;
+    GameThing * const thing = GameFindThing(player, Of(player).item);
+    if (thing && !ask.index && thing->upgrade) {
+        if (!GameGive(player, {.def = thing->upgrade})) {
+            GameTellRefused(player, REFUSED_NO_ROOM);
+        } else if (!GameIsHerosOwn(*thing) && GameRandom(*player.instance, PERCENT) < RISK) {
+            GameTake(player, thing->id, thing->quantity);
+        } else {
+            thing->upgrade = GAME_ITEM_NONE;
+            GameThingChanged(player, *thing);
+        }
     }
     End(player);
     player.Send(SalvageTellEnded{});
@@ -98,28 +110,27 @@ void OnSalvageAccept(GamePlayer & player, const SalvageAccept &) { OnSalvageMate
 // --- upgrades
 
 void Attach(GamePlayer & player) {
-    GameBelongings & has = GameGetBelongings(player);
-    GameThing * const thing = has.Find(Of(player).item);
-    const GameThing * const component = has.Find(Of(player).tool);
+    GameThing * const thing = GameFindThing(player, Of(player).item);
+    const GameThing * const component = GameFindThing(player, Of(player).tool);
     if (thing && component) {
         thing->upgrade = component->def;
         GameTake(player, component->id, 1);
-        Changed(player, *thing);
+        GameThingChanged(player, *thing);
     }
     End(player);
     player.Send(UpgradeTellEnded{});
 }
 
 void OnUpgrade(GamePlayer & player, const UpgradeStart & ask) {
-    const GameThing * const thing = GameGetBelongings(player).Find(ask.item);
+    const GameThing * const thing = GameFindThing(player, ask.item);
     if (!thing || player.refusal) return player.Send(UpgradeTellEnded{});
     End(player);
     Of(player).item = ask.item;
     player.Send(UpgradeTellStarted{.present = ShowUpgrade(player, *thing)});
 }
 void OnUpgradeApply(GamePlayer & player, const UpgradeApply & ask) {
-    GameBelongings & has = GameGetBelongings(player);
-    const GameThing *const thing = has.Find(Of(player).item), *const component = has.Find(ask.component);
+    const GameThing *const thing = GameFindThing(player, Of(player).item), *const component = GameFindThing(
+                                                                               player, ask.component);
     if (!thing || !component ||
         !ConstUpgradeFits(GameThingTarget(component->def), GameThingType(thing->def))) {
         End(player);

@@ -100,7 +100,6 @@ void PeerGame::Keep() {
 
 void PeerGame::Receive(GamePlayer * player, const PeerMessage & message) {
     const GameScope scope(this, m_context);
-    player->idleMs = 0;
     for (const PeerTopic * topic : PEER_TOPICS)
         for (const GameHandler & handler : topic->handlers)
             if (handler.number == message.number && player->instance)
@@ -112,8 +111,6 @@ void PeerGame::Tick(u32 ms) {
     EndDeserted();
     for (GameInstance & instance : m_instances)
         if (!IsDeserted(instance)) CallTopics(&PeerTopic::onTick, instance, ms);
-    for (GameInstance & instance : m_instances)
-        for (GamePlayer * player : instance.players) player->idleMs += ms;
 }
 
 void PeerGame::Run(const std::function<void()> & order) {

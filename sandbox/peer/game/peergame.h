@@ -117,7 +117,6 @@ struct GamePlayer {
     bool isInside = false;      // his map stands, and he hears what happens there
     bool isTravelling = false;  // on his way to another server
     bool isScripted = false;    // nobody's: the instance ends without him
-    u32 idleMs = 0;             // since he has asked for anything
     u32 gate = 0;               // the map behind the gate that he came in by; 0: by none
     GameInstance * instance = nullptr;
     PlayerId number = {};  // in his instance, from 1

@@ -10,6 +10,7 @@
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gameguild.h"
+#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gameparty.h"
@@ -27,13 +28,13 @@ constexpr u32 TOWN = 5, WILDS = 6, CAMP = 60,
 struct HenchmanRow {
     const char16_t * name;
     Profession profession;
-    u32 level, sex, hair;
+    u32 sex, hair;
 };
 constexpr HenchmanRow HENCHMEN[] = {
-    {u"Alden Frew", PROFESSION_SHIELDSWORN, 8, 0, 2},
-    {u"Sister Oona", PROFESSION_LAMPBEARER, 8, 1, 4},
-    {u"Kestrin", PROFESSION_THORNWALKER, 8, 1, 1},
-    {u"Mottle", PROFESSION_ASHREADER, 8, 0, 3},
+    {u"Alden Frew", PROFESSION_SHIELDSWORN, 0, 2},
+    {u"Sister Oona", PROFESSION_LAMPBEARER, 1, 4},
+    {u"Kestrin", PROFESSION_THORNWALKER, 1, 1},
+    {u"Mottle", PROFESSION_ASHREADER, 0, 3},
 };
 constexpr u32 HENCHMAN_CLASS = CHAR_OF_CLASS + 200;
 
@@ -64,6 +65,13 @@ bool GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32
     return party.Size() + more > ConstMissionGet(instance.place.map).partySize;
 }
 
+bool GameIsOneTeam(const GamePlayer & speaker, const GamePlayer & other) {
+    if (speaker.isObserver || other.isObserver) return other.isObserver;
+    if (ConstMissionGet(speaker.instance->place.map).type == MISSION_TYPE_MATCH)
+        return speaker.team == other.team;
+    return &speaker == &other || (GamePartyOf(speaker) && GamePartyOf(speaker) == GamePartyOf(other));
+}
+
 void GameRefuse(GamePlayer & player, const char16_t * text) {
     PartyTellRefused tell = {.code = 1};
     GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}));
@@ -77,8 +85,10 @@ static PartyTellPlayer Describe(const GameParty & party, GamePlayer & player) {
 }
 static PartyTellHenchman Describe(const GameParty & party, const GameParty::Henchman & henchman) {
     const HenchmanRow & row = HENCHMEN[henchman.kind];
-    PartyTellHenchman tell = {
-        .party = party.id, .agent = henchman.agent, .profession = row.profession, .level = row.level};
+    PartyTellHenchman tell = {.party = party.id,
+                              .agent = henchman.agent,
+                              .profession = row.profession,
+                              .level = GameLevelOf(*party.players[0])};
     GamePut(tell.name, row.name);
     return tell;
 }
@@ -100,6 +110,16 @@ static void TellOwn(GamePlayer & player) {
     player.Send(PartyTellOwn{.party = party.id});
     player.Send(PartyTellState{.state = party.state});
     As(player).isTold = true;
+    for (GamePlayer * other : party.players)
+        if (const u32 called = As(*other).called)
+            player.Send(PartyTellCalled{.player = other->number, .agent = called});
+    for (const auto & [from, to] : In(*player.instance).invites) {
+        const GameParty * const other = GameFindParty(*player.instance, from == party.id ? to : from);
+        if ((from != party.id && to != party.id) || !other) continue;
+        TellAll(player, *other);
+        player.Send(PartyTellInvite{.party = other->id,
+                                    .invite = from == party.id ? PARTY_INVITE_OUT : PARTY_INVITE_IN});
+    }
 }
 
 void GamePartySetState(GameParty & party, u32 state) {
@@ -118,10 +138,18 @@ static void Remember(const GameParty & party) {
 }
 
 // Over the heads of leaders stands how many they are.
+static void TellLeader(GamePlayer & seer, const GameAgent & agent) {
+    const GameParty * const party = agent.player ? GamePartyOf(*agent.player) : nullptr;
+    if (!party) return;
+    const bool leads = agent.player == party->players[0] && party->players.size() > 1;
+    seer.Send(CharTellParty{.player = agent.player->number, .size = leads ? party->Size() : 0});
+}
 static void Refresh(GameInstance & instance, const GameParty & party) {
+    for (const GameParty::Henchman & henchman : party.henchmen)  // they go with whoever leads now
+        if (GameFollower * const follower = GameFindFollower(instance, henchman.agent))
+            follower->leader = party.players[0]->agent;
     for (GamePlayer * player : party.players) {
-        const bool leads = player == party.players[0] && party.players.size() > 1;
-        instance.SendInside(CharTellParty{.player = player->number, .size = leads ? party.Size() : 0});
+        GameTellFact(*player, TellLeader);
         if (player->isTravelling) continue;  // he follows whoever has left before him
         std::string & henchmen = player->character->blocks["henchmen"] = "";
         for (const GameParty::Henchman & henchman : party.henchmen)
@@ -203,6 +231,11 @@ static void Move(GamePlayer & player, GameParty & to) {
     GameInstance & here = *player.instance;
     GameParty * from = GamePartyOf(player);
     const u32 former = from->id;
+    for (const auto & [one, other] : In(here).invites)  // they are no longer his
+        if (one == former || other == former)
+            player.Send(PartyTellInvite{.party = one == former ? other : one,
+                                        .invite = one == former ? PARTY_INVITE_OUT : PARTY_INVITE_IN,
+                                        .isGone = true});
     const GameParty his = Drop(*from, player);
     Take(to, player);
     Bring(to, his);
@@ -251,7 +284,8 @@ void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agent) {
                       PartyTellGone{.party = party->id, .member = PARTY_MEMBER_TEAM_AGENT, .which = agent});
 }
 
-void GamePartyCall(GamePlayer & player, u32 agent) {
+void GamePartyCall(GamePlayer & player, u32 agent) {  // 0: nobody any more
+    As(player).called = agent;
     if (const GameParty * party = GamePartyOf(player))
         GameSendParty(*party, PartyTellCalled{.player = player.number, .agent = agent});
 }
@@ -263,12 +297,13 @@ static void Go(GameParty & party, u32 map);
 static GameAgent MakeHenchman(u32 kind, const Coord2f & point) {
     GameAgent agent = GamePerson(CLASS_GUARD, HENCHMEN[kind].name, point);
     agent.ownerData = HENCHMAN_CLASS + kind;
-    agent.level = HENCHMEN[kind].level;
+    agent.level = GAME_LEVEL_OF_SEER;
     return agent;
 }
 static u32 TakeAlong(GamePlayer & leader, u32 kind) {
     GameAgent agent = MakeHenchman(kind, {});
     agent.bar = GameBarOf(HENCHMEN[kind].profession);
+    agent.level = GameLevelOf(leader);
     GameAgent & added = GameAddFollower(leader, agent);
     GameArm(*leader.instance, added, GameFirstGear(HENCHMEN[kind].profession));
     return added.id;
@@ -295,7 +330,7 @@ static void TellHenchmanClasses(GamePlayer & player) {
                                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, row.hair),
                               .flags = CHAR_CLASS_HENCHMAN,
                               .profession = row.profession,
-                              .value = row.level,
+                              .value = GameLevelOf(player),
                               .scale = 1};
         GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
         player.Send(tell);
@@ -308,12 +343,40 @@ std::vector<u32> GameHenchmenOnOffer(GameInstance & instance) {
             agents.push_back(id);
     return agents;
 }
-static void OnInstance(GameInstance & instance) {  // in a row beside where players arrive
-    constexpr f32 AWAY = 230, APART = 70;
+static u32 FindOnOffer(GameInstance & instance, u32 kind) {
+    for (const auto & [id, agent] : GameGetWorld(instance).agents)
+        if (agent.ownerData == HENCHMAN_CLASS + kind) return id;
+    return 0;
+}
+// They are as good as their leader.
+void GameHenchmenGrow(GamePlayer & player) {
+    const GameParty * const party = GamePartyOf(player);
+    if (!party) return;
+    for (const PartyHero & hero : party->heroes)
+        if (hero.owner == player.number) {
+            PartyHero now = hero;
+            now.level = GameLevelOf(player);
+            GameSendParty(*party, Describe(*party, now));
+        }
+    if (party->players[0] != &player) return;
+    for (const GameParty::Henchman & henchman : party->henchmen) {
+        GameAgent * const agent = GameFindAgent(*player.instance, henchman.agent);
+        if (!agent || !GameFindFollower(*player.instance, henchman.agent)) continue;
+        agent->level = GameLevelOf(player);
+        GameUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent->id, 0, agent->level);
+        GameArm(*player.instance, *agent, GameFirstGear(HENCHMEN[henchman.kind].profession));
+        GameSendParty(*party, Describe(*party, henchman));
+    }
+}
+
+static void OnInstance(GameInstance & instance) {  // in a row on the free paving beside where players arrive
+    constexpr Coord2f FIRST = {120, 200};
+    constexpr f32 APART = 65;
     if (!GameIsOutpost(instance.place.map)) return;
     const Coord2f at = GameGetMap(instance.place.map).spawn;
     for (u32 kind = 0; kind < ArrayLength(HENCHMEN); ++kind)
-        GameAdd(instance, MakeHenchman(kind, {at.x + AWAY, at.y + APART * static_cast<f32>(kind)}));
+        GameAdd(instance,
+                MakeHenchman(kind, {at.x + FIRST.x + APART * static_cast<f32>(kind), at.y + FIRST.y}));
     if (instance.place.map != TOWN) return;
     GameAdd(instance,
             GamePerson(CLASS_TOWNSWOMAN, u"Ferrywoman Dell", TOWN_PLACE[PLACE_FERRY].point, u"Ferry"))
@@ -347,9 +410,14 @@ static GameParty * FindFormer(GamePlayer & player) {
         }
     return nullptr;
 }
+static std::string Narrow(const std::u16string & name) {
+    return {name.begin(), name.end()};
+}  // plain letters
+
 static void OnAgents(GamePlayer & player) {
     if (player.isObserver) return;
     GameInstance & here = *player.instance;
+    std::string left;
     GameParty * const former = player.isScripted ? nullptr : FindFormer(player);
     const std::string henchmen = player.character->blocks["henchmen"];
     As(player) = {.enteredMs = GameGetWorld(here).time};
@@ -360,14 +428,19 @@ static void OnAgents(GamePlayer & player) {
     if (party.players.size() > 1 && name.size() == own.size() * sizeof(char16_t) &&
         !std::memcmp(name.data(), own.data(), name.size()))
         std::rotate(party.players.begin(), party.players.end() - 1,
-                    party.players.end());  // he led them
-    if (!GameIsOutpost(here.place.map))
-        for (const char kind : henchmen) {
-            const u32 which = static_cast<u32>(kind - '0');
-            const bool isThere = std::ranges::count(party.henchmen, which, &GameParty::Henchman::kind) != 0;
-            if (which < ArrayLength(HENCHMEN) && !isThere && !GamePartyIsFull(party, here))
-                party.henchmen.push_back({which, TakeAlong(player, which)});
-        }
+                    party.players.end());                                            // he led them
+    const u32 heroes = static_cast<u32>(player.character->blocks["heroes"].size());  // who are still to come
+    for (const char kind : henchmen) {
+        const u32 which = static_cast<u32>(kind - '0');
+        const bool isThere = std::ranges::count(party.henchmen, which, &GameParty::Henchman::kind) != 0;
+        if (which >= ArrayLength(HENCHMEN) || isThere) continue;
+        if (!GamePartyIsFull(party, here, 1 + heroes))
+            party.henchmen.push_back(
+                {which, GameIsOutpost(here.place.map) ? FindOnOffer(here, which) : TakeAlong(player, which)});
+        else
+            left += (left.empty() ? "" : ", ") + Narrow(HENCHMEN[which].name);
+    }
+    if (!left.empty()) GameTell(player, "There is no room for all of you here. Left behind: " + left + ".");
     Refresh(here, party);
 }
 // Who watches is in none, and knows all of them.
@@ -382,18 +455,13 @@ static void TellObservers(GameInstance & instance) {
 }
 static void OnAgent(GamePlayer & player, const GameAgent & agent) {
     TellHands(player, agent);
-    if (!agent.player) return;
-    const u32 appearance = agent.player->character->appearance;
-    player.Send(CharTellProfessions{
-        .agent = agent.id,
-        .primary = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance),
-    });
+    TellLeader(player, agent);
 }
 static void OnWindows(GamePlayer & player) {
     if (player.isObserver) return TellObservers(*player.instance);
     const GameParty & party = *GamePartyOf(player);
     TellOwn(player);
-    if (party.players.size() > 1)  // the others know him as the last one: he may be the first
+    if (party.players[0] == &player)  // the others know him as the last one
         for (GamePlayer * other : party.players)
             if (other != &player && As(*other).isTold) TellOwn(*other);
 }
@@ -493,8 +561,14 @@ static void OnAccept(GamePlayer & player, const PartyAcceptInvite & ask) {
         if (GamePartyOf(one.player) == other)
             GameAfter(*player.instance, STAYS_MS, [&one] { Leave(one.player); });
 }
+static void Decline(GamePlayer & guest, u32 from) {
+    const GameParty *const own = GamePartyOf(guest), *const other = GameFindParty(*guest.instance, from);
+    if (!In(*guest.instance).invites.contains({from, own->id})) return;
+    EndInvite(*guest.instance, from, own->id);
+    if (other) GameRefuse(*other->players[0], (guest.character->name + u" has declined.").c_str());
+}
 static void OnDecline(GamePlayer & player, const PartyDeclineInvite & ask) {
-    if (const GameParty * own = LedBy(player)) EndInvite(*player.instance, ask.party, own->id);
+    if (LedBy(player)) Decline(player, ask.party);
 }
 static void OnCancel(GamePlayer & player, const PartyCancelInvite & ask) {
     if (const GameParty * own = LedBy(player)) EndInvite(*player.instance, own->id, ask.party);
@@ -564,8 +638,8 @@ static void OfferMissions(GamePlayer & player) {
 static void OnEnterMap(GamePlayer & player, const PartyEnterMap & ask) {
     GameParty * const party = LedBy(player);
     if (!party) return GameRefuse(player, u"Only the leader of your party can do that.");
-    const auto isReady = [](GamePlayer * one) {
-        return one->isScripted || (As(*one).flags & PARTY_PLAYER_READY) != 0;
+    const auto isReady = [&](GamePlayer * one) {
+        return one == &player || one->isScripted || (As(*one).flags & PARTY_PLAYER_READY) != 0;
     };
     if (ask.asksFirst && party->players.size() > 1 && !std::ranges::all_of(party->players, isReady)) {
         PartyTellNotFormed tell = {.code = 2};
@@ -626,13 +700,22 @@ static void Approach(GameInstance & instance) {
     }
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
         const GameParty * const party = GamePartyOf(*player);
-        const bool isAlone = party && party->Size() == 1 && !player->isScripted && As(*player).isTold;
+        const bool isInvited = party && std::ranges::any_of(all.invites, [&](const auto & invite) {
+                                   return invite.second == party->id;
+                               });
+        const bool isAlone =
+            party && party->Size() == 1 && !player->isScripted && As(*player).isTold && !isInvited;
         if (!isAlone || As(*player).wasInvited ||
             GameGetWorld(instance).time - As(*player).enteredMs < PAUSE_MS)
             continue;
         As(*player).wasInvited = true;
         Invite(all.strangers[0].player, *player);
     }
+}
+// Whom somebody has called is nobody to attack any more.
+static void OnDeath(GameInstance & instance, GameAgent & agent) {
+    for (GamePlayer * player : instance.players)
+        if (As(*player).called == agent.id) GamePartyCall(*player, 0);
 }
 static void OnTick(GameInstance & instance, u32) {
     const auto isReal = [](const GamePlayer * one) { return !one->isScripted && one->isInside; };
@@ -696,5 +779,6 @@ const PeerTopic PEER_PYCLI = {.handlers = HANDLERS,
                               .onAgents = OnAgents,
                               .onWindows = OnWindows,
                               .onAgent = OnAgent,
+                              .onDeath = OnDeath,
                               .onLeave = OnLeaveMap,
                               .onTick = OnTick};

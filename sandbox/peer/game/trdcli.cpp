@@ -1,6 +1,7 @@
 // Trades between players. The scripted one trades too: he offers something, changes his mind once, and takes what he gets.
 #include "qv/state/msg/trdcli.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamerefusal.h"
 #include <algorithm>
 
 namespace {
@@ -28,19 +29,26 @@ void End(GamePlayer & player) {  // the other one hears of it
 // --- the exchange
 
 bool HasAll(GamePlayer & player) {
-    GameBelongings & has = GameGetBelongings(player);
-    return Of(player).gold <= has.gold && std::ranges::all_of(Of(player).items, [&](const TradeItem & one) {
-               const GameThing * const thing = has.Find(one.item);
+    return Of(player).gold <= GameGetBelongings(player).gold &&
+           std::ranges::all_of(Of(player).items, [&](const TradeItem & one) {
+               const GameThing * const thing = GameFindThing(player, one.item);
                return thing && thing->quantity >= one.quantity && thing->bag < BAG_MATERIALS;
            });
 }
-bool HasRoom(GamePlayer & player, usize things) {
+bool HasRoom(GamePlayer & player, usize things) {  // also where things lie now that he gives away
     const GameBelongings & has = GameGetBelongings(player);
-    usize free = 0;
+    usize free = static_cast<usize>(std::ranges::count_if(Of(player).items, [&](const TradeItem & one) {
+        return GameFindThing(player, one.item)->quantity == one.quantity;
+    }));
     for (u32 bag = BAG_BACKPACK; bag <= BAG_SECOND; ++bag) free += has.bags[bag].size;
     free -= static_cast<usize>(
         std::ranges::count_if(has.things, [](const GameThing & thing) { return thing.bag <= BAG_SECOND; }));
     return things <= free;
+}
+
+void CallOff(GamePlayer & player) {
+    player.Send(TradeTellEnded{});
+    End(player);
 }
 
 void Exchange(GamePlayer & a, GamePlayer & b) {
@@ -48,17 +56,19 @@ void Exchange(GamePlayer & a, GamePlayer & b) {
     GamePlayer * sides[] = {&a, &b};
     for (GamePlayer * side : sides) {
         GamePlayer & other = *Of(*side).partner;
-        if (!HasAll(*side) || !HasRoom(*side, Of(other).items.size()) ||
-            GameGetBelongings(*side).gold - Of(*side).gold + Of(other).gold > PURSE) {
-            a.Send(TradeTellEnded{});
-            return End(a);
-        }
+        if (!HasAll(*side)) return CallOff(a);
+        const u32 gold = GameGetBelongings(*side).gold - Of(*side).gold;
+        if (HasRoom(*side, Of(other).items.size()) && gold + Of(other).gold <= PURSE) continue;
+        GameTellRefused(*side, REFUSED_NO_ROOM);
+        GameTellRefused(other, REFUSED_NO_ROOM_THERE);
+        return CallOff(a);
     }
     for (GamePlayer * side : sides) side->Send(TradeTellDone{});
+    const Deal deals[] = {std::exchange(Of(a), {}), std::exchange(Of(b), {})};
     std::vector<GameThing> given[2];
     for (u32 i = 0; i < 2; ++i)
-        for (const TradeItem & one : Of(*sides[i]).items) {
-            GameThing thing = *GameGetBelongings(*sides[i]).Find(one.item);
+        for (const TradeItem & one : deals[i].items) {
+            GameThing thing = *GameFindThing(*sides[i], one.item);
             thing.quantity = one.quantity;
             thing.bag = ITEM_BAGS;
             given[i].push_back(thing);
@@ -66,10 +76,8 @@ void Exchange(GamePlayer & a, GamePlayer & b) {
         }
     for (u32 i = 0; i < 2; ++i) {
         for (const GameThing & thing : given[i]) GameGive(*sides[1 - i], thing);
-        GameSetGold(*sides[i],
-                    GameGetBelongings(*sides[i]).gold - Of(*sides[i]).gold + Of(*sides[1 - i]).gold);
+        GameSetGold(*sides[i], GameGetBelongings(*sides[i]).gold - deals[i].gold + deals[1 - i].gold);
     }
-    Of(a) = Of(b) = {};
 }
 
 // --- the scripted one
@@ -111,7 +119,7 @@ void Submit(GamePlayer & player) {
     Deal & deal = Of(player);
     TradeTellOffer tell = {.gold = deal.gold};
     for (const TradeItem & one : deal.items) {
-        GameThing thing = *GameGetBelongings(player).Find(one.item);
+        GameThing thing = *GameFindThing(player, one.item);
         thing.quantity = one.quantity;  // no more of it is the other's business
         GameTellThing(*deal.partner, thing);
         tell.items.items[tell.items.count++] = one;
@@ -160,7 +168,7 @@ void OnCancel(GamePlayer & player, const TradeCancel &) {
 
 void OnAdd(GamePlayer & player, const TradeAddItem & ask) {
     Try(player, [&](Deal & deal) {
-        const GameThing * const thing = GameGetBelongings(player).Find(ask.item);
+        const GameThing * const thing = GameFindThing(player, ask.item);
         const auto isSame = [&](const TradeItem & one) { return one.item == ask.item; };
         if (!thing || thing->bag >= BAG_MATERIALS || !ask.quantity || ask.quantity > thing->quantity ||
             deal.isSubmitted || deal.items.size() == TRADE_ITEMS || std::ranges::any_of(deal.items, isSame))
@@ -191,17 +199,14 @@ void OnSubmit(GamePlayer & player, const TradeSubmit & ask) {
     });
 }
 
+// It may have been taken back for him already: then he gets what he asks for, too.
 bool TakeBack(Deal & deal) {
-    deal.isSubmitted = deal.isAccepted = Of(*deal.partner).isAccepted = false;
-    deal.partner->Send(TradeTellChanges{});
+    deal.isAccepted = Of(*deal.partner).isAccepted = false;
+    if (std::exchange(deal.isSubmitted, false)) deal.partner->Send(TradeTellChanges{});
     return true;
 }
-void OnChange(GamePlayer & player, const TradeChange &) {
-    Try(player, [&](Deal & deal) { return deal.isSubmitted && TakeBack(deal); });
-}
-void OnCancelAccept(GamePlayer & player, const TradeCancelAccept &) {
-    Try(player, [&](Deal & deal) { return deal.isAccepted && TakeBack(deal); });
-}
+void OnChange(GamePlayer & player, const TradeChange &) { Try(player, TakeBack); }
+void OnCancelAccept(GamePlayer & player, const TradeCancelAccept &) { Try(player, TakeBack); }
 
 void OnAccept(GamePlayer & player, const TradeAccept &) {
     bool isDone = false;
@@ -215,6 +220,24 @@ void OnAccept(GamePlayer & player, const TradeAccept &) {
     Accept(player);
     if (partner.isScripted && Of(partner).partner) Later(partner, 1000, Accept);
 }
+
+}  // namespace
+
+// What the other one accepts is what he sees: he is shown it anew.
+void GameOfferChanged(GamePlayer & player, u32 item, bool looksOther) {
+    Deal & deal = Of(player);
+    if (!deal.isSubmitted || !std::ranges::count(deal.items, item, &TradeItem::item)) return;
+    const bool isComplete = HasAll(player);
+    if (isComplete && !looksOther) return;
+    if (deal.isAccepted && Of(*deal.partner).isAccepted) return CallOff(player);
+    const bool hasAccepted = deal.isAccepted;
+    TakeBack(deal);
+    if (!isComplete) return;
+    Submit(player);
+    deal.isAccepted = hasAccepted;
+}
+
+namespace {
 
 // Whoever has nothing more to do here has nothing to give either.
 void OnLeave(GamePlayer & player) { End(player); }

@@ -276,7 +276,7 @@ TEST(PeerWorld, WhatOneWearsAndHasLearnedCounts) {
         CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
     const u32 attribute = ConstSkillGet(FIRE_BOLT).attribute;
     GamePutSkill(visitor.player, 0, FIRE_BOLT);
-    for (u32 i = 0; i < RANK; ++i) visitor.Send(AttribIncrease{.attribute = attribute});
+    for (u32 i = 0; i < RANK; ++i) visitor.Send(AttribIncrease{.agent = own.id, .attribute = attribute});
     visitor.Send(CharCancel{});
     wolf.health = 1;
     visitor.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = wolf.id});
@@ -510,10 +510,14 @@ TEST(PeerWorld, ThingsStayAsTheyAreWhoeverHasThem) {
     }
     Visitor visitor(game, u"Maren Tal", 5, kept);
     const GameBelongings & has = GameGetBelongings(visitor.player);
-    EXPECT_EQ(std::ranges::count_if(has.things, isHis), 1);
+    EXPECT_EQ(std::ranges::count_if(has.storage->things, isHis), 1);
+    EXPECT_EQ(std::ranges::count_if(has.things, GameIsCarried),
+              std::ranges::count(has.things, 0u, &GameThing::hero));
     visitor.Send(CharHeroUnequip{
         .agent = heroOf(visitor), .slot = EQUIP_MAIN_HAND, .bag = has.bags[0].id, .place = ITEM_ANY_PLACE});
-    EXPECT_EQ(std::ranges::count_if(has.things, isHis), 2);
+    EXPECT_EQ(std::ranges::count_if(
+                  has.things, [&](const GameThing & thing) { return GameIsCarried(thing) && isHis(thing); }),
+              1);
 
     for (const GameThing & thing : has.things)  // what is bought or found comes into his bags
         if (thing.def == GAME_ITEM_IRON && thing.bag == BAG_BACKPACK) {
@@ -583,4 +587,98 @@ TEST(PeerWorld, WeaponSetsTravelAsTheyAre) {
     EXPECT_NE(held(visitor), armed);
     visitor.Send(WeaponSetTake{.set = SET});
     EXPECT_EQ(held(visitor), armed);
+}
+
+// A character of an account, on any servers.
+static GameThing & Take(Visitor & visitor, const GameThing & thing) {
+    return *GameGive(visitor.player, thing);
+}
+static u32 CountOf(Visitor & visitor, u32 def) {  // carried, worn and stored
+    u32 count = 0;
+    GameBelongings & has = GameGetBelongings(visitor.player);
+    for (const auto * things : {&has.things, &has.storage->things})
+        for (const GameThing & thing : *things) count += thing.def == def ? thing.quantity : 0;
+    return count;
+}
+
+// What is submitted is what is handed over, whatever its owner does to it meanwhile.
+TEST(PeerWorld, NobodyPaysForWhatHeHasNotSeen) {
+    PeerGame game;
+    Visitor seller(game, u"Maren Tal", 5), buyer(game, u"Oda Fen", 5);
+    const u32 sword = Take(seller, {.def = GAME_ITEM_SWORD, .upgrade = GAME_ITEM_POMMEL}).id;
+    const auto accept = [&](Visitor & who) { who.Send(TradeAccept{}), Pass(game, 1500); };
+    const auto hasSword = [&] { return GameGetBelongings(seller.player).Find(sword) != nullptr; };
+    const auto change = [&](u32 upgrade) {
+        GameThing & thing = *GameFindThing(seller.player, sword);
+        thing.upgrade = upgrade;
+        GameThingChanged(seller.player, thing);
+    };
+    seller.Send(TradeAskPlayer{.agent = buyer.player.agent});
+    seller.Send(TradeAddItem{.item = sword, .quantity = 1});
+    seller.Send(TradeSubmit{});
+    buyer.Send(TradeSubmit{.gold = 100});
+    Pass(game, 1500);
+    accept(buyer);
+    change(GAME_ITEM_NONE);
+    accept(seller);
+    EXPECT_TRUE(hasSword()) << "the buyer has accepted another one";
+    buyer.Send(TradeAccept{});
+    change(GAME_ITEM_POMMEL);  // between the second one's word and the exchange
+    Pass(game, 1500);
+    EXPECT_TRUE(hasSword()) << "the trade is called off";
+}
+
+TEST(PeerWorld, ATradeNeedsNoMoreRoomThanItTakes) {
+    PeerGame game;
+    Visitor one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5);
+    for (Visitor * who : {&one, &other})
+        while (GameGive(who->player, {.def = GAME_ITEM_BOW})) {
+        }
+    const u32 swords = CountOf(one, GAME_ITEM_HAMMER);
+    one.Send(TradeAskPlayer{.agent = other.player.agent});
+    for (Visitor * who : {&one, &other}) {
+        const auto & things = GameGetBelongings(who->player).things;
+        const u32 def = who == &one ? GAME_ITEM_BOW : GAME_ITEM_HAMMER;
+        const auto thing = std::ranges::find_if(
+            things, [=](const GameThing & each) { return each.def == def && each.bag < BAG_MATERIALS; });
+        who->Send(TradeAddItem{.item = thing->id, .quantity = 1});
+        who->Send(TradeSubmit{});
+    }
+    Pass(game, 1500);
+    for (Visitor * who : {&one, &other}) who->Send(TradeAccept{});
+    Pass(game, 1500);
+    EXPECT_EQ(CountOf(one, GAME_ITEM_HAMMER), swords + 1);
+}
+
+// What a request names is his hero: his own things and attributes are not meant.
+TEST(PeerWorld, HeroesAreMeantWhereTheyAreNamed) {
+    constexpr u32 HERO = 1, FIRE_BOLT = 7;
+    PeerGame game;
+    GameCharacter kept;
+    kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
+    {
+        Visitor visitor(game, u"Maren Tal", 5, kept);
+        visitor.Send(HeroAdd{.hero = HERO});
+        const u32 hero = GamePartyOf(visitor.player)->heroes.at(0).agent;
+        const u32 attribute = ConstSkillGet(FIRE_BOLT).attribute;
+        visitor.Send(AttribIncrease{.agent = visitor.player.agent, .attribute = attribute});
+        visitor.Send(AttribSetAll{.agent = hero});  // as a template saved from one has it
+        visitor.Send(AttribDecrease{.agent = hero, .attribute = attribute});
+        EXPECT_EQ(GameAttributeOf(visitor.player, attribute), 1u);
+
+        const u32 hood = Take(visitor, {.def = GAME_ITEM_HOOD}).id,
+                  sword = Take(visitor, {.def = GAME_ITEM_BOW}).id;
+        for (const u32 item : {hood, sword}) visitor.Send(CharHeroEquip{.agent = hero, .item = item});
+        EXPECT_EQ(GameFindThing(visitor.player, hood)->hero, 0u) << "nobody could take it off him again";
+        EXPECT_EQ(GameFindThing(visitor.player, sword)->hero, HERO);
+        visitor.Send(HeroSetMode{.agent = hero, .mode = GAME_FOLLOW_AVOID});
+        visitor.Send(HeroToggleSkill{.agent = hero, .slot = 2});
+        game.Leave(&visitor.player);
+        kept = visitor.character;
+    }
+    Visitor visitor(game, u"Maren Tal", 6, kept);
+    const u32 hero = GamePartyOf(visitor.player)->heroes.at(0).agent;
+    EXPECT_EQ(GameFindFollower(*visitor.player.instance, hero)->mode, GAME_FOLLOW_AVOID);
+    EXPECT_EQ(GameFindAgent(*visitor.player.instance, hero)->bar->disabled, 1u << 2);
+    EXPECT_EQ(GameFindAgent(*visitor.player.instance, hero)->level, GameLevelOf(visitor.player));
 }

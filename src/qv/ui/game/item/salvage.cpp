@@ -164,7 +164,7 @@ void CSalvage::OnCreate(FrameParam param) {
     Show(m_option);
 }
 
-// Percent that the item survives it. Two titles make the hand surer.
+// Percent that the item is lost by it. Two titles make the hand surer.
 u32 CSalvage::Chance() const {
     constexpr u32 TITLES[] = {45, 46}, AT_FIRST = 50, A_RANK = 3;
     if (ItemCliGetUsageKind(m_salvage.tool) == ITEM_USAGE_SALVAGE_UPGRADES) return 0;

@@ -322,7 +322,7 @@ TEST(Inventory, WaitingThingsAreTaken) {
     Inventory it;
     it.Has().AddBag(BAG_AUXILIARY, 8, 0);
     for (u32 place = 0; place < 6; ++place)
-        it.Has().things.push_back({.id = GameNewThingId(it.bench.Player()),
+        it.Has().things.push_back({.id = GameNewThingId(),
                                    .def = place % 2 ? GAME_ITEM_PLANK : GAME_ITEM_HAT,
                                    .quantity = place % 2 ? 4u : 1u,
                                    .bag = BAG_AUXILIARY,

@@ -75,8 +75,10 @@ TEST_F(Deals, WhatGetsAnothersNumberIsNotSoldAsThat) {
     bench.Settle();
     ASSERT_TRUE(bench.Find("Marsh scythe"));
     GameTake(bench.Player(), number, 1);
-    --GameGetBelongings(bench.Player()).lastId;
-    ASSERT_EQ(GameGive(bench.Player(), {.def = GAME_ITEM_SPEAR})->id, number);
+    GameBelongings & has = GameGetBelongings(bench.Player());
+    has.things.push_back(
+        {.id = number, .def = GAME_ITEM_SPEAR, .bag = BAG_BACKPACK, .place = has.FreePlace(BAG_BACKPACK)});
+    PEER_ITCLIINV.onView(bench.Player());
     bench.Answer();
     bench.Settle();
     EXPECT_FALSE(bench.Find("Marsh scythe"));

@@ -1,0 +1,27 @@
+// gamehero.h - whom a player's requests are about: himself, one of his heroes, his pet, or nobody of his.
+//
+// Every request that names a character begins with GameWhose.
+#pragma once
+#include "sandbox/peer/game/gameworld.h"
+
+struct GameBar;
+
+struct GameWho {
+    enum Kind : u32 {
+        NOBODY,
+        HIMSELF,
+        HERO,
+        PET,  // his own, or a hero's
+    };
+    Kind kind = NOBODY;
+    u32 hero = 0;  // his number, or whose pet it is; 0: the player
+};
+GameWho GameWhose(GamePlayer & player, u32 agent);
+
+u32 GameHeroAgent(GamePlayer & player, u32 hero);  // 0: he does not come along
+GameBar & GameHeroBar(GamePlayer & player, u32 hero);
+u32 GameHeroProfession(GamePlayer & player, u32 hero);
+
+void GameHeroesGrow(GamePlayer & player);                                   // he has reached another level
+void GameTellHeroAttribs(GamePlayer & player, u32 hero, u32 sequence = 0);  // chcliattrib.cpp
+void GameTellBar(GamePlayer & player, u32 agent, const GameBar & bar, bool isAnswer);  // chcliskill.cpp

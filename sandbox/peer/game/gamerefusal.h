@@ -1,0 +1,25 @@
+// gamerefusal.h - why something that a player wants is not done.
+//
+// Whoever decides gives one of these in place of a bool; whoever answers the player tells him.
+#pragma once
+#include "host/types.h"
+
+struct GamePlayer;
+
+enum GameRefusal : u32 {
+    REFUSED_NOT,            // it is done
+    REFUSED_SILENTLY,       // he sees it himself, or cannot have meant it
+    REFUSED_NO_ROOM,        // in his bags
+    REFUSED_NO_ROOM_THERE,  // in the other one's
+    REFUSED_NO_BAG,         // for another bag
+    REFUSED_NO_ENERGY,
+    REFUSED_NO_ADRENALINE,
+    REFUSED_NOT_READY,
+    REFUSED_BUSY,
+    REFUSED_NO_FOE,
+    REFUSED_NO_FRIEND,
+    REFUSED_NOT_ON_HIM,
+    REFUSED_WEAPON,
+    GAME_REFUSALS,
+};
+void GameTellRefused(GamePlayer & player, GameRefusal why);  // comm.cpp: in the middle of his screen

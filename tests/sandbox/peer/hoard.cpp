@@ -1,0 +1,290 @@
+// Two characters of one account do all that one can do with things, in any order, and their servers end at any moment:
+// nothing is lost or doubled, and each of them is shown what the servers have.
+#include "qv/const/constchar.h"
+#include "qv/state/msg/chclihero.h"
+#include "qv/state/msg/chclivendor.h"
+#include "qv/state/msg/comm.h"
+#include "qv/state/msg/itcli.h"
+#include "qv/state/msg/itcliinv.h"
+#include "qv/state/msg/itclistorage.h"
+#include "qv/state/msg/itclitool.h"
+#include "qv/state/msg/trdcli.h"
+#include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gameparty.h"
+#include "sandbox/peer/server/peeraccount.h"
+#include "testlib/test.h"
+#include <set>
+
+namespace {
+
+constexpr u32 TOWN = 5, WILDS = 6;
+
+struct Shown {  // of a thing, by his client
+    u32 quantity = 1, bag = ITEM_BAGS, place = 0, worn = ITEM_EQUIP_SLOTS;
+    auto operator<=>(const Shown &) const = default;
+};
+
+class Owner {  // one of the two
+public:
+    Owner(PeerGame & game, PeerAccount & account, const GameCharacter & kept, u32 map)
+        : character(kept), m_game(game) {
+        player.character = &character;
+        player.account = &account;
+        player.output = [this](const std::vector<u8> & wire) { Hear(wire); };
+        game.Enter(&player, {.map = map});
+        game.Show(&player);
+    }
+    ~Owner() { m_game.Leave(&player); }
+
+    template <class Record>
+    void Send(const Record & record) {
+        PeerMessage message;
+        message.number = Record::ID;
+        message.record.resize(sizeof(record) / sizeof(u32));
+        std::memcpy(message.record.data(), &record, sizeof(record));
+        m_game.Receive(&player, message);
+    }
+    GameBelongings & Has() { return GameGetBelongings(player); }
+    void ExpectShown() {  // but for what heroes wear, and what merchants have
+        std::map<u32, Shown> real;
+        for (const auto * things : {&Has().things, &Has().storage->things})
+            for (const GameThing & thing : *things)
+                if (!thing.hero)
+                    real[thing.id] = {thing.quantity, thing.bag, thing.bag < ITEM_BAGS ? thing.place : 0,
+                                      thing.worn};
+        std::map<u32, Shown> shown;
+        for (const auto & [item, one] : m_shown)
+            if (real.contains(item) || one.bag < ITEM_BAGS || one.worn < ITEM_EQUIP_SLOTS) shown[item] = one;
+        ASSERT_EQ(shown, real);
+        ASSERT_EQ(m_gold, Has().gold);
+        ASSERT_EQ(m_storedGold, Has().storage->gold);
+    }
+
+    GameCharacter character;
+    GamePlayer player;
+    static inline u32 deals = 0;
+
+private:
+    template <class Record, class Act>
+    static void On(const PeerMessage & message, Act act) {
+        if (const auto * record = message.As<Record>()) act(*record);
+    }
+    Shown & Known(u32 item) {
+        EXPECT_TRUE(m_shown.contains(item)) << "message " << m_last << " is about what he was never told of";
+        return m_shown[item];
+    }
+    void Hear(const std::vector<u8> & wire) {
+        static const PeerTable TABLE = [] {
+            PeerTable table;
+            const auto add = [&]<class... Records>(std::tuple<Records...> *) { (table.Add<Records>(), ...); };
+            add(static_cast<std::tuple<ItemTell, ItemTellQuantity, ItemTellGone, ItemTellPlaced, ItemTellWorn,
+                                       ItemTellTaken, BagTellSwapped, InventoryTell, InventoryTellGold,
+                                       StorageTellGold, TradeTellDone> *>(nullptr));
+            return table;
+        }();
+        PeerMessage message;
+        if (PeerDecode(TABLE, wire, &message) <= 0) return;
+        m_last = message.number;
+        On<ItemTell>(message, [&](auto & it) { m_shown[it.item].quantity = it.quantity; });
+        On<ItemTellQuantity>(message, [&](auto & it) { Known(it.item).quantity = it.quantity; });
+        On<ItemTellGone>(message, [&](auto & it) { m_shown.erase(it.item); });
+        On<ItemTellTaken>(message, [&](auto & it) { Known(it.item) = {Known(it.item).quantity}; });
+        On<ItemTellPlaced>(message, [&](auto & it) {
+            for (const auto & [item, other] : m_shown)
+                if (other.bag == it.bag && other.place == it.place)
+                    EXPECT_EQ(item, it.item) << "something lies there already";
+            Known(it.item) = {Known(it.item).quantity, it.bag, it.place};
+        });
+        On<ItemTellWorn>(message, [&](auto & it) {
+            Shown & thing = Known(it.item) = {Known(it.item).quantity};
+            if (it.inventory == GAME_INVENTORY) thing.worn = it.slot;
+        });
+        On<BagTellSwapped>(message, [&](auto & it) {
+            for (auto & [item, thing] : m_shown)
+                if (thing.bag == it.slot || thing.bag == it.other) thing.bag = it.slot + it.other - thing.bag;
+        });
+        On<InventoryTell>(message, [&](auto & it) {
+            if (it.isPlayer) m_gold = it.gold;
+        });
+        On<InventoryTellGold>(message, [&](auto & it) { m_gold = it.gold; });
+        On<TradeTellDone>(message, [&](auto &) { ++deals; });
+        On<StorageTellGold>(message, [&](auto & it) { m_storedGold = it.gold; });
+    }
+
+    PeerGame & m_game;
+    std::map<u32, Shown> m_shown;
+    u32 m_gold = 0, m_storedGold = 0, m_last = 0;
+};
+
+using Total = std::map<u32, i64>;  // of each kind; of none: gold
+
+class Servers {  // with what they keep
+public:
+    Servers() {
+        kept[0].name = u"Maren Tal", kept[1].name = u"Oda Fen";
+        for (u32 who : {0, 1}) Come(who, TOWN);
+    }
+    void Come(u32 who, u32 map) {
+        owners[who] = std::make_unique<Owner>(*game, account, kept[who], map);
+        maps[who] = map;
+    }
+    void Travel(u32 who) {
+        game->Leave(&owners[who]->player);
+        kept[who] = owners[who]->character;
+        owners[who].reset();
+        Come(who, maps[who] == TOWN ? WILDS : TOWN);
+    }
+    void Save() {  // as Peer does it
+        game->Keep();
+        for (u32 who : {0, 1}) m_written[who] = owners[who]->character;
+        m_writtenAccount = account.blocks;
+        m_writtenTotal = Count();
+    }
+    void EndAndBeginAnew() {
+        for (auto & owner : owners) owner.reset();
+        game = std::make_unique<PeerGame>();
+        for (u32 who : {0, 1}) kept[who] = m_written[who];
+        account.blocks = m_writtenAccount;
+        for (u32 who : {0, 1}) Come(who, TOWN);
+        ASSERT_EQ(Count(), m_writtenTotal);
+    }
+    Total Count() {
+        Total total;
+        total[0] = owners[0]->Has().storage->gold;
+        const auto add = [&](const std::list<GameThing> & things) {
+            for (const GameThing & thing : things) {
+                total[thing.def] += thing.quantity;
+                if (thing.upgrade) ++total[thing.upgrade];
+            }
+        };
+        add(owners[0]->Has().storage->things);
+        for (auto & owner : owners) {
+            add(owner->Has().things);
+            total[0] += owner->Has().gold;
+        }
+        return total;
+    }
+
+    std::unique_ptr<PeerGame> game = std::make_unique<PeerGame>();
+    PeerAccount account;
+    GameCharacter kept[2];
+    std::unique_ptr<Owner> owners[2];
+    u32 maps[2] = {};
+
+private:
+    GameCharacter m_written[2];
+    std::map<std::string, std::string> m_writtenAccount;
+    Total m_writtenTotal;
+};
+
+// What may have become of things that were sold or taken apart.
+void ExpectFair(const Total & before, const Total & after, i64 gold) {
+    i64 lost = 0, worth = 0;
+    std::set<i64> won;
+    for (u32 def = 1; def < GAME_ITEM_DEFS; ++def) {
+        const auto count = [&](const Total & total) { return total.contains(def) ? total.at(def) : 0; };
+        const i64 more = count(after) - count(before);
+        if (more > 0) won.insert(more);
+        if (more < 0) lost -= more, worth -= more * GameThingValue(def);
+    }
+    EXPECT_EQ(after.at(0) - before.at(0), gold ? std::min(gold, worth) : 0);
+    EXPECT_TRUE(won.empty() || (won == std::set<i64>{4} && lost <= 2));  // pieces of one thing
+    if (gold) EXPECT_TRUE(won.empty());
+}
+
+}  // namespace
+
+TEST(Hoard, NothingIsLostOrDoubled) {
+    constexpr u32 STEPS = 6000, HERO = 1;
+    Servers servers;
+    TestRandom random;
+    u32 others = 0;
+    servers.Save();
+    for (u32 step = 0; step < STEPS; ++step) {
+        const u32 who = random.Below(2);
+        Owner & one = *servers.owners[who];
+        std::vector<const GameThing *> things;
+        for (const auto * list : {&one.Has().things, &one.Has().storage->things})
+            for (const GameThing & thing : *list) things.push_back(&thing);
+        const GameThing & thing = *things[random.Below(static_cast<u32>(things.size()))];
+        const u32 item = thing.id, quantity = 1 + random.Below(std::min(thing.quantity, 9u));
+        const u32 slots[] = {BAG_BACKPACK,  BAG_BELT_POUCH, BAG_FIRST,
+                             BAG_MATERIALS, BAG_STORAGE,    BAG_STORAGE + 1};
+        const u32 bag = one.Has().bags[slots[random.Below(std::size(slots))]].id;
+        const u32 place = random.OneIn(2) ? ITEM_ANY_PLACE : random.Below(25);
+        const GameParty * const party = GamePartyOf(one.player);
+        const u32 hero = party && !party->heroes.empty() ? party->heroes[0].agent : 0;
+        const Total before = servers.Count();
+        i64 gold = 0;
+        bool isKept = true;
+        const u32 act = random.Below(19);
+        SCOPED_TRACE(act);
+        switch (act) {
+        case 0:
+        case 1: one.Send(ItemMoveTo{.item = item, .bag = bag, .place = place}); break;
+        case 2: one.Send(ItemSplit{.item = item, .quantity = quantity, .bag = bag, .place = place}); break;
+        case 3: one.Send(CharEquip{.item = item}); break;
+        case 4:
+            one.Send(CharUnequip{.slot = random.Below(ITEM_EQUIP_SLOTS), .bag = bag, .place = place});
+            break;
+        case 5: one.Send(CharHeroEquip{.agent = hero, .item = item}); break;
+        case 6:
+            one.Send(CharHeroUnequip{.agent = hero, .slot = random.Below(3), .bag = bag, .place = place});
+            break;
+        case 7: one.Send(hero ? HeroAdd{} : HeroAdd{.hero = HERO}); break;
+        case 8: one.Send(ItemEquipBag{.item = item, .slot = ITEM_ANY_PLACE}); break;
+        case 9: one.Send(ItemMoveBagAsItem{.item = item, .bag = bag, .place = place}); break;
+        case 10: one.Send(ItemMoveBag{.from = random.Below(4), .to = random.Below(4)}); break;
+        case 11: {
+            const u32 all = one.Has().gold + one.Has().storage->gold, kept = random.Below(all + 1);
+            one.Send(StorageChangeGold{.gold = kept, .storageGold = all - kept});
+            break;
+        }
+        case 12: {
+            ChatSay say = {};
+            GamePut(say.text, u"/merchant 0");
+            one.Send(say);
+            gold = i64{GameThingValue(thing.def)} * quantity;
+            ServiceTransact sale = {.service = SERVICE_SELL, .goldWanted = static_cast<u32>(gold)};
+            sale.given = {1, {item}};
+            sale.givenQuantities = {1, {static_cast<u8>(quantity)}};
+            if (random.OneIn(8)) one.Send(sale), isKept = false;
+            break;
+        }
+        case 13: {
+            const auto isKit = [](const GameThing * each) { return each->def == GAME_ITEM_SALVAGE_KIT; };
+            const auto kit = std::ranges::find_if(things, isKit);
+            if (kit == things.end() || !random.OneIn(8)) break;
+            one.Send(SalvageStart{.tool = (*kit)->id, .item = item});
+            random.OneIn(2) ? one.Send(SalvageMaterials{}) : one.Send(SalvageComponent{});
+            isKept = false;
+            break;
+        }
+        case 14: one.Send(TradeAskPlayer{.agent = servers.owners[1 - who]->player.agent}); break;
+        case 15: one.Send(TradeAddItem{.item = item, .quantity = quantity}); break;
+        case 16:
+            for (auto & owner : servers.owners) owner->Send(TradeSubmit{.gold = random.Below(50)});
+            servers.game->Tick(1500);
+            for (auto & owner : servers.owners) owner->Send(TradeAccept{});
+            if (random.OneIn(2)) servers.game->Tick(1000);
+            break;
+        case 17:
+            if (random.OneIn(10)) servers.Travel(who);
+            break;
+        case 18:
+            if (random.OneIn(6)) servers.Save();
+            if (random.OneIn(30)) servers.EndAndBeginAnew(), isKept = false, gold = -1;
+            break;
+        }
+        const Total after = servers.Count();
+        if (isKept)
+            ASSERT_EQ(after, before) << "step " << step;
+        else if (gold >= 0)
+            ExpectFair(before, after, gold);
+        for (auto & owner : servers.owners) ASSERT_NO_FATAL_FAILURE(owner->ExpectShown()) << "step " << step;
+        ASSERT_FALSE(HasFailure()) << "step " << step;
+        others += after != before;
+    }
+    EXPECT_GT(Owner::deals, 0u);
+    EXPECT_GT(others, 0u) << "things were sold and taken apart";
+}
