@@ -30,8 +30,9 @@ static void OnMoveTo(GamePlayer & player, const CharMoveTo & ask) {
 }
 
 static void OnReport(GamePlayer & player, const CharReport & ask) {
+    constexpr u32 AS_BEFORE = 0;  // the last steps may lead him back: he does not turn round for them
     if (GameAgent * agent = BeginWalk(player, ask.position))
-        GameWalkTo(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane});
+        GameWalkTo(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane}, 1, AS_BEFORE);
 }
 
 static void OnTurn(GamePlayer & player, const CharTurn & ask) {
