@@ -81,7 +81,10 @@ void PeerListener::Main() {
         std::vector<pollfd> polls = {{m_wake, POLLIN, 0}, {m_listener, POLLIN, 0}};
         for (const PeerClient & client : m_clients) {
             const bool isWaiting = client.GetUnsent() && !client.bytesPerSecond;
-            polls.push_back({client.m_socket, static_cast<short>(isWaiting ? POLLIN | POLLOUT : POLLIN), 0});
+            polls.push_back({client.m_socket,
+                             static_cast<short>((m_nowMs < client.silentUntilMs ? 0 : POLLIN) |
+                                                (isWaiting ? POLLOUT : 0)),
+                             0});
         }
         poll(polls.data(), polls.size(), STEP_MS);
 
@@ -144,6 +147,7 @@ void PeerListener::Collect(PeerClient & client) {  // what can leave now
     const u64 before = client.m_late.empty() ? 0 : client.m_late.back().dueMs;
     const u64 due = std::max({before, client.heldUntilMs, m_nowMs + client.delayMs + jitter});
     if (!output.empty()) client.m_late.push_back({due, output});
+    if (m_nowMs < client.silentUntilMs) return;
     for (; !client.m_late.empty() && client.m_late.front().dueMs <= m_nowMs; client.m_late.pop_front())
         client.SendBytes(client.m_late.front().data.data(), client.m_late.front().data.size());
 }

@@ -35,7 +35,8 @@ public:
     u32 bytesPerSecond = 0;         // 0: as many as the line takes
     u32 delayMs = 0;                // until something leaves: this, and up to the next one more
     u32 jitterMs = 0;
-    u64 heldUntilMs = 0;  // nothing leaves before
+    u64 heldUntilMs = 0;    // nothing leaves before
+    u64 silentUntilMs = 0;  // the line is: nothing arrives either way
 
 private:
     friend class PeerListener;

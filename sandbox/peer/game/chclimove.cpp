@@ -39,9 +39,8 @@ static void OnMoveTo(GamePlayer & player, const CharMoveTo & ask) {
         GameWalkTo(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane});
 }
 
-// Where he has stopped. It is a few steps from here, and he looks as he did.
 static void OnReport(GamePlayer & player, const CharReport & ask) {
-    constexpr u32 AS_BEFORE = 0;
+    constexpr u32 AS_BEFORE = 0;  // the last steps may lead him back: he does not turn round for them
     if (GameAgent * agent = BeginWalk(player, ask.position))
         GameWalkTo(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane}, 1, AS_BEFORE);
 }

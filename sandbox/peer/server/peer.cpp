@@ -244,6 +244,11 @@ void Peer::SetGameDelay(u32 ms, u32 jitterMs) {
         if (GetPlayer(client)) client.delayMs = ms, client.jitterMs = jitterMs;
 }
 
+void Peer::SilenceGame(u32 ms) {
+    for (PeerClient & client : m_listener.Clients())
+        if (GetPlayer(client)) client.silentUntilMs = m_listener.GetTimeMs() + ms;
+}
+
 // Whoever is connected hears of it when the login screen has something else to announce.
 void Peer::WatchNews(u32 ms) {
     constexpr u32 NEWS_FILE = 10, EACH_MS = 1000;

@@ -70,6 +70,7 @@ public:
     void Fail(const PeerFault & fault) { m_faults.push_back(fault); }
     void DropFaults() { m_faults.clear(); }   // that have not happened
     void SetGameDelay(u32 ms, u32 jitterMs);  // on the way to the clients, from now on
+    void SilenceGame(u32 ms);                 // the players' lines: nothing comes or goes
 
     // Sessions of the login server: their tokens outlive a lost connection, and no restart.
     NetKey AddSession(PeerAccount & account);

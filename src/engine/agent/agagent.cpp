@@ -352,23 +352,3 @@ void CAgent::Fire() {
     if (hasEnded || isElsewhere || hasChanged) UpdateNeighbours(now, point, hasEnded || hasChanged);
     Schedule(now);
 }
-
-// --- the prediction goes on from where the server says
-
-void CAgent::ResyncFrom(const CAgent & twin, bool takesFacing) {
-    const u32 now = Now(), theirs = twin.Now();
-    const auto isStillGoing = [=](u32 end) {
-        return end && static_cast<i32>(now - theirs) >= 0 && static_cast<i32>(end - now) >= 0;
-    };
-    if (IsMoving()) Stop();
-    Place(twin.PointAt(now));
-    if (isStillGoing(twin.m_timeStopMovement)) {
-        SetMoveSpeed(twin.m_moveSpeed, twin.m_facingMode);
-        MoveTo(twin.m_targetPoint, twin.m_targetAgent);
-    }
-    if (!takesFacing) return;
-    if (m_timeRotationEnd) StopRotation();
-    m_facingDir = twin.FacingAt(now);
-    if (isStillGoing(twin.m_timeRotationEnd) && twin.m_rotationRate)
-        Rotate(twin.m_targetAngle, twin.m_rotationRate);
-}

@@ -59,7 +59,6 @@ public:
     void SetTeamToken(u32 token);
     void Rotate(f32 targetAngle, f32 rate);
     void StopRotation();
-    void ResyncFrom(const CAgent & twin, bool takesFacing);
     void EnterGrid();              // anew: the grid has changed
     void BindTo(CAgent * target);  // goes wherever that one goes; null: no longer
     void Remove();

@@ -112,7 +112,7 @@ void AgentUpdate(u32 ms) {
     const u64 scaled = u64{ms} * GetRate(context) + context.rateRemainder;
     context.rateRemainder = scaled & 31;
     TellServer(&context);
-    context.tracker.Update();
+    context.tracker.Update(ms);
     AgentAdvance(WORLD_ASYNC, static_cast<u32>(scaled >> 5));
 }
 
@@ -158,13 +158,8 @@ void AgentRemoveAll() {
 
 void AgentResyncAll() {
     AgentContext & context = AgentGetContext();
-    for (CAgent * agent : context.worlds[WORLD_ASYNC].agents) {
-        const CAgent * twin = agent ? AgentFind(WORLD_SYNC, agent->id) : nullptr;
-        if (!twin || agent->IsDestroying()) continue;
-        const bool isPlayers = context.tracker.IsControlled(agent->id);
-        context.tracker.Release(agent->id);
-        agent->ResyncFrom(*twin, !isPlayers);
-    }
+    for (const CAgent * agent : context.worlds[WORLD_ASYNC].agents)
+        if (agent) context.tracker.Release(agent->id);
 }
 
 void AgentSuppressSyncWarnings() { AgentGetContext().hasOtherMap = true; }
@@ -223,6 +218,7 @@ void AgentMoveToPoint(u32 agent, const AgentPoint & target, f32 moveSpeed, u32 f
 void AgentStop(u32 agent, u32 value) {
     CAgent * found = Find(agent);
     if (!VERIFY(found)) return;
+    AgentGetContext().tracker.Control(agent);
     found->moveValue = value;
     found->Stop();
 }
@@ -230,7 +226,7 @@ void AgentStop(u32 agent, u32 value) {
 void AgentSetFacing(u32 agent, const Coord2f & direction, u32 facing) {
     CAgent * found = Find(agent);
     if (!VERIFY(found && !(facing & ~AGENT_FACING_MASK))) return;
-    AgentGetContext().tracker.Control(agent);
+    AgentGetContext().tracker.SetOwn(agent);
     found->SetFacing(direction, facing);
 }
 
@@ -246,7 +242,7 @@ void AgentLookAt(u32 agent, u32 other) {
 void AgentRotate(u32 agent, f32 targetAngle, f32 rate, u32 value) {
     CAgent * found = Find(agent);
     if (!VERIFY(found && !std::isnan(targetAngle) && rate > 0)) return;
-    AgentGetContext().tracker.Control(agent);
+    AgentGetContext().tracker.SetOwn(agent);
     found->rotateValue = value;
     found->Rotate(targetAngle, AgentClampRate(rate));
 }

@@ -62,7 +62,7 @@ void AgentSetClassFactory(u32 def, AgentClassFactoryFunc factory);
 void AgentSetWorldBounds(const Rect2f & rect);  // of the map; before it is there, nobody comes
 void AgentUpdate(u32 ms);                       // each frame
 void AgentRemoveAll();                          // the map goes, and its bounds with it
-void AgentResyncAll();             // the prediction has gone astray: all go on from where the server says
+void AgentResyncAll();             // all go where the server says, the player's own character too
 void AgentSuppressSyncWarnings();  // the map is not the server's
 u32 AgentGetTime();                // the server's clock
 u32 AgentTimerSet(AgentTimer * timer, u32 time);  // on that clock; gives the delay
@@ -78,6 +78,9 @@ Coord2f AgentGetFacing(u32 agent);
 u32 AgentGetTeamToken(u32 agent);
 
 // --- moving the player's own character: the value comes back when the move or the turn has ended ---
+//
+// From a move or a stop on he goes his own way, until he is released or the server leads him another one. Who only looks
+// somewhere is led as before.
 
 constexpr f32 AGENT_MIN_MOVE_SPEED = 0.01f;  // parts of his maximum
 constexpr f32 AGENT_MAX_MOVE_SPEED = 1;
@@ -89,4 +92,4 @@ void AgentSetFacing(u32 agent, const Coord2f & direction, u32 facing);
 void AgentLookAt(u32 agent, u32 other);  // while he stands; whoever moves him goes on doing so
 void AgentRotate(u32 agent, f32 targetAngle, f32 rate, u32 value);  // radians; an infinite angle: without end
 void AgentStopRotation(u32 agent, u32 value);
-void AgentTrackRelease(u32 agent);  // the server moves him again
+void AgentTrackRelease(u32 agent);  // the server leads him again

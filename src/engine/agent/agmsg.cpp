@@ -49,8 +49,6 @@ static bool Change(u32 agent, const char * fault, const F & change) {
     return true;
 }
 
-static bool IsSteered(u32 agent) { return AgentGetContext().tracker.IsControlled(agent); }
-
 // --- the clock
 
 bool AgentApply(const AgentClockAdvance & message) {
@@ -208,13 +206,13 @@ bool AgentApply(const AgentPlace & message) {
                   });
 }
 
-// --- looking: whom the player steers, looks where the player wants
+// --- looking: the player's own character looks where the player wants
 
 template <class F>
 static bool Turn(u32 id, const char * fault, const F & turn) {
     return Change(id, fault, [&](const Twins & twins) {
         turn(*twins.sync);
-        if (!IsSteered(id)) turn(*twins.async);
+        if (!AgentGetContext().tracker.IsOwn(id)) turn(*twins.async);
     });
 }
 bool AgentApply(const AgentFacing & message) {

@@ -18,6 +18,10 @@ static bool IsWithin(const AgentPoint & a, const AgentPoint & b, f32 limit) {
 
 static i32 Since(u32 earlier, u32 later) { return static_cast<i32>(later - earlier); }
 
+static const AgentPoint & GoalOf(const CAgent & agent) {
+    return agent.IsMoving() ? agent.TargetPoint() : agent.Point();
+}
+
 // --- the record
 
 AgentTracker::Track & AgentTracker::Get(u32 agent) {
@@ -31,7 +35,8 @@ void AgentTracker::Record(Track * track, const CAgent & agent) {
     if (!AgentIsPoint(agent.Point())) return;
     const AgentPoint point = agent.PointAt(now), end = agent.IsMoving() ? agent.SegmentPoint() : point;
     const u32 endTime = agent.IsMoving() ? agent.StopTime() : now;
-    const Step step = {now, point, agent.Velocity(), agent.MaxSpeed(), agent.MoveSpeed(), agent.Facing()};
+    const Step step = {
+        now, point, agent.Velocity(), agent.MaxSpeed(), agent.MoveSpeed(), agent.Facing(), GoalOf(agent)};
     if (!track->steps.empty()) {
         const Step & last = track->steps.back();
         const bool isSame = Since(last.time, now) <= ANEW_MS && AgentIsSamePoint(track->end, end) &&
@@ -63,8 +68,7 @@ void AgentTracker::OnMove(const CAgent & agent) {
     if (track.isControlled && agent.world == WORLD_SYNC) {
         if (FollowsPlayer(&track, agent)) return;
         Release(agent.id);
-        Record(&track, agent);
-        AgentResyncAll();
+        if (CAgent * own = AgentFind(WORLD_ASYNC, agent.id)) own->Stop();  // his own way has ended
     } else if (track.isControlled || agent.world == WORLD_SYNC) {
         Record(&track, agent);
     }
@@ -72,58 +76,47 @@ void AgentTracker::OnMove(const CAgent & agent) {
 
 void AgentTracker::OnRemove(u32 agent) {
     if (agent < m_tracks.size()) m_tracks[agent] = {};
-    if (agent == m_controlled) m_controlled = 0;
+    if (agent == m_own) m_own = 0;
 }
 
 void AgentTracker::Control(u32 agent) {
     Track & track = Get(agent);
-    if (std::exchange(track.isControlled, true)) return;
-    track.steps.clear();
-    m_controlled = agent;
+    m_own = agent;
+    if (!std::exchange(track.isControlled, true)) track.steps.clear();
 }
 
 void AgentTracker::Release(u32 agent) {
     Track & track = Get(agent);
     track.isControlled = false;
     track.steps.clear();
-}
-
-bool AgentTracker::IsControlled(u32 agent) const {
-    return agent == m_controlled || (agent < m_tracks.size() && m_tracks[agent].isControlled);
+    if (const CAgent * source = AgentFind(WORLD_SYNC, agent)) Record(&track, *source);
 }
 
 // --- the player's own character
 
+// Whether he goes where the player wanted to go, however far off he is after a silence, or rests on the player's way.
 bool AgentTracker::FollowsPlayer(Track * track, const CAgent & agent) const {
-    constexpr u32 FACING_OF_FOLLOWERS = 9, STEPS = 4;
-    constexpr f32 NEAR = 100, WALK = 300;
+    constexpr u32 FACING_OF_FOLLOWERS = 9;
+    constexpr f32 NEAR = 100;
     if ((agent.IsMoving() && agent.Facing() == FACING_OF_FOLLOWERS) || !AgentIsPoint(agent.Point()))
         return true;
-    const AgentPoint & point = agent.Point();
-    usize oldest = track->steps.size();
-    for (usize i = track->steps.size(); i--;) {
-        const AgentPoint &a = track->steps[i].point, &b = track->EndOf(i);
-        if (!AgentIsPoint(b)) continue;
+    const AgentPoint & goal = GoalOf(agent);
+    const auto isOnWay = [&](const AgentPoint & a, const AgentPoint & b) {
         f32 part = 0;
-        if (!IsSamePlace(a, b)) MathDistSqPointSegment2T({point.x, point.y}, {a.x, a.y}, {b.x, b.y}, &part);
-        const AgentPoint nearest = {a.x + (b.x - a.x) * part, a.y + (b.y - a.y) * part,
-                                    part >= 0.99f ? b.plane : a.plane};
-        if (IsWithin(point, nearest, NEAR)) oldest = i;
-    }
-    if (oldest < track->steps.size()) {
-        track->ForgetBefore(oldest);
-        return true;
-    }
-    const AgentContext & context = AgentGetContext();
-    const CAgent * own = AgentFind(WORLD_ASYNC, agent.id);
-    if (!own) return false;
-    const AgentPoint theirs = agent.PointAt(context.worlds[WORLD_SYNC].timers.GetTime());
-    const AgentPoint ours = own->PointAt(context.worlds[WORLD_ASYNC].timers.GetTime());
-    u32 count = 0;
-    AgentPoint steps[STEPS];
-    if (!IsWithin(theirs, ours, WALK)) return false;
-    MapQueryPath(theirs, ours, WALK, STEPS, &count, steps);
-    return count && agent.IsPathFree(theirs, {steps[0].x, steps[0].y});
+        if (!AgentIsPoint(b)) return false;
+        if (!IsSamePlace(a, b)) MathDistSqPointSegment2T({goal.x, goal.y}, {a.x, a.y}, {b.x, b.y}, &part);
+        return IsWithin(
+            goal, {a.x + (b.x - a.x) * part, a.y + (b.y - a.y) * part, part >= 0.99f ? b.plane : a.plane},
+            NEAR);
+    };
+    usize oldest = track->steps.size();
+    for (usize i = track->steps.size(); i--;)
+        if (IsWithin(goal, track->steps[i].target, NEAR) ||
+            (!agent.IsMoving() && isOnWay(track->steps[i].point, track->EndOf(i))))
+            oldest = i;
+    if (oldest == track->steps.size()) return false;
+    track->ForgetBefore(oldest);
+    return true;
 }
 
 // --- everybody else
@@ -181,33 +174,48 @@ AgentTracker::Place AgentTracker::FindPlace(Track * track, const CAgent & agent,
 }
 
 void AgentTracker::Correct(Track * track, CAgent * agent, u32 time) {
-    constexpr f32 CLOSE = 25;
+    constexpr f32 CLOSE = 25, CLOSE_OF_OWN = 300;  // the player's eye is on him: he goes where others leap
     const AgentPoint point = agent->PointAt(time);
     const Place place = FindPlace(track, *agent, point, time);
-    const bool isClose = IsWithin(place.point, point, CLOSE);
+    const bool isClose = IsWithin(place.point, point, IsOwn(agent->id) ? CLOSE_OF_OWN : CLOSE);
     if (!isClose) agent->Place(place.point);
+    constexpr u32 AS_BEFORE = 0;  // he goes on looking where he looked
     if (!AgentIsPoint(place.end) && isClose && !agent->IsMoving() && DistSq(place.point, point) > 1) {
-        // Somebody stood in his way here: he steps aside to where he belongs, and looks where he looked.
+        // Somebody stood in his way here: he steps aside to where he belongs.
         constexpr f32 WALK = 0.3f;
-        constexpr u32 AS_BEFORE = 0;
         agent->SetMoveSpeed(WALK, AS_BEFORE);
         agent->MoveTo(place.point);
         return;
     }
     if (!AgentIsPoint(place.end) || IsSamePlace(place.end, isClose ? point : place.point)) return;
     if (isClose && IsSamePlace(place.end, agent->TargetPoint())) return;
-    agent->SetMoveSpeed(place.moveSpeed, place.facing);
+    const Coord2f left = {place.end.x - point.x, place.end.y - point.y}, &way = agent->Velocity();
+    const bool isPast =
+        isClose && DistSq(place.end, point) <= CLOSE * CLOSE && left.x * way.x + left.y * way.y < 0;
+    agent->SetMoveSpeed(place.moveSpeed, isPast ? AS_BEFORE : place.facing);
     agent->MoveTo(place.end);
 }
 
-void AgentTracker::Update() {
+// At the server somebody may have stood in the player's way. Once both rest, he takes the steps that are between them; but
+// not in a silence, in which the server has not heard of his last ones.
+void AgentTracker::Settle(const CAgent & own, u32 ms) {
+    constexpr u32 SETTLE_MS = 1500;
+    static_assert(SETTLE_MS > AGENT_STALL_MS);
+    const CAgent * theirs = AgentFind(WORLD_SYNC, own.id);
+    const bool rests =
+        theirs && !theirs->IsMoving() && !own.IsMoving() && AgentGetContext().syncIdleMs < AGENT_STALL_MS;
+    m_restMs = rests ? m_restMs + ms : 0;
+    if (m_restMs >= SETTLE_MS) Release(own.id);
+}
+
+void AgentTracker::Update(u32 ms) {
     constexpr i32 ANEW_MS = 3333;
     const u32 now = AgentGetContext().worlds[WORLD_ASYNC].timers.GetTime();
     for (u32 id = 0; id < m_tracks.size(); ++id) {
         if (m_tracks[id].steps.empty()) continue;
         CAgent * const agent = AgentFind(WORLD_ASYNC, id);
         if (!agent || agent->IsDestroying()) continue;
-        if (!m_tracks[id].isControlled) Correct(&m_tracks[id], agent, now);
+        m_tracks[id].isControlled ? Settle(*agent, ms) : Correct(&m_tracks[id], agent, now);
         Track & track = m_tracks[id];
         const CAgent * source = track.isControlled ? agent : AgentFind(WORLD_SYNC, id);
         if (!track.steps.empty() && source && Since(track.steps.back().time, now) > ANEW_MS)

@@ -2,8 +2,8 @@
 //
 // Of everybody else it remembers the last seconds of his walk in the server's world, and looks where he was at the
 // predicted time: who is a little off gets the right way, who is far off is put there. Of the player's own character it
-// remembers his own walk: while the server follows that, nothing is corrected; when it does not, all go on from where the
-// server says.
+// remembers his own walk: while the server follows that, nothing is corrected; when it does not, he follows the server as
+// all others do.
 #pragma once
 #include "engine/agent/agagent.h"
 #include <vector>
@@ -12,10 +12,11 @@ class AgentTracker {
 public:
     void OnMove(const CAgent & agent);  // after each change of somebody's walk
     void OnRemove(u32 agent);
-    void Update();                       // each frame
-    void Control(u32 agent);             // the player steers him
-    void Release(u32 agent);             // ... no longer
-    bool IsControlled(u32 agent) const;  // now, or he was the last one
+    void Update(u32 ms);      // each frame
+    void Control(u32 agent);  // he goes by the player's steps
+    void Release(u32 agent);  // ... by the server's
+    void SetOwn(u32 agent) { m_own = agent; }
+    bool IsOwn(u32 agent) const { return agent == m_own; }  // he looks where the player wants
 
 private:
     struct Step {  // a walk that begins, or a rest
@@ -25,6 +26,7 @@ private:
         f32 maxSpeed;
         f32 moveSpeed;
         u32 facing;
+        AgentPoint target;  // where he wanted to go, or rests
 
         bool IsMoving() const { return velocity.x != 0 || velocity.y != 0; }
     };
@@ -53,7 +55,9 @@ private:
     bool FollowsPlayer(Track * track, const CAgent & agent) const;
     Place FindPlace(Track * track, const CAgent & agent, const AgentPoint & point, u32 time) const;
     void Correct(Track * track, CAgent * agent, u32 time);
+    void Settle(const CAgent & own, u32 ms);
 
     std::vector<Track> m_tracks;  // by agent
-    u32 m_controlled = 0;
+    u32 m_own = 0;                // the player's character
+    u32 m_restMs = 0;             // so long he has stood, here and there
 };

@@ -1,25 +1,21 @@
 #include "qv/char/chclimove.h"
-#include "base/rtl/time.h"
 #include "engine/agent/agent.h"
-#include "engine/agent/agmsg.h"
 #include "engine/frame/frame.h"
 #include "qv/char/chclistate.h"
 #include "qv/state/msg/chclimove.h"
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 
 constexpr u32 MOST_LEGS = 64;
-constexpr u32 FACING_DELAY_MS = 250, RECENT_MS = 2500, SETTLE_MS = 1000;
+constexpr u32 FACING_DELAY_MS = 250;
 constexpr f32 FULL_TURN_RATE = 2.0943952f;  // radians a second
 constexpr u32 AHEAD = 1;                    // a code of moves: he looks where he goes
 
 constexpr MapPos NOT_REPORTED = {std::numeric_limits<f32>::infinity(), 0};
 
 struct FacingTimer final : AgentTimer {
-    void Fire() override;
-};
-struct SettleTimer final : AgentTimer {
     void Fire() override;
 };
 struct MoveState {
@@ -30,18 +26,15 @@ struct MoveState {
     u32 leg = 0;
     f32 speed = 1;
     u32 code = 1;
-    u32 serial = 0;          // of the present move: older ones that end mean nothing
-    bool isLed = false;      // by a direction, not to a place
-    Coord2f ahead = {0, 0};  // where he is led, while a wall may let him slide aside
+    u32 serial = 0;                // of the present move: older ones that end mean nothing
+    std::optional<Coord2f> ahead;  // while he is led in a direction: a wall may let him slide aside
+    bool isOrdered = false;        // an order leads him, not the player's keys
 
     bool isLocked = false;
-    bool hasMoved = false;
-    u32 movedMs = 0;
     MapPos reported = NOT_REPORTED;  // where he stood when the server heard of it last
     f32 turnAngle = 0;               // these two were told last
     f32 turnRate = 0;                // 0: he has walked since, which ends all turning
     FacingTimer facingTimer;
-    SettleTimer settleTimer;
 };
 static MoveState & State() { return TopicState<MoveState>(); }
 
@@ -65,11 +58,6 @@ static f32 SpeedOf(u32 code) {
 
 // --- leg by leg ---------------------------------------------------------------------------------------
 
-static void NoteMove() {
-    State().hasMoved = true;
-    State().movedMs = TimeGetMs();
-}
-
 static void BeginLeg(u32 agent) {
     MoveState & state = State();
     AgentMoveToPoint(agent, state.legs[state.leg], state.speed, state.code, ++state.serial);
@@ -81,8 +69,9 @@ static void TellFacingSoon() {
 }
 
 static void LookAhead(u32 agent) {  // once he stands
-    if (!std::exchange(State().isLed, false)) return;
-    AgentSetFacing(agent, State().ahead, AHEAD);
+    const auto ahead = std::exchange(State().ahead, {});
+    if (!ahead) return;
+    AgentSetFacing(agent, *ahead, AHEAD);
     TellFacingSoon();
 }
 
@@ -91,8 +80,7 @@ static void Stop(u32 agent) {
     AgentStop(agent, ++State().serial);
     LookAhead(agent);
     if (!MapIsInPathArea(AgentGetPoint(agent)))
-        AgentResyncAll();  // the prediction has led him out of the world
-    FrameBroadcast(PlayerStopped{});
+        AgentTrackRelease(agent);  // the prediction has led him out of the world
 }
 
 static void Follow(u32 agent, f32 speed, u32 code) {  // the legs that were found
@@ -102,42 +90,23 @@ static void Follow(u32 agent, f32 speed, u32 code) {  // the legs that were foun
     state.turnRate = 0;
     state.speed = speed;
     state.code = code;
-    NoteMove();
     BeginLeg(agent);
-}
-
-// At the server somebody may have stood in his way. Once both rest, he takes the steps that are between them, without
-// turning round.
-static void SettleSoon() { AgentTimerSet(&State().settleTimer, AgentGetTime() + SETTLE_MS); }
-void SettleTimer::Fire() {
-    constexpr f32 WALK = 0.3f;
-    MoveState & state = State();
-    const u32 agent = GetWalker();
-    if (!agent || state.legCount || IsMoving(agent)) return;
-    if (AgentIsServerMoving(agent)) return SettleSoon();
-    const MapPos there = AgentGetServerPoint(agent), here = AgentGetPoint(agent);
-    const Coord2f way = {there.x - here.x, there.y - here.y}, facing = AgentGetFacing(agent);
-    if (std::hypot(way.x, way.y) < 1) return;
-    const f32 ahead = way.x * facing.x + way.y * facing.y, left = way.y * facing.x - way.x * facing.y;
-    const i32 forward = std::fabs(ahead) < std::fabs(left) ? 0 : ahead > 0 ? 1 : -1;
-    AgentMoveToPoint(agent, there, WALK, CodeOf(forward, forward ? 0 : left > 0 ? -1 : 1), ++state.serial);
 }
 
 void CharMoveOnNotice(u32 code, u32 value) {
     MoveState & state = State();
     if ((code != NOTIFY_MOVE_ARRIVED && code != NOTIFY_MOVE_STOPPED) || value != state.serial) return;
-    NoteMove();
     if (code == NOTIFY_MOVE_ARRIVED && ++state.leg < state.legCount)
         return BeginLeg(CharCliAgentGetControlled());
     state.legCount = 0;
     LookAhead(CharCliAgentGetControlled());
-    SettleSoon();
 }
 
 void CharMoveYield() {
     const u32 agent = CharCliAgentGetControlled();
     State().legCount = 0;
-    State().isLed = false;
+    State().ahead.reset();
+    State().isOrdered = true;
     ++State().serial;
     if (AgentValidate(agent)) AgentTrackRelease(agent);
     FrameBroadcast(PlayerStopped{});
@@ -146,7 +115,9 @@ void CharMoveYield() {
 void CharMoveOnControl(const CharTellControl & message) {
     const u32 agent = CharCliAgentGetControlled();
     State().isLocked = message.isLocked;
-    if (message.isLocked && AgentValidate(agent)) Stop(agent);
+    if (!message.isLocked || !AgentValidate(agent)) return;
+    Stop(agent);
+    FrameBroadcast(PlayerStopped{});
 }
 
 // --- walking ------------------------------------------------------------------------------------------
@@ -158,8 +129,7 @@ void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i3
     if (!agent || !VERIFY(TopicIsPoint(way))) return;
     MoveState & state = State();
     const MapPos from = AgentGetPoint(agent);
-    state.ahead = code == AHEAD ? direction : CharCliGetControlledFacing();
-    state.isLed = !state.isLocked;
+    if (!state.isLocked) state.ahead = code == AHEAD ? direction : CharCliGetControlledFacing();
     state.legCount = 0;
     if (!state.isLocked) MapQueryPathDir(from, way, false, MOST_POINTS, &state.legCount, state.legs);
     Follow(agent, SpeedOf(code), code);
@@ -179,7 +149,8 @@ void CharCliGoToPoint(const MapPoint & point) {
     const u32 agent = GetWalker();
     if (!agent || !IsInside(point)) return;
     MoveState & state = State();
-    state.isLed = false;
+    state.ahead.reset();
+    state.isOrdered = true;
     state.legCount = 0;
     if (!state.isLocked)
         MapQueryPath(AgentGetPoint(agent), {point.x, point.y, point.plane}, FARTHEST, MOST_LEGS,
@@ -205,7 +176,6 @@ void CharCliReportPosition() {
     AgentStop(agent, ++state.serial);
     LookAhead(agent);
     TopicSend(CharReport{.position = {at.x, at.y}, .plane = at.plane});
-    SettleSoon();
 }
 
 // --- turning ------------------------------------------------------------------------------------------
@@ -245,8 +215,9 @@ void CharCliSetFacing(const Coord2f & facing) {
     const u32 agent = GetWalker();
     const f32 length = std::hypot(facing.x, facing.y);
     if (!agent || State().isLocked || IsTurning() || !(length > 0)) return;
-    State().ahead = {facing.x / length, facing.y / length};
-    if (!IsMoving(agent)) AgentSetFacing(agent, State().ahead, AHEAD);
+    const Coord2f ahead = {facing.x / length, facing.y / length};
+    if (State().ahead) State().ahead = ahead;
+    if (!IsMoving(agent)) AgentSetFacing(agent, ahead, AHEAD);
     TellFacingSoon();
 }
 
@@ -260,13 +231,11 @@ void CharCliSetCameraHidden(bool isHidden) {
 Coord2f CharCliGetControlledFacing() {
     const u32 agent = CharCliAgentGetControlled();
     if (!AgentValidate(agent)) return {};
-    return State().isLed ? State().ahead : AgentGetFacing(agent);
+    return State().ahead.value_or(AgentGetFacing(agent));
 }
 bool CharCliControlledIsLocked() { return CharCliAgentGetControlled() && State().isLocked; }
-bool CharCliRecentlyMoved() {
-    const u32 agent = CharCliAgentGetControlled();
-    return agent && (IsMoving(agent) || (State().hasMoved && TimeGetMs() - State().movedMs < RECENT_MS));
-}
+bool CharCliIsPlayerLeading() { return !State().isOrdered && !State().isLocked; }
+void CharCliTakeLead() { State().isOrdered = false; }
 
 static constexpr MsgDef SENT[] = {MsgSent<CharMoveDirection>(), MsgSent<CharMoveTo>(), MsgSent<CharTurn>(),
                                   MsgSent<CharReport>(), MsgSent<CharJump>()};

@@ -2,6 +2,9 @@
 //
 // The character walks at once, along a path of the client's own, and the server is told. It is stopped when
 // there is no path.
+//
+// An order or a skill takes the lead from the player, and a way to a thing does: the keys that he holds mean nothing then,
+// until he touches one.
 #pragma once
 #include "qv/state/topictypes.h"
 
@@ -12,11 +15,12 @@ void CharCliMoveToPoint(const MapPoint & point);  // at once: game masters
 void CharCliSetRotation(f32 rotation);            // -1 to 1; 0 stops
 void CharCliReportPosition();
 void CharCliSetFacing(const Coord2f & facing);  // the server hears of it a little later
-Coord2f CharCliGetControlledFacing();  // where he is led, also along a wall; 0, 0 without a character
-bool CharCliControlledIsLocked();      // he cannot walk now
-bool CharCliRecentlyMoved();
+Coord2f CharCliGetControlledFacing();        // where he is led, also along a wall; 0, 0 without a character
+bool CharCliControlledIsLocked();            // he cannot walk now
+bool CharCliIsPlayerLeading();               // and may walk
+void CharCliTakeLead();                      // the player touches a key
 void CharCliSetCameraHidden(bool isHidden);  // the camera is so near that he is not drawn
 
 // --- Events
 
-struct PlayerStopped {};  // not by his own wish
+struct PlayerStopped {};  // an order leads him from here on, or he cannot walk now

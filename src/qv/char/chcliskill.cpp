@@ -1,7 +1,7 @@
 #include "qv/char/chcliskill.h"
 #include "base/os/system/exetime.h"
 #include "engine/agent/agent.h"
-#include "qv/char/chcli.h"
+#include "qv/char/chclistate.h"
 #include "qv/const/constskill.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/chcliskill.h"
@@ -157,6 +157,7 @@ static void OnPending(const SkillTellPending & message) {
     SkillSlot * const slot = FindTold(message.agent, message.skill, message.copy);
     if (!slot) return;
     slot->isPending = message.isPending;
+    if (message.isPending && message.agent == CharCliAgentGetControlled()) CharMoveYield();
     FrameBroadcast(SkillPending{message.agent, message.skill, message.copy, message.isPending != 0});
 }
 

@@ -65,5 +65,5 @@ void CharOnUpdateFloat(const CharUpdateFloat & update);
 
 // The player's own character (chclimove.cpp).
 void CharMoveOnNotice(u32 code, u32 value);  // AgentNotifyCode
-void CharMoveYield();                        // the server moves him from here on: PlayerStopped
+void CharMoveYield();                        // the server leads him from here on: PlayerStopped
 void CharMoveOnControl(const CharTellControl & message);

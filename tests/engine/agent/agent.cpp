@@ -279,6 +279,25 @@ TEST(Agents, ThePredictionFollowsTheServersClock) {
     world.In([] { EXPECT_NEAR(AgentGetPoint(1).x, -500, 1); });
 }
 
+// The server leads the player's own character another way than he went: he alone is brought back.
+TEST(Agents, WalkOnWhileThePlayerIsCorrected) {
+    constexpr u32 OWN = 1, OTHER = 2, BEHIND_MS = 20;
+    World world;
+    world.Apply(Walker(OWN, {0, 0}));
+    world.Apply(Walker(OTHER, {0, 1000}));
+    world.Apply(AgentClockAdvance{.time = BEHIND_MS});
+    world.Apply(To(OTHER, 2000, 1000));
+    world.In([] { AgentMoveToPoint(OWN, {3000, 0}, 1, 1, 0); });
+    Pass(world, 2000);
+    world.In([] { AgentSetFacing(OWN, {1, 0}, 1); });
+    world.Apply(To(OWN, -3000, 0));
+    Pass(world, 1000);
+    world.In([] {
+        EXPECT_NEAR(AgentGetPoint(OTHER).x, 750, 25);
+        EXPECT_NEAR(AgentGetPoint(OWN).x, -250, 25);
+    });
+}
+
 // A server may say that somebody runs out of the world for days: he waits at its edge, and not millisecond by millisecond.
 TEST(Agents, WaitAtTheEdgeOfTheWorld) {
     World world;

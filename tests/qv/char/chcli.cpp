@@ -317,7 +317,6 @@ TEST_F(Chars, ThePlayerGoesAtOnceAndLegByLeg) {
     ASSERT_EQ(g_fakes.sent, std::vector<u32>{CharMoveDirection::ID});
     AgentUpdate(100);
     EXPECT_GT(AgentGetPoint(OWN).x, 10) << "before the server has answered";
-    EXPECT_TRUE(CharCliRecentlyMoved());
     for (u32 i = 0; i < 20; ++i) {  // nobody corrects what the server has not refused yet
         m_bench.Receive(AgentClockAdvance{.time = 50});
         AgentUpdate(50);
@@ -331,8 +330,8 @@ TEST_F(Chars, ThePlayerGoesAtOnceAndLegByLeg) {
     CharMoveDirection last;
     std::memcpy(&last, g_fakes.bodies.back().data(), sizeof(last));
     EXPECT_EQ(last.code, 6u);
-    EXPECT_EQ(stopped.Take(), 1u);
     EXPECT_EQ(AgentGetVelocity(OWN).x, 0);
+    EXPECT_EQ(stopped.Take(), 0u) << "the key that he holds may find another way";
 }
 
 TEST_F(Chars, TurnsAreToldWhenHeStands) {

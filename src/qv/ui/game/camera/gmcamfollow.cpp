@@ -10,6 +10,7 @@ namespace {
 constexpr f32 TURN_PER_UNIT = 0.0013962634f, ZOOM_STEP = 93.75f, NEAREST = 25, FARTHEST = 900;
 constexpr f32 HEAD = 0.92f;  // of his height
 constexpr f32 TOUCHED_SECONDS = 0.25f;
+constexpr f32 TRAILING = 0.8f;  // a tension: slowly behind him
 
 // Looking with his eyes. Whoever zooms as near as it goes gets there, and leaves by three quick steps back.
 struct FirstPerson {
@@ -205,10 +206,10 @@ public:
         if (!TurnToAgent(state, agent, m_lookAtAgent, &tension)) {
             const bool isLed = IsLedByKeys(*state);
             m_isBehind = (isLed && m_isBehind) || IsBehindHim(*state);
-            if (isLed && m_isBehind) {
-                const Coord2f heading = CharCliGetControlledFacing();  // he may still be seen turning there
-                CharCliSetFacing(heading);
-                if (CharCliRecentlyMoved()) CamSetYawGoal(state, CamYawOf(heading));
+            // Whom a key sends somewhere, it comes round behind while he runs; for a blow he turns alone.
+            if (isLed && m_isBehind && Runs(agent)) {
+                CamSetYawGoal(state, CamYawOf(CharCliGetControlledFacing()));
+                tension = TRAILING;
             }
         }
         return Solve(state, seconds, tension, lookAt, facing);
@@ -225,6 +226,12 @@ public:
     }
 
 private:
+    static bool Runs(u32 agent) {  // and does not only step aside
+        constexpr f32 SLOWEST = 100;
+        const Coord2f way = AgentGetVelocity(agent);
+        return std::hypot(way.x, way.y) >= SLOWEST;
+    }
+
     u32 m_lookAtAgent;
     bool m_isBehind = true;
 };
@@ -301,12 +308,11 @@ class Trail final : public Follower {
 public:
     explicit Trail(CamState * state) { CamStartOwnView(state); }
     bool Update(CamState * state, f32 seconds, u32 agent) override {
-        constexpr f32 TENSION = 0.8f;
         if (!AvValidate(agent)) return false;
         const Coord2f facing = AvGetFacing(agent);
         if (IsUntouched(*state)) CamSetYawGoal(state, CamYawOf(facing));
         CreepNear(state, seconds);
-        return Solve(state, seconds, TENSION, LookAt(agent), facing);
+        return Solve(state, seconds, TRAILING, LookAt(agent), facing);
     }
     void OnDrag(CamState *, u32, const Coord2f &) override {}
     void OnZoom(CamState *, i32) override {}
@@ -332,11 +338,8 @@ public:
         const Coord2f facing = AvGetFacing(agent);
         Coord3f lookAt = AvGetPosition(agent);
         lookAt.z -= lift;
-        const bool isLed = IsLedByKeys(*state);
-        m_isBehind = (isLed && m_isBehind) || IsBehindHim(*state);
         const u32 other = FindOther();
         if (!other) {
-            if (isLed && m_isBehind) CharCliSetFacing(CharCliGetControlledFacing());
             state->minDistance = NEAREST;
             state->maxDistance = FARTHEST;
             CamSolve(state, seconds, TENSION, lookAt, facing, CamGetSettings().fov);
@@ -349,7 +352,7 @@ public:
         const Coord3f d = MathSub3(to, lookAt);
         const Coord2f across = {d.x * std::cos(ANGLE) - d.y * std::sin(ANGLE),
                                 d.x * std::sin(ANGLE) + d.y * std::cos(ANGLE)};
-        if (isLed && IsUntouched(*state)) CamSetYawGoal(state, CamYawOf(across));
+        if (IsLedByKeys(*state) && IsUntouched(*state)) CamSetYawGoal(state, CamYawOf(across));
         CamSolve(state, seconds, TENSION, CamAdd(lookAt, d, 0.5f), across, CamGetSettings().fov);
         return true;
     }
@@ -374,7 +377,6 @@ private:
         return m_found.IsEmpty() ? 0 : m_found[0];
     }
 
-    bool m_isBehind = false;
     TArray<u32> m_found;
 };
 

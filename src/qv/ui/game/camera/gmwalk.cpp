@@ -51,7 +51,6 @@ constexpr u32 PLANE_OF_DIRECTIONS = ~0u;
 struct Walk {
     PlayerId player = {};
     bool hasDoubleTap = false;
-    bool isSuspended = false;  // something else moves him, until a key or a button is touched
 
     Keys keys;
     bool isTapped[TAPS] = {};
@@ -158,7 +157,7 @@ bool UpdateCursor(const Coord2f & from) {
     if (held < (cursor.isSteering ? AGAIN_MS : HELD_MS)) return true;
     Coord3f hit;
     u32 plane;
-    if (!s_walk.isSuspended && FindGround(cursor.point, &hit, &plane))
+    if (CharCliIsPlayerLeading() && FindGround(cursor.point, &hit, &plane))
         SendDirection(from, {hit.x - from.x, hit.y - from.y}, FAR_AHEAD, 1, 0, true);
     if (!cursor.isSteering) CamSetMode(CAM_MODE_CURSOR, true);
     cursor.isSteering = true;
@@ -183,7 +182,7 @@ bool UpdateSteer(const Coord2f & from) {
     const bool isNone = steer.x == 0 && steer.y == 0;
     if (isNone && !s_walk.isCamSteered) return false;
     const bool isDue = !s_walk.steerSent || static_cast<i32>(Now() - s_walk.steerSent) >= LEAST_MS;
-    if (!s_walk.isSuspended && isDue && !isNone) {
+    if (CharCliIsPlayerLeading() && isDue && !isNone) {
         const Coord2f look = CameraDir();
         const f32 angle = std::atan2(look.y, look.x) + std::atan2(steer.y, steer.x) - PI / 2;
         SendDirection(from, {std::cos(angle), std::sin(angle)}, FAR_AHEAD, 1, 0, true);
@@ -292,23 +291,27 @@ void TellSteps(const Steps & steps, const Coord2f & direction, const Coord2f & f
 // False: the keys did nothing, and did nothing before.
 bool UpdateKeys(u32 agent, const Coord2f & from, f32 seconds, bool * isMoving) {
     constexpr f32 TURN_A_SECOND = 2.0943952f;  // 120 degrees
+    constexpr u32 AGAIN_MS = 500;
     Steps steps = ReadKeys(agent);
     if (steps.IsNone() && s_walk.last.IsNone()) return false;
     if (steps.turn != 0 && s_walk.last.turn == 0) CamResetMoveTimer();
-    *isMoving = !steps.IsNone();
-
+    const bool leads = CharCliIsPlayerLeading();
+    *isMoving = leads && !steps.IsNone();
     Coord2f facing = CharCliGetControlledFacing();
-    if (!s_walk.isSuspended && (steps.forward || steps.strafe) && !s_walk.isCamKeys && !CamIsHoldSet()) {
+    if (leads && (steps.forward || steps.strafe) && !s_walk.isCamKeys && !CamIsHoldSet()) {
         facing = CameraDir();
         CharCliSetFacing(facing);
     }
     steps.turn = ScaleTurn(steps, seconds);
-    if (!s_walk.isSuspended && steps.turn != 0 && (steps.forward || steps.strafe)) {
+    if (leads && steps.turn != 0 && (steps.forward || steps.strafe)) {
         const f32 angle = std::atan2(facing.y, facing.x) + steps.turn * seconds * TURN_A_SECOND;
         facing = {std::cos(angle), std::sin(angle)};
         CharCliSetFacing(facing);
     }
-    if (!s_walk.isSuspended) TellSteps(steps, DirectionOf(steps, facing), from);
+    // Somebody or something has stopped him, and the key is still down.
+    const bool isHeldUp = (steps.forward || steps.strafe) && AgentGetVelocity(agent) == Coord2f{0, 0};
+    if (isHeldUp && Now() - s_walk.sent >= AGAIN_MS) s_walk.dest = NO_DEST;
+    if (leads) TellSteps(steps, DirectionOf(steps, facing), from);
     s_walk.last = steps;
     return true;
 }
@@ -329,7 +332,7 @@ void EndCursor() {
     if (!s_walk.cursor.isSteering) return;
     s_walk.cursor.isSteering = false;
     CamSetMode(CAM_MODE_CURSOR, false);
-    if (s_walk.isSuspended) return;
+    if (!CharCliIsPlayerLeading()) return;
     CharCliSetFacing(CameraDir());
     Stop();
 }
@@ -342,12 +345,9 @@ void Reset() {
         if (s_walk.isTapped[tap]) StopTapTimer(static_cast<Tap>(tap));
     s_walk = {.player = s_walk.player,
               .hasDoubleTap = s_walk.hasDoubleTap,
-              .isSuspended = s_walk.isSuspended,
               .rotation = s_walk.rotation,
               .last = s_walk.last};
 }
-
-void Touch() { s_walk.isSuspended = false; }  // the player steers again
 
 }  // namespace
 
@@ -380,15 +380,14 @@ void GmWalkSetDoubleTap(bool isOn) {
     if (!isOn) std::fill(std::begin(s_walk.isTapped), std::end(s_walk.isTapped), false);
 }
 
-static void Suspend() {
-    s_walk.isSuspended = true;
+static void Leave() {  // what he does by the keys
     s_walk.keys.runsOn = false;
     GmWalkUpdate(0);
     SetRotation(0);
 }
 
 void GmWalkSuspend() {
-    Suspend();
+    Leave();
     s_walk.dest = NO_DEST;  // who wants to go there again is heard
 }
 
@@ -396,7 +395,7 @@ void GmWalkStopAutoRun() { s_walk.keys.runsOn = false; }
 
 void GmWalkApproach(const MapPoint & point) {
     if (!s_walk.player) return;
-    Suspend();
+    Leave();
     GoTo(point);
 }
 
@@ -455,7 +454,7 @@ bool GmWalkKeyDown(u32 action) {
         break;
     default: return false;
     }
-    Touch();
+    CharCliTakeLead();
     return true;
 }
 
@@ -484,15 +483,14 @@ bool GmWalkKeyUp(u32 action) {
 void GmWalkSetSteer(const Coord2f & direction) {
     if (!std::isfinite(direction.x) || !std::isfinite(direction.y)) return;
     s_walk.steer = direction;
-    Touch();
+    CharCliTakeLead();
 }
 
 // --- the mouse ----------------------------------------------------------------------------------------
 
 void GmWalkMouseDown(const Coord2f & point) {
     if (!s_walk.player) return;
-    Suspend();
-    Touch();
+    Leave();
     s_walk.buttons |= BUTTON_LEFT;
     s_walk.cursor.point = point;
     s_walk.cursor.since = Now();
@@ -500,15 +498,17 @@ void GmWalkMouseDown(const Coord2f & point) {
     s_walk.turnAsked = 0;
     Coord3f hit;
     u32 plane;
-    if (!FindGround(point, &hit, &plane)) return;
-    const MapPos place = {hit.x, hit.y, plane};
-    AvSelectSetCursor(&place);
-    GoTo({hit.x, hit.y, plane});
+    if (FindGround(point, &hit, &plane)) {
+        const MapPos place = {hit.x, hit.y, plane};
+        AvSelectSetCursor(&place);
+        GoTo({hit.x, hit.y, plane});
+    }
+    CharCliTakeLead();
 }
 
 void GmWalkMouseChord() {
     if (!s_walk.player) return;
-    Touch();
+    CharCliTakeLead();
     s_walk.buttons |= BUTTON_LEFT;
     s_walk.cursor.point = {0, 0};
     s_walk.cursor.since = 0;
@@ -526,12 +526,12 @@ void GmWalkMouseMove(const Coord2f & point) {
     if (!(s_walk.buttons & BUTTON_LEFT)) return;
     if (!cursor.since) cursor.since = Now();
     s_walk.keys.runsOn = false;
-    Touch();
+    CharCliTakeLead();
 }
 
 void GmWalkMouseButtons(u32 buttons, bool isPress) {
     s_walk.buttons = (s_walk.buttons & BUTTON_LEFT) | (buttons & BUTTONS & ~BUTTON_LEFT);
-    if (isPress) Touch();
+    if (isPress) CharCliTakeLead();
     if (s_walk.buttons & ~BUTTON_LEFT) EndCursor();
 }
 

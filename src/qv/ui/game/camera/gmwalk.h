@@ -4,8 +4,7 @@
 // frame the module makes one direction of all that, which the character's client (chclimove.h) walks and tells to the
 // server; it is told no more often than needed. The camera learns how he is steered.
 //
-// An order of another kind (a walk to a target, a stop) suspends the keys: they count again when the player touches
-// one.
+// While an order leads him, the keys that are down mean nothing: they count again when the player touches one.
 //
 // Points are the view's: -1 to 1 each way. Event thread.
 #pragma once

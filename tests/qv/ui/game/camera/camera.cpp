@@ -68,7 +68,6 @@ void AvEnumAgentsInRect(const Rect2f &, AvMask, TArray<u32> * agents) { agents->
 Coord2f CharCliGetControlledFacing() { return s_facing; }
 void CharCliSetFacing(const Coord2f &) {}
 void CharCliSetCameraHidden(bool) {}
-bool CharCliRecentlyMoved() { return true; }
 u32 PrefGetFlag(PrefFlag) { return 0; }
 
 static bool s_hasMarker;

@@ -1,0 +1,190 @@
+// Who plays by keys sees himself, and all who are near, where the server has them: in each picture, whatever he does, and
+// however far away the server is.
+#include "engine/agent/agent.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chcliskill.h"
+#include "qv/const/constkey.h"
+#include "qv/ui/game/camera/gmcam.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "sandbox/peer/game/gameworld.h"
+#include "testlib/player/town.h"
+#include <cmath>
+#include <map>
+
+static constexpr u32 STEP_MS = 30;
+static constexpr f32 SPEED = 235;
+
+class Figure : public testing::Test {
+protected:
+    Figure() {
+        EnterTown(m_player);
+        m_player.SetStep(STEP_MS);
+    }
+
+    static u32 Own() { return CharCliAgentGetControlled(); }
+    static f32 Between(const Coord2f & a, const Coord2f & b) { return std::hypot(a.x - b.x, a.y - b.y); }
+
+    template <class F>
+    void AtServer(const F & act) {
+        m_player.Servers().Run([&] {
+            GamePlayer * player = m_player.Servers().Game().Find(u"Sorrel Vane");
+            act(*player->instance, *GameAgentOf(*player));
+        });
+    }
+    // The first one who is more than that away; brought there, seen from where the player looks.
+    u32 Place(u32 team, const Coord2f & way) {
+        u32 found = 0;
+        const Coord2f look = AgentGetFacing(Own());
+        AtServer([&](GameInstance & instance, const GameAgent & own) {
+            const MapPos at = GamePointOf(instance, own);
+            const Coord2f to = {at.x + look.x * way.x - look.y * way.y,
+                                at.y + look.y * way.x + look.x * way.y};
+            for (auto & [id, agent] : GameGetWorld(instance).agents) {
+                if (agent.def != GAME_CHAR || agent.team != team || agent.player || agent.IsDead()) continue;
+                agent.order = {};
+                agent.home = to;
+                agent.isStroller = false;
+                GameJump(instance, agent, {to.x, to.y, at.plane});
+                found = id;
+                return;
+            }
+        });
+        m_player.Wait(600);
+        AvSelectSetTarget(found);
+        return found;
+    }
+
+    // So long he looks. Gives how far he has gone.
+    f32 Watch(u32 ms, const char * what) {
+        constexpr f32 BEAT = 0.1f, CLOSE = 30;
+        const f32 lag = SPEED * (m_lag + BEAT);
+        const Coord2f start = AgentGetPosition(Own());
+        f32 worst = 0, worstOther = 0, leap = 0, turn = 0;
+        for (u32 passed = 0; passed < ms; passed += STEP_MS) {
+            const Coord2f before = AgentGetPosition(Own());
+            const f32 yaw = Yaw();
+            m_player.OneFrame();
+            leap = std::max(leap, Between(before, AgentGetPosition(Own())));
+            turn = std::max(turn, std::abs(std::remainder(Yaw() - yaw, 6.2831853f)));
+            std::map<u32, Coord2f> there;
+            AtServer([&](GameInstance & instance, GameAgent & own) {
+                constexpr f32 NEAR = 1500;
+                own.health = 1;
+                for (const auto & [id, agent] : GameGetWorld(instance).agents)
+                    if (agent.def == GAME_CHAR &&
+                        Between(GameWhere(instance, agent), GameWhere(instance, own)) < NEAR)
+                        there[id] = GameWhere(instance, agent);
+            });
+            for (const auto & [id, point] : there) {
+                f32 & most = id == Own() ? worst : worstOther;
+                most = std::max(most, Between(point, AgentGetPosition(id)));
+            }
+        }
+        if (!m_isSilent) EXPECT_LT(worst, 2 * lag + CLOSE) << what;  // he may have turned round
+        if (!m_isSilent) EXPECT_LT(worstOther, lag + CLOSE) << what;
+        EXPECT_LT(leap, 1.5f * SPEED * STEP_MS / 1000) << what;
+        EXPECT_LT(turn, 0.15f) << what << ": the view";
+        return Between(start, AgentGetPosition(Own()));
+    }
+    void Rest(const char * what) {
+        Watch(2000, what);
+        AtServer([&](GameInstance & instance, const GameAgent & own) { m_there = GameWhere(instance, own); });
+        EXPECT_LT(Between(m_there, AgentGetPosition(Own())), 2) << what;
+    }
+
+    static f32 Yaw() {
+        const Coord3f look = CamGetLookDir();
+        return std::atan2(look.y, look.x);
+    }
+    void Press(u32 key) { OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, key, 0, nullptr}); }
+    void Release(u32 key) { OsInputPostEvent({OS_INPUT_KEY_UP, 0, 0, key, 0, nullptr}); }
+    void Tap(u32 action) {
+        Press(GmKeyOf(action));
+        m_player.OneFrame();
+        Release(GmKeyOf(action));
+    }
+
+    void PlayAll();
+
+    Player m_player;
+    f32 m_lag = 0;  // seconds, until he sees what is
+    bool m_isSilent = false;
+    Coord2f m_there = {};
+};
+
+void Figure::PlayAll() {
+    Press('W');
+    EXPECT_GT(Watch(1000, "walks"), 150);
+    Release('W');
+    Rest("stands");
+    const u32 folk = Place(GAME_TEAM_TOWN, {-700, 0});
+    Tap(CONST_KEY_INTERACT);
+    EXPECT_GT(Watch(2500, "goes to talk"), 300);
+    Place(GAME_TEAM_TOWN, {500, 300});
+    CharCliFollow(folk);
+    EXPECT_GT(Watch(2000, "follows"), 200);
+    Rest("has followed");
+
+    GoTo(m_player, WILDS);
+    Place(GAME_TEAM_BEASTS, {1500, 0});  // behind him is the gate
+    Tap(CONST_KEY_INTERACT);
+    EXPECT_GT(Watch(2500, "runs to attack"), 300);
+    Place(GAME_TEAM_BEASTS, {-300, 0});
+    Press('W');
+    Watch(800, "runs past");
+    const u32 foe = Place(GAME_TEAM_BEASTS, {300, 300});
+    Tap(CONST_KEY_SKILL1);
+    EXPECT_LT(Watch(2500, "casts, the key held"), 100);
+    EXPECT_LT(AvGetHealth(foe).fraction, 1);
+    Release('W');
+    Rest("has cast");
+
+    Press('W');
+    Watch(500, "runs");
+    AtServer([](GameInstance & instance, GameAgent & own) { GameThrowDown(instance, own); });
+    Watch(2500, "lies");
+    EXPECT_GT(Watch(1000, "runs on"), 150);
+    AtServer([](GameInstance & instance, GameAgent & own) { GameHalt(instance, own); });
+    Watch(600, "is halted");
+    EXPECT_GT(Watch(1000, "runs on again"), 150);
+    Release('W');
+    Rest("rests");
+}
+
+TEST_F(Figure, IsWhereTheServerHasHim) { PlayAll(); }
+
+TEST_F(Figure, IsWhereTheServerHasHimFromAfar) {
+    m_player.Servers().Run([&] { m_player.Servers().SetGameDelay(150, 50); });
+    m_lag = 0.2f;
+    PlayAll();
+}
+
+TEST_F(Figure, StaysInSilences) {
+    GoTo(m_player, WILDS);
+    for (const u32 silence : {1000, 2000, 3000}) {
+        SCOPED_TRACE(silence);
+        const auto begin = [&] {
+            m_isSilent = true;
+            m_player.Servers().Run([&] { m_player.Servers().SilenceGame(silence); });
+        };
+        const auto end = [&] {
+            Watch(3000, "after");
+            m_isSilent = false;
+            Rest("rests");
+        };
+        Press('W');
+        Watch(600, "runs");
+        begin();
+        Watch(200, "runs on");
+        Release('W');
+        Watch(silence - 200, "stands in the silence");
+        end();
+        begin();
+        Press('W');
+        Watch(500, "runs in the silence");
+        Release('W');
+        Watch(silence - 500, "stands in the silence");
+        end();
+    }
+}
