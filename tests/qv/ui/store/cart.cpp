@@ -12,8 +12,8 @@ static u64 s_access, s_access2;
 static std::map<u32, u32> s_features;
 
 static constexpr StoreAccount ACCOUNT = {
-    [](u32) { return s_access; },
-    [](u32) { return s_access2; },
+    [] { return s_access; },
+    [] { return s_access2; },
     [](u32 feature) {
         const auto found = s_features.find(feature);
         return found == s_features.end() ? 0 : found->second;

@@ -12,8 +12,7 @@
 
 namespace {
 
-constexpr StoreAccount ACCOUNT = {[](u32) { return u64{1}; }, [](u32) { return u64{0}; },
-                                  [](u32) { return 0u; }};
+constexpr StoreAccount ACCOUNT = {[] { return u64{1}; }, [] { return u64{0}; }, [](u32) { return 0u; }};
 
 class CShop final : public UiCtlInstance {
 public:
