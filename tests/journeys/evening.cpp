@@ -225,7 +225,7 @@ void Evening::SaveTemplate() {
 }
 
 void Evening::CallHero() {
-    m_player.Choose("Party/LstHeroes", "Th8 Tamsin Reede");
+    m_player.Choose("Party/LstHeroes", "Th" + std::to_string(CharCliStatGet(CHAR_STAT_LEVEL)) + " Tamsin Reede");
     m_player.Until([] { return PartyCliGetHeroCount() == 1; });
 }
 

@@ -20,7 +20,7 @@ static const HeroEntry * Hero() {
 TEST(Heroes, AreCommanded) {
     Player player;
     EnterTown(player);
-    player.Choose("Party/LstHeroes", "Th8 Tamsin Reede");
+    player.Choose("Party/LstHeroes", "Th1 Tamsin Reede");
     player.Until([] { return PartyCliGetHeroCount() == 1; });
     const u32 hero = Hero()->hero;
     FrameBroadcast(HeroCommanderOpen{hero});

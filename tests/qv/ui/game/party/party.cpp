@@ -40,7 +40,7 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     player.Wait(1100);
     player.Click("Party/BtnInvite");
     player.Until([=] { return PartyCliFindHenchman(0, henchman, nullptr); });
-    player.Choose("Party/LstHeroes", "Sh8 Orsa Venn");
+    player.Choose("Party/LstHeroes", "Sh1 Orsa Venn");
     player.Until([] { return PartyCliGetHeroCount() == 1; });
     EXPECT_EQ(CharCliHeroGetCount(), 1u);
     player.Wait(300);
@@ -64,7 +64,7 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
 
     // Too few for the mission: he is asked, and goes all the same. His hero comes along.
     GoTo(player, CAMP);
-    player.Choose("Party/LstHeroes", "Th8 Tamsin Reede");
+    player.Choose("Party/LstHeroes", "Th1 Tamsin Reede");
     player.Until([] { return PartyCliGetHeroCount() == 1; });
     player.Click("Enter the mission");
     player.Click("No");

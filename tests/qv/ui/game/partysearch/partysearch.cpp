@@ -47,10 +47,10 @@ TEST(PartySearch, FindsOthers) {
     EXPECT_EQ(PartyCliGetSearchParty(PartyCliGetOwnSearchId())->size, 2u);
 
     player.Click("Henchmen");
-    player.DoubleClick("La8 Sister Oona");
+    player.DoubleClick("La1 Sister Oona");
     player.Until([] { return PartyCliGetHenchmanCount() == 1; });
     player.Click("Heroes");
-    player.DoubleClick("Th8 Tamsin Reede");
+    player.DoubleClick("Th1 Tamsin Reede");
     player.Until([] { return PartyCliGetHeroCount() == 1; });
     player.Wait(300);
     player.Picture("search_heroes");
