@@ -88,7 +88,7 @@ TEST(EditAccount, LeadsOn) {
     player.Click("Send");
     player.Until([&] { return player.Sees("We have sent a mail"); });
     player.Click("OK");
-    player.Click("Cancel");
+    player.Until([&] { return !FrameIsValid(stage.screen); });  // the mail says how it goes on
 }
 
 TEST(SkillOffer, IsMadeOnce) {
