@@ -156,13 +156,12 @@ void CAvChar::RecolorBar() { m_bar.SetColor(NameColor(false)); }
 
 bool CAvChar::Filter(AvMask mask, f32 * penalty) {
     *penalty = 0;
-    const u32 flags = Class().flags;
-    if (flags & CHAR_CLASS_NEVER_ENUMERATED) return false;
-    const bool isSpecial = (mask & AV_MASK_PLAYERS && m_player) ||
-                           (mask & AV_MASK_HENCHMEN && flags & CHAR_CLASS_HENCHMAN) ||
-                           (mask & AV_MASK_MARKED && m_hasMarker);
     const bool isKnown = m_allegiance >= CHAR_SELF && m_allegiance <= CHAR_NEUTRAL;
-    if (!isSpecial && !(isKnown && mask & AvMaskOf(m_allegiance))) return false;
+    const bool isMeant = (isKnown && mask & AvMaskOf(m_allegiance)) || (mask & AV_MASK_PLAYERS && m_player) ||
+                         (mask & AV_MASK_MARKED && m_hasMarker);
+    if (!isMeant && !(mask & AV_MASK_HENCHMEN)) return false;  // most are not: their class is not looked up
+    const u32 flags = Class().flags;
+    if (flags & CHAR_CLASS_NEVER_ENUMERATED || !(isMeant || flags & CHAR_CLASS_HENCHMAN)) return false;
     if (m_isDead) {
         if (!(flags & CHAR_CLASS_TARGET_WHEN_DEAD) || (isKnown && mask & AvMaskNoDead(m_allegiance)))
             return false;
