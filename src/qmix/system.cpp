@@ -10,9 +10,11 @@ namespace qmix {
 
 constexpr u32 MAX_SYSTEM_CHANNELS = 4095;
 
+namespace {
 struct Place {
     f32 x, y;
 };
+}  // namespace
 static constexpr Place PLACES[SPEAKERS] = {{-1, 1},  {1, 1},  {0, 1},  {0, 0},
                                            {-1, -1}, {1, -1}, {-1, 0}, {1, 0}};
 

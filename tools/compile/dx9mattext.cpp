@@ -108,6 +108,7 @@ static bool Find(const Keyword (&words)[N], const std::string & name, u32 * valu
     return false;
 }
 
+namespace {
 // Words, taken from the left. After the first error nothing is left to take, so that all loops end.
 class Line {
 public:
@@ -176,6 +177,7 @@ private:
     std::string m_word;
     std::string * m_error;
 };
+}  // namespace
 
 //===== the file =====
 

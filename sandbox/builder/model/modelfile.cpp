@@ -79,14 +79,34 @@ void ModelFile::AddSmaller(const Skin & skin, u32 material) {
     }
 }
 
+using Bones = std::array<u8, 4>;
+using Groups = std::map<Bones, std::vector<u32>>;  // vertices by the bones that they follow
+
+// A mesh that has more is placed by the processor in each frame: a device has no room for their matrices. The smallest
+// groups go over to those that follow most of their bones.
+static void Unite(Groups * groups) {
+    constexpr usize MOST = 67;
+    while (groups->size() > MOST) {
+        const auto gone = groups->extract(std::ranges::min_element(
+            *groups, {}, [](const Groups::value_type & group) { return group.second.size(); }));
+        const auto likeness = [&](const Groups::value_type & group) {
+            Bones both;
+            return std::ranges::set_intersection(group.first, gone.key(), both.begin()).out - both.begin();
+        };
+        std::vector<u32> & members = std::ranges::max_element(*groups, {}, likeness)->second;
+        members.insert(members.end(), gone.mapped().begin(), gone.mapped().end());
+    }
+}
+
 void ModelFile::AddMesh(const Skin & skin, u32 material, u32 meshFlags) {
     u32 firstLayer = 0, setCount = 1;
     for (u32 i = 0; i < material; ++i) firstLayer += file.materials[i].layerCount;
     for (u32 i = 0; i < file.materials[material].layerCount; ++i)
         setCount = std::max(setCount, static_cast<u32>(std::max(file.layers[firstLayer + i].coords, 0)) + 1);
     // Vertices lie sorted by the bones that they follow.
-    std::map<std::array<u8, 4>, std::vector<u32>> groups;
+    Groups groups;
     for (u32 i = 0; i < skin.vertices.size(); ++i) groups[std::to_array(skin.vertices[i].bones)].push_back(i);
+    Unite(&groups);
     std::vector<u16> place(skin.vertices.size());
     u32 group = 0, count = 0;
     for (const auto & [bones, members] : groups) {

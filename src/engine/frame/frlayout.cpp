@@ -12,7 +12,6 @@ enum Place : u32 {  // a column or a row
     PLACE_FAR,
     PLACES,
 };
-}  // namespace
 
 struct Placed {
     u32 childCode;
@@ -27,6 +26,7 @@ struct Layout {
     Rect2f points[PLACES][PLACES];  // by column and row
     std::vector<Placed> placed;
 };
+}  // namespace
 
 constexpr u32 BESIDE_X = FRAME_LAYOUT_RIGHT_OF | FRAME_LAYOUT_LEFT_OF;
 constexpr u32 BESIDE_Y = FRAME_LAYOUT_ABOVE | FRAME_LAYOUT_BELOW;

@@ -268,6 +268,17 @@ u32 CModel::FindLevel(u32 flags) const {
     return level;
 }
 
+f32 CModel::Reach() const {
+    const ModelCylinder & all = m_data->File().header.cylinders[0];
+    // Whether it will give off anything is known once it has been drawn.
+    if (m_data->Emits() && (m_emission.IsEmpty() || m_emission.IsAlive()))
+        return std::numeric_limits<f32>::infinity();
+    const f32 own = std::hypot(all.radius, std::max(all.top, -all.bottom));
+    f32 reach = own;
+    for (const Carried & carried : m_carried) reach = std::max(reach, own + carried.child->Reach());
+    return m_scale * reach;
+}
+
 void CModel::Animate(f32 seconds, TArray<HGrModel> * renderables, u32 flags) {
     if (m_still && renderables && FindLevel(flags) == m_level) {
         renderables->Add(m_still);

@@ -39,6 +39,7 @@ public:
     f32 StopEmitters(bool stop);
 
     void Animate(f32 seconds, TArray<HGrModel> * renderables, u32 flags);
+    f32 Reach() const;
     bool HasPose() const { return m_hasPose; }
     GrMatrix FindPlace();         // of the whole, at rest
     const GrMatrix * Matrices();  // one a bone, up to date; null while the file is missing

@@ -3,12 +3,29 @@
 #include "engine/gr/model/grgeoint.h"
 #include "engine/gr/tex/grtex2dint.h"
 
+namespace {
 struct Vertex {
     Coord3f at;
     u32 group;
     Coord3f normal;
     Coord2f art;
 };
+struct Place {  // of a part in the picture
+    Coord2u at;
+    Coord2u dims;
+    u32 levels[MDL_MAX_LAYERS];  // of the pictures, which are as large there
+};
+struct MainBones {
+    u32 bones[2];  // the same one twice, or two in their order
+    auto operator<=>(const MainBones &) const = default;
+};
+struct Placed {
+    MainBones bones;
+    u32 from;  // its place among all
+    Vertex vertex;
+};
+}  // namespace
+
 static constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1);
 
 static TArray<Vertex> VerticesOf(const GrGeosetData & mesh) {
@@ -51,12 +68,6 @@ static u32 FindLevel(Coord2u * dims) {
         *dims = {std::max(dims->x / 2, 1u), std::max(dims->y / 2, 1u)};
     return level;
 }
-
-struct Place {
-    Coord2u at;
-    Coord2u dims;
-    u32 levels[MDL_MAX_LAYERS];  // of the pictures, which are as large there
-};
 
 // False while one of the pictures has still to come; all must be as large as each other.
 static bool FindPlace(const MdlSurface & surface, Place * place) {
@@ -113,11 +124,6 @@ HGrMaterial MdlJoined::CreateMaterial() const {
 
 // --- The mesh -----------------------------------------------------------------------------------------
 
-struct MainBones {
-    u32 bones[2];  // the same one twice, or two in their order
-    auto operator<=>(const MainBones &) const = default;
-};
-
 static MainBones FindMainBones(const u32 * bones, u32 count) {
     MainBones main = {{bones[0], bones[0]}};
     i64 most = 0;
@@ -130,12 +136,6 @@ static MainBones FindMainBones(const u32 * bones, u32 count) {
     if (main.bones[0] > main.bones[1]) std::swap(main.bones[0], main.bones[1]);
     return main;
 }
-
-struct Placed {
-    MainBones bones;
-    u32 from;  // its place among all
-    Vertex vertex;
-};
 
 static void AddVertices(const GrGeosetData & mesh, Coord2u at, const Coord2u & dims, TArray<Placed> * all) {
     TArray<MainBones> groups;

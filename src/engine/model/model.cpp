@@ -362,6 +362,10 @@ f32 ModelStopEmitters(HModel handle, bool stop) {
 void ModelAnimate(HModel handle, f32 seconds, TArray<HGrModel> * renderables, u32 flags) {
     if (CModel * model = ModelOfHandle(handle)) model->Animate(seconds, renderables, flags);
 }
+f32 ModelGetReach(HModel handle) {
+    const CModel * model = ModelOfHandle(handle);
+    return model ? model->Reach() : 0;
+}
 
 void ModelTick(f32 seconds) {
     ModelRetireTick();

@@ -200,6 +200,8 @@ constexpr u32 MODEL_ANIMATE_NO_PARTICLES = 0x10;  // no new ones
 // Moves it and all that it carries on, and appends what is to be drawn: handles that stay the model's own, not
 // bound to a camera yet. Null: nothing is drawn.
 void ModelAnimate(HModel model, f32 seconds, TArray<HGrModel> * renderables, u32 flags);
+// How far from its place any of it is drawn while it stands at rest; infinity while it gives off something.
+f32 ModelGetReach(HModel model);
 void ModelTick(f32 seconds);  // once a frame, before everything else
 void ModelShutdown();
 

@@ -28,8 +28,7 @@ static std::vector<std::string> ReadArgsFile(int file) {
     return args;
 }
 
-// The system hands the arguments also to initialisers, so that nobody has to pass them down from main.
-__attribute__((constructor)) static void KeepArgs(int, char ** args, char **) {
+static void KeepArgs(int, char ** args, char **) {
     s_visibleArgs = args;
     s_args = new std::vector<std::string>;
     if (const char * variable = std::getenv(ARGS_VARIABLE)) {
@@ -42,6 +41,10 @@ __attribute__((constructor)) static void KeepArgs(int, char ** args, char **) {
     if (s_args->empty())
         for (char ** arg = args; *arg; ++arg) s_args->emplace_back(*arg);
 }
+
+// The system hands the arguments also to initialisers, so that nobody has to pass them down from main. It must find
+// this one by itself: of those marked as constructors, the compiler may call several from one that passes nothing on.
+__attribute__((section(".init_array"), used)) static auto * s_initialiser = KeepArgs;
 
 u32 HostProgramArgCount() { return static_cast<u32>(s_args->size()); }
 const char * HostProgramArg(u32 index) { return (*s_args)[index].c_str(); }

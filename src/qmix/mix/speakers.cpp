@@ -5,6 +5,7 @@
 
 namespace qmix {
 
+namespace {
 enum Place : u8 {
     FL,
     FR,
@@ -26,6 +27,7 @@ struct Fold {
     u32 channels;
     Cell rows[8][8];
 };
+}  // namespace
 
 static constexpr Cell o = {};
 static constexpr Cell Half(Place place) { return {place, 0.5f}; }

@@ -163,6 +163,7 @@ void AgentStage::SetUp() {
     CpsInitialize();
     AvInit();
     AvPrefSet(AV_PREF_SHADOWS, 1);  // those with the shape of bodies cost a picture each
+    Look({0, 1200, -900}, {});      // who is not in the picture has no pose
 }
 void AgentStage::TearDown() {
     AvShutdown();

@@ -331,6 +331,28 @@ TEST_F(Characters, SetOffNothingButTheirOwnEffects) {
     EXPECT_EQ(renderables.Count() - before, one) << "then it waits for nothing";
 }
 
+TEST_F(Characters, AreDrawnWhereThePictureShowsThem) {
+    const Coord3f eye = {0, 300, -60};
+    const Coord2f at = {0, -1200};
+    const struct {
+        const char * what;
+        Coord3f target;
+        f32 water;
+        bool isDrawn;
+    } CASES[] = {{"before the eye", {at.x, at.y, -40}, 1e6f, true},
+                 {"behind it", {at.x, 1200, -40}, 1e6f, false},
+                 {"beside the picture", {1500, -700, -40}, 1e6f, false},
+                 {"above it", {at.x, at.y, 1600}, 1e6f, false},
+                 {"above it, and mirrored in the water", {at.x, at.y, 1600}, 800, true}};
+    Add(1, 1, at);
+    for (const auto & each : CASES) {
+        g_world.water = each.water;
+        Look(eye, each.target);
+        Step();
+        EXPECT_EQ(renderables.Count() > 0, each.isDrawn) << each.what;
+    }
+}
+
 TEST_F(Characters, AreFoundUnderTheMouseAndOneAfterTheOther) {
     Add(1, 1, {0, 0}, {0, 1}, 1);
     for (u32 i = 0; i < 5; ++i) Add(100 + i, 3, {static_cast<f32>(i) * 120 - 240, 260}, {0, -1});

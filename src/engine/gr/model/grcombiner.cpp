@@ -112,34 +112,28 @@ static GrMatrix Average(const GrMatrix * world, u32 count, const u32 * transform
     return out;
 }
 
-void GrCombiner::Combine() {
-    const GrMatrix * world = m_world.Data();
-    GrMatrix * combined = m_combined.Data();
-    for (const Group & group : m_groups) {
-        *combined++ =
-            group.count == 1 ? world[group.transforms[0]] : Average(world, group.count, group.transforms);
-    }
-}
-
 // --- Bounds ---------------------------------------------------------------------------------------
 
 static bool IsMoveAlone(const GrMatrix & m) { return !(m.flags & (GR_MATRIX_ROTATION | GR_MATRIX_SCALE)); }
 
 void GrCombiner::Update() {
-    if (std::exchange(m_isDirty, false)) Combine();
     for (const Dynamic & dynamic : m_dynamics) {
         for (u32 i = 0; i < dynamic.geometry->GroupCount(); ++i)
             m_bounds.Data()[dynamic.group + i] = dynamic.geometry->Bound();
     }
-    const GrMatrix * matrix = m_combined.Data();
+    const bool hasMoved = std::exchange(m_isDirty, false);
+    const GrMatrix * world = m_world.Data();
     const GrBound * bound = m_bounds.Data();
-    for (GrSphere & sphere : m_spheres) {
-        const GrMatrix & m = *matrix++;
+    GrMatrix * combined = m_combined.Data();
+    GrSphere * sphere = m_spheres.Data();
+    for (const Group & group : m_groups) {
+        GrMatrix & m = *combined++;
         const GrBound & local = *bound++;
-        if (IsMoveAlone(m))
-            sphere = {local.center + GrMatrixTranslation(m), local.sphereRadius};
-        else
-            sphere = {GrMatrixPoint(m, local.center), local.sphereRadius * GrMatrixMaxScale(m)};
+        if (hasMoved)
+            m = group.count == 1 ? world[group.transforms[0]] : Average(world, group.count, group.transforms);
+        *sphere++ = IsMoveAlone(m)
+                        ? GrSphere{local.center + GrMatrixTranslation(m), local.sphereRadius}
+                        : GrSphere{GrMatrixPoint(m, local.center), local.sphereRadius * GrMatrixMaxScale(m)};
     }
 }
 

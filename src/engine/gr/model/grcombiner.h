@@ -21,6 +21,7 @@ public:
     const GrMatrix & Transform(u32 index) const { return m_world[index]; }
     void SetTransform(u32 index, const GrMatrix & matrix, u32 tag);  // tag: for reports
 
+    bool HasMoved() const { return m_isDirty; }  // else the matrices at least are up to date
     bool NeedsUpdate() const { return m_isDirty || !m_dynamics.IsEmpty(); }
     void Update();
 
@@ -44,7 +45,6 @@ private:
         return submodel < m_firstGroup.Count() ? m_firstGroup[submodel] : m_groups.Count();
     }
     void AddGroups(const GrGroupTransforms & transforms);
-    void Combine();
 
     TArray<GrMatrix> m_world;  // as the game set them; may hold more than the parts use now
     u32 m_transformCount = 0;

@@ -10,7 +10,7 @@ static const GrMatrix * GroupMatrices(u32 id, u32 submodel, u32 * count) {
     auto * model = GrIdDerefId<GrModel>(id);
     *count = 0;
     if (!model || !VERIFY(submodel < model->SubmodelCount())) return nullptr;
-    const GrCombiner & combined = model->Combined();
+    const GrCombiner & combined = model->combiner.HasMoved() ? model->Combined() : model->combiner;
     *count = combined.GroupCount(submodel);
     return combined.Matrices(submodel);
 }

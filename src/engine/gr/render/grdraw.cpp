@@ -23,26 +23,29 @@ static constexpr GrSortType s_sortType[GR_SORTS] = {
 
 // --- The nearest depth of each shader and each set of textures ------------------------------------
 
+// There are many more ids than a call draws, and many calls in a frame: each clears only what the last one wrote.
 class GrNearestDepths {  // by id
 public:
-    void Reset() { std::fill(m_depths.begin(), m_depths.end(), std::numeric_limits<f32>::infinity()); }
-    void Lower(u32 id, f32 depth) {
-        Cover(id, std::numeric_limits<f32>::infinity());
-        m_depths.Data()[id] = std::min(m_depths.Data()[id], depth);
+    void Reset() {
+        for (const u32 id : m_lowered) m_depths.Data()[id] = NOWHERE;
+        m_lowered.Clear();
     }
-    void Cover(u32 id, f32 depth) {  // for an id that was not there yet
-        const u32 former = m_depths.Count();
-        if (id < former) return;
-        m_depths.SetCount(id + 1);
-        std::fill(m_depths.begin() + former, m_depths.end(), depth);
+    void Lower(u32 id, f32 depth) {
+        Grow(&m_depths, id + 1, NOWHERE);
+        f32 & nearest = m_depths.Data()[id];
+        if (nearest == NOWHERE) m_lowered.Add(id);
+        nearest = std::min(nearest, depth);
+    }
+    void Cover(u32 id) {  // one that was not there yet is nearest
+        while (m_depths.Count() <= id) m_lowered.Add(m_depths.Add(0));
     }
     f32 Get(u32 id) const { return m_depths[id]; }
 
     // Numbers the ids that take part by their depth, equal ones by id.
     void BeginRanks() {
+        for (const u32 id : m_ids) m_ranks.Data()[id] = DDI_INVALID_ID;
         m_ids.Clear();
-        m_ranks.SetCount(m_depths.Count());
-        std::fill(m_ranks.begin(), m_ranks.end(), DDI_INVALID_ID);
+        Grow(&m_ranks, m_depths.Count(), DDI_INVALID_ID);
     }
     void TakePart(u32 id) {
         if (std::exchange(m_ranks.Data()[id], 0) == DDI_INVALID_ID) m_ids.Add(id);
@@ -56,7 +59,18 @@ public:
     u32 GetRank(u32 id) const { return m_ranks.Data()[id]; }
 
 private:
+    static constexpr f32 NOWHERE = std::numeric_limits<f32>::infinity();
+
+    template <class T>
+    static void Grow(TArray<T> * values, u32 count, T value) {
+        const u32 former = values->Count();
+        if (count <= former) return;
+        values->SetCount(count);
+        std::fill(values->begin() + former, values->end(), value);
+    }
+
     TArray<f32> m_depths;
+    TArray<u32> m_lowered;  // the ids that have a depth
     TArray<u32> m_ranks;
     TArray<u32> m_ids;
 };
@@ -73,8 +87,8 @@ static void FindNearestDepths(bool keep) {
     for (const TArray<GrDrawable> & group : s_groups) {
         for (const GrDrawable & item : group) {
             if (keep) {
-                s_shaderDepths.Cover(item.shader, 0);
-                s_collageDepths.Cover(item.collage, 0);
+                s_shaderDepths.Cover(item.shader);
+                s_collageDepths.Cover(item.collage);
             } else {
                 s_shaderDepths.Lower(item.shader, item.depth);
                 s_collageDepths.Lower(item.collage, item.depth);

@@ -4,6 +4,13 @@
 #include <cmath>
 #include <span>
 
+bool GrCullSphere(const GrSphere & sphere) {
+    f32 depth;
+    const f32 radius = sphere.radius;
+    return GrBoundCull({sphere.center, radius, {radius, radius, radius}},
+                       GrTransformCurrentState()->Frustum(), &depth);
+}
+
 // What the camera sees, looked at from straight above, is a convex outline. It is found from the corners of
 // the seen space: the eye and four far ones, or eight for an orthographic camera. In double precision, so
 // that an edge that runs almost along a row still ends where it should.

@@ -103,6 +103,8 @@ void GrTransformFlushSpares();                 // the last device is gone
 // Hides what lies behind these quads, for everything drawn with the current state.
 void GrTransformSetOccluders(u32 quadCount, const Coord3f (*quads)[4]);
 
+bool GrCullSphere(const GrSphere & sphere);  // false: the camera sees nothing of it
+
 // Cells of a grid on the ground that the camera sees. rows: one span {start, end} a row of the range, {0, 0}
 // for one not reached; bounds: {x0, y0, x1, y1} of all. Either may be null.
 struct GrCullSpan {

@@ -3,6 +3,7 @@
 
 constexpr f32 FILL_SHARE = 0.35f;  // of the sun's strength
 constexpr u32 WHITE = 0xFFFFFFFF;
+constexpr u32 LAMP_TILES = 8;  // a side of the cells that lamps lie in: about what one of them lights
 
 static Coord3f SunDirectionOf(const EnvSettings & settings) {
     return {std::cos(settings.sunAngle), 0, std::sin(settings.sunAngle)};
@@ -19,7 +20,7 @@ EnvLight::EnvLight(const Rect2f & mapRect, const EnvSettings & settings)
         GrLightSetDirection(sun, m_sunDirection, false);
         GrLightSetColorSecondary(sun, settings.ambientColor, settings.ambientIntensity);
     }
-    GrLightZoneSetPartition(nullptr, mapRect, MAP_CHUNK_TILES);
+    GrLightZoneSetPartition(nullptr, mapRect, LAMP_TILES);
 }
 
 void EnvLight::Update(const Coord3f & view, const EnvSettings & former, const EnvSettings & settings) {

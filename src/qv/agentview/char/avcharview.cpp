@@ -1,6 +1,7 @@
 #include "qv/agentview/char/avcharview.h"
 #include "base/rtl/log.h"
 #include "engine/gr/math/grvec.h"
+#include "engine/gr/view/grtrans.h"
 #include "qv/agentview/fx/avfootprint.h"
 #include "qv/agentview/fx/avmusic.h"
 #include "qv/char/chclititle.h"
@@ -155,13 +156,12 @@ void CAvChar::RecolorBar() { m_bar.SetColor(NameColor(false)); }
 
 bool CAvChar::Filter(AvMask mask, f32 * penalty) {
     *penalty = 0;
-    const u32 flags = Class().flags;
-    if (flags & CHAR_CLASS_NEVER_ENUMERATED) return false;
-    const bool isSpecial = (mask & AV_MASK_PLAYERS && m_player) ||
-                           (mask & AV_MASK_HENCHMEN && flags & CHAR_CLASS_HENCHMAN) ||
-                           (mask & AV_MASK_MARKED && m_hasMarker);
     const bool isKnown = m_allegiance >= CHAR_SELF && m_allegiance <= CHAR_NEUTRAL;
-    if (!isSpecial && !(isKnown && mask & AvMaskOf(m_allegiance))) return false;
+    const bool isMeant = (isKnown && mask & AvMaskOf(m_allegiance)) || (mask & AV_MASK_PLAYERS && m_player) ||
+                         (mask & AV_MASK_MARKED && m_hasMarker);
+    if (!isMeant && !(mask & AV_MASK_HENCHMEN)) return false;  // most are not: their class is not looked up
+    const u32 flags = Class().flags;
+    if (flags & CHAR_CLASS_NEVER_ENUMERATED || !(isMeant || flags & CHAR_CLASS_HENCHMAN)) return false;
     if (m_isDead) {
         if (!(flags & CHAR_CLASS_TARGET_WHEN_DEAD) || (isKnown && mask & AvMaskNoDead(m_allegiance)))
             return false;
@@ -275,8 +275,17 @@ void CAvChar::Update(f32 seconds) {
 
 // --- A picture ----------------------------------------------------------------------------------------
 
+// Or mirrored in its water.
+bool CAvChar::IsInPicture() const {
+    constexpr f32 ROOM = 2;  // he moves, and his shadow can be longer than he is high
+    const f32 reach = ROOM * ModelGetReach(m_model);
+    const Coord3f mirrored = {m_position.x, m_position.y, 2 * MapGetWaterHeight() - m_position.z};
+    return GrCullSphere({m_position, reach}) || GrCullSphere({mirrored, reach});
+}
+
 bool CAvChar::AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel> * shapes) {
     const f32 distance = AvCameraDistance(m_position);
+    const bool isDrawn = !isCulled && IsInPicture();
     const bool hasShadow = !isCulled && !(ModelGetFlags(m_model) & 0x20) && Height() > 0 &&
                            distance < AvShadowMaxDistance() && !(m_shown.status & CHAR_STATUS_BURROWED);
     f32 step = seconds * rate;
@@ -284,10 +293,13 @@ bool CAvChar::AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel>
         HandleCloseSafe(std::exchange(m_shadow, nullptr));
     } else {
         if (!m_shadow) m_shadow = AvShadowCreate(m_model, m_position, m_agent == AvGetFocusAgent());
-        if (AvShadowUpdateAgent(m_shadow, m_model, m_position, m_plane, seconds, step, distance)) step = 0;
+        // Beside the picture it is kept: else it would come back without its shape.
+        if (AvShadowUpdateAgent(m_shadow, isDrawn ? m_model : nullptr, m_position, m_plane, seconds, step,
+                                distance))
+            step = 0;
     }
-    ModelAnimate(m_model, step, isCulled ? nullptr : shapes, 0);
-    return !isCulled;
+    ModelAnimate(m_model, step, isDrawn ? shapes : nullptr, 0);
+    return isDrawn;
 }
 
 void CAvChar::DrawBar(TArray<HGrModel> * shapes) {

@@ -202,6 +202,7 @@ private:
     void UpdateFadeTo(f32 seconds);
     void UpdateMovement();
     void UpdateBar();
+    bool IsInPicture() const;
     bool AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel> * shapes);
     void DrawBar(TArray<HGrModel> * shapes);
     void RecolorBar();

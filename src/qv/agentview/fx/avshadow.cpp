@@ -261,10 +261,10 @@ bool CShadow::Update(HModel model, const Coord3f & position, u32 plane, f32 seco
     visible = std::min(visible, m_fade);
     if (m_overlay) Shine(visible);
     if (visible == 0) return false;
-    const bool hasBody = m_texture != NO_TEXTURE;
+    const bool hasBody = model && m_texture != NO_TEXTURE;
     if (hasBody)
         DrawBody(model, position, animationSeconds);
-    else if (std::exchange(m_isStale, false))
+    else if (model && std::exchange(m_isStale, false))
         MakeBlob(model);
     if (m_overlay) MapOverlaySetPosition(m_overlay, {position.x, position.y, plane}, {0, 1});
     return hasBody;

@@ -19,7 +19,8 @@ void AvShadowSetDetail(u32 detail);
 f32 AvShadowMaxDistance();  // from the camera; beyond there are none
 
 HShadow AvShadowCreate(HModel model, const Coord3f & position, bool isFocus);
-// animationSeconds: what the model moves on by. True: the shadow has moved it on already.
+// model: null while nobody can see it. animationSeconds: what the model moves on by. True: the shadow has moved it on
+// already.
 bool AvShadowUpdateAgent(HShadow shadow, HModel model, const Coord3f & position, u32 plane, f32 seconds,
                          f32 animationSeconds, f32 cameraDistance);
 void AvShadowFadeOut(HShadow shadow, f32 seconds);  // 0: it comes back
