@@ -20,32 +20,6 @@ namespace {
 
 constexpr u32 SOUND_ATTACH = 91612, SOUND_DYE = 91614, SOUND_USE = 91616;
 
-struct BeginUse {
-    static constexpr u32 ID = 77;
-    GmDrag drag;
-    HGrTexture texture;
-};
-struct SetKind {
-    static constexpr u32 ID = 78;
-    InvSlotKind kind;
-};
-struct SetEquipMask {
-    static constexpr u32 ID = 79;
-    u32 mask;
-};
-struct SetFlags {
-    static constexpr u32 ID = 80;
-    InvSlotFlags flags;
-};
-struct SetItem {
-    static constexpr u32 ID = 82;
-    u32 item;
-};
-struct SetTaken {
-    static constexpr u32 ID = 83;
-    bool isTaken;
-};
-
 bool IsThing(const FrameDrag & drag) { return drag.type == GM_DRAG_ITEM || drag.type == GM_DRAG_BAG; }
 
 // What a salvage tool gets out of an item.
@@ -82,6 +56,13 @@ public:
     static void OnClassInit() { s_empty.Open(); }
     static void OnClassShutdown() { s_empty.Close(); }
 
+    void SetItem(u32 item);
+    void SetFlags(InvSlotFlags flags) { m_flags = flags, Refresh(); }
+    void SetKind(InvSlotKind kind) { m_kind = kind, Refresh(); }
+    void SetTaken(bool isTaken) { m_isOffered = isTaken, Refresh(); }
+    void SetEquipMask(u32 mask) { m_equipMask = mask; }
+    void BeginUse(GmDrag drag, HGrTexture texture);
+
 private:
     static constexpr f32 HOLD_SECONDS = 0.5f;
     static inline UiArtList s_empty{INV_ART_SLOTS};
@@ -92,11 +73,6 @@ private:
     void OnTimer(const FrameMsgTimer &) override;
 
     // --- what it shows
-    void OnSetItem(const SetItem & msg);
-    void OnSetFlags(const SetFlags & msg) { m_flags = msg.flags, Refresh(); }
-    void OnSetKind(const SetKind & msg) { m_kind = msg.kind, Refresh(); }
-    void OnSetTaken(const SetTaken & msg) { m_isOffered = msg.isTaken, Refresh(); }
-    void OnSetEquipMask(const SetEquipMask & msg) { m_equipMask = msg.mask; }
     void Refresh();
     void SetHover(bool isOver);
     void ShowHand();
@@ -114,7 +90,6 @@ private:
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT && m_drag.Release() && mouse.isInside) Notify(BtnClicked{});
     }
-    void OnBeginUse(const BeginUse & msg);
     void OnDragMove(const FrameMsgDragMove & drag);
     void OnDragEnd(const FrameMsgDragEnd & end);
     void Rest();
@@ -149,12 +124,6 @@ private:
 
 void CInvSlot::OnCreate(FrameParam) {
     FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER | FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
-    Handle<BeginUse>(&CInvSlot::OnBeginUse);
-    Handle<SetKind>(&CInvSlot::OnSetKind);
-    Handle<SetEquipMask>(&CInvSlot::OnSetEquipMask);
-    Handle<SetFlags>(&CInvSlot::OnSetFlags);
-    Handle<SetItem>(&CInvSlot::OnSetItem);
-    Handle<SetTaken>(&CInvSlot::OnSetTaken);
     Handle<FrameMsgDragMove>(&CInvSlot::OnDragMove);
     Handle<FrameMsgDragEnd>(&CInvSlot::OnDragEnd);
     Handle<FrameMsgDragTarget>(&CInvSlot::OnDragTarget);
@@ -167,9 +136,9 @@ void CInvSlot::OnCreate(FrameParam) {
 
 // --- what it shows
 
-void CInvSlot::OnSetItem(const SetItem & msg) {
-    if (m_item == msg.item) return;
-    m_item = msg.item;
+void CInvSlot::SetItem(u32 item) {
+    if (m_item == item) return;
+    m_item = item;
     m_held = 0;
     FrameSend(Id(), GmItemImageSetItem{.item = m_item});
     Refresh();
@@ -231,13 +200,13 @@ void CInvSlot::OnMouseMove(const FrameMsgMouseMove & mouse) {
                 INV_SLOT_SIZE, GmItemImageProc, &image);
 }
 
-void CInvSlot::OnBeginUse(const BeginUse & msg) {
+void CInvSlot::BeginUse(GmDrag drag, HGrTexture texture) {
     if (!VERIFY(!m_isUsed)) return;
-    if (msg.texture) m_texture = HandleDuplicate(msg.texture);
+    if (texture) m_texture = HandleDuplicate(texture);
     m_isUsed = true;
     Refresh();
     FrameDragStart(Id(),
-                   {.type = msg.drag, .data = reinterpret_cast<void *>(uptr{m_item}), .dropsAtPress = true});
+                   {.type = drag, .data = reinterpret_cast<void *>(uptr{m_item}), .dropsAtPress = true});
 }
 
 void CInvSlot::OnDragMove(const FrameMsgDragMove & drag) {
@@ -371,15 +340,15 @@ void CInvSlot::Dye(u32 dye) {
 }  // namespace
 
 void InvSlotProc(const FrameMsg & msg) { UiCtlInstanceProc<CInvSlot>(msg); }
-void InvSlotSetItem(FrameId slot, u32 item) { FrameSend(slot, SetItem{item}); }
+void InvSlotSetItem(FrameId slot, u32 item) { CtlCall(slot, &CInvSlot::SetItem, item); }
 
 u32 InvSlotGetItem(FrameId slot) { return FrameAsk<GmItemImageGetItem>(slot).item; }
 
-void InvSlotSetFlags(FrameId slot, InvSlotFlags flags) { FrameSend(slot, SetFlags{flags}); }
-void InvSlotSetKind(FrameId slot, InvSlotKind kind) { FrameSend(slot, SetKind{kind}); }
-void InvSlotSetEquipMask(FrameId slot, u32 mask) { FrameSend(slot, SetEquipMask{mask}); }
+void InvSlotSetFlags(FrameId slot, InvSlotFlags flags) { CtlCall(slot, &CInvSlot::SetFlags, flags); }
+void InvSlotSetKind(FrameId slot, InvSlotKind kind) { CtlCall(slot, &CInvSlot::SetKind, kind); }
+void InvSlotSetEquipMask(FrameId slot, u32 mask) { CtlCall(slot, &CInvSlot::SetEquipMask, mask); }
 void InvSlotSetKey(FrameId slot, u32 key) { FrameSend(slot, GmItemImageSetKey{key}); }
-void InvSlotSetTaken(FrameId slot, bool isTaken) { FrameSend(slot, SetTaken{isTaken}); }
+void InvSlotSetTaken(FrameId slot, bool isTaken) { CtlCall(slot, &CInvSlot::SetTaken, isTaken); }
 void InvSlotBeginUse(FrameId slot, GmDrag drag, HGrTexture texture) {
-    FrameSend(slot, BeginUse{drag, texture});
+    CtlCall(slot, &CInvSlot::BeginUse, drag, texture);
 }

@@ -20,16 +20,16 @@ constexpr Coord2f PLACE = {52, 64};
 struct ItemDropped {
     u32 item;
 };
-struct PlaceSetOpen {  // it takes things
-    static constexpr u32 ID = 0x1000;
-    bool isOpen;
-};
 
 class CPlace final : public UiCtlInstance {  // tells ItemDropped and TradeCartRemove
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         query.baseProc = GmItemImageProc;
         query.baseParam = nullptr;
+    }
+    void SetOpen(bool isOpen) {  // it takes things
+        m_isOpen = isOpen;
+        Light(false, false);
     }
 
 private:
@@ -42,18 +42,14 @@ private:
         Handle<FrameMsgDrop>(&CPlace::OnDrop);
         Handle<FrameMsgDragMove>(&CPlace::OnDragMove);
         Handle<FrameMsgDragEnd>(&CPlace::OnDragEnd);
-        Handle<PlaceSetOpen>(&CPlace::SetOpen);
-    }
-    void SetOpen(const PlaceSetOpen & set) {
-        m_isOpen = set.isOpen;
-        Light(false, false);
     }
     u32 Item() { return FrameAsk<GmItemImageGetItem>(Id()).item; }
     u32 Count() { return FrameAsk<GmItemImageGetCount>(Id()).count; }
     void Light(bool isTarget, bool isTaken) {
         GmItemImageFlags flags = GM_ITEM_IMAGE_COUNT;
         if (isTarget) flags = flags | GM_ITEM_IMAGE_HIGHLIGHT;
-        if (isTaken || !m_isOpen) flags = flags | GM_ITEM_IMAGE_TAKEN;
+        if (isTaken) flags = flags | GM_ITEM_IMAGE_TAKEN;
+        if (!m_isOpen) flags = flags | GM_ITEM_IMAGE_INACTIVE;
         FrameSend(Id(), GmItemImageSetFlags{flags});
     }
 
@@ -114,16 +110,16 @@ private:
 
 // --- the cart
 
-struct CartShow {
-    static constexpr u32 ID = 70;
-    TradeOffer offer;
-};
-struct CartEnable {
-    static constexpr u32 ID = 71;
-    bool canAdd, canRemove;
-};
-
 class CCart final : public UiCtlInstance {
+public:
+    void Show(const TradeOffer & offer);
+    void Enable(bool canAdd, bool canRemove) {
+        if (std::exchange(m_canAdd, canAdd) != canAdd)
+            for (u32 i = 0; i < TRADE_ITEMS; ++i) CtlCall(Child(i), &CPlace::SetOpen, canAdd);
+        m_canRemove = canRemove;
+    }
+
+private:
     enum ChildCode : u32 {
         CHILD_NAMES = TRADE_ITEMS,  // below: the places
         CHILD_HOW_MANY,
@@ -132,15 +128,7 @@ class CCart final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
         for (u32 i = 0; i < TRADE_ITEMS; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CPlace>);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAMES, CtlTextMlProc);
-        Handle<CartShow>(&CCart::OnShowOffer);
-        Handle<CartEnable>(&CCart::OnEnableChange);
         When(CHILD_HOW_MANY, &CCart::OnHowMany);
-    }
-    void OnShowOffer(const CartShow & show);
-    void OnEnableChange(const CartEnable & enable) {
-        if (std::exchange(m_canAdd, enable.canAdd) != enable.canAdd)
-            for (u32 i = 0; i < TRADE_ITEMS; ++i) FrameSend(Child(i), PlaceSetOpen{m_canAdd});
-        m_canRemove = enable.canRemove;
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (const auto * dropped = notify.As<ItemDropped>()) Add(dropped->item);
@@ -168,11 +156,11 @@ class CCart final : public UiCtlInstance {
     bool m_canRemove = true;
 };
 
-void CCart::OnShowOffer(const CartShow & show) {
+void CCart::Show(const TradeOffer & offer) {
     constexpr TextId TEXT_ONE{75295};
     const CodedChar * names = nullptr;
     for (u32 i = 0; i < TRADE_ITEMS; ++i) {
-        const TradeItem one = i < show.offer.items.size() ? show.offer.items[i] : TradeItem{};
+        const TradeItem one = i < offer.items.size() ? offer.items[i] : TradeItem{};
         FrameSend(Child(i), GmItemImageSetItem{.item = one.item});
         FrameSend(Child(i), GmItemImageSetCount{one.item ? one.quantity : GM_ITEM_IMAGE_OWN_COUNT});
         if (!one.item) continue;
@@ -197,7 +185,7 @@ void CCart::Add(u32 item) {
 }  // namespace
 
 void TradeCartProc(const FrameMsg & msg) { UiCtlInstanceProc<CCart>(msg); }
-void TradeCartShow(FrameId cart, const TradeOffer & offer) { FrameSend(cart, CartShow{offer}); }
+void TradeCartShow(FrameId cart, const TradeOffer & offer) { CtlCall(cart, &CCart::Show, offer); }
 void TradeCartEnable(FrameId cart, bool canAdd, bool canRemove) {
-    FrameSend(cart, CartEnable{canAdd, canRemove});
+    CtlCall(cart, &CCart::Enable, canAdd, canRemove);
 }

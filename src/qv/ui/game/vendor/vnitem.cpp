@@ -19,20 +19,15 @@
 
 namespace {
 
-struct SetGoods {
-    static constexpr u32 ID = 75;
-    const VnGoods * goods;
-};
-struct GetQuantity {
-    static constexpr u32 ID = 77;
-    u32 value = 1;
-};
-struct SetQuantity {
-    static constexpr u32 ID = 78;
-    u32 value;
-};
-
 class CVnItem final : public GmRow {
+public:
+    void Show(const VnGoods & goods);
+    u32 Quantity() const { return Child(CHILD_QUANTITY) ? VnQuantityGet(Child(CHILD_QUANTITY)) : 1; }
+    void SetQuantity(u32 quantity) {
+        if (Child(CHILD_QUANTITY)) VnQuantitySet(Child(CHILD_QUANTITY), quantity);
+    }
+
+private:
     enum : u32 {
         CHILD_IMAGE,
         CHILD_NAME,
@@ -59,13 +54,6 @@ class CVnItem final : public GmRow {
     }
 
     bool IsPane() const { return FrameTestStyles(Id(), VN_ITEM_PANE) != 0; }
-    void OnGoods(const SetGoods & msg);
-    void OnGetQuantity(GetQuantity & msg) {
-        if (Child(CHILD_QUANTITY)) msg.value = VnQuantityGet(Child(CHILD_QUANTITY));
-    }
-    void OnSetQuantity(const SetQuantity & msg) {
-        if (Child(CHILD_QUANTITY)) VnQuantitySet(Child(CHILD_QUANTITY), msg.value);
-    }
     void OnQuantity(const VnQuantityChanged & changed) { Notify(changed); }
     void OnItem(const ItemChanged & changed) {
         if (changed.item == m_goods.item) ShowItem();
@@ -73,7 +61,7 @@ class CVnItem final : public GmRow {
     void UseOwnForm();
     void ShowItem();
     void ShowPrice();
-    void Show(u32 child, bool isShown) {
+    void ShowPart(u32 child, bool isShown) {
         if (Child(child)) FrameShow(Child(child), isShown);
     }
 
@@ -116,9 +104,6 @@ void CVnItem::OnCreate(FrameParam param) {
     if (Child(CHILD_GOLD)) FrameIgnoreMouse(Child(CHILD_GOLD));
     if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), QUIET);
     if (Child(CHILD_COUNT)) CtlTextSetColor(Child(CHILD_COUNT), GOLDEN);
-    Handle<SetGoods>(&CVnItem::OnGoods);
-    Handle<GetQuantity>(&CVnItem::OnGetQuantity);
-    Handle<SetQuantity>(&CVnItem::OnSetQuantity);
     When(CHILD_QUANTITY, &CVnItem::OnQuantity);
     Listen<ItemChanged>(&CVnItem::OnItem);
     if (IsPane()) FrameShow(Id(), false);
@@ -143,9 +128,9 @@ void CVnItem::UseOwnForm() {
         FrameSetFormFromTable(Id(), u"VnCraft-Item", {372, 52}, static_cast<u32>(std::size(ROW)), ROW);
 }
 
-void CVnItem::OnGoods(const SetGoods & msg) {
-    const bool isNew = msg.goods->item != m_goods.item || msg.goods->lot != m_goods.lot;
-    m_goods = *msg.goods;
+void CVnItem::Show(const VnGoods & goods) {
+    const bool isNew = goods.item != m_goods.item || goods.lot != m_goods.lot;
+    m_goods = goods;
     if (IsPane()) FrameShow(Id(), m_goods.item != 0);
     if (!m_goods.item) return;
     if (isNew) ShowItem();
@@ -166,9 +151,9 @@ void CVnItem::ShowItem() {
     if (Child(CHILD_TEXT)) CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_TEXT)), text);
     if (Child(CHILD_CUSTOMIZED)) {
         CtlTextMlSetColor(Child(CHILD_NAME), ItemCliHasDetailText(m_goods.item) ? CUSTOMIZED : PLAIN);
-        Show(CHILD_CUSTOMIZED, ItemCliHasDetailText(m_goods.item));
+        ShowPart(CHILD_CUSTOMIZED, ItemCliHasDetailText(m_goods.item));
     }
-    Show(CHILD_UNLOCKED, !ItemCliGetUnlockCost(m_goods.item));
+    ShowPart(CHILD_UNLOCKED, !ItemCliGetUnlockCost(m_goods.item));
     if (IsPane()) return;
     const GmTipItem tip = {m_goods.item};
     const GmTipItemValue tipOfLot = {m_goods.item, m_goods.lot};
@@ -184,18 +169,18 @@ void CVnItem::ShowPrice() {
     constexpr u32 GOLDEN = 0xFFFFEAB8, RED = 0xFFFC423B;
     const bool isKnown = m_goods.price != VN_NO_PRICE;
     if (Child(CHILD_GOLD)) {
-        Show(CHILD_GOLD, isKnown);
+        ShowPart(CHILD_GOLD, isKnown);
         GmGoldSetAmount(Child(CHILD_GOLD), isKnown ? m_goods.price : 0);
     }
-    Show(CHILD_GOLD_UNKNOWN, !isKnown);
+    ShowPart(CHILD_GOLD_UNKNOWN, !isKnown);
     if (Child(CHILD_COUNT)) {
-        Show(CHILD_COUNT, m_goods.count > 1 || m_goods.lot > 1 || m_goods.isShort);
+        ShowPart(CHILD_COUNT, m_goods.count > 1 || m_goods.lot > 1 || m_goods.isShort);
         CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_COUNT, {{TEXT_NUM1, m_goods.count}}));
         CtlTextSetColor(Child(CHILD_COUNT), m_goods.isShort ? RED : GOLDEN);
     }
     if (Child(CHILD_QUANTITY)) {
         VnQuantitySetMax(Child(CHILD_QUANTITY), m_goods.most);
-        Show(CHILD_QUANTITY, m_goods.most > 1);
+        ShowPart(CHILD_QUANTITY, m_goods.most > 1);
     }
     if (Child(CHILD_FORMULA)) FrameSend(Child(CHILD_FORMULA), VnFormula{m_goods.item, m_goods.quantity});
 }
@@ -203,6 +188,6 @@ void CVnItem::ShowPrice() {
 }  // namespace
 
 void VnItemProc(const FrameMsg & msg) { UiCtlInstanceProc<CVnItem>(msg); }
-void VnItemShow(FrameId frame, const VnGoods & goods) { FrameSend(frame, SetGoods{&goods}); }
-u32 VnItemGetQuantity(FrameId pane) { return FrameAsk<GetQuantity>(pane).value; }
-void VnItemSetQuantity(FrameId pane, u32 quantity) { FrameSend(pane, SetQuantity{quantity}); }
+void VnItemShow(FrameId frame, const VnGoods & goods) { CtlCall(frame, &CVnItem::Show, goods); }
+u32 VnItemGetQuantity(FrameId pane) { return CtlCallOr(1u, pane, &CVnItem::Quantity); }
+void VnItemSetQuantity(FrameId pane, u32 quantity) { CtlCall(pane, &CVnItem::SetQuantity, quantity); }
