@@ -92,10 +92,10 @@ TEST(PeerFiles, SendsWhatTheSignedIndexNames) {
     });
     FileCaller caller(peer.GetPort());
     const std::vector<u8> index = caller.Index();
-    ASSERT_EQ(index.size(), sizeof(FileIndexHeader) + 1002 * sizeof(FileIndexRow) + 256);
+    ASSERT_EQ(index.size(), sizeof(FileIndexHeader) + 1003 * sizeof(FileIndexRow) + 256);
     FileIndexRow row;
-    std::memcpy(&row, index.data() + sizeof(FileIndexHeader) + sizeof(row), sizeof(row));
-    EXPECT_EQ(row.id, 70u);
+    std::memcpy(&row, index.data() + sizeof(FileIndexHeader) + 2 * sizeof(row), sizeof(row));
+    EXPECT_EQ(row.id, 70u);  // behind the index's own number
     EXPECT_EQ(row.bytes, older.size());
     EXPECT_EQ(std::vector<u8>(row.hash, row.hash + sizeof(row.hash)), PeerHash(older));
     const std::vector<u8> content(index.begin(), index.end() - 256),

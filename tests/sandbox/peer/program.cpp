@@ -83,7 +83,8 @@ static void TryProgram(Offer offer) {
                       SOME = 300;  // so many are asked for only when the program is there
         peer.Run([&] {
             publish();
-            for (u32 i = 0; i < FILES; ++i) peer.Files().Put(FIRST + i, {1}, FILE_SET_START);
+            for (u32 i = 0; i < FILES; ++i)  // none like another
+                peer.Files().Put(FIRST + i, {static_cast<u8>(i), static_cast<u8>(i >> 8)}, FILE_SET_START);
             peer.Files().sentFiles = 0;
             for (PeerClient & each : peer.Listener().Clients())
                 if (each.wire.Protocol() == MSG_PROTOCOL_LOGIN) each.Send(TellNews{});
