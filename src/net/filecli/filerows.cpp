@@ -63,7 +63,8 @@ void FileRows::WantSet(FileSet set, FilePriority priority, u32 nowMs) {
     std::vector<u32> rows;
     m_sets[set] = std::max(m_sets[set], priority);
     for (u32 i = 0; i < m_rows.size(); ++i)
-        if (m_index[i].set == set) rows.push_back(i);
+        if (m_index[i].set == set && m_rows[i].state != FileState::THERE && m_rows[i].priority < priority)
+            rows.push_back(i);
     std::ranges::stable_sort(rows, {}, [&](u32 row) { return u32{m_index[row].bytes}; });
     for (const u32 row : rows) WantRow(row, priority, nowMs);
 }
