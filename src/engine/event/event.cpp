@@ -3,17 +3,20 @@
 #include "base/os/exe/error.h"
 #include "base/os/exe/exethread.h"
 #include "base/os/exe/ops.h"
+#include "base/os/system/exetime.h"
 #include "base/os/system/ostime.h"
 #include "base/rtl/bitarray.h"
 #include "base/rtl/log.h"
 #include "base/rtl/prop.h"
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
+#include "engine/event/evtclock.h"
 #include "engine/event/evtinput.h"
 #include "engine/event/evtplayback.h"
 #include "engine/event/evtqueue.h"
 #include "engine/event/evtrecord.h"
 #include "engine/event/evttimer.h"
+#include <algorithm>
 #include <chrono>
 #include <memory>
 #include <thread>
@@ -225,6 +228,9 @@ static void Emit(EventContext * context, const EventEntry & entry, bool isReplay
     case EVENT_TIME:
         context->gameMs = TimeAdvance(std::min(MemLoad<u32>(entry.data), LONGEST_STEP_MS));
         break;
+    case EVENT_CLOCK_SET:  // a recording may say anything, but 0 is a clock that has not started
+        PropGetPtr<TimeContext>(PROP_TIME)->realTime = std::max(MemLoad<u64>(entry.data), u64{1});
+        break;
     case EVENT_TICK:
         context->timers.Run(context->gameMs);
         context->tick = {0, 0, LONGEST_REST_MS};
@@ -306,8 +312,7 @@ static void ReplayStream(EventContext * context) {
             if (!SignalHasCome(context, MemLoad<u32>(entry.data))) return reader.PutBack();
             continue;
         case EVENT_QUIT:  // this run ends by itself
-        case EVENT_RESERVED_24:
-        case EVENT_RESERVED_38: continue;
+        case EVENT_RESERVED_24: continue;
         default: break;
         }
         if (entry.id != EVENT_CREATE && !(context->flags & EVENT_FLAG_STARTED)) continue;  // damaged
@@ -318,9 +323,16 @@ static void ReplayStream(EventContext * context) {
 
 // --- one step ---
 
+static void FollowCalendar(EventContext * context) {
+    constexpr u64 MOST = 2 * TIME_UNITS_PER_SECOND;
+    const u64 now = ExeTimeGetUtc(), counted = TimeGetRealTime();
+    if (std::max(now, counted) - std::min(now, counted) > MOST) EmitNow(context, EVENT_CLOCK_SET, now);
+}
+
 static void RunLiveStep(EventContext * context, u32 elapsedMs) {
     if (!(context->flags & EVENT_FLAG_STARTED)) return DrainLive(context);
     EmitNow(context, EVENT_TIME, elapsedMs);
+    FollowCalendar(context);
     DrainLive(context);
     if (IsQuitting(context)) return;
     EmitNow(context, EVENT_TICK, elapsedMs);

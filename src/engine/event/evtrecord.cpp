@@ -2,6 +2,7 @@
 #include "base/os/input/ime.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/product.h"
+#include "engine/event/evtclock.h"
 #include <array>
 
 static constexpr u32 RECORD_MAGIC = 0x65767472;
@@ -44,6 +45,7 @@ static constexpr Payload PAYLOADS[] = {
     {EVENT_WINDOW_MOVED, sizeof(Coord2i)},
     {EVENT_APP, VARIABLE},
     {EVENT_WINDOW_SIZE, sizeof(Coord2u)},
+    {EVENT_CLOCK_SET, sizeof(u64)},
     {EVENT_TIMER, sizeof(EventTimerData)},
     {EVENT_SIGNAL, sizeof(u32)},
     {EVENT_TICK_RESULT, 2 * sizeof(u32)},

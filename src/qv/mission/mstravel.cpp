@@ -86,9 +86,7 @@ static void SaveReconnect() {
                               .isUsed = 1};
     record.crc = Crc32(0, &record, offsetof(ReconnectRecord, crc));
     state.sinceSaved = 0;
-    const HostFileOwner file = HostFileOpen(ReconnectPath(), HOST_FILE_WRITE | HOST_FILE_CREATE |
-                                                                 HOST_FILE_EMPTY | HOST_FILE_PRIVATE);
-    if (file) HostFileWrite(file, 0, &record, sizeof(record));
+    HostFileReplace(ReconnectPath(), &record, sizeof(record), HOST_FILE_PRIVATE);
 }
 
 static bool LoadReconnect(ReconnectRecord * record) {

@@ -359,9 +359,9 @@ void CGame::EnterPregame() {
 
 // To his characters, unless he is before the game already: then he stays where he is.
 void CGame::ReturnToPregame() {
+    if (EndWay() == Way::TO_LOGIN) return LeaveToPregame();
     FriendSetStatus(FRIEND_OFFLINE);
     FrameBroadcast(PlayReset{false, 0});
-    EndWay();
     if (Has(CHILD_PREGAME) && !Has(CHILD_CHAR_CREATE)) return;
     SetDownloadMode(DN_MODE_PREGAME);
     FrameDestroyChildren(Id());
@@ -458,6 +458,7 @@ void CGame::OnCreationReady() {
 }
 
 void CGame::EndCreation() {
+    EndWay();
     Drop(CHILD_CHAR_CREATE);
     SendTo(CHILD_PREGAME, UiPregameEndCreation{});
     SetDownloadMode(DN_MODE_PREGAME);
@@ -694,15 +695,12 @@ void CGame::OnGameLeft(const GameLeft & left) {
     DistrictCountsExpire();
     LeaveWorld();
     if (isMade || MissionCliIsConnecting()) return;  // he goes on to another game
-    const Way way = EndWay();
     if (left.code == NET_CONNECTION_LOST && MissionCliHasReconnect(MissionCliGetAccountKey())) {
+        EndWay();
         if (!isLoading) LdShowRegion(Id(), CHILD_REGION, MissionCliGetMapId());
         return OfferReconnect(CHILD_CUT_OFF, TEXT_LOST, false);
     }
-    if (way == Way::TO_LOGIN)
-        LeaveToPregame();
-    else
-        isMaking ? EndCreation() : ReturnToPregame();
+    isMaking && m_way != Way::TO_LOGIN ? EndCreation() : ReturnToPregame();
     if (left.code == NET_SUCCESS || left.code == NET_CANCELLED) return;
     const GcGameConnection reply = {left.code, {}};
     UiErrorShowEvent(Id(), CHILD_GAME_ERROR, GC_EVENT_GAME_ENDED, &reply);

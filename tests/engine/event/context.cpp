@@ -18,10 +18,10 @@
 #include <thread>
 #include <unistd.h>
 
-static std::atomic<u64> s_clockMs = 1000;
+static std::atomic<u64> s_clockMs = 1000, s_sleptMs = 0;
 
-static const ExeTimeSource CLOCK = {[] { return static_cast<u32>(s_clockMs); },
-                                    [] { return TIME_EPOCH + s_clockMs * TIME_UNITS_PER_MS; },
+static u64 Calendar() { return TIME_EPOCH + (s_clockMs + s_sleptMs) * TIME_UNITS_PER_MS; }
+static const ExeTimeSource CLOCK = {[] { return static_cast<u32>(s_clockMs); }, Calendar,
                                     [] { return s_clockMs * 1000000; }, 1000000000};
 
 static void TakeOver() {  // the clock and the loop. Workers start: no fork after this
@@ -48,6 +48,7 @@ static void OnApp(const EventHdr * hdr, const void * data) {
 
 static void OnTick(const EventHdr * hdr, const void *) {
     auto * result = static_cast<EventTickResult *>(hdr->param);
+    if (!EventIsPlayback()) EXPECT_LE(Calendar() - TimeGetRealTime(), 2 * TIME_UNITS_PER_SECOND);
     Mix(TimeGetRealTime());
     result->check0 = static_cast<u32>(s_hash);
     result->check1 = ++s_ticks;
@@ -77,6 +78,8 @@ static u64 RecordSession(const char16_t * path) {
     EventSetEndHook([] { s_context = nullptr; });
     TestRandom random;
     for (u32 step = 0; step < 500; ++step) {
+        constexpr u32 NIGHT_MS = 8 * 3600 * 1000;
+        if (step == 300) s_sleptMs = NIGHT_MS;  // the lid was closed
         s_clockMs += random.Below(40);
         u8 data[100];
         random.Fill(data, sizeof(data));

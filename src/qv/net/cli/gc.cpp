@@ -8,7 +8,7 @@
 #include "base/rtl/log.h"
 #include "base/rtl/time.h"
 #include "base/services/dnsname.h"
-#include "engine/event/event.h"
+#include "engine/event/evtclock.h"
 #include "qv/net/cli/gcconn.h"
 #include "qv/net/cli/gcshop.h"
 #include "qv/param/param.h"
@@ -82,6 +82,8 @@ static void OnTimer(const EventHdr *, const void *) {
     EventSetTimer(TIMER_SECONDS, OnTimer, nullptr);
 }
 
+static void OnClockSet(const EventHdr *, const void *) { GcLoginRenew(); }
+
 void GcMsgQueueFlush(u32 ms) {
     if (MsgConn * conn = GcLoginGetConn()) MsgConnFlush(conn, ms);
     if (MsgConn * conn = GcGetGameConnection()) MsgConnFlush(conn, ms);
@@ -124,6 +126,7 @@ bool GcInitialize(u16 clientPort) {
     GcShopRegister();
     GcGameRegister();
     EventSetHandler(EVENT_APP, OnAppEvent);
+    EventSetHandler(EVENT_CLOCK_SET, OnClockSet);
     EventSetTimer(TIMER_SECONDS, OnTimer, nullptr);
     SetServer(clientPort);
     GcLoginConnect();
@@ -161,6 +164,7 @@ void GcShutdown() {
     GcLoginClose();
     MsgConnShutdown();
     EventRemoveHandler(EVENT_APP, OnAppEvent);
+    EventRemoveHandler(EVENT_CLOCK_SET, OnClockSet);
     EventKillTimer(OnTimer, nullptr);
     MsgChannelUnregister(MSG_PROTOCOL_GAME, 0);
     MsgChannelUnregister(MSG_PROTOCOL_LOGIN, 0);

@@ -12,17 +12,15 @@
 
 namespace {
 
-struct SetName {
-    static constexpr u32 ID = 75;
-    const char16_t * name;
-};
-struct GetSummary {
-    static constexpr u32 ID = 74;
-    CharSummary * summary;
-    bool isValid = false;
-};
-
 class CCharInfo final : public UiCtlLaidOut {
+public:
+    void Show(const char16_t * name);
+    bool GetSummary(CharSummary * summary) const {
+        *summary = m_summary;
+        return m_isValid;
+    }
+
+private:
     enum ChildCode : u32 {
         CHILD_CHAPTER,
         CHILD_LEVEL,
@@ -37,13 +35,6 @@ class CCharInfo final : public UiCtlLaidOut {
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.outer, PREGAME_INFO, FRAME_LAYER_GROUND);
     }
-    void OnSetName(const SetName & set) { Show(set.name); }
-    void OnGetSummary(GetSummary & get) {
-        *get.summary = m_summary;
-        get.isValid = m_isValid;
-    }
-
-    void Show(const char16_t * name);
     void ShowSummary();
     // Texts speak of a man or a woman.
     void Set(u32 child, const CodedChar * text) {
@@ -70,8 +61,6 @@ void CCharInfo::OnCreate(FrameParam createParam) {
     }
     m_layout.End();
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
-    Handle<SetName>(&CCharInfo::OnSetName);
-    Handle<GetSummary>(&CCharInfo::OnGetSummary);
     Show(createParam.As<char16_t>());
 }
 
@@ -115,7 +104,7 @@ void CCharInfo::ShowSummary() {
 }  // namespace
 
 void UiCharInfoProc(const FrameMsg & msg) { UiCtlInstanceProc<CCharInfo>(msg); }
-void UiCharInfoSetName(FrameId info, const char16_t * name) { FrameSend(info, SetName{name}); }
+void UiCharInfoSetName(FrameId info, const char16_t * name) { CtlCall(info, &CCharInfo::Show, name); }
 bool UiCharInfoGetSummary(FrameId info, CharSummary * summary) {
-    return FrameAsk(info, GetSummary{summary}).isValid;
+    return CtlCall(info, &CCharInfo::GetSummary, summary);
 }

@@ -143,11 +143,11 @@ public:
     static void OnClassInit() { s_marks.Open(); }
     static void OnClassShutdown() { s_marks.Close(); }
 
-    struct Set {
-        static constexpr u32 ID = 70;
-        bool holds;
-        TextId text;
-    };
+    void Set(bool holds, TextId text) {
+        m_holds = holds;
+        CtlTextSetCodedText(Child(CHILD_TEXT), TextEncode(text));
+        FrameContentClear(Id());
+    }
 
 private:
     enum ChildCode : u32 {
@@ -158,12 +158,6 @@ private:
 
     void OnCreate(FrameParam) override {
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_MIDDLE, CHILD_TEXT, CtlTextProc);
-        Handle<Set>(&CCondition::OnSet);
-    }
-    void OnSet(const Set & set) {
-        m_holds = set.holds;
-        CtlTextSetCodedText(Child(CHILD_TEXT), TextEncode(set.text));
-        FrameContentClear(Id());
     }
     void OnSize(const FrameMsgSize & msg) override {
         FrameSetRect(Child(CHILD_TEXT), {MARK + GAP, 0}, {msg.size.x - MARK - GAP, msg.size.y});
@@ -204,7 +198,7 @@ void CPaidRename::CreateTexts() {
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_MATCH, UiCtlInstanceProc<CCondition>);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NEW_TEXT, CtlTextProc, TextEncode(TEXT_NEW));
     CtlEditSetMaxChars(Child(CHILD_PRESENT_NAME), CHARACTER_NAME_CHARS);
-    FrameSend(Child(CHILD_LEFT), CCondition::Set{left != 0, left ? TEXT_LEFT : TEXT_NONE_LEFT});
+    CtlCall(Child(CHILD_LEFT), &CCondition::Set, left != 0, left ? TEXT_LEFT : TEXT_NONE_LEFT);
     OnTyped();
     When<EditChanged>(CHILD_PRESENT_NAME, &CPaidRename::OnTyped);
     When<DlgYes>(CHILD_QUESTION, &CPaidRename::Send);
@@ -230,7 +224,7 @@ bool CPaidRename::MayRename() const { return IsPresentName() && UiCharGetRenames
 void CPaidRename::OnTyped() {
     constexpr TextId TEXT_SAME{87736}, TEXT_OTHER{87735};
     const bool isSame = IsPresentName();
-    FrameSend(Child(CHILD_MATCH), CCondition::Set{isSame, isSame ? TEXT_SAME : TEXT_OTHER});
+    CtlCall(Child(CHILD_MATCH), &CCondition::Set, isSame, isSame ? TEXT_SAME : TEXT_OTHER);
     Refresh();
 }
 

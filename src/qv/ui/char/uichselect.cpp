@@ -70,14 +70,10 @@ const CodedChar * CharacterRestrictText(const CharSummary & summary) {
     return TextEncode(TEXT_THIS_MISSING, {{TEXT_CODED1, TextEncode(ConstChapterGetName(chapter))}});
 }
 
-struct GetPlace {
-    static constexpr u32 ID = 70;
-    u32 place = 0;
-};
-
 class CSelect final : public UiAsking {
 public:
     static void OnClass(FrameMsgClassQuery &) {}  // keys are the scene's
+    u32 Place() const { return m_place < m_slots.size() ? m_place : 0; }
 
 private:
     enum ChildCode : u32 {
@@ -116,7 +112,6 @@ private:
     }
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
-    void OnGetPlace(GetPlace & msg) { msg.place = m_place < m_slots.size() ? m_place : 0; }
     void OnPromotionAsk(PromotionAsk & ask) { ask.flags = m_offer; }
 
     void CreateLists();
@@ -141,7 +136,7 @@ private:
     void Enter();
     void OnCreateCharacter() {
         Press();
-        Notify(UiCharWanted{m_place < m_slots.size() ? m_place : 0});
+        Notify(UiCharWanted{Place()});
     }
     void OnDelete();
     void OnConfirmedDelete(const NameConfirmed & confirmed);
@@ -223,7 +218,6 @@ void CSelect::OnCreate(FrameParam) {
     CreateLists();
     FrameSetForm(Id(), u"UiCharSelect");
 
-    Handle<GetPlace>(&CSelect::OnGetPlace);
     Listen<AccountChanged>(&CSelect::OnAccountChanged);
     Listen<AccountFeatureChanged>(&CSelect::OnAccountChanged);
     Listen<PromotionAsk>(&CSelect::OnPromotionAsk);
@@ -447,4 +441,4 @@ void CSelect::OnAppEvent(const FrameMsgAppEvent & msg) {
 }  // namespace
 
 void UiCharSelectProc(const FrameMsg & msg) { UiCtlInstanceProc<CSelect>(msg); }
-u32 UiCharSelectGetPlace(FrameId screen) { return FrameAsk<GetPlace>(screen).place; }
+u32 UiCharSelectGetPlace(FrameId screen) { return CtlCall(screen, &CSelect::Place); }

@@ -17,10 +17,14 @@ namespace {
 
 class CListHeader final : public UiCtlInstance {
 public:
-    struct SetCategory {
-        static constexpr u32 ID = 70;
-        u32 category;  // STORE_CATEGORIES: it goes
-    };
+    void Show(u32 category) {  // STORE_CATEGORIES: it goes
+        constexpr f32 FADE = 0.125f;
+        constexpr TextId TEXT_NAMES[STORE_CATEGORIES] = {TextId{32943}, TextId{32944}};
+        const FrameId name = Child(CHILD_NAME);
+        if (category >= STORE_CATEGORIES) return FrameFadeOpacity(name, 1, 0, FADE);
+        CtlTextSetCodedText(name, TextEncode(TEXT_NAMES[category]));
+        FrameFadeOpacity(name, 0, 1, FADE);
+    }
 
 private:
     enum ChildCode : u32 {
@@ -34,15 +38,6 @@ private:
         FrameSetTextStyle(name, CONST_STYLE_HEADER_2);
         FrameSetOpacity(name, 0);
         StoreImageCreate(Id(), CHILD_DIVIDER, STORE_ART_DIVIDER);
-        Handle<SetCategory>(&CListHeader::Show);
-    }
-    void Show(const SetCategory & set) {
-        constexpr f32 FADE = 0.125f;
-        constexpr TextId TEXT_NAMES[STORE_CATEGORIES] = {TextId{32943}, TextId{32944}};
-        const FrameId name = Child(CHILD_NAME);
-        if (set.category >= STORE_CATEGORIES) return FrameFadeOpacity(name, 1, 0, FADE);
-        CtlTextSetCodedText(name, TextEncode(TEXT_NAMES[set.category]));
-        FrameFadeOpacity(name, 0, 1, FADE);
     }
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = {measure.limit.x, FrameTextStyleGetFontHeight(CONST_STYLE_HEADER_2) + 2 * DIVIDER};
@@ -108,7 +103,7 @@ void CProductList::OnCreate(FrameParam) {
 void CProductList::Open(const StoreCategoryOpened & opened) {
     if (std::exchange(m_category, opened.category) == opened.category) return;
     m_rise.target = 0;
-    FrameSend(CtlViewGetHeader(Child(0)), CListHeader::SetCategory{STORE_CATEGORIES});
+    CtlCall(CtlViewGetHeader(Child(0)), &CListHeader::Show, STORE_CATEGORIES);
 }
 
 void CProductList::Fill() {
@@ -136,7 +131,7 @@ void CProductList::OnBeforeRender(const FrameMsgBeforeRender & render) {
         Fill();
         CtlViewSetScrollPosV(Child(0), 0);
         FrameSetTimer(Id(), 0, 0);
-        FrameSend(CtlViewGetHeader(Child(0)), CListHeader::SetCategory{m_category});
+        CtlCall(CtlViewGetHeader(Child(0)), &CListHeader::Show, m_category);
     }
     if (m_rise.value == m_rise.target) return;
     MathSmoothDamp(&m_rise, render.seconds);

@@ -13,6 +13,7 @@
 #include "qv/ui/uiart.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -27,12 +28,11 @@ struct PickerParam {
     TextId title;
 };
 
-struct Open {  // a picker
-    static constexpr u32 ID = 70;
-    bool isOpen;
-};
-
 class CPicker final : public UiCtlInstance {
+public:
+    void Open(bool isOpen);
+
+private:
     enum ChildCode : u32 {
         CHILD_TITLE,
         CHILD_HEADS,
@@ -53,7 +53,6 @@ class CPicker final : public UiCtlInstance {
         Grow(time.seconds);
     }
 
-    void OnOpen(const Open & msg);
     void OnLook(const CrLookChanged & msg) {
         if (msg.slot == m_param.slot)
             FrameContentClear(Id());
@@ -99,14 +98,12 @@ void CPicker::OnCreate(FrameParam createParam) {
     std::fill_n(m_growth, MOST_HEADS, MathSpring{GLIDE_SECONDS, 0, 0, 0});
     FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, CHILD_TITLE, CtlTextProc, TextEncode(m_param.title));
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
-    Handle<Open>(&CPicker::OnOpen);
     Listen<CrLookChanged>(&CPicker::OnLook);
     Listen<CrSexChanged>(&CPicker::Refill);
 }
 
-void CPicker::OnOpen(const Open & msg) {
-    if (m_isOpen == msg.isOpen) return;
-    m_isOpen = msg.isOpen;
+void CPicker::Open(bool isOpen) {
+    if (std::exchange(m_isOpen, isOpen) == isOpen) return;
     for (u32 i = 0; i < MOST_HEADS; ++i)
         if (Child(CHILD_HEADS + i)) FrameShow(Child(CHILD_HEADS + i), m_isOpen && i < Count());
     if (m_isOpen) {
@@ -253,7 +250,7 @@ class CLookPage final : public UiCtlInstance {
     }
     void OpenOnly(u32 opened) {
         m_opened = opened;
-        for (u32 i = 0; i < CHILDREN; ++i) FrameSend(Child(i), Open{i == opened});
+        for (u32 i = 0; i < CHILDREN; ++i) CtlCall(Child(i), &CPicker::Open, i == opened);
     }
     // One column at each side: the figure stands between them.
     void OnSize(const FrameMsgSize & msg) override {
