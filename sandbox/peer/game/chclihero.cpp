@@ -483,10 +483,15 @@ static void OnCancelSkill(GamePlayer & player, const HeroCancelSkill & ask) {
 // --- looks
 
 static void OnAppearance(GamePlayer & player, const CharSetAppearance & ask) {
+    constexpr u32 LOOK = 101, ALL = 102;  // what the account has bought: a new look; or a new sex, too
     const u32 former = player.character->appearance;
-    if (player.refusal || CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, former) !=
-                              CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, ask.appearance))
-        return;
+    const auto isSame = [&](CharAppearance slot) {
+        return CharCliAppearanceGetSlot(slot, former) == CharCliAppearanceGetSlot(slot, ask.appearance);
+    };
+    if (player.refusal || !isSame(CHAR_APPEARANCE_PROFESSION)) return;
+    const bool isPaid =
+        (isSame(CHAR_APPEARANCE_SEX) && GameUseFeature(player, LOOK)) || GameUseFeature(player, ALL);
+    if (!isPaid) return;
     player.character->appearance = ask.appearance;
     player.instance->SendInside(GameDescribe(player));
 }

@@ -166,6 +166,7 @@ static void Return(GameInstance & instance, const GameAgent & former) {
     again.id = 0;
     again.health = again.energy = 1;
     again.status = again.combo = 0;
+    again.maxEnergy += std::exchange(again.strain, 0);
     again.order = {};
     again.cast = {};
     again.point = again.home;
