@@ -149,13 +149,19 @@ static GameOutfit Unpack(const std::string & block) {
     return things;
 }
 
+// Who he is, and what he came with.
+static std::string RegistrationOf(const Hero & hero) {
+    return std::to_string(hero.registration) + " " +
+           std::to_string(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look));
+}
+
 static void SaveHero(GamePlayer & player, u32 number, const Hero & hero) {
     GameOutfit worn;
     for (const GameThing & thing : GameGetBelongings(player).things)
         if (thing.hero == number) worn.push_back(thing);
     BlockOf(player, THINGS, number) = Pack(worn);
     BlockOf(player, SKILLS_OF, number) = hero.bar->Store();
-    if (IsMercenary(number)) BlockOf(player, REGISTRATION, number) = std::to_string(hero.registration);
+    if (IsMercenary(number)) BlockOf(player, REGISTRATION, number) = RegistrationOf(hero);
 }
 static void SaveOrders(GamePlayer & player, u32 number, const Orders & orders) {
     const auto & all = Of(player).all;
@@ -194,6 +200,13 @@ static void LeaveThings(GamePlayer & player, const GameOutfit & worn, u32 profes
     }
     player.character->blocks[LEFT] += Pack(left);
 }
+// Somebody else stands in his place, or nobody.
+static void LeaveMercenary(GamePlayer & player, u32 number) {
+    u32 registration = 0, profession = 0;
+    std::sscanf(BlockOf(player, REGISTRATION, number).c_str(), "%u %u", &registration, &profession);
+    LeaveThings(player, Unpack(BlockOf(player, THINGS, number)), profession);
+    for (const char * block : {THINGS, SKILLS_OF, ORDERS, REGISTRATION}) BlockOf(player, block, number) = "";
+}
 static void GiveBack(GamePlayer & player) {
     std::string & block = player.character->blocks[LEFT];
     GameOutfit things = Unpack(block);
@@ -204,15 +217,13 @@ static void GiveBack(GamePlayer & player) {
 
 static void Meet(GamePlayer & player, u32 number, const Hero & who, GameOutfit first) {
     Hero & hero = Of(player).all[number] = who;
+    if (IsMercenary(number) && BlockOf(player, REGISTRATION, number) != RegistrationOf(hero))
+        LeaveMercenary(player, number);
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look);
     hero.bar = GameBarOf(profession);
     hero.bar->Load(BlockOf(player, SKILLS_OF, number));
     LoadOrders(player, number);
     GameOutfit worn = LoadWorn(player, number);
-    if (IsMercenary(number) && BlockOf(player, REGISTRATION, number) != std::to_string(hero.registration)) {
-        LeaveThings(player, worn, profession);  // of another one
-        worn.clear();
-    }
     if (!IsMercenary(number))  // he was given clothes by mistake
         std::erase_if(worn, [&](const GameThing & thing) {
             const bool isOwn = std::ranges::count(first, thing.worn, &GameThing::worn);
@@ -246,7 +257,12 @@ static void OnView(GamePlayer & player) {
         TellClass(player, player, hero);
         TellPool(player, hero);
     }
-    for (const auto & [slot, one] : GameGetMercenaries(player)) MeetMercenary(player, slot, one);
+    const GameMercenaries mercenaries = GameGetMercenaries(player);
+    for (u32 slot = 0; slot < MERCENARIES; ++slot)
+        if (const auto one = mercenaries.find(slot); one != mercenaries.end())
+            MeetMercenary(player, slot, one->second);
+        else
+            LeaveMercenary(player, ConstCharMercenaryHero(slot));
     LoadOrders(player, 0);
     CharTellClass minion = {.classId = MINION_CLASS,
                             .flags = CHAR_CLASS_MINION,
@@ -325,9 +341,8 @@ static void Activate(GamePlayer & player, u32 number) {
     if (profession == PROFESSION_THORNWALKER) AddPet(player, number, u"Sorrel");
 }
 static void Deactivate(GamePlayer & player, u32 number) {
-    Hero & hero = Of(player).all[number];
-    if (!hero.agent) return;
-    const u32 agent = std::exchange(hero.agent, 0);
+    if (!GameHeroAgent(player, number)) return;
+    const u32 agent = std::exchange(Of(player).all.at(number).agent, 0);
     std::erase(Of(player).active, number);
     RemovePetsOf(player, agent);
     GamePartyRemoveHero(player, agent);
@@ -468,10 +483,15 @@ static void OnCancelSkill(GamePlayer & player, const HeroCancelSkill & ask) {
 // --- looks
 
 static void OnAppearance(GamePlayer & player, const CharSetAppearance & ask) {
+    constexpr u32 LOOK = 101, ALL = 102;  // what the account has bought: a new look; or a new sex, too
     const u32 former = player.character->appearance;
-    if (player.refusal || CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, former) !=
-                              CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, ask.appearance))
-        return;
+    const auto isSame = [&](CharAppearance slot) {
+        return CharCliAppearanceGetSlot(slot, former) == CharCliAppearanceGetSlot(slot, ask.appearance);
+    };
+    if (player.refusal || !isSame(CHAR_APPEARANCE_PROFESSION)) return;
+    const bool isPaid =
+        (isSame(CHAR_APPEARANCE_SEX) && GameUseFeature(player, LOOK)) || GameUseFeature(player, ALL);
+    if (!isPaid) return;
     player.character->appearance = ask.appearance;
     player.instance->SendInside(GameDescribe(player));
 }
@@ -482,17 +502,12 @@ static void OnMercenary(GamePlayer & player, const HeroSetMercenary & ask) {
     Heroes & heroes = Of(player);
     Deactivate(player, ask.hero);
     if (heroes.all.contains(ask.hero)) {
-        const u32 profession =
-            CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, heroes.all.at(ask.hero).look);
-        auto & things = GameGetBelongings(player).things;
-        const auto isHis = [&](const GameThing & thing) { return thing.hero == ask.hero; };
-        GameOutfit worn;
-        std::ranges::copy_if(things, std::back_inserter(worn), isHis);
-        std::erase_if(things, isHis);
-        LeaveThings(player, worn, profession);
+        SaveHero(player, ask.hero, heroes.all.at(ask.hero));
+        std::erase_if(GameGetBelongings(player).things,
+                      [&](const GameThing & thing) { return thing.hero == ask.hero; });
         heroes.all.erase(ask.hero);
         heroes.orders.erase(ask.hero);
-        for (const char * block : {THINGS, SKILLS_OF, ORDERS}) BlockOf(player, block, ask.hero) = "";
+        LeaveMercenary(player, ask.hero);
     }
     GameSetMercenary(player, slot, ask.voice != 0);
     if (ask.voice)

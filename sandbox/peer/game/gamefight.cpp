@@ -108,6 +108,7 @@ void GameLifeTick(GameInstance & instance, u32 ms) {
 // What flies is told together with its landing; what is told next comes of it.
 void GameShoot(GameInstance & instance, const GameAgent & agent, const GameAgent & target, u32 missile) {
     constexpr f32 SPEED = 1200, LEAST = 0.1f;
+    constexpr u32 FIRE = 11;
     const u32 shot = ++GameGetWorld(instance).lastShot;
     instance.SendInside(CharTellShot{.agent = agent.id,
                                      .shot = shot,
@@ -115,7 +116,8 @@ void GameShoot(GameInstance & instance, const GameAgent & agent, const GameAgent
                                      .effect = missile,
                                      .target = GameWhere(instance, target),
                                      .plane = GamePointOf(instance, target).plane});
-    instance.SendInside(CharTellShotHits{.agent = agent.id, .shot = shot});
+    const u32 kind = missile == GAME_EFFECT_FIREBALL ? FIRE : 0;  // of harm: it is heard where it lands
+    instance.SendInside(CharTellShotHits{.agent = agent.id, .shot = shot, .value = kind});
 }
 
 void GameBlow(GameInstance & instance, GameAgent & agent, GameAgent & target, u32 more) {
@@ -166,6 +168,7 @@ static void Return(GameInstance & instance, const GameAgent & former) {
     again.id = 0;
     again.health = again.energy = 1;
     again.status = again.combo = 0;
+    again.maxEnergy += std::exchange(again.strain, 0);
     again.order = {};
     again.cast = {};
     again.point = again.home;

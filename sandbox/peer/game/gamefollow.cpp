@@ -18,13 +18,17 @@ GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader) {
     GameInstance & here = *player.instance;
     const Coord2f at = GameWhere(here, *GameAgentOf(player));
     auto & all = here.states.Get<Followers>().all;
-    const f32 turn = 6.28f * static_cast<f32>(all.size() % AROUND) / AROUND;
-    const Coord2f beside = {at.x + BESIDE * std::cos(turn), at.y + BESIDE * std::sin(turn)};
     agent.team = GameAgentOf(player)->team;
     agent.isStroller = false;
     {
         const PropContextScope scope(GameGetWorld(here).context);
-        agent.point = agent.home = GameIsOpen(beside) ? beside : at;
+        agent.point = at;
+        for (usize i = 0; i < AROUND && agent.point.x == at.x && agent.point.y == at.y; ++i) {
+            const f32 turn = 6.28f * static_cast<f32>((all.size() + i) % AROUND) / AROUND;
+            const Coord2f beside = {at.x + BESIDE * std::cos(turn), at.y + BESIDE * std::sin(turn)};
+            if (GameIsOpen(beside)) agent.point = beside;
+        }
+        agent.home = agent.point;
     }
     GameAgent & added = GameAdd(here, std::move(agent));
     all[added.id] = {.leader = leader ? leader : player.agent};

@@ -226,10 +226,10 @@ void GameTellOutfit(GamePlayer & seer, u32 agent, const GameOutfit & outfit) {
         seer.Send(CharTellWorn{.agent = agent, .slot = slot, .item = isSeen ? thing->id : 0});
     }
 }
-static void TellLook(GamePlayer & seer, GamePlayer & player) {
+static void TellLook(GamePlayer & seer, GamePlayer & player, u32 agent) {
     GameOutfit outfit = GameOutfitOf(player);
     std::erase_if(outfit, [&](const GameThing & thing) { return !GameIsShown(player, thing.worn); });
-    GameTellOutfit(seer, player.agent, outfit);
+    GameTellOutfit(seer, agent, outfit);
 }
 void GameLooksDifferent(GamePlayer & player, u32 hero) {
     const u32 id = hero ? GameHeroAgent(player, hero) : player.agent;
@@ -237,7 +237,7 @@ void GameLooksDifferent(GamePlayer & player, u32 hero) {
     if (!agent) return;
     for (GamePlayer * seer : player.instance->players)
         if (seer->isInside)
-            hero ? GameTellOutfit(*seer, id, GameOutfitOf(player, hero)) : TellLook(*seer, player);
+            hero ? GameTellOutfit(*seer, id, GameOutfitOf(player, hero)) : TellLook(*seer, player, id);
     GameArm(*player.instance, *agent, GameOutfitOf(player, hero));
 }
 
@@ -253,7 +253,7 @@ static void OnView(GamePlayer & player) {
 }
 
 static void OnAgent(GamePlayer & seer, const GameAgent & agent) {
-    if (agent.player && agent.player->character) TellLook(seer, *agent.player);
+    if (agent.player && agent.player->character) TellLook(seer, *agent.player, agent.id);
 }
 
 static void OnKeep(GamePlayer & player) {

@@ -288,3 +288,25 @@ TEST(Hoard, NothingIsLostOrDoubled) {
     EXPECT_GT(Owner::deals, 0u);
     EXPECT_GT(others, 0u) << "things were sold and taken apart";
 }
+
+// One character signs on; another one of the account takes him along, gives him something, and has it again when he goes.
+TEST(Hoard, MercenariesBelongToTheAccount) {
+    const u32 hero = ConstCharMercenaryHero(2);
+    Servers servers;
+    servers.owners[0]->Send(HeroSetMercenary{.hero = hero, .voice = 1});
+    for (u32 journey : {0, 1}) servers.Travel(1), (void)journey;  // he hears of it on his way
+    Owner & other = *servers.owners[1];
+    other.Send(HeroAdd{.hero = hero});
+    const GameParty & party = *GamePartyOf(other.player);
+    ASSERT_EQ(party.heroes.size(), 1u);
+    const u32 hammer = GameGive(other.player, {.def = GAME_ITEM_HAMMER, .upgrade = GAME_ITEM_POMMEL})->id;
+    other.Send(CharHeroEquip{.agent = party.heroes[0].agent, .item = hammer});
+    EXPECT_EQ(other.Has().Find(hammer)->hero, hero);
+    servers.owners[0]->Send(HeroSetMercenary{.hero = hero});
+    servers.Travel(1);
+    const auto isIt = [](const GameThing & thing) {
+        return thing.upgrade == GAME_ITEM_POMMEL && GameIsCarried(thing);
+    };
+    EXPECT_EQ(std::ranges::count_if(servers.owners[1]->Has().things, isIt), 1);
+    EXPECT_TRUE(GamePartyOf(servers.owners[1]->player)->heroes.empty());
+}

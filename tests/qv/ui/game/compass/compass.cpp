@@ -10,10 +10,11 @@
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
+#include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclimap.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/compass/compassview.h"
-#include "sandbox/peer/game/gameworld.h"
+#include "sandbox/peer/game/gameparty.h"
 #include "testlib/loglines.h"
 #include "testlib/player/gamebench.h"
 #include "testlib/topicbench.h"
@@ -198,7 +199,23 @@ TEST_F(Compass, LinesGoToTheOthersAndBack) {
     EXPECT_GE(m_bench.Asked(), 3u) << "while it is drawn";
 }
 
-TEST_F(Compass, FlagsAreGivenAndTakenAway) {
+// The servers know only heroes whom he has.
+class CompassFlags : public Compass {
+protected:
+    CompassFlags() {
+        GamePlayer & player = m_bench.Player();
+        m_bench.Game().Leave(&player);
+        m_bench.Game().Enter(&player, {.map = TOWN});
+        m_bench.Game().Show(&player);
+        for (const HeroEntry & hero : s_heroes) TopicSend(HeroAdd{.hero = hero.hero});
+        m_bench.Answer();
+        const std::vector<PartyHero> & heroes = GamePartyOf(player)->heroes;
+        for (u32 i = 0; i < HEROES; ++i) s_heroes[i].agent = heroes.at(i).agent;
+    }
+    static MapPoint FlagOfFirst() { return CharCliHeroFlagGet(s_heroes[0].agent); }
+};
+
+TEST_F(CompassFlags, AreGivenAndTakenAway) {
     FrameSend(m_compass, CompassCommand{1});
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "perhaps it comes twice";
     m_bench.Run(300);
@@ -206,13 +223,13 @@ TEST_F(Compass, FlagsAreGivenAndTakenAway) {
     FrameSend(m_compass, CompassPlaceFlag{{500, -2500}});
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS});
     m_bench.Answer();
-    EXPECT_EQ(CharCliHeroFlagGet(201).x, 500);
+    EXPECT_EQ(FlagOfFirst().x, 500);
     EXPECT_TRUE(FrameAsk(m_compass, CompassIsFlagPlaced{1}).answer);
 
     FrameSend(m_compass, CompassCommand{1});
     FrameSend(m_compass, CompassCommand{1});
     m_bench.Answer();
-    EXPECT_TRUE(std::isinf(CharCliHeroFlagGet(201).x)) << "twice takes it away";
+    EXPECT_TRUE(std::isinf(FlagOfFirst().x)) << "twice takes it away";
     FrameSend(m_compass, CompassCommand{5});
     m_bench.Run(300);
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "there is no such hero";
@@ -232,7 +249,7 @@ TEST_F(Compass, FlagsAreGivenAndTakenAway) {
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "nobody is commanded in towns";
 }
 
-TEST_F(Compass, AFlagGoesFromItsButtonToAPlace) {
+TEST_F(CompassFlags, GoFromTheirButtonToAPlace) {
     constexpr Coord2f HERO = {300 + 117, 200 + 22};
     m_bench.Click(HERO);
     m_bench.Run(50);
@@ -241,8 +258,8 @@ TEST_F(Compass, AFlagGoesFromItsButtonToAPlace) {
     m_bench.Run(50);
     m_bench.Answer();
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS});
-    EXPECT_NEAR(CharCliHeroFlagGet(201).x, 1500, 50);
-    EXPECT_NEAR(CharCliHeroFlagGet(201).y, -4000, 50);
+    EXPECT_NEAR(FlagOfFirst().x, 1500, 50);
+    EXPECT_NEAR(FlagOfFirst().y, -4000, 50);
     m_bench.Click(HERO);
     m_bench.Run(50);
     m_bench.Click(HERO);
