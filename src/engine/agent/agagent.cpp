@@ -51,7 +51,6 @@ CAgent::~CAgent() {
 void CAgent::EnterGrid() {
     const u32 now = Now();
     const AgentPoint point = PointAt(now);
-    for (AgentCells & cells : m_cells) cells = {};
     UpdateGrid(now, point);
     if (IsMoving()) m_timeObstacleEvent = m_timeRadiusEvent = After(now, 0);
     UpdateNeighbours(now, point, true);

@@ -59,7 +59,8 @@ public:
     void SetTeamToken(u32 token);
     void Rotate(f32 targetAngle, f32 rate);
     void StopRotation();
-    void EnterGrid();              // anew: the grid has changed
+    void EnterGrid();  // or leaves it: he has become invisible
+    void ForgetGrid() { std::fill(std::begin(m_cells), std::end(m_cells), AgentCells{}); }  // a new one comes
     void BindTo(CAgent * target);  // goes wherever that one goes; null: no longer
     void Remove();
     bool IsPathFree(const AgentPoint & from, const Coord2f & to) const;

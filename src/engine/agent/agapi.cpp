@@ -139,7 +139,10 @@ void AgentSetWorldBounds(const Rect2f & rect) {
         world.grid.SetDims({cell(context.bounds.x0, 0), cell(context.bounds.y0, 0),
                             cell(context.bounds.x1, 1), cell(context.bounds.y1, 1)});
         for (CAgent * agent : world.agents)
-            if (agent && agent->IsInWorld()) agent->EnterGrid();
+            if (agent && agent->IsInWorld()) {
+                agent->ForgetGrid();
+                agent->EnterGrid();
+            }
     }
 }
 

@@ -201,8 +201,8 @@ bool AgentApply(const AgentPlace & message) {
     const AgentPoint point = {message.position.x, message.position.y, message.plane};
     return Change(message.agent, IsPlace(message.position) ? nullptr : "a place out of the world",
                   [&](const Twins & twins) {
-                      AgentTrackRelease(message.agent);
                       twins.Both([&](CAgent & agent) { agent.Place(point); });
+                      AgentTrackRelease(message.agent);  // and nobody remembers where he was
                   });
 }
 

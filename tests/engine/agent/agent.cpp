@@ -163,6 +163,21 @@ TEST(Agents, GoRoundEachOtherAndRoundTrees) {
     world.In([] { EXPECT_NEAR(Dist(AgentGetServerPoint(1), AgentGetServerPoint(2)), 84, 1); });
 }
 
+TEST(Agents, WalkThroughWhoHasBecomeInvisible) {
+    constexpr u32 INVISIBLE = 3;
+    World world;
+    world.Apply(Walker(1, {0, 0}));
+    world.Apply(Walker(2, {500, 5}));
+    world.Apply(AgentFlags{.agent = 2, .flags = INVISIBLE});
+    world.Apply(To(1, 1000, 0));
+    world.Apply(AgentClockAdvance{.time = 4000});
+    world.In([] { EXPECT_EQ(AgentGetServerPoint(1).y, 0); });
+    world.Apply(AgentFlags{.agent = 2, .flags = 1});
+    world.Apply(To(1, 0, 0));
+    world.Apply(AgentClockAdvance{.time = 1800});
+    world.In([] { EXPECT_NE(AgentGetServerPoint(1).y, 0) << "he is there again"; });
+}
+
 // Whose class has two radii, goes through all whom he does not see at level 2.
 TEST(Agents, BumpIntoThoseWhomTheySeeWell) {
     constexpr u32 SEER = 40, NEIGHBOUR = 41, OTHER = 7;

@@ -48,8 +48,8 @@ void CAvChar::SetAttackInterval(f32 seconds, f32 modifier) {
 void CAvChar::StartStreak(u32 streak, f32 seconds) {
     constexpr f32 LONGEST = 10;
     if (!streak || !(seconds > 0) || !m_fadeAlpha || !IsPosed()) return;
-    const HModel held =
-        m_handTypes[0] == NO_ITEM_TYPE ? nullptr : CpsGetSlotModel(m_composite, CPS_SLOT_MAIN_HAND);
+    const HComposite shown = m_transformComposite ? m_transformComposite : m_composite;
+    const HModel held = m_handTypes[0] == NO_ITEM_TYPE ? nullptr : CpsGetSlotModel(shown, CPS_SLOT_MAIN_HAND);
     AvStreakCreate(streak, held ? held : m_model, std::min(seconds, LONGEST));
     HandleCloseSafe(held);
 }
@@ -252,7 +252,7 @@ void CAvChar::ShowHealthChange(u32 source, f32 change, f32 applied, u32 skill, b
     if (m_isControlled || (isObserver && m_isFocus) || (other && other->IsControlled())) {
         const i32 points = MathRoundToInt(change * static_cast<f32>(health.max));
         const u32 color = isGain ? GAIN : isObserver || m_allegiance != CHAR_ENEMY ? OWN : FOE;
-        if ((isObserver || color == OWN) && (points < 0 || (!points && !isGain)))
+        if ((isObserver || m_isControlled) && (points < 0 || (!points && !isGain)))
             FrameBroadcast(PlayerHurt{0u - static_cast<u32>(points), skill});
         if (m_fadeAlpha)
             skill ? ShowSkillText(skill, points, source) : ShowNumber(points, source, false);
@@ -392,11 +392,11 @@ void CAvChar::Die() {
     m_isDeathDue = false;
     m_animFlags &= ~ANIM_WAITS;
     LeaveCombat(false);
-    m_isDead = true;
+    const bool isFound = std::exchange(m_isDead, true);  // he lay there already when the player came
     ManagerRefreshMasks(this);
     Flush();
     SetGroundAlign(true);
-    Play(ANIM_DYING);
+    Play(isFound ? ANIM_DEAD : ANIM_DYING);
     RecolorBar();
     ReportTag();
     AvSelectRefresh(m_agent);

@@ -94,7 +94,8 @@ void CAvChar::RebuildAppearance() {
     u32 items[CPS_SLOTS];
     for (u32 slot = 0; slot < CPS_SLOTS; ++slot) items[slot] = CpsGetSlotItem(m_composite, slot);
     Rebuild();
-    for (u32 slot = 0; slot < CPS_SLOTS; ++slot) PutInSlot(slot, items[slot]);
+    for (u32 slot = 0; slot < CPS_SLOTS; ++slot)
+        if (items[slot]) PutInSlot(slot, items[slot]);  // townsfolk wear clothes that are no items
     ApplyColors();
     const u32 posture = m_isDead ? m_animation : FindIdle();
     Play(posture == ANIM_IDLE ? u32{ANIM_IDLE_FIDGET} : posture);
@@ -110,7 +111,8 @@ void CAvChar::Transform(u32 charClass) {
     HandleClose(model);
     for (u32 hand = 0; hand < 2; ++hand)
         if (m_hands[hand]) CpsSetSlotItem(m_transformComposite, hand, m_hands[hand], 0);
-    Play(Resolve(ANIM_TRANSFORM).index != SEQ_INDEX_UNDEFINED ? u32{ANIM_TRANSFORM} : FindIdle());
+    const bool isShown = !m_isDead && Resolve(ANIM_TRANSFORM).index != SEQ_INDEX_UNDEFINED;
+    Play(isShown ? u32{ANIM_TRANSFORM} : FindIdle());
     ShowHands();
 }
 

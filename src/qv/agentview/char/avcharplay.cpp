@@ -147,6 +147,8 @@ void CAvChar::OnAnimationEnd(u32 animation) {
             Play(ANIM_LIE);
         return;
     case ANIM_DYING:
+        if (!m_isDead) return;    // he was raised while nobody looked
+        m_animation = ANIM_DEAD;  // and lies, also when he gets other looks
         while (AvAction * action = m_actions.Head()) RemoveAction(action);
         if (m_isFocus) FrameBroadcast(PlayerDied{});
         if (m_shadow) AvShadowFadeOut(m_shadow, SHADOW_FADES);

@@ -132,7 +132,7 @@ const CodedChar * CAvChar::GetName() const {
         else if (GuildCliIsAlly(guild))
             text = WITH_ALLIED_TAG;
     }
-    return TextEncode(text, {{TEXT_CODED1, name}, {TEXT_STR1, tag}});
+    return TextEncode(text, {{TEXT_CODED1, name}, {TEXT_STR2, tag}});
 }
 
 AvSelectInfo CAvChar::GetSelectInfo(bool isTarget) {

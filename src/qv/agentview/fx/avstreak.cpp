@@ -60,6 +60,11 @@ private:
 };
 
 static TList<CStreak, &CStreak::link> s_streaks;
+static u32 s_count;
+static void End(CStreak * streak) {
+    --s_count;
+    delete streak;
+}
 
 static bool ReadEdge(HModel model, Edge * edge) {
     Coord3f points[2];
@@ -182,10 +187,15 @@ bool CStreak::Update(f32 seconds) {
 
 void AvStreakCreate(u32 streakClass, HModel model, f32 seconds) {
     constexpr f32 LONGEST = 60;
+    constexpr u32 MOST = 256;  // they end with the pictures: in a window that is minimised they would pile up
     Edge edge;
-    if (!VERIFY(streakClass < STREAK_CLASSES && seconds < LONGEST) || !model || !(seconds > 0)) return;
+    if (s_count >= MOST || !VERIFY(streakClass < STREAK_CLASSES && seconds < LONGEST) || !model ||
+        !(seconds > 0))
+        return;
     const ConstStreak & look = ConstStreakGet(streakClass);
-    if (look.nodes && ReadEdge(model, &edge)) s_streaks.LinkTail(new CStreak(look, model, seconds, edge));
+    if (!look.nodes || !ReadEdge(model, &edge)) return;
+    s_streaks.LinkTail(new CStreak(look, model, seconds, edge));
+    ++s_count;
 }
 
 void AvStreakAnimateAll(f32 seconds, TArray<HGrModel> * renderables) {
@@ -193,10 +203,10 @@ void AvStreakAnimateAll(f32 seconds, TArray<HGrModel> * renderables) {
         if (streak->Update(seconds))
             renderables->Add(streak->Drawn());
         else
-            delete streak;
+            End(streak);
     }
 }
 
 void AvStreakShutdown() {
-    while (CStreak * streak = s_streaks.Head()) delete streak;
+    while (CStreak * streak = s_streaks.Head()) End(streak);
 }

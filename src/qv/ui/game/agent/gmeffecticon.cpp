@@ -102,6 +102,7 @@ class CSkillEffect final : public CEffectIcon {
     void Press(bool isDouble) override;
     void OnTime(const FrameMsgTime & time) override;
     void SetTime(f32 seconds);
+    void ShowWhole();
     void SetBlink() { m_nextBlink -= std::clamp(m_nextBlink / 8, 0.0625f, 0.333f); }
 
     usize m_count = 0;  // of buffs by this skill
@@ -116,9 +117,11 @@ void CSkillEffect::Update(GmEffectIconUpdate & update) {
     usize count = 0;
     u32 level = 0;
     f32 left = 0;
+    bool stays = false;
     for (const BuffTarget & buff : CharCliAgentGetBuffs(m_effect.agent)) {
         if (buff.skill != m_effect.id) continue;
         ++count;
+        stays |= buff.seconds <= 0;
         level = std::max(level, buff.level);
         const f32 passed = static_cast<f32>(ExeTimeDiff(ExeTimeGetMs(), buff.startMs)) / 1000;
         left = std::max(left, buff.seconds - passed);
@@ -127,6 +130,7 @@ void CSkillEffect::Update(GmEffectIconUpdate & update) {
     update.isGone = !count;
     update.hasRisen = count > m_count || left > m_left + LONGER;
     if (count < m_count || left > m_left + LONGER) SetTime(left);
+    if (stays && left <= 0) ShowWhole();
     m_count = count;
     if (level >= LAST_HOLDS) level -= LAST_HOLDS;
     if (std::exchange(m_level, level) != level) ShowTip();
@@ -140,6 +144,12 @@ void CSkillEffect::SetTime(f32 seconds) {
     FrameSetOpacity(Child(CHILD_IMAGE), 1);
     FrameSend(Child(CHILD_IMAGE), GmSkillImageSetDuration{{seconds, m_total}});
     FrameSubscribe<FrameMsgTime>(Id());
+}
+
+void CSkillEffect::ShowWhole() {  // the one with an end is over, another one stays
+    m_left = m_total = 0;
+    FrameSetOpacity(Child(CHILD_IMAGE), 1);
+    FrameSend(Child(CHILD_IMAGE), GmSkillImageSetDuration{{0, 0}});
 }
 
 // It blinks faster and faster before it ends, and stays pale until the server has taken it away.

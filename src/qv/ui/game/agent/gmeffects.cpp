@@ -8,6 +8,7 @@
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/panels/gmpanels.h"
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -47,7 +48,10 @@ class CEffects final : public UiCtlInstance {
         if (event.agent == m_agent) AddSkill(event.buff->skill);
     }
     void OnRenewed() { UpdateAll(GmEffect::SKILL); }
-    void OnRemoved() { UpdateAll(GmEffect::SKILL); }
+    void OnRemoved() {
+        UpdateAll(GmEffect::SKILL);
+        UpdateAll(GmEffect::MISSION);
+    }
     void OnUpkeep(const UpkeepStarted & event) {
         if (event.agent == m_agent) Update(GmEffect::UPKEEP, event.buff->buff);
     }
@@ -73,7 +77,7 @@ class CEffects final : public UiCtlInstance {
     void Place(FrameId icon, bool isNew);
     FrameId Next(FrameId icon) const { return FrameGetRelative(Id(), FRAME_NEXT, icon); }
 
-    f32 Side(const Coord2f & room) const { return std::max(std::min({room.x, room.y, m_iconSize}), 1.0f); }
+    f32 Side(const Coord2f & room) const;
     void ShowTips(FrameId icon);
     bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
 
@@ -178,6 +182,17 @@ void CEffects::OnMoved(const FrameMsgMoved & moved) {
     m_isTall = isTall;
     for (const FrameId icon : FrameGetChildren(Id())) ShowTips(icon);
     FrameInvalidateLayout(Id());
+}
+
+// Where they have a room of their own, they are smaller when there are many: beyond it stands the party.
+f32 CEffects::Side(const Coord2f & room) const {
+    constexpr f32 SMALLEST = 24, STEP = 2;
+    f32 side = std::max(std::min({room.x, room.y, m_iconSize}), 1.0f);
+    const f32 count = static_cast<f32>(FrameGetChildren(Id()).size());
+    while (Has(GM_EFFECTS_FILL) && side > SMALLEST &&
+           std::floor(room.x / side) * std::floor(room.y / side) < count)
+        side -= STEP;
+    return side;
 }
 
 // From the corner that is nearest to the screen's, along the longer side first.

@@ -18,6 +18,7 @@ struct Stood {
     Coord2f corner;  // the upper left one
     Coord2f parentSize;
     bool returns;
+    bool isOpen;
 };
 std::unordered_map<u32, Stood> s_stood;  // by the windows' codes
 
@@ -55,9 +56,10 @@ void FindRoom(FrameId frame) {
     constexpr f32 GAP = 4, ASIDE = 50, DOWN = 200, WORTH_IT = 0.7f;
     const FrameGeometry own = FrameGetGeometry(frame);
     Stood & stood = s_stood[FrameGetChildId(frame)];
-    if (std::exchange(stood.returns, false) && stood.parentSize == own.parentSize)
-        return Hang(frame, stood.corner);
-    stood = {{own.position.x, own.position.y + own.size.y}, own.parentSize, false};
+    const bool wasOpen = std::exchange(stood.isOpen, true), isSameScreen = stood.parentSize == own.parentSize;
+    if (wasOpen && !isSameScreen) return;  // all move with the screen, and back again
+    if (std::exchange(stood.returns, false) && isSameScreen) return Hang(frame, stood.corner);
+    stood = {{own.position.x, own.position.y + own.size.y}, own.parentSize, false, true};
     const std::vector<Rect2f> others = OtherWindows(frame);
     const f32 right = own.parentSize.x - own.size.x, top = own.parentSize.y - own.size.y;
     const auto look = [&](f32 x, f32 y) -> Place {
@@ -89,6 +91,7 @@ void GmRoomReturn(FrameId frame) {
 }
 
 void GmRoomProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgDestroy::ID) s_stood[FrameGetChildId(msg.frame)].isOpen = false;
     const bool isFormed =
         msg.id == FrameMsgMoved::ID && FrameGetPosition(msg.frame).anchors & FRAME_ANCHOR_FORM;
     if (isFormed && !FrameTestStyles(msg.frame, FRAME_STYLE_MODAL)) FindRoom(msg.frame);

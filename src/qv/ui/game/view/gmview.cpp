@@ -356,29 +356,35 @@ void CGmView::OnTick(const FrameMsgTick & tick) {
 }
 
 void CGmView::OnTime(const FrameMsgTime & time) {
+    constexpr f32 PEACE = 8;  // seconds since somebody has hurt him
     ApplyView();
     if (!m_isObserver) GmWalkUpdate(time.seconds);
     AvSimulate(time.seconds);
     MissionCliTick(time.rawSeconds);
     m_outpostActions = std::max(m_outpostActions - time.seconds, 0.0f);
+    m_peaceSeconds += time.seconds;
+    if (m_hasSkillsToSee && m_peaceSeconds > PEACE && std::exchange(m_hasSkillsToSee, false))
+        OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr);
 }
 
 // Who is under the pointer. Looked for in every fourth frame: nobody is as quick as that.
 void CGmView::Pick() {
     constexpr u32 EVERY = 4;
     constexpr AvMask MASK = 0x26DB | AV_MASK_DEAD_LAST;
-    if (CinematicCliIsRunning()) return FrameClearCursor(Id());
+    if (CinematicCliIsRunning()) {
+        m_cursorPicture = 0;
+        return FrameClearCursor(Id());
+    }
     if (m_frames++ % EVERY) return;
     const AvMask mask = (m_isDragOver ? u32{AV_TYPE_GADGET} : MASK) | (m_isObserver ? 0 : AV_MASK_NO_FOCUS);
     const u32 agent = m_isCursorOver ? AvPick(mask, m_cursor) : 0;
     const bool isPressed = EventIsButtonDown(0) || EventIsButtonDown(1) || EventIsButtonDown(2);
     if (m_hasCursorMoved && !m_isHoverPinned && !isPressed) AvSelectSetHover(agent);
-    const u32 type = agent ? AvGetType(agent) : u32{AV_TYPE_NONE};
-    if (type == m_hoverType) return;
-    m_hoverType = type;
-    if (!agent) return FrameClearCursor(Id());
-    const bool isFoe = type == AV_TYPE_CHAR && AvGetAllegiance(agent) == CHAR_ENEMY;
-    FrameSetCursorFile(Id(), FilePath((isFoe ? SKIN_CURSOR_FIGHT : SKIN_CURSOR_DROP).file), {0, 0});
+    const bool isFoe = AvGetType(agent) == AV_TYPE_CHAR && AvGetAllegiance(agent) == CHAR_ENEMY;
+    const u32 picture = !agent ? 0 : (isFoe ? SKIN_CURSOR_FIGHT : SKIN_CURSOR_DROP).file;
+    if (std::exchange(m_cursorPicture, picture) == picture) return;
+    if (!picture) return FrameClearCursor(Id());
+    FrameSetCursorFile(Id(), FilePath(picture), {0, 0});
 }
 
 void CGmView::OnBeforeRender(const FrameMsgBeforeRender & render) {

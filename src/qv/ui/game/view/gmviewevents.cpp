@@ -176,11 +176,14 @@ void CGmView::ListenToScenes() {
     Listen<PlayerFlagsChanged>(&CGmView::OnPlayerFlags);
 }
 
+void CGmView::ShowWorld() {
+    if (std::exchange(m_isUnseen, false)) FrameInvalidateLayout(Id());
+}
+
 void CGmView::OnSceneBegan() {
-    if (m_isUnseen) {
-        m_isUnseen = false;
-        FrameInvalidateLayout(Id());
-    }
+    ShowWorld();
+    const FrameId focus = FrameGetFocus(), chat = Living(GM_CHILD_CHAT);
+    if (!m_isInScene) m_writing = focus && chat && FrameIsDescendant(chat, focus) ? focus : FRAME_NONE;
     CamSetMode(CAM_MODE_SCENE, true);
     FrameUnsubscribe<BubbleShow>(Id());
     GmWalkStopAutoRun();
@@ -190,9 +193,13 @@ void CGmView::OnSceneBegan() {
 }
 
 void CGmView::OnSceneEnded() {
+    ShowWorld();  // also when the scene began before he came
     CamSetMode(CAM_MODE_SCENE, false);
     FrameSubscribe<BubbleShow>(Id());
     ShowAll(true, GM_HIDE_SCENE);
+    if (const FrameId writing = std::exchange(m_writing, FRAME_NONE);
+        FrameIsValid(writing) && !FrameGetFocus())
+        FrameSetFocus(writing);
     if (!m_hasMatchStarted) MatchDisplayStart(Id(), GM_CHILD_MATCH);
     m_hasMatchStarted = true;
     if (std::exchange(m_isInScene, false)) AvShow();
@@ -392,6 +399,7 @@ void CGmView::ListenToWindows() {
     Listen<SkillCaptureOffered>(&CGmView::OpenWith<GM_WINDOW_SKILL_CAPTURE, SkillCaptureOffered>);
     Listen<VoteOpened>(&CGmView::OpenWith<GM_WINDOW_VOTE, VoteOpened>);
     Listen<StatChanged>(&CGmView::OnStat);
+    Listen<PlayerHurt>(&CGmView::OnHurt);
     Listen<DeckBuilderToggle>(&CGmView::OnDeckBuilder);
     Listen<DyeOpen>(&CGmView::OpenWith<GM_WINDOW_DYE, DyeOpen>);
     Listen<HelpOpen>(&CGmView::Open<GM_WINDOW_HELP>);
@@ -448,7 +456,7 @@ void CGmView::OnStat(const StatChanged & changed) {
     constexpr u32 FIRST_LEVEL_UP = 2, TRAINING_MAP = 212;
     const bool isMatch = MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP;
     if (changed.stat != CHAR_STAT_LEVEL || isMatch || MissionCliGetMapId() == TRAINING_MAP) return;
-    if (CharCliStatGet(CHAR_STAT_LEVEL) == FIRST_LEVEL_UP) OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr);
+    m_hasSkillsToSee |= CharCliStatGet(CHAR_STAT_LEVEL) == FIRST_LEVEL_UP;
 }
 
 void CGmView::OnTome(const TomeOffered & offered) {

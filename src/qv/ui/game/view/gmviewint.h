@@ -283,6 +283,7 @@ private:
 
     void OnSceneBegan();
     void OnSceneEnded();
+    void ShowWorld();
     void OnGuildKnown();
     void ShowMapName();
     void OnTitleLabel(const TitleLabelShow & label);
@@ -314,6 +315,7 @@ private:
     void OnFeats(const FeatBoardOpened & opened);
     void OnDeckBuilder(const DeckBuilderToggle & toggle) { ToggleWindow(GM_WINDOW_DECK_BUILDER, &toggle); }
     void OnStat(const StatChanged & changed);
+    void OnHurt() { m_peaceSeconds = 0; }
     void OnTome(const TomeOffered & offered);
     void OnSkillPlace(const SkillPlaceOffered & offered);
     void OnDialog(const DialogOpened & dialog);
@@ -417,7 +419,7 @@ private:
     bool m_isCleared = false;
     u32 m_clearColor = 0;
     u32 m_frames = 0;
-    u32 m_hoverType = 0;
+    u32 m_cursorPicture = 0;  // a file; 0: the usual one
 
     bool m_isObserver = false;
     bool m_isGameMap = false;
@@ -444,6 +446,9 @@ private:
     u32 m_npc = 0;  // whose windows are open
     u32 m_spawnedParties = 0;
     f32 m_outpostActions = 0;
+    f32 m_peaceSeconds = 0;
+    bool m_hasSkillsToSee = false;   // once nobody fights him
+    FrameId m_writing = FRAME_NONE;  // where he wrote when the scene began
 
     bool m_echoesSkills = false;  // from here on: game masters
     bool m_examines = false;

@@ -262,7 +262,10 @@ void CGmView::OnWindowNotify(GmWindow window, const FrameNotifyMsg & notify) {
 
 void CGmView::OnStartIcon(StartMenuItem item, const FrameNotifyMsg & notify) {
     const u32 code = GmStartIconCode(item);
-    if (notify.Is<BtnClicked>()) return Activate(item);
+    if (const auto * click = notify.As<BtnClicked>()) {
+        if (!click->isDouble) Activate(item);  // the second click would close what the first one has opened
+        return;
+    }
     if (notify.Is<StartMenuIconTakenAway>()) return StartMenuIconRemove(item, Id(), code);
     if (const auto * moved = notify.As<StartMenuIconMoved>())
         StartMenuIconDrop(item, Id(), code, FrameMapPoint(FRAME_ROOT, moved->point, Id()));
