@@ -1,6 +1,7 @@
 // The login server, over real sockets and from the outside.
 #include "caller.h"
 #include "qv/const/conststore.h"
+#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameitems.h"
 
 template <u32 N>
@@ -261,4 +262,40 @@ TEST_F(PeerLogin, FaultsComeWhenTheyAreAskedFor) {
     caller.Send(play);
     EXPECT_TRUE(TestUntil([&] { return !caller.Stands(); }));
     EXPECT_FALSE(caller.HasHeard<TellDone<AskPlayCharacter::ID>>());
+}
+
+// Each party has its own mission, and finds it as it was after a break of the line.
+TEST_F(PeerLogin, AMissionBelongsToWhoGoesThere) {
+    m_peer->Advance(1);
+    m_peer->Run([&] {
+        PeerGame & game = m_peer->Game();
+        PeerAccount & account = *m_peer->Accounts().Find("player@sandbox.invalid");
+        PeerCharacter & character = account.characters.front();
+        GamePlace own, others;
+        const AskTravel there = GameTravelTo(MAP_BREAKWATER);
+        EXPECT_EQ(m_peer->FindPlace(account, character, there, &own), NET_SUCCESS);
+        m_peer->AddTicket(account, character, own);
+        EXPECT_EQ(m_peer->FindPlace(account, character, there, &others), NET_SUCCESS);
+        EXPECT_NE(own.district, others.district);
+
+        const auto visit = [&] {  // gives how many beasts he has met; then he fells one
+            GamePlayer player;
+            player.account = &account, player.character = &character, player.peer = m_peer.get();
+            player.output = [](const std::vector<u8> &) {};
+            game.Enter(&player, own);
+            game.Show(&player);
+            for (u32 ms = 0; ms < 2000; ms += 50) game.Tick(50);
+            std::vector<u32> beasts;
+            for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
+                if (agent.team == GAME_TEAM_BEASTS && !agent.IsDead()) beasts.push_back(id);
+            game.Run([&] { GameKill(*player.instance, *GameFindAgent(*player.instance, beasts.at(0))); });
+            game.Leave(&player);
+            return beasts.size();
+        };
+        const usize beasts = visit();
+        EXPECT_EQ(visit(), beasts - 1) << "it has not begun anew";
+        m_peer->EndTickets(character);
+        game.Tick(50);
+        EXPECT_TRUE(game.Instances().empty()) << "he has taken leave";
+    });
 }
