@@ -285,7 +285,7 @@ static void OnView(GamePlayer & player) {
 }
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
-    if (agent.team != GAME_TEAM_BEASTS) return;
+    if (agent.team != GAME_TEAM_BEASTS || agent.player) return;  // players are on that side in matches
     for (GamePlayer * player : GameWhoTookPart(instance, agent)) {
         for (u32 row = 0; row < QUEST_COUNT; ++row)
             if (QUEST_ROWS[row].beast < CLASSES && agent.ownerData == CHAR_OF_CLASS + QUEST_ROWS[row].beast)

@@ -68,7 +68,8 @@ enum GameItemDef : u32 {
     GAME_ITEM_RUNE_SHIELD,
     GAME_ITEM_RUNE_ASH,
     GAME_ITEM_CAP,
-    GAME_ITEM_DEFS,
+    GAME_ITEM_SHOP_CLOTHES,  // the first of them, in the order of the shop's products
+    GAME_ITEM_DEFS = GAME_ITEM_SHOP_CLOTHES + 17,
 };
 
 enum GameModifier : u16 {  // of things, as clients put them into words

@@ -52,6 +52,12 @@ constexpr ItemModifier Health(u16 value) { return {GAME_MODIFIER_HEALTH, value};
 constexpr ItemModifier Energy(u16 value) { return {GAME_MODIFIER_ENERGY, value}; }
 constexpr ItemModifier Room(u16 value) { return {GAME_MODIFIER_ROOM, value}; }
 
+constexpr Def Clothes(u32 name, bool isForHead = false) {  // of the shop; they differ by their colour
+    return {.name = TextId{name},
+            .file = isForHead ? 201u : 200u,
+            .type = isForHead ? ITEM_TYPE_COSTUME_HEAD : ITEM_TYPE_COSTUME,
+            .flags = WORN};
+}
 constexpr Def DEFS[GAME_ITEM_DEFS] = {
     {},
     {TextId{26230},
@@ -214,16 +220,32 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
     Rune(25449, Armor(4), PROFESSION_SHIELDSWORN),
     Rune(25450, Energy(2), PROFESSION_ASHREADER),
     {TextId{26269}, 15, ITEM_TYPE_HELM, WORN, 8, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(4)}},
+    Clothes(26719),
+    Clothes(26721, true),
+    Clothes(26724),
+    Clothes(26725, true),
+    Clothes(26727),
+    Clothes(26728, true),
+    Clothes(26730),
+    Clothes(26731, true),
+    Clothes(26733),
+    Clothes(26734),
+    Clothes(26735),
+    Clothes(26746),
+    Clothes(26747, true),
+    Clothes(26749),
+    Clothes(26750, true),
+    Clothes(26752),
+    Clothes(26753, true),
 };
 
 }  // namespace
 
 u32 GameThingType(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].type : ITEM_TYPES; }
 u32 GameThingOf(u32 composite) {
-    u32 def = GAME_ITEM_DEFS;
-    while (--def && (DEFS[def].file != composite || !(DEFS[def].flags & ITEM_COMPOSITE))) {
-    }
-    return def;
+    for (u32 def = 1; def < GAME_ITEM_DEFS; ++def)
+        if (DEFS[def].file == composite && DEFS[def].flags & ITEM_COMPOSITE) return def;
+    return GAME_ITEM_NONE;
 }
 static bool IsGear(const Def & def) { return ItemCliTypeGetEquipSlot(def.type) < EQUIP_COSTUME; }
 static u32 FlagsOf(const Def & def) {

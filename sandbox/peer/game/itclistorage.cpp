@@ -10,10 +10,44 @@
 
 namespace {
 
-constexpr u32 PAGES = 5, PAGE_SIZE = 25, MOST_GOLD = 1000000, MOST_PURSE = 100000;
+constexpr u32 PAGES = ITEM_BAGS - BAG_STORAGE, PAGE_SIZE = 25, MOST_GOLD = 1000000, MOST_PURSE = 100000;
 
 std::string & Block(GamePlayer & player) {  // without an account, as in tests, his own
     return (player.account ? player.account->blocks : player.character->blocks)["storage"];
+}
+
+// Clothes that were bought in the shop are found here, once.
+void AddClothes(GamePlayer & player, std::vector<GameStoredThing> & stored) {
+    constexpr u32 CLOTHES[] = {198, 199, 202, 203, 205, 206, 208, 209, 212,
+                               214, 215, 221, 222, 224, 225, 229, 230};  // features of the account
+    constexpr struct {
+        u32 feature, parts[6];
+    } PACKS[] = {{201, {198, 199}}, {204, {202, 203}},      {207, {205, 206}},
+                 {210, {208, 209}}, {217, {212, 214, 215}}, {223, {221, 222}},
+                 {226, {224, 225}}, {231, {229, 230}},      {232, {198, 199, 208, 209, 229, 230}}};
+    if (!player.account) return;
+    const auto & owned = player.account->features;
+    for (u32 i = 0; i < ArrayLength(CLOTHES); ++i) {
+        const bool isInPack = std::ranges::any_of(PACKS, [&](const auto & pack) {
+            return owned.contains(pack.feature) && std::ranges::count(pack.parts, CLOTHES[i]);
+        });
+        std::string & given = player.account->blocks["clothes"];
+        const std::string word = std::to_string(CLOTHES[i]) + ' ';
+        u32 place = 0;
+        const auto isTaken = [&](const GameStoredThing & one) {
+            return one.bag == BAG_STORAGE + place / PAGE_SIZE && one.place == place % PAGE_SIZE;
+        };
+        while (std::ranges::any_of(stored, isTaken)) ++place;
+        if ((!isInPack && !owned.contains(CLOTHES[i])) || given.find(word) != std::string::npos ||
+            place >= PAGE_SIZE)
+            continue;
+        given += word;
+        stored.push_back({.def = static_cast<u16>(GAME_ITEM_SHOP_CLOTHES + i),
+                          .quantity = 1,
+                          .color = 2 + i / 2 % 11,
+                          .bag = BAG_STORAGE,
+                          .place = static_cast<u16>(place)});
+    }
 }
 
 std::shared_ptr<GameStorage> Load(GamePlayer & player) {
@@ -31,6 +65,7 @@ std::shared_ptr<GameStorage> Load(GamePlayer & player) {
         stored.resize((block.size() - sizeof(u32)) / sizeof(GameStoredThing));
         std::memcpy(stored.data(), block.data() + sizeof(u32), stored.size() * sizeof(GameStoredThing));
     }
+    AddClothes(player, stored);
     for (const GameStoredThing & one : stored) storage->things.push_back(GameRestore(one));
     return storage;
 }

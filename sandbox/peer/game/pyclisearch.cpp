@@ -249,10 +249,13 @@ static void OnBattle(GamePlayer & player, const PartyStartBattle & ask) {
     if (BATTLES[row].tournament && party->Size() < TOURNAMENT_PARTY)
         return end(u"Your party is too small for a tournament.");
     if (BATTLES[row].type == PARTY_BATTLE_TOURNAMENT_JOIN) {
-        for (GamePlayer * member : party->players) GameTellTournaments(*member, true);
-        return end(u"Your party is registered.");
+        for (GamePlayer * member : party->players) {
+            GameTellTournaments(*member, true);
+            GameTell(*member, "Your party is registered.");
+        }
+        return GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});
     }
-    GamePartyTravel(*party, {.map = ARENA, .territory = static_cast<u32>(TERRITORY_UNCHANGED)});
+    GamePartyTravel(*party, GameTravelTo(ARENA));
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnBattle>(),   GameHandles<OnPost>(),

@@ -299,3 +299,21 @@ TEST_F(PeerLogin, AMissionBelongsToWhoGoesThere) {
         EXPECT_TRUE(game.Instances().empty()) << "he has taken leave";
     });
 }
+
+TEST_F(PeerLogin, ClothesFromTheShopLieInTheStorageOnce) {
+    constexpr u32 THREE_PACKS = 232, PIECES = 6;  // a feature of the account
+    m_peer->Run([&] {
+        PeerAccount & account = *m_peer->Accounts().Find("player@sandbox.invalid");
+        account.features[THREE_PACKS] = 1;
+        for (u32 visit = 0; visit < 2; ++visit) {
+            GamePlayer player;
+            player.account = &account, player.character = &account.characters.front();
+            player.output = [](const std::vector<u8> &) {};
+            m_peer->Game().Enter(&player, {.map = 5});
+            m_peer->Game().Show(&player);
+            const auto isNew = [](const GameThing & thing) { return thing.def >= GAME_ITEM_SHOP_CLOTHES; };
+            EXPECT_EQ(std::ranges::count_if(GameGetBelongings(player).storage->things, isNew), PIECES);
+            m_peer->Game().Leave(&player);
+        }
+    });
+}

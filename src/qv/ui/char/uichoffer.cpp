@@ -63,7 +63,8 @@ bool Fits(const Rule & rule) {
     return any(rule.owned, has) && any(rule.owned2, has2) && any(rule.missing, ~has) &&
            any(rule.missing2, ~has2) && (!rule.feature || GcGetAccountFeatureCount(rule.feature)) &&
            std::none_of(std::begin(rule.limits), std::end(rule.limits), [](const Limit & limit) {
-               return limit.feature && GcGetAccountFeatureCount(limit.feature) >= limit.count;
+               return limit.feature &&
+                      StoreCountOwned(limit.feature, GcGetAccountFeatureCount) >= limit.count;
            });
 }
 

@@ -5,6 +5,7 @@
 #include "testlib/test.h"
 #include <algorithm>
 #include <map>
+#include <set>
 #include <string>
 
 // An account whose belongings the test chooses.
@@ -89,6 +90,32 @@ TEST(StoreCart, KnowsWhatGoesTogether) {
         EXPECT_TRUE(StoreCart(ACCOUNT).IsOwned(product)) << product;
     for (const u32 product : {SECOND_SKILLS, ALL_SKILLS})
         EXPECT_FALSE(StoreCart(ACCOUNT).IsOwned(product)) << product;
+}
+
+// The account counts by other numbers than the shop: nothing turns into something else on the way.
+TEST(StoreCart, WhatIsBoughtIsOwnedAndNothingElse) {
+    const auto shares = [](u32 feature, u32 other) {
+        for (const StoreGain & gain : StoreGetGains(feature))
+            for (const StoreGain & another : StoreGetGains(other))
+                if (gain.count && another.count && gain.feature == another.feature) return true;
+        return false;
+    };
+    std::set<u32> features;
+    for (u32 product = 0; product < STORE_ENTRIES; ++product) features.insert(ConstStoreGet(product).feature);
+    features.erase(0);
+    for (const u32 bought : features) {
+        s_features.clear();
+        for (const StoreGain & gain : StoreGetGains(bought)) s_features[gain.feature] += gain.count;
+        bool isOwned = false;
+        for (const u32 other : features) {
+            const bool owns = StoreCountOwned(other, ACCOUNT.featureCount) != 0;
+            if (shares(bought, other))
+                isOwned |= owns;
+            else
+                EXPECT_FALSE(owns) << other << " by " << bought;
+        }
+        EXPECT_TRUE(isOwned) << bought;
+    }
 }
 
 TEST(StoreCart, StaysValidWhateverIsDone) {
