@@ -223,20 +223,15 @@ const char16_t * ChatEditGetLastWhisperName() {
 void ChatEditGetNameSet(TArray<char16_t> * names) {
     std::set<std::u16string, NameBefore> set(Edit().whispers.begin(), Edit().whispers.end());
     const auto add = [&](const char16_t * name) {
-        if (name && name[0]) set.emplace(name);
+        if (name && name[0] && StrCmpI(name, MissionCliGetCharacterName()) && !CommIsIgnored(name))
+            set.emplace(name);
     };
     u32 cursor = 0;
     while (const FriendRecord * each = FriendEnum(&cursor)) add(each->characterName);
     cursor = 0;
     while (const GuildMember * each = GuildCliNextMember(&cursor)) add(each->characterName);
     for (u32 i = 0; const PartyPlayer * each = PartyCliGetPlayer(0, i); ++i)
-        if (each->player != MissionCliGetPlayerId()) add(CharCliPlayerGetCharName(each->player));
+        add(CharCliPlayerGetCharName(each->player));
     names->Clear();
     for (const std::u16string & name : set) names->AddArray(name.c_str(), static_cast<u32>(name.size()) + 1);
-}
-
-void ChatEditRefresh() {
-    TArray<char16_t> names;
-    ChatEditGetNameSet(&names);
-    FrameBroadcast(ChatNamesChanged{names.Data(), names.Count()});
 }

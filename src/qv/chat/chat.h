@@ -60,14 +60,6 @@ const char16_t * ChatEditGetLastWhisperName();  // null: nobody yet
 
 // Names for the line that names somebody: each terminated, one behind the other, in order and once.
 void ChatEditGetNameSet(TArray<char16_t> * names);
-void ChatEditRefresh();  // members of the guild or party have changed: ChatNamesChanged
 
 void ChatCopyWithoutSuffix(char16_t * dest, const char16_t * name,
                            u32 chars);  // "Maren Tal [Owl]" is Maren Tal
-
-// --- Events
-
-struct ChatNamesChanged {  // one behind the other
-    const char16_t * names;
-    u32 chars;
-};

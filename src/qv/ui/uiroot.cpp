@@ -16,11 +16,9 @@
 #include "qv/const/constskin.h"
 #include "qv/const/consttime.h"
 #include "qv/download/dn.h"
-#include "qv/guild/gldcli.h"
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gc.h"
 #include "qv/param/param.h"
-#include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -99,7 +97,6 @@ private:
     void Log(ChatChannel channel, const CodedChar * text) {
         if (m_isPlaying) ChatLogAppend(channel, text);
     }
-    void RefreshNames() { ChatEditRefresh(); }
 
     void BeginGame();
     void EndGame();
@@ -222,14 +219,6 @@ void CRoot::ListenToChat() {
     Listen<ChatAgentLine>(&CRoot::LogLine<ChatAgentLine>);
     Listen<ChatNamedLine>(&CRoot::LogLine<ChatNamedLine>);
     Listen<ChatPlayerLine>(&CRoot::LogLine<ChatPlayerLine>);
-    Listen<GuildKnown>(&CRoot::RefreshNames);
-    Listen<GuildCleared>(&CRoot::RefreshNames);
-    Listen<GuildMemberAdded>(&CRoot::RefreshNames);
-    Listen<GuildMemberRemoved>(&CRoot::RefreshNames);
-    Listen<GuildMemberChanged>(&CRoot::RefreshNames);
-    Listen<PartySet>(&CRoot::RefreshNames);
-    Listen<PartyPlayerAdded>(&CRoot::RefreshNames);
-    Listen<PartyPlayerRemoved>(&CRoot::RefreshNames);
 }
 
 void CRoot::OnPlayReset(const PlayReset & reset) {

@@ -21,7 +21,7 @@ struct ChatTabInfo {
 const ChatTabInfo & ChatTabGet(ChatTab tab);
 ChatTab ChatTabOfSign(char16_t sign);  // CHAT_TABS: it is none
 
-constexpr u32 CHAT_LINE_CHARS = 120;
+constexpr u32 CHAT_TYPED_CHARS = 120;
 
 // What goes to the server: the tab alone says to whom, but '/' begins a command on each. Empty: there is nothing to say.
 std::u16string ChatBuildLine(ChatTab tab, const char16_t * name, const char16_t * text);

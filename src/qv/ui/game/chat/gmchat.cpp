@@ -197,6 +197,9 @@ class CGmChat final : public UiCtlInstance {
     void OnNameChar(EditChar & ask);
     void OnColor(EditColor & ask);
     void OnNameChanged() { SetLimit(), CheckText(); }
+    void OnNameFocus(const EditFocused & name) {
+        if (name.hasFocus) RefreshNames();
+    }
     void OnMessageGoes() {
         ChatEditSaveMessage(Text(CHILD_MESSAGE).c_str(), FrameHasFocus(Child(CHILD_MESSAGE)));
     }
@@ -260,6 +263,7 @@ void CGmChat::OnCreate(FrameParam) {
     When(CHILD_MESSAGE, &CGmChat::OnColor);
     When<ChildDestroying>(CHILD_MESSAGE, &CGmChat::OnMessageGoes);
     When<EditChanged>(CHILD_NAME, &CGmChat::OnNameChanged);
+    When(CHILD_NAME, &CGmChat::OnNameFocus);
     When(CHILD_NAME, &CGmChat::OnNameKey);
     When(CHILD_NAME, &CGmChat::OnNameChar);
     When<ChildDestroying>(CHILD_NAME, &CGmChat::OnNameGoes);
@@ -274,14 +278,12 @@ void CGmChat::OnCreate(FrameParam) {
     Handle<GmChatOpen>(&CGmChat::OnOpen);
     Handle<GmChatOpenForOne>(&CGmChat::OnOpenForOne);
     Handle<GmChatWhisper>(&CGmChat::OnWhisper);
-    Listen<ChatNamesChanged>(&CGmChat::RefreshNames);
     Listen<ChatInsert>(&CGmChat::OnInsert);
     Listen<GuildKnown>(&CGmChat::OnGuild);
     Listen<GuildCleared>(&CGmChat::OnNoGuild);
     for (u32 tab = 0; tab < CHAT_TABS; ++tab)
         FrameRegisterKey(Id(), ChatTabGet(static_cast<ChatTab>(tab)).key, FRAME_KEY_SHIFT);
     FrameRegisterKey(Id(), CONST_KEY_COMMAND_LINE, FRAME_KEY_ANY_MODIFIERS);
-    RefreshNames();
     Restore();
 }
 
@@ -431,7 +433,7 @@ void CGmChat::SetMessage(const char16_t * text) {
 
 u32 CGmChat::Room() const {
     const u32 taken = m_tab == CHAT_TAB_WHISPER ? static_cast<u32>(Text(CHILD_NAME).size()) : 0;
-    return CHAT_LINE_CHARS - std::min(taken, CHAT_LINE_CHARS);
+    return CHAT_TYPED_CHARS - std::min(taken, CHAT_TYPED_CHARS);
 }
 
 // Marks what the others could not read. It cannot be sent.

@@ -280,6 +280,7 @@ class CPlayer final : public GmPlaced {
         if (m_party) return;
         if (called.player == m_player) FrameShow(Child(CHILD_CALLED), called.target != 0);
         if (called.target) FrameSend(Child(CHILD_CALLED), SetLast{called.player == m_player});
+        PlaceCalled();  // when the row got its place, the window may not have had its own
     }
     void OnCalledPressed() {
         u32 index = 0;

@@ -4,6 +4,8 @@
 #include "qv/const/constchar.h"
 #include "qv/const/consttext.h"
 #include "qv/guild/gldclitown.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
 #include "qv/ui/controls/menu/uictldistrict.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"
@@ -19,7 +21,7 @@
 #include "qv/ui/uiapi.h"
 
 constexpr TextId TEXT_CANCEL{24}, TEXT_TRAVEL{687}, TEXT_PORTS{697}, TEXT_UNKNOWN_FACTION{3}, TEXT_GUILD{510},
-    TEXT_HELD_BY{692}, TEXT_HELD_BY_NOBODY{693}, TEXT_GIVEN{694}, TEXT_LINE{2};
+    TEXT_HELD_BY{692}, TEXT_HELD_BY_NOBODY{693}, TEXT_GIVEN{694}, TEXT_LINE{2}, TEXT_FAREWELL{702};
 
 namespace {
 
@@ -139,6 +141,10 @@ void CMapInfo::OnCreate(FrameParam param) {
 
 // --- What it tells ----------------------------------------------------------------------------------
 
+bool MapInfoIsFarewell() {
+    return MissionCliGetMap() == MISSION_MAP_GAME && !MissionCliIsObserver() && PartyCliGetPlayerCount() > 1;
+}
+
 static const CodedChar * Describe(u32 map, const TownOwner * owner) {
     const ConstMission & row = ConstMissionGet(map);
     const CodedChar * about = TextEncode(row.descriptionText);
@@ -169,7 +175,9 @@ void CMapInfo::Refresh() {
     if (const FrameId selector = Child(CHILD_DISTRICT)) UiCtlDistrictSet(selector, district);
     UiCtlMapThumbSetMap(Child(CHILD_THUMB), m_target.map);
     CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(row.nameText));
-    CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_DESCRIPTION)), Describe(m_target.map, owner));
+    const CodedChar * about = Describe(m_target.map, owner);
+    if (MapInfoIsFarewell()) about = TextConcat(TextAppend(TextEncode(TEXT_FAREWELL), TEXT_PARAGRAPH), about);
+    CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_DESCRIPTION)), about);
     if (owner) UiCtlTabardSet(Child(CHILD_TABARD), {0, &owner->tabard});
     FrameShow(Child(CHILD_TABARD), owner != nullptr);
 }

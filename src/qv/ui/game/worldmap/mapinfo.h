@@ -12,3 +12,5 @@ struct TravelWanted {
     UiDistrict target;
 };
 void MapInfoProc(const FrameMsg & msg);  // createParam: a const MapInfoParam *
+
+bool MapInfoIsFarewell();  // whoever travels from here goes alone, and leaves his party: he is told before

@@ -529,7 +529,7 @@ void CWorldMap::OnNotify(const FrameNotifyMsg & notify) {
     if (code < WORLD_CHILD_TAGS || code >= WORLD_CHILD_TAGS + MISSIONS) return;
     const u32 map = code - WORLD_CHILD_TAGS;
     if (!(GmMapGetTravelFlags(map) & GM_MAP_TRAVEL_FLAG_TRAVEL)) return;
-    if (!clicked->isDouble) return OpenInfo(map);
+    if (!clicked->isDouble || MapInfoIsFarewell()) return OpenInfo(map);
     UiDistrict target = UiGetPreferredDistrict(map);
     target.number = 0;
     Travel(target);
