@@ -9,18 +9,6 @@
 
 namespace {
 
-class CtlBtn;
-using Click = CtlMsg<CtlBtn, 70, u32>;
-using SetChecked = CtlMsg<CtlBtn, 71, bool>;
-using IsChecked = CtlMsg<CtlBtn, 72, bool>;
-using IsPushed = CtlMsg<CtlBtn, 73, bool>;
-using SetImageIndex = CtlMsg<CtlBtn, 74, u32>;
-using SetImageList = CtlMsg<CtlBtn, 75, HFrameImageList>;
-using SetCodedText = CtlMsg<CtlBtn, 76, const CodedChar *>;
-using SetBlink = CtlMsg<CtlBtn, 77, f32>;
-using SetText = CtlMsg<CtlBtn, 78, const char16_t *>;
-using GetText = CtlMsg<CtlBtn, 81, const char16_t *>;
-
 constexpr u32 CAPTION_FLAGS = GR_FONT_ACCELERATOR;
 constexpr u32 BLINK_TIMER = 0;
 
@@ -30,9 +18,33 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
 
+    void Click() {
+        if (!m_isPushed) Activate();
+    }
+    void SetChecked(bool isChecked) {
+        if (CtlChange(&m_isChecked, isChecked)) Refresh();
+    }
+    bool IsChecked() const { return m_isChecked; }
+    bool IsPushed() const { return m_isPushed; }
+    const char16_t * Text() const { return m_caption.Text(); }
+    void SetCodedText(const CodedChar * text) {
+        UnregisterHotKey();
+        if (m_caption.SetCoded(Id(), text)) RefreshCaption();
+    }
+    void SetText(const char16_t * literal) {
+        m_caption.SetText(Id(), literal);
+        RegisterHotKey();
+        RefreshCaption();
+    }
+    void SetImages(HFrameImageList images);
+    void SetImage(u32 image) {
+        m_image = image;
+        FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_FACE));
+    }
+    void SetBlink(f32 seconds);
+
 private:
     void OnCreate(FrameParam codedText);
-    bool OnControlMessage(const FrameMsg & msg);  // false: it is none
     void OnText(const FrameMsgText & msg);
     bool OnContent(const FrameMsgContent & content);
     void OnKey(const FrameKey & key);
@@ -40,10 +52,7 @@ private:
 
     void Activate();
     void ReleaseOthers();
-    void SetMark(bool isChecked);
     void SetPush(bool isPushed);
-    void SetImages(HFrameImageList images);
-    void SetBlinkInterval(f32 seconds);
     void Blink();
 
     void Draw(const FrameMsgDraw & draw);
@@ -161,7 +170,7 @@ void CtlBtn::SetImages(HFrameImageList images) {
     FrameRecalcSize(Id());
 }
 
-void CtlBtn::SetBlinkInterval(f32 seconds) {
+void CtlBtn::SetBlink(f32 seconds) {
     const bool wasOn = m_blinkSeconds > 0, isOn = seconds > 0;
     m_blinkSeconds = seconds;
     if (wasOn != isOn) m_isHidden = isOn;
@@ -178,10 +187,6 @@ void CtlBtn::Blink() {
 
 // --- being pressed ------------------------------------------------------------------------------------
 
-void CtlBtn::SetMark(bool isChecked) {
-    if (CtlChange(&m_isChecked, isChecked)) Refresh();
-}
-
 void CtlBtn::SetPush(bool isPushed) {
     if (CtlChange(&m_isPushed, isPushed)) Refresh();
 }
@@ -189,11 +194,11 @@ void CtlBtn::SetPush(bool isPushed) {
 void CtlBtn::Activate() {
     if (!FrameIsEnabled(Id())) return;
     if (Has(CTLBTN_STYLE_TOGGLE)) {
-        SetMark(!m_isChecked);
+        SetChecked(!m_isChecked);
         if (!Notify(BtnChecked{m_isChecked})) return;
     } else if (Has(CTLBTN_STYLE_RADIO)) {
         if (!m_isChecked) {
-            SetMark(true);
+            SetChecked(true);
             if (!Notify(BtnChecked{true})) return;
         }
         ReleaseOthers();
@@ -305,36 +310,6 @@ void CtlBtn::OnText(const FrameMsgText & msg) {
     RefreshCaption();
 }
 
-bool CtlBtn::OnControlMessage(const FrameMsg & msg) {
-    switch (msg.id) {
-    case Click::ID:
-        if (!m_isPushed) Activate();
-        return true;
-    case SetChecked::ID: SetMark(msg.Data<SetChecked>().value); return true;
-    case IsChecked::ID: msg.Data<IsChecked>().value = m_isChecked; return true;
-    case IsPushed::ID: msg.Data<IsPushed>().value = m_isPushed; return true;
-    case SetImageIndex::ID:
-        m_image = msg.Data<SetImageIndex>().value;
-        FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_FACE));
-        return true;
-    case SetImageList::ID: SetImages(msg.Data<SetImageList>().value); return true;
-    case SetCodedText::ID:
-        UnregisterHotKey();
-        if (m_caption.SetCoded(Id(), msg.Data<SetCodedText>().value)) RefreshCaption();
-        return true;
-    case SetBlink::ID: SetBlinkInterval(msg.Data<SetBlink>().value); return true;
-    case GetText::ID: msg.Data<GetText>().value = m_caption.Text(); return true;
-    case SetText::ID:
-        m_caption.SetText(Id(), msg.Data<SetText>().value);
-        RegisterHotKey();
-        RefreshCaption();
-        return true;
-    case CtlBtnMsgText::ID: DrawCaption(msg.Data<CtlBtnMsgText>()); return true;
-    case CtlBtnMsgMark::ID: return true;  // without a skin there is no room for a mark
-    }
-    return false;
-}
-
 void CtlBtn::OnMessage(const FrameMsg & msg) {
     constexpr f32 INSET = 4;
     switch (msg.id) {
@@ -364,25 +339,23 @@ void CtlBtn::OnMessage(const FrameMsg & msg) {
     case FrameMsgTimer::ID:
         if (msg.Data<FrameMsgTimer>().code == BLINK_TIMER) Blink();
         break;
-    default:
-        if (OnControlMessage(msg)) return;
+    case CtlBtnMsgText::ID: return DrawCaption(msg.Data<CtlBtnMsgText>());
+    case CtlBtnMsgMark::ID: return;  // without a skin there is no room for a mark
     }
     FrameCallBaseProc(msg);
 }
 
 void CtlBtnProc(const FrameMsg & msg) { CtlInstanceProc<CtlBtn>(msg); }
 
-void CtlBtnClick(FrameId btn) { FrameSend(btn, Click{}); }
-void CtlBtnSetChecked(FrameId btn, bool isChecked) { FrameSend(btn, SetChecked{isChecked}); }
-bool CtlBtnIsChecked(FrameId btn) { return FrameAsk<IsChecked>(btn).value; }
-bool CtlBtnIsPushed(FrameId btn) { return FrameAsk<IsPushed>(btn).value; }
-void CtlBtnSetCodedText(FrameId btn, const CodedChar * codedText) { FrameSend(btn, SetCodedText{codedText}); }
-void CtlBtnSetText(FrameId btn, const char16_t * literal) { FrameSend(btn, SetText{literal}); }
-
-const char16_t * CtlBtnGetText(FrameId btn) {
-    const char16_t * text = FrameAsk<GetText>(btn).value;
-    return text ? text : u"";
+void CtlBtnClick(FrameId btn) { CtlCall(btn, &CtlBtn::Click); }
+void CtlBtnSetChecked(FrameId btn, bool isChecked) { CtlCall(btn, &CtlBtn::SetChecked, isChecked); }
+bool CtlBtnIsChecked(FrameId btn) { return CtlCall(btn, &CtlBtn::IsChecked); }
+bool CtlBtnIsPushed(FrameId btn) { return CtlCall(btn, &CtlBtn::IsPushed); }
+void CtlBtnSetCodedText(FrameId btn, const CodedChar * codedText) {
+    CtlCall(btn, &CtlBtn::SetCodedText, codedText);
 }
-void CtlBtnSetImageList(FrameId btn, HFrameImageList list) { FrameSend(btn, SetImageList{list}); }
-void CtlBtnSetImageIndex(FrameId btn, u32 image) { FrameSend(btn, SetImageIndex{image}); }
-void CtlBtnSetBlink(FrameId btn, f32 seconds) { FrameSend(btn, SetBlink{seconds}); }
+void CtlBtnSetText(FrameId btn, const char16_t * literal) { CtlCall(btn, &CtlBtn::SetText, literal); }
+const char16_t * CtlBtnGetText(FrameId btn) { return CtlCallOr(u"", btn, &CtlBtn::Text); }
+void CtlBtnSetImageList(FrameId btn, HFrameImageList list) { CtlCall(btn, &CtlBtn::SetImages, list); }
+void CtlBtnSetImageIndex(FrameId btn, u32 image) { CtlCall(btn, &CtlBtn::SetImage, image); }
+void CtlBtnSetBlink(FrameId btn, f32 seconds) { CtlCall(btn, &CtlBtn::SetBlink, seconds); }

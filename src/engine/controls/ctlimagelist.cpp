@@ -3,20 +3,16 @@
 
 namespace {
 
-class CtlImageList;
-using GetImage = CtlMsg<CtlImageList, 70, CtlListImage>;
-using GetIndex = CtlMsg<CtlImageList, 71, u32>;
-using SetIndex = CtlMsg<CtlImageList, 72, u32>;
-using SetImage = CtlMsg<CtlImageList, 73, CtlListImage>;
-
 class CtlImageList : public CtlInstance {
 public:
     ~CtlImageList() { HandleCloseSafe(m_image.list); }
     void OnMessage(const FrameMsg & msg);
 
-private:
     void Set(const CtlListImage & image);
-    void SetIndexOf(u32 image);
+    void SetIndex(u32 image);
+    CtlListImage Image() const { return m_image; }
+
+private:
     bool HasImage() const { return m_image.list && m_image.image != CtlListImage().image; }
 
     CtlListImage m_image;
@@ -31,7 +27,7 @@ void CtlImageList::Set(const CtlListImage & image) {
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
 }
 
-void CtlImageList::SetIndexOf(u32 image) {
+void CtlImageList::SetIndex(u32 image) {
     if (!VERIFY(m_image.list)) return;
     m_image.image = image;
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
@@ -57,10 +53,6 @@ void CtlImageList::OnMessage(const FrameMsg & msg) {
     case FrameMsgMouseFocus::ID:
     case FrameMsgMouseDown::ID:
     case FrameMsgDragEnd::ID: CtlImgNotifyMouse(msg); break;
-    case GetImage::ID: msg.Data<GetImage>().value = m_image; return;
-    case GetIndex::ID: msg.Data<GetIndex>().value = m_image.image; return;
-    case SetIndex::ID: return SetIndexOf(msg.Data<SetIndex>().value);
-    case SetImage::ID: return Set(msg.Data<SetImage>().value);
     }
     FrameCallBaseProc(msg);
 }
@@ -68,12 +60,12 @@ void CtlImageList::OnMessage(const FrameMsg & msg) {
 void CtlImageListProc(const FrameMsg & msg) { CtlInstanceProc<CtlImageList>(msg); }
 
 void CtlImageListSetImage(FrameId control, HFrameImageList list, u32 image) {
-    FrameSend(control, SetImage{{list, image}});
+    CtlCall(control, &CtlImageList::Set, CtlListImage{list, image});
 }
-void CtlImageListSetIndex(FrameId control, u32 image) { FrameSend(control, SetIndex{image}); }
-u32 CtlImageListGetIndex(FrameId control) { return FrameAsk<GetIndex>(control).value; }
+void CtlImageListSetIndex(FrameId control, u32 image) { CtlCall(control, &CtlImageList::SetIndex, image); }
+u32 CtlImageListGetIndex(FrameId control) { return CtlCall(control, &CtlImageList::Image).image; }
 CtlListImage CtlImageListGetImage(FrameId control) {
-    CtlListImage image = FrameAsk<GetImage>(control).value;
+    CtlListImage image = CtlCall(control, &CtlImageList::Image);
     if (image.list) image.list = HandleDuplicate(image.list);
     return image;
 }

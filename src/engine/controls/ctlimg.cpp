@@ -7,27 +7,28 @@
 
 namespace {
 
-class CtlImg;
-struct Mapping {
-    Coord2f from;
-    Coord2f to;
-};
-struct Transforms {
-    u32 count;
-    const CtlImgTransform * transforms;
-};
-using MapToFrame = CtlMsg<CtlImg, 70, Mapping>;
-using MapToImage = CtlMsg<CtlImg, 71, Mapping>;
-using SetImage = CtlMsg<CtlImg, 72, CtlImage>;
-using SetTexTransforms = CtlMsg<CtlImg, 73, Transforms>;
-
 class CtlImg : public CtlInstance {
 public:
     ~CtlImg() { HandleCloseSafe(m_image.material); }
     void OnMessage(const FrameMsg & msg);
 
-private:
     void Set(const CtlImage & image);
+    void SetTransforms(u32 count, const CtlImgTransform * transforms) {
+        m_transforms.Clear();
+        m_transforms.AddArray(transforms, count);
+        FrameContentClear(Id());
+    }
+    Coord2f ToFrame(const Coord2f & texel) const {
+        return {m_place.x0 + texel.x * (m_place.x1 - m_place.x0),
+                m_place.y0 + (1 - texel.y) * (m_place.y1 - m_place.y0)};
+    }
+    Coord2f ToImage(const Coord2f & point) const {
+        if (MathRectIsEmpty(m_place)) return {0, 0};
+        return {(point.x - m_place.x0) / (m_place.x1 - m_place.x0),
+                1 - (point.y - m_place.y0) / (m_place.y1 - m_place.y0)};
+    }
+
+private:
     void Draw(const Coord2f & size);
     Coord2f Measure(const Coord2f & limit) const;
 
@@ -107,14 +108,6 @@ Coord2f CtlImg::Measure(const Coord2f & limit) const {
 
 // --- messages -----------------------------------------------------------------------------------------
 
-static Coord2f PlaceToFrame(const Rect2f & place, const Coord2f & texel) {
-    return {place.x0 + texel.x * (place.x1 - place.x0), place.y0 + (1 - texel.y) * (place.y1 - place.y0)};
-}
-static Coord2f FrameToPlace(const Rect2f & place, const Coord2f & point) {
-    if (MathRectIsEmpty(place)) return {0, 0};
-    return {(point.x - place.x0) / (place.x1 - place.x0), 1 - (point.y - place.y0) / (place.y1 - place.y0)};
-}
-
 void CtlImg::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID:
@@ -130,23 +123,6 @@ void CtlImg::OnMessage(const FrameMsg & msg) {
     case FrameMsgMouseFocus::ID:
     case FrameMsgMouseDown::ID:
     case FrameMsgDragEnd::ID: return CtlImgNotifyMouse(msg);
-    case MapToFrame::ID: {
-        Mapping & map = msg.Data<MapToFrame>().value;
-        map.to = PlaceToFrame(m_place, map.from);
-        return;
-    }
-    case MapToImage::ID: {
-        Mapping & map = msg.Data<MapToImage>().value;
-        map.to = FrameToPlace(m_place, map.from);
-        return;
-    }
-    case SetImage::ID: return Set(msg.Data<SetImage>().value);
-    case SetTexTransforms::ID: {
-        const Transforms & given = msg.Data<SetTexTransforms>().value;
-        m_transforms.Clear();
-        m_transforms.AddArray(given.transforms, given.count);
-        return FrameContentClear(Id());
-    }
     }
 }
 
@@ -159,13 +135,9 @@ void CtlImgNotifyMouse(const FrameMsg & msg) {
 
 void CtlImgProc(const FrameMsg & msg) { CtlInstanceProc<CtlImg>(msg); }
 
-void CtlImgSetImage(FrameId img, const CtlImage & image) { FrameSend(img, SetImage{image}); }
+void CtlImgSetImage(FrameId img, const CtlImage & image) { CtlCall(img, &CtlImg::Set, image); }
 void CtlImgSetTexTransforms(FrameId img, u32 count, const CtlImgTransform * transforms) {
-    if (VERIFY(!count || transforms)) FrameSend(img, SetTexTransforms{{count, transforms}});
+    if (VERIFY(!count || transforms)) CtlCall(img, &CtlImg::SetTransforms, count, transforms);
 }
-Coord2f CtlImgMapToFrame(FrameId img, const Coord2f & texel) {
-    return FrameAsk(img, MapToFrame{{texel, {}}}).value.to;
-}
-Coord2f CtlImgMapToImage(FrameId img, const Coord2f & point) {
-    return FrameAsk(img, MapToImage{{point, {}}}).value.to;
-}
+Coord2f CtlImgMapToFrame(FrameId img, const Coord2f & texel) { return CtlCall(img, &CtlImg::ToFrame, texel); }
+Coord2f CtlImgMapToImage(FrameId img, const Coord2f & point) { return CtlCall(img, &CtlImg::ToImage, point); }

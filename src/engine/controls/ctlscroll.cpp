@@ -7,17 +7,6 @@
 
 namespace {
 
-class CtlScroll;
-using GetElement = CtlMsg<CtlScroll, 71, CtlScrollElement>;
-using GetPage = CtlMsg<CtlScroll, 72, u32>;
-using GetPos = CtlMsg<CtlScroll, 73, i32>;
-using GetRange = CtlMsg<CtlScroll, 74, CtlRange>;
-using Animate = CtlMsg<CtlScroll, 75, i32>;
-using EnsureVisible = CtlMsg<CtlScroll, 76, CtlRange>;  // its max is the end
-using SetPage = CtlMsg<CtlScroll, 77, u32>;
-using SetPos = CtlMsg<CtlScroll, 78, i32>;
-using SetRange = CtlMsg<CtlScroll, 79, CtlRange>;
-
 constexpr u32 REPEAT_TIMER = 0;
 constexpr f32 FIRST_REPEAT_SECONDS = 0.5f, REPEAT_SECONDS = 0.1f;
 
@@ -36,8 +25,20 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
 
+    CtlScrollElement Element() const { return m_element; }
+    u32 Page() const { return m_page; }
+    i32 Pos() const { return m_pos; }
+    CtlRange Range() const { return m_range; }
+    void SetPage(u32 page) { Set(m_range, std::max(1u, page), m_pos); }
+    void SetPos(i32 pos) { Set(m_range, m_page, pos); }
+    void SetRange(const CtlRange & range) {
+        Set(VERIFY(range.min <= range.max) ? range : m_range, m_page, m_pos);
+    }
+    void ShowRange(i64 first, i64 end);
+    void Animate(i32 delta);
+
 private:
-    bool OnControlMessage(const FrameMsg & msg);  // false: it is none
+    void Set(const CtlRange & range, u32 page, i32 pos);
     bool OnContent(const FrameMsgContent & content) const;
     void OnKey(const FrameKey & key);
     void OnPress(const FrameMouse & mouse);
@@ -59,7 +60,6 @@ private:
 
     bool Ask(CtlScrollElement element);  // tells the parent what it stands for; false: the frame is gone
     bool AskToMove(i64 pos);
-    void ShowRange(i64 first, i64 end);
     void Refresh();  // the thumb lies elsewhere
 
     f32 Place(const Coord2f & point) const { return IsUpright() ? m_size.y - point.y : point.x; }
@@ -241,38 +241,19 @@ void CtlScroll::Advance(f32 seconds) {
 
 // --- messages -----------------------------------------------------------------------------------------
 
-bool CtlScroll::OnControlMessage(const FrameMsg & msg) {
-    switch (msg.id) {
-    case CtlScrollMsgMetrics::ID: return true;
-    case GetElement::ID: msg.Data<GetElement>().value = m_element; return true;
-    case GetPage::ID: msg.Data<GetPage>().value = m_page; return true;
-    case GetPos::ID: msg.Data<GetPos>().value = m_pos; return true;
-    case GetRange::ID: msg.Data<GetRange>().value = m_range; return true;
-    case Animate::ID: {
-        const i32 delta = msg.Data<Animate>().value, left = m_delta ? m_delta - m_moved : 0;
-        m_delta = (left > 0) == (delta > 0) ? delta + left : delta;  // who turns back turns back at once
-        m_moved = 0;
-        m_elapsed = 0;
-        FrameSubscribe<FrameMsgTime>(Id());
-        return true;
-    }
-    case EnsureVisible::ID: {
-        const CtlRange range = msg.Data<EnsureVisible>().value;
-        ShowRange(range.min, range.max);
-        return true;
-    }
-    case SetPage::ID: m_page = std::max(1u, msg.Data<SetPage>().value); break;
-    case SetPos::ID: m_pos = msg.Data<SetPos>().value; break;
-    case SetRange::ID: {
-        const CtlRange range = msg.Data<SetRange>().value;
-        if (VERIFY(range.min <= range.max)) m_range = range;
-        break;
-    }
-    default: return false;
-    }
-    m_pos = Clamp(m_pos);
+void CtlScroll::Set(const CtlRange & range, u32 page, i32 pos) {
+    m_range = range;
+    m_page = page;
+    m_pos = Clamp(pos);
     Refresh();
-    return true;
+}
+
+void CtlScroll::Animate(i32 delta) {
+    const i32 left = m_delta ? m_delta - m_moved : 0;
+    m_delta = (left > 0) == (delta > 0) ? delta + left : delta;  // who turns back turns back at once
+    m_moved = 0;
+    m_elapsed = 0;
+    FrameSubscribe<FrameMsgTime>(Id());
 }
 
 void CtlScroll::OnMessage(const FrameMsg & msg) {
@@ -294,26 +275,27 @@ void CtlScroll::OnMessage(const FrameMsg & msg) {
         if (msg.Data<FrameMsgTimer>().code == REPEAT_TIMER) Repeat(REPEAT_SECONDS);
         break;
     case FrameMsgTime::ID: Advance(msg.Data<FrameMsgTime>().seconds); break;
-    default:
-        if (OnControlMessage(msg)) return;
+    case CtlScrollMsgMetrics::ID: return;  // as they come
     }
     FrameCallBaseProc(msg);
 }
 
 void CtlScrollProc(const FrameMsg & msg) { CtlInstanceProc<CtlScroll>(msg); }
 
-void CtlScrollSetRange(FrameId scroll, const CtlRange & range) { FrameSend(scroll, SetRange{range}); }
-void CtlScrollSetPage(FrameId scroll, u32 page) { FrameSend(scroll, SetPage{page}); }
-void CtlScrollSetPos(FrameId scroll, i32 pos) { FrameSend(scroll, SetPos{pos}); }
-CtlRange CtlScrollGetRange(FrameId scroll) { return FrameAsk<GetRange>(scroll).value; }
-u32 CtlScrollGetPage(FrameId scroll) { return FrameAsk<GetPage>(scroll).value; }
-i32 CtlScrollGetPos(FrameId scroll) { return FrameAsk<GetPos>(scroll).value; }
+void CtlScrollSetRange(FrameId scroll, const CtlRange & range) {
+    CtlCall(scroll, &CtlScroll::SetRange, range);
+}
+void CtlScrollSetPage(FrameId scroll, u32 page) { CtlCall(scroll, &CtlScroll::SetPage, page); }
+void CtlScrollSetPos(FrameId scroll, i32 pos) { CtlCall(scroll, &CtlScroll::SetPos, pos); }
+CtlRange CtlScrollGetRange(FrameId scroll) { return CtlCall(scroll, &CtlScroll::Range); }
+u32 CtlScrollGetPage(FrameId scroll) { return CtlCall(scroll, &CtlScroll::Page); }
+i32 CtlScrollGetPos(FrameId scroll) { return CtlCall(scroll, &CtlScroll::Pos); }
 bool CtlScrollIsNeeded(FrameId scroll) {
     const CtlRange range = CtlScrollGetRange(scroll);
     return CtlScrollGetPage(scroll) < i64{range.max} - range.min + 1;
 }
-void CtlScrollAnimate(FrameId scroll, i32 delta) { FrameSend(scroll, Animate{delta}); }
+void CtlScrollAnimate(FrameId scroll, i32 delta) { CtlCall(scroll, &CtlScroll::Animate, delta); }
 void CtlScrollEnsureVisible(FrameId scroll, i32 first, i32 end) {
-    FrameSend(scroll, EnsureVisible{{first, end}});
+    CtlCall(scroll, &CtlScroll::ShowRange, first, end);
 }
-CtlScrollElement CtlScrollGetElement(FrameId scroll) { return FrameAsk<GetElement>(scroll).value; }
+CtlScrollElement CtlScrollGetElement(FrameId scroll) { return CtlCall(scroll, &CtlScroll::Element); }

@@ -9,11 +9,6 @@
 
 namespace {
 
-class CtlSlider;
-using SetRange = CtlMsg<CtlSlider, 70, CtlRange>;
-using SetValue = CtlMsg<CtlSlider, 71, i32>;
-using GetValue = CtlMsg<CtlSlider, 72, i32>;
-
 constexpr u32 STEP_TIMER = 0;
 constexpr f32 FIRST_STEP_SECONDS = 0.25f;
 
@@ -23,8 +18,13 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
 
+    void SetRange(const CtlRange & range);
+    i32 Value() const;
+    void SetValue(i32 value) {
+        if (VERIFY(value >= m_range.min && value <= m_range.max)) SetPosition(PositionOf(value), false);
+    }
+
 private:
-    bool OnControlMessage(const FrameMsg & msg);  // false: it is none
     bool OnContent(const FrameMsgContent & content) const;
     void OnKey(const FrameKey & key);
     void OnPress(const Coord2f & point);
@@ -36,10 +36,8 @@ private:
     void PlaceThumb();
     Coord2f Measure() const;
 
-    void SetRangeTo(const CtlRange & range);
     bool SetPosition(f32 position, bool notify);  // false: the frame is gone
     bool StepToTarget();                          // true: it moved, and is still there
-    i32 Value() const;
     f32 PositionOf(i32 value) const;
     f32 PositionAt(f32 coordinate) const;  // of a thumb whose middle is there
 
@@ -83,7 +81,7 @@ bool CtlSlider::SetPosition(f32 position, bool notify) {
     return !notify || Value() == before || Notify(SliderChanged{Value()});
 }
 
-void CtlSlider::SetRangeTo(const CtlRange & range) {
+void CtlSlider::SetRange(const CtlRange & range) {
     if (!VERIFY(range.min <= range.max)) return;
     m_range = range;
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
@@ -200,27 +198,13 @@ void CtlSlider::OnKey(const FrameKey & key) {
 
 // --- messages -----------------------------------------------------------------------------------------
 
-bool CtlSlider::OnControlMessage(const FrameMsg & msg) {
-    switch (msg.id) {
-    case SetRange::ID: SetRangeTo(msg.Data<SetRange>().value); return true;
-    case SetValue::ID: {
-        const i32 value = msg.Data<SetValue>().value;
-        if (VERIFY(value >= m_range.min && value <= m_range.max)) SetPosition(PositionOf(value), false);
-        return true;
-    }
-    case GetValue::ID: msg.Data<GetValue>().value = Value(); return true;
-    case CtlSliderMsgMetrics::ID: return true;  // the message brings those of a slider without a skin
-    }
-    return false;
-}
-
 void CtlSlider::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgContent::ID:
         if (OnContent(msg.Data<FrameMsgContent>())) return;
         break;
     case FrameMsgCreate::ID:
-        if (const auto * range = msg.Data<FrameMsgCreate>().param.As<CtlRange>()) SetRangeTo(*range);
+        if (const auto * range = msg.Data<FrameMsgCreate>().param.As<CtlRange>()) SetRange(*range);
         break;
     case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = Measure(); break;
@@ -238,14 +222,15 @@ void CtlSlider::OnMessage(const FrameMsg & msg) {
     case FrameMsgTimer::ID:
         if (msg.Data<FrameMsgTimer>().code == STEP_TIMER) OnTimer();
         break;
-    default:
-        if (OnControlMessage(msg)) return;
+    case CtlSliderMsgMetrics::ID: return;  // it brings those of a slider without a skin
     }
     FrameCallBaseProc(msg);
 }
 
 void CtlSliderProc(const FrameMsg & msg) { CtlInstanceProc<CtlSlider>(msg); }
 
-void CtlSliderSetRange(FrameId slider, const CtlRange & range) { FrameSend(slider, SetRange{range}); }
-void CtlSliderSetValue(FrameId slider, i32 value) { FrameSend(slider, SetValue{value}); }
-i32 CtlSliderGetValue(FrameId slider) { return FrameAsk<GetValue>(slider).value; }
+void CtlSliderSetRange(FrameId slider, const CtlRange & range) {
+    CtlCall(slider, &CtlSlider::SetRange, range);
+}
+void CtlSliderSetValue(FrameId slider, i32 value) { CtlCall(slider, &CtlSlider::SetValue, value); }
+i32 CtlSliderGetValue(FrameId slider) { return CtlCall(slider, &CtlSlider::Value); }

@@ -5,20 +5,30 @@
 
 namespace {
 
-class CtlText;
-using GetCodedText = CtlMsg<CtlText, 70, const CodedChar *>;
-using GetColor = CtlMsg<CtlText, 71, u32>;
-using GetDecodedText = CtlMsg<CtlText, 72, const char16_t *>;
-using SetModelColor = CtlMsg<CtlText, 73, u32>;
-using SetColor = CtlMsg<CtlText, 74, u32>;
-using SetTextFlags = CtlMsg<CtlText, 75, u32>;
-using SetCodedText = CtlMsg<CtlText, 76, const CodedChar *>;
-using SetText = CtlMsg<CtlText, 77, const char16_t *>;
-
 class CtlText : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
+
+    const CodedChar * Coded() const { return m_caption.Coded(); }
+    const char16_t * Decoded() const { return m_caption.Text(); }
+    u32 Color() const { return m_color; }
+    void SetCodedText(const CodedChar * text) {
+        if (m_caption.SetCoded(Id(), text)) Refresh();
+    }
+    void SetText(const char16_t * literal) {
+        m_caption.SetText(Id(), literal);
+        Refresh();
+    }
+    void SetColor(u32 color) {
+        if (CtlChange(&m_color, color)) FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));
+    }
+    void SetTextFlags(u32 fontFlags) {
+        if (CtlChange(&m_fontFlags, fontFlags)) Refresh();
+    }
+    void SetModelColor(u32 color) {
+        if (VERIFY(FrameTestStyles(Id(), CTLTEXT_STYLE_MODEL))) m_models.SetColor(color);
+    }
 
 private:
     void OnCreate(FrameParam codedText);
@@ -96,24 +106,6 @@ void CtlText::OnMessage(const FrameMsg & msg) {
     case FrameMsgTextStyle::ID: Refresh(); break;
     case FrameMsgText::ID: OnText(msg.Data<FrameMsgText>()); break;
     case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); break;
-
-    case GetCodedText::ID: msg.Data<GetCodedText>().value = m_caption.Coded(); return;
-    case GetColor::ID: msg.Data<GetColor>().value = m_color; return;
-    case GetDecodedText::ID: msg.Data<GetDecodedText>().value = m_caption.Text(); return;
-    case SetModelColor::ID:
-        if (VERIFY(msg.styles & CTLTEXT_STYLE_MODEL)) m_models.SetColor(msg.Data<SetModelColor>().value);
-        return;
-    case SetColor::ID:
-        if (CtlChange(&m_color, msg.Data<SetColor>().value))
-            FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));
-        return;
-    case SetTextFlags::ID:
-        if (CtlChange(&m_fontFlags, msg.Data<SetTextFlags>().value)) Refresh();
-        return;
-    case SetCodedText::ID:
-        if (m_caption.SetCoded(Id(), msg.Data<SetCodedText>().value)) Refresh();
-        return;
-    case SetText::ID: m_caption.SetText(Id(), msg.Data<SetText>().value); return Refresh();
     }
     FrameCallBaseProc(msg);
 }
@@ -121,16 +113,12 @@ void CtlText::OnMessage(const FrameMsg & msg) {
 void CtlTextProc(const FrameMsg & msg) { CtlInstanceProc<CtlText>(msg); }
 
 void CtlTextSetCodedText(FrameId text, const CodedChar * codedText) {
-    FrameSend(text, SetCodedText{codedText});
+    CtlCall(text, &CtlText::SetCodedText, codedText);
 }
-void CtlTextSetText(FrameId text, const char16_t * literal) { FrameSend(text, SetText{literal}); }
-void CtlTextSetColor(FrameId text, u32 color) { FrameSend(text, SetColor{color}); }
-void CtlTextSetTextFlags(FrameId text, u32 fontFlags) { FrameSend(text, SetTextFlags{fontFlags}); }
-void CtlTextSetModelColor(FrameId text, u32 color) { FrameSend(text, SetModelColor{color}); }
-u32 CtlTextGetColor(FrameId text) { return FrameAsk<GetColor>(text).value; }
-
-const CodedChar * CtlTextGetCodedText(FrameId text) { return FrameAsk<GetCodedText>(text).value; }
-const char16_t * CtlTextGetDecodedText(FrameId text) {
-    const char16_t * decoded = FrameAsk<GetDecodedText>(text).value;
-    return decoded ? decoded : u"";
-}
+void CtlTextSetText(FrameId text, const char16_t * literal) { CtlCall(text, &CtlText::SetText, literal); }
+void CtlTextSetColor(FrameId text, u32 color) { CtlCall(text, &CtlText::SetColor, color); }
+void CtlTextSetTextFlags(FrameId text, u32 fontFlags) { CtlCall(text, &CtlText::SetTextFlags, fontFlags); }
+void CtlTextSetModelColor(FrameId text, u32 color) { CtlCall(text, &CtlText::SetModelColor, color); }
+u32 CtlTextGetColor(FrameId text) { return CtlCall(text, &CtlText::Color); }
+const CodedChar * CtlTextGetCodedText(FrameId text) { return CtlCall(text, &CtlText::Coded); }
+const char16_t * CtlTextGetDecodedText(FrameId text) { return CtlCallOr(u"", text, &CtlText::Decoded); }

@@ -5,32 +5,38 @@
 
 namespace {
 
-struct Literal {
-    const char16_t * text;
-    u32 chars;
-};
-
-class CtlTextBtn;
-using Click = CtlMsg<CtlTextBtn, 70, u32>;
-using GetColor = CtlMsg<CtlTextBtn, 71, u32>;
-using GetHoverColor = CtlMsg<CtlTextBtn, 72, u32>;
-using GetText = CtlMsg<CtlTextBtn, 73, const char16_t *>;
-using SetColor = CtlMsg<CtlTextBtn, 75, u32>;
-using SetTextFlags = CtlMsg<CtlTextBtn, 76, u32>;
-using SetHoverColor = CtlMsg<CtlTextBtn, 77, u32>;
-using SetModelColor = CtlMsg<CtlTextBtn, 78, u32>;
-using SetCodedText = CtlMsg<CtlTextBtn, 79, const CodedChar *>;
-using SetText = CtlMsg<CtlTextBtn, 80, Literal>;
-
 class CtlTextBtn : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
 
+    void Click() {
+        if (!m_isPushed) Notify(BtnClicked{});
+    }
+    u32 Color() const { return m_color; }
+    u32 HoverColor() const { return m_hoverColor; }
+    const char16_t * Text() const { return m_caption.Text(); }
+    void SetColor(u32 color) {
+        if (CtlChange(&m_color, color)) FrameContentClear(Id());
+    }
+    void SetHoverColor(u32 color) {
+        if (CtlChange(&m_hoverColor, color)) FrameContentClear(Id());
+    }
+    void SetTextFlags(u32 fontFlags) {
+        if (CtlChange(&m_fontFlags, fontFlags)) Refresh();
+    }
+    void SetModelColor(u32 color) { m_models.SetColor(color); }
+    void SetCodedText(const CodedChar * text) {
+        if (m_caption.SetCoded(Id(), text)) Refresh();
+    }
+    void SetText(const char16_t * literal, u32 chars) {
+        m_caption.SetText(Id(), literal, chars);
+        Refresh();
+    }
+
 private:
     void OnCreate(FrameParam codedText);
-    bool OnControlMessage(const FrameMsg & msg);  // false: it is none
-    bool OnKey(const FrameMsg & msg);             // false: not one of its keys
+    bool OnKey(const FrameMsg & msg);  // false: not one of its keys
     void OnMouse(const FrameMsg & msg);
     void OnText(const FrameMsgText & msg);
     void Draw(const FrameMsgDraw & draw);
@@ -110,37 +116,6 @@ void CtlTextBtn::OnMouse(const FrameMsg & msg) {
 
 // --- messages -----------------------------------------------------------------------------------------
 
-bool CtlTextBtn::OnControlMessage(const FrameMsg & msg) {
-    switch (msg.id) {
-    case Click::ID:
-        if (!m_isPushed) Notify(BtnClicked{});
-        return true;
-    case GetColor::ID: msg.Data<GetColor>().value = m_color; return true;
-    case GetHoverColor::ID: msg.Data<GetHoverColor>().value = m_hoverColor; return true;
-    case GetText::ID: msg.Data<GetText>().value = m_caption.Text(); return true;
-    case SetColor::ID:
-        if (CtlChange(&m_color, msg.Data<SetColor>().value)) FrameContentClear(Id());
-        return true;
-    case SetHoverColor::ID:
-        if (CtlChange(&m_hoverColor, msg.Data<SetHoverColor>().value)) FrameContentClear(Id());
-        return true;
-    case SetTextFlags::ID:
-        if (CtlChange(&m_fontFlags, msg.Data<SetTextFlags>().value)) Refresh();
-        return true;
-    case SetModelColor::ID: m_models.SetColor(msg.Data<SetModelColor>().value); return true;
-    case SetCodedText::ID:
-        if (m_caption.SetCoded(Id(), msg.Data<SetCodedText>().value)) Refresh();
-        return true;
-    case SetText::ID: {
-        const Literal literal = msg.Data<SetText>().value;
-        m_caption.SetText(Id(), literal.text, literal.chars);
-        Refresh();
-        return true;
-    }
-    }
-    return false;
-}
-
 void CtlTextBtn::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
@@ -167,28 +142,25 @@ void CtlTextBtn::OnMessage(const FrameMsg & msg) {
     case FrameMsgTextStyle::ID: Refresh(); break;
     case FrameMsgText::ID: OnText(msg.Data<FrameMsgText>()); break;
     case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); break;
-    default:
-        if (OnControlMessage(msg)) return;
     }
     FrameCallBaseProc(msg);
 }
 
 void CtlTextBtnProc(const FrameMsg & msg) { CtlInstanceProc<CtlTextBtn>(msg); }
 
-void CtlTextBtnClick(FrameId btn) { FrameSend(btn, Click{}); }
+void CtlTextBtnClick(FrameId btn) { CtlCall(btn, &CtlTextBtn::Click); }
 void CtlTextBtnSetCodedText(FrameId btn, const CodedChar * codedText) {
-    FrameSend(btn, SetCodedText{codedText});
+    CtlCall(btn, &CtlTextBtn::SetCodedText, codedText);
 }
 void CtlTextBtnSetText(FrameId btn, const char16_t * literal, u32 chars) {
-    FrameSend(btn, SetText{{literal, chars}});
+    CtlCall(btn, &CtlTextBtn::SetText, literal, chars);
 }
-const char16_t * CtlTextBtnGetText(FrameId btn) {
-    const char16_t * text = FrameAsk<GetText>(btn).value;
-    return text ? text : u"";
+const char16_t * CtlTextBtnGetText(FrameId btn) { return CtlCallOr(u"", btn, &CtlTextBtn::Text); }
+void CtlTextBtnSetColor(FrameId btn, u32 color) { CtlCall(btn, &CtlTextBtn::SetColor, color); }
+void CtlTextBtnSetHoverColor(FrameId btn, u32 color) { CtlCall(btn, &CtlTextBtn::SetHoverColor, color); }
+u32 CtlTextBtnGetColor(FrameId btn) { return CtlCall(btn, &CtlTextBtn::Color); }
+u32 CtlTextBtnGetHoverColor(FrameId btn) { return CtlCall(btn, &CtlTextBtn::HoverColor); }
+void CtlTextBtnSetTextFlags(FrameId btn, u32 fontFlags) {
+    CtlCall(btn, &CtlTextBtn::SetTextFlags, fontFlags);
 }
-void CtlTextBtnSetColor(FrameId btn, u32 color) { FrameSend(btn, SetColor{color}); }
-void CtlTextBtnSetHoverColor(FrameId btn, u32 color) { FrameSend(btn, SetHoverColor{color}); }
-u32 CtlTextBtnGetColor(FrameId btn) { return FrameAsk<GetColor>(btn).value; }
-u32 CtlTextBtnGetHoverColor(FrameId btn) { return FrameAsk<GetHoverColor>(btn).value; }
-void CtlTextBtnSetTextFlags(FrameId btn, u32 fontFlags) { FrameSend(btn, SetTextFlags{fontFlags}); }
-void CtlTextBtnSetModelColor(FrameId btn, u32 color) { FrameSend(btn, SetModelColor{color}); }
+void CtlTextBtnSetModelColor(FrameId btn, u32 color) { CtlCall(btn, &CtlTextBtn::SetModelColor, color); }

@@ -7,26 +7,24 @@
 
 namespace {
 
-class CtlTextSelectable;
-using Deselect = CtlItemMsgDeselect;
-using Select = CtlItemMsgSelect;
-using GetNumber = CtlMsg<CtlTextSelectable, 72, CtlTextNumber>;
-using IsSelectable = CtlMsg<CtlTextSelectable, 73, bool>;
-using IsSelected = CtlMsg<CtlTextSelectable, 74, bool>;
-using GetText = CtlMsg<CtlTextSelectable, 75, const char16_t *>;
-using SetNumber = CtlMsg<CtlTextSelectable, 76, CtlTextNumber>;
-using SetSelectable = CtlMsg<CtlTextSelectable, 77, bool>;
-using SetCodedText = CtlMsg<CtlTextSelectable, 78, const CodedChar *>;
-using SetText = CtlMsg<CtlTextSelectable, 79, const char16_t *>;
-
 class CtlTextSelectable : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
 
+    CtlTextNumber Number() const { return m_number; }
+    void SetNumber(const CtlTextNumber & number) {
+        if (CtlChange(&m_number, number)) Refresh();
+    }
+    bool IsSelected() const { return m_isSelected; }
+    bool IsSelectable() const { return m_isSelectable; }
+    void SetSelectable(bool isSelectable);
+    const char16_t * Text() const { return m_caption.Text(); }
+    void SetCodedText(const CodedChar * codedText);
+    void SetText(const char16_t * literal);
+
 private:
     void OnCreate(FrameParam codedText);
-    bool OnControlMessage(const FrameMsg & msg);  // false: it is none
     void OnText(const FrameMsgText & msg);
     void OnEnable(bool isEnabled);
     void OnPress(const FrameMouse & mouse);
@@ -38,9 +36,6 @@ private:
     Coord2f Measure(const Coord2f & limit) const;
 
     void SetSelected(bool isSelected);
-    void SetSelectableTo(bool isSelectable);
-    void SetCaption(const CodedChar * codedText);
-    void SetCaption(const char16_t * literal);
     void Refresh();  // it has another size too
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
     bool HasNumber() const { return m_number.number != CtlTextNumber().number; }
@@ -116,7 +111,7 @@ void CtlTextSelectable::SetSelected(bool isSelected) {
     FrameContentClear(Id());
 }
 
-void CtlTextSelectable::SetSelectableTo(bool isSelectable) {
+void CtlTextSelectable::SetSelectable(bool isSelectable) {
     if (!CtlChange(&m_isSelectable, isSelectable)) return;
     FrameContentClear(Id());
     if (m_isSelected && !isSelectable) Notify(ItemDeselecting{});
@@ -141,12 +136,12 @@ void CtlTextSelectable::OnRelease(const FrameMouse & mouse) {
 
 // --- its text -----------------------------------------------------------------------------------------
 
-void CtlTextSelectable::SetCaption(const CodedChar * codedText) {
+void CtlTextSelectable::SetCodedText(const CodedChar * codedText) {
     if (codedText && m_caption.Coded() && TextIsSame(codedText, m_caption.Coded())) return;
     if (m_caption.SetCoded(Id(), codedText)) Refresh();
 }
 
-void CtlTextSelectable::SetCaption(const char16_t * literal) {
+void CtlTextSelectable::SetText(const char16_t * literal) {
     if (literal && !m_caption.Coded() && m_caption.IsShown() && !StrCmp(literal, m_caption.Text())) return;
     m_caption.SetText(Id(), literal);
     Refresh();
@@ -164,27 +159,6 @@ void CtlTextSelectable::OnText(const FrameMsgText & msg) {
 void CtlTextSelectable::OnCreate(FrameParam codedText) {
     FrameSubscribe<FrameMsgLanguage>(Id());
     if (codedText) m_caption.SetCoded(Id(), codedText.As<CodedChar>());
-}
-
-bool CtlTextSelectable::OnControlMessage(const FrameMsg & msg) {
-    switch (msg.id) {
-    case Deselect::ID: SetSelected(false); return true;
-    case Select::ID: SetSelected(true); return true;
-    case GetNumber::ID: msg.Data<GetNumber>().value = m_number; return true;
-    case IsSelectable::ID: msg.Data<IsSelectable>().value = m_isSelectable; return true;
-    case IsSelected::ID: msg.Data<IsSelected>().value = m_isSelected; return true;
-    case GetText::ID: msg.Data<GetText>().value = m_caption.Text(); return true;
-    case SetNumber::ID:
-        if (CtlChange(&m_number, msg.Data<SetNumber>().value)) Refresh();
-        return true;
-    case SetSelectable::ID: SetSelectableTo(msg.Data<SetSelectable>().value); return true;
-    case SetCodedText::ID: SetCaption(msg.Data<SetCodedText>().value); return true;
-    case SetText::ID: SetCaption(msg.Data<SetText>().value); return true;
-    case CtlTextSelectableMsgText::ID: DrawText(msg.Data<CtlTextSelectableMsgText>().text); return true;
-    case CtlTextSelectableMsgNumber::ID: DrawText(msg.Data<CtlTextSelectableMsgNumber>().text); return true;
-    case CtlTextSelectableMsgGround::ID: DrawGround(msg.Data<CtlTextSelectableMsgGround>().draw); return true;
-    }
-    return false;
 }
 
 void CtlTextSelectable::OnMessage(const FrameMsg & msg) {
@@ -208,33 +182,37 @@ void CtlTextSelectable::OnMessage(const FrameMsg & msg) {
     case FrameMsgMouseMove::ID:
         if (Has(CTLTEXTSELECTABLE_STYLE_HOVER) && m_isSelectable && !m_isSelected) Notify(ItemSelecting{});
         break;
-    default:
-        if (OnControlMessage(msg)) return;
+    case CtlItemMsgDeselect::ID: return SetSelected(false);
+    case CtlItemMsgSelect::ID: return SetSelected(true);
+    case CtlTextSelectableMsgText::ID: return DrawText(msg.Data<CtlTextSelectableMsgText>().text);
+    case CtlTextSelectableMsgNumber::ID: return DrawText(msg.Data<CtlTextSelectableMsgNumber>().text);
+    case CtlTextSelectableMsgGround::ID: return DrawGround(msg.Data<CtlTextSelectableMsgGround>().draw);
     }
     FrameCallBaseProc(msg);
 }
 
 void CtlTextSelectableProc(const FrameMsg & msg) { CtlInstanceProc<CtlTextSelectable>(msg); }
 
-void CtlTextSelectableSelect(FrameId item) { FrameSend(item, Select{}); }
-void CtlTextSelectableDeselect(FrameId item) { FrameSend(item, Deselect{}); }
-bool CtlTextSelectableIsSelected(FrameId item) { return FrameAsk<IsSelected>(item).value; }
-bool CtlTextSelectableIsSelectable(FrameId item) { return FrameAsk<IsSelectable>(item).value; }
+void CtlTextSelectableSelect(FrameId item) { FrameSend(item, CtlItemMsgSelect{}); }
+void CtlTextSelectableDeselect(FrameId item) { FrameSend(item, CtlItemMsgDeselect{}); }
+bool CtlTextSelectableIsSelected(FrameId item) { return CtlCall(item, &CtlTextSelectable::IsSelected); }
+bool CtlTextSelectableIsSelectable(FrameId item) { return CtlCall(item, &CtlTextSelectable::IsSelectable); }
 void CtlTextSelectableSetSelectable(FrameId item, bool isSelectable) {
-    FrameSend(item, SetSelectable{isSelectable});
+    CtlCall(item, &CtlTextSelectable::SetSelectable, isSelectable);
 }
 void CtlTextSelectableSetCodedText(FrameId item, const CodedChar * codedText) {
-    FrameSend(item, SetCodedText{codedText});
+    CtlCall(item, &CtlTextSelectable::SetCodedText, codedText);
 }
-void CtlTextSelectableSetText(FrameId item, const char16_t * literal) { FrameSend(item, SetText{literal}); }
+void CtlTextSelectableSetText(FrameId item, const char16_t * literal) {
+    CtlCall(item, &CtlTextSelectable::SetText, literal);
+}
 const char16_t * CtlTextSelectableGetText(FrameId item) {
-    const char16_t * text = FrameAsk<GetText>(item).value;
-    return text ? text : u"";
+    return CtlCallOr(u"", item, &CtlTextSelectable::Text);
 }
 void CtlTextSelectableSetNumber(FrameId item, const CtlTextNumber & number) {
-    FrameSend(item, SetNumber{number});
+    CtlCall(item, &CtlTextSelectable::SetNumber, number);
 }
-CtlTextNumber CtlTextSelectableGetNumber(FrameId item) { return FrameAsk<GetNumber>(item).value; }
+CtlTextNumber CtlTextSelectableGetNumber(FrameId item) { return CtlCall(item, &CtlTextSelectable::Number); }
 
 // --- order --------------------------------------------------------------------------------------------
 

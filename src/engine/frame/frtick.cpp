@@ -167,10 +167,7 @@ bool FrameIsUiShown() { return s_uiShown >= 0; }
 bool FrameShowUi(bool show) {
     const bool wasShown = FrameIsUiShown();
     s_uiShown += show ? 1 : -1;
-    if (FrameIsUiShown() != wasShown) {
-        FrameCacheInvalidate();
-        FrameMouseHoverChanged();
-    }
+    if (FrameIsUiShown() != wasShown) FrameCacheInvalidate();
     return FrameIsUiShown();
 }
 

@@ -39,7 +39,8 @@ static struct {
     u32 deadlineMs;
 } s_flush[PREF_LOCATION_COUNT];
 
-static bool s_hasCharacter;  // the preferences are those of him who plays
+static bool s_hasCharacter;                  // the preferences are those of him who plays
+static bool s_isNewer[PREF_LOCATION_COUNT];  // a newer program keeps more there than this one can write
 
 static void PrefMarkDirty(PrefLocation location, Volatility volatility);
 
@@ -49,12 +50,12 @@ static void PrefFlush(PrefLocation location) {
         if (!PrefSaveLocal()) PrefMarkDirty(location, VOLATILITY_WINDOW);  // tries again later
         return;
     }
+    if (s_isNewer[location]) return;
     TArray<u8> record;
     PrefDataBuild(location, &record);
-    if (location == PREF_LOCATION_ACCT)
-        GcSendAccountPrefs(record.Count(), record.Data());
-    else if (!CharSendPrefs(record.Count(), record.Data()))
-        PrefMarkDirty(location, VOLATILITY_WINDOW);  // somebody who is just being made, maybe
+    const bool isTaken = location == PREF_LOCATION_ACCT ? GcSendAccountPrefs(record.Count(), record.Data())
+                                                        : CharSendPrefs(record.Count(), record.Data());
+    if (!isTaken) PrefMarkDirty(location, VOLATILITY_WINDOW);  // he is just being made, or the line is dead
 }
 
 static void PrefFlushTimer(const EventHdr *, const void * data) {
@@ -143,6 +144,7 @@ static bool StoreValue(PrefValue pref, u32 value) {
     if (value == s_values[pref]) return false;
     if (info.flags & PREF_VALUE_MAPPED) Mapping(pref).Find(value);
     s_values[pref] = value;
+    FrameBroadcast(PrefMsgValue{pref, value});
     return true;
 }
 
@@ -263,9 +265,7 @@ void PrefSetValue(PrefValue pref, u32 clientValue) {
                    clientValue, clampedValue);
         ASSERT(clampedValue == clientValue);
     }
-    if (!StoreValue(pref, clientValue)) return;
-    PrefMarkDirty(info.location, VOLATILITY_CHOICE);
-    FrameBroadcast(PrefMsgValue{pref, s_values[pref]});
+    if (StoreValue(pref, clientValue)) PrefMarkDirty(info.location, VOLATILITY_CHOICE);
 }
 
 u32 PrefGetChatFilter() {
@@ -440,7 +440,7 @@ void PrefResetServerPrefs() {
 
 void PrefLoadAccountRecord(u32 bytes, const void * data) {
     ASSERT(bytes || !data);
-    PrefDataLoad(PREF_LOCATION_ACCT, bytes, data);
+    s_isNewer[PREF_LOCATION_ACCT] = !PrefDataLoad(PREF_LOCATION_ACCT, bytes, data);
     FrameSetKeyRemap(OS_KEYS, s_keyMap);
 }
 
@@ -458,5 +458,5 @@ void PrefLoadCharacterRecord(u32 bytes, const void * data) {
     PrefForEachAt<PrefWindow>(PREF_LOCATION_CHAR, [](PrefWindow pref, const auto &) {
         PrefStoreDefaultWindow(pref);  // not where the character before had it
     });
-    PrefDataLoad(PREF_LOCATION_CHAR, bytes, data);
+    s_isNewer[PREF_LOCATION_CHAR] = !PrefDataLoad(PREF_LOCATION_CHAR, bytes, data);
 }

@@ -287,22 +287,24 @@ static void ResetChangedWindows(u32 version) {
         if (row.version == version) PrefStoreDefaultWindow(row.pref);
 }
 
-void PrefDataLoad(PrefLocation location, u32 bytes, const void * data) {
+bool PrefDataLoad(PrefLocation location, u32 bytes, const void * data) {
     ASSERT(location == PREF_LOCATION_ACCT || location == PREF_LOCATION_CHAR);
     const bool isAccount = location == PREF_LOCATION_ACCT;
     const u32 present = isAccount ? PREF_VERSION_ACCT : PREF_VERSION_CHAR;
-    if (!data || bytes < sizeof(u16)) return;
+    if (!data || bytes < sizeof(u16)) return true;
     const u32 version = MemLoad<u16>(data);
+    if (version > present) return false;
     TArray<u8> record;
     const u32 reached = isAccount ? PrefUpgradeAccount(version, bytes, data, &record)
                                   : PrefUpgradeCharacter(version, bytes, data, &record);
-    if (reached != present) return;
+    if (reached != present) return true;
 
     PrefReader reader(record.Data(), record.Count());
     reader.Read<u16>();
     while (reader.Left())
-        if (!ReadItem(&reader, location)) return;
+        if (!ReadItem(&reader, location)) return true;
     if (isAccount) ResetChangedWindows(version);
+    return true;
 }
 
 // --- The local profile

@@ -16,8 +16,8 @@
 
 // Builds the present record of the account or the character.
 void PrefDataBuild(PrefLocation location, TArray<u8> * record);
-// Reads one. What a damaged record holds before its fault stays; one from a newer program is left alone.
-void PrefDataLoad(PrefLocation location, u32 bytes, const void * data);
+// Reads one. What a damaged record holds before its fault stays. False: it is from a newer program, and left alone.
+bool PrefDataLoad(PrefLocation location, u32 bytes, const void * data);
 
 void PrefLoadLocal();
 bool PrefSaveLocal();

@@ -29,6 +29,7 @@ void UiPrefGetValueMap(PrefValue pref, const PrefMapping ** table, u32 * count) 
 i32 GcGetAccountTerritory() { return g_fakes.territory; }
 bool GcSendAccountPrefs(u32 bytes, const void * record) {
     EXPECT_LE(bytes, 2048u);
+    if (!g_fakes.isLoggedIn) return false;
     g_fakes.accountRecord.assign(static_cast<const u8 *>(record), static_cast<const u8 *>(record) + bytes);
     return true;
 }

@@ -15,6 +15,7 @@ struct PrefFakes {
     std::vector<u8> accountRecord;  // empty: none sent since it was taken
     std::vector<u8> characterRecord;
     bool isInWorld = true;  // the character
+    bool isLoggedIn = true;
     struct Device {
         u32 caps, vertexClass, pixelClass, videoBytes;
     } device = {};

@@ -161,6 +161,12 @@ TEST_F(Pref, WhenChangesAreWritten) {
     EXPECT_FALSE(g_fakes.accountRecord.empty());
     EXPECT_TRUE(g_fakes.characterRecord.empty());
 
+    g_fakes.isLoggedIn = false;  // the session has run out
+    PrefSetFlag(PREF_FLAG_BAGS_RARITY, 1);
+    PrefFlushNow();
+    g_fakes.isLoggedIn = true;
+    EXPECT_EQ(secondsUntilSent(), 30);
+
     constexpr PrefFlag OF_CHARACTER = PREF_FLAG_WEAPON_SET1;  // of one who is being made
     g_fakes.isInWorld = false;
     PrefSetFlag(OF_CHARACTER, 0);

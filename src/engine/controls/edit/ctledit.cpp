@@ -7,29 +7,6 @@
 
 namespace {
 
-struct Highlights {
-    u32 count;
-    const u32 * marks;
-};
-struct Selection {
-    u32 caret;
-    u32 anchor;
-};
-struct TextBlock {
-    char16_t * text;
-    u32 chars;
-};
-using IsReadOnly = CtlMsg<CtlEdit, 70, bool>;
-using GetText = CtlMsg<CtlEdit, 71, TextBlock>;
-using GetTextLength = CtlMsg<CtlEdit, 72, u32>;
-using SetHighlightsTo = CtlMsg<CtlEdit, 73, Highlights>;
-using SetMaxChars = CtlMsg<CtlEdit, 74, u32>;
-using SetReadOnlyTo = CtlMsg<CtlEdit, 75, bool>;
-using SetHintText = CtlMsg<CtlEdit, 76, const CodedChar *>;
-using SetSelection = CtlMsg<CtlEdit, 77, Selection>;
-using SetTextTo = CtlMsg<CtlEdit, 78, const char16_t *>;
-using IsComposing = CtlMsg<CtlEdit, 89, bool>;
-
 constexpr f32 CAPS_LOCK_SECONDS = 0.15f;  // in which its warning comes and goes
 
 }  // namespace
@@ -123,6 +100,23 @@ u32 CtlEdit::Length() const {
     return length - hasBlank;
 }
 
+void CtlEdit::CopyText(char16_t * text, u32 chars) const {
+    if (VERIFY(text) && chars) StrCopy(text, m_text.Data(), std::min(chars, Length() + 1));
+}
+
+void CtlEdit::SetMaxChars(u32 chars) {
+    if (!VERIFY(chars) || !m_text.SetMaxChars(chars)) return;
+    TellIme(true);
+    Refresh(CHANGED_TEXT);
+}
+
+void CtlEdit::SetSelection(u32 caret, u32 anchor) {
+    if (!VERIFY(caret <= m_text.Length()) || !VERIFY(anchor <= m_text.Length())) return;
+    m_text.Select(caret, anchor);
+    TellIme(false);
+    Refresh(CHANGED_CARET);
+}
+
 void CtlEdit::SetReadOnly(bool isReadOnly) {
     if (isReadOnly) FinishComposing();
     m_isReadOnly = isReadOnly;
@@ -136,6 +130,7 @@ void CtlEdit::SetHint(const CodedChar * text) {
 }
 
 void CtlEdit::SetHighlights(u32 count, const u32 * marks) {
+    if (!VERIFY(!count || marks)) return;
     if (count == m_highlights.Count() && std::equal(marks, marks + count, m_highlights.begin())) return;
     m_highlights.Clear();
     m_highlights.AddArray(marks, count);
@@ -174,51 +169,6 @@ void CtlEdit::PlaceCapsLock(const Rect2f & outer) {
 }
 
 // --- messages -----------------------------------------------------------------------------------------
-
-bool CtlEdit::OnControlMessage(const FrameMsg & msg) {
-    switch (msg.id) {
-    case IsReadOnly::ID: msg.Data<IsReadOnly>().value = m_isReadOnly; return true;
-    case GetText::ID: {
-        const TextBlock & dest = msg.Data<GetText>().value;
-        if (VERIFY(dest.text) && dest.chars)
-            StrCopy(dest.text, m_text.Data(), std::min(dest.chars, Length() + 1));
-        return true;
-    }
-    case GetTextLength::ID: msg.Data<GetTextLength>().value = Length(); return true;
-    case SetHighlightsTo::ID: {
-        const Highlights & set = msg.Data<SetHighlightsTo>().value;
-        if (VERIFY(!set.count || set.marks)) SetHighlights(set.count, set.marks);
-        return true;
-    }
-    case SetMaxChars::ID:
-        if (VERIFY(msg.Data<SetMaxChars>().value) && m_text.SetMaxChars(msg.Data<SetMaxChars>().value)) {
-            TellIme(true);
-            Refresh(CHANGED_TEXT);
-        }
-        return true;
-    case SetReadOnlyTo::ID: SetReadOnly(msg.Data<SetReadOnlyTo>().value); return true;
-    case SetHintText::ID: SetHint(msg.Data<SetHintText>().value); return true;
-    case SetSelection::ID: {
-        const Selection & set = msg.Data<SetSelection>().value;
-        if (!VERIFY(set.caret <= m_text.Length()) || !VERIFY(set.anchor <= m_text.Length())) return true;
-        m_text.Select(set.caret, set.anchor);
-        TellIme(false);
-        Refresh(CHANGED_CARET);
-        return true;
-    }
-    case SetTextTo::ID: SetText(msg.Data<SetTextTo>().value); return true;
-    case IsComposing::ID: msg.Data<IsComposing>().value = m_isComposing; return true;
-    case CtlEditMsgText::ID: {
-        FrameText text = msg.Data<CtlEditMsgText>().text;
-        if (msg.Data<CtlEditMsgText>().isHint) text.color = CTL_COLOR_DISABLED;
-        FrameContentAddText(Id(), text);
-        return true;
-    }
-    case CtlEditMsgCapsLock::ID:
-    case CtlEditMsgProcs::ID: return true;
-    }
-    return false;
-}
 
 void CtlEdit::OnMessage(const FrameMsg & msg) {
     constexpr FrameInsets INSETS = {4, 4, 4, 4};
@@ -262,30 +212,35 @@ void CtlEdit::OnMessage(const FrameMsg & msg) {
     case FrameMsgReadingClose::ID: CloseWindow(CHILD_READING); break;
     case FrameMsgImeReserved::ID: OnSelectionByIme(msg.Data<FrameMsgImeReserved>().words); break;
     case FrameMsgComposition::ID: OnComposition(msg.Data<FrameMsgComposition>()); break;
-    default:
-        if (OnControlMessage(msg)) return;
+    case CtlEditMsgText::ID: {
+        FrameText text = msg.Data<CtlEditMsgText>().text;
+        if (msg.Data<CtlEditMsgText>().isHint) text.color = CTL_COLOR_DISABLED;
+        return FrameContentAddText(Id(), text);
+    }
+    case CtlEditMsgCapsLock::ID:
+    case CtlEditMsgProcs::ID: return;
     }
     FrameCallBaseProc(msg);
 }
 
 void CtlEditProc(const FrameMsg & msg) { CtlInstanceProc<CtlEdit>(msg); }
 
-void CtlEditSetText(FrameId edit, const char16_t * text) { FrameSend(edit, SetTextTo{text}); }
+void CtlEditSetText(FrameId edit, const char16_t * text) { CtlCall(edit, &CtlEdit::SetText, text); }
 void CtlEditGetText(FrameId edit, char16_t * text, u32 chars) {
     if (chars && VERIFY(text)) *text = 0;
-    FrameSend(edit, GetText{{text, chars}});
+    CtlCall(edit, &CtlEdit::CopyText, text, chars);
 }
-u32 CtlEditGetTextLength(FrameId edit) { return FrameAsk<GetTextLength>(edit).value; }
-void CtlEditSetMaxChars(FrameId edit, u32 chars) { FrameSend(edit, SetMaxChars{chars}); }
+u32 CtlEditGetTextLength(FrameId edit) { return CtlCall(edit, &CtlEdit::Length); }
+void CtlEditSetMaxChars(FrameId edit, u32 chars) { CtlCall(edit, &CtlEdit::SetMaxChars, chars); }
 void CtlEditSetSelection(FrameId edit, u32 caret, u32 anchor) {
-    FrameSend(edit, SetSelection{{caret, anchor}});
+    CtlCall(edit, &CtlEdit::SetSelection, caret, anchor);
 }
 void CtlEditSetHintText(FrameId edit, const CodedChar * codedText) {
-    FrameSend(edit, SetHintText{codedText});
+    CtlCall(edit, &CtlEdit::SetHint, codedText);
 }
 void CtlEditSetHighlights(FrameId edit, u32 count, const u32 * marks) {
-    FrameSend(edit, SetHighlightsTo{{count, marks}});
+    CtlCall(edit, &CtlEdit::SetHighlights, count, marks);
 }
-void CtlEditSetReadOnly(FrameId edit, bool isReadOnly) { FrameSend(edit, SetReadOnlyTo{isReadOnly}); }
-bool CtlEditIsReadOnly(FrameId edit) { return FrameAsk<IsReadOnly>(edit).value; }
-bool CtlEditIsComposing(FrameId edit) { return FrameAsk<IsComposing>(edit).value; }
+void CtlEditSetReadOnly(FrameId edit, bool isReadOnly) { CtlCall(edit, &CtlEdit::SetReadOnly, isReadOnly); }
+bool CtlEditIsReadOnly(FrameId edit) { return CtlCall(edit, &CtlEdit::IsReadOnly); }
+bool CtlEditIsComposing(FrameId edit) { return CtlCall(edit, &CtlEdit::IsComposing); }

@@ -10,17 +10,11 @@
 
 namespace {
 
-class CtlEditComplete;
-struct Texts {
-    u32 count;
-    const CodedChar * const * texts;
-};
-using SetCandidates = CtlMsg<CtlEditComplete, 82, Texts>;
-
 class CtlEditComplete : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlEditProc; }
     void OnMessage(const FrameMsg & msg);
+    void Set(u32 count, const CodedChar * const * texts);
 
 private:
     static constexpr u32 CHILD_LIST = 10;  // beside those of the edit
@@ -41,7 +35,6 @@ private:
     std::u16string Text() const;
     bool ShowsAll() const { return FrameTestStyles(Id(), CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL) != 0; }
 
-    void Set(const Texts & texts);
     void AddItem(const Candidates::value_type & candidate) const;
     void Open();
     void Close() const;
@@ -78,11 +71,11 @@ std::u16string CtlEditComplete::Text() const {
 
 // --- the candidates -----------------------------------------------------------------------------------
 
-void CtlEditComplete::Set(const Texts & texts) {
+void CtlEditComplete::Set(u32 count, const CodedChar * const * texts) {
     for (auto & [text, candidate] : m_candidates) candidate.isKept = false;
-    for (u32 i = 0; i < texts.count; ++i) {
-        if (!VERIFY(texts.texts[i]) || *texts.texts[i] == CodedChar{0}) continue;
-        const auto * text = reinterpret_cast<const char16_t *>(texts.texts[i]);
+    for (u32 i = 0; i < count; ++i) {
+        if (!VERIFY(texts[i]) || *texts[i] == CodedChar{0}) continue;
+        const auto * text = reinterpret_cast<const char16_t *>(texts[i]);
         const auto [at, isNew] = m_candidates.try_emplace(text, Candidate{m_nextCode, true});
         at->second.isKept = true;
         if (!isNew) continue;
@@ -246,7 +239,6 @@ void CtlEditComplete::OnMessage(const FrameMsg & msg) {
         if (msg.Data<FrameMsgNotify>().notify.Is<EditChanged>() && !m_isTaking) OnChanged();
         break;
     case FrameMsgSize::ID: Place(msg.Data<FrameMsgSize>().outer); break;
-    case SetCandidates::ID: return Set(msg.Data<SetCandidates>().value);
     case CtlEditAutoCompleteMsgList::ID: return;
     }
     FrameCallBaseProc(msg);
@@ -255,5 +247,5 @@ void CtlEditComplete::OnMessage(const FrameMsg & msg) {
 void CtlEditAutoCompleteProc(const FrameMsg & msg) { CtlInstanceProc<CtlEditComplete>(msg); }
 
 void CtlEditAutoCompleteSetCandidates(FrameId edit, u32 count, const CodedChar * const * texts) {
-    if (VERIFY(!count || texts)) FrameSend(edit, SetCandidates{{count, texts}});
+    if (VERIFY(!count || texts)) CtlCall(edit, &CtlEditComplete::Set, count, texts);
 }

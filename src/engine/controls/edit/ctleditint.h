@@ -15,6 +15,17 @@ public:
     static void OnClass(FrameMsgClassQuery & query);
     void OnMessage(const FrameMsg & msg);
 
+    void SetText(const char16_t * text);
+    void CopyText(char16_t * text, u32 chars) const;
+    u32 Length() const;  // as the program sees it
+    void SetMaxChars(u32 chars);
+    void SetSelection(u32 caret, u32 anchor);
+    void SetHint(const CodedChar * text);
+    void SetHighlights(u32 count, const u32 * marks);
+    void SetReadOnly(bool isReadOnly);
+    bool IsReadOnly() const { return m_isReadOnly; }
+    bool IsComposing() const { return m_isComposing; }
+
 private:
     enum Child : u32 {
         CHILD_SCROLL,
@@ -46,12 +57,6 @@ private:
 
     void OnCreated();
     void OnFocus(bool hasFocus);
-    bool OnControlMessage(const FrameMsg & msg);  // false: it is none
-    void SetText(const char16_t * text);
-    void SetReadOnly(bool isReadOnly);
-    void SetHint(const CodedChar * text);
-    void SetHighlights(u32 count, const u32 * marks);
-    u32 Length() const;  // as the program sees it
     void Type(char16_t character);
     bool Changed();  // by the player; false: the frame is gone
     void ShowCapsLock();

@@ -127,8 +127,10 @@ void CtlEdit::OnKey(const FrameKey & key) {
     case OS_KEY_PAGE_DOWN:
         if (isMulti) MoveByPage(1, modifiers);
         break;
-    default:
-        if (modifiers & FRAME_MODIFIER_CTRL) OnCommand(key.key);
+    default: {  // where the keys type another alphabet, their places count
+        const char16_t letter = OsKeyToChar(key.key);
+        if (modifiers & FRAME_MODIFIER_CTRL) OnCommand(letter && letter < 0x80 ? letter : key.key);
+    }
     }
 }
 

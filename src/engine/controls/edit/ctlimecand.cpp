@@ -22,13 +22,11 @@ enum Child : u32 {
     CHILD_PAGE,
 };
 
-class CtlImeCand;
-using SetList = CtlMsg<CtlImeCand, 70, const ImeCandidateList *>;
-
 class CtlImeCand : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
+    void Set(const ImeCandidateList & list);
 
 private:
     struct List {  // as the input method gave it, but within its bounds
@@ -49,7 +47,6 @@ private:
     static Turners GetTurners(const CtlImeCandMsgParts & parts);
 
     void OnCreated();
-    void Set(const ImeCandidateList & list);
     void ShowEntries(u32 firstNumber, const char16_t * strings, const char16_t * end);
     void ShowTurners();
     void SelectEntry(i32 entry);
@@ -225,14 +222,13 @@ void CtlImeCand::OnMessage(const FrameMsg & msg) {
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         break;
     case FrameMsgChildNotify::ID: OnNotify(msg.Data<FrameMsgChildNotify>().notify); break;
-    case SetList::ID: return Set(*msg.Data<SetList>().value);
     case CtlImeCandMsgParts::ID: return;
     }
     FrameCallBaseProc(msg);
 }
 
 void CtlImeCandProc(const FrameMsg & msg) { CtlInstanceProc<CtlImeCand>(msg); }
-void CtlImeCandSet(FrameId window, const ImeCandidateList & list) { FrameSend(window, SetList{&list}); }
+void CtlImeCandSet(FrameId window, const ImeCandidateList & list) { CtlCall(window, &CtlImeCand::Set, list); }
 
 // --- its children -------------------------------------------------------------------------------------
 

@@ -7,16 +7,13 @@
 
 namespace {
 
-class CtlImeReading;
-using SetReading = CtlMsg<CtlImeReading, 70, const ImeReadingString *>;
-
 class CtlImeReading : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
+    void Set(const ImeReadingString & reading);
 
 private:
-    void Set(const ImeReadingString & reading);
     void Refresh();
     void Draw(const FrameMsgDraw & draw) const;
     void DrawRow(const Coord2f & size) const;
@@ -126,7 +123,6 @@ void CtlImeReading::OnMessage(const FrameMsg & msg) {
     case FrameMsgTextStyle::ID: Refresh(); break;
     case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = Measure(); break;
-    case SetReading::ID: return Set(*msg.Data<SetReading>().value);
     case CtlImeReadingMsgText::ID: return FrameContentAddText(Id(), msg.Data<CtlImeReadingMsgText>().text);
     }
     FrameCallBaseProc(msg);
@@ -134,5 +130,5 @@ void CtlImeReading::OnMessage(const FrameMsg & msg) {
 
 void CtlImeReadingProc(const FrameMsg & msg) { CtlInstanceProc<CtlImeReading>(msg); }
 void CtlImeReadingSet(FrameId window, const ImeReadingString & reading) {
-    FrameSend(window, SetReading{&reading});
+    CtlCall(window, &CtlImeReading::Set, reading);
 }

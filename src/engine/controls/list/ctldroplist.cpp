@@ -11,34 +11,6 @@
 
 namespace {
 
-struct NewItem {
-    const CodedChar * text;
-    uptr data;
-    bool isDisabled;
-};
-struct ItemData {
-    u32 index;
-    uptr data;
-};
-struct ItemText {
-    u32 index;
-    const char16_t * text;
-};
-
-class CtlDropList;
-using AddItem = CtlMsg<CtlDropList, 70, NewItem>;
-using Clear = CtlMsg<CtlDropList, 72, u32>;
-using Close = CtlMsg<CtlDropList, 73, u32>;
-using GetCount = CtlMsg<CtlDropList, 74, u32>;
-using GetSelection = CtlMsg<CtlDropList, 76, u32>;
-using GetItemText = CtlMsg<CtlDropList, 77, ItemText>;
-using GetItemData = CtlMsg<CtlDropList, 78, ItemData>;
-using Open = CtlMsg<CtlDropList, 79, u32>;
-using SetListExtent = CtlMsg<CtlDropList, 80, f32>;
-using SetSelection = CtlMsg<CtlDropList, 81, u32>;
-using SetSortHandler = CtlMsg<CtlDropList, 82, CtlDropListSortProc>;
-using SetItemData = CtlMsg<CtlDropList, 83, ItemData>;
-
 constexpr u32 CHILD_POPUP = 0;
 // While it is open they are for it, before the buttons of its dialog: Enter chooses, and buys nothing.
 constexpr u32 CLOSING_KEYS[] = {OS_KEY_ESCAPE, OS_KEY_ENTER, OS_KEY_PAD_ENTER};
@@ -62,16 +34,35 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
 
+    u32 Count() const { return static_cast<u32>(m_items.size()); }
+    void Add(const CodedChar * text, uptr data, bool isDisabled);
+    void Clear();
+    const char16_t * ItemText(u32 index) const {
+        return VERIFY(index < Count()) ? m_items[index].caption.Text() : u"";
+    }
+    uptr ItemData(u32 index) const { return VERIFY(index < Count()) ? m_items[index].data : 0; }
+    void SetItemData(u32 index, uptr data) {
+        if (VERIFY(IndexOf(index) < Count())) m_items[IndexOf(index)].data = data;
+    }
+    u32 Selection() const;  // its index, or none
+    void SetSelection(u32 index) {
+        if (Count() && VERIFY(IndexOf(index) < Count())) Select(IndexOf(index), false);
+    }
+    void SetSortHandler(CtlDropListSortProc handler);
+    void SetExtent(f32 height) {
+        m_extent = height;
+        if (Popup()) FrameInvalidateLayout(Id());
+    }
+    void Open();
+    void ClosePopup();
+
 private:
     void OnCreate(const CodedChar * texts);
-    bool OnControlMessage(const FrameMsg & msg);  // false: it is none
     void OnText(const FrameMsgText & msg);
     void OnLanguage(const FrameMsgLanguage & msg);
 
     // --- items
-    u32 Count() const { return static_cast<u32>(m_items.size()); }
-    u32 Selection() const;  // its index, or none
-    void Add(const NewItem & given);
+    u32 IndexOf(u32 given) const { return given == CTLDROPLIST_LAST ? Count() - 1 : given; }
     void SetItems();  // there are others, or they lie elsewhere
     void Sort();
     void Select(u32 index, bool notifies);
@@ -80,7 +71,6 @@ private:
     // --- the popup
     FrameId Popup() const { return PopupOf(Id()); }
     void OpenPopup();
-    void ClosePopup();
     void FillPopup();
     void PlacePopup(const Rect2f & box);
     void Choose(u32 row);
@@ -120,17 +110,31 @@ void CtlDropList::SetItems() {
     if (!IsGone()) FrameRecalcSize(Id());
 }
 
-void CtlDropList::Add(const NewItem & given) {
-    if (!VERIFY(given.text)) return;
+void CtlDropList::Add(const CodedChar * text, uptr data, bool isDisabled) {
+    if (!VERIFY(text)) return;
     const u32 id = ++m_lastId;
-    m_items.push_back({id, given.data, given.isDisabled, CtlCaption(id)});
-    m_items.back().caption.SetCoded(Id(), given.text);
+    m_items.push_back({id, data, isDisabled, CtlCaption(id)});
+    m_items.back().caption.SetCoded(Id(), text);
     if (!IsGone()) SetItems();
+}
+
+void CtlDropList::Clear() {
+    ClosePopup();
+    if (IsGone()) return;
+    m_items.clear();
+    m_selected = NO_ITEM;
+    SetItems();
+}
+
+void CtlDropList::SetSortHandler(CtlDropListSortProc handler) {
+    if (!CtlChange(&m_sortHandler, handler) || !m_sortHandler) return;
+    Sort();
+    SetItems();
 }
 
 void CtlDropList::OnCreate(const CodedChar * texts) {
     FrameSubscribe<FrameMsgLanguage>(Id());
-    for (; texts && *texts != CodedChar{}; texts += TextCodedLen(texts) + 1) Add({texts, 0, false});
+    for (; texts && *texts != CodedChar{}; texts += TextCodedLen(texts) + 1) Add(texts, 0, false);
     if (Count()) m_selected = m_items[0].id;
 }
 
@@ -224,6 +228,13 @@ void CtlDropList::OpenPopup() {
 
 void CtlDropList::ClosePopup() {
     if (const FrameId popup = Popup()) FrameDestroy(popup);
+}
+
+void CtlDropList::Open() {
+    OpenPopup();
+    if (IsGone() || !Has(CTL_STYLE_TAB_STOP)) return;
+    FrameRegisterChars(Id());
+    FrameSetFocus(Id());
 }
 
 void CtlDropList::PlacePopup(const Rect2f & box) {
@@ -370,61 +381,6 @@ Coord2f CtlDropList::Measure(const Coord2f & limit) const {
 
 // --- messages -----------------------------------------------------------------------------------------
 
-bool CtlDropList::OnControlMessage(const FrameMsg & msg) {
-    const auto indexOf = [&](u32 index) { return index == CTLDROPLIST_LAST ? Count() - 1 : index; };
-    switch (msg.id) {
-    case AddItem::ID: Add(msg.Data<AddItem>().value); return true;
-    case Clear::ID:
-        ClosePopup();
-        if (IsGone()) return true;
-        m_items.clear();
-        m_selected = NO_ITEM;
-        SetItems();
-        return true;
-    case Close::ID: ClosePopup(); return true;
-    case GetCount::ID: msg.Data<GetCount>().value = Count(); return true;
-    case CtlDropListMsgPopup::ID: return true;  // as it likes
-    case GetSelection::ID: msg.Data<GetSelection>().value = Selection(); return true;
-    case GetItemText::ID: {
-        ItemText & asked = msg.Data<GetItemText>().value;
-        if (VERIFY(asked.index < Count())) asked.text = m_items[asked.index].caption.Text();
-        return true;
-    }
-    case GetItemData::ID: {
-        ItemData & asked = msg.Data<GetItemData>().value;
-        if (VERIFY(asked.index < Count())) asked.data = m_items[asked.index].data;
-        return true;
-    }
-    case Open::ID:
-        OpenPopup();
-        if (IsGone() || !Has(CTL_STYLE_TAB_STOP)) return true;
-        FrameRegisterChars(Id());
-        FrameSetFocus(Id());
-        return true;
-    case SetListExtent::ID:
-        m_extent = msg.Data<SetListExtent>().value;
-        if (Popup()) FrameInvalidateLayout(Id());
-        return true;
-    case SetSelection::ID: {
-        const u32 index = indexOf(msg.Data<SetSelection>().value);
-        if (Count() && VERIFY(index < Count())) Select(index, false);
-        return true;
-    }
-    case SetSortHandler::ID:
-        if (!CtlChange(&m_sortHandler, msg.Data<SetSortHandler>().value) || !m_sortHandler) return true;
-        Sort();
-        SetItems();
-        return true;
-    case SetItemData::ID: {
-        const ItemData & given = msg.Data<SetItemData>().value;
-        if (VERIFY(indexOf(given.index) < Count())) m_items[indexOf(given.index)].data = given.data;
-        return true;
-    }
-    case CtlDropListMsgText::ID: FrameContentAddText(Id(), msg.Data<CtlDropListMsgText>().text); return true;
-    }
-    return false;
-}
-
 void CtlDropList::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgContent::ID:
@@ -462,8 +418,8 @@ void CtlDropList::OnMessage(const FrameMsg & msg) {
         if (msg.Data<FrameMsgTimer>().code == TYPED_TIMER) m_typed.clear();
         break;
     case FrameMsgLanguage::ID: OnLanguage(msg.Data<FrameMsgLanguage>()); break;
-    default:
-        if (OnControlMessage(msg)) return;
+    case CtlDropListMsgPopup::ID: return;  // as it likes
+    case CtlDropListMsgText::ID: return FrameContentAddText(Id(), msg.Data<CtlDropListMsgText>().text);
     }
     FrameCallBaseProc(msg);
 }
@@ -471,31 +427,31 @@ void CtlDropList::OnMessage(const FrameMsg & msg) {
 void CtlDropListProc(const FrameMsg & msg) { CtlInstanceProc<CtlDropList>(msg); }
 
 void CtlDropListAddItem(FrameId list, const CodedChar * text, uptr data) {
-    FrameSend(list, AddItem{{text, data, false}});
+    CtlCall(list, &CtlDropList::Add, text, data, false);
 }
 void CtlDropListAddItemDisabled(FrameId list, const CodedChar * text, uptr data) {
-    FrameSend(list, AddItem{{text, data, true}});
+    CtlCall(list, &CtlDropList::Add, text, data, true);
 }
-void CtlDropListClear(FrameId list) { FrameSend(list, Clear{}); }
-u32 CtlDropListGetCount(FrameId list) { return FrameAsk<GetCount>(list).value; }
+void CtlDropListClear(FrameId list) { CtlCall(list, &CtlDropList::Clear); }
+u32 CtlDropListGetCount(FrameId list) { return CtlCall(list, &CtlDropList::Count); }
 
 const char16_t * CtlDropListGetItemText(FrameId list, u32 index) {
-    return FrameAsk(list, GetItemText{{index, u""}}).value.text;
+    return CtlCallOr(u"", list, &CtlDropList::ItemText, index);
 }
-uptr CtlDropListGetItemData(FrameId list, u32 index) {
-    return FrameAsk(list, GetItemData{{index, 0}}).value.data;
-}
+uptr CtlDropListGetItemData(FrameId list, u32 index) { return CtlCall(list, &CtlDropList::ItemData, index); }
 void CtlDropListSetItemData(FrameId list, u32 index, uptr data) {
-    FrameSend(list, SetItemData{{index, data}});
+    CtlCall(list, &CtlDropList::SetItemData, index, data);
 }
 
-u32 CtlDropListGetSelection(FrameId list) { return FrameAsk(list, GetSelection{CTLDROPLIST_NONE}).value; }
-void CtlDropListSetSelection(FrameId list, u32 index) { FrameSend(list, SetSelection{index}); }
+u32 CtlDropListGetSelection(FrameId list) {
+    return CtlCallOr(CTLDROPLIST_NONE, list, &CtlDropList::Selection);
+}
+void CtlDropListSetSelection(FrameId list, u32 index) { CtlCall(list, &CtlDropList::SetSelection, index); }
 void CtlDropListSetSortHandler(FrameId list, CtlDropListSortProc handler) {
-    FrameSend(list, SetSortHandler{handler});
+    CtlCall(list, &CtlDropList::SetSortHandler, handler);
 }
 
-void CtlDropListOpen(FrameId list) { FrameSend(list, Open{}); }
-void CtlDropListClose(FrameId list) { FrameSend(list, Close{}); }
+void CtlDropListOpen(FrameId list) { CtlCall(list, &CtlDropList::Open); }
+void CtlDropListClose(FrameId list) { CtlCall(list, &CtlDropList::ClosePopup); }
 bool CtlDropListIsOpen(FrameId list) { return PopupOf(list) != FRAME_NONE; }
-void CtlDropListSetListExtent(FrameId list, f32 height) { FrameSend(list, SetListExtent{height}); }
+void CtlDropListSetListExtent(FrameId list, f32 height) { CtlCall(list, &CtlDropList::SetExtent, height); }

@@ -7,66 +7,43 @@
 
 namespace {
 
-struct NewItem {
-    u32 styles;
-    u32 code;
-    FrameProc proc;
-    FrameParam param;
-    FrameId item;  // the answer
-};
-struct Neighbour {
-    CtlFrameListPlace place;
-    u32 siblingCode;
-    CtlFrameListItem item;  // the answer
-};
-struct ItemState {
-    u32 code;
-    bool isShown;
-    Rect2f rect;
-};
-struct Selection {
-    bool isThere;
-    u32 code;
-};
-
-class CtlFrameList;
-using Clear = CtlMsg<CtlFrameList, 70, u32>;
-using AddItem = CtlMsg<CtlFrameList, 71, NewItem>;
-using RemoveItem = CtlMsg<CtlFrameList, 72, u32>;
-using GetItem = CtlMsg<CtlFrameList, 73, Neighbour>;
-using GetShownItem = CtlMsg<CtlFrameList, 74, Neighbour>;
-using GetItemFrameId = CtlMsg<CtlFrameList, 75, CtlFrameListItem>;
-using GetItemRect = CtlMsg<CtlFrameList, 76, ItemState>;
-using IsEmpty = CtlMsg<CtlFrameList, 77, bool>;
-using IsItemShown = CtlMsg<CtlFrameList, 78, ItemState>;
-using MoveItem = CtlMsg<CtlFrameList, 79, Neighbour>;
-using Sort = CtlMsg<CtlFrameList, 80, u32>;
-using ResortItem = CtlMsg<CtlFrameList, 81, u32>;
-using SetLayoutHandler = CtlMsg<CtlFrameList, 82, CtlFrameListLayoutProc>;
-using SetMeasureHandler = CtlMsg<CtlFrameList, 83, CtlFrameListMeasureProc>;
-using SetSortHandler = CtlMsg<CtlFrameList, 84, CtlFrameListSortProc>;
-using ShowItem = CtlMsg<CtlFrameList, 85, ItemState>;
-
-class CtlFrameListSel;
-using ClearSelection = CtlMsg<CtlFrameListSel, 86, u32>;
-using GetSelection = CtlMsg<CtlFrameListSel, 87, Selection>;
-using SetSelection = CtlMsg<CtlFrameListSel, 88, u32>;
-
 class CtlFrameList : public CtlInstance {
 public:
     void OnMessage(const FrameMsg & msg);
 
+    FrameId Add(u32 styles, u32 code, FrameProc proc, FrameParam param);
+    void Remove(u32 code) {
+        if (const FrameId item = Find(code); VERIFY(item)) FrameDestroy(item);
+    }
+    void Clear() { FrameDestroyChildren(Id()); }
+    void Show(u32 code, bool isShown);
+    FrameId Find(u32 code) const { return FrameGetChild(Id(), code); }
+    CtlFrameListItem Neighbour(CtlFrameListPlace place, u32 siblingCode, bool isShown) const;
+    bool IsEmpty() const { return !FrameGetRelative(Id(), FRAME_FIRST); }
+    void MoveItem(u32 code, CtlFrameListPlace place, u32 siblingCode);
+    void SetSortHandler(CtlFrameListSortProc handler) {
+        if (CtlChange(&m_sortHandler, handler)) Sort();
+    }
+    void Sort() {
+        if (m_sortHandler) SortAll();
+    }
+    void ResortItem(u32 code) {
+        if (const FrameId item = Find(code); VERIFY(item) && m_sortHandler) Resort(item);
+    }
+    void SetLayoutHandler(CtlFrameListLayoutProc handler) {
+        if (CtlChange(&m_layoutHandler, handler)) FrameInvalidateLayout(Id());
+    }
+    void SetMeasureHandler(CtlFrameListMeasureProc handler) {
+        if (CtlChange(&m_measureHandler, handler)) FrameRecalcSize(Id());
+    }
+
 private:
-    void OnControlMessage(const FrameMsg & msg);
     void OnItem(const FrameNotifyMsg & notify);
 
-    FrameId Find(u32 code) const { return FrameGetChild(Id(), code); }
     std::vector<FrameId> Items() const;  // that take part in the layout
     void Lay(const FrameMsgSize & size);
     void Measure(FrameMsgMeasure * measure);
-    void Show(u32 code, bool isShown);
 
-    void Add(NewItem * given);
     void Move(FrameId item, CtlFrameListPlace place, FrameId sibling = FRAME_NONE);
     void Resort(FrameId item);
     void SortAll();
@@ -154,94 +131,36 @@ void CtlFrameList::SortAll() {
     for (const FrameId item : items) Move(item, CTLFRAMELIST_LAST);
 }
 
-void CtlFrameList::Add(NewItem * given) {
-    const FrameId item =
-        FrameCreate(Id(), given->styles | FRAME_STYLE_SIZED, given->code, given->proc, given->param);
-    given->item = item;
-    if (!item || !m_sortHandler) return;
+FrameId CtlFrameList::Add(u32 styles, u32 code, FrameProc proc, FrameParam param) {
+    const FrameId item = FrameCreate(Id(), styles | FRAME_STYLE_SIZED, code, proc, param);
+    if (!item || !m_sortHandler) return item;
     const FrameId first = FrameGetRelative(Id(), FRAME_FIRST);
-    if (first != item && !m_sortHandler(item, first)) return Move(item, CTLFRAMELIST_FIRST);
-    Resort(item);
+    if (first != item && !m_sortHandler(item, first))
+        Move(item, CTLFRAMELIST_FIRST);
+    else
+        Resort(item);
+    return item;
 }
 
-// --- messages -----------------------------------------------------------------------------------------
+void CtlFrameList::MoveItem(u32 code, CtlFrameListPlace place, u32 siblingCode) {
+    const bool isBeside = place == CTLFRAMELIST_AFTER || place == CTLFRAMELIST_BEFORE;
+    const FrameId sibling = isBeside ? Find(siblingCode) : FRAME_NONE;
+    if (VERIFY(Find(code)) && VERIFY(sibling || !isBeside)) Move(Find(code), place, sibling);
+}
 
-static CtlFrameListItem FindNeighbour(FrameId list, const Neighbour & asked, bool isShown) {
-    const bool isForward = asked.place == CTLFRAMELIST_AFTER || asked.place == CTLFRAMELIST_FIRST;
+CtlFrameListItem CtlFrameList::Neighbour(CtlFrameListPlace place, u32 siblingCode, bool isShown) const {
+    const bool isForward = place == CTLFRAMELIST_AFTER || place == CTLFRAMELIST_FIRST;
     FrameId item = FRAME_NONE;
-    if (asked.place == CTLFRAMELIST_AFTER || asked.place == CTLFRAMELIST_BEFORE) {
-        const FrameId sibling = FrameGetChild(list, asked.siblingCode);
+    if (place == CTLFRAMELIST_AFTER || place == CTLFRAMELIST_BEFORE) {
+        const FrameId sibling = Find(siblingCode);
         if (!VERIFY(sibling)) return {};
-        item = FrameGetRelative(list, isForward ? FRAME_NEXT : FRAME_PREV, sibling);
+        item = FrameGetRelative(Id(), isForward ? FRAME_NEXT : FRAME_PREV, sibling);
     } else {
-        item = FrameGetRelative(list, isForward ? FRAME_FIRST : FRAME_LAST);
+        item = FrameGetRelative(Id(), isForward ? FRAME_FIRST : FRAME_LAST);
     }
     while (item && isShown && !FrameIsShown(item))
-        item = FrameGetRelative(list, isForward ? FRAME_NEXT : FRAME_PREV, item);
+        item = FrameGetRelative(Id(), isForward ? FRAME_NEXT : FRAME_PREV, item);
     return item ? CtlFrameListItem{item, FrameGetChildId(item)} : CtlFrameListItem{};
-}
-
-void CtlFrameList::OnControlMessage(const FrameMsg & msg) {
-    switch (msg.id) {
-    case Clear::ID: return FrameDestroyChildren(Id());
-    case AddItem::ID: return Add(&msg.Data<AddItem>().value);
-    case RemoveItem::ID:
-        if (const FrameId item = Find(msg.Data<RemoveItem>().value); VERIFY(item)) FrameDestroy(item);
-        return;
-    case GetItem::ID: {
-        Neighbour & asked = msg.Data<GetItem>().value;
-        asked.item = FindNeighbour(Id(), asked, false);
-        return;
-    }
-    case GetShownItem::ID: {
-        Neighbour & asked = msg.Data<GetShownItem>().value;
-        asked.item = FindNeighbour(Id(), asked, true);
-        return;
-    }
-    case GetItemFrameId::ID: {
-        CtlFrameListItem & item = msg.Data<GetItemFrameId>().value;
-        item.frame = Find(item.code);
-        return;
-    }
-    case GetItemRect::ID: {
-        ItemState & state = msg.Data<GetItemRect>().value;
-        if (!VERIFY(Find(state.code))) return;
-        const FrameGeometry at = FrameGetGeometry(Find(state.code));
-        state.rect = MathRectFromPosSize(FrameMapPoint(Id(), at.position, FRAME_ROOT), at.size);
-        return;
-    }
-    case IsEmpty::ID: msg.Data<IsEmpty>().value = !FrameGetRelative(Id(), FRAME_FIRST); return;
-    case IsItemShown::ID: {
-        ItemState & state = msg.Data<IsItemShown>().value;
-        state.isShown = VERIFY(Find(state.code)) && FrameIsShown(Find(state.code));
-        return;
-    }
-    case MoveItem::ID: {
-        const Neighbour & asked = msg.Data<MoveItem>().value;
-        const bool isBeside = asked.place == CTLFRAMELIST_AFTER || asked.place == CTLFRAMELIST_BEFORE;
-        const FrameId sibling = isBeside ? Find(asked.siblingCode) : FRAME_NONE;
-        if (VERIFY(Find(asked.item.code)) && VERIFY(sibling || !isBeside))
-            Move(Find(asked.item.code), asked.place, sibling);
-        return;
-    }
-    case Sort::ID:
-        if (m_sortHandler) SortAll();
-        return;
-    case ResortItem::ID:
-        if (const FrameId item = Find(msg.Data<ResortItem>().value); VERIFY(item) && m_sortHandler)
-            Resort(item);
-        return;
-    case SetLayoutHandler::ID:
-        if (CtlChange(&m_layoutHandler, msg.Data<SetLayoutHandler>().value)) FrameInvalidateLayout(Id());
-        return;
-    case SetMeasureHandler::ID:
-        if (CtlChange(&m_measureHandler, msg.Data<SetMeasureHandler>().value)) FrameRecalcSize(Id());
-        return;
-    case SetSortHandler::ID:
-        if (CtlChange(&m_sortHandler, msg.Data<SetSortHandler>().value) && m_sortHandler) SortAll();
-        return;
-    case ShowItem::ID: return Show(msg.Data<ShowItem>().value.code, msg.Data<ShowItem>().value.isShown);
-    }
 }
 
 void CtlFrameList::OnItem(const FrameNotifyMsg & notify) {
@@ -260,7 +179,6 @@ void CtlFrameList::OnMessage(const FrameMsg & msg) {
     case FrameMsgSize::ID: return Lay(msg.Data<FrameMsgSize>());
     case FrameMsgMeasure::ID: return Measure(&msg.Data<FrameMsgMeasure>());
     }
-    if (msg.id >= FRAME_MSG_EX) OnControlMessage(msg);
 }
 
 void CtlFrameListProc(const FrameMsg & msg) { CtlInstanceProc<CtlFrameList>(msg); }
@@ -272,14 +190,27 @@ namespace {
 class CtlFrameListSel : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlFrameListProc; }
-    void OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg) {
+        if (msg.id == FrameMsgChildNotify::ID) return OnChildNotify(msg);
+        FrameCallBaseProc(msg);
+    }
+
+    // What becomes of the list below.
+    void OnAdded(u32 code);
+    void OnHiding(u32 code) {
+        if (m_hasSelection && code == m_selected) Repair();
+    }
+
+    void Select(u32 code);
+    bool Deselect();                    // false: the list is gone
+    bool Selection(u32 * code) const {  // false: none
+        if (m_hasSelection) *code = m_selected;
+        return m_hasSelection;
+    }
 
 private:
     void OnChildNotify(const FrameMsg & msg);
-    void OnAdded(u32 code);
-    void Select(u32 code);
-    bool Deselect();  // false: the list is gone
-    void Repair();    // the selected item goes
+    void Repair();  // the selected item goes
 
     bool m_hasSelection = false;
     u32 m_selected = 0;
@@ -332,78 +263,65 @@ void CtlFrameListSel::OnAdded(u32 code) {
     if (item && item == FrameGetRelative(Id(), FRAME_LAST) && FrameIsShown(item)) Select(code);
 }
 
-void CtlFrameListSel::OnMessage(const FrameMsg & msg) {
-    switch (msg.id) {
-    case FrameMsgChildNotify::ID: return OnChildNotify(msg);
-    case Clear::ID:
-        if (!Deselect()) return;
-        break;
-    case AddItem::ID:
-        FrameCallBaseProc(msg);
-        if (!IsGone()) OnAdded(msg.Data<AddItem>().value.code);
-        return;
-    case ShowItem::ID: {
-        const ItemState & state = msg.Data<ShowItem>().value;
-        if (m_hasSelection && state.code == m_selected && !state.isShown) Repair();
-        if (IsGone()) return;
-        break;
-    }
-    case ClearSelection::ID: Deselect(); return;
-    case GetSelection::ID: msg.Data<GetSelection>().value = {m_hasSelection, m_selected}; return;
-    case SetSelection::ID: return Select(msg.Data<SetSelection>().value);
-    }
-    FrameCallBaseProc(msg);
-}
-
 void CtlFrameListSelProc(const FrameMsg & msg) { CtlInstanceProc<CtlFrameListSel>(msg); }
 
 // --- for callers --------------------------------------------------------------------------------------
 
+// A list without a selection has nobody who hears of these changes.
+
 FrameId CtlFrameListAddItem(FrameId list, u32 styles, u32 code, FrameProc proc, FrameParam param) {
-    return FrameAsk(list, AddItem{{styles, code, proc, param, FRAME_NONE}}).value.item;
+    const FrameId item = CtlCall(list, &CtlFrameList::Add, styles, code, proc, param);
+    if (FrameIsValid(list)) CtlCall(list, &CtlFrameListSel::OnAdded, code);
+    return item;
 }
-void CtlFrameListRemoveItem(FrameId list, u32 code) { FrameSend(list, RemoveItem{code}); }
-void CtlFrameListClear(FrameId list) { FrameSend(list, Clear{}); }
+void CtlFrameListRemoveItem(FrameId list, u32 code) { CtlCall(list, &CtlFrameList::Remove, code); }
+void CtlFrameListClear(FrameId list) {
+    CtlCall(list, &CtlFrameListSel::Deselect);
+    if (FrameIsValid(list)) CtlCall(list, &CtlFrameList::Clear);
+}
 void CtlFrameListShowItem(FrameId list, u32 code, bool isShown) {
-    FrameSend(list, ShowItem{{code, isShown, {}}});
+    if (!isShown) CtlCall(list, &CtlFrameListSel::OnHiding, code);
+    if (FrameIsValid(list)) CtlCall(list, &CtlFrameList::Show, code, isShown);
 }
 
 CtlFrameListItem CtlFrameListGetItem(FrameId list, CtlFrameListPlace place, u32 siblingCode) {
-    return FrameAsk(list, GetItem{{place, siblingCode, {}}}).value.item;
+    return CtlCall(list, &CtlFrameList::Neighbour, place, siblingCode, false);
 }
 CtlFrameListItem CtlFrameListGetShownItem(FrameId list, CtlFrameListPlace place, u32 siblingCode) {
-    return FrameAsk(list, GetShownItem{{place, siblingCode, {}}}).value.item;
+    return CtlCall(list, &CtlFrameList::Neighbour, place, siblingCode, true);
 }
 FrameId CtlFrameListGetItemFrameId(FrameId list, u32 code) {
-    return FrameAsk(list, GetItemFrameId{{FRAME_NONE, code}}).value.frame;
+    return CtlCall(list, &CtlFrameList::Find, code);
 }
 Rect2f CtlFrameListGetItemRect(FrameId list, u32 code) {
-    return FrameAsk(list, GetItemRect{{code, false, {}}}).value.rect;
+    const FrameId item = CtlFrameListGetItemFrameId(list, code);
+    if (!VERIFY(item)) return {};
+    const FrameGeometry at = FrameGetGeometry(item);
+    return MathRectFromPosSize(FrameMapPoint(FrameGetParent(item), at.position, FRAME_ROOT), at.size);
 }
 bool CtlFrameListIsItemShown(FrameId list, u32 code) {
-    return FrameAsk(list, IsItemShown{{code, false, {}}}).value.isShown;
+    const FrameId item = CtlFrameListGetItemFrameId(list, code);
+    return VERIFY(item) && FrameIsShown(item);
 }
-bool CtlFrameListIsEmpty(FrameId list) { return FrameAsk(list, IsEmpty{true}).value; }
+bool CtlFrameListIsEmpty(FrameId list) { return CtlCallOr(true, list, &CtlFrameList::IsEmpty); }
 void CtlFrameListMoveItem(FrameId list, u32 code, CtlFrameListPlace place, u32 siblingCode) {
-    FrameSend(list, MoveItem{{place, siblingCode, {FRAME_NONE, code}}});
+    CtlCall(list, &CtlFrameList::MoveItem, code, place, siblingCode);
 }
 
 void CtlFrameListSetSortHandler(FrameId list, CtlFrameListSortProc handler) {
-    FrameSend(list, SetSortHandler{handler});
+    CtlCall(list, &CtlFrameList::SetSortHandler, handler);
 }
-void CtlFrameListSort(FrameId list) { FrameSend(list, Sort{}); }
-void CtlFrameListResortItem(FrameId list, u32 code) { FrameSend(list, ResortItem{code}); }
+void CtlFrameListSort(FrameId list) { CtlCall(list, &CtlFrameList::Sort); }
+void CtlFrameListResortItem(FrameId list, u32 code) { CtlCall(list, &CtlFrameList::ResortItem, code); }
 void CtlFrameListSetLayoutHandler(FrameId list, CtlFrameListLayoutProc handler) {
-    FrameSend(list, SetLayoutHandler{handler});
+    CtlCall(list, &CtlFrameList::SetLayoutHandler, handler);
 }
 void CtlFrameListSetMeasureHandler(FrameId list, CtlFrameListMeasureProc handler) {
-    FrameSend(list, SetMeasureHandler{handler});
+    CtlCall(list, &CtlFrameList::SetMeasureHandler, handler);
 }
 
-void CtlFrameListSetSelection(FrameId list, u32 code) { FrameSend(list, SetSelection{code}); }
-void CtlFrameListClearSelection(FrameId list) { FrameSend(list, ClearSelection{}); }
+void CtlFrameListSetSelection(FrameId list, u32 code) { CtlCall(list, &CtlFrameListSel::Select, code); }
+void CtlFrameListClearSelection(FrameId list) { CtlCall(list, &CtlFrameListSel::Deselect); }
 bool CtlFrameListGetSelection(FrameId list, u32 * code) {
-    const Selection selection = FrameAsk<GetSelection>(list).value;
-    if (selection.isThere) *code = selection.code;
-    return selection.isThere;
+    return CtlCall(list, &CtlFrameListSel::Selection, code);
 }

@@ -1,76 +1,16 @@
 #include "engine/controls/ctlscroll.h"
 #include "engine/controls/list/ctllistint.h"
 
-namespace {
+void CtlList::Click(u32 row, const Coord2f & point, FrameButton button) {
+    CtlListPlace place;
+    place.row = row == CTLLIST_NONE ? m_selection : row;
+    place.point = FrameMapPoint(Id(), point, FrameGetParent(Id()));
+    if (place.row < RowCount()) Notify(ListClicked{place, button});
+}
 
-struct Click {
-    u32 row;
-    Coord2f point;
-};
-using InsertRow = CtlMsg<CtlList, 70, CtlList::NewRow>;
-using Clear = CtlMsg<CtlList, 71, u32>;
-using DeleteRow = CtlMsg<CtlList, 72, u32>;
-using Invalidate = CtlMsg<CtlList, 73, CtlList::CellRef>;
-using FindRow = CtlMsg<CtlList, 74, CtlList::CellRef>;
-using HitTest = CtlMsg<CtlList, 75, CtlListPlace>;
-using GetCell = CtlMsg<CtlList, 76, CtlList::CellRef>;
-using GetRowCount = CtlMsg<CtlList, 77, u32>;
-using GetTopRow = CtlMsg<CtlList, 79, u32>;
-using GetSelection = CtlMsg<CtlList, 80, u32>;
-using Activate = CtlMsg<CtlList, 81, Click>;
-using MoveRow = CtlMsg<CtlList, 82, CtlList::RowMove>;
-using RightClick = CtlMsg<CtlList, 83, Click>;
-using SetImageList = CtlMsg<CtlList, 84, HFrameImageList>;
-using SetCell = CtlMsg<CtlList, 85, CtlList::CellRef>;
-using ScrollTo = CtlMsg<CtlList, 86, u32>;
-using SetScrollClass = CtlMsg<CtlList, 87, FrameProc>;
-using SetSelection = CtlMsg<CtlList, 88, u32>;
-
-}  // namespace
-
-bool CtlList::OnControlMessage(const FrameMsg & msg) {
-    const auto click = [&](const Click & given, FrameButton button) {
-        CtlListPlace place;
-        place.row = given.row == CTLLIST_NONE ? m_selection : given.row;
-        place.point = FrameMapPoint(Id(), given.point, FrameGetParent(Id()));
-        if (place.row < RowCount()) Notify(ListClicked{place, button});
-    };
-    switch (msg.id) {
-    case InsertRow::ID: Insert(msg.Data<InsertRow>().value); return true;
-    case Clear::ID: ClearRows(); return true;
-    case DeleteRow::ID: Delete(msg.Data<DeleteRow>().value); return true;
-    case Invalidate::ID:
-        InvalidateCells(msg.Data<Invalidate>().value.row, msg.Data<Invalidate>().value.column);
-        return true;
-    case FindRow::ID: msg.Data<FindRow>().value.row = Find(msg.Data<FindRow>().value); return true;
-    case HitTest::ID: msg.Data<HitTest>().value = PlaceAt(msg.Data<HitTest>().value.point); return true;
-    case GetCell::ID: {
-        CtlList::CellRef & asked = msg.Data<GetCell>().value;
-        if (const Cell * cell = CellAt(asked.row, asked.column)) asked.cell = cell->Describe();
-        return true;
-    }
-    case GetRowCount::ID: msg.Data<GetRowCount>().value = RowCount(); return true;
-    case CtlListMsgMetrics::ID: return true;  // nothing around the cells
-    case GetTopRow::ID: msg.Data<GetTopRow>().value = m_topRow; return true;
-    case GetSelection::ID: msg.Data<GetSelection>().value = m_selection; return true;
-    case Activate::ID: click(msg.Data<Activate>().value, FRAME_BUTTON_LEFT); return true;
-    case MoveRow::ID: Move(msg.Data<MoveRow>().value); return true;
-    case RightClick::ID: click(msg.Data<RightClick>().value, FRAME_BUTTON_RIGHT); return true;
-    case SetImageList::ID: {
-        const HFrameImageList images = msg.Data<SetImageList>().value;
-        m_images = images ? HandleDuplicate(images) : nullptr;
-        Repaint();
-        return true;
-    }
-    case SetCell::ID: Change(msg.Data<SetCell>().value); return true;
-    case ScrollTo::ID:
-        if (VERIFY(msg.Data<ScrollTo>().value < RowCount())) SetTopRow(msg.Data<ScrollTo>().value);
-        return true;
-    case SetScrollClass::ID: FrameSubclass(Scroll(), msg.Data<SetScrollClass>().value); return true;
-    case SetSelection::ID: Select(msg.Data<SetSelection>().value, false); return true;
-    case CtlListMsgText::ID: DrawText(msg.Data<CtlListMsgText>()); return true;
-    }
-    return false;
+void CtlList::SetImages(HFrameImageList images) {
+    m_images = images ? HandleDuplicate(images) : nullptr;
+    Repaint();
 }
 
 void CtlList::OnMessage(const FrameMsg & msg) {
@@ -113,8 +53,8 @@ void CtlList::OnMessage(const FrameMsg & msg) {
         for (Row & row : m_rows)
             for (Cell & cell : row.cells) cell.caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>());
         break;
-    default:
-        if (OnControlMessage(msg)) return;
+    case CtlListMsgMetrics::ID: return;  // nothing around the cells
+    case CtlListMsgText::ID: return DrawText(msg.Data<CtlListMsgText>());
     }
     FrameCallBaseProc(msg);
 }
@@ -122,39 +62,38 @@ void CtlList::OnMessage(const FrameMsg & msg) {
 void CtlListProc(const FrameMsg & msg) { CtlInstanceProc<CtlList>(msg); }
 
 void CtlListInsertRow(FrameId list, const CtlListCell * cells, u32 row) {
-    FrameSend(list, InsertRow{{cells, row}});
+    CtlCall(list, &CtlList::Insert, cells, row);
 }
-void CtlListDeleteRow(FrameId list, u32 row) { FrameSend(list, DeleteRow{row}); }
-void CtlListMoveRow(FrameId list, u32 row, u32 to) { FrameSend(list, MoveRow{{row, to}}); }
-void CtlListClear(FrameId list) { FrameSend(list, Clear{}); }
-u32 CtlListGetRowCount(FrameId list) { return FrameAsk<GetRowCount>(list).value; }
+void CtlListDeleteRow(FrameId list, u32 row) { CtlCall(list, &CtlList::Delete, row); }
+void CtlListMoveRow(FrameId list, u32 row, u32 to) { CtlCall(list, &CtlList::Move, row, to); }
+void CtlListClear(FrameId list) { CtlCall(list, &CtlList::ClearRows); }
+u32 CtlListGetRowCount(FrameId list) { return CtlCall(list, &CtlList::RowCount); }
 
 CtlListCell CtlListGetCell(FrameId list, u32 row, u32 column) {
-    return FrameAsk(list, GetCell{{row, column}}).value.cell;
+    return CtlCall(list, &CtlList::Describe, row, column);
 }
 void CtlListSetCell(FrameId list, u32 row, u32 column, CtlListFields fields, const CtlListCell & cell) {
-    FrameSend(list, SetCell{{row, column, fields, cell}});
+    CtlCall(list, &CtlList::Change, row, column, fields, cell);
 }
 u32 CtlListFindRow(FrameId list, u32 column, CtlListFields fields, const CtlListCell & cell) {
-    return FrameAsk(list, FindRow{{CTLLIST_NONE, column, fields, cell}}).value.row;
+    return CtlCallOr(CTLLIST_NONE, list, &CtlList::Find, column, fields, cell);
 }
-void CtlListInvalidate(FrameId list, u32 row, u32 column) { FrameSend(list, Invalidate{{row, column}}); }
-void CtlListSetImageList(FrameId list, HFrameImageList images) { FrameSend(list, SetImageList{images}); }
+void CtlListInvalidate(FrameId list, u32 row, u32 column) {
+    CtlCall(list, &CtlList::InvalidateCells, row, column);
+}
+void CtlListSetImageList(FrameId list, HFrameImageList images) { CtlCall(list, &CtlList::SetImages, images); }
 
-u32 CtlListGetSelection(FrameId list) { return FrameAsk(list, GetSelection{CTLLIST_NONE}).value; }
-void CtlListSetSelection(FrameId list, u32 row) { FrameSend(list, SetSelection{row}); }
+u32 CtlListGetSelection(FrameId list) { return CtlCallOr(CTLLIST_NONE, list, &CtlList::Selection); }
+void CtlListSetSelection(FrameId list, u32 row) { CtlCall(list, &CtlList::Select, row, false); }
 void CtlListActivate(FrameId list, u32 row, const Coord2f & point) {
-    FrameSend(list, Activate{{row, point}});
+    CtlCall(list, &CtlList::Click, row, point, FRAME_BUTTON_LEFT);
 }
 void CtlListRightClick(FrameId list, u32 row, const Coord2f & point) {
-    FrameSend(list, RightClick{{row, point}});
+    CtlCall(list, &CtlList::Click, row, point, FRAME_BUTTON_RIGHT);
 }
-u32 CtlListGetTopRow(FrameId list) { return FrameAsk<GetTopRow>(list).value; }
-void CtlListScrollTo(FrameId list, u32 row) { FrameSend(list, ScrollTo{row}); }
+u32 CtlListGetTopRow(FrameId list) { return CtlCall(list, &CtlList::TopRow); }
+void CtlListScrollTo(FrameId list, u32 row) { CtlCall(list, &CtlList::ScrollTo, row); }
 CtlListPlace CtlListHitTest(FrameId list, const Coord2f & point) {
-    HitTest query;
-    query.value.point = point;
-    FrameSend(list, query);
-    return query.value;
+    return CtlCall(list, &CtlList::PlaceAt, point);
 }
-void CtlListSetScrollClass(FrameId list, FrameProc proc) { FrameSend(list, SetScrollClass{proc}); }
+void CtlListSetScrollClass(FrameId list, FrameProc proc) { CtlCall(list, &CtlList::SetScrollClass, proc); }

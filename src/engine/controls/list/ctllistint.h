@@ -14,20 +14,28 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
 
-    struct CellRef {
-        u32 row;
-        u32 column;
-        CtlListFields fields = {};
-        CtlListCell cell = {};
-    };
-    struct NewRow {
-        const CtlListCell * cells;
-        u32 row;
-    };
-    struct RowMove {
-        u32 from;
-        u32 to;
-    };
+    void Insert(const CtlListCell * cells, u32 row);
+    void Delete(u32 row);
+    void Move(u32 row, u32 to);
+    void ClearRows();
+    u32 RowCount() const { return static_cast<u32>(m_rows.size()); }
+    CtlListCell Describe(u32 row, u32 column) {
+        const Cell * cell = CellAt(row, column);
+        return cell ? cell->Describe() : CtlListCell();
+    }
+    void Change(u32 row, u32 column, CtlListFields fields, const CtlListCell & cell);
+    u32 Find(u32 column, CtlListFields fields, const CtlListCell & cell) const;
+    void InvalidateCells(u32 row, u32 column);
+    void SetImages(HFrameImageList images);
+    u32 Selection() const { return m_selection; }
+    bool Select(u32 row, bool notifies);
+    void Click(u32 row, const Coord2f & point, FrameButton button);
+    u32 TopRow() const { return m_topRow; }
+    void ScrollTo(u32 row) {
+        if (VERIFY(row < RowCount())) SetTopRow(row);
+    }
+    CtlListPlace PlaceAt(const Coord2f & point);
+    void SetScrollClass(FrameProc proc) { FrameSubclass(Scroll(), proc); }
 
 private:
     static constexpr u32 CHILD_SCROLL = 0;
@@ -54,22 +62,15 @@ private:
     };
     struct Row {
         std::vector<Cell> cells;
-        f32 height = 0;    // for cells in a list of that width; both only known
-        f32 forWidth = 0;  // when this one is not 0
+        f32 height = 0;      // for cells in a list of that width; both only known
+        f32 forWidth = 0;    // when this one is not 0,
+        u32 lateRanges = 0;  // ... and no letters have come since then
     };
 
     // --- rows
     void OnCreate(const CtlListCreate * create);
-    void Insert(const NewRow & given);
-    void Delete(u32 row);
-    void Move(const RowMove & move);
-    void ClearRows();
-    void Change(const CellRef & given);
-    void InvalidateCells(u32 row, u32 column);
-    u32 Find(const CellRef & wanted) const;
     void Refresh();  // rows, or their heights, are others
 
-    u32 RowCount() const { return static_cast<u32>(m_rows.size()); }
     u32 HeaderRows() const { return Has(CTLLIST_STYLE_HEADER) ? 1 : 0; }
     u32 DataRows() const { return RowCount() - std::min(RowCount(), HeaderRows()); }
     bool IsSelectable(u32 row) const { return !(m_rows[row].cells[0].state & CTLLIST_STATE_DISABLED); }
@@ -87,7 +88,6 @@ private:
     Coord2f Measure(const Coord2f & limit);
     std::vector<ShownRow> ShownRows();
     Rect2f CellRect(const Rect2f & row, u32 column) const;
-    CtlListPlace PlaceAt(const Coord2f & point);
     CtlListPlace PlaceOf(const FrameMouse & mouse);
     bool ScrollBy(i64 rows) { return SetTopRow(i64{m_topRow} + rows); }
     bool SetTopRow(i64 row);
@@ -102,7 +102,6 @@ private:
     }
 
     // --- the player
-    bool Select(u32 row, bool notifies);
     void OnKey(const FrameKey & key);
     void OnPress(const FrameMouse & mouse);
     void OnRelease(const FrameMouse & mouse);
@@ -110,7 +109,6 @@ private:
     void OnDrag(CtlListDragStep step, FrameDrag * drag);
     void OnScrollNotify(const FrameNotifyMsg & notify);
     void OnText(const FrameMsgText & msg);
-    bool OnControlMessage(const FrameMsg & msg);  // false: it is none
 
     FrameId Scroll() const { return FrameGetChild(Id(), CHILD_SCROLL); }
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }

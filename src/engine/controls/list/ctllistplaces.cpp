@@ -1,5 +1,6 @@
 #include "engine/controls/ctlscroll.h"
 #include "engine/controls/list/ctllistint.h"
+#include "engine/gr/fnt/grfont.h"
 
 CtlListMsgMetrics CtlList::AskMetrics() const { return FrameAsk<CtlListMsgMetrics>(Id()); }
 
@@ -35,10 +36,13 @@ Coord2f CtlList::MeasureRow(u32 row, f32 width) {
 
 f32 CtlList::RowHeight(u32 index) {
     const f32 width = m_area.x1 - m_area.x0;
-    if (m_rows[index].forWidth == width && width > 0) return m_rows[index].height;
+    const u32 lateRanges = GrFontGetLateRanges();
+    if (m_rows[index].forWidth == width && width > 0 && m_rows[index].lateRanges == lateRanges)
+        return m_rows[index].height;
     const f32 height = MeasureRow(index, width).y;
     if (index >= RowCount()) return height;  // the parent measures, and may do more
     m_rows[index].forWidth = width;
+    m_rows[index].lateRanges = lateRanges;
     return m_rows[index].height = height;
 }
 

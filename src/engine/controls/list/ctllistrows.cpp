@@ -85,20 +85,19 @@ void CtlList::OnCreate(const CtlListCreate * create) {
     if (!Has(CTLLIST_STYLE_HEADER) || !VERIFY(create && create->header) ||
         !VERIFY(!Has(CTLLIST_STYLE_ORIGIN_BOTTOM)))
         return;
-    Insert({create->header, 0});
+    Insert(create->header, 0);
     for (Cell & cell : m_rows[0].cells) cell.state |= CTLLIST_STATE_DISABLED;
 }
 
-void CtlList::Insert(const NewRow & given) {
-    if (!VERIFY(given.cells) || !VERIFY(given.row >= HeaderRows() || m_rows.empty())) return;
-    const u32 index = std::min(given.row, RowCount());
-    Row row;
-    for (usize column = 0; column < m_widths.size(); ++column) row.cells.emplace_back(given.cells[column]);
-    m_rows.insert(m_rows.begin() + index, std::move(row));
+void CtlList::Insert(const CtlListCell * cells, u32 row) {
+    if (!VERIFY(cells) || !VERIFY(row >= HeaderRows() || m_rows.empty())) return;
+    const u32 index = std::min(row, RowCount());
+    Row made;
+    for (usize column = 0; column < m_widths.size(); ++column) made.cells.emplace_back(cells[column]);
+    m_rows.insert(m_rows.begin() + index, std::move(made));
     if (m_selection != CTLLIST_NONE && m_selection >= index) ++m_selection;
     for (usize column = 0; column < m_widths.size() && !IsGone() && index < RowCount(); ++column) {
-        if (given.cells[column].text)
-            m_rows[index].cells[column].caption.SetCoded(Id(), given.cells[column].text);
+        if (cells[column].text) m_rows[index].cells[column].caption.SetCoded(Id(), cells[column].text);
     }
     if (!IsGone()) Refresh();
 }
@@ -118,19 +117,18 @@ void CtlList::Delete(u32 row) {
     Select(heir, true);
 }
 
-void CtlList::Move(const RowMove & move) {
-    if (!VERIFY(std::max(move.from, move.to) < RowCount() && std::min(move.from, move.to) >= HeaderRows()))
-        return;
-    const auto from = m_rows.begin() + move.from, to = m_rows.begin() + move.to;
-    if (move.from < move.to)
-        std::rotate(from, from + 1, to + 1);
+void CtlList::Move(u32 row, u32 to) {
+    if (!VERIFY(std::max(row, to) < RowCount() && std::min(row, to) >= HeaderRows())) return;
+    const auto from = m_rows.begin() + row, place = m_rows.begin() + to;
+    if (row < to)
+        std::rotate(from, from + 1, place + 1);
     else
-        std::rotate(to, from, from + 1);
-    if (m_selection == move.from)
-        m_selection = move.to;
-    else if (m_selection != CTLLIST_NONE && m_selection > move.from && m_selection <= move.to)
+        std::rotate(place, from, from + 1);
+    if (m_selection == row)
+        m_selection = to;
+    else if (m_selection != CTLLIST_NONE && m_selection > row && m_selection <= to)
         --m_selection;
-    else if (m_selection != CTLLIST_NONE && m_selection < move.from && m_selection >= move.to)
+    else if (m_selection != CTLLIST_NONE && m_selection < row && m_selection >= to)
         ++m_selection;
     Refresh();
 }
@@ -145,16 +143,13 @@ void CtlList::ClearRows() {
     Refresh();
 }
 
-void CtlList::Change(const CellRef & given) {
-    Cell * cell = CellAt(given.row, given.column);
-    if (!given.fields || !VERIFY(cell)) return;
-    if (given.fields & CTLLIST_IMAGES &&
-        !VERIFY(given.cell.images && given.cell.imageCount <= cell->images.size()))
-        return;
-    if (given.fields & CTLLIST_DATA && !VERIFY(given.cell.data && given.cell.dataBytes <= cell->data.size()))
-        return;
-    m_rows[given.row == CTLLIST_NONE ? m_selection : given.row].forWidth = 0;
-    cell->Set(Id(), given.fields, given.cell);
+void CtlList::Change(u32 row, u32 column, CtlListFields fields, const CtlListCell & given) {
+    Cell * cell = CellAt(row, column);
+    if (!fields || !VERIFY(cell)) return;
+    if (fields & CTLLIST_IMAGES && !VERIFY(given.images && given.imageCount <= cell->images.size())) return;
+    if (fields & CTLLIST_DATA && !VERIFY(given.data && given.dataBytes <= cell->data.size())) return;
+    m_rows[row == CTLLIST_NONE ? m_selection : row].forWidth = 0;
+    cell->Set(Id(), fields, given);
     if (!IsGone()) Refresh();
 }
 
@@ -165,11 +160,11 @@ void CtlList::InvalidateCells(u32 row, u32 column) {
     Refresh();
 }
 
-u32 CtlList::Find(const CellRef & wanted) const {
-    const u32 column = m_widths.size() == 1 ? 0 : wanted.column;
+u32 CtlList::Find(u32 column, CtlListFields fields, const CtlListCell & wanted) const {
+    if (m_widths.size() == 1) column = 0;
     if (!VERIFY(column < m_widths.size())) return CTLLIST_NONE;
     for (u32 row = HeaderRows(); row < RowCount(); ++row)
-        if (m_rows[row].cells[column].Matches(wanted.fields, wanted.cell)) return row;
+        if (m_rows[row].cells[column].Matches(fields, wanted)) return row;
     return CTLLIST_NONE;
 }
 

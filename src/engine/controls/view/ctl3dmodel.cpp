@@ -10,30 +10,29 @@
 
 namespace {
 
-struct Animation {
-    u32 id;
-    u32 flags;
-};
-struct Length {
-    u32 id;
-    f32 * seconds;
-};
-
-class Ctl3dModel;
-using SetEye = CtlMsg<Ctl3dModel, 70, Coord3f>;
-using SetLight = CtlMsg<Ctl3dModel, 71, Ctl3dLight>;
-using SetModel = CtlMsg<Ctl3dModel, 73, const char16_t *>;
-using Play = CtlMsg<Ctl3dModel, 74, Animation>;
-using SetTarget = CtlMsg<Ctl3dModel, 75, Coord3f>;
-using GetLength = CtlMsg<Ctl3dModel, 76, Length>;
-
 class Ctl3dModel : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
-    void OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg) {
+        if (msg.id == FrameMsgRender::ID) Render(msg.Data<FrameMsgRender>().seconds);
+    }
+
+    void SetModel(const char16_t * filename) {
+        m_model = filename ? ModelLoad(filename, {0, 0, 0}, 0) : nullptr;
+    }
+    void SetEye(const Coord3f & eye) { m_eye = eye; }
+    void SetTarget(const Coord3f & target) { m_target = target; }
+    void SetLight(const Ctl3dLight & light);
+    void Play(u32 animation, u32 flags) {
+        if (VERIFY(m_model)) ModelSeqPlay(m_model, animation, flags);
+    }
+    f32 Seconds(u32 animation) const {
+        u32 count = 0, first = 0;
+        const bool isThere = m_model && ModelSeqGetRange(m_model, animation, &count, &first) && count;
+        return isThere ? ModelSeqGetInfo(m_model, first).seconds : 0;
+    }
 
 private:
-    void Set(const Ctl3dLight & light);
     void Render(f32 seconds);
 
     Coord3f m_eye = {0, 0, 0};
@@ -46,7 +45,7 @@ private:
 
 }  // namespace
 
-void Ctl3dModel::Set(const Ctl3dLight & light) {
+void Ctl3dModel::SetLight(const Ctl3dLight & light) {
     m_light.Close();
     m_zone.Close();
     if (!(light.intensity > 0) && !(light.secondIntensity > 0)) return;
@@ -83,43 +82,21 @@ void Ctl3dModel::Render(f32 seconds) {
     ModelViewPop();
 }
 
-void Ctl3dModel::OnMessage(const FrameMsg & msg) {
-    switch (msg.id) {
-    case FrameMsgRender::ID: return Render(msg.Data<FrameMsgRender>().seconds);
-    case SetEye::ID: m_eye = msg.Data<SetEye>().value; break;
-    case SetLight::ID: return Set(msg.Data<SetLight>().value);
-    case SetModel::ID: {
-        const char16_t * filename = msg.Data<SetModel>().value;
-        m_model = filename ? ModelLoad(filename, {0, 0, 0}, 0) : nullptr;
-        break;
-    }
-    case Play::ID:
-        if (VERIFY(m_model)) ModelSeqPlay(m_model, msg.Data<Play>().value.id, msg.Data<Play>().value.flags);
-        break;
-    case SetTarget::ID: m_target = msg.Data<SetTarget>().value; break;
-    case GetLength::ID: {
-        const Length & length = msg.Data<GetLength>().value;
-        u32 count = 0, first = 0;
-        if (m_model && ModelSeqGetRange(m_model, length.id, &count, &first) && count)
-            *length.seconds = ModelSeqGetInfo(m_model, first).seconds;
-        break;
-    }
-    }
-}
-
 void Ctl3dModelProc(const FrameMsg & msg) { CtlInstanceProc<Ctl3dModel>(msg); }
 
 void Ctl3dModelSetModel(FrameId control, const char16_t * filename) {
-    FrameSend(control, SetModel{filename});
+    CtlCall(control, &Ctl3dModel::SetModel, filename);
 }
-void Ctl3dModelSetEye(FrameId control, const Coord3f & eye) { FrameSend(control, SetEye{eye}); }
-void Ctl3dModelSetTarget(FrameId control, const Coord3f & target) { FrameSend(control, SetTarget{target}); }
-void Ctl3dModelSetLight(FrameId control, const Ctl3dLight & light) { FrameSend(control, SetLight{light}); }
+void Ctl3dModelSetEye(FrameId control, const Coord3f & eye) { CtlCall(control, &Ctl3dModel::SetEye, eye); }
+void Ctl3dModelSetTarget(FrameId control, const Coord3f & target) {
+    CtlCall(control, &Ctl3dModel::SetTarget, target);
+}
+void Ctl3dModelSetLight(FrameId control, const Ctl3dLight & light) {
+    CtlCall(control, &Ctl3dModel::SetLight, light);
+}
 void Ctl3dModelPlay(FrameId control, u32 animation, u32 flags) {
-    FrameSend(control, Play{{animation, flags}});
+    CtlCall(control, &Ctl3dModel::Play, animation, flags);
 }
 f32 Ctl3dModelGetSeconds(FrameId control, u32 animation) {
-    f32 seconds = 0;
-    FrameSend(control, GetLength{{animation, &seconds}});
-    return seconds;
+    return CtlCall(control, &Ctl3dModel::Seconds, animation);
 }

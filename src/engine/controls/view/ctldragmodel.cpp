@@ -3,9 +3,6 @@
 
 namespace {
 
-class CtlDragModel;
-using SetModel = CtlMsg<CtlDragModel, 70, HGrModel>;
-
 class CtlDragModel : public CtlInstance {
 public:
     ~CtlDragModel() { HandleCloseSafe(m_model); }
@@ -18,11 +15,8 @@ public:
             if (m_model && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE))
                 FrameContentAddModels(Id(), 1, &m_model, FRAME_LAYER_FACE);
             return;
-        case SetModel::ID: return Set(msg.Data<SetModel>().value);
         }
     }
-
-private:
     void Set(HGrModel model) {
         const HGrModel before = m_model;
         m_model = model ? HandleDuplicate(model) : nullptr;
@@ -30,6 +24,7 @@ private:
         FrameContentClear(Id());
     }
 
+private:
     HGrModel m_model = nullptr;
 };
 
@@ -37,4 +32,4 @@ private:
 
 void CtlDragModelProc(const FrameMsg & msg) { CtlInstanceProc<CtlDragModel>(msg); }
 
-void CtlDragModelSetModel(FrameId control, HGrModel model) { FrameSend(control, SetModel{model}); }
+void CtlDragModelSetModel(FrameId control, HGrModel model) { CtlCall(control, &CtlDragModel::Set, model); }

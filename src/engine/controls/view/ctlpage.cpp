@@ -6,26 +6,6 @@
 
 namespace {
 
-struct NewPage {
-    const CodedChar * tab;
-    u32 styles;
-    i32 page;
-    FrameProc proc;
-    FrameParam param;
-};
-struct PageState {
-    i32 page;
-    bool isEnabled;
-};
-
-class CtlPage;
-using AddPage = CtlMsg<CtlPage, 70, NewPage>;
-using DisablePage = CtlMsg<CtlPage, 71, i32>;
-using EnablePage = CtlMsg<CtlPage, 72, i32>;
-using GetCurrent = CtlMsg<CtlPage, 73, i32>;
-using IsPageEnabled = CtlMsg<CtlPage, 76, PageState>;
-using SelectPage = CtlMsg<CtlPage, 77, i32>;
-
 constexpr i32 NO_PAGE = -1;
 
 // A page is the child with its own code, and its tab the child with the code's complement.
@@ -43,13 +23,15 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
 
-private:
-    bool OnControlMessage(const FrameMsg & msg);  // false: it is none
-    void OnChildNotify(const FrameNotifyMsg & notify);
-
-    void Add(const NewPage & page);
+    void Add(const CodedChar * tab, u32 styles, i32 page, FrameProc proc, FrameParam param);
+    i32 Current() const { return m_current; }
     void Select(i32 page, bool notifies);
     void Enable(i32 page, bool isEnabled);
+    bool IsPageEnabled(i32 page) const { return VERIFY(Tab(page)) && FrameIsEnabled(Tab(page)); }
+
+private:
+    void OnChildNotify(const FrameNotifyMsg & notify);
+
     void Mark(i32 page, bool isCurrent);
 
     FrameId Page(i32 page) const { return FrameGetChild(Id(), PageCode(page)); }
@@ -107,18 +89,18 @@ void CtlPage::DressAll() {
     }
 }
 
-void CtlPage::Add(const NewPage & given) {
+void CtlPage::Add(const CodedChar * caption, u32 styles, i32 number, FrameProc proc, FrameParam param) {
     constexpr u32 TAB_STYLES = FRAME_STYLE_RELAYOUT_PARENT | CTLBTN_STYLE_ON_PRESS;
-    if (!VERIFY(!IsTab(PageCode(given.page))) || !VERIFY(!Page(given.page))) return;
-    const FrameId page = FrameCreate(Id(), given.styles | FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_HIDDEN,
-                                     PageCode(given.page), given.proc, given.param);
+    if (!VERIFY(!IsTab(PageCode(number))) || !VERIFY(!Page(number))) return;
+    const FrameId page = FrameCreate(Id(), styles | FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_HIDDEN,
+                                     PageCode(number), proc, param);
     if (!page) return;
-    const FrameId tab = FrameCreate(Id(), TAB_STYLES, TabCode(given.page), CtlBtnProc, given.tab);
+    const FrameId tab = FrameCreate(Id(), TAB_STYLES, TabCode(number), CtlBtnProc, caption);
     if (!tab) return;
     FrameSetDepth(tab, -1);
-    m_entries.push_back({given.page, {}, {}});
+    m_entries.push_back({number, {}, {}});
     DressAll();
-    if (m_current == NO_PAGE) Select(given.page, false);
+    if (m_current == NO_PAGE) Select(number, false);
     FrameContentClear(Id());
     FrameInvalidateLayout(Id());
 }
@@ -226,24 +208,6 @@ void CtlPage::OnChildNotify(const FrameNotifyMsg & notify) {
         Select(~code, true);
 }
 
-bool CtlPage::OnControlMessage(const FrameMsg & msg) {
-    switch (msg.id) {
-    case AddPage::ID: Add(msg.Data<AddPage>().value); return true;
-    case DisablePage::ID: Enable(msg.Data<DisablePage>().value, false); return true;
-    case EnablePage::ID: Enable(msg.Data<EnablePage>().value, true); return true;
-    case GetCurrent::ID: msg.Data<GetCurrent>().value = m_current; return true;
-    case IsPageEnabled::ID: {
-        PageState & state = msg.Data<IsPageEnabled>().value;
-        const FrameId tab = Tab(state.page);
-        state.isEnabled = VERIFY(tab) && FrameIsEnabled(tab);
-        return true;
-    }
-    case SelectPage::ID: Select(msg.Data<SelectPage>().value, false); return true;
-    case CtlPageMsgMetrics::ID: return true;  // as it came
-    }
-    return false;
-}
-
 void CtlPage::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgChildNotify::ID: OnChildNotify(msg.Data<FrameMsgChildNotify>().notify); break;
@@ -251,8 +215,7 @@ void CtlPage::OnMessage(const FrameMsg & msg) {
     case FrameMsgMeasure::ID:
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         break;
-    default:
-        if (OnControlMessage(msg)) return;
+    case CtlPageMsgMetrics::ID: return;  // as it came
     }
     FrameCallBaseProc(msg);
 }
@@ -261,16 +224,16 @@ void CtlPageProc(const FrameMsg & msg) { CtlInstanceProc<CtlPage>(msg); }
 
 FrameId CtlPageAddPage(FrameId control, const CodedChar * tab, u32 styles, i32 page, FrameProc proc,
                        FrameParam param) {
-    FrameSend(control, AddPage{{tab, styles, page, proc, param}});
+    CtlCall(control, &CtlPage::Add, tab, styles, page, proc, param);
     return FrameIsValid(control) ? CtlPageGetPageFrame(control, page) : FRAME_NONE;
 }
 FrameId CtlPageGetPageFrame(FrameId control, i32 page) {
     return VERIFY(page >= 0) ? FrameGetChild(control, PageCode(page)) : FRAME_NONE;
 }
-void CtlPageSelectPage(FrameId control, i32 page) { FrameSend(control, SelectPage{page}); }
-i32 CtlPageGetCurrent(FrameId control) { return FrameAsk(control, GetCurrent{NO_PAGE}).value; }
-void CtlPageEnablePage(FrameId control, i32 page) { FrameSend(control, EnablePage{page}); }
-void CtlPageDisablePage(FrameId control, i32 page) { FrameSend(control, DisablePage{page}); }
+void CtlPageSelectPage(FrameId control, i32 page) { CtlCall(control, &CtlPage::Select, page, false); }
+i32 CtlPageGetCurrent(FrameId control) { return CtlCallOr(NO_PAGE, control, &CtlPage::Current); }
+void CtlPageEnablePage(FrameId control, i32 page) { CtlCall(control, &CtlPage::Enable, page, true); }
+void CtlPageDisablePage(FrameId control, i32 page) { CtlCall(control, &CtlPage::Enable, page, false); }
 bool CtlPageIsPageEnabled(FrameId control, i32 page) {
-    return FrameAsk(control, IsPageEnabled{{page, false}}).value.isEnabled;
+    return CtlCall(control, &CtlPage::IsPageEnabled, page);
 }

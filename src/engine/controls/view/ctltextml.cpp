@@ -5,33 +5,9 @@
 #include "engine/controls/ctlinstance.h"
 #include "engine/controls/ctltextbtn.h"
 #include "engine/controls/view/ctlmarkup.h"
+#include "engine/gr/fnt/grfont.h"
 
 namespace {
-
-struct WithPictures {
-    const CodedChar * text;
-    u32 count;
-    const char16_t * const * filenames;
-};
-struct LinkText {
-    u32 link;
-    std::u16string text;
-};
-
-class CtlTextMl;
-using Refresh = CtlMsg<CtlTextMl, 70, u32>;
-using GetLinkText = CtlMsg<CtlTextMl, 71, LinkText>;
-using GetLinkParamText = CtlMsg<CtlTextMl, 72, LinkText>;
-using GetDecodedText = CtlMsg<CtlTextMl, 73, const char16_t *>;
-using GetCodedText = CtlMsg<CtlTextMl, 74, const CodedChar *>;
-using SetLinkColor = CtlMsg<CtlTextMl, 75, u32>;
-using SetLinkTextFlags = CtlMsg<CtlTextMl, 76, u32>;
-using SetLinkHoverColor = CtlMsg<CtlTextMl, 77, u32>;
-using SetColor = CtlMsg<CtlTextMl, 78, u32>;
-using SetDecodeNotify = CtlMsg<CtlTextMl, 79, bool>;
-using SetTextFlags = CtlMsg<CtlTextMl, 80, u32>;
-using SetCodedText = CtlMsg<CtlTextMl, 82, const CodedChar *>;
-using SetCodedTextImages = CtlMsg<CtlTextMl, 83, WithPictures>;
 
 enum Child : u32 {  // the pieces of links; their user data is the link's id
     CHILD_PICTURE = 1,
@@ -42,13 +18,24 @@ class CtlTextMl : public CtlInstance {
 public:
     void OnMessage(const FrameMsg & msg);
 
+    void SetCodedText(const CodedChar * text, u32 pictures, const char16_t * const * filenames);
+    const CodedChar * Coded() const { return m_caption.Coded(); }
+    const char16_t * Decoded() const { return m_caption.Text(); }
+    void RewriteOn(bool isOn) { m_isRewritten = isOn; }
+    void Refresh() {
+        if (m_isRewritten && m_caption.IsShown()) m_caption.OnLanguage(Id(), {});
+    }
+    void SetFormat(u32 CtlMarkupFormat::*member, u32 value) {
+        if (CtlChange(&(m_format.*member), value)) Read();
+    }
+    std::u16string LinkText(u32 link) const;
+    std::u16string LinkParam(u32 link) const;
+
 private:
-    void OnControlMessage(const FrameMsg & msg);
     void OnText(const FrameMsgText & msg);
     void OnChildNotify(const FrameNotifyMsg & notify);
     bool Rewrite();  // false: the frame is gone
     void HandOutLinks();
-    void SetPictures(const WithPictures & given);
 
     void Forget();  // what was read: the text is about to change
     void Read();    // the text or its format is another one
@@ -63,9 +50,16 @@ private:
         Coord2f size = {-1, -1};
         f32 pixel = 0;
         f32 fontHeight = 0;
+        u32 lateRanges = 0;  // letters that have come count as blanks no more
         bool operator==(const Key &) const = default;
     };
-    Key KeyOf(const Coord2f & size) const { return {size, FrameGetPixelSize(), FrameGetFontHeight(Id())}; }
+    Key KeyOf(const Coord2f & size) const {
+        return {size, FrameGetPixelSize(), FrameGetFontHeight(Id()), GrFontGetLateRanges()};
+    }
+    struct Measured {
+        Key key;
+        Coord2f size = {0, 0};
+    };
 
     CtlCaption m_caption;
     CtlMarkupFormat m_format;
@@ -73,8 +67,7 @@ private:
     CtlMarkup m_markup;
     bool m_isRewritten = false;
 
-    Key m_measuredFor;
-    Coord2f m_measured = {0, 0};
+    Measured m_measured, m_measuredBefore;  // a view asks twice: without its scroll bar, and with it
     Key m_placedFor;
     CtlMarkupPlaces m_places;
 };
@@ -89,7 +82,8 @@ HandleOwner<HGrMaterial> s_bulletMaterial;
 void CtlTextMl::Forget() {
     m_markup.Clear();
     m_places = {};
-    m_measuredFor = m_placedFor = {};
+    m_measured = m_measuredBefore = {};
+    m_placedFor = {};
 }
 
 void CtlTextMl::Read() {
@@ -111,9 +105,15 @@ void CtlTextMl::Place(const Coord2f & size, CtlMarkupPlaces * places) const {
 // A long chat asks each of its lines whenever one is added.
 Coord2f CtlTextMl::Measure(const Coord2f & limit) {
     static CtlMarkupPlaces s_places;
-    if (!CtlChange(&m_measuredFor, KeyOf(limit))) return m_measured;
-    Place(limit, &s_places);
-    return m_measured = s_places.size;
+    const Key key = KeyOf(limit);
+    if (m_measured.key != key) {
+        std::swap(m_measured, m_measuredBefore);
+        if (m_measured.key != key) {
+            Place(limit, &s_places);
+            m_measured = {key, s_places.size};
+        }
+    }
+    return m_measured.size;
 }
 
 // Links are made anew only when they lie elsewhere: one of them may be pressed now.
@@ -198,15 +198,15 @@ void CtlTextMl::OnChildNotify(const FrameNotifyMsg & notify) {
 }
 
 void CtlTextMl::HandOutLinks() {
-    std::vector<LinkText> texts;
+    std::vector<std::pair<u32, std::u16string>> texts;
     const CtlMarkupFormat * format = nullptr;
     for (const CtlMarkup::Node & node : m_markup.Nodes()) {
         if (node.type == CtlMarkup::Node::FORMAT) format = &m_markup.Formats()[node.format];
         if (node.type == CtlMarkup::Node::TEXT && format && format->isLink)
-            texts.push_back({format->linkId, std::u16string(node.text)});
+            texts.emplace_back(format->linkId, node.text);
     }
     std::vector<CtlTextMlLink> links;
-    for (const LinkText & text : texts) links.push_back({text.link, text.text.c_str()});
+    for (const auto & [link, text] : texts) links.push_back({link, text.c_str()});
     const CtlTextMlLinks given = {static_cast<u32>(links.size()), links.data()};
     Notify(given);
 }
@@ -232,52 +232,28 @@ void CtlTextMl::OnText(const FrameMsgText & msg) {
     if (FrameTestStyles(Id(), CTLTEXTML_STYLE_HAND_OUT_LINKS)) HandOutLinks();
 }
 
-void CtlTextMl::SetPictures(const WithPictures & given) {
+void CtlTextMl::SetCodedText(const CodedChar * text, u32 pictures, const char16_t * const * filenames) {
     Forget();
     m_pictures.clear();
-    for (u32 i = 0; i < given.count; ++i)
-        m_pictures.emplace_back(VERIFY(given.filenames[i]) ? CtlMarkupOpenPicture(given.filenames[i])
-                                                           : nullptr);
-    if (m_caption.SetCoded(Id(), given.text)) Read();
+    for (u32 i = 0; i < pictures; ++i)
+        m_pictures.emplace_back(VERIFY(filenames[i]) ? CtlMarkupOpenPicture(filenames[i]) : nullptr);
+    if (m_caption.SetCoded(Id(), text)) Read();
+}
+
+std::u16string CtlTextMl::LinkText(u32 link) const {
+    std::u16string text;
+    for (const auto & line : m_places.lines)
+        if (line.format->isLink && line.format->linkId == link) text += line.text;
+    return text;
+}
+
+std::u16string CtlTextMl::LinkParam(u32 link) const {
+    for (const CtlMarkupFormat & format : m_markup.Formats())
+        if (format.isLink && format.linkId == link) return std::u16string(format.linkText);
+    return {};
 }
 
 // --- messages -----------------------------------------------------------------------------------------
-
-void CtlTextMl::OnControlMessage(const FrameMsg & msg) {
-    const auto set = [&](auto * stored, const auto & value) {
-        if (CtlChange(stored, value)) Read();
-    };
-    switch (msg.id) {
-    case Refresh::ID:
-        if (m_isRewritten && m_caption.IsShown()) m_caption.OnLanguage(Id(), {});
-        return;
-    case GetLinkText::ID: {
-        LinkText & answer = msg.Data<GetLinkText>().value;
-        for (const auto & line : m_places.lines)
-            if (line.format->isLink && line.format->linkId == answer.link) answer.text += line.text;
-        return;
-    }
-    case GetLinkParamText::ID: {
-        LinkText & answer = msg.Data<GetLinkParamText>().value;
-        for (const CtlMarkupFormat & format : m_markup.Formats()) {
-            if (!format.isLink || format.linkId != answer.link) continue;
-            answer.text = format.linkText;
-            return;
-        }
-        return;
-    }
-    case GetDecodedText::ID: msg.Data<GetDecodedText>().value = m_caption.Text(); return;
-    case GetCodedText::ID: msg.Data<GetCodedText>().value = m_caption.Coded(); return;
-    case SetLinkColor::ID: return set(&m_format.linkColor, msg.Data<SetLinkColor>().value);
-    case SetLinkTextFlags::ID: return set(&m_format.linkFontFlags, msg.Data<SetLinkTextFlags>().value);
-    case SetLinkHoverColor::ID: return set(&m_format.linkHoverColor, msg.Data<SetLinkHoverColor>().value);
-    case SetColor::ID: return set(&m_format.color, msg.Data<SetColor>().value);
-    case SetDecodeNotify::ID: m_isRewritten = msg.Data<SetDecodeNotify>().value; return;
-    case SetTextFlags::ID: return set(&m_format.fontFlags, msg.Data<SetTextFlags>().value);
-    case SetCodedText::ID: return SetPictures({msg.Data<SetCodedText>().value, 0, nullptr});
-    case SetCodedTextImages::ID: return SetPictures(msg.Data<SetCodedTextImages>().value);
-    }
-}
 
 void CtlTextMl::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
@@ -295,37 +271,40 @@ void CtlTextMl::OnMessage(const FrameMsg & msg) {
     case FrameMsgText::ID: return OnText(msg.Data<FrameMsgText>());
     case FrameMsgLanguage::ID: return m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>());
     }
-    if (msg.id >= FRAME_MSG_EX) OnControlMessage(msg);
 }
 
 void CtlTextMlProc(const FrameMsg & msg) { CtlInstanceProc<CtlTextMl>(msg); }
 
 void CtlTextMlSetCodedText(FrameId text, const CodedChar * codedText) {
-    FrameSend(text, SetCodedText{codedText});
+    CtlCall(text, &CtlTextMl::SetCodedText, codedText, 0u, nullptr);
 }
 void CtlTextMlSetCodedTextImages(FrameId text, const CodedChar * codedText, u32 count,
                                  const char16_t * const * filenames) {
-    if (VERIFY(!count || filenames)) FrameSend(text, SetCodedTextImages{{codedText, count, filenames}});
+    if (VERIFY(!count || filenames)) CtlCall(text, &CtlTextMl::SetCodedText, codedText, count, filenames);
 }
-void CtlTextMlSetDecodeNotify(FrameId text, bool notify) { FrameSend(text, SetDecodeNotify{notify}); }
-void CtlTextMlRefresh(FrameId text) { FrameSend(text, Refresh{}); }
+void CtlTextMlSetDecodeNotify(FrameId text, bool notify) { CtlCall(text, &CtlTextMl::RewriteOn, notify); }
+void CtlTextMlRefresh(FrameId text) { CtlCall(text, &CtlTextMl::Refresh); }
 
-void CtlTextMlSetColor(FrameId text, u32 color) { FrameSend(text, SetColor{color}); }
-void CtlTextMlSetTextFlags(FrameId text, u32 fontFlags) { FrameSend(text, SetTextFlags{fontFlags}); }
-void CtlTextMlSetLinkColor(FrameId text, u32 color) { FrameSend(text, SetLinkColor{color}); }
-void CtlTextMlSetLinkHoverColor(FrameId text, u32 color) { FrameSend(text, SetLinkHoverColor{color}); }
-void CtlTextMlSetLinkTextFlags(FrameId text, u32 fontFlags) { FrameSend(text, SetLinkTextFlags{fontFlags}); }
-
-const CodedChar * CtlTextMlGetCodedText(FrameId text) { return FrameAsk<GetCodedText>(text).value; }
-const char16_t * CtlTextMlGetDecodedText(FrameId text) {
-    const char16_t * decoded = FrameAsk<GetDecodedText>(text).value;
-    return decoded ? decoded : u"";
+static void SetFormat(FrameId text, u32 CtlMarkupFormat::*member, u32 value) {
+    CtlCall(text, &CtlTextMl::SetFormat, member, value);
 }
+void CtlTextMlSetColor(FrameId text, u32 color) { SetFormat(text, &CtlMarkupFormat::color, color); }
+void CtlTextMlSetTextFlags(FrameId text, u32 flags) { SetFormat(text, &CtlMarkupFormat::fontFlags, flags); }
+void CtlTextMlSetLinkColor(FrameId text, u32 color) { SetFormat(text, &CtlMarkupFormat::linkColor, color); }
+void CtlTextMlSetLinkHoverColor(FrameId text, u32 color) {
+    SetFormat(text, &CtlMarkupFormat::linkHoverColor, color);
+}
+void CtlTextMlSetLinkTextFlags(FrameId text, u32 flags) {
+    SetFormat(text, &CtlMarkupFormat::linkFontFlags, flags);
+}
+
+const CodedChar * CtlTextMlGetCodedText(FrameId text) { return CtlCall(text, &CtlTextMl::Coded); }
+const char16_t * CtlTextMlGetDecodedText(FrameId text) { return CtlCallOr(u"", text, &CtlTextMl::Decoded); }
 std::u16string CtlTextMlGetLinkText(FrameId text, u32 link) {
-    return FrameAsk(text, GetLinkText{{link, {}}}).value.text;
+    return CtlCall(text, &CtlTextMl::LinkText, link);
 }
 std::u16string CtlTextMlGetLinkParamText(FrameId text, u32 link) {
-    return FrameAsk(text, GetLinkParamText{{link, {}}}).value.text;
+    return CtlCall(text, &CtlTextMl::LinkParam, link);
 }
 
 void CtlTextMlSetBulletArt(const CtlTextMlBullet & bullet) {

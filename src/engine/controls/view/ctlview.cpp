@@ -5,19 +5,6 @@
 
 namespace {
 
-class CtlView;
-using GetHeader = CtlMsg<CtlView, 0x7FFFFFFF, FrameId>;
-using GetState = CtlMsg<CtlView, 0x7FFFFFFE, CtlViewState>;
-using GetPage = CtlMsg<CtlView, 0x7FFFFFFC, FrameId>;
-using ShowBars = CtlMsg<CtlView, 0x7FFFFFFA, bool>;
-using MakeVisible = CtlMsg<CtlView, 0x7FFFFFF9, Rect2f>;
-using SetHeader = CtlMsg<CtlView, 0x7FFFFFF8, CtlViewPage>;
-using SetScrollPosH = CtlMsg<CtlView, 0x7FFFFFF7, i32>;
-using SetLineStep = CtlMsg<CtlView, 0x7FFFFFF6, i32>;
-using SetPage = CtlMsg<CtlView, 0x7FFFFFF5, CtlViewPage>;
-using SetScrollPosV = CtlMsg<CtlView, 0x7FFFFFF4, i32>;
-using ShowHeader = CtlMsg<CtlView, 0x7FFFFFF3, bool>;
-
 enum Child : u32 {
     CHILD_CLIP,  // cuts the page, which is its only child
     CHILD_HEADER,
@@ -33,26 +20,38 @@ class CtlView : public CtlInstance {
 public:
     void OnMessage(const FrameMsg & msg);
 
+    FrameId Page() const;
+    void SetPage(const CtlViewPage & page);
+    FrameId Header() const { return Child(CHILD_HEADER); }
+    void SetHeader(const CtlViewPage & header);
+    void ShowHeader(bool isShown) {
+        if (VERIFY(Header())) FrameShow(Header(), isShown);
+        FrameInvalidateLayout(Id());
+    }
+    void ShowBars(bool areShown) {
+        m_areBarsShown = areShown;
+        FrameInvalidateLayout(Id());
+    }
+    CtlViewState State() const;
+    void SetScrollPos(u32 code, i32 pos);  // of a bar
+    void SetLineStep(i32 units) { m_lineStep = units; }
+    void ShowRect(const Rect2f & rect);
+
 private:
     void OnCreate(const CtlViewPage * page);
-    bool OnControlMessage(const FrameMsg & msg);  // false: it is not the view's
     void OnChildNotify(const FrameNotifyMsg & notify);
     void OnBar(const FrameNotifyMsg & notify);
 
     FrameId Child(u32 code) const { return FrameGetChild(Id(), code); }
-    FrameId Page() const;
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
     bool HasHeader() const { return Child(CHILD_HEADER) && FrameIsShown(Child(CHILD_HEADER)); }
 
-    CtlViewState State() const;
     Coord2f MeasurePage(const Coord2f & room, bool isLevelFree, bool isUprightFree) const;
     Coord2f RoomBelowHeader(const Coord2f & size) const;
     void Lay(const Coord2f & size);
     void PlaceBar(u32 code, bool isNeeded, Rect2f * room);
     void PlacePage(const Rect2f & room, const Coord2f & page);
-    void SetScrollPos(u32 code, i32 pos);
     void MoveClip();
-    void ShowRect(const Rect2f & rect);
 
     i32 m_lineStep = 32;
     bool m_areBarsShown = true;
@@ -67,13 +66,27 @@ static void ClipProc(const FrameMsg & msg) {
     if (const auto * child = msg.As<FrameMsgChildNotify>()) FramePassOn(msg.frame, child->notify);
 }
 
+static void Make(FrameId parent, u32 code, const CtlViewPage & page) {
+    FrameCreate(parent, page.styles | FRAME_STYLE_SIZED, code, page.proc, page.param);
+}
+
 void CtlView::OnCreate(const CtlViewPage * page) {
     VERIFY(!Has(CTLVIEW_STYLE_SCROLL_LEFT) || !Has(CTLVIEW_STYLE_SCROLL_RIGHT));
     VERIFY(!Has(CTLVIEW_STYLE_SCROLL_BOTTOM) || !Has(CTLVIEW_STYLE_SCROLL_TOP));
     const FrameId clip = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CLIP, ClipProc);
     FrameIgnoreMouse(clip);
     FrameSetScrollOffset(clip, {0, 0});
-    if (page) FrameCreate(clip, page->styles | FRAME_STYLE_SIZED, CHILD_PAGE, page->proc, page->param);
+    if (page) Make(clip, CHILD_PAGE, *page);
+}
+
+void CtlView::SetPage(const CtlViewPage & page) {
+    FrameDestroyChildren(Child(CHILD_CLIP));
+    if (!IsGone()) Make(Child(CHILD_CLIP), CHILD_PAGE, page);
+}
+
+void CtlView::SetHeader(const CtlViewPage & header) {
+    if (Header()) FrameDestroy(Header());
+    if (!IsGone()) Make(Id(), CHILD_HEADER, header);
 }
 
 FrameId CtlView::Page() const {
@@ -222,44 +235,6 @@ void CtlView::OnChildNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode == CHILD_BAR_H || notify.childCode == CHILD_BAR_V) OnBar(notify);
 }
 
-bool CtlView::OnControlMessage(const FrameMsg & msg) {
-    const auto create = [](FrameId parent, u32 code, const CtlViewPage & page) {
-        return FrameCreate(parent, page.styles | FRAME_STYLE_SIZED, code, page.proc, page.param);
-    };
-    if (msg.Is<GetHeader>()) {
-        msg.Data<GetHeader>().value = Child(CHILD_HEADER);
-    } else if (msg.Is<GetState>()) {
-        msg.Data<GetState>().value = State();
-    } else if (msg.Is<CtlViewMsgScrollClass>()) {
-        // only a skin has one
-    } else if (msg.Is<GetPage>()) {
-        msg.Data<GetPage>().value = Page();
-    } else if (msg.Is<ShowBars>()) {
-        m_areBarsShown = msg.Data<ShowBars>().value;
-        FrameInvalidateLayout(Id());
-    } else if (msg.Is<MakeVisible>()) {
-        ShowRect(msg.Data<MakeVisible>().value);
-    } else if (msg.Is<SetHeader>()) {
-        if (const FrameId header = Child(CHILD_HEADER)) FrameDestroy(header);
-        if (!IsGone()) create(Id(), CHILD_HEADER, msg.Data<SetHeader>().value);
-    } else if (msg.Is<SetScrollPosH>()) {
-        SetScrollPos(CHILD_BAR_H, msg.Data<SetScrollPosH>().value);
-    } else if (msg.Is<SetLineStep>()) {
-        m_lineStep = msg.Data<SetLineStep>().value;
-    } else if (msg.Is<SetPage>()) {
-        FrameDestroyChildren(Child(CHILD_CLIP));
-        if (!IsGone()) create(Child(CHILD_CLIP), CHILD_PAGE, msg.Data<SetPage>().value);
-    } else if (msg.Is<SetScrollPosV>()) {
-        SetScrollPos(CHILD_BAR_V, msg.Data<SetScrollPosV>().value);
-    } else if (msg.Is<ShowHeader>()) {
-        if (VERIFY(Child(CHILD_HEADER))) FrameShow(Child(CHILD_HEADER), msg.Data<ShowHeader>().value);
-        FrameInvalidateLayout(Id());
-    } else {
-        return false;
-    }
-    return true;
-}
-
 void CtlView::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param.As<CtlViewPage>()); break;
@@ -282,7 +257,9 @@ void CtlView::OnMessage(const FrameMsg & msg) {
     }
     default:
         if (msg.id < FRAME_MSG_EX) break;
-        if (!OnControlMessage(msg) && msg.id < FRAME_EVENT && Page()) FrameForward(Page(), msg);
+        if (msg.Is<CtlViewMsgScrollClass>()) return;  // only a skin has one
+        if (msg.id < FRAME_EVENT && Page())
+            FrameForward(Page(), msg);  // whatever it is, the page may know it
         return;
     }
     FrameCallBaseProc(msg);
@@ -291,21 +268,21 @@ void CtlView::OnMessage(const FrameMsg & msg) {
 void CtlViewProc(const FrameMsg & msg) { CtlInstanceProc<CtlView>(msg); }
 
 FrameId CtlViewSetPage(FrameId view, u32 styles, FrameProc proc, FrameParam param) {
-    FrameSend(view, SetPage{{styles, proc, param}});
+    CtlCall(view, &CtlView::SetPage, CtlViewPage{styles, proc, param});
     return FrameIsValid(view) ? CtlViewGetPage(view) : FRAME_NONE;
 }
-FrameId CtlViewGetPage(FrameId view) { return FrameAsk<GetPage>(view).value; }
+FrameId CtlViewGetPage(FrameId view) { return CtlCall(view, &CtlView::Page); }
 FrameId CtlViewSetHeader(FrameId view, u32 styles, FrameProc proc, FrameParam param) {
-    FrameSend(view, SetHeader{{styles, proc, param}});
+    CtlCall(view, &CtlView::SetHeader, CtlViewPage{styles, proc, param});
     return FrameIsValid(view) ? CtlViewGetHeader(view) : FRAME_NONE;
 }
-FrameId CtlViewGetHeader(FrameId view) { return FrameAsk<GetHeader>(view).value; }
-void CtlViewShowHeader(FrameId view, bool isShown) { FrameSend(view, ShowHeader{isShown}); }
-void CtlViewShowBars(FrameId view, bool areShown) { FrameSend(view, ShowBars{areShown}); }
+FrameId CtlViewGetHeader(FrameId view) { return CtlCall(view, &CtlView::Header); }
+void CtlViewShowHeader(FrameId view, bool isShown) { CtlCall(view, &CtlView::ShowHeader, isShown); }
+void CtlViewShowBars(FrameId view, bool areShown) { CtlCall(view, &CtlView::ShowBars, areShown); }
 
-CtlViewScroll CtlViewGetScrollDataH(FrameId view) { return FrameAsk<GetState>(view).value.horizontal; }
-CtlViewScroll CtlViewGetScrollDataV(FrameId view) { return FrameAsk<GetState>(view).value.vertical; }
-void CtlViewSetScrollPosH(FrameId view, i32 pos) { FrameSend(view, SetScrollPosH{pos}); }
-void CtlViewSetScrollPosV(FrameId view, i32 pos) { FrameSend(view, SetScrollPosV{pos}); }
-void CtlViewSetLineStep(FrameId view, i32 units) { FrameSend(view, SetLineStep{units}); }
-void CtlViewMakeVisible(FrameId view, const Rect2f & rect) { FrameSend(view, MakeVisible{rect}); }
+CtlViewScroll CtlViewGetScrollDataH(FrameId view) { return CtlCall(view, &CtlView::State).horizontal; }
+CtlViewScroll CtlViewGetScrollDataV(FrameId view) { return CtlCall(view, &CtlView::State).vertical; }
+void CtlViewSetScrollPosH(FrameId view, i32 pos) { CtlCall(view, &CtlView::SetScrollPos, CHILD_BAR_H, pos); }
+void CtlViewSetScrollPosV(FrameId view, i32 pos) { CtlCall(view, &CtlView::SetScrollPos, CHILD_BAR_V, pos); }
+void CtlViewSetLineStep(FrameId view, i32 units) { CtlCall(view, &CtlView::SetLineStep, units); }
+void CtlViewMakeVisible(FrameId view, const Rect2f & rect) { CtlCall(view, &CtlView::ShowRect, rect); }

@@ -1,5 +1,6 @@
 #include "engine/controls/view/dlgmsg.h"
 #include "base/rtl/owner.h"
+#include "base/rtl/time.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctlinstance.h"
 #include "engine/controls/view/ctltextml.h"
@@ -7,18 +8,6 @@
 #include <algorithm>
 
 namespace {
-
-struct BtnText {
-    DlgMsgBtn btn;
-    const CodedChar * text;
-};
-
-class DlgMsg;
-using IsChecked = CtlMsg<DlgMsg, 71, bool>;
-using SetText = CtlMsg<DlgMsg, 72, const CodedChar *>;
-using SetBtnText = CtlMsg<DlgMsg, 73, BtnText>;
-using SetChecked = CtlMsg<DlgMsg, 74, bool>;
-using SetImage = CtlMsg<DlgMsg, 79, CtlImage>;
 
 constexpr u32 CHILD_ICON = 0;
 constexpr u32 CHILD_TEXT = 1;
@@ -32,9 +21,22 @@ public:
     }
     void OnMessage(const FrameMsg & msg);
 
+    void SetText(const CodedChar * text) { CtlTextMlSetCodedText(Child(CHILD_TEXT), text); }
+    void SetBtnText(DlgMsgBtn btn, const CodedChar * text) {
+        if (Child(btn)) CtlBtnSetCodedText(Child(btn), text);
+    }
+    void SetImage(const CtlImage & image) {
+        if (Child(CHILD_ICON)) CtlImgSetImage(Child(CHILD_ICON), image);
+    }
+    void SetChecked(bool isChecked) {
+        if (VERIFY(Has(DLGMSG_STYLE_CHECK))) CtlBtnSetChecked(Child(DLGMSG_BTN_CHECK), isChecked);
+    }
+    bool IsChecked() const {
+        return VERIFY(Has(DLGMSG_STYLE_CHECK)) && CtlBtnIsChecked(Child(DLGMSG_BTN_CHECK));
+    }
+
 private:
     void OnCreate(FrameParam codedText);
-    bool OnControlMessage(const FrameMsg & msg);  // false: it is none
     void OnChildNotify(const FrameNotifyMsg & notify);
 
     FrameId Child(u32 code) const { return FrameGetChild(Id(), code); }
@@ -56,9 +58,20 @@ HandleOwner<HFrameImageList> s_icons;
 
 // --- its parts ----------------------------------------------------------------------------------------
 
+// A box may come by itself, while the player writes or fights: but for Escape, no key is an answer before he can have
+// seen it.
+static void PatientProc(const FrameMsg & msg) {
+    constexpr u32 MOMENT_MS = 500;
+    if (!msg.param) return;  // no frame is there yet, or any more
+    if (msg.id == FrameMsgCreate::ID) *msg.param = TimeGetMs();
+    const auto * press = msg.As<FrameMsgKeyDown>();
+    const bool isEarly = TimeGetMs() - static_cast<u32>(*msg.param) < MOMENT_MS;
+    if (!press || press->key.key == OS_KEY_ESCAPE || !isEarly) FrameCallBaseProc(msg);
+}
+
 void DlgMsg::AddBtn(DlgMsgBtn btn, u32 keys) {
     constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
-    FrameCreate(Id(), STYLES | keys, btn, CtlBtnProc);
+    FrameSubclass(FrameCreate(Id(), STYLES | keys, btn, CtlBtnProc), PatientProc);
 }
 
 // The first one says yes to Enter and Space, the last one no to Escape.
@@ -198,30 +211,6 @@ void DlgMsg::OnChildNotify(const FrameNotifyMsg & notify) {
     }
 }
 
-bool DlgMsg::OnControlMessage(const FrameMsg & msg) {
-    switch (msg.id) {
-    case DlgMsgMsgClasses::ID: return true;  // only a skin has some
-    case IsChecked::ID:
-        msg.Data<IsChecked>().value =
-            VERIFY(Has(DLGMSG_STYLE_CHECK)) && CtlBtnIsChecked(Child(DLGMSG_BTN_CHECK));
-        return true;
-    case SetText::ID: CtlTextMlSetCodedText(Child(CHILD_TEXT), msg.Data<SetText>().value); return true;
-    case SetBtnText::ID: {
-        const BtnText & given = msg.Data<SetBtnText>().value;
-        if (const FrameId btn = Child(given.btn)) CtlBtnSetCodedText(btn, given.text);
-        return true;
-    }
-    case SetChecked::ID:
-        if (VERIFY(Has(DLGMSG_STYLE_CHECK)))
-            CtlBtnSetChecked(Child(DLGMSG_BTN_CHECK), msg.Data<SetChecked>().value);
-        return true;
-    case SetImage::ID:
-        if (const FrameId icon = Child(CHILD_ICON)) CtlImgSetImage(icon, msg.Data<SetImage>().value);
-        return true;
-    }
-    return false;
-}
-
 void DlgMsg::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
@@ -231,8 +220,7 @@ void DlgMsg::OnMessage(const FrameMsg & msg) {
     case FrameMsgMeasure::ID:
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         break;
-    default:
-        if (OnControlMessage(msg)) return;
+    case DlgMsgMsgClasses::ID: return;  // only a skin has some
     }
     FrameCallBaseProc(msg);
 }
@@ -240,12 +228,12 @@ void DlgMsg::OnMessage(const FrameMsg & msg) {
 void DlgMsgProc(const FrameMsg & msg) { CtlInstanceProc<DlgMsg>(msg); }
 
 void DlgMsgSetBtnText(FrameId dialog, DlgMsgBtn btn, const CodedChar * text) {
-    FrameSend(dialog, SetBtnText{{btn, text}});
+    CtlCall(dialog, &DlgMsg::SetBtnText, btn, text);
 }
-void DlgMsgSetText(FrameId dialog, const CodedChar * text) { FrameSend(dialog, SetText{text}); }
-void DlgMsgSetImage(FrameId dialog, const CtlImage & image) { FrameSend(dialog, SetImage{image}); }
-void DlgMsgSetChecked(FrameId dialog, bool isChecked) { FrameSend(dialog, SetChecked{isChecked}); }
-bool DlgMsgIsChecked(FrameId dialog) { return FrameAsk<IsChecked>(dialog).value; }
+void DlgMsgSetText(FrameId dialog, const CodedChar * text) { CtlCall(dialog, &DlgMsg::SetText, text); }
+void DlgMsgSetImage(FrameId dialog, const CtlImage & image) { CtlCall(dialog, &DlgMsg::SetImage, image); }
+void DlgMsgSetChecked(FrameId dialog, bool isChecked) { CtlCall(dialog, &DlgMsg::SetChecked, isChecked); }
+bool DlgMsgIsChecked(FrameId dialog) { return CtlCall(dialog, &DlgMsg::IsChecked); }
 
 static void OnQuit(const EventHdr *, const void *) { s_icons.Close(); }
 

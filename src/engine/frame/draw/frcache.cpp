@@ -46,6 +46,7 @@ static bool s_areCommandsStale = true;
 void FrameCacheInvalidate() {
     s_isListStale = true;
     ++s_version;
+    FrameMouseHoverChanged();  // another frame may lie under the pointer
 }
 
 // Also ends a replay that is under way.
@@ -59,9 +60,7 @@ void FrameCacheInvalidateCommands() {
 void FrameCacheOnCreate(Frame *) { FrameCacheInvalidate(); }
 void FrameCacheOnDestroy(Frame *) { FrameCacheInvalidate(); }
 void FrameCacheOnState(Frame * frame, u32 changed) {
-    if (!FrameChangedVisibility(frame, changed)) return;
-    FrameCacheInvalidate();
-    FrameMouseHoverChanged();
+    if (FrameChangedVisibility(frame, changed)) FrameCacheInvalidate();
 }
 
 // --- who is drawn, and in which order -----------------------------------------------------------------

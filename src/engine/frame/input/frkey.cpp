@@ -148,12 +148,24 @@ static bool FitsModifiers(const Registration & entry, u32 modifiers) {
     return wanted == modifiers;
 }
 
+static const Frame * WindowOf(const Frame * frame) {
+    while (frame->parent && !frame->IsOnTop()) frame = frame->parent;
+    return frame;
+}
+
+// Enter presses a window's button before it reaches a field there, but not while the player writes in another one.
+static bool IsForElsewhere(const Registration & entry) {
+    return (entry.key == OS_KEY_ENTER || entry.key == OS_KEY_PAD_ENTER) && s_focus &&
+           WindowOf(entry.frame) != WindowOf(s_focus);
+}
+
 // `wanted` is what frames registered for, `key` the one that went down.
 static Target BestOf(u32 wanted, u32 key, u32 modifiers) {
     Target best;
     for (const Registration & entry : s_registrations) {
         if (entry.key != wanted || (wanted != KEY_CHARS && !FitsModifiers(entry, modifiers))) continue;
-        const Target target = {entry.frame, entry.flags, wanted};
+        const u32 without = IsForElsewhere(entry) ? u32{FRAME_KEY_PRIORITY} : 0;
+        const Target target = {entry.frame, entry.flags & ~without, wanted};
         if (IsBetter(best, target, key)) best = target;
     }
     return best;

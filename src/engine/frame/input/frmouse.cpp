@@ -3,6 +3,7 @@
 #include "engine/event/event.h"
 #include "engine/event/evtinput.h"
 #include "engine/frame/frameint.h"
+#include "engine/frame/input/frdrag.h"
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -24,6 +25,7 @@ struct Drag {
     std::vector<u64> copy;  // what `data` points to
     u32 button = 0;
     bool dropsAtPress = false;
+    bool passesWindows = false;
     u32 result = 0;
 };
 
@@ -87,6 +89,11 @@ static FrameElement HitFrame(Frame * frame, const Coord2f & point) {
         .element;
 }
 
+// What is let go over a window does not lie on the ground behind it, also where the window takes nothing.
+static bool CoversDrops(const Frame * frame) {
+    return frame->IsOnTop() && frame->mouse.flags && !s_drag.passesWindows;
+}
+
 static Hit FindHit(const EventMouse & event, u32 flags) {
     if (!std::isfinite(event.x) || !std::isfinite(event.y)) return {};
     const Coord2f point = PointOf(event);
@@ -94,10 +101,12 @@ static Hit FindHit(const EventMouse & event, u32 flags) {
     const Frame * tip = FrameGetTip();
     for (u32 index = list.count; index--;) {
         Frame * frame = list.frames[index];
-        if ((frame->mouse.flags & flags) == flags && !(tip && FrameLiesIn(tip, frame))) {
+        const bool isWanted = (frame->mouse.flags & flags) == flags;
+        if ((isWanted || (flags == FRAME_MOUSE_DROP && CoversDrops(frame))) &&
+            !(tip && FrameLiesIn(tip, frame))) {
             const FrameElement element = HitFrame(frame, point);
             if (FrameCacheGetVersion() != list.version) return {};  // the handler changed what is seen
-            if (element != FRAME_ELEMENT_NONE) return {frame, element};
+            if (element != FRAME_ELEMENT_NONE) return isWanted ? Hit{frame, element} : Hit{};
         }
         if (frame->Has(FRAME_STYLE_MODAL)) return {};
     }
@@ -219,11 +228,17 @@ void FrameDragStart(FrameId id, const FrameDragDesc & desc) {
     }
     s_drag.button = desc.button;
     s_drag.dropsAtPress = desc.dropsAtPress;
+    s_drag.passesWindows = false;
     s_drag.result = ~0u;
     s_drag.source = source;
     GiveFocus(source);
     s_isHoverStale = true;
     FrameMouseUpdateHover();
+}
+
+void FrameDragPassWindows() {
+    s_drag.passesWindows = true;
+    s_isHoverStale = true;
 }
 
 void FrameDragCancel() { CancelDrag(); }
@@ -319,7 +334,8 @@ static void OnPress(const EventHdr *, const void * data) {
     if (event.button >= FIRST_EXTRA_BUTTON)
         return FramePressKey({event.button + KEY_OF_BUTTON, 0, event.modifiers});
     Remember(event);
-    if (DropsNow(event, false)) return;
+    const bool hasTarget = s_drag.target;
+    if (DropsNow(event, false) && hasTarget) return;  // over anything else it is a press as any other, too
     const Hit hit = FindHit(event, 1u << event.button);
     if (hit.frame) FrameActivateRecord(hit.frame);
     CloseMenuUnless(hit.frame);

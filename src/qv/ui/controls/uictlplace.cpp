@@ -1,4 +1,5 @@
 #include "qv/ui/controls/uictlplace.h"
+#include "engine/frame/input/frunused.h"
 #include "engine/gr/fnt/grfont.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -160,7 +161,7 @@ void CPlace::OnKeyDown(const FrameMsgKeyDown & down) {
     case OS_KEY_LEFT: by.x = -pixel; break;
     case OS_KEY_RIGHT: by.x = pixel; break;
     case OS_KEY_UP: by.y = pixel; break;
-    default: return;
+    default: return FrameHandOnKey(Id(), down.key);
     }
     if (!window) return;
     const FrameGeometry there = FrameGetGeometry(window);

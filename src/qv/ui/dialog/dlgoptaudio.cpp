@@ -95,27 +95,26 @@ private:
 
 void COptAudio::OnCreate(FrameParam) {
     constexpr CtlRange PERCENT = {0, 100}, QUALITY = {0, SND_QUALITIES - 1};
-    constexpr u32 BOX = PART | CTLBTN_STYLE_TOGGLE | CTL_STYLE_TAB_STOP, SLIDER = PART | CTL_STYLE_TAB_STOP;
+    constexpr u32 BOX = PART | CTLBTN_STYLE_TOGGLE;
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, nullptr, CtlTextProc, TextId{1410}, PART},
         {CHILD_MASTER_LABEL, nullptr, CtlTextProc, TextId{78870}, PART},
-        {CHILD_MASTER, nullptr, UiCtlSliderProc, TEXT_EMPTY, SLIDER, 0, &PERCENT},
+        {CHILD_MASTER, nullptr, UiCtlSliderProc, TEXT_EMPTY, PART, 0, &PERCENT},
         {CHILD_SILENT, nullptr, UiCtlBtnProc, TextId{50543}, BOX},
         {CHILD_DEVICE_HEADER, nullptr, CtlTextProc, TextId{1414}, PART},
         {CHILD_DEVICE_NOTE, nullptr, CtlTextProc, TextId{50541}, PART},
         {CHILD_QUALITY_LABEL, nullptr, CtlTextProc, TextId{50542}, PART},
-        {CHILD_QUALITY, nullptr, UiCtlSliderProc, TEXT_EMPTY, SLIDER, 0, &QUALITY},
+        {CHILD_QUALITY, nullptr, UiCtlSliderProc, TEXT_EMPTY, PART, 0, &QUALITY},
         {CHILD_STEREO, nullptr, UiCtlBtnProc, TextId{83476}, BOX},
         {CHILD_SPEAKERS, nullptr, CtlTextProc, TEXT_EMPTY, PART, 0, SpeakerText()},
         {CHILD_HARDWARE, nullptr, UiCtlBtnProc, TextId{38707}, BOX},
         {CHILD_EFFECTS, nullptr, UiCtlBtnProc, TextId{38708}, BOX},
-        {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{22},
-         PART | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER | CTL_STYLE_TAB_STOP},
+        {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{22}, PART | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER},
         {CHILD_PLUGIN, u"LiveScoreStatus", UiCtlInstanceProc<CPluginState>, TEXT_EMPTY, PART}};
     if (!CreateChildren(CHILDREN)) return;
     for (usize i = 0; i < std::size(VOLUMES); ++i) {
         FrameCreate(Id(), PART, LabelOf(i), CtlTextProc, TextEncode(VOLUMES[i].text));
-        FrameCreate(Id(), SLIDER, SliderOf(i), UiCtlSliderProc, &PERCENT);
+        FrameCreate(Id(), PART, SliderOf(i), UiCtlSliderProc, &PERCENT);
     }
     for (const u32 header : {CHILD_HEADER, CHILD_DEVICE_HEADER})
         FrameSetTextStyle(Child(header), CONST_STYLE_HEADER_2);

@@ -104,26 +104,25 @@ private:
 
 void COptDetails::OnCreate(FrameParam) {
     constexpr CtlRange GAMMA = {0, static_cast<i32>(GAMMA_STEPS)};
-    constexpr u32 BOX = PART | CTLBTN_STYLE_TOGGLE | CTL_STYLE_TAB_STOP;
+    constexpr u32 BOX = PART | CTLBTN_STYLE_TOGGLE;
     constexpr TextId TEXT_AUTO_DETECT{1367}, TEXT_INTERFACE{1370}, TEXT_DIRECT3D{1372};
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, u"TxtHeader", CtlTextProc, TextId{1366}, PART},
         {CHILD_GAMMA_LABEL, u"TxtGamma", CtlTextProc, TextId{1368}, PART | CTLTEXT_STYLE_MIDDLE},
-        {CHILD_GAMMA, u"SliderGamma", UiCtlSliderProc, TEXT_EMPTY, PART | CTL_STYLE_TAB_STOP, 0, &GAMMA}};
+        {CHILD_GAMMA, u"SliderGamma", UiCtlSliderProc, TEXT_EMPTY, PART, 0, &GAMMA}};
     for (u32 i = 0; i < std::size(LISTS); ++i) {
         const List & list = LISTS[i];
         FrameCreate(Id(), PART | CTLTEXT_STYLE_MIDDLE, CHILD_LABELS + i, CtlTextProc, TextEncode(list.label),
                     list.labelName);
-        const FrameId made = FrameCreate(Id(), PART | CTL_STYLE_TAB_STOP, CHILD_LISTS + i, UiCtlDropListProc,
-                                         nullptr, list.name);
+        const FrameId made = FrameCreate(Id(), PART, CHILD_LISTS + i, UiCtlDropListProc, nullptr, list.name);
         for (const Item & item : list.items) CtlDropListAddItem(made, TextEncode(item.text), item.value);
         if (list.setting == UI_GRAPHICS_FPS_LIMIT) FrameEnable(made, !ParamGetValue(PARAM_VALUE_FPS));
     }
     if (!CreateChildren(CHILDREN)) return;
     for (u32 i = 0; i < std::size(BOXES); ++i)
         FrameCreate(Id(), BOX, CHILD_BOXES + i, UiCtlBtnProc, TextEncode(BOXES[i].text), BOXES[i].name);
-    FrameCreate(Id(), PART | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER | CTL_STYLE_TAB_STOP, CHILD_AUTO_DETECT,
-                UiCtlBtnProc, TextEncode(TEXT_AUTO_DETECT), u"BtnAutoDetect");
+    FrameCreate(Id(), PART | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER, CHILD_AUTO_DETECT, UiCtlBtnProc,
+                TextEncode(TEXT_AUTO_DETECT), u"BtnAutoDetect");
     if (GrDeviceGetInterface(nullptr) == GR_INTERFACE_DX9)
         FrameCreate(Id(), PART, CHILD_INTERFACE, CtlTextProc,
                     TextEncode(TEXT_INTERFACE, {{TEXT_CODED1, TextEncode(TEXT_DIRECT3D)}}), u"TxtInterface");

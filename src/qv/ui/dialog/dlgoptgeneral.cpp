@@ -4,7 +4,8 @@
 #include "qv/const/consttext.h"
 #include "qv/lang/lang.h"
 #include "qv/net/cli/gc.h"
-#include "qv/pref/prapi.h"
+#include "qv/pref/prconst.h"
+#include "qv/ui/account/account.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/controls/uictlscroll.h"
@@ -80,10 +81,13 @@ public:
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnText(const FrameMsgText & msg) override;
     void OnLanguage(const FrameMsgLanguage &) override { FillLanguages(); }
+    void OnFlag(const PrefMsgFlag & changed);
+    void OnLoggedIn() { EnableChoices(true); }
 
 private:
     void Describe() override;
     void CreateBoxes();
+    void EnableChoices(bool hasAccount);
     void FillChoices(bool isPregame);
 
     void AskNativeNames();
@@ -101,24 +105,23 @@ private:
 
 void COptGeneral::OnCreate(FrameParam isPregame) {
     constexpr CtlRange PERCENT = {0, 100}, FOV = {50, 100}, SPEED = {25, 175};
-    constexpr u32 LABEL = PART | CTLTEXT_STYLE_MIDDLE, CONTROL = PART | CTL_STYLE_TAB_STOP;
+    constexpr u32 LABEL = PART | CTLTEXT_STYLE_MIDDLE;
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, u"HeaderText", CtlTextProc, TextId{38702}, PART},
         {CHILD_TEXT_LABEL, u"LanguagesText", CtlTextProc, TextId{1377}, LABEL},
-        {CHILD_TEXT, u"LanguagesDropList", UiCtlDropListProc, TEXT_EMPTY, CONTROL | FRAME_STYLE_DISABLED},
+        {CHILD_TEXT, u"LanguagesDropList", UiCtlDropListProc, TEXT_EMPTY, PART | FRAME_STYLE_DISABLED},
         {CHILD_AUDIO_LABEL, u"LanguagesAudioText", CtlTextProc, TextId{56290}, LABEL},
-        {CHILD_AUDIO, u"LanguagesAudioDropList", UiCtlDropListProc, TEXT_EMPTY,
-         CONTROL | FRAME_STYLE_DISABLED},
+        {CHILD_AUDIO, u"LanguagesAudioDropList", UiCtlDropListProc, TEXT_EMPTY, PART | FRAME_STYLE_DISABLED},
         {CHILD_FILTER_LABEL, u"FilterText", CtlTextProc, TextId{1378}, LABEL},
-        {CHILD_FILTER, u"FilterDropList", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
+        {CHILD_FILTER, u"FilterDropList", UiCtlDropListProc, TEXT_EMPTY, PART},
         {CHILD_CLOCK_LABEL, u"ClockText", CtlTextProc, TextId{78873}, LABEL},
-        {CHILD_CLOCK, u"ClockDropList", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
+        {CHILD_CLOCK, u"ClockDropList", UiCtlDropListProc, TEXT_EMPTY, PART},
         {CHILD_FLOATER_LABEL, u"FloaterScaleLabel", CtlTextProc, TextId{31686}, LABEL},
-        {CHILD_FLOATER, u"FloaterScaleSlider", UiCtlSliderProc, TEXT_EMPTY, CONTROL, 0, &PERCENT},
+        {CHILD_FLOATER, u"FloaterScaleSlider", UiCtlSliderProc, TEXT_EMPTY, PART, 0, &PERCENT},
         {CHILD_FOV_LABEL, u"CameraFovLabel", CtlTextProc, TextId{100272}, LABEL},
-        {CHILD_FOV, u"CameraFovSlider", UiCtlSliderProc, TEXT_EMPTY, CONTROL, 0, &FOV},
+        {CHILD_FOV, u"CameraFovSlider", UiCtlSliderProc, TEXT_EMPTY, PART, 0, &FOV},
         {CHILD_ROTATE_LABEL, u"CameraRotateLabel", CtlTextProc, TextId{100273}, LABEL},
-        {CHILD_ROTATE, u"CameraRotateSlider", UiCtlSliderProc, TEXT_EMPTY, CONTROL, 0, &SPEED}};
+        {CHILD_ROTATE, u"CameraRotateSlider", UiCtlSliderProc, TEXT_EMPTY, PART, 0, &SPEED}};
     if (!CreateChildren(CHILDREN)) return;
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
     const auto Show = [&](u32 slider, PrefValue pref, const CtlRange & range) {
@@ -139,10 +142,27 @@ void COptGeneral::CreateBoxes() {
     for (u32 i = 0; i < std::size(BOXES); ++i) {
         const Box & box = BOXES[i];
         if (box.pref == PREF_FLAG_SHOW_RATING && GcGetAccountTerritory() != TERRITORY_KOREA) continue;
-        const FrameId btn = FrameCreate(Id(), PART | CTLBTN_STYLE_TOGGLE | CTL_STYLE_TAB_STOP,
-                                        CHILD_BOXES + i, UiCtlBtnProc, TextEncode(box.text), box.name);
+        const FrameId btn = FrameCreate(Id(), PART | CTLBTN_STYLE_TOGGLE, CHILD_BOXES + i, UiCtlBtnProc,
+                                        TextEncode(box.text), box.name);
         CtlBtnSetChecked(btn, (PrefGetFlag(box.pref) != 0) != box.isInverted);
     }
+    EnableChoices(UiGetState() == UI_STATE_GAME || GcIsLoginConnected());
+    Listen<PrefMsgFlag>(&COptGeneral::OnFlag);
+    Listen<LoggedIn>(&COptGeneral::OnLoggedIn);
+}
+
+// What lives with an account waits for one, which brings its own.
+void COptGeneral::EnableChoices(bool hasAccount) {
+    for (u32 i = 0; i < std::size(BOXES); ++i)
+        if (const FrameId btn = Child(CHILD_BOXES + i))
+            FrameEnable(btn, hasAccount || PrefInfo(BOXES[i].pref).location != PREF_LOCATION_ACCT);
+    FrameEnable(Child(CHILD_CLOCK), hasAccount);
+}
+
+void COptGeneral::OnFlag(const PrefMsgFlag & changed) {
+    for (u32 i = 0; i < std::size(BOXES); ++i)
+        if (BOXES[i].pref == changed.pref && Child(CHILD_BOXES + i))
+            CtlBtnSetChecked(Child(CHILD_BOXES + i), (changed.value != 0) != BOXES[i].isInverted);
 }
 
 void COptGeneral::FillChoices(bool isPregame) {
@@ -240,8 +260,7 @@ void COptGeneral::ChooseText(u32 language) {
         return Refuse(language, reason);
     }
     if (PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT))
-        UiLanguageTrySet(LangIsAudioLanguage(language) ? language : LangAudioFromText(language),
-                         UI_LANGUAGE_AUDIO);
+        UiLanguageTrySet(LangAudioFromText(language), UI_LANGUAGE_AUDIO);
 }
 
 void COptGeneral::ChooseAudio(uptr choice) {
@@ -250,9 +269,7 @@ void COptGeneral::ChooseAudio(uptr choice) {
     UiLanguageReason reason;
     if (follows && followed) return;
     const u32 text = static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT));
-    const u32 language = !follows                    ? static_cast<u32>(choice)
-                         : LangIsAudioLanguage(text) ? text
-                                                     : LangAudioFromText(text);
+    const u32 language = follows ? LangAudioFromText(text) : static_cast<u32>(choice);
     PrefSetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT, follows);
     if (language == static_cast<u32>(UiLanguageGet(UI_LANGUAGE_AUDIO)) ||
         UiLanguageTrySet(language, UI_LANGUAGE_AUDIO, &reason))

@@ -25,7 +25,6 @@ namespace {
 enum ChildCode : u32 {
     CHILD_DETAILS,
     CHILD_DISPLAY_LABEL,
-    CHILD_REFRESH_LABEL,
     CHILD_SAMPLES_LABEL,
     CHILD_QUALITY_LABEL,
     CHILD_LOW,
@@ -35,7 +34,6 @@ enum ChildCode : u32 {
     CHILD_FAILED,
     CHILD_HEADER,
     CHILD_DISPLAY,
-    CHILD_REFRESH,
     CHILD_SAMPLES,
     CHILD_QUALITY,
     CHILD_SCALE,
@@ -46,15 +44,15 @@ struct Display {
     u32 borderless = 0;  // of the window
     u32 width = 0;       // of the full screen
     u32 height = 0;
-    std::vector<u32> rates = {0};  // 0: the usual one
 
     bool IsFull() const { return mode == GR_MODE_FULL_SCREEN; }
 };
 
 struct Choice {       // all that a change of the display may have to take back
     u32 display = 0;  // its place in the list
-    u32 rate = 0;
     u32 samples = 0;
+    Coord2u full = {0, 0};    // the full screen, also while there is a window,
+    Coord2u stored = {0, 0};  // ... and as the next start will know it
 };
 
 // How good everything looks as a whole, from poor to fine.
@@ -75,15 +73,11 @@ std::vector<Display> ListDisplays() {
     for (u32 i = 0; i < WINDOWS; ++i) list.push_back({.borderless = i});
     for (u32 i = 0; GrDeviceGetDisplayMode(GR_INTERFACE_BEST, 0, i, &width, &height, &bits, &rate); ++i) {
         if (bits < LEAST_BITS || width < LEAST_WIDTH || height < LEAST_HEIGHT) continue;
-        auto found = std::find_if(full.begin(), full.end(), [&](const Display & each) {
+        const bool isKnown = std::any_of(full.begin(), full.end(), [&](const Display & each) {
             return each.width == width && each.height == height;
         });
-        if (found == full.end())
-            found = full.insert(full.end(), {.mode = GR_MODE_FULL_SCREEN, .width = width, .height = height});
-        if (std::find(found->rates.begin(), found->rates.end(), rate) == found->rates.end())
-            found->rates.push_back(rate);
+        if (!isKnown) full.push_back({.mode = GR_MODE_FULL_SCREEN, .width = width, .height = height});
     }
-    for (Display & each : full) std::sort(each.rates.begin(), each.rates.end());
     std::sort(full.begin(), full.end(), [](const Display & a, const Display & b) {
         return a.width != b.width ? a.width < b.width : a.height < b.height;
     });
@@ -95,7 +89,7 @@ class COptGraphics : public COptionPage {
 public:
     void OnCreate(FrameParam) override;
     void OnDestroy() override {
-        if (m_isAsking) Apply(m_accepted);
+        if (m_isAsking) GoBack();
     }
     void OnSize(const FrameMsgSize & msg) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
@@ -104,7 +98,6 @@ public:
 private:
     void Describe() override;
     void FillLists();
-    void FillRates(u32 display);
 
     void ShowCurrent();
     void ShowQuality();
@@ -121,6 +114,7 @@ private:
     void Try();
     void Accept();
     void RollBack();
+    Outcome GoBack();
 
     void SetQuality(u32 quality);
     void SetScale(u32 index);
@@ -132,21 +126,19 @@ private:
 
 void COptGraphics::OnCreate(FrameParam) {
     constexpr CtlRange STEPS = {0, QUALITIES - 1};
-    constexpr u32 LABEL = PART | CTLTEXT_STYLE_MIDDLE, CONTROL = PART | CTL_STYLE_TAB_STOP;
+    constexpr u32 LABEL = PART | CTLTEXT_STYLE_MIDDLE;
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, u"TxtHeader", CtlTextProc, TextId{1349}, PART},
         {CHILD_DISPLAY_LABEL, u"TxtResolution", CtlTextProc, TextId{1350}, LABEL},
-        {CHILD_DISPLAY, u"DropResolution", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
-        {CHILD_REFRESH_LABEL, u"TxtRefresh", CtlTextProc, TextId{1353}, LABEL},
-        {CHILD_REFRESH, u"DropRefresh", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
+        {CHILD_DISPLAY, u"DropResolution", UiCtlDropListProc, TEXT_EMPTY, PART},
         {CHILD_SAMPLES_LABEL, u"TxtMultiSample", CtlTextProc, TextId{1364}, LABEL},
-        {CHILD_SAMPLES, u"DropMultiSample", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
+        {CHILD_SAMPLES, u"DropMultiSample", UiCtlDropListProc, TEXT_EMPTY, PART},
         {CHILD_SCALE_LABEL, u"TxtScale", CtlTextProc, TextId{1395}, LABEL},
-        {CHILD_SCALE, u"DropScale", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
+        {CHILD_SCALE, u"DropScale", UiCtlDropListProc, TEXT_EMPTY, PART},
         {CHILD_QUALITY_LABEL, u"TxtQualityLabel", CtlTextProc, TextId{1357}, LABEL},
         {CHILD_LOW, u"TxtQualityLow", CtlTextProc, TextId{1358}, PART},
         {CHILD_HIGH, u"TxtQualityHigh", CtlTextProc, TextId{1359}, PART | CTLTEXT_STYLE_RIGHT},
-        {CHILD_QUALITY, u"SliderQuality", UiCtlSliderProc, TEXT_EMPTY, CONTROL, 0, &STEPS},
+        {CHILD_QUALITY, u"SliderQuality", UiCtlSliderProc, TEXT_EMPTY, PART, 0, &STEPS},
         {CHILD_DETAILS, u"Advanced", DlgOptDetailsProc, TEXT_EMPTY, PART}};
     m_displays = ListDisplays();
     if (!CreateChildren(CHILDREN)) return;
@@ -165,7 +157,6 @@ void COptGraphics::Describe() {
     m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     AddLine(CHILD_HEADER);
     AddRows({{CHILD_DISPLAY_LABEL, CHILD_DISPLAY},
-             {CHILD_REFRESH_LABEL, CHILD_REFRESH},
              {CHILD_SAMPLES_LABEL, CHILD_SAMPLES},
              {CHILD_SCALE_LABEL, CHILD_SCALE}});
     AddLine(CHILD_QUALITY_LABEL, SECTION);
@@ -219,17 +210,6 @@ void COptGraphics::FillLists() {
     for (const Scale & each : SCALES) CtlDropListAddItem(Child(CHILD_SCALE), TextEncode(each.text));
 }
 
-void COptGraphics::FillRates(u32 display) {
-    constexpr TextId TEXT_RATE{1354}, TEXT_USUAL{1355};
-    const FrameId list = Child(CHILD_REFRESH);
-    CtlDropListClear(list);
-    for (const u32 rate : m_displays[display].rates)
-        CtlDropListAddItem(list, rate ? TextEncode(TEXT_RATE, {{TEXT_NUM1, rate}}) : TextEncode(TEXT_USUAL),
-                           rate);
-    CtlDropListSetSelection(list, 0);
-    FrameEnable(list, m_displays[display].IsFull());
-}
-
 // --- what holds now
 
 void SelectData(FrameId list, uptr data) {  // the first one for data that is not there
@@ -250,8 +230,6 @@ void COptGraphics::ShowCurrent() {
     });
     const u32 display = found == m_displays.end() ? 0 : static_cast<u32>(found - m_displays.begin());
     CtlDropListSetSelection(Child(CHILD_DISPLAY), display);
-    FillRates(display);
-    SelectData(Child(CHILD_REFRESH), GrDeviceGetMetric(nullptr, GR_METRIC_REFRESH_RATE));
     SelectData(Child(CHILD_SAMPLES), GrDeviceGetMetric(nullptr, GR_METRIC_MULTISAMPLE));
     ShowQuality();
 }
@@ -279,18 +257,18 @@ void COptGraphics::ShowScale() {
 // --- a change of the display
 
 Choice COptGraphics::Chosen() const {
-    const auto Data = [&](u32 list) {
-        const u32 index = CtlDropListGetSelection(Child(list));
-        return index == CTLDROPLIST_NONE ? 0 : static_cast<u32>(CtlDropListGetItemData(Child(list), index));
-    };
-    const u32 display = CtlDropListGetSelection(Child(CHILD_DISPLAY));
-    return {display == CTLDROPLIST_NONE ? 0 : display, Data(CHILD_REFRESH), Data(CHILD_SAMPLES)};
+    const FrameId list = Child(CHILD_SAMPLES);
+    const u32 display = CtlDropListGetSelection(Child(CHILD_DISPLAY)),
+              samples = CtlDropListGetSelection(list);
+    return {display == CTLDROPLIST_NONE ? 0 : display,
+            samples == CTLDROPLIST_NONE ? 0 : static_cast<u32>(CtlDropListGetItemData(list, samples)),
+            {GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX),
+             GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY)},
+            {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y)}};
 }
 
 void COptGraphics::Choose(const Choice & choice) {
     CtlDropListSetSelection(Child(CHILD_DISPLAY), choice.display);
-    FillRates(choice.display);
-    SelectData(Child(CHILD_REFRESH), choice.rate);
     SelectData(Child(CHILD_SAMPLES), choice.samples);
 }
 
@@ -310,8 +288,6 @@ COptGraphics::Outcome COptGraphics::Apply(const Choice & choice) {
     if (display.IsFull()) {
         SetFull(GR_METRIC_CX, display.width);
         SetFull(GR_METRIC_CY, display.height);
-        SetFull(GR_METRIC_REFRESH_RATE, choice.rate);
-        PrefSetValue(PREF_VALUE_REFRESH, choice.rate);
     } else {
         GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, display.borderless);
         if (!display.borderless) {
@@ -350,10 +326,20 @@ void COptGraphics::Try() {
     }
 }
 
+// A window's full screen is as it was, too: the next change to it asks nobody.
+COptGraphics::Outcome COptGraphics::GoBack() {
+    const Outcome outcome = Apply(m_accepted);
+    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX, m_accepted.full.x);
+    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY, m_accepted.full.y);
+    PrefSetValue(PREF_VALUE_SCREEN_SIZE_X, m_accepted.stored.x);
+    PrefSetValue(PREF_VALUE_SCREEN_SIZE_Y, m_accepted.stored.y);
+    return outcome;
+}
+
 void COptGraphics::RollBack() {
     Choose(m_accepted);
     m_isAsking = false;
-    if (Apply(m_accepted) != FAILS) return;
+    if (GoBack() != FAILS) return;
     OsMessageBox(ConstTextEmbGet(CONST_TEXT_PRODUCT), ConstTextEmbGet(CONST_TEXT_NO_DISPLAY_MODE));
     EventQuit();
 }
@@ -382,7 +368,6 @@ void COptGraphics::OnNotify(const FrameNotifyMsg & notify) {
     const auto * list = notify.As<ListSelected>();
     if (!list) return;
     if (notify.childCode == CHILD_SCALE) return SetScale(list->item);
-    if (notify.childCode == CHILD_DISPLAY) FillRates(list->item);
     Try();
 }
 

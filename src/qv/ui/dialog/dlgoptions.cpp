@@ -129,6 +129,8 @@ FrameId DlgOptionsCreate(FrameId root, u32 childCode, u32 styles) {
                                        UiCtlInstanceProc<COptions>, nullptr, u"Options");
     if (!dialog) return FRAME_NONE;
     FrameSubclass(dialog, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_SIZE);
+    if (styles & DLG_OPTIONS_PREGAME)  // the button behind it would log him out
+        FrameRegisterKey(dialog, OS_KEY_ESCAPE, FRAME_KEY_PRIORITY);
     FrameSetTitle(dialog, TextEncode(TEXT_OPTIONS));
     u32 index = 0, key = 0;
     if (FrameKeyRemapEnum(CONST_KEY_OPEN_OPTIONS, &index, &key)) FrameSetHotkey(dialog, ConstKeyGetName(key));

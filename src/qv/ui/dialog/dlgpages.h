@@ -1,4 +1,6 @@
 // dlgpages.h - what the window of options (dlgoptions.h) is made of: its pages, and how a page lies.
+//
+// Nothing there takes the keyboard but the field for a key: the player walks, fights and writes on beside it.
 #pragma once
 #include "engine/controls/ctllayout.h"
 #include "qv/ui/controls/uictlinstance.h"

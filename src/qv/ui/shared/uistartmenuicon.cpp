@@ -3,6 +3,7 @@
 #include "engine/controls/ctlinstance.h"
 #include "engine/controls/view/ctldragmodel.h"
 #include "engine/frame/draw/frmodel.h"
+#include "engine/frame/input/frdrag.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/view/grtrans.h"
 #include "qv/ui/controls/uictlbtn.h"
@@ -94,6 +95,7 @@ void Icon::OnMove(const FrameMouse & mouse) {
     m_isDragged = true;
     FrameDragImageCreate(0, CtlDragModelProc, model.Get(), SIZE, MIDDLE);
     FrameDragStart(Id(), {.type = START_MENU_DRAG, .data = reinterpret_cast<const void *>(uptr{m_item})});
+    FrameDragPassWindows();
 }
 
 void Icon::OnDragEnd(const FrameDrag & drag) {

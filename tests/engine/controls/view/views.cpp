@@ -210,6 +210,11 @@ TEST(MessageBox, TellsTheAnswerAndCloses) {
             const FrameId box = FrameCreate(hand.parent, each.styles | stays, 1, DlgMsgProc);
             hand.bench.Step();
             EXPECT_GE(FrameGetGeometry(box).size.x, 330);
+            if (each.key != OS_KEY_ESCAPE) {
+                hand.bench.Key(each.key);
+                EXPECT_EQ(hand.Heard(), "") << "nobody answers what he has not seen";
+                hand.bench.Step(500);
+            }
             hand.bench.Key(each.key);
             EXPECT_EQ(hand.Heard(), each.heard);
             EXPECT_EQ(FrameIsValid(box), stays != 0);
@@ -218,7 +223,7 @@ TEST(MessageBox, TellsTheAnswerAndCloses) {
     }
     hand.onNotify = [&](const FrameNotifyMsg & notify) { FrameDestroy(notify.frame); };
     FrameCreate(hand.parent, 0, 1, DlgMsgProc);
-    hand.bench.Step();
+    hand.bench.Step(500);
     hand.bench.Key(OS_KEY_ENTER);
     EXPECT_EQ(hand.Heard(), "cancel ");
 }

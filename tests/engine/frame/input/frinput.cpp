@@ -3,6 +3,7 @@
 #include "base/os/input/osinput.h"
 #include "engine/event/event.h"
 #include "engine/frame/frameint.h"
+#include "engine/frame/input/frdrag.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/dx9/dx9context.h"
 #include "engine/gr/img/grimage.h"
@@ -123,6 +124,18 @@ TEST_F(FrameInput, KeysGoToTheBest) {
     FrameRegisterKey(b, F5);
     bench.Key(OsKey{F5});
     EXPECT_EQ(Log(), "A focus, B presses 36, B releases 36") << "function keys are no text";
+
+    FrameRegisterKey(b, OS_KEY_ENTER, FRAME_KEY_PRIORITY);
+    const FrameId window = Make(FRAME_ROOT, 'W', {400, 0, 500, 100}, FRAME_STYLE_POPUP);
+    const FrameId button = Make(window, 'X', {0, 0, 50, 50});
+    FrameRegisterKey(button, OS_KEY_ENTER, FRAME_KEY_PRIORITY);
+    bench.Step();
+    Log();
+    bench.KeyDown(OS_KEY_ENTER);
+    bench.KeyUp(OS_KEY_ENTER);
+    EXPECT_EQ(Log(), "B presses 20, B releases 20") << "the button beside the field, not that of a window";
+    FrameDestroy(window);
+    Log();
 
     u32 map[OS_KEYS];
     FrameGetKeyRemap(OS_KEYS, map);
@@ -254,6 +267,20 @@ TEST_F(FrameInput, ThingsAreDragged) {
     bench.Release();
     bench.Step();
     EXPECT_EQ(Log(), "B target, B gets gold, A dropped 3, \xFE gone, B left, A up 0 outside, A out, B over");
+
+    // Over a window it does not reach what is behind, unless it is only taken away.
+    const FrameId window = Make(FRAME_ROOT, 'W', {200, 0, 300, 100}, FRAME_STYLE_POPUP);
+    for (const bool passesWindows : {false, true}) {
+        bench.Move({50, 50});
+        bench.Press();
+        start(false);
+        if (passesWindows) FrameDragPassWindows();
+        bench.Move({250, 50});
+        Log();
+        bench.Release();
+        EXPECT_EQ(Log().find("B gets gold") != std::string::npos, passesWindows);
+    }
+    FrameDestroy(window);
 
     // The focus goes elsewhere while a button is held: nothing is dropped, and nothing clicked.
     const auto loseFocus = [&] {

@@ -322,6 +322,8 @@ void CGmChat::Set(State state, ChatTab tab) {
     if (std::exchange(m_state, state) != state) PrefSetValue(PREF_VALUE_CHAT_STATE, state);
     m_tab = tab;
 
+    // What is let go over it does not fall on the ground behind it.
+    FrameSetMouseFlags(Id(), state == OPEN ? FRAME_MOUSE_DROP : FRAME_MOUSE_NONE, FRAME_MOUSE_DROP);
     FrameShow(Child(CHILD_FILTERS), state == OPEN);
     FrameShow(Child(CHILD_TABS), isOpen);
     FrameShow(Child(CHILD_MESSAGE), isOpen);

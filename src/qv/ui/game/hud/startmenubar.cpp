@@ -4,6 +4,7 @@
 #include "base/rtl/owner.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctldragmodel.h"
+#include "engine/frame/input/frdrag.h"
 #include "engine/gr/fnt/grfont.h"
 #include "engine/gr/model/grmodel.h"
 #include "qv/const/constkey.h"
@@ -127,6 +128,7 @@ void CMenuLine::OnMouseMove(const FrameMsgMouseMove & mouse) {
     const HandleOwner<HGrModel> model = StartMenuIconGetModel(Child(CHILD_ICON), SIZE, {0, 0});
     FrameDragImageCreate(0, CtlDragModelProc, model.Get(), SIZE, MIDDLE);
     FrameDragStart(Id(), {.type = START_MENU_LINE, .data = reinterpret_cast<const void *>(uptr{m_item})});
+    FrameDragPassWindows();
 }
 
 void CMenuLine::OnDragEnd(const FrameMsgDragEnd & drag) {

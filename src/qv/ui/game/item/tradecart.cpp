@@ -1,5 +1,6 @@
 #include "qv/ui/game/item/tradecart.h"
 #include "engine/controls/view/ctltextml.h"
+#include "engine/frame/input/frdrag.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/ui/controls/uictldlg.h"
@@ -68,6 +69,7 @@ private:
         Light(false, true);
         GmDragStart(Id(), {.type = GM_DRAG_OFFER, .data = reinterpret_cast<void *>(uptr{Item()})}, IMAGE,
                     GmItemImageProc, &image);
+        FrameDragPassWindows();
     }
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd & drag) {

@@ -1,5 +1,6 @@
 #include "qv/ui/game/skill/gmskillslot.h"
 #include "base/rtl/rtlmath.h"
+#include "engine/frame/input/frdrag.h"
 #include "qv/account/acctcliunlock.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
@@ -280,6 +281,7 @@ void CSkillSlot::Drag() {
     const FrameId image = FrameDragImageCreate(0, GmSkillImageProc, nullptr, size, {size.x / 2, size.y / 2});
     FrameSend(image, GmSkillImageSetSkill{m_skill});
     FrameDragStart(Id(), {.type = GM_DRAG_SKILL, .data = &dragged, .bytes = sizeof(dragged)});
+    FrameDragPassWindows();
 }
 
 void CSkillSlot::OnDragEnd(const FrameMsgDragEnd & drag) {

@@ -230,6 +230,7 @@ TEST_F(Districts, LeadThere) {
     EXPECT_TRUE(FrameIsEnabled(list));
     choose(0);
     bench.Picture("controls-district-question");
+    bench.Step(500);  // a box takes no answer at once
     bench.Key(OS_KEY_ENTER);
     EXPECT_EQ(s_travel.map, OUTPOST);
     EXPECT_EQ(s_travel.district, 0u);

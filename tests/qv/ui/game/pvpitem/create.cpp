@@ -26,6 +26,7 @@ TEST(PvpItems, AreMadeAndWorn) {
     player.Picture("pvp_items");
     player.Click("Make it");
     player.Until([&] { return player.Sees("would be gone for good"); });  // it was not made for matches
+    player.Wait(500);
     player.Key(OS_KEY_ENTER);
     player.Until([=] { return worn() != first; });
     EXPECT_TRUE(ItemCliGetData(worn()).flags & ITEM_IS_PVP);
