@@ -9,8 +9,14 @@ static constexpr u32 CURSOR_SIDE = 32;
 static constexpr u32 RENDER_TARGET_FLAGS =
     DDI_TEXTURE_RENDER_TARGET | GR_TEXTURE_FORCE_MIP_LEVELS | GR_TEXTURE_NO_DETAIL_REDUCTION;
 
+static void Decode(const void * data, u32 bytes, GrFilePicture * picture) {
+    ImgBits bits;
+    GrImageDecode(data, bytes, &bits, nullptr, &picture->format, &picture->dims, &picture->levels);
+    picture->bits = bits;
+}
+
 static GrTextureFiles & Files() {
-    static GrTextureFiles s_files(u"Texture");
+    static GrTextureFiles s_files(u"Texture", Decode);
     return s_files;
 }
 static GrTexture2dData::Dirty & DirtyList() {
@@ -77,17 +83,13 @@ void GrTexture2dData::SetBlank(GrFormat format, Coord2u dims, u32 levelsWanted) 
     ProcessMods(false);
 }
 
-const char16_t * GrTexture2dData::TakeFile(const void * data, u32 bytes) {
-    ImgBits bits;
-    GrFormat format;
-    u32 levels;
-    Coord2u dims;
-    if (!GrImageDecode(data, bytes, &bits, nullptr, &format, &dims, &levels)) return u"format unrecognized";
-    const char16_t * problem = FindDimsProblem(dims);
+const char16_t * GrTexture2dData::TakeFile(const GrFilePicture & picture) {
+    const char16_t * problem = FindDimsProblem(picture.dims);
+    const auto bits = static_cast<ImgBits>(picture.bits);
     if (problem)
         MemFree(bits);
     else
-        SetBits(bits, format, dims, levels, levels, true);
+        SetBits(bits, picture.format, picture.dims, picture.levels, picture.levels, true);
     return problem;
 }
 

@@ -59,7 +59,7 @@ public:
     bool IsReady() const override { return m_ready && m_mods.IsEmpty(); }
     bool MakeExclusive() override;
     bool Save(const char16_t * filename) override;
-    const char16_t * TakeFile(const void * data, u32 bytes) override;
+    const char16_t * TakeFile(const GrFilePicture & picture) override;
     void TakePlaceholder() override;
 
     void SetBits(ImgBits bits, GrFormat format, Coord2u dims, u32 levelsGiven, u32 levelsWanted,

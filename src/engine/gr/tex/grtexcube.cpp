@@ -5,8 +5,14 @@
 #include "engine/gr/img/imgmip.h"
 #include "engine/gr/tex/grtexcubeint.h"
 
+static void Decode(const void * data, u32 bytes, GrFilePicture * picture) {
+    ImgCubeBits faces;
+    GrImageDecodeCube(data, bytes, &faces, &picture->format, &picture->dims, &picture->levels);
+    picture->bits = faces;
+}
+
 static GrTextureFiles & Files() {
-    static GrTextureFiles s_files(u"Cube texture");
+    static GrTextureFiles s_files(u"Cube texture", Decode);
     return s_files;
 }
 
@@ -49,17 +55,13 @@ void GrTextureCubeData::SetBits(ImgCubeBits faces, GrFormat format, Coord2u dims
     MarkStale();
 }
 
-const char16_t * GrTextureCubeData::TakeFile(const void * data, u32 bytes) {
-    ImgCubeBits faces;
-    GrFormat format;
-    u32 levels;
-    Coord2u dims;
-    if (!GrImageDecodeCube(data, bytes, &faces, &format, &dims, &levels)) return u"format unrecognized";
-    const char16_t * problem = FindFaceProblem(dims);
+const char16_t * GrTextureCubeData::TakeFile(const GrFilePicture & picture) {
+    const char16_t * problem = FindFaceProblem(picture.dims);
+    const auto faces = static_cast<ImgCubeBits>(picture.bits);
     if (problem)
         MemFree(faces);
     else
-        SetBits(faces, format, dims, levels, levels, true);
+        SetBits(faces, picture.format, picture.dims, picture.levels, picture.levels, true);
     return problem;
 }
 

@@ -17,7 +17,7 @@ public:
     bool IsReady() const override { return m_ready; }
     bool MakeExclusive() override { return false; }
     bool Save(const char16_t *) override { return false; }
-    const char16_t * TakeFile(const void * data, u32 bytes) override;
+    const char16_t * TakeFile(const GrFilePicture & picture) override;
     void TakePlaceholder() override;
 
     void SetBits(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 levelsGiven, u32 levelsWanted,

@@ -120,6 +120,7 @@ void GrTextureFiles::Forget(GrTextureFile * file) {
 void GrTextureFiles::Destroy(GrTextureFile * file) {
     if (file->data->m_file == file) file->data->m_file = nullptr;
     if (file->hash.IsLinked()) m_files.Remove(file);
+    if (file->decoding) MemFree(GrFileDecodingTake(file->decoding).bits);
     HandleCloseSafe(file->file);
     delete file;
 }
@@ -147,6 +148,14 @@ void GrTextureFiles::Await(GrTextureFile * file) {
     file->data->MarkStale();
 }
 
+// Who needs one picture mostly needs the others next.
+void GrTextureFiles::DecodeAhead() {
+    for (GrTextureFile * file : m_pending) {
+        if (file->file && !file->decoding && FileIsLoaded(file->file))
+            file->decoding = GrFileDecodingStart(file->file, m_decode);
+    }
+}
+
 void GrTextureFiles::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) {
     if (!file->pending.IsLinked()) return;
     const GrRef keep(file->data);
@@ -161,12 +170,12 @@ void GrTextureFiles::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) {
     }
     if (!wait && !FileIsLoaded(file->file)) return;
 
-    u32 bytes;
-    const void * data = FileLock(file->file, &bytes);
+    if (!file->decoding) DecodeAhead();
+    const GrFilePicture picture = file->decoding ? GrFileDecodingTake(std::exchange(file->decoding, nullptr))
+                                                 : GrFileDecode(file->file, m_decode);
     file->data->m_isMissing = false;
-    const char16_t * problem = file->data->TakeFile(data, bytes);
-    if (decodedBytes) *decodedBytes += bytes;
-    FileUnlock(file->file, data);
+    const char16_t * problem = picture.bits ? file->data->TakeFile(picture) : u"format unrecognized";
+    if (decodedBytes) *decodedBytes += picture.fileBytes;
     HandleClose(std::exchange(file->file, nullptr));
     file->pending.Unlink();
     if (problem) Refuse(file, problem);

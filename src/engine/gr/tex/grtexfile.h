@@ -12,6 +12,7 @@
 #include "base/rtl/hash.h"
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/tex/grtex.h"
+#include "engine/gr/tex/grtexdecode.h"
 #include <optional>
 
 struct GrTextureFile;
@@ -30,8 +31,8 @@ public:
     bool IsRenderTarget() const { return m_flags & DDI_TEXTURE_RENDER_TARGET; }
     void MarkStale();  // devices drop their copy and ask again
 
-    // The file's bytes. Gives what is wrong with them ("format unrecognized"), or null.
-    virtual const char16_t * TakeFile(const void * data, u32 bytes) = 0;
+    // What the file holds. Gives what is wrong with it, and then frees it, or null.
+    virtual const char16_t * TakeFile(const GrFilePicture & picture) = 0;
     virtual void TakePlaceholder() = 0;  // the file cannot be shown
     const u8 * Placeholder() const;      // what is shown without pixels
 
@@ -71,13 +72,14 @@ struct GrTextureFile {
     HFile file = nullptr;  // while it is being read
     u32 lastAttempt = 0;   // frame
     u32 vainAttempts = 0;  // since something was last on its way
+    GrFileDecoding * decoding = nullptr;
     THashLink hash;
     TLink pending;  // not loaded yet
 };
 
 class GrTextureFiles {  // one for each kind of texture
 public:
-    explicit GrTextureFiles(const char16_t * kind) : m_kind(kind) {}  // how log lines begin
+    GrTextureFiles(const char16_t * kind, GrFileDecodeProc decode) : m_kind(kind), m_decode(decode) {}
     ~GrTextureFiles();
 
     GrTextureFile * Find(const char16_t * name, u32 flags) const;
@@ -94,8 +96,10 @@ private:
     void Report(GrTextureFile * file, const char16_t * problem);
     void Refuse(GrTextureFile * file, const char16_t * problem);
     void Await(GrTextureFile * file);
+    void DecodeAhead();
 
-    const char16_t * m_kind;
+    const char16_t * m_kind;  // how log lines begin
+    GrFileDecodeProc m_decode;
     THash<GrTextureFile, &GrTextureFile::hash, &GrTextureFile::key> m_files;
     TList<GrTextureFile, &GrTextureFile::pending> m_pending;
     u32 m_frame = 0;
