@@ -52,12 +52,13 @@ TEST(QuestLog, TakesFollowsAndGivesUp) {
     player.Until([&] { return CountQuests() == 2; });
     EXPECT_FALSE(player.Sees("A Light for the Gate"));
     EXPECT_FALSE(player.Sees("Errands in Town")) << "nobody lies in this group any more";
-    EXPECT_EQ(ActiveQuest(), 0u);
+    EXPECT_EQ(ActiveQuest(), STRANGER) << "another one shows the way";
 
     // Done but for the reward; the mission's own objectives stand beside the quests.
     say(u"/questgoeson 0");
     player.Until([&] { return player.Sees("A Stranger at the Well (done)"); });
     say(u"/objective");
+    player.Click("What is to be done here");
     player.Until([&] { return player.Sees("Hold the bridge until the tide returns."); });
-    EXPECT_EQ(ActiveQuest(), 0u) << "nothing was chosen: the mission is";
+    EXPECT_EQ(ActiveQuest(), 0u) << "the mission is chosen";
 }

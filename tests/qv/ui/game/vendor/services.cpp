@@ -124,6 +124,7 @@ TEST_F(Services, OnlyItsButtonFoundsAGuild) {
         NAME = 5,
         TAG = 7
     };
+    bench.Player().isInside = true;
     bench.Say("rank 0");
     GameSetGold(bench.Player(), 5000);
     bench.Answer();
