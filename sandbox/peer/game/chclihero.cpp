@@ -181,9 +181,10 @@ static GameOutfit LoadWorn(GamePlayer & player, u32 number) {
     struct Former {  // as older servers wrote it, under another name
         u32 def, color, slot;
     };
-    const std::string & former = BlockOf(player, "hero", number);
+    const std::string former = std::exchange(BlockOf(player, "hero", number), "");  // else he brings it again
     GameOutfit worn = Unpack(BlockOf(player, THINGS, number));
-    for (usize at = 0; worn.empty() && at + sizeof(Former) <= former.size(); at += sizeof(Former)) {
+    const bool isOlder = worn.empty();
+    for (usize at = 0; isOlder && at + sizeof(Former) <= former.size(); at += sizeof(Former)) {
         const Former piece = MemLoad<Former>(former.data() + at);
         worn.push_back({.def = piece.def, .color = piece.color, .worn = piece.slot});
     }
@@ -217,7 +218,8 @@ static void GiveBack(GamePlayer & player) {
 
 static void Meet(GamePlayer & player, u32 number, const Hero & who, GameOutfit first) {
     Hero & hero = Of(player).all[number] = who;
-    if (IsMercenary(number) && BlockOf(player, REGISTRATION, number) != RegistrationOf(hero))
+    if (IsMercenary(number) && !BlockOf(player, REGISTRATION, number).empty() &&  // older servers kept none
+        BlockOf(player, REGISTRATION, number) != RegistrationOf(hero))
         LeaveMercenary(player, number);
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look);
     hero.bar = GameBarOf(profession);

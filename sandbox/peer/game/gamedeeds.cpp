@@ -148,7 +148,7 @@ static void Do(GameInstance & instance, GameAgent & agent, GameAgent & one, u32 
         return GameStopCast(instance, one);
     case RISES: return GameRise(instance, one);
     case TURNS:
-        if (!GameIsPlayed(one)) one.order = {GameOrder::ATTACK, agent.id};
+        if (!GameIsPlayed(one) && !one.isGoingHome) one.order = {GameOrder::ATTACK, agent.id};
         return;
     case GIVES_ENERGY: {
         const f32 part = static_cast<f32>(amount) / static_cast<f32>(one.maxEnergy);

@@ -583,8 +583,11 @@ static void DoRank(GamePlayer & player, const std::string & arguments) {
     const u32 rank = static_cast<u32>(std::strtoul(arguments.c_str(), nullptr, 10));
     GameGuild & first = All().all.front();
     if (rank >= GUILD_RANKS) return;
-    if (GameGuild * const guild = GuildOf(player); guild && (guild != &first || rank < GUILD_MEMBER))
+    if (GameGuild * const guild = GuildOf(player); guild && (guild != &first || rank < GUILD_MEMBER)) {
         Remove(*guild, guild->Find(AccountOf(player))->id);
+        const auto isFull = [](const GameGuildMember & one) { return one.rank >= GUILD_MEMBER; };
+        if (guild != &first && std::ranges::none_of(guild->members, isFull)) Disband(*guild);
+    }
     if (rank < GUILD_MEMBER) return;
     if (GameGuildMember * const leader = first.Leader(); rank == GUILD_LEADER && leader)
         SetRank(first, *leader, GUILD_OFFICER);

@@ -50,13 +50,13 @@ Peer::Peer(const PeerOptions & options)
       m_accounts(PathIn(options.folder, "accounts")), m_files(m_releaseKey, options.content, options.list),
       m_loginTable(MakeLoginTable()), m_gameTable(MakeGameTable()),
       m_listener(this, m_serverKey, m_loginTable, options.port) {
-    m_game.isAwaited = [this](const GamePlace & place) {
-        return std::ranges::count(m_tickets, place, &PeerTicket::place) != 0;
-    };
     m_listener.Run([&] {
         GameMapsUse(options.maps);
         GameGuildsRead(m_game, m_accounts);
         KeepTickets();
+        m_game.isAwaited = [this](const GamePlace & place) {
+            return std::ranges::count(m_tickets, place, &PeerTicket::place) != 0;
+        };
     });
 }
 
@@ -132,7 +132,8 @@ u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character
     const bool isHall = !(target.key == NetKey{});
     const u32 guild = isHall ? GameGuildFindHall(m_game, target.key) : 0,
               map = isHall ? GAME_HALL_MAP : target.map;
-    if (isHall && !guild) return NO_SUCH_HALL;
+    if (isHall ? !guild : map == GAME_HALL_MAP)
+        return NO_SUCH_HALL;  // no way leads there but by a guild's key
     if (map >= MISSIONS) return NO_SUCH_PLACE;
     if (map)
         place->map = map;
@@ -234,6 +235,7 @@ void Peer::OnEnd(PeerClient & client) {
     GamePlayer * player = GetPlayer(client);
     if (!player) return;
     m_game.Leave(player);
+    GameGuildsKeep(m_game, m_accounts);
     m_accounts.Changed();
 }
 
@@ -279,6 +281,7 @@ void Peer::Save(u32 ms) {
 }
 
 void Peer::OnTime(u32 ms) {
+    if (!m_game.isAwaited) return;  // what was kept is not read yet, and must not be written over
     WatchNews(ms);
     constexpr u32 TICK_MS = 50;
     for (m_tickMs += ms; m_tickMs >= TICK_MS; m_tickMs -= TICK_MS) m_game.Tick(TICK_MS);

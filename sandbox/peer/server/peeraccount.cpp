@@ -169,7 +169,8 @@ static std::string SetAside(const std::string & path, const std::string & data) 
     const std::string first = path + "." + (version ? std::to_string(version) : "old");
     std::string aside = first;
     for (u32 more = 2; !access(aside.c_str(), F_OK); ++more) aside = first + "." + std::to_string(more);
-    rename(path.c_str(), aside.c_str());
+    if (link(path.c_str(), aside.c_str()))  // it stays until another one takes its place
+        rename(path.c_str(), aside.c_str());
     return aside;
 }
 

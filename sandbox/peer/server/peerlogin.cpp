@@ -2,6 +2,7 @@
 #include "sandbox/peer/server/peerlogin.h"
 #include "base/rtl/str.h"
 #include "net/gamelib/gmmail.h"
+#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/server/peer.h"
 #include <openssl/crypto.h>
 
@@ -208,6 +209,8 @@ static void OnChangeEmail(LoginSession & session, const AskChangeEmail & ask) {
         const std::string password = given.name + (given.password.empty() ? "" : ":" + given.password);
         if (!session.account->HasPassword(password)) return NET_WRONG_PASSWORD;
         if (const u32 fault = CheckAddress(session, Narrow(ask.address), &name)) return fault;
+        for (GameGuild & guild : session.peer.Game().states.Get<GameGuilds>().all)
+            if (GameGuildMember * const member = guild.Find(session.account->name)) member->account = name;
         session.account->name = name;
         session.account->mailStatus = 0;
         session.peer.Accounts().Changed();

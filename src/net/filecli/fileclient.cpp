@@ -409,6 +409,7 @@ void FileClient::FetchSides(u32 fileId) {
 
 void FileClient::KeepIndex() {
     if (m_isIndexKept || !m_isCompared || !m_isLineReady || m_rows.HasFormers()) return;
+    if (FileIsStuck(nullptr) || FileGetLosses(nullptr) != m_losses) return;  // what is there may be gone
     m_isIndexKept = true;
     const TArray<u8> & bytes = m_rows.Index().Bytes();
     m_former.Load(bytes.Count(), bytes.Data(), m_param.releaseKey);

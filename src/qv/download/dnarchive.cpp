@@ -1,4 +1,6 @@
 // The data archive, from the program's start to its end; and the small windows of who waits for it.
+#include "base/archive/arformat.h"
+#include "base/archive/exearchive.h"
 #include "base/archive/file.h"
 #include "base/os/dialog/osdialog.h"
 #include "base/os/dialog/osdraw.h"
@@ -115,7 +117,11 @@ bool DnOpen() {
     return false;
 }
 
-void DnArchiveDiscard() { s_isUnwanted = s_wasEmpty; }
+void DnArchiveDiscard() {  // what a repair has left of a game stays
+    TArray<DirRecord> ids;
+    if (s_archive) ExeArchiveListIds(FileGetObject(s_archive), &ids);
+    s_isUnwanted = s_wasEmpty && ids.Count() <= 1;  // the settings at most
+}
 
 void DnArchiveClose() {
     char16_t path[MAX_PATH];

@@ -382,7 +382,7 @@ TEST_F(Files, AFormerIndexBringsNothingBack) {
         FileClient client(m_param);
         EXPECT_TRUE(TestUntil([&] {
             return client.HasIndex() ? client.HasSet(FILE_SET_START)
-                                     : client.GetReadiness() == FileReadiness::SILENT;
+                                     : number < 7 && client.GetReadiness() == FileReadiness::SILENT;
         }));
         const bool isTaken = client.HasIndex();
         EXPECT_EQ(TestUntil([&] { return !isTaken || FileExists(nullptr, FILE_ID_OF_INDEX); }), true);
