@@ -66,7 +66,8 @@ AgentPoint AgentTracker::Track::At(usize step, u32 time) const {
 void AgentTracker::OnMove(const CAgent & agent) {
     Track & track = Get(agent.id);
     if (track.isControlled && agent.world == WORLD_SYNC) {
-        if (FollowsPlayer(&track, agent)) return;
+        constexpr i32 HEARD_MS = 500;  // until then the server may still lead him where he went before
+        if (FollowsPlayer(&track, agent) || Since(track.takenTime, AgentGetTime()) < HEARD_MS) return;
         Release(agent.id);
         if (CAgent * own = AgentFind(WORLD_ASYNC, agent.id)) own->Stop();  // his own way has ended
     } else if (track.isControlled || agent.world == WORLD_SYNC) {
@@ -82,7 +83,9 @@ void AgentTracker::OnRemove(u32 agent) {
 void AgentTracker::Control(u32 agent) {
     Track & track = Get(agent);
     m_own = agent;
-    if (!std::exchange(track.isControlled, true)) track.steps.clear();
+    if (std::exchange(track.isControlled, true)) return;
+    track.steps.clear();
+    track.takenTime = AgentGetTime();
 }
 
 void AgentTracker::Release(u32 agent) {

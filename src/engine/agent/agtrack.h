@@ -35,6 +35,7 @@ private:
         std::vector<Step> steps;          // the oldest first
         AgentPoint end = AgentNoPoint();  // of the last one
         u32 endTime = 0;
+        u32 takenTime = 0;  // when the player took him, by the server's clock
 
         const AgentPoint & EndOf(usize step) const {
             return step + 1 < steps.size() ? steps[step + 1].point : end;

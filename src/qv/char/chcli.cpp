@@ -174,7 +174,10 @@ static void OnStatus(const CharTellStatus & message) {
     if (!TOPIC_CHECK(known)) return;
     const bool isFirst = !known->status;
     known->status = message.status;
-    if (message.agent == State().controlled && message.status & CHAR_STATUS_DEAD) CharMoveYield();
+    if (message.agent == State().controlled && message.status & CHAR_STATUS_DEAD) {
+        if (AgentValidate(message.agent)) AgentStop(message.agent, 0);  // the server may not know that he ran
+        CharMoveYield();
+    }
     // Who is found dead lies there; who dies now falls when the blow lands.
     (isFirst ? AvCharStatus : AvCharStatus2)(message.agent, message.status);
 }

@@ -29,6 +29,7 @@ struct MoveState {
     u32 serial = 0;                // of the present move: older ones that end mean nothing
     std::optional<Coord2f> ahead;  // while he is led in a direction: a wall may let him slide aside
     bool isOrdered = false;        // an order leads him, not the player's keys
+    bool hasAsked = false;         // for a skill, and has not walked by himself since: that ends it
 
     bool isLocked = false;
     MapPos reported = NOT_REPORTED;  // where he stood when the server heard of it last
@@ -112,6 +113,11 @@ void CharMoveYield() {
     FrameBroadcast(PlayerStopped{});
 }
 
+void CharMoveOnAsk() { State().hasAsked = true; }
+void CharMoveOnPending() {
+    if (State().hasAsked) CharMoveYield();
+}
+
 void CharMoveOnControl(const CharTellControl & message) {
     const u32 agent = CharCliAgentGetControlled();
     State().isLocked = message.isLocked;
@@ -134,6 +140,7 @@ void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i3
     if (!state.isLocked) MapQueryPathDir(from, way, false, MOST_POINTS, &state.legCount, state.legs);
     Follow(agent, SpeedOf(code), code);
     if (!sends) return;
+    state.hasAsked = false;
     state.reported = NOT_REPORTED;
     TopicSend(
         CharMoveDirection{.position = {from.x, from.y}, .plane = from.plane, .direction = way, .code = code});
@@ -156,6 +163,7 @@ void CharCliGoToPoint(const MapPoint & point) {
         MapQueryPath(AgentGetPoint(agent), {point.x, point.y, point.plane}, FARTHEST, MOST_LEGS,
                      &state.legCount, state.legs);
     Follow(agent, 1, AHEAD);
+    state.hasAsked = false;
     state.reported = NOT_REPORTED;
     TopicSend(CharMoveTo{.position = {point.x, point.y}, .plane = point.plane});
 }
@@ -171,6 +179,7 @@ void CharCliReportPosition() {
     MoveState & state = State();
     const MapPos at = AgentGetPoint(agent), former = state.reported;
     if (std::fabs(at.x - former.x) < 1 && std::fabs(at.y - former.y) < 1 && at.plane == former.plane) return;
+    state.hasAsked = false;
     state.reported = at;
     state.legCount = 0;
     AgentStop(agent, ++state.serial);

@@ -157,7 +157,7 @@ static void OnPending(const SkillTellPending & message) {
     SkillSlot * const slot = FindTold(message.agent, message.skill, message.copy);
     if (!slot) return;
     slot->isPending = message.isPending;
-    if (message.isPending && message.agent == CharCliAgentGetControlled()) CharMoveYield();
+    if (message.isPending && message.agent == CharCliAgentGetControlled()) CharMoveOnPending();
     FrameBroadcast(SkillPending{message.agent, message.skill, message.copy, message.isPending != 0});
 }
 
@@ -193,7 +193,10 @@ void CharCliForgetSkillBar(u32 agent) { TopicState<SkillBars>().bars.erase(agent
 bool CharCliSkillUseHotKey(u32 agent, u32 slot, u32 target, bool calls) {
     const SkillSlot & held = Get(agent, slot);
     if (MissionCliGetMap() != MISSION_MAP_GAME || !held.skill || CharCliAgentIsDead(agent)) return false;
-    if (agent == CharCliAgentGetControlled()) AgentLookAt(agent, target);
+    if (agent == CharCliAgentGetControlled()) {
+        AgentLookAt(agent, target);
+        CharMoveOnAsk();
+    }
     return TopicSend(SkillUse{
         .agent = agent, .skill = held.skill, .copy = held.copy, .target = target, .isCalled = calls});
 }

@@ -388,6 +388,7 @@ void CGame::OnLoggedIn(const LoggedIn & in) {
     TArray<u8> prefs;
     GcGetAccountPrefBlob(&prefs);
     PrefLoadAccountRecord(prefs.Count(), prefs.Data());
+    FrameBroadcast(in);  // the options may be open
     SendTo(CHILD_PREGAME, UiPregameLoginDone{&m_login});
     if (reply.territory == TERRITORY_NONE && reply.account == NetKey{})
         OpenAccountEdit(ACT_EDIT_STYLE_CONTENT);
@@ -533,7 +534,10 @@ void CGame::OnTravelFailed(const TravelFailed & failed) {
     constexpr u32 NOT_ANSWERED = 187, NO_ACCESS = 106, NO_CAMPAIGN = 116, FULL = 19, NOT_ALLOWED = 33,
                   TEXT_NOT_ANSWERED = 47343;
     constexpr TextId TEXT_NO_ACCESS{1260};
-    if (IsLeaving()) return;
+    if (IsLeaving()) {  // the end of his game leads him on; who was just made has none any more
+        if (!MissionCliIsConnecting()) ReturnToPregame();
+        return;
+    }
     EndWay();
     if (failed.code == NET_SUCCESS) return;
     const bool isInWorld = Has(CHILD_VIEW);  // then he stays where he is

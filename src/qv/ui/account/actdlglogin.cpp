@@ -98,7 +98,7 @@ private:
         Forget();
         Refresh();
     }
-    void OnRetry() override { Submit(); }
+    void OnRetry() override { ActFormIsComplete(Child(CHILD_FORM)) ? Submit() : OnBack(); }
     void OnOtherEvent(const FrameMsgAppEvent & msg) override;
 
     void ChooseTerritory(i32 language);

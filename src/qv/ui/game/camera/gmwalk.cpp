@@ -125,7 +125,7 @@ void SendDirection(const Coord2f & from, const Coord2f & towards, f32 length, i3
 
 void GoTo(const MapPoint & point) {
     if (point.x == s_walk.dest.x && point.y == s_walk.dest.y && point.plane == s_walk.dest.plane) return;
-    s_walk.dest = point;
+    s_walk.dest = CharCliControlledIsLocked() ? NO_DEST : point;  // who lies may be asked again
     CharCliGoToPoint(point);
 }
 

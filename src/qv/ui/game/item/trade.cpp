@@ -185,6 +185,7 @@ void CTrade::OnCreate(FrameParam param) {
     Listen<ItemRemoved>(&CTrade::OnItemGone);
     Listen<ItemChanged>(&CTrade::OnItemChanged);
     Handle<GmTradeShow>(&CTrade::OnShowAgain);
+    Handle<FrameMsgActivate>(&CTrade::KeepFromBase);  // who writes in the chat goes on when a tip has gone
     Handle<GmTradeIsBusy>(&CTrade::TellBusy);
     Handle<GmTradeGetPartner>(&CTrade::TellPartner);
     When(CHILD_CANCEL, &CTrade::Close);
