@@ -225,7 +225,8 @@ void Evening::SaveTemplate() {
 }
 
 void Evening::CallHero() {
-    m_player.Choose("Party/LstHeroes", "Th" + std::to_string(CharCliStatGet(CHAR_STAT_LEVEL)) + " Tamsin Reede");
+    m_player.Choose("Party/LstHeroes",
+                    "Th" + std::to_string(CharCliStatGet(CHAR_STAT_LEVEL)) + " Tamsin Reede");
     m_player.Until([] { return PartyCliGetHeroCount() == 1; });
 }
 
