@@ -57,7 +57,7 @@ BENCH(CharEntry) {
         GameBelongings & has = GameGetBelongings(player);  // as if he had all of them already
         for (u32 slot = 0; slot < ITEM_BAGS; ++slot) has.AddBag(slot, 25, 0);
         for (u32 item = 0; item < ITEMS; ++item)
-            has.things.push_back({.id = GameNewThingId(player),
+            has.things.push_back({.id = GameNewThingId(),
                                   .def = GAME_ITEM_SWORD + item % 20,
                                   .bag = item / 25,
                                   .place = item % 25});
