@@ -144,15 +144,19 @@ static void TryPortals(GameInstance & instance) {
         const GameAgent * agent = GameAgentOf(*player);
         if (!agent || !player->peer || player->isTravelling) continue;
         const Coord2f at = GameWhere(instance, *agent);
+        bool isInGate = false;
         for (const GamePortal & portal : GameGetMap(instance.place.map).portals) {
             const f32 dx = at.x - portal.point.x, dy = at.y - portal.point.y;
             if (dx * dx + dy * dy > portal.radius * portal.radius) continue;
+            isInGate = true;
+            if (player->isRefused) continue;  // he may try again when he has stepped out
             const AskTravel target = GameTravelTo(portal.map);
             player->isTravelling = true;
             GameParty * const party = GamePartyOf(*player);
             const u32 gate = instance.place.map;
             party ? GamePartyTravel(*party, target, gate) : GameTravel(*player, target, gate);
         }
+        player->isRefused &= isInGate;
     }
 }
 

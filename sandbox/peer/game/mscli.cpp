@@ -69,6 +69,9 @@ void GameTravel(GamePlayer & player, const AskTravel & target, u32 gate) {
         tell.server = player.peer->GetAddress();
         tell.tokenA = ticket.tokenA;
         tell.tokenB = ticket.tokenB;
+    } else {
+        player.isTravelling = false;
+        player.isRefused = true;
     }
     player.Send(tell);
 }

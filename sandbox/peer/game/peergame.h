@@ -116,6 +116,7 @@ struct GamePlayer {
     u32 cameFrom = 0;           // a map
     bool isInside = false;      // his map stands, and he hears what happens there
     bool isTravelling = false;  // on his way to another server
+    bool isRefused = false;     // there, while he still stands in the gate
     bool isScripted = false;    // nobody's: the instance ends without him
     u32 gate = 0;               // the map behind the gate that he came in by; 0: by none
     GameInstance * instance = nullptr;

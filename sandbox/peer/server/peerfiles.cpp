@@ -126,6 +126,8 @@ std::vector<u8> PeerFiles::GetIndex() {
     std::copy(m_program.hash.begin(), m_program.hash.end(), header.programHash);
     Append(&index, header);
     for (const auto & [id, row] : rows) Append(&index, row);
+    // Here one machine is maker and server. The key of a release that others play lies on no server: who has it sends
+    // programs to every player.
     const Bytes signature = m_key.Sign(index);
     index.insert(index.end(), signature.begin(), signature.end());
     if (m_isIndexSpoiled) index[index.size() / 2] ^= 1;

@@ -86,7 +86,10 @@ static void SaveReconnect() {
                               .isUsed = 1};
     record.crc = Crc32(0, &record, offsetof(ReconnectRecord, crc));
     state.sinceSaved = 0;
-    HostFileReplace(ReconnectPath(), &record, sizeof(record), HOST_FILE_PRIVATE);
+    // Each minute, on the thread that draws: it is not flushed, and a torn record counts as none.
+    const HostFileOwner file =
+        HostFileOpen(ReconnectPath(), HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_PRIVATE);
+    if (file) HostFileWrite(file, 0, &record, sizeof(record));
 }
 
 static bool LoadReconnect(ReconnectRecord * record) {

@@ -48,6 +48,8 @@ TEST(Display, TellsWhatGoesOn) {
     player.Until([&] { return !player.Sees("This skill is ready"); });
     player.Wait(500);
     EXPECT_FALSE(player.Sees("This skill is ready")) << "it has not waited twice";
+    player.Until([&] { return !player.Sees("Points to spend"); });  // the window of the first points has come
+    say(u"/experience 4000");
     player.Click("Points to spend");
     player.Wait(100);
     EXPECT_FALSE(PrefGetFlag(PREF_FLAG_POINTS_TO_SPEND));
