@@ -190,8 +190,8 @@ public:
     using DSPI::DSPI;
     ~DSPFilter() override;
     AudioResult Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) override;
-    AudioResult GetHistory(f32 * samples, u32 count,
-                           u32 channel);  // of a channel, up to now; HISTORY_FRAMES at most
+    // Of a channel, up to now; HISTORY_FRAMES at most.
+    AudioResult GetHistory(f32 * samples, u32 count, u32 channel);
 
     static constexpr u32 HISTORY_FRAMES = 16384;
 

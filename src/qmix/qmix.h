@@ -211,8 +211,8 @@ struct AudioExtraInfo {
     u32 subsounds = 0;      // 0: as many as the file has
     AudioResult (*read)(AudioSound * sound, void * buffer, u32 bytes) = nullptr;
     AudioResult (*seek)(AudioSound * sound, i32 subsound, u32 position, AudioUnit unit) = nullptr;
-    AudioResult (*opened)(AudioSound * sound,
-                          AudioResult result) = nullptr;  // AUDIO_NONBLOCKING; the loader's thread
+    // AUDIO_NONBLOCKING; the loader's thread.
+    AudioResult (*opened)(AudioSound * sound, AudioResult result) = nullptr;
     void * userData = nullptr;
     u32 codecType = 0;  // 0: any
     AudioFileCallbacks file = {};

@@ -53,8 +53,8 @@ public:
     virtual AudioResult SetPan(f32 pan) { return RESULT_OK; }
     virtual AudioResult SetDelay(u64 startClock, u64 endClock) { return RESULT_OK; }  // 0: none
     virtual AudioResult SetSpeakerMix(const SpeakerLevels & levels);
-    virtual AudioResult SetSpeakerLevels(u32 speaker, const f32 * levels,
-                                         u32 count);  // from each channel of the source
+    // From each channel of the source.
+    virtual AudioResult SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count);
     virtual AudioResult SetPosition(u32 position, AudioUnit unit);
     virtual AudioResult GetPosition(u32 * position, AudioUnit unit);
     virtual AudioResult SetLoopPoints(u32 start, u32 length);

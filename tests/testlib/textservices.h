@@ -70,15 +70,15 @@ public:
         CLocked sink;
         u32 result;
         sink.m_work = std::move(work);
-        EXPECT_EQ(store->AdviseSink(&sink, 0), TEXT_OK);
-        EXPECT_EQ(store->RequestLock(TEXT_LOCK_WRITE, &result), TEXT_OK);
-        EXPECT_EQ(store->UnadviseSink(&sink), TEXT_OK);
+        EXPECT_EQ(store->AdviseSink(&sink, 0), TEXT_DONE);
+        EXPECT_EQ(store->RequestLock(TEXT_LOCK_WRITE, &result), TEXT_DONE);
+        EXPECT_EQ(store->UnadviseSink(&sink), TEXT_DONE);
     }
 
 private:
     u32 OnLockGranted(u32) override {
         m_work();
-        return TEXT_OK;
+        return TEXT_DONE;
     }
     void OnTextChange(const TextChange &) override {}
     void OnSelectionChange() override {}

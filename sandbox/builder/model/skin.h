@@ -54,7 +54,7 @@ Skin SkinSheet(u32 columns, u32 rows, const std::function<Coord3f(f32 u, f32 v)>
 // The same with fewer triangles: usually no farther away than `loss`. It has no pictures of its own.
 Skin SkinThin(const Skin & skin, f32 loss);
 void SkinAppend(Skin * skin, const Skin & other);  // with the first one's pictures
-void SkinJoin(Skin * skin,
-              const Skin & other);  // with one picture of both, side by side; as high as each other
-void SkinPlace(Skin * skin, const Coord3f & offset, f32 turn = 0, f32 size = 1,
-               u8 bone = 0);  // turn: degrees to the right
+// With one picture of both, side by side; as high as each other.
+void SkinJoin(Skin * skin, const Skin & other);
+// turn: degrees to the right.
+void SkinPlace(Skin * skin, const Coord3f & offset, f32 turn = 0, f32 size = 1, u8 bone = 0);

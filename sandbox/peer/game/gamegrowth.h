@@ -6,8 +6,8 @@
 
 u32 GameLevelOf(const GamePlayer & player);
 void GameGainExperience(GamePlayer & player, u32 amount);
-void GameReward(GamePlayer & player, const std::u16string & why, u32 experience,
-                u32 gold);  // and it is celebrated
+// It is celebrated, too.
+void GameReward(GamePlayer & player, const std::u16string & why, u32 experience, u32 gold);
 
 // Skill points, reward points, and those of factions: a CharStat that has a total behind it.
 u32 GamePointsSpent(const GamePlayer & player, u32 stat);

@@ -106,8 +106,8 @@ bool GameIsSameName(const std::u16string & a, const std::u16string & b);  // wha
 
 // --- what others ask
 
-bool GameSharesGuild(const GamePlayer & a,
-                     const GamePlayer & b);  // or they are the same; so with the next one
+// Or they are the same; so with the next one.
+bool GameSharesGuild(const GamePlayer & a, const GamePlayer & b);
 bool GameSharesAlliance(const GamePlayer & a, const GamePlayer & b);
 u32 GameGuildFindHall(PeerGame & game, const NetKey & key);  // its guild; 0: there is none
 

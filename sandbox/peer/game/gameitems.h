@@ -153,8 +153,8 @@ inline bool GameIsHerosOwn(const GameThing & thing) {  // his armour: he keeps i
 }
 
 u32 GameNewThingId();
-bool GameHasRoom(GamePlayer & player, const GameThing & thing,
-                 const GameThing * leaves = nullptr);                   // its place is free by then
+// leaves: its place is free by then.
+bool GameHasRoom(GamePlayer & player, const GameThing & thing, const GameThing * leaves = nullptr);
 GameThing * GameGive(GamePlayer & player, GameThing thing);             // null: there is no room
 void GameTake(GamePlayer & player, u32 item, u32 quantity);             // all of them: it is gone
 void GamePutInto(GamePlayer & player, u32 item, u32 bagId, u32 place);  // as he asks for it

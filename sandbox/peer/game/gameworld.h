@@ -149,8 +149,8 @@ struct GameWorld {
 };
 GameWorld & GameGetWorld(GameInstance & instance);
 u32 GameRandom(GameInstance & instance, u32 below);
-void GameAfter(GameInstance & instance, u32 ms,
-               std::function<void()> proc);  // what it names may be gone then
+// What the procedure names may be gone then.
+void GameAfter(GameInstance & instance, u32 ms, std::function<void()> proc);
 
 // --- agents; references hold until the agent is removed
 
@@ -195,8 +195,8 @@ void GameWalkTick(GameInstance & instance);
 
 // --- fights
 
-void GameUpdate(GameInstance & instance, u32 kind, u32 agent, u32 other = 0,
-                u32 value = 0);  // CharUpdateKind
+// kind: a CharUpdateKind.
+void GameUpdate(GameInstance & instance, u32 kind, u32 agent, u32 other = 0, u32 value = 0);
 void GameUpdateFloat(GameInstance & instance, u32 kind, u32 agent, u32 other, f32 value);
 
 bool GameIsFoe(const GameAgent & agent, const GameAgent & other);  // and alive

@@ -23,8 +23,8 @@ public:
     PeerFiles(const PeerKey & releaseKey, const std::string & folder, const std::string & list)
         : m_key(releaseKey), m_folder(folder), m_list(list) {}
 
-    void Put(u32 id, std::vector<u8> data,
-             FileSet set = FILE_SET_BASE);  // the one before is then a version to start from
+    // The one before is then a version to start from.
+    void Put(u32 id, std::vector<u8> data, FileSet set = FILE_SET_BASE);
     void Remove(u32 id);
     void SetProgram(u32 build, std::vector<u8> image);
     void Spoil(u32 id, PeerFileFault fault, u32 times = 1) {

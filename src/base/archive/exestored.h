@@ -7,7 +7,7 @@
 #pragma once
 #include "base/archive/exeio.h"
 
-ExeBuffer * StoredPack(const void * data,
-                       u32 bytes);  // compressed when that saves more than the trailer takes
+// Compressed when that saves more than the trailer takes.
+ExeBuffer * StoredPack(const void * data, u32 bytes);
 ExeBuffer * StoredUnpack(ExeBuffer * stored);
 ExeBuffer * StoredCorrupt();  // what stands for content that cannot be read

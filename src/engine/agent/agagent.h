@@ -36,8 +36,8 @@ AgentPoint AgentNoPoint();
 
 class CAgent final : public AgentTimer {
 public:
-    CAgent(AgentWorldId world, const AgentAdd & add,
-           const AgentClient & client);  // add: in this world's times
+    // add: in this world's times.
+    CAgent(AgentWorldId world, const AgentAdd & add, const AgentClient & client);
     ~CAgent() override;
 
     bool IsMoving() const { return m_timeStopMovement != 0; }

@@ -30,8 +30,8 @@ bool CtlBtnIsPushed(FrameId btn);  // by the mouse
 void CtlBtnSetCodedText(FrameId btn, const CodedChar * codedText);
 void CtlBtnSetText(FrameId btn, const char16_t * literal);
 const char16_t * CtlBtnGetText(FrameId btn);  // empty while it is not there
-void CtlBtnSetImageList(FrameId btn,
-                        HFrameImageList list);  // an image in the place of the mark; keeps its own handle
+// An image in the place of the mark; keeps its own handle.
+void CtlBtnSetImageList(FrameId btn, HFrameImageList list);
 void CtlBtnSetImageIndex(FrameId btn, u32 image);
 void CtlBtnSetBlink(FrameId btn, f32 seconds);  // its caption comes and goes; 0: no more
 

@@ -14,8 +14,8 @@ void CtlProgressSetValue(FrameId progress, u32 value);
 void CtlProgressSetMax(FrameId progress, u32 max);
 void CtlProgressSetPercent(FrameId progress, u32 percent);
 void CtlProgressSetRate(FrameId progress, f32 perSecond);  // below 0 it runs back; 0: it stands
-void CtlProgressSetCodedText(FrameId progress,
-                             const CodedChar * codedText);  // null: none. Not with a style above
+// Null: none. Not with a style above.
+void CtlProgressSetCodedText(FrameId progress, const CodedChar * codedText);
 u32 CtlProgressGetValue(FrameId progress);
 u32 CtlProgressGetMax(FrameId progress);
 

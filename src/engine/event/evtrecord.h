@@ -12,8 +12,8 @@ constexpr u32 EVENT_RECORD_LIMIT = 5242880;
 class EventRecorder {
 public:
     explicit EventRecorder(u32 limit = EVENT_RECORD_LIMIT) : m_limit(limit) {}
-    bool Append(u32 id, bool isSource, const void * data,
-                u32 bytes);                  // false: past the limit, all is dropped
+    // False: past the limit, all is dropped.
+    bool Append(u32 id, bool isSource, const void * data, u32 bytes);
     bool Save(const char16_t * path) const;  // readable by its owner alone
     const TArray<u8> & Entries() const { return m_entries; }
 

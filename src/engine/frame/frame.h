@@ -111,8 +111,8 @@ M FrameAskAll(M msg = {}) {
     FrameBroadcast(msg);
     return msg;
 }
-void FrameForward(FrameId frame,
-                  const FrameMsg & msg);  // the message at hand, whatever it is, to another frame
+// The message at hand, whatever it is, to another frame.
+void FrameForward(FrameId frame, const FrameMsg & msg);
 
 // To the parent. Whatever struct it is, it needs no number; answers are in it, as in a message.
 void FrameNotifyRaw(FrameId frame, void * data, const void * type);
@@ -122,8 +122,8 @@ void FrameNotify(FrameId frame, N && notification) {
     using Notification = std::remove_cvref_t<N>;
     FrameNotifyRaw(frame, const_cast<Notification *>(&notification), &FRAME_MSG_TYPE<Notification>);
 }
-void FramePassOn(FrameId frame,
-                 const FrameNotifyMsg & notify);  // what a child tells, as if it were the frame's
+// What a child tells, as if it were the frame's.
+void FramePassOn(FrameId frame, const FrameNotifyMsg & notify);
 
 void FrameSubscribeType(FrameId frame, const void * type);
 void FrameUnsubscribeType(FrameId frame, const void * type);
@@ -231,8 +231,8 @@ void FrameRelayout(FrameId frame);                                 // both
 void FrameSetScrollOffset(FrameId frame, const Coord2f & offset);  // shifts the children
 
 Coord2f FrameMapPoint(FrameId from, const Coord2f & point, FrameId to);
-Coord2f FrameMapScreenPoint(FrameId frame,
-                            const Coord2f & point);  // from -1 to 1 each way into its client area
+// From -1 to 1 each way into its client area.
+Coord2f FrameMapScreenPoint(FrameId frame, const Coord2f & point);
 
 f32 FrameGetPixelSize();           // in units
 f32 FrameRoundToPixel(f32 value);  // up
@@ -383,8 +383,8 @@ void FrameContentAddMaterial(FrameId frame, const Rect2f & rect, HGrMaterial mat
 void FrameContentAddColor(FrameId frame, const Rect2f & rect, u32 color, FrameLayer layer,
                           HGrModel * model = nullptr);  // ARGB
 void FrameContentAddOutline(FrameId frame, const Rect2f & rect, u32 color, u32 dashes, FrameLayer layer);
-void FrameContentAddModels(FrameId frame, u32 count, const HGrModel * models,
-                           FrameLayer layer);  // shares them
+// Shares them.
+void FrameContentAddModels(FrameId frame, u32 count, const HGrModel * models, FrameLayer layer);
 
 void FrameContentClear(FrameId frame);  // all layers are painted anew
 void FrameContentClearLayers(FrameId frame, u32 layers);
@@ -405,8 +405,8 @@ enum FrameFade : u32 {
 FRAME_BITS(FrameFade)
 
 f32 FrameGetOpacity(FrameId frame);
-void FrameSetOpacity(FrameId frame,
-                     f32 opacity);  // 0 to 1; of its children too. A running fade goes on from there
+// 0 to 1; of its children too. A running fade goes on from there.
+void FrameSetOpacity(FrameId frame, f32 opacity);
 void FrameFadeOpacity(FrameId frame, f32 source, f32 target, f32 seconds, FrameFade flags = FRAME_FADE_PLAIN);
 void FrameSetOwnOpacity(FrameId frame, bool own);  // it gets FrameMsgOpacity and cares for its models
 void FrameSetCustomDraw(FrameId frame, bool on);   // whether it gets FrameMsgRender
@@ -528,19 +528,19 @@ bool FrameSetFocus(FrameId frame);  // or none; false when it could not be
 FrameId FrameGetFocus();
 bool FrameHasFocus(FrameId frame);
 
-void FrameRegisterKey(FrameId frame, u32 key,
-                      FrameKeyBits flags = FRAME_KEY_PLAIN);  // an OsKey or a game action
+// An OsKey or a game action.
+void FrameRegisterKey(FrameId frame, u32 key, FrameKeyBits flags = FRAME_KEY_PLAIN);
 void FrameUnregisterKey(FrameId frame, u32 key, FrameKeyBits flags = FRAME_KEY_PLAIN);
 void FrameUnregisterKeys(FrameId frame);
-void FrameRegisterChars(FrameId frame,
-                        FrameKeyBits flags = FRAME_KEY_PLAIN);  // all typed text, before the focus
+// All typed text, before the focus.
+void FrameRegisterChars(FrameId frame, FrameKeyBits flags = FRAME_KEY_PLAIN);
 void FrameUnregisterChars(FrameId frame);
 
 // The player's key map: one entry an OsKey, what frames see in its place.
 void FrameSetKeyRemap(u32 count, const u32 * keyMap);
 void FrameGetKeyRemap(u32 count, u32 * keyMap);
-bool FrameKeyRemapEnum(u32 key, u32 * enumIndex,
-                       u32 * osKey);  // the keys that are this one; index 0 at first
+// The keys that are this one; index 0 at first.
+bool FrameKeyRemapEnum(u32 key, u32 * enumIndex, u32 * osKey);
 
 // --- The mouse ------------------------------------------------------------------------------------
 
@@ -597,8 +597,8 @@ void FrameShowCursor(bool show);  // counts: who hides it shows it again
 
 // --- Timers and tips ------------------------------------------------------------------------------
 
-void FrameSetTimer(FrameId frame, u32 timerCode,
-                   f32 seconds);  // once: FrameMsgTimer. A frame has one timer of each code
+// Once: FrameMsgTimer. A frame has one timer of each code.
+void FrameSetTimer(FrameId frame, u32 timerCode, f32 seconds);
 void FrameKillTimer(FrameId frame, u32 timerCode);
 
 // A tip is a frame that is made when the pointer rests on its owner. The createParam is copied, unless it has no

@@ -151,8 +151,8 @@ Frame * FrameFromId(FrameId frame);  // ... which is then reported
 Frame * FrameRoot();                 // null before FrameInit
 Frame * FrameFromIdOrRoot(FrameId frame);
 
-void FrameDispatch(Frame * frame, u32 id, void * data,
-                   const void * type);  // to the top class that takes messages
+// To the top class that takes messages.
+void FrameDispatch(Frame * frame, u32 id, void * data, const void * type);
 
 // The system's own messages. Gives the struct, with the answers.
 template <class M>
@@ -239,8 +239,8 @@ Rect2f FrameGetClip(const Frame * frame, FrameClip clip);
 void FramePushTransforms(const Frame * frame, FrameClip clip);
 void FramePopTransforms();
 
-Coord2f FrameApplyAnchors(Frame * frame, const Coord2f & size,
-                          bool measure);  // gives the size that they need
+// Gives the size that they need.
+Coord2f FrameApplyAnchors(Frame * frame, const Coord2f & size, bool measure);
 
 // --- Forms ----------------------------------------------------------------------------------------
 

@@ -35,7 +35,8 @@ constexpr TextId TEXT_PLAIN{8};           // %str1%
 constexpr TextId TEXT_LIST_SEPARATOR{9};  // a comma and a space
 constexpr TextId TEXT_ABOUT_HER{10};      // the text that it begins speaks of a woman,
 constexpr TextId TEXT_ABOUT_HIM{11};      // or of a man
-constexpr TextId TEXT_NONE{100298};       // of names and titles that have no text; reads as the empty one
+constexpr TextId TEXT_OK{23}, TEXT_CANCEL{24}, TEXT_YES{25}, TEXT_NO{26};
+constexpr TextId TEXT_NONE{100298};  // of names and titles that have no text; reads as the empty one
 
 // --- coded strings ---
 
@@ -80,8 +81,8 @@ struct TextArg {
 using TextArgs = std::initializer_list<TextArg>;
 
 const CodedChar * TextEncode(TextId id, TextArgs args = {});
-const CodedChar * TextEncodeFromCoded(const CodedChar * text,
-                                      TextArgs args);  // its first sentence, with these
+// Its first sentence, with these.
+const CodedChar * TextEncodeFromCoded(const CodedChar * text, TextArgs args);
 const CodedChar * TextAppend(const CodedChar * text, TextId id, TextArgs args = {});
 const CodedChar * TextConcat(const CodedChar * text, const CodedChar * more);
 

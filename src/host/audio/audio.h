@@ -51,6 +51,6 @@ struct HostAudioSimulation {
     bool lost;
 };
 void HostAudioSimulate(const HostAudioSimulation * simulation);  // it may be changed meanwhile
-void HostAudioSimulatePlay(f32 * frames, u32 count,
-                           u32 channels);  // the sum of what plays with as many channels
+// The sum of what plays with as many channels.
+void HostAudioSimulatePlay(f32 * frames, u32 count, u32 channels);
 void HostAudioSimulateCapture(const f32 * frames, u32 count, u32 channels);

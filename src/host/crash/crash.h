@@ -90,8 +90,8 @@ void HostThreadThawAll();
 enum class HostCrashFile : i32 {
     NONE = -1
 };
-HostCrashFile HostCrashFileOpen(const char16_t * folder, const char * name,
-                                bool append);  // the folder exists
+// The folder exists.
+HostCrashFile HostCrashFileOpen(const char16_t * folder, const char * name, bool append);
 bool HostCrashFileWrite(HostCrashFile file, const void * data, usize bytes);
 bool HostCrashFileWriteAt(HostCrashFile file, u64 offset, const void * data, usize bytes);
 void HostCrashFileClose(HostCrashFile file);

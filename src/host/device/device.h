@@ -540,8 +540,8 @@ public:
                                        IDirect3DSurface9 ** surface) = 0;
     virtual HRESULT CreateOffscreenPlainSurface(u32 width, u32 height, D3DFORMAT format, D3DPOOL pool,
                                                 IDirect3DSurface9 ** surface) = 0;
-    virtual HRESULT StretchRect(IDirect3DSurface9 * from,
-                                IDirect3DSurface9 * to) = 0;  // resolves samples too
+    // Resolves samples too.
+    virtual HRESULT StretchRect(IDirect3DSurface9 * from, IDirect3DSurface9 * to) = 0;
     virtual HRESULT GetRenderTargetData(IDirect3DSurface9 * from, IDirect3DSurface9 * to) = 0;
 
     // Resources. 0 levels: the whole chain.
@@ -581,8 +581,8 @@ public:
     virtual HRESULT DrawPrimitive(u32 type, u32 startVertex, u32 primitiveCount) = 0;
     virtual HRESULT DrawIndexedPrimitive(u32 type, i32 baseVertex, u32 minIndex, u32 vertexCount,
                                          u32 startIndex, u32 primitiveCount) = 0;
-    virtual HRESULT DrawPrimitiveUP(u32 type, u32 primitiveCount, const void * vertices,
-                                    u32 stride) = 0;  // unbinds stream 0
+    // Unbinds stream 0.
+    virtual HRESULT DrawPrimitiveUP(u32 type, u32 primitiveCount, const void * vertices, u32 stride) = 0;
 
     // Programs. Null: the stages, and vertices that are already on the screen.
     virtual HRESULT SetVertexShader(IDirect3DVertexShader9 * shader) = 0;

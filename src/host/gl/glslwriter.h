@@ -33,8 +33,8 @@ private:
     u32 SamplerKind(u32 sampler) const;
 
     void Write(const ShaderInstruction & i);
-    void Assign(const ShaderInstruction & i,
-                const std::string & value);  // of four components; the mask picks
+    // Of four components; the mask picks.
+    void Assign(const ShaderInstruction & i, const std::string & value);
     void WriteMatrix(const ShaderInstruction & i, const char * product);
     void WriteAddress(const ShaderInstruction & i);
     void WriteSample(const ShaderInstruction & i);

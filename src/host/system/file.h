@@ -61,10 +61,10 @@ enum HostFileFlags : u32 {
 
 HostFile * HostFileOpen(const char16_t * path, u32 flags);
 void HostFileClose(HostFile * file);
-usize HostFileRead(HostFile * file, u64 offset, void * buffer,
-                   usize bytes);  // less at the end or on an error
-bool HostFileReadCached(HostFile * file, u64 offset, void * buffer,
-                        usize bytes);  // false: not all of it is in memory; never waits for the disk
+// Less at the end or on an error.
+usize HostFileRead(HostFile * file, u64 offset, void * buffer, usize bytes);
+// False: not all of it is in memory; never waits for the disk.
+bool HostFileReadCached(HostFile * file, u64 offset, void * buffer, usize bytes);
 bool HostFileWrite(HostFile * file, u64 offset, const void * buffer, usize bytes);  // all, or an error
 bool HostFileFlush(HostFile * file);                                                // until the disk has it
 bool HostFileGetSize(HostFile * file, u64 * bytes);

@@ -56,8 +56,8 @@ HostPoller * HostPollerCreate();
 void HostPollerDestroy(HostPoller * poller);
 // An event comes again as long as its reason lasts.
 bool HostPollerAdd(HostPoller * poller, HostSocket socket, u32 key, u32 flags);
-bool HostPollerChange(HostPoller * poller, HostSocket socket, u32 key,
-                      u32 flags);  // false: not added, or removed
+// False: not added, or removed.
+bool HostPollerChange(HostPoller * poller, HostSocket socket, u32 key, u32 flags);
 void HostPollerRemove(HostPoller * poller, HostSocket socket);
 u32 HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity);  // 0: somebody called Wake
 void HostPollerWake(HostPoller * poller);

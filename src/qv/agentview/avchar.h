@@ -69,8 +69,8 @@ enum AvHit : u32 {
     AV_HIT_HEAVY = 0x1,
     AV_HIT_SILENT = 0x2,  // neither a number nor a change of what is shown
 };
-void AvCharDamage(u32 agent, u32 source, f32 amount, u32 skill,
-                  u32 hit);  // a part of all health, not above 0
+// A part of all health, not above 0.
+void AvCharDamage(u32 agent, u32 source, f32 amount, u32 skill, u32 hit);
 void AvCharStatChange(u32 agent, u32 source, AvStat stat, f32 change, u32 skill, bool isSilent);
 void AvCharStatValue(u32 agent, AvStat stat, f32 value, f32 rate);
 void AvCharStatMax(u32 agent, AvStat stat, u32 max);

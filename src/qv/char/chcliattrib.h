@@ -28,8 +28,8 @@ u32 CharCliAttribGetTotal(u32 agent);  // of all points, spent or not
 
 bool CharCliAttribIncrease(u32 agent, u32 attribute);  // these two by one step; false: he cannot
 bool CharCliAttribDecrease(u32 agent, u32 attribute);
-bool CharCliAgentSetAttribs(u32 agent, u32 count, const u32 * attributes,
-                            const u32 * bases);  // the server decides
+// The server decides.
+bool CharCliAgentSetAttribs(u32 agent, u32 count, const u32 * attributes, const u32 * bases);
 
 void CharCliForgetAttribs(u32 agent);  // of chcli.cpp: he has gone
 

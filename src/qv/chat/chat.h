@@ -33,8 +33,8 @@ struct ChatLogLine {
     const CodedChar * text;
     bool isNew;  // it had to wait, and no window has shown it
 };
-bool ChatLogGetNext(u32 * cursor,
-                    ChatLogLine * line);  // the oldest first, from a cursor of 0; false: no more
+// The oldest first, from a cursor of 0; false: no more.
+bool ChatLogGetNext(u32 * cursor, ChatLogLine * line);
 
 PrefFlag ChatLogFilterPref(ChatChannel channel);  // the preference that hides it; PREF_FLAGS: none does
 bool ChatLogIsFiltered(ChatChannel channel);
@@ -61,5 +61,5 @@ const char16_t * ChatEditGetLastWhisperName();  // null: nobody yet
 // Names for the line that names somebody: each terminated, one behind the other, in order and once.
 void ChatEditGetNameSet(TArray<char16_t> * names);
 
-void ChatCopyWithoutSuffix(char16_t * dest, const char16_t * name,
-                           u32 chars);  // "Maren Tal [Owl]" is Maren Tal
+// "Maren Tal [Owl]" is Maren Tal.
+void ChatCopyWithoutSuffix(char16_t * dest, const char16_t * name, u32 chars);

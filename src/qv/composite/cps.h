@@ -108,8 +108,8 @@ struct CpsSummary {  // what the character list keeps
     CpsSummaryItem items[ITEMS];
 };
 static_assert(sizeof(CpsSummary) == 68);
-void CpsGetSummary(HCompositePlayer composite,
-                   CpsSummary * summary);  // null: the player's; empty while he has none
+// Null: the player's; empty while he has none.
+void CpsGetSummary(HCompositePlayer composite, CpsSummary * summary);
 
 struct CpsCompositeInfo {
     u32 slot;
@@ -120,9 +120,9 @@ struct CpsCompositeInfo {
 bool CpsCompositeId(u32 compositeId, CpsCompositeInfo * info);  // false: there is none; info may be null
 bool CpsItemIsValid(u32 compositeId);
 
-void CpsGetManifestFiles(u32 count, const u32 * compositeIds,
-                         TArray<u32> * fileIds);  // appends what they need, on men and women
-u32 CpsGetCompositeFile(u32 compositeId);         // the model that the default player wears of it, or 0
+// Appends what they need, on men and women.
+void CpsGetManifestFiles(u32 count, const u32 * compositeIds, TArray<u32> * fileIds);
+u32 CpsGetCompositeFile(u32 compositeId);  // the model that the default player wears of it, or 0
 
 // --- Pictures: new handles, never null ----------------------------------------------------------------
 
@@ -137,5 +137,5 @@ HGrTexture CpsLoadUiTexture(u32 fileId);  // of a model, or of a composite
 
 // Twice as wide as high, the upper edge to the right: as the cape shows it, and UiCtlTabardProc.
 HGrTexture CpsCreateEmblemTexture(bool isFine);
-void CpsPaintEmblem(HGrTexture texture, bool isFine, u32 teamColor,
-                    const GuildTabard * tabard);  // as CpsSetTabard
+// As CpsSetTabard.
+void CpsPaintEmblem(HGrTexture texture, bool isFine, u32 teamColor, const GuildTabard * tabard);

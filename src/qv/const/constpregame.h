@@ -40,8 +40,8 @@ constexpr u32 PREGAME_PROFESSION_CARDS = 2213020;                         // plu
 constexpr SkinArt PregameProfession(u32 profession) {
     return SkinWhole(PREGAME_PROFESSION_CARDS + profession, {128, 512});
 }
-constexpr SkinArt PREGAME_SEX[] = {SkinWhole(2213040, {128, 256}),
-                                   SkinWhole(2213041, {128, 256})};  // behind both
-constexpr SkinArt PREGAME_MOUSE = SkinWhole(175120, {64, 128});      // how the figure is turned
+// Behind both.
+constexpr SkinArt PREGAME_SEX[] = {SkinWhole(2213040, {128, 256}), SkinWhole(2213041, {128, 256})};
+constexpr SkinArt PREGAME_MOUSE = SkinWhole(175120, {64, 128});  // how the figure is turned
 constexpr SkinArt GM_SWATCH_RIMS = SkinCells(175123, {128, 32}, {32, 32}, 4);
 constexpr SkinArt GM_SWATCH = SkinWhole(2213050, {32, 32});  // red: turned into each colour

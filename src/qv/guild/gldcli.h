@@ -7,8 +7,8 @@
 #include "net/const/loginmsg.h"
 #include "qv/state/topictypes.h"
 
-constexpr u32 GUILD_NAME = 32, GUILD_TAG = 8, GUILD_PERSON = 20,
-              GUILD_MOTD = 256;  // characters, with the terminator
+// Characters, with the terminator.
+constexpr u32 GUILD_NAME = 32, GUILD_TAG = 8, GUILD_PERSON = 20, GUILD_MOTD = 256;
 
 struct GuildTabard {  // as it is stored and sent; colours are packed (constcolor.h)
     u32 background;

@@ -15,8 +15,8 @@ const TemplateEquipment * ItemCliPvpGet(u32 inventory);  // null: it has not com
 
 constexpr u32 PVP_ITEM_EQUIP = 0;  // what becomes of a new one
 constexpr u32 PVP_ITEM_KEEP = 255;
-bool ItemCliPvpCreate(u32 inventory, const TemplatePiece & piece,
-                      u32 mode);  // slot: that it goes into, or none
+// slot: that it goes into, or none.
+bool ItemCliPvpCreate(u32 inventory, const TemplatePiece & piece, u32 mode);
 
 // --- Events
 

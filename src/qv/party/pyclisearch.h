@@ -34,8 +34,8 @@ bool PartyCliSearchWeRequested(u32 listing);  // or we want to join it
 u32 CharCliHenchmanEnum(u32 * cursor);        // the agents of those who stand here
 
 // Requests, of the leader alone.
-bool PartyCliPostListing(u32 category, const char16_t * description,
-                         u32 asks);  // asks: a listing to join, or 0
+// asks: a listing to join, or 0.
+bool PartyCliPostListing(u32 category, const char16_t * description, u32 asks);
 bool PartyCliRemoveListing();
 bool PartyCliSearchRequest(u32 listing);   // or agrees to what that one asked
 bool PartyCliSearchWithdraw(u32 listing);  // or declines

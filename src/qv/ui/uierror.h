@@ -18,11 +18,11 @@ struct ErrorRetry {};  // he wants to try again, or has logged in again
 FrameId UiErrorCreateDialog(FrameId parent, u32 childCode, const CodedChar * text, bool hasLinks = false,
                             bool isWide = false);
 FrameId UiErrorShowCode(FrameId parent, u32 childCode, u32 code);  // a NetResult
-FrameId UiErrorShowName(FrameId parent, u32 childCode, u32 code,
-                        const char16_t * name);  // of a name that was refused
+// Of a name that was refused.
+FrameId UiErrorShowName(FrameId parent, u32 childCode, u32 code, const char16_t * name);
 FrameId UiErrorShowTravel(FrameId parent, u32 childCode, const TravelFailed & failed);
-FrameId UiErrorShowEvent(FrameId parent, u32 childCode, u32 event,
-                         const void * record);  // GC_EVENT_..., its record
+// GC_EVENT_..., its record.
+FrameId UiErrorShowEvent(FrameId parent, u32 childCode, u32 event, const void * record);
 inline FrameId UiErrorShowEvent(FrameId parent, u32 childCode, const FrameMsgAppEvent & msg) {
     return UiErrorShowEvent(parent, childCode, msg.code, msg.data);
 }
@@ -31,8 +31,8 @@ FrameId UiAuthDialogCreate(FrameId parent, u32 childCode);  // asks him to log i
 // --- The sentences alone
 
 const CodedChar * UiErrorGetCodeText(u32 code);
-const CodedChar * UiErrorGetEventText(u32 event, const void * record,
-                                      u32 * code);  // code: as it is to be shown
+// code: as it is to be shown.
+const CodedChar * UiErrorGetEventText(u32 event, const void * record, u32 * code);
 const CodedChar * UiErrorGetNameText(u32 code, const char16_t * name);
 const CodedChar * UiErrorGetTravelText(const TravelFailed & failed);
 const CodedChar * UiErrorGetSuspensionText(u32 minutes, u32 kind);  // 0: nobody says how long

@@ -6,10 +6,10 @@ FrameId UiMessageCreate(FrameId parent, u32 childCode, u32 styles, const CodedCh
     constexpr struct {
         DlgMsgBtn btn;
         TextId text;
-    } BTNS[] = {{DLGMSG_BTN_OK, TextId{23}},
-                {DLGMSG_BTN_CANCEL, TextId{24}},
-                {DLGMSG_BTN_YES, TextId{25}},
-                {DLGMSG_BTN_NO, TextId{26}}};
+    } BTNS[] = {{DLGMSG_BTN_OK, TEXT_OK},
+                {DLGMSG_BTN_CANCEL, TEXT_CANCEL},
+                {DLGMSG_BTN_YES, TEXT_YES},
+                {DLGMSG_BTN_NO, TEXT_NO}};
     const FrameId box = FrameCreate(parent, styles, childCode, UiCtlDlgMsgProc, text);
     if (!box) return FRAME_NONE;
     FrameSubclass(box, UiCtlDlgProc);

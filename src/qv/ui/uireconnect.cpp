@@ -39,7 +39,6 @@ public:
 
     void OnCreate(FrameParam createParam) override {
         constexpr i32 WAIT_SECONDS = 3;
-        constexpr TextId TEXT_YES{25}, TEXT_NO{26};
         if (!VERIFY(createParam.Is<UiReconnectParam>())) return;
         const auto & param = *createParam.As<UiReconnectParam>();
         When(CHILD_YES, &CReconnect::GoBack);

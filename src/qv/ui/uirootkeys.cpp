@@ -57,7 +57,7 @@ private:
 
     // In the world he can also go back to his characters.
     void AskToLeave() {
-        constexpr TextId TEXT_LEAVE{1145}, TEXT_CHARACTERS{58772}, TEXT_STAY{26};
+        constexpr TextId TEXT_LEAVE{1145}, TEXT_CHARACTERS{58772};
         if (!IsWhereOneCanLeave()) return;
         const bool isInGame = UiGetState() == UI_STATE_GAME;
         CloseChild(CHILD_LEAVE);
@@ -67,7 +67,7 @@ private:
                                             TextEncode(TEXT_LEAVE));
         if (!isInGame) return;
         DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_CHARACTERS));
-        DlgMsgSetBtnText(box, DLGMSG_BTN_CANCEL, TextEncode(TEXT_STAY));
+        DlgMsgSetBtnText(box, DLGMSG_BTN_CANCEL, TextEncode(TEXT_NO));
     }
     void LogOut() { Leave(false); }
     void ChooseCharacter() {

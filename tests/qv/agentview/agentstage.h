@@ -36,8 +36,8 @@ protected:
     void Add(u32 agent, u32 charClass, const Coord2f & at, const Coord2f & facing = {0, 1}, u32 player = 0);
     void Step(f32 seconds = 1.0f / 30);  // the world, the views, a picture that nobody sees
     void Run(f32 seconds);
-    void See(const char * name, const Coord3f & eye, const Coord3f & target,
-             u32 frames = 20);  // build/pictures/NAME.png
+    // Into build/pictures/NAME.png.
+    void See(const char * name, const Coord3f & eye, const Coord3f & target, u32 frames = 20);
 
 private:
     u32 m_handles = 0;

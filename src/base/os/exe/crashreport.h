@@ -30,8 +30,8 @@ void CrashPrint(CrashReport * report, StrFormatA<Args...> format, Args... args) 
 }
 void CrashExtend(CrashReport * report, u32 bytes);  // by what was written behind the end
 void CrashAppend(CrashReport * report, const char * text, u32 bytes);
-void CrashAppendPrintable(CrashReport * report, const u8 * data,
-                          u32 bytes);  // dots for the rest; whole or not at all
+// Dots for the rest; whole or not at all.
+void CrashAppendPrintable(CrashReport * report, const u8 * data, u32 bytes);
 
 void CrashWriteSystem(CrashReport * report);
 void CrashWriteThread(CrashReport * report, const char16_t * name, u32 id, const HostCpuState & state,

@@ -17,8 +17,8 @@
 
 using ExeThreadProc = u32 (*)(void * param);  // the result is the thread's exit code
 
-HostThread * ThreadCreate(ExeThreadProc proc, void * param,
-                          const char16_t * name);  // the name's first 15 characters
+// The name's first 15 characters.
+HostThread * ThreadCreate(ExeThreadProc proc, void * param, const char16_t * name);
 void ExeThreadWaitAndClose(HostThread * thread, u32 ms = HOST_FOREVER);
 void ExeShutdownThreads(u32 ms);  // at exit: waits ten seconds, then reports who still lives
 

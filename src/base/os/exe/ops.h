@@ -133,8 +133,8 @@ using IoSocketNotifyProc = bool (*)(IoSocket * socket, u32 code, IoSocketBlock *
 // 0 for its own choice. Gives 0 or the system's error; the outcome is reported in either case.
 u32 IoSocketConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr user,
                     const void * data, u32 bytes, u32 sendBytes, u32 receiveBytes);
-void IoSocketFlushConnect(IoSocketNotifyProc notifyProc,
-                          u32 socketId);                              // report now; 0: all of this procedure
+// Report now; 0: all of this procedure.
+void IoSocketFlushConnect(IoSocketNotifyProc notifyProc, u32 socketId);
 bool IoSocketWrite(IoSocket * socket, const void * data, u32 bytes);  // false: disconnected
 void IoSocketDisconnect(IoSocket * socket);                           // SOCKET_DISCONNECTED follows
 void IoSocketClose(IoSocket * socket);

@@ -118,8 +118,8 @@ constexpr u32 OS_MSG_WAS_RESET = 0x8001;
 constexpr u32 OS_MSG_EVENT = 0x8004;  // carries an event: OsInputPostEvent
 
 bool OsPumpMessage(bool * quit);  // false: no more for this frame
-bool OsInputWindowMessage(HWindow window, u32 message, uptr wparam,
-                          iptr lparam);  // true: the input method took it
+// True: the input method took it.
+bool OsInputWindowMessage(HWindow window, u32 message, uptr wparam, iptr lparam);
 void OsInputPost(const HostMessage & record);
 void OsInputPostEvent(const OsInputEvent & event);                       // its block goes with it
 bool OsInputGetEvent(OsInputEvent * event);                              // false: none is left

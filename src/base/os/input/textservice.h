@@ -14,7 +14,7 @@
 #include <memory>
 
 enum TextResult : u32 {
-    TEXT_OK = 0,
+    TEXT_DONE = 0,
     TEXT_ASYNC = 0x00040300,  // the lock is given later
     TEXT_SAME_FORMAT = 0x00040130,
     TEXT_E_FAIL = 0x80004005,

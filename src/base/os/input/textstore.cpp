@@ -34,14 +34,14 @@ u32 CTextStore::AdviseSink(ITextSink * sink, u32 mask) {
     if (m_sink && m_sink != sink) return TEXT_E_SINK_LIMIT;
     m_sink = sink;
     m_sinkMask = mask;
-    return TEXT_OK;
+    return TEXT_DONE;
 }
 
 u32 CTextStore::UnadviseSink(ITextSink * sink) {
     if (!sink || m_sink != sink) return TEXT_E_NO_SINK;
     m_sink = nullptr;
     m_sinkMask = 0;
-    return TEXT_OK;
+    return TEXT_DONE;
 }
 
 u32 CTextStore::RequestLock(u32 lock, u32 * result) {
@@ -53,16 +53,16 @@ u32 CTextStore::RequestLock(u32 lock, u32 * result) {
         m_lock = wanted;
         *result = m_sink->OnLockGranted(lock);
         Unlock();
-        return TEXT_OK;
+        return TEXT_DONE;
     }
     if (lock & TEXT_LOCK_SYNC) {
         *result = TEXT_E_SYNCHRONOUS;
-        return TEXT_OK;
+        return TEXT_DONE;
     }
     if (wanted != TEXT_LOCK_WRITE || m_lock == TEXT_LOCK_WRITE) return TEXT_E_FAIL;
     m_wantsWrite = true;
     *result = TEXT_ASYNC;
-    return TEXT_OK;
+    return TEXT_DONE;
 }
 
 void CTextStore::Unlock() {
@@ -82,16 +82,16 @@ u32 CTextStore::GetText(i32 start, i32 end, char16_t * dest, u32 chars, u32 * co
     if (start < 0 || start > Length()) return TEXT_E_POSITION;
     const u32 length = static_cast<u32>(EndOr(start, end) - start);
     *copied = chars ? std::min(length, chars) : length;
-    if (!chars) return TEXT_OK;  // only how much there is
+    if (!chars) return TEXT_DONE;  // only how much there is
     MemCopy(dest, m_text.Data() + start, *copied * sizeof(*dest));
     *next = start + static_cast<i32>(*copied);
-    return TEXT_OK;
+    return TEXT_DONE;
 }
 
 u32 CTextStore::GetEnd(i32 * end) const {
     if (!end) return TEXT_E_ARGUMENT;
     *end = Length();
-    return m_lock ? TEXT_OK : TEXT_E_NO_LOCK;
+    return m_lock ? TEXT_DONE : TEXT_E_NO_LOCK;
 }
 
 u32 CTextStore::GetSelection(TextSelection * selection) const {
@@ -101,7 +101,7 @@ u32 CTextStore::GetSelection(TextSelection * selection) const {
                                  : m_caret == m_start ? TEXT_END_START
                                                       : TEXT_END_END;
     *selection = {m_start, m_end, active, m_isInterim};
-    return TEXT_OK;
+    return TEXT_DONE;
 }
 
 namespace {
@@ -115,7 +115,7 @@ public:
     u32 QueryGetData(const TextFormat & format) const override {
         if (!(format.aspect & TEXT_FORMAT.aspect)) return TEXT_E_ASPECT;
         const bool fits = format.format == TEXT_FORMAT.format && format.medium & TEXT_FORMAT.medium;
-        return fits ? TEXT_OK : TEXT_E_MEDIUM;
+        return fits ? TEXT_DONE : TEXT_E_MEDIUM;
     }
     u32 GetCanonicalFormat(const TextFormat & format, TextFormat * canonical) const override {
         *canonical = format;
@@ -132,7 +132,7 @@ public:
         if (!block) return TEXT_E_FAIL;
         if (bytes < Bytes()) return TEXT_E_MEDIUM_FULL;
         MemCopy(block, m_text.Data(), Bytes());
-        return TEXT_OK;
+        return TEXT_DONE;
     }
 
 private:
@@ -148,7 +148,7 @@ u32 CTextStore::GetFormattedText(i32 start, i32 end, std::unique_ptr<ITextData> 
     if (!(m_lock & TEXT_LOCK_READ)) return TEXT_E_NO_LOCK;
     if (start < 0 || start > Length()) return TEXT_E_POSITION;
     *data = std::make_unique<CTextData>(m_text.Data() + start, static_cast<u32>(EndOr(start, end) - start));
-    return TEXT_OK;
+    return TEXT_DONE;
 }
 
 // --- changing ---
@@ -163,14 +163,14 @@ u32 CTextStore::SetSelection(const TextSelection & selection) {
     if (!m_isComposing && m_isHeard)
         OsInputPostEvent(
             {OS_INPUT_IME_RESERVED, m_caret, 0, static_cast<u32>(m_start), static_cast<u32>(m_end), nullptr});
-    return TEXT_OK;
+    return TEXT_DONE;
 }
 
 u32 CTextStore::QueryInsert(i32 start, i32 end, i32 * resultStart, i32 * resultEnd) const {
     if (!resultStart || !resultEnd || start < 0 || end < start || end > Length()) return TEXT_E_ARGUMENT;
     *resultStart = start;
     *resultEnd = end;
-    return TEXT_OK;
+    return TEXT_DONE;
 }
 
 void CTextStore::Insert(const char16_t * text, u32 chars, TextChange * change) {
@@ -191,7 +191,7 @@ u32 CTextStore::SetText(i32 start, i32 end, const char16_t * text, u32 chars, Te
     m_end = Clamp(end);
     m_isInterim = false;
     Insert(text, chars, change);
-    return TEXT_OK;
+    return TEXT_DONE;
 }
 
 u32 CTextStore::InsertTextAtSelection(u32 flags, const char16_t * text, u32 chars, i32 * start, i32 * end,
@@ -201,10 +201,10 @@ u32 CTextStore::InsertTextAtSelection(u32 flags, const char16_t * text, u32 char
     if (!isSilent && (!start || !end)) return TEXT_E_ARGUMENT;
     if (!m_lock) return TEXT_E_NO_LOCK;
     if (!isQuery) Insert(text, chars, change);
-    if (isSilent) return TEXT_OK;
+    if (isSilent) return TEXT_DONE;
     *start = m_start;
     *end = m_end;
-    return TEXT_OK;
+    return TEXT_DONE;
 }
 
 // --- attributes of the field ---
@@ -221,7 +221,7 @@ u32 CTextStore::RequestSupportedAttributes(const TextGuid * ids, u32 count) {
     m_requested = 0;
     for (u32 i = 0; i < ArrayLength(ATTRIBUTES); ++i)
         if (std::find(ids, ids + count, ATTRIBUTES[i].id) != ids + count) m_requested |= 1u << i;
-    return TEXT_OK;
+    return TEXT_DONE;
 }
 
 u32 CTextStore::RequestAttributesAt(i32 position, const TextGuid * ids, u32 count) {
@@ -243,7 +243,7 @@ u32 CTextStore::GetScreenExtent(HostRect * rect) const {
     if (!rect) return TEXT_E_ARGUMENT;
     if (!HostWindowExists(m_window)) return TEXT_E_NO_LAYOUT;
     *rect = HostWindowGetClient(m_window);
-    return TEXT_OK;
+    return TEXT_DONE;
 }
 
 // The field tells one place for all of its text.
@@ -256,7 +256,7 @@ u32 CTextStore::GetTextExtent(i32, i32, HostRect * rect, bool * isClipped) const
              client.top + m_rect.bottom};
     *isClipped =
         m_rect.left < 0 || m_rect.top < 0 || m_rect.right > client.Width() || m_rect.bottom > client.Height();
-    return TEXT_OK;
+    return TEXT_DONE;
 }
 
 // --- compositions ---

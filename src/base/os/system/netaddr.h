@@ -22,10 +22,10 @@ enum AddrFormat : u32 {
 };
 
 bool AddrFromString(NetAddr * addr, const char16_t * text, u32 defaultPort);
-u32 AddrToString(const NetAddr & addr, char16_t * dest, u32 destChars,
-                 u32 format);  // gives the characters written
-i32 AddrCompare(const NetAddr & a,
-                const NetAddr & b);  // -1, 0, 1 by the stored address, then the ports' difference
+// Gives the characters written.
+u32 AddrToString(const NetAddr & addr, char16_t * dest, u32 destChars, u32 format);
+// -1, 0, 1 by the stored address, then the ports' difference.
+i32 AddrCompare(const NetAddr & a, const NetAddr & b);
 bool AddrEqual(const NetAddr & a, const NetAddr & b);  // whatever the ports
 u32 AddrGetPort(const NetAddr & addr);
 void AddrSetPort(u32 port, NetAddr * addr);

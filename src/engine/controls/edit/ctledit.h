@@ -41,8 +41,8 @@ u32 CtlEditGetTextLength(FrameId edit);                              // without 
 void CtlEditSetMaxChars(FrameId edit, u32 chars);                    // with the terminator
 void CtlEditSetSelection(FrameId edit, u32 caret, u32 anchor);       // two places in the text; equal: none
 void CtlEditSetHintText(FrameId edit, const CodedChar * codedText);  // stands in the empty field; null: none
-void CtlEditSetHighlights(FrameId edit, u32 count,
-                          const u32 * marks);  // of each character: 0 none, 1 a fault
+// Of each character: 0 none, 1 a fault.
+void CtlEditSetHighlights(FrameId edit, u32 count, const u32 * marks);
 void CtlEditSetReadOnly(FrameId edit, bool isReadOnly);
 bool CtlEditIsReadOnly(FrameId edit);
 bool CtlEditIsComposing(FrameId edit);  // what is in it is not finished

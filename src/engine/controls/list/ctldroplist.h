@@ -21,8 +21,8 @@ void CtlDropListAddItemDisabled(FrameId list, const CodedChar * text, uptr data 
 void CtlDropListClear(FrameId list);
 u32 CtlDropListGetCount(FrameId list);
 
-const char16_t * CtlDropListGetItemText(FrameId list,
-                                        u32 index);  // empty while it is decoded; until it changes
+// Empty while it is decoded; until it changes.
+const char16_t * CtlDropListGetItemText(FrameId list, u32 index);
 uptr CtlDropListGetItemData(FrameId list, u32 index);
 void CtlDropListSetItemData(FrameId list, u32 index, uptr data);
 

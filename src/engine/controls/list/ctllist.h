@@ -104,9 +104,9 @@ struct CtlListOwnerMeasure {
 
 // --- rows
 
-void CtlListInsertRow(FrameId list, const CtlListCell * cells,
-                      u32 row = CTLLIST_NONE);  // one a column; none: at the end
-void CtlListDeleteRow(FrameId list, u32 row);   // none: the selected one
+// One a column; none: at the end.
+void CtlListInsertRow(FrameId list, const CtlListCell * cells, u32 row = CTLLIST_NONE);
+void CtlListDeleteRow(FrameId list, u32 row);  // none: the selected one
 void CtlListMoveRow(FrameId list, u32 row, u32 to);
 void CtlListClear(FrameId list);       // but for the header
 u32 CtlListGetRowCount(FrameId list);  // with the header
@@ -121,8 +121,8 @@ void CtlListSetImageList(FrameId list, HFrameImageList images);  // keeps a hand
 
 u32 CtlListGetSelection(FrameId list);            // or none
 void CtlListSetSelection(FrameId list, u32 row);  // tells nobody
-void CtlListActivate(FrameId list, u32 row,
-                     const Coord2f & point = {});  // as a click; none: the selected one
+// As a click; none: the selected one.
+void CtlListActivate(FrameId list, u32 row, const Coord2f & point = {});
 void CtlListRightClick(FrameId list, u32 row, const Coord2f & point = {});
 u32 CtlListGetTopRow(FrameId list);
 void CtlListScrollTo(FrameId list, u32 row);

@@ -32,8 +32,8 @@ enum DlgMsgBtn : u32 {      // also the buttons' child codes
     DLGMSG_BTN_OK,
     DLGMSG_BTN_YES,
 };
-void DlgMsgSetBtnText(FrameId dialog, DlgMsgBtn btn,
-                      const CodedChar * text);  // one that is not there: nothing
+// One that is not there: nothing.
+void DlgMsgSetBtnText(FrameId dialog, DlgMsgBtn btn, const CodedChar * text);
 void DlgMsgSetText(FrameId dialog, const CodedChar * text);
 void DlgMsgSetImage(FrameId dialog, const CtlImage & image);  // the icon, if it has one
 void DlgMsgSetChecked(FrameId dialog, bool isChecked);

@@ -81,8 +81,8 @@ void GrDevicePopFog(HGrDevice device);
 void GrDeviceSetRenderTarget(HGrDevice device, HGrTexture texture, bool useDepthBuffer);
 const GrTexture * GrDeviceGetRenderTarget(HGrDevice device);  // null: the back buffer
 bool GrDeviceCopyBackBuffer(HGrDevice device, HGrTexture texture);
-bool GrDeviceCaptureFrame(HGrDevice device, GrFormat format, const Coord2u & dims,
-                          void * bits);  // no block format
+// No block format.
+bool GrDeviceCaptureFrame(HGrDevice device, GrFormat format, const Coord2u & dims, void * bits);
 
 void GrDevicePreloadTextures(HGrDevice device, u32 count, const HGrTexture * textures);
 bool GrDeviceValidateMaterial(HGrDevice device, HGrMaterial material);  // can the device draw it?

@@ -21,8 +21,8 @@ DdiResult DeviceReset(DxDeviceContext * context);
 DdiResult DeviceDisableCaps(DxDeviceContext * context, const DdiCmdDisableCaps & command);
 void DevicePublishCaps(DxDeviceContext * context);
 bool DeviceIsUpdating();  // moves and sizes of the window are the back end's own doing
-void DeviceSetMetric(const DxDeviceContext * context, GrMetric metric, u32 value,
-                     bool byPlayer);  // of the current mode
+// Of the current mode.
+void DeviceSetMetric(const DxDeviceContext * context, GrMetric metric, u32 value, bool byPlayer);
 u32 DeviceGetMetric(const DxDeviceContext * context, GrMetric metric, u32 fallback = 0);
 
 // Frames (dx9frame.cpp).

@@ -48,8 +48,8 @@ struct DxTextures {
 };
 
 DxTexture * TextureGet(DxDeviceContext * context, u32 id);  // makes it on first use
-void TextureGetSize(DxDeviceContext * context, u32 id, u32 * width,
-                    u32 * height);  // 0 when there is none yet
+// 0 when there is none yet.
+void TextureGetSize(DxDeviceContext * context, u32 id, u32 * width, u32 * height);
 void TextureDestroy(DxDeviceContext * context, u32 id);
 void TextureDestroyAll(DxDeviceContext * context);
 

@@ -47,8 +47,8 @@ u32 GrLightningAddTarget(HGrLightning lightning, const GrLightningEndpoint & pla
 void GrLightningSetSource(HGrLightning lightning, u32 index, const GrLightningEndpoint & place, f32 period,
                           u32 targetMask);
 void GrLightningSetTarget(HGrLightning lightning, u32 index, const GrLightningEndpoint & place);
-void GrLightningSetColorRamp(HGrLightning lightning, u32 keyCount, const f32 * times,
-                             const u32 * colors);  // ARGB over age
+// ARGB over age.
+void GrLightningSetColorRamp(HGrLightning lightning, u32 keyCount, const f32 * times, const u32 * colors);
 
 // The masks say which sources fire and which targets may be hit. True while there are bolts.
 bool GrLightningUpdate(HGrLightning lightning, f32 seconds, u32 sourceMask, u32 targetMask);

@@ -53,8 +53,8 @@ public:
     explicit GrGeoset(GrGeosetData && data) : GrIdObject(ID_TYPE), m_data(std::move(data)) {}
 
     const GrGeosetData & Data() const { return m_data; }
-    void SetIndices(u32 indexCount, const u16 * indices, u32 vertexCount,
-                    u32 flags);                    // devices read it again
+    // Devices read it again.
+    void SetIndices(u32 indexCount, const u16 * indices, u32 vertexCount, u32 flags);
     void CalcGroupBounds(GrBound * bounds) const;  // one a group
 
     // Adds the set to a combined one: its vertices at *vertexBase, its triangles at *indexBase.

@@ -18,6 +18,6 @@ using GrFileDecodeProc = void (*)(const void * data, u32 bytes, GrFilePicture * 
 GrFilePicture GrFileDecode(HFile file, GrFileDecodeProc decode);  // here and now; waits for the file
 
 class GrFileDecoding;
-GrFileDecoding * GrFileDecodingStart(HFile file,
-                                     GrFileDecodeProc decode);  // the file stays open until it is taken
-GrFilePicture GrFileDecodingTake(GrFileDecoding * decoding);    // once; waits for it
+// The file stays open until it is taken.
+GrFileDecoding * GrFileDecodingStart(HFile file, GrFileDecodeProc decode);
+GrFilePicture GrFileDecodingTake(GrFileDecoding * decoding);  // once; waits for it

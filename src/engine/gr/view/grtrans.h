@@ -45,8 +45,8 @@ public:
 using GrSceneScope = GrTransformScope<GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL>;
 
 void GrTransformLoad(GrTransform transform, const GrMatrix & matrix);  // not for the camera
-void GrTransformMultiply(GrTransform transform,
-                         const f32 (&rows)[3][4]);  // on the camera and the view: rigid
+// On the camera and the view: rigid.
+void GrTransformMultiply(GrTransform transform, const f32 (&rows)[3][4]);
 void GrTransformTranslate(GrTransform transform, const Coord3f & offset);
 void GrTransformRotate(GrTransform transform, f32 angle, const Coord3f & unitAxis);  // radians
 void GrTransformScale(GrTransform transform, const Coord3f & scale);
@@ -76,8 +76,8 @@ enum EGrPerspectiveType : u32 {  // what a field of view spans
 void GrTransformMapRect(GrTransform transform, const Rect2f & rect, f32 depth);
 void GrTransformOrtho(GrTransform transform, const Rect2f & rect, f32 depth);
 void GrTransformPerspective(GrTransform transform, f32 fov, f32 depth, f32 aspect, EGrPerspectiveType type);
-void GrTransformPerspectiveDevice(GrTransform transform, f32 fov, f32 depth,
-                                  EGrPerspectiveType type);  // its aspect
+// Its aspect.
+void GrTransformPerspectiveDevice(GrTransform transform, f32 fov, f32 depth, EGrPerspectiveType type);
 // Shows a part of the picture in another place. projective: behind a perspective.
 void GrTransformMapRectToRect(GrTransform transform, const Rect2f & from, const Rect2f & to,
                               const Coord2f & offset, const Coord2f & scale, bool projective);

@@ -6,6 +6,6 @@ CubeMapLayer * CubeMapsCreate();
 CubeMapLayer * CubeMapsImport(MsReader data);  // null: damaged
 void CubeMapsDestroy(CubeMapLayer * cubeMaps);
 
-HGrTexture CubeMapsFind(CubeMapLayer * cubeMaps,
-                        const Coord3f & point);                 // the nearest; stays the layer's own
+// The nearest; stays the layer's own.
+HGrTexture CubeMapsFind(CubeMapLayer * cubeMaps, const Coord3f & point);
 HGrTexture CubeMapsGet(CubeMapLayer * cubeMaps, u32 selector);  // a new handle, or null

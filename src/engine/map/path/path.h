@@ -19,8 +19,8 @@ bool PathIsUpToDate(const PathState * path);  // false: it was computed from oth
 // --- Planes of things -------------------------------------------------------------------------------
 
 u32 PathFindPropMap(const PathState * path, u32 prop, u32 layer);  // 0: it has none
-bool PathGetProp(const PathState * path, u32 plane, u32 * prop,
-                 u32 * layer);                                          // false: the ground, or unknown
+// False: the ground, or unknown.
+bool PathGetProp(const PathState * path, u32 plane, u32 * prop, u32 * layer);
 void PathSetPlaneEnabled(PathState * path, u32 plane, bool isEnabled);  // whether its portals are open
 
 // --- Queries ----------------------------------------------------------------------------------------

@@ -118,8 +118,8 @@ f32 PathDistanceSq(const PathTrapezoid & trapezoid, const Coord2f & point);
 // All three give a trapezoid of the position's plane, or PATH_NONE.
 u32 PathFindExact(PathState * path, const MapPos & pos);
 u32 PathFindNear(PathState * path, const MapPos & pos);  // or the nearest one
-u32 PathLocate(PathState * path, const MapPos & pos,
-               Coord2f * inside);  // the same, and the nearest place in it
+// The same, and the nearest place in it.
+u32 PathLocate(PathState * path, const MapPos & pos, Coord2f * inside);
 
 // --- pathfind, pathwalk ---
 

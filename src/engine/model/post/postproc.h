@@ -41,11 +41,11 @@ void PostProcSetColorBase(f32 tint, u32 tintColor, f32 saturation);  // shares f
 //
 // Where the picture goes when the effects begin; they are off at first. All their numbers come with the event.
 
-void PostProcSetTone(f32 amount,
-                     f32 growth);  // how much of the last picture lingers, and how it grows; 0 and 1
+// How much of the last picture lingers, and how it grows; 0 and 1.
+void PostProcSetTone(f32 amount, f32 growth);
 void PostProcSetColor(f32 tint, u32 tintColor, f32 saturation);
-void PostProcSetBloomTarget(f32 sway, f32 speed,
-                            f32 ratio);  // share of the picture, turns a second, up to across
+// Share of the picture, turns a second, up to across.
+void PostProcSetBloomTarget(f32 sway, f32 speed, f32 ratio);
 
 void PostProcEffectsBegin(f32 seconds);  // how long the way there takes
 void PostProcEffectsEnd(f32 seconds);    // and the way back; 0: at once

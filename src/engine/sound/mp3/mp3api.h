@@ -90,7 +90,7 @@ struct Mp3Stream {
 
 void Mp3Startup();  // once, before the first stream
 
-bool Mp3Open(Mp3Stream * stream, const void * data, u32 bytes,
-             SndWaveFormat * format);                                      // format: may be null
+// format: may be null.
+bool Mp3Open(Mp3Stream * stream, const void * data, u32 bytes, SndWaveFormat * format);
 Mp3Result Mp3Decode(Mp3Stream * stream, u8 ** output, u32 * outputBytes);  // moves both behind what it wrote
 u32 Mp3GetFrameBytes(u32 sampleRate, u32 channels, u32 bytesPerSample);

@@ -17,7 +17,7 @@
 #include "qv/ui/uiapi.h"
 
 static constexpr u32 PAGE_ACCOUNTS = 10;
-static constexpr TextId TEXT_CANCEL{24}, TEXT_LOG_IN{173};
+static constexpr TextId TEXT_LOG_IN{173};
 static constexpr u32 BTN_OK = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT,
                      BTN_CANCEL = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL;
 static constexpr f32 BTN_WIDTH = 100;

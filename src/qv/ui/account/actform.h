@@ -39,5 +39,5 @@ enum ActLoginTerritory : u32 {
     ACT_LOGIN_CHINA_2,
     ACT_LOGIN_TERRITORIES,  // none is chosen
 };
-void ActFormSetTerritory(FrameId form,
-                         ActLoginTerritory territory);  // decides what a name without "@" ends in
+// Decides what a name without "@" ends in.
+void ActFormSetTerritory(FrameId form, ActLoginTerritory territory);

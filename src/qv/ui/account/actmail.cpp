@@ -52,7 +52,7 @@ void CMail::OnCreate(FrameParam param) {
         {CHILD_CHANGE, nullptr, CtlTextMlProc, TextId{335}},
         {CHILD_AGAIN, nullptr, CtlTextMlProc, TextId{336}},
         {CHILD_GO_ON, nullptr, CtlTextMlProc, TextId{337}},
-        {CHILD_CANCEL, nullptr, UiCtlBtnProc, TextId{24}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
+        {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
     if (!CreateChildren(children)) return;
     const f32 gap = FrameGetFontHeight(Id());
@@ -134,7 +134,7 @@ void CChangeMail::OnCreate(FrameParam) {
         {CHILD_PASSWORD_LABEL, u"TxtPass", CtlTextProc, TextId{172}},
         {CHILD_PASSWORD, u"EditPass", UiCtlEditProc, {}, CTL_EDIT_STYLE_PASSWORD},
         {CHILD_SUBMIT, u"BtnSubmit", UiCtlBtnProc, TextId{33}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
-        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TextId{24}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
+        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
     if (!CreateChildren(children, u"ActCtlChangeEmail")) return;
     for (const u32 label : {CHILD_ADDRESS_LABEL, CHILD_REPEATED_LABEL, CHILD_PASSWORD_LABEL})

@@ -159,7 +159,7 @@ void CMatrix::OnCreate(FrameParam cells) {
         {CHILD_ANSWER_LABEL, nullptr, UiCtlSmallLabelProc, TextId{58761}, CTLTEXT_STYLE_MIDDLE},
         {CHILD_ANSWER, nullptr, UiCtlEditProc, {}, CTL_EDIT_STYLE_PASSWORD},
         {CHILD_SEND, nullptr, UiCtlBtnProc, TextId{31}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
-        {CHILD_CANCEL, nullptr, UiCtlBtnProc, TextId{24}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
+        {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
     if (!CreateChildren(children)) return;
     When(CHILD_KEYPAD, &CMatrix::AddDigit);

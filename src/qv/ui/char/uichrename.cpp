@@ -72,13 +72,13 @@ private:
 void CRename::OnCreate(FrameParam createParam) {
     static constexpr GmNameKind KIND = NAME_KIND_CHARACTER;
     constexpr f32 AIR = 12, GAP = 8, BTN_WIDTH = 100;
-    constexpr TextId TEXT_CANCEL{444}, TEXT_RENAME{445};
+    constexpr TextId TEXT_RENAME{445};
     if (!VERIFY(createParam.Is<char16_t>())) return;
     StrCopy(m_name, createParam.As<char16_t>(), CHARACTER_NAME_CHARS);
     CreateTexts();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NEW_NAME, UiNameCreatorProc, &KIND, u"NewName");
     constexpr u32 BTN = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN;
-    FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL),
+    FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TextId{444}),
                 u"BtnCancel");
     FrameCreate(Id(), BTN | CTLBTN_STYLE_DEFAULT, CHILD_RENAME, UiCtlBtnProc, TextEncode(TEXT_RENAME),
                 u"BtnRename");

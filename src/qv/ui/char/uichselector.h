@@ -9,7 +9,7 @@
 
 void UiCharSelectorProc(const FrameMsg & msg);  // no createParam. Tells CardChosen (uicardselect.h)
 
-void UiCharSelectorAdd(FrameId selector, const CharacterSummary * character,
-                       const UiCharModelRef & figure);  // null: an empty place
+// Null: an empty place.
+void UiCharSelectorAdd(FrameId selector, const CharacterSummary * character, const UiCharModelRef & figure);
 void UiCharSelectorClear(FrameId selector);
 void UiCharSelectorSelect(FrameId selector, u32 place);  // or UI_CARD_NONE; tells nobody

@@ -39,7 +39,6 @@ private:
 };
 
 void CConfirmName::OnCreate(FrameParam createParam) {
-    constexpr TextId TEXT_CANCEL{24};
     if (!VERIFY(createParam.Is<UiConfirmName>())) return;
     const auto & param = *createParam.As<UiConfirmName>();
     StrCopy(m_name, param.name, NAME_CHARS);

@@ -308,7 +308,7 @@ COptGraphics::Outcome COptGraphics::Apply(const Choice & choice) {
 
 void COptGraphics::Try() {
     constexpr u32 SECONDS = 15;
-    constexpr TextId TEXT_KEEP{1373}, TEXT_FAILED{1356}, TEXT_YES{30}, TEXT_BACK{1374};
+    constexpr TextId TEXT_KEEP{1373}, TEXT_FAILED{1356}, TEXT_KEEP_IT{30}, TEXT_BACK{1374};
     switch (Apply(Chosen())) {
     case WORKS: return Accept();
     case FAILS:
@@ -319,7 +319,7 @@ void COptGraphics::Try() {
         if (Child(CHILD_CONFIRM)) FrameDestroy(Child(CHILD_CONFIRM));
         m_isAsking = true;
         const FrameId question = DlgTimeoutCreate(Id(), CHILD_CONFIRM, TextEncode(TEXT_KEEP), SECONDS);
-        DlgMsgSetBtnText(question, DLGMSG_BTN_YES, TextEncode(TEXT_YES));
+        DlgMsgSetBtnText(question, DLGMSG_BTN_YES, TextEncode(TEXT_KEEP_IT));
         DlgMsgSetBtnText(question, DLGMSG_BTN_NO, TextEncode(TEXT_BACK));
         return;
     }

@@ -7,7 +7,7 @@ static constexpr u32 TIMER_SHOW = 0;
 
 void DlgNetCancelProc(const FrameMsg & msg) {
     constexpr f32 PATIENCE = 3;  // seconds
-    constexpr TextId TEXT_CANCEL{24}, TEXT_WAITING{342};
+    constexpr TextId TEXT_WAITING{342};
     switch (msg.id) {
     case FrameMsgClassQuery::ID:
         *msg.Data<FrameMsgClassQuery>().styles |=

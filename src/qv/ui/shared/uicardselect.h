@@ -29,8 +29,8 @@ constexpr u32 UI_CARD_NONE = ~0u;
 void UiCardSelectAdd(FrameId cards, bool isEnabled, HGrMaterial material, const FrameTexels & texels = {});
 void UiCardSelectAddPicture(FrameId cards, bool isEnabled, u32 file);  // pale when it is disabled
 void UiCardSelectClear(FrameId cards);
-void UiCardSelectEnable(FrameId cards, u32 card,
-                        bool isEnabled);  // another one is chosen for a chosen one that goes
+// Another one is chosen for a chosen one that goes.
+void UiCardSelectEnable(FrameId cards, u32 card, bool isEnabled);
 void UiCardSelectSetMaterial(FrameId cards, u32 card, HGrMaterial material);
 void UiCardSelectSetLabel(FrameId cards, u32 card, const CodedChar * text, bool isUpright = false);
 void UiCardSelectSelect(FrameId cards, u32 card);  // and scrolls it into view; tells nobody

@@ -26,8 +26,8 @@ enum UiIconFlags : u32 {
     UI_ICON_MARK_B = 0x10,
 };
 FRAME_BITS(UiIconFlags)
-void UiIconDrawSkill(HFrameImageList list, u32 image, u32 skill,
-                     UiIconFlags flags = UI_ICON_PLAIN);  // 0: an empty place
+// Skill 0: an empty place.
+void UiIconDrawSkill(HFrameImageList list, u32 image, u32 skill, UiIconFlags flags = UI_ICON_PLAIN);
 void UiIconDrawFile(HFrameImageList list, u32 image, const char16_t * filename);
 
 // --- Events

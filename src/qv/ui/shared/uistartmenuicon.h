@@ -17,5 +17,5 @@ struct StartMenuIconMoved {
 void StartMenuIconProc(const FrameMsg & msg);  // createParam: a StartMenuItem *
 
 void StartMenuIconSetOpen(FrameId icon, bool isOpen);  // its window is
-HGrModel StartMenuIconGetModel(FrameId icon, const Coord2f & size,
-                               const Coord2f & offset);  // the caller closes it
+// The caller closes it.
+HGrModel StartMenuIconGetModel(FrameId icon, const Coord2f & size, const Coord2f & offset);

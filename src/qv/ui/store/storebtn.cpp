@@ -8,7 +8,7 @@ static void Dress(const FrameMsg & msg, TextId caption, u32 styles) {
     query.baseParam = TextEncode(caption);
     *query.styles |= CTLBTN_STYLE_PLAIN | styles;
 }
-void StoreCancelBtnProc(const FrameMsg & msg) { Dress(msg, TextId{24}, CTLBTN_STYLE_CANCEL); }
+void StoreCancelBtnProc(const FrameMsg & msg) { Dress(msg, TEXT_CANCEL, CTLBTN_STYLE_CANCEL); }
 void StoreNextBtnProc(const FrameMsg & msg) { Dress(msg, TextId{28}, CTLBTN_STYLE_DEFAULT); }
 void StoreBackBtnProc(const FrameMsg & msg) { Dress(msg, TextId{27}, CTLBTN_STYLE_CANCEL); }
 void StorePurchaseBtnProc(const FrameMsg & msg) { Dress(msg, TextId{37736}, CTLBTN_STYLE_DEFAULT); }

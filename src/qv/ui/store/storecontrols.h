@@ -11,8 +11,8 @@ HGrMaterial StoreMaterialFromFile(u32 file, bool isGrey = false);  // the caller
 FrameId StoreImageCreate(FrameId parent, u32 childCode, u32 file, const Coord2f & size,
                          const FrameTexels & texels = {}, u32 styles = 0);
 FrameId StoreImageCreate(FrameId parent, u32 childCode, const SkinArt & art);  // all of it
-FrameId StorePictureCreate(FrameId parent, u32 childCode, const SkinArt & art,
-                           const Coord2u & part);  // from the file's top left; in the frame's middle
+// From the file's top left; in the frame's middle.
+FrameId StorePictureCreate(FrameId parent, u32 childCode, const SkinArt & art, const Coord2u & part);
 
 // --- classes to push on others with FrameSubclass
 

@@ -225,7 +225,7 @@ public:
         EXPECT_FALSE(m_isInside);
         m_isInside = true;
         u32 result;
-        EXPECT_EQ(m_store->RequestLock(TEXT_LOCK_READ | TEXT_LOCK_SYNC, &result), TEXT_OK);
+        EXPECT_EQ(m_store->RequestLock(TEXT_LOCK_READ | TEXT_LOCK_SYNC, &result), TEXT_DONE);
         EXPECT_EQ(result, TEXT_E_SYNCHRONOUS);
         m_store->SetFieldText(u"refused", 7);  // the field must wait
         Check();
@@ -234,11 +234,11 @@ public:
             EXPECT_EQ(m_store->RequestLock(TEXT_LOCK_WRITE, &result), TEXT_E_FAIL);
         } else if (wantsWrite) {
             wantsWrite = false;
-            EXPECT_EQ(m_store->RequestLock(TEXT_LOCK_WRITE, &result), TEXT_OK);
+            EXPECT_EQ(m_store->RequestLock(TEXT_LOCK_WRITE, &result), TEXT_DONE);
             EXPECT_EQ(result, TEXT_ASYNC);
         }
         m_isInside = false;
-        return TEXT_OK;
+        return TEXT_DONE;
     }
     void OnTextChange(const TextChange & change) override { textTold = change.newEnd; }
     void OnSelectionChange() override { ++selectionsTold; }
@@ -255,25 +255,25 @@ public:
         case 0:
             EXPECT_EQ(m_store->SetText(std::min(a, b), std::max(a, b), added.data(),
                                        static_cast<u32>(added.size()), &change),
-                      TEXT_OK);
+                      TEXT_DONE);
             start = std::min(a, b);
             end = std::max(a, b);
             break;
         case 1:
             EXPECT_EQ(m_store->InsertTextAtSelection(0, added.data(), static_cast<u32>(added.size()), &from,
                                                      &to, &change),
-                      TEXT_OK);
+                      TEXT_DONE);
             EXPECT_EQ(from, start);
             EXPECT_EQ(to, start + static_cast<i32>(added.size()));
             break;
         case 2:
             EXPECT_EQ(m_store->InsertTextAtSelection(TEXT_INSERT_QUERY_ONLY, nullptr, 0, &from, &to, nullptr),
-                      TEXT_OK);
+                      TEXT_DONE);
             EXPECT_EQ(from, start);
             EXPECT_EQ(to, end);
             return;
         default:
-            EXPECT_EQ(m_store->SetSelection({a, b + 5, TEXT_END_START, false}), TEXT_OK);
+            EXPECT_EQ(m_store->SetSelection({a, b + 5, TEXT_END_START, false}), TEXT_DONE);
             start = std::min({a, b + 5, length});
             end = std::min(std::max(a, b + 5), length);
             return;
@@ -290,22 +290,22 @@ public:
         u32 copied;
         i32 next = 0, length;
         std::u16string read;
-        while (m_store->GetText(next, -1, buffer, ArrayLength(buffer), &copied, &next) == TEXT_OK && copied)
+        while (m_store->GetText(next, -1, buffer, ArrayLength(buffer), &copied, &next) == TEXT_DONE && copied)
             read.append(buffer, copied);
         EXPECT_EQ(read, text);
-        EXPECT_EQ(m_store->GetEnd(&length), TEXT_OK);
+        EXPECT_EQ(m_store->GetEnd(&length), TEXT_DONE);
         EXPECT_EQ(length, static_cast<i32>(text.size()));
         EXPECT_EQ(m_store->GetText(length + 1, -1, buffer, 8, &copied, &next), TEXT_E_POSITION);
         TextSelection selection;
-        EXPECT_EQ(m_store->GetSelection(&selection), TEXT_OK);
+        EXPECT_EQ(m_store->GetSelection(&selection), TEXT_DONE);
         EXPECT_EQ(selection.start, start);
         EXPECT_EQ(selection.end, end);
         std::unique_ptr<ITextData> data;
         TArray<u8> block;
-        EXPECT_EQ(m_store->GetFormattedText(0, -1, &data), TEXT_OK);
+        EXPECT_EQ(m_store->GetFormattedText(0, -1, &data), TEXT_DONE);
         EXPECT_EQ(data->QueryGetData({1, 1, 1}), TEXT_E_MEDIUM);   // narrow text
         EXPECT_EQ(data->QueryGetData({13, 4, 1}), TEXT_E_ASPECT);  // an icon
-        EXPECT_EQ(data->GetData(TEXT_FORMAT, &block), TEXT_OK);
+        EXPECT_EQ(data->GetData(TEXT_FORMAT, &block), TEXT_DONE);
         EXPECT_EQ(std::u16string(reinterpret_cast<const char16_t *>(block.Data())), text);
         EXPECT_EQ(data->GetDataHere(TEXT_FORMAT, block.Data(), block.Count() - 1), TEXT_E_MEDIUM_FULL);
     }
@@ -333,7 +333,7 @@ TEST(TextStore, FollowsAProcessorUnderItsLocks) {
         const u32 before = processor.locks;
         processor.wantsWrite = processor.random.OneIn(2);
         const u32 expected = processor.wantsWrite ? 2 : 1;
-        ASSERT_EQ(store.RequestLock(TEXT_LOCK_READ, &result), TEXT_OK);
+        ASSERT_EQ(store.RequestLock(TEXT_LOCK_READ, &result), TEXT_DONE);
         EXPECT_EQ(processor.locks - before, expected);  // the write lock comes as soon as the first one ends
         if (!processor.random.OneIn(10)) continue;
         processor.text = u"The player types";
@@ -440,7 +440,7 @@ TEST_F(Ime, AChineseWordGoesFromItsReadingIntoTheField) {
         const HostRect client = HostWindowGetClient(m_window);
         HostRect rect;
         bool isClipped = false;
-        EXPECT_EQ(store->GetTextExtent(0, 0, &rect, &isClipped), TEXT_OK);
+        EXPECT_EQ(store->GetTextExtent(0, 0, &rect, &isClipped), TEXT_DONE);
         EXPECT_EQ(rect.left - client.left, 10);
         EXPECT_EQ(rect.bottom - client.top, 40);
         EXPECT_TRUE(isClipped);
@@ -495,7 +495,7 @@ TEST(TextStore, TellsTheAttributesThatWereAskedForOnce) {
     CTextStore store(nullptr);
     TextAttribute told[3];
     EXPECT_EQ(store.RequestAttributesAt(1, asked, 2), TEXT_E_POSITION);
-    EXPECT_EQ(store.RequestAttributesAt(0, asked, 2), TEXT_OK);
+    EXPECT_EQ(store.RequestAttributesAt(0, asked, 2), TEXT_DONE);
     ASSERT_EQ(store.RetrieveRequestedAttributes(told, 3), 1u);
     EXPECT_EQ(told[0].id, VERTICAL);
     EXPECT_EQ(store.RetrieveRequestedAttributes(told, 3), 0u);

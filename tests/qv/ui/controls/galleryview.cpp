@@ -58,8 +58,8 @@ TEST(UiControlsGallery, Views) {
         FrameCreate(ground, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_CHECK | DLGMSG_STYLE_WARNING, 3,
                     UiCtlDlgMsgProc, Text(u"Leave the party and travel to <c=#D9BE7C>Harrow Ford</c>?"));
     FrameSubclass(box, UiCtlDlgProc);
-    DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TextId{25}));
-    DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TextId{26}));
+    DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_YES));
+    DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_NO));
     DlgMsgSetBtnText(box, DLGMSG_BTN_CHECK, Text(u"Do not ask again"));
     bench.Run(600);
     bench.Settle();

@@ -31,8 +31,8 @@ private:
     };
 
     void FindCuts(const PathSegment & segment, TArray<PathCut> * cuts);
-    bool Meet(const PathSegment & segment, const Node & node,
-              TArray<PathCut> * cuts);  // true: both sides matter
+    // True: both sides matter.
+    bool Meet(const PathSegment & segment, const Node & node, TArray<PathCut> * cuts);
     void AddRange(f64 low, f64 high);
 
     TArray<Node> m_nodes;

@@ -47,8 +47,8 @@ struct TrnData {
     u32 Variant(u32 x, u32 y) const { return variants[(y * dims.x + x) / 4] >> x % 4 * 2 & 3; }
 };
 
-bool TrnDataRead(const Rect2f & mapRect, MsReader data, MapProgress * progress,
-                 TrnData * ground);  // false: damaged
+// False: damaged.
+bool TrnDataRead(const Rect2f & mapRect, MsReader data, MapProgress * progress, TrnData * ground);
 bool TrnDataBloat(const Rect2f & mapRect, MsReader data, MapProgress * progress, TArray<u8> * output);
 
 void TrnDataWrite(const TrnData & ground, TArray<u8> * output);  // as it is downloaded

@@ -12,8 +12,7 @@
 
 namespace {
 
-constexpr TextId TEXT_REALLY_TRAVEL{1144}, TEXT_YES{25}, TEXT_NO{26}, TEXT_OTHER_DISTRICTS{68165},
-    TEXT_WITH_NUMBER{68159};
+constexpr TextId TEXT_REALLY_TRAVEL{1144}, TEXT_OTHER_DISTRICTS{68165}, TEXT_WITH_NUMBER{68159};
 
 class CDistrict final : public UiCtlInstance {
 public:

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr TextId TEXT_TRAVEL{687}, TEXT_ACCEPT{35}, TEXT_CANCEL{24};
+constexpr TextId TEXT_TRAVEL{687}, TEXT_ACCEPT{35};
 
 enum Part : u32 {
     CHILD_ACCEPT,

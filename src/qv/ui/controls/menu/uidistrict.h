@@ -33,6 +33,6 @@ enum UiRegion : u32 {
 };
 UiRegion UiRegionOf(i32 territory);  // none for a number that no territory has
 TextId UiRegionGetName(UiRegion region);
-u32 UiTerritoryGetLanguage(i32 territory,
-                           u32 language);            // what it is called after: its own one, or the given
+// What it is called after: its own one, or the given.
+u32 UiTerritoryGetLanguage(i32 territory, u32 language);
 i32 UiTerritoryFind(UiRegion region, u32 language);  // TERRITORIES: none

@@ -77,8 +77,8 @@ void CamSolve(CamState * state, f32 seconds, f32 tension, const Coord3f & lookAt
               f32 fov);
 
 f32 CamPitchForDistance(const CamState & state, f32 distance);
-Coord3f CamClearTerrain(const Coord3f & point,
-                        f32 radius);  // lifted until a ball around it touches no ground
+// Lifted until a ball around it touches no ground.
+Coord3f CamClearTerrain(const Coord3f & point, f32 radius);
 
 f32 CamWrapAngle(f32 angle);          // into -pi to pi
 void CamUnwrapYaw(CamState * state);  // the way to its goal is the shorter one

@@ -72,7 +72,7 @@ class COffer final : public UiCtlInstance {
         const UiChild CHILDREN[] = {
             {CHILD_TEXT, u"ComingSoon", CtlTextProc, TextId{181}, CTLTEXT_STYLE_CENTRE},
             {.code = CHILD_SITE, .name = u"Url", .proc = UiCtlUrlProc, .param = &LINK_SITE},
-            {CHILD_OK, u"Ok", UiCtlBtnProc, TextId{23}, CTLBTN_STYLE_PLAIN},
+            {CHILD_OK, u"Ok", UiCtlBtnProc, TEXT_OK, CTLBTN_STYLE_PLAIN},
         };
         if (!VERIFY(art.Is<SkinArt>())) return;
         m_art = *art.As<SkinArt>();

@@ -11,8 +11,7 @@
 #include "qv/ui/uiart.h"
 #include "qv/ui/uitip.h"
 
-constexpr TextId TEXT_CANCEL{24}, TEXT_REMOVE{51741}, TEXT_PARTY{50495}, TEXT_PARTY_LEADER{51766},
-    TEXT_HERO{50496};
+constexpr TextId TEXT_REMOVE{51741}, TEXT_PARTY{50495}, TEXT_PARTY_LEADER{51766}, TEXT_HERO{50496};
 
 // --- Whom they belong to ----------------------------------------------------------------------------
 

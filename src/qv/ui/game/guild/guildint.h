@@ -40,7 +40,7 @@ void GuildListOffer(FrameId list, const GmGroupOf & group, const GuildOffer & of
 
 // --- Texts
 
-const CodedChar * GuildNameText(const char16_t * name,
-                                const char16_t * tag);  // as it was typed, in a marked-up text
-bool GuildIsInHall();                                   // the player, in that of his guild
+// As it was typed, in a marked-up text.
+const CodedChar * GuildNameText(const char16_t * name, const char16_t * tag);
+bool GuildIsInHall();  // the player, in that of his guild
 void GuildTravelToHall(const u8 (&key)[16]);

@@ -144,7 +144,6 @@ void GuildRequestAnswered(const GuildAnswered & answer) {
 }
 
 FrameId GuildAskPlayer(FrameId parent, u32 childCode, const CodedChar * question) {
-    constexpr TextId TEXT_YES{25}, TEXT_NO{26};
     const FrameId dialog = FrameCreate(parent, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                                        childCode, UiCtlDlgMsgProc, question);
     FrameSubclass(dialog, UiCtlDlgProc);

@@ -4,8 +4,8 @@
 #include "qv/ui/game/panels/gmdoll.h"
 
 u32 GmDressGetOwnLook();  // the player's character's appearance
-void GmDressSetItems(FrameId doll, u32 inventory,
-                     u32 slots);                          // what is worn there, in these slots; else nothing
+// What is worn there, in these slots; else nothing.
+void GmDressSetItems(FrameId doll, u32 inventory, u32 slots);
 void GmDressSetCapeAndMore(FrameId doll, bool isPlayer);  // what the player wants to be seen where he is
 
 constexpr u32 DRESS_COLOR_CHOSEN = 0xFFF0D050, DRESS_COLOR = 0xFF100060, DRESS_COLOR_EMPTY = 0xFF000000;

@@ -40,7 +40,7 @@ public:
 
 private:
     void OnCreate(FrameParam name) override {
-        constexpr TextId TEXT_ASKS{93646}, TEXT_OK{448}, TEXT_CANCEL{24};
+        constexpr TextId TEXT_ASKS{93646}, TEXT_DELETE{448};
         if (!VERIFY(name)) return;
         StrCopy(m_name, name.As<char16_t>(), NAME_CHARS);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc,
@@ -49,7 +49,7 @@ private:
                                          UiCtlEditProc, nullptr, u"EdtName");
         CtlEditSetMaxChars(edit, NAME_CHARS);
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT, CHILD_OK,
-                    UiCtlBtnProc, TextEncode(TEXT_OK));
+                    UiCtlBtnProc, TextEncode(TEXT_DELETE));
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL,
                     UiCtlBtnProc, TextEncode(TEXT_CANCEL));
         When<EditChanged>(CHILD_NAME, &CConfirm::Refresh);
@@ -109,7 +109,7 @@ class CMercenaries final : public UiCtlInstance {
     static constexpr u32 PLAIN = CTLBTN_STYLE_PLAIN;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_RELEASE, u"Apply", UiCtlBtnProc, TextId{93651}, PLAIN},
-        {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TextId{24}, PLAIN},
+        {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TEXT_CANCEL, PLAIN},
         {CHILD_CREATE, u"Random", UiCtlBtnProc, TextId{93650}, PLAIN},
         {CHILD_PREVIEW, u"Preview", GmDollProc, TEXT_EMPTY, DOLL_STYLE_BACKGROUND},
         {CHILD_VOICE_BACK, u"BtnVoiceBack", UiCtlBtnProc, TextId{26960}, PLAIN, UI_BTN_LIGHT},

@@ -70,7 +70,7 @@ class CStylist final : public UiCtlInstance {
     static constexpr CtlRange HEIGHTS = {0, 15};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_APPLY, u"Apply", UiCtlBtnProc, TextId{87740}, PLAIN},
-        {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TextId{24}, PLAIN},
+        {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TEXT_CANCEL, PLAIN},
         {CHILD_RANDOM, u"Random", UiCtlBtnProc, TextId{34}, PLAIN},
         {CHILD_PREVIEW, u"Preview", GmDollProc, TEXT_EMPTY, DOLL_STYLE_BACKGROUND},
         {CHILD_COLOR_LABEL, u"ColorLabel", UiCtlSmallLabelProc, TextId{84435}},

@@ -40,8 +40,8 @@ StartMenuItem StartMenuFindItemByKey(u32 action, u32 * cursor);
 
 bool StartMenuIconIsPlaced(StartMenuItem item);
 void StartMenuIconCreate(StartMenuItem item, FrameId view, u32 childCode);
-void StartMenuIconDrop(StartMenuItem item, FrameId view, u32 childCode,
-                       const Coord2f & point);  // lower left corner
+// Lower left corner.
+void StartMenuIconDrop(StartMenuItem item, FrameId view, u32 childCode, const Coord2f & point);
 void StartMenuIconRemove(StartMenuItem item, FrameId view, u32 childCode);
 
 // --- The button with the menu

@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr TextId TEXT_CANCEL{24}, TEXT_ALL{962}, TEXT_MOST{963};
+constexpr TextId TEXT_ALL{962}, TEXT_MOST{963};
 constexpr u32 BTN = CTL_STYLE_TAB_STOP | CTLBTN_STYLE_PLAIN;
 
 // --- of a stack

@@ -46,14 +46,14 @@ class CTrash final : public UiCtlInstance {
         drag.result = Takes(drag) ? GM_DROP_DESTROY : GM_DROP_REFUSED;
     }
     void OnDrop(const FrameMsgDrop & drag) {
-        constexpr TextId TEXT_DESTROY{793}, TEXT_YES{23}, TEXT_CANCEL{24};
+        constexpr TextId TEXT_DESTROY{793};
         const u32 item = static_cast<u32>(drag.data);
         if (!Takes(drag) || !ItemCliValidate(item)) return;
         if (Child(CHILD_ASKS)) FrameDestroy(Child(CHILD_ASKS));
         const FrameId box =
             UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_WARNING,
                             TextEncode(TEXT_DESTROY, {{TEXT_CODED1, ItemCliGetName(item)}}));
-        DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_YES));
+        DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_OK));
         DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_CANCEL));
         FrameSetUserData(box, item);
     }

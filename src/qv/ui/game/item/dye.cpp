@@ -227,7 +227,7 @@ class CDye final : public UiCtlInstance {  // createParam: a DyeOpen
 };
 
 void CDye::OnCreate(FrameParam param) {
-    constexpr TextId TEXT_APPLY{56283}, TEXT_CANCEL{24};
+    constexpr TextId TEXT_APPLY{56283};
     constexpr u32 RED = 0xFFFC423B;
     constexpr Coord2f LEAST = {320, 360}, MOST = {500, 640};
     static constexpr UiChild CHILDREN[] = {

@@ -47,13 +47,13 @@ class CUpgrade final : public GmPlaced {  // createParam: a GmUpgrade
     };
 
     void OnCreate(FrameParam param) override {
-        constexpr TextId TEXT_KEEP{24}, TEXT_REPLACE{39909}, TEXT_QUESTION{52391};
+        constexpr TextId TEXT_REPLACE{39909}, TEXT_QUESTION{52391};
         constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
         if (!VERIFY(param.Is<GmUpgrade>())) return;
         const auto & upgrade = *param.As<GmUpgrade>();
         const CodedChar *name = nullptr, *about = nullptr;
         ItemCliGetDescription(upgrade.present, &name, &about);
-        FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_KEEP, UiCtlBtnProc, TextEncode(TEXT_KEEP));
+        FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_KEEP, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
         FrameCreate(Id(), BTN, CHILD_REPLACE, UiCtlBtnProc, TextEncode(TEXT_REPLACE));
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_QUESTION, CtlTextMlProc,
                     TextEncode(TEXT_QUESTION, {{TEXT_CODED1, ItemCliGetName(upgrade.component)},

@@ -127,8 +127,7 @@ class CSalvage final : public GmPlaced {  // createParam: a GmSalvage
 };
 
 void CSalvage::OnCreate(FrameParam param) {
-    constexpr TextId TEXT_CANCEL{24}, TEXT_SALVAGE{38526}, TEXT_STACK{50580}, TEXT_CHOOSE{38527},
-        TEXT_MATERIALS_ONLY{51162};
+    constexpr TextId TEXT_SALVAGE{38526}, TEXT_STACK{50580}, TEXT_CHOOSE{38527}, TEXT_MATERIALS_ONLY{51162};
     constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
     if (!VERIFY(param.Is<GmSalvage>())) return;
     m_salvage = *param.As<GmSalvage>();

@@ -205,7 +205,7 @@ void CTrade::OnCreate(FrameParam param) {
 }
 
 void CTrade::CreateOffers() {
-    constexpr TextId TEXT_CANCEL{24}, TEXT_ACCEPT{35}, TEXT_HIS{1104}, TEXT_OWN{1106}, TEXT_CHANGED{40466};
+    constexpr TextId TEXT_ACCEPT{35}, TEXT_HIS{1104}, TEXT_OWN{1106}, TEXT_CHANGED{40466};
     constexpr u32 RED = 0xFFFC423B;
     const UiChild children[] = {
         {CHILD_SUBMIT, u"BtnModify", UiCtlBtnProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},

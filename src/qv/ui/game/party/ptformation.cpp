@@ -287,8 +287,8 @@ void CFormation::MakeParty() {
 // --- the way out ----------------------------------------------------------------------------------------
 
 static TextId EnterText() {
-    constexpr TextId TEXT_CANCEL{24}, TEXT_FIND{1214}, TEXT_CHALLENGE{36701}, TEXT_FIGHT{26945},
-        TEXT_MISSION{26946}, TEXT_BATTLE{61768}, TEXT_MATCH{61767};
+    constexpr TextId TEXT_FIND{1214}, TEXT_CHALLENGE{36701}, TEXT_FIGHT{26945}, TEXT_MISSION{26946},
+        TEXT_BATTLE{61768}, TEXT_MATCH{61767};
     const u32 type = MissionCliGetMapType(), flags = MissionCliGetMapFlags();
     if (PartyCliIsMembershipLocked()) return TEXT_CANCEL;
     if (flags & MISSION_ASKS_FOR_PARTIES) return TEXT_FIND;

@@ -214,7 +214,7 @@ void CBattleGuide::OnCreate(FrameParam) {
     constexpr u32 HALL_NAME_CHARS = 32, NAME_CHARS = 20, PLAIN = CTLBTN_STYLE_PLAIN;
     constexpr UiChild CHILDREN[] = {
         {CHILD_START, u"BtnStart", UiCtlBtnProc, START_NONE, PLAIN},
-        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TextId{24}, PLAIN},
+        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, PLAIN},
         {CHILD_DETAILS, u"BtnDetails", UiCtlBtnProc, TextId{63141}, PLAIN},
         {CHILD_NAME, u"EdtName", GmEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME},
         {CHILD_LABEL, u"TxtLabel", CtlTextMlProc},

@@ -56,8 +56,7 @@ class CTome final : public UiCtlInstance {
 void LearnTomeProc(const FrameMsg & msg) { UiCtlInstanceProc<CTome>(msg); }
 
 void CTome::OnCreate(FrameParam param) {
-    constexpr TextId TEXT_LEARN{58763}, TEXT_CANCEL{24}, TEXT_EXPLAINS{58764}, TEXT_ELITE{58898},
-        TEXT_NORMAL{58899};
+    constexpr TextId TEXT_LEARN{58763}, TEXT_EXPLAINS{58764}, TEXT_ELITE{58898}, TEXT_NORMAL{58899};
     constexpr u32 BTN = CTLBTN_STYLE_PLAIN | FRAME_STYLE_RELAYOUT_PARENT;
     const UiChild children[] = {
         {CHILD_LEARN, u"BtnLearn", UiCtlBtnProc, TEXT_LEARN, BTN},

@@ -75,7 +75,7 @@ class CVote final : public UiCtlInstance {  // createParam: a VoteOpened
 };
 
 void CVote::OnCreate(FrameParam param) {
-    constexpr TextId TEXT_TITLE{77607}, TEXT_OK{77606}, TEXT_CANCEL{24}, TEXT_MAY_NOT{77612};
+    constexpr TextId TEXT_TITLE{77607}, TEXT_VOTE{77606}, TEXT_MAY_NOT{77612};
     constexpr u32 BTN = CTL_STYLE_TAB_STOP | CTLBTN_STYLE_PLAIN;
     if (!VERIFY(param.Is<VoteOpened>())) return;
     const auto & opened = *param.As<VoteOpened>();
@@ -88,7 +88,7 @@ void CVote::OnCreate(FrameParam param) {
                     TextEncode(REASONS[i].name));
     FrameCreate(Id(), 0, CHILD_ABOUT, CtlTextMlProc);
     FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
-    FrameCreate(Id(), BTN, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_OK));
+    FrameCreate(Id(), BTN, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_VOTE));
     for (const u32 button : {CHILD_CANCEL, CHILD_OK})
         FrameSubclassFlags(Child(button), UiCtlBtnProc, UI_BTN_WIDE, 0);
     When(CHILD_CANCEL, &CVote::Go);

@@ -4,12 +4,12 @@
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/controls/gmplace.h"
 
-constexpr TextId TEXT_CLOSE{24}, TEXT_UP{27}, TEXT_OPEN{59775}, TEXT_REFRESH{59046};
+constexpr TextId TEXT_UP{27}, TEXT_OPEN{59775}, TEXT_REFRESH{59046};
 
 void CTmplBrowser::CreateBrowser(TemplateType type, TextId act) {
     constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
     const UiChild children[] = {
-        {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TEXT_CLOSE, BTN},
+        {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TEXT_CANCEL, BTN},
         {CHILD_ACT, u"BtnAct", UiCtlBtnProc, act, BTN},
         {CHILD_ENTER, u"BtnEnter", UiCtlBtnProc, TEXT_OPEN, BTN | FRAME_STYLE_HIDDEN},
         {CHILD_REFRESH, u"BtnRefresh", UiCtlBtnProc, TEXT_REFRESH, BTN},

@@ -67,11 +67,10 @@ class CCode final : public UiCtlInstance {
 void TmplCodeProc(const FrameMsg & msg) { UiCtlInstanceProc<CCode>(msg); }
 
 void CCode::OnCreate(FrameParam param) {
-    constexpr TextId TEXT_CLOSE{24}, TEXT_LOAD{50491}, TEXT_SAVE{50492}, TEXT_LINK{59954}, TEXT_CODE{59956},
-        TEXT_NAME{50801};
+    constexpr TextId TEXT_LOAD{50491}, TEXT_SAVE{50492}, TEXT_LINK{59954}, TEXT_CODE{59956}, TEXT_NAME{50801};
     constexpr u32 BTN = CTLBTN_STYLE_PLAIN, LINE = CTLTEXT_STYLE_SINGLE_LINE;
     const UiChild children[] = {
-        {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TEXT_CLOSE, BTN},
+        {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TEXT_CANCEL, BTN},
         {CHILD_LOAD, u"BtnLoad", UiCtlBtnProc, TEXT_LOAD, BTN},
         {CHILD_SAVE, u"BtnSave", UiCtlBtnProc, TEXT_SAVE, BTN},
         {CHILD_LINK, u"BtnLink", UiCtlBtnProc, TEXT_LINK, BTN},

@@ -36,7 +36,7 @@ class CRename final : public UiCtlLaidOut {
     static constexpr u32 NAME_CHARS = 260;
 
     void OnCreate(FrameParam param) override {
-        constexpr TextId TEXT_CANCEL{24}, TEXT_NAME{63267}, TEXT_TITLE{63268};
+        constexpr TextId TEXT_NAME{63267}, TEXT_TITLE{63268};
         if (!VERIFY(param.Is<RenameParam>())) return;
         const auto & made = *param.As<RenameParam>();
         m_id = made.id;

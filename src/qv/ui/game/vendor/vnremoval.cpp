@@ -34,7 +34,7 @@ public:
 
 private:
     void OnCreate(FrameParam param) override {
-        constexpr TextId TEXT_OTHER{78779}, TEXT_YES{32}, TEXT_NO{24};
+        constexpr TextId TEXT_OTHER{78779}, TEXT_GO_ON{32};
         constexpr TextId TEXTS[VN_REMOVAL_REASONS] = {
             TextId{78775}, TEXT_OTHER, TextId{79421}, TextId{78776}, TextId{78777},
             TextId{78778}, TEXT_OTHER, TEXT_OTHER,    TEXT_OTHER,    TEXT_OTHER};
@@ -44,9 +44,9 @@ private:
         m_item = removal.item;
         const CodedChar * name = ItemCliGetName(removal.shownItem ? removal.shownItem : m_item);
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT, CHILD_YES,
-                    UiCtlBtnProc, TextEncode(TEXT_YES));
+                    UiCtlBtnProc, TextEncode(TEXT_GO_ON));
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_NO,
-                    UiCtlBtnProc, TextEncode(TEXT_NO));
+                    UiCtlBtnProc, TextEncode(TEXT_CANCEL));
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc,
                     TextEncode(TEXTS[removal.reason], {{TEXT_CODED1, name}}));
         Handle<GetItem>(&CRemoval::OnGetItem);

@@ -51,7 +51,7 @@ private:
                ItemCliGetEquipSetMask(item) || ItemCliGetData(item).flags & (ITEM_IS_KEPT | ITEM_IS_RARE);
     }
     void Deal(u32 item, u32) override {
-        constexpr TextId TEXT_SURE{36303}, TEXT_YES{25}, TEXT_NO{26};
+        constexpr TextId TEXT_SURE{36303};
         if (IsWaiting()) return;  // until the last one is gone, a second click would sell it once more
         if (!WouldBeMissed(item)) return Sell();
         CloseQuestion();

@@ -20,7 +20,7 @@
 #include "qv/ui/shared/uitabard.h"
 #include "qv/ui/uiapi.h"
 
-constexpr TextId TEXT_CANCEL{24}, TEXT_TRAVEL{687}, TEXT_PORTS{697}, TEXT_UNKNOWN_FACTION{3}, TEXT_GUILD{510},
+constexpr TextId TEXT_TRAVEL{687}, TEXT_PORTS{697}, TEXT_UNKNOWN_FACTION{3}, TEXT_GUILD{510},
     TEXT_HELD_BY{692}, TEXT_HELD_BY_NOBODY{693}, TEXT_GIVEN{694}, TEXT_LINE{2}, TEXT_FAREWELL{702};
 
 namespace {

@@ -29,11 +29,11 @@ protected:
     void AddText(u32 code, TextId text, TextKind kind = NOTE);
     void AddField(const Field & field);
     FrameId AddList(u32 code, const char16_t * name, TextId label);
-    void AddRow(std::initializer_list<u32> children,
-                TextId label = TEXT_EMPTY);  // that are there, side by side
+    // That are there, side by side.
+    void AddRow(std::initializer_list<u32> children, TextId label = TEXT_EMPTY);
     void AddPicture(u32 code, const SkinArt & art, const Coord2u & part, u32 beside = ROW_OF_ITS_OWN);
-    void AddMark(u32 code,
-                 TextId text);  // a line that says whether a rule holds. From the first on at the right
+    // A line that says whether a rule holds. From the first on at the right.
+    void AddMark(u32 code, TextId text);
     void ShowRow(u32 code, bool isShown);  // the one of this child
     bool IsRowShown(u32 code) const;
 

@@ -27,7 +27,7 @@
 
 namespace {
 
-constexpr TextId TEXT_SET{58766}, TEXT_CANCEL{24};
+constexpr TextId TEXT_SET{58766};
 
 // --- asks for the name once more, so that nobody gives it by mistake
 
