@@ -17,7 +17,7 @@ static f64 Percentile(std::vector<T> values, usize percent) {
 static void EnterFullTown(Player & player, const char16_t * crowd) {
     EnterTown(player);
     CommSendChat(crowd, 0);
-    AvSetMaskA(AV_TYPE_CHAR);  // everybody's name is seen
+    AvSetNamed(AV_TYPE_CHAR);  // everybody's name is seen
     player.Wait(3000);
 }
 

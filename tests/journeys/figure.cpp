@@ -161,9 +161,37 @@ TEST_F(Figure, IsWhereTheServerHasHimFromAfar) {
     PlayAll();
 }
 
-TEST_F(Figure, StaysInSilences) {
-    m_close = 400;  // whoever has walked on meanwhile is caught up with: on a busy machine that takes a while
+// What the server does before it has heard of his last wish leads him nowhere.
+TEST_F(Figure, GoesHisOwnWayWhateverIsUnderWay) {
+    m_player.Servers().Run([&] { m_player.Servers().SetGameDelay(200, 0); });
+    m_lag = 0.25f;
     GoTo(m_player, WILDS);
+    const auto walk = [&](const char * what) {
+        Press('W');
+        EXPECT_GT(Watch(900, what), 150) << what;
+        Release('W');
+        EXPECT_LT(Watch(900, what), 60) << what << ": no key is down";
+        Rest(what);
+    };
+    Place(GAME_TEAM_BEASTS, {200, 1600});
+    Tap(CONST_KEY_SKILL1);  // out of reach: he would be led there
+    walk("has asked for a skill");
+    AtServer([](GameInstance & instance, GameAgent & own) {
+        const MapPos at = GamePointOf(instance, own);
+        GameWalkTo(instance, own, {at.x + 500, at.y, at.plane});
+    });
+    walk("was led elsewhere");
+    AtServer([](GameInstance & instance, GameAgent & own) { GameKill(instance, own); });
+    Press('W');
+    Watch(900, "dies");
+    Release('W');
+    Rest("is dead");
+}
+
+TEST_F(Figure, StaysInSilences) {
+    GoTo(m_player, WILDS);
+    const u32 beast = Place(GAME_TEAM_BEASTS, {0, 600});
+    f32 side = 0;
     for (const u32 silence : {1000, 2000, 3000}) {
         SCOPED_TRACE(silence);
         const auto begin = [&] {
@@ -173,6 +201,11 @@ TEST_F(Figure, StaysInSilences) {
         const auto end = [&] {
             Watch(3000, "after");
             m_isSilent = false;
+            side = side > 0 ? -300.0f : 300.0f;
+            AtServer([&](GameInstance & instance, GameAgent &) {
+                GameAgent & runs = *GameFindAgent(instance, beast);
+                GameWalkTo(instance, runs, {runs.home.x + side, runs.home.y});
+            });
             Rest("rests");
         };
         Press('W');
@@ -188,5 +221,18 @@ TEST_F(Figure, StaysInSilences) {
         Release('W');
         Watch(silence - 500, "stands in the silence");
         end();
+        if (silence < 3000) continue;
+        Press('W');
+        Watch(600, "runs");
+        begin();
+        Press('D');
+        Watch(700, "turns in the silence");
+        Release('D');
+        Watch(silence - 700, "runs on in the silence");
+        Watch(8000, "runs on");
+        m_isSilent = false;
+        Watch(1000, "is where the server has him");
+        Release('W');
+        Rest("rests");
     }
 }

@@ -100,7 +100,7 @@ static void TellClass(GamePlayer & to, GamePlayer & owner, u32 number) {
                           .appearance = hero.look,
                           .flags = CHAR_CLASS_HERO,
                           .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look),
-                          .value = GameLevelOf(owner),
+                          .level = GameLevelOf(owner),
                           .scale = 1};
     GamePut(tell.name, hero.name.empty() ? TextEncode(ConstHeroGet(number).nameText)
                                          : TextEncode(TEXT_PLAIN, {{TEXT_STR1, hero.name.c_str()}}));
@@ -268,7 +268,7 @@ static void OnView(GamePlayer & player) {
     LoadOrders(player, 0);
     CharTellClass minion = {.classId = MINION_CLASS,
                             .flags = CHAR_CLASS_MINION,
-                            .value = 3,
+                            .level = 3,
                             .modelFile = GameModelOf(CLASS_SKELETON),
                             .scale = 0.8f};
     GamePut(minion.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Bone Lantern"}}));

@@ -135,7 +135,7 @@ static MapPos Within(const MapPos & point) {
 
 std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to) {
     constexpr u32 MOST = 64;
-    constexpr f32 FARTHEST = 25000;
+    constexpr f32 FARTHEST = 60000;
     MapPos points[MOST];
     u32 count = 0;
     if (!HasWalls()) return {Within(to)};

@@ -53,7 +53,7 @@ static void TellLook(GamePlayer & player, u32 look) {
                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, one * 5 % COLORS) |
                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR, one % CHOICES),
         .profession = profession,
-        .value = ROWS[CLASS_TOWNSMAN].level,
+        .level = ROWS[CLASS_TOWNSMAN].level,
         .scale = 1});
 }
 
@@ -67,7 +67,7 @@ void GameTellClasses(GamePlayer & player) {
                                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, kind % 4) |
                                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, kind % 4),
                               .profession = row.profession,
-                              .value = row.level,
+                              .level = row.level,
                               .modelFile = row.model,
                               .scale = row.scale};
         GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));

@@ -330,7 +330,7 @@ static void TellHenchmanClasses(GamePlayer & player) {
                                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, row.hair),
                               .flags = CHAR_CLASS_HENCHMAN,
                               .profession = row.profession,
-                              .value = GameLevelOf(player),
+                              .level = GameLevelOf(player),
                               .scale = 1};
         GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
         player.Send(tell);

@@ -211,6 +211,22 @@ void AgentTracker::Settle(const CAgent & own, u32 ms) {
     if (m_restMs >= SETTLE_MS) Release(own.id);
 }
 
+// Who has walked on in a silence may be ahead of where the server has him. Then he goes slower until it has come up.
+void AgentTracker::AwaitServer(CAgent * own, u32 now, u32 ms) {
+    constexpr f32 SLOWER = 0.7f, CLOSE = 60;
+    const CAgent * const theirs = AgentFind(WORLD_SYNC, own->id);
+    if (!theirs) return;
+    m_awaitMs -= std::min(m_awaitMs, ms);
+    const AgentPoint & goal = own->TargetPoint();
+    const auto wayLeft = [&](const CAgent & agent, u32 time) {
+        return std::sqrt(DistSq(agent.PointAt(time), goal));
+    };
+    const bool isAhead = m_awaitMs && own->IsMoving() && Get(own->id).isControlled &&
+                         wayLeft(*theirs, AgentGetTime()) - wayLeft(*own, now) > CLOSE;
+    const f32 speed = theirs->MaxSpeed() * (isAhead ? SLOWER : 1);
+    if (own->MaxSpeed() != speed) own->SetMaxSpeed(speed);
+}
+
 void AgentTracker::Update(u32 ms) {
     constexpr i32 ANEW_MS = 3333;
     const u32 now = AgentGetContext().worlds[WORLD_ASYNC].timers.GetTime();
@@ -218,6 +234,7 @@ void AgentTracker::Update(u32 ms) {
         if (m_tracks[id].steps.empty()) continue;
         CAgent * const agent = AgentFind(WORLD_ASYNC, id);
         if (!agent || agent->IsDestroying()) continue;
+        if (IsOwn(id)) AwaitServer(agent, now, ms);
         m_tracks[id].isControlled ? Settle(*agent, ms) : Correct(&m_tracks[id], agent, now);
         Track & track = m_tracks[id];
         const CAgent * source = track.isControlled ? agent : AgentFind(WORLD_SYNC, id);

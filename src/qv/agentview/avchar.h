@@ -12,7 +12,7 @@
 // --- What is known ----------------------------------------------------------------------------------
 
 constexpr u32 CHAR_STATUS_SHOWN = 0x80008892;  // windows hear of these bits alone
-constexpr u32 AV_CHAR_VALUE_UNKNOWN = 255;
+constexpr u32 AV_LEVEL_UNKNOWN = 255;
 
 enum AvStat : u32 {
     AV_STAT_ENERGY,
@@ -30,13 +30,13 @@ AvBar AvGetEnergy(u32 agent);
 AvBar AvGetHealth(u32 agent);
 
 u32 AvGetNameColor(u32 agent, bool isLight);  // ARGB
-u32 AvGetCharValue(u32 agent);                // AV_CHAR_VALUE_UNKNOWN
+u32 AvGetLevel(u32 agent);                    // AV_LEVEL_UNKNOWN
 PlayerId AvGetPlayerId(u32 agent);
 void AvGetProfessions(u32 agent, u32 * primary, u32 * secondary);
 CharAllegiance AvGetAllegiance(u32 agent);  // 7: it has no view
 u32 AvGetCharFlags(u32 agent);              // status bits
 u32 AvGetTeamColor(u32 agent);              // 0: none
-u32 AvGetCharMarker(u32 agent);
+u32 AvGetCombo(u32 agent);
 bool AvIsHenchman(u32 agent);
 bool AvIsPlayer(u32 agent);
 bool AvIsCharKnown(u32 agent);
@@ -79,13 +79,13 @@ void AvCharEnergyChange(u32 agent, f32 change);
 void AvCharSetStatShown(u32 agent, AvStat stat, f32 value);
 void AvCharDefence(u32 agent, u32 source, u32 kind);  // blocked, missed...: 0 to 5
 void AvCharStatus(u32 agent, u32 status);
-void AvCharStatus2(u32 agent, u32 status);   // the dead stand up only by the other one
-void AvCharChannel(u32 agent, f32 seconds);  // knocked down
+void AvCharStatus2(u32 agent, u32 status);  // the dead stand up only by the other one
+void AvCharFall(u32 agent, f32 seconds);    // knocked down
 void AvCharNumber(u32 agent, u32 number);
 void AvCharKindNumber(u32 agent, u32 kind, u32 number);
 void AvCharSecondValue(u32 agent, u32 value);
-void AvCharValue(u32 agent, u32 value);  // a new level, with its light
-void AvCharValueNow(u32 agent, u32 value);
+void AvCharLevelUp(u32 agent, u32 level);  // with its light
+void AvCharSetLevel(u32 agent, u32 level);
 void AvCharPulse(u32 agent);
 void AvCharSetAllegiance(u32 agent, CharAllegiance allegiance);
 
@@ -97,7 +97,7 @@ void AvCharMapEffect(u32 effect, const MapPos & point, u32 teamColor);
 void AvCharGlow(u32 agent, u32 glow);
 void AvCharSetMarker(u32 agent, u32 marker);  // over the head
 void AvCharClearMarker(u32 agent);
-void AvCharSetMarkerValue(u32 agent, u32 value);  // of combinations of skills: 0 to 3
+void AvCharSetCombo(u32 agent, u32 state);  // of combinations of skills: 0 to 3
 
 // --- Gestures ---------------------------------------------------------------------------------------
 
@@ -163,8 +163,8 @@ struct AgentComboChanged {  // 0 to 3
 struct PlayerHurt {
     u32 amount, skill;
 };
-struct AgentValueChanged {
-    u32 agent, value;
+struct AgentLevelChanged {
+    u32 agent, level;
 };
 struct AnimMonitorAdd {
     u32 agent;

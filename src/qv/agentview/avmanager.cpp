@@ -13,8 +13,8 @@ static struct {
     Coord3f focusPoint = {};
     u32 focusAgent = 0;
     u32 focusMarker = 0;
-    AvMask maskA = 0;
-    AvMask maskB = 0;
+    AvMask named = 0;
+    AvMask namedNear = 0;
     u32 alerts = 0;
     i32 hidden = 0;
     bool showsSkills = false;
@@ -30,7 +30,7 @@ void ManagerInit() {
     PartitionCreate(&s_manager.partition, MathRectIsEmpty(map) ? Rect2f{0, 0, 1, 1} : map, CELL_TILES);
     s_manager.focusPoint = {};
     s_manager.focusAgent = s_manager.focusMarker = 0;
-    s_manager.maskA = s_manager.maskB = 0;
+    s_manager.named = s_manager.namedNear = 0;
     s_manager.alerts = 0;
     s_manager.isOpaque = s_manager.observesOther = false;
 }
@@ -149,18 +149,18 @@ void AvEnumAgentsInRect(const Rect2f & rect, AvMask mask, TArray<u32> * agents) 
 
 void ManagerRefreshMasks(CAvView * view) {
     f32 penalty;
-    view->SetFlags(AV_FLAG_MASK_A, s_manager.maskA && view->Filter(s_manager.maskA, &penalty));
-    view->SetFlags(AV_FLAG_MASK_B, s_manager.maskB && view->Filter(s_manager.maskB, &penalty));
+    view->SetFlags(AV_FLAG_NAMED, s_manager.named && view->Filter(s_manager.named, &penalty));
+    view->SetFlags(AV_FLAG_NAMED_NEAR, s_manager.namedNear && view->Filter(s_manager.namedNear, &penalty));
 }
 void ManagerRefreshAllMasks() {
     for (CAvView * view : s_manager.views)
         if (view) ManagerRefreshMasks(view);
 }
-void AvSetMaskA(AvMask mask) {
-    if (std::exchange(s_manager.maskA, mask) != mask) ManagerRefreshAllMasks();
+void AvSetNamed(AvMask mask) {
+    if (std::exchange(s_manager.named, mask) != mask) ManagerRefreshAllMasks();
 }
-void AvSetMaskB(AvMask mask) {
-    if (std::exchange(s_manager.maskB, mask) != mask) ManagerRefreshAllMasks();
+void AvSetNamedNear(AvMask mask) {
+    if (std::exchange(s_manager.namedNear, mask) != mask) ManagerRefreshAllMasks();
 }
 
 // --- Hidden and shown ---------------------------------------------------------------------------------

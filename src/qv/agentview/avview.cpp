@@ -194,10 +194,10 @@ struct TagState {
     bool operator==(const TagState &) const = default;
 };
 static TagState TagStateOf(u32 flags) {
-    constexpr u32 SINGLED_OUT = AV_FLAG_UNDER_CURSOR | AV_FLAGS_SELECTED | AV_FLAG_MASK_A;
+    constexpr u32 SINGLED_OUT = AV_FLAG_UNDER_CURSOR | AV_FLAGS_SELECTED | AV_FLAG_NAMED;
     if (flags & AV_FLAG_HIDDEN) return {};
     if (flags & SINGLED_OUT) return {true, false};
-    const bool isNear = flags & AV_FLAG_NEAR && flags & AV_FLAG_MASK_B && !(flags & AV_FLAG_NO_TAG);
+    const bool isNear = flags & AV_FLAG_NEAR && flags & AV_FLAG_NAMED_NEAR && !(flags & AV_FLAG_NO_TAG);
     return {isNear, isNear};
 }
 static i32 TagDepthOf(u32 flags) { return flags & AV_FLAG_HOVER ? -4 : flags & AV_FLAG_TARGET ? -5 : -6; }

@@ -28,9 +28,9 @@ enum AvViewFlag : u32 {
     AV_FLAG_TARGET = 0x80,
     AV_FLAG_SECONDARY_TARGET = 0x100,
     AV_FLAG_HIDDEN = 0x200,
-    AV_FLAG_MASK_A = 0x400,
+    AV_FLAG_NAMED = 0x400,
     AV_FLAG_NO_TAG = 0x800,
-    AV_FLAG_MASK_B = 0x1000,
+    AV_FLAG_NAMED_NEAR = 0x1000,
     AV_FLAG_TURN_POS = 0x2000,  // toward a greater angle
     AV_FLAG_TURN_NEG = 0x4000,
     AV_FLAG_OWN = 0x8000,  // the first one that derived views may use

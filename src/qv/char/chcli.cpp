@@ -127,7 +127,7 @@ static void OnClass(const CharTellClass & message) {
                                        .flags = message.flags,
                                        .profession = message.profession,
                                        .secondary = message.secondary,
-                                       .value = static_cast<u8>(message.value),
+                                       .level = static_cast<u8>(message.level),
                                        .modelFile = message.modelFile,
                                        .dyeTexture = message.dyeTexture,
                                        .scale = message.scale},
@@ -143,7 +143,7 @@ static void OnPlayer(const CharTellPlayer & message) {
                             .appearance = message.appearance,
                             .profession = message.profession,
                             .secondary = message.secondary,
-                            .value = static_cast<u8>(message.level)};
+                            .level = static_cast<u8>(message.level)};
     const std::u16string name = TopicName(message.name);
     char16_t charName[CHAR_PLAYER_NAME_CHARS];
     ChatCopyWithoutSuffix(charName, name.c_str(), ArrayLength(charName));
@@ -365,7 +365,7 @@ u32 CharCliAgentGetOverrideDye(u32 agent, u32 slot) {
     const CharOverride * const disguise = CharCliAgentGetModelOverride(agent);
     return disguise && slot < ArrayLength(disguise->dyes) ? disguise->dyes[slot] : 0;
 }
-u32 CharCliAgentGetModeValue(u32 agent) {
+u32 CharCliAgentGetBundle(u32 agent) {
     const KnownChar * const known = State().Find(agent);
     return known ? known->bundle : 0;
 }
@@ -374,7 +374,7 @@ bool CharCliAgentIsDead(u32 agent) {
     return known && known->status.value_or(0) & CHAR_STATUS_DEAD;
 }
 bool CharCliIsAlive() { return State().controlled && !CharCliAgentIsDead(State().controlled); }
-bool CharCliAgentInSet(u32 agent) {
+bool CharCliAgentIsMinion(u32 agent) {
     return State().Find(agent) && CharCliAgentGetAllegiance(agent) == CHAR_MINION;
 }
 bool TeamTokenIsNonTeam(u32 teamToken) {  // "nonc" and "nonn"
@@ -436,9 +436,7 @@ bool CharCliUseGadget(u32 agent, bool calls) {
     return Order(CharUseGadget{.agent = agent, .isCalled = calls});
 }
 bool CharCliCancelAction() { return Order(CharCancel{}); }
-bool CharCliBundleDrop() {
-    return CharCliAgentGetModeValue(State().controlled) && TopicSend(CharDropBundle{});
-}
+bool CharCliBundleDrop() { return CharCliAgentGetBundle(State().controlled) && TopicSend(CharDropBundle{}); }
 bool CharCliFocusAgent(u32 agent) { return TopicSend(CharWatchAgent{.agent = agent}); }
 bool CharCliFocusPlayer(PlayerId player) { return TopicSend(CharWatchPlayer{.player = player}); }
 

@@ -48,7 +48,7 @@ struct CharClass {  // a kind of creature, or what a player is
     u32 flags;
     u32 profession;
     u32 secondary;
-    u8 value;        // that is shown beside it
+    u8 level;
     u32 modelFile;   // 0: it is a person of that appearance
     u32 dyeTexture;  // in place of the model's own; 0: none
     f32 scale;       // 0 is 1
@@ -71,10 +71,10 @@ bool CharCliIsWorn(u32 item);  // by anybody who is there
 const CharOverride * CharCliAgentGetModelOverride(u32 agent);
 u32 CharCliAgentGetOverrideItem(u32 agent, u32 slot);  // below 5
 u32 CharCliAgentGetOverrideDye(u32 agent, u32 slot);
-u32 CharCliAgentGetModeValue(u32 agent);  // the bundle in his hands
-bool CharCliAgentInSet(u32 agent);        // its record is kept while its view is away
-bool CharCliAgentIsDead(u32 agent);       // as the server says; what is shown comes later
-bool CharCliIsAlive();                    // the player's own character is there, and not dead
+u32 CharCliAgentGetBundle(u32 agent);  // the bundle in his hands
+bool CharCliAgentIsMinion(u32 agent);  // its record is kept while its view is away
+bool CharCliAgentIsDead(u32 agent);    // as the server says; what is shown comes later
+bool CharCliIsAlive();                 // the player's own character is there, and not dead
 bool TeamTokenIsNonTeam(u32 teamToken);
 
 // Players by their numbers in the instance.

@@ -152,7 +152,7 @@ static bool IsInside(const MapPoint & point) {
 }
 
 void CharCliGoToPoint(const MapPoint & point) {
-    constexpr f32 FARTHEST = 25000;
+    constexpr f32 FARTHEST = 60000;
     const u32 agent = GetWalker();
     if (!agent || !IsInside(point)) return;
     MoveState & state = State();

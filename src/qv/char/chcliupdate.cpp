@@ -71,12 +71,12 @@ void CharOnUpdate(const CharUpdate & update) {
     case CHAR_UPDATE_RATE_END:
         if (TOPIC_CHECK(value < AV_STATS)) AvCharShownRate(agent, static_cast<AvStat>(value), 0);
         break;
-    case CHAR_UPDATE_STAGGER: AvCharChannel(agent, STAGGER_SECONDS); break;
+    case CHAR_UPDATE_STAGGER: AvCharFall(agent, STAGGER_SECONDS); break;
     case CHAR_UPDATE_LEVEL:
-        if (TOPIC_CHECK(value < AV_CHAR_VALUE_UNKNOWN)) AvCharValueNow(agent, value);
+        if (TOPIC_CHECK(value < AV_LEVEL_UNKNOWN)) AvCharSetLevel(agent, value);
         break;
     case CHAR_UPDATE_LEVEL_UP:
-        if (TOPIC_CHECK(value < AV_CHAR_VALUE_UNKNOWN)) AvCharValue(agent, value);
+        if (TOPIC_CHECK(value < AV_LEVEL_UNKNOWN)) AvCharLevelUp(agent, value);
         break;
     case CHAR_UPDATE_DEFENCE: AvCharDefence(agent, other, value); break;
     case CHAR_UPDATE_PICK_UP: AvCharPickUp(agent); break;
@@ -110,7 +110,7 @@ void CharOnUpdate(const CharUpdate & update) {
     case CHAR_UPDATE_TRANSFORM: AvCharTransform(agent, value); break;
     case CHAR_UPDATE_TRANSFORM_END: AvCharTransformBack(agent); break;
     case CHAR_UPDATE_COMBO:
-        if (TOPIC_CHECK(value <= 3)) AvCharSetMarkerValue(agent, value);
+        if (TOPIC_CHECK(value <= 3)) AvCharSetCombo(agent, value);
         break;
     case CHAR_UPDATE_COLORS: AvCharEnableColors(agent, value); break;
     default: TOPIC_CHECK(!"a known kind of update");
@@ -144,7 +144,7 @@ void CharOnUpdateFloat(const CharUpdateFloat & update) {
         break;
     case CHAR_UPDATE_SKILL_DURATION: AvCharSkillDuration(agent, value); break;
     case CHAR_UPDATE_ENERGY_SPENT: AvCharEnergyChange(agent, value); break;
-    case CHAR_UPDATE_KNOCK_DOWN: AvCharChannel(agent, value); break;
+    case CHAR_UPDATE_KNOCK_DOWN: AvCharFall(agent, value); break;
     default: TOPIC_CHECK(!"a known kind of update");
     }
 }

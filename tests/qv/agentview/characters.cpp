@@ -149,7 +149,7 @@ TEST_F(Characters, TakeAnyEventsWhileTheyComeAndGo) {
         case 15: AvCharStatChange(agent, other, static_cast<AvStat>(pick(2)), amount(), id, pick(2)); break;
         case 16: AvCharStatMax(agent, static_cast<AvStat>(pick(2)), pick(3) ? pick(500) : ~0u); break;
         case 17: AvCharStatValue(agent, static_cast<AvStat>(pick(2)), amount(), amount()); break;
-        case 18: AvCharChannel(agent, amount() * 3); break;
+        case 18: AvCharFall(agent, amount() * 3); break;
         case 19:
             AvCharEmote(agent, {pick(2) ? 0x43394F1D : u32{AV_SEQ_EMOTE_WAVE}, pick(32), pick(3)});
             break;
@@ -162,7 +162,7 @@ TEST_F(Characters, TakeAnyEventsWhileTheyComeAndGo) {
         case 26: AvCharAura(agent, pick(100), pick(2)); break;
         case 27: AvCharDefence(agent, other, id); break;
         case 28: AvCharSetMarker(agent, pick(10)); break;
-        case 29: AvCharSetMarkerValue(agent, pick(4)); break;
+        case 29: AvCharSetCombo(agent, pick(4)); break;
         case 30: AvCharEffectGhost(agent, other, id); break;
         case 31: AvCharMapEffect(id, {amount(), amount()}, pick(9)); break;
         case 32: AvCharGlow(agent, id); break;
@@ -171,7 +171,7 @@ TEST_F(Characters, TakeAnyEventsWhileTheyComeAndGo) {
         case 35: AvCharPickUp(agent); break;
         case 36: AvCharSetAttackInterval(agent, amount(), amount()); break;
         case 37: AvSetFocus(other); break;
-        case 38: AvCharValue(agent, id); break;
+        case 38: AvCharLevelUp(agent, id); break;
         case 39: AvCharPlaySpecial(agent, AV_SEQ_EMOTE_CHEER, pick(2), pick(3)); break;
         case 40: AvCharSetAllegiance(agent, static_cast<CharAllegiance>(pick(8))); break;
         case 41: AvCharFadeTo(agent, amount(), pick(500)); break;

@@ -241,7 +241,7 @@ TEST_F(Effects, MusicTurnsWithTheFight) {
     g_world.player = PlayerId{1};
     Add(1, 1, {0, 0}, {0, 1}, 1);
     for (u32 i = 100; i < 104; ++i) Add(i, 3, {static_cast<f32>(i) * 2 - 200, 60});
-    for (const u32 agent : {1, 100, 101, 102, 103}) AvCharValueNow(agent, 10);
+    for (const u32 agent : {1, 100, 101, 102, 103}) AvCharSetLevel(agent, 10);
     AvSetCamera({0, 200, -100}, {});
     Run(1.2f);
     EXPECT_EQ(g_music, 0);

@@ -42,14 +42,14 @@ void AvCharSetPendingAttack(u32 agent) { Note("SetPendingAttack", agent); }
 void AvCharAttack(u32 agent, u32 a) { Note("Attack", agent, a); }
 void AvCharGlow(u32 agent, u32 a) { Note("Glow", agent, a); }
 void AvCharSetMarker(u32 agent, u32 a) { Note("SetMarker", agent, a); }
-void AvCharSetMarkerValue(u32 agent, u32 a) { Note("SetMarkerValue", agent, a); }
+void AvCharSetCombo(u32 agent, u32 a) { Note("SetCombo", agent, a); }
 void AvCharSetGuild(u32 agent, u32 a) { Note("SetGuild", agent, a); }
 void AvCharSetGuildForce(u32 agent, u32 a) { Note("SetGuildForce", agent, a); }
 void AvCharSetTeamColor(u32 agent, u32 a) { Note("SetTeamColor", agent, a); }
 void AvCharSetStance(u32 agent, u32 a) { Note("SetStance", agent, a); }
 void AvCharTransform(u32 agent, u32 a) { Note("Transform", agent, a); }
-void AvCharValue(u32 agent, u32 a) { Note("Value", agent, a); }
-void AvCharValueNow(u32 agent, u32 a) { Note("ValueNow", agent, a); }
+void AvCharLevelUp(u32 agent, u32 a) { Note("LevelUp", agent, a); }
+void AvCharSetLevel(u32 agent, u32 a) { Note("SetLevel", agent, a); }
 void AvCharSecondValue(u32 agent, u32 a) { Note("SecondValue", agent, a); }
 void AvCharStatus(u32 agent, u32 a) { Note("Status", agent, a); }
 void AvCharStatus2(u32 agent, u32 a) { Note("Status2", agent, a); }
@@ -66,7 +66,7 @@ void AvCharSetProfessions(u32 agent, u32 a, u32 b) { Note("SetProfessions", agen
 
 static i32 Percent(f32 value) { return static_cast<i32>(value * 100); }
 void AvCharSkillDuration(u32 agent, f32 seconds) { Note("SkillDuration", agent, Percent(seconds)); }
-void AvCharChannel(u32 agent, f32 seconds) { Note("Channel", agent, Percent(seconds)); }
+void AvCharFall(u32 agent, f32 seconds) { Note("Fall", agent, Percent(seconds)); }
 void AvCharEnergyChange(u32 agent, f32 seconds) { Note("EnergyChange", agent, Percent(seconds)); }
 
 void AvCharEnableColors(u32 agent, bool isOn) { Note("EnableColors", agent, isOn); }

@@ -78,7 +78,7 @@ const char16_t * AvAnimationGetName(u32 animation) {
 }
 
 const AvAnimationRow & AvAnimationGet(u32 animation) {
-    constexpr u32 NONE = SEQ_NONE, C = ANIM_CASTS, M = ANIM_MOVES, H = ANIM_CHANNELS | ANIM_WAITS,
+    constexpr u32 NONE = SEQ_NONE, C = ANIM_CASTS, M = ANIM_MOVES, H = ANIM_FALLS | ANIM_WAITS,
                   R = ANIM_IS_READY;
     static constexpr AvAnimationRow ROWS[ANIMATIONS + 1] = {
         {AV_SEQ_KNEEL, NONE, 0x0, 0, false, false, 0},

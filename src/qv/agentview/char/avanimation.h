@@ -75,7 +75,7 @@ enum AvAnimation : u32 {
 
 constexpr u32 ANIM_CASTS = 0x1;
 constexpr u32 ANIM_MOVES = 0x8;
-constexpr u32 ANIM_CHANNELS = 0x10;
+constexpr u32 ANIM_FALLS = 0x10;
 constexpr u32 ANIM_IS_READY = 0x20;  // the weapon: the next blow needs no swing
 constexpr u32 ANIM_WAITS = 0x400;    // nothing else begins before the blow has landed
 

@@ -24,10 +24,10 @@ static f32 Sound(f32 value) { return std::isfinite(value) ? value : 0; }
 
 AvBar AvGetEnergy(u32 agent) { return ShownOf(agent).Bar(AV_STAT_ENERGY); }
 AvBar AvGetHealth(u32 agent) { return ShownOf(agent).Bar(AV_STAT_HEALTH); }
-u32 AvGetCharValue(u32 agent) { return ShownOf(agent).charValue; }
+u32 AvGetLevel(u32 agent) { return ShownOf(agent).level; }
 u32 AvGetCharFlags(u32 agent) { return ShownOf(agent).status; }
 u32 AvGetTeamColor(u32 agent) { return DataOf(agent).teamColor; }
-bool AvIsCharKnown(u32 agent) { return Find(agent) || DataOf(agent).charValue != AV_CHAR_VALUE_UNKNOWN; }
+bool AvIsCharKnown(u32 agent) { return Find(agent) || DataOf(agent).level != AV_LEVEL_UNKNOWN; }
 
 u32 AvGetNameColor(u32 agent, bool isLight) {
     const CAvChar * const view = Find(agent);
@@ -48,9 +48,9 @@ CharAllegiance AvGetAllegiance(u32 agent) {
     const CAvChar * const view = Find(agent);
     return view ? view->Allegiance() : NONE;
 }
-u32 AvGetCharMarker(u32 agent) {
+u32 AvGetCombo(u32 agent) {
     const CAvChar * const view = Find(agent);
-    return view ? view->MarkerValue() : 0;
+    return view ? view->Combo() : 0;
 }
 bool AvIsHenchman(u32 agent) {
     const CAvChar * const view = Find(agent);
@@ -244,7 +244,7 @@ static void SetStatus(u32 agent, u32 status, bool isDeadAtOnce) {
 }
 void AvCharStatus(u32 agent, u32 status) { SetStatus(agent, status, true); }
 void AvCharStatus2(u32 agent, u32 status) { SetStatus(agent, status, false); }
-void AvCharChannel(u32 agent, f32 seconds) { PushEffect(agent, AV_EFFECT_CHANNEL)->amount = Sound(seconds); }
+void AvCharFall(u32 agent, f32 seconds) { PushEffect(agent, AV_EFFECT_FALL)->amount = Sound(seconds); }
 
 void AvCharDefence(u32 agent, u32 source, u32 kind) {
     AvEffect * effect = PushEffect(agent, AV_EFFECT_DEFENCE);
@@ -263,15 +263,15 @@ void AvCharSetAllegiance(u32 agent, CharAllegiance allegiance) {
     PushEffect(agent, AV_EFFECT_ALLEGIANCE)->value = allegiance;
 }
 
-void AvCharValue(u32 agent, u32 value) {
-    if (!Find(agent)) return AvCharValueNow(agent, value);
-    AvCharDataGet(agent)->charValue = value;
-    PushEffect(agent, AV_EFFECT_VALUE)->value = value;
+void AvCharLevelUp(u32 agent, u32 level) {
+    if (!Find(agent)) return AvCharSetLevel(agent, level);
+    AvCharDataGet(agent)->level = level;
+    PushEffect(agent, AV_EFFECT_LEVEL)->value = level;
 }
-void AvCharValueNow(u32 agent, u32 value) {
-    AvCharDataGet(agent)->charValue = value;
-    if (CAvChar * view = Find(agent)) view->SetCharValue(value);
-    FrameBroadcast(AgentValueChanged{agent, value});
+void AvCharSetLevel(u32 agent, u32 level) {
+    AvCharDataGet(agent)->level = level;
+    if (CAvChar * view = Find(agent)) view->SetLevel(level);
+    FrameBroadcast(AgentLevelChanged{agent, level});
 }
 void AvCharSetProfessions(u32 agent, u32 primary, u32 secondary) {
     AvCharData * data = AvCharDataGet(agent);
@@ -311,8 +311,8 @@ void AvCharSetMarker(u32 agent, u32 marker) {
 void AvCharClearMarker(u32 agent) {
     if (CAvChar * view = Find(agent)) view->ClearMarker();
 }
-void AvCharSetMarkerValue(u32 agent, u32 value) {
-    if (CAvChar * view = Find(agent)) view->SetMarkerValue(value);
+void AvCharSetCombo(u32 agent, u32 value) {
+    if (CAvChar * view = Find(agent)) view->SetCombo(value);
 }
 
 // --- Scenes and voices --------------------------------------------------------------------------------

@@ -23,7 +23,7 @@ struct AvCharData {
     u32 guild = 0;
     u32 primary = 0;  // professions
     u32 secondary = 0;
-    u32 charValue = AV_CHAR_VALUE_UNKNOWN;
+    u32 level = AV_LEVEL_UNKNOWN;
     u32 teamColor = 0;
     u32 stance = 0;  // 1 to 5
     AvStatBlock stats[AV_STATS];

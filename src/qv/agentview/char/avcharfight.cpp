@@ -304,7 +304,7 @@ void CAvChar::HitReaction(u32 victim, u32 flags, u32 damageKind) {
         AvSoundPlayHit(m_model, sound, other->m_position, m_isFocus && isShot ? FAR_SOUND : 0,
                        m_isFocus || other->m_isFocus);
     other->Spark(this, isHeavy ? AV_FILE_SPARK_HEAVY : AV_FILE_SPARK);
-    if (flags & AV_HIT_IS_LAST || other->m_animFlags & ANIM_CHANNELS || other->m_isDead) return;
+    if (flags & AV_HIT_IS_LAST || other->m_animFlags & ANIM_FALLS || other->m_isDead) return;
     const AvSequence flinch =
         other->Resolve(other->m_shown.status & CHAR_STATUS_KNEELS ? ANIM_KNEEL_FLINCH : ANIM_FLINCH);
     if (flinch.index == SEQ_INDEX_UNDEFINED) return;

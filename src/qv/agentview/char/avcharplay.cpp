@@ -297,7 +297,7 @@ void CAvChar::PlayProfessionEmote(AvAction * action) {
 
 // --- Knocked down -------------------------------------------------------------------------------------
 
-void CAvChar::Channel(f32 seconds) {
+void CAvChar::Fall(f32 seconds) {
     const u32 priority = AvAnimationGet(ANIM_FALL).priority;
     if (Priority() > priority || !(seconds > 0)) return;
     const AvSequence fall = Resolve(ANIM_FALL), up = Resolve(ANIM_GET_UP);
@@ -308,14 +308,14 @@ void CAvChar::Channel(f32 seconds) {
     falls *= scale;
     rises *= scale;
     if (m_animation == ANIM_FALL || m_animation == ANIM_LIE)
-        CancelFirstTrigger(AV_TRIGGER_CHANNEL_END);
+        CancelFirstTrigger(AV_TRIGGER_FALL_END);
     else
         SetAnimation(ANIM_FALL, fall, falls);
-    AddTrigger(AV_TRIGGER_CHANNEL_END, seconds - rises)->seconds = rises;
+    AddTrigger(AV_TRIGGER_FALL_END, seconds - rises)->seconds = rises;
 }
 
-void CAvChar::OnChannelEnd(f32 seconds) {
-    if (!(m_animFlags & ANIM_CHANNELS) || Priority() > AvAnimationGet(ANIM_FALL).priority) return;
+void CAvChar::OnFallEnd(f32 seconds) {
+    if (!(m_animFlags & ANIM_FALLS) || Priority() > AvAnimationGet(ANIM_FALL).priority) return;
     const AvSequence up = Resolve(ANIM_GET_UP);
     if (up.index != SEQ_INDEX_UNDEFINED)
         SetAnimation(ANIM_GET_UP, up, seconds);

@@ -182,7 +182,7 @@ void CAvChar::OnAction(AvTrigger * trigger) {
         }
         return;
     case AV_TRIGGER_PICK_UP: return AvItemPickup(m_agent);
-    case AV_TRIGGER_CHANNEL_END: return OnChannelEnd(trigger->seconds);
+    case AV_TRIGGER_FALL_END: return OnFallEnd(trigger->seconds);
     case AV_TRIGGER_UNLINK: return OnUnlink(static_cast<AvLinkKind>(trigger->number), trigger->key);
     default: VERIFY(!"No trigger of characters");
     }
@@ -220,7 +220,7 @@ void CAvChar::OnImpactReaction(AvTrigger * trigger) {
     for (AvAction * action : trigger->actions)
         for (AvEffect * effect : action->effects) {
             if (effect->code == AV_EFFECT_DAMAGE) damage = effect;
-            isLast |= effect->code == AV_EFFECT_CHANNEL ||
+            isLast |= effect->code == AV_EFFECT_FALL ||
                       (effect->code == AV_EFFECT_STATUS && effect->value & CHAR_STATUS_DEAD);
         }
     if (damage && IsPosed()) {
@@ -399,7 +399,7 @@ void CAvChar::MarkLast(AvEffect * last) {
     bool isLast = false;
     for (AvEffect * effect : m_effects) {
         if (effect->code == AV_EFFECT_DAMAGE) damage = effect;
-        isLast |= effect->code == AV_EFFECT_CHANNEL ||
+        isLast |= effect->code == AV_EFFECT_FALL ||
                   (effect->code == AV_EFFECT_STATUS && effect->value & CHAR_STATUS_DEAD);
         if (effect == last) break;
     }
@@ -462,10 +462,10 @@ void CAvChar::PlayEffect(AvEffect * effect) {
         break;
     case AV_EFFECT_PULSE: FrameBroadcast(CameraShakeAtAgent{16, 0.25f, m_agent}); break;
     case AV_EFFECT_DAMAGE: PlayDamage(*effect); break;
-    case AV_EFFECT_MARKER_VALUE:
+    case AV_EFFECT_COMBO:
         m_nextMarker = nullptr;
-        m_markerValue = effect->value;
-        FrameBroadcast(AgentComboChanged{m_agent, m_markerValue});
+        m_combo = effect->value;
+        FrameBroadcast(AgentComboChanged{m_agent, m_combo});
         break;
     case AV_EFFECT_NUMBER:
         ShowSpeech(SPEECH, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, effect->value}}), 0xFF00FF00, SPEECH_STYLE,
@@ -475,12 +475,12 @@ void CAvChar::PlayEffect(AvEffect * effect) {
         ShowSpeech(SPEECH, TextEncode(TEXT_KIND_NUMBER, {{TEXT_NUM1, effect->value}}),
                    KIND_COLORS[std::min<u32>(effect->id, ArrayLength(KIND_COLORS) - 1)], SPEECH_STYLE, 0);
         break;
-    case AV_EFFECT_VALUE: {
-        m_shown.charValue = effect->value;
+    case AV_EFFECT_LEVEL: {
+        m_shown.level = effect->value;
         AvGhostRequest * light = RequestGhost(AV_FILE_LEVEL);
         light->ghostFlags = AV_GHOST_CENTERED;
         QueueGhost(light);
-        FrameBroadcast(AgentValueChanged{m_agent, effect->value});
+        FrameBroadcast(AgentLevelChanged{m_agent, effect->value});
         break;
     }
     case AV_EFFECT_DEFENCE: PlayDefence(*effect); break;
@@ -515,7 +515,7 @@ void CAvChar::PlayEffect(AvEffect * effect) {
     case AV_EFFECT_SHOWN_RATE: stat.shownRate = effect->amount; break;
     case AV_EFFECT_ENERGY_CHANGE: m_shown.stats[AV_STAT_ENERGY].Change(effect->amount); break;
     case AV_EFFECT_STATUS: PlayStatus(effect->value); break;
-    case AV_EFFECT_CHANNEL: Channel(effect->amount); break;
+    case AV_EFFECT_FALL: Fall(effect->amount); break;
     default: VERIFY(!"No effect of characters");
     }
     AvEffectFree(effect);
@@ -523,19 +523,19 @@ void CAvChar::PlayEffect(AvEffect * effect) {
 
 // --- What changes at once -----------------------------------------------------------------------------
 
-void CAvChar::SetCharValue(u32 value) { m_shown.charValue = value; }
+void CAvChar::SetLevel(u32 value) { m_shown.level = value; }
 void CAvChar::SetProfessions(u32 primary, u32 secondary) {
     m_shown.primary = primary;
     m_shown.secondary = secondary;
 }
-void CAvChar::SetMarkerValue(u32 value) {
+void CAvChar::SetCombo(u32 value) {
     if (AvEffect * former = std::exchange(m_nextMarker, nullptr)) AvEffectFree(former);
     if (value) {
-        m_nextMarker = PushEffect(AV_EFFECT_MARKER_VALUE);
+        m_nextMarker = PushEffect(AV_EFFECT_COMBO);
         m_nextMarker->value = value;
         return;
     }
-    m_markerValue = 0;
+    m_combo = 0;
     FrameBroadcast(AgentComboChanged{m_agent, 0});
 }
 void CAvChar::SetDeadNow(bool isDead) {

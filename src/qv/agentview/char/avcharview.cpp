@@ -23,7 +23,7 @@ CAvChar::CAvChar(u32 agent, u32 charClass, CharAllegiance allegiance, PlayerId p
     m_isControlled = player && player == MissionCliGetPlayerId();
     m_isWoman = CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, Class().appearance) == 1;
     AvCharData * data = AvCharDataGet(agent);
-    if (data->charValue == AV_CHAR_VALUE_UNKNOWN) data->charValue = Class().value;
+    if (data->level == AV_LEVEL_UNKNOWN) data->level = Class().level;
     m_shown = *data;
     m_isDead = m_shown.IsDead();
     Rebuild();
@@ -82,7 +82,7 @@ void CAvChar::UpdateParty() {
     else if (flags & CHAR_CLASS_HERO)
         isKept = PartyCliFindHero(0, m_agent, nullptr);
     else
-        isKept = CharCliAgentInSet(m_agent);
+        isKept = CharCliAgentIsMinion(m_agent);
     if (std::exchange(m_isKept, isKept) == isKept || !m_isInCombat) return;
     isKept ? ManagerAlertRaise() : ManagerAlertLower();
 }

@@ -54,10 +54,10 @@ enum AvEffectCode : u32 {
     AV_EFFECT_AURA,
     AV_EFFECT_PULSE,
     AV_EFFECT_DAMAGE,
-    AV_EFFECT_MARKER_VALUE,
+    AV_EFFECT_COMBO,
     AV_EFFECT_NUMBER,
     AV_EFFECT_KIND_NUMBER,
-    AV_EFFECT_VALUE,
+    AV_EFFECT_LEVEL,
     AV_EFFECT_DEFENCE,
     AV_EFFECT_ALLEGIANCE,
     AV_EFFECT_GHOST,
@@ -69,7 +69,7 @@ enum AvEffectCode : u32 {
     AV_EFFECT_SHOWN_RATE,
     AV_EFFECT_ENERGY_CHANGE,
     AV_EFFECT_STATUS,
-    AV_EFFECT_CHANNEL,
+    AV_EFFECT_FALL,
     AV_EFFECTS,
 };
 
@@ -129,7 +129,7 @@ public:
 
     PlayerId Player() const { return m_player; }
     CharAllegiance Allegiance() const { return m_allegiance; }
-    u32 MarkerValue() const { return m_markerValue; }
+    u32 Combo() const { return m_combo; }
     const AvCharData & Shown() const { return m_shown; }
     const CharClass & Class() const;
     u32 Profession() const;
@@ -148,9 +148,9 @@ public:
     AvEffect * PushEffect(AvEffectCode code);
     void PlayDueEffects();     // that wait for no action
     void RunMissile(u32 key);  // of the view of nobody: what was to happen when it lands
-    void SetCharValue(u32 value);
+    void SetLevel(u32 value);
     void SetProfessions(u32 primary, u32 secondary);
-    void SetMarkerValue(u32 value);
+    void SetCombo(u32 value);
     void SetStatShown(AvStat stat, f32 value) { m_shown.stats[stat].shown = value; }
     void SetDeadNow(bool isDead);  // it lies down at once; how it died is shown in time
 
@@ -251,8 +251,8 @@ private:
     void EnterStance();
     void PlayEmote(AvAction * action);
     void PlayProfessionEmote(AvAction * action);
-    void Channel(f32 seconds);
-    void OnChannelEnd(f32 seconds);
+    void Fall(f32 seconds);
+    void OnFallEnd(f32 seconds);
 
     // avcharlook.cpp
     void Rebuild();
@@ -321,7 +321,7 @@ private:
     PlayerId m_player;
     CharAllegiance m_allegiance;
     AvCharData m_shown;  // the record as far as it has been shown
-    u32 m_markerValue = 0;
+    u32 m_combo = 0;
     AvEffect * m_nextMarker = nullptr;  // its next value, among the effects
     bool m_isControlled = false;
     bool m_isFocus = false;

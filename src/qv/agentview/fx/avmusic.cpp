@@ -44,7 +44,7 @@ static f32 Weigh(bool * isHeavy) {
     AvEnumAgents(OWN, &s_agents);
     for (const u32 agent : s_agents) {
         const CAvChar * character = ManagerFind<CAvChar>(agent);
-        if (character && character->IsOfParty()) own += AvGetCharValue(agent);
+        if (character && character->IsOfParty()) own += AvGetLevel(agent);
     }
     s_agents.Clear();
     AvEnumAgents(OTHERS, &s_agents);
@@ -53,7 +53,7 @@ static f32 Weigh(bool * isHeavy) {
         const f32 distance = character ? AvCameraDistance(character->Position()) : FAR;
         if (distance >= FAR) continue;
         const bool isStrong = character->IsGlowing();
-        const u32 weight = AvGetCharValue(agent) * (isStrong ? 4 : 1);
+        const u32 weight = AvGetLevel(agent) * (isStrong ? 4 : 1);
         others += distance > NEAR ? weight / 3 : weight;
         *isHeavy |= isStrong;
     }

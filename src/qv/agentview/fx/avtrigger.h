@@ -78,7 +78,7 @@ enum AvTriggerType : u32 {
     AV_TRIGGER_FLASH_END,
     AV_TRIGGER_LANDING,  // of a projectile
     AV_TRIGGER_PICK_UP,
-    AV_TRIGGER_CHANNEL_END,
+    AV_TRIGGER_FALL_END,
     AV_TRIGGER_UNLINK,
     AV_TRIGGER_CHARS,  // how many these are
     // Of ghosts

@@ -20,7 +20,7 @@ struct CharTellClass {  // CharClass of qv/char/chcli.h
     MSG_U32(flags);
     MSG_U8(profession);
     MSG_U8(secondary);
-    MSG_U8(value);  // level
+    MSG_U8(level);
     MSG_U32(modelFile);
     MSG_U32(dyeTexture);
     MSG_F32(scale);

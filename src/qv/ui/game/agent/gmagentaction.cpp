@@ -29,7 +29,7 @@ bool IsDead(u32 agent) { return AvIsCharKnown(agent) && (AvGetCharFlags(agent) &
 bool CanAttack() {
     bool isShown = false;
     const u32 weapon = ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), EQUIP_MAIN_HAND, &isShown);
-    return weapon && !CharCliAgentGetModeValue(CharCliAgentGetControlled()) &&
+    return weapon && !CharCliAgentGetBundle(CharCliAgentGetControlled()) &&
            (ItemCliGetData(weapon).flags & ITEM_ATTACKS);
 }
 

@@ -23,8 +23,8 @@ const CodedChar * GmAgentProfessionText(u32 primary, u32 secondary, u32 level) {
 const CodedChar * GmAgentGetProfessionText(u32 agent, bool withLevel) {
     u32 primary = 0, secondary = 0;
     AvGetProfessions(agent, &primary, &secondary);
-    const u32 level = withLevel ? AvGetCharValue(agent) : AV_CHAR_VALUE_UNKNOWN;
-    return GmAgentProfessionText(primary, secondary, level == AV_CHAR_VALUE_UNKNOWN ? GM_NO_LEVEL : level);
+    const u32 level = withLevel ? AvGetLevel(agent) : AV_LEVEL_UNKNOWN;
+    return GmAgentProfessionText(primary, secondary, level == AV_LEVEL_UNKNOWN ? GM_NO_LEVEL : level);
 }
 
 namespace {
@@ -111,7 +111,7 @@ void CAgentName::OnCreate(FrameParam) {
     Handle<GmAgentNameSetName>(&CAgentName::OnName);
     Handle<GmAgentNameSetProfessions>(&CAgentName::OnProfessions);
     Listen<AgentViewCreated>(&CAgentName::OnChanged<AgentViewCreated>);
-    Listen<AgentValueChanged>(&CAgentName::OnChanged<AgentValueChanged>);
+    Listen<AgentLevelChanged>(&CAgentName::OnChanged<AgentLevelChanged>);
     Listen<AgentProfessionsShown>(&CAgentName::OnChanged<AgentProfessionsShown>);
     Listen<AgentNameChanged>(&CAgentName::OnChanged<AgentNameChanged>);
 }

@@ -32,7 +32,7 @@ private:
         m_agent = set.agent;
         const bool isChar = AvGetType(m_agent) == AV_TYPE_CHAR;
         ShowSigns(isChar ? AvGetCharFlags(m_agent) : 0);
-        ShowBlow(isChar ? AvGetCharMarker(m_agent) : 0);
+        ShowBlow(isChar ? AvGetCombo(m_agent) : 0);
     }
     void OnFlags(const AgentFlagsChanged & event) {
         if (event.agent == m_agent) ShowSigns(event.flags);

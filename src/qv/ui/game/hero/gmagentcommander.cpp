@@ -85,14 +85,14 @@ class CFlagBtn final : public GmIconBtn<HERO_ART_FLAG> {
     void Show() {
         const bool isOutside = MissionCliGetMap() == MISSION_MAP_GAME;
         FrameEnable(Id(), isOutside && CharCliHeroGetByAgent(m_agent) &&
-                              (CharCliAgentGetModeValue(m_agent) || Locked() || IsFoe(AvSelectGetTarget())));
+                              (CharCliAgentGetBundle(m_agent) || Locked() || IsFoe(AvSelectGetTarget())));
         UiTipSet(Id(), Tip());
         Refresh();
     }
     const CodedChar * Tip() const {
         constexpr TextId TEXT_PUT_DOWN{57912}, TEXT_IN_TOWN{56288};
         if (!CharCliHeroGetByAgent(m_agent)) return nullptr;
-        if (const u32 bundle = CharCliAgentGetModeValue(m_agent))
+        if (const u32 bundle = CharCliAgentGetBundle(m_agent))
             return TextEncode(
                 TEXT_PUT_DOWN,
                 {{TEXT_CODED1, NameOf(m_agent)},
@@ -103,10 +103,10 @@ class CFlagBtn final : public GmIconBtn<HERO_ART_FLAG> {
     }
     u32 Cell() override {
         if (!FrameIsEnabled(Id())) return HERO_FLAG_DISABLED;
-        return CharCliAgentGetModeValue(m_agent) ? HERO_FLAG_BUNDLE : Locked() ? HERO_FLAG_LOCKED : HERO_FLAG;
+        return CharCliAgentGetBundle(m_agent) ? HERO_FLAG_BUNDLE : Locked() ? HERO_FLAG_LOCKED : HERO_FLAG;
     }
     void Press() override {
-        if (CharCliAgentGetModeValue(m_agent))
+        if (CharCliAgentGetBundle(m_agent))
             CharCliHeroDropBundle(m_agent);
         else
             CharCliHeroLockTarget(m_agent, Locked() ? 0 : AvSelectGetTarget());
@@ -174,7 +174,7 @@ class CHeroCommander final : public CCommander {
         FrameCreate(Id(), GM_AGENT_STATUS_ENERGY | GM_AGENT_STATUS_VALUES, CHILD_ENERGY, GmAgentStatusProc);
         Handle<GmSetAgent>(&CHeroCommander::OnAgent);
         Listen<IsCommanderOpen>(&CHeroCommander::TellOpen);
-        Listen<AgentValueChanged>(&CHeroCommander::OnChanged<AgentValueChanged>);
+        Listen<AgentLevelChanged>(&CHeroCommander::OnChanged<AgentLevelChanged>);
         Listen<AgentProfessionsShown>(&CHeroCommander::OnChanged<AgentProfessionsShown>);
         Listen<AgentNameChanged>(&CHeroCommander::OnChanged<AgentNameChanged>);
         Listen<CommanderRenumbered>(&CHeroCommander::OnChanged<CommanderRenumbered>);

@@ -221,7 +221,7 @@ class CWeaponBar final : public UiCtlInstance {
             if (!CharCliSetWeaponSet(set)) return;
             m_pending = set;
             Tell(set);
-        } else if (CharCliAgentGetModeValue(CharCliAgentGetControlled())) {
+        } else if (CharCliAgentGetBundle(CharCliAgentGetControlled())) {
             CharCliBundleDrop();
         }
         const WeaponSet held = ItemCliGetWeaponSet(set);
@@ -269,7 +269,7 @@ class CBundle final : public UiCtlInstance {
         When(CHILD_DROP, &CBundle::Drop);
         Listen<BundleTaken>(&CBundle::OnTaken);
         Listen<BundlePutDown>(&CBundle::OnDropped);
-        Show(CharCliAgentGetModeValue(CharCliAgentGetControlled()) != 0);
+        Show(CharCliAgentGetBundle(CharCliAgentGetControlled()) != 0);
     }
     void Drop() { CharCliBundleDrop(); }
     void OnTaken(const BundleTaken & taken) {

@@ -31,7 +31,7 @@ static u32 Gives(const ConstSkill & row) {
 
 struct Condition {
     u32 bit;     // of ConstSkill::combo
-    u32 state;   // AvGetCharMarker
+    u32 state;   // AvGetCombo
     u32 status;  // or a bit of AvGetCharFlags
     u32 cell;
 };
@@ -46,7 +46,7 @@ static constexpr Condition CONDITIONS[] = {
 
 static bool Suffers(u32 target, const Condition & condition) {
     return condition.status ? AvGetCharFlags(target) & condition.status
-                            : AvGetCharMarker(target) == condition.state;
+                            : AvGetCombo(target) == condition.state;
 }
 
 static u32 NeedsOfTarget(const ConstSkill & row, u32 agent, bool * isMissing) {

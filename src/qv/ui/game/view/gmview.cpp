@@ -457,14 +457,14 @@ void CGmView::ApplyNameMask() {
     constexpr AvMask OTHERS = 0x6A0, OTHERS_IN_GAME = 0x693 | AV_MASK_NEUTRAL_LAST;
     AvMask mask = m_showsTargets ? FoeMask() : 0;
     if (m_showsOthers) mask |= !m_isGameMap ? OTHERS : OTHERS_IN_GAME | (m_isObserver ? 0 : AV_MASK_NO_FOCUS);
-    AvSetMaskA(mask);
+    AvSetNamed(mask);
 }
 
 void CGmView::ApplyDetailMask() {
     constexpr AvMask USUAL = 0x404, MATCH = 0x249F | AV_MASK_NEUTRAL_LAST;
     const bool isMatch =
         m_isGameMap && MissionCliGetMapFlags() & FLAG_TEAM_MAP && PrefGetFlag(PREF_FLAG_TARGET_HIGHLIGHT);
-    AvSetMaskB(!isMatch ? USUAL : MATCH | (m_isObserver ? 0 : AV_MASK_NO_FOCUS));
+    AvSetNamedNear(!isMatch ? USUAL : MATCH | (m_isObserver ? 0 : AV_MASK_NO_FOCUS));
 }
 
 // --- the world's map ----------------------------------------------------------------------------------

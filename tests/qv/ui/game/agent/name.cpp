@@ -9,7 +9,7 @@ static u32 s_level = 12, s_secondary = 0;
 static const char16_t * s_name = u"Dorrin Vail";
 
 AvType AvGetType(u32 agent) { return agent == 5 ? AV_TYPE_CHAR : AV_TYPE_NONE; }
-u32 AvGetCharValue(u32) { return s_level; }
+u32 AvGetLevel(u32) { return s_level; }
 void AvGetProfessions(u32, u32 * primary, u32 * secondary) { *primary = 1, *secondary = s_secondary; }
 const CodedChar * CharCliAgentGetName(u32) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, s_name}}); }
 
@@ -38,8 +38,8 @@ TEST(AgentName, FollowsItsAgent) {
     EXPECT_TRUE(is(u"Sh/La13", u"Dorrin the Tall"));
     EXPECT_GT(FrameGetGeometry(label).size.x, width);
 
-    s_level = AV_CHAR_VALUE_UNKNOWN;
-    FrameBroadcast(AgentValueChanged{5, s_level});
+    s_level = AV_LEVEL_UNKNOWN;
+    FrameBroadcast(AgentLevelChanged{5, s_level});
     EXPECT_TRUE(is(u"Sh/La", u"Dorrin the Tall"));
     FrameSend(label, GmAgentNameSetAgent{7});
     EXPECT_TRUE(is(u"", u"")) << "nobody knows what that is";

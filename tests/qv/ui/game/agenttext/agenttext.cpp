@@ -28,7 +28,7 @@ CamView CamGetView() { return {}; }
 Coord2f GmViewGetSize() { return {1024, 768}; }
 u32 CharCliPlayerGetAgent(PlayerId player) { return player; }
 const char16_t * CharCliPlayerGetName(PlayerId) { return u"Oda Finch"; }
-u32 AvGetCharValue(u32) { return 12; }
+u32 AvGetLevel(u32) { return 12; }
 void AvGetProfessions(u32, u32 * primary, u32 * secondary) { *primary = 1, *secondary = 3; }
 void GrTransformPoints(GrTransform transform, bool, u32, Coord3f * point) {
     if (transform == GR_TRANSFORM_CAMERA)
