@@ -185,7 +185,8 @@ void RayTriangle(const Coord3f & a, const Coord3f & b, const Coord3f & c, f32 * 
     f32 depth = nearest;
     if (normal.z != 0)
         depth = std::min(std::max(MathDot3(normal, a) / normal.z, nearest), std::max({a.z, b.z, c.z}));
-    if (depth < *distance) *distance = depth;  // a triangle without a surface has no depth: NaN is not less
+    // What lies behind its start is not hit. A triangle without a surface has no depth: NaN is not less.
+    if (depth >= 0 && depth < *distance) *distance = depth;
 }
 
 // Where a line from `start` along `edge` is inside the beam, the nearest depth.
@@ -295,10 +296,10 @@ void ForTrianglesInBeam(const GrGeosetData & data, const F & visit) {
 
 void TestTriangle(const Beam & beam, const Coord3f & a, const Coord3f & b, const Coord3f & c,
                   f32 * distance) {
-    if (beam.IsRay())
-        RayTriangle(a, b, c, distance);
-    else
-        BeamTriangle(beam, a, b, c, distance);
+    if (beam.IsRay()) return RayTriangle(a, b, c, distance);
+    f32 nearest = *distance;
+    BeamTriangle(beam, a, b, c, &nearest);
+    if (nearest >= 0) *distance = nearest;  // behind its start a cone is one again
 }
 
 bool Intersect(const GrGeosetData & data, const GrMatrix * placements, bool isOneForAll,

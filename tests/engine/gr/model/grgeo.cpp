@@ -244,6 +244,21 @@ TEST(GrGeoset, CylindersMeetWallsAndCrumbs) {
     }
 }
 
+// Whoever looks at the ground from below a floor does not hit the floor.
+TEST(GrGeoset, WhatLiesBehindTheEyeIsNotHit) {
+    static constexpr Coord3f FLOOR[] = {{-300, -300, -120}, {-300, 300, -120}, {300, -300, -120}};
+    const u16 indices[] = {0, 1, 2};
+    const HGrGeoset geoset = GrGeosetCreate({3, GR_FVF_POSITION, FLOOR, 3, indices}, 0);
+    const Coord3f down = {0.6f, 0, 0.8f};
+    f32 distance = 1000;
+    EXPECT_TRUE(GrGeosetIntersectCone(geoset, {0, -200, -200}, down, 0, &distance));
+    distance = 1000;
+    EXPECT_FALSE(GrGeosetIntersectCone(geoset, {0, -200, 0}, down, 0, &distance));
+    EXPECT_FALSE(GrGeosetIntersectCone(geoset, {0, -200, 0}, down, 0.1f, &distance));
+    EXPECT_FALSE(GrGeosetIntersectCylinder(geoset, {0, -200, 0}, down, 20, &distance));
+    HandleClose(geoset);
+}
+
 TEST(GrGeoset, RefusesIndicesAndGroupsOutside) {
     struct Vertex {
         Coord3f position;
