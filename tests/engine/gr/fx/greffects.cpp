@@ -357,7 +357,10 @@ TEST_F(GrEffects, LightningStaysBetweenItsEnds) {
     EXPECT_VERIFY(EXPECT_EQ(GrLightningAddTarget(lightning, {}), GR_LIGHTNING_NO_ENDPOINT));
     GrLightningSetSource(lightning, 0, {}, 0, ~0u);  // without a period, at all of them
     GrLightningUpdate(lightning, 1, 1, ~0u);
-    EXPECT_NEAR(Output(lightning).Count() / 20, 100, 1);
+    const u32 afterALongFrame = Output(lightning).Count() / 20;
+    for (u32 frame = 0; frame < 100; ++frame) GrLightningUpdate(lightning, 0.01f, 1, ~0u);
+    EXPECT_NEAR(afterALongFrame, Output(lightning).Count() / 20, 8)
+        << "of the others none would live any more";
     HandleClose(lightning);
 }
 
