@@ -145,16 +145,18 @@ void ModelData::MakeTextures() {
         if (layer.coords == GR_COORDS_REFLECT) isCube[layer.texture] = true;
         if (layer.blit != MDL_NONE) flags[layer.texture] |= GR_TEXTURE_BLIT_SOURCE;
     }
+    u32 layer = 0;
+    for (const MdlMaterial & material : m_file.materials) {
+        const u32 lowest = material.layerCount ? m_file.layers[layer].texture : MDL_NONE;
+        if (material.blend == GR_TEXOP_LOAD && lowest != MDL_NONE) flags[lowest] |= GR_TEXTURE_SOLID;
+        m_firstLayers.Add(layer);
+        layer += material.layerCount;
+    }
     for (u32 i = 0; i < m_file.textures.Count(); ++i) {
         char16_t path[FILE_ID_MAX_PATH];
         FileIdToPath(m_file.textures[i], path);
         m_textures.Add(isCube[i] ? GrTextureCubeCreateFromFile(path, 0)
                                  : GrTextureCreateFromFile(path, flags[i]));
-    }
-    u32 layer = 0;
-    for (const MdlMaterial & material : m_file.materials) {
-        m_firstLayers.Add(layer);
-        layer += material.layerCount;
     }
 }
 

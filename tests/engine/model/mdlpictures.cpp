@@ -21,6 +21,18 @@ TEST_F(ModelPictures, AFigureWaves) {
     EXPECT_NE(At(0.85f, 0.6f), At(0.5f, 0.6f));
 }
 
+// Whose pictures are still on their way is unfinished, not burnt.
+TEST_F(ModelPictures, WhoseSkinComesLateIsGrey) {
+    Write(FILE_FIGURE, Waver().Bytes());
+    Load(FILE_FIGURE);
+    Look({0, 190, -70}, {0, 0, -40});
+    Animate(0.1f);
+    Picture("model_late");
+    const u32 color = At(0.5f, 0.5f);
+    EXPECT_GT(color >> 8 & 0xFF, 60u);
+    EXPECT_NEAR(color >> 16 & 0xFF, color & 0xFF, 30);
+}
+
 // --- Looks --------------------------------------------------------------------------------------------
 
 // One that fades shows what is behind it, and nothing of what is inside it.

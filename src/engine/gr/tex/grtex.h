@@ -13,6 +13,9 @@
 
 class GrTexture;
 
+// Nobody asks for its alpha: until its file has come it is grey, and not transparent.
+constexpr u32 GR_TEXTURE_SOLID = 0x800;
+
 class GrTextureData : public GrIdObject {
 public:
     static constexpr DdiIdType ID_TYPE = DDI_ID_TEXTURE;

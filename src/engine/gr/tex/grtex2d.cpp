@@ -357,7 +357,7 @@ bool GrTextureHasPicture(HGrTexture texture) {
 
 bool GrTextureGetDims(HGrTexture texture, Coord2u * dims) {
     GrTexture2dData * data = DataOf(texture);
-    if (!data || !data->IsReady() || !data->HasPicture()) return false;
+    if (!data || !data->HasPicture()) return false;
     *dims = data->Dims();
     return true;
 }

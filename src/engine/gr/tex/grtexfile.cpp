@@ -11,6 +11,7 @@ static constexpr u32 VAIN_ATTEMPTS = 3;  // until a file counts as missing
 
 using Block = u8[8];
 static constexpr Block TRANSPARENT = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+static constexpr Block GREY = {0x14, 0xA5, 0x14, 0xA5, 0x00, 0x00, 0x00, 0x00};
 static constexpr Block STRIPES = {0xE0, 0xFF, 0x00, 0x00, 0x50, 0x14, 0x05, 0x41};  // yellow and black
 
 static bool (*s_isDownloading)();
@@ -71,7 +72,9 @@ void GrStoredTexture::MarkStale() {
     DdiIdRelease(DDI_ID_TEXTURE, Id());
 }
 
-const u8 * GrStoredTexture::Placeholder() const { return m_isMissing ? STRIPES : TRANSPARENT; }
+const u8 * GrStoredTexture::Placeholder() const {
+    return m_isMissing ? STRIPES : m_flags & GR_TEXTURE_SOLID ? GREY : TRANSPARENT;
+}
 
 void GrStoredTexture::FinishRead() {
     if (!m_ready && m_file && m_file->file) m_file->files->Load(m_file, true);
@@ -108,7 +111,11 @@ void GrTextureFiles::Add(GrStoredTexture * data, const char16_t * name, u32 flag
     Load(file, false);
 }
 
-void GrTextureFiles::LoadAgain(GrTextureFile * file) { m_pending.LinkTail(file); }
+// It is opened at once: whoever needs the pixels in this frame can wait for them.
+void GrTextureFiles::LoadAgain(GrTextureFile * file) {
+    if (!file->file) file->file = FileOpen(file->key.name, FILE_OPEN_READ);
+    m_pending.LinkTail(file);
+}
 
 void GrTextureFiles::Forget(GrTextureFile * file) {
     if (!file->pending.IsLinked())

@@ -1,7 +1,7 @@
 // grtexfile.h - textures that come from files, and what 2-D and cube data have in common.
 //
 // Whoever asks for a file that is known already shares its data. A file is read in the background and
-// decoded in a later frame, a limited amount a frame; until then the texture is transparent. A name that
+// decoded in a later frame, a limited amount a frame; until then the texture is transparent, or grey if it is solid. A name that
 // stands for a file of the archive may not be there yet: it is tried again until it was downloaded. What
 // cannot be shown, or is not there when nothing is being downloaded, is striped, and the log names it.
 //

@@ -213,6 +213,8 @@ TEST_F(GrTextureFileTest, PixelsComeBackFromTheirFile) {
     HGrTexture original = picture.Make(0);
     HGrTexture texture = GrTextureCreateFromFile(PathOf(1).c_str(), 0);
     HGrTexture copy = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 0, 0);
+    u32 levels, flags;
+    Coord2u dims;
     const auto discard = [&] {
         while (Read(texture) != Read(original)) Frames(1);
         DdiTextureDiscardBits(IdOf(texture));
@@ -222,14 +224,16 @@ TEST_F(GrTextureFileTest, PixelsComeBackFromTheirFile) {
     GrTextureBlt(copy, {0, 0}, texture, 0);
     while (Read(copy) != Read(original)) Frames(1);
     discard();
+    HGrTexture grey = GrTextureCreateFromFile(PathOf(1).c_str(), GR_TEXTURE_ENABLE_MODIFICATION);
+    GrTextureAdjustColor(grey, {.saturation = 0});
+    DdiTextureGetDescription(IdOf(grey), &dims, &levels, &flags);
+    EXPECT_EQ(dims, (Coord2u{SIDE, SIDE})) << "what is on the screen changes, and is not gone meanwhile";
     HGrTexture kept = GrTextureCreateFromFile(PathOf(1).c_str(), GR_TEXTURE_BLIT_SOURCE);
     EXPECT_EQ(IdOf(kept), IdOf(texture));
     while (Read(kept) != Read(original)) Frames(1);
-    u32 levels, flags;
-    Coord2u dims;
     DdiTextureGetDescription(IdOf(kept), &dims, &levels, &flags);
     EXPECT_FALSE(flags & DDI_TEXTURE_TRANSFER_DEVICE);  // the device does not ask to forget them any more
-    for (HGrTexture each : {original, texture, copy, kept}) HandleClose(each);
+    for (HGrTexture each : {original, texture, copy, grey, kept}) HandleClose(each);
 }
 
 // A file may hold a part of its levels, and the texture as many; the largest one goes without the others moving.
