@@ -106,18 +106,24 @@ bool TrnView::Update(const Coord3f & eye, bool runs) {
                               clip(x + reach + 1, m_dims.x), clip(y + reach + 1, m_dims.y)};
         SetRect(rect.x0 < rect.x1 && rect.y0 < rect.y1 ? rect : GrRectu{});
     }
-    if (!runs || !m_isEnabled) return false;
-    return Run(std::max(g_trnSettings.budget, static_cast<i32>(m_boost * 1000)));
+    if (runs && m_isEnabled)
+        m_isMeshNew |= Run(std::max(g_trnSettings.budget, static_cast<i32>(m_boost * 1000)));
+    return std::exchange(m_isMeshNew, false);
 }
 
 void TrnView::Flush() {
-    while (Run(BOOST_JUMP * 1000) || m_stage != STAGE_IDLE) {
-    }
+    bool isChanged;
+    do {
+        isChanged = Run(BOOST_JUMP * 1000);
+        m_isMeshNew |= isChanged;
+    } while (isChanged || m_stage != STAGE_IDLE);
 }
 
 void TrnView::ApplyQuality() {
-    if (m_quality == g_trnSettings.texQuality) return;
-    m_quality = g_trnSettings.texQuality;
+    const u32 quality = g_trnSettings.texQuality, former = std::exchange(m_quality, quality);
+    const auto isPassed = [=](u32 limit) { return (former < limit) != (quality < limit); };
+    const bool isShiny = m_terrain.data.hasShine && m_terrain.data.shine.strength;
+    if (!isPassed(NEAR_QUALITY) && !(isShiny && isPassed(TRN_WAVES_QUALITY))) return;
     m_isMoved = true;
     RelookAll();
     Flush();

@@ -61,7 +61,7 @@ public:
 
     void Reclassify() { m_halfCell = {INT32_MIN, INT32_MIN}; }  // detail has other rules
     void RelookAll();                                           // looks have
-    void ApplyQuality();                                        // of the settings, when it is another one
+    void ApplyQuality();                                        // of the settings, where it shows
     void SetEnabled(bool isEnabled) { m_isEnabled = isEnabled; }
 
     const TrnChunk * Find(u32 x, u32 y) const { return m_chunks[y * m_dims.x + x]; }  // null: not drawn
@@ -105,6 +105,7 @@ private:
     u32 m_boost = 0;        // in this frame the budget is at least that many thousand units
     bool m_wasSkipped = false;
     bool m_isNearWaiting = false;  // for its detail
+    bool m_isMeshNew = false;      // and nobody has been told
 
     Stage m_stage = STAGE_IDLE;
     TArray<TrnChunk *> m_wave;  // null: gone meanwhile

@@ -122,6 +122,20 @@ TEST_F(TrnViewTest, WhatLiesOnTheGroundFollowsItsMesh) {
         EXPECT_TRUE(GrGeosetIntersectCone(geoset, {at.x, at.y, -10000}, {0, 0, 1}, 0, &distance));
         EXPECT_NEAR(distance - 10000, z, 3);
     }
+    // Whoever asks hears of a mesh that another quality brought at once; of one that looks alike there is none.
+    constexpr Coord3f EYE = {-8000, 6000, -500};
+    const auto isNewAt = [&](u32 quality) {
+        TrnPrefSet(MAP_PREF_TEX_QUALITY, quality);
+        TrnApplyPrefs(terrain);
+        return TrnUpdate(terrain, EYE, true);
+    };
+    while (TrnUpdate(terrain, EYE, true)) {
+    }
+    EXPECT_TRUE(isNewAt(1));
+    EXPECT_TRUE(isNewAt(2));
+    EXPECT_FALSE(isNewAt(3));
+    EXPECT_FALSE(isNewAt(2));
+
     EXPECT_TRUE(
         TrnQueryGeometryQuad(terrain, {{3000, 0}, {3100, 0}, {3100, 100}, {3000, 100}}, &geoset, &key));
     EXPECT_TRUE(TrnQueryGeometryCircle(terrain, {{1e9f, 0}, 10}, &geoset, &key)) << "beside the map";

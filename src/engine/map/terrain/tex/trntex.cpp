@@ -11,7 +11,6 @@ GR_BUILTIN_MATERIAL(terrainnearshine);
 GR_BUILTIN_MATERIAL(terrainfarshine);
 
 constexpr u32 FLAT_SURFACE = 0xFF8080FF;  // a wave map without waves
-constexpr u32 WAVES_QUALITY = 3;          // from this texture quality on
 
 constexpr i32 LIGHT_COSTS[TRN_LEVELS] = {500, 250, 120, 60};
 constexpr i32 COLOR_STEP_COST = 300;
@@ -131,7 +130,7 @@ HGrMaterial TrnLooks::MakeMaterial(HGrTexture colors) const {
         return GrMaterialCreateBuiltin(m_isNear ? g_material_terrainnear : g_material_terrainfar, 2, textures,
                                        FLAGS);
     }
-    const bool hasWaves = m_waves && TrnPrefGet(MAP_PREF_TEX_QUALITY) >= WAVES_QUALITY;
+    const bool hasWaves = m_waves && TrnPrefGet(MAP_PREF_TEX_QUALITY) >= TRN_WAVES_QUALITY;
     const HGrTexture waves = hasWaves ? HandleDuplicate(m_waves) : GrTextureCreateSolid(FLAT_SURFACE);
     const HGrTexture textures[] = {colors, m_light, sky, waves};
     const HGrMaterial material = GrMaterialCreateBuiltin(

@@ -20,6 +20,8 @@ inline bool TrnSpend(i32 * budget, i32 cost) {
     return true;
 }
 
+constexpr u32 TRN_WAVES_QUALITY = 3;  // from this texture quality on wet ground has waves
+
 class TrnLooks {
 public:
     // names: what makes the ground shine where the flag says so, then a file a type. Types without one are white.
