@@ -106,9 +106,10 @@ void PropsAnimate(PropsLayer * props, MapView view, f32 seconds, u32 frame, TArr
     }
     ++props->pass;
     props->parts.Clear();
-    for (u32 speed = frame; Prop * prop : props->listed[view]) {
+    for (Prop * prop : props->listed[view]) {
+        const usize index = static_cast<usize>(prop - props->props.data());
         prop->firstPart = props->parts.Count();
-        Animate(props, prop, seconds * SPEEDS[speed++ % ArrayLength(SPEEDS)], frame, &props->parts, 0);
+        Animate(props, prop, seconds * SPEEDS[index % ArrayLength(SPEEDS)], frame, &props->parts, 0);
         prop->partCount = props->parts.Count() - prop->firstPart;
         prop->pass = props->pass;
         Fade(*props, prop, seconds);

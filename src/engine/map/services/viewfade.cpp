@@ -1,5 +1,6 @@
 #include "engine/map/services/viewfade.h"
 #include "base/rtl/owner.h"
+#include "engine/gr/math/grvec.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/model/collide/mdlcollide.h"
 #include <algorithm>
@@ -21,17 +22,30 @@ void ViewBodyRead(HModel model, const char16_t * file, ViewBody * body) {
     body->holdsCamera = !collision || ModelStopsSight(collision);
 }
 
-// Whether something within an upright cylinder is in the way: any of its models.
+// Whether something within an upright cylinder hides him: two parts of him, by any of its models. One alone can be
+// behind a twig, and one can be seen between two boughs.
 static bool IsBlocked(const ViewLine & view, const Circle2f & circle, u32 count, const HGrModel * models) {
+    static constexpr struct {
+        f32 aside;
+        f32 below;
+    } PARTS[] = {{0, 0}, {0, -25}, {-10, -12}, {10, -12}, {0, 20}};  // chest, head, shoulders, hips
     f32 enter, leave;
     if (!(view.length > 0) ||
         !MathSegmentCircle(circle, {view.eye.x, view.eye.y}, {view.way.x, view.way.y}, &enter, &leave))
         return false;
-    const Coord3f direction = {view.way.x / view.length, view.way.y / view.length, view.way.z / view.length};
-    return std::any_of(models, models + count, [&](HGrModel model) {
-        f32 distance = view.length;
-        return GrModelIntersectRay(model, view.eye, direction, 0, &distance, 0);
-    });
+    const f32 flat = std::hypot(view.way.x, view.way.y);
+    const Coord2f side = flat > 0 ? Coord2f{view.way.y / flat, -view.way.x / flat} : Coord2f{1, 0};
+    u32 hidden = 0;
+    for (const auto & part : PARTS) {
+        const Coord3f way = view.way + Coord3f{side.x * part.aside, side.y * part.aside, part.below};
+        const f32 length = std::sqrt(MathDot3(way, way));
+        hidden += std::any_of(models, models + count, [&](HGrModel model) {
+            f32 distance = length;
+            return GrModelIntersectRay(model, view.eye, way * (1 / length), 0, &distance, 0);
+        });
+        if (hidden == 2) return true;
+    }
+    return false;
 }
 
 // Whether the eye is in, or next to, what a standing model draws.

@@ -165,8 +165,8 @@ static void RenderLevel(ZonesLayer * zones, u32 level, MapView view, f32 seconds
                 continue;
             const ZoneCell & cell = zones->field.At(level, {x, y});
             for (u32 i = 0; i < cell.count; ++i)
-                RenderPlant(zones, &cell.plants[i], view, seconds * SPEEDS[(frame + x + y + i) % 4u], frame,
-                            models);
+                RenderPlant(zones, &cell.plants[i], view, seconds * SPEEDS[(static_cast<u32>(x + y) + i) % 4],
+                            frame, models);
         }
 }
 

@@ -1,8 +1,12 @@
 // Things as the map shows them: what is in the way fades, what is painted stays so, what comes late is shown late.
+#include "../../model/samples.h"
 #include "../maptest.h"
+#include "engine/gr/math/grvec.h"
+#include "engine/map/mapint.h"
 #include "propmaker.h"
 
-constexpr u32 FILE_TOWER = 700, FILE_LATE = 701, FILE_WALLED = 702, PICTURE = 300;
+constexpr u32 FILE_TOWER = 700, FILE_LATE = 701, FILE_WALLED = 702, FILE_FIR = 703, FILE_WAVER = 704,
+              PICTURE = 300;
 
 static Figure Tower(f32 height) {
     Figure figure = Thing();
@@ -34,7 +38,7 @@ protected:
     void Enter(const PropMaker & props) {
         MapMaker maker;
         maker.ground.Heights([](u32, u32) { return -100.0f; });
-        maker.files[MAP_CHUNK_PROPS] = {FILE_TOWER, FILE_LATE, FILE_WALLED};
+        maker.files[MAP_CHUNK_PROPS] = {FILE_TOWER, FILE_LATE, FILE_WALLED, FILE_FIR, FILE_WAVER};
         maker.chunks[MAP_CHUNK_PROPS] = props.Strip();
         MapTest::Enter(&maker);
     }
@@ -68,6 +72,46 @@ TEST_F(PropView, WhatIsInTheWayFadesAfterAWhileAndComesBack) {
     EXPECT_FALSE(MapQueryPropRay({200, -500, -250}, {0, 1, 0}, &length, &prop));
     EXPECT_TRUE(MapQueryRayHit({10, 10, -900}, {0, 0, 1}, &point, &plane));
     EXPECT_NEAR(point.z, -400, 2) << "its roof";
+}
+
+// Between two boughs one sees his chest, and nothing else of him.
+TEST_F(PropView, WhatHidesMostOfThePlayerFades) {
+    Figure fir = Tower(300);
+    fir.file.meshes.Clear();
+    fir.file.groups.Clear();
+    fir.file.vertices.Clear();
+    fir.file.indices.Clear();
+    fir.Box({-60, -60, -300}, {60, 60, -144}, 0, 0, 0);
+    fir.Box({-60, -60, -130}, {60, 60, 0}, 0, 0, 0);
+    ModelFiles::Write(FILE_FIR, fir.Bytes());
+    PropMaker maker;
+    maker.props = {{3, {0, 0, -100}}};
+    Enter(maker);
+    EXPECT_GT(Red(See({0, -500, -250}, {0, 400, -250}, 1.2f)), 240u);
+    EXPECT_LT(Red(See({0, -500, -250}, {0, 400, -250}, 1.5f)), 90u);
+}
+
+// Wherever the camera stands: in the list of what it sees each has another place each time.
+TEST_F(PropView, ThingsOfOneKindDoNotMoveAsOne) {
+    constexpr u32 HAND = 0x5F19EA9B;
+    ModelFiles::Write(FILE_WAVER, Waver().Bytes());
+    PropMaker maker;
+    maker.props = {{4, {-100, 0, -100}}, {4, {100, 0, -100}}};
+    Enter(maker);
+    for (u32 frame = 0; frame < 600; ++frame) {
+        TArray<HGrModel> models;
+        Coord3f direction;
+        MapUpdate(0.1f, {0, -500, -150}, {0, 0, -150}, {0, 0, -1}, &direction);
+        MapRender(0.1f, &models, nullptr, nullptr, nullptr);
+    }
+    TArray<Coord3f> hands;
+    for (u32 i = 0; i < 2; ++i) {
+        const HandleOwner<HModel> model = PropsGetModel(MapGetRecord()->props, i);
+        ModelGetAttachPoints(model, HAND, &hands, nullptr);
+    }
+    ASSERT_EQ(hands.Count(), 2u);
+    const Coord3f apart = hands[1] - hands[0] - Coord3f{200, 0, 0};
+    EXPECT_GT(MathDot3(apart, apart), 1);
 }
 
 // The camera is behind the player, and he may stand at the edge.
