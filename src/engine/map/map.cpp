@@ -81,12 +81,15 @@ constexpr Coord2f EMPTY_MAP = {2 * MAP_CHUNK, 2 * MAP_CHUNK};
 static MapRecord * LoadFile(const char16_t * name, u32 fileId, MapProgress * progress) {
     const LockedFile file(fileId ? FileOpenArchiveId(nullptr, fileId, MAP_STREAM_PREPARED, FILE_OPEN_READ)
                                  : FileOpen(name, FILE_OPEN_READ));
-    if (!file.Bytes() || (fileId && !MapDataIsCurrent(file.Bytes(), file.Data()))) return nullptr;
-    return MapDataLoad(name, file.Bytes(), file.Data(), progress);
+    if (!file.Bytes()) return nullptr;  // nobody has been here yet
+    const bool isCurrent = !fileId || MapDataIsCurrent(file.Bytes(), file.Data());
+    MapRecord * map = isCurrent ? MapDataLoad(name, file.Bytes(), file.Data(), progress) : nullptr;
+    if (!map && fileId)
+        LogMsgW(LOG_NOTICE, u"Map file '%s' failed to load.  Attempting to re-bloat.", RefName(name).text);
+    return map;
 }
 
 static MapRecord * LoadAnew(const char16_t * name, u32 fileId, MapProgress * progress) {
-    LogMsgW(LOG_NOTICE, u"Map file '%s' failed to load.  Attempting to re-bloat.", RefName(name).text);
     TArray<u8> prepared;
     {
         const LockedFile file(FileOpenId(fileId, FILE_OPEN_READ));

@@ -2,6 +2,7 @@
 #include "base/rtl/crc.h"
 #include "base/rtl/log.h"
 #include "base/rtl/owner.h"
+#include "base/rtl/product.h"
 #include "base/services/riff.h"
 #include "engine/map/collision/collision.h"
 #include "engine/map/props/props.h"
@@ -179,7 +180,7 @@ void MapDataFree(MapRecord * map) {
 
 // --- What it was prepared from ----------------------------------------------------------------------
 
-constexpr u32 PREPARATION = 1;  // raised whenever the same files give another result
+constexpr u32 PREPARATION = 1;  // raised when the same files give another result within one build
 constexpr u32 ORIGIN_CHUNK = MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_TYPES, 0);  // of no layer
 
 static u32 ModelsChecksum(const TArray<u32> & files) {
@@ -212,6 +213,7 @@ static void WriteOrigin(const MapBloatState & state, HRiff output) {
     std::sort(files.begin(), files.end());
     files.SetCount(static_cast<u32>(std::unique(files.begin(), files.end()) - files.begin()));
     TArray<u8> body;
+    MsWrite(&body, ProductGetBuild());
     MsWrite(&body, PREPARATION);
     MsWrite(&body, ModelsChecksum(files));
     for (const u32 fileId : files) MsWrite(&body, fileId);
@@ -224,9 +226,9 @@ bool MapDataIsCurrent(u32 bytes, const void * data) {
     const void * found = file ? RiffLockChunk(file, ORIGIN_CHUNK, &originBytes) : nullptr;
     MsReader origin(found, found ? originBytes : 0);
     TArray<u32> files;
-    const u32 preparation = origin.Get<u32>(), checksum = origin.Get<u32>();
-    return origin.GetArray(&files, origin.Left() / sizeof(u32)) && preparation == PREPARATION &&
-           checksum == ModelsChecksum(files);
+    const u32 build = origin.Get<u32>(), preparation = origin.Get<u32>(), checksum = origin.Get<u32>();
+    return origin.GetArray(&files, origin.Left() / sizeof(u32)) && build == ProductGetBuild() &&
+           preparation == PREPARATION && checksum == ModelsChecksum(files);
 }
 
 // --- Preparing --------------------------------------------------------------------------------------

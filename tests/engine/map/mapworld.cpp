@@ -63,7 +63,7 @@ TEST_F(MapWorld, ADownloadedMapIsPreparedOnceAndMendedWhenDamaged) {
         m_path.c_str(), [](uptr user, f32 at) { *reinterpret_cast<f32 *>(user) = at; },
         reinterpret_cast<uptr>(&progress)));
     EXPECT_NEAR(progress, 1, 1e-4f);
-    EXPECT_THAT(log.Take(), HasSubstr("Attempting to re-bloat"));
+    EXPECT_THAT(log.Take(), Not(HasSubstr("failed")));
     const std::vector<u8> prepared = ReadStream(1);
     EXPECT_FALSE(prepared.empty());
     MapSetId(5);

@@ -118,8 +118,9 @@ static void UpdateWind(Environment * env, f32 seconds, const EnvSettings & now) 
                         env->windClock > 0;
     if (isSame && !(now.windGust > 0)) return;
     env->windClock += seconds + 1e-6f;
-    const Coord3f wander = MathNormalizeCopy(
-        {std::sin(2.223f * env->windClock), std::sin(3.223f * env->windClock + 0.1243123f), 0});
+    const Coord3f wander =
+        MathNormalizeCopy({static_cast<f32>(std::sin(2.223 * env->windClock)),
+                           static_cast<f32>(std::sin(3.223 * env->windClock + 0.1243123)), 0});
     const f32 flat = std::cos(now.windElevation);
     const Coord3f way = {flat * std::cos(now.windAzimuth), flat * std::sin(now.windAzimuth),
                          std::sin(now.windElevation)};

@@ -40,7 +40,7 @@ struct Environment {
 
     f32 distanceScale = 1;  // as the fog has it
     Coord3f windDirection = {1, 0, 0};
-    f32 windClock = 0;
+    f64 windClock = 0;
     u32 waterState = 0;
 
     EnvLight light;

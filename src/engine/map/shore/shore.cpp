@@ -33,7 +33,7 @@ struct ShoreLayer {
     ShoreCell cells[SIDE][SIDE];
     i32 columns, rows;  // of the map
     Coord2i centre = {-100, -100};
-    f32 seconds = 0;
+    f64 seconds = 0;  // for days
     u32 color = 0xFFFFFF;
 };
 
@@ -198,8 +198,8 @@ void ShoreUpdate(ShoreLayer * shore, f32 seconds, f32 waterZ, const Coord3f & ey
                 EnvPlace(cell.waves[wave], {0, 0, std::min(waterZ, 0.0f)});
                 for (u32 i = 0; i < cell.periods.Count(); ++i) {
                     const f32 period = cell.periods[i];
-                    const f32 at = period ? shore->seconds / period + 0.5f * static_cast<f32>(wave) : 0.5f;
-                    ShowWave(*shore, cell.waves[wave], i, wave, at - std::floor(at));
+                    const f64 at = period ? shore->seconds / period + 0.5 * wave : 0.5;
+                    ShowWave(*shore, cell.waves[wave], i, wave, static_cast<f32>(at - std::floor(at)));
                 }
             }
         }
