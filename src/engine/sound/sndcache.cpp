@@ -28,6 +28,7 @@ struct SndEntry {
     EntryState state = EntryState::EMPTY;
     bool isReported = false;
     HFile file = nullptr;  // while it loads
+    u32 openedMs = 0;      // or tried to
     SndTaskRef task;
     SndDeviceSound * master = nullptr;  // voices are duplicates of it
     SndWaveFormat format = {};
@@ -69,6 +70,7 @@ static void Report(SndEntry * entry, const char * what) {
 }
 
 static void Open(SndEntry * entry) {
+    entry->openedMs = SndGetNow();
     entry->file = FileOpen(entry->name, FILE_OPEN_READ);
     if (entry->file)
         entry->state = EntryState::LOADING;
@@ -133,8 +135,15 @@ static void SetPending(SndEntry * entry, bool isPending) {
         s_pending.LinkTail(entry);
 }
 
+// What plays until somebody ends it begins when its file has been downloaded.
+static bool IsAwaited(const SndEntry & entry, const CSound & sound) {
+    return entry.state == EntryState::EMPTY && sound.request.flags & SND_FLAG_LOOPING &&
+           ExtractArchiveFileId(entry.name);
+}
+
 // False: it waits on.
 static bool StartSound(SndEntry * entry, CSound * sound) {
+    if (IsAwaited(*entry, *sound)) return false;
     if (entry->state == EntryState::SCRIPT) {
         if (sound->isDropped)
             delete sound;
@@ -153,6 +162,8 @@ static bool StartSound(SndEntry * entry, CSound * sound) {
 
 // Loads what the entry still lacks, and starts the sounds that wait for it.
 static void Process(SndEntry * entry) {
+    constexpr u32 PAUSE_MS = 1000;  // between looks for a file that is missing
+    if (entry->state == EntryState::EMPTY && SndGetNow() - entry->openedMs >= PAUSE_MS) Open(entry);
     if (entry->state == EntryState::LOADING) Load(entry);
     if (entry->state == EntryState::DECODING) TakeSamples(entry);
     if (entry->state == EntryState::LOADING || entry->state == EntryState::DECODING)

@@ -210,6 +210,7 @@ public:
     u32 tickMs = 0;
     u32 nextCheckMs = 0;  // of what lies between it and the listener
     bool isChecked = false;
+    f32 occlusion = 1;  // a gain that moves to its target; the environment has its level
     f32 occlusionTarget = 1;
 
 private:

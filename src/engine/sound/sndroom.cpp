@@ -147,11 +147,11 @@ void SndRoomsOcclude(CSound * sound) {
     constexpr f32 PER_SECOND = 0.5f;
     SndSoundEnvironment & environment = sound->environment;
     environment.room = SndGetEnvironmentEnabled() ? sound->category->effects : SND_SILENT;
-    const f32 gain = SndFromLevel(environment.occlusion);
     CheckView(sound);
     const f32 step = PER_SECOND * static_cast<f32>(SndGetFrameMs()) / 1000;
-    const f32 moved = sound->isChecked ? std::clamp(sound->occlusionTarget, gain - step, gain + step)
-                                       : sound->occlusionTarget;
+    f32 & gain = sound->occlusion;
+    gain = sound->isChecked ? std::clamp(sound->occlusionTarget, gain - step, gain + step)
+                            : sound->occlusionTarget;
     sound->isChecked = true;
-    environment.occlusion = std::min(SndToLevel(std::clamp(moved, 0.0f, 1.0f)), s_occlusionLimit.Level());
+    environment.occlusion = std::min(SndToLevel(gain), s_occlusionLimit.Level());
 }

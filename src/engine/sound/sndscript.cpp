@@ -412,14 +412,16 @@ void SndScriptsRemove(CSound * sound) {
 }
 u32 SndScriptsCount() { return s_scripts.Count(); }
 CSound * SndScriptsHead() { return s_scripts.Head(); }
-// One that begins again ends those that it has played, and the others change places: all are looked at anew.
+// Whatever they waited for, they run soon. One that begins again ends those that it has played, and the others change
+// places: all are looked at anew.
 void SndScriptsRestart() {
     static u32 s_round;
     ++s_round;
     for (u32 i = 0; i < s_scripts.Count(); ++i) {
-        SndScript & script = *s_scripts.At(i)->script;
-        if (std::exchange(script.restartRound, s_round) == s_round) continue;
-        script.Restart();
+        CSound * const sound = s_scripts.At(i);
+        if (std::exchange(sound->script->restartRound, s_round) == s_round) continue;
+        sound->script->Restart();
+        s_scripts.Update(sound, SndGetNow());
         i = ~0u;
     }
 }

@@ -135,7 +135,7 @@ TEST_F(SoundStage, VolumesReachWhatPlays) {
     SndSetMasterVolume(0);
     SndResetOptions();
     Pass(50);
-    EXPECT_EQ(s_device.Heard(), "3:-193 ") << "as loud as new";
+    EXPECT_EQ(s_device.Heard(), "3:-249 ") << "as loud as new";
 }
 
 // The world of these tests: one wall, between the listener and everything.
@@ -220,6 +220,21 @@ TEST_F(SoundStage, MissingAndDamagedFilesAreSilentAndSaidOnce) {
     Write(FILE_SCRIPT, EncodeTone(0.25f, 440));
     play(FILE_SCRIPT);
     EXPECT_EQ(s_device.plays, "1|") << "it has been downloaded meanwhile";
+}
+
+// The sea of a newcomer's first town: nobody asks for it twice.
+TEST_F(SoundStage, WhatPlaysForeverBeginsWhenItsFileComes) {
+    Start();
+    DecodeAll();
+    WriteScript(FILE_SCRIPT, "file sea 2003\n loop 0\n play sea\n again:\n wait 60000\n jump again");
+    const HSound sound = SndPlay(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT);
+    EXPECT_TRUE(Until([] { return SndGetStat(SND_STAT_SCRIPTS) == 1; }));
+    Pass(5000);
+    EXPECT_EQ(s_device.plays, "");
+    Write(FILE_LATE, EncodeTone(0.25f, 440));
+    Pass(1000);
+    EXPECT_TRUE(Until([] { return !s_device.plays.empty(); }));
+    HandleClose(sound);
 }
 
 // Whatever the thread's pace is: to the last sample, and round and round without a gap.
@@ -385,7 +400,7 @@ TEST_F(SoundStage, ScriptsBeginAgainOnAnotherDevice) {
     HostAudioSimulate(&machine);
     Start();
     WriteScript(FILE_OTHER_SCRIPT, "play tone2\n wait 9000");
-    WriteScript(FILE_SCRIPT, "file other 2001\n play other\n loop 0\n play tone1\n wait_sounds");
+    WriteScript(FILE_SCRIPT, "file other 2001\n play other\n loop 0\n play tone1\n wait 60000");
     std::vector<HSound> sounds;
     for (u32 i = 0; i < SCRIPTS; ++i) sounds.push_back(SndPlay(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT));
     const auto haveAllPlayed = [] {

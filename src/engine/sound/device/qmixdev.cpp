@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <utility>
 #include <vector>
 
 constexpr u32 CHANNELS = 128, BLOCK_SAMPLES = 1024;
@@ -26,9 +27,10 @@ public:
             u32 drivers = 0;
             AudioSystemGetDriverCount(m_system, &drivers);
             SndDeviceReport(*this, drivers);
+            m_isRefusing = false;
             return true;
         }
-        LogMsg(2, "Unable to initialize QMix.");
+        if (!std::exchange(m_isRefusing, true)) LogMsg(2, "Unable to initialize QMix.");
         Shutdown();
         return false;
     }
@@ -193,6 +195,7 @@ private:
     f32 m_maxFactor = 15;
     f32 m_defaultScale = 600;
     bool m_isLost = false;
+    bool m_isRefusing = false;
     bool m_forceStereo = false;
     u32 m_speakerMode = 0;
     u32 m_channels2d = 0;
