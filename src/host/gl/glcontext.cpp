@@ -120,7 +120,8 @@ static GlInfo ReadInfo() {
     if (info.hasCard && epoxy_has_gl_extension("GL_EXT_texture_filter_anisotropic")) {
         glGetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY_EXT, &info.anisotropy);
     }
-    info.megabytes = ReadMegabytes();
+    // Without a card each texture is kept twice, and once in 32 bits a texel: up to nine times what the budget counts.
+    info.megabytes = ReadMegabytes() / (info.hasCard ? 1 : 8);
     context.Destroy();
     return info;
 }
