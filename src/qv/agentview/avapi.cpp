@@ -120,8 +120,14 @@ void AvCinematicEnd() {
     AvShadowSetDetail(s_av.savedShadows);
 }
 
-u32 AvPrefGet(AvPref) { return AvShadowGetDetail(); }
-void AvPrefSet(AvPref, u32 value) { AvShadowSetDetail(value); }
+// What is chosen during a scene holds behind it.
+u32 AvPrefGet(AvPref) { return ManagerIsForceOpaque() ? s_av.savedShadows : AvShadowGetDetail(); }
+void AvPrefSet(AvPref, u32 value) {
+    if (ManagerIsForceOpaque())
+        s_av.savedShadows = value;
+    else
+        AvShadowSetDetail(value);
+}
 
 // --- Making views -------------------------------------------------------------------------------------
 

@@ -23,6 +23,9 @@ public:
     AvSelectInfo GetSelectInfo(bool isTarget) override { return AvThingSelectInfo(isTarget); }
     void GetLabels(AvLabel * first, AvLabel * second) override;
     void OnRemove() override;
+    void OnModelCame() override {
+        if (m_party || m_teamColor) PaintTeam();
+    }
     bool Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) override;
     bool Filter(AvMask mask, f32 * penalty) override;
     void OnAction(AvTrigger * trigger) override;
@@ -32,16 +35,17 @@ public:
     void Idle(u32 mode);
     void Launch();
     void AddMissile(u32 key, f32 seconds, u32 effect, const MapPos & target);
-    bool HasMissile(u32 key) const;  // that has not flown yet
-    void SetTeamColor(u32 teamColor);
-    void SetTabard(u32 teamColor, const GuildTabard & tabard);
-    bool ShowsTabard() const;
+    bool HasMissile(u32 key) const;          // that has not flown yet
+    void SetTeam(u32 party, u32 teamColor);  // either may be none
 
 private:
     AvTrigger * AddTrigger(AvTriggerType type, f32 delay);
     void Throw(const AvAction & missile);
+    void PaintTeam();
 
     u32 m_gadgetFlags;
+    u32 m_party = 0;  // that it belongs to
+    u32 m_teamColor = 0;
     TList<AvTrigger, &AvTrigger::ownerLink> m_triggers;
 };
 
@@ -101,33 +105,35 @@ bool CAvGadget::Filter(AvMask mask, f32 * penalty) {
     return mask & TYPE && m_gadgetFlags & SELECTABLE && !(m_flags & AV_FLAG_GADGET_DISABLED);
 }
 
-bool CAvGadget::ShowsTabard() const {
-    HandleOwner<HGrTexture> own, file;
-    return ModelGetBlitTexture(m_model, MODEL_BLIT_TABARD, own.Out(), file.Out());
+void CAvGadget::SetTeam(u32 party, u32 teamColor) {
+    m_party = party;
+    m_teamColor = teamColor;
+    PaintTeam();
 }
-void CAvGadget::SetTeamColor(u32 teamColor) {
-    const u32 blit = ShowsTabard() ? MODEL_BLIT_TABARD : MODEL_BLIT_DYE;
+
+// In the tabard of its party where the model shows one, else in the team's colour.
+void CAvGadget::PaintTeam() {
     HandleOwner<HGrTexture> own, file;
+    const bool showsTabard = ModelGetBlitTexture(m_model, MODEL_BLIT_TABARD, own.Out(), file.Out());
+    const GuildTabard * const tabard = showsTabard && m_party ? MissionCliGetPartyTabard(m_party) : nullptr;
+    if (tabard) {
+        const HandleOwner<HGrTexture> texture = CpsCreateEmblemTexture(true);
+        CpsPaintEmblem(texture, true, m_teamColor, tabard);
+        return ModelSetBlitTexture(m_model, MODEL_BLIT_TABARD, texture);
+    }
+    const u32 blit = showsTabard ? MODEL_BLIT_TABARD : MODEL_BLIT_DYE;
     ModelBlitTexRestore(m_model, blit);
-    if (teamColor && ModelGetBlitTexture(m_model, blit, own.Out(), file.Out()))
-        GrTextureAdjustColor(own, ConstColorGetTeamShift(teamColor));
-}
-void CAvGadget::SetTabard(u32 teamColor, const GuildTabard & tabard) {
-    const HandleOwner<HGrTexture> texture = CpsCreateEmblemTexture(true);
-    CpsPaintEmblem(texture, true, teamColor, &tabard);
-    ModelSetBlitTexture(m_model, MODEL_BLIT_TABARD, texture);
+    if (m_teamColor && ModelGetBlitTexture(m_model, blit, own.Out(), file.Out()))
+        GrTextureAdjustColor(own, ConstColorGetTeamShift(m_teamColor));
 }
 
 void AvGadgetSetTeamColor(u32 agent, u32 teamColor) {
-    if (CAvGadget * view = Find(agent)) view->SetTeamColor(teamColor);
+    if (CAvGadget * view = Find(agent)) view->SetTeam(0, teamColor);
 }
 void AvGadgetSetTeam(u32 agent, u32 team) {
     CAvGadget * const view = Find(agent);
     const u32 party = MissionCliGetTeamPartyId(team, 0);
-    if (!view || !party) return;
-    const u32 teamColor = MissionCliGetPartyTeamColor(party);
-    const GuildTabard * const tabard = view->ShowsTabard() ? MissionCliGetPartyTabard(party) : nullptr;
-    tabard ? view->SetTabard(teamColor, *tabard) : view->SetTeamColor(teamColor);
+    if (view && party) view->SetTeam(party, MissionCliGetPartyTeamColor(party));
 }
 
 u32 AvGadgetGetFlags(u32 agent) {

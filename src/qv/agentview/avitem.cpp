@@ -27,6 +27,7 @@ public:
     AvSelectInfo GetSelectInfo(bool isTarget) override { return AvThingSelectInfo(isTarget); }
     void GetLabels(AvLabel * first, AvLabel * second) override;
     void Update(f32 seconds) override;
+    void OnModelCame() override;
     bool Intersect(const AvRay & ray, f32 * distance) override;
     bool Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) override;
     bool Filter(AvMask mask, f32 * penalty) override;
@@ -149,16 +150,19 @@ static u32 FileOf(const ItemData & data) {
 }
 
 void CAvItem::LoadModel() {
-    const ItemData data = ItemCliGetData(m_item);
-    const FilePath path(FileOf(data));
+    const FilePath path(FileOf(ItemCliGetData(m_item)));
     const HandleOwner<HModel> model = ModelLoad(path, m_position, 0);
-    HandleOwner<HGrTexture> own, file;
-    if (!ConstItemColorIsIdentity(data.color, data.flags) &&
-        ModelGetBlitTexture(model, MODEL_BLIT_DYE, own.Out(), file.Out()))
-        GrTextureAdjustColor(own, ConstItemColorGetShift(data.color, data.flags));
     SetModel(model);
     ModelSetCategory(m_model, MODEL_CATEGORY_THING);
     ModelSeqPlay(m_model, AV_SEQ_ITEM, MODEL_PLAY_AT_END | MODEL_PLAY_CUT);
+}
+
+void CAvItem::OnModelCame() {
+    const ItemData data = ItemCliGetData(m_item);
+    HandleOwner<HGrTexture> own, file;
+    if (!ConstItemColorIsIdentity(data.color, data.flags) &&
+        ModelGetBlitTexture(m_model, MODEL_BLIT_DYE, own.Out(), file.Out()))
+        GrTextureAdjustColor(own, ConstItemColorGetShift(data.color, data.flags));
 }
 
 static HModel LoadAt(AvFile file, const Coord3f & position) {

@@ -136,7 +136,7 @@ enum AvSoundKey : u32 {
 constexpr AvSoundKey AV_SOUND_PAINS[] = {AV_SOUND_PAIN_1, AV_SOUND_PAIN_2, AV_SOUND_PAIN_3, AV_SOUND_PAIN_4,
                                          AV_SOUND_DEATH};
 
-// Footsteps: a key for each kind of ground, each kind of walker, and each foot (0 the right one).
+// Footsteps: a key for each kind of ground, each kind of walker, and each foot (0 the left one).
 constexpr u32 AV_STEP_TILES = 12;  // both count from 1
 constexpr u32 AV_STEP_CLASSES = 10;
 constexpr u32 AvStepKey(u32 tile, u32 stepClass, u32 foot) {

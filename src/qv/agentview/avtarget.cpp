@@ -58,11 +58,12 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
         CAvView * const view = ManagerFindAgent(agent);
         if (!view) continue;
         f32 penalty = 0;
-        const bool isMeant = view->isSeen && view->Filter(mask, &penalty);
+        // Who is hidden by a wall can be chosen by the name that stands over it.
+        const bool isMeant = (view->isSeen || view->HasPlate()) && view->Filter(mask, &penalty);
         const f32 spread = view->Flags() & AV_FLAG_UNDER_CURSOR ? LEAVES : ENTERS;
         view->SetFlags(AV_FLAG_UNDER_CURSOR,
                        isMeant && AvIsShown() && PassesNear(*view, ray, length, spread));
-        if (!isMeant) continue;
+        if (!isMeant || !view->isSeen) continue;
         f32 distance = length;
         if (view->Intersect(ray, &distance)) {
             const f32 score = std::min(penalty * PENALTY + distance, length);

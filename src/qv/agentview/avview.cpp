@@ -33,13 +33,13 @@ CAvView::CAvView(u32 agent, AvType type)
 CAvView::~CAvView() {
     HandleCloseSafe(m_model);
     HandleCloseSafe(m_ring);
-    if (IsTagShown()) FrameBroadcast(NamePlateRemove{m_agent});
+    if (m_hasPlate) FrameBroadcast(NamePlateRemove{m_agent});
 }
 
 void CAvView::SetModel(HModel model) {
     if (m_model) ReleaseModel();
     m_model = HandleDuplicate(model);
-    m_isSizeKnown = ModelIsLoaded(model);
+    m_hasCome = ModelIsLoaded(model);
     const auto bounds = [=, this](u32 cylinder) {
         const ModelCylinder file = ModelGetAxisBounds(model, cylinder);
         return ModelCylinder{file.radius * m_scale, file.top * m_scale, file.bottom * m_scale};
@@ -52,6 +52,7 @@ void CAvView::SetModel(HModel model) {
     const ModelRows rows = ModelRowsFromAxes(m_forward, m_up);
     ModelSetPosition(model, m_position, rows.forward, rows.up);
     if (m_fadeAlpha != 255) ModelSetAlpha(model, m_fadeAlpha);
+    if (m_hasCome) OnModelCame();
 }
 
 void CAvView::ReleaseModel() {
@@ -140,7 +141,7 @@ bool CAvView::Orient(const Coord3f & normal) {
 
 void CAvView::Update(f32 seconds) {
     constexpr f32 NEAR = 1500;
-    if (!m_isSizeKnown && ModelIsLoaded(m_model)) SetModel(m_model);
+    if (!m_hasCome && ModelIsLoaded(m_model)) SetModel(m_model);
     UpdateFacing(seconds);
     UpdateLie(seconds);
     const MapPos pos = AgentGetPoint(m_agent);
@@ -202,7 +203,6 @@ static TagState TagStateOf(u32 flags) {
 }
 static i32 TagDepthOf(u32 flags) { return flags & AV_FLAG_HOVER ? -4 : flags & AV_FLAG_TARGET ? -5 : -6; }
 
-bool CAvView::IsTagShown() const { return TagStateOf(m_flags).isShown; }
 void CAvView::ReportTag() { ReportFlags(m_flags, true); }
 
 void CAvView::SetFlags(u32 mask, bool isOn) {
@@ -213,8 +213,11 @@ void CAvView::SetFlags(u32 mask, bool isOn) {
 
 void CAvView::ReportFlags(u32 before, bool isForced) {
     const TagState was = TagStateOf(before), is = TagStateOf(m_flags);
-    if (was.isShown && !is.isShown) return FrameBroadcast(NamePlateRemove{m_agent});
-    if (!is.isShown || (!isForced && was == is && TagDepthOf(before) == TagDepthOf(m_flags))) return;
+    if (!is.isShown) {
+        if (std::exchange(m_hasPlate, false)) FrameBroadcast(NamePlateRemove{m_agent});
+        return;
+    }
+    if (!isForced && was == is && TagDepthOf(before) == TagDepthOf(m_flags)) return;
     const bool isHovered = m_flags & AV_FLAG_HOVER;
     AvLabel first, second;
     GetLabels(&first, isHovered ? &second : nullptr);
@@ -229,7 +232,7 @@ void CAvView::ReportFlags(u32 before, bool isForced) {
                              second.text,
                              second.color,
                              second.extra};
-    if (was.isShown)
+    if (std::exchange(m_hasPlate, true))
         FrameBroadcast(NamePlateChange{plate});
     else
         FrameBroadcast(NamePlateCreate{plate});

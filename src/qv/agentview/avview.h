@@ -78,7 +78,7 @@ public:
 
     void SetFlags(u32 mask, bool isOn);  // the name follows
     void ReportTag();                    // its text or its colour has changed
-    bool IsTagShown() const;
+    bool HasPlate() const { return m_hasPlate; }
     void SetHover(bool isOn);
     void SetTarget(bool isOn);
     void SetSecondaryTarget(bool isOn);
@@ -87,7 +87,8 @@ public:
     virtual AvSelectInfo GetSelectInfo(bool isTarget);
     virtual void GetLabels(AvLabel * first, AvLabel * second);  // second may be null
     virtual void Update(f32 seconds);
-    virtual void OnRemove() {}  // it leaves the manager; or all that waits must be shown at last
+    virtual void OnModelCame() {}  // each new one, as soon as its file is there
+    virtual void OnRemove() {}     // it leaves the manager; or all that waits must be shown at last
     virtual bool Intersect(const AvRay & ray, f32 * distance);
     // Appends handles that stay the view's own. isCulled: nobody can see it. False: nothing was drawn.
     virtual bool Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) = 0;
@@ -141,8 +142,9 @@ private:
     void ReportFlags(u32 before, bool isForced);
 
     Coord3f m_groundNormal = {0, 0, -1};
-    bool m_isSizeKnown = true;  // else the model's file is still to come
-    f32 m_lie = 0;              // 0: upright, 1: along the ground
+    bool m_hasCome = true;    // else the model's file is still on its way
+    bool m_hasPlate = false;  // its name is written over it
+    f32 m_lie = 0;            // 0: upright, 1: along the ground
     f32 m_groundZ = 0;
     MapPos m_groundAt;  // of the last query that found the ground
     HMapOverlay m_ring = nullptr;

@@ -1,6 +1,9 @@
 // Gadgets and things on the ground, and how a player chooses among them and others.
 #include "agentstage.h"
+#include "base/rtl/owner.h"
 #include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex.h"
+#include "engine/gr/tex/grtexddi.h"
 #include "qv/agentview/avthing.h"
 #include "qv/agentview/avview.h"
 #include "qv/gadget/gdcli.h"
@@ -86,6 +89,32 @@ TEST_F(Things, AreOpenAndOfTheirSizeHoweverLateTheirFilesCome) {
     EXPECT_LT(top(OTHER), shut - 1);
     EXPECT_EQ(top(LATE), top(OTHER));
     EXPECT_EQ(ManagerFindAgent(LATE)->Height(), ManagerFindAgent(OTHER)->Height());
+}
+
+// The same for its colours.
+TEST_F(Things, AreDyedHoweverLateTheirFilesCome) {
+    constexpr u32 SHIELD = 3005240, LATE = 201, OTHER = 202;
+    g_world.items[7] = {.file = SHIELD, .type = 24, .color = 5, .flags = ITEM_DYEABLE};
+    const auto colorOf = [](u32 agent) {
+        HandleOwner<HGrTexture> own, file;
+        u32 pixel = 0, levels, flags;  // of the smallest level
+        Coord2u dims;
+        if (ModelGetBlitTexture(ManagerFindAgent(agent)->Model(), MODEL_BLIT_DYE, own.Out(), file.Out())) {
+            GrTextureData * const data = GrTextureOfHandle(own)->Data();
+            data->Update();
+            DdiTextureGetDescription(data->Id(), &dims, &levels, &flags);
+            DdiTextureBlt(data->Id(), &pixel, GR_FORMAT_ARGB8888, 4, levels - 1);
+        }
+        return pixel;
+    };
+    const LateFile shield(SHIELD);
+    AddItem(LATE, {-50, 60});
+    Run(1);
+    shield.Come();
+    AddItem(OTHER, {50, 60});
+    Run(1);
+    EXPECT_EQ(colorOf(LATE), colorOf(OTHER));
+    EXPECT_NE(colorOf(LATE), 0u);
 }
 
 // Whoever holds something back or picks it up may go first.

@@ -33,7 +33,8 @@ void CAvChar::Wear(HModel model, f32 scale) {
     UnlinkAll(true);
     AvAnimDataRelease(std::exchange(m_animData, AvAnimDataGet(model, Class().flags & CHAR_CLASS_NEUTRAL)));
     SetModel(model);
-    m_isRestarted = true;  // this one plays nothing of it yet
+    HandleCloseSafe(std::exchange(m_shadow, nullptr));  // it is as large as the former body
+    m_isRestarted = true;                               // this one plays nothing of it yet
     SetScale(scale, false);
     Light();
     for (const Linked & linked : hung) Link(linked.kind, linked.key, linked.file, linked.scale);
@@ -306,7 +307,7 @@ void CAvChar::ApplyColors() {
         Light();
     }
     RecolorBar();
-    if (IsTagShown()) ReportTag();
+    if (HasPlate()) ReportTag();
 }
 
 void CAvChar::SetColorsShown(bool isOn) {
