@@ -7,6 +7,7 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
 #include "qv/download/dn.h"
+#include <algorithm>
 #include <array>
 #include <utility>
 
@@ -94,6 +95,15 @@ CComposite::Piece CComposite::PieceOf(const CpsItem & item, u32 file) {
     return {};
 }
 
+// One that is there, until his own has come: nobody goes without a head.
+CComposite::Piece CComposite::FindFace() {
+    const auto & faces = ConstBodyGet(IsWoman()).faces;
+    const Piece own = PieceOf({}, faces[Choice(CHAR_APPEARANCE_FACE, m_appearance, CONST_FACES)]);
+    if (own.file) return own;
+    const auto other = std::ranges::find_if(faces, [](u32 file) { return FileExists(nullptr, file); });
+    return other == std::end(faces) ? Piece{} : Piece{*other};
+}
+
 CComposite::Piece CComposite::FindClothes(CpsSlot slot, u32 index) {
     const CpsItem & item = m_items[slot];
     const ConstComposite & row = ConstCompositeGet(item.compositeId);
@@ -114,7 +124,7 @@ CComposite::Piece CComposite::FindPart(CpsPart part) {
     if (!(m_partMask >> part & 1)) return {};
     const ConstBody & body = ConstBodyGet(IsWoman());
     switch (part) {
-    case CPS_PART_FACE: return {body.faces[Choice(CHAR_APPEARANCE_FACE, m_appearance, CONST_FACES)]};
+    case CPS_PART_FACE: return FindFace();
     case CPS_PART_HAIR: {
         for (const CpsSlot slot : {CPS_SLOT_COSTUME_HEAD, CPS_SLOT_HEAD}) {
             if (!FindClothes(slot, 0).file) continue;

@@ -58,6 +58,7 @@ private:
 
     Piece PieceOf(const CpsItem & item, u32 file);
     Piece FindClothes(CpsSlot slot, u32 index);
+    Piece FindFace();
     Piece FindPart(CpsPart part);
     void Wear(CpsPart part, const Piece & piece);
     void Hold(u32 slot);
