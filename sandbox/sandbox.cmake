@@ -1,7 +1,8 @@
 # The content that the client runs on, and servers for it.
 #
 #   sandbox/peer           the servers, on the loopback address: connections here, login and files in `server`, what
-#                          happens in the game in `game`, and in `program` what ./run starts
+#                          happens in the game in `game`, and in `program` what ./run starts; `release` signs what
+#                          they hand out
 #   sandbox/content/TOPIC  readable sources of content, and the code that makes pictures and the like
 #   sandbox/sound          plays a file or an address through the audio library
 #   sandbox/shop           the client with a door to the shop, which no screen opens: ./run shop
@@ -24,6 +25,9 @@ target_link_libraries(sandbox.game PUBLIC sandbox.peer tables)
 
 add_executable(qvpeer EXCLUDE_FROM_ALL sandbox/peer/program/main.cpp)
 target_link_libraries(qvpeer PRIVATE sandbox.game)
+
+add_executable(qvrelease EXCLUDE_FROM_ALL sandbox/peer/release/main.cpp)
+target_link_libraries(qvrelease PRIVATE sandbox.game)
 
 add_executable(qmixplay EXCLUDE_FROM_ALL sandbox/sound/main.cpp) # plays a file, for a person to hear
 target_link_libraries(qmixplay PRIVATE qmix)

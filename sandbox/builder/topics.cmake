@@ -67,7 +67,7 @@ target_link_libraries(sandbox.prepare PRIVATE sandbox.builder)
 steady_program(sandbox.prepare ${topics}/prepare.program)
 add_custom_command(
   OUTPUT ${topics}/prepared.stamp
-  COMMAND ${topics}/prepare.program ${CMAKE_BINARY_DIR}/sandbox.dat ${topics}/prepared 3200000 3200001
+  COMMAND ${topics}/prepare.program ${CMAKE_BINARY_DIR}/sandbox.dat ${topics}/prepared
   COMMAND ${CMAKE_COMMAND} -E touch ${topics}/prepared.stamp
   DEPENDS ${CMAKE_BINARY_DIR}/sandbox.dat ${topics}/prepare.program
   COMMENT "Preparing the sandbox's maps"

@@ -16,8 +16,7 @@ static u64 MachineMs() {
 
 PeerListener::PeerListener(PeerService * service, const PeerKey & key, const PeerTable & table, u16 port)
     : m_service(service), m_key(key), m_table(table),
-      m_listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), m_wake(eventfd(0, EFD_CLOEXEC)),
-      m_machineMs(MachineMs()) {
+      m_listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), m_wake(eventfd(0, EFD_CLOEXEC)) {
     const int yes = 1;
     sockaddr_in addr = {};
     socklen_t bytes = sizeof(addr);
@@ -29,6 +28,10 @@ PeerListener::PeerListener(PeerService * service, const PeerKey & key, const Pee
         !bind(m_listener, reinterpret_cast<sockaddr *>(&addr), bytes) && !listen(m_listener, 64);
     getsockname(m_listener, reinterpret_cast<sockaddr *>(&addr), &bytes);
     m_port = isOpen ? ntohs(addr.sin_port) : 0;
+}
+
+void PeerListener::Serve() {
+    m_machineMs = MachineMs();
     m_thread = std::thread([this] { Main(); });
 }
 

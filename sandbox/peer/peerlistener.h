@@ -80,6 +80,7 @@ public:
     PeerListener & operator=(const PeerListener &) = delete;
 
     u16 GetPort() const { return m_port; }
+    void Serve();  // from now on; whoever has connected before waits until then
     void Run(const std::function<void()> & order);  // on the listener's thread; returns when it is done
     void Advance(u32 ms);  // from the first call on, time goes by only so; what it brings has left then
     u64 GetTimeMs() const { return m_nowMs; }
@@ -105,7 +106,7 @@ private:
     int m_wake;
     u16 m_port;
     u64 m_nowMs = 0;
-    u64 m_machineMs;
+    u64 m_machineMs = 0;
     bool m_isByHand = false;  // the clock
 
     std::list<PeerClient> m_clients;

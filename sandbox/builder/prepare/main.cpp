@@ -1,12 +1,12 @@
-// sandbox.prepare ARCHIVE OUT MAP... - prepares maps as a client does, for the sandbox's own game: OUT/MAP is the
-// result, and OUT/MAP.files has the ids of all that a client needs for it. A map that cannot be prepared ends it.
+// sandbox.prepare ARCHIVE OUT - prepares all maps as a client does, for the sandbox's own game: OUT/MAP is the result, and
+// OUT/MAP.files has the ids of all that a client needs for it. A map that cannot be prepared ends it.
 #include "base/archive/file.h"
 #include "base/rtl/log.h"
 #include "base/rtl/owner.h"
 #include "base/services/riff.h"
 #include "engine/map/mapfile.h"
 #include "sandbox/builder/list.h"
-#include <cstdlib>
+#include "sandbox/content/maps/files.h"
 #include <set>
 
 namespace fs = std::filesystem;
@@ -57,8 +57,8 @@ static void Prepare(u32 map, const fs::path & out) {
 }
 
 int main(int count, char ** arguments) {
-    if (count < 4) {
-        std::fputs("usage: sandbox.prepare ARCHIVE OUT MAP...\n", stderr);
+    if (count != 3) {
+        std::fputs("usage: sandbox.prepare ARCHIVE OUT\n", stderr);
         return 2;
     }
     LogAddHandler(PrintLog);
@@ -67,5 +67,5 @@ int main(int count, char ** arguments) {
     if (!opened) ContentFail(arguments[1], 0, "it cannot be opened");
     FileSetDefaultArchive(opened);
     fs::create_directories(arguments[2]);
-    for (i32 i = 3; i < count; ++i) Prepare(static_cast<u32>(std::atoi(arguments[i])), arguments[2]);
+    for (const MapGroundFile & map : MAP_GROUND_FILES) Prepare(map.file, arguments[2]);
 }

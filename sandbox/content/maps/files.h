@@ -1,4 +1,7 @@
-// files.h - the sandbox's two maps, and the places of the town where somebody stands.
+// files.h - the sandbox's grounds, what stands on them, and the places of the town where somebody stands.
+//
+// A new place is a row of MAP_GROUNDS; its name, its kind and where it lies in the world are one of src/qv/const/mission. A
+// new ground has a number here, a file beside this one that writes it, and a row of MAP_GROUND_FILES.
 #pragma once
 #include "host/types.h"
 
@@ -35,8 +38,7 @@ enum MapFileId : u32 {
     SPARK_STAR,
     SKY_NIGHT,
 };
-// Many places share a ground.
-struct MapGroundOf {
+struct MapGroundOf {  // many places share one
     u32 map;
     u32 file;
 };
@@ -97,3 +99,12 @@ constexpr TownPlace TOWN_PLACE[TOWN_PLACES] = {
     {{130, 560}, 270},  {{-130, 780}, 90},   {{130, 780}, 270},  {{-130, 1000}, 90}, {{130, 1000}, 270},
     {{-160, -1180}, 0}, {{160, -1240}, 180}, {{-120, -700}, 90}, {{120, -700}, 270},
 };
+
+// Who came by no road arrives at the start. The road leads to one of these maps: on this side of the strait, or beyond it.
+struct MapGroundFile {
+    u32 file;
+    Coord2f start, road;
+    u32 leadsTo, leadsToInSouth;
+};
+constexpr MapGroundFile MAP_GROUND_FILES[] = {{MAP_TOWN, TOWN_PLACE[PLACE_ARRIVAL].point, {60, 2000}, 6, 49},
+                                              {MAP_WILDS, {0, -8500}, {90, -8900}, 5, 40}};

@@ -14,6 +14,10 @@ struct Done {
 
     u32 sets[PROGRESS_SETS][PROGRESS_WORDS] = {};
 
+    u32 Get(u32 set, u32 index, u32 bits) const {
+        const u32 bit = index * bits;
+        return sets[set][bit / 32] >> bit % 32 & ((1u << bits) - 1);
+    }
     void Set(u32 set, u32 index, u32 bits, u32 value) {
         const u32 bit = index * bits;
         u32 & word = sets[set][bit / 32];
@@ -40,6 +44,9 @@ static void OnView(GamePlayer & player) {
     const std::string & saved = player.character->blocks[BLOCK];
     if (saved.size() == sizeof(done.sets)) {
         std::memcpy(done.sets, saved.data(), sizeof(done.sets));
+        for (u32 map = 0; map < MISSIONS; ++map)  // older servers gave everybody an aim here, a medal there
+            if (!done.Get(PROGRESS_PRIMARY, map, 1) || !done.Get(PROGRESS_MEDALS, map, 2))
+                done.Set(PROGRESS_PRIMARY, map, 1, 0), done.Set(PROGRESS_MEDALS, map, 2, 0);
     } else {
         for (u32 map = 0; map < MISSIONS; ++map)
             done.Set(PROGRESS_UNLOCKED, map, 1,

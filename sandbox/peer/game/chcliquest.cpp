@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
 
 namespace {
 
@@ -78,6 +79,7 @@ struct Running {
     static constexpr Topic TOPIC = TOPIC_CHCLIQUEST;
 
     std::map<u32, u32> progress;  // by row
+    std::set<u32> paid;           // since he came: nobody asks for the same twice in a row
     u32 active = QUEST_COUNT;
     bool isNew = false;  // he has just come into the world
     u32 objectives = 0;  // that his mission has; the last one changes
@@ -90,6 +92,10 @@ static Running & Of(GamePlayer & player) { return player.states.Get<Running>(); 
 static bool IsDone(const Running & running, u32 row) {
     const auto at = running.progress.find(row);
     return at != running.progress.end() && at->second >= QUEST_ROWS[row].count;
+}
+
+static bool IsOffered(const Running & running, u32 row) {
+    return QUEST_ROWS[row].asks && !running.progress.contains(row) && !running.paid.contains(row);
 }
 
 static void Save(GamePlayer & player) {
@@ -175,7 +181,7 @@ static void TellMarker(GamePlayer & player, const GameAgent & agent) {
     for (u32 row = 0; row < QUEST_COUNT; ++row) {
         const bool isRunning = Of(player).progress.contains(row), isDone = IsDone(Of(player), row);
         if (agent.name == QUEST_ROWS[row].giver && isRunning && isDone) marker = PAYS;
-        if (agent.name == QUEST_ROWS[row].giver && !isRunning && QUEST_ROWS[row].asks && marker == NOTHING)
+        if (agent.name == QUEST_ROWS[row].giver && IsOffered(Of(player), row) && marker == NOTHING)
             marker = ASKS;
         if (QUEST_ROWS[row].talksTo && agent.name == QUEST_ROWS[row].talksTo && isRunning && !isDone)
             marker = PAYS;
@@ -245,12 +251,13 @@ static bool Talk(GamePlayer & player, const GameAgent & who, const GameAgent::Pr
         }
         if (who.name == quest.giver && isRunning && isDone) {
             Say(player, who, quest.thanks);
+            Of(player).paid.insert(row);
             End(player, row);
             GameReward(player, std::u16string(quest.name) + u": done", quest.experience, quest.gold);
             GameGainTitle(player, TITLE_OATHS, 1);
             return true;
         }
-        if (who.name == quest.giver && !isRunning && quest.asks) {
+        if (who.name == quest.giver && IsOffered(Of(player), row)) {
             GameSay(player, who, Utf8(quest.asks),
                     {{DIALOG_QUEST, "Leave it to me.",
                       [row](GamePlayer & taker, GameAgent &) {

@@ -114,9 +114,9 @@ static void TalkToRegistrar(GamePlayer & player) {
 static u32 LearnSkill(GamePlayer & player, u32 skill) {
     const u32 price = CharCliSkillPrice(GamePointsSpent(player, CHAR_STAT_SKILL_POINTS)),
               gold = GameGetBelongings(player).gold;
-    if (!std::ranges::count(GameSkillsToLearn(player), skill)) return VENDOR_SOLD_OUT;
+    if (!std::ranges::count(GameSkillsToLearn(player), skill)) return VENDOR_IS_KNOWN;
     if (price > gold) return VENDOR_NO_GOLD;
-    if (!GameSpend(player, CHAR_STAT_SKILL_POINTS, 1)) return VENDOR_NOT_ALL_THERE;
+    if (!GameSpend(player, CHAR_STAT_SKILL_POINTS, 1)) return VENDOR_NO_POINTS;
     GameSetGold(player, gold - price);
     GameLearnSkill(player, skill);
     return 0;
@@ -142,8 +142,8 @@ static void TellAccount(GamePlayer & player) {
 }
 
 static u32 UnlockFor(GamePlayer & player, u32 kind, u32 number, u32 cost) {
-    if (!cost || GameHasUnlocked(player, kind, number)) return VENDOR_SOLD_OUT;
-    if (!GameSpend(player, CHAR_STAT_FACTION_C, cost)) return VENDOR_NOT_ALL_THERE;
+    if (!cost || GameHasUnlocked(player, kind, number)) return VENDOR_IS_KNOWN;
+    if (!GameSpend(player, CHAR_STAT_FACTION_C, cost)) return VENDOR_NO_POINTS;
     GameUnlock(player, kind, number);
     TellAccount(player);
     return 0;
@@ -241,17 +241,18 @@ static void OnTabard(GamePlayer & player, const GuildSetTabard & ask) {
 static void OnService(GamePlayer & player, const GuildBuyService & ask) {
     const u32 price = ask.service < GUILD_SERVICES ? ConstGuildGetServiceCost(ask.service) : 0;
     Sell(player, SERVICE_GUILD_SERVICES, ask.gold, price, [&]() -> u32 {
-        if (!price || HallOf(player) >> ask.service & 1) return VENDOR_SOLD_OUT;
+        if (!price || HallOf(player) >> ask.service & 1) return VENDOR_IS_KNOWN;
         Saved(player, HALL) = std::to_string(HallOf(player) | 1u << ask.service);
         return 0;
     });
 }
 static void OnDonate(GamePlayer & player, const GuildDonateFaction & ask) {
     const CharStat stat = ask.faction ? CHAR_STAT_FACTION_B : CHAR_STAT_FACTION_A;
-    const bool isDone =
-        GameVendorOffers(player, SERVICE_GUILD_FACTION) && GameSpend(player, stat, ask.amount);
+    if (!GameVendorOffers(player, SERVICE_GUILD_FACTION))
+        return GameVendorRefuse(player, SERVICE_GUILD_FACTION, VENDOR_TOO_FAR);
+    const bool isDone = GameSpend(player, stat, ask.amount);
     if (isDone) GameGuildGainFaction(player, ask.amount);
-    Answer(player, SERVICE_GUILD_FACTION, isDone ? 0 : u32{VENDOR_NOT_ALL_THERE});
+    Answer(player, SERVICE_GUILD_FACTION, isDone ? 0 : u32{VENDOR_NO_POINTS});
 }
 
 // --- the account's name
@@ -259,6 +260,8 @@ static void OnDonate(GamePlayer & player, const GuildDonateFaction & ask) {
 static void OnSetName(GamePlayer & player, const AccountSetName & ask) {
     if (!GameVendorOffers(player, SERVICE_ACCOUNT_NAME))
         return GameVendorRefuse(player, SERVICE_ACCOUNT_NAME, VENDOR_TOO_FAR);
+    if (player.account && !player.account->Find(ask.name))  // nobody takes that of another one
+        return GameVendorRefuse(player, SERVICE_ACCOUNT_NAME, VENDOR_BAD_NAME);
     std::string name;
     for (const char16_t * c = ask.name; *c; ++c)
         name += static_cast<char>(*c);  // characters have plain letters

@@ -113,11 +113,8 @@ TellFriend Describe(Peer & peer, const Known & known) {
     if (!player) return tell;
     const std::string & wish = account->blocks["friendstatus"];
     tell.status = wish.empty() ? u32{FRIEND_ONLINE} : static_cast<u8>(wish[0]);
-    const bool isHidden = tell.status == FRIEND_OFFLINE;
-    // Whom one ignores one shall not hear, whatever character he plays, and however he wants to be seen.
-    if (!isHidden || known.category == FRIEND_IGNORED)
-        GamePut(tell.characterName, player->character->name.c_str());
-    if (!isHidden) tell.map = player->instance->place.map;
+    GamePut(tell.characterName, player->character->name.c_str());
+    if (tell.status != FRIEND_OFFLINE) tell.map = player->instance->place.map;
     return tell;
 }
 

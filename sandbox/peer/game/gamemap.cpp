@@ -13,30 +13,24 @@
 #include <iterator>
 
 static constexpr f32 HALF_SIZE = 15360;  // of a map without a file
-static constexpr GamePortal TOWN_ROAD[] = {{{60, 2000}, 110, 6}};
-static constexpr GamePortal WAY_HOME[] = {{{90, -8900}, 110, 5}};
-static constexpr GamePortal FELLS_ROAD[] = {{{60, 2000}, 110, 49}};
-static constexpr GamePortal STAIR_ROAD[] = {{{90, -8900}, 110, 40}};
-static constexpr GamePortal SEA[] = {{{0, -100000}, 0, 22}};  // no way but the mission's end,
-static constexpr GamePortal RING[] = {{{0, -100000}, 0, 5}};  // or the match's
 
-// Every town has its road, and every road leads back to the town where ships land.
-static std::vector<GameMap> MakeMaps() {
+// Every town has its road, and every road leads back to the town where ships land. Missions and matches have no way out but
+// their end.
+static GamePortal RoadOf(const MapGroundOf & place, const MapGroundFile & ground) {
     constexpr u32 SOUTH = 2;  // a world
+    constexpr f32 RADIUS = 110;
+    constexpr Coord2f NOWHERE = {0, -100000};
+    const ConstMission & row = ConstMissionGet(place.map);
+    if (place.map == MAP_BREAKWATER) return {NOWHERE, 0, 22};
+    if (row.type == MISSION_TYPE_MATCH) return {NOWHERE, 0, 5};
+    return {ground.road, RADIUS, row.world == SOUTH ? ground.leadsToInSouth : ground.leadsTo};
+}
+static std::vector<GameMap> MakeMaps() {
     constexpr f32 NORTHWARD = 1.5707964f;
     std::vector<GameMap> maps;
-    for (const MapGroundOf & ground : MAP_GROUNDS) {
-        const ConstMission & row = ConstMissionGet(ground.map);
-        const bool isSouth = row.world == SOUTH;
-        const std::span<const GamePortal> town = ground.map == MAP_BREAKWATER ? SEA
-                                                 : isSouth                    ? FELLS_ROAD
-                                                                              : TOWN_ROAD,
-                                          wilds = row.type == MISSION_TYPE_MATCH ? RING
-                                                  : isSouth                      ? STAIR_ROAD
-                                                                                 : WAY_HOME;
-        maps.push_back(ground.file == MAP_TOWN
-                           ? GameMap{ground.map, MAP_TOWN, TOWN_PLACE[PLACE_ARRIVAL].point, NORTHWARD, town}
-                           : GameMap{ground.map, MAP_WILDS, {0, -8500}, NORTHWARD, wilds});
+    for (const MapGroundOf & place : MAP_GROUNDS) {
+        const MapGroundFile & ground = *std::ranges::find(MAP_GROUND_FILES, place.file, &MapGroundFile::file);
+        maps.push_back({place.map, place.file, ground.start, NORTHWARD, {RoadOf(place, ground)}});
     }
     return maps;
 }
@@ -44,7 +38,7 @@ static std::vector<GameMap> MakeMaps() {
 static std::string s_folder;
 
 const GameMap & GameGetMap(u32 map) {
-    static constexpr GameMap NONE = {};
+    static const GameMap NONE = {};
     static const std::vector<GameMap> MAPS = MakeMaps();
     const auto found = std::ranges::find(MAPS, map, &GameMap::map);
     return found == MAPS.end() ? NONE : *found;

@@ -6,7 +6,6 @@
 #include "engine/map/map.h"
 #include "host/types.h"
 #include <deque>
-#include <span>
 #include <string>
 #include <vector>
 
@@ -18,11 +17,11 @@ struct GamePortal {  // who comes close travels
     u32 map;
 };
 struct GameMap {
-    u32 map;
-    u32 file;  // in the archive; 0: the client stands on nothing
-    Coord2f spawn;
-    f32 facing;
-    std::span<const GamePortal> portals;
+    u32 map = 0;
+    u32 file = 0;  // in the archive; 0: the client stands on nothing
+    Coord2f spawn = {};
+    f32 facing = 0;
+    std::vector<GamePortal> portals;
 };
 const GameMap & GameGetMap(u32 map);
 

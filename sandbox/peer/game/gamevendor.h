@@ -7,17 +7,6 @@
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamepeople.h"
 
-enum VendorError : u32 {  // as clients put them into words
-    VENDOR_TOO_FAR = 3,
-    VENDOR_NO_GOLD = 5,
-    VENDOR_NO_ROOM = 6,
-    VENDOR_NOT_ALL_THERE = 7,
-    VENDOR_NOT_FOR_SALE = 8,
-    VENDOR_SOLD_OUT = 10,
-    VENDOR_OTHER_PRICE = 11,
-    VENDOR_NAME_TAKEN = 14,
-};
-
 struct GameMerchant {
     u32 place;  // TownPlaceName
     GameClass kind;
@@ -33,4 +22,4 @@ bool GameVendorOffers(GamePlayer & player, u32 service);   // the one that he ta
 u32 GameVendorGood(GamePlayer & player, GameThing thing);  // described to him; gives its number
 
 void GameVendorDone(GamePlayer & player, u32 service);
-void GameVendorRefuse(GamePlayer & player, u32 service, u32 error);
+void GameVendorRefuse(GamePlayer & player, u32 service, u32 error);  // VendorError

@@ -288,7 +288,8 @@ static void OnLeave(GamePlayer & player) {
 // --- What merchants do for him ----------------------------------------------------------------------
 
 u32 GameGuildFound(GamePlayer & player, const char16_t * name, const char16_t * tag) {
-    if (GuildOf(player) || !*name || !*tag) return VENDOR_NOT_FOR_SALE;
+    if (GuildOf(player)) return VENDOR_NOT_FOR_SALE;
+    if (!*name || !*tag) return VENDOR_BAD_NAME;
     if (All().Find(name)) return VENDOR_NAME_TAKEN;
     Join(player, All().Found(name, tag), GUILD_LEADER);
     return 0;
@@ -297,8 +298,8 @@ u32 GameGuildFound(GamePlayer & player, const char16_t * name, const char16_t * 
 // The hall comes with the first cape; then others take notice of the guild.
 u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard) {
     GameGuild * const guild = GuildOf(player);
-    if (RankOf(player) != GUILD_LEADER || !ConstGuildHasDesign(tabard.pattern, tabard.variant, tabard.emblem))
-        return VENDOR_NOT_FOR_SALE;
+    if (RankOf(player) != GUILD_LEADER) return VENDOR_RANK;
+    if (!ConstGuildHasDesign(tabard.pattern, tabard.variant, tabard.emblem)) return VENDOR_NOT_FOR_SALE;
     guild->tabard = tabard;
     if (guild->status < GUILD_HAS_HALL) {
         guild->status = GUILD_HAS_HALL;

@@ -2,10 +2,12 @@
 // is alone, and leave him again after a while; the player's companion accepts any invitation, and they decline.
 #include "qv/party/pycli.h"
 #include "qv/char/chcli.h"
+#include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/chcli.h"
+#include "qv/state/msg/comm.h"
 #include "qv/state/msg/pycli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
@@ -16,6 +18,7 @@
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameskills.h"
+#include "sandbox/peer/game/gametalk.h"
 #include "sandbox/peer/server/peer.h"
 #include <algorithm>
 #include <set>
@@ -73,7 +76,7 @@ bool GameIsOneTeam(const GamePlayer & speaker, const GamePlayer & other) {
 }
 
 void GameRefuse(GamePlayer & player, const char16_t * text) {
-    PartyTellRefused tell = {.code = 1};
+    PartyTellRefused tell = {.code = PARTY_REFUSED};
     GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}));
     player.Send(tell);
 }
@@ -291,6 +294,7 @@ void GamePartyCall(GamePlayer & player, u32 agent) {  // 0: nobody any more
 }
 
 static void Go(GameParty & party, u32 map);
+static GameParty * LedBy(GamePlayer & player);  // null: somebody else leads it
 
 // --- henchmen: they stand in towns, and go along outside
 
@@ -380,9 +384,15 @@ static void OnInstance(GameInstance & instance) {  // in a row on the free pavin
     if (instance.place.map != TOWN) return;
     GameAdd(instance,
             GamePerson(CLASS_TOWNSWOMAN, u"Ferrywoman Dell", TOWN_PLACE[PLACE_FERRY].point, u"Ferry"))
-        .onTalk = [](GamePlayer & player, GameAgent &) {
-        GameParty * const party = GamePartyOf(player);
-        if (party && party->players[0] == &player) Go(*party, CAMP);
+        .onTalk = [](GamePlayer & player, GameAgent & self) {
+        if (!LedBy(player)) return GameSay(player, self, "I wait for a word from the leader of your party.");
+        GameSay(player, self, "The ferry goes to Reedgate Camp, for the whole party. Shall I cast off?",
+                {{DIALOG_TRAVEL, "Cast off.",
+                  [](GamePlayer & leader, GameAgent &) {
+                      GameEndTalk(leader);
+                      if (GameParty * const party = LedBy(leader)) Go(*party, CAMP);
+                  }},
+                 {DIALOG_BYE, "Not now."}});
     };
 }
 
@@ -549,6 +559,17 @@ static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & ask) {
     const u32 kind = agent ? agent->ownerData - HENCHMAN_CLASS : ~0u;
     if (LedBy(player) && kind < ArrayLength(HENCHMEN)) AddHenchman(player, kind, ask.agent);
 }
+// The strangers have somewhere to go, and stay together.
+static void EndCompany(GameInstance & here) {
+    GamePlayer &one = In(here).strangers[0].player, &other = In(here).strangers[1].player;
+    const GameParty * const party = GamePartyOf(one);
+    if (!party || party->players.size() <= ArrayLength(In(here).strangers)) return;
+    ChatTellPlayer line = {.channel = CHAT_TEAM, .player = one.number};
+    GamePut(line.text, u"We are expected elsewhere. Lead them well, and mind the wolves!");
+    GameSendTeam(one, line);
+    Leave(one);
+    if (GamePartyOf(other) == party) Move(other, *GamePartyOf(one));
+}
 static void OnAccept(GamePlayer & player, const PartyAcceptInvite & ask) {
     GameParty *const own = LedBy(player), *const other = GameFindParty(*player.instance, ask.party);
     if (!own || !other || !In(*player.instance).invites.contains({ask.party, own->id})) return;
@@ -556,10 +577,10 @@ static void OnAccept(GamePlayer & player, const PartyAcceptInvite & ask) {
     if (GamePartyIsFull(*other, *player.instance, own->Size()))
         return GameRefuse(player, u"There is no room for all of you.");
     constexpr u32 STAYS_MS = 60000;
+    GameInstance & here = *player.instance;
     GamePartyJoin(*own, *other);
-    for (GameScripted & one : In(*player.instance).strangers)
-        if (GamePartyOf(one.player) == other)
-            GameAfter(*player.instance, STAYS_MS, [&one] { Leave(one.player); });
+    if (GamePartyOf(In(here).strangers[0].player) == other)
+        GameAfter(here, STAYS_MS, [&here] { EndCompany(here); });
 }
 static void Decline(GamePlayer & guest, u32 from) {
     const GameParty *const own = GamePartyOf(guest), *const other = GameFindParty(*guest.instance, from);

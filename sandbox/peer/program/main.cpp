@@ -1,11 +1,12 @@
 // qvpeer - the sandbox's servers as a program, for ./run.
 //
-//     qvpeer FOLDER CONFIG CONTENT LIST CLIENT
+//     qvpeer FOLDER CONFIG CONTENT LIST INDEX KEY CLIENT
 //
-// It keeps accounts and keys in FOLDER, writes the public keys into CONFIG, prints its port, and ends with the process
-// CLIENT, however that ends. When another one serves from the same folder already, it prints that one's port, and the
-// other one stays until this CLIENT has ended, too. The next one takes the same port when it can: a client that was closed
-// in the middle of a game looks for that game there.
+// It keeps accounts and the servers' key in FOLDER, writes the public keys into CONFIG, prints its port, and ends with the
+// process CLIENT, however that ends. INDEX is what the maker has signed, KEY the public one by which clients know him. When
+// another one serves from the same folder already, it prints that one's port, and the other one stays until this CLIENT has
+// ended, too. The next one takes the same port when it can: a client that was closed in the middle of a game looks for that
+// game there.
 //
 // FILE_RATE=30000 ./run lets files come as slowly as they do to a newcomer on a poor line: so many bytes a second.
 #include "sandbox/peer/server/peer.h"
@@ -67,6 +68,8 @@ static std::unique_ptr<Peer> Serve(char ** arguments, int lock) {
     PeerOptions options = {.folder = folder,
                            .content = arguments[3],
                            .list = arguments[4],
+                           .index = arguments[5],
+                           .releaseKey = arguments[6],
                            .maps = std::string(arguments[3]) + "/../prepared",
                            .port = static_cast<u16>(atoi(former))};
     auto peer = std::make_unique<Peer>(options);
@@ -85,8 +88,8 @@ static std::unique_ptr<Peer> Serve(char ** arguments, int lock) {
 }
 
 int main(int count, char ** arguments) {
-    if (count != 6) {
-        fputs("usage: qvpeer FOLDER CONFIG CONTENT LIST CLIENT\n", stderr);
+    if (count != 8) {
+        fputs("usage: qvpeer FOLDER CONFIG CONTENT LIST INDEX KEY CLIENT\n", stderr);
         return 2;
     }
     for (const int ignored : {SIGINT, SIGHUP, SIGPIPE}) signal(ignored, SIG_IGN);  // the client's end is ours
@@ -104,7 +107,7 @@ int main(int count, char ** arguments) {
     char others[16] = {};
     std::unique_ptr<Peer> peer;
     if (TakeLock(lock, others) ? !(peer = Serve(arguments, lock)) : PrintPort(others) != 0) return 1;
-    WaitForEnd(atoi(arguments[5]));
+    WaitForEnd(atoi(arguments[7]));
     if (peer && !s_isAskedToEnd) flock(users, LOCK_EX);
     return 0;
 }

@@ -46,18 +46,24 @@ static PeerTable MakeGameTable() {
 }
 
 Peer::Peer(const PeerOptions & options)
-    : m_serverKey(KeyPath(options, "server.pem")), m_releaseKey(KeyPath(options, "release.pem")),
-      m_accounts(PathIn(options.folder, "accounts")), m_files(m_releaseKey, options.content, options.list),
+    : m_serverKey(KeyPath(options, "server.pem")), m_releaseText(FindReleaseKey(options)),
+      m_accounts(PathIn(options.folder, "accounts")),
+      m_files(m_releaseKey ? &*m_releaseKey : nullptr, options.content, options.list, options.index),
       m_loginTable(MakeLoginTable()), m_gameTable(MakeGameTable()),
       m_listener(this, m_serverKey, m_loginTable, options.port) {
-    m_listener.Run([&] {
-        GameMapsUse(options.maps);
-        GameGuildsRead(m_game, m_accounts);
-        KeepTickets();
-        m_game.isAwaited = [this](const GamePlace & place) {
-            return std::ranges::count(m_tickets, place, &PeerTicket::place) != 0;
-        };
-    });
+    GameMapsUse(options.maps);
+    GameGuildsRead(m_game, m_accounts);
+    KeepTickets();
+    m_game.isAwaited = [this](const GamePlace & place) {
+        return std::ranges::count(m_tickets, place, &PeerTicket::place) != 0;
+    };
+    m_listener.Serve();  // not before all that was kept is read: it would be written over
+}
+
+std::string Peer::FindReleaseKey(const PeerOptions & options) {
+    if (!options.index.empty()) return options.releaseKey;
+    const std::u16string text = m_releaseKey.emplace(KeyPath(options, "release.pem")).PublicText();
+    return {text.begin(), text.end()};
 }
 
 NetAddr Peer::GetAddress() const {
@@ -69,9 +75,9 @@ NetAddr Peer::GetAddress() const {
 static constexpr char OURS[] = "; The sandbox's servers.\n";
 
 std::string Peer::GetConfig() const {
-    const std::u16string server = m_serverKey.PublicText(), release = m_releaseKey.PublicText();
+    const std::u16string server = m_serverKey.PublicText();
     return OURS + std::string("[Auth]\nServerKey = ") + std::string(server.begin(), server.end()) +
-           "\n[File]\nReleaseKey = " + std::string(release.begin(), release.end()) + "\n";
+           "\n[File]\nReleaseKey = " + m_releaseText + "\n";
 }
 
 void Peer::WriteConfig(const std::string & path) const {
@@ -125,7 +131,7 @@ static bool HasGround(u32 map) { return GameGetMap(map).file != 0; }  // ships a
 
 u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character, const AskTravel & target,
                     GamePlace * place) {
-    constexpr u32 START_MAP = 5, NO_SUCH_PLACE = 19, NO_SUCH_HALL = 95, ANY_LANGUAGE = ~0u;
+    constexpr u32 START_MAP = 5, ANY_LANGUAGE = ~0u;
     const bool isNew = !character.place.map;
     const i32 wanted = static_cast<i32>(target.territory);
     *place = isNew ? GamePlace{START_MAP, static_cast<i32>(account.territory), 1, 0} : character.place;
@@ -133,15 +139,15 @@ u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character
     const u32 guild = isHall ? GameGuildFindHall(m_game, target.key) : 0,
               map = isHall ? GAME_HALL_MAP : target.map;
     if (isHall ? !guild : map == GAME_HALL_MAP)
-        return NO_SUCH_HALL;  // no way leads there but by a guild's key
-    if (map >= MISSIONS) return NO_SUCH_PLACE;
+        return NET_NO_HALL;  // no way leads there but by a guild's key
+    if (map >= MISSIONS) return NET_NO_PLACE;
     if (map)
         place->map = map;
     else if (!HasGround(place->map) || IsOfType(place->map, MISSION_TYPE_GUILD_HALL) ||
              (IsOfType(place->map, MISSION_TYPE_MATCH) && character.blocks.contains("watches")))
         place->map = character.blocks.contains(GAME_HOME) ? GameNumberIn(character.blocks, GAME_HOME)
                                                           : START_MAP;  // back to where he came from
-    if (!HasGround(place->map)) return NO_SUCH_PLACE;
+    if (!HasGround(place->map)) return NET_NO_PLACE;
     if (wanted != TERRITORY_UNCHANGED && !GmTerritoryMatch(static_cast<i32>(account.territory), wanted))
         return NET_WRONG_TERRITORY;
     if (wanted != TERRITORY_UNCHANGED) place->territory = wanted;
@@ -281,7 +287,6 @@ void Peer::Save(u32 ms) {
 }
 
 void Peer::OnTime(u32 ms) {
-    if (!m_game.isAwaited) return;  // what was kept is not read yet, and must not be written over
     WatchNews(ms);
     constexpr u32 TICK_MS = 50;
     for (m_tickMs += ms; m_tickMs >= TICK_MS; m_tickMs -= TICK_MS) m_game.Tick(TICK_MS);
@@ -367,7 +372,10 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
     const auto ticket = std::find_if(m_tickets.begin(), m_tickets.end(), [&](const PeerTicket & one) {
         return one.tokenA == enter.tokenA && one.tokenB == enter.tokenB;
     });
-    if (ticket == m_tickets.end() || player.character) return client.Close();
+    if (ticket == m_tickets.end() || player.character) {
+        client.Send(MissionTellTravel{.result = NET_AWAY_TOO_LONG});
+        return client.Close();
+    }
     Leave(*ticket->character);
     player.peer = this;
     player.account = ticket->account;

@@ -16,13 +16,16 @@
 #include "sandbox/peer/server/peeraccount.h"
 #include "sandbox/peer/server/peerfiles.h"
 #include "sandbox/peer/server/peerlogin.h"
+#include <optional>
 
 struct PeerOptions {
     std::string folder;   // where keys and accounts are kept; empty: keys of its own, and nothing is kept
     std::string keys;     // a folder for the keys alone, which many tests share
     std::string content;  // a file for each id
     std::string list;     // of the content
-    std::string maps;     // a folder with the prepared ones
+    std::string index,
+        releaseKey;    // as the maker has signed it, and his public key; empty: it is the maker itself
+    std::string maps;  // a folder with the prepared ones
     u16 port = 0;
 };
 
@@ -92,6 +95,7 @@ protected:
     void OnMessage(PeerClient & client, const PeerMessage & message) override;
 
 private:
+    std::string FindReleaseKey(const PeerOptions & options);  // the public one
     void KeepTickets();
     void WatchNews(u32 ms);
     void Save(u32 ms);
@@ -108,7 +112,9 @@ private:
     void OnEnter(PeerClient & client, const GameEnter & enter);
     void Leave(const GameCharacter & character);  // whoever plays it now
 
-    PeerKey m_serverKey, m_releaseKey;
+    PeerKey m_serverKey;
+    std::optional<PeerKey> m_releaseKey;  // of a peer that is the maker, too
+    const std::string m_releaseText;
     PeerAccounts m_accounts;
     PeerFiles m_files;
     PeerGame m_game;
@@ -121,5 +127,5 @@ private:
     u32 m_newsMs = 0;
     u32 m_savedMs = 0;        // ago
     std::vector<u8> m_news;   // their hash
-    PeerListener m_listener;  // the last one: it begins to serve
+    PeerListener m_listener;  // the last one: its thread ends first
 };

@@ -34,6 +34,14 @@ static std::vector<u8> FromHex(const std::string & text) {
     return data;
 }
 
+static std::vector<u8> ReadFile(const std::string & path) {
+    std::ifstream in(path, std::ios::binary | std::ios::ate);
+    std::vector<u8> data(in ? static_cast<usize>(in.tellg()) : 0);
+    in.seekg(0);
+    in.read(reinterpret_cast<char *>(data.data()), static_cast<std::streamsize>(data.size()));
+    return data;
+}
+
 static i64 TimeOf(const std::string & path) {
     struct stat status;
     return stat(path.c_str(), &status) ? 0 : status.st_mtim.tv_sec * 1000000000 + status.st_mtim.tv_nsec;
@@ -48,7 +56,7 @@ static u32 ToIndexId(const std::string & text) {
 
 // Lines of sandbox/builder/list.h: "id set bytes hash ..." or "id set = id ...".
 void PeerFiles::ReadList() {
-    const i64 time = TimeOf(m_list);
+    const i64 time = TimeOf(m_key ? m_list : m_index);
     if (m_list.empty() || time == m_listTime) return;
     m_listTime = time;
     std::erase_if(m_files, [](const auto & pair) { return !pair.second.path.empty(); });
@@ -114,6 +122,7 @@ std::vector<u8> PeerFiles::GetHash(u32 id) {
 
 std::vector<u8> PeerFiles::GetIndex() {
     ReadList();
+    if (!m_key) return ReadFile(m_index);
     Bytes index;
     std::map<u32, FileIndexRow> rows = {{FILE_ID_OF_INDEX, {FILE_ID_OF_INDEX, 0, {}, FILE_SET_DEMAND}}};
     const u64 ownNumber = number ? number : static_cast<u64>(m_listTime);
@@ -126,9 +135,7 @@ std::vector<u8> PeerFiles::GetIndex() {
     std::copy(m_program.hash.begin(), m_program.hash.end(), header.programHash);
     Append(&index, header);
     for (const auto & [id, row] : rows) Append(&index, row);
-    // Here one machine is maker and server. The key of a release that others play lies on no server: who has it sends
-    // programs to every player.
-    const Bytes signature = m_key.Sign(index);
+    const Bytes signature = m_key->Sign(index);
     index.insert(index.end(), signature.begin(), signature.end());
     if (m_isIndexSpoiled) index[index.size() / 2] ^= 1;
     return index;
@@ -178,6 +185,7 @@ bool PeerFiles::OnPacket(PeerClient & client, Link & link, const FileMsg & packe
     case FILE_PACKET_NEXT:
         if (!ReadBody(packet, body, &next) || next.bytes > link.ahead) return false;
         link.ahead -= next.bytes;
+        isHeard = !link.ahead && link.at == link.end;
         return true;
     default: return false;
     }
@@ -207,14 +215,6 @@ bool PeerFiles::OnBytes(PeerClient & client, const u8 * data, usize bytes) {
 }
 
 // --- files
-
-static std::vector<u8> ReadFile(const std::string & path) {
-    std::ifstream in(path, std::ios::binary | std::ios::ate);
-    std::vector<u8> data(in ? static_cast<usize>(in.tellg()) : 0);
-    in.seekg(0);
-    in.read(reinterpret_cast<char *>(data.data()), static_cast<std::streamsize>(data.size()));
-    return data;
-}
 
 static void Pack(std::vector<u8> * data, const std::vector<u8> & older) {
     std::vector<u8> packed(data->size());
@@ -255,6 +255,7 @@ bool PeerFiles::Begin(PeerClient & client, Link & link) {
     link.endsAfter = fault == PEER_FILE_HALF;
     link.end = link.data.size() / (link.isSilent || link.endsAfter ? 2 : 1);
     ++sentFiles;
+    isHeard = false;
     SendPacket(client, &link.sent, FILE_PACKET_HEADER, header);
     return true;
 }

@@ -1,7 +1,8 @@
 // peerfiles.h - the file server: the sandbox's content, and a signed index of it (net/const/filemsg.h).
 //
-// The content is a folder with a file for each id, and the list that the builder wrote beside it. Tests put files of
-// their own there, offer a program, and spoil what is sent.
+// The content is a folder with a file for each id, and the list that the builder wrote beside it. The index is a file, too:
+// the maker has signed it (release/main.cpp), and his key lies on no server. Tests are maker and server in one: they put
+// files of their own there, offer a program, and spoil what is sent.
 #pragma once
 #include "net/const/filemsg.h"
 #include "sandbox/peer/peerlistener.h"
@@ -19,9 +20,11 @@ enum PeerFileFault : u32 {
 
 class PeerFiles {
 public:
-    // The list is read again when it has changed.
-    PeerFiles(const PeerKey & releaseKey, const std::string & folder, const std::string & list)
-        : m_key(releaseKey), m_folder(folder), m_list(list) {}
+    // The list is read again when there is another index. releaseKey: signs one whenever somebody asks; null: `index` is
+    // a file with that of the maker.
+    PeerFiles(const PeerKey * releaseKey, const std::string & folder, const std::string & list,
+              const std::string & index = {})
+        : m_key(releaseKey), m_folder(folder), m_list(list), m_index(index) {}
 
     // The one before is then a version to start from.
     void Put(u32 id, std::vector<u8> data, FileSet set = FILE_SET_BASE);
@@ -36,6 +39,7 @@ public:
 
     FilePacking packing = FILE_PACKING_RAW;  // of what is not sent as a delta
     u32 sentFiles = 0;                       // since somebody last set it to 0
+    bool isHeard = false;                    // the last one: all of it has arrived
     u64 number = 0;                          // of the index; 0: the time at which the content was built
     u32 bytesPerSecond = 0;                  // to who connects from now on; 0: as many as he takes
 
@@ -60,7 +64,7 @@ private:
     bool Begin(PeerClient & client, Link & link);  // the next file; false: none is wanted
     const File * Find(u32 id) const;
 
-    const PeerKey & m_key;
+    const PeerKey * const m_key;
     std::map<u32, File> m_files;
     File m_program;
     u32 m_build = 0;
@@ -70,6 +74,6 @@ private:
     };
     std::map<u32, Fault> m_faults;
     bool m_isIndexSpoiled = false;
-    const std::string m_folder, m_list;
+    const std::string m_folder, m_list, m_index;
     i64 m_listTime = 0;
 };

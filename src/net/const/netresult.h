@@ -14,6 +14,7 @@ enum NetResult : u32 {
     NET_NEW_VERSION = 9,          // of the game: this program is too old
     NET_WRONG_PASSWORD = 11,      // or no such account
     NET_SESSION_EXPIRED = 14,     // asks for the password again
+    NET_NO_PLACE = 19,            // where he wants to go: it is full, or there is none
     NET_ADDRESS_TAKEN = 22,       // an account has this e-mail address
     NET_NAME_REFUSED = 25,        // of a character
     NET_NAME_INCOMPLETE = 27,     // also of an e-mail address
@@ -21,12 +22,19 @@ enum NetResult : u32 {
     NET_NAME_TAKEN = 29,
     NET_NAME_TOO_LONG = 30,
     NET_NAME_RESERVED = 31,
-    NET_WRONG_CODE = 42,  // the security code, or the answer from the matrix card
+    NET_NOT_ALLOWED = 33,  // to go there
+    NET_WRONG_CODE = 42,   // the security code, or the answer from the matrix card
     NET_SUSPENDED = 45,
+    NET_AWAY_TOO_LONG = 47,      // his place in the game is not kept any more
     NET_RESET_ON_WEB = 84,       // the password is reset on a web page
+    NET_NO_HALL = 95,            // the guild has none, or not any more
+    NET_IN_USE = 104,            // the account: asks whether that session shall end, and tries again
     NET_PLAYED_ELSEWHERE = 105,  // somebody else has logged in, and plays on in his place
+    NET_NO_ACCESS = 106,         // these two open the account's page: he owns no part of the game,
     NET_RENAME_FIRST = 107,      // the character must take a new name before it plays
+    NET_NO_CAMPAIGN = 116,       // or not this one
     NET_TEXT_REFUSED = 138,      // a chat text with characters that not everybody can read
+    NET_NOT_ANSWERED = 187,      // by the game that he goes to: offers to try again
     NET_WRONG_CHARACTER = 247,   // the security character's name
     NET_NO_SERVER_KEY = 248,     // the program does not know its servers' key, and talks to none
 };

@@ -140,17 +140,29 @@ void FileClient::ReadFormer() {
     m_former = std::move(former);
 }
 
-FileClient::~FileClient() {
+FileClient::~FileClient() { Stop(); }
+
+void FileClient::Stop() {
+    if (!m_thread) return;
     m_isEnding = true;
     m_wake.Set();
-    ExeThreadWaitAndClose(m_thread);
+    ExeThreadWaitAndClose(std::exchange(m_thread, nullptr));
     CommitWrites();
-    if (m_line) m_line->Close();
+    if (m_line) std::exchange(m_line, nullptr)->Close();
 }
 
+void FileClient::EndStart() {
+    m_isRunning = true;
+    m_wake.Set();
+}
+
+// A program that has come whole by the end is kept: the next start would have to fetch it first.
 u32 FileClient::Run(void * client) {
     auto * self = static_cast<FileClient *>(client);
+    FileArrival arrival;
     while (!self->m_isEnding) self->m_wake.Wait(self->Work());
+    while (self->m_isProgramAsked && self->m_line->Take(&arrival) && arrival.kind != FileArrival::ENDED)
+        if (self->m_rows.TakeAnswered() == FileRows::PROGRAM) self->OnProgram(arrival);
     return 0;
 }
 
@@ -183,6 +195,7 @@ u32 FileClient::Work() {
     GatherWrites(isBusy);
     if (!m_line) return LATER;
     isBusy |= CompareSome();
+    FetchProgram();
     if (hasRoom) SendRequests();
     KeepIndex();
     if (!isBusy && m_isLineReady && !m_rows.IsFlying())
@@ -262,7 +275,7 @@ void FileClient::OnEnd() {
 void FileClient::Disconnect() {
     CountBytes();
     std::exchange(m_line, nullptr)->Close();
-    m_isLineReady = false;
+    m_isLineReady = m_isProgramAsked = false;
     CritSectGuard guard(&m_lock);
     m_rows.EndFlight();
     m_partBytes = 0;
@@ -364,9 +377,6 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
         m_programState = Program::THERE;
     else if (m_programState != Program::FAILED)
         m_programState = isNewer ? Program::COMING : Program::NONE;
-    if (m_programState != Program::COMING) return;
-    m_line->Request(FILE_ID_OF_PROGRAM, 0, m_rows.Index().Header().programBytes);
-    m_rows.AskProgram();
 }
 
 bool FileClient::CompareSome() {
@@ -479,7 +489,27 @@ void FileClient::OnAnswer(const FileArrival & arrival) {
     if (isOther && nowMs - m_indexMs > INDEX_MS) m_isStale = true;
 }
 
+// The server answers in the order of the requests. So who wants something while it is on its way needs another line.
+void FileClient::FetchProgram() {
+    bool isAwaited;
+    {
+        CritSectGuard guard(&m_lock);
+        if (!m_isLineReady || m_programState != Program::COMING) return;
+        isAwaited = m_isRunning && (!m_isCompared || m_rows.GetLeft().files);
+        if (!isAwaited && !m_isProgramAsked) {
+            m_line->Request(FILE_ID_OF_PROGRAM, 0, m_rows.Index().Header().programBytes);
+            m_rows.AskProgram();
+            m_isProgramAsked = true;
+        }
+    }
+    if (!isAwaited || !m_isProgramAsked) return;
+    Disconnect();
+    m_retryAtMs = ExeTimeGetMs();
+    m_wake.Set();
+}
+
 void FileClient::OnProgram(const FileArrival & arrival) {
+    m_isProgramAsked = false;
     const FileIndexHeader & wanted = m_rows.Index().Header();
     std::vector<u8> data;
     const bool isGood = arrival.kind == FileArrival::FILE && Unpack(arrival, FILE_ID_OF_PROGRAM, &data) &&

@@ -8,6 +8,9 @@
 // The index stays in the archive once all of it has been compared, so that the next start compares rows alone. Its number
 // is kept at once: one with a lower number is not taken any more, whoever tells it.
 //
+// At the start, a newer program comes before all files. Once the game runs, it waits for everybody: it comes when nobody wants
+// anything, and is given up for now when somebody does.
+//
 // When the disk is full, nothing is fetched until there is room. The archive then goes on from its last commit, and the
 // client compares it with a new index.
 #pragma once
@@ -46,6 +49,8 @@ class FileClient {
 public:
     explicit FileClient(const FileClientParam & param);
     ~FileClient();
+    void EndStart();  // the game runs
+    void Stop();      // nothing comes any more; what has come can still be asked for
     FileClient(const FileClient &) = delete;
 
     // --- any thread
@@ -80,6 +85,7 @@ private:
     std::vector<FileState> FindFiles(const FileIndex & index);
     void OnAnswer(const FileArrival & arrival);
     FileOutcome OnFile(u32 row, const FileArrival & arrival);
+    void FetchProgram();
     void OnProgram(const FileArrival & arrival);
     void OnEnd();
     void Disconnect();
@@ -103,6 +109,7 @@ private:
     HostThread * m_thread;
     bool m_isUpdated = false;  // the program: what is there was published before it, and may not fit
     std::atomic<bool> m_isEnding{false};
+    std::atomic<bool> m_isRunning{false};  // the game
     std::atomic<bool> m_isStale{false};
     std::atomic<u32> m_failures{0};        // connections, one after the other, that brought nothing whole
     std::atomic<bool> m_isAwaited{false};  // somebody can do nothing else until there is a connection
@@ -128,7 +135,8 @@ private:
     u32 m_losses = 0;          // FileGetLosses
     FileLine * m_line = nullptr;
     bool m_isLineReady = false;  // it has told its index
-    u32 m_indexMs = 0;           // when
+    bool m_isProgramAsked = false;
+    u32 m_indexMs = 0;  // when
     u32 m_retryAtMs = 0;
     u32 m_heardMs = 0;  // or nothing was owed
     bool m_isCompared = false;

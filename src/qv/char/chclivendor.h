@@ -27,6 +27,25 @@ enum CharService : u32 {
     CHAR_SERVICES,
 };
 
+enum VendorError : u32 {  // why a merchant does not do it; other numbers say no more than that
+    VENDOR_ACCOUNT_NAME_TAKEN = 1,
+    VENDOR_BAD_NAME = 2,  // of the account, of a guild, or its tag
+    VENDOR_TOO_FAR = 3,
+    VENDOR_NO_GOLD = 5,
+    VENDOR_NO_ROOM = 6,
+    VENDOR_NOT_ALL_THERE = 7,  // of what the player gives
+    VENDOR_NOT_FOR_SALE = 8,
+    VENDOR_TOO_LATE = 9,  // somebody else has it
+    VENDOR_SOLD_OUT = 10,
+    VENDOR_OTHER_PRICE = 11,
+    VENDOR_TAG_TAKEN = 12,  // these two: of a guild
+    VENDOR_NAME_TAKEN = 14,
+    VENDOR_IS_KNOWN = 15,  // learned, unlocked, or the guild's already
+    VENDOR_NO_POINTS = 17,
+    VENDOR_RANK = 18,  // in the guild
+    VENDOR_NO_CHAPTER = 19,
+};
+
 enum TraderKind : u32 {  // what a trader deals in
     TRADER_DYES = 10,
     TRADER_MATERIALS = 11,

@@ -113,7 +113,7 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
         if (StartNewProgram(imageFlag)) return false;
         switch (readiness) {
         case FileReadiness::READY:
-        case FileReadiness::SILENT: return true;
+        case FileReadiness::SILENT: s_client->EndStart(); return true;
         case FileReadiness::HOPELESS:
             MainRefuseStart("The game's content is not complete, and the rest of it does not come.\n"
                             "Please check your connection to the internet, and start the game again.");
@@ -135,6 +135,7 @@ void DnShutdown() {
     s_renewal = {};
     s_splash.reset();
     FileSetAbsentProc(nullptr);
+    if (s_client) s_client->Stop();
     KeepNewProgram();
     s_client.reset();
     DnArchiveClose();

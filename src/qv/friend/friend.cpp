@@ -52,7 +52,8 @@ const FriendRecord * FriendGet(u32 friendId) {
 // Whoever was only met may be on one of the server's lists too, by another character: that one counts.
 const FriendRecord * FriendFindByName(const char16_t * name) {
     const auto isCalled = [=](const FriendRecord & one) {
-        return !StrCmpI(one.accountName, name) || !StrCmpI(one.characterName, name);
+        return !StrCmpI(one.accountName, name) || !StrCmpI(one.characterName, name) ||
+               !StrCmpI(one.hiddenName, name);
     };
     const FriendRecord * listed =
         Find([=](const FriendRecord & one) { return !IsLocal(one.category) && isCalled(one); });
@@ -103,7 +104,9 @@ static void OnFriend(const TellFriend & message) {
     record->account = message.account;
     record->map = message.map;
     StrCopy(record->accountName, name.c_str(), ArrayLength(record->accountName));
-    StrCopy(record->characterName, character.c_str(), ArrayLength(record->characterName));
+    const bool isHidden = message.status == FRIEND_OFFLINE;
+    StrCopy(record->characterName, isHidden ? u"" : character.c_str(), ArrayLength(record->characterName));
+    StrCopy(record->hiddenName, isHidden ? character.c_str() : u"", ArrayLength(record->hiddenName));
     if (isNew)
         FrameBroadcast(FriendAdded{record});
     else

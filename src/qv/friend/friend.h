@@ -28,6 +28,7 @@ struct FriendRecord {
     NetKey account;
     char16_t accountName[20];
     char16_t characterName[20];  // may be empty
+    char16_t hiddenName[20];     // of his character while he wants to be seen as offline: nobody is shown it
     u32 friendId;
     u32 map;  // where the character is; 0: nobody knows
 };

@@ -46,6 +46,13 @@ struct MissionChoice {
     const MissionFoe * foes;
 };
 
+enum PartyRefusal : u32 {  // its text says why
+    PARTY_REFUSED = 1,
+    PARTY_REFUSED_LISTING = 62,      // among those that look for others,
+    PARTY_REFUSED_DESCRIPTION = 72,  // or with these words
+};
+constexpr u32 FORMATION_SAYS_WHY = 8;
+
 // --- the player's own
 
 u32 PartyCliGetPartyId();  // 0: none
@@ -126,7 +133,7 @@ struct PartyLocked {
     bool isLocked;
 };
 struct PartyRefused {
-    u32 code;
+    u32 code;  // PartyRefusal
     const CodedChar * text;
 };
 struct PartyModeChanged {
@@ -200,7 +207,7 @@ struct PartyInviteGone {  // 0 and 2 came in, 1 and 3 went out
 struct PartyOthersChanged {
     u32 party;
 };
-struct FormationRefused {
+struct FormationRefused {  // reason FORMATION_SAYS_WHY: else the text asks whether they go all the same
     u32 code, reason;
     const CodedChar * text;
 };

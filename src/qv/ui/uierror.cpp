@@ -87,11 +87,11 @@ FrameId UiAuthDialogCreate(FrameId parent, u32 childCode) {
 
 // What can be done about it: log in again, try again, or read it.
 static FrameId CreateCodeDialog(FrameId parent, u32 childCode, const CodedChar * text, u32 code) {
-    constexpr u32 TRY_AGAIN = 104, LONG_STORY = 227;
+    constexpr u32 LONG_STORY = 227;
     constexpr TextId TEXT_WITH_CODE{1240};
     char16_t number[16];
     if (code == NET_SESSION_EXPIRED) return UiAuthDialogCreate(parent, childCode);
-    if (code == TRY_AGAIN)
+    if (code == NET_IN_USE)
         return FrameCreate(parent, DIALOG, childCode, UiCtlInstanceProc<CErrorQuestion>, text);
     StrPrintf(number, ArrayLength(number), u"%03u", code);
     return UiErrorCreateDialog(parent, childCode,

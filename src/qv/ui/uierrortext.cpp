@@ -34,7 +34,7 @@ constexpr CodeText CODES[] = {
     {15, TextId{1262}},
     {16, TextId{1262}},
     {17, TextId{1279}},
-    {19, TextId{1262}},
+    {NET_NO_PLACE, TextId{1262}},
     {20, TextId{1262}},
     {24, TextId{1262}},
     {26, TextId{1264}},
@@ -50,7 +50,7 @@ constexpr CodeText CODES[] = {
     {44, TextId{1268}},
     {NET_SUSPENDED, TEXT_SUSPENDED},
     {46, TextId{1262}},
-    {47, TextId{1281}},
+    {NET_AWAY_TOO_LONG, TextId{1281}},
     {48, TextId{1262}},
     {49, TextId{1263}},
     {50, TextId{1262}},
@@ -60,14 +60,14 @@ constexpr CodeText CODES[] = {
     {72, TextId{1262}},
     {93, TextId{1284}},
     {94, TextId{1299}},
-    {95, TextId{1300}},
+    {NET_NO_HALL, TextId{1300}},
     {102, TextId{1244}},
     {103, TextId{1243}},
-    {104, TextId{1246}},
-    {105, TextId{1247}},
+    {NET_IN_USE, TextId{1246}},
+    {NET_PLAYED_ELSEWHERE, TextId{1247}},
     {NET_RENAME_FIRST, TextId{1254}},
     {109, TextId{1262}},
-    {116, TextId{1288}},
+    {NET_NO_CAMPAIGN, TextId{1288}},
     {119, TextId{1250}},
     {120, TextId{1248}},
     {121, TextId{1249}},
@@ -237,9 +237,8 @@ const CodedChar * LoginText(const LoginReply & reply) {
 }
 
 const CodedChar * TravelText(u32 code, bool wasDistrictChosen) {  // null: the general one
-    constexpr u32 FULL = 19, NOT_ALLOWED = 33;
-    if (code == FULL) return TextEncode(wasDistrictChosen ? TextId{1290} : TextId{1289});
-    return code == NOT_ALLOWED ? TextEncode(TextId{1291}) : nullptr;
+    if (code == NET_NO_PLACE) return TextEncode(wasDistrictChosen ? TextId{1290} : TextId{1289});
+    return code == NET_NOT_ALLOWED ? TextEncode(TextId{1291}) : nullptr;
 }
 
 template <class Record>

@@ -245,6 +245,33 @@ TEST_F(Files, TheNewestProgramComesFirst) {
     EXPECT_TRUE(client.GetProgram(&isComing));
 }
 
+// Who plays does not wait for it: on a slow line that would take minutes.
+TEST_F(Files, ANewerProgramWaitsForWhoPlays) {
+    constexpr u32 BYTES = 20000000, BEGINNING = 100000, PIECE = 10000;
+    const u32 wanted = 100;
+    Put(wanted, 5000);
+    SlowLine line(m_peer.GetPort());
+    m_param.addr = line.Address();
+    FileClient client(m_param);
+    line.Let(BEGINNING);
+    ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
+    client.EndStart();
+    m_peer.Run([&] { m_peer.Files().SetProgram(ProductGetBuild() + 1, std::vector<u8>(BYTES)); });
+    client.Renew();
+    const u64 before = client.GetProgress().bytesReceived;
+    ASSERT_TRUE(TestUntil([&] { return client.GetProgress().bytesReceived - before >= BEGINNING / 2; }))
+        << "nobody wants anything";
+    client.Request(1, &wanted, FILE_PRIORITY_FIRST);
+    ASSERT_TRUE(TestUntil([&] {
+        line.Let(PIECE);
+        return client.GetStatus(wanted) == FileStatus::THERE;
+    }));
+    bool isComing;
+    EXPECT_FALSE(client.GetProgram(&isComing));
+    line.Let(2 * BYTES);
+    EXPECT_TRUE(TestUntil([&] { return client.GetProgram(&isComing) != nullptr; }));
+}
+
 TEST_F(Files, ComeHoweverOftenTheLineBreaks) {
     constexpr u32 BREAKS = 4, NEAR = 100000, FAR = 1500000, BYTES = 2000000;
     Put(100, BYTES);

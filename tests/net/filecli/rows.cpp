@@ -135,7 +135,7 @@ private:
 
     TestRandom m_random;
     RsaKey m_releaseKey;
-    PeerFiles m_files{Key(), "", ""};
+    PeerFiles m_files{&Key(), "", ""};
     FileRows m_rows;
     std::map<u32, Bytes> m_disk;  // hashes
     std::deque<u32> m_flight;

@@ -99,6 +99,7 @@ protected:
         Trust(m_key);
         s_heard.clear();
         s_recording.clear();
+        m_listener.Serve();
     }
     ~MsgConnTest() override {
         MsgChannelUnregister(MSG_PROTOCOL_GAME, 0);

@@ -157,6 +157,14 @@ TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
     ChatEditNoteWhisper(u"Oda Fen", true);
     bench.Receive(whisper);
     EXPECT_EQ(named.Take(), 1u) << "he answers";
+    TellFriend wren = {.category = FRIEND_FRIEND, .status = FRIEND_OFFLINE, .account = {{8}}};
+    Put(wren.name, u"Wren Hallow");
+    Put(wren.characterName, u"Asha Reed");
+    bench.Receive(wren, MSG_PROTOCOL_LOGIN);
+    EXPECT_EQ(std::u16string(FriendFindByName(u"Wren Hallow")->characterName), u"");
+    Put(whisper.name, u"Asha Reed");
+    bench.Receive(whisper);
+    EXPECT_EQ(named.Take(), 1u) << "a friend who hides himself is no stranger";
     whisper.channel = CHAT_GUILD;
     bench.Receive(whisper);
     EXPECT_EQ(named.Take(), 1u);

@@ -142,10 +142,15 @@ TEST(PeerFiles, AnythingMayArrive) {
 TEST(PeerProgram, ServesOnceAndUntilTheLastClientHasEnded) {
     constexpr u32 QUESTIONS = 50;
     const TestFolder folder;
+    TestProcess maker("exec build/check/qvrelease " + folder.File("key") + " none " + folder.File("index"));
+    ASSERT_EQ(maker.Wait(), 0);
+    const std::string published = maker.Output().substr(0, maker.Output().find('\n'));
+    const std::vector<u8> index = TestReadFile(folder.File("index"));
     TestProcess client("exec sleep 1000"), other("exec sleep 1000");
     const auto command = [&](const TestProcess & whose) {
         return "exec build/check/qvpeer " + folder.File("state") + " " + folder.File("Qv.ini") + " " +
-               folder.Path() + " none " + std::to_string(whose.Id());
+               folder.Path() + " none " + folder.File("index") + " " + published + " " +
+               std::to_string(whose.Id());
     };
     const auto hasPort = [](const TestProcess & program) {
         return TestUntil([&] { return program.Says("\n"); });
@@ -155,11 +160,14 @@ TEST(PeerProgram, ServesOnceAndUntilTheLastClientHasEnded) {
     TestProcess second(command(other));
     ASSERT_TRUE(hasPort(second));
     EXPECT_EQ(second.Output(), first.Output());
-    EXPECT_FALSE(TestReadFile(folder.File("Qv.ini")).empty());
+    const std::vector<u8> config = TestReadFile(folder.File("Qv.ini"));
+    EXPECT_NE(std::string(config.begin(), config.end()).find(published), std::string::npos);
+    EXPECT_FALSE(std::filesystem::exists(folder.File("state/release.pem")))
+        << "the maker's key is no server's";
     first.Signal(SIGINT);  // the terminal's, meant for the client
     client.Kill();
     for (u32 i = 0; i < QUESTIONS && !HasFailure(); ++i)
-        EXPECT_FALSE(FileCaller(static_cast<u16>(std::stoul(first.Output()))).Index().empty());
+        EXPECT_EQ(FileCaller(static_cast<u16>(std::stoul(first.Output()))).Index(), index);
     other.Kill();
     EXPECT_EQ(first.Wait(), 0);
     EXPECT_EQ(second.Wait(), 0);

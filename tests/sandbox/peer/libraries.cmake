@@ -1,2 +1,2 @@
 target_link_libraries(tests.${name} PRIVATE sandbox.game)
-add_dependencies(tests.${name} qvpeer)
+add_dependencies(tests.${name} qvrelease qvpeer)

@@ -1,7 +1,9 @@
 // The login server, over real sockets and from the outside.
 #include "caller.h"
+#include "host/system/thread.h"
 #include "qv/const/conststore.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
 
 template <u32 N>
@@ -142,9 +144,65 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
     EXPECT_FALSE(caller.HasHeard<TellCharacter>());
 
     m_peer.reset();
-    TestWriteFile(m_folder.File("accounts"), "another version", 15);
+    const std::string other = "another version";
+    TestWriteFile(m_folder.File("accounts"), other.data(), other.size());
+    {
+        const PeerAccounts begun(m_folder.File("accounts"));
+        EXPECT_EQ(TestReadFile(m_folder.File("accounts")).size(), other.size())
+            << "whoever is killed now has lost nothing";
+    }
+    EXPECT_EQ(TestReadFile(m_folder.File("accounts.old")).size(), other.size());
+}
+
+// Servers may be asked to end at any moment.
+TEST_F(PeerLogin, GuildsKeepTheirPeople) {
+    const auto guildOf = [&](const char * account) {
+        std::u16string name;
+        m_peer->Run([&] {
+            const GameGuild * const guild = m_peer->Game().states.Get<GameGuilds>().FindOf(account);
+            if (guild) name = guild->name;
+        });
+        return name;
+    };
+    m_peer->Advance(1);
+    Caller login(*m_peer, MSG_PROTOCOL_LOGIN), founder(*m_peer, MSG_PROTOCOL_LOGIN),
+        game(*m_peer, MSG_PROTOCOL_GAME);
+    login.Login("player");
+    AskChangeEmail change = {};
+    Put(change.address, u"sorrel@sandbox.invalid");
+    login.Seal("sandbox", &change.password);
+    EXPECT_EQ(login.Done(change), NET_SUCCESS);
+
+    founder.Login("friend");
+    const auto travel = founder.Ask<TellTravel>(AskTravel{.map = 5, .territory = 2});
+    game.Send(GameEnter{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
+    game.Ask<GamePong>(GamePing{});
+    m_peer->Advance(1);  // saved is what was there until now
+    m_peer->Run([&] {
+        m_peer->Game().Run([&] {
+            GamePlayer & player = *m_peer->Game().Instances().front().players.front();
+            EXPECT_EQ(GameGuildFound(player, u"Quay Cats", u"CATS"), 0u);
+        });
+    });
     Restart();
-    EXPECT_EQ(TestReadFile(m_folder.File("accounts.old")).size(), 15u);
+    EXPECT_EQ(guildOf("sorrel@sandbox.invalid"), u"Lamplighters");
+    EXPECT_EQ(guildOf("friend@sandbox.invalid"), u"Quay Cats");
+}
+
+TEST(PeerListener, TimeBeginsWhenItServes) {
+    constexpr u32 SOME_MS = 30;
+    struct Clock : PeerService {
+        void OnMessage(PeerClient &, const PeerMessage &) override {}
+        void OnTime(u32 ms) override { passedMs += ms; }
+        std::atomic<u32> passedMs{0};
+    } clock;
+    const PeerKey key;
+    const PeerTable table;
+    PeerListener listener(&clock, key, table);
+    HostSleep(SOME_MS);  // a busy start: what was kept is not read yet
+    EXPECT_EQ(clock.passedMs, 0u);
+    listener.Serve();
+    EXPECT_TRUE(TestUntil([&] { return clock.passedMs != 0; }));
 }
 
 TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {

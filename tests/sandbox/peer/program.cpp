@@ -79,8 +79,7 @@ static void TryProgram(Offer offer) {
     EXPECT_EQ(Bytes(program) == newer, offer == Offer::SOUND);
     EXPECT_EQ(Bytes(program) == former, offer != Offer::SOUND);
     if (offer == Offer::LATE) {
-        constexpr u32 FIRST = 5000000, FILES = 400,
-                      SOME = 300;  // so many are asked for only when the program is there
+        constexpr u32 FIRST = 5000000, FILES = 400;  // the program comes behind them
         peer.Run([&] {
             publish();
             for (u32 i = 0; i < FILES; ++i)  // none like another
@@ -90,9 +89,9 @@ static void TryProgram(Offer offer) {
                 if (each.wire.Protocol() == MSG_PROTOCOL_LOGIN) each.Send(TellNews{});
         });
         EXPECT_TRUE(TestUntil([&] {
-            u32 sent = 0;
-            peer.Run([&] { sent = peer.Files().sentFiles; });
-            return sent > SOME;
+            bool isThere = false;
+            peer.Run([&] { isThere = peer.Files().sentFiles > FILES && peer.Files().isHeard; });
+            return isThere;
         })) << client.Output();
     }
     for (const pid_t process : FindAll(program)) kill(process, SIGTERM);

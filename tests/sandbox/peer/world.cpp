@@ -527,6 +527,35 @@ TEST(PeerWorld, ThingsStayAsTheyAreWhoeverHasThem) {
     EXPECT_EQ(GameGive(visitor.player, {.def = GAME_ITEM_IRON})->bag, u32{BAG_BACKPACK});
 }
 
+// Older servers kept them under other names, and mercenaries without the number of their registration.
+TEST(PeerWorld, HeroesOfFormerCharactersHaveTheirThings) {
+    constexpr u32 HERO = 1;
+    const u32 mercenary = ConstCharMercenaryHero(0);
+    const struct {
+        u32 def, color, slot;
+    } FORMER[] = {{GAME_ITEM_HAMMER, 0, EQUIP_MAIN_HAND}, {GAME_ITEM_PLATE, 0, EQUIP_CHEST}};
+    GameStoredThing given = GameStore({.def = GAME_ITEM_SWORD, .upgrade = GAME_ITEM_POMMEL});
+    given.place = EQUIP_MAIN_HAND;
+    GameCharacter kept;
+    const auto keep = [&](const std::string & block, const auto & things) {
+        kept.blocks[block].assign(reinterpret_cast<const char *>(&things), sizeof(things));
+    };
+    keep("hero" + std::to_string(HERO), FORMER);
+    keep("hero things " + std::to_string(mercenary), given);
+    kept.blocks["mercenaries"] = "a";
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 5, kept);
+    GameBelongings & has = GameGetBelongings(visitor.player);
+    for (const auto & piece : FORMER) {
+        const GameThing * const worn = has.Worn(piece.slot, HERO);
+        ASSERT_TRUE(worn) << piece.slot;
+        EXPECT_EQ(worn->def, piece.def);
+    }
+    const GameThing * const held = has.Worn(EQUIP_MAIN_HAND, mercenary);
+    ASSERT_TRUE(held);
+    EXPECT_EQ(held->upgrade, u32{GAME_ITEM_POMMEL});
+}
+
 TEST(PeerWorld, WhoLeavesInTheMiddleOfATradeHasGivenNothing) {
     constexpr u32 GOLD = 100;
     PeerGame game;

@@ -27,7 +27,7 @@ struct ServiceTellOffer {
 struct ServiceTellRefused {
     MSG_ID(TopicMsg(TOPIC_CHCLIVENDOR, 1));
     MSG_U8(service);
-    MSG_U8(error);
+    MSG_U8(error);  // VendorError
 };
 struct ServiceTellDone {
     MSG_ID(TopicMsg(TOPIC_CHCLIVENDOR, 2));

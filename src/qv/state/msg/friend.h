@@ -44,8 +44,10 @@ struct TellFriend {  // a new one, or he has changed
     MSG_U8(status);
     MSG_STRUCT(NetKey, account);
     MSG_TEXT(name, FRIEND_NAME_CHARS);
-    MSG_TEXT(characterName, FRIEND_NAME_CHARS);  // empty: he plays none now
-    MSG_U32(map);                                // where that one is; 0: nobody knows
+    MSG_TEXT(characterName,
+             FRIEND_NAME_CHARS);  // empty: he plays none now. Also of who is seen as offline: by it a
+                                  // client knows his lines, and shows it to nobody
+    MSG_U32(map);                 // where that one is; 0: nobody knows
 };
 struct TellFriendGone {
     MSG_ID(97);

@@ -74,7 +74,7 @@ struct GuildTellHistory {
 struct GuildTellAnswer {
     MSG_ID(TopicMsg(TOPIC_GLDCLI, 8));
     MSG_U32(transaction);
-    MSG_U8(result);  // 0: it was done
+    MSG_U8(result);  // GuildResult
 };
 
 // --- what he asks for

@@ -104,13 +104,13 @@ struct PartyTellCalled {  // which agent one of them wants to be attacked; 0: no
 constexpr u32 PARTY_TEXT_CHARS = 512;
 struct PartyTellRefused {
     MSG_ID(TopicMsg(TOPIC_PYCLI, 12));
-    MSG_U32(code);
+    MSG_U32(code);  // PartyRefusal
     MSG_TEXT(text, PARTY_TEXT_CHARS);
 };
 struct PartyTellNotFormed {  // it does not suit the mission
     MSG_ID(TopicMsg(TOPIC_PYCLI, 13));
     MSG_U32(code);
-    MSG_U8(reason);
+    MSG_U8(reason);  // FORMATION_SAYS_WHY, or any other
     MSG_TEXT(text, PARTY_TEXT_CHARS);
 };
 struct PartyTellMissions {  // the leader may choose

@@ -348,9 +348,8 @@ void CFormation::OnLocked(const PartyLocked & locked) {
 }
 
 void CFormation::OnNotFormed(const FormationRefused & refused) {
-    constexpr u32 SHOWN_ELSEWHERE = 8;
     SetAsked(false, false);
-    if (!PartyCliIsLeader() || refused.reason == SHOWN_ELSEWHERE || !refused.text) return;
+    if (!PartyCliIsLeader() || refused.reason == FORMATION_SAYS_WHY || !refused.text) return;
     if (Child(CHILD_REFUSED)) FrameDestroy(Child(CHILD_REFUSED));
     UiMessageCreate(Id(), CHILD_REFUSED, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     refused.text);

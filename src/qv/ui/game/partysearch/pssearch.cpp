@@ -115,8 +115,8 @@ class CSearch final : public UiCtlInstance {
         if (Own() || CtlEditGetTextLength(Child(CHILD_DESCRIPTION))) Post(0);
     }
     void OnRefused(const PartyRefused & refused) {
-        constexpr u32 NOT_LISTED = 62, BAD_DESCRIPTION = 72;
-        if (refused.code == NOT_LISTED || refused.code == BAD_DESCRIPTION) ResetOwn(false);
+        if (refused.code == PARTY_REFUSED_LISTING || refused.code == PARTY_REFUSED_DESCRIPTION)
+            ResetOwn(false);
         Refresh();
     }
 

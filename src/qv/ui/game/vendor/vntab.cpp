@@ -46,13 +46,28 @@ const CodedChar * VnTab::TooDear(const CodedChar * name, u32 price) {
 }
 
 const CodedChar * VnTab::GetErrorText(u32 error) {
-    constexpr TextId UNKNOWN{1084};
-    constexpr TextId TEXTS[] = {UNKNOWN,      TextId{58771}, UNKNOWN,      TextId{1083}, UNKNOWN,
-                                TextId{1085}, TextId{1086},  TextId{1088}, TextId{1089}, TextId{1087},
-                                TextId{1055}, TextId{1064},  TextId{1035}, UNKNOWN,      TextId{1034},
-                                TextId{1091}, UNKNOWN,       TextId{1090}, TextId{1092}, TextId{1093}};
-    constexpr u32 BAD_NAME = 2;
-    if (error == BAD_NAME && m_service == SERVICE_ACCOUNT_NAME) return TextEncode(TextId{58770});
-    if (error == BAD_NAME && m_service == SERVICE_GUILD_REGISTER) return TextEncode(TextId{1033});
-    return TextEncode(error < ArrayLength(TEXTS) ? TEXTS[error] : UNKNOWN);
+    constexpr TextId OTHERS{1084};
+    static constexpr struct {
+        VendorError error;
+        TextId text;
+    } TEXTS[] = {{VENDOR_ACCOUNT_NAME_TAKEN, TextId{58771}},
+                 {VENDOR_TOO_FAR, TextId{1083}},
+                 {VENDOR_NO_GOLD, TextId{1085}},
+                 {VENDOR_NO_ROOM, TextId{1086}},
+                 {VENDOR_NOT_ALL_THERE, TextId{1088}},
+                 {VENDOR_NOT_FOR_SALE, TextId{1089}},
+                 {VENDOR_TOO_LATE, TextId{1087}},
+                 {VENDOR_SOLD_OUT, TextId{1055}},
+                 {VENDOR_OTHER_PRICE, TextId{1064}},
+                 {VENDOR_TAG_TAKEN, TextId{1035}},
+                 {VENDOR_NAME_TAKEN, TextId{1034}},
+                 {VENDOR_IS_KNOWN, TextId{1091}},
+                 {VENDOR_NO_POINTS, TextId{1090}},
+                 {VENDOR_RANK, TextId{1092}},
+                 {VENDOR_NO_CHAPTER, TextId{1093}}};
+    if (error == VENDOR_BAD_NAME && m_service == SERVICE_ACCOUNT_NAME) return TextEncode(TextId{58770});
+    if (error == VENDOR_BAD_NAME && m_service == SERVICE_GUILD_REGISTER) return TextEncode(TextId{1033});
+    for (const auto & row : TEXTS)
+        if (row.error == error) return TextEncode(row.text);
+    return TextEncode(OTHERS);
 }

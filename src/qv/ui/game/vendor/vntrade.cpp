@@ -228,10 +228,9 @@ private:
         if (set && set->isChecked) Filter(VnProfessionBtnGet(btn));
     }
     void OnRefused(u32 error) override {
-        constexpr u32 SOLD_OUT = 10;
         const u32 item = Chosen();
         CTrader::OnRefused(error);
-        if (error == SOLD_OUT && item && CtlFrameListGetItemFrameId(Child(CHILD_SOURCE), item))
+        if (error == VENDOR_SOLD_OUT && item && CtlFrameListGetItemFrameId(Child(CHILD_SOURCE), item))
             CtlFrameListRemoveItem(Child(CHILD_SOURCE), item);
     }
 

@@ -817,8 +817,7 @@ void CGmView::OnGuildMember(const GuildMemberChanged & changed) {
 }
 
 void CGmView::OnFormationRefused(const FormationRefused & refused) {
-    constexpr u32 SAYS_WHY = 8;
-    if (refused.reason == SAYS_WHY && refused.text && PartyCliIsLeader())
+    if (refused.reason == FORMATION_SAYS_WHY && refused.text && PartyCliIsLeader())
         UiErrorCreateDialog(Id(), GM_CHILD_PARTY_REFUSED, refused.text);
 }
 

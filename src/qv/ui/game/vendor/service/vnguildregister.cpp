@@ -65,10 +65,9 @@ private:
         ShowButton();
     }
     const CodedChar * GetErrorText(u32 error) override {
-        constexpr u32 TAKEN = 14;
         constexpr TextId TEXT_TAKEN{1034};
         char16_t name[GUILD_NAME];
-        if (error != TAKEN) return VnTab::GetErrorText(error);
+        if (error != VENDOR_NAME_TAKEN) return VnTab::GetErrorText(error);
         UiNameCreatorGetText(Child(CHILD_NAME), name, ArrayLength(name));
         return TextEncode(TEXT_TAKEN, {{TEXT_STR1, name}});
     }
