@@ -283,7 +283,6 @@ bool UiInitialize(const StartRecord & record) {
     UiLanguageInitText();
     GrTextureRegisterDownloads(DnMayBring);
     ChooseLanguages();
-    FrameSetTextSize(PrefGetEnum(PREF_ENUM_UI_SCALE));
     if (ParamGetFlag(PARAM_FLAG_NO_UI)) {
         FrameShowUi(false);
         AvHide();
@@ -292,6 +291,7 @@ bool UiInitialize(const StartRecord & record) {
     ApplyWorldSettings();
     ApplySoundSettings();
     RegisterTexts();
+    UiTextFitScreen();
     FrameLoadForms(FilePath(FORMS_FILE));
     return true;
 }

@@ -17,6 +17,7 @@
 #include "qv/ui/dialog/dlgtimeout.h"
 #include "qv/ui/uigraphics.h"
 #include "qv/ui/uimessage.h"
+#include "qv/ui/uitext.h"
 #include <algorithm>
 #include <vector>
 
@@ -242,16 +243,13 @@ void COptGraphics::ShowQuality() {
     CtlSliderSetValue(Child(CHILD_QUALITY), static_cast<i32>(quality));
 }
 
-// On a small screen only the smallest text leaves room for the windows.
 void COptGraphics::ShowScale() {
-    constexpr u32 SMALL_WIDTH = 800, SMALL_HEIGHT = 600;
-    const bool isLarge = GrDeviceGetMetric(nullptr, GR_METRIC_CX) > SMALL_WIDTH &&
-                         GrDeviceGetMetric(nullptr, GR_METRIC_CY) > SMALL_HEIGHT;
+    const bool hasChoice = UiTextHasChoice();
     u32 index = 0;
-    for (u32 i = 0; isLarge && i < std::size(SCALES); ++i)
-        if (SCALES[i].value == FrameGetTextSize()) index = i;
+    for (u32 i = 0; hasChoice && i < std::size(SCALES); ++i)
+        if (SCALES[i].value == PrefGetEnum(PREF_ENUM_UI_SCALE)) index = i;
     CtlDropListSetSelection(Child(CHILD_SCALE), index);
-    FrameEnable(Child(CHILD_SCALE), isLarge);
+    FrameEnable(Child(CHILD_SCALE), hasChoice);
 }
 
 // --- a change of the display
@@ -356,7 +354,7 @@ void COptGraphics::SetQuality(u32 quality) {
 void COptGraphics::SetScale(u32 index) {
     if (!VERIFY(index < std::size(SCALES))) return;
     PrefSetEnum(PREF_ENUM_UI_SCALE, SCALES[index].value);
-    FrameSetTextSize(SCALES[index].value);
+    UiTextFitScreen();
 }
 
 void COptGraphics::OnNotify(const FrameNotifyMsg & notify) {
