@@ -31,7 +31,7 @@ struct SndSettings {
     bool optimizeStereo = false;
     bool globalFocus = false;
     SndSettings() {
-        constexpr f32 VOLUME = 0.8f;
+        constexpr f32 VOLUME = 0.75f;
         std::fill(std::begin(volumes), std::end(volumes), SndToLevel(VOLUME));
     }
 };

@@ -21,7 +21,8 @@ static struct {
     Coord2f direction = {0, 1};  // ahead, on the ground
     AvMapKind mapKind = AV_MAP_NONE;
     f64 restMs = 0;  // of the last step: frames do not last whole milliseconds
-    u32 savedShadows = 0;
+    u32 shadows = 0;  // as the player has chosen them; a scene has its own
+    bool isInScene = false;
 } s_av;
 
 // --- Life ---------------------------------------------------------------------------------------------
@@ -104,7 +105,7 @@ f32 AvCameraDistance(const Coord3f & point) {
 void AvCinematicBegin() {
     ManagerSetForceOpaque(true);
     AvHide();
-    s_av.savedShadows = AvShadowGetDetail();
+    s_av.isInScene = true;
     AvShadowSetDetail(1);
 }
 void AvCinematicEnd() {
@@ -117,11 +118,15 @@ void AvCinematicEnd() {
         AvCharFadeTo(agent, 1, 0);  // who was to appear later, when the scene was cut short
         AvCharRefreshCostume(agent, false);
     }
-    AvShadowSetDetail(s_av.savedShadows);
+    s_av.isInScene = false;
+    AvShadowSetDetail(s_av.shadows);
 }
 
-u32 AvPrefGet(AvPref) { return AvShadowGetDetail(); }
-void AvPrefSet(AvPref, u32 value) { AvShadowSetDetail(value); }
+u32 AvPrefGet(AvPref) { return s_av.shadows; }
+void AvPrefSet(AvPref, u32 value) {
+    s_av.shadows = value;
+    if (!s_av.isInScene) AvShadowSetDetail(value);
+}
 
 // --- Making views -------------------------------------------------------------------------------------
 
