@@ -231,7 +231,7 @@ static u32 Asked(const char * name, u32 usual) {
 
 TEST(Journey, AMonkeyPlays) {
     const char * const account = std::getenv("MONKEY_ACCOUNT");
-    Player player;
+    Player player({.readsAll = true});
     EnterTown(player, account ? account : "player");
     if (TestSeed() % 2 == 0) GoTo(player, WILDS);
     Monkey(player).Play(Asked("MONKEY_STEPS", 80), Asked("MONKEY_NONSENSE", 0));

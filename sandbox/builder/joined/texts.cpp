@@ -1,6 +1,8 @@
 #include "qv/const/consttext.h"
 #include "sandbox/builder/joined/joined.h"
+#include <cstdlib>
 #include <fstream>
+#include <set>
 
 static bool IsUtf8(const std::string & text) {
     for (usize i = 0; i < text.size();) {
@@ -23,6 +25,17 @@ static std::string WithLineFeeds(std::string text) {
     return text;
 }
 
+static u32 FreeIdFrom(u32 id) {
+    std::set<u32> taken;
+    for (const std::filesystem::path & path : JoinedSources("english.txt")) {
+        std::ifstream in(path);
+        for (std::string row; std::getline(in, row);)
+            taken.insert(static_cast<u32>(std::strtoul(row.c_str(), nullptr, 10)));
+    }
+    while (taken.contains(id)) ++id;
+    return id;
+}
+
 static void AddLine(JoinedTexts * texts, const std::string & row, const std::string & file, u32 line) {
     const usize tab = row.find('\t');
     const usize digits = row.find_first_not_of("0123456789");
@@ -37,8 +50,8 @@ static void AddLine(JoinedTexts * texts, const std::string & row, const std::str
     const JoinedText given = {WithLineFeeds(text), file, line};
     const JoinedText & first = texts->try_emplace(id, given).first->second;
     if (first.text != given.text)  // what several screens say may stand with each of them
-        ContentFail(file.c_str(), line, "text %u reads otherwise in %s:%u", id, first.file.c_str(),
-                    first.line);
+        ContentFail(file.c_str(), line, "text %u reads otherwise in %s:%u; %u is free", id,
+                    first.file.c_str(), first.line, FreeIdFrom(id));
 }
 
 JoinedTexts JoinedTextsRead(const char * language) {

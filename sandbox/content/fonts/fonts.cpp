@@ -2,13 +2,20 @@
 #include "qv/const/consttext.h"
 #include "sandbox/builder/content.h"
 #include "tools/compile/fntcompile.h"
+#include <algorithm>
+#include <set>
 
 #define DEJAVU "/usr/share/fonts/truetype/dejavu/DejaVu"
-static constexpr const char *SANS = DEJAVU "Sans.ttf", *SANS_BOLD = DEJAVU "Sans-Bold.ttf",
-                            *SERIF_BOLD = DEJAVU "Serif-Bold.ttf",
-                            *EAST_ASIAN = "/usr/share/fonts/truetype/wqy/wqy-microhei.ttc";
 
-static constexpr const char * FACES[CONST_FONTS] = {
+struct Face {
+    const char * file;
+    u32 percent = 100;  // of the size that surely fits
+};
+static constexpr Face SANS = {DEJAVU "Sans.ttf"}, SANS_BOLD = {DEJAVU "Sans-Bold.ttf"},
+                      SERIF_BOLD = {"/usr/share/fonts/opentype/linux-libertine/LinLibertine_RB.otf", 112},
+                      EAST_ASIAN = {"/usr/share/fonts/truetype/wqy/wqy-microhei.ttc"};
+
+static constexpr Face FACES[CONST_FONTS] = {
     SANS,        // body, controls
     SANS_BOLD,   // emphasis, titles of windows
     SERIF_BOLD,  // title bar
@@ -19,15 +26,28 @@ static constexpr const char * FACES[CONST_FONTS] = {
     SERIF_BOLD,  // banners
 };
 
+static void Make(u32 fileId, const Face & face, u32 height, u32 slot) {
+    const ConstFontRange range = ConstFontRanges()[slot];
+    FontCompiled glyphs;
+    if (!FontCompile({face.file, height, range.first, range.last + 1, face.percent}, &glyphs))
+        ContentFail(face.file, 0, "cannot be read");
+    ContentWrite(fileId, glyphs.data.Data(), glyphs.data.Count());
+}
+
+// Everybody has the Latin letters. What only large screens or some names need comes when it is first drawn.
 void ContentMake() {
+    std::set<u32> heights;
     for (u32 scale = 0; scale < CONST_FONT_SCALES; ++scale)
-        for (u32 font = 0; font < CONST_FONTS; ++font)
-            for (u32 slot = 0; slot < (font ? CONST_FONT_LATIN_SLOTS : CONST_FONT_SLOTS); ++slot) {
-                const char * face = slot < CONST_FONT_LATIN_SLOTS ? FACES[font] : EAST_ASIAN;
-                const ConstFontRange range = ConstFontRanges()[slot];
-                FontCompiled glyphs;
-                if (!FontCompile({face, ConstFontHeight(font, scale), range.first, range.last + 1}, &glyphs))
-                    ContentFail(face, 0, "cannot be read");
-                ContentWrite(ConstFontFileId(scale, font, slot), glyphs.data.Data(), glyphs.data.Count());
+        for (u32 font = 0; font < CONST_FONTS; ++font) {
+            const u32 height = ConstFontHeight(font, scale);
+            heights.insert(std::min(height, CONST_FONT_SHARED_HEIGHT));
+            for (u32 slot = 0; slot < CONST_FONT_OWN_SLOTS; ++slot) {
+                ContentUseSet(scale < CONST_FONT_CHOICES || !slot ? CONTENT_START : CONTENT_DEMAND);
+                Make(ConstFontFileId(scale, font, slot), FACES[font], height, slot);
             }
+        }
+    ContentUseSet(CONTENT_DEMAND);
+    for (const u32 height : heights)
+        for (u32 slot = CONST_FONT_OWN_SLOTS; slot < CONST_FONT_SLOTS; ++slot)
+            Make(ConstFontSharedFileId(height, slot), EAST_ASIAN, height, slot);
 }

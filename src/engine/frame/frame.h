@@ -639,6 +639,7 @@ i32 FrameGetTextSize();
 struct FrameCharRange {
     u32 first;
     u32 last;
+    u32 lineHeight = 0;  // that its letters were made for; 0: the font's
 };
 struct FrameFontDesc {
     u32 language;   // 0 serves those without fonts of their own

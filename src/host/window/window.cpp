@@ -519,6 +519,13 @@ HostMonitor HostMonitorOf(HWindow handle) {
     return monitor;
 }
 
+HostMonitor HostMonitorAt(const HostRect & rect) {
+    const SDL_Rect area = {rect.left, rect.top, std::max(rect.Width(), 1), std::max(rect.Height(), 1)};
+    HostMonitor monitor = MonitorRead(-1);
+    WindowHostRun([&] { monitor = MonitorRead(std::max(SDL_GetRectDisplayIndex(&area), 0)); });
+    return monitor;
+}
+
 // The clipboard.
 
 u32 HostClipboardGetText(char16_t * text, u32 capacity) {

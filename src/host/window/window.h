@@ -257,8 +257,9 @@ struct HostMonitor {
     u32 refreshRate;  // 0: unknown
 };
 
-HostMonitor HostMonitorPrimary();           // 1024 x 768 without a screen
-HostMonitor HostMonitorOf(HWindow window);  // the one that shows most of it
+HostMonitor HostMonitorPrimary();                  // 1024 x 768 without a screen
+HostMonitor HostMonitorOf(HWindow window);         // the one that shows most of it
+HostMonitor HostMonitorAt(const HostRect & rect);  // that shows all of it, or lies nearest
 
 // Keys. While no window of the program has the focus, also before there is one, only Shift, Ctrl and Alt
 // can be down: what is typed into other programs is not ours to know.

@@ -1,6 +1,8 @@
 // Keys: their places, their names, and which of them are down.
 #include "host/window/windowhost.h"
 #include "host/window/windowx11.h"
+#include <iterator>
+#include <string_view>
 
 namespace {
 struct KeyRow {
@@ -200,16 +202,35 @@ u32 KeyVirtual(const SDL_Keysym & key) {
     return printed ? printed : VirtualFromUsLayout(key.scancode);
 }
 
+// As keys print it. Accented letters stay small: on many keyboards they lie on the digits.
+static char16_t Large(char16_t letter) {
+    constexpr std::u16string_view OWN_KEYS = u"\u00E4\u00E5\u00E6\u00F1\u00F6\u00F8\u00FC";
+    constexpr char16_t TO_LARGE = 32;  // also in Greek and Russian
+    const auto isIn = [&](char16_t first, char16_t last) { return letter >= first && letter <= last; };
+    const bool isSmall = isIn('a', 'z') || OWN_KEYS.find(letter) != OWN_KEYS.npos || isIn(0x3B1, 0x3C1) ||
+                         isIn(0x3C3, 0x3C9) || isIn(0x430, 0x44F);
+    return static_cast<char16_t>(isSmall ? letter - TO_LARGE : letter);
+}
+
 char16_t HostKeyChar(u32 scanCode) {
+    constexpr char US_LAYOUT[] = "\0\0"
+                                 "1234567890-="
+                                 "\0\0"
+                                 "QWERTYUIOP[]"
+                                 "\0\0"
+                                 "ASDFGHJKL;'`"
+                                 "\0"
+                                 "\\ZXCVBNM,./";
     SDL_Keycode key = 0;
     WindowHostRun([&] { key = SDL_GetKeyFromScancode(KeyFromPlace(scanCode)); });
-    if (key >= 'a' && key <= 'z') return static_cast<char16_t>(key - 'a' + 'A');
     switch (key) {
     case SDLK_KP_MULTIPLY: return '*';
     case SDLK_KP_MINUS: return '-';
     case SDLK_KP_PLUS: return '+';
-    default: return key > 0 && key <= UINT16_MAX ? static_cast<char16_t>(key) : 0;
     }
+    if (key > 0 && key <= UINT16_MAX) return Large(static_cast<char16_t>(key));
+    if (const char16_t accent = WindowX11GetAccent(scanCode)) return accent;
+    return scanCode < std::size(US_LAYOUT) ? static_cast<char16_t>(US_LAYOUT[scanCode]) : u'\0';
 }
 
 char16_t KeyControlCharacter(u32 key, bool ctrl) {

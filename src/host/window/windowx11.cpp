@@ -6,9 +6,12 @@
 #include <SDL_syswm.h>
 #include <X11/XKBlib.h>
 #include <X11/extensions/Xrandr.h>
+#include <X11/keysym.h>
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
+#include <iterator>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -119,17 +122,34 @@ static Display * OpenForKeys() {
     return !driver || !*driver || std::strstr(driver, "x11") ? XOpenDisplay(nullptr) : nullptr;
 }
 
+using KeysProc = std::function<u32(Display * display, const XkbStateRec & state)>;
+
+static u32 ReadKeys(const KeysProc & read) {  // 0 without a server
+    static std::mutex s_lock;
+    static Display * const s_display = OpenForKeys();
+    const std::lock_guard guard(s_lock);
+    XkbStateRec state;
+    return s_display && XkbGetState(s_display, XkbUseCoreKbd, &state) == Success ? read(s_display, state) : 0;
+}
+
 bool WindowX11IsModifierDown(u32 key) {
     const u32 mask = key == VK_SHIFT     ? ShiftMask
                      : key == VK_CONTROL ? ControlMask
                      : key == VK_MENU    ? Mod1Mask
                                          : 0;
-    if (!mask) return false;
-    static std::mutex s_lock;
-    static Display * const s_display = OpenForKeys();
-    const std::lock_guard guard(s_lock);
-    XkbStateRec state;
-    return s_display && XkbGetState(s_display, XkbUseCoreKbd, &state) == Success && state.base_mods & mask;
+    return mask && ReadKeys([&](Display *, const XkbStateRec & state) { return state.base_mods & mask; });
+}
+
+char16_t WindowX11GetAccent(u32 scanCode) {
+    constexpr u32 FIRST_KEY = 8;  // the server's numbers of keys are their scan codes behind these
+    // From XK_dead_grave on. Not those that the game's fonts have no sign for.
+    constexpr char16_t ACCENTS[] = u"`\u00B4^~\u00AF\0\0\u00A8\u00B0\0\0\u00B8";
+    return static_cast<char16_t>(ReadKeys([&](Display * display, const XkbStateRec & state) {
+        const KeySym symbol =
+            XkbKeycodeToKeysym(display, static_cast<KeyCode>(scanCode + FIRST_KEY), state.group, 0);
+        const KeySym accent = symbol - XK_dead_grave;
+        return accent < std::size(ACCENTS) ? u32{ACCENTS[accent]} : 0;
+    }));
 }
 
 static bool ShortcutIsOn(Display * display) {

@@ -10,4 +10,6 @@ struct SDL_SysWMmsg;
 void WindowX11Start();                                // once SDL works
 void WindowX11OnEvent(const SDL_SysWMmsg & message);  // each event of the server, when SDL has taken it
 
-bool WindowX11IsModifierDown(u32 key);  // VK_SHIFT, VK_CONTROL or VK_MENU; any thread, also without SDL
+// These two on any thread, also without SDL.
+bool WindowX11IsModifierDown(u32 key);      // VK_SHIFT, VK_CONTROL or VK_MENU
+char16_t WindowX11GetAccent(u32 scanCode);  // of a key that waits for a letter to put it on; 0: it does not

@@ -1,5 +1,6 @@
 #include "qv/const/consttext.h"
 #include "engine/gr/fnt/grfont.h"
+#include <algorithm>
 #include <array>
 
 // --- texts
@@ -34,18 +35,17 @@ static constexpr u32 SETS[CONST_FONT_SETS] = {0, 1, 6, 7, 8};
 
 // Font 0 sets the interface's scale, so no language may have a height of its own.
 static constexpr u8 HEIGHTS[CONST_FONTS][CONST_FONT_SCALES] = {
-    {15, 17, 19},  // body, controls
-    {15, 17, 19},  // emphasis, titles of windows
-    {17, 19, 22},  // title bar
-    {21, 24, 27},  // first header
-    {17, 19, 22},  // second header
-    {21, 24, 27},  // captions of films
-    {24, 27, 30},  // second line of banners
-    {36, 41, 46},  // banners
+    {15, 17, 19, 21, 24, 27, 30, 34},  // body, controls
+    {15, 17, 19, 21, 24, 27, 30, 34},  // emphasis, titles of windows
+    {17, 19, 22, 24, 27, 30, 34, 38},  // title bar
+    {21, 24, 27, 30, 34, 38, 42, 48},  // first header
+    {17, 19, 22, 24, 27, 30, 34, 38},  // second header
+    {21, 24, 27, 30, 34, 38, 42, 48},  // captions of films
+    {24, 27, 30, 34, 38, 43, 48, 54},  // second line of banners
+    {36, 41, 46, 50, 58, 65, 72, 82},  // banners
 };
 
 static constexpr auto FONTS = [] {
-    constexpr u32 BODY = 0, EMPHASIS = 1;
     std::array<ConstFont, CONST_FONT_SETS * CONST_FONT_SCALES * CONST_FONTS> fonts = {};
     ConstFont * next = fonts.data();
     for (const u32 set : SETS)
@@ -54,10 +54,10 @@ static constexpr auto FONTS = [] {
                 const u32 height = HEIGHTS[font][scale];
                 *next = {set, scale, font, 0, {height, height}, {}};
                 for (u32 slot = 0; slot < CONST_FONT_SLOTS; ++slot)
-                    if (slot < CONST_FONT_LATIN_SLOTS)
-                        next->files[slot] = ConstFontFileId(scale, font, slot);
-                    else if (font == BODY || font == EMPHASIS)
-                        next->files[slot] = ConstFontFileId(scale, BODY, slot);
+                    next->files[slot] =
+                        slot < CONST_FONT_OWN_SLOTS
+                            ? ConstFontFileId(scale, font, slot)
+                            : ConstFontSharedFileId(std::min(height, CONST_FONT_SHARED_HEIGHT), slot);
             }
     return fonts;
 }();

@@ -16,6 +16,9 @@ constexpr u32 ConstTextFileId(u32 language, u32 file) { return 1000000 + 100 * l
 
 const u32 * ConstTextFileIds(u32 language);  // CONST_TEXT_FILES of them; all 0 where a language has no texts
 
+// A byte for each language whose texts are whole: players choose among them. Without this file they choose among all.
+constexpr u32 CONST_WHOLE_LANGUAGES_FILE = 1002000;
+
 // Names that a server reveals: stored enciphered, each with its own key, which comes with the text's id.
 constexpr u32 CONST_TEXT_SECURE_FIRST = 97 * CONST_TEXTS_PER_FILE,
               CONST_TEXT_SECURE_TERM = CONST_TEXT_SECURE_FIRST + 64;
@@ -25,14 +28,19 @@ const u32 * ConstTextGetStringTable();  // a bit for each text: whether it is en
 // --- letters
 
 constexpr u32 CONST_FONTS = 8;
-constexpr u32 CONST_FONT_SCALES = 3;
-constexpr u32 CONST_FONT_SETS = 5;         // of languages
-constexpr u32 CONST_FONT_SLOTS = 13;       // ranges of characters, a file each
-constexpr u32 CONST_FONT_LATIN_SLOTS = 5;  // these every font has; the others only the one of the body
+constexpr u32 CONST_FONT_CHOICES = 3;    // sizes that a player has;
+constexpr u32 CONST_FONT_SCALES = 8;     // on a large screen the next ones
+constexpr u32 CONST_FONT_SETS = 5;       // of languages
+constexpr u32 CONST_FONT_SLOTS = 13;     // ranges of characters, a file each
+constexpr u32 CONST_FONT_OWN_SLOTS = 5;  // these each font has for itself
 
 constexpr u32 ConstFontFileId(u32 scale, u32 font, u32 slot) {
     return 2000000 + 1000 * scale + 100 * font + slot;
 }
+
+// East Asian letters are many: all fonts of one height share them. Higher ones draw those of this height larger.
+constexpr u32 CONST_FONT_SHARED_HEIGHT = 30;
+constexpr u32 ConstFontSharedFileId(u32 height, u32 slot) { return 2010000 + 100 * height + slot; }
 
 struct ConstFontRange {  // both included
     u32 first;

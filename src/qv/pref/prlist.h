@@ -6,7 +6,7 @@
 // takes the next id.
 //
 // It lives with the account (ACCT) or the character (CHAR) on the server, or in the profile of this machine
-// (LOCAL). KEEP in place of a default: nobody resets it, or the machine decides.
+// (LOCAL). KEEP in place of a default: the machine decides, or it begins with the first of what is stored for it.
 #pragma once
 #include "host/types.h"
 
@@ -31,7 +31,7 @@
     ROW(WEAPON_SET2,                   11,  CHAR,  1)                                                          \
     ROW(WEAPON_SET3,                   12,  CHAR,  1)                                                          \
     ROW(WEAPON_SET4,                   13,  CHAR,  1)                                                          \
-    ROW(FLOATER_SKILL_NAMES,           48,  ACCT,  KEEP)  /* above who uses one */                             \
+    ROW(FLOATER_SKILL_NAMES,           48,  ACCT,  0)  /* above who uses one */                                \
     ROW(SHOW_RATING,                   76,  ACCT,  1)  /* of the age that the game is for, where it must be */ \
     ROW(LANGUAGE_AUDIO_MATCH_TEXT,     49,  LOCAL, 1,    u"LanguageAudioMatchText")                            \
     ROW(AUTO_HIDE_UI,                  40,  LOCAL, KEEP, u"AutoHideUi")                                        \
@@ -39,17 +39,17 @@
     ROW(MOUSE_INVERT_VERTICAL,         5,   ACCT,  0)                                                          \
     ROW(MOUSE_WALK,                    3,   ACCT,  1)                                                          \
     ROW(OBSERVE_DIRECTOR,              47,  ACCT,  1)  /* the camera chooses what observers see */             \
-    ROW(OBSERVE_HIDES_UI,              38,  ACCT,  KEEP)                                                       \
-    ROW(OBSERVE_AUTO,                  37,  ACCT,  KEEP)  /* the next match is watched by itself */            \
-    ROW(OBSERVE_CLOSED0,               63,  ACCT,  KEEP)  /* these nine: a group of matches */                 \
-    ROW(OBSERVE_CLOSED1,               64,  ACCT,  KEEP)                                                       \
-    ROW(OBSERVE_CLOSED2,               65,  ACCT,  KEEP)                                                       \
-    ROW(OBSERVE_CLOSED3,               66,  ACCT,  KEEP)                                                       \
-    ROW(OBSERVE_CLOSED4,               67,  ACCT,  KEEP)                                                       \
-    ROW(OBSERVE_CLOSED5,               68,  ACCT,  KEEP)                                                       \
-    ROW(OBSERVE_CLOSED6,               69,  ACCT,  KEEP)                                                       \
-    ROW(OBSERVE_CLOSED7,               70,  ACCT,  KEEP)                                                       \
-    ROW(OBSERVE_CLOSED8,               71,  ACCT,  KEEP)                                                       \
+    ROW(OBSERVE_HIDES_UI,              38,  ACCT,  0)                                                          \
+    ROW(OBSERVE_AUTO,                  37,  ACCT,  0)  /* the next match is watched by itself */               \
+    ROW(OBSERVE_CLOSED0,               63,  ACCT,  0)  /* these nine: a group of matches */                    \
+    ROW(OBSERVE_CLOSED1,               64,  ACCT,  0)                                                          \
+    ROW(OBSERVE_CLOSED2,               65,  ACCT,  0)                                                          \
+    ROW(OBSERVE_CLOSED3,               66,  ACCT,  0)                                                          \
+    ROW(OBSERVE_CLOSED4,               67,  ACCT,  0)                                                          \
+    ROW(OBSERVE_CLOSED5,               68,  ACCT,  0)                                                          \
+    ROW(OBSERVE_CLOSED6,               69,  ACCT,  0)                                                          \
+    ROW(OBSERVE_CLOSED7,               70,  ACCT,  0)                                                          \
+    ROW(OBSERVE_CLOSED8,               71,  ACCT,  0)                                                          \
     ROW(OBSERVE_PARTY,                 30,  ACCT,  0)  /* observers see the parties */                         \
     ROW(OFFER_CONCISE_SKILLS,          79,  ACCT,  0)                                                          \
     ROW(PARTY_SEARCH_CLOSED4,          53,  ACCT,  0)  /* these five: a category of listings */                \
@@ -83,7 +83,7 @@
     ROW(WALK_DOUBLE_TAP,               8,   ACCT,  0)  /* runs on by itself */                                 \
     ROW(WARN_ON_URL_LAUNCH_GENERIC,    61,  LOCAL, 1,    u"WarnOnUrlLaunchGeneric")                            \
     ROW(WARN_ON_URL_LAUNCH_WIKI,       62,  LOCAL, 1,    u"WarnOnUrlLaunchWiki")                               \
-    ROW(ESCAPE_KEEPS_WINDOWS,          41,  ACCT,  KEEP)                                                       \
+    ROW(ESCAPE_KEEPS_WINDOWS,          41,  ACCT,  0)                                                          \
     ROW(WORLD_MAP_LOCAL,               74,  ACCT,  1)  /* shows the player's own where it has no room */       \
     ROW(MARKETPLACE_DELIST_WARNING,    80,  LOCAL, 1,    u"MarketplaceDelistWarning")                          \
     ROW(MARKETPLACE_OVERDRAFT_WARNING, 81,  LOCAL, 1,    u"MarketplaceOverdraftWarning")                       \
@@ -106,7 +106,7 @@
     ROW(PLATES_OF_OTHERS,              98,  ACCT,  0)                                                          \
     ROW(PLATES_OF_TARGETS,             99,  ACCT,  0)                                                          \
     ROW(CAMERA_STAYS,                  100, ACCT,  0)  /* it turns by the player's hand alone */               \
-    ROW(COMPASS_LOCKED,                101, ACCT,  KEEP)
+    ROW(COMPASS_LOCKED,                101, ACCT,  0)
 
 // One of a few options that follow each other. name, id, where it lives, default (which option), name in the
 // profile, the first option, how many there are
@@ -135,7 +135,7 @@
     ROW(LANGUAGE,                 0,  LOCAL, USERS, u"Language",            TEXT_LANGUAGES,  CHECKED) \
     ROW(LANGUAGE_AUDIO,           20, LOCAL, USERS, u"LanguageAudio",       AUDIO_LANGUAGES, CHECKED) \
     ROW(LAST_DEVICE,              13, LOCAL, KEEP,  u"LastDevice",          {0, 65535},      CHECKED) \
-    ROW(REFRESH,                  1,  LOCAL, 0,     u"Refresh")                                       \
+    ROW(UNUSED_1,                 1,  LOCAL, 0,     u"Refresh")                                       \
     ROW(SCREEN_SIZE_X,            2,  LOCAL, 0,     u"ScreenSizeX")         /* 0: the desktop's */    \
     ROW(SCREEN_SIZE_Y,            3,  LOCAL, 0,     u"ScreenSizeY")                                   \
     ROW(SKILL_LIST_FILTER_RARITY, 24, ACCT,  KEEP,  nullptr,                ANY,             MAPPED)  \
@@ -151,7 +151,7 @@
     ROW(VOL_EFFECT,               10, LOCAL, 75,    u"VolEffect",           {0, 100},        CHECKED) \
     ROW(VOL_MUSIC,                11, LOCAL, 75,    u"VolMusic",            {0, 100},        CHECKED) \
     ROW(VOL_UI,                   19, LOCAL, 75,    u"VolUi",               {0, 100},        CHECKED) \
-    ROW(VOTE,                     33, ACCT,  KEEP)                                                    \
+    ROW(VOTE,                     33, ACCT,  0)                                                       \
     ROW(WINDOW_POS_X,             5,  LOCAL, 0,     u"WindowPosX",          {0, INT32_MAX})           \
     ROW(WINDOW_POS_Y,             6,  LOCAL, 0,     u"WindowPosY",          {0, INT32_MAX})           \
     ROW(WINDOW_SIZE_X,            7,  LOCAL, 1024,  u"WindowSizeX",         {20, MAX})                \

@@ -1,8 +1,11 @@
 // The languages of texts and voices: what the player chose, and what he sees while he holds a key.
+#include "base/archive/file.h"
 #include "base/os/install/install.h"
 #include "base/os/system/sysinfo.h"
+#include "base/rtl/owner.h"
 #include "base/services/url.h"
 #include "net/gamelib/gmterritory.h"
+#include "qv/const/consttext.h"
 #include "qv/download/dn.h"
 #include "qv/lang/lang.h"
 #include "qv/mission/mscli.h"
@@ -10,6 +13,8 @@
 #include "qv/pref/prapi.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uitext.h"
+#include <algorithm>
+#include <vector>
 
 static constexpr u32 LANGUAGES_OFFERED = 11;  // from 0 on: what is tried when the chosen one cannot be had
 
@@ -33,6 +38,22 @@ bool UiLanguageIsSimplifiedChinese(u32 language) { return language == TEXT_CHINE
 
 // --- which one can be had -----------------------------------------------------------------------------
 
+static std::vector<u8> s_whole;  // as the content names them; none: it does not say
+
+static bool IsWhole(u32 language) {
+    return s_whole.empty() || std::find(s_whole.begin(), s_whole.end(), language) != s_whole.end();
+}
+
+static void ReadWhole() {
+    s_whole.clear();
+    if (!FileExists(nullptr, CONST_WHOLE_LANGUAGES_FILE)) return;
+    const HandleOwner<HFile> file(FileOpenId(CONST_WHOLE_LANGUAGES_FILE, FILE_OPEN_READ));
+    u32 bytes = 0;
+    const auto * languages = static_cast<const u8 *>(file ? FileLock(file, &bytes) : nullptr);
+    s_whole.assign(languages, languages + bytes);
+    if (file) FileUnlock(file, languages);
+}
+
 static bool HasOwnRules(i32 territory) {
     return territory == TERRITORY_CHINA || territory == TERRITORY_CHINA_2;
 }
@@ -55,7 +76,9 @@ bool UiLanguageIsAllowed(u32 language, UiLanguageUse use, UiLanguageReason * rea
     UiLanguageReason & why = reason ? *reason : unused;
     why = UI_LANGUAGE_REASON_NONE;
     if (!VERIFY(use < UI_LANGUAGE_USES) || language >= LANGUAGES) return false;
-    if (use == UI_LANGUAGE_TEXT ? !LangIsTextLanguage(language) : !LangIsAudioLanguage(language)) {
+    const bool isThere =
+        use == UI_LANGUAGE_TEXT ? LangIsTextLanguage(language) : LangIsAudioLanguage(language);
+    if (!isThere || !IsWhole(language)) {
         why = UI_LANGUAGE_REASON_NOT_THERE;
         return false;
     }
@@ -71,7 +94,7 @@ u32 UiLanguageGetDefault() {
     if (UiLanguageIsAllowed(users, UI_LANGUAGE_TEXT)) return users;
     for (u32 language = 0; language < LANGUAGES_OFFERED; ++language)
         if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT)) return language;
-    return LangIsTextLanguage(users) ? users : u32{TEXT_ENGLISH};
+    return LangIsTextLanguage(users) && IsWhole(users) ? users : u32{TEXT_ENGLISH};
 }
 
 // --- the player's choice ------------------------------------------------------------------------------
@@ -148,4 +171,5 @@ void UiLanguageAlternateKeyUp() {
 
 void UiLanguageInitText() {
     UiTextRegisterFiles([](u32 fileId) { DnRequestFiles(1, &fileId, DN_REQUEST_FIRST); });
+    ReadWhole();
 }

@@ -32,6 +32,7 @@
 #include "qv/ui/uigraphs.h"
 #include "qv/ui/uimessage.h"
 #include "qv/ui/uiscreen.h"
+#include "qv/ui/uitext.h"
 #include <algorithm>
 #include <cmath>
 #include <string>
@@ -104,7 +105,7 @@ private:
     void OnKeyUp(const FrameMsgKeyUp & msg);
     void ToggleUi();
     void Capture();
-    void ScaleToScreen();
+    void ScaleToScreen() { UiTextFitScreen(); }
 
     void ShowRatingSoon() { FrameSetTimer(Id(), TIMER_RATING, 1); }
     void ShowNoRating() { FrameKillTimer(Id(), TIMER_RATING); }
@@ -291,16 +292,6 @@ void CRoot::OnSize(const FrameMsgSize &) {
     if (!isFull && borderless) return;  // as large as the monitor: no size that he has given it
     PrefSetValue(isFull ? PREF_VALUE_SCREEN_SIZE_X : PREF_VALUE_WINDOW_SIZE_X, width);
     PrefSetValue(isFull ? PREF_VALUE_SCREEN_SIZE_Y : PREF_VALUE_WINDOW_SIZE_Y, height);
-}
-
-// On a small screen only the smallest text leaves room for the windows.
-void CRoot::ScaleToScreen() {
-    constexpr u32 SMALL_WIDTH = 800, SMALL_HEIGHT = 600;
-    constexpr i32 SMALLEST = -1;
-    const bool isLarge = GrDeviceGetMetric(nullptr, GR_METRIC_CX) > SMALL_WIDTH &&
-                         GrDeviceGetMetric(nullptr, GR_METRIC_CY) > SMALL_HEIGHT;
-    const i32 size = isLarge ? PrefGetEnum(PREF_ENUM_UI_SCALE) : SMALLEST;
-    if (size != FrameGetTextSize()) FrameSetTextSize(size);
 }
 
 void CRoot::LeaveFullScreen() {

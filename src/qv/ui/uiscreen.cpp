@@ -10,18 +10,16 @@
 #include "qv/agentview/avapi.h"
 #include "qv/comm/comm.h"
 #include "qv/param/param.h"
-#include "qv/ui/uigraphics.h"
+#include "qv/ui/uisettings.h"
 #include <algorithm>
 
 // --- the best picture that the machine can do
 
 static constexpr struct {
-    UiGraphics setting;
+    UiSetting setting;
     u32 best;  // shadows may be better still
-} BETTERED[] = {{UI_GRAPHICS_TERRAIN, 3},
-                {UI_GRAPHICS_REFLECTIONS, 3},
-                {UI_GRAPHICS_SHADOWS, 3},
-                {UI_GRAPHICS_TEXTURES, 0}};
+} BETTERED[] = {
+    {UI_SETTING_TERRAIN, 3}, {UI_SETTING_REFLECTIONS, 3}, {UI_SETTING_SHADOWS, 3}, {UI_SETTING_TEXTURES, 0}};
 
 static bool s_isWaiting, s_isUiHidden;
 static u32 s_former[ArrayLength(BETTERED)];
@@ -38,8 +36,8 @@ void UiScreenshotBegin(bool keepUi) {
     ModelSuppressImpostors(true);
     for (u32 i = 0; i < ArrayLength(BETTERED); ++i) {
         const auto & [setting, best] = BETTERED[i];
-        s_former[i] = UiGraphicsGet(setting);
-        UiGraphicsApply(setting, setting == UI_GRAPHICS_SHADOWS ? std::max(s_former[i], best) : best);
+        s_former[i] = UiSettingGet(setting);
+        UiSettingApply(setting, setting == UI_SETTING_SHADOWS ? std::max(s_former[i], best) : best);
     }
     MapApplyTerrainPrefs();
 }
@@ -57,7 +55,7 @@ void UiScreenshotCapture() {
     }
     FrameShowCursor(true);
     ModelSuppressImpostors(false);
-    for (u32 i = 0; i < ArrayLength(BETTERED); ++i) UiGraphicsApply(BETTERED[i].setting, s_former[i]);
+    for (u32 i = 0; i < ArrayLength(BETTERED); ++i) UiSettingApply(BETTERED[i].setting, s_former[i]);
     MapApplyTerrainPrefs();
     s_isWaiting = false;
 }

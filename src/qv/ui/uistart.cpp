@@ -13,7 +13,6 @@
 #include "engine/map/map.h"
 #include "engine/model/model.h"
 #include "engine/model/post/postproc.h"
-#include "engine/sound/sound.h"
 #include "qv/agentview/avapi.h"
 #include "qv/alert/alert.h"
 #include "qv/const/constemb.h"
@@ -24,12 +23,11 @@
 #include "qv/main/maincli.h"
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
-#include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uicontext.h"
-#include "qv/ui/uigraphics.h"
 #include "qv/ui/uiroot.h"
+#include "qv/ui/uisettings.h"
 #include "qv/ui/uitext.h"
 #include <algorithm>
 #include <cstdio>
@@ -58,46 +56,32 @@ static bool Refuse(const char * why, HelpPage help) {
 
 // --- the window ---------------------------------------------------------------------------------------
 
-namespace {
-struct Display {
-    u32 width;
-    u32 height;
-    u32 refresh;  // 0: the usual one
-};
-}  // namespace
-
 // What the player has chosen, if the screen can still do it; else the picture fits the desktop.
-static Display ChosenDisplay(bool isReset) {
-    constexpr Display SAFE = {800, 600, 0};
+static Coord2u ChosenDisplay(bool isReset) {
+    constexpr Coord2u SAFE = {800, 600};
     constexpr u32 COLOR_BITS = 24;
-    Display chosen = {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y), 0};
-    const u32 wantedRefresh = PrefGetValue(PREF_VALUE_REFRESH);
-    bool isThere = false;
-    u32 width, height, bits, refresh;
-    for (u32 i = 0; GrDeviceGetDisplayMode(GR_INTERFACE_BEST, 0, i, &width, &height, &bits, &refresh); ++i) {
-        if (width != chosen.width || height != chosen.height || bits < COLOR_BITS) continue;
-        isThere = true;
-        if (refresh == wantedRefresh) chosen.refresh = refresh;
-    }
     if (isReset) return SAFE;
+    const Coord2u chosen = {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y)};
+    Coord2u mode;
+    u32 bits, refresh;
+    for (u32 i = 0; GrDeviceGetDisplayMode(GR_INTERFACE_BEST, 0, i, &mode.x, &mode.y, &bits, &refresh); ++i)
+        if (mode == chosen && bits >= COLOR_BITS) return chosen;
     const HostRect desktop = HostMonitorPrimary().rect;
-    return isThere ? chosen
-                   : Display{static_cast<u32>(desktop.Width()), static_cast<u32>(desktop.Height()), 0};
+    return {static_cast<u32>(desktop.Width()), static_cast<u32>(desktop.Height())};
 }
 
-static void ApplySettings(HGrDevice device, const Display & display) {
+static void ApplySettings(HGrDevice device, Coord2u display) {
     constexpr u32 COLOR_BITS = 24;
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_WINDOW_X, PrefGetValue(PREF_VALUE_WINDOW_POS_X));
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_WINDOW_Y, PrefGetValue(PREF_VALUE_WINDOW_POS_Y));
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_CX, PrefGetValue(PREF_VALUE_WINDOW_SIZE_X));
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_CY, PrefGetValue(PREF_VALUE_WINDOW_SIZE_Y));
-    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CX, display.width);
-    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CY, display.height);
-    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, display.refresh);
+    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CX, display.x);
+    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CY, display.y);
     GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_COLOR_DEPTH, COLOR_BITS);
-    for (const UiGraphics setting : {UI_GRAPHICS_GAMMA, UI_GRAPHICS_VERTICAL_SYNC, UI_GRAPHICS_SAMPLES,
-                                     UI_GRAPHICS_SHADERS, UI_GRAPHICS_FILTER})
-        UiGraphicsRestore(setting);
+    for (const UiSetting setting : {UI_SETTING_GAMMA, UI_SETTING_VERTICAL_SYNC, UI_SETTING_SAMPLES,
+                                    UI_SETTING_SHADERS, UI_SETTING_FILTER})
+        UiSettingRestore(setting);
     // Else one sees where two levels of a texture meet.
     for (const GrMode mode : {GR_MODE_WINDOWED, GR_MODE_FULL_SCREEN})
         GrDeviceSetParam(device, mode, GR_METRIC_MIP_LINEAR, 1);
@@ -114,8 +98,7 @@ static bool OpenSomehow(HGrDevice device) {
     constexpr struct {
         u32 width, height, bits;
     } LAST_RESORTS[] = {{1024, 768, 32}, {1024, 768, 16}, {800, 600, 32}, {800, 600, 16}, {640, 480, 16}};
-    UiGraphicsApply(UI_GRAPHICS_SAMPLES, 0);
-    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, 0);
+    UiSettingApply(UI_SETTING_SAMPLES, 0);
     for (const auto & display : LAST_RESORTS) {
         GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CX, display.width);
         GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CY, display.height);
@@ -209,29 +192,28 @@ static void ChooseLanguages() {
 
 static void ApplyWorldSettings() {
     if (s_record.postProcess) PostProcessStart();
-    UiGraphicsApply(UI_GRAPHICS_REFLECTIONS, s_record.reflections);
-    UiGraphicsApply(UI_GRAPHICS_TERRAIN, s_record.terrainQuality);
-    UiGraphicsApply(UI_GRAPHICS_NO_LOD, s_record.noLod != 0);
-    UiGraphicsApply(UI_GRAPHICS_SHADOWS, s_record.shadowQuality);
-    UiGraphicsApply(UI_GRAPHICS_TEXTURES, s_record.textureLod);
+    UiSettingApply(UI_SETTING_REFLECTIONS, s_record.reflections);
+    UiSettingApply(UI_SETTING_TERRAIN, s_record.terrainQuality);
+    UiSettingApply(UI_SETTING_NO_LOD, s_record.noLod != 0);
+    UiSettingApply(UI_SETTING_SHADOWS, s_record.shadowQuality);
+    UiSettingApply(UI_SETTING_TEXTURES, s_record.textureLod);
     MapApplyTerrainPrefs();
-    CamSetFov(static_cast<f32>(PrefGetValue(PREF_VALUE_CAMERA_FOV)));
-    CamSetRotateSpeed(static_cast<f32>(PrefGetValue(PREF_VALUE_CAMERA_ROTATION_SPEED)) / 100);
+    UiSettingRestore(UI_SETTING_CAMERA_FOV);
+    UiSettingRestore(UI_SETTING_CAMERA_TURNING);
 }
 
 static void ApplySoundSettings() {
-    const auto Share = [](u32 percent) { return static_cast<f32>(percent) / 100; };
-    SndSetMasterVolume(Share(s_record.volMaster));
-    SndSetVolume(SND_TYPE_MUSIC, Share(s_record.volMusic));
-    SndSetVolume(SND_TYPE_BACKGROUND, Share(s_record.volBackground));
-    SndSetVolume(SND_TYPE_EFFECT, Share(s_record.volEffect));
-    SndSetVolume(SND_TYPE_DIALOG, Share(s_record.volDialog));
-    SndSetVolume(SND_TYPE_UI, Share(s_record.volUi));
-    SndSetQuality(s_record.soundQuality);
-    SndSetOptimizeStereo(s_record.soundOptimizeStereo != 0);
-    SndSetHardware3d(s_record.soundHardware3d != 0);
-    SndSetEnvironmentEnabled(s_record.soundEax != 0);
-    SndSetGlobalFocus(s_record.soundGlobalFocus != 0);
+    UiSettingApply(UI_SETTING_VOLUME, s_record.volMaster);
+    UiSettingApply(UI_SETTING_VOLUME_MUSIC, s_record.volMusic);
+    UiSettingApply(UI_SETTING_VOLUME_BACKGROUND, s_record.volBackground);
+    UiSettingApply(UI_SETTING_VOLUME_EFFECTS, s_record.volEffect);
+    UiSettingApply(UI_SETTING_VOLUME_DIALOG, s_record.volDialog);
+    UiSettingApply(UI_SETTING_VOLUME_UI, s_record.volUi);
+    UiSettingApply(UI_SETTING_SOUND_QUALITY, s_record.soundQuality);
+    UiSettingApply(UI_SETTING_SOUND_STEREO, s_record.soundOptimizeStereo);
+    UiSettingApply(UI_SETTING_SOUND_HARDWARE, s_record.soundHardware3d);
+    UiSettingApply(UI_SETTING_SOUND_ROOMS, s_record.soundEax);
+    UiSettingApply(UI_SETTING_SOUND_ALWAYS, s_record.soundGlobalFocus);
 }
 
 static void RegisterTexts() {
@@ -283,7 +265,6 @@ bool UiInitialize(const StartRecord & record) {
     UiLanguageInitText();
     GrTextureRegisterDownloads(DnMayBring);
     ChooseLanguages();
-    FrameSetTextSize(PrefGetEnum(PREF_ENUM_UI_SCALE));
     if (ParamGetFlag(PARAM_FLAG_NO_UI)) {
         FrameShowUi(false);
         AvHide();
@@ -292,6 +273,7 @@ bool UiInitialize(const StartRecord & record) {
     ApplyWorldSettings();
     ApplySoundSettings();
     RegisterTexts();
+    UiTextFitScreen();
     FrameLoadForms(FilePath(FORMS_FILE));
     return true;
 }

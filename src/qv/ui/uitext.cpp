@@ -1,8 +1,11 @@
 #include "qv/ui/uitext.h"
 #include "base/archive/file.h"
 #include "engine/frame/frame.h"
+#include "engine/gr/core/grdev.h"
 #include "qv/const/consttext.h"
+#include "qv/pref/prapi.h"
 #include "qv/ui/uiart.h"
+#include <algorithm>
 
 void UiTextRegisterFonts() {
     FrameCharRange ranges[CONST_FONT_SLOTS];
@@ -13,7 +16,8 @@ void UiTextRegisterFonts() {
         char16_t paths[CONST_FONT_SLOTS][FILE_ID_MAX_PATH];
         const char16_t * filenames[CONST_FONT_SLOTS] = {};
         for (u32 slot = 0; slot < CONST_FONT_SLOTS; ++slot) {
-            if (!font.files[slot]) continue;
+            if (slot >= CONST_FONT_OWN_SLOTS)
+                ranges[slot].lineHeight = std::min(font.cell.y, CONST_FONT_SHARED_HEIGHT);
             FileIdToPath(font.files[slot], paths[slot]);
             filenames[slot] = paths[slot];
         }
@@ -35,4 +39,38 @@ void UiTextRegisterFiles(TextDownloadProc download) {
     for (u32 language = 0; language < CONST_LANGUAGES; ++language)
         if (const u32 * files = ConstTextFileIds(language); files[0])
             TextSetLanguageFiles(static_cast<TextLanguage>(language), CONST_TEXT_FILES, files);
+}
+
+// --- their size ---------------------------------------------------------------------------------------
+
+// One that is high but narrow has no room for larger windows.
+static u32 LinesOfScreen() {
+    return std::min(GrDeviceGetMetric(nullptr, GR_METRIC_CY),
+                    GrDeviceGetMetric(nullptr, GR_METRIC_CX) * 3 / 4);
+}
+
+static u32 ScaleOfScreen() {
+    constexpr u32 USUAL_LINES = 1200, BODY = 0;
+    u32 scale = 0;
+    while (scale + CONST_FONT_CHOICES < CONST_FONT_SCALES &&
+           ConstFontHeight(BODY, scale + 1) * USUAL_LINES <= ConstFontHeight(BODY, 0) * LinesOfScreen())
+        ++scale;
+    return scale;
+}
+
+bool UiTextHasChoice() {
+    constexpr u32 SMALL_WIDTH = 800, SMALL_HEIGHT = 600;
+    return GrDeviceGetMetric(nullptr, GR_METRIC_CX) > SMALL_WIDTH &&
+           GrDeviceGetMetric(nullptr, GR_METRIC_CY) > SMALL_HEIGHT;
+}
+
+void UiTextFitScreen() {
+    constexpr i32 SMALLEST = -1;
+    const i32 size =
+        UiTextHasChoice() ? PrefGetEnum(PREF_ENUM_UI_SCALE) + static_cast<i32>(ScaleOfScreen()) : SMALLEST;
+    if (size != FrameGetTextSize()) FrameSetTextSize(size);
+}
+
+f32 UiTextGetScreenGrowth() {
+    return static_cast<f32>(ConstFontHeight(0, ScaleOfScreen())) / static_cast<f32>(ConstFontHeight(0, 0));
 }

@@ -166,6 +166,9 @@ TEST(Window, KeysTypeByThePlayersLayout) {
     ASSERT_EQ(std::system("setxkbmap de"), 0);
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
+    EXPECT_EQ(HostKeyChar(0x29), '^') << "an accent for the next letter";
+    EXPECT_EQ(HostKeyChar(0x0D), u'\u00B4');
+    EXPECT_EQ(HostKeyChar(0x27), u'\u00D6') << "as large as the others";
     for (const bool composes : {true, false}) {
         HostImeEnable(window, composes);
         s_seen.clear();

@@ -151,9 +151,10 @@ TEST_F(Pref, WhenChangesAreWritten) {
     moveWindow(4);
     EXPECT_EQ(secondsUntilSent(), 0.5f);
 
-    PrefSetFlag(PREF_FLAG_CHAT_TIMES, 1);  // belongs to the account that leaves
+    constexpr PrefFlag OF_ACCOUNT[] = {PREF_FLAG_CHAT_TIMES, PREF_FLAG_COMPASS_LOCKED};  // that leaves
+    for (const PrefFlag flag : OF_ACCOUNT) PrefSetFlag(flag, 1);
     PrefResetServerPrefs();
-    EXPECT_EQ(PrefGetFlag(PREF_FLAG_CHAT_TIMES), 0u);
+    for (const PrefFlag flag : OF_ACCOUNT) EXPECT_EQ(PrefGetFlag(flag), 0u) << flag;
     EXPECT_EQ(secondsUntilSent(), 60);
 
     PrefSetFlag(PREF_FLAG_CHAT_TIMES, 1);

@@ -22,6 +22,7 @@
 #include "host/system/file.h"
 #include "host/system/thread.h"
 #include "net/filecli/fileclient.h"
+#include "qv/const/consttext.h"
 #include "qv/main/maincli.h"
 #include "qv/param/param.h"
 #include "testlib/byhand.h"
@@ -33,6 +34,7 @@
 #include <cmath>
 #include <fcntl.h>
 #include <filesystem>
+#include <numeric>
 #include <poll.h>
 #include <sstream>
 #include <sys/epoll.h>
@@ -117,6 +119,16 @@ void MakeContent(const std::string & archivePath, Peer & servers) {
     }
 }
 
+static void NameAllLanguages(const std::string & archivePath) {
+    const PropContextScope scope(nullptr);
+    const HandleOwner<HArchive> archive(
+        FileOpenArchive(Inside(archivePath).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
+    const HandleOwner<HFile> file(FileOpenArchiveId(archive, CONST_WHOLE_LANGUAGES_FILE, 0, FILE_OPEN_WRITE));
+    u8 all[CONST_LANGUAGES];
+    std::iota(std::begin(all), std::end(all), u8{0});
+    ASSERT_TRUE(FileWrite(file, all, sizeof all));
+}
+
 static u16 GoToHost(const std::string & home) {
     Address address;
     EXPECT_EQ(read(s_host, &address, sizeof(address)), iptr{sizeof(address)});
@@ -156,6 +168,7 @@ u16 Player::Prepare(const PlayerOptions & options) {
             fs::copy_file(built / "start.dat", m_home + "/Qv.dat");
         else
             MakeContent(m_home + "/Qv.dat", *m_peer);
+        if (options.readsAll) NameAllLanguages(m_home + "/Qv.dat");
     }
     if (m_guest) m_guest->Invite(*m_peer, m_home);
     return m_peer->GetPort();

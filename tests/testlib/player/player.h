@@ -32,6 +32,7 @@ struct PlayerOptions {
     std::vector<std::string> arguments = {};  // switches of the program: "fps=30", "bmp"
     std::string home = {};                    // of an earlier player; empty: a new one
     bool isNew = false;       // he has nothing but what the program comes with, and downloads the rest
+    bool readsAll = false;    // also languages in which not all texts are there
     Guest * guest = nullptr;  // who comes to his servers
     std::function<void()> onStart = {};  // the servers are there; now he starts the client
 };

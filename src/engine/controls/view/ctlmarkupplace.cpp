@@ -213,6 +213,7 @@ bool Placing::HasRoomBehind(usize node) const {
 bool Placing::KeepTogether(usize node) {
     const std::u16string_view text = m_markup.Nodes()[node].text;
     if (m_options.isSingleLine || !(m_x > 0) || IsBlank(text.back()) || HasRoomBehind(node)) return true;
+    if (m_y - m_step <= m_bottom + ROUNDING) return true;  // there is no next line
     CtlMarkupPlaces::Line & line = m_places.lines.back();
     usize start = line.text.size() - 1;
     while (start && !IsBlank(line.text[start - 1]) && !IsWord(line.text[start])) --start;

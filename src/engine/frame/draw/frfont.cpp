@@ -101,7 +101,8 @@ static MadeFont Make(const FontRecord & record) {
     if (record.files.empty()) return {GrFontCreateDefault(), record.cell.y, record.fontFlags};
     const HGrFont font = GrFontCreate(false, record.cell);
     for (const FontFile & file : record.files)
-        GrFontAddRange(font, file.range.first, file.range.last + 1, file.filename.c_str());
+        GrFontAddRange(font, file.range.first, file.range.last + 1, file.filename.c_str(),
+                       file.range.lineHeight);
     return {font, GrFontGetMetrics(font).y, record.fontFlags};
 }
 

@@ -126,9 +126,19 @@ struct Target {
     u32 sent = 0;
 };
 
+static Frame * WindowOf(Frame * frame) {
+    while (frame->parent && !frame->IsOnTop()) frame = frame->parent;
+    return frame;
+}
+
 static bool IsBetter(const Target & current, const Target & other, u32 key) {
     if (!CanHaveKeys(other.frame)) return false;
     if (!CanHaveKeys(current.frame)) return true;
+    // Escape closes what lies uppermost, also before a button below that asks to be told first.
+    if (key == OS_KEY_ESCAPE && current.flags & other.flags & KEY_REGISTERED) {
+        Frame *ours = WindowOf(current.frame), *theirs = WindowOf(other.frame);
+        if (ours != theirs) return FrameCacheGetDrawOrder(theirs) > FrameCacheGetDrawOrder(ours);
+    }
     const u32 differ = current.flags ^ other.flags;
     if (key >= FIRST_F_KEY && key <= LAST_F_KEY && (differ & KEY_REGISTERED))
         return other.flags & KEY_REGISTERED;
@@ -146,11 +156,6 @@ static bool FitsModifiers(const Registration & entry, u32 modifiers) {
         (entry.flags & FRAME_KEY_CTRL || entry.key == OS_KEY_CTRL ? FRAME_MODIFIER_CTRL : 0) |
         (entry.flags & FRAME_KEY_SHIFT || entry.key == OS_KEY_SHIFT ? FRAME_MODIFIER_SHIFT : 0);
     return wanted == modifiers;
-}
-
-static const Frame * WindowOf(const Frame * frame) {
-    while (frame->parent && !frame->IsOnTop()) frame = frame->parent;
-    return frame;
 }
 
 // Enter presses a window's button before it reaches a field there, but not while the player writes in another one.

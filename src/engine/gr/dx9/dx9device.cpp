@@ -294,6 +294,7 @@ DdiResult DeviceApplyParameters(DxDeviceContext * context, u32 dirty) {
     s_updating = true;
     const bool done = Update(context, dirty | std::exchange(context->windowUpdates, 0));
     s_updating = false;
+    if (done) WindowFollow(context);
     return done ? DDI_OK : DDI_NOT_APPLIED;
 }
 

@@ -44,11 +44,15 @@ static HostRect PlaceFramed(DxDeviceContext * context, const HostRect & work, u3
     width = std::min(width, std::max(context->workArea.Width(), work.Width()));
     height = std::min(height, work.Height() - inset);
     i32 x = work.left, y = work.top + inset;
-    if (!(dirty & DDI_DIRTY_BORDERLESS)) {  // some of the title must stay within reach
-        x = static_cast<i32>(DeviceGetMetric(context, GR_METRIC_WINDOW_X));
-        y = static_cast<i32>(DeviceGetMetric(context, GR_METRIC_WINDOW_Y));
-        x = std::min(std::max(x, work.left + inset - width), work.right - inset);
-        y = std::min(std::max(y, work.top + inset), work.bottom);
+    if (!(dirty & DDI_DIRTY_BORDERLESS)) {
+        // All of it is seen when it comes; later some of the title must stay within reach.
+        const bool isNew = dirty & DDI_DIRTY_MODE;
+        const i32 left = isNew ? work.left : work.left + inset - width;
+        const i32 right = isNew ? work.right - width : work.right - inset;
+        x = std::max(std::min(static_cast<i32>(DeviceGetMetric(context, GR_METRIC_WINDOW_X)), right), left);
+        y = std::max(std::min(static_cast<i32>(DeviceGetMetric(context, GR_METRIC_WINDOW_Y)),
+                              isNew ? work.bottom - height : work.bottom),
+                     work.top + inset);
     }
     return {x, y, x + width, y + height};
 }
@@ -67,7 +71,11 @@ static HostRect ChooseRect(DxDeviceContext * context, u32 dirty) {
     if (context->devMode != GR_MODE_WINDOWED)
         return {0, 0, static_cast<i32>(width), static_cast<i32>(height)};
 
-    const HostMonitor monitor = HostMonitorOf(context->devWindow);
+    const i32 x = static_cast<i16>(DeviceGetMetric(context, GR_METRIC_WINDOW_X)),
+              y = static_cast<i16>(DeviceGetMetric(context, GR_METRIC_WINDOW_Y));
+    const HostRect wanted = {x, y, x + static_cast<i32>(width), y + static_cast<i32>(height)};
+    const HostMonitor monitor =
+        dirty & DDI_DIRTY_MODE ? HostMonitorAt(wanted) : HostMonitorOf(context->devWindow);
     context->monitor = monitor.id;
     switch (DeviceGetMetric(context, GR_METRIC_BORDERLESS)) {
     case BORDER_WORK_AREA: return monitor.work;
@@ -177,6 +185,15 @@ static void OnSize(DxDeviceContext * context, uptr how, i32 width, i32 height) {
     if (context->devMode != GR_MODE_WINDOWED) return;
     DeviceSetMetric(context, GR_METRIC_CX, static_cast<u32>(width), true);
     DeviceSetMetric(context, GR_METRIC_CY, static_cast<u32>(height), true);
+}
+
+void WindowFollow(DxDeviceContext * context) {
+    if (context->devMode != GR_MODE_WINDOWED || HostWindowIsMinimized(context->devWindow)) return;
+    const HostRect client = HostWindowGetClient(context->devWindow);
+    const HostRect & picture = context->windowRect;
+    if (client.Width() == picture.Width() && client.Height() == picture.Height()) return;
+    DeviceSetMetric(context, GR_METRIC_CX, static_cast<u32>(client.Width()), true);
+    DeviceSetMetric(context, GR_METRIC_CY, static_cast<u32>(client.Height()), true);
 }
 
 static void OnDestroy(DxDeviceContext * context) {
@@ -298,13 +315,20 @@ DdiResult WindowControlIme(DxDeviceContext * context, const DdiCmdIme & command)
 //===== pointer and gamma =====
 
 // Art of any size becomes a pointer of one size; its edge is hard.
-static void MakeCursorPixels(const u32 * art, const Coord2u & dims, u32 * pixels) {
-    for (u32 y = 0; y < CURSOR_SIZE; y++) {
-        for (u32 x = 0; x < CURSOR_SIZE; x++) {
-            const u32 argb = art[y * dims.y / CURSOR_SIZE * dims.x + x * dims.x / CURSOR_SIZE];
-            pixels[y * CURSOR_SIZE + x] = argb >> 24 < 128 ? 0 : argb | 0xFF000000;
+static void MakeCursorPixels(const u32 * art, const Coord2u & dims, u32 side, u32 * pixels) {
+    for (u32 y = 0; y < side; y++) {
+        for (u32 x = 0; x < side; x++) {
+            const u32 argb = art[y * dims.y / side * dims.x + x * dims.x / side];
+            pixels[y * side + x] = argb >> 24 < 128 ? 0 : argb | 0xFF000000;
         }
     }
+}
+
+// Whole pixels stay sharp: twice the size fits the larger texts of a screen with 1800 lines and more.
+static u32 CursorScale(const DxDeviceContext * context) {
+    constexpr i32 USUAL_LINES = 1200, MOST = 4;
+    const i32 lines = HostWindowGetClient(context->devWindow).Height();
+    return static_cast<u32>(std::clamp((lines + USUAL_LINES / 2) / USUAL_LINES, 1, MOST));
 }
 
 void WindowBuildCursor(DxDeviceContext * context) {
@@ -316,12 +340,15 @@ void WindowBuildCursor(DxDeviceContext * context) {
     u32 levels = 0, flags = 0;
     g_ddi.textureGetDescription(context->cursorTexture, &dims, &levels, &flags);
     if (!dims.x || !dims.y || dims.x > MAX_CURSOR_ART || dims.y > MAX_CURSOR_ART) return;
-    TArray<u32> art;
-    u32 pixels[CURSOR_SIZE * CURSOR_SIZE];
+    const u32 scale = CursorScale(context), side = CURSOR_SIZE * scale;
+    TArray<u32> art, pixels;
+    pixels.SetCountZero(side * side);
     art.SetCountZero(dims.x * dims.y);
     g_ddi.textureBlt(context->cursorTexture, art.Data(), GR_FORMAT_ARGB8888, dims.x * 4, 0);
-    MakeCursorPixels(art.Data(), dims, pixels);
-    context->cursor = HostCursorCreate(pixels, CURSOR_SIZE, CURSOR_SIZE, context->cursorHotspot);
+    MakeCursorPixels(art.Data(), dims, side, pixels.Data());
+    const Coord2i hotspot = {context->cursorHotspot.x * static_cast<i32>(scale),
+                             context->cursorHotspot.y * static_cast<i32>(scale)};
+    context->cursor = HostCursorCreate(pixels.Data(), side, side, hotspot);
     HostWindowSetCursor(context->devWindow, context->cursor);
 }
 

@@ -16,6 +16,7 @@ void WindowSetTitle(DxDeviceContext * context);
 void WindowSetStyle(DxDeviceContext * context);
 void WindowPlace(DxDeviceContext * context, u32 dirty);  // computes windowRect and tells the core
 void WindowMove(DxDeviceContext * context, u32 dirty);
+void WindowFollow(DxDeviceContext * context);  // the player has sized it while nobody listened
 void WindowBuildCursor(DxDeviceContext * context);
 void WindowSetGamma(DxDeviceContext * context);
 DdiResult WindowControlIme(DxDeviceContext * context, const DdiCmdIme & command);

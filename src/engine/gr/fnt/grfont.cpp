@@ -83,9 +83,10 @@ GrFontRange * GrFont::AddRange(u32 first) {
     return &range;
 }
 
-void GrFont::AddRange(u32 first, u32 term, const char16_t * filename) {
+void GrFont::AddRange(u32 first, u32 term, const char16_t * filename, u32 lineHeight) {
     GrFontRange * range = AddRange(first);
     range->term = term;
+    if (lineHeight < m_cell.y) range->lineHeight = lineHeight;
     range->filename.AddArray(filename, StrLen(filename) + 1);
 }
 
@@ -110,18 +111,30 @@ void GrFont::SetData(GrFontRange * range, const u8 * data, u32 bytes) {
             LogMsg(LOG_ERROR, "Font range 0x%x - 0x%x is damaged from 0x%x on", range->first, range->term, c);
             break;
         }
-        if (u32{glyph.code.top} + glyph.code.height > m_cell.y) {
+        if (u32{glyph.code.top} + glyph.code.height > (range->lineHeight ? range->lineHeight : m_cell.y)) {
             glyph.code.width = 0;
             ++tooHigh;
         }
-        glyph.profile = FontProfileOfCell(glyph.code.width);
         glyph.range = number;
+        glyph.profile = FontProfileOfCell(Drawn(glyph).width);
         range->glyphs.Add(glyph);
     }
     if (tooHigh)
         LogMsg(LOG_ERROR, "Font range 0x%x - 0x%x: %u characters are higher than a line", range->first,
                range->term, tooHigh);
     m_dirty = true;
+}
+
+FontGlyph GrFont::Drawn(const GrGlyph & glyph) const {
+    FontGlyph drawn = glyph.code;
+    const u32 from = m_ranges[glyph.range].lineHeight;
+    if (!from) return drawn;
+    const auto grow = [&](u32 pixels) { return pixels * m_cell.y / from; };
+    const auto side = [](u32 pixels) { return static_cast<u8>(std::min(pixels, FONT_GLYPH_MAX_SIDE)); };
+    drawn.top = static_cast<u8>(grow(drawn.top));
+    drawn.height = side(grow(u32{glyph.code.top} + glyph.code.height) - drawn.top);
+    drawn.width = side(grow(drawn.width));
+    return drawn;
 }
 
 static u32 s_lateRanges;
@@ -220,9 +233,9 @@ HGrFont GrFontCreateDefault() {
     return handle;
 }
 
-void GrFontAddRange(HGrFont handle, u32 first, u32 term, const char16_t * filename) {
+void GrFontAddRange(HGrFont handle, u32 first, u32 term, const char16_t * filename, u32 lineHeight) {
     GrFont * font = FontOfHandle(handle);
-    if (font && VERIFY(filename && first <= term)) font->AddRange(first, term, filename);
+    if (font && VERIFY(filename && first <= term)) font->AddRange(first, term, filename, lineHeight);
 }
 
 Coord2u GrFontGetMetrics(HGrFont handle) {

@@ -36,8 +36,9 @@ constexpr u32 GR_FONT_UNDERLINE = 0x100;
 // glyphs which greys are edge, body and highlight of a letter; otherwise grey is opacity.
 HGrFont GrFontCreate(bool automatic, Coord2u cell);
 HGrFont GrFontCreateDefault();
-// Characters from `first` up to, but without, `term`. The file is not opened yet.
-void GrFontAddRange(HGrFont font, u32 first, u32 term, const char16_t * filename);
+// Characters from `first` up to, but without, `term`. The file is not opened yet. One that was made for lower lines is
+// drawn larger, but for Latin letters.
+void GrFontAddRange(HGrFont font, u32 first, u32 term, const char16_t * filename, u32 lineHeight = 0);
 Coord2u GrFontGetMetrics(HGrFont font);  // the cell
 
 // How many characters fit into maxWidth, and how wide these are; either output may be null. A text ends at its

@@ -32,8 +32,9 @@ struct GrFontRange {  // characters from first up to term
     State state = NOT_LOADED;
     u32 first = 0;
     u32 term = 0;
-    u32 lastUse = 0;  // ms
-    u32 lastTry = 0;  // to read it, while it is awaited
+    u32 lineHeight = 0;  // that its glyphs were made for, when this font's is larger
+    u32 lastUse = 0;     // ms
+    u32 lastTry = 0;     // to read it, while it is awaited
     TArray<char16_t> filename;
     TArray<u8> data;
     TArray<GrGlyph> glyphs;  // by character; those without width are missing
@@ -47,13 +48,15 @@ public:
     GrFont(bool automatic, Coord2u cell);
     ~GrFont() override;
 
-    void AddRange(u32 first, u32 term, const char16_t * filename);
+    void AddRange(u32 first, u32 term, const char16_t * filename, u32 lineHeight = 0);
     void AddBuiltInRange(u32 first, const u8 * data, u32 bytes);
     void PurgeRanges(u32 now);
     void LoadAwaited();
 
     const GrGlyph * Find(char16_t c);  // null: none. Reads the range when it must
     const u8 * Data(const GrGlyph & glyph) const { return m_ranges[glyph.range].data.Data(); }
+    FontGlyph
+    Drawn(const GrGlyph & glyph) const;       // its code, with the place and the size that it has in a line
     void RefreshMeasures();                   // once it is dirty
     bool IsDirty() const { return m_dirty; }  // glyphs came
 

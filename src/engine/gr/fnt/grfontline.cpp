@@ -101,9 +101,32 @@ static const u8 * GlyphPixels(const u8 * data, const FontGlyph & glyph) {
     return drawn.pixels;
 }
 
-static void DrawGlyph(const u8 * data, const FontGlyph & glyph, i32 x, const FontRect & rect,
+// Between the middles of the pixels on both sides.
+static const u8 * Enlarge(const u8 * pixels, const FontGlyph & from, const FontGlyph & to) {
+    static u8 s_large[FONT_GLYPH_MAX_SIDE * FONT_GLYPH_MAX_SIDE + FONT_GLYPH_SLACK];
+    constexpr i32 ONE = 256;
+    const auto place = [](i32 at, i32 count, i32 of) {  // in 1/ONE of a pixel
+        return std::clamp((2 * at + 1) * of * (ONE / 2) / count - ONE / 2, 0, (of - 1) * ONE);
+    };
+    for (i32 y = 0; y < to.height; ++y) {
+        const i32 row = place(y, to.height, from.height), down = row % ONE;
+        const u8 * upper = pixels + row / ONE * from.width;
+        const u8 * lower = down ? upper + from.width : upper;
+        for (i32 x = 0; x < to.width; ++x) {
+            const i32 column = place(x, to.width, from.width), left = column / ONE,
+                      right = left + !!(column % ONE);
+            const auto mix = [](i32 a, i32 b, i32 share) { return a * (ONE - share) + b * share; };
+            s_large[y * to.width + x] =
+                static_cast<u8>(mix(mix(upper[left], upper[right], column % ONE),
+                                    mix(lower[left], lower[right], column % ONE), down) /
+                                (ONE * ONE));
+        }
+    }
+    return s_large;
+}
+
+static void DrawGlyph(const u8 * pixels, const FontGlyph & glyph, i32 x, const FontRect & rect,
                       FontGreys * greys) {
-    const u8 * pixels = GlyphPixels(data, glyph);
     const i32 left = std::max(x, rect.left), right = std::min(x + glyph.width, rect.right);
     const i32 top = std::max<i32>(glyph.top, rect.top);
     const i32 bottom = std::min(glyph.top + glyph.height, rect.bottom);
@@ -123,10 +146,13 @@ void GrFontDrawLine(const GrFont & font, const TArray<GrFontItem> & items, u32 f
     const i32 rows = rect.bottom - rect.top;
     if (!rows) return;
     for (const GrFontItem & item : items) {
-        const FontGlyph & glyph = item.glyph->code;
+        const FontGlyph & stored = item.glyph->code;
+        const FontGlyph glyph = font.Drawn(*item.glyph);
         if (item.x + glyph.width <= rect.left) continue;
         if (item.x >= rect.right) break;
-        DrawGlyph(font.Data(*item.glyph), glyph, item.x, rect, greys);
+        const u8 * pixels = GlyphPixels(font.Data(*item.glyph), stored);
+        const bool isGrown = glyph.width != stored.width || glyph.height != stored.height;
+        DrawGlyph(isGrown ? Enlarge(pixels, stored, glyph) : pixels, glyph, item.x, rect, greys);
         if (item.isMarked && !(flags & GR_FONT_UNDERLINE))
             DrawRule(item.x, item.x + glyph.width, rows - 1, rect, greys);
     }

@@ -116,7 +116,6 @@ void AvShadowShutdown() {
     s_pool.isOn = false;
 }
 
-u32 AvShadowGetDetail() { return s_pool.detail; }
 f32 AvShadowMaxDistance() { return s_pool.detail == AV_SHADOW_DETAILS - 1 ? 2500 : 1500; }
 
 void AvShadowSetDetail(u32 detail) {

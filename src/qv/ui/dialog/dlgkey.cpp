@@ -153,7 +153,7 @@ void CKeyPage::OnCreate(FrameParam) {
 }
 
 void CKeyPage::Describe() {
-    constexpr f32 GAP = 8, RIGHT = 250, KEYS_HEIGHT = 90, DESCRIPTION = 54, STATUS = 36;
+    constexpr f32 GAP = 8, RIGHT = 280, KEYS_HEIGHT = 90, DESCRIPTION = 54, STATUS = 36;
     m_layout.BeginColumn().SetMargins({GAP, GAP, GAP, GAP});
     m_layout.AddFrame(CHILD_HEADER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, GAP, 0, 0});
     m_layout.BeginRow();

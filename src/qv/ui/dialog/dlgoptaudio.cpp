@@ -1,22 +1,18 @@
 // How loud everything is, and how the sound device works.
 #include "engine/sound/sound.h"
 #include "qv/const/consttext.h"
-#include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/dialog/dlgpages.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uisettings.h"
 #include "qv/ui/uitip.h"
-#include <algorithm>
-#include <cmath>
 
 namespace {
 
 enum ChildCode : u32 {
     CHILD_HEADER,
-    CHILD_MASTER_LABEL,
-    CHILD_MASTER,
     CHILD_VOLUMES,      // a label and a slider each
     CHILD_SILENT = 13,  // while another program has the focus
     CHILD_DEVICE_HEADER,
@@ -31,19 +27,24 @@ enum ChildCode : u32 {
     CHILD_PLUGIN,
 };
 
-struct Volume {
-    SndType type;
-    PrefValue pref;
+constexpr struct {
+    UiSetting setting;
     TextId text;
-};
-constexpr Volume VOLUMES[] = {{SND_TYPE_MUSIC, PREF_VALUE_VOL_MUSIC, TextId{1413}},
-                              {SND_TYPE_BACKGROUND, PREF_VALUE_VOL_BACKGROUND, TextId{1411}},
-                              {SND_TYPE_EFFECT, PREF_VALUE_VOL_EFFECT, TextId{1412}},
-                              {SND_TYPE_DIALOG, PREF_VALUE_VOL_DIALOG, TextId{38705}},
-                              {SND_TYPE_UI, PREF_VALUE_VOL_UI, TextId{38706}}};
+} VOLUMES[] = {{UI_SETTING_VOLUME, TextId{78870}},           {UI_SETTING_VOLUME_MUSIC, TextId{1413}},
+               {UI_SETTING_VOLUME_BACKGROUND, TextId{1411}}, {UI_SETTING_VOLUME_EFFECTS, TextId{1412}},
+               {UI_SETTING_VOLUME_DIALOG, TextId{38705}},    {UI_SETTING_VOLUME_UI, TextId{38706}}};
 constexpr u32 LabelOf(usize volume) { return CHILD_VOLUMES + static_cast<u32>(volume) * 2; }
 constexpr u32 SliderOf(usize volume) { return LabelOf(volume) + 1; }
-u32 Percent(f32 share) { return static_cast<u32>(std::lround(share * 100)); }
+static_assert(LabelOf(std::size(VOLUMES)) == CHILD_SILENT);
+
+constexpr struct {
+    u32 child;
+    UiSetting setting;
+    bool isInverted = false;
+} BOXES[] = {{CHILD_SILENT, UI_SETTING_SOUND_ALWAYS, true},
+             {CHILD_STEREO, UI_SETTING_SOUND_STEREO},
+             {CHILD_HARDWARE, UI_SETTING_SOUND_HARDWARE},
+             {CHILD_EFFECTS, UI_SETTING_SOUND_ROOMS}};
 
 const CodedChar * SpeakerText() {
     constexpr TextId TEXT_SPEAKERS{83470};
@@ -88,8 +89,6 @@ private:
     void Describe() override;
     void Refresh();
     void ShowDevice();
-    void SetVolume(u32 slider, i32 position);
-    void SetSwitch(u32 box, bool isOn);
     void RestoreDefaults();
 };
 
@@ -98,8 +97,6 @@ void COptAudio::OnCreate(FrameParam) {
     constexpr u32 BOX = PART | CTLBTN_STYLE_TOGGLE;
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, nullptr, CtlTextProc, TextId{1410}, PART},
-        {CHILD_MASTER_LABEL, nullptr, CtlTextProc, TextId{78870}, PART},
-        {CHILD_MASTER, nullptr, UiCtlSliderProc, TEXT_EMPTY, PART, 0, &PERCENT},
         {CHILD_SILENT, nullptr, UiCtlBtnProc, TextId{50543}, BOX},
         {CHILD_DEVICE_HEADER, nullptr, CtlTextProc, TextId{1414}, PART},
         {CHILD_DEVICE_NOTE, nullptr, CtlTextProc, TextId{50541}, PART},
@@ -126,12 +123,9 @@ void COptAudio::Describe() {
     constexpr f32 SECTION = 18;
     m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     AddLine(CHILD_HEADER);
-    AddRows({{CHILD_MASTER_LABEL, CHILD_MASTER},
-             {LabelOf(0), SliderOf(0)},
-             {LabelOf(1), SliderOf(1)},
-             {LabelOf(2), SliderOf(2)},
-             {LabelOf(3), SliderOf(3)},
-             {LabelOf(4), SliderOf(4)}});
+    Row volumes[std::size(VOLUMES)];
+    for (usize i = 0; i < std::size(VOLUMES); ++i) volumes[i] = {LabelOf(i), SliderOf(i)};
+    AddRows(volumes);
     AddLine(CHILD_SILENT);
     AddLine(CHILD_DEVICE_HEADER, SECTION);
     AddLine(CHILD_DEVICE_NOTE);
@@ -146,13 +140,11 @@ void COptAudio::Describe() {
 }
 
 void COptAudio::Refresh() {
-    CtlSliderSetValue(Child(CHILD_MASTER),
-                      static_cast<i32>(std::min(PrefGetValue(PREF_VALUE_VOL_MASTER), 100u)));
     for (usize i = 0; i < std::size(VOLUMES); ++i)
-        CtlSliderSetValue(Child(SliderOf(i)), static_cast<i32>(Percent(SndGetVolume(VOLUMES[i].type))));
-    CtlSliderSetValue(Child(CHILD_QUALITY), static_cast<i32>(SndGetQuality()));
-    CtlBtnSetChecked(Child(CHILD_SILENT), !SndGetGlobalFocus());
-    CtlBtnSetChecked(Child(CHILD_STEREO), SndGetOptimizeStereo());
+        CtlSliderSetValue(Child(SliderOf(i)), static_cast<i32>(UiSettingGet(VOLUMES[i].setting)));
+    CtlSliderSetValue(Child(CHILD_QUALITY), static_cast<i32>(UiSettingGet(UI_SETTING_SOUND_QUALITY)));
+    for (const auto & box : BOXES)
+        CtlBtnSetChecked(Child(box.child), (UiSettingGet(box.setting) != 0) != box.isInverted);
     ShowDevice();
 }
 
@@ -167,54 +159,24 @@ void COptAudio::ShowDevice() {
 
 void COptAudio::OnNotify(const FrameNotifyMsg & notify) {
     const u32 child = notify.childCode;
-    if (child == CHILD_DEFAULTS) {
-        if (notify.Is<BtnClicked>()) RestoreDefaults();
-        return;
-    }
-    if (child == CHILD_MASTER || child == CHILD_QUALITY || (child >= CHILD_VOLUMES && child < CHILD_SILENT)) {
-        if (notify.Is<SliderChanged>() || notify.Is<SliderReleased>())
-            SetVolume(child, CtlSliderGetValue(notify.frame));
-        return;
-    }
-    if (const auto * box = notify.As<BtnChecked>()) SetSwitch(child, box->isChecked);
-}
-
-void COptAudio::SetVolume(u32 slider, i32 position) {
-    const f32 share = static_cast<f32>(position) / 100;
-    if (slider == CHILD_QUALITY) {
-        SndSetQuality(static_cast<u32>(position));
-        return PrefSetValue(PREF_VALUE_SOUND_QUALITY, SndGetQuality());
-    }
-    if (slider == CHILD_MASTER) {
-        SndSetMasterVolume(share);
-        return PrefSetValue(PREF_VALUE_VOL_MASTER, static_cast<u32>(position));
-    }
-    const Volume & volume = VOLUMES[(slider - CHILD_VOLUMES) / 2];
-    SndSetVolume(volume.type, share);
-    PrefSetValue(volume.pref, static_cast<u32>(position));
-}
-
-void COptAudio::SetSwitch(u32 box, bool isOn) {
-    switch (box) {
-    case CHILD_SILENT: SndSetGlobalFocus(!isOn); return PrefSetFlag(PREF_FLAG_SOUND_GLOBAL_FOCUS, !isOn);
-    case CHILD_STEREO: SndSetOptimizeStereo(isOn); return PrefSetFlag(PREF_FLAG_SOUND_OPTIMIZE_STEREO, isOn);
-    case CHILD_HARDWARE:
-        SndSetHardware3d(isOn);
-        PrefSetFlag(PREF_FLAG_SOUND_HARDWARE_3D, isOn);
-        return ShowDevice();
-    case CHILD_EFFECTS: SndSetEnvironmentEnabled(isOn); return PrefSetFlag(PREF_FLAG_SOUND_EAX, isOn);
-    }
+    if (child == CHILD_DEFAULTS && notify.Is<BtnClicked>()) return RestoreDefaults();
+    if (notify.Is<SliderChanged>() || notify.Is<SliderReleased>())
+        UiSettingSet(child == CHILD_QUALITY ? UI_SETTING_SOUND_QUALITY
+                                            : VOLUMES[(child - CHILD_VOLUMES) / 2].setting,
+                     static_cast<u32>(CtlSliderGetValue(notify.frame)));
+    const auto * checked = notify.As<BtnChecked>();
+    if (!checked) return;
+    for (const auto & box : BOXES)
+        if (box.child == child) UiSettingSet(box.setting, checked->isChecked != box.isInverted);
+    ShowDevice();
 }
 
 void COptAudio::RestoreDefaults() {
     SndResetOptions();
-    PrefSetFlag(PREF_FLAG_SOUND_OPTIMIZE_STEREO, SndGetOptimizeStereo());
-    PrefSetFlag(PREF_FLAG_SOUND_HARDWARE_3D, SndGetHardware3d());
-    PrefSetFlag(PREF_FLAG_SOUND_EAX, SndGetEnvironmentEnabled());
-    PrefSetFlag(PREF_FLAG_SOUND_GLOBAL_FOCUS, SndGetGlobalFocus());
-    PrefSetValue(PREF_VALUE_VOL_MASTER, 100);
-    for (const Volume & volume : VOLUMES) PrefSetValue(volume.pref, Percent(SndGetVolume(volume.type)));
-    PrefSetValue(PREF_VALUE_SOUND_QUALITY, SndGetQuality());
+    for (const auto & volume : VOLUMES) UiSettingSet(volume.setting, UiSettingGet(volume.setting));
+    for (const auto & box : BOXES) UiSettingSet(box.setting, UiSettingGet(box.setting));
+    UiSettingSet(UI_SETTING_VOLUME, 100);
+    UiSettingSet(UI_SETTING_SOUND_QUALITY, SndGetQuality());
     Refresh();
 }
 

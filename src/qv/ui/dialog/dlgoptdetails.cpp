@@ -9,7 +9,7 @@
 #include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/dialog/dlgpages.h"
-#include "qv/ui/uigraphics.h"
+#include "qv/ui/uisettings.h"
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -43,29 +43,29 @@ constexpr Item SHADERS[] = {{1, TextId{44169}}, {2, TextId{44170}}, {3, TextId{4
 constexpr Item FPS[] = {{0, TextId{1360}}, {1, TextId{78866}}, {2, TextId{78867}}, {3, TextId{78868}}};
 
 struct List {
-    UiGraphics setting;
+    UiSetting setting;
     const char16_t * labelName;
     TextId label;
     const char16_t * name;
     std::span<const Item> items;
 };
 constexpr List LISTS[] = {
-    {UI_GRAPHICS_TERRAIN, u"TxtTerrainQlty", TextId{1388}, u"CboTerrainQlty", TERRAIN},
-    {UI_GRAPHICS_REFLECTIONS, u"TxtReflectQlty", TextId{1383}, u"CboReflectQlty", REFLECTIONS},
-    {UI_GRAPHICS_TEXTURES, u"TxtTextureQlty", TextId{1406}, u"CboTextureQlty", TEXTURES},
-    {UI_GRAPHICS_SHADOWS, u"TxtShadowQlty", TextId{1400}, u"CboShadowQlty", SHADOWS},
-    {UI_GRAPHICS_SHADERS, u"TxtShaderQlty", TextId{44168}, u"CboShaderQlty", SHADERS},
-    {UI_GRAPHICS_FPS_LIMIT, u"TxtFps", TextId{78865}, u"CboFpsLimit", FPS}};
+    {UI_SETTING_TERRAIN, u"TxtTerrainQlty", TextId{1388}, u"CboTerrainQlty", TERRAIN},
+    {UI_SETTING_REFLECTIONS, u"TxtReflectQlty", TextId{1383}, u"CboReflectQlty", REFLECTIONS},
+    {UI_SETTING_TEXTURES, u"TxtTextureQlty", TextId{1406}, u"CboTextureQlty", TEXTURES},
+    {UI_SETTING_SHADOWS, u"TxtShadowQlty", TextId{1400}, u"CboShadowQlty", SHADOWS},
+    {UI_SETTING_SHADERS, u"TxtShaderQlty", TextId{44168}, u"CboShaderQlty", SHADERS},
+    {UI_SETTING_FPS_LIMIT, u"TxtFps", TextId{78865}, u"CboFpsLimit", FPS}};
 
 struct Box {
-    UiGraphics setting;
+    UiSetting setting;
     const char16_t * name;
     TextId text;
 };
-constexpr Box BOXES[] = {{UI_GRAPHICS_VERTICAL_SYNC, u"ChkVsync", TextId{1369}},
-                         {UI_GRAPHICS_POST_PROCESS, u"ChkPostProcess", TextId{1365}},
-                         {UI_GRAPHICS_FILTER, u"ChkForceFiltering", TextId{73189}},
-                         {UI_GRAPHICS_NO_LOD, u"ChkNoLod", TextId{78869}}};
+constexpr Box BOXES[] = {{UI_SETTING_VERTICAL_SYNC, u"ChkVsync", TextId{1369}},
+                         {UI_SETTING_POST_PROCESS, u"ChkPostProcess", TextId{1365}},
+                         {UI_SETTING_FILTER, u"ChkForceFiltering", TextId{73189}},
+                         {UI_SETTING_NO_LOD, u"ChkNoLod", TextId{78869}}};
 
 // The gamma lies from 0.5 to 3.5; the device takes it as 16.16.
 constexpr f32 GAMMA_LEAST = 0.5f, GAMMA_RANGE = 3, GAMMA_STEPS = 1000, GAMMA_ONE = 65536;
@@ -84,10 +84,10 @@ class COptDetails : public COptionPage {
 public:
     void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
+    void Refresh();
 
 private:
     void Describe() override;
-    void Refresh();
     void Detect();
 
     static void Select(FrameId frame,
@@ -116,7 +116,7 @@ void COptDetails::OnCreate(FrameParam) {
                     list.labelName);
         const FrameId made = FrameCreate(Id(), PART, CHILD_LISTS + i, UiCtlDropListProc, nullptr, list.name);
         for (const Item & item : list.items) CtlDropListAddItem(made, TextEncode(item.text), item.value);
-        if (list.setting == UI_GRAPHICS_FPS_LIMIT) FrameEnable(made, !ParamGetValue(PARAM_VALUE_FPS));
+        if (list.setting == UI_SETTING_FPS_LIMIT) FrameEnable(made, !ParamGetValue(PARAM_VALUE_FPS));
     }
     if (!CreateChildren(CHILDREN)) return;
     for (u32 i = 0; i < std::size(BOXES); ++i)
@@ -128,7 +128,6 @@ void COptDetails::OnCreate(FrameParam) {
                     TextEncode(TEXT_INTERFACE, {{TEXT_CODED1, TextEncode(TEXT_DIRECT3D)}}), u"TxtInterface");
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
     FrameSetTextStyle(Child(CHILD_INTERFACE), CONST_STYLE_DEEMPHASIS);
-    Handle<DlgOptDetailsRefresh>(&COptDetails::Refresh);
     Refresh();
 }
 
@@ -147,11 +146,10 @@ void COptDetails::Describe() {
 }
 
 void COptDetails::Refresh() {
-    for (u32 i = 0; i < std::size(LISTS); ++i)
-        Select(Child(CHILD_LISTS + i), UiGraphicsGet(LISTS[i].setting));
+    for (u32 i = 0; i < std::size(LISTS); ++i) Select(Child(CHILD_LISTS + i), UiSettingGet(LISTS[i].setting));
     for (u32 i = 0; i < std::size(BOXES); ++i)
-        CtlBtnSetChecked(Child(CHILD_BOXES + i), UiGraphicsGet(BOXES[i].setting) != 0);
-    CtlSliderSetValue(Child(CHILD_GAMMA), std::clamp(GammaToPosition(UiGraphicsGet(UI_GRAPHICS_GAMMA)), 0,
+        CtlBtnSetChecked(Child(CHILD_BOXES + i), UiSettingGet(BOXES[i].setting) != 0);
+    CtlSliderSetValue(Child(CHILD_GAMMA), std::clamp(GammaToPosition(UiSettingGet(UI_SETTING_GAMMA)), 0,
                                                      static_cast<i32>(GAMMA_STEPS)));
 }
 
@@ -159,16 +157,16 @@ void COptDetails::Refresh() {
 void COptDetails::Detect() {
     PrefGraphics best;
     PrefDetectGraphicsDefaults(true, &best);
-    const std::pair<UiGraphics, u32> FOUND[] = {{UI_GRAPHICS_SHADOWS, best.shadowQuality},
-                                                {UI_GRAPHICS_TERRAIN, best.terrainQuality},
-                                                {UI_GRAPHICS_REFLECTIONS, best.reflections},
-                                                {UI_GRAPHICS_TEXTURES, best.textureLod},
-                                                {UI_GRAPHICS_FILTER, best.hasBestEffects},
-                                                {UI_GRAPHICS_POST_PROCESS, best.postProcess},
-                                                {UI_GRAPHICS_VERTICAL_SYNC, 1},
-                                                {UI_GRAPHICS_NO_LOD, 0},
-                                                {UI_GRAPHICS_GAMMA, PositionToGamma(GAMMA_NEUTRAL)}};
-    for (const auto & [setting, value] : FOUND) UiGraphicsSet(setting, value);
+    const std::pair<UiSetting, u32> FOUND[] = {{UI_SETTING_SHADOWS, best.shadowQuality},
+                                               {UI_SETTING_TERRAIN, best.terrainQuality},
+                                               {UI_SETTING_REFLECTIONS, best.reflections},
+                                               {UI_SETTING_TEXTURES, best.textureLod},
+                                               {UI_SETTING_FILTER, best.hasBestEffects},
+                                               {UI_SETTING_POST_PROCESS, best.postProcess},
+                                               {UI_SETTING_VERTICAL_SYNC, 1},
+                                               {UI_SETTING_NO_LOD, 0},
+                                               {UI_SETTING_GAMMA, PositionToGamma(GAMMA_NEUTRAL)}};
+    for (const auto & [setting, value] : FOUND) UiSettingSet(setting, value);
     Refresh();
 }
 
@@ -177,12 +175,12 @@ void COptDetails::OnNotify(const FrameNotifyMsg & notify) {
     if (child == CHILD_AUTO_DETECT && notify.Is<BtnClicked>()) {
         Detect();
     } else if (notify.Is<SliderChanged>()) {
-        UiGraphicsSet(UI_GRAPHICS_GAMMA, PositionToGamma(CtlSliderGetValue(Child(child))));
+        UiSettingSet(UI_SETTING_GAMMA, PositionToGamma(CtlSliderGetValue(Child(child))));
     } else if (const auto * box = notify.As<BtnChecked>()) {
-        UiGraphicsSet(BOXES[child - CHILD_BOXES].setting, box->isChecked);
+        UiSettingSet(BOXES[child - CHILD_BOXES].setting, box->isChecked);
     } else if (const auto * selected = notify.As<ListSelected>()) {
         const uptr value = CtlDropListGetItemData(Child(child), selected->item);
-        UiGraphicsSet(LISTS[child - CHILD_LISTS].setting, static_cast<u32>(value));
+        UiSettingSet(LISTS[child - CHILD_LISTS].setting, static_cast<u32>(value));
     } else {
         return;
     }
@@ -193,3 +191,4 @@ void COptDetails::OnNotify(const FrameNotifyMsg & notify) {
 }  // namespace
 
 void DlgOptDetailsProc(const FrameMsg & msg) { UiCtlInstanceProc<COptDetails>(msg); }
+void DlgOptDetailsRefresh(FrameId details) { CtlCall(details, &COptDetails::Refresh); }

@@ -11,10 +11,10 @@
 #include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/dialog/dlgpages.h"
-#include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uierror.h"
 #include "qv/ui/uievents.h"
+#include "qv/ui/uisettings.h"
 #include <algorithm>
 #include <string>
 
@@ -82,6 +82,9 @@ public:
     void OnText(const FrameMsgText & msg) override;
     void OnLanguage(const FrameMsgLanguage &) override { FillLanguages(); }
     void OnFlag(const PrefMsgFlag & changed);
+    void OnValue(const PrefMsgValue & changed) {
+        if (changed.pref == PREF_VALUE_CLOCK_MODE) ShowClock();
+    }
     void OnLoggedIn() { EnableChoices(true); }
 
 private:
@@ -89,6 +92,10 @@ private:
     void CreateBoxes();
     void EnableChoices(bool hasAccount);
     void FillChoices(bool isPregame);
+    void ShowClock() {
+        CtlDropListSetSelection(Child(CHILD_CLOCK),
+                                std::min(PrefGetValue(PREF_VALUE_CLOCK_MODE), CLOCK_MODES - 1));
+    }
 
     void AskNativeNames();
     bool HasNativeNames() const;
@@ -148,6 +155,7 @@ void COptGeneral::CreateBoxes() {
     }
     EnableChoices(UiGetState() == UI_STATE_GAME || GcIsLoginConnected());
     Listen<PrefMsgFlag>(&COptGeneral::OnFlag);
+    Listen<PrefMsgValue>(&COptGeneral::OnValue);
     Listen<LoggedIn>(&COptGeneral::OnLoggedIn);
 }
 
@@ -171,8 +179,7 @@ void COptGeneral::FillChoices(bool isPregame) {
     const i32 territory = GcGetAccountTerritory();
     for (const TextId text : CLOCKS) CtlDropListAddItem(Child(CHILD_CLOCK), TextEncode(text));
     for (const TextId text : FILTERS) CtlDropListAddItem(Child(CHILD_FILTER), TextEncode(text));
-    CtlDropListSetSelection(Child(CHILD_CLOCK),
-                            std::min(PrefGetValue(PREF_VALUE_CLOCK_MODE), CLOCK_MODES - 1));
+    ShowClock();
     CtlDropListSetSelection(Child(CHILD_FILTER), std::min(PrefGetChatFilter(), FILTER_LEVELS - 1));
     FrameEnable(Child(CHILD_FILTER),
                 !isPregame && territory != TERRITORY_CHINA && territory != TERRITORY_CHINA_2);
@@ -295,12 +302,9 @@ void COptGeneral::OnNotify(const FrameNotifyMsg & notify) {
         PrefSetFlag(BOXES[child - CHILD_BOXES].pref, box->isChecked != BOXES[child - CHILD_BOXES].isInverted);
     if (notify.Is<SliderChanged>() || notify.Is<SliderReleased>()) {
         const u32 value = static_cast<u32>(CtlSliderGetValue(notify.frame));
-        PrefSetValue(child == CHILD_FLOATER ? PREF_VALUE_FLOATER_SCALE
-                     : child == CHILD_FOV   ? PREF_VALUE_CAMERA_FOV
-                                            : PREF_VALUE_CAMERA_ROTATION_SPEED,
-                     value);
-        if (child == CHILD_FOV) CamSetFov(static_cast<f32>(value));
-        if (child == CHILD_ROTATE) CamSetRotateSpeed(static_cast<f32>(value) / 100);
+        if (child == CHILD_FLOATER) PrefSetValue(PREF_VALUE_FLOATER_SCALE, value);
+        if (child == CHILD_FOV) UiSettingSet(UI_SETTING_CAMERA_FOV, value);
+        if (child == CHILD_ROTATE) UiSettingSet(UI_SETTING_CAMERA_TURNING, value);
     }
     const auto * list = notify.As<ListSelected>();
     if (!list) return;

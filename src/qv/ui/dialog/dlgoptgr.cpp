@@ -15,8 +15,9 @@
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/dialog/dlgpages.h"
 #include "qv/ui/dialog/dlgtimeout.h"
-#include "qv/ui/uigraphics.h"
 #include "qv/ui/uimessage.h"
+#include "qv/ui/uisettings.h"
+#include "qv/ui/uitext.h"
 #include <algorithm>
 #include <vector>
 
@@ -58,12 +59,12 @@ struct Choice {       // all that a change of the display may have to take back
 // How good everything looks as a whole, from poor to fine.
 constexpr u32 QUALITIES = 4;
 constexpr struct {
-    UiGraphics setting;
+    UiSetting setting;
     u32 values[QUALITIES];
-} QUALITY[] = {{UI_GRAPHICS_TERRAIN, {1, 2, 3, 3}},     {UI_GRAPHICS_REFLECTIONS, {0, 1, 2, 3}},
-               {UI_GRAPHICS_SHADERS, {1, 2, 3, 3}},     {UI_GRAPHICS_FILTER, {0, 0, 0, 1}},
-               {UI_GRAPHICS_SHADOWS, {1, 2, 3, 4}},     {UI_GRAPHICS_TEXTURES, {1, 0, 0, 0}},
-               {UI_GRAPHICS_POST_PROCESS, {0, 0, 1, 1}}};
+} QUALITY[] = {{UI_SETTING_TERRAIN, {1, 2, 3, 3}},     {UI_SETTING_REFLECTIONS, {0, 1, 2, 3}},
+               {UI_SETTING_SHADERS, {1, 2, 3, 3}},     {UI_SETTING_FILTER, {0, 0, 0, 1}},
+               {UI_SETTING_SHADOWS, {1, 2, 3, 4}},     {UI_SETTING_TEXTURES, {1, 0, 0, 0}},
+               {UI_SETTING_POST_PROCESS, {0, 0, 1, 1}}};
 
 // The windows, then what the screen can do.
 std::vector<Display> ListDisplays() {
@@ -212,10 +213,10 @@ void COptGraphics::FillLists() {
 
 // --- what holds now
 
-void SelectData(FrameId list, uptr data) {  // the first one for data that is not there
+void SelectData(FrameId list, uptr data) {  // the one below it where the card has no such samples
     u32 index = 0;
     for (u32 i = 0; i < CtlDropListGetCount(list); ++i)
-        if (CtlDropListGetItemData(list, i) == data) index = i;
+        if (CtlDropListGetItemData(list, i) <= data) index = i;
     CtlDropListSetSelection(list, index);
 }
 
@@ -235,23 +236,20 @@ void COptGraphics::ShowCurrent() {
 }
 
 void COptGraphics::ShowQuality() {
-    const u32 terrain = std::clamp(UiGraphicsGet(UI_GRAPHICS_TERRAIN), 1u, 3u);
+    const u32 terrain = std::clamp(UiSettingGet(UI_SETTING_TERRAIN), 1u, 3u);
     u32 quality = terrain - 1;
-    if (UiGraphicsGet(UI_GRAPHICS_POST_PROCESS)) quality = std::max(quality, 2u);
-    if (UiGraphicsGet(UI_GRAPHICS_REFLECTIONS) == 3 && UiGraphicsGet(UI_GRAPHICS_SHADOWS) == 4) quality = 3;
+    if (UiSettingGet(UI_SETTING_POST_PROCESS)) quality = std::max(quality, 2u);
+    if (UiSettingGet(UI_SETTING_REFLECTIONS) == 3 && UiSettingGet(UI_SETTING_SHADOWS) == 4) quality = 3;
     CtlSliderSetValue(Child(CHILD_QUALITY), static_cast<i32>(quality));
 }
 
-// On a small screen only the smallest text leaves room for the windows.
 void COptGraphics::ShowScale() {
-    constexpr u32 SMALL_WIDTH = 800, SMALL_HEIGHT = 600;
-    const bool isLarge = GrDeviceGetMetric(nullptr, GR_METRIC_CX) > SMALL_WIDTH &&
-                         GrDeviceGetMetric(nullptr, GR_METRIC_CY) > SMALL_HEIGHT;
+    const bool hasChoice = UiTextHasChoice();
     u32 index = 0;
-    for (u32 i = 0; isLarge && i < std::size(SCALES); ++i)
-        if (SCALES[i].value == FrameGetTextSize()) index = i;
+    for (u32 i = 0; hasChoice && i < std::size(SCALES); ++i)
+        if (SCALES[i].value == PrefGetEnum(PREF_ENUM_UI_SCALE)) index = i;
     CtlDropListSetSelection(Child(CHILD_SCALE), index);
-    FrameEnable(Child(CHILD_SCALE), isLarge);
+    FrameEnable(Child(CHILD_SCALE), hasChoice);
 }
 
 // --- a change of the display
@@ -301,7 +299,7 @@ COptGraphics::Outcome COptGraphics::Apply(const Choice & choice) {
         GrDeviceSetMode(nullptr, display.mode);
         isNew |= display.IsFull();
     }
-    UiGraphicsSet(UI_GRAPHICS_SAMPLES, choice.samples);
+    UiSettingSet(UI_SETTING_SAMPLES, choice.samples);
     if (!GrDeviceValidate(nullptr)) return FAILS;
     return isNew ? CHANGES_SCREEN : WORKS;
 }
@@ -348,15 +346,15 @@ void COptGraphics::RollBack() {
 
 void COptGraphics::SetQuality(u32 quality) {
     if (!VERIFY(quality < QUALITIES)) return;
-    for (const auto & row : QUALITY) UiGraphicsSet(row.setting, row.values[quality]);
+    for (const auto & row : QUALITY) UiSettingSet(row.setting, row.values[quality]);
     MapApplyTerrainPrefs();
-    FrameSend(Child(CHILD_DETAILS), DlgOptDetailsRefresh{});
+    DlgOptDetailsRefresh(Child(CHILD_DETAILS));
 }
 
 void COptGraphics::SetScale(u32 index) {
     if (!VERIFY(index < std::size(SCALES))) return;
     PrefSetEnum(PREF_ENUM_UI_SCALE, SCALES[index].value);
-    FrameSetTextSize(SCALES[index].value);
+    UiTextFitScreen();
 }
 
 void COptGraphics::OnNotify(const FrameNotifyMsg & notify) {

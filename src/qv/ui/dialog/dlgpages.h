@@ -15,9 +15,7 @@ void DlgCustomizeProc(const FrameMsg & msg);
 
 void DlgOptDetailsProc(const FrameMsg & msg);  // within the graphics page
 struct DetailsChanged {};
-struct DlgOptDetailsRefresh {  // somebody else has changed them
-    static constexpr u32 ID = 70;
-};
+void DlgOptDetailsRefresh(FrameId details);  // somebody else has changed them
 
 // A page in one column, laid out anew when anything in it changes its size.
 class COptionPage : public UiCtlInstance {

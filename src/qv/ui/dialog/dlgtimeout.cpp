@@ -6,23 +6,16 @@
 
 namespace {
 
-struct Begin {
-    static constexpr u32 ID = 0x7FFFFFF0;  // the message box has others
-    const CodedChar * question;
-    u32 seconds;
-};
-
 class CTimeout : public UiCtlInstance {  // on top of a message box
 public:
-    void OnCreate(FrameParam) override { Handle<Begin>(&CTimeout::OnBegin); }
     void OnTimer(const FrameMsgTimer & timer) override {
         const u32 passed = std::min(static_cast<u32>(std::lround(timer.seconds)), timer.code);
         Tell(timer.code - passed);
         KeepFromBase();
     }
-    void OnBegin(const Begin & begin) {
-        TextBufferSet(&m_question, begin.question);
-        Tell(begin.seconds);
+    void Begin(const CodedChar * question, u32 seconds) {
+        TextBufferSet(&m_question, question);
+        Tell(seconds);
     }
 
 private:
@@ -49,6 +42,6 @@ FrameId DlgTimeoutCreate(FrameId parent, u32 childCode, const CodedChar * questi
                                         DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION, question);
     if (!box) return FRAME_NONE;
     FrameSubclass(box, UiCtlInstanceProc<CTimeout>);
-    FrameSend(box, Begin{question, seconds});
+    CtlCall(box, &CTimeout::Begin, question, seconds);
     return box;
 }

@@ -23,7 +23,7 @@
 #include "qv/ui/controls/uictlprogress.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/uiart.h"
-#include "qv/ui/uigraphics.h"
+#include "qv/ui/uisettings.h"
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -150,7 +150,7 @@ void CLoading::OnCreate(FrameParam createParam) {
     const auto & param = *createParam.As<LdFrameParam>();
     FrameIgnoreMouse(Id());
     m_frameRateCap = GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_FRAME_RATE_CAP);
-    UiGraphicsSetMetric(GR_METRIC_FRAME_RATE_CAP, FRAME_RATE);
+    UiSetDeviceMetric(GR_METRIC_FRAME_RATE_CAP, FRAME_RATE);
     CreatePicture(param);
     DnCancelAll();
     DnRequestBaseFiles();
@@ -162,7 +162,7 @@ void CLoading::OnCreate(FrameParam createParam) {
 
 void CLoading::OnDestroy() {
     VERIFY(!--s_count);
-    UiGraphicsSetMetric(GR_METRIC_FRAME_RATE_CAP, m_frameRateCap);
+    UiSetDeviceMetric(GR_METRIC_FRAME_RATE_CAP, m_frameRateCap);
     DnTrackEnd();
 }
 

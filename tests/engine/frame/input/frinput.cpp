@@ -134,6 +134,12 @@ TEST_F(FrameInput, KeysGoToTheBest) {
     bench.KeyDown(OS_KEY_ENTER);
     bench.KeyUp(OS_KEY_ENTER);
     EXPECT_EQ(Log(), "B presses 20, B releases 20") << "the button beside the field, not that of a window";
+    FrameSetFocus(FRAME_NONE);
+    FrameRegisterKey(b, OS_KEY_ESCAPE, FRAME_KEY_PRIORITY);
+    FrameRegisterKey(window, OS_KEY_ESCAPE);
+    Log();
+    bench.Key(OS_KEY_ESCAPE);
+    EXPECT_EQ(Log(), "W presses 9, W releases 9") << "the uppermost window closes first";
     FrameDestroy(window);
     Log();
 

@@ -157,6 +157,41 @@ TEST_F(Dx9Windows, ADraggedWindowIsNotCalledBack) {
     EXPECT_EQ(HostWindowGetClient(window), ahead);
 }
 
+TEST_F(Dx9Windows, ASizeFromTheMiddleOfAnUpdateHolds) {
+    const u32 art =
+        core.AddTexture({32, 32}, GR_FORMAT_ARGB8888);  // the pointer is made anew behind the window
+    bool isPulled = true;
+    core.textures[art].pixel = [&](u32, u32, u32) {
+        if (!std::exchange(isPulled, true)) HostWindowMove(context->devWindow, {100, 100, 700, 500});
+        return 0u;
+    };
+    commands.Add<DdiCmdCursor>()->texture = art;
+    Apply(DDI_DIRTY_DIMS);
+    isPulled = false;
+    core.metrics[{core.mode, GR_METRIC_CX}] = 300;
+    Apply(DDI_DIRTY_DIMS);
+    Apply();
+    EXPECT_GT(HostWindowGetClient(context->devWindow).Width(), 500);
+    ExpectSameSize("the player pulls on");
+}
+
+// A former place may lie on a monitor that has gone since, or on a larger one.
+TEST_F(Dx9Windows, AWindowThatComesIsSeenWhole) {
+    const GrMode shown = std::exchange(core.mode, GR_MODE_HIDDEN);
+    Apply(DDI_DIRTY_MODE);
+    core.mode = shown;
+    const HostRect work = HostMonitorPrimary().work;
+    core.metrics[{shown, GR_METRIC_WINDOW_X}] = static_cast<u32>(work.right + 500);
+    core.metrics[{shown, GR_METRIC_WINDOW_Y}] = static_cast<u32>(work.bottom - 20);
+    core.metrics[{shown, GR_METRIC_CX}] = 400;
+    core.metrics[{shown, GR_METRIC_CY}] = 300;
+    Apply(DDI_DIRTY_MODE);
+    const HostRect client = HostWindowGetClient(context->devWindow);
+    EXPECT_EQ(client.Width(), 400);
+    EXPECT_LE(client.right, work.right);
+    EXPECT_LE(client.bottom, work.bottom);
+}
+
 // A busy machine only makes them later.
 TEST_F(Dx9Windows, FramesComeNoSoonerThanTheCapAllows) {
     core.metrics[{core.mode, GR_METRIC_FRAME_RATE_CAP}] = 50;

@@ -33,7 +33,7 @@ TEST(Options, EveryPageIsSeen) {
 
 // In the world there are keys and windows, too.
 TEST(Options, KeysAreBoundAndFreed) {
-    Player player;
+    Player player({.readsAll = true});
     FrameBroadcast(ControlTaken{});
     player.Key(KEY_F11);
     player.Click("Keys");
@@ -63,16 +63,18 @@ TEST(Options, KeysAreBoundAndFreed) {
 
 TEST(Options, OutliveARestart) {
     const TestFolder home;
-    PlayLife(home, [](Player & player) {
-        player.Key(KEY_F11);
-        player.Click("Sound");
-        player.Click("Silent while I use another program");
-        player.Click("General");
-        player.Choose("LanguagesDropList", "German (Deutsch)");
-        player.Until([&] { return player.Sees("Allgemein"); });
-        player.Picture("options_german");
-        EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_AUDIO), i32{TEXT_GERMAN}) << "voices follow the texts";
-    });
+    PlayLife(home,
+             [](Player & player) {
+                 player.Key(KEY_F11);
+                 player.Click("Sound");
+                 player.Click("Silent while I use another program");
+                 player.Click("General");
+                 player.Choose("LanguagesDropList", "German (Deutsch)");
+                 player.Until([&] { return player.Sees("Allgemein"); });
+                 player.Picture("options_german");
+                 EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_AUDIO), i32{TEXT_GERMAN}) << "voices follow the texts";
+             },
+             {.readsAll = true});
     PlayLife(home, [](Player & player) {
         for (u32 language = TEXT_RUSSIAN + 1; language < TEXT_LANGUAGE_17; ++language)
             EXPECT_FALSE(UiLanguageTrySet(language, UI_LANGUAGE_TEXT)) << language << " has no texts";

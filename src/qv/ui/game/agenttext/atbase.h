@@ -2,6 +2,7 @@
 //
 // Names, parties and bubbles make room for each other (AtSpread); numbers and words that rise do not.
 #pragma once
+#include "engine/gr/fnt/grfont.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include <vector>
 
@@ -24,6 +25,9 @@ protected:
     };
     virtual Coord2f BoxSize() = 0;  // {0, 0}: not known yet
 
+    bool HaveLettersCome() {
+        return CtlChange(&m_lateRanges, GrFontGetLateRanges());
+    }                // texts are wider then
     bool Project();  // the agent's point on the screen: m_anchor
     void PlaceBox(const Coord2f & size);
     void SetSeen(bool isSeen);
@@ -33,6 +37,9 @@ protected:
     Height m_height = AT_FEET;
     Coord2f m_anchor = {}, m_offset = {};  // in the view; from there to the middle of the rectangle
     Rect2f m_rect = {};
+
+private:
+    u32 m_lateRanges = GrFontGetLateRanges();
 };
 
 // Each rectangle is lifted above those before it that it would cover. They come sorted by their middles, the lowest first.

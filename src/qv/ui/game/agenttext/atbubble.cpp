@@ -71,6 +71,7 @@ void CBubble::Write() {
 
 Coord2f CBubble::TextSize() {
     constexpr f32 WIDEST = 256;
+    if (HaveLettersCome()) m_size = {0, 0};
     if (m_size.x > 0 || m_text.empty()) return m_size;
     m_size = FrameMeasureText(Id(), {.text = m_text.c_str(), .rect = {0, 0, WIDEST, 1000}});
     return m_size = {std::max(std::ceil(m_size.x), TAIL + RIM) + 2, std::ceil(m_size.y) + 2};

@@ -11,6 +11,7 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uitext.h"
 #include <algorithm>
 #include <cmath>
 #include <string>
@@ -74,7 +75,7 @@ void CFloat::Begin(u32 agent, const AtMotion & motion, f32 spacing, Height heigh
 f32 CFloat::BaseScale() const {
     constexpr f32 LEAST = 0.5f, RANGE = 3000 * 1000;
     const f32 wish = static_cast<f32>(std::min(PrefGetValue(PREF_VALUE_FLOATER_SCALE), 100u)) / 100;
-    const f32 scale = std::min(1.0f, 1 / FrameFontGetScale()) * (wish * 0.8f + 0.7f);
+    const f32 scale = std::min(1.0f, UiTextGetScreenGrowth() / FrameFontGetScale()) * (wish * 0.8f + 0.7f);
     const f32 far = AvValidate(m_agent) ? 1.1f - 0.3f * CameraDistanceSquared() / RANGE : 1;
     return std::max(LEAST, scale * far);  // also when it is nowhere
 }

@@ -131,6 +131,7 @@ void CNamePlate::OnSize(const FrameMsgSize & size) {
 }
 
 Coord2f CNamePlate::BoxSize() {
+    if (HaveLettersCome()) m_isSizeOld = true;
     if (std::exchange(m_isSizeOld, false)) {
         m_nameSize = SizeOf(CHILD_NAME, NAME_WIDTH);
         m_below = HasMore() ? SizeOf(CHILD_MORE, NAME_WIDTH).y + GAP : 0;
@@ -226,6 +227,7 @@ void CPartyText::OnCreate(FrameParam param) {
 }
 
 Coord2f CPartyText::BoxSize() {
+    if (HaveLettersCome()) m_size = {0, 0};
     if (m_size.x > 0) return m_size;
     const FrameId name = Child(CHILD_NAME);
     const Coord2f text = name ? FrameCalcSize(name, {0, 0}) : FrameMeasureText(Id(), Number());

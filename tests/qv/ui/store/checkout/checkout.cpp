@@ -58,7 +58,7 @@ static u32 Purchases(Player & player, const char * account) {
 }
 
 TEST(Checkout, EntersByThePageThatAdvertises) {
-    Player player;
+    Player player({.readsAll = true});
     LogIn(player, PLAYER);
     OpenShop(player, true);
     player.Picture("store_promo_window");

@@ -1,13 +1,16 @@
-#include "qv/ui/uigraphics.h"
+#include "qv/ui/uisettings.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/map/map.h"
 #include "engine/model/post/postproc.h"
+#include "engine/sound/sound.h"
 #include "host/window/window.h"
 #include "qv/agentview/avapi.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/uiapi.h"
+#include <cmath>
 
-void UiGraphicsSetMetric(GrMetric metric, u32 value) {
+void UiSetDeviceMetric(GrMetric metric, u32 value) {
     for (const GrMode mode : {GR_MODE_WINDOWED, GR_MODE_FULL_SCREEN})
         GrDeviceSetParam(nullptr, mode, metric, value);
 }
@@ -18,8 +21,8 @@ static void SetVerticalSync(u32 isOn) {
     constexpr u32 USUAL_REFRESH = 60;
     const u32 reported = HostMonitorOf(GrDeviceGetWindow(nullptr)).refreshRate;
     const u32 refresh = reported ? reported : USUAL_REFRESH;
-    UiGraphicsSetMetric(GR_METRIC_VERTICAL_SYNC, isOn);
-    UiGraphicsSetMetric(GR_METRIC_FRAME_RATE_CAP, isOn ? refresh + refresh / 8 : 0);
+    UiSetDeviceMetric(GR_METRIC_VERTICAL_SYNC, isOn);
+    UiSetDeviceMetric(GR_METRIC_FRAME_RATE_CAP, isOn ? refresh + refresh / 8 : 0);
 }
 
 // --- the table
@@ -48,7 +51,7 @@ struct Row {
 
 template <GrMetric METRIC>
 void SetMetric(u32 value) {
-    UiGraphicsSetMetric(METRIC, value);
+    UiSetDeviceMetric(METRIC, value);
 }
 template <GrMetric METRIC>
 u32 GetMetric() {
@@ -63,8 +66,20 @@ u32 GetMap() {
     return MapGetPref(PREF);
 }
 
-const Row & RowOf(UiGraphics setting) {
-    static constexpr Row ROWS[UI_GRAPHICS_TERM] = {
+f32 Share(u32 percent) { return static_cast<f32>(percent) / 100; }
+template <SndType TYPE>
+constexpr Row VolumeRow(PrefValue pref) {
+    return {.apply = [](u32 percent) { SndSetVolume(TYPE, Share(percent)); },
+            .get = [] { return static_cast<u32>(std::lround(SndGetVolume(TYPE) * 100)); },
+            .value = pref};
+}
+template <void (*SET)(bool), bool (*GET)()>
+constexpr Row SwitchRow(PrefFlag pref) {
+    return {.apply = [](u32 isOn) { SET(isOn != 0); }, .get = [] { return u32{GET()}; }, .flag = pref};
+}
+
+const Row & RowOf(UiSetting setting) {
+    static constexpr Row ROWS[UI_SETTING_TERM] = {
         {.apply = SetMap<MAP_PREF_TEX_QUALITY>,
          .get = GetMap<MAP_PREF_TEX_QUALITY>,
          .option = PREF_ENUM_TERRAIN_QUALITY},
@@ -99,20 +114,34 @@ const Row & RowOf(UiGraphics setting) {
         {.apply = SetMap<MAP_PREF_HIGH_DETAIL>,
          .get = GetMap<MAP_PREF_HIGH_DETAIL>,
          .flag = PREF_FLAG_NO_LOD},
+        {.apply = [](u32 percent) { SndSetMasterVolume(Share(percent)); }, .value = PREF_VALUE_VOL_MASTER},
+        VolumeRow<SND_TYPE_MUSIC>(PREF_VALUE_VOL_MUSIC),
+        VolumeRow<SND_TYPE_BACKGROUND>(PREF_VALUE_VOL_BACKGROUND),
+        VolumeRow<SND_TYPE_EFFECT>(PREF_VALUE_VOL_EFFECT),
+        VolumeRow<SND_TYPE_DIALOG>(PREF_VALUE_VOL_DIALOG),
+        VolumeRow<SND_TYPE_UI>(PREF_VALUE_VOL_UI),
+        {.apply = SndSetQuality, .get = SndGetQuality, .value = PREF_VALUE_SOUND_QUALITY},
+        SwitchRow<SndSetGlobalFocus, SndGetGlobalFocus>(PREF_FLAG_SOUND_GLOBAL_FOCUS),
+        SwitchRow<SndSetOptimizeStereo, SndGetOptimizeStereo>(PREF_FLAG_SOUND_OPTIMIZE_STEREO),
+        SwitchRow<SndSetHardware3d, SndGetHardware3d>(PREF_FLAG_SOUND_HARDWARE_3D),
+        SwitchRow<SndSetEnvironmentEnabled, SndGetEnvironmentEnabled>(PREF_FLAG_SOUND_EAX),
+        {.apply = [](u32 degrees) { CamSetFov(static_cast<f32>(degrees)); }, .value = PREF_VALUE_CAMERA_FOV},
+        {.apply = [](u32 percent) { CamSetRotateSpeed(Share(percent)); },
+         .value = PREF_VALUE_CAMERA_ROTATION_SPEED},
     };
-    return ROWS[VERIFY(setting < UI_GRAPHICS_TERM) ? setting : 0];
+    return ROWS[VERIFY(setting < UI_SETTING_TERM) ? setting : 0];
 }
 
 }  // namespace
 
-u32 UiGraphicsGet(UiGraphics setting) {
+u32 UiSettingGet(UiSetting setting) {
     const Row & row = RowOf(setting);
     return row.get ? row.get() : row.Kept();
 }
-void UiGraphicsSet(UiGraphics setting, u32 value) {
+void UiSettingSet(UiSetting setting, u32 value) {
     const Row & row = RowOf(setting);
     row.Keep(value);
     row.apply(value);
 }
-void UiGraphicsRestore(UiGraphics setting) { UiGraphicsApply(setting, RowOf(setting).Kept()); }
-void UiGraphicsApply(UiGraphics setting, u32 value) { RowOf(setting).apply(value); }
+void UiSettingRestore(UiSetting setting) { UiSettingApply(setting, RowOf(setting).Kept()); }
+void UiSettingApply(UiSetting setting, u32 value) { RowOf(setting).apply(value); }
