@@ -199,8 +199,7 @@ class CColorsPage final : public UiCtlLaidOutOn<CPage> {
     }
     void OnItem(const CrItemChanged & changed) {
         if (!Child(CHILD_COLORS + changed.slot)) return;
-        FrameSend(Child(CHILD_ITEMS + changed.slot),
-                  GmItemImageSetItem{.item = m_context->Item(changed.slot)});
+        GmItemImageSetItem(Child(CHILD_ITEMS + changed.slot), m_context->Item(changed.slot));
         FrameShow(Child(CHILD_COLORS + changed.slot), HasColors(changed.slot, m_context->Item(changed.slot)));
         const auto at = std::ranges::find(m_colors, m_context->Color(changed.slot));
         GmColorPickSetColors(Child(CHILD_COLORS + changed.slot), m_colors.data(),

@@ -49,8 +49,8 @@ public:
 
 private:
     void OnCreate(FrameParam) override {
-        FrameSend(Id(), GmItemImageSetFlags{GM_ITEM_IMAGE_NO_TIP});
-        FrameSend(Id(), GmItemImageSetSize{PICTURE});
+        GmItemImageSetFlags(Id(), GM_ITEM_IMAGE_NO_TIP);
+        GmItemImageSetSize(Id(), PICTURE);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
         Handle<DyeSlotSet>(&CDyeSlot::OnSet);
         Handle<FrameMsgDragOver>(&CDyeSlot::OnDragOver);
@@ -62,7 +62,7 @@ private:
     }
     void OnSet(const DyeSlotSet & set) {
         m_dye = set.dye;
-        FrameSend(Id(), GmItemImageSetItem{.item = m_dye});
+        GmItemImageSetItem(Id(), m_dye);
         ShowTip();
     }
     void ShowTip() {
@@ -80,8 +80,8 @@ private:
                ItemCliGetDyeColor(static_cast<u32>(drag.data)) != ITEM_NO_DYE_COLOR;
     }
     void Highlight(bool isOn) {
-        FrameSend(Id(), GmItemImageSetFlags{isOn ? GM_ITEM_IMAGE_NO_TIP | GM_ITEM_IMAGE_HIGHLIGHT
-                                                 : GM_ITEM_IMAGE_NO_TIP});
+        GmItemImageSetFlags(Id(),
+                            isOn ? GM_ITEM_IMAGE_NO_TIP | GM_ITEM_IMAGE_HIGHLIGHT : GM_ITEM_IMAGE_NO_TIP);
     }
     void OnDragOver(FrameMsgDragOver & drag) {
         drag.result = IsDye(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED;
