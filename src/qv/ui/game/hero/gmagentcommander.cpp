@@ -144,15 +144,14 @@ protected:
     }
     void BindCommon(u32 agent) {
         for (const u32 child : {CHILD_EFFECTS, CHILD_UPKEEP}) FrameSend(Child(child), GmSetAgent{agent});
-        FrameSend(Child(CHILD_HEALTH), GmAgentStatusSetAgent{agent});
+        GmAgentStatusSetAgent(Child(CHILD_HEALTH), agent);
         FrameSend(Child(CHILD_DOLL), GmAgentDollSetAgent{agent});
     }
     void PlaceEffects(f32 width, f32 iconSize) {
         constexpr f32 BELOW = 9, GAP = 3, MOST = 26;
         f32 y = -BELOW;
         for (const u32 child : {CHILD_UPKEEP, CHILD_EFFECTS}) {
-            FrameSend(Child(child),
-                      GmEffectsSetIconSize{child == CHILD_UPKEEP ? std::min(iconSize, MOST) : iconSize});
+            GmEffectsSetIconSize(Child(child), child == CHILD_UPKEEP ? std::min(iconSize, MOST) : iconSize);
             const Coord2f size = FrameCalcSize(Child(child), {width, 0});
             y -= size.y;
             FrameSetRect(Child(child), {0, y}, {width, size.y});
@@ -188,7 +187,7 @@ class CHeroCommander final : public CCommander {
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode) FrameSend(Child(CHILD_MODES + mode), set);
         FrameSend(Child(CHILD_FLAG), set);
         FrameSend(Child(CHILD_SKILLS), GmSkillBarSetAgent{m_agent});
-        FrameSend(Child(CHILD_ENERGY), GmAgentStatusSetAgent{m_agent});
+        GmAgentStatusSetAgent(Child(CHILD_ENERGY), m_agent);
         ShowTitle();
         FrameBroadcast(CommanderOpened{m_agent});
     }

@@ -66,6 +66,6 @@ TEST(ItemTips, StandOverPictures) {
     bench.Run(2000);
     bench.Picture("itemtip");
     EXPECT_TRUE(FrameHasTip(image));
-    GmItemImageSetItem(image);
+    GmItemImageSetItem(image, 0);
     EXPECT_FALSE(FrameHasTip(image));
 }
