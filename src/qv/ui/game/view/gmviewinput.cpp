@@ -125,12 +125,11 @@ void CGmView::Act(const FrameKey & key) {
     switch (key.key) {
     case CONST_KEY_CHAT: return StartChat(key.modifiers & FRAME_MODIFIER_CTRL);
     case CONST_KEY_REPLY:
-        Tell(GM_CHILD_CHAT, GmChatOpenForOne{});
-        return Tell(GM_CHILD_CHAT, GmChatWhisper{ChatEditGetLastWhisperName()});
+        GmChatOpenForOne(Living(GM_CHILD_CHAT));
+        return GmChatWhisper(Living(GM_CHILD_CHAT), ChatEditGetLastWhisperName());
     case CONST_KEY_CHAT_WINDOW: {
-        GmChatIsClosed ask;
-        Tell(GM_CHILD_CHAT, ask);
-        return ask.answer ? Tell(GM_CHILD_CHAT, GmChatOpen{}) : Tell(GM_CHILD_CHAT, GmChatClose{});
+        const FrameId chat = Living(GM_CHILD_CHAT);
+        return GmChatIsClosed(chat) ? GmChatOpen(chat) : GmChatClose(chat);
     }
     case CONST_KEY_SHOW_FOES:
         m_showsOthers = !PrefGetFlag(PREF_FLAG_PLATES_OF_OTHERS);
@@ -148,12 +147,12 @@ void CGmView::Act(const FrameKey & key) {
 
 void CGmView::StartChat(bool isWhisper) {
     if (!isWhisper) {
-        Tell(GM_CHILD_CHAT, GmChatOpenForOne{});
-        return Tell(GM_CHILD_CHAT, GmChatFocus{});
+        GmChatOpenForOne(Living(GM_CHILD_CHAT));
+        return GmChatFocus(Living(GM_CHILD_CHAT));
     }
     const u32 target = AvSelectGetTarget();
     if (AvValidate(target) && AvIsPlayer(target))
-        Tell(GM_CHILD_CHAT, GmChatWhisper{CharCliPlayerGetCharName(AvGetPlayerId(target))});
+        GmChatWhisper(Living(GM_CHILD_CHAT), CharCliPlayerGetCharName(AvGetPlayerId(target)));
 }
 
 // --- windows

@@ -82,7 +82,7 @@ void CGmView::CloseAllWindows() {
     for (u32 window = 0; window < GM_WINDOWS; ++window)
         if (const FrameId frame = Window(static_cast<GmWindow>(window)); frame && window != GM_WINDOW_TRADE)
             FrameClose(frame);
-    Tell(GM_CHILD_CHAT, GmChatClose{});
+    GmChatClose(Living(GM_CHILD_CHAT));
 }
 
 void CGmView::OnKeyRemap() {
