@@ -327,7 +327,7 @@ bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
 }
 
 bool CGmView::CommandKey(u32 action) {
-    if (action == CONST_KEY_COMMAND_PARTY_CANCEL) return Tell(GM_CHILD_COMPASS, CompassClearFlags{}), true;
+    if (action == CONST_KEY_COMMAND_PARTY_CANCEL) return CompassClearFlags(Living(GM_CHILD_COMPASS)), true;
     u32 flag = COMPASS_FLAGS;
     if (IsBetween(action, CONST_KEY_COMMAND_HENCHMEN, CONST_KEY_COMMAND_HERO3))
         flag = action - CONST_KEY_COMMAND_HENCHMEN;
@@ -335,7 +335,7 @@ bool CGmView::CommandKey(u32 action) {
         flag = action - CONST_KEY_COMMAND_HERO4 + 4;
     else if (action != CONST_KEY_ACTION_CANCEL)
         return false;
-    return Tell(GM_CHILD_COMPASS, CompassCommand{flag}), true;
+    return CompassCommand(Living(GM_CHILD_COMPASS), flag), true;
 }
 
 void CGmView::UseHeroSkill(u32 position, u32 slot) {
@@ -508,7 +508,7 @@ void CGmView::OnDragOver(FrameMsgDragOver & drag) {
 
 void CGmView::OnDrop(const FrameMsgDrop & drop) {
     switch (drop.type) {
-    case COMPASS_DRAG: ApplyView(); return Tell(GM_CHILD_COMPASS, CompassDrop{drop.point});
+    case COMPASS_DRAG: ApplyView(); return CompassDrop(Living(GM_CHILD_COMPASS), drop.point);
     case GM_DRAG_GOLD: return Tell(GM_CHILD_THINGS, GmThingDropped{0});
     case GM_DRAG_ITEM:
     case GM_DRAG_BAG: return Tell(GM_CHILD_THINGS, GmThingDropped{static_cast<u32>(drop.data)});

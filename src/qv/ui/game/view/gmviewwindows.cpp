@@ -315,5 +315,5 @@ void CGmView::OnNotify(const FrameNotifyMsg & notify) {
     if (auto * closing = notify.As<ChildClosing>(); code == GM_CHILD_PARTY || code == GM_CHILD_PARTY_SPAWNED)
         if (closing) OnPartyClosing(code, *closing);
     if (const auto * flag = notify.As<GmMapFlagDropped>())
-        Tell(GM_CHILD_COMPASS, CompassPlaceFlag{flag->place});
+        CompassPlaceFlag(Living(GM_CHILD_COMPASS), flag->place);
 }
