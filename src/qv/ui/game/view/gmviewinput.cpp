@@ -141,7 +141,7 @@ void CGmView::Act(const FrameKey & key) {
     case CONST_KEY_ZOOM_IN: return CamZoom(1);
     case CONST_KEY_ZOOM_OUT: return CamZoom(-1);
     case CONST_KEY_SUPPRESS_ACTION: m_isSuppressing = true; return;
-    case CONST_KEY_START_MENU: return Tell(GM_CHILD_START_MENU, StartMenuToggle{});
+    case CONST_KEY_START_MENU: return StartMenuToggle(Living(GM_CHILD_START_MENU));
     }
 }
 
