@@ -104,7 +104,7 @@ void CInventory::OnCreate(FrameParam) {
         Open(BAG_EQUIPMENT);
     else if (StoredBag() < CARRIED)
         Open(StoredBag());
-    ShowAgent(FrameAsk(Child(CHILD_POSSE), GmPosseGetAgent{CharCliAgentGetControlled()}).agent);
+    ShowAgent(GmPosseGetAgent(Child(CHILD_POSSE)));
 }
 
 // With large texts the screen is too low for all of it.

@@ -122,7 +122,7 @@ void CInvEquipment::OnSetAgent(const InvEquipmentSetAgent & msg) {
         FrameShow(Child(code), !IsHero());
     ShowCape();
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) Show(slot);
-    FrameSend(Child(CHILD_DOLL), GmAgentDollSetAgent{m_agent});
+    GmAgentDollSetAgent(Child(CHILD_DOLL), m_agent);
     FrameSend(Child(CHILD_TEMPLATES), TmplMenuSetAgent{m_agent});
     FrameContentClear(Id());
 }

@@ -149,9 +149,9 @@ void CDeckBuilder::OnCreate(FrameParam param) {
 
     const auto * asked = param.As<DeckBuilderToggle>();
     const u32 wanted = asked ? asked->agent : 0;
-    if (wanted) FrameSend(Child(CHILD_POSSE), GmPosseSetAgent{wanted});
-    const auto chosen = FrameAsk<GmPosseGetAgent>(Child(CHILD_POSSE));
-    SetAgent(chosen.agent ? chosen.agent : wanted ? wanted : CharCliAgentGetControlled());
+    if (wanted) GmPosseSetAgent(Child(CHILD_POSSE), wanted);
+    const u32 chosen = GmPosseGetAgent(Child(CHILD_POSSE));
+    SetAgent(chosen ? chosen : wanted ? wanted : CharCliAgentGetControlled());
     if (!others) PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, false);
     Listen<SecondariesChanged>(&CDeckBuilder::OnProfessionsChanged<SecondariesChanged>);
     Listen<ProfessionsChanged>(&CDeckBuilder::OnProfessionsChanged<ProfessionsChanged>);
