@@ -50,7 +50,7 @@ class CAttributes final : public GmPlaced {
     }
     void SetAgent(const GmDeckAreaSetAgent & set) {
         if (std::exchange(m_agent, set.agent) == set.agent) return;
-        FrameSend(Child(CHILD_LIST), AttribListSetAgent{m_agent});
+        AttribListSetAgent(Child(CHILD_LIST), m_agent);
         ShowTitle();
     }
     void OnOpened(const GroupOpened & opened) { PrefSetFlag(PREF_FLAG_DECK_SHOWS_ATTRIBUTES, opened.isOpen); }
