@@ -110,6 +110,12 @@ namespace {
 constexpr uptr MENU_CALL = 3, MENU_NOTHING = 31, MENU_FIRST = 24;  // values of its entries
 
 class CAgentAction final : public UiCtlInstance {
+public:
+    void SetAgent(u32 agent) {
+        if (std::exchange(m_agent, agent) != agent && agent) UiCtlDropMenuRefill(Child(CHILD_MENU));
+    }
+
+private:
     enum : u32 {
         CHILD_MENU,
     };
@@ -117,16 +123,11 @@ class CAgentAction final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
         const UiDropMenuIcon icon = {UiCtlDropMenuBtnProc, 0};
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_MENU, UiCtlDropMenuProc, &icon);
-        Handle<GmAgentActionSetAgent>(&CAgentAction::OnAgent);
         When<MenuOpened>(CHILD_MENU, &CAgentAction::Fill);
         When(CHILD_MENU, &CAgentAction::Choose);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(CHILD_MENU), msg.limit); }
 
-    void OnAgent(const GmAgentActionSetAgent & set) {
-        if (std::exchange(m_agent, set.agent) != set.agent && set.agent)
-            UiCtlDropMenuRefill(Child(CHILD_MENU));
-    }
     void Fill();
     void Choose(const MenuChosen & chosen) {
         if (!AvValidate(m_agent) || chosen.value == MENU_NOTHING) return;  // it has gone meanwhile
@@ -140,6 +141,7 @@ class CAgentAction final : public UiCtlInstance {
 }  // namespace
 
 void GmAgentActionProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentAction>(msg); }
+void GmAgentActionSetAgent(FrameId menu, u32 agent) { CtlCall(menu, &CAgentAction::SetAgent, agent); }
 
 void CAgentAction::Fill() {
     constexpr TextId TEXT_NOTHING{38889}, TEXT_CALL{38888}, TEXT_WALK_TO{38891};

@@ -15,9 +15,5 @@ enum GmAction : u32 {  // what the player does to a target when nothing else is 
 GmAction GmAgentGetAction(u32 agent);  // what a click does
 void GmAgentAct(GmAction action, u32 agent);
 
-void GmAgentActionProc(const FrameMsg & msg);  // the menu's button. No createParam
-
-struct GmAgentActionSetAgent {  // 0: nobody
-    static constexpr u32 ID = 70;
-    u32 agent;
-};
+void GmAgentActionProc(const FrameMsg & msg);         // the menu's button. No createParam
+void GmAgentActionSetAgent(FrameId menu, u32 agent);  // 0: nobody

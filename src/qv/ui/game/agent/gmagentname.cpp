@@ -30,6 +30,20 @@ const CodedChar * GmAgentGetProfessionText(u32 agent, bool withLevel) {
 namespace {
 
 class CAgentName final : public UiCtlInstance {
+public:
+    void SetAgent(u32 agent) { Bind(agent, {}); }
+    void SetPlayer(PlayerId player) { Bind(player ? CharCliPlayerGetAgent(player) : 0, player); }
+    void SetName(const CodedChar * text) { SetText(CHILD_NAME, text); }
+    void SetProfessions(u32 primary, u32 secondary, u32 level) {
+        SetText(CHILD_LINE, GmAgentProfessionText(primary, secondary, level));
+    }
+    void Enable(bool isEnabled) {
+        if (std::exchange(m_isEnabled, isEnabled) != isEnabled) Update();
+    }
+    void SetColor(u32 color) { SetBoth(CtlTextMlSetColor, color); }
+    void SetTextFlags(u32 fontFlags) { SetBoth(CtlTextMlSetTextFlags, fontFlags); }
+
+private:
     enum : u32 {
         CHILD_NAME,
         CHILD_LINE,
@@ -71,19 +85,6 @@ class CAgentName final : public UiCtlInstance {
                                     : nullptr);
     }
 
-    void OnAgent(const GmAgentNameSetAgent & set) { Bind(set.agent, {}); }
-    void OnPlayer(const GmAgentNameSetPlayer & set) {
-        Bind(set.player ? CharCliPlayerGetAgent(set.player) : 0, set.player);
-    }
-    void OnColor(const GmAgentNameSetColor & set) { SetBoth(CtlTextMlSetColor, set.color); }
-    void OnTextFlags(const GmAgentNameSetTextFlags & set) { SetBoth(CtlTextMlSetTextFlags, set.fontFlags); }
-    void OnEnabled(const GmAgentNameEnable & set) {
-        if (std::exchange(m_isEnabled, set.isEnabled) != set.isEnabled) Update();
-    }
-    void OnName(const GmAgentNameSetName & set) { SetText(CHILD_NAME, set.name); }
-    void OnProfessions(const GmAgentNameSetProfessions & set) {
-        SetText(CHILD_LINE, GmAgentProfessionText(set.primary, set.secondary, set.level));
-    }
     template <class Event>
     void OnChanged(const Event & event) {
         if (event.agent == m_agent && m_agent) Update();
@@ -103,13 +104,6 @@ void CAgentName::OnCreate(FrameParam) {
         if (child == CHILD_LINE || !Has(GM_AGENT_NAME_NO_NAME))
             FrameIgnoreMouse(FrameCreate(Id(), STYLES, child, CtlTextMlProc));
     if (Has(GM_AGENT_NAME_PALE)) FrameSetOpacity(Id(), 0.5f);
-    Handle<GmAgentNameSetAgent>(&CAgentName::OnAgent);
-    Handle<GmAgentNameSetColor>(&CAgentName::OnColor);
-    Handle<GmAgentNameEnable>(&CAgentName::OnEnabled);
-    Handle<GmAgentNameSetTextFlags>(&CAgentName::OnTextFlags);
-    Handle<GmAgentNameSetPlayer>(&CAgentName::OnPlayer);
-    Handle<GmAgentNameSetName>(&CAgentName::OnName);
-    Handle<GmAgentNameSetProfessions>(&CAgentName::OnProfessions);
     Listen<AgentViewCreated>(&CAgentName::OnChanged<AgentViewCreated>);
     Listen<AgentLevelChanged>(&CAgentName::OnChanged<AgentLevelChanged>);
     Listen<AgentProfessionsShown>(&CAgentName::OnChanged<AgentProfessionsShown>);
@@ -148,3 +142,14 @@ void CAgentName::OnSize(const FrameMsgSize & size) {
 }
 
 void GmAgentNameProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentName>(msg); }
+void GmAgentNameSetAgent(FrameId name, u32 agent) { CtlCall(name, &CAgentName::SetAgent, agent); }
+void GmAgentNameSetPlayer(FrameId name, PlayerId player) { CtlCall(name, &CAgentName::SetPlayer, player); }
+void GmAgentNameSetName(FrameId name, const CodedChar * text) { CtlCall(name, &CAgentName::SetName, text); }
+void GmAgentNameSetProfessions(FrameId name, u32 primary, u32 secondary, u32 level) {
+    CtlCall(name, &CAgentName::SetProfessions, primary, secondary, level);
+}
+void GmAgentNameEnable(FrameId name, bool isEnabled) { CtlCall(name, &CAgentName::Enable, isEnabled); }
+void GmAgentNameSetColor(FrameId name, u32 color) { CtlCall(name, &CAgentName::SetColor, color); }
+void GmAgentNameSetTextFlags(FrameId name, u32 fontFlags) {
+    CtlCall(name, &CAgentName::SetTextFlags, fontFlags);
+}

@@ -14,36 +14,13 @@ constexpr u32 GM_AGENT_NAME_CHARACTER = FRAME_STYLE_EX << 3;  // it is one, thou
 
 void GmAgentNameProc(const FrameMsg & msg);  // no createParam
 
-struct GmAgentNameSetAgent {  // 0: nobody
-    static constexpr u32 ID = 70;
-    u32 agent;
-};
-struct GmAgentNameSetColor {  // ARGB
-    static constexpr u32 ID = 71;
-    u32 color;
-};
-struct GmAgentNameEnable {  // else it keeps what it shows
-    static constexpr u32 ID = 72;
-    bool isEnabled;
-};
-struct GmAgentNameSetTextFlags {  // GR_FONT_...
-    static constexpr u32 ID = 73;
-    u32 fontFlags;
-};
-struct GmAgentNameSetPlayer {
-    static constexpr u32 ID = 74;
-    PlayerId player;
-};
-struct GmAgentNameSetName {
-    static constexpr u32 ID = 75;
-    const CodedChar * name;
-};
-struct GmAgentNameSetProfessions {
-    static constexpr u32 ID = 76;
-    u32 primary;
-    u32 secondary;
-    u32 level;
-};
+void GmAgentNameSetAgent(FrameId name, u32 agent);  // 0: nobody
+void GmAgentNameSetPlayer(FrameId name, PlayerId player);
+void GmAgentNameSetName(FrameId name, const CodedChar * text);
+void GmAgentNameSetProfessions(FrameId name, u32 primary, u32 secondary, u32 level);
+void GmAgentNameEnable(FrameId name, bool isEnabled);       // else it keeps what it shows
+void GmAgentNameSetColor(FrameId name, u32 color);          // ARGB
+void GmAgentNameSetTextFlags(FrameId name, u32 fontFlags);  // GR_FONT_...
 
 constexpr u32 GM_NO_LEVEL = ~0u;
 const CodedChar * GmAgentProfessionText(u32 primary, u32 secondary, u32 level);  // "W/P12"

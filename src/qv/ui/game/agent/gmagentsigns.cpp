@@ -16,6 +16,13 @@ public:
     static void OnClassInit() { s_signs.Open(), s_blows.Open(); }
     static void OnClassShutdown() { s_signs.Close(), s_blows.Close(); }
 
+    void SetAgent(u32 agent) {
+        m_agent = agent;
+        const bool isChar = AvGetType(m_agent) == AV_TYPE_CHAR;
+        ShowSigns(isChar ? AvGetCharFlags(m_agent) : 0);
+        ShowBlow(isChar ? AvGetCombo(m_agent) : 0);
+    }
+
 private:
     enum : u32 {
         CHILD_BLOW,
@@ -28,12 +35,6 @@ private:
     void OnMeasure(FrameMsgMeasure & msg) override;
     void OnSize(const FrameMsgSize & msg) override;
 
-    void OnAgent(const GmAgentSignsSetAgent & set) {
-        m_agent = set.agent;
-        const bool isChar = AvGetType(m_agent) == AV_TYPE_CHAR;
-        ShowSigns(isChar ? AvGetCharFlags(m_agent) : 0);
-        ShowBlow(isChar ? AvGetCombo(m_agent) : 0);
-    }
     void OnFlags(const AgentFlagsChanged & event) {
         if (event.agent == m_agent) ShowSigns(event.flags);
     }
@@ -62,6 +63,7 @@ private:
 }  // namespace
 
 void GmAgentSignsProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentSigns>(msg); }
+void GmAgentSignsSetAgent(FrameId signs, u32 agent) { CtlCall(signs, &CAgentSigns::SetAgent, agent); }
 
 void CAgentSigns::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
@@ -70,7 +72,6 @@ void CAgentSigns::OnCreate(FrameParam) {
                                                        : CtlListImage{s_signs.Get(), child - CHILD_SIGN};
         FrameIgnoreMouse(FrameCreate(Id(), FRAME_STYLE_HIDDEN, child, CtlImageListProc, &image));
     }
-    Handle<GmAgentSignsSetAgent>(&CAgentSigns::OnAgent);
     Listen<AgentFlagsChanged>(&CAgentSigns::OnFlags);
     Listen<AgentComboChanged>(&CAgentSigns::OnBlow);
 }

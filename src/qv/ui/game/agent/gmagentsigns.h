@@ -2,9 +2,5 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-void GmAgentSignsProc(const FrameMsg & msg);  // no createParam
-
-struct GmAgentSignsSetAgent {  // 0: nobody
-    static constexpr u32 ID = 70;
-    u32 agent;
-};
+void GmAgentSignsProc(const FrameMsg & msg);          // no createParam
+void GmAgentSignsSetAgent(FrameId signs, u32 agent);  // 0: nobody

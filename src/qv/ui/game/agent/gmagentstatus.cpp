@@ -34,6 +34,17 @@ struct Bar {  // what a bar shows
 };
 
 class CAgentStatus final : public UiCtlInstance {
+public:
+    void SetAgent(u32 agent) { Bind(agent, {}); }
+    void SetPlayer(PlayerId player) { Bind(player ? CharCliPlayerGetAgent(player) : 0, player); }
+    void Enable(bool isEnabled);
+    void SetSelected(bool isSelected);
+    void SetName(const CodedChar * name) { GmAgentNameSetName(Child(CHILD_NAME), name); }
+    void SetProfessions(u32 primary, u32 secondary, u32 number) {
+        GmAgentNameSetProfessions(Child(CHILD_NAME), primary, secondary, number);
+    }
+
+private:
     enum : u32 {
         CHILD_ACTIONS,
         CHILD_READY,
@@ -56,16 +67,6 @@ class CAgentStatus final : public UiCtlInstance {
 
     // Who it is
     void Bind(u32 agent, PlayerId player);
-    void OnAgent(const GmAgentStatusSetAgent & set) { Bind(set.agent, {}); }
-    void OnPlayer(const GmAgentStatusSetPlayer & set) {
-        Bind(set.player ? CharCliPlayerGetAgent(set.player) : 0, set.player);
-    }
-    void OnEnabled(const GmAgentStatusEnable & set);
-    void OnSelected(const GmAgentStatusSetSelected & set) { SetSelected(set.isSelected); }
-    void OnName(const GmAgentStatusSetName & set) { Tell(CHILD_NAME, GmAgentNameSetName{set.name}); }
-    void OnProfessions(const GmAgentStatusSetProfessions & set) {
-        Tell(CHILD_NAME, GmAgentNameSetProfessions{set.primary, set.secondary, set.number});
-    }
 
     // How he is
     Bar Energy() const;
@@ -80,7 +81,6 @@ class CAgentStatus final : public UiCtlInstance {
     // What happens
     void OnTarget(const TargetChanged & event) { FollowTarget(event.manual); }
     void FollowTarget(u32 target);
-    void SetSelected(bool isSelected);
     void OnCame(const AgentViewCreated & event) { SetAbsent(event.agent, false); }
     void OnWent(const AgentViewDestroyed & event) { SetAbsent(event.agent, true); }
     void SetAbsent(u32 agent, bool isAbsent);
@@ -93,10 +93,6 @@ class CAgentStatus final : public UiCtlInstance {
     void SetMouse(bool isOn) {
         constexpr FrameMouseBits USED = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER;
         FrameSetMouseFlags(Id(), isOn ? USED : FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
-    }
-    template <class M>
-    void Tell(u32 child, const M & msg) {
-        if (const FrameId frame = Child(child)) FrameSend(frame, msg);
     }
 
     u32 m_agent = 0;
@@ -124,6 +120,22 @@ private:
 }  // namespace
 
 void GmAgentStatusProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentStatus>(msg); }
+void GmAgentStatusSetAgent(FrameId status, u32 agent) { CtlCall(status, &CAgentStatus::SetAgent, agent); }
+void GmAgentStatusSetPlayer(FrameId status, PlayerId player) {
+    CtlCall(status, &CAgentStatus::SetPlayer, player);
+}
+void GmAgentStatusEnable(FrameId status, bool isEnabled) {
+    CtlCall(status, &CAgentStatus::Enable, isEnabled);
+}
+void GmAgentStatusSetSelected(FrameId status, bool isSelected) {
+    CtlCall(status, &CAgentStatus::SetSelected, isSelected);
+}
+void GmAgentStatusSetName(FrameId status, const CodedChar * name) {
+    CtlCall(status, &CAgentStatus::SetName, name);
+}
+void GmAgentStatusSetProfessions(FrameId status, u32 primary, u32 secondary, u32 number) {
+    CtlCall(status, &CAgentStatus::SetProfessions, primary, secondary, number);
+}
 
 void CAgentStatus::OnCreate(FrameParam agent) {
     const auto addBar = [&](u32 child) {
@@ -144,16 +156,10 @@ void CAgentStatus::OnCreate(FrameParam agent) {
                            (Has(GM_AGENT_STATUS_OTHER_BARS) ? GM_AGENT_NAME_PALE : 0) |
                            (Has(GM_AGENT_STATUS_FULL_IF_UNKNOWN) ? GM_AGENT_NAME_CHARACTER : 0);
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | styles, CHILD_NAME, GmAgentNameProc);
-        Tell(CHILD_NAME, GmAgentNameSetTextFlags{GR_FONT_SHADOW});
+        GmAgentNameSetTextFlags(Child(CHILD_NAME), GR_FONT_SHADOW);
         if (!Has(GM_AGENT_STATUS_NO_DOT))
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_SIGNS, GmAgentSignsProc);
     }
-    Handle<GmAgentStatusSetAgent>(&CAgentStatus::OnAgent);
-    Handle<GmAgentStatusEnable>(&CAgentStatus::OnEnabled);
-    Handle<GmAgentStatusSetPlayer>(&CAgentStatus::OnPlayer);
-    Handle<GmAgentStatusSetSelected>(&CAgentStatus::OnSelected);
-    Handle<GmAgentStatusSetName>(&CAgentStatus::OnName);
-    Handle<GmAgentStatusSetProfessions>(&CAgentStatus::OnProfessions);
     Listen<AgentViewCreated>(&CAgentStatus::OnCame);
     Listen<AgentViewDestroyed>(&CAgentStatus::OnWent);
     Listen<AgentFlagsChanged>(&CAgentStatus::OnFlags);
@@ -175,12 +181,12 @@ void CAgentStatus::Bind(u32 agent, PlayerId player) {
     m_isHot = FrameHasMouseFocus(Id());
     m_isEnabled = true;
 
-    Tell(CHILD_ACTIONS, GmAgentActionSetAgent{AvValidate(agent) ? agent : 0});
+    GmAgentActionSetAgent(Child(CHILD_ACTIONS), AvValidate(agent) ? agent : 0);
     if (player)
-        Tell(CHILD_NAME, GmAgentNameSetPlayer{player});
+        GmAgentNameSetPlayer(Child(CHILD_NAME), player);
     else
-        Tell(CHILD_NAME, GmAgentNameSetAgent{agent});
-    Tell(CHILD_SIGNS, GmAgentSignsSetAgent{agent});
+        GmAgentNameSetAgent(Child(CHILD_NAME), agent);
+    GmAgentSignsSetAgent(Child(CHILD_SIGNS), agent);
     if (const FrameId signs = Child(CHILD_SIGNS)) FrameShow(signs, true);
     SetMouse(true);
     ShowReady();
@@ -191,10 +197,10 @@ void CAgentStatus::Bind(u32 agent, PlayerId player) {
     if (m_isSelected && IsTown()) Notify(AgentPicked{});
 }
 
-void CAgentStatus::OnEnabled(const GmAgentStatusEnable & set) {
-    if (std::exchange(m_isEnabled, set.isEnabled) == set.isEnabled) return;
+void CAgentStatus::Enable(bool isEnabled) {
+    if (std::exchange(m_isEnabled, isEnabled) == isEnabled) return;
     if (const FrameId signs = Child(CHILD_SIGNS)) FrameShow(signs, m_isEnabled);
-    Tell(CHILD_NAME, GmAgentNameEnable{m_isEnabled});
+    GmAgentNameEnable(Child(CHILD_NAME), m_isEnabled);
     SetMouse(m_isEnabled || IsTown());
     ShowBars();
     ShowColor();
@@ -279,11 +285,11 @@ void CAgentStatus::ShowColor() {
     constexpr u32 PLAIN = 0xFFFFFFFF, DISABLED = 0xFF808080, DEAD = 0xFFA0A0A0, ABSENT = 0xFFC0C0C0,
                   SELECTED = 0xFFFFEB46;
     const bool isMarked = m_isSelected && Has(GM_AGENT_STATUS_HIGHLIGHT);
-    Tell(CHILD_NAME, GmAgentNameSetColor{!m_isEnabled ? DISABLED
-                                         : m_isDead   ? DEAD
-                                         : m_isAbsent ? ABSENT
-                                         : isMarked   ? SELECTED
-                                                      : PLAIN});
+    GmAgentNameSetColor(Child(CHILD_NAME), !m_isEnabled ? DISABLED
+                                           : m_isDead   ? DEAD
+                                           : m_isAbsent ? ABSENT
+                                           : isMarked   ? SELECTED
+                                                        : PLAIN);
 }
 
 // In towns, for the others of the own party.

@@ -21,30 +21,10 @@ constexpr u32 GM_AGENT_STATUS_FULL_IF_UNKNOWN = 0x400000;
 
 struct AgentPicked {};                         // it is selected now. Told in towns alone
 void GmAgentStatusProc(const FrameMsg & msg);  // createParam: the agent, as a word
-
-struct GmAgentStatusSetAgent {
-    static constexpr u32 ID = 70;
-    u32 agent;
-};
-struct GmAgentStatusEnable {
-    static constexpr u32 ID = 71;
-    bool isEnabled;
-};
-struct GmAgentStatusSetPlayer {  // his character, wherever he is
-    static constexpr u32 ID = 72;
-    PlayerId player;
-};
-struct GmAgentStatusSetSelected {
-    static constexpr u32 ID = 73;
-    bool isSelected;
-};
-struct GmAgentStatusSetName {  // in place of the agent's own
-    static constexpr u32 ID = 74;
-    const CodedChar * name;
-};
-struct GmAgentStatusSetProfessions {
-    static constexpr u32 ID = 75;
-    u32 primary;
-    u32 secondary;
-    u32 number;
-};
+void GmAgentStatusSetAgent(FrameId status, u32 agent);
+void GmAgentStatusSetPlayer(FrameId status, PlayerId player);  // his character, wherever he is
+void GmAgentStatusEnable(FrameId status, bool isEnabled);
+void GmAgentStatusSetSelected(FrameId status, bool isSelected);
+// In place of the agent's own.
+void GmAgentStatusSetName(FrameId status, const CodedChar * name);
+void GmAgentStatusSetProfessions(FrameId status, u32 primary, u32 secondary, u32 number);

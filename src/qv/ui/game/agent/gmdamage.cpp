@@ -18,19 +18,13 @@ constexpr f32 ICON = 32;
 
 f32 LineHeight(FrameId frame) { return FrameGetFontHeight(frame) / 2 + ICON; }
 
-struct LineSetHit {
-    static constexpr u32 ID = 70;
-    u32 skill;
-};
-struct LineGetState {
-    static constexpr u32 ID = 71;
-    u32 skill = 0;  // 0: it has faded
-    f32 idleSeconds = 0;
-};
-
 class CLine final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_RELAYOUT_PARENT; }
+
+    void SetHit(u32 skill);
+    u32 Skill() const { return m_skill; }  // 0: it has faded
+    f32 IdleSeconds() const { return m_idle; }
 
 private:
     enum : u32 {
@@ -50,12 +44,8 @@ private:
                             COLOR);
             CtlTextSetTextFlags(Child(child), GR_FONT_SHADOW);
         }
-        Handle<LineSetHit>(&CLine::SetHit);
-        Handle<LineGetState>(&CLine::GetState);
         FrameSubscribe<FrameMsgBeforeRender>(Id());
     }
-    void GetState(LineGetState & state) { state = {m_skill, m_idle}; }
-    void SetHit(const LineSetHit & hit);
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, LineHeight(Id())}; }
     void OnSize(const FrameMsgSize & msg) override;
@@ -73,12 +63,12 @@ private:
     Coord2f m_icon = {0, 0};  // its lower left corner at rest
 };
 
-void CLine::SetHit(const LineSetHit & hit) {
+void CLine::SetHit(u32 skill) {
     constexpr TextId TEXT_COUNT{55319};
-    m_count = hit.skill == m_skill ? m_count + 1 : 1;
+    m_count = skill == m_skill ? m_count + 1 : 1;
     m_idle = 0;
     FrameSetOpacity(Id(), 1);
-    if (std::exchange(m_skill, hit.skill) != hit.skill) {
+    if (std::exchange(m_skill, skill) != skill) {
         const GmSkillTip tip = {.skill = m_skill, .power = GmSkillTip::POWER_GENERAL};
         FrameSend(Child(CHILD_ICON), GmSkillImageSetSkill{m_skill});
         FrameSetTip(Child(CHILD_ICON), 0, GmSkillTipProc, &tip, sizeof(tip));
@@ -154,7 +144,7 @@ class CDamageMonitor final : public UiCtlInstance {
     void OnHurt(const PlayerHurt & hurt) {
         if (!hurt.skill) return;
         HelpGuideNoteSkill(hurt.skill);
-        FrameSend(LineFor(hurt.skill), LineSetHit{hurt.skill});
+        CtlCall(LineFor(hurt.skill), &CLine::SetHit, hurt.skill);
     }
     // The skill's own, or one that has faded, or a new one while there is room, or the one that waits longest.
     FrameId LineFor(u32 skill) {
@@ -163,10 +153,11 @@ class CDamageMonitor final : public UiCtlInstance {
         f32 longest = -1;
         for (u32 i = 0; i < m_lines; ++i) {
             const FrameId line = CtlFrameListGetItemFrameId(list, i);
-            const auto state = FrameAsk<LineGetState>(line);
-            if (state.skill == skill) return line;
-            if (!state.skill && !free) free = line;
-            if (state.idleSeconds > longest) longest = state.idleSeconds, oldest = line;
+            const u32 shown = CtlCall(line, &CLine::Skill);
+            const f32 idle = CtlCall(line, &CLine::IdleSeconds);
+            if (shown == skill) return line;
+            if (!shown && !free) free = line;
+            if (idle > longest) longest = idle, oldest = line;
         }
         if (free) return free;
         if (oldest && m_height < LineHeight(Id()) * static_cast<f32>(m_lines + 1)) return oldest;

@@ -27,6 +27,15 @@
 namespace {
 
 class CEffectIcon : public UiCtlInstance {
+public:
+    virtual GmEffectUpdate Update() = 0;
+    void Pop() {
+        m_popped = 0;
+        FrameSubscribe<FrameMsgTime>(Id());
+        PlaceImage();
+    }
+    void SetTips(FrameTipAnchor owner, FrameTipAnchor tip) { FrameSetTipPlacement(Id(), owner, tip); }
+
 protected:
     enum : u32 {
         CHILD_IMAGE,
@@ -36,13 +45,9 @@ protected:
 
     void OnCreate(FrameParam param) override {
         if (VERIFY(param.Is<GmEffect>())) m_effect = *param.As<GmEffect>();
-        Handle<GmEffectIconUpdate>(&CEffectIcon::Update);
-        Handle<GmEffectIconPop>(&CEffectIcon::Pop);
         if (FrameTestStyles(Id(), GM_EFFECT_ICON_COMPACT)) m_pop.peak = 1.6f;
-        Handle<GmEffectIconSetTips>(&CEffectIcon::SetTips);
         Listen<PrefMsgFlag>(&CEffectIcon::OnFlag);
     }
-    virtual void Update(GmEffectIconUpdate & update) = 0;
     virtual void ShowTip() {}
     virtual void Press(bool /*isDouble*/) {}
 
@@ -51,11 +56,6 @@ protected:
     }
     void SetTip(const CodedChar * text) {
         UiTipSet(Id(), PrefGetFlag(PREF_FLAG_NO_EFFECT_TIPS) ? nullptr : text);
-    }
-    void Pop() {
-        m_popped = 0;
-        FrameSubscribe<FrameMsgTime>(Id());
-        PlaceImage();
     }
     bool IsPopping() const { return m_popped < m_pop.Seconds(); }
     void OnTime(const FrameMsgTime & time) override {
@@ -76,7 +76,6 @@ private:
                      {size.x * scale, size.y * scale});
         FrameSetOpacity(Child(CHILD_IMAGE), IsPopping() ? m_pop.Opacity(m_popped) : 1);
     }
-    void SetTips(const GmEffectIconSetTips & set) { FrameSetTipPlacement(Id(), set.owner, set.tip); }
     void OnFlag(const PrefMsgFlag & changed) {
         if (changed.pref == PREF_FLAG_NO_EFFECT_TIPS) ShowTip();
     }
@@ -97,7 +96,7 @@ class CSkillEffect final : public CEffectIcon {
         FrameSend(Child(CHILD_IMAGE), GmSkillImageSetSkill{m_effect.id});
         ShowTip();
     }
-    void Update(GmEffectIconUpdate & update) override;
+    GmEffectUpdate Update() override;
     void ShowTip() override;
     void Press(bool isDouble) override;
     void OnTime(const FrameMsgTime & time) override;
@@ -112,7 +111,7 @@ class CSkillEffect final : public CEffectIcon {
     f32 m_nextBlink = 0;  // when so much is left
 };
 
-void CSkillEffect::Update(GmEffectIconUpdate & update) {
+GmEffectUpdate CSkillEffect::Update() {
     constexpr u32 LAST_HOLDS = 100;
     usize count = 0;
     u32 level = 0;
@@ -127,13 +126,13 @@ void CSkillEffect::Update(GmEffectIconUpdate & update) {
         left = std::max(left, buff.seconds - passed);
     }
     constexpr f32 LONGER = 0.1f;  // than a moment of the clock
-    update.isGone = !count;
-    update.hasRisen = count > m_count || left > m_left + LONGER;
+    const GmEffectUpdate update = {!count, count > m_count || left > m_left + LONGER};
     if (count < m_count || left > m_left + LONGER) SetTime(left);
     if (stays && left <= 0) ShowWhole();
     m_count = count;
     if (level >= LAST_HOLDS) level -= LAST_HOLDS;
     if (std::exchange(m_level, level) != level) ShowTip();
+    return update;
 }
 
 void CSkillEffect::SetTime(f32 seconds) {
@@ -207,7 +206,7 @@ class CUpkeep final : public CEffectIcon {
         const auto found = std::ranges::find(upkeeps, m_effect.id, &BuffSource::buff);
         return found == upkeeps.end() ? nullptr : &*found;
     }
-    void Update(GmEffectIconUpdate & update) override { update.isGone = !Find(); }
+    GmEffectUpdate Update() override { return {.isGone = !Find()}; }
     void ShowTip() override {
         constexpr TextId TEXT_TIP{27100}, TEXT_SOMEBODY{704}, TEXT_HOW_TO_END{1114};
         if (!m_upkeep.skill) return;
@@ -262,15 +261,17 @@ public:
     static void OnClassShutdown() { s_up.Close(), s_down.Close(); }
 
 private:
-    void Update(GmEffectIconUpdate & update) override {
+    GmEffectUpdate Update() override {
         const u32 morale = CharCliAgentGetMorale(m_effect.agent);
-        update.isGone = morale == MORALE_NEUTRAL;
-        if (std::exchange(m_morale, morale) == morale) return;
-        const bool isUp = morale > MORALE_NEUTRAL;
+        if (std::exchange(m_morale, morale) != morale) ShowMorale();
+        return {.isGone = morale == MORALE_NEUTRAL};
+    }
+    void ShowMorale() {
+        const bool isUp = m_morale > MORALE_NEUTRAL;
         CtlImageListSetImage(Child(CHILD_IMAGE), (isUp ? s_up : s_down).Get(), 0);
         char16_t text[16];
         StrPrintf(text, ArrayLength(text), u"%+i%%",
-                  static_cast<i32>(morale) - static_cast<i32>(MORALE_NEUTRAL));
+                  static_cast<i32>(m_morale) - static_cast<i32>(MORALE_NEUTRAL));
         CtlTextSetText(Child(CHILD_TEXT), text);
         ShowTip();
     }
@@ -297,12 +298,11 @@ private:
         CNumberEffect::OnCreate(param);
         CtlImageListSetImage(Child(CHILD_IMAGE), s_art.Get(), 0);
     }
-    void Update(GmEffectIconUpdate & update) override {
-        u32 value = 0;
-        update.isGone = !CharCliAgentGetCounter(m_effect.agent, &value);
-        m_value = value;
-        CtlTextSetCodedText(Child(CHILD_TEXT), TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}));
+    GmEffectUpdate Update() override {
+        const bool isThere = CharCliAgentGetCounter(m_effect.agent, &m_value);
+        CtlTextSetCodedText(Child(CHILD_TEXT), TextEncode(TEXT_NUMBER, {{TEXT_NUM1, m_value}}));
         ShowTip();
+        return {.isGone = !isThere};
     }
     void ShowTip() override {
         constexpr TextId TEXT_OTHERS{50498}, TEXT_OWN{50499};
@@ -354,11 +354,14 @@ private:
         const f32 width = msg.size.x * PART, height = FrameCalcSize(Child(CHILD_METER), {width, 0}).y;
         FrameSetRect(Child(CHILD_METER), {(msg.size.x - width) / 2, msg.size.y * LOW}, {width, height});
     }
-    void Update(GmEffectIconUpdate & update) override {
-        constexpr u32 DONE_COLOR = 0xFFCCAA00, COLOR = 0xFFCC0000;
+    GmEffectUpdate Update() override {
+        ShowProgress();
         const auto buffs = CharCliAgentGetBuffs(m_effect.agent);
-        update.isGone =
-            std::ranges::none_of(buffs, [](const BuffTarget & buff) { return buff.skill == SKILL; });
+        return {.isGone =
+                    std::ranges::none_of(buffs, [](const BuffTarget & buff) { return buff.skill == SKILL; })};
+    }
+    void ShowProgress() {
+        constexpr u32 DONE_COLOR = 0xFFCCAA00, COLOR = 0xFFCC0000;
         const u32 done = CharCliMissionGetObjectiveDone(), left = CharCliMissionGetObjectiveLeft();
         const bool isDone = IsOver(left);
         CtlImageListSetIndex(Child(CHILD_IMAGE), isDone);
@@ -405,4 +408,9 @@ FrameProc GmEffectIconProcOf(GmEffect::Kind kind) {
     case GmEffect::SKILL: return UiCtlInstanceProc<CSkillEffect>;
     }
     return nullptr;
+}
+GmEffectUpdate GmEffectIconUpdate(FrameId icon) { return CtlCall(icon, &CEffectIcon::Update); }
+void GmEffectIconPop(FrameId icon) { CtlCall(icon, &CEffectIcon::Pop); }
+void GmEffectIconSetTips(FrameId icon, FrameTipAnchor owner, FrameTipAnchor tip) {
+    CtlCall(icon, &CEffectIcon::SetTips, owner, tip);
 }

@@ -18,16 +18,10 @@ constexpr u32 GM_EFFECT_ICON_COMPACT = FRAME_STYLE_EX;  // a style
 
 FrameProc GmEffectIconProcOf(GmEffect::Kind kind);
 
-struct GmEffectIconUpdate {  // something about the agent has changed
-    static constexpr u32 ID = 70;
-    bool isGone = false;    // the answers: it has no reason any more,
+struct GmEffectUpdate {
+    bool isGone = false;    // it has no reason any more,
     bool hasRisen = false;  // or a new one
 };
-struct GmEffectIconPop {  // it is new: it leaps out and settles
-    static constexpr u32 ID = 71;
-};
-struct GmEffectIconSetTips {  // where they open
-    static constexpr u32 ID = 72;
-    FrameTipAnchor owner;
-    FrameTipAnchor tip;
-};
+GmEffectUpdate GmEffectIconUpdate(FrameId icon);  // something about the agent has changed
+void GmEffectIconPop(FrameId icon);               // it is new: it leaps out and settles
+void GmEffectIconSetTips(FrameId icon, FrameTipAnchor owner, FrameTipAnchor tip);  // where they open

@@ -32,16 +32,18 @@ u32 GroupOf(u32 code) {  // they stand in this order
 }
 
 class CEffects final : public UiCtlInstance {
+public:
+    void SetIconSize(f32 size) {
+        if (CtlChange(&m_iconSize, size)) FrameRelayout(Id());
+    }
+
+private:
     void OnCreate(FrameParam) override;
     void OnMoved(const FrameMsgMoved & moved) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
 
     void SetAgent(const GmSetAgent & set);
-    void SetIconSize(const GmEffectsSetIconSize & set) {
-        if (std::exchange(m_iconSize, set.size) == set.size) return;
-        FrameRelayout(Id());
-    }
 
     // What happens
     void OnBuff(const BuffAdded & event) {
@@ -91,11 +93,11 @@ class CEffects final : public UiCtlInstance {
 }  // namespace
 
 void GmEffectsProc(const FrameMsg & msg) { UiCtlInstanceProc<CEffects>(msg); }
+void GmEffectsSetIconSize(FrameId effects, f32 size) { CtlCall(effects, &CEffects::SetIconSize, size); }
 
 void CEffects::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     Handle<GmSetAgent>(&CEffects::SetAgent);
-    Handle<GmEffectsSetIconSize>(&CEffects::SetIconSize);
     if (Has(GM_EFFECTS_UPKEEP)) {
         Listen<UpkeepStarted>(&CEffects::OnUpkeep);
         Listen<UpkeepEnded>(&CEffects::OnUpkeepEnded);
@@ -142,7 +144,7 @@ void CEffects::UpdateAll(GmEffect::Kind kind) {
 
 void CEffects::UpdateIcon(FrameId icon, bool isNew) {
     if (!icon) return;
-    const auto update = FrameAsk<GmEffectIconUpdate>(icon);
+    const GmEffectUpdate update = GmEffectIconUpdate(icon);
     if (update.isGone) return FrameDestroy(icon);
     if (isNew) ShowTips(icon);
     if (isNew || update.hasRisen) Place(icon, isNew);
@@ -159,7 +161,7 @@ void CEffects::Place(FrameId icon, bool isNew) {
         FrameInvalidateLayout(Id());
     }
     if (!isMoved && !isNew) return;
-    FrameSend(icon, GmEffectIconPop{});
+    GmEffectIconPop(icon);
     FrameSetDepth(icon, m_depth++);
 }
 
@@ -170,8 +172,7 @@ void CEffects::ShowTips(FrameId icon) {
                          top = FRAME_TIP_TOP;
     const FrameTipAnchor inner = m_side.isRight ? left : right, outer = m_side.isRight ? right : left;
     const FrameTipAnchor level = m_side.isUpper ? low : top, other = m_side.isUpper ? top : low;
-    FrameSend(icon, m_isTall ? GmEffectIconSetTips{inner | other, outer | other}
-                             : GmEffectIconSetTips{outer | level, outer | other});
+    GmEffectIconSetTips(icon, m_isTall ? inner | other : outer | level, outer | other);
 }
 
 void CEffects::OnMoved(const FrameMsgMoved & moved) {

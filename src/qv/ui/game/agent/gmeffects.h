@@ -10,8 +10,4 @@ constexpr u32 GM_EFFECTS_UPKEEP = FRAME_STYLE_EX << 1;   // what he keeps up
 constexpr u32 GM_EFFECTS_COMPACT = FRAME_STYLE_EX << 2;  // small squares
 
 void GmEffectsProc(const FrameMsg & msg);  // no createParam
-
-struct GmEffectsSetIconSize {
-    static constexpr u32 ID = 71;
-    f32 size;
-};
+void GmEffectsSetIconSize(FrameId effects, f32 size);

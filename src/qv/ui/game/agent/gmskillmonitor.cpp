@@ -35,19 +35,18 @@ class CWarmup final : public UiCtlInstance {
         if (event.agent != CharCliAgentGetControlled() || event.seconds < LONG) return;
         const FrameId row = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | GM_SKILL_PROGRESS_NO_ICON, ++m_last,
                                         GmSkillProgressProc, &event.skill);
-        FrameSend(row, GmSkillProgressRun{event.seconds});
+        GmSkillProgressRun(row, event.seconds);
         FrameSetDepth(row, static_cast<i32>(m_last));
         FrameFadeOpacity(row, 0, 1, FADES, FRAME_FADE_FROM_SOURCE);
     }
-    void OnExecuted(const SkillExecuted & event) { End(event.agent, GmSkillProgressExecuted{}, 1); }
-    void OnInterrupted(const SkillInterrupted & event) { End(event.agent, GmSkillProgressInterrupted{}, 2); }
-    void OnCanceled(const SkillCanceled & event) { End(event.agent, GmSkillProgressInterrupted{}, 1); }
-    template <class M>
-    void End(u32 agent, const M & how, f32 seconds) {
+    void OnExecuted(const SkillExecuted & event) { End(event.agent, GmSkillProgressExecuted, 1); }
+    void OnInterrupted(const SkillInterrupted & event) { End(event.agent, GmSkillProgressInterrupted, 2); }
+    void OnCanceled(const SkillCanceled & event) { End(event.agent, GmSkillProgressInterrupted, 1); }
+    void End(u32 agent, void (*how)(FrameId), f32 seconds) {
         const FrameId row = Child(m_last);
         if (!row || agent != CharCliAgentGetControlled()) return;
         ++m_last;
-        FrameSend(row, how);
+        how(row);
         FrameFadeOpacity(row, 1, 0, seconds, FADE_OUT);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {  // maybe nobody says how it ended
@@ -79,13 +78,12 @@ class CMonitorAgent final : public UiCtlInstance {
         Add(skill, seconds);
         if (agent == AvSelectGetTarget()) HelpGuideNoteSkill(skill);
     }
-    void OnCanceled(const SkillCanceled & event) { End(event.agent, GmSkillProgressInterrupted{}); }
-    void OnExecuted(const SkillExecuted & event) { End(event.agent, GmSkillProgressExecuted{}); }
-    void OnInterrupted(const SkillInterrupted & event) { End(event.agent, GmSkillProgressInterrupted{}); }
-    template <class M>
-    void End(u32 agent, const M & how) {
+    void OnCanceled(const SkillCanceled & event) { End(event.agent, GmSkillProgressInterrupted); }
+    void OnExecuted(const SkillExecuted & event) { End(event.agent, GmSkillProgressExecuted); }
+    void OnInterrupted(const SkillInterrupted & event) { End(event.agent, GmSkillProgressInterrupted); }
+    void End(u32 agent, void (*how)(FrameId)) {
         if (agent != m_agent || !m_running) return;
-        if (const FrameId row = Child(std::exchange(m_running, 0))) FrameSend(row, how);
+        if (const FrameId row = Child(std::exchange(m_running, 0))) how(row);
     }
 
     void DropOldest() {  // nobody reads more than so many
@@ -107,9 +105,9 @@ class CMonitorAgent final : public UiCtlInstance {
         FrameSetUserData(row, skill);
         if (seconds > 0) {
             m_running = code;
-            FrameSend(row, GmSkillProgressRun{seconds});
+            GmSkillProgressRun(row, seconds);
         } else {
-            FrameSend(row, GmSkillProgressAtOnce{});
+            GmSkillProgressAtOnce(row);
         }
         FrameSetDepth(row, static_cast<i32>(m_last));
         FrameFadeOpacity(row, 0, 1, FADES, FRAME_FADE_FROM_SOURCE);

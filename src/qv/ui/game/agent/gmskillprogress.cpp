@@ -43,23 +43,10 @@ class CFlash final : public UiCtlInstance {
 };
 
 class CSkillProgress final : public UiCtlInstance {
-    enum : u32 {
-        CHILD_ICON,
-        CHILD_FLASH,  // one for each of FLASHES
-        CHILD_BAR = CHILD_FLASH + ArrayLength(FLASHES),
-    };
-
-    void OnCreate(FrameParam skill) override;
-    void OnMoved(const FrameMsgMoved &) override {
-        const bool isUpper = GmSideOf(Id()).isUpper;
-        if (std::exchange(m_isUpper, isUpper) != isUpper) FrameInvalidateLayout(Id());
-    }
-    void OnSize(const FrameMsgSize & msg) override;
-
-    void Run(const GmSkillProgressRun & run) {
+public:
+    void Run(f32 wanted) {
         constexpr u32 LONGEST = 1000;  // seconds
-        const f32 seconds =
-            std::isfinite(run.seconds) ? std::clamp(run.seconds, 0.001f, f32{LONGEST}) : LONGEST;
+        const f32 seconds = std::isfinite(wanted) ? std::clamp(wanted, 0.001f, f32{LONGEST}) : LONGEST;
         CtlProgressSetMax(Bar(), static_cast<u32>(std::ceil(seconds * 1000)));
         CtlProgressSetValue(Bar(), 0);
         CtlProgressSetRate(Bar(), 1000);
@@ -82,6 +69,21 @@ class CSkillProgress final : public UiCtlInstance {
         UiCtlProgressActionSetSkin(Bar(), UI_ACTION_BROKEN);
         UiCtlProgressActionFlash(Bar(), false);
     }
+
+private:
+    enum : u32 {
+        CHILD_ICON,
+        CHILD_FLASH,  // one for each of FLASHES
+        CHILD_BAR = CHILD_FLASH + ArrayLength(FLASHES),
+    };
+
+    void OnCreate(FrameParam skill) override;
+    void OnMoved(const FrameMsgMoved &) override {
+        const bool isUpper = GmSideOf(Id()).isUpper;
+        if (std::exchange(m_isUpper, isUpper) != isUpper) FrameInvalidateLayout(Id());
+    }
+    void OnSize(const FrameMsgSize & msg) override;
+
     void AddFlash(u32 flash) {
         if (!HasIcon() || Child(CHILD_FLASH + flash)) return;
         const FrameId frame =
@@ -103,6 +105,10 @@ class CSkillProgress final : public UiCtlInstance {
 }  // namespace
 
 void GmSkillProgressProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillProgress>(msg); }
+void GmSkillProgressRun(FrameId progress, f32 seconds) { CtlCall(progress, &CSkillProgress::Run, seconds); }
+void GmSkillProgressExecuted(FrameId progress) { CtlCall(progress, &CSkillProgress::Execute); }
+void GmSkillProgressAtOnce(FrameId progress) { CtlCall(progress, &CSkillProgress::ShowAtOnce); }
+void GmSkillProgressInterrupted(FrameId progress) { CtlCall(progress, &CSkillProgress::Interrupt); }
 
 void CSkillProgress::OnCreate(FrameParam param) {
     const u32 skill = VERIFY(param.Is<u32>()) ? *param.As<u32>() : 0;
@@ -118,10 +124,6 @@ void CSkillProgress::OnCreate(FrameParam param) {
     FrameIgnoreMouse(Bar());
     UiCtlProgressActionSetSkin(Bar(), UI_ACTION_RUNNING);
     CtlProgressSetCodedText(Bar(), TextEncode(ConstSkillGet(skill).nameText));
-    Handle<GmSkillProgressExecuted>(&CSkillProgress::Execute);
-    Handle<GmSkillProgressAtOnce>(&CSkillProgress::ShowAtOnce);
-    Handle<GmSkillProgressInterrupted>(&CSkillProgress::Interrupt);
-    Handle<GmSkillProgressRun>(&CSkillProgress::Run);
     m_isUpper = GmSideOf(Id()).isUpper;
 }
 

@@ -89,7 +89,7 @@ void CTarget::Show() {
     const u32 target = AvSelectGetTarget();
     const bool isShown = target && AvSelectGetManualTarget();
     const FrameId status = Child(CHILD_STATUS);
-    FrameSend(status, GmAgentStatusSetAgent{target});
+    GmAgentStatusSetAgent(status, target);
     if (isShown) {
         const bool wasShown = FrameIsShown(status);
         FrameFadeOpacity(status, wasShown ? PALE : 1, 1, wasShown ? SECONDS : 0, FRAME_FADE_FROM_SOURCE);

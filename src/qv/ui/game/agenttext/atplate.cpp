@@ -219,9 +219,9 @@ void CPartyText::OnCreate(FrameParam param) {
     } else {
         constexpr u32 STYLES = FRAME_STYLE_SIZED | GM_AGENT_NAME_CHARACTER;
         const FrameId name = FrameCreate(Id(), STYLES, CHILD_NAME, GmAgentNameProc);
-        FrameSend(name, GmAgentNameSetPlayer{party.player});
-        FrameSend(name, GmAgentNameSetColor{party.color});
-        FrameSend(name, GmAgentNameSetTextFlags{GR_FONT_SHADOW});
+        GmAgentNameSetPlayer(name, party.player);
+        GmAgentNameSetColor(name, party.color);
+        GmAgentNameSetTextFlags(name, GR_FONT_SHADOW);
     }
     SetSeen(false);
 }

@@ -225,6 +225,12 @@ void CAttribRow::Refresh() {
 // --- The list ---------------------------------------------------------------------------------------
 
 class CAttribList final : public UiCtlInstance {
+public:
+    void SetAgent(u32 agent) {
+        if (CtlChange(&m_agent, agent)) Fill();
+    }
+
+private:
     static constexpr u32 CHILD_VIEW = 0;
 
     void OnCreate(FrameParam) override {
@@ -232,16 +238,12 @@ class CAttribList final : public UiCtlInstance {
         static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
         const FrameId view = FrameCreate(Id(), STYLES, CHILD_VIEW, UiCtlViewProc, &PAGE);
         if (!FrameTestStyles(Id(), ATTRIB_LIST_NO_FRAME)) FrameSubclass(view, UiCtlPanelSkinProc);
-        Handle<AttribListSetAgent>(&CAttribList::OnSetAgent);
         Listen<AttribRemoved>(&CAttribList::OnRemoved);
         Listen<AttribChanged>(&CAttribList::OnChanged);
         Listen<ProfessionsChanged>(&CAttribList::OnProfessions);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(CHILD_VIEW), msg.limit); }
 
-    void OnSetAgent(const AttribListSetAgent & msg) {
-        if (std::exchange(m_agent, msg.agent) != msg.agent) Fill();
-    }
     void OnProfessions(const ProfessionsChanged & changed) {
         if (changed.agent == m_agent) Fill();
     }
@@ -272,3 +274,4 @@ class CAttribList final : public UiCtlInstance {
 }  // namespace
 
 void AttribListProc(const FrameMsg & msg) { UiCtlInstanceProc<CAttribList>(msg); }
+void AttribListSetAgent(FrameId list, u32 agent) { CtlCall(list, &CAttribList::SetAgent, agent); }

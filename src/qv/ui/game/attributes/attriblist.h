@@ -6,8 +6,4 @@
 
 constexpr u32 ATTRIB_LIST_NO_FRAME = FRAME_STYLE_EX;  // a style: without a rim around it
 void AttribListProc(const FrameMsg & msg);
-
-struct AttribListSetAgent {  // 0: nobody
-    static constexpr u32 ID = 70;
-    u32 agent;
-};
+void AttribListSetAgent(FrameId list, u32 agent);  // 0: nobody

@@ -7,12 +7,6 @@
 static constexpr f32 AIR = 6;  // between a row and the line
 static constexpr f32 BESIDE = 4;
 
-struct AttribRow::SetEdges {
-    static constexpr u32 ID = 70;
-    bool isFirst;
-    bool isLast;
-};
-
 FrameId AttribListCreate(FrameId page, u32 childCode, CtlFrameListSortProc sort) {
     static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
     const FrameId view = FrameCreate(page, CTLVIEW_STYLE_SCROLL_RIGHT | FRAME_STYLE_FILL_PARENT, childCode,
@@ -27,10 +21,8 @@ void AttribRowsMarkEdges(FrameId list) {
     const u32 last = CtlFrameListGetShownItem(list, CTLFRAMELIST_LAST).frame;
     for (CtlFrameListItem item = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); item.frame;
          item = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, item.code))
-        FrameSend(item.frame, AttribRow::SetEdges{item.frame == first, item.frame == last});
+        CtlCall(item.frame, &AttribRow::SetEdges, item.frame == first, item.frame == last);
 }
-
-AttribRow::AttribRow() { Handle<SetEdges>(&AttribRow::OnSetEdges); }
 
 void AttribRow::OnCreate(FrameParam) {
     constexpr u32 GOLDEN = 0xFFFFEAB8;
@@ -41,14 +33,13 @@ void AttribRow::OnCreate(FrameParam) {
                     GOLDEN);
 }
 
-void AttribRow::OnSetEdges(const SetEdges & edges) {
+void AttribRow::SetEdges(bool isFirst, bool isLast) {
     constexpr f32 PALE = 0.5f;
-    if (edges.isFirst == m_isFirst && edges.isLast == m_isLast) return;
-    if (m_isLast && !edges.isLast)
-        FrameSetOpacity(FrameCreate(Id(), 0, CHILD_LINE, UiCtlSeparatorProc), PALE);
-    if (!m_isLast && edges.isLast) FrameDestroy(Child(CHILD_LINE));
-    m_isFirst = edges.isFirst;
-    m_isLast = edges.isLast;
+    if (isFirst == m_isFirst && isLast == m_isLast) return;
+    if (m_isLast && !isLast) FrameSetOpacity(FrameCreate(Id(), 0, CHILD_LINE, UiCtlSeparatorProc), PALE);
+    if (!m_isLast && isLast) FrameDestroy(Child(CHILD_LINE));
+    m_isFirst = isFirst;
+    m_isLast = isLast;
     FrameRelayout(Id());
 }
 

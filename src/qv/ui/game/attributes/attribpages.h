@@ -19,6 +19,8 @@ class AttribRow : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
+    void SetEdges(bool isFirst, bool isLast);
+
 protected:
     enum : u32 {
         CHILD_LINE,
@@ -27,14 +29,9 @@ protected:
         CHILD_NAME,
         CHILD_EX,
     };
-    AttribRow();
     void OnCreate(FrameParam) override;  // the bar and the name
 
 private:
-    struct SetEdges;
-    friend void AttribRowsMarkEdges(FrameId list);
-
-    void OnSetEdges(const SetEdges & edges);
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
     f32 TextHeight(f32 width) const;

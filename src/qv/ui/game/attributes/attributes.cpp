@@ -43,9 +43,9 @@ void CAttributes::OnCreate(FrameParam) {
     constexpr u32 WHOLE = 14;
     const FrameId doll = FrameCreate(Id(), LAID | GM_AGENT_DOLL_BUTTON, CHILD_PORTRAIT, GmAgentDollProc);
     const char16_t * name = CharCliPlayerGetCharName(MissionCliGetPlayerId());
-    FrameSend(doll, GmAgentDollSetAgent{CharCliAgentGetControlled()});
-    FrameSend(doll, GmAgentDollSetCamera{0, true});
-    FrameSend(doll, GmAgentDollSetView{0, 0, WHOLE});
+    GmAgentDollSetAgent(doll, CharCliAgentGetControlled());
+    GmAgentDollSetCamera(doll, 0, true);
+    GmAgentDollSetView(doll, WHOLE);
     FrameSetTextStyle(FrameCreate(Id(), LAID | CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc,
                                   name ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}) : nullptr),
                       CONST_STYLE_HEADER_1);

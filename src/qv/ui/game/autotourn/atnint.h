@@ -23,8 +23,6 @@ struct AtnView {
 };
 void AtnListProc(const FrameMsg & msg);
 void AtnPartiesProc(const FrameMsg & msg);
-struct AtnHideBack {  // the window was opened for this tournament alone
-    static constexpr u32 ID = 72;
-};
+void AtnPartiesHideBack(FrameId parties);  // the window was opened for this tournament alone
 
 void TournamentsForget();  // which instance of each was seen last

@@ -240,6 +240,13 @@ void SortIconProc(const FrameMsg & msg) {
 // --- the page
 
 class CParties final : public UiCtlInstance {
+public:
+    void HideBack() {
+        FrameShow(Child(CHILD_BACK), false);
+        FrameInvalidateLayout(Id());
+    }
+
+private:
     enum ChildCode : u32 {
         CHILD_DETAIL,
         CHILD_BACK,
@@ -254,10 +261,6 @@ class CParties final : public UiCtlInstance {
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnSet(const AtnSet & set);
-    void OnHideBack() {
-        FrameShow(Child(CHILD_BACK), false);
-        FrameInvalidateLayout(Id());
-    }
     void Refresh();
     void ShowState(const Tournament & it);
     void ShowInstances(const Tournament & it);
@@ -311,7 +314,6 @@ void CParties::OnCreate(FrameParam) {
     When(CHILD_PARTIES, &CParties::OnGroup);
     Handle<AtnSet>(&CParties::OnSet);
     Handle<AtnRefresh>(&CParties::Refresh);
-    Handle<AtnHideBack>(&CParties::OnHideBack);
     ShowSort();
 }
 
@@ -487,3 +489,4 @@ void CParties::OnSize(const FrameMsgSize & msg) {
 }  // namespace
 
 void AtnPartiesProc(const FrameMsg & msg) { UiCtlInstanceProc<CParties>(msg); }
+void AtnPartiesHideBack(FrameId parties) { CtlCall(parties, &CParties::HideBack); }

@@ -25,7 +25,7 @@ class CTournaments final : public UiCtlInstance {
     void OnShowOne(const GmTournamentShow & show) {
         if (!MissionCliGetTournament(show.tournament)) return;
         Show(show.tournament);
-        FrameSend(Child(CHILD_PARTIES), AtnHideBack{});
+        AtnPartiesHideBack(Child(CHILD_PARTIES));
     }
 
     void OnView(const AtnView & view) { Show(view.tournament, view.instance); }

@@ -126,7 +126,7 @@ private:
         msg.isRefused = true;
         BkAsk(BkRequest::CLOSE);
     }
-    void OnChanged(const BkChanged &) override {
+    void OnChanged(BkChange) override {
         FrameSetTitle(Id(), BkGetName());
         CtlFrameListClear(Child(CHILD_TILES));
         for (u32 page = 1; page < BkGet().pageCount; ++page)
@@ -174,7 +174,7 @@ class CLetter final : public BkView {
         When(CHILD_CLOSE, &CLetter::OnCloseBtn);
     }
     void OnCloseBtn() { BkAsk(BkRequest::CLOSE); }
-    void OnChanged(const BkChanged &) override {
+    void OnChanged(BkChange) override {
         const CodedChar * const body = BkGet().pageCount > 1 ? BkGetBody(BkGetPage(1)) : nullptr;
         CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_TEXT)), body);
     }

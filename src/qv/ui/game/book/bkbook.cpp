@@ -53,11 +53,5 @@ u32 BkFindPage(u32 item) {
 // --- what is said about it
 
 void BkAsk(BkRequest::Kind kind, u32 page) {
-    if (FrameIsValid(s_book.view)) FrameSend(s_book.view, BkRequest{kind, page});
-}
-
-void BkView::OnCreate(FrameParam) {
-    BkSetView(Id());
-    Handle<BkChanged>(&BkView::Change);
-    Handle<BkRequest>(&BkView::Request);
+    CtlCall(s_book.view, &BkView::OnRequest, BkRequest{kind, page});
 }

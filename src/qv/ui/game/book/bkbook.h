@@ -43,31 +43,24 @@ struct BkRequest {
         TAKE_OUT,
         GO_TO,  // the view's own affair
     };
-    static constexpr u32 ID = 90;
     Kind kind;
     u32 page = BK_CONTENTS;
 };
 void BkAsk(BkRequest::Kind kind, u32 page = BK_CONTENTS);
 
-struct BkChanged {  // to the view
-    enum Kind : u32 {
-        OPENED,
-        PAGES,       // others are in it now
-        BELONGINGS,  // the player has other items
-    };
-    static constexpr u32 ID = 70;
-    Kind kind;
+enum class BkChange : u8 {
+    OPENED,
+    PAGES,       // others are in it now
+    BELONGINGS,  // the player has other items
 };
 
 class BkView : public UiCtlInstance {  // tells its window of each BkRequest that it does not answer itself
-protected:
-    void OnCreate(FrameParam) override;
-    virtual void OnChanged(const BkChanged & changed) = 0;
+public:
+    virtual void OnChanged(BkChange change) = 0;
     virtual void OnRequest(const BkRequest & request) { Notify(request); }
 
-private:
-    void Change(const BkChanged & changed) { OnChanged(changed); }
-    void Request(const BkRequest & request) { OnRequest(request); }
+protected:
+    void OnCreate(FrameParam) override { BkSetView(Id()); }
 };
 
 void BookProc(const FrameMsg & msg);  // the window; hears GmBookShow

@@ -110,6 +110,8 @@ class CContents final : public BkPaperPage {
 public:
     CContents() : BkPaperPage(BkPaper::NONE) {}
 
+    void SetRange(u32 first, u32 term, bool isRight);
+
 private:
     enum ChildCode : u32 {
         CHILD_LINE,
@@ -128,9 +130,7 @@ private:
         FrameCreate(Id(), PART, CHILD_NAME, BkHeadingProc);
         for (const FrameId deaf : {Id(), Child(CHILD_ROWS), CtlViewGetPage(Child(CHILD_ROWS))})
             FrameIgnoreMouse(deaf);
-        Handle<BkSetRange>(&CContents::OnRange);
     }
-    void OnRange(const BkSetRange & msg);
     bool HasCorner() const override { return m_isRight; }
     void Place(GmPlace & place) override {
         const f32 font = FrameGetFontHeight(Id());
@@ -149,13 +149,13 @@ private:
     bool m_isRight = false;
 };
 
-void CContents::OnRange(const BkSetRange & msg) {
+void CContents::SetRange(u32 first, u32 term, bool isRight) {
     const ConstBook & def = ItemBookDefGet(BkGet().book);
-    const bool isEmpty = msg.first >= msg.term;
-    m_isRight = msg.isRight;
+    const bool isEmpty = first >= term;
+    m_isRight = isRight;
     SetPaper(m_isRight ? BkPaper::RIGHT : BkPaper::LEFT);
     CtlFrameListClear(Child(CHILD_ROWS));
-    for (u32 page = msg.first; page < msg.term; ++page)
+    for (u32 page = first; page < term; ++page)
         FrameSend(CtlFrameListAddItem(Child(CHILD_ROWS), 0, page, BkContentsRowProc), BkSetPage{page});
     FrameShow(Child(CHILD_ROWS), !isEmpty);
     FrameShow(Child(CHILD_COVER), isEmpty && def.coverFile);
@@ -327,5 +327,8 @@ void CRightPage::PlaceMissing(GmPlace & place) {
 
 void BkContentsRowProc(const FrameMsg & msg) { UiCtlInstanceProc<CRow>(msg); }
 void BkContentsProc(const FrameMsg & msg) { UiCtlInstanceProc<CContents>(msg); }
+void BkContentsSetRange(FrameId contents, u32 first, u32 term, bool isRight) {
+    CtlCall(contents, &CContents::SetRange, first, term, isRight);
+}
 void BkLeftPageProc(const FrameMsg & msg) { UiCtlInstanceProc<CLeftPage>(msg); }
 void BkRightPageProc(const FrameMsg & msg) { UiCtlInstanceProc<CRightPage>(msg); }

@@ -2,13 +2,8 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-struct BkSetRange {  // to a page of the contents: the pages that it lists
-    static constexpr u32 ID = 73;
-    u32 first;
-    u32 term;
-    bool isRight;
-};
-void BkContentsProc(const FrameMsg & msg);  // hears BkSetRange
+void BkContentsProc(const FrameMsg & msg);
+void BkContentsSetRange(FrameId contents, u32 first, u32 term, bool isRight);  // the pages that it lists
 void BkLeftPageProc(const FrameMsg & msg);  // these two hear BkSetPage (bkparts.h)
 void BkRightPageProc(const FrameMsg & msg);
 

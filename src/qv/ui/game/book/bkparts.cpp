@@ -56,41 +56,47 @@ static UiArtList s_close(BOOK_ART_CLOSE), s_contents(BOOK_ART_CONTENTS);
 void BkCloseBtnProc(const FrameMsg & msg) { PictureBtn(msg, &s_close); }
 void BkContentsBtnProc(const FrameMsg & msg) { PictureBtn(msg, &s_contents); }
 
-// The icon is larger than the button, whose word has its number; the highest bit: it does not follow the mouse.
-struct BkMsgIcon {
-    static constexpr u32 ID = 90;
-    u32 icon;
-    bool isFixed;
-};
-static UiArtList s_icons(BOOK_ART_ICONS);
+namespace {
 
-void BkIconBtnProc(const FrameMsg & msg) {
-    constexpr uptr FIXED = 0x80000000;
-    switch (msg.id) {
-    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
-    case FrameMsgClassInit::ID: s_icons.Open(); return;
-    case FrameMsgClassShutdown::ID: s_icons.Close(); return;
-    case FrameMsgCreate::ID: *msg.param = BOOK_ICONS; break;
-    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {22, 22}; return;
-    case FrameMsgContent::ID: {
-        const auto & part = msg.Data<FrameMsgContent>();
-        const u32 icon = static_cast<u32>(*msg.param & ~FIXED);
-        const u32 state = *msg.param & FIXED ? BOOK_BUTTON_PLAIN : StateOf(msg.frame);
-        if (part.kind == CTLBTN_PART_FACE && icon < BOOK_ICONS)
-            s_icons.Draw(msg.frame, MathRectAdd(part.rect, {-5, -5, 6, 6}), icon * BOOK_BUTTON_STATES + state,
-                         part.layer, part.model);
-        return;
+class CIconBtn final : public UiCtlInstance {  // the icon is larger than the button
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlBtnProc; }
+    static void OnClassInit() { s_icons.Open(); }
+    static void OnClassShutdown() { s_icons.Close(); }
+
+    void SetIcon(u32 icon, bool isFixed) {
+        m_icon = icon;
+        m_isFixed = isFixed;
+        FrameContentClear(Id());
     }
-    case FrameMsgEnable::ID:
-    case FrameMsgMouseFocus::ID: FrameContentClear(msg.frame); break;
+
+private:
+    static inline UiArtList s_icons{BOOK_ART_ICONS};
+
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = {22, 22};
+        KeepFromBase();
     }
-    if (const auto * set = msg.As<BkMsgIcon>()) {
-        *msg.param = set->icon | (set->isFixed ? FIXED : 0);
-        return FrameContentClear(msg.frame);
+    void OnContent(const FrameMsgContent & part) override {
+        KeepFromBase();
+        if (part.kind != CTLBTN_PART_FACE || m_icon >= BOOK_ICONS) return;
+        const u32 state = m_isFixed ? BOOK_BUTTON_PLAIN : StateOf(Id());
+        s_icons.Draw(Id(), MathRectAdd(part.rect, {-5, -5, 6, 6}), m_icon * BOOK_BUTTON_STATES + state,
+                     part.layer, part.model);
     }
-    FrameCallBaseProc(msg);
+    void OnEnable(const FrameMsgEnable &) override { FrameContentClear(Id()); }
+    void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
+
+    u32 m_icon = BOOK_ICONS;  // none
+    bool m_isFixed = false;   // it does not follow the mouse
+};
+
+}  // namespace
+
+void BkIconBtnProc(const FrameMsg & msg) { UiCtlInstanceProc<CIconBtn>(msg); }
+void BkIconBtnSetIcon(FrameId btn, u32 icon, bool isFixed) {
+    CtlCall(btn, &CIconBtn::SetIcon, icon, isFixed);
 }
-void BkIconBtnSetIcon(FrameId btn, u32 icon, bool isFixed) { FrameSend(btn, BkMsgIcon{icon, isFixed}); }
 
 // --- views
 

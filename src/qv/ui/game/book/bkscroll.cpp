@@ -27,13 +27,7 @@ namespace {
 
 constexpr u32 PART = FRAME_STYLE_RELAYOUT_PARENT;
 
-struct SetOffer {  // what the player has dropped onto the scroll; 0: nothing
-    static constexpr u32 ID = 75;
-    u32 item;
-};
-struct OfferGone {  // to the scroll: he has dragged it away again
-    static constexpr u32 ID = 76;
-};
+void TakeOfferAway();  // the player has dragged it off the scroll again
 
 // --- its page
 
@@ -84,12 +78,15 @@ private:
 // --- what it could hold: a place for the thing, out of which the player can take it again
 
 class COffer final : public UiCtlInstance {
+public:
+    void SetItem(u32 item) { m_item = item; }
+
+private:
     static constexpr u32 CHILD_PICTURE = 0;
     static constexpr Coord2f SIZE = {64, 64};
 
     void OnCreate(FrameParam) override {
         FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PICTURE, BkPictureProc), -1);
-        Handle<SetOffer>(&COffer::OnOffer);
         Handle<BkSetPage>(&COffer::OnPage);
         Handle<FrameMsgDragMove>(&COffer::OnDragMove);
         Handle<FrameMsgDragEnd>(&COffer::OnDragEnd);
@@ -98,7 +95,6 @@ class COffer final : public UiCtlInstance {
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND_2)) UiArtDraw(Id(), draw.outer, BOOK_ART_SLOT, FRAME_LAYER_GROUND_2);
     }
-    void OnOffer(const SetOffer & offer) { m_item = offer.item; }
     void OnPage(const BkSetPage & msg) {
         constexpr f32 PALE = 0.5f;
         const BkPage page = BkGetPage(msg.page);
@@ -120,7 +116,7 @@ class COffer final : public UiCtlInstance {
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd & drag) {
         GmDragEnd(Id());
-        if (drag.result) FrameSend(BkGet().view, OfferGone{});
+        if (drag.result) TakeOfferAway();
     }
 
     GmDragSource m_drag;
@@ -130,6 +126,8 @@ class COffer final : public UiCtlInstance {
 class CChoice final : public BkPaperPage {
 public:
     CChoice() : BkPaperPage(BkPaper::SCROLL) {}
+
+    void SetOffer(u32 item);  // what the player has dropped onto the scroll; 0: nothing
 
 private:
     enum ChildCode : u32 {
@@ -152,9 +150,7 @@ private:
         FrameCreate(Id(), PART, CHILD_QUESTION, BkTextProc, TextEncode(TEXT_QUESTION));
         for (const FrameId deaf : {Id(), Child(CHILD_ROWS), CtlViewGetPage(Child(CHILD_ROWS))})
             FrameIgnoreMouse(deaf);
-        Handle<SetOffer>(&CChoice::OnOffer);
     }
-    void OnOffer(const SetOffer & offer);
     void Place(GmPlace & place) override {
         constexpr f32 LEFT = 20, RIGHT = 10, FOOT = 32;
         const f32 half = FrameGetFontHeight(Id()) / 2;
@@ -175,9 +171,9 @@ private:
 };
 
 // Of several pages that the thing can be, the last one tells of it.
-void CChoice::OnOffer(const SetOffer & offer) {
+void CChoice::SetOffer(u32 item) {
     constexpr TextId TEXT_HINT{72194};
-    const u32 def = offer.item ? ItemCliGetItemDef(offer.item) : 0;
+    const u32 def = item ? ItemCliGetItemDef(item) : 0;
     u32 last = std::min(1u, BkGet().pageCount - 1);
     CtlFrameListClear(Child(CHILD_ROWS));
     for (u32 page = 1; def && page < BkGet().pageCount; ++page) {
@@ -187,7 +183,7 @@ void CChoice::OnOffer(const SetOffer & offer) {
         last = page;
     }
     const CodedChar * const note = def ? BkGetNote(BkGetPage(last)) : TextEncode(TEXT_HINT);
-    FrameSend(Child(CHILD_OFFER), offer);
+    CtlCall(Child(CHILD_OFFER), &COffer::SetItem, item);
     FrameSend(Child(CHILD_OFFER), BkSetPage{last});
     FrameShow(Child(CHILD_HINT), note != nullptr);
     CtlTextMlSetCodedText(Child(CHILD_HINT), note);
@@ -208,6 +204,13 @@ void StripProc(const FrameMsg & msg) {
 }
 
 class CScrollBook final : public BkView {
+public:
+    void Offer(u32 item) {
+        m_offer = item;
+        CtlCall(FrameGetChild(Child(CHILD_CHOICE), 0), &CChoice::SetOffer, item);
+    }
+
+private:
     enum ChildCode : u32 {
         CHILD_CLOSE,
         CHILD_ROLLER,
@@ -222,7 +225,7 @@ class CScrollBook final : public BkView {
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = SIZE; }
     void OnSize(const FrameMsgSize &) override { Place(); }
     void OnTime(const FrameMsgTime & time) override;
-    void OnChanged(const BkChanged & changed) override;
+    void OnChanged(BkChange change) override;
     void OnRequest(const BkRequest & request) override;
     void OnCloseBtn() { BkAsk(BkRequest::CLOSE); }
 
@@ -233,11 +236,6 @@ class CScrollBook final : public BkView {
     bool Takes(const FrameDrag & drag) const;
     void OnItemGone(const ItemRemoved & removed) {
         if (m_offer && removed.item == m_offer) Offer(0);
-    }
-    void OnOfferGone() { Offer(0); }
-    void Offer(u32 item) {
-        m_offer = item;
-        FrameSend(FrameGetChild(Child(CHILD_CHOICE), 0), SetOffer{item});
     }
 
     u32 Held() const { return BkGet().pages ? static_cast<u32>(std::bit_width(BkGet().pages)) : BK_CONTENTS; }
@@ -272,7 +270,6 @@ void CScrollBook::OnCreate(FrameParam param) {
     When(CHILD_CLOSE, &CScrollBook::OnCloseBtn);
     Handle<FrameMsgDragOver>(&CScrollBook::OnDragOver);
     Handle<FrameMsgDrop>(&CScrollBook::OnDrop);
-    Handle<OfferGone>(&CScrollBook::OnOfferGone);
     Listen<ItemRemoved>(&CScrollBook::OnItemGone);
     FrameSubscribe<FrameMsgTime>(Id());
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
@@ -284,8 +281,8 @@ bool CScrollBook::Takes(const FrameDrag & drag) const {
     return drag.type == GM_DRAG_ITEM && !BkGet().pages && item != m_offer && BkFindPage(item) != BK_NO_PAGE;
 }
 
-void CScrollBook::OnChanged(const BkChanged & changed) {
-    if (changed.kind == BkChanged::OPENED) {
+void CScrollBook::OnChanged(BkChange change) {
+    if (change == BkChange::OPENED) {
         m_offer = 0;
         m_page = Held();
         m_isOpen = true;
@@ -361,6 +358,8 @@ void CScrollBook::Place() {
     FrameSetRect(Child(CHILD_CLOSE), {x + PAGE_WIDTH * page - CLOSE_X, CLOSE_Y},
                  FrameCalcSize(Child(CHILD_CLOSE), {0, 0}));
 }
+
+void TakeOfferAway() { CtlCall(BkGet().view, &CScrollBook::Offer, 0); }
 
 }  // namespace
 

@@ -18,38 +18,38 @@ namespace {
 
 constexpr Coord2f PAGE = {BkTurner::BOOK.x / 2, BkTurner::BOOK.y};
 
-// Strips along the fold; a class's word says whether it is mirrored.
-struct SetMirrored {
-    static constexpr u32 ID = 70;
-    bool isMirrored;
+class CStrip final : public UiCtlInstance {  // along the fold. createParam: const SkinArt *
+public:
+    void SetMirrored(bool isMirrored) {
+        m_isMirrored = isMirrored;
+        FrameContentClear(Id());
+    }
+
+private:
+    void OnCreate(FrameParam art) override { m_art = art.As<SkinArt>(); }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        Rect2f rect = draw.client;
+        if (m_isMirrored) std::swap(rect.x0, rect.x1);
+        if (draw.Has(FRAME_LAYER_GROUND)) BkDrawArt(Id(), rect, *m_art, m_art->dims);
+    }
+
+    const SkinArt * m_art = nullptr;
+    bool m_isMirrored = false;
 };
-template <const SkinArt & ART>
-void StripProc(const FrameMsg & msg) {
-    switch (msg.id) {
-    case FrameMsgDraw::ID: {
-        Rect2f rect = msg.Data<FrameMsgDraw>().client;
-        if (*msg.param) std::swap(rect.x0, rect.x1);
-        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND)) BkDrawArt(msg.frame, rect, ART, ART.dims);
-        break;
-    }
-    case SetMirrored::ID:
-        *msg.param = msg.Data<SetMirrored>().isMirrored;
-        FrameContentClear(msg.frame);
-        return;
-    }
-    FrameCallBaseProc(msg);
-}
 
 // --- a sheet
 
-struct SetFold {
-    static constexpr u32 ID = 71;
+struct Fold {
     f32 edge;
     bool isFront;
     BkTurner::Way way;
 };
 
 class CSheet final : public UiCtlInstance {
+public:
+    void SetFold(const Fold & fold);
+
+private:
     enum ChildCode : u32 {
         CHILD_LEFT,
         CHILD_RIGHT,
@@ -59,8 +59,7 @@ class CSheet final : public UiCtlInstance {
 
     void OnCreate(FrameParam) override;
     void OnPage(const BkSetPage & msg);
-    void OnFold(const SetFold & fold);
-    void PlaceStrips(const SetFold & fold, f32 at, f32 width);
+    void PlaceStrips(const Fold & fold, f32 at, f32 width);
 
     u32 m_page = BK_NO_PAGE;
 };
@@ -69,14 +68,13 @@ void CSheet::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), 0, CHILD_LEFT, BkHolderProc);
     FrameCreate(Id(), 0, CHILD_RIGHT, BkHolderProc);
-    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_FOLD, StripProc<BOOK_ART_FOLD>);
-    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_BENEATH, StripProc<BOOK_ART_BENEATH>);
+    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_FOLD, UiCtlInstanceProc<CStrip>, &BOOK_ART_FOLD);
+    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_BENEATH, UiCtlInstanceProc<CStrip>, &BOOK_ART_BENEATH);
     for (const u32 strip : {CHILD_FOLD, CHILD_BENEATH}) {
         FrameIgnoreMouse(Child(strip));
         FrameSetDepth(Child(strip), 1);
     }
     Handle<BkSetPage>(&CSheet::OnPage);
-    Handle<SetFold>(&CSheet::OnFold);
 }
 
 void CSheet::OnPage(const BkSetPage & msg) {
@@ -91,15 +89,15 @@ void CSheet::OnPage(const BkSetPage & msg) {
                   right = BkHolderSetPage(Child(CHILD_RIGHT), isContents ? BkContentsProc : BkRightPageProc);
     const u32 count = BkGet().pageCount;
     if (isContents) {
-        FrameSend(left, BkSetRange{std::min(1u, count), std::min(MIDDLE, count), false});
-        FrameSend(right, BkSetRange{std::min(MIDDLE, count), count, true});
+        BkContentsSetRange(left, std::min(1u, count), std::min(MIDDLE, count), false);
+        BkContentsSetRange(right, std::min(MIDDLE, count), count, true);
     } else {
         FrameSend(left, msg);
         FrameSend(right, msg);
     }
 }
 
-void CSheet::OnFold(const SetFold & fold) {
+void CSheet::SetFold(const Fold & fold) {
     constexpr f32 LEAST = 8;
     const f32 edge = fold.edge;
     const bool isForward = fold.way == BkTurner::FORWARD;
@@ -118,7 +116,7 @@ void CSheet::OnFold(const SetFold & fold) {
 }
 
 // They fade away where the sheet comes to lie flat.
-void CSheet::PlaceStrips(const SetFold & fold, f32 at, f32 width) {
+void CSheet::PlaceStrips(const Fold & fold, f32 at, f32 width) {
     constexpr f32 WIDEST = 128, FLAT = 20, FADES = 64;
     const bool isForward = fold.way == BkTurner::FORWARD;
     const FrameId before = Child(isForward ? CHILD_FOLD : CHILD_BENEATH),
@@ -128,7 +126,7 @@ void CSheet::PlaceStrips(const SetFold & fold, f32 at, f32 width) {
     FrameSetRect(before, {at - strip + 0.5f, 0}, {strip, PAGE.y});
     FrameSetRect(behind, {at - 0.5f, 0}, {strip, PAGE.y});
     for (const FrameId each : {before, behind}) {
-        FrameSend(each, SetMirrored{isForward});
+        CtlCall(each, &CStrip::SetMirrored, isForward);
         FrameSetOpacity(each, std::clamp(fromEnd / FADES, 0.0f, 1.0f));
     }
 }
@@ -147,7 +145,7 @@ class CTurningBook final : public BkView {
     void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = BkTurner::BOOK; }
     void OnSize(const FrameMsgSize & msg) override;
-    void OnChanged(const BkChanged & changed) override;
+    void OnChanged(BkChange change) override;
     void OnRequest(const BkRequest & request) override {
         if (request.kind == BkRequest::GO_TO) return Play(m_turner.GoTo(request.page));
         Notify(request);
@@ -196,9 +194,9 @@ void CTurningBook::OnSize(const FrameMsgSize &) {
     FrameSetRect(Child(CHILD_CONTENTS), CONTENTS, FrameCalcSize(Child(CHILD_CONTENTS), {0, 0}));
 }
 
-void CTurningBook::OnChanged(const BkChanged & changed) {
-    if (changed.kind == BkChanged::OPENED) m_turner.Open(BkGet().pageCount);
-    if (changed.kind == BkChanged::PAGES) m_turner.SetPageCount(BkGet().pageCount);
+void CTurningBook::OnChanged(BkChange change) {
+    if (change == BkChange::OPENED) m_turner.Open(BkGet().pageCount);
+    if (change == BkChange::PAGES) m_turner.SetPageCount(BkGet().pageCount);
     Assign();
     ShowPages();
 }
@@ -222,7 +220,7 @@ void CTurningBook::Assign() {
     for (u32 i = 0; i < SHEETS; ++i) {
         if (std::exchange(m_pages[i], wanted[i]) != wanted[i]) FrameSend(Child(i), BkSetPage{wanted[i]});
         FrameSetDepth(Child(i), i == sheet ? -1 : 0);
-        FrameSend(Child(i), SetFold{m_turner.Edge(), i == sheet, m_turner.GetWay()});
+        CtlCall(Child(i), &CSheet::SetFold, Fold{m_turner.Edge(), i == sheet, m_turner.GetWay()});
     }
 }
 

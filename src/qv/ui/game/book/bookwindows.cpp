@@ -47,9 +47,9 @@ class CBookWindow final : public UiCtlInstance {
         Close();
     }
     void OnItem(const ItemChanged & changed) {
-        if (changed.item == BkGet().item) Open(changed.item, BkChanged::PAGES);
+        if (changed.item == BkGet().item) Open(changed.item, BkChange::PAGES);
     }
-    void OnBelongings() { FrameSend(Child(CHILD_VIEW), BkChanged{BkChanged::BELONGINGS}); }
+    void OnBelongings() { CtlCall(Child(CHILD_VIEW), &BkView::OnChanged, BkChange::BELONGINGS); }
     void OnRemoved(const ItemRemoved & removed) {
         if (removed.item == BkGet().item) return Close();
         OnBelongings();
@@ -63,7 +63,7 @@ class CBookWindow final : public UiCtlInstance {
     }
 
     void Ask(const BkRequest & request);
-    void Open(u32 item, BkChanged::Kind kind);
+    void Open(u32 item, BkChange change);
     static void PlaySound(u32 sound) {  // heard from the character
         if (sound) AvCharPlayVoice(CharCliAgentGetControlled(), FilePath(sound), SND_TYPE_DIALOG);
     }
@@ -73,10 +73,10 @@ class CBookWindow final : public UiCtlInstance {
 void CBookWindow::OnShowBook(const GmBookShow & show) {
     if (show.item == BkGet().item || ItemCliGetBook(show.item) == ITEM_BOOKS) return Close();
     PlaySound(show.sound);
-    Open(show.item, BkChanged::OPENED);
+    Open(show.item, BkChange::OPENED);
 }
 
-void CBookWindow::Open(u32 item, BkChanged::Kind kind) {
+void CBookWindow::Open(u32 item, BkChange change) {
     constexpr FrameProc VIEWS[BOOK_TYPES] = {BkTurningProc, BkScrollProc, BkAlbumProc, BkLetterProc};
     BkOpen(item);
     if (BkGet().book == ITEM_BOOKS) return Close();
@@ -87,7 +87,7 @@ void CBookWindow::Open(u32 item, BkChanged::Kind kind) {
         view = FRAME_NONE;
     }
     if (!view) view = FrameCreate(Id(), FRAME_STYLE_SIZE_PARENT, CHILD_VIEW, proc);
-    FrameSend(view, BkChanged{kind});
+    CtlCall(view, &BkView::OnChanged, change);
     FrameRecalcSize(Id());
 }
 

@@ -199,8 +199,7 @@ class CColorsPage final : public UiCtlLaidOutOn<CPage> {
     }
     void OnItem(const CrItemChanged & changed) {
         if (!Child(CHILD_COLORS + changed.slot)) return;
-        FrameSend(Child(CHILD_ITEMS + changed.slot),
-                  GmItemImageSetItem{.item = m_context->Item(changed.slot)});
+        GmItemImageSetItem(Child(CHILD_ITEMS + changed.slot), m_context->Item(changed.slot));
         FrameShow(Child(CHILD_COLORS + changed.slot), HasColors(changed.slot, m_context->Item(changed.slot)));
         const auto at = std::ranges::find(m_colors, m_context->Color(changed.slot));
         GmColorPickSetColors(Child(CHILD_COLORS + changed.slot), m_colors.data(),
@@ -213,15 +212,11 @@ class CColorsPage final : public UiCtlLaidOutOn<CPage> {
 
 // --- the name -------------------------------------------------------------------------------------------------
 
-struct GetName {
-    static constexpr u32 ID = 70;
-    char16_t * name;
-    u32 chars;
-};
-
 class CNamePage final : public UiCtlLaidOutOn<CPage> {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+
+    void GetName(char16_t * name, u32 chars) const { UiNameCreatorGetText(Child(CHILD_NAME), name, chars); }
 
 private:
     enum ChildCode : u32 {
@@ -239,7 +234,6 @@ private:
         m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
         m_layout.End();
         When<NameChecked>(CHILD_NAME, &CNamePage::OnChecked);
-        Handle<GetName>(&CNamePage::OnGetName);
         FrameSetFocus(Child(CHILD_NAME));
     }
     void OnShow(const FrameMsgShow & msg) override {
@@ -252,7 +246,6 @@ private:
         UiPlaySound(UI_SOUND_CARD_HOVER);
         m_context->SetNameAccepted(UiNameCreatorIsValid(Child(CHILD_NAME)));
     }
-    void OnGetName(const GetName & get) { UiNameCreatorGetText(Child(CHILD_NAME), get.name, get.chars); }
 };
 
 }  // namespace
@@ -260,7 +253,7 @@ private:
 void CrHeightProc(const FrameMsg & msg) { UiCtlInstanceProc<CHeightPage>(msg); }
 void CrColorsProc(const FrameMsg & msg) { UiCtlInstanceProc<CColorsPage>(msg); }
 void CrNameProc(const FrameMsg & msg) { UiCtlInstanceProc<CNamePage>(msg); }
-void CrNameGet(FrameId page, char16_t * name, u32 chars) { FrameSend(page, GetName{name, chars}); }
+void CrNameGet(FrameId page, char16_t * name, u32 chars) { CtlCall(page, &CNamePage::GetName, name, chars); }
 
 // --- how to look at him from all sides --------------------------------------------------------------------------
 

@@ -31,6 +31,10 @@ struct Line {
 };
 
 class CChatLog final : public UiCtlInstance {
+public:
+    void SetOpen(bool isOpen);
+
+private:
     void OnCreate(FrameParam) override;
     void OnText(const FrameMsgText & text) override;
     void OnTimer(const FrameMsgTimer & timer) override;
@@ -48,7 +52,6 @@ class CChatLog final : public UiCtlInstance {
         for (const Line & line : m_lines) CtlTextMlRefresh(line.frame);
     }
 
-    void OnShowAs(const ChatLogShow & show);
     void OnNotice(const ChatNotice & notice) { AddNow(notice.channel, notice.text); }
     template <class Event>
     void OnLine(const Event & line) {
@@ -117,7 +120,6 @@ void CChatLog::OnCreate(FrameParam) {
     for (u32 cursor = 0; ChatLogGetNext(&cursor, &line);)
         Add(line.channel, line.text, line.time, !line.isNew);
 
-    Handle<ChatLogShow>(&CChatLog::OnShowAs);
     Listen<ChatNotice>(&CChatLog::OnNotice);
     Listen<ChatAgentLine>(&CChatLog::OnLine<ChatAgentLine>);
     Listen<ChatNamedLine>(&CChatLog::OnLine<ChatNamedLine>);
@@ -202,9 +204,9 @@ void CChatLog::OnTimer(const FrameMsgTimer & timer) {
     FrameSetTimer(Id(), code + CHAT_LOG_SIZE, FADE_SECONDS);
 }
 
-void CChatLog::OnShowAs(const ChatLogShow & show) {
+void CChatLog::SetOpen(bool isOpen) {
     const FrameId view = Child(CHILD_VIEW);
-    m_isOpen = show.isOpen;
+    m_isOpen = isOpen;
     FrameSetUserData(view, m_isOpen);
     CtlViewShowBars(view, m_isOpen);
     ShowAll();
@@ -278,3 +280,4 @@ void CChatLog::OnPageSize(const CtlViewChange & change) {
 }
 
 void GmChatLogProc(const FrameMsg & msg) { UiCtlInstanceProc<CChatLog>(msg); }
+void ChatLogSetOpen(FrameId log, bool isOpen) { CtlCall(log, &CChatLog::SetOpen, isOpen); }

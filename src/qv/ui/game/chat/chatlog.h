@@ -9,8 +9,4 @@ struct ChatSenderClicked {
     const char16_t * name;
 };
 void GmChatLogProc(const FrameMsg & msg);  // no createParam
-
-struct ChatLogShow {
-    static constexpr u32 ID = 70;
-    bool isOpen;
-};
+void ChatLogSetOpen(FrameId log, bool isOpen);

@@ -87,24 +87,19 @@ void EditProc(const FrameMsg & msg) {  // on top of an edit's skin
 
 // --- The button beside it -----------------------------------------------------------------------------
 
-struct SetButton {
-    static constexpr u32 ID = 0x1000;
-    bool isOpen;
-};
-
 class CStateButton final : public GmBareBtn {
 public:
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
 
+    void SetOpen(bool isOpen) {
+        m_isOpen = isOpen;
+        FrameContentClear(Id());
+    }
+
 private:
     static inline UiArtList s_art{CHAT_ART_STATE};
 
-    void OnCreate(FrameParam) override { Handle<SetButton>(&CStateButton::Set); }
-    void Set(const SetButton & set) {
-        m_isOpen = set.isOpen;
-        FrameContentClear(Id());
-    }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_IMAGE)) s_art.Draw(Id(), draw.client, m_isOpen, FRAME_LAYER_IMAGE);
     }
@@ -145,6 +140,19 @@ void TabsProc(const FrameMsg & msg) {
 // --- The window ---------------------------------------------------------------------------------------
 
 class CGmChat final : public UiCtlInstance {
+public:
+    bool IsClosed() const { return m_state == CLOSED; }
+    void Close() { Set(CLOSED, m_tab); }
+    void Open() {
+        if (IsClosed()) Set(OPEN, m_tab);
+    }
+    void OpenForOne() {
+        if (IsClosed()) Set(OPEN_FOR_ONE, m_tab);
+    }
+    void Focus();
+    void OpenWhisper(const char16_t * name);
+
+private:
     void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnKeyDown(const FrameMsgKeyDown & key) override;
@@ -168,7 +176,6 @@ class CGmChat final : public UiCtlInstance {
         Set(state, tab);
     }
     void SelectTab(ChatTab tab);
-    void OpenWhisper(const char16_t * name);
     bool ShowsFirstHint() const {
         return MissionCliGetMap() == MISSION_MAP_OUTPOST && PrefGetFlag(PREF_FLAG_FIRST_CHAT);
     }
@@ -208,16 +215,6 @@ class CGmChat final : public UiCtlInstance {
     void OnTab(const PageSelected & selected);
     void OnStateButton() { Set(m_state == CLOSED ? OPEN : CLOSED, m_tab); }
 
-    void OnCloseAsked() { Set(CLOSED, m_tab); }
-    void OnOpen() {
-        if (m_state == CLOSED) Set(OPEN, m_tab);
-    }
-    void OnOpenForOne() {
-        if (m_state == CLOSED) Set(OPEN_FOR_ONE, m_tab);
-    }
-    void OnFocus();
-    void OnIsClosed(GmChatIsClosed & ask) { ask.answer = m_state == CLOSED; }
-    void OnWhisper(const GmChatWhisper & whisper) { OpenWhisper(whisper.name); }
     void OnInsert(const ChatInsert & insert);
     void OnGuild() { m_isInGuild = true, RefreshTabs(); }
     void OnNoGuild() { m_isInGuild = false, RefreshTabs(); }
@@ -249,8 +246,6 @@ void CGmChat::OnCreate(FrameParam) {
         {CHILD_TABS, u"Tabs", TabsProc},
     };
     if (!CreateChildren(CHILDREN, u"GmChat")) return;
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP,
-                       FRAME_MOUSE_NONE);  // what is let go over it does not lie behind it
     FrameSetDepth(Child(CHILD_LOG), -1);
     for (const u32 edit : {CHILD_MESSAGE, CHILD_NAME}) FrameSubclass(Child(edit), EditProc);
     CtlEditSetMaxChars(Child(CHILD_NAME), NAME_CHARS + 1);
@@ -272,12 +267,6 @@ void CGmChat::OnCreate(FrameParam) {
 
     Handle<FrameMsgHitClient>(&CGmChat::OnHit);
     Handle<FrameMsgKeyUp>(&CGmChat::OnKeyUp);
-    Handle<GmChatClose>(&CGmChat::OnCloseAsked);
-    Handle<GmChatFocus>(&CGmChat::OnFocus);
-    Handle<GmChatIsClosed>(&CGmChat::OnIsClosed);
-    Handle<GmChatOpen>(&CGmChat::OnOpen);
-    Handle<GmChatOpenForOne>(&CGmChat::OnOpenForOne);
-    Handle<GmChatWhisper>(&CGmChat::OnWhisper);
     Listen<ChatInsert>(&CGmChat::OnInsert);
     Listen<GuildKnown>(&CGmChat::OnGuild);
     Listen<GuildCleared>(&CGmChat::OnNoGuild);
@@ -328,8 +317,8 @@ void CGmChat::Set(State state, ChatTab tab) {
     FrameShow(Child(CHILD_TABS), isOpen);
     FrameShow(Child(CHILD_MESSAGE), isOpen);
     FrameShow(Child(CHILD_NAME), isOpen && isWhisper);
-    FrameSend(Child(CHILD_LOG), ChatLogShow{state == OPEN});
-    FrameSend(Child(CHILD_STATE), SetButton{isOpen});
+    ChatLogSetOpen(Child(CHILD_LOG), state == OPEN);
+    CtlCall(Child(CHILD_STATE), &CStateButton::SetOpen, isOpen);
     if (isOpen) FrameSetForm(Id(), isWhisper ? u"GmChat-NameAndMessage" : u"GmChat-MessageOnly");
     CtlPageSelectPage(Child(CHILD_TABS), static_cast<i32>(tab));
     CtlEditSetHintText(Child(CHILD_MESSAGE), isWhisper          ? TextEncode(TEXT_WHISPER)
@@ -404,10 +393,10 @@ void CGmChat::OpenWhisper(const char16_t * name) {
     else if (last && Text(CHILD_NAME).empty())
         CtlEditSetText(Child(CHILD_NAME), last);
     OnNameChanged();
-    OnFocus();
+    Focus();
 }
 
-void CGmChat::OnFocus() {
+void CGmChat::Focus() {
     if (m_state == CLOSED) return;
     const bool wantsName = m_tab == CHAT_TAB_WHISPER && Text(CHILD_NAME).empty();
     FrameSetFocus(Child(wantsName ? CHILD_NAME : CHILD_MESSAGE));
@@ -417,7 +406,7 @@ void CGmChat::OnTab(const PageSelected & selected) {
     const auto tab = static_cast<ChatTab>(selected.page);
     if (!VERIFY(tab < CHAT_TABS)) return;
     if (tab != m_tab) Choose(m_state, tab);
-    OnFocus();
+    Focus();
 }
 
 // --- What is written ------------------------------------------------------------------------------------
@@ -500,7 +489,7 @@ void CGmChat::Leave() {
 void CGmChat::Send() {
     const std::u16string text = Text(CHILD_MESSAGE), name = Text(CHILD_NAME);
     const bool isPlain = !text.empty() && text[0] != '/';
-    if (isPlain && m_tab == CHAT_TAB_WHISPER && name.empty()) return OnFocus();
+    if (isPlain && m_tab == CHAT_TAB_WHISPER && name.empty()) return Focus();
     if (isPlain && !HasTab(m_tab)) return Set(m_state, FirstTab());  // he sees to whom it would go now
     const std::u16string line = ChatBuildLine(m_tab, name.c_str(), text.c_str());
     if (!line.empty()) {
@@ -524,7 +513,7 @@ void CGmChat::OnInsert(const ChatInsert & insert) {
     if (text.size() > Room()) return CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_NO_ROOM));
     SetMessage(text.c_str());
     OnMessageChanged();
-    if (!IsGone()) OnFocus();
+    if (!IsGone()) Focus();
 }
 
 void CGmChat::RefreshNames() {
@@ -621,6 +610,12 @@ void CGmChat::OnColor(EditColor & ask) {
 }
 
 void GmChatProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmChat>(msg); }
+bool GmChatIsClosed(FrameId chat) { return CtlCallOr(true, chat, &CGmChat::IsClosed); }
+void GmChatClose(FrameId chat) { CtlCall(chat, &CGmChat::Close); }
+void GmChatOpen(FrameId chat) { CtlCall(chat, &CGmChat::Open); }
+void GmChatOpenForOne(FrameId chat) { CtlCall(chat, &CGmChat::OpenForOne); }
+void GmChatFocus(FrameId chat) { CtlCall(chat, &CGmChat::Focus); }
+void GmChatWhisper(FrameId chat, const char16_t * name) { CtlCall(chat, &CGmChat::OpenWhisper, name); }
 
 // --- For others -----------------------------------------------------------------------------------------
 

@@ -6,27 +6,12 @@
 #include "qv/comm/comm.h"
 
 void GmChatProc(const FrameMsg & msg);  // no createParam
-
-struct GmChatClose {
-    static constexpr u32 ID = 70;
-};
-struct GmChatFocus {  // the player writes now
-    static constexpr u32 ID = 71;
-};
-struct GmChatIsClosed {
-    static constexpr u32 ID = 72;
-    bool answer = true;
-};
-struct GmChatOpen {
-    static constexpr u32 ID = 73;
-};
-struct GmChatOpenForOne {  // until a line is sent
-    static constexpr u32 ID = 74;
-};
-struct GmChatWhisper {  // null: to nobody yet
-    static constexpr u32 ID = 75;
-    const char16_t * name;
-};
+bool GmChatIsClosed(FrameId chat);
+void GmChatClose(FrameId chat);
+void GmChatOpen(FrameId chat);
+void GmChatOpenForOne(FrameId chat);                      // until a line is sent
+void GmChatFocus(FrameId chat);                           // the player writes now
+void GmChatWhisper(FrameId chat, const char16_t * name);  // null: to nobody yet
 
 // While the player holds the key for it, a click calls the target to his team. Never for observers.
 bool GmChatIsCallKeyDown();

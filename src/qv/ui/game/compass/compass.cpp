@@ -44,6 +44,13 @@ public:
         if (!focus.hasFocus) Hover({});
     }
 
+    void Command(u32 flag);
+    u32 Active() const { return m_active; }
+    void ClearFlags() { CompassFlagRemove(COMPASS_FLAGS), SetActive(COMPASS_FLAGS); }
+    void PlaceFlag(const Coord2f & point) { Place({point.x, point.y, 0}); }
+    void DropFlag(const Coord2f & point);
+    void SetRoute(u32 count, const Coord2f * points) { m_canvas->SetRoute(count, points); }
+
 private:
     void Repaint() { FrameContentClear(Id()); }
     void Update(f32 seconds);
@@ -62,15 +69,6 @@ private:
     void OnDragOver(FrameMsgDragOver & drag);
     void OnDragTarget(FrameMsgDragTarget & drag);
     void OnDrop(FrameMsgDrop & drop);
-
-    void OnWorldDrop(CompassDrop & drop);
-    void OnPlaceFlag(CompassPlaceFlag & place) { Place({place.point.x, place.point.y, 0}); }
-    void OnIsPlacing(CompassIsPlacing & ask) { ask.answer = m_active < COMPASS_FLAGS; }
-    void OnSetRoute(CompassSetRoute & route) { m_canvas->SetRoute(route.count, route.points); }
-    void OnCommand(CompassCommand & command);
-    void OnClearFlags() { CompassFlagRemove(COMPASS_FLAGS), SetActive(COMPASS_FLAGS); }
-    void OnGetActive(CompassGetActiveFlag & ask) { ask.flag = m_active; }
-    void OnIsPlaced(CompassIsFlagPlaced & ask) { ask.answer = CompassFlagIsPlaced(ask.flag); }
 
     // --- What happens in the game
     void OnMarkers() { m_markers.Forget(); }
@@ -133,14 +131,6 @@ void CCompass::OnCreate(FrameParam) {
     Handle<FrameMsgDragOver>(&CCompass::OnDragOver);
     Handle<FrameMsgDragTarget>(&CCompass::OnDragTarget);
     Handle<FrameMsgDrop>(&CCompass::OnDrop);
-    Handle<CompassDrop>(&CCompass::OnWorldDrop);
-    Handle<CompassPlaceFlag>(&CCompass::OnPlaceFlag);
-    Handle<CompassIsPlacing>(&CCompass::OnIsPlacing);
-    Handle<CompassSetRoute>(&CCompass::OnSetRoute);
-    Handle<CompassCommand>(&CCompass::OnCommand);
-    Handle<CompassClearFlags>(&CCompass::OnClearFlags);
-    Handle<CompassGetActiveFlag>(&CCompass::OnGetActive);
-    Handle<CompassIsFlagPlaced>(&CCompass::OnIsPlaced);
 
     Listen<ExploredChanged>(&CCompass::OnMarkers);
     Listen<MarkerChanged>(&CCompass::OnMarkers);
@@ -259,11 +249,10 @@ void CCompass::Place(const MapPoint & point) {
     SetActive(COMPASS_FLAGS);
 }
 
-void CCompass::OnWorldDrop(CompassDrop & drop) {
-    drop.isTaken = m_active < COMPASS_FLAGS;
-    if (!drop.isTaken) return;
-    const Coord3f from = GrTransformViewToWorldPoint(drop.point.x, drop.point.y, false);
-    const Coord3f way = GrTransformViewToWorldPoint(drop.point.x, drop.point.y, true) - from;
+void CCompass::DropFlag(const Coord2f & point) {
+    if (m_active >= COMPASS_FLAGS) return;
+    const Coord3f from = GrTransformViewToWorldPoint(point.x, point.y, false);
+    const Coord3f way = GrTransformViewToWorldPoint(point.x, point.y, true) - from;
     Coord3f ground;
     u32 plane;
     if (MapIsCreated() && MapQueryRayHit(from, MathNormalizeCopy(way), &ground, &plane))
@@ -273,18 +262,18 @@ void CCompass::OnWorldDrop(CompassDrop & drop) {
 }
 
 // A key once chooses a flag, a moment later; twice takes it away.
-void CCompass::OnCommand(CompassCommand & command) {
+void CCompass::Command(u32 flag) {
     if (!CompassMayCommand()) return;
     FrameKillTimer(Id(), TIMER_KEY);
     const u32 pending = std::exchange(m_pending, COMPASS_FLAGS);
-    if (command.flag >= COMPASS_FLAGS) return SetActive(COMPASS_FLAGS);
-    if (!CompassFlagIsAvailable(command.flag)) return;
-    if (command.flag == pending) {
-        if (!CompassFlagIsPlaced(command.flag)) return;
-        CompassFlagRemove(command.flag);
+    if (flag >= COMPASS_FLAGS) return SetActive(COMPASS_FLAGS);
+    if (!CompassFlagIsAvailable(flag)) return;
+    if (flag == pending) {
+        if (!CompassFlagIsPlaced(flag)) return;
+        CompassFlagRemove(flag);
         return SetActive(COMPASS_FLAGS);
     }
-    m_pending = command.flag;
+    m_pending = flag;
     FrameSetTimer(Id(), TIMER_KEY, DOUBLE_PRESS);
 }
 void CCompass::OnTimer(const FrameMsgTimer &) {
@@ -403,3 +392,13 @@ void CCompass::OnDrop(FrameMsgDrop & drop) {
 }
 
 void CompassProc(const FrameMsg & msg) { UiCtlInstanceProc<CCompass>(msg); }
+void CompassCommand(FrameId compass, u32 flag) { CtlCall(compass, &CCompass::Command, flag); }
+u32 CompassGetActiveFlag(FrameId compass) { return CtlCallOr(COMPASS_FLAGS, compass, &CCompass::Active); }
+void CompassClearFlags(FrameId compass) { CtlCall(compass, &CCompass::ClearFlags); }
+void CompassPlaceFlag(FrameId compass, const Coord2f & point) {
+    CtlCall(compass, &CCompass::PlaceFlag, point);
+}
+void CompassDrop(FrameId compass, const Coord2f & point) { CtlCall(compass, &CCompass::DropFlag, point); }
+void CompassSetRoute(FrameId compass, u32 count, const Coord2f * points) {
+    CtlCall(compass, &CCompass::SetRoute, count, points);
+}

@@ -19,11 +19,6 @@ namespace {
 
 // --- one swatch -------------------------------------------------------------------------------------------
 
-struct SetTint {
-    static constexpr u32 ID = 170;   // above the button's own
-    const GrColorAdjustment * tint;  // null: blank
-};
-
 class CSwatch final : public GmBareBtn {
 public:
     ~CSwatch() noexcept override {}
@@ -34,6 +29,8 @@ public:
     static void OnClassInit() { s_rims.Open(); }
     static void OnClassShutdown() { s_rims.Close(); }
 
+    void SetTint(const GrColorAdjustment * tint);  // null: blank
+
 private:
     enum Cell : u32 {
         CELL_RIM = 0,
@@ -43,11 +40,7 @@ private:
     static constexpr f32 SMALL = 0.85f;
     static inline UiArtList s_rims{GM_SWATCH_RIMS};
 
-    void OnCreate(FrameParam) override {
-        Handle<SetTint>(&CSwatch::OnTint);
-        FrameSubscribe<FrameMsgTime>(Id());
-    }
-    void OnTint(const SetTint & set);
+    void OnCreate(FrameParam) override { FrameSubscribe<FrameMsgTime>(Id()); }
     void OnTime(const FrameMsgTime & time) override {
         const bool isLarge = CtlBtnIsChecked(Id()) || FrameHasMouseFocus(Id()) || FrameHasFocus(Id());
         m_scale.target = isLarge ? 1 : SMALL;
@@ -78,12 +71,12 @@ private:
     bool m_isLarge = false;
 };
 
-void CSwatch::OnTint(const SetTint & set) {
+void CSwatch::SetTint(const GrColorAdjustment * tint) {
     m_picture.Close();
-    if (set.tint) {
+    if (tint) {
         const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(
             FilePath(GM_SWATCH.file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
-        GrTextureAdjustColor(texture, *set.tint);
+        GrTextureAdjustColor(texture, *tint);
         m_picture = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, 0);
     }
     FrameContentClear(Id());
@@ -91,24 +84,29 @@ void CSwatch::OnTint(const SetTint & set) {
 
 // --- all of them --------------------------------------------------------------------------------------------
 
-class CColorPick;
-struct NewColors {
-    const u32 * colors;
-    u32 selected;
-};
-using GetSelected = CtlMsg<CColorPick, 70, u32>;
-using Select = CtlMsg<CColorPick, 71, u32>;
-using SetColors = CtlMsg<CColorPick, 72, NewColors>;
-
 class CColorPick final : public UiCtlInstance {
+public:
+    u32 Selected() const { return m_param.selected; }
+    void Select(u32 index) {
+        if (VERIFY(index < m_param.count)) CtlBtnClick(Child(index));
+    }
+    void SetColors(const u32 * colors, u32 selected) {
+        for (u32 i = 0; i < m_param.count; ++i) {
+            const GrColorAdjustment tint = m_param.areOfGuild
+                                               ? ConstColorGuildGetAdjust(ConstColorGuildUnpack(colors[i]))
+                                               : ConstItemColorGetShift(colors[i], ITEM_FLAG_DYEABLE);
+            CtlCall(Child(i), &CSwatch::SetTint, m_param.isFirstBlank && !i ? nullptr : &tint);
+            CtlBtnSetChecked(Child(i), i == selected);
+        }
+        m_param.selected = selected;
+    }
+
+private:
     void OnCreate(FrameParam createParam) override {
         if (!VERIFY(createParam.Is<GmColorPick>())) return;
         m_param = *createParam.As<GmColorPick>();
         for (u32 i = 0; i < m_param.count; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CSwatch>);
-        Handle<GetSelected>(&CColorPick::OnGetSelected);
-        Handle<Select>(&CColorPick::OnSelect);
-        Handle<SetColors>(&CColorPick::OnSetColors);
-        OnSetColors({{m_param.colors, m_param.selected}});
+        SetColors(m_param.colors, m_param.selected);
     }
     void OnSize(const FrameMsgSize & msg) override {
         if (!(msg.size.x > 0) || !(msg.size.y > 0) || !m_param.count) return;
@@ -130,21 +128,6 @@ class CColorPick final : public UiCtlInstance {
         m_param.selected = notify.childCode;
         Notify(ColorPicked{notify.childCode});
     }
-    void OnGetSelected(GetSelected & msg) { msg.value = m_param.selected; }
-    void OnSelect(const Select & msg) {
-        if (VERIFY(msg.value < m_param.count)) CtlBtnClick(Child(msg.value));
-    }
-    void OnSetColors(const SetColors & msg) {
-        for (u32 i = 0; i < m_param.count; ++i) {
-            const u32 color = msg.value.colors[i];
-            const GrColorAdjustment tint = m_param.areOfGuild
-                                               ? ConstColorGuildGetAdjust(ConstColorGuildUnpack(color))
-                                               : ConstItemColorGetShift(color, ITEM_FLAG_DYEABLE);
-            FrameSend(Child(i), SetTint{m_param.isFirstBlank && !i ? nullptr : &tint});
-            CtlBtnSetChecked(Child(i), i == msg.value.selected);
-        }
-        m_param.selected = msg.value.selected;
-    }
     u32 Columns() const {
         const u32 rows = std::max(m_param.rows, 1u);
         return std::max((m_param.count + rows - 1) / rows, 1u);
@@ -156,8 +139,8 @@ class CColorPick final : public UiCtlInstance {
 }  // namespace
 
 void GmColorPickProc(const FrameMsg & msg) { UiCtlInstanceProc<CColorPick>(msg); }
-u32 GmColorPickGetSelected(FrameId pick) { return FrameAsk<GetSelected>(pick).value; }
-void GmColorPickSelect(FrameId pick, u32 index) { FrameSend(pick, Select{index}); }
+u32 GmColorPickGetSelected(FrameId pick) { return CtlCall(pick, &CColorPick::Selected); }
+void GmColorPickSelect(FrameId pick, u32 index) { CtlCall(pick, &CColorPick::Select, index); }
 void GmColorPickSetColors(FrameId pick, const u32 * colors, u32 selected) {
-    FrameSend(pick, SetColors{{colors, selected}});
+    CtlCall(pick, &CColorPick::SetColors, colors, selected);
 }

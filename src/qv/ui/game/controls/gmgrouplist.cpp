@@ -8,38 +8,31 @@
 
 namespace {
 
-struct GetSelection {
-    static constexpr u32 ID = 0x7000;  // the view's page has smaller ones
-    u32 code = 0;
-};
-struct SetSelection {
-    static constexpr u32 ID = 0x7001;
-    u32 code;
-};
 enum ChildCode : u32 {
     CHILD_VIEW
 };
 
 class CGroupList final : public UiCtlInstance {
+public:
+    u32 Selection() const { return m_selected; }
+    void Select(u32 code) {
+        m_isQuiet = true;
+        if (!code)
+            Clear(std::exchange(m_group, FRAME_NONE));
+        else if (const FrameId group = GmGroupListGetGroup(Id(), GmGroupListGetGroupOf(Id(), code)))
+            CtlFrameListSetSelection(GmGroupGetList(group), code);
+        m_isQuiet = false;
+    }
+
+private:
     void OnCreate(FrameParam sort) override {
         constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
         const FrameId view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
                                          CHILD_VIEW, UiCtlViewProc, &PAGE);
         if (!FrameTestStyles(Id(), GM_GROUP_LIST_BARE)) FrameSubclass(view, UiCtlPanelSkinProc);
         if (const auto * proc = sort.As<CtlFrameListSortProc>()) CtlFrameListSetSortHandler(view, *proc);
-        Handle<GetSelection>(&CGroupList::TellSelection);
-        Handle<SetSelection>(&CGroupList::OnSelect);
         When(CHILD_VIEW, &CGroupList::OnGroup);
         When(CHILD_VIEW, &CGroupList::OnRow);
-    }
-    void TellSelection(GetSelection & ask) { ask.code = m_selected; }
-    void OnSelect(const SetSelection & set) {
-        m_isQuiet = true;
-        if (!set.code)
-            Clear(std::exchange(m_group, FRAME_NONE));
-        else if (const FrameId group = GmGroupListGetGroup(Id(), GmGroupListGetGroupOf(Id(), set.code)))
-            CtlFrameListSetSelection(GmGroupGetList(group), set.code);
-        m_isQuiet = false;
     }
     static void Clear(FrameId group) {
         if (group && FrameIsValid(group)) CtlFrameListClearSelection(GmGroupGetList(group));
@@ -158,8 +151,8 @@ void GmGroupListForEach(FrameId list, void (*proc)(u32 group, u32 code, FrameId 
     });
 }
 
-u32 GmGroupListGetSelection(FrameId list) { return FrameAsk<GetSelection>(list).code; }
-void GmGroupListSelect(FrameId list, u32 code) { FrameSend(list, SetSelection{code}); }
+u32 GmGroupListGetSelection(FrameId list) { return CtlCall(list, &CGroupList::Selection); }
+void GmGroupListSelect(FrameId list, u32 code) { CtlCall(list, &CGroupList::Select, code); }
 void GmGroupListSelectFirst(FrameId list) {
     CtlFrameListItem first;
     ForEachGroup(list, [&](const CtlFrameListItem & group) {

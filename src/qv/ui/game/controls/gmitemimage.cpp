@@ -24,7 +24,7 @@ struct Source {
     u32 flags = 0;
 };
 
-Source SourceOf(const GmItemImageSetItem & item) {
+Source SourceOf(const GmItemImage & item) {
     Source source;
     switch (item.type) {
     case GM_ITEM_IMAGE_ITEM: {
@@ -48,12 +48,12 @@ Source SourceOf(const GmItemImageSetItem & item) {
     return source;
 }
 
-bool IsThere(const GmItemImageSetItem & item) {
+bool IsThere(const GmItemImage & item) {
     const u32 file = SourceOf(item).file;
     return file && FileExists(nullptr, file, CPS_PICTURE_STREAM);
 }
 
-HGrTexture TextureOf(const GmItemImageSetItem & item) {
+HGrTexture TextureOf(const GmItemImage & item) {
     switch (item.type) {
     case GM_ITEM_IMAGE_ITEM: return UiIconGetItemTexture(item.item);
     case GM_ITEM_IMAGE_PVP_ITEM: return UiIconGetPvpTexture(item.item, item.color);
@@ -84,8 +84,8 @@ private:
     static constexpr f32 LOOK_SECONDS = 0.1f, FADE_SECONDS = 0.75f;
 
     void OnCreate(FrameParam item) override {
-        if (!VERIFY(item.Is<GmItemImageSetItem>())) return;
-        m_item = *item.As<GmItemImageSetItem>();
+        if (!VERIFY(item.Is<GmItemImage>())) return;
+        m_item = *item.As<GmItemImage>();
         FrameIgnoreMouse(Id());
         FrameSetTimer(Id(), 0, LOOK_SECONDS);
     }
@@ -99,7 +99,7 @@ private:
         Notify(HasCome{});
     }
 
-    GmItemImageSetItem m_item;
+    GmItemImage m_item;
 };
 
 // --- the image
@@ -111,6 +111,32 @@ public:
     }
     static void OnClassShutdown() {
         for (UiArtList * list : LISTS) list->Close();
+    }
+
+    void SetItem(u32 item, GmItemImageType type, u32 color);
+    u32 Item() const { return m_shown.item; }
+    void SetCount(u32 count) {
+        m_count = count;
+        FrameContentClear(Id());
+    }
+    u32 Count() const {
+        return m_count != GM_ITEM_IMAGE_OWN_COUNT                   ? m_count
+               : m_shown.item && m_shown.type == GM_ITEM_IMAGE_ITEM ? ItemCliGetQuantity(m_shown.item)
+                                                                    : 0;
+    }
+    void SetFlags(GmItemImageFlags flags) {
+        constexpr u32 TIP = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_TIP | GM_ITEM_IMAGE_TIP_BESIDE;
+        const u32 changed = std::exchange(m_shown.flags, flags) ^ flags;
+        if (changed & TIP) ShowTip();
+        FrameContentClear(Id());
+    }
+    void SetKey(u32 key) {
+        m_key = key;
+        FrameContentClear(Id());
+    }
+    void SetSize(const Coord2f & size) {
+        m_size = size;
+        FrameRecalcSize(Id());
     }
 
 private:
@@ -141,39 +167,10 @@ private:
         const f32 k = draw.size.y / HEIGHT;
         return {rect.x0 * k, rect.y0 * k, rect.x1 * k, rect.y1 * k};
     }
-    u32 Count() const {
-        return m_count != GM_ITEM_IMAGE_OWN_COUNT                 ? m_count
-               : m_item.item && m_item.type == GM_ITEM_IMAGE_ITEM ? ItemCliGetQuantity(m_item.item)
-                                                                  : 0;
-    }
     void ShowTip();
     void SetTip();
 
-    void OnGetItem(GmItemImageGetItem & msg) { msg.item = m_item.item; }
-    void OnGetCount(GmItemImageGetCount & msg) { msg.count = Count(); }
-    void OnSetCount(const GmItemImageSetCount & msg) {
-        m_count = msg.count;
-        FrameContentClear(Id());
-    }
-    void OnSetFlags(const GmItemImageSetFlags & msg) {
-        constexpr u32 TIP = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_TIP | GM_ITEM_IMAGE_TIP_BESIDE;
-        const bool isTipOther = ((m_flags ^ msg.flags) & TIP) != 0;
-        m_flags = msg.flags;
-        if (isTipOther) ShowTip();
-        FrameContentClear(Id());
-    }
-    void OnSetKey(const GmItemImageSetKey & msg) {
-        m_key = msg.key;
-        FrameContentClear(Id());
-    }
-    void OnSetItem(const GmItemImageSetItem & msg);
-    void OnSetSize(const GmItemImageSetSize & msg) {
-        m_size = msg.size;
-        FrameRecalcSize(Id());
-    }
-
-    GmItemImageFlags m_flags = GM_ITEM_IMAGE_PLAIN;
-    GmItemImageSetItem m_item;
+    GmItemImage m_shown;
     u32 m_count = GM_ITEM_IMAGE_OWN_COUNT;
     u32 m_key = 0;
     Coord2f m_size = {1, 1};
@@ -182,32 +179,22 @@ private:
 }  // namespace
 
 void CItemImage::OnCreate(FrameParam param) {
-    Handle<GmItemImageGetItem>(&CItemImage::OnGetItem);
-    Handle<GmItemImageGetCount>(&CItemImage::OnGetCount);
-    Handle<GmItemImageSetCount>(&CItemImage::OnSetCount);
-    Handle<GmItemImageSetFlags>(&CItemImage::OnSetFlags);
-    Handle<GmItemImageSetKey>(&CItemImage::OnSetKey);
-    Handle<GmItemImageSetItem>(&CItemImage::OnSetItem);
-    Handle<GmItemImageSetSize>(&CItemImage::OnSetSize);
-    const auto * first = param.As<GmItemImage>();
-    if (!first) return;
-    m_flags = first->flags;
-    m_item = {first->color, first->item, first->type};
+    if (const auto * first = param.As<GmItemImage>()) m_shown = *first;
 }
 
-void CItemImage::OnSetItem(const GmItemImageSetItem & msg) {
-    m_item = msg;
-    if (m_item.item && m_item.type == GM_ITEM_IMAGE_PVP_ITEM && !SourceOf(m_item).file) m_item.item = 0;
+void CItemImage::SetItem(u32 item, GmItemImageType type, u32 color) {
+    m_shown = {m_shown.flags, color, item, type};
+    if (item && type == GM_ITEM_IMAGE_PVP_ITEM && !SourceOf(m_shown).file) m_shown.item = 0;
     if (Child(CHILD_WAITING)) FrameDestroy(Child(CHILD_WAITING));
     FrameContentClear(Id());
     ShowTip();
 }
 
 void CItemImage::ShowTip() {
-    if (m_flags & (GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_TIP)) return;
-    if (!m_item.item) return FrameClearTip(Id());
+    if (m_shown.flags & (GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_TIP)) return;
+    if (!m_shown.item) return FrameClearTip(Id());
     SetTip();
-    if (m_flags & GM_ITEM_IMAGE_TIP_BESIDE)
+    if (m_shown.flags & GM_ITEM_IMAGE_TIP_BESIDE)
         FrameSetTipPlacement(Id(), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_RIGHT | FRAME_TIP_BOTTOM);
     else
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM);
@@ -215,9 +202,9 @@ void CItemImage::ShowTip() {
 
 void CItemImage::SetTip() {
     constexpr FrameProc PROCS[] = {GmTipItemProc, GmTipItemPvpProc, GmTipItemUnlockProc};
-    const GmTipItem tip = {m_item.item};
-    if (m_item.type >= GM_ITEM_IMAGE_TYPES) return;
-    FrameSetTip(Id(), 0, PROCS[m_item.type], &tip, sizeof tip);
+    const GmTipItem tip = {m_shown.item};
+    if (m_shown.type >= GM_ITEM_IMAGE_TYPES) return;
+    FrameSetTip(Id(), 0, PROCS[m_shown.type], &tip, sizeof tip);
 }
 
 // --- painting
@@ -226,54 +213,55 @@ void CItemImage::OnDraw(const FrameMsgDraw & draw) {
     constexpr Rect2f KEY = {28, -2, 54, 24}, SMALL_BADGE = {28, 4, 48, 24}, LARGE_BADGE = {20, 0, 52, 32};
     constexpr u32 BADGE = 11;
     const Rect2f & whole = draw.client;
-    if (draw.Has(FRAME_LAYER_GROUND_2) && !(m_flags & GM_ITEM_IMAGE_NO_GROUND)) DrawGround(whole);
+    if (draw.Has(FRAME_LAYER_GROUND_2) && !(m_shown.flags & GM_ITEM_IMAGE_NO_GROUND)) DrawGround(whole);
     if (draw.Has(FRAME_LAYER_FACE)) {
-        const u32 over = m_flags & GM_ITEM_IMAGE_INACTIVE    ? GM_ITEM_OVER_INACTIVE
-                         : m_flags & GM_ITEM_IMAGE_FADED     ? GM_ITEM_OVER_FADED
-                         : m_flags & GM_ITEM_IMAGE_HIGHLIGHT ? GM_ITEM_OVER_HIGHLIGHT
-                                                             : GM_ITEM_OVER;
+        const u32 over = m_shown.flags & GM_ITEM_IMAGE_INACTIVE    ? GM_ITEM_OVER_INACTIVE
+                         : m_shown.flags & GM_ITEM_IMAGE_FADED     ? GM_ITEM_OVER_FADED
+                         : m_shown.flags & GM_ITEM_IMAGE_HIGHLIGHT ? GM_ITEM_OVER_HIGHLIGHT
+                                                                   : GM_ITEM_OVER;
         s_overs.Draw(Id(), whole, over, FRAME_LAYER_FACE);
     }
-    if (!m_item.item) return;
+    if (!m_shown.item) return;
     if (draw.Has(FRAME_LAYER_GROUND_3)) DrawIcon(whole);
     if (draw.Has(FRAME_LAYER_IMAGE)) {
-        if (m_flags & GM_ITEM_IMAGE_LARGE_BADGE)
+        if (m_shown.flags & GM_ITEM_IMAGE_LARGE_BADGE)
             UiArtDraw(Id(), Part(draw, LARGE_BADGE), GM_ART_ITEM_BADGE, FRAME_LAYER_IMAGE);
-        else if (m_flags & GM_ITEM_IMAGE_BADGE)
+        else if (m_shown.flags & GM_ITEM_IMAGE_BADGE)
             s_digits.Draw(Id(), Part(draw, SMALL_BADGE), BADGE, FRAME_LAYER_IMAGE);
         if (const u32 label = m_key ? GmKeyGetLabel(m_key) : GM_KEY_NO_LABEL; label != GM_KEY_NO_LABEL)
             s_keys.Draw(Id(), Part(draw, KEY), label, FRAME_LAYER_IMAGE);
     }
-    if (draw.Has(FRAME_LAYER_TEXT) && m_flags & GM_ITEM_IMAGE_COUNT) DrawCount(draw, Count());
-    if (Child(CHILD_WAITING) || IsThere(m_item)) return;
+    if (draw.Has(FRAME_LAYER_TEXT) && m_shown.flags & GM_ITEM_IMAGE_COUNT) DrawCount(draw, Count());
+    if (Child(CHILD_WAITING) || IsThere(m_shown)) return;
     FrameSetDepth(
-        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_WAITING, UiCtlInstanceProc<CWaiting>, &m_item), 1);
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_WAITING, UiCtlInstanceProc<CWaiting>, &m_shown), 1);
 }
 
 void CItemImage::DrawGround(const Rect2f & rect) {
-    const u32 ground = m_flags & GM_ITEM_IMAGE_TAKEN      ? GM_ITEM_GROUND_TAKEN
-                       : m_flags & GM_ITEM_IMAGE_INACTIVE ? GM_ITEM_GROUND_INACTIVE
-                                                          : GM_ITEM_GROUND;
+    const u32 ground = m_shown.flags & GM_ITEM_IMAGE_TAKEN      ? GM_ITEM_GROUND_TAKEN
+                       : m_shown.flags & GM_ITEM_IMAGE_INACTIVE ? GM_ITEM_GROUND_INACTIVE
+                                                                : GM_ITEM_GROUND;
     HGrModel model = nullptr;
     s_grounds.Draw(Id(), rect, ground, FRAME_LAYER_GROUND_2, &model);
     if (!model) return;
-    if (m_item.item && ground == GM_ITEM_GROUND) GrModelSetColor(model, RarityColor(SourceOf(m_item).flags));
+    if (m_shown.item && ground == GM_ITEM_GROUND)
+        GrModelSetColor(model, RarityColor(SourceOf(m_shown).flags));
     HandleClose(model);
 }
 
 void CItemImage::DrawIcon(const Rect2f & rect) {
     constexpr FrameTexels LEFT_COLUMNS = {{0, 0}, {52.0f / 64, 1}};
     constexpr u32 FADED = 0xC0FFFFFF;
-    if (m_flags & GM_ITEM_IMAGE_GENERIC)
+    if (m_shown.flags & GM_ITEM_IMAGE_GENERIC)
         return UiArtDraw(Id(), rect, GM_ART_ITEM_GENERIC, FRAME_LAYER_GROUND_3);
-    const HandleOwner<HGrTexture> texture(TextureOf(m_item));
+    const HandleOwner<HGrTexture> texture(TextureOf(m_shown));
     if (!texture) return;
     const HandleOwner<HGrMaterial> material(
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED));
     HGrModel model = nullptr;
     FrameContentAddMaterial(Id(), rect, material, LEFT_COLUMNS, FRAME_LAYER_GROUND_3, &model);
     if (!model) return;
-    if (m_flags & GM_ITEM_IMAGE_FADED) GrModelSetColor(model, FADED);
+    if (m_shown.flags & GM_ITEM_IMAGE_FADED) GrModelSetColor(model, FADED);
     HandleClose(model);
 }
 
@@ -292,3 +280,15 @@ void CItemImage::DrawCount(const FrameMsgDraw & draw, u32 count) {
 }
 
 void GmItemImageProc(const FrameMsg & msg) { UiCtlInstanceProc<CItemImage>(msg); }
+
+void GmItemImageSetItem(FrameId image, u32 item, GmItemImageType type, u32 color) {
+    CtlCall(image, &CItemImage::SetItem, item, type, color);
+}
+u32 GmItemImageGetItem(FrameId image) { return CtlCall(image, &CItemImage::Item); }
+void GmItemImageSetFlags(FrameId image, GmItemImageFlags flags) {
+    CtlCall(image, &CItemImage::SetFlags, flags);
+}
+void GmItemImageSetKey(FrameId image, u32 key) { CtlCall(image, &CItemImage::SetKey, key); }
+void GmItemImageSetSize(FrameId image, const Coord2f & size) { CtlCall(image, &CItemImage::SetSize, size); }
+void GmItemImageSetCount(FrameId image, u32 count) { CtlCall(image, &CItemImage::SetCount, count); }
+u32 GmItemImageGetCount(FrameId image) { return CtlCall(image, &CItemImage::Count); }

@@ -35,34 +35,13 @@ struct GmItemImage {  // createParam, or null
 };
 void GmItemImageProc(const FrameMsg & msg);
 
+// 0: an empty place. type and color: as above.
+void GmItemImageSetItem(FrameId image, u32 item, GmItemImageType type = GM_ITEM_IMAGE_ITEM, u32 color = 0);
+u32 GmItemImageGetItem(FrameId image);
+void GmItemImageSetFlags(FrameId image, GmItemImageFlags flags);
+void GmItemImageSetKey(FrameId image, u32 key);                // that uses it; 0: none
+void GmItemImageSetSize(FrameId image, const Coord2f & size);  // that it asks for
+
 constexpr u32 GM_ITEM_IMAGE_OWN_COUNT = ~0u;
-struct GmItemImageGetItem {
-    static constexpr u32 ID = 70;
-    u32 item = 0;
-};
-struct GmItemImageGetCount {
-    static constexpr u32 ID = 71;
-    u32 count = 0;
-};
-struct GmItemImageSetCount {  // in place of the stack's
-    static constexpr u32 ID = 72;
-    u32 count;
-};
-struct GmItemImageSetFlags {
-    static constexpr u32 ID = 73;
-    GmItemImageFlags flags;
-};
-struct GmItemImageSetKey {  // that uses it; 0: none
-    static constexpr u32 ID = 74;
-    u32 key;
-};
-struct GmItemImageSetItem {
-    static constexpr u32 ID = 75;
-    u32 color = 0;
-    u32 item = 0;
-    GmItemImageType type = GM_ITEM_IMAGE_ITEM;
-};
-struct GmItemImageSetSize {  // that it asks for
-    static constexpr u32 ID = 76;
-    Coord2f size;
-};
+void GmItemImageSetCount(FrameId image, u32 count);  // in place of the stack's
+u32 GmItemImageGetCount(FrameId image);

@@ -4,39 +4,40 @@
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/ui/uiart.h"
 
-// --- the light: two bits in the class's own word
+// --- the light
 
 namespace {
 
-struct Selection;
-using MsgHot = CtlMsg<Selection, 70, bool>;
-using MsgSelected = CtlMsg<Selection, 71, bool>;
-constexpr uptr HOT = 0x1, SELECTED = 0x2;
+class CSelection final : public CtlInstance {
+public:
+    void OnMessage(const FrameMsg & msg) {
+        switch (msg.id) {
+        case FrameMsgCreate::ID: FrameIgnoreMouse(Id()); break;
+        case FrameMsgDraw::ID:
+            if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
+                UiArtDrawHighlight(Id(), msg.Data<FrameMsgDraw>().outer, FRAME_LAYER_GROUND, m_isSelected,
+                                   m_isHot);
+            break;
+        }
+        FrameCallBaseProc(msg);
+    }
+    void SetHot(bool isHot) {
+        if (CtlChange(&m_isHot, isHot)) FrameContentClear(Id());
+    }
+    void SetSelected(bool isSelected) {
+        if (CtlChange(&m_isSelected, isSelected)) FrameContentClear(Id());
+    }
+
+private:
+    bool m_isHot = false, m_isSelected = false;
+};
 
 }  // namespace
 
-static void SetBit(const FrameMsg & msg, uptr bit, bool isOn) {
-    if (CtlChange(msg.param, isOn ? *msg.param | bit : *msg.param & ~bit)) FrameContentClear(msg.frame);
-}
-
-void GmSelectionProc(const FrameMsg & msg) {
-    switch (msg.id) {
-    case FrameMsgCreate::ID: FrameIgnoreMouse(msg.frame); break;
-    case FrameMsgDraw::ID: {
-        const auto & draw = msg.Data<FrameMsgDraw>();
-        if (draw.Has(FRAME_LAYER_GROUND))
-            UiArtDrawHighlight(msg.frame, draw.outer, FRAME_LAYER_GROUND, (*msg.param & SELECTED) != 0,
-                               (*msg.param & HOT) != 0);
-        break;
-    }
-    }
-    if (const auto * hot = msg.As<MsgHot>()) return SetBit(msg, HOT, hot->value);
-    if (const auto * selected = msg.As<MsgSelected>()) return SetBit(msg, SELECTED, selected->value);
-    FrameCallBaseProc(msg);
-}
-void GmSelectionSetHot(FrameId selection, bool isHot) { FrameSend(selection, MsgHot{isHot}); }
+void GmSelectionProc(const FrameMsg & msg) { CtlInstanceProc<CSelection>(msg); }
+void GmSelectionSetHot(FrameId selection, bool isHot) { CtlCall(selection, &CSelection::SetHot, isHot); }
 void GmSelectionSetSelected(FrameId selection, bool isSelected) {
-    FrameSend(selection, MsgSelected{isSelected});
+    CtlCall(selection, &CSelection::SetSelected, isSelected);
 }
 
 // --- a row

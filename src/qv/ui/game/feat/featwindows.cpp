@@ -206,14 +206,15 @@ void CFeatEntry::OnDraw(const FrameMsgDraw & draw) {
 
 // --- a list
 
-struct ShowList {
-    static constexpr u32 ID = 70;
-    u32 board;
-};
-
 class CFeatList final : public GmPlaced {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
+
+    void Fill(u32 board) {
+        CtlFrameListClear(Child(CHILD_ENTRIES));
+        for (FeatPlace place = {board, m_list, 0}; EntryOf(place); ++place.rank)
+            CtlFrameListAddItem(Child(CHILD_ENTRIES), 0, place.rank, UiCtlInstanceProc<CFeatEntry>, &place);
+    }
 
 private:
     enum ChildCode : u32 {
@@ -227,12 +228,6 @@ private:
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_CENTRE, CHILD_HEADER, UiCtlLabelProc,
                     TextEncode(LISTS[m_list].header));
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ENTRIES, CtlFrameListProc);
-        Handle<ShowList>(&CFeatList::Fill);
-    }
-    void Fill(const ShowList & show) {
-        CtlFrameListClear(Child(CHILD_ENTRIES));
-        for (FeatPlace place = {show.board, m_list, 0}; EntryOf(place); ++place.rank)
-            CtlFrameListAddItem(Child(CHILD_ENTRIES), 0, place.rank, UiCtlInstanceProc<CFeatEntry>, &place);
     }
     void Place(GmPlace & place) override {
         place.Add(Child(CHILD_HEADER), GM_PLACE_TOP_ROW);
@@ -272,8 +267,8 @@ class CFeatBoard final : public UiCtlInstance {
     }
     void OnList(const FeatListReady & ready) {
         if (ready.board != m_board) return;
-        const FrameId page = CtlPageGetPageFrame(Child(CHILD_LISTS), static_cast<i32>(ready.list));
-        if (page) FrameSend(page, ShowList{m_board});
+        CtlCall(CtlPageGetPageFrame(Child(CHILD_LISTS), static_cast<i32>(ready.list)), &CFeatList::Fill,
+                m_board);
     }
     void OnTimer(const FrameMsgTimer &) override { Ask(); }
     void Ask() {

@@ -25,9 +25,7 @@ namespace {
 
 class CAlly final : public GmRow {
 public:
-    struct Refresh {
-        static constexpr u32 ID = 0x50;
-    };
+    void Show();
 
 private:
     enum Part : u32 {
@@ -41,7 +39,6 @@ private:
     void OnSelected(bool isSelected) override {
         CtlTextMlSetColor(Child(CHILD_TITLE), isSelected ? PALE : LIGHT);
     }
-    void Show();
 
     u32 m_guild = 0;
 };
@@ -60,7 +57,6 @@ void CAlly::OnCreate(FrameParam param) {
     if (!CreateChildren(CHILDREN, u"GuildAllianceMember")) return;
     for (const UiChild & child : CHILDREN) FrameIgnoreMouse(Child(child.code));
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_1);
-    Handle<Refresh>(&CAlly::Show);
     Show();
 }
 
@@ -253,7 +249,7 @@ void CAlliance::Remove(u32 guild) {
 void CAlliance::OnAlly(const AllyChanged & changed) {
     const GuildRecord & guild = *changed.guild;
     if (GmGroupListGetGroupOf(List(), guild.guild) == guild.role) {
-        FrameSend(GmGroupListGetItem(List(), guild.guild), CAlly::Refresh{});
+        CtlCall(GmGroupListGetItem(List(), guild.guild), &CAlly::Show);
     } else {
         Remove(guild.guild);
         Add(guild);
@@ -266,7 +262,7 @@ void CAlliance::OnGuild(u32 guild) {
     const GuildRecord * record = GuildCliGet(guild);
     if (!record || !record->role) return;
     if (record->role == GUILD_ALLY_LEADER) ShowTabard();
-    if (const FrameId row = GmGroupListGetItem(List(), guild)) FrameSend(row, CAlly::Refresh{});
+    CtlCall(GmGroupListGetItem(List(), guild), &CAlly::Show);
 }
 
 void CAlliance::OnActed() {

@@ -48,10 +48,9 @@ class CMenuIcon final : public GmMenuIcon<GUILD_ART_MENU> {
 
 class CMember final : public GmPlaced {
 public:
-    struct Refresh {  // time has passed, or he has changed
-        static constexpr u32 ID = 70;
-    };
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
+
+    void Show();  // also when time has passed, or he has changed
 
 private:
     enum Part : u32 {
@@ -72,7 +71,6 @@ private:
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT) Whisper();
     }
-    void Show();
     void ShowTip(const GuildMember & member, const CodedChar * status);
     void FillMenu();
     void AddEntry(u32 action, const CodedChar * text, bool isEnabled = true) {
@@ -99,7 +97,6 @@ void CMember::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<u32>())) return;
     m_member = *param.As<u32>();
     if (!CreateChildren(CHILDREN)) return;
-    Handle<Refresh>(&CMember::Show);
     Listen<GuildRankChanged>(&CMember::Show);
     When<MenuOpened>(CHILD_MENU, &CMember::FillMenu);
     When(CHILD_MENU, &CMember::OnChosen);
@@ -336,7 +333,7 @@ void CRoster::OnChanged(const GuildMemberChanged & changed) {
         Add(member);
         return OfferInvites();
     }
-    FrameSend(GmGroupListGetItem(List(), member.member), CMember::Refresh{});
+    CtlCall(GmGroupListGetItem(List(), member.member), &CMember::Show);
     GmGroupListResortItem(List(), member.member);
     ShowName(member.rank);
 }
@@ -360,8 +357,7 @@ void CRoster::OnTimer(const FrameMsgTimer & timer) {
     FrameSetTimer(Id(), timer.code, A_MINUTE);
     u32 cursor = 0;
     while (const GuildMember * member = GuildCliNextMember(&cursor))
-        if (const FrameId row = GmGroupListGetItem(List(), member->member))
-            FrameSend(row, CMember::Refresh{});
+        CtlCall(GmGroupListGetItem(List(), member->member), &CMember::Show);
 }
 
 void GuildRosterProc(const FrameMsg & msg) { UiCtlInstanceProc<CRoster>(msg); }

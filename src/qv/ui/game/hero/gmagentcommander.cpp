@@ -135,8 +135,8 @@ protected:
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
             FrameCreate(Id(), LAID, CHILD_MODES + mode, modeBtn, &mode);
         const FrameId doll = FrameCreate(Id(), GM_AGENT_DOLL_BUTTON, CHILD_DOLL, GmAgentDollProc);
-        FrameSend(doll, GmAgentDollSetView{0, 0, DOLL_VIEW_WHOLE});
-        FrameSend(doll, GmAgentDollSetCamera{DOLL_VIEW_FITTED, true});
+        GmAgentDollSetView(doll, DOLL_VIEW_WHOLE);
+        GmAgentDollSetCamera(doll, DOLL_VIEW_FITTED, true);
         FrameCreate(Id(), GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_VALUES, CHILD_HEALTH, GmAgentStatusProc);
         // These two hang below the window.
         FrameCreate(Id(), LAID | GM_EFFECTS_COMPACT, CHILD_EFFECTS, GmEffectsProc);
@@ -144,15 +144,14 @@ protected:
     }
     void BindCommon(u32 agent) {
         for (const u32 child : {CHILD_EFFECTS, CHILD_UPKEEP}) FrameSend(Child(child), GmSetAgent{agent});
-        FrameSend(Child(CHILD_HEALTH), GmAgentStatusSetAgent{agent});
-        FrameSend(Child(CHILD_DOLL), GmAgentDollSetAgent{agent});
+        GmAgentStatusSetAgent(Child(CHILD_HEALTH), agent);
+        GmAgentDollSetAgent(Child(CHILD_DOLL), agent);
     }
     void PlaceEffects(f32 width, f32 iconSize) {
         constexpr f32 BELOW = 9, GAP = 3, MOST = 26;
         f32 y = -BELOW;
         for (const u32 child : {CHILD_UPKEEP, CHILD_EFFECTS}) {
-            FrameSend(Child(child),
-                      GmEffectsSetIconSize{child == CHILD_UPKEEP ? std::min(iconSize, MOST) : iconSize});
+            GmEffectsSetIconSize(Child(child), child == CHILD_UPKEEP ? std::min(iconSize, MOST) : iconSize);
             const Coord2f size = FrameCalcSize(Child(child), {width, 0});
             y -= size.y;
             FrameSetRect(Child(child), {0, y}, {width, size.y});
@@ -188,7 +187,7 @@ class CHeroCommander final : public CCommander {
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode) FrameSend(Child(CHILD_MODES + mode), set);
         FrameSend(Child(CHILD_FLAG), set);
         FrameSend(Child(CHILD_SKILLS), GmSkillBarSetAgent{m_agent});
-        FrameSend(Child(CHILD_ENERGY), GmAgentStatusSetAgent{m_agent});
+        GmAgentStatusSetAgent(Child(CHILD_ENERGY), m_agent);
         ShowTitle();
         FrameBroadcast(CommanderOpened{m_agent});
     }
@@ -237,21 +236,18 @@ class CHeroCommander final : public CCommander {
 
 // --- a pet's. Its buttons know through the window whose they are
 
-struct SetPet {
-    static constexpr u32 ID = 71;
-    u32 pet;
-};
-
 class CPetModeBtn final : public GmIconBtn<HERO_ART_PET_MODES> {
+public:
+    void SetPet(u32 pet) { m_pet = pet, Show(); }
+
+private:
     void OnCreate(FrameParam mode) override {
         if (!VERIFY(mode.Is<u32>())) return;
         m_mode = *mode.As<u32>();
-        Handle<SetPet>(&CPetModeBtn::OnPet);
         Listen<PetModeChanged>(&CPetModeBtn::Show);
         Listen<PetTargetLocked>(&CPetModeBtn::Show);
         if (!m_mode) Listen<TargetChanged>(&CPetModeBtn::Show);
     }
-    void OnPet(const SetPet & set) { m_pet = set.pet, Show(); }
     void Show() {
         constexpr TextId TEXTS[CHAR_AI_MODES] = {TextId{58774}, TextId{58775}, TextId{58776}};
         const PetData * const pet = CharCliPetGet(m_pet);
@@ -282,7 +278,8 @@ class CPetCommander final : public CCommander {
         m_pet = *pet.As<u32>();
         MakeCommon(UiCtlInstanceProc<CPetModeBtn>);
         BindCommon(m_pet);
-        for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode) FrameSend(Child(CHILD_MODES + mode), SetPet{m_pet});
+        for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
+            CtlCall(Child(CHILD_MODES + mode), &CPetModeBtn::SetPet, m_pet);
         Handle<GmPetIs>(&CPetCommander::TellPet);
         Listen<IsPetCommanderOpen>(&CPetCommander::TellOpen);
         Listen<PetChanged>(&CPetCommander::OnChanged);

@@ -23,6 +23,31 @@
 namespace {
 
 class CAgentDoll final : public UiCtlInstance {
+public:
+    void SetAgent(u32 agent) {
+        if (agent != m_agent) Bind(agent);
+    }
+    void SetView(u32 view) { Tell(DollSetCamera{false, false, view}); }
+    void SetCamera(u32 view, bool isOn) {
+        constexpr u32 ALL_BUT_HEAD_AND_CHEST = 0xFF70;
+        m_hidden = isOn && view == DOLL_VIEW_FITTED ? ALL_BUT_HEAD_AND_CHEST : 0;
+        Tell(DollSetView{view, isOn});
+        if (m_agent) Tell(DollSetHiddenParts{m_hidden});
+    }
+    void SetTabard(const GuildTabard * tabard) {
+        m_tabard = tabard ? std::optional(*tabard) : std::nullopt;
+        ShowTabard();
+        ShowFlags();
+    }
+    void SetBackground(u32 color) {
+        if (VERIFY(FrameTestStyles(Id(), GM_AGENT_DOLL_BACKGROUND)))
+            Tell(DollSetBackgroundColor{color, !m_agent});
+        if (!m_agent) Tell(DollSetHiddenParts{~0u});
+    }
+    void SetChosen(bool isOn) { m_isChosen = isOn, FrameContentClear(Id()); }
+    void SetHot(bool isOn) { m_isHot = isOn, FrameContentClear(Id()); }
+
+private:
     enum ChildCode : u32 {
         CHILD_DOLL
     };
@@ -42,30 +67,6 @@ class CAgentDoll final : public UiCtlInstance {
     template <class M>
     void Tell(const M & msg) {
         FrameSend(Child(CHILD_DOLL), msg);
-    }
-
-    // --- what it is told
-    void OnAgent(const GmAgentDollSetAgent & set) {
-        if (set.agent != m_agent) Bind(set.agent);
-    }
-    void OnBackground(const GmAgentDollSetBackground & set) {
-        if (VERIFY(FrameTestStyles(Id(), GM_AGENT_DOLL_BACKGROUND)))
-            Tell(DollSetBackgroundColor{set.color, !m_agent});
-        if (!m_agent) Tell(DollSetHiddenParts{~0u});
-    }
-    void OnChosen(const GmAgentDollSetChosen & set) { m_isChosen = set.isOn, FrameContentClear(Id()); }
-    void OnHot(const GmAgentDollSetHot & set) { m_isHot = set.isOn, FrameContentClear(Id()); }
-    void OnView(const GmAgentDollSetView & set) { Tell(DollSetCamera{set.a != 0, set.b != 0, set.view}); }
-    void OnTabard(const GmAgentDollSetTabard & set) {
-        m_tabard = set.tabard ? std::optional(*set.tabard) : std::nullopt;
-        ShowTabard();
-        ShowFlags();
-    }
-    void OnCamera(const GmAgentDollSetCamera & set) {
-        constexpr u32 ALL_BUT_HEAD_AND_CHEST = 0xFF70;
-        m_hidden = set.isOn && set.view == DOLL_VIEW_FITTED ? ALL_BUT_HEAD_AND_CHEST : 0;
-        Tell(DollSetView{set.view, set.isOn});
-        if (m_agent) Tell(DollSetHiddenParts{m_hidden});
     }
 
     // --- what happens to the agent
@@ -114,13 +115,6 @@ void CAgentDoll::OnCreate(FrameParam) {
     if (FrameTestStyles(Id(), GM_AGENT_DOLL_BUTTON))
         FrameSubclass(Child(CHILD_DOLL), UiCtlPanelSkinProc, UI_PANEL_RIM);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
-    Handle<GmAgentDollSetAgent>(&CAgentDoll::OnAgent);
-    Handle<GmAgentDollSetBackground>(&CAgentDoll::OnBackground);
-    Handle<GmAgentDollSetChosen>(&CAgentDoll::OnChosen);
-    Handle<GmAgentDollSetHot>(&CAgentDoll::OnHot);
-    Handle<GmAgentDollSetView>(&CAgentDoll::OnView);
-    Handle<GmAgentDollSetTabard>(&CAgentDoll::OnTabard);
-    Handle<GmAgentDollSetCamera>(&CAgentDoll::OnCamera);
     Handle<FrameMsgDragOver>(&CAgentDoll::OnDragOver);
     Handle<FrameMsgDrop>(&CAgentDoll::OnDrop);
     Listen<AgentViewCreated>(&CAgentDoll::OnViewCreated);
@@ -231,3 +225,14 @@ void CAgentDoll::OnDragOver(FrameMsgDragOver & drag) {
 }
 
 void GmAgentDollProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentDoll>(msg); }
+void GmAgentDollSetAgent(FrameId doll, u32 agent) { CtlCall(doll, &CAgentDoll::SetAgent, agent); }
+void GmAgentDollSetView(FrameId doll, u32 view) { CtlCall(doll, &CAgentDoll::SetView, view); }
+void GmAgentDollSetCamera(FrameId doll, u32 view, bool isOn) {
+    CtlCall(doll, &CAgentDoll::SetCamera, view, isOn);
+}
+void GmAgentDollSetTabard(FrameId doll, const GuildTabard * tabard) {
+    CtlCall(doll, &CAgentDoll::SetTabard, tabard);
+}
+void GmAgentDollSetBackground(FrameId doll, u32 color) { CtlCall(doll, &CAgentDoll::SetBackground, color); }
+void GmAgentDollSetChosen(FrameId doll, bool isOn) { CtlCall(doll, &CAgentDoll::SetChosen, isOn); }
+void GmAgentDollSetHot(FrameId doll, bool isOn) { CtlCall(doll, &CAgentDoll::SetHot, isOn); }

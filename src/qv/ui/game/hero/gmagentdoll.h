@@ -10,34 +10,11 @@ constexpr u32 GM_AGENT_DOLL_BACKGROUND = 0x1000;  // styles: GmAgentDollSetBackg
 constexpr u32 GM_AGENT_DOLL_BUTTON = 0x2000;      // stands on a button's face
 constexpr u32 GM_AGENT_DOLL_NAME_TIP = 0x4000;
 
-void GmAgentDollProc(const FrameMsg & msg);  // no createParam. Tells MousePressed and HoverChanged
-
-struct GmAgentDollSetAgent {  // 0: none
-    static constexpr u32 ID = 84;
-    u32 agent;
-};
-struct GmAgentDollSetBackground {
-    static constexpr u32 ID = 85;
-    u32 color;  // ARGB
-};
-struct GmAgentDollSetChosen {  // a rim around it
-    static constexpr u32 ID = 86;
-    bool isOn;
-};
-struct GmAgentDollSetHot {  // another one, over it
-    static constexpr u32 ID = 87;
-    bool isOn;
-};
-struct GmAgentDollSetView {
-    static constexpr u32 ID = 88;
-    u32 a, b, view;
-};
-struct GmAgentDollSetTabard {  // null: his own
-    static constexpr u32 ID = 89;
-    const GuildTabard * tabard;
-};
-struct GmAgentDollSetCamera {
-    static constexpr u32 ID = 90;
-    u32 view;
-    bool isOn;
-};
+void GmAgentDollProc(const FrameMsg & msg);         // no createParam. Tells MousePressed and HoverChanged
+void GmAgentDollSetAgent(FrameId doll, u32 agent);  // 0: none
+void GmAgentDollSetView(FrameId doll, u32 view);
+void GmAgentDollSetCamera(FrameId doll, u32 view, bool isOn);
+void GmAgentDollSetTabard(FrameId doll, const GuildTabard * tabard);  // null: his own
+void GmAgentDollSetBackground(FrameId doll, u32 color);               // ARGB
+void GmAgentDollSetChosen(FrameId doll, bool isOn);                   // a rim around it
+void GmAgentDollSetHot(FrameId doll, bool isOn);                      // another one, over it

@@ -58,11 +58,6 @@ bool GmDressFade::OnTimer(FrameId owner, u32 timer, f32 seconds) {
 
 namespace {
 
-struct PortraitSetChosen {
-    static constexpr u32 ID = DOLL_MSG_EX;
-    bool isChosen;
-};
-
 class CPortrait final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
@@ -70,9 +65,15 @@ public:
         *query.styles |= DOLL_STYLE_BACKGROUND;
     }
 
+    void SetChosen(bool isChosen) {
+        if (!CtlChange(&m_isChosen, isChosen)) return;
+        FrameSend(Id(), DollSetBackgroundColor{m_isChosen ? DRESS_COLOR_CHOSEN : DRESS_COLOR, false});
+        FrameSetDepth(Id(), m_isChosen);
+        FrameContentClear(Id());
+    }
+
 private:
     void OnCreate(FrameParam) override {
-        Handle<PortraitSetChosen>(&CPortrait::OnChosen);
         FrameSend(Id(), DollSetBackgroundColor{DRESS_COLOR, true});
         FrameSend(Id(), DollSetCamera{false, false, DOLL_VIEW_HEAD});
         FrameSend(Id(), DollSetView{DOLL_VIEW_HEAD, true});
@@ -93,12 +94,6 @@ private:
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         KeepFromBase();
         if (mouse.button == FRAME_BUTTON_LEFT) Notify(ItemActed{});
-    }
-    void OnChosen(const PortraitSetChosen & set) {
-        if (std::exchange(m_isChosen, set.isChosen) == set.isChosen) return;
-        FrameSend(Id(), DollSetBackgroundColor{m_isChosen ? DRESS_COLOR_CHOSEN : DRESS_COLOR, false});
-        FrameSetDepth(Id(), m_isChosen);
-        FrameContentClear(Id());
     }
 
     bool m_isChosen = false;
@@ -122,6 +117,29 @@ void MeasureRow(u32 count, const FrameId * items, FrameMsgMeasure * measure) {
 }
 
 class CPortraits final : public UiCtlInstance {
+public:
+    void Set(const GmPortraits & portraits) {
+        m_portraits = portraits;
+        u32 index = 0;
+        for (; index < m_portraits.count; ++index)
+            if (!Item(index)) CtlFrameListAddItem(Child(CHILD_LIST), 0, index, UiCtlInstanceProc<CPortrait>);
+        for (; Item(index); ++index) CtlFrameListRemoveItem(Child(CHILD_LIST), index);
+        for (u32 i = 0; i < m_portraits.count; ++i) m_portraits.dress(Item(i), i, m_portraits.data);
+        m_fade.Start(Id(), TIMER_FADE);
+        ShowFade();
+    }
+
+    void Choose(u32 index, bool scrollsThere) {
+        CtlCall(Item(m_chosen), &CPortrait::SetChosen, false);
+        m_chosen = index;
+        const FrameId now = Item(m_chosen);
+        CtlCall(now, &CPortrait::SetChosen, true);
+        if (!now || !scrollsThere) return;
+        const f32 x = FrameCalcSize(now, {0, 0}).x * static_cast<f32>(m_chosen);
+        CtlViewSetScrollPosH(Child(CHILD_LIST), static_cast<i32>(x));
+    }
+
+private:
     enum ChildCode : u32 {
         CHILD_LIST
     };
@@ -136,32 +154,10 @@ class CPortraits final : public UiCtlInstance {
         CtlFrameListSetLayoutHandler(list, LayRow);
         CtlFrameListSetMeasureHandler(list, MeasureRow);
         When(CHILD_LIST, &CPortraits::OnItem);
-        Handle<GmPortraitsSet>(&CPortraits::OnSet);
-        Handle<GmPortraitsChoose>(&CPortraits::OnChoose);
-        if (const auto * portraits = param.As<GmPortraits>()) OnSet({*portraits});
+        if (const auto * portraits = param.As<GmPortraits>()) Set(*portraits);
     }
     FrameId Item(u32 index) const { return CtlFrameListGetItemFrameId(Child(CHILD_LIST), index); }
 
-    void OnSet(const GmPortraitsSet & set) {
-        m_portraits = set.portraits;
-        u32 index = 0;
-        for (; index < m_portraits.count; ++index)
-            if (!Item(index)) CtlFrameListAddItem(Child(CHILD_LIST), 0, index, UiCtlInstanceProc<CPortrait>);
-        for (; Item(index); ++index) CtlFrameListRemoveItem(Child(CHILD_LIST), index);
-        for (u32 i = 0; i < m_portraits.count; ++i) m_portraits.dress(Item(i), i, m_portraits.data);
-        m_fade.Start(Id(), TIMER_FADE);
-        ShowFade();
-    }
-
-    void OnChoose(const GmPortraitsChoose & choose) {
-        if (const FrameId former = Item(m_chosen)) FrameSend(former, PortraitSetChosen{false});
-        m_chosen = choose.index;
-        const FrameId now = Item(m_chosen);
-        if (now) FrameSend(now, PortraitSetChosen{true});
-        if (!now || !choose.scrollsThere) return;
-        const f32 x = FrameCalcSize(now, {0, 0}).x * static_cast<f32>(m_chosen);
-        CtlViewSetScrollPosH(Child(CHILD_LIST), static_cast<i32>(x));
-    }
     void OnItem(const ListActed & pressed) { Notify(ListSelected{pressed.item}); }
     void OnTimer(const FrameMsgTimer & timer) override {
         if (m_fade.OnTimer(Id(), TIMER_FADE, timer.seconds)) ShowFade();
@@ -178,3 +174,7 @@ class CPortraits final : public UiCtlInstance {
 }  // namespace
 
 void GmPortraitsProc(const FrameMsg & msg) { UiCtlInstanceProc<CPortraits>(msg); }
+void GmPortraitsSet(FrameId row, const GmPortraits & portraits) { CtlCall(row, &CPortraits::Set, portraits); }
+void GmPortraitsChoose(FrameId row, u32 index, bool scrollsThere) {
+    CtlCall(row, &CPortraits::Choose, index, scrollsThere);
+}

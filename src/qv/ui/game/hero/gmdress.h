@@ -28,14 +28,6 @@ struct GmPortraits {  // createParam
     void (*dress)(FrameId doll, u32 index, uptr data);  // what figure `index` looks like
     uptr data;
 };
-void GmPortraitsProc(const FrameMsg & msg);  // tells ListSelected
-
-struct GmPortraitsSet {  // other figures, or as many others
-    static constexpr u32 ID = 90;
-    GmPortraits portraits;
-};
-struct GmPortraitsChoose {
-    static constexpr u32 ID = 91;
-    u32 index;
-    bool scrollsThere = false;
-};
+void GmPortraitsProc(const FrameMsg & msg);                       // tells ListSelected
+void GmPortraitsSet(FrameId row, const GmPortraits & portraits);  // other figures, or as many others
+void GmPortraitsChoose(FrameId row, u32 index, bool scrollsThere = false);

@@ -146,7 +146,7 @@ class CMercenaries final : public UiCtlInstance {
         return false;
     }
     void Refresh() {
-        FrameSend(Child(CHILD_PICKER), GmPortraitsSet{{m_slots, DressPortrait, 0}});
+        GmPortraitsSet(Child(CHILD_PICKER), {m_slots, DressPortrait, 0});
         Choose(m_slot);
     }
     void OnChosen(const ListSelected & selected) { Choose(selected.item); }
@@ -214,7 +214,7 @@ void CMercenaries::Choose(u32 slot) {
     m_slot = slot;
     const HeroData * const data = Used(slot);
     const bool canCreate = !data && m_slots && !IsRegistered();
-    FrameSend(Child(CHILD_PICKER), GmPortraitsChoose{slot});
+    GmPortraitsChoose(Child(CHILD_PICKER), slot);
     if (data) {
         Dress(preview, *data);
     } else {

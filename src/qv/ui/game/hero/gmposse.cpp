@@ -14,13 +14,25 @@ namespace {
 u32 s_chosen, s_rows;
 
 class CPosse final : public UiCtlInstance {
+public:
+    u32 Agent() const { return m_agent; }
+    void Choose(u32 agent) {
+        if (agent == m_agent) return;
+        ShowChosen(m_agent, false);
+        m_agent = agent;
+        ShowChosen(m_agent, true);
+        Notify(AgentChosen{agent});
+        if (IsGone() || s_chosen == agent) return;
+        s_chosen = agent;
+        FrameBroadcast(AgentChoiceChanged{});
+    }
+
+private:
     static constexpr u32 PLACES = 8, FIRST_DOLL = 0x1000000;  // child codes: empty places, agents
 
     void OnCreate(FrameParam) override {
         if (!s_rows++) s_chosen = CharCliAgentGetControlled();
         m_agent = s_chosen;
-        Handle<GmPosseGetAgent>(&CPosse::TellAgent);
-        Handle<GmPosseSetAgent>(&CPosse::OnSetAgent);
         Listen<PartySet>(&CPosse::Rebuild);
         Listen<PartyHeroAdded>(&CPosse::Rebuild);
         Listen<PartyHeroRemoved>(&CPosse::OnHeroGone);
@@ -35,20 +47,20 @@ class CPosse final : public UiCtlInstance {
     void AddDoll(u32 agent) {
         if (!agent || Doll(agent)) return;
         const FrameId doll = MakeDoll(FIRST_DOLL + agent, GM_AGENT_DOLL_NAME_TIP);
-        FrameSend(doll, GmAgentDollSetAgent{agent});
+        GmAgentDollSetAgent(doll, agent);
         ShowChosen(agent, agent == m_agent);
     }
     FrameId MakeDoll(u32 code, u32 styles = 0) {
         constexpr u32 ALL = FRAME_STYLE_RELAYOUT_PARENT | GM_AGENT_DOLL_BACKGROUND | GM_AGENT_DOLL_BUTTON;
         const FrameId doll = FrameCreate(Id(), ALL | styles, code, GmAgentDollProc);
-        FrameSend(doll, GmAgentDollSetView{0, 0, DOLL_VIEW_WHOLE});
-        FrameSend(doll, GmAgentDollSetCamera{DOLL_VIEW_FITTED, true});
+        GmAgentDollSetView(doll, DOLL_VIEW_WHOLE);
+        GmAgentDollSetCamera(doll, DOLL_VIEW_FITTED, true);
         return doll;
     }
     void ShowChosen(u32 agent, bool isChosen) {
         if (!Doll(agent)) return;
-        FrameSend(Doll(agent), GmAgentDollSetBackground{isChosen ? DRESS_COLOR_CHOSEN : DRESS_COLOR});
-        FrameSend(Doll(agent), GmAgentDollSetChosen{isChosen});
+        GmAgentDollSetBackground(Doll(agent), isChosen ? DRESS_COLOR_CHOSEN : DRESS_COLOR);
+        GmAgentDollSetChosen(Doll(agent), isChosen);
     }
 
     // The player, his heroes, and empty places behind them.
@@ -65,7 +77,7 @@ class CPosse final : public UiCtlInstance {
         for (const FrameId doll : gone) FrameDestroy(doll);
         for (const u32 agent : agents) AddDoll(agent);
         for (u32 place = static_cast<u32>(agents.size()); place < PLACES; ++place)
-            FrameSend(MakeDoll(place), GmAgentDollSetBackground{DRESS_COLOR_EMPTY});
+            GmAgentDollSetBackground(MakeDoll(place), DRESS_COLOR_EMPTY);
         FrameRecalcSize(Id());
         if (m_agent && !Doll(m_agent)) Choose(CharCliAgentGetControlled());
     }
@@ -75,23 +87,10 @@ class CPosse final : public UiCtlInstance {
         if (!IsGone()) Rebuild();
     }
 
-    void TellAgent(GmPosseGetAgent & ask) { ask.agent = m_agent; }
-    void OnSetAgent(const GmPosseSetAgent & set) { Choose(set.agent); }
     void OnChosenElsewhere() { Choose(s_chosen); }
-    void Choose(u32 agent) {
-        if (agent == m_agent) return;
-        ShowChosen(m_agent, false);
-        m_agent = agent;
-        ShowChosen(m_agent, true);
-        Notify(AgentChosen{agent});
-        if (IsGone() || s_chosen == agent) return;
-        s_chosen = agent;
-        FrameBroadcast(AgentChoiceChanged{});
-    }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode < FIRST_DOLL) return;
-        if (const auto * hover = notify.As<HoverChanged>())
-            FrameSend(notify.frame, GmAgentDollSetHot{hover->isOver});
+        if (const auto * hover = notify.As<HoverChanged>()) GmAgentDollSetHot(notify.frame, hover->isOver);
         if (const auto * press = notify.As<MousePressed>(); press && press->mouse.button == FRAME_BUTTON_LEFT)
             Choose(notify.childCode - FIRST_DOLL);
     }
@@ -123,3 +122,5 @@ class CPosse final : public UiCtlInstance {
 }  // namespace
 
 void GmPosseProc(const FrameMsg & msg) { UiCtlInstanceProc<CPosse>(msg); }
+void GmPosseSetAgent(FrameId posse, u32 agent) { CtlCall(posse, &CPosse::Choose, agent); }
+u32 GmPosseGetAgent(FrameId posse) { return CtlCall(posse, &CPosse::Agent); }

@@ -6,12 +6,5 @@ struct AgentChosen {
     u32 agent;
 };
 void GmPosseProc(const FrameMsg & msg);  // no createParam
-
-struct GmPosseGetAgent {  // 0: nobody is there yet
-    static constexpr u32 ID = 70;
-    u32 agent = 0;
-};
-struct GmPosseSetAgent {
-    static constexpr u32 ID = 71;
-    u32 agent;
-};
+void GmPosseSetAgent(FrameId posse, u32 agent);
+u32 GmPosseGetAgent(FrameId posse);  // 0: nobody is there yet

@@ -99,7 +99,7 @@ class CStylist final : public UiCtlInstance {
     void Choose(u32 picker, u32 value, bool scrollsThere = false) {
         const CharAppearance slot = PICKED[picker];
         m_look = With(m_look, slot, std::min(value, Count(slot) - 1));
-        FrameSend(Child(CHILD_PICKERS + picker), GmPortraitsChoose{Get(slot), scrollsThere});
+        GmPortraitsChoose(Child(CHILD_PICKERS + picker), Get(slot), scrollsThere);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         const auto * selected = notify.As<ListSelected>();
@@ -193,8 +193,8 @@ void CStylist::OnCreate(FrameParam) {
 void CStylist::FillPickers() {
     for (u32 i = 0; i < ArrayLength(PICKED); ++i) {
         m_pickers[i] = {PICKED[i], m_look};
-        FrameSend(Child(CHILD_PICKERS + i),
-                  GmPortraitsSet{{Count(PICKED[i]), DressPortrait, reinterpret_cast<uptr>(&m_pickers[i])}});
+        GmPortraitsSet(Child(CHILD_PICKERS + i),
+                       {Count(PICKED[i]), DressPortrait, reinterpret_cast<uptr>(&m_pickers[i])});
         Choose(i, Get(PICKED[i]), true);
     }
 }

@@ -14,12 +14,11 @@
 
 namespace {
 
-struct SetUpright {  // to an entry
-    static constexpr u32 ID = 70;
-    bool isUpright;
-};
-
 class CProgressEntry final : public UiCtlInstance {
+public:
+    void SetUpright(bool isUpright);
+
+private:
     enum : u32 {
         CHILD_BAR,
         CHILD_CAPTION
@@ -40,7 +39,6 @@ class CProgressEntry final : public UiCtlInstance {
     void OnChanged(const Event & event) {
         if (event.entry == m_entry) Refresh();
     }
-    void OnUpright(const SetUpright & set);
     void Refresh();
     void ShowFraction(f32 fraction, f32 rate);
 
@@ -56,7 +54,6 @@ void CProgressEntry::OnCreate(FrameParam param) {
     const FrameId bar = FrameCreate(Id(), 0, CHILD_BAR, UiCtlProgressMarkerProc);
     CtlProgressSetMax(bar, MOST);
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE, CHILD_CAPTION, CtlTextProc);
-    Handle<SetUpright>(&CProgressEntry::OnUpright);
     Listen<ProgressChanged>(&CProgressEntry::OnChanged<ProgressChanged>);
     Listen<ProgressAdded>(&CProgressEntry::OnChanged<ProgressAdded>);  // while the former one fades away
     if (MissionCliGetMapId() == SMOOTH_MAP) FrameSubscribe<FrameMsgTime>(Id());
@@ -91,9 +88,8 @@ void CProgressEntry::OnTime(const FrameMsgTime & time) {
     ShowFraction(m_shown.value, 0);
 }
 
-void CProgressEntry::OnUpright(const SetUpright & set) {
-    if (m_isUpright == set.isUpright) return;
-    m_isUpright = set.isUpright;
+void CProgressEntry::SetUpright(bool isUpright) {
+    if (!CtlChange(&m_isUpright, isUpright)) return;
     FrameShow(Child(CHILD_CAPTION), !m_isUpright);
     FrameRelayout(Id());
 }
@@ -164,7 +160,7 @@ void CMissionProgress::OnSize(const FrameMsgSize & layout) {
     const bool isUpright = room.y > room.x;
     f32 taken = 0;
     for (const FrameId entry : FrameGetChildren(Id())) {
-        FrameSend(entry, SetUpright{isUpright});
+        CtlCall(entry, &CProgressEntry::SetUpright, isUpright);
         const Coord2f size = FrameCalcSize(entry, isUpright ? Coord2f{0, room.y} : Coord2f{room.x, 0});
         const f32 x = isUpright ? taken : 0, y = isUpright ? 0 : taken;
         FrameSetRect(entry, {m_isLeft ? x : room.x - size.x - x, m_isLower ? y : room.y - size.y - y}, size);

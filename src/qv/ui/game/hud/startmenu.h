@@ -53,6 +53,4 @@ struct StartMenuDrop {  // told, as the next
 struct StartMenuChosen {
     StartMenuItem item;
 };
-struct StartMenuToggle {
-    static constexpr u32 ID = 81;
-};
+void StartMenuToggle(FrameId bar);

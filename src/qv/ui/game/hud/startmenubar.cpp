@@ -33,12 +33,14 @@ bool IsFar(const Coord2f & from, const Coord2f & to) {
 
 // --- A line. It tells StartMenuChosen, and StartMenuDrop with a point on the screen
 
-struct LineSetHot {
-    static constexpr u32 ID = 70;
-    bool isHot;
-};
-
 class CMenuLine final : public UiCtlInstance {
+public:
+    void SetHot(bool isHot) {
+        GmSelectionSetHot(Child(CHILD_LIGHT), isHot);
+        StartMenuIconSetOpen(Child(CHILD_ICON), isHot);
+    }
+
+private:
     enum : u32 {
         CHILD_ICON,
         CHILD_LIGHT,
@@ -49,7 +51,7 @@ class CMenuLine final : public UiCtlInstance {
     void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & layout) override;
-    void OnMouseFocus(const FrameMsgMouseFocus & focus) override { SetHot({focus.hasFocus}); }
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override { SetHot(focus.hasFocus); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         m_press = mouse.point;
         m_isDragged = false;
@@ -61,7 +63,6 @@ class CMenuLine final : public UiCtlInstance {
     }
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd & drag);
-    void SetHot(const LineSetHot & hot);
     void AddText(u32 code, const CodedChar * text);
 
     StartMenuItem m_item = START_MENU_ITEMS;
@@ -90,14 +91,8 @@ void CMenuLine::OnCreate(FrameParam param) {
     AddText(CHILD_NAME, StartMenuItemGetText(m_item));
     const u32 key = GmKeyOf(StartMenuItemGetAction(m_item));
     if (key < OS_KEYS) AddText(CHILD_KEY, ConstKeyGetName(key));
-    Handle<LineSetHot>(&CMenuLine::SetHot);
     Handle<FrameMsgDragMove>(&CMenuLine::OnDragMove);
     Handle<FrameMsgDragEnd>(&CMenuLine::OnDragEnd);
-}
-
-void CMenuLine::SetHot(const LineSetHot & hot) {
-    GmSelectionSetHot(Child(CHILD_LIGHT), hot.isHot);
-    StartMenuIconSetOpen(Child(CHILD_ICON), hot.isHot);
 }
 
 void CMenuLine::OnMeasure(FrameMsgMeasure & measure) {
@@ -142,12 +137,6 @@ void CMenuLine::OnDragEnd(const FrameMsgDragEnd & drag) {
 
 // --- The menu
 
-struct MenuPoint {  // the player pressed the button, and moves or lets go over the menu
-    static constexpr u32 ID = 70;
-    Coord2f point;
-    bool isChosen;
-};
-
 constexpr u32 LINES_ABOVE = START_MENU_ITEMS;  // child codes of what parts the groups
 constexpr u8 GROUP = 0xFF;
 constexpr u8 LAYOUT[] = {  // from below
@@ -178,6 +167,9 @@ public:
         *query.styles |= FRAME_STYLE_EPHEMERAL | FRAME_STYLE_POPUP;
     }
 
+    // The player pressed the button, and moves or lets go over the menu.
+    void PointAt(const Coord2f & point, bool isChosen);
+
 private:
     void OnCreate(FrameParam) override;
     void OnInsets(FrameMsgInsets & msg) override;
@@ -185,7 +177,6 @@ private:
     void OnSize(const FrameMsgSize & layout) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnNotify(const FrameNotifyMsg & notify) override { PassOn(notify); }
-    void OnPoint(const MenuPoint & at);
     void OnHit(FrameMsgHit & hit);
     GmSide Side() const { return GmSideOf(FrameGetParent(Id())); }
 
@@ -203,7 +194,6 @@ void CStartMenu::OnCreate(FrameParam) {
         else if (StartMenuItemExists(item))
             FrameCreate(Id(), FRAME_STYLE_SIZED, item, UiCtlInstanceProc<CMenuLine>, &item);
     }
-    Handle<MenuPoint>(&CStartMenu::OnPoint);
     Handle<FrameMsgHit>(&CStartMenu::OnHit);
 }
 
@@ -247,22 +237,22 @@ void CStartMenu::OnDraw(const FrameMsgDraw & draw) {
     UiArtDraw(Id(), rect, HUD_ART_START_MENU, FRAME_LAYER_GROUND);
 }
 
-void CStartMenu::OnPoint(const MenuPoint & at) {
+void CStartMenu::PointAt(const Coord2f & point, bool isChosen) {
     FrameId found = FRAME_NONE;
     for (const FrameId line : FrameGetChildren(Id())) {
         const FrameGeometry place = FrameGetGeometry(line);
-        const f32 x = at.point.x - place.position.x, y = at.point.y - place.position.y;
+        const f32 x = point.x - place.position.x, y = point.y - place.position.y;
         if (x >= 0 && y >= 0 && x < place.size.x && y < place.size.y &&
             FrameGetChildId(line) < START_MENU_ITEMS)
             found = line;
     }
-    if (at.isChosen) {
+    if (isChosen) {
         if (found) Notify(StartMenuChosen{static_cast<StartMenuItem>(FrameGetChildId(found))});
         return;
     }
     if (found == m_hot) return;
-    if (m_hot) FrameSend(m_hot, LineSetHot{false});
-    if (found) FrameSend(found, LineSetHot{true});
+    CtlCall(m_hot, &CMenuLine::SetHot, false);
+    CtlCall(found, &CMenuLine::SetHot, true);
     m_hot = found;
 }
 
@@ -280,6 +270,8 @@ public:
     }
     static void OnClassInit() { s_bar.Open(); }
     static void OnClassShutdown() { s_bar.Close(); }
+
+    void Toggle() { CtlBtnClick(Id()); }
 
 private:
     static constexpr u32 CHILD_MENU = 0;
@@ -314,7 +306,6 @@ private:
         if (drag.type == START_MENU_DRAG) drag.result = START_MENU_LINE;
     }
     void PaintCaption(const CtlBtnMsgText & caption);
-    void Toggle() { CtlBtnClick(Id()); }
     void OnMenuGone() { CtlBtnSetChecked(Id(), false); }
     void OnDropped(const StartMenuDrop & dropped);
     void OnChosen(const StartMenuChosen & chosen);
@@ -336,7 +327,6 @@ private:
 void CStartMenuBar::OnCreate(FrameParam) {
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     Handle<CtlBtnMsgText>(&CStartMenuBar::PaintCaption);
-    Handle<StartMenuToggle>(&CStartMenuBar::Toggle);
     Handle<FrameMsgDragOver>(&CStartMenuBar::OnDragOver);
     When<ChildDestroying>(CHILD_MENU, &CStartMenuBar::OnMenuGone);
     When(CHILD_MENU, &CStartMenuBar::OnDropped);
@@ -404,13 +394,13 @@ void CStartMenuBar::OnMouseMove(const FrameMsgMouseMove & mouse) {
     if (!Menu() || !(mouse.buttons & 1u << FRAME_BUTTON_LEFT)) return;
     if (!m_isDragged && !IsFar(m_press, mouse.point)) return;
     m_isDragged = true;
-    FrameSend(Menu(), MenuPoint{FrameMapPoint(Id(), mouse.point, Menu()), false});
+    CtlCall(Menu(), &CStartMenu::PointAt, FrameMapPoint(Id(), mouse.point, Menu()), false);
 }
 
 void CStartMenuBar::OnMouseUp(const FrameMsgMouseUp & mouse) {
     const bool wasDragged = std::exchange(m_isDragged, false);
     if (!CallBase() || mouse.button != FRAME_BUTTON_LEFT || !wasDragged || !Menu()) return;
-    FrameSend(Menu(), MenuPoint{FrameMapPoint(Id(), mouse.point, Menu()), true});
+    CtlCall(Menu(), &CStartMenu::PointAt, FrameMapPoint(Id(), mouse.point, Menu()), true);
 }
 
 // --- what the player chose
@@ -431,3 +421,4 @@ void CStartMenuBar::OnChosen(const StartMenuChosen & menu) {
 }  // namespace
 
 void StartMenuBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CStartMenuBar>(msg); }
+void StartMenuToggle(FrameId bar) { CtlCall(bar, &CStartMenuBar::Toggle); }

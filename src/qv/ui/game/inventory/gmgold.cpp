@@ -83,12 +83,11 @@ private:
 
 // --- an amount
 
-struct SetAmount {
-    static constexpr u32 ID = 70;
-    u32 amount;
-};
-
 class CGold final : public UiCtlInstance {
+public:
+    void Show(u32 amount);
+
+private:
     enum ChildCode : u32 {
         CHILD_GOLD,
         CHILD_PLATINUM,
@@ -117,10 +116,8 @@ class CGold final : public UiCtlInstance {
     void Relayout() { FrameRelayout(Id()); }
 
     bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
-    void OnSetAmount(const SetAmount & msg) { Show(msg.amount); }
     void OnGold() { Show(Has(GM_GOLD_OF_CHARACTER) ? ItemCliGetGold() : m_amount); }
     void OnStorageGold() { Show(Has(GM_GOLD_OF_STORAGE) ? ItemCliGetStorageGold() : m_amount); }
-    void Show(u32 amount);
     void ShowNumber(u32 text, u32 coin, bool isShown, u32 number);
 
     u32 m_amount = 0;
@@ -142,7 +139,6 @@ void CGold::OnCreate(FrameParam) {
         const Coin coin = {code == CHILD_GOLD, drag};
         FrameCreate(Id(), 0, code, UiCtlInstanceProc<CCoin>, &coin);
     }
-    Handle<SetAmount>(&CGold::OnSetAmount);
     if (Has(GM_GOLD_OF_CHARACTER | GM_GOLD_AFFORDABLE | GM_GOLD_AFFORDABLE_ALL))
         Listen<GoldChanged>(&CGold::OnGold);
     if (Has(GM_GOLD_OF_STORAGE | GM_GOLD_AFFORDABLE_ALL)) Listen<StorageGoldChanged>(&CGold::OnStorageGold);
@@ -194,37 +190,27 @@ Coord2f CGold::Place(f32 row, const Coord2f * start) {
 }  // namespace
 
 void GmGoldProc(const FrameMsg & msg) { UiCtlInstanceProc<CGold>(msg); }
-void GmGoldSetAmount(FrameId gold, u32 amount) { FrameSend(gold, SetAmount{amount}); }
+void GmGoldSetAmount(FrameId gold, u32 amount) { CtlCall(gold, &CGold::Show, amount); }
 
 // --- a field
 
 namespace {
 
-struct Follow {
-    static constexpr u32 ID = 70;
-    bool isOn;
-};
-struct Get {
-    static constexpr u32 ID = 71;
-    u32 amount = 0;
-    u32 max = 0;
-};
-struct SetValue {
-    static constexpr u32 ID = 73;
-    u32 amount;
-};
-struct SetMax {
-    static constexpr u32 ID = 75;
-    u32 max;
-};
-struct SetMin {
-    static constexpr u32 ID = 76;
-    u32 min;
-};
-
 class CGoldEdit final : public UiCtlInstance {
 public:
-    static void Focus(FrameId edit) { FrameSetFocus(FrameGetChild(edit, CHILD_GOLD)); }
+    void Focus() { FrameSetFocus(Child(CHILD_GOLD)); }
+    void Follow(bool isOn);
+    u32 Amount() const { return m_amount; }
+    u32 Max() const { return m_max; }
+    void SetAmount(u32 amount) { Set(amount, false); }
+    void SetMax(u32 max) {
+        m_max = max;
+        Set(m_amount, false);
+    }
+    void SetMin(u32 min) {
+        m_min = min;
+        Set(m_amount, false);
+    }
 
 private:
     enum ChildCode : u32 {
@@ -260,18 +246,6 @@ private:
     void Write(u32 field, bool isForced);
     void Recount();
 
-    void OnFollow(const Follow & msg);
-    void OnGet(Get & msg) { msg = {m_amount, m_max}; }
-    void OnSetValue(const SetValue & msg) { Set(msg.amount, false); }
-    void OnSetMax(const SetMax & msg) {
-        m_max = msg.max;
-        Set(m_amount, false);
-    }
-    void OnSetMin(const SetMin & msg) {
-        m_min = msg.min;
-        Set(m_amount, false);
-    }
-
     u32 m_amount = 0;
     u32 m_min = 0;
     u32 m_max = 0;
@@ -284,21 +258,16 @@ void CGoldEdit::OnCreate(FrameParam) {
     CtlEditSetMaxChars(Child(CHILD_GOLD), GOLD_CHARS);
     CtlEditSetMaxChars(Child(CHILD_PLATINUM), PLATINUM_CHARS);
     for (const u32 spin : {CHILD_GOLD_SPIN, CHILD_PLATINUM_SPIN}) CtlScrollSetRange(Child(spin), {0, 1});
-    Handle<Follow>(&CGoldEdit::OnFollow);
-    Handle<Get>(&CGoldEdit::OnGet);
-    Handle<SetValue>(&CGoldEdit::OnSetValue);
-    Handle<SetMax>(&CGoldEdit::OnSetMax);
-    Handle<SetMin>(&CGoldEdit::OnSetMin);
     Handle<GoldChanged>(&CGoldEdit::Recount);
     Handle<StorageGoldChanged>(&CGoldEdit::Recount);
     for (const u32 field : {CHILD_GOLD, CHILD_PLATINUM}) Write(field, true);
-    OnFollow({true});
+    Follow(true);
     Recount();
 }
 
-void CGoldEdit::OnFollow(const Follow & msg) {
+void CGoldEdit::Follow(bool isOn) {
     if (!FrameTestStyles(Id(), GM_GOLD_EDIT_DEPOSIT | GM_GOLD_EDIT_WITHDRAW | GM_GOLD_EDIT_PURSE)) return;
-    if (msg.isOn) {
+    if (isOn) {
         FrameSubscribe<GoldChanged>(Id());
         FrameSubscribe<StorageGoldChanged>(Id());
     } else {
@@ -365,13 +334,11 @@ void CGoldEdit::Spin(u32 step, bool isUp) {
 }  // namespace
 
 void GmGoldEditProc(const FrameMsg & msg) { UiCtlInstanceProc<CGoldEdit>(msg); }
-void GmGoldEditFocus(FrameId edit) { CGoldEdit::Focus(edit); }
-void GmGoldEditFollow(FrameId edit, bool isFollowing) { FrameSend(edit, Follow{isFollowing}); }
-
-u32 GmGoldEditGetAmount(FrameId edit) { return FrameAsk<Get>(edit).amount; }
-
-u32 GmGoldEditGetMax(FrameId edit) { return FrameAsk<Get>(edit).max; }
-void GmGoldEditSetAmount(FrameId edit, u32 amount) { FrameSend(edit, SetValue{amount}); }
-void GmGoldEditSetToMax(FrameId edit) { FrameSend(edit, SetValue{GmGoldEditGetMax(edit)}); }
-void GmGoldEditSetMax(FrameId edit, u32 max) { FrameSend(edit, SetMax{max}); }
-void GmGoldEditSetMin(FrameId edit, u32 min) { FrameSend(edit, SetMin{min}); }
+void GmGoldEditFocus(FrameId edit) { CtlCall(edit, &CGoldEdit::Focus); }
+void GmGoldEditFollow(FrameId edit, bool isFollowing) { CtlCall(edit, &CGoldEdit::Follow, isFollowing); }
+u32 GmGoldEditGetAmount(FrameId edit) { return CtlCall(edit, &CGoldEdit::Amount); }
+u32 GmGoldEditGetMax(FrameId edit) { return CtlCall(edit, &CGoldEdit::Max); }
+void GmGoldEditSetAmount(FrameId edit, u32 amount) { CtlCall(edit, &CGoldEdit::SetAmount, amount); }
+void GmGoldEditSetToMax(FrameId edit) { GmGoldEditSetAmount(edit, GmGoldEditGetMax(edit)); }
+void GmGoldEditSetMax(FrameId edit, u32 max) { CtlCall(edit, &CGoldEdit::SetMax, max); }
+void GmGoldEditSetMin(FrameId edit, u32 min) { CtlCall(edit, &CGoldEdit::SetMin, min); }

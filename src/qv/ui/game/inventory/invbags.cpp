@@ -66,6 +66,13 @@ class CTrash final : public UiCtlInstance {
 };
 
 class CInvBags final : public UiCtlInstance {
+public:
+    void SetOpen(u32 bag) {
+        m_open = bag;
+        Refresh();
+    }
+
+private:
     static constexpr u32 TRASH = BAGS;  // child codes: the bags' slots, then
     static constexpr UiChild CHILDREN[] = {
         {BAG_BACKPACK, u"Slot1", InvSlotProc},  {BAG_BELT_POUCH, u"Slot2", InvSlotProc},
@@ -75,7 +82,6 @@ class CInvBags final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
         if (!CreateChildren(CHILDREN, u"Inventory-Bags")) return;
-        Handle<InvBagsSetOpen>(&CInvBags::OnSetOpen);
         Listen<BagPlaced>(&CInvBags::Refresh);
         Listen<BagsSwapped>(&CInvBags::Refresh);
         Listen<BagRemoved>(&CInvBags::Refresh);
@@ -88,10 +94,6 @@ class CInvBags final : public UiCtlInstance {
             const u32 key = GmKeyOf(CONST_KEY_BAG1 + bag);
             InvSlotSetKey(Child(bag), key == OS_KEYS ? 0 : key);
         }
-    }
-    void OnSetOpen(const InvBagsSetOpen & msg) {
-        m_open = msg.bag;
-        Refresh();
     }
     void Refresh() {
         constexpr InvSlotKind KINDS[BAGS] = {INV_SLOT_BACKPACK, INV_SLOT_POUCH, INV_SLOT_BAG, INV_SLOT_BAG,
@@ -135,3 +137,4 @@ class CInvBags final : public UiCtlInstance {
 }  // namespace
 
 void InvBagsProc(const FrameMsg & msg) { UiCtlInstanceProc<CInvBags>(msg); }
+void InvBagsSetOpen(FrameId bags, u32 bag) { CtlCall(bags, &CInvBags::SetOpen, bag); }

@@ -104,7 +104,7 @@ void CInventory::OnCreate(FrameParam) {
         Open(BAG_EQUIPMENT);
     else if (StoredBag() < CARRIED)
         Open(StoredBag());
-    ShowAgent(FrameAsk(Child(CHILD_POSSE), GmPosseGetAgent{CharCliAgentGetControlled()}).agent);
+    ShowAgent(GmPosseGetAgent(Child(CHILD_POSSE)));
 }
 
 // With large texts the screen is too low for all of it.
@@ -139,7 +139,7 @@ void CInventory::Place(GmPlace & place) {
 
 void CInventory::SetOpen(u32 bag) {
     m_open = bag;
-    FrameSend(Child(CHILD_BAGS), InvBagsSetOpen{bag});
+    InvBagsSetOpen(Child(CHILD_BAGS), bag);
     FrameRelayout(Id());
 }
 
@@ -183,7 +183,7 @@ void CInventory::ShowAgent(u32 agent) {
     constexpr TextId TEXT_INVENTORY{849}, TEXT_OF{51772};
     const CodedChar * const title = TextEncode(TEXT_INVENTORY);
     const CodedChar * const name = agent ? CharCliAgentGetName(agent) : nullptr;
-    FrameSend(Child(CHILD_EQUIPMENT), InvEquipmentSetAgent{agent});
+    InvEquipmentSetAgent(Child(CHILD_EQUIPMENT), agent);
     FrameSetTitle(Id(), name ? TextEncode(TEXT_OF, {{TEXT_CODED1, title}, {TEXT_CODED2, name}}) : title);
 }
 

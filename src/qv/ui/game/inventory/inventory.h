@@ -10,15 +10,9 @@ struct BagHeldOver {  // something that is dragged: show what is in the bag
 };
 // The five bags that the player carries, and where he throws things away.
 void InvBagsProc(const FrameMsg & msg);
-struct InvBagsSetOpen {
-    static constexpr u32 ID = 70;
-    u32 bag;  // ITEM_BAGS: none
-};
+void InvBagsSetOpen(FrameId bags, u32 bag);  // ITEM_BAGS: none
 
 void InvEquipmentProc(const FrameMsg & msg);
-struct InvEquipmentSetAgent {
-    static constexpr u32 ID = 70;
-    u32 agent;
-};
+void InvEquipmentSetAgent(FrameId equipment, u32 agent);
 
 void InvDisplayProc(const FrameMsg & msg);  // where a piece is seen. createParam: const u32 *, a DisplayPiece

@@ -63,6 +63,10 @@ constexpr InvSlotKind EMPTY_KINDS[ITEM_EQUIP_SLOTS] = {
     INV_SLOT_FEET,      INV_SLOT_HANDS,    INV_SLOT_COSTUME, INV_SLOT_COSTUME_HEAD};
 
 class CInvEquipment final : public UiCtlInstance {
+public:
+    void SetAgent(u32 agent);
+
+private:
     void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND))
@@ -71,7 +75,6 @@ class CInvEquipment final : public UiCtlInstance {
     void OnNotify(const FrameNotifyMsg & notify) override;
 
     bool IsHero() const { return m_agent && m_agent != CharCliAgentGetControlled(); }
-    void OnSetAgent(const InvEquipmentSetAgent & msg);
     void OnAsk(InventoryAgentAsk & ask) {
         if (m_agent) ask.agent = m_agent;
     }
@@ -94,7 +97,6 @@ void CInvEquipment::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     if (!CreateChildren(CHILDREN, ArrayLength(CHILDREN) - !isFighter, u"Inventory-Equipment")) return;
     FrameSetDepth(Child(CHILD_DOLL), -1);  // its figure would take the mouse from what lies over it
-    Handle<InvEquipmentSetAgent>(&CInvEquipment::OnSetAgent);
     Listen<InventoryAgentAsk>(&CInvEquipment::OnAsk);
     Listen<ItemEquipped>(&CInvEquipment::OnEquipped);
     Listen<ItemUnequipped>(&CInvEquipment::OnUnequipped);
@@ -113,16 +115,15 @@ void CInvEquipment::OnCreate(FrameParam) {
     ShowCape();
 }
 
-void CInvEquipment::OnSetAgent(const InvEquipmentSetAgent & msg) {
-    if (msg.agent == m_agent) return;
-    m_agent = msg.agent;
+void CInvEquipment::SetAgent(u32 agent) {
+    if (!CtlChange(&m_agent, agent)) return;
     for (const u32 code : {u32{CHILD_WEAPON_SETS}, u32{CHILD_GOLD}, u32{CHILD_CAPE}, WornCode(EQUIP_COSTUME),
                            WornCode(EQUIP_COSTUME_HEAD), DisplayCode(DISPLAY_HEAD),
                            DisplayCode(DISPLAY_COSTUME), DisplayCode(DISPLAY_COSTUME_HEAD)})
         FrameShow(Child(code), !IsHero());
     ShowCape();
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) Show(slot);
-    FrameSend(Child(CHILD_DOLL), GmAgentDollSetAgent{m_agent});
+    GmAgentDollSetAgent(Child(CHILD_DOLL), m_agent);
     FrameSend(Child(CHILD_TEMPLATES), TmplMenuSetAgent{m_agent});
     FrameContentClear(Id());
 }
@@ -174,3 +175,6 @@ void CInvEquipment::OnNotify(const FrameNotifyMsg & notify) {
 }  // namespace
 
 void InvEquipmentProc(const FrameMsg & msg) { UiCtlInstanceProc<CInvEquipment>(msg); }
+void InvEquipmentSetAgent(FrameId equipment, u32 agent) {
+    CtlCall(equipment, &CInvEquipment::SetAgent, agent);
+}

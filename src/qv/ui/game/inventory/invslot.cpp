@@ -140,7 +140,7 @@ void CInvSlot::SetItem(u32 item) {
     if (m_item == item) return;
     m_item = item;
     m_held = 0;
-    FrameSend(Id(), GmItemImageSetItem{.item = m_item});
+    GmItemImageSetItem(Id(), m_item);
     Refresh();
     ShowHand();
 }
@@ -164,7 +164,7 @@ void CInvSlot::Refresh() {
         flags = flags | GM_ITEM_IMAGE_INACTIVE;
     else if (HasOwnGround() || (!m_item && m_kind != INV_SLOT_BARE))
         flags = flags | GM_ITEM_IMAGE_NO_GROUND;
-    FrameSend(Id(), GmItemImageSetFlags{flags});
+    GmItemImageSetFlags(Id(), flags);
 }
 
 void CInvSlot::OnDraw(const FrameMsgDraw & draw) {
@@ -342,12 +342,12 @@ void CInvSlot::Dye(u32 dye) {
 void InvSlotProc(const FrameMsg & msg) { UiCtlInstanceProc<CInvSlot>(msg); }
 void InvSlotSetItem(FrameId slot, u32 item) { CtlCall(slot, &CInvSlot::SetItem, item); }
 
-u32 InvSlotGetItem(FrameId slot) { return FrameAsk<GmItemImageGetItem>(slot).item; }
+u32 InvSlotGetItem(FrameId slot) { return GmItemImageGetItem(slot); }
 
 void InvSlotSetFlags(FrameId slot, InvSlotFlags flags) { CtlCall(slot, &CInvSlot::SetFlags, flags); }
 void InvSlotSetKind(FrameId slot, InvSlotKind kind) { CtlCall(slot, &CInvSlot::SetKind, kind); }
 void InvSlotSetEquipMask(FrameId slot, u32 mask) { CtlCall(slot, &CInvSlot::SetEquipMask, mask); }
-void InvSlotSetKey(FrameId slot, u32 key) { FrameSend(slot, GmItemImageSetKey{key}); }
+void InvSlotSetKey(FrameId slot, u32 key) { GmItemImageSetKey(slot, key); }
 void InvSlotSetTaken(FrameId slot, bool isTaken) { CtlCall(slot, &CInvSlot::SetTaken, isTaken); }
 void InvSlotBeginUse(FrameId slot, GmDrag drag, HGrTexture texture) {
     CtlCall(slot, &CInvSlot::BeginUse, drag, texture);

@@ -31,11 +31,6 @@ constexpr Coord2f PICTURE = {52, 64};
 
 // --- a dye that is in the mix
 
-struct DyeSlotSet {
-    static constexpr u32 ID = 90;  // above those of the picture
-    u32 dye;
-};
-
 struct DyeChanged {
     u32 dye;  // that it shall hold now
 };
@@ -47,23 +42,23 @@ public:
         query.baseParam = nullptr;
     }
 
+    void SetDye(u32 dye) {
+        m_dye = dye;
+        GmItemImageSetItem(Id(), m_dye);
+        ShowTip();
+    }
+
 private:
     void OnCreate(FrameParam) override {
-        FrameSend(Id(), GmItemImageSetFlags{GM_ITEM_IMAGE_NO_TIP});
-        FrameSend(Id(), GmItemImageSetSize{PICTURE});
+        GmItemImageSetFlags(Id(), GM_ITEM_IMAGE_NO_TIP);
+        GmItemImageSetSize(Id(), PICTURE);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
-        Handle<DyeSlotSet>(&CDyeSlot::OnSet);
         Handle<FrameMsgDragOver>(&CDyeSlot::OnDragOver);
         Handle<FrameMsgDragTarget>(&CDyeSlot::OnDragTarget);
         Handle<FrameMsgDrop>(&CDyeSlot::OnDrop);
         Handle<FrameMsgDragMove>(&CDyeSlot::OnDragMove);
         Handle<FrameMsgDragEnd>(&CDyeSlot::OnDragEnd);
         Listen<ItemRemoved>(&CDyeSlot::OnRemoved);
-    }
-    void OnSet(const DyeSlotSet & set) {
-        m_dye = set.dye;
-        FrameSend(Id(), GmItemImageSetItem{.item = m_dye});
-        ShowTip();
     }
     void ShowTip() {
         const CodedChar * names = nullptr;
@@ -80,8 +75,8 @@ private:
                ItemCliGetDyeColor(static_cast<u32>(drag.data)) != ITEM_NO_DYE_COLOR;
     }
     void Highlight(bool isOn) {
-        FrameSend(Id(), GmItemImageSetFlags{isOn ? GM_ITEM_IMAGE_NO_TIP | GM_ITEM_IMAGE_HIGHLIGHT
-                                                 : GM_ITEM_IMAGE_NO_TIP});
+        GmItemImageSetFlags(Id(),
+                            isOn ? GM_ITEM_IMAGE_NO_TIP | GM_ITEM_IMAGE_HIGHLIGHT : GM_ITEM_IMAGE_NO_TIP);
     }
     void OnDragOver(FrameMsgDragOver & drag) {
         drag.result = IsDye(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED;
@@ -127,12 +122,6 @@ u32 MixColor(u32 mix) {  // as a light behind him
     return color;
 }
 
-struct DyePreviewSet {
-    static constexpr u32 ID = DOLL_MSG_EX;
-    u32 item;
-    u32 mix;
-};
-
 struct DyedItemChanged {
     u32 item;  // the one that was dropped on it, or none
 };
@@ -144,31 +133,17 @@ public:
         query.baseProc = GmDollProc;
     }
 
+    void Set(u32 item, u32 mix);
+
 private:
     void OnCreate(FrameParam) override {
         CpsSummary own;
         CpsGetSummary(nullptr, &own);
         FrameSend(Id(), DollSetAppearance{own.appearance});
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
-        Handle<DyePreviewSet>(&CDyePreview::OnSet);
         Handle<FrameMsgDragOver>(&CDyePreview::OnDragOver);
         Handle<FrameMsgDrop>(&CDyePreview::OnDrop);
         Listen<ItemRemoved>(&CDyePreview::OnRemoved);
-    }
-    void OnSet(const DyePreviewSet & set) {
-        constexpr u32 VIEWS[ITEM_EQUIP_SLOTS] = {7, 8, 9, 10, 11, 12, 13, 9, 11};
-        const u32 slot = ItemCliTypeGetEquipSlot(ItemCliGetData(set.item).type);
-        const bool isOther = std::exchange(m_item, set.item) != set.item;
-        if (isOther) Dress(slot);
-        if (slot < ITEM_EQUIP_SLOTS && m_item) {
-            FrameSend(Id(), DollSetItem{m_item, slot, set.mix});
-            if (isOther) {
-                FrameSend(Id(), DollSetCamera{true, true, VIEWS[slot]});
-                FrameSend(Id(), DollSetView{VIEWS[slot], false});
-                FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
-            }
-        }
-        FrameSend(Id(), DollSetBackgroundColor{MixColor(set.mix), false});
     }
     void Dress(u32 besides) {
         constexpr u32 SHOWS_COSTUME = 0x20, SHOWS_COSTUME_HEAD = 0x80;
@@ -196,6 +171,22 @@ private:
 
     u32 m_item = 0;
 };
+
+void CDyePreview::Set(u32 item, u32 mix) {
+    constexpr u32 VIEWS[ITEM_EQUIP_SLOTS] = {7, 8, 9, 10, 11, 12, 13, 9, 11};
+    const u32 slot = ItemCliTypeGetEquipSlot(ItemCliGetData(item).type);
+    const bool isOther = CtlChange(&m_item, item);
+    if (isOther) Dress(slot);
+    if (slot < ITEM_EQUIP_SLOTS && m_item) {
+        FrameSend(Id(), DollSetItem{m_item, slot, mix});
+        if (isOther) {
+            FrameSend(Id(), DollSetCamera{true, true, VIEWS[slot]});
+            FrameSend(Id(), DollSetView{VIEWS[slot], false});
+            FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        }
+    }
+    FrameSend(Id(), DollSetBackgroundColor{MixColor(mix), false});
+}
 
 // --- the window
 
@@ -261,10 +252,10 @@ void CDye::Place(u32 slot, u32 dye) {
     for (u32 i = 0; dye && i < ITEM_DYE_MIX_MAX; ++i)
         if (i != slot && m_dyes[i] == dye && (left <= 1 || !--left)) {
             m_dyes[i] = 0;
-            FrameSend(Child(CHILD_DYE + i), DyeSlotSet{0});
+            CtlCall(Child(CHILD_DYE + i), &CDyeSlot::SetDye, 0);
         }
     m_dyes[slot] = dye;
-    FrameSend(Child(CHILD_DYE + slot), DyeSlotSet{dye});
+    CtlCall(Child(CHILD_DYE + slot), &CDyeSlot::SetDye, dye);
     Refresh();
 }
 
@@ -284,7 +275,7 @@ void CDye::Refresh() {
         for (; colors; colors >>= COLOR_BITS) mix = (mix << COLOR_BITS | (colors & COLOR_MASK)) & MIX_MASK;
     }
     const TextId warning = Judge(mix);
-    FrameSend(Child(CHILD_PREVIEW), DyePreviewSet{m_item, mix});
+    CtlCall(Child(CHILD_PREVIEW), &CDyePreview::Set, m_item, mix);
     CtlTextSetCodedText(Child(CHILD_WARNING), TextEncode(warning));
     FrameEnable(Child(CHILD_APPLY), warning == TEXT_EMPTY);
 }

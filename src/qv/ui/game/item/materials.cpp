@@ -17,14 +17,6 @@
 
 namespace {
 
-struct Refresh {
-    static constexpr u32 ID = 70;
-};
-struct SetLit {
-    static constexpr u32 ID = 71;
-    bool isLit;
-};
-
 bool HasLine(u32 element) {
     if (element >= ITEM_ELEMENTS) return false;
     const ConstElement & row = ConstItemGetElement(element);
@@ -42,6 +34,18 @@ public:
     static void OnClassInit() { s_signs.Open(); }
     static void OnClassShutdown() { s_signs.Close(); }
 
+    void Refresh() {
+        constexpr u32 SOME = 0xFFFFEAB8, NONE = 0xFFA0A0A0, LIT = 0xFFFFFFFF;
+        const u32 item = ItemOf(m_element), count = item ? ItemCliGetQuantity(item) : 0;
+        if (std::exchange(m_item, item) != item) ShowTip();
+        CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_NUMBER, {{TEXT_NUM1, count}}));
+        CtlTextSetColor(Child(CHILD_COUNT), m_isLit ? LIT : count ? SOME : NONE);
+        FrameContentClear(Id());
+    }
+    void SetLit(bool isLit) {
+        if (CtlChange(&m_isLit, isLit)) Refresh();
+    }
+
 private:
     static constexpr u32 CHILD_COUNT = 0;
 
@@ -50,19 +54,9 @@ private:
         m_element = *param.As<u32>();
         FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, CHILD_COUNT, CtlTextProc);
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT);
-        Handle<Refresh>(&CMaterial::OnRefresh);
-        Handle<SetLit>(&CMaterial::OnLit);
         Handle<FrameMsgDragMove>(&CMaterial::OnDragMove);
         Handle<FrameMsgDragEnd>(&CMaterial::OnDragEnd);
-        OnRefresh();
-    }
-    void OnRefresh() {
-        constexpr u32 SOME = 0xFFFFEAB8, NONE = 0xFFA0A0A0, LIT = 0xFFFFFFFF;
-        const u32 item = ItemOf(m_element), count = item ? ItemCliGetQuantity(item) : 0;
-        if (std::exchange(m_item, item) != item) ShowTip();
-        CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_NUMBER, {{TEXT_NUM1, count}}));
-        CtlTextSetColor(Child(CHILD_COUNT), m_isLit ? LIT : count ? SOME : NONE);
-        FrameContentClear(Id());
+        Refresh();
     }
     void ShowTip() {  // of the stack, or of its kind
         const GmTipItem tip = {m_item};
@@ -70,9 +64,6 @@ private:
             FrameSetTip(Id(), 0, GmTipItemProc, &tip, sizeof tip);
         else
             FrameSetTip(Id(), 0, GmTipItemElementProc, &m_element, sizeof m_element);
-    }
-    void OnLit(const SetLit & lit) {
-        if (std::exchange(m_isLit, lit.isLit) != lit.isLit) OnRefresh();
     }
     void OnSize(const FrameMsgSize & msg) override {
         FrameSetRect(Child(CHILD_COUNT), {0, 0}, {msg.size.x - msg.size.y - 4, msg.size.y});
@@ -139,7 +130,7 @@ class CMaterials final : public UiCtlInstance {
         Listen<BagResized>(&CMaterials::RefreshAll);
     }
     void RefreshOne(u32 element) {
-        if (element < ITEM_ELEMENTS && Child(element)) FrameSend(Child(element), Refresh{});
+        if (element < ITEM_ELEMENTS) CtlCall(Child(element), &CMaterial::Refresh);
     }
     void RefreshAll() {
         for (u32 element = 0; element < ITEM_ELEMENTS; ++element) RefreshOne(element);
@@ -158,7 +149,7 @@ class CMaterials final : public UiCtlInstance {
     }
     void Light(u32 element) {  // ITEM_ELEMENTS: none
         for (const u32 one : {std::exchange(m_lit, element), element})
-            if (one < ITEM_ELEMENTS && Child(one)) FrameSend(Child(one), SetLit{one == element});
+            if (one < ITEM_ELEMENTS) CtlCall(Child(one), &CMaterial::SetLit, one == element);
     }
     void OnDragOver(FrameMsgDragOver & drag) {
         const u32 element =

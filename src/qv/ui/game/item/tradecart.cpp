@@ -35,7 +35,7 @@ public:
 
 private:
     void OnCreate(FrameParam) override {
-        FrameSend(Id(), GmItemImageSetSize{PLACE});
+        GmItemImageSetSize(Id(), PLACE);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
         Light(false, false);
         Handle<FrameMsgDragOver>(&CPlace::OnDragOver);
@@ -44,14 +44,14 @@ private:
         Handle<FrameMsgDragMove>(&CPlace::OnDragMove);
         Handle<FrameMsgDragEnd>(&CPlace::OnDragEnd);
     }
-    u32 Item() { return FrameAsk<GmItemImageGetItem>(Id()).item; }
-    u32 Count() { return FrameAsk<GmItemImageGetCount>(Id()).count; }
+    u32 Item() { return GmItemImageGetItem(Id()); }
+    u32 Count() { return GmItemImageGetCount(Id()); }
     void Light(bool isTarget, bool isTaken) {
         GmItemImageFlags flags = GM_ITEM_IMAGE_COUNT;
         if (isTarget) flags = flags | GM_ITEM_IMAGE_HIGHLIGHT;
         if (isTaken) flags = flags | GM_ITEM_IMAGE_TAKEN;
         if (!m_isOpen) flags = flags | GM_ITEM_IMAGE_INACTIVE;
-        FrameSend(Id(), GmItemImageSetFlags{flags});
+        GmItemImageSetFlags(Id(), flags);
     }
 
     // --- taken out
@@ -163,8 +163,8 @@ void CCart::Show(const TradeOffer & offer) {
     const CodedChar * names = nullptr;
     for (u32 i = 0; i < TRADE_ITEMS; ++i) {
         const TradeItem one = i < offer.items.size() ? offer.items[i] : TradeItem{};
-        FrameSend(Child(i), GmItemImageSetItem{.item = one.item});
-        FrameSend(Child(i), GmItemImageSetCount{one.item ? one.quantity : GM_ITEM_IMAGE_OWN_COUNT});
+        GmItemImageSetItem(Child(i), one.item);
+        GmItemImageSetCount(Child(i), one.item ? one.quantity : GM_ITEM_IMAGE_OWN_COUNT);
         if (!one.item) continue;
         const CodedChar * name = ItemCliNameSome(ItemCliGetName(one.item), one.quantity);
         if (one.quantity < 2) name = TextEncode(TEXT_ONE, {{TEXT_CODED1, name}});

@@ -77,7 +77,7 @@ class CHero final : public GmPlaced {
     void OnSelect(const PtSelect & select) {
         if (select.selection.memberType == PT_MEMBER_HERO &&
             select.selection.id == PtMakeHeroSelectionId(m_owner, m_agent))
-            FrameSend(Child(CHILD_STATUS), GmAgentStatusSetSelected{select.selection.isSelected});
+            GmAgentStatusSetSelected(Child(CHILD_STATUS), select.selection.isSelected);
     }
 
     void Place(GmPlace & place) override {
@@ -268,11 +268,11 @@ class CPlayer final : public GmPlaced {
     void OnHeroGone(const PartyHeroRemoved & gone);
 
     void OnPresent(const PartyPlayerPresent & it) {
-        if (Is(it.party, it.player->player)) FrameSend(Child(CHILD_STATUS), GmAgentStatusSetPlayer{m_player});
+        if (Is(it.party, it.player->player)) GmAgentStatusSetPlayer(Child(CHILD_STATUS), m_player);
     }
     void OnAbsent(const PartyPlayerAbsent & it) {
         if (!Is(it.party, it.player->player)) return;
-        FrameSend(Child(CHILD_STATUS), GmAgentStatusEnable{false});
+        GmAgentStatusEnable(Child(CHILD_STATUS), false);
         FrameShow(Child(CHILD_CALLED), false);
     }
 
@@ -327,7 +327,7 @@ class CPlayer final : public GmPlaced {
     void OnSelect(const PtSelect & select) {
         const PtMemberSelection & selection = select.selection;
         if (selection.memberType == PT_MEMBER_PLAYER && selection.id == m_player)
-            FrameSend(Child(CHILD_STATUS), GmAgentStatusSetSelected{selection.isSelected});
+            GmAgentStatusSetSelected(Child(CHILD_STATUS), selection.isSelected);
         if (selection.memberType != PT_MEMBER_HERO) return;
         u32 agent = 0;
         PtSplitHeroSelectionId(selection.id, nullptr, &agent);
@@ -368,8 +368,8 @@ void CPlayer::OnCreate(FrameParam param) {
     if (!VERIFY(PartyCliFindPlayer(m_party, m_player, &index))) return;
     const PartyPlayer player = *PartyCliGetPlayer(m_party, index);
     const FrameId status = FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc);
-    FrameSend(status, GmAgentStatusSetPlayer{m_player});
-    if (!(player.flags & PARTY_PLAYER_PRESENT)) FrameSend(status, GmAgentStatusEnable{false});
+    GmAgentStatusSetPlayer(status, m_player);
+    if (!(player.flags & PARTY_PLAYER_PRESENT)) GmAgentStatusEnable(status, false);
     if (IsSelf()) {
         const UiDropMenuIcon icon = {UiCtlInstanceProc<CReadyIcon>, 0};
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_READY, UiCtlDropMenuProc, &icon, u"MnuReady");

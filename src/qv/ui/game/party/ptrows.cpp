@@ -108,7 +108,7 @@ class CHenchman final : public UiCtlInstance {
     void OnPicked() { Notify(PtMemberSelection{PT_MEMBER_HENCHMAN, true, m_agent}); }
     void OnSelect(const PtSelect & select) {
         if (select.selection.memberType == PT_MEMBER_HENCHMAN && select.selection.id == m_agent)
-            FrameSend(Child(CHILD_STATUS), GmAgentStatusSetSelected{select.selection.isSelected});
+            GmAgentStatusSetSelected(Child(CHILD_STATUS), select.selection.isSelected);
     }
     void OnSize(const FrameMsgSize & msg) override { FrameSetRect(Child(CHILD_STATUS), {0, 0}, msg.size); }
     void OnMeasure(FrameMsgMeasure & msg) override {
@@ -255,7 +255,7 @@ class CPartyEntry final : public UiCtlInstance {
     void Refresh() {
         constexpr TextId TEXT_COUNT{1221};
         const u32 count = PtGetMemberCount(m_party);
-        FrameSend(Child(CHILD_NAME), GmAgentNameSetPlayer{Leader()});
+        GmAgentNameSetPlayer(Child(CHILD_NAME), Leader());
         FrameShow(Child(CHILD_COUNT), count > 1);
         FrameSetForm(Id(), count > 1 ? u"PartyEntry" : u"PartyEntry-NoCount");
         if (count < 2) return FrameClearTip(Id());
@@ -292,7 +292,7 @@ class CPartyEntry final : public UiCtlInstance {
     }
     void SetColor(bool isSelected) {
         const u32 color = isSelected ? 0xFFFFEAB8 : 0xFFF0F0F0;
-        FrameSend(Child(CHILD_NAME), GmAgentNameSetColor{color});
+        GmAgentNameSetColor(Child(CHILD_NAME), color);
         CtlTextSetColor(Child(CHILD_COUNT), color);
     }
 

@@ -196,7 +196,7 @@ class CPvpCreate final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override;
 
     u32 Agent() const {
-        const u32 agent = FrameAsk<GmPosseGetAgent>(Child(CHILD_POSSE)).agent;
+        const u32 agent = GmPosseGetAgent(Child(CHILD_POSSE));
         return agent ? agent : CharCliAgentGetControlled();
     }
     FrameId Page(u32 page) const { return CtlPageGetPageFrame(Child(CHILD_PAGES), static_cast<i32>(page)); }

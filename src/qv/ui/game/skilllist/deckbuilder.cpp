@@ -50,7 +50,7 @@ class CAttributes final : public GmPlaced {
     }
     void SetAgent(const GmDeckAreaSetAgent & set) {
         if (std::exchange(m_agent, set.agent) == set.agent) return;
-        FrameSend(Child(CHILD_LIST), AttribListSetAgent{m_agent});
+        AttribListSetAgent(Child(CHILD_LIST), m_agent);
         ShowTitle();
     }
     void OnOpened(const GroupOpened & opened) { PrefSetFlag(PREF_FLAG_DECK_SHOWS_ATTRIBUTES, opened.isOpen); }
@@ -149,9 +149,9 @@ void CDeckBuilder::OnCreate(FrameParam param) {
 
     const auto * asked = param.As<DeckBuilderToggle>();
     const u32 wanted = asked ? asked->agent : 0;
-    if (wanted) FrameSend(Child(CHILD_POSSE), GmPosseSetAgent{wanted});
-    const auto chosen = FrameAsk<GmPosseGetAgent>(Child(CHILD_POSSE));
-    SetAgent(chosen.agent ? chosen.agent : wanted ? wanted : CharCliAgentGetControlled());
+    if (wanted) GmPosseSetAgent(Child(CHILD_POSSE), wanted);
+    const u32 chosen = GmPosseGetAgent(Child(CHILD_POSSE));
+    SetAgent(chosen ? chosen : wanted ? wanted : CharCliAgentGetControlled());
     if (!others) PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, false);
     Listen<SecondariesChanged>(&CDeckBuilder::OnProfessionsChanged<SecondariesChanged>);
     Listen<ProfessionsChanged>(&CDeckBuilder::OnProfessionsChanged<ProfessionsChanged>);

@@ -144,9 +144,9 @@ void CVnItem::ShowItem() {
     const CodedChar *name = nullptr, *text = nullptr;
     ItemCliGetDescription(m_goods.item, &name, &text);
     name = ItemCliNameSome(name, m_goods.lot);
-    FrameSend(Child(CHILD_IMAGE), GmItemImageSetItem{.item = m_goods.item});
-    FrameSend(Child(CHILD_IMAGE), GmItemImageSetFlags{GM_ITEM_IMAGE_NO_TIP |
-                                                      (isUsed ? GM_ITEM_IMAGE_BADGE : GM_ITEM_IMAGE_PLAIN)});
+    GmItemImageSetItem(Child(CHILD_IMAGE), m_goods.item);
+    GmItemImageSetFlags(Child(CHILD_IMAGE),
+                        GM_ITEM_IMAGE_NO_TIP | (isUsed ? GM_ITEM_IMAGE_BADGE : GM_ITEM_IMAGE_PLAIN));
     CtlTextMlSetCodedText(Child(CHILD_NAME), name);
     if (Child(CHILD_TEXT)) CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_TEXT)), text);
     if (Child(CHILD_CUSTOMIZED)) {

@@ -125,12 +125,11 @@ void CGmView::Act(const FrameKey & key) {
     switch (key.key) {
     case CONST_KEY_CHAT: return StartChat(key.modifiers & FRAME_MODIFIER_CTRL);
     case CONST_KEY_REPLY:
-        Tell(GM_CHILD_CHAT, GmChatOpenForOne{});
-        return Tell(GM_CHILD_CHAT, GmChatWhisper{ChatEditGetLastWhisperName()});
+        GmChatOpenForOne(Living(GM_CHILD_CHAT));
+        return GmChatWhisper(Living(GM_CHILD_CHAT), ChatEditGetLastWhisperName());
     case CONST_KEY_CHAT_WINDOW: {
-        GmChatIsClosed ask;
-        Tell(GM_CHILD_CHAT, ask);
-        return ask.answer ? Tell(GM_CHILD_CHAT, GmChatOpen{}) : Tell(GM_CHILD_CHAT, GmChatClose{});
+        const FrameId chat = Living(GM_CHILD_CHAT);
+        return GmChatIsClosed(chat) ? GmChatOpen(chat) : GmChatClose(chat);
     }
     case CONST_KEY_SHOW_FOES:
         m_showsOthers = !PrefGetFlag(PREF_FLAG_PLATES_OF_OTHERS);
@@ -142,18 +141,18 @@ void CGmView::Act(const FrameKey & key) {
     case CONST_KEY_ZOOM_IN: return CamZoom(1);
     case CONST_KEY_ZOOM_OUT: return CamZoom(-1);
     case CONST_KEY_SUPPRESS_ACTION: m_isSuppressing = true; return;
-    case CONST_KEY_START_MENU: return Tell(GM_CHILD_START_MENU, StartMenuToggle{});
+    case CONST_KEY_START_MENU: return StartMenuToggle(Living(GM_CHILD_START_MENU));
     }
 }
 
 void CGmView::StartChat(bool isWhisper) {
     if (!isWhisper) {
-        Tell(GM_CHILD_CHAT, GmChatOpenForOne{});
-        return Tell(GM_CHILD_CHAT, GmChatFocus{});
+        GmChatOpenForOne(Living(GM_CHILD_CHAT));
+        return GmChatFocus(Living(GM_CHILD_CHAT));
     }
     const u32 target = AvSelectGetTarget();
     if (AvValidate(target) && AvIsPlayer(target))
-        Tell(GM_CHILD_CHAT, GmChatWhisper{CharCliPlayerGetCharName(AvGetPlayerId(target))});
+        GmChatWhisper(Living(GM_CHILD_CHAT), CharCliPlayerGetCharName(AvGetPlayerId(target)));
 }
 
 // --- windows
@@ -328,7 +327,7 @@ bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
 }
 
 bool CGmView::CommandKey(u32 action) {
-    if (action == CONST_KEY_COMMAND_PARTY_CANCEL) return Tell(GM_CHILD_COMPASS, CompassClearFlags{}), true;
+    if (action == CONST_KEY_COMMAND_PARTY_CANCEL) return CompassClearFlags(Living(GM_CHILD_COMPASS)), true;
     u32 flag = COMPASS_FLAGS;
     if (IsBetween(action, CONST_KEY_COMMAND_HENCHMEN, CONST_KEY_COMMAND_HERO3))
         flag = action - CONST_KEY_COMMAND_HENCHMEN;
@@ -336,7 +335,7 @@ bool CGmView::CommandKey(u32 action) {
         flag = action - CONST_KEY_COMMAND_HERO4 + 4;
     else if (action != CONST_KEY_ACTION_CANCEL)
         return false;
-    return Tell(GM_CHILD_COMPASS, CompassCommand{flag}), true;
+    return CompassCommand(Living(GM_CHILD_COMPASS), flag), true;
 }
 
 void CGmView::UseHeroSkill(u32 position, u32 slot) {
@@ -509,7 +508,7 @@ void CGmView::OnDragOver(FrameMsgDragOver & drag) {
 
 void CGmView::OnDrop(const FrameMsgDrop & drop) {
     switch (drop.type) {
-    case COMPASS_DRAG: ApplyView(); return Tell(GM_CHILD_COMPASS, CompassDrop{drop.point});
+    case COMPASS_DRAG: ApplyView(); return CompassDrop(Living(GM_CHILD_COMPASS), drop.point);
     case GM_DRAG_GOLD: return Tell(GM_CHILD_THINGS, GmThingDropped{0});
     case GM_DRAG_ITEM:
     case GM_DRAG_BAG: return Tell(GM_CHILD_THINGS, GmThingDropped{static_cast<u32>(drop.data)});

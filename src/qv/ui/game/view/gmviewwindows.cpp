@@ -82,7 +82,7 @@ void CGmView::CloseAllWindows() {
     for (u32 window = 0; window < GM_WINDOWS; ++window)
         if (const FrameId frame = Window(static_cast<GmWindow>(window)); frame && window != GM_WINDOW_TRADE)
             FrameClose(frame);
-    Tell(GM_CHILD_CHAT, GmChatClose{});
+    GmChatClose(Living(GM_CHILD_CHAT));
 }
 
 void CGmView::OnKeyRemap() {
@@ -315,5 +315,5 @@ void CGmView::OnNotify(const FrameNotifyMsg & notify) {
     if (auto * closing = notify.As<ChildClosing>(); code == GM_CHILD_PARTY || code == GM_CHILD_PARTY_SPAWNED)
         if (closing) OnPartyClosing(code, *closing);
     if (const auto * flag = notify.As<GmMapFlagDropped>())
-        Tell(GM_CHILD_COMPASS, CompassPlaceFlag{flag->place});
+        CompassPlaceFlag(Living(GM_CHILD_COMPASS), flag->place);
 }

@@ -24,23 +24,23 @@ TEST(AgentName, FollowsItsAgent) {
         return text(1) == line && text(0) == name;
     };
     EXPECT_TRUE(is(u"", u""));
-    FrameSend(label, GmAgentNameSetAgent{5});
+    GmAgentNameSetAgent(label, 5);
     EXPECT_TRUE(is(u"Sh12", u"Dorrin Vail"));
     const f32 width = FrameGetGeometry(label).size.x;
 
     s_secondary = 3, s_level = 13, s_name = u"Dorrin the Tall";
     FrameBroadcast(AgentNameChanged{6});
     EXPECT_TRUE(is(u"Sh12", u"Dorrin Vail")) << "another one";
-    FrameSend(label, GmAgentNameEnable{false});
+    GmAgentNameEnable(label, false);
     FrameBroadcast(AgentNameChanged{5});
     EXPECT_TRUE(is(u"Sh12", u"Dorrin Vail")) << "it keeps what it shows";
-    FrameSend(label, GmAgentNameEnable{true});
+    GmAgentNameEnable(label, true);
     EXPECT_TRUE(is(u"Sh/La13", u"Dorrin the Tall"));
     EXPECT_GT(FrameGetGeometry(label).size.x, width);
 
     s_level = AV_LEVEL_UNKNOWN;
     FrameBroadcast(AgentLevelChanged{5, s_level});
     EXPECT_TRUE(is(u"Sh/La", u"Dorrin the Tall"));
-    FrameSend(label, GmAgentNameSetAgent{7});
+    GmAgentNameSetAgent(label, 7);
     EXPECT_TRUE(is(u"", u"")) << "nobody knows what that is";
 }

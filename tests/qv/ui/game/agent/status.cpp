@@ -36,7 +36,7 @@ TEST(AgentStatus, ShowsHowHeIs) {
     UiBench bench;
     const FrameId status = FrameCreate(FRAME_ROOT, VALUES, 1, GmAgentStatusProc);
     FrameSetRect(status, {50, 50}, {200, 22});
-    FrameSend(status, GmAgentStatusSetAgent{5});
+    GmAgentStatusSetAgent(status, 5);
     const struct {
         AvBar bar;
         u32 value;  // of 2048
@@ -70,7 +70,7 @@ TEST(AgentStatus, TellsWhoIsSelected) {
     s_health = {1, 480, 0, 1, 0};
     const FrameId status = FrameCreate(parent, GM_AGENT_STATUS_HEALTH, 2, GmAgentStatusProc);
     FrameSetRect(status, {50, 50}, {200, 22});
-    FrameSend(status, GmAgentStatusSetAgent{5});
+    GmAgentStatusSetAgent(status, 5);
     bench.Settle();
     Heard<AgentSelect> select;
     bench.Click({150, 60});
@@ -161,7 +161,7 @@ TEST_F(Effects, LookAsTheyAre) {
         FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_VALUES | GM_AGENT_STATUS_SLIM | GM_AGENT_STATUS_HEALTH, 3,
                     GmAgentStatusProc);
     FrameSetRect(health, {340, 500}, {200, 20});
-    FrameSend(health, GmAgentStatusSetAgent{5});
+    GmAgentStatusSetAgent(health, 5);
     const FrameId monitor = FrameCreate(FRAME_ROOT, 0, 4, GmSkillMonitorProc);
     FrameSetRect(monitor, {700, 300}, {200, 48});
     const FrameId harm = FrameCreate(FRAME_ROOT, 0, 5, GmDamageMonitorProc);
@@ -169,7 +169,7 @@ TEST_F(Effects, LookAsTheyAre) {
     const FrameId row =
         FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_HIGHLIGHT, 6, GmAgentStatusProc);
     FrameSetRect(row, {340, 440}, {220, 22});
-    FrameSend(row, GmAgentStatusSetAgent{5});
+    GmAgentStatusSetAgent(row, 5);
     u32 buff = 0;
     for (const u32 skill : {6u, 8u, 30u, 31u, 38u})
         TopicBench::Receive(BuffTell{.agent = 5, .skill = skill, .level = 8, .buff = ++buff, .seconds = 20});
@@ -244,7 +244,7 @@ TEST_F(Effects, NothingThatIsToldBreaksAWindow) {
                          {static_cast<f32>(random.Below(300)), static_cast<f32>(random.Below(80))});
             break;
         case 1:
-            if (window && at < 3) FrameSend(window, GmAgentStatusSetAgent{agent()});
+            if (window && at < 3) GmAgentStatusSetAgent(window, agent());
             break;
         case 2:
             s_target = agent();

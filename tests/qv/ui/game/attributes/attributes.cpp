@@ -20,7 +20,7 @@ TEST(Attributes, PointsAreSpentAtOnceAndCountedOnce) {
 
     const FrameId list = FrameCreate(FRAME_ROOT, 0, 1, AttribListProc);
     FrameSetRect(list, {100, 300}, {320, 240});
-    FrameSend(list, AttribListSetAgent{SELF});
+    AttribListSetAgent(list, SELF);
     const u32 total = CharCliAttribGetPointsAvail(SELF);
     ASSERT_GT(total, 0u);
 

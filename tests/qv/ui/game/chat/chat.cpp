@@ -129,11 +129,11 @@ protected:
         return text;
     }
     void Write(const char16_t * text) {
-        FrameSend(m_chat, GmChatOpenForOne{});
-        FrameSend(m_chat, GmChatFocus{});
+        GmChatOpenForOne(m_chat);
+        GmChatFocus(m_chat);
         m_bench.Type(text);
     }
-    bool IsClosed() const { return FrameAsk(m_chat, GmChatIsClosed{false}).answer; }
+    bool IsClosed() const { return GmChatIsClosed(m_chat); }
     void Say(ChatChannel channel, const char16_t * name, const char16_t * text) {
         FrameBroadcast(ChatNamedLine{channel, text, name, nullptr});
     }
@@ -158,13 +158,13 @@ protected:
 TEST_F(Chat, LooksRight) {
     SayAll();
     m_bench.Picture("chat-closed");
-    FrameSend(m_chat, GmChatOpen{});
-    FrameSend(m_chat, GmChatFocus{});
+    GmChatOpen(m_chat);
+    GmChatFocus(m_chat);
     m_bench.Type(u"Good evening");
     m_bench.Settle();
     m_bench.Picture("chat-open");
     PrefSetFlag(PREF_FLAG_CHAT_TIMES, true);
-    FrameSend(m_chat, GmChatWhisper{u"Maren Tal [Owl]"});
+    GmChatWhisper(m_chat, u"Maren Tal [Owl]");
     m_bench.Settle();
     m_bench.Picture("chat-whisper");
     PrefSetFlag(PREF_FLAG_CHAT_TIMES, false);
@@ -185,7 +185,7 @@ TEST_F(Chat, LinesAreSentToTheirChannel) {
         EXPECT_EQ(s_sent.back(), line.sent);
         EXPECT_TRUE(IsClosed()) << "it was open for one line";
     }
-    FrameSend(m_chat, GmChatWhisper{u"Maren Tal [Owl]"});
+    GmChatWhisper(m_chat, u"Maren Tal [Owl]");
     m_bench.Type(u"are you there?");
     m_bench.Key(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"\"Maren Tal,are you there?");
@@ -217,8 +217,8 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     ASSERT_FALSE(s_sent.empty());
     EXPECT_EQ(s_sent.back(), u"$dyes!");
 
-    FrameSend(m_chat, GmChatOpen{});
-    FrameSend(m_chat, GmChatFocus{});
+    GmChatOpen(m_chat);
+    GmChatFocus(m_chat);
     m_bench.Type(u"\"Ilsa Wend, well?");  // as it is sent
     m_bench.Key(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"\"Ilsa Wend,well?");
@@ -234,7 +234,7 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     EXPECT_EQ(s_sent.back(), u"\"Bram Oddly,and you?");
 
     Say(CHAT_ALL, u"Maren Tal", u"Are you there?");
-    FrameSend(m_chat, GmChatOpen{});
+    GmChatOpen(m_chat);
     m_bench.Settle();
     const Coord2f log = FrameMapPoint(At(LOG), {0, 0}, FRAME_ROOT);
     m_bench.Click({log.x + 35, log.y + 9});
@@ -244,7 +244,7 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
 
 TEST_F(Chat, HeSeesToWhomALineGoes) {
     const auto IsWhisper = [&] { return FrameIsShown(At(NAME)); };
-    FrameSend(m_chat, GmChatWhisper{u"Maren Tal"});
+    GmChatWhisper(m_chat, u"Maren Tal");
     m_bench.Type(u"40 gold");
     m_bench.Key(OS_KEY_HOME);
     m_bench.Type(u"$");
@@ -300,16 +300,16 @@ TEST_F(Chat, WhatCannotBeReadIsNotSent) {
     EXPECT_EQ(Text(MESSAGE), u"") << "it has no room";
     FrameBroadcast(ChatInsert{u"odd \xD800 half"});
     EXPECT_NE(At(WARNING), FRAME_NONE);
-    FrameSend(m_chat, GmChatClose{});
+    GmChatClose(m_chat);
     EXPECT_EQ(At(WARNING), FRAME_NONE) << "the line that it is about is not there";
-    FrameSend(m_chat, GmChatWhisper{u"Maren Tal"});
+    GmChatWhisper(m_chat, u"Maren Tal");
     FrameBroadcast(ChatInsert{std::u16string(115, u'x').c_str()});
     EXPECT_EQ(Text(MESSAGE), u"") << "the name takes some of it";
 }
 
 TEST_F(Chat, WhatWasNotSentIsThereOnTheNextMap) {
-    FrameSend(m_chat, GmChatOpen{});
-    FrameSend(m_chat, GmChatFocus{});
+    GmChatOpen(m_chat);
+    GmChatFocus(m_chat);
     m_bench.Type(u"wait for");
     FrameDestroy(m_chat);
     m_bench.Run(50);
@@ -333,12 +333,12 @@ TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
     ASSERT_TRUE(line);
     pass(19);
     EXPECT_LT(FrameGetOpacity(line), 1) << "it has begun to fade";
-    FrameSend(m_chat, GmChatOpen{});
+    GmChatOpen(m_chat);
     pass(5);
     EXPECT_EQ(FrameGetOpacity(line), 1);
 
     // What was said while he was loading he sees when he is there; what he has read is gone.
-    FrameSend(m_chat, GmChatClose{});
+    GmChatClose(m_chat);
     FrameDestroy(m_chat);
     ChatLogSetReady(false);
     ChatLogAppend(CHAT_WHISPER, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"I wait at the well"}}));
@@ -350,17 +350,17 @@ TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
 
 TEST_F(Chat, KeepsTheLast512Lines) {
     constexpr u32 FIRST = 1000;  // no number is the beginning of another
-    FrameSend(m_chat, GmChatOpen{});
+    GmChatOpen(m_chat);
     for (u32 i = 0; i < CHAT_LOG_SIZE + 40; ++i) {
         const std::string word = "Word " + std::to_string(FIRST + i);
         Say(CHAT_ALL, u"Bram", std::u16string(word.begin(), word.end()).c_str());
         if (i % 64 == 0) m_bench.Step();
     }
-    FrameSend(m_chat, GmChatClose{});
+    GmChatClose(m_chat);
     for (u32 second = 0; second < 30; ++second) m_bench.Step(1000);
     PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, true);
     PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, false);
-    FrameSend(m_chat, GmChatOpen{});
+    GmChatOpen(m_chat);
     m_bench.Settle();
     EXPECT_TRUE(m_bench.Find("Bram: Word " + std::to_string(FIRST + CHAT_LOG_SIZE + 39)));
     EXPECT_TRUE(m_bench.Find("Bram: Word " + std::to_string(FIRST + 40)));

@@ -13,6 +13,7 @@
 #include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclimap.h"
 #include "qv/ui/game/camera/gmcam.h"
+#include "qv/ui/game/compass/compassflags.h"
 #include "qv/ui/game/compass/compassview.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "testlib/loglines.h"
@@ -96,7 +97,7 @@ protected:
         const Coord2f point = view.Point(view.Offset(place));
         return {300 + point.x, 200 + point.y};
     }
-    u32 Active() { return FrameAsk<CompassGetActiveFlag>(m_compass).flag; }
+    u32 Active() { return CompassGetActiveFlag(m_compass); }
 
     static constexpr f32 SIDE = 256;
     GameBench m_bench{{TOPIC_CHCLIMAP}};
@@ -216,35 +217,35 @@ protected:
 };
 
 TEST_F(CompassFlags, AreGivenAndTakenAway) {
-    FrameSend(m_compass, CompassCommand{1});
+    CompassCommand(m_compass, 1);
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "perhaps it comes twice";
     m_bench.Run(300);
     EXPECT_EQ(Active(), 1u);
-    FrameSend(m_compass, CompassPlaceFlag{{500, -2500}});
+    CompassPlaceFlag(m_compass, {500, -2500});
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS});
     m_bench.Answer();
     EXPECT_EQ(FlagOfFirst().x, 500);
-    EXPECT_TRUE(FrameAsk(m_compass, CompassIsFlagPlaced{1}).answer);
+    EXPECT_TRUE(CompassFlagIsPlaced(1));
 
-    FrameSend(m_compass, CompassCommand{1});
-    FrameSend(m_compass, CompassCommand{1});
+    CompassCommand(m_compass, 1);
+    CompassCommand(m_compass, 1);
     m_bench.Answer();
     EXPECT_TRUE(std::isinf(FlagOfFirst().x)) << "twice takes it away";
-    FrameSend(m_compass, CompassCommand{5});
+    CompassCommand(m_compass, 5);
     m_bench.Run(300);
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "there is no such hero";
 
-    FrameSend(m_compass, CompassCommand{0});
+    CompassCommand(m_compass, 0);
     m_bench.Run(300);
-    FrameSend(m_compass, CompassPlaceFlag{{100, -100}});
+    CompassPlaceFlag(m_compass, {100, -100});
     m_bench.Answer();
     EXPECT_EQ(CharCliPartyFlagGet().x, 100);
-    FrameSend(m_compass, CompassClearFlags{});
+    CompassClearFlags(m_compass);
     m_bench.Answer();
     EXPECT_TRUE(std::isinf(CharCliPartyFlagGet().x));
 
     s_map = MISSION_MAP_OUTPOST;
-    FrameSend(m_compass, CompassCommand{0});
+    CompassCommand(m_compass, 0);
     m_bench.Run(300);
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "nobody is commanded in towns";
 }

@@ -30,7 +30,7 @@ TEST(StartMenu, OpensIntoTheScreen) {
                       corner.isUpper ? screen.y - size.y - EDGE : EDGE},
                      size);
         bench.Settle();
-        FrameSend(bar, StartMenuToggle{});
+        StartMenuToggle(bar);
         bench.Settle();
         const FrameId menu = FrameGetChild(bar, 0);
         ASSERT_TRUE(menu);

@@ -561,7 +561,7 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
         if (!FrameIsValid(window) || TradeCliIsBusy()) continue;
         const TradeOffer own = TradeCliGetPlayerOffer();
         for (u32 place = 0; place < TRADE_ITEMS; ++place) {
-            ASSERT_EQ(FrameAsk<GmItemImageGetItem>(FrameGetChild(child(OWN_CART), place)).item,
+            ASSERT_EQ(GmItemImageGetItem(FrameGetChild(child(OWN_CART), place)),
                       place < own.items.size() ? own.items[place].item : 0)
                 << "step " << i;
         }

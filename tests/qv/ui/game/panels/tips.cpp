@@ -60,12 +60,12 @@ TEST(ItemTips, StandOverPictures) {
     const FrameId image = FrameCreate(FRAME_ROOT, 0, 1, GmItemImageProc, &none);
     FrameSetRect(image, {300, 300}, {64, 64});
     EXPECT_FALSE(FrameHasTip(image));
-    FrameSend(image, GmItemImageSetItem{.item = ThingOf(bench, GAME_ITEM_IRON)});
+    GmItemImageSetItem(image, ThingOf(bench, GAME_ITEM_IRON));
     bench.Settle();
     bench.Move({330, 330});
     bench.Run(2000);
     bench.Picture("itemtip");
     EXPECT_TRUE(FrameHasTip(image));
-    FrameSend(image, GmItemImageSetItem{});
+    GmItemImageSetItem(image, 0);
     EXPECT_FALSE(FrameHasTip(image));
 }

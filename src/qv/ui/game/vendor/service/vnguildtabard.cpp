@@ -60,7 +60,7 @@ private:
     void Show() {
         for (const u32 picker : {CHILD_COLORS, CHILD_EMBLEM, CHILD_PATTERN})
             FrameSend(Child(picker), VnTabardGet{&m_tabard});
-        FrameSend(Child(CHILD_DOLL), GmAgentDollSetTabard{&m_tabard});
+        GmAgentDollSetTabard(Child(CHILD_DOLL), &m_tabard);
         ShowButton();
     }
     void ShowButton() {
@@ -75,7 +75,7 @@ private:
     void OnZoom() {
         constexpr u32 NEAR = 6, FAR = 1;
         m_isNear = !m_isNear;
-        FrameSend(Child(CHILD_DOLL), GmAgentDollSetCamera{m_isNear ? NEAR : FAR, false});
+        GmAgentDollSetCamera(Child(CHILD_DOLL), m_isNear ? NEAR : FAR, false);
     }
     void OnBuy() {
         Ask(CharCliGuildSetTabard(m_price, m_tabard));
@@ -113,8 +113,8 @@ void CGuildTabard::Build() {
     if (!CreateChildren(children, u"VnGuildTabard-Full")) return;
     FrameSetTextStyle(Child(CHILD_HELP), CONST_STYLE_HEADER_2);
     FrameSetDepth(Child(CHILD_DOLL), -1);
-    FrameSend(Child(CHILD_DOLL), GmAgentDollSetAgent{CharCliAgentGetControlled()});
-    FrameSend(Child(CHILD_DOLL), GmAgentDollSetCamera{FROM_BEHIND, false});
+    GmAgentDollSetAgent(Child(CHILD_DOLL), CharCliAgentGetControlled());
+    GmAgentDollSetCamera(Child(CHILD_DOLL), FROM_BEHIND, false);
     GmGoldSetAmount(Child(CHILD_PRICE), m_price);
     own ? Show() : Shuffle();
 }
