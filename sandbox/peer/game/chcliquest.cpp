@@ -80,6 +80,7 @@ struct Running {
     std::map<u32, u32> progress;  // by row
     u32 active = QUEST_COUNT;
     bool isNew = false;  // he has just come into the world
+    u32 thanked = 0;     // for which quests, a bit each: nobody asks for the same again at once
     u32 objectives = 0;  // that his mission has; the last one changes
 };
 constexpr Coord2f NOWHERE = {INFINITY, INFINITY};
@@ -246,11 +247,12 @@ static bool Talk(GamePlayer & player, const GameAgent & who, const GameAgent::Pr
         if (who.name == quest.giver && isRunning && isDone) {
             Say(player, who, quest.thanks);
             End(player, row);
+            Of(player).thanked |= 1u << row;
             GameReward(player, std::u16string(quest.name) + u": done", quest.experience, quest.gold);
             GameGainTitle(player, TITLE_OATHS, 1);
             return true;
         }
-        if (who.name == quest.giver && !isRunning && quest.asks) {
+        if (who.name == quest.giver && !isRunning && quest.asks && !(Of(player).thanked >> row & 1)) {
             GameSay(player, who, Utf8(quest.asks),
                     {{DIALOG_QUEST, "Leave it to me.",
                       [row](GamePlayer & taker, GameAgent &) {
