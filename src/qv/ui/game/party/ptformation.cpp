@@ -181,12 +181,10 @@ class CFormation final : public GmPlaced {
         m_isWaiting = isWaiting, m_hasAsked = hasAsked;
         RefreshEnter();
     }
-    void OnStart(const GmPartyStart & start) {
-        SetAsked(false, true);
-        PartyCliEnterMission(start.mission.map, start.mission.foe);
-    }
-    void OnMissionsOpen(const GmPartyMissionsOpen & it) { SetAsked(it.isOpen, m_hasAsked); }
+    void OnTimer(const FrameMsgTimer &) override { SetAsked(m_isWaiting, false); }
+        constexpr f32 MS = 1000;
     void OnLocked(const PartyLocked & locked);
+        hasAsked ? FrameSetTimer(Id(), 0, static_cast<f32>(PARTY_PATIENCE_MS) / MS) : FrameKillTimer(Id(), 0);
     void OnRefused() {
         m_battle = 0;
         SetAsked(false, false);
@@ -330,7 +328,7 @@ void CFormation::Request(bool asksFirst) {
         SetAsked(false, true);
         PartyCliSendStateRequest();
     } else if (MissionCliGetMapFlags() & MISSION_ASKS_FOR_PARTIES) {
-        SetAsked(true, false);
+        SetAsked(false, true);
         PartyCliRequestParty();
     } else {
         SetAsked(false, true);
