@@ -146,11 +146,11 @@ private:
         m_isPressed = isPressed;
         FrameInvalidateLayout(Id());
     }
-    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT) Press(true);
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {  // the second click was for the last text
+        if (mouse.button == FRAME_BUTTON_LEFT && !mouse.isDouble) Press(true);
     }
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
-        if (mouse.button != FRAME_BUTTON_LEFT) return;
+        if (mouse.button != FRAME_BUTTON_LEFT || !m_isPressed) return;
         Press(false);
         if (mouse.isInside) Notify(m_choice);
     }
@@ -310,6 +310,7 @@ class CTalk final : public UiCtlInstance {
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_BODY, UiCtlViewProc, &page);
     }
     void OnFooter(const DialogButtonAdded & button) {
+        FrameSetSiblingOrder(made, FRAME_ORDER_AFTER, FRAME_NONE);  // they are laid from the right
         const FrameId made = FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_FOOTER,
                                          UiCtlBtnProc, button.text);
         FrameSetUserData(made, button.answer);
