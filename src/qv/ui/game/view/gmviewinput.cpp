@@ -477,7 +477,7 @@ void CGmView::OnDragOver(FrameMsgDragOver & drag) {
     const bool canDrop = m_isGameMap && !CinematicCliIsRunning();
     const u32 item = static_cast<u32>(drag.data);
     switch (drag.type) {
-    case COMPASS_DRAG: drag.result = 1; return;
+    case COMPASS_DRAG: drag.result = !CinematicCliIsRunning(); return;
     case GM_DRAG_GOLD: drag.result = canDrop ? DROP_TAKEN : 0u; return;
     case GM_DRAG_ITEM:
         drag.result = canDrop && !(ItemCliGetData(item).flags & ITEM_IS_BOUND) ? DROP_TAKEN : 0u;
