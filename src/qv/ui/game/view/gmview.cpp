@@ -487,7 +487,7 @@ void CGmView::OpenWorldMap() {
     FrameSetUserData(map, WORLD_MAP_OPENING);
     FrameFadeOpacity(map, 0, 1, WORLD_MAP_SECONDS, FRAME_FADE_FROM_SOURCE);
     FrameSetTimer(Id(), TIMER_WORLD_MAP, WORLD_MAP_SECONDS);
-    FrameSend(map, GmWorldMapShow{true});
+    GmWorldMapShow(map, true);
 }
 
 void CGmView::CloseWorldMap() {
@@ -497,7 +497,7 @@ void CGmView::CloseWorldMap() {
     if (m_isCovered) ShowAll(true, GM_HIDE_WORLD_MAP);
     m_isCovered = false;
     FrameSetUserData(map, WORLD_MAP_CLOSING);
-    FrameSend(map, GmWorldMapShow{false});
+    GmWorldMapShow(map, false);
     FrameFadeOpacity(map, 1, 0, WORLD_MAP_SECONDS, FRAME_FADE_DESTROY);
 }
 

@@ -241,14 +241,8 @@ struct GmBookShow {
     u32 item;
     u32 sound;
 };
-struct GmScoreSummaryShow {
-    static constexpr u32 ID = 70;
-    const ScoreSummary * summary;
-};
-struct GmWorldMapShow {
-    static constexpr u32 ID = 70;
-    bool isOpen;
-};
+void GmScoreSummaryShow(FrameId window, const ScoreSummary & summary);
+void GmWorldMapShow(FrameId map, bool isOpen);
 struct GmTournamentShow {
     static constexpr u32 ID = 70;
     u32 tournament;
