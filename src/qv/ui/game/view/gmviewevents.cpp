@@ -508,7 +508,9 @@ void CGmView::OnRedirect() {
 
 void CGmView::OnScoreSummary(const ScoreSummaryShow & show) {
     constexpr i32 DEPTH = 3;
-    if (Living(GM_CHILD_SCORE_SUMMARY)) return Tell(GM_CHILD_SCORE_SUMMARY, GmScoreSummaryShow{show.summary});
+    if (!VERIFY(show.summary)) return;
+    if (Living(GM_CHILD_SCORE_SUMMARY))
+        return Tell(GM_CHILD_SCORE_SUMMARY, GmScoreSummaryShow, *show.summary);
     const FrameId frame =
         Make(ScoreSummaryProc, GM_CHILD_SCORE_SUMMARY, FRAME_STYLE_RELAYOUT_PARENT, show.summary);
     if (frame) FrameSetDepth(frame, DEPTH);
