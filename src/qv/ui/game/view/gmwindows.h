@@ -340,18 +340,9 @@ struct GmMissionChosen {  // told by the window with the choice
     u32 map;
     u32 foe;
 };
-struct GmPartyStart {
-    static constexpr u32 ID = 71;
-    GmMissionChosen mission;
-};
-struct GmPartyObserve {
-    static constexpr u32 ID = 72;
-    u32 party;
-};
-struct GmPartyMissionsOpen {  // the window to choose a mission in
-    static constexpr u32 ID = 73;
-    bool isOpen;
-};
+void GmPartyStart(FrameId window, const GmMissionChosen & mission);
+void GmPartyObserve(FrameId window, u32 party);
+void GmPartyMissionsOpen(FrameId window, bool isOpen);  // the one to choose a mission in
 struct GmPartyWindow {  // told by a party's window: an observer wants one more
     Rect2f beside;      // in the window that tells it
     u32 party;
