@@ -330,10 +330,7 @@ struct GmTradeGetPartner {
 };
 struct GmTradeHasBegun {};  // told by its window
 struct GmTradeIsOver {};    // an event
-struct GmVendorOffer {
-    static constexpr u32 ID = 70;
-    const ServiceOffer * offer;
-};
+void GmVendorOffer(FrameId vendor, const ServiceOffer & offer);
 
 // Parties.
 struct GmMissionChosen {  // told by the window with the choice
