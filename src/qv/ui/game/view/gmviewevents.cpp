@@ -532,7 +532,7 @@ void CGmView::OnCredits(const CreditsShow & show) {
     const FrameId frame = Make(CreditsProc, GM_CHILD_CREDITS, FRAME_STYLE_FILL_PARENT);
     if (!frame) return;
     FrameSetDepth(frame, BEHIND_ALL);
-    FrameSend(frame, GmCreditsShow{show.chapter});
+    GmCreditsShow(frame, show.chapter);
 }
 
 void CGmView::OnCreditsWindow() {
@@ -544,7 +544,7 @@ void CGmView::OnCreditsWindow() {
     FrameSubclass(frame, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_TITLE | UI_DLG_SIZE);
     FrameSetMinSize(frame, SIZE);
     FrameSetRect(frame, PLACE, SIZE);
-    FrameSend(frame, GmCreditsShow{LAST_CHAPTER});
+    GmCreditsShow(frame, LAST_CHAPTER);
 }
 
 void CGmView::OnAnimMonitor(const AnimMonitorAdd & add) {

@@ -232,10 +232,7 @@ struct GmWeaponBarCycle {
     static constexpr u32 ID = 71;
     bool isForward;
 };
-struct GmCreditsShow {
-    static constexpr u32 ID = 70;
-    u32 chapter;
-};
+void GmCreditsShow(FrameId credits, u32 chapter);
 struct GmBookShow {
     static constexpr u32 ID = 70;
     u32 item;
