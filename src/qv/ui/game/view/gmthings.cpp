@@ -24,6 +24,10 @@ static void DropOne(u32 item, u32 quantity) {
 namespace {
 
 class CGmThings final : public UiCtlInstance {
+public:
+    void OnDrop(u32 item) { item ? DropItem(item) : DropGold(); }
+
+private:
     enum ChildCode : u32 {
         CHILD_MOVED,  // how many? These three
         CHILD_DROPPED,
@@ -69,7 +73,6 @@ class CGmThings final : public UiCtlInstance {
     void OnItemChanged(const ItemChanged & changed);
     void OnItemLook(const ItemLookChanged & changed);
 
-    void OnDrop(const GmThingDropped & dropped) { dropped.item ? DropItem(dropped.item) : DropGold(); }
     void DropItem(u32 item);
     void DropGold();
     void OnDropped(const SplitDone & part) { DropOne(part.item, part.number); }
@@ -106,7 +109,6 @@ void CGmThings::OnCreate(FrameParam) {
     Listen<UpgradeReady>(&CGmThings::OnUpgradeReady);
     Listen<UpgradeEnded>(&CGmThings::CloseWindow<GM_WINDOW_UPGRADE>);
     Listen<GmTradeIsOver>(&CGmThings::OnTradeOver);
-    Handle<GmThingDropped>(&CGmThings::OnDrop);
     When(CHILD_MOVED, &CGmThings::OnPartMoved);
     When(CHILD_DROPPED, &CGmThings::OnDropped);
     When(CHILD_DROPPED_GOLD, &CGmThings::OnDroppedGold);
@@ -242,3 +244,4 @@ void CGmThings::OnPartMoved(const SplitDone & part) {
 }
 
 void GmThingsProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmThings>(msg); }
+void GmThingsDrop(FrameId things, u32 item) { CtlCall(things, &CGmThings::OnDrop, item); }

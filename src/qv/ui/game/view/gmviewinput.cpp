@@ -510,9 +510,9 @@ void CGmView::OnDragOver(FrameMsgDragOver & drag) {
 void CGmView::OnDrop(const FrameMsgDrop & drop) {
     switch (drop.type) {
     case COMPASS_DRAG: ApplyView(); return Tell(GM_CHILD_COMPASS, CompassDrop{drop.point});
-    case GM_DRAG_GOLD: return Tell(GM_CHILD_THINGS, GmThingDropped{0});
+    case GM_DRAG_GOLD: return Tell(GM_CHILD_THINGS, GmThingsDrop, 0);
     case GM_DRAG_ITEM:
-    case GM_DRAG_BAG: return Tell(GM_CHILD_THINGS, GmThingDropped{static_cast<u32>(drop.data)});
+    case GM_DRAG_BAG: return Tell(GM_CHILD_THINGS, GmThingsDrop, static_cast<u32>(drop.data));
     case GM_DRAG_TARGET:
         if (AvValidate(AvSelectGetHover()))
             CharCliDropOnAgent(AvSelectGetHover(), static_cast<u32>(drop.data));
