@@ -19,6 +19,7 @@
 #include "qv/ui/game/controls/gmselection.h"
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/view/gmcontext.h"
+#include "qv/ui/uiapi.h"
 #include "qv/ui/uitip.h"
 #include <algorithm>
 
@@ -122,6 +123,11 @@ private:
         FrameCreate(Id(), 0, CHILD_TEXT, CtlTextProc);
         for (const u32 child : {CHILD_IMAGE, CHILD_NAME, CHILD_TEXT}) FrameIgnoreMouse(Child(child));
         Show();
+    }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        constexpr u32 SOUND = 175330;
+        if (mouse.button == FRAME_BUTTON_LEFT) UiPlaySound(SOUND);
+        GmRow::OnMouseDown(mouse);
     }
     Row Read() const {
         if (!m_own.row) return {};

@@ -84,6 +84,10 @@ private:
     void OnSalvageAccepted();
     void OnSalvageMaterials() { ItemCliSalvageMaterials(); }
     void OnSalvageRefused() { ItemCliSalvageCancel(); }
+    void OnSalvageEnded() {  // a question that stayed would answer for the next thing
+        for (const u32 question : {CHILD_ASK_MATERIALS, CHILD_ASK_WHOLE}) Drop(question);
+        CloseWindow<GM_WINDOW_SALVAGE>();
+    }
     void OnUpgradeReady();
 
     u32 m_lastTrade = TimeGetMs() - A_MINUTE_MS;
@@ -103,7 +107,7 @@ void CGmThings::OnCreate(FrameParam) {
     Listen<ItemChanged>(&CGmThings::OnItemChanged);
     Listen<ItemLookChanged>(&CGmThings::OnItemLook);
     Listen<SalvageOffered>(&CGmThings::OnSalvageOffered);
-    Listen<SalvageEnded>(&CGmThings::CloseWindow<GM_WINDOW_SALVAGE>);
+    Listen<SalvageEnded>(&CGmThings::OnSalvageEnded);
     Listen<SalvageAccepted>(&CGmThings::OnSalvageAccepted);
     Listen<SalvageAcceptedWhole>(&CGmThings::OnSalvageAccepted);
     Listen<UpgradeReady>(&CGmThings::OnUpgradeReady);
