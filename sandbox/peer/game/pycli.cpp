@@ -467,13 +467,24 @@ static void OnAgent(GamePlayer & player, const GameAgent & agent) {
     TellHands(player, agent);
     TellLeader(player, agent);
 }
+// Who leads may come after his friends: they know him as the last one, and his henchmen not at all.
+static void TellLead(const GameParty & party) {
+    for (usize i = 1; i < party.players.size(); ++i) {
+        GamePlayer & other = *party.players[i];
+        const PartyTellGone gone = {.party = party.id, .member = PARTY_MEMBER_PLAYER, .which = other.number};
+        GameSendParty(party, gone);
+        GameSendParty(party, Describe(party, other));
+        if (const u32 called = As(other).called)
+            GameSendParty(party, PartyTellCalled{.player = other.number, .agent = called});
+    }
+    for (const GameParty::Henchman & henchman : party.henchmen)
+        if (henchman.agent) GameSendParty(party, Describe(party, henchman));
+}
 static void OnWindows(GamePlayer & player) {
     if (player.isObserver) return TellObservers(*player.instance);
     const GameParty & party = *GamePartyOf(player);
     TellOwn(player);
-    if (party.players[0] == &player)  // the others know him as the last one
-        for (GamePlayer * other : party.players)
-            if (other != &player && As(*other).isTold) TellOwn(*other);
+    if (party.players[0] == &player) TellLead(party);
 }
 static void OnLeaveMap(GamePlayer & player) {
     GameParty * const party = GamePartyOf(player);

@@ -397,8 +397,7 @@ static bool SendAsLeader(const Record & record) {
 }
 // One way out at a time. A server that has forgotten it keeps nobody here.
 static bool IsUnderWay() {
-    constexpr i32 PATIENCE_MS = 30000;
-    return State().hasAsked && ExeTimeDiff(ExeTimeGetMs(), State().askedMs) < PATIENCE_MS;
+    return State().hasAsked && ExeTimeDiff(ExeTimeGetMs(), State().askedMs) < PARTY_PATIENCE_MS;
 }
 template <class Record>
 static bool SendToGo(const Record & record) {

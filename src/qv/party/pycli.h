@@ -93,6 +93,8 @@ bool PartyCliIsPlayerInvited(PlayerId player);  // with his party
 
 // --- requests. False: nothing was sent. What only the leader may do, others cannot ask for.
 
+constexpr i32 PARTY_PATIENCE_MS = 30000;  // for the answer to who wants to go: then one may ask again
+
 bool PartyCliLock();
 bool PartyCliUnlock();
 bool PartyCliRequestParty();  // for others to play with or against

@@ -13,6 +13,7 @@
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
 #include "qv/state/msg/itcliset.h"
+#include "qv/state/msg/pycli.h"
 #include "qv/state/msg/trdcli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
@@ -95,6 +96,8 @@ public:
     std::map<u32, u32> statuses;
     std::vector<u32> updates;  // kinds
     std::set<u32> aims;        // that he has reached
+    std::vector<u32> mates;    // of his party, in their order
+    u32 parties = 0;           // that he was told to be his own
     bool isLocked = false;     // he cannot walk
     f32 damage = 0;
     f32 energy = 0, energyRate = 0;  // as his client shows it
@@ -114,7 +117,8 @@ private:
         static const PeerTable TABLE =
             MakeTable<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
                       AgentHalt, AgentPlace, AgentFacing, AgentCheck, CharTellStatus, CharUpdate,
-                      CharUpdateFloat, CharTellControl, ObjectiveTellDone>();
+                      CharUpdateFloat, CharTellControl, ObjectiveTellDone, PartyTellBegin, PartyTellPlayer,
+                      PartyTellGone, PartyTellOwn>();
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) <= 0) return;
         ApplyAll<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
@@ -125,6 +129,13 @@ private:
         if (const auto * update = message.As<CharUpdate>()) updates.push_back(update->kind);
         if (const auto * control = message.As<CharTellControl>()) isLocked = control->isLocked;
         if (const auto * done = message.As<ObjectiveTellDone>()) aims.insert(done->objective);
+        if (message.As<PartyTellBegin>()) mates.clear();
+        if (const auto * mate = message.As<PartyTellPlayer>();
+            mate && !std::ranges::count(mates, mate->player))
+            mates.push_back(mate->player);
+        if (const auto * gone = message.As<PartyTellGone>())
+            if (gone->member == PARTY_MEMBER_PLAYER) std::erase(mates, gone->which);
+        parties += message.As<PartyTellOwn>() != nullptr;
         if (const auto * update = message.As<CharUpdateFloat>()) {
             updates.push_back(update->kind);
             if (update->agent != player.agent) return;
@@ -342,7 +353,10 @@ TEST(PeerWorld, PartiesFindEachOtherAgain) {
     };
     for (const auto & one : {leader.get(), member.get()}) one->player.isTravelling = true;
     comes(member, 5, true);
+    const u32 parties = member->parties;
     EXPECT_EQ(comes(leader, 5, true), 2u);
+    EXPECT_EQ(member->mates, (std::vector<u32>{leader->player.number, member->player.number}));
+    EXPECT_EQ(member->parties, parties) << "the same party: his window stays as it is";
     EXPECT_EQ(comes(leader, 6, false), 2u) << "whose program had ended";
     EXPECT_EQ(comes(leader, 5, false), 1u) << "who had gone home alone";
 }

@@ -83,3 +83,5 @@ void CamShakeSmooth(f32 magnitude, f32 keySeconds, f32 seconds);  // a new direc
 void CamAddEffect(u32 skill, u32 buff);                           // on the player's character
 void CamRemoveEffect(u32 buff);
 void CamClearEffects();
+
+void CamEventsProc(const FrameMsg & msg);  // a frame without a picture hears of such things

@@ -105,7 +105,7 @@ void CInvEquipment::OnCreate(FrameParam) {
     Listen<GuildCleared>(&CInvEquipment::ShowCape);
     Listen<GuildStatusChanged>(&CInvEquipment::OnGuildStatus);
     constexpr TextId TEXT_EQUIPMENT{54245};
-    FrameSend(Child(CHILD_TEMPLATES), TmplMenuSetType{TEMPLATE_EQUIPMENT});
+    TmplMenuSetType(Child(CHILD_TEMPLATES), TEMPLATE_EQUIPMENT);
     UiTipSet(Child(CHILD_TEMPLATES), TextEncode(TEXT_EQUIPMENT));
     FrameShow(Child(CHILD_TEMPLATES), CharCliPlayerIsPvp());  // others wear what they have found
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
@@ -124,7 +124,7 @@ void CInvEquipment::SetAgent(u32 agent) {
     ShowCape();
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) Show(slot);
     GmAgentDollSetAgent(Child(CHILD_DOLL), m_agent);
-    FrameSend(Child(CHILD_TEMPLATES), TmplMenuSetAgent{m_agent});
+    TmplMenuSetAgent(Child(CHILD_TEMPLATES), m_agent);
     FrameContentClear(Id());
 }
 

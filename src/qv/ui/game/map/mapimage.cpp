@@ -1,21 +1,27 @@
 // The picture that a map has for itself, in place of the world around it: cut into tiles, for devices with small textures.
+#include "base/archive/file.h"
 #include "base/archive/filepath.h"
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/tex/grtex2d.h"
+#include "qv/download/dn.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/game/map/mapdraw.h"
 #include "qv/ui/game/map/maplayers.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
+#include <utility>
 
 namespace {
 
 class CGmMapImageLayer final : public CGmMapLayer {
 public:
     explicit CGmMapImageLayer(CGmMapCamera * camera);
+    void Update(f32 seconds) override;
     void Draw(const Rect2f & seen) override;
 
 private:
+    u32 m_late = 0;  // its file, while that is still to come
+    f32 m_sinceLook = 0;
     MapModel m_tiles;
     MapEdgeFade m_fade;
     Rect2f m_covered = {0, 0, 0, 0};
@@ -64,8 +70,21 @@ static HGrModel BuildTiles(u32 file) {
 }
 
 CGmMapImageLayer::CGmMapImageLayer(CGmMapCamera * camera) : CGmMapLayer(camera) {
-    const u32 map = MissionCliGetMapId();
-    if (map < MISSIONS) m_tiles = BuildTiles(ConstMissionGet(map).imageFile);
+    const u32 map = MissionCliGetMapId(), file = map < MISSIONS ? ConstMissionGet(map).imageFile : 0;
+    if (!file || FileExists(nullptr, file)) {
+        m_tiles = BuildTiles(file);
+        return;
+    }
+    m_late = file;
+    DnRequestFiles(1, &file, 0);
+}
+
+void CGmMapImageLayer::Update(f32 seconds) {
+    constexpr f32 EVERY = 2;
+    m_sinceLook += seconds;
+    if (!m_late || m_sinceLook < EVERY) return;
+    m_sinceLook = 0;
+    if (FileExists(nullptr, m_late)) m_tiles = BuildTiles(std::exchange(m_late, 0));
 }
 
 void CGmMapImageLayer::Draw(const Rect2f & seen) {

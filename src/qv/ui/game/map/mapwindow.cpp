@@ -30,6 +30,10 @@ public:
     void TellLayers(const FrameMsg & msg) {
         for (const GmMapLayerOwner & layer : m_layers) layer->OnEvent(msg);
     }
+    void SetAnchor(const Coord2f & point) {
+        m_anchor = point;
+        FrameContentClear(Id());
+    }
 
 private:
     void OnCreate(FrameParam) override;
@@ -45,10 +49,6 @@ private:
     void OnWheel(const FrameMsgMouseWheel & mouse);
     void OnDragOver(FrameMsgDragOver & drag);
     void OnDrop(FrameMsgDrop & drop);
-    void OnAnchor(const GmMapSetAnchor & anchor) {
-        m_anchor = anchor.point;
-        FrameContentClear(Id());
-    }
 
     void ShowTitle();
     void AddLayers();
@@ -117,7 +117,6 @@ void CMapWindow::OnCreate(FrameParam) {
     Handle<FrameMsgMouseWheel>(&CMapWindow::OnWheel);
     Handle<FrameMsgDragOver>(&CMapWindow::OnDragOver);
     Handle<FrameMsgDrop>(&CMapWindow::OnDrop);
-    Handle<GmMapSetAnchor>(&CMapWindow::OnAnchor);
     m_lastFocus = m_camera->GetFocusPoint();
     m_camera->SetCentre(m_lastFocus, true);
 }
@@ -244,3 +243,4 @@ void GmMapWindowProc(const FrameMsg & msg) {
     if (msg.id == FRAME_EVENT && msg.param && *msg.param) UiCtlInstanceGet<CMapWindow>(msg)->TellLayers(msg);
     UiCtlInstanceProc<CMapWindow>(msg);
 }
+void GmMapSetAnchor(FrameId map, const Coord2f & point) { CtlCall(map, &CMapWindow::SetAnchor, point); }

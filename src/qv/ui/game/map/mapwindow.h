@@ -7,7 +7,4 @@
 
 constexpr u32 GM_MAP_EMBEDDED = FRAME_STYLE_EX;  // a style
 
-struct GmMapSetAnchor {  // of the wedge, in the parent; embedded
-    static constexpr u32 ID = 70;
-    Coord2f point;
-};
+void GmMapSetAnchor(FrameId map, const Coord2f & point);  // of the wedge, in the parent; embedded

@@ -82,6 +82,23 @@ private:
 };
 
 class CCard final : public UiCtlInstance {
+public:
+    void SetGame(u32 key) {
+        const ObserveGame * const game = MissionCliObserveFind(key);
+        for (const UiChild & child : CHILDREN) FrameShow(Child(child.code), game != nullptr);
+        FrameKillTimer(Id(), TIMER_MINUTE);
+        if (!game) return;
+        for (u32 i = 0; i < ArrayLength(game->teams); ++i)
+            ShowTeam(i, i < game->teamCount ? &game->teams[i] : nullptr);
+        const u32 map = game->map;
+        CtlTextMlSetCodedText(Child(CHILD_MAP), TextEncode(ConstMissionGet(map).nameText));
+        UiCtlMapThumbSetMap(Child(CHILD_PICTURE), map);
+        m_minutes = game->minutes;
+        m_countedMs = ExeTimeGetMs();
+        ShowTime();
+    }
+
+private:
     enum ChildCode : u32 {
         CHILD_TEAM,  // two
         CHILD_VERSUS = 2,
@@ -106,24 +123,9 @@ class CCard final : public UiCtlInstance {
     };
 
     void OnCreate(FrameParam) override {
-        Handle<ObCardSetGame>(&CCard::OnSetGame);
         CreateChildren(CHILDREN, u"ObGameCard");
         for (u32 i = 0; i < 2; ++i) FrameSetTextStyle(Child(CHILD_TEAM + i), CONST_STYLE_HEADER_2);
         FrameSetTextStyle(Child(CHILD_MAP), CONST_STYLE_HEADER_1);
-    }
-    void OnSetGame(const ObCardSetGame & set) {
-        const ObserveGame * const game = MissionCliObserveFind(set.key);
-        for (const UiChild & child : CHILDREN) FrameShow(Child(child.code), game != nullptr);
-        FrameKillTimer(Id(), TIMER_MINUTE);
-        if (!game) return;
-        for (u32 i = 0; i < ArrayLength(game->teams); ++i)
-            ShowTeam(i, i < game->teamCount ? &game->teams[i] : nullptr);
-        const u32 map = game->map;
-        CtlTextMlSetCodedText(Child(CHILD_MAP), TextEncode(ConstMissionGet(map).nameText));
-        UiCtlMapThumbSetMap(Child(CHILD_PICTURE), map);
-        m_minutes = game->minutes;
-        m_countedMs = ExeTimeGetMs();
-        ShowTime();
     }
     void ShowTeam(u32 which, const ObserveTeam * team) {
         constexpr u32 NO_TEAM = 7;
@@ -156,3 +158,4 @@ class CCard final : public UiCtlInstance {
 
 void ObGameProc(const FrameMsg & msg) { UiCtlInstanceProc<CGame>(msg); }
 void ObCardProc(const FrameMsg & msg) { UiCtlInstanceProc<CCard>(msg); }
+void ObCardSetGame(FrameId card, u32 key) { CtlCall(card, &CCard::SetGame, key); }

@@ -77,7 +77,7 @@ class CObSelect final : public UiCtlInstance {
     void OnSelected(const ListSelected & selected) { ShowGame(selected.item); }
     void ShowGame(u32 key) {
         m_game = key;
-        FrameSend(Child(CHILD_CARD), ObCardSetGame{key});
+        ObCardSetGame(Child(CHILD_CARD), key);
         FrameEnable(Child(CHILD_WATCH), key && !m_isAsking);
     }
     void OnOpened(const ListGroupOpened & opened) {

@@ -7,12 +7,8 @@
 #include "qv/mission/mscliobserve.h"
 
 void ObGameProc(const FrameMsg & msg);  // a row; createParam: const u32 *, the match's key
-void ObCardProc(const FrameMsg & msg);  // hears ObCardSetGame
-
-struct ObCardSetGame {  // 0: none, and it is empty
-    static constexpr u32 ID = 71;
-    u32 key;
-};
+void ObCardProc(const FrameMsg & msg);
+void ObCardSetGame(FrameId card, u32 key);  // 0: none, and it is empty
 
 void ObOptionsProc(const FrameMsg & msg);  // while he watches
 

@@ -158,6 +158,7 @@ private:
     // --- who is shown
     void BuildPlayer();
     void ApplyItems();
+    void Fit();
     void ApplyItem(u32 slot, bool isCut);
     void ApplyColors();
     void ApplyHiddenParts() {
@@ -279,14 +280,16 @@ void CDoll::ApplyColors() {
 }
 
 void CDoll::ApplyItems() {
-    constexpr f32 HEIGHT = 72;
     for (u32 slot = 0; slot < DOLL_SLOTS; ++slot) ApplyItem(slot, false);
-    if (Has(DOLL_STYLE_SAME_HEIGHT) && m_model) {
-        const ModelCylinder bounds = ModelGetAxisBounds(m_model, m_isLying);
-        if (bounds.top != bounds.bottom)
-            ModelSetScale(m_model, HEIGHT / std::abs(bounds.top - bounds.bottom));
-    }
+    Fit();
     ApplyItem(0, true);
+}
+
+void CDoll::Fit() {
+    constexpr f32 HEIGHT = 72;
+    if (!Has(DOLL_STYLE_SAME_HEIGHT) || !m_model) return;
+    const ModelCylinder bounds = ModelGetAxisBounds(m_model, m_isLying);
+    if (bounds.top != bounds.bottom) ModelSetScale(m_model, HEIGHT / std::abs(bounds.top - bounds.bottom));
 }
 
 void CDoll::ApplyItem(u32 slot, bool isCut) {
@@ -506,6 +509,7 @@ void CDoll::OnRender(const FrameMsgRender & msg) {
     m_target.Update(msg.seconds);
     if (!m_isBuilt && ModelIsLoaded(m_model)) {
         m_isBuilt = true;
+        Fit();  // nobody knew before how tall it is
         if (m_pending != DOLL_VIEW_WHOLE) Show(m_pending, m_isPendingImmediate);
     }
     Shot shot;

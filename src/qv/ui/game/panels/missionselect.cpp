@@ -71,16 +71,15 @@ class CMissionRow final : public GmRow {
 
 // --- whom they fight
 
-struct FoesChoose {
-    static constexpr u32 ID = 70;
-    u32 value = 0;  // the answer
-};
-struct FoesSetMap {
-    static constexpr u32 ID = 71;
-    u32 map;
-};
-
 class CFoes final : public UiCtlInstance {
+public:
+    void SetMap(u32 map) { CtlTextSetCodedText(Child(CHILD_MISSION), TextEncode(NameOf(map))); }
+    u32 Choose() {
+        const u32 index = CtlDropListGetSelection(Child(CHILD_LIST));
+        return (index && index <= m_foes.size() ? m_foes[index - 1] : AnyOf(m_foes)).value;
+    }
+
+private:
     enum ChildCode : u32 {
         CHILD_MISSION,
         CHILD_LABEL,
@@ -104,15 +103,6 @@ class CFoes final : public UiCtlInstance {
         const CtlViewPage page = {0, CtlTextMlProc, TextEncode(TEXT_ABOUT_ANY_FOE)};
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, UiCtlViewProc, &page);
         When(CHILD_LIST, &CFoes::OnFoe);
-        Handle<FoesChoose>(&CFoes::OnChoose);
-        Handle<FoesSetMap>(&CFoes::OnMap);
-    }
-    void OnMap(const FoesSetMap & msg) {
-        CtlTextSetCodedText(Child(CHILD_MISSION), TextEncode(NameOf(msg.map)));
-    }
-    void OnChoose(FoesChoose & msg) {
-        const u32 index = CtlDropListGetSelection(Child(CHILD_LIST));
-        msg.value = (index && index <= m_foes.size() ? m_foes[index - 1] : AnyOf(m_foes)).value;
     }
     void OnFoe(const ListSelected & selected) {
         const u32 index = selected.item;
@@ -154,7 +144,7 @@ class CMissionSelect final : public UiCtlInstance {
 
     void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
-    void OnMap(const ListSelected & selected) { FrameSend(Child(CHILD_FOES), FoesSetMap{selected.item}); }
+    void OnMap(const ListSelected & selected) { CtlCall(Child(CHILD_FOES), &CFoes::SetMap, selected.item); }
     void Confirm();
 
     std::vector<u32> m_maps;
@@ -184,7 +174,7 @@ void CMissionSelect::Confirm() {
     u32 map = ANY_MAP;
     if (m_maps.empty()) return;
     CtlFrameListGetSelection(Child(CHILD_MAPS), &map);
-    Notify(GmMissionChosen{map ? map : AnyOf(m_maps), FrameAsk<FoesChoose>(Child(CHILD_FOES)).value});
+    Notify(GmMissionChosen{map ? map : AnyOf(m_maps), CtlCall(Child(CHILD_FOES), &CFoes::Choose)});
     if (!IsGone()) FrameDestroy(Id());
 }
 

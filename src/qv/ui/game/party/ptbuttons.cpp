@@ -35,6 +35,10 @@ public:
         query.baseFlags = UI_BTN_LIGHT | UI_BTN_WIDE;
         query.baseParam = TextEncode(ACTIONS[*query.createParam.As<PtAction>()].label);
     }
+    void SetSelection(const PtMemberSelection & selection) {
+        m_selection = selection;
+        Refresh();
+    }
 
 private:
     static constexpr u32 TIMER_LOOK = 1;  // the button below blinks by timer 0
@@ -42,7 +46,6 @@ private:
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<PtAction>())) return;
         m_action = *param.As<PtAction>();
-        Handle<PtActionSetSelection>(&CActionBtn::OnSelection);
         Listen(PT_SIZE_EVENTS, &CActionBtn::Refresh);
         Listen<PartyLeaderChanged>(&CActionBtn::Refresh);
         Listen<PartyMembersLocked>(&CActionBtn::Refresh);
@@ -93,10 +96,6 @@ private:
         if (type == PT_MEMBER_NONE) return KICK;
         if (type == PT_MEMBER_HERO) return HERO_OF_OTHER;
         return type == PT_MEMBER_PLAYER && PartyCliIsLeader() ? KICK : LEADER_ALONE;
-    }
-    void OnSelection(const PtActionSetSelection & set) {
-        m_selection = set.selection;
-        Refresh();
     }
 
     void Kick() {
@@ -233,12 +232,12 @@ class CJoin final : public GmPlaced {
     }
     void OnFilled(const PtRosterFilled & filled) { Notify(filled); }
     void OnListSize() {
-        if (FrameAsk<PtRosterTakeChanged>(Child(CHILD_LIST)).hasChanged) Notify(PtSizeChanged{});
+        if (PtRosterTakeChanged(Child(CHILD_LIST))) Notify(PtSizeChanged{});
     }
     u32 Selected() const {
-        PtRosterGetSelection ask = {};
-        if (Child(CHILD_LIST)) FrameSend(Child(CHILD_LIST), ask);
-        return ask.selection.memberType == PT_MEMBER_INVITE_IN ? ask.selection.id : 0;
+        const FrameId list = Child(CHILD_LIST);
+        const PtMemberSelection selection = list ? PtRosterGetSelection(list) : PtMemberSelection{};
+        return selection.memberType == PT_MEMBER_INVITE_IN ? selection.id : 0;
     }
     void Enable(bool isEnabled) {
         for (const u32 btn : {CHILD_ACCEPT, CHILD_DECLINE}) FrameEnable(Child(btn), isEnabled);
@@ -269,6 +268,9 @@ class CJoin final : public GmPlaced {
 }  // namespace
 
 void PtActionButtonProc(const FrameMsg & msg) { UiCtlInstanceProc<CActionBtn>(msg); }
+void PtActionSetSelection(FrameId btn, const PtMemberSelection & selection) {
+    CtlCall(btn, &CActionBtn::SetSelection, selection);
+}
 void PtInviteButtonProc(const FrameMsg & msg) { UiCtlInstanceProc<CInviteBtn>(msg); }
 void PtModeRowProc(const FrameMsg & msg) { UiCtlInstanceProc<CModeRow>(msg); }
 void PtJoinProc(const FrameMsg & msg) { UiCtlInstanceProc<CJoin>(msg); }

@@ -12,10 +12,7 @@ enum PtAction : u32 {
 // createParam: const PtAction *. Tells PtSizeChanged: it serves, or not.
 void PtActionButtonProc(const FrameMsg & msg);
 
-struct PtActionSetSelection {  // what PT_ACTION_KICK is about
-    static constexpr u32 ID = 82;
-    PtMemberSelection selection;
-};
+void PtActionSetSelection(FrameId btn, const PtMemberSelection & selection);  // what PT_ACTION_KICK is about
 
 void PtInviteButtonProc(const FrameMsg & msg);
 

@@ -118,7 +118,7 @@ class CInner final : public UiCtlInstance {
 
     void OnSelected(const PtMemberSelection & selection) { Notify(selection); }
     void OnListSize() {
-        if (FrameAsk<PtRosterTakeChanged>(Child(CHILD_LIST)).hasChanged) Notify(PtSizeChanged{});
+        if (PtRosterTakeChanged(Child(CHILD_LIST))) Notify(PtSizeChanged{});
     }
 
     void OnSize(const FrameMsgSize & msg) override {
@@ -152,6 +152,14 @@ class CInner final : public UiCtlInstance {
 // --- all of it
 
 class CFormation final : public GmPlaced {
+public:
+    void Start(const GmMissionChosen & mission) {
+        SetAsked(false, true);
+        PartyCliEnterMission(mission.map, mission.foe);
+    }
+    void MissionsOpen(bool isOpen) { SetAsked(isOpen, m_hasAsked); }
+
+private:
     enum ChildCode : u32 {
         CHILD_ENTER,
         CHILD_KICK,
@@ -178,14 +186,12 @@ class CFormation final : public GmPlaced {
     void RequestAgain() { Request(false); }
     void RequestAnyway() { Request(true); }
     void SetAsked(bool isWaiting, bool hasAsked) {
+        constexpr f32 MS = 1000;
         m_isWaiting = isWaiting, m_hasAsked = hasAsked;
+        hasAsked ? FrameSetTimer(Id(), 0, static_cast<f32>(PARTY_PATIENCE_MS) / MS) : FrameKillTimer(Id(), 0);
         RefreshEnter();
     }
-    void OnStart(const GmPartyStart & start) {
-        SetAsked(false, true);
-        PartyCliEnterMission(start.mission.map, start.mission.foe);
-    }
-    void OnMissionsOpen(const GmPartyMissionsOpen & it) { SetAsked(it.isOpen, m_hasAsked); }
+    void OnTimer(const FrameMsgTimer &) override { SetAsked(m_isWaiting, false); }
     void OnLocked(const PartyLocked & locked);
     void OnRefused() {
         m_battle = 0;
@@ -216,7 +222,7 @@ class CFormation final : public GmPlaced {
         TellSize();
     }
     void OnSelected(const PtMemberSelection & selection) {
-        FrameSend(Child(CHILD_KICK), PtActionSetSelection{selection});
+        PtActionSetSelection(Child(CHILD_KICK), selection);
     }
     void TellSize() {
         FrameRelayout(Id());
@@ -240,8 +246,6 @@ class CFormation final : public GmPlaced {
 }  // namespace
 
 void CFormation::OnCreate(FrameParam) {
-    Handle<GmPartyStart>(&CFormation::OnStart);
-    Handle<GmPartyMissionsOpen>(&CFormation::OnMissionsOpen);
     Handle<PtGetListHeight>(&CFormation::TellListHeight);
     if (PtMapHasEnterButton()) {
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_ENTER, UiCtlBtnProc);
@@ -330,7 +334,7 @@ void CFormation::Request(bool asksFirst) {
         SetAsked(false, true);
         PartyCliSendStateRequest();
     } else if (MissionCliGetMapFlags() & MISSION_ASKS_FOR_PARTIES) {
-        SetAsked(true, false);
+        SetAsked(false, true);
         PartyCliRequestParty();
     } else {
         SetAsked(false, true);
@@ -386,3 +390,9 @@ void CFormation::Place(GmPlace & place) {
 }
 
 void PtFormationProc(const FrameMsg & msg) { UiCtlInstanceProc<CFormation>(msg); }
+void PtFormationStart(FrameId formation, const GmMissionChosen & mission) {
+    CtlCall(formation, &CFormation::Start, mission);
+}
+void PtFormationMissionsOpen(FrameId formation, bool isOpen) {
+    CtlCall(formation, &CFormation::MissionsOpen, isOpen);
+}

@@ -2,8 +2,10 @@
 #pragma once
 #include "qv/ui/game/view/gmwindows.h"
 
-// Hears GmPartyStart and GmPartyMissionsOpen. Tells PtSizeChanged, and a MissionChoice that the leader has to make.
+// Tells PtSizeChanged, and a MissionChoice that the leader has to make.
 void PtFormationProc(const FrameMsg & msg);
+void PtFormationStart(FrameId formation, const GmMissionChosen & mission);
+void PtFormationMissionsOpen(FrameId formation, bool isOpen);
 
 struct PtGetListHeight {  // how much of it is a list, which may be lower and scroll
     static constexpr u32 ID = 74;

@@ -47,7 +47,7 @@ protected:
     virtual f32 LeastWidth() const { return 200; }
 
     void OnRosterSize() {
-        if (FrameAsk<PtRosterTakeChanged>(Child(CHILD_ROSTER)).hasChanged) FitSize();
+        if (PtRosterTakeChanged(Child(CHILD_ROSTER))) FitSize();
     }
     void FitSize();
     void OnMeasure(FrameMsgMeasure & msg) override {
@@ -82,6 +82,15 @@ public:
                           : PtMapAllowsParty() ? UI_DLG_TITLE | UI_DLG_SIZE
                                                : UI_DLG_TITLE;
     }
+    void Start(const GmMissionChosen & mission) {
+        if (Child(CHILD_FORMATION)) PtFormationStart(Child(CHILD_FORMATION), mission);
+    }
+    void MissionsOpen(bool isOpen) {
+        if (Child(CHILD_FORMATION)) PtFormationMissionsOpen(Child(CHILD_FORMATION), isOpen);
+    }
+    void Observe(u32 party) {
+        if (Child(CHILD_OBSERVE)) PtObserveShow(Child(CHILD_OBSERVE), party);
+    }
 
 private:
     void OnCreate(FrameParam) override;
@@ -102,11 +111,6 @@ private:
         ShowTitle();
     }
     void OnAnother(const GmPartyWindow & window) { Notify(window); }
-    template <class M>
-    void PassOn(const M & msg) {
-        for (const u32 child : {CHILD_FORMATION, CHILD_OBSERVE})
-            if (Child(child)) FrameSend(Child(child), msg);
-    }
 
     u32 m_observed = 0;
 };
@@ -114,9 +118,6 @@ private:
 void CFrame::OnCreate(FrameParam) {
     constexpr f32 LEAST_WIDTH = 150, LEAST_HEIGHT = 50;
     const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
-    Handle<GmPartyStart>(&CFrame::PassOn<GmPartyStart>);
-    Handle<GmPartyMissionsOpen>(&CFrame::PassOn<GmPartyMissionsOpen>);
-    Handle<GmPartyObserve>(&CFrame::PassOn<GmPartyObserve>);
     if (MissionCliIsObserver()) {
         When(CHILD_OBSERVE, &CFrame::OnObserved);
         When(CHILD_OBSERVE, &CFrame::OnAnother);
@@ -170,3 +171,8 @@ class CMinions final : public CPartyWindow {
 
 void PtFrameProc(const FrameMsg & msg) { UiCtlInstanceProc<CFrame>(msg); }
 void PtMinionsProc(const FrameMsg & msg) { UiCtlInstanceProc<CMinions>(msg); }
+void GmPartyStart(FrameId window, const GmMissionChosen & mission) {
+    CtlCall(window, &CFrame::Start, mission);
+}
+void GmPartyObserve(FrameId window, u32 party) { CtlCall(window, &CFrame::Observe, party); }
+void GmPartyMissionsOpen(FrameId window, bool isOpen) { CtlCall(window, &CFrame::MissionsOpen, isOpen); }

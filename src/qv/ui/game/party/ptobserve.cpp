@@ -76,12 +76,11 @@ private:
 
 // --- all teams, and one button for another window
 
-struct ShowParty {
-    static constexpr u32 ID = 71;
-    u32 party;
-};
-
 class CSwitch final : public UiCtlInstance {
+public:
+    void Choose(u32 party);
+
+private:
     enum ChildCode : u32 {
         CHILD_ANOTHER,
         CHILD_TEAMS,  // and their parties
@@ -92,7 +91,6 @@ class CSwitch final : public UiCtlInstance {
         u32 count = 0;
         const u32 * const teams = MissionCliGetTeams(&count);
         const std::vector<u32> all(teams, teams + count);
-        Handle<ShowParty>(&CSwitch::OnAsked);
         When(CHILD_ANOTHER, &CSwitch::AskForAnother);
         for (const u32 team : all)
             if (const u32 party = MissionCliGetTeamPartyId(team, 0))
@@ -106,18 +104,6 @@ class CSwitch final : public UiCtlInstance {
     void OnNotify(const FrameNotifyMsg & notify) override {
         const auto * set = notify.As<BtnChecked>();
         if (set && set->isChecked && notify.childCode > CHILD_TEAMS) Choose(notify.childCode - CHILD_TEAMS);
-    }
-    void OnAsked(const ShowParty & show) { Choose(show.party); }
-    void Choose(u32 party) {
-        if (party == m_party || !Child(CHILD_TEAMS + party)) return;
-        if (const FrameId former = m_party ? Child(CHILD_TEAMS + m_party) : FRAME_NONE) {
-            CtlBtnSetChecked(former, false);
-            FrameSetDepth(former, 0);
-        }
-        m_party = party;
-        CtlBtnSetChecked(Child(CHILD_TEAMS + party), true);
-        FrameSetDepth(Child(CHILD_TEAMS + party), 1);
-        Notify(PtPartyShown{party});
     }
     void AskForAnother() {
         const FrameGeometry place = FrameGetGeometry(Child(CHILD_ANOTHER));
@@ -150,23 +136,37 @@ class CSwitch final : public UiCtlInstance {
     u32 m_party = 0;
 };
 
+void CSwitch::Choose(u32 party) {
+    if (party == m_party || !Child(CHILD_TEAMS + party)) return;
+    if (const FrameId former = m_party ? Child(CHILD_TEAMS + m_party) : FRAME_NONE) {
+        CtlBtnSetChecked(former, false);
+        FrameSetDepth(former, 0);
+    }
+    m_party = party;
+    CtlBtnSetChecked(Child(CHILD_TEAMS + party), true);
+    FrameSetDepth(Child(CHILD_TEAMS + party), 1);
+    Notify(PtPartyShown{party});
+}
+
 // --- the window's content
 
 class CObserve final : public GmPlaced {
+public:
+    void Show(u32 party) { CtlCall(Child(CHILD_TEAMS), &CSwitch::Choose, party); }
+
+private:
     enum ChildCode : u32 {
         CHILD_TEAMS,
         CHILD_ROSTER,
     };
 
     void OnCreate(FrameParam) override {
-        Handle<GmPartyObserve>(&CObserve::OnObserve);
         Handle<PtGetListHeight>(&CObserve::TellListHeight);
         When(CHILD_TEAMS, &CObserve::OnParty);
         When(CHILD_TEAMS, &CObserve::OnAnother);
         When<CtlViewChange>(CHILD_ROSTER, &CObserve::OnRosterSize);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEAMS, UiCtlInstanceProc<CSwitch>);
     }
-    void OnObserve(const GmPartyObserve & it) { FrameSend(Child(CHILD_TEAMS), ShowParty{it.party}); }
     void OnParty(const PtPartyShown & shown) {
         const CtlViewPage page = {0, PtRosterProc, &shown.party};
         if (Child(CHILD_ROSTER)) FrameDestroy(Child(CHILD_ROSTER));
@@ -180,7 +180,7 @@ class CObserve final : public GmPlaced {
         Notify(window);
     }
     void OnRosterSize() {
-        if (FrameAsk<PtRosterTakeChanged>(Child(CHILD_ROSTER)).hasChanged) Notify(PtSizeChanged{});
+        if (PtRosterTakeChanged(Child(CHILD_ROSTER))) Notify(PtSizeChanged{});
     }
     void TellListHeight(PtGetListHeight & ask) {
         ask.height = Child(CHILD_ROSTER) ? FrameCalcSize(Child(CHILD_ROSTER), {0, 0}).y : 0;
@@ -285,4 +285,5 @@ class CObservedParties final : public UiCtlInstance {  // hugs the nearest corne
 }  // namespace
 
 void PtObserveProc(const FrameMsg & msg) { UiCtlInstanceProc<CObserve>(msg); }
+void PtObserveShow(FrameId observe, u32 party) { CtlCall(observe, &CObserve::Show, party); }
 void PtObservedPartiesProc(const FrameMsg & msg) { UiCtlInstanceProc<CObservedParties>(msg); }

@@ -5,5 +5,6 @@
 struct PtPartyShown {
     u32 party;
 };
-// Hears GmPartyObserve and PtGetListHeight. Tells PtPartyShown, PtSizeChanged, and GmPartyWindow when he wants one more.
+// Hears PtGetListHeight. Tells PtPartyShown, PtSizeChanged, and GmPartyWindow when he wants one more.
 void PtObserveProc(const FrameMsg & msg);
+void PtObserveShow(FrameId observe, u32 party);

@@ -30,6 +30,12 @@ constexpr f32 INDENT = 20;  // of what belongs to a player
 // --- a hero
 
 class CHero final : public GmPlaced {
+public:
+    void SetIndex(u32 index) {  // among the heroes of his player, from 0
+        if (Child(CHILD_COMMANDER)) PtAgentCommanderBtnSetNumber(Child(CHILD_COMMANDER), index + 1);
+    }
+
+private:
     enum ChildCode : u32 {
         CHILD_STATUS,
         CHILD_COMMANDER,
@@ -47,7 +53,6 @@ class CHero final : public GmPlaced {
         FrameCreate(Id(), styles, CHILD_STATUS, PtStatusBarProc, &m_agent);
         When<AgentPicked>(CHILD_STATUS, &CHero::OnPicked);
         Handle<PtSelect>(&CHero::OnSelect);
-        Handle<PtHeroSetIndex>(&CHero::OnIndex);
         if (m_owner == MissionCliGetPlayerId()) MakeCommander();
     }
     void MakeCommander() {
@@ -66,9 +71,6 @@ class CHero final : public GmPlaced {
     }
     void OnClosed(const CommanderClosed & closed) {
         if (closed.agent == m_agent) CtlBtnSetChecked(Child(CHILD_COMMANDER), false);
-    }
-    void OnIndex(const PtHeroSetIndex & set) {
-        if (Child(CHILD_COMMANDER)) PtAgentCommanderBtnSetNumber(Child(CHILD_COMMANDER), set.index + 1);
     }
 
     void OnPicked() {
@@ -96,26 +98,18 @@ class CHero final : public GmPlaced {
 
 // --- what he wants attacked: a mark beside his row, in front of everything
 
-struct SetSide {
-    static constexpr u32 ID = 82;
-    bool isRight;
-};
-struct SetLast {  // nobody has called anything since
-    static constexpr u32 ID = 83;
-    bool isLast;
-};
-
 class CCalledBtn final : public GmBareBtn {
 public:
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
 
+    void SetSide(bool isRight) { m_isRight = isRight, FrameContentClear(Id()); }
+    void SetLast(bool isLast) { m_isLast = isLast, FrameContentClear(Id()); }  // nobody has called since
+
 private:
     void OnCreate(FrameParam) override {
         constexpr f32 BLINK_SECONDS = 0.5f;
         CtlBtnSetBlink(Id(), BLINK_SECONDS);
-        Handle<SetSide>(&CCalledBtn::OnSide);
-        Handle<SetLast>(&CCalledBtn::OnLast);
         Handle<CtlBtnMsgText>(&CCalledBtn::OnCaption);
         FrameSubscribe<FrameMsgKeyRemap>(Id());
         OnKeyRemap();
@@ -147,8 +141,6 @@ private:
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
         if (focus.hasFocus) FrameActivate(Id());
     }
-    void OnSide(const SetSide & side) { m_isRight = side.isRight, FrameContentClear(Id()); }
-    void OnLast(const SetLast & last) { m_isLast = last.isLast, FrameContentClear(Id()); }
 
     static inline UiArtList s_art{PT_ART_CALLED};
 
@@ -259,7 +251,7 @@ class CPlayer final : public GmPlaced {
     }
     void NumberHeroes() {
         u32 index = 0;
-        ForEachHero([&](FrameId row) { FrameSend(row, PtHeroSetIndex{index++}); });
+        ForEachHero([&](FrameId row) { CtlCall(row, &CHero::SetIndex, index++); });
         FrameRecalcSize(Id());
     }
     void OnHero(const PartyHeroAdded & added) {
@@ -279,7 +271,7 @@ class CPlayer final : public GmPlaced {
     void OnCalled(const CalledTargetChanged & called) {
         if (m_party) return;
         if (called.player == m_player) FrameShow(Child(CHILD_CALLED), called.target != 0);
-        if (called.target) FrameSend(Child(CHILD_CALLED), SetLast{called.player == m_player});
+        if (called.target) CtlCall(Child(CHILD_CALLED), &CCalledBtn::SetLast, called.player == m_player);
         PlaceCalled();  // when the row got its place, the window may not have had its own
     }
     void OnCalledPressed() {
@@ -350,7 +342,7 @@ class CPlayer final : public GmPlaced {
         const FrameGeometry status = FrameGetGeometry(Child(CHILD_STATUS)), own = FrameGetGeometry(Id());
         const Coord2f size = FrameCalcSize(Child(CHILD_CALLED), {0, 0});
         const bool isRight = !GmSideOf(Id()).isRight;
-        FrameSend(Child(CHILD_CALLED), SetSide{isRight});
+        CtlCall(Child(CHILD_CALLED), &CCalledBtn::SetSide, isRight);
         FrameSetRect(Child(CHILD_CALLED),
                      {isRight ? own.size.x : -size.x, status.position.y + (status.size.y - size.y) / 2},
                      size);
@@ -377,7 +369,7 @@ void CPlayer::OnCreate(FrameParam param) {
     }
     const FrameId called = FrameCreate(Id(), FRAME_STYLE_POPUP | (player.called ? 0 : FRAME_STYLE_HIDDEN),
                                        CHILD_CALLED, UiCtlInstanceProc<CCalledBtn>);
-    FrameSend(called, SetLast{PartyCliGetCaller() == m_player});
+    CtlCall(called, &CCalledBtn::SetLast, PartyCliGetCaller() == m_player);
 
     When<AgentPicked>(CHILD_STATUS, &CPlayer::OnPicked);
     When<MenuOpened>(CHILD_READY, &CPlayer::FillReady);

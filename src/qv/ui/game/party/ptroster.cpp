@@ -42,7 +42,11 @@ constexpr GroupRow ROWS[GROUPS] = {
 };
 
 class CRoster final : public GmPlaced {
+public:
+    PtMemberSelection Selection() const { return m_selection; }
+    bool TakeChanged() { return std::exchange(m_hasChanged, false); }
 
+private:
     void OnCreate(FrameParam param) override;
     void MakeParty();
     void MakeGroup(Group group);
@@ -96,8 +100,6 @@ class CRoster final : public GmPlaced {
     }
 
     void OnNotify(const FrameNotifyMsg & notify) override;
-    void TellSelection(PtRosterGetSelection & ask) { ask.selection = m_selection; }
-    void TellChanged(PtRosterTakeChanged & ask) { ask.hasChanged = std::exchange(m_hasChanged, false); }
 
     void Place(GmPlace & place) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
@@ -119,8 +121,6 @@ void CRoster::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<u32>())) return;
     m_party = *param.As<u32>();
     const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
-    Handle<PtRosterGetSelection>(&CRoster::TellSelection);
-    Handle<PtRosterTakeChanged>(&CRoster::TellChanged);
     if (FrameTestStyles(Id(), PT_ROSTER_INVITES_IN)) {
         MakeGroup(GROUP_INVITES_IN);
         Listen<PartyInvited>(&CRoster::OnInvited);
@@ -302,3 +302,5 @@ void CRoster::Place(GmPlace & place) {
 }
 
 void PtRosterProc(const FrameMsg & msg) { UiCtlInstanceProc<CRoster>(msg); }
+PtMemberSelection PtRosterGetSelection(FrameId roster) { return CtlCall(roster, &CRoster::Selection); }
+bool PtRosterTakeChanged(FrameId roster) { return CtlCall(roster, &CRoster::TakeChanged); }

@@ -18,11 +18,5 @@ struct PtRosterFilled {
 };
 void PtRosterProc(const FrameMsg & msg);  // createParam: const u32 *, the party. Tells PtMemberSelection too
 
-struct PtRosterGetSelection {
-    static constexpr u32 ID = 70;
-    PtMemberSelection selection;
-};
-struct PtRosterTakeChanged {  // somebody came or went since it was last asked
-    static constexpr u32 ID = 71;
-    bool hasChanged = false;
-};
+PtMemberSelection PtRosterGetSelection(FrameId roster);
+bool PtRosterTakeChanged(FrameId roster);  // somebody came or went since it was last asked

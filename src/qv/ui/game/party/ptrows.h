@@ -21,11 +21,6 @@ constexpr u32 PT_ENTRY_INVITES = 0x8000;  // the party has invited the player's,
 
 struct PtPetFound {};  // told by PtTeamAgentProc: it has turned out to be the player's own
 
-struct PtHeroSetIndex {  // among the heroes of his player, from 0
-    static constexpr u32 ID = 72;
-    u32 index;
-};
-
 // Opens and closes the window in which a hero or a pet is commanded. A toggle (ctlbtn.h) with a number.
 void PtAgentCommanderBtnProc(const FrameMsg & msg);
 void PtAgentCommanderBtnSetNumber(FrameId btn, u32 number);

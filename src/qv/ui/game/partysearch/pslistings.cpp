@@ -111,10 +111,6 @@ private:
 
 // --- a row: who asks whom, the leader, how many, where, and what for
 
-struct Refresh {  // something of it has changed
-    static constexpr u32 ID = 90;
-};
-
 class CListing final : public GmRow {  // createParam: const u32 *
     enum ChildCode : u32 {
         CHILD_LEADER,
@@ -126,6 +122,17 @@ class CListing final : public GmRow {  // createParam: const u32 *
 public:
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
+
+    void Show() {
+        const PartyListing * const listing = PartyCliGetSearchParty(m_listing);
+        if (!listing) return;
+        CtlTextMlSetCodedText(Child(CHILD_LEADER), LeaderText(*listing));
+        CtlTextMlSetCodedText(Child(CHILD_MEMBERS), MembersText(*listing, false));
+        CtlTextMlSetCodedText(Child(CHILD_DISTRICT), DistrictText(*listing, false));
+        CtlTextMlSetCodedText(Child(CHILD_DESCRIPTION), DescriptionText(*listing));
+        ShowColors();
+        FrameContentClear(Id());
+    }
 
 private:
     static constexpr u32 LINE = CTLTEXTML_STYLE_SINGLE_LINE;
@@ -140,7 +147,6 @@ private:
         m_listing = *param.As<u32>();
         if (!CreateChildren(CHILDREN, u"PsListing")) return;
         for (const UiChild & child : CHILDREN) FrameIgnoreMouse(Child(child.code));
-        Handle<Refresh>(&CListing::Show);
         const UiTipSource tip = {CListingTip::Make, m_listing};
         FrameSetTip(Id(), 0, UiTipFactoryProc, &tip, sizeof tip);
         Show();
@@ -148,16 +154,6 @@ private:
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, 24}; }
     void OnMoved(const FrameMsgMoved &) override { GmTipPlaceBeside(Id()); }
     void OnSelected(bool) override { ShowColors(); }
-    void Show() {
-        const PartyListing * const listing = PartyCliGetSearchParty(m_listing);
-        if (!listing) return;
-        CtlTextMlSetCodedText(Child(CHILD_LEADER), LeaderText(*listing));
-        CtlTextMlSetCodedText(Child(CHILD_MEMBERS), MembersText(*listing, false));
-        CtlTextMlSetCodedText(Child(CHILD_DISTRICT), DistrictText(*listing, false));
-        CtlTextMlSetCodedText(Child(CHILD_DESCRIPTION), DescriptionText(*listing));
-        ShowColors();
-        FrameContentClear(Id());
-    }
     void ShowColors() {
         constexpr u32 COLORS[2][2] = {{0xFFF0F0F0, 0xFFFFEAB8}, {0xFFA0A0A0, 0xFFB4B4B4}};
         const u32 color = COLORS[m_listing == PartyCliGetOwnSearchId()][IsSelected()];
@@ -312,7 +308,7 @@ class CParties final : public UiCtlInstance {
         ShowName(listing->category);
     }
     void Tell(u32 listing) {
-        if (const FrameId row = GmGroupListGetItem(Child(CHILD_LIST), listing)) FrameSend(row, Refresh{});
+        if (const FrameId row = GmGroupListGetItem(Child(CHILD_LIST), listing)) CtlCall(row, &CListing::Show);
     }
     void OnOwn() {  // who asked the former one asks no more
         u32 cursor = 0;
@@ -325,7 +321,7 @@ class CParties final : public UiCtlInstance {
     }
     void RefreshAll() {
         GmGroupListForEach(
-            Child(CHILD_LIST), [](u32, u32, FrameId row, void *) { FrameSend(row, Refresh{}); }, nullptr);
+            Child(CHILD_LIST), [](u32, u32, FrameId row, void *) { CtlCall(row, &CListing::Show); }, nullptr);
     }
     void OnPref(const PrefMsgFlag & changed) {
         if (changed.pref != PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES) return;

@@ -53,12 +53,12 @@ struct Henchmen {  // by their agents
     }
 };
 
-struct Refresh {  // he has come along, or no longer does
-    static constexpr u32 ID = 90;
-};
-
 template <class People>
 class CPerson final : public GmRow {  // createParam: const u32 *
+public:
+    void Show();  // also when he has come along, or no longer does
+
+private:
     enum ChildCode : u32 {
         CHILD_NAME,
         CHILD_WITH_US,
@@ -73,18 +73,9 @@ class CPerson final : public GmRow {  // createParam: const u32 *
         FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, People::Name(m_id));
         FrameCreate(Id(), 0, CHILD_WITH_US, CtlTextMlProc, TextEncode(TEXT_WITH_US));
         for (const u32 child : {CHILD_NAME, CHILD_WITH_US}) FrameIgnoreMouse(Child(child));
-        this->template Handle<Refresh>(&CPerson::Show);
         Show();
     }
     void OnSelected(bool) override { Show(); }
-    void Show() {
-        constexpr u32 NAME[2][2] = {{0xFFF0F0F0, 0xFFFFEAB8}, {0xFFA0A0A0, 0xFFB4B4B4}};
-        const bool isWithUs = People::IsWithUs(m_id);
-        CtlTextMlSetColor(Child(CHILD_NAME), NAME[isWithUs][IsSelected()]);
-        CtlTextMlSetColor(Child(CHILD_WITH_US), NAME[true][IsSelected()]);
-        FrameShow(Child(CHILD_WITH_US), isWithUs);
-        FrameInvalidateLayout(Id());
-    }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, HEIGHT}; }
     void OnSize(const FrameMsgSize & msg) override {
         GmPlace place(msg);
@@ -96,6 +87,16 @@ class CPerson final : public GmRow {  // createParam: const u32 *
 
     u32 m_id = 0;
 };
+
+template <class People>
+void CPerson<People>::Show() {
+    constexpr u32 NAME[2][2] = {{0xFFF0F0F0, 0xFFFFEAB8}, {0xFFA0A0A0, 0xFFB4B4B4}};
+    const bool isWithUs = People::IsWithUs(m_id);
+    CtlTextMlSetColor(Child(CHILD_NAME), NAME[isWithUs][IsSelected()]);
+    CtlTextMlSetColor(Child(CHILD_WITH_US), NAME[true][IsSelected()]);
+    FrameShow(Child(CHILD_WITH_US), isWithUs);
+    FrameInvalidateLayout(Id());
+}
 
 template <class People>
 class CPeople final : public UiCtlInstance {
@@ -140,7 +141,7 @@ class CPeople final : public UiCtlInstance {
         const FrameId list = Child(CHILD_LIST);
         for (CtlFrameListItem item = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); item.frame;
              item = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, item.code))
-            FrameSend(item.frame, Refresh{});
+            CtlCall(item.frame, &CPerson<People>::Show);
     }
 
     void TellSelection(PsGetSelection & ask) {

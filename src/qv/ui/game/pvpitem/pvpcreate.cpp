@@ -24,25 +24,23 @@ struct PageParam {
     u32 page;
     u32 agent;
 };
-struct PageReset {  // to what he wears
-    static constexpr u32 ID = 70;
-};
-struct PageGetPiece {
-    static constexpr u32 ID = 71;
-    TemplatePiece piece = {};
-};
-struct PageSetAgent {
-    static constexpr u32 ID = 72;
-    u32 agent;
-};
-struct PageSetColor {
-    static constexpr u32 ID = 73;
-    u32 color;  // an index
-};
-
 // --- the pieces for one place of the body. It tells ColorPicked and ListSelected -----------------------------------
 
 class CPage final : public UiCtlInstance {
+public:
+    void Reset();  // to what he wears
+    TemplatePiece Piece() const;
+    void SetAgent(u32 agent) {
+        m_agent = agent;
+        ShowColors();
+    }
+    void SetColor(u32 color) {  // an index
+        m_isQuiet = true;
+        GmColorPickSelect(Child(CHILD_COLORS), color);
+        m_isQuiet = false;
+    }
+
+private:
     enum : u32 {
         CHILD_COLORS,
         CHILD_HEADING,
@@ -55,17 +53,6 @@ class CPage final : public UiCtlInstance {
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnSize(const FrameMsgSize & msg) override;
 
-    void Reset();
-    void GetPiece(PageGetPiece & ask);
-    void SetAgent(const PageSetAgent & set) {
-        m_agent = set.agent;
-        ShowColors();
-    }
-    void SetColor(const PageSetColor & set) {
-        m_isQuiet = true;
-        GmColorPickSelect(Child(CHILD_COLORS), set.color);
-        m_isQuiet = false;
-    }
     void ShowColors();
     void ShowUpgrades(u32 itemType, const TemplatePiece & chosen);
 
@@ -88,10 +75,6 @@ void CPage::OnCreate(FrameParam param) {
     }
     const GmColorPick colors = {.colors = COLORS, .count = ArrayLength(COLORS), .selected = 0};
     FrameCreate(Id(), 0, CHILD_COLORS, GmColorPickProc, &colors);
-    Handle<PageReset>(&CPage::Reset);
-    Handle<PageGetPiece>(&CPage::GetPiece);
-    Handle<PageSetAgent>(&CPage::SetAgent);
-    Handle<PageSetColor>(&CPage::SetColor);
     ShowColors();
 }
 
@@ -139,14 +122,14 @@ void CPage::ShowUpgrades(u32 itemType, const TemplatePiece & chosen) {
     FrameInvalidateLayout(Id());
 }
 
-void CPage::GetPiece(PageGetPiece & ask) {
+TemplatePiece CPage::Piece() const {
     const u32 color = GmColorPickGetSelected(Child(CHILD_COLORS));
-    ask.piece = {.slot = PvpPageGetSlot(m_page), .item = PvpListGetSelected(Child(CHILD_PIECES))};
+    TemplatePiece piece = {.slot = PvpPageGetSlot(m_page), .item = PvpListGetSelected(Child(CHILD_PIECES))};
     for (u32 i = 0; i < ArrayLength(KINDS); ++i)
         if (const FrameId list = Child(CHILD_UPGRADES + i); FrameIsShown(list))
-            if (const u32 unlock = PvpListGetSelected(list))
-                ask.piece.unlocks[ask.piece.unlockCount++] = unlock;
-    if (FrameIsShown(Child(CHILD_COLORS)) && color < ArrayLength(COLORS)) ask.piece.dye = COLORS[color];
+            if (const u32 unlock = PvpListGetSelected(list)) piece.unlocks[piece.unlockCount++] = unlock;
+    if (FrameIsShown(Child(CHILD_COLORS)) && color < ArrayLength(COLORS)) piece.dye = COLORS[color];
+    return piece;
 }
 
 void CPage::OnNotify(const FrameNotifyMsg & notify) {
@@ -201,11 +184,11 @@ class CPvpCreate final : public UiCtlInstance {
     }
     FrameId Page(u32 page) const { return CtlPageGetPageFrame(Child(CHILD_PAGES), static_cast<i32>(page)); }
     TemplatePiece Piece() const {
-        return FrameAsk<PageGetPiece>(Page(static_cast<u32>(CtlPageGetCurrent(Child(CHILD_PAGES))))).piece;
+        return CtlCall(Page(static_cast<u32>(CtlPageGetCurrent(Child(CHILD_PAGES)))), &CPage::Piece);
     }
     void OnReady() {
         if (!AcctCliPvpUnlocksReady() || !ItemCliPvpGet(GmItemAgentGetInventory(Agent()))) return;
-        for (u32 page = 0; page < PVP_PAGES; ++page) FrameSend(Page(page), PageReset{});
+        for (u32 page = 0; page < PVP_PAGES; ++page) CtlCall(Page(page), &CPage::Reset);
         m_isWaiting = false;
         ShowButtons();
     }
@@ -254,7 +237,7 @@ void CPvpCreate::OnCreate(FrameParam) {
 void CPvpCreate::OnAgent() {
     const u32 agent = Agent();
     ItemCliPvpRequest(GmItemAgentGetInventory(agent));
-    for (u32 page = 0; page < PVP_PAGES; ++page) FrameSend(Page(page), PageSetAgent{agent});
+    for (u32 page = 0; page < PVP_PAGES; ++page) CtlCall(Page(page), &CPage::SetAgent, agent);
     ShowWeapon();
     ShowButtons();
 }
@@ -273,7 +256,7 @@ void CPvpCreate::OnPage(const PageNotified & notify) {
     const auto * picked = notify.what.As<ColorPicked>();
     if (!picked) return ShowButtons();
     for (u32 page = 0; page < PVP_PAGES; ++page)  // all pages have one colour
-        if (static_cast<i32>(page) != notify.page) FrameSend(Page(page), PageSetColor{picked->color});
+        if (static_cast<i32>(page) != notify.page) CtlCall(Page(page), &CPage::SetColor, picked->color);
 }
 
 void CPvpCreate::ShowButtons() {

@@ -19,6 +19,7 @@
 #include "qv/ui/game/controls/gmselection.h"
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/view/gmcontext.h"
+#include "qv/ui/uiapi.h"
 #include "qv/ui/uitip.h"
 #include <algorithm>
 
@@ -80,12 +81,25 @@ struct EntryParam {
     u32 agent;
     bool isOfPieces;
 };
-struct EntryAsk {
-    static constexpr u32 ID = 72;
+struct Rank {  // in the list
     u32 group = 0, order = 0;
+    auto operator<=>(const Rank &) const = default;
 };
 
 class CEntry final : public GmRow {
+public:
+    Rank RankOf() const {
+        u32 attribute = 0, rank = 0;
+        const bool isOwn = m_own.isOfPieces && m_own.row &&
+                           ItemCliPvpGetRequirement(m_own.row, &attribute, &rank) && !m_row.isPale;
+        return {!m_own.row         ? 0u
+                : m_own.isOfPieces ? (isOwn ? 1u : 2u)
+                : m_row.isLocked   ? 2u
+                                   : 1u,
+                m_row.order};
+    }
+
+private:
     enum : u32 {
         CHILD_IMAGE,
         CHILD_NAME,
@@ -108,8 +122,12 @@ class CEntry final : public GmRow {
         FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc);
         FrameCreate(Id(), 0, CHILD_TEXT, CtlTextProc);
         for (const u32 child : {CHILD_IMAGE, CHILD_NAME, CHILD_TEXT}) FrameIgnoreMouse(Child(child));
-        Handle<EntryAsk>(&CEntry::Ask);
         Show();
+    }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        constexpr u32 SOUND = 175330;
+        if (mouse.button == FRAME_BUTTON_LEFT) UiPlaySound(SOUND);
+        GmRow::OnMouseDown(mouse);
     }
     Row Read() const {
         if (!m_own.row) return {};
@@ -143,13 +161,6 @@ class CEntry final : public GmRow {
         UiTipSet(Id(), TextEncode(TEXT_NEEDS_CHAPTER,
                                   {{TEXT_CODED1, TextEncode(ConstChapterGetName(m_row.chapter))}}));
     }
-    void Ask(EntryAsk & ask) {
-        ask.order = m_row.order;
-        u32 attribute = 0, rank = 0;
-        const bool isOwn = m_own.isOfPieces && m_own.row &&
-                           ItemCliPvpGetRequirement(m_own.row, &attribute, &rank) && !m_row.isPale;
-        ask.group = !m_own.row ? 0 : m_own.isOfPieces ? (isOwn ? 1 : 2) : m_row.isLocked ? 2 : 1;
-    }
     f32 Side() const { return m_own.isOfPieces ? 52.0f : 26.0f; }
     void OnMeasure(FrameMsgMeasure & msg) override {
         const f32 width = std::max(msg.limit.x - Side() - 2 * GAP, 1.0f);
@@ -174,31 +185,24 @@ class CEntry final : public GmRow {
     Row m_row = {};
 };
 
-bool IsBehind(FrameId a, FrameId b) {
-    EntryAsk one, other;
-    FrameSend(a, one);
-    FrameSend(b, other);
-    return one.group != other.group ? one.group > other.group : one.order > other.order;
-}
+bool IsBehind(FrameId a, FrameId b) { return CtlCall(a, &CEntry::RankOf) > CtlCall(b, &CEntry::RankOf); }
 
 // --- the list ---------------------------------------------------------------------------------------------------
 
-struct ListAsk {
-    static constexpr u32 ID = 70;
-    u32 selected = 0;
-    bool isEmpty = true;
-    bool keepsPiece = false;
-};
-struct ListSelect {
-    static constexpr u32 ID = 71;
-    u32 row;
-};
-struct ListSetFilter {
-    static constexpr u32 ID = 72;
-    PvpListFilter filter = {};
-};
-
 class CList final : public UiCtlInstance {
+public:
+    void SetFilter(const PvpListFilter & filter) {
+        if (CtlChange(&m_filter, filter)) Fill();
+    }
+    void Select(u32 row);
+    u32 Selected() const {
+        u32 row = 0;
+        return CtlFrameListGetSelection(Entries(), &row) ? row : 0;
+    }
+    bool IsEmpty() const { return CtlFrameListIsEmpty(Entries()); }
+    bool KeepsPiece() const { return m_kind.isOfPieces && CtlFrameListGetItemFrameId(Entries(), 0); }
+
+private:
     enum : u32 {
         CHILD_ENTRIES,
         CHILD_TITLE,
@@ -213,9 +217,6 @@ class CList final : public UiCtlInstance {
             FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ENTRIES, UiCtlViewProc, &ENTRIES);
         FrameSubclass(entries, UiCtlPanelSkinProc);
         CtlFrameListSetSortHandler(entries, IsBehind);
-        Handle<ListAsk>(&CList::Ask);
-        Handle<ListSelect>(&CList::Select);
-        Handle<ListSetFilter>(&CList::SetFilter);
         When<ListSelected>(CHILD_ENTRIES, &CList::OnSelected);
         Listen<AttribChanged>(&CList::OnAttribute);
         Listen<ItemUnlocked>(&CList::OnUnlocked);
@@ -231,38 +232,15 @@ class CList final : public UiCtlInstance {
     }
 
     FrameId Entries() const { return Child(CHILD_ENTRIES); }
-    u32 Selected() const {
-        u32 row = 0;
-        return CtlFrameListGetSelection(Entries(), &row) ? row : 0;
-    }
-    void Ask(ListAsk & ask) {
-        ask.selected = Selected();
-        ask.isEmpty = CtlFrameListIsEmpty(Entries());
-        ask.keepsPiece = m_kind.isOfPieces && CtlFrameListGetItemFrameId(Entries(), 0);
-    }
-    void Select(const ListSelect & select) {
-        m_isQuiet = true;
-        const bool isThere = CtlFrameListGetItemFrameId(Entries(), select.row);
-        const u32 first = CtlFrameListGetShownItem(Entries(), CTLFRAMELIST_FIRST).code;
-        if (!CtlFrameListIsEmpty(Entries()))
-            CtlFrameListSetSelection(Entries(), isThere ? select.row : first);
-        m_isQuiet = false;
-        FrameSetTimer(Id(), 0, 0);
-        if (!isThere) OnSelected();
-    }
-    void OnTimer(const FrameMsgTimer &) override {  // the entries have their places
+    void OnBeforeRender(const FrameMsgBeforeRender &) override {  // new entries have their places
         const FrameId chosen = CtlFrameListGetItemFrameId(Entries(), Selected());
-        if (!chosen) return;
-        const FrameGeometry at = FrameGetGeometry(chosen);
-        CtlViewMakeVisible(Entries(), MathRectFromPosSize(at.position, at.size));
+        const FrameGeometry at = chosen ? FrameGetGeometry(chosen) : FrameGeometry{};
+        if (chosen && at.size.y <= 0) return;  // not yet: the list is not shown
+        FrameUnsubscribe<FrameMsgBeforeRender>(Id());
+        if (chosen) CtlViewMakeVisible(Entries(), MathRectFromPosSize(at.position, at.size));
     }
     void OnSelected() {
         if (!m_isQuiet) Notify(ListSelected{Selected()});
-    }
-    void SetFilter(const ListSetFilter & set) {
-        if (m_filter == set.filter) return;
-        m_filter = set.filter;
-        Fill();
     }
     void OnUnlocked(const ItemUnlocked & event) {
         if (!m_kind.isOfPieces && CtlFrameListGetItemFrameId(Entries(), event.unlock)) Fill();
@@ -296,11 +274,23 @@ class CList final : public UiCtlInstance {
 }  // namespace
 
 void PvpListProc(const FrameMsg & msg) { UiCtlInstanceProc<CList>(msg); }
-void PvpListSetFilter(FrameId list, const PvpListFilter & filter) { FrameSend(list, ListSetFilter{filter}); }
-void PvpListSelect(FrameId list, u32 row) { FrameSend(list, ListSelect{row}); }
-u32 PvpListGetSelected(FrameId list) { return FrameAsk<ListAsk>(list).selected; }
-bool PvpListIsEmpty(FrameId list) { return FrameAsk<ListAsk>(list).isEmpty; }
-bool PvpListKeepsPiece(FrameId list) { return FrameAsk<ListAsk>(list).keepsPiece; }
+void PvpListSetFilter(FrameId list, const PvpListFilter & filter) {
+    CtlCall(list, &CList::SetFilter, filter);
+}
+void PvpListSelect(FrameId list, u32 row) { CtlCall(list, &CList::Select, row); }
+u32 PvpListGetSelected(FrameId list) { return CtlCall(list, &CList::Selected); }
+bool PvpListIsEmpty(FrameId list) { return CtlCallOr(true, list, &CList::IsEmpty); }
+bool PvpListKeepsPiece(FrameId list) { return CtlCall(list, &CList::KeepsPiece); }
+
+void CList::Select(u32 row) {
+    m_isQuiet = true;
+    const bool isThere = CtlFrameListGetItemFrameId(Entries(), row);
+    const u32 first = CtlFrameListGetShownItem(Entries(), CTLFRAMELIST_FIRST).code;
+    if (!CtlFrameListIsEmpty(Entries())) CtlFrameListSetSelection(Entries(), isThere ? row : first);
+    m_isQuiet = false;
+    FrameSubscribe<FrameMsgBeforeRender>(Id());
+    if (!isThere) OnSelected();
+}
 
 bool CList::IsOffered(u32 row) const {
     const u32 profession = CharCliAgentGetProfessionPrimary(m_filter.agent);
@@ -349,5 +339,5 @@ void CList::Fill() {
                                               : TextEncode(TEXT_UPGRADES, {{TEXT_CODED1, TextEncode(kind)}}));
     }
     m_isQuiet = false;
-    Select({selected});
+    Select(selected);
 }

@@ -22,15 +22,18 @@ struct Task {
     const CodedChar * text;
     bool isDone;
 };
-struct TaskSetDone {
-    static constexpr u32 ID = 70;
-};
-struct TaskSetText {
-    static constexpr u32 ID = 71;
-    const CodedChar * text;
-};
 
 class CTask final : public GmPlaced {
+public:
+    void SetText(const CodedChar * text) { CtlTextMlSetCodedText(Child(CHILD_TEXT), text); }
+    void ShowDone(bool isDone) {
+        constexpr u32 OPEN = 0xFFF0F0F0, DONE = 0xFFA0A0A0;
+        CtlTextMlSetColor(Child(CHILD_TEXT), isDone ? DONE : OPEN);
+        CtlTextMlSetTextFlags(Child(CHILD_TEXT), isDone ? GR_FONT_STRIKE : 0);
+        if (Child(CHILD_BULLET)) UiCtlBulletSetDone(Child(CHILD_BULLET), isDone);
+    }
+
+private:
     enum : u32 {
         CHILD_BULLET,
         CHILD_TEXT,
@@ -42,17 +45,7 @@ class CTask final : public GmPlaced {
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc, task.text);
         if (!FrameTestStyles(Id(), TASK_WITHOUT_BULLET))
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_BULLET, UiCtlBulletProc);
-        Handle<TaskSetDone>(&CTask::OnDone);
-        Handle<TaskSetText>(&CTask::OnSetText);
         ShowDone(task.isDone);
-    }
-    void OnDone() { ShowDone(true); }
-    void OnSetText(const TaskSetText & msg) { CtlTextMlSetCodedText(Child(CHILD_TEXT), msg.text); }
-    void ShowDone(bool isDone) {
-        constexpr u32 OPEN = 0xFFF0F0F0, DONE = 0xFFA0A0A0;
-        CtlTextMlSetColor(Child(CHILD_TEXT), isDone ? DONE : OPEN);
-        CtlTextMlSetTextFlags(Child(CHILD_TEXT), isDone ? GR_FONT_STRIKE : 0);
-        if (Child(CHILD_BULLET)) UiCtlBulletSetDone(Child(CHILD_BULLET), isDone);
     }
 
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 1, 0, 1}; }
@@ -185,12 +178,13 @@ private:
     void OnAdded(const ObjectiveAdded & added) { AddObjective(Id(), added.objective); }
     void OnDone(const ObjectiveDone & done) {
         if (const FrameId task = CtlFrameListGetItemFrameId(Id(), done.objective))
-            FrameSend(task, TaskSetDone{});
+            CtlCall(task, &CTask::ShowDone, true);
     }
     void OnChanged(const ObjectiveChanged & changed) {
         Objective known;
         const FrameId task = CtlFrameListGetItemFrameId(Id(), changed.objective);
-        if (task && CharCliObjectiveGet(changed.objective, &known)) FrameSend(task, TaskSetText{known.text});
+        if (task && CharCliObjectiveGet(changed.objective, &known))
+            CtlCall(task, &CTask::SetText, known.text);
     }
 };
 

@@ -3,4 +3,4 @@
 #include "engine/frame/frame.h"
 
 void GmScoreBoxProc(const FrameMsg & msg);    // at the upper edge of the screen. No createParam
-void ScoreSummaryProc(const FrameMsg & msg);  // createParam: const ScoreSummary *; hears GmScoreSummaryShow
+void ScoreSummaryProc(const FrameMsg & msg);  // createParam: const ScoreSummary *

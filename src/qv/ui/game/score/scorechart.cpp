@@ -29,26 +29,22 @@ u32 s_type = 2;                                           // that was chosen las
 
 // --- the lines
 
-struct ChartSet {
-    static constexpr u32 ID = 72;
-    u32 type;
-    f32 left;  // what lies at the left edge
-};
-
 class CHistory final : public UiCtlInstance {
+public:
+    void Show(u32 type, f32 left) {  // what lies at the left edge
+        m_type = type;
+        m_left = left;
+        Repaint();
+    }
+
+private:
     static constexpr f32 FOOT = 12;  // below the lines
 
     void OnCreate(FrameParam) override {
         FrameSetScrollOffset(Id(), {0, 0});  // it cuts what it draws
         FrameIgnoreMouse(Id());
-        Handle<ChartSet>(&CHistory::OnSet);
         Listen<ScoreTeamsChanged>(&CHistory::Repaint);
         Listen<ScoreSampled>(&CHistory::Repaint);
-    }
-    void OnSet(const ChartSet & set) {
-        m_type = set.type;
-        m_left = set.left;
-        Repaint();
     }
     void Repaint() { FrameContentClear(Id()); }
     void OnSize(const FrameMsgSize &) override { Repaint(); }
@@ -182,8 +178,8 @@ class CScoreChart final : public UiCtlInstance {
     void OnSampled(const ScoreSampled & sampled) { Follow(sampled.samples); }
     void Follow(u32 samples);
     void Show() {
-        FrameSend(Child(CHILD_HISTORY),
-                  ChartSet{s_type, static_cast<f32>(CtlScrollGetPos(Child(CHILD_SCROLL)))});
+        CtlCall(Child(CHILD_HISTORY), &CHistory::Show, s_type,
+                static_cast<f32>(CtlScrollGetPos(Child(CHILD_SCROLL))));
     }
 
     f32 m_width = 0;  // of what is seen

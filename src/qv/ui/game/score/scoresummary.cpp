@@ -14,6 +14,10 @@
 namespace {
 
 class CScoreSummary final : public UiCtlInstance {
+public:
+    void Show(const ScoreSummary & summary, bool isHeard);
+
+private:
     enum ChildCode : u32 {
         CHILD_TEXT_A,
         CHILD_TEXT_B,
@@ -25,18 +29,13 @@ class CScoreSummary final : public UiCtlInstance {
 
     void OnCreate(FrameParam param) override {
         FrameIgnoreMouse(Id());
-        Handle<GmScoreSummaryShow>(&CScoreSummary::OnScores);
         if (VERIFY(param.Is<ScoreSummary>())) Show(*param.As<ScoreSummary>(), false);
-    }
-    void OnScores(const GmScoreSummaryShow & show) {
-        if (VERIFY(show.summary)) Show(*show.summary, true);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {msg.limit.x, HeightOf(CHILD_TEXT, msg.limit.x) + PairHeight(msg.limit.x)};
     }
     void OnSize(const FrameMsgSize & msg) override;
 
-    void Show(const ScoreSummary & summary, bool isHeard);
     void ShowText(u32 code, const CodedChar * text, u32 styles, u32 textStyle, u32 color);
     void Burst(u32 side);
     f32 HeightOf(u32 code, f32 width) const {
@@ -108,3 +107,6 @@ void CScoreSummary::OnSize(const FrameMsgSize & msg) {
 }  // namespace
 
 void ScoreSummaryProc(const FrameMsg & msg) { UiCtlInstanceProc<CScoreSummary>(msg); }
+void GmScoreSummaryShow(FrameId window, const ScoreSummary & summary) {
+    CtlCall(window, &CScoreSummary::Show, summary, true);
+}

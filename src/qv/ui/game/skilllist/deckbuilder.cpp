@@ -30,6 +30,14 @@ namespace {
 // --- what he is good at: a line, and all attributes below it ------------------------------------------------------
 
 class CAttributes final : public GmPlaced {
+public:
+    void SetAgent(u32 agent) {
+        if (!CtlChange(&m_agent, agent)) return;
+        FrameSend(Child(CHILD_LIST), AttribListSetAgent{m_agent});
+        ShowTitle();
+    }
+
+private:
     enum : u32 {
         CHILD_LIST,
         CHILD_HEADER,
@@ -41,16 +49,10 @@ class CAttributes final : public GmPlaced {
                     CHILD_LIST, AttribListProc);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HEADER, UiCtlGroupHeaderProc);
         UiCtlGroupHeaderSetOpen(Child(CHILD_HEADER), isOpen);
-        Handle<GmDeckAreaSetAgent>(&CAttributes::SetAgent);
         When(CHILD_HEADER, &CAttributes::OnOpened);
         Listen<AttribPointsChanged>(&CAttributes::OnPoints<AttribPointsChanged>);
         Listen<AttribTotalChanged>(&CAttributes::OnPoints<AttribTotalChanged>);
         Listen<PrefMsgFlag>(&CAttributes::OnFlag);
-        ShowTitle();
-    }
-    void SetAgent(const GmDeckAreaSetAgent & set) {
-        if (std::exchange(m_agent, set.agent) == set.agent) return;
-        AttribListSetAgent(Child(CHILD_LIST), m_agent);
         ShowTitle();
     }
     void OnOpened(const GroupOpened & opened) { PrefSetFlag(PREF_FLAG_DECK_SHOWS_ATTRIBUTES, opened.isOpen); }
@@ -133,8 +135,7 @@ void CDeckBuilder::OnCreate(FrameParam param) {
     FrameSubclass(FrameCreate(Id(), LAID | others, CHILD_ATTRIBUTES, UiCtlInstanceProc<CAttributes>),
                   UiCtlPanelSkinProc);
     FrameCreate(Id(), LAID | others, CHILD_PROFESSION, UiCtlDropListProc);
-    FrameSend(FrameCreate(Id(), LAID | others, CHILD_TEMPLATES, TmplMenuProc),
-              TmplMenuSetType{TEMPLATE_SKILLS});
+    TmplMenuSetType(FrameCreate(Id(), LAID | others, CHILD_TEMPLATES, TmplMenuProc), TEMPLATE_SKILLS);
     FrameCreate(Id(), LAID | others, CHILD_LINE, UiCtlSeparatorProc);
     const FrameId label =
         FrameCreate(Id(), LAID | others, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_PROFESSION));
@@ -161,10 +162,9 @@ void CDeckBuilder::OnCreate(FrameParam param) {
 void CDeckBuilder::SetAgent(u32 agent) {
     constexpr TextId TEXT_TITLE{35886}, TEXT_TITLE_FIXED{78942}, TEXT_OF{51772};  // %str1% of %str2%
     if (std::exchange(m_agent, agent) == agent) return;
-    const GmDeckAreaSetAgent set = {agent};
-    FrameSend(Child(CHILD_ATTRIBUTES), set);
-    FrameSend(Child(CHILD_AREA), set);
-    FrameSend(Child(CHILD_TEMPLATES), TmplMenuSetAgent{agent});
+    CtlCall(Child(CHILD_ATTRIBUTES), &CAttributes::SetAgent, agent);
+    GmDeckAreaSetAgent(Child(CHILD_AREA), agent);
+    TmplMenuSetAgent(Child(CHILD_TEMPLATES), agent);
     ShowProfessions();
     const bool isFixed = MissionCliIsChapter5Map();
     const CodedChar * title = TextEncode(isFixed ? TEXT_TITLE_FIXED : TEXT_TITLE);

@@ -59,6 +59,9 @@ u32 SkillAt(u32 agent, u32 slot) {
 class CDeckView final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
+    void SetAgent(u32 agent) {
+        if (CtlChange(&m_agent, agent)) Show();
+    }
 
 private:
     static constexpr u32 CHILD_TEXT = SKILL_SLOTS;  // 0 to 7: the icons
@@ -68,15 +71,11 @@ private:
             FrameCreate(Id(), FRAME_STYLE_SIZED, slot, GmSkillImageProc);
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT + slot, CtlTextMlProc);
         }
-        Handle<GmDeckAreaSetAgent>(&CDeckView::SetAgent);
         Listen<AttribChanged>(&CDeckView::OnChanged<AttribChanged>);
         Listen<SkillBarChanged>(&CDeckView::OnChanged<SkillBarChanged>);
         Listen<TitleChanged>(&CDeckView::Show);
         Listen<PrefMsgFlag>(&CDeckView::OnFlag);
         Show();
-    }
-    void SetAgent(const GmDeckAreaSetAgent & set) {
-        if (std::exchange(m_agent, set.agent) != set.agent) Show();
     }
     template <class Event>
     void OnChanged(const Event & event) {
@@ -165,6 +164,10 @@ private:
 // --- both views ---------------------------------------------------------------------------------------------------
 
 class CDeckArea final : public UiCtlInstance {
+public:
+    void SetAgent(u32 agent);
+
+private:
     enum : u32 {
         CHILD_TOGGLE,
         CHILD_VIEW,
@@ -178,7 +181,6 @@ class CDeckArea final : public UiCtlInstance {
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnSize(const FrameMsgSize & msg) override;
 
-    void SetAgent(const GmDeckAreaSetAgent & set);
     void Toggle() { PrefSetFlag(PREF_FLAG_DECK_SHOWS_LIST, !PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST)); }
     void AllowDrag(SkillDragAsk & ask);
 
@@ -245,6 +247,7 @@ class CDeckArea final : public UiCtlInstance {
 }  // namespace
 
 void GmDeckAreaProc(const FrameMsg & msg) { UiCtlInstanceProc<CDeckArea>(msg); }
+void GmDeckAreaSetAgent(FrameId area, u32 agent) { CtlCall(area, &CDeckArea::SetAgent, agent); }
 
 void CDeckArea::OnCreate(FrameParam) {
     constexpr TextId TEXT_DECK{82871}, TEXT_NOT_HERE{43669}, TEXT_FIXED{78941};
@@ -271,7 +274,6 @@ void CDeckArea::OnCreate(FrameParam) {
         FrameSetDepth(notice, 1);
         UiCtlTextShySetWatched(notice, CHILD_BAR);
     }
-    Handle<GmDeckAreaSetAgent>(&CDeckArea::SetAgent);
     When(CHILD_TOGGLE, &CDeckArea::Toggle);
     When(CHILD_LIST, &CDeckArea::AllowDrag);
     Listen<ProfessionsChanged>(&CDeckArea::OnProfessions);
@@ -288,12 +290,12 @@ void CDeckArea::OnCreate(FrameParam) {
     ShowView();
 }
 
-void CDeckArea::SetAgent(const GmDeckAreaSetAgent & set) {
+void CDeckArea::SetAgent(u32 agent) {
     constexpr TextId TEXT_SKILLS_OF{44160};
-    if (set.agent == m_agent) return;
+    if (agent == m_agent) return;
     Remember();
-    m_agent = set.agent;
-    FrameSend(CtlViewGetPage(Child(CHILD_VIEW)), set);
+    m_agent = agent;
+    CtlCall(Child(CHILD_VIEW), &CDeckView::SetAgent, agent);
     FrameSend(Child(CHILD_BAR), GmSkillBarSetAgent{m_agent});
     const FrameId list = Child(CHILD_LIST);
     const CodedChar * name = m_agent ? CharCliAgentGetName(m_agent) : nullptr;

@@ -3,9 +3,5 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-void GmDeckAreaProc(const FrameMsg & msg);  // no createParam
-
-struct GmDeckAreaSetAgent {  // 0: nobody
-    static constexpr u32 ID = 70;
-    u32 agent;
-};
+void GmDeckAreaProc(const FrameMsg & msg);         // no createParam
+void GmDeckAreaSetAgent(FrameId area, u32 agent);  // 0: nobody

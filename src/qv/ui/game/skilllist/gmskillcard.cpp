@@ -33,6 +33,13 @@ void GmSkillDrag(FrameId asked, FrameId source, const GmSkillEntry & entry, u32 
 namespace {
 
 class CCard final : public UiCtlInstance {
+public:
+    void SetAgent(u32 agent) {
+        if (CtlChange(&m_agent, agent)) ShowTexts();
+    }
+    void SetEntry(const GmSkillEntry & entry);
+
+private:
     enum ChildCode : u32 {
         CHILD_ICON,
         CHILD_TEXT,
@@ -47,8 +54,6 @@ class CCard final : public UiCtlInstance {
     }
     void OnDragEnd() { GmDragEnd(Id()); }
 
-    void SetAgent(const struct CardSetAgent & set);
-    void SetEntry(const struct CardSetEntry & set);
     void ShowTexts();
     void OnAttribute(const AttribChanged & changed) {
         if (changed.agent == m_agent && changed.attrib->attribute == ConstSkillGet(m_entry.skill).attribute)
@@ -65,20 +70,11 @@ class CCard final : public UiCtlInstance {
     u32 m_agent = 0;
 };
 
-struct CardSetAgent {
-    static constexpr u32 ID = 70;
-    u32 agent;
-};
-struct CardSetEntry {
-    static constexpr u32 ID = 71;
-    GmSkillEntry entry;
-};
-
 }  // namespace
 
 void GmSkillCardProc(const FrameMsg & msg) { UiCtlInstanceProc<CCard>(msg); }
-void GmSkillCardSetAgent(FrameId card, u32 agent) { FrameSend(card, CardSetAgent{agent}); }
-void GmSkillCardSetEntry(FrameId card, const GmSkillEntry & entry) { FrameSend(card, CardSetEntry{entry}); }
+void GmSkillCardSetAgent(FrameId card, u32 agent) { CtlCall(card, &CCard::SetAgent, agent); }
+void GmSkillCardSetEntry(FrameId card, const GmSkillEntry & entry) { CtlCall(card, &CCard::SetEntry, entry); }
 
 void CCard::OnCreate(FrameParam) {
     constexpr u32 LINE = CTLTEXT_STYLE_SINGLE_LINE;
@@ -93,20 +89,14 @@ void CCard::OnCreate(FrameParam) {
     FrameIgnoreMouse(Child(CHILD_ICON));
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
     FrameShow(Child(CHILD_TAG), false);
-    Handle<CardSetAgent>(&CCard::SetAgent);
-    Handle<CardSetEntry>(&CCard::SetEntry);
     Handle<FrameMsgDragEnd>(&CCard::OnDragEnd);
     Listen<AttribChanged>(&CCard::OnAttribute);
     Listen<TitleChanged>(&CCard::OnTitle);
     Listen<PrefMsgFlag>(&CCard::OnFlag);
 }
 
-void CCard::SetAgent(const CardSetAgent & set) {
-    if (std::exchange(m_agent, set.agent) != set.agent) ShowTexts();
-}
-
-void CCard::SetEntry(const CardSetEntry & set) {
-    const GmSkillEntry before = std::exchange(m_entry, set.entry);
+void CCard::SetEntry(const GmSkillEntry & entry) {
+    const GmSkillEntry before = std::exchange(m_entry, entry);
     if (before.skill == m_entry.skill && before.flags == m_entry.flags) return;
     FrameSend(Child(CHILD_ICON), GmSkillImageSetGrey{(m_entry.flags & GM_SKILL_PALE) != 0});
     if (before.skill != m_entry.skill) {

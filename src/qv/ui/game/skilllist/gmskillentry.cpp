@@ -16,13 +16,27 @@
 
 namespace {
 
-struct EntryAsk {
-    static constexpr u32 ID = 75;
-    const GmSkillEntry * entry = nullptr;
-    const char16_t * name = u"";
-};
-
 class CEntry final : public UiCtlInstance {
+public:
+    GmSkillEntry Entry() const { return m_own.entry; }
+    const char16_t * Name() const { return m_name.c_str(); }
+    void SetAgent(u32 agent) {
+        m_own.agent = agent;
+        ShowTip();
+    }
+    void SetView(GmSkillView view) {
+        if (!CtlChange(&m_own.view, view)) return;
+        FrameDestroyChildren(Id());
+        m_isBuilt = false;
+        FrameContentClear(Id());
+        FrameRelayout(Id());
+    }
+    void SetSelected(bool isSelected) {
+        m_isSelected = isSelected && m_own.isSelectable;
+        ShowSelected();
+    }
+
+private:
     enum ChildCode : u32 {
         CHILD_IMAGE,
         CHILD_LIGHT,
@@ -47,23 +61,6 @@ class CEntry final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override;
     void OnMoved(const FrameMsgMoved &) override { PlaceTip(); }
 
-    void SetAgent(const GmSkillEntrySetAgent & set) {
-        m_own.agent = set.agent;
-        ShowTip();
-    }
-    void SetView(const GmSkillEntrySetView & set) {
-        if (std::exchange(m_own.view, set.view) == set.view) return;
-        FrameDestroyChildren(Id());
-        m_isBuilt = false;
-        FrameContentClear(Id());
-        FrameRelayout(Id());
-    }
-    void SetSelected(const GmSkillEntrySetSelected & set) {
-        m_isSelected = set.isSelected && m_own.isSelectable;
-        ShowSelected();
-    }
-    void Ask(EntryAsk & ask) { ask = {&m_own.entry, m_name.c_str()}; }
-
     void Build();
     void BuildRow();
     void ShowName();
@@ -84,20 +81,17 @@ class CEntry final : public UiCtlInstance {
 }  // namespace
 
 void GmSkillEntryProc(const FrameMsg & msg) { UiCtlInstanceProc<CEntry>(msg); }
-const char16_t * GmSkillEntryGetName(FrameId entry) { return FrameAsk<EntryAsk>(entry).name; }
-const GmSkillEntry & GmSkillEntryGet(FrameId entry) {
-    static constexpr GmSkillEntry NONE;
-    const auto ask = FrameAsk<EntryAsk>(entry);
-    return ask.entry ? *ask.entry : NONE;
+const char16_t * GmSkillEntryGetName(FrameId entry) { return CtlCallOr(u"", entry, &CEntry::Name); }
+GmSkillEntry GmSkillEntryGet(FrameId entry) { return CtlCall(entry, &CEntry::Entry); }
+void GmSkillEntrySetAgent(FrameId entry, u32 agent) { CtlCall(entry, &CEntry::SetAgent, agent); }
+void GmSkillEntrySetView(FrameId entry, GmSkillView view) { CtlCall(entry, &CEntry::SetView, view); }
+void GmSkillEntrySetSelected(FrameId entry, bool isSelected) {
+    CtlCall(entry, &CEntry::SetSelected, isSelected);
 }
 
 void CEntry::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<GmSkillListEntry>())) return;
     m_own = *param.As<GmSkillListEntry>();
-    Handle<GmSkillEntrySetAgent>(&CEntry::SetAgent);
-    Handle<GmSkillEntrySetView>(&CEntry::SetView);
-    Handle<GmSkillEntrySetSelected>(&CEntry::SetSelected);
-    Handle<EntryAsk>(&CEntry::Ask);
     Handle<FrameMsgDragEnd>(&CEntry::OnDragEnd);
     FrameSubscribe<FrameMsgLanguage>(Id());
     ShowTip();
@@ -144,7 +138,7 @@ void CEntry::BuildRow() {
 void CEntry::OnText(const FrameMsgText & text) {
     m_name = text.text;
     ShowName();
-    if (!text.param) FrameSend(m_own.list, GmSkillListNamed{Id()});
+    if (!text.param) GmSkillListResort(m_own.list, Id());
 }
 
 void CEntry::ShowName() {
@@ -182,7 +176,7 @@ void CEntry::PlaceTip() {
 void CEntry::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     const GmSkillListEntry own = m_own;
-    if (own.isSelectable) FrameSend(own.list, GmSkillListPressed{Id()});
+    if (own.isSelectable) GmSkillListPress(own.list, Id());
     if (!IsGone()) GmSkillDrag(own.list, Id(), own.entry, own.agent);
 }
 

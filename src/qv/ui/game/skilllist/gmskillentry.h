@@ -18,27 +18,12 @@ struct GmSkillListEntry {  // createParam
 void GmSkillEntryProc(const FrameMsg & msg);
 
 const char16_t * GmSkillEntryGetName(FrameId entry);  // empty while it is not there
-const GmSkillEntry & GmSkillEntryGet(FrameId entry);
+GmSkillEntry GmSkillEntryGet(FrameId entry);
 
-struct GmSkillEntrySetAgent {
-    static constexpr u32 ID = 72;
-    u32 agent;
-};
-struct GmSkillEntrySetView {
-    static constexpr u32 ID = 73;
-    GmSkillView view;
-};
-struct GmSkillEntrySetSelected {
-    static constexpr u32 ID = 74;
-    bool isSelected;
-};
+void GmSkillEntrySetAgent(FrameId entry, u32 agent);
+void GmSkillEntrySetView(FrameId entry, GmSkillView view);
+void GmSkillEntrySetSelected(FrameId entry, bool isSelected);
 
 // What entries tell the list itself.
-struct GmSkillListPressed {
-    static constexpr u32 ID = 0x100;
-    FrameId entry;
-};
-struct GmSkillListNamed {  // its name is there: it may belong elsewhere among the others
-    static constexpr u32 ID = 0x101;
-    FrameId entry;
-};
+void GmSkillListPress(FrameId list, FrameId entry);
+void GmSkillListResort(FrameId list, FrameId entry);  // its name is there: it may belong elsewhere

@@ -8,6 +8,7 @@
 #include "qv/const/constskill.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
+#include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/skill/gmskilltext.h"
 #include "qv/ui/uievents.h"
 #include <map>
@@ -145,7 +146,7 @@ void GmSkillGroupSetOpen(u32 agent, GmSkillListKind kind, GmSkillSort sort, u32 
     FrameBroadcast(SkillGroupExpanded{agent, kind, sort, group, isOpen});
 }
 
-void GmSkillGroupsOnAttribute(u32 agent, u32 attribute) {
+static void Sync(u32 agent, u32 attribute) {
     const u32 user = UserOf(agent);
     if (user == NOBODY || attribute >= ATTRIBUTES) return;
     const AttribRecord * record = CharCliAttribGet(agent, attribute);
@@ -159,13 +160,31 @@ void GmSkillGroupsOnAttribute(u32 agent, u32 attribute) {
 }
 
 static void Sync(u32 agent) {
-    for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute) GmSkillGroupsOnAttribute(agent, attribute);
+    for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute) Sync(agent, attribute);
 }
-void GmSkillGroupsOnHero(const PartyHero & hero) {
-    if (hero.owner == MissionCliGetPlayerId()) Sync(hero.agent);
-}
-void GmSkillGroupsSync() {
-    Sync(CharCliAgentGetControlled());
-    for (u32 cursor = 0; const HeroEntry * hero = CharCliHeroEnum(&cursor);) Sync(hero->agent);
-}
+
+namespace {
+
+class CSkillGroups final : public UiCtlInstance {
+    void OnCreate(FrameParam) override {
+        FrameIgnoreMouse(Id());
+        Listen<AttribRemoved>(&CSkillGroups::OnRemoved);
+        Listen<AttribChanged>(&CSkillGroups::OnChanged);
+        Listen<PartyHeroAdded>(&CSkillGroups::OnHero);
+        Sync(CharCliAgentGetControlled());
+        for (u32 cursor = 0; const HeroEntry * hero = CharCliHeroEnum(&cursor);) Sync(hero->agent);
+    }
+    void OnRemoved(const AttribRemoved & removed) { Sync(removed.agent, removed.attrib); }
+    void OnChanged(const AttribChanged & changed) {
+        if (changed.attrib) Sync(changed.agent, changed.attrib->attribute);
+    }
+    void OnHero(const PartyHeroAdded & added) {
+        if (added.hero && !added.party && added.hero->owner == MissionCliGetPlayerId())
+            Sync(added.hero->agent);
+    }
+};
+
+}  // namespace
+
+void GmSkillGroupsProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillGroups>(msg); }
 void GmSkillGroupsClear() { s_memory = {}; }

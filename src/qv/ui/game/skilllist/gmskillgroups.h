@@ -5,8 +5,6 @@
 #pragma once
 #include "qv/ui/game/skilllist/gmskilllist.h"
 
-struct PartyHero;
-
 enum GmSkillSort : u32 {  // as the preference keeps it
     GM_SKILL_SORT_ATTRIBUTE,
     GM_SKILL_SORT_CHAPTER,
@@ -29,8 +27,5 @@ GmSkillGroup GmSkillDescribeGroup(GmSkillSort sort, u32 skill, u32 agent);
 bool GmSkillGroupIsOpen(u32 agent, GmSkillListKind kind, GmSkillSort sort, u32 group);
 void GmSkillGroupSetOpen(u32 agent, GmSkillListKind kind, GmSkillSort sort, u32 group, bool isOpen);
 
-// For the game view.
-void GmSkillGroupsOnAttribute(u32 agent, u32 attribute);
-void GmSkillGroupsOnHero(const PartyHero & hero);
-void GmSkillGroupsSync();
+void GmSkillGroupsProc(const FrameMsg & msg);  // a frame without a picture hears of points
 void GmSkillGroupsClear();

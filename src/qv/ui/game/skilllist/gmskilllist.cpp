@@ -27,45 +27,6 @@
 
 namespace {
 
-// --- what can be asked of it
-
-struct ListClear {
-    static constexpr u32 ID = 70;
-};
-struct ListAdd {
-    static constexpr u32 ID = 71;
-    GmSkillEntry entry;
-};
-struct ListRemove {
-    static constexpr u32 ID = 72;
-    u32 skill;
-};
-struct ListCount {
-    static constexpr u32 ID = 73;
-    u32 skill;  // 0: of all
-    u32 count = 0;
-};
-struct ListGetSelection {
-    static constexpr u32 ID = 74;
-    GmSkillEntry entry = {};
-};
-struct ListSelect {
-    static constexpr u32 ID = 75;
-    u32 skill;
-};
-struct ListSetAgent {
-    static constexpr u32 ID = 76;
-    u32 agent;
-};
-struct ListSetKind {
-    static constexpr u32 ID = 77;
-    GmSkillListKind kind;
-};
-struct ListSetTitle {
-    static constexpr u32 ID = 78;
-    const CodedChar * text;
-};
-
 // --- the menus above it
 
 struct Choice {
@@ -125,6 +86,27 @@ struct Entry {
 };
 
 class CSkillList final : public UiCtlInstance {
+public:
+    void Clear();
+    void Add(const GmSkillEntry & entry);
+    void Remove(u32 skill);
+    u32 Count(u32 skill) const {  // 0: of all
+        return skill ? CopiesOf(skill) : static_cast<u32>(m_entries.size());
+    }
+    GmSkillEntry Selection() const { return m_selected ? GmSkillEntryGet(m_selected) : GmSkillEntry(); }
+    void Select(u32 skill) {
+        SelectFrame(FrameOf(skill, 0));
+        FrameSubscribe<FrameMsgBeforeRender>(Id());
+    }
+    void SelectFrame(FrameId entry);
+    void Resort(FrameId entry) { CtlFrameListResortItem(FrameGetParent(entry), FrameGetChildId(entry)); }
+    void SetAgent(u32 agent);
+    void SetKind(GmSkillListKind kind) {
+        if (CtlChange(&m_kind, kind)) ShowOpen();
+    }
+    void SetTitle(const CodedChar * text) { CtlTextSetCodedText(Child(CHILD_TITLE), text); }
+
+private:
     enum : u32 {
         CHILD_GROUPS,
         CHILD_DECK,
@@ -137,28 +119,8 @@ class CSkillList final : public UiCtlInstance {
     void OnCreate(FrameParam) override;
     void OnGroup(const ItemNotified & group);
     void OnSize(const FrameMsgSize & msg) override;
-    void OnTimer(const FrameMsgTimer &) override;
+    void OnBeforeRender(const FrameMsgBeforeRender &) override;
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = msg.limit; }
-
-    // What is asked of it
-    void Clear();
-    void Add(const ListAdd & add);
-    void Remove(const ListRemove & remove);
-    void Count(ListCount & ask) {
-        ask.count = !ask.skill ? static_cast<u32>(m_entries.size()) : CopiesOf(ask.skill);
-    }
-    void GetSelection(ListGetSelection & ask) {
-        ask.entry = m_selected ? GmSkillEntryGet(m_selected) : GmSkillEntry();
-    }
-    void Select(const ListSelect & select) {
-        SelectFrame(FrameOf(select.skill, 0));
-        FrameSetTimer(Id(), 0, 0);
-    }
-    void SetAgent(const ListSetAgent & set);
-    void SetKind(const ListSetKind & set) {
-        if (std::exchange(m_kind, set.kind) != set.kind) ShowOpen();
-    }
-    void SetTitle(const ListSetTitle & set) { CtlTextSetCodedText(Child(CHILD_TITLE), set.text); }
 
     // Groups and their entries
     u32 CopiesOf(u32 skill) const {
@@ -177,13 +139,10 @@ class CSkillList final : public UiCtlInstance {
     void Regroup();
     void ShowOpen();
     FrameId FrameOf(u32 skill, u32 copy) const;
-    void SelectFrame(FrameId entry);
     static u32 CodeOf(const Entry & entry) { return entry.entry.skill | entry.copy << 16; }
     bool IsPlain() const { return FrameTestStyles(Id(), GM_SKILL_LIST_PLAIN) != 0; }
 
     // What happens
-    void OnPressed(const GmSkillListPressed & pressed) { SelectFrame(pressed.entry); }
-    void OnNamed(const GmSkillListNamed & named);
     void OnProfessions(const ProfessionsChanged & event) {
         if (event.agent == m_agent && m_sort == GM_SKILL_SORT_PROFESSION) Regroup();
     }
@@ -253,18 +212,18 @@ void MeasureGrid(u32 count, const FrameId * items, FrameMsgMeasure * msg) {
 }  // namespace
 
 void GmSkillListProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillList>(msg); }
-void GmSkillListClear(FrameId list) { FrameSend(list, ListClear{}); }
-void GmSkillListAdd(FrameId list, const GmSkillEntry & entry) { FrameSend(list, ListAdd{entry}); }
-void GmSkillListRemove(FrameId list, u32 skill) { FrameSend(list, ListRemove{skill}); }
-
-u32 GmSkillListCount(FrameId list, u32 skill) { return FrameAsk(list, ListCount{skill}).count; }
-
+void GmSkillListClear(FrameId list) { CtlCall(list, &CSkillList::Clear); }
+void GmSkillListAdd(FrameId list, const GmSkillEntry & entry) { CtlCall(list, &CSkillList::Add, entry); }
+void GmSkillListRemove(FrameId list, u32 skill) { CtlCall(list, &CSkillList::Remove, skill); }
+u32 GmSkillListCount(FrameId list, u32 skill) { return CtlCall(list, &CSkillList::Count, skill); }
 bool GmSkillListIsEmpty(FrameId list) { return !GmSkillListCount(list, 0); }
-void GmSkillListSelect(FrameId list, u32 skill) { FrameSend(list, ListSelect{skill}); }
-GmSkillEntry GmSkillListGetSelection(FrameId list) { return FrameAsk<ListGetSelection>(list).entry; }
-void GmSkillListSetAgent(FrameId list, u32 agent) { FrameSend(list, ListSetAgent{agent}); }
-void GmSkillListSetKind(FrameId list, GmSkillListKind kind) { FrameSend(list, ListSetKind{kind}); }
-void GmSkillListSetTitle(FrameId list, const CodedChar * text) { FrameSend(list, ListSetTitle{text}); }
+void GmSkillListSelect(FrameId list, u32 skill) { CtlCall(list, &CSkillList::Select, skill); }
+GmSkillEntry GmSkillListGetSelection(FrameId list) { return CtlCall(list, &CSkillList::Selection); }
+void GmSkillListSetAgent(FrameId list, u32 agent) { CtlCall(list, &CSkillList::SetAgent, agent); }
+void GmSkillListSetKind(FrameId list, GmSkillListKind kind) { CtlCall(list, &CSkillList::SetKind, kind); }
+void GmSkillListSetTitle(FrameId list, const CodedChar * text) { CtlCall(list, &CSkillList::SetTitle, text); }
+void GmSkillListPress(FrameId list, FrameId entry) { CtlCall(list, &CSkillList::SelectFrame, entry); }
+void GmSkillListResort(FrameId list, FrameId entry) { CtlCall(list, &CSkillList::Resort, entry); }
 
 void CSkillList::OnCreate(FrameParam) {
     constexpr i32 STEP = 64;
@@ -290,17 +249,6 @@ void CSkillList::OnCreate(FrameParam) {
     SetSort(PrefGetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD));
     SetView(PrefGetValue(PREF_VALUE_SKILL_LIST_VIEW_MODE));
 
-    Handle<ListClear>(&CSkillList::Clear);
-    Handle<ListAdd>(&CSkillList::Add);
-    Handle<ListRemove>(&CSkillList::Remove);
-    Handle<ListCount>(&CSkillList::Count);
-    Handle<ListGetSelection>(&CSkillList::GetSelection);
-    Handle<ListSelect>(&CSkillList::Select);
-    Handle<ListSetAgent>(&CSkillList::SetAgent);
-    Handle<ListSetKind>(&CSkillList::SetKind);
-    Handle<ListSetTitle>(&CSkillList::SetTitle);
-    Handle<GmSkillListPressed>(&CSkillList::OnPressed);
-    Handle<GmSkillListNamed>(&CSkillList::OnNamed);
     When(CHILD_GROUPS, &CSkillList::OnGroup);
     When<MenuOpened>(CHILD_SORT, &CSkillList::OpenSorts);
     When(CHILD_SORT, &CSkillList::ChooseSort);
@@ -321,20 +269,20 @@ void CSkillList::Clear() {
     SelectFrame(FRAME_NONE);
 }
 
-void CSkillList::Add(const ListAdd & add) {
-    if (!VERIFY(add.entry.skill)) return;
-    m_entries.push_back({add.entry, CopiesOf(add.entry.skill)});
+void CSkillList::Add(const GmSkillEntry & entry) {
+    if (!VERIFY(entry.skill)) return;
+    m_entries.push_back({entry, CopiesOf(entry.skill)});
     Insert(m_entries.back());
 }
 
-void CSkillList::Remove(const ListRemove & remove) {
-    const u32 copies = CopiesOf(remove.skill);
+void CSkillList::Remove(u32 skill) {
+    const u32 copies = CopiesOf(skill);
     if (!copies) return;
-    const Entry gone = {{remove.skill}, copies - 1};
+    const Entry gone = {{skill}, copies - 1};
     std::erase_if(m_entries, [&](const Entry & one) { return CodeOf(one) == CodeOf(gone); });
-    const u32 value = GmSkillGroupOf(m_sort, remove.skill);
+    const u32 value = GmSkillGroupOf(m_sort, skill);
     Group & group = m_groups[value];
-    const FrameId frame = FrameOf(remove.skill, gone.copy);
+    const FrameId frame = FrameOf(skill, gone.copy);
     if (frame == m_selected) SelectFrame(FRAME_NONE);
     CtlFrameListRemoveItem(GmGroupGetList(group.frame), CodeOf(gone));
     if (--group.count) return Recount(&group);
@@ -380,21 +328,25 @@ FrameId CSkillList::FrameOf(u32 skill, u32 copy) const {
 void CSkillList::SelectFrame(FrameId entry) {
     const FrameId before = std::exchange(m_selected, entry);
     if (before == entry || IsPlain()) return;
-    if (FrameIsValid(before)) FrameSend(before, GmSkillEntrySetSelected{false});
-    if (entry) FrameSend(entry, GmSkillEntrySetSelected{true});
+    if (FrameIsValid(before)) GmSkillEntrySetSelected(before, false);
+    if (entry) GmSkillEntrySetSelected(entry, true);
     const GmSkillEntry selected = entry ? GmSkillEntryGet(entry) : GmSkillEntry();
     GmSkillCardSetEntry(Child(CHILD_CARD), selected);
     Notify(ListSelected{selected.skill});
 }
 
 // The entries have their places: what was chosen for the player comes into view.
-void CSkillList::OnTimer(const FrameMsgTimer &) {
-    if (!m_selected) return;
-    const auto group = m_groups.find(GmSkillGroupOf(m_sort, GmSkillEntryGet(m_selected).skill));
-    if (group == m_groups.end() || !GmGroupIsOpen(group->second.frame)) return;
+void CSkillList::OnBeforeRender(const FrameMsgBeforeRender &) {
+    const auto group = m_selected ? m_groups.find(GmSkillGroupOf(m_sort, GmSkillEntryGet(m_selected).skill))
+                                  : m_groups.end();
+    const bool isSeen = group != m_groups.end() && GmGroupIsOpen(group->second.frame);
+    const Coord2f size = isSeen ? FrameGetGeometry(m_selected).size : Coord2f{0, 0};
+    if (isSeen && size.y <= 0) return;  // not yet: the list is not shown
+    FrameUnsubscribe<FrameMsgBeforeRender>(Id());
     const FrameId view = Child(CHILD_GROUPS);
-    CtlViewMakeVisible(view, MathRectFromPosSize(FrameMapPoint(m_selected, {0, 0}, CtlViewGetPage(view)),
-                                                 FrameGetGeometry(m_selected).size));
+    if (isSeen)
+        CtlViewMakeVisible(
+            view, MathRectFromPosSize(FrameMapPoint(m_selected, {0, 0}, CtlViewGetPage(view)), size));
 }
 
 void CSkillList::Regroup() {
@@ -404,7 +356,7 @@ void CSkillList::Regroup() {
     CtlFrameListClear(Child(CHILD_GROUPS));
     for (const Entry & entry : m_entries) Insert(entry);
     SelectFrame(FrameOf(selected, 0));
-    FrameSetTimer(Id(), 0, 0);
+    FrameSubscribe<FrameMsgBeforeRender>(Id());
 }
 
 // --- groups ---------------------------------------------------------------------------------------------------
@@ -424,23 +376,18 @@ void CSkillList::OnExpanded(const SkillGroupExpanded & event) {
         GmGroupSetOpen(group->second.frame, event.isExpanded);
 }
 
-void CSkillList::OnNamed(const GmSkillListNamed & named) {
-    const FrameId list = FrameGetParent(named.entry);
-    CtlFrameListResortItem(list, FrameGetChildId(named.entry));
-}
-
 void CSkillList::OnGroup(const ItemNotified & group) {
     if (group.what.Is<TextDecoded>()) CtlFrameListResortItem(Child(CHILD_GROUPS), group.item);
     if (const auto * opened = group.what.As<GroupOpened>())
         GmSkillGroupSetOpen(m_agent, m_kind, m_sort, group.item, opened->isOpen);
 }
 
-void CSkillList::SetAgent(const ListSetAgent & set) {
-    if (std::exchange(m_agent, set.agent) == set.agent) return;
+void CSkillList::SetAgent(u32 agent) {
+    if (!CtlChange(&m_agent, agent)) return;
     if (!IsPlain()) GmSkillCardSetAgent(Child(CHILD_CARD), m_agent);
     if (m_sort == GM_SKILL_SORT_PROFESSION) return Regroup();
     for (const Entry & entry : m_entries)
-        FrameSend(FrameOf(entry.entry.skill, entry.copy), GmSkillEntrySetAgent{m_agent});
+        GmSkillEntrySetAgent(FrameOf(entry.entry.skill, entry.copy), m_agent);
     ShowOpen();
 }
 
@@ -459,8 +406,7 @@ void CSkillList::SetView(u32 view) {
     if (m_view == now) return;
     m_view = now;
     ShowChoice(Child(CHILD_VIEW), VIEWS, now);
-    for (const Entry & entry : m_entries)
-        FrameSend(FrameOf(entry.entry.skill, entry.copy), GmSkillEntrySetView{now});
+    for (const Entry & entry : m_entries) GmSkillEntrySetView(FrameOf(entry.entry.skill, entry.copy), now);
     for (const auto & [value, group] : m_groups) ApplyView(GmGroupGetList(group.frame));
 }
 

@@ -10,27 +10,24 @@
 
 namespace {
 
-struct SetHot {
-    static constexpr u32 ID = 70;
-    bool isHot;
-};
-
 class CEntry final : public UiCtlInstance {  // createParam: its text
+public:
+    void SetHot(bool isHot) {
+        m_isHot = isHot;
+        CtlTextSetColor(Child(CHILD_TEXT), m_isHot ? HOT : PLAIN);
+        FrameContentClear(Id());
+    }
+
+private:
     static constexpr u32 CHILD_TEXT = 0;
 
     void OnCreate(FrameParam param) override {
         constexpr u32 STYLES = FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT | CTLTEXT_STYLE_SINGLE_LINE;
         CtlTextSetColor(FrameCreate(Id(), STYLES, CHILD_TEXT, CtlTextProc, param), PLAIN);
-        Handle<SetHot>(&CEntry::OnHot);
-    }
-    void OnHot(const SetHot & hot) {
-        m_isHot = hot.isHot;
-        CtlTextSetColor(Child(CHILD_TEXT), m_isHot ? HOT : PLAIN);
-        FrameContentClear(Id());
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {4, 1, 4, 2}; }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(CHILD_TEXT), msg.limit); }
-    void OnMouseFocus(const FrameMsgMouseFocus & focus) override { OnHot({focus.hasFocus}); }
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override { SetHot(focus.hasFocus); }
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside) Notify(ItemActed{});
     }
@@ -117,7 +114,7 @@ private:
         if (action == m_hot || !menu) return;
         for (const u32 entry : {std::exchange(m_hot, action), action})
             if (const FrameId frame = CtlFrameListGetItemFrameId(menu, entry))
-                FrameSend(frame, SetHot{entry == action});
+                CtlCall(frame, &CEntry::SetHot, entry == action);
     }
     u32 Hit(const Coord2f & point) const;  // CHAR_ACTIONS: none
 

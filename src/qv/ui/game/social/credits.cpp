@@ -123,13 +123,20 @@ constexpr u32 CREDITS_IN_WINDOW = FRAME_STYLE_EX;
 constexpr u32 CHAPTERS = 5;
 
 class CCredits final : public UiCtlInstance {
+public:
+    void ShowChapter(u32 chapter) {
+        if (const FrameId chapters = Child(CHILD_CHAPTERS); chapters && chapter - 1 < CHAPTERS)
+            CtlDropListSetSelection(chapters, chapter - 1);
+        Show(chapter);
+    }
+
+private:
     enum ChildCode : u32 {
         CHILD_ENTRIES,
         CHILD_CHAPTERS,
     };
 
     void OnCreate(FrameParam) override {
-        Handle<GmCreditsShow>(&CCredits::OnChapter);
         m_isInWindow = FrameTestStyles(Id(), CREDITS_IN_WINDOW) != 0;
         if (!m_isInWindow) {
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ENTRIES, CtlFrameListProc);
@@ -148,11 +155,6 @@ class CCredits final : public UiCtlInstance {
     }
     void OnChosen(const ListSelected & selected) {
         Show(static_cast<u32>(CtlDropListGetItemData(Child(CHILD_CHAPTERS), selected.item)));
-    }
-    void OnChapter(const GmCreditsShow & show) {
-        if (const FrameId chapters = Child(CHILD_CHAPTERS); chapters && show.chapter - 1 < CHAPTERS)
-            CtlDropListSetSelection(chapters, show.chapter - 1);
-        Show(show.chapter);
     }
     void Show(u32 chapter) {
         u32 cursor = 0;
@@ -190,3 +192,4 @@ class CCredits final : public UiCtlInstance {
 }  // namespace
 
 void CreditsProc(const FrameMsg & msg) { UiCtlInstanceProc<CCredits>(msg); }
+void GmCreditsShow(FrameId credits, u32 chapter) { CtlCall(credits, &CCredits::ShowChapter, chapter); }

@@ -74,6 +74,11 @@ Group GroupOf(const FriendRecord & record) {  // GROUPS: in none
 // --- somebody
 
 class CFriend final : public GmPlaced {  // createParam: a FriendRecord. Tells CharActionChosen
+public:
+    void Show(const FriendRecord & record);
+    bool IsOf(const FriendRecord & record) const { return m_account == record.accountName; }
+
+private:
     enum ChildCode : u32 {
         CHILD_ACTIONS,
         CHILD_NAME,
@@ -103,6 +108,7 @@ class CFriend final : public GmPlaced {  // createParam: a FriendRecord. Tells C
     }
 
     Group m_group = GROUP_ONLINE;
+    std::u16string m_account;
 };
 
 const CodedChar * NameOf(const FriendRecord & record) {
@@ -142,18 +148,25 @@ void NameProc(const FrameMsg & msg) {  // on top of a text: one without room for
 }
 
 void CFriend::OnCreate(FrameParam param) {
-    constexpr TextId TEXT_BUSY{496}, TEXT_AWAY{495};
-    constexpr u32 COLOR = 0xFFF0F0F0;
     if (!VERIFY(param.Is<FriendRecord>())) return;
     const auto & record = *param.As<FriendRecord>();
     m_group = GroupOf(record);
+    m_account = record.accountName;
     const CharActionParam actions = {GROUP[m_group].actions, record.accountName};
     FrameCreate(Id(), 0, CHILD_ACTIONS, CharActionProc, &actions);
     When(CHILD_ACTIONS, &CFriend::OnAction);
-    const FrameId name =
-        FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc, NameOf(record));
+    const FrameId name = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc);
     FrameSubclass(name, NameProc);
     CtlTextSetColor(name, GROUP[m_group].color);
+    Show(record);
+}
+
+void CFriend::Show(const FriendRecord & record) {
+    constexpr TextId TEXT_BUSY{496}, TEXT_AWAY{495};
+    constexpr u32 COLOR = 0xFFF0F0F0;
+    CtlTextSetCodedText(Child(CHILD_NAME), NameOf(record));
+    if (Child(CHILD_STATUS)) FrameDestroy(Child(CHILD_STATUS));
+    FrameInvalidateLayout(Id());
     if (record.status != FRIEND_BUSY && record.status != FRIEND_AWAY) return;
     const FrameId status = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_STATUS, CtlTextProc,
                                        TextEncode(record.status == FRIEND_BUSY ? TEXT_BUSY : TEXT_AWAY));
@@ -254,8 +267,16 @@ class CFriends final : public UiCtlInstance {
         Refresh(true, removed.friendId);
     }
     void OnChanged(const FriendChanged & changed) {
-        Remove(changed.friendRecord->friendId);
-        Add(*changed.friendRecord);
+        const FriendRecord & record = *changed.friendRecord;
+        const u32 group = GroupOf(record);
+        const FrameId row =
+            group < GROUPS ? CtlFrameListGetItemFrameId(List(group), record.friendId) : FRAME_NONE;
+        if (row && CtlCall(row, &CFriend::IsOf, record)) {  // his menu may be open
+            CtlCall(row, &CFriend::Show, record);
+        } else {
+            Remove(record.friendId);
+            Add(record);
+        }
         Refresh(true);
     }
     void OnFailed() { Refresh(false); }  // the name stays, to be put right

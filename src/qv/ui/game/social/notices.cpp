@@ -16,12 +16,14 @@
 
 namespace {
 
-struct ShowBullet {
-    static constexpr u32 ID = 70;
-    bool isShown;
-};
-
 class CNoticeLine final : public GmPlaced {  // createParam: a CharNotice
+public:
+    void ShowBullet(bool isShown) {
+        if (const FrameId bullet = Child(CHILD_BULLET)) FrameShow(bullet, isShown);
+        FrameInvalidateLayout(Id());
+    }
+
+private:
     enum ChildCode : u32 {
         CHILD_TEXT,
         CHILD_BULLET,
@@ -38,11 +40,6 @@ class CNoticeLine final : public GmPlaced {  // createParam: a CharNotice
         CtlTextMlSetCodedText(text, notice.text);
         if (!notice.isTitle)
             UiCtlBulletSetDone(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_BULLET, UiCtlBulletProc), false);
-        Handle<ShowBullet>(&CNoticeLine::OnBullet);
-    }
-    void OnBullet(const ShowBullet & show) {
-        if (const FrameId bullet = Child(CHILD_BULLET)) FrameShow(bullet, show.isShown);
-        FrameInvalidateLayout(Id());
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 2, 0, 2}; }
     void Place(GmPlace & place) override {
@@ -92,7 +89,7 @@ private:
         const u32 oldest = m_lastLine - MOST - 1;
         if (CtlFrameListGetItemFrameId(list, oldest)) CtlFrameListRemoveItem(list, oldest);
         const FrameId first = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST).frame;
-        if (first) FrameSend(first, ShowBullet{!isFirst});
+        if (first) CtlCall(first, &CNoticeLine::ShowBullet, !isFirst);
     }
     void OnAdded(const NoticeAdded & added) {
         Add({added.text, added.isTitle, added.replacesOthers});

@@ -3,7 +3,14 @@
 // Nothing shows them yet.
 #include "qv/ui/game/social/person.h"
 #include "base/rtl/str.h"
+#include "qv/friend/friend.h"
+#include "qv/guild/gldcli.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/view/gmcontext.h"
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace {
@@ -22,15 +29,49 @@ Notice & Get(bool hasCome, const char16_t * character) {
     return s_notices.emplace_back(Notice{hasCome, WAITS, character, {}, {}});
 }
 
+class CPersonEvents final : public UiCtlInstance {
+    void OnCreate(FrameParam) override {
+        FrameIgnoreMouse(Id());
+        FrameSubscribe<FrameMsgTick>(Id());
+        Listen<FriendChanged>(&CPersonEvents::OnFriend);
+        Listen<GuildMemberChanged>(&CPersonEvents::OnGuildMember);
+        Listen<PartyPlayerAdded>(&CPersonEvents::OnPartyPlayer);
+        if (!MissionCliIsObserver()) Listen<PartySet>(&CPersonEvents::OnPartySet);
+    }
+    void OnTick(const FrameMsgTick & tick) override {
+        std::erase_if(s_notices, [&](Notice & notice) { return (notice.seconds -= tick.seconds) <= 0; });
+    }
+
+    void OnFriend(const FriendChanged & changed) {
+        const FriendRecord * record = changed.friendRecord;
+        if (!VERIFY(record) || record->category != FRIEND_FRIEND || !record->characterName[0]) return;
+        const bool wasHere = changed.formerStatus != FRIEND_OFFLINE && changed.formerStatus != FRIEND_UNKNOWN;
+        const bool isHere = record->status != FRIEND_OFFLINE;
+        if (isHere == wasHere || (isHere && changed.formerStatus != FRIEND_OFFLINE)) return;
+        Get(isHere, record->characterName).friendName = record->accountName;
+    }
+    void OnGuildMember(const GuildMemberChanged & changed) {
+        const GuildMember * member = changed.member;
+        if (!VERIFY(member) || !member->characterName[0]) return;
+        const bool isHere = member->status != FRIEND_OFFLINE,
+                   wasHere = changed.formerStatus != FRIEND_OFFLINE;
+        const bool isOwn = std::u16string_view(member->characterName) == MissionCliGetCharacterName();
+        if (isHere != wasHere && !isOwn) Get(isHere, member->characterName).member = member->accountName;
+    }
+
+    static void RecordMet(PlayerId player) {
+        if (player && player != MissionCliGetPlayerId()) GmRecordPlayerMet(player, FRIEND_MET);
+    }
+    void OnPartySet(const PartySet & set) {
+        for (u32 i = 0; const PartyPlayer * player = PartyCliGetPlayer(set.party, i); ++i)
+            RecordMet(player->player);
+    }
+    void OnPartyPlayer(const PartyPlayerAdded & added) {
+        if (added.player && !added.party) RecordMet(added.player->player);
+    }
+};
+
 }  // namespace
 
-void PersonNoticeFriend(bool hasCome, const char16_t * friendName, const char16_t * character) {
-    if (character[0]) Get(hasCome, character).friendName = friendName;
-}
-void PersonNoticeGuildMember(bool hasCome, const char16_t * member, const char16_t * character) {
-    if (character[0]) Get(hasCome, character).member = member;
-}
-void PersonNoticesUpdate(f32 seconds) {
-    std::erase_if(s_notices, [=](Notice & notice) { return (notice.seconds -= seconds) <= 0; });
-}
+void PersonEventsProc(const FrameMsg & msg) { UiCtlInstanceProc<CPersonEvents>(msg); }
 void PersonNoticesClear() { s_notices.clear(); }

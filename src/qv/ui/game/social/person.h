@@ -1,8 +1,6 @@
-// person.h - who has come or gone of the player's friends and his guild. The game view reports it.
+// person.h - who has come or gone of the player's friends and his guild, and whom he has met.
 #pragma once
-#include "host/types.h"
+#include "engine/frame/frame.h"
 
-void PersonNoticeFriend(bool hasCome, const char16_t * friendName, const char16_t * character);
-void PersonNoticeGuildMember(bool hasCome, const char16_t * member, const char16_t * character);
-void PersonNoticesUpdate(f32 seconds);
+void PersonEventsProc(const FrameMsg & msg);  // a frame without a picture hears of them
 void PersonNoticesClear();

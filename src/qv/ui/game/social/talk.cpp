@@ -146,11 +146,11 @@ private:
         m_isPressed = isPressed;
         FrameInvalidateLayout(Id());
     }
-    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT) Press(true);
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {  // the second click was for the last text
+        if (mouse.button == FRAME_BUTTON_LEFT && !mouse.isDouble) Press(true);
     }
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
-        if (mouse.button != FRAME_BUTTON_LEFT) return;
+        if (mouse.button != FRAME_BUTTON_LEFT || !m_isPressed) return;
         Press(false);
         if (mouse.isInside) Notify(m_choice);
     }
@@ -184,13 +184,16 @@ void CTalkChoice::OnCreate(FrameParam param) {
 // --- the text with the answers below it
 
 struct TalkEnds {};  // he said good-bye
-struct BodyAnswer {  // a button outside of it was pressed
-    static constexpr u32 ID = 70;
-    u32 answer;
-};
 
 // createParam: a DialogOpened. It tells TalkEnds, and a DialogButtonAdded that belongs to the footer.
 class CTalkBody final : public UiCtlInstance {
+public:
+    void Answer(u32 answer) {
+        if (!m_isAnswered)
+            m_isAnswered = m_isGadget ? CharCliSendGadgetAnswer(answer) : CharCliSendDialog(answer);
+    }
+
+private:
     enum ChildCode : u32 {
         CHILD_TEXT,
         CHILD_CHOICE,  // these two: any number
@@ -208,11 +211,6 @@ class CTalkBody final : public UiCtlInstance {
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CHOICE, UiCtlInstanceProc<CTalkChoice>, &button);
     }
     void OnChoice(const DialogButtonAdded & choice);
-    void Answer(u32 answer) {
-        if (!m_isAnswered)
-            m_isAnswered = m_isGadget ? CharCliSendGadgetAnswer(answer) : CharCliSendDialog(answer);
-    }
-    void OnAnswer(const BodyAnswer & msg) { Answer(msg.answer); }
     void OnPage() {  // of the web: it is open, or the player did not want it
         if (const auto pending = std::exchange(m_pending, {})) Answer(*pending);
     }
@@ -244,7 +242,6 @@ void CTalkBody::OnCreate(FrameParam param) {
     Listen<DialogButtonAdded>(&CTalkBody::OnButton);
     Listen<PageOpened>(&CTalkBody::OnPage);
     Listen<PageRefused>(&CTalkBody::OnPage);
-    Handle<BodyAnswer>(&CTalkBody::OnAnswer);
     const FrameId text =
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXTML_STYLE_HAND_OUT_LINKS, CHILD_TEXT, CtlTextMlProc);
     CtlTextMlSetColor(text, COLOR);
@@ -313,11 +310,11 @@ class CTalk final : public UiCtlInstance {
         const FrameId made = FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_FOOTER,
                                          UiCtlBtnProc, button.text);
         FrameSetUserData(made, button.answer);
+        FrameSetSiblingOrder(made, FRAME_ORDER_AFTER, FRAME_NONE);  // they are laid from the right
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode == CHILD_FOOTER && notify.Is<BtnClicked>())
-            FrameSend(CtlViewGetPage(Child(CHILD_BODY)),
-                      BodyAnswer{static_cast<u32>(FrameGetUserData(notify.frame))});
+            CtlCall(Child(CHILD_BODY), &CTalkBody::Answer, static_cast<u32>(FrameGetUserData(notify.frame)));
     }
 
     // The window is as high as its words, up to a height at which they scroll.

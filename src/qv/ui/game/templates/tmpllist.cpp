@@ -29,22 +29,30 @@ struct LineParam {
     TmplSelection what;
     u32 agent;
 };
-struct LineSetAgent {
-    static constexpr u32 ID = 72;
-    u32 agent;
-};
-struct LineAsk {
-    static constexpr u32 ID = 73;
-    TmplSelection what = {};
-    std::u16string name = {};
-    bool isPale = false;
-};
 struct LineFits {};  // or no longer: it belongs elsewhere in the list
 
 class CLine final : public GmRow {
 public:
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
+
+    std::u16string Name() const {
+        if (m_what.kind == TmplSelection::UP) return u"..";
+        if (m_what.kind == TmplSelection::TEMPLATE) return AcctCliTemplateGetName(m_what.id);
+        std::u16string path = AcctCliTemplateFolderGetPath(m_what.id);
+        path.pop_back();
+        return path.substr(path.rfind(u'\\') + 1);
+    }
+    u32 Rank() const {  // the higher, the farther behind
+        return m_what.kind == TmplSelection::UP       ? 0
+               : m_what.kind == TmplSelection::FOLDER ? 1
+               : m_isPale                             ? 3
+                                                      : 2;
+    }
+    void SetAgent(u32 agent) {
+        m_agent = agent;
+        Check();
+    }
 
 private:
     static constexpr u32 CHILD_NAME = 0;
@@ -56,13 +64,11 @@ private:
         m_what = made.what;
         FrameIgnoreMouse(FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc));
         CtlTextSetText(Child(CHILD_NAME), Name().c_str());
-        Handle<LineSetAgent>(&CLine::SetAgent);
-        Handle<LineAsk>(&CLine::Ask);
         if (m_what.kind == TmplSelection::TEMPLATE) {
             Listen<TemplateChanged>(&CLine::OnTemplate);
             Listen<SecondariesChanged>(&CLine::OnProfessions);
         }
-        SetAgent({made.agent});
+        SetAgent(made.agent);
     }
     void OnSelected(bool) override { ShowColor(); }
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -82,22 +88,6 @@ private:
                      {std::max(msg.size.x - TEXT, 1.0f), height});
     }
 
-    std::u16string Name() const {
-        if (m_what.kind == TmplSelection::UP) return u"..";
-        if (m_what.kind == TmplSelection::TEMPLATE) return AcctCliTemplateGetName(m_what.id);
-        std::u16string path = AcctCliTemplateFolderGetPath(m_what.id);
-        path.pop_back();
-        return path.substr(path.rfind(u'\\') + 1);
-    }
-    void Ask(LineAsk & ask) {
-        ask.what = m_what;
-        ask.name = Name();
-        ask.isPale = m_isPale;
-    }
-    void SetAgent(const LineSetAgent & set) {
-        m_agent = set.agent;
-        Check();
-    }
     void OnTemplate(const TemplateChanged & event) {
         if (event.templateId == m_what.id) Check();
     }
@@ -130,17 +120,10 @@ private:
 };
 
 bool IsBehind(FrameId a, FrameId b) {
-    LineAsk one, other;
-    FrameSend(a, one);
-    FrameSend(b, other);
-    const auto rank = [](const LineAsk & line) {
-        return line.what.kind == TmplSelection::UP       ? 0
-               : line.what.kind == TmplSelection::FOLDER ? 1
-               : line.isPale                             ? 3
-                                                         : 2;
-    };
-    if (rank(one) != rank(other)) return rank(one) > rank(other);
-    return CtlTextSelectableCompareNatural(one.name.c_str(), other.name.c_str()) > 0;
+    const u32 rank = CtlCall(a, &CLine::Rank), other = CtlCall(b, &CLine::Rank);
+    if (rank != other) return rank > other;
+    return CtlTextSelectableCompareNatural(CtlCall(a, &CLine::Name).c_str(),
+                                           CtlCall(b, &CLine::Name).c_str()) > 0;
 }
 
 // --- the list ---------------------------------------------------------------------------------------------------
@@ -151,27 +134,27 @@ TmplSelection WhatIs(u32 code) {
     return code ? TmplSelection{TmplSelection::FOLDER, code / 2} : TmplSelection{TmplSelection::UP};
 }
 
-struct ListAsk {
-    static constexpr u32 ID = 70;
-    TmplSelection what = {};
-    const char16_t * folder = u"\\";
-};
-struct ListSelect {
-    static constexpr u32 ID = 71;
-    TmplSelection what;
-};
-struct ListEnter {
-    static constexpr u32 ID = 72;
-};
-struct ListRefresh {
-    static constexpr u32 ID = 73;
-};
-struct ListSetAgent {
-    static constexpr u32 ID = 74;
-    u32 agent;
-};
-
 class CList final : public UiCtlInstance {
+public:
+    TmplSelection Selected() const {
+        u32 code = 0;
+        return CtlFrameListGetSelection(Lines(), &code) ? WhatIs(code) : TmplSelection();
+    }
+    const char16_t * Folder() const { return m_folder.c_str(); }
+    void Select(const TmplSelection & what) {
+        const u32 code = CodeOf(what);
+        if (what.kind == TmplSelection::NOTHING || !CtlFrameListGetItemFrameId(Lines(), code))
+            return CtlFrameListClearSelection(Lines());
+        CtlFrameListSetSelection(Lines(), code);
+    }
+    void Enter();
+    void Refresh() {
+        AcctCliTemplateClear(m_type);
+        AcctCliTemplateLoad(m_type);
+    }
+    void SetAgent(u32 agent);
+
+private:
     enum : u32 {
         CHILD_LINES,
         CHILD_PATH,
@@ -187,11 +170,6 @@ class CList final : public UiCtlInstance {
         const FrameId lines =
             FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LINES, UiCtlViewProc, &LINES);
         FrameSubclass(lines, UiCtlPanelSkinProc);
-        Handle<ListAsk>(&CList::Ask);
-        Handle<ListSelect>(&CList::Select);
-        Handle<ListEnter>(&CList::Enter);
-        Handle<ListRefresh>(&CList::Refresh);
-        Handle<ListSetAgent>(&CList::SetAgent);
         When<ListSelected>(CHILD_LINES, &CList::OnChanged);
         When<ListDeselected>(CHILD_LINES, &CList::OnChanged);
         When(CHILD_LINES, &CList::OnLine);
@@ -209,44 +187,12 @@ class CList final : public UiCtlInstance {
     }
 
     FrameId Lines() const { return Child(CHILD_LINES); }
-    TmplSelection Selected() const {
-        u32 code = 0;
-        return CtlFrameListGetSelection(Lines(), &code) ? WhatIs(code) : TmplSelection();
-    }
-    void Ask(ListAsk & ask) {
-        ask.what = Selected();
-        ask.folder = m_folder.c_str();
-    }
-    void Select(const ListSelect & select) {
-        const u32 code = CodeOf(select.what);
-        if (select.what.kind == TmplSelection::NOTHING || !CtlFrameListGetItemFrameId(Lines(), code))
-            return CtlFrameListClearSelection(Lines());
-        CtlFrameListSetSelection(Lines(), code);
-    }
     void OnChanged() { Notify(TmplListChanged{}); }
     void OnLine(const ItemNotified & line) {
         if (line.what.Is<LineFits>()) CtlFrameListResortItem(Lines(), line.item);
     }
     void OnActed(const ListActed & line) {
         WhatIs(line.item).kind == TmplSelection::TEMPLATE ? Notify(line) : Enter();
-    }
-    void Enter() {
-        const TmplSelection what = Selected();
-        if (what.kind == TmplSelection::FOLDER) {
-            m_folder = AcctCliTemplateFolderGetPath(what.id);
-        } else if (what.kind == TmplSelection::UP) {
-            m_folder.pop_back();
-            m_folder.resize(m_folder.rfind(u'\\') + 1);
-        } else {
-            return;
-        }
-        Fill();
-        Notify(TmplListChanged{});
-    }
-
-    void Refresh() {
-        AcctCliTemplateClear(m_type);
-        AcctCliTemplateLoad(m_type);
     }
     void OnReady(const TemplatesReady & ready) {
         if (ready.type == m_type) Fill();
@@ -284,30 +230,44 @@ class CList final : public UiCtlInstance {
         const u32 code = CodeOf({TmplSelection::TEMPLATE, event.templateId});
         if (CtlFrameListGetItemFrameId(Lines(), code)) CtlFrameListRemoveItem(Lines(), code);
     }
-    void SetAgent(const ListSetAgent & set) {
-        if (std::exchange(m_agent, set.agent) == set.agent) return;
-        CtlFrameListItem line = CtlFrameListGetItem(Lines(), CTLFRAMELIST_FIRST);
-        std::vector<FrameId> lines;  // all of them are sorted at once
-        for (; line.frame; line = CtlFrameListGetItem(Lines(), CTLFRAMELIST_AFTER, line.code))
-            lines.push_back(line.frame);
-        CtlFrameListSetSortHandler(Lines(), nullptr);
-        for (const FrameId one : lines) FrameSend(one, LineSetAgent{m_agent});
-        CtlFrameListSetSortHandler(Lines(), IsBehind);
-    }
 
     TemplateType m_type = TEMPLATE_NONE;
     u32 m_agent = 0;
     std::u16string m_folder = u"\\";
 };
 
+void CList::Enter() {
+    const TmplSelection what = Selected();
+    if (what.kind == TmplSelection::FOLDER) {
+        m_folder = AcctCliTemplateFolderGetPath(what.id);
+    } else if (what.kind == TmplSelection::UP) {
+        m_folder.pop_back();
+        m_folder.resize(m_folder.rfind(u'\\') + 1);
+    } else {
+        return;
+    }
+    Fill();
+    Notify(TmplListChanged{});
+}
+
+void CList::SetAgent(u32 agent) {
+    if (!CtlChange(&m_agent, agent)) return;
+    CtlFrameListItem line = CtlFrameListGetItem(Lines(), CTLFRAMELIST_FIRST);
+    std::vector<FrameId> lines;  // all of them are sorted at once
+    for (; line.frame; line = CtlFrameListGetItem(Lines(), CTLFRAMELIST_AFTER, line.code))
+        lines.push_back(line.frame);
+    CtlFrameListSetSortHandler(Lines(), nullptr);
+    for (const FrameId one : lines) CtlCall(one, &CLine::SetAgent, m_agent);
+    CtlFrameListSetSortHandler(Lines(), IsBehind);
+}
+
 }  // namespace
 
 void TmplListProc(const FrameMsg & msg) { UiCtlInstanceProc<CList>(msg); }
 
-static ListAsk Ask(FrameId list) { return FrameAsk<ListAsk>(list); }
-TmplSelection TmplListGetSelection(FrameId list) { return Ask(list).what; }
-const char16_t * TmplListGetFolder(FrameId list) { return Ask(list).folder; }
-void TmplListSelect(FrameId list, const TmplSelection & what) { FrameSend(list, ListSelect{what}); }
-void TmplListEnter(FrameId list) { FrameSend(list, ListEnter{}); }
-void TmplListRefresh(FrameId list) { FrameSend(list, ListRefresh{}); }
-void TmplListSetAgent(FrameId list, u32 agent) { FrameSend(list, ListSetAgent{agent}); }
+TmplSelection TmplListGetSelection(FrameId list) { return CtlCall(list, &CList::Selected); }
+const char16_t * TmplListGetFolder(FrameId list) { return CtlCallOr(u"\\", list, &CList::Folder); }
+void TmplListSelect(FrameId list, const TmplSelection & what) { CtlCall(list, &CList::Select, what); }
+void TmplListEnter(FrameId list) { CtlCall(list, &CList::Enter); }
+void TmplListRefresh(FrameId list) { CtlCall(list, &CList::Refresh); }
+void TmplListSetAgent(FrameId list, u32 agent) { CtlCall(list, &CList::SetAgent, agent); }

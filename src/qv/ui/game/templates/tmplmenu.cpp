@@ -25,11 +25,18 @@ enum Entry : u32 {
 };
 
 class CMenu final : public UiCtlInstance {
+public:
+    void SetAgent(u32 agent) {
+        if (CtlChange(&m_agent, agent)) Refill();
+    }
+    void SetType(TemplateType type) {
+        if (CtlChange(&m_type, type)) Refill();
+    }
+
+private:
     void OnCreate(FrameParam) override {
         const UiDropMenuIcon icon = {UiCtlInstanceProc<CIcon>, TMPL_MENU_BUTTON};
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, 0, UiCtlDropMenuProc, &icon);
-        Handle<TmplMenuSetAgent>(&CMenu::SetAgent);
-        Handle<TmplMenuSetType>(&CMenu::SetType);
         When<MenuOpened>(0, &CMenu::Fill);
         When(0, &CMenu::Choose);
         // What is open already cannot be opened again.
@@ -42,12 +49,6 @@ class CMenu final : public UiCtlInstance {
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(0), msg.limit); }
 
     void Refill() { UiCtlDropMenuRefill(Child(0)); }
-    void SetAgent(const TmplMenuSetAgent & set) {
-        if (std::exchange(m_agent, set.agent) != set.agent) Refill();
-    }
-    void SetType(const TmplMenuSetType & set) {
-        if (std::exchange(m_type, set.type) != set.type) Refill();
-    }
 
     void Add(Entry entry, TmplMenuIcon icon, u32 text, u32 dialog) {
         const auto ask = FrameAskAll(IsTemplateOpen{dialog});
@@ -82,3 +83,5 @@ class CMenu final : public UiCtlInstance {
 }  // namespace
 
 void TmplMenuProc(const FrameMsg & msg) { UiCtlInstanceProc<CMenu>(msg); }
+void TmplMenuSetAgent(FrameId menu, u32 agent) { CtlCall(menu, &CMenu::SetAgent, agent); }
+void TmplMenuSetType(FrameId menu, TemplateType type) { CtlCall(menu, &CMenu::SetType, type); }

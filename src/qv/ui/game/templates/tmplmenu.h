@@ -4,12 +4,5 @@
 #include "qv/ui/game/view/gmwindows.h"
 
 void TmplMenuProc(const FrameMsg & msg);  // no createParam; offers only to manage them until it has a type
-
-struct TmplMenuSetAgent {  // whose; 0: nobody's
-    static constexpr u32 ID = 70;
-    u32 agent;
-};
-struct TmplMenuSetType {
-    static constexpr u32 ID = 71;
-    TemplateType type;
-};
+void TmplMenuSetAgent(FrameId menu, u32 agent);  // whose; 0: nobody's
+void TmplMenuSetType(FrameId menu, TemplateType type);

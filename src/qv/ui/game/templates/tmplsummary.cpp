@@ -19,23 +19,6 @@
 
 namespace {
 
-struct SummarySetAgent {
-    static constexpr u32 ID = 70;
-    u32 agent;
-};
-struct SummarySetTitle {
-    static constexpr u32 ID = 71;
-    const CodedChar * title;
-};
-struct SummarySetBuild {
-    static constexpr u32 ID = 72;
-    const TemplateBuild * build = nullptr;
-};
-struct SummarySetTemplate {
-    static constexpr u32 ID = 73;
-    u32 id;
-};
-
 const CodedChar * Warn(const CodedChar * text, bool warns) {
     constexpr TextId TEXT_WARNING{27130};  // %str1% in the colour of warnings
     return warns ? TextEncode(TEXT_WARNING, {{TEXT_CODED1, text}}) : text;
@@ -46,6 +29,26 @@ const CodedChar * ProfessionName(u32 profession) {
 }
 
 class CSummary final : public UiCtlInstance {
+public:
+    void SetAgent(u32 agent) {
+        if (CtlChange(&m_agent, agent)) Show();
+    }
+    void SetTitle(const CodedChar * title) {
+        m_title = title ? reinterpret_cast<const char16_t *>(title) : u"";
+        Show();
+    }
+    void SetBuild(const TemplateBuild & build) {
+        m_template = 0;
+        m_build = build;
+        Show();
+    }
+    void SetTemplate(u32 id) {
+        m_template = id;
+        m_build = {};
+        Show();
+    }
+
+private:
     enum : u32 {
         CHILD_TITLE,
         CHILD_PROFESSIONS,
@@ -61,23 +64,6 @@ class CSummary final : public UiCtlInstance {
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, Place(msg.limit.x, false, 0)}; }
     void OnSize(const FrameMsgSize & msg) override { Place(msg.size.x, true, msg.size.y); }
 
-    void SetAgent(const SummarySetAgent & set) {
-        if (std::exchange(m_agent, set.agent) != set.agent) Show();
-    }
-    void SetTitle(const SummarySetTitle & set) {
-        m_title = set.title ? reinterpret_cast<const char16_t *>(set.title) : u"";
-        Show();
-    }
-    void SetBuild(const SummarySetBuild & set) {
-        m_template = 0;
-        m_build = *set.build;
-        Show();
-    }
-    void SetTemplate(const SummarySetTemplate & set) {
-        m_template = set.id;
-        m_build = {};
-        Show();
-    }
     void OnTemplate(const TemplateChanged & event) {
         if (event.templateId == m_template) Show();
     }
@@ -104,14 +90,14 @@ class CSummary final : public UiCtlInstance {
 }  // namespace
 
 void TmplSummaryProc(const FrameMsg & msg) { UiCtlInstanceProc<CSummary>(msg); }
-void TmplSummarySetAgent(FrameId summary, u32 agent) { FrameSend(summary, SummarySetAgent{agent}); }
+void TmplSummarySetAgent(FrameId summary, u32 agent) { CtlCall(summary, &CSummary::SetAgent, agent); }
 void TmplSummarySetTitle(FrameId summary, const CodedChar * title) {
-    FrameSend(summary, SummarySetTitle{title});
+    CtlCall(summary, &CSummary::SetTitle, title);
 }
 void TmplSummarySetBuild(FrameId summary, const TemplateBuild & build) {
-    FrameSend(summary, SummarySetBuild{&build});
+    CtlCall(summary, &CSummary::SetBuild, build);
 }
-void TmplSummarySetTemplate(FrameId summary, u32 id) { FrameSend(summary, SummarySetTemplate{id}); }
+void TmplSummarySetTemplate(FrameId summary, u32 id) { CtlCall(summary, &CSummary::SetTemplate, id); }
 
 void CSummary::OnCreate(FrameParam) {
     constexpr u32 TITLE_COLOR = 0xFFFFEAB8;
@@ -126,10 +112,6 @@ void CSummary::OnCreate(FrameParam) {
         When(CHILD_CODE, &CSummary::OpenCode);
     }
     if (Has(TMPL_SUMMARY_READ_ONLY)) FrameIgnoreMouse(Id());
-    Handle<SummarySetAgent>(&CSummary::SetAgent);
-    Handle<SummarySetTitle>(&CSummary::SetTitle);
-    Handle<SummarySetBuild>(&CSummary::SetBuild);
-    Handle<SummarySetTemplate>(&CSummary::SetTemplate);
     Listen<TemplateChanged>(&CSummary::OnTemplate);
     Listen<SecondariesChanged>(&CSummary::OnProfessions);
     Show();

@@ -23,25 +23,27 @@ constexpr TabRow TABS[CHAR_SERVICES] = {
 };
 
 class CVendor final : public UiCtlInstance {
+public:
+    void Offer(const ServiceOffer & offer) {
+        constexpr i32 MOST_PAGES = CHAR_SERVICES;
+        if (offer.service >= CHAR_SERVICES || m_pages >= MOST_PAGES) return;
+        const TabRow & tab = TABS[offer.service];
+        if (!tab.proc) return;
+        CtlPageAddPage(Child(CHILD_PAGES), TextEncode(tab.name), 0, m_pages++, tab.proc, &offer);
+        FrameRecalcSize(Id());
+    }
+
+private:
     static constexpr u32 CHILD_PAGES = 0;
 
     void OnCreate(FrameParam) override {
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_PAGES, UiCtlPageProc);
-        Handle<GmVendorOffer>(&CVendor::OnOffer);
         When<PageSelected>(CHILD_PAGES, &CVendor::OnSwitch);
         When(CHILD_PAGES, &CVendor::OnPage);
     }
-    void OnOffer(const GmVendorOffer & msg) {
-        constexpr i32 MOST_PAGES = CHAR_SERVICES;
-        if (!msg.offer || msg.offer->service >= CHAR_SERVICES || m_pages >= MOST_PAGES) return;
-        const TabRow & tab = TABS[msg.offer->service];
-        if (!tab.proc) return;
-        CtlPageAddPage(Child(CHILD_PAGES), TextEncode(tab.name), 0, m_pages++, tab.proc, msg.offer);
-        FrameRecalcSize(Id());
-    }
     void OnSwitch() {
         for (i32 page = 0; page < m_pages; ++page)
-            FrameSend(CtlPageGetPageFrame(Child(CHILD_PAGES), page), VnTabLeft{});
+            CtlCall(CtlPageGetPageFrame(Child(CHILD_PAGES), page), &VnTab::Leave);
     }
     void OnPage(const PageNotified & notify) {
         if (notify.what.Is<VnTabExits>()) FrameDestroy(Id());
@@ -56,3 +58,4 @@ class CVendor final : public UiCtlInstance {
 }  // namespace
 
 void VendorProc(const FrameMsg & msg) { UiCtlInstanceProc<CVendor>(msg); }
+void GmVendorOffer(FrameId vendor, const ServiceOffer & offer) { CtlCall(vendor, &CVendor::Offer, offer); }

@@ -1,5 +1,4 @@
 #include "qv/ui/game/vendor/vninventory.h"
-#include "engine/controls/ctlinstance.h"
 #include "engine/controls/ctltextselectable.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/item/itcli.h"
@@ -15,13 +14,14 @@
 
 namespace {
 
-class CVnInventory;
-using Refresh = CtlMsg<CVnInventory, 70, u32>;
-
 constexpr u32 GROUPS[] = {VN_BAG_WORN, BAG_BACKPACK, BAG_BELT_POUCH, BAG_FIRST, BAG_SECOND, BAG_EQUIPMENT};
 constexpr u32 HEADINGS = ITEM_BAGS + 1;  // child codes: a bag's rows have its own, its heading this much more
 
 class CVnInventory final : public UiCtlInstance {
+public:
+    void Fill();
+
+private:
     enum : u32 {
         CHILD_BAGS,
         CHILD_GOLD,
@@ -34,7 +34,6 @@ class CVnInventory final : public UiCtlInstance {
 
     static std::vector<u32> ItemsIn(u32 group);
     FrameId Rows(u32 group) const { return CtlFrameListGetItemFrameId(Child(CHILD_LIST), group); }
-    void Fill();
     void FillGroup(u32 group, std::vector<u32> * shown);
     void ShowHeading(u32 group, bool isEmpty);
     template <class Event>
@@ -70,7 +69,6 @@ void CVnInventory::OnCreate(FrameParam param) {
         CtlFrameListAddItem(Child(CHILD_LIST), CTLTEXT_STYLE_SINGLE_LINE, HEADINGS + group, UiCtlLabelProc);
         CtlFrameListAddItem(Child(CHILD_LIST), 0, group, CtlFrameListProc);
     }
-    Handle<Refresh>(&CVnInventory::Fill);
     Listen<ItemRemoved>(&CVnInventory::OnGone<ItemRemoved>);
     Listen<ItemUnequipped>(&CVnInventory::OnGone<ItemUnequipped>);
     Fill();
@@ -170,4 +168,4 @@ void CVnInventory::OnNotify(const FrameNotifyMsg & notify) {
 }  // namespace
 
 void VnInventoryProc(const FrameMsg & msg) { UiCtlInstanceProc<CVnInventory>(msg); }
-void VnInventoryRefresh(FrameId inventory) { FrameSend(inventory, Refresh{}); }
+void VnInventoryRefresh(FrameId inventory) { CtlCall(inventory, &CVnInventory::Fill); }

@@ -182,7 +182,7 @@ void CVnItem::ShowPrice() {
         VnQuantitySetMax(Child(CHILD_QUANTITY), m_goods.most);
         ShowPart(CHILD_QUANTITY, m_goods.most > 1);
     }
-    if (Child(CHILD_FORMULA)) FrameSend(Child(CHILD_FORMULA), VnFormula{m_goods.item, m_goods.quantity});
+    if (Child(CHILD_FORMULA)) VnFormulaShow(Child(CHILD_FORMULA), m_goods.item, m_goods.quantity);
 }
 
 }  // namespace

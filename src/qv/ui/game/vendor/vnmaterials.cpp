@@ -92,28 +92,28 @@ private:
 };
 
 class CFormula final : public UiCtlInstance {
-    void OnCreate(FrameParam) override {
-        FrameIgnoreMouse(Id());
-        Handle<VnFormula>(&CFormula::OnFormula);
-    }
-    void Add(u32 code, const Cost & cost) {
-        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, UiCtlInstanceProc<CCost>, &cost);
-    }
-    void OnFormula(const VnFormula & shown) {
+public:
+    void Show(u32 item, u32 quantity) {
         constexpr TextId TEXT_SKILL_POINTS{69952};
         FrameDestroyChildren(Id());
-        const u32 row = ItemCliGetFormula(shown.item);
-        if (!shown.item || row >= ITEM_FORMULAS) return;
+        const u32 row = ItemCliGetFormula(item);
+        if (!item || row >= ITEM_FORMULAS) return;
         const ConstFormula & formula = ConstItemGetFormula(row);
-        const u32 scale = ItemCliGetFormulaScale(shown.item) * shown.quantity;
+        const u32 scale = ItemCliGetFormulaScale(item) * quantity;
         u32 code = 0;
         if (formula.skillPoints)
-            Add(code++, {SKILL_POINT, formula.skillPoints * shown.quantity,
-                         CharCliStatGet(CHAR_STAT_SKILL_POINTS), TEXT_SKILL_POINTS});
+            Add(code++, {SKILL_POINT, formula.skillPoints * quantity, CharCliStatGet(CHAR_STAT_SKILL_POINTS),
+                         TEXT_SKILL_POINTS});
         for (const ConstFormulaPart & part : formula.parts)
             if (part.count)
                 Add(code++, {part.element, part.count * scale, VnMaterialsCount(part.element),
                              ConstItemGetElement(part.element).nameText});
+    }
+
+private:
+    void OnCreate(FrameParam) override { FrameIgnoreMouse(Id()); }
+    void Add(u32 code, const Cost & cost) {
+        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, UiCtlInstanceProc<CCost>, &cost);
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 GAP = 6;
@@ -131,3 +131,6 @@ class CFormula final : public UiCtlInstance {
 }  // namespace
 
 void VnFormulaProc(const FrameMsg & msg) { UiCtlInstanceProc<CFormula>(msg); }
+void VnFormulaShow(FrameId formula, u32 item, u32 quantity) {
+    CtlCall(formula, &CFormula::Show, item, quantity);
+}

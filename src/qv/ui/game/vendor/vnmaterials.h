@@ -6,9 +6,5 @@
 u32 VnMaterialsCount(u32 element);                // carried, in all stacks
 std::vector<u32> VnMaterialsStacks(u32 element);  // the smallest first
 
-struct VnFormula {
-    static constexpr u32 ID = 70;
-    u32 item;  // 0: nothing
-    u32 quantity;
-};
-void VnFormulaProc(const FrameMsg & msg);  // hears VnFormula; no createParam
+void VnFormulaProc(const FrameMsg & msg);                     // no createParam
+void VnFormulaShow(FrameId formula, u32 item, u32 quantity);  // item 0: nothing

@@ -1,6 +1,5 @@
 #include "qv/ui/game/vendor/vnquantity.h"
 #include "base/rtl/str.h"
-#include "engine/controls/ctlinstance.h"
 #include "engine/controls/ctlscroll.h"
 #include "engine/controls/edit/ctledit.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -11,12 +10,16 @@
 
 namespace {
 
-class CQuantity;
-using GetValue = CtlMsg<CQuantity, 70, u32>;
-using SetMax = CtlMsg<CQuantity, 72, u32>;
-using SetValue = CtlMsg<CQuantity, 73, u32>;
-
 class CQuantity final : public UiCtlInstance {
+public:
+    u32 Get() const { return m_value; }
+    void Set(u32 value) { Change(value, true); }
+    void SetMax(u32 most) {
+        m_most = std::max(most, 1u);
+        Change(m_value, true);
+    }
+
+private:
     enum : u32 {
         CHILD_VALUE,
         CHILD_SPIN,
@@ -33,19 +36,10 @@ class CQuantity final : public UiCtlInstance {
         if (!CreateChildren(CHILDREN, u"VnQuantity")) return;
         CtlEditSetMaxChars(Child(CHILD_VALUE), DIGITS + 1);
         CtlScrollSetRange(Child(CHILD_SPIN), {0, 1});
-        Handle<GetValue>(&CQuantity::OnGet);
-        Handle<SetMax>(&CQuantity::OnSetMax);
-        Handle<SetValue>(&CQuantity::OnSet);
         When<EditChanged>(CHILD_VALUE, &CQuantity::OnType);
         When(CHILD_VALUE, &CQuantity::OnFocus);
         When(CHILD_SPIN, &CQuantity::OnSpin);
         Write();
-    }
-    void OnGet(GetValue & msg) { msg.value = m_value; }
-    void OnSet(const SetValue & msg) { Change(msg.value, true); }
-    void OnSetMax(const SetMax & msg) {
-        m_most = std::max(msg.value, 1u);
-        Change(m_value, true);
     }
     bool Change(u32 wanted, bool writes) {
         const u32 value = std::clamp(wanted, 1u, m_most);
@@ -78,6 +72,6 @@ class CQuantity final : public UiCtlInstance {
 }  // namespace
 
 void VnQuantityProc(const FrameMsg & msg) { UiCtlInstanceProc<CQuantity>(msg); }
-u32 VnQuantityGet(FrameId quantity) { return FrameAsk<GetValue>(quantity).value; }
-void VnQuantitySet(FrameId quantity, u32 value) { FrameSend(quantity, SetValue{value}); }
-void VnQuantitySetMax(FrameId quantity, u32 most) { FrameSend(quantity, SetMax{most}); }
+u32 VnQuantityGet(FrameId quantity) { return CtlCall(quantity, &CQuantity::Get); }
+void VnQuantitySet(FrameId quantity, u32 value) { CtlCall(quantity, &CQuantity::Set, value); }
+void VnQuantitySetMax(FrameId quantity, u32 most) { CtlCall(quantity, &CQuantity::SetMax, most); }

@@ -9,19 +9,6 @@
 
 namespace {
 
-struct GetItem {
-    static constexpr u32 ID = 70;
-    u32 item;
-};
-struct GetContext {
-    static constexpr u32 ID = 71;
-    VnRemovalContext context;
-};
-struct SetContext {
-    static constexpr u32 ID = 73;
-    VnRemovalContext context;
-};
-
 class CRemoval final : public GmPlaced {
     enum : u32 {
         CHILD_YES,
@@ -31,6 +18,10 @@ class CRemoval final : public GmPlaced {
 
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlDlgProc; }
+
+    u32 Item() const { return m_item; }
+    VnRemovalContext Context() const { return m_context; }
+    void SetContext(const VnRemovalContext & context) { m_context = context; }
 
 private:
     void OnCreate(FrameParam param) override {
@@ -49,15 +40,9 @@ private:
                     UiCtlBtnProc, TextEncode(TEXT_CANCEL));
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc,
                     TextEncode(TEXTS[removal.reason], {{TEXT_CODED1, name}}));
-        Handle<GetItem>(&CRemoval::OnGetItem);
-        Handle<GetContext>(&CRemoval::OnGetContext);
-        Handle<SetContext>(&CRemoval::OnSetContext);
         When(CHILD_YES, &CRemoval::OnYes);
         When(CHILD_NO, &CRemoval::OnNo);
     }
-    void OnGetItem(GetItem & msg) { msg.item = m_item; }
-    void OnGetContext(GetContext & msg) { msg.context = m_context; }
-    void OnSetContext(const SetContext & msg) { m_context = msg.context; }
 
     void OnYes() { Answer(DlgYes{}); }
     void OnNo() { Answer(DlgNo{}); }
@@ -93,8 +78,8 @@ private:
 
 void VnRemovalProc(const FrameMsg & msg) { UiCtlInstanceProc<CRemoval>(msg); }
 
-u32 VnRemovalGetItem(FrameId box) { return FrameAsk<GetItem>(box).item; }
-VnRemovalContext VnRemovalGetContext(FrameId box) { return FrameAsk<GetContext>(box).context; }
+u32 VnRemovalGetItem(FrameId box) { return CtlCall(box, &CRemoval::Item); }
+VnRemovalContext VnRemovalGetContext(FrameId box) { return CtlCall(box, &CRemoval::Context); }
 void VnRemovalSetContext(FrameId box, const VnRemovalContext & context) {
-    FrameSend(box, SetContext{context});
+    CtlCall(box, &CRemoval::SetContext, context);
 }

@@ -5,7 +5,6 @@
 #include "qv/ui/uitip.h"
 
 void VnTab::OnCreate(FrameParam) {
-    Handle<VnTabLeft>(&VnTab::OnLeft);
     Listen<ServiceDone>(&VnTab::OnServiceDone);
     Listen<ServiceRefused>(&VnTab::OnServiceRefused);
 }

@@ -12,12 +12,12 @@
 #include "qv/char/chclivendor.h"
 #include "qv/ui/controls/uictlinstance.h"
 
-struct VnTabLeft {  // the player has gone to another tab
-    static constexpr u32 ID = 70;
-};
 struct VnTabExits {};  // to the window: it closes, and the tab is gone
 
 class VnTab : public UiCtlInstance {
+public:
+    void Leave() { OnLeft(); }  // the player has gone to another tab
+
 protected:
     static constexpr u32 CHILD_ERROR = 0x10000;  // the others are the tab's own
 

@@ -14,6 +14,7 @@
 #include "qv/mission/mscli.h"
 #include "qv/party/pyclisearch.h"
 #include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/uiaccountfeature.h"
 
@@ -71,6 +72,12 @@ static void Subscribe(FrameId frame, bool listens) {
 namespace {
 
 class CGmNews final : public UiCtlInstance {
+public:
+    void EchoSkills(bool isOn) {
+        Subscribe<SkillCanceled, SkillExecuted, SkillUsed, SkillInterrupted, SkillActivating>(Id(), isOn);
+    }
+
+private:
     void OnCreate(FrameParam) override;
 
     void TellOfHero(const HeroEntry & hero);
@@ -84,10 +91,6 @@ class CGmNews final : public UiCtlInstance {
     void OnQuest(const QuestAdded & added);
     void OnNoticeWanted() { FrameBroadcast(AccountNoticeSet{1}); }
 
-    void OnEcho(const GmNewsEchoSkills & echo) {
-        Subscribe<SkillCanceled, SkillExecuted, SkillUsed, SkillInterrupted, SkillActivating>(Id(),
-                                                                                              echo.isOn);
-    }
     template <class M>
     void OnSkill(const M & event);
 };
@@ -104,7 +107,6 @@ void CGmNews::OnCreate(FrameParam) {
     Listen<QuestAdded>(&CGmNews::OnQuest);
     Listen<NoticeWanted>(&CGmNews::OnNoticeWanted);
 
-    Handle<GmNewsEchoSkills>(&CGmNews::OnEcho);
     Handle<SkillCanceled>(&CGmNews::OnSkill<SkillCanceled>);
     Handle<SkillExecuted>(&CGmNews::OnSkill<SkillExecuted>);
     Handle<SkillUsed>(&CGmNews::OnSkill<SkillUsed>);
@@ -151,7 +153,7 @@ void CGmNews::OnGuildInvited(const GuildInvited & invited) {
                                 {{TEXT_STR1, isToPlayer ? guild : invitation->inviter}, {TEXT_STR2, guild}}));
 }
 
-// Who comes to a town reads how many wait for his answer.
+// Who comes to a town reads how many wait for his answer, once.
 void CGmNews::TellOfInvitations() {
     constexpr struct {
         GuildInviteKind kind;
@@ -161,8 +163,10 @@ void CGmNews::TellOfInvitations() {
                 {GUILD_INVITE_GUEST, TextId{32922}}};
     u32 counts[GUILD_INVITE_KINDS] = {}, cursor = 0;
     while (const GuildInvitation * invitation = GuildCliNextInvitation(&cursor)) ++counts[invitation->kind];
+    GmContext * const context = GmContextGet();
     for (const auto & row : ROWS)
-        if (const u32 count = counts[row.kind])
+        if (const u32 count = counts[row.kind];
+            context && CtlChange(&context->invitationsTold[row.kind], count) && count)
             CommPostCodedText(CHAT_NOTICE, TextEncode(row.text, {{TEXT_NUM1, count}}));
 }
 
@@ -211,3 +215,4 @@ void CGmNews::OnSkill(const M & event) {
 }
 
 void GmNewsProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmNews>(msg); }
+void GmNewsEchoSkills(FrameId news, bool isOn) { CtlCall(news, &CGmNews::EchoSkills, isOn); }

@@ -24,6 +24,10 @@ static void DropOne(u32 item, u32 quantity) {
 namespace {
 
 class CGmThings final : public UiCtlInstance {
+public:
+    void OnDrop(u32 item) { item ? DropItem(item) : DropGold(); }
+
+private:
     enum ChildCode : u32 {
         CHILD_MOVED,  // how many? These three
         CHILD_DROPPED,
@@ -69,7 +73,6 @@ class CGmThings final : public UiCtlInstance {
     void OnItemChanged(const ItemChanged & changed);
     void OnItemLook(const ItemLookChanged & changed);
 
-    void OnDrop(const GmThingDropped & dropped) { dropped.item ? DropItem(dropped.item) : DropGold(); }
     void DropItem(u32 item);
     void DropGold();
     void OnDropped(const SplitDone & part) { DropOne(part.item, part.number); }
@@ -81,6 +84,10 @@ class CGmThings final : public UiCtlInstance {
     void OnSalvageAccepted();
     void OnSalvageMaterials() { ItemCliSalvageMaterials(); }
     void OnSalvageRefused() { ItemCliSalvageCancel(); }
+    void OnSalvageEnded() {  // a question that stayed would answer for the next thing
+        for (const u32 question : {CHILD_ASK_MATERIALS, CHILD_ASK_WHOLE}) Drop(question);
+        CloseWindow<GM_WINDOW_SALVAGE>();
+    }
     void OnUpgradeReady();
 
     u32 m_lastTrade = TimeGetMs() - A_MINUTE_MS;
@@ -100,13 +107,12 @@ void CGmThings::OnCreate(FrameParam) {
     Listen<ItemChanged>(&CGmThings::OnItemChanged);
     Listen<ItemLookChanged>(&CGmThings::OnItemLook);
     Listen<SalvageOffered>(&CGmThings::OnSalvageOffered);
-    Listen<SalvageEnded>(&CGmThings::CloseWindow<GM_WINDOW_SALVAGE>);
+    Listen<SalvageEnded>(&CGmThings::OnSalvageEnded);
     Listen<SalvageAccepted>(&CGmThings::OnSalvageAccepted);
     Listen<SalvageAcceptedWhole>(&CGmThings::OnSalvageAccepted);
     Listen<UpgradeReady>(&CGmThings::OnUpgradeReady);
     Listen<UpgradeEnded>(&CGmThings::CloseWindow<GM_WINDOW_UPGRADE>);
     Listen<GmTradeIsOver>(&CGmThings::OnTradeOver);
-    Handle<GmThingDropped>(&CGmThings::OnDrop);
     When(CHILD_MOVED, &CGmThings::OnPartMoved);
     When(CHILD_DROPPED, &CGmThings::OnDropped);
     When(CHILD_DROPPED_GOLD, &CGmThings::OnDroppedGold);
@@ -242,3 +248,4 @@ void CGmThings::OnPartMoved(const SplitDone & part) {
 }
 
 void GmThingsProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmThings>(msg); }
+void GmThingsDrop(FrameId things, u32 item) { CtlCall(things, &CGmThings::OnDrop, item); }

@@ -230,7 +230,6 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     else if (const u32 marker = AvGetFocusMarker())
         CamFollowMarker(marker);
     if (m_isObserver && !PrefGetFlag(PREF_FLAG_OBSERVE_DIRECTOR)) CharCliSetObserveFollow(false);
-    GmSkillGroupsSync();
     GmWalkShutdown();
     GmWalkSetDoubleTap(PrefGetFlag(PREF_FLAG_WALK_DOUBLE_TAP));
     if (!m_isObserver) GmWalkSetPlayer(MissionCliGetPlayerId());
@@ -240,6 +239,9 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     m_showsTargets = PrefGetFlag(PREF_FLAG_PLATES_OF_TARGETS);
     ApplyNameMask();
 
+    FrameCreate(Id(), 0, GM_CHILD_CAMERA, CamEventsProc);
+    FrameCreate(Id(), 0, GM_CHILD_PEOPLE, PersonEventsProc);
+    FrameCreate(Id(), 0, GM_CHILD_SKILL_GROUPS, GmSkillGroupsProc);
     ListenToAll();
     CreateHud();
     if (IsGone()) return;
@@ -351,7 +353,6 @@ void CGmView::OnTick(const FrameMsgTick & tick) {
         AvSetCamera(m_camera.eye, m_camera.target);
         AgentTextUpdate();
     }
-    PersonNoticesUpdate(tick.seconds);
     if (tick.result) *tick.result = {RandomUnsigned(), 0, tick.result->waitMs};
 }
 
@@ -487,7 +488,7 @@ void CGmView::OpenWorldMap() {
     FrameSetUserData(map, WORLD_MAP_OPENING);
     FrameFadeOpacity(map, 0, 1, WORLD_MAP_SECONDS, FRAME_FADE_FROM_SOURCE);
     FrameSetTimer(Id(), TIMER_WORLD_MAP, WORLD_MAP_SECONDS);
-    FrameSend(map, GmWorldMapShow{true});
+    GmWorldMapShow(map, true);
 }
 
 void CGmView::CloseWorldMap() {
@@ -497,7 +498,7 @@ void CGmView::CloseWorldMap() {
     if (m_isCovered) ShowAll(true, GM_HIDE_WORLD_MAP);
     m_isCovered = false;
     FrameSetUserData(map, WORLD_MAP_CLOSING);
-    FrameSend(map, GmWorldMapShow{false});
+    GmWorldMapShow(map, false);
     FrameFadeOpacity(map, 1, 0, WORLD_MAP_SECONDS, FRAME_FADE_DESTROY);
 }
 

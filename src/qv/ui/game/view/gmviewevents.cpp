@@ -7,8 +7,6 @@
 #include "engine/sound/sound.h"
 #include "qv/account/acctcli.h"
 #include "qv/agentview/avchar.h"
-#include "qv/char/chcliattrib.h"
-#include "qv/char/chclibuff.h"
 #include "qv/char/chclihero.h"
 #include "qv/char/chclimove.h"
 #include "qv/char/chcliquest.h"
@@ -18,7 +16,6 @@
 #include "qv/comm/comm.h"
 #include "qv/const/constmission.h"
 #include "qv/const/constskill.h"
-#include "qv/friend/friend.h"
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
@@ -40,8 +37,6 @@
 #include "qv/ui/game/panels/gmpanels.h"
 #include "qv/ui/game/party/ptwindows.h"
 #include "qv/ui/game/score/gmscore.h"
-#include "qv/ui/game/skilllist/gmskillgroups.h"
-#include "qv/ui/game/social/person.h"
 #include "qv/ui/game/social/socialwindows.h"
 #include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/game/view/gmviewint.h"
@@ -157,17 +152,7 @@ void CGmView::ListenToScenes() {
     Listen<PlayerRose>(&CGmView::OnSomebodyRose);
     Listen<PostEffect>(&CGmView::OnPostEffect);
     Listen<ScreenFlash>(&CGmView::OnFlash);
-    Listen<AgentViewDestroyed>(&CGmView::OnViewGone);
     Listen<FocusChanged>(&CGmView::OnFocus);
-    Listen<CameraAsk>(&CGmView::TellCamera);
-    Listen<MarkerFocused>(&CGmView::OnMarker);
-    Listen<CameraShake>(&CGmView::OnShake);
-    Listen<CameraShakeSmooth>(&CGmView::OnShakeSmooth);
-    Listen<CameraShakeAtAgent>(&CGmView::OnShakeAtAgent);
-    Listen<CameraShakeAtPoint>(&CGmView::OnShakeAtPoint);
-    Listen<BuffAdded>(&CGmView::OnBuffAdded);
-    Listen<BuffRemoved>(&CGmView::OnBuffRemoved);
-    Listen<PlayerControlled>(&CGmView::OnControlled);
     Listen<TargetChanged>(&CGmView::OnTargetChanged);
     Listen<PlayerStopped>(&CGmView::OnStopped);
     Listen<HoverPin>(&CGmView::OnHoverPin);
@@ -295,50 +280,6 @@ void CGmView::OnFlash(const ScreenFlash & flash) {
     if (!frame) return;
     FrameSetDepth(frame, 1);
     FrameFadeOpacity(frame, FROM, 0, SECONDS, FRAME_FADE_DESTROY | FRAME_FADE_FROM_SOURCE);
-}
-
-void CGmView::TellCamera(CameraAsk & ask) {
-    const CamView view = CamGetView();
-    ask.eye = view.eye;
-    ask.target = view.target;
-    ask.fov = view.fov;
-}
-
-void CGmView::OnShakeSmooth(const CameraShakeSmooth & shake) {
-    CamShakeSmooth(shake.magnitude, shake.period, shake.seconds);
-}
-
-// Less from far away.
-static void ShakeFrom(f32 magnitude, f32 seconds, f32 distance) {
-    constexpr f32 LOST_A_UNIT = 0.0032f;
-    const f32 felt = magnitude - LOST_A_UNIT * distance;
-    if (felt > 0) CamShake(felt, seconds);
-}
-
-void CGmView::OnShakeAtAgent(const CameraShakeAtAgent & shake) {
-    const u32 focus = AvGetFocusAgent();
-    if (!AvValidate(focus) || !AvValidate(shake.agent)) return;
-    const Coord3f d = MathSub3(AvGetPosition(shake.agent), AvGetPosition(focus));
-    ShakeFrom(shake.magnitude, shake.seconds, std::sqrt(MathDot3(d, d)));
-}
-
-void CGmView::OnShakeAtPoint(const CameraShakeAtPoint & shake) {
-    const u32 focus = AvGetFocusAgent();
-    if (!AvValidate(focus)) return;
-    const Coord3f here = AvGetPosition(focus);
-    ShakeFrom(shake.magnitude, shake.seconds, std::hypot(shake.point.x - here.x, shake.point.y - here.y));
-}
-
-void CGmView::OnBuffAdded(const BuffAdded & added) {
-    if (added.buff && added.agent == CharCliAgentGetControlled())
-        CamAddEffect(added.buff->skill, added.buff->buff);
-}
-
-void CGmView::OnControlled(const PlayerControlled & controlled) {
-    if (!m_isObserver) GmWalkSetPlayer(controlled.player);
-    CamClearEffects();
-    for (const BuffTarget & buff : CharCliAgentGetBuffs(CharCliAgentGetControlled()))
-        CamAddEffect(buff.skill, buff.buff);
 }
 
 void CGmView::OnTargetChanged(const TargetChanged & target) {
@@ -508,7 +449,9 @@ void CGmView::OnRedirect() {
 
 void CGmView::OnScoreSummary(const ScoreSummaryShow & show) {
     constexpr i32 DEPTH = 3;
-    if (Living(GM_CHILD_SCORE_SUMMARY)) return Tell(GM_CHILD_SCORE_SUMMARY, GmScoreSummaryShow{show.summary});
+    if (!VERIFY(show.summary)) return;
+    if (Living(GM_CHILD_SCORE_SUMMARY))
+        return Tell(GM_CHILD_SCORE_SUMMARY, GmScoreSummaryShow, *show.summary);
     const FrameId frame =
         Make(ScoreSummaryProc, GM_CHILD_SCORE_SUMMARY, FRAME_STYLE_RELAYOUT_PARENT, show.summary);
     if (frame) FrameSetDepth(frame, DEPTH);
@@ -530,7 +473,7 @@ void CGmView::OnCredits(const CreditsShow & show) {
     const FrameId frame = Make(CreditsProc, GM_CHILD_CREDITS, FRAME_STYLE_FILL_PARENT);
     if (!frame) return;
     FrameSetDepth(frame, BEHIND_ALL);
-    FrameSend(frame, GmCreditsShow{show.chapter});
+    GmCreditsShow(frame, show.chapter);
 }
 
 void CGmView::OnCreditsWindow() {
@@ -542,7 +485,7 @@ void CGmView::OnCreditsWindow() {
     FrameSubclass(frame, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_TITLE | UI_DLG_SIZE);
     FrameSetMinSize(frame, SIZE);
     FrameSetRect(frame, PLACE, SIZE);
-    FrameSend(frame, GmCreditsShow{LAST_CHAPTER});
+    GmCreditsShow(frame, LAST_CHAPTER);
 }
 
 void CGmView::OnAnimMonitor(const AnimMonitorAdd & add) {
@@ -731,26 +674,15 @@ void CGmView::ListenToParty() {
         Listen<ObservedPartiesReady>(&CGmView::OnObservedParties);
     else
         Listen<PartySet>(&CGmView::OnPartySet);
-    Listen<PartyPlayerAdded>(&CGmView::OnPartyPlayer);
     Listen<PartyHeroAdded>(&CGmView::OnPartyHero);
     Listen<PartyHeroRemoved>(&CGmView::OnPartyHeroRemoved);
     Listen<PartyLocked>(&CGmView::OnPartyLocked);
     Listen<PartyMembersLocked>(&CGmView::OnMembersLocked);
     Listen<PartyWaits>(&CGmView::OnWaits);
-    Listen<FriendChanged>(&CGmView::OnFriend);
-    Listen<GuildMemberChanged>(&CGmView::OnGuildMember);
     Listen<FormationRefused>(&CGmView::OnFormationRefused);
-    Listen<AttribRemoved>(&CGmView::OnAttribRemoved);
-    Listen<AttribChanged>(&CGmView::OnAttribChanged);
 }
 
-static void RecordMet(PlayerId player) {
-    if (player && player != MissionCliGetPlayerId()) GmRecordPlayerMet(player, FRIEND_MET);
-}
-
-void CGmView::OnPartySet(const PartySet & set) {
-    for (u32 i = 0; i < PartyCliGetPlayerCount(set.party); ++i)
-        if (const PartyPlayer * player = PartyCliGetPlayer(set.party, i)) RecordMet(player->player);
+void CGmView::OnPartySet() {
     Drop(GM_CHILD_PARTY);
     ShowPartyWindow(true);
     const FrameId party = Living(GM_CHILD_PARTY);  // it comes by itself: beneath what the player has opened
@@ -759,14 +691,9 @@ void CGmView::OnPartySet(const PartySet & set) {
     GmHeroCommanderSync();
 }
 
-void CGmView::OnPartyPlayer(const PartyPlayerAdded & added) {
-    if (added.player && !added.party) RecordMet(added.player->player);
-}
-
 void CGmView::OnPartyHero(const PartyHeroAdded & added) {
-    if (!added.hero || added.party) return;
-    GmSkillGroupsOnHero(*added.hero);
-    if (added.hero->owner == MissionCliGetPlayerId()) GmHeroCommanderAddPartyHero(added.hero->hero);
+    if (added.hero && !added.party && added.hero->owner == MissionCliGetPlayerId())
+        GmHeroCommanderAddPartyHero(added.hero->hero);
 }
 
 void CGmView::OnPartyHeroRemoved(const PartyHeroRemoved & removed) {
@@ -798,32 +725,7 @@ void CGmView::OnObservedParties() {
     PrefSetWindowVisible(PREF_WINDOW_MAP, isPlayers);  // at home it is as he had it
 }
 
-void CGmView::OnFriend(const FriendChanged & changed) {
-    const FriendRecord * record = changed.friendRecord;
-    if (!VERIFY(record) || record->category != FRIEND_FRIEND) return;
-    const bool wasHere = changed.formerStatus != FRIEND_OFFLINE && changed.formerStatus != FRIEND_UNKNOWN;
-    const bool isHere = record->status != FRIEND_OFFLINE;
-    if (isHere == wasHere || (isHere && changed.formerStatus != FRIEND_OFFLINE)) return;
-    PersonNoticeFriend(isHere, record->accountName, record->characterName);
-}
-
-void CGmView::OnGuildMember(const GuildMemberChanged & changed) {
-    const GuildMember * member = changed.member;
-    if (!VERIFY(member)) return;
-    const bool isHere = member->status != FRIEND_OFFLINE, wasHere = changed.formerStatus != FRIEND_OFFLINE;
-    const bool isOwn = std::u16string_view(member->characterName) == MissionCliGetCharacterName();
-    if (isHere != wasHere && !isOwn)
-        PersonNoticeGuildMember(isHere, member->accountName, member->characterName);
-}
-
 void CGmView::OnFormationRefused(const FormationRefused & refused) {
     if (refused.reason == FORMATION_SAYS_WHY && refused.text && PartyCliIsLeader())
         UiErrorCreateDialog(Id(), GM_CHILD_PARTY_REFUSED, refused.text);
-}
-
-void CGmView::OnAttribRemoved(const AttribRemoved & removed) {
-    GmSkillGroupsOnAttribute(removed.agent, removed.attrib);
-}
-void CGmView::OnAttribChanged(const AttribChanged & changed) {
-    if (changed.attrib) GmSkillGroupsOnAttribute(changed.agent, changed.attrib->attribute);
 }

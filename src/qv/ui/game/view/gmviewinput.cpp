@@ -476,7 +476,7 @@ void CGmView::OnDragOver(FrameMsgDragOver & drag) {
     const bool canDrop = m_isGameMap && !CinematicCliIsRunning();
     const u32 item = static_cast<u32>(drag.data);
     switch (drag.type) {
-    case COMPASS_DRAG: drag.result = 1; return;
+    case COMPASS_DRAG: drag.result = !CinematicCliIsRunning(); return;
     case GM_DRAG_GOLD: drag.result = canDrop ? DROP_TAKEN : 0u; return;
     case GM_DRAG_ITEM:
         drag.result = canDrop && !(ItemCliGetData(item).flags & ITEM_IS_BOUND) ? DROP_TAKEN : 0u;
@@ -509,9 +509,9 @@ void CGmView::OnDragOver(FrameMsgDragOver & drag) {
 void CGmView::OnDrop(const FrameMsgDrop & drop) {
     switch (drop.type) {
     case COMPASS_DRAG: ApplyView(); return CompassDrop(Living(GM_CHILD_COMPASS), drop.point);
-    case GM_DRAG_GOLD: return Tell(GM_CHILD_THINGS, GmThingDropped{0});
+    case GM_DRAG_GOLD: return Tell(GM_CHILD_THINGS, GmThingsDrop, 0);
     case GM_DRAG_ITEM:
-    case GM_DRAG_BAG: return Tell(GM_CHILD_THINGS, GmThingDropped{static_cast<u32>(drop.data)});
+    case GM_DRAG_BAG: return Tell(GM_CHILD_THINGS, GmThingsDrop, static_cast<u32>(drop.data));
     case GM_DRAG_TARGET:
         if (AvValidate(AvSelectGetHover()))
             CharCliDropOnAgent(AvSelectGetHover(), static_cast<u32>(drop.data));

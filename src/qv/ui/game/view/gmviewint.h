@@ -40,6 +40,9 @@
 #include "qv/ui/uievents.h"
 
 enum GmChild : u32 {  // codes of the view's children
+    GM_CHILD_CAMERA,  // these three listen, and have no picture
+    GM_CHILD_PEOPLE,
+    GM_CHILD_SKILL_GROUPS,
     GM_CHILD_ANIM_MONITOR,
     GM_CHILD_SCENE,
     GM_CHILD_CREDITS,
@@ -69,7 +72,7 @@ enum GmChild : u32 {  // codes of the view's children
     GM_CHILD_OBSERVED_PARTIES,
     GM_CHILD_PARTY,
     GM_CHILD_REDIRECT,
-    GM_CHILD_THINGS,  // these two listen, and have no picture
+    GM_CHILD_THINGS,  // these two as well; what they ask is hidden with the rest
     GM_CHILD_NEWS,
     GM_CHILD_SPEECH,
     GM_CHILD_REMARKS,
@@ -109,16 +112,10 @@ void GmRoomProc(const FrameMsg & msg);  // beneath a window: it opens beside the
 void GmRoomReturn(FrameId frame);       // it was open on the map before: it opens where it stood
 constexpr u32 GmStartIconCode(StartMenuItem item) { return u32{GM_CHILD_START_ICONS} + item; }
 
-void GmThingsProc(const FrameMsg & msg);  // gmthings.cpp
-struct GmThingDropped {                   // on the world
-    static constexpr u32 ID = 70;
-    u32 item;  // 0: gold
-};
-void GmNewsProc(const FrameMsg & msg);  // gmnews.cpp
-struct GmNewsEchoSkills {               // who uses which skill: game masters
-    static constexpr u32 ID = 70;
-    bool isOn;
-};
+void GmThingsProc(const FrameMsg & msg);         // gmthings.cpp
+void GmThingsDrop(FrameId things, u32 item);     // on the world; 0: gold
+void GmNewsProc(const FrameMsg & msg);           // gmnews.cpp
+void GmNewsEchoSkills(FrameId news, bool isOn);  // who uses which skill: game masters
 
 enum GmHide : u32 {  // why a child is not shown
     GM_HIDE_OWN,
@@ -176,8 +173,13 @@ private:
         return child && !FrameIsDestroying(child) ? child : FRAME_NONE;
     }
     template <class M>
+    requires std::is_class_v<std::remove_cvref_t<M>>
     void Tell(u32 code, M && msg) {
         if (const FrameId child = Living(code)) FrameSend(child, static_cast<M &&>(msg));
+    }
+    template <class... Args>
+    void Tell(u32 code, void (*tell)(FrameId, Args...), const std::type_identity_t<Args> &... args) {
+        if (const FrameId child = Living(code)) tell(child, args...);
     }
     void Drop(u32 code) {
         while (const FrameId child = Living(code)) FrameDestroy(child);
@@ -292,17 +294,7 @@ private:
     void OnSomebodyRose();
     void OnPostEffect(const PostEffect & effect) { GmPostEffectShow(effect.effect, effect.amount); }
     void OnFlash(const ScreenFlash & flash);
-    void OnViewGone(const AgentViewDestroyed & gone) { CamAgentGone(gone.agent); }
     void OnFocus(const FocusChanged & focus);
-    void OnMarker(const MarkerFocused & focus) { CamFollowMarker(focus.marker); }
-    void TellCamera(CameraAsk & ask);
-    void OnShake(const CameraShake & shake) { CamShake(shake.magnitude, shake.seconds); }
-    void OnShakeSmooth(const CameraShakeSmooth & shake);
-    void OnShakeAtAgent(const CameraShakeAtAgent & shake);
-    void OnShakeAtPoint(const CameraShakeAtPoint & shake);
-    void OnBuffAdded(const BuffAdded & added);
-    void OnBuffRemoved(const BuffRemoved & removed) { CamRemoveEffect(removed.buff); }
-    void OnControlled(const PlayerControlled & controlled);
     void OnTargetChanged(const TargetChanged & target);
     void OnStopped();
     void OnHoverPin(const HoverPin & pin);
@@ -349,19 +341,14 @@ private:
     void OnSkillUnlocked(const SkillUnlocked & unlocked) { ShowUnlock<GmUnlock::SKILL>(unlocked.skill); }
     void OnMissionUnlocked(const MissionUnlocked & unlocked);
 
-    void OnPartySet(const PartySet & set);
-    void OnPartyPlayer(const PartyPlayerAdded & added);
+    void OnPartySet();
     void OnPartyHero(const PartyHeroAdded & added);
     void OnPartyHeroRemoved(const PartyHeroRemoved & removed);
     void OnPartyLocked(const PartyLocked & locked);
     void OnMembersLocked(const PartyMembersLocked & locked);
     void OnWaits(const PartyWaits & waits);
     void OnObservedParties();
-    void OnFriend(const FriendChanged & changed);
-    void OnGuildMember(const GuildMemberChanged & changed);
     void OnFormationRefused(const FormationRefused & refused);
-    void OnAttribRemoved(const AttribRemoved & removed);
-    void OnAttribChanged(const AttribChanged & changed);
 
     // --- gmviewinput.cpp: keys and the mouse
     void RegisterKeys();

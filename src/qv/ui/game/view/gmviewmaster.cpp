@@ -112,7 +112,7 @@ void CGmView::EndConcise() {
 
 void CGmView::ToggleEcho() {
     m_echoesSkills = !m_echoesSkills;
-    Tell(GM_CHILD_NEWS, GmNewsEchoSkills{m_echoesSkills});
+    Tell(GM_CHILD_NEWS, GmNewsEchoSkills, m_echoesSkills);
 }
 
 void CGmView::TogglePostEffect() {  // one after the other, then none

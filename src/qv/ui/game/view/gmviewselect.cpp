@@ -98,11 +98,11 @@ void CGmView::ListenToChoices() {
 // --- merchants and trade --------------------------------------------------------------------------------
 
 void CGmView::OnService(const ServiceOffered & offered) {
-    constexpr u32 ADJUST_FACTION = 6, UNLOCK_FIRST = 8, UNLOCK_LAST = 9;
     const ServiceOffer * offer = offered.offer;
     if (!VERIFY(offer)) return;
-    const bool isLarge = offer->service >= UNLOCK_FIRST && offer->service <= UNLOCK_LAST;
-    const GmWindow window = offer->service == ADJUST_FACTION ? GM_WINDOW_FACTION_VENDOR : GM_WINDOW_VENDOR;
+    const bool isLarge = offer->service == SERVICE_GUILD_REGISTER || offer->service == SERVICE_GUILD_TABARD;
+    const GmWindow window =
+        offer->service == SERVICE_GUILD_FACTION ? GM_WINDOW_FACTION_VENDOR : GM_WINDOW_VENDOR;
     if (offer->isNew) {
         m_npc = offer->agent;
         CloseNpcWindows();
@@ -124,7 +124,7 @@ void CGmView::OnService(const ServiceOffered & offered) {
         const CodedChar * name = AvValidate(offer->agent) ? CharCliAgentGetName(offer->agent) : nullptr;
         FrameSetTitle(frame, name ? name : TextEncode(TEXT_UNKNOWN));
     }
-    FrameSend(frame, GmVendorOffer{offer});
+    GmVendorOffer(frame, *offer);
 }
 
 static bool IsTradePartner(u32 agent) {

@@ -169,7 +169,7 @@ void CGmView::ShowPartyWindow(bool isShown) {
     const FrameId frame = Make(PtFrameProc, GM_CHILD_PARTY, FRAME_STYLE_POPUP, nullptr, u"Party");
     if (!frame) return;
     if (m_hidden[GM_CHILD_PARTY]) FrameShow(frame, false);
-    if (Window(GM_WINDOW_MISSIONS)) FrameSend(frame, GmPartyMissionsOpen{true});
+    if (Window(GM_WINDOW_MISSIONS)) GmPartyMissionsOpen(frame, true);
     FrameSetForm(Id(), u"GmView-Party");
     UiPlaceByPref(frame, PREF_WINDOW_PARTY);
     FrameSetHeight(frame, 0);
@@ -196,7 +196,7 @@ void CGmView::SpawnPartyWindow(const GmPartyWindow & party) {
     const FrameId frame = Make(PtFrameProc, GM_CHILD_PARTY_SPAWNED, FRAME_STYLE_POPUP);
     if (!frame) return;
     ++m_spawnedParties;
-    FrameSend(frame, GmPartyObserve{party.party});
+    GmPartyObserve(frame, party.party);
     const Coord2f size = FrameCalcSize(frame, {0, 0});
     FrameSetRect(frame, {(party.beside.x0 + party.beside.x1 - size.x) / 2, party.beside.y1}, {0, 0});
 }
@@ -252,7 +252,7 @@ void CGmView::OnWindowNotify(GmWindow window, const FrameNotifyMsg & notify) {
     const bool isNew = notify.Is<ChildCreated>(), goes = notify.Is<ChildDestroying>();
     const GmWindowRow & row = GmWindowGetRow(window);
     if (notify.Is<ChildClosing>() && row.isRemembered) PrefSetWindowVisible(row.pref, false);
-    if (window == GM_WINDOW_MISSIONS && goes) Tell(GM_CHILD_PARTY, GmPartyMissionsOpen{false});
+    if (window == GM_WINDOW_MISSIONS && goes) Tell(GM_CHILD_PARTY, GmPartyMissionsOpen, false);
     if (window == GM_WINDOW_TRADE && goes) RefreshTradeButton();
     if (window == GM_WINDOW_ALL_BAGS && isNew)
         Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsCame{});
@@ -309,7 +309,7 @@ void CGmView::OnNotify(const FrameNotifyMsg & notify) {
         ShowChild(GM_CHILD_TRADE_BUTTON, false, GM_HIDE_OWN);
     }
 
-    if (const auto * mission = notify.As<GmMissionChosen>()) Tell(GM_CHILD_PARTY, GmPartyStart{*mission});
+    if (const auto * mission = notify.As<GmMissionChosen>()) Tell(GM_CHILD_PARTY, GmPartyStart, *mission);
     if (const auto * choice = notify.As<MissionChoice>()) OpenWindow(GM_WINDOW_MISSIONS, choice);
     if (const auto * party = notify.As<GmPartyWindow>()) SpawnPartyWindow(*party);
     if (auto * closing = notify.As<ChildClosing>(); code == GM_CHILD_PARTY || code == GM_CHILD_PARTY_SPAWNED)

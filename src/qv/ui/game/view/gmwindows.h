@@ -232,23 +232,14 @@ struct GmWeaponBarCycle {
     static constexpr u32 ID = 71;
     bool isForward;
 };
-struct GmCreditsShow {
-    static constexpr u32 ID = 70;
-    u32 chapter;
-};
+void GmCreditsShow(FrameId credits, u32 chapter);
 struct GmBookShow {
     static constexpr u32 ID = 70;
     u32 item;
     u32 sound;
 };
-struct GmScoreSummaryShow {
-    static constexpr u32 ID = 70;
-    const ScoreSummary * summary;
-};
-struct GmWorldMapShow {
-    static constexpr u32 ID = 70;
-    bool isOpen;
-};
+void GmScoreSummaryShow(FrameId window, const ScoreSummary & summary);
+void GmWorldMapShow(FrameId map, bool isOpen);
 struct GmTournamentShow {
     static constexpr u32 ID = 70;
     u32 tournament;
@@ -336,28 +327,16 @@ struct GmTradeGetPartner {
 };
 struct GmTradeHasBegun {};  // told by its window
 struct GmTradeIsOver {};    // an event
-struct GmVendorOffer {
-    static constexpr u32 ID = 70;
-    const ServiceOffer * offer;
-};
+void GmVendorOffer(FrameId vendor, const ServiceOffer & offer);
 
 // Parties.
 struct GmMissionChosen {  // told by the window with the choice
     u32 map;
     u32 foe;
 };
-struct GmPartyStart {
-    static constexpr u32 ID = 71;
-    GmMissionChosen mission;
-};
-struct GmPartyObserve {
-    static constexpr u32 ID = 72;
-    u32 party;
-};
-struct GmPartyMissionsOpen {  // the window to choose a mission in
-    static constexpr u32 ID = 73;
-    bool isOpen;
-};
+void GmPartyStart(FrameId window, const GmMissionChosen & mission);
+void GmPartyObserve(FrameId window, u32 party);
+void GmPartyMissionsOpen(FrameId window, bool isOpen);  // the one to choose a mission in
 struct GmPartyWindow {  // told by a party's window: an observer wants one more
     Rect2f beside;      // in the window that tells it
     u32 party;

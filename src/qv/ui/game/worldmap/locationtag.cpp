@@ -60,6 +60,7 @@ public:
             if (list) list->Close();
         s_lists.clear();
     }
+    void SetFar(bool isFar) { m_isFar = isFar, Refresh(); }
 
 private:
     void OnCreate(FrameParam param) override;
@@ -74,7 +75,6 @@ private:
     }
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnHit(FrameMsgHitClient & hit);
-    void OnFar(const LocationTagSetFar & msg) { m_isFar = msg.isFar, Refresh(); }
     void OnTowns() {
         if (ConstMissionGet(m_map).factionThreshold) FrameContentClear(Id());
     }
@@ -167,7 +167,6 @@ void CSigns::OnCreate(FrameParam param) {
     m_map = *param.As<u32>();
     if (GmMapGetTravelFlags(m_map) & GM_MAP_TRAVEL_FLAG_TRAVEL) FrameSetCursor(Id(), FRAME_CURSOR_HAND);
     Handle<FrameMsgHitClient>(&CSigns::OnHit);
-    Handle<LocationTagSetFar>(&CSigns::OnFar);
     Listen<TownControlChanged>(&CSigns::OnTowns);
     Listen<PartyModeChanged>(&CSigns::Refresh);
     Listen<QuestRemoved>(&CSigns::Refresh);
@@ -236,6 +235,12 @@ enum Child : u32 {
 };
 
 class CLocationTag final : public UiCtlInstance {
+public:
+    void SetFar(bool isFar) {
+        if (const FrameId name = Child(CHILD_NAME)) FrameShow(name, !isFar);
+        if (const FrameId signs = Child(CHILD_SIGNS)) CtlCall(signs, &CSigns::SetFar, isFar);
+    }
+
 private:
     void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & size) override {
@@ -247,7 +252,6 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode == CHILD_SIGNS) PassOn(notify);
     }
-    void OnFar(const LocationTagSetFar & msg);
     void ColorName();
     void MakeSigns();
 
@@ -270,7 +274,6 @@ void CLocationTag::OnCreate(FrameParam param) {
     }
     MakeSigns();
     ColorName();
-    Handle<LocationTagSetFar>(&CLocationTag::OnFar);
     Listen<PartyModeChanged>(&CLocationTag::MakeSigns);
     Listen<QuestActivated>(&CLocationTag::ColorName);
     Listen<QuestCleared>(&CLocationTag::ColorName);
@@ -308,9 +311,5 @@ void CLocationTag::OnMeasure(FrameMsgMeasure & measure) {
     measure.size = signs ? Coord2f{std::max(text.x, image.x), 2 * text.y + image.y} : text;
 }
 
-void CLocationTag::OnFar(const LocationTagSetFar & msg) {
-    if (const FrameId name = Child(CHILD_NAME)) FrameShow(name, !msg.isFar);
-    if (const FrameId signs = Child(CHILD_SIGNS)) FrameSend(signs, msg);
-}
-
 void LocationTagProc(const FrameMsg & msg) { UiCtlInstanceProc<CLocationTag>(msg); }
+void LocationTagSetFar(FrameId tag, bool isFar) { CtlCall(tag, &CLocationTag::SetFar, isFar); }

@@ -6,7 +6,5 @@
 
 void LocationTagProc(const FrameMsg & msg);  // createParam: a map's id, a const u32 *. Tells BtnClicked
 
-struct LocationTagSetFar {  // the whole world is shown: signs are seals then, and nothing has a name
-    static constexpr u32 ID = 71;
-    bool isFar;
-};
+// The whole world is shown: signs are seals then, and nothing has a name.
+void LocationTagSetFar(FrameId tag, bool isFar);

@@ -69,6 +69,11 @@ constexpr f32 LARGEST_NEAR = 2048;  // a world no larger than this is always see
 class CWorldMap final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
+    void Open(bool isOpen) {
+        constexpr FrameMouseBits BUTTONS =
+            FRAME_MOUSE_LEFT | FRAME_MOUSE_RIGHT | FRAME_MOUSE_HOVER | FRAME_MOUSE_DROP;
+        FrameSetMouseFlags(Id(), isOpen ? BUTTONS : FRAME_MOUSE_NONE, isOpen ? FRAME_MOUSE_NONE : BUTTONS);
+    }
 
 private:
     void OnCreate(FrameParam param) override;
@@ -133,12 +138,6 @@ private:
     void OnExplored() { m_view->UpdateExplored(PlayerPoint()); }
     void OnTowns() { m_view->RebuildFrontier(); }
     void OnGuild() { m_tags->Update(false); }
-    void OnOpen(const GmWorldMapShow & show) {
-        constexpr FrameMouseBits BUTTONS =
-            FRAME_MOUSE_LEFT | FRAME_MOUSE_RIGHT | FRAME_MOUSE_HOVER | FRAME_MOUSE_DROP;
-        FrameSetMouseFlags(Id(), show.isOpen ? BUTTONS : FRAME_MOUSE_NONE,
-                           show.isOpen ? FRAME_MOUSE_NONE : BUTTONS);
-    }
 
     u32 m_world = 0;
     u32 m_map = 0;  // where the player is
@@ -158,24 +157,19 @@ private:
 class CWorldArrow final : public UiCtlInstance {
 public:
     static constexpr f32 SIDE = 32;
-    struct Turn {
-        static constexpr u32 ID = 70;
-        f32 angle;
-    };
+    void Turn(f32 angle) {
+        m_arrow->Add({SIDE / 2, SIDE / 2}, SIDE / 2, 0xFFFFFFFF, {0, 0, 1, 1}, angle);
+        m_arrow->Show();
+    }
 
 private:
     void OnCreate(FrameParam) override {
         m_arrow = std::make_unique<GmSprites>(COMPASS_ART_ARROW);
         FrameIgnoreMouse(Id());
-        Handle<Turn>(&CWorldArrow::OnTurn);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         const HGrModel model = m_arrow->Model();
         if (draw.Has(FRAME_LAYER_IMAGE)) FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_IMAGE);
-    }
-    void OnTurn(const Turn & turn) {
-        m_arrow->Add({SIDE / 2, SIDE / 2}, SIDE / 2, 0xFFFFFFFF, {0, 0, 1, 1}, turn.angle);
-        m_arrow->Show();
     }
 
     std::unique_ptr<GmSprites> m_arrow;
@@ -251,7 +245,6 @@ void CWorldMap::OnCreate(FrameParam param) {
     SetNearness(m_mode == Mode::NEAR ? 1 : 0);
     CreateParts();
 
-    Handle<GmWorldMapShow>(&CWorldMap::OnOpen);
     When<ChildClosing>(CHILD_LOCAL, &CWorldMap::OnLocalClosed);
     When(CHILD_LOCAL_BUTTON, &CWorldMap::ToggleLocal);
     FrameSubscribe<FrameMsgTime>(Id());
@@ -314,7 +307,7 @@ void CWorldMap::ShowPlayer() {
     m_view->SetPlayerPos(player);
     FrameShow(arrow, GmMapIsRect(m_mapRect) && !Child(CHILD_LOCAL) && !m_isHidden);
     FrameSetRect(arrow, {at.x - HALF, at.y - HALF}, {2 * HALF, 2 * HALF});
-    FrameSend(arrow, CWorldArrow::Turn{std::atan2(-look.x, look.y)});
+    CtlCall(arrow, &CWorldArrow::Turn, std::atan2(-look.x, look.y));
 }
 
 void CWorldMap::OnSize(const FrameMsgSize & size) {
@@ -488,7 +481,7 @@ void CWorldMap::PlaceLocal() {
     const Coord2f position = FrameGetGeometry(local).position;
     if (std::fabs(position.x - low.x) < 0.01f && std::fabs(position.y - low.y) < 0.01f) return;
     FrameSetRect(local, low, {high.x - low.x, high.y - low.y});
-    FrameSend(local, GmMapSetAnchor{m_camera->MapToFrame(GmMapGetMissionPoint(m_map))});
+    GmMapSetAnchor(local, m_camera->MapToFrame(GmMapGetMissionPoint(m_map)));
 }
 
 void CWorldMap::OpenLocal() {
@@ -580,3 +573,4 @@ void CWorldMap::ShowQuest(const QuestMarker & marker) {
 }
 
 void WorldMapProc(const FrameMsg & msg) { UiCtlInstanceProc<CWorldMap>(msg); }
+void GmWorldMapShow(FrameId map, bool isOpen) { CtlCall(map, &CWorldMap::Open, isOpen); }

@@ -2,5 +2,5 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-// createParam: const u32 *, the world. It hears GmWorldMapShow, and tells BtnClicked to be closed.
+// createParam: const u32 *, the world. It tells BtnClicked to be closed.
 void WorldMapProc(const FrameMsg & msg);

@@ -40,7 +40,7 @@ void WorldTags::Update(bool nearAlone) {
         }
         const FrameId tag =  // its name comes later: then all are placed anew
             FrameCreate(m_owner, FRAME_STYLE_RELAYOUT_PARENT, WORLD_CHILD_TAGS + map, LocationTagProc, &map);
-        FrameSend(tag, LocationTagSetFar{m_isFar});
+        LocationTagSetFar(tag, m_isFar);
         FrameEnable(tag, m_isOn);
         PlaceOne(tag, map);
     }
@@ -56,7 +56,7 @@ void WorldTags::Place() {
 
 void WorldTags::SetFar(bool isFar) {
     if (std::exchange(m_isFar, isFar) == isFar) return;
-    ForEach([=](FrameId tag, u32) { FrameSend(tag, LocationTagSetFar{isFar}); });
+    ForEach([=](FrameId tag, u32) { LocationTagSetFar(tag, isFar); });
     Place();
 }
 void WorldTags::Enable(bool isOn) {

@@ -114,13 +114,13 @@ TEST(DeckArea, OffersHeroesWhatTheyMayUse) {
     GmContextCreate();
     const FrameId area = FrameCreate(FRAME_ROOT, 0, 1, GmDeckAreaProc);
     FrameSetRect(area, {100, 50}, {500, 600});
-    FrameSend(area, GmDeckAreaSetAgent{HERO});
+    GmDeckAreaSetAgent(area, HERO);
     for (u32 skill = 1; skill < 63; ++skill)
         TopicBench::Receive(UnlockTell{.kind = UNLOCK_SKILL, .number = static_cast<u16>(skill)});
     const auto offered = Shown(FrameGetChild(area, LIST));
     EXPECT_FALSE(offered.empty());
-    FrameSend(area, GmDeckAreaSetAgent{0});
-    FrameSend(area, GmDeckAreaSetAgent{HERO});
+    GmDeckAreaSetAgent(area, 0);
+    GmDeckAreaSetAgent(area, HERO);
     EXPECT_EQ(offered, Shown(FrameGetChild(area, LIST)));
     FrameDestroy(area);
     GmContextDestroy();

@@ -24,7 +24,7 @@ class VendorView final : public UiCtlInstance {  // opens the window as the game
                           UI_DLG_TITLE);
             FrameSetRect(Child(WINDOW), {100, 100}, {420, 520});
         }
-        FrameSend(Child(WINDOW), GmVendorOffer{offered.offer});
+        GmVendorOffer(Child(WINDOW), *offered.offer);
     }
 
 public:

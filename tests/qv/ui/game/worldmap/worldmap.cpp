@@ -56,7 +56,7 @@ protected:
         s_map = map;
         const u32 world = ConstMissionGet(map).world;
         m_map = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, 1, WorldMapProc, &world);
-        FrameSend(m_map, GmWorldMapShow{true});
+        GmWorldMapShow(m_map, true);
         m_bench.Run(1200);  // it never comes to rest
     }
     FrameId Tag(u32 map) const { return FrameGetChild(m_map, WORLD_CHILD_TAGS + map); }

@@ -46,12 +46,6 @@ constexpr Service SERVICES[GUILD_SERVICES] = {
     {TextId{79116}, TextId{79117}, 12},
 };
 
-struct ServiceShow {
-    static constexpr u32 ID = 72;
-    u32 service;
-    bool isOwned;
-};
-
 UiArtList s_icons(VN_ART_GUILD_SERVICES);
 
 void IconProc(const FrameMsg & msg) {  // its user data: a service
@@ -69,6 +63,16 @@ void IconProc(const FrameMsg & msg) {  // its user data: a service
 }
 
 class CServiceRow final : public GmRow {
+public:
+    void Show(u32 service, bool isOwned) {
+        FrameSetUserData(Child(CHILD_ICON), service);
+        CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(SERVICES[service].name));
+        GmGoldSetAmount(Child(CHILD_PRICE), ConstGuildGetServiceCost(service));
+        FrameShow(Child(CHILD_OWNED), isOwned);
+        FrameShow(Child(CHILD_PRICE), !isOwned);
+    }
+
+private:
     enum : u32 {
         CHILD_ICON,
         CHILD_OWNED,
@@ -85,14 +89,6 @@ class CServiceRow final : public GmRow {
         FrameCreate(Id(), STYLES | CTLTEXT_STYLE_RIGHT, CHILD_OWNED, CtlTextProc, TextEncode(TEXT_OWNED));
         FrameCreate(Id(), GM_GOLD_FIXED | GM_GOLD_AFFORDABLE, CHILD_PRICE, GmGoldProc);
         for (const u32 child : {CHILD_ICON, CHILD_PRICE}) FrameIgnoreMouse(Child(child));
-        Handle<ServiceShow>(&CServiceRow::OnService);
-    }
-    void OnService(const ServiceShow & msg) {
-        FrameSetUserData(Child(CHILD_ICON), msg.service);
-        CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(SERVICES[msg.service].name));
-        GmGoldSetAmount(Child(CHILD_PRICE), ConstGuildGetServiceCost(msg.service));
-        FrameShow(Child(CHILD_OWNED), msg.isOwned);
-        FrameShow(Child(CHILD_PRICE), !msg.isOwned);
     }
     void OnSelected(bool isSelected) override {
         constexpr u32 PLAIN = 0xFFF0F0F0, GOLDEN = 0xFFFFEAB8;
@@ -192,7 +188,7 @@ void CGuildServices::Show() {
     const FrameId list = Child(CHILD_SERVICES);
     for (CtlFrameListItem row = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); row.frame;
          row = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, row.code))
-        FrameSend(row.frame, ServiceShow{row.code, IsOwned(row.code)});
+        CtlCall(row.frame, &CServiceRow::Show, row.code, IsOwned(row.code));
     const u32 service = Chosen();
     for (const u32 child : {CHILD_ICON, CHILD_NAME, CHILD_ABOUT})
         FrameShow(Child(child), service < GUILD_SERVICES);

@@ -53,13 +53,12 @@ private:
         if ((GuildCliGetPlayerGuildId() != 0) != (Child(CHILD_BUY) != FRAME_NONE)) Build();
     }
     void Shuffle() {
-        for (const u32 picker : {CHILD_COLORS, CHILD_EMBLEM, CHILD_PATTERN})
-            FrameSend(Child(picker), VnTabardShuffle{});
+        for (const u32 picker : {CHILD_COLORS, CHILD_EMBLEM, CHILD_PATTERN}) VnTabardShuffle(Child(picker));
         Show();
     }
     void Show() {
         for (const u32 picker : {CHILD_COLORS, CHILD_EMBLEM, CHILD_PATTERN})
-            FrameSend(Child(picker), VnTabardGet{&m_tabard});
+            VnTabardGet(Child(picker), &m_tabard);
         GmAgentDollSetTabard(Child(CHILD_DOLL), &m_tabard);
         ShowButton();
     }

@@ -50,24 +50,19 @@ void VnArrowBtnProc(const FrameMsg & msg) {
 namespace {
 
 class CPicker : public UiCtlInstance {
+public:
+    virtual void Shuffle() = 0;
+    virtual void Store(GuildTabard * tabard) const = 0;
+
 protected:
     void OnCreate(FrameParam param) override {
-        Handle<VnTabardShuffle>(&CPicker::Shuffle);
-        Handle<VnTabardGet>(&CPicker::OnGet);
-        Handle<VnTabardSet>(&CPicker::OnSet);
         Build();
         if (const auto * tabard = param.As<GuildTabard>(); tabard && !IsGone()) Load(*tabard);
     }
     void Changed() { Notify(VnTabardChanged{}); }
 
     virtual void Build() = 0;
-    virtual void Shuffle() = 0;
     virtual void Load(const GuildTabard & tabard) = 0;
-    virtual void Store(GuildTabard * tabard) const = 0;
-
-private:
-    void OnGet(const VnTabardGet & msg) { Store(msg.tabard); }
-    void OnSet(const VnTabardSet & msg) { Load(*msg.tabard); }
 };
 
 // --- colours: one of three at a time
@@ -277,3 +272,5 @@ class CPatterns final : public CPicker {
 void VnTabardColorProc(const FrameMsg & msg) { UiCtlInstanceProc<CColors>(msg); }
 void VnTabardEmblemProc(const FrameMsg & msg) { UiCtlInstanceProc<CEmblems>(msg); }
 void VnTabardPatternProc(const FrameMsg & msg) { UiCtlInstanceProc<CPatterns>(msg); }
+void VnTabardShuffle(FrameId picker) { CtlCall(picker, &CPicker::Shuffle); }
+void VnTabardGet(FrameId picker, GuildTabard * tabard) { CtlCall(picker, &CPicker::Store, tabard); }

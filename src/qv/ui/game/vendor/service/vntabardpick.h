@@ -12,17 +12,8 @@ void VnTabardPatternProc(const FrameMsg & msg);
 
 struct VnTabardChanged {};  // told by all three
 
-struct VnTabardShuffle {
-    static constexpr u32 ID = 70;
-};
-struct VnTabardGet {
-    static constexpr u32 ID = 71;
-    GuildTabard * tabard;
-};
-struct VnTabardSet {
-    static constexpr u32 ID = 72;
-    const GuildTabard * tabard;
-};
+void VnTabardShuffle(FrameId picker);
+void VnTabardGet(FrameId picker, GuildTabard * tabard);
 
 // A button with an arrow. Class flags: which; none: to the left.
 constexpr u32 VN_ARROW_FAR_LEFT = 0x1;

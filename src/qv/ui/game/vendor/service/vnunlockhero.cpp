@@ -30,12 +30,22 @@ u32 ColorOf(const HeroOffer & offer) {
     return CharCliStatGet(CHAR_STAT_FACTION_C) < ConstHeroGet(offer.hero).cost ? RED : PLAIN;
 }
 
-struct HeroShow {
-    static constexpr u32 ID = 72;
-    HeroOffer offer;
-};
-
 class CHeroRow final : public GmRow {
+public:
+    void Show(const HeroOffer & offer) {
+        constexpr TextId TEXT_HERO{56262}, TEXT_UNLOCKED{1076};  // %str1%, %str2%
+        const ConstHero & row = ConstHeroGet(offer.hero);
+        CtlTextSetCodedText(
+            Child(CHILD_NAME),
+            TextEncode(TEXT_HERO, {{TEXT_CODED1, TextEncode(row.nameText)},
+                                   {TEXT_CODED2, TextEncode(ConstCharGetProfessionName(offer.profession))}}));
+        CtlTextSetCodedText(Child(CHILD_COST), offer.isUnlocked
+                                                   ? TextEncode(TEXT_UNLOCKED)
+                                                   : TextEncode(TEXT_NUMBER, {{TEXT_NUM1, row.cost}}));
+        CtlTextSetColor(Child(CHILD_COST), ColorOf(offer));
+    }
+
+private:
     enum : u32 {
         CHILD_NAME,
         CHILD_COST,
@@ -46,20 +56,6 @@ class CHeroRow final : public GmRow {
         GmRow::OnCreate(param);
         FrameCreate(Id(), STYLES, CHILD_NAME, CtlTextProc);
         FrameCreate(Id(), STYLES | CTLTEXT_STYLE_RIGHT, CHILD_COST, CtlTextProc);
-        Handle<HeroShow>(&CHeroRow::OnOffer);
-    }
-    void OnOffer(const HeroShow & msg) {
-        constexpr TextId TEXT_HERO{56262}, TEXT_UNLOCKED{1076};  // %str1%, %str2%
-        const ConstHero & row = ConstHeroGet(msg.offer.hero);
-        CtlTextSetCodedText(
-            Child(CHILD_NAME),
-            TextEncode(TEXT_HERO,
-                       {{TEXT_CODED1, TextEncode(row.nameText)},
-                        {TEXT_CODED2, TextEncode(ConstCharGetProfessionName(msg.offer.profession))}}));
-        CtlTextSetCodedText(Child(CHILD_COST), msg.offer.isUnlocked
-                                                   ? TextEncode(TEXT_UNLOCKED)
-                                                   : TextEncode(TEXT_NUMBER, {{TEXT_NUM1, row.cost}}));
-        CtlTextSetColor(Child(CHILD_COST), ColorOf(msg.offer));
     }
     void OnSelected(bool isSelected) override {
         CtlTextSetColor(Child(CHILD_NAME), isSelected ? GOLDEN : PLAIN);
@@ -165,7 +161,7 @@ void CUnlockHero::OnHeroes(const ServiceHeroes & heroes) {
 void CUnlockHero::Refresh() {
     for (const auto & [hero, offer] : m_offers)
         if (const FrameId row = CtlFrameListGetItemFrameId(Child(CHILD_HEROES), hero))
-            FrameSend(row, HeroShow{offer});
+            CtlCall(row, &CHeroRow::Show, offer);
     CtlTextSetCodedText(Child(CHILD_POINTS), VnUnlockGetPointsText());
     ShowCost();
 }
