@@ -108,8 +108,8 @@ void WriteTiles() {
         const f32 layers = std::sin((v * 5 + 1.6f * Grains(u, v, 0, 4, 3, 71)) * 6.2832f);
         const f32 cracks = Smooth(0.0f, 0.07f, std::fabs(Grains(u, v, look, 6, 3, 72) - 0.5f));
         return Mix({0.36f, 0.33f, 0.28f}, {0.50f, 0.46f, 0.39f},
-                   Clamp(0.5f + 0.16f * layers + 0.5f * (Grains(u, v, look, 5, 4, 73) - 0.5f))) *
-               (0.72f + 0.28f * cracks);
+                   Clamp(0.5f + 0.16f * layers + 0.7f * (Grains(u, v, look, 8, 4, 73) - 0.5f))) *
+               (0.86f + 0.14f * cracks);
     });
     MapTileWrite(TILE_DRY_GRASS, [](f32 u, f32 v, u32 look) {
         return Blades(u, v, look, {0.29f, 0.30f, 0.14f}, {0.52f, 0.51f, 0.27f}, 81);

@@ -27,9 +27,9 @@ void Settlement::Lantern(const Coord2f & at) {
     m_map->AddLight(at, 84, {1, 0.72f, 0.38f}, 1.1f, 460);
 }
 
-void Settlement::Fire(const Coord2f & at, f32 height) {
-    m_map->Add(PROP_CAMPFIRE, at, 0, 1, height);
-    m_map->AddLight(at, height + 30, {1, 0.55f, 0.22f}, 1.6f, 420);
+void Settlement::Fire(const Coord2f & at, f32 height, f32 scale) {
+    m_map->Add(PROP_CAMPFIRE, at, 0, scale, height);
+    m_map->AddLight(at, height + 30 * scale, {1, 0.55f, 0.22f}, 1.6f, 420 * scale);
 }
 
 void Settlement::GateWall(u32 pieces) {

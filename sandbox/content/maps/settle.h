@@ -10,7 +10,7 @@ public:
     void Tree(u32 file, const Coord2f & at, f32 scale = 1);
     void Tower(const Coord2f & at, f32 degrees);
     void Lantern(const Coord2f & at);
-    void Fire(const Coord2f & at, f32 height = 0);
+    void Fire(const Coord2f & at, f32 height = 0, f32 scale = 1);
     // TOWN_GATE between two towers, and so many pieces of wall to each side of it.
     void GateWall(u32 pieces);
 

@@ -50,7 +50,7 @@ u32 TypeAt(f32 x, f32 y) {
     if (isNear(ROAD, 74)) return GROUND_DIRT;
     for (const auto & lane : LANES)
         if (isNear(lane, 66)) return GROUND_DIRT;
-    if (slope > 0.80f + 0.45f * Hills(x, y, 350, 2, 31)) return GROUND_ROCK;
+    if (slope > 0.98f + 0.75f * Hills(x, y, 420, 3, 31)) return GROUND_ROCK;
     return Hills(x, y, 900, 3, 33) + height / 2600 > 0.12f ? GROUND_DRY_GRASS : GROUND_GRASS;
 }
 
