@@ -11,6 +11,9 @@
 // those of other topics, and makes the same bytes each time: no clocks, no random numbers without a seed. An id that
 // two topics give stops the build and names both places.
 //
+// Everything is made by code; nothing reads the files of an artist's program. picture.h and brush.h paint, model/modelfile.h
+// makes models, map/mapfile.h maps, sound/wave.h sounds.
+//
 // Whatever fails here says so, with file and line, and ends the program.
 #pragma once
 #include "host/types.h"

@@ -17,10 +17,12 @@ function(topic NAME FOLDER SOURCES CODE)
   add_executable(topic.${NAME} ${CODE})
   target_link_libraries(topic.${NAME} PRIVATE sandbox.builder)
   steady_program(topic.${NAME} ${topics}/${NAME}.program)
+  # A source that is gone makes nothing anew by itself: what names them all does.
+  file(CONFIGURE OUTPUT ${topics}/${NAME}.sources CONTENT "${SOURCES}")
   add_custom_command(
     OUTPUT ${topics}/${NAME}.list
     COMMAND ${topics}/${NAME}.program ${FOLDER} ${topics}/${NAME}
-    DEPENDS ${topics}/${NAME}.program ${SOURCES}
+    DEPENDS ${topics}/${NAME}.program ${topics}/${NAME}.sources ${SOURCES}
     WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
     COMMENT "Making the sandbox's ${NAME}"
     VERBATIM)

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 // Strands on a clear ground, their roots at the top, in each of the colours side by side.
-static Picture Strands(const std::vector<Paint> & colors) {
+static Picture Strands(const std::vector<Paint> & colors, const FurStrands & look) {
     constexpr u32 COUNT = 13;
     return PicturePaint(
         64 * static_cast<u32>(colors.size()), 64,
@@ -13,20 +13,24 @@ static Picture Strands(const std::vector<Paint> & colors) {
             paint.a = 0;
             for (u32 i = 0; i < COUNT; ++i) {
                 const f32 root = 0.08f + 0.84f * (static_cast<f32>(i) + 0.5f) / COUNT;
-                const f32 way = v / (0.55f + 0.43f * HashShare(i, 1, 7)),
+                const f32 begin = 0.15f * HashShare(i, 4, 7),
+                          way = (v - begin) / (0.55f + 0.43f * HashShare(i, 1, 7) - begin),
                           bent = (HashShare(i, 2, 7) - 0.5f) * 0.22f * way * way;
-                if (way > 1 || std::fabs(x - root - bent) > 0.075f * (1 - 0.8f * way)) continue;
-                paint = color * (0.72f + 0.35f * v + 0.4f * HashShare(i, 3, 7)), paint.a = 1;
+                if (way < 0 || way > 1 || std::fabs(x - root - bent) > 0.075f * (1 - look.taper * way))
+                    continue;
+                paint = color * (1.1f + look.rise * (v - 0.5f) + look.spread * (HashShare(i, 3, 7) - 0.5f));
+                paint.a = 1;
             }
             return paint;
         },
         false);
 }
 
-Fur::Fur(const Solid & solid, const Skin & coat, const std::vector<Paint> & colors, const Solid * ground)
+Fur::Fur(const Solid & solid, const Skin & coat, const std::vector<Paint> & colors, const Solid * ground,
+         const FurStrands & strands)
     : m_solid(solid), m_ground(ground ? *ground : solid), m_coat(coat),
       m_colors(static_cast<f32>(colors.size())) {
-    skin.under = Strands(colors);
+    skin.under = Strands(colors, strands);
 }
 
 bool Fur::Meet(const Coord3f & middle, const Coord3f & out, Coord3f * at) const {
@@ -40,7 +44,7 @@ void Fur::Grow(const Tuft & tuft) {
     Coord3f at;
     if (!Meet(tuft.middle, tuft.out, &at)) return;
     const Coord3f flow = Unit(tuft.along - tuft.out * MathDot3(tuft.along, tuft.out));
-    const Coord3f side = Cross(flow, tuft.out) * (tuft.length * 0.42f);
+    const Coord3f side = Cross(flow, tuft.out) * (tuft.length * tuft.width / 2);
     // It follows the ground, and rises from it towards its tips.
     Coord3f line[3] = {at - tuft.out * (tuft.length * 0.06f)};
     for (u32 i = 1; i < 3; ++i) {

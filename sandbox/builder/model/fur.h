@@ -2,12 +2,18 @@
 #pragma once
 #include "sandbox/builder/model/skin.h"
 
+struct FurStrands {
+    f32 spread = 0.4f;  // how much lighter one is than another
+    f32 rise = 0.35f;   // how much lighter the tips are than the roots
+    f32 taper = 0.8f;   // how much thinner they become: the less, the fewer gaps
+};
+
 class Fur {
 public:
     // colors: of the tufts that can be grown; coat: the solid's skin, which gives the bones; ground: what the strands
     // lie on where they reach beyond the solid
     Fur(const Solid & solid, const Skin & coat, const std::vector<Paint> & colors,
-        const Solid * ground = nullptr);
+        const Solid * ground = nullptr, const FurStrands & strands = {});
 
     struct Tuft {
         Coord3f middle;  // it grows where the way outwards from here leaves the solid
@@ -16,6 +22,7 @@ public:
         f32 length;
         f32 lift = 0.24f;  // of the tips, as a share of the length
         u32 color = 0;
+        f32 width = 0.84f;  // a share, too
     };
     void Grow(const Tuft & tuft);
     // Where the way outwards leaves the solid; false: it meets nothing.

@@ -38,6 +38,10 @@ static Paint Over(const Paint & above, const Paint & below) {  // both as they a
     return mixed;
 }
 
+static Paint Shining(const Paint & light, const Paint & below) {  // nothing where the light is black
+    return {Clamp(below.r + light.r), Clamp(below.g + light.g), Clamp(below.b + light.b), below.a};
+}
+
 // From the upper left, with a gleam where it mirrors the light.
 static Paint Lit(Paint paint, const Coord3f & normal) {
     const Coord3f light = Unit({0.5f, 0.62f, -0.6f}), half = Unit(light + VEC_FRONT);
@@ -75,10 +79,13 @@ static void Trace(const Corner (&t)[3], const Skin & skin, Finish finish, std::v
             if (finish != FINISH_CUT) under.a = 1;
             if (under.a < 0.5f) continue;
             if (finish == FINISH_SKIN) under = {under.r * TAN.r, under.g * TAN.g, under.b * TAN.b, 1};
-            if (skin.over.width) over = Lit(Sample(skin.over, art), normal);
+            if (skin.over.width) over = Sample(skin.over, art);
             under = Lit(under, normal);
-            const bool isDyed = finish == FINISH_DYED;
-            ray = {depth, isDyed ? under : Over(over, under), isDyed ? over : Paint{0, 0, 0, 0}};
+            if (finish == FINISH_DYED)
+                ray = {depth, under, Lit(over, normal)};
+            else
+                ray = {depth,
+                       finish == FINISH_GLOWING ? Shining(over, under) : Over(Lit(over, normal), under)};
         }
 }
 

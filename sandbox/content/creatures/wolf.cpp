@@ -120,11 +120,11 @@ Coat Pelt(const Spot & s) {
                      0.34f * Noise({p.x * 1.6f, p.y * 0.24f, p.z * 1.5f + p.y * 0.3f}) +
                      0.24f * Noise({p.x * 3.3f, p.y * 0.5f, p.z * 3.1f + p.y * 0.6f});
     const f32 back = Smooth(0.25f, -0.7f, s.normal.z), belly = Smooth(0.2f, 0.8f, s.normal.z);
-    Paint color = Mix(Paint{0.80f, 0.74f, 0.65f}, Paint{0.42f, 0.40f, 0.39f}, back * 0.8f);
-    color = Mix(color, {1.05f, 1.0f, 0.90f}, std::max(belly * 0.8f, Smooth(16, 8, h) * 0.45f));
+    Paint color = Mix(Paint{0.54f, 0.48f, 0.40f}, Paint{0.27f, 0.25f, 0.23f}, back * 0.8f);
+    color = Mix(color, {0.72f, 0.66f, 0.56f}, std::max(belly * 0.8f, Smooth(16, 8, h) * 0.45f));
     Paint over = {0, 0, 0, 1};
     if (p.y > 34) {  // the face
-        color = Mix(color, {0.98f, 0.93f, 0.84f}, Smooth(49.5f, 47, h) * 0.85f);
+        color = Mix(color, {0.74f, 0.68f, 0.58f}, Smooth(49.5f, 47, h) * 0.85f);
         color = Mix(color, {0.07f, 0.06f, 0.06f},
                     std::max(Smooth(1.4f, 1.0f, Length(p - At(0, 49.3f, 48.2f))),
                              Band(h, 46.0f, 46.5f, 0.15f) * Smooth(37, 39, p.y)));
@@ -141,7 +141,7 @@ Coat Pelt(const Spot & s) {
 // Fur that stands out from the back, the mane and the tail.
 Skin Tufts(const Solid & wolf, const Skin & coat) {
     Fur fur(wolf, coat,  // from the back's colour to the belly's
-            {{0.40f, 0.38f, 0.37f}, {0.52f, 0.49f, 0.46f}, {0.68f, 0.64f, 0.57f}, {0.90f, 0.85f, 0.76f}});
+            {{0.27f, 0.25f, 0.23f}, {0.36f, 0.33f, 0.29f}, {0.47f, 0.42f, 0.36f}, {0.62f, 0.57f, 0.49f}});
     for (i32 row = -6; row <= 7; ++row) {
         const f32 y = static_cast<f32>(row) * 4.4f, mane = Smooth(2, 14, y);
         const i32 wide = mane > 0.4f ? 4 : 2;

@@ -28,6 +28,32 @@ f32 WayFrom(const Coord2f & place, const std::vector<Coord2f> & line) {
     return nearest;
 }
 
+MapWeather MoonNight(const MapWeather & day) {
+    MapWeather night = day;
+    night.sky = SKY_NIGHT, night.clouds = SKY_STARS, night.sunDisc = 0;
+    night.fog = {0.15f, 0.18f, 0.29f};
+    night.ambient = {0.58f, 0.66f, 0.95f, 0.72f};
+    night.sun = {0.74f, 0.82f, 1, 0.68f};
+    return night;
+}
+
+MapShore ShoreAround(const Coord2f & middle, f32 from, f32 to, const MapFile::HeightAt & height) {
+    constexpr i32 POINTS = 72;
+    constexpr f32 NEAREST = 300, FARTHEST = 4000, STEP = 12;
+    MapShore shore = {.isLoop = std::fabs(to - from) >= 360, .texture = SHORE_SURF};
+    const bool isLand = height(middle.x, middle.y) > 0;
+    for (i32 i = 0; i < POINTS; ++i) {
+        const f32 turn = (from + (to - from) * static_cast<f32>(i) / POINTS) * 3.1415927f / 180;
+        f32 far = NEAREST;
+        const auto at = [&] {
+            return Coord2f{middle.x + std::sin(turn) * far, middle.y + std::cos(turn) * far};
+        };
+        while (far < FARTHEST && (height(at().x, at().y) > 0) == isLand) far += STEP;
+        shore.points.push_back(at());
+    }
+    return shore;
+}
+
 std::function<Paint(const Coord3f &)> SkyLook(const Paint & high, const Paint & low, const Paint & glow,
                                               const Paint & land) {
     return [=](const Coord3f & way) {
@@ -73,17 +99,17 @@ void WriteTiles() {
     });
     MapTileWrite(TILE_PAVING, Stones);
     MapTileWrite(TILE_DIRT, [](f32 u, f32 v, u32 look) {
-        const f32 pebble = Smooth(0.70f, 0.80f, Grains(u, v, look, 22, 1, 61));
+        const f32 pebble = Smooth(0.70f, 0.80f, Grains(u, v, look, 52, 1, 61));
         const f32 soil = Grains(u, v, look, 7, 4, 60);
-        return Mix(Mix({0.36f, 0.30f, 0.21f}, {0.52f, 0.44f, 0.32f}, soil), {0.56f, 0.52f, 0.46f},
-                   pebble * 0.7f);
+        return Mix(Mix({0.36f, 0.30f, 0.21f}, {0.52f, 0.44f, 0.32f}, soil), {0.48f, 0.42f, 0.33f},
+                   pebble * 0.45f);
     });
     MapTileWrite(TILE_ROCK, [](f32 u, f32 v, u32 look) {
         const f32 layers = std::sin((v * 5 + 1.6f * Grains(u, v, 0, 4, 3, 71)) * 6.2832f);
         const f32 cracks = Smooth(0.0f, 0.07f, std::fabs(Grains(u, v, look, 6, 3, 72) - 0.5f));
-        return Mix({0.33f, 0.31f, 0.30f}, {0.52f, 0.49f, 0.45f},
-                   Clamp(0.5f + 0.16f * layers + 0.9f * (Grains(u, v, look, 12, 4, 73) - 0.5f))) *
-               (0.72f + 0.28f * cracks);
+        return Mix({0.36f, 0.33f, 0.28f}, {0.50f, 0.46f, 0.39f},
+                   Clamp(0.5f + 0.16f * layers + 0.7f * (Grains(u, v, look, 8, 4, 73) - 0.5f))) *
+               (0.86f + 0.14f * cracks);
     });
     MapTileWrite(TILE_DRY_GRASS, [](f32 u, f32 v, u32 look) {
         return Blades(u, v, look, {0.29f, 0.30f, 0.14f}, {0.52f, 0.51f, 0.27f}, 81);

@@ -1,4 +1,4 @@
-// art.h - what both maps are painted with.
+// art.h - what all maps are painted with.
 #pragma once
 #include "sandbox/builder/map/mapfile.h"
 
@@ -7,6 +7,8 @@ void SkyWrite();
 // paint: onto the map of the world
 void TownWrite(const std::function<void(const MapFile &)> & paint);
 void WildsWrite(const std::function<void(const MapFile &)> & paint);
+void MoleWrite(const std::function<void(const MapFile &)> & paint);
+void IsleWrite(const std::function<void(const MapFile &)> & paint);
 
 enum Ground : u32 {
     GROUND_SAND,
@@ -29,6 +31,13 @@ inline f32 Hills(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {
 // The sky over a land, for what mirrors it: the sun stands in the west.
 std::function<Paint(const Coord3f &)> SkyLook(const Paint & high, const Paint & low, const Paint & glow,
                                               const Paint & land);
+
+// The same land when the game makes it night: dark, but one sees who fights.
+MapWeather MoonNight(const MapWeather & day);
+
+// Surf where the land ends around a place, or the water; from one direction to another, in degrees. The water lies on the left:
+// around land clockwise, around a lake the other way.
+MapShore ShoreAround(const Coord2f & middle, f32 from, f32 to, const MapFile::HeightAt & height);
 
 // How far a place is from a line through these points.
 f32 WayFrom(const Coord2f & place, const std::vector<Coord2f> & line);

@@ -8,6 +8,8 @@
 enum MapFileId : u32 {
     MAP_TOWN = 3200000,  // Hollow Quay
     MAP_WILDS = 3200001,
+    MAP_MOLE,  // Breakwater, the outpost and the mission
+    MAP_ISLE,  // where guilds have their halls
 
     // What only maps need
     TILE_SAND = 3200100,
@@ -43,11 +45,11 @@ struct MapGroundOf {  // many places share one
     u32 file;
 };
 constexpr MapGroundOf MAP_GROUNDS[] = {
-    {5, MAP_TOWN},  {6, MAP_WILDS},  {21, MAP_TOWN},  {22, MAP_TOWN},  {23, MAP_TOWN}, {24, MAP_TOWN},
-    {25, MAP_TOWN}, {26, MAP_TOWN},  {29, MAP_TOWN},  {30, MAP_WILDS}, {31, MAP_TOWN}, {40, MAP_TOWN},
+    {5, MAP_TOWN},  {6, MAP_WILDS},  {21, MAP_TOWN},  {22, MAP_MOLE},  {23, MAP_TOWN}, {24, MAP_TOWN},
+    {25, MAP_TOWN}, {26, MAP_TOWN},  {29, MAP_ISLE},  {30, MAP_WILDS}, {31, MAP_TOWN}, {40, MAP_TOWN},
     {42, MAP_TOWN}, {43, MAP_TOWN},  {44, MAP_TOWN},  {45, MAP_TOWN},  {46, MAP_TOWN}, {47, MAP_TOWN},
-    {48, MAP_TOWN}, {49, MAP_WILDS}, {50, MAP_TOWN},  {60, MAP_WILDS}, {61, MAP_TOWN}, {62, MAP_TOWN},
-    {63, MAP_TOWN}, {7, MAP_WILDS},  {823, MAP_TOWN}, {64, MAP_TOWN},
+    {48, MAP_TOWN}, {49, MAP_WILDS}, {50, MAP_TOWN},  {60, MAP_WILDS}, {61, MAP_ISLE}, {62, MAP_TOWN},
+    {63, MAP_TOWN}, {7, MAP_WILDS},  {823, MAP_TOWN}, {64, MAP_MOLE},
 };
 constexpr u32 MAP_BREAKWATER = 64;  // a mission
 
@@ -58,7 +60,8 @@ enum MapWeatherTag : u32 {
 };
 
 constexpr f32 TOWN_WALL_Y = 1320;
-constexpr u32 TOWN_GATE = 1;  // the prop's id; it stands in the middle of the wall
+constexpr u32 TOWN_GATE = 1;                    // the prop's id; it stands in the middle of the wall
+constexpr f32 STATUE_X = 192, STATUE_Y = 1248;  // east and west of the gate; a corner of the ground's tiles
 
 // Degrees count clockwise, 0 looks north. All stand on the town's paving or close to it, a step from their house.
 struct TownPlace {
@@ -107,4 +110,6 @@ struct MapGroundFile {
     u32 leadsTo, leadsToInSouth;
 };
 constexpr MapGroundFile MAP_GROUND_FILES[] = {{MAP_TOWN, TOWN_PLACE[PLACE_ARRIVAL].point, {60, 2000}, 6, 49},
-                                              {MAP_WILDS, {0, -8500}, {90, -8900}, 5, 40}};
+                                              {MAP_WILDS, {0, -8500}, {90, -8900}, 5, 40},
+                                              {MAP_MOLE, TOWN_PLACE[PLACE_ARRIVAL].point, {60, 2000}, 6, 49},
+                                              {MAP_ISLE, TOWN_PLACE[PLACE_ARRIVAL].point, {}, 0, 0}};

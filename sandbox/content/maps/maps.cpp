@@ -7,8 +7,8 @@
 #include <algorithm>
 #include <bit>
 
-constexpr u32 TOWN = 5, WILDS = 6;
-constexpr u32 TIDETURN_YARD = 25, GUILD_HALL = 29, AMBER_STAIR = 40;  // by the sea too: their maps show it
+constexpr u32 TOWN = 5, WILDS = 6, BREAKWATER = 22, GUILD_HALL = 29;
+constexpr u32 TIDETURN_YARD = 25, AMBER_STAIR = 40;  // by the sea too: their maps show it
 
 static const std::vector<Paint> COLORS = {{0.80f, 0.72f, 0.53f}, {0.58f, 0.55f, 0.50f},
                                           {0.55f, 0.46f, 0.32f}, {0.50f, 0.47f, 0.44f},
@@ -35,11 +35,15 @@ void ContentMake() {
     ArtWrite();
     TownWrite(paint(MAP_TOWN, ConstMissionGet(TOWN).outpostRect));
     WildsWrite(paint(MAP_WILDS, ConstMissionGet(WILDS).gameRect));
+    MoleWrite(paint(MAP_MOLE, ConstMissionGet(BREAKWATER).outpostRect));
+    IsleWrite(paint(MAP_ISLE, ConstMissionGet(GUILD_HALL).outpostRect));
     ContentUseSet(CONTENT_BASE);
     WriteOwn(ConstMissionGet(TOWN).imageFile, grounds[MAP_TOWN]);
     WriteOwn(ConstMissionGet(WILDS).imageFile, grounds[MAP_WILDS]);
     WorldsMapPictures places;
     places[WILDS] = grounds[MAP_WILDS];
-    for (const u32 coast : {TOWN, TIDETURN_YARD, GUILD_HALL, AMBER_STAIR}) places[coast] = grounds[MAP_TOWN];
+    places[BREAKWATER] = places[MAP_BREAKWATER] = grounds[MAP_MOLE];
+    places[GUILD_HALL] = grounds[MAP_ISLE];
+    for (const u32 coast : {TOWN, TIDETURN_YARD, AMBER_STAIR}) places[coast] = grounds[MAP_TOWN];
     WorldsWrite(places);
 }

@@ -75,7 +75,7 @@ void WriteNight() {  // fireworks bring it to any map
     ContentUseSet(CONTENT_BASE);
     WriteColors(
         SKY_NIGHT,
-        {{0.10f, 0.12f, 0.20f}, {0.07f, 0.09f, 0.17f}, {0.015f, 0.025f, 0.07f}, {0.16f, 0.17f, 0.28f}, 0.6f});
+        {{0.15f, 0.18f, 0.29f}, {0.10f, 0.13f, 0.23f}, {0.015f, 0.025f, 0.07f}, {0.16f, 0.17f, 0.28f}, 0.6f});
     ContentUseSet(CONTENT_DEMAND);
     const auto stars = [](f32 u, f32 v) {
         constexpr f32 COLUMNS = 1024, ROWS = 512;

@@ -1,13 +1,14 @@
 // Hollow Quay: a harbour town in the evening, between the sea and the hills. A road leads from the quay over the square
 // to the gate in the north, and on through a valley.
-#include "sandbox/content/maps/art.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/content/maps/settle.h"
 #include "sandbox/content/sounds/files.h"
 #include "sandbox/content/things/files.h"
 #include <algorithm>
 
 namespace {
 
+constexpr f32 STATUE_HEIGHT = 36;  // of the blocks below them
 constexpr f32 GROUND = 72, SHORE = -1480, QUAY_HALF = 460;
 
 const std::vector<Coord2f> ROAD = {{0, -1300}, {0, 1500}, {60, 2000}, {-120, 2600}, {40, 3300}, {0, 3900}};
@@ -31,6 +32,7 @@ f32 HeightAt(f32 x, f32 y) {
                       Smooth(-300, 3200, fromShore);
     const f32 isTown = Smooth(1500, 1000, std::hypot(x * 0.9f, y));
     const f32 land = GROUND + hills + lumps * (1 - isTown) * Smooth(60, 260, WayFrom({x, y}, ROAD));
+    if (std::fabs(x) == STATUE_X && y == STATUE_Y) return GROUND + STATUE_HEIGHT;
     return std::fabs(x) < QUAY_HALF ? land : Mix(2, land, Smooth(0, 420, fromShore));
 }
 
@@ -48,26 +50,13 @@ u32 TypeAt(f32 x, f32 y) {
     if (isNear(ROAD, 74)) return GROUND_DIRT;
     for (const auto & lane : LANES)
         if (isNear(lane, 66)) return GROUND_DIRT;
-    if (slope > 0.62f + 0.15f * Hills(x, y, 500, 2, 31)) return GROUND_ROCK;
+    if (slope > 0.98f + 0.75f * Hills(x, y, 420, 3, 31)) return GROUND_ROCK;
     return Hills(x, y, 900, 3, 33) + height / 2600 > 0.12f ? GROUND_DRY_GRASS : GROUND_GRASS;
 }
 
-class Town {
+class Town : public Settlement {
 public:
-    explicit Town(MapFile * map) : m_map(map) {}
-    void House(const Coord2f & at, f32 degrees, f32 scale = 1) {
-        m_map->Add(PROP_HOUSE, at, degrees, scale, -2);
-        m_map->AddShadow(at, {84 * scale, 60 * scale}, degrees, 150 * scale);
-    }
-    void Tree(u32 file, const Coord2f & at, f32 scale = 1) {
-        m_map->Add(file, at, HashShare(static_cast<u32>(at.x + 9000), static_cast<u32>(at.y + 9000), 1) * 360,
-                   scale, -3);
-        m_map->AddShadow(at, (file == PROP_OAK ? 88 : 50) * scale, 240 * scale);
-    }
-    void Lantern(const Coord2f & at) {
-        m_map->Add(PROP_LANTERN, at);
-        m_map->AddLight(at, 84, {1, 0.72f, 0.38f}, 1.1f, 460);
-    }
+    using Settlement::Settlement;
     void Build();
 
 private:
@@ -75,34 +64,26 @@ private:
     void Square();
     void Quay();
     void Woods();
-
-    MapFile * m_map;
 };
 
 void Town::Walls() {
-    constexpr f32 LENGTH = 190;
-    m_map->SetId(m_map->Add(PROP_GATE, {0, TOWN_WALL_Y}), TOWN_GATE);
+    constexpr u32 PIECES = 7;
+    constexpr f32 END = WALL_LENGTH * (PIECES + 0.5f);
+    GateWall(PIECES);
     for (const f32 side : {1.0f, -1.0f}) {
-        m_map->AddShadow({side * 70, TOWN_WALL_Y}, {26, 14}, 0, 148);
-        for (u32 i = 0; i < 7; ++i) {
-            const Coord2f at = {side * LENGTH * (static_cast<f32>(i) + 1), TOWN_WALL_Y};
-            m_map->Add(PROP_WALL, at, side > 0 ? 0 : 180, 1, -4);
-            m_map->AddShadow(at, {96, 14}, 0, 92);
-        }
-        m_map->AddScreen({side * LENGTH * 0.5f, TOWN_WALL_Y}, {side * LENGTH * 7.5f, TOWN_WALL_Y}, 80);
+        m_map->AddScreen({side * WALL_LENGTH * 0.5f, TOWN_WALL_Y}, {side * END, TOWN_WALL_Y}, 80);
+        Tower({side * (END + 30), TOWN_WALL_Y + 8}, side * 90);
+        m_map->Add(PROP_BLOCK, {side * STATUE_X, STATUE_Y});
         // A hedge goes on where the wall ends
-        constexpr f32 HEDGE = LENGTH * 7.5f + 80, HEDGE_END = HEDGE + 420, HALF = 26;
+        constexpr f32 HEDGE = END + 80, HEDGE_END = HEDGE + 420, HALF = 26;
         for (f32 x = HEDGE; x <= HEDGE_END; x += 34)
             m_map->Add(PROP_BUSH, {side * x, TOWN_WALL_Y + std::fmod(x * 7, 18.0f) - 9}, x * 3, 1.1f, -3);
         m_map->AddWall({{side * HEDGE, TOWN_WALL_Y - HALF},
                         {side * HEDGE_END, TOWN_WALL_Y - HALF},
                         {side * HEDGE_END, TOWN_WALL_Y + HALF},
                         {side * HEDGE, TOWN_WALL_Y + HALF}});
-        for (const f32 x : {LENGTH * 0.5f + 48, LENGTH * 7.5f + 30}) {
-            m_map->Add(PROP_TOWER, {side * x, TOWN_WALL_Y + 8}, side * 90, 1, -4);
-            m_map->AddShadow({side * x, TOWN_WALL_Y + 8}, {46, 46}, 0, 205);
-        }
     }
+    m_map->Add(PROP_SIGNPOST, {190, 1830}, 225);  // where the road leaves the town's land
 }
 
 void Town::Square() {
@@ -142,8 +123,7 @@ void Town::Quay() {
         m_map->Add(PROP_BARREL, {x - 34, edge + 52}, x);
     }
     for (const f32 x : {-430.0f, -150.0f, 150.0f, 430.0f}) Lantern({x, edge + 14});
-    m_map->Add(PROP_CAMPFIRE, {330, -1240});
-    m_map->AddLight({330, -1240}, 30, {1, 0.55f, 0.22f}, 1.6f, 420);
+    Fire({330, -1240});
 }
 
 void Town::Woods() {
@@ -196,18 +176,14 @@ void TownWrite(const std::function<void(const MapFile &)> & paint) {
 
     MapWeather & evening = map.weather;
     evening.fog = {0.72f, 0.60f, 0.52f};
-    evening.fogStart = 3500;
+    evening.fogStart = 1500, evening.fogEnd = 9000;
     evening.ambient = {0.72f, 0.72f, 0.92f, 0.72f};
     evening.sun = {1, 0.80f, 0.56f, 0.85f};
     evening.bloom = 0.25f;
     evening.sky = SKY_EVENING, evening.clouds = SKY_CLOUDS_EVENING, evening.sunDisc = SKY_SUN;
     evening.waterPattern = WATER_PATTERN;
-    MapWeather night = evening;  // dusk, when the game says so
-    night.sky = SKY_NIGHT, night.clouds = SKY_STARS, night.sunDisc = 0;
-    night.fog = {0.10f, 0.12f, 0.20f};
-    night.ambient = {0.45f, 0.52f, 0.85f, 0.45f};
-    night.sun = {0.55f, 0.62f, 0.95f, 0.35f};
-    map.regions = {{night, {0, 0}, 1, 2, MAP_WEATHER_DUSK}, {evening, {0, 0}, 1, 2, MAP_WEATHER_DAY}};
+    map.regions = {{MoonNight(evening), {0, 0}, 1, 2, MAP_WEATHER_DUSK},
+                   {evening, {0, 0}, 1, 2, MAP_WEATHER_DAY}};
 
     MapShore east = {.texture = SHORE_SURF}, west = east;  // from east to west: the sea lies in the south
     for (f32 x = 6000; x > QUAY_HALF + 60; x -= 110) east.points.push_back({x, ShoreAt(x) - 6});

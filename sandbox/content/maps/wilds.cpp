@@ -1,6 +1,6 @@
 // The wilds beyond the gate: a road through woods and over a river, a lake shore, a marsh, and hills all round.
-#include "sandbox/content/maps/art.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/content/maps/settle.h"
 #include "sandbox/content/sounds/files.h"
 #include "sandbox/content/things/files.h"
 #include <algorithm>
@@ -60,8 +60,7 @@ void Plant(MapFile * map) {
         --left;
         const bool isOak = height < 420 && i % 3;
         const f32 scale = 0.8f + 0.6f * HashShare(i, 3, 9);
-        map->Add(isOak ? PROP_OAK : PROP_PINE, at, HashShare(i, 4, 9) * 360, scale, -4);
-        map->AddShadow(at, (isOak ? 88 : 50) * scale, 240 * scale);
+        Settlement(map).Tree(isOak ? PROP_OAK : PROP_PINE, at, scale);
     }
     for (u32 i = 0; i < 260; ++i) {
         const Coord2f at = {(HashShare(i, 5, 9) - 0.5f) * 21000, (HashShare(i, 6, 9) - 0.5f) * 21000};
@@ -72,16 +71,17 @@ void Plant(MapFile * map) {
 }
 
 void Settle(MapFile * map) {  // a camp, a watch tower, a farm
+    Settlement wilds(map);
     for (const Coord2f & fire : {Coord2f{520, -3700}, {-4300, 2050}, {2050, 5300}}) {
-        map->Add(PROP_CAMPFIRE, fire);
-        map->AddLight(fire, 30, {1, 0.55f, 0.22f}, 1.6f, 420);
+        wilds.Fire(fire);
         map->Add(PROP_CRATE, {fire.x + 90, fire.y + 40}, 30),
             map->Add(PROP_BARREL, {fire.x + 70, fire.y - 50}, 0);
     }
-    map->Add(PROP_TOWER, {420, -2820}, 90), map->AddShadow({420, -2820}, {46, 46}, 0, 205);
-    map->Add(PROP_HOUSE, {-4650, 2050}, 120), map->AddShadow({-4650, 2050}, {84, 60}, 120, 150);
+    wilds.Tower({420, -2820}, 90);
+    wilds.House({-4650, 2050}, 120);
     map->Add(PROP_WELL, {-4450, 1900});
     for (u32 i = 0; i < 6; ++i) map->Add(PROP_FENCE, {-4900 + 94 * static_cast<f32>(i), 2400}, 0);
+    map->Add(PROP_SIGNPOST, {240, -8760}, 315);  // the way back to the town
     for (u32 i = 0; i < 5; ++i) {
         const f32 along = static_cast<f32>(i);
         map->Add(PROP_LANTERN, {110, -9000 + 900 * along});
@@ -112,11 +112,6 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     marsh.fogStart = 900, marsh.fogEnd = 9000;
     marsh.isStill = true;
     marsh.mist = SKY_MIST, marsh.mistHeight = 90, marsh.mistStrength = 0.7f;
-    MapWeather night = morning;
-    night.sky = SKY_NIGHT, night.clouds = SKY_STARS, night.sunDisc = 0;
-    night.fog = {0.10f, 0.12f, 0.20f};
-    night.ambient = {0.45f, 0.52f, 0.85f, 0.45f};
-    night.sun = {0.55f, 0.62f, 0.95f, 0.35f};
     MapWeather shade = morning;  // under the trees in the north-east
     shade.fog = {0.40f, 0.50f, 0.40f};
     shade.fogStart = 1200, shade.fogEnd = 12000;
@@ -124,18 +119,10 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     shade.sun = {0.90f, 0.95f, 0.70f, 0.60f};
     map.regions = {{marsh, LAKE, 1900, 4200},
                    {.weather = shade, .inner = 900, .corners = WOODS},
-                   {night, {0, 0}, 1, 2, MAP_WEATHER_DUSK},
+                   {MoonNight(morning), {0, 0}, 1, 2, MAP_WEATHER_DUSK},
                    {morning, {0, 0}, 1, 2, MAP_WEATHER_DAY}};
 
-    MapShore lake = {.isLoop = true, .texture = SHORE_SURF};  // counterclockwise: the water lies inside
-    for (u32 i = 0; i < 72; ++i) {
-        const f32 turn = static_cast<f32>(i) * 6.2832f / 72;
-        f32 far = 300;
-        const auto at = [&] { return Coord2f{LAKE.x + std::cos(turn) * far, LAKE.y + std::sin(turn) * far}; };
-        while (far < 4000 && HeightAt(at().x, at().y) < 0) far += 12;
-        lake.points.push_back(at());
-    }
-    map.shores = {lake};
+    map.shores = {ShoreAround(LAKE, 90, -270, HeightAt)};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
     map.sounds = {{SOUND_SHORE, LAKE, 900, 3200}};
     for (u32 i = 0; i < 32; ++i) map.ripples.push_back(WATER_RIPPLES + i);

@@ -21,6 +21,7 @@ const World WORLDS_SHOWN[] = {
     {0,
      {{{1010, 470}, {800, 498}},
       {{560, 1190}, {250, 150}},
+      {{880, 1180}, {30, 28}},
       {{1530, 1240}, {220, 130}},
       {{420, 1760}, {300, 220}}},
      170},
@@ -119,7 +120,7 @@ static Paint Drawing(const Heights & heights, f32 x, f32 y, f32 pixel) {
     const f32 across = height / std::max(std::fabs(heights.At(x + pixel, y) - height) +
                                              std::fabs(heights.At(x, y + pixel) - height),
                                          0.004f);  // texels to the coast
-    return Mix(Hex(0x4A331A), paper, Smooth(0.6f, 1.8f, across));
+    return Mix(Hex(0x4A331A), paper, Smooth(1.6f, 4.5f, across));
 }
 
 // --- Their files ------------------------------------------------------------------------------------

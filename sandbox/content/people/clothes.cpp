@@ -81,7 +81,7 @@ void BareTorso(const Wearer & w, Garment * g) {
     g->paint = [=](const Spot & s) {
         const f32 light = 0.86f * Light(s);
         f32 cloth = w.sex == FEMALE && w.Arm(s.at) < -1 ? Band(Wearer::Height(s.at), 47.5f, 53.3f) : 0;
-        return Coat{Mix(Paint{light, light, light}, Paint{0.55f, 0.52f, 0.5f} * Light(s), cloth)};
+        return Coat{Mix(BodySkin(light), Paint{0.55f, 0.52f, 0.5f} * Light(s), cloth)};
     };
 }
 
@@ -323,7 +323,7 @@ void Legs(const Wearer & w, Outfit outfit, Garment * g) {
             [=](const Coord3f & p) { return 0.12f * Smooth(hip - 6.6f, hip - 6.4f, Wearer::Height(p)); });
         g->paint = [=](const Spot & s) {
             const f32 cloth = Smooth(hip - 6.6f, hip - 6.4f, Wearer::Height(s.at)), light = 0.86f * Light(s);
-            return Coat{Mix(Paint{light, light, light}, Paint{0.50f, 0.47f, 0.45f} * Light(s), cloth)};
+            return Coat{Mix(BodySkin(light), Paint{0.50f, 0.47f, 0.45f} * Light(s), cloth)};
         };
     } else if (outfit == LEATHER) {
         g->solid.Swell([=](const Coord3f & p) {
@@ -388,7 +388,7 @@ void Feet(const Wearer & w, Outfit outfit, Garment * g) {
         g->Border(At(0, 0, top), {0, 0, -1});
         g->paint = [](const Spot & s) {
             const f32 light = 0.86f * Light(s);
-            return Coat{{light, light, light}};
+            return Coat{BodySkin(light)};
         };
         return;
     }
@@ -408,7 +408,9 @@ void Feet(const Wearer & w, Outfit outfit, Garment * g) {
         const f32 h = Wearer::Height(s.at), cuff = Smooth(top - 2.3f, top - 2.15f, h),
                   sole = Smooth(0.6f, 0.45f, h);
         const f32 strap = Band(h, ankle + 0.6f, ankle + 1.5f, 0.08f);
-        const Paint boot = outfit == PLATE ? Mix(Metal(s, STEEL), Metal(s, GOLD), cuff)
+        const f32 between = std::fabs(std::fmod(s.at.y + 20, 1.5f) - 0.75f);  // the lames
+        const Paint steel = Metal(s, STEEL * 0.55f) * (0.6f + 0.4f * Smooth(0.05f, 0.3f, between));
+        const Paint boot = outfit == PLATE ? Mix(steel, Metal(s, GOLD), cuff)
                                            : Leather(s, outfit == ROBE ? Mix(DARK_HIDE, HIDE, 0.3f)
                                                                        : Mix(HIDE, HIDE * 1.25f, cuff));
         Paint over = Leather(s, DYE);
@@ -434,7 +436,7 @@ void Hands(const Wearer & w, Outfit outfit, Garment * g) {
         g->Border(wrist - along * cuffs, along * -1.0f);
         g->paint = [=](const Spot & s) {
             const f32 light = 0.86f * Light(s);
-            return Coat{{light, light, light}};
+            return Coat{BodySkin(light)};
         };
         return;
     }

@@ -84,13 +84,13 @@ Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
         lay({0.62f, 0.25f, 0.2f}, 0.12f * Smooth(0.9f, 0.1f, std::hypot(x, p.z - 3.3f)));
         // Lips, the line between them, the corners
         const f32 soft = sex == MALE ? 0 : 1, middle = 1.94f + 0.05f * x * x;
-        const f32 upper = (0.34f - 0.1f * x - 0.05f * Smooth(0.25f, 0, x)) * f.lips,
-                  lower = (0.42f - 0.28f * x * x) * f.lips;
+        const f32 out = std::sqrt(std::max(0.0f, 1 - x * x));  // they run out to the corners
+        const f32 upper = (0.34f * out - 0.05f * Smooth(0.25f, 0, x)) * f.lips, lower = 0.42f * out * f.lips;
         const f32 wide = Smooth(1.05f, 0.8f, x);
         const f32 lip = p.z > middle ? Smooth(upper + 0.08f, upper - 0.05f, p.z - middle)
                                      : Smooth(lower + 0.08f, lower - 0.05f, middle - p.z);
-        lay(Mix(Paint{0.58f, 0.30f, 0.26f}, Paint{0.66f, 0.24f, 0.25f}, soft) * light,
-            wide * lip * (0.5f + 0.35f * soft));
+        lay(Mix(Paint{0.58f, 0.30f, 0.26f}, Paint{0.64f, 0.30f, 0.28f}, soft) * light,
+            wide * lip * (0.5f + 0.10f * soft));
         lay({0.16f, 0.06f, 0.05f},
             0.9f * Smooth(1.1f, 0.95f, x) * Smooth(0.10f, 0.03f, std::fabs(p.z - middle)));
         // Beard
@@ -146,7 +146,7 @@ Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
                 Smooth(0.14f, 0.05f, std::hypot((x - 0.3f) * 0.8f, (p.z - 2.98f - f.noseTip * 0.5f) * 1.4f)) *
                 (p.y > 3.5f ? 1 : 0));
     }
-    return {{skin, skin, skin}, over};
+    return {BodySkin(skin), over};
 }
 
 static const Face LOOKS[SEXES][FACES] = {

@@ -217,17 +217,20 @@ Skin Hair::Locks(const Skin & skin) const {
     const Coord3f crown = Crown();
     Solid skull, ground = m_hair;
     skull.Add(Egg(0, -0.6f, 5.5f, 3.2f, 4.2f, 4.2f)), ground.Add(Egg(0, -0.6f, 5.5f, 3.2f, 4.2f, 4.2f));
-    Fur fur(m_hair, skin, {{0.50f, 0.50f, 0.50f}, {0.66f, 0.66f, 0.66f}}, &ground);
+    constexpr f32 WIDTH = 0.56f;
+    Fur fur(m_hair, skin, {{0.74f, 0.74f, 0.74f}, {0.82f, 0.82f, 0.82f}}, &ground,
+            {.spread = 0.15f, .rise = 0.15f, .taper = 0.3f});
     const f32 length = (isShort ? 1.9f : isTied ? 2.6f : 3.4f) * m_scale;
-    for (u32 i = 0; i < 90; ++i) {
-        const f32 up = 0.97f - 1.35f * (static_cast<f32>(i) + 0.5f) / 90, flat = std::sqrt(1 - up * up),
+    constexpr u32 LOCKS = 120;
+    for (u32 i = 0; i < LOCKS; ++i) {  // none on the crown, where they point nowhere
+        const f32 up = 0.70f - 1.08f * (static_cast<f32>(i) + 0.5f) / LOCKS, flat = std::sqrt(1 - up * up),
                   turn = static_cast<f32>(i) * 2.399963f, ahead = flat * std::cos(turn);
         const Coord3f out = {flat * std::sin(turn), ahead, -up}, middle = Point(0, -0.6f, 5.2f),
                       from = middle + out * 4;
         const Coord3f along =
             isTied ? Point(0, -5.5f, 6) - from : Coord3f{from.x - crown.x, from.y - crown.y, 2.5f};
         const f32 share = isTied ? 1 : 1 - 0.5f * Smooth(0.3f, 0.7f, ahead);  // free of the eyes
-        fur.Grow({middle, out, along, length * share, isTied ? 0.02f : 0.06f, i % 2});
+        fur.Grow({middle, out, along, length * share, isTied ? 0.02f : 0.06f, i % 2, WIDTH});
     }
     for (i32 i = -7; i <= 7; ++i) {  // the edge above the forehead
         const f32 turn = static_cast<f32>(i) * 0.17f;
@@ -245,7 +248,7 @@ Skin Hair::Locks(const Skin & skin) const {
                    : isShort ? 1.1f
                              : 1.7f) *
                       m_scale,
-                  0.03f, static_cast<u32>(i & 1)});
+                  0.03f, static_cast<u32>(i & 1), WIDTH});
     }
     return std::move(fur.skin);
 }

@@ -107,7 +107,7 @@ static void WriteHits() {
     static constexpr BlowKind STRUCK[AV_HIT_MATERIALS] = {BLOW_STONE, BLOW_LEATHER, BLOW_WOOD,  BLOW_FLESH,
                                                           BLOW_EARTH, BLOW_METAL,   BLOW_METAL, BLOW_FLESH,
                                                           BLOW_WOOD,  BLOW_LEATHER};
-    static constexpr BlowKind STRIKES[AV_HIT_WEAPONS] = {BLOW_BLADE, BLOW_ARROW, BLOW_WOOD, BLOW_BLADE,
+    static constexpr BlowKind STRIKES[AV_HIT_WEAPONS] = {BLOW_ARROW, BLOW_BLADE, BLOW_WOOD, BLOW_BLADE,
                                                          BLOW_BLADE, BLOW_BLADE, BLOW_METAL};
     std::vector<u32> written;
     for (u32 weapon = 0; weapon < AV_HIT_WEAPONS; ++weapon)
@@ -147,6 +147,9 @@ void WriteBlows() {
     for (const auto & [file, kind] : SINGLE)
         SoundWriteScript(file, FilesOf("one", kind) + ContentSource("one.script"));
     SoundWriteScript(301114, FilesOf("swing", BLOW_SWING) + ContentSource("incoming.script"));
-    SoundWriteScript(276806, FilesOf("light", BLOW_LIGHT) + FilesOf("blade", BLOW_BLADE) +
+    SoundWriteScript(276806, FilesOf("blade", BLOW_BLADE) + FilesOf("swing", BLOW_SWING) +
                                  ContentSource("impact.script"));
+    SoundWriteScript(SOUND_FIREWORKS, FilesOf("swing", BLOW_SWING) + FilesOf("thunder", BLOW_EARTH) +
+                                          FilesOf("crackle", BLOW_LIGHTNING) +
+                                          ContentSource("fireworks.script"));
 }

@@ -9,6 +9,7 @@ enum SoundFileId : u32 {  // scripts that play as long as somebody hears them
     SOUND_FORGE,   // near the smith
     SOUND_MARKET,  // near the stalls
     SOUND_WORLD_MUSIC,
+    SOUND_FIREWORKS,
 
     SOUND_LINES = 3901010,  // spoken, in the tongue of the land
 };

@@ -15,18 +15,19 @@ struct Ground {
     u32 grains;  // it is made of; they move one by one
     f32 length;
 };
+constexpr Ground STONE = {0.45f, 340, 0.34f, 1700, 1.0f, 0, 0.07f};
 // In the order of the kinds of ground, counted from 1; grass is the usual one.
 static constexpr Ground GROUNDS[AV_STEP_TILES] = {
-    {0.50f, 0, 0.30f, 2300, 1.4f, 9, 0.15f},    // grass
-    {0.45f, 340, 0.34f, 1700, 1.0f, 0, 0.07f},  // stone
+    {0.50f, 0, 0.30f, 2300, 1.4f, 9, 0.15f},  // grass
+    STONE,
     {0.55f, 175, 0.16f, 900, 1.0f, 0, 0.10f},   // wood
     {0.65f, 0, 0.26f, 800, 1.5f, 4, 0.10f},     // earth
     {0.40f, 0, 0.55f, 2700, 1.1f, 16, 0.13f},   // gravel
     {0.45f, 0, 0.34f, 1500, 1.8f, 0, 0.16f},    // sand
-    {0.35f, 620, 0.22f, 2600, 0.7f, 0, 0.09f},  // metal
+    STONE,                                      // of bridges and stairs
     {0.20f, 0, 0.55f, 1300, 1.3f, 22, 0.22f},   // shallow water
     {0.25f, 0, 0.50f, 620, 1.5f, 26, 0.32f},    // deep water
-    {0.55f, 0, 0.40f, 520, 1.2f, 8, 0.18f},     // mud
+    {0.35f, 620, 0.22f, 2600, 0.7f, 0, 0.09f},  // metal
     {0.40f, 0, 0.42f, 1900, 1.5f, 14, 0.17f},   // snow
     {0.50f, 0, 0.30f, 1200, 1.8f, 3, 0.14f},    // ash
 };

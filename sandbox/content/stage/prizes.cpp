@@ -21,8 +21,13 @@ enum PrizeId : u32 {  // the sequences of prizes: which of their parts they show
     PRIZE_OTHER_OF_BOTH = 0xB23844D1,
 };
 
-// Seen from far in front; a hundred units high.
+// Seen from far in front; a hundred units high. One gem fills its middle, several are set around it.
 Skin Medal(const Paint & metal, u32 points, u32 gems) {
+    const f32 far = gems > 1 ? 17.0f : 0, size = gems > 1 ? 4.5f : 8;
+    const auto place = [=](u32 gem) {
+        const f32 turn = static_cast<f32>(gem) * 6.2831853f / static_cast<f32>(gems);
+        return At(far * std::sin(turn), 4, far * std::cos(turn));
+    };
     Solid medal;
     medal.Add(FormBoth(FormPole({}, VEC_FRONT, 36), FormBox({}, {40, 5, 40}, 1)));
     for (u32 i = 0; i < points; ++i) {
@@ -34,23 +39,18 @@ Skin Medal(const Paint & metal, u32 points, u32 gems) {
     medal.Cut(FormRing(At(0, 5.4f, 0), VEC_FRONT, 29, 3), 0.5f);
     medal.Cut(FormRing(At(0, -5.4f, 0), VEC_FRONT, 29, 3), 0.5f);
     for (u32 i = 0; i < gems; ++i) {
-        const f32 turn = static_cast<f32>(i) * 6.2831853f / static_cast<f32>(gems),
-                  far = gems > 1 ? 13.0f : 0;
-        medal.Add(FormEgg(At(far * std::sin(turn), 4, far * std::cos(turn)), {8, 5, 8}), 0.4f);
+        medal.Add(FormEgg(place(i), {size, 5, size}), 0.4f);
+        if (gems > 1) medal.Add(FormRing(place(i) + At(0, 1, 0), VEC_FRONT, size + 1.5f, 1.2f), 0.3f);
     }
     return Carve(
         medal, {{-60, -8, -60}, {60, 11, 60}},
         {2.2f, 420, 256, 256, false, [=](const Spot & s) {
-             for (u32 i = 0; i < gems; ++i) {
-                 const f32 turn = static_cast<f32>(i) * 6.2831853f / static_cast<f32>(gems),
-                           far = gems > 1 ? 13.0f : 0;
-                 if (s.at.y > 4.6f &&
-                     Length(s.at - At(far * std::sin(turn), 4, far * std::cos(turn))) < 8.6f) {
+             for (u32 i = 0; i < gems; ++i)
+                 if (s.at.y > 4.6f && Length(s.at - place(i)) < size + 0.6f) {
                      const f32 shine =
                          0.45f + 0.9f * Smooth(0.2f, 0.95f, s.normal.y * 0.5f - s.normal.z * 0.8f);
-                     return Coat{Paint{0.60f, 0.08f, 0.12f} * shine, Paint{0.34f, 0.05f, 0.08f} * shine};
+                     return Coat{Paint{0.38f, 0.05f, 0.10f} * shine, Paint{0.20f, 0.03f, 0.05f} * shine};
                  }
-             }
              const f32 r = std::hypot(s.at.x, s.at.z),
                        rays = std::fabs(std::sin(std::atan2(s.at.x, s.at.z) * 12));
              return Coat{Metal(s, metal) * (r < 25 ? 0.86f + 0.16f * rays : 1.0f), metal * 0.10f};

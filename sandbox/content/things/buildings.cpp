@@ -7,8 +7,7 @@
 
 namespace {
 
-constexpr Paint PLASTER = {0.72f, 0.66f, 0.54f}, BEAM = {0.27f, 0.18f, 0.11f}, TILE = {0.48f, 0.23f, 0.15f},
-                SLATE = {0.28f, 0.31f, 0.37f};
+constexpr Paint BEAM = {0.27f, 0.18f, 0.11f};
 
 Paint Tiles(const Spot & s, const Paint & color, f32 along) {  // in rows that overlap
     const f32 row = (-s.at.z + 400) / 4.6f, line = std::floor(row), out = row - line,
@@ -22,87 +21,122 @@ Paint Tiles(const Spot & s, const Paint & color, f32 along) {  // in rows that o
 
 f32 Edge(f32 value, f32 half) { return Smooth(half + 0.35f, half - 0.35f, std::fabs(value)); }
 
-// A stone floor, an upper floor of beams and plaster that stands out, a steep roof along x.
-void WriteHouse() {
-    constexpr f32 W = 78, D = 54, LOW = 58, HIGH = 112, RIDGE = 188;
-    const f32 pitch = std::atan2(RIDGE - HIGH + 6, D + 12.0f);
+// A stone floor, upper floors of beams and plaster that stand out, a steep roof along x.
+class House {
+public:
+    struct Look {
+        PropFile file;
+        Paint plaster, tiles;
+        u32 floors;  // above the stone one
+        f32 side;    // of the door; the chimney stands on the other one
+    };
+    explicit House(const Look & look)
+        : m_look(look), m_high(LOW + FLOOR * static_cast<f32>(look.floors)), m_ridge(m_high + 76),
+          m_doorX(look.side * 26), m_windowX(look.side * -34), m_chimneyX(look.side * -44) {}
+    void Write() const;
+
+private:
+    static constexpr f32 W = 78, D = 54, LOW = 58, FLOOR = 54;
+
+    Solid Build() const;
+    Coat Color(const Spot & s) const;
+    Coat StoneFloor(const Spot & s, f32 across, bool isFront) const;
+    Coat UpperFloor(const Spot & s, f32 across, bool isFront) const;
+
+    const Look m_look;
+    const f32 m_high, m_ridge, m_doorX, m_windowX, m_chimneyX;
+};
+
+Solid House::Build() const {
+    const f32 pitch = std::atan2(m_ridge - m_high + 6, D + 12.0f), middle = m_high + 38;
     Solid house;
     house.Add(FormBox(At(0, 0, LOW / 2 - 6), {W, D, LOW / 2 + 6}, 0.5f));
-    house.Add(FormBox(At(0, 0, (LOW + HIGH) / 2), {W + 5, D + 5, (HIGH - LOW) / 2}, 0.5f));
+    house.Add(FormBox(At(0, 0, (LOW + m_high) / 2), {W + 5, D + 5, (m_high - LOW) / 2}, 0.5f));
     Solid gable;  // what lies under both halves of the roof
-    gable.Add(FormBox(At(0, 0, 150), {W + 3, D + 4, 44}, 0.5f));
+    gable.Add(FormBox(At(0, 0, middle), {W + 3, D + 4, 44}, 0.5f));
     for (const f32 side : {1.0f, -1.0f})
-        gable.Keep(FormPlane(At(0, 0, RIDGE - 4), {0, side * std::sin(pitch), -std::cos(pitch)}));
-    house.Add({[gable](const Coord3f & p) { return gable.Distance(p); }, At(0, 0, 150), 110});
+        gable.Keep(FormPlane(At(0, 0, m_ridge - 4), {0, side * std::sin(pitch), -std::cos(pitch)}));
+    house.Add({[gable](const Coord3f & p) { return gable.Distance(p); }, At(0, 0, middle), 110});
     for (const f32 side : {1.0f, -1.0f}) {  // the roof
-        const f32 length = std::hypot(D + 16.0f, RIDGE - HIGH + 8.0f) / 2;
-        house.Add(FormBox(At(0, side * (D + 13) / 2, (RIDGE + HIGH - 5) / 2), {W + 13, length, 2.6f}, 0.4f,
-                          {side * pitch, 0, 0}));
+        const f32 length = std::hypot(D + 16.0f, m_ridge - m_high + 8.0f) / 2;
+        house.Add(FormBox(At(0, side * (D + 13) / 2, (m_ridge + m_high - 5) / 2), {W + 13, length, 2.6f},
+                          0.4f, {side * pitch, 0, 0}));
     }
-    house.Add(FormBox(At(44, -20, 176), {9, 9, 34}, 0.5f));
-    house.Cut(FormBox(At(44, -20, 214), {5.5f, 5.5f, 8}, 0.3f));
-    house.Add(FormBox(At(-26, D + 1, 26), {17, 2, 31}, 0.5f));  // the door's frame
-    house.Cut(FormBox(At(-26, D + 3, 24), {13.5f, 3.5f, 28}, 0.3f));
-    house.Add(FormBox(At(-26, D + 9, 0.5f), {19, 9, 3}, 0.5f));
-    const auto window = [&](f32 x, f32 y, f32 h, f32 half) {
-        return x > -999 && std::fabs(x) < half && std::fabs(h) < half * 1.15f && y > 0;
-    };
-    const Painter paint = [=](const Spot & s) {
-        const Coord3f & p = s.at;
-        const f32 h = -p.z, ny = std::fabs(s.normal.y), nx = std::fabs(s.normal.x);
-        const bool isRoof = s.normal.z < -0.3f && h > HIGH - 12, isFront = ny > nx;
-        if (std::fabs(p.x - 44) < 11 && std::fabs(p.y + 20) < 11 && h > 150)
-            return Coat{Masonry(s, STONE * 0.9f, 9)};
-        if (isRoof) return Coat{Tiles(s, TILE, p.x)};
-        if (s.normal.z > 0.35f) return Coat{Wood(s, BEAM, VEC_RIGHT)};  // under the eaves
-        const f32 across = isFront ? p.x : p.y;
-        if (h < LOW - 1) {
-            const f32 door = p.y > D - 4 && std::fabs(p.x + 26) < 13.6f && h < 53 ? 1.0f : 0.0f;
-            if (door > 0) {
-                const f32 plank = std::fabs(std::fmod(p.x + 100, 5.4f) - 2.7f),
-                          iron = std::max(Edge(h - 14, 1.3f), Edge(h - 42, 1.3f));
-                return Coat{
-                    Mix(Wood(s, {0.36f, 0.22f, 0.13f}, VEC_UP) * (0.5f + 0.5f * Smooth(2.7f, 2.3f, plank)),
-                        Metal(s, {0.25f, 0.25f, 0.27f}), iron)};
-            }
-            if (p.y > D && h < 60 && std::fabs(p.x + 26) < 18) return Coat{Wood(s, BEAM * 1.2f, VEC_UP)};
-            const f32 wx = isFront ? p.x - (p.y > 0 ? 34 : 0) : p.y;
-            if (window(wx, 1, h - 33, 9))
-                return Coat{Paint{0.16f, 0.17f, 0.20f}, Edge(wx, 0.9f) + Edge(h - 33, 0.9f) > 0.3f
-                                                            ? Paint{0, 0, 0}
-                                                            : Paint{0.55f, 0.36f, 0.13f}};
-            if (window(wx, 1, h - 33, 11.5f)) return Coat{Wood(s, BEAM, VEC_UP), {0, 0, 0}};
-            return Coat{Masonry(s, STONE, 15), {0, 0, 0}};
-        }
-        // Beams: sills, posts, and braces between them
-        constexpr f32 FIELD = 30;
-        const f32 from = across + 15 * (isFront ? 1 : 0), place = from / FIELD,
-                  post = (place - std::floor(place + 0.5f)) * FIELD, middle = (LOW + HIGH) / 2;
-        const f32 brace = std::fabs(std::fabs(across) - (isFront ? 66 : 40) + (h - middle) * 0.5f);
-        f32 beam = std::max({Edge(post, 2.4f), Edge(h - LOW - 2, 3), Edge(h - HIGH + 2, 3),
-                             h < HIGH ? Edge(brace, 2.1f) : Edge(h - 146, 2.4f)});
-        const f32 wx = isFront ? std::fabs(across) - 30 : across - (p.x > 0 ? 0 : 0),
-                  wh = h > HIGH ? h - 128 : h - middle - 1;
-        const bool hasWindow = isFront ? h < HIGH : true;
-        if (hasWindow && window(wx, 1, wh, 8))
-            return Coat{Paint{0.16f, 0.17f, 0.20f},
-                        Edge(wx, 0.8f) + Edge(wh, 0.8f) > 0.3f ? Paint{0, 0, 0} : Paint{0.60f, 0.40f, 0.15f}};
-        if (hasWindow && window(wx, 1, wh, 10.5f)) beam = 1;
-        const Paint wall = PLASTER * (Light(s) * (0.80f + 0.28f * Grain(p * 0.09f)) *
-                                      (0.82f + 0.18f * Smooth(LOW, LOW + 14, h)));
-        return Coat{Mix(wall, Wood(s, BEAM, VEC_UP), beam), {0, 0, 0}};
-    };
-    ModelFile model(PROP_HOUSE, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(house, {{-97, -76, -214}, {97, 76, 14}}, {3.4f, 900, 512, 512, false, paint}),
+    house.Add(FormBox(At(m_chimneyX, -20, m_high + 64), {9, 9, 34}, 0.5f));
+    house.Cut(FormBox(At(m_chimneyX, -20, m_high + 102), {5.5f, 5.5f, 8}, 0.3f));
+    house.Add(FormBox(At(m_doorX, D + 1, 26), {17, 2, 31}, 0.5f));  // the door's frame
+    house.Cut(FormBox(At(m_doorX, D + 3, 24), {13.5f, 3.5f, 28}, 0.3f));
+    house.Add(FormBox(At(m_doorX, D + 9, -2.5f), {19, 9, 6}, 0.5f));
+    return house;
+}
+
+// Light falls out between its bars. x, h: from its middle.
+Coat Window(f32 x, f32 h, const Paint & light) {
+    return {{0.16f, 0.17f, 0.20f}, Edge(x, 0.9f) + Edge(h, 0.9f) > 0.3f ? Paint{0, 0, 0} : light};
+}
+bool IsWithin(f32 x, f32 h, f32 half) { return std::fabs(x) < half && std::fabs(h) < half * 1.15f; }
+
+Coat House::StoneFloor(const Spot & s, f32 across, bool isFront) const {
+    constexpr Paint DARK = {0, 0, 0};
+    const f32 h = -s.at.z, fromDoor = std::fabs(s.at.x - m_doorX);
+    if (s.at.y > D - 4 && fromDoor < 13.6f && h < 53) {
+        const f32 plank = std::fabs(std::fmod(s.at.x + 100, 5.4f) - 2.7f),
+                  iron = std::max(Edge(h - 14, 1.3f), Edge(h - 42, 1.3f));
+        return {Mix(Wood(s, {0.36f, 0.22f, 0.13f}, VEC_UP) * (0.5f + 0.5f * Smooth(2.7f, 2.3f, plank)),
+                    Metal(s, {0.25f, 0.25f, 0.27f}), iron),
+                DARK};
+    }
+    if (s.at.y > D && h < 60 && fromDoor < 18) return {Wood(s, BEAM * 1.2f, VEC_UP), DARK};
+    const f32 x = isFront && s.at.y > 0 ? across - m_windowX : across, fromMiddle = h - 33;
+    if (IsWithin(x, fromMiddle, 9)) return Window(x, fromMiddle, {0.55f, 0.36f, 0.13f});
+    return {IsWithin(x, fromMiddle, 11.5f) ? Wood(s, BEAM, VEC_UP) : Masonry(s, STONE, 15), DARK};
+}
+
+// Sills, posts, and braces between them, alike on each floor; above them the gable
+Coat House::UpperFloor(const Spot & s, f32 across, bool isFront) const {
+    constexpr f32 FIELD = 30, SILL = 2, MIDDLE = FLOOR / 2;
+    const bool isGable = -s.at.z >= m_high;
+    const f32 h = isGable ? -s.at.z - m_high : std::fmod(-s.at.z - LOW + FLOOR, FLOOR);
+    const f32 place = (across + (isFront ? FIELD / 2 : 0)) / FIELD,
+              post = (place - std::floor(place + 0.5f)) * FIELD;
+    const f32 brace = std::fabs(std::fabs(across) - (isFront ? 66 : 40) + (h - MIDDLE) * 0.5f);
+    f32 beam =
+        std::max({Edge(post, 2.4f), Edge(h - SILL, 3),
+                  isGable ? Edge(h - 34, 2.4f) : std::max(Edge(h - FLOOR + SILL, 3), Edge(brace, 2.1f))});
+    const f32 x = isFront ? std::fabs(across) - 30 : across, fromMiddle = h - (isGable ? 16 : MIDDLE + 1);
+    if (!isGable || !isFront) {
+        if (IsWithin(x, fromMiddle, 8)) return Window(x, fromMiddle, {0.60f, 0.40f, 0.15f});
+        if (IsWithin(x, fromMiddle, 10.5f)) beam = 1;
+    }
+    const Paint wall = m_look.plaster * (Light(s) * (0.80f + 0.28f * Grain(s.at * 0.09f)) *
+                                         (0.82f + 0.18f * Smooth(LOW, LOW + 14, -s.at.z)));
+    return {Mix(wall, Wood(s, BEAM, VEC_UP), beam), {0, 0, 0}};
+}
+
+Coat House::Color(const Spot & s) const {
+    const f32 h = -s.at.z;
+    const bool isFront = std::fabs(s.normal.y) > std::fabs(s.normal.x);
+    if (std::fabs(s.at.x - m_chimneyX) < 11 && std::fabs(s.at.y + 20) < 11 && h > m_high + 38)
+        return {Masonry(s, STONE * 0.9f, 9)};
+    if (s.normal.z < -0.3f && h > m_high - 12) return {Tiles(s, m_look.tiles, s.at.x)};
+    if (s.normal.z > 0.35f) return {Wood(s, BEAM, VEC_RIGHT)};  // under the eaves
+    const f32 across = isFront ? s.at.x : s.at.y;
+    return h < LOW - 1 ? StoneFloor(s, across, isFront) : UpperFloor(s, across, isFront);
+}
+
+void House::Write() const {
+    ModelFile model(m_look.file, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(Build(), {{-97, -76, -m_ridge - 26}, {97, 76, 14}},
+                        {3.4f, 900, 512, 512, false, [this](const Spot & s) { return Color(s); }}),
                   FINISH_GLOWING);
     model.AddObstacle({{-W - 3, -D - 3}, {W + 3, -D - 3}, {W + 3, D + 3}, {-W - 3, D + 3}});
     model.file.radii.Add({0, 98});
-    model.AddView(W + 8, RIDGE);
-    model.AddBlock(At(0, 0, HIGH / 2), {W + 5, D + 5, HIGH / 2});
-    model.AddGable({W + 12, D + 12}, HIGH - 6, RIDGE + 2);
+    model.AddView(W + 8, m_ridge);
+    model.AddBlock(At(0, 0, m_high / 2), {W + 5, D + 5, m_high / 2});
+    model.AddGable({W + 12, D + 12}, m_high - 6, m_ridge + 2);
     // What is nearer to the camera than this is not drawn: beside a wall it would see the inside, and beams in the air.
     constexpr f32 NEAREST = 48;
-    model.AddBlock(At(0, 0, (RIDGE + NEAREST) / 2), {W + NEAREST, D + NEAREST, (RIDGE + NEAREST) / 2},
+    model.AddBlock(At(0, 0, (m_ridge + NEAREST) / 2), {W + NEAREST, D + NEAREST, (m_ridge + NEAREST) / 2},
                    MDL_SOLID_SIGHT);
     model.Write();
 }
@@ -155,6 +189,56 @@ void WriteWall() {
     model.file.radii.Add({0, 98});
     model.AddView(96, 100);
     model.AddBlock(At(0, 0, 45), {96, 12, 45});
+    model.Write();
+}
+
+// What a statue stands on. All of it lies below the ground's height there, which is the statue's.
+void WriteBlock() {
+    constexpr f32 HALF = 31, DEEP = 60, LEDGE = 4;
+    Solid block;
+    block.Add(FormBox(At(0, 0, -DEEP / 2), {HALF - 3, HALF - 3, DEEP / 2}, 0.4f));
+    block.Add(FormBox(At(0, 0, 1 - LEDGE), {HALF, HALF, LEDGE}, 0.8f));
+    block.Add(FormBox(At(0, 0, -34), {HALF + 2, HALF + 2, LEDGE}, 0.8f));
+    ModelFile model(PROP_BLOCK, {{MDL_NONE, {}}});
+    model.AddSkin(
+        Carve(block, {{-36, -36, -4}, {36, 36, DEEP + 2}},
+              {1.6f, 160, 256, 128, false, [](const Spot & s) { return Coat{Masonry(s, STONE, 21)}; }}),
+        FINISH_PLAIN);
+    model.AddObstacle({{-HALF, -HALF}, {HALF, -HALF}, {HALF, HALF}, {-HALF, HALF}});
+    model.file.radii.Add({0, HALF * 1.4f});
+    model.AddView(HALF, 8);
+    model.Write();
+}
+
+// Two boards on a post: the upper one points along x and has a tree on it, the lower one points back, to a gate.
+void WriteSignpost() {
+    Solid post;
+    post.Add(FormBox(At(0, 0, 38), {2.6f, 2.6f, 48}, 0.6f));
+    post.Add(FormEgg(At(0, 0, 88), {3.6f, 3.6f, 3}));
+    const auto board = [&](f32 side, f32 height) {
+        const Coord3f middle = At(side * 15, 3.4f, height);
+        post.Add(FormBox(middle, {22, 1.3f, 7}, 0.4f));
+        post.Add(FormBox(middle + At(side * 22, 0, 0), {5, 1.3f, 5}, 0.4f, {0, 0.785f, 0}));
+    };
+    board(1, 72), board(-1, 54);
+    const Painter paint = [](const Spot & s) {
+        const f32 h = -s.at.z, x = std::fabs(s.at.x);
+        if (s.at.y < 2.1f) return Coat{Wood(s, WOOD * 0.8f, VEC_UP)};
+        const Paint plank = Wood(s, {0.46f, 0.33f, 0.20f}, VEC_RIGHT);
+        if (s.normal.y < 0.7f) return Coat{plank * 0.7f};
+        const f32 gate = s.at.x < 0 ? h - 54 : 99, tree = s.at.x > 0 ? h - 72 : 99, across = x - 17;
+        const bool isGate =
+            std::fabs(gate) < 4.6f && std::fabs(across) < 5 &&
+            (gate > 1.6f ? std::fmod(x + 0.8f, 3.4f) < 2.2f || gate < 3.2f : std::fabs(across) > 1.9f);
+        const bool isTree = std::fabs(tree) < 4.8f && (tree > -2 ? std::fabs(across) < (4.8f - tree) * 0.62f
+                                                                 : std::fabs(across) < 0.9f);
+        return Coat{isGate || isTree ? Paint{0.88f, 0.76f, 0.50f} * Light(s) : plank};
+    };
+    ModelFile model(PROP_SIGNPOST, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(post, {{-46, -5, -94}, {46, 7, 12}}, {1.1f, 240, 256, 256, false, paint}),
+                  FINISH_PLAIN);
+    model.AddRound(5, 6);
+    model.AddView(42, 90);
     model.Write();
 }
 
@@ -236,4 +320,9 @@ void WriteBridge() {
 
 }  // namespace
 
-void BuildingsWrite() { WriteHouse(), WriteTower(), WriteWall(), WriteBridge(); }
+void BuildingsWrite() {
+    House({PROP_HOUSE, {0.72f, 0.66f, 0.54f}, {0.48f, 0.23f, 0.15f}, 1, -1}).Write();
+    House({PROP_HOUSE_OCHRE, {0.62f, 0.48f, 0.31f}, {0.36f, 0.22f, 0.15f}, 1, 1}).Write();
+    House({PROP_HOUSE_GREY, {0.66f, 0.64f, 0.58f}, {0.28f, 0.31f, 0.37f}, 2, 1}).Write();
+    WriteTower(), WriteWall(), WriteBridge(), WriteBlock(), WriteSignpost();
+}

@@ -7,7 +7,7 @@ enum PropFile : u32 {  // their fronts look along +y
     PROP_PINE = 3100010,
     PROP_BUSH = 3100020,
     PROP_ROCK = 3100030,
-    PROP_HOUSE = 3100040,  // 168 wide, 120 deep; the door is in front
+    PROP_HOUSE = 3100040,  // 168 wide, 120 deep; the door is in front. Two others are as large
     PROP_TOWER = 3100050,
     PROP_WALL = 3100060,   // 192 long, along x
     PROP_FENCE = 3100070,  // 96 long
@@ -22,7 +22,12 @@ enum PropFile : u32 {  // their fronts look along +y
     PROP_GRASS = 3100160,  // ground cover: one mesh, one texture
     PROP_FLOWERS = 3100170,
     PROP_GATE = 3100180,  // part of a wall, 192 long, along x; it opens and shuts
+    PROP_HOUSE_OCHRE = 3100190,
+    PROP_HOUSE_GREY = 3100200,  // with one floor more
+    PROP_BLOCK = 3100210,       // for a statue: its top lies on the ground's height
+    PROP_SIGNPOST = 3100220,
 };
+constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY};
 constexpr u32 BRIDGE_HALF_LENGTH = 144, BRIDGE_HALF_WIDTH = 30;
 
 enum GadgetFile : u32 {

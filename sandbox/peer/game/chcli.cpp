@@ -102,13 +102,13 @@ void GameTellFocus(GamePlayer & player, u32 agent) {
     player.Send(AgentNotice{.agent = agent, .param = IS_CONTROLLED});
 }
 
-// Two men of iron guard the town's gate.
+// Two men of iron guard the town's gate, pale as tin.
 static void TellStatues(GamePlayer & player) {
-    constexpr u32 PEWTER = 9, ARMOUR[] = {6, 7, 8, 9, 10, 127, 124};
-    constexpr f32 BESIDE = 175, BEFORE = 55;  // the gate
+    constexpr u32 PEWTER = 9, PALEST = 7, ARMOUR[] = {6, 7, 8, 9, 10, 127, 124};
     for (u32 i = 0; i < 2; ++i) {
         CharTellStatue statue = {.statue = i,
-                                 .position = {i ? BESIDE : -BESIDE, TOWN_WALL_Y - BEFORE},
+                                 .appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR, PALEST),
+                                 .position = {i ? STATUE_X : -STATUE_X, STATUE_Y},
                                  .facing = {0, -1},
                                  .dye = PEWTER};
         for (const u32 piece : ARMOUR) statue.items.items[statue.items.count++] = piece;
@@ -117,7 +117,7 @@ static void TellStatues(GamePlayer & player) {
 }
 
 static void OnWindows(GamePlayer & player) {
-    if (ConstMissionGet(player.instance->place.map).type == MISSION_TYPE_TOWN) TellStatues(player);
+    if (GameGetMap(player.instance->place.map).file == MAP_TOWN) TellStatues(player);
     if (player.agent) return GameTellFocus(player, player.agent);
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)  // who watches sees one of them
         if (agent.player) return GameTellFocus(player, id);

@@ -15,14 +15,14 @@
 static constexpr f32 HALF_SIZE = 15360;  // of a map without a file
 
 // Every town has its road, and every road leads back to the town where ships land. Missions and matches have no way out but
-// their end.
+// their end, and who visits a guild leaves by the map.
 static GamePortal RoadOf(const MapGroundOf & place, const MapGroundFile & ground) {
     constexpr u32 SOUTH = 2;  // a world
     constexpr f32 RADIUS = 110;
     constexpr Coord2f NOWHERE = {0, -100000};
     const ConstMission & row = ConstMissionGet(place.map);
     if (place.map == MAP_BREAKWATER) return {NOWHERE, 0, 22};
-    if (row.type == MISSION_TYPE_MATCH) return {NOWHERE, 0, 5};
+    if (row.type == MISSION_TYPE_MATCH || !ground.leadsTo) return {NOWHERE, 0, 5};
     return {ground.road, RADIUS, row.world == SOUTH ? ground.leadsToInSouth : ground.leadsTo};
 }
 static std::vector<GameMap> MakeMaps() {

@@ -119,7 +119,20 @@ GameAgent GameBeast(GameClass kind, const Coord2f & point, u32 moreLevels) {
     return agent;
 }
 
-// Around the place where players arrive, and where one can stand. Who is ahead of them hides nothing in their first view.
+// One can stand there, and nobody does, nor has his place there: some come later.
+static bool IsFree(GameInstance & instance, const Coord2f & point) {
+    constexpr f32 APART = 45;
+    const auto isNear = [&](const Coord2f & other) {
+        return std::hypot(other.x - point.x, other.y - point.y) < APART;
+    };
+    if (std::ranges::any_of(TOWN_PLACE, isNear, &TownPlace::point)) return false;
+    for (const auto & [id, agent] : GameGetWorld(instance).agents)
+        if (isNear(GameWhere(instance, agent))) return false;
+    const PropContextScope scope(GameGetWorld(instance).context);
+    return GameIsOpen(point);
+}
+
+// Around the place where players arrive. Who is ahead of them hides nothing in their first view.
 static Coord2f SomePoint(GameInstance & instance, u32 reach, bool isAhead) {
     constexpr u32 TRIES = 50;
     const GameMap & map = GameGetMap(instance.place.map);
@@ -130,8 +143,7 @@ static Coord2f SomePoint(GameInstance & instance, u32 reach, bool isAhead) {
             point.*axis =
                 middle.*axis + static_cast<f32>(GameRandom(instance, 2 * reach)) - static_cast<f32>(reach);
         if (isAhead && (point.x - middle.x) * view.x + (point.y - middle.y) * view.y < 0) continue;
-        const PropContextScope scope(GameGetWorld(instance).context);
-        if (GameIsOpen(point)) return point;
+        if (IsFree(instance, point)) return point;
     }
     return middle;
 }

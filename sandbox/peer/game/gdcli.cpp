@@ -6,6 +6,7 @@
 #include "qv/state/msg/gdcli.h"
 #include "qv/state/msg/itcli.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/content/sounds/files.h"
 #include "sandbox/content/things/files.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemission.h"
@@ -60,14 +61,22 @@ static void SetGate(GameInstance & instance, bool isShut) {
     GameSetFloor({0, TOWN_WALL_Y}, !isShut);
 }
 bool GameIsGateShut(GameInstance & instance) { return instance.states.Get<TownGate>().isShut; }
-static bool HasGate(const GameInstance & instance) { return GameGetMap(instance.place.map).file == MAP_TOWN; }
+static bool HasGate(const GameInstance & instance) {
+    const u32 ground = GameGetMap(instance.place.map).file;
+    return ground == MAP_TOWN || ground == MAP_MOLE;
+}
 
 // ---
 
-// Where it is neither a town nor the wild, the light tells at once that one has travelled.
+// Many places share a ground: where it is neither a town nor the wild, the light tells at once that one has travelled.
+static bool IsDark(u32 map) {
+    const u32 ground = GameGetMap(map).file;
+    const bool isShared = ground == MAP_TOWN || ground == MAP_WILDS;
+    return isShared ? !GameIsTown(map) && !GameIsWild(map) : !GameIsOutpost(map);
+}
+
 static void OnView(GamePlayer & player) {
-    const u32 map = player.instance->place.map;
-    if (!GameIsTown(map) && !GameIsWild(map))
+    if (IsDark(player.instance->place.map))
         player.Send(MapTellWeather{.fromTag = MAP_WEATHER_USUAL, .toTag = MAP_WEATHER_DUSK, .seconds = 0});
     if (player.instance->states.Get<TownGate>().isShut)
         for (const MapTellProp & act : GateActs(true, MODEL_PLAY_AT_END)) player.Send(act);
@@ -200,7 +209,7 @@ static void DoDusk(GamePlayer & player, const std::string &) {
 static void DoFireworks(GamePlayer & player, const std::string &) {
     constexpr u32 MS = 30000;
     GameInstance * here = player.instance;
-    MapTellFireworks show = {.isOn = true, .sky = SKY_NIGHT};
+    MapTellFireworks show = {.isOn = true, .sound = SOUND_FIREWORKS, .sky = SKY_NIGHT};
     for (const u32 spark : {SPARK_FLASH, SPARK_BALL, SPARK_SMOKE, SPARK_STAR})
         show.sparks.items[show.sparks.count++] = spark;
     here->SendInside(show);

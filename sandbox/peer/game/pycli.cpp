@@ -373,14 +373,15 @@ void GameHenchmenGrow(GamePlayer & player) {
     }
 }
 
-static void OnInstance(GameInstance & instance) {  // in a row on the free paving beside where players arrive
+static void
+OnInstance(GameInstance & instance) {  // in a row that leads away from where players arrive, past the stalls
     constexpr Coord2f FIRST = {120, 200};
     constexpr f32 APART = 65;
     if (!GameIsOutpost(instance.place.map)) return;
     const Coord2f at = GameGetMap(instance.place.map).spawn;
     for (u32 kind = 0; kind < ArrayLength(HENCHMEN); ++kind)
         GameAdd(instance,
-                MakeHenchman(kind, {at.x + FIRST.x + APART * static_cast<f32>(kind), at.y + FIRST.y}));
+                MakeHenchman(kind, {at.x + FIRST.x, at.y + FIRST.y + APART * static_cast<f32>(kind)}));
     if (instance.place.map != TOWN) return;
     GameAdd(instance,
             GamePerson(CLASS_TOWNSWOMAN, u"Ferrywoman Dell", TOWN_PLACE[PLACE_FERRY].point, u"Ferry"))

@@ -78,8 +78,8 @@ u32 CModel::Glow() const {
         u32 color;
     } LIGHTS[] = {{MODEL_EFFECT_STATUS, 0x182C18},
                   {MODEL_EFFECT_PREVIEW, 0x302C20},
-                  {MODEL_EFFECT_HOVER, 0x2A2A26},
-                  {MODEL_EFFECT_HIT, 0x6C2818}};
+                  {MODEL_EFFECT_HOVER, 0x161614},
+                  {MODEL_EFFECT_HIT, 0x341408}};
     static constexpr u32 COLOR_SHARE = 3;  // of the full colour, so that the body stays to be seen
     u32 sum = 0;
     for (const auto & light : LIGHTS) {

@@ -153,7 +153,7 @@ bool CNamePlate::Place() {
 void CNamePlate::Apply() { FrameMove(Id(), {m_rect.x0, m_rect.y0 - m_below}); }
 
 void CNamePlate::OnDraw(const FrameMsgDraw & draw) {
-    constexpr u32 GROUND = 0x40000000;
+    constexpr u32 GROUND = 0x80000000;
     constexpr f32 BESIDE = 7, ABOVE = 9;
     const Rect2f & r = draw.client;
     if (m_isMarked && draw.Has(FRAME_LAYER_IMAGE))

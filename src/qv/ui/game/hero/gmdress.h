@@ -8,7 +8,7 @@ u32 GmDressGetOwnLook();  // the player's character's appearance
 void GmDressSetItems(FrameId doll, u32 inventory, u32 slots);
 void GmDressSetCapeAndMore(FrameId doll, bool isPlayer);  // what the player wants to be seen where he is
 
-constexpr u32 DRESS_COLOR_CHOSEN = 0xFFF0D050, DRESS_COLOR = 0xFF100060, DRESS_COLOR_EMPTY = 0xFF000000;
+constexpr u32 DRESS_COLOR_CHOSEN = 0xFFF0D050, DRESS_COLOR = 0xFF100060, DRESS_COLOR_EMPTY = 0xFF50607A;
 
 // Figures that change come back slowly. For a window with a timer of its own.
 class GmDressFade {

@@ -1,0 +1,91 @@
+// Where guilds have their halls: a green isle in the morning sun, with a long house on its top and the sea all round.
+#include "sandbox/content/maps/files.h"
+#include "sandbox/content/maps/settle.h"
+#include "sandbox/content/sounds/files.h"
+#include "sandbox/content/things/files.h"
+#include <algorithm>
+
+namespace {
+
+constexpr f32 GROUND = 150, SEABED = -300;
+const std::vector<Coord2f> WAY = {{0, -900}, {0, 480}};
+
+f32 FromMiddle(f32 x, f32 y) { return std::hypot(x * 0.9f, y) + 120 * Hills(x, y, 900, 2, 61); }
+
+f32 HeightAt(f32 x, f32 y) {
+    const f32 far = FromMiddle(x, y);
+    // A meadow, the slope to the beach, and a wooded hill that keeps the north wind away
+    const f32 hill = 420 * Smooth(620, 1250, y) * Smooth(1900, 1300, far) * Smooth(1500, 700, std::fabs(x));
+    const f32 beach = Mix(GROUND + hill, 8, Smooth(1150, 1750, far));
+    return Mix(beach, SEABED, Smooth(1800, 2500, far));
+}
+
+u32 TypeAt(f32 x, f32 y) {
+    if (WayFrom({x, y}, WAY) < 90 || std::hypot(x, y) < 260) return GROUND_PAVING;
+    const f32 height = HeightAt(x, y);
+    if (height < 42 + 26 * Hills(x, y, 260, 2, 64)) return GROUND_SAND;
+    if (height < 80) return GROUND_DRY_GRASS;
+    if (height > GROUND + 60 && Hills(x, y, 350, 2, 62) > 0.35f) return GROUND_ROCK;
+    return Hills(x, y, 900, 3, 63) > 0.15f ? GROUND_DRY_GRASS : GROUND_GRASS;
+}
+
+void Build(MapFile * map) {
+    Settlement isle(map);
+    map->Add(PROP_WELL, {0, 0});
+    map->Add(PROP_HOUSE, {0, 640}, 180, 1.9f, -4), map->AddShadow({0, 640}, {160, 114}, 180, 285);
+    for (const f32 side : {1.0f, -1.0f}) {
+        isle.House({side * 260, 600}, 180 + side * 24, 1.1f);
+        isle.House({side * 500, 30}, side > 0 ? 270.0f : 90.0f);
+        isle.Tower({side * 210, -880}, 180);
+        for (const f32 y : {360.0f, 200.0f, -480.0f, -700.0f}) {
+            map->Add(PROP_BANNER, {side * 130, y}, 180);
+            isle.Lantern({side * 112, y - 70});
+        }
+        for (u32 i = 0; i < 5; ++i) map->Add(PROP_FENCE, {side * (290 + 94 * static_cast<f32>(i)), -860}, 0);
+    }
+    isle.Fire({-230, 250});
+    for (u32 i = 0, left = 130; i < 4000 && left; ++i) {
+        const Coord2f at = {(HashShare(i, 1, 6) - 0.5f) * 3400, (HashShare(i, 2, 6) - 0.5f) * 3400};
+        const f32 height = map->HeightOf(at);
+        if (std::hypot(at.x, at.y - 100) < 720 || height < 70 || WayFrom(at, WAY) < 260) continue;
+        if (height < GROUND + 30 && i % 4) continue;  // few on the meadow
+        --left;
+        isle.Tree(i % 3 ? PROP_PINE : PROP_OAK, at, 0.8f + 0.5f * HashShare(i, 3, 6));
+    }
+}
+
+}  // namespace
+
+void IsleWrite(const std::function<void(const MapFile &)> & paint) {
+    MapFile map({4, 4}, GROUNDS);
+    map.MakeGround(HeightAt, TypeAt);
+    Build(&map);
+    map.starts = {{0, -300}};
+    map.camera = {-1100, -2300, 700};
+    map.cameraTarget = {60, 200, 160};
+
+    MapWeather & morning = map.weather;
+    morning.fog = {0.78f, 0.80f, 0.78f};
+    morning.fogStart = 2500, morning.fogEnd = 12000;
+    morning.ambient = {0.74f, 0.82f, 0.96f, 0.72f};
+    morning.sun = {1, 0.92f, 0.74f, 0.90f};
+    morning.bloom = 0.15f;
+    morning.sky = SKY_MORNING, morning.clouds = SKY_CLOUDS, morning.sunDisc = SKY_SUN;
+    morning.waterPattern = WATER_PATTERN;
+    map.regions = {{MoonNight(morning), {0, 0}, 1, 2, MAP_WEATHER_DUSK},
+                   {morning, {0, 0}, 1, 2, MAP_WEATHER_DAY}};
+
+    map.shores = {ShoreAround({0, 0}, 0, 360, HeightAt)};
+    map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
+    map.sounds = {{SOUND_SHORE, {0, -1700}, 500, 1200}};
+    map.mirrors = {
+        {{0, 0, -240},
+         true,
+         SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}, {0.32f, 0.34f, 0.22f})}};
+    map.growth = {{{{{PROP_GRASS}, 6, 1.6f}, {{PROP_FLOWERS}, 8, 0.25f}},
+                   {{-1300, 1300}, {-170, 1300}, {-170, -1300}, {-1300, -1300}}},
+                  {{{{PROP_GRASS}, 6, 1.6f}, {{PROP_FLOWERS}, 8, 0.25f}},
+                   {{170, 1300}, {1300, 1300}, {1300, -1300}, {170, -1300}}}};
+    map.Write(MAP_ISLE);
+    paint(map);
+}

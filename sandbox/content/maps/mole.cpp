@@ -1,0 +1,129 @@
+// Breakwater: a yard behind a sea wall, far out in the water. A dam leads from its gate to the mainland in the north. The
+// weather is bad there, and at night worse.
+#include "sandbox/content/maps/files.h"
+#include "sandbox/content/maps/settle.h"
+#include "sandbox/content/sounds/files.h"
+#include "sandbox/content/things/files.h"
+#include <algorithm>
+
+namespace {
+
+constexpr f32 GROUND = 64, SEABED = -260;
+
+const std::vector<Coord2f> YARD = {{0, -420}, {0, 380}}, NECK = {{0, 300}, {0, 1500}},
+                           DAM = {{0, -700}, {0, 1500}, {60, 2000}, {-140, 2700}, {0, 3500}, {0, 4200}};
+
+f32 FromLand(f32 x, f32 y) {  // below 0 on land
+    const f32 mainland = 3600 - y + 500 * Hills(x, y, 1400, 2, 52);
+    return std::min({WayFrom({x, y}, YARD) - 660, WayFrom({x, y}, NECK) - 420,
+                     y > 1300 ? WayFrom({x, y}, DAM) - 170 : 1e6f, mainland}) +
+           36 * Hills(x, y, 300, 2, 51);
+}
+
+f32 HeightAt(f32 x, f32 y) {
+    const f32 hills = Smooth(3700, 5600, y) * (700 + 500 * Hills(x, y, 1600, 3, 53)) *
+                      Smooth(150, 1200, WayFrom({x, y}, DAM));
+    return Mix(GROUND + hills, SEABED, Smooth(-10, 190, FromLand(x, y)));
+}
+
+u32 TypeAt(f32 x, f32 y) {
+    const f32 out = FromLand(x, y), road = WayFrom({x, y}, DAM) + 16 * Hills(x, y, 200, 1, 30);
+    const bool isYard = y < TOWN_WALL_Y + 60;
+    if (road < (isYard ? 110 : 80) || (isYard && std::hypot(x, y) < 330))
+        return isYard ? GROUND_PAVING : GROUND_DIRT;
+    if (out > -70) return GROUND_ROCK;
+    if (isYard) return Hills(x, y, 420, 2, 33) > 0 ? GROUND_DIRT : GROUND_DRY_GRASS;
+    return HeightAt(x, y) > 500 ? GROUND_ROCK : GROUND_DRY_GRASS;
+}
+
+class Mole : public Settlement {
+public:
+    using Settlement::Settlement;
+    void Build() { Walls(), Yard(), Rocks(); }
+
+private:
+    void Walls();
+    void Yard();
+    void Rocks();
+};
+
+void Mole::Walls() {
+    GateWall(3);  // its ends stand in the sea
+    for (const f32 side : {1.0f, -1.0f}) {
+        for (u32 i = 0; i < 4; ++i) {  // parapets along the neck
+            const Coord2f at = {side * 350, 520 + WALL_LENGTH * static_cast<f32>(i)};
+            m_map->Add(PROP_WALL, at, side > 0 ? 90 : 270, 1, -44);
+        }
+        Tower({side * 350, 1230}, side * 90);
+    }
+}
+
+void Mole::Yard() {
+    m_map->Add(PROP_WELL, {0, 0});
+    House({-500, 30}, 90), House({470, 290}, 242), House({-440, -330}, 60);
+    Tower({430, -420}, 300), Fire({430, -420}, 206, 1.7f);  // what ships look out for
+    for (const f32 side : {1.0f, -1.0f}) {
+        for (const f32 y : {430.0f, 670.0f, 890.0f, 1120.0f, -560.0f}) Lantern({side * 112, y});
+        m_map->Add(PROP_BANNER, {side * 150, 385}, 180);
+    }
+    for (const Coord2f & at :
+         {Coord2f{-290, 560}, {280, 740}, {-270, 960}, {420, 20}, {-180, -840}, {200, -820}}) {
+        m_map->Add(PROP_CRATE, at, at.x), m_map->Add(PROP_CRATE, {at.x + 26, at.y + 24}, at.y);
+        m_map->Add(PROP_BARREL, {at.x - 30, at.y + 14}, at.x);
+    }
+    Fire({-230, 250}), Fire({0, -720});
+}
+
+void Mole::Rocks() {  // heaped up against the waves
+    for (u32 i = 0, left = 90; i < 6000 && left; ++i) {
+        const Coord2f at = {(HashShare(i, 1, 8) - 0.5f) * 1700, -1200 + HashShare(i, 2, 8) * 3300};
+        if (std::fabs(FromLand(at.x, at.y) - 30) > 50 || std::fabs(at.y - TOWN_WALL_Y) < 60) continue;
+        --left;
+        m_map->Add(PROP_ROCK, at, HashShare(i, 3, 8) * 360, 0.9f + 0.9f * HashShare(i, 4, 8), -8);
+    }
+    for (u32 i = 0, left = 60; i < 3000 && left; ++i) {  // the woods of the mainland
+        const Coord2f at = {(HashShare(i, 5, 8) - 0.5f) * 6000, 3800 + HashShare(i, 6, 8) * 1800};
+        if (m_map->HeightOf(at) < 50 || WayFrom(at, DAM) < 240) continue;
+        --left;
+        Tree(PROP_PINE, at, 0.8f + 0.5f * HashShare(i, 7, 8));
+    }
+}
+
+}  // namespace
+
+void MoleWrite(const std::function<void(const MapFile &)> & paint) {
+    MapFile map({4, 4}, GROUNDS);
+    map.MakeGround(HeightAt, TypeAt);
+    Mole(&map).Build();
+    map.starts = {{0, -300}};
+    map.camera = {-1300, -1500, 520};
+    map.cameraTarget = {0, 200, 60};
+
+    MapWeather & gale = map.weather;
+    gale.fog = {0.50f, 0.56f, 0.58f};
+    gale.fogStart = 900, gale.fogEnd = 7500;
+    gale.ambient = {0.70f, 0.80f, 0.90f, 0.78f};
+    gale.sun = {0.90f, 0.94f, 0.92f, 0.55f};
+    gale.saturation = 0.85f;
+    gale.sky = SKY_MARSH, gale.clouds = SKY_CLOUDS_MARSH, gale.cloudScroll = 0.06f;
+    gale.waterPattern = WATER_PATTERN;
+    gale.water = {0.10f, 0.19f, 0.21f, 0.88f};
+    gale.waveHeight = 2;
+    gale.wind = 600;
+    MapWeather night = gale;  // of the mission: the last light lies low over the sea
+    night.sky = SKY_NIGHT, night.clouds = SKY_CLOUDS_EVENING;
+    night.fog = {0.20f, 0.22f, 0.30f};
+    night.fogStart = 700, night.fogEnd = 6000;
+    night.ambient = {0.58f, 0.64f, 0.88f, 0.62f};
+    night.sun = {1, 0.72f, 0.52f, 0.55f};
+    map.regions = {{night, {0, 0}, 1, 2, MAP_WEATHER_DUSK}, {gale, {0, 0}, 1, 2, MAP_WEATHER_DAY}};
+
+    map.shores = {ShoreAround({0, -50}, 40, 320, HeightAt)};
+    map.ambience = SOUND_SHORE, map.music = SOUND_WORLD_MUSIC;
+    map.mirrors = {{{0, 0, -160},
+                    true,
+                    SkyLook({0.34f, 0.44f, 0.47f}, {0.56f, 0.62f, 0.58f}, {0.80f, 0.82f, 0.70f},
+                            {0.30f, 0.31f, 0.28f})}};
+    map.Write(MAP_MOLE);
+    paint(map);
+}

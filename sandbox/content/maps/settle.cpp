@@ -1,0 +1,46 @@
+#include "sandbox/content/maps/settle.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/content/things/files.h"
+
+static f32 ShareOf(const Coord2f & at, u32 seed) {  // 0 to 1, always the same at this place
+    constexpr f32 ABOVE = 20000;                    // no place is as far in the west or the south
+    return HashShare(static_cast<u32>(at.x + ABOVE), static_cast<u32>(at.y + ABOVE), seed);
+}
+
+void Settlement::House(const Coord2f & at, f32 degrees, f32 scale) {
+    m_map->Add(PROP_HOUSES[m_houses++ % std::size(PROP_HOUSES)], at, degrees, scale, -2);
+    m_map->AddShadow(at, {84 * scale, 60 * scale}, degrees, 150 * scale);
+}
+
+void Settlement::Tree(u32 file, const Coord2f & at, f32 scale) {
+    m_map->Add(file, at, ShareOf(at, 1) * 360, scale, -3);
+    m_map->AddShadow(at, (file == PROP_OAK ? 88 : 50) * scale, 240 * scale);
+}
+
+void Settlement::Tower(const Coord2f & at, f32 degrees) {
+    m_map->Add(PROP_TOWER, at, degrees, 1, -4);
+    m_map->AddShadow(at, {46, 46}, 0, 205);
+}
+
+void Settlement::Lantern(const Coord2f & at) {
+    m_map->Add(PROP_LANTERN, at);
+    m_map->AddLight(at, 84, {1, 0.72f, 0.38f}, 1.1f, 460);
+}
+
+void Settlement::Fire(const Coord2f & at, f32 height, f32 scale) {
+    m_map->Add(PROP_CAMPFIRE, at, 0, scale, height);
+    m_map->AddLight(at, height + 30 * scale, {1, 0.55f, 0.22f}, 1.6f, 420 * scale);
+}
+
+void Settlement::GateWall(u32 pieces) {
+    m_map->SetId(m_map->Add(PROP_GATE, {0, TOWN_WALL_Y}), TOWN_GATE);
+    for (const f32 side : {1.0f, -1.0f}) {
+        m_map->AddShadow({side * 70, TOWN_WALL_Y}, {26, 14}, 0, 148);
+        for (u32 i = 0; i < pieces; ++i) {
+            const Coord2f at = {side * WALL_LENGTH * (static_cast<f32>(i) + 1), TOWN_WALL_Y};
+            m_map->Add(PROP_WALL, at, side > 0 ? 0 : 180, 1, -4);
+            m_map->AddShadow(at, {96, 14}, 0, 92);
+        }
+        Tower({side * (WALL_LENGTH * 0.5f + 48), TOWN_WALL_Y + 8}, side * 90);
+    }
+}

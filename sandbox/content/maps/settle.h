@@ -1,0 +1,24 @@
+// settle.h - what people have built on a map, with the shadows and the lights that belong to it.
+#pragma once
+#include "sandbox/content/maps/art.h"
+
+class Settlement {
+public:
+    explicit Settlement(MapFile * map) : m_map(map) {}
+
+    void House(const Coord2f & at, f32 degrees, f32 scale = 1);  // another kind than the one before
+    void Tree(u32 file, const Coord2f & at, f32 scale = 1);
+    void Tower(const Coord2f & at, f32 degrees);
+    void Lantern(const Coord2f & at);
+    void Fire(const Coord2f & at, f32 height = 0, f32 scale = 1);
+    // TOWN_GATE between two towers, and so many pieces of wall to each side of it.
+    void GateWall(u32 pieces);
+
+protected:
+    static constexpr f32 WALL_LENGTH = 190;  // of a piece
+
+    MapFile * m_map;
+
+private:
+    u32 m_houses = 0;
+};
