@@ -33,7 +33,7 @@ class CAttributes final : public GmPlaced {
 public:
     void SetAgent(u32 agent) {
         if (!CtlChange(&m_agent, agent)) return;
-        FrameSend(Child(CHILD_LIST), AttribListSetAgent{m_agent});
+        AttribListSetAgent(Child(CHILD_LIST), m_agent);
         ShowTitle();
     }
 
