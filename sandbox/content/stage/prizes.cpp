@@ -33,28 +33,28 @@ Skin Medal(const Paint & metal, u32 points, u32 gems) {
     }
     medal.Cut(FormRing(At(0, 5.4f, 0), VEC_FRONT, 29, 3), 0.5f);
     medal.Cut(FormRing(At(0, -5.4f, 0), VEC_FRONT, 29, 3), 0.5f);
+    const f32 gem = gems > 1 ? 4.5f : 8, far = gems > 1 ? 17.0f : 0;  // each in a ring of metal
+    const auto place = [=](u32 i) {
+        const f32 turn = static_cast<f32>(i) * 6.2831853f / static_cast<f32>(gems);
+        return At(far * std::sin(turn), 4, far * std::cos(turn));
+    };
     for (u32 i = 0; i < gems; ++i) {
-        const f32 turn = static_cast<f32>(i) * 6.2831853f / static_cast<f32>(gems),
-                  far = gems > 1 ? 13.0f : 0;
-        medal.Add(FormEgg(At(far * std::sin(turn), 4, far * std::cos(turn)), {8, 5, 8}), 0.4f);
+        medal.Add(FormRing(place(i) + At(0, 1, 0), VEC_FRONT, gem + 1.5f, 1.6f), 0.3f);
+        medal.Add(FormEgg(place(i), {gem, 5, gem}), 0.2f);
     }
-    return Carve(
-        medal, {{-60, -8, -60}, {60, 11, 60}},
-        {2.2f, 420, 256, 256, false, [=](const Spot & s) {
-             for (u32 i = 0; i < gems; ++i) {
-                 const f32 turn = static_cast<f32>(i) * 6.2831853f / static_cast<f32>(gems),
-                           far = gems > 1 ? 13.0f : 0;
-                 if (s.at.y > 4.6f &&
-                     Length(s.at - At(far * std::sin(turn), 4, far * std::cos(turn))) < 8.6f) {
-                     const f32 shine =
-                         0.45f + 0.9f * Smooth(0.2f, 0.95f, s.normal.y * 0.5f - s.normal.z * 0.8f);
-                     return Coat{Paint{0.60f, 0.08f, 0.12f} * shine, Paint{0.34f, 0.05f, 0.08f} * shine};
-                 }
-             }
-             const f32 r = std::hypot(s.at.x, s.at.z),
-                       rays = std::fabs(std::sin(std::atan2(s.at.x, s.at.z) * 12));
-             return Coat{Metal(s, metal) * (r < 25 ? 0.86f + 0.16f * rays : 1.0f), metal * 0.10f};
-         }});
+    return Carve(medal, {{-60, -8, -60}, {60, 11, 60}},
+                 {2.2f, 420, 256, 256, false, [=](const Spot & s) {
+                      for (u32 i = 0; i < gems; ++i) {
+                          const Coord3f from = s.at - place(i);
+                          if (s.at.y < 4.6f || std::hypot(from.x, from.z) > gem) continue;
+                          const f32 shine =
+                              0.45f + 0.9f * Smooth(0.2f, 0.95f, s.normal.y * 0.5f - s.normal.z * 0.8f);
+                          return Coat{Paint{0.38f, 0.05f, 0.10f} * shine, Paint{0.22f, 0.03f, 0.06f} * shine};
+                      }
+                      const f32 r = std::hypot(s.at.x, s.at.z),
+                                rays = std::fabs(std::sin(std::atan2(s.at.x, s.at.z) * 12));
+                      return Coat{Metal(s, metal) * (r < 25 ? 0.86f + 0.16f * rays : 1.0f), metal * 0.10f};
+                  }});
 }
 
 // It comes out of the light, turns, and goes.
