@@ -104,7 +104,7 @@ private:
     void OnGetState(UiPregameGetState & msg) { msg.state = State(); }
     void OnSetCamera(UiPregameSetCamera & msg) { m_stage.SetView(msg.view); }
     void OnLoginNow(UiPregameLogin & msg) {
-        if (Child(UI_PREGAME_LOGIN)) FrameSend(Child(UI_PREGAME_LOGIN), ActLoginNow{msg.password});
+        if (Child(UI_PREGAME_LOGIN)) ActFrLoginNow(Child(UI_PREGAME_LOGIN), msg.password);
     }
     void OnLoginDone(UiPregameLoginDone &);
     void OnShowScreen(UiPregameShowScreen & msg);
