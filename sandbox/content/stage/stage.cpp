@@ -143,7 +143,7 @@ Skin Arch(f32 broken, f32 seed) {
         // The dusk lies on its edges, so that a dark head before it has an outline.
         const Paint stone = Stone(s.at, seed) * (Light(s) * (0.55f + 0.45f * Smooth(0.97f, 0.85f, joint)));
         return Coat{stone * 1.6f,
-                    stone * 0.34f + Paint{0.34f, 0.19f, 0.15f} * Smooth(0.1f, 0.9f, std::fabs(s.normal.x))};
+                    stone * 0.26f + Paint{0.34f, 0.19f, 0.15f} * Smooth(0.1f, 0.9f, std::fabs(s.normal.x))};
     });
 }
 

@@ -14,7 +14,7 @@ struct AccountWanted {  // he has none yet
     i32 region;
 };
 struct PasswordForgotten {};
-void ActFrLoginProc(const FrameMsg & msg);                          // no createParam
+void ActFrLoginProc(const FrameMsg & msg);                      // no createParam
 void ActFrLoginNow(FrameId screen, const char16_t * password);  // with the account that stands there
 
 // --- what follows

@@ -157,7 +157,7 @@ void CLogin::OnCreate(FrameParam) {
     for (const u32 step : {STEP_MAIL, STEP_CHANGE_MAIL, STEP_EULA, STEP_MATRIX})
         When<DlgCancel>(CHILD_STEPS + step, &CLogin::LogOut);
     if (!CreateChildren(children)) return;
-    FrameSubclass(Login(), UiCtlDlgProc);
+    FrameSubclass(Login(), UiPanelProc);
     FrameSetDepth(Child(CHILD_BAR), -1);
     FrameIgnoreMouse(Child(CHILD_BAR));
     if (PrefGetFlag(PREF_FLAG_AUTO_HIDE_UI)) UiCtlHideUiArm(Child(CHILD_HIDE_UI), true);

@@ -434,10 +434,6 @@ void UiPregameSetCamera(FrameId scene, UiPregameView view) { TellScene(scene, &C
 void UiPregameSetAppearance(FrameId scene, u32 appearance) {
     TellScene(scene, &CPregame::SetAppearance, appearance);
 }
-void UiPregameSetItem(FrameId scene, u32 item, u32 slot) {
-    TellScene(scene, &CPregame::SetItem, item, slot);
-}
+void UiPregameSetItem(FrameId scene, u32 item, u32 slot) { TellScene(scene, &CPregame::SetItem, item, slot); }
 u32 UiPregameGetCreationSlot(FrameId scene) { return AskScene(NONE, scene, &CPregame::CreationSlot); }
-UiPregameSpan UiPregameGetSpan(FrameId scene) {
-    return AskScene(UiPregameSpan{}, scene, &CPregame::Span);
-}
+UiPregameSpan UiPregameGetSpan(FrameId scene) { return AskScene(UiPregameSpan{}, scene, &CPregame::Span); }

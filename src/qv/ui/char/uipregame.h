@@ -33,8 +33,9 @@ struct UiPlayRecord {  // whom the player enters the world with
 
 // --- What the scene is told. Where it is gone, nothing happens.
 
-void UiPregameLogin(FrameId scene, const char16_t * password);  // at once, as the program was told at its start
-void UiPregameLoginDone(FrameId scene);                         // on to the characters
+void UiPregameLogin(FrameId scene,
+                    const char16_t * password);         // at once, as the program was told at its start
+void UiPregameLoginDone(FrameId scene);                 // on to the characters
 void UiPregameShowScreen(FrameId scene, bool isShown);  // hidden while something else is in its place
 UiState UiPregameGetState(FrameId scene);
 

@@ -27,7 +27,6 @@ namespace {
 constexpr f32 PI = 3.1415927f;
 constexpr Coord3f EYE = {0, 0, -1.3032253f};  // from here a view of 75 degrees is 2 wide at the track
 
-
 struct Card {
     Card(u32 index, bool isEnabled) : isEnabled(isEnabled), caption(index) {}
     ~Card() { CloseLabel(); }
@@ -507,7 +506,5 @@ void UiCardSelectSetLabel(FrameId cards, u32 card, const CodedChar * text, bool 
 }
 void UiCardSelectSelect(FrameId cards, u32 card) { CtlCall(cards, &Cards::Mark, card); }
 u32 UiCardSelectGetSelected(FrameId cards) { return CtlCall(cards, &Cards::Selected); }
-bool UiCardSelectIsVisible(FrameId cards, u32 card) {
-    return CtlCall(cards, &Cards::IsVisible, card);
-}
+bool UiCardSelectIsVisible(FrameId cards, u32 card) { return CtlCall(cards, &Cards::IsVisible, card); }
 void UiCardSelectFadeIn(FrameId cards) { CtlCall(cards, &Cards::Begin); }

@@ -370,9 +370,7 @@ void CTotals::Set(const GcShopTotals & totals) {
 }
 
 void StoreTotalsProc(const FrameMsg & msg) { UiCtlInstanceProc<CTotals>(msg); }
-void StoreTotalsSet(FrameId totals, const GcShopTotals & amounts) {
-    CtlCall(totals, &CTotals::Set, amounts);
-}
+void StoreTotalsSet(FrameId totals, const GcShopTotals & amounts) { CtlCall(totals, &CTotals::Set, amounts); }
 
 // --- a line that says whether something is right ------------------------------------------------------------------
 
