@@ -47,6 +47,8 @@ TEST_F(Topics, EndTheBuildWithFileAndLine) {
     } CASES[] = {
         {"b/english.txt", "; once more\n7\tSeven\n7\tEight\n",
          "/b/english.txt:3: text 7 reads otherwise in "},
+        {"b/english.txt", "3,6-9\tMany\n", "/b/english.txt:1: text 7 reads otherwise in "},
+        {"b/english.txt", "9-6\tNone\n", "/b/english.txt:1: a text is an id"},
         {"b/english.txt", "100299\tToo far\n", "/b/english.txt:1: a text is an id up to 100298"},
         {"b/english.txt", "8 no tab\n", "/b/english.txt:1: a text is an id"},
         {"b/english.txt", "8\tA\tB\n", "/b/english.txt:1: a tab or carriage return"},

@@ -6,6 +6,7 @@
 //     ; who speaks in the market
 //     25400	Fresh bread!
 //     25401	%str1% buys %num1% [nosep]loaves.\nThe baker nods.
+//     25402-25409,25417	The baker shakes his head.
 //
 // "\n" is a line feed. A line that begins with ';' and an empty one say nothing. English has every text; what
 // another language lacks shows in English. An id stands in one topic alone.

@@ -1,8 +1,8 @@
 #include "qv/const/consttext.h"
 #include "sandbox/builder/joined/joined.h"
-#include <cstdlib>
 #include <fstream>
 #include <set>
+#include <sstream>
 
 static bool IsUtf8(const std::string & text) {
     for (usize i = 0; i < text.size();) {
@@ -25,33 +25,51 @@ static std::string WithLineFeeds(std::string text) {
     return text;
 }
 
+// "7", or "7-9,12": one sentence for many.
+static std::vector<u32> IdsOf(const std::string & row, const std::string & file, u32 line) {
+    const usize tab = row.find('\t');
+    std::istringstream in(tab == std::string::npos ? "" : row.substr(0, tab));
+    std::vector<u32> ids;
+    for (std::string part; std::getline(in, part, ',') || ids.empty();) {
+        u32 first = 0, last = 0;
+        i32 used = 0;
+        if (sscanf(part.c_str(), "%6u%n-%6u%n", &first, &used, &last, &used) == 1) last = first;
+        if (!used || static_cast<usize>(used) != part.size() || last < first || last > CONST_TEXTS)
+            ContentFail(file.c_str(), line, "a text is an id up to %u, a tab and the text", CONST_TEXTS);
+        for (u32 id = first; id <= last; ++id) ids.push_back(id);
+    }
+    return ids;
+}
+
+static bool IsText(const std::string & row) { return !row.empty() && row[0] != ';'; }
+
 static u32 FreeIdFrom(u32 id) {
     std::set<u32> taken;
     for (const std::filesystem::path & path : JoinedSources("english.txt")) {
         std::ifstream in(path);
+        u32 line = 0;
         for (std::string row; std::getline(in, row);)
-            taken.insert(static_cast<u32>(std::strtoul(row.c_str(), nullptr, 10)));
+            if (++line; IsText(row))
+                for (const u32 each : IdsOf(row, path, line)) taken.insert(each);
     }
     while (taken.contains(id)) ++id;
     return id;
 }
 
 static void AddLine(JoinedTexts * texts, const std::string & row, const std::string & file, u32 line) {
-    const usize tab = row.find('\t');
-    const usize digits = row.find_first_not_of("0123456789");
-    if (tab == std::string::npos || digits != tab || tab == 0 || tab > 6 || std::stoul(row) > CONST_TEXTS)
-        ContentFail(file.c_str(), line, "a text is an id up to %u, a tab and the text", CONST_TEXTS);
-    const std::string text = row.substr(tab + 1);
+    const std::vector<u32> ids = IdsOf(row, file, line);
+    const std::string text = row.substr(row.find('\t') + 1);
     // Either would empty the whole text in the game.
     if (text.find_first_of("\t\r") != std::string::npos)
         ContentFail(file.c_str(), line, "a tab or carriage return in a text");
     if (!IsUtf8(text)) ContentFail(file.c_str(), line, "the text is no UTF-8");
-    const u32 id = static_cast<u32>(std::stoul(row));
     const JoinedText given = {WithLineFeeds(text), file, line};
-    const JoinedText & first = texts->try_emplace(id, given).first->second;
-    if (first.text != given.text)  // what several screens say may stand with each of them
-        ContentFail(file.c_str(), line, "text %u reads otherwise in %s:%u; %u is free", id,
-                    first.file.c_str(), first.line, FreeIdFrom(id));
+    for (const u32 id : ids) {
+        const JoinedText & first = texts->try_emplace(id, given).first->second;
+        if (first.text != given.text)  // what several screens say may stand with each of them
+            ContentFail(file.c_str(), line, "text %u reads otherwise in %s:%u; %u is free", id,
+                        first.file.c_str(), first.line, FreeIdFrom(id));
+    }
 }
 
 JoinedTexts JoinedTextsRead(const char * language) {
@@ -61,7 +79,7 @@ JoinedTexts JoinedTextsRead(const char * language) {
         u32 line = 0;
         for (std::string row; std::getline(in, row);) {
             ++line;
-            if (!row.empty() && row[0] != ';') AddLine(&texts, row, path, line);
+            if (IsText(row)) AddLine(&texts, row, path, line);
         }
         if (in.bad() || !line) ContentFail(path.c_str(), 0, "cannot be read");
     }

@@ -1,9 +1,6 @@
 // The pictures of the select screen, and of the cards for what kind of character is made.
 #include "qv/const/constpregame.h"
-#include "sandbox/builder/brush.h"
-#include "sandbox/builder/content.h"
-#include "sandbox/builder/palette.h"
-#include "sandbox/builder/picture.h"
+#include "sandbox/builder/landscape.h"
 #include <cmath>
 
 // Dark glass that fades out to the right, with a fine line at its left: the scene goes on below.
@@ -35,32 +32,31 @@ static void PaintEmpty(const Brush & b, u32) {
     }
 }
 
-// A road over hills into the evening.
+// Fills a card, smaller than it was drawn.
+static void Within(const Brush & b, const Spot & middle, f64 size, const std::function<void()> & paint) {
+    cairo_save(b.Cairo());
+    cairo_translate(b.Cairo(), middle.x * (1 - size), middle.y * (1 - size));
+    cairo_scale(b.Cairo(), size, size);
+    paint();
+    cairo_restore(b.Cairo());
+}
+
+// The harbour where most journeys begin.
 static void PaintWorld(const Brush & b, u32) {
-    b.Fill({0, 0, 257, 257}, Ramp{Hex(0x27406B), Hex(0xE7A766)});
-    b.Light({168, 128}, 110, Hex(0xFFE9B0, 0.9f));
-    b.Disc({168, 128}, 15, Hex(0xFFF4D6));
-    b.Shape(
-        {{0, 150}, {46, 104}, {84, 138}, {128, 92}, {176, 146}, {214, 118}, {257, 150}, {257, 257}, {0, 257}},
-        Ramp{Hex(0x6B6A86), Hex(0x3C4256)});
-    b.Shape({{0, 176}, {60, 152}, {130, 178}, {198, 154}, {257, 180}, {257, 257}, {0, 257}},
-            Ramp{Hex(0x4E5C4C), Hex(0x26332B)});
-    b.Shape({{0, 206}, {90, 186}, {180, 200}, {257, 190}, {257, 257}, {0, 257}},
-            Ramp{Hex(0x35482F), Hex(0x131C13)});
-    b.Shape({{92, 257}, {166, 257}, {146, 216}, {166, 196}, {154, 180}, {149, 180}, {152, 196}, {122, 216}},
-            Ramp{Hex(0xE3C48C), Hex(0x8A6B41)});
+    LandscapePainter(LANDSCAPES[1]).Fill(b);
+    b.InnerShadow(b.All(), 40, 0.5);
 }
 
 static void Sword(const Brush & b, f64 side) {  // leans to that side; they cross in the middle
     const auto at = [&](f64 x, f64 y) { return Spot{128 + side * x, y}; };
-    b.Stroke({at(-62, 196), at(60, 52)}, OUTLINE, 18);
-    b.Stroke({at(-58, 191), at(59, 53)}, Hex(0xC9D3DE), 11);
-    b.Stroke({at(-56, 192), at(60, 55)}, Hex(0x7C8998), 3);
-    b.Stroke({at(-66, 160), at(-24, 196)}, OUTLINE, 13);
-    b.Stroke({at(-64, 162), at(-26, 194)}, GOLD, 7);
-    b.Stroke({at(-47, 179), at(-76, 212)}, OUTLINE, 13);
-    b.Stroke({at(-48, 180), at(-75, 211)}, Hex(0x6B3A24), 8);
-    b.Disc(at(-79, 215), 9, GOLD_RIM);
+    b.Stroke({at(-62, 196), at(60, 52)}, OUTLINE, 10);
+    b.Stroke({at(-58, 191), at(59, 53)}, Hex(0xC9D3DE), 6);
+    b.Stroke({at(-56, 192), at(60, 55)}, Hex(0x7C8998), 1.5);
+    b.Stroke({at(-60, 166), at(-30, 192)}, OUTLINE, 8);
+    b.Stroke({at(-59, 167), at(-31, 191)}, GOLD, 4);
+    b.Stroke({at(-47, 179), at(-70, 206)}, OUTLINE, 8);
+    b.Stroke({at(-48, 180), at(-69, 205)}, Hex(0x6B3A24), 5);
+    b.Disc(at(-72, 208), 6, GOLD_RIM);
 }
 
 // Two swords before the arena's lights.
@@ -76,6 +72,7 @@ static void PaintArena(const Brush & b, u32) {
     b.Fill({0, 218, 257, 39}, Ramp{Hex(0x8A6A45), Hex(0x3F2D1C)});
     Sword(b, 1);
     Sword(b, -1);
+    b.InnerShadow(b.All(), 60, 0.8);
 }
 
 // Offers are told apart by their colours: a lamp over dark cloth.
@@ -96,43 +93,26 @@ static void PaintOffer(const Brush & b, u32 file) {
 
 // --- the making of a character --------------------------------------------------------------------------------
 
-static void Hills(const Brush & b, const Ramp & far, const Ramp & near) {
-    b.Shape({{0, 160},
-             {40, 128},
-             {92, 158},
-             {140, 118},
-             {190, 156},
-             {230, 134},
-             {257, 152},
-             {257, 257},
-             {0, 257}},
-            far);
-    b.Shape({{0, 206}, {90, 184}, {180, 202}, {257, 186}, {257, 257}, {0, 257}}, near);
-}
-
 // Embers over dark hills; islands in the evening; dunes with a caravan's lamp.
 static void PaintChapter(const Brush & b, u32 chapter) {
-    const Ramp skies[] = {
-        {Hex(0x2A1420), Hex(0xD9653A)}, {Hex(0x17375A), Hex(0x9ADBD2)}, {Hex(0x53406B), Hex(0xF6CE7A)}};
-    b.Fill({0, 0, 257, 257}, skies[chapter]);
-    b.Light({chapter == 1 ? 80.0 : 170.0, 120}, 100, Hex(0xFFE0A0, 0.7f));
-    if (chapter == 0) {
-        Hills(b, Ramp{Hex(0x5A2A2C), Hex(0x2A1518)}, Ramp{Hex(0x2A1A18), Hex(0x0E0808)});
+    constexpr u32 LANDS[] = {2, 7, 6};
+    LandscapePainter(LANDSCAPES[LANDS[chapter]]).Fill(b);
+    if (chapter == 0)
         for (u32 i = 0; i < 26; ++i)
-            b.Light({20 + std::fmod(i * 61.0, 220), 60 + std::fmod(i * 37.0, 150)}, 3 + i % 3,
+            b.Light({20 + std::fmod(i * 61.0, 220), 60 + std::fmod(i * 37.0, 150)}, 2 + i % 3,
                     Hex(0xFFB050, 0.9f));
-    } else if (chapter == 1) {
-        b.Fill({0, 150, 257, 107}, Ramp{Hex(0x5FB6B8), Hex(0x12405A)});
-        b.Shape({{20, 168}, {60, 110}, {84, 132}, {112, 168}}, Ramp{Hex(0x4D7A55), Hex(0x1C3A30)});
-        b.Shape({{130, 190}, {186, 96}, {214, 140}, {250, 190}}, Ramp{Hex(0x5C8A5A), Hex(0x17352A)});
-        b.Stroke({{58, 214}, {100, 214}}, Hex(0x2A1B12), 6);
-        b.Shape({{80, 208}, {80, 168}, {108, 204}}, Ramp{Hex(0xFFF4DC), Hex(0xD8B98A)});
-    } else {
-        Hills(b, Ramp{Hex(0xD89A54), Hex(0x8A5530)}, Ramp{Hex(0xB37338), Hex(0x4A2A18)});
-        b.Stroke({{118, 206}, {118, 176}}, Hex(0x2A180E), 4);
-        b.Light({118, 172}, 26, Hex(0xFFE9A8));
-        b.Disc({118, 172}, 4, Hex(0xFFF8E0));
-    }
+    if (chapter == 1)
+        Within(b, {70, 196}, 0.66, [&] {
+            b.Shape({{74, 212}, {128, 212}, {120, 222}, {82, 222}}, Ramp{Hex(0x2A1B12), Hex(0x120B07)});
+            b.Shape({{100, 208}, {100, 166}, {130, 204}}, Ramp{Hex(0xFFF4DC), Hex(0xB89A70)});
+        });
+    if (chapter == 2)
+        Within(b, {118, 200}, 0.66, [&] {
+            b.Stroke({{118, 216}, {118, 176}}, Hex(0x2A180E), 4);
+            b.Light({118, 172}, 34, Hex(0xFFE9A8));
+            b.Disc({118, 172}, 4, Hex(0xFFF8E0));
+        });
+    b.InnerShadow(b.All(), 40, 0.5);
 }
 
 // A banner in the profession's colour, with its sign.
@@ -186,7 +166,7 @@ static void WriteClouds(u32 file, f32 seed) {
     PictureWrite(file,
                  PicturePaint(SIDE, SIDE,
                               [=](f32 u, f32 v) {
-                                  f32 sum = 0.5f, share = 0.16f;
+                                  f32 sum = 0.36f, share = 0.05f;
                                   for (f32 n = 1; n < 9; n *= 2, share *= 0.7f)
                                       sum += share *
                                              std::sin(TURN * n * u + seed + 2 * std::sin(TURN * n * v + n)) *

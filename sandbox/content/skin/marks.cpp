@@ -69,7 +69,7 @@ static void PaintGlowBand(const Brush & b, u32) {
         const f64 share = std::min(1.0, x / (all.w * 0.75)), along = share * share * (3 - 2 * share);
         for (f64 y = 0; y < all.h; ++y) {
             const f64 down = 1 - y / all.h;
-            b.Fill({x, y, 1, 1}, Fade(Mix(Hex(0x5F7FA8), GOLD, along * down), 0.5 * along * down * down));
+            b.Fill({x, y, 1, 1}, Hex(0x5F7FA8, static_cast<f32>(0.12 * along * down * down)));
         }
     }
 }

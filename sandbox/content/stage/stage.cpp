@@ -140,7 +140,10 @@ Skin Arch(f32 broken, f32 seed) {
         const f32 around = std::atan2(s.at.x, height - 95) * 5.5f,
                   joint =
                       height > 97 ? std::fabs(around - std::floor(around) - 0.5f) * 2 : 1 - course / 5.75f;
-        return Coat{Stone(s.at, seed) * (Light(s) * (0.55f + 0.45f * Smooth(0.97f, 0.85f, joint)))};
+        // The dusk lies on its edges, so that a dark head before it has an outline.
+        const Paint stone = Stone(s.at, seed) * (Light(s) * (0.55f + 0.45f * Smooth(0.97f, 0.85f, joint)));
+        return Coat{stone * 1.6f,
+                    stone * 0.26f + Paint{0.34f, 0.19f, 0.15f} * Smooth(0.1f, 0.9f, std::fabs(s.normal.x))};
     });
 }
 
@@ -191,10 +194,10 @@ void WriteTerrace() {
     };
     SkinAppend(&ring, stand(whole, 46, 214)), SkinAppend(&ring, stand(whole, -46, 214)),
         SkinAppend(&ring, stand(whole, 180, 218));
-    model.AddSkin(ring, FINISH_PLAIN);
+    model.AddSkin(ring, FINISH_GLOWING);
     Skin ruin = stand(halved, 92, 214);
     SkinAppend(&ruin, stand(halved, -92, 216)), SkinAppend(&ruin, stand(halved, 138, 214));
-    model.AddSkin(ruin, FINISH_PLAIN);
+    model.AddSkin(ruin, FINISH_GLOWING);
     Skin stones = stand(rubble, 122, 190);
     SkinAppend(&stones, stand(rubble, -122, 200)), SkinAppend(&stones, stand(rubble, -68, 196));
     model.AddSkin(stones, FINISH_PLAIN);
@@ -311,18 +314,20 @@ Skin Castle() {
     solid.Add(FormBox(At(0, 12, 25), {84, 16, 58}, 1));
     solid.Add(FormBox(At(8, 6, 62), {40, 24, 56}, 1));
     return Carved(solid, {{-110, -70, -270}, {110, 80, 64}}, 5, 420, 256, 256, [](const Spot & s) {
+        constexpr f32 STOREY = 34;
         const f32 h = -s.at.z, around = s.at.x * 0.11f + s.at.y * 0.07f;
         const bool isRoof = s.normal.z < -0.25f && s.normal.z > -0.97f;
         const f32 dusk = std::max(0.0f, -s.normal.y);
         const f32 column = std::fabs(std::fmod(around + 40, 1.0f) - 0.5f),
-                  row = std::fabs(std::fmod(h + 100, 21.0f) - 10.5f);
-        const bool isWindow = !isRoof && std::fabs(s.normal.z) < 0.3f && column < 0.14f && row < 4.2f &&
-                              Noise({std::floor(around) * 5, std::floor((h + 100) / 21) * 3, 1}) > 0.42f;
+                  row = std::fabs(std::fmod(h + 100, STOREY) - STOREY / 2);
+        const bool isWindow = !isRoof && std::fabs(s.normal.z) < 0.3f && column < 0.07f && row < 4.2f &&
+                              Noise({std::floor(around) * 5, std::floor((h + 100) / STOREY) * 3, 1}) > 0.56f;
         if (isWindow) return Coat{{1.0f, 0.66f, 0.26f}};
         const Paint wall = isRoof ? Paint{0.13f, 0.14f, 0.23f} : Paint{0.27f, 0.26f, 0.30f};
-        return Coat{Paint{wall.r * (0.75f + 1.1f * dusk), wall.g * (0.78f + 0.6f * dusk),
-                          wall.b * (0.9f + 0.3f * dusk)} *
-                    (0.5f + 0.5f * s.open)};
+        const Paint lit = Paint{wall.r * (0.75f + 1.1f * dusk), wall.g * (0.78f + 0.6f * dusk),
+                                wall.b * (0.9f + 0.3f * dusk)} *
+                          (0.5f + 0.5f * s.open);
+        return Coat{Mix(lit, Paint{0.22f, 0.14f, 0.20f}, 0.28f)};  // far away
     });
 }
 
@@ -353,7 +358,7 @@ void WriteLandscape() {
         SkinAppend(&wood, next);
     }
     model.AddSkin(wood, FINISH_PAINTED);
-    SkinPlace(&castle, At(CASTLE.x, CASTLE.y, LAKE + 96), 14, 1.25f);
+    SkinPlace(&castle, At(CASTLE.x, CASTLE.y, LAKE + 62), 14, 1.25f);
     model.AddSkin(castle, FINISH_PAINTED);
     // The hill that it stands on
     Skin hill = SkinSheet(20, 6, [](f32 u, f32 v) {

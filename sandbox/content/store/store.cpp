@@ -2,10 +2,11 @@
 // until a player looks at them.
 #include "qv/const/conststore.h"
 #include "qv/ui/store/storeart.h"
-#include "sandbox/builder/brush.h"
+#include "sandbox/builder/landscape.h"
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <map>
 #include <set>
 
 namespace {
@@ -34,6 +35,10 @@ void Lantern(const Brush & b, const Spot & at, f64 size, const Ramp & ink) {
         for (const f64 x : {30.0, 48.0, 66.0}) b.Fill({x, 26, 4, 52}, ink);
         b.Fill({24, 78, 52, 9}, ink, 3);
     });
+}
+void Lanterns(const Brush & b, const Spot & at, f64 size, const Ramp & ink) {  // of two lands
+    Lantern(b, {at.x + size * 0.30, at.y - size * 0.10}, size * 0.7, ink);
+    Lantern(b, {at.x - size * 0.12, at.y + size * 0.04}, size, ink);
 }
 void Book(const Brush & b, const Spot & at, f64 size, const Ramp & ink) {
     Place(b, at, size, [&] {
@@ -129,27 +134,16 @@ struct Look {
     Shape shape;
 };
 
+// One land for each colour, and some hills more.
 void Country(const Brush & b, const Paint & colour, u32 seed) {
-    constexpr u32 LAYERS = 4;
-    const Box & all = b.All();
-    b.Fill(all, Ramp{Mix(colour, Hex(0x0C1018), 0.72f), Mix(colour, Hex(0xE8C890), 0.35f)});
-    b.Light({all.x + all.w * 0.68, all.y + all.h * 0.36}, all.h * 0.7, Hex(0xFFE6B0, 0.6f));
-    for (u32 layer = 0; layer < LAYERS; ++layer) {
-        const f64 depth = static_cast<f64>(layer + 1) / LAYERS;
-        const Paint land =
-            Mix(Mix(colour, Hex(0xC9B48C), 0.3f), Hex(0x0D1114), static_cast<f32>(0.25 + 0.62 * depth));
-        cairo_t * c = b.Cairo();
-        cairo_move_to(c, all.x, all.Bottom());
-        for (f64 x = 0; x <= all.w; x += 2) {
-            const f64 u = x / all.h * (1.7 - depth) + seed * 1.37 + layer * 2.1;
-            const f64 hill = std::sin(u * 3.1) * 0.5 + std::sin(u * 7.3) * 0.27 + std::sin(u * 19) * 0.07;
-            cairo_line_to(c, all.x + x, all.y + all.h * (0.46 + 0.38 * depth - hill * 0.09));
-        }
-        cairo_line_to(c, all.Right(), all.Bottom());
-        cairo_close_path(c);
-        cairo_set_source_rgb(c, static_cast<f64>(land.r), static_cast<f64>(land.g), static_cast<f64>(land.b));
-        cairo_fill(c);
-    }
+    constexpr u32 LANDS = 5;
+    static std::map<std::pair<std::array<f32, 3>, u32>, LandscapePainter> s_lands;
+    seed = 40 + seed % LANDS;
+    const auto [land, isNew] = s_lands.try_emplace(
+        {{colour.r, colour.g, colour.b}, seed},
+        Landscape{Mix(colour, Hex(0x0C1018), 0.72f), Mix(colour, Hex(0xF0CE94), 0.55f),
+                  Mix(colour, Hex(0x14181C), 0.62f), 0.8f, seed % 2 ? 0.18f : 0.0f, seed});
+    land->second.Fill(b);
 }
 
 constexpr Ramp Inked(u32 colour) { return {Mix(Hex(colour), WHITE, 0.35f), Mix(Hex(colour), BLACK, 0.35f)}; }
@@ -168,11 +162,11 @@ Look LookOf(u32 product) {
         Look look;
     } LOOKS[] = {
         {PRODUCT_FIRST_CHAPTER, {VELMARK, Lantern}},
-        {PRODUCT_SECOND_CHAPTER, {TANN, nullptr}},
-        {PRODUCT_THIRD_CHAPTER, {AMBER, nullptr}},
+        {PRODUCT_SECOND_CHAPTER, {TANN, Lantern}},
+        {PRODUCT_THIRD_CHAPTER, {AMBER, Lantern}},
         {PRODUCT_WORKSHOP, {VELMARK, Scroll}},
         {PRODUCT_ADDITION, {ICE, Lantern}},
-        {PRODUCT_FIRST_WITH_ADDITION, {ICE, nullptr}},
+        {PRODUCT_FIRST_WITH_ADDITION, {ICE, Lanterns}},
         {PRODUCT_ROOM, {TANN, Figure}},
         {PRODUCT_GIFTS, {FEAST, Chest}},
         {PRODUCT_FIRST_SKILLS_OLD, {VELMARK, Book}},
@@ -196,11 +190,11 @@ Look LookOf(u32 product) {
         {PRODUCT_NEW_NAME_AND_FACE, {AMBER, Quill}},
         {PRODUCT_COMPANION, {VELMARK, Figure}},
         {PRODUCT_NEW_BUILD, {ICE, Mirror}},
-        {PRODUCT_ALL_CHAPTERS, {AMBER, Lantern}},
-        {PRODUCT_FIRST_AND_ADDITION, {VELMARK, nullptr}},
-        {PRODUCT_SECOND_AND_ADDITION, {TANN, Lantern}},
-        {PRODUCT_THIRD_AND_ADDITION, {AMBER, Lantern}},
-        {PRODUCT_ALL_AND_ADDITION, {FEAST, Lantern}},
+        {PRODUCT_ALL_CHAPTERS, {AMBER, Lanterns}},
+        {PRODUCT_FIRST_AND_ADDITION, {VELMARK, Lanterns}},
+        {PRODUCT_SECOND_AND_ADDITION, {TANN, Lanterns}},
+        {PRODUCT_THIRD_AND_ADDITION, {AMBER, Lanterns}},
+        {PRODUCT_ALL_AND_ADDITION, {FEAST, Lanterns}},
         {PRODUCT_MILLER, {OCHRE, Cloak}},
         {PRODUCT_TOLLKEEPER, {VIOLET, Cloak}},
         {PRODUCT_DIVER, {BLUE, Cloak}},

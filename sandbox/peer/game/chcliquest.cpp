@@ -40,11 +40,11 @@ constexpr QuestRow QUEST_ROWS[] = {
      u"Old Temmy Fenn", nullptr,
      u"So you have met him. Then you know as much as we do. Here, for a warm meal.",
      u"Find Bram Oddly, who tells stories near the quay.",
-     u"You have come to a town that the sea has forgotten. Old Temmy Fenn, at the well, says that only one "
-     u"man here still "
-     u"remembers why. He tells it as a story, to anybody who stands still long enough.",
+     u"You have come to a town that the sea has forgotten. Old Temmy Fenn, at the well, says that one man "
+     u"here "
+     u"knows how the marsh got its lights. He tells it as a story, to anybody who stands still long enough.",
      u"Bram Oddly",
-     u"The sea left in one night. It left its lights behind, out in the marsh. Tell Temmy that I said so.",
+     u"A lamplighter lost her way out there, and her lamps still wait for her. Tell Temmy that I said so.",
      CLASSES, "", 1, 60, 250},
     {u"Teeth in the Reeds", u"Beyond the Gate", 0, u"Warden Holt",
      u"The wolves come closer each night. Drive off three, and the town will pay for it.",

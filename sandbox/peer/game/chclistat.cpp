@@ -10,21 +10,17 @@
 
 static const char BLOCK[] = "experience";
 
-static u32 ExperienceOf(const GamePlayer & player) {
-    const auto saved = player.character->blocks.find(BLOCK);
-    return saved == player.character->blocks.end()
-               ? 0
-               : static_cast<u32>(std::strtoul(saved->second.c_str(), nullptr, 10));
+static u32 ExperienceOf(const GamePlayer & player) {  // who is made for matches has learned all
+    const auto & blocks = player.character->blocks;
+    const u32 first = blocks.contains("matches") ? CharLevelGetExperience(CHAR_LEVELS) : 0;
+    const auto saved = blocks.find(BLOCK);
+    return std::max(first, saved == blocks.end()
+                               ? 0
+                               : static_cast<u32>(std::strtoul(saved->second.c_str(), nullptr, 10)));
 }
-static u32 LevelAt(u32 experience) {
-    u32 level = 1;
-    while (level < CHAR_LEVELS && experience >= CharLevelGetExperience(level + 1)) ++level;
-    return level;
-}
+static u32 StepOf(const GamePlayer & player) { return CharStepAt(ExperienceOf(player)); }
 
-u32 GameLevelOf(const GamePlayer & player) {  // who is made for matches has learned all
-    return player.character->blocks.contains("matches") ? CHAR_LEVELS : LevelAt(ExperienceOf(player));
-}
+u32 GameLevelOf(const GamePlayer & player) { return std::min(StepOf(player), CHAR_LEVELS); }
 
 // --- points to spend: a character comes with some, and each level brings a skill point
 
@@ -39,7 +35,7 @@ u32 GamePointsSpent(const GamePlayer & player, u32 stat) {
 
 static u32 AllPointsOf(const GamePlayer & player, u32 stat) {
     constexpr u32 SKILL_POINTS = 4, REWARDS = 8000, FAVOUR = 7500;
-    return stat == CHAR_STAT_SKILL_POINTS ? SKILL_POINTS + GameLevelOf(player)
+    return stat == CHAR_STAT_SKILL_POINTS ? SKILL_POINTS + StepOf(player)
            : stat == CHAR_STAT_FACTION_C  ? REWARDS
            : stat == CHAR_STAT_FACTION_A  ? FAVOUR
                                           : 0;
@@ -78,15 +74,16 @@ static void OnView(GamePlayer & player) {
 
 void GameGainExperience(GamePlayer & player, u32 amount) {
     constexpr u32 MOST = 10000000;
-    const u32 before = GameLevelOf(player), now = std::min(ExperienceOf(player) + amount, MOST);
+    const u32 before = StepOf(player), now = std::min(ExperienceOf(player) + amount, MOST);
     player.character->blocks[BLOCK] = std::to_string(now);
     player.Send(StatTell{.stat = CHAR_STAT_EXPERIENCE, .value = now});
     player.Send(CharTellNumber{.agent = player.agent, .kind = CHAR_NUMBER_GAIN, .number = amount});
+    if (StepOf(player) == before) return;
     const u32 level = GameLevelOf(player);
-    if (level == before) return;
-    player.Send(StatTell{.stat = CHAR_STAT_LEVEL, .value = level});
+    const bool isNewLevel = before < CHAR_LEVELS;
+    if (isNewLevel) player.Send(StatTell{.stat = CHAR_STAT_LEVEL, .value = level});
     TellPoints(player, CHAR_STAT_SKILL_POINTS);
-    GameAgent * agent = GameAgentOf(player);
+    GameAgent * agent = isNewLevel ? GameAgentOf(player) : nullptr;
     if (!agent) return;
     agent->level = level;
     GameUpdate(*player.instance, CHAR_UPDATE_LEVEL_UP, agent->id, 0, level);

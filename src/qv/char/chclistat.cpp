@@ -53,10 +53,9 @@ const TopicMessages CHCLISTAT_MESSAGES = {{}, RECEIVED};
 
 void CharCliGetLevelRange(u32 experience, u32 * first, u32 * term) {
     constexpr u32 NO_END = 0xFFFFFFFF;
-    u32 level = 1;
-    while (level < CHAR_LEVELS && experience >= CharLevelGetExperience(level + 1)) ++level;
-    *first = CharLevelGetExperience(level);
-    *term = level < CHAR_LEVELS ? CharLevelGetExperience(level + 1) : NO_END;
+    const u32 step = CharStepAt(experience), next = CharLevelGetExperience(step + 1);
+    *first = CharLevelGetExperience(step);
+    *term = next > *first ? next : NO_END;
 }
 
 // --- what others ask

@@ -21,15 +21,25 @@ constexpr u32 CHAR_FACTION_KINDS = 4;
 constexpr u32 CHAR_LEVELS = 20;
 constexpr u32 CHAR_NO_LEAN = 4;
 
-// At which a level begins; they count from 1. Each takes longer than the one before.
+// At which a level begins; they count from 1. Each takes longer than the one before. Behind the last one the steps go on,
+// all as long: they bring no level, but a skill point each.
 constexpr u32 CharLevelGetExperience(u32 level) {
     constexpr u32 STEP = 900, GROWTH = 450;
-    const u32 before = level ? level - 1 : 0;
-    return before * STEP + GROWTH * before * (before + 1) / 2;
+    const u32 before = level ? level - 1 : 0, growing = before < CHAR_LEVELS ? before : CHAR_LEVELS;
+    return before * STEP + GROWTH * growing * (growing + 1) / 2 + GROWTH * CHAR_LEVELS * (before - growing);
+}
+constexpr u32 CharStepAt(u32 experience) {  // that a character with so much is in
+    constexpr u32 ALIKE = CHAR_LEVELS + 1, FIRST = CharLevelGetExperience(ALIKE);
+    if (experience >= FIRST)
+        return ALIKE + (experience - FIRST) / (CharLevelGetExperience(ALIKE + 1) - FIRST);
+    u32 step = 1;
+    while (experience >= CharLevelGetExperience(step + 1)) ++step;
+    return step;
 }
 
 u32 CharCliStatGet(CharStat stat);
-void CharCliGetLevelRange(u32 experience, u32 * first, u32 * term);  // term: 0xFFFFFFFF at the last level
+void CharCliGetLevelRange(u32 experience, u32 * first,
+                          u32 * term);  // of its step; term: 0xFFFFFFFF at the last one
 
 u32 CharCliGetFactionLean();  // 0 to A, 1 to B, or none
 u32 CharCliGetFactionMaxA();

@@ -122,10 +122,6 @@ private:
     Way EndWay();  // wherever he is now; gives where he was going
     bool IsLeaving() const { return m_way == Way::TO_CHARACTERS || m_way == Way::TO_LOGIN; }
 
-    template <class M>
-    void SendTo(u32 childCode, M && msg) {
-        if (const FrameId child = Child(childCode)) FrameSend(child, std::forward<M>(msg));
-    }
     bool Has(u32 childCode) const { return Child(childCode) && !FrameIsDestroying(Child(childCode)); }
     void Drop(u32 childCode) {
         if (Child(childCode)) FrameDestroy(Child(childCode));
@@ -151,7 +147,7 @@ private:
     void OpenAccountEdit(u32 styles);
     void EditAccount() { OpenAccountEdit(0); }
     void ResetPassword() { OpenAccountEdit(ACT_EDIT_STYLE_PASSWORD); }
-    void OnAccountDone() { SendTo(CHILD_PREGAME, UiPregameShowScreen{true}); }
+    void OnAccountDone() { UiPregameShowScreen(Child(CHILD_PREGAME), true); }
     void OpenStorePage() {
         constexpr u32 PAGE_STORE = 48;
         UiOpenUrlId(PAGE_STORE);
@@ -245,7 +241,7 @@ UiState CGame::State() const {
     if (Has(CHILD_LOADING)) return UI_STATE_LOADING;
     if (Has(CHILD_ACCOUNT_EDIT)) return UI_STATE_ACCOUNT_EDIT;
     if (!Has(CHILD_PREGAME)) return UI_STATE_NONE;
-    return FrameAsk<UiPregameGetState>(Child(CHILD_PREGAME)).state;
+    return UiPregameGetState(Child(CHILD_PREGAME));
 }
 
 CGame::Way CGame::EndWay() {
@@ -352,7 +348,7 @@ void CGame::EnterPregame() {
     const StartRecord & start = UiGetStartRecord();
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PREGAME, UiPregameProc, MissionCliGetEmail());
     if (start.email[0] && start.password[0] && start.character[0])
-        SendTo(CHILD_PREGAME, UiPregameLogin{start.email, start.password, start.character});
+        UiPregameLogin(Child(CHILD_PREGAME), start.password);
     UiForgetPassword();
     FrameBroadcast(LoginWaitsNoMore{});
 }
@@ -389,7 +385,7 @@ void CGame::OnLoggedIn(const LoggedIn & in) {
     GcGetAccountPrefBlob(&prefs);
     PrefLoadAccountRecord(prefs.Count(), prefs.Data());
     FrameBroadcast(in);  // the options may be open
-    SendTo(CHILD_PREGAME, UiPregameLoginDone{&m_login});
+    UiPregameLoginDone(Child(CHILD_PREGAME));
     if (reply.territory == TERRITORY_NONE && reply.account == NetKey{})
         OpenAccountEdit(ACT_EDIT_STYLE_CONTENT);
     if (reply.territory >= 0 && reply.territory < TERRITORIES) {
@@ -422,13 +418,13 @@ void CGame::OpenAccountCreate(const AccountWanted & wanted) {
     if (UiLanguageIsSimplifiedChinese(static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT))) &&
         (territory == TERRITORY_CHINA || territory == TERRITORY_CHINA_2))
         return UiOpenUrlId(PAGE_CHINA);
-    SendTo(CHILD_PREGAME, UiPregameShowScreen{false});
+    UiPregameShowScreen(Child(CHILD_PREGAME), false);
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_ACCOUNT_CREATE, ActFrCreateProc, &wanted.region);
 }
 
 void CGame::OpenAccountEdit(u32 styles) {
     if (Child(CHILD_ACCOUNT_EDIT)) return;
-    SendTo(CHILD_PREGAME, UiPregameShowScreen{false});
+    UiPregameShowScreen(Child(CHILD_PREGAME), false);
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | styles, CHILD_ACCOUNT_EDIT, ActFrEditProc);
 }
 
@@ -436,15 +432,14 @@ void CGame::OpenStore(const StoreRequest & request) {
     DnCancelAll();
     SetDownloadMode(DN_MODE_CREATION);
     FrameEnable(Child(CHILD_PREGAME), false);
-    SendTo(CHILD_PREGAME, UiPregameShowScreen{false});
+    UiPregameShowScreen(Child(CHILD_PREGAME), false);
     FrameCreate(Id(), FRAME_STYLE_VIEWPORT | FRAME_STYLE_FILL_PARENT, CHILD_STORE, StoreProc, &request);
 }
 
 void CGame::OnStoreLeft() {
     SetDownloadMode(DN_MODE_PREGAME);
     FrameEnable(Child(CHILD_PREGAME), true);
-    SendTo(CHILD_PREGAME, UiPregameShowScreen{true});
-    SendTo(CHILD_PREGAME, UiPregameStoreClosed{});
+    UiPregameShowScreen(Child(CHILD_PREGAME), true);
 }
 
 void CGame::OnCreationReady() {
@@ -453,7 +448,7 @@ void CGame::OnCreationReady() {
     PrefForgetCharacter();  // what is chosen from here on is not for him who played before
     DnCancelAll();
     SetDownloadMode(DN_MODE_CREATION);
-    SendTo(CHILD_PREGAME, UiPregameBeginCreation{});
+    UiPregameBeginCreation(Child(CHILD_PREGAME));
     const CharCreateParam param = {m_target.data != 0, Child(CHILD_PREGAME)};
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CHAR_CREATE, CharCreateProc, &param), 1);
 }
@@ -461,7 +456,7 @@ void CGame::OnCreationReady() {
 void CGame::EndCreation() {
     EndWay();
     Drop(CHILD_CHAR_CREATE);
-    SendTo(CHILD_PREGAME, UiPregameEndCreation{});
+    UiPregameEndCreation(Child(CHILD_PREGAME));
     SetDownloadMode(DN_MODE_PREGAME);
 }
 
@@ -666,7 +661,7 @@ void CGame::OnPlayerThere() {
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_VIEW, GmViewProc, &m_connectFlags), -1);
     if (!(m_connectFlags & CONNECT_NO_LOADING)) {
         if (Has(CHILD_LOADING))
-            SendTo(CHILD_LOADING, LdFrameFadeOut{});
+            LdFrameFadeOut(Child(CHILD_LOADING));
         else
             LogMsg(LOG_ERROR, "The player came without a loading screen (%u)", m_connectFlags);
     }
@@ -688,7 +683,7 @@ void CGame::RememberDistrict() {
 }
 
 void CGame::OnSceneBegan() {
-    if (m_connectFlags & CONNECT_NO_LOADING) SendTo(CHILD_LOADING, LdFrameFadeOut{});
+    if (m_connectFlags & CONNECT_NO_LOADING && Child(CHILD_LOADING)) LdFrameFadeOut(Child(CHILD_LOADING));
 }
 
 void CGame::OnGameLeft(const GameLeft & left) {

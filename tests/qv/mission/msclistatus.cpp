@@ -94,14 +94,16 @@ TEST(CharStat, TellsChangesOnce) {
     EXPECT_EQ(changed.Take(), 1u);
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_EXPERIENCE), 1000u);
 
-    // Each value lies within its level, and the levels follow each other without a gap.
-    u32 first = 0, term = 0, before = 0, levels = 1;
-    for (CharCliGetLevelRange(0, &first, &term); term != 0xFFFFFFFF; ++levels) {
+    // Each value lies within its step, and the steps follow each other without a gap, also behind the last level.
+    u32 first = 0, term = 0, before = 0, steps = 1;
+    for (CharCliGetLevelRange(0, &first, &term); steps < 2 * CHAR_LEVELS; ++steps) {
         before = term;
         CharCliGetLevelRange(term - 1, &first, &term);
         EXPECT_EQ(term, before);
         CharCliGetLevelRange(term, &first, &term);
         EXPECT_EQ(first, before);
     }
-    EXPECT_EQ(levels, CHAR_LEVELS);
+    EXPECT_EQ(first, CharLevelGetExperience(steps));
+    CharCliGetLevelRange(0xFFFFFFFF, &first, &term);
+    EXPECT_EQ(term, 0xFFFFFFFF);
 }

@@ -14,12 +14,8 @@ struct AccountWanted {  // he has none yet
     i32 region;
 };
 struct PasswordForgotten {};
-void ActFrLoginProc(const FrameMsg & msg);  // no createParam
-
-struct ActLoginNow {  // with the account that stands there
-    static constexpr u32 ID = 70;
-    const char16_t * password;
-};
+void ActFrLoginProc(const FrameMsg & msg);                      // no createParam
+void ActFrLoginNow(FrameId screen, const char16_t * password);  // with the account that stands there
 
 // --- what follows
 

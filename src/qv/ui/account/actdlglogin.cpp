@@ -47,18 +47,10 @@ protected:
 
 class CDlgLogin final : public CLoginBase {
 public:
-    struct Wait {
-        static constexpr u32 ID = 71;
-    };
-    struct Tell {
-        static constexpr u32 ID = 72;
-        const CodedChar * text;
-    };
-
-    struct SetAccount {
-        static constexpr u32 ID = 73;
-        const char16_t * name;
-    };
+    void Resume() { Ask(GC_EVENT_LOGIN, GC_REQUEST_LOGIN); }
+    void Tell(const CodedChar * text) { ShowText(text); }
+    void SetAccount(const char16_t * name) { ActFormSetAccount(Child(CHILD_FORM), name); }
+    void Login(const char16_t * password);  // null: as it was typed
 
 private:
     enum ChildCode : u32 {
@@ -87,11 +79,6 @@ private:
         if (ActFormIsComplete(Child(CHILD_FORM))) Submit();
     }
     void Submit() { Login(nullptr); }
-    void LoginNow(const ActLoginNow & msg) { Login(msg.password); }
-    void Login(const char16_t * password);
-    void OnTell(const Tell & msg) { ShowText(msg.text); }
-    void OnSetAccount(const SetAccount & msg) { ActFormSetAccount(Child(CHILD_FORM), msg.name); }
-    void Resume() { Ask(GC_EVENT_LOGIN, GC_REQUEST_LOGIN); }
 
     void OnGranted(const FrameMsgAppEvent & answer) override;
     void OnBack() override {
@@ -140,10 +127,6 @@ void CDlgLogin::OnCreate(FrameParam) {
     When<ListSelected>(CHILD_TERRITORY, &CDlgLogin::OnTerritory);
     When(CHILD_FORGOT, &CDlgLogin::OpenForgot);
     When(CHILD_DIAGNOSE, &CDlgLogin::Diagnose);
-    Handle<ActLoginNow>(&CDlgLogin::LoginNow);
-    Handle<Wait>(&CDlgLogin::Resume);
-    Handle<Tell>(&CDlgLogin::OnTell);
-    Handle<SetAccount>(&CDlgLogin::OnSetAccount);
     if (!CreateChildren(children, u"ActDlgLogin")) return;
     for (const u32 link : {CHILD_CREATE, CHILD_FORGOT, CHILD_DIAGNOSE}) {
         CtlTextBtnSetColor(Child(link), COLOR);
@@ -237,11 +220,14 @@ void CDlgLogin::Diagnose() {
 }
 
 void ActDlgLoginProc(const FrameMsg & msg) { UiCtlInstanceProc<CDlgLogin>(msg); }
-void ActDlgLoginSetAccount(FrameId dialog, const char16_t * name) {
-    FrameSend(dialog, CDlgLogin::SetAccount{name});
+void ActDlgLoginNow(FrameId dialog, const char16_t * password) {
+    CtlCall(dialog, &CDlgLogin::Login, password);
 }
-void ActDlgLoginWait(FrameId dialog) { FrameSend(dialog, CDlgLogin::Wait{}); }
-void ActDlgLoginTell(FrameId dialog, const CodedChar * text) { FrameSend(dialog, CDlgLogin::Tell{text}); }
+void ActDlgLoginSetAccount(FrameId dialog, const char16_t * name) {
+    CtlCall(dialog, &CDlgLogin::SetAccount, name);
+}
+void ActDlgLoginWait(FrameId dialog) { CtlCall(dialog, &CDlgLogin::Resume); }
+void ActDlgLoginTell(FrameId dialog, const CodedChar * text) { CtlCall(dialog, &CDlgLogin::Tell, text); }
 
 // --- again: the session has ended, or somebody wants to be sure who sits there
 

@@ -19,9 +19,10 @@ namespace {
 
 class CResetPage final : public UiCtlInstance {
 public:
-    using Read = CtlMsg<CResetPage, 70, ActCredentials *>;
-
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+    void ReadAddress(ActCredentials * to) const {
+        CtlEditGetText(Child(CHILD_ADDRESS), to->account, ArrayLength(to->account));
+    }
 
 private:
     enum ChildCode : u32 {
@@ -34,7 +35,6 @@ private:
             {CHILD_ADDRESS, u"Email", UiCtlEditProc, {}, CTL_EDIT_STYLE_NO_WHITESPACE},
         };
         char16_t account[ACCOUNT_NAME_CHARS];
-        Handle<Read>(&CResetPage::OnRead);
         if (!CreateChildren(CHILDREN, u"ActEditWeb")) return;
         CtlEditSetMaxChars(Child(CHILD_ADDRESS), ACCOUNT_NAME_CHARS);
         GcGetAccountName(account, ArrayLength(account));
@@ -43,9 +43,6 @@ private:
         FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND | ACT_DECOR_COLD);
     }
     void OnEnter(const EditEnter & enter) { Notify(enter); }
-    void OnRead(Read & msg) {
-        CtlEditGetText(Child(CHILD_ADDRESS), msg.value->account, ArrayLength(msg.value->account));
-    }
 };
 
 // --- the wizard
@@ -147,7 +144,7 @@ u32 CEdit::FirstPage() const {
 
 void CEdit::Reset() {
     ActCredentials who;
-    FrameSend(Child(CHILD_RESET_PAGE), CResetPage::Read{&who});
+    CtlCall(Child(CHILD_RESET_PAGE), &CResetPage::ReadAddress, &who);
     if (!*who.account) return;
     Ask(GC_EVENT_PASSWORD_RESET, GC_REQUEST_MAIL);
     GcRequestPasswordReset(who.account);

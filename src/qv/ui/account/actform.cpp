@@ -65,12 +65,19 @@ constexpr UiChild CHILDREN[] = {
 
 class CForm final : public UiCtlInstance {
 public:
-    using Read = CtlMsg<CForm, 70, ActCredentials *>;
-    using IsCompleteNow = CtlMsg<CForm, 71, bool>;
-    using ForgetPassword = CtlMsg<CForm, 72, u32>;
-    using Focus = CtlMsg<CForm, 73, bool>;  // the account in any case
-    using SetTerritory = CtlMsg<CForm, 74, ActLoginTerritory>;
-    using SetAccount = CtlMsg<CForm, 75, const char16_t *>;
+    void Read(ActCredentials * to) const;
+    bool IsComplete() const;
+    void ForgetPassword();
+    void FocusAccount() { FocusOn(CHILD_ACCOUNT); }
+    void FocusWhatIsMissing();
+    void SetAccount(const char16_t * name) {
+        CtlEditSetText(Child(CHILD_ACCOUNT), name);
+        CtlEditSetText(Child(CHILD_CHARACTER), u"");
+    }
+    void SetTerritory(ActLoginTerritory territory) {
+        m_territory = territory;
+        ShowSuffix();
+    }
 
 private:
     void OnCreate(FrameParam param) override;
@@ -80,25 +87,10 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnLanguage(const FrameMsgLanguage &) override { ShowSuffix(); }
 
-    void OnRead(Read & msg);
-    void OnIsComplete(IsCompleteNow & msg) { msg.value = IsComplete(); }
-    void OnForgetPassword();
-    void OnFocus(const Focus & msg) { msg.value ? FocusOn(CHILD_ACCOUNT) : FocusWhatIsMissing(); }
-    void OnSetAccount(const SetAccount & msg) {
-        CtlEditSetText(Child(CHILD_ACCOUNT), msg.value);
-        CtlEditSetText(Child(CHILD_CHARACTER), u"");
-    }
-    void OnSetTerritory(const SetTerritory & msg) {
-        m_territory = msg.value;
-        ShowSuffix();
-    }
-
-    bool IsComplete() const;
     void Tell() { Notify(FormChanged{IsComplete()}); }
     void OnAccountChanged();
     void ShowSuffix();
     void FocusOn(u32 child) { FrameSetFocus(Child(child)); }
-    void FocusWhatIsMissing();
     void ReleaseFocus() {
         if (FrameIsDescendant(Id(), FrameGetFocus())) FrameSetFocus(FRAME_NONE);
     }
@@ -120,12 +112,6 @@ constexpr u32 CHILD_SUFFIX = 0x100;  // of the account's field
 void CForm::OnCreate(FrameParam param) {
     constexpr u32 PASSWORD_TYPED_CHARS = 404;
     constexpr TextId TEXT_REMEMBER{89051};
-    Handle<Read>(&CForm::OnRead);
-    Handle<IsCompleteNow>(&CForm::OnIsComplete);
-    Handle<ForgetPassword>(&CForm::OnForgetPassword);
-    Handle<Focus>(&CForm::OnFocus);
-    Handle<SetTerritory>(&CForm::OnSetTerritory);
-    Handle<SetAccount>(&CForm::OnSetAccount);
     if (!CreateChildren(CHILDREN)) return;
     if (!FrameTestStyles(Id(), ACT_FORM_NO_REMEMBER)) {
         const FrameId remember = FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_REMEMBER, UiCtlBtnProc,
@@ -201,16 +187,15 @@ void CForm::ShowSuffix() {
     FrameSetRect(label, {width + GAP, 0}, {0, 0});
 }
 
-// --- messages
+// --- what its owner asks
 
-void CForm::OnRead(Read & msg) {
-    ActCredentials & to = *msg.value;
-    CtlEditGetText(Child(CHILD_ACCOUNT), to.account, ArrayLength(to.account));
+void CForm::Read(ActCredentials * to) const {
+    CtlEditGetText(Child(CHILD_ACCOUNT), to->account, ArrayLength(to->account));
     if (m_suffix != NO_SUFFIX)
-        StrAppend(to.account, ProductGetAccountSuffix(static_cast<ProductAccounts>(m_suffix)),
-                  ArrayLength(to.account));
-    CtlEditGetText(Child(CHILD_PASSWORD), to.password, ArrayLength(to.password));
-    CtlEditGetText(Child(CHILD_CHARACTER), to.character, ArrayLength(to.character));
+        StrAppend(to->account, ProductGetAccountSuffix(static_cast<ProductAccounts>(m_suffix)),
+                  ArrayLength(to->account));
+    CtlEditGetText(Child(CHILD_PASSWORD), to->password, ArrayLength(to->password));
+    CtlEditGetText(Child(CHILD_CHARACTER), to->character, ArrayLength(to->character));
     GcSetPasswordLength(CtlEditGetTextLength(Child(CHILD_PASSWORD)));
 }
 
@@ -221,7 +206,7 @@ bool CForm::IsComplete() const {
     return *name && (CtlEditGetTextLength(Child(CHILD_PASSWORD)) || StrChr(name, u'\\'));
 }
 
-void CForm::OnForgetPassword() {
+void CForm::ForgetPassword() {
     CtlEditSetText(Child(CHILD_PASSWORD), u"");
     Tell();
 }
@@ -232,12 +217,12 @@ void CForm::FocusWhatIsMissing() {
 }
 
 void ActFormProc(const FrameMsg & msg) { UiCtlInstanceProc<CForm>(msg); }
-void ActFormRead(FrameId form, ActCredentials * credentials) { FrameSend(form, CForm::Read{credentials}); }
-void ActFormSetAccount(FrameId form, const char16_t * name) { FrameSend(form, CForm::SetAccount{name}); }
-bool ActFormIsComplete(FrameId form) { return FrameAsk<CForm::IsCompleteNow>(form).value; }
-void ActFormForgetPassword(FrameId form) { FrameSend(form, CForm::ForgetPassword{}); }
-void ActFormFocus(FrameId form) { FrameSend(form, CForm::Focus{false}); }
-void ActFormFocusAccount(FrameId form) { FrameSend(form, CForm::Focus{true}); }
+void ActFormRead(FrameId form, ActCredentials * credentials) { CtlCall(form, &CForm::Read, credentials); }
+void ActFormSetAccount(FrameId form, const char16_t * name) { CtlCall(form, &CForm::SetAccount, name); }
+bool ActFormIsComplete(FrameId form) { return CtlCall(form, &CForm::IsComplete); }
+void ActFormForgetPassword(FrameId form) { CtlCall(form, &CForm::ForgetPassword); }
+void ActFormFocus(FrameId form) { CtlCall(form, &CForm::FocusWhatIsMissing); }
+void ActFormFocusAccount(FrameId form) { CtlCall(form, &CForm::FocusAccount); }
 void ActFormSetTerritory(FrameId form, ActLoginTerritory territory) {
-    FrameSend(form, CForm::SetTerritory{territory});
+    CtlCall(form, &CForm::SetTerritory, territory);
 }

@@ -53,6 +53,9 @@ void BottomBarProc(const FrameMsg & msg) {
 class CLogin final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+    void LoginNow(const char16_t * password) {
+        if (Login()) ActDlgLoginNow(Login(), password);
+    }
 
 private:
     enum ChildCode : u32 {
@@ -119,9 +122,6 @@ private:
 
     void OnHideUi(const BtnChecked & box) { PrefSetFlag(PREF_FLAG_AUTO_HIDE_UI, box.isChecked); }
     void OpenOptions() { FrameBroadcast(OptionsOpen{}); }
-    void LoginNow(const ActLoginNow & msg) {
-        if (Login()) FrameSend(Login(), msg);
-    }
 
     LoginReply m_login = {};
     FrameId m_step = FRAME_NONE;  // beside the login's own dialog; it is hidden then
@@ -156,9 +156,8 @@ void CLogin::OnCreate(FrameParam) {
     for (const u32 step : {STEP_CHOOSE, STEP_CODE}) When<DlgCancel>(CHILD_STEPS + step, &CLogin::CancelLogin);
     for (const u32 step : {STEP_MAIL, STEP_CHANGE_MAIL, STEP_EULA, STEP_MATRIX})
         When<DlgCancel>(CHILD_STEPS + step, &CLogin::LogOut);
-    Handle<ActLoginNow>(&CLogin::LoginNow);
     if (!CreateChildren(children)) return;
-    FrameSubclass(Login(), UiCtlDlgProc);
+    FrameSubclass(Login(), UiPanelProc);
     FrameSetDepth(Child(CHILD_BAR), -1);
     FrameIgnoreMouse(Child(CHILD_BAR));
     if (PrefGetFlag(PREF_FLAG_AUTO_HIDE_UI)) UiCtlHideUiArm(Child(CHILD_HIDE_UI), true);
@@ -290,3 +289,6 @@ void CLogin::Finish() {
 }
 
 void ActFrLoginProc(const FrameMsg & msg) { UiCtlInstanceProc<CLogin>(msg); }
+void ActFrLoginNow(FrameId screen, const char16_t * password) {
+    CtlCall(screen, &CLogin::LoginNow, password);
+}

@@ -67,7 +67,10 @@ private:
 
 class CEmail final : public CPage<CEmail> {
 public:
-    using Read = CtlMsg<CEmail, 70, ActCredentials *>;
+    void Read(ActCredentials * to) const {
+        CtlEditGetText(Child(CHILD_ADDRESS), to->account, ArrayLength(to->account));
+        CtlEditGetText(Child(CHILD_PASSWORD), to->password, ArrayLength(to->password));
+    }
 
 private:
     enum ChildCode : u32 {
@@ -97,10 +100,6 @@ private:
     void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void CheckAll();
-    void OnRead(Read & msg) {
-        CtlEditGetText(Child(CHILD_ADDRESS), msg.value->account, ArrayLength(msg.value->account));
-        CtlEditGetText(Child(CHILD_PASSWORD), msg.value->password, ArrayLength(msg.value->password));
-    }
 };
 
 }  // namespace
@@ -129,7 +128,6 @@ void CEmail::OnCreate(FrameParam) {
         {CHILD_PASSWORD_2_LABEL, u"PasswordVerifyText", UiCtlSmallLabelProc, TextId{57}, LABEL},
         {CHILD_PASSWORD_2, u"PasswordVerifyEdit", UiCtlEditProc, {}, PASSWORD},
     };
-    Handle<Read>(&CEmail::OnRead);
     if (!CreateChildren(CHILDREN)) return;
     for (u32 check = 0; check < CHECKS; ++check) {
         const auto & error = ERRORS[check];
@@ -172,7 +170,7 @@ void CEmail::CheckAll() {
 }
 
 void ActEmailProc(const FrameMsg & msg) { UiCtlInstanceProc<CEmail>(msg); }
-void ActEmailRead(FrameId page, ActCredentials * credentials) { FrameSend(page, CEmail::Read{credentials}); }
+void ActEmailRead(FrameId page, ActCredentials * credentials) { CtlCall(page, &CEmail::Read, credentials); }
 
 // --- where he lives
 
@@ -180,8 +178,8 @@ namespace {
 
 class CAddress final : public CPage<CAddress> {
 public:
-    using Read = CtlMsg<CAddress, 70, GcAddress *>;
-    using Write = CtlMsg<CAddress, 71, const GcAddress *>;
+    void Read(GcAddress * to) const;
+    void Write(GcAddress address);
 
 private:
     enum ChildCode : u32 {
@@ -210,8 +208,6 @@ private:
     void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void Check(bool isChanged);
-    void OnRead(Read & msg);
-    void OnWrite(const Write & msg);
     uptr Country() const {
         const u32 chosen = CtlDropListGetSelection(Child(CHILD_COUNTRY));
         return chosen == CTLDROPLIST_NONE ? UI_NO_COUNTRY
@@ -241,8 +237,6 @@ void CAddress::OnCreate(FrameParam) {
         {CHILD_COUNTRY_LABEL, u"CountryText", UiCtlSmallLabelProc, TextId{51}, LABEL},
         {CHILD_ERROR, u"ErrorAddress", CtlTextProc, TextId{43}, CTLTEXT_STYLE_MIDDLE},
     };
-    Handle<Read>(&CAddress::OnRead);
-    Handle<Write>(&CAddress::OnWrite);
     if (!CreateChildren(CHILDREN)) return;
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i) {
         const Field & field = FIELDS[i];
@@ -277,17 +271,15 @@ void CAddress::Check(bool isChanged) {
     Notify(FormChanged{holds && isChanged});
 }
 
-void CAddress::OnRead(Read & msg) {
-    *msg.value = {};
+void CAddress::Read(GcAddress * to) const {
+    *to = {};
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i)
-        CtlEditGetText(Child(CHILD_EDITS + i), FIELDS[i].in(*msg.value), FIELDS[i].chars);
+        CtlEditGetText(Child(CHILD_EDITS + i), FIELDS[i].in(*to), FIELDS[i].chars);
     if (Country() != UI_NO_COUNTRY)
-        StrCopy(msg.value->country, ConstCountryGetCode(static_cast<u32>(Country())),
-                ArrayLength(msg.value->country));
+        StrCopy(to->country, ConstCountryGetCode(static_cast<u32>(Country())), ArrayLength(to->country));
 }
 
-void CAddress::OnWrite(const Write & msg) {
-    GcAddress address = *msg.value;
+void CAddress::Write(GcAddress address) {
     const FrameId list = Child(CHILD_COUNTRY);
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i)
         CtlEditSetText(Child(CHILD_EDITS + i), FIELDS[i].in(address));
@@ -303,8 +295,8 @@ void CAddress::OnWrite(const Write & msg) {
 }
 
 void ActAddressProc(const FrameMsg & msg) { UiCtlInstanceProc<CAddress>(msg); }
-void ActAddressRead(FrameId page, GcAddress * address) { FrameSend(page, CAddress::Read{address}); }
-void ActAddressWrite(FrameId page, const GcAddress & address) { FrameSend(page, CAddress::Write{&address}); }
+void ActAddressRead(FrameId page, GcAddress * address) { CtlCall(page, &CAddress::Read, address); }
+void ActAddressWrite(FrameId page, const GcAddress & address) { CtlCall(page, &CAddress::Write, address); }
 
 // --- the wizard
 

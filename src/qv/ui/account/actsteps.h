@@ -16,7 +16,8 @@ struct LoginAsksAccount {};   // which of several?
 struct LoginAsksCode {
     u32 kind;
 };
-void ActDlgLoginProc(const FrameMsg & msg);  // no createParam; takes ActLoginNow
+void ActDlgLoginProc(const FrameMsg & msg);  // no createParam
+void ActDlgLoginNow(FrameId dialog, const char16_t * password);
 void ActDlgLoginSetAccount(FrameId dialog, const char16_t * name);
 void ActDlgLoginWait(FrameId dialog);                          // the answer is sent
 void ActDlgLoginTell(FrameId dialog, const CodedChar * text);  // in a box; then he goes on typing

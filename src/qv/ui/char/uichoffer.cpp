@@ -126,12 +126,11 @@ const Look * FindServerLook(u32 flags) {
 
 // --- the panel --------------------------------------------------------------------------------------------
 
-struct SetFlags {
-    static constexpr u32 ID = 70;
-    u32 flags;
-};
-
 class COffer final : public UiCtlLaidOut {
+public:
+    void SetFlags(u32 flags);
+
+private:
     enum ChildCode : u32 {
         CHILD_BUY,
         CHILD_HEADLINE,
@@ -150,7 +149,6 @@ class COffer final : public UiCtlLaidOut {
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT) Open();
     }
-    void OnFlags(const SetFlags & set);
     void Open() { Notify(BtnClicked{}); }
 
     u32 m_offer = ChooseOffer();
@@ -173,13 +171,12 @@ void COffer::OnCreate(FrameParam) {
     m_layout.AddFrame(CHILD_HEADLINE, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetMargins({0, GAP, 0, 0});
     m_layout.End();
     When(CHILD_BUY, &COffer::Open);
-    Handle<SetFlags>(&COffer::OnFlags);
 }
 
-void COffer::OnFlags(const SetFlags & set) {
+void COffer::SetFlags(u32 flags) {
     const OwnLook * own = std::find_if(std::begin(OWN), std::end(OWN),
                                        [&](const OwnLook & look) { return look.offer == m_offer; });
-    m_look = FindServerLook(set.flags);
+    m_look = FindServerLook(flags);
     if (!m_look) m_look = own == std::end(OWN) ? &OWN[ArrayLength(OWN) - 1] : own;
     const bool namesEntry = m_look->headline == 81805;
     const auto text = [](u32 id, TextArgs args = {}) { return id ? TextEncode(TextId{id}, args) : nullptr; };
@@ -196,4 +193,4 @@ void COffer::OnFlags(const SetFlags & set) {
 }  // namespace
 
 void UiCharOfferProc(const FrameMsg & msg) { UiCtlInstanceProc<COffer>(msg); }
-void UiCharOfferSetFlags(FrameId offer, u32 flags) { FrameSend(offer, SetFlags{flags}); }
+void UiCharOfferSetFlags(FrameId offer, u32 flags) { CtlCall(offer, &COffer::SetFlags, flags); }

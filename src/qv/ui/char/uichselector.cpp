@@ -31,18 +31,16 @@ HGrModel MakeLand(const CharacterSummary & character) {
 
 // --- the row ------------------------------------------------------------------------------------------------
 
-class CSelector;
-struct NewCard {
-    const CharacterSummary * character;
-    const UiCharModelRef * figure;
-};
-using AddCard = CtlMsg<CSelector, 70, NewCard>;
-using ClearCards = CtlMsg<CSelector, 71, u32>;
-using SelectCard = CtlMsg<CSelector, 72, u32>;
-
 class CSelector final : public UiCtlInstance {
 public:
     ~CSelector() noexcept override = default;
+
+    void Add(const CharacterSummary * character, const UiCharModelRef & figure);
+    void Clear() {
+        UiCardSelectClear(Child(CHILD_CARDS));
+        m_cards.clear();
+    }
+    void Select(u32 place) { UiCardSelectSelect(Child(CHILD_CARDS), place); }
 
 private:
     enum ChildCode : u32 {
@@ -57,12 +55,6 @@ private:
     }
     void OnBeforeRender(const FrameMsgBeforeRender & msg) override;
 
-    void OnAdd(const AddCard & msg);
-    void OnClear() {
-        UiCardSelectClear(Child(CHILD_CARDS));
-        m_cards.clear();
-    }
-    void OnSelect(const SelectCard & msg) { UiCardSelectSelect(Child(CHILD_CARDS), msg.value); }
     void OnChosen(const CardChosen & chosen) { Notify(chosen); }
 
     UiCharPortrait m_portraits[PORTRAITS];
@@ -77,18 +69,15 @@ void CSelector::OnCreate(FrameParam) {
     constexpr u32 SIDE = 256;
     for (UiCharPortrait & portrait : m_portraits)
         m_hasPortraits = m_hasPortraits && portrait.Make({SIDE, SIDE});
-    Handle<AddCard>(&CSelector::OnAdd);
-    Handle<ClearCards>(&CSelector::OnClear);
-    Handle<SelectCard>(&CSelector::OnSelect);
     When(CHILD_CARDS, &CSelector::OnChosen);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }
 
-void CSelector::OnAdd(const AddCard & msg) {
+void CSelector::Add(const CharacterSummary * character, const UiCharModelRef & figure) {
     Card & card = m_cards.emplace_back();
-    if (msg.value.character) {
-        card.figure = *msg.value.figure;
-        card.land = MakeLand(*msg.value.character);
+    if (character) {
+        card.figure = figure;
+        card.land = MakeLand(*character);
     }
     const HandleOwner<HGrMaterial> empty = UiCharPortraitLoad(PREGAME_CARD_EMPTY.file);
     UiCardSelectAdd(Child(CHILD_CARDS), true, empty);
@@ -110,7 +99,7 @@ void CSelector::OnBeforeRender(const FrameMsgBeforeRender &) {
 
 void UiCharSelectorProc(const FrameMsg & msg) { UiCtlInstanceProc<CSelector>(msg); }
 void UiCharSelectorAdd(FrameId selector, const CharacterSummary * character, const UiCharModelRef & figure) {
-    FrameSend(selector, AddCard{{character, &figure}});
+    CtlCall(selector, &CSelector::Add, character, figure);
 }
-void UiCharSelectorClear(FrameId selector) { FrameSend(selector, ClearCards{}); }
-void UiCharSelectorSelect(FrameId selector, u32 place) { FrameSend(selector, SelectCard{place}); }
+void UiCharSelectorClear(FrameId selector) { CtlCall(selector, &CSelector::Clear); }
+void UiCharSelectorSelect(FrameId selector, u32 place) { CtlCall(selector, &CSelector::Select, place); }

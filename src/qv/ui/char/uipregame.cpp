@@ -37,6 +37,28 @@ public:
     ~CPregame() noexcept override = default;
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
 
+    // --- what the game frame and the screen of the new character want
+    void BeginCreation();
+    void EndCreation();
+    void SetAppearance(u32 appearance);
+    void SetItem(u32 item, u32 slot) {
+        if (m_newcomer) m_newcomer->SetPart(item, slot);
+    }
+    void ShowCreation(bool isShown) { ShowFigure(isShown ? m_newcomerPlace : NONE); }
+    u32 CreationSlot() const { return m_newcomerPlace; }
+    UiPregameSpan Span() const {
+        UiPregameSpan span;
+        if (m_newcomer) m_stage.camera.GetSpan(Id(), m_newcomer->GetHeights(), &span.lower, &span.upper);
+        return span;
+    }
+    UiState State() const;
+    void SetCamera(UiPregameView view) { m_stage.SetView(view); }
+    void LoginNow(const char16_t * password) {
+        if (Child(UI_PREGAME_LOGIN)) ActFrLoginNow(Child(UI_PREGAME_LOGIN), password);
+    }
+    void EndLogin();
+    void ShowScreen(bool isShown);
+
 private:
     enum Timer : u32 {
         TIMER_MUSIC,
@@ -65,8 +87,7 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override;
 
     // --- the screens
-    UiState State() const;
-    FrameId Screen() const;  // of that state
+    FrameId Screen() const;  // that is there now
     void Drop(u32 child) {
         if (Child(child)) FrameDestroy(Child(child));
     }
@@ -88,27 +109,7 @@ private:
         figure->StartAnywhere();
     }
 
-    // --- what the game frame and the screen of the new character want
-    void OnBeginCreation(UiPregameBeginCreation &);
-    void OnEndCreation(UiPregameEndCreation &);
-    void OnSetAppearance(UiPregameSetAppearance & msg);
-    void OnSetItem(UiPregameSetItem & msg) {
-        if (m_newcomer) m_newcomer->SetPart(msg.item, msg.slot);
-    }
-    void OnShowCreation(UiPregameShowCreation & msg) { ShowFigure(msg.isShown ? m_newcomerPlace : NONE); }
-    void OnGetCreationSlot(UiPregameGetCreationSlot & msg) { msg.slot = m_newcomerPlace; }
-    void OnGetHeight(UiPregameGetHeight & msg) { msg.height = m_newcomer ? m_newcomer->GetHeight() : 0; }
-    void OnGetSpan(UiPregameGetSpan & msg) {
-        if (m_newcomer) m_stage.camera.GetSpan(Id(), m_newcomer->GetHeights(), &msg.lower, &msg.upper);
-    }
-    void OnGetState(UiPregameGetState & msg) { msg.state = State(); }
-    void OnSetCamera(UiPregameSetCamera & msg) { m_stage.SetView(msg.view); }
-    void OnLoginNow(UiPregameLogin & msg) {
-        if (Child(UI_PREGAME_LOGIN)) FrameSend(Child(UI_PREGAME_LOGIN), ActLoginNow{msg.password});
-    }
-    void OnLoginDone(UiPregameLoginDone &);
-    void OnShowScreen(UiPregameShowScreen & msg);
-    void OnStoreClosed(UiPregameStoreClosed &) {}  // no screen needs to know
+    // --- what happens elsewhere
     void OnTravelEnded() { FrameBroadcast(LeaveAsked{false, false}); }
     void OnLeaveAsked(const LeaveAsked & leave) {
         if (leave.isLeaving) BackToLogin();
@@ -136,20 +137,6 @@ void CPregame::OnCreate(FrameParam accountName) {
     m_stage.Open(Id());
     m_stage.SetView(UI_PREGAME_VIEW_FAR);
 
-    Handle<UiPregameEndCreation>(&CPregame::OnEndCreation);
-    Handle<UiPregameBeginCreation>(&CPregame::OnBeginCreation);
-    Handle<UiPregameGetHeight>(&CPregame::OnGetHeight);
-    Handle<UiPregameGetSpan>(&CPregame::OnGetSpan);
-    Handle<UiPregameSetAppearance>(&CPregame::OnSetAppearance);
-    Handle<UiPregameSetItem>(&CPregame::OnSetItem);
-    Handle<UiPregameShowCreation>(&CPregame::OnShowCreation);
-    Handle<UiPregameGetCreationSlot>(&CPregame::OnGetCreationSlot);
-    Handle<UiPregameGetState>(&CPregame::OnGetState);
-    Handle<UiPregameLogin>(&CPregame::OnLoginNow);
-    Handle<UiPregameLoginDone>(&CPregame::OnLoginDone);
-    Handle<UiPregameSetCamera>(&CPregame::OnSetCamera);
-    Handle<UiPregameStoreClosed>(&CPregame::OnStoreClosed);
-    Handle<UiPregameShowScreen>(&CPregame::OnShowScreen);
     Handle<FrameMsgMouseDrag>(&CPregame::OnDrag);
     Handle<FrameMsgMouseWheel>(&CPregame::OnWheel);
     When<LogOutWanted>(UI_PREGAME_SELECT, &CPregame::BackToLogin);
@@ -232,14 +219,14 @@ FrameId CPregame::Screen() const {
     }
 }
 
-void CPregame::OnShowScreen(UiPregameShowScreen & msg) {
+void CPregame::ShowScreen(bool isShown) {
     const FrameId screen = Screen();
     if (!screen) return;
     if (State() == UI_STATE_CHAR_SELECT) {
-        if (!msg.isShown) m_shownBefore = m_shown;
-        ShowFigure(msg.isShown ? m_shownBefore : NONE);
+        if (!isShown) m_shownBefore = m_shown;
+        ShowFigure(isShown ? m_shownBefore : NONE);
     }
-    FrameShow(screen, msg.isShown);
+    FrameShow(screen, isShown);
 }
 
 void CPregame::Login() { FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_LOGIN, ActFrLoginProc); }
@@ -258,7 +245,7 @@ void CPregame::BackToLogin() {
     FrameBroadcast(LoginWaitsNoMore{});
 }
 
-void CPregame::OnLoginDone(UiPregameLoginDone &) {
+void CPregame::EndLogin() {
     constexpr f32 SECONDS = 0.25f;
     const FrameId login = Child(UI_PREGAME_LOGIN);
     Drop(UI_PREGAME_SELECT);
@@ -379,7 +366,7 @@ void CPregame::DressThoseWhoCanBe() {
 
 // --- a new character ------------------------------------------------------------------------------------------
 
-void CPregame::OnBeginCreation(UiPregameBeginCreation &) {
+void CPregame::BeginCreation() {
     if (m_createPlace >= m_figures.size()) return;
     for (const u32 child : {UI_PREGAME_KIND, UI_PREGAME_SELECT}) {
         if (!Child(child)) continue;
@@ -400,7 +387,7 @@ void CPregame::OnBeginCreation(UiPregameBeginCreation &) {
     ShowFigure(NONE);
 }
 
-void CPregame::OnEndCreation(UiPregameEndCreation &) {
+void CPregame::EndCreation() {
     SndSetMusic(0, 0);  // each profession has its own
     ShowFigure(NONE);
     if (m_newcomer) m_figures[m_newcomerPlace] = m_newcomer = nullptr;
@@ -411,9 +398,9 @@ void CPregame::OnEndCreation(UiPregameEndCreation &) {
     FrameEnable(Child(UI_PREGAME_KIND), true);
 }
 
-void CPregame::OnSetAppearance(UiPregameSetAppearance & msg) {
+void CPregame::SetAppearance(u32 appearance) {
     if (!m_newcomer) return;
-    m_newcomer->SetAppearance(msg.appearance);
+    m_newcomer->SetAppearance(appearance);
     m_newcomer->Update(0);  // so that the camera knows his height
     const UiPregameView view = m_stage.camera.View();
     if (view != UI_PREGAME_VIEW_HEIGHT && view != UI_PREGAME_VIEW_NEAR) m_stage.Reframe();
@@ -423,3 +410,30 @@ void CPregame::OnSetAppearance(UiPregameSetAppearance & msg) {
 }  // namespace
 
 void UiPregameProc(const FrameMsg & msg) { UiCtlInstanceProc<CPregame>(msg); }
+
+template <class Answer, class Method, class... Args>
+static Answer AskScene(Answer gone, FrameId scene, Method method, Args... args) {
+    return scene && FrameIsValid(scene) ? CtlCallOr(gone, scene, method, args...) : gone;
+}
+template <class Method, class... Args>
+static void TellScene(FrameId scene, Method method, Args... args) {
+    if (scene && FrameIsValid(scene)) CtlCall(scene, method, args...);
+}
+void UiPregameLogin(FrameId scene, const char16_t * password) {
+    TellScene(scene, &CPregame::LoginNow, password);
+}
+void UiPregameLoginDone(FrameId scene) { TellScene(scene, &CPregame::EndLogin); }
+void UiPregameShowScreen(FrameId scene, bool isShown) { TellScene(scene, &CPregame::ShowScreen, isShown); }
+UiState UiPregameGetState(FrameId scene) { return AskScene(UI_STATE_PREGAME, scene, &CPregame::State); }
+void UiPregameBeginCreation(FrameId scene) { TellScene(scene, &CPregame::BeginCreation); }
+void UiPregameEndCreation(FrameId scene) { TellScene(scene, &CPregame::EndCreation); }
+void UiPregameShowCreation(FrameId scene, bool isShown) {
+    TellScene(scene, &CPregame::ShowCreation, isShown);
+}
+void UiPregameSetCamera(FrameId scene, UiPregameView view) { TellScene(scene, &CPregame::SetCamera, view); }
+void UiPregameSetAppearance(FrameId scene, u32 appearance) {
+    TellScene(scene, &CPregame::SetAppearance, appearance);
+}
+void UiPregameSetItem(FrameId scene, u32 item, u32 slot) { TellScene(scene, &CPregame::SetItem, item, slot); }
+u32 UiPregameGetCreationSlot(FrameId scene) { return AskScene(NONE, scene, &CPregame::CreationSlot); }
+UiPregameSpan UiPregameGetSpan(FrameId scene) { return AskScene(UiPregameSpan{}, scene, &CPregame::Span); }

@@ -116,6 +116,7 @@ public:
     void OnDestroy() override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnTime(const FrameMsgTime & time) override;
+    void FadeOut();
 
 private:
     enum ChildCode : u32 {
@@ -133,7 +134,6 @@ private:
     void CreateTexts(u32 map);
     void TellServer();
     void TellProgress(const DnProgress & progress);
-    void FadeOut();
 
     u32 m_frameRateCap = 0;  // that the player has chosen
     u32 m_signature = 0;
@@ -156,7 +156,6 @@ void CLoading::OnCreate(FrameParam createParam) {
     DnRequestBaseFiles();
     DnTrackBegin();
     CreateTexts(param.map);
-    Handle<LdFrameFadeOut>(&CLoading::FadeOut);
     FrameSubscribe<FrameMsgTime>(Id());
 }
 
@@ -201,7 +200,7 @@ void CLoading::CreateTexts(u32 map) {
     UiCtlProgressActionSetSkin(Child(CHILD_PROGRESS), UI_ACTION_LOADING);
     FrameSetTextStyle(Child(CHILD_SERVER), CONST_STYLE_DEEMPHASIS);
     CtlTextSetColor(Child(CHILD_SERVER), 0xFF7F7F7F);
-    FrameSetTextStyle(Child(CHILD_MISSION), CONST_STYLE_HEADER_2);
+    FrameSetTextStyle(Child(CHILD_MISSION), CONST_STYLE_BANNER);
     CtlTextSetColor(Child(CHILD_MISSION), 0xFFFFFFFF);
     FrameSetDepth(Child(CHILD_SERVER), 2);
     for (const u32 child : {CHILD_MISSION, CHILD_PROGRESS, CHILD_STATUS, CHILD_FILES}) {
@@ -288,3 +287,4 @@ void CLoading::FadeOut() {
 void LdShowRegion(FrameId parent, u32 childCode, u32 map) { ShowRegion(CreateImage(parent, childCode), map); }
 
 void LdFrameProc(const FrameMsg & msg) { UiCtlInstanceProc<CLoading>(msg); }
+void LdFrameFadeOut(FrameId frame) { CtlCall(frame, &CLoading::FadeOut); }

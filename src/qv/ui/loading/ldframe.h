@@ -9,10 +9,7 @@ struct LdFrameParam {
     bool showsScene;  // the map stays: a still of it is shown
 };
 void LdFrameProc(const FrameMsg & msg);  // createParam: a LdFrameParam
+void LdFrameFadeOut(FrameId frame);      // the player is there: it goes by itself
 
 // The picture of a map's region alone, behind all else of its parent.
 void LdShowRegion(FrameId parent, u32 childCode, u32 map);
-
-struct LdFrameFadeOut {  // the player is there: it goes by itself
-    static constexpr u32 ID = 70;
-};

@@ -27,40 +27,6 @@ namespace {
 constexpr f32 PI = 3.1415927f;
 constexpr Coord3f EYE = {0, 0, -1.3032253f};  // from here a view of 75 degrees is 2 wide at the track
 
-struct NewCard {
-    bool isEnabled;
-    HGrMaterial material;
-    FrameTexels texels;
-};
-struct CardEnabled {
-    u32 card;
-    bool isEnabled;
-};
-struct CardMaterial {
-    u32 card;
-    HGrMaterial material;
-};
-struct CardLabel {
-    u32 card;
-    const CodedChar * text;
-    bool isUpright;
-};
-struct CardVisible {
-    u32 card;
-    bool isVisible;  // the answer
-};
-
-class Cards;
-using AddCard = CtlMsg<Cards, 70, NewCard>;
-using Clear = CtlMsg<Cards, 71, u32>;
-using EnableCard = CtlMsg<Cards, 72, CardEnabled>;
-using GetSelected = CtlMsg<Cards, 74, u32>;
-using IsVisible = CtlMsg<Cards, 75, CardVisible>;
-using FadeIn = CtlMsg<Cards, 76, u32>;
-using SelectCard = CtlMsg<Cards, 77, u32>;
-using SetMaterial = CtlMsg<Cards, 78, CardMaterial>;
-using SetLabel = CtlMsg<Cards, 79, CardLabel>;
-
 struct Card {
     Card(u32 index, bool isEnabled) : isEnabled(isEnabled), caption(index) {}
     ~Card() { CloseLabel(); }
@@ -89,25 +55,32 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
     void OnMessage(const FrameMsg & msg);
 
+    void Add(bool isEnabled, HGrMaterial material, const FrameTexels & texels);
+    void Clear();
+    void Enable(u32 index, bool isEnabled);
+    void Begin();  // all cards come anew
+    void Mark(u32 index);
+    u32 Selected() const { return m_selected; }
+    bool IsVisible(u32 index) const {
+        return index < m_cards.size() && TrackOf(index) >= 0 && TrackOf(index) <= 1;
+    }
+    void SetMaterial(u32 index, HGrMaterial material) const {
+        if (Card * card = Find(index); card && card->picture) GrModelSetMaterial(card->picture, material);
+    }
+    void SetLabel(u32 index, const CodedChar * text, bool isUpright);
+
 private:
-    bool OnControlMessage(const FrameMsg & msg);  // false: it is none
     void OnCreate(FrameParam param);
     void OnKey(u32 key);
     void OnPress(const FrameMouse & mouse);
     Card * Find(u32 index) const { return VERIFY(index < m_cards.size()) ? m_cards[index].get() : nullptr; }
 
-    void Add(const NewCard & added);
-    void Enable(u32 index, bool isEnabled);
-    void ClearAll();
-    void Begin();  // all cards come anew
-    void SetCardLabel(const CardLabel & set);
     void BuildLabel(Card * card) const;
     void BuildLabels() const {
         for (const auto & card : m_cards) BuildLabel(card.get());
     }
 
     void Choose(u32 index, bool isDouble);
-    void Mark(u32 index);
     u32 NextEnabled(u32 from, i32 step) const;
     void ScrollTo(u32 index);
     f32 TrackOf(u32 index) const;  // what is from 0 to 1 is seen
@@ -228,16 +201,16 @@ static HGrModel MakeModel(HGrGeoset geoset, HGrMaterial material) {
     return geoset && material ? GrModelCreate(geoset, material) : nullptr;
 }
 
-void Cards::Add(const NewCard & added) {
-    auto card = std::make_unique<Card>(static_cast<u32>(m_cards.size()), added.isEnabled);
-    const HandleOwner<HGrGeoset> quad = UiGeosetBuildQuad(m_params.card, 1, &added.texels);
-    card->picture = MakeModel(quad, added.material);
+void Cards::Add(bool isEnabled, HGrMaterial material, const FrameTexels & texels) {
+    auto card = std::make_unique<Card>(static_cast<u32>(m_cards.size()), isEnabled);
+    const HandleOwner<HGrGeoset> quad = UiGeosetBuildQuad(m_params.card, 1, &texels);
+    card->picture = MakeModel(quad, material);
     card->rim = MakeModel(m_rimGeoset, m_rimMaterial);
     card->glow = MakeModel(m_glowGeoset, m_glowMaterial);
     m_cards.push_back(std::move(card));
 }
 
-void Cards::ClearAll() {
+void Cards::Clear() {
     for (const auto & card : m_cards) card->caption.SetText(Id(), nullptr);  // nothing is on its way any more
     m_cards.clear();
     m_selected = UI_CARD_NONE;
@@ -286,11 +259,11 @@ void Cards::Mark(u32 index) {
 
 // --- labels ---------------------------------------------------------------------------------------------
 
-void Cards::SetCardLabel(const CardLabel & set) {
-    Card * card = Find(set.card);
+void Cards::SetLabel(u32 index, const CodedChar * text, bool isUpright) {
+    Card * card = Find(index);
     if (!card) return;
-    card->isUpright = set.isUpright;
-    card->caption.SetCoded(Id(), set.text);
+    card->isUpright = isUpright;
+    card->caption.SetCoded(Id(), text);
     BuildLabel(card);
 }
 
@@ -483,32 +456,6 @@ void Cards::Render() const {
 
 // --- messages -------------------------------------------------------------------------------------------
 
-bool Cards::OnControlMessage(const FrameMsg & msg) {
-    switch (msg.id) {
-    case AddCard::ID: Add(msg.Data<AddCard>().value); return true;
-    case Clear::ID: ClearAll(); return true;
-    case EnableCard::ID:
-        Enable(msg.Data<EnableCard>().value.card, msg.Data<EnableCard>().value.isEnabled);
-        return true;
-    case GetSelected::ID: msg.Data<GetSelected>().value = m_selected; return true;
-    case IsVisible::ID: {
-        auto & [card, isVisible] = msg.Data<IsVisible>().value;
-        isVisible = card < m_cards.size() && TrackOf(card) >= 0 && TrackOf(card) <= 1;
-        return true;
-    }
-    case FadeIn::ID: Begin(); return true;
-    case SelectCard::ID: Mark(msg.Data<SelectCard>().value); return true;
-    case SetMaterial::ID: {
-        const auto & [index, material] = msg.Data<SetMaterial>().value;
-        Card * card = Find(index);
-        if (card && card->picture) GrModelSetMaterial(card->picture, material);
-        return true;
-    }
-    case SetLabel::ID: SetCardLabel(msg.Data<SetLabel>().value); return true;
-    }
-    return false;
-}
-
 void Cards::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
@@ -529,8 +476,6 @@ void Cards::OnMessage(const FrameMsg & msg) {
         if (msg.Data<FrameMsgMouseDown>().button == FRAME_BUTTON_LEFT) OnPress(msg.Data<FrameMsgMouseDown>());
         break;
     case FrameMsgMouseMove::ID: m_mouse = msg.Data<FrameMsgMouseMove>().point; break;
-    default:
-        if (OnControlMessage(msg)) return;
     }
     if (!IsGone()) FrameCallBaseProc(msg);
 }
@@ -538,7 +483,7 @@ void Cards::OnMessage(const FrameMsg & msg) {
 void UiCardSelectProc(const FrameMsg & msg) { CtlInstanceProc<Cards>(msg); }
 
 void UiCardSelectAdd(FrameId cards, bool isEnabled, HGrMaterial material, const FrameTexels & texels) {
-    FrameSend(cards, AddCard{{isEnabled, material, texels}});
+    CtlCall(cards, &Cards::Add, isEnabled, material, texels);
 }
 void UiCardSelectAddPicture(FrameId cards, bool isEnabled, u32 file) {
     constexpr GrColorAdjustment PALE = {.saturation = 0.3f, .value = 0.8f};
@@ -549,19 +494,17 @@ void UiCardSelectAddPicture(FrameId cards, bool isEnabled, u32 file) {
         FrameMaterialCreate(texture, GR_TEXOP_LOAD, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
     UiCardSelectAdd(cards, isEnabled, material);
 }
-void UiCardSelectClear(FrameId cards) { FrameSend(cards, Clear{}); }
+void UiCardSelectClear(FrameId cards) { CtlCall(cards, &Cards::Clear); }
 void UiCardSelectEnable(FrameId cards, u32 card, bool isEnabled) {
-    FrameSend(cards, EnableCard{{card, isEnabled}});
+    CtlCall(cards, &Cards::Enable, card, isEnabled);
 }
 void UiCardSelectSetMaterial(FrameId cards, u32 card, HGrMaterial material) {
-    if (VERIFY(material)) FrameSend(cards, SetMaterial{{card, material}});
+    if (VERIFY(material)) CtlCall(cards, &Cards::SetMaterial, card, material);
 }
 void UiCardSelectSetLabel(FrameId cards, u32 card, const CodedChar * text, bool isUpright) {
-    FrameSend(cards, SetLabel{{card, text, isUpright}});
+    CtlCall(cards, &Cards::SetLabel, card, text, isUpright);
 }
-void UiCardSelectSelect(FrameId cards, u32 card) { FrameSend(cards, SelectCard{card}); }
-u32 UiCardSelectGetSelected(FrameId cards) { return FrameAsk<GetSelected>(cards).value; }
-bool UiCardSelectIsVisible(FrameId cards, u32 card) {
-    return FrameAsk(cards, IsVisible{{card, false}}).value.isVisible;
-}
-void UiCardSelectFadeIn(FrameId cards) { FrameSend(cards, FadeIn{}); }
+void UiCardSelectSelect(FrameId cards, u32 card) { CtlCall(cards, &Cards::Mark, card); }
+u32 UiCardSelectGetSelected(FrameId cards) { return CtlCall(cards, &Cards::Selected); }
+bool UiCardSelectIsVisible(FrameId cards, u32 card) { return CtlCall(cards, &Cards::IsVisible, card); }
+void UiCardSelectFadeIn(FrameId cards) { CtlCall(cards, &Cards::Begin); }

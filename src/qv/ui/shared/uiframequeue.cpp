@@ -6,25 +6,18 @@
 // An item that waits or is shown has its number as user data: the lower, the longer it has waited.
 namespace {
 
-class Queue;
-struct NewItem {
-    UiPlacementItem item;
-    FrameId made = FRAME_NONE;  // the answer
-};
-using Clear = CtlMsg<Queue, 73, u32>;
-using Dismiss = CtlMsg<Queue, 74, u32>;
-using Enqueue = CtlMsg<Queue, 75, NewItem>;
-
 class Queue final : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiPlacementContainerProc; }
     void OnMessage(const FrameMsg & msg);
 
+    FrameId Add(const UiPlacementItem & item) const;
+    void Dismiss(u32 childCode) const;
+    void Clear() const { FrameDestroyChildren(Id()); }
+
 private:
     void OnCreate(FrameParam priority) const;
     void OnItem(const FrameNotifyMsg & notify);
-    FrameId Add(const UiPlacementItem & item) const;
-    void DismissItem(u32 childCode) const;
     void OnItemGone(FrameId item) const;
 };
 
@@ -129,7 +122,7 @@ FrameId Queue::Add(const UiPlacementItem & item) const {
     return FrameIsValid(made) ? made : FRAME_NONE;
 }
 
-void Queue::DismissItem(u32 childCode) const {
+void Queue::Dismiss(u32 childCode) const {
     const FrameId item = FrameGetChild(Id(), childCode);
     if (!item) return;
     if (!FrameIsShown(item)) return FrameDestroy(item);
@@ -179,9 +172,6 @@ void Queue::OnMessage(const FrameMsg & msg) {
         std::erase_if(s_all.queues, [this](const Entry & entry) { return entry.queue == Id(); });
         break;
     case FrameMsgChildNotify::ID: OnItem(msg.Data<FrameMsgChildNotify>().notify); break;
-    case Clear::ID: return FrameDestroyChildren(Id());
-    case Dismiss::ID: return DismissItem(msg.Data<Dismiss>().value);
-    case Enqueue::ID: msg.Data<Enqueue>().value.made = Add(msg.Data<Enqueue>().value.item); return;
     }
     if (!IsGone()) FrameCallBaseProc(msg);
 }
@@ -189,10 +179,10 @@ void Queue::OnMessage(const FrameMsg & msg) {
 void UiFrameQueueProc(const FrameMsg & msg) { CtlInstanceProc<Queue>(msg); }
 
 FrameId UiFrameQueueAdd(FrameId queue, const UiPlacementItem & item) {
-    return FrameAsk(queue, Enqueue{{item}}).value.made;
+    return CtlCall(queue, &Queue::Add, item);
 }
-void UiFrameQueueDismiss(FrameId queue, u32 childCode) { FrameSend(queue, Dismiss{childCode}); }
-void UiFrameQueueClear(FrameId queue) { FrameSend(queue, Clear{}); }
+void UiFrameQueueDismiss(FrameId queue, u32 childCode) { CtlCall(queue, &Queue::Dismiss, childCode); }
+void UiFrameQueueClear(FrameId queue) { CtlCall(queue, &Queue::Clear); }
 FrameId UiFrameQueueGetItem(FrameId queue, u32 childCode) {
     return UiPlacementContainerGetItem(queue, childCode);
 }

@@ -17,12 +17,10 @@
 
 namespace {
 
-struct SetMap {
-    static constexpr u32 ID = 70;
-    u32 map;
-};
-
 class CMapThumb final : public UiCtlInstance {
+public:
+    void SetMap(u32 map);
+
 private:
     enum Part : u32 {
         CHILD_PICTURE,
@@ -30,7 +28,6 @@ private:
     };
     void OnCreate(FrameParam map) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
-    void Show(const SetMap & set);
 };
 
 }  // namespace
@@ -38,7 +35,6 @@ private:
 void CMapThumb::OnCreate(FrameParam param) {
     constexpr u32 COLOR = 0xFFE6E6E6;
     constexpr TextId TEXT_ON_ITS_WAY{691};
-    Handle<SetMap>(&CMapThumb::Show);
     FrameIgnoreMouse(Id());
     const FrameId picture = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PICTURE, CtlImgProc);
     FrameIgnoreMouse(picture);
@@ -52,13 +48,13 @@ void CMapThumb::OnCreate(FrameParam param) {
         FrameSetTextStyle(text, CONST_STYLE_HEADER_2);
         CtlTextSetColor(text, COLOR);
     }
-    if (const auto * map = param.As<u32>(); map && *map != MISSIONS) Show({*map});
+    if (const auto * map = param.As<u32>(); map && *map != MISSIONS) SetMap(*map);
 }
 
-void CMapThumb::Show(const SetMap & set) {
+void CMapThumb::SetMap(u32 map) {
     constexpr u32 WHOLE_WORLD = 164483, MISSING = 0xFFFF00FF, SIDE = 256;
-    if (!VERIFY(set.map < MISSIONS)) return;
-    const u32 file = set.map ? ConstMissionGet(set.map).thumbnailFile : WHOLE_WORLD;
+    if (!VERIFY(map < MISSIONS)) return;
+    const u32 file = map ? ConstMissionGet(map).thumbnailFile : WHOLE_WORLD;
     HandleOwner<HGrMaterial> material;
     if (file) {
         DnRequestFiles(1, &file, DN_REQUEST_FIRST);
@@ -76,4 +72,4 @@ void CMapThumb::OnMeasure(FrameMsgMeasure & measure) {
 }
 
 void UiCtlMapThumbProc(const FrameMsg & msg) { UiCtlInstanceProc<CMapThumb>(msg); }
-void UiCtlMapThumbSetMap(FrameId thumb, u32 map) { FrameSend(thumb, SetMap{map}); }
+void UiCtlMapThumbSetMap(FrameId thumb, u32 map) { CtlCall(thumb, &CMapThumb::SetMap, map); }

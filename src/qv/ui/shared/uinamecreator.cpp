@@ -75,21 +75,12 @@ private:
 
 // --- the whole
 
-struct GetText {
-    static constexpr u32 ID = 70;
-    char16_t * text;
-    u32 chars;
-};
-struct GetLength {
-    static constexpr u32 ID = 71;
-    u32 length = 0;
-};
-struct GetValid {
-    static constexpr u32 ID = 72;
-    bool isValid = false;
-};
-
 class CNameCreator final : public UiCtlLaidOut {
+public:
+    void GetText(char16_t * text, u32 chars) const { CtlEditGetText(Child(PART_EDIT), text, chars); }
+    u32 GetLength() const { return CtlEditGetTextLength(Child(PART_EDIT)); }
+    bool IsNameValid() const { return m_isValid; }
+
 private:
     enum Part : u32 {
         PART_MODES,
@@ -105,9 +96,6 @@ private:
     void OnFocus(const FrameMsgFocus & msg) {
         if (msg.hasFocus) FrameSetFocus(Child(PART_EDIT));
     }
-    void OnGetText(GetText & asked) { CtlEditGetText(Child(PART_EDIT), asked.text, asked.chars); }
-    void OnGetLength(GetLength & asked) { asked.length = CtlEditGetTextLength(Child(PART_EDIT)); }
-    void OnGetValid(GetValid & asked) { asked.isValid = m_isValid; }
     void OnModeChosen() {
         ShowMode();
         OnChanged();
@@ -143,9 +131,6 @@ void CNameCreator::OnCreate(FrameParam param) {
     When<ListSelected>(PART_MODES, &CNameCreator::OnModeChosen);
     When<EditChanged>(PART_EDIT, &CNameCreator::OnChanged);
     Handle<FrameMsgFocus>(&CNameCreator::OnFocus);
-    Handle<GetText>(&CNameCreator::OnGetText);
-    Handle<GetLength>(&CNameCreator::OnGetLength);
-    Handle<GetValid>(&CNameCreator::OnGetValid);
 }
 
 void CNameCreator::OnEnable(const FrameMsgEnable & msg) {
@@ -257,7 +242,7 @@ void CNameCreator::Check() {
 void UiNameCreatorProc(const FrameMsg & msg) { UiCtlInstanceProc<CNameCreator>(msg); }
 
 void UiNameCreatorGetText(FrameId creator, char16_t * text, u32 chars) {
-    if (VERIFY(text)) FrameSend(creator, GetText{text, chars});
+    if (VERIFY(text)) CtlCall(creator, &CNameCreator::GetText, text, chars);
 }
-u32 UiNameCreatorGetTextLength(FrameId creator) { return FrameAsk<GetLength>(creator).length; }
-bool UiNameCreatorIsValid(FrameId creator) { return FrameAsk<GetValid>(creator).isValid; }
+u32 UiNameCreatorGetTextLength(FrameId creator) { return CtlCall(creator, &CNameCreator::GetLength); }
+bool UiNameCreatorIsValid(FrameId creator) { return CtlCall(creator, &CNameCreator::IsNameValid); }

@@ -4,22 +4,17 @@
 
 namespace {
 
-class Container;
-struct NewItem {
-    UiPlacementItem item;
-    FrameId made = FRAME_NONE;  // the answer
-};
-struct FindItem {
-    u32 childCode;
-    FrameId found = FRAME_NONE;  // the answer
-};
-using AddItem = CtlMsg<Container, 70, NewItem>;
-using RemoveItem = CtlMsg<Container, 71, u32>;
-using GetItem = CtlMsg<Container, 72, FindItem>;
-
 class Container final : public CtlInstance {
 public:
     void OnMessage(const FrameMsg & msg);
+
+    FrameId Add(const UiPlacementItem & item) const {
+        return FrameCreate(Id(), item.styles | FRAME_STYLE_SIZED, item.childCode, item.proc, item.param);
+    }
+    void Remove(u32 childCode) const {
+        if (VERIFY(Find(childCode))) FrameDestroy(Find(childCode));
+    }
+    FrameId Find(u32 childCode) const { return FrameGetChild(Id(), childCode); }
 
 private:
     void OnMoved(const FrameMsgMoved & moved);
@@ -56,21 +51,6 @@ void Container::OnMessage(const FrameMsg & msg) {
     case FrameMsgMoved::ID: OnMoved(msg.Data<FrameMsgMoved>()); break;
     case FrameMsgSize::ID: Place(msg.Data<FrameMsgSize>().size); break;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = msg.Data<FrameMsgMeasure>().limit; break;
-    case AddItem::ID: {
-        auto & [item, made] = msg.Data<AddItem>().value;
-        made = FrameCreate(Id(), item.styles | FRAME_STYLE_SIZED, item.childCode, item.proc, item.param);
-        return;
-    }
-    case RemoveItem::ID: {
-        const FrameId item = FrameGetChild(Id(), msg.Data<RemoveItem>().value);
-        if (VERIFY(item)) FrameDestroy(item);
-        return;
-    }
-    case GetItem::ID: {
-        auto & [childCode, found] = msg.Data<GetItem>().value;
-        found = FrameGetChild(Id(), childCode);
-        return;
-    }
     }
     FrameCallBaseProc(msg);
 }
@@ -78,11 +58,11 @@ void Container::OnMessage(const FrameMsg & msg) {
 void UiPlacementContainerProc(const FrameMsg & msg) { CtlInstanceProc<Container>(msg); }
 
 FrameId UiPlacementContainerAddItem(FrameId container, const UiPlacementItem & item) {
-    return FrameAsk(container, AddItem{{item}}).value.made;
+    return CtlCall(container, &Container::Add, item);
 }
 void UiPlacementContainerRemoveItem(FrameId container, u32 childCode) {
-    FrameSend(container, RemoveItem{childCode});
+    CtlCall(container, &Container::Remove, childCode);
 }
 FrameId UiPlacementContainerGetItem(FrameId container, u32 childCode) {
-    return FrameAsk(container, GetItem{{childCode}}).value.found;
+    return CtlCall(container, &Container::Find, childCode);
 }

@@ -15,15 +15,6 @@ namespace {
 
 constexpr u32 STATES = 4;  // of each sign: normal, hot, pressed, both
 
-class Icon;
-struct Model {
-    Coord2f size;
-    Coord2f offset;
-    HGrModel model = nullptr;  // the answer
-};
-using GetModel = CtlMsg<Icon, 81, Model>;
-using SetOpen = CtlMsg<Icon, 82, bool>;
-
 class Icon final : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
@@ -33,6 +24,12 @@ public:
     }
     void OnMessage(const FrameMsg & msg);
 
+    HGrModel MakeModel(const Coord2f & size, const Coord2f & offset) const;
+    void SetOpen(bool isOpen) {
+        m_isOpen = isOpen;
+        FrameContentClear(Id());
+    }
+
 private:
     void OnCreate(FrameParam item);
     void OnPointer(bool isOver);
@@ -40,7 +37,6 @@ private:
     void OnDragEnd(const FrameDrag & drag);
     void PlaceTip(const FrameMsgMoved & moved) const;
     void Draw(const Coord2f & size) const;
-    HGrModel MakeModel(const Coord2f & size, const Coord2f & offset) const;
 
     StartMenuItem m_item = START_MENU_ITEMS;
     bool m_isOpen = false;
@@ -146,11 +142,6 @@ void Icon::OnMessage(const FrameMsg & msg) {
         if (msg.Data<FrameMsgDragOver>().type == START_MENU_DRAG)
             msg.Data<FrameMsgDragOver>().result = START_MENU_DRAG;
         break;
-    case SetOpen::ID: m_isOpen = msg.Data<SetOpen>().value; return FrameContentClear(Id());
-    }
-    if (auto * ask = msg.As<GetModel>()) {
-        ask->value.model = MakeModel(ask->value.size, ask->value.offset);
-        return;
     }
     if (!IsGone()) FrameCallBaseProc(msg);
 }
@@ -161,7 +152,7 @@ void StartMenuIconProc(const FrameMsg & msg) {
     CtlInstanceProc<Icon>(msg);
 }
 
-void StartMenuIconSetOpen(FrameId icon, bool isOpen) { FrameSend(icon, SetOpen{isOpen}); }
+void StartMenuIconSetOpen(FrameId icon, bool isOpen) { CtlCall(icon, &Icon::SetOpen, isOpen); }
 HGrModel StartMenuIconGetModel(FrameId icon, const Coord2f & size, const Coord2f & offset) {
-    return FrameAsk(icon, GetModel{{size, offset}}).value.model;
+    return CtlCall(icon, &Icon::MakeModel, size, offset);
 }

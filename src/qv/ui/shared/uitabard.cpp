@@ -72,16 +72,13 @@ static HGrMaterial Paint(const Key & key) {
 
 namespace {
 
-class TabardFrame;
-using SetTabard = CtlMsg<TabardFrame, 70, UiTabard>;
-
 class TabardFrame final : public CtlInstance {
 public:
     void OnMessage(const FrameMsg & msg);
+    void Set(const UiTabard & tabard);
 
 private:
     void OnCreate(FrameParam param);
-    void Set(const UiTabard & tabard);
     void ShowOwn();
     void Draw(const Coord2f & size);
 
@@ -153,10 +150,9 @@ void TabardFrame::OnMessage(const FrameMsg & msg) {
     case FRAME_EVENT:
         if (msg.Is<GuildKnown>() || msg.Is<GuildTabardChanged>()) ShowOwn();
         break;
-    case SetTabard::ID: return Set(msg.Data<SetTabard>().value);
     }
     FrameCallBaseProc(msg);
 }
 
 void UiCtlTabardProc(const FrameMsg & msg) { CtlInstanceProc<TabardFrame>(msg); }
-void UiCtlTabardSet(FrameId frame, const UiTabard & tabard) { FrameSend(frame, SetTabard{tabard}); }
+void UiCtlTabardSet(FrameId frame, const UiTabard & tabard) { CtlCall(frame, &TabardFrame::Set, tabard); }

@@ -17,14 +17,8 @@ namespace {
 
 class CCartEntry final : public UiCtlLaidOut {
 public:
-    struct AskProduct {
-        static constexpr u32 ID = 70;
-        u32 product = STORE_PRODUCT_NONE;
-    };
-    struct SetCount {
-        static constexpr u32 ID = 71;
-        u32 count;
-    };
+    u32 Product() const { return m_product; }
+    void ShowCount(u32 count);
 
 private:
     enum ChildCode : u32 {
@@ -38,8 +32,6 @@ private:
     void OnCreate(FrameParam product) override;
     void Lay();
 
-    void TellProduct(AskProduct & ask) { ask.product = m_product; }
-    void ShowCount(const SetCount & set);
     void ShowPrice();
     void Follow(const StoreCartVariant & variant);
     void Remove();
@@ -70,13 +62,11 @@ void CCartEntry::OnCreate(FrameParam product) {
     Lay();
     When(CHILD_REMOVE, &CCartEntry::Remove);
     When<EditChanged>(CHILD_COUNT, &CCartEntry::TakeCount);
-    Handle<AskProduct>(&CCartEntry::TellProduct);
-    Handle<SetCount>(&CCartEntry::ShowCount);
     Listen<StoreCartAdded>(&CCartEntry::ShowPrice);
     Listen<StoreCartRemoved>(&CCartEntry::ShowPrice);
     Listen<StoreCartVariant>(&CCartEntry::Follow);
     const StoreCart * cart = StoreGetCart();
-    ShowCount({cart ? cart->GetCount(m_product) : 0});
+    ShowCount(cart ? cart->GetCount(m_product) : 0);
     ShowPrice();
 }
 
@@ -118,13 +108,13 @@ u32 CCartEntry::TypedCount() const {
     return count;
 }
 
-void CCartEntry::ShowCount(const SetCount & set) {
+void CCartEntry::ShowCount(u32 count) {
     constexpr u32 NORMAL = 0xFFF0F0F0, MISSING = 0xFFFF0000;
-    CtlTextSetColor(Child(CHILD_NAME), set.count ? NORMAL : MISSING);
-    if (CtlEditGetTextLength(Child(CHILD_COUNT)) && TypedCount() == set.count) return;
-    if (!set.count && FrameHasFocus(Child(CHILD_COUNT))) return;  // he has emptied it and types on
+    CtlTextSetColor(Child(CHILD_NAME), count ? NORMAL : MISSING);
+    if (CtlEditGetTextLength(Child(CHILD_COUNT)) && TypedCount() == count) return;
+    if (!count && FrameHasFocus(Child(CHILD_COUNT))) return;  // he has emptied it and types on
     char16_t text[12];
-    StrPrintf(text, ArrayLength(text), u"%u", set.count);
+    StrPrintf(text, ArrayLength(text), u"%u", count);
     CtlEditSetText(Child(CHILD_COUNT), text);
 }
 
@@ -220,7 +210,7 @@ FrameId CCartList::FindEntry(u32 product) const {
     const FrameId list = Child(CHILD_VIEW);
     for (CtlFrameListItem item = CtlFrameListGetItem(list, CTLFRAMELIST_LAST); item.frame;
          item = CtlFrameListGetItem(list, CTLFRAMELIST_BEFORE, item.code)) {
-        if (FrameAsk<CCartEntry::AskProduct>(item.frame).product == product) return item.frame;
+        if (CtlCall(item.frame, &CCartEntry::Product) == product) return item.frame;
     }
     return FRAME_NONE;
 }
@@ -259,7 +249,7 @@ void CCartList::OnRemoved(const StoreCartRemoved & removed) {
 
 void CCartList::OnChanged(const StoreCartChanged & changed) {
     if (const FrameId entry = FindEntry(changed.product))
-        FrameSend(entry, CCartEntry::SetCount{changed.count});
+        CtlCall(entry, &CCartEntry::ShowCount, changed.count);
     TellCart(false);
 }
 

@@ -10,9 +10,7 @@ namespace {
 
 class CCatalog final : public UiCtlInstance {
 public:
-    struct Reset {
-        static constexpr u32 ID = 70;
-    };
+    void GoToStart();
 
 private:
     enum ChildCode : u32 {
@@ -29,7 +27,6 @@ private:
 
     void Open(const StoreCategoryOpened & opened);
     void Show(const StoreProductShown & shown);
-    void GoToStart();
     void LetFly(u32 pane, const StoreFlight & added);
     void Place(const Coord2f & size);
 
@@ -61,7 +58,6 @@ void CCatalog::OnCreate(FrameParam) {
         FrameFadeOpacity(pane, 0, 0, 0, FRAME_FADE_FROM_SOURCE);
         When(CHILD_PANE + i, &CCatalog::LetFly);
     }
-    Handle<Reset>(&CCatalog::GoToStart);
     Listen<StoreCategoryOpened>(&CCatalog::Open);
     Listen<StoreProductShown>(&CCatalog::Show);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
@@ -151,4 +147,4 @@ void CCatalog::LetFly(u32 pane, const StoreFlight & added) {
 }
 
 void StoreCatalogProc(const FrameMsg & msg) { UiCtlInstanceProc<CCatalog>(msg); }
-void StoreCatalogReset(FrameId page) { FrameSend(page, CCatalog::Reset{}); }
+void StoreCatalogReset(FrameId page) { CtlCall(page, &CCatalog::GoToStart); }

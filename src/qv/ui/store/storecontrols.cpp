@@ -90,13 +90,6 @@ void StoreHoverFrameProc(const FrameMsg & msg) {
 
 // --- prices -----------------------------------------------------------------------------------------------
 
-namespace {
-struct SetPrice {
-    static constexpr u32 ID = 78;
-    StorePrice price;
-};
-}  // namespace
-
 void StorePriceTextProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID) {
         auto & query = msg.Data<FrameMsgClassQuery>();
@@ -105,11 +98,11 @@ void StorePriceTextProc(const FrameMsg & msg) {
         query.baseParam = price ? StorePriceText(*price) : nullptr;
         return;
     }
-    if (msg.Is<SetPrice>())
-        return CtlTextMlSetCodedText(msg.frame, StorePriceText(msg.Data<SetPrice>().price));
     FrameCallBaseProc(msg);
 }
-void StorePriceTextSet(FrameId text, const StorePrice & price) { FrameSend(text, SetPrice{price}); }
+void StorePriceTextSet(FrameId text, const StorePrice & price) {
+    CtlTextMlSetCodedText(text, StorePriceText(price));
+}
 
 // --- captions with a sign -----------------------------------------------------------------------------------
 
@@ -117,23 +110,17 @@ namespace {
 
 class CTabBtn final : public UiCtlInstance {
 public:
-    struct Press {
-        static constexpr u32 ID = 70;
-    };
-    struct SetGlow {
-        static constexpr u32 ID = 71;
-        bool isGlowing;
-    };
-    struct SetChecked {
-        static constexpr u32 ID = 72;
-        bool isChecked;
-    };
     ~CTabBtn() noexcept override {}
     static void OnClassInit() {
         for (UiArtList & signs : s_signs) signs.Open();
     }
     static void OnClassShutdown() {
         for (UiArtList & signs : s_signs) signs.Close();
+    }
+    void Click();
+    void SetGlow(bool isGlowing);
+    void SetChecked(bool isChecked) {
+        if (std::exchange(m_isChecked, isChecked) != isChecked) FrameContentClear(Id());
     }
 
 private:
@@ -151,9 +138,6 @@ private:
     }
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
 
-    void Click();
-    void Glow(const SetGlow & set);
-    void Check(const SetChecked & set);
     void ShowState();
     bool IsTab() const { return FrameTestStyles(Id(), STORE_TAB_CATEGORY_0 | STORE_TAB_CATEGORY_1) != 0; }
     bool IsSignLeft() const { return m_sign == 0 || m_sign == STORE_SIGNS - 1; }
@@ -182,9 +166,6 @@ void CTabBtn::OnCreate(FrameParam text) {
                                         CHILD_TEXT, CtlTextProc, text);
     CtlTextSetTextFlags(caption, GR_FONT_SHADOW);
     if (IsTab()) FrameSetTextStyle(caption, CONST_STYLE_HEADER_1);
-    Handle<Press>(&CTabBtn::Click);
-    Handle<SetGlow>(&CTabBtn::Glow);
-    Handle<SetChecked>(&CTabBtn::Check);
     ShowState();
 }
 
@@ -233,12 +214,8 @@ void CTabBtn::Click() {
     Notify(BtnClicked{});
 }
 
-void CTabBtn::Check(const SetChecked & set) {
-    if (std::exchange(m_isChecked, set.isChecked) != set.isChecked) FrameContentClear(Id());
-}
-
-void CTabBtn::Glow(const SetGlow & set) {
-    if (std::exchange(m_isGlowing, set.isGlowing) == set.isGlowing) return;
+void CTabBtn::SetGlow(bool isGlowing) {
+    if (std::exchange(m_isGlowing, isGlowing) == isGlowing) return;
     m_spring.value = m_spring.velocity = 0;
     m_spring.target = 1;
     if (m_isGlowing) {
@@ -259,9 +236,9 @@ void CTabBtn::OnBeforeRender(const FrameMsgBeforeRender & render) {
 }
 
 void StoreTabBtnProc(const FrameMsg & msg) { UiCtlInstanceProc<CTabBtn>(msg); }
-void StoreTabBtnClick(FrameId btn) { FrameSend(btn, CTabBtn::Press{}); }
-void StoreTabBtnSetGlow(FrameId btn, bool isGlowing) { FrameSend(btn, CTabBtn::SetGlow{isGlowing}); }
-void StoreTabBtnSetChecked(FrameId btn, bool isChecked) { FrameSend(btn, CTabBtn::SetChecked{isChecked}); }
+void StoreTabBtnClick(FrameId btn) { CtlCall(btn, &CTabBtn::Click); }
+void StoreTabBtnSetGlow(FrameId btn, bool isGlowing) { CtlCall(btn, &CTabBtn::SetGlow, isGlowing); }
+void StoreTabBtnSetChecked(FrameId btn, bool isChecked) { CtlCall(btn, &CTabBtn::SetChecked, isChecked); }
 
 // --- a badge ------------------------------------------------------------------------------------------------
 
@@ -349,10 +326,7 @@ void StoreFlyingPictureProc(const FrameMsg & msg) { UiCtlInstanceProc<CFlyingPic
 namespace {
 class CTotals final : public UiCtlLaidOut {
 public:
-    struct Set {
-        static constexpr u32 ID = 70;
-        GcShopTotals totals;
-    };
+    void Set(const GcShopTotals & totals);
 
 private:
     static constexpr struct {
@@ -367,7 +341,6 @@ private:
     static constexpr u32 LABELS = ArrayLength(ROWS);  // child codes: amounts first
 
     void OnCreate(FrameParam) override;
-    void Show(const Set & set);
 };
 }  // namespace
 
@@ -384,33 +357,29 @@ void CTotals::OnCreate(FrameParam) {
         m_layout.End();
     }
     m_layout.End();
-    Handle<Set>(&CTotals::Show);
 }
 
-void CTotals::Show(const Set & set) {
+void CTotals::Set(const GcShopTotals & totals) {
     for (u32 row = 0; row < LABELS; ++row) {
-        const f32 amount = set.totals.*ROWS[row].amount;
+        const f32 amount = totals.*ROWS[row].amount;
         const bool isShown = ROWS[row].isAlwaysShown || amount > 0;
-        CtlTextSetCodedText(Child(row), StorePriceFormat(set.totals.currency, amount));
+        CtlTextSetCodedText(Child(row), StorePriceFormat(totals.currency, amount));
         FrameShow(Child(row), isShown);
         FrameShow(Child(LABELS + row), isShown);
     }
 }
 
 void StoreTotalsProc(const FrameMsg & msg) { UiCtlInstanceProc<CTotals>(msg); }
-void StoreTotalsSet(FrameId totals, const GcShopTotals & amounts) {
-    FrameSend(totals, CTotals::Set{amounts});
-}
+void StoreTotalsSet(FrameId totals, const GcShopTotals & amounts) { CtlCall(totals, &CTotals::Set, amounts); }
 
 // --- a line that says whether something is right ------------------------------------------------------------------
 
 namespace {
 class CErrorLine final : public UiCtlInstance {
 public:
-    struct Set {
-        static constexpr u32 ID = 70;
-        bool isWrong;
-    };
+    void Set(bool isWrong) {
+        CtlImageListSetIndex(Child(CHILD_MARK), isWrong ? SKIN_MARK_CROSS : SKIN_MARK_TICK);
+    }
     static void OnClassInit() { s_marks.Open(); }
     static void OnClassShutdown() { s_marks.Close(); }
 
@@ -425,10 +394,6 @@ private:
         const CtlListImage mark = {s_marks.Get(), SKIN_MARK_TICK};
         FrameCreate(Id(), 0, CHILD_MARK, CtlImageListProc, &mark);
         FrameCreate(Id(), FRAME_STYLE_SIZE_PARENT | CTLTEXT_STYLE_MIDDLE, CHILD_TEXT, CtlTextProc, text);
-        Handle<Set>(&CErrorLine::Show);
-    }
-    void Show(const Set & set) {
-        CtlImageListSetIndex(Child(CHILD_MARK), set.isWrong ? SKIN_MARK_CROSS : SKIN_MARK_TICK);
     }
     f32 TextStart() const { return SIDE + FrameGetFontHeight(Id()) / 2; }
     void OnMeasure(FrameMsgMeasure & measure) override {
@@ -449,4 +414,4 @@ UiArtList CErrorLine::s_marks(SKIN_MARK);
 }  // namespace
 
 void StoreErrorLineProc(const FrameMsg & msg) { UiCtlInstanceProc<CErrorLine>(msg); }
-void StoreErrorLineSet(FrameId line, bool isWrong) { FrameSend(line, CErrorLine::Set{isWrong}); }
+void StoreErrorLineSet(FrameId line, bool isWrong) { CtlCall(line, &CErrorLine::Set, isWrong); }

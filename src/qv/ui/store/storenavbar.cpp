@@ -78,17 +78,9 @@ void StoreCategoriesProc(const FrameMsg & msg) { UiCtlInstanceProc<CCategories>(
 namespace {
 class CNavBar final : public UiCtlInstance {
 public:
-    struct AskCartRect {
-        static constexpr u32 ID = 71;
-        Rect2f rect = {};
-    };
-    struct Leave {
-        static constexpr u32 ID = 72;
-    };
-    struct SetGlow {
-        static constexpr u32 ID = 73;
-        bool isGlowing;
-    };
+    Rect2f CartRect() const;
+    void PressClose() { StoreTabBtnClick(Child(CHILD_CLOSE)); }
+    void SetGlow(bool isGlowing) { StoreTabBtnSetGlow(Child(CHILD_CART), isGlowing); }
 
 private:
     enum ChildCode : u32 {
@@ -104,17 +96,14 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
 
-    void TellCartRect(AskCartRect & ask);
     void Toggle() { m_drop.target = m_drop.target > 0 ? 0.0f : 1.0f; }
     void Checkout() { Notify(StoreCheckout{}); }
     void AskToClose() { Notify(StoreLeave{}); }
-    void PressClose() { StoreTabBtnClick(Child(CHILD_CLOSE)); }
-    void Glow(const SetGlow & set) { StoreTabBtnSetGlow(Child(CHILD_CART), set.isGlowing); }
     void FollowCart(const StoreCartFilled & cart);
     void CloseList() { m_drop.target = 0; }
     void Reset() {
         CloseList();
-        StoreTabBtnSetGlow(Child(CHILD_CART), false);
+        SetGlow(false);
     }
     void PlaceList(const Coord2f & size);
 
@@ -140,23 +129,20 @@ void CNavBar::OnCreate(FrameParam) {
     When(CHILD_LIST, &CNavBar::FollowCart);
     When<StoreCheckout>(CHILD_LIST, &CNavBar::Checkout);
     When<StoreGoOn>(CHILD_LIST, &CNavBar::CloseList);
-    Handle<AskCartRect>(&CNavBar::TellCartRect);
-    Handle<Leave>(&CNavBar::PressClose);
-    Handle<SetGlow>(&CNavBar::Glow);
     Listen<StoreCatalogClosed>(&CNavBar::Reset);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }
 
 void CNavBar::FollowCart(const StoreCartFilled & cart) {
-    StoreTabBtnSetGlow(Child(CHILD_CART), cart.hasEntries);
+    SetGlow(cart.hasEntries);
     FrameEnable(Child(CHILD_CHECKOUT), cart.hasEntries);
     m_drop.target = cart.hasEntries ? 1.0f : 0.0f;
 }
 
-void CNavBar::TellCartRect(AskCartRect & ask) {
+Rect2f CNavBar::CartRect() const {
     const FrameGeometry button = FrameGetGeometry(Child(CHILD_CART));
-    ask.rect = {button.position.x, button.position.y, button.position.x + button.size.x,
-                button.position.y + button.size.y};
+    return {button.position.x, button.position.y, button.position.x + button.size.x,
+            button.position.y + button.size.y};
 }
 
 void CNavBar::OnMeasure(FrameMsgMeasure & measure) {
@@ -200,6 +186,6 @@ void CNavBar::OnBeforeRender(const FrameMsgBeforeRender & render) {
 }
 
 void StoreNavBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CNavBar>(msg); }
-Rect2f StoreNavBarGetCartRect(FrameId bar) { return FrameAsk<CNavBar::AskCartRect>(bar).rect; }
-void StoreNavBarClose(FrameId bar) { FrameSend(bar, CNavBar::Leave{}); }
-void StoreNavBarSetGlow(FrameId bar, bool isGlowing) { FrameSend(bar, CNavBar::SetGlow{isGlowing}); }
+Rect2f StoreNavBarGetCartRect(FrameId bar) { return CtlCall(bar, &CNavBar::CartRect); }
+void StoreNavBarClose(FrameId bar) { CtlCall(bar, &CNavBar::PressClose); }
+void StoreNavBarSetGlow(FrameId bar, bool isGlowing) { CtlCall(bar, &CNavBar::SetGlow, isGlowing); }

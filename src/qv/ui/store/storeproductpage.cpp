@@ -18,10 +18,7 @@ namespace {
 
 class CDetails final : public UiCtlInstance {
 public:
-    struct SetProduct {
-        static constexpr u32 ID = 70;
-        u32 product;
-    };
+    void Show(u32 product);
 
 private:
     enum ChildCode : u32 {
@@ -49,8 +46,7 @@ private:
     void Lay(u32 layout);
     void LayControls(CtlLayoutX side, std::initializer_list<u32> controls);
 
-    void Show(const SetProduct & set);
-    void ShowAgain() { Show({m_product}); }
+    void ShowAgain() { Show(m_product); }
     void ShowText();
     void ShowPicture();
     void ShowControls();
@@ -109,7 +105,6 @@ void CDetails::OnCreate(FrameParam) {
     When(CHILD_TEXT, &CDetails::FollowLink);
     When(CHILD_SHOW_SKILLS, &CDetails::ToggleSkills);
     When(CHILD_SKILLS, &CDetails::CloseSkills);
-    Handle<SetProduct>(&CDetails::Show);
     Listen<StoreCartAdded>(&CDetails::ShowAgain);
     Listen<StoreCartRemoved>(&CDetails::ShowAgain);
     Listen<StoreCartChanged>(&CDetails::ShowAgain);
@@ -168,9 +163,9 @@ void CDetails::OnSize(const FrameMsgSize & size) {
 
 // --- what it shows ----------------------------------------------------------------------------------------------------
 
-void CDetails::Show(const SetProduct & set) {
-    if (set.product >= STORE_ENTRIES) return;
-    const bool isNew = std::exchange(m_product, set.product) != set.product;
+void CDetails::Show(u32 product) {
+    if (product >= STORE_ENTRIES) return;
+    const bool isNew = std::exchange(m_product, product) != product;
     ShowControls();
     if (const StoreCart * cart = StoreGetCart())
         StorePriceTextSet(Child(CHILD_PRICE), cart->GetDetailsPrice(m_product));
@@ -262,19 +257,19 @@ void CDetails::ShowControls() {
 // --- another region sells other variants ---------------------------------------------------------------------------------
 
 void CDetails::Follow(const StoreCartVariant & variant) {
-    if (variant.before == m_product) Show({variant.now});
+    if (variant.before == m_product) Show(variant.now);
 }
 
 void CDetails::Rematch() {
     if (!HasProduct() || !Row().region || Row().region == StoreGetRegion()) return;
     const u32 variant = StoreFindVariant(m_product);
-    if (variant != STORE_PRODUCT_NONE) return Show({variant});
+    if (variant != STORE_PRODUCT_NONE) return Show(variant);
     const ConstSpan category = StoreGetCategory(Row().category);
     const u32 region = Row().region;
     const auto * const first = std::find_if(category.begin(), category.end(), [=](u32 product) {
         return !ConstStoreGet(product).region || ConstStoreGet(product).region == region;
     });
-    if (first != category.end()) Show({*first});
+    if (first != category.end()) Show(*first);
 }
 
 // --- what the player does ---------------------------------------------------------------------------------------------------
@@ -329,4 +324,4 @@ void CDetails::CloseSkills(ChildClosing & close) {
 }
 
 void StoreDetailsProc(const FrameMsg & msg) { UiCtlInstanceProc<CDetails>(msg); }
-void StoreDetailsShow(FrameId details, u32 product) { FrameSend(details, CDetails::SetProduct{product}); }
+void StoreDetailsShow(FrameId details, u32 product) { CtlCall(details, &CDetails::Show, product); }

@@ -18,6 +18,7 @@
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -67,11 +68,7 @@ private:
 
 class CSkillRow final : public UiCtlInstance {
 public:
-    struct SetSkills {
-        static constexpr u32 ID = 70;
-        const Skill * skills;
-        u32 count;  // 1 or 2
-    };
+    void SetSkills(std::span<const Skill> skills);  // 1 or 2
     ~CSkillRow() noexcept override {}
     static void OnClassInit() { s_frames.Open(); }
     static void OnClassShutdown() { s_frames.Close(); }
@@ -85,7 +82,6 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnTime(const FrameMsgTime &) override { PollIcons(); }
-    void Show(const SetSkills & set);
     void PollIcons();
     void PaintIcon(u32 half);
 
@@ -103,13 +99,12 @@ void CSkillRow::OnCreate(FrameParam) {
     m_icons = UiIconCreate(HALVES);
     for (u32 half = 0; half < HALVES; ++half)
         FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE, half, CtlTextProc);
-    Handle<SetSkills>(&CSkillRow::Show);
 }
 
-void CSkillRow::Show(const SetSkills & set) {
+void CSkillRow::SetSkills(std::span<const Skill> skills) {
     constexpr u32 GOLDEN = 0xFFE6B932, NORMAL = 0xFFF0F0F0;
     for (u32 half = 0; half < HALVES; ++half) {
-        const Skill * skill = half < set.count ? &set.skills[half] : nullptr;
+        const Skill * skill = half < skills.size() ? &skills[half] : nullptr;
         m_skills[half] = skill ? skill->id : 0;
         m_hasIcon[half] = false;
         CtlTextSetText(Child(half), skill ? skill->name.c_str() : u"");
@@ -175,11 +170,7 @@ namespace {
 
 class CSkillList final : public UiCtlInstance {
 public:
-    struct SetProduct {
-        static constexpr u32 ID = 70;
-        u32 product;
-        StoreSkillCounts counts = {0, 0};
-    };
+    StoreSkillCounts Show(u32 product);
 
 private:
     enum ChildCode : u32 {
@@ -198,7 +189,6 @@ private:
     void OnText(const FrameMsgText & text) override;
     void OnLanguage(const FrameMsgLanguage &) override { Fill(); }
 
-    void Show(SetProduct & set);
     void Fill();
     void AddGroup(u32 chapter, u32 profession, bool hasCore);
     u32 AddSkills(u32 chapter, u32 profession);
@@ -222,7 +212,6 @@ void CSkillList::OnCreate(FrameParam) {
     CtlTextSetColor(caption, GOLDEN);
     CtlTextSetTextFlags(caption, GR_FONT_SHADOW);
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &ROWS);
-    Handle<SetProduct>(&CSkillList::Show);
     FrameSubscribe<FrameMsgLanguage>(Id());
 }
 
@@ -233,10 +222,10 @@ void CSkillList::OnSize(const FrameMsgSize & size) {
     FrameSetRect(Child(CHILD_LIST), {0, 0}, {size.size.x, rest});
 }
 
-void CSkillList::Show(SetProduct & set) {
-    m_product = set.product;
+StoreSkillCounts CSkillList::Show(u32 product) {
+    m_product = product;
     Fill();
-    set.counts = m_counts;
+    return m_counts;
 }
 
 void CSkillList::Fill() {
@@ -301,11 +290,11 @@ void CSkillList::OnText(const FrameMsgText & text) {
 void CSkillList::ShowRows(const Group & group) {
     for (u32 row = 0; 2 * row < group.count; ++row)
         if (const FrameId item = CtlFrameListGetItemFrameId(Child(CHILD_LIST), group.firstRow + row))
-            FrameSend(item, CSkillRow::SetSkills{&m_skills[group.first + 2 * row],
-                                                 std::min(2u, group.count - 2 * row)});
+            CtlCall(item, &CSkillRow::SetSkills,
+                    std::span(&m_skills[group.first + 2 * row], std::min(2u, group.count - 2 * row)));
 }
 
 void StoreSkillListProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillList>(msg); }
 StoreSkillCounts StoreSkillListShow(FrameId list, u32 product) {
-    return FrameAsk(list, CSkillList::SetProduct{product}).counts;
+    return CtlCall(list, &CSkillList::Show, product);
 }

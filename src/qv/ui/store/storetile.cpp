@@ -14,10 +14,7 @@ namespace {
 
 class CTile final : public UiCtlLaidOut {
 public:
-    struct SetShown {
-        static constexpr u32 ID = 71;
-        u32 product;
-    };
+    void SetShown(u32 product);
 
 private:
     enum ChildCode : u32 {
@@ -32,8 +29,7 @@ private:
     void Lay();
 
     void OnFile(const StoreFileReady & ready);
-    void OnShown(const StoreProductShown & shown) { Select({shown.product}); }
-    void Select(const SetShown & shown);
+    void OnShown(const StoreProductShown & shown) { SetShown(shown.product); }
     void ShowPicture();
 
     Coord2f PictureSize() const;
@@ -55,7 +51,6 @@ void CTile::OnCreate(FrameParam product) {
     FrameSubclass(picture, StoreHoverFrameProc);
     FrameSetMouseFlags(picture, FRAME_MOUSE_HOVER, FRAME_MOUSE_LEFT);
     Lay();
-    Handle<SetShown>(&CTile::Select);
     Listen<StoreFileReady>(&CTile::OnFile);
     Listen<StoreProductShown>(&CTile::OnShown);
     if (StoreFileRequest(ConstStoreGet(m_product).files[0])) ShowPicture();
@@ -108,10 +103,10 @@ void CTile::OnMouseDown(const FrameMsgMouseDown & mouse) {
     FrameBroadcast(StoreProductShown{product});
 }
 
-void CTile::Select(const SetShown & shown) {
+void CTile::SetShown(u32 product) {
     if (IsCompact()) return;
     const FrameId selection = Child(CHILD_SELECTION);
-    if (shown.product != m_product) {
+    if (product != m_product) {
         if (selection) FrameDestroy(selection);
     } else if (!selection) {
         FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SELECTION, UiCtlAnimSelectionProc), 1);
@@ -120,4 +115,4 @@ void CTile::Select(const SetShown & shown) {
 }
 
 void StoreTileProc(const FrameMsg & msg) { UiCtlInstanceProc<CTile>(msg); }
-void StoreTileSetShown(FrameId tile, u32 product) { FrameSend(tile, CTile::SetShown{product}); }
+void StoreTileSetShown(FrameId tile, u32 product) { CtlCall(tile, &CTile::SetShown, product); }

@@ -20,7 +20,7 @@ TEST(Loading, ShowsWhereOneGoes) {
         player.Resize(screen);
         player.Picture("loading_" + std::to_string(screen.x));
     }
-    FrameSend(FrameGetParent(player.Find("Mission")), LdFrameFadeOut{});
+    LdFrameFadeOut(FrameGetParent(player.Find("Mission")));
     player.Until([&] { return !player.Find("Mission"); });  // it goes by itself
 }
 

@@ -79,11 +79,7 @@ private:
     void Refresh();
 
     // --- the figure in the scene
-    template <class M>
-    void Tell(M && msg) {
-        if (FrameIsValid(m_context->Scene())) FrameSend(m_context->Scene(), msg);
-    }
-    void ShowLook() { Tell(UiPregameSetAppearance{m_context->Look()}); }
+    void ShowLook() { UiPregameSetAppearance(m_context->Scene(), m_context->Look()); }
     void ShowItem(const CrItemChanged & changed);
     void ShowFigure();
 
@@ -190,8 +186,8 @@ void CCharCreate::ShowStep() {
 
     const bool isNear = step >= CR_STEP_LOOK;
     m_wasNear |= isNear;
-    Tell(UiPregameSetCamera{isNear || !m_wasNear ? VIEWS[step] : UI_PREGAME_VIEW_WHOLE});
-    Tell(UiPregameShowCreation{isNear});
+    UiPregameSetCamera(m_context->Scene(), isNear || !m_wasNear ? VIEWS[step] : UI_PREGAME_VIEW_WHOLE);
+    UiPregameShowCreation(m_context->Scene(), isNear);
     ShowFigure();
     Refresh();
 }
@@ -218,7 +214,7 @@ void CCharCreate::ShowItem(const CrItemChanged & changed) {
     const bool isSeen =
         !isInTheWay || (m_context->Step() >= CR_STEP_BODY && (!isHead || m_context->ShowsHead()));
     const u32 item = isSeen ? m_context->Item(changed.slot) : 0;
-    Tell(UiPregameSetItem{item, changed.slot});
+    UiPregameSetItem(m_context->Scene(), item, changed.slot);
 }
 
 void CCharCreate::ShowFigure() {
@@ -245,11 +241,9 @@ void CCharCreate::OnNotMade(const CreationRefused & refused) {
 }
 
 void CCharCreate::OnMade(const CharCreated & made) {
-    UiPregameGetCreationSlot place;
-    Tell(place);
     m_context->SetMade();
     m_isMade = true;
-    UiCharSlotsAdd(made.name, place.slot);
+    UiCharSlotsAdd(made.name, UiPregameGetCreationSlot(m_context->Scene()));
     StrCopy(m_record.name, made.name, CHARACTER_NAME_CHARS);
     MemCopy(&m_record.key, made.key, sizeof m_record.key);
     m_record.summaryBytes = std::min(made.summaryBytes, SUMMARY_BYTES);

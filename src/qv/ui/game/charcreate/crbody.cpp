@@ -78,9 +78,8 @@ class CHeightPage final : public CPage {
         CtlSliderSetValue(Child(CHILD_SLIDER), static_cast<i32>(height));
     }
     void OnBeforeRender(const FrameMsgBeforeRender &) override {
-        UiPregameGetSpan span;
         if (!FrameIsVisible(Id())) return;
-        FrameSend(m_context->Scene(), span);
+        const UiPregameSpan span = UiPregameGetSpan(m_context->Scene());
         const bool isSeen = span.lower != span.upper && span.upper <= 1 && span.lower >= -1;
         if (std::exchange(m_isSeen, isSeen) != isSeen) Fade();
         if (!isSeen || (span.lower == m_lower && span.upper == m_upper)) return;

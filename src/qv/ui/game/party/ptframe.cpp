@@ -50,21 +50,30 @@ protected:
         if (PtRosterTakeChanged(Child(CHILD_ROSTER))) FitSize();
     }
     void FitSize();
+    void OnMoved(const FrameMsgMoved & moved) override {
+        PtRoomAsk room;
+        Notify(room);
+        const f32 most = std::max(room.most, m_least);  // its list scrolls
+        if (!IsGone() && moved.size.y > most) FrameSetHeight(Id(), most);
+    }
     void OnMeasure(FrameMsgMeasure & msg) override {
         for (const u32 child : {CHILD_ROSTER, CHILD_FORMATION, CHILD_OBSERVE})
             if (Child(child)) msg.size = FrameCalcSize(Child(child), msg.limit);
     }
+
+private:
+    f32 m_least = 0;  // its height
 };
 
 void CPartyWindow::FitSize() {
-    constexpr f32 LEAST_LIST = 100, LEAST_HEIGHT = 50;
+    constexpr f32 LEAST_LIST = 66, LEAST_HEIGHT = 50;
     const f32 leastWidth = LeastWidth();
     f32 least = LEAST_HEIGHT;
     for (const u32 child : {CHILD_FORMATION, CHILD_OBSERVE}) {
         if (!Child(child)) continue;
         least = FrameCalcSize(Id(), {0, 0}).y - FrameAsk<PtGetListHeight>(Child(child)).height + LEAST_LIST;
     }
-    least = std::ceil(least);  // rounded down, the list would scroll
+    m_least = least = std::ceil(least);  // rounded down, the list would scroll
     FrameSetMinSize(Id(), {leastWidth, least});
     const f32 width = std::max(FrameGetGeometry(Id()).size.x, leastWidth);
     if (FrameGetGeometry(Id()).size.x <= 0) return;
@@ -133,6 +142,7 @@ void CFrame::OnCreate(FrameParam) {
     }
     ShowTitle();
     ListenToParty(PT_SIZE_EVENTS);
+    Listen<FrameMsgScreenSize>(&CFrame::FitSize);  // letters may be larger, too
     if (!isOutpost || PtMapAllowsParty()) return;
     FrameSetMinSize(Id(), {LEAST_WIDTH, LEAST_HEIGHT});
     FrameSetSize(Id(), {LEAST_WIDTH, FrameCalcSize(Id(), {LEAST_WIDTH, 0}).y});

@@ -352,8 +352,8 @@ class CTalk final : public UiCtlInstance {
         Place(place, 0);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 LEAST = 272, MOST = 350;
-        const f32 width = std::max(LEAST, FooterSize(100).x);
+        constexpr f32 LEAST = 272, WIDEST = 360, MOST = 350;
+        const f32 width = std::max(std::clamp(msg.limit.x, LEAST, WIDEST), FooterSize(100).x);
         msg.limit.x = width;
         GmPlace place(&msg);
         Place(place, MOST);

@@ -225,6 +225,7 @@ private:
     void Activate(StartMenuItem item);
     void AskLeave();
     void ShowPartyWindow(bool isShown);
+    f32 MakeRoomForParty(const FrameGeometry & party);  // gives the most that it may be high
     void TogglePartyWindow();
     void SpawnPartyWindow(const GmPartyWindow & party);
     void OnTemplateClose(const TemplateClose & close);
@@ -432,6 +433,7 @@ private:
 
     u32 m_npc = 0;  // whose windows are open
     u32 m_spawnedParties = 0;
+    f32 m_chatHeight = 0;  // that it has by itself; 0: not known yet
     f32 m_outpostActions = 0;
     f32 m_peaceSeconds = 0;
     bool m_hasSkillsToSee = false;   // once nobody fights him

@@ -170,7 +170,7 @@ void CGmView::ShowPartyWindow(bool isShown) {
     if (!frame) return;
     if (m_hidden[GM_CHILD_PARTY]) FrameShow(frame, false);
     if (Window(GM_WINDOW_MISSIONS)) GmPartyMissionsOpen(frame, true);
-    FrameSetForm(Id(), u"GmView-Party");
+    FrameSetForm(Id(), m_isGameMap ? u"GmView-Party" : u"GmView-Party-Town");
     UiPlaceByPref(frame, PREF_WINDOW_PARTY);
     FrameSetHeight(frame, 0);
 }
@@ -187,6 +187,20 @@ void CGmView::TogglePartyWindow() {
         if (FrameGetChildId(child) == GM_CHILD_PARTY_SPAWNED) FrameShow(child, isShown);
     PrefSetFlag(PREF_FLAG_OBSERVE_PARTY, isShown);
     if (isShown && !isOpen) ShowPartyWindow(true);
+}
+
+// On low screens, and with large letters, the chat gives the party's window room, until one of them is placed elsewhere.
+f32 CGmView::MakeRoomForParty(const FrameGeometry & party) {
+    constexpr f32 GAP = 4, LEAST_CHAT = 120;
+    const FrameId chat = Living(GM_CHILD_CHAT);
+    if (!chat || !FrameIsShown(chat)) return INFINITY;
+    const FrameGeometry at = FrameGetGeometry(chat);
+    if (!(at.anchors & FRAME_ANCHOR_FORM)) return INFINITY;
+    if (!m_chatHeight) m_chatHeight = at.size.y;
+    const bool isPlaced = !(party.anchors & FRAME_ANCHOR_FORM);
+    const f32 floor = at.position.y + GAP, room = isPlaced ? m_chatHeight : party.position.y - floor;
+    FrameSetHeight(chat, std::clamp(room, std::min(LEAST_CHAT, m_chatHeight), m_chatHeight));
+    return isPlaced ? INFINITY : party.position.y + party.size.y - floor - LEAST_CHAT;
 }
 
 // Observers look at several parties: each next window stands above the one that asked for it.
@@ -314,6 +328,8 @@ void CGmView::OnNotify(const FrameNotifyMsg & notify) {
     if (const auto * party = notify.As<GmPartyWindow>()) SpawnPartyWindow(*party);
     if (auto * closing = notify.As<ChildClosing>(); code == GM_CHILD_PARTY || code == GM_CHILD_PARTY_SPAWNED)
         if (closing) OnPartyClosing(code, *closing);
+    if (auto * room = notify.As<PtRoomAsk>(); room && code == GM_CHILD_PARTY)
+        room->most = MakeRoomForParty(FrameGetGeometry(notify.frame));
     if (const auto * flag = notify.As<GmMapFlagDropped>())
         CompassPlaceFlag(Living(GM_CHILD_COMPASS), flag->place);
 }

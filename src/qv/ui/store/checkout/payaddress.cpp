@@ -8,9 +8,11 @@ namespace {
 
 class CAddress final : public PayForm {
 public:
-    struct Clear {
-        static constexpr u32 ID = 71;
-    };
+    void Wipe() {
+        Forget(
+            {CHILD_STREET, CHILD_STREET_2, CHILD_CITY, CHILD_OTHER_STATE, CHILD_OTHER_REGION, CHILD_POSTAL});
+        Follow();
+    }
 
 private:
     enum ChildCode : u32 {
@@ -30,11 +32,6 @@ private:
     PayPlace Place() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
     void Follow();
     void Write(const PayAsk<GcShopPayment> & ask);
-    void Wipe() {
-        Forget(
-            {CHILD_STREET, CHILD_STREET_2, CHILD_CITY, CHILD_OTHER_STATE, CHILD_OTHER_REGION, CHILD_POSTAL});
-        Follow();
-    }
 };
 
 }  // namespace
@@ -52,7 +49,6 @@ void CAddress::OnCreate(FrameParam) {
     AddField({CHILD_OTHER_REGION, u"EditOtherRegion", TEXT_OTHER, 28, NAME});
     AddField({CHILD_POSTAL, u"EditPostal", TextId{34887}, 12});
     Handle<PayAsk<GcShopPayment>>(&CAddress::Write);
-    Handle<Clear>(&CAddress::Wipe);
     Follow();
 }
 
@@ -84,4 +80,4 @@ void CAddress::Write(const PayAsk<GcShopPayment> & ask) {
 }
 
 void PayAddressProc(const FrameMsg & msg) { UiCtlInstanceProc<CAddress>(msg); }
-void PayAddressForget(FrameId form) { FrameSend(form, CAddress::Clear{}); }
+void PayAddressForget(FrameId form) { CtlCall(form, &CAddress::Wipe); }

@@ -16,13 +16,8 @@ namespace {
 
 class CCard final : public PayForm {
 public:
-    struct Reset {
-        static constexpr u32 ID = 70;
-    };
-    struct Offer {
-        static constexpr u32 ID = 72;
-        const GcShopSubtotal * subtotal;
-    };
+    void Clear();
+    void Offer(const GcShopSubtotal & subtotal);
 
 private:
     enum ChildCode : u32 {
@@ -48,8 +43,6 @@ private:
     void OnCreate(FrameParam) override;
     void OnInput(u32 child) override;
 
-    void Clear();
-    void Take(const Offer & offer);
     void Write(const PayAsk<GcShopPayment> & ask);
     void Follow();  // shows what this kind of card needs
     void Check();
@@ -110,9 +103,7 @@ void CCard::OnCreate(FrameParam) {
     AddRow({CHILD_NO_START});
     for (u32 i = 1; i < ArrayLength(MORE); ++i) AddField(MORE[i]);
     AddText(CHILD_INFO, TEXT_EMPTY);
-    Handle<Reset>(&CCard::Clear);
     Handle<PayAsk<GcShopPayment>>(&CCard::Write);
-    Handle<Offer>(&CCard::Take);
     Clear();
 }
 
@@ -129,12 +120,12 @@ void CCard::Clear() {
 }
 
 // The first cards that are offered stay until the player has bought something.
-void CCard::Take(const Offer & offer) {
+void CCard::Offer(const GcShopSubtotal & subtotal) {
     constexpr TextId TEXT_FIRST_NAME{34854}, TEXT_CREDIT{26991}, TEXT_AS_BEFORE{34866};
     const FrameId list = Child(CHILD_TYPE);
-    if (m_count || !VERIFY(offer.subtotal)) return;
-    m_count = std::min(offer.subtotal->cardCount, SHOP_CARDS);
-    std::copy_n(offer.subtotal->cards, m_count, m_cards);
+    if (m_count) return;
+    m_count = std::min(subtotal.cardCount, SHOP_CARDS);
+    std::copy_n(subtotal.cards, m_count, m_cards);
     u32 chosen = 0;
     for (u32 i = 0; i < m_count; ++i) {
         const ShopCard & card = m_cards[i];
@@ -237,5 +228,5 @@ void CCard::Write(const PayAsk<GcShopPayment> & ask) {
 }
 
 void PayCardProc(const FrameMsg & msg) { UiCtlInstanceProc<CCard>(msg); }
-void PayCardOffer(FrameId form, const GcShopSubtotal & subtotal) { FrameSend(form, CCard::Offer{&subtotal}); }
-void PayCardReset(FrameId form) { FrameSend(form, CCard::Reset{}); }
+void PayCardOffer(FrameId form, const GcShopSubtotal & subtotal) { CtlCall(form, &CCard::Offer, subtotal); }
+void PayCardReset(FrameId form) { CtlCall(form, &CCard::Clear); }

@@ -14,13 +14,9 @@ namespace {
 
 class CCheckout final : public UiCtlInstance {
 public:
-    struct Refresh {
-        static constexpr u32 ID = 71;
-    };
-    struct Forget {
-        static constexpr u32 ID = 72;
-    };
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+    void CartChanged();
+    void Wipe();
 
 private:
     enum ChildCode : u32 {
@@ -51,7 +47,6 @@ private:
 
     void Restart(Timer timer, f32 seconds) { FrameSetTimer(Id(), timer, seconds); }
     void Set(u32 ready, bool isReady);
-    void CartChanged();
     void AskSubtotal();
     void TakeSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAppEvent & msg);
     void ShowTotals(const GcShopTotals & totals) {
@@ -60,7 +55,6 @@ private:
     }
     void Write(const PayAsk<GcShopPayment> & ask);
     void Finish(const StorePurchaseDone & done);
-    void Wipe();
     void Follow(u32 child, const FormChanged & form) {
         Set(child == CHILD_CARD ? READY_CARD : READY_ADDRESS, form.isComplete);
         Restart(TIMER_GONE, GONE);
@@ -91,8 +85,6 @@ void CCheckout::OnCreate(FrameParam) {
     for (const u32 form : {CHILD_CARD, CHILD_ADDRESS}) When(form, &CCheckout::Follow);
     When<ErrorRetry>(CHILD_ERROR, &CCheckout::AskSubtotal);
     Handle<PayAsk<GcShopPayment>>(&CCheckout::Write);
-    Handle<Refresh>(&CCheckout::CartChanged);
-    Handle<Forget>(&CCheckout::Wipe);
     Listen<StorePurchaseDone>(&CCheckout::Finish);
     FrameSubscribe<FrameMsgAppEvent>(Id());
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CARD, PayCardProc, nullptr, u"Card");
@@ -192,5 +184,5 @@ void CCheckout::Wipe() {
 }
 
 void PayCheckoutProc(const FrameMsg & msg) { UiCtlInstanceProc<CCheckout>(msg); }
-void PayCheckoutRefresh(FrameId page) { FrameSend(page, CCheckout::Refresh{}); }
-void PayCheckoutForget(FrameId page) { FrameSend(page, CCheckout::Forget{}); }
+void PayCheckoutRefresh(FrameId page) { CtlCall(page, &CCheckout::CartChanged); }
+void PayCheckoutForget(FrameId page) { CtlCall(page, &CCheckout::Wipe); }

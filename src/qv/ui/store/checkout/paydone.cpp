@@ -12,12 +12,8 @@ namespace {
 
 class CDone final : public UiCtlInstance {
 public:
-    struct Show {
-        static constexpr u32 ID = 70;
-        const GcShopPurchased * purchased;
-        bool isByPhone;
-    };
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+    void Show(const GcShopPurchased & purchased, bool isByPhone);
 
 private:
     enum ChildCode : u32 {
@@ -28,7 +24,6 @@ private:
     };
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
-    void Take(const Show & show);
     void GoOn() {
         StorePlayClick();
         Notify(StoreGoOn{});
@@ -49,13 +44,12 @@ void CDone::OnCreate(FrameParam) {
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CLOSE, UiCtlBtnProc, TextEncode(TEXT_CLOSE), u"BtnClose");
     When(CHILD_GO_ON, &CDone::GoOn);
     When(CHILD_CLOSE, &CDone::Leave);
-    Handle<Show>(&CDone::Take);
 }
 
-void CDone::Take(const Show & show) {
+void CDone::Show(const GcShopPurchased & purchased, bool isByPhone) {
     constexpr TextId TEXT_ORDER{34894};
     char16_t order[12];
-    StrPrintf(order, ArrayLength(order), u"%u", show.purchased->order);
+    StrPrintf(order, ArrayLength(order), u"%u", purchased.order);
     const CodedChar * text = TextAppend(TextEncode(TEXT_ORDER, {{TEXT_STR1, order}}), TEXT_LINE_BREAK);
     const auto tell = [&](u32 product, u32 count) {
         char16_t times[16];
@@ -64,12 +58,12 @@ void CDone::Take(const Show & show) {
         if (count > 1) text = TextAppend(text, TEXT_PLAIN, {{TEXT_STR1, times}});
         text = TextAppend(text, ConstStoreGet(product).nameText);
     };
-    if (const StoreCart * cart = StoreGetCart(); cart && show.isByPhone)
+    if (const StoreCart * cart = StoreGetCart(); cart && isByPhone)
         tell(cart->GetPhoneProduct(), 1);
     else if (cart)
         for (const StoreCart::Entry & entry : cart->Entries()) tell(entry.product, entry.count);
     CtlTextSetCodedText(Child(CHILD_ORDER), text);
-    StoreTotalsSet(Child(CHILD_TOTALS), show.purchased->totals);
+    StoreTotalsSet(Child(CHILD_TOTALS), purchased.totals);
     FrameInvalidateLayout(Id());
 }
 
@@ -89,5 +83,5 @@ void CDone::OnSize(const FrameMsgSize & size) {
 
 void PayDoneProc(const FrameMsg & msg) { UiCtlInstanceProc<CDone>(msg); }
 void PayDoneShow(FrameId page, const GcShopPurchased & purchased, bool isByPhone) {
-    FrameSend(page, CDone::Show{&purchased, isByPhone});
+    CtlCall(page, &CDone::Show, purchased, isByPhone);
 }

@@ -9,9 +9,7 @@ namespace {
 
 class CLink final : public PayForm {
 public:
-    struct Reset {
-        static constexpr u32 ID = 70;
-    };
+    void ForgetPassword() { Forget({CHILD_PASSWORD}); }
 
 private:
     enum ChildCode : u32 {
@@ -33,7 +31,6 @@ private:
         for (const u32 field : {CHILD_LOGIN, CHILD_PASSWORD}) FrameEnable(Child(field), isEnabled);
     }
     void Check() { Notify(FormChanged{Has(CHILD_LOGIN) && Has(CHILD_PASSWORD)}); }
-    void ForgetPassword() { Forget({CHILD_PASSWORD}); }
     void Write(const PayAsk<GcShopLogin> & ask) {
         Read(CHILD_LOGIN, ask.record.login);
         Read(CHILD_PASSWORD, ask.record.password);
@@ -56,7 +53,6 @@ void CLink::OnCreate(FrameParam) {
     AddPicture(CHILD_PICTURE, STORE_ART_ACCOUNT, STORE_ART_ACCOUNT.dims);
     EnableFields(false);
     for (const u32 choice : {CHILD_HAS_ONE, CHILD_NEW}) When(choice, &CLink::OnChoice);
-    Handle<Reset>(&CLink::ForgetPassword);
     Handle<PayAsk<GcShopLogin>>(&CLink::Write);
     Listen<StoreLinkShown>(&CLink::Show);
 }
@@ -77,4 +73,4 @@ void CLink::Show() {
 }
 
 void PayLinkProc(const FrameMsg & msg) { UiCtlInstanceProc<CLink>(msg); }
-void PayLinkReset(FrameId page) { FrameSend(page, CLink::Reset{}); }
+void PayLinkReset(FrameId page) { CtlCall(page, &CLink::ForgetPassword); }

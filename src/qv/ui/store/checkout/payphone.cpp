@@ -23,14 +23,12 @@ namespace {
 constexpr u32 COUNTRIES_SOLD = 2, NO_COUNTRY = COUNTRIES_SOLD;
 constexpr u32 COUNTRY_FIRST = 0, COUNTRY_SECOND = 1;
 
-struct SetPrice {
-    static constexpr u32 ID = 72;
-    StorePrice price;
-};
-
 // --- a country to choose --------------------------------------------------------------------------------------
 
 class CTile final : public UiCtlInstance {
+public:
+    void SetPrice(const StorePrice & price) { StorePriceTextSet(Child(CHILD_PRICE), price); }
+
 private:
     enum ChildCode : u32 {
         CHILD_PICTURE,
@@ -45,9 +43,7 @@ private:
         StoreImageCreate(Id(), CHILD_PICTURE, PICTURES[index], {128, 128});
         FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_NAME, CtlTextProc, TextEncode(NAMES[index]));
         FrameCreate(Id(), 0, CHILD_PRICE, StorePriceTextProc);
-        Handle<SetPrice>(&CTile::Show);
     }
-    void Show(const SetPrice & set) { StorePriceTextSet(Child(CHILD_PRICE), set.price); }
     void OnSize(const FrameMsgSize & size) override {
         constexpr f32 PICTURE = 128, LINE = 22;
         FrameSetRect(Child(CHILD_PICTURE), {(size.size.x - PICTURE) / 2, size.size.y - PICTURE},
@@ -119,11 +115,9 @@ struct PhoneTyped {
 
 class CEntry final : public UiCtlInstance {
 public:
-    struct Quote {
-        static constexpr u32 ID = 71;
-        const GcShopPhoneQuote * quote;
-    };
     static constexpr Coord2f SIZE = {575, 406};
+    void Show(const GcShopPhoneQuote & quote);
+    void SetPrice(const StorePrice & price);
 
 private:
     enum ChildCode : u32 {
@@ -146,8 +140,6 @@ private:
     void OnSize(const FrameMsgSize & size) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void Reset();
-    void Show(const Quote & quote);
-    void ShowPrice(const SetPrice & set);
     void Pay();
     void Explain();
     void Open(u32 link);
@@ -183,8 +175,6 @@ void CEntry::OnCreate(FrameParam country) {
     When(CHILD_PAY, &CEntry::Pay);
     When<EditChanged>(CHILD_PHONE, &CEntry::FollowPhone);
     When<LinkClicked>(CHILD_HOW, &CEntry::Explain);
-    Handle<Quote>(&CEntry::Show);
-    Handle<SetPrice>(&CEntry::ShowPrice);
     Listen<StorePurchaseDone>(&CEntry::Reset);
     Reset();
 }
@@ -223,11 +213,11 @@ void CEntry::Reset() {
 }
 
 // What the server writes is shown as it is, and never acts as marks.
-void CEntry::Show(const Quote & quote) {
+void CEntry::Show(const GcShopPhoneQuote & quote) {
     constexpr TextId TEXT_TERMS[COUNTRIES_SOLD] = {TextId{63045}, TextId{77599}};
-    if (!StrCmp(quote.quote->country, u"GB")) m_quoted = COUNTRY_FIRST;
-    if (!StrCmp(quote.quote->country, u"DE")) m_quoted = COUNTRY_SECOND;
-    const char16_t * text = m_country == COUNTRY_SECOND ? quote.quote->number : quote.quote->keyword;
+    if (!StrCmp(quote.country, u"GB")) m_quoted = COUNTRY_FIRST;
+    if (!StrCmp(quote.country, u"DE")) m_quoted = COUNTRY_SECOND;
+    const char16_t * text = m_country == COUNTRY_SECOND ? quote.number : quote.keyword;
     char16_t mark[24];
     StrPrintf(mark, ArrayLength(mark), u"<quote=%u>", StrLen(text));
     m_instruction = std::u16string(mark) + text;
@@ -238,8 +228,8 @@ void CEntry::Show(const Quote & quote) {
     Reset();
 }
 
-void CEntry::ShowPrice(const SetPrice & set) {
-    StorePriceTextSet(Child(CHILD_PRICE), set.price);
+void CEntry::SetPrice(const StorePrice & price) {
+    StorePriceTextSet(Child(CHILD_PRICE), price);
     if (const StoreCart * cart = StoreGetCart())
         CtlTextMlSetCodedText(Child(CHILD_NAME), TextEncode(ConstStoreGet(cart->GetPhoneProduct()).nameText));
 }
@@ -356,8 +346,8 @@ void CPhone::Load() {
     m_isQuoted = false;
     for (u32 country = 0; country < COUNTRIES_SOLD; ++country) {
         const StorePrice & price = country == COUNTRY_FIRST ? second : third;
-        FrameSend(Child(CHILD_TILES + country), SetPrice{price});
-        FrameSend(Child(CHILD_ENTRIES + country), SetPrice{price});
+        CtlCall(Child(CHILD_TILES + country), &CTile::SetPrice, price);
+        CtlCall(Child(CHILD_ENTRIES + country), &CEntry::SetPrice, price);
         FrameShow(Child(CHILD_TILES + country), m_hasChoice);
     }
     Aim(true);
@@ -391,7 +381,7 @@ void CPhone::TakeQuote(const GcShopPhoneQuote & quote) {
         return Notify(quote);
     }
     m_isQuoted = true;
-    FrameSend(Child(CHILD_ENTRIES + m_country), CEntry::Quote{&quote});
+    CtlCall(Child(CHILD_ENTRIES + m_country), &CEntry::Show, quote);
     m_springs[CHILD_ENTRIES + m_country].value.y = m_size.y;
     Aim(false);
 }

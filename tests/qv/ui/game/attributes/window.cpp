@@ -15,22 +15,22 @@ TEST(CharacterWindow, ShowsATitleUnderTheName) {
     };
     say(u"/experience 1200");
     ASSERT_TRUE(GmViewOpenWindow(view, GM_WINDOW_ATTRIBUTES));
-    player.Until([&] { return player.Sees("The Imperial Post"); });
+    player.Until([&] { return player.Sees("Reward points"); });
     EXPECT_TRUE(player.Sees("The Free Harbours")) << "who has points with one of them sees them all";
     player.Picture("character_factions");
 
     player.Click("Titles");
-    player.Until([&] { return player.Sees("Newcomer") || player.Sees("Pathfinder"); });
-    EXPECT_FALSE(player.Sees("Keeper of Oaths")) << "without points it is no title";
+    player.Until([&] { return player.Sees("Newcomer") || player.Sees("Trail Reader"); });
+    EXPECT_FALSE(player.Sees("Bound by Oaths")) << "without points it is no title";
     say(u"/fame 1 3");
     say(u"/fame 2 20");
-    player.Until([&] { return player.Sees("Keeper of Oaths") && player.Sees("Warden of the Gate"); });
+    player.Until([&] { return player.Sees("Bound by Oaths") && player.Sees("Warden of the Gate"); });
     EXPECT_EQ(CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()), 0u);
-    player.Click("Keeper of Oaths (2)");
+    player.Click("Bound by Oaths (2)");
     player.Until([&] { return CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()) != 0; });
     EXPECT_EQ(CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()), CharCliTitleGet(OATHS)->tier);
     player.Picture("character_titles");
-    player.Click("Keeper of Oaths (2)");
+    player.Click("Bound by Oaths (2)");
     player.Until([&] { return CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()) == 0; });
 
     player.Click("Account");

@@ -83,7 +83,7 @@ TEST(Panels, HelpKnowsWhatThePlayerHasToDoWith) {
     TopicBench::Receive(QuestTellGone{.quest = 7});
     panels.Run(200);
     EXPECT_FALSE(panels.Find("Quests")) << "it is done";
-    panels.ClickOn("Places of late");
+    panels.ClickOn("Recent places");
     EXPECT_FALSE(panels.Find("(wilderness)"));
     EXPECT_TRUE(panels.Find("Guides"));
     HelpGuideDestroy();

@@ -16,6 +16,32 @@ static u32 FindHenchman() {
     return 0;
 }
 
+static u32 FindPerson(const char16_t * name) {
+    TArray<u32> agents;
+    AvEnumAgents(AV_TYPE_CHAR, &agents);
+    for (const u32 agent : agents)
+        if (TextIsSame(CharCliAgentGetName(agent), TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}))) return agent;
+    return 0;
+}
+
+// With whoever asks to join, and with the largest letters: the party's window and the chat leave each other room.
+static void ExpectBothSeen(Player & player) {
+    constexpr struct {
+        Coord2u screen;
+        i32 textSize;
+    } SCREENS[] = {{{800, 600}, 0}, {{1024, 768}, 2}, {{1280, 720}, 2}, {{1024, 768}, 0}};
+    for (const auto & [screen, textSize] : SCREENS) {
+        FrameSetTextSize(textSize);
+        player.Resize(screen);
+        player.Wait(300);
+        player.OneFrame();
+        const FrameGeometry party = FrameGetGeometry(player.Find("Party")),
+                            chat = FrameGetGeometry(player.Find("Chat"));
+        EXPECT_GE(party.position.y, chat.position.y + chat.size.y) << screen.x << " " << textSize;
+        EXPECT_GE(chat.size.y, 100) << screen.x << " " << textSize;
+    }
+}
+
 static void Say(Player & player, const char * text) {
     player.Key(OS_KEY_ENTER);
     player.Type(text);
@@ -54,6 +80,7 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     player.Until([&] { return player.Find("Accept") != FRAME_NONE; });
     player.Wait(300);
     player.Picture("party_join");
+    ExpectBothSeen(player);
     player.Click("Accept");
     player.Until([] { return PartyCliGetPlayerCount() == 3; });
     EXPECT_FALSE(PartyCliIsLeader());
@@ -62,8 +89,18 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     player.Until([] { return PartyCliGetPlayerCount() == 1; });
     EXPECT_TRUE(PartyCliIsLeader());
 
+    // The ferry takes the whole party along: it asks first.
+    const u32 ferrywoman = FindPerson(u"Ferrywoman Dell [Ferry]");
+    ASSERT_TRUE(CharCliTalkTo(ferrywoman, false));
+    player.Click("Not now.");
+    player.Wait(500);
+    EXPECT_EQ(MissionCliGetMapId(), TOWN);
+    ASSERT_TRUE(CharCliTalkTo(ferrywoman, false));
+    player.Click("Cast off.");
+    player.Until([] { return MissionCliGetMapId() == CAMP; });
+    Arrive(player);
+
     // Too few for the mission: he is asked, and goes all the same. His hero comes along.
-    GoTo(player, CAMP);
     player.Choose("Party/LstHeroes", "Th1 Tamsin Reede");
     player.Until([] { return PartyCliGetHeroCount() == 1; });
     player.Click("Enter the mission");

@@ -1,0 +1,151 @@
+#include "sandbox/builder/landscape.h"
+#include <algorithm>
+#include <cmath>
+
+static f32 Ridge(f32 x, u32 seed) {  // 0 to 1
+    f32 sum = 0, share = 0.5f;
+    for (u32 octave = 0; octave < 7; ++octave, x *= 2, share /= 2) {
+        const f32 cell = std::floor(x);
+        const u32 i = static_cast<u32>(static_cast<i32>(cell));
+        sum += share * Mix(HashShare(i, 0, seed + octave), HashShare(i + 1, 0, seed + octave),
+                           Smooth(0, 1, x - cell));
+    }
+    return sum;
+}
+
+// How far firs stand out of a ridge: two rows of them, in groves.
+static f32 Firs(f32 u, f32 count, u32 seed) {
+    f32 most = 0;
+    for (u32 row = 0; row < 2; ++row) {
+        const f32 x = u * count + static_cast<f32>(row) * 0.5f, cell = std::floor(x);
+        const u32 tree = static_cast<u32>(static_cast<i32>(cell)) * 2 + row;
+        const f32 grove = Smooth(0.34f, 0.56f, Ridge(u * 5, seed + 50));
+        if (HashShare(tree, 1, seed) > 0.85f * grove) continue;
+        const f32 size = (0.45f + 0.55f * HashShare(tree, 2, seed)) * (0.6f + 0.4f * grove),
+                  middle = 0.5f + 0.24f * (HashShare(tree, 3, seed) - 0.5f);
+        const f32 away = std::fabs(x - cell - middle) / (0.42f * size),
+                  teeth = away * 4 - std::floor(away * 4);
+        most = std::max(most, size * (1 - away - 0.12f * teeth));
+    }
+    return most;
+}
+
+LandscapePainter::LandscapePainter(const Landscape & land)
+    : m_land(land), m_sun(0.25f + 0.5f * HashShare(1, 0, land.seed)) {
+    constexpr f32 FIRS[RANGES] = {0, 0, 0, 0.014f, 0.030f, 0.055f},
+                  PER_PICTURE[RANGES] = {1, 1, 1, 190, 96, 50};
+    for (u32 range = 0; range < RANGES; ++range)
+        for (u32 column = 0; column < COLUMNS; ++column) {
+            const f32 u = static_cast<f32>(column) / COLUMNS, near = static_cast<f32>(range + 1) / RANGES;
+            const u32 seed = land.seed + range * 31;
+            const f32 hill = Ridge(u * (2.2f + 2 * near), seed) - 0.45f;
+            const f32 top = 0.60f - 0.46f * near + land.steepness * (0.30f - 0.18f * near) * hill;
+            const f32 share = !land.hasFirs   ? 0
+                              : land.lake > 0 ? Smooth(land.lake, land.lake + 0.012f, top)
+                                              : 1;
+            m_tops[range].push_back(top + share * FIRS[range] * Firs(u, PER_PICTURE[range], seed));
+        }
+}
+
+Paint LandscapePainter::Sky(f32 u, f32 height) const {
+    const f32 away = std::hypot((u - m_sun) * 1.4f, height - 0.52f);
+    Paint color = Mix(m_land.horizon, m_land.sky, Clamp((height - 0.46f) * 2.1f));
+    color = Mix(Hex(0xFFF4D8), color, Clamp(0.35f + away * 2.2f));
+    // Long clouds, lit from below
+    const f32 long1 = Noise(u * 5, height * 24, 64, m_land.seed + 90),
+              long2 = Noise(u * 13, height * 60, 64, m_land.seed + 91);
+    const f32 cloud = Smooth(0.56f, 0.80f, 0.68f * long1 + 0.32f * long2) * Smooth(0.50f, 0.60f, height) *
+                      Smooth(0.98f, 0.74f, height);
+    color = Mix(color, Mix(m_land.horizon, WHITE, 0.25f), cloud * Clamp(0.62f - 0.35f * away));
+    if (height > 0.62f &&
+        HashShare(static_cast<u32>(u * 1023), static_cast<u32>(height * 511), m_land.seed) > 0.9985f)
+        color = Mix(color, WHITE, Clamp((height - 0.6f) * 2));
+    return color;
+}
+
+// A row of gables on the shore, with a light in most of them.
+void LandscapePainter::AddHouses(f32 u, f32 height, Paint * color) const {
+    constexpr f32 APART = 0.018f;
+    constexpr i32 FIRST = 2, LAST = 11;
+    const f32 from = (u - m_land.harbour) / APART;
+    const i32 house = static_cast<i32>(std::floor(from));
+    if (house < FIRST || house > LAST) return;
+    const u32 which = static_cast<u32>(house);
+    const f32 side = std::fabs(from - static_cast<f32>(house) - 0.5f), up = height - m_land.lake,
+              eaves = 0.014f + 0.016f * HashShare(which, 1, m_land.seed),
+              wide = 0.36f + 0.1f * HashShare(which, 2, m_land.seed);
+    if (up < 0 || up > eaves + 0.018f * (1 - side / 0.5f) || (up < eaves && side > wide)) return;
+    const bool isLit =
+        side < 0.09f && std::fabs(up - eaves * 0.62f) < 0.0032f && HashShare(which, 3, m_land.seed) > 0.25f;
+    *color = isLit        ? Hex(0xFFCF7A)
+             : up < eaves ? Mix(m_land.ground, Hex(0x6E6450), 0.35f + 0.3f * HashShare(which, 4, m_land.seed))
+                          : Mix(m_land.ground, Hex(0x3A2220), 0.7f);
+}
+
+// White walls, a gallery, and the lamp under its roof; its light goes out to both sides.
+void LandscapePainter::AddLighthouse(f32 u, f32 height, Paint * color) const {
+    constexpr f32 GALLERY = 0.140f, LAMP = 0.148f, ROOF = 0.164f, HIGH = 0.184f;
+    const f32 up = height - m_land.lake, side = u - m_land.harbour, across = std::fabs(side);
+    const f32 wide = up < GALLERY ? 0.0085f - 0.024f * up
+                     : up < LAMP  ? 0.0080f
+                     : up < ROOF  ? 0.0042f
+                                  : 0.0064f * (HIGH - up) / (HIGH - ROOF);
+    if (up >= 0 && up < HIGH) {
+        const f32 light = 0.42f - 10 * side * (m_sun > m_land.harbour ? -1.0f : 1.0f);
+        const Paint wall = up < GALLERY ? Mix(m_land.ground, Hex(0xF2E2CC), light)
+                           : up < LAMP  ? Hex(0x1A1C24)
+                           : up < ROOF  ? Hex(0xFFEFBC)
+                                        : Hex(0x4A2420);
+        *color = Mix(*color, wall, Smooth(wide + 0.0006f, wide - 0.0006f, across));
+    }
+    const f32 away = up - (LAMP + ROOF) / 2,
+              beam = Smooth(0.004f + 0.07f * across, 0, std::fabs(away)) * Smooth(0.42f, 0, across);
+    *color = Mix(*color, Hex(0xFFE2A0),
+                 Clamp(0.8f * std::exp(-std::hypot(side, away * 0.5f) * 70) + 0.30f * beam));
+}
+
+Paint LandscapePainter::Land(f32 u, f32 height) const {
+    constexpr i32 FINE = 4;  // columns of a texel
+    Paint color = Sky(u, height);
+    const i32 column = static_cast<i32>(u * COLUMNS);
+    for (u32 range = 0; range < RANGES; ++range) {
+        f32 cover = 0;
+        for (i32 i = 0; i < FINE; ++i)
+            cover += Clamp((Top(range, column + i - FINE / 2) - height) * 512 + 0.5f) / FINE;
+        if (cover <= 0) continue;
+        const f32 near = static_cast<f32>(range + 1) / RANGES, depth = Top(range, column) - height;
+        Paint hill = Mix(Mix(m_land.horizon, m_land.ground, 0.25f + 0.75f * near), m_land.horizon,
+                         std::clamp(depth * 2.5f, 0.0f, 0.3f) * (1 - near));
+        hill = Mix(hill, Hex(0x05070A), near * near * 0.45f);
+        const f32 meadow = 0.6f * Noise(u * 34, height * 110, 128, m_land.seed + range) +
+                           0.4f * Noise(u * 90, height * 300, 512, m_land.seed + range);
+        color = Mix(color, hill * (1 + (0.04f + 0.14f * near) * (meadow - 0.5f)), cover);
+    }
+    if (m_land.harbour > 0) AddHouses(u, height, &color), AddLighthouse(u, height, &color);
+    return color;
+}
+
+Paint LandscapePainter::operator()(f32 u, f32 v) const {
+    const f32 height = 1 - v, depth = m_land.lake - height;
+    if (depth <= 0) return Land(u, height);
+    const f32 wave = 0.006f * std::sin(depth * 900 / (1 + depth * 12)) *
+                     (0.4f + HashShare(static_cast<u32>(v * 511), 0, m_land.seed));
+    const Paint mirrored = Land(Clamp(u + wave), std::min(m_land.lake + depth * 1.7f, 0.98f));
+    return Mix(mirrored, m_land.sky, Clamp(0.25f + depth * 1.5f));
+}
+
+void LandscapePainter::Fill(const Brush & b) const {
+    const Box & all = b.All();
+    const u32 width = static_cast<u32>(std::ceil(all.w)), height = static_cast<u32>(std::ceil(all.h));
+    const f32 shape = static_cast<f32>(all.w / (2 * all.h)), across = std::min(1.0f, shape),
+              down = std::min(1.0f, 1 / shape);
+    Picture picture = PicturePaint(width, height, [&](f32 u, f32 v) {
+        return (*this)((1 - across) / 2 + u * across, (1 - down) * 0.55f + v * down);
+    });
+    cairo_surface_t * const surface = cairo_image_surface_create_for_data(
+        reinterpret_cast<u8 *>(picture.argb.data()), CAIRO_FORMAT_RGB24, static_cast<i32>(width),
+        static_cast<i32>(height), static_cast<i32>(width * sizeof(u32)));
+    cairo_set_source_surface(b.Cairo(), surface, all.x, all.y);
+    cairo_paint(b.Cairo());
+    cairo_surface_destroy(surface);
+}
