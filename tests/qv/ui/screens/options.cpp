@@ -1,4 +1,5 @@
 // Options, as a player sets them.
+#include "engine/controls/ctlbtn.h"
 #include "engine/controls/list/ctldroplist.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/sound/sound.h"
@@ -82,6 +83,55 @@ TEST(Options, OutliveARestart) {
         player.Key(KEY_F11);
         EXPECT_TRUE((player.Await("Grafik"), player.Sees("Optionen")));
     });
+}
+
+// Each of them changes one preference, and follows when the account's record brings another value.
+TEST(Options, SwitchesComeWithTheAccount) {
+    Player player;
+    player.Type("EditAccount", "player@sandbox.invalid");
+    player.Type("EditPassword", "sandbox");
+    player.Key(OS_KEY_ENTER);
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    FrameBroadcast(OptionsOpen{});
+    player.Click("General");
+    std::vector<FrameId> boxes;
+    for (const FrameId child : FrameGetChildren(FrameGetParent(player.Find("CheckCompassLock"))))
+        if (FrameHasClass(child, CtlBtnProc)) boxes.push_back(child);
+    ASSERT_EQ(boxes.size(), 20u);
+    const auto ticks = [&] {
+        std::vector<bool> all;
+        for (const FrameId box : boxes) all.push_back(CtlBtnIsChecked(box));
+        return all;
+    };
+    const auto flags = [] {
+        std::vector<bool> all;
+        for (u32 pref = 0; pref < PREF_FLAGS; ++pref) all.push_back(PrefGetFlag(static_cast<PrefFlag>(pref)));
+        return all;
+    };
+    const std::vector<bool> usualTicks = ticks();
+    for (const FrameId box : boxes) {
+        const std::vector<bool> before = flags();
+        player.Click(box);
+        player.Wait(50);
+        const std::vector<bool> after = flags();
+        u32 changes = 0;
+        for (u32 pref = 0; pref < PREF_FLAGS; ++pref) changes += before[pref] != after[pref];
+        EXPECT_EQ(changes, 1u) << Player::TextOf(box);
+    }
+    player.Picture("options_switched");
+    const std::vector<bool> chosenTicks = ticks(), chosen = flags();
+    PrefFlushNow();
+    std::vector<u8> record;
+    player.Until([&] {
+        Peer & servers = player.Servers();
+        servers.Run([&] { record = servers.Accounts().Find("player@sandbox.invalid")->prefs; });
+        return !record.empty();
+    });
+    PrefResetServerPrefs();
+    EXPECT_EQ(ticks(), usualTicks);
+    PrefLoadAccountRecord(static_cast<u32>(record.size()), record.data());
+    EXPECT_EQ(ticks(), chosenTicks);
+    EXPECT_EQ(flags(), chosen);
 }
 
 TEST(Options, ADisplayThatNobodySeesGoesBack) {
