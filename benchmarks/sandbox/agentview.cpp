@@ -1,10 +1,13 @@
 // A crowd as it is seen: its lives, its bodies and what is around them, without the drawing.
+#include "base/os/exe/ops.h"
 #include "bench.h"
 #include "benchmarks/sandbox/benchcontent.h"
 #include "engine/agent/agent.h"
 #include "engine/agent/agmsg.h"
+#include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/core/grqueue.h"
+#include "engine/gr/view/grtrans.h"
 #include "host/system/clock.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chclistate.h"
@@ -31,11 +34,13 @@ static void MeasureCompass() {
 }
 
 // 300 people who walk to and fro in the town, most of them in sight: a quarter of a frame.
-BENCH(AgentViews) {
+static void MeasureViews() {
     constexpr u32 PEOPLE = 300, SEEN = 100, FRAME_MS = 16, TICK_FRAMES = 3, WALK_FRAMES = 120;
     constexpr f32 SECONDS = FRAME_MS / 1000.0f;
     constexpr f64 WANTED_SECONDS = 0.25 * 0.016;
+    const uptr events = PropGet(PROP_EVENT);
     const BenchContent content;
+    PropSet(PROP_EVENT, events);
     DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
     GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     ModelSuppressAsyncLoad(true);
@@ -49,6 +54,8 @@ BENCH(AgentViews) {
     AvPrefSet(AV_PREF_SHADOWS, 1);
     const Coord3f eye = {0, -1500, -600};
     AvSetCamera(eye, {});
+    GrTransformLookAt(GR_TRANSFORM_VIEW, eye, {}, {0, 0, -1});
+    GrTransformPerspective(GR_TRANSFORM_CAMERA, 1, 48000, 4.0f / 3, GR_PERSPECTIVE_VERTICAL);
     AgentSetClassFactory(AGENT_DEF_CHAR, [](u32, u32, AgentClient *) {});
     for (u32 id = 1; id <= PEOPLE; ++id) {
         AgentApply(
@@ -91,4 +98,14 @@ BENCH(AgentViews) {
     AvShutdown();
     MapDestroy();
     CpsShutdown();
+}
+
+BENCH(AgentViews) {
+    EventContextCreateInteractive(
+        [](const EventHdr *, const void *) {
+            MeasureViews();
+            EventQuit();
+        },
+        0, nullptr);
+    ExeRun();
 }

@@ -19,6 +19,7 @@ BENCH(Composite) {
         renderables.Clear();
         ModelAnimate(model, 0, &renderables, 0);
         HandleClose(model);
+        ModelTick(0.016f);
         return person;
     };
     const HCompositePlayer first = dress(PLAIN);  // keeps the files

@@ -12,7 +12,7 @@
 
 static THash<ModelData, &ModelData::link, &ModelData::name> s_cache;
 static bool s_isRetained;
-static f32 s_sinceRetry;
+static f32 s_sinceTick;
 
 static ModelData * FindData(const char16_t * name) {
     ModelData * data = s_cache.Find(name);
@@ -36,15 +36,15 @@ static void Free(ModelData * data) {
 }
 
 void ModelDataTick(f32 seconds) {
-    static constexpr f32 RETRY_SECONDS = 1, KEPT_SECONDS = 5, RETAINED_SECONDS = 60;
-    s_sinceRetry += seconds;
-    const bool retries = s_sinceRetry >= RETRY_SECONDS;
-    if (retries) s_sinceRetry = 0;
+    static constexpr f32 TICK_SECONDS = 1, KEPT_SECONDS = 5, RETAINED_SECONDS = 60;
+    s_sinceTick += seconds;
+    if (s_sinceTick < TICK_SECONDS) return;
+    const f32 passed = std::exchange(s_sinceTick, 0.0f);
     for (ModelData * data : s_cache) {
         if (!data->IsUsed()) {
-            data->idleSeconds += seconds;
+            data->idleSeconds += passed;
             if (data->idleSeconds > (s_isRetained ? RETAINED_SECONDS : KEPT_SECONDS)) Free(data);
-        } else if (retries && !data->IsLoaded()) {
+        } else if (!data->IsLoaded()) {
             data->Load();
         }
     }

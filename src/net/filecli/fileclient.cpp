@@ -574,9 +574,9 @@ FileStatus FileClient::GetStatus(u32 fileId) {
     }
 }
 
-FileClientProgress FileClient::GetProgress() {
+FileClientProgress FileClient::GetProgress(FilePriority least) {
     CritSectGuard guard(&m_lock);
-    const FileAmount left = m_rows.GetLeft();
+    const FileAmount left = m_rows.GetLeft(least);
     const u64 program = m_programState == Program::COMING ? m_rows.Index().Header().programBytes : 0;
     const u64 bytes = left.bytes + program;
     return {left.files, bytes - std::min<u64>(bytes, m_partBytes), m_bytesReceived};

@@ -60,7 +60,7 @@ public:
     void SetBackground(bool isFast);
     void Renew();  // something else is published now: there is no index until the new one has come
     FileStatus GetStatus(u32 fileId);
-    FileClientProgress GetProgress();
+    FileClientProgress GetProgress(FilePriority least = FILE_PRIORITY_BACKGROUND);
     bool MayBring();  // what is not there: something is on its way, or nobody has said yet what there is
 
     FileReadiness GetReadiness();

@@ -99,13 +99,14 @@ bool FileRows::IsLeft(u32 row) const {
 }
 
 // What is fetched for several counts once.
-FileAmount FileRows::GetLeft() const {
+FileAmount FileRows::GetLeft(FilePriority least) const {
+    const auto counts = [&](u32 row) { return IsLeft(row) && m_rows[row].priority >= least; };
     FileAmount left = {};
     for (u32 row = 0; row < m_rows.size(); ++row) {
-        if (!IsLeft(row)) continue;
+        if (!counts(row)) continue;
         ++left.files;
         u32 twin = m_index.NextTwin(row);
-        while (twin > row && !IsLeft(twin)) twin = m_index.NextTwin(twin);
+        while (twin > row && !counts(twin)) twin = m_index.NextTwin(twin);
         if (twin <= row) left.bytes += m_index[row].bytes;
     }
     return left;

@@ -66,8 +66,8 @@ public:
     void WantSet(FileSet set, FilePriority priority, u32 nowMs);
     void Cancel();  // but for FILE_PRIORITY_FIRST
     bool IsAwaited() const;
-    bool IsSetThere(FileSet set) const;  // but for what cannot be had
-    FileAmount GetLeft() const;          // of what is wanted
+    bool IsSetThere(FileSet set) const;                                       // but for what cannot be had
+    FileAmount GetLeft(FilePriority least = FILE_PRIORITY_BACKGROUND) const;  // of what is wanted so much
 
     // --- what is there
     u32 NextUncompared();  // what somebody waits for, then the start set; NONE: all is compared

@@ -250,7 +250,9 @@ struct Tracking {
 };
 static Tracking s_tracking;
 
-static FileClientProgress Progress() { return s_client ? s_client->GetProgress() : FileClientProgress{}; }
+static FileClientProgress Progress(FilePriority least = FILE_PRIORITY_BACKGROUND) {
+    return s_client ? s_client->GetProgress(least) : FileClientProgress{};
+}
 
 bool DnIsBusy() { return Progress().filesLeft != 0; }
 bool DnMayBring() { return s_client && s_client->MayBring(); }
@@ -262,9 +264,11 @@ void DnTrackBegin() {
 }
 void DnTrackEnd() { s_tracking.isOn = false; }
 
+// While somebody waits, of what he waits for: all else comes behind it, and may take an hour.
 void DnGetProgress(DnProgress * out) {
     constexpr i32 SAMPLE_MS = 1000;
-    const FileClientProgress progress = Progress();
+    const FileClientProgress awaited = Progress(FILE_PRIORITY_FIRST),
+                             progress = awaited.filesLeft ? awaited : Progress();
     const u64 received = progress.bytesReceived - (s_tracking.isOn ? s_tracking.from : 0);
     const u64 all = received + progress.bytesLeft;
     const i32 ms = ExeTimeDiff(ExeTimeGetMs(), s_tracking.rateMs);
