@@ -124,6 +124,15 @@ TEST_F(BadDayInTown, EndsWell) {
     EXPECT_EQ(MissionCliGetMapId(), WILDS);
     EXPECT_EQ(Keepsakes::Look(), has);
     evening.Return();
+
+    player.Servers().Run([&] {  // as after ten minutes
+        Peer & servers = player.Servers();
+        servers.EndTickets(*servers.Game().Find(u"Sorrel Vane")->character);
+    });
+    CutNow(MSG_PROTOCOL_GAME);
+    player.Click("Yes");
+    ReadNotice("You have been away for too long");
+    EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
 }
 
 // --- with the graphics

@@ -175,6 +175,8 @@ void MissionTravelFollow(u32 result, const TravelServer & place) {
         state.endResult = result;
         return;
     }
+    if (result && state.isOnTheWay && !state.isTaken)
+        return MissionTravelGiveUp(result);  // that game wants him not
     if (result) return FrameBroadcast(TravelFailed{result, place.server});
     state.isOnTheWay = true;
     state.isTaken = false;

@@ -526,17 +526,13 @@ void CGame::OnTravelBegan(const TravelBegan & travel) {
 }
 
 void CGame::OnTravelFailed(const TravelFailed & failed) {
-    constexpr u32 NOT_ANSWERED = 187, NO_ACCESS = 106, NO_CAMPAIGN = 116, FULL = 19, NOT_ALLOWED = 33,
-                  TEXT_NOT_ANSWERED = 47343;
+    constexpr u32 TEXT_NOT_ANSWERED = 47343;
     constexpr TextId TEXT_NO_ACCESS{1260};
-    if (IsLeaving()) {  // the end of his game leads him on; who was just made has none any more
-        if (!MissionCliIsConnecting()) ReturnToPregame();
-        return;
-    }
+    if (IsLeaving()) return;  // the end of his game leads him on
     EndWay();
     if (failed.code == NET_SUCCESS) return;
     const bool isInWorld = Has(CHILD_VIEW);  // then he stays where he is
-    if (!isInWorld && (failed.code == NET_NO_CONNECTION || failed.code == NOT_ANSWERED) &&
+    if (!isInWorld && (failed.code == NET_NO_CONNECTION || failed.code == NET_NOT_ANSWERED) &&
         MissionCliHasReconnect(MissionCliGetAccountKey()))
         return OfferReconnect(CHILD_CUT_OFF, TEXT_NOT_ANSWERED, true);
     if (!isInWorld) MissionCliForgetReconnect();
@@ -544,13 +540,14 @@ void CGame::OnTravelFailed(const TravelFailed & failed) {
         if (!isInWorld) ReturnToPregame();
         return;
     }
-    if (failed.code == NO_ACCESS || failed.code == NO_CAMPAIGN) {
+    if (failed.code == NET_NO_ACCESS || failed.code == NET_NO_CAMPAIGN) {
         if (!isInWorld) ReturnToPregame();
         OpenAccountEdit(ACT_EDIT_STYLE_CONTENT);
         UiErrorCreateDialog(Id(), CHILD_NO_ACCESS, TextEncode(TEXT_NO_ACCESS));
         return;
     }
-    if (!isInWorld && m_target.isRemembered && (failed.code == FULL || failed.code == NOT_ALLOWED))
+    if (!isInWorld && m_target.isRemembered &&
+        (failed.code == NET_NO_PLACE || failed.code == NET_NOT_ALLOWED))
         return Travel(Target::ToMap(0), 0);
     UiErrorShowTravel(Id(), CHILD_TRAVEL_ERROR, failed);
 }
@@ -722,6 +719,9 @@ void CGame::OnLeaveAsked(const LeaveAsked & leave) {
         SetOut(leave.toCharSelect ? Way::TO_CHARACTERS : Way::TO_LOGIN);
     else if (m_way != Way::NOWHERE)
         CancelTravel();
+    if (!IsLeaving() || MissionCliIsConnecting()) return;
+    MissionCliCancelTravel();  // who was just made is in no game whose end would lead him on
+    ReturnToPregame();
 }
 
 // The list of characters shows him as he was last.

@@ -1,6 +1,9 @@
 // The program itself, started and ended over and over.
+#include "base/archive/exearchive.h"
+#include "base/archive/file.h"
 #include "base/os/install/install.h"
 #include "base/os/system/registry.h"
+#include "base/rtl/owner.h"
 #include "host/system/file.h"
 #include "testlib/path.h"
 #include "testlib/process.h"
@@ -188,6 +191,27 @@ TEST(Program, InstallsRunsAndUninstalls) {
     EXPECT_TRUE(TestUntil([&] { return !FindProcess(program); }));
     EXPECT_EQ(TestProcess(Exec(program) + " -uninstall", Home(home)).Wait(), 0);
     EXPECT_EQ(files(), before);
+}
+
+// A repair has lost the very file by which a game is known: it looks for a new home, and all the rest stays.
+TEST(Program, LeavesWhatARepairHasLeft) {
+    constexpr u32 FORMS = 96337;
+    const Installation installation;
+    const TestScreen screen;
+    ASSERT_TRUE(screen.Works());
+    const std::string content = installation.folder.File("Qv.dat");
+    {
+        const HandleOwner<HArchive> archive(
+            FileOpenArchive(Inside(content).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
+        ASSERT_TRUE(archive);
+        EXPECT_TRUE(FileDelete(archive, FORMS));
+        EXPECT_TRUE(ExeArchiveCommit(FileGetObject(archive)));
+    }
+    TestProcess asking = installation.Start();
+    ASSERT_NE(screen.AwaitActive("Select installation folder"), "") << asking.Output();
+    screen.Command("key Escape");
+    asking.Wait();
+    EXPECT_TRUE(std::filesystem::exists(content));
 }
 
 // Who starts another copy, in a folder without the game, is offered the one that is installed.

@@ -1,6 +1,7 @@
 // A new character, from the first question to the way into the world.
 #include "engine/text/textcontext.h"
 #include "qv/char/chsummary.h"
+#include "qv/mission/mscli.h"
 #include "qv/ui/char/uichslots.h"
 #include "qv/ui/shared/uicardselect.h"
 #include "qv/ui/uiapi.h"
@@ -79,6 +80,31 @@ TEST(CharCreate, CanBeCalledOffWhileHeWaits) {
     EXPECT_EQ(UiCharSlotsGetCharacters(), 4u);
     player.Click("Play");
     player.Until([] { return UiGetState() == UI_STATE_LOADING; });
+}
+
+// The game of his making is over, and the next one has not taken him yet.
+TEST(CharCreate, LeadsToTheLoginWhoLogsOutOnHisWay) {
+    constexpr u32 LATE_MS = 5000, LEAVE = 0x2B;
+    Player player{{.screen = {800, 600}}};
+    player.Type("EditAccount", "player@sandbox.invalid");
+    player.Type("EditPassword", "sandbox");
+    player.Key(OS_KEY_ENTER);
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.Click("New character");
+    player.Click("Next");
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
+    player.Click("StepName");
+    player.Type("EdtNewName", "Maren Holt");
+    player.Servers().Run([&] {
+        player.Servers().Fail({.message = AskTravel::ID, .kind = PeerFault::LATE, .value = LATE_MS});
+    });
+    player.Click("StateCreate");
+    player.Until([] { return UiCharSlotsGetCharacters() == 4 && !MissionCliIsConnecting(); });
+    player.Key(LEAVE);
+    player.Click("Yes");
+    player.Until([] { return UiGetState() == UI_STATE_LOGIN; });
+    player.Wait(LATE_MS);
+    EXPECT_EQ(UiGetState(), UI_STATE_LOGIN) << "the late answer takes him nowhere";
 }
 
 TEST(CharCreate, CanBeGivenUp) {
