@@ -14,6 +14,14 @@ namespace {
 std::unordered_map<u32, u32> s_instances;  // by tournament
 
 class CTournaments final : public UiCtlInstance {
+public:
+    void ShowOne(u32 tournament) {
+        if (!MissionCliGetTournament(tournament)) return;
+        Show(tournament);
+        AtnPartiesHideBack(Child(CHILD_PARTIES));
+    }
+
+private:
     enum ChildCode : u32 {
         CHILD_PARTIES,
         CHILD_LIST,
@@ -22,11 +30,6 @@ class CTournaments final : public UiCtlInstance {
     void OnCreate(FrameParam param) override;
     void OnDestroy() override { FrameBroadcast(TournamentWindowIs{false}); }
     void OnTimer(const FrameMsgTimer &) override { Ask(); }
-    void OnShowOne(const GmTournamentShow & show) {
-        if (!MissionCliGetTournament(show.tournament)) return;
-        Show(show.tournament);
-        AtnPartiesHideBack(Child(CHILD_PARTIES));
-    }
 
     void OnView(const AtnView & view) { Show(view.tournament, view.instance); }
     void OnChanged() { FrameSend(Child(m_tournament ? CHILD_PARTIES : CHILD_LIST), AtnRefresh{}); }
@@ -52,7 +55,6 @@ void CTournaments::OnCreate(FrameParam param) {
         When<AtnClose>(child, &CTournaments::Close);
         When(child, &CTournaments::OnView);
     }
-    Handle<GmTournamentShow>(&CTournaments::OnShowOne);
     Listen<BattlesChanged>(&CTournaments::OnChanged);
     Listen<TournamentChanged>(&CTournaments::OnChanged);
     Listen<TournamentPartiesReady>(&CTournaments::OnParties);
@@ -85,4 +87,5 @@ void CTournaments::Ask() {
 }  // namespace
 
 void TournamentsProc(const FrameMsg & msg) { UiCtlInstanceProc<CTournaments>(msg); }
+void GmTournamentShow(FrameId window, u32 tournament) { CtlCall(window, &CTournaments::ShowOne, tournament); }
 void TournamentsForget() { s_instances.clear(); }

@@ -63,7 +63,7 @@ protected:
     void OnCreate(FrameParam) override { BkSetView(Id()); }
 };
 
-void BookProc(const FrameMsg & msg);  // the window; hears GmBookShow
+void BookProc(const FrameMsg & msg);  // the window
 
 // The views, one for each BookType
 void BkTurningProc(const FrameMsg & msg);

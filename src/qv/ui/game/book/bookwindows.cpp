@@ -14,12 +14,15 @@
 namespace {
 
 class CBookWindow final : public UiCtlInstance {
+public:
+    void Show(u32 item, u32 sound);
+
+private:
     static constexpr u32 CHILD_VIEW = 0;
 
     void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
         When(CHILD_VIEW, &CBookWindow::Ask);
-        Handle<GmBookShow>(&CBookWindow::OnShowBook);
         Listen<BookClosed>(&CBookWindow::OnBookClosed);
         Listen<ItemChanged>(&CBookWindow::OnItem);
         Listen<ItemPlaced>(&CBookWindow::OnBelongings);
@@ -41,7 +44,6 @@ class CBookWindow final : public UiCtlInstance {
         if (key.key.key == OS_KEY_ESCAPE) Close();
     }
 
-    void OnShowBook(const GmBookShow & show);
     void OnBookClosed(const BookClosed & closed) {
         PlaySound(closed.sound);
         Close();
@@ -70,10 +72,10 @@ class CBookWindow final : public UiCtlInstance {
 };
 
 // Whoever opens the book that is open closes it.
-void CBookWindow::OnShowBook(const GmBookShow & show) {
-    if (show.item == BkGet().item || ItemCliGetBook(show.item) == ITEM_BOOKS) return Close();
-    PlaySound(show.sound);
-    Open(show.item, BkChange::OPENED);
+void CBookWindow::Show(u32 item, u32 sound) {
+    if (item == BkGet().item || ItemCliGetBook(item) == ITEM_BOOKS) return Close();
+    PlaySound(sound);
+    Open(item, BkChange::OPENED);
 }
 
 void CBookWindow::Open(u32 item, BkChange change) {
@@ -111,3 +113,4 @@ void CBookWindow::Ask(const BkRequest & request) {
 }  // namespace
 
 void BookProc(const FrameMsg & msg) { UiCtlInstanceProc<CBookWindow>(msg); }
+void GmBookShow(FrameId window, u32 item, u32 sound) { CtlCall(window, &CBookWindow::Show, item, sound); }

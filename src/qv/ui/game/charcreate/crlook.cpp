@@ -133,13 +133,13 @@ void CPicker::Fill() {
     const u32 look = (m_param.context->Look() & ~cleared) | CharCliAppearanceMakeSlot(m_param.slot, m_filled);
     if (!Child(code)) {
         FrameCreate(Id(), DOLL_STYLE_NO_ITEMS, code, GmDollProc);
-        FrameSend(Child(code), DollSetCamera{false, false, DOLL_VIEW_WHOLE});
-        FrameSend(Child(code), DollPause{RandomFloatRange(0, 2)});  // they do not all nod at once
+        GmDollSetCamera(Child(code), false, false, DOLL_VIEW_WHOLE);
+        GmDollPause(Child(code), RandomFloatRange(0, 2));  // they do not all nod at once
         PlaceHead(m_filled);
     }
-    FrameSend(Child(code), DollSetAppearance{look});
-    FrameSend(Child(code), DollSetHiddenParts{~FACE_AND_HAIR});
-    FrameSend(Child(code), DollSetView{m_param.view, true});
+    GmDollSetAppearance(Child(code), look);
+    GmDollSetHiddenParts(Child(code), ~FACE_AND_HAIR);
+    GmDollSetView(Child(code), m_param.view, true);
     FrameShow(Child(code), true);
     ++m_filled;
 }
@@ -148,7 +148,7 @@ void CPicker::Come(f32 seconds) {
     constexpr f32 FADE_SECONDS = 0.5f;
     if (m_presence >= 1) return;
     m_presence = std::min(1.0f, m_presence + seconds / FADE_SECONDS);
-    for (u32 i = 0; i < m_filled; ++i) FrameSend(Child(CHILD_HEADS + i), DollSetAlpha{m_presence});
+    for (u32 i = 0; i < m_filled; ++i) GmDollSetAlpha(Child(CHILD_HEADS + i), m_presence);
 }
 
 // The chosen one and the one below the pointer are larger than the rest.

@@ -186,7 +186,7 @@ class CHeroCommander final : public CCommander {
         BindCommon(m_agent);
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode) FrameSend(Child(CHILD_MODES + mode), set);
         FrameSend(Child(CHILD_FLAG), set);
-        FrameSend(Child(CHILD_SKILLS), GmSkillBarSetAgent{m_agent});
+        GmSkillBarSetAgent(Child(CHILD_SKILLS), m_agent);
         GmAgentStatusSetAgent(Child(CHILD_ENERGY), m_agent);
         ShowTitle();
         FrameBroadcast(CommanderOpened{m_agent});
@@ -273,6 +273,10 @@ private:
 };
 
 class CPetCommander final : public CCommander {
+public:
+    u32 Pet() const { return m_pet; }
+
+private:
     void OnCreate(FrameParam pet) override {
         if (!VERIFY(pet.Is<u32>())) return;
         m_pet = *pet.As<u32>();
@@ -280,7 +284,6 @@ class CPetCommander final : public CCommander {
         BindCommon(m_pet);
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
             CtlCall(Child(CHILD_MODES + mode), &CPetModeBtn::SetPet, m_pet);
-        Handle<GmPetIs>(&CPetCommander::TellPet);
         Listen<IsPetCommanderOpen>(&CPetCommander::TellOpen);
         Listen<PetChanged>(&CPetCommander::OnChanged);
         Listen<PetRemoved>(&CPetCommander::OnRemoved);
@@ -288,7 +291,6 @@ class CPetCommander final : public CCommander {
         FrameBroadcast(PetCommanderOpened{m_pet});
     }
     void OnDestroy() override { FrameBroadcast(PetCommanderClosed{m_pet}); }
-    void TellPet(GmPetIs & ask) { ask.pet = m_pet; }
     void TellOpen(IsPetCommanderOpen & ask) {
         if (ask.pet == m_pet) ask.answer = true;
     }
@@ -325,3 +327,4 @@ class CPetCommander final : public CCommander {
 
 void GmAgentCommanderProc(const FrameMsg & msg) { UiCtlInstanceProc<CHeroCommander>(msg); }
 void GmPetCommanderProc(const FrameMsg & msg) { UiCtlInstanceProc<CPetCommander>(msg); }
+u32 GmPetCommanderGetPet(FrameId window) { return CtlCall(window, &CPetCommander::Pet); }

@@ -27,12 +27,12 @@ public:
     void SetAgent(u32 agent) {
         if (agent != m_agent) Bind(agent);
     }
-    void SetView(u32 view) { Tell(DollSetCamera{false, false, view}); }
+    void SetView(u32 view) { GmDollSetCamera(Child(CHILD_DOLL), false, false, view); }
     void SetCamera(u32 view, bool isOn) {
         constexpr u32 ALL_BUT_HEAD_AND_CHEST = 0xFF70;
         m_hidden = isOn && view == DOLL_VIEW_FITTED ? ALL_BUT_HEAD_AND_CHEST : 0;
-        Tell(DollSetView{view, isOn});
-        if (m_agent) Tell(DollSetHiddenParts{m_hidden});
+        GmDollSetView(Child(CHILD_DOLL), view, isOn);
+        if (m_agent) GmDollSetHiddenParts(Child(CHILD_DOLL), m_hidden);
     }
     void SetTabard(const GuildTabard * tabard) {
         m_tabard = tabard ? std::optional(*tabard) : std::nullopt;
@@ -41,8 +41,8 @@ public:
     }
     void SetBackground(u32 color) {
         if (VERIFY(FrameTestStyles(Id(), GM_AGENT_DOLL_BACKGROUND)))
-            Tell(DollSetBackgroundColor{color, !m_agent});
-        if (!m_agent) Tell(DollSetHiddenParts{~0u});
+            GmDollSetBackgroundColor(Child(CHILD_DOLL), color, !m_agent);
+        if (!m_agent) GmDollSetHiddenParts(Child(CHILD_DOLL), ~0u);
     }
     void SetChosen(bool isOn) { m_isChosen = isOn, FrameContentClear(Id()); }
     void SetHot(bool isOn) { m_isHot = isOn, FrameContentClear(Id()); }
@@ -64,10 +64,6 @@ private:
     void ShowOverride(const CharOverride & look);
     void ShowTabard();
     void ShowFlags();
-    template <class M>
-    void Tell(const M & msg) {
-        FrameSend(Child(CHILD_DOLL), msg);
-    }
 
     // --- what happens to the agent
     void OnViewCreated(const AgentViewCreated & it) {
@@ -164,7 +160,7 @@ void CAgentDoll::Dress() {
 
 void CAgentDoll::ShowLook() {
     constexpr u32 LONG_HERO = 16;
-    Tell(DollSetHiddenParts{m_hidden});
+    GmDollSetHiddenParts(Child(CHILD_DOLL), m_hidden);
     if (IsSelf()) return ShowPerson(GmDressGetOwnLook());
     if (const CharOverride * const look = CharCliAgentGetModelOverride(m_agent)) return ShowOverride(*look);
     const HeroEntry * const hero = CharCliHeroGetByAgent(m_agent);
@@ -174,19 +170,20 @@ void CAgentDoll::ShowLook() {
     const u32 * const model = data ? data->model : pet ? pet->model : nullptr;
     if (!model || !model[0]) return ShowComposite();
     const HandleOwner<HComposite> body(CpsCreateMonster(model[0], model[1], {}, nullptr, nullptr));
-    Tell(DollSetComposite{body, hero && hero->hero == LONG_HERO});
+    GmDollSetComposite(Child(CHILD_DOLL), body, hero && hero->hero == LONG_HERO);
 }
 
 void CAgentDoll::ShowPerson(u32 look) {
-    Tell(DollSetComposite{nullptr});
-    Tell(DollSetAppearance{look});
+    GmDollSetComposite(Child(CHILD_DOLL), nullptr);
+    GmDollSetAppearance(Child(CHILD_DOLL), look);
 }
 
 void CAgentDoll::ShowOverride(const CharOverride & look) {
     constexpr u32 LOW = 0xFFFF;
     ShowPerson(look.look);
     for (u32 i = 0; i < ArrayLength(look.items); ++i)
-        if (look.items[i] & LOW) Tell(DollSetCostume{look.items[i] & LOW, look.items[i] >> 16, look.dyes[i]});
+        if (look.items[i] & LOW)
+            GmDollSetCostume(Child(CHILD_DOLL), look.items[i] & LOW, look.items[i] >> 16, look.dyes[i]);
 }
 
 // A copy of the one in the world.
@@ -194,22 +191,23 @@ void CAgentDoll::ShowComposite() {
     HModel model = nullptr;
     HComposite composite = nullptr;
     AvCharGetDollModels(m_agent, &model, &composite);
-    Tell(DollSetComposite{composite});
-    if (!composite) Tell(DollSetHiddenParts{~0u});  // nobody knows him yet
+    GmDollSetComposite(Child(CHILD_DOLL), composite);
+    if (!composite) GmDollSetHiddenParts(Child(CHILD_DOLL), ~0u);  // nobody knows him yet
     HandleCloseSafe(model);
     HandleCloseSafe(composite);
 }
 
 void CAgentDoll::ShowTabard() {
-    Tell(DollSetTabard{m_tabard   ? &*m_tabard
-                       : IsSelf() ? GuildCliGetTabard(GuildCliGetPlayerGuildId())
-                                  : nullptr});
+    GmDollSetTabard(Child(CHILD_DOLL), m_tabard   ? &*m_tabard
+                                       : IsSelf() ? GuildCliGetTabard(GuildCliGetPlayerGuildId())
+                                                  : nullptr);
 }
 void CAgentDoll::ShowFlags() {
     GmDressSetCapeAndMore(Child(CHILD_DOLL), IsSelf());
     if (m_tabard)
-        Tell(DollSetFlags{DOLL_FLAG_OWN_COLORS | DOLL_FLAG_HIDE_COSTUME | DOLL_FLAG_HIDE_COSTUME_HEAD,
-                          DOLL_FLAG_HIDE_COSTUME | DOLL_FLAG_HIDE_COSTUME_HEAD});
+        GmDollSetFlags(Child(CHILD_DOLL),
+                       DOLL_FLAG_OWN_COLORS | DOLL_FLAG_HIDE_COSTUME | DOLL_FLAG_HIDE_COSTUME_HEAD,
+                       DOLL_FLAG_HIDE_COSTUME | DOLL_FLAG_HIDE_COSTUME_HEAD);
 }
 
 // --- what is dropped on him -----------------------------------------------------------------------------

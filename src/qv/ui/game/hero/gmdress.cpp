@@ -21,7 +21,7 @@ void GmDressSetItems(FrameId doll, u32 inventory, u32 slots) {
         bool isShown = false;
         const u32 item =
             inventory && slots >> slot & 1 ? ItemCliInventoryGetEquipped(inventory, slot, &isShown) : 0;
-        FrameSend(doll, DollSetItem{isShown ? item : 0, slot, 0});
+        GmDollSetItem(doll, isShown ? item : 0, slot, 0);
     }
 }
 
@@ -36,7 +36,7 @@ void GmDressSetCapeAndMore(FrameId doll, bool isPlayer) {
         (MissionCliGetMapFlags() & (MISSION_IS_TEAM_MAP | MISSION_SHOWS_COSTUMES)) == MISSION_IS_TEAM_MAP &&
         MissionCliGetMap() == MISSION_MAP_GAME;
     if (isPlayer && hidesCostumes) flags |= DOLL_FLAG_HIDE_COSTUME | DOLL_FLAG_HIDE_COSTUME_HEAD;
-    FrameSend(doll, DollSetFlags{~0u, flags});
+    GmDollSetFlags(doll, ~0u, flags);
 }
 
 // --- fading
@@ -67,16 +67,16 @@ public:
 
     void SetChosen(bool isChosen) {
         if (!CtlChange(&m_isChosen, isChosen)) return;
-        FrameSend(Id(), DollSetBackgroundColor{m_isChosen ? DRESS_COLOR_CHOSEN : DRESS_COLOR, false});
+        GmDollSetBackgroundColor(Id(), m_isChosen ? DRESS_COLOR_CHOSEN : DRESS_COLOR, false);
         FrameSetDepth(Id(), m_isChosen);
         FrameContentClear(Id());
     }
 
 private:
     void OnCreate(FrameParam) override {
-        FrameSend(Id(), DollSetBackgroundColor{DRESS_COLOR, true});
-        FrameSend(Id(), DollSetCamera{false, false, DOLL_VIEW_HEAD});
-        FrameSend(Id(), DollSetView{DOLL_VIEW_HEAD, true});
+        GmDollSetBackgroundColor(Id(), DRESS_COLOR, true);
+        GmDollSetCamera(Id(), false, false, DOLL_VIEW_HEAD);
+        GmDollSetView(Id(), DOLL_VIEW_HEAD, true);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {84, 84};
@@ -163,7 +163,7 @@ private:
         if (m_fade.OnTimer(Id(), TIMER_FADE, timer.seconds)) ShowFade();
     }
     void ShowFade() {
-        for (u32 i = 0; i < m_portraits.count; ++i) FrameSend(Item(i), DollSetAlpha{m_fade.Alpha()});
+        for (u32 i = 0; i < m_portraits.count; ++i) GmDollSetAlpha(Item(i), m_fade.Alpha());
     }
 
     GmPortraits m_portraits = {};

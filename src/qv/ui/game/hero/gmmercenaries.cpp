@@ -127,16 +127,16 @@ class CMercenaries final : public UiCtlInstance {
     }
     static void Dress(FrameId doll, const HeroData & hero) {
         constexpr u32 COMPOSITE = 0xFFFF;
-        FrameSend(doll, DollSetAppearance{hero.model[1]});
+        GmDollSetAppearance(doll, hero.model[1]);
         GmDressSetItems(doll, 0, 0);
         for (u32 i = 0; i < ArrayLength(hero.items); ++i)
             if (hero.items[i])
-                FrameSend(doll, DollSetCostume{hero.items[i] & COMPOSITE, hero.items[i] >> 16, hero.dyes[i]});
+                GmDollSetCostume(doll, hero.items[i] & COMPOSITE, hero.items[i] >> 16, hero.dyes[i]);
     }
     static void DressPortrait(FrameId doll, u32 slot, uptr) {
         const HeroData * const data = Used(slot);
         if (data) Dress(doll, *data);
-        FrameSend(doll, DollSetHiddenParts{data ? 0 : ~0u});
+        GmDollSetHiddenParts(doll, data ? 0 : ~0u);
     }
     bool IsRegistered() const {  // the one who stands here
         const char16_t * const own = CharCliPlayerGetCharName(MissionCliGetPlayerId());
@@ -176,7 +176,7 @@ class CMercenaries final : public UiCtlInstance {
     void Cancel() { FrameDestroy(Id()); }
     void OnTimer(const FrameMsgTimer & timer) override {
         if (m_fade.OnTimer(Id(), TIMER_FADE, timer.seconds))
-            FrameSend(Child(CHILD_PREVIEW), DollSetAlpha{m_fade.Alpha()});
+            GmDollSetAlpha(Child(CHILD_PREVIEW), m_fade.Alpha());
     }
 
     u32 m_slots = 0, m_slot = 0, m_voice = 0;
@@ -190,9 +190,9 @@ void CMercenaries::OnCreate(FrameParam) {
     for (const u32 feature : {119, 120, 121}) m_slots += AcctCliGetFeatureCount(feature);
     m_slots = std::min(m_slots, MERCENARIES);
     if (!CreateChildren(CHILDREN, u"GmView-MercenaryRoster")) return;
-    FrameSend(Child(CHILD_PREVIEW), DollSetBackgroundColor{GREY, true});
-    FrameSend(Child(CHILD_PREVIEW), DollSetCamera{true, true, DOLL_VIEW_WHOLE});
-    FrameSend(Child(CHILD_PREVIEW), DollSetView{DOLL_VIEW_WHOLE, true});
+    GmDollSetBackgroundColor(Child(CHILD_PREVIEW), GREY, true);
+    GmDollSetCamera(Child(CHILD_PREVIEW), true, true, DOLL_VIEW_WHOLE);
+    GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_WHOLE, true);
     When(CHILD_PICKER, &CMercenaries::OnChosen);
     When(CHILD_RELEASE, &CMercenaries::AskRelease);
     When(CHILD_CANCEL, &CMercenaries::Cancel);
@@ -218,11 +218,11 @@ void CMercenaries::Choose(u32 slot) {
     if (data) {
         Dress(preview, *data);
     } else {
-        FrameSend(preview, DollSetAppearance{GmDressGetOwnLook()});
+        GmDollSetAppearance(preview, GmDressGetOwnLook());
         GmDressSetItems(preview, ItemCliInventoryGetPlayer(), CLOTHES);
     }
     m_fade.Start(Id(), TIMER_FADE);
-    FrameSend(preview, DollSetAlpha{0});
+    GmDollSetAlpha(preview, 0);
     CtlTextMlSetCodedText(Child(CHILD_INFO), data ? GmQuote(data->name)
                                                   : TextEncode(IsRegistered() ? TEXT_IS_ONE : TEXT_CAN_BE));
     for (const u32 child : {CHILD_VOICE_BACK, CHILD_VOICE, CHILD_VOICE_ON})

@@ -127,7 +127,7 @@ class CStylist final : public UiCtlInstance {
     void Show(bool fades = true);
     void OnTimer(const FrameMsgTimer & timer) override {
         if (m_fade.OnTimer(Id(), TIMER_FADE, timer.seconds))
-            FrameSend(Child(CHILD_PREVIEW), DollSetAlpha{m_fade.Alpha()});
+            GmDollSetAlpha(Child(CHILD_PREVIEW), m_fade.Alpha());
     }
 
     bool IsOtherSex() const {
@@ -152,7 +152,7 @@ class CStylist final : public UiCtlInstance {
     static void DressPortrait(FrameId doll, u32 index, uptr data) {
         const Picker & picker = *reinterpret_cast<const Picker *>(data);
         const u32 look = With(picker.look, picker.slot, index);
-        FrameSend(doll, DollSetAppearance{picker.slot == CHAR_APPEARANCE_HAIR_COLOR ? WithHair(look) : look});
+        GmDollSetAppearance(doll, picker.slot == CHAR_APPEARANCE_HAIR_COLOR ? WithHair(look) : look);
     }
 
     u32 m_former = 0;  // as he looks now
@@ -172,9 +172,9 @@ void CStylist::OnCreate(FrameParam) {
     CtlTextMlSetCodedText(Child(CHILD_INFO),
                           looks || all ? TextEncode(TEXT_HAS, {{TEXT_NUM1, looks}, {TEXT_NUM2, all}})
                                        : TextEncode(TEXT_HAS_NONE));
-    FrameSend(Child(CHILD_PREVIEW), DollSetBackgroundColor{GREY, true});
-    FrameSend(Child(CHILD_PREVIEW), DollSetCamera{true, true, DOLL_VIEW_FITTED});
-    FrameSend(Child(CHILD_PREVIEW), DollSetView{DOLL_VIEW_FITTED, true});
+    GmDollSetBackgroundColor(Child(CHILD_PREVIEW), GREY, true);
+    GmDollSetCamera(Child(CHILD_PREVIEW), true, true, DOLL_VIEW_FITTED);
+    GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, true);
     CtlSliderSetValue(Child(CHILD_SIZE),
                       static_cast<i32>((Get(CHAR_APPEARANCE_HEIGHT) + MIDDLE) & HEIGHT_MASK));
     When(CHILD_APPLY, &CStylist::Ask);
@@ -206,10 +206,10 @@ void CStylist::Show(bool fades) {
     GmDressSetItems(preview, ItemCliInventoryGetPlayer(),
                     CtlBtnIsChecked(Child(CHILD_HELM)) ? ALL : ALL & ~HEADS);
     GmDressSetCapeAndMore(preview, true);
-    FrameSend(preview, DollSetAppearance{m_look});
+    GmDollSetAppearance(preview, m_look);
     if (fades) {
         m_fade.Start(Id(), TIMER_FADE);
-        FrameSend(preview, DollSetAlpha{0});
+        GmDollSetAlpha(preview, 0);
     }
     const bool isChanged = m_look != m_former;
     FrameEnable(Child(CHILD_APPLY), isChanged);

@@ -24,6 +24,8 @@ constexpr u32 BTN = CTL_STYLE_TAB_STOP | CTLBTN_STYLE_PLAIN;
 class CItemSplit final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+    void SetPlace(const GmSplitPlace & place) { m_place = place; }
+    GmSplitPlace Place() const { return m_place; }
 
 private:
     enum ChildCode : u32 {
@@ -62,15 +64,13 @@ private:
     void OnItemChanged(const ItemChanged & changed) {
         if (changed.item == m_item) Recount();
     }
-    void OnSetPlace(const GmSplitSetPlace & place) { m_place = {place.bag, place.slot}; }
-    void OnGetPlace(GmSplitGetPlace & place) { place = m_place; }
     void Set(u32 value);
     void Recount();
 
     u32 m_item = 0;
     u32 m_value = 1;
     u32 m_max = 0;
-    GmSplitGetPlace m_place;
+    GmSplitPlace m_place;
 };
 
 void CItemSplit::OnCreate(FrameParam param) {
@@ -85,8 +85,6 @@ void CItemSplit::OnCreate(FrameParam param) {
     CtlScrollSetRange(Child(CHILD_SPIN), {0, 1});
     Listen<ItemRemoved>(&CItemSplit::OnItemRemoved);
     Listen<ItemChanged>(&CItemSplit::OnItemChanged);
-    Handle<GmSplitSetPlace>(&CItemSplit::OnSetPlace);
-    Handle<GmSplitGetPlace>(&CItemSplit::OnGetPlace);
     When<EditChanged>(CHILD_VALUE, &CItemSplit::OnType);
     When<EditEnter>(CHILD_VALUE, &CItemSplit::OnOk);
     When(CHILD_SPIN, &CItemSplit::OnSpin);
@@ -198,4 +196,8 @@ void CGoldSplit::OnCreate(FrameParam param) {
 }  // namespace
 
 void GmItemSplitProc(const FrameMsg & msg) { UiCtlInstanceProc<CItemSplit>(msg); }
+void GmSplitSetPlace(FrameId dialog, const GmSplitPlace & place) {
+    CtlCall(dialog, &CItemSplit::SetPlace, place);
+}
+GmSplitPlace GmSplitGetPlace(FrameId dialog) { return CtlCall(dialog, &CItemSplit::Place); }
 void GmGoldSplitProc(const FrameMsg & msg) { UiCtlInstanceProc<CGoldSplit>(msg); }

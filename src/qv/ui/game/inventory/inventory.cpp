@@ -15,6 +15,18 @@
 namespace {
 
 class CInventory final : public GmPlaced {
+public:
+    void AllBagsCame() {
+        if (m_open < ITEM_BAGS) Open(BAG_EQUIPMENT);
+    }
+    void AllBagsWent() {
+        if (StoredBag() < CARRIED) Open(StoredBag());
+    }
+    void OpenBag(u32 bag) {
+        if (!HasAllBags()) Open(bag);
+    }
+
+private:
     enum ChildCode : u32 {  // below these: bags by their slots
         CHILD_BAGS = 6,
         CHILD_EQUIPMENT,
@@ -55,15 +67,6 @@ class CInventory final : public GmPlaced {
     }
     void Forget();  // bags that are hidden while something is dragged out of them
 
-    void OnAllBagsCame() {
-        if (m_open < ITEM_BAGS) Open(BAG_EQUIPMENT);
-    }
-    void OnAllBagsWent() {
-        if (StoredBag() < CARRIED) Open(StoredBag());
-    }
-    void OnOpenBag(const GmInventoryOpenBag & msg) {
-        if (!HasAllBags()) Open(msg.bag);
-    }
     void OnSwapped(const BagsSwapped & it) {
         if (it.inventory == ItemCliInventoryGetPlayer() && (it.bag == m_open || it.otherBag == m_open))
             SetOpen(ITEM_BAGS);
@@ -91,9 +94,6 @@ void CInventory::OnCreate(FrameParam) {
     When(CHILD_BAGS, &CInventory::OnChosen);
     When(CHILD_BAGS, &CInventory::OnHeldOver);
     When(CHILD_POSSE, &CInventory::OnAgent);
-    Handle<GmInventoryAllBagsCame>(&CInventory::OnAllBagsCame);
-    Handle<GmInventoryAllBagsWent>(&CInventory::OnAllBagsWent);
-    Handle<GmInventoryOpenBag>(&CInventory::OnOpenBag);
     Handle<FrameMsgDragOver>(&CInventory::OnDragOver);
     Handle<FrameMsgDrop>(&CInventory::OnDrop);
     Listen<BagsSwapped>(&CInventory::OnSwapped);
@@ -190,3 +190,6 @@ void CInventory::ShowAgent(u32 agent) {
 }  // namespace
 
 void InventoryProc(const FrameMsg & msg) { UiCtlInstanceProc<CInventory>(msg); }
+void GmInventoryAllBagsCame(FrameId inventory) { CtlCall(inventory, &CInventory::AllBagsCame); }
+void GmInventoryAllBagsWent(FrameId inventory) { CtlCall(inventory, &CInventory::AllBagsWent); }
+void GmInventoryOpenBag(FrameId inventory, u32 bag) { CtlCall(inventory, &CInventory::OpenBag, bag); }

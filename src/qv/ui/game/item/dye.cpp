@@ -139,7 +139,7 @@ private:
     void OnCreate(FrameParam) override {
         CpsSummary own;
         CpsGetSummary(nullptr, &own);
-        FrameSend(Id(), DollSetAppearance{own.appearance});
+        GmDollSetAppearance(Id(), own.appearance);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
         Handle<FrameMsgDragOver>(&CDyePreview::OnDragOver);
         Handle<FrameMsgDrop>(&CDyePreview::OnDrop);
@@ -153,7 +153,7 @@ private:
             const u32 item = ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), slot, &isShown);
             const bool isHidden = (slot == EQUIP_COSTUME && !(flags & SHOWS_COSTUME)) ||
                                   (slot == EQUIP_COSTUME_HEAD && !(flags & SHOWS_COSTUME_HEAD));
-            if (slot != besides) FrameSend(Id(), DollSetItem{isShown && !isHidden ? item : 0, slot, 0});
+            if (slot != besides) GmDollSetItem(Id(), isShown && !isHidden ? item : 0, slot, 0);
         }
     }
     static bool Takes(const FrameDrag & drag) {
@@ -178,14 +178,14 @@ void CDyePreview::Set(u32 item, u32 mix) {
     const bool isOther = CtlChange(&m_item, item);
     if (isOther) Dress(slot);
     if (slot < ITEM_EQUIP_SLOTS && m_item) {
-        FrameSend(Id(), DollSetItem{m_item, slot, mix});
+        GmDollSetItem(Id(), m_item, slot, mix);
         if (isOther) {
-            FrameSend(Id(), DollSetCamera{true, true, VIEWS[slot]});
-            FrameSend(Id(), DollSetView{VIEWS[slot], false});
+            GmDollSetCamera(Id(), true, true, VIEWS[slot]);
+            GmDollSetView(Id(), VIEWS[slot], false);
             FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
         }
     }
-    FrameSend(Id(), DollSetBackgroundColor{MixColor(mix), false});
+    GmDollSetBackgroundColor(Id(), MixColor(mix), false);
 }
 
 // --- the window

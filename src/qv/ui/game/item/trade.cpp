@@ -26,6 +26,14 @@
 namespace {
 
 class CTrade final : public GmPlaced {  // createParam: a TradeAsked
+public:
+    void ShowAgain() {
+        if (m_isInvited) OnView();
+    }
+    bool IsBusy() const { return !m_isInvited; }
+    PlayerId Partner() const { return m_player; }
+
+private:
     enum ChildCode : u32 {
         CHILD_SUBMIT,  // or takes the offer back
         CHILD_CANCEL,
@@ -140,11 +148,6 @@ private:
         m_isLeaving = true;
         Refresh();
     }
-    void OnShowAgain() {
-        if (m_isInvited) OnView();
-    }
-    void TellBusy(GmTradeIsBusy & ask) { ask.answer = !m_isInvited; }
-    void TellPartner(GmTradeGetPartner & ask) { ask.player = m_player; }
 
     void Place(GmPlace & place) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
@@ -184,10 +187,7 @@ void CTrade::OnCreate(FrameParam param) {
     Listen<TradeAnswered>(&CTrade::OnAnswer);
     Listen<ItemRemoved>(&CTrade::OnItemGone);
     Listen<ItemChanged>(&CTrade::OnItemChanged);
-    Handle<GmTradeShow>(&CTrade::OnShowAgain);
     Handle<FrameMsgActivate>(&CTrade::KeepFromBase);  // who writes in the chat goes on when a tip has gone
-    Handle<GmTradeIsBusy>(&CTrade::TellBusy);
-    Handle<GmTradeGetPartner>(&CTrade::TellPartner);
     When(CHILD_CANCEL, &CTrade::Close);
     When(CHILD_DECLINE, &CTrade::Close);
     When(CHILD_VIEW, &CTrade::OnView);
@@ -404,3 +404,6 @@ void CTrade::Place(GmPlace & place) {
 }  // namespace
 
 void TradeProc(const FrameMsg & msg) { UiCtlInstanceProc<CTrade>(msg); }
+void GmTradeShow(FrameId trade) { CtlCall(trade, &CTrade::ShowAgain); }
+bool GmTradeIsBusy(FrameId trade) { return CtlCall(trade, &CTrade::IsBusy); }
+PlayerId GmTradeGetPartner(FrameId trade) { return CtlCall(trade, &CTrade::Partner); }

@@ -171,14 +171,17 @@ void CWeaponSet::OnDraw(const FrameMsgDraw & draw) {
 // --- the bar
 
 class CWeaponBar final : public UiCtlInstance {
+public:
+    void Select(u32 set);
+    void Cycle(bool isForward);
+
+private:
     static constexpr u32 NONE = ~0u;
     static constexpr f32 OVERLAP = 0.25f;
 
     void OnCreate(FrameParam) override {
         m_set = ItemCliGetActiveWeaponSet();
         FrameIgnoreMouse(Id());
-        Handle<GmWeaponBarSelect>(&CWeaponBar::OnSelect);
-        Handle<GmWeaponBarCycle>(&CWeaponBar::OnCycle);
         Listen<WeaponSetTaken>(&CWeaponBar::OnTaken);
         Listen<WeaponSetRefused>(&CWeaponBar::OnRefused);
         Listen<PrefMsgFlag>(&CWeaponBar::OnPref);
@@ -197,36 +200,11 @@ class CWeaponBar final : public UiCtlInstance {
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (const auto * wanted = notify.As<SetWanted>()) Select(wanted->set);
     }
-    void OnSelect(const GmWeaponBarSelect & select) { Select(select.set); }
-    void OnCycle(const GmWeaponBarCycle & cycle) {
-        const u32 by = cycle.isForward ? 1 : ITEM_WEAPON_SETS - 1;
-        const u32 shown = m_wanted != NONE ? m_wanted : m_pending != NONE ? m_pending : m_set;
-        u32 next = (shown + by) % ITEM_WEAPON_SETS;
-        while (next != shown && !IsShown(next)) next = (next + by) % ITEM_WEAPON_SETS;
-        Select(next);
-    }
 
     // The bar shows at once what was asked for, and the old set again when the server refuses.
     void Tell(u32 set) {
         for (u32 i = 0; i < ITEM_WEAPON_SETS; ++i)
             if (Child(i)) FrameSend(Child(i), WeaponSetTaken{0, set});
-    }
-    void Select(u32 set) {
-        if (!VERIFY(set < ITEM_WEAPON_SETS) || !IsShown(set)) return;
-        if (m_pending != NONE) {  // it follows when the server has answered
-            m_wanted = set;
-            return Tell(set);
-        }
-        if (set != m_set) {
-            if (!CharCliSetWeaponSet(set)) return;
-            m_pending = set;
-            Tell(set);
-        } else if (CharCliAgentGetBundle(CharCliAgentGetControlled())) {
-            CharCliBundleDrop();
-        }
-        const WeaponSet held = ItemCliGetWeaponSet(set);
-        if ((held.mainHand || held.offHand) && GmChatIsCallKeyDown())
-            CharCliCallWeaponSet(CharCliAgentGetControlled(), held.mainHand, held.offHand);
     }
     void OnTaken(const WeaponSetTaken & taken) {  // also by the server's own will
         m_set = taken.set;
@@ -254,6 +232,32 @@ class CWeaponBar final : public UiCtlInstance {
     u32 m_pending = NONE;
     u32 m_wanted = NONE;  // after that one
 };
+
+void CWeaponBar::Cycle(bool isForward) {
+    const u32 by = isForward ? 1 : ITEM_WEAPON_SETS - 1;
+    const u32 shown = m_wanted != NONE ? m_wanted : m_pending != NONE ? m_pending : m_set;
+    u32 next = (shown + by) % ITEM_WEAPON_SETS;
+    while (next != shown && !IsShown(next)) next = (next + by) % ITEM_WEAPON_SETS;
+    Select(next);
+}
+
+void CWeaponBar::Select(u32 set) {
+    if (!VERIFY(set < ITEM_WEAPON_SETS) || !IsShown(set)) return;
+    if (m_pending != NONE) {  // it follows when the server has answered
+        m_wanted = set;
+        return Tell(set);
+    }
+    if (set != m_set) {
+        if (!CharCliSetWeaponSet(set)) return;
+        m_pending = set;
+        Tell(set);
+    } else if (CharCliAgentGetBundle(CharCliAgentGetControlled())) {
+        CharCliBundleDrop();
+    }
+    const WeaponSet held = ItemCliGetWeaponSet(set);
+    if ((held.mainHand || held.offHand) && GmChatIsCallKeyDown())
+        CharCliCallWeaponSet(CharCliAgentGetControlled(), held.mainHand, held.offHand);
+}
 
 // --- what is carried in both hands
 
@@ -295,4 +299,6 @@ class CBundle final : public UiCtlInstance {
 }  // namespace
 
 void WeaponBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CWeaponBar>(msg); }
+void GmWeaponBarSelect(FrameId bar, u32 set) { CtlCall(bar, &CWeaponBar::Select, set); }
+void GmWeaponBarCycle(FrameId bar, bool isForward) { CtlCall(bar, &CWeaponBar::Cycle, isForward); }
 void BundleProc(const FrameMsg & msg) { UiCtlInstanceProc<CBundle>(msg); }

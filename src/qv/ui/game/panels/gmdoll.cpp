@@ -144,6 +144,31 @@ public:
     ~CDoll() noexcept override {}
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
 
+    void SetAppearance(u32 appearance);
+    void SetComposite(HComposite composite, bool isLying);
+    void SetHiddenParts(u32 mask);
+    void SetItem(u32 item, u32 slot, u32 dye);
+    void SetCostume(u32 composite, u32 material, u32 dye);
+    void SetFlags(u32 mask, u32 flags);
+    void SetTabard(const GuildTabard * tabard) {
+        m_tabard = tabard ? std::optional(*tabard) : std::nullopt;
+        ApplyColors();
+    }
+    void SetTeamColor(u32 color) {
+        m_teamColor = color;
+        ApplyColors();
+    }
+    void SetCamera(bool canTurn, bool hasCursor, u32 view);
+    void Show(u32 view, bool isImmediate);
+    void SetAlpha(f32 alpha) {
+        m_background.SetAlpha(std::clamp(alpha, 0.0f, 1.0f));
+        if (m_model) ModelSetAlpha(m_model, static_cast<u32>(std::clamp(alpha, 0.0f, 1.0f) * 255));
+    }
+    void SetBackgroundColor(u32 color, bool isImmediate) {
+        if (VERIFY(m_background.IsThere())) m_background.SetColor(color, isImmediate);
+    }
+    void Pause(f32 seconds) { m_pause = seconds; }
+
 private:
     void OnCreate(FrameParam) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
@@ -171,34 +196,8 @@ private:
         m_isBuilt = false;
     }
 
-    void OnAppearance(const DollSetAppearance & msg);
-    void OnHiddenParts(const DollSetHiddenParts & msg);
-    void OnComposite(const DollSetComposite & msg);
-    void OnItem(const DollSetItem & msg);
-    void OnCostume(const DollSetCostume & msg);
-    void OnFlags(const DollSetFlags & msg);
-    void OnTabard(const DollSetTabard & msg) {
-        m_tabard = msg.tabard ? std::optional(*msg.tabard) : std::nullopt;
-        ApplyColors();
-    }
-    void OnTeamColor(const DollSetTeamColor & msg) {
-        m_teamColor = msg.color;
-        ApplyColors();
-    }
-    void OnAlpha(const DollSetAlpha & msg) {
-        m_background.SetAlpha(std::clamp(msg.alpha, 0.0f, 1.0f));
-        if (m_model) ModelSetAlpha(m_model, static_cast<u32>(std::clamp(msg.alpha, 0.0f, 1.0f) * 255));
-    }
-    void OnPause(const DollPause & msg) { m_pause = msg.seconds; }
-    void OnBackgroundColor(const DollSetBackgroundColor & msg) {
-        if (VERIFY(m_background.IsThere())) m_background.SetColor(msg.color, msg.isImmediate);
-    }
-
     // --- how he is seen
     bool FindShot(u32 view, Shot * shot);
-    void OnCamera(const DollSetCamera & msg);
-    void OnView(const DollSetView & msg) { Show(msg.view, msg.isImmediate); }
-    void Show(u32 view, bool isImmediate);
     void Follow();  // the camera's own view, as near as the player wants it
     void Zoom(f32 by);
     void Light(f32 yaw) const;
@@ -237,22 +236,9 @@ private:
 void CDoll::OnCreate(FrameParam) {
     m_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     for (auto & light : m_lights) light = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, 0, 0);
-    OnCamera({true, false, DOLL_VIEW_WHOLE});
+    SetCamera(true, false, DOLL_VIEW_WHOLE);
     if (Has(DOLL_STYLE_BACKGROUND)) m_background.Make();
     m_target.value = m_target.target = Middle();
-    Handle<DollPause>(&CDoll::OnPause);
-    Handle<DollSetBackgroundColor>(&CDoll::OnBackgroundColor);
-    Handle<DollSetAppearance>(&CDoll::OnAppearance);
-    Handle<DollSetHiddenParts>(&CDoll::OnHiddenParts);
-    Handle<DollSetComposite>(&CDoll::OnComposite);
-    Handle<DollSetItem>(&CDoll::OnItem);
-    Handle<DollSetCamera>(&CDoll::OnCamera);
-    Handle<DollSetAlpha>(&CDoll::OnAlpha);
-    Handle<DollSetTabard>(&CDoll::OnTabard);
-    Handle<DollSetTeamColor>(&CDoll::OnTeamColor);
-    Handle<DollSetFlags>(&CDoll::OnFlags);
-    Handle<DollSetView>(&CDoll::OnView);
-    Handle<DollSetCostume>(&CDoll::OnCostume);
     Handle<FrameMsgMouseDrag>(&CDoll::OnDrag);
     Handle<FrameMsgMouseWheel>(&CDoll::OnWheel);
 }
@@ -300,8 +286,8 @@ void CDoll::ApplyItem(u32 slot, bool isCut) {
                            (m_flags & DOLL_FLAG_HIDE_COSTUME_HEAD ? UI_CHAR_MODEL_NO_COSTUME_HEAD : 0));
 }
 
-void CDoll::OnAppearance(const DollSetAppearance & msg) {
-    const u32 changed = std::exchange(m_appearance, msg.appearance) ^ msg.appearance;
+void CDoll::SetAppearance(u32 appearance) {
+    const u32 changed = std::exchange(m_appearance, appearance) ^ appearance;
     if (m_composite && !m_player) return;
     if (m_player && !CpsUpdateAppearance(m_player, m_appearance, nullptr)) Drop();
     BuildPlayer();
@@ -311,41 +297,40 @@ void CDoll::OnAppearance(const DollSetAppearance & msg) {
     }
 }
 
-void CDoll::OnHiddenParts(const DollSetHiddenParts & msg) {
-    m_hidden = msg.mask;
+void CDoll::SetHiddenParts(u32 mask) {
+    m_hidden = mask;
     if (m_composite && !m_player) return;
     BuildPlayer();
     ApplyHiddenParts();
 }
 
-void CDoll::OnComposite(const DollSetComposite & msg) {
+void CDoll::SetComposite(HComposite composite, bool isLying) {
     const bool hadOther = m_composite && !m_player;
-    if (!msg.composite && !hadOther) return;
+    if (!composite && !hadOther) return;
     Drop();
-    m_isLying = msg.isLying;
-    if (!msg.composite) return BuildPlayer();
-    m_composite = HandleDuplicate(msg.composite);
-    m_model = CpsGetModel(msg.composite);
+    m_isLying = isLying;
+    if (!composite) return BuildPlayer();
+    m_composite = HandleDuplicate(composite);
+    m_model = CpsGetModel(composite);
     ApplyItems();
 }
 
-void CDoll::OnItem(const DollSetItem & msg) {
-    if (!VERIFY(msg.slot < DOLL_SLOTS) || Has(DOLL_STYLE_NO_ITEMS)) return;
-    m_items[msg.slot] = msg.item;
-    m_dyes[msg.slot] = msg.dye;
+void CDoll::SetItem(u32 item, u32 slot, u32 dye) {
+    if (!VERIFY(slot < DOLL_SLOTS) || Has(DOLL_STYLE_NO_ITEMS)) return;
+    m_items[slot] = item;
+    m_dyes[slot] = dye;
     if (!m_composite) return BuildPlayer();
-    ApplyItem(msg.slot, false);
+    ApplyItem(slot, false);
 }
 
-void CDoll::OnCostume(const DollSetCostume & msg) {
-    if (msg.composite >= CPS_COMPOSITES) return;
+void CDoll::SetCostume(u32 composite, u32 material, u32 dye) {
+    if (composite >= CPS_COMPOSITES) return;
     BuildPlayer();
-    if (m_player)
-        CpsSetItem(m_player, msg.composite, msg.dye, msg.material ? msg.material : CPS_MATERIAL_DEFAULT);
+    if (m_player) CpsSetItem(m_player, composite, dye, material ? material : CPS_MATERIAL_DEFAULT);
 }
 
-void CDoll::OnFlags(const DollSetFlags & msg) {
-    const u32 changed = m_flags ^ ((m_flags & ~msg.mask) | msg.flags);
+void CDoll::SetFlags(u32 mask, u32 flags) {
+    const u32 changed = m_flags ^ ((m_flags & ~mask) | flags);
     m_flags ^= changed;
     if (changed & DOLL_FLAG_OWN_COLORS) ApplyColors();
     if (changed & DOLL_FLAG_HIDE_HEAD) ApplyItem(CPS_SLOT_HEAD, false);
@@ -425,16 +410,16 @@ void CDoll::Zoom(f32 by) {
     Follow();
 }
 
-void CDoll::OnCamera(const DollSetCamera & msg) {
+void CDoll::SetCamera(bool canTurn, bool hasCursor, u32 view) {
     constexpr u32 CURSOR = 122693;
     constexpr Coord2i MIDDLE = {16, 16};
-    m_canTurn = msg.canTurn;
-    m_followed = std::min<u32>(msg.view, DOLL_VIEW_WHOLE);
+    m_canTurn = canTurn;
+    m_followed = std::min<u32>(view, DOLL_VIEW_WHOLE);
     FrameMouseBits mouse = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER;
-    if (msg.canTurn) mouse = mouse | FRAME_MOUSE_RIGHT;
+    if (canTurn) mouse = mouse | FRAME_MOUSE_RIGHT;
     if (m_followed != DOLL_VIEW_WHOLE) mouse = mouse | FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL;
     FrameSetMouseFlags(Id(), mouse, FRAME_MOUSE_ALL);
-    if (msg.hasCursor)
+    if (hasCursor)
         FrameSetCursorFile(Id(), FilePath(CURSOR), MIDDLE);
     else
         FrameSetCursor(Id(), FRAME_CURSOR_ARROW);
@@ -529,3 +514,29 @@ void CDoll::OnRender(const FrameMsgRender & msg) {
 }  // namespace
 
 void GmDollProc(const FrameMsg & msg) { UiCtlInstanceProc<CDoll>(msg); }
+
+void GmDollSetAppearance(FrameId doll, u32 appearance) { CtlCall(doll, &CDoll::SetAppearance, appearance); }
+void GmDollSetComposite(FrameId doll, HComposite composite, bool isLying) {
+    CtlCall(doll, &CDoll::SetComposite, composite, isLying);
+}
+void GmDollSetHiddenParts(FrameId doll, u32 mask) { CtlCall(doll, &CDoll::SetHiddenParts, mask); }
+void GmDollSetItem(FrameId doll, u32 item, u32 slot, u32 dye) {
+    CtlCall(doll, &CDoll::SetItem, item, slot, dye);
+}
+void GmDollSetCostume(FrameId doll, u32 composite, u32 material, u32 dye) {
+    CtlCall(doll, &CDoll::SetCostume, composite, material, dye);
+}
+void GmDollSetTabard(FrameId doll, const GuildTabard * tabard) { CtlCall(doll, &CDoll::SetTabard, tabard); }
+void GmDollSetTeamColor(FrameId doll, u32 color) { CtlCall(doll, &CDoll::SetTeamColor, color); }
+void GmDollSetFlags(FrameId doll, u32 mask, u32 flags) { CtlCall(doll, &CDoll::SetFlags, mask, flags); }
+void GmDollSetCamera(FrameId doll, bool canTurn, bool hasCursor, u32 view) {
+    CtlCall(doll, &CDoll::SetCamera, canTurn, hasCursor, view);
+}
+void GmDollSetView(FrameId doll, u32 view, bool isImmediate) {
+    CtlCall(doll, &CDoll::Show, view, isImmediate);
+}
+void GmDollSetAlpha(FrameId doll, f32 alpha) { CtlCall(doll, &CDoll::SetAlpha, alpha); }
+void GmDollSetBackgroundColor(FrameId doll, u32 color, bool isImmediate) {
+    CtlCall(doll, &CDoll::SetBackgroundColor, color, isImmediate);
+}
+void GmDollPause(FrameId doll, f32 seconds) { CtlCall(doll, &CDoll::Pause, seconds); }

@@ -24,71 +24,26 @@ enum DollView : u32 {  // what the camera shows; the numbers up to 13 are attach
 
 void GmDollProc(const FrameMsg & msg);  // no createParam. Tells MousePressed and HoverChanged
 
-constexpr u32 DOLL_MSG_EX = 84;  // the first of classes that stand on it
+// Who it is.
+void GmDollSetAppearance(FrameId doll, u32 appearance);
+void GmDollSetHiddenParts(FrameId doll, u32 mask);  // ~0: nothing is shown
+// Somebody ready in his place, of whom the doll takes a handle of its own; null: none.
+void GmDollSetComposite(FrameId doll, HComposite composite, bool isLying = false);
 
-struct DollPause {
-    static constexpr u32 ID = 70;
-    f32 seconds;
-};
-struct DollSetAppearance {
-    static constexpr u32 ID = 71;
-    u32 appearance;
-};
-struct DollSetBackgroundColor {
-    static constexpr u32 ID = 72;
-    u32 color;         // ARGB
-    bool isImmediate;  // in place of going there slowly
-};
-struct DollSetHiddenParts {
-    static constexpr u32 ID = 73;
-    u32 mask;  // ~0: nothing is shown
-};
-struct DollSetComposite {  // the doll takes a handle of its own; null: none
-    static constexpr u32 ID = 74;
-    HComposite composite;
-    bool isLying = false;  // it is longer than high
-};
-struct DollSetItem {
-    static constexpr u32 ID = 76;
-    u32 item;  // 0: none
-    u32 slot;  // below DOLL_SLOTS
-    u32 dye;
-};
-struct DollSetCamera {
-    static constexpr u32 ID = 77;
-    bool canTurn;
-    bool hasCursor;  // that says so
-    u32 view;        // DollView: follows it while it moves
-};
-struct DollSetAlpha {
-    static constexpr u32 ID = 78;
-    f32 alpha;  // 0 to 1
-};
-struct DollSetTabard {  // null: his own colours
-    static constexpr u32 ID = 79;
-    const struct GuildTabard * tabard;
-};
-struct DollSetTeamColor {
-    static constexpr u32 ID = 80;
-    u32 color;
-};
+// What he wears: an item, or 0, in a slot below DOLL_SLOTS; a costume by its composite, in place of an item.
+void GmDollSetItem(FrameId doll, u32 item, u32 slot, u32 dye);
+void GmDollSetCostume(FrameId doll, u32 composite, u32 material, u32 dye);  // material 0: the usual one
+void GmDollSetTabard(FrameId doll, const struct GuildTabard * tabard);      // null: his own colours
+void GmDollSetTeamColor(FrameId doll, u32 color);
 constexpr u32 DOLL_FLAG_OWN_COLORS = 0x1;
 constexpr u32 DOLL_FLAG_HIDE_HEAD = 0x2;  // these three: what he wears there
 constexpr u32 DOLL_FLAG_HIDE_COSTUME = 0x4;
 constexpr u32 DOLL_FLAG_HIDE_COSTUME_HEAD = 0x8;
-struct DollSetFlags {
-    static constexpr u32 ID = 81;
-    u32 mask;
-    u32 flags;
-};
-struct DollSetView {
-    static constexpr u32 ID = 82;
-    u32 view;
-    bool isImmediate;
-};
-struct DollSetCostume {  // a thing by its composite id, in place of an item
-    static constexpr u32 ID = 83;
-    u32 composite;
-    u32 material;  // 0: the usual one
-    u32 dye;
-};
+void GmDollSetFlags(FrameId doll, u32 mask, u32 flags);
+
+// How he is seen. The camera follows a DollView while that moves; a cursor may say that one can turn him.
+void GmDollSetCamera(FrameId doll, bool canTurn, bool hasCursor, u32 view);
+void GmDollSetView(FrameId doll, u32 view, bool isImmediate);
+void GmDollSetAlpha(FrameId doll, f32 alpha);                              // 0 to 1
+void GmDollSetBackgroundColor(FrameId doll, u32 color, bool isImmediate);  // ARGB; else it goes there slowly
+void GmDollPause(FrameId doll, f32 seconds);

@@ -55,7 +55,7 @@ private:
     void OnTextThere() { OnDecoded(CtlTextMlGetDecodedText(Child(CHILD_TEXT))); }
     f32 OnShown(f32 seconds) override;
     void OnTick(const FrameMsgTick &) override {  // the figure is no part of the picture that fades
-        FrameSend(Child(CHILD_ICON), DollSetAlpha{FrameGetOpacity(Id())});
+        GmDollSetAlpha(Child(CHILD_ICON), FrameGetOpacity(Id()));
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT && mouse.isDouble) FrameDestroy(Id());
@@ -123,11 +123,11 @@ CUnlockBlurb::Words CUnlockBlurb::ShowHero(const GmUnlock & unlock) {
         FrameCreate(Id(), DOLL_STYLE_BACKGROUND | DOLL_STYLE_SAME_HEIGHT | DOLL_STYLE_RICH_BACKGROUND,
                     CHILD_ICON, GmDollProc);
     FrameSubclass(doll, UiCtlPanelSkinProc, UI_PANEL_RIM);
-    FrameSend(doll, DollSetComposite{hero});
-    FrameSend(doll, DollSetAlpha{0});
-    FrameSend(doll, DollSetBackgroundColor{WHITE, true});
-    FrameSend(doll, DollSetCamera{false, false, DOLL_VIEW_WHOLE});
-    FrameSend(doll, DollSetView{DOLL_VIEW_FITTED, true});
+    GmDollSetComposite(doll, hero);
+    GmDollSetAlpha(doll, 0);
+    GmDollSetBackgroundColor(doll, WHITE, true);
+    GmDollSetCamera(doll, false, false, DOLL_VIEW_WHOLE);
+    GmDollSetView(doll, DOLL_VIEW_FITTED, true);
     FrameSubscribe<FrameMsgTick>(Id());
     const ConstHero & row = ConstHeroGet(unlock.id);
     return {TextId{55785}, TextId{55786}, TextEncode(row.nameText), TextEncode(row.descriptionText)};

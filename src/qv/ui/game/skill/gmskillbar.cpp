@@ -33,15 +33,18 @@ constexpr EdgeLook LOOKS[EDGES] = {
 };
 
 class CSkillBar final : public UiCtlInstance {
+public:
+    void SetAgent(u32 agent);
+    Coord2f IconSize() const { return FrameGetGeometry(Child(0)).size; }
+
+private:
     void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMoved(const FrameMsgMoved & moved) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
 
-    void SetAgent(const GmSkillBarSetAgent & msg);
     void SetEdge(Edge edge);
-    void GetIconSize(GmSkillBarGetIconSize & ask) { ask.size = FrameGetGeometry(Child(0)).size; }
 
     GmGrid Grid(const Coord2f & size) const {
         if (!FrameTestStyles(Id(), GM_SKILL_BAR_ONE_ROW)) return GmGridFit(size, SKILL_SLOTS);
@@ -57,6 +60,8 @@ class CSkillBar final : public UiCtlInstance {
 }  // namespace
 
 void GmSkillBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillBar>(msg); }
+void GmSkillBarSetAgent(FrameId bar, u32 agent) { CtlCall(bar, &CSkillBar::SetAgent, agent); }
+Coord2f GmSkillBarGetIconSize(FrameId bar) { return CtlCall(bar, &CSkillBar::IconSize); }
 
 void CSkillBar::OnCreate(FrameParam) {
     constexpr u32 OF_SLOTS = GM_SKILL_BAR_TIPS | GM_SKILL_BAR_CHOOSES | GM_SKILL_BAR_USES;
@@ -64,13 +69,11 @@ void CSkillBar::OnCreate(FrameParam) {
         FrameCreate(Id(), FrameTestStyles(Id(), OF_SLOTS), slot, GmSkillSlotProc, &slot);
     m_isTown = MissionCliGetMap() == MISSION_MAP_OUTPOST;
     SetEdge(EDGE_BOTTOM);
-    Handle<GmSkillBarSetAgent>(&CSkillBar::SetAgent);
-    Handle<GmSkillBarGetIconSize>(&CSkillBar::GetIconSize);
 }
 
-void CSkillBar::SetAgent(const GmSkillBarSetAgent & msg) {
-    if (std::exchange(m_agent, msg.agent) == msg.agent) return;
-    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) FrameSend(Child(slot), GmSkillSlotSetAgent{msg.agent});
+void CSkillBar::SetAgent(u32 agent) {
+    if (std::exchange(m_agent, agent) == agent) return;
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) FrameSend(Child(slot), GmSkillSlotSetAgent{agent});
 }
 
 void CSkillBar::SetEdge(Edge edge) {

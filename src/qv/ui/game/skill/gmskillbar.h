@@ -12,9 +12,5 @@ constexpr u32 GM_SKILL_BAR_USES = FRAME_STYLE_EX << 2;
 constexpr u32 GM_SKILL_BAR_GROUND = FRAME_STYLE_EX << 3;   // it has a ground of its own
 constexpr u32 GM_SKILL_BAR_ONE_ROW = FRAME_STYLE_EX << 4;  // whatever its shape
 
-void GmSkillBarProc(const FrameMsg & msg);  // no createParam; hears GmSkillBarSetAgent
-
-struct GmSkillBarGetIconSize {
-    static constexpr u32 ID = 70;
-    Coord2f size = {};
-};
+void GmSkillBarProc(const FrameMsg & msg);  // no createParam
+Coord2f GmSkillBarGetIconSize(FrameId bar);

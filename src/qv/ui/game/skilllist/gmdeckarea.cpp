@@ -296,7 +296,7 @@ void CDeckArea::SetAgent(u32 agent) {
     Remember();
     m_agent = agent;
     CtlCall(Child(CHILD_VIEW), &CDeckView::SetAgent, agent);
-    FrameSend(Child(CHILD_BAR), GmSkillBarSetAgent{m_agent});
+    GmSkillBarSetAgent(Child(CHILD_BAR), m_agent);
     const FrameId list = Child(CHILD_LIST);
     const CodedChar * name = m_agent ? CharCliAgentGetName(m_agent) : nullptr;
     GmSkillListSetAgent(list, m_agent);
@@ -307,8 +307,8 @@ void CDeckArea::SetAgent(u32 agent) {
 
 // As large as on the bar; and nothing leaves the list where bars are fixed.
 void CDeckArea::AllowDrag(SkillDragAsk & ask) {
-    const auto icon = FrameAsk<GmSkillBarGetIconSize>(Child(CHILD_BAR));
-    if (icon.size.x > 0) ask.size = icon.size;
+    const Coord2f icon = GmSkillBarGetIconSize(Child(CHILD_BAR));
+    if (icon.x > 0) ask.size = icon;
     ask.isAllowed = MissionCliGetMap() == MISSION_MAP_OUTPOST;
 }
 

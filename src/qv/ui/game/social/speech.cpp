@@ -51,7 +51,7 @@ private:
         if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT) FrameDestroy(Id());
     }
     void OnTime(const FrameMsgTime &) override {
-        if (const FrameId face = Child(CHILD_FACE)) FrameSend(face, DollSetAlpha{FrameGetOpacity(Id())});
+        if (const FrameId face = Child(CHILD_FACE)) GmDollSetAlpha(face, FrameGetOpacity(Id()));
     }
     void FadeAway() {
         FrameKillTimer(Id(), 0);
@@ -111,11 +111,11 @@ void CSpeech::CreateFace() {
     const HandleOwner<HComposite> composite(CpsCreateMonsterById(m_agent, kind->id, {}, nullptr, nullptr));
     if (!composite) return;
     const FrameId face = FrameCreate(Id(), DOLL_STYLE_RICH_BACKGROUND, CHILD_FACE, GmDollProc);
-    FrameSend(face, DollSetCamera{false, false, DOLL_VIEW_WHOLE});
+    GmDollSetCamera(face, false, false, DOLL_VIEW_WHOLE);
     FrameIgnoreMouse(face);
-    FrameSend(face, DollSetComposite{composite});
-    FrameSend(face, DollSetView{DOLL_VIEW_FITTED, true});
-    FrameSend(face, DollSetAlpha{FrameGetOpacity(Id())});
+    GmDollSetComposite(face, composite);
+    GmDollSetView(face, DOLL_VIEW_FITTED, true);
+    GmDollSetAlpha(face, FrameGetOpacity(Id()));
     FrameSubscribe<FrameMsgTime>(Id());
 }
 

@@ -136,7 +136,7 @@ void CGmThings::OnPickedUp(const ItemPickedUp & picked) {
     if (MissionCliGetMapWorld() == FIRST_WORLD) {
         const u32 type = ItemCliGetData(picked.item).type;
         if (type == TYPE_KEY || type == TYPE_GOLD) return;
-        if (const FrameId inventory = Open(GM_WINDOW_INVENTORY)) FrameSend(inventory, GmInventoryOpenBag{0});
+        if (const FrameId inventory = Open(GM_WINDOW_INVENTORY)) GmInventoryOpenBag(inventory, 0);
     }
     PrefSetFlag(PREF_FLAG_OPEN_FIRST_BAG, 0);
 }
@@ -164,7 +164,7 @@ void CGmThings::OnItemMove(const ItemMove & move) {
         return GmItemMoveToBag(move.item, ItemCliGetQuantity(move.item), move.bag, move.slot);
     const GmSplit split = {move.item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_MOVE)};
     if (const FrameId frame = AskHowMany(CHILD_MOVED, GmItemSplitProc, split))
-        FrameSend(frame, GmSplitSetPlace{move.bag, move.slot});
+        GmSplitSetPlace(frame, {move.bag, move.slot});
 }
 
 void CGmThings::DropItem(u32 item) {
@@ -175,12 +175,12 @@ void CGmThings::DropItem(u32 item) {
         AskHowMany(CHILD_DROPPED, GmItemSplitProc, split);
         return;
     }
-    GmTradeIsBusy ask;  // one may be talked into dropping what one meant to trade
-    if (const FrameId trade = GmViewGetWindow(View(), GM_WINDOW_TRADE)) FrameSend(trade, ask);
+    const FrameId trade = GmViewGetWindow(View(), GM_WINDOW_TRADE);
+    const bool isTrading = trade && GmTradeIsBusy(trade);  // then one may be talked into it
     const bool isAfterTrade = TimeGetMs() - m_lastTrade < A_MINUTE_MS;
-    if (!ask.answer && !isAfterTrade) return DropOne(item, 1);
+    if (!isTrading && !isAfterTrade) return DropOne(item, 1);
     const CodedChar * text =
-        TextEncode(ask.answer ? TEXT_WHILE_TRADING : TEXT_AFTER_TRADE, {{TEXT_CODED1, ItemCliGetName(item)}});
+        TextEncode(isTrading ? TEXT_WHILE_TRADING : TEXT_AFTER_TRADE, {{TEXT_CODED1, ItemCliGetName(item)}});
     if (const FrameId question = Ask(CHILD_ASK_DROP, DLGMSG_STYLE_NOTICE, text))
         FrameSetUserData(question, item);
 }
@@ -243,7 +243,7 @@ void CGmThings::OnUpgradeReady() {
 }
 
 void CGmThings::OnPartMoved(const SplitDone & part) {
-    const auto place = FrameAsk<GmSplitGetPlace>(Child(CHILD_MOVED));
+    const auto place = GmSplitGetPlace(Child(CHILD_MOVED));
     GmItemMoveToBag(part.item, part.number, place.bag, place.slot);
 }
 

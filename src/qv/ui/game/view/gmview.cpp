@@ -154,7 +154,7 @@ void CGmView::SetUpHud(u32 code, FrameId frame) {
     case GM_CHILD_SKILL_UPKEEP: return FrameSend(frame, GmSetAgent{own});
     case GM_CHILD_ENERGY:
     case GM_CHILD_HEALTH: return GmAgentStatusSetAgent(frame, own);
-    case GM_CHILD_SKILL_BAR: return FrameSend(frame, GmSkillBarSetAgent{own});
+    case GM_CHILD_SKILL_BAR: return GmSkillBarSetAgent(frame, own);
     case GM_CHILD_TRADE_BUTTON:
         CtlBtnSetCodedText(frame, TextEncode(TEXT_TRADE));
         return ShowChild(code, false, GM_HIDE_OWN);

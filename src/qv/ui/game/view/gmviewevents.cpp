@@ -384,7 +384,7 @@ void CGmView::OnAnnouncement(const Announcement & announcement) {
 
 void CGmView::OnTournament(const TournamentOpen & open) {
     if (const FrameId frame = OpenWindow(GM_WINDOW_TOURNAMENT, nullptr))
-        FrameSend(frame, GmTournamentShow{open.tournament});
+        GmTournamentShow(frame, open.tournament);
 }
 
 void CGmView::OnFeats(const FeatBoardOpened & opened) {
@@ -426,7 +426,7 @@ void CGmView::OnBook(const BookOpened & opened) {
         FrameSubclass(Make(BookProc, GM_CHILD_BOOK, FRAME_STYLE_POPUP, nullptr, u"Book"), GmRoomProc);
         FrameSetForm(Id(), u"GmView");
     }
-    Tell(GM_CHILD_BOOK, GmBookShow{opened.item, opened.sound});
+    Tell(GM_CHILD_BOOK, GmBookShow, opened.item, opened.sound);
 }
 
 void CGmView::OnBattleGuide(const BattleGuideShow & show) {
@@ -536,10 +536,8 @@ void CGmView::OnCommanderToggle(const HeroCommanderToggle & toggle) {
 
 FrameId CGmView::FindPetWindow(u32 pet) const {
     for (u32 i = GM_WINDOW_PET; i <= GM_WINDOW_HERO_PET7; ++i) {
-        GmPetIs ask;
         const FrameId frame = Window(static_cast<GmWindow>(i));
-        if (frame) FrameSend(frame, ask);
-        if (frame && ask.pet == pet) return frame;
+        if (frame && GmPetCommanderGetPet(frame) == pet) return frame;
     }
     return FRAME_NONE;
 }

@@ -296,7 +296,7 @@ bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
         return UseHeroSkill(3 + (action - CONST_KEY_HERO4_SKILL1) / 8, (action - CONST_KEY_HERO4_SKILL1) % 8),
                true;
     if (IsBetween(action, CONST_KEY_WEAPON_SET1, CONST_KEY_WEAPON_SET4))
-        return Tell(GM_CHILD_WEAPON_BAR, GmWeaponBarSelect{action - CONST_KEY_WEAPON_SET1}), true;
+        return Tell(GM_CHILD_WEAPON_BAR, GmWeaponBarSelect, action - CONST_KEY_WEAPON_SET1), true;
     if (IsBetween(action, CONST_KEY_HERO_WINDOW1, CONST_KEY_HERO_WINDOW3))
         return CommanderToggle(action - CONST_KEY_HERO_WINDOW1), true;
     if (IsBetween(action, CONST_KEY_HERO_WINDOW4, CONST_KEY_HERO_WINDOW7))
@@ -308,13 +308,13 @@ bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
     if (IsBetween(action, CONST_KEY_BAG1, CONST_KEY_BAG4)) {
         if (!Window(GM_WINDOW_INVENTORY) && !MissionCliIsChapter5Map() &&
             OpenWindow(GM_WINDOW_INVENTORY, nullptr))
-            Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryOpenBag{action - CONST_KEY_BAG1});
+            Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryOpenBag, action - CONST_KEY_BAG1);
         return true;
     }
     switch (action) {
     case CONST_KEY_INTERACT: Interact(AvSelectGetTarget(), false, 0); return true;
     case CONST_KEY_INTERACT_AND_CALL: Interact(AvSelectGetTarget(), true, 0); return true;
-    case CONST_KEY_WEAPON_SET_NEXT: Tell(GM_CHILD_WEAPON_BAR, GmWeaponBarCycle{!isBackward}); return true;
+    case CONST_KEY_WEAPON_SET_NEXT: Tell(GM_CHILD_WEAPON_BAR, GmWeaponBarCycle, !isBackward); return true;
     case CONST_KEY_BUNDLE_DROP: CharCliBundleDrop(); return true;
     case CONST_KEY_PET_WINDOW: PetToggle(own); return true;
     case CONST_KEY_ACTION_CANCEL:

@@ -134,18 +134,15 @@ static bool IsTradePartner(u32 agent) {
 
 void CGmView::RefreshTradeButton() {
     if (!Living(GM_CHILD_TRADE_BUTTON)) return;
-    GmTradeIsBusy ask;
-    Tell(GmWindowCode(GM_WINDOW_TRADE), ask);
-    ShowChild(GM_CHILD_TRADE_BUTTON, !ask.answer && IsTradePartner(AvSelectGetTarget()), GM_HIDE_OWN);
+    const FrameId trade = Window(GM_WINDOW_TRADE);
+    ShowChild(GM_CHILD_TRADE_BUTTON, !(trade && GmTradeIsBusy(trade)) && IsTradePartner(AvSelectGetTarget()),
+              GM_HIDE_OWN);
 }
 
 void CGmView::OnTradeAsk(const TradeAsk & ask) {
     if (!IsTradePartner(ask.agent)) return;
-    if (Window(GM_WINDOW_TRADE)) {
-        GmTradeGetPartner partner;
-        Tell(GmWindowCode(GM_WINDOW_TRADE), partner);
-        if (partner.player == AvGetPlayerId(ask.agent))
-            return Tell(GmWindowCode(GM_WINDOW_TRADE), GmTradeShow{});
+    if (const FrameId trade = Window(GM_WINDOW_TRADE)) {
+        if (GmTradeGetPartner(trade) == AvGetPlayerId(ask.agent)) return GmTradeShow(trade);
         if (!TradeCliCancel()) return;  // the server is still busy with it
         CloseWindow(GM_WINDOW_TRADE);
     }

@@ -269,9 +269,8 @@ void CGmView::OnWindowNotify(GmWindow window, const FrameNotifyMsg & notify) {
     if (window == GM_WINDOW_MISSIONS && goes) Tell(GM_CHILD_PARTY, GmPartyMissionsOpen, false);
     if (window == GM_WINDOW_TRADE && goes) RefreshTradeButton();
     if (window == GM_WINDOW_ALL_BAGS && isNew)
-        Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsCame{});
-    if (window == GM_WINDOW_ALL_BAGS && goes)
-        Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsWent{});
+        Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsCame);
+    if (window == GM_WINDOW_ALL_BAGS && goes) Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsWent);
 }
 
 void CGmView::OnStartIcon(StartMenuItem item, const FrameNotifyMsg & notify) {

@@ -2,8 +2,8 @@
 //
 // A window is a procedure in the folder of its subject, and a row of GAME_WINDOWS. The row makes its number
 // (GM_WINDOW_SALVAGE), declares its procedure, and tells all that the view does for it: it gives the window its frame,
-// keeps it where the player puts it, and opens it again on the next map. The messages below are the whole of what the
-// view says to its windows; their numbers count for each kind of window by itself.
+// keeps it where the player puts it, and opens it again on the next map. What stands below is the whole of what the view
+// says to its windows.
 #pragma once
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
@@ -220,34 +220,15 @@ struct GmSetAgent {  // to the effects, and to COMMANDER1 to 7
     static constexpr u32 ID = 70;
     u32 agent;
 };
-struct GmSkillBarSetAgent {
-    static constexpr u32 ID = 71;
-    u32 agent;
-};
-struct GmWeaponBarSelect {
-    static constexpr u32 ID = 70;
-    u32 set;  // 0 to 3
-};
-struct GmWeaponBarCycle {
-    static constexpr u32 ID = 71;
-    bool isForward;
-};
+void GmSkillBarSetAgent(FrameId bar, u32 agent);
+void GmWeaponBarSelect(FrameId bar, u32 set);  // 0 to 3
+void GmWeaponBarCycle(FrameId bar, bool isForward);
 void GmCreditsShow(FrameId credits, u32 chapter);
-struct GmBookShow {
-    static constexpr u32 ID = 70;
-    u32 item;
-    u32 sound;
-};
+void GmBookShow(FrameId window, u32 item, u32 sound);
 void GmScoreSummaryShow(FrameId window, const ScoreSummary & summary);
 void GmWorldMapShow(FrameId map, bool isOpen);
-struct GmTournamentShow {
-    static constexpr u32 ID = 70;
-    u32 tournament;
-};
-struct GmPetIs {  // to a pet's window: whose is it?
-    static constexpr u32 ID = 70;
-    u32 pet = 0;
-};
+void GmTournamentShow(FrameId window, u32 tournament);
+u32 GmPetCommanderGetPet(FrameId window);
 struct GmUnlock {
     enum Kind : u32 {
         ITEM,
@@ -286,26 +267,15 @@ struct SplitDone {  // told; the dialog goes by itself
     u32 number;
     u32 item = 0;
 };
-struct GmSplitSetPlace {  // remembers where the player wants the part
-    static constexpr u32 ID = 71;
-    u32 bag;
-    u32 slot;
-};
-struct GmSplitGetPlace {
-    static constexpr u32 ID = 70;
+struct GmSplitPlace {  // in which the player wants the part: the dialog remembers it
     u32 bag = 0;
     u32 slot = 0;
 };
-struct GmInventoryAllBagsCame {  // the window with all bags was opened: only one of the two shows them
-    static constexpr u32 ID = 70;
-};
-struct GmInventoryAllBagsWent {
-    static constexpr u32 ID = 71;
-};
-struct GmInventoryOpenBag {
-    static constexpr u32 ID = 72;
-    u32 bag;
-};
+void GmSplitSetPlace(FrameId dialog, const GmSplitPlace & place);
+GmSplitPlace GmSplitGetPlace(FrameId dialog);
+void GmInventoryAllBagsCame(FrameId inventory);  // in a window of their own: only one of the two shows them
+void GmInventoryAllBagsWent(FrameId inventory);
+void GmInventoryOpenBag(FrameId inventory, u32 bag);
 struct GmInventoryBagWanted {};  // told by the inventory, as the next three: he opens a bag in it
 struct GmInventoryHasAllBags {   // does another window show them?
     bool answer = false;
@@ -314,17 +284,9 @@ struct WeaponSetsWanted {};
 struct PvpItemsWanted {};
 
 // Trade and merchants.
-struct GmTradeShow {  // it was asked for: as if the player pressed View
-    static constexpr u32 ID = 70;
-};
-struct GmTradeIsBusy {
-    static constexpr u32 ID = 71;
-    bool answer = false;
-};
-struct GmTradeGetPartner {
-    static constexpr u32 ID = 72;
-    PlayerId player = {};
-};
+void GmTradeShow(FrameId trade);  // it was asked for: as if the player pressed View
+bool GmTradeIsBusy(FrameId trade);
+PlayerId GmTradeGetPartner(FrameId trade);
 struct GmTradeHasBegun {};  // told by its window
 struct GmTradeIsOver {};    // an event
 void GmVendorOffer(FrameId vendor, const ServiceOffer & offer);

@@ -23,7 +23,7 @@ struct Reader : GameBench {
     FrameId Open(BookType type) {
         const FrameId window = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 1, BookProc);
         FrameSetRect(window, {200, 150}, {0, 0});
-        FrameSend(window, GmBookShow{FindBook(type), 0});
+        GmBookShow(window, FindBook(type), 0);
         Run(1500);
         return window;
     }
@@ -56,7 +56,7 @@ TEST(Books, TurnTheirPages) {
     EXPECT_TRUE(reader.Find("Twice a day the sea"));
     reader.Ask(BkRequest::TAKE_OUT, 3);
     EXPECT_EQ(Count(), before);
-    FrameSend(book, GmBookShow{FindBook(BOOK_TURNING), 0});  // whoever opens it again closes it
+    GmBookShow(book, FindBook(BOOK_TURNING), 0);  // whoever opens it again closes it
     reader.Settle();
     EXPECT_FALSE(FrameIsValid(book));
     EXPECT_EQ(BkGet().book, u32{ITEM_BOOKS});

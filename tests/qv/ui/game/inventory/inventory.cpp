@@ -57,10 +57,10 @@ class CView final : public UiCtlInstance {  // does what the game view does with
                                TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Move"}})};
         const FrameId frame = FrameCreate(Id(), FRAME_STYLE_POPUP, SPLIT, GmItemSplitProc, &split);
         FrameSubclass(frame, UiCtlDlgProc);
-        FrameSend(frame, GmSplitSetPlace{it.bag, it.slot});
+        GmSplitSetPlace(frame, {it.bag, it.slot});
     }
     void OnSplit(const SplitDone & split) {
-        const auto place = FrameAsk<GmSplitGetPlace>(Child(SPLIT));
+        const auto place = GmSplitGetPlace(Child(SPLIT));
         GmItemMoveToBag(split.item, split.number, place.bag, place.slot);
     }
 

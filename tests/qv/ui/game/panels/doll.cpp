@@ -25,20 +25,18 @@ TEST(Doll, IsSeenFromWhereOneWants) {
         const auto & each = DOLLS[i];
         const FrameId doll = FrameCreate(FRAME_ROOT, each.style, i, GmDollProc);
         FrameSetRect(doll, {each.x, each.y}, {each.side, each.side});
-        if (each.style & DOLL_STYLE_BACKGROUND) FrameSend(doll, DollSetBackgroundColor{0xFF305078, true});
-        if (each.view != DOLL_VIEW_WHOLE)
-            FrameSend(doll, DollSetView{each.view, true});  // before he is there
-        FrameSend(doll, DollSetAppearance{Look(i & 1, i)});
-        for (const u32 piece : {6u, 7u, 8u, 9u})
-            FrameSend(doll, DollSetCostume{piece, CPS_MATERIAL_DEFAULT, 5});
+        if (each.style & DOLL_STYLE_BACKGROUND) GmDollSetBackgroundColor(doll, 0xFF305078, true);
+        if (each.view != DOLL_VIEW_WHOLE) GmDollSetView(doll, each.view, true);  // before he is there
+        GmDollSetAppearance(doll, Look(i & 1, i));
+        for (const u32 piece : {6u, 7u, 8u, 9u}) GmDollSetCostume(doll, piece, CPS_MATERIAL_DEFAULT, 5);
         dolls.push_back(doll);
     }
     bench.Run(1500);
     bench.Picture("dolls");
-    FrameSend(dolls[0], DollSetHiddenParts{~0u});  // he is gone, and comes back
+    GmDollSetHiddenParts(dolls[0], ~0u);  // he is gone, and comes back
     bench.Run(100);
-    FrameSend(dolls[0], DollSetHiddenParts{0});
-    FrameSend(dolls[0], DollSetComposite{nullptr});
+    GmDollSetHiddenParts(dolls[0], 0);
+    GmDollSetComposite(dolls[0], nullptr);
     bench.Run(100);
     for (const FrameId doll : dolls) FrameDestroy(doll);
     bench.Run(100);

@@ -70,7 +70,7 @@ protected:
     FrameId AddBar(u32 styles, const Coord2f & size = {512, 64}, const Coord2f & at = {250, 30}) {
         const FrameId bar = FrameCreate(FRAME_ROOT, styles, 1, GmSkillBarProc);
         FrameSetRect(bar, at, size);
-        FrameSend(bar, GmSkillBarSetAgent{s_own});
+        GmSkillBarSetAgent(bar, s_own);
         m_bench.Settle();
         return bar;
     }
@@ -226,7 +226,7 @@ TEST_F(Skills, SurviveAnything) {
             m_bench.Step();
             bar = FrameCreate(FRAME_ROOT, random.Below(32) * FRAME_STYLE_EX, 1, GmSkillBarProc);
             FrameSetRect(bar, {250, 30}, {random.Unit() * 600, random.Unit() * 300});
-            FrameSend(bar, GmSkillBarSetAgent{s_own});
+            GmSkillBarSetAgent(bar, s_own);
         }
         m_bench.Step();
     }
@@ -246,15 +246,15 @@ TEST_F(Skills, ShowHowFarTheyAre) {
     TopicBench::Receive(SkillTellDisabled{.agent = s_own, .slot = 6, .isDisabled = 1});
     const FrameId upright = FrameCreate(FRAME_ROOT, GM_SKILL_BAR_GROUND, 2, GmSkillBarProc);
     FrameSetRect(upright, {940, 150}, {52, 416});
-    FrameSend(upright, GmSkillBarSetAgent{s_own});
+    GmSkillBarSetAgent(upright, s_own);
     s_map = MISSION_MAP_OUTPOST;
     const FrameId town =
         FrameCreate(FRAME_ROOT, GM_SKILL_BAR_GROUND | GM_SKILL_BAR_CHOOSES, 3, GmSkillBarProc);
     FrameSetRect(town, {60, 560}, {256, 128});
-    FrameSend(town, GmSkillBarSetAgent{s_own});
+    GmSkillBarSetAgent(town, s_own);
     const FrameId chosen = FrameCreate(FRAME_ROOT, GM_SKILL_BAR_CHOOSES, 4, GmSkillBarProc);
     FrameSetRect(chosen, {60, 460}, {400, 50});
-    FrameSend(chosen, GmSkillBarSetAgent{s_own});
+    GmSkillBarSetAgent(chosen, s_own);
     FrameBroadcast(DeckBuilderShows{s_own});
     m_bench.Run(300);
     m_bench.Move(Middle(bar, 0));

@@ -141,7 +141,7 @@ void CUnlockHero::OnCreate(FrameParam param) {
     FrameSubclass(Child(CHILD_HEROES), UiCtlPanelSkinProc);
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
     CtlTextSetColor(Child(CHILD_POINTS), GOLDEN);
-    FrameSend(Child(CHILD_DOLL), DollSetCamera{true, true, DOLL_VIEW_WHOLE});
+    GmDollSetCamera(Child(CHILD_DOLL), true, true, DOLL_VIEW_WHOLE);
     Listen<ServiceHeroes>(&CUnlockHero::OnHeroes);
     Listen<StatChanged>(&CUnlockHero::Refresh);
     Refresh();
@@ -192,7 +192,7 @@ void CUnlockHero::Choose(u32 hero) {
         const HandleOwner<HComposite> body(model[0]
                                                ? CpsCreateMonster(model[0], model[1], {}, nullptr, nullptr)
                                                : CpsCreateMonsterById(0, model[1], {}, nullptr, nullptr));
-        FrameSend(Child(CHILD_DOLL), DollSetComposite{body});
+        GmDollSetComposite(Child(CHILD_DOLL), body);
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(row.nameText));
         CtlTextSetCodedText(Child(CHILD_PROFESSION),
                             TextEncode(ConstCharGetProfessionName(offer->second.profession)));
