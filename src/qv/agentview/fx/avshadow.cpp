@@ -118,6 +118,7 @@ void AvShadowShutdown() {
 
 f32 AvShadowMaxDistance() { return s_pool.detail == AV_SHADOW_DETAILS - 1 ? 2500 : 1500; }
 
+u32 AvShadowGetDetail() { return s_pool.detail; }
 void AvShadowSetDetail(u32 detail) {
     if (!VERIFY(detail < AV_SHADOW_DETAILS) || detail == s_pool.detail) return;
     if (s_pool.isOn) FreePool();

@@ -14,6 +14,7 @@ void AvShadowInit();
 void AvShadowShutdown();
 
 constexpr u32 AV_SHADOW_DETAILS = 5;  // 0 and 1: blobs alone
+u32 AvShadowGetDetail();
 void AvShadowSetDetail(u32 detail);
 f32 AvShadowMaxDistance();  // from the camera; beyond there are none
 
