@@ -267,8 +267,8 @@ class CFeatBoard final : public UiCtlInstance {
     }
     void OnList(const FeatListReady & ready) {
         if (ready.board != m_board) return;
-        CtlCall(CtlPageGetPageFrame(Child(CHILD_LISTS), static_cast<i32>(ready.list)), &CFeatList::Fill,
-                m_board);
+        const FrameId page = CtlPageGetPageFrame(Child(CHILD_LISTS), static_cast<i32>(ready.list));
+        if (page) CtlCall(page, &CFeatList::Fill, m_board);
     }
     void OnTimer(const FrameMsgTimer &) override { Ask(); }
     void Ask() {

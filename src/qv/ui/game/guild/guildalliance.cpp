@@ -262,7 +262,7 @@ void CAlliance::OnGuild(u32 guild) {
     const GuildRecord * record = GuildCliGet(guild);
     if (!record || !record->role) return;
     if (record->role == GUILD_ALLY_LEADER) ShowTabard();
-    CtlCall(GmGroupListGetItem(List(), guild), &CAlly::Show);
+    if (const FrameId row = GmGroupListGetItem(List(), guild)) CtlCall(row, &CAlly::Show);
 }
 
 void CAlliance::OnActed() {

@@ -251,8 +251,8 @@ void CStartMenu::PointAt(const Coord2f & point, bool isChosen) {
         return;
     }
     if (found == m_hot) return;
-    CtlCall(m_hot, &CMenuLine::SetHot, false);
-    CtlCall(found, &CMenuLine::SetHot, true);
+    if (m_hot) CtlCall(m_hot, &CMenuLine::SetHot, false);
+    if (found) CtlCall(found, &CMenuLine::SetHot, true);
     m_hot = found;
 }
 
