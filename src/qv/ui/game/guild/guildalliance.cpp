@@ -308,7 +308,6 @@ void CAlliance::ShowInvitations() {
 }
 
 void CAlliance::ShowButtons() {
-    constexpr u32 HOMELESS_WORLD = 1;
     const GuildRecord * guild = m_selected ? GuildCliGet(m_selected) : nullptr;
     const bool isOwn = guild && guild->guild == GuildCliGetPlayerGuildId();
     const bool isFree = guild && !m_pending, leads = GuildCliIsAllianceLeader();
