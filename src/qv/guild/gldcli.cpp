@@ -84,7 +84,7 @@ static void OnOwn(const GuildTellOwn & message) {
         state.members.clear(), state.history.clear(), state.motd.clear(), state.motdAuthor.clear();
     if (!message.guild) {
         for (auto & [id, guild] : state.guilds) guild.role = GUILD_NOT_ALLIED;
-        FrameBroadcast(GuildCleared{});
+        if (isNews) FrameBroadcast(GuildCleared{});
     } else if (isNews) {
         FrameBroadcast(GuildKnown{record->name, record->tag, GuildCliGetTabard(message.guild)});
     } else {

@@ -95,7 +95,7 @@ struct GuildMember {
     u32 status;   // a FriendStatus
     u64 since;    // he belongs to it, or was invited
     u32 minutes;  // he was away when this came,
-    u32 cameMs;   // by the process's clock; 0 minutes: nobody knows
+    u32 cameMs;   // by the process's clock
 };
 u32 GuildCliGetPlayerRank();  // 0: no guild
 const GuildMember * GuildCliGetMember(u32 member);

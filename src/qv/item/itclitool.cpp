@@ -94,6 +94,9 @@ bool ItemCliDyeItem(u32 item, u32 count, const u32 * dyes) {
     std::copy_n(dyes, count, ask.dyes.items);
     return TopicSend(ask);
 }
+bool ItemCliHasMaterials(u32 item) {
+    return ItemCliGetFormula(item) != ITEM_NO_FORMULA && !(ItemCliGetData(item).flags & ITEM_NO_MATERIALS);
+}
 bool ItemCliSalvageStart(u32 tool, u32 item) {
     return Begin(Work::SALVAGE, {.item = item, .tool = tool},
                  SalvageStart{.inventory = ItemCliGetInventoryId(item), .tool = tool, .item = item});

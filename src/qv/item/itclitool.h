@@ -19,6 +19,7 @@ const ItemWork & ItemCliGetWork();  // the last one, also when it has ended
 bool ItemCliIsWorking();            // it has not
 
 bool ItemCliDyeItem(u32 item, u32 count, const u32 * dyes);  // 1 to 4
+bool ItemCliHasMaterials(u32 item);                          // to be salvaged
 bool ItemCliSalvageStart(u32 tool, u32 item);
 bool ItemCliSalvageCancel();
 bool ItemCliSalvageAccept();  // also when it destroys the item

@@ -16,6 +16,7 @@ struct FeatEntry {
     u32 score;
     std::u16string name;
     std::vector<std::u16string> others;  // who took part; mostly none
+    bool operator==(const FeatEntry &) const = default;
 };
 
 void MissionCliFeatRequest(u32 board, u32 list);

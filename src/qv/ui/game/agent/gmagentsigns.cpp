@@ -18,9 +18,8 @@ public:
 
     void SetAgent(u32 agent) {
         m_agent = agent;
-        const bool isChar = AvGetType(m_agent) == AV_TYPE_CHAR;
-        ShowSigns(isChar ? AvGetCharFlags(m_agent) : 0);
-        ShowBlow(isChar ? AvGetCombo(m_agent) : 0);
+        ShowSigns(AvGetCharFlags(m_agent));
+        ShowBlow(AvGetCombo(m_agent));
     }
 
 private:

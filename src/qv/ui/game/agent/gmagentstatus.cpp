@@ -39,9 +39,9 @@ public:
     void SetPlayer(PlayerId player) { Bind(player ? CharCliPlayerGetAgent(player) : 0, player); }
     void Enable(bool isEnabled);
     void SetSelected(bool isSelected);
-    void SetName(const CodedChar * name) { GmAgentNameSetName(Child(CHILD_NAME), name); }
+    void SetName(const CodedChar * name) { Tell(CHILD_NAME, GmAgentNameSetName, name); }
     void SetProfessions(u32 primary, u32 secondary, u32 number) {
-        GmAgentNameSetProfessions(Child(CHILD_NAME), primary, secondary, number);
+        Tell(CHILD_NAME, GmAgentNameSetProfessions, primary, secondary, number);
     }
 
 private:
@@ -93,6 +93,10 @@ private:
     void SetMouse(bool isOn) {
         constexpr FrameMouseBits USED = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER;
         FrameSetMouseFlags(Id(), isOn ? USED : FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    }
+    template <class... Takes>
+    void Tell(u32 child, void (*tell)(FrameId, Takes...), std::type_identity_t<Takes>... what) {
+        if (const FrameId frame = Child(child)) tell(frame, what...);
     }
 
     u32 m_agent = 0;
@@ -156,7 +160,7 @@ void CAgentStatus::OnCreate(FrameParam agent) {
                            (Has(GM_AGENT_STATUS_OTHER_BARS) ? GM_AGENT_NAME_PALE : 0) |
                            (Has(GM_AGENT_STATUS_FULL_IF_UNKNOWN) ? GM_AGENT_NAME_CHARACTER : 0);
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | styles, CHILD_NAME, GmAgentNameProc);
-        GmAgentNameSetTextFlags(Child(CHILD_NAME), GR_FONT_SHADOW);
+        Tell(CHILD_NAME, GmAgentNameSetTextFlags, GR_FONT_SHADOW);
         if (!Has(GM_AGENT_STATUS_NO_DOT))
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_SIGNS, GmAgentSignsProc);
     }
@@ -181,12 +185,12 @@ void CAgentStatus::Bind(u32 agent, PlayerId player) {
     m_isHot = FrameHasMouseFocus(Id());
     m_isEnabled = true;
 
-    GmAgentActionSetAgent(Child(CHILD_ACTIONS), AvValidate(agent) ? agent : 0);
+    Tell(CHILD_ACTIONS, GmAgentActionSetAgent, AvValidate(agent) ? agent : 0);
     if (player)
-        GmAgentNameSetPlayer(Child(CHILD_NAME), player);
+        Tell(CHILD_NAME, GmAgentNameSetPlayer, player);
     else
-        GmAgentNameSetAgent(Child(CHILD_NAME), agent);
-    GmAgentSignsSetAgent(Child(CHILD_SIGNS), agent);
+        Tell(CHILD_NAME, GmAgentNameSetAgent, agent);
+    Tell(CHILD_SIGNS, GmAgentSignsSetAgent, agent);
     if (const FrameId signs = Child(CHILD_SIGNS)) FrameShow(signs, true);
     SetMouse(true);
     ShowReady();
@@ -200,7 +204,7 @@ void CAgentStatus::Bind(u32 agent, PlayerId player) {
 void CAgentStatus::Enable(bool isEnabled) {
     if (std::exchange(m_isEnabled, isEnabled) == isEnabled) return;
     if (const FrameId signs = Child(CHILD_SIGNS)) FrameShow(signs, m_isEnabled);
-    GmAgentNameEnable(Child(CHILD_NAME), m_isEnabled);
+    Tell(CHILD_NAME, GmAgentNameEnable, m_isEnabled);
     SetMouse(m_isEnabled || IsTown());
     ShowBars();
     ShowColor();
@@ -285,11 +289,12 @@ void CAgentStatus::ShowColor() {
     constexpr u32 PLAIN = 0xFFFFFFFF, DISABLED = 0xFF808080, DEAD = 0xFFA0A0A0, ABSENT = 0xFFC0C0C0,
                   SELECTED = 0xFFFFEB46;
     const bool isMarked = m_isSelected && Has(GM_AGENT_STATUS_HIGHLIGHT);
-    GmAgentNameSetColor(Child(CHILD_NAME), !m_isEnabled ? DISABLED
-                                           : m_isDead   ? DEAD
-                                           : m_isAbsent ? ABSENT
-                                           : isMarked   ? SELECTED
-                                                        : PLAIN);
+    Tell(CHILD_NAME, GmAgentNameSetColor,
+         !m_isEnabled ? DISABLED
+         : m_isDead   ? DEAD
+         : m_isAbsent ? ABSENT
+         : isMarked   ? SELECTED
+                      : PLAIN);
 }
 
 // In towns, for the others of the own party.

@@ -53,5 +53,5 @@ u32 BkFindPage(u32 item) {
 // --- what is said about it
 
 void BkAsk(BkRequest::Kind kind, u32 page) {
-    CtlCall(s_book.view, &BkView::OnRequest, BkRequest{kind, page});
+    if (FrameIsValid(s_book.view)) CtlCall(s_book.view, &BkView::OnRequest, BkRequest{kind, page});
 }

@@ -1,6 +1,5 @@
 // What is chosen by a card: the campaign, the profession, and whether it is a man or a woman.
 #include "engine/controls/ctltext.h"
-#include "engine/gr/core/grdev.h"
 #include "engine/text/text.h"
 #include "qv/account/acctcli.h"
 #include "qv/const/constmission.h"
@@ -209,7 +208,6 @@ private:
             m_figures[sex] = std::make_shared<UiCharPreviewModel>();
             m_isLive = m_isLive && m_portraits[sex].Make(DIMS);
         }
-        m_resets = GrDeviceGetResetCount(nullptr);
         UiCardSelectSelect(Child(CHILD_CARDS), m_context->Sex());
         Dress();
     }
@@ -223,9 +221,6 @@ private:
     }
     void OnBeforeRender(const FrameMsgBeforeRender & msg) override {
         if (!m_isLive || !FrameIsVisible(Id())) return;
-        const u32 resets = GrDeviceGetResetCount(nullptr);
-        if (std::exchange(m_resets, resets) != resets)
-            for (UiCharPortrait & portrait : m_portraits) portrait.Make(DIMS);
         for (u32 sex = 0; sex < 2; ++sex) {
             m_figures[sex]->Update(msg.seconds);
             const TArray<HGrModel> & models = m_figures[sex]->Renderables();
@@ -239,7 +234,6 @@ private:
     UiCharModelRef m_figures[2];
     UiCharPortrait m_portraits[2];
     HandleOwner<HGrModel> m_grounds[2];
-    u32 m_resets = 0;
     bool m_isLive = UiCharPortraitsPossible();
 };
 

@@ -18,6 +18,7 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
+#include <vector>
 
 namespace {
 
@@ -211,6 +212,11 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
     void Fill(u32 board) {
+        std::vector<FeatEntry> entries;
+        for (FeatPlace place = {board, m_list, 0}; const FeatEntry * entry = EntryOf(place); ++place.rank)
+            entries.push_back(*entry);
+        const bool isOther = CtlChange(&m_board, board);
+        if (!CtlChange(&m_entries, entries) && !isOther) return;  // what is read on it stays
         CtlFrameListClear(Child(CHILD_ENTRIES));
         for (FeatPlace place = {board, m_list, 0}; EntryOf(place); ++place.rank)
             CtlFrameListAddItem(Child(CHILD_ENTRIES), 0, place.rank, UiCtlInstanceProc<CFeatEntry>, &place);
@@ -235,6 +241,8 @@ private:
     }
 
     u32 m_list = 0;
+    u32 m_board = FEAT_BOARDS;
+    std::vector<FeatEntry> m_entries;
 };
 
 // --- the board. While it is open, the shown list is asked for again and again
@@ -267,8 +275,8 @@ class CFeatBoard final : public UiCtlInstance {
     }
     void OnList(const FeatListReady & ready) {
         if (ready.board != m_board) return;
-        CtlCall(CtlPageGetPageFrame(Child(CHILD_LISTS), static_cast<i32>(ready.list)), &CFeatList::Fill,
-                m_board);
+        const FrameId page = CtlPageGetPageFrame(Child(CHILD_LISTS), static_cast<i32>(ready.list));
+        if (page) CtlCall(page, &CFeatList::Fill, m_board);
     }
     void OnTimer(const FrameMsgTimer &) override { Ask(); }
     void Ask() {

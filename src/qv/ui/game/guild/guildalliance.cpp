@@ -262,7 +262,7 @@ void CAlliance::OnGuild(u32 guild) {
     const GuildRecord * record = GuildCliGet(guild);
     if (!record || !record->role) return;
     if (record->role == GUILD_ALLY_LEADER) ShowTabard();
-    CtlCall(GmGroupListGetItem(List(), guild), &CAlly::Show);
+    if (const FrameId row = GmGroupListGetItem(List(), guild)) CtlCall(row, &CAlly::Show);
 }
 
 void CAlliance::OnActed() {
@@ -308,7 +308,6 @@ void CAlliance::ShowInvitations() {
 }
 
 void CAlliance::ShowButtons() {
-    constexpr u32 HOMELESS_WORLD = 1;
     const GuildRecord * guild = m_selected ? GuildCliGet(m_selected) : nullptr;
     const bool isOwn = guild && guild->guild == GuildCliGetPlayerGuildId();
     const bool isFree = guild && !m_pending, leads = GuildCliIsAllianceLeader();

@@ -42,5 +42,9 @@ void GuildListOffer(FrameId list, const GmGroupOf & group, const GuildOffer & of
 
 // As it was typed, in a marked-up text.
 const CodedChar * GuildNameText(const char16_t * name, const char16_t * tag);
-bool GuildIsInHall();  // the player, in that of his guild
+
+// --- Halls
+
+constexpr u32 HOMELESS_WORLD = 1;  // who is there cannot leave for one yet
+bool GuildIsInHall();              // the player, in that of his guild
 void GuildTravelToHall(const u8 (&key)[16]);

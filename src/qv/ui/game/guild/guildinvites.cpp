@@ -173,7 +173,6 @@ void CInviteList::OnCreate(FrameParam param) {
 }
 
 void CInviteList::ShowButtons() {
-    constexpr u32 HOMELESS_WORLD = 1;
     if (!Child(CHILD_ACCEPT) || !Child(CHILD_DECLINE)) return;  // the window closes, and the list empties
     const bool isLeader = GuildCliGetPlayerRank() == GUILD_LEADER;
     const bool mayAccept = m_kind == GUILD_INVITE_ALLIANCE ? isLeader

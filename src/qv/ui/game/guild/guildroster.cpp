@@ -357,7 +357,7 @@ void CRoster::OnTimer(const FrameMsgTimer & timer) {
     FrameSetTimer(Id(), timer.code, A_MINUTE);
     u32 cursor = 0;
     while (const GuildMember * member = GuildCliNextMember(&cursor))
-        CtlCall(GmGroupListGetItem(List(), member->member), &CMember::Show);
+        if (const FrameId row = GmGroupListGetItem(List(), member->member)) CtlCall(row, &CMember::Show);
 }
 
 void GuildRosterProc(const FrameMsg & msg) { UiCtlInstanceProc<CRoster>(msg); }

@@ -144,7 +144,6 @@ void CGuildPages::ShowSummary() {
 }
 
 void CGuildPages::ShowTravel() {
-    constexpr u32 HOMELESS_WORLD = 1;  // where nobody has left for the wide world yet
     const u32 world = ConstMissionGet(std::min(MissionCliGetOwnMapId(), MISSIONS - 1)).world;
     const FrameId button = Child(CHILD_TRAVEL);
     CtlBtnSetCodedText(button, TextEncode(GuildIsInHall() ? TEXT_LEAVE : TEXT_VISIT));

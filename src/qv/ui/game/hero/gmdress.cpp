@@ -130,10 +130,10 @@ public:
     }
 
     void Choose(u32 index, bool scrollsThere) {
-        CtlCall(Item(m_chosen), &CPortrait::SetChosen, false);
+        if (const FrameId former = Item(m_chosen)) CtlCall(former, &CPortrait::SetChosen, false);
         m_chosen = index;
         const FrameId now = Item(m_chosen);
-        CtlCall(now, &CPortrait::SetChosen, true);
+        if (now) CtlCall(now, &CPortrait::SetChosen, true);
         if (!now || !scrollsThere) return;
         const f32 x = FrameCalcSize(now, {0, 0}).x * static_cast<f32>(m_chosen);
         CtlViewSetScrollPosH(Child(CHILD_LIST), static_cast<i32>(x));

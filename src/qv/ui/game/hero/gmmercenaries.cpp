@@ -164,7 +164,10 @@ class CMercenaries final : public UiCtlInstance {
         CtlTextMlSetCodedText(Child(CHILD_VOICE), TextEncode(TextId{TEXTS[m_voice]}));
     }
 
-    void Create() { CharCliMercenaryCreate(ConstCharMercenaryHero(m_slot), m_voice); }
+    void Create() {  // once: until he has come, nobody knows that he is registered
+        FrameEnable(Child(CHILD_CREATE), false);
+        CharCliMercenaryCreate(ConstCharMercenaryHero(m_slot), m_voice);
+    }
     void AskRelease() {
         const HeroData * const data = Used(m_slot);
         if (!data) return;

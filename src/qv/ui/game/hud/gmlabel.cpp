@@ -122,10 +122,9 @@ static const CodedChar * Owner(const char16_t * name, const char16_t * tag) {
 }
 
 static const CodedChar * DescribeKind(u32 kind) {
-    constexpr u32 GUILD_HALL = 4;
     static constexpr u32 TEXTS[] = {819,   23682, 23681, 0,     0,     31435, 31435, 818, 1213,  820,
                                     32240, 31434, 23682, 32241, 23681, 23682, 0,     0,   71287, 77605};
-    if (kind == GUILD_HALL) {
+    if (kind == MISSION_TYPE_GUILD_HALL) {
         const u32 guild = GuildCliGetPlayerGuildId();
         return guild ? Owner(GuildCliGetName(guild), GuildCliGetTag(guild)) : nullptr;
     }
@@ -133,8 +132,9 @@ static const CodedChar * DescribeKind(u32 kind) {
 }
 
 void LabelShowMapName(FrameId view, u32 childCode) {
-    constexpr u32 NAMELESS = 646, GUILD_HALL = 4;
-    constexpr u32 ALWAYS[] = {2, 14, 18};  // elsewhere only in towns
+    constexpr u32 NAMELESS = 646;
+    constexpr u32 ALWAYS[] = {MISSION_TYPE_EXPLORABLE, MISSION_TYPE_HIDDEN,
+                              MISSION_TYPE_LANDMARK_2};  // elsewhere only in towns
     constexpr f32 DELAY = 3, HOLD = 6;
     constexpr TextId TEXT_HELD_BY{33061};
     const u32 map = MissionCliGetMapId();
@@ -142,7 +142,7 @@ void LabelShowMapName(FrameId view, u32 childCode) {
     const u32 kind = GmMapGetMissionKind(map);
     if (!std::ranges::count(ALWAYS, kind) && MissionCliGetMap() != MISSION_MAP_OUTPOST) return;
     const CodedChar * subtitle = DescribeKind(kind);
-    u32 style = kind == GUILD_HALL ? CONST_STYLE_HEADER_2 : CONST_STYLE_BANNER_SUB;
+    u32 style = kind == MISSION_TYPE_GUILD_HALL ? CONST_STYLE_HEADER_2 : CONST_STYLE_BANNER_SUB;
     if (const TownOwner * owner = GuildCliGetMapOwner(map)) {
         subtitle = TextEncode(TEXT_HELD_BY, {{TEXT_CODED1, subtitle ? subtitle : TextEncode(TEXT_EMPTY)},
                                              {TEXT_CODED2, Owner(owner->name, owner->tag)}});

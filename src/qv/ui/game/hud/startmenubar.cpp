@@ -79,7 +79,7 @@ void CMenuLine::AddText(u32 code, const CodedChar * text) {
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_MIDDLE, code, CtlTextProc, text);
     FrameSetTextStyle(child, CONST_STYLE_HEADER_1);
     CtlTextSetTextFlags(child, GR_FONT_SHADOW);
-    CtlTextSetColor(child, StartMenuItemIsEnabled(m_item) ? USABLE : GREY);
+    CtlTextSetColor(child, StartMenuItemIsUsable(m_item) ? USABLE : GREY);
 }
 
 void CMenuLine::OnCreate(FrameParam param) {
@@ -251,8 +251,8 @@ void CStartMenu::PointAt(const Coord2f & point, bool isChosen) {
         return;
     }
     if (found == m_hot) return;
-    CtlCall(m_hot, &CMenuLine::SetHot, false);
-    CtlCall(found, &CMenuLine::SetHot, true);
+    if (m_hot) CtlCall(m_hot, &CMenuLine::SetHot, false);
+    if (found) CtlCall(found, &CMenuLine::SetHot, true);
     m_hot = found;
 }
 
@@ -413,7 +413,7 @@ void CStartMenuBar::OnDropped(const StartMenuDrop & dropped) {
 
 void CStartMenuBar::OnChosen(const StartMenuChosen & menu) {
     const StartMenuChosen chosen = menu;  // which goes
-    if (!StartMenuItemIsEnabled(chosen.item)) return;
+    if (!StartMenuItemIsUsable(chosen.item)) return;
     CloseMenu();
     Notify(chosen);
 }

@@ -32,8 +32,7 @@ GmDrop JudgeSalvage(u32 item, u32 tool) {
         return GM_DROP_REFUSED;
     for (const u32 type : WHOLE_TYPES)
         if (data.type == type) return GM_DROP_REFUSED;
-    const bool hasMaterials = ItemCliGetFormula(item) != ITEM_NO_FORMULA &&
-                              usage != ITEM_USAGE_SALVAGE_UPGRADES && !(data.flags & ITEM_NO_MATERIALS);
+    const bool hasMaterials = usage != ITEM_USAGE_SALVAGE_UPGRADES && ItemCliHasMaterials(item);
     if (!hasMaterials && (data.flags & ITEM_PARTS_ARE_LOST || !(data.flags & ITEM_HAS_PARTS)))
         return GM_DROP_REFUSED;
     const bool getsParts = usage != ITEM_USAGE_SALVAGE_MATERIALS &&

@@ -207,6 +207,7 @@ class CDye final : public UiCtlInstance {  // createParam: a DyeOpen
         m_item = changed.item;
         Refresh();
     }
+    void OnChanged(const ItemChanged & changed);
     void Place(u32 slot, u32 dye);
     void Refresh();
     TextId Judge(u32 mix) const;
@@ -240,6 +241,7 @@ void CDye::OnCreate(FrameParam param) {
     When(CHILD_APPLY, &CDye::Apply);
     When(CHILD_CANCEL, &CDye::Go);
     When(CHILD_PREVIEW, &CDye::OnItem);
+    Listen<ItemChanged>(&CDye::OnChanged);
     m_item = opened.item;
     Place(0, opened.dye);
     Refresh();
@@ -257,6 +259,12 @@ void CDye::Place(u32 slot, u32 dye) {
     m_dyes[slot] = dye;
     CtlCall(Child(CHILD_DYE + slot), &CDyeSlot::SetDye, dye);
     Refresh();
+}
+
+void CDye::OnChanged(const ItemChanged & changed) {  // a stack may hold fewer now
+    u32 used = 0;
+    for (u32 i = 0; i < ITEM_DYE_MIX_MAX; ++i)
+        if (m_dyes[i] == changed.item && ++used > std::max(ItemCliGetQuantity(changed.item), 1u)) Place(i, 0);
 }
 
 // The colours of a mix, in an order of their own: two mixes are alike when these are.

@@ -130,7 +130,7 @@ class CMaterials final : public UiCtlInstance {
         Listen<BagResized>(&CMaterials::RefreshAll);
     }
     void RefreshOne(u32 element) {
-        if (element < ITEM_ELEMENTS) CtlCall(Child(element), &CMaterial::Refresh);
+        if (element < ITEM_ELEMENTS && Child(element)) CtlCall(Child(element), &CMaterial::Refresh);
     }
     void RefreshAll() {
         for (u32 element = 0; element < ITEM_ELEMENTS; ++element) RefreshOne(element);
@@ -149,7 +149,7 @@ class CMaterials final : public UiCtlInstance {
     }
     void Light(u32 element) {  // ITEM_ELEMENTS: none
         for (const u32 one : {std::exchange(m_lit, element), element})
-            if (one < ITEM_ELEMENTS) CtlCall(Child(one), &CMaterial::SetLit, one == element);
+            if (one < ITEM_ELEMENTS && Child(one)) CtlCall(Child(one), &CMaterial::SetLit, one == element);
     }
     void OnDragOver(FrameMsgDragOver & drag) {
         const u32 element =

@@ -150,8 +150,7 @@ void CSalvage::OnCreate(FrameParam param) {
     };
     for (u32 i = 0; i < MATERIALS; ++i)
         if (m_salvage.components[i]) add(i, m_salvage.components[i]);
-    if (!(ItemCliGetData(m_salvage.item).flags & ITEM_NO_MATERIALS) &&
-        ItemCliGetFormula(m_salvage.item) != ITEM_NO_FORMULA &&
+    if (ItemCliHasMaterials(m_salvage.item) &&
         ItemCliGetUsageKind(m_salvage.tool) != ITEM_USAGE_SALVAGE_UPGRADES)
         add(MATERIALS, 0);
     When(CHILD_OPTIONS, &CSalvage::OnSelected);

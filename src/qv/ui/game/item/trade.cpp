@@ -144,9 +144,8 @@ private:
     }
     void OnClose(FrameMsgClose & close) override {  // the window goes with the answer
         close.isRefused = true;
-        if (TradeCliIsBusy() || !TradeCliCancel()) return;
-        m_isLeaving = true;
-        Refresh();
+        m_wantsToLeave = !m_isLeaving;
+        GoOn();
     }
 
     void Place(GmPlace & place) override;
@@ -163,8 +162,9 @@ private:
     std::deque<TradeItem> m_leaving, m_coming;  // out of the offer and into it, one after the other
     bool m_isInvited = false;
     bool m_isStartTold = false;
-    bool m_hasChanged = false;  // the partner, since the trade began
-    bool m_isNew = false;       // his offer
+    bool m_hasChanged = false;    // the partner, since the trade began
+    bool m_isNew = false;         // his offer
+    bool m_wantsToLeave = false;  // when his last request has been answered
     bool m_isLeaving = false;
 };
 
@@ -341,6 +341,11 @@ void CTrade::OnAccept() {
 }
 
 void CTrade::GoOn() {
+    if (m_wantsToLeave && TradeCliCancel()) {
+        m_wantsToLeave = false;
+        m_isLeaving = true;
+        return Refresh();
+    }
     RemoveNext();
     AddNext();
 }

@@ -125,11 +125,12 @@ void CGmView::Act(const FrameKey & key) {
     switch (key.key) {
     case CONST_KEY_CHAT: return StartChat(key.modifiers & FRAME_MODIFIER_CTRL);
     case CONST_KEY_REPLY:
-        GmChatOpenForOne(Living(GM_CHILD_CHAT));
-        return GmChatWhisper(Living(GM_CHILD_CHAT), ChatEditGetLastWhisperName());
+        Tell(GM_CHILD_CHAT, GmChatOpenForOne);
+        return Tell(GM_CHILD_CHAT, GmChatWhisper, ChatEditGetLastWhisperName());
     case CONST_KEY_CHAT_WINDOW: {
         const FrameId chat = Living(GM_CHILD_CHAT);
-        return GmChatIsClosed(chat) ? GmChatOpen(chat) : GmChatClose(chat);
+        if (chat) GmChatIsClosed(chat) ? GmChatOpen(chat) : GmChatClose(chat);
+        return;
     }
     case CONST_KEY_SHOW_FOES:
         m_showsOthers = !PrefGetFlag(PREF_FLAG_PLATES_OF_OTHERS);
@@ -141,18 +142,18 @@ void CGmView::Act(const FrameKey & key) {
     case CONST_KEY_ZOOM_IN: return CamZoom(1);
     case CONST_KEY_ZOOM_OUT: return CamZoom(-1);
     case CONST_KEY_SUPPRESS_ACTION: m_isSuppressing = true; return;
-    case CONST_KEY_START_MENU: return StartMenuToggle(Living(GM_CHILD_START_MENU));
+    case CONST_KEY_START_MENU: return Tell(GM_CHILD_START_MENU, StartMenuToggle);
     }
 }
 
 void CGmView::StartChat(bool isWhisper) {
     if (!isWhisper) {
-        GmChatOpenForOne(Living(GM_CHILD_CHAT));
-        return GmChatFocus(Living(GM_CHILD_CHAT));
+        Tell(GM_CHILD_CHAT, GmChatOpenForOne);
+        return Tell(GM_CHILD_CHAT, GmChatFocus);
     }
     const u32 target = AvSelectGetTarget();
     if (AvValidate(target) && AvIsPlayer(target))
-        GmChatWhisper(Living(GM_CHILD_CHAT), CharCliPlayerGetCharName(AvGetPlayerId(target)));
+        Tell(GM_CHILD_CHAT, GmChatWhisper, CharCliPlayerGetCharName(AvGetPlayerId(target)));
 }
 
 // --- windows
@@ -327,7 +328,7 @@ bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
 }
 
 bool CGmView::CommandKey(u32 action) {
-    if (action == CONST_KEY_COMMAND_PARTY_CANCEL) return CompassClearFlags(Living(GM_CHILD_COMPASS)), true;
+    if (action == CONST_KEY_COMMAND_PARTY_CANCEL) return Tell(GM_CHILD_COMPASS, CompassClearFlags), true;
     u32 flag = COMPASS_FLAGS;
     if (IsBetween(action, CONST_KEY_COMMAND_HENCHMEN, CONST_KEY_COMMAND_HERO3))
         flag = action - CONST_KEY_COMMAND_HENCHMEN;
@@ -335,7 +336,7 @@ bool CGmView::CommandKey(u32 action) {
         flag = action - CONST_KEY_COMMAND_HERO4 + 4;
     else if (action != CONST_KEY_ACTION_CANCEL)
         return false;
-    return CompassCommand(Living(GM_CHILD_COMPASS), flag), true;
+    return Tell(GM_CHILD_COMPASS, CompassCommand, flag), true;
 }
 
 void CGmView::UseHeroSkill(u32 position, u32 slot) {
@@ -508,7 +509,7 @@ void CGmView::OnDragOver(FrameMsgDragOver & drag) {
 
 void CGmView::OnDrop(const FrameMsgDrop & drop) {
     switch (drop.type) {
-    case COMPASS_DRAG: ApplyView(); return CompassDrop(Living(GM_CHILD_COMPASS), drop.point);
+    case COMPASS_DRAG: ApplyView(); return Tell(GM_CHILD_COMPASS, CompassDrop, drop.point);
     case GM_DRAG_GOLD: return Tell(GM_CHILD_THINGS, GmThingsDrop, 0);
     case GM_DRAG_ITEM:
     case GM_DRAG_BAG: return Tell(GM_CHILD_THINGS, GmThingsDrop, static_cast<u32>(drop.data));

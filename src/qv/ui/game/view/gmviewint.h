@@ -330,7 +330,7 @@ private:
 
     void OnNotice(const ChatNotice & notice);
     void OnNotifyText(const NotifyText & notice);
-    void OnWhisper(const WhisperStart & whisper) { GmChatWhisper(Living(GM_CHILD_CHAT), whisper.name); }
+    void OnWhisper(const WhisperStart & whisper) { Tell(GM_CHILD_CHAT, GmChatWhisper, whisper.name); }
     void OnHint(const HintShow & hint);
     void OnHintClear(const HintClear & clear);
     void OnHintCenter(const HintCenter & hint) { ShowHint(hint.popup, true); }

@@ -82,7 +82,7 @@ void CGmView::CloseAllWindows() {
     for (u32 window = 0; window < GM_WINDOWS; ++window)
         if (const FrameId frame = Window(static_cast<GmWindow>(window)); frame && window != GM_WINDOW_TRADE)
             FrameClose(frame);
-    GmChatClose(Living(GM_CHILD_CHAT));
+    Tell(GM_CHILD_CHAT, GmChatClose);
 }
 
 void CGmView::OnKeyRemap() {
@@ -330,5 +330,5 @@ void CGmView::OnNotify(const FrameNotifyMsg & notify) {
     if (auto * room = notify.As<PtRoomAsk>(); room && code == GM_CHILD_PARTY)
         room->most = MakeRoomForParty(FrameGetGeometry(notify.frame));
     if (const auto * flag = notify.As<GmMapFlagDropped>())
-        CompassPlaceFlag(Living(GM_CHILD_COMPASS), flag->place);
+        Tell(GM_CHILD_COMPASS, CompassPlaceFlag, flag->place);
 }

@@ -201,9 +201,9 @@ TEST_F(Compass, LinesGoToTheOthersAndBack) {
 }
 
 // The servers know only heroes whom he has.
-class CompassFlagCommands : public Compass {
+class CompassOrders : public Compass {
 protected:
-    CompassFlagCommands() {
+    CompassOrders() {
         GamePlayer & player = m_bench.Player();
         m_bench.Game().Leave(&player);
         m_bench.Game().Enter(&player, {.map = TOWN});
@@ -216,7 +216,7 @@ protected:
     static MapPoint FlagOfFirst() { return CharCliHeroFlagGet(s_heroes[0].agent); }
 };
 
-TEST_F(CompassFlagCommands, AreGivenAndTakenAway) {
+TEST_F(CompassOrders, AreGivenAndTakenAway) {
     CompassCommand(m_compass, 1);
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "perhaps it comes twice";
     m_bench.Run(300);
@@ -250,7 +250,7 @@ TEST_F(CompassFlagCommands, AreGivenAndTakenAway) {
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "nobody is commanded in towns";
 }
 
-TEST_F(CompassFlagCommands, GoFromTheirButtonToAPlace) {
+TEST_F(CompassOrders, GoFromTheirButtonToAPlace) {
     constexpr Coord2f HERO = {300 + 117, 200 + 22};
     m_bench.Click(HERO);
     m_bench.Run(50);

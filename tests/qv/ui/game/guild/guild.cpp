@@ -67,6 +67,9 @@ TEST_F(Guild, ShowsItsPages) {
     m_bench.Picture("guild-none");
     EXPECT_EQ(GuildCliGetPlayerRank(), 0u);
     EXPECT_EQ(Find(u"Halle Wick"), nullptr) << "what was known of the guild is forgotten";
+    const FrameId page = FrameGetChild(m_window, 0);
+    TopicBench::Receive(GuildTellOwn{});
+    EXPECT_EQ(FrameGetChild(m_window, 0), page) << "what he reads stays when he hears it again";
 }
 
 // An officer keeps the field to invite others; for everybody else a group goes with the last who was in it.

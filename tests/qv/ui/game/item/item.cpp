@@ -33,6 +33,12 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Wait(500);
     ASSERT_TRUE(CommSendChat(u"/trade", 0));
     player.Click("Trade");
+    EXPECT_TRUE(TradeCliAddItem(potion, 1));
+    FrameClose(GmViewGetWindow(view, GM_WINDOW_TRADE));  // he goes as soon as that has been answered
+    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
+    player.Wait(500);
+    ASSERT_TRUE(CommSendChat(u"/trade", 0));
+    player.Click("Trade");
     player.Wait(1600);
     player.Until([] { return TradeCliHasPartnerOffer(); });
 
