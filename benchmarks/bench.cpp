@@ -1,5 +1,4 @@
 #include "bench.h"
-#include "host/system/memory.h"
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -94,7 +93,6 @@ static bool RunAlone(const Bench & bench) {
 }
 
 int main(int argc, char ** argv) {
-    HostHeapUseLargePages(argv);  // as the client does
     const char * wanted = argc > 1 ? argv[1] : "";
     bool isAnyRun = false, isAnyFailed = false;
     for (const Bench & bench : Benches()) {

@@ -38,9 +38,6 @@ static void MeasureViews() {
     constexpr u32 PEOPLE = 300, SEEN = 100, FRAME_MS = 16, TICK_FRAMES = 3, WALK_FRAMES = 120;
     constexpr f32 SECONDS = FRAME_MS / 1000.0f;
     constexpr f64 WANTED_SECONDS = 0.25 * 0.016;
-    const uptr events = PropGet(PROP_EVENT);
-    const BenchContent content;
-    PropSet(PROP_EVENT, events);
     DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
     GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     ModelSuppressAsyncLoad(true);
@@ -98,9 +95,12 @@ static void MeasureViews() {
     AvShutdown();
     MapDestroy();
     CpsShutdown();
+    ModelShutdown();
 }
 
 BENCH(AgentViews) {
+    const BenchContent content;
+    PropContextSet(nullptr);  // events have one of their own
     EventContextCreateInteractive(
         [](const EventHdr *, const void *) {
             MeasureViews();

@@ -1,6 +1,5 @@
 #include "host/system/memory.h"
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 #include <malloc.h>
 #include <sys/mman.h>
@@ -47,13 +46,6 @@ static void Advise(void * block, usize bytes, uptr pageBytes, int advice) {
 
 void HostMemoryUseLargePages(void * block, usize bytes) { Advise(block, bytes, LARGE_PAGE, MADV_HUGEPAGE); }
 void HostMemoryPopulate(void * block, usize bytes) { Advise(block, bytes, PAGE, MADV_POPULATE_WRITE); }
-
-void HostHeapUseLargePages(char ** arguments) {
-    constexpr const char * SETTINGS = "GLIBC_TUNABLES";
-    if (getenv(SETTINGS)) return;  // done, or somebody has settings of his own
-    setenv(SETTINGS, "glibc.malloc.hugetlb=1", 0);
-    execv("/proc/self/exe", arguments);
-}
 
 usize HostBlockSize(const void * block) { return malloc_usable_size(const_cast<void *>(block)); }
 

@@ -17,8 +17,6 @@ HostMemory HostGetMemory();
 // who is about to fill a block has all its pages given at once.
 void HostMemoryUseLargePages(void * block, usize bytes);
 void HostMemoryPopulate(void * block, usize bytes);
-// For all other blocks the heap asks how the process was started. So it starts anew, once, with what main was given.
-void HostHeapUseLargePages(char ** arguments);
 
 usize HostBlockSize(const void * block);     // usable bytes of a heap block; null has none
 [[noreturn]] void HostThreadExit(i32 code);  // ends the calling thread alone, at once
