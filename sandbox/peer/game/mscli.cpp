@@ -4,6 +4,7 @@
 #include "qv/const/constmission.h"
 #include "qv/state/msg/mscli.h"
 #include "sandbox/peer/game/gamemap.h"
+#include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/server/peer.h"
 #include <algorithm>
 
@@ -20,7 +21,10 @@ static void OnEnter(GamePlayer & player) {
     const GamePlace & place = player.instance->place;
     const GameMap & map = GameGetMap(place.map);
     const GameSpawn spawn = GameGetSpawn(place.map, player.gate);
-    const std::vector<u32> files = GameMapFiles(place.map);
+    std::vector<u32> files = GameMapFiles(place.map);
+    if (!files.empty() && !GameIsOutpost(place.map))  // nobody is bitten by what he cannot see yet
+        for (u32 kind = 1; kind < CLASSES; ++kind)
+            if (const u32 model = GameModelOf(static_cast<GameClass>(kind))) files.push_back(model);
     const u32 home = GameNumberIn(player.character->blocks, GAME_HOME);
     player.Send(MissionTellInstance{
         .map = place.map,
