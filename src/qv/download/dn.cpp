@@ -247,6 +247,7 @@ struct Tracking {
     u64 rateAt = 0;  // of the last sample
     u32 rateMs = 0;
     u32 rate = 0;
+    bool isAwaited = false;  // by somebody who cannot go on without
 };
 static Tracking s_tracking;
 
@@ -264,11 +265,12 @@ void DnTrackBegin() {
 }
 void DnTrackEnd() { s_tracking.isOn = false; }
 
-// While somebody waits, of what he waits for: all else comes behind it, and may take an hour.
+// Of what somebody waits for, if he does: all else comes behind it, and may take an hour.
 void DnGetProgress(DnProgress * out) {
     constexpr i32 SAMPLE_MS = 1000;
-    const FileClientProgress awaited = Progress(FILE_PRIORITY_FIRST),
-                             progress = awaited.filesLeft ? awaited : Progress();
+    const FileClientProgress awaited = Progress(FILE_PRIORITY_FIRST);
+    s_tracking.isAwaited |= awaited.filesLeft != 0;
+    const FileClientProgress progress = s_tracking.isAwaited ? awaited : Progress();
     const u64 received = progress.bytesReceived - (s_tracking.isOn ? s_tracking.from : 0);
     const u64 all = received + progress.bytesLeft;
     const i32 ms = ExeTimeDiff(ExeTimeGetMs(), s_tracking.rateMs);
