@@ -20,7 +20,7 @@ TEST(CharacterWindow, ShowsATitleUnderTheName) {
     player.Picture("character_factions");
 
     player.Click("Titles");
-    player.Until([&] { return player.Sees("Newcomer") || player.Sees("Trail Reader"); });
+    player.Until([&] { return player.Sees("Newcomer") || player.Sees("Pathfinder"); });
     EXPECT_FALSE(player.Sees("Bound by Oaths")) << "without points it is no title";
     say(u"/fame 1 3");
     say(u"/fame 2 20");
