@@ -34,9 +34,7 @@ TEST(Game, GoesIntoTheWorldAndBack) {
     EXPECT_EQ(UiGetState(), UI_STATE_GAME);
     player.Key(0x2B);
     player.Click("Choose another character");
-    EXPECT_EQ(UiGetState(), UI_STATE_GAME_LEAVING);
-    Leave(NET_SUCCESS);
-    EXPECT_LE(UiGetState(), UI_STATE_PREGAME);
+    EXPECT_LE(UiGetState(), UI_STATE_PREGAME) << "no server has to let him go";
 
     FrameBroadcast(TravelBegan{5, false});
     Leave(NET_CONNECTION_LOST);
