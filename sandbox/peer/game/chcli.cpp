@@ -1,6 +1,7 @@
 // Who is there: players come and go, and are given their orders.
 #include "qv/char/chcli.h"
 #include "qv/agentview/avchar.h"
+#include "qv/agentview/avkeys.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
@@ -262,6 +263,14 @@ static void DoUpdate(GamePlayer & player, const std::string & arguments) {
                static_cast<u32>(std::atoi(arguments.c_str())));
 }
 
+// Whoever stands beside him sees it. Who lies, fights or walks has other things to do.
+template <u32 SEQUENCE>
+static void DoGreet(GamePlayer & player, const std::string &) {
+    const GameAgent * const own = GameAgentOf(player);
+    if (own && !own->IsDead() && !own->order.kind && !GameIsWalking(*player.instance, *own))
+        GameUpdate(*player.instance, CHAR_UPDATE_EMOTE, own->id, 0, SEQUENCE);
+}
+
 static void DoTransform(GamePlayer & player, const std::string & arguments) {
     const u32 kind = static_cast<u32>(std::atoi(arguments.c_str()));
     if (!player.agent || kind >= CLASSES) return;
@@ -341,6 +350,10 @@ static const GameHandler HANDLERS[] = {
     GameHandles<OnUse>(),    GameHandles<OnCancel>(), GameHandles<OnPrefs>(), GameHandles<OnDropBundle>(),
 };
 static const GameCommand COMMANDS[] = {
+    {"wave", "you wave", DoGreet<AV_SEQ_EMOTE_WAVE>},
+    {"bow", "you bow", DoGreet<AV_SEQ_EMOTE_BOW>},
+    {"cheer", "you cheer", DoGreet<AV_SEQ_EMOTE_CHEER>},
+    {"dance", "you dance, until you walk", DoGreet<AV_SEQ_EMOTE_DANCE>},
     {"damage", "PERCENT: you are hurt", DoDamage},
     {"death", "you die, or the nearest beast: /death other", DoDeath},
     {"cast", "SKILL: you begin to cast it", DoUpdate<CHAR_UPDATE_SKILL>},

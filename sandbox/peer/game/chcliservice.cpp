@@ -78,14 +78,19 @@ static void TalkToUnlocker(GamePlayer & player) {
     TellItems(player, 0);
 }
 
-static u32 HallOf(GamePlayer & player) { return static_cast<u32>(std::atoi(Saved(player, HALL).c_str())); }
+// Older servers kept with each account whom it had hired: they come over into his guild's hall.
+static u32 HiredBy(GamePlayer & player) {
+    u32 * const hired = GameGuildHired(player);
+    if (!hired) return 0;
+    return *hired |= static_cast<u32>(std::atoi(std::exchange(Saved(player, HALL), "").c_str()));
+}
 static void TalkToClerk(GamePlayer & player) {
-    constexpr u32 ALL = (1u << GUILD_SERVICES) - 2;
     GameVendorOffer(player, {.service = SERVICE_GUILD_REGISTER, .price = REGISTERING, .lot = 1});
     GameVendorOffer(player, {.service = SERVICE_GUILD_TABARD, .price = CAPE, .lot = 1});
-    GameVendorOffer(
-        player,
-        {.service = SERVICE_GUILD_SERVICES, .lot = 1, .guildOffered = ALL, .guildOwned = HallOf(player)});
+    GameVendorOffer(player, {.service = SERVICE_GUILD_SERVICES,
+                             .lot = 1,
+                             .guildOffered = GAME_HIRED,
+                             .guildOwned = HiredBy(player)});
 }
 // His window is one of its own. Who leads a guild that stands by nobody yet is asked first.
 constexpr u32 SALT_COURT = 0;
@@ -241,8 +246,14 @@ static void OnTabard(GamePlayer & player, const GuildSetTabard & ask) {
 static void OnService(GamePlayer & player, const GuildBuyService & ask) {
     const u32 price = ask.service < GUILD_SERVICES ? ConstGuildGetServiceCost(ask.service) : 0;
     Sell(player, SERVICE_GUILD_SERVICES, ask.gold, price, [&]() -> u32 {
-        if (!price || HallOf(player) >> ask.service & 1) return VENDOR_IS_KNOWN;
-        Saved(player, HALL) = std::to_string(HallOf(player) | 1u << ask.service);
+        if (!GameGuildHired(player)) return VENDOR_RANK;
+        if (!(GAME_HIRED >> ask.service & 1) || HiredBy(player) >> ask.service & 1) return VENDOR_IS_KNOWN;
+        u32 & hired = *GameGuildHired(player);
+        hired |= 1u << ask.service;
+        for (GameInstance & hall : GetPeerGame()->Instances())
+            if (hall.place.map == GAME_HALL_MAP &&
+                &GetPeerGame()->states.Get<GameGuilds>().hired[hall.place.district] == &hired)
+                GameVendorHire(hall, ask.service);
         return 0;
     });
 }

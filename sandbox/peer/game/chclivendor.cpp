@@ -1,8 +1,10 @@
 // Merchants in the town: one who buys and sells, a smith, a collector, and traders whose prices follow what is traded.
+#include "qv/const/constguild.h"
 #include "qv/const/constitem.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/itcli.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gamevendor.h"
 #include <algorithm>
@@ -395,9 +397,20 @@ static constexpr GameMerchant MERCHANTS[] = {
     {PLACE_STALL_IRON, CLASS_TOWNSMAN, u"Bolo Varrick", u"Materials", TalkToPorter},
     {PLACE_GUILD_HOUSE, CLASS_TOWNSWOMAN, u"Hesper Marl", u"Runes", TalkToRuneTrader}};
 
+void GameVendorHire(GameInstance & hall, u32 service) {
+    static constexpr struct { u32 service, merchant; } HIRED[] = {{1, 0}, {4, 1}, {5, 3}, {6, 5}, {8, 4}};
+    for (const auto & row : HIRED)
+        if (row.service == service) GameVendorAdd(hall, MERCHANTS[row.merchant]);
+}
+
 static void OnInstance(GameInstance & instance) {
     if (GameIsTown(instance.place.map))
         for (const GameMerchant & merchant : MERCHANTS) GameVendorAdd(instance, merchant);
+    if (instance.place.map != GAME_HALL_MAP) return;
+    const auto & hired = GetPeerGame()->states.Get<GameGuilds>().hired;
+    const auto own = hired.find(instance.place.district);
+    for (u32 service = 0; service < GUILD_SERVICES && own != hired.end(); ++service)
+        if (own->second >> service & 1) GameVendorHire(instance, service);
 }
 
 static void DoMerchant(GamePlayer & player, const std::string & number) {

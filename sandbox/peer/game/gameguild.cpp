@@ -141,7 +141,7 @@ u32 GameGuildFindHall(PeerGame & game, const NetKey & key) {
 
 // --- where they are kept
 
-static constexpr char BLOCK[] = "guilds";
+static constexpr char BLOCK[] = "guilds", HIRED[] = "guild halls";
 
 // Before there were records, each account said which guild it is in, and who had bought the cape kept it; still
 // earlier its characters did.
@@ -192,6 +192,9 @@ void GameGuildsRead(PeerGame & game, PeerAccounts & accounts) {
     Stored stored(accounts.blocks[BLOCK]);
     GameGuilds kept;
     stored(kept);
+    Stored halls(accounts.blocks[HIRED]);
+    halls(kept.hired);
+    if (halls.HasFailed()) kept.hired.clear();  // kept before anybody could be hired
     if (!stored.HasFailed()) return void(guilds = std::move(kept));
     for (PeerAccount & account : accounts.All()) Adopt(guilds, account);
     for (GameGuild & guild : guilds.all) FindLeader(guild);
@@ -200,4 +203,7 @@ void GameGuildsKeep(PeerGame & game, PeerAccounts & accounts) {
     Stored stored;
     stored(game.states.Get<GameGuilds>());
     accounts.blocks[BLOCK] = stored.Data();
+    Stored halls;
+    halls(game.states.Get<GameGuilds>().hired);
+    accounts.blocks[HIRED] = halls.Data();
 }

@@ -86,6 +86,7 @@ struct GameGuilds {  // of the whole game
 
     std::list<GameGuild> all;  // the Lamplighters first
     u32 lastGuild = 0, lastId = 0;
+    std::map<u32, u32> hired;       // who works in its hall, by the guild: a bit for each service
     std::set<std::string> greeted;  // accounts that the game itself has invited since these servers began
 
     template <class Stored>
@@ -117,3 +118,4 @@ u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard);
 bool GameGuildMayChooseFaction(GamePlayer & player);  // he leads one that stands by nobody
 void GameGuildChooseFaction(GamePlayer & player, u32 faction);
 void GameGuildGainFaction(GamePlayer & player, u32 points);
+u32 * GameGuildHired(GamePlayer & player);  // GameGuilds::hired of his; null: he has none

@@ -336,7 +336,7 @@ void GameCompanionTick(GameInstance & instance) {
         u"!Has anybody seen my other boot?", u"!Going out by the gate. Who comes along?",
         u"!The lake is quiet today.", u"$Selling a lantern, hardly used."};
     constexpr u32 PAUSE_MS = 6000, REACH = 600, TALKS = 4;
-    if (!GameIsOutpost(instance.place.map)) return;
+    if (!GameIsVisited(instance.place.map)) return;
     Companion & companion = instance.states.Get<Companion>();
     const u32 now = GameGetWorld(instance).time;
     if (static_cast<i32>(now - companion.nextMs) < 0) return;

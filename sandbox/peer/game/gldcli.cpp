@@ -329,6 +329,11 @@ void GameGuildGainFaction(GamePlayer & player, u32 points) {
     TellAlliances();
 }
 
+u32 * GameGuildHired(GamePlayer & player) {
+    const GameGuild * const guild = GuildOf(player);
+    return guild ? &All().hired[guild->id] : nullptr;
+}
+
 // --- What he asks for -------------------------------------------------------------------------------
 
 static void Answer(GamePlayer & player, u32 transaction, u32 result) {
@@ -520,6 +525,7 @@ static void Disband(GameGuild & guild) {
     for (GameGuild & other : All().all)
         if (const GameGuildOffer * const offer = other.FindOffer(id)) EndOffer(other, offer->id);
     All().all.remove_if([=](const GameGuild & each) { return each.id == id; });
+    All().hired.erase(id);
     TellAlliances();
 }
 static void Part(GameGuild & guild) {  // from its alliance

@@ -125,6 +125,10 @@ bool GameIsOutpost(u32 map) {
     return !(GAMES >> ConstMissionGet(map).type & 1);
 }
 
+bool GameIsVisited(u32 map) {
+    return GameIsOutpost(map) && ConstMissionGet(map).type != MISSION_TYPE_GUILD_HALL;
+}
+
 bool GameIsTown(u32 map) {
     const u32 type = ConstMissionGet(map).type;
     return type == MISSION_TYPE_TOWN || type == MISSION_TYPE_CAPITAL;

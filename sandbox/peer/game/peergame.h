@@ -187,6 +187,7 @@ private:
 PeerGame * GetPeerGame();  // the one whose topics run now
 
 bool GameIsOutpost(u32 map);
+bool GameIsVisited(u32 map);                        // an outpost where strangers come: no guild's hall
 bool GameIsTown(u32 map);                           // an outpost with all that a town has
 bool GameIsWild(u32 map);                           // beasts live there
 bool GameIsOfOneParty(u32 map);                     // a match or a mission: each party has its own

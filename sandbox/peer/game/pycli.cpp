@@ -719,7 +719,7 @@ static void OnTravelBack(GamePlayer & player, const PartyAskTravelBack &) {
 static void Approach(GameInstance & instance) {
     constexpr u32 PAUSE_MS = 20000;
     Parties & all = In(instance);
-    if (!GameIsOutpost(instance.place.map)) return;
+    if (!GameIsVisited(instance.place.map)) return;
     if (!all.strangers[0].player.instance) {
         const auto Look = [](Profession profession, u32 sex, u32 hair) {
             return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |

@@ -97,7 +97,7 @@ void GameListingRefresh(GameInstance & instance, u32 party) {
 }
 
 static void OnInstance(GameInstance & instance) {
-    if (!GameIsOutpost(instance.place.map)) return;
+    if (!GameIsVisited(instance.place.map)) return;
     for (const auto & row : WRITTEN) {
         PartyListing listing = {.id = FIRST_WRITTEN + static_cast<u32>(&row - WRITTEN),
                                 .category = row.category,

@@ -39,7 +39,7 @@ protected:
     }
     // Somebody's window opens, by the topic's last command.
     void Call(const PeerTopic & topic, const char * who) {
-        topic.commands.back().call(bench.Player(), who);
+        bench.Say(std::string(topic.commands.back().name) + " " + who);
         bench.Answer();
         bench.Settle();
     }
