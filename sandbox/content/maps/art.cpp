@@ -106,9 +106,9 @@ void WriteTiles() {
     });
     MapTileWrite(TILE_ROCK, [](f32 u, f32 v, u32 look) {
         const f32 layers = std::sin((v * 5 + 1.6f * Grains(u, v, 0, 4, 3, 71)) * 6.2832f);
-        const f32 cracks = Smooth(0.0f, 0.07f, std::fabs(Grains(u, v, look, 6, 3, 72) - 0.5f));
+        const f32 cracks = Smooth(0.0f, 0.16f, std::fabs(Grains(u, v, look, 9, 3, 72) - 0.5f));
         return Mix({0.36f, 0.33f, 0.28f}, {0.50f, 0.46f, 0.39f},
-                   Clamp(0.5f + 0.16f * layers + 0.7f * (Grains(u, v, look, 8, 4, 73) - 0.5f))) *
+                   Clamp(0.5f + 0.16f * layers + 0.8f * (Grains(u, v, look, 9, 4, 73) - 0.5f))) *
                (0.86f + 0.14f * cracks);
     });
     MapTileWrite(TILE_DRY_GRASS, [](f32 u, f32 v, u32 look) {

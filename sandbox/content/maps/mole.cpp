@@ -61,7 +61,7 @@ void Mole::Walls() {
 void Mole::Yard() {
     m_map->Add(PROP_WELL, {0, 0});
     House({-500, 30}, 90), House({470, 290}, 242), House({-440, -330}, 60);
-    Tower({430, -420}, 300), Fire({430, -420}, 206, 1.7f);  // what ships look out for
+    Tower({430, -420}, 300), Fire({430, -420}, 216, 1.7f);  // what ships look out for
     for (const f32 side : {1.0f, -1.0f}) {
         for (const f32 y : {430.0f, 670.0f, 890.0f, 1120.0f, -560.0f}) Lantern({side * 112, y});
         m_map->Add(PROP_BANNER, {side * 150, 385}, 180);

@@ -1,5 +1,8 @@
 // People as the engine shows them: what others count on, and contact sheets.
+#include "base/rtl/owner.h"
+#include "engine/gr/img/grimage.h"
 #include "qv/agentview/avkeys.h"
+#include "qv/composite/cps.h"
 #include "sandbox/content/people/clips.h"
 #include "sandbox/content/people/files.h"
 #include "sheet.h"
@@ -190,4 +193,29 @@ TEST_F(People, Clips) {
         }
     End("models_clips");
     HandleClose(person);
+}
+
+// What shines is added to the rest; it is no coat over it.
+TEST_F(People, StaffsAreNoShadowsInBags) {
+    constexpr u32 STAFF = 26, WAND = 22, OPAQUE = 0xF0, SEEN = 0x28;
+    for (const u32 type : {STAFF, WAND}) {
+        const HandleOwner<HFile> file(
+            FileOpenArchiveId(nullptr, WeaponFile(type), CPS_PICTURE_STREAM, FILE_OPEN_READ));
+        u32 bytes, levels, wood = 0, all = 0;
+        const void * data = FileLock(file, &bytes);
+        ImgBits image;
+        GrFormat format;
+        Coord2u dims;
+        ASSERT_TRUE(GrImageDecode(data, bytes, &image, nullptr, &format, &dims, &levels));
+        FileUnlock(file, data);
+        ASSERT_EQ(format, GR_FORMAT_ARGB8888);
+        for (u32 i = 0; i < dims.x * dims.y; ++i) {
+            const u32 texel = MemLoad<u32>(image[0] + 4 * i);
+            if (texel >> 24 < OPAQUE) continue;
+            ++all;
+            wood += (texel >> 16 & 0xFF) > SEEN;
+        }
+        GrImageFree(image);
+        EXPECT_GT(wood, all / 2) << type;
+    }
 }
