@@ -140,14 +140,22 @@ bool WindowX11IsModifierDown(u32 key) {
     return mask && ReadKeys([&](Display *, const XkbStateRec & state) { return state.base_mods & mask; });
 }
 
+// Read anew each time: this connection hears of no other layout.
+static KeySym ReadSymbol(Display * display, u32 key, u32 group) {
+    const XkbDescPtr map = XkbGetMap(display, XkbAllClientInfoMask, XkbUseCoreKbd);
+    if (!map) return NoSymbol;
+    const bool isKey = key >= map->min_key_code && key <= map->max_key_code && XkbKeyNumGroups(map, key);
+    const KeySym symbol = isKey ? XkbKeySymEntry(map, key, 0, group % XkbKeyNumGroups(map, key)) : NoSymbol;
+    XkbFreeKeyboard(map, XkbAllComponentsMask, True);
+    return symbol;
+}
+
 char16_t WindowX11GetAccent(u32 scanCode) {
     constexpr u32 FIRST_KEY = 8;  // the server's numbers of keys are their scan codes behind these
     // From XK_dead_grave on. Not those that the game's fonts have no sign for.
     constexpr char16_t ACCENTS[] = u"`\u00B4^~\u00AF\0\0\u00A8\u00B0\0\0\u00B8";
     return static_cast<char16_t>(ReadKeys([&](Display * display, const XkbStateRec & state) {
-        const KeySym symbol =
-            XkbKeycodeToKeysym(display, static_cast<KeyCode>(scanCode + FIRST_KEY), state.group, 0);
-        const KeySym accent = symbol - XK_dead_grave;
+        const KeySym accent = ReadSymbol(display, scanCode + FIRST_KEY, state.group) - XK_dead_grave;
         return accent < std::size(ACCENTS) ? u32{ACCENTS[accent]} : 0;
     }));
 }

@@ -187,6 +187,8 @@ TEST(Window, KeysTypeByThePlayersLayout) {
     screen.Command("key --delay 50 ctrl+54 54");  // at once, the second would look like a repetition
     EXPECT_TRUE(Until([] { return SeenCount(WM_CHAR) == 2; }));
     EXPECT_EQ(Typed(), u"\3\u0441");
+    ASSERT_EQ(std::system("setxkbmap fr"), 0);
+    EXPECT_TRUE(Until([] { return HostKeyChar(0x1A) == '^'; })) << "the accents of a new layout";
     HostWindowDestroy(window);
 }
 
