@@ -182,29 +182,34 @@ BENCH(ImgPalette) {
     u32 palettes[2][256];
     for (u32 i = 0; i < 512; i++) palettes[i / 256][i % 256] = 0xFF000000 | (i * 2654435761u >> 8);
     constexpr Coord2u SMALL = {16, 16};
-    Level source(Paint(SMALL), SMALL), dest(GR_FORMAT_P8, SMALL);
-    u32 turn = 0;
+    const std::vector<u32> picture = Paint(SMALL);
+    Level source(picture, SMALL), dest(GR_FORMAT_P8, SMALL);
+    std::vector<u8> nearest(picture.size());
     BenchCompare(
         "img_to_p8_small", 50, [&] { Blt(dest, source, 0, palettes[0]); },
-        [&] { Blt(dest, source, 0, palettes[++turn % 2]); });
-
-    std::vector<u8> nearest(65536);
-    BenchCompare(
-        "img_inverse_palette", 25, [&] { ImgPalDestroyInverse(ImgPalCreateInverse(palettes[++turn % 2])); },
-        [&] {
-            for (u32 code = 0; code < 65536; code++) {
-                u32 color = ImgFmtConvertPixel(ARGB, GR_FORMAT_RGB565, code), least = ~0u;
+        [&] {  // each pixel by itself
+            for (u32 pixel = 0; pixel < picture.size(); pixel++) {
+                u32 color = picture[pixel], least = ~0u;
                 for (u32 i = 0; i < 256; i++) {
                     i32 b = static_cast<i32>(color & 255) - static_cast<i32>(palettes[0][i] & 255);
                     i32 g = static_cast<i32>(color >> 8 & 255) - static_cast<i32>(palettes[0][i] >> 8 & 255);
                     i32 r =
                         static_cast<i32>(color >> 16 & 255) - static_cast<i32>(palettes[0][i] >> 16 & 255);
                     u32 distance = static_cast<u32>(r * r + g * g + b * b);
-                    if (distance < least) least = distance, nearest[code] = static_cast<u8>(i);
+                    if (distance < least) least = distance, nearest[pixel] = static_cast<u8>(i);
                 }
             }
             BenchKeep(nearest.data());
         });
+
+    constexpr f64 WANTED = 1000;  // a picture with a palette of its own costs no more than a millisecond
+    u32 count = 0;
+    f64 seconds = 0;
+    for (const auto start = std::chrono::steady_clock::now(); seconds < BenchSeconds(); ++count) {
+        ImgPalDestroyInverse(ImgPalCreateInverse(palettes[count % 2]));
+        seconds = std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
+    }
+    BenchReport("img_inverse_palettes_per_s", count / seconds, WANTED, 1);
 }
 
 BENCH(ImgFlips) {

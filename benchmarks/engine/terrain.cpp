@@ -57,7 +57,7 @@ BENCH(TerrainAltitude) {
     TrnDestroy(terrain);
 }
 
-// Every triangle of the tiles in the line's bounding box.
+// Every triangle of the tiles below the line, row by row.
 static f32 PlainSegment(const TerrainRecord & terrain, const Coord3f & from, const Coord3f & to) {
     GrRectu tiles;
     f32 first = 2;
@@ -66,8 +66,15 @@ static f32 PlainSegment(const TerrainRecord & terrain, const Coord3f & from, con
             {std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x), std::max(from.y, to.y)},
             &tiles))
         return first;
+    const Coord2f origin = terrain.CornerPosition(0, 0);
+    const auto columnAt = [&](f32 y) {  // where the line has come that far
+        const f32 part = std::clamp((y - from.y) / (to.y - from.y), 0.0f, 1.0f);
+        return static_cast<u32>(std::max((from.x + part * (to.x - from.x) - origin.x) / 96, 0.0f));
+    };
     for (u32 y = tiles.y0; y < tiles.y1; ++y) {
-        for (u32 x = tiles.x0; x < tiles.x1; ++x) {
+        const f32 row = terrain.CornerPosition(0, y).y;
+        const auto [low, high] = std::minmax({columnAt(row), columnAt(row - 96)});
+        for (u32 x = std::max(tiles.x0, low); x < std::min(tiles.x1, high + 1); ++x) {
             const TrnTile tile = TrnTileAt(terrain.data.heights, x, y);
             const Coord2f corner = terrain.CornerPosition(x, y);
             for (u32 half = 0; half < 2; ++half) {

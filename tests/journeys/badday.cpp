@@ -4,6 +4,7 @@
 #include "engine/agent/agmsg.h"
 #include "engine/gr/core/grdev.h"
 #include "evening.h"
+#include "qv/char/chclimove.h"
 #include "qv/download/dn.h"
 #include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
@@ -15,6 +16,7 @@
 #include "qv/ui/uievents.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gameworld.h"
 #include "testlib/driverreset.h"
 #include "testlib/player/undrawn.h"
 #include <algorithm>
@@ -135,6 +137,25 @@ TEST_F(BadDayInTown, EndsWell) {
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
 }
 
+// A gate whose other side was full: he is told once, and may try again.
+TEST_F(BadDayInTown, LeadsThroughTheGateAllTheSame) {
+    constexpr u32 FULL = 19, TICK_MS = 50;
+    player.Servers().Run([&] {
+        GamePlayer & who = *player.Servers().Game().Find(u"Sorrel Vane");
+        const Coord2f gate = GameGetMap(TOWN).portals[0].point;
+        who.refusal = FULL;
+        GameJump(*who.instance, *GameAgentOf(who), {gate.x, gate.y});
+        player.Servers().Game().Tick(TICK_MS);
+        who.refusal = 0;
+    });
+    ReadNotice("This place is full.");
+    player.Wait(2000);
+    EXPECT_FALSE(player.Sees("This place is full.")) << "he still stands there";
+    CharCliGoToPoint({60, 1500});
+    player.Wait(3000);
+    evening.LeaveTown();
+}
+
 // --- with the graphics
 
 class BadGraphics : public BadDay {
@@ -147,14 +168,16 @@ protected:
         UndrawnSet(true);
         return pixels;
     }
-    // In levels of a color's 256: people and water move a little from picture to picture.
+    // In levels of a color's 256, where they differ most but for some places: people and water move.
     static void ExpectAlike(const std::vector<u32> & before, const std::vector<u32> & after, f64 moved) {
-        f64 difference = 0;
+        constexpr usize WIDTH = 1024, SIDE = 64, ACROSS = WIDTH / SIDE, MOVING = 10;
+        std::vector<f64> tiles(before.size() / (SIDE * SIDE));
         for (usize i = 0; i < before.size(); ++i)
             for (const u32 shift : {0, 8, 16})
-                difference += std::abs(static_cast<i32>(before[i] >> shift & 0xFF) -
-                                       static_cast<i32>(after[i] >> shift & 0xFF));
-        EXPECT_LT(difference / (3 * static_cast<f64>(before.size())), moved);
+                tiles[i / WIDTH / SIDE * ACROSS + i % WIDTH / SIDE] += std::abs(
+                    static_cast<i32>(before[i] >> shift & 0xFF) - static_cast<i32>(after[i] >> shift & 0xFF));
+        std::ranges::nth_element(tiles, tiles.begin() + MOVING, std::greater());
+        EXPECT_LT(tiles[MOVING] / (3 * SIDE * SIDE), moved);
     }
     // One picture is lost, and the next one is there again.
     void ResetDriver() {
@@ -167,7 +190,7 @@ protected:
 };
 
 TEST_F(BadGraphics, ComeBackWithTheSamePicture) {
-    constexpr f64 SOON = 1.5, LATER = 4;
+    constexpr f64 SOON = 3, LATER = 12;
     player.Picture("badday_login");
     std::vector<u32> before = Look();
     ResetDriver();

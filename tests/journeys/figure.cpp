@@ -77,6 +77,7 @@ protected:
                         there[id] = GameWhere(instance, agent);
             });
             for (const auto & [id, point] : there) {
+                if (!AgentValidate(id)) continue;  // he has just come
                 f32 & most = id == Own() ? worst : worstOther;
                 most = std::max(most, Between(point, AgentGetPosition(id)));
             }

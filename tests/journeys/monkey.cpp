@@ -24,6 +24,9 @@ public:
     explicit Monkey(Player & player) : m_player(player) {}
 
     void Play(u32 steps, u32 nonsense);
+    bool CouldLeave() const {
+        return m_couldLeave;
+    }  // on the whole screen there is a cross that ends the client
 
 private:
     void Once();
@@ -40,6 +43,7 @@ private:
     Player & m_player;
     Coord2u m_screen = {1024, 768};
     TestRandom m_random;
+    bool m_couldLeave = false;
 };
 
 Coord2i Monkey::Anything() {
@@ -212,6 +216,7 @@ void Monkey::Play(u32 steps, u32 nonsense) {
     constexpr u32 LONG = 30;
     u32 outside = 0;
     for (u32 i = 0; i < steps && !m_player.IsOver(); ++i) {
+        m_couldLeave = m_player.Find("BtnExit");
         Once();
         for (u32 said = 0; said < nonsense && !m_player.IsOver(); ++said) Nonsense();
         outside = UiGetState() == UI_STATE_GAME ? 0 : outside + 1;
@@ -234,8 +239,12 @@ TEST(Journey, AMonkeyPlays) {
     Player player({.readsAll = true});
     EnterTown(player, account ? account : "player");
     if (TestSeed() % 2 == 0) GoTo(player, WILDS);
-    Monkey(player).Play(Asked("MONKEY_STEPS", 80), Asked("MONKEY_NONSENSE", 0));
-    if (player.IsOver()) return;  // it has found the way out
+    Monkey monkey(player);
+    monkey.Play(Asked("MONKEY_STEPS", 80), Asked("MONKEY_NONSENSE", 0));
+    if (player.IsOver()) {
+        EXPECT_TRUE(monkey.CouldLeave()) << "the client has ended by itself";
+        return;
+    }
     player.ForgetMissingPictures();
     EnterAgain(player, account ? account : "friend");
     player.Picture("monkey_after");

@@ -10,6 +10,7 @@
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameworld.h"
 #include "testlib/player/player.h"
+#include "testlib/topicbench.h"
 #include <cmath>
 
 class Walker : public Player {
@@ -87,8 +88,10 @@ TEST(Walk, OutOfTheGateAndBack) {
         player.Use({140, TOWN_WALL_Y - 120});
         player.Until([&] { return isShut() == shuts; });
     }
+    Heard<TravelBegan> began;
     CharCliGoToPoint({60, 2000});
     player.Arrive(6);
+    EXPECT_TRUE(began.Take() == 1 && !began.last.showsScene) << "the town is not where he goes";
     EXPECT_LT(player.Own().y, -8000);
     const MapPos start = player.Own();
     CharCliGoToPoint({start.x, start.y + 300});

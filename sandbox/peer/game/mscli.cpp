@@ -66,7 +66,8 @@ static void OnLeave(GamePlayer & player, const MissionLeave &) {
 void GameTravel(GamePlayer & player, const AskTravel & target, u32 gate) {
     MissionTellTravel tell = {.map = target.map};
     GamePlace place;
-    tell.result = player.peer->FindPlace(*player.account, *player.character, target, &place);
+    tell.result = player.refusal ? player.refusal
+                                 : player.peer->FindPlace(*player.account, *player.character, target, &place);
     if (!tell.result) {
         const PeerTicket & ticket = player.peer->AddTicket(*player.account, *player.character, place, gate);
         tell.map = place.map;

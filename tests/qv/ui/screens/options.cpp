@@ -2,7 +2,9 @@
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/list/ctldroplist.h"
 #include "engine/gr/core/grdev.h"
+#include "engine/map/map.h"
 #include "engine/sound/sound.h"
+#include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constkey.h"
 #include "qv/pref/prapi.h"
@@ -64,11 +66,24 @@ TEST(Options, KeysAreBoundAndFreed) {
 
 TEST(Options, OutliveARestart) {
     const TestFolder home;
+    const auto Holds = [] {
+        EXPECT_EQ(AvPrefGet(AV_PREF_SHADOWS), 1u);
+        EXPECT_EQ(MapGetPref(MAP_PREF_REFLECTIONS), 0u);
+        EXPECT_TRUE(SndGetGlobalFocus());
+        EXPECT_LT(SndGetVolume(SND_TYPE_MUSIC), 0.72f) << "at first it is 0.75";
+    };
     PlayLife(home,
-             [](Player & player) {
+             [&](Player & player) {
                  player.Key(KEY_F11);
+                 player.Click("Graphics");
+                 player.Choose("CboShadowQlty", "Round");
+                 player.Choose("CboReflectQlty", "The sky alone");
                  player.Click("Sound");
                  player.Click("Silent while I use another program");
+                 const FrameId label = player.Find("Music");
+                 for (u32 i = 0; i < 5; ++i)
+                     player.Click(FrameGetChild(FrameGetParent(label), FrameGetChildId(label) + 1));
+                 Holds();
                  player.Click("General");
                  player.Choose("LanguagesDropList", "German (Deutsch)");
                  player.Until([&] { return player.Sees("Allgemein"); });
@@ -76,7 +91,8 @@ TEST(Options, OutliveARestart) {
                  EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_AUDIO), i32{TEXT_GERMAN}) << "voices follow the texts";
              },
              {.readsAll = true});
-    PlayLife(home, [](Player & player) {
+    PlayLife(home, [&](Player & player) {
+        Holds();
         for (u32 language = TEXT_RUSSIAN + 1; language < TEXT_LANGUAGE_17; ++language)
             EXPECT_FALSE(UiLanguageTrySet(language, UI_LANGUAGE_TEXT)) << language << " has no texts";
         EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_TEXT), i32{TEXT_GERMAN});

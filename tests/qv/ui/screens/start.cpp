@@ -19,6 +19,7 @@ TEST(Loading, ShowsWhereOneGoes) {
     for (const Coord2u screen : {Coord2u{1024, 768}, Coord2u{800, 600}, Coord2u{1920, 1080}}) {
         player.Resize(screen);
         player.Picture("loading_" + std::to_string(screen.x));
+        EXPECT_TRUE(player.Sees("Hollow Quay"));
     }
     LdFrameFadeOut(FrameGetParent(player.Find("Mission")));
     player.Until([&] { return !player.Find("Mission"); });  // it goes by itself

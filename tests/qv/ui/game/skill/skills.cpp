@@ -79,6 +79,19 @@ protected:
         const Coord2f size = FrameGetGeometry(place).size;
         return FrameMapPoint(place, {size.x / 2, size.y / 2}, FRAME_ROOT);
     }
+    f64 LightOf(FrameId bar, u32 slot) {  // as the player sees it
+        constexpr i32 HALF = 20, WIDTH = 1024, HEIGHT = 768;
+        const std::vector<u32> pixels = m_bench.Picture("skill-light");
+        const Coord2f middle = Middle(bar, slot);
+        f64 light = 0;
+        for (i32 y = -HALF; y < HALF; ++y)
+            for (i32 x = -HALF; x < HALF; ++x)
+                light += pixels[static_cast<usize>((HEIGHT - static_cast<i32>(middle.y) + y) * WIDTH +
+                                                   static_cast<i32>(middle.x) + x)] >>
+                             8 &
+                         0xFF;
+        return light;
+    }
     static u32 SkillIn(u32 slot) {
         u32 skill = 0, copy = 0;
         CharCliSkillGetHotKey(s_own, slot, &skill, &copy);
@@ -257,8 +270,11 @@ TEST_F(Skills, ShowHowFarTheyAre) {
     GmSkillBarSetAgent(chosen, s_own);
     FrameBroadcast(DeckBuilderShows{s_own});
     m_bench.Run(300);
+    const f64 before = LightOf(bar, 0);
+    m_bench.Run(1200);
+    EXPECT_GT(LightOf(bar, 0), 1.1 * before) << "the hand sweeps darkness off";
     m_bench.Move(Middle(bar, 0));
-    m_bench.Run(1500);
+    m_bench.Run(300);
     m_bench.Picture("skill-bar");
 }
 

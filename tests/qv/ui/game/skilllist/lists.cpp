@@ -14,6 +14,7 @@
 #include "qv/ui/game/view/gmcontext.h"
 #include "testlib/topicbench.h"
 #include "testlib/uibench.h"
+#include <algorithm>
 #include <map>
 
 constexpr u32 HERO = 6;
@@ -117,8 +118,14 @@ TEST(DeckArea, OffersHeroesWhatTheyMayUse) {
     GmDeckAreaSetAgent(area, HERO);
     for (u32 skill = 1; skill < 63; ++skill)
         TopicBench::Receive(UnlockTell{.kind = UNLOCK_SKILL, .number = static_cast<u16>(skill)});
+    constexpr u32 OF_HIS_PROFESSION = 13, OF_ANOTHER = 27, OF_A_TITLE = 59, NONE_OF_HEROES = 61;
     const auto offered = Shown(FrameGetChild(area, LIST));
-    EXPECT_FALSE(offered.empty());
+    const auto isOffered = [&](u32 skill) {
+        return std::ranges::any_of(
+            offered, [=](const auto & group) { return std::ranges::count(group.second, skill) != 0; });
+    };
+    EXPECT_TRUE(isOffered(OF_HIS_PROFESSION));
+    for (const u32 skill : {OF_ANOTHER, OF_A_TITLE, NONE_OF_HEROES}) EXPECT_FALSE(isOffered(skill)) << skill;
     GmDeckAreaSetAgent(area, 0);
     GmDeckAreaSetAgent(area, HERO);
     EXPECT_EQ(offered, Shown(FrameGetChild(area, LIST)));

@@ -31,6 +31,7 @@
 #include "qv/trade/trdcli.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/view/gmviewint.h"
+#include "qv/ui/uiapi.h"
 #include "qv/ui/uidnstat.h"
 #include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
@@ -217,14 +218,21 @@ TEST(GameView, StaysWhateverItHears) {
     FrameBroadcast(FeatBoardOpened{nobody, 0});
     FrameBroadcast(TournamentOpened{nobody});
     player.Wait(100);
-    const auto Rest = [&] {
+    const auto Leave = [&] {  // to his characters
         FrameBroadcast(SceneEnded{});
-        FrameBroadcast(PlayerRose{});
-        for (u32 i = 0; i < 10; ++i) player.Key(OS_KEY_ESCAPE);
+        FrameBroadcast(LeaveAsked{true, true});
+        player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
         player.Wait(3000);
         return HandleCount();
     };
-    for (u32 i = 0; i < 600; ++i) {
+    constexpr u32 FIRST = 100, ALL = 700;  // what is made once is there after the first ones
+    u32 before = 0;
+    for (u32 i = 0; i < ALL; ++i) {
+        if (i == FIRST) {
+            before = Leave();
+            player.Key(OS_KEY_ENTER);
+            Arrive(player);
+        }
         Once();
         if (i % 10) continue;
         player.Wait(20);
@@ -232,6 +240,6 @@ TEST(GameView, StaysWhateverItHears) {
         ASSERT_TRUE(std::isfinite(view.eye.x + view.eye.y + view.eye.z + view.target.x + view.target.z)) << i;
         ASSERT_GT(view.fov, 0);
     }
-    Rest();
     EXPECT_TRUE(GameView());
+    EXPECT_NEAR(Leave(), before, 40);
 }
