@@ -40,8 +40,7 @@ bool FontCompile(const FontCompileRange & range, FontCompiled * compiled) {
     if (!range.cellHeight || range.cellHeight > FONT_GLYPH_MAX_SIDE) return false;
     const u32 baseLine = FontBaseLine(range.cellHeight);
     const auto part = [&](u32 rows) { return (rows * range.percent + 50) / 100; };
-    HostTypeface * face =
-        HostTypefaceOpen(range.typeface, part(baseLine), part(range.cellHeight - baseLine));
+    HostTypeface * face = HostTypefaceOpen(range.typeface, part(baseLine), part(range.cellHeight - baseLine));
     if (!face) return false;
     *compiled = {};
     for (u32 c = range.first; c < range.term; ++c) {

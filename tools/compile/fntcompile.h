@@ -10,7 +10,8 @@ struct FontCompileRange {
     u32 cellHeight;         // at most FONT_GLYPH_MAX_SIDE
     u32 first;              // character
     u32 term;               // one behind the last
-    u32 percent = 100;      // of the size at which the typeface says that everything fits: more cuts its highest accents
+    // Of the size at which the typeface says that everything fits: more cuts its highest accents.
+    u32 percent = 100;
 };
 
 struct FontCompiled {

@@ -1,7 +1,7 @@
 // What players read, in any script and on any screen.
 #include "engine/gr/fnt/grfontint.h"
-#include "qv/const/consttext.h"
 #include "qv/chat/chat.h"
+#include "qv/const/consttext.h"
 #include "qv/pref/prapi.h"
 #include "qv/state/msg/comm.h"
 #include "sandbox/peer/game/gamepeople.h"
