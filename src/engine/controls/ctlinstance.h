@@ -96,7 +96,7 @@ void CtlReach(FrameId frame, const What & what) {  // what(T &), unless there is
         if (self) (*static_cast<const What *>(given))(*self);
         return self != nullptr;
     };
-    FrameSend(frame, CtlCallMsg{call, &what});
+    if (frame) FrameSend(frame, CtlCallMsg{call, &what});
 }
 
 template <class Answer, class T, class Method, class... Args>

@@ -175,7 +175,7 @@ u32 FileClient::Work() {
     if (m_isStale) DropIndex();
     if (!m_line && m_isAwaited) RetrySoon();
     if (!m_line && ExeTimeDiff(ExeTimeGetMs(), m_retryAtMs) >= 0) Connect();
-    for (u32 i = 0; i < 64 && m_line && m_line->Take(&arrival) && !m_isEnding; ++i) {
+    for (u32 i = 0; i < 64 && !m_isEnding && m_line && m_line->Take(&arrival); ++i) {
         isBusy = true;
         switch (arrival.kind) {
         case FileArrival::INDEX: OnIndex(arrival.data); break;
@@ -577,7 +577,9 @@ FileStatus FileClient::GetStatus(u32 fileId) {
 FileClientProgress FileClient::GetProgress(FilePriority least) {
     CritSectGuard guard(&m_lock);
     const FileAmount left = m_rows.GetLeft(least);
-    const u64 program = m_programState == Program::COMING ? m_rows.Index().Header().programBytes : 0;
+    const bool waits = m_isRunning && least > FILE_PRIORITY_BACKGROUND;  // the program, for these files
+    const u64 program =
+        m_programState == Program::COMING && !waits ? m_rows.Index().Header().programBytes : 0;
     const u64 bytes = left.bytes + program;
     return {left.files, bytes - std::min<u64>(bytes, m_partBytes), m_bytesReceived};
 }

@@ -257,8 +257,8 @@ TEST_F(Files, ANewerProgramWaitsForWhoPlays) {
     ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
     client.EndStart();
     m_peer.Run([&] { m_peer.Files().SetProgram(ProductGetBuild() + 1, std::vector<u8>(BYTES)); });
-    client.Renew();
     const u64 before = client.GetProgress().bytesReceived;
+    client.Renew();
     ASSERT_TRUE(TestUntil([&] { return client.GetProgress().bytesReceived - before >= BEGINNING / 2; }))
         << "nobody wants anything";
     client.Request(1, &wanted, FILE_PRIORITY_FIRST);

@@ -83,8 +83,8 @@ void CMapWindow::ShowTitle() {
 void CMapWindow::AddLayers() {
     constexpr f32 NEAR = 2.5f;
     CGmMapCamera * camera = m_camera.get();
-    camera->SetZoom(NEAR);
     if (GmMapUsesMissionImage()) {
+        camera->SetZoom(NEAR);
         m_layers.push_back(GmMapCreateImageLayer(camera));
     } else {
         m_layers.push_back(GmMapCreateViewLayer(camera));

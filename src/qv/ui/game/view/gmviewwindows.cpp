@@ -329,6 +329,10 @@ void CGmView::OnNotify(const FrameNotifyMsg & notify) {
         if (closing) OnPartyClosing(code, *closing);
     if (auto * room = notify.As<PtRoomAsk>(); room && code == GM_CHILD_PARTY)
         room->most = MakeRoomForParty(FrameGetGeometry(notify.frame));
+    if (const FrameId chat = Living(GM_CHILD_CHAT); chat && m_chatHeight && code == GM_CHILD_PARTY &&
+                                                    notify.Is<ChildDestroying>() &&
+                                                    FrameGetGeometry(chat).anchors & FRAME_ANCHOR_FORM)
+        FrameSetHeight(chat, m_chatHeight);  // the room that it gave is free again
     if (const auto * flag = notify.As<GmMapFlagDropped>())
         Tell(GM_CHILD_COMPASS, CompassPlaceFlag, flag->place);
 }

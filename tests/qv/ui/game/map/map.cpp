@@ -115,7 +115,7 @@ TEST_F(Map, ShowsWhatIsAroundThePlayer) {
     m_bench.Picture("map-wilds");
     m_bench.Move({450, 300});
     m_bench.Wheel(3);
-    EXPECT_NEAR(GmContextGet()->mapZoom, 3.5f, 1e-3f);
+    EXPECT_NEAR(GmContextGet()->mapZoom, 2.5f, 1e-3f);
     s_look = {0.8f, 0.6f, 0.2f};
     m_bench.Run(400);
     m_bench.Picture("map-near");
