@@ -291,10 +291,11 @@ DdiResult DeviceApplyParameters(DxDeviceContext * context, u32 dirty) {
     if (!context->devWindow) return DDI_OK;
     if (!VERIFY(!s_updating)) return DDI_NOT_APPLIED;
     DeviceEndScene(context);
+    const HostRect former = HostWindowGetClient(context->devWindow);
     s_updating = true;
     const bool done = Update(context, dirty | std::exchange(context->windowUpdates, 0));
     s_updating = false;
-    if (done) WindowFollow(context);
+    if (done) WindowFollow(context, former);
     return done ? DDI_OK : DDI_NOT_APPLIED;
 }
 

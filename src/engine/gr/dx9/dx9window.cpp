@@ -187,13 +187,19 @@ static void OnSize(DxDeviceContext * context, uptr how, i32 width, i32 height) {
     DeviceSetMetric(context, GR_METRIC_CY, static_cast<u32>(height), true);
 }
 
-void WindowFollow(DxDeviceContext * context) {
+void WindowFollow(DxDeviceContext * context, const HostRect & former) {
     if (context->devMode != GR_MODE_WINDOWED || HostWindowIsMinimized(context->devWindow)) return;
     const HostRect client = HostWindowGetClient(context->devWindow);
-    const HostRect & picture = context->windowRect;
-    if (client.Width() == picture.Width() && client.Height() == picture.Height()) return;
+    const auto isAsLarge = [&](const HostRect & other) {
+        return client.Width() == other.Width() && client.Height() == other.Height();
+    };
+    // As large as before: the window manager is slow, or refuses.
+    if (isAsLarge(context->windowRect) || isAsLarge(former)) return;
     DeviceSetMetric(context, GR_METRIC_CX, static_cast<u32>(client.Width()), true);
     DeviceSetMetric(context, GR_METRIC_CY, static_cast<u32>(client.Height()), true);
+    // Once more behind the update: the core forgets what is raised within it.
+    HostMessagePost(context->devWindow, WM_SIZE, SIZE_RESTORED,
+                    MessagePoint(client.Width(), client.Height()));
 }
 
 static void OnDestroy(DxDeviceContext * context) {
