@@ -18,12 +18,12 @@ BENCH(SkillBars) {
         const FrameId image = FrameCreate(FRAME_ROOT, GM_SKILL_IMAGE_WARNS, i, GmSkillImageProc);
         FrameSetRect(image, {SIDE * static_cast<f32>(i % SLOTS), SIDE * static_cast<f32>(i / SLOTS)},
                      {SIDE, SIDE});
-        FrameSend(image, GmSkillImageSetSkill{1 + i % 60});
-        FrameSend(image, GmSkillImageSetKey{'1' + i % SLOTS});
-        FrameSend(image, GmSkillImageSetShowReady{true});
-        if (i % 4 == 0) FrameSend(image, GmSkillImageSetRecharge{{1000, 1000}});
-        if (i % 4 == 1) FrameSend(image, GmSkillImageSetCharge{50, 100});
-        if (i % 8 == 2) FrameSend(image, GmSkillImageSetPending{true});
+        GmSkillImageSetSkill(image, 1 + i % 60);
+        GmSkillImageSetKey(image, '1' + i % SLOTS);
+        GmSkillImageSetShowReady(image, true);
+        if (i % 4 == 0) GmSkillImageSetRecharge(image, {1000, 1000});
+        if (i % 4 == 1) GmSkillImageSetCharge(image, 50, 100);
+        if (i % 8 == 2) GmSkillImageSetPending(image, true);
     }
     std::vector<f64> times;
     for (u32 i = 0; i < FRAMES; ++i) {

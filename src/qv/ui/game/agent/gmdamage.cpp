@@ -70,7 +70,7 @@ void CLine::SetHit(u32 skill) {
     FrameSetOpacity(Id(), 1);
     if (std::exchange(m_skill, skill) != skill) {
         const GmSkillTip tip = {.skill = m_skill, .power = GmSkillTip::POWER_GENERAL};
-        FrameSend(Child(CHILD_ICON), GmSkillImageSetSkill{m_skill});
+        GmSkillImageSetSkill(Child(CHILD_ICON), m_skill);
         FrameSetTip(Child(CHILD_ICON), 0, GmSkillTipProc, &tip, sizeof(tip));
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(ConstSkillGet(m_skill).nameText));
     }

@@ -93,7 +93,7 @@ class CSkillEffect final : public CEffectIcon {
     void OnCreate(FrameParam param) override {
         CEffectIcon::OnCreate(param);
         AddImage(GmSkillImageProc, GM_SKILL_IMAGE_BY_TYPE);
-        FrameSend(Child(CHILD_IMAGE), GmSkillImageSetSkill{m_effect.id});
+        GmSkillImageSetSkill(Child(CHILD_IMAGE), m_effect.id);
         ShowTip();
     }
     GmEffectUpdate Update() override;
@@ -141,14 +141,14 @@ void CSkillEffect::SetTime(f32 seconds) {
     m_left = seconds;
     m_nextBlink = std::min(std::clamp(seconds / 5, 2.0f, 4.0f), seconds);
     FrameSetOpacity(Child(CHILD_IMAGE), 1);
-    FrameSend(Child(CHILD_IMAGE), GmSkillImageSetDuration{{seconds, m_total}});
+    GmSkillImageSetDuration(Child(CHILD_IMAGE), {seconds, m_total});
     FrameSubscribe<FrameMsgTime>(Id());
 }
 
 void CSkillEffect::ShowWhole() {  // the one with an end is over, another one stays
     m_left = m_total = 0;
     FrameSetOpacity(Child(CHILD_IMAGE), 1);
-    FrameSend(Child(CHILD_IMAGE), GmSkillImageSetDuration{{0, 0}});
+    GmSkillImageSetDuration(Child(CHILD_IMAGE), {0, 0});
 }
 
 // It blinks faster and faster before it ends, and stays pale until the server has taken it away.
@@ -197,7 +197,7 @@ class CUpkeep final : public CEffectIcon {
         AddImage(GmSkillImageProc, GM_SKILL_IMAGE_BY_TYPE);
         if (const BuffSource * upkeep = Find()) {
             m_upkeep = *upkeep;
-            FrameSend(Child(CHILD_IMAGE), GmSkillImageSetSkill{m_upkeep.skill});
+            GmSkillImageSetSkill(Child(CHILD_IMAGE), m_upkeep.skill);
         }
         ShowTip();
     }

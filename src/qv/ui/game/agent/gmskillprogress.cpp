@@ -116,7 +116,7 @@ void CSkillProgress::OnCreate(FrameParam param) {
     if (HasIcon()) {
         const FrameId icon = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ICON, GmSkillImageProc);
         FrameSetDepth(icon, 1);
-        FrameSend(icon, GmSkillImageSetSkill{skill});
+        GmSkillImageSetSkill(icon, skill);
         const GmSkillTip tip = {.skill = skill, .power = GmSkillTip::POWER_GENERAL};
         if (skill) FrameSetTip(icon, 0, GmSkillTipProc, &tip, sizeof(tip));
     }

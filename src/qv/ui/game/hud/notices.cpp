@@ -96,7 +96,7 @@ void CHint::AddSkill(u32 slot) {
     if (!skill) return;
     const FrameId image = FrameCreate(Id(), 0, CHILD_SKILL, GmSkillImageProc);
     FrameIgnoreMouse(image);
-    FrameSend(image, GmSkillImageSetSkill{skill});
+    GmSkillImageSetSkill(image, skill);
 }
 
 void CHint::OnCreate(FrameParam param) {

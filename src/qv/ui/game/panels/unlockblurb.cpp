@@ -144,7 +144,7 @@ CUnlockBlurb::Words CUnlockBlurb::ShowItem(const GmUnlock & unlock) {
 }
 
 CUnlockBlurb::Words CUnlockBlurb::ShowSkill(const GmUnlock & unlock) {
-    FrameSend(FrameCreate(Id(), 0, CHILD_ICON, GmSkillImageProc), GmSkillImageSetSkill{unlock.id});
+    GmSkillImageSetSkill(FrameCreate(Id(), 0, CHILD_ICON, GmSkillImageProc), unlock.id);
     return {TextId{1156}, TextId{1159}, TextEncode(ConstSkillGet(unlock.id).nameText),
             GmSkillGetDescriptionFull(unlock.id)};
 }

@@ -72,14 +72,13 @@ void CSkillBar::OnCreate(FrameParam) {
 }
 
 void CSkillBar::SetAgent(u32 agent) {
-    if (std::exchange(m_agent, agent) == agent) return;
-    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) FrameSend(Child(slot), GmSkillSlotSetAgent{agent});
+    if (!CtlChange(&m_agent, agent)) return;
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) GmSkillSlotSetAgent(Child(slot), agent);
 }
 
 void CSkillBar::SetEdge(Edge edge) {
-    if (std::exchange(m_edge, edge) == edge) return;
-    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
-        FrameSend(Child(slot), GmSkillSlotSetTips{LOOKS[edge].tips});
+    if (!CtlChange(&m_edge, edge)) return;
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) GmSkillSlotSetTips(Child(slot), LOOKS[edge].tips);
     FrameContentClear(Id());
 }
 

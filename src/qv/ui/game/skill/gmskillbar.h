@@ -3,7 +3,7 @@
 // A click uses a skill, or opens the window in which skills are chosen; a drag moves it. The bar shows what the state says
 // and keeps nothing: a change is seen when the state has it.
 #pragma once
-#include "qv/ui/game/view/gmwindows.h"
+#include "engine/frame/frame.h"
 
 constexpr u32 GM_SKILL_BAR_TIPS = FRAME_STYLE_EX;  // styles: also where the player wants none
 constexpr u32 GM_SKILL_BAR_CHOOSES = FRAME_STYLE_EX

@@ -97,7 +97,18 @@ public:
     static void OnClassInit() { OpenIcons(); }
     static void OnClassShutdown() { CloseIcons(); }
 
-    bool OnSkillMsg(const FrameMsg & msg);
+    void SetSkill(u32 skill);
+    void SetAgent(u32 agent);
+    void SetKey(u32 key);
+    void SetGrey(bool isGrey);
+    void SetCharge(u32 current, u32 needed);
+    void SetChargeTimer(f32 seconds) { GmSkillMarkSetFading(Mark(GM_SKILL_MARK_CHARGE), seconds); }
+    void SetDuration(const GmSkillImageTimes & times);
+    void SetRecharge(const GmSkillImageTimes & times);
+    void SetMark(GmSkillMark mark, bool isOn);
+    void SetShowReady(bool isOn) {
+        if (CtlChange(&m_showsReady, isOn)) ShowMarks();
+    }
 
 private:
     void OnCreate(FrameParam) override;
@@ -106,15 +117,6 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
     void OnDraw(const FrameMsgDraw & draw) override;
 
-    void SetSkill(u32 skill);
-    void SetGrey(bool isGrey);
-    void SetCharge(const GmSkillImageSetCharge & charge);
-    void SetDuration(const GmSkillImageTimes & seconds);
-    void SetRecharge(const GmSkillImageTimes & seconds);
-    void SetKey(u32 key);
-    void SetFlag(bool * flag, bool isOn) {
-        if (std::exchange(*flag, isOn) != isOn) ShowMarks();
-    }
     bool EnsureModel();
     void DropModel();
 
@@ -123,7 +125,6 @@ private:
         const FrameId frame = Mark(mark);
         return frame ? frame : GmSkillMarkCreate(Id(), mark);
     }
-    void SetMark(GmSkillMark mark, bool isOn);
     void ShowMarks();
 
     bool IsByType() const { return FrameTestStyles(Id(), GM_SKILL_IMAGE_BY_TYPE); }
@@ -147,58 +148,37 @@ private:
 
 }  // namespace
 
-// Lists hold a thousand of these, so that what they hear stands here once, and not in each.
-bool CSkillImage::OnSkillMsg(const FrameMsg & msg) {
-    switch (msg.id) {
-    case GmSkillImagePlayCapture::ID: SetMark(GM_SKILL_MARK_CAPTURE, true); return true;
-    case GmSkillImageGetModel::ID:
-        if (EnsureModel()) msg.Data<GmSkillImageGetModel>().model = GrModelClone(m_model);
-        return true;
-    case GmSkillImageSetAgent::ID:
-        if (const u32 agent = msg.Data<GmSkillImageSetAgent>().agent; std::exchange(m_agent, agent) != agent)
-            RefreshNeeds();
-        return true;
-    case GmSkillImageSetCharge::ID: SetCharge(msg.Data<GmSkillImageSetCharge>()); return true;
-    case GmSkillImageSetChargeTimer::ID:
-        if (const FrameId charge = Mark(GM_SKILL_MARK_CHARGE))
-            FrameSend(charge, GmSkillMarkSetFading{msg.Data<GmSkillImageSetChargeTimer>().seconds});
-        return true;
-    case GmSkillImageSetCrossed::ID:
-        SetMark(GM_SKILL_MARK_CROSSED, msg.Data<GmSkillImageSetCrossed>().isOn);
-        return true;
-    case GmSkillImageSetGrey::ID: SetGrey(msg.Data<GmSkillImageSetGrey>().isOn); return true;
-    case GmSkillImageSetDuration::ID: SetDuration(msg.Data<GmSkillImageSetDuration>().seconds); return true;
-    case GmSkillImageSetDimmed::ID:
-        SetMark(GM_SKILL_MARK_DIMMED, msg.Data<GmSkillImageSetDimmed>().isOn);
-        return true;
-    case GmSkillImageSetOutline::ID:
-        SetMark(GM_SKILL_MARK_OUTLINE, msg.Data<GmSkillImageSetOutline>().isOn);
-        return true;
-    case GmSkillImageSetKey::ID: SetKey(msg.Data<GmSkillImageSetKey>().key); return true;
-    case GmSkillImageSetHot::ID: SetMark(GM_SKILL_MARK_HOT, msg.Data<GmSkillImageSetHot>().isOn); return true;
-    case GmSkillImageSetPending::ID:
-        SetMark(GM_SKILL_MARK_PENDING, msg.Data<GmSkillImageSetPending>().isOn);
-        return true;
-    case GmSkillImageSetCasting::ID:
-        SetMark(GM_SKILL_MARK_CASTING, msg.Data<GmSkillImageSetCasting>().isOn);
-        return true;
-    case GmSkillImageSetRecharge::ID: SetRecharge(msg.Data<GmSkillImageSetRecharge>().seconds); return true;
-    case GmSkillImageSetSelected::ID:
-        SetMark(GM_SKILL_MARK_SELECTED, msg.Data<GmSkillImageSetSelected>().isOn);
-        return true;
-    case GmSkillImageSetShowReady::ID:
-        SetFlag(&m_showsReady, msg.Data<GmSkillImageSetShowReady>().isOn);
-        return true;
-    case GmSkillImageSetSkill::ID: SetSkill(msg.Data<GmSkillImageSetSkill>().skill); return true;
-    default: return false;
-    }
-}
+void GmSkillImageProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillImage>(msg); }
 
-void GmSkillImageProc(const FrameMsg & msg) {
-    if (msg.id >= FRAME_MSG_EX && msg.id < FRAME_EVENT && msg.param && *msg.param)
-        if (UiCtlInstanceGet<CSkillImage>(msg)->OnSkillMsg(msg)) return;
-    UiCtlInstanceProc<CSkillImage>(msg);
+void GmSkillImageSetSkill(FrameId image, u32 skill) { CtlCall(image, &CSkillImage::SetSkill, skill); }
+void GmSkillImageSetAgent(FrameId image, u32 agent) { CtlCall(image, &CSkillImage::SetAgent, agent); }
+void GmSkillImageSetKey(FrameId image, u32 key) { CtlCall(image, &CSkillImage::SetKey, key); }
+void GmSkillImageSetCharge(FrameId image, u32 current, u32 needed) {
+    CtlCall(image, &CSkillImage::SetCharge, current, needed);
 }
+void GmSkillImageSetChargeTimer(FrameId image, f32 seconds) {
+    CtlCall(image, &CSkillImage::SetChargeTimer, seconds);
+}
+void GmSkillImageSetDuration(FrameId image, const GmSkillImageTimes & times) {
+    CtlCall(image, &CSkillImage::SetDuration, times);
+}
+void GmSkillImageSetRecharge(FrameId image, const GmSkillImageTimes & times) {
+    CtlCall(image, &CSkillImage::SetRecharge, times);
+}
+void GmSkillImageSetGrey(FrameId image, bool isOn) { CtlCall(image, &CSkillImage::SetGrey, isOn); }
+void GmSkillImageSetShowReady(FrameId image, bool isOn) { CtlCall(image, &CSkillImage::SetShowReady, isOn); }
+
+static void SetMark(FrameId image, GmSkillMark mark, bool isOn) {
+    CtlCall(image, &CSkillImage::SetMark, mark, isOn);
+}
+void GmSkillImageSetPending(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_PENDING, isOn); }
+void GmSkillImageSetCasting(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_CASTING, isOn); }
+void GmSkillImageSetCrossed(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_CROSSED, isOn); }
+void GmSkillImageSetDimmed(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_DIMMED, isOn); }
+void GmSkillImageSetOutline(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_OUTLINE, isOn); }
+void GmSkillImageSetSelected(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_SELECTED, isOn); }
+void GmSkillImageSetHot(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_HOT, isOn); }
+void GmSkillImagePlayCapture(FrameId image) { SetMark(image, GM_SKILL_MARK_CAPTURE, true); }
 
 void CSkillImage::OnCreate(FrameParam) {
     if (!FrameTestStyles(Id(), GM_SKILL_IMAGE_WARNS)) return;
@@ -223,13 +203,16 @@ void CSkillImage::SetSkill(u32 skill) {
     const u32 before = std::exchange(m_file, skill ? CharCliSkillGetIconFile(skill) : 0);
     if (m_file) GmSkillIconHold(m_file);
     if (before) GmSkillIconRelease(before);
-    if (const FrameId bar = Mark(GM_SKILL_MARK_DURATION))
-        FrameSend(bar, GmSkillMarkSetColor{ColorOf(m_skill, IsByType())});
+    GmSkillMarkSetColor(Mark(GM_SKILL_MARK_DURATION), ColorOf(m_skill, IsByType()));
     RefreshNeeds();
 }
 
+void CSkillImage::SetAgent(u32 agent) {
+    if (CtlChange(&m_agent, agent)) RefreshNeeds();
+}
+
 void CSkillImage::SetGrey(bool isGrey) {
-    if (std::exchange(m_isGrey, isGrey) != isGrey) DropModel();
+    if (CtlChange(&m_isGrey, isGrey)) DropModel();
 }
 
 void CSkillImage::DropModel() {
@@ -275,31 +258,30 @@ void CSkillImage::SetMark(GmSkillMark mark, bool isOn) {
     ShowMarks();
 }
 
-void CSkillImage::SetCharge(const GmSkillImageSetCharge & charge) {
-    const bool isFull = charge.current >= charge.needed;
+void CSkillImage::SetCharge(u32 current, u32 needed) {
+    const bool isFull = current >= needed;
     SetMark(GM_SKILL_MARK_CHARGE, !isFull);
     if (isFull) return;
-    const f32 part = static_cast<f32>(charge.current) / static_cast<f32>(charge.needed);
-    FrameSend(Mark(GM_SKILL_MARK_CHARGE), GmSkillMarkSetCharge{part});
+    GmSkillMarkSetCharge(Mark(GM_SKILL_MARK_CHARGE), static_cast<f32>(current) / static_cast<f32>(needed));
 }
 
-void CSkillImage::SetDuration(const GmSkillImageTimes & seconds) {
-    if (!(seconds.left > 0)) return SetMark(GM_SKILL_MARK_DURATION, false);
+void CSkillImage::SetDuration(const GmSkillImageTimes & times) {
+    if (!(times.left > 0)) return SetMark(GM_SKILL_MARK_DURATION, false);
     const bool isNew = !Mark(GM_SKILL_MARK_DURATION);
     const FrameId bar = Need(GM_SKILL_MARK_DURATION);
-    if (isNew) FrameSend(bar, GmSkillMarkSetColor{ColorOf(m_skill, IsByType())});
-    FrameSend(bar, GmSkillMarkSetDuration{seconds});
+    if (isNew) GmSkillMarkSetColor(bar, ColorOf(m_skill, IsByType()));
+    GmSkillMarkSetDuration(bar, times);
 }
 
-void CSkillImage::SetRecharge(const GmSkillImageTimes & seconds) {
-    SetMark(GM_SKILL_MARK_RECHARGE, seconds.left > 0);
-    if (seconds.left > 0) FrameSend(Mark(GM_SKILL_MARK_RECHARGE), GmSkillMarkSetRecharge{seconds});
+void CSkillImage::SetRecharge(const GmSkillImageTimes & times) {
+    SetMark(GM_SKILL_MARK_RECHARGE, times.left > 0);
+    if (times.left > 0) GmSkillMarkSetRecharge(Mark(GM_SKILL_MARK_RECHARGE), times);
 }
 
 void CSkillImage::SetKey(u32 key) {
     if (!VERIFY(key <= OS_KEYS)) return;
     SetMark(GM_SKILL_MARK_KEY, key != OS_KEYS);
-    if (key != OS_KEYS) FrameSend(Mark(GM_SKILL_MARK_KEY), GmSkillMarkSetKey{key});
+    if (key != OS_KEYS) GmSkillMarkSetKey(Mark(GM_SKILL_MARK_KEY), key);
 }
 
 void CSkillImage::OnNotify(const FrameNotifyMsg & notify) {
@@ -331,6 +313,6 @@ void CSkillImage::RefreshNeeds() {
     if (needs == m_needs) return;
     m_needs = needs;
     if (needs == GmSkillNeeds()) return SetMark(GM_SKILL_MARK_NEEDS, false);
-    FrameSend(Need(GM_SKILL_MARK_NEEDS), GmSkillMarkSetNeeds{needs});
+    GmSkillMarkSetNeeds(Need(GM_SKILL_MARK_NEEDS), needs);
     ShowMarks();
 }

@@ -11,81 +11,27 @@ constexpr u32 GM_SKILL_IMAGE_WARNS = FRAME_STYLE_EX
 
 void GmSkillImageProc(const FrameMsg & msg);  // no createParam
 
-// --- messages to it: FrameSend(image, GmSkillImageSetSkill{skill})
-
-struct GmSkillImageTimes {  // all 0: the mark goes
+struct GmSkillImageTimes {  // seconds; all 0: the mark goes
     f32 left;
     f32 total;
 };
-struct GmSkillImagePlayCapture {  // it is new
-    static constexpr u32 ID = 70;
-};
-struct GmSkillImageGetModel {  // of the icon alone; the caller closes it
-    static constexpr u32 ID = 71;
-    HGrModel model = nullptr;
-};
-struct GmSkillImageSetAgent {  // whose weapon and target count
-    static constexpr u32 ID = 72;
-    u32 agent;
-};
-struct GmSkillImageSetCharge {  // adrenaline
-    static constexpr u32 ID = 73;
-    u32 current;
-    u32 needed;
-};
-struct GmSkillImageSetChargeTimer {  // until it begins to fade
-    static constexpr u32 ID = 74;
-    f32 seconds;
-};
-struct GmSkillImageSetCrossed {  // a hero does not use it by himself
-    static constexpr u32 ID = 75;
-    bool isOn;
-};
-struct GmSkillImageSetGrey {
-    static constexpr u32 ID = 76;
-    bool isOn;
-};
-struct GmSkillImageSetDuration {
-    static constexpr u32 ID = 77;
-    GmSkillImageTimes seconds;
-};
-struct GmSkillImageSetDimmed {  // it cannot be used here
-    static constexpr u32 ID = 78;
-    bool isOn;
-};
-struct GmSkillImageSetOutline {
-    static constexpr u32 ID = 79;
-    bool isOn;
-};
-struct GmSkillImageSetKey {  // OS_KEYS: none
-    static constexpr u32 ID = 80;
-    u32 key;
-};
-struct GmSkillImageSetHot {  // the pointer is over it
-    static constexpr u32 ID = 81;
-    bool isOn;
-};
-struct GmSkillImageSetPending {  // it is asked for
-    static constexpr u32 ID = 82;
-    bool isOn;
-};
-struct GmSkillImageSetCasting {
-    static constexpr u32 ID = 83;
-    bool isOn;
-};
-struct GmSkillImageSetRecharge {
-    static constexpr u32 ID = 84;
-    GmSkillImageTimes seconds;
-};
-struct GmSkillImageSetSelected {
-    static constexpr u32 ID = 85;
-    bool isOn;
-};
-struct GmSkillImageSetShowReady {  // it glows when nothing else is to be said
-    static constexpr u32 ID = 86;
-    bool isOn;
-};
-struct GmSkillImageSetSkill {  // 0: an empty place
-    static constexpr u32 ID = 87;
-    u32 skill;
-};
+
+void GmSkillImageSetSkill(FrameId image, u32 skill);  // 0: an empty place
+void GmSkillImageSetAgent(FrameId image, u32 agent);  // whose weapon and target count
+void GmSkillImageSetKey(FrameId image, u32 key);      // OS_KEYS: none
+
+void GmSkillImageSetCharge(FrameId image, u32 current, u32 needed);  // adrenaline
+void GmSkillImageSetChargeTimer(FrameId image, f32 seconds);         // until it begins to fade
+void GmSkillImageSetDuration(FrameId image, const GmSkillImageTimes & times);
+void GmSkillImageSetRecharge(FrameId image, const GmSkillImageTimes & times);
+
+void GmSkillImageSetPending(FrameId image, bool isOn);  // it is asked for
+void GmSkillImageSetCasting(FrameId image, bool isOn);
+void GmSkillImageSetCrossed(FrameId image, bool isOn);  // a hero does not use it by himself
+void GmSkillImageSetDimmed(FrameId image, bool isOn);   // it cannot be used here
+void GmSkillImageSetGrey(FrameId image, bool isOn);
+void GmSkillImageSetOutline(FrameId image, bool isOn);
+void GmSkillImageSetSelected(FrameId image, bool isOn);
+void GmSkillImageSetHot(FrameId image, bool isOn);        // the pointer is over it
+void GmSkillImageSetShowReady(FrameId image, bool isOn);  // it glows when nothing else is to be said
+void GmSkillImagePlayCapture(FrameId image);              // it is new

@@ -104,24 +104,20 @@ public:
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
 
+    void SetCharge(f32 part) {
+        if (CtlChange(&m_part, std::clamp(part, 0.0f, 1.0f))) FrameContentClear(Id());
+    }
+    void SetFading(f32 seconds) {
+        constexpr f32 BLINKS = 4;  // of the last seconds
+        m_left = std::max(seconds, 0.0f);
+        m_nextBlink = std::min(m_left, BLINKS);
+        if (CtlChange(&m_isHidden, false)) FrameContentClear(Id());
+    }
+
 private:
     static inline UiArtList s_art{SKILL_ART_CHARGE, UI_ART_MODULATE};
 
-    void OnCreate(FrameParam) override {
-        Handle<GmSkillMarkSetCharge>(&CCharge::SetCharge);
-        Handle<GmSkillMarkSetFading>(&CCharge::SetFading);
-        FrameSubscribe<FrameMsgTime>(Id());
-    }
-    void SetCharge(const GmSkillMarkSetCharge & charge) {
-        const f32 part = std::clamp(charge.part, 0.0f, 1.0f);
-        if (std::exchange(m_part, part) != part) FrameContentClear(Id());
-    }
-    void SetFading(const GmSkillMarkSetFading & fading) {
-        constexpr f32 BLINKS = 4;  // of the last seconds
-        m_left = std::max(fading.seconds, 0.0f);
-        m_nextBlink = std::min(m_left, BLINKS);
-        if (std::exchange(m_isHidden, false)) FrameContentClear(Id());
-    }
+    void OnCreate(FrameParam) override { FrameSubscribe<FrameMsgTime>(Id()); }
     void OnTime(const FrameMsgTime & time) override {
         constexpr f32 FASTEST = 0.0625f, SLOWEST = 1.0f / 3, SHARE = 0.125f;
         bool isChanged = m_film.Advance(time.seconds);
@@ -162,6 +158,11 @@ private:
 // --- time
 
 class CDuration final : public UiCtlInstance {
+public:
+    void SetColor(u32 color) { UiCtlProgressSmoothSetColor(Child(CHILD_BAR), color); }
+    void SetDuration(const GmSkillImageTimes & times);
+
+private:
     static constexpr u32 CHILD_BAR = 0, MOST = 10000;
 
     void OnCreate(FrameParam) override {
@@ -170,23 +171,6 @@ class CDuration final : public UiCtlInstance {
         CtlProgressSetMax(bar, MOST);
         CtlProgressSetValue(bar, 0);
         FrameIgnoreMouse(bar);
-        Handle<GmSkillMarkSetColor>(&CDuration::SetColor);
-        Handle<GmSkillMarkSetDuration>(&CDuration::SetDuration);
-    }
-    void SetColor(const GmSkillMarkSetColor & color) {
-        UiCtlProgressSmoothSetColor(Child(CHILD_BAR), color.color);
-    }
-    void SetDuration(const GmSkillMarkSetDuration & duration) {
-        const FrameId bar = Child(CHILD_BAR);
-        const auto [left, total] = duration.seconds;
-        const bool isEndless = std::isinf(left);
-        const f32 most = static_cast<f32>(MOST);
-        const u32 value = isEndless   ? MOST
-                          : total > 0 ? MathRoundToUnsigned(std::min(left / total, 1.0f) * most)
-                                      : 0;
-        if (value > CtlProgressGetValue(bar)) UiCtlProgressSmoothFlash(bar);
-        CtlProgressSetValue(bar, value);
-        CtlProgressSetRate(bar, isEndless || total <= 0 ? 0 : -most / total);
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 WIDTH = 0.85f, ABOVE_EDGE = 0.04f;
@@ -197,20 +181,31 @@ class CDuration final : public UiCtlInstance {
     }
 };
 
+void CDuration::SetDuration(const GmSkillImageTimes & times) {
+    const FrameId bar = Child(CHILD_BAR);
+    const auto [left, total] = times;
+    const bool isEndless = std::isinf(left);
+    const f32 most = static_cast<f32>(MOST);
+    const u32 value = isEndless   ? MOST
+                      : total > 0 ? MathRoundToUnsigned(std::min(left / total, 1.0f) * most)
+                                  : 0;
+    if (value > CtlProgressGetValue(bar)) UiCtlProgressSmoothFlash(bar);
+    CtlProgressSetValue(bar, value);
+    CtlProgressSetRate(bar, isEndless || total <= 0 ? 0 : -most / total);
+}
+
 class CRecharge final : public UiCtlInstance {
 public:
     ~CRecharge() noexcept override {}
 
-private:
-    void OnCreate(FrameParam) override {
-        m_model = m_clock.CreateModel({0, 0, 1, 1});
-        Handle<GmSkillMarkSetRecharge>(&CRecharge::Set);
-    }
-    void Set(const GmSkillMarkSetRecharge & recharge) {
-        const auto [left, total] = recharge.seconds;
+    void SetTimes(const GmSkillImageTimes & times) {
+        const auto [left, total] = times;
         m_clock.Set(std::isfinite(total) ? std::max(total - left, 0.0f) : 0, total);
         FrameSubscribe<FrameMsgTime>(Id());
     }
+
+private:
+    void OnCreate(FrameParam) override { m_model = m_clock.CreateModel({0, 0, 1, 1}); }
     void OnTime(const FrameMsgTime & time) override {
         if (m_clock.Advance(time.seconds)) return;
         FrameUnsubscribe<FrameMsgTime>(Id());
@@ -238,15 +233,15 @@ public:
         for (UiArtList * art : {&s_gives, &s_needs, &s_weapons, &s_missing}) art->Close();
     }
 
+    void SetNeeds(const GmSkillNeeds & needs) {
+        m_needs = needs;
+        FrameContentClear(Id());
+    }
+
 private:
     static inline UiArtList s_gives{SKILL_ART_GIVES}, s_needs{SKILL_ART_NEEDS}, s_weapons{SKILL_ART_WEAPONS},
         s_missing{SKILL_ART_MISSING};
 
-    void OnCreate(FrameParam) override { Handle<GmSkillMarkSetNeeds>(&CNeeds::Set); }
-    void Set(const GmSkillMarkSetNeeds & msg) {
-        m_needs = msg.needs;
-        FrameContentClear(Id());
-    }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 COMBO = 4.0f / 7, WEAPON_WIDTH = 3.0f / 8, WEAPON_HEIGHT = 8.0f / 7;
         const f32 w = draw.size.x, h = draw.size.y;
@@ -270,14 +265,13 @@ public:
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
 
+    void SetKey(u32 key) {
+        if (CtlChange(&m_cell, GmKeyGetLabel(key))) FrameContentClear(Id());
+    }
+
 private:
     static inline UiArtList s_art{GM_ART_KEYS_SKILL};
 
-    void OnCreate(FrameParam) override { Handle<GmSkillMarkSetKey>(&CKey::Set); }
-    void Set(const GmSkillMarkSetKey & msg) {
-        const u32 cell = GmKeyGetLabel(msg.key);
-        if (std::exchange(m_cell, cell) != cell) FrameContentClear(Id());
-    }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 SIDE = 24;
         const auto side = [=](f32 limit) { return limit > 0 && limit < SIDE ? limit : SIDE; };
@@ -346,3 +340,15 @@ FrameId GmSkillMarkCreate(FrameId image, GmSkillMark mark, FrameParam param) {
     FrameSetDepth(frame, static_cast<i32>(mark));
     return frame;
 }
+
+void GmSkillMarkSetNeeds(FrameId needs, const GmSkillNeeds & what) { CtlCall(needs, &CNeeds::SetNeeds, what); }
+void GmSkillMarkSetCharge(FrameId charge, f32 part) { CtlCall(charge, &CCharge::SetCharge, part); }
+void GmSkillMarkSetFading(FrameId charge, f32 seconds) { CtlCall(charge, &CCharge::SetFading, seconds); }
+void GmSkillMarkSetColor(FrameId duration, u32 color) { CtlCall(duration, &CDuration::SetColor, color); }
+void GmSkillMarkSetDuration(FrameId duration, const GmSkillImageTimes & times) {
+    CtlCall(duration, &CDuration::SetDuration, times);
+}
+void GmSkillMarkSetRecharge(FrameId recharge, const GmSkillImageTimes & times) {
+    CtlCall(recharge, &CRecharge::SetTimes, times);
+}
+void GmSkillMarkSetKey(FrameId key, u32 value) { CtlCall(key, &CKey::SetKey, value); }

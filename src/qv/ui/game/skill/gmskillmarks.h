@@ -27,30 +27,6 @@ FrameId GmSkillMarkCreate(FrameId image, GmSkillMark mark, FrameParam param = nu
 
 struct GmSkillMarkDone {};  // told by RECHARGE: the time is over
 
-struct GmSkillMarkSetCharge {  // CHARGE
-    static constexpr u32 ID = 70;
-    f32 part;  // 0 to 1
-};
-struct GmSkillMarkSetFading {
-    static constexpr u32 ID = 71;
-    f32 seconds;  // until it is lost
-};
-struct GmSkillMarkSetColor {  // DURATION
-    static constexpr u32 ID = 70;
-    u32 color;
-};
-struct GmSkillMarkSetDuration {
-    static constexpr u32 ID = 71;
-    GmSkillImageTimes seconds;
-};
-struct GmSkillMarkSetRecharge {  // RECHARGE
-    static constexpr u32 ID = 70;
-    GmSkillImageTimes seconds;
-};
-struct GmSkillMarkSetKey {  // KEY
-    static constexpr u32 ID = 70;
-    u32 key;
-};
 struct GmSkillNeeds {
     u32 gives = ~0u;   // SkillCombo; these three: ~0 is none
     u32 needs = ~0u;   // SkillCombo
@@ -58,7 +34,12 @@ struct GmSkillNeeds {
     bool isMissing = false;
     bool operator==(const GmSkillNeeds &) const = default;
 };
-struct GmSkillMarkSetNeeds {  // NEEDS
-    static constexpr u32 ID = 70;
-    GmSkillNeeds needs;
-};
+
+// Each for the marks that it names; others do nothing.
+void GmSkillMarkSetNeeds(FrameId needs, const GmSkillNeeds & what);
+void GmSkillMarkSetCharge(FrameId charge, f32 part);     // 0 to 1
+void GmSkillMarkSetFading(FrameId charge, f32 seconds);  // until it is lost
+void GmSkillMarkSetColor(FrameId duration, u32 color);
+void GmSkillMarkSetDuration(FrameId duration, const GmSkillImageTimes & times);
+void GmSkillMarkSetRecharge(FrameId recharge, const GmSkillImageTimes & times);
+void GmSkillMarkSetKey(FrameId key, u32 value);

@@ -32,6 +32,13 @@
 namespace {
 
 class CSkillSlot final : public UiCtlInstance {
+public:
+    void SetAgent(u32 agent);
+    void SetTips(const GmSkillTips & tips) {
+        FrameSetTipPlacement(Id(), tips.owner, tips.tip, tips.offset);
+    }
+
+private:
     enum ChildCode : u32 {
         CHILD_SHADE,  // while skills of somebody are chosen
         CHILD_IMAGE = 2,
@@ -43,8 +50,6 @@ class CSkillSlot final : public UiCtlInstance {
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override;
 
     // What is there
-    void SetAgent(const GmSkillSlotSetAgent & msg);
-    void SetTips(const GmSkillSlotSetTips & msg);
     void Show();
     void ShowAdrenaline();
     void ShowKey();
@@ -70,17 +75,17 @@ class CSkillSlot final : public UiCtlInstance {
         if (event.agent == m_agent) ShowAdrenaline();
     }
     void OnGain(const AdrenalineGained & event) {
-        if (event.agent == m_agent) Tell(GmSkillImageSetChargeTimer{event.amount});
+        if (event.agent == m_agent) GmSkillImageSetChargeTimer(Image(), event.amount);
     }
     void OnDisabled(const SkillSlotDisabled & event);
     void OnPending(const SkillPending & event) {
-        if (IsOf(event)) Tell(GmSkillImageSetPending{event.isPending});
+        if (IsOf(event)) GmSkillImageSetPending(Image(), event.isPending);
     }
     void OnCasting(const SkillCasting & event) {
-        if (IsOf(event)) Tell(GmSkillImageSetCasting{event.isCasting});
+        if (IsOf(event)) GmSkillImageSetCasting(Image(), event.isCasting);
     }
     void OnRecharge(const SkillRecharging & event) {
-        if (IsOf(event)) Tell(GmSkillImageSetRecharge{{event.seconds, event.total}});
+        if (IsOf(event)) GmSkillImageSetRecharge(Image(), {event.seconds, event.total});
     }
     void OnFlag(const PrefMsgFlag & event) {
         if (event.pref == PREF_FLAG_NO_SKILL_BAR_TIPS) ShowTip();
@@ -88,17 +93,14 @@ class CSkillSlot final : public UiCtlInstance {
     void OnDeckBuilder(const DeckBuilderShows & event) { SetShade(event.agent); }
     void OnHint(const HintPointsAt & event) {
         constexpr u32 FIRST_SLOT = 6;
-        if (event.kind == FIRST_SLOT + m_slot && IsOwn()) Tell(GmSkillImagePlayCapture{});
+        if (event.kind == FIRST_SLOT + m_slot && IsOwn()) GmSkillImagePlayCapture(Image());
     }
 
     template <class M>
     bool IsOf(const M & event) const {
         return m_skill && event.agent == m_agent && event.skill == m_skill && event.copy == m_copy;
     }
-    template <class M>
-    void Tell(const M & msg) {
-        if (const FrameId image = Child(CHILD_IMAGE)) FrameSend(image, msg);
-    }
+    FrameId Image() const { return Child(CHILD_IMAGE); }
 
     u32 m_agent = 0;
     u32 m_slot = 0;
@@ -109,6 +111,10 @@ class CSkillSlot final : public UiCtlInstance {
 }  // namespace
 
 void GmSkillSlotProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillSlot>(msg); }
+void GmSkillSlotSetAgent(FrameId slot, u32 agent) { CtlCall(slot, &CSkillSlot::SetAgent, agent); }
+void GmSkillSlotSetTips(FrameId slot, const GmSkillTips & tips) {
+    CtlCall(slot, &CSkillSlot::SetTips, tips);
+}
 
 void CSkillSlot::OnCreate(FrameParam slot) {
     if (VERIFY(slot.Is<u32>())) m_slot = *slot.As<u32>();
@@ -116,8 +122,6 @@ void CSkillSlot::OnCreate(FrameParam slot) {
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | GM_SKILL_IMAGE_WARNS, CHILD_IMAGE, GmSkillImageProc);
     FrameIgnoreMouse(image);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
-    Handle<GmSkillSlotSetAgent>(&CSkillSlot::SetAgent);
-    Handle<GmSkillSlotSetTips>(&CSkillSlot::SetTips);
     Handle<FrameMsgDragMove>(&CSkillSlot::OnDragMove);
     Handle<FrameMsgDragEnd>(&CSkillSlot::OnDragEnd);
     Handle<FrameMsgDragTarget>(&CSkillSlot::OnDragTarget);
@@ -142,18 +146,14 @@ void CSkillSlot::OnCreate(FrameParam slot) {
 
 // --- what is there --------------------------------------------------------------------------------------
 
-void CSkillSlot::SetAgent(const GmSkillSlotSetAgent & msg) {
-    if (std::exchange(m_agent, msg.agent) == msg.agent) return;
-    Tell(GmSkillImageSetAgent{m_agent});
+void CSkillSlot::SetAgent(u32 agent) {
+    if (!CtlChange(&m_agent, agent)) return;
+    GmSkillImageSetAgent(Image(), m_agent);
     CharCliSkillGetHotKey(m_agent, m_slot, &m_skill, &m_copy);
     Show();
     ShowKey();
     const auto ask = FrameAskAll<DeckBuilderAsk>();
     if (!IsGone()) SetShade(ask.agent);
-}
-
-void CSkillSlot::SetTips(const GmSkillSlotSetTips & msg) {
-    FrameSetTipPlacement(Id(), msg.tips.owner, msg.tips.tip, msg.tips.offset);
 }
 
 void CSkillSlot::OnBarChanged(const SkillBarChanged & event) {
@@ -162,7 +162,7 @@ void CSkillSlot::OnBarChanged(const SkillBarChanged & event) {
     CharCliSkillGetHotKey(m_agent, m_slot, &m_skill, &m_copy);
     Show();
     if (m_skill && m_skill != before && MissionCliGetMap() == MISSION_MAP_GAME)
-        Tell(GmSkillImagePlayCapture{});
+        GmSkillImagePlayCapture(Image());
 }
 
 static GmSkillImageTimes RechargeOf(u32 agent, u32 slot, u32 skill) {
@@ -175,27 +175,26 @@ static GmSkillImageTimes RechargeOf(u32 agent, u32 slot, u32 skill) {
 
 void CSkillSlot::Show() {
     const bool isGame = MissionCliGetMap() == MISSION_MAP_GAME;
-    Tell(GmSkillImageSetSkill{m_skill});
+    GmSkillImageSetSkill(Image(), m_skill);
     ShowAdrenaline();
-    Tell(GmSkillImageSetCrossed{m_skill && CharCliSkillIsHotKeyDisabled(m_agent, m_slot)});
-    Tell(GmSkillImageSetPending{m_skill && CharCliSkillIsPending(m_agent, m_slot)});
-    Tell(GmSkillImageSetCasting{m_skill && CharCliSkillIsCasting(m_agent, m_slot)});
-    Tell(GmSkillImageSetRecharge{m_skill ? RechargeOf(m_agent, m_slot, m_skill) : GmSkillImageTimes{0, 0}});
-    Tell(GmSkillImageSetDimmed{!GmSkillIsAvailable(m_skill)});
-    Tell(GmSkillImageSetShowReady{m_skill && isGame && FrameTestStyles(Id(), GM_SKILL_BAR_USES)});
+    GmSkillImageSetCrossed(Image(), m_skill && CharCliSkillIsHotKeyDisabled(m_agent, m_slot));
+    GmSkillImageSetPending(Image(), m_skill && CharCliSkillIsPending(m_agent, m_slot));
+    GmSkillImageSetCasting(Image(), m_skill && CharCliSkillIsCasting(m_agent, m_slot));
+    GmSkillImageSetRecharge(Image(), m_skill ? RechargeOf(m_agent, m_slot, m_skill) : GmSkillImageTimes{0, 0});
+    GmSkillImageSetDimmed(Image(), !GmSkillIsAvailable(m_skill));
+    GmSkillImageSetShowReady(Image(), m_skill && isGame && FrameTestStyles(Id(), GM_SKILL_BAR_USES));
     ShowTip();
 }
 
 void CSkillSlot::ShowAdrenaline() {
     const bool isShown = m_skill && MissionCliGetMap() == MISSION_MAP_GAME;
-    Tell(isShown ? GmSkillImageSetCharge{CharCliSkillGetAdrenaline(m_agent, m_slot),
-                                         ConstSkillGet(m_skill).adrenaline}
-                 : GmSkillImageSetCharge{0, 0});
+    GmSkillImageSetCharge(Image(), isShown ? CharCliSkillGetAdrenaline(m_agent, m_slot) : 0,
+                          isShown ? ConstSkillGet(m_skill).adrenaline : 0);
 }
 
 void CSkillSlot::ShowKey() {
     const bool isShown = FrameTestStyles(Id(), GM_SKILL_BAR_USES) && IsOwn();
-    Tell(GmSkillImageSetKey{isShown ? GmKeyOf(CONST_KEY_SKILL1 + m_slot) : u32{OS_KEYS}});
+    GmSkillImageSetKey(Image(), isShown ? GmKeyOf(CONST_KEY_SKILL1 + m_slot) : u32{OS_KEYS});
 }
 
 void CSkillSlot::ShowTip() {
@@ -212,7 +211,7 @@ void CSkillSlot::ShowTip() {
 
 void CSkillSlot::OnDisabled(const SkillSlotDisabled & event) {
     if (event.agent != m_agent || event.slot != m_slot) return;
-    Tell(GmSkillImageSetCrossed{event.isDisabled});
+    GmSkillImageSetCrossed(Image(), event.isDisabled);
     ShowTip();
 }
 
@@ -220,7 +219,7 @@ void CSkillSlot::OnDisabled(const SkillSlotDisabled & event) {
 void CSkillSlot::SetShade(bool isOn) {
     constexpr u32 DARK = 0xA0000000;
     isOn = isOn && FrameTestStyles(Id(), GM_SKILL_BAR_CHOOSES);
-    Tell(GmSkillImageSetGrey{isOn});
+    GmSkillImageSetGrey(Image(), isOn);
     const FrameId shade = Child(CHILD_SHADE);
     if (isOn == (shade != FRAME_NONE)) return;
     if (!isOn) return FrameDestroy(shade);
@@ -236,12 +235,12 @@ void CSkillSlot::SetShade(bool isOn) {
 // --- the pointer ------------------------------------------------------------------------------------------
 
 void CSkillSlot::OnMouseFocus(const FrameMsgMouseFocus & focus) {
-    if (!FrameTestStyles(Id(), GM_SKILL_BAR_CHOOSES)) Tell(GmSkillImageSetHot{focus.hasFocus && m_skill});
+    if (!FrameTestStyles(Id(), GM_SKILL_BAR_CHOOSES)) GmSkillImageSetHot(Image(), focus.hasFocus && m_skill);
 }
 
 // Where one click opens the window for all, all light up together.
 void CSkillSlot::OnPointerMoved(const FrameMsgMouseFocusMoved & focus) {
-    Tell(GmSkillImageSetHot{focus.now && FrameIsDescendant(FrameGetParent(Id()), focus.now)});
+    GmSkillImageSetHot(Image(), focus.now && FrameIsDescendant(FrameGetParent(Id()), focus.now));
 }
 
 void CSkillSlot::OnMouseDown(const FrameMsgMouseDown & mouse) {
@@ -279,7 +278,7 @@ void CSkillSlot::Drag() {
     const GmDragSkill dragged = {.skill = m_skill, .agent = m_agent, .slot = m_slot};
     const Coord2f size = FrameGetGeometry(Child(CHILD_IMAGE)).size;
     const FrameId image = FrameDragImageCreate(0, GmSkillImageProc, nullptr, size, {size.x / 2, size.y / 2});
-    FrameSend(image, GmSkillImageSetSkill{m_skill});
+    GmSkillImageSetSkill(image, m_skill);
     FrameDragStart(Id(), {.type = GM_DRAG_SKILL, .data = &dragged, .bytes = sizeof(dragged)});
     FrameDragPassWindows();
 }
@@ -290,7 +289,7 @@ void CSkillSlot::OnDragEnd(const FrameMsgDragEnd & drag) {
 }
 
 void CSkillSlot::OnDragTarget(const FrameMsgDragTarget & target) {
-    if (!target.isTarget) Tell(GmSkillImageSetSelected{false});
+    if (!target.isTarget) GmSkillImageSetSelected(Image(), false);
 }
 
 static const GmDragSkill & DraggedSkill(const FrameDrag & drag) {
@@ -302,14 +301,14 @@ void CSkillSlot::OnDragOver(FrameMsgDragOver & drag) {
     const GmDragSkill & dragged = DraggedSkill(drag);
     const bool isTaken = m_agent && dragged.agent == m_agent && dragged.skill != m_skill &&
                          (dragged.slot < SKILL_SLOTS || MissionCliGetMap() == MISSION_MAP_OUTPOST);
-    Tell(GmSkillImageSetSelected{isTaken});
+    GmSkillImageSetSelected(Image(), isTaken);
     drag.result = isTaken ? GM_DROP_PLACE : GM_DROP_REFUSED;
 }
 
 void CSkillSlot::OnDrop(FrameMsgDrop & drag) {
     if (drag.type != GM_DRAG_SKILL) return;
     const GmDragSkill dragged = DraggedSkill(drag);
-    Tell(GmSkillImageSetSelected{false});
+    GmSkillImageSetSelected(Image(), false);
     if (!m_agent || dragged.agent != m_agent || !dragged.skill) return;
     if (dragged.slot == GM_DRAG_FROM_LIST) return Place(dragged.skill);
     u32 skill = 0, copy = 0;

@@ -10,11 +10,5 @@ struct GmSkillTips {  // so that they open away from the screen's edge
 
 void GmSkillSlotProc(const FrameMsg & msg);  // createParam: const u32 *, the slot. Styles: those of the bar
 
-struct GmSkillSlotSetAgent {
-    static constexpr u32 ID = 70;
-    u32 agent;
-};
-struct GmSkillSlotSetTips {
-    static constexpr u32 ID = 71;
-    GmSkillTips tips;
-};
+void GmSkillSlotSetAgent(FrameId slot, u32 agent);
+void GmSkillSlotSetTips(FrameId slot, const GmSkillTips & tips);

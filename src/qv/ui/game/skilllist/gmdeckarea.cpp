@@ -101,8 +101,8 @@ private:
 void CDeckView::Show() {
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         const u32 skill = SkillAt(m_agent, slot);
-        FrameSend(Child(slot), GmSkillImageSetAgent{m_agent});
-        FrameSend(Child(slot), GmSkillImageSetSkill{skill});
+        GmSkillImageSetAgent(Child(slot), m_agent);
+        GmSkillImageSetSkill(Child(slot), skill);
         CtlTextMlSetCodedText(Child(CHILD_TEXT + slot), Describe(skill));
     }
     FrameRelayout(Id());

@@ -26,7 +26,7 @@ void GmSkillDrag(FrameId asked, FrameId source, const GmSkillEntry & entry, u32 
     const GmDragSkill dragged = {.skill = entry.skill, .agent = agent, .slot = GM_DRAG_FROM_LIST};
     const FrameId image =
         FrameDragImageCreate(0, GmSkillImageProc, nullptr, ask.size, {ask.size.x / 2, ask.size.y / 2});
-    FrameSend(image, GmSkillImageSetSkill{entry.skill});
+    GmSkillImageSetSkill(image, entry.skill);
     FrameDragStart(source, {.type = GM_DRAG_SKILL, .data = &dragged, .bytes = sizeof(dragged)});
 }
 
@@ -98,11 +98,10 @@ void CCard::OnCreate(FrameParam) {
 void CCard::SetEntry(const GmSkillEntry & entry) {
     const GmSkillEntry before = std::exchange(m_entry, entry);
     if (before.skill == m_entry.skill && before.flags == m_entry.flags) return;
-    FrameSend(Child(CHILD_ICON), GmSkillImageSetGrey{(m_entry.flags & GM_SKILL_PALE) != 0});
+    GmSkillImageSetGrey(Child(CHILD_ICON), (m_entry.flags & GM_SKILL_PALE) != 0);
     if (before.skill != m_entry.skill) {
-        FrameSend(Child(CHILD_ICON), GmSkillImageSetSkill{m_entry.skill});
-        FrameSend(Child(CHILD_ICON),
-                  GmSkillImageSetDimmed{m_entry.skill && !GmSkillIsAvailable(m_entry.skill)});
+        GmSkillImageSetSkill(Child(CHILD_ICON), m_entry.skill);
+        GmSkillImageSetDimmed(Child(CHILD_ICON), m_entry.skill && !GmSkillIsAvailable(m_entry.skill));
         GmSkillStatsCreate(Id(), CHILD_STATS, m_entry.skill);
     }
     ShowTexts();

@@ -105,9 +105,9 @@ void CEntry::Build() {
     const GmSkillEntry & entry = m_own.entry;
     const FrameId image = FrameCreate(Id(), 0, CHILD_IMAGE, GmSkillImageProc);
     FrameIgnoreMouse(image);
-    FrameSend(image, GmSkillImageSetDimmed{!GmSkillIsAvailable(entry.skill)});
-    FrameSend(image, GmSkillImageSetGrey{(entry.flags & GM_SKILL_PALE) != 0});
-    FrameSend(image, GmSkillImageSetSkill{entry.skill});
+    GmSkillImageSetDimmed(image, !GmSkillIsAvailable(entry.skill));
+    GmSkillImageSetGrey(image, (entry.flags & GM_SKILL_PALE) != 0);
+    GmSkillImageSetSkill(image, entry.skill);
     if (IsRow()) BuildRow();
     ShowSelected();
     PlaceTip();
@@ -156,7 +156,7 @@ void CEntry::ShowSelected() {
     if (IsRow())
         GmSelectionSetSelected(Child(CHILD_LIGHT), m_isSelected);
     else
-        FrameSend(Child(CHILD_IMAGE), GmSkillImageSetSelected{m_isSelected});
+        GmSkillImageSetSelected(Child(CHILD_IMAGE), m_isSelected);
 }
 
 void CEntry::ShowTip() {
@@ -185,7 +185,7 @@ void CEntry::OnMouseFocus(const FrameMsgMouseFocus & focus) {
     if (IsRow())
         GmSelectionSetHot(Child(CHILD_LIGHT), focus.hasFocus);
     else
-        FrameSend(Child(CHILD_IMAGE), GmSkillImageSetHot{focus.hasFocus});
+        GmSkillImageSetHot(Child(CHILD_IMAGE), focus.hasFocus);
 }
 
 // --- place ------------------------------------------------------------------------------------------------------

@@ -45,7 +45,7 @@ class CPlace final : public UiCtlInstance {
         for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
             const FrameId icon = Child(CHILD_SLOT + slot);
             if (!icon) return;  // the window is going
-            FrameSend(icon, GmSkillImageSetHot{pointer.now && FrameIsDescendant(icon, pointer.now)});
+            GmSkillImageSetHot(icon, pointer.now && FrameIsDescendant(icon, pointer.now));
         }
     }
     void OnBar(const SkillBarChanged & event) {
@@ -87,7 +87,7 @@ void CPlace::OnCreate(FrameParam param) {
     GmSkillCardSetAgent(Child(CHILD_CARD), CharCliAgentGetControlled());
     GmSkillCardSetEntry(Child(CHILD_CARD), {offered.skill});
     for (const u32 child : {CHILD_BORDER, CHILD_NEW}) FrameIgnoreMouse(Child(child));
-    FrameSend(Child(CHILD_NEW), GmSkillImageSetSkill{offered.skill});
+    GmSkillImageSetSkill(Child(CHILD_NEW), offered.skill);
     FrameSetDepth(Child(CHILD_NEW), 2);
     When(CHILD_PLACE, &CPlace::Put);
     When(CHILD_CANCEL, &CPlace::Cancel);
@@ -103,7 +103,7 @@ void CPlace::ShowSlots() {
         u32 skill = 0, copy = 0;
         CharCliSkillGetHotKey(own, slot, &skill, &copy);
         const FrameId icon = Child(CHILD_SLOT + slot);
-        FrameSend(icon, GmSkillImageSetSkill{skill});
+        GmSkillImageSetSkill(icon, skill);
         const GmSkillTip tip = {.skill = skill, .agent = own};
         if (skill)
             FrameSetTip(icon, 0, GmSkillTipProc, &tip, sizeof(tip));
@@ -115,11 +115,11 @@ void CPlace::ShowSlots() {
 void CPlace::Choose(u32 slot) {
     constexpr f32 GAP = 2;
     if (slot == m_slot) return;
-    if (m_slot < SKILL_SLOTS) FrameSend(Child(CHILD_SLOT + m_slot), GmSkillImageSetOutline{false});
+    if (m_slot < SKILL_SLOTS) GmSkillImageSetOutline(Child(CHILD_SLOT + m_slot), false);
     m_slot = slot;
     const FrameId icon = Child(CHILD_SLOT + slot);
     const FrameGeometry place = FrameGetGeometry(icon);
-    FrameSend(icon, GmSkillImageSetOutline{true});
+    GmSkillImageSetOutline(icon, true);
     FrameSetRect(Child(CHILD_NEW), {place.position.x, place.position.y + place.size.y + GAP}, place.size);
     FrameShow(Child(CHILD_NEW), true);
     FrameEnable(Child(CHILD_PLACE), true);

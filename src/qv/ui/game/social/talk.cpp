@@ -70,14 +70,16 @@ constexpr Sign SignOf(u32 kind) {
 UiArtList s_large{SOCIAL_ART_LARGE}, s_small{SOCIAL_ART_SMALL};
 
 class CTalkSign final : public UiCtlInstance {  // createParam: a Sign
+public:
+    void SetHot(bool isHot) {
+        if (CtlChange(&m_isHot, isHot)) FrameContentClear(Id());
+    }
+
+private:
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<Sign>())) return;
         m_sign = *param.As<Sign>();
         FrameIgnoreMouse(Id());
-        Handle<GmSkillImageSetHot>(&CTalkSign::OnHot);
-    }
-    void OnHot(const GmSkillImageSetHot & hot) {
-        if (std::exchange(m_isHot, hot.isOn) != hot.isOn) FrameContentClear(Id());
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         const f32 side =
@@ -138,7 +140,8 @@ private:
     }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
         m_isHot = focus.hasFocus;
-        if (const FrameId sign = Child(CHILD_SIGN)) FrameSend(sign, GmSkillImageSetHot{m_isHot});
+        CtlCall(Child(CHILD_SIGN), &CTalkSign::SetHot, m_isHot);  // it is one of the two
+        GmSkillImageSetHot(Child(CHILD_SIGN), m_isHot);
         FrameSetTextStyle(Child(CHILD_TEXT), m_isHot ? CONST_STYLE_LABEL_HOT : CONST_STYLE_LABEL);
         FrameContentClear(Id());
     }
@@ -169,7 +172,7 @@ void CTalkChoice::OnCreate(FrameParam param) {
     if (m_isSkill) {
         const FrameId image = FrameCreate(Id(), 0, CHILD_SIGN, GmSkillImageProc);
         FrameIgnoreMouse(image);
-        FrameSend(image, GmSkillImageSetSkill{choice.extra});
+        GmSkillImageSetSkill(image, choice.extra);
         const GmSkillTip tip = {.skill = choice.extra, .power = GmSkillTip::POWER_GENERAL};
         FrameSetTip(Id(), 0, GmSkillTipProc, &tip, sizeof tip);
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT);

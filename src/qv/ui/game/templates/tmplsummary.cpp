@@ -207,7 +207,7 @@ void CSummary::ShowSkills() {
         if (!image) image = FrameCreate(Id(), 0, CHILD_SKILL + slot, GmSkillImageProc);
         const u32 skill = TmplSkillVersionHere(m_build.skills.skills[slot]);
         const u32 attribute = ConstSkillGet(skill).attribute;
-        FrameSend(image, GmSkillImageSetSkill{skill});
+        GmSkillImageSetSkill(image, skill);
         if (!skill || Has(TMPL_SUMMARY_READ_ONLY)) {
             FrameClearTip(image);
             continue;

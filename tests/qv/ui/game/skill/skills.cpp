@@ -326,11 +326,11 @@ TEST_F(Skills, HaveTips) {
         const FrameId image = FrameCreate(FRAME_ROOT, GM_SKILL_IMAGE_WARNS | GM_SKILL_IMAGE_BY_TYPE,
                                           100 + skill, GmSkillImageProc);
         FrameSetRect(image, {x, 250}, {112, 112});
-        FrameSend(image, GmSkillImageSetSkill{skill});
-        FrameSend(image, GmSkillImageSetAgent{s_own});
-        if (step == 4) FrameSend(image, GmSkillImageSetDuration{{3, 10}});
-        if (step == 5) FrameSend(image, GmSkillImagePlayCapture{});
-        if (step == 6) FrameSend(image, GmSkillImageSetOutline{true});
+        GmSkillImageSetSkill(image, skill);
+        GmSkillImageSetAgent(image, s_own);
+        if (step == 4) GmSkillImageSetDuration(image, {3, 10});
+        if (step == 5) GmSkillImagePlayCapture(image);
+        if (step == 6) GmSkillImageSetOutline(image, true);
         x += 130;
     }
     m_bench.Run(900);
