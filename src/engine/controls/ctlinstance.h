@@ -62,19 +62,6 @@ private:
     bool m_isOver = false;
 };
 
-// A message of a control's own, with one value: to set it, or to be filled in. Another control's message of the same
-// number is not taken for it.
-//
-//     using SetColor = CtlMsg<CtlLamp, 70, u32>;
-//     using GetColor = CtlMsg<CtlLamp, 71, u32>;
-//     void CtlLampSetColor(FrameId lamp, u32 color) { FrameSend(lamp, SetColor{color}); }
-//     u32  CtlLampGetColor(FrameId lamp) { return FrameAsk<GetColor>(lamp).value; }
-template <class Control, u32 NUMBER, class T>
-struct CtlMsg {
-    static constexpr u32 ID = NUMBER;
-    T value = {};
-};
-
 template <class T>
 bool CtlChange(T * stored, const std::type_identity_t<T> & value) {  // false: it is the same
     if (*stored == value) return false;
