@@ -156,8 +156,14 @@ static const GameThing * FindGiven(GamePlayer & player, const Deal & deal) {
     return thing && thing->bag < ITEM_BAGS ? thing : nullptr;
 }
 
+// What he wears himself can be sold: he was asked whether he means it.
+static const GameThing * FindSold(GamePlayer & player, const Deal & deal) {
+    const GameThing * const thing = deal.given.size() == 1 ? GameFindThing(player, deal.given[0]) : nullptr;
+    return thing && thing->worn < ITEM_EQUIP_SLOTS && !thing->hero ? thing : FindGiven(player, deal);
+}
+
 static u32 OnSell(GamePlayer & player, const Deal & deal) {
-    const GameThing * const thing = FindGiven(player, deal);
+    const GameThing * const thing = FindSold(player, deal);
     const u32 quantity = thing ? deal.Given(0, thing->quantity) : 0;
     if (!quantity || quantity > thing->quantity) return VENDOR_NOT_ALL_THERE;
     const u32 price = GameThingValue(thing->def) * quantity;

@@ -330,6 +330,13 @@ static void TellMoved(GamePlayer & player, const GameThing & thing, const Spot &
     });
 }
 
+static void TellWornChanged(GamePlayer & player, const Spot & spot) {
+    if (spot.worn == ITEM_EQUIP_SLOTS) return;
+    const GameThing * const off = GameGetBelongings(player).Worn(EQUIP_OFF_HAND, spot.hero);
+    if (off && spot.worn == EQUIP_MAIN_HAND) TellPlace(player, *off);  // there may be a hand for it
+    GameLooksDifferent(player, spot.hero);
+}
+
 // What lies there comes to where it was. False: one of them may not lie there, and nothing has changed.
 static bool Put(GamePlayer & player, GameThing & thing, const Spot & spot) {
     GameBelongings & has = GameGetBelongings(player);
@@ -346,12 +353,7 @@ static bool Put(GamePlayer & player, GameThing & thing, const Spot & spot) {
     }
     TellMoved(player, thing, from);
     if (other) TellMoved(player, *other, spot);
-    for (const Spot & changed : {from, spot}) {
-        if (changed.worn == ITEM_EQUIP_SLOTS) continue;
-        const GameThing * const off = has.Worn(EQUIP_OFF_HAND, changed.hero);
-        if (off && changed.worn == EQUIP_MAIN_HAND) TellPlace(player, *off);  // there may be a hand for it
-        GameLooksDifferent(player, changed.hero);
-    }
+    for (const Spot & changed : {from, spot}) TellWornChanged(player, changed);
     for (const GameThing * moved : {&thing, other})
         if (moved) GameOfferChanged(player, moved->id);
     return true;
@@ -416,7 +418,7 @@ void GameTake(GamePlayer & player, u32 item, u32 quantity) {
     const Spot was = SpotOf(*thing);
     GameGetBelongings(player).In(was.bag).remove_if([&](const GameThing & each) { return each.id == item; });
     ForAllWhoHave(player, was.bag, [&](GamePlayer & owner) { owner.Send(ItemTellGone{.item = item}); });
-    if (was.worn < ITEM_EQUIP_SLOTS) GameLooksDifferent(player, was.hero);
+    TellWornChanged(player, was);
     GameOfferChanged(player, item);
 }
 

@@ -6,8 +6,21 @@
 // It prints the public key, by which clients know that a release is his.
 #include "sandbox/peer/server/peerfiles.h"
 #include <cstdio>
+#include <cstring>
 #include <fstream>
 #include <iterator>
+
+// What an index says of itself. 0: it is none.
+static u64 NumberOf(const std::vector<u8> & index) {
+    u64 number = 0;
+    for (usize at = sizeof(FileIndexHeader); at + sizeof(FileIndexRow) <= index.size() && !number;
+         at += sizeof(FileIndexRow)) {
+        FileIndexRow row;
+        std::memcpy(&row, &index[at], sizeof(row));
+        if (row.id == FILE_ID_OF_INDEX) std::memcpy(&number, row.hash, sizeof(number));
+    }
+    return number;
+}
 
 int main(int count, char ** arguments) {
     if (count != 4) {
@@ -15,11 +28,20 @@ int main(int count, char ** arguments) {
         return 2;
     }
     const PeerKey key(arguments[1]);
-    const std::vector<u8> index = PeerFiles(&key, "", arguments[2]).GetIndex();
     const std::string path = arguments[3], next = path + ".new";
-    std::ifstream present(path, std::ios::binary);
-    if (std::vector<u8>{std::istreambuf_iterator<char>(present), {}} !=
-        index) {  // else nobody need look at it again
+    std::ifstream in(path, std::ios::binary);
+    const std::vector<u8> former{std::istreambuf_iterator<char>(in), {}};
+    PeerFiles files(&key, "", arguments[2]);
+    files.number = NumberOf(former);
+    std::vector<u8> index = files.GetIndex();
+    if (index != former) {  // else nobody need look at it again
+        // Clients take none with a lower number, whatever the maker's clock says.
+        files.number = 0;
+        index = files.GetIndex();
+        if (NumberOf(index) <= NumberOf(former)) {
+            files.number = NumberOf(former) + 1;
+            index = files.GetIndex();
+        }
         std::ofstream out(next, std::ios::binary);
         out.write(reinterpret_cast<const char *>(index.data()), static_cast<std::streamsize>(index.size()));
         out.close();

@@ -135,6 +135,7 @@ i32 HostGetZoneSeconds(u64 time) {
     constexpr i64 SECONDS_TO_1970 = 11644473600;
     const time_t seconds = static_cast<time_t>(time / 10000000) - SECONDS_TO_1970;
     tm local;
+    tzset();  // he may have come into another zone
     return localtime_r(&seconds, &local) ? static_cast<i32>(local.tm_gmtoff) : 0;
 }
 

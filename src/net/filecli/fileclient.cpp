@@ -223,7 +223,7 @@ void FileClient::CountBytes() {
     m_rows.CountReceived(received, ExeTimeGetMs());
     m_partBytes = m_line->partBytes;
     m_bytesReceived += received;
-    if (received) m_stepMs = ExeTimeGetMs();
+    if (received && !m_isRefused) m_stepMs = ExeTimeGetMs();
 }
 
 // A commit waits for the disk. So there is one when nothing more comes, and now and then.
@@ -331,6 +331,7 @@ void FileClient::RefuseIndex(const char * why) {
     LogMsg(LOG_ERROR, "The file server's index is %s", why);
     Disconnect();
     m_retryAtMs = ExeTimeGetMs() + LATER_MS;
+    m_isRefused = true;
     ++m_failures;
 }
 
@@ -364,6 +365,7 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
         m_program && HasHash(m_program->data(), m_program->size(), index.Header().programHash);
     m_isLineReady = true;
     m_isAwaited = false;
+    m_isRefused = false;
     m_isCompared = false;
     m_isIndexKept = false;
     m_indexMs = ExeTimeGetMs();

@@ -111,6 +111,7 @@ private:
     std::atomic<bool> m_isEnding{false};
     std::atomic<bool> m_isRunning{false};  // the game
     std::atomic<bool> m_isStale{false};
+    bool m_isRefused = false;              // the last index: what comes is no sign that it goes on
     std::atomic<u32> m_failures{0};        // connections, one after the other, that brought nothing whole
     std::atomic<bool> m_isAwaited{false};  // somebody can do nothing else until there is a connection
 

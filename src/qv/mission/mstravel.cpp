@@ -96,7 +96,8 @@ static bool LoadReconnect(ReconnectRecord * record) {
     const HostFileOwner file = HostFileOpen(ReconnectPath(), HOST_FILE_READ | HOST_FILE_SHARE_READ);
     return file && HostFileRead(file, 0, record, sizeof(*record)) == sizeof(*record) && record->isUsed &&
            record->crc == Crc32(0, record, offsetof(ReconnectRecord, crc)) && record->map <= MISSION_NO_MAP &&
-           NowSeconds() - record->time <= RECONNECT_SECONDS;
+           static_cast<u32>(std::abs(static_cast<i32>(NowSeconds() - record->time))) <=
+               RECONNECT_SECONDS;  // clocks are put right
 }
 
 bool MissionCliHasReconnect(const NetKey & account) {

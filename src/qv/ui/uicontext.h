@@ -4,8 +4,8 @@
 
 struct UiContext {
     NetKey account = {};
-    u32 startMinutes = 0;   // when it logged in, by TimeGetMinutes
-    u32 noticeMinutes = 0;  // when the player was last told how long he has been playing
+    u32 startMs = 0;   // when it logged in, by a clock that stands while the machine sleeps
+    u32 noticeMs = 0;  // when the player was last told how long he has been playing
 };
 
 void UiContextCreate();

@@ -319,14 +319,14 @@ void CRoot::ShowRating() {
 
 void CRoot::TellPlayed() {
     constexpr f32 AGAIN_SECONDS = 300;
-    constexpr u32 NOTICE_MINUTES = 60, LONG_MINUTES = 120;
+    constexpr u32 MINUTE_MS = 60000, NOTICE_MINUTES = 60, LONG_MINUTES = 120;
     constexpr TextId TEXT_PLAYED{31476}, TEXT_PLAYED_LONG{31477};
     FrameSetTimer(Id(), TIMER_PLAYED, AGAIN_SECONDS);
     UiContext * context = UiContextGet();
-    const u32 now = TimeGetMinutes();
-    if (!context || now - context->noticeMinutes < NOTICE_MINUTES) return;
-    context->noticeMinutes = now;
-    const u32 played = now - context->startMinutes;
+    const u32 now = TimeGetMs();
+    if (!context || now - context->noticeMs < NOTICE_MINUTES * MINUTE_MS) return;
+    context->noticeMs = now;
+    const u32 played = (now - context->startMs) / MINUTE_MS;
     CommPostCodedText(CHAT_SERVER, TextEncode(played > LONG_MINUTES ? TEXT_PLAYED_LONG : TEXT_PLAYED,
                                               {{TEXT_CODED1, ConstTimeFormatElapsed(played * 60)}}));
 }

@@ -385,6 +385,7 @@ TEST_F(Files, AreOfOneIndexAConnection) {
 }
 
 TEST_F(Files, AForgedIndexChangesNothing) {
+    ExeTimeSetSource(&CLOCK);
     Put(100, 10, FILE_SET_START);
     Write(100, {5});
     m_peer.Run([&] { m_peer.Files().SpoilIndex(true); });
@@ -394,9 +395,15 @@ TEST_F(Files, AForgedIndexChangesNothing) {
     EXPECT_FALSE(client.HasIndex());
     EXPECT_EQ(Read(100), std::vector<u8>{5});
 
-    // It would now try again after a minute, but somebody waits.
+    // It would now try again after a minute, but somebody waits: not for ever, however often the same one comes.
     const u32 wanted = 101;
     Put(wanted, 10);
+    const u32 since = ExeTimeGetMs();
+    EXPECT_TRUE(TestUntil([&] {
+        client.Request(1, &wanted, FILE_PRIORITY_FIRST);
+        s_skippedMs += 500;
+        return client.IsSilent(since);
+    }));
     m_peer.Run([&] { m_peer.Files().SpoilIndex(false); });
     client.Request(1, &wanted, FILE_PRIORITY_FIRST);
     ASSERT_TRUE(TestUntil([&] { return client.GetStatus(wanted) == FileStatus::THERE; }));

@@ -310,3 +310,23 @@ TEST(Hoard, MercenariesBelongToTheAccount) {
     EXPECT_EQ(std::ranges::count_if(servers.owners[1]->Has().things, isIt), 1);
     EXPECT_TRUE(GamePartyOf(servers.owners[1]->player)->heroes.empty());
 }
+
+TEST(Hoard, WhatIsWornCanBeSold) {
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    const auto isWorn = [](const GameThing & thing) {
+        return thing.worn < ITEM_EQUIP_SLOTS && !thing.hero && GameThingValue(thing.def);
+    };
+    const auto worn = std::ranges::find_if(one.Has().things, isWorn);
+    ASSERT_NE(worn, one.Has().things.end());
+    const u32 item = worn->id, price = GameThingValue(worn->def), gold = one.Has().gold;
+    ChatSay say = {};
+    GamePut(say.text, u"/merchant 0");
+    one.Send(say);
+    ServiceTransact sale = {.service = SERVICE_SELL, .goldWanted = price};
+    sale.given = {1, {item}};
+    sale.givenQuantities = {1, {1}};
+    one.Send(sale);
+    EXPECT_EQ(one.Has().Find(item), nullptr);
+    EXPECT_EQ(one.Has().gold, gold + price);
+}

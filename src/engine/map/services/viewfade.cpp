@@ -60,9 +60,11 @@ static bool IsWithin(const ViewLine & view, const Coord3f & position, const Mode
 
 ViewCover ViewFindCover(const ViewLine & view, const ViewBody & body, const Coord3f & position, f32 scale,
                         u32 count, const HGrModel * models) {
-    constexpr f32 LOWEST = 36;  // one looks over what is smaller
+    constexpr f32 LOWEST = 36;    // one looks over what is smaller
+    constexpr f32 OWN_EYES = 60;  // nearer he looks with his own, and walks up to things to see them
     if (body.neverFades || body.bounds.top <= LOWEST) return VIEW_COVER_NONE;
-    if (!body.holdsCamera && IsWithin(view, position, body.bounds, scale)) return VIEW_COVER_AROUND;
+    if (!body.holdsCamera && view.length > OWN_EYES && IsWithin(view, position, body.bounds, scale))
+        return VIEW_COVER_AROUND;
     const Circle2f circle = {{position.x, position.y}, body.bounds.radius * scale};
     return IsBlocked(view, circle, count, models) ? VIEW_COVER_BEFORE : VIEW_COVER_NONE;
 }

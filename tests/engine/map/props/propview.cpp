@@ -130,8 +130,8 @@ TEST_F(PropView, WhatIsAroundTheCameraVanishesAtOnce) {
     Enter(maker);
     for (const f32 x : {0.0f, 1000.0f}) {
         EXPECT_GT(Red(See({x, -500, -250}, {x, -200, -250}, 0.1f)), 240u);
-        const bool isThere = Red(See({x, -130, -250}, {x, -100, -250}, 0.3f)) > 200;
-        EXPECT_EQ(isThere, x > 0);
+        EXPECT_EQ(Red(See({x, -130, -250}, {x, -30, -250}, 0.3f)) > 200, x > 0);
+        EXPECT_GT(Red(See({x, -130, -250}, {x, -100, -250}, 0.9f)), 200u) << "with his own eyes";
     }
 }
 

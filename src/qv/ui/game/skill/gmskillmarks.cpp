@@ -341,7 +341,9 @@ FrameId GmSkillMarkCreate(FrameId image, GmSkillMark mark, FrameParam param) {
     return frame;
 }
 
-void GmSkillMarkSetNeeds(FrameId needs, const GmSkillNeeds & what) { CtlCall(needs, &CNeeds::SetNeeds, what); }
+void GmSkillMarkSetNeeds(FrameId needs, const GmSkillNeeds & what) {
+    CtlCall(needs, &CNeeds::SetNeeds, what);
+}
 void GmSkillMarkSetCharge(FrameId charge, f32 part) { CtlCall(charge, &CCharge::SetCharge, part); }
 void GmSkillMarkSetFading(FrameId charge, f32 seconds) { CtlCall(charge, &CCharge::SetFading, seconds); }
 void GmSkillMarkSetColor(FrameId duration, u32 color) { CtlCall(duration, &CDuration::SetColor, color); }

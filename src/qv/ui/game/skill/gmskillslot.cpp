@@ -34,9 +34,7 @@ namespace {
 class CSkillSlot final : public UiCtlInstance {
 public:
     void SetAgent(u32 agent);
-    void SetTips(const GmSkillTips & tips) {
-        FrameSetTipPlacement(Id(), tips.owner, tips.tip, tips.offset);
-    }
+    void SetTips(const GmSkillTips & tips) { FrameSetTipPlacement(Id(), tips.owner, tips.tip, tips.offset); }
 
 private:
     enum ChildCode : u32 {
@@ -112,9 +110,7 @@ private:
 
 void GmSkillSlotProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillSlot>(msg); }
 void GmSkillSlotSetAgent(FrameId slot, u32 agent) { CtlCall(slot, &CSkillSlot::SetAgent, agent); }
-void GmSkillSlotSetTips(FrameId slot, const GmSkillTips & tips) {
-    CtlCall(slot, &CSkillSlot::SetTips, tips);
-}
+void GmSkillSlotSetTips(FrameId slot, const GmSkillTips & tips) { CtlCall(slot, &CSkillSlot::SetTips, tips); }
 
 void CSkillSlot::OnCreate(FrameParam slot) {
     if (VERIFY(slot.Is<u32>())) m_slot = *slot.As<u32>();
@@ -180,7 +176,8 @@ void CSkillSlot::Show() {
     GmSkillImageSetCrossed(Image(), m_skill && CharCliSkillIsHotKeyDisabled(m_agent, m_slot));
     GmSkillImageSetPending(Image(), m_skill && CharCliSkillIsPending(m_agent, m_slot));
     GmSkillImageSetCasting(Image(), m_skill && CharCliSkillIsCasting(m_agent, m_slot));
-    GmSkillImageSetRecharge(Image(), m_skill ? RechargeOf(m_agent, m_slot, m_skill) : GmSkillImageTimes{0, 0});
+    GmSkillImageSetRecharge(Image(),
+                            m_skill ? RechargeOf(m_agent, m_slot, m_skill) : GmSkillImageTimes{0, 0});
     GmSkillImageSetDimmed(Image(), !GmSkillIsAvailable(m_skill));
     GmSkillImageSetShowReady(Image(), m_skill && isGame && FrameTestStyles(Id(), GM_SKILL_BAR_USES));
     ShowTip();
