@@ -13,6 +13,7 @@
 #include "qv/ui/game/skill/gmskillimage.h"
 #include "qv/ui/game/skill/gmskilltext.h"
 #include "qv/ui/game/skill/gmskilltip.h"
+#include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
 #include "sandbox/peer/game/gameworld.h"
 #include "testlib/player/gamebench.h"
