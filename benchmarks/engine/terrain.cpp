@@ -110,7 +110,7 @@ BENCH(TerrainSegment) {
     }
     u32 ours = 0, reference = 0;
     BenchCompare(
-        "terrain_segment_25000", 10,
+        "terrain_segment_25000", 1.5,
         [&] {
             f32 fraction;
             const Line & line = lines[ours++ % lines.size()];
