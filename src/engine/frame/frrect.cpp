@@ -163,8 +163,15 @@ void FrameSetRect(FrameId id, const Coord2f & position, const Coord2f & size) {
 }
 
 void FrameMove(FrameId id, const Coord2f & position) {
-    if (Frame * frame = FrameFromId(id))
-        Place(frame, position, SizeOf(FrameRequestedRect(frame)), FRAME_ANCHOR_LEFT | FRAME_ANCHOR_BOTTOM);
+    constexpr FrameAnchors ANCHORS = FRAME_ANCHOR_LEFT | FRAME_ANCHOR_BOTTOM;
+    Frame * frame = FrameFromId(id);
+    if (!frame || !frame->parent) return;
+    const Rect2f rect = FrameRequestedRect(frame);
+    // Names over people who stand are told their place in each picture.
+    if (frame->Is(FRAME_STATE_LAID_OUT) && frame->placement.anchors == ANCHORS && rect.x0 == position.x &&
+        rect.y0 == position.y)
+        return;
+    Place(frame, position, SizeOf(rect), ANCHORS);
 }
 
 void FrameSetPositionFromTop(Frame * frame, const Coord2f & position) {

@@ -36,6 +36,9 @@ struct Visibility {
     MapVisCell cells[CELLS * CELLS];
     ChunkCells cache[CACHE_SIDE * CACHE_SIDE];
 
+    GrCullSpan rows[CELLS];       // what the camera looked at
+    bool areLevelsBuilt = false;  // for it
+
     Coord2i first;  // chunk
     Coord2i eye;    // cell
     f32 startZ = ENDLESS;
@@ -230,16 +233,41 @@ static u32 SpanMask(i32 start, i32 end) {
                : 0;
 }
 
-static void CutSpans(MapView view, const GrCullSpan * rows, i32 firstColumn) {
+namespace {
+struct Part {  // of the window, which holds all that the camera looks at
+    u32 firstRow = CELLS;
+    u32 endRow = 0;
+    u32 firstWord = WORDS;
+    u32 endWord = 0;
+};
+}  // namespace
+
+// Counts the spans from the window's corner, and gives the part that they lie in.
+static Part PlaceSpans(GrCullSpan * rows, i32 firstColumn) {
+    Part part;
+    for (u32 y = 0; y < MAP_VIS_CELLS; ++y) {
+        GrCullSpan & row = rows[MAP_VIS_CELLS - 1 - y];  // those count upward
+        const bool isEmpty = row.start == row.end;
+        row = {std::max(row.start - firstColumn, 0), std::min(row.end - firstColumn, CELLS)};
+        if (isEmpty || row.start >= row.end) {
+            row = {0, 0};
+            continue;
+        }
+        part = {std::min(part.firstRow, y), y + 1, std::min(part.firstWord, static_cast<u32>(row.start) / 32),
+                std::max(part.endWord, (static_cast<u32>(row.end) + 31) / 32)};
+    }
+    return part;
+}
+
+static void CutSpans(MapView view, const GrCullSpan * rows, const Part & part) {
     Visibility & vis = Get();
-    for (i32 y = 0; y < CELLS; ++y) {
-        const GrCullSpan & row = rows[CELLS - 1 - y];  // those count upward
-        const u32 * source = vis.reached[view] + static_cast<u32>(y) * WORDS;
-        u32 * dest = vis.levels[view][0] + static_cast<u32>(y) * WORDS;
-        for (i32 word = 0; word < static_cast<i32>(WORDS); ++word) {
-            const i32 before = firstColumn + word * 32;
-            dest[word] =
-                row.start == row.end ? 0 : source[word] & SpanMask(row.start - before, row.end - before);
+    MemZero(vis.levels[view][0], sizeof(vis.levels[view][0]));
+    for (u32 y = part.firstRow; y < part.endRow; ++y) {
+        const GrCullSpan & row = rows[MAP_VIS_CELLS - 1 - y];
+        for (i32 word = row.start / 32; word * 32 < row.end; ++word) {
+            const u32 at = y * WORDS + static_cast<u32>(word);
+            vis.levels[view][0][at] =
+                vis.reached[view][at] & SpanMask(row.start - word * 32, row.end - word * 32);
         }
     }
 }
@@ -253,17 +281,20 @@ static u32 Halve(u32 bits) {
     return (bits | bits >> 8) & 0xFFFF;
 }
 
-static void BuildLevels(MapView view) {
+static void BuildLevels(MapView view, Part part) {
     for (u32 level = 1; level < MAP_VIS_LEVELS; ++level) {
-        const u32 words = MapVisWords(level), sourceWords = MapVisWords(level - 1),
-                  rows = MAP_VIS_CELLS >> level;
-        const u32 * source = Get().levels[view][level - 1];
-        u32 * dest = Get().levels[view][level];
-        for (u32 y = 0; y < rows; ++y, source += 2 * sourceWords) {
+        const u32 words = MapVisWords(level), sourceWords = MapVisWords(level - 1);
+        u32 * const dest = Get().levels[view][level];
+        MemZero(dest, usize{MAP_VIS_CELLS >> level} * words * sizeof(u32));
+        part = {part.firstRow / 2, std::min((part.endRow + 1) / 2, MAP_VIS_CELLS >> level),
+                part.firstWord / 2, (part.endWord + 1) / 2};
+        for (u32 y = part.firstRow; y < part.endRow; ++y) {
+            const u32 * source = Get().levels[view][level - 1] + 2 * y * sourceWords;
             const auto both = [&](u32 word) {
                 return word < sourceWords ? Halve(source[word] | source[word + sourceWords]) : 0;
             };
-            for (u32 word = 0; word < words; ++word) *dest++ = both(2 * word) | both(2 * word + 1) << 16;
+            for (u32 word = part.firstWord; word < part.endWord; ++word)
+                dest[y * words + word] = both(2 * word) | both(2 * word + 1) << 16;
         }
     }
 }
@@ -310,9 +341,14 @@ MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ) {
     const i32 topRow = MathRoundToInt((rect.y1 - MAP_CHUNK * static_cast<f32>(first.y)) / CELL);
     const i32 firstColumn = MathRoundToInt((rect.x0 + MAP_CHUNK * static_cast<f32>(first.x)) / CELL);
     GrCullGrid({CELL, CELL}, {topRow - CELLS, topRow}, rows, nullptr);
-    for (const MapView view : {MAP_VIEW_NORMAL, MAP_VIEW_REFLECTION}) {
-        CutSpans(view, rows, firstColumn);
-        BuildLevels(view);
+    const Part part = PlaceSpans(rows, firstColumn);
+    const bool isSame = !change.isComputed && !MemCmp(rows, vis.rows, sizeof(rows));
+    if (!std::exchange(vis.areLevelsBuilt, true) || !isSame) {
+        MemCopy(vis.rows, rows, sizeof(rows));
+        for (const MapView view : {MAP_VIEW_NORMAL, MAP_VIEW_REFLECTION}) {
+            CutSpans(view, rows, part);
+            BuildLevels(view, part);
+        }
     }
     const u32 * last = vis.levels[MAP_VIEW_REFLECTION][MAP_VIS_LEVELS - 1];
     change.isWaterVisible =
@@ -320,7 +356,10 @@ MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ) {
     return change;
 }
 
-void MapVisSetAllVisible() { std::memset(Get().levels, 0xFF, sizeof(Get().levels)); }
+void MapVisSetAllVisible() {
+    std::memset(Get().levels, 0xFF, sizeof(Get().levels));
+    Get().areLevelsBuilt = false;
+}
 
 void MapVisReset() {
     Visibility & vis = Get();

@@ -254,8 +254,7 @@ void MdlBody::SetColors(Look look, Drawn * drawn, const Frame & frame) {
 
 static void SetTransforms(HGrModel handle, const TArray<GrMatrix> & matrices) {
     GrModel * model = GrModelOfHandle(handle);
-    const u32 count = std::min(model->combiner.TransformCount(), matrices.Count());
-    for (u32 i = 0; i < count; ++i) model->combiner.SetTransform(i, matrices.Data()[i], model->tag);
+    model->combiner.SetTransforms(matrices.Count(), matrices.Data(), model->tag);
 }
 
 void MdlBody::MoveTextures(HGrModel model) {

@@ -194,6 +194,13 @@ bool CModel::Link(u32 key, CModel * child, u32 flags) {
     for (const CModel * above = this; above; above = above->m_parent) {
         if (above == child) return false;
     }
+    // While nothing is drawn nothing passes, either: the oldest makes room.
+    constexpr usize MOST_PASSING = 32;
+    const auto isPassing = [](const Carried & each) { return each.flags & MODEL_LINK_PASSING; };
+    if (flags & MODEL_LINK_PASSING &&
+        std::count_if(m_carried.begin(), m_carried.end(), isPassing) >= iptr{MOST_PASSING})
+        RemoveCarried(static_cast<u32>(std::find_if(m_carried.begin(), m_carried.end(), isPassing) -
+                                       m_carried.begin()));
     child->AddRef();
     child->m_parent = this;
     child->m_parentKey = key;

@@ -3,6 +3,12 @@
 
 // --- Mixing -------------------------------------------------------------------------------------------
 
+static __m128 Dot(__m128 a, __m128 b) {  // in every lane
+    const __m128 all = _mm_mul_ps(a, b);
+    const __m128 pairs = _mm_add_ps(all, _mm_shuffle_ps(all, all, _MM_SHUFFLE(2, 3, 0, 1)));
+    return _mm_add_ps(pairs, _mm_shuffle_ps(pairs, pairs, _MM_SHUFFLE(1, 0, 3, 2)));
+}
+
 static __m128 Lerp(__m128 a, __m128 b, f32 share) {
     return _mm_add_ps(a, _mm_mul_ps(_mm_sub_ps(b, a), _mm_set1_ps(share)));
 }
@@ -17,11 +23,11 @@ static f32 EvenShare(f32 share, f32 cosine) {
 }
 
 static __m128 MixTurns(__m128 a, __m128 b, f32 share) {
-    const f32 cosine = _mm_cvtss_f32(_mm_dp_ps(a, b, 0xFF));
+    const f32 cosine = _mm_cvtss_f32(Dot(a, b));
     const f32 even = EvenShare(share, cosine < 0 ? -cosine : cosine);
     const __m128 sum = _mm_add_ps(_mm_mul_ps(a, _mm_set1_ps(1 - even)),
                                   _mm_mul_ps(b, _mm_set1_ps(cosine < 0 ? -even : even)));
-    return _mm_div_ps(sum, _mm_sqrt_ps(_mm_dp_ps(sum, sum, 0xFF)));
+    return _mm_div_ps(sum, _mm_sqrt_ps(Dot(sum, sum)));
 }
 
 void MdlPoseMix(const MdlPose & from, f32 share, MdlPose * to) {
@@ -104,43 +110,64 @@ void MdlPoseApply(const MdlClip & clip, f32 time, f32 weight, MdlPose * pose) {
 
 // --- Matrices -----------------------------------------------------------------------------------------
 
-// Turns and sizes around the bone's place at rest, then moves.
-static GrMatrix MatrixOfBone(const MdlBonePose & pose, const Coord3f & place) {
-    const f32 x = pose.turn[0], y = pose.turn[1], z = pose.turn[2], w = pose.turn[3], s = pose.size;
-    const f32 twice = 2 * s;
-    GrMatrix m;
-    m.m[0][0] = s - twice * (y * y + z * z);
-    m.m[0][1] = twice * (x * y - w * z);
-    m.m[0][2] = twice * (x * z + w * y);
-    m.m[1][0] = twice * (x * y + w * z);
-    m.m[1][1] = s - twice * (x * x + z * z);
-    m.m[1][2] = twice * (y * z - w * x);
-    m.m[2][0] = twice * (x * z - w * y);
-    m.m[2][1] = twice * (y * z + w * x);
-    m.m[2][2] = s - twice * (x * x + y * y);
-    const Coord3f turned = GrMatrixVector(m, place);
-    m.m[0][3] = place.x + pose.move[0] - turned.x;
-    m.m[1][3] = place.y + pose.move[1] - turned.y;
-    m.m[2][3] = place.z + pose.move[2] - turned.z;
-    m.flags = GR_MATRIX_ROTATION | (s == 1 ? 0 : GR_MATRIX_SCALE);
-    return m;
+namespace {
+struct Rows {
+    __m128 x, y, z;
+};
+}  // namespace
+
+template <int X, int Y, int Z>
+static __m128 Pick(__m128 v) {
+    return _mm_shuffle_ps(v, v, _MM_SHUFFLE(3, Z, Y, X));
 }
 
-static void Multiply(const GrMatrix & a, const GrMatrix & b, GrMatrix * out) {  // b first
-    const __m128 b0 = _mm_loadu_ps(b.m[0]), b1 = _mm_loadu_ps(b.m[1]), b2 = _mm_loadu_ps(b.m[2]);
+// Turns and sizes around the bone's place at rest, then moves.
+static Rows RowsOfBone(const MdlBonePose & pose, const MdlBone & bone) {
+    const __m128 q = _mm_load_ps(pose.turn), move = _mm_load_ps(pose.move);  // with the size behind it
+    const __m128 size =
+        _mm_blend_ps(_mm_shuffle_ps(move, move, _MM_SHUFFLE(3, 3, 3, 3)), _mm_setzero_ps(), 8);
+    const __m128 twice = _mm_add_ps(size, size);
+    // A row is the size on the diagonal, and twice a sum of two products; some of these count as negative.
+    const auto row = [=](__m128 sum, __m128 sign) {
+        const __m128 isDiagonal = _mm_castsi128_ps(_mm_srai_epi32(_mm_castps_si128(sign), 31));
+        return _mm_add_ps(_mm_and_ps(size, isDiagonal), _mm_mul_ps(_mm_xor_ps(twice, sign), sum));
+    };
+    const __m128 minusX = _mm_setr_ps(-0.0f, 0, 0, 0), minusY = _mm_setr_ps(0, -0.0f, 0, 0),
+                 minusZ = _mm_setr_ps(0, 0, -0.0f, 0);
+    Rows m = {row(_mm_add_ps(_mm_mul_ps(Pick<1, 0, 0>(q), Pick<1, 1, 2>(q)),
+                             _mm_xor_ps(_mm_mul_ps(Pick<2, 3, 3>(q), Pick<2, 2, 1>(q)), minusY)),
+                  minusX),
+              row(_mm_add_ps(_mm_mul_ps(Pick<0, 0, 1>(q), Pick<1, 0, 2>(q)),
+                             _mm_xor_ps(_mm_mul_ps(Pick<3, 2, 3>(q), Pick<2, 2, 0>(q)), minusZ)),
+                  minusY),
+              row(_mm_add_ps(_mm_mul_ps(Pick<0, 1, 0>(q), Pick<2, 2, 0>(q)),
+                             _mm_xor_ps(_mm_mul_ps(Pick<3, 3, 1>(q), Pick<1, 0, 1>(q)), minusX)),
+                  minusZ)};
+    // The place, behind the number of the parent
+    const __m128 place =
+        _mm_castsi128_ps(_mm_srli_si128(_mm_loadu_si128(reinterpret_cast<const __m128i *>(&bone)), 4));
+    __m128 x = _mm_mul_ps(m.x, place), y = _mm_mul_ps(m.y, place), z = _mm_mul_ps(m.z, place),
+           none = _mm_setzero_ps();
+    _MM_TRANSPOSE4_PS(x, y, z, none);
+    const __m128 at = _mm_sub_ps(_mm_add_ps(place, move), _mm_add_ps(_mm_add_ps(x, y), z));
+    return {_mm_insert_ps(m.x, at, 0x30), _mm_insert_ps(m.y, at, 0x70), _mm_insert_ps(m.z, at, 0xB0)};
+}
+
+static void Multiply(const GrMatrix & a, const Rows & b, GrMatrix * out) {  // b first
     for (u32 row = 0; row < 3; ++row) {
         const __m128 left = _mm_loadu_ps(a.m[row]);
-        __m128 sum = _mm_mul_ps(_mm_shuffle_ps(left, left, _MM_SHUFFLE(0, 0, 0, 0)), b0);
-        sum = _mm_add_ps(sum, _mm_mul_ps(_mm_shuffle_ps(left, left, _MM_SHUFFLE(1, 1, 1, 1)), b1));
-        sum = _mm_add_ps(sum, _mm_mul_ps(_mm_shuffle_ps(left, left, _MM_SHUFFLE(2, 2, 2, 2)), b2));
+        __m128 sum = _mm_mul_ps(_mm_shuffle_ps(left, left, _MM_SHUFFLE(0, 0, 0, 0)), b.x);
+        sum = _mm_add_ps(sum, _mm_mul_ps(_mm_shuffle_ps(left, left, _MM_SHUFFLE(1, 1, 1, 1)), b.y));
+        sum = _mm_add_ps(sum, _mm_mul_ps(_mm_shuffle_ps(left, left, _MM_SHUFFLE(2, 2, 2, 2)), b.z));
         _mm_storeu_ps(out->m[row], _mm_add_ps(sum, _mm_blend_ps(_mm_setzero_ps(), left, 8)));
     }
-    out->flags = a.flags | b.flags;
 }
 
 void MdlPoseBuild(const MdlBone * bones, const MdlPose & pose, const GrMatrix & place, GrMatrix * matrices) {
     for (u32 i = 0; i < pose.bones.Count(); ++i) {
         const GrMatrix & parent = bones[i].parent == MDL_NONE ? place : matrices[bones[i].parent];
-        Multiply(parent, MatrixOfBone(pose.bones.Data()[i], bones[i].place), &matrices[i]);
+        const MdlBonePose & bone = pose.bones.Data()[i];
+        Multiply(parent, RowsOfBone(bone, bones[i]), &matrices[i]);
+        matrices[i].flags = parent.flags | GR_MATRIX_ROTATION | (bone.size == 1 ? 0 : GR_MATRIX_SCALE);
     }
 }

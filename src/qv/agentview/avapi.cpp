@@ -20,7 +20,8 @@ static struct {
     Coord3f eye = {};
     Coord2f direction = {0, 1};  // ahead, on the ground
     AvMapKind mapKind = AV_MAP_NONE;
-    f64 restMs = 0;  // of the last step: frames do not last whole milliseconds
+    f64 restMs = 0;   // of the last step: frames do not last whole milliseconds
+    f32 waiting = 0;  // seconds that were too short for a step
     u32 savedShadows = 0;
 } s_av;
 
@@ -33,6 +34,7 @@ void AvInit() {
     AgentSetWorldBounds(MapGetRect());
     s_av.mapKind = static_cast<AvMapKind>(MissionCliGetMap());
     s_av.restMs = 0;
+    s_av.waiting = 0;
     AvFootprintInit();
     AvShadowInit();
     AvCharStartup();
@@ -61,8 +63,14 @@ void AvShutdown() {
 
 void AvSimulate(f32 seconds) {
     constexpr f64 LONGEST_MS = 10000;  // a machine that slept
+    constexpr f64 LEAST_MS = 2;        // whoever has not moved at all is taken for one who stands
     if (!(seconds > 0)) return;
+    seconds += std::exchange(s_av.waiting, 0.0f);
     const f64 ms = std::min(f64{seconds} * 1000 + s_av.restMs, LONGEST_MS);
+    if (ms < LEAST_MS) {
+        s_av.waiting = seconds;
+        return;
+    }
     s_av.restMs = ms - std::floor(ms);
     AgentUpdate(static_cast<u32>(ms));
     AvCharPollGhosts();

@@ -208,6 +208,15 @@ TEST_F(Instances, CarryOthers) {
     ModelAnimate(bearer, 0.2f, nullptr, 0);
     ModelLink(bearer, KEY_HAND, child, 0);
     EXPECT_EQ(log.Take(), "");
+    // Nor do they pile up while nobody draws him.
+    for (u32 i = 0; i < 100; ++i) {
+        const HModel spell = Load();
+        ModelLink(bearer, KEY_HAND, spell, MODEL_LINK_PASSING);
+        HandleClose(spell);
+    }
+    renderables.Clear();
+    ModelAnimate(bearer, 0, &renderables, 0);
+    EXPECT_EQ(renderables.Count(), 3 + 32u);
     for (const HModel model : {bearer, child, grandchild}) HandleClose(model);
 }
 

@@ -71,6 +71,33 @@ TEST_F(Characters, TheDeadLieAlongTheGround) {
     See("agents_slope", {0, 330, -120}, {0, 45, -20});
 }
 
+// Rounds of his animation, which he walks and is heard by. However many pictures there are, they keep their time.
+TEST_F(Characters, KeepStepHoweverManyPicturesThereAre) {
+    g_world.classes[1].flags = CHAR_CLASS_NEUTRAL;  // nothing else moves him
+    Add(1, 1, {0, 0}, {0, 1});
+    Add(100, 3, {30, 0});
+    FakeAgent & runner = g_world.agents[1];
+    runner.velocity = {0, 288};
+    const auto count = [&](f32 seconds, f32 pictures) {
+        constexpr f32 WAY = 500;
+        const u64 before = AvTriggerSerial();
+        for (f32 i = 0; i < seconds * pictures; ++i) {
+            Step(1 / pictures);
+            if (runner.pos.y > WAY) runner.pos.y -= 2 * WAY;
+        }
+        return static_cast<i32>(AvTriggerSerial() - before);
+    };
+    constexpr f32 LONG = 60;
+    count(1, 60);
+    const i32 rounds = count(LONG, 300);
+    EXPECT_GT(rounds, 100);
+    for (const f32 pictures : {60.0f, 12.0f}) EXPECT_NEAR(count(LONG, pictures), rounds, 4) << pictures;
+    EXPECT_LT(count(0.2f, 1700), 8) << "he stumbles";
+    AvCharAttack(1, 100);
+    count(2, 60);
+    EXPECT_GT(count(2, 60), 2) << "he is not heard in a fight";
+}
+
 // --- In the order of telling --------------------------------------------------------------------------
 
 TEST_F(Characters, SkillsMissilesDeathAndRising) {

@@ -23,15 +23,6 @@ GrQueues::GrQueues() {
     for (TArray<u8> & queue : bytes) queue.SetChunk(QUEUE_CHUNK);
 }
 
-GrCommand * GrQueues::Alloc(GrQueue queue, u32 type, u32 fixedBytes, u32 trailingBytes) {
-    const u32 size = DdiRecordSize(fixedBytes, trailingBytes);
-    auto * record = reinterpret_cast<GrCommand *>(bytes[Open(queue)].AddUninit(size));
-    MemZero(record, fixedBytes);
-    record->size = size;
-    record->type = type;
-    return record;
-}
-
 DdiResult GrQueues::Send(GrInterface interfaceId, u32 device) {
     DdiResult result = DDI_OK;
     for (flushing = 0; flushing < GR_QUEUES; ++flushing) {

@@ -29,7 +29,15 @@ struct GrQueues {
     GrQueues();
     u32 Open(u32 queue) const { return queue == flushing ? (queue + 1) % GR_QUEUES : queue; }
     // A record with zeros in its fixed part; what trails is not cleared.
-    GrCommand * Alloc(GrQueue queue, u32 type, u32 fixedBytes, u32 trailingBytes);
+    template <class T>
+    T * Alloc(GrQueue queue, u32 type, u32 trailingBytes) {
+        const u32 size = DdiRecordSize(sizeof(T), trailingBytes);
+        T * record = reinterpret_cast<T *>(bytes[Open(queue)].AddUninit(size));
+        *record = {};
+        record->size = size;
+        record->type = type;
+        return record;
+    }
     // Sends everything; the result of the last queue that held something.
     DdiResult Send(GrInterface interfaceId, u32 device);
 };
@@ -41,7 +49,7 @@ bool GrDeviceFlush(GrDevice * device);  // false: the back end refused the last 
 
 template <class T>
 inline T * GrDeviceAllocCommand(GrDevice * device, GrQueue queue = GR_QUEUE_FRAME, u32 trailingBytes = 0) {
-    return static_cast<T *>(GrDeviceGetQueues(device)->Alloc(queue, T::TYPE, sizeof(T), trailingBytes));
+    return GrDeviceGetQueues(device)->Alloc<T>(queue, T::TYPE, trailingBytes);
 }
 template <class T>
 inline T * GrDeviceAllocCommandById(u32 device, GrQueue queue = GR_QUEUE_FRAME, u32 trailingBytes = 0) {

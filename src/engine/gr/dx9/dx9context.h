@@ -100,7 +100,10 @@ struct DxDeviceContext {
 extern DdiCallbackTable g_ddi;  // the core, as the last device was created with it
 
 // True for success. A failure that nobody expects is reported with its place, and the work goes on.
-bool DxReport(HRESULT result, const char * file = __builtin_FILE(), u32 line = __builtin_LINE());
+bool DxReportFailure(HRESULT result, const char * file, u32 line);
+inline bool DxReport(HRESULT result, const char * file = __builtin_FILE(), u32 line = __builtin_LINE()) {
+    return SUCCEEDED(result) || DxReportFailure(result, file, line);
+}
 
 // The place of the core's object `id`, grown on demand.
 const u32 DX_MAX_IDS = 1 << 22;

@@ -8,8 +8,7 @@ DdiCallbackTable g_ddi;
 static TArray<DxDeviceContext *> s_contexts;  // by the core's index; ends with a living one
 static u32 s_threadId;                        // 0: there is no device, any thread may come
 
-bool DxReport(HRESULT result, const char * file, u32 line) {
-    if (SUCCEEDED(result)) return true;
+bool DxReportFailure(HRESULT result, const char * file, u32 line) {
     char text[64];
     StrPrintfA(text, ArrayLength(text), "!FAILED(result), result = 0x%x", static_cast<u32>(result));
     return VerifyFail(text, file, line);

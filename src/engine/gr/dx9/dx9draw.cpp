@@ -127,7 +127,7 @@ private:
     void SelectTransform(u32 state);
     void FoldClipPlane();
 
-    void LoadConstants(const DrawEntry & entry);
+    void LoadConstants(const DrawEntry & entry, const DrawEntry * loaded);
     const f32 * LightConstant(u32 index) const;
     const f32 * VectorConstant(u32 index) const;
     const f32 * MaterialConstant(const DrawEntry & entry, u32 index) const;
@@ -285,10 +285,10 @@ bool Batch::SelectKind(const DrawEntry & entry) {
 }
 
 void Batch::LoadValues(const DrawEntry & entry) {
-    m_loaded = &entry;
+    const DrawEntry * const loaded = std::exchange(m_loaded, &entry);
     SelectColors(entry);
     if (entry.item->state != m_selected.transformId) SelectTransform(entry.item->state);
-    LoadConstants(entry);
+    LoadConstants(entry, loaded);
     if (m_pass->pixelConstants) LoadPixelConstants(entry);
     if (m_pass->flags & DX_PASS_PERTURBATION) LoadPerturbation(entry);
 }
@@ -465,9 +465,18 @@ const f32 * Batch::MaterialConstant(const DrawEntry & entry, u32 index) const {
     return index < count ? values[index].v : nullptr;
 }
 
-void Batch::LoadConstants(const DrawEntry & entry) {
+static bool IsOfScene(u32 index) {
+    return (index >= DX_CONST_LIGHT_AMBIENT && index < DX_CONST_TEX_TRANS) ||
+           (index >= DX_CONST_TIME && index <= DX_CONST_HAZE_PARAMS);
+}
+static bool IsOfCamera(u32 index) { return index <= DX_CONST_VIEW_PROJ || index == DX_CONST_CAMERA_POSITION; }
+
+// loaded: the draw of the same kind before this one, which has left there what both share; or null.
+void Batch::LoadConstants(const DrawEntry & entry, const DrawEntry * loaded) {
+    const bool hasScene = loaded, hasCamera = loaded && loaded->item->state == entry.item->state;
     m_groups = nullptr;
     for (const DxConstantRegister & constant : m_program->constants) {
+        if ((hasScene && IsOfScene(constant.index)) || (hasCamera && IsOfCamera(constant.index))) continue;
         if (constant.index < DX_CONST_LIGHT_AMBIENT)
             LoadMatrix(entry, constant);
         else if (constant.index == DX_CONST_BONES)

@@ -3,10 +3,13 @@
 const f64 SMALLEST_DETERMINANT = 1e-8;
 
 DxMatrix DxMatrixMul(const DxMatrix & a, const DxMatrix & b) {
-    DxMatrix out = {};
-    for (u32 i = 0; i < 4; i++)
-        for (u32 j = 0; j < 4; j++)
-            for (u32 k = 0; k < 4; k++) out.m[i][j] += a.m[i][k] * b.m[k][j];
+    DxMatrix out;
+    for (u32 i = 0; i < 4; i++) {
+        __m128 sum = _mm_mul_ps(_mm_set1_ps(a.m[i][0]), _mm_load_ps(b.m[0]));
+        for (u32 k = 1; k < 4; k++)
+            sum = _mm_add_ps(sum, _mm_mul_ps(_mm_set1_ps(a.m[i][k]), _mm_load_ps(b.m[k])));
+        _mm_store_ps(out.m[i], sum);
+    }
     return out;
 }
 

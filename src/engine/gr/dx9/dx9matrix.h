@@ -11,9 +11,14 @@ struct alignas(16) DxMatrix {
 };
 
 inline DxMatrix DxMatrixFromRows(const GrMatrix4x4 & rows) {  // transposes
+    __m128 a = _mm_loadu_ps(rows.m[0]), b = _mm_loadu_ps(rows.m[1]), c = _mm_loadu_ps(rows.m[2]),
+           d = _mm_loadu_ps(rows.m[3]);
+    _MM_TRANSPOSE4_PS(a, b, c, d);
     DxMatrix out;
-    for (u32 i = 0; i < 4; i++)
-        for (u32 j = 0; j < 4; j++) out.m[i][j] = rows.m[j][i];
+    _mm_store_ps(out.m[0], a);
+    _mm_store_ps(out.m[1], b);
+    _mm_store_ps(out.m[2], c);
+    _mm_store_ps(out.m[3], d);
     return out;
 }
 

@@ -101,10 +101,12 @@ static const ArgFlags ALPHA_ARGS = {
 class DxStageShader final : public DxShader {
 public:
     DxStageShader(DxDeviceContext * context, u32 shaderId);
+    ~DxStageShader() override { m_context->states.passBlocks = nullptr; }
     bool IsValid() override { return m_passCount; }
     void SetPassStates(u32 pass) override;
 
 private:
+    void ApplyBlocks(u32 pass);
     bool BuildPass(u32 pass, bool * lastPass);
     bool CompilePass(u32 pass, const GrStageDef * stages, u32 count, u32 shaderFlags);
     void CompileCoords(DxPass * pass, u32 index, const GrStageDef & stage);
@@ -312,8 +314,10 @@ void DxStageShader::CompileRenderStates(const GrStageDef & terminal, u32 shaderF
     block.Write(&m_states);
 }
 
-void DxStageShader::SetPassStates(u32 pass) {
-    const u32 * block = m_states.Data() + m_stateOffset[pass];
+void DxStageShader::ApplyBlocks(u32 pass) {
+    const u32 * const blocks = m_states.Data() + m_stateOffset[pass];
+    const u32 * block = blocks;
+    if (m_context->states.passBlocks == blocks) return;
     for (u32 i = 0; i < m_stageCount[pass]; i++) {
         const u32 stageWords = 1 + std::popcount(block[0]);
         ApplyStageStates(m_context, i, stageWords, block);
@@ -323,7 +327,11 @@ void DxStageShader::SetPassStates(u32 pass) {
         block += samplerWords;
     }
     ApplyRenderStates(m_context, 2 + std::popcount(block[0]) + std::popcount(block[1]), block);
+    m_context->states.passBlocks = blocks;
+}
 
+void DxStageShader::SetPassStates(u32 pass) {
+    ApplyBlocks(pass);
     static const u32 FOG_COLORS[] = {0, 0, 0xFF7F7F7F, 0xFFFFFFFF};
     const DxFog & fog = m_context->fog;
     if (fog.enabled) DxSetFogColor(m_context, m_fog[pass] == FOG_SCENE ? fog.color : FOG_COLORS[m_fog[pass]]);

@@ -104,6 +104,7 @@ static void Change(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxSt
 static void Apply(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks, u32 wordCount,
                   const u32 * block) {
     const u32 masks = MaskCount(kind);
+    context->states.passBlocks = nullptr;
     if (!VERIFY(wordCount >= masks)) return;
     for (u32 i = 0; i < masks; i++) {
         for (u32 left = banks[i].changed & ~block[i]; left; left &= left - 1) {
@@ -139,6 +140,7 @@ void ApplyStageStates(DxDeviceContext * context, u32 stage, u32 wordCount, const
 
 static void SetCached(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks, u32 state,
                       u32 value) {
+    context->states.passBlocks = nullptr;
     DxStateBank * bank = &banks[state / 32];
     const u32 bit = 1u << (state % 32);
     if (value == DxStateDefault(kind, stage, state))

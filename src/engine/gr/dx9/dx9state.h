@@ -28,6 +28,7 @@ struct DxStates {
     DxStateBank render[2];
     DxStateBank samplers[SHADER_MAX_STAGES];
     DxStateBank stages[SHADER_MAX_STAGES];
+    const u32 * passBlocks;  // of the stage shader's pass that all of these are of, or null
 };
 
 enum EDxStateKind : u32 {

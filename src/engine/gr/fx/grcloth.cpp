@@ -140,14 +140,6 @@ u32 GrCloth::GetVertexCount() const {
     return g_grClothIsEnabled ? ParticleCount() * (IsTwoSided() ? 2 : 1) : 0;
 }
 
-static GrMatrix Mix(const GrMatrix & a, const GrMatrix & b, f32 share) {
-    GrMatrix out;
-    for (u32 i = 0; i < 12; ++i)
-        out.m[i / 4][i % 4] = a.m[i / 4][i % 4] + (b.m[i / 4][i % 4] - a.m[i / 4][i % 4]) * share;
-    out.flags = a.flags | b.flags;
-    return out;
-}
-
 static Coord3f Mix(const Coord3f & a, const Coord3f & b, f32 share) { return a + (b - a) * share; }
 
 bool GrCloth::OutputVertices(GrDynasetOutput * out) {
@@ -163,7 +155,7 @@ bool GrCloth::OutputVertices(GrDynasetOutput * out) {
     const f32 passed = 1 - m_toStep / STEP;  // of the way from the former step to the last one
     // From where the model was then to where it is now
     const GrMatrix follow =
-        GrMatrixMultiply(groups[m_groups[0]], GrMatrixInvert(Mix(m_formerAnchor, m_anchor, passed)));
+        GrMatrixMultiply(groups[m_groups[0]], GrMatrixInvert(GrMatrixMix(m_formerAnchor, m_anchor, passed)));
 
     s_positions.SetCount(count);
     s_normals.SetCount(count);

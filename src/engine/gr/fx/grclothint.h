@@ -49,13 +49,13 @@ private:
     bool IsTwoSided() const { return m_flags & GR_CLOTH_TWO_SIDED; }
     void SetTriangles(GrClothLevel * level, u32 indexCount, const u16 * indices);
 
-    bool Follow(const GrMatrix & anchor, f32 steps);
+    bool Follow(const GrMatrix & anchor);
     void Place(const GrMatrix & anchor);
     void Carry(const Coord3f & way);
     void SetScale(f32 scale);
     void Move(const Coord3f & acceleration);
     void Relax();
-    void Collide(const GrModel & model);
+    void Collide(const GrModel & model, const Coord3f & way);
     void Pin(const GrMatrix * groups);
     void FindNormals();
     void FindBound();
@@ -76,10 +76,20 @@ private:
     TArray<Coord3f> m_formerNormals;
 
     bool m_isPlaced = false;
+    TArray<GrMatrix> m_wearer;               // the skeleton's groups in this picture,
+    TArray<GrMatrix> m_wearerBefore;         // and in the last one
     f32 m_toStep = 0;                        // seconds
     GrMatrix m_anchor = GR_MATRIX_IDENTITY;  // of the first locked vertex's group, at the last step
     GrMatrix m_formerAnchor = GR_MATRIX_IDENTITY;
     f32 m_scale = 1;
 };
+
+inline GrMatrix GrMatrixMix(const GrMatrix & a, const GrMatrix & b, f32 share) {
+    GrMatrix out;
+    for (u32 i = 0; i < 12; ++i)
+        out.m[i / 4][i % 4] = a.m[i / 4][i % 4] + (b.m[i / 4][i % 4] - a.m[i / 4][i % 4]) * share;
+    out.flags = a.flags | b.flags;
+    return out;
+}
 
 extern bool g_grClothIsEnabled;

@@ -39,11 +39,12 @@ void GrCloth::SetScale(f32 scale) {
 
 // --- What holds it ----------------------------------------------------------------------------------------
 
-static __m128 SumOfSquares(__m128 v) {  // in every lane
-    const __m128 squares = _mm_mul_ps(v, v);
-    const __m128 pairs = _mm_add_ps(squares, _mm_shuffle_ps(squares, squares, _MM_SHUFFLE(2, 3, 0, 1)));
+static __m128 Dot(__m128 a, __m128 b) {  // in every lane
+    const __m128 all = _mm_mul_ps(a, b);
+    const __m128 pairs = _mm_add_ps(all, _mm_shuffle_ps(all, all, _MM_SHUFFLE(2, 3, 0, 1)));
     return _mm_add_ps(pairs, _mm_shuffle_ps(pairs, pairs, _MM_SHUFFLE(1, 0, 3, 2)));
 }
+static __m128 SumOfSquares(__m128 v) { return Dot(v, v); }
 
 // Moves both ends of each constraint by half of what is missing. The distance comes from one step of Newton's
 // method that starts at the wanted length r: with S = r * r + d * d it is S / 2r. So both ends come to lie
@@ -66,36 +67,46 @@ void GrCloth::Relax() {
     }
 }
 
-void GrCloth::Collide(const GrModel & model) {
+// Puts out of the collider what is in it. `along` is its unit direction.
+template <GrClothColliderType TYPE>
+static void PushOut(GrClothPoint * points, GrClothPoint * end, __m128 center, __m128 along, f32 radius) {
+    for (GrClothPoint * point = points; point < end; ++point) {
+        __m128 from = center, out = _mm_sub_ps(Load(*point), center);
+        if constexpr (TYPE != GR_CLOTH_SPHERE) {
+            const __m128 depth = Dot(out, along);
+            if ((_mm_cvtss_f32(depth) < 0) == (TYPE == GR_CLOTH_CYLINDER)) continue;
+            const __m128 aside = _mm_mul_ps(along, depth);
+            if constexpr (TYPE == GR_CLOTH_PLANE) {
+                Store(point, _mm_sub_ps(Load(*point), aside));
+                continue;
+            }
+            from = _mm_add_ps(center, aside);
+            out = _mm_sub_ps(out, aside);
+        }
+        // To the surface from an axis or a centre; the distance again by one step of Newton's method
+        const f32 distanceSq = _mm_cvtss_f32(Dot(out, out));
+        if (!(distanceSq < radius * radius)) continue;
+        const f32 share = radius / ((distanceSq + radius * radius) / (2 * radius) + EPSILON);
+        Store(point, _mm_add_ps(from, _mm_mul_ps(out, _mm_set1_ps(share))));
+    }
+}
+
+// way: from where the model is to where it was at this step.
+void GrCloth::Collide(const GrModel & model, const Coord3f & way) {
     GrClothPoint * points = Current().positions.Data();
-    const u32 count = ParticleCount();
     for (const GrClothCollider & collider : colliders) {
         if (collider.transform >= model.combiner.TransformCount()) continue;
         const GrMatrix & matrix = model.combiner.Transform(collider.transform);
-        const Coord3f center = GrMatrixPoint(matrix, collider.position);
         const f32 radius = collider.radius * GrMatrixMaxScale(matrix);
         const Coord3f turned = GrMatrixVector(matrix, collider.direction);
         const f32 turnedSq = MathLengthSq3(turned);
-        const Coord3f along = turnedSq > 0 ? turned * MathFastRecipSqrt(turnedSq) : Coord3f{};
-        // To the surface from an axis or a centre; the distance again by one step of Newton's method
-        const auto push = [=](GrClothPoint * point, const Coord3f & from, const Coord3f & out) {
-            const f32 distanceSq = MathLengthSq3(out);
-            if (distanceSq < radius * radius)
-                *point = from + out * (radius / ((distanceSq + radius * radius) / (2 * radius) + EPSILON));
-        };
-        for (u32 i = m_numLocked; i < count; ++i) {
-            const Coord3f out = Coord3f(points[i]) - center;
-            const f32 depth = MathDot3(out, along);
-            switch (collider.type) {
-            case GR_CLOTH_CYLINDER:
-                if (depth >= 0) push(&points[i], center + along * depth, out - along * depth);
-                break;
-            case GR_CLOTH_PLANE:
-                if (depth < 0) points[i] = Coord3f(points[i]) - along * depth;
-                break;
-            default: push(&points[i], center, out);
-            }
-        }
+        const __m128 center = Load(GrClothPoint(GrMatrixPoint(matrix, collider.position) + way));
+        const __m128 along =
+            Load(GrClothPoint(turnedSq > 0 ? turned * MathFastRecipSqrt(turnedSq) : Coord3f{}));
+        const auto push = collider.type == GR_CLOTH_CYLINDER ? PushOut<GR_CLOTH_CYLINDER>
+                          : collider.type == GR_CLOTH_PLANE  ? PushOut<GR_CLOTH_PLANE>
+                                                             : PushOut<GR_CLOTH_SPHERE>;
+        push(points + m_numLocked, points + ParticleCount(), center, along, radius);
     }
 }
 
@@ -107,12 +118,12 @@ void GrCloth::Pin(const GrMatrix * groups) {
 // --- A step -----------------------------------------------------------------------------------------------
 
 // Gives whether the cloth was put there, and so starts at rest: at first, and when the model has jumped.
-bool GrCloth::Follow(const GrMatrix & anchor, f32 steps) {
+bool GrCloth::Follow(const GrMatrix & anchor) {
     static constexpr f32 JUMP = 40;  // farther than anything moves in a step
     bool isAtRest = !m_isPlaced;
     if (!m_isPlaced) Place(anchor);
     const Coord3f way = GrMatrixTranslation(anchor) - GrMatrixTranslation(m_anchor);
-    if (MathLengthSq3(way) > JUMP * JUMP * steps * steps) {
+    if (MathLengthSq3(way) > JUMP * JUMP) {
         Carry(way);
         isAtRest = true;
     }
@@ -137,29 +148,39 @@ void GrCloth::Move(const Coord3f & acceleration) {
 void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submodel,
                        const Coord3f & acceleration, f32 mass) {
     if (!g_grClothIsEnabled || (seconds < EPSILON && m_isPlaced)) return;
-    m_toStep -= seconds;
-    if (m_toStep > 0) return;
-    // A slow machine draws once for several steps: with one alone the cloth would swing as if in water, and far.
-    constexpr f32 MOST_STEPS = 5, ROUNDING = 0.01f;
-    const f32 steps = std::min(std::floor(-m_toStep / STEP + ROUNDING) + 1, MOST_STEPS);
-    m_toStep = std::max(0.0f, m_toStep + steps * STEP);  // time beyond them is lost
-
     m_modelTag = model->tag;
     const GrCombiner & combined = model->Combined();
     // All groups of the cloth must be there: it may be told the wrong part of the model.
     if (!VERIFY(submodel < model->SubmodelCount() && combined.GroupCount(submodel) >= GroupCount())) return;
-    const GrMatrix * groups = combined.Matrices(submodel);
-    const bool isAtRest = Follow(groups[m_groups[0]], steps);
-    // The cloth stays behind when its wearer moves.
-    const Coord3f way = GrMatrixTranslation(m_anchor) - GrMatrixTranslation(m_formerAnchor);
-    const Coord3f change = acceleration - way * (1 / (steps * STEP * (mass ? mass : EPSILON)));
-    if (steps > 1) m_formerAnchor = m_anchor;
-    for (f32 step = 0; step < steps; ++step) {
-        Move(change);
+    m_wearerBefore.Swap(m_wearer);
+    combined.GetMatrices(submodel, &m_wearer);
+    const bool isKnown = m_wearerBefore.Count() == m_wearer.Count();
+    m_toStep -= seconds;
+    if (m_toStep > 0) return;
+
+    // A slow machine draws once for several steps: with one alone the cloth would swing as if in water, and far.
+    constexpr f32 MOST_STEPS = 5, ROUNDING = 0.01f;
+    f32 late = std::min(-m_toStep, (MOST_STEPS - 1) * STEP);  // is the next step; time beyond is lost
+    const u32 steps = static_cast<u32>(late / STEP + ROUNDING) + 1;
+    m_toStep = static_cast<f32>(steps) * STEP - late;
+    const Coord3f now = GrMatrixTranslation(m_wearer[m_groups[0]]);
+    static TArray<GrMatrix> s_groups;
+    s_groups.SetCount(m_wearer.Count());
+    bool isAtRest = false;
+    for (u32 step = 0; step < steps; ++step, late -= STEP) {
+        // In each step the wearer is where he was when it was due: else he would go by fits and starts.
+        const f32 share = isKnown && late > 0 ? 1 - late / seconds : 1;
+        for (u32 i = 0; i < m_wearer.Count(); ++i)
+            s_groups[i] = share < 1 ? GrMatrixMix(m_wearerBefore[i], m_wearer[i], share) : m_wearer[i];
+        const GrMatrix & anchor = s_groups[m_groups[0]];
+        isAtRest |= Follow(anchor);
+        // The cloth stays behind when its wearer moves.
+        const Coord3f way = GrMatrixTranslation(m_anchor) - GrMatrixTranslation(m_formerAnchor);
+        Move(acceleration - way * (1 / (STEP * (mass ? mass : EPSILON))));
         for (u32 i = 0; i < iterations; ++i) {
             Relax();
-            Collide(*model);
-            Pin(groups);
+            Collide(*model, GrMatrixTranslation(anchor) - now);
+            Pin(s_groups.Data());
         }
         FindNormals();
     }

@@ -106,7 +106,7 @@ struct GrCloudPoints {  // the vertices of a model's part, one at a time in its 
         Coord3f normal;
     };
     const GrGeoset * geoset = nullptr;
-    const GrMatrix * matrices = nullptr;
+    TArray<GrMatrix> matrices;
 
     explicit GrCloudPoints(const GrCloudEmitter & emitter) {
         if (emitter.shape != GR_CLOUD_SHAPE_MODEL || !emitter.model || emitter.submodels.IsEmpty()) return;
@@ -115,13 +115,13 @@ struct GrCloudPoints {  // the vertices of a model's part, one at a time in its 
         GrSubmodel * part = model->Submodel(submodel);
         if (!part || !part->geoset || !part->geoset->Data().vertexTotal) return;
         geoset = part->geoset.Get();
-        matrices = model->Combined().Matrices(submodel);
+        model->Combined().GetMatrices(submodel, &matrices);
     }
     Point Get(u32 index) const {
         const GrGeosetData & data = geoset->Data();
         Point point = {};
         ConvertFvf(&point, 0, GR_FVF_POSITION | GR_FVF_NORMAL,
-                   data.vertices.Data() + usize{index} * data.stride, data.fvf, 1, matrices, true);
+                   data.vertices.Data() + usize{index} * data.stride, data.fvf, 1, matrices.Data(), true);
         return point;
     }
 };

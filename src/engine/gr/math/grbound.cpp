@@ -3,7 +3,6 @@
 #include "base/rtl/rtlmath.h"
 #include "engine/gr/math/grvec.h"
 #include <algorithm>
-#include <limits>
 
 static f32 Root(f32 value) { return value > 0 ? MathFastSqrt(value) : 0; }
 
@@ -36,20 +35,21 @@ GrBound GrBoundFromPoints(u32 count, const void * positions, u32 stride) {
     return {center, Root(farthest), max - center};
 }
 
+GrBound GrSphereBox::Bound() const {
+    f32 low[4], high[4];
+    _mm_storeu_ps(low, m_low);
+    _mm_storeu_ps(high, m_high);
+    const Coord3f top = {high[0], high[1], high[2]};
+    const Coord3f center = (Coord3f{low[0], low[1], low[2]} + top) * 0.5f;
+    const Coord3f extent = top - center;
+    return {center, Root(MathLengthSq3(extent)), extent};
+}
+
 GrBound GrBoundFromSpheres(u32 count, const GrSphere * spheres) {
     if (!VERIFY(count)) return {};
-    constexpr f32 infinity = std::numeric_limits<f32>::infinity();
-    Coord3f min = {infinity, infinity, infinity};
-    Coord3f max = -min;
-    for (u32 i = 0; i < count; ++i) {
-        const f32 radius = spheres[i].radius;
-        const Coord3f reach = {radius, radius, radius};
-        min = Min(min, spheres[i].center - reach);
-        max = Max(max, spheres[i].center + reach);
-    }
-    const Coord3f center = (min + max) * 0.5f;
-    const Coord3f extent = max - center;
-    return {center, Root(MathLengthSq3(extent)), extent};
+    GrSphereBox box;
+    for (u32 i = 0; i < count; ++i) box.Add(_mm_loadu_ps(&spheres[i].center.x));
+    return box.Bound();
 }
 
 f32 GrBoundPlaneDistance(const GrBound & bound, const GrPlane & plane) {

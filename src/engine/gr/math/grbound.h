@@ -6,10 +6,26 @@
 #pragma once
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
+#include <limits>
+#include <smmintrin.h>
 
 GrBound GrBoundFromBox(const Coord3f & min, const Coord3f & max);
 GrBound GrBoundFromPoints(u32 count, const void * positions, u32 stride);  // bytes from one to the next
 GrBound GrBoundFromSpheres(u32 count, const GrSphere * spheres);
+
+class GrSphereBox {  // around spheres that come one after the other, each a centre with its radius behind it
+public:
+    void Add(__m128 sphere) {
+        const __m128 radius = _mm_shuffle_ps(sphere, sphere, _MM_SHUFFLE(3, 3, 3, 3));
+        m_low = _mm_min_ps(_mm_sub_ps(sphere, radius), m_low);
+        m_high = _mm_max_ps(_mm_add_ps(sphere, radius), m_high);
+    }
+    GrBound Bound() const;
+
+private:
+    __m128 m_low = _mm_set1_ps(std::numeric_limits<f32>::infinity());
+    __m128 m_high = _mm_set1_ps(-std::numeric_limits<f32>::infinity());
+};
 
 f32 GrBoundPlaneDistance(const GrBound & bound, const GrPlane & plane);  // of the centre
 bool GrBoundOverlapsBox(const GrBound & bound, const Coord3f & min, const Coord3f & max);

@@ -40,6 +40,7 @@ GrMatrix GrMatrixTranslateLocal(const GrMatrix & m, const Coord3f & offset) {
 
 Coord3f GrMatrixUntransformVector(const GrMatrix & m, const Coord3f & v) {
     VERIFY(!(m.flags & GR_MATRIX_NON_UNIFORM_SCALE));
+    if (!m.flags) return v;
     const Coord3f back = {MathDot3(Column(m, 0), v), MathDot3(Column(m, 1), v), MathDot3(Column(m, 2), v)};
     return m.flags & GR_MATRIX_SCALE ? back * (1 / MathLengthSq3(Column(m, 0))) : back;
 }

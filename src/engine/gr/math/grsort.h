@@ -8,7 +8,16 @@ template <class T>  // with an unsigned member `key`
 void GrSortByKey(T * items, u32 count, TArray<T> * scratch) {
     static constexpr u32 BYTES = sizeof(T::key);
     static constexpr u32 VALUES = 256;
-    if (count < 2) return;
+    static constexpr u32 FEW = 24;  // are in order before the tables of the others are clear
+    if (count <= FEW) {
+        for (u32 i = 1; i < count; ++i) {
+            const T item = items[i];
+            u32 at = i;
+            for (; at && items[at - 1].key > item.key; --at) items[at] = items[at - 1];
+            items[at] = item;
+        }
+        return;
+    }
     u32 places[BYTES][VALUES] = {};
     for (u32 i = 0; i < count; ++i) {
         for (u32 byte = 0; byte < BYTES; ++byte) ++places[byte][items[i].key >> byte * 8 & 0xFF];

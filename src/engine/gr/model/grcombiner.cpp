@@ -11,58 +11,59 @@ static void Copy(TArray<T> * dest, const TArray<T> & source) {
 }
 
 GrCombiner::GrCombiner(const GrCombiner & other)
-    : m_transformCount(other.m_transformCount), m_isDirty(other.m_isDirty) {
+    : m_transformCount(other.m_transformCount), m_changesItself(other.m_changesItself),
+      m_hasMoved(other.m_hasMoved) {
     Copy(&m_world, other.m_world);
     Copy(&m_groups, other.m_groups);
     Copy(&m_combined, other.m_combined);
-    Copy(&m_bounds, other.m_bounds);
-    Copy(&m_spheres, other.m_spheres);
-    Copy(&m_firstGroup, other.m_firstGroup);
-    Copy(&m_dynamics, other.m_dynamics);
+    Copy(&m_parts, other.m_parts);
 }
 
 // --- Layout ---------------------------------------------------------------------------------------
 
 void GrCombiner::Begin() {
     m_groups.Clear();
-    m_bounds.Clear();
-    m_firstGroup.Clear();
-    m_dynamics.Clear();
+    m_parts.Clear();
     m_transformCount = 0;
-    m_isDirty = true;
+    m_changesItself = false;
+    m_hasMoved = true;
 }
 
-void GrCombiner::AddGroups(const GrGroupTransforms & transforms) {
-    m_firstGroup.Add(m_groups.Count());
+GrCombiner::Part & GrCombiner::AddPart(const GrGroupTransforms & transforms) {
+    m_parts.Add({m_groups.Count(), {}, nullptr});
     const u32 * at = transforms.indices.Data();
     for (const u32 count : transforms.counts) {
-        Group group = {count, {}};
-        std::copy_n(at, count, group.transforms);
+        Group group = {{}, count, {}};
+        for (u32 i = 0; i < count; ++i) group.transforms[i] = static_cast<u16>(*at++);
         m_groups.Add(group);
-        at += count;
     }
     m_transformCount = std::max(m_transformCount, transforms.range);
     if (m_transformCount > m_world.Count()) m_world.SetCountZero(m_transformCount);
-    m_bounds.SetCountZero(m_groups.Count());
     m_combined.SetCount(m_groups.Count());
-    m_spheres.SetCount(m_groups.Count());
+    return m_parts.Top();
 }
 
 void GrCombiner::AddGeoset(const GrGeoset & geoset) {
-    AddGroups(geoset.Data().transforms);
-    geoset.CalcGroupBounds(m_bounds.Data() + m_firstGroup.Top());
+    static TArray<GrBound> s_bounds;
+    Part & part = AddPart(geoset.Data().transforms);
+    s_bounds.Clear();
+    s_bounds.SetCountZero(m_groups.Count() - part.firstGroup);
+    geoset.CalcGroupBounds(s_bounds.Data());
+    if (!s_bounds.IsEmpty()) part.extent = s_bounds[0].boxExtent;
+    for (u32 i = 0; i < s_bounds.Count(); ++i)
+        m_groups[part.firstGroup + i].sphere = {s_bounds[i].center, s_bounds[i].sphereRadius};
 }
 
 void GrCombiner::AddDynamic(const GrDynamicGeometry & geometry) {
-    AddGroups(geometry.GroupTransforms());
-    m_dynamics.Add({&geometry, m_firstGroup.Top()});
+    AddPart(geometry.GroupTransforms()).dynamic = &geometry;
+    m_changesItself = true;
 }
 
 // --- Transforms -----------------------------------------------------------------------------------
 
 // What is no number, or far outside any map, would spread to bounds and to the order of drawing.
+static constexpr f32 FARTHEST = 1000000;
 static bool IsSound(const GrMatrix & m) {
-    static constexpr f32 FARTHEST = 1000000;
     constexpr f32 infinity = std::numeric_limits<f32>::infinity();
     for (const auto & row : m.m) {
         if (!(row[0] * row[0] + row[1] * row[1] + row[2] * row[2] < infinity) ||
@@ -94,57 +95,113 @@ void GrCombiner::SetTransform(u32 index, const GrMatrix & matrix, u32 tag) {
     const bool isSound = IsSound(matrix);
     if (!isSound) Report(index, matrix, tag);
     m_world[index] = isSound ? matrix : GR_MATRIX_IDENTITY;
-    m_isDirty = true;
+    m_hasMoved = true;
 }
 
-static GrMatrix Average(const GrMatrix * world, u32 count, const u32 * transforms) {
-    __m128 rows[3] = {_mm_setzero_ps(), _mm_setzero_ps(), _mm_setzero_ps()};
+// Nearly all are sound: their terms are told at a glance to be far from what is not.
+void GrCombiner::SetTransforms(u32 count, const GrMatrix * matrices, u32 tag) {
+    constexpr f32 SMALL = 1e18f;  // its square is a number
+    const __m128 limits = _mm_set_ps(FARTHEST, SMALL, SMALL, SMALL), sign = _mm_set1_ps(-0.0f);
+    __m128 isSmall = _mm_cmpeq_ps(limits, limits);
     u32 flags = 0;
+    count = std::min(count, m_transformCount);
     for (u32 i = 0; i < count; ++i) {
-        const GrMatrix & source = world[transforms[i]];
-        for (u32 row = 0; row < 3; ++row) rows[row] = _mm_add_ps(rows[row], _mm_loadu_ps(source.m[row]));
-        flags |= source.flags;
+        const GrMatrix & from = matrices[i];
+        GrMatrix & to = m_world.Data()[i];
+        for (u32 row = 0; row < 3; ++row) {
+            const __m128 values = _mm_loadu_ps(from.m[row]);
+            isSmall = _mm_and_ps(isSmall, _mm_cmplt_ps(_mm_andnot_ps(sign, values), limits));
+            _mm_storeu_ps(to.m[row], values);
+        }
+        flags |= to.flags = from.flags;
     }
-    const __m128 share = _mm_set1_ps(1.0f / static_cast<f32>(count));
-    GrMatrix out;
-    for (u32 row = 0; row < 3; ++row) _mm_storeu_ps(out.m[row], _mm_mul_ps(rows[row], share));
-    out.flags = flags;
-    return out;
+    m_hasMoved = true;
+    if (_mm_movemask_ps(isSmall) == 0xF && !(flags & GR_MATRIX_SHEAR)) return;
+    for (u32 i = 0; i < count; ++i) SetTransform(i, matrices[i], tag);
+}
+
+// The mean of those that the group follows
+GrCombiner::Rows GrCombiner::RowsOf(const Group & group) const {
+    const GrMatrix * world = m_world.Data();
+    const auto rowsOf = [](const GrMatrix & m) {
+        return Rows{_mm_loadu_ps(m.m[0]), _mm_loadu_ps(m.m[1]), _mm_loadu_ps(m.m[2]), m.flags};
+    };
+    Rows sum = rowsOf(world[group.transforms[0]]);
+    if (group.count == 1) return sum;
+    for (u32 i = 1; i < group.count; ++i) {
+        const Rows each = rowsOf(world[group.transforms[i]]);
+        sum = {_mm_add_ps(sum.x, each.x), _mm_add_ps(sum.y, each.y), _mm_add_ps(sum.z, each.z),
+               sum.flags | each.flags};
+    }
+    const __m128 share = _mm_set1_ps(1.0f / static_cast<f32>(group.count));
+    return {_mm_mul_ps(sum.x, share), _mm_mul_ps(sum.y, share), _mm_mul_ps(sum.z, share), sum.flags};
+}
+
+void GrCombiner::GetMatrices(u32 submodel, TArray<GrMatrix> * matrices) const {
+    matrices->Clear();
+    for (u32 i = FirstGroup(submodel); i < FirstGroup(submodel + 1); ++i) {
+        GrMatrix & matrix = *matrices->AddUninit();
+        MemCopy(matrix.m, m_combined.Data()[i].m, sizeof(matrix.m));
+        matrix.flags = RowsOf(m_groups.Data()[i]).flags;
+    }
 }
 
 // --- Bounds ---------------------------------------------------------------------------------------
 
-static bool IsMoveAlone(const GrMatrix & m) { return !(m.flags & (GR_MATRIX_ROTATION | GR_MATRIX_SCALE)); }
-
-void GrCombiner::Update() {
-    for (const Dynamic & dynamic : m_dynamics) {
-        for (u32 i = 0; i < dynamic.geometry->GroupCount(); ++i)
-            m_bounds.Data()[dynamic.group + i] = dynamic.geometry->Bound();
-    }
-    const bool hasMoved = std::exchange(m_isDirty, false);
-    const GrMatrix * world = m_world.Data();
-    const GrBound * bound = m_bounds.Data();
-    GrMatrix * combined = m_combined.Data();
-    GrSphere * sphere = m_spheres.Data();
-    for (const Group & group : m_groups) {
-        GrMatrix & m = *combined++;
-        const GrBound & local = *bound++;
-        if (hasMoved)
-            m = group.count == 1 ? world[group.transforms[0]] : Average(world, group.count, group.transforms);
-        *sphere++ = IsMoveAlone(m)
-                        ? GrSphere{local.center + GrMatrixTranslation(m), local.sphereRadius}
-                        : GrSphere{GrMatrixPoint(m, local.center), local.sphereRadius * GrMatrixMaxScale(m)};
-    }
+static f32 LengthSq(__m128 row) {  // without the translation
+    const __m128 squares = _mm_mul_ps(row, row);
+    const __m128 two = _mm_add_ss(squares, _mm_shuffle_ps(squares, squares, 1));
+    return _mm_cvtss_f32(_mm_add_ss(two, _mm_movehl_ps(squares, squares)));
 }
 
-GrBound GrCombiner::SubmodelBound(u32 submodel) const {
-    const u32 first = FirstGroup(submodel);
-    const u32 count = GroupCount(submodel);
-    if (!count) return {};
-    if (count == 1 && IsMoveAlone(m_combined.Data()[first])) {
-        GrBound bound = m_bounds.Data()[first];
-        bound.center = m_spheres.Data()[first].center;
-        return bound;
+template <class R>
+static f32 MaxScale(const R & m) {
+    f32 largest = LengthSq(m.x);
+    if (m.flags & GR_MATRIX_NON_UNIFORM_SCALE)
+        largest = std::fmax(largest, std::fmax(LengthSq(m.y), LengthSq(m.z)));
+    return MathFastSqrt(largest);
+}
+
+template <class R>
+static __m128 PlaceSphere(const R & m, const GrSphere & sphere) {
+    const __m128 center = _mm_blend_ps(_mm_loadu_ps(&sphere.center.x), _mm_set1_ps(1), 8);
+    __m128 x = _mm_mul_ps(m.x, center), y = _mm_mul_ps(m.y, center), z = _mm_mul_ps(m.z, center);
+    __m128 radius = _mm_set_ss(m.flags & GR_MATRIX_SCALE ? sphere.radius * MaxScale(m) : sphere.radius);
+    _MM_TRANSPOSE4_PS(x, y, z, radius);
+    return _mm_add_ps(_mm_add_ps(_mm_add_ps(x, y), z), radius);
+}
+
+void GrCombiner::GetSpheres(TArray<GrSphere> * spheres) const {
+    spheres->Clear();
+    for (const Group & group : m_groups)
+        _mm_storeu_ps(&spheres->AddUninit()->center.x, PlaceSphere(RowsOf(group), group.sphere));
+}
+
+GrBound GrCombiner::PlaceGroups(u32 submodel) {
+    Part & part = m_parts.Data()[submodel];
+    const u32 end = FirstGroup(submodel + 1);
+    if (part.firstGroup == end) return {};
+    if (part.dynamic) {
+        const GrBound & bound = part.dynamic->Bound();
+        part.extent = bound.boxExtent;
+        for (u32 i = part.firstGroup; i < end; ++i)
+            m_groups.Data()[i].sphere = {bound.center, bound.sphereRadius};
     }
-    return GrBoundFromSpheres(count, m_spheres.Data() + first);
+    GrSphereBox box;
+    for (u32 i = part.firstGroup; i < end; ++i) {
+        const Group & group = m_groups.Data()[i];
+        const Rows m = RowsOf(group);
+        GrMatrix3x4 & out = m_combined.Data()[i];
+        _mm_storeu_ps(out.m[0], m.x);
+        _mm_storeu_ps(out.m[1], m.y);
+        _mm_storeu_ps(out.m[2], m.z);
+        const __m128 sphere = PlaceSphere(m, group.sphere);
+        box.Add(sphere);
+        // A single one that only moves keeps its box.
+        if (end != part.firstGroup + 1 || m.flags & (GR_MATRIX_ROTATION | GR_MATRIX_SCALE)) continue;
+        GrSphere moved;
+        _mm_storeu_ps(&moved.center.x, sphere);
+        return {moved.center, moved.radius, part.extent};
+    }
+    return box.Bound();
 }

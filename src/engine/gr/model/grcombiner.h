@@ -6,6 +6,7 @@
 #include "engine/gr/math/grbound.h"
 #include "engine/gr/math/grmatrix.h"
 #include "engine/gr/model/grdynint.h"
+#include <utility>
 
 class GrCombiner {
 public:
@@ -19,40 +20,53 @@ public:
 
     u32 TransformCount() const { return m_transformCount; }
     const GrMatrix & Transform(u32 index) const { return m_world[index]; }
-    void SetTransform(u32 index, const GrMatrix & matrix, u32 tag);  // tag: for reports
+    void SetTransform(u32 index, const GrMatrix & matrix, u32 tag);     // tag: for reports
+    void SetTransforms(u32 count, const GrMatrix * matrices, u32 tag);  // the first ones
 
-    bool HasMoved() const { return m_isDirty; }  // else the matrices at least are up to date
-    bool NeedsUpdate() const { return m_isDirty || !m_dynamics.IsEmpty(); }
-    void Update();
+    bool HasMoved() const { return m_hasMoved; }  // else the matrices at least are up to date
+    bool NeedsUpdate() const { return m_hasMoved || m_changesItself; }
+    // Gives the new bounds of those submodels that have moved, or change by themselves.
+    template <class F>
+    void Update(const F & setBound) {
+        const bool hasMoved = std::exchange(m_hasMoved, false);
+        for (u32 i = 0; i < m_parts.Count(); ++i)
+            if (hasMoved || m_parts.Data()[i].dynamic) setBound(i, PlaceGroups(i));
+    }
 
     // Up to date after Update
     u32 GroupCount(u32 submodel) const { return FirstGroup(submodel + 1) - FirstGroup(submodel); }
-    const GrMatrix * Matrices(u32 submodel) const { return m_combined.Data() + FirstGroup(submodel); }
-    GrBound SubmodelBound(u32 submodel) const;                      // in the world
-    const TArray<GrSphere> & Spheres() const { return m_spheres; }  // one a group, in the world
+    const GrMatrix3x4 * Matrices(u32 submodel) const { return m_combined.Data() + FirstGroup(submodel); }
+    void GetMatrices(u32 submodel, TArray<GrMatrix> * matrices) const;  // the same, with their flags
+    void GetSpheres(TArray<GrSphere> * spheres) const;                  // one a group, in the world
 
 private:
-    struct Group {
+    struct Group {        // small: there are many of them, and all are read
+        GrSphere sphere;  // before its matrix
         u32 count;
-        u32 transforms[GR_MAX_GROUP_TRANSFORMS];
+        u16 transforms[GR_MAX_GROUP_TRANSFORMS];
     };
-    struct Dynamic {
-        const GrDynamicGeometry * geometry;
-        u32 group;
+    struct Part {  // a submodel
+        u32 firstGroup;
+        Coord3f extent;                     // of the box around its first group
+        const GrDynamicGeometry * dynamic;  // its bound changes by itself; or null
+    };
+    struct Rows {  // of a group's matrix
+        __m128 x, y, z;
+        u32 flags;
     };
 
     u32 FirstGroup(u32 submodel) const {
-        return submodel < m_firstGroup.Count() ? m_firstGroup[submodel] : m_groups.Count();
+        return submodel < m_parts.Count() ? m_parts.Data()[submodel].firstGroup : m_groups.Count();
     }
-    void AddGroups(const GrGroupTransforms & transforms);
+    Part & AddPart(const GrGroupTransforms & transforms);
+    Rows RowsOf(const Group & group) const;
+    GrBound PlaceGroups(u32 submodel);
 
     TArray<GrMatrix> m_world;  // as the game set them; may hold more than the parts use now
     u32 m_transformCount = 0;
-    TArray<Group> m_groups;       // of all submodels
-    TArray<GrMatrix> m_combined;  // one a group
-    TArray<GrBound> m_bounds;     // one a group, before its matrix
-    TArray<GrSphere> m_spheres;
-    TArray<u32> m_firstGroup;    // of each submodel
-    TArray<Dynamic> m_dynamics;  // their bounds change by themselves
-    bool m_isDirty = true;
+    TArray<Group> m_groups;          // of all submodels
+    TArray<GrMatrix3x4> m_combined;  // one a group, side by side as devices read them
+    TArray<Part> m_parts;
+    bool m_changesItself = false;  // some part does
+    bool m_hasMoved = true;
 };

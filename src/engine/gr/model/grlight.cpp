@@ -5,6 +5,7 @@
 #include "engine/gr/view/grtrans.h"
 #include "engine/services/partition.h"
 #include <limits>
+#include <smmintrin.h>
 
 static constexpr f32 UNATTENUATING = std::numeric_limits<f32>::infinity();
 
@@ -15,6 +16,14 @@ struct GrLightValues {  // what the device is told
     Coord3f place = {};  // direction or position
     f32 nearDistance = UNATTENUATING;
     f32 farDistance = UNATTENUATING;
+};
+
+struct GrLightBox {  // the last lane holds for all that is anywhere
+    __m128 low;
+    __m128 high;
+    GrLightBox() : low(_mm_setzero_ps()), high(_mm_setzero_ps()) {}
+    GrLightBox(const Coord3f & a, const Coord3f & b, bool isAnywhere)
+        : low(_mm_setr_ps(a.x, a.y, a.z, 0)), high(_mm_setr_ps(b.x, b.y, b.z, isAnywhere)) {}
 };
 
 class GrLight : public CHandleObject {
@@ -32,6 +41,7 @@ public:
     GrLightValues values;
     bool isEnabled = true;
     u32 slot = 0;          // the last one it had
+    GrLightBox box;        // that it reaches
     TLink link;            // of the zone's list
     PartitionEntry entry;  // ... or of its grid
 
@@ -107,6 +117,7 @@ static void Upload(GrDevice * device, u32 slot, const GrLightValues & values) {
 // The slot's bit, or 0 when all are taken.
 static u32 TakeSlot(GrDevice * device, GrLight * light, u32 usedSlots) {
     GrLightSlot * slot = &s_slots.slot[light->slot];
+    if (slot->owner == light && usedSlots >> light->slot & 1) return 1u << light->slot;
     if (slot->owner != light) {
         for (slot = slot->owner ? s_slots.byUse.Head() : slot; slot; slot = s_slots.byUse.Next(slot)) {
             if (!(usedSlots >> (slot - s_slots.slot) & 1)) break;
@@ -122,18 +133,26 @@ static u32 TakeSlot(GrDevice * device, GrLight * light, u32 usedSlots) {
 
 // --- Gathering ------------------------------------------------------------------------------------
 
-static bool Reaches(const GrLight & light, const GrBound & bound) {
-    const GrLightValues & values = light.values;
-    if (values.nearDistance == UNATTENUATING) return true;
-    const Coord3f reach = {values.farDistance, values.farDistance, values.farDistance};
-    return GrBoundOverlapsBox(bound, values.place - reach, values.place + reach);
+struct GrLightReceiver {  // what is to be lit
+    explicit GrLightReceiver(const GrBound & itsBound) : bound(itsBound) {
+        const Coord3f & e = bound.boxExtent;
+        box = {bound.center - e, bound.center + e, e.x > 0 && e.y > 0 && e.z > 0};
+    }
+    const GrBound & bound;
+    GrLightBox box;
+};
+
+inline bool Reaches(const GrLight & light, const GrLightReceiver & item) {
+    const __m128 meets =
+        _mm_and_ps(_mm_cmplt_ps(light.box.low, item.box.high), _mm_cmplt_ps(item.box.low, light.box.high));
+    return _mm_movemask_ps(meets) == 0xF || light.values.nearDistance == UNATTENUATING;
 }
 
-static bool GatherZone(GrDevice * device, GrLightZone * zone, const GrBound & bound, u32 * mask,
+static bool GatherZone(GrDevice * device, GrLightZone * zone, const GrLightReceiver & item, u32 * mask,
                        u32 * usedSlots) {
     bool isComplete = true;
     const auto take = [&](GrLight * light) {
-        if (!isComplete || !Reaches(*light, bound)) return;
+        if (!isComplete || !Reaches(*light, item)) return;
         const u32 slot = TakeSlot(device, light, *usedSlots);
         isComplete = slot;
         *mask |= slot;
@@ -141,8 +160,8 @@ static bool GatherZone(GrDevice * device, GrLightZone * zone, const GrBound & bo
     };
     for (GrLight * light : zone->lights) take(light);
     if (zone->HasPartition() && isComplete) {
-        const Coord3f & center = bound.center;
-        const f32 radius = bound.sphereRadius;
+        const Coord3f & center = item.bound.center;
+        const f32 radius = item.bound.sphereRadius;
         const Rect2f square = {center.x - radius, center.y - radius, center.x + radius, center.y + radius};
         PartitionQueryCells(zone->partition, PartitionGetCellRect(zone->partition, square),
                             [&](PartitionEntry * entry) { take(PartitionOwner(entry, &GrLight::entry)); });
@@ -155,11 +174,12 @@ bool GrLightGather(GrDevice * device, GrLightZone * shared, GrLightZone * own, c
     // What one device knows tells nothing about another.
     if (std::exchange(s_slots.device, device) != device) GrLightResetSlots();
     *mask = 0;
-    bool isComplete = !own || GatherZone(device, own, bound, mask, usedSlots);
+    const GrLightReceiver item(bound);
+    bool isComplete = !own || GatherZone(device, own, item, mask, usedSlots);
     if (!shared) shared = s_current;
-    isComplete = isComplete && (!shared || GatherZone(device, shared, bound, mask, usedSlots));
+    isComplete = isComplete && (!shared || GatherZone(device, shared, item, mask, usedSlots));
     if (isComplete && shared && shared != s_default && !shared->IsExclusive() && s_default)
-        isComplete = GatherZone(device, s_default, bound, mask, usedSlots);
+        isComplete = GatherZone(device, s_default, item, mask, usedSlots);
     s_mostLights = std::max(s_mostLights, MathBitCount(*mask));
     return isComplete;
 }
@@ -187,6 +207,8 @@ void GrLight::Changed() {
 }
 
 void GrLight::Place() {
+    const Coord3f reach = {values.farDistance, values.farDistance, values.farDistance};
+    box = {values.place - reach, values.place + reach, values.farDistance > 0};
     if (isEnabled && IsOmni() && !IsEndless() && m_zone->HasPartition())
         PartitionUpdateCircle(&m_zone->partition, &entry, {values.place.x, values.place.y},
                               values.farDistance);

@@ -146,10 +146,8 @@ void GrModel::SetLightZone(GrLightZone * zone) {
 }
 
 const GrCombiner & GrModel::Combined() {
-    if (combiner.NeedsUpdate()) {
-        combiner.Update();
-        for (u32 i = 0; i < m_submodelCount; ++i) m_submodels[i].bound = combiner.SubmodelBound(i);
-    }
+    if (combiner.NeedsUpdate())
+        combiner.Update([this](u32 i, const GrBound & bound) { m_submodels[i].bound = bound; });
     return combiner;
 }
 
@@ -436,6 +434,7 @@ bool GrModelIntersectRay(HGrModel handle, const Coord3f & origin, const Coord3f 
                std::sqrt(f64{MathLengthSq3(direction)}));
         VERIFY(!"Invalid unit vector");
     }
+    static TArray<GrMatrix> s_matrices;
     const GrCombiner & combined = model->Combined();
     bool isHit = false;
     for (u32 i = model->SubmodelCount(); i--;) {
@@ -445,7 +444,8 @@ bool GrModelIntersectRay(HGrModel handle, const Coord3f & origin, const Coord3f 
         if (slope ? !GrBoundIntersectCone(submodel.bound, origin, direction, slope)
                   : !(GrBoundRayDistance(submodel.bound, origin, direction) < *distance))
             continue;
-        isHit |= submodel.geoset->Intersect(combined.Matrices(i), origin, direction, slope, distance);
+        combined.GetMatrices(i, &s_matrices);
+        isHit |= submodel.geoset->Intersect(s_matrices.Data(), origin, direction, slope, distance);
     }
     return isHit;
 }
@@ -454,7 +454,9 @@ GrModelsExtent GrModelsGetExtent(u32 count, const HGrModel * models, const Coord
     constexpr f32 infinity = std::numeric_limits<f32>::infinity();
     GrModelsExtent extent = {0, infinity, -infinity};
     ForModels(count, models, [&](GrModel & model) {
-        for (const GrSphere & sphere : model.Combined().Spheres()) {
+        static TArray<GrSphere> s_spheres;
+        model.Combined().GetSpheres(&s_spheres);
+        for (const GrSphere & sphere : s_spheres) {
             if (!sphere.radius) continue;
             const f32 x = sphere.center.x - center.x;
             const f32 y = sphere.center.y - center.y;

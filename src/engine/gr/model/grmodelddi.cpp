@@ -6,47 +6,50 @@ u32 DdiModelGetTag(u32 id) {
     return model ? model->tag : 0;
 }
 
-static const GrMatrix * GroupMatrices(u32 id, u32 submodel, u32 * count) {
+// Of what has moved since it was drawn, too. Null: there is no such part.
+static const GrCombiner * CombinerOf(u32 id, u32 submodel) {
     auto * model = GrIdDerefId<GrModel>(id);
-    *count = 0;
     if (!model || !VERIFY(submodel < model->SubmodelCount())) return nullptr;
-    const GrCombiner & combined = model->combiner.HasMoved() ? model->Combined() : model->combiner;
-    *count = combined.GroupCount(submodel);
-    return combined.Matrices(submodel);
+    return model->combiner.HasMoved() ? &model->Combined() : &model->combiner;
 }
 
-const GrMatrix * DdiGetGroupMatrixArray(u32 model, u32 submodel) {
-    u32 count;
-    return GroupMatrices(model, submodel, &count);
+const GrMatrix3x4 * DdiGetGroupMatrices3x4(u32 model, u32 submodel, u32 * count) {
+    const GrCombiner * combined = CombinerOf(model, submodel);
+    *count = combined ? combined->GroupCount(submodel) : 0;
+    return combined ? combined->Matrices(submodel) : nullptr;
 }
 
 // The device reads each array before it asks for the next one of the same kind.
-const GrMatrix3x4 * DdiGetGroupMatrices3x4(u32 model, u32 submodel, u32 * count) {
-    static TArray<GrMatrix3x4> s_out;
-    const GrMatrix * matrices = GroupMatrices(model, submodel, count);
-    s_out.SetCount(*count);
-    for (u32 i = 0; i < *count; ++i) MemCopy(s_out[i].m, matrices[i].m, sizeof(matrices[i].m));
-    return s_out.Data();
+static const TArray<GrMatrix> & GroupMatrices(u32 model, u32 submodel) {
+    static TArray<GrMatrix> s_out;
+    s_out.Clear();
+    if (const GrCombiner * combined = CombinerOf(model, submodel)) combined->GetMatrices(submodel, &s_out);
+    return s_out;
+}
+
+const GrMatrix * DdiGetGroupMatrixArray(u32 model, u32 submodel) {
+    const TArray<GrMatrix> & matrices = GroupMatrices(model, submodel);
+    return matrices.IsEmpty() ? nullptr : matrices.Data();
 }
 
 const GrMatrix4x4 * DdiGetGroupMatrices4x4(u32 model, u32 submodel, u32 * count) {
     static TArray<GrMatrix4x4> s_out;
-    const GrMatrix * matrices = GroupMatrices(model, submodel, count);
-    s_out.SetCount(*count);
-    for (u32 i = 0; i < *count; ++i) s_out[i] = GrMatrixToRowVectors(matrices[i]);
+    const TArray<GrMatrix> & matrices = GroupMatrices(model, submodel);
+    s_out.Clear();
+    for (const GrMatrix & matrix : matrices) s_out.Add(GrMatrixToRowVectors(matrix));
+    *count = s_out.Count();
     return s_out.Data();
 }
 
 const GrFloat4 * DdiGetGroupDepthRows(u32 stateId, u32 model, u32 submodel) {
     static TArray<GrFloat4> s_out;
     const auto * state = GrIdDerefId<GrTransformState>(stateId);
-    u32 count;
-    const GrMatrix * matrices = GroupMatrices(model, submodel, &count);
+    const TArray<GrMatrix> & matrices = GroupMatrices(model, submodel);
     if (!state) return nullptr;
     // The camera's third row gives the depth of what the view has placed before the eye.
     const GrMatrix toDepth = GrMatrixMultiply(state->Camera(), state->View());
-    s_out.SetCount(count);
-    for (u32 i = 0; i < count; ++i) {
+    s_out.SetCount(matrices.Count());
+    for (u32 i = 0; i < matrices.Count(); ++i) {
         const GrMatrix all = GrMatrixMultiply(toDepth, matrices[i]);
         MemCopy(s_out[i].v, all.m[2], sizeof(all.m[2]));
     }

@@ -233,8 +233,7 @@ static u32 LightBatch(GrDevice * device, const TArray<GrDrawItem> & items, u32 f
 static void WriteDraw(GrDevice * device, const GrSubmodel & item, u32 sequence) {
     const u32 bytes = item.constants.Count() * static_cast<u32>(sizeof(DdiConstant));
     const u32 type = item.dynaset ? DDI_CMD_DRAW_DYNASET : DDI_CMD_DRAW_GEOSET;
-    auto * draw =
-        static_cast<DdiCmdDraw *>(device->m_queues.Alloc(GR_QUEUE_FRAME, type, sizeof(DdiCmdDraw), bytes));
+    auto * draw = device->m_queues.Alloc<DdiCmdDraw>(GR_QUEUE_FRAME, type, bytes);
     draw->model = item.model->Id();
     draw->submodel = item.index;
     draw->geometry = item.dynaset ? item.dynaset->Id() : item.geoset->Id();

@@ -1,5 +1,6 @@
 #include "engine/gr/view/grtransstate.h"
 #include "engine/gr/view/grtrans.h"
+#include <smmintrin.h>
 
 static GrTransformState * s_spares;
 
@@ -78,11 +79,14 @@ void GrTransformState::SetOccluders(u32 quadCount, const Coord3f (*quads)[4]) {
 }
 
 GrMatrix4x4 GrMatrixToRowVectors(const GrMatrix & m) {
+    __m128 a = _mm_loadu_ps(m.m[0]), b = _mm_loadu_ps(m.m[1]), c = _mm_loadu_ps(m.m[2]),
+           d = _mm_setr_ps(0, 0, 0, 1);
+    _MM_TRANSPOSE4_PS(a, b, c, d);
     GrMatrix4x4 out;
-    for (u32 column = 0; column < 4; ++column) {
-        for (u32 row = 0; row < 3; ++row) out.m[column][row] = m.m[row][column];
-        out.m[column][3] = column == 3;
-    }
+    _mm_storeu_ps(out.m[0], a);
+    _mm_storeu_ps(out.m[1], b);
+    _mm_storeu_ps(out.m[2], c);
+    _mm_storeu_ps(out.m[3], d);
     return out;
 }
 

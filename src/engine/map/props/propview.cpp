@@ -1,12 +1,28 @@
 // Props as they are seen. A prop gets its model when it is first in view, and keeps it. Tall ones that stand between
 // the camera and what it looks at fade after a while.
 #include "base/rtl/owner.h"
+#include "engine/gr/math/grsort.h"
 #include "engine/gr/math/grvec.h"
 #include "engine/map/props/propint.h"
 #include "engine/model/post/postproc.h"
+#include <bit>
 
 void PropsEnableFading(PropsLayer * props, bool isEnabled) {
     if (VERIFY(props)) props->fades = isEnabled;
+}
+
+// What is near comes first: of what it hides nothing is painted.
+static void SortByDistance(TArray<Prop *> * props, const Coord3f & eye) {
+    struct Place {
+        u32 key;  // the bits of a distance are in its order
+        Prop * prop;
+    };
+    static TArray<Place> s_places, s_scratch;
+    s_places.Clear();
+    for (Prop * prop : *props) s_places.Add({std::bit_cast<u32>(MathLengthSq3(prop->position - eye)), prop});
+    GrSortByKey(s_places.Data(), s_places.Count(), &s_scratch);
+    props->Clear();
+    for (const Place & place : s_places) props->Add(place.prop);
 }
 
 void PropsUpdate(PropsLayer * props, const Coord3f & eye, const Coord3f & target, f32 farDistance) {
@@ -24,11 +40,7 @@ void PropsUpdate(PropsLayer * props, const Coord3f & eye, const Coord3f & target
                                        if (views & 1u << view)
                                            props->listed[view].Add(PartitionOwner(entry, &Prop::entry));
                                });
-    // What is near comes first: of what it hides nothing is painted.
-    TArray<Prop *> & seen = props->listed[MAP_VIEW_NORMAL];
-    std::sort(seen.begin(), seen.end(), [&](const Prop * a, const Prop * b) {
-        return MathLengthSq3(a->position - eye) < MathLengthSq3(b->position - eye);
-    });
+    SortByDistance(&props->listed[MAP_VIEW_NORMAL], eye);
     for (TArray<Prop *> & list : props->listed) list.AddArray(props->always.Data(), props->always.Count());
 }
 

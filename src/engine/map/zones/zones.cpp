@@ -138,10 +138,11 @@ class VisibleSquares {  // as large as the cells of a level
 public:
     VisibleSquares(const ZonesLayer & zones, MapView view, u32 level)
         : m_cells(view, level - 1), m_mapRect(zones.mapRect), m_size(ZoneCellSize(level)) {}
-    bool Has(const Coord2f & point) const {
-        return m_cells.Has(MathFloorToInt((point.x - m_mapRect.x0) / m_size),
-                           MathFloorToInt((m_mapRect.y1 - point.y) / m_size));
+    Coord2i Find(const Coord2f & point) const {  // rows count down
+        return {MathFloorToInt((point.x - m_mapRect.x0) / m_size),
+                MathFloorToInt((m_mapRect.y1 - point.y) / m_size)};
     }
+    bool Has(const Coord2i & square) const { return m_cells.Has(square.x, square.y); }
 
 private:
     MapVisCells m_cells;
@@ -159,10 +160,12 @@ static void RenderLevel(ZonesLayer * zones, u32 level, MapView view, f32 seconds
     const Coord3f & eye = zones->view.eye;
     const Coord2i middle = {MathFloorToInt(eye.x / size), MathFloorToInt(eye.y / size)};
     const VisibleSquares visible(*zones, view, level);
-    for (i32 y = middle.y - reach; y < middle.y + reach; ++y)
-        for (i32 x = middle.x - reach; x < middle.x + reach; ++x) {
-            if (!visible.Has({(static_cast<f32>(x) + 0.5f) * size, (static_cast<f32>(y) + 0.5f) * size}))
-                continue;
+    const Coord2i first = {middle.x - reach, middle.y - reach};
+    const Coord2i square =
+        visible.Find({(static_cast<f32>(first.x) + 0.5f) * size, (static_cast<f32>(first.y) + 0.5f) * size});
+    for (i32 y = first.y; y < middle.y + reach; ++y)
+        for (i32 x = first.x; x < middle.x + reach; ++x) {
+            if (!visible.Has({square.x + x - first.x, square.y - (y - first.y)})) continue;
             const ZoneCell & cell = zones->field.At(level, {x, y});
             for (u32 i = 0; i < cell.count; ++i)
                 RenderPlant(zones, &cell.plants[i], view, seconds * SPEEDS[(static_cast<u32>(x + y) + i) % 4],
@@ -184,7 +187,7 @@ void ZonesRender(ZonesLayer * zones, MapView view, f32 seconds, f32 wind, u32 fr
     zones->grass->Render(
         &zones->field, zones->terrain, eye,
         [&](const Rect2f & rect) {
-            return visible.Has({(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2});
+            return visible.Has(visible.Find({(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2}));
         },
         models);
     if (view == MAP_VIEW_NORMAL) zones->grass->Blow(seconds, wind);

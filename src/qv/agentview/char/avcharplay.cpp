@@ -104,18 +104,28 @@ void CAvChar::Report() const {
 void CAvChar::ApplySequence() {
     if (!std::exchange(m_isNewSequence, false)) return;
     const u32 flags = AvAnimationGet(m_animation).playFlags;
-    if (std::exchange(m_isRestarted, false) && m_sequence.index != SEQ_INDEX_UNDEFINED)
+    const bool goesOn = !std::exchange(m_isRestarted, false);
+    if (!goesOn && m_sequence.index != SEQ_INDEX_UNDEFINED)
         ModelSeqPlayIndex(m_model, static_cast<u32>(m_sequence.index),
                           flags | (IsPosed() ? 0 : MODEL_PLAY_CUT));
     m_isRepeating = !(flags & MODEL_PLAY_ONCE);
+    // The body goes on without a break, and so does what is heard of it: the round may be under way for long.
+    AvTrigger * const end = FindTrigger(AV_TRIGGER_ANIMATION_END);
+    if (goesOn && end && m_rate == 1) {
+        end->number = m_animation;
+        return;
+    }
+    const f64 since = (AvTriggerClock() - m_roundEnded) * f64{m_rate};
+    const f32 passed =
+        goesOn && m_sequenceSeconds > 0 ? static_cast<f32>(std::fmod(since, f64{m_sequenceSeconds})) : 0;
     CancelTriggers(AV_TRIGGER_ANIMATION_END);
     CancelTriggers(AV_TRIGGER_FOOTSTEP);
     const bool isHeard = AvGetMapKind() == AV_MAP_GAME ? m_isKept : m_isControlled;
     for (const auto & [event, foot] : {std::pair{AV_EVENT_FOOT_LEFT, 0u}, {AV_EVENT_FOOT_RIGHT, 1u}}) {
         const f32 time = isHeard ? AvSeqGetEventTime(m_model, m_sequence.index, event) : NATURAL;
-        if (time != NATURAL) AddTrigger(AV_TRIGGER_FOOTSTEP, time / m_rate)->number = foot;
+        if (time != NATURAL) AddTrigger(AV_TRIGGER_FOOTSTEP, (time - passed) / m_rate)->number = foot;
     }
-    AddTrigger(AV_TRIGGER_ANIMATION_END, m_sequenceSeconds / m_rate)->number = m_animation;
+    AddTrigger(AV_TRIGGER_ANIMATION_END, (m_sequenceSeconds - passed) / m_rate)->number = m_animation;
 }
 
 void CAvChar::OnAnimationEnd(u32 animation) {
@@ -158,8 +168,7 @@ void CAvChar::OnAnimationEnd(u32 animation) {
     if (animation >= ANIM_ATTACK && animation <= ANIM_RELEASE_SHORT) {
         EnterCombat();
         Play(FindMoveOrIdle());
-    } else if ((animation >= ANIM_WALK && animation <= ANIM_BACK_RIGHT) ||
-               (animation >= ANIM_RUN && animation <= ANIM_SPRINT)) {
+    } else if (animation >= ANIM_WALK && animation <= ANIM_TURN_RIGHT) {
         PlaySequence(m_sequence, NATURAL);
     } else if (animation <= ANIM_EMERGE || animation == ANIM_STOOP || animation == ANIM_RISE ||
                animation == ANIM_STAGGER) {

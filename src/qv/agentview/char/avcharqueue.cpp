@@ -166,7 +166,7 @@ void CAvChar::OnAction(AvTrigger * trigger) {
     switch (trigger->type) {
     case AV_TRIGGER_LEAVE_COMBAT: return LeaveCombat(true);
     case AV_TRIGGER_ARROW: return Link(AV_LINK_ARROW, 0, AV_FILE_ARROW_IN_HAND, 1);
-    case AV_TRIGGER_ANIMATION_END: return OnAnimationEnd(trigger->number);
+    case AV_TRIGGER_ANIMATION_END: m_roundEnded = trigger->time; return OnAnimationEnd(trigger->number);
     case AV_TRIGGER_ATTACK:
     case AV_TRIGGER_CAST: return PlayStored(*trigger);
     case AV_TRIGGER_IMPACT: return OnImpact(trigger);

@@ -340,6 +340,7 @@ private:
     AvSequence m_sequence;
     f32 m_sequenceSeconds = 0;
     f32 m_rate = 1;
+    f64 m_roundEnded = 0;        // the last one of the sequence, on the clock of triggers
     bool m_isRepeating = false;  // the sequence goes on when it is asked for again
     bool m_isNewSequence = false;
     bool m_isRestarted = false;

@@ -53,6 +53,11 @@ struct ClothScene {  // a sheet of SIDE x SIDE, held by its upper edge
         HandleClose(cloth);
         GrTransformIdentity(GR_TRANSFORM_MODEL);
     }
+    Output Look() {  // as it is drawn
+        TArray<GrMatrix> groups;
+        GrModelOfHandle(model)->Combined().GetMatrices(0, &groups);
+        return Output(cloth, 0, groups.Data());
+    }
     GrCloth & Object() { return *static_cast<GrCloth *>(GrIdDeref<GrDynamicGeometry>(cloth)); }
     void Move(const Coord3f & at, f32 angle, f32 scale = 1) {
         GrTransformIdentity(GR_TRANSFORM_MODEL);
@@ -165,6 +170,31 @@ TEST_F(GrClothTest, FallsAsFastHoweverFewPicturesThereAre) {
     EXPECT_GT(heights.front(), 1);
 }
 
+// Its wearer runs evenly, whatever part of a step a picture takes: it hangs behind him as quietly.
+TEST_F(GrClothTest, HangsBehindARunnerHoweverManyPicturesThereAre) {
+    static constexpr f32 SPEED = 288, SECONDS = 3, MASS = 3;
+    const auto hem = [](f32 pictures) {
+        ClothScene scene;
+        f32 nearest = SPEED, farthest = -SPEED;
+        for (f32 i = 0; i < SECONDS * pictures; ++i) {
+            const f32 at = i / pictures * SPEED;
+            scene.Move({0, 0, at}, 0);
+            GrClothSimulate(scene.cloth, i ? 1 / pictures : 0, 4, scene.model, 0, {0, -392, 0}, MASS);
+            if (i < (SECONDS - 1) * pictures) continue;
+            const f32 behind = at - scene.Look().Position(ClothScene::SIDE * ClothScene::SIDE - 1).z;
+            nearest = std::min(nearest, behind);
+            farthest = std::max(farthest, behind);
+        }
+        return std::pair(nearest, farthest);
+    };
+    const auto [nearest, farthest] = hem(60);
+    for (const f32 pictures : {400.0f, 45.0f, 25.0f, 12.0f}) {
+        const auto [low, high] = hem(pictures);
+        EXPECT_NEAR(low, nearest, 1) << pictures;
+        EXPECT_NEAR(high, farthest, 1) << pictures;
+    }
+}
+
 TEST_F(GrClothTest, HoldsTogether) {
     ClothScene scene;
     const GrClothCollider ball = {GR_CLOTH_SPHERE, 0, {8, -8, 2}, {}, 3};
@@ -223,7 +253,7 @@ TEST_F(GrClothTest, StaysWithItsGroup) {
     GrModelSetTransform(scene.model, 1);
     scene.Move({100, 100, 0}, 1);
     for (u32 i = 0; i < 9; ++i) GrClothSimulate(scene.cloth, 1.0f / 30, 31, scene.model, 0, {0, -9, 0}, 1);
-    const Output out(scene.cloth, 0, GrModelOfHandle(scene.model)->Combined().Matrices(0));
+    const Output out = scene.Look();
     EXPECT_LT(MathLengthSq3(out.Position(8) - Coord3f{13, 0, 0}), 1e-6f);
     EXPECT_LT(MathLengthSq3(out.Position(8 + ClothScene::SIDE) - Coord3f{13, -1, 0}), 0.1f);
 }

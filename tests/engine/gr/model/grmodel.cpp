@@ -564,7 +564,7 @@ TEST(GrModel, GroupsFollowTheirTransforms) {
                 GrModelSetSubmodelGeoset(model, 0, other.geoset);
                 HandleClose(std::exchange(layout, other).geoset);
             }
-            const GrMatrix * got = GrModelOfHandle(model)->Combined().Matrices(0);
+            const GrMatrix3x4 * got = GrModelOfHandle(model)->Combined().Matrices(0);
             for (u32 group = 0, at = 0; group < layout.counts.size(); at += layout.counts[group++]) {
                 for (u32 i = 0; i < 12; ++i) {
                     f64 sum = 0;
