@@ -189,6 +189,43 @@ TEST_F(Figure, GoesHisOwnWayWhateverIsUnderWay) {
     Rest("is dead");
 }
 
+// Whom he strikes he looks at by himself. The view stays where it is, and turns by the keys alone, from there.
+TEST_F(Figure, LooksRoundInAFight) {
+    constexpr f32 SIXTY_DEGREES = 1.0472f;
+    GoTo(m_player, WILDS);
+    m_close = 60;
+    const u32 foe = Place(GAME_TEAM_BEASTS, {-80, 0});
+    const auto heal = [&] {
+        AtServer([&](GameInstance & instance, GameAgent &) { GameFindAgent(instance, foe)->health = 1; });
+    };
+    const auto turned = [](f32 from) { return std::remainder(Yaw() - from, 6.2831853f); };
+    f32 yaw = Yaw();
+    Tap(CONST_KEY_INTERACT);
+    Watch(2500, "strikes behind him");
+    EXPECT_LT(AvGetHealth(foe).fraction, 1);
+    EXPECT_NEAR(turned(yaw), 0, 0.1f);
+    for (const u32 skill : {0u, u32{CONST_KEY_SKILL1}}) {
+        heal();
+        yaw = Yaw();
+        Press('A');
+        Watch(500, "looks round");
+        if (skill) Tap(skill);
+        Release('A');
+        Watch(600, "has looked round");
+        EXPECT_NEAR(turned(yaw), SIXTY_DEGREES, 0.2f) << skill;
+        heal();
+        yaw = Yaw();
+        Watch(3000, "fights on");
+        EXPECT_LT(AvGetHealth(foe).fraction, 1) << "who looks round has not given up";
+        EXPECT_NEAR(turned(yaw), 0, 0.1f) << skill;
+    }
+    yaw = Yaw();
+    Press('A');
+    Watch(4000, "spins while he strikes");
+    Release('A');
+    Watch(600, "has spun");
+}
+
 TEST_F(Figure, StaysInSilences) {
     GoTo(m_player, WILDS);
     const u32 beast = Place(GAME_TEAM_BEASTS, {0, 600});

@@ -97,6 +97,12 @@ TEST(Walk, OutOfTheGateAndBack) {
     CharCliGoToPoint({start.x, start.y + 300});
     player.Wait(2000);
     EXPECT_GT(player.Own().y, start.y + 250);
+    f32 deepest = 0;  // that one can wade into the lake
+    for (f32 x = 5800; x < 10800; x += 40)
+        for (f32 y = -8000; y < -2800; y += 40)
+            if (MapIsOnPath({x, y, 0})) deepest = std::max(deepest, MapQueryTerrainAltitude({x, y}));
+    EXPECT_GT(deepest, 20);
+    EXPECT_LT(deepest, 50) << "the water closes over who is 75 tall";
     CharCliGoToPoint({90, -8900});
     player.Arrive(5);
     EXPECT_GT(player.Own().y, 1500);

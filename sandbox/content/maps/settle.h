@@ -1,6 +1,13 @@
 // settle.h - what people have built on a map, with the shadows and the lights that belong to it.
 #pragma once
 #include "sandbox/content/maps/art.h"
+#include <algorithm>
+
+// Where wading ends the ground drops, too steeply to walk: nobody goes on until the sea closes over him.
+inline f32 DropFromWading(f32 height) {
+    constexpr f32 DEEPEST = -36, BELOW = -150;
+    return height > DEEPEST ? height : std::min(height, BELOW);
+}
 
 class Settlement {
 public:

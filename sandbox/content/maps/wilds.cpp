@@ -33,7 +33,7 @@ f32 HeightAt(f32 x, f32 y) {
         land = Mix(bed, land, Smooth(RIVER_HALF - 60, RIVER_HALF + 40, river));
     const f32 lake = std::hypot((x - LAKE.x) / 1.4f, y - LAKE.y) + 260 * Hills(x, y, 1300, 2, 12);
     land = Mix(6, land, Smooth(1700, 3000, lake));
-    return Mix(-420, land, Smooth(700, 1800, lake));
+    return DropFromWading(Mix(-420, land, Smooth(700, 1800, lake)));
 }
 
 u32 TypeAt(f32 x, f32 y) {

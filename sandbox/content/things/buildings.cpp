@@ -129,8 +129,13 @@ void House::Write() const {
     model.AddSkin(Carve(Build(), {{-97, -76, -m_ridge - 26}, {97, 76, 14}},
                         {3.4f, 900, 512, 512, false, [this](const Spot & s) { return Color(s); }}),
                   FINISH_GLOWING);
-    model.AddObstacle({{-W - 3, -D - 3}, {W + 3, -D - 3}, {W + 3, D + 3}, {-W - 3, D + 3}});
-    model.file.radii.Add({0, 98});
+    // Half a person from the wall: his head is in front of the upper floor, and the camera's solids stay behind him.
+    constexpr f32 PERSON = 14, AROUND = 112;
+    model.AddObstacle({{-W - PERSON, -D - PERSON},
+                       {W + PERSON, -D - PERSON},
+                       {W + PERSON, D + PERSON},
+                       {-W - PERSON, D + PERSON}});
+    model.file.radii.Add({0, AROUND});
     model.AddView(W + 8, m_ridge);
     model.AddBlock(At(0, 0, m_high / 2), {W + 5, D + 5, m_high / 2});
     model.AddGable({W + 12, D + 12}, m_high - 6, m_ridge + 2);

@@ -11,6 +11,7 @@
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <numbers>
 
@@ -214,6 +215,12 @@ static void OnAttack(GamePlayer & player, const CharAttack & ask) {
 }
 static void OnFollow(GamePlayer & player, const CharFollow & ask) {
     Order(player, GameOrder::FOLLOW, ask.agent);
+    // With empty hands he goes to his foe, and stands there.
+    const GameAgent *const own = GameAgentOf(player), *const other =
+                                                          GameFindAgent(*player.instance, ask.agent);
+    if (own && other && !own->IsDead() && !other->IsDead() && GameIsFoe(*own, *other) &&
+        !GameGetBelongings(player).Worn(EQUIP_MAIN_HAND))
+        GameTellRefused(player, REFUSED_NO_WEAPON);
 }
 static void OnTalk(GamePlayer & player, const CharTalk & ask) { Order(player, GameOrder::TALK, ask.agent); }
 static void OnPickUp(GamePlayer & player, const CharPickUp & ask) {

@@ -20,6 +20,7 @@ enum GameRefusal : u32 {
     REFUSED_NO_FRIEND,
     REFUSED_NOT_ON_HIM,
     REFUSED_WEAPON,
+    REFUSED_NO_WEAPON,
     GAME_REFUSALS,
 };
 void GameTellRefused(GamePlayer & player, GameRefusal why);  // comm.cpp: in the middle of his screen

@@ -1,5 +1,7 @@
 #include "engine/event/evtinput.h"
+#include "base/os/input/osclose.h"
 #include "base/rtl/bitarray.h"
+#include "engine/event/evtclose.h"
 #include <limits>
 #include <utility>
 
@@ -125,10 +127,19 @@ static void CaptureLost(EventQueue * queue) {
             PostMouse(queue, EVENT_MOUSE_UP, button, EVENT_MOUSE_TAKEN, state.x, state.y);
 }
 
+static void SetKey(u32 key, bool isDown) {
+    InputState & state = State();
+    state.keys.Set(key, isDown);
+    state.modifiers = 0;
+    for (u32 modifier = 0; modifier < MODIFIERS; ++modifier)
+        if (state.keys.Test(modifier)) state.modifiers |= 1u << modifier;
+    // Not the right Alt: it writes characters.
+    if (state.keys.Test(OS_KEY_RIGHT_CTRL)) state.modifiers |= 1u << OS_KEY_CTRL;
+}
+
 static void KeyDown(u32 key, u32 repeat, EventQueue * queue) {
     InputState & state = State();
-    state.keys.Set(key);
-    if (key < MODIFIERS) state.modifiers |= 1u << key;
+    SetKey(key, true);
     Post(queue, EVENT_KEY_DOWN, EventKey{key, repeat, state.modifiers});
 }
 
@@ -138,8 +149,7 @@ static void KeyUp(u32 key, u32 repeat, EventQueue * queue) {
         if (key != OS_KEY_PRINT_SCREEN) return;
         KeyDown(key, 0, queue);
     }
-    state.keys.Set(key, false);
-    if (key < MODIFIERS) state.modifiers &= ~(1u << key);
+    SetKey(key, false);
     Post(queue, EVENT_KEY_UP, EventKey{key, repeat, state.modifiers});
 }
 
@@ -200,6 +210,7 @@ static void Translate(const OsInputEvent & input, EventQueue * queue) {
         if (!input.code) ReleaseKeys(queue);
         return;
     case OS_INPUT_FOCUS_GAINED: return Post(queue, EVENT_FOCUS_GAINED);
+    case OS_INPUT_CLOSE: return Post(queue, EVENT_CLOSE, u32{0});
     case OS_INPUT_SIZE:
         State().size = {x, static_cast<u32>(input.y)};
         return Post(queue, EVENT_WINDOW_SIZE, State().size);
@@ -226,6 +237,7 @@ void EventInputPump(EventQueue * queue, bool isPlayback) {
     OsInputEvent input;
     while (OsInputGetEvent(&input)) {
         if (!isPlayback || ConcernsWindow(input.type)) Translate(input, queue);
+        isQuit |= isPlayback && input.type == OS_INPUT_CLOSE;  // nobody is there to be asked
         MemFree(input.extra);
     }
     if (isQuit) Post(queue, EVENT_QUIT);

@@ -45,6 +45,7 @@ static void OnTime(const EventHdr * hdr, const void * data) {
     s_clock.Advance(static_cast<f32>(*static_cast<const u32 *>(data)) / 1000);
     if (s_clock.smoothed <= 0) return;
     FrameRecycleIds();
+    FrameTimersBegin(s_clock.raw);
     FrameTellAll<FrameMsgTime>({s_clock.smoothed, s_clock.raw});
 }
 

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
+#include <vector>
 
 constexpr i32 WHEEL_STEP = 120;
 
@@ -15,6 +17,7 @@ static u32 s_buttons;            // MK_... of the mouse
 static iptr s_keyWords = 1;      // of the key that is down last: its characters carry the same
 static bool s_isEditing = true;  // the input method may compose
 static u32 s_textEvent;          // the type under which text waits
+static u32 s_serverModifiers;    // KMOD_... of the press that SDL sends next
 
 static HostComposition s_finished;  // what the program has just ended
 
@@ -55,14 +58,60 @@ bool BringsText(const SDL_Keysym & key) {
     return key.sym >= ' ' && key.sym != SDLK_DELETE && !(key.sym & SDLK_SCANCODE_MASK);
 }
 
+// A desktop may have sticky keys, for who has one hand or one finger: tapped, they hold for the next press. SDL knows only
+// those that are down, and the program, too: it is told that they are.
+constexpr struct {
+    u32 key;
+    u32 both, left;  // KMOD_...
+    u8 bit;          // in what SDL leaves free of a mouse event
+} STICKY[] = {{VK_SHIFT, KMOD_SHIFT, KMOD_LSHIFT, 1},
+              {VK_CONTROL, KMOD_CTRL, KMOD_LCTRL, 2},
+              {VK_MENU, KMOD_ALT, KMOD_LALT, 4}};
+std::vector<u32> s_stuck;  // that were told, until the press is over
+
+iptr PlaceWords(u32 key) {
+    const KeyPlace place = KeyPlaceOf(KeyFromVirtual(key));
+    return 1 | iptr{place.scanCode} << KEY_SCAN_SHIFT | (place.extended ? KEY_EXTENDED : 0);
+}
+
+void AddSticky(SDL_Event * event) {
+    const u32 held = std::exchange(s_serverModifiers, 0);
+    const bool isKey = event->type == SDL_KEYDOWN;
+    if (!isKey && event->type != SDL_MOUSEBUTTONDOWN) return;
+    const u32 known = isKey ? event->key.keysym.mod : static_cast<u32>(SDL_GetModState());
+    if (!isKey) event->button.padding1 = 0;
+    for (const auto & row : STICKY) {
+        if (!(held & row.left) || (known & row.both)) continue;
+        if (isKey)
+            event->key.keysym.mod |= static_cast<u16>(row.left);
+        else
+            event->button.padding1 |= row.bit;
+    }
+}
+
+void PressSticky(const Window & window, u32 key) {
+    if (HostKeyIsDown(key)) return;
+    KeySetDown(key, true);
+    s_stuck.push_back(key);
+    window.Post(WM_KEYDOWN, key, PlaceWords(key));
+}
+void ReleaseSticky(const Window & window) {
+    for (const u32 key : std::exchange(s_stuck, {})) {
+        KeySetDown(key, false);
+        window.Post(WM_KEYUP, key, PlaceWords(key) | KEY_WAS_DOWN | KEY_RELEASED);
+    }
+}
+
 // SDL asks the input method about a key while text events are on, and then sends the key and its text.
 // So while the input method rests, they are on only between these two: each key types what the player's
 // layout says, and nobody composes. Turning them off drops those that wait, so text waits under another type.
 int OnSend(void *, SDL_Event * event) {
     if (event->type == SDL_SYSWMEVENT) {
         WindowX11OnEvent(*event->syswm.msg);
+        s_serverModifiers = WindowX11GetModifiers(*event->syswm.msg);
         return 0;
     }
+    AddSticky(event);
     const bool isText = event->type == SDL_TEXTINPUT, isDown = event->type == SDL_KEYDOWN;
     if (!isText && !isDown && event->type != SDL_KEYUP) return 1;
     if (isText) event->type = s_textEvent;
@@ -91,6 +140,8 @@ void OnKey(Window & window, const SDL_KeyboardEvent & event) {
     s_modifiers = modifiers;
     if (!key) return;
     KeySetDown(key, down || IsTwinHeld(key, modifiers));
+    for (const auto & row : STICKY)
+        if (down && modifiers & row.both) PressSticky(window, row.key);
     const bool system =
         IsSystemKey(modifiers) || key == VK_F1 + 9 || (key == VK_MENU && !(modifiers & KMOD_CTRL));
     iptr lparam = 1 | iptr{place.scanCode} << KEY_SCAN_SHIFT;
@@ -102,7 +153,7 @@ void OnKey(Window & window, const SDL_KeyboardEvent & event) {
     const u32 message = down ? (system ? WM_SYSKEYDOWN : WM_KEYDOWN) : (system ? WM_SYSKEYUP : WM_KEYUP);
     window.Post(message, key, lparam);
     s_keyWords = down ? lparam : 1;
-    if (!down) return;
+    if (!down) return ReleaseSticky(window);
 
     if (const char16_t character = CharacterOf(key, event.keysym)) {
         window.Post(IsSystemKey(modifiers) ? WM_SYSCHAR : WM_CHAR, character, lparam);
@@ -207,8 +258,11 @@ void OnButton(Window & window, const SDL_MouseButtonEvent & event) {
     const bool isDown = event.state == SDL_PRESSED;
     const bool isAgain = isDown && event.clicks && event.clicks % 2 == 0;
     s_buttons = isDown ? s_buttons | button.held : s_buttons & ~button.held;
+    for (const auto & row : STICKY)
+        if (isDown && event.padding1 & row.bit) PressSticky(window, row.key);
     const u32 message = !isDown ? button.up : isAgain ? button.again : button.down;
     window.Post(message, button.extra << 16 | HeldKeys(), MessagePoint(event.x, event.y));
+    if (!isDown) ReleaseSticky(window);
 }
 
 void OnMotion(Window & window, const SDL_MouseMotionEvent & event) {
@@ -261,9 +315,7 @@ void WindowInput(Window & window, const SDL_Event & event) {
 void HostKeyPress(u32 key) {
     WindowHostPost([=] {
         const WindowRef window = WindowFind(WindowFocus());
-        const KeyPlace place = KeyPlaceOf(KeyFromVirtual(key));
-        const iptr lparam = 1 | iptr{place.scanCode} << KEY_SCAN_SHIFT | (place.extended ? KEY_EXTENDED : 0);
-        if (window) window->Post(WM_KEYDOWN, key, lparam);
+        if (window) window->Post(WM_KEYDOWN, key, PlaceWords(key));
     });
 }
 

@@ -97,6 +97,15 @@ void WindowX11OnEvent(const SDL_SysWMmsg & message) {
     for (const Output & output : outputs) TellSdl(display, s_first + RRNotify, output.id, RR_Disconnected);
 }
 
+u32 WindowX11GetModifiers(const SDL_SysWMmsg & message) {
+    const XEvent & event = message.msg.x11.event;
+    const u32 state = event.type == KeyPress      ? event.xkey.state
+                      : event.type == ButtonPress ? event.xbutton.state
+                                                  : 0;
+    return (state & ShiftMask ? u32{KMOD_LSHIFT} : 0) | (state & ControlMask ? u32{KMOD_LCTRL} : 0) |
+           (state & Mod1Mask ? u32{KMOD_LALT} : 0);
+}
+
 // The library would call exit(), under the feet of all other threads. It lets no call go on either.
 static int OnConnectionLost(Display *) {
     static std::once_flag s_said;

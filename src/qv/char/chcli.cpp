@@ -423,7 +423,7 @@ template <class Record>
 static bool Order(const Record & order) {
     if (!CharCliIsAlive()) return false;
     CharMoveYield();
-    if constexpr (requires { order.agent; }) AgentLookAt(State().controlled, order.agent);
+    if constexpr (requires { order.agent; }) CharMoveLookAt(order.agent);
     return TopicSend(order);
 }
 bool CharCliAttack(u32 agent, bool calls) {

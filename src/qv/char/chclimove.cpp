@@ -106,11 +106,11 @@ void CharMoveOnNotice(u32 code, u32 value) {
 void CharMoveYield() {
     const u32 agent = CharCliAgentGetControlled();
     State().legCount = 0;
-    State().ahead.reset();
     State().isOrdered = true;
     ++State().serial;
     if (AgentValidate(agent)) AgentTrackRelease(agent);
-    FrameBroadcast(PlayerStopped{});
+    FrameBroadcast(PlayerStopped{});  // the view stays where he led him, also along a wall
+    State().ahead.reset();
 }
 
 void CharMoveOnAsk() { State().hasAsked = true; }
@@ -228,6 +228,10 @@ void CharCliSetFacing(const Coord2f & facing) {
     if (State().ahead) State().ahead = ahead;
     if (!IsMoving(agent)) AgentSetFacing(agent, ahead, AHEAD);
     TellFacingSoon();
+}
+
+void CharMoveLookAt(u32 agent) {
+    if (!IsTurning()) AgentLookAt(CharCliAgentGetControlled(), agent);
 }
 
 // Through his own eyes he looks where the camera does.

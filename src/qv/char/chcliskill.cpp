@@ -194,7 +194,7 @@ bool CharCliSkillUseHotKey(u32 agent, u32 slot, u32 target, bool calls) {
     const SkillSlot & held = Get(agent, slot);
     if (MissionCliGetMap() != MISSION_MAP_GAME || !held.skill || CharCliAgentIsDead(agent)) return false;
     if (agent == CharCliAgentGetControlled()) {
-        AgentLookAt(agent, target);
+        CharMoveLookAt(target);
         CharMoveOnAsk();
     }
     return TopicSend(SkillUse{

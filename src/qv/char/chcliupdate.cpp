@@ -30,7 +30,7 @@ void CharOnUpdate(const CharUpdate & update) {
     CharState & state = CharGetState();
     if (!TOPIC_CHECK(IsSound(agent, other))) return;
     const auto faces = [&] {  // the server turns all others
-        if (agent == state.controlled) AgentLookAt(agent, other);
+        if (agent == state.controlled) CharMoveLookAt(other);
     };
     switch (update.kind) {
     case CHAR_UPDATE_LOOK:

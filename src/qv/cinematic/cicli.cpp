@@ -113,7 +113,6 @@ bool CinematicCliGetCamera(SceneCamera * camera) {
     camera->eye = here.eye + (next->eye - here.eye) * share;
     camera->target = here.target + (next->target - here.target) * share;
     camera->fov = here.fov + (next->fov - here.fov) * share;
-    camera->glides = true;
     return true;
 }
 

@@ -5,6 +5,7 @@
 #include "base/rtl/time.h"
 #include "base/services/url.h"
 #include "engine/event/event.h"
+#include "engine/frame/input/frheld.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/sound/sound.h"
 #include "net/gamelib/gmterritory.h"
@@ -43,7 +44,9 @@ void UiRootUpdate(f32 seconds) {
     TextUpdate(static_cast<u32>(std::lround(seconds * 1000)));
     TextBufferRecycle();
     const f32 flushMs = MissionCliGetNamedValue(u"MsgQueueFlushMs", FLUSH_MS);  // a server may name any
-    GcMsgQueueFlush(static_cast<u32>(flushMs > 0 ? std::min(flushMs, LONGEST_FLUSH_MS) : 0));
+    // With fewer pictures than that there is nothing to collect: what he asks for leaves in the same one.
+    const bool isSlow = seconds * 1000 >= flushMs;
+    GcMsgQueueFlush(flushMs > 0 && !isSlow ? static_cast<u32>(std::min(flushMs, LONGEST_FLUSH_MS)) : 0);
     SndUpdate();
 }
 
@@ -170,8 +173,9 @@ void CRoot::OnCreate(FrameParam) {
     EventSetHandler(EVENT_WINDOW_MOVED, OnWindowMoved);
     OsSetAppInfo(FileExists(nullptr, FILE_OF_TESTERS));
     LoadSharedArt();
-    FrameRegisterKey(Id(), CONST_KEY_SCREENSHOT, FRAME_KEY_PRIORITY | FRAME_KEY_ANY_MODIFIERS);
-    FrameRegisterKey(Id(), CONST_KEY_LANGUAGE, FRAME_KEY_PRIORITY | FRAME_KEY_ANY_MODIFIERS);
+    // A question that one has not understood, or an error, is what these two are for.
+    for (const u32 key : {CONST_KEY_SCREENSHOT, CONST_KEY_LANGUAGE})
+        FrameRegisterKey(Id(), key, FRAME_KEY_PRIORITY | FRAME_KEY_ANY_MODIFIERS | FRAME_KEY_OVER_MODAL);
     FrameRegisterKey(Id(), 'H', FRAME_KEY_PRIORITY | FRAME_KEY_CTRL | FRAME_KEY_SHIFT);
     FrameRegisterKey(Id(), KEY_F10, FRAME_KEY_PRIORITY | FRAME_KEY_SHIFT);
     DnStatSetAllowed(true);

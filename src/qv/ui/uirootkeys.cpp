@@ -1,4 +1,5 @@
 // The keys that open the options and lead out of the game, wherever the player is.
+#include "engine/event/evtclose.h"
 #include "qv/const/constkey.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
@@ -15,17 +16,24 @@ namespace {
 
 constexpr u32 KEYS[] = {CONST_KEY_OPEN_CUSTOMIZE, CONST_KEY_OPEN_OPTIONS, CONST_KEY_LOG_OUT};
 
+struct CloseWanted {};
+void OnCloseWanted(const EventHdr *, const void *) { FrameBroadcast(CloseWanted{}); }
+
 class CRootKeys : public UiCtlInstance {
 public:
     void OnCreate(FrameParam) override {
+        EventSetHandler(EVENT_CLOSE, OnCloseWanted);
         for (const u32 key : KEYS) FrameRegisterKey(Id(), key, FRAME_KEY_ANY_MODIFIERS);
         Listen<TravelBegan>(&CRootKeys::CloseAll);
         Listen<QuitAsk>(&CRootKeys::AskToLeave);
         Listen<OptionsOpen>(&CRootKeys::ToggleOptions);
+        Listen<CloseWanted>(&CRootKeys::AskToEnd);
         When<ChildDestroying>(CHILD_OPTIONS, &CRootKeys::GiveFocusBack);
         When<DlgYes>(CHILD_LEAVE, &CRootKeys::LogOut);
         When<DlgNo>(CHILD_LEAVE, &CRootKeys::ChooseCharacter);
+        When<DlgYes>(CHILD_END, &CRootKeys::End);
     }
+    void OnDestroy() override { EventRemoveHandler(EVENT_CLOSE, OnCloseWanted); }
     void OnKeyDown(const FrameMsgKeyDown & msg) override {
         switch (msg.key.key) {
         case CONST_KEY_OPEN_CUSTOMIZE:
@@ -40,6 +48,7 @@ private:
     enum ChildCode : u32 {
         CHILD_OPTIONS,
         CHILD_LEAVE,
+        CHILD_END = 11,  // those between are the root's own
     };
 
     static bool IsWhereOneCanLeave() {
@@ -69,6 +78,14 @@ private:
         DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_CHARACTERS));
         DlgMsgSetBtnText(box, DLGMSG_BTN_CANCEL, TextEncode(TEXT_NO));
     }
+    // In the world Alt+F4 lies beside the keys that show names and change weapons. Who insists is not asked again.
+    void AskToEnd() {
+        constexpr TextId TEXT_END{1146};
+        if (UiGetState() != UI_STATE_GAME || Child(CHILD_END)) return End();
+        UiMessageCreate(Id(), CHILD_END, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                        TextEncode(TEXT_END));
+    }
+    void End() { EventQuit(); }
     void LogOut() { Leave(false); }
     void ChooseCharacter() {
         if (UiGetState() == UI_STATE_GAME) Leave(true);

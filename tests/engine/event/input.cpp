@@ -46,7 +46,7 @@ static void OnCreate(const EventHdr *, const void *) {
 static constexpr iptr Key(u32 scanCode, u32 flags = 0) { return scanCode << KEY_SCAN_SHIFT | flags; }
 
 TEST(EventInput, BecomesEventsByWhatIsHeld) {
-    static constexpr u32 SHIFT = 0x2A, W = 0x11;
+    static constexpr u32 SHIFT = 0x2A, CTRL = 0x1D, W = 0x11;
     static constexpr struct {
         HostMessage messages[3];
         const char * events;
@@ -89,6 +89,10 @@ TEST(EventInput, BecomesEventsByWhatIsHeld) {
           {nullptr, WM_KEYDOWN, 'W', Key(W, KEY_WAS_DOWN)}},
          "press 2, with 4, press 87, with 4, press 87 again, with 4"},
         {{{nullptr, WM_ACTIVATE, 0, 0}, {nullptr, WM_KEYUP, 'W', Key(W)}}, "release 2, release 87"},
+        {{{nullptr, WM_KEYDOWN, VK_CONTROL, Key(CTRL, KEY_EXTENDED)},  // the right one
+          {nullptr, WM_KEYDOWN, 'W', Key(W)},
+          {nullptr, WM_ACTIVATE, 0, 0}},
+         "press 115, with 2, press 87, with 2, release 87, release 115"},
         {{{nullptr, WM_KEYUP, VK_SNAPSHOT, 0}}, "press 16, release 16"},  // its press never comes
     };
     TestWithoutScreen();

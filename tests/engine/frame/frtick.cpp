@@ -3,6 +3,7 @@
 #include "testlib/framebench.h"
 #include <cmath>
 #include <cstring>
+#include <functional>
 
 static std::vector<f32> s_ticks;    // smoothed seconds
 static std::vector<f32> s_renders;  // seconds a picture stands for
@@ -50,6 +51,33 @@ TEST(FrameTick, TimeMovesEvenly) {
     }
     EXPECT_EQ(s_ticks.size(), 420u);
     EXPECT_NEAR(sum, 20 * 0.24f + 400 * 0.016f, 0.1f);
+}
+
+// A timer counts from when it is set: the picture in which that was done is over before.
+TEST(FrameTick, LongPicturesShortenNoTimer) {
+    static u32 s_fired;
+    static std::function<void()> s_onPress;
+    s_fired = 0;
+    FrameBench bench;
+    const FrameId frame = FrameCreate(FRAME_ROOT, 0, 0, [](const FrameMsg & msg) {
+        if (msg.id == FrameMsgKeyDown::ID) s_onPress();
+        if (msg.id == FrameMsgTimer::ID) ++s_fired;
+    });
+    FrameSetRect(frame, {0, 0}, {10, 10});
+    FrameRegisterKey(frame, 'T');
+    s_onPress = [&] { FrameSetTimer(frame, 1, 1); };
+    bench.Step();
+    OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, 'T', 0, nullptr});
+    bench.Step(1000);
+    EXPECT_EQ(s_fired, 0u);
+    bench.Step(900);
+    EXPECT_EQ(s_fired, 0u);
+    bench.Step(100);
+    EXPECT_EQ(s_fired, 1u);
+    s_onPress = [&] { FrameSetTimer(frame, 1, 0); };
+    bench.KeyUp(OsKey{'T'});
+    bench.KeyDown(OsKey{'T'});
+    EXPECT_EQ(s_fired, 2u) << "in the same picture";
 }
 
 TEST(FrameTick, NothingIsDrawnWithoutAScreen) {

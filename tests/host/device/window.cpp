@@ -160,6 +160,40 @@ TEST(Window, TapsOfShiftAreOnlyTaps) {
     HostWindowDestroy(window);
 }
 
+// For who has one finger: Ctrl was tapped, and holds for the next press.
+TEST(Window, StickyKeysHoldForTheNextPress) {
+    const TestScreen screen;
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
+    Display * desktop = XOpenDisplay(nullptr);
+    XkbChangeEnabledControls(desktop, XkbUseCoreKbd, XkbStickyKeysMask, XkbStickyKeysMask);
+    XSync(desktop, False);
+    const auto order = [] {
+        std::vector<u32> keys;
+        for (const HostMessage & message : s_seen)
+            if (message.message == WM_KEYDOWN || message.message == WM_KEYUP ||
+                message.message == WM_LBUTTONDOWN)
+                keys.push_back(message.message == WM_KEYDOWN ? static_cast<u32>(message.wparam)
+                                                             : message.message);
+        return keys;
+    };
+    for (const char * press : {"key v", "click 1"}) {
+        screen.Command("mousemove 300 300 key ctrl");
+        ASSERT_TRUE(Until([] { return Seen(WM_KEYUP) && !HostKeyIsDown(VK_CONTROL); }));
+        s_seen.clear();
+        screen.Command(press);
+        ASSERT_TRUE(Until([&] { return SeenCount(WM_KEYUP) == (press[0] == 'k' ? 2 : 1); })) << press;
+        EXPECT_EQ(order(), press[0] == 'k' ? (std::vector<u32>{VK_CONTROL, 'V', WM_KEYUP, WM_KEYUP})
+                                           : (std::vector<u32>{VK_CONTROL, WM_LBUTTONDOWN, WM_KEYUP}));
+        EXPECT_FALSE(HostKeyIsDown(VK_CONTROL));
+        screen.Command("key v");  // ... and not for the one after it
+        ASSERT_TRUE(Until([] { return Seen(WM_CHAR) && Seen(WM_CHAR)->wparam == 'v'; })) << press;
+        s_seen.clear();
+    }
+    XCloseDisplay(desktop);
+    HostWindowDestroy(window);
+}
+
 // Also where no input method composes, a password for example, keys type what is printed on them.
 TEST(Window, KeysTypeByThePlayersLayout) {
     const TestScreen screen;

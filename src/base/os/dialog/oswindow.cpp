@@ -1,5 +1,6 @@
 #include "base/os/dialog/oswindow.h"
 #include "base/os/dialog/osdraw.h"
+#include "base/os/input/osclose.h"
 #include "base/os/system/ansi.h"
 #include "base/os/system/sysinfo.h"
 #include "base/rtl/array.h"
@@ -85,6 +86,7 @@ static void HandInput(OsWindowData * data, const HostMessage & message) {
     }
     OsInputEvent event;
     if (!OsInputConvert(message, &event)) return;
+    if (event.type == OS_INPUT_CLOSE) return HostWindowDestroy(message.window);
     data->owner->OnInput(event);
     MemFree(event.extra);
 }
@@ -102,7 +104,7 @@ static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
         isHandled = true;
         break;
     case WM_SYSCOMMAND: isHandled = wparam == SC_KEYMENU; break;  // Alt opens no menu
-    case WM_CLOSE: isHandled = true; break;                       // its conversion closes the window
+    case WM_CLOSE: isHandled = true; break;                       // unless a modal window keeps it open
     default: break;
     }
     HandInput(data, {window, message, wparam, lparam});

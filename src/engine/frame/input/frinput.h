@@ -32,11 +32,12 @@ void FrameTimerOnDestroy(Frame * frame);
 void FrameTipOnDestroy(Frame * frame);
 
 // The tick
-void FrameTimersUpdate(f32 seconds);
-void FrameMouseHoverChanged();  // something moved under the pointer
-void FrameMouseUpdateHover();   // if so
-void FrameCursorUpdate();       // the picture of the hardware cursor
-void FrameCursorDraw();         // the software one
+void FrameTimersBegin(f32 seconds);   // so long was the step that begins: it is over before its events come
+void FrameTimersUpdate(f32 seconds);  // ... and they have been handled
+void FrameMouseHoverChanged();        // something moved under the pointer
+void FrameMouseUpdateHover();         // if so
+void FrameCursorUpdate();             // the picture of the hardware cursor
+void FrameCursorDraw();               // the software one
 void FrameCursorOnScreenSize();
 
 void FrameInputInit();  // takes the events of keys, text and mouse

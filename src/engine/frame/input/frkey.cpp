@@ -2,6 +2,7 @@
 // and also its release, wherever the focus has gone meanwhile.
 #include "engine/event/event.h"
 #include "engine/frame/frameint.h"
+#include "engine/frame/input/frheld.h"
 #include "engine/frame/input/frunused.h"
 #include <algorithm>
 #include <utility>
@@ -9,6 +10,7 @@
 static constexpr u32 KEY_CHARS = ~0u;        // registered for all text
 static constexpr u32 KEY_REGISTERED = 0x40;  // beside the FrameKeyBits, when it is not the focus alone
 static constexpr u32 FIRST_F_KEY = 32, LAST_F_KEY = 43;
+static constexpr u32 FIRST_MOUSE_KEY = 110, LAST_MOUSE_KEY = 111;  // the thumb's buttons
 
 struct Registration {
     Frame * frame;
@@ -61,9 +63,9 @@ bool FrameIsCovered(Frame * frame) {
     });
 }
 
-static bool CanHaveKeys(const Frame * frame) {
+static bool CanHaveKeys(const Frame * frame, u32 flags = 0) {
     return frame && FrameIsSeen(frame) && FrameTakesInput(frame) &&
-           (frame == s_focus || !IsOutsideOfModal(frame));
+           (frame == s_focus || (flags & FRAME_KEY_OVER_MODAL) || !IsOutsideOfModal(frame));
 }
 
 bool FrameGiveFocus(Frame * frame) {
@@ -124,6 +126,7 @@ struct Target {
     Frame * frame = nullptr;
     u32 flags = 0;
     u32 sent = 0;
+    u32 modifiers = 0;  // that come with it
 };
 
 static Frame * WindowOf(Frame * frame) {
@@ -131,17 +134,21 @@ static Frame * WindowOf(Frame * frame) {
     return frame;
 }
 
+// Who writes has no use for these.
+static bool WritesNothing(u32 key) {
+    return (key >= FIRST_F_KEY && key <= LAST_F_KEY) || (key >= FIRST_MOUSE_KEY && key <= LAST_MOUSE_KEY);
+}
+
 static bool IsBetter(const Target & current, const Target & other, u32 key) {
-    if (!CanHaveKeys(other.frame)) return false;
-    if (!CanHaveKeys(current.frame)) return true;
+    if (!CanHaveKeys(other.frame, other.flags)) return false;
+    if (!CanHaveKeys(current.frame, current.flags)) return true;
     // Escape closes what lies uppermost, also before a button below that asks to be told first.
     if (key == OS_KEY_ESCAPE && current.flags & other.flags & KEY_REGISTERED) {
         Frame *ours = WindowOf(current.frame), *theirs = WindowOf(other.frame);
         if (ours != theirs) return FrameCacheGetDrawOrder(theirs) > FrameCacheGetDrawOrder(ours);
     }
     const u32 differ = current.flags ^ other.flags;
-    if (key >= FIRST_F_KEY && key <= LAST_F_KEY && (differ & KEY_REGISTERED))
-        return other.flags & KEY_REGISTERED;
+    if (WritesNothing(key) && (differ & KEY_REGISTERED)) return other.flags & KEY_REGISTERED;
     if (differ & FRAME_KEY_PRIORITY) return other.flags & FRAME_KEY_PRIORITY;
     if (current.frame == s_focus) return false;
     if (other.frame == s_focus) return true;
@@ -153,7 +160,9 @@ static bool FitsModifiers(const Registration & entry, u32 modifiers) {
     if (entry.flags & FRAME_KEY_ANY_MODIFIERS) return true;
     const u32 wanted =
         (entry.flags & FRAME_KEY_ALT || entry.key == OS_KEY_ALT ? FRAME_MODIFIER_ALT : 0) |
-        (entry.flags & FRAME_KEY_CTRL || entry.key == OS_KEY_CTRL ? FRAME_MODIFIER_CTRL : 0) |
+        (entry.flags & FRAME_KEY_CTRL || entry.key == OS_KEY_CTRL || entry.key == OS_KEY_RIGHT_CTRL
+             ? FRAME_MODIFIER_CTRL
+             : 0) |
         (entry.flags & FRAME_KEY_SHIFT || entry.key == OS_KEY_SHIFT ? FRAME_MODIFIER_SHIFT : 0);
     return wanted == modifiers;
 }
@@ -170,19 +179,26 @@ static Target BestOf(u32 wanted, u32 key, u32 modifiers) {
     for (const Registration & entry : s_registrations) {
         if (entry.key != wanted || (wanted != KEY_CHARS && !FitsModifiers(entry, modifiers))) continue;
         const u32 without = IsForElsewhere(entry) ? u32{FRAME_KEY_PRIORITY} : 0;
-        const Target target = {entry.frame, entry.flags & ~without, wanted};
+        const Target target = {entry.frame, entry.flags & ~without, wanted, modifiers};
         if (IsBetter(best, target, key)) best = target;
     }
     return best;
 }
 
+// Ctrl that the player has given to an action is not held for it.
+static u32 OwnModifier(u32 key) {
+    return key <= OS_KEY_SHIFT ? 1u << key : key == OS_KEY_RIGHT_CTRL ? u32{FRAME_MODIFIER_CTRL} : 0;
+}
+
 static Target FindTarget(const EventKey & event, Frame * focus) {
-    Target target = {focus, 0, event.key};
+    Target target = {focus, 0, event.key, event.modifiers};
     const Target registered = BestOf(event.key, event.key, event.modifiers);
     if (IsBetter(target, registered, event.key)) target = registered;
     const u32 action = event.key < OS_KEYS ? s_map.keys[event.key] : event.key;
     if (action != event.key) {
-        const Target bound = BestOf(action, event.key, event.modifiers);
+        Target bound = BestOf(action, event.key, event.modifiers & ~OwnModifier(event.key));
+        // Else nobody could write a letter that the player has given to such an action.
+        if (OsKeyToChar(event.key) >= u' ') bound.flags &= ~u32{FRAME_KEY_PRIORITY};
         if (IsBetter(target, bound, event.key)) target = bound;
     }
     return target;
@@ -192,11 +208,18 @@ static Target FindTarget(const EventKey & event, Frame * focus) {
 
 static void Press(const EventKey & event, const Target & target) {
     if (!event.repeat) s_last = {event.key, target.frame};
-    if (!CanHaveKeys(target.frame)) return;
+    if (!CanHaveKeys(target.frame, target.flags)) return;
     if (event.repeat && target.frame != s_focus && !(target.flags & FRAME_KEY_REPEAT)) return;
     if (!event.repeat) s_held.push_back({target.frame, event.key, target.sent});
-    FrameTell<FrameMsgKeyDown>(target.frame, {{target.sent, event.repeat != 0, event.modifiers}});
+    FrameTell<FrameMsgKeyDown>(target.frame, {{target.sent, event.repeat != 0, target.modifiers}});
 }
+
+bool FrameHasPress(FrameId id, u32 key) {
+    return std::any_of(s_held.begin(), s_held.end(),
+                       [&](const Held & held) { return held.frame->id == id && held.sent == key; });
+}
+
+bool FrameIsKeyDown(u32 key) { return VERIFY(key < OS_KEYS) && s_isDown[key]; }
 
 void FramePressKey(const EventKey & event) {
     if (event.key >= OS_KEYS) return;

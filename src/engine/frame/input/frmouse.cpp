@@ -89,9 +89,11 @@ static FrameElement HitFrame(Frame * frame, const Coord2f & point) {
         .element;
 }
 
-// What is let go over a window does not lie on the ground behind it, also where the window takes nothing.
-static bool CoversDrops(const Frame * frame) {
-    return frame->IsOnTop() && frame->mouse.flags && !s_drag.passesWindows;
+// What is let go over a window does not lie on the ground behind it, and who turns the wheel there means nothing behind it,
+// also where the window has no use for either.
+static bool Covers(const Frame * frame, u32 flags) {
+    return frame->IsOnTop() && frame->mouse.flags &&
+           (flags == FRAME_MOUSE_WHEEL || (flags == FRAME_MOUSE_DROP && !s_drag.passesWindows));
 }
 
 static Hit FindHit(const EventMouse & event, u32 flags) {
@@ -102,8 +104,7 @@ static Hit FindHit(const EventMouse & event, u32 flags) {
     for (u32 index = list.count; index--;) {
         Frame * frame = list.frames[index];
         const bool isWanted = (frame->mouse.flags & flags) == flags;
-        if ((isWanted || (flags == FRAME_MOUSE_DROP && CoversDrops(frame))) &&
-            !(tip && FrameLiesIn(tip, frame))) {
+        if ((isWanted || Covers(frame, flags)) && !(tip && FrameLiesIn(tip, frame))) {
             const FrameElement element = HitFrame(frame, point);
             if (FrameCacheGetVersion() != list.version) return {};  // the handler changed what is seen
             if (element != FRAME_ELEMENT_NONE) return isWanted ? Hit{frame, element} : Hit{};

@@ -11,12 +11,14 @@ struct Timer {
 };
 
 static std::vector<Timer> s_timers;
+static f32
+    s_ahead;  // seconds of this step that the next update counts, though they were over before its events
 
 void FrameSetTimer(FrameId id, u32 timerCode, f32 seconds) {
     Frame * frame = FrameFromId(id);
     if (!frame || frame->isDying || !VERIFY(seconds >= 0 && std::isfinite(seconds))) return;
     FrameKillTimer(id, timerCode);
-    s_timers.push_back({frame, timerCode, seconds, 0});
+    s_timers.push_back({frame, timerCode, seconds, -s_ahead});
 }
 
 void FrameKillTimer(FrameId id, u32 timerCode) {
@@ -31,8 +33,11 @@ void FrameTimerOnDestroy(Frame * frame) {
         if (timer.frame == frame) timer.frame = nullptr;
 }
 
+void FrameTimersBegin(f32 seconds) { s_ahead = seconds; }
+
 // Who sets a timer again in its own message waits for the next picture.
 void FrameTimersUpdate(f32 seconds) {
+    s_ahead = 0;
     const usize count = s_timers.size();
     for (usize index = 0; index < count; ++index) {
         Timer & timer = s_timers[index];

@@ -12,6 +12,7 @@
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/dialog/dlgpages.h"
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -48,11 +49,12 @@ public:
 
 private:
     static constexpr uptr TEXT_OF_KEY = 0x4B657920;
-    static constexpr u32 KEY_F1 = 0x20, KEY_F12 = 0x2B;
 
     void OnFocus(FrameMsgFocus & msg) {  // keys that others would take first
         const auto Take = msg.hasFocus ? FrameRegisterKey : FrameUnregisterKey;
-        for (u32 key = KEY_F1; key <= KEY_F12; ++key) Take(Id(), key, FRAME_KEY_ANY_MODIFIERS);
+        for (u32 key = 0; key < OS_KEY_UNKNOWN; ++key)
+            if (key != OS_KEY_ESCAPE && key != OS_KEY_ENTER && key != OS_KEY_PAD_ENTER && key != OS_KEY_TAB)
+                Take(Id(), key, FRAME_KEY_ANY_MODIFIERS | FRAME_KEY_PRIORITY);
     }
 };
 
@@ -91,8 +93,10 @@ private:
         AwaitNames();
     }
     void OnActionSelected(const ListSelected & action) { ShowAction(action.item); }
-    void OnKeySelected(const ListSelected & key) {
-        FrameEnable(Child(CHILD_REMOVE), key.item != CTLLIST_NONE);
+    void OnKeySelected(const ListSelected & key) {  // Escape could not be pressed here to get it back
+        const bool isKey = key.item != CTLLIST_NONE;
+        FrameEnable(Child(CHILD_REMOVE),
+                    isKey && CtlListGetCell(Child(CHILD_KEYS), key.item).value != OS_KEY_ESCAPE);
     }
     void OnCaptured(const KeyCaptured & captured) { ShowStatus(captured.key); }
     void AwaitNames() { FrameSetTimer(Id(), 0, 0.1f); }
@@ -232,13 +236,13 @@ void CKeyPage::ShowStatus(u32 key) {
 
 void CKeyPage::Store() {
     ShowKeys();
-    ShowStatus(KEY_NONE);
+    ShowStatus(m_key);
     PrefSetKeyMap(OS_KEYS, m_map);
 }
 
 void CKeyPage::Assign() {
     if (m_key >= OS_KEY_UNKNOWN) return;
-    m_map[m_key] = m_action;
+    m_map[std::exchange(m_key, KEY_NONE)] = m_action;
     CtlEditSetText(Child(CHILD_CAPTURE), u"");
     Store();
 }

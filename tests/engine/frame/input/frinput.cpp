@@ -4,6 +4,7 @@
 #include "engine/event/event.h"
 #include "engine/frame/frameint.h"
 #include "engine/frame/input/frdrag.h"
+#include "engine/frame/input/frheld.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/dx9/dx9context.h"
 #include "engine/gr/img/grimage.h"
@@ -157,6 +158,44 @@ TEST_F(FrameInput, KeysGoToTheBest) {
     EXPECT_FALSE(FrameKeyRemapEnum(ACTION, &at, &key));
 }
 
+// Any key can be given to any action. Letters are still for who writes; what writes nothing is for the action.
+TEST_F(FrameInput, ActionsLeaveTheirKeysToText) {
+    constexpr u32 ACTION = 150;
+    constexpr auto THUMB = static_cast<FrameButton>(FRAME_BUTTONS);
+    u32 map[OS_KEYS], modifiers = 0;
+    FrameGetKeyRemap(OS_KEYS, map);
+    constexpr u32 THUMB_KEY = 110;
+    for (const u32 key : {u32{'P'}, u32{OS_KEY_PRINT_SCREEN}, u32{OS_KEY_SHIFT}, THUMB_KEY})
+        map[key] = ACTION;
+    FrameSetKeyRemap(OS_KEYS, map);
+    FrameRegisterKey(b, ACTION, FRAME_KEY_PRIORITY | FRAME_KEY_ANY_MODIFIERS);
+    FrameSetFocus(a);
+    Log();
+    bench.Key(OsKey{'P'});
+    EXPECT_EQ(Log(), "A presses 80, A releases 80") << "else nobody could write it";
+    bench.Key(OS_KEY_PRINT_SCREEN);
+    EXPECT_EQ(Log(), "B presses 150, B releases 150");
+
+    FrameUnregisterKeys(b);
+    FrameRegisterKey(b, ACTION, FRAME_KEY_ANY_MODIFIERS);
+    bench.Press(THUMB);
+    EXPECT_TRUE(FrameIsKeyDown(THUMB_KEY) && FrameHasPress(b, ACTION) && !FrameHasPress(a, ACTION));
+    bench.Release(THUMB);
+    EXPECT_FALSE(FrameIsKeyDown(THUMB_KEY) || FrameHasPress(b, ACTION));
+    EXPECT_EQ(Log(), "B presses 150, B releases 150");
+
+    FrameSetFocus(FRAME_NONE);
+    s_on[FrameMsgKeyDown::ID] = [&](const FrameMsg & msg) {
+        modifiers = msg.Data<FrameMsgKeyDown>().key.modifiers;
+    };
+    bench.Key(OS_KEY_SHIFT);
+    EXPECT_EQ(modifiers, 0u) << "it is the action's key, not held beside it";
+    bench.KeyDown(OS_KEY_CTRL);
+    bench.Key(OS_KEY_SHIFT);
+    EXPECT_EQ(modifiers, FRAME_MODIFIER_CTRL);
+    bench.KeyUp(OS_KEY_CTRL);
+}
+
 TEST_F(FrameInput, TextGoesWhereItsKeyWent) {
     FrameSetFocus(a);
     bench.Type(u"x");  // composed: no key is down
@@ -189,6 +228,9 @@ TEST_F(FrameInput, ModalFramesKeepTheRestOut) {
     bench.Key(OsKey{'K'});
     bench.Click({250, 50});
     EXPECT_EQ(Log(), "");
+    FrameRegisterKey(b, OS_KEY_PRINT_SCREEN, FRAME_KEY_OVER_MODAL);
+    bench.Key(OS_KEY_PRINT_SCREEN);
+    EXPECT_EQ(Log(), "B presses 16, B releases 16") << "a picture of the question";
     FrameDestroy(lower);  // the keys do not go below the upper one
     EXPECT_EQ(Log(), "I gone, L gone");
     EXPECT_EQ(FrameGetFocus(), FRAME_NONE);
@@ -224,6 +266,13 @@ TEST_F(FrameInput, PressesHoldTheMouse) {
     FrameSetMouseFlags(b, FRAME_MOUSE_WHEEL, FRAME_MOUSE_NONE);
     bench.Wheel(-1);
     EXPECT_EQ(Log(), "B wheel -120");
+    const FrameId window = Make(FRAME_ROOT, 'W', {200, 0, 300, 100}, FRAME_STYLE_POPUP);
+    bench.Step();
+    bench.Wheel(1);
+    EXPECT_EQ(Log().find("wheel"), std::string::npos) << "the window before it has no use for that";
+    FrameDestroy(window);
+    bench.Step();
+    Log();
     FrameEnable(b, false);
     bench.Click({250, 50});
     EXPECT_EQ(Log(), "B out");

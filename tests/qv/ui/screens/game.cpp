@@ -1,4 +1,5 @@
 // The way through the program, told by the events of the game's state: which screen there is, and that it ends somewhere.
+#include "base/os/input/osclose.h"
 #include "base/rtl/handle.h"
 #include "net/const/netresult.h"
 #include "qv/char/chcli.h"
@@ -41,6 +42,27 @@ TEST(Game, GoesIntoTheWorldAndBack) {
     EXPECT_LE(UiGetState(), UI_STATE_PREGAME);
     player.Click("OK");
     EXPECT_FALSE(player.Sees("OK"));
+}
+
+// Alt+F4 lies beside the keys that show names and change weapons.
+TEST(Game, EndsOnlyWhenHeMeansIt) {
+    Player player;
+    FrameBroadcast(TravelBegan{5, false});
+    FrameBroadcast(ControlTaken{});
+    player.Wait(2000);
+    const auto close = [&] {
+        OsInputPostEvent({OS_INPUT_CLOSE, 0, 0, 0, 0, nullptr});
+        player.Wait(300);
+    };
+    close();
+    ASSERT_FALSE(player.IsOver());
+    player.Picture("end");
+    player.Click("No");
+    player.Wait(300);
+    ASSERT_FALSE(player.IsOver() || player.Sees("Do you want to end the game?"));
+    close();
+    OsInputPostEvent({OS_INPUT_CLOSE, 0, 0, 0, 0, nullptr});
+    player.UntilOver();  // who insists is not asked again
 }
 
 // Servers and players do everything in any order.

@@ -49,7 +49,11 @@ TEST(Options, KeysAreBoundAndFreed) {
     player.Click("Use this key");
     EXPECT_EQ(PrefGetKeyMap()[KEY_J], u32{CONST_KEY_INTERACT});
     player.Picture("options_keys_bound");
+    player.Click("EdtKey");
+    player.Key(OS_KEY_PRINT_SCREEN);
+    EXPECT_TRUE(FrameIsEnabledInTree(player.Find("Use this key"))) << "no picture is taken in its place";
     player.Click("Undo changes");
+    EXPECT_TRUE(FrameIsEnabledInTree(player.Find("Use this key"))) << "the field still shows it";
     EXPECT_EQ(PrefGetKeyMap()[KEY_J], before);
     player.Click("EdtKey");
     player.Key(OS_KEY_ESCAPE);

@@ -1,13 +1,16 @@
 #include "qv/ui/game/camera/gmwalk.h"
 #include "base/rtl/time.h"
 #include "engine/agent/agent.h"
+#include "engine/frame/input/frheld.h"
 #include "engine/gr/view/grtrans.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chclimove.h"
 #include "qv/const/constkey.h"
 #include "qv/ui/game/camera/gmcam.h"
-#include "qv/ui/game/controls/gmhud.h"
+#include <algorithm>
 #include <cmath>
+#include <utility>
+#include <vector>
 
 namespace {
 
@@ -70,7 +73,12 @@ struct Walk {
 
     bool isCamKeys = false;  // these two: modes of the camera that stand
     bool isCamSteered = false;
+
+    std::vector<u32>
+        unseen;             // keys that went down since the last update: a tap within one picture counts, too
+    std::vector<u32> over;  // ... and up again
 } s_walk;
+FrameId s_view;  // that hears the keys
 
 u32 Now() {  // never 0
     const u32 now = TimeGetMs();
@@ -149,12 +157,13 @@ bool FindGround(const Coord2f & point, Coord3f * hit, u32 * plane) {
 
 // --- a frame: who steers him ----------------------------------------------------------------------------
 
-bool UpdateCursor(const Coord2f & from) {
+bool UpdateCursor(const Coord2f & from, f32 seconds) {
     constexpr i32 HELD_MS = 750, AGAIN_MS = 100;
+    constexpr f32 LONG_PICTURE = 0.25f;  // he may have let go in it: that comes after this
     Cursor & cursor = s_walk.cursor;
     if ((s_walk.buttons & BUTTONS) != BUTTON_LEFT || !cursor.since) return false;
     const i32 held = static_cast<i32>(Now() - cursor.since);
-    if (held < (cursor.isSteering ? AGAIN_MS : HELD_MS)) return true;
+    if (held < (cursor.isSteering ? AGAIN_MS : HELD_MS) || seconds > LONG_PICTURE) return true;
     Coord3f hit;
     u32 plane;
     if (CharCliIsPlayerLeading() && FindGround(cursor.point, &hit, &plane))
@@ -275,8 +284,8 @@ bool MustSend(const Steps & steps, const Coord2f & direction, const Coord2f & fr
 void TellSteps(const Steps & steps, const Coord2f & direction, const Coord2f & from) {
     constexpr u32 CORRECT_MS = 50;
     const bool mustSend = MustSend(steps, direction, from), isTurnNew = steps.turn != s_walk.rotation;
-    const bool isMoving = steps.forward || steps.strafe;
-    if (mustSend && !isMoving) {
+    const bool isMoving = steps.forward || steps.strafe, hasMoved = s_walk.last.forward || s_walk.last.strafe;
+    if (mustSend && !isMoving && hasMoved) {  // who has only looked round goes on with what he does
         Stop();
         if (steps.turn != 0) s_walk.rotation = 0;  // the walk has ended his turn
     }
@@ -298,7 +307,8 @@ bool UpdateKeys(u32 agent, const Coord2f & from, f32 seconds, bool * isMoving) {
     const bool leads = CharCliIsPlayerLeading();
     *isMoving = leads && !steps.IsNone();
     Coord2f facing = CharCliGetControlledFacing();
-    if (leads && (steps.forward || steps.strafe) && !s_walk.isCamKeys && !CamIsHoldSet()) {
+    // He may have turned to his foe by himself: the keys begin where the player looks.
+    if (*isMoving && !s_walk.isCamKeys && !CamIsHoldSet()) {
         facing = CameraDir();
         CharCliSetFacing(facing);
     }
@@ -351,16 +361,21 @@ void Reset() {
 
 }  // namespace
 
-void GmWalkUpdate(f32 seconds) {
+static void Update(f32 seconds) {
     if (!s_walk.player) return;
     const u32 agent = CharCliPlayerGetAgent(s_walk.player);
     if (!AvValidate(agent)) return;
     const Coord2f from = AgentGetPosition(agent);
     bool isMoving = false;
-    if (!UpdateCursor(from) && !UpdateTurnAround(from) && !UpdateSteer(from) &&
-        !UpdateKeys(agent, from, seconds, &isMoving) && !s_walk.turnAsked)
-        return;
-    FollowWithCamera(isMoving);
+    if (UpdateCursor(from, seconds) || UpdateTurnAround(from) || UpdateSteer(from) ||
+        UpdateKeys(agent, from, seconds, &isMoving) || s_walk.turnAsked)
+        FollowWithCamera(isMoving);
+}
+
+void GmWalkUpdate(f32 seconds) {
+    Update(seconds);
+    s_walk.unseen.clear();
+    for (const u32 action : std::exchange(s_walk.over, {})) GmWalkKeyUp(action);
 }
 
 // --- life ---------------------------------------------------------------------------------------------
@@ -413,11 +428,20 @@ void GmWalkMoveToLocation(u32 index) {
 
 // --- keys ---------------------------------------------------------------------------------------------
 
+static constexpr u32 HELD_ACTIONS[] = {CONST_KEY_STRAFE_LEFT,   CONST_KEY_STRAFE_RIGHT,
+                                       CONST_KEY_TURN_LEFT,     CONST_KEY_TURN_RIGHT,
+                                       CONST_KEY_MOVE_BACKWARD, CONST_KEY_MOVE_FORWARD};
+
 void GmWalkRegisterKeys(FrameId frame) {
-    for (const u32 action :
-         {CONST_KEY_STRAFE_LEFT, CONST_KEY_STRAFE_RIGHT, CONST_KEY_TURN_LEFT, CONST_KEY_TURN_RIGHT,
-          CONST_KEY_MOVE_BACKWARD, CONST_KEY_MOVE_FORWARD, CONST_KEY_TURN_AROUND, CONST_KEY_AUTORUN})
+    s_view = frame;
+    for (const u32 action : HELD_ACTIONS) FrameRegisterKey(frame, action, FRAME_KEY_ANY_MODIFIERS);
+    for (const u32 action : {CONST_KEY_TURN_AROUND, CONST_KEY_AUTORUN})
         FrameRegisterKey(frame, action, FRAME_KEY_ANY_MODIFIERS);
+}
+
+void GmWalkTakeHeldKeys() {
+    for (const u32 action : HELD_ACTIONS)
+        if (FrameHasPress(s_view, action)) GmWalkKeyDown(action);
 }
 
 static void PressBackward(Keys * keys) {
@@ -454,16 +478,22 @@ bool GmWalkKeyDown(u32 action) {
         break;
     default: return false;
     }
+    s_walk.unseen.push_back(action);
     CharCliTakeLead();
     return true;
 }
 
-// Of two opposite keys the later one wins; when it is let go, the other one counts again.
+// Of two opposite keys the later one wins; when it is let go, the other one counts again, if the world still has its press:
+// what went down in the chat does not.
 bool GmWalkKeyUp(u32 action) {
     struct Pair {
         u32 action, opposite;
         bool *key, *oppositeKey;
     };
+    if (std::find(s_walk.unseen.begin(), s_walk.unseen.end(), action) != s_walk.unseen.end()) {
+        s_walk.over.push_back(action);
+        return true;
+    }
     Keys & keys = s_walk.keys;
     const Pair PAIRS[] = {
         {CONST_KEY_STRAFE_LEFT, CONST_KEY_STRAFE_RIGHT, &keys.strafeLeft, &keys.strafeRight},
@@ -473,8 +503,11 @@ bool GmWalkKeyUp(u32 action) {
     for (const Pair & pair : PAIRS) {
         const bool isFirst = action == pair.action;
         if (!isFirst && action != pair.opposite) continue;
-        *(isFirst ? pair.key : pair.oppositeKey) = false;
-        *(isFirst ? pair.oppositeKey : pair.key) = GmIsActionHeld(isFirst ? pair.opposite : pair.action);
+        bool &own = *(isFirst ? pair.key : pair.oppositeKey),
+             &other = *(isFirst ? pair.oppositeKey : pair.key);
+        if (!own) return true;                // it did not count
+        own = FrameHasPress(s_view, action);  // by another key
+        other = !own && FrameHasPress(s_view, isFirst ? pair.opposite : pair.action);
         return true;
     }
     return false;

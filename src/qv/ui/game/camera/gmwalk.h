@@ -19,6 +19,7 @@ void GmWalkUpdate(f32 seconds);      // each frame
 
 bool GmWalkKeyDown(u32 action);  // true: it was a key of his
 bool GmWalkKeyUp(u32 action);
+void GmWalkTakeHeldKeys();                       // what went down while he could not walk
 void GmWalkSetSteer(const Coord2f & direction);  // x right, y away from the camera
 void GmWalkMouseDown(const Coord2f & point);     // the left button, on open ground
 void GmWalkMouseChord();                         // ... while another one is held

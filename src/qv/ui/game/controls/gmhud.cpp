@@ -1,4 +1,5 @@
 #include "qv/ui/game/controls/gmhud.h"
+#include "engine/frame/input/frheld.h"
 #include <algorithm>
 #include <cmath>
 
@@ -47,7 +48,7 @@ u32 GmKeyOf(u32 action) {
 bool GmIsActionHeld(u32 action) {
     u32 index = 0, key = 0;
     while (FrameKeyRemapEnum(action, &index, &key))
-        if (EventIsKeyDown(key)) return true;
+        if (FrameIsKeyDown(key)) return true;
     return false;
 }
 

@@ -30,6 +30,7 @@ f32 CGmMapCamera::Zoom() const {
     return m_isEmbedded || !context ? 1 : context->mapZoom;
 }
 void CGmMapCamera::SetZoom(f32 zoom) {
+    if (m_isEmbedded) return;  // the number belongs to the map's own window
     if (GmContext * context = GmContextGet())
         context->mapZoom = std::clamp(zoom, GM_MAP_ZOOM_MIN, GM_MAP_ZOOM_MAX);
     SetCentre(m_smooth.target, true);

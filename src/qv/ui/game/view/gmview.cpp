@@ -368,15 +368,17 @@ void CGmView::OnTime(const FrameMsgTime & time) {
         OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr);
 }
 
-// Who is under the pointer. Looked for in every fourth frame: nobody is as quick as that.
-void CGmView::Pick() {
-    constexpr u32 EVERY = 4;
+// Who is under the pointer. Not looked for in every frame: nobody is as quick as that.
+void CGmView::Pick(f32 seconds) {
+    constexpr f32 EVERY = 0.06f;
     constexpr AvMask MASK = 0x26DB | AV_MASK_DEAD_LAST;
     if (CinematicCliIsRunning()) {
         m_cursorPicture = 0;
         return FrameClearCursor(Id());
     }
-    if (m_frames++ % EVERY) return;
+    m_sincePick += seconds;
+    if (m_sincePick < EVERY) return;
+    m_sincePick = 0;
     const AvMask mask = (m_isDragOver ? u32{AV_TYPE_GADGET} : MASK) | (m_isObserver ? 0 : AV_MASK_NO_FOCUS);
     const u32 agent = m_isCursorOver ? AvPick(mask, m_cursor) : 0;
     const bool isPressed = EventIsButtonDown(0) || EventIsButtonDown(1) || EventIsButtonDown(2);
@@ -405,7 +407,7 @@ void CGmView::OnBeforeRender(const FrameMsgBeforeRender & render) {
     if (VERIFY(first + count <= m_models.Count()))
         GrModelsSetCurrentLightZone(count, m_models.Data() + first);
     MapSelectEnvLightZone(0);
-    Pick();
+    Pick(render.seconds);
 
     if (IsWorldSeen()) {
         ModelViewPush();

@@ -188,6 +188,7 @@ void CGmView::OnSceneEnded() {
     if (!m_hasMatchStarted) MatchDisplayStart(Id(), GM_CHILD_MATCH);
     m_hasMatchStarted = true;
     if (std::exchange(m_isInScene, false)) AvShow();
+    if (!m_isObserver) GmWalkTakeHeldKeys();
     if (!m_holdsLabel) return;
     m_holdsLabel = false;
     ShowMapName();
@@ -372,6 +373,7 @@ void CGmView::ListenToWindows() {
     Listen<HeroCommanderClose>(&CGmView::OnCommanderClose);
     Listen<HeroCommanderOpen>(&CGmView::OnCommanderOpen);
     Listen<HeroCommanderToggle>(&CGmView::OnCommanderToggle);
+    Listen<CommanderRenumbered>(&CGmView::OnKeyRemap);
     Listen<PetCommanderClose>(&CGmView::OnPetClose);
     Listen<PetCommanderOpen>(&CGmView::OnPetOpen);
     Listen<PetCommanderToggle>(&CGmView::OnPetToggle);

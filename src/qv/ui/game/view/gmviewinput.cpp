@@ -271,21 +271,26 @@ void CGmView::CycleParty(bool isForward) {
 
 // --- what he and his heroes do
 
+static u32 HeroAt(u32 position) {  // as the party and the titles count them; 0: nobody
+    const GmContext * context = GmContextGet();
+    if (!context) return 0;
+    for (const GmCommander & commander : context->commanders)
+        if (commander.rosterPosition == static_cast<i32>(position)) return commander.hero;
+    return 0;
+}
+
 bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
     const u32 own = CharCliAgentGetControlled();
-    const auto CommanderToggle = [](u32 slot) {
-        const GmContext * context = GmContextGet();
-        if (context && context->heroCommanderSlot[slot])
-            FrameBroadcast(HeroCommanderToggle{context->heroCommanderSlot[slot]});
+    const auto CommanderToggle = [](u32 position) {
+        if (const u32 hero = HeroAt(position)) FrameBroadcast(HeroCommanderToggle{hero});
     };
     const auto PetToggle = [](u32 owner) {
         u32 cursor = 0;
         while (const PetData * pet = owner ? CharCliPetEnum(&cursor) : nullptr)
             if (pet->owner == owner) return FrameBroadcast(PetCommanderToggle{pet->agent});
     };
-    const auto HeroAgent = [](u32 slot) -> u32 {
-        const GmContext * context = GmContextGet();
-        const HeroData * hero = context ? CharCliHeroDataGet(context->heroCommanderSlot[slot]) : nullptr;
+    const auto HeroAgent = [](u32 position) -> u32 {
+        const HeroData * hero = CharCliHeroDataGet(HeroAt(position));
         return hero ? hero->agent : 0;
     };
     if (IsBetween(action, CONST_KEY_SKILL1, CONST_KEY_SKILL8))
@@ -341,21 +346,15 @@ bool CGmView::CommandKey(u32 action) {
 
 void CGmView::UseHeroSkill(u32 position, u32 slot) {
     constexpr u32 NO_SKILL_KEYS = 38;
-    const GmContext * context = GmContextGet();
-    if (!context) return;
-    for (const GmCommander & commander : context->commanders) {
-        if (commander.rosterPosition != static_cast<i32>(position)) continue;
-        const HeroData * hero =
-            commander.hero != NO_SKILL_KEYS ? CharCliHeroDataGet(commander.hero) : nullptr;
-        u32 skill = 0, copy = 0;
-        if (hero && hero->agent) CharCliSkillGetHotKey(hero->agent, slot, &skill, &copy);
-        if (!skill) return;
-        if (m_isSuppressing)
-            CharCliHeroToggleSkill(hero->agent, slot);
-        else if (m_isGameMap)
-            CharCliHeroUseSkill(hero->agent, slot, AvSelectGetTarget());
-        return;
-    }
+    const u32 number = HeroAt(position);
+    const HeroData * hero = number != NO_SKILL_KEYS ? CharCliHeroDataGet(number) : nullptr;
+    u32 skill = 0, copy = 0;
+    if (hero && hero->agent) CharCliSkillGetHotKey(hero->agent, slot, &skill, &copy);
+    if (!skill) return;
+    if (m_isSuppressing)
+        CharCliHeroToggleSkill(hero->agent, slot);
+    else if (m_isGameMap)
+        CharCliHeroUseSkill(hero->agent, slot, AvSelectGetTarget());
 }
 
 // --- a key goes up ----------------------------------------------------------------------------------------

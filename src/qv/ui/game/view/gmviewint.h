@@ -201,7 +201,7 @@ private:
     void ListenToAll();
     void ApplyView();
     void CheckFrustum() const;
-    void Pick();
+    void Pick(f32 seconds);
     void ShowChild(u32 code, bool isShown, GmHide why);
     void ShowAll(bool isShown, GmHide why);
     void ApplyNameMask();
@@ -406,7 +406,7 @@ private:
     TArray<HGrModel> m_extraModels;
     bool m_isCleared = false;
     u32 m_clearColor = 0;
-    u32 m_frames = 0;
+    f32 m_sincePick = 1;      // seconds
     u32 m_cursorPicture = 0;  // a file; 0: the usual one
 
     bool m_isObserver = false;

@@ -8,6 +8,7 @@
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/game/chat/gmchat.h"
 #include "qv/ui/game/compass/compass.h"
+#include "qv/ui/game/hero/gmcommander.h"
 #include "qv/ui/game/party/ptwindows.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/shared/uistartmenuicon.h"
@@ -16,7 +17,18 @@
 
 // --- opening and closing ------------------------------------------------------------------------------
 
-static void ShowHotkey(FrameId frame, const GmWindowRow & row) {
+// A hero's key goes by his place in the party, which changes; his window stays the same one.
+static const GmWindowRow & RowOfKey(GmWindow window) {
+    for (const u32 first : {GM_WINDOW_COMMANDER1, GM_WINDOW_HERO_PET1}) {
+        const GmCommander * commander = window >= first ? GmHeroCommanderGetBySlot(window - first) : nullptr;
+        if (commander && commander->rosterPosition >= 0)
+            return GmWindowGetRow(static_cast<GmWindow>(first + static_cast<u32>(commander->rosterPosition)));
+    }
+    return GmWindowGetRow(window);
+}
+
+static void ShowHotkey(FrameId frame, GmWindow window) {
+    const GmWindowRow & row = RowOfKey(window);
     u32 index = 0, key = 0;
     const u32 action = row.item < START_MENU_ITEMS ? StartMenuItemGetAction(row.item) : row.action;
     if (action == CONST_KEY_TERM) return;
@@ -49,7 +61,7 @@ FrameId CGmView::OpenWindow(GmWindow window, FrameParam param) {
     FrameSubclass(frame, UiCtlDlgProc, row.dialogFlags);
     FrameSubclass(frame, GmRoomProc);
     if (row.title != TEXT_NONE) FrameSetTitle(frame, TextEncode(row.title));
-    ShowHotkey(frame, row);
+    ShowHotkey(frame, window);
     FrameSetForm(Id(), u"GmView-Dialog");
     if (row.pref != PREF_WINDOWS) {
         UiPlaceByPref(frame, row.pref);
@@ -88,7 +100,7 @@ void CGmView::CloseAllWindows() {
 void CGmView::OnKeyRemap() {
     for (u32 window = 0; window < GM_WINDOWS; ++window)
         if (const FrameId frame = Window(static_cast<GmWindow>(window)))
-            ShowHotkey(frame, GmWindowGetRow(static_cast<GmWindow>(window)));
+            ShowHotkey(frame, static_cast<GmWindow>(window));
 }
 
 // --- places -------------------------------------------------------------------------------------------

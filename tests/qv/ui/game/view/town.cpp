@@ -69,6 +69,64 @@ TEST_F(Town, IsWalkedThroughByKeys) {
     EXPECT_LT(From(at), 5) << "who looks at another window leaves nobody running";
 }
 
+static void Down(u32 key) { OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, key, 0, nullptr}); }
+static void Up(u32 key) { OsInputPostEvent({OS_INPUT_KEY_UP, 0, 0, key, 0, nullptr}); }
+
+// Two keys for one step, opposite ones, and those that went down in the chat.
+TEST_F(Town, IsWalkedThroughByTheKeysThatAreHeld) {
+    const auto runs = [&] {
+        m_player.Wait(300);
+        const Coord3f at = Own();
+        m_player.Wait(300);
+        return From(at) > 30;
+    };
+    Down('W');
+    Down(OS_KEY_UP);
+    EXPECT_TRUE(runs());
+    Up('W');
+    EXPECT_TRUE(runs()) << "the arrow is still down";
+    Up(OS_KEY_UP);
+    EXPECT_FALSE(runs());
+
+    Down('W');
+    EXPECT_TRUE(runs());
+    m_player.Key(OS_KEY_ENTER);
+    m_player.Wait(100);
+    Down('S');  // "sorry", by somebody who writes fast
+    m_player.Wait(20);
+    Up('W');
+    m_player.Wait(50);
+    Up('S');
+    EXPECT_FALSE(runs()) << "S was a letter";
+    m_player.Key(OS_KEY_ESCAPE);
+    m_player.Wait(300);
+
+    const f32 yaw = Yaw();
+    m_player.SetStep(80);
+    Down('A');
+    Up('A');  // within one picture
+    m_player.Wait(800);
+    EXPECT_GT(std::abs(std::remainder(Yaw() - yaw, 6.2831853f)), 0.05f) << "a tap turns him a little";
+}
+
+// The picture behind a click may take a second: he has let go long before.
+TEST_F(Town, IsWalkedThroughByClicksHoweverLongAPictureTakes) {
+    Hold(m_player, 'D', 750);  // to where there is room
+    m_player.Wait(1500);
+    const Coord3f at = Own();
+    OsInputPostEvent({OS_INPUT_MOUSE_MOVE, 560, 620, 0, 0, nullptr});
+    m_player.Wait(20);
+    OsInputPostEvent({OS_INPUT_BUTTON_DOWN, 560, 620, FRAME_BUTTON_LEFT, 0, nullptr});
+    m_player.OneFrame();
+    m_player.SetStep(1000);
+    OsInputPostEvent({OS_INPUT_BUTTON_UP, 560, 620, FRAME_BUTTON_LEFT, 0, nullptr});
+    m_player.OneFrame();
+    m_player.SetStep(16);
+    EXPECT_FALSE(CamGetMode(CAM_MODE_CURSOR));
+    m_player.Wait(2000);
+    EXPECT_GT(From(at), 40) << "he goes there";
+}
+
 TEST_F(Town, TurnsUnderHimAsFastHoweverManyPicturesThereAre) {
     for (const u32 step : {33, 16, 7}) {
         m_player.SetStep(step);
