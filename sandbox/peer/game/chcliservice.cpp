@@ -278,6 +278,7 @@ static void OnSetName(GamePlayer & player, const AccountSetName & ask) {
         name += static_cast<char>(*c);  // characters have plain letters
     Saved(player, NAME) = name;
     TellAccount(player);
+    GameGuildRename(player);
     GameVendorDone(player, SERVICE_ACCOUNT_NAME);
 }
 

@@ -17,7 +17,7 @@ constexpr u64 GAME_SECOND = 10000000, GAME_MINUTE = 60 * GAME_SECOND, GAME_DAY =
 struct GameGuildMember {             // times are TimeGetRealTime's
     u32 id = 0;                      // nobody else in any guild has it
     std::string account;             // whose he is; empty: nobody plays him
-    std::u16string name, character;  // of the account's last one, both; who is played by nobody may differ
+    std::u16string name, character;  // of the account, and of the one whom it played last
     std::u16string inviter, note;
     u32 rank = 0;                 // a GuildRank; below GUILD_MEMBER he is only invited
     u32 status = FRIEND_OFFLINE;  // of whom nobody plays
@@ -110,6 +110,7 @@ bool GameIsSameName(const std::u16string & a, const std::u16string & b);  // wha
 // Or they are the same; so with the next one.
 bool GameSharesGuild(const GamePlayer & a, const GamePlayer & b);
 bool GameSharesAlliance(const GamePlayer & a, const GamePlayer & b);
+void GameGuildRename(GamePlayer & player);                   // his account has another name
 u32 GameGuildFindHall(PeerGame & game, const NetKey & key);  // its guild; 0: there is none
 
 // These give a VendorError, 0 when it was done.

@@ -91,6 +91,11 @@ static void TellOwn(GamePlayer & player) {
     player.Send(tell);
 }
 
+static u64 AgeOf(u64 time) {  // none, where the clock was ahead then
+    const u64 now = TimeGetRealTime();
+    return now > time ? now - time : 0;
+}
+
 static u32 StatusOf(const GameGuildMember & member) {
     if (member.account.empty()) return member.status;
     u32 status = FRIEND_OFFLINE;
@@ -103,8 +108,7 @@ static u32 StatusOf(const GameGuildMember & member) {
 static void TellMember(GamePlayer & player, const GameGuildMember & member) {
     GuildTellMember tell = {
         .member = member.id, .rank = member.rank, .status = StatusOf(member), .since = member.since};
-    if (tell.status == FRIEND_OFFLINE)
-        tell.minutes = static_cast<u32>((TimeGetRealTime() - member.seen) / GAME_MINUTE);
+    if (tell.status == FRIEND_OFFLINE) tell.minutes = static_cast<u32>(AgeOf(member.seen) / GAME_MINUTE);
     GamePut(tell.accountName, member.name.c_str()), GamePut(tell.characterName, member.character.c_str());
     GamePut(tell.inviter, member.inviter.c_str()), GamePut(tell.note, member.note.c_str());
     player.Send(tell);
@@ -156,7 +160,7 @@ static void TellInvitation(GamePlayer & player, const GameGuild & from, u32 inde
                                 .key = isVisit ? from.hall : NetKey{},
                                 .isVisit = isVisit,
                                 .sent = sent,
-                                .minutes = static_cast<u32>((TimeGetRealTime() - sent) / GAME_MINUTE)};
+                                .minutes = static_cast<u32>(AgeOf(sent) / GAME_MINUTE)};
     GamePut(tell.guildName, from.name.c_str()), GamePut(tell.guildTag, from.tag.c_str());
     GamePut(tell.inviter, inviter.c_str());
     player.Send(tell);
@@ -247,11 +251,18 @@ static void Greet(GamePlayer & player) {
     invite(*All().Find(GAME_STRANGERS), GUILD_GUEST, GAME_STRANGER);
 }
 static void EndVisits() {
-    const u64 now = TimeGetRealTime();
     for (GameGuild & guild : All().all)
         for (const GameGuildMember & member : std::vector(guild.members))
-            if (member.rank == GUILD_GUEST && !member.account.empty() && now - member.since >= GUESTS_STAY)
+            if (member.rank == GUILD_GUEST && !member.account.empty() && AgeOf(member.since) >= GUESTS_STAY)
                 Remove(guild, member.id);
+}
+
+// The account's name is that of any of its characters, whichever he plays: his own choice, or the first to come here.
+static void Name(GameGuildMember & member, GamePlayer & player) {
+    const std::string chosen = player.account ? player.account->blocks["name"] : "";
+    member.character = player.character->name;
+    if (!chosen.empty()) member.name.assign(chosen.begin(), chosen.end());
+    if (!player.account || !player.account->Find(member.name)) member.name = member.character;
 }
 
 static void OnView(GamePlayer & player) {
@@ -264,7 +275,7 @@ static void OnView(GamePlayer & player) {
     TellAll(player);
     for (GameGuild & guild : All().all)
         if (GameGuildMember * const member = guild.Find(AccountOf(player))) {
-            member->name = member->character = player.character->name;
+            Name(*member, player);
             if (member->rank < GUILD_MEMBER) TellInvitation(player, guild, *member);
         }
     if (const GameGuild * const guild = GuildOf(player))
@@ -286,6 +297,12 @@ static void OnLeave(GamePlayer & player) {
 }
 
 // --- What merchants do for him ----------------------------------------------------------------------
+
+void GameGuildRename(GamePlayer & player) {
+    for (GameGuild & guild : All().all)
+        if (GameGuildMember * const member = guild.Find(AccountOf(player)))
+            Name(*member, player), TellMembers(guild, *member);
+}
 
 u32 GameGuildFound(GamePlayer & player, const char16_t * name, const char16_t * tag) {
     if (GuildOf(player)) return VENDOR_NOT_FOR_SALE;

@@ -168,16 +168,21 @@ static GamePlayer * GetPlayer(const PeerClient & client) {  // null: it plays no
                : nullptr;
 }
 
-void Peer::TellNewCharacter(const PeerAccount & account, const PeerCharacter & character) {
+void Peer::ForEachLogin(const PeerAccount & account, const std::function<void(LoginSession &)> & visit) {
     for (PeerClient & client : m_listener.Clients()) {
         if (GetPlayer(client) || !client.session || client.wire.Protocol() == MSG_PROTOCOL_GAME) continue;
         LoginSession & session = *static_cast<LoginSession *>(client.session.get());
-        if (session.account != &account) continue;
+        if (session.account == &account) visit(session);
+    }
+}
+
+void Peer::TellNewCharacter(const PeerAccount & account, const PeerCharacter & character) {
+    ForEachLogin(account, [&](LoginSession & session) {
         PeerTellCharacter(session, character);
         TellCreatedCharacter created = {};
         GamePut(created.name, character.name.c_str());
         session.Send(created);
-    }
+    });
 }
 
 static constexpr u64 TICKET_MS = 600000;
@@ -229,6 +234,7 @@ void Peer::OnReady(PeerClient & client) {
         client.jitterMs = m_jitterMs;
     } else {
         client.session = std::make_shared<LoginSession>(LoginSession{*this, client});
+        client.delayMs = m_loginDelayMs;
         client.Send(TellTerritory{.territory = TERRITORY_EUROPE});
     }
 }
@@ -250,6 +256,12 @@ void Peer::SetGameDelay(u32 ms, u32 jitterMs) {
     m_jitterMs = jitterMs;
     for (PeerClient & client : m_listener.Clients())
         if (GetPlayer(client)) client.delayMs = ms, client.jitterMs = jitterMs;
+}
+
+void Peer::SetLoginDelay(u32 ms) {
+    m_loginDelayMs = ms;
+    for (PeerClient & client : m_listener.Clients())
+        if (client.session && !GetPlayer(client)) client.delayMs = ms;
 }
 
 void Peer::SilenceGame(u32 ms) {

@@ -72,13 +72,15 @@ public:
     PeerListener & Listener() { return m_listener; }
     void Fail(const PeerFault & fault) { m_faults.push_back(fault); }
     void DropFaults() { m_faults.clear(); }   // that have not happened
-    void SetGameDelay(u32 ms, u32 jitterMs);  // on the way to the clients, from now on
-    void SilenceGame(u32 ms);                 // the players' lines: nothing comes or goes
+    void SetGameDelay(u32 ms, u32 jitterMs);  // on the way to the clients, from now on; so the next one
+    void SetLoginDelay(u32 ms);
+    void SilenceGame(u32 ms);  // the players' lines: nothing comes or goes
 
     // Sessions of the login server: their tokens outlive a lost connection, and no restart.
     NetKey AddSession(PeerAccount & account);
     PeerAccount * FindSession(const NetKey & token);
     void EndSession(const NetKey & token);
+    void ForEachLogin(const PeerAccount & account, const std::function<void(LoginSession &)> & visit);
 
     // Where a travel leads: a NetResult. Then a place is kept there, for ten minutes after he has last been seen.
     u32 FindPlace(const PeerAccount & account, const GameCharacter & character, const AskTravel & target,
@@ -122,7 +124,7 @@ private:
     std::vector<PeerFault> m_faults;
     std::vector<std::pair<NetKey, PeerAccount *>> m_sessions;
     std::list<PeerTicket> m_tickets;
-    u32 m_delayMs = 0, m_jitterMs = 0;
+    u32 m_delayMs = 0, m_jitterMs = 0, m_loginDelayMs = 0;
     u32 m_tickMs = 0;  // since the game's last one
     u32 m_newsMs = 0;
     u32 m_savedMs = 0;        // ago

@@ -92,11 +92,15 @@ static void Accept(LoginSession & session, PeerAccount & account) {
 
 // A deleted character is gone with the next login.
 static void Begin(LoginSession & session, PeerAccount & account) {
+    if (const u32 refused = std::exchange(session.refusal, 0)) return Refuse(session, refused);
     const auto isGone = [&](const PeerCharacter & one) {
         return one.deletion && !session.peer.IsPlaying(one);
     };
     for (PeerCharacter & character : account.characters)
         if (isGone(character)) session.peer.EndTickets(character);
+    session.peer.ForEachLogin(account, [&](LoginSession & other) {  // elsewhere he may be chosen still
+        if (other.character && isGone(*other.character)) other.character = nullptr;
+    });
     account.characters.remove_if(isGone);
     session.token = session.peer.AddSession(account);
     Accept(session, account);

@@ -102,6 +102,7 @@ void ChatLogOpen() {
     if (std::exchange(Edit().writer, writer) == writer) return;
     ChatEditSaveMessage(u"", false);  // what another one has not sent is not said by him
     ChatEditSaveName(u"", false);
+    Edit().whispers.clear();  // nor to whom he spoke
 }
 
 void ChatLogClose() {

@@ -4,6 +4,7 @@
 #include "qv/comm/comm.h"
 #include "qv/friend/friend.h"
 #include "qv/guild/gldcli.h"
+#include "qv/mission/mscli.h"
 #include "qv/party/pyclisearch.h"
 #include "qv/pref/prapi.h"
 #include "qv/state/msg/chcli.h"
@@ -101,6 +102,11 @@ TEST(ChatEdit, RemembersWhatWasWritten) {
     TArray<char16_t> names;
     ChatEditGetNameSet(&names);
     EXPECT_EQ(std::u16string(names.Data(), names.Count()), std::u16string(u"maren tal\0Oda Fen\0", 18));
+
+    MissionCliSetCharacterName(u"Bram Oddly");  // who plays next has whispered to nobody
+    ChatLogOpen();
+    EXPECT_FALSE(ChatEditGetLastWhisperName());
+    EXPECT_FALSE(ChatEditGetMessage(kept));
 
     ChatCopyWithoutSuffix(kept, u"Maren Tal [Owl]", ArrayLength(kept));
     EXPECT_EQ(text(kept), u"Maren Tal");

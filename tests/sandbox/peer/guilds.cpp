@@ -8,9 +8,12 @@
 
 class Member {  // knows what his client would know
 public:
-    Member(PeerGame & game, PeerAccounts & accounts, const char * account) : m_game(game) {
+    // character: empty: the first one of the account
+    Member(PeerGame & game, PeerAccounts & accounts, const char * account, const std::u16string & character)
+        : m_game(game) {
         player.account = accounts.Find(account + std::string("@sandbox.invalid"));
-        player.character = &player.account->characters.front();
+        player.character =
+            character.empty() ? &player.account->characters.front() : player.account->Find(character);
         player.output = [this](const std::vector<u8> & wire) { Hear(wire); };
         game.Enter(&player, {.map = 5});
         game.Show(&player);
@@ -40,6 +43,11 @@ public:
         std::map<std::u16string, u32> ranks;
         for (const auto & [id, member] : members) ranks[member.accountName] = member.rank;
         return ranks;
+    }
+    std::u16string WhoPlays(const std::u16string & account) const {
+        for (const auto & [id, member] : members)
+            if (member.accountName == account) return member.characterName;
+        return u"";
     }
     u32 RoleOf(const std::u16string & name) const {
         for (const auto & [id, guild] : guilds)
@@ -92,8 +100,8 @@ protected:
         m_accounts = std::make_unique<PeerAccounts>(m_folder.File("accounts"));
         GameGuildsRead(*m_game, *m_accounts);
     }
-    std::unique_ptr<Member> Come(const char * account) {
-        return std::make_unique<Member>(*m_game, *m_accounts, account);
+    std::unique_ptr<Member> Come(const char * account, const std::u16string & character = u"") {
+        return std::make_unique<Member>(*m_game, *m_accounts, account, character);
     }
     u32 Found(Member & member, const char16_t * name) {
         u32 error = 0;
@@ -170,6 +178,19 @@ TEST_F(PeerGuilds, AreLedBySomebodyWhoIsPlayed) {
     EXPECT_EQ(leader->Ask(GuildAskSetLeader{}, u"Halle Wick"), u32{GUILD_RESULT_TOO_HIGH});
     EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER});
     EXPECT_EQ(leader->Ranks().at(u"Halle Wick"), u32{GUILD_OFFICER});
+}
+
+TEST_F(PeerGuilds, KnowAnAccountByOneName) {
+    auto mate = Come("friend");
+    EXPECT_EQ(mate->Answer(GUILD_INVITE_MEMBER), 0u);
+    for (const char16_t * const character : {u"Sorrel Vane", u"Josk Tarrow"}) {
+        const auto player = Come("player", character);
+        EXPECT_EQ(mate->WhoPlays(u"Sorrel Vane"), character);
+        player->player.account->blocks["name"] = "Hedda Quill";  // as the registrar does
+        m_game->Run([&] { GameGuildRename(player->player); });
+        EXPECT_EQ(mate->WhoPlays(u"Hedda Quill"), character);
+        player->player.account->blocks["name"] = "Sorrel Vane";
+    }
 }
 
 // Before there were records, each account said for itself what it was.

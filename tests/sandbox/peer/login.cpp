@@ -154,6 +154,20 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
     EXPECT_EQ(TestReadFile(m_folder.File("accounts.old")).size(), other.size());
 }
 
+// Two clients of one account: the other one has deleted him, and logged in anew.
+TEST_F(PeerLogin, NobodyTravelsAsWhoIsGone) {
+    Caller here(*m_peer, MSG_PROTOCOL_LOGIN), there(*m_peer, MSG_PROTOCOL_LOGIN);
+    AskPlayCharacter play = {};
+    AskDeleteCharacter remove = {};
+    for (char16_t(*name)[CHARACTER_NAME_CHARS] : {&play.name, &remove.name}) Put(*name, u"Hedda Quill");
+    here.Login("player");
+    EXPECT_EQ(here.Done(play), NET_SUCCESS);
+    there.Login("player");
+    EXPECT_EQ(there.Done(remove), NET_SUCCESS);
+    there.Login("player");
+    EXPECT_EQ(here.Ask<TellTravel>(AskTravel{.map = 5, .territory = 2}).result, NET_NAME_REFUSED);
+}
+
 // Servers may be asked to end at any moment.
 TEST_F(PeerLogin, GuildsKeepTheirPeople) {
     const auto guildOf = [&](const char * account) {

@@ -219,7 +219,8 @@ void CMember::OnConfirmed() {
 
 void CMember::Whisper() const {
     const GuildMember * member = GuildCliGetMember(m_member);
-    if (member && member->status != FRIEND_OFFLINE) FrameBroadcast(WhisperStart{member->accountName});
+    if (member && member->status != FRIEND_OFFLINE)
+        FrameBroadcast(WhisperStart{member->characterName[0] ? member->characterName : member->accountName});
 }
 
 // --- All of them ------------------------------------------------------------------------------------
