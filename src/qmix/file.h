@@ -55,7 +55,6 @@ protected:
     virtual AudioResult OnSeek(u32 position) = 0;
     virtual void OnCancel() {}
     virtual const u8 * GetMemory() const { return nullptr; }
-    bool IsCancelled() const { return m_cancelled; }
 
     bool m_seekable = true;
 

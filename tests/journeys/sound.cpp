@@ -1,5 +1,6 @@
 // The client is listened to: what comes out of its loudspeakers on the way from the login into the world.
 #include "engine/sound/sound.h"
+#include "base/os/input/osinput.h"
 #include "host/audio/audio.h"
 #include "testlib/player/town.h"
 #include <cmath>
@@ -47,6 +48,8 @@ TEST(Sound, IsHeardOnTheWayIntoTheWorld) {
     const Loudspeakers loudspeakers;
     Player player;
     Listening ears(&player);
+    for (u32 i = 0; i < 6; ++i) EXPECT_EQ(ears.Loudness(), 0) << "the window has opened behind others";
+    OsInputPostEvent({.type = OS_INPUT_FOCUS_GAINED});
     EXPECT_TRUE(ears.Hears()) << "music in front of the world";
     EnterTown(player);
     SndSetVolume(SND_TYPE_BACKGROUND, 0);

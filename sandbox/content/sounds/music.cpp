@@ -48,7 +48,7 @@ static void WriteLogin() {
     constexpr const char * MELODY =
         "A4:2 D5 | F5:3 E5:1 | D5:2 Bb4 | C#5:3 A4:1 | C5:2 F5 | G5:2 E5:1 C5 | F5:2 E5:1 D5 |"
         "D5:4 | Bb4:1 C5 D5:2 | A4:2 F5 | E5:2 C#5 | D5:4";
-    SoundWrite(SOUND_MUSIC + MUSIC_LOGIN, Record(56, 0.22f, 0.6f, [&](Mix * mix) {
+    SoundWrite(SOUND_MUSIC + MUSIC_LOGIN, Record(53, 0.22f, 0.5f, [&](Mix * mix) {
                    const Score score = {mix, 60.0f / 76, 4};
                    score.PlayChords(Harp, CHORDS, "02345643", 0.30f, -0.25f, 1.2f);
                    score.HoldChords(Strings, CHORDS, 0.055f);
@@ -81,7 +81,7 @@ static void WriteCreation(u32 number) {
     };
     const auto & mood = MOODS[number];
     SoundWrite(SOUND_MUSIC + MUSIC_CREATION + number,
-               Record(12 * 4 * 60 / mood.pace + 4, 0.2f, 0.55f, [&](Mix * mix) {
+               Record(12 * 4 * 60 / mood.pace + 4, 0.2f, 0.48f, [&](Mix * mix) {
                    const Score score = {mix, 60 / mood.pace, 4};
                    score.PlayChords(number == 1 ? Lute : Harp, mood.chords, mood.steps, 0.28f, -0.2f, 1);
                    score.HoldChords(Strings, mood.chords, 0.05f);
@@ -110,7 +110,7 @@ static void WriteTown() {
 // Wide land: long notes, and now and then somebody far away.
 static void WriteWilds() {
     constexpr const char * CHORDS = "Am F C G  Am F Dm Em  F G Am Am";
-    SoundWrite(SOUND_MUSIC + MUSIC_WILDS, Record(56, 0.35f, 0.5f, [&](Mix * mix) {
+    SoundWrite(SOUND_MUSIC + MUSIC_WILDS, Record(53, 0.35f, 0.42f, [&](Mix * mix) {
                    const Score score = {mix, 60.0f / 58, 4};
                    score.HoldChords(Strings, CHORDS, 0.10f);
                    score.PlayChords(Harp, CHORDS, "0..4..6.", 0.16f, -0.3f, 2);
@@ -121,9 +121,10 @@ static void WriteWilds() {
                }));
 }
 
+// Quieter than the others: one wants to hear who is struck.
 static void WriteFight() {
     constexpr const char * CHORDS = "Em Em C D  Em Em C Bm  Em G C D  Am C D Em";
-    SoundWrite(SOUND_MUSIC + MUSIC_FIGHT, Record(31, 0.12f, 0.6f, [&](Mix * mix) {
+    SoundWrite(SOUND_MUSIC + MUSIC_FIGHT, Record(31, 0.12f, 0.42f, [&](Mix * mix) {
                    const Score score = {mix, 60.0f / 132, 4};
                    score.PlayChords(Cello, CHORDS, "22422423", 0.20f, -0.15f, 0.16f);
                    score.PlayChords(Drum, CHORDS, "0..0.00.", 0.34f, 0, 0.3f);

@@ -5,6 +5,8 @@
 // KEY is a file with his private key, made when it is missing; LIST names the content. INDEX is what file servers hand out.
 // It prints the public key, by which clients know that a release is his.
 #include "sandbox/peer/server/peerfiles.h"
+#include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <fstream>
@@ -33,15 +35,12 @@ int main(int count, char ** arguments) {
     const std::vector<u8> former{std::istreambuf_iterator<char>(in), {}};
     PeerFiles files(&key, "", arguments[2]);
     files.number = NumberOf(former);
-    std::vector<u8> index = files.GetIndex();
-    if (index != former) {  // else nobody need look at it again
+    if (files.GetIndex() != former) {  // else nobody need look at it again
         // Clients take none with a lower number, whatever the maker's clock says.
-        files.number = 0;
-        index = files.GetIndex();
-        if (NumberOf(index) <= NumberOf(former)) {
-            files.number = NumberOf(former) + 1;
-            index = files.GetIndex();
-        }
+        const auto now = std::chrono::system_clock::now().time_since_epoch();
+        files.number =
+            std::max(NumberOf(former) + 1, static_cast<u64>(std::chrono::nanoseconds(now).count()));
+        const std::vector<u8> index = files.GetIndex();
         std::ofstream out(next, std::ios::binary);
         out.write(reinterpret_cast<const char *>(index.data()), static_cast<std::streamsize>(index.size()));
         out.close();

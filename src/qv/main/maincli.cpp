@@ -129,6 +129,7 @@ static void MainStartSound() {
     FileIdToPath(SOUND_ROOMS_FILE, path);
     SndLoadEnvironments(path);
     SndInit(0);
+    SndSetAppActive(s_appActive);  // a window that opens behind others hears of no focus
 }
 
 static bool MainStartDownload() {

@@ -83,7 +83,8 @@ static Calls Join(std::initializer_list<Calls> parts) {
 static const Calls OPENING = {"DnSetEnabled 1", "DnOpen"};
 static const Calls CREATING = {"ModelSetCacheRetain 1"};
 static const Calls CONNECTING = {"CpsInitialize", "GcInitialize 6112"};
-static const Calls SOUND = {"SndLoadCategories 175192", "SndLoadEnvironments 175191", "SndInit 0"};
+static const Calls SOUND = {"SndLoadCategories 175192", "SndLoadEnvironments 175191", "SndInit 0",
+                            "SndSetAppActive 0"};
 static const Calls ENDING = {"UiShutdown",    "AgentRemoveAll", "GcShutdown", "CpsShutdown",
                              "ModelShutdown", "SndDestroy",     "DnShutdown"};
 

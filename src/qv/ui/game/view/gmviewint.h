@@ -248,10 +248,6 @@ private:
     void Toggle() {
         ToggleWindow(WINDOW);
     }
-    template <GmWindow WINDOW>
-    void CloseShown() {
-        CloseWindow(WINDOW);
-    }
     template <FrameProc PROC, class M>
     void OnFloat(const M & event) {
         MakeAgentText(PROC, GM_CHILD_FLOATS, event.agent, &event);
