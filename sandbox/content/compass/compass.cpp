@@ -107,12 +107,17 @@ constexpr Ramp CLOTHS[] = {{Hex(0xFFE08A), Hex(0xC08A24)},
                            {Hex(0x8FDB7F), Hex(0x357A2E)},
                            {Hex(0x86B8F2), Hex(0x2B5AA0)}};
 
-// Its foot stands at this spot.
-static void Flag(const Brush & b, const Spot & foot, f64 size, const Ramp & cloth, f32 strength = 1) {
+// Its foot stands at this spot. Whom it is for tell its bars as well as its colour: none for the party, one for the first hero.
+static void Flag(const Brush & b, const Spot & foot, f64 size, u32 flag, const Ramp & cloth,
+                 f32 strength = 1) {
     const auto at = [&](f64 x, f64 y) { return Spot{foot.x + x * size, foot.y - y * size}; };
     b.Stroke({at(0, 0), at(0, 1)}, Fade(OUTLINE, strength), size * 0.17);
     b.Shape({at(-0.06, 1.04), at(0.86, 0.79), at(-0.06, 0.44)}, Fade(Ramp(OUTLINE), strength));
     b.Shape({at(0.02, 0.95), at(0.70, 0.78), at(0.02, 0.54)}, Fade(cloth, strength));
+    for (u32 bar = 0; bar < flag; ++bar) {
+        const f64 x = 0.11 + 0.19 * bar;
+        b.Stroke({at(x, 0.93 - 0.25 * x), at(x, 0.57 + 0.35 * x)}, Fade(INK.top, strength), size * 0.065);
+    }
     b.Stroke({at(0, 0.04), at(0, 0.98)}, Fade(GOLD, strength), size * 0.08);
 }
 
@@ -137,7 +142,7 @@ static void Button(const Brush & b, u32 cell) {
         b.Stroke({{at.x - 4, at.y - 4}, {at.x + 4, at.y + 4}}, ink, 2.6);
         b.Stroke({{at.x - 4, at.y + 4}, {at.x + 4, at.y - 4}}, ink, 2.6);
     } else {
-        Flag(b, {at.x - 5, at.y + 8.5}, 17, isNone ? DULL_RIM : CLOTHS[flag], isOn ? 0.55f : 1);
+        Flag(b, {at.x - 5, at.y + 8.5}, 17, flag, isNone ? DULL_RIM : CLOTHS[flag], isOn ? 0.55f : 1);
     }
 }
 
@@ -188,10 +193,10 @@ void ContentMake() {
     ArtWrite(COMPASS_ART_BUTTONS, Button);
     ArtWrite(COMPASS_ART_FLAGS, [](const Brush & b, u32 cell) {
         if (cell >= 4) b.Ring({16, 16}, 14.5, GOLD_RIM, 2);  // on a marker
-        Flag(b, {11, 28}, 23, CLOTHS[cell % 4]);
+        Flag(b, {16 + COMPASS_FLAG_FOOT.x, 16 - COMPASS_FLAG_FOOT.y}, 23, cell % 4, CLOTHS[cell % 4]);
     });
-    const auto cursor = [](const SkinArt & art, u32 cloth) {
-        ArtWrite(art, [=](const Brush & b, u32) { Flag(b, {8, 30}, 26, CLOTHS[cloth]); });
+    const auto cursor = [](const SkinArt & art, u32 flag) {
+        ArtWrite(art, [=](const Brush & b, u32) { Flag(b, {8, 30}, 26, flag, CLOTHS[flag]); });
     };
     cursor(COMPASS_CURSOR_PARTY, 0);
     for (u32 hero = 0; hero < 3; ++hero) cursor(COMPASS_CURSOR_HERO[hero], hero + 1);

@@ -243,7 +243,7 @@ void Markers() {
     Floating(AV_FILE_TEAM_OBJECT, crown, At(0, 0, 12), {1.0f, 0.80f, 0.36f}, AV_ATTACH_HEAD);
 }
 
-// Flags of cloth that a party's followers are sent to
+// Flags of cloth that a party's followers are sent to, in the colours that they have on the compass
 void Flags() {
     constexpr struct {
         u32 file;
@@ -251,8 +251,8 @@ void Flags() {
         u32 stripes;
     } FLAGS[] = {{AV_FILE_FLAG_1, {0.80f, 0.62f, 0.20f}, 0},
                  {AV_FILE_FLAG_2, {0.62f, 0.14f, 0.12f}, 1},
-                 {AV_FILE_FLAG_3, {0.16f, 0.34f, 0.62f}, 2},
-                 {AV_FILE_FLAG_4, {0.20f, 0.48f, 0.22f}, 3}};
+                 {AV_FILE_FLAG_3, {0.20f, 0.48f, 0.22f}, 2},
+                 {AV_FILE_FLAG_4, {0.16f, 0.34f, 0.62f}, 3}};
     Solid pole;
     pole.Add(FormCone(At(0, 0, -4), At(0, 0, 72), 1.1f, 0.8f));
     pole.Add(FormEgg(At(0, 0, 74), {1.5f, 1.5f, 3}), 0.2f);

@@ -13,7 +13,7 @@ void Weapons(const Brush & b, u32 cell) {
         return;
     }
     b.Fill(all, OUTLINE, 6);
-    b.Fill(all.Inset(1), {Hex(0x2C343F), Hex(0x14181E)}, 6);
+    b.Fill(all.Inset(1), {Hex(0x74808C), Hex(0x444E59)}, 6);  // dark wood stands out from it
     b.Rim(all.Inset(1), BRONZE_RIM, 6);
     b.InnerShadow(all.Inset(2), 8, 0.5, 5);
 }

@@ -119,22 +119,23 @@ GameAgent GameBeast(GameClass kind, const Coord2f & point, u32 moreLevels) {
     return agent;
 }
 
-// One can stand there, and nobody does, nor has his place there: some come later.
-static bool IsFree(GameInstance & instance, const Coord2f & point) {
-    constexpr f32 APART = 45;
-    const auto isNear = [&](const Coord2f & other) {
-        return std::hypot(other.x - point.x, other.y - point.y) < APART;
+bool GameIsFree(GameInstance & instance, const Coord2f & point) {
+    constexpr f32 APART = 45, BEFORE_PLAYER = 180;
+    const auto isNear = [&](const Coord2f & other, f32 apart = APART) {
+        return std::hypot(other.x - point.x, other.y - point.y) < apart;
     };
-    if (std::ranges::any_of(TOWN_PLACE, isNear, &TownPlace::point)) return false;
+    for (const TownPlace & place : TOWN_PLACE)
+        if (isNear(place.point)) return false;
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (isNear(GameWhere(instance, agent))) return false;
+        if (isNear(GameWhere(instance, agent), agent.player ? BEFORE_PLAYER : APART)) return false;
     const PropContextScope scope(GameGetWorld(instance).context);
     return GameIsOpen(point);
 }
 
-// Around the place where players arrive. Who is ahead of them hides nothing in their first view.
+// Around the place where players arrive. Who is ahead of them, but not right before them, hides nothing in their first view.
 static Coord2f SomePoint(GameInstance & instance, u32 reach, bool isAhead) {
     constexpr u32 TRIES = 50;
+    constexpr f32 RIGHT_BEFORE = 200;
     const GameMap & map = GameGetMap(instance.place.map);
     const Coord2f middle = map.spawn, view = {std::cos(map.facing), std::sin(map.facing)};
     Coord2f point = middle;
@@ -142,8 +143,9 @@ static Coord2f SomePoint(GameInstance & instance, u32 reach, bool isAhead) {
         for (f32 Coord2f::*axis : {&Coord2f::x, &Coord2f::y})
             point.*axis =
                 middle.*axis + static_cast<f32>(GameRandom(instance, 2 * reach)) - static_cast<f32>(reach);
-        if (isAhead && (point.x - middle.x) * view.x + (point.y - middle.y) * view.y < 0) continue;
-        if (IsFree(instance, point)) return point;
+        const f32 ahead = (point.x - middle.x) * view.x + (point.y - middle.y) * view.y;
+        if (isAhead && ahead < RIGHT_BEFORE) continue;
+        if (GameIsFree(instance, point)) return point;
     }
     return middle;
 }

@@ -28,6 +28,8 @@ std::u16string GameFindMadeUp(const std::u16string & name);
 
 std::u16string GameNameOf(const GameAgent & agent);
 
+// One can stand there, and nobody does, nor has his place there: some come later. Players have more room around them.
+bool GameIsFree(GameInstance & instance, const Coord2f & point);
 void GameAddPeople(GameInstance & instance);  // strollers in a town, beasts outside
 void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead = false);  // or on all sides
 

@@ -1,5 +1,5 @@
 // Walking: from point to point of a path. Everything else happens in the agents' world, here and at the clients alike.
-#include "sandbox/peer/game/gameworld.h"
+#include "sandbox/peer/game/gamepeople.h"
 #include <cmath>
 
 MapPos GamePointOf(GameInstance & instance, const GameAgent & agent) {
@@ -76,12 +76,17 @@ void GameJump(GameInstance & instance, GameAgent & agent, const MapPos & point) 
     GameDrive(instance, AgentPlace{.agent = agent.id, .position = {point.x, point.y}, .plane = point.plane});
 }
 
+// Whoever stops right before a player hides the world from him. Townsfolk know that: they choose places that are free, and
+// whom somebody holds up goes another way at once.
 static void Stroll(GameInstance & instance, GameAgent & agent) {
     constexpr u32 STROLL = 400, PATIENCE = 200;  // units; ticks
     constexpr f32 WALK = 80.0f / 235;
-    if (!agent.legs.empty() || agent.IsDead() || agent.order.kind || GameRandom(instance, PATIENCE)) return;
+    if (!agent.legs.empty() || agent.IsDead() || agent.order.kind) return;
+    const bool isPolite = agent.team == GAME_TEAM_TOWN;
+    if (!(isPolite && agent.isHeldUp) && GameRandom(instance, PATIENCE)) return;
     const auto offset = [&] { return static_cast<f32>(GameRandom(instance, 2 * STROLL)) - STROLL; };
-    GameWalkTo(instance, agent, {agent.home.x + offset(), agent.home.y + offset()}, WALK);
+    const Coord2f to = {agent.home.x + offset(), agent.home.y + offset()};
+    if (!isPolite || GameIsFree(instance, to)) GameWalkTo(instance, agent, {to.x, to.y}, WALK);
 }
 
 // Who has stopped short of his point, stood before somebody or something: he gives up.

@@ -66,9 +66,17 @@ bool UiTextHasChoice() {
 
 void UiTextFitScreen() {
     constexpr i32 SMALLEST = -1;
-    const i32 size =
+    constexpr Coord2f LEAST_ROOM = {792, 536};  // for the windows; larger letters leave less
+    i32 size =
         UiTextHasChoice() ? PrefGetEnum(PREF_ENUM_UI_SCALE) + static_cast<i32>(ScaleOfScreen()) : SMALLEST;
     if (size != FrameGetTextSize()) FrameSetTextSize(size);
+    const auto isNarrow = [] {
+        const auto room = [](GrMetric side) {
+            return static_cast<f32>(GrDeviceGetMetric(nullptr, side)) * FrameGetPixelSize();
+        };
+        return room(GR_METRIC_CX) < LEAST_ROOM.x || room(GR_METRIC_CY) < LEAST_ROOM.y;
+    };
+    while (size > 0 && isNarrow()) FrameSetTextSize(--size);
 }
 
 f32 UiTextGetScreenGrowth() {

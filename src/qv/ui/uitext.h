@@ -9,7 +9,7 @@ void UiTextRegisterStyles();
 void UiTextRegisterFiles(TextDownloadProc download);  // asked for each file of texts when it is first needed
 
 // Texts, and all that is as large as they, have the size that the player has chosen. Beyond the usual screens they grow
-// with theirs; on a small one only the smallest leave room for the windows.
+// with theirs; on a small one they are no larger than leaves room for the windows.
 void UiTextFitScreen();       // to be called when either changes
 bool UiTextHasChoice();       // false: the screen is small
 f32 UiTextGetScreenGrowth();  // how much the screen alone adds: 1 on a usual one

@@ -28,6 +28,20 @@ TEST(Letters, OfEveryScriptAreInEveryFont) {
     }
 }
 
+TEST(Letters, LeaveRoomForTheWindows) {
+    constexpr i32 VERY_LARGE = 2;
+    constexpr struct {
+        Coord2u screen;
+        i32 size;
+    } SCREENS[] = {{{801, 601}, 0}, {{820, 620}, 1}, {{1024, 768}, VERY_LARGE}, {{1280, 720}, VERY_LARGE}};
+    Player player;
+    PrefSetEnum(PREF_ENUM_UI_SCALE, VERY_LARGE);
+    for (const auto & [screen, size] : SCREENS) {
+        player.Resize(screen);
+        EXPECT_EQ(FrameGetTextSize(), size) << screen.x << " x " << screen.y;
+    }
+}
+
 TEST(Letters, AreReadOverHeadsAndInTheChat) {
     constexpr const char16_t * NAMES[] = {u"\uD654\uC5FC\uC758 \uAC80", u"\u708E\u306E \u3064\u308B\u304E",
                                           u"\u706B\u7130 \u4E4B\u5251",

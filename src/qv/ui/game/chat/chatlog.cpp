@@ -94,7 +94,18 @@ static f32 LineGap() {  // signs that fill their whole square want more air
     }
 }
 
+// The world behind the letters may be as light as they are, and full of lines.
+static void DrawVeil(FrameId line, const FrameMsgDraw & draw) {
+    constexpr u32 VEIL = 0x70000000;
+    constexpr f32 BESIDE = 3;
+    if (!draw.Has(FRAME_LAYER_GROUND)) return;
+    if (const f32 width = FrameCalcSize(line, {draw.size.x, 0}).x; width > 0)
+        FrameContentAddColor(line, {-BESIDE, draw.outer.y0, width + BESIDE, draw.outer.y1}, VEIL,
+                             FRAME_LAYER_GROUND);
+}
+
 static void LineProc(const FrameMsg & msg) {
+    if (msg.Is<FrameMsgDraw>()) DrawVeil(msg.frame, msg.Data<FrameMsgDraw>());
     if (msg.id == FrameMsgClassQuery::ID)
         msg.Data<FrameMsgClassQuery>().baseProc = CtlTextMlProc;
     else if (msg.id == FrameMsgInsets::ID)

@@ -35,6 +35,7 @@ public:
     void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override;
+    void OnTick(const FrameMsgTick & tick) override { m_canvas->Age(tick.seconds); }
     void OnBeforeRender(const FrameMsgBeforeRender & frame) override { Update(frame.seconds); }
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
@@ -123,6 +124,7 @@ void CCompass::OnCreate(FrameParam) {
     m_agents = std::make_unique<CompassAgents>();
     m_flags = std::make_unique<CompassFlags>();
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    FrameSubscribe<FrameMsgTick>(Id());
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 
     Handle<FrameMsgHitClient>(&CCompass::OnHit);
@@ -204,7 +206,7 @@ void CCompass::Update(f32 seconds) {
     }
     if (!(m_view.disc.x1 > m_view.disc.x0)) return;
     FollowCamera(seconds);
-    m_canvas->Update(m_view, seconds);
+    m_canvas->Show(m_view);
     m_map->Update(m_view, seconds);
     m_agents->Update(m_view, m_look, PrefGetFlag(PREF_FLAG_COMPASS_LOCKED), seconds);
     if (m_markers.Update(m_view)) Repaint();

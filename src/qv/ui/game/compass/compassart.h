@@ -19,6 +19,7 @@ constexpr SkinArt COMPASS_ART_SHADE = SkinWhole(143017, {256, 256});  // what li
 constexpr SkinArt COMPASS_ART_BUTTON_RING = SkinWhole(256680, {256, 256});
 constexpr SkinArt COMPASS_ART_BUTTONS = SkinCells(256681, {256, 512}, {64, 64}, 27);
 constexpr SkinArt COMPASS_ART_FLAGS = SkinCells(256682, {128, 64}, {32, 32}, 8);
+constexpr Coord2f COMPASS_FLAG_FOOT = {-5, -12};  // from the middle of a flag to where it stands, y upwards
 
 // Cells of the buttons: the party and three heroes each
 enum CompassButtonCell : u32 {

@@ -184,7 +184,7 @@ void CompassCanvas::ShowPings(const CompassView & view) {
     }
 }
 
-void CompassCanvas::Update(const CompassView & view, f32 seconds) {
+void CompassCanvas::Age(f32 seconds) {
     m_sinceKnot += seconds;
     m_sinceSend += seconds;
     if (m_sinceSend >= SEND_EVERY) {
@@ -209,6 +209,9 @@ void CompassCanvas::Update(const CompassView & view, f32 seconds) {
     }
     m_pings.remove_if(
         [](const Ping & ping) { return ping.age > PING_LIFE || (ping.agent && !AvValidate(ping.agent)); });
+}
+
+void CompassCanvas::Show(const CompassView & view) {
     for (const auto & [id, line] : m_lines) ShowLine(view, line);
     ShowPings(view);
     m_ribbon.Show(), m_dots.Show(), m_waves.Show();

@@ -12,7 +12,8 @@ class CompassCanvas {
 public:
     explicit CompassCanvas(FrameId frame);
     void AddContent() const;
-    void Update(const CompassView & view, f32 seconds);
+    void Age(f32 seconds);  // also while nothing is drawn: what comes meanwhile must go again
+    void Show(const CompassView & view);
 
     // The player draws. Places are in the world.
     void Begin(const Coord2f & place);

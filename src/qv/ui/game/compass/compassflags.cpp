@@ -169,9 +169,11 @@ void CompassFlags::Update(const CompassView & view, const CompassMarkers & marke
         const MapPoint point = CompassFlagGet(flag);
         const Coord2f place = {point.x, point.y};
         const f32 u = CELL * static_cast<f32>(flag < PICTURES ? flag : HERO);
-        const f32 v = markers.FindNear(place) ? 0.5f : 0;  // with a ring
-        m_flags.Add(view.Point(CompassPullIn(view.Offset(place), COMPASS_RADIUS)), view.Pixels(HALF),
-                    0xFFFFFFFF, {u, v, u + CELL, v + 0.5f});
+        const f32 v = markers.FindNear(place) ? 0.5f : 0;  // with a ring, which lies around the marker
+        const f32 texel = v ? 0 : view.Pixels(1);
+        const Coord2f at = view.Point(CompassPullIn(view.Offset(place), COMPASS_RADIUS));
+        m_flags.Add({at.x - texel * COMPASS_FLAG_FOOT.x, at.y - texel * COMPASS_FLAG_FOOT.y},
+                    view.Pixels(HALF), 0xFFFFFFFF, {u, v, u + CELL, v + 0.5f});
     }
     m_flags.Show();
 }

@@ -37,7 +37,9 @@ void CGmMapFlagLayer::Draw(const Rect2f & seen) {
         const MapPoint place = CompassFlagGet(flag);
         const Coord2f point = Camera().WorldToMap({place.x, place.y});
         const f32 u = CELL * static_cast<f32>(flag), v = IsOnMarker(place, Camera()) ? 0.5f : 0;
-        m_flags.Add({point.x, -point.y}, HALF / Camera().Zoom(), 0xFFFFFFFF, {u, v, u + CELL, v + 0.5f});
+        const f32 texel = 1 / Camera().Zoom(), toFoot = v ? 0 : texel;  // its ring lies around the marker
+        m_flags.Add({point.x - toFoot * COMPASS_FLAG_FOOT.x, -point.y - toFoot * COMPASS_FLAG_FOOT.y},
+                    HALF * texel, 0xFFFFFFFF, {u, v, u + CELL, v + 0.5f});
     }
     m_flags.Show();
     MapScene(seen).Draw(m_flags.Model());

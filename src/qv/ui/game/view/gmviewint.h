@@ -225,7 +225,7 @@ private:
     void Activate(StartMenuItem item);
     void AskLeave();
     void ShowPartyWindow(bool isShown);
-    f32 MakeRoomForParty(const FrameGeometry & party);  // gives the most that it may be high
+    f32 MakeRoomForParty(FrameId party);  // gives the most that it may be high
     void TogglePartyWindow();
     void SpawnPartyWindow(const GmPartyWindow & party);
     void OnTemplateClose(const TemplateClose & close);

@@ -201,18 +201,19 @@ void CGmView::TogglePartyWindow() {
     if (isShown && !isOpen) ShowPartyWindow(true);
 }
 
-// On low screens, and with large letters, the chat gives the party's window room, until one of them is placed elsewhere.
-f32 CGmView::MakeRoomForParty(const FrameGeometry & party) {
+// On low screens, and with large letters, the chat gives the party's window room, until that goes or one of them is placed
+// elsewhere.
+f32 CGmView::MakeRoomForParty(FrameId party) {
     constexpr f32 GAP = 4, LEAST_CHAT = 120;
     const FrameId chat = Living(GM_CHILD_CHAT);
-    if (!chat || !FrameIsShown(chat)) return INFINITY;
-    const FrameGeometry at = FrameGetGeometry(chat);
+    if (!chat) return INFINITY;
+    const FrameGeometry at = FrameGetGeometry(chat), above = FrameGetGeometry(party);
     if (!(at.anchors & FRAME_ANCHOR_FORM)) return INFINITY;
     if (!m_chatHeight) m_chatHeight = at.size.y;
-    const bool isPlaced = !(party.anchors & FRAME_ANCHOR_FORM);
-    const f32 floor = at.position.y + GAP, room = isPlaced ? m_chatHeight : party.position.y - floor;
+    const bool gives = !FrameIsDestroying(party) && above.anchors & FRAME_ANCHOR_FORM;
+    const f32 floor = at.position.y + GAP, room = gives ? above.position.y - floor : m_chatHeight;
     FrameSetHeight(chat, std::clamp(room, std::min(LEAST_CHAT, m_chatHeight), m_chatHeight));
-    return isPlaced ? INFINITY : party.position.y + party.size.y - floor - LEAST_CHAT;
+    return gives && FrameIsShown(chat) ? above.position.y + above.size.y - floor - LEAST_CHAT : INFINITY;
 }
 
 // Observers look at several parties: each next window stands above the one that asked for it.
@@ -340,11 +341,8 @@ void CGmView::OnNotify(const FrameNotifyMsg & notify) {
     if (auto * closing = notify.As<ChildClosing>(); code == GM_CHILD_PARTY || code == GM_CHILD_PARTY_SPAWNED)
         if (closing) OnPartyClosing(code, *closing);
     if (auto * room = notify.As<PtRoomAsk>(); room && code == GM_CHILD_PARTY)
-        room->most = MakeRoomForParty(FrameGetGeometry(notify.frame));
-    if (const FrameId chat = Living(GM_CHILD_CHAT); chat && m_chatHeight && code == GM_CHILD_PARTY &&
-                                                    notify.Is<ChildDestroying>() &&
-                                                    FrameGetGeometry(chat).anchors & FRAME_ANCHOR_FORM)
-        FrameSetHeight(chat, m_chatHeight);  // the room that it gave is free again
+        room->most = MakeRoomForParty(notify.frame);
+    if (code == GM_CHILD_PARTY && notify.Is<ChildDestroying>()) MakeRoomForParty(notify.frame);
     if (const auto * flag = notify.As<GmMapFlagDropped>())
         Tell(GM_CHILD_COMPASS, CompassPlaceFlag, flag->place);
 }

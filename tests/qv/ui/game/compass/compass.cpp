@@ -160,6 +160,37 @@ TEST_F(Compass, ShowsWhatIsNear) {
     m_bench.Picture("compass-turned");
 }
 
+TEST_F(Compass, FlagsStandWhereTheyWerePut) {
+    constexpr Coord2f HIGHER = {-1500, -1500}, PLACE = {1500, -4200};
+    constexpr u32 WIDTH = 1024, HEIGHT = 768;
+    const auto put = [&](const Coord2f & place) {
+        TopicBench::Receive(MapTellFlag{.point = place});
+        m_bench.Run(200);
+        return m_bench.Picture("compass-flag");
+    };
+    const std::vector<u32> before = put(HIGHER), after = put(PLACE);
+    usize lowest = 0;
+    for (usize i = 0; i < after.size(); ++i)
+        if (after[i] != before[i]) lowest = i;
+    EXPECT_NEAR(static_cast<f32>(lowest / WIDTH), HEIGHT - At(PLACE).y, 3) << "its foot";
+    EXPECT_NEAR(static_cast<f32>(lowest % WIDTH), At(PLACE).x, 3);
+}
+
+TEST_F(Compass, ForgetsWhatCameWhileNobodyLooked) {
+    constexpr u32 LONG_MS = 6000;
+    const std::vector<u32> before = m_bench.Picture("compass-unseen");
+    m_bench.Resize({0, 0});
+    MapTellDrawn drawn = {.agent = 5, .path = 3};
+    drawn.knots.count = DRAW_KNOTS;
+    for (u32 i = 0; i < DRAW_KNOTS; ++i) drawn.knots.items[i] = static_cast<u32>(-31) << 16 | i;
+    TopicBench::Receive(drawn);
+    TopicBench::Receive(MapTellPing{.knot = static_cast<u32>(-20) << 16 | 12, .color = 0xFF40C0FF});
+    m_bench.Run(LONG_MS);
+    m_bench.Resize({1024, 768});
+    m_bench.Run(100);
+    EXPECT_EQ(m_bench.Picture("compass-unseen"), before);
+}
+
 // The map may still be on its way from the file servers.
 TEST_F(Compass, TakesTheMapThatComesLater) {
     const u32 map = ConstMissionGet(WILDS).imageFile;
