@@ -214,4 +214,12 @@ void ContentMake() {
         b.Stroke({{12, 14.5}, {20, 14.5}}, INK.top, 1.8);
         b.Stroke({{9.5, 18}, {12, 22}, {16, 23.5}, {20, 22}, {22.5, 18}}, INK.top, 2.2);
     });
+    Marker(MARKER_BRIDGE, [](const Brush & b) {
+        b.Stroke({{7, 15}, {12, 11.5}, {16, 10.5}, {20, 11.5}, {25, 15}}, INK.top, 2.6);
+        for (const f64 x : {11.0, 16.0, 21.0}) b.Stroke({{x, 12}, {x, 22}}, INK.top, 1.8);
+    });
+    Marker(MARKER_LAKE, [](const Brush & b) {
+        for (const f64 y : {12.0, 16.5, 21.0})
+            b.Stroke({{8, y}, {12, y - 1.8}, {16, y}, {20, y + 1.8}, {24, y}}, INK.top, 2);
+    });
 }

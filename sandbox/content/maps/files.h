@@ -60,7 +60,8 @@ enum MapWeatherTag : u32 {
 };
 
 constexpr f32 TOWN_WALL_Y = 1320;
-constexpr u32 TOWN_GATE = 1;                    // the prop's id; it stands in the middle of the wall
+constexpr u32 TOWN_GATE = 1;  // the prop's id; it stands in the middle of the wall
+constexpr Coord2f GATE_LEVER = {140, TOWN_WALL_Y - 120};
 constexpr f32 STATUE_X = 192, STATUE_Y = 1248;  // east and west of the gate; a corner of the ground's tiles
 
 // Degrees count clockwise, 0 looks north. All stand on the town's paving or close to it, a step from their house.
@@ -100,7 +101,7 @@ constexpr TownPlace TOWN_PLACE[TOWN_PLACES] = {
     {{200, 105}, 180},  {{-200, -135}, 0},   {{200, -135}, 0},   {{-395, 30}, 90},   {{395, 30}, 270},
     {{-395, 270}, 120}, {{395, 270}, 240},   {{-395, -230}, 60}, {{395, -230}, 300}, {{-130, 560}, 90},
     {{130, 560}, 270},  {{-130, 780}, 90},   {{130, 780}, 270},  {{-130, 1000}, 90}, {{130, 1000}, 270},
-    {{-160, -1180}, 0}, {{160, -1240}, 180}, {{-120, -700}, 90}, {{120, -700}, 270},
+    {{-160, -1180}, 0}, {{160, -1240}, 180}, {{-120, -700}, 90}, {{-100, 20}, 170},
 };
 
 // Who came by no road arrives at the start. The road leads to one of these maps: on this side of the strait, or beyond it.

@@ -1,11 +1,13 @@
 // What the account has unlocked for all its characters: plain skills and most of the equipment for matches from the
 // beginning, the rest for reward points, in the shop, or by command.
 #include "qv/state/msg/acctcliunlock.h"
+#include "qv/const/constchar.h"
 #include "qv/const/constitem.h"
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/server/peeraccount.h"
 
@@ -47,8 +49,12 @@ void GameUnlock(GamePlayer & player, u32 kind, u32 number) {
     const UnlockTell tell = {
         .kind = kind, .number = number, .charClass = kind == UNLOCK_HERO ? GameHeroClass(number) : 0};
     for (GameInstance & instance : GetPeerGame()->Instances())
-        for (GamePlayer * other : instance.players)
-            if (other == &player || (player.account && other->account == player.account)) other->Send(tell);
+        for (GamePlayer * other : instance.players) {
+            if (other != &player && (!player.account || other->account != player.account)) continue;
+            if (kind == UNLOCK_HERO && other->isInside && !GameHasHero(*other, number))
+                GameMeetHero(*other, number);
+            other->Send(tell);
+        }
 }
 
 template <u32 COUNT>
@@ -67,14 +73,16 @@ static void OnView(GamePlayer & player) {
 }
 
 static void DoUnlock(GamePlayer & player, const std::string & what) {
-    constexpr u32 HEROES_TO_MEET = 4, WILDS = 6;
+    constexpr u32 WILDS = 6;
     const auto next = [&](UnlockKind kind, u32 count, auto isThere) {
         for (u32 i = 1; i < count; ++i)
             if (isThere(i) && !GameHasUnlocked(player, kind, i)) return GameUnlock(player, kind, i);
         GameTell(player, "You have them all.");
     };
     if (what == "map") return player.Send(UnlockTell{.kind = UNLOCK_MAP, .number = WILDS});
-    if (what == "hero") return next(UNLOCK_HERO, HEROES_TO_MEET, [](u32) { return true; });
+    if (what == "hero")
+        return next(UNLOCK_HERO, HEROES,
+                    [&](u32 i) { return ConstHeroGet(i).cost && !GameHasHero(player, i); });
     if (what == "item")
         return next(UNLOCK_ITEM, ITEM_PVP_UNLOCKS, [](u32 i) { return ConstItemPvpGetUnlock(i).file != 0; });
     next(UNLOCK_SKILL, SKILLS, [](u32 i) { return ConstSkillGet(i).isUnlockable; });

@@ -5,6 +5,7 @@
 #include "qv/char/chcliskill.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
+#include "qv/state/msg/acctcliunlock.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclimap.h"
@@ -29,7 +30,7 @@ namespace {
 
 constexpr u32 HERO_CLASS = CHAR_OF_CLASS + 100, MINION_CLASS = CHAR_OF_CLASS + 300,
               MERCENARY_CLASS = CHAR_OF_CLASS + 1000;
-constexpr u32 MET = 7, LIMIT = 3;
+constexpr u32 MET = 3, LIMIT = 3;  // everybody has met the first ones
 
 struct Hero {       // as his player has him; what he wears is among the player's things
     u32 agent = 0;  // 0: he waits
@@ -251,13 +252,22 @@ static void MeetMercenary(GamePlayer & player, u32 slot, const GameMercenary & o
     TellPool(player, hero);
 }
 
+bool GameHasHero(GamePlayer & player, u32 hero) { return Of(player).all.contains(hero); }
+void GameMeetHero(GamePlayer & player, u32 hero) {
+    Meet(player, hero, {.look = LookOf(hero)}, GameFirstGear(ConstHeroGet(hero).profession));
+    TellClass(player, player, hero);
+    TellPool(player, hero);
+}
+
 static void OnView(GamePlayer & player) {
     GameReadBelongings(player);
     Of(player) = {};
-    for (u32 hero = 1; hero <= MET; ++hero) {
-        Meet(player, hero, {.look = LookOf(hero)}, GameFirstGear(ConstHeroGet(hero).profession));
-        TellClass(player, player, hero);
-        TellPool(player, hero);
+    for (u32 hero = 1; hero < ConstCharMercenaryHero(0); ++hero) {
+        const auto & blocks = player.character->blocks;  // on older servers everybody had met all
+        const bool isKnown =
+            blocks.contains(THINGS + std::to_string(hero)) || blocks.contains("hero" + std::to_string(hero));
+        if (ConstHeroGet(hero).cost && (hero <= MET || isKnown || GameHasUnlocked(player, UNLOCK_HERO, hero)))
+            GameMeetHero(player, hero);
     }
     const GameMercenaries mercenaries = GameGetMercenaries(player);
     for (u32 slot = 0; slot < MERCENARIES; ++slot)

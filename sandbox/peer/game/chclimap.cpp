@@ -43,25 +43,52 @@ static void TellWords(GamePlayer & player, u32 first, u32 count) {
 
 // --- markers
 
+namespace {
+
+struct Sign {
+    Coord2f point;
+    u32 image, flags;
+    const CodedChar * name;
+};
+
+}  // namespace
+
+constexpr u32 ALWAYS = MAP_MARKER_SHOWN | MAP_MARKER_ANYWHERE;
 static constexpr struct {
     u32 map;
     Coord2f point;
     u32 image, flags;
     const char16_t * name;
-} MARKERS[] = {
-    {5, {0, 40}, MARKER_SQUARE, MAP_MARKER_SHOWN | MAP_MARKER_ANYWHERE, u"Market square"},
-    {5, {0, TOWN_WALL_Y}, MARKER_GATE, MAP_MARKER_SHOWN | MAP_MARKER_ANYWHERE, u"North gate"},
-    {5, {160, -1240}, MARKER_QUAY, MAP_MARKER_SHOWN | MAP_MARKER_ANYWHERE, u"Ferry"},
-    {6, {0, -2000}, MARKER_GATE, MAP_MARKER_SHOWN, u"Reed bridge"},
-    {6, {5200, -5400}, MARKER_QUAY, MAP_MARKER_SHOWN, u"Still lake"},
+} PLACES[] = {
+    {5, {0, 40}, MARKER_SQUARE, ALWAYS, u"Market square"},
+    {5, {160, -1240}, MARKER_QUAY, ALWAYS, u"Ferry"},
+    {6, {0, -2000}, MARKER_BRIDGE, MAP_MARKER_SHOWN, u"Reed bridge"},
+    {6, {5200, -5400}, MARKER_LAKE, MAP_MARKER_SHOWN, u"Still lake"},
+    {MAP_BREAKWATER, GATE_LEVER, MARKER_GATE, ALWAYS, u"Lever of the sea gate"},
 };
 
-static void TellMarker(GamePlayer & player, u32 number) {  // from 1
-    const auto & marker = MARKERS[number - 1];
-    MapTellMarker tell = {
-        .marker = number, .point = marker.point, .flags = marker.flags, .image = marker.image};
-    GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, marker.name}}));
-    if (marker.map == player.instance->place.map) player.Send(tell);
+// All ways out of a land have a gate, so that whoever is bitten finds home.
+static std::vector<Sign> SignsOf(u32 map) {
+    std::vector<Sign> signs;
+    for (const auto & place : PLACES)
+        if (place.map == map)
+            signs.push_back(
+                {place.point, place.image, place.flags, TextEncode(TEXT_PLAIN, {{TEXT_STR1, place.name}})});
+    for (const GamePortal & portal : GameGetMap(map).portals)
+        if (portal.radius > 0)
+            signs.push_back(
+                {portal.point, MARKER_GATE, ALWAYS, TextEncode(ConstMissionGet(portal.map).nameText)});
+    return signs;
+}
+
+static void TellMarkers(GamePlayer & player, bool areShown) {
+    u32 number = 0;
+    for (const Sign & sign : SignsOf(player.instance->place.map)) {
+        MapTellMarker tell = {
+            .marker = ++number, .point = sign.point, .flags = sign.flags, .image = sign.image};
+        GamePut(tell.name, sign.name);
+        areShown ? player.Send(tell) : player.Send(MapTellMarkerGone{.marker = number});
+    }
 }
 
 static void OnView(GamePlayer & player) {
@@ -72,7 +99,7 @@ static void OnView(GamePlayer & player) {
     std::memcpy(walked.words.data(), saved.data(), std::min(saved.size(), walked.words.size() * sizeof(u32)));
     walked.lastBlock = ~0u;
     TellWords(player, 0, static_cast<u32>(walked.words.size()));
-    for (u32 number = 1; number <= ArrayLength(MARKERS); ++number) TellMarker(player, number);
+    TellMarkers(player, true);
 }
 
 // --- where he walks
@@ -145,13 +172,7 @@ static void DoDraw(GamePlayer & player, const std::string &) {
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDraw>()};
-static void DoMarkers(GamePlayer & player, const std::string & shown) {
-    for (u32 number = 1; number <= ArrayLength(MARKERS); ++number)
-        if (shown != "0")
-            TellMarker(player, number);
-        else if (MARKERS[number - 1].map == player.instance->place.map)
-            player.Send(MapTellMarkerGone{.marker = number});
-}
+static void DoMarkers(GamePlayer & player, const std::string & shown) { TellMarkers(player, shown != "0"); }
 
 static const GameCommand COMMANDS[] = {
     {"draw", "somebody draws on your compass", DoDraw},

@@ -39,7 +39,7 @@ constexpr QuestRow QUEST_ROWS[] = {
     {u"A Stranger at the Well", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_OF_STORY | QUEST_STAYS,
      u"Old Temmy Fenn", nullptr,
      u"So you have met him. Then you know as much as we do. Here, for a warm meal.",
-     u"Find Bram Oddly, who tells stories near the quay.",
+     u"Find Bram Oddly, who tells stories on the market square.",
      u"You have come to a town that the sea has forgotten. Old Temmy Fenn, at the well, says that one man "
      u"here "
      u"knows how the marsh got its lights. He tells it as a story, to anybody who stands still long enough.",

@@ -13,6 +13,7 @@
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameguild.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gametalk.h"
 #include "sandbox/peer/game/gamevendor.h"
@@ -50,21 +51,29 @@ static void TalkToTrainer(GamePlayer & player) {
 static void TellHeroes(GamePlayer & player) {
     ServiceTellHeroes tell = {};
     for (u32 hero = 1; hero < HEROES; ++hero)
-        if (ConstHeroGet(hero).cost)
-            tell.heroes.items[tell.heroes.count++] = {
-                .hero = hero,
-                .profession = static_cast<u8>(ConstHeroGet(hero).profession),
-                .isUnlocked = GameHasUnlocked(player, UNLOCK_HERO, hero),
-                .model = {0, GameHeroClass(hero)}};
+        if (const ConstHero & row = ConstHeroGet(hero); row.cost)
+            tell.heroes.items[tell.heroes.count++] = {.hero = hero,
+                                                      .profession = static_cast<u8>(row.profession),
+                                                      .isUnlocked = GameHasHero(player, hero),
+                                                      .model = {0, GameHeroClass(hero)}};
     player.Send(tell);
 }
+// The next addition to what characters for matches wear of that type; 0: they have all.
+static u32 NextForMatches(GamePlayer & player, u32 type) {
+    for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)
+        if (ConstItemPvpGetUnlock(row).file && ConstItemPvpGetUnlock(row).itemType == type &&
+            !GameHasUnlocked(player, UNLOCK_ITEM, row))
+            return row;
+    return 0;
+}
+// What would unlock nothing for matches costs nothing: it counts as unlocked.
 static void TellItems(GamePlayer & player, u32 type) {
     ServiceTellItems tell = {};
     auto & upgrades = player.states.Get<Services>().upgrades;
     for (u32 def = 1; def < GAME_ITEM_DEFS; ++def) {
         if (GameThingType(def) != ITEM_TYPE_UPGRADE || GameThingTarget(def) != type) continue;
-        const GameThing thing = {
-            .def = def, .unlockCost = GameHasUnlocked(player, GAME_UNLOCK_UPGRADE, def) ? 0 : UPGRADE};
+        const bool isNew = NextForMatches(player, type) && !GameHasUnlocked(player, GAME_UNLOCK_UPGRADE, def);
+        const GameThing thing = {.def = def, .unlockCost = isNew ? UPGRADE : 0};
         const u32 item = GameVendorGood(player, thing);
         upgrades[item] = thing;
         tell.items.items[tell.items.count++] = item;
@@ -147,7 +156,9 @@ static void TellAccount(GamePlayer & player) {
 }
 
 static u32 UnlockFor(GamePlayer & player, u32 kind, u32 number, u32 cost) {
-    if (!cost || GameHasUnlocked(player, kind, number)) return VENDOR_IS_KNOWN;
+    const bool isKnown =
+        kind == UNLOCK_HERO ? GameHasHero(player, number) : GameHasUnlocked(player, kind, number);
+    if (!cost || isKnown) return VENDOR_IS_KNOWN;
     if (!GameSpend(player, CHAR_STAT_FACTION_C, cost)) return VENDOR_NO_POINTS;
     GameUnlock(player, kind, number);
     TellAccount(player);
@@ -196,28 +207,27 @@ static void OnAnswer(GamePlayer & player, const DialogAnswer & message) {
     }
 }
 
-// One more addition to what characters for matches wear of that type.
-static void UnlockForMatches(GamePlayer & player, u32 type) {
-    for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)
-        if (ConstItemPvpGetUnlock(row).file && ConstItemPvpGetUnlock(row).itemType == type &&
-            !GameHasUnlocked(player, UNLOCK_ITEM, row))
-            return GameUnlock(player, UNLOCK_ITEM, row);
-}
-
 static void OnTransact(GamePlayer & player, const ServiceTransact & ask) {
     auto & upgrades = player.states.Get<Services>().upgrades;
     const auto found = ask.wanted.count ? upgrades.find(ask.wanted.items[0]) : upgrades.end();
     if (ask.service != SERVICE_UNLOCK_ITEM || !GameVendorOffers(player, ask.service)) return;
     const bool isThere = found != upgrades.end();
+    const u32 type = isThere ? GameThingTarget(found->second.def) : 0,
+              next = isThere ? NextForMatches(player, type) : 0;
     const u32 error =
-        isThere ? UnlockFor(player, GAME_UNLOCK_UPGRADE, found->second.def, found->second.unlockCost)
-                : u32{VENDOR_SOLD_OUT};
+        !isThere ? u32{VENDOR_SOLD_OUT}
+        : !next  ? u32{VENDOR_IS_KNOWN}
+                 : UnlockFor(player, GAME_UNLOCK_UPGRADE, found->second.def, found->second.unlockCost);
     if (!error) {
-        const GameThing unlocked = {.def = found->second.def};
-        UnlockForMatches(player, GameThingTarget(unlocked.def));
-        player.Send(
-            ServiceTellItemReplaced{.item = found->first, .newItem = GameVendorGood(player, unlocked)});
-        upgrades.erase(found);
+        GameUnlock(player, UNLOCK_ITEM, next);
+        const bool wasLast = !NextForMatches(player, type);  // the others of its kind cost nothing then
+        std::erase_if(upgrades, [&, bought = found->first](const auto & each) {
+            const GameThing unlocked = {.def = each.second.def};
+            if (each.first != bought && !(wasLast && GameThingTarget(unlocked.def) == type)) return false;
+            player.Send(
+                ServiceTellItemReplaced{.item = each.first, .newItem = GameVendorGood(player, unlocked)});
+            return true;
+        });
     }
     Answer(player, ask.service, error);
 }

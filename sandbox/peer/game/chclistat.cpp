@@ -1,14 +1,17 @@
 // Experience: for each beast that falls, everybody who took part gets the same.
 #include "qv/state/msg/chclistat.h"
+#include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gameparty.h"
+#include "sandbox/peer/server/peeraccount.h"
 #include <algorithm>
 #include <cstdlib>
 
 static const char BLOCK[] = "experience";
+constexpr u32 MOST_FACTION = 10000;  // points at a time
 
 static u32 ExperienceOf(const GamePlayer & player) {  // who is made for matches has learned all
     const auto & blocks = player.character->blocks;
@@ -22,23 +25,26 @@ static u32 StepOf(const GamePlayer & player) { return CharStepAt(ExperienceOf(pl
 
 u32 GameLevelOf(const GamePlayer & player) { return std::min(StepOf(player), CHAR_LEVELS); }
 
-// --- points to spend: a character comes with some, and each level brings a skill point
+// --- points to spend: everybody comes with some. Each level brings a skill point, won matches bring those that unlock for
+// all characters of the account, and beasts beyond the strait the favour of who lives there.
 
 static std::string SpentBlock(u32 stat) { return "spent" + std::to_string(stat); }
+static std::string EarnedBlock(u32 stat) { return "earned" + std::to_string(stat); }
+static GameBlocks & KeptOf(const GamePlayer & player, u32 stat) {
+    return stat == CHAR_STAT_FACTION_C && player.account ? player.account->blocks : player.character->blocks;
+}
 
 u32 GamePointsSpent(const GamePlayer & player, u32 stat) {
-    const auto saved = player.character->blocks.find(SpentBlock(stat));
-    return saved == player.character->blocks.end()
-               ? 0
-               : static_cast<u32>(std::strtoul(saved->second.c_str(), nullptr, 10));
+    return GameNumberIn(KeptOf(player, stat), SpentBlock(stat));
 }
 
 static u32 AllPointsOf(const GamePlayer & player, u32 stat) {
     constexpr u32 SKILL_POINTS = 4, REWARDS = 8000, FAVOUR = 7500;
-    return stat == CHAR_STAT_SKILL_POINTS ? SKILL_POINTS + StepOf(player)
-           : stat == CHAR_STAT_FACTION_C  ? REWARDS
-           : stat == CHAR_STAT_FACTION_A  ? FAVOUR
-                                          : 0;
+    const u32 first = stat == CHAR_STAT_SKILL_POINTS ? SKILL_POINTS + StepOf(player)
+                      : stat == CHAR_STAT_FACTION_C  ? REWARDS
+                      : stat == CHAR_STAT_FACTION_A  ? FAVOUR
+                                                     : 0;
+    return first + GameNumberIn(KeptOf(player, stat), EarnedBlock(stat));
 }
 
 u32 GamePointsLeft(const GamePlayer & player, u32 stat) {
@@ -49,17 +55,30 @@ static void TellPoints(GamePlayer & player, u32 stat) {
     player.Send(StatTell{.stat = stat + 1, .value = AllPointsOf(player, stat)});
     player.Send(StatTell{.stat = stat, .value = GamePointsLeft(player, stat)});
 }
+static void TellPointsToAll(GamePlayer & player, u32 stat) {
+    TellPoints(player, stat);
+    if (stat == CHAR_STAT_FACTION_C)
+        for (GamePlayer * other : GameWhoSharesStorage(player)) TellPoints(*other, stat);
+}
 
 bool GameSpend(GamePlayer & player, u32 stat, u32 points) {
     const u32 spent = GamePointsSpent(player, stat);
     if (points > GamePointsLeft(player, stat)) return false;
-    player.character->blocks[SpentBlock(stat)] = std::to_string(spent + points);
-    TellPoints(player, stat);
+    KeptOf(player, stat)[SpentBlock(stat)] = std::to_string(spent + points);
+    TellPointsToAll(player, stat);
     return true;
 }
 
+void GameEarn(GamePlayer & player, u32 stat, u32 points) {
+    const u32 left = GamePointsLeft(player, stat);
+    if (left >= MOST_FACTION) return;
+    GameBlocks & kept = KeptOf(player, stat);
+    kept[EarnedBlock(stat)] =
+        std::to_string(GameNumberIn(kept, EarnedBlock(stat)) + std::min(points, MOST_FACTION - left));
+    TellPointsToAll(player, stat);
+}
+
 static void OnView(GamePlayer & player) {
-    constexpr u32 MOST_FACTION = 10000;
     const u32 experience = ExperienceOf(player);
     StatTellAll tell = {.values = {CHAR_STATS, {}}};
     StatTellFactionMax most = {.values = {CHAR_FACTION_KINDS, {}}};
@@ -94,10 +113,13 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
 }
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
-    constexpr u32 A_LEVEL = 120;
+    constexpr u32 A_LEVEL = 120, FAVOUR = 50;
     if (agent.team != GAME_TEAM_BEASTS) return;
-    for (GamePlayer * player : GameWhoTookPart(instance, agent))
+    const bool isBeyondStrait = ConstMissionGet(instance.place.map).flags & MISSION_SHOWS_FACTION;
+    for (GamePlayer * player : GameWhoTookPart(instance, agent)) {
         GameGainExperience(*player, A_LEVEL * agent.level);
+        if (isBeyondStrait) GameEarn(*player, CHAR_STAT_FACTION_A, FAVOUR * agent.level);
+    }
 }
 
 static void DoExperience(GamePlayer & player, const std::string & amount) {

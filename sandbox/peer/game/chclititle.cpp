@@ -52,9 +52,10 @@ static void Tell(GamePlayer & player, u32 title) {
     const TitleRow & row = TITLES[title];
     const u32 points = PointsOf(player, title), step = StepOf(title, points);
     const bool isLast = step + 1 == ArrayLength(row.steps);
+    const bool isOver = isLast && row.flags & TITLE_SHOWS_NEXT;  // "60 of 60", however many more he has
     TitleTell tell = {.title = title,
                       .flags = row.flags,
-                      .points = points,
+                      .points = isOver ? row.steps[step].points : points,
                       .tier = TierOf(title, step),
                       .tierPoints = row.steps[step].points,
                       .nextTier = isLast ? 0 : TierOf(title, step + 1),
@@ -90,6 +91,26 @@ void GameGainTitle(GamePlayer & player, GameTitle title, u32 points) {
     GameTell(player, "You may call yourself \"" + std::string(name.begin(), name.end()) + "\" now.");
 }
 
+// --- the lands that he has seen
+
+static u32 ShareOfLandsIn(const std::string & seen) {  // in thousandths
+    constexpr u32 WHOLE = 1000, NO_WAY_TO[] = {26, 30, 61, 62, 63, 823};
+    u32 lands = 0, known = 0;
+    for (const MapGroundOf & land : MAP_GROUNDS) {
+        if (std::ranges::count(NO_WAY_TO, land.map)) continue;
+        ++lands;
+        known += seen.find("," + std::to_string(land.map) + ",") != seen.npos;
+    }
+    return WHOLE * known / lands;
+}
+static void See(GamePlayer & player) {
+    std::string & seen = player.character->blocks["seen maps"];
+    const std::string map = "," + std::to_string(player.instance->place.map) + ",";
+    if (seen.find(map) == seen.npos) seen += map;
+    const u32 share = ShareOfLandsIn(seen), before = PointsOf(player, TITLE_PATHFINDER);
+    if (share > before) GameGainTitle(player, TITLE_PATHFINDER, share - before);
+}
+
 // --- the game
 
 static void OnView(GamePlayer & player) {
@@ -100,12 +121,7 @@ static void OnView(GamePlayer & player) {
             player.Send(tell);
         }
     for (u32 title = 0; title < GAME_TITLES; ++title) Tell(player, title);
-    std::string & seen = player.character->blocks["seen maps"];
-    const std::string map = "," + std::to_string(player.instance->place.map) + ",";
-    if (seen.find(map) != seen.npos) return;
-    seen += map;
-    constexpr u32 WHOLE = 1000, PLACES = ArrayLength(MAP_GROUNDS);
-    GameGainTitle(player, TITLE_PATHFINDER, (WHOLE + PLACES - 1) / PLACES);
+    See(player);
 }
 
 static void OnWindows(GamePlayer & player) {

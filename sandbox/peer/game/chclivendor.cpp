@@ -6,6 +6,7 @@
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/gamevendor.h"
 #include <algorithm>
 #include <cmath>
@@ -127,8 +128,8 @@ static const GameThing * FindGood(GamePlayer & player, const Deal & deal) {
     return good == Of(player).goods.end() ? nullptr : &good->second;
 }
 
-// Pays and hands over, or says why not. 0: it is done. given: so many of them found room, and no others are paid.
-static u32 Buy(GamePlayer & player, const GameThing & good, u32 quantity, u64 price, u32 * given = nullptr) {
+// Pays and hands over, or says why not. 0: it is done. What finds no room is not paid, and he is told so.
+static u32 Buy(GamePlayer & player, const GameThing & good, u32 quantity, u64 price) {
     const u32 gold = GameGetBelongings(player).gold;
     if (price > gold) return VENDOR_NO_GOLD;
     GameThing bought = good;
@@ -138,8 +139,8 @@ static u32 Buy(GamePlayer & player, const GameThing & good, u32 quantity, u64 pr
     while (pieces < (isStack ? 1 : quantity) && GameGive(player, bought)) ++pieces;
     if (!pieces) return VENDOR_NO_ROOM;
     const u32 count = isStack ? quantity : pieces;
-    if (given) *given = count;
     GameSetGold(player, gold - static_cast<u32>(price / quantity * count));
+    if (count < quantity) GameTellRefused(player, REFUSED_NO_ROOM);
     return 0;
 }
 
@@ -151,22 +152,18 @@ static u32 OnBuy(GamePlayer & player, const Deal & deal) {
 }
 
 // That goes over the counter: out of a bag. What is worn does not, nor a bag that is in use.
+static bool IsInBag(const GameThing & thing) { return thing.bag < ITEM_BAGS; }
 static const GameThing * FindGiven(GamePlayer & player, const Deal & deal) {
-    const GameThing * const thing = deal.given.size() == 1 ? GameFindThing(player, deal.given[0]) : nullptr;
-    return thing && thing->bag < ITEM_BAGS ? thing : nullptr;
-}
-
-// What he wears himself can be sold: he was asked whether he means it.
-static const GameThing * FindSold(GamePlayer & player, const Deal & deal) {
-    const GameThing * const thing = deal.given.size() == 1 ? GameFindThing(player, deal.given[0]) : nullptr;
-    return thing && thing->worn < ITEM_EQUIP_SLOTS && !thing->hero ? thing : FindGiven(player, deal);
+    return deal.given.size() == 1 ? GameFindThing(player, deal.given[0]) : nullptr;
 }
 
 static u32 OnSell(GamePlayer & player, const Deal & deal) {
-    const GameThing * const thing = FindSold(player, deal);
+    const GameThing * const thing = FindGiven(player, deal);
     const u32 quantity = thing ? deal.Given(0, thing->quantity) : 0;
     if (!quantity || quantity > thing->quantity) return VENDOR_NOT_ALL_THERE;
-    const u32 price = GameThingValue(thing->def) * quantity;
+    // What he wears himself can be sold: he was asked whether he means it.
+    const bool isWorn = thing->worn < ITEM_EQUIP_SLOTS && !thing->hero;
+    const u32 price = IsInBag(*thing) || isWorn ? GameThingValue(*thing) * quantity : 0;
     if (!price) return VENDOR_NOT_FOR_SALE;
     if (price != deal.goldWanted) return VENDOR_OTHER_PRICE;
     GameTake(player, thing->id, quantity);
@@ -191,37 +188,59 @@ static void TakeMaterials(GamePlayer & player, const Deal & deal, u32 element, u
         count -= taken;
     }
 }
+// Of those in his bags, one that the next piece uses up: its place is free then.
+static const GameThing * FindLastMaterial(GamePlayer & player, const Deal & deal,
+                                          const ConstFormula & formula) {
+    for (const ConstFormulaPart & part : formula.parts) {
+        u32 needed = part.count;
+        for (const u32 item : deal.given) {
+            const GameThing * const thing = GameFindThing(player, item);
+            if (!needed || !thing || GameThingElement(thing->def) != part.element) continue;
+            if (thing->quantity <= needed && ItemCliBagSlotIsCarried(thing->bag)) return thing;
+            needed -= std::min(needed, thing->quantity);
+        }
+    }
+    return nullptr;
+}
 static u32 OnCraft(GamePlayer & player, const Deal & deal) {
-    const GameThing * good = FindGood(player, deal);
-    const u32 quantity = deal.Wanted();
+    const GameThing * const good = FindGood(player, deal);
+    const u32 quantity = deal.Wanted(), gold = GameGetBelongings(player).gold;
     if (!good || !quantity) return VENDOR_SOLD_OUT;
     const ConstFormula & formula = ConstItemGetFormula(GameThingFormula(good->def));
     for (const ConstFormulaPart & part : formula.parts)
         if (MaterialsOf(player, deal, part.element) < part.count * quantity) return VENDOR_NOT_ALL_THERE;
-    const GameThing made = *good;
-    u32 given = 0;
-    if (const u32 error = Buy(player, made, quantity, u64{formula.gold} * quantity, &given)) return error;
-    for (const ConstFormulaPart & part : formula.parts)
-        TakeMaterials(player, deal, part.element, part.count * given);
+    if (u64{formula.gold} * quantity > gold) return VENDOR_NO_GOLD;
+    u32 made = 0;
+    while (made < quantity && GameHasRoom(player, *good, FindLastMaterial(player, deal, formula))) {
+        for (const ConstFormulaPart & part : formula.parts)
+            TakeMaterials(player, deal, part.element, part.count);
+        GameGive(player, *good);
+        ++made;
+    }
+    if (!made) return VENDOR_NO_ROOM;
+    GameSetGold(player, gold - formula.gold * made);
+    if (made < quantity) GameTellRefused(player, REFUSED_NO_ROOM);
     return 0;
 }
 
 static u32 OnCollect(GamePlayer & player, const Deal & deal) {
-    const GameThing * good = FindGood(player, deal);
+    const GameThing * const good = FindGood(player, deal);
     if (!good || !Of(player).goods.contains(Of(player).trophy)) return VENDOR_SOLD_OUT;
-    const GameThing trophy = Of(player).goods[Of(player).trophy];
+    const GameThing trophy = Of(player).goods[Of(player).trophy], *leaves = nullptr;
     u32 count = 0;
     for (usize i = 0; i < deal.given.size(); ++i) {
-        const GameThing * thing = GameFindThing(player, deal.given[i]);
-        if (!thing || thing->def != trophy.def || deal.Given(i, thing->quantity) > thing->quantity)
-            return VENDOR_NOT_ALL_THERE;
-        count += deal.Given(i, thing->quantity);
+        const GameThing * const thing = GameFindThing(player, deal.given[i]);
+        const u32 given = thing ? deal.Given(i, thing->quantity) : 0;
+        if (!thing || thing->def != trophy.def || given > thing->quantity) return VENDOR_NOT_ALL_THERE;
+        if (given == thing->quantity && ItemCliBagSlotIsCarried(thing->bag)) leaves = thing;
+        count += given;
     }
     if (count != trophy.quantity) return VENDOR_NOT_ALL_THERE;
-    if (const u32 error = Buy(player, *good, 1, 0)) return error;
+    if (!GameHasRoom(player, *good, leaves)) return VENDOR_NO_ROOM;
     for (usize i = 0; i < deal.given.size(); ++i)
-        if (const GameThing * thing = GameFindThing(player, deal.given[i]))
+        if (const GameThing * const thing = GameFindThing(player, deal.given[i]))
             GameTake(player, deal.given[i], deal.Given(i, thing->quantity));
+    GameGive(player, *good);
     return 0;
 }
 
@@ -281,7 +300,8 @@ static u32 OnTradeBuy(GamePlayer & player, const Deal & deal) {
 }
 static u32 OnTradeSell(GamePlayer & player, const Deal & deal) {
     const GameThing * const thing = FindGiven(player, deal);
-    if (!thing || thing->id != std::exchange(Of(player).quoted, 0)) return VENDOR_OTHER_PRICE;
+    if (!thing || !IsInBag(*thing) || thing->id != std::exchange(Of(player).quoted, 0))
+        return VENDOR_OTHER_PRICE;
     if (thing->quantity < Of(player).lot) return VENDOR_NOT_ALL_THERE;
     RiseOf(player, thing->def) *= 0.95f;
     GameTake(player, thing->id, Of(player).lot);
@@ -356,7 +376,7 @@ static void TalkToCollector(GamePlayer & player) {
     ServiceTellOffer offer =
         Goods(player, SERVICE_COLLECT,
               {{.def = GAME_ITEM_DAGGERS}, {.def = GAME_ITEM_STAFF}, {.def = GAME_ITEM_HAT}});
-    offer.trophy = Of(player).trophy = GameVendorGood(player, {.def = GAME_ITEM_KEY, .quantity = 3});
+    offer.trophy = Of(player).trophy = GameVendorGood(player, {.def = GAME_ITEM_KEY, .quantity = 6});
     GamePut(offer.text,
             TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Keys! Every key opens a story. Bring me some that nobody "
                                                 u"needs any more, and choose from my shelf."}}));

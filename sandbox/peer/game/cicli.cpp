@@ -34,7 +34,7 @@ void GamePlayScene(GameInstance & here, const GameAgent & hero, const GameScene 
     look(5.1f, {140, 160, -80}, false);
     look(11, {500, 600, -500}, true);
     const auto tell = [&](f32 time, const char16_t * words) {
-        SceneTellText text = {.time = time, .ms = 3500};
+        SceneTellText text = {.time = time, .ms = 4500};
         GamePut(text.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, words}}));
         here.SendInside(text);
     };

@@ -13,6 +13,7 @@ void GameReward(GamePlayer & player, const std::u16string & why, u32 experience,
 u32 GamePointsSpent(const GamePlayer & player, u32 stat);
 u32 GamePointsLeft(const GamePlayer & player, u32 stat);
 bool GameSpend(GamePlayer & player, u32 stat, u32 points);  // false: he has not so many
+void GameEarn(GamePlayer & player, u32 stat, u32 points);   // up to as many as one can have
 
 struct GameProfessions {
     u32 primary;

@@ -19,6 +19,8 @@ struct GameWho {
 GameWho GameWhose(GamePlayer & player, u32 agent);
 
 u32 GameHeroAgent(GamePlayer & player, u32 hero);  // 0: he does not come along
+bool GameHasHero(GamePlayer & player, u32 hero);   // he waits, or comes along
+void GameMeetHero(GamePlayer & player, u32 hero);  // from now on he has him
 GameBar & GameHeroBar(GamePlayer & player, u32 hero);
 u32 GameHeroProfession(GamePlayer & player, u32 hero);
 

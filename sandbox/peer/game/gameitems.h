@@ -155,9 +155,10 @@ inline bool GameIsHerosOwn(const GameThing & thing) {  // his armour: he keeps i
 u32 GameNewThingId();
 // leaves: its place is free by then.
 bool GameHasRoom(GamePlayer & player, const GameThing & thing, const GameThing * leaves = nullptr);
-GameThing * GameGive(GamePlayer & player, GameThing thing);             // null: there is no room
-void GameTake(GamePlayer & player, u32 item, u32 quantity);             // all of them: it is gone
-void GamePutInto(GamePlayer & player, u32 item, u32 bagId, u32 place);  // as he asks for it
+GameThing * GameGive(GamePlayer & player, GameThing thing);                        // null: there is no room
+GameThing & GamePutNew(GamePlayer & player, GameThing thing, u32 bag, u32 place);  // which is free
+void GameTake(GamePlayer & player, u32 item, u32 quantity);                        // all of them: it is gone
+void GamePutInto(GamePlayer & player, u32 item, u32 bagId, u32 place);             // as he asks for it
 // What he, or a hero, wore comes to its place. False: he cannot.
 bool GameWear(GamePlayer & player, u32 item, u32 hero = 0);
 bool GameTakeOff(GamePlayer & player, u32 slot, u32 hero = 0);  // into a bag that has room
@@ -183,9 +184,10 @@ void GameArm(GameInstance & instance, GameAgent & agent, const GameOutfit & outf
 
 // On the ground; gives its agent. maker: the agent who drops it; owner: who alone may take it at first, or 0.
 u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner);
-u32 GameThingType(u32 def);   // ItemType
-u32 GameThingFlags(u32 def);  // ITEM_...
-u32 GameThingValue(u32 def);  // in gold
+u32 GameThingType(u32 def);                   // ItemType
+u32 GameThingFlags(u32 def);                  // ITEM_...
+u32 GameThingValue(u32 def);                  // in gold
+u32 GameThingValue(const GameThing & thing);  // to a merchant: what was made for matches costs nothing
 std::span<const ItemModifier> GameThingModifiers(u32 def);
 u32 GameThingLook(u32 def);       // as it is worn; 0: it is not
 u32 GameThingElement(u32 def);    // ITEM_ELEMENTS: it is no material

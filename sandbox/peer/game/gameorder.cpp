@@ -32,8 +32,8 @@ static void Strike(GameInstance & instance, GameAgent & agent, GameAgent & targe
     GameBlow(instance, agent, target);
 }
 
-// A double click is one talk: the second one would pass over what he has just said.
-static bool MayTalk(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
+// A double click is one talk, and one pull at a lever: the second one would pass over what he has just said, or undo it.
+static bool MayBegin(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
     constexpr u32 PAUSE_MS = 500;
     const u32 now = GameGetWorld(instance).time;
     const std::pair<u32, u32> before = std::exchange(agent.talked, {target.id, now});
@@ -48,7 +48,7 @@ static void Act(GameInstance & instance, GameAgent & agent, GameAgent & target) 
     if (kind == GameOrder::SKILL) return GameBeginCast(instance, agent);
     if (kind == GameOrder::PICK_UP && IsStriking(instance, agent)) return;  // then he bends down
     agent.order = {};
-    if (kind == GameOrder::TALK && !MayTalk(instance, agent, target)) return;
+    if (kind != GameOrder::PICK_UP && !MayBegin(instance, agent, target)) return;
     const GameAgent::Proc proc = kind == GameOrder::TALK      ? target.onTalk
                                  : kind == GameOrder::PICK_UP ? target.onPickUp
                                                               : target.onUse;

@@ -155,13 +155,13 @@ static void OnInstance(GameInstance & instance) {
     const auto at = [&](f32 x, f32 y) { return Coord2f{spawn.x + x, spawn.y + y}; };
     Add(instance, GADGET_KIND_CHEST, at(-330, 380)).onUse = find;
     if (HasGate(instance))
-        Add(instance, GADGET_KIND_LEVER, {140, TOWN_WALL_Y - 120}, u"Gate Lever").onUse =
-            [](GamePlayer & player, GameAgent & self) {
-                const bool isShut = !GameIsGateShut(*player.instance);
-                Act(*player.instance, self.id, isShut ? GADGET_ACT_ACTIVATE : GADGET_ACT_IDLE,
-                    isShut ? AV_GADGET_MOVES : AV_GADGET_RETURNS);
-                SetGate(*player.instance, isShut);
-            };
+        Add(instance, GADGET_KIND_LEVER, GATE_LEVER, u"Gate Lever").onUse = [](GamePlayer & player,
+                                                                               GameAgent & self) {
+            const bool isShut = !GameIsGateShut(*player.instance);
+            Act(*player.instance, self.id, isShut ? GADGET_ACT_ACTIVATE : GADGET_ACT_IDLE,
+                isShut ? AV_GADGET_MOVES : AV_GADGET_RETURNS);
+            SetGate(*player.instance, isShut);
+        };
     if (GameIsOutpost(instance.place.map) || HasGate(instance)) return;
     Add(instance, GADGET_KIND_GATE, at(-350, 200)).onUse = open;
     const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, at(-220, 600)).id;

@@ -514,7 +514,8 @@ static u32 ReplyToAlliance(GamePlayer & player, GameGuild & own, const GameGuild
     const GameGuild * const from = All().Find(offer.guild);
     if (RankOf(player) != GUILD_LEADER) return GUILD_RESULT_RANK;
     EndOffer(own, offer.id);
-    if (accepts && !from) return GUILD_RESULT_NO_GUILD;
+    // Only who leads an alliance may invite into it, and he may have joined another one since.
+    if (accepts && (!from || from->leader != from->id)) return GUILD_RESULT_NO_GUILD;
     if (accepts) Ally(own, *from);
     TellAlliances();
     return 0;

@@ -255,6 +255,7 @@ static u32 FlagsOf(const Def & def) {
 }
 u32 GameThingFlags(u32 def) { return def < GAME_ITEM_DEFS ? FlagsOf(DEFS[def]) : 0; }
 u32 GameThingValue(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].value : 0; }
+u32 GameThingValue(const GameThing & thing) { return thing.isPvp ? 0 : GameThingValue(thing.def); }
 u32 GameThingLook(u32 def) {
     return def < GAME_ITEM_DEFS && DEFS[def].flags & ITEM_COMPOSITE ? DEFS[def].file : 0;
 }
@@ -289,7 +290,7 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
                      .file = def.file,
                      .type = def.type,
                      .color = def.book == ITEM_BOOKS ? thing.color : 0,
-                     .value = def.value,
+                     .value = GameThingValue(thing),
                      .flags = FlagsOf(def),
                      .quantity = thing.quantity,
                      .profession = def.profession,

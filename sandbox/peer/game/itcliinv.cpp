@@ -390,7 +390,7 @@ bool GameHasRoom(GamePlayer & player, const GameThing & thing, const GameThing *
            FindBag(GameGetBelongings(player)) < ITEM_BAGS;
 }
 
-static GameThing & Add(GamePlayer & player, GameThing thing, u32 bag, u32 place) {
+GameThing & GamePutNew(GamePlayer & player, GameThing thing, u32 bag, u32 place) {
     thing.id = GameNewThingId();
     thing.bag = bag;
     thing.place = place;
@@ -408,7 +408,7 @@ GameThing * GameGive(GamePlayer & player, GameThing thing) {
         return SetQuantity(player, *stack, stack->quantity + thing.quantity), stack;
     GameBelongings & has = GameGetBelongings(player);
     const u32 bag = FindBag(has);
-    return bag < ITEM_BAGS ? &Add(player, thing, bag, has.FreePlace(bag)) : nullptr;
+    return bag < ITEM_BAGS ? &GamePutNew(player, thing, bag, has.FreePlace(bag)) : nullptr;
 }
 
 void GameTake(GamePlayer & player, u32 item, u32 quantity) {
@@ -494,7 +494,7 @@ static void OnSplit(GamePlayer & player, const ItemSplit & ask) {
     GameThing part = *thing;
     part.quantity = ask.quantity;
     GameTake(player, thing->id, ask.quantity);
-    Add(player, part, bag, place);
+    GamePutNew(player, part, bag, place);
 }
 
 static void OnEquip(GamePlayer & player, const CharEquip & ask) { GameWear(player, ask.item); }

@@ -104,7 +104,7 @@ void OnTick(GameInstance & instance, u32) {
         if (!state.isTold) continue;
         const auto ifThere = [&](u32 item) {
             const GameThing * const thing = GameFindThing(*player, item);
-            return thing && (thing->bag < BAG_MATERIALS || thing->bag == ITEM_BAGS) ? item : 0;
+            return thing && GameIsCarried(*thing) ? item : 0;
         };
         for (u32 i = 0; i < ITEM_WEAPON_SETS; ++i) {
             WeaponSet & set = state.sets[i];

@@ -1,11 +1,14 @@
 // The storage: chests that all characters of an account share. A keeper in the town opens them.
 #include "qv/state/msg/itclistorage.h"
+#include "qv/const/conststore.h"
 #include "qv/state/msg/itcliinv.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gametalk.h"
 #include "sandbox/peer/server/peeraccount.h"
+#include <algorithm>
+#include <bit>
 #include <cstring>
 
 namespace {
@@ -16,38 +19,48 @@ std::string & Block(GamePlayer & player) {  // without an account, as in tests, 
     return (player.account ? player.account->blocks : player.character->blocks)["storage"];
 }
 
-// Clothes that were bought in the shop are found here, once.
-void AddClothes(GamePlayer & player, std::vector<GameStoredThing> & stored) {
+// As its player sees them: one for each chapter and one more, up to four, and what he has bought.
+u32 PagesOf(const PeerAccount & account) {
+    constexpr u32 CHAPTERS = 7, MOST_FREE = 4, PANES = 100, MOST_PANES = 9;
+    const int chapters = std::popcount(account.access & CHAPTERS) +
+                         (account.access2 & STORE_ADDITION ? 1 : 0) + (account.access2 & STORE_TALES ? 1 : 0);
+    const auto panes = account.features.find(PANES);
+    return std::min(static_cast<u32>(chapters) + 1, MOST_FREE) +
+           (panes == account.features.end() ? 0 : std::min(panes->second, MOST_PANES));
+}
+
+// What was bought in the shop is found here, once. False: some of it waits for room.
+bool Deliver(GamePlayer & player) {
+    constexpr u32 SATCHEL = 87, DRAUGHTS = 25;  // features of the account
     constexpr u32 CLOTHES[] = {198, 199, 202, 203, 205, 206, 208, 209, 212,
-                               214, 215, 221, 222, 224, 225, 229, 230};  // features of the account
+                               214, 215, 221, 222, 224, 225, 229, 230};
     constexpr struct {
         u32 feature, parts[6];
     } PACKS[] = {{201, {198, 199}}, {204, {202, 203}},      {207, {205, 206}},
                  {210, {208, 209}}, {217, {212, 214, 215}}, {223, {221, 222}},
                  {226, {224, 225}}, {231, {229, 230}},      {232, {198, 199, 208, 209, 229, 230}}};
-    if (!player.account) return;
+    GameBelongings & has = GameGetBelongings(player);
+    if (!player.account || !has.storage) return true;
     const auto & owned = player.account->features;
-    for (u32 i = 0; i < ArrayLength(CLOTHES); ++i) {
+    std::string & given = player.account->blocks["clothes"];
+    bool isAllHere = true;
+    const auto deliver = [&](u32 feature, const GameThing & thing) {
+        const std::string word = std::to_string(feature) + ' ';
         const bool isInPack = std::ranges::any_of(PACKS, [&](const auto & pack) {
-            return owned.contains(pack.feature) && std::ranges::count(pack.parts, CLOTHES[i]);
+            return owned.contains(pack.feature) && std::ranges::count(pack.parts, feature);
         });
-        std::string & given = player.account->blocks["clothes"];
-        const std::string word = std::to_string(CLOTHES[i]) + ' ';
-        u32 place = 0;
-        const auto isTaken = [&](const GameStoredThing & one) {
-            return one.bag == BAG_STORAGE + place / PAGE_SIZE && one.place == place % PAGE_SIZE;
-        };
-        while (std::ranges::any_of(stored, isTaken)) ++place;
-        if ((!isInPack && !owned.contains(CLOTHES[i])) || given.find(word) != std::string::npos ||
-            place >= PAGE_SIZE)
-            continue;
+        if ((!isInPack && !owned.contains(feature)) || given.find(word) != std::string::npos) return;
+        u32 bag = BAG_STORAGE;
+        const u32 end = bag + PagesOf(*player.account);
+        while (bag < end && has.FreePlace(bag) == ITEM_ANY_PLACE) ++bag;
+        if (bag == end) return void(isAllHere = false);
+        GamePutNew(player, thing, bag, has.FreePlace(bag));
         given += word;
-        stored.push_back({.def = static_cast<u16>(GAME_ITEM_SHOP_CLOTHES + i),
-                          .quantity = 1,
-                          .color = 2 + i / 2 % 11,
-                          .bag = BAG_STORAGE,
-                          .place = static_cast<u16>(place)});
-    }
+    };
+    deliver(SATCHEL, {.def = GAME_ITEM_DRAUGHT, .quantity = DRAUGHTS});
+    for (u32 i = 0; i < ArrayLength(CLOTHES); ++i)
+        deliver(CLOTHES[i], {.def = GAME_ITEM_SHOP_CLOTHES + i, .color = 2 + i / 2 % 11});
+    return isAllHere;
 }
 
 std::shared_ptr<GameStorage> Load(GamePlayer & player) {
@@ -65,7 +78,6 @@ std::shared_ptr<GameStorage> Load(GamePlayer & player) {
         stored.resize((block.size() - sizeof(u32)) / sizeof(GameStoredThing));
         std::memcpy(stored.data(), block.data() + sizeof(u32), stored.size() * sizeof(GameStoredThing));
     }
-    AddClothes(player, stored);
     for (const GameStoredThing & one : stored) storage->things.push_back(GameRestore(one));
     return storage;
 }
@@ -104,6 +116,11 @@ void OnView(GamePlayer & player) {
     player.Send(StorageTellGold{.gold = has.storage->gold});
 }
 
+void OnWindows(GamePlayer & player) {
+    if (!Deliver(player))
+        GameTell(player, "What you have bought waits until there is room for it in your storage.");
+}
+
 void OnKeep(GamePlayer & player) {
     const auto & storage = GameGetBelongings(player).storage;
     if (!storage) return;
@@ -119,7 +136,7 @@ void OnGold(GamePlayer & player, const StorageChangeGold & ask) {
     const GameBelongings & has = GameGetBelongings(player);
     if (!has.storage || player.refusal) return;
     const bool isWhole = u64{ask.gold} + ask.storageGold == u64{has.gold} + has.storage->gold;
-    if (isWhole && ask.gold <= MOST_PURSE && ask.storageGold <= MOST_GOLD &&
+    if (isWhole && ask.gold <= std::max(MOST_PURSE, has.gold) && ask.storageGold <= MOST_GOLD &&
         GameIsOutpost(player.instance->place.map)) {
         has.storage->gold = ask.storageGold;
         GameSetGold(player, ask.gold);
@@ -138,6 +155,7 @@ void OnInstance(GameInstance & instance) {
     keeper.onTalk = [](GamePlayer & player, GameAgent & self) {
         const auto open = [](GamePlayer & who, GameAgent & speaker) {
             GameEndTalk(who);
+            Deliver(who);
             who.Send(StorageTellOpen{.agent = speaker.id, .hasMaterials = 1});
         };
         GameSay(player, self,
@@ -155,5 +173,9 @@ const GameCommand COMMANDS[] = {{"storage", "your chests open", DoStorage}};
 
 }  // namespace
 
-const PeerTopic PEER_ITCLISTORAGE = {
-    .handlers = HANDLERS, .commands = COMMANDS, .onInstance = OnInstance, .onView = OnView, .onKeep = OnKeep};
+const PeerTopic PEER_ITCLISTORAGE = {.handlers = HANDLERS,
+                                     .commands = COMMANDS,
+                                     .onInstance = OnInstance,
+                                     .onView = OnView,
+                                     .onWindows = OnWindows,
+                                     .onKeep = OnKeep};

@@ -1,5 +1,6 @@
 // Scores. A match that is played has true ones, and ends by them; in others two teams run for lanterns that nobody sees.
 #include "qv/state/msg/mscliscore.h"
+#include "qv/char/chclistat.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/msclistatus.h"
@@ -141,7 +142,9 @@ static void EndMatch(GameInstance & instance) {
             show(*player, WinnerFor(*player), u"You return in a moment.");
         if (!GameIsPlayer(*player)) continue;
         if (own > others) {
+            constexpr u32 POINTS = 500;
             GameReward(*player, text("Your team has won, ", ". You return in a moment."), EXPERIENCE, GOLD);
+            GameEarn(*player, CHAR_STAT_FACTION_C, POINTS);
             continue;
         }
         const char16_t * const end = own < others ? u"Your team has lost" : u"Nobody has won";

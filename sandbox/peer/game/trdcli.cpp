@@ -57,8 +57,8 @@ void Exchange(GamePlayer & a, GamePlayer & b) {
     for (GamePlayer * side : sides) {
         GamePlayer & other = *Of(*side).partner;
         if (!HasAll(*side)) return CallOff(a);
-        const u32 gold = GameGetBelongings(*side).gold - Of(*side).gold;
-        if (HasRoom(*side, Of(other).items.size()) && gold + Of(other).gold <= PURSE) continue;
+        const u32 had = GameGetBelongings(*side).gold, gold = had - Of(*side).gold + Of(other).gold;
+        if (HasRoom(*side, Of(other).items.size()) && gold <= std::max(PURSE, had)) continue;
         GameTellRefused(*side, REFUSED_NO_ROOM);
         GameTellRefused(other, REFUSED_NO_ROOM_THERE);
         return CallOff(a);

@@ -178,3 +178,22 @@ TEST(Const, RowsAreFoundByWhatTheyBelongTo) {
     EXPECT_VERIFY(EXPECT_EQ(ConstSkillGet(SKILLS).nameText, TEXT_NONE));
     EXPECT_VERIFY(EXPECT_EQ(ConstMissionGet(MISSIONS).successor, MISSIONS));
 }
+
+TEST(Const, WhatTheShopSellsStandsOnTheAccountsPage) {
+    const auto lines = [](u64 access, u64 access2) {
+        u32 count = 0;
+        const auto note = [](const ConstContent &, void * param) {
+            return ++*static_cast<u32 *>(param) != 0;
+        };
+        for (const ConstContentTable table : {CONTENT_MAJOR, CONTENT_MINOR, CONTENT_BONUS})
+            ConstContentFeatureEnum(table, {0, 0, access, access2}, note, &count);
+        return count;
+    };
+    for (u32 product = 0; product < STORE_ENTRIES; ++product) {
+        const ConstStore & sold = ConstStoreGet(product);
+        bool isShown = !sold.isSold || lines(sold.chapters, sold.extras) > 0;
+        for (const StoreGain & gain : sold.feature ? StoreGetGains(sold.feature) : StoreGains{})
+            isShown |= gain.count && ConstContentFeatureGet(gain.feature).nameText != TEXT_NONE;
+        EXPECT_TRUE(isShown) << product;
+    }
+}

@@ -172,6 +172,19 @@ TEST_F(PeerGuilds, GoFromTheirFoundingToTheirEnd) {
     EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u) << "the name is free again";
 }
 
+TEST_F(PeerGuilds, AllyWithWhoHasInvitedThemAlone) {
+    auto inviter = Come("friend"), invited = Come("arena"), third = Come("concise");
+    EXPECT_EQ(Found(*inviter, u"Quay Cats"), 0u);
+    EXPECT_EQ(Found(*invited, u"Reed Walkers"), 0u);
+    EXPECT_EQ(Found(*third, u"Salt Moths"), 0u);
+    for (Member * leader : {inviter.get(), invited.get(), third.get()}) BuyCape(*leader);
+    EXPECT_EQ(inviter->Ask(GuildAskInvite{.kind = 0}, u"Reed Walkers"), 0u);
+    EXPECT_EQ(third->Ask(GuildAskInvite{.kind = 0}, u"Quay Cats"), 0u);
+    EXPECT_EQ(inviter->Answer(GUILD_INVITE_ALLIANCE), 0u);
+    EXPECT_NE(invited->Answer(GUILD_INVITE_ALLIANCE), 0u) << "whoever leads them now has not asked";
+    EXPECT_EQ(third->RoleOf(u"Reed Walkers"), u32{GUILD_NOT_ALLIED});
+}
+
 TEST_F(PeerGuilds, AreLedBySomebodyWhoIsPlayed) {
     auto leader = Come("player");
     EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER});

@@ -6,9 +6,12 @@
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
+#include "qv/state/msg/itcliset.h"
 #include "qv/state/msg/itclistorage.h"
 #include "qv/state/msg/itclitool.h"
 #include "qv/state/msg/trdcli.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/server/peeraccount.h"
@@ -60,8 +63,15 @@ public:
         ASSERT_EQ(m_storedGold, Has().storage->gold);
     }
 
+    void Say(const char16_t * text) {
+        ChatSay say = {};
+        GamePut(say.text, text);
+        Send(say);
+    }
+
     GameCharacter character;
     GamePlayer player;
+    std::vector<u32> offered;  // by a merchant, last
     static inline u32 deals = 0;
 
 private:
@@ -79,7 +89,7 @@ private:
             const auto add = [&]<class... Records>(std::tuple<Records...> *) { (table.Add<Records>(), ...); };
             add(static_cast<std::tuple<ItemTell, ItemTellQuantity, ItemTellGone, ItemTellPlaced, ItemTellWorn,
                                        ItemTellTaken, BagTellSwapped, InventoryTell, InventoryTellGold,
-                                       StorageTellGold, TradeTellDone> *>(nullptr));
+                                       StorageTellGold, TradeTellDone, ServiceTellOffer> *>(nullptr));
             return table;
         }();
         PeerMessage message;
@@ -109,6 +119,9 @@ private:
         On<InventoryTellGold>(message, [&](auto & it) { m_gold = it.gold; });
         On<TradeTellDone>(message, [&](auto &) { ++deals; });
         On<StorageTellGold>(message, [&](auto & it) { m_storedGold = it.gold; });
+        On<ServiceTellOffer>(message, [&](auto & it) {
+            if (it.items.count) offered.assign(it.items.items, it.items.items + it.items.count);
+        });
     }
 
     PeerGame & m_game;
@@ -241,9 +254,7 @@ TEST(Hoard, NothingIsLostOrDoubled) {
             break;
         }
         case 12: {
-            ChatSay say = {};
-            GamePut(say.text, u"/merchant 0");
-            one.Send(say);
+            one.Say(u"/merchant 0");
             gold = i64{GameThingValue(thing.def)} * quantity;
             ServiceTransact sale = {.service = SERVICE_SELL, .goldWanted = static_cast<u32>(gold)};
             sale.given = {1, {item}};
@@ -320,13 +331,117 @@ TEST(Hoard, WhatIsWornCanBeSold) {
     const auto worn = std::ranges::find_if(one.Has().things, isWorn);
     ASSERT_NE(worn, one.Has().things.end());
     const u32 item = worn->id, price = GameThingValue(worn->def), gold = one.Has().gold;
-    ChatSay say = {};
-    GamePut(say.text, u"/merchant 0");
-    one.Send(say);
+    one.Say(u"/merchant 0");
     ServiceTransact sale = {.service = SERVICE_SELL, .goldWanted = price};
     sale.given = {1, {item}};
     sale.givenQuantities = {1, {1}};
     one.Send(sale);
     EXPECT_EQ(one.Has().Find(item), nullptr);
     EXPECT_EQ(one.Has().gold, gold + price);
+}
+
+static GameThing & Carried(Owner & one, u32 def) {
+    return *std::ranges::find_if(
+        one.Has().things, [=](const GameThing & thing) { return thing.def == def && thing.bag < ITEM_BAGS; });
+}
+
+TEST(Hoard, WhatAHeroHoldsIsInNoSetOfHisPlayer) {
+    constexpr u32 HERO = 1, BOW_SET = 1;
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    const u32 bow = Carried(one, GAME_ITEM_BOW).id;
+    one.Send(HeroAdd{.hero = HERO});
+    one.Send(CharHeroEquip{.agent = GamePartyOf(one.player)->heroes.at(0).agent, .item = bow});
+    ASSERT_EQ(one.Has().Find(bow)->hero, HERO);
+    servers.game->Tick(50);
+    one.Send(WeaponSetTake{.set = BOW_SET});
+    EXPECT_EQ(one.Has().Find(bow)->hero, HERO);
+}
+
+// What he gives for it leaves its place to what he gets.
+TEST(Hoard, DealsMakeTheirOwnRoom) {
+    constexpr u32 KEYS = 6, IRON = 10, PLANKS = 2;
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    for (GameThing & thing : one.Has().things)  // these are used up by it
+        if (thing.def == GAME_ITEM_KEY || thing.def == GAME_ITEM_IRON || thing.def == GAME_ITEM_PLANK)
+            thing.quantity = thing.def == GAME_ITEM_KEY ? KEYS : thing.def == GAME_ITEM_IRON ? IRON : PLANKS;
+    while (GameGive(one.player, {.def = GAME_ITEM_HOOD})) {
+    }
+    const auto count = [&](u32 def) { return std::ranges::count(one.Has().things, def, &GameThing::def); };
+    const auto staves = count(GAME_ITEM_STAFF), swords = count(GAME_ITEM_SWORD);
+
+    one.Say(u"/merchant 2");
+    ServiceTransact deal = {.service = SERVICE_COLLECT};
+    deal.given = {1, {Carried(one, GAME_ITEM_KEY).id}};
+    deal.givenQuantities = {1, {KEYS}};
+    deal.wanted = {1, {one.offered.at(1)}};
+    one.Send(deal);
+    EXPECT_EQ(count(GAME_ITEM_STAFF), staves + 1);
+    EXPECT_EQ(count(GAME_ITEM_KEY), 0);
+
+    one.Say(u"/merchant 1");
+    deal = {.service = SERVICE_CRAFT, .goldGiven = 60};
+    deal.given = {2, {Carried(one, GAME_ITEM_IRON).id, Carried(one, GAME_ITEM_PLANK).id}};
+    deal.wanted = {1, {one.offered.at(0)}};
+    deal.wantedQuantities = {1, {1}};
+    one.Send(deal);
+    EXPECT_EQ(count(GAME_ITEM_SWORD), swords + 1);
+    EXPECT_EQ(count(GAME_ITEM_IRON), 0);
+}
+
+// Sales and rewards fill a purse above what can be put into it at once.
+TEST(Hoard, AFullPurseCanBeEmptied) {
+    constexpr u32 GOLD = 100045, SOME = 20;
+    Servers servers;
+    Owner &one = *servers.owners[0], &other = *servers.owners[1];
+    GameSetGold(one.player, GOLD);
+    const u32 stored = one.Has().storage->gold, others = other.Has().gold;
+    one.Send(StorageChangeGold{.gold = GOLD - SOME, .storageGold = stored + SOME});
+    EXPECT_EQ(one.Has().gold, GOLD - SOME);
+    one.Send(TradeAskPlayer{.agent = other.player.agent});
+    one.Send(TradeSubmit{.gold = SOME});
+    other.Send(TradeSubmit{});
+    servers.game->Tick(1500);
+    for (auto & owner : servers.owners) owner->Send(TradeAccept{});
+    servers.game->Tick(1000);
+    EXPECT_EQ(one.Has().gold, GOLD - 2 * SOME);
+    EXPECT_EQ(other.Has().gold, others + SOME);
+}
+
+TEST(Hoard, WhatWasBoughtFindsTheFirstFreeChest) {
+    constexpr u32 FESTIVE_PACKS = 232, PIECES = 6, PLACES = 25,
+                  CHESTS = 2;  // without a chapter there are fewer
+    Servers servers;
+    const auto fill = [&](u32 chests) {
+        GameBelongings & has = servers.owners[0]->Has();
+        for (u32 chest = BAG_STORAGE; chest < BAG_STORAGE + chests; ++chest)
+            while (has.FreePlace(chest) != ITEM_ANY_PLACE)
+                GamePutNew(servers.owners[0]->player, {.def = GAME_ITEM_HOOD}, chest, has.FreePlace(chest));
+    };
+    const auto clothes = [&](u32 chest) {
+        return std::ranges::count_if(servers.owners[0]->Has().storage->things, [=](const GameThing & thing) {
+            return thing.def >= GAME_ITEM_SHOP_CLOTHES && thing.bag == BAG_STORAGE + chest;
+        });
+    };
+    servers.account.access = 1;
+    servers.account.features[FESTIVE_PACKS] = 1;
+    fill(CHESTS);
+    servers.Travel(0);
+    for (u32 chest = 0; chest <= CHESTS; ++chest) EXPECT_EQ(clothes(chest), 0) << "he can open no other one";
+    std::erase_if(servers.owners[0]->Has().storage->things, [](const GameThing & thing) {
+        return thing.bag == BAG_STORAGE + 1 && thing.place < PLACES / 2;
+    });
+    servers.Travel(0);
+    EXPECT_EQ(clothes(1), PIECES);
+}
+
+TEST(Hoard, TitlesCanBeReached) {
+    constexpr u32 WHOLE = 1000, NO_WAY_TO[] = {26, 30, 61, 62, 63, 823};
+    Servers servers;
+    for (const MapGroundOf & land : MAP_GROUNDS)
+        if (land.map != WILDS && !std::ranges::count(NO_WAY_TO, land.map))
+            servers.owners[0]->character.blocks["seen maps"] += "," + std::to_string(land.map) + ",";
+    servers.Travel(0);
+    EXPECT_EQ(GameNumberIn(servers.owners[0]->character.blocks, "title0"), WHOLE);
 }

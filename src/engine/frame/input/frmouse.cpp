@@ -33,6 +33,7 @@ static Frame * s_focus;      // the client area under the pointer
 static Frame * s_tracked;    // the frame under the pointer: its edges and caption may be used
 static Frame * s_ephemeral;  // the innermost open menu
 static std::vector<Press> s_presses;
+static FrameId s_lastPressed;  // two clicks on two frames are no double click, however near they lie
 static Drag s_drag;
 static EventMouse s_mouse;  // as it was last
 static bool s_isHoverStale;
@@ -326,6 +327,7 @@ static void PressFocus(const EventMouse & event) {
     if (!(frame->mouse.buttons & bit)) s_presses.push_back({frame, event.button});
     frame->mouse.buttons |= bit;
     FrameMouse mouse = Describe(frame, event, true);
+    mouse.isDouble &= std::exchange(s_lastPressed, frame->id) == frame->id;
     FrameTell<FrameMsgMouseDown>(frame, {mouse});
     if (!frame->IsDead()) FrameTellParent(frame, ChildPressed{mouse});
 }

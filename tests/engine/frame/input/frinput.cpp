@@ -307,6 +307,17 @@ TEST_F(FrameInput, MenusCloseWithAClickElsewhere) {
     EXPECT_EQ(Log(), "M out, A over, M gone, A down 0, A up 0");
 }
 
+// Many close windows so: what lies behind would be used by it.
+TEST_F(FrameInput, ADoubleClickIsAllForOneFrame) {
+    const FrameId window = Make(FRAME_ROOT, 'W', {200, 0, 300, 100}, FRAME_STYLE_POPUP);
+    bench.Step();
+    s_on[FrameMsgMouseUp::ID] = [=](const FrameMsg & msg) {
+        if (msg.frame == window) FrameDestroy(window);
+    };
+    bench.DoubleClick({250, 50});
+    EXPECT_EQ(Log(), "W over, W down 0, W up 0, W gone, B over, B down 0, B up 0");
+}
+
 TEST_F(FrameInput, ThingsAreDragged) {
     FrameSetMouseFlags(b, FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     const auto start = [&](bool dropsAtPress) {

@@ -143,8 +143,8 @@ private:
 void CInviteList::OnCreate(FrameParam param) {
     constexpr u32 HEADERS[GUILD_INVITE_KINDS] = {517, 530, 27727};
     constexpr TextId TEXT_ACCEPT{528}, TEXT_VISIT{518}, TEXT_DECLINE{529};
-    static constexpr CtlViewPage PAGE = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
-                                         CtlFrameListSelProc};
+    // After an answer nobody is chosen: a second click on the button would answer the next one.
+    static constexpr CtlViewPage PAGE = {CTLFRAMELIST_STYLE_AUTO_SELECT, CtlFrameListSelProc};
     if (!VERIFY(param.Is<GuildInviteKind>())) return;
     m_kind = *param.As<GuildInviteKind>();
     if (!VERIFY(m_kind < GUILD_INVITE_KINDS)) return;

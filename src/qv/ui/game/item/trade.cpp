@@ -20,6 +20,7 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uimessage.h"
+#include "qv/ui/uitip.h"
 #include <deque>
 #include <string>
 
@@ -249,7 +250,7 @@ void CTrade::RefreshPartner() {
 }
 
 void CTrade::Refresh() {
-    constexpr TextId TEXT_SUBMIT{1107}, TEXT_CHANGE{1102};
+    constexpr TextId TEXT_SUBMIT{1107}, TEXT_CHANGE{1102}, TEXT_SUBMIT_FIRST{27327};
     if (m_isInvited) {
         for (const u32 child : {CHILD_DECLINE, CHILD_VIEW}) FrameEnable(Child(child), !TradeCliIsBusy());
         return;
@@ -261,6 +262,7 @@ void CTrade::Refresh() {
     FrameEnable(Child(CHILD_CANCEL), isFree);
     FrameEnable(Child(CHILD_ACCEPT),
                 isFree && stage == TRADE_SUBMITTED && TradeCliHasPartnerOffer() && !m_isNew);
+    UiTipSet(Child(CHILD_ACCEPT), stage == TRADE_EDIT ? TextEncode(TEXT_SUBMIT_FIRST) : nullptr);
     FrameEnable(Child(CHILD_OWN_GOLD), isFree && stage == TRADE_EDIT);
     GmGoldEditFollow(Child(CHILD_OWN_GOLD), stage != TRADE_LOCKED);
     TradeCartEnable(Child(CHILD_OWN_CART), stage == TRADE_EDIT, stage != TRADE_LOCKED);

@@ -33,6 +33,7 @@ bool IsShown(u32 set) { return PrefGetFlag(PrefFlagNth(PREF_FLAG_WEAPON_SET1, se
 
 struct SetWanted {
     u32 set;
+    u32 item = 0;  // that shall belong to it; 0: none
 };
 
 class CWeaponSet final : public UiCtlInstance {  // createParam: const u32 *, the set
@@ -93,9 +94,7 @@ private:
         drag.result = IsWeapon(drag) ? GM_DROP_EQUIP : GM_DROP_REFUSED;
     }
     void OnDrop(const FrameMsgDrop & drag) {
-        if (!IsWeapon(drag)) return;
-        if (!m_isActive) Notify(SetWanted{m_set});
-        if (m_isActive) FrameBroadcast(ItemEquip{static_cast<u32>(drag.data), CharCliAgentGetControlled()});
+        if (IsWeapon(drag)) Notify(SetWanted{m_set, static_cast<u32>(drag.data)});
     }
 
     static inline UiArtList s_grounds{ITEM_ART_WEAPONS, UI_ART_COLORED}, s_keys{GM_ART_KEYS_SKILL};
@@ -198,7 +197,16 @@ private:
         if (set < ITEM_WEAPON_SETS) Refresh(set);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (const auto * wanted = notify.As<SetWanted>()) Select(wanted->set);
+        const auto * wanted = notify.As<SetWanted>();
+        if (wanted && (!wanted->item || Shown() != wanted->set)) Select(wanted->set);
+        if (wanted && wanted->item && Shown() == wanted->set) Equip(wanted->item);
+    }
+    u32 Shown() const { return m_wanted != NONE ? m_wanted : m_pending != NONE ? m_pending : m_set; }
+    void Equip(u32 item) {  // it goes into the set that the server has then
+        if (m_wanted != NONE)
+            m_waiting = item;
+        else
+            FrameBroadcast(ItemEquip{item, CharCliAgentGetControlled()});
     }
 
     // The bar shows at once what was asked for, and the old set again when the server refuses.
@@ -213,9 +221,10 @@ private:
     void OnRefused(const WeaponSetRefused &) { GoOn(); }
     void GoOn() {
         m_pending = NONE;
-        const u32 wanted = std::exchange(m_wanted, NONE);
+        const u32 wanted = std::exchange(m_wanted, NONE), item = std::exchange(m_waiting, 0);
         Tell(m_set);
         if (wanted != NONE && wanted != m_set) Select(wanted);
+        if (item && Shown() == wanted) Equip(item);
     }
 
     void OnSize(const FrameMsgSize & msg) override {
@@ -231,11 +240,12 @@ private:
     u32 m_set = 0;
     u32 m_pending = NONE;
     u32 m_wanted = NONE;  // after that one
+    u32 m_waiting = 0;    // an item that belongs to it
 };
 
 void CWeaponBar::Cycle(bool isForward) {
     const u32 by = isForward ? 1 : ITEM_WEAPON_SETS - 1;
-    const u32 shown = m_wanted != NONE ? m_wanted : m_pending != NONE ? m_pending : m_set;
+    const u32 shown = Shown();
     u32 next = (shown + by) % ITEM_WEAPON_SETS;
     while (next != shown && !IsShown(next)) next = (next + by) % ITEM_WEAPON_SETS;
     Select(next);
@@ -245,6 +255,7 @@ void CWeaponBar::Select(u32 set) {
     if (!VERIFY(set < ITEM_WEAPON_SETS) || !IsShown(set)) return;
     if (m_pending != NONE) {  // it follows when the server has answered
         m_wanted = set;
+        m_waiting = 0;
         return Tell(set);
     }
     if (set != m_set) {

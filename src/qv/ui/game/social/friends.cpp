@@ -260,11 +260,12 @@ class CFriends final : public UiCtlInstance {
     }
     void OnAdded(const FriendAdded & added) {
         Add(*added.friendRecord);
-        Refresh(true);
+        Welcome(added.friendRecord->category);
+        Refresh();
     }
     void OnRemoved(const FriendRemoved & removed) {
         Remove(removed.friendId);
-        Refresh(true, removed.friendId);
+        Refresh(removed.friendId);
     }
     void OnChanged(const FriendChanged & changed) {
         const FriendRecord & record = *changed.friendRecord;
@@ -277,11 +278,24 @@ class CFriends final : public UiCtlInstance {
             Remove(record.friendId);
             Add(record);
         }
-        Refresh(true);
+        if (record.category != changed.formerCategory) Welcome(record.category);
+        Refresh();
     }
-    void OnFailed() { Refresh(false); }  // the name stays, to be put right
-    void Refresh(bool isDone, u32 leaving = 0);
+    void OnFailed() {  // the name stays, to be put right
+        m_asked = 0;
+        Refresh();
+    }
+    void Welcome(FriendCategory category) {  // somebody new: his name has left its box
+        for (u32 group = 0; group < GROUPS; ++group) {
+            const u32 bit = 1u << group;
+            if (!(m_asked & bit) || GROUP[group].category != category) continue;
+            m_asked &= ~bit;
+            CtlEditSetText(AddBox(group), u"");
+        }
+    }
+    void Refresh(u32 leaving = 0);
 
+    u32 m_asked = 0;                 // groups whose box waits for the server, a bit each
     static inline u32 s_closed = 0;  // groups, a bit each, until the program ends
 };
 
@@ -310,20 +324,20 @@ void CFriends::OnCreate(FrameParam) {
     Listen<FriendFailed>(&CFriends::OnFailed);
     u32 cursor = 0;
     while (const FriendRecord * record = FriendEnum(&cursor)) Add(*record);
-    Refresh(true);
+    Refresh();
 }
 
 // A group without anybody in it is there only while somebody can be added.
-void CFriends::Refresh(bool isDone, u32 leaving) {
+void CFriends::Refresh(u32 leaving) {
     u32 count[GROUPS] = {}, cursor = 0;
     while (const FriendRecord * record = FriendEnum(&cursor))
         if (record->friendId != leaving && GroupOf(*record) < GROUPS) ++count[GroupOf(*record)];
     for (u32 group = 0; group < GROUPS; ++group) {
         const u32 all = group == GROUP_ONLINE ? count[GROUP_ONLINE] + count[GROUP_OFFLINE] : count[group];
         if (const FrameId box = AddBox(group)) {
-            if (isDone && !FrameIsEnabled(box)) CtlEditSetText(box, u"");
-            const bool canAdd = FrameEnable(box, all < GROUP[group].most);
-            CtlFrameListShowItem(List(group), ADD, canAdd);
+            const bool hasRoom = all < GROUP[group].most;
+            FrameEnable(box, hasRoom && !(m_asked >> group & 1));
+            CtlFrameListShowItem(List(group), ADD, hasRoom);
         }
         CtlFrameListShowItem(Child(CHILD_VIEW), group, count[group] || all < GROUP[group].most);
     }
@@ -350,6 +364,7 @@ void CFriends::OnAddBox(u32 group, const FrameNotifyMsg & notify) {
     const FriendCategory category = GROUP[group].category;
     const FriendRecord * known = FriendFindByName(name);
     if (known && known->category == category) return CtlEditSetText(box, u"");  // nobody would answer
+    m_asked |= 1u << group;
     FrameEnable(box, false);
     if (known)
         FriendMove(known->friendId, category);

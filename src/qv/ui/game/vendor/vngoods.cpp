@@ -68,6 +68,9 @@ void VnGoodsTab::OnShow(const FrameMsgShow & show) {
 
 void VnGoodsTab::Refresh() {
     const FrameId source = Child(CHILD_SOURCE);
+    const CtlFrameListItem first =
+        m_names.inventory ? CtlFrameListItem{} : CtlFrameListGetItem(source, CTLFRAMELIST_FIRST);
+    if (first.frame && !ItemCliValidate(first.code)) return Exit();  // he deals in something else now
     if (m_names.inventory) {
         VnInventoryRefresh(source);
     } else {

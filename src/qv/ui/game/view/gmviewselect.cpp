@@ -106,7 +106,7 @@ void CGmView::OnService(const ServiceOffered & offered) {
     if (offer->isNew) {
         m_npc = offer->agent;
         CloseNpcWindows();
-        CloseWindow(window);
+        for (const GmWindow former : {GM_WINDOW_VENDOR, GM_WINDOW_FACTION_VENDOR}) CloseWindow(former);
     }
     FrameId frame = Window(window);
     const bool isThere = frame;

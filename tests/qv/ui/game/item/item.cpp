@@ -7,6 +7,7 @@
 #include "qv/item/itcliset.h"
 #include "qv/item/itclistorage.h"
 #include "qv/item/itclitool.h"
+#include "qv/state/msg/itcliset.h"
 #include "qv/state/msg/itclitool.h"
 #include "qv/state/msg/trdcli.h"
 #include "qv/trade/trdcli.h"
@@ -60,6 +61,17 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Until([=] { return TradeCliIsOffered(potion); });
     player.Wait(200);
     player.Picture("trade");
+
+    // Who writes meanwhile goes on when a tip has come and gone.
+    player.Key(OS_KEY_ENTER);
+    player.Type("A fair");
+    player.Hover("CartPartner");
+    player.Wait(1000);
+    player.Hover("EditMessage");
+    player.Wait(500);
+    player.Type(" price");
+    player.Key(OS_KEY_ENTER);
+    player.Until([&] { return player.Sees("A fair price"); });
     player.Click("Submit");
 
     // He changes his offer. Whoever accepts sees that first, and a click that was on its way takes nothing.
@@ -156,4 +168,23 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     player.Click("Yes");
     player.Until([=] { return !ItemCliValidate(sword); });
     player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
+
+    // What is dropped on a set belongs to it, also while the server has not answered about another one.
+    constexpr u32 FIRST = 2, SECOND = 3;
+    ASSERT_TRUE(CommSendChat(u"/item 4", 0));
+    player.Until([] { return FindItem(ITEM_TYPE_SWORD) != 0; });
+    sword = FindItem(ITEM_TYPE_SWORD);
+    player.Key('I');
+    player.Until([=] { return PlaceOfItem(sword) != FRAME_NONE; });
+    player.Servers().Run([&] {
+        player.Servers().Fail({.message = WeaponSetTake::ID, .kind = PeerFault::LATE, .value = 3000});
+    });
+    const FrameId bar = player.Await("WeaponBar");
+    player.Click(FrameGetChild(bar, FIRST));
+    player.Drag(PlaceOfItem(sword), FrameGetChild(bar, SECOND));
+    player.Until([=] { return ItemCliGetEquippedSlot(sword) == EQUIP_MAIN_HAND; });
+    player.Until([] { return ItemCliGetActiveWeaponSet() == SECOND; });
+    player.Wait(300);
+    EXPECT_EQ(ItemCliGetWeaponSet(SECOND).mainHand, sword);
+    EXPECT_NE(ItemCliGetWeaponSet(FIRST).mainHand, sword);
 }

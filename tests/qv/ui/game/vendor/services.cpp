@@ -9,6 +9,7 @@
 #include "qv/item/itcliinv.h"
 #include "qv/ui/game/controls/gmgroup.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "vendorbench.h"
 
@@ -71,6 +72,9 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
         HERO_LIST = 3,
         HERO_UNLOCK = 4
     };
+    constexpr u32 MET = 1, NEW = 4;
+    bench.Player().isInside = true;
+    bench.Game().Run([&] { GameMeetHero(bench.Player(), MET); });
     Call(PEER_CHCLISERVICE, "1");
     const FrameId skills = Tab(0), items = Tab(1), heroes = Tab(2);
 
@@ -109,11 +113,14 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
     EXPECT_EQ(ItemCliGetUnlockCost(now), 0u);
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(items, ITEM_UNLOCK)));
 
-    CtlFrameListSetSelection(FrameGetChild(heroes, HERO_LIST), 1);
+    CtlFrameListSetSelection(FrameGetChild(heroes, HERO_LIST), MET);
+    EXPECT_FALSE(FrameIsEnabled(FrameGetChild(heroes, HERO_UNLOCK))) << "everybody has him";
+    CtlFrameListSetSelection(FrameGetChild(heroes, HERO_LIST), NEW);
     ASSERT_TRUE(FrameIsEnabled(FrameGetChild(heroes, HERO_UNLOCK)));
     CtlBtnClick(FrameGetChild(heroes, HERO_UNLOCK));
     bench.Answer();
-    EXPECT_EQ(CharCliStatGet(CHAR_STAT_FACTION_C) + cost + ConstHeroGet(1).cost, left);
+    EXPECT_TRUE(GameHasHero(bench.Player(), NEW));
+    EXPECT_EQ(CharCliStatGet(CHAR_STAT_FACTION_C) + cost + ConstHeroGet(NEW).cost, left);
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(heroes, HERO_UNLOCK)));
 }
 

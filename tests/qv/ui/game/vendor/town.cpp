@@ -1,6 +1,7 @@
 // All who trade or serve in the town, in the windows that the game opens for them.
 #include "testlib/player/town.h"
 #include "qv/comm/comm.h"
+#include "qv/ui/game/view/gmwindows.h"
 
 TEST(Vendors, AllWindowsOpenInTheTown) {
     static constexpr struct {
@@ -16,7 +17,7 @@ TEST(Vendors, AllWindowsOpenInTheTown) {
                    {u"/service 3", "Other players know you"},
                    {u"/service 4", "points with the Salt Court"}};
     Player player;
-    EnterTown(player);
+    const FrameId view = EnterTown(player);
     u32 picture = 0;
     for (const auto & window : WINDOWS) {
         EXPECT_TRUE(CommSendChat(window.command, 0));
@@ -29,4 +30,5 @@ TEST(Vendors, AllWindowsOpenInTheTown) {
             player.Picture("vendor_" + std::to_string(picture++));
         }
     }
+    EXPECT_FALSE(GmViewGetWindow(view, GM_WINDOW_VENDOR)) << "its merchant has ended that talk";
 }

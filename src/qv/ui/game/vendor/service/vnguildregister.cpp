@@ -51,11 +51,12 @@ private:
         if (Child(CHILD_NOTICE)) Build();
     }
     void ShowButton() {
+        constexpr TextId TEXT_GUILD{27326};
         if (Child(CHILD_REGISTER))
-            FrameEnable(Child(CHILD_REGISTER), !IsWaiting() && !GuildCliGetPlayerGuildId() &&
-                                                   ItemCliGetGold() >= m_price &&
-                                                   UiNameCreatorIsValid(Child(CHILD_NAME)) &&
-                                                   UiNameCreatorIsValid(Child(CHILD_TAG)));
+            AllowButton(CHILD_REGISTER,
+                        !IsWaiting() && !GuildCliGetPlayerGuildId() &&
+                            UiNameCreatorIsValid(Child(CHILD_NAME)) && UiNameCreatorIsValid(Child(CHILD_TAG)),
+                        TooDear(TextEncode(TEXT_GUILD), m_price));
     }
     void OnRegister() {
         char16_t name[GUILD_NAME], tag[5];

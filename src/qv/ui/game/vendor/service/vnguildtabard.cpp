@@ -64,12 +64,13 @@ private:
     }
     void ShowButton() {
         constexpr u32 LEAST_RANK = 5;
+        constexpr TextId TEXT_CAPE{1036};
         const GuildTabard * own = GuildCliGetTabard(0);
         const bool isNew = !own || std::memcmp(own, &m_tabard, sizeof m_tabard);
         if (Child(CHILD_BUY))
-            FrameEnable(Child(CHILD_BUY), !IsWaiting() && GuildCliGetPlayerGuildId() &&
-                                              ItemCliGetGold() >= m_price &&
-                                              GuildCliGetPlayerRank() >= LEAST_RANK && isNew);
+            AllowButton(CHILD_BUY, !IsWaiting() && GuildCliGetPlayerGuildId() && isNew,
+                        GuildCliGetPlayerRank() < LEAST_RANK ? GetErrorText(VENDOR_RANK)
+                                                             : TooDear(TextEncode(TEXT_CAPE), m_price));
     }
     void OnZoom() {
         constexpr u32 NEAR = 6, FAR = 1;
