@@ -44,8 +44,7 @@ struct LastPlace {  // of who was cut off
     Coord2f point;
 };
 
-// Beside those who stand there already.
-static Coord2f FindRoom(GameInstance & instance, const Coord2f & point) {
+Coord2f GameFindRoom(GameInstance & instance, const Coord2f & point) {
     constexpr f32 APART = 60;
     constexpr u32 AROUND = 6, RINGS = 5;
     for (u32 i = 0; i <= AROUND * RINGS; ++i) {
@@ -70,15 +69,17 @@ static Coord2f FindStart(const GamePlayer & player) {
         std::memcpy(&place, last->second.data(), sizeof(place));
     return map == place.map && map == player.cameFrom
                ? place.point
-               : FindRoom(*player.instance, GameGetSpawn(map, player.gate).point);
+               : GameFindRoom(*player.instance, GameGetSpawn(map, player.gate).point);
 }
 
-// His own comes first; the others hear of him. Who only watches has none, and nobody hears of him.
+// The others know him before his map stands: he may be of their party. Of who only watches nobody hears.
+static void OnEnter(GamePlayer & player) {
+    if (!player.isObserver) player.instance->SendInside(GameDescribe(player));
+}
 static void OnAgents(GamePlayer & player) {
     GameInstance & instance = *player.instance;
-    if (!player.isObserver) instance.SendInside(GameDescribe(player));
     for (const GamePlayer * other : instance.players)
-        if ((other->isInside && !other->isObserver) || other == &player) player.Send(GameDescribe(*other));
+        if (!other->isObserver || other == &player) player.Send(GameDescribe(*other));
     if (!player.isObserver) {
         GameAgent own;
         own.ownerData = CHAR_OF_PLAYER + player.number;
@@ -133,9 +134,8 @@ static void OnKeep(GamePlayer & player) {
 }
 static void OnLeave(GamePlayer & player) {
     player.isInside = false;
-    if (!GameAgentOf(player)) return;
     GameRemove(*player.instance, player.agent);
-    player.instance->SendInside(CharTellPlayerGone{.player = player.number});
+    if (!player.isObserver) player.instance->SendInside(CharTellPlayerGone{.player = player.number});
 }
 
 // --- time
@@ -384,6 +384,7 @@ static const GameCommand COMMANDS[] = {
 const PeerTopic PEER_CHCLI = {.handlers = HANDLERS,
                               .commands = COMMANDS,
                               .onInstance = GameAddPeople,
+                              .onEnter = OnEnter,
                               .onView = OnView,
                               .onAgents = OnAgents,
                               .onWindows = OnWindows,

@@ -1,12 +1,16 @@
-// Attributes: each level brings points; the professions say what they can be spent on.
+// Attributes: each level brings points; the professions say what they can be spent on. A hero has as many as his player,
+// and spends them himself until he is told otherwise.
 #include "qv/state/msg/chcliattrib.h"
+#include "qv/char/chcliattrib.h"
 #include "qv/const/constchar.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamehero.h"
+#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
+#include <set>
 
-static const char BLOCK[] = "attributes";  // a letter each, how far it was raised
+static const char BLOCK[] = "attributes";
 
 static u32 TotalOf(const GamePlayer & player) {
     constexpr u32 FIRST = 20, A_LEVEL = 9;
@@ -26,116 +30,132 @@ static bool IsOpen(const GameProfessions & professions, u32 attribute) {
                                                  (row.profession == professions.secondary && !row.isPrimary));
 }
 
-struct Spent {
-    static constexpr Topic TOPIC = TOPIC_CHCLIATTRIB;
+// --- what they were spent on
 
-    u32 bases[ATTRIBUTES] = {};
-    i8 bonus = 0;  // on all, until he leaves
+static u32 PointsOf(const GameAttribs & attribs) {
+    u32 points = 0;
+    for (const u32 base : attribs.bases)
+        for (u32 step = 0; step < base; ++step) points += CharAttribGetCost(step);
+    return points;
+}
+static bool Raise(GameAttribs & attribs, u32 attribute, u32 total) {  // false: he cannot
+    u32 & base = attribs.bases[attribute];
+    if (base >= ATTRIB_MAX_BASE || PointsOf(attribs) + CharAttribGetCost(base) > total) return false;
+    return ++base;
+}
 
-    u32 Points() const {
-        u32 points = 0;
-        for (const u32 base : bases)
-            for (u32 step = 0; step < base; ++step) points += CharAttribGetCost(step);
-        return points;
-    }
-};
+u32 GameAttribs::RankOf(u32 attribute) const {
+    return attribute < ATTRIBUTES ? static_cast<u32>(std::max(static_cast<i32>(bases[attribute]) + bonus, 0))
+                                  : 0;
+}
+std::string GameAttribs::Store() const {
+    std::string stored;
+    for (const u32 base : bases) stored += static_cast<char>('a' + base);
+    return stored;
+}
+void GameAttribs::Load(const std::string & stored) {
+    isChosen = !stored.empty();
+    for (u32 i = 0; i < std::min<usize>(stored.size(), ATTRIBUTES); ++i)
+        bases[i] = std::min<u32>(static_cast<u32>(stored[i] - 'a'), ATTRIB_MAX_BASE);
+}
 
 u32 GameAttributeOf(GamePlayer & player, u32 attribute) {
-    const Spent & spent = player.states.Get<Spent>();
-    return attribute < ATTRIBUTES
-               ? static_cast<u32>(std::max(static_cast<i32>(spent.bases[attribute]) + spent.bonus, 0))
-               : 0;
+    return player.states.Get<GameAttribs>().RankOf(attribute);
 }
 
-static void Save(GamePlayer & player) {
-    std::string & block = player.character->blocks[BLOCK];
-    block.clear();
-    for (const u32 base : player.states.Get<Spent>().bases) block += static_cast<char>('a' + base);
-}
-static void Load(GamePlayer & player) {
-    const std::string & block = player.character->blocks[BLOCK];
-    Spent & spent = player.states.Get<Spent>();
-    for (u32 i = 0; i < std::min<usize>(block.size(), ATTRIBUTES); ++i)
-        spent.bases[i] = std::min<u32>(static_cast<u32>(block[i] - 'a'), ATTRIB_MAX_BASE);
+static GameAttribs * Of(GamePlayer & player, const GameWho & who) {  // null: he has none
+    return who.kind == GameWho::HIMSELF ? &player.states.Get<GameAttribs>()
+           : who.kind == GameWho::HERO  ? &GameHeroAttribs(player, who.hero)
+                                        : nullptr;
 }
 
-void GameTellAttribs(GamePlayer & player, u32 sequence) {
-    const GameProfessions professions = GameProfessionsOf(player);
-    Spent & spent = player.states.Get<Spent>();
-    AttribTellAll tell = {.agent = player.agent, .sequence = sequence, .total = TotalOf(player)};
+static void Tell(GamePlayer & player, const GameWho & who, u32 sequence) {
+    const GameProfessions professions = GameProfessionsOf(player, who);
+    GameAttribs & attribs = *Of(player, who);
+    AttribTellAll tell = {.agent = who.hero ? GameHeroAgent(player, who.hero) : player.agent,
+                          .sequence = sequence,
+                          .total = TotalOf(player)};
     for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute) {
-        u32 & base = spent.bases[attribute];
+        u32 & base = attribs.bases[attribute];
         if (!IsOpen(professions, attribute)) base = 0;  // of a profession that he has given up
         if (IsOpen(professions, attribute))
             tell.entries.items[tell.entries.count++] = {static_cast<u8>(attribute), static_cast<u8>(base),
-                                                        spent.bonus, 1};
+                                                        attribs.bonus, 1};
     }
-    tell.available = tell.total - std::min(spent.Points(), tell.total);
-    if (player.agent) player.Send(tell);
+    tell.available = tell.total - std::min(PointsOf(attribs), tell.total);
+    if (tell.agent) player.Send(tell);
+    if (GameAgent * const agent =
+            GameFindAgent(*player.instance, tell.agent))  // he is as strong as he has learned to be
+        GameArm(*player.instance, *agent, GameOutfitOf(player, who.hero));
 }
+void GameTellAttribs(GamePlayer & player) { Tell(player, {GameWho::HIMSELF}, 0); }
 
-// Heroes are as good at all that is theirs as their level says; nobody spends points on them.
-void GameTellHeroAttribs(GamePlayer & player, u32 hero, u32 sequence) {
-    const GameAgent * const agent = GameFindAgent(*player.instance, GameHeroAgent(player, hero));
-    if (!agent) return;
-    const GameProfessions his = {GameHeroProfession(player, hero), PROFESSION_NONE};
-    AttribTellAll tell = {.agent = agent->id, .sequence = sequence, .total = TotalOf(player)};
-    for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
-        if (IsOpen(his, attribute))
-            tell.entries.items[tell.entries.count++] = {static_cast<u8>(attribute), 0,
-                                                        static_cast<i8>(GameRankAt(agent->level)), 0};
-    player.Send(tell);
+// For what his skills need, to each alike.
+static void SpendAlone(GamePlayer & player, u32 hero) {
+    const GameProfessions his = GameProfessionsOf(player, {GameWho::HERO, hero});
+    std::set<u32> needed;
+    for (const GameBar::Slot & slot : GameHeroBar(player, hero).slots)
+        if (const u32 attribute = ConstSkillGet(slot.skill).attribute;
+            attribute < ATTRIBUTES && IsOpen(his, attribute))
+            needed.insert(attribute);
+    GameAttribs & attribs = GameHeroAttribs(player, hero) = {};
+    for (u32 step = 0; step < ATTRIB_MAX_BASE; ++step)
+        for (const u32 attribute : needed) Raise(attribs, attribute, TotalOf(player));
+}
+void GameTellHeroAttribs(GamePlayer & player, u32 hero) {
+    if (!GameHeroAttribs(player, hero).isChosen) SpendAlone(player, hero);
+    Tell(player, {GameWho::HERO, hero}, 0);
 }
 
 // --- requests: the answer is what he has then
 
-// False: it is about somebody else, who is answered.
-static bool IsAboutHim(GamePlayer & player, u32 agent, u32 sequence) {
-    const GameWho who = GameWhose(player, agent);
-    if (who.kind == GameWho::HERO) GameTellHeroAttribs(player, who.hero, sequence);
-    return who.kind == GameWho::HIMSELF;
+static void Chosen(GamePlayer & player, const GameWho & who, u32 sequence) {
+    GameAttribs & attribs = *Of(player, who);
+    attribs.isChosen = true;
+    if (who.kind == GameWho::HIMSELF) player.character->blocks[BLOCK] = attribs.Store();
+    Tell(player, who, sequence);
 }
-
-static void Change(GamePlayer & player, u32 attribute, bool isUp, u32 sequence) {
-    Spent & spent = player.states.Get<Spent>();
-    if (attribute < ATTRIBUTES && IsOpen(GameProfessionsOf(player), attribute)) {
-        u32 & base = spent.bases[attribute];
-        if (!isUp && base) --base;
-        if (isUp && base < ATTRIB_MAX_BASE && spent.Points() + CharAttribGetCost(base) <= TotalOf(player))
-            ++base;
-        Save(player);
+static void Change(GamePlayer & player, u32 agent, u32 attribute, bool isUp, u32 sequence) {
+    const GameWho who = GameWhose(player, agent);
+    GameAttribs * const attribs = Of(player, who);
+    if (!attribs) return;
+    if (attribute < ATTRIBUTES && IsOpen(GameProfessionsOf(player, who), attribute)) {
+        u32 & base = attribs->bases[attribute];
+        if (isUp)
+            Raise(*attribs, attribute, TotalOf(player));
+        else if (base)
+            --base;
     }
-    GameTellAttribs(player, sequence);
+    Chosen(player, who, sequence);
 }
 static void OnDecrease(GamePlayer & player, const AttribDecrease & ask) {
-    if (IsAboutHim(player, ask.agent, ask.sequence)) Change(player, ask.attribute, false, ask.sequence);
+    Change(player, ask.agent, ask.attribute, false, ask.sequence);
 }
 static void OnIncrease(GamePlayer & player, const AttribIncrease & ask) {
-    if (IsAboutHim(player, ask.agent, ask.sequence)) Change(player, ask.attribute, true, ask.sequence);
+    Change(player, ask.agent, ask.attribute, true, ask.sequence);
 }
 static void OnSetAll(GamePlayer & player, const AttribSetAll & ask) {
-    if (!IsAboutHim(player, ask.agent, 0)) return;
-    Spent & spent = player.states.Get<Spent>();
-    std::fill_n(spent.bases, ATTRIBUTES, 0u);
+    const GameWho who = GameWhose(player, ask.agent);
+    GameAttribs * const attribs = Of(player, who);
+    if (!attribs) return;
+    std::ranges::fill(attribs->bases, 0u);
     for (u32 i = 0; i < std::min(ask.attributes.count, ask.bases.count); ++i) {
         const u32 attribute = ask.attributes.items[i];
-        if (attribute >= ATTRIBUTES || !IsOpen(GameProfessionsOf(player), attribute)) continue;
-        u32 & base = spent.bases[attribute];
-        while (base < std::min(ask.bases.items[i], ATTRIB_MAX_BASE) &&
-               spent.Points() + CharAttribGetCost(base) <= TotalOf(player))
-            ++base;
+        if (attribute >= ATTRIBUTES || !IsOpen(GameProfessionsOf(player, who), attribute)) continue;
+        while (attribs->bases[attribute] < ask.bases.items[i] &&
+               Raise(*attribs, attribute, TotalOf(player))) {
+        }
     }
-    Save(player);
-    GameTellAttribs(player);
+    Chosen(player, who, 0);
 }
 
 static void OnAgents(GamePlayer & player) {
-    Load(player);
+    player.states.Get<GameAttribs>().Load(player.character->blocks[BLOCK]);
     GameTellAttribs(player);
 }
 
 static void DoBless(GamePlayer & player, const std::string & by) {
-    player.states.Get<Spent>().bonus = static_cast<i8>(std::clamp(std::atoi(by.c_str()), -20, 20));
+    player.states.Get<GameAttribs>().bonus = static_cast<i8>(std::clamp(std::atoi(by.c_str()), -20, 20));
     GameTellAttribs(player);
 }
 

@@ -38,10 +38,12 @@ struct Hero {       // as his player has him; what he wears is among the player'
     std::u16string name;   // empty: his usual one
     u32 registration = 0;  // of a mercenary
     std::shared_ptr<GameBar> bar;
+    GameAttribs attribs;
 };
 struct Orders {  // that outlive a journey, with the skills that he shall not use (GameBar::disabled)
     u32 mode = GAME_FOLLOW_GUARD;
     u32 petMode = GAME_FOLLOW_GUARD;
+    u32 secondary = PROFESSION_NONE;
 };
 struct Heroes {
     static constexpr Topic TOPIC = TOPIC_CHCLIHERO;
@@ -74,8 +76,12 @@ u32 GameHeroAgent(GamePlayer & player, u32 hero) {
 }
 GameBar & GameHeroBar(GamePlayer & player, u32 hero) { return *Of(player).all.at(hero).bar; }
 
-u32 GameHeroProfession(GamePlayer & player, u32 hero) {
-    return CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, Of(player).all.at(hero).look);
+GameAttribs & GameHeroAttribs(GamePlayer & player, u32 hero) { return Of(player).all.at(hero).attribs; }
+
+GameProfessions GameProfessionsOf(GamePlayer & player, const GameWho & who) {
+    if (who.kind != GameWho::HERO) return GameProfessionsOf(player);
+    return {CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, Of(player).all.at(who.hero).look),
+            Of(player).orders[who.hero].secondary};
 }
 
 static u32 LookOf(u32 hero) {
@@ -101,6 +107,7 @@ static void TellClass(GamePlayer & to, GamePlayer & owner, u32 number) {
                           .appearance = hero.look,
                           .flags = CHAR_CLASS_HERO,
                           .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look),
+                          .secondary = Of(owner).orders[number].secondary,
                           .level = GameLevelOf(owner),
                           .scale = 1};
     GamePut(tell.name, hero.name.empty() ? TextEncode(ConstHeroGet(number).nameText)
@@ -112,6 +119,7 @@ static void TellPool(GamePlayer & player, u32 number) {
     HeroTellPool tell = {.hero = number,
                          .level = GameLevelOf(player),
                          .primary = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look),
+                         .secondary = Of(player).orders[number].secondary,
                          .appearance = hero.look,
                          .flags = number % 2};
     GamePut(tell.name, hero.name.c_str());
@@ -129,8 +137,8 @@ static void TellPool(GamePlayer & player, u32 number) {
 static std::string & BlockOf(GamePlayer & player, const char * name, u32 number) {
     return player.character->blocks[name + std::to_string(number)];
 }
-constexpr char THINGS[] = "hero things ", SKILLS_OF[] = "hero skills ", ORDERS[] = "hero orders ",
-               REGISTRATION[] = "mercenary ", LEFT[] = "left things";
+constexpr char THINGS[] = "hero things ", SKILLS_OF[] = "hero skills ", ATTRIBS[] = "hero attributes ",
+               ORDERS[] = "hero orders ", REGISTRATION[] = "mercenary ", LEFT[] = "left things";
 
 static std::string Pack(const GameOutfit & things) {
     std::string block;
@@ -162,19 +170,20 @@ static void SaveHero(GamePlayer & player, u32 number, const Hero & hero) {
         if (thing.hero == number) worn.push_back(thing);
     BlockOf(player, THINGS, number) = Pack(worn);
     BlockOf(player, SKILLS_OF, number) = hero.bar->Store();
+    BlockOf(player, ATTRIBS, number) = hero.attribs.isChosen ? hero.attribs.Store() : "";
     if (IsMercenary(number)) BlockOf(player, REGISTRATION, number) = RegistrationOf(hero);
 }
 static void SaveOrders(GamePlayer & player, u32 number, const Orders & orders) {
     const auto & all = Of(player).all;
     const u32 disabled = all.contains(number) ? all.at(number).bar->disabled : 0;
-    BlockOf(player, ORDERS, number) =
-        std::to_string(orders.mode) + " " + std::to_string(orders.petMode) + " " + std::to_string(disabled);
+    BlockOf(player, ORDERS, number) = std::to_string(orders.mode) + " " + std::to_string(orders.petMode) +
+                                      " " + std::to_string(disabled) + " " + std::to_string(orders.secondary);
 }
 static void LoadOrders(GamePlayer & player, u32 number) {
     Orders & orders = Of(player).orders[number] = {};
     u32 disabled = 0;
-    std::sscanf(BlockOf(player, ORDERS, number).c_str(), "%u %u %u", &orders.mode, &orders.petMode,
-                &disabled);
+    std::sscanf(BlockOf(player, ORDERS, number).c_str(), "%u %u %u %u", &orders.mode, &orders.petMode,
+                &disabled, &orders.secondary);
     if (number) Of(player).all.at(number).bar->disabled = disabled;
 }
 
@@ -207,7 +216,8 @@ static void LeaveMercenary(GamePlayer & player, u32 number) {
     u32 registration = 0, profession = 0;
     std::sscanf(BlockOf(player, REGISTRATION, number).c_str(), "%u %u", &registration, &profession);
     LeaveThings(player, Unpack(BlockOf(player, THINGS, number)), profession);
-    for (const char * block : {THINGS, SKILLS_OF, ORDERS, REGISTRATION}) BlockOf(player, block, number) = "";
+    for (const char * block : {THINGS, SKILLS_OF, ATTRIBS, ORDERS, REGISTRATION})
+        BlockOf(player, block, number) = "";
 }
 static void GiveBack(GamePlayer & player) {
     std::string & block = player.character->blocks[LEFT];
@@ -225,6 +235,7 @@ static void Meet(GamePlayer & player, u32 number, const Hero & who, GameOutfit f
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look);
     hero.bar = GameBarOf(profession);
     hero.bar->Load(BlockOf(player, SKILLS_OF, number));
+    hero.attribs.Load(BlockOf(player, ATTRIBS, number));
     LoadOrders(player, number);
     GameOutfit worn = LoadWorn(player, number);
     if (!IsMercenary(number))  // he was given clothes by mistake
@@ -345,6 +356,7 @@ static void Activate(GamePlayer & player, u32 number) {
     TellInventory(player, number);
     GameLooksDifferent(player, number);
     GameTellBar(player, hero.agent, *hero.bar, false);
+    GameTellFact(*player.instance, *GameFindAgent(*player.instance, hero.agent), GameTellProfessions);
     player.Send(HeroTellActive{
         .hero = number, .agent = hero.agent, .inventory = GAME_HERO_INVENTORY + number, .mode = mode});
     GameTellHeroAttribs(player, number);
@@ -452,24 +464,31 @@ static void OnHeroFlag(GamePlayer & player, const MapHeroFlag & ask) {
     follower->post = PostAt(ask.point);
     player.Send(MapTellFlag{.agent = ask.agent, .point = ask.point, .plane = ask.plane});
 }
-// Who leads sends all of the party there; any other one, his own.
-static void OnPartyFlag(GamePlayer & player, const MapPartyFlag & ask) {
+void GamePartyFlag(GamePlayer & player, const Coord2f & point, u32 plane) {
     const GameParty * const party = GamePartyOf(player);
     if (!party) return;
     const bool leads = party->players[0] == &player;
     const auto send = [&](u32 agent) {
         if (GameFollower * const follower = GameFindFollower(*player.instance, agent))
-            follower->partyPost = PostAt(ask.point);
+            follower->partyPost = PostAt(point);
     };
     for (const PartyHero & hero : party->heroes)
         if (leads || hero.owner == player.number) send(hero.agent);
     for (const GameParty::Henchman & henchman : party->henchmen)
         if (leads) send(henchman.agent);
-    player.Send(MapTellFlag{.point = ask.point, .plane = ask.plane});
+    const MapTellFlag tell = {.point = point, .plane = plane};
+    leads ? GameSendParty(*party, tell) : player.Send(tell);
+}
+static void OnPartyFlag(GamePlayer & player, const MapPartyFlag & ask) {
+    GamePartyFlag(player, ask.point, ask.plane);
 }
 
 // --- his skills
 
+void GameHeroSetSecondary(GamePlayer & player, u32 hero, u32 profession) {
+    Of(player).orders[hero].secondary = profession;
+    TellPool(player, hero);
+}
 static void OnToggle(GamePlayer & player, const HeroToggleSkill & ask) {
     auto * const hero = FindHero(player, ask.agent);
     if (!hero || ask.slot >= SKILL_SLOTS) return;

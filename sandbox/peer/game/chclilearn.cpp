@@ -76,16 +76,6 @@ void TellSkills(GamePlayer & player) {
     }
 }
 
-void TellProfessions(GamePlayer & seer, const GameAgent & agent) {
-    constexpr u32 ALL = (1u << CHAR_PROFESSIONS) - 2;  // but for none
-    if (!agent.player) return;
-    const GameProfessions his = GameProfessionsOf(*agent.player);
-    seer.Send(CharTellProfessions{.agent = agent.id,
-                                  .primary = his.primary,
-                                  .secondary = his.secondary,
-                                  .choices = ALL & ~(1u << his.primary)});
-}
-
 void Save(GamePlayer & player) {
     const Saved & saved = player.states.Get<Learner>().saved;
     std::vector<u32> words = {saved.secondary, static_cast<u32>(saved.skills.size())};
@@ -102,6 +92,19 @@ void Learn(GamePlayer & player, u32 skill, u32 teacher) {
 }
 
 }  // namespace
+
+void GameTellProfessions(GamePlayer & seer, const GameAgent & agent) {
+    constexpr u32 ALL = (1u << CHAR_PROFESSIONS) - 2;  // but for none
+    const GameWho who = agent.player   ? GameWho{GameWho::HIMSELF}
+                        : agent.master ? GameWhose(*agent.master, agent.id)
+                                       : GameWho{};
+    if (who.kind != GameWho::HIMSELF && who.kind != GameWho::HERO) return;
+    const GameProfessions his = GameProfessionsOf(agent.player ? *agent.player : *agent.master, who);
+    seer.Send(CharTellProfessions{.agent = agent.id,
+                                  .primary = his.primary,
+                                  .secondary = his.secondary,
+                                  .choices = ALL & ~(1u << his.primary)});
+}
 
 std::vector<u32> GameSkillsToLearn(GamePlayer & player) {
     const std::vector<u32> known = AllSkills(player);
@@ -180,19 +183,20 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
 
 static void OnSecondary(GamePlayer & player, const LearnSetSecondary & ask) {
     const GameWho who = GameWhose(player, ask.agent);
-    if (who.kind != GameWho::HIMSELF) {  // heroes have one
-        if (who.kind == GameWho::HERO)
-            player.Send(CharTellProfessions{.agent = ask.agent,
-                                            .primary = GameHeroProfession(player, who.hero),
-                                            .secondary = PROFESSION_NONE});
-        return;
-    }
+    const GameAgent * const agent = GameFindAgent(*player.instance, ask.agent);
+    const bool isHero = who.kind == GameWho::HERO;
+    if (!agent || (!isHero && who.kind != GameWho::HIMSELF)) return;
     const bool isFree = GameIsOutpost(player.instance->place.map) && !player.refusal;
-    if (isFree && ask.profession < CHAR_PROFESSIONS && ask.profession != PrimaryOf(player))
-        player.states.Get<Learner>().saved.secondary = ask.profession;
-    Save(player);
-    GameDropForeignSkills(player);
-    GameTellFact(player, TellProfessions);
+    if (isFree && ask.profession < CHAR_PROFESSIONS &&
+        ask.profession != GameProfessionsOf(player, who).primary) {
+        if (isHero)
+            GameHeroSetSecondary(player, who.hero, ask.profession);
+        else
+            player.states.Get<Learner>().saved.secondary = ask.profession, Save(player);
+    }
+    GameDropForeignSkills(player, ask.agent);
+    GameTellFact(*player.instance, *agent, GameTellProfessions);
+    if (isHero) return GameTellHeroAttribs(player, who.hero);
     TellSkills(player);
     GameTellAttribs(player);
 }
@@ -246,5 +250,5 @@ const PeerTopic PEER_CHCLILEARN = {.handlers = HANDLERS,
                                    .onInstance = OnInstance,
                                    .onAgents = OnAgents,
                                    .onWindows = OnWindows,
-                                   .onAgent = TellProfessions,
+                                   .onAgent = GameTellProfessions,
                                    .onDeath = OnDeath};

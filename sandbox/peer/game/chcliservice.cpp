@@ -256,7 +256,7 @@ static void OnTabard(GamePlayer & player, const GuildSetTabard & ask) {
 static void OnService(GamePlayer & player, const GuildBuyService & ask) {
     const u32 price = ask.service < GUILD_SERVICES ? ConstGuildGetServiceCost(ask.service) : 0;
     Sell(player, SERVICE_GUILD_SERVICES, ask.gold, price, [&]() -> u32 {
-        if (!GameGuildHired(player)) return VENDOR_RANK;
+        if (!GameGuildHired(player)) return VENDOR_NO_HALL;
         if (!(GAME_HIRED >> ask.service & 1) || HiredBy(player) >> ask.service & 1) return VENDOR_IS_KNOWN;
         u32 & hired = *GameGuildHired(player);
         hired |= 1u << ask.service;

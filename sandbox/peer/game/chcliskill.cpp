@@ -143,14 +143,15 @@ void GamePutSkill(GamePlayer & player, u32 slot, u32 skill) {
     bar.Set(slot, skill, 0);
     GameTellBar(player, player.agent, bar, false);
 }
-void GameDropForeignSkills(GamePlayer & player) {
-    GameBar & bar = BarOf(player);
-    const GameProfessions his = GameProfessionsOf(player);
+void GameDropForeignSkills(GamePlayer & player, u32 agent) {
+    GameBar * const bar = BarOf(player, agent);
+    if (!bar) return;
+    const GameProfessions his = GameProfessionsOf(player, GameWhose(player, agent));
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
-        const u32 profession = ConstSkillGet(bar.slots[i].skill).profession;
-        if (profession && profession != his.primary && profession != his.secondary) bar.Set(i, 0, 0);
+        const u32 profession = ConstSkillGet(bar->slots[i].skill).profession;
+        if (profession && profession != his.primary && profession != his.secondary) bar->Set(i, 0, 0);
     }
-    GameTellBar(player, player.agent, bar, false);
+    GameTellBar(player, agent, *bar, false);
 }
 
 // --- and used

@@ -9,27 +9,16 @@ struct Followers {
 
     std::map<u32, GameFollower> all;  // by their agents
 };
+constexpr f32 LOST_IN_TOWN = 900;
 
 }  // namespace
 
 GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader) {
-    constexpr f32 BESIDE = 90;
-    constexpr u32 AROUND = 7;
     GameInstance & here = *player.instance;
-    const Coord2f at = GameWhere(here, *GameAgentOf(player));
     auto & all = here.states.Get<Followers>().all;
     agent.team = GameAgentOf(player)->team;
     agent.isStroller = false;
-    {
-        const PropContextScope scope(GameGetWorld(here).context);
-        agent.point = at;
-        for (usize i = 0; i < AROUND && agent.point.x == at.x && agent.point.y == at.y; ++i) {
-            const f32 turn = 6.28f * static_cast<f32>((all.size() + i) % AROUND) / AROUND;
-            const Coord2f beside = {at.x + BESIDE * std::cos(turn), at.y + BESIDE * std::sin(turn)};
-            if (GameIsOpen(beside)) agent.point = beside;
-        }
-        agent.home = agent.point;
-    }
+    agent.point = agent.home = GameFindRoom(here, GameWhere(here, *GameAgentOf(player)));
     GameAgent & added = GameAdd(here, std::move(agent));
     all[added.id] = {.leader = leader ? leader : player.agent};
     return added;
@@ -83,9 +72,11 @@ static void Decide(GameInstance & instance, const GameFollower & follower, GameA
     if (!leader || agent.IsDead() || isBusy) return;
     const f32 way = GameWayTo(instance, agent, *leader);
     const std::optional<Coord2f> & post = follower.post ? follower.post : follower.partyPost;
-    if (way > LOST && !post) {  // he has risen somewhere else
+    if (way > (GameIsOutpost(instance.place.map) ? LOST_IN_TOWN : LOST) && !post) {  // he has risen elsewhere
+        const MapPos there = GamePointOf(instance, *leader);
+        const Coord2f room = GameFindRoom(instance, {there.x, there.y});
         agent.order = {};
-        GameJump(instance, agent, GamePointOf(instance, *leader));
+        GameJump(instance, agent, {room.x, room.y, there.plane});
     } else if (const u32 foe = FindFoe(instance, follower, agent, *leader)) {
         agent.order = {GameOrder::ATTACK, foe};
     } else if (post) {

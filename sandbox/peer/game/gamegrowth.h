@@ -2,6 +2,7 @@
 //
 // Each is kept with him, and told to him at once.
 #pragma once
+#include "qv/const/constchar.h"
 #include "sandbox/peer/game/peergame.h"
 
 u32 GameLevelOf(const GamePlayer & player);
@@ -20,8 +21,19 @@ struct GameProfessions {
     u32 secondary;  // PROFESSION_NONE
 };
 GameProfessions GameProfessionsOf(const GamePlayer & player);
-u32 GameAttributeOf(GamePlayer & player, u32 attribute);      // its rank
-void GameTellAttribs(GamePlayer & player, u32 sequence = 0);  // after a level, or another profession
+struct GameAttribs {  // what the points of a player's character, or of a hero, were spent on
+    static constexpr Topic TOPIC = TOPIC_CHCLIATTRIB;
+
+    u32 bases[ATTRIBUTES] = {};
+    i8 bonus = 0;           // on all, until he leaves
+    bool isChosen = false;  // by the player: until then a hero spends them himself
+
+    u32 RankOf(u32 attribute) const;
+    std::string Store() const;
+    void Load(const std::string & stored);
+};
+u32 GameAttributeOf(GamePlayer & player, u32 attribute);  // its rank
+void GameTellAttribs(GamePlayer & player);                // after a level, or another profession
 
 // What the account has unlocked for all its characters; kind: an UnlockKind, or the upgrade of that definition.
 constexpr u32 GAME_UNLOCK_UPGRADE = 4;

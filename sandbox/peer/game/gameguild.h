@@ -119,4 +119,4 @@ u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard);
 bool GameGuildMayChooseFaction(GamePlayer & player);  // he leads one that stands by nobody
 void GameGuildChooseFaction(GamePlayer & player, u32 faction);
 void GameGuildGainFaction(GamePlayer & player, u32 points);
-u32 * GameGuildHired(GamePlayer & player);  // GameGuilds::hired of his; null: he has none
+u32 * GameGuildHired(GamePlayer & player);  // GameGuilds::hired of his; null: it has no hall

@@ -2,6 +2,7 @@
 //
 // Every request that names a character begins with GameWhose.
 #pragma once
+#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameworld.h"
 
 struct GameBar;
@@ -22,8 +23,14 @@ u32 GameHeroAgent(GamePlayer & player, u32 hero);  // 0: he does not come along
 bool GameHasHero(GamePlayer & player, u32 hero);   // he waits, or comes along
 void GameMeetHero(GamePlayer & player, u32 hero);  // from now on he has him
 GameBar & GameHeroBar(GamePlayer & player, u32 hero);
-u32 GameHeroProfession(GamePlayer & player, u32 hero);
+GameAttribs & GameHeroAttribs(GamePlayer & player, u32 hero);
+void GameHeroSetSecondary(GamePlayer & player, u32 hero, u32 profession);
+GameProfessions GameProfessionsOf(GamePlayer & player, const GameWho & who);  // his own, or a hero's
 
-void GameHeroesGrow(GamePlayer & player);                                   // he has reached another level
-void GameTellHeroAttribs(GamePlayer & player, u32 hero, u32 sequence = 0);  // chcliattrib.cpp
+// His heroes go there; from who leads, all of the party. An infinite point: they are free again.
+void GamePartyFlag(GamePlayer & player, const Coord2f & point, u32 plane);
+
+void GameHeroesGrow(GamePlayer & player);                              // he has reached another level
+void GameTellHeroAttribs(GamePlayer & player, u32 hero);               // chcliattrib.cpp
+void GameTellProfessions(GamePlayer & seer, const GameAgent & agent);  // chclilearn.cpp
 void GameTellBar(GamePlayer & player, u32 agent, const GameBar & bar, bool isAnswer);  // chcliskill.cpp

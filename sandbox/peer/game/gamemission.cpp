@@ -18,7 +18,6 @@ enum Aim : u32 {
 struct Mission {
     static constexpr Topic TOPIC = TOPIC_MSCLISTATUS;
 
-    u32 firstMs = 0;  // somebody came
     bool hasBegun = false;
     bool isShut = false;
     bool isOver = false;
@@ -69,14 +68,6 @@ void ComeIn(GameInstance & instance, u32 count) {
     }
 }
 
-// Those who go together see it begin together, unless somebody takes very long.
-bool IsComplete(GameInstance & instance, Mission & mission, u32 now) {
-    constexpr u32 LONGEST_MS = 20000;
-    if (!mission.firstMs) mission.firstMs = now;
-    return now - mission.firstMs >= LONGEST_MS ||
-           std::ranges::all_of(instance.players, [](const GamePlayer * one) { return one->isInside; });
-}
-
 // Also who comes only now has his reward, and is taken back.
 void End(GameInstance & instance, Mission & mission, u32 now) {
     constexpr u32 STAYS_MS = 12000, EXPERIENCE = 900, BEST = 3;
@@ -109,7 +100,7 @@ void GameMissionTick(GameInstance & instance, u32) {
     const u32 now = GameGetWorld(instance).time;
     if (instance.place.map != MAP_BREAKWATER || player == instance.players.end()) return;
     if (mission.isOver) return End(instance, mission, now);
-    if (!mission.hasBegun && !IsComplete(instance, mission, now)) return;
+    if (!mission.hasBegun && !GameHaveAllCome(instance)) return;
     if (!std::exchange(mission.hasBegun, true)) {
         ComeIn(instance, FIRST);
         mission.nextMs = now + EACH_MS;

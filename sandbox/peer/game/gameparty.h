@@ -9,25 +9,28 @@ struct GameParty {
         u32 agent;  // 0: not in this instance
     };
     u32 id = 0;
-    std::vector<GamePlayer *> players;  // the first leads
+    std::string name;                   // the same on each map: by it they find each other again
+    std::string leader;                 // a character's name, who leads them again as soon as he is back
+    std::vector<GamePlayer *> players;  // also who is still on the way; the first leads
     std::vector<Henchman> henchmen;
     std::vector<PartyHero> heroes;
     std::vector<u32> teamAgents;
     u32 state = 0;  // PartyState
 
-    u32 Size() const { return static_cast<u32>(players.size() + henchmen.size() + heroes.size()); }
+    u32 Movers() const;  // who come along when it joins another one; also heroes who are still on the way
+    u32 Size() const { return Movers() + static_cast<u32>(henchmen.size()); }
 };
 struct GameMember {  // what a player is in his party
     static constexpr Topic TOPIC = TOPIC_PYCLI;
 
     u32 party = 0;
-    u32 flags = PARTY_PLAYER_PRESENT;
+    u32 flags = 0;        // PARTY_PLAYER_...
     bool isTold = false;  // his client knows his party, and hears of its changes
     u32 called = 0;       // an agent whom the others shall attack
     u32 enteredMs = 0;
     bool wasInvited = false;  // by strangers, since he came
 };
-GameParty * GamePartyOf(const GamePlayer & player);  // null: his map is not there yet
+GameParty * GamePartyOf(const GamePlayer & player);  // null: he only watches
 GameParty * GameFindParty(GameInstance & instance, u32 id);
 bool GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32 more = 1);
 
@@ -58,6 +61,9 @@ void GameHenchmenGrow(GamePlayer & player);          // he has reached another l
 void GameRefuse(GamePlayer & player, const char16_t * text);  // in the middle of his screen
 void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate = 0);  // all of them
 void GamePartyJoin(const GameParty & from, GameParty & to);
+void GamePartyLeave(GamePlayer & player);  // for good: whose line breaks comes back to them
+// Those who go somewhere together see it begin together, unless somebody takes very long.
+bool GameHaveAllCome(GameInstance & instance);
 
 std::vector<u32> GameHenchmenOnOffer(GameInstance & instance);  // their agents
 

@@ -335,7 +335,7 @@ void GameArrive(GameInstance & instance, GameScripted & who, const char16_t * na
 
 void GameCompanionTick(GameInstance & instance) {
     static constexpr const char16_t * LINES[] = {
-        u"!Has anybody seen my other boot?", u"!Going out by the gate. Who comes along?",
+        u"!Has anybody seen my other boot?", u"!The gate is open. Mind the wolves.",
         u"!The lake is quiet today.", u"$Selling a lantern, hardly used."};
     constexpr u32 PAUSE_MS = 6000, REACH = 600, TALKS = 4;
     if (!GameIsVisited(instance.place.map)) return;

@@ -79,7 +79,8 @@ void GameEndBuffs(GameInstance & instance, const GameAgent & agent, GameLasting 
 // --- what players know
 
 void GamePutSkill(GamePlayer & player, u32 slot, u32 skill);  // on his bar
-void GameDropForeignSkills(GamePlayer & player);          // from his bar: of professions that he has given up
+// From his bar, or a hero's: those of professions that he has given up.
+void GameDropForeignSkills(GamePlayer & player, u32 agent);
 void GameLearnSkill(GamePlayer & player, u32 skill);      // he knows it
 std::vector<u32> GameSkillsToLearn(GamePlayer & player);  // that he does not know, and could use
 void GameOpenTome(GamePlayer & player, u32 item);         // offers what it can teach

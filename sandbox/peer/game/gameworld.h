@@ -182,6 +182,8 @@ void GameDrive(GameInstance & instance, const Record & record) {
 bool GameIsWalking(GameInstance & instance, const GameAgent & agent);
 Coord2f GameWhere(GameInstance & instance, const GameAgent & agent);
 f32 GameGround(GameInstance & instance, const Coord2f & point);  // its z
+Coord2f GameFindRoom(GameInstance & instance,
+                     const Coord2f & point);  // beside those who stand there already
 MapPos GamePointOf(GameInstance & instance, const GameAgent & agent);
 void GameWalkTo(GameInstance & instance, GameAgent & agent, const MapPos & point, f32 moveSpeed = 1,
                 u32 facing = 1);

@@ -348,7 +348,7 @@ void GameGuildGainFaction(GamePlayer & player, u32 points) {
 
 u32 * GameGuildHired(GamePlayer & player) {
     const GameGuild * const guild = GuildOf(player);
-    return guild ? &All().hired[guild->id] : nullptr;
+    return guild && guild->status >= GUILD_HAS_HALL ? &All().hired[guild->id] : nullptr;
 }
 
 // --- What he asks for -------------------------------------------------------------------------------

@@ -4,6 +4,7 @@
 #include "qv/const/constmission.h"
 #include "qv/state/msg/mscli.h"
 #include "sandbox/peer/game/gamemap.h"
+#include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/server/peer.h"
 #include <algorithm>
@@ -60,6 +61,7 @@ static void OnWindows(GamePlayer & player) {
 }
 
 static void OnLeave(GamePlayer & player, const MissionLeave &) {
+    GamePartyLeave(player);
     if (player.peer) player.peer->EndTickets(*player.character);
 }
 

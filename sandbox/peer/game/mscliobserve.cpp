@@ -160,8 +160,8 @@ static void OnTick(GameInstance & instance, u32) {
         (!isPlayed && !std::ranges::any_of(instance.players, watches)))
         return;
     if (!match.hasBegun) {
+        if (isPlayed && !GameHaveAllCome(instance)) return;
         const GameParty * const party = isPlayed ? GamePartyOf(**plays) : nullptr;
-        if (isPlayed && !party) return;
         const u32 opponents = party ? std::clamp(party->Size(), 1u, TEAM_SIZE) : 0;
         Begin(instance, opponents);
         GameMatchBegin(instance, opponents);

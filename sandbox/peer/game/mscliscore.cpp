@@ -90,7 +90,15 @@ static void Tell(GamePlayer & player) {
 
 // --- a match that is played
 
-constexpr u32 MATCH_MS = 180000, WATCHED_MS = 600000;
+constexpr u32 MATCH_MS = 180000, WATCHED_MS = 600000, STAYS_MS = 10000;  // when it is over
+
+static void TellClock(GamePlayer & player) {
+    const GameMatch & match = player.instance->states.Get<GameMatch>();
+    const u32 whole = player.states.Get<Race>().isOwn ? MATCH_MS : WATCHED_MS;
+    player.Send(ScoreTellTimer{.display = 1,
+                               .isBackwards = 1,
+                               .ms = match.isOn ? match.endMs - GameGetWorld(*player.instance).time : whole});
+}
 
 void GameMatchBegin(GameInstance & instance, u32 opponents) {
     constexpr u32 EACH = 3, CARDS_MS = 12000;  // has to fall so often
@@ -99,6 +107,8 @@ void GameMatchBegin(GameInstance & instance, u32 opponents) {
                                         .enough = EACH * opponents,
                                         .startMs = now + (opponents ? CARDS_MS : 0),
                                         .endMs = now + (opponents ? MATCH_MS : WATCHED_MS)};
+    for (GamePlayer * player : instance.players)
+        if (player->states.Get<Race>().runs) TellClock(*player);
 }
 
 // Where each party came from; who watches stops it.
@@ -123,7 +133,7 @@ static const char16_t * WinnerFor(GamePlayer & player) {  // who watches, by wha
 }
 
 static void EndMatch(GameInstance & instance) {
-    constexpr u32 STAYS_MS = 10000, EXPERIENCE = 400, GOLD = 100;
+    constexpr u32 EXPERIENCE = 400, GOLD = 100;
     GameMatch & match = instance.states.Get<GameMatch>();
     match.isOn = false;
     const u32 own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_BEASTS];
@@ -172,23 +182,23 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
 
 static void Begin(GamePlayer & player) {
     constexpr u32 PLAYED = 300;  // so much of it he has missed
-    const GameMatch & match = player.instance->states.Get<GameMatch>();
-    const u32 left = match.isOn ? match.endMs - GameGetWorld(*player.instance).time : 0;
     Race & race = player.states.Get<Race>();
     if (std::exchange(race.runs, true)) return;
     race.isOwn = !player.isObserver && ConstMissionGet(player.instance->place.map).type == MISSION_TYPE_MATCH;
-    player.Send(ScoreTellTimer{.display = 1,
-                               .isBackwards = 1,
-                               .ms = left         ? left
-                                     : race.isOwn ? MATCH_MS
-                                                  : WATCHED_MS});
+    TellClock(player);
     TellSamples(player, race.isOwn ? 1 : PLAYED);
     Tell(player);
 }
 
 static void OnWindows(GamePlayer & player) {
+    GameInstance & here = *player.instance;
+    const GameMatch & match = here.states.Get<GameMatch>();
     player.states.Get<Race>() = {};
-    if (ConstMissionGet(player.instance->place.map).type == MISSION_TYPE_MATCH) Begin(player);
+    if (ConstMissionGet(here.place.map).type != MISSION_TYPE_MATCH) return;
+    Begin(player);
+    if (!GameIsPlayer(player) || match.isOn || !match.endMs) return;
+    GameTell(player, "The match is over. You return in a moment.");
+    GameAfter(here, STAYS_MS, [&here] { GoHome(here); });
 }
 
 static void OnTick(GameInstance & instance, u32 ms) {

@@ -13,6 +13,7 @@
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameguild.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gameparty.h"
@@ -21,6 +22,7 @@
 #include "sandbox/peer/game/gametalk.h"
 #include "sandbox/peer/server/peer.h"
 #include <algorithm>
+#include <cmath>
 #include <set>
 
 namespace {
@@ -63,6 +65,15 @@ GameParty * GameFindParty(GameInstance & instance, u32 id) {
 GameParty * GamePartyOf(const GamePlayer & player) {
     auto & known = const_cast<GamePlayer &>(player);
     return player.instance ? GameFindParty(*player.instance, As(known).party) : nullptr;
+}
+static u32 HeroesToCome(const GamePlayer & player) {
+    return static_cast<u32>(player.character->blocks["heroes"].size());
+}
+u32 GameParty::Movers() const {
+    usize count = players.size() + heroes.size();
+    for (const GamePlayer * player : players)
+        if (!player->isInside) count += HeroesToCome(*player);
+    return static_cast<u32>(count);
 }
 bool GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32 more) {
     return party.Size() + more > ConstMissionGet(instance.place.map).partySize;
@@ -130,14 +141,17 @@ void GamePartySetState(GameParty & party, u32 state) {
     GameSendParty(party, PartyTellState{.state = state});
 }
 
-static constexpr char GOES_ALONG[] = "goes along";
+static constexpr char GOES_ALONG[] = "goes along", NAME[] = "party", LEADER[] = "party leader";
 
-// On the next map, and when he comes back to this one, each finds again whom he was with.
+static std::string NameOf(const GamePlayer & player) {  // characters have plain letters
+    return {player.character->name.begin(), player.character->name.end()};
+}
+// On the next map, and when he comes back to this one, each finds again whom he was with, and who leads them.
 static void Remember(const GameParty & party) {
-    const std::u16string & leader = party.players[0]->character->name;
-    for (GamePlayer * player : party.players)
-        player->character->blocks["party"].assign(reinterpret_cast<const char *>(leader.data()),
-                                                  leader.size() * sizeof(char16_t));
+    for (GamePlayer * player : party.players) {
+        player->character->blocks[NAME] = party.name;
+        player->character->blocks[LEADER] = party.leader;
+    }
 }
 
 // Over the heads of leaders stands how many they are.
@@ -153,7 +167,7 @@ static void Refresh(GameInstance & instance, const GameParty & party) {
             follower->leader = party.players[0]->agent;
     for (GamePlayer * player : party.players) {
         GameTellFact(*player, TellLeader);
-        if (player->isTravelling) continue;  // he follows whoever has left before him
+        if (player->isTravelling || !player->isInside) continue;  // he brings those of before
         std::string & henchmen = player->character->blocks["henchmen"] = "";
         for (const GameParty::Henchman & henchman : party.henchmen)
             if (player == party.players[0]) henchmen += static_cast<char>('0' + henchman.kind);
@@ -164,10 +178,14 @@ static void Refresh(GameInstance & instance, const GameParty & party) {
 
 // --- members
 
-static GameParty & NewParty(GameInstance & instance) {
+static GameParty & NewParty(GameInstance & instance, const GamePlayer & leader) {
+    constexpr usize NAME_BYTES = 8;
+    const std::vector<u8> name = PeerRandom(NAME_BYTES);
     Parties & all = In(instance);
     GameParty & party = all.parties[++all.lastId];
     party.id = all.lastId;
+    party.name.assign(name.begin(), name.end());
+    party.leader = NameOf(leader);
     return party;
 }
 static void TellInvite(const GameParty & party, u32 other, PartyInvite invite, bool isGone) {
@@ -175,10 +193,15 @@ static void TellInvite(const GameParty & party, u32 other, PartyInvite invite, b
 }
 static void EndInvite(GameInstance & instance, u32 from, u32 to) {
     if (!In(instance).invites.erase({from, to})) return;
-    if (const GameParty * party = GameFindParty(instance, from))
-        TellInvite(*party, to, PARTY_INVITE_OUT, true);
-    if (const GameParty * party = GameFindParty(instance, to))
-        TellInvite(*party, from, PARTY_INVITE_IN, true);
+    const bool isInvitedToo = In(instance).invites.contains({to, from});
+    const auto tell = [&](u32 own, u32 other, PartyInvite invite) {
+        const GameParty * const party = GameFindParty(instance, own);
+        if (!party) return;
+        TellInvite(*party, other, invite, true);
+        if (!isInvitedToo) GameSendParty(*party, PartyTellEnd{.party = other});
+    };
+    tell(from, to, PARTY_INVITE_OUT);
+    tell(to, from, PARTY_INVITE_IN);
 }
 static void EndParty(GameInstance & instance, u32 id) {
     const auto invites = In(instance).invites;
@@ -193,6 +216,21 @@ static void Take(GameParty & party, GamePlayer & player) {
     GameSendParty(party, Describe(party, player));
     party.players.push_back(&player);
     As(player).party = party.id;
+    Remember(party);
+}
+// He is the first from now on: those who know the others before him hear of them anew, in their order.
+static void Lead(GameParty & party, GamePlayer & player) {
+    const auto place = std::ranges::find(party.players, &player);
+    if (place == party.players.begin()) return;
+    std::rotate(party.players.begin(), place, place + 1);
+    for (GamePlayer * other : party.players) {
+        if (other == &player) continue;
+        const PartyTellGone gone = {.party = party.id, .member = PARTY_MEMBER_PLAYER, .which = other->number};
+        GameSendParty(party, gone);
+        GameSendParty(party, Describe(party, *other));
+        if (const u32 called = As(*other).called)
+            GameSendParty(party, PartyTellCalled{.player = other->number, .agent = called});
+    }
 }
 // With his heroes and creatures, who are given back.
 static GameParty Drop(GameParty & party, GamePlayer & player) {
@@ -200,6 +238,13 @@ static GameParty Drop(GameParty & party, GamePlayer & player) {
     const auto gone = [&](PartyMember member, u32 which) {
         GameSendParty(party, PartyTellGone{.party = party.id, .member = member, .which = which});
     };
+    const bool led = party.players[0] == &player;
+    if (led) {  // his word goes with him
+        GamePartyFlag(player, {INFINITY, INFINITY}, 0);
+        const auto invites = In(*player.instance).invites;
+        for (const auto & [from, to] : invites)
+            if (from == party.id) EndInvite(*player.instance, from, to);
+    }
     std::erase(party.players, &player);
     std::erase_if(party.heroes, [&](const PartyHero & hero) {
         if (hero.owner != player.number) return false;
@@ -217,6 +262,9 @@ static GameParty Drop(GameParty & party, GamePlayer & player) {
         return true;
     });
     gone(PARTY_MEMBER_PLAYER, player.number);
+    const auto next = std::ranges::find_if(
+        party.players, [](const GamePlayer * one) { return one->isInside && !one->isScripted; });
+    if (led && next != party.players.end()) Lead(party, **next);
     return his;
 }
 static void Bring(GameParty & party, const GameParty & his) {
@@ -234,29 +282,33 @@ static void Move(GamePlayer & player, GameParty & to) {
     GameInstance & here = *player.instance;
     GameParty * from = GamePartyOf(player);
     const u32 former = from->id;
-    for (const auto & [one, other] : In(here).invites)  // they are no longer his
-        if (one == former || other == former)
-            player.Send(PartyTellInvite{.party = one == former ? other : one,
+    const bool isTold = std::exchange(As(player).isTold, false);  // else he hears it all when his map stands
+    for (const auto & [one, other] : In(here).invites)            // they are no longer his
+        if (isTold && (one == former || other == former)) {
+            const u32 others = one == former ? other : one;
+            player.Send(PartyTellInvite{.party = others,
                                         .invite = one == former ? PARTY_INVITE_OUT : PARTY_INVITE_IN,
                                         .isGone = true});
+            player.Send(PartyTellEnd{.party = others});
+        }
     const GameParty his = Drop(*from, player);
+    As(player).flags &= PARTY_PLAYER_PRESENT;
     Take(to, player);
     Bring(to, his);
-    As(player).flags = PARTY_PLAYER_PRESENT;
-    TellOwn(player);
+    if (isTold) TellOwn(player);
     if (from->players.empty()) {
         EndParty(here, former);
     } else {
+        if (from->leader == NameOf(player)) from->leader = NameOf(*from->players[0]);
         Remember(*from);
         Refresh(here, *from);
     }
-    player.Send(PartyTellEnd{.party = former});
-    Remember(to);
+    if (isTold) player.Send(PartyTellEnd{.party = former});
     Refresh(here, to);
 }
-static void Leave(GamePlayer & player) {
+void GamePartyLeave(GamePlayer & player) {
     const GameParty * const party = GamePartyOf(player);
-    if (party && party->players.size() > 1) Move(player, NewParty(*player.instance));
+    if (party && party->players.size() > 1) Move(player, NewParty(*player.instance, player));
 }
 void GamePartyJoin(const GameParty & from, GameParty & to) {
     const std::vector<GamePlayer *> movers = from.players;
@@ -408,48 +460,53 @@ static void AddHenchman(GamePlayer & leader, u32 kind, u32 agent) {
 
 // --- coming and going
 
-// With whom he was before: he has gone with them, or was away for a while. Who goes alone leaves them.
-static GameParty * FindFormer(GamePlayer & player) {
+// With whom he was before: he has gone with them, or was away for a while, and his place is still free. Who goes alone
+// leaves them.
+static GameParty & PartyFor(GamePlayer & player) {
     auto & blocks = player.character->blocks;
-    const bool isBack = player.cameFrom == player.instance->place.map;
-    if (!blocks.erase(GOES_ALONG) && !isBack) blocks.erase("party");
-    const std::string & block = blocks["party"];
-    for (auto & [id, party] : In(*player.instance).parties)
-        for (const GamePlayer * other : party.players) {
-            const std::string & its = other->character->blocks["party"];
-            if (!block.empty() && its == block && !other->isScripted) return &party;
-        }
-    return nullptr;
+    GameInstance & here = *player.instance;
+    const bool goesAlong = blocks.erase(GOES_ALONG) != 0, isBack = player.cameFrom == here.place.map;
+    const std::string name = blocks[NAME], leader = blocks[LEADER];
+    if (player.isScripted || name.empty() || (!goesAlong && !isBack)) return NewParty(here, player);
+    for (auto & [id, party] : In(here).parties) {
+        if (party.name != name || std::ranges::all_of(party.players, &GamePlayer::isScripted)) continue;
+        const bool hasRoom = goesAlong || !GamePartyIsFull(party, here, 1 + HeroesToCome(player));
+        return hasRoom ? party : NewParty(here, player);
+    }
+    GameParty & party = NewParty(here, player);  // the others follow
+    party.name = name, party.leader = leader;
+    return party;
 }
-static std::string Narrow(const std::u16string & name) {
-    return {name.begin(), name.end()};
-}  // plain letters
+
+// From here on he is one of them, though his map does not stand yet.
+static void OnEnter(GamePlayer & player) {
+    if (player.isObserver) return;
+    As(player) = {};
+    Take(PartyFor(player), player);
+}
 
 static void OnAgents(GamePlayer & player) {
     if (player.isObserver) return;
     GameInstance & here = *player.instance;
+    GameParty & party = *GamePartyOf(player);
     std::string left;
-    GameParty * const former = player.isScripted ? nullptr : FindFormer(player);
+    As(player).flags = PARTY_PLAYER_PRESENT;
+    As(player).enteredMs = GameGetWorld(here).time;
+    GameSendParty(party, Describe(party, player));
+    if (party.leader == NameOf(player) || !party.players[0]->isInside) Lead(party, player);
     const std::string henchmen = player.character->blocks["henchmen"];
-    As(player) = {.enteredMs = GameGetWorld(here).time};
-    GameParty & party = former ? *former : NewParty(here);
-    Take(party, player);
-    const std::string name = player.character->blocks["party"];
-    const std::u16string & own = player.character->name;
-    if (party.players.size() > 1 && name.size() == own.size() * sizeof(char16_t) &&
-        !std::memcmp(name.data(), own.data(), name.size()))
-        std::rotate(party.players.begin(), party.players.end() - 1,
-                    party.players.end());                                            // he led them
-    const u32 heroes = static_cast<u32>(player.character->blocks["heroes"].size());  // who are still to come
     for (const char kind : henchmen) {
         const u32 which = static_cast<u32>(kind - '0');
         const bool isThere = std::ranges::count(party.henchmen, which, &GameParty::Henchman::kind) != 0;
         if (which >= ArrayLength(HENCHMEN) || isThere) continue;
-        if (!GamePartyIsFull(party, here, 1 + heroes))
-            party.henchmen.push_back(
-                {which, GameIsOutpost(here.place.map) ? FindOnOffer(here, which) : TakeAlong(player, which)});
-        else
-            left += (left.empty() ? "" : ", ") + Narrow(HENCHMEN[which].name);
+        if (GamePartyIsFull(party, here, 1 + HeroesToCome(player))) {
+            const std::u16string_view name = HENCHMEN[which].name;
+            left += (left.empty() ? "" : ", ") + std::string(name.begin(), name.end());
+            continue;
+        }
+        party.henchmen.push_back(
+            {which, GameIsOutpost(here.place.map) ? FindOnOffer(here, which) : TakeAlong(player, which)});
+        if (party.henchmen.back().agent) GameSendParty(party, Describe(party, party.henchmen.back()));
     }
     if (!left.empty()) GameTell(player, "There is no room for all of you here. Left behind: " + left + ".");
     Refresh(here, party);
@@ -468,29 +525,12 @@ static void OnAgent(GamePlayer & player, const GameAgent & agent) {
     TellHands(player, agent);
     TellLeader(player, agent);
 }
-// Who leads may come after his friends: they know him as the last one, and his henchmen not at all.
-static void TellLead(const GameParty & party) {
-    for (usize i = 1; i < party.players.size(); ++i) {
-        GamePlayer & other = *party.players[i];
-        const PartyTellGone gone = {.party = party.id, .member = PARTY_MEMBER_PLAYER, .which = other.number};
-        GameSendParty(party, gone);
-        GameSendParty(party, Describe(party, other));
-        if (const u32 called = As(other).called)
-            GameSendParty(party, PartyTellCalled{.player = other.number, .agent = called});
-    }
-    for (const GameParty::Henchman & henchman : party.henchmen)
-        if (henchman.agent) GameSendParty(party, Describe(party, henchman));
-}
 static void OnWindows(GamePlayer & player) {
-    if (player.isObserver) return TellObservers(*player.instance);
-    const GameParty & party = *GamePartyOf(player);
-    TellOwn(player);
-    if (party.players[0] == &player) TellLead(party);
+    player.isObserver ? TellObservers(*player.instance) : TellOwn(player);
 }
 static void OnLeaveMap(GamePlayer & player) {
     GameParty * const party = GamePartyOf(player);
     if (!party) return;
-    const auto kept = player.character->blocks;  // he may come back
     const GameParty his = Drop(*party, player);
     for (const u32 agent : his.teamAgents) GameRemoveFollower(*player.instance, agent);
     for (const PartyHero & hero : his.heroes) GameRemoveFollower(*player.instance, hero.agent);
@@ -501,16 +541,48 @@ static void OnLeaveMap(GamePlayer & player) {
     } else {
         Refresh(*player.instance, *party);
     }
-    player.character->blocks = kept;
 }
 
+bool GameHaveAllCome(GameInstance & instance) {
+    constexpr u32 LONGEST_MS = 20000;
+    const u32 now = GameGetWorld(instance).time;
+    const auto hasWaited = [=](GamePlayer * one) {
+        return one->isInside && now - As(*one).enteredMs >= LONGEST_MS;
+    };
+    return std::ranges::all_of(instance.players, &GamePlayer::isInside) ||
+           std::ranges::any_of(instance.players, hasWaited);
+}
+
+static void SayToTeam(GamePlayer & player, const char16_t * text) {
+    ChatTellPlayer line = {.channel = CHAT_TEAM, .player = player.number};
+    GamePut(line.text, text);
+    GameSendTeam(player, line);
+}
+
+// Where the first of them finds a place, all go.
+static AskTravel TogetherTo(const std::vector<GamePlayer *> & players, AskTravel target) {
+    const auto first = std::ranges::find_if(players, [](const GamePlayer * one) { return one->peer; });
+    GamePlace place;
+    if (first == players.end() ||
+        (*first)->peer->FindPlace(*(*first)->account, *(*first)->character, target, &place))
+        return target;
+    target.map = place.map;
+    target.territory = static_cast<u32>(place.territory);
+    target.district = place.district;
+    target.language = place.language;
+    return target;
+}
+
+// Also who is still on the way to this map; but to a match or a mission he comes first, and has his part in it.
 void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate) {
     const std::vector<GamePlayer *> players = party.players;
-    AskTravel together = target;
+    const AskTravel together = TogetherTo(players, target);
+    party.leader = NameOf(*players[0]);
+    Remember(party);
     for (GamePlayer * player : players) {
-        if (player->isScripted || !player->peer) continue;  // they have something to do here
-        if (!together.district && GameIsOfOneParty(target.map))
-            together.district = player->peer->FreeDistrict(target.map);
+        if (player->isScripted) SayToTeam(*player, u"Go without me: I have something to do here.");
+        if (player->isScripted || !player->peer) continue;
+        if (!player->isInside && GameIsOfOneParty(player->instance->place.map)) continue;
         player->isTravelling = true;
         player->character->blocks[GOES_ALONG] = "1";
         GameTravel(*player, together, gate);
@@ -532,7 +604,7 @@ static void React(GamePlayer & guest, u32 from, bool accepts) {
         GameParty *const party = GamePartyOf(guest), *const other = GameFindParty(*guest.instance, from);
         if (!party || !other || !In(*guest.instance).invites.contains({from, party->id})) return;
         EndInvite(*guest.instance, from, party->id);
-        if (accepts && !GamePartyIsFull(*other, *guest.instance, party->Size()))
+        if (accepts && !GamePartyIsFull(*other, *guest.instance, party->Movers()))
             GamePartyJoin(*party, *other);
     });
 }
@@ -540,7 +612,7 @@ static void Invite(GamePlayer & leader, GamePlayer & guest) {
     GameInstance & here = *leader.instance;
     GameParty *const party = GamePartyOf(leader), *const other = GamePartyOf(guest);
     if (!party || !other || party == other) return;
-    if (GamePartyIsFull(*party, here, other->Size()))
+    if (GamePartyIsFull(*party, here, other->Movers()))
         return GameRefuse(leader, u"There is no room for all of them.");
     if (!In(here).invites.insert({party->id, other->id}).second) return;
     for (GamePlayer * player : party->players)
@@ -576,17 +648,15 @@ static void EndCompany(GameInstance & here) {
     GamePlayer &one = In(here).strangers[0].player, &other = In(here).strangers[1].player;
     const GameParty * const party = GamePartyOf(one);
     if (!party || party->players.size() <= ArrayLength(In(here).strangers)) return;
-    ChatTellPlayer line = {.channel = CHAT_TEAM, .player = one.number};
-    GamePut(line.text, u"We are expected elsewhere. Lead them well, and mind the wolves!");
-    GameSendTeam(one, line);
-    Leave(one);
+    SayToTeam(one, u"We are expected elsewhere. Lead them well, and mind the wolves!");
+    GamePartyLeave(one);
     if (GamePartyOf(other) == party) Move(other, *GamePartyOf(one));
 }
 static void OnAccept(GamePlayer & player, const PartyAcceptInvite & ask) {
     GameParty *const own = LedBy(player), *const other = GameFindParty(*player.instance, ask.party);
     if (!own || !other || !In(*player.instance).invites.contains({ask.party, own->id})) return;
     EndInvite(*player.instance, ask.party, own->id);
-    if (GamePartyIsFull(*other, *player.instance, own->Size()))
+    if (GamePartyIsFull(*other, *player.instance, own->Movers()))
         return GameRefuse(player, u"There is no room for all of you.");
     constexpr u32 STAYS_MS = 60000;
     GameInstance & here = *player.instance;
@@ -609,7 +679,7 @@ static void OnCancel(GamePlayer & player, const PartyCancelInvite & ask) {
 static void OnLeave(GamePlayer & player, const PartyLeave &) {
     GameParty * const party = GamePartyOf(player);
     if (!party) return;
-    if (party->players.size() > 1) return Leave(player);
+    if (party->players.size() > 1) return GamePartyLeave(player);
     if (GameIsOutpost(player.instance->place.map)) party->henchmen.clear();
     GameSendParty(*party, PartyTellGone{.party = party->id, .member = PARTY_MEMBER_HENCHMEN});
     Refresh(*player.instance, *party);
@@ -617,7 +687,7 @@ static void OnLeave(GamePlayer & player, const PartyLeave &) {
 static void OnKickPlayer(GamePlayer & player, const PartyKickPlayer & ask) {
     GameParty * const party = LedBy(player);
     for (GamePlayer * other : party ? party->players : std::vector<GamePlayer *>())
-        if (other->number == ask.player && other != &player) return Leave(*other);
+        if (other->number == ask.player && other != &player) return GamePartyLeave(*other);
 }
 static void OnKickHenchman(GamePlayer & player, const PartyKickHenchman & ask) {
     GameParty * const party = LedBy(player);
@@ -675,8 +745,13 @@ static void OnEnterMap(GamePlayer & player, const PartyEnterMap & ask) {
         return one == &player || one->isScripted || (As(*one).flags & PARTY_PLAYER_READY) != 0;
     };
     if (ask.asksFirst && party->players.size() > 1 && !std::ranges::all_of(party->players, isReady)) {
+        std::u16string missing;
+        for (const GamePlayer * one : party->players)
+            if (!one->isInside) missing += (missing.empty() ? u"" : u", ") + one->character->name;
+        const std::u16string text =
+            missing.empty() ? u"Not everybody is ready." : u"Still on the way: " + missing + u".";
         PartyTellNotFormed tell = {.code = 2};
-        GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Not everybody is ready. Go anyway?"}}));
+        GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (text + u" Go anyway?").c_str()}}));
         return player.Send(tell);
     }
     if (player.instance->place.map == OFFERS_MISSIONS) return OfferMissions(player);
@@ -808,6 +883,7 @@ static const GameCommand COMMANDS[] = {
 const PeerTopic PEER_PYCLI = {.handlers = HANDLERS,
                               .commands = COMMANDS,
                               .onInstance = OnInstance,
+                              .onEnter = OnEnter,
                               .onView = TellHenchmanClasses,
                               .onAgents = OnAgents,
                               .onWindows = OnWindows,

@@ -126,23 +126,25 @@ static void OnWindows(GamePlayer & player) {
 
 // --- finding each other
 
+// He was on his way, and is somebody now.
+static GameParty & Arrive(GameInstance & instance, u32 listing) {
+    const auto & row = WRITTEN[listing - FIRST_WRITTEN];
+    GameScripted & who = In(instance).arrived.emplace_back();
+    GameArrive(instance, who, row.leader,
+               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.primary) |
+                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, listing % 4));
+    Drop(instance, listing);
+    return *GamePartyOf(who.player);
+}
 static void Join(GameInstance & instance, u32 from, u32 to) {
-    for (const u32 listing : {from, to})
-        if (listing >= FIRST_WRITTEN) {  // he is on his way, and is somebody now
-            const auto & row = WRITTEN[listing - FIRST_WRITTEN];
-            GameScripted & who = In(instance).arrived.emplace_back();
-            GameArrive(instance, who, row.leader,
-                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.primary) |
-                           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, listing % 4));
-            Drop(instance, listing);
-            (listing == from ? from : to) = GamePartyOf(who.player)->id;
-        }
+    if (to >= FIRST_WRITTEN) std::swap(from, to);  // whom nobody plays leads nobody
+    const bool isWritten = from >= FIRST_WRITTEN;
     GameParty *const one = GameFindParty(instance, from), *const other = GameFindParty(instance, to);
-    if (!one || !other || one == other) return;
-    const u32 together = static_cast<u32>(one->players.size() + one->heroes.size());
-    if (GamePartyIsFull(*other, instance, together))
-        return GameRefuse(*one->players[0], u"There is no room for all.");
-    GamePartyJoin(*one, *other);
+    if (!other || one == other || (!one && !isWritten)) return;
+    if (!GamePartyIsFull(*other, instance, one ? one->Movers() : 1))
+        return GamePartyJoin(one ? *one : Arrive(instance, from), *other);
+    for (const GameParty * party : {one, other})
+        if (party) GameRefuse(*party->players[0], u"There is no room for all.");
 }
 static void Ask(GameInstance & instance, u32 from, u32 to) {
     Search & all = In(instance);

@@ -129,6 +129,23 @@ u32 Peer::FreeDistrict(u32 map) {
 
 static bool HasGround(u32 map) { return GameGetMap(map).file != 0; }  // ships and landmarks have none
 
+// In capitals and in guilds' halls all meet, whatever district they play in otherwise. Behind them each finds his own again.
+static bool IsForAll(u32 map) {
+    return IsOfType(map, MISSION_TYPE_CAPITAL) || IsOfType(map, MISSION_TYPE_GUILD_HALL);
+}
+static constexpr char DISTRICT[] = "district";  // a character's own: territory, language
+
+static void FindDistrict(const PeerAccount & account, const GameCharacter & character, GamePlace * place) {
+    const auto own = character.blocks.find(DISTRICT);
+    if (IsForAll(place->map)) {
+        place->territory = TERRITORY_INTERNATIONAL, place->language = 0;
+    } else if (IsForAll(character.place.map)) {
+        place->territory = static_cast<i32>(account.territory);
+        if (own != character.blocks.end())
+            sscanf(own->second.c_str(), "%d %u", &place->territory, &place->language);
+    }
+}
+
 u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character, const AskTravel & target,
                     GamePlace * place) {
     constexpr u32 START_MAP = 5, ANY_LANGUAGE = ~0u;
@@ -150,7 +167,10 @@ u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character
     if (!HasGround(place->map)) return NET_NO_PLACE;
     if (wanted != TERRITORY_UNCHANGED && !GmTerritoryMatch(static_cast<i32>(account.territory), wanted))
         return NET_WRONG_TERRITORY;
-    if (wanted != TERRITORY_UNCHANGED) place->territory = wanted;
+    if (wanted == TERRITORY_UNCHANGED)
+        FindDistrict(account, character, place);
+    else
+        place->territory = wanted;
     if (target.language != ANY_LANGUAGE) place->language = target.language;
     if (place->territory != TERRITORY_INTERNATIONAL)
         place->language =
@@ -401,6 +421,9 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
         !IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL) && !IsOfType(player.cameFrom, MISSION_TYPE_MATCH))
         player.character->blocks[GAME_HOME] = std::to_string(player.cameFrom);
     ticket->character->place = ticket->place;
+    if (!IsForAll(ticket->place.map))
+        player.character->blocks[DISTRICT] =
+            std::to_string(ticket->place.territory) + " " + std::to_string(ticket->place.language);
     if (ticket->place.map != GAME_CREATION_MAP)
         ticket->account->blocks[PEER_PLAYED].assign(std::begin(player.character->key.bytes),
                                                     std::end(player.character->key.bytes));

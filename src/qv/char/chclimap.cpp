@@ -2,6 +2,7 @@
 #include "engine/map/map.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chclihero.h"
+#include "qv/comm/comm.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/chclilearn.h"
@@ -106,6 +107,7 @@ static Coord2i KnotOf(u32 word) { return {static_cast<i16>(word & 0xFFFF), stati
 
 static void OnDrawn(const MapTellDrawn & message) {
     if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS) || !message.knots.count) return;
+    if (CommIsAgentIgnored(message.agent)) return;
     Coord2i knots[DRAW_KNOTS];
     for (u32 i = 0; i < message.knots.count; ++i) knots[i] = KnotOf(message.knots.items[i]);
     FrameBroadcast(MinimapDrawn{message.agent, message.path, message.knots.count, knots});

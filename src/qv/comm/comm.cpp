@@ -4,6 +4,7 @@
 #include "qv/chat/chat.h"
 #include "qv/friend/friend.h"
 #include "qv/pref/prapi.h"
+#include "qv/state/msg/chcli.h"
 #include "qv/state/msg/comm.h"
 #include "qv/state/topic.h"
 #include <algorithm>
@@ -22,6 +23,11 @@ bool CommIsIgnored(const char16_t * name) {
     return CategoryOf(bare) == FRIEND_IGNORED;
 }
 
+bool CommIsAgentIgnored(u32 agent) {
+    const CharClass * const known = CharCliAgentGetClassData(agent);
+    return known && CommIsIgnored(CharCliPlayerGetCharName(PlayerId{known->id - CHAR_OF_PLAYER}));
+}
+
 // Who wants no whispers of strangers hears his friends, and answers.
 static bool IsUnwantedStranger(u32 channel, const char16_t * name) {
     char16_t bare[CHAT_NAME_CHARS] = {};
@@ -38,6 +44,7 @@ static void OnNotice(const ChatTellNotice & message) {
 static void OnAgentLine(const ChatTellAgent & message) {
     if (!TOPIC_CHECK(IsChannel(message.channel) && message.agent < AGENT_IDS)) return;
     if (!TOPIC_CHECK(TopicIsText(message.text) && TopicIsText(message.sender))) return;
+    if (CommIsAgentIgnored(message.agent)) return;
     FrameBroadcast(ChatAgentLine{static_cast<ChatChannel>(message.channel), TopicText(message.text),
                                  TopicText(message.sender), message.agent, false});
 }

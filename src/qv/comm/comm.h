@@ -32,6 +32,7 @@ void CommPostCodedText(ChatChannel channel, const CodedChar * text);  // ChatNot
 
 // Nobody hears him: no lines, and nothing else that he writes or asks for. A name may have its guild's tag; null: no.
 bool CommIsIgnored(const char16_t * name);
+bool CommIsAgentIgnored(u32 agent);  // of a player
 
 TextId CommErrorTextId(u32 error);  // of a server's answer (net/const/netresult.h)
 

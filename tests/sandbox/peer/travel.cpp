@@ -120,6 +120,20 @@ TEST(Journey, EachTravelEndsSomewhere) {
     ASSERT_TRUE(player.Until([&] { return arrived.Take() != 0; }));
     EXPECT_EQ(MissionCliGetMapId(), 6u);
 
+    // His party goes on while his map does not stand yet.
+    EXPECT_TRUE(CommSendChat(u"/travel 5", 0));
+    ASSERT_TRUE(player.Until([&] {
+        bool isSent = false;
+        peer.Run([&] {
+            for (GameInstance & instance : peer.Game().Instances())
+                for (GamePlayer * one : instance.players)
+                    if (instance.place.map == 5 && !one->isInside && !isSent)
+                        peer.Game().Run([&] { GameTravel(*one, GameTravelTo(22)); }), isSent = true;
+        });
+        return isSent;
+    }));
+    ASSERT_TRUE(player.Until([&] { return arrived.Take() && MissionCliGetMapId() == 22; }));
+
     MissionCliOnLeave();
     player.Until([&] { return ends += left.Take(), begins += began.Take(), !MissionCliIsConnecting(); });
     EXPECT_EQ(begins, ends);

@@ -1,0 +1,301 @@
+// Parties: who belongs to them, also while he is away or on the way, and what they do together. And what heroes are given.
+#include "caller.h"
+#include "net/gamelib/gmterritory.h"
+#include "qv/char/chcliattrib.h"
+#include "qv/const/constmission.h"
+#include "qv/const/constskill.h"
+#include "qv/state/msg/chcliattrib.h"
+#include "qv/state/msg/chclihero.h"
+#include "qv/state/msg/chclilearn.h"
+#include "qv/state/msg/chclimap.h"
+#include "qv/state/msg/pycli.h"
+#include "sandbox/peer/game/gamefollow.h"
+#include "sandbox/peer/game/gameguild.h"
+#include "sandbox/peer/game/gamehero.h"
+#include "sandbox/peer/game/gamematch.h"
+#include "sandbox/peer/game/gameparty.h"
+#include "sandbox/peer/game/gamepeople.h"
+#include <cmath>
+
+namespace {
+
+constexpr u32 TOWN = 5, WILDS = 6, ARENA = 7, OUTPOST = 22, CAPITAL = 31, HERO = 1, OTHER_HERO = 2;
+
+class Mate {  // of a party; keeps what he hears
+public:
+    Mate(PeerGame & game, const GameCharacter & kept, u32 map, u32 from = 0) : character(kept), m_game(game) {
+        player.character = &character;
+        player.cameFrom = from;
+        player.output = [this](const std::vector<u8> & wire) {
+            static const PeerTable TABLE = [] {
+                PeerTable table;
+                table.Add<PartyTellPlayer>(), table.Add<PartyTellNotFormed>(), table.Add<PartyTellInvite>();
+                table.Add<PartyTellEnd>(), table.Add<MapTellFlag>(), table.Add<AttribTellAll>();
+                table.Add<MissionTellTravel>();
+                return table;
+            }();
+            PeerMessage message;
+            if (PeerDecode(TABLE, wire, &message) > 0) m_heard.push_back(message);
+        };
+        game.Enter(&player, {.map = map});
+    }
+    ~Mate() { m_game.Leave(&player); }
+
+    void Show() { m_game.Show(&player); }
+    GameCharacter Leave() {  // what is kept of him
+        m_game.Leave(&player);
+        return character;
+    }
+    template <class Record>
+    void Send(const Record & record) {
+        PeerMessage message;
+        message.number = Record::ID;
+        message.record.resize((sizeof(record) + 3) / 4);
+        std::memcpy(message.record.data(), &record, sizeof(record));
+        m_game.Receive(&player, message);
+    }
+    template <class Record>
+    std::vector<Record> Heard() {
+        std::vector<Record> heard;
+        for (const PeerMessage & message : m_heard)
+            if (const auto * record = message.As<Record>()) heard.push_back(*record);
+        return heard;
+    }
+    void Forget() { m_heard.clear(); }
+    GameParty & Party() { return *GamePartyOf(player); }
+    void Join(Mate & other) { GamePartyJoin(Party(), other.Party()); }
+    std::vector<GamePlayer *> Mates() { return Party().players; }
+
+    GameCharacter character;
+    GamePlayer player;
+
+private:
+    PeerGame & m_game;
+    std::vector<PeerMessage> m_heard;
+};
+
+std::unique_ptr<Mate> Come(PeerGame & game, const GameCharacter & kept, u32 map, u32 from = 0) {
+    auto mate = std::make_unique<Mate>(game, kept, map, from);
+    mate->Show();
+    return mate;
+}
+void Pass(PeerGame & game, u32 ms) {
+    for (u32 passed = 0; passed < ms; passed += 50) game.Tick(50);
+}
+GameCharacter WithHeroes(const char16_t * name, std::initializer_list<u32> heroes) {
+    GameCharacter character = {.name = name};
+    for (const u32 hero : heroes) character.blocks["heroes"] += static_cast<char>('A' + hero);
+    return character;
+}
+using Players = std::vector<GamePlayer *>;
+
+}  // namespace
+
+TEST(PeerParties, HaveAlsoWhoIsStillOnTheWay) {
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, OUTPOST);
+    Mate slow(game, {.name = u"Oda Fen"}, OUTPOST);
+    slow.Join(*leader);
+    EXPECT_EQ(leader->Heard<PartyTellPlayer>().back().flags, 0u);
+    leader->Send(PartyEnterMap{.asksFirst = 1});
+    const auto asked = leader->Heard<PartyTellNotFormed>();
+    ASSERT_EQ(asked.size(), 1u);
+    EXPECT_NE(std::u16string(asked[0].text).find(u"Oda Fen"), std::u16string::npos);
+    slow.Show();
+    EXPECT_EQ(leader->Heard<PartyTellPlayer>().back().flags, PARTY_PLAYER_PRESENT);
+
+    const auto first = Come(game, {.name = u"Josk Tarrow"}, ARENA);
+    Mate second(game, {.name = u"Hedda Quill"}, ARENA);
+    second.Join(*first);
+    const auto opponents = [&] {
+        return std::ranges::count(first->player.instance->players, GAME_TEAM_BEASTS, &GamePlayer::team);
+    };
+    Pass(game, 1000);
+    EXPECT_EQ(opponents(), 0);
+    second.Show();
+    Pass(game, 100);
+    EXPECT_EQ(opponents(), 2) << "one for each";
+}
+
+TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
+    PeerGame game;
+    auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
+    const auto member = Come(game, {.name = u"Oda Fen"}, TOWN),
+               third = Come(game, {.name = u"Josk Tarrow"}, TOWN);
+    const auto back = [&] { leader = Come(game, leader->Leave(), TOWN, TOWN); };
+    member->Join(*leader);
+    GameCharacter kept = leader->Leave();
+    third->Join(*member);
+    leader = Come(game, kept, TOWN, TOWN);
+    EXPECT_EQ(leader->Mates(), (Players{&leader->player, &member->player, &third->player}))
+        << "he leads again";
+
+    leader->Send(MissionLeave{});
+    back();
+    EXPECT_EQ(leader->Mates(), Players{&leader->player}) << "he had taken leave";
+    EXPECT_EQ(member->Mates()[0], &member->player);
+
+    leader->Join(*member);
+    kept = leader->Leave();
+    for (const u32 hero : {HERO, OTHER_HERO}) GamePartyAddHero(member->player, hero, 1000 + hero, 1);
+    leader = Come(game, kept, TOWN, TOWN);
+    EXPECT_EQ(leader->Mates(), Players{&leader->player}) << "his place was taken";
+}
+
+TEST(PeerParties, AreLedByWhoIsPlayed) {
+    PeerGame game;
+    auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
+    const auto member = Come(game, {.name = u"Oda Fen"}, TOWN);
+    GameScripted stranger;
+    game.Run([&] { GameArrive(*leader->player.instance, stranger, u"Asha Reed", 0); });
+    GamePartyJoin(*GamePartyOf(stranger.player), leader->Party());
+    member->Join(*leader);
+    leader.reset();
+    EXPECT_EQ(member->Mates(), (Players{&member->player, &stranger.player}));
+    game.Leave(&stranger.player);
+}
+
+TEST(PeerParties, InvitationsComeAndGo) {
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
+               guest = Come(game, {.name = u"Oda Fen"}, TOWN);
+    for (const u32 henchman : GameHenchmenOnOffer(*guest->player.instance))
+        guest->Send(PartyInviteAgent{.agent = henchman});
+    ASSERT_GT(guest->Party().Size(), 3u);
+    leader->Send(PartyInvitePlayer{.player = guest->player.number});
+    EXPECT_EQ(guest->Heard<PartyTellInvite>().size(), 1u) << "henchmen stay where they are";
+    for (Mate * one : {leader.get(), guest.get()}) one->Forget();
+    leader->Send(PartyCancelInvite{.party = guest->Party().id});
+    for (Mate * one : {leader.get(), guest.get()}) {
+        const auto ends = one->Heard<PartyTellEnd>();
+        ASSERT_EQ(ends.size(), 1u);
+        EXPECT_NE(ends[0].party, one->Party().id);
+    }
+
+    const auto member = Come(game, {.name = u"Josk Tarrow"}, TOWN);  // who stays is not who has invited
+    member->Join(*leader);
+    leader->Send(PartyInvitePlayer{.player = guest->player.number});
+    const u32 party = leader->Party().id;
+    leader->Leave();
+    guest->Send(PartyAcceptInvite{.party = party});
+    EXPECT_EQ(guest->Mates(), Players{&guest->player});
+}
+
+TEST(PeerParties, AFlagGoesWithWhoHasPutItDown) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    auto leader = Come(game, {.name = u"Maren Tal"}, WILDS);
+    const auto member = Come(game, WithHeroes(u"Oda Fen", {HERO}), WILDS);
+    member->Join(*leader);
+    const u32 hero = GameHeroAgent(member->player, HERO);
+    const auto isPosted = [&] {
+        return GameFindFollower(*member->player.instance, hero)->partyPost.has_value();
+    };
+    leader->Send(MapPartyFlag{.point = {100, -7000}});
+    EXPECT_TRUE(isPosted());
+    EXPECT_EQ(member->Heard<MapTellFlag>().back().point.x, 100);
+    leader.reset();
+    EXPECT_FALSE(isPosted());
+    EXPECT_TRUE(std::isinf(member->Heard<MapTellFlag>().back().point.x));
+}
+
+TEST(PeerParties, WhoIsFetchedStandsBesideHisLeader) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    const auto leader = Come(game, WithHeroes(u"Maren Tal", {HERO, OTHER_HERO}), WILDS);
+    GameInstance & here = *leader->player.instance;
+    GameJump(here, *GameAgentOf(leader->player), {3000, -4000});
+    Pass(game, 100);
+    const u32 all[] = {leader->player.agent, GameHeroAgent(leader->player, HERO),
+                       GameHeroAgent(leader->player, OTHER_HERO)};
+    for (const u32 one : all)
+        for (const u32 other : all) {
+            if (one >= other) continue;
+            const f32 way = GameWayTo(here, *GameFindAgent(here, one), *GameFindAgent(here, other));
+            EXPECT_GT(way, 25) << one << ' ' << other;
+            EXPECT_LT(way, 500) << one << ' ' << other;
+        }
+}
+
+TEST(PeerParties, HeroesKeepWhatTheyWereTold) {
+    constexpr u32 RANK = 3;
+    PeerGame game;
+    auto owner = Come(game, {.name = u"Maren Tal"}, TOWN);
+    for (const u32 hero : {HERO, OTHER_HERO}) owner->Send(HeroAdd{.hero = hero});
+    const auto ranks = [&](u32 hero) {
+        u32 sum = 0;
+        for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
+            sum += GameHeroAttribs(owner->player, hero).RankOf(attribute);
+        return sum;
+    };
+    EXPECT_GT(ranks(HERO), 0u) << "nobody has to spend his points for him";
+    const u32 agent = GameHeroAgent(owner->player, HERO),
+              primary = GameProfessionsOf(owner->player, {GameWho::HERO, HERO}).primary,
+              secondary = primary == PROFESSION_STORMCALLER ? PROFESSION_LAMPBEARER : PROFESSION_STORMCALLER;
+    u32 attribute = 0;  // of the second profession
+    while (ConstAttribGet(attribute).profession != secondary || ConstAttribGet(attribute).isPrimary)
+        ++attribute;
+    owner->Send(LearnSetSecondary{.agent = agent, .profession = secondary});  // these two, as a template does
+    owner->Send(AttribSetAll{.agent = agent, .attributes = {1, {attribute}}, .bases = {1, {RANK}}});
+    EXPECT_EQ(ranks(HERO), RANK);
+    owner->Send(AttribIncrease{.agent = agent, .sequence = 7, .attribute = attribute});
+    const AttribTellAll told = owner->Heard<AttribTellAll>().back();
+    EXPECT_EQ(told.agent, agent);
+    EXPECT_EQ(told.sequence, 7u);
+    EXPECT_EQ(told.available, told.total - 10);  // 1 + 2 + 3 + 4
+
+    owner = Come(game, owner->Leave(), WILDS, TOWN);
+    EXPECT_EQ(ranks(HERO), RANK + 1);
+    EXPECT_EQ(GameProfessionsOf(owner->player, {GameWho::HERO, HERO}).secondary, secondary);
+    EXPECT_GT(ranks(OTHER_HERO), RANK + 1);
+}
+
+// All of them land where their leader does, and in the districts that they play in.
+TEST(PeerParties, TravelToOnePlace) {
+    constexpr u32 GERMAN = 2;
+    const TestFolder folder;
+    Peer peer({.folder = folder.Path(), .keys = TestPeerKeys()});
+    peer.Advance(1);
+    peer.Run([&] {
+        PeerGame & game = peer.Game();
+        PeerAccount & account = *peer.Accounts().Find("player@sandbox.invalid");
+        PeerCharacter & character = account.characters.front();
+        const auto find = [&](u32 from, u32 to) {
+            GamePlace place;
+            character.place = {from, from == CAPITAL ? TERRITORY_INTERNATIONAL : TERRITORY_EUROPE, 1,
+                               from == CAPITAL ? 0 : GERMAN};
+            EXPECT_EQ(peer.FindPlace(account, character, GameTravelTo(to), &place), NET_SUCCESS);
+            return std::pair{place.territory, place.language};
+        };
+        character.blocks["district"] = "2 2";
+        EXPECT_EQ(find(WILDS, CAPITAL), (std::pair{i32{TERRITORY_INTERNATIONAL}, 0u})) << "all meet there";
+        EXPECT_EQ(find(CAPITAL, WILDS), (std::pair{i32{TERRITORY_EUROPE}, GERMAN})) << "his own again";
+        EXPECT_EQ(find(TOWN, WILDS), (std::pair{i32{TERRITORY_EUROPE}, GERMAN}));
+
+        const auto visitor = [&](const char16_t * name, u32 home, u32 map) {
+            GameCharacter kept = {.name = name, .place = {map, TERRITORY_EUROPE, 1, 0}};
+            kept.blocks[GAME_HOME] = std::to_string(home);
+            auto mate = Come(game, kept, map);
+            mate->player.peer = &peer, mate->player.account = &account;
+            return mate;
+        };
+        const auto leader = visitor(u"Maren Tal", TOWN, GAME_HALL_MAP),
+                   member = visitor(u"Oda Fen", OUTPOST, GAME_HALL_MAP);
+        member->Join(*leader);
+        leader->Send(PartyAskTravelBack{});
+        for (Mate * one : {leader.get(), member.get()}) {
+            const auto travels = one->Heard<MissionTellTravel>();
+            ASSERT_EQ(travels.size(), 1u);
+            EXPECT_EQ(travels[0].map, TOWN);
+        }
+
+        const auto late = visitor(u"Josk Tarrow", TOWN, ARENA);  // the match is over when he comes back
+        late->Leave();
+        const auto back = std::make_unique<Mate>(game, late->character, ARENA, ARENA);
+        back->player.peer = &peer, back->player.account = &account;
+        back->player.instance->states.Get<GameMatch>().endMs = 1;
+        back->Show();
+        Pass(game, 10100);
+        EXPECT_EQ(back->Heard<MissionTellTravel>().size(), 1u);
+    });
+}
