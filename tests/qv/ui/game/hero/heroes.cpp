@@ -66,6 +66,8 @@ TEST(Heroes, AreCommanded) {
     const u32 own = CharCliAgentGetControlled();
     EXPECT_TRUE(CommSendChat(u"/death", 0));
     player.Until([=] { return CharCliAgentIsDead(own) && CamGetMode(CAM_MODE_DEAD); });
+    constexpr AvMask DIM_ON_COMPASS = 0x40001;
+    player.Until([=] { return AvFilter(own, DIM_ON_COMPASS); });
     FrameBroadcast(AgentSelect{SELECT_NO_ACTION, Hero()->agent});
     player.Until([] { return AvGetFocusAgent() == Hero()->agent; });
     EXPECT_EQ(CharCliAgentGetControlled(), own);
