@@ -164,10 +164,11 @@ bool GameMayRaise(GameInstance & instance, const GameAgent & agent, const GameAg
     constexpr f32 FARTHEST = 2500;
     const GamePlayer *const his = GameOwnerOf(instance, agent), *const owner = GameOwnerOf(instance, fallen);
     if (!agent.bar || agent.IsDead() || agent.team != fallen.team || !his || !owner) return false;
-    return GamePartyOf(*his) == GamePartyOf(*owner) && GameWayTo(instance, agent, fallen) < FARTHEST &&
-           std::ranges::any_of(agent.bar->slots, [](const GameBar::Slot & slot) {
-               return GameSkillUseOf(slot.skill) == GAME_SKILL_RAISES;
-           });
+    u32 raising = 0;  // slots, a bit each; who is not played uses no disabled ones
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
+        if (GameSkillUseOf(agent.bar->slots[slot].skill) == GAME_SKILL_RAISES) raising |= 1u << slot;
+    return (GameIsPlayed(agent) ? raising : raising & ~agent.bar->disabled) &&
+           GamePartyOf(*his) == GamePartyOf(*owner) && GameWayTo(instance, agent, fallen) < FARTHEST;
 }
 
 std::vector<u32> GameSkillBefalls(GameInstance & instance, const GameAgent & agent, u32 skill, u32 target) {
