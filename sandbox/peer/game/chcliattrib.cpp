@@ -3,7 +3,6 @@
 #include "qv/const/constchar.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamehero.h"
-#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
 
@@ -73,8 +72,6 @@ void GameTellAttribs(GamePlayer & player, u32 sequence) {
     }
     tell.available = tell.total - std::min(spent.Points(), tell.total);
     if (player.agent) player.Send(tell);
-    if (GameAgent * const agent = GameAgentOf(player))  // he is as strong as he has learned to be
-        GameArm(*player.instance, *agent, GameOutfitOf(player));
 }
 
 // Heroes are as good at all that is theirs as their level says; nobody spends points on them.

@@ -87,6 +87,7 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
     if (!agent) return;
     agent->level = level;
     GameUpdate(*player.instance, CHAR_UPDATE_LEVEL_UP, agent->id, 0, level);
+    GameArm(*player.instance, *agent, GameOutfitOf(player));
     GameTellAttribs(player);
     GameHeroesGrow(player);
     GameHenchmenGrow(player);

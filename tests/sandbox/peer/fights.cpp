@@ -399,6 +399,7 @@ TEST(PeerFights, AttributesAndWhatIsMadeForOneServeHim) {
         const u32 high = visitor.Own().arms.high;
         for (u32 i = 0; i < RANK; ++i)
             visitor.Send(AttribIncrease{.agent = visitor.player.agent, .attribute = attribute});
+        GameThingChanged(visitor.player, sword);
         EXPECT_EQ(visitor.Own().maxEnergy, energy + (attribute == DEEP_WELLS ? RANK : 0));
         EXPECT_EQ(visitor.Own().arms.high > high, attribute == SWORDCRAFT);
         const u32 trained = visitor.Own().arms.high;
