@@ -47,18 +47,22 @@ void ShowStatus(GameInstance & instance, GameAgent & agent) {
     if (status != agent.status) GameSetStatus(instance, agent, status);
 }
 
+f32 SpeedOf(const GameAgent & agent) {
+    constexpr f32 SLOWER = 0.66f, FASTER = 1.25f;
+    return agent.maxSpeed * (agent.lasting[LASTS_SLOW] ? SLOWER : 1) *
+           (agent.lasting[LASTS_FAST] ? FASTER : 1);
+}
+
 // What all of them together do to him.
 void Sum(GameInstance & instance, GameAgent & agent) {
-    constexpr f32 SLOWER = 0.66f;
-    const bool wasSlow = agent.lasting[LASTS_SLOW];
+    const f32 before = SpeedOf(agent);
     std::ranges::fill(agent.lasting, 0u);
     for (const Buff & buff : Get(instance).buffs) {
         const GameSkillLasts lasts = GameGetSkillLasts(buff.skill, buff.rank);
         if (buff.target == agent.id && lasts.what < GAME_LASTINGS) agent.lasting[lasts.what] += lasts.amount;
     }
-    if (wasSlow != (agent.lasting[LASTS_SLOW] != 0))
-        GameDrive(instance,
-                  AgentMaxSpeed{.agent = agent.id, .maxSpeed = agent.maxSpeed * (wasSlow ? 1 : SLOWER)});
+    if (const f32 now = SpeedOf(agent); now != before)
+        GameDrive(instance, AgentMaxSpeed{.agent = agent.id, .maxSpeed = now});
     ShowStatus(instance, agent);
 }
 
@@ -153,6 +157,13 @@ void GameEndBuffs(GameInstance & instance, const GameAgent & agent, GameLasting 
     });
 }
 
+void GameEndForeignBuffs(GameInstance & instance, const GameAgent & agent) {
+    End(instance, [&](const Buff & buff) {
+        const GameAgent * const source = GameFindAgent(instance, buff.source);
+        return buff.target == agent.id && (!source || source->team != agent.team);
+    });
+}
+
 u32 GameFindBuff(GameInstance & instance, u32 buff) {
     for (const Buff & one : Get(instance).buffs)
         if (one.id == buff) return one.skill;
@@ -178,6 +189,7 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     if (agent.player) {
         return SetMorale(instance, agent.id, std::max(GameMoraleOf(instance, agent.id) - LOSS, LEAST));
     }
+    if (agent.team != GAME_TEAM_BEASTS) return;
     for (const auto & [id, percent] : std::map<u32, u32>(morale))
         if (percent < MORALE_NEUTRAL) SetMorale(instance, id, std::min(percent + GAIN, MORALE_NEUTRAL));
 }

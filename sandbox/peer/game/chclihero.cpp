@@ -105,7 +105,7 @@ static void TellClass(GamePlayer & to, GamePlayer & owner, u32 number) {
     const Hero & hero = Of(owner).all.at(number);
     CharTellClass tell = {.classId = ClassOf(owner, number),
                           .appearance = hero.look,
-                          .flags = CHAR_CLASS_HERO,
+                          .flags = CHAR_CLASS_HERO | CHAR_CLASS_TARGET_WHEN_DEAD,
                           .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look),
                           .secondary = Of(owner).orders[number].secondary,
                           .level = GameLevelOf(owner),
@@ -501,7 +501,8 @@ static void OnUse(GamePlayer & player, const HeroUseSkill & ask) {
     auto * const hero = FindHero(player, ask.agent);
     GameAgent * const agent = hero ? GameFindAgent(*player.instance, ask.agent) : nullptr;
     if (agent && !player.refusal)
-        GameUseSkill(*player.instance, *agent, agent->bar->Find(ask.skill, ask.copy), ask.target);
+        GameTellRefused(player, GameUseSkillAsTold(*player.instance, *agent,
+                                                   agent->bar->Find(ask.skill, ask.copy), ask.target));
 }
 static void OnCancelSkill(GamePlayer & player, const HeroCancelSkill & ask) {
     GameAgent * const agent =

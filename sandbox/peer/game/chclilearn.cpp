@@ -30,13 +30,8 @@ struct Learner {  // a player
     std::vector<u32> offered;  // by the fallen
     u32 learned = 0;           // that has no place yet
 };
-struct Teachers {  // of an instance
-    static constexpr Topic TOPIC = TOPIC_CHCLILEARN;
-
-    u32 boss = 0;
-};
-
 constexpr char BLOCK[] = "learned";
+constexpr const char16_t * TEACHER = u"Harrow of the Fen";
 constexpr u32 TOME_PROFESSION = PROFESSION_STORMCALLER;
 
 u32 PrimaryOf(const GamePlayer & player) {
@@ -130,13 +125,13 @@ static void OnInstance(GameInstance & instance) {
     if (!GameIsWild(instance.place.map)) return;
     const Coord2f spawn = GameGetMap(instance.place.map).spawn;
     GameAgent boss = GameBeast(CLASS_BRUTE, {spawn.x + AWAY, spawn.y}, MORE_LEVELS);
-    boss.name = u"Harrow of the Fen";
+    boss.name = TEACHER;
     boss.bar = GameBarOf(PROFESSION_STORMCALLER);
     {
         const PropContextScope scope(GameGetWorld(instance).context);
         if (!GameIsOpen(boss.point)) boss.point = boss.home = spawn;
     }
-    instance.states.Get<Teachers>().boss = GameAdd(instance, boss).id;
+    GameAdd(instance, boss);
 }
 
 static void OnAgents(GamePlayer & player) {
@@ -164,7 +159,7 @@ static void OnWindows(GamePlayer & player) {
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 LESSONS = 6;
-    if (!agent.id || agent.id != instance.states.Get<Teachers>().boss) return;
+    if (agent.name != TEACHER) return;
     for (GamePlayer * player : GameWhoTookPart(instance, agent)) {
         Learner & learner = player->states.Get<Learner>();
         const std::vector<u32> known = AllSkills(*player);

@@ -107,24 +107,69 @@ f32 GameSkillRange(const GameAgent & agent, u32 slot) {
 
 static f32 SecondsOf(const GameAgent & agent, const ConstSkill & row) {
     constexpr f32 BLOW = 0.7f, DULL = 2;  // of attacks without a time of their own; how much longer
-    const bool isAttack = row.type == SKILL_TYPE_ATTACK;
-    if (row.activation > 0) return row.activation * (agent.lasting[LASTS_DULL] && !isAttack ? DULL : 1);
-    return isAttack ? BLOW : 0;
+    constexpr u32 QUICK_THOUGHT = 17;     // an attribute: each rank takes a part of it
+    constexpr f32 QUICKER = 0.02f;
+    if (row.type == SKILL_TYPE_ATTACK) return row.activation > 0 ? row.activation : BLOW;
+    const f32 rank = GameIsPlayed(agent) ? static_cast<f32>(GameRankIn(agent, QUICK_THOUGHT)) : 0;
+    return row.activation * (agent.lasting[LASTS_DULL] ? DULL : 1) * (1 - QUICKER * rank);
+}
+// When it does its work: a blow lands in the middle of its time, as clients show it.
+static f32 SecondsUntil(const GameAgent & agent, const ConstSkill & row) {
+    constexpr f32 LANDS = 0.5f;
+    return SecondsOf(agent, row) * (row.type == SKILL_TYPE_ATTACK && row.activation > 0 ? LANDS : 1);
+}
+
+// On whom he would use it now; 0: on nobody. Only healing does not wait for a fight.
+static u32 FindUse(GameInstance & instance, const GameAgent & agent, u32 skill) {
+    constexpr f32 NEAR = 1000;
+    const ConstSkill & row = ConstSkillGet(skill);
+    const u32 foe = agent.order.kind == GameOrder::ATTACK ? agent.order.target : 0;
+    if (!foe && GameSkillUseOf(skill) > GAME_SKILL_HEALS) return 0;
+    const auto worksOn = [&](const GameAgent & one) {
+        return IsFor(row, agent, &one) && GameSkillWorksOn(instance, one, skill);
+    };
+    if (row.target == SKILL_TARGET_FOE) {
+        const GameAgent * const one = GameFindAgent(instance, foe);
+        return one && worksOn(*one) ? foe : 0;
+    }
+    if (row.target == SKILL_TARGET_NONE) {
+        const std::vector<u32> befallen = GameSkillBefalls(instance, agent, skill, agent.id);
+        const bool isOfUse =
+            std::ranges::any_of(befallen, [&](u32 one) { return worksOn(*GameFindAgent(instance, one)); });
+        return isOfUse ? agent.id : 0;
+    }
+    const GameAgent * const friendly = worksOn(agent) ? &agent : GameNearest(instance, agent, NEAR, worksOn);
+    return friendly ? friendly->id : 0;
 }
 
 // At once, or later: when he is near enough, and on his feet.
 GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 target) {
     if (const GameRefusal refusal = MayUse(instance, agent, slot, target)) return refusal;
     if (ConstSkillGet(agent.bar->slots[slot].skill).target == SKILL_TARGET_NONE) target = agent.id;
-    const GameOrder & before = agent.order;
+    const GameOrder before = agent.order;
     const u32 foe = before.kind == GameOrder::ATTACK ? before.target : before.attacks;
     agent.order = {GameOrder::SKILL, target, slot, foe};
     const bool isNear =
         GameWayTo(instance, agent, *GameFindAgent(instance, target)) <= GameSkillRange(agent, slot);
     const bool isNow = isNear && !agent.Lies(GameGetWorld(instance).time);
-    if (!isNow || SecondsOf(agent, ConstSkillGet(agent.bar->slots[slot].skill)) > 0) TellPending(agent, slot);
+    const bool takesTime = SecondsOf(agent, ConstSkillGet(agent.bar->slots[slot].skill)) > 0;
+    if (!isNow || takesTime) TellPending(agent, slot);
     if (isNow) GameBeginCast(instance, agent);
+    if (!isNow || takesTime) return REFUSED_NOT;
+    agent.order = before;  // he goes on with what he was about to do
+    if (before.kind == GameOrder::SKILL) TellPending(agent, before.slot);
     return REFUSED_NOT;
+}
+
+GameRefusal GameUseSkillAsTold(GameInstance & instance, GameAgent & agent, u32 slot, u32 target) {
+    const GameRefusal refusal = GameUseSkill(instance, agent, slot, target);
+    if (refusal != REFUSED_NO_FOE && refusal != REFUSED_NO_FRIEND && refusal != REFUSED_NOT_ON_HIM)
+        return refusal;
+    const u32 skill = agent.bar->slots[slot].skill;
+    if (ConstSkillGet(skill).target == SKILL_TARGET_FOE)
+        return GameUseSkill(instance, agent, slot, agent.order.target);
+    const u32 own = FindUse(instance, agent, skill);
+    return GameUseSkill(instance, agent, slot, own ? own : agent.id);
 }
 
 // --- from the first gesture to the end
@@ -179,14 +224,17 @@ void GameBeginCast(GameInstance & instance, GameAgent & agent) {
     } else {
         GameUpdate(instance, CHAR_UPDATE_SKILL_USED, agent.id, 0, skill);
     }
-    agent.cast = {skill, order.slot, target, GameGetWorld(instance).time + static_cast<u32>(1000 * seconds)};
+    agent.cast = {skill, order.slot, target,
+                  GameGetWorld(instance).time + static_cast<u32>(1000 * SecondsUntil(agent, row))};
     TellCasting(agent, order.slot);
     TellPending(agent, SKILL_SLOTS);
 }
 
 void GameStopCast(GameInstance & instance, GameAgent & agent) {
-    if (!std::exchange(agent.cast, {}).skill) return;
-    GameUpdate(instance, CHAR_UPDATE_SKILL_CANCEL, agent.id);
+    const u32 skill = std::exchange(agent.cast, {}).skill;
+    if (!skill) return;
+    const bool isAttack = ConstSkillGet(skill).type == SKILL_TYPE_ATTACK;
+    GameUpdate(instance, isAttack ? CHAR_UPDATE_SKILL_INTERRUPT : CHAR_UPDATE_SKILL_END, agent.id);
     TellCasting(agent, SKILL_SLOTS);
 }
 
@@ -212,43 +260,26 @@ static void Finish(GameInstance & instance, GameAgent & agent) {
     GameSkillWorks(instance, agent, cast.skill, cast.target);
 }
 
-// --- by himself
+// --- by himself: he cares for the fallen first, then for the wounded, and saves his energy for them
 
-// On whom he would use it now; 0: on nobody. Foes while he fights, and friends when they need it.
-static u32 FindUse(GameInstance & instance, const GameAgent & agent, u32 skill) {
-    constexpr f32 NEAR = 1000, HURT = 0.6f;
-    const ConstSkill & row = ConstSkillGet(skill);
-    const u32 foe = agent.order.kind == GameOrder::ATTACK ? agent.order.target : 0;
-    const u32 whom = row.target == SKILL_TARGET_FOE ? foe : agent.id;
-    const GameAgent * const one = GameFindAgent(instance, whom);
-    const auto nearest = [&](auto isWanted) {
-        const GameAgent * const other = GameNearest(instance, agent, NEAR, [&](const GameAgent & friendly) {
-            return IsFor(row, agent, &friendly) && isWanted(friendly);
-        });
-        return other ? other->id : 0;
-    };
-    if (!one) return 0;
-    if (row.target == SKILL_TARGET_FALLEN_ALLY) return nearest([](const GameAgent &) { return true; });
-    if (GameSkillStays(row)) return foe && !GameHasBuff(instance, *one, skill) ? whom : 0;
-    if (whom == foe || !GameSkillHeals(skill)) return foe ? whom : 0;
-    if (agent.health < HURT && IsFor(row, agent, &agent)) return whom;
-    return row.target == SKILL_TARGET_NONE
-               ? 0
-               : nearest([](const GameAgent & friendly) { return friendly.health < HURT; });
-}
 static void Think(GameInstance & instance, GameAgent & agent) {
     constexpr u32 PAUSE_MS = 2500;
     const u32 now = GameGetWorld(instance).time;
     const bool isBusy = agent.cast.skill || agent.order.kind == GameOrder::SKILL || agent.Lies(now) ||
                         static_cast<i32>(now - agent.nextSkill) < 0;
     if (isBusy || agent.IsDead()) return;
-    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
-        const u32 skill = agent.bar->slots[slot].skill;
-        if (!skill || agent.bar->disabled >> slot & 1) continue;
-        const u32 target = FindUse(instance, agent, skill);
-        if (!target || GameUseSkill(instance, agent, slot, target)) continue;
-        agent.nextSkill = now + PAUSE_MS;
-        return;
+    for (u32 use = 0; use < GAME_SKILL_USES; ++use) {
+        bool isSaving = false;
+        for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
+            const u32 skill = agent.bar->slots[slot].skill;
+            if (!skill || GameSkillUseOf(skill) != use || agent.bar->disabled >> slot & 1) continue;
+            const u32 target = FindUse(instance, agent, skill);
+            const GameRefusal refusal =
+                target ? GameUseSkill(instance, agent, slot, target) : REFUSED_SILENTLY;
+            if (!refusal) return (void)(agent.nextSkill = now + PAUSE_MS);
+            isSaving |= refusal == REFUSED_NO_ENERGY;
+        }
+        if (isSaving && use <= GAME_SKILL_HEALS) return;
     }
 }
 

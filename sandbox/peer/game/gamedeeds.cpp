@@ -1,7 +1,9 @@
 // What comes of skills.
 #include "qv/const/consteffect.h"
 #include "qv/state/msg/chcli.h"
+#include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
 
@@ -11,6 +13,7 @@ enum Whom : u8 {  // besides whom it is used on
     NOBODY_ELSE,
     FRIENDS_NEAR,
     FOES_NEAR,
+    NEXT_FOE,
 };
 enum Deed : u8 {
     NOTHING_ELSE,
@@ -18,12 +21,15 @@ enum Deed : u8 {
     STOPS,  // what he casts
     RISES,
     TURNS,  // on who uses it
-    GIVES_ENERGY,
     GIVES_ADRENALINE,
-    HARMS,  // these two by the skill's first number
+    STRIKES_AGAIN,
+    GIVES_ENERGY,  // from here on by the skill's first number
+    HARMS,
     HEALS,
+    DRAINS,  // harms him, and heals who uses it
+    FREES,   // heals, and ends what foes have laid on him
 };
-constexpr u8 ONE = 3;  // in place of a number of the skill's
+constexpr u8 ONE = 3, SIX = 4;  // in place of a number of the skill's
 struct Promise {
     u32 skill;
     Whom whom = NOBODY_ELSE;
@@ -37,46 +43,70 @@ constexpr Promise PROMISES[] = {
     {.skill = 3, .deed = HEALS},
     {.skill = 4, .deed = HEALS},
     {.skill = 5, .lasts = LASTS_GLASS},
-    {.skill = 6, .lasts = LASTS_EMBERS},
+    {.skill = 6, .lasts = LASTS_EMBERS, .amount = SIX},
     {.skill = 7, .deed = HARMS},
     {.skill = 8, .lasts = LASTS_DULL},
+    {.skill = 9, .whom = FRIENDS_NEAR, .lasts = LASTS_GAIN, .amount = 1},
     {.skill = 10, .whom = FOES_NEAR, .lasts = LASTS_SLOW},
     {.skill = 12, .deed = GIVES_ENERGY},
     {.skill = 14, .lasts = LASTS_SLOW, .seconds = 1},
     {.skill = 15, .deed = FALLS},
     {.skill = 17, .lasts = LASTS_FIRM},
+    {.skill = 18, .lasts = LASTS_BLOCK, .amount = 1},
     {.skill = 19, .whom = FRIENDS_NEAR, .lasts = LASTS_ARMOUR, .amount = 0, .seconds = 1},
     {.skill = 20, .whom = FOES_NEAR, .deed = TURNS},
     {.skill = 21, .deed = HEALS},
     {.skill = 22, .deed = HEALS},
+    {.skill = 23, .lasts = LASTS_SHARP, .amount = 1},
+    {.skill = 24, .lasts = LASTS_BRAND, .amount = 1},
+    {.skill = 25, .whom = FRIENDS_NEAR, .lasts = LASTS_FAST},
     {.skill = 26, .deed = GIVES_ADRENALINE},
     {.skill = 27, .deed = HEALS},
     {.skill = 28, .whom = FRIENDS_NEAR, .deed = HEALS},
     {.skill = 29, .deed = RISES},
+    {.skill = 30, .lasts = LASTS_BLOCK, .amount = 1},
     {.skill = 31, .lasts = LASTS_GAIN, .amount = 0},
+    {.skill = 32, .whom = FRIENDS_NEAR, .lasts = LASTS_ARMOUR, .amount = 0, .seconds = 1},
     {.skill = 33, .lasts = LASTS_LOSS, .amount = 1},
     {.skill = 34, .deed = HARMS},
-    {.skill = 35, .deed = HARMS},
+    {.skill = 35, .deed = HARMS, .lasts = LASTS_BLIND, .seconds = 1},
     {.skill = 36, .deed = GIVES_ENERGY},
+    {.skill = 37, .whom = FRIENDS_NEAR, .deed = GIVES_ENERGY},
+    {.skill = 38, .lasts = LASTS_GAIN, .amount = 1},
     {.skill = 39, .whom = FRIENDS_NEAR, .deed = HEALS},
     {.skill = 40, .deed = STOPS},
     {.skill = 41, .deed = HARMS},
     {.skill = 42, .whom = FOES_NEAR, .deed = HARMS},
-    {.skill = 43, .deed = HARMS},
-    {.skill = 44, .deed = HARMS},
+    {.skill = 43, .deed = HARMS, .lasts = LASTS_LOSS, .amount = SIX, .seconds = 1},
+    {.skill = 44, .whom = NEXT_FOE, .deed = HARMS},
     {.skill = 45, .deed = HARMS},
     {.skill = 46, .lasts = LASTS_SLOW},
     {.skill = 47, .whom = FOES_NEAR, .deed = FALLS},
     {.skill = 48, .lasts = LASTS_ARMOUR, .amount = 1},
     {.skill = 49, .lasts = LASTS_SPELLS_HEAL, .amount = 1},
-    {.skill = 50, .whom = FOES_NEAR, .deed = HARMS},
-    {.skill = 51, .deed = HEALS},
+    {.skill = 50, .whom = FOES_NEAR, .lasts = LASTS_LOSS, .amount = 0, .seconds = 1},
+    {.skill = 51, .deed = FREES},
+    {.skill = 52, .lasts = LASTS_EMBERS, .amount = 1},
+    {.skill = 53, .whom = FRIENDS_NEAR, .lasts = LASTS_EMBERS, .amount = 1},
+    {.skill = 54, .whom = FOES_NEAR, .deed = STOPS, .lasts = LASTS_DULL},
     {.skill = 58, .deed = HARMS},
     {.skill = 59, .deed = HEALS},
     {.skill = 60, .deed = HARMS},
     {.skill = 61, .deed = HEALS},
     {.skill = 62, .deed = GIVES_ENERGY},
     {.skill = 63, .whom = FRIENDS_NEAR, .deed = RISES},
+    {.skill = 64, .lasts = LASTS_LOSS, .amount = 1},
+    {.skill = 65, .deed = STRIKES_AGAIN},
+    {.skill = 66, .lasts = LASTS_BLOCK, .amount = 1},
+    {.skill = 67, .whom = FRIENDS_NEAR, .deed = FREES},
+    {.skill = 68, .deed = DRAINS},
+    {.skill = 69, .whom = FRIENDS_NEAR, .lasts = LASTS_ARMOUR, .amount = 0, .seconds = 1},
+    {.skill = 70, .lasts = LASTS_SLOW, .seconds = 1},
+    {.skill = 71, .lasts = LASTS_LOSS, .amount = 1, .seconds = 2},
+    {.skill = 72, .deed = HEALS, .lasts = LASTS_GAIN, .amount = 1, .seconds = 2},
+    {.skill = 73, .deed = STOPS},
+    {.skill = 74, .deed = HEALS},
+    {.skill = 75, .whom = FOES_NEAR, .lasts = LASTS_BLIND},
 };
 constexpr Promise PLAIN = {};
 
@@ -86,39 +116,81 @@ const Promise & PromiseOf(u32 skill) {
 }
 
 u32 NumberOf(const ConstSkill & row, u32 number, u32 rank) {
-    return number < ONE ? SkillScaleValue(rank, row.numbers[number].low, row.numbers[number].high) : 1;
+    constexpr u32 INSTEAD[] = {1, 6};
+    return number < ONE ? SkillScaleValue(rank, row.numbers[number].low, row.numbers[number].high)
+                        : INSTEAD[number - ONE];
 }
 
 }  // namespace
 
-bool GameSkillHeals(u32 skill) { return PromiseOf(skill).deed == HEALS; }
-
-bool GameSkillStays(const ConstSkill & row) {
-    switch (row.type) {
-    case SKILL_TYPE_FOOTING:
-    case SKILL_TYPE_BANE:
-    case SKILL_TYPE_OATH:
-    case SKILL_TYPE_VOW:
-    case SKILL_TYPE_GUISE:
-    case SKILL_TYPE_BRAND:
-    case SKILL_TYPE_REFRAIN:
-    case SKILL_TYPE_EDGE: return true;
-    default: return false;
-    }
-}
-
 GameSkillLasts GameGetSkillLasts(u32 skill, u32 rank) {
-    constexpr u32 EMBERS = 6;  // points
     const ConstSkill & row = ConstSkillGet(skill);
     const Promise & promise = PromiseOf(skill);
-    return {promise.lasts, promise.lasts == LASTS_EMBERS ? EMBERS : NumberOf(row, promise.amount, rank),
-            NumberOf(row, promise.seconds, rank)};
+    return {promise.lasts, NumberOf(row, promise.amount, rank), NumberOf(row, promise.seconds, rank)};
 }
 
 // A player is as good as he has learned to be, all others as their level says.
-u32 GameRankOf(const GameAgent & agent, u32 skill) {
-    return GameIsPlayed(agent) ? GameAttributeOf(*agent.player, ConstSkillGet(skill).attribute)
-                               : GameRankAt(agent.level);
+u32 GameRankIn(const GameAgent & agent, u32 attribute) {
+    return GameIsPlayed(agent) ? GameAttributeOf(*agent.player, attribute) : GameRankAt(agent.level);
+}
+
+// --- what it is good for
+
+GameSkillUse GameSkillUseOf(u32 skill) {
+    switch (PromiseOf(skill).deed) {
+    case RISES: return GAME_SKILL_RAISES;
+    case HEALS:
+    case FREES: return GAME_SKILL_HEALS;
+    case GIVES_ENERGY: return GAME_SKILL_GIVES_ENERGY;
+    default: return GAME_SKILL_FIGHTS;
+    }
+}
+
+bool GameSkillWorksOn(GameInstance & instance, const GameAgent & one, u32 skill) {
+    constexpr f32 HURT = 0.6f, TIRED = 0.5f;
+    const bool onlyStays =
+        ConstSkillGet(skill).type != SKILL_TYPE_ATTACK && PromiseOf(skill).deed == NOTHING_ELSE;
+    switch (GameSkillUseOf(skill)) {
+    // All but players get up by themselves before a long prayer has ended.
+    case GAME_SKILL_RAISES:
+        return one.IsDead() && (GameIsPlayed(one) || ConstSkillGet(skill).activation <= 0);
+    case GAME_SKILL_HEALS: return !one.IsDead() && one.health < HURT;
+    case GAME_SKILL_GIVES_ENERGY: return !one.IsDead() && one.energy < TIRED;
+    default: return !one.IsDead() && !(onlyStays && GameHasBuff(instance, one, skill));
+    }
+}
+
+bool GameMayRaise(GameInstance & instance, const GameAgent & agent, const GameAgent & fallen) {
+    constexpr f32 FARTHEST = 2500;
+    const GamePlayer *const his = GameOwnerOf(instance, agent), *const owner = GameOwnerOf(instance, fallen);
+    if (!agent.bar || agent.IsDead() || agent.team != fallen.team || !his || !owner) return false;
+    u32 raising = 0;  // slots, a bit each; who is not played uses no disabled ones
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
+        if (GameSkillUseOf(agent.bar->slots[slot].skill) == GAME_SKILL_RAISES) raising |= 1u << slot;
+    return (GameIsPlayed(agent) ? raising : raising & ~agent.bar->disabled) &&
+           GamePartyOf(*his) == GamePartyOf(*owner) && GameWayTo(instance, agent, fallen) < FARTHEST;
+}
+
+std::vector<u32> GameSkillBefalls(GameInstance & instance, const GameAgent & agent, u32 skill, u32 target) {
+    constexpr f32 NEAR = 350;
+    const Whom whom = PromiseOf(skill).whom;
+    const bool isForFoes = whom == FOES_NEAR || whom == NEXT_FOE;
+    const GameAgent * const first = GameFindAgent(instance, target);
+    std::vector<u32> befallen;
+    if (!first) return befallen;
+    if (target != agent.id || !isForFoes) befallen.push_back(target);
+    const auto isMeant = [&](const GameAgent & other) {
+        return isForFoes ? GameIsFoe(agent, other) : other.def == GAME_CHAR && other.team == agent.team;
+    };
+    if (whom == NEXT_FOE) {
+        if (const GameAgent * const next = GameNearest(instance, *first, NEAR, isMeant))
+            befallen.push_back(next->id);
+    } else if (whom != NOBODY_ELSE) {
+        for (const auto & [id, other] : GameGetWorld(instance).agents)
+            if (id != target && isMeant(other) && GameWayTo(instance, *first, other) < NEAR)
+                befallen.push_back(id);
+    }
+    return befallen;
 }
 
 // --- on one of those whom it befalls
@@ -131,74 +203,66 @@ static void Show(GameInstance & instance, const GameAgent & agent, const GameAge
     GameUpdate(instance, joins ? CHAR_UPDATE_EFFECT : CHAR_UPDATE_EFFECT_ALONE, one.id, agent.id, effect);
 }
 
-// What it does to his health is told with its name.
 static void Wound(GameInstance & instance, GameAgent & agent, GameAgent & one, u32 skill, i32 points) {
     const f32 part = static_cast<f32>(points) / static_cast<f32>(one.maxHealth);
-    if (one.IsDead() || !points) return;
-    GameUpdate(instance, CHAR_UPDATE_SKILL_OF_DAMAGE, one.id, agent.id, skill);
-    GameHurt(instance, one, part > 0 ? part * agent.strength : part, agent.id);
+    if (!one.IsDead() && points)
+        GameHurt(instance, one, part > 0 ? part * agent.strength : part, agent.id, skill);
 }
 
 static void Do(GameInstance & instance, GameAgent & agent, GameAgent & one, u32 skill, u32 amount) {
+    const i32 points = static_cast<i32>(amount);
     switch (PromiseOf(skill).deed) {
     case NOTHING_ELSE: return;
     case FALLS: return GameThrowDown(instance, one);
-    case STOPS:
-        if (one.cast.skill) GameUpdate(instance, CHAR_UPDATE_SKILL_INTERRUPT, one.id);
-        return GameStopCast(instance, one);
+    case STOPS: return GameStopCast(instance, one);
     case RISES: return GameRise(instance, one);
     case TURNS:
-        if (!GameIsPlayed(one) && !one.isGoingHome) one.order = {GameOrder::ATTACK, agent.id};
+        if (!GameIsPlayed(one)) one.order = {GameOrder::ATTACK, agent.id};
         return;
     case GIVES_ENERGY: {
         const f32 part = static_cast<f32>(amount) / static_cast<f32>(one.maxEnergy);
+        if (one.IsDead()) return;
         one.energy = std::min(one.energy + part, 1.0f);
         return GameUpdateFloat(instance, CHAR_UPDATE_ENERGY, one.id, agent.id, part);
     }
     case GIVES_ADRENALINE: return GameWinAdrenaline(instance, one);
-    case HARMS: return Wound(instance, agent, one, skill, static_cast<i32>(amount));
-    case HEALS: return Wound(instance, agent, one, skill, -static_cast<i32>(amount));
+    case STRIKES_AGAIN:
+        if (!one.IsDead()) GameBlow(instance, agent, one, amount, skill);
+        return;
+    case DRAINS: Wound(instance, agent, agent, skill, -points); [[fallthrough]];
+    case HARMS: return Wound(instance, agent, one, skill, points);
+    case FREES: GameEndForeignBuffs(instance, one); [[fallthrough]];
+    case HEALS: return Wound(instance, agent, one, skill, -points);
     }
 }
 
 static void Befall(GameInstance & instance, GameAgent & agent, GameAgent & one, u32 skill, u32 rank) {
     const ConstSkill & row = ConstSkillGet(skill);
     const u32 amount = NumberOf(row, 0, rank);
-    const bool stays = GameSkillStays(row) || PromiseOf(skill).lasts != GAME_LASTINGS;
-    Do(instance, agent, one, skill, amount);
-    if (stays && !one.IsDead()) GameAddBuff(instance, one, skill, rank, agent);
-    if (row.givesCombo) GameUpdate(instance, CHAR_UPDATE_COMBO, one.id, agent.id, one.combo = row.givesCombo);
-    if (row.type == SKILL_TYPE_ATTACK && !one.IsDead()) {
-        if (!one.lasting[LASTS_GLASS])
-            GameUpdate(instance, CHAR_UPDATE_SKILL_OF_DAMAGE, one.id, agent.id, skill);
-        GameBlow(instance, agent, one, amount);
+    if (row.type == SKILL_TYPE_ATTACK) {
+        if (!GameBlow(instance, agent, one, amount, skill)) return;
+    } else if (one.team != agent.team) {
+        if (one.isGoingHome) return GameMiss(instance, agent, one);
+        GameProvoke(instance, one, agent);
     }
+    Do(instance, agent, one, skill, amount);
+    if (PromiseOf(skill).lasts != GAME_LASTINGS && !one.IsDead())
+        GameAddBuff(instance, one, skill, rank, agent);
+    if (row.givesCombo) GameUpdate(instance, CHAR_UPDATE_COMBO, one.id, agent.id, one.combo = row.givesCombo);
     Show(instance, agent, one, row);  // the last one: it is seen where a missile lands
 }
 
 void GameSkillWorks(GameInstance & instance, GameAgent & agent, u32 skill, u32 target) {
-    constexpr f32 NEAR = 350;
     const ConstSkill & row = ConstSkillGet(skill);
-    const Promise & promise = PromiseOf(skill);
-    const u32 rank = GameRankOf(agent, skill);
+    const u32 rank = GameRankIn(agent, row.attribute), id = agent.id;
+    const std::vector<u32> befallen = GameSkillBefalls(instance, agent, skill, target);
     const GameAgent * const first = GameFindAgent(instance, target);
-    if (!first) return;
-    std::vector<u32> befallen;
-    if (target != agent.id || promise.whom != FOES_NEAR) befallen.push_back(target);
-    for (const auto & [id, other] : GameGetWorld(instance).agents) {
-        const bool isMeant = promise.whom == FOES_NEAR ? GameIsFoe(agent, other)
-                             : promise.whom == FRIENDS_NEAR
-                                 ? other.def == GAME_CHAR && other.team == agent.team
-                                 : false;
-        if (isMeant && id != target && GameWayTo(instance, *first, other) < NEAR) befallen.push_back(id);
-    }
-    if (row.projectile < CONST_EFFECTS) GameShoot(instance, agent, *first, row.projectile);
+    if (first && row.projectile < CONST_EFFECTS) GameShoot(instance, agent, *first, row.projectile);
     if (row.type == SKILL_TYPE_SPELL && agent.lasting[LASTS_SPELLS_HEAL])
         GameHurt(instance, agent,
-                 -static_cast<f32>(agent.lasting[LASTS_SPELLS_HEAL]) / static_cast<f32>(agent.maxHealth),
-                 agent.id);
-    for (const u32 id : befallen) {
-        GameAgent * const one = GameFindAgent(instance, id);
-        if (one && GameFindAgent(instance, agent.id)) Befall(instance, agent, *one, skill, rank);
+                 -static_cast<f32>(agent.lasting[LASTS_SPELLS_HEAL]) / static_cast<f32>(agent.maxHealth), id);
+    for (const u32 each : befallen) {
+        GameAgent * const one = GameFindAgent(instance, each);
+        if (one && GameFindAgent(instance, id)) Befall(instance, agent, *one, skill, rank);
     }
 }

@@ -2,6 +2,7 @@
 #include "qv/char/chcli.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
+#include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gameworld.h"
 #include <algorithm>
@@ -17,7 +18,7 @@ void GameUpdateFloat(GameInstance & instance, u32 kind, u32 agent, u32 other, f3
 }
 
 bool GameIsFoe(const GameAgent & agent, const GameAgent & other) {
-    return other.def == GAME_CHAR && !other.IsDead() && other.team != agent.team &&
+    return other.def == GAME_CHAR && !other.IsDead() && !other.isGoingHome && other.team != agent.team &&
            agent.team != GAME_TEAM_TOWN && other.team != GAME_TEAM_TOWN;
 }
 bool GameIsPlayed(const GameAgent & agent) { return agent.player && !agent.player->isScripted; }
@@ -55,24 +56,33 @@ void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status) {
     instance.SendInside(CharTellStatus{.agent = agent.id, .status = status});
 }
 
-constexpr u32 MISSED = 2;  // of CHAR_UPDATE_DEFENCE
+void GameMiss(GameInstance & instance, const GameAgent & agent, const GameAgent & target) {
+    constexpr u32 MISSED = 2;
+    GameUpdate(instance, CHAR_UPDATE_DEFENCE, target.id, agent.id, MISSED);
+}
 
-static void Wound(GameInstance & instance, GameAgent & agent, f32 part, u32 source, CharUpdateKind kind) {
-    const u32 now = GameGetWorld(instance).time;
+// Whoever goes along with somebody chooses his foes himself (gamefollow.cpp).
+void GameProvoke(GameInstance & instance, GameAgent & agent, GameAgent & by) {
+    if (agent.IsDead() || agent.isGoingHome || !GameIsFoe(agent, by)) return;
+    agent.foughtMs = by.foughtMs = GameGetWorld(instance).time;
+    if (!GameIsPlayed(agent) && !agent.order.kind && !GameFindFollower(instance, agent.id))
+        agent.order = {GameOrder::ATTACK, by.id};
+}
+
+static void Wound(GameInstance & instance, GameAgent & agent, f32 part, u32 source, u32 skill,
+                  CharUpdateKind kind) {
     GameAgent * const attacker = GameFindAgent(instance, source);
     if (agent.IsDead()) return;
-    if (part > 0 && agent.isGoingHome)
-        return GameUpdate(instance, CHAR_UPDATE_DEFENCE, agent.id, source, MISSED);
+    if (part > 0 && agent.isGoingHome) return attacker ? GameMiss(instance, *attacker, agent) : void();
+    if (skill) GameUpdate(instance, CHAR_UPDATE_SKILL_OF_DAMAGE, agent.id, source, skill);
     agent.health = std::min(agent.health - part, 1.0f);
     GameUpdateFloat(instance, kind, agent.id, source, -part);
-    if (part > 0) agent.foughtMs = now;
+    if (part > 0) agent.foughtMs = GameGetWorld(instance).time;
     if (agent.health <= 0.001f) return GameKill(instance, agent);
-    if (!attacker || !GameIsFoe(agent, *attacker)) return;
-    attacker->foughtMs = now;
-    if (!GameIsPlayed(agent) && !agent.order.kind) agent.order = {GameOrder::ATTACK, source};
+    if (attacker) GameProvoke(instance, agent, *attacker);
 }
-void GameHurt(GameInstance & instance, GameAgent & agent, f32 part, u32 source) {
-    Wound(instance, agent, part, source, part > 0 ? CHAR_UPDATE_DAMAGE : CHAR_UPDATE_HEALTH);
+void GameHurt(GameInstance & instance, GameAgent & agent, f32 part, u32 source, u32 skill) {
+    Wound(instance, agent, part, source, skill, part > 0 ? CHAR_UPDATE_DAMAGE : CHAR_UPDATE_HEALTH);
 }
 
 // They close when he has not fought for a while.
@@ -120,25 +130,38 @@ void GameShoot(GameInstance & instance, const GameAgent & agent, const GameAgent
     instance.SendInside(CharTellShotHits{.agent = agent.id, .shot = shot, .value = kind});
 }
 
-void GameBlow(GameInstance & instance, GameAgent & agent, GameAgent & target, u32 more) {
+static bool Misses(GameInstance & instance, const GameAgent & agent, const GameAgent & target) {
+    constexpr u32 PERCENT = 100;
+    const u32 block = target.lasting[LASTS_BLOCK];
+    if (target.isGoingHome || agent.lasting[LASTS_BLIND] || (block && GameRandom(instance, PERCENT) < block))
+        return true;
+    if (!target.lasting[LASTS_GLASS]) return false;
+    GameEndBuffs(instance, target, LASTS_GLASS);
+    return true;
+}
+
+bool GameBlow(GameInstance & instance, GameAgent & agent, GameAgent & target, u32 more, u32 skill) {
     constexpr f32 A_LEVEL = 0.05f, USUAL_ARMOUR = 100;  // which takes half of the harm
     constexpr u32 HEAVY = 12;                           // one in so many
     constexpr f32 HEAVIER = 1.5f;
     if (agent.arms.missile) GameShoot(instance, agent, target, agent.arms.missile);
-    if (target.lasting[LASTS_GLASS]) {
-        GameUpdate(instance, CHAR_UPDATE_DEFENCE, target.id, agent.id, MISSED);
-        return GameEndBuffs(instance, target, LASTS_GLASS);
+    if (Misses(instance, agent, target)) {
+        GameMiss(instance, agent, target);
+        GameProvoke(instance, target, agent);
+        return false;
     }
     const bool isHeavy = !GameRandom(instance, HEAVY);
     const u32 points = agent.arms.low + GameRandom(instance, agent.arms.high - agent.arms.low + 1);
     const f32 armour = static_cast<f32>(target.armour + target.lasting[LASTS_ARMOUR]);
     const f32 harm = static_cast<f32>(points) * (1 + A_LEVEL * static_cast<f32>(agent.level - 1)) *
                          (isHeavy ? HEAVIER : 1) * USUAL_ARMOUR / (USUAL_ARMOUR + armour) +
-                     static_cast<f32>(more + agent.lasting[LASTS_EMBERS]);
+                     static_cast<f32>(more + agent.lasting[LASTS_EMBERS] + agent.lasting[LASTS_SHARP] +
+                                      target.lasting[LASTS_BRAND]);
     if (agent.lasting[LASTS_EMBERS])
         GameUpdate(instance, CHAR_UPDATE_EFFECT_ALONE, target.id, target.id, GAME_EFFECT_FLAME);
-    Wound(instance, target, agent.strength * harm / static_cast<f32>(target.maxHealth), agent.id,
+    Wound(instance, target, agent.strength * harm / static_cast<f32>(target.maxHealth), agent.id, skill,
           isHeavy ? CHAR_UPDATE_DAMAGE_HEAVY : CHAR_UPDATE_DAMAGE);
+    return true;
 }
 
 void GameThrowDown(GameInstance & instance, GameAgent & agent) {
@@ -159,8 +182,22 @@ void GameThrowDown(GameInstance & instance, GameAgent & agent) {
 
 // --- death and rising
 
+constexpr u32 LIES_MS = 10000;  // at least
+
+// Nobody is attacked by whom he has just felled, while his wounds close.
+static void ComeBack(GameInstance & instance, const GameAgent & beast) {
+    constexpr f32 NEAR = 800;
+    constexpr u32 AGAIN_MS = 20000;
+    const bool isWatched = std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & each) {
+        const Coord2f at = GameWhere(instance, each.second);
+        return GameIsPlayed(each.second) && std::hypot(at.x - beast.home.x, at.y - beast.home.y) < NEAR;
+    });
+    if (!isWatched) return (void)GameAdd(instance, beast);
+    GameAfter(instance, AGAIN_MS, [where = &instance, beast] { ComeBack(*where, beast); });
+}
+
 static void Return(GameInstance & instance, const GameAgent & former) {
-    constexpr u32 LIES_MS = 10000, AWAY_MS = 20000;
+    constexpr u32 AWAY_MS = 20000;
     GameInstance * where = &instance;
     GameAfter(instance, LIES_MS, [where, id = former.id] { GameRemove(*where, id); });
     if (!former.returns) return;
@@ -173,17 +210,36 @@ static void Return(GameInstance & instance, const GameAgent & former) {
     again.cast = {};
     again.point = again.home;
     again.legs.clear();
-    GameAfter(instance, LIES_MS + AWAY_MS, [where, again] { GameAdd(*where, again); });
+    GameAfter(instance, LIES_MS + AWAY_MS, [where, again] { ComeBack(*where, again); });
 }
 
-// Outside, where no friend has raised him before, players go back to where they came in.
-static void RiseAlone(GameInstance & instance, GameAgent & agent) {
-    const bool isOutside = ConstMissionGet(instance.place.map).type == MISSION_TYPE_EXPLORABLE;
-    const Coord2f start =
-        agent.player ? GameGetSpawn(instance.place.map, agent.player->gate).point : Coord2f{};
-    if (!agent.IsDead() || agent.Lies(GameGetWorld(instance).time)) return;
-    GameRise(instance, agent);
-    if (agent.player && isOutside) GameJump(instance, agent, {start.x, start.y});
+// Players wait for friends who can raise them; and nobody gets up under a healer's hands.
+static bool IsAwaited(GameInstance & instance, const GameAgent & fallen) {
+    constexpr i32 PATIENCE_MS = 20000;
+    const bool isPatient =
+        GameIsPlayed(fallen) && static_cast<i32>(GameGetWorld(instance).time - fallen.fallenMs) < PATIENCE_MS;
+    return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & each) {
+        const GameCast & cast = each.second.cast;
+        const bool isAtIt = cast.target == fallen.id && GameSkillUseOf(cast.skill) == GAME_SKILL_RAISES;
+        return isAtIt || (isPatient && GameMayRaise(instance, each.second, fallen));
+    });
+}
+
+static bool IsOutside(const GameInstance & instance) {
+    return ConstMissionGet(instance.place.map).type == MISSION_TYPE_EXPLORABLE;
+}
+
+// Outside, players go back to where they came in. fallenMs: of this fall.
+static void RiseAlone(GameInstance & instance, u32 id, u32 fallenMs) {
+    constexpr u32 AGAIN_MS = 1000;
+    GameAgent * const agent = GameFindAgent(instance, id);
+    if (!agent || !agent->IsDead() || agent->fallenMs != fallenMs) return;
+    if (IsAwaited(instance, *agent))
+        return GameAfter(instance, AGAIN_MS, [=, where = &instance] { RiseAlone(*where, id, fallenMs); });
+    GameRise(instance, *agent);
+    if (!agent->player || !IsOutside(instance)) return;
+    const Coord2f start = GameGetSpawn(instance.place.map, agent->player->gate).point;
+    GameJump(instance, *agent, {start.x, start.y});
 }
 
 std::vector<GamePlayer *> GameWhoTookPart(GameInstance & instance, const GameAgent & fallen) {
@@ -200,33 +256,26 @@ std::vector<GamePlayer *> GameWhoTookPart(GameInstance & instance, const GameAge
     return players;
 }
 
-// Somebody of his side who stands, and may raise him.
-static bool HasFriends(GameInstance & instance, const GameAgent & agent) {
-    return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & each) {
-        const GameAgent & other = each.second;
-        return other.def == GAME_CHAR && other.team == agent.team && other.bar && !other.IsDead() &&
-               other.id != agent.id;
-    });
-}
-
 void GameKill(GameInstance & instance, GameAgent & agent) {
-    constexpr u32 RISE_MS = 10000, PLAYER_MS = 30000;  // a friend may raise him until then
     if (agent.IsDead()) return;
     GameHalt(instance, agent);
     GameStopCast(instance, agent);
     agent.order = {};
     agent.health = agent.energy = agent.healthRate = 0;
     agent.combo = 0;
-    const bool hasFriends = GameIsPlayed(agent) && HasFriends(instance, agent);
-    const u32 liesMs = hasFriends ? PLAYER_MS : RISE_MS;
-    agent.fallenMs = GameGetWorld(instance).time + liesMs;
+    agent.fallenMs = GameGetWorld(instance).time + LIES_MS;
     agent.isGoingHome = false;
     GameSetStatus(instance, agent, agent.status | CHAR_STATUS_DEAD);
     for (const PeerTopic * topic : PEER_TOPICS)
         if (topic->onDeath) topic->onDeath(instance, agent);
     if (agent.team == GAME_TEAM_BEASTS && !agent.player) return Return(instance, agent);
-    GameAfter(instance, liesMs, [where = &instance, id = agent.id] {
-        if (GameAgent * dead = GameFindAgent(*where, id)) RiseAlone(*where, *dead);
+    if (GameIsPlayed(agent))
+        GameTell(*agent.player, IsAwaited(instance, agent) ? "You have fallen. A friend can raise you."
+                                : IsOutside(instance)
+                                    ? "You have fallen. In a moment you stand again, where you came in."
+                                    : "You have fallen. In a moment you stand again.");
+    GameAfter(instance, LIES_MS, [where = &instance, id = agent.id, fallenMs = agent.fallenMs] {
+        RiseAlone(*where, id, fallenMs);
     });
 }
 

@@ -34,6 +34,12 @@ void GameRemoveFollower(GameInstance & instance, u32 agent) {
     if (instance.states.Get<Followers>().all.erase(agent)) GameRemove(instance, agent);
 }
 
+GamePlayer * GameOwnerOf(GameInstance & instance, const GameAgent & agent) {
+    const GameFollower * const follower = GameFindFollower(instance, agent.id);
+    const GameAgent * const leader = follower ? GameFindAgent(instance, follower->leader) : nullptr;
+    return agent.player || !leader ? agent.player : GameOwnerOf(instance, *leader);
+}
+
 // Whom he has to fight now; 0: nobody.
 static u32 FindFoe(GameInstance & instance, const GameFollower & follower, const GameAgent & agent,
                    const GameAgent & leader) {
@@ -65,7 +71,23 @@ static void LetGo(GameInstance & instance, GameFollower & follower, const GameAg
     if (agent.master) agent.master->Send(HeroTellTarget{.agent = agent.id});
 }
 
-static void Decide(GameInstance & instance, const GameFollower & follower, GameAgent & agent) {
+static void GoToPost(GameInstance & instance, GameFollower & follower, GameAgent & agent,
+                     const Coord2f & post) {
+    constexpr f32 STRAYED = 60;
+    const Coord2f at = GameWhere(instance, agent);
+    const auto isFrom = [&](const Coord2f & point, f32 way) {
+        return std::hypot(at.x - point.x, at.y - point.y) > way;
+    };
+    if (!agent.legs.empty()) return;
+    const bool isNew = !follower.sentTo || follower.sentTo->x != post.x || follower.sentTo->y != post.y;
+    if (!isNew && !follower.rests) follower.rests = at;
+    if (!isNew && !isFrom(*follower.rests, STRAYED)) return;
+    follower.sentTo = post;
+    follower.rests.reset();
+    if (isFrom(post, agent.radius)) GameWalkTo(instance, agent, {post.x, post.y});
+}
+
+static void Decide(GameInstance & instance, GameFollower & follower, GameAgent & agent) {
     constexpr f32 NEAR = 220, LOST = 2500;
     const GameAgent * const leader = GameFindAgent(instance, follower.leader);
     const bool isBusy = agent.cast.skill || agent.order.kind == GameOrder::SKILL;
@@ -81,9 +103,7 @@ static void Decide(GameInstance & instance, const GameFollower & follower, GameA
         agent.order = {GameOrder::ATTACK, foe};
     } else if (post) {
         agent.order = {};
-        const Coord2f at = GameWhere(instance, agent);
-        if (agent.legs.empty() && std::hypot(at.x - post->x, at.y - post->y) > agent.radius)
-            GameWalkTo(instance, agent, {post->x, post->y});
+        GoToPost(instance, follower, agent, *post);
     } else if (way > NEAR) {
         agent.order = {GameOrder::FOLLOW, follower.leader};
     } else if (!GameIsWalking(instance, agent)) {

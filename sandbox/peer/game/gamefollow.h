@@ -18,9 +18,13 @@ struct GameFollower {  // what he was told
     u32 target = 0;                    // locked on it, as long as it stands
     std::optional<Coord2f> post;       // where he has to stand;
     std::optional<Coord2f> partyPost;  // if nowhere: where his party has to
+    std::optional<Coord2f> sentTo;     // the post that he was last sent to,
+    std::optional<Coord2f> rests;      // and where he has come to rest: others stand there, too
 };
 
 GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader = 0);  // beside him; 0: himself
 GameFollower * GameFindFollower(GameInstance & instance, u32 agent);                // null: it is none
 void GameRemoveFollower(GameInstance & instance, u32 agent);
+// Whose he is: his own, or of whom he goes along with. Null: nobody's.
+GamePlayer * GameOwnerOf(GameInstance & instance, const GameAgent & agent);
 void GameFollowTick(GameInstance & instance);

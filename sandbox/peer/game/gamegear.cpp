@@ -9,21 +9,53 @@
 static constexpr struct {
     ItemType type;
     u32 intervalMs;
-    f32 range;    // 0: as far as an arm reaches
-    u32 missile;  // GameEffect
+    f32 range;      // 0: as far as an arm reaches
+    u32 missile;    // GameEffect
+    u32 attribute;  // that strengthens its blows; ATTRIBUTES: none does
 } WEAPONS[] = {
-    {ITEM_TYPE_BOW, 2000, 900, GAME_EFFECT_ARROW},
-    {ITEM_TYPE_WAND, 1750, 800, GAME_EFFECT_FIREBALL},
-    {ITEM_TYPE_STAFF, 1750, 800, GAME_EFFECT_FIREBALL},
-    {ITEM_TYPE_SPEAR, 1500, 700, GAME_EFFECT_ARROW},
-    {ITEM_TYPE_HAMMER, 1750, 0, 0},
-    {ITEM_TYPE_SCYTHE, 1500, 0, 0},
+    {ITEM_TYPE_BOW, 2000, 900, GAME_EFFECT_ARROW, 6},
+    {ITEM_TYPE_WAND, 1750, 800, GAME_EFFECT_FIREBALL, ATTRIBUTES},
+    {ITEM_TYPE_STAFF, 1750, 800, GAME_EFFECT_FIREBALL, ATTRIBUTES},
+    {ITEM_TYPE_SPEAR, 1500, 700, GAME_EFFECT_ARROW, 35},
+    {ITEM_TYPE_HAMMER, 1750, 0, 0, 2},
+    {ITEM_TYPE_SCYTHE, 1500, 0, 0, 39},
+    {ITEM_TYPE_SWORD, 1330, 0, 0, 1},
+    {ITEM_TYPE_AXE, 1330, 0, 0, 1},
+    {ITEM_TYPE_DAGGERS, 1330, 0, 0, 27},
 };
 
-static GameArms ArmsOf(u32 type) {
+// What each rank of an attribute adds to a player who has learned it.
+static constexpr struct {
+    u32 attribute;
+    ItemModifier aRank;
+} GROWTH[] = {
+    {0, {GAME_MODIFIER_ARMOUR, 2}},  {5, {GAME_MODIFIER_HEALTH, 4}},  {9, {GAME_MODIFIER_ENERGY, 1}},
+    {13, {GAME_MODIFIER_HEALTH, 4}}, {21, {GAME_MODIFIER_ENERGY, 1}}, {26, {GAME_MODIFIER_ARMOUR, 2}},
+    {30, {GAME_MODIFIER_ENERGY, 1}}, {34, {GAME_MODIFIER_HEALTH, 4}}, {38, {GAME_MODIFIER_ENERGY, 1}},
+};
+
+// What upgrades of things for matches do, by their rows (ConstItemPvpGetUnlock).
+static constexpr ItemModifier OF_MATCHES[] = {
+    {},
+    {GAME_MODIFIER_MORE_DAMAGE, 5},
+    {GAME_MODIFIER_MORE_DAMAGE, 5},
+    {GAME_MODIFIER_HEALTH, 10},
+    {GAME_MODIFIER_ENERGY, 3},
+    {GAME_MODIFIER_HEALTH, 20},
+    {GAME_MODIFIER_MORE_DAMAGE, 10},
+    {GAME_MODIFIER_MORE_DAMAGE, 10},
+    {GAME_MODIFIER_ARMOUR, 5},
+    {GAME_MODIFIER_ARMOUR, 5},
+    {GAME_MODIFIER_ARMOUR, 5},
+    {GAME_MODIFIER_ENERGY, 2},
+};
+
+static GameArms ArmsOf(u32 type, u32 * attribute) {
     GameArms arms = {.weapon = ConstSkillWeaponOfItem(type)};
+    *attribute = ATTRIBUTES;
     for (const auto & weapon : WEAPONS)
         if (weapon.type == type) {
+            *attribute = weapon.attribute;
             arms.intervalMs = weapon.intervalMs;
             arms.missile = weapon.missile;
             if (weapon.range > 0) arms.range = weapon.range;
@@ -44,23 +76,34 @@ GameOutfit GameFirstGear(u32 profession) {
 }
 
 void GameArm(GameInstance & instance, GameAgent & agent, const GameOutfit & outfit) {
-    constexpr u32 ENERGY = 25, PERCENT = 100;
+    constexpr u32 ENERGY = 25, PERCENT = 100, A_RANK = 3, MADE_FOR_HIM = 20;
     const auto held = std::ranges::find(outfit, u32{EQUIP_MAIN_HAND}, &GameThing::worn);
     const u32 main = held == outfit.end() ? u32{GAME_ITEM_NONE} : held->def;
-    GameArms arms = ArmsOf(GameThingType(main));
+    u32 attribute;
+    GameArms arms = ArmsOf(GameThingType(main), &attribute);
     u32 health = GameHealthAt(agent.level), energy = ENERGY, armour = 0, more = 0;
-    for (const GameThing & thing : outfit)
+    const auto add = [&](const ItemModifier & modifier, u32 times = 1) {
+        const u32 value = modifier.value * times;
+        switch (modifier.kind) {
+        case GAME_MODIFIER_ARMOUR: armour += value; break;
+        case GAME_MODIFIER_DAMAGE: arms.low = value & 0xFF, arms.high = value >> 8; break;
+        case GAME_MODIFIER_HEALTH: health += value; break;
+        case GAME_MODIFIER_ENERGY: energy += value; break;
+        case GAME_MODIFIER_MORE_DAMAGE: more += value; break;
+        default: break;
+        }
+    };
+    for (const GameThing & thing : outfit) {
         for (const u32 part : {thing.def, thing.upgrade})
-            for (const ItemModifier & modifier : GameThingModifiers(part)) switch (modifier.kind) {
-                case GAME_MODIFIER_ARMOUR: armour += modifier.value; break;
-                case GAME_MODIFIER_DAMAGE:
-                    arms.low = modifier.value & 0xFF, arms.high = modifier.value >> 8;
-                    break;
-                case GAME_MODIFIER_HEALTH: health += modifier.value; break;
-                case GAME_MODIFIER_ENERGY: energy += modifier.value; break;
-                case GAME_MODIFIER_MORE_DAMAGE: more += modifier.value; break;
-                default: break;
-                }
+            for (const ItemModifier & modifier : GameThingModifiers(part)) add(modifier);
+        for (const u16 unlock : thing.unlocks)
+            if (unlock < ArrayLength(OF_MATCHES)) add(OF_MATCHES[unlock]);
+        if (thing.isOwned && thing.worn == EQUIP_MAIN_HAND) more += MADE_FOR_HIM;
+    }
+    if (GameIsPlayed(agent)) {
+        for (const auto & [which, aRank] : GROWTH) add(aRank, GameRankIn(agent, which));
+        more += A_RANK * GameRankIn(agent, attribute);
+    }
     arms.low += arms.low * more / PERCENT, arms.high += arms.high * more / PERCENT;
     if (arms.intervalMs != agent.arms.intervalMs)
         instance.SendInside(

@@ -58,11 +58,12 @@ std::vector<u32> BeastsIn(GameInstance & instance) {
 
 void ComeIn(GameInstance & instance, u32 count) {
     constexpr f32 APART = 70;
+    constexpr Coord2f ROAD = {0, 700};  // between gate and yard: nobody strays to where the fallen rise
     for (u32 i = 0; i < count; ++i) {
         const Coord2f at = {APART * (static_cast<f32>(i) - 0.5f * static_cast<f32>(count - 1)),
                             TOWN_WALL_Y - 220};
         GameAgent beast = GameBeast(i % 2 ? CLASS_SPIDER : CLASS_WOLF, at, i % 2);
-        beast.home = TOWN_PLACE[PLACE_WELL].point;
+        beast.home = ROAD;
         beast.returns = false;
         GameAdd(instance, beast);
     }

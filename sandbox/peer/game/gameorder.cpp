@@ -24,8 +24,10 @@ static bool IsStriking(GameInstance & instance, const GameAgent & agent) {  // s
 }
 
 static void Strike(GameInstance & instance, GameAgent & agent, GameAgent & target) {
+    constexpr u32 DULL = 2;  // times as long
     if (IsStriking(instance, agent)) return;
-    agent.nextBlow = GameGetWorld(instance).time + agent.arms.intervalMs;
+    agent.nextBlow =
+        GameGetWorld(instance).time + agent.arms.intervalMs * (agent.lasting[LASTS_DULL] ? DULL : 1);
     GameUpdate(instance, CHAR_UPDATE_ATTACK, agent.id,
                target.id);  // it is told at once: clients play it in time
     if (!agent.arms.missile) GameUpdate(instance, CHAR_UPDATE_IMPACT, agent.id);
@@ -139,14 +141,30 @@ static const GameAgent * FindPrey(GameInstance & instance, const GameAgent & bea
                        [&](const GameAgent & other) { return GameIsFoe(beast, other); });
 }
 
+constexpr f32 FARTHEST = 1500;  // from home
+
+// Who has felled one of them goes on with the others, also with those who fight him from afar.
+static void TurnOnNext(GameInstance & instance, GameAgent & beast) {
+    const GameAgent * next = FindPrey(instance, beast);
+    if (!next)
+        next = GameNearest(instance, beast, FARTHEST, [&](const GameAgent & other) {
+            const bool isAtIt = other.order.target == beast.id || other.order.attacks == beast.id;
+            return isAtIt && GameIsFoe(beast, other);
+        });
+    if (next)
+        beast.order = {GameOrder::ATTACK, next->id};
+    else
+        GoHome(instance, beast);
+}
+
 static void Follow(GameInstance & instance, GameAgent & agent) {
-    constexpr f32 FARTHEST = 1500;  // from home
     const bool wasHeldUp = std::exchange(agent.isHeldUp, false);
     if (wasHeldUp) TurnOnNearest(instance, agent);
     GameAgent * const target = GameFindAgent(instance, agent.order.target);
-    if (!target || (target->IsDead() && agent.order.kind == GameOrder::ATTACK)) {
+    if (!target || (agent.order.kind == GameOrder::ATTACK && !GameIsFoe(agent, *target))) {
         agent.order = {};
-        if (IsBeast(agent) && !FindPrey(instance, agent)) GoHome(instance, agent);
+        GameHalt(instance, agent);
+        if (IsBeast(agent)) TurnOnNext(instance, agent);
         return;
     }
     if (IsBeast(agent) && WayBetween(GameWhere(instance, agent), agent.home) > FARTHEST)

@@ -150,6 +150,18 @@ static Coord2f SomePoint(GameInstance & instance, u32 reach, bool isAhead) {
     return middle;
 }
 
+static void Greet(GamePlayer & player, GameAgent & self) {
+    static constexpr const char * LINES[] = {"Good day. Mind the wet stones.",
+                                             "The wardens at the gate know more than I do.",
+                                             "Old Temmy at the well has seen it all. Ask her.",
+                                             "I would stay and talk, but the bread will not fetch itself.",
+                                             "Fog again tonight, if you ask my knee."};
+    GameInstance & here = *player.instance;
+    GameHalt(here, self);
+    GameFace(here, self, GameWhere(here, *GameAgentOf(player)));
+    GameSpeak(player, self, LINES[GameRandom(here, ArrayLength(LINES))]);
+}
+
 void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {
     constexpr u32 REACH = 1000;
     static constexpr const char16_t * NAMES[] = {
@@ -160,6 +172,7 @@ void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {
         GameAgent agent =
             GamePerson(kind, NAMES[i % ArrayLength(NAMES)], SomePoint(instance, REACH, isAhead));
         agent.isStroller = true;
+        agent.onTalk = Greet;
         GameAdd(instance, std::move(agent));
     }
 }

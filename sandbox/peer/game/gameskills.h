@@ -3,8 +3,7 @@
 // Players, heroes, henchmen and some beasts have a bar. Players use its skills as they like, all others by themselves. Who
 // uses one goes near enough, casts, and must wait until he can use it again.
 //
-// A blow does harm. What else is promised by the words of those that people begin with stands in a table (gamedeeds.cpp); of
-// all others one sees the effect.
+// A blow does harm. What else the words of a skill promise stands in a table (gamedeeds.cpp), made of a few deeds.
 #pragma once
 #include "qv/char/chcliskill.h"
 #include "qv/const/constskill.h"
@@ -43,6 +42,8 @@ std::shared_ptr<GameBar> GameBarOf(u32 profession);  // what one of them starts 
 // --- use
 
 GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 target);
+// As somebody else tells him to: if it is not for that target, he finds one himself.
+GameRefusal GameUseSkillAsTold(GameInstance & instance, GameAgent & agent, u32 slot, u32 target);
 f32 GameSkillRange(const GameAgent & agent, u32 slot);
 void GameBeginCast(GameInstance & instance, GameAgent & agent);  // his order's, once he is near enough
 void GameStopCast(GameInstance & instance, GameAgent & agent);
@@ -53,14 +54,26 @@ void GameTellEnergyRate(GameInstance & instance, const GameAgent & agent);
 
 // --- what comes of it
 
-u32 GameRankOf(const GameAgent & agent, u32 skill);
+u32 GameRankIn(const GameAgent & agent, u32 attribute);
 inline u32 GameRankAt(u32 level) {  // of all who do not learn it as players do
     constexpr u32 BEST = 12;
     return std::min(level, BEST);
 }
-bool GameSkillHeals(u32 skill);
+enum GameSkillUse : u32 {  // what it is good for; those who choose by themselves begin with the first
+    GAME_SKILL_RAISES,
+    GAME_SKILL_HEALS,
+    GAME_SKILL_GIVES_ENERGY,
+    GAME_SKILL_FIGHTS,
+    GAME_SKILL_USES,
+};
+GameSkillUse GameSkillUseOf(u32 skill);
+bool GameSkillWorksOn(GameInstance & instance, const GameAgent & one,
+                      u32 skill);  // it is not wasted on him now
+// All whom it befalls when it is used on somebody.
+std::vector<u32> GameSkillBefalls(GameInstance & instance, const GameAgent & agent, u32 skill, u32 target);
 void GameSkillWorks(GameInstance & instance, GameAgent & agent, u32 skill, u32 target);
-bool GameSkillStays(const ConstSkill & row);  // it lies on somebody for a time, and does nothing at once
+// Whether he knows how to raise the fallen one, and can come in time.
+bool GameMayRaise(GameInstance & instance, const GameAgent & agent, const GameAgent & fallen);
 struct GameSkillLasts {
     GameLasting what = GAME_LASTINGS;  // GAME_LASTINGS: nothing that counts
     u32 amount = 0;
@@ -75,6 +88,7 @@ u32 GameMoraleOf(GameInstance & instance, u32 agent);                 // percent
 u32 GameCounterOf(GameInstance & instance, u32 agent);
 bool GameHasBuff(GameInstance & instance, const GameAgent & agent, u32 skill);
 void GameEndBuffs(GameInstance & instance, const GameAgent & agent, GameLasting what);
+void GameEndForeignBuffs(GameInstance & instance, const GameAgent & agent);  // that foes have laid on him
 
 // --- what players know
 

@@ -6,8 +6,8 @@
 //     keeper.onTalk = [](GamePlayer & player, GameAgent & self) { player.Send(StorageOpen{...}); };
 //
 // Whoever attacks, talks, picks up or uses walks there first. The rules are few: a blow each interval does the harm of the
-// weapon; who is struck strikes back; beasts attack who comes near, and give up who flees far; they return after a while,
-// and players rise. What skills do, gameskills.h tells.
+// weapon; who is struck strikes back; beasts attack who comes near, and give up who flees far: then the fight is over for
+// everybody. They return after a while, and players rise. What skills do, gameskills.h tells.
 //
 // Time is the instance's own, in milliseconds; it goes by in ticks.
 #pragma once
@@ -55,11 +55,16 @@ enum GameLasting : u32 {  // what skills do to somebody for a time (gameskills.h
     LASTS_GAIN,  // these two: health a second
     LASTS_LOSS,
     LASTS_SPELLS_HEAL,  // each of his own, him
-    LASTS_EMBERS,       // so much more harm by each of his blows
-    LASTS_SLOW,         // these four: at all
-    LASTS_DULL,         // he casts slowly
-    LASTS_FIRM,         // nothing throws him down
-    LASTS_GLASS,        // the next blow misses him
+    LASTS_EMBERS,       // these two: so much more harm by each of his blows; the first ones burn
+    LASTS_SHARP,
+    LASTS_BRAND,  // so much more harm by each blow at him
+    LASTS_BLOCK,  // percent of the blows at him miss
+    LASTS_BLIND,  // these six: at all. His own blows miss
+    LASTS_SLOW,
+    LASTS_FAST,
+    LASTS_DULL,   // he casts and strikes slowly
+    LASTS_FIRM,   // nothing throws him down
+    LASTS_GLASS,  // the next blow misses him
     GAME_LASTINGS,
 };
 struct GameBar;  // gameskills.h
@@ -125,7 +130,7 @@ struct GameAgent {
     u32 nextSkill = 0;  // that he uses by himself: not before
 
     bool IsDead() const;
-    bool Lies(u32 now) const { return static_cast<i32>(now - fallenMs) < 0; }
+    bool Lies(u32 now) const { return fallenMs && static_cast<i32>(now - fallenMs) < 0; }
 };
 
 struct GameWorld {
@@ -201,8 +206,9 @@ void GameWalkTick(GameInstance & instance);
 void GameUpdate(GameInstance & instance, u32 kind, u32 agent, u32 other = 0, u32 value = 0);
 void GameUpdateFloat(GameInstance & instance, u32 kind, u32 agent, u32 other, f32 value);
 
-bool GameIsFoe(const GameAgent & agent, const GameAgent & other);  // and alive
-bool GameIsPlayed(const GameAgent & agent);                        // by somebody: he decides
+// He can be fought: he is alive, and not on his way home.
+bool GameIsFoe(const GameAgent & agent, const GameAgent & other);
+bool GameIsPlayed(const GameAgent & agent);  // by somebody: he decides
 f32 GameWayTo(GameInstance & instance, const GameAgent & agent, const GameAgent & other);
 template <class Wanted>
 GameAgent * GameNearest(GameInstance & instance, const GameAgent & agent, f32 reach, Wanted isWanted) {
@@ -219,9 +225,13 @@ u32 GameHealthAt(u32 level);
 void GameSetMost(GameInstance & instance, GameAgent & agent, u32 health, u32 energy);  // in points
 void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status);            // CharStatus
 
-// Harm takes a part of his health, and he may die of it; negative heals. source: who causes it, or 0.
-void GameHurt(GameInstance & instance, GameAgent & agent, f32 part, u32 source = 0);
-void GameBlow(GameInstance & instance, GameAgent & agent, GameAgent & target, u32 more = 0);  // points
+// Harm takes a part of his health, and he may die of it; negative heals. source: who causes it, by which skill; or 0.
+void GameHurt(GameInstance & instance, GameAgent & agent, f32 part, u32 source = 0, u32 skill = 0);
+// more: points. False: it missed.
+bool GameBlow(GameInstance & instance, GameAgent & agent, GameAgent & target, u32 more = 0, u32 skill = 0);
+void GameMiss(GameInstance & instance, const GameAgent & agent, const GameAgent & target);  // it is told
+// Somebody has done something against him: they fight now.
+void GameProvoke(GameInstance & instance, GameAgent & agent, GameAgent & by);
 void GameShoot(GameInstance & instance, const GameAgent & agent, const GameAgent & target, u32 missile);
 void GameThrowDown(GameInstance & instance, GameAgent & agent);  // he gets up again
 void GameKill(GameInstance & instance, GameAgent & agent);

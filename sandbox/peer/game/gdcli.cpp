@@ -100,17 +100,23 @@ static void Open(GameInstance & instance, u32 agent) {
     GameAfter(instance, OPEN_MS, [=] { Act(*where, agent, GADGET_ACT_IDLE, AV_GADGET_RETURNS); });
 }
 
+static bool IsWound(GameInstance & instance, const GameAgent & catapult) {  // the next stone lies in it
+    return static_cast<i32>(GameGetWorld(instance).time - catapult.nextBlow) >= 0;
+}
+
 // A stone flies to the nearest beast in reach, or before the catapult.
-static void Fire(GameInstance & instance, const GameAgent & catapult, u32 by) {
-    constexpr f32 REACH = 1500, USUAL = 600, DAMAGE = 0.5f, SECONDS = 2;
+static void Fire(GameInstance & instance, GameAgent & catapult, u32 by) {
+    constexpr f32 REACH = 1500, USUAL = 600, POINTS = 60, SECONDS = 2;
     constexpr u32 STONE = 625;
+    if (!IsWound(instance, catapult)) return;
+    catapult.nextBlow = GameGetWorld(instance).time + static_cast<u32>(1000 * SECONDS);
     static u32 s_lastShot = 0;
     GameAgent * target = nullptr;
     f32 least = REACH;
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
         const Coord2f at = GameWhere(instance, agent);
         const f32 way = std::hypot(at.x - catapult.home.x, at.y - catapult.home.y);
-        if (agent.team != GAME_TEAM_BEASTS || agent.IsDead() || way >= least) continue;
+        if (agent.team != GAME_TEAM_BEASTS || agent.IsDead() || agent.isGoingHome || way >= least) continue;
         target = &agent;
         least = way;
     }
@@ -121,7 +127,7 @@ static void Fire(GameInstance & instance, const GameAgent & catapult, u32 by) {
     instance.SendInside(GadgetTellShot{
         .agent = catapult.id, .shot = shot, .seconds = SECONDS, .effect = STONE, .target = to});
     instance.SendInside(GadgetTellShotHits{.agent = catapult.id, .shot = shot});
-    if (target) GameHurt(instance, *target, DAMAGE, by);
+    if (target) GameHurt(instance, *target, POINTS / static_cast<f32>(target->maxHealth), by);
 }
 
 static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f & at,
@@ -162,13 +168,13 @@ static void OnInstance(GameInstance & instance) {
                 isShut ? AV_GADGET_MOVES : AV_GADGET_RETURNS);
             SetGate(*player.instance, isShut);
         };
-    if (GameIsOutpost(instance.place.map) || HasGate(instance)) return;
+    if (!GameIsWild(instance.place.map)) return;
     Add(instance, GADGET_KIND_GATE, at(-350, 200)).onUse = open;
     const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, at(-220, 600)).id;
     Add(instance, GADGET_KIND_LEVER, at(-300, 540), u"Catapult Lever").onUse = [catapult](GamePlayer & player,
                                                                                           GameAgent & self) {
         Act(*player.instance, self.id, GADGET_ACT_ACTIVATE, AV_GADGET_MOVES);
-        if (const GameAgent * arm = GameFindAgent(*player.instance, catapult))
+        if (GameAgent * const arm = GameFindAgent(*player.instance, catapult))
             Fire(*player.instance, *arm, player.agent);
     };
 }
@@ -177,14 +183,14 @@ static void OnInstance(GameInstance & instance) {
 static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & ask) {
     constexpr f32 REACH = 400;
     const GameThing * const thing = GameFindThing(player, ask.value);
-    const GameAgent *const catapult = GameFindAgent(*player.instance, ask.agent), *const self =
-                                                                                      GameAgentOf(player);
+    GameAgent *const catapult = GameFindAgent(*player.instance, ask.agent), *const self = GameAgentOf(player);
     if (!self || !catapult || catapult->def != GAME_GADGET || catapult->ownerData != GADGET_KIND_CATAPULT ||
         !thing || thing->def != GAME_ITEM_FIRE_POT)
         return;
     const Coord2f at = GameWhere(*player.instance, *self);
     if (std::hypot(at.x - catapult->home.x, at.y - catapult->home.y) > REACH)
         return GameTell(player, "You are too far away.");
+    if (!IsWound(*player.instance, *catapult)) return GameTell(player, "The catapult is still being wound.");
     GameTake(player, thing->id, 1);
     Fire(*player.instance, *catapult, player.agent);
 }

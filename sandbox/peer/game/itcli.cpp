@@ -376,9 +376,10 @@ u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker,
     return Lay(instance, {.id = GameNewThingId(), .def = def}, at, {.maker = maker, .owner = owner});
 }
 
-// Each of those who took part has the first right in his turn.
+// Each of those who took part, and can bend down, has the first right in his turn.
 static u32 FindHunter(GameInstance & instance, const GameAgent & fallen) {
-    const std::vector<GamePlayer *> hunters = GameWhoTookPart(instance, fallen);
+    std::vector<GamePlayer *> hunters = GameWhoTookPart(instance, fallen);
+    std::erase_if(hunters, [](GamePlayer * player) { return GameAgentOf(*player)->IsDead(); });
     u32 & turn = instance.states.Get<GameLoot>().turn;
     return hunters.empty() ? 0 : hunters[turn++ % hunters.size()]->agent;
 }
@@ -401,6 +402,7 @@ static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
     GameThing dropped = *thing;
     dropped.id = GameNewThingId();
     dropped.quantity = ask.quantity;
+    dropped.isOwned = false;  // whoever finds it has an ordinary one
     GameTake(player, ask.item, ask.quantity);
     Lay(*player.instance, dropped, GameWhere(*player.instance, *self));
 }

@@ -148,10 +148,12 @@ void OnGold(GamePlayer & player, const StorageChangeGold & ask) {
 
 void OnInstance(GameInstance & instance) {
     if (!GameIsOutpost(instance.place.map)) return;
-    const Coord2f at = TOWN_PLACE[PLACE_STORAGE].point;
+    const Coord2f spawn = GameGetMap(instance.place.map).spawn, arrival = TOWN_PLACE[PLACE_ARRIVAL].point,
+                  place = TOWN_PLACE[PLACE_STORAGE].point;
+    const Coord2f at = {spawn.x + place.x - arrival.x, spawn.y + place.y - arrival.y};  // as in the town
     GameAgent & keeper =
         GameAdd(instance, GamePerson(CLASS_TOWNSWOMAN, u"Keeper Isolde Tarn", at, u"Storage"));
-    GameFace(instance, keeper, GameGetMap(instance.place.map).spawn);
+    GameFace(instance, keeper, spawn);
     keeper.onTalk = [](GamePlayer & player, GameAgent & self) {
         const auto open = [](GamePlayer & who, GameAgent & speaker) {
             GameEndTalk(who);

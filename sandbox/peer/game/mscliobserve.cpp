@@ -142,11 +142,14 @@ static u32 FindFoe(GameInstance & instance, u32 team) {
     return foes.empty() ? 0 : foes[GameRandom(instance, static_cast<u32>(foes.size()))];
 }
 
-// Who has risen sees with his own eyes again.
+// Who has risen sees with his own eyes again, and whoever saw with those of somebody who has gone.
 static void Wake(GamePlayer & player) {
     const GameAgent * const own = GameAgentOf(player);
-    if (!player.isObserver && own && !own->IsDead() && std::exchange(player.states.Get<Watcher>().agent, 0))
-        GameTellFocus(player, own->id);
+    u32 & seen = player.states.Get<Watcher>().agent;
+    if (player.isObserver || !own || !seen || (own->IsDead() && GameFindAgent(*player.instance, seen)))
+        return;
+    seen = 0;
+    GameTellFocus(player, own->id);
 }
 
 static void OnTick(GameInstance & instance, u32) {

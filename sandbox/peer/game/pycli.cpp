@@ -384,7 +384,7 @@ static void TellHenchmanClasses(GamePlayer & player) {
                                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.profession) |
                                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, row.sex) |
                                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, row.hair),
-                              .flags = CHAR_CLASS_HENCHMAN,
+                              .flags = CHAR_CLASS_HENCHMAN | CHAR_CLASS_TARGET_WHEN_DEAD,
                               .profession = row.profession,
                               .level = GameLevelOf(player),
                               .scale = 1};
@@ -425,6 +425,21 @@ void GameHenchmenGrow(GamePlayer & player) {
     }
 }
 
+static void AddHenchman(GamePlayer & leader, u32 kind, u32 agent);
+static void OfferHimself(GamePlayer & player, GameAgent & self, u32 kind) {
+    const GameParty * const party = GamePartyOf(player);
+    if (party && std::ranges::count(party->henchmen, kind, &GameParty::Henchman::kind))
+        return GameSay(player, self, "I am ready. Go ahead, I follow.");
+    if (!LedBy(player)) return GameSay(player, self, "I would come, if the leader of your party asked me.");
+    GameSay(player, self, "Shall I come along?",
+            {{DIALOG_YES, "Yes, come along.",
+              [kind](GamePlayer & leader, GameAgent & speaker) {
+                  GameEndTalk(leader);
+                  if (LedBy(leader)) AddHenchman(leader, kind, speaker.id);
+              }},
+             {DIALOG_BYE, "Not now."}});
+}
+
 static void
 OnInstance(GameInstance & instance) {  // in a row that leads away from where players arrive, past the stalls
     constexpr Coord2f FIRST = {120, 200};
@@ -433,7 +448,8 @@ OnInstance(GameInstance & instance) {  // in a row that leads away from where pl
     const Coord2f at = GameGetMap(instance.place.map).spawn;
     for (u32 kind = 0; kind < ArrayLength(HENCHMEN); ++kind)
         GameAdd(instance,
-                MakeHenchman(kind, {at.x + FIRST.x, at.y + FIRST.y + APART * static_cast<f32>(kind)}));
+                MakeHenchman(kind, {at.x + FIRST.x, at.y + FIRST.y + APART * static_cast<f32>(kind)}))
+            .onTalk = [kind](GamePlayer & player, GameAgent & self) { OfferHimself(player, self, kind); };
     if (instance.place.map != TOWN) return;
     GameAdd(instance,
             GamePerson(CLASS_TOWNSWOMAN, u"Ferrywoman Dell", TOWN_PLACE[PLACE_FERRY].point, u"Ferry"))

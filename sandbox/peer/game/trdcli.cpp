@@ -71,6 +71,7 @@ void Exchange(GamePlayer & a, GamePlayer & b) {
             GameThing thing = *GameFindThing(*sides[i], one.item);
             thing.quantity = one.quantity;
             thing.bag = ITEM_BAGS;
+            thing.isOwned = false;  // it was made for somebody else
             given[i].push_back(thing);
             GameTake(*sides[i], one.item, one.quantity);
         }

@@ -141,6 +141,7 @@ static void OnPlayer(const CharTellPlayer & message) {
         return;
     const CharClass data = {.id = CHAR_OF_PLAYER + message.player,
                             .appearance = message.appearance,
+                            .flags = CHAR_CLASS_TARGET_WHEN_DEAD,
                             .profession = message.profession,
                             .secondary = message.secondary,
                             .level = static_cast<u8>(message.level)};

@@ -1,19 +1,12 @@
 // What happens in an instance, told to a client that only counts and remembers.
-#include "engine/agent/agent.h"
-#include "engine/agent/agmsg.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
-#include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chcliattrib.h"
 #include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclimove.h"
-#include "qv/state/msg/chcliquest.h"
-#include "qv/state/msg/chcliskill.h"
-#include "qv/state/msg/comm.h"
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
 #include "qv/state/msg/itcliset.h"
-#include "qv/state/msg/pycli.h"
 #include "qv/state/msg/trdcli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
@@ -21,13 +14,9 @@
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gameparty.h"
-#include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "testlib/loglines.h"
-#include "testlib/test.h"
-#include <algorithm>
-#include <cmath>
-#include <set>
+#include "tests/sandbox/peer/visitor.h"
 
 // A plain: one can walk everywhere.
 bool MapIsOnPath(const MapPos &) { return true; }
@@ -37,121 +26,6 @@ void MapQueryPathDir(const MapPos & from, const Coord2f & way, bool, u32, u32 * 
 }
 f32 MapQueryPathObstacle(const MapPos &, const Coord2f &, f32, const Rect2f &, Coord2f *, f32 *) {
     return INFINITY;
-}
-
-template <class... Records>
-static PeerTable MakeTable() {
-    PeerTable table;
-    (table.Add<Records>(), ...);
-    return table;
-}
-
-class Visitor {  // has a world of agents as a client has, by the server's messages alone
-public:
-    Visitor(PeerGame & game, const char16_t * name, u32 map, const GameCharacter & kept = {},
-            u32 cameFrom = 0)
-        : m_game(game), m_context(PropContextCreate(PROP_CONTEXT_EMPTY)) {
-        {
-            const PropContextScope scope(m_context);
-            AgentSetWorldBounds({-15360, -15360, 15360, 15360});
-            for (const u32 def : {AGENT_DEF_CHAR, AGENT_DEF_GADGET, AGENT_DEF_ITEM})
-                AgentSetClassFactory(def, [](u32, u32, AgentClient *) {});
-        }
-        character = kept;
-        character.name = name;
-        player.character = &character;
-        player.cameFrom = cameFrom;
-        player.output = [this](const std::vector<u8> & wire) { Hear(wire); };
-        game.Enter(&player, {.map = map});
-        game.Show(&player);
-    }
-    ~Visitor() {
-        m_game.Leave(&player);
-        PropContextDestroy(m_context);
-    }
-
-    template <class Record>
-    void Send(const Record & record) {
-        PeerMessage message;
-        message.number = Record::ID;
-        message.record.resize(sizeof(record) / 4);
-        std::memcpy(message.record.data(), &record, sizeof(record));
-        m_game.Receive(&player, message);
-    }
-    void Say(const char16_t * text) {
-        ChatSay say = {};
-        GamePut(say.text, text);
-        Send(say);
-    }
-    GameAgent & Own() { return *GameAgentOf(player); }
-    Coord2f Where(u32 id) {
-        const PropContextScope scope(m_context);
-        const MapPos point = AgentGetServerPoint(id);
-        return {point.x, point.y};
-    }
-
-    GameCharacter character;
-    GamePlayer player;
-    std::set<u32> seen;
-    std::map<u32, u32> statuses;
-    std::vector<u32> updates;  // kinds
-    std::set<u32> aims;        // that he has reached
-    std::vector<u32> mates;    // of his party, in their order
-    u32 parties = 0;           // that he was told to be his own
-    bool isLocked = false;     // he cannot walk
-    f32 damage = 0;
-    f32 energy = 0, energyRate = 0;  // as his client shows it
-
-private:
-    template <class Record>
-    void Apply(const PeerMessage & message) {
-        const PropContextScope scope(m_context);
-        if (const auto * record = message.As<Record>()) AgentApply(*record);
-    }
-    template <class... Records>
-    void ApplyAll(const PeerMessage & message) {
-        (Apply<Records>(message), ...);
-    }
-
-    void Hear(const std::vector<u8> & wire) {
-        static const PeerTable TABLE =
-            MakeTable<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
-                      AgentHalt, AgentPlace, AgentFacing, AgentCheck, CharTellStatus, CharUpdate,
-                      CharUpdateFloat, CharTellControl, ObjectiveTellDone, PartyTellBegin, PartyTellPlayer,
-                      PartyTellGone, PartyTellOwn>();
-        PeerMessage message;
-        if (PeerDecode(TABLE, wire, &message) <= 0) return;
-        ApplyAll<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
-                 AgentHalt, AgentPlace, AgentFacing, AgentCheck>(message);
-        if (const auto * add = message.As<AgentAdd>()) EXPECT_TRUE(seen.insert(add->agent).second);
-        if (const auto * remove = message.As<AgentRemove>()) EXPECT_EQ(seen.erase(remove->agent), 1u);
-        if (const auto * status = message.As<CharTellStatus>()) statuses[status->agent] = status->status;
-        if (const auto * update = message.As<CharUpdate>()) updates.push_back(update->kind);
-        if (const auto * control = message.As<CharTellControl>()) isLocked = control->isLocked;
-        if (const auto * done = message.As<ObjectiveTellDone>()) aims.insert(done->objective);
-        if (message.As<PartyTellBegin>()) mates.clear();
-        if (const auto * mate = message.As<PartyTellPlayer>();
-            mate && !std::ranges::count(mates, mate->player))
-            mates.push_back(mate->player);
-        if (const auto * gone = message.As<PartyTellGone>())
-            if (gone->member == PARTY_MEMBER_PLAYER) std::erase(mates, gone->which);
-        parties += message.As<PartyTellOwn>() != nullptr;
-        if (const auto * update = message.As<CharUpdateFloat>()) {
-            updates.push_back(update->kind);
-            if (update->agent != player.agent) return;
-            if (update->kind == CHAR_UPDATE_DAMAGE) damage -= update->value;
-            if (update->kind == CHAR_UPDATE_ENERGY_NOW) energy = update->value;
-            if (update->kind == CHAR_UPDATE_ENERGY_SPENT) energy += update->value;
-            if (update->kind == CHAR_UPDATE_ENERGY_RATE) energyRate = update->value;
-        }
-    }
-
-    PeerGame & m_game;
-    PropContext * m_context;
-};
-
-static void Pass(PeerGame & game, u32 ms) {
-    for (u32 passed = 0; passed < ms; passed += 50) game.Tick(50);
 }
 
 TEST(PeerWorld, ClientsKnowWhereEverybodyIs) {
@@ -183,157 +57,6 @@ TEST(PeerWorld, ClientsKnowWhereEverybodyIs) {
     }
     EXPECT_EQ(lines.Take(), "");      // no agent was out of his place
     EXPECT_GT(one.seen.size(), 10u);  // townsfolk, and somebody whom nobody plays
-}
-
-TEST(PeerWorld, BeastsFightDieAndReturn) {
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    auto & agents = GameGetWorld(*visitor.player.instance).agents;
-    for (auto & [id, agent] : agents) agent.isStroller = false;
-    u32 wolf = 0;
-    for (auto & [id, agent] : agents)
-        if (agent.team == GAME_TEAM_BEASTS && !wolf) wolf = id;
-    const usize count = agents.size();
-    visitor.Send(CharAttack{.agent = visitor.player.agent});  // nobody attacks himself
-    EXPECT_EQ(visitor.Own().order.kind, GameOrder::NONE);
-    visitor.Send(CharAttack{.agent = wolf});
-    for (u32 i = 0; i < 1000 && !agents.at(wolf).IsDead(); ++i) game.Tick(50);
-    EXPECT_TRUE(agents.at(wolf).IsDead());
-    EXPECT_EQ(visitor.statuses.at(wolf), u32{CHAR_STATUS_DEAD});
-    EXPECT_GT(visitor.damage, 0);  // it struck back
-    u32 loot = 0;
-    for (auto & [id, agent] : agents)
-        if (agent.def == GAME_ITEM) loot = id;
-    const auto carried = [&] {
-        u32 sum = 0;
-        for (const GameThing & thing : GameGetBelongings(visitor.player).things) sum += thing.quantity;
-        return sum;
-    };
-    const u32 before = carried();
-    visitor.Send(CharPickUp{.agent = loot});
-    Pass(game, 10000);
-    EXPECT_EQ(agents.size(), count - 1);  // both are gone
-    EXPECT_EQ(carried(), before + 1);
-    Pass(game, 21000);
-    EXPECT_EQ(agents.size(), count);
-
-    visitor.Say(u"/damage 200");
-    EXPECT_TRUE(visitor.Own().IsDead());
-    visitor.Send(CharMoveTo{.position = {500, 500}});
-    EXPECT_FALSE(GameIsWalking(*visitor.player.instance, visitor.Own()));
-    Pass(game, 10000);
-    EXPECT_FALSE(visitor.Own().IsDead());
-
-    GameInstance & here = *visitor.player.instance;
-    GameKill(here, visitor.Own());
-    GameRise(here, visitor.Own());  // a friend did it: he fights on at once
-    const auto isBeast = [](const auto & one) { return one.second.team == GAME_TEAM_BEASTS; };
-    visitor.Send(CharAttack{.agent = std::ranges::find_if(agents, isBeast)->first});
-    Pass(game, 100);
-    EXPECT_TRUE(GameIsWalking(here, visitor.Own()));
-}
-
-static GameAgent & AddWolf(Visitor & visitor, f32 beside) {  // so far from the player
-    const Coord2f at = GameWhere(*visitor.player.instance, visitor.Own());
-    GameAgent wolf = GameBeast(CLASS_WOLF, {at.x + beside, at.y});
-    wolf.isStroller = false;
-    return GameAdd(*visitor.player.instance, wolf);
-}
-
-TEST(PeerWorld, BeastsBeginAndGiveUpWhoFleesFar) {
-    constexpr f32 SEEN = 300, FAR = 6000;
-    PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
-    Pass(game, 3000);
-    EXPECT_EQ(visitor.damage, 0) << "nobody lurks where players come in";
-    const u32 wolf = AddWolf(visitor, SEEN).id;
-    Pass(game, 5000);
-    EXPECT_GT(visitor.damage, 0);
-    EXPECT_LT(visitor.Own().health, 1);
-    const Coord2f home = GameFindAgent(here, wolf)->home;
-    GameJump(here, visitor.Own(), {home.x, home.y - FAR});
-    Pass(game, 30000);
-    const GameAgent & back = *GameFindAgent(here, wolf);
-    EXPECT_EQ(back.order.kind, GameOrder::NONE);
-    EXPECT_LT(std::hypot(GameWhere(here, back).x - home.x, GameWhere(here, back).y - home.y), 100);
-    EXPECT_EQ(visitor.Own().health, 1) << "wounds close when nobody fights";
-}
-
-TEST(PeerWorld, WhatOneWearsAndHasLearnedCounts) {
-    constexpr u32 STAYS = 100000, FIRE_BOLT = 7, RANK = 6;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
-    GameAgent & own = visitor.Own();
-    const auto wear = [&](GameThing thing) { GameWear(visitor.player, GameGive(visitor.player, thing)->id); };
-    const u32 health = own.maxHealth;
-    wear({.def = GAME_ITEM_HOOD, .upgrade = GAME_ITEM_RUNE_HEARTH});
-    EXPECT_EQ(own.maxHealth, health + 20);
-    EXPECT_EQ(own.health, 1);
-
-    GameAgent & wolf = AddWolf(visitor, 700);
-    wolf.maxHealth = STAYS;
-    const Coord2f before = GameWhere(here, own);
-    wear({.def = GAME_ITEM_BOW});
-    visitor.Send(CharAttack{.agent = wolf.id});
-    Pass(game, 1000);
-    EXPECT_LT(wolf.health, 1) << "a bow reaches him from here";
-    EXPECT_EQ(GameWhere(here, own).x, before.x);
-
-    visitor.character.appearance =
-        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
-    const u32 attribute = ConstSkillGet(FIRE_BOLT).attribute;
-    GamePutSkill(visitor.player, 0, FIRE_BOLT);
-    for (u32 i = 0; i < RANK; ++i) visitor.Send(AttribIncrease{.agent = own.id, .attribute = attribute});
-    visitor.Send(CharCancel{});
-    wolf.health = 1;
-    visitor.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = wolf.id});
-    Pass(game, 1500);
-    const SkillRange & harm = ConstSkillGet(FIRE_BOLT).numbers[0];
-    const u32 rank = GameAttributeOf(visitor.player, attribute);
-    EXPECT_GT(rank, 0u);
-    EXPECT_NEAR((1 - wolf.health) * STAYS, SkillScaleValue(rank, harm.low, harm.high), 1);
-}
-
-TEST(PeerWorld, WhoFallsAgainLiesLonger) {
-    PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
-    for (u32 fall = 0; fall < 2; ++fall) {
-        GameThrowDown(*visitor.player.instance, visitor.Own());
-        Pass(game, 1500);
-        EXPECT_TRUE(visitor.isLocked) << fall;
-    }
-    Pass(game, 1000);
-    EXPECT_FALSE(visitor.isLocked);
-}
-
-// Whoever goes along strikes at who attacks his leader, from a place of his own, and uses his skills.
-TEST(PeerWorld, FriendsHelp) {
-    constexpr u32 STAYS = 100000, HELPERS = 3;
-    PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
-    std::vector<u32> helpers;
-    for (u32 i = 0; i < HELPERS; ++i) {
-        GameAgent helper = GamePerson(CLASS_GUARD, u"Alden Frew", {});
-        helper.bar = GameBarOf(PROFESSION_SHIELDSWORN);
-        helpers.push_back(GameAddFollower(visitor.player, helper).id);
-    }
-    GameAgent & wolf = AddWolf(visitor, 300);
-    wolf.maxHealth = STAYS;
-    visitor.updates.clear();
-    Pass(game, 12000);
-    EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_ATTACK}), 0);
-    helpers.push_back(visitor.player.agent);
-    for (const u32 one : helpers)
-        for (const u32 other : helpers) {
-            const GameAgent &a = *GameFindAgent(here, one), &b = *GameFindAgent(here, other);
-            if (one < other) EXPECT_GT(GameWayTo(here, a, b), 25) << one << ' ' << other;
-        }
-    for (u32 i = 0; i < HELPERS; ++i) EXPECT_EQ(GameFindAgent(here, helpers[i])->order.target, wolf.id);
 }
 
 TEST(PeerWorld, PartiesFindEachOtherAgain) {
@@ -377,31 +100,6 @@ TEST(PeerWorld, WhoTalksWalksThereFirst) {
     Pass(game, 5000);
     EXPECT_EQ(talks, 1u);
     EXPECT_GT(visitor.Where(visitor.player.agent).x, 400);
-}
-
-TEST(PeerWorld, EnergyIsSeenToFallAndReturn) {
-    PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
-    u32 skill = 1;
-    while (skill < SKILLS &&
-           (ConstSkillGet(skill).target != SKILL_TARGET_NONE || ConstSkillGet(skill).adrenaline ||
-            !ConstSkillGetEnergy(ConstSkillGet(skill).energy)))
-        ++skill;
-    ASSERT_LT(skill, u32{SKILLS});
-    GamePutSkill(visitor.player, 0, skill);
-    EXPECT_FLOAT_EQ(visitor.energy, 1);
-    visitor.Send(SkillUse{.agent = visitor.player.agent, .skill = skill});
-    EXPECT_LT(visitor.energy, 1);
-    EXPECT_FLOAT_EQ(visitor.energy, visitor.Own().energy);
-    Pass(game, 1000);
-    EXPECT_GT(visitor.energyRate, 0);
-    EXPECT_NEAR(visitor.energy + visitor.energyRate, visitor.Own().energy, 0.001f);
-
-    visitor.energyRate = 0;  // as death leaves it
-    visitor.Say(u"/damage 200");
-    ASSERT_TRUE(visitor.Own().IsDead());
-    Pass(game, 10000);
-    EXPECT_GT(visitor.energyRate, 0);
 }
 
 TEST(PeerWorld, GoldLiesWhereItIsDropped) {
@@ -459,40 +157,6 @@ TEST(PeerWorld, IsWhereverOneComesFrom) {
             const Coord2f at = GameGetSpawn(to.map, from.map).point;
             EXPECT_LT(std::hypot(at.x, at.y), 12000) << from.map << " to " << to.map;
         }
-}
-
-// Beasts come in as long as the gate is open.
-TEST(PeerWorld, BreakwaterIsSafeBehindAShutGate) {
-    constexpr u32 BREAKWATER = 64, LEVER = 3, MORE_MS = 26000;
-    using Aims = std::set<u32>;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", BREAKWATER);
-    GameInstance & here = *visitor.player.instance;
-    const auto driveOut = [&] {
-        std::vector<u32> beasts;
-        for (const auto & [id, agent] : GameGetWorld(here).agents)
-            if (agent.team == GAME_TEAM_BEASTS && !agent.IsDead()) beasts.push_back(id);
-        for (const u32 beast : beasts) GameHurt(here, *GameFindAgent(here, beast), 1, visitor.player.agent);
-        Pass(game, 1000);
-        return beasts.size();
-    };
-    Pass(game, 1000);
-    EXPECT_EQ(driveOut(), 4u);
-    EXPECT_EQ(visitor.aims, Aims{});
-    Pass(game, MORE_MS);
-    for (const auto & [id, agent] : GameGetWorld(here).agents)
-        if (agent.def == GAME_GADGET && agent.ownerData == LEVER) {
-            GameJump(here, visitor.Own(), {agent.home.x, agent.home.y});
-            visitor.Send(CharUseGadget{.agent = id});
-            break;
-        }
-    Pass(game, 2000);
-    EXPECT_EQ(visitor.aims, Aims{1});
-    EXPECT_EQ(driveOut(), 2u);
-    EXPECT_EQ(visitor.aims, (Aims{1, 2}));
-    Pass(game, MORE_MS);
-    EXPECT_EQ(driveOut(), 0u);
 }
 
 // A hero's, and what lies in the storage: they keep it from map to map.

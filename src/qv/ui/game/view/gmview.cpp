@@ -364,7 +364,8 @@ void CGmView::OnTime(const FrameMsgTime & time) {
     MissionCliTick(time.rawSeconds);
     m_outpostActions = std::max(m_outpostActions - time.seconds, 0.0f);
     m_peaceSeconds += time.seconds;
-    if (m_hasSkillsToSee && m_peaceSeconds > PEACE && std::exchange(m_hasSkillsToSee, false))
+    if (m_hasSkillsToSee && m_peaceSeconds > PEACE && CharCliIsAlive() &&
+        std::exchange(m_hasSkillsToSee, false))
         OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr);
 }
 

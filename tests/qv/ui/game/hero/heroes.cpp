@@ -62,10 +62,14 @@ TEST(Heroes, AreCommanded) {
     player.Wait(800);
     player.Picture("hero_inventory");
 
-    // Who lies dead sees with a friend's eyes, until he rises.
+    // Who lies dead sees with a friend's eyes, until he rises. This friend could wake him at once.
     const u32 own = CharCliAgentGetControlled();
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) CharCliHeroToggleSkill(Hero()->agent, slot);
+    player.Wait(200);
     EXPECT_TRUE(CommSendChat(u"/death", 0));
     player.Until([=] { return CharCliAgentIsDead(own) && CamGetMode(CAM_MODE_DEAD); });
+    constexpr AvMask DIM_ON_COMPASS = 0x40001;
+    player.Until([=] { return AvFilter(own, DIM_ON_COMPASS); });
     FrameBroadcast(AgentSelect{SELECT_NO_ACTION, Hero()->agent});
     player.Until([] { return AvGetFocusAgent() == Hero()->agent; });
     EXPECT_EQ(CharCliAgentGetControlled(), own);

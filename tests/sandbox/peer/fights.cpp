@@ -1,0 +1,565 @@
+// Who fights whom, with what, and until when; who falls, and who raises him.
+#include "qv/const/constchar.h"
+#include "qv/const/constskill.h"
+#include "qv/state/msg/chcliattrib.h"
+#include "qv/state/msg/chclihero.h"
+#include "qv/state/msg/chclimove.h"
+#include "qv/state/msg/chcliskill.h"
+#include "qv/state/msg/itcli.h"
+#include "sandbox/peer/game/gamefollow.h"
+#include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamemap.h"
+#include "sandbox/peer/game/gameparty.h"
+#include "sandbox/peer/game/gameskills.h"
+#include "tests/sandbox/peer/visitor.h"
+
+TEST(PeerFights, BeastsFightDieAndReturn) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    auto & agents = GameGetWorld(*visitor.player.instance).agents;
+    for (auto & [id, agent] : agents) agent.isStroller = false;
+    u32 wolf = 0;
+    for (auto & [id, agent] : agents)
+        if (agent.team == GAME_TEAM_BEASTS && !wolf) wolf = id;
+    const usize count = agents.size();
+    visitor.Send(CharAttack{.agent = visitor.player.agent});  // nobody attacks himself
+    EXPECT_EQ(visitor.Own().order.kind, GameOrder::NONE);
+    visitor.Send(CharAttack{.agent = wolf});
+    for (u32 i = 0; i < 1000 && !agents.at(wolf).IsDead(); ++i) game.Tick(50);
+    EXPECT_TRUE(agents.at(wolf).IsDead());
+    EXPECT_EQ(visitor.statuses.at(wolf), u32{CHAR_STATUS_DEAD});
+    EXPECT_GT(visitor.damage, 0);  // it struck back
+    u32 loot = 0;
+    for (auto & [id, agent] : agents)
+        if (agent.def == GAME_ITEM) loot = id;
+    const auto carried = [&] {
+        u32 sum = 0;
+        for (const GameThing & thing : GameGetBelongings(visitor.player).things) sum += thing.quantity;
+        return sum;
+    };
+    const u32 before = carried();
+    visitor.Send(CharPickUp{.agent = loot});
+    Pass(game, 10000);
+    EXPECT_EQ(agents.size(), count - 1);  // both are gone
+    EXPECT_EQ(carried(), before + 1);
+    const Coord2f start = GameGetSpawn(6, 0).point;
+    GameJump(*visitor.player.instance, visitor.Own(), {start.x, start.y});  // away from its home
+    Pass(game, 21000);
+    EXPECT_EQ(agents.size(), count);
+
+    visitor.Say(u"/damage 200");
+    EXPECT_TRUE(visitor.Own().IsDead());
+    visitor.Send(CharMoveTo{.position = {500, 500}});
+    EXPECT_FALSE(GameIsWalking(*visitor.player.instance, visitor.Own()));
+    Pass(game, 10000);
+    EXPECT_FALSE(visitor.Own().IsDead());
+
+    GameInstance & here = *visitor.player.instance;
+    GameKill(here, visitor.Own());
+    GameRise(here, visitor.Own());  // a friend did it: he fights on at once
+    const auto isBeast = [](const auto & one) { return one.second.team == GAME_TEAM_BEASTS; };
+    visitor.Send(CharAttack{.agent = std::ranges::find_if(agents, isBeast)->first});
+    Pass(game, 100);
+    EXPECT_TRUE(GameIsWalking(here, visitor.Own()));
+}
+
+TEST(PeerFights, BeastsBeginAndGiveUpWhoFleesFar) {
+    constexpr f32 SEEN = 300, FAR = 6000;
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    Pass(game, 3000);
+    EXPECT_EQ(visitor.damage, 0) << "nobody lurks where players come in";
+    const u32 wolf = AddWolf(visitor, SEEN).id;
+    Pass(game, 5000);
+    EXPECT_GT(visitor.damage, 0);
+    EXPECT_LT(visitor.Own().health, 1);
+    const Coord2f home = GameFindAgent(here, wolf)->home;
+    GameJump(here, visitor.Own(), {home.x, home.y - FAR});
+    Pass(game, 30000);
+    const GameAgent & back = *GameFindAgent(here, wolf);
+    EXPECT_EQ(back.order.kind, GameOrder::NONE);
+    EXPECT_LT(std::hypot(GameWhere(here, back).x - home.x, GameWhere(here, back).y - home.y), 100);
+    EXPECT_EQ(visitor.Own().health, 1) << "wounds close when nobody fights";
+}
+
+TEST(PeerFights, WhatOneWearsAndHasLearnedCounts) {
+    constexpr u32 STAYS = 100000, FIRE_BOLT = 7, RANK = 6;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    GameAgent & own = visitor.Own();
+    const auto wear = [&](GameThing thing) { GameWear(visitor.player, GameGive(visitor.player, thing)->id); };
+    const u32 health = own.maxHealth;
+    wear({.def = GAME_ITEM_HOOD, .upgrade = GAME_ITEM_RUNE_HEARTH});
+    EXPECT_EQ(own.maxHealth, health + 20);
+    EXPECT_EQ(own.health, 1);
+
+    GameAgent & wolf = AddWolf(visitor, 700);
+    wolf.maxHealth = STAYS;
+    const Coord2f before = GameWhere(here, own);
+    wear({.def = GAME_ITEM_BOW});
+    visitor.Send(CharAttack{.agent = wolf.id});
+    Pass(game, 1000);
+    EXPECT_LT(wolf.health, 1) << "a bow reaches him from here";
+    EXPECT_EQ(GameWhere(here, own).x, before.x);
+
+    visitor.character.appearance =
+        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
+    const u32 attribute = ConstSkillGet(FIRE_BOLT).attribute;
+    GamePutSkill(visitor.player, 0, FIRE_BOLT);
+    for (u32 i = 0; i < RANK; ++i) visitor.Send(AttribIncrease{.agent = own.id, .attribute = attribute});
+    visitor.Send(CharCancel{});
+    wolf.health = 1;
+    visitor.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = wolf.id});
+    Pass(game, 1500);
+    const SkillRange & harm = ConstSkillGet(FIRE_BOLT).numbers[0];
+    const u32 rank = GameAttributeOf(visitor.player, attribute);
+    EXPECT_GT(rank, 0u);
+    EXPECT_NEAR((1 - wolf.health) * STAYS, SkillScaleValue(rank, harm.low, harm.high), 1);
+}
+
+TEST(PeerFights, WhoFallsAgainLiesLonger) {
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    for (u32 fall = 0; fall < 2; ++fall) {
+        GameThrowDown(*visitor.player.instance, visitor.Own());
+        Pass(game, 1500);
+        EXPECT_TRUE(visitor.isLocked) << fall;
+    }
+    Pass(game, 1000);
+    EXPECT_FALSE(visitor.isLocked);
+}
+
+// Whoever goes along strikes at who attacks his leader, from a place of his own, and uses his skills.
+TEST(PeerFights, FriendsHelp) {
+    constexpr u32 STAYS = 100000, HELPERS = 3;
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    std::vector<u32> helpers;
+    for (u32 i = 0; i < HELPERS; ++i) {
+        GameAgent helper = GamePerson(CLASS_GUARD, u"Alden Frew", {});
+        helper.bar = GameBarOf(PROFESSION_SHIELDSWORN);
+        helpers.push_back(GameAddFollower(visitor.player, helper).id);
+    }
+    GameAgent & wolf = AddWolf(visitor, 300);
+    wolf.maxHealth = STAYS;
+    visitor.updates.clear();
+    Pass(game, 12000);
+    EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_ATTACK}), 0);
+    helpers.push_back(visitor.player.agent);
+    for (const u32 one : helpers)
+        for (const u32 other : helpers) {
+            const GameAgent &a = *GameFindAgent(here, one), &b = *GameFindAgent(here, other);
+            if (one < other) EXPECT_GT(GameWayTo(here, a, b), 25) << one << ' ' << other;
+        }
+    for (u32 i = 0; i < HELPERS; ++i) EXPECT_EQ(GameFindAgent(here, helpers[i])->order.target, wolf.id);
+}
+
+TEST(PeerFights, EnergyIsSeenToFallAndReturn) {
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    u32 skill = 1;
+    while (skill < SKILLS &&
+           (ConstSkillGet(skill).target != SKILL_TARGET_NONE || ConstSkillGet(skill).adrenaline ||
+            !ConstSkillGetEnergy(ConstSkillGet(skill).energy)))
+        ++skill;
+    ASSERT_LT(skill, u32{SKILLS});
+    GamePutSkill(visitor.player, 0, skill);
+    EXPECT_FLOAT_EQ(visitor.energy, 1);
+    visitor.Send(SkillUse{.agent = visitor.player.agent, .skill = skill});
+    EXPECT_LT(visitor.energy, 1);
+    EXPECT_FLOAT_EQ(visitor.energy, visitor.Own().energy);
+    Pass(game, 1000);
+    EXPECT_GT(visitor.energyRate, 0);
+    EXPECT_NEAR(visitor.energy + visitor.energyRate, visitor.Own().energy, 0.001f);
+
+    visitor.energyRate = 0;  // as death leaves it
+    visitor.Say(u"/damage 200");
+    ASSERT_TRUE(visitor.Own().IsDead());
+    Pass(game, 10000);
+    EXPECT_GT(visitor.energyRate, 0);
+}
+
+// Beasts come in as long as the gate is open.
+TEST(PeerFights, BreakwaterIsSafeBehindAShutGate) {
+    constexpr u32 BREAKWATER = 64, LEVER = 3, MORE_MS = 26000;
+    using Aims = std::set<u32>;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", BREAKWATER);
+    GameInstance & here = *visitor.player.instance;
+    const auto driveOut = [&] {
+        std::vector<u32> beasts;
+        for (const auto & [id, agent] : GameGetWorld(here).agents)
+            if (agent.team == GAME_TEAM_BEASTS && !agent.IsDead()) beasts.push_back(id);
+        for (const u32 beast : beasts) GameHurt(here, *GameFindAgent(here, beast), 1, visitor.player.agent);
+        Pass(game, 1000);
+        return beasts.size();
+    };
+    Pass(game, 1000);
+    const Coord2f start = GameGetSpawn(BREAKWATER, 22).point;
+    for (const auto & [id, agent] : GameGetWorld(here).agents)  // they stroll, and see far
+        if (agent.team == GAME_TEAM_BEASTS)
+            EXPECT_GT(std::hypot(agent.home.x - start.x, agent.home.y - start.y), 820)
+                << "nobody lurks there";
+    EXPECT_EQ(driveOut(), 4u);
+    EXPECT_EQ(visitor.aims, Aims{});
+    Pass(game, MORE_MS);
+    for (const auto & [id, agent] : GameGetWorld(here).agents)
+        if (agent.def == GAME_GADGET && agent.ownerData == LEVER) {
+            GameJump(here, visitor.Own(), {agent.home.x, agent.home.y});
+            visitor.Send(CharUseGadget{.agent = id});
+            break;
+        }
+    Pass(game, 2000);
+    EXPECT_EQ(visitor.aims, Aims{1});
+    EXPECT_EQ(driveOut(), 2u);
+    EXPECT_EQ(visitor.aims, (Aims{1, 2}));
+    Pass(game, MORE_MS);
+    EXPECT_EQ(driveOut(), 0u);
+}
+
+// --- skills
+
+static GameAgent & AddFriend(Visitor & visitor, u32 profession) {
+    GameAgent one = GamePerson(CLASS_GUARD, u"Alden Frew", {});
+    one.bar = GameBarOf(profession);
+    return GameAddFollower(visitor.player, one);
+}
+static std::vector<u32> Lasting(GameInstance & here) {
+    std::vector<u32> all;
+    for (const auto & [id, agent] : GameGetWorld(here).agents)
+        all.insert(all.end(), std::begin(agent.lasting), std::end(agent.lasting));
+    return all;
+}
+
+// Whatever somebody can learn, something comes of it that he can see.
+TEST(PeerFights, EverySkillDoesSomething) {
+    constexpr u32 STAYS = 100000, LONG_MS = 100000,
+                  KINDS[] = {CHAR_UPDATE_DAMAGE, CHAR_UPDATE_DAMAGE_HEAVY, CHAR_UPDATE_HEALTH,
+                             CHAR_UPDATE_ENERGY, CHAR_UPDATE_KNOCK_DOWN,   CHAR_UPDATE_SKILL_END};
+    for (u32 skill = 1; skill < SKILLS; ++skill) {
+        const ConstSkill & row = ConstSkillGet(skill);
+        const bool isErrand = row.type == SKILL_TYPE_ERRAND;  // which does nothing
+        if (!row.isUnlockable && !isErrand) continue;
+        PeerGame game;
+        game.areBeastsCalm = true;
+        Visitor visitor(game, u"Maren Tal", 6);
+        GameInstance & here = *visitor.player.instance;
+        const u32 now = GameGetWorld(here).time, own = visitor.player.agent;
+        u32 wolves[2], friends[2];
+        for (u32 i = 0; i < 2; ++i) {  // they lie there, and have somebody to attack
+            friends[i] = AddFriend(visitor, PROFESSION_SHIELDSWORN).id;
+            GameFindAgent(here, friends[i])->health = 0.5f;
+            GameAgent & wolf = AddWolf(visitor, 80.0f + 60 * static_cast<f32>(i));
+            wolves[i] = wolf.id;
+            wolf.maxHealth = STAYS;
+            wolf.fallenMs = now + LONG_MS;
+            wolf.order = {GameOrder::ATTACK, friends[0]};
+            wolf.bar = GameBarOf(PROFESSION_STORMCALLER);
+            wolf.cast = {.skill = 7, .endMs = now + LONG_MS};
+            wolf.status |= CHAR_STATUS_BANE;
+            wolf.combo = row.combo & SKILL_AFTER_FIRST ? 1 : 2;
+        }
+        GameKill(here, *GameFindAgent(here, friends[1]));
+        visitor.Own().health = visitor.Own().energy = 0.7f;
+        visitor.Own().arms.weapon = 0;
+        visitor.Own().bar->Set(0, skill, 0);
+        visitor.Own().bar->slots[0].adrenaline = row.adrenaline;
+        visitor.Own().bar->Set(1, 13, 0);  // wants adrenaline
+        const auto lasting = Lasting(here);
+        visitor.updates.clear();
+        const u32 target = row.target == SKILL_TARGET_FOE           ? wolves[0]
+                           : row.target == SKILL_TARGET_FALLEN_ALLY ? friends[1]
+                           : row.target == SKILL_TARGET_OTHER_ALLY  ? friends[0]
+                                                                    : own;
+        ASSERT_EQ(GameUseSkill(here, visitor.Own(), 0, target), REFUSED_NOT) << skill;
+        Pass(game, static_cast<u32>(1000 * row.activation) + 800);
+        bool isSeen = Lasting(here) != lasting || !GameFindAgent(here, friends[1])->IsDead() ||
+                      visitor.Own().bar->slots[1].adrenaline;
+        for (const u32 kind : KINDS) isSeen |= std::ranges::count(visitor.updates, kind) != 0;
+        for (const u32 wolf : wolves) isSeen |= GameFindAgent(here, wolf)->order.target == own;
+        EXPECT_EQ(isSeen, !isErrand) << skill;
+    }
+}
+
+// A newcomer has something to fight with, and what it asks for he has on the same bar.
+TEST(PeerFights, EveryProfessionBeginsWithAFight) {
+    for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
+        const auto bar = GameBarOf(profession);
+        u32 against = 0, asks = 0, gives = 0;
+        for (const GameBar::Slot & slot : bar->slots) {
+            const ConstSkill & row = ConstSkillGet(slot.skill);
+            against += row.target == SKILL_TARGET_FOE;
+            asks |= row.combo & SKILL_AFTER_BANE;
+            gives |= row.type == SKILL_TYPE_BANE ? SKILL_AFTER_BANE : 0;
+        }
+        EXPECT_GT(against, 0u) << profession;
+        EXPECT_EQ(asks & ~gives, 0u) << profession;
+    }
+}
+
+// He presses whatever is ready, on his foe or on himself.
+TEST(PeerFights, ANewcomerWinsHisFirstFight) {
+    for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        GameCharacter kept;
+        kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
+        Visitor visitor(game, u"Maren Tal", 6, kept);
+        GameInstance & here = *visitor.player.instance;
+        for (const GameThing & thing : GameFirstGear(profession))
+            GameWear(visitor.player, GameGive(visitor.player, thing)->id);
+        const u32 wolf = AddWolf(visitor, 300).id;
+        std::set<u32> used;
+        u32 ms = 0;
+        visitor.Send(CharAttack{.agent = wolf});
+        for (; ms < 60000 && !GameFindAgent(here, wolf)->IsDead() && !visitor.Own().IsDead(); ms += 500) {
+            for (const GameBar::Slot & slot : visitor.Own().bar->slots) {
+                const bool isForFoes = ConstSkillGet(slot.skill).target == SKILL_TARGET_FOE;
+                if (!isForFoes && GameSkillUseOf(slot.skill) < GAME_SKILL_FIGHTS &&
+                    visitor.Own().health > 0.6f)
+                    continue;
+                visitor.Send(SkillUse{.agent = visitor.player.agent,
+                                      .skill = slot.skill,
+                                      .copy = slot.copy,
+                                      .target = isForFoes ? wolf : visitor.player.agent});
+                if (visitor.Own().cast.skill) used.insert(visitor.Own().cast.skill);
+            }
+            Pass(game, 500);
+        }
+        EXPECT_TRUE(GameFindAgent(here, wolf)->IsDead()) << profession;
+        EXPECT_FALSE(visitor.Own().IsDead()) << profession;
+        EXPECT_FALSE(used.empty()) << profession;
+    }
+}
+
+TEST(PeerFights, SkillsLeaveAloneWhomTheyMiss) {
+    constexpr u32 DAZZLE = 35, SCORCHED_NAME = 33, CRY = 17;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    GameAgent & own = visitor.Own();
+    const auto use = [&](u32 skill, u32 target) {
+        own.energy = 1;
+        own.bar->Set(0, skill, 0);
+        const GameRefusal refusal = GameUseSkill(here, own, 0, target);
+        Pass(game, 1500);
+        return refusal;
+    };
+    GameAgent & wolf = AddWolf(visitor, 400);
+    wolf.maxHealth = 100000;
+    EXPECT_EQ(use(SCORCHED_NAME, wolf.id), REFUSED_NOT);
+    EXPECT_EQ(wolf.order.target, own.id) << "what burns it comes from somebody";
+    Pass(game, 3000);
+    visitor.damage = 0;
+    EXPECT_EQ(use(DAZZLE, wolf.id), REFUSED_NOT);
+    EXPECT_EQ(visitor.damage, 0) << "it strikes, and sees nobody";
+
+    visitor.Send(CharMoveTo{.position = {wolf.home.x, wolf.home.y - 3000}});
+    const u32 bread = GameLayFind(here, GAME_ITEM_BREAD, GameWhere(here, wolf), 0, 0);
+    visitor.Send(CharPickUp{.agent = bread});
+    EXPECT_EQ(use(CRY, own.id), REFUSED_NOT);
+    Pass(game, 5000);
+    EXPECT_FALSE(GameFindAgent(here, bread)) << "a cry on the way keeps nobody from what he was about to do";
+}
+
+TEST(PeerFights, WhoWalksOffEndsHisSpell) {
+    constexpr u32 FIRE_BOLT = 7;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    const GameAgent & wolf = AddWolf(visitor, 500);
+    visitor.Own().bar->Set(0, FIRE_BOLT, 0);
+    EXPECT_EQ(GameUseSkill(here, visitor.Own(), 0, wolf.id), REFUSED_NOT);
+    visitor.Send(CharMoveTo{.position = {wolf.home.x - 900, wolf.home.y}});
+    Pass(game, 100);
+    EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_END}), 1);
+    EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_INTERRUPT}), 0);
+}
+
+TEST(PeerFights, AttributesAndWhatIsMadeForOneServeHim) {
+    constexpr u32 DEEP_WELLS = 21, SWORDCRAFT = 1, RANK = 4;
+    PeerGame game;
+    for (const u32 profession : {PROFESSION_STORMCALLER, PROFESSION_SHIELDSWORN}) {
+        GameCharacter kept;
+        kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
+        Visitor visitor(game, u"Maren Tal", 5, kept);
+        const u32 energy = visitor.Own().maxEnergy,
+                  attribute = profession == PROFESSION_STORMCALLER ? DEEP_WELLS : SWORDCRAFT;
+        GameThing & sword = *GameGive(visitor.player, {.def = GAME_ITEM_SWORD});
+        GameWear(visitor.player, sword.id);
+        const u32 high = visitor.Own().arms.high;
+        for (u32 i = 0; i < RANK; ++i)
+            visitor.Send(AttribIncrease{.agent = visitor.player.agent, .attribute = attribute});
+        GameThingChanged(visitor.player, sword);
+        EXPECT_EQ(visitor.Own().maxEnergy, energy + (attribute == DEEP_WELLS ? RANK : 0));
+        EXPECT_EQ(visitor.Own().arms.high > high, attribute == SWORDCRAFT);
+        const u32 trained = visitor.Own().arms.high;
+        sword.isOwned = true;
+        GameThingChanged(visitor.player, sword);
+        EXPECT_GT(visitor.Own().arms.high, trained);
+        visitor.Send(ItemDrop{.item = sword.id, .quantity = 1});
+    }
+}
+
+// --- friends
+
+// Whoever knows how raises a player, also in the middle of a fight; where nobody does, he need not wait for them.
+TEST(PeerFights, FriendsRaiseWhoeverHasFallen) {
+    constexpr struct {
+        u32 profession, fromMs, toMs;  // when he stands again
+        bool isRaised;                 // or alone, where he came in
+    } CASES[] = {{PROFESSION_SHIELDSWORN, 9000, 11000, false},
+                 {PROFESSION_THORNWALKER, 0, 3500, true},
+                 {PROFESSION_LAMPBEARER, 3000, 26000, true}};
+    for (const auto & row : CASES) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        Visitor visitor(game, u"Maren Tal", 6);
+        GameInstance & here = *visitor.player.instance;
+        GameJump(here, visitor.Own(), {0, -7000});
+        Pass(game, 100);
+        AddFriend(visitor, row.profession);
+        GameAgent & wolf = AddWolf(visitor, 200);
+        wolf.maxHealth = 1000000;
+        visitor.Send(CharAttack{.agent = wolf.id});
+        Pass(game, 8000);  // until then his friend has used what he has
+        const Coord2f at = GameWhere(here, visitor.Own());
+        GameKill(here, visitor.Own());
+        u32 ms = 0;
+        for (; visitor.Own().IsDead() && ms < 60000; ms += 50) game.Tick(50);
+        EXPECT_GE(ms, row.fromMs) << row.profession;
+        EXPECT_LE(ms, row.toMs) << row.profession;
+        EXPECT_EQ(std::hypot(GameWhere(here, visitor.Own()).y - at.y, 0) < 100, row.isRaised)
+            << row.profession;
+    }
+}
+
+TEST(PeerFights, NobodyGetsUpUnderAHealersHands) {
+    constexpr u32 REKINDLE = 29;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    GameAgent & fallen = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+    visitor.Say(u"/morale 85");
+    GameKill(here, fallen);
+    EXPECT_EQ(GameMoraleOf(here, visitor.player.agent), 85u) << "nobody takes heart when a friend falls";
+    Pass(game, 6000);
+    visitor.Own().bar->Set(0, REKINDLE, 0);
+    EXPECT_EQ(GameUseSkill(here, visitor.Own(), 0, fallen.id), REFUSED_NOT);
+    Pass(game, 5500);
+    EXPECT_TRUE(fallen.IsDead());
+    Pass(game, 1000);
+    EXPECT_FALSE(fallen.IsDead());
+}
+
+TEST(PeerFights, HeroesUseWhatTheyAreTold) {
+    constexpr u32 LAMPLIGHT = 4, BEAM = 34;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
+    GameAgent & wolf = AddWolf(visitor, 300);
+    wolf.maxHealth = 100000;
+    hero.order = {GameOrder::ATTACK, wolf.id};
+    for (const auto & [skill, target] : {std::pair{LAMPLIGHT, wolf.id}, {BEAM, 0u}}) {
+        const u32 slot = hero.bar->Find(skill, 0);
+        ASSERT_LT(slot, u32{SKILL_SLOTS});
+        hero.cast = {};
+        hero.energy = 1;
+        EXPECT_EQ(GameUseSkillAsTold(here, hero, slot, target), REFUSED_NOT) << skill;
+        EXPECT_EQ(hero.cast.target, skill == LAMPLIGHT ? hero.id : wolf.id);
+        hero.order = {GameOrder::ATTACK, wolf.id};
+    }
+}
+
+TEST(PeerFights, WhoShallAvoidDoesNotFight) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    GameAgent & hero = AddFriend(visitor, PROFESSION_STORMCALLER);
+    hero.maxHealth = 100000;
+    GameFindFollower(here, hero.id)->mode = GAME_FOLLOW_AVOID;
+    GameAgent & wolf = AddWolf(visitor, 200);
+    wolf.order = {GameOrder::ATTACK, hero.id};
+    Pass(game, 10000);
+    EXPECT_LT(hero.health, 1);
+    EXPECT_EQ(wolf.health, 1);
+}
+
+// --- beasts
+
+TEST(PeerFights, ABeastFightsUntilNobodyFightsIt) {
+    constexpr u32 STAYS = 100000;
+    constexpr f32 FAR = 700;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_BOW})->id);
+    GameAgent & wolf = AddWolf(visitor, FAR);
+    wolf.maxHealth = STAYS;
+    GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+    GameJump(here, hero, {wolf.home.x - 90, wolf.home.y});
+    wolf.order = {GameOrder::ATTACK, hero.id};
+    visitor.Send(CharAttack{.agent = wolf.id});
+    Pass(game, 3000);
+    GameKill(here, hero);
+    Pass(game, 200);
+    EXPECT_LT(wolf.health, 1) << "it is not over while somebody shoots";
+    EXPECT_EQ(wolf.order.target, visitor.player.agent);
+
+    GameJump(here, visitor.Own(), {wolf.home.x, wolf.home.y + 3000});
+    GameJump(here, wolf, {wolf.home.x, wolf.home.y + 1600});
+    visitor.Send(CharAttack{.agent = wolf.id});
+    Pass(game, 100);
+    EXPECT_TRUE(wolf.isGoingHome);
+    EXPECT_EQ(visitor.Own().order.kind, GameOrder::NONE) << "nobody runs after who has given up";
+}
+
+TEST(PeerFights, WhoRestsWhereHeHasWonIsLeftInPeace) {
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    const auto count = [&] {
+        return std::ranges::count_if(GameGetWorld(here).agents,
+                                     [](const auto & one) { return one.second.team == GAME_TEAM_BEASTS; });
+    };
+    GameAgent & wolf = AddWolf(visitor, 300);
+    const Coord2f home = wolf.home;
+    const auto all = count();
+    GameKill(here, wolf);
+    Pass(game, 60000);
+    EXPECT_EQ(visitor.damage, 0);
+    EXPECT_LT(count(), all);
+    GameJump(here, visitor.Own(), {home.x, home.y + 1000});
+    Pass(game, 21000);
+    EXPECT_EQ(count(), all);
+}
+
+TEST(PeerFights, FriendsAtAFlagComeToRest) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    const Coord2f at = GameWhere(here, visitor.Own()), flag = {at.x + 400, at.y};
+    for (u32 i = 0; i < 3; ++i)
+        GameFindFollower(here, AddFriend(visitor, PROFESSION_SHIELDSWORN).id)->partyPost = flag;
+    Pass(game, 10000);
+    for (const auto & [id, agent] : GameGetWorld(here).agents)
+        if (GameFindFollower(here, id)) {
+            EXPECT_TRUE(agent.legs.empty()) << id;
+            EXPECT_LT(std::hypot(GameWhere(here, agent).x - flag.x, GameWhere(here, agent).y - flag.y), 100);
+        }
+}

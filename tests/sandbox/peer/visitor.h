@@ -1,0 +1,138 @@
+// visitor.h - a player of the sandbox's game without a client: he sends, counts what he is told, and has a world of agents as
+// clients have it. The maps that he visits are plains.
+#pragma once
+#include "engine/agent/agent.h"
+#include "engine/agent/agmsg.h"
+#include "engine/map/map.h"
+#include "qv/state/msg/chcli.h"
+#include "qv/state/msg/chcliquest.h"
+#include "qv/state/msg/comm.h"
+#include "qv/state/msg/pycli.h"
+#include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/gameworld.h"
+#include "testlib/test.h"
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+template <class... Records>
+PeerTable MakeTable() {
+    PeerTable table;
+    (table.Add<Records>(), ...);
+    return table;
+}
+
+class Visitor {  // has a world of agents as a client has, by the server's messages alone
+public:
+    Visitor(PeerGame & game, const char16_t * name, u32 map, const GameCharacter & kept = {},
+            u32 cameFrom = 0)
+        : m_game(game), m_context(PropContextCreate(PROP_CONTEXT_EMPTY)) {
+        {
+            const PropContextScope scope(m_context);
+            AgentSetWorldBounds({-15360, -15360, 15360, 15360});
+            for (const u32 def : {AGENT_DEF_CHAR, AGENT_DEF_GADGET, AGENT_DEF_ITEM})
+                AgentSetClassFactory(def, [](u32, u32, AgentClient *) {});
+        }
+        character = kept;
+        character.name = name;
+        player.character = &character;
+        player.cameFrom = cameFrom;
+        player.output = [this](const std::vector<u8> & wire) { Hear(wire); };
+        game.Enter(&player, {.map = map});
+        game.Show(&player);
+    }
+    ~Visitor() {
+        m_game.Leave(&player);
+        PropContextDestroy(m_context);
+    }
+
+    template <class Record>
+    void Send(const Record & record) {
+        PeerMessage message;
+        message.number = Record::ID;
+        message.record.resize(sizeof(record) / 4);
+        std::memcpy(message.record.data(), &record, sizeof(record));
+        m_game.Receive(&player, message);
+    }
+    void Say(const char16_t * text) {
+        ChatSay say = {};
+        GamePut(say.text, text);
+        Send(say);
+    }
+    GameAgent & Own() { return *GameAgentOf(player); }
+    Coord2f Where(u32 id) {
+        const PropContextScope scope(m_context);
+        const MapPos point = AgentGetServerPoint(id);
+        return {point.x, point.y};
+    }
+
+    GameCharacter character;
+    GamePlayer player;
+    std::set<u32> seen;
+    std::map<u32, u32> statuses;
+    std::vector<u32> updates;  // kinds
+    std::set<u32> aims;        // that he has reached
+    std::vector<u32> mates;    // of his party, in their order
+    u32 parties = 0;           // that he was told to be his own
+    bool isLocked = false;     // he cannot walk
+    f32 damage = 0;
+    f32 energy = 0, energyRate = 0;  // as his client shows it
+
+private:
+    template <class Record>
+    void Apply(const PeerMessage & message) {
+        const PropContextScope scope(m_context);
+        if (const auto * record = message.As<Record>()) AgentApply(*record);
+    }
+    template <class... Records>
+    void ApplyAll(const PeerMessage & message) {
+        (Apply<Records>(message), ...);
+    }
+
+    void Hear(const std::vector<u8> & wire) {
+        static const PeerTable TABLE =
+            MakeTable<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
+                      AgentHalt, AgentPlace, AgentFacing, AgentCheck, CharTellStatus, CharUpdate,
+                      CharUpdateFloat, CharTellControl, ObjectiveTellDone, PartyTellBegin, PartyTellPlayer,
+                      PartyTellGone, PartyTellOwn>();
+        PeerMessage message;
+        if (PeerDecode(TABLE, wire, &message) <= 0) return;
+        ApplyAll<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
+                 AgentHalt, AgentPlace, AgentFacing, AgentCheck>(message);
+        if (const auto * add = message.As<AgentAdd>()) EXPECT_TRUE(seen.insert(add->agent).second);
+        if (const auto * remove = message.As<AgentRemove>()) EXPECT_EQ(seen.erase(remove->agent), 1u);
+        if (const auto * status = message.As<CharTellStatus>()) statuses[status->agent] = status->status;
+        if (const auto * update = message.As<CharUpdate>()) updates.push_back(update->kind);
+        if (const auto * control = message.As<CharTellControl>()) isLocked = control->isLocked;
+        if (const auto * done = message.As<ObjectiveTellDone>()) aims.insert(done->objective);
+        if (message.As<PartyTellBegin>()) mates.clear();
+        if (const auto * mate = message.As<PartyTellPlayer>();
+            mate && !std::ranges::count(mates, mate->player))
+            mates.push_back(mate->player);
+        if (const auto * gone = message.As<PartyTellGone>())
+            if (gone->member == PARTY_MEMBER_PLAYER) std::erase(mates, gone->which);
+        parties += message.As<PartyTellOwn>() != nullptr;
+        if (const auto * update = message.As<CharUpdateFloat>()) {
+            updates.push_back(update->kind);
+            if (update->agent != player.agent) return;
+            if (update->kind == CHAR_UPDATE_DAMAGE) damage -= update->value;
+            if (update->kind == CHAR_UPDATE_ENERGY_NOW) energy = update->value;
+            if (update->kind == CHAR_UPDATE_ENERGY_SPENT) energy += update->value;
+            if (update->kind == CHAR_UPDATE_ENERGY_RATE) energyRate = update->value;
+        }
+    }
+
+    PeerGame & m_game;
+    PropContext * m_context;
+};
+
+inline void Pass(PeerGame & game, u32 ms) {
+    for (u32 passed = 0; passed < ms; passed += 50) game.Tick(50);
+}
+
+inline GameAgent & AddWolf(Visitor & visitor, f32 beside) {  // so far from the player
+    const Coord2f at = GameWhere(*visitor.player.instance, visitor.Own());
+    GameAgent wolf = GameBeast(CLASS_WOLF, {at.x + beside, at.y});
+    wolf.isStroller = false;
+    return GameAdd(*visitor.player.instance, wolf);
+}
