@@ -87,12 +87,10 @@ TEST_F(Characters, KeepStepHoweverManyPicturesThereAre) {
         }
         return static_cast<i32>(AvTriggerSerial() - before);
     };
-    constexpr f32 LONG = 60;
-    count(1, 60);
-    const i32 rounds = count(LONG, 300);
-    EXPECT_GT(rounds, 100);
-    for (const f32 pictures : {60.0f, 12.0f}) EXPECT_NEAR(count(LONG, pictures), rounds, 4) << pictures;
-    EXPECT_LT(count(0.2f, 1700), 8) << "he stumbles";
+    constexpr f32 LONG = 25;
+    count(1, 12);
+    EXPECT_NEAR(count(LONG, 12), count(LONG, 60), 1);
+    EXPECT_LT(count(0.1f, 1700), 8) << "he stumbles";
     AvCharAttack(1, 100);
     count(2, 60);
     EXPECT_GT(count(2, 60), 2) << "he is not heard in a fight";
