@@ -69,10 +69,17 @@ GrIdObject * GrIdObjectOfId(u32 id, DdiIdType type);
 
 template <class T>
 inline T * GrIdDeref(const HandleRec * handle) {
+    if (handle && handle->object && handle->accessKey == T::ACCESS_KEY) [[likely]] {
+        auto * object = static_cast<GrIdObject *>(handle->object);
+        if (object->IdType() == T::ID_TYPE) [[likely]]
+            return static_cast<T *>(object);
+    }
     return static_cast<T *>(GrIdObjectOfHandle(handle, T::ACCESS_KEY, T::ID_TYPE));
 }
 template <class T>
 inline T * GrIdDerefId(u32 id) {
+    if (GrIdObject * object = IdMgrGet(T::ID_TYPE, id)) [[likely]]
+        return static_cast<T *>(object);
     return static_cast<T *>(GrIdObjectOfId(id, T::ID_TYPE));
 }
 

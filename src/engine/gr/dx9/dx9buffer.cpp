@@ -34,7 +34,7 @@ struct DxBufferAllocator {
     u32 frame = 1;  // never 0
 };
 
-static DxBufferAllocator * Allocator(DxDeviceContext * context) {
+static inline DxBufferAllocator * Allocator(DxDeviceContext * context) {
     if (!context->buffers.bufferAllocator) context->buffers.bufferAllocator = new DxBufferAllocator;
     return context->buffers.bufferAllocator;
 }

@@ -39,6 +39,7 @@ struct DxDeviceContext {
     bool resetPending = false;  // the driver failed; the frame's end asks for a reset
     bool inScene = false;
     bool drawInBatch = false;
+    bool drawIsBound = false;  // what the last batch drew with still is on the device
     bool stencil = false;
     bool softwareVertices = false;
     bool trilinear = false;

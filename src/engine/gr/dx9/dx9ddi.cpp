@@ -193,7 +193,14 @@ static DdiResult ExecuteGlobal(u32 index, const GrCommand * record) {
     return DDI_UNKNOWN_COMMAND;
 }
 
+static DxDeviceContext * ContextOf(u32 index) {
+    return index < s_contexts.Count() ? s_contexts[index] : nullptr;
+}
+
 static DdiResult ExecuteOnDevice(DxDeviceContext * context, const GrCommand * record) {
+    const bool isInRow = record->type == DDI_CMD_BATCH || record->type == DDI_CMD_LIGHT ||
+                         record->type == DDI_CMD_VIEWPORT;  // an interface draws many small ones
+    if (!isInRow) DrawUnbind(context);
     switch (record->type) {
     case DDI_CMD_CLEAR: return Call(DeviceClear, context, record);
     case DDI_CMD_CLIP_PLANES: return Call(DeviceSetClipPlanes, context, record);
@@ -240,7 +247,7 @@ static u32 CommandBytes(const GrCommand * record, u32 left) {
 static DdiResult Dx9DdiExecuteCommand(u32 index, const GrCommand * record) {
     const DdiResult result = ExecuteGlobal(index, record);
     if (result != DDI_UNKNOWN_COMMAND) return result;
-    DxDeviceContext * context = index < s_contexts.Count() ? s_contexts[index] : nullptr;
+    DxDeviceContext * context = ContextOf(index);
     return context ? ExecuteOnDevice(context, record) : DDI_UNKNOWN_COMMAND;
 }
 
@@ -265,6 +272,7 @@ DdiResult Dx9DdiExecute(u32 device, u32 bytes, const void * records) {
     if (!s_threadId) s_threadId = threadId;
     VERIFY(s_threadId == threadId);
     const DdiResult result = ExecuteAll(device, bytes, records);
+    if (DxDeviceContext * context = ContextOf(device)) DrawUnbind(context);
     if (s_contexts.IsEmpty()) s_threadId = 0;
     return result;
 }

@@ -209,18 +209,22 @@ void Batch::Draw() {
 }
 
 void Batch::Finish() {
-    DxReport(m_device->SetStreamSource(nullptr, 0, 0));
-    DxReport(m_device->SetIndices(nullptr));
-    m_selected.vertexBuffer = nullptr;
-    m_selected.indexBuffer = nullptr;
-    TextureUnbindAll(m_context);
-    DxSetPixelShader(m_context, nullptr);
-    DxSetVertexShader(m_context, nullptr);
-    m_selected.transformId = DDI_INVALID_ID;
-    DrawForgetVertexFormat(m_context);
     g_ddi.perfAddCounter(GR_COUNTER_DRAW_CALLS, m_drawCalls);
     g_ddi.perfAddCounter(GR_COUNTER_MATERIALS, m_materials);
     g_ddi.perfAddCounter(GR_COUNTER_MATERIAL_PASSES, m_materialPasses);
+}
+
+void DrawUnbind(DxDeviceContext * context) {
+    if (!std::exchange(context->drawIsBound, false) || !context->device) return;
+    DxReport(context->device->SetStreamSource(nullptr, 0, 0));
+    DxReport(context->device->SetIndices(nullptr));
+    context->selected.vertexBuffer = nullptr;
+    context->selected.indexBuffer = nullptr;
+    TextureUnbindAll(context);
+    DxSetPixelShader(context, nullptr);
+    DxSetVertexShader(context, nullptr);
+    context->selected.transformId = DDI_INVALID_ID;
+    DrawForgetVertexFormat(context);
 }
 
 DdiResult DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch) {
@@ -231,6 +235,7 @@ DdiResult DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch)
     BuildChain(context, batch);
     if (s_head != CHAIN_END && !context->resetPending) {
         Batch run(context);
+        context->drawIsBound = true;
         run.Draw();
         run.Finish();
     }

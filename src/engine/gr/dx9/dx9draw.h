@@ -49,6 +49,7 @@ struct DxSelected {
 };
 
 DdiResult DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch);
+void DrawUnbind(DxDeviceContext * context);                  // behind the last batch of a row
 void DrawSelectedReset(DxDeviceContext * context);           // the device has its default state
 void DrawPlainState(DxDeviceContext * context);              // all colours, no depth, no fog
 void DrawForgetVertexFormat(DxDeviceContext * context);      // somebody else has set it

@@ -23,12 +23,10 @@ GrCollage::~GrCollage() {
     for (GrTexture * texture : m_textures) texture->Release();
 }
 
-const TArray<u32> & GrCollage::TextureIds() {
-    // A texture that got data of its own has a new id.
-    if (m_idsAt == GrTextureGetCopyCount()) return m_ids;
+// A texture that got data of its own has a new id.
+void GrCollage::RefreshIds() {
     m_idsAt = GrTextureGetCopyCount();
     for (u32 i = 0; i < m_ids.Count(); ++i) m_ids[i] = m_textures[i]->Id();
-    return m_ids;
 }
 
 bool GrCollage::IsLoaded() {
@@ -78,12 +76,6 @@ GrMaterial * GrMaterialOfHandle(HGrMaterial handle) {
     return material;
 }
 
-bool GrMaterial::IsReady() {
-    const bool isResolved = Resolve(false);
-    if (!m_isEnabled) return false;
-    return !(m_flags & GR_MATERIAL_NEEDS_TEXTURES) || (isResolved && m_collage->IsLoaded());
-}
-
 bool GrMaterialIsLoaded(HGrMaterial handle) {
     GrMaterial * material = GrMaterialOfHandle(handle);
     return material && material->IsReady();
@@ -121,8 +113,7 @@ static bool CheckHeader(const GrFileShader & shader, const GrMaterialHeader & he
     return transforms >= header.texTransformRange;
 }
 
-bool GrMaterial::Resolve(bool wait) {
-    if (m_isResolved) return true;
+bool GrMaterial::ReadFile(bool wait) {
     auto & shader = static_cast<GrFileShader &>(*m_shader.Get());
     if (wait) shader.Data().Load(true);
     if (shader.Data().IsPending()) return false;

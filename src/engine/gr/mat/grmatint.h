@@ -16,11 +16,16 @@ public:
     u32 ContentHash() const { return GrContentHash().Add(m_textures).value; }
     bool IsSame(const GrCollage & other) const { return GrIsSameArray(m_textures, other.m_textures); }
 
-    const TArray<u32> & TextureIds();
+    const TArray<u32> & TextureIds() {
+        if (m_idsAt != GrTextureGetCopyCount()) RefreshIds();
+        return m_ids;
+    }
     u32 CubeMask() const { return m_cubeMask; }  // texture i in bit i & 31
     bool IsLoaded();
 
 private:
+    void RefreshIds();
+
     TArray<GrTexture *> m_textures;
     TArray<u32> m_ids;
     u32 m_idsAt;  // the copy count when they were read
@@ -40,8 +45,12 @@ public:
 
     // What a material file says holds from here on. False: the file is not there yet, try again later.
     // wait: reads the file now; otherwise it must have come in by itself.
-    bool Resolve(bool wait);
-    bool IsReady();  // does not keep a model from being drawn
+    bool Resolve(bool wait) { return m_isResolved || ReadFile(wait); }
+    bool IsReady() {  // does not keep a model from being drawn
+        const bool isResolved = Resolve(false);
+        if (!m_isEnabled) return false;
+        return !(m_flags & GR_MATERIAL_NEEDS_TEXTURES) || (isResolved && m_collage->IsLoaded());
+    }
     bool IsEnabled() const {
         return m_isEnabled;
     }  // false: its file is no use, or wants more than it was given
@@ -54,6 +63,8 @@ public:
     void MarkTexturesUsed(GrDevice * device, u32 shaderLevel);
 
 private:
+    bool ReadFile(bool wait);
+
     GrRef<GrCollage> m_collage;
     GrRef<GrMaterialShader> m_shader;
     u32 m_flags;

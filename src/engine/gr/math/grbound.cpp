@@ -108,6 +108,14 @@ static bool IsHidden(const GrBound & bound, const GrFrustum & frustum) {
     return false;
 }
 
+static __m128 SideDistances(const Coord3f & p, const GrPlane * planes) {  // of four planes
+    __m128 x = _mm_loadu_ps(&planes[0].n.x), y = _mm_loadu_ps(&planes[1].n.x),
+           z = _mm_loadu_ps(&planes[2].n.x), d = _mm_loadu_ps(&planes[3].n.x);
+    _MM_TRANSPOSE4_PS(x, y, z, d);
+    const __m128 xy = _mm_add_ps(_mm_mul_ps(x, _mm_set1_ps(p.x)), _mm_mul_ps(y, _mm_set1_ps(p.y)));
+    return _mm_add_ps(_mm_add_ps(xy, _mm_mul_ps(z, _mm_set1_ps(p.z))), d);
+}
+
 bool GrBoundCull(const GrBound & bound, const GrFrustum & frustum, f32 * depth) {
     static constexpr u32 FAR_PLANE = 4;
     const f32 radius = bound.sphereRadius;
@@ -118,13 +126,12 @@ bool GrBoundCull(const GrBound & bound, const GrFrustum & frustum, f32 * depth) 
     const f32 toFar = GrBoundPlaneDistance(bound, frustum.planes[FAR_PLANE]);
     if (toFar > radius || toFar < -frustum.depth - radius) return false;
     if (toFar > minExtent) straddled |= 1u << FAR_PLANE;
+    f32 toSides[4];
+    _mm_storeu_ps(toSides, SideDistances(bound.center, frustum.planes));
     for (u32 side = 0; side < 2; ++side) {
-        u32 plane = side;
-        f32 distance = GrBoundPlaneDistance(bound, frustum.planes[plane]);
-        if (distance < -radius) {  // wholly inside: only the opposite side can cut it
-            plane += 2;
-            distance = GrBoundPlaneDistance(bound, frustum.planes[plane]);
-        }
+        // Wholly inside one of them, only the opposite one can cut it.
+        const u32 plane = toSides[side] < -radius ? side + 2 : side;
+        const f32 distance = toSides[plane];
         if (distance > radius) return false;
         if (distance > minExtent) straddled |= 1u << plane;
     }

@@ -163,7 +163,7 @@ static f32 MaxScale(const R & m) {
 }
 
 template <class R>
-static __m128 PlaceSphere(const R & m, const GrSphere & sphere) {
+[[gnu::always_inline]] static inline __m128 PlaceSphere(const R & m, const GrSphere & sphere) {
     const __m128 center = _mm_blend_ps(_mm_loadu_ps(&sphere.center.x), _mm_set1_ps(1), 8);
     __m128 x = _mm_mul_ps(m.x, center), y = _mm_mul_ps(m.y, center), z = _mm_mul_ps(m.z, center);
     __m128 radius = _mm_set_ss(m.flags & GR_MATRIX_SCALE ? sphere.radius * MaxScale(m) : sphere.radius);

@@ -59,7 +59,7 @@ private:
         return submodel < m_parts.Count() ? m_parts.Data()[submodel].firstGroup : m_groups.Count();
     }
     Part & AddPart(const GrGroupTransforms & transforms);
-    Rows RowsOf(const Group & group) const;
+    [[gnu::always_inline]] inline Rows RowsOf(const Group & group) const;
     GrBound PlaceGroups(u32 submodel);
 
     TArray<GrMatrix> m_world;  // as the game set them; may hold more than the parts use now

@@ -274,6 +274,15 @@ static void WriteBatch(GrDevice * device, const GrDrawItem * items, u32 count) {
     reinterpret_cast<DdiCmdBatch *>(queue.Data() + start)->batchBytes = queue.Count() - start;
 }
 
+// Models lie all over the memory: those to come are on their way while one is looked at.
+static void FetchAhead(const HGrModel * models, u32 count, u32 i) {
+    constexpr u32 HANDLE = 12, OBJECT = 6, LINE = 64;
+    if (i + HANDLE < count) __builtin_prefetch(models[i + HANDLE]);
+    if (i + OBJECT >= count || !models[i + OBJECT]) return;
+    const u8 * object = reinterpret_cast<const u8 *>(models[i + OBJECT]->object);
+    for (u32 at = 0; at < sizeof(GrModel); at += LINE) __builtin_prefetch(object + at);
+}
+
 void GrDeviceDrawModels(HGrDevice handle, u32 count, const HGrModel * models, u32 flags) {
     static constexpr u32 ALL_GROUPS = ~0u;
     GrDevice * device = GrDeviceOfHandle(handle);
@@ -284,6 +293,7 @@ void GrDeviceDrawModels(HGrDevice handle, u32 count, const HGrModel * models, u3
     for (TArray<GrDrawable> & group : s_groups) group.Clear();
     const u32 shaderLevel = GrDeviceGetShaderLevel(device->Id());
     for (u32 i = 0; i < count; ++i) {
+        FetchAhead(models, count, i);
         if (GrModel * model = GrModelOfHandle(models[i]))
             model->AddToRender(device, shaderLevel, ALL_GROUPS, flags, s_groups);
     }

@@ -1,9 +1,8 @@
 #include "engine/gr/tex/grtex.h"
 
-static u32 s_copyCount;
+u32 g_grTextureCopies;
 
-u32 GrTextureGetCopyCount() { return s_copyCount; }
-void GrTextureCountCopy() { ++s_copyCount; }
+void GrTextureCountCopy() { ++g_grTextureCopies; }
 
 GrTexture::GrTexture(GrTextureData * data, bool readOnly) : m_data(data) { data->AddOwner(this, readOnly); }
 

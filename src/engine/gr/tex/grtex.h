@@ -60,5 +60,6 @@ private:
 GrTexture * GrTextureOfHandle(HGrTexture handle);  // null is reported
 
 // How often an owner got data, and so an id, of its own.
-u32 GrTextureGetCopyCount();
+extern u32 g_grTextureCopies;
+inline u32 GrTextureGetCopyCount() { return g_grTextureCopies; }
 void GrTextureCountCopy();
