@@ -121,11 +121,11 @@ GameAgent GameBeast(GameClass kind, const Coord2f & point, u32 moreLevels) {
 
 bool GameIsFree(GameInstance & instance, const Coord2f & point) {
     constexpr f32 APART = 45, BEFORE_PLAYER = 180;
-    const auto isNear = [&](const Coord2f & other, f32 apart = APART) {
+    const auto isNear = [&](const Coord2f & other, f32 apart) {
         return std::hypot(other.x - point.x, other.y - point.y) < apart;
     };
     for (const TownPlace & place : TOWN_PLACE)
-        if (isNear(place.point)) return false;
+        if (isNear(place.point, APART)) return false;
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
         if (isNear(GameWhere(instance, agent), agent.player ? BEFORE_PLAYER : APART)) return false;
     const PropContextScope scope(GameGetWorld(instance).context);
