@@ -182,6 +182,19 @@ TEST_F(Figure, GoesHisOwnWayWhateverIsUnderWay) {
         GameWalkTo(instance, own, {at.x + 500, at.y, at.plane});
     });
     walk("was led elsewhere");
+    for (const u32 key : {'Q', 'E'}) {
+        Place(GAME_TEAM_BEASTS, {300, 0});
+        Press(key);
+        Watch(600, "steps aside");
+        Release(key);
+        m_player.OneFrame();
+        Tap(CONST_KEY_INTERACT);  // he strikes from there
+        EXPECT_LT(Watch(1500, "has stepped aside"), 60);
+        Press('S');
+        Watch(300, "steps back");
+        Release('S');
+        Rest("has stepped back");
+    }
     AtServer([](GameInstance & instance, GameAgent & own) { GameKill(instance, own); });
     Press('W');
     Watch(900, "dies");

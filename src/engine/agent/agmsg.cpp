@@ -198,8 +198,11 @@ bool AgentApply(const AgentMoveSpeed & message) {
                   [&](const Twins & twins) { twins.sync->SetMoveSpeed(message.moveSpeed, message.facing); });
 }
 bool AgentApply(const AgentHalt & message) {
-    return Change(message.agent, nullptr,
-                  [](const Twins & twins) { twins.Both([](CAgent & agent) { agent.Stop(); }); });
+    return Change(message.agent, nullptr, [&](const Twins & twins) {
+        const bool isOver = AgentGetContext().tracker.IsJustTaken(message.agent);  // what it ends
+        twins.sync->Stop();
+        if (!isOver) twins.async->Stop();
+    });
 }
 bool AgentApply(const AgentPlace & message) {
     const AgentPoint point = {message.position.x, message.position.y, message.plane};

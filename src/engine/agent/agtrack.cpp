@@ -66,8 +66,7 @@ AgentPoint AgentTracker::Track::At(usize step, u32 time) const {
 void AgentTracker::OnMove(const CAgent & agent) {
     Track & track = Get(agent.id);
     if (track.isControlled && agent.world == WORLD_SYNC) {
-        constexpr i32 HEARD_MS = 500;  // until then the server may still lead him where he went before
-        if (FollowsPlayer(&track, agent) || Since(track.takenTime, AgentGetTime()) < HEARD_MS) return;
+        if (FollowsPlayer(&track, agent) || IsJustTaken(agent.id)) return;
         Release(agent.id);
         if (CAgent * own = AgentFind(WORLD_ASYNC, agent.id)) own->Stop();  // his own way has ended
     } else if (track.isControlled || agent.world == WORLD_SYNC) {
@@ -86,6 +85,12 @@ void AgentTracker::Control(u32 agent) {
     if (std::exchange(track.isControlled, true)) return;
     track.steps.clear();
     track.takenTime = AgentGetTime();
+}
+
+bool AgentTracker::IsJustTaken(u32 agent) const {
+    constexpr i32 HEARD_MS = 500;
+    return agent < m_tracks.size() && m_tracks[agent].isControlled &&
+           Since(m_tracks[agent].takenTime, AgentGetTime()) < HEARD_MS;
 }
 
 void AgentTracker::Release(u32 agent) {
@@ -187,6 +192,13 @@ void AgentTracker::Correct(Track * track, CAgent * agent, u32 time) {
         // Somebody stood in his way here: he steps aside to where he belongs.
         constexpr f32 WALK = 0.3f;
         agent->SetMoveSpeed(WALK, AS_BEFORE);
+        agent->MoveTo(place.point);
+        return;
+    }
+    if (!AgentIsPoint(place.end) && isClose && IsOwn(agent->id) && agent->IsMoving() &&
+        !IsSamePlace(place.point, agent->TargetPoint())) {
+        // He has stopped there in the middle of a way that he still goes here.
+        agent->SetMoveSpeed(agent->MoveSpeed(), AS_BEFORE);
         agent->MoveTo(place.point);
         return;
     }

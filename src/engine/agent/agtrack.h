@@ -16,6 +16,7 @@ public:
     void Control(u32 agent);  // he goes by the player's steps
     void Release(u32 agent);  // ... by the server's
     void SetOwn(u32 agent) { m_own = agent; }
+    bool IsJustTaken(u32 agent) const;  // by the player: the server may still do what it did with him before
     bool IsOwn(u32 agent) const { return agent == m_own; }  // he looks where the player wants
     void OnSilence() { m_awaitMs = 10000; }                 // it is over
 

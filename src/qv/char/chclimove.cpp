@@ -247,6 +247,10 @@ Coord2f CharCliGetControlledFacing() {
     return State().ahead.value_or(AgentGetFacing(agent));
 }
 bool CharCliControlledIsLocked() { return CharCliAgentGetControlled() && State().isLocked; }
+bool CharCliIsCarried() {
+    const u32 agent = CharCliAgentGetControlled();
+    return AgentValidate(agent) && IsMoving(agent) && !State().ahead;
+}
 bool CharCliIsPlayerLeading() { return !State().isOrdered && !State().isLocked; }
 void CharCliTakeLead() { State().isOrdered = false; }
 

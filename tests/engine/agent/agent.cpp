@@ -313,6 +313,42 @@ TEST(Agents, WalkOnWhileThePlayerIsCorrected) {
     });
 }
 
+// The player runs on, and the server, which has not heard of it yet, ends what he did before.
+TEST(Agents, AreNotHaltedByWhatIsOver) {
+    constexpr u32 OWN = 1;
+    World world;
+    world.Apply(Walker(OWN, {0, 0}));
+    world.Apply(To(OWN, 0, 3000));
+    Pass(world, 200);
+    world.In([] { AgentMoveToPoint(OWN, {3000, 0}, 1, 1, 0); });
+    Pass(world, 100);
+    const auto runs = [&] {
+        world.Apply(AgentHalt{.agent = OWN});
+        return world.In([] { return AgentGetVelocity(OWN) != Coord2f{0, 0}; });
+    };
+    EXPECT_TRUE(runs());
+    world.Apply(To(OWN, 3000, 0));
+    Pass(world, 1000);
+    EXPECT_FALSE(runs()) << "this one is meant";
+}
+
+// He runs by his own steps, an order ends that, and the server has him stand: he does not run on until he leaps back.
+TEST(Agents, ComeBackToWhereTheServerHasThem) {
+    constexpr u32 OWN = 1;
+    World world;
+    world.Apply(Walker(OWN, {0, 0}));
+    world.In([] { AgentMoveToPoint(OWN, {3000, 0}, 1, 1, 0); });
+    Pass(world, 300);
+    world.In([] { AgentTrackRelease(OWN); });
+    f32 farthest = 0;
+    for (u32 i = 0; i < 30; ++i) {
+        Pass(world, 50);
+        world.In([&] { farthest = std::max(farthest, AgentGetPoint(OWN).x); });
+    }
+    EXPECT_LT(farthest, 100);
+    world.In([] { EXPECT_NEAR(AgentGetPoint(OWN).x, 0, 2); });
+}
+
 // A server may say that somebody runs out of the world for days: he waits at its edge, and not millisecond by millisecond.
 TEST(Agents, WaitAtTheEdgeOfTheWorld) {
     World world;

@@ -192,7 +192,7 @@ class Follow final : public Follower {
 public:
     Follow(CamState * state, u32 lookAtAgent) : m_lookAtAgent(lookAtAgent) {
         CamStartOwnView(state);
-        if (IsUntouched(*state) && state->IsPlaced())
+        if (IsUntouched(*state) && state->IsPlaced() && !CharCliIsCarried())
             CamSetYawGoal(state, CamYawOf(CharCliGetControlledFacing()));
     }
     bool Update(CamState * state, f32 seconds, u32 agent) override {
@@ -289,7 +289,9 @@ public:
         if (!AvValidate(agent)) return false;
         UpdateFirstPerson(state, seconds);
         const Coord2f heading = CharCliGetControlledFacing();
-        if (IsUntouched(*state) && !(state->flags & CAM_FLAG_HOLD)) CamSetYawGoal(state, CamYawOf(heading));
+        // Whom he turned to look round may run after his foe meanwhile: the view is not thrown there.
+        if (IsUntouched(*state) && !(state->flags & CAM_FLAG_HOLD) && !CharCliIsCarried())
+            CamSetYawGoal(state, CamYawOf(heading));
         CreepNear(state, seconds);
         return Solve(state, seconds, TENSION, LookAt(agent), heading);
     }

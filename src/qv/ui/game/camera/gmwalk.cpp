@@ -308,7 +308,8 @@ bool UpdateKeys(u32 agent, const Coord2f & from, f32 seconds, bool * isMoving) {
     *isMoving = leads && !steps.IsNone();
     Coord2f facing = CharCliGetControlledFacing();
     // He may have turned to his foe by himself: the keys begin where the player looks.
-    if (*isMoving && !s_walk.isCamKeys && !CamIsHoldSet()) {
+    const bool begins = *isMoving && !s_walk.isCamKeys && !CamIsHoldSet();
+    if (begins) {
         facing = CameraDir();
         CharCliSetFacing(facing);
     }
@@ -322,6 +323,8 @@ bool UpdateKeys(u32 agent, const Coord2f & from, f32 seconds, bool * isMoving) {
     const bool isHeldUp = (steps.forward || steps.strafe) && AgentGetVelocity(agent) == Coord2f{0, 0};
     if (isHeldUp && Now() - s_walk.sent >= AGAIN_MS) s_walk.dest = NO_DEST;
     if (leads) TellSteps(steps, DirectionOf(steps, facing), from);
+    if (begins)
+        CharCliSetFacing(facing);  // whom the server led until now looks there only as he goes his own way
     s_walk.last = steps;
     return true;
 }

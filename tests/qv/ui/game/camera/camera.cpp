@@ -67,6 +67,7 @@ void AvEnumAgents(AvMask, TArray<u32> * agents) { agents->Add(2); }
 void AvEnumAgentsInRect(const Rect2f &, AvMask, TArray<u32> * agents) { agents->Add(2); }
 Coord2f CharCliGetControlledFacing() { return s_facing; }
 void CharCliSetFacing(const Coord2f &) {}
+bool CharCliIsCarried() { return false; }
 void CharCliSetCameraHidden(bool) {}
 u32 PrefGetFlag(PrefFlag) { return 0; }
 
