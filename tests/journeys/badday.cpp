@@ -21,7 +21,9 @@
 #include "testlib/player/undrawn.h"
 #include <algorithm>
 #include <arpa/inet.h>
+#include <csignal>
 #include <cstdlib>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -295,6 +297,34 @@ TEST_F(BadDownload, GoesOn) {
     player.Until([] { return !DnIsBusy(); });
     player.Picture("badday_downloaded");
     EXPECT_EQ(MissionCliGetMapId(), TOWN);
+}
+
+class BadDisk : public BadDay {
+protected:
+    static constexpr rlim_t ROOM = 20 << 20;  // more than he begins with, and less than a town
+
+    BadDisk() : BadDay({.isNew = true, .onStart = [] { SetRoom(ROOM); }}) {}
+    static void SetRoom(rlim_t bytes) {  // a limit on files stands for that of the disk
+        rlimit limit;
+        signal(SIGXFSZ, SIG_IGN);
+        getrlimit(RLIMIT_FSIZE, &limit);
+        limit.rlim_cur = std::min(bytes, limit.rlim_max);
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+};
+
+TEST_F(BadDisk, IsFullUntilHeMakesRoom) {
+    LogIn();
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.Wait(600);
+    player.Click("Play");
+    ReadNotice("The disk is full.");
+    EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
+    SetRoom(RLIM_INFINITY);
+    player.Click("Play");
+    Arrive(player);
+    player.Until([] { return !DnIsBusy(); });
+    player.Picture("badday_room_again");
 }
 
 // --- with the plug pulled

@@ -1,4 +1,6 @@
 // The program itself on a screen, played with the keys of that screen: nothing of it runs in the test.
+#include "host/system/clock.h"
+#include "host/system/thread.h"
 #include "qv/const/constkey.h"
 #include "sandbox/peer/game/gameworld.h"
 #include "testlib/player/player.h"
@@ -19,6 +21,22 @@ static bool IsInTheWorld(Peer & peer, Coord2f * place) {
     });
     return isThere;
 }
+
+// What the login server has heard of him.
+struct Login {
+    bool hasAsked = false, isIn = false;
+
+    explicit Login(Peer & peer) {
+        peer.Run([&] {
+            for (const PeerClient & client : peer.Listener().Clients()) {
+                if (!client.session || client.wire.Protocol() != MSG_PROTOCOL_LOGIN) continue;
+                const auto & session = *static_cast<const LoginSession *>(client.session.get());
+                hasAsked |= session.pendingAsk.credentials.count != 0;
+                isIn |= session.account != nullptr;
+            }
+        });
+    }
+};
 
 TEST(Journey, TheProgramItself) {
     namespace fs = std::filesystem;
@@ -43,15 +61,24 @@ TEST(Journey, TheProgramItself) {
 
     // Nobody outside can see which screen there is. Each knows what to do with his password, or with Return alone; a busy
     // machine may also take a key for the wish to give up, and ask for the password again.
+    const auto typeUntil = [&](const std::function<bool()> & isHeard) {
+        constexpr u32 PATIENCE_MS = 4000;
+        EXPECT_TRUE(TestUntil([&] {
+            for (const char * keys : {"key ctrl+a", "type sandbox", "key Return"}) screen.Command(keys);
+            for (const u32 since = HostClockMs(); !isHeard() && HostClockMs() - since < PATIENCE_MS;)
+                HostSleep(20);
+            return isHeard() || client.HasEnded();
+        })) << client.Output();
+    };
     ASSERT_NE(screen.AwaitActive("Thalvenar"), "") << client.Output();
     Coord2f place = {}, start = {};
-    EXPECT_TRUE(TestUntil([&] {
+    typeUntil([&] { return Login(peer).hasAsked; });
+    ASSERT_TRUE(TestUntil([&] { return Login(peer).isIn || client.HasEnded(); })) << "the password is right";
+    typeUntil([&] {
         bool isOnHisWay = false;
         peer.Run([&] { isOnHisWay = peer.Game().Find(CHARACTER) != nullptr; });
-        if (!isOnHisWay)
-            for (const char * keys : {"key ctrl+a", "type sandbox", "key Return"}) screen.Command(keys);
-        return isOnHisWay || client.HasEnded();
-    })) << client.Output();
+        return isOnHisWay;
+    });
     EXPECT_TRUE(TestUntil([&] { return IsInTheWorld(peer, &start) || client.HasEnded(); }))
         << client.Output();
 

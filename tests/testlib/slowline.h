@@ -33,6 +33,7 @@ public:
             .family = NET_ADDR_IPV4, .port = m_addr.sin_port, .address = m_addr.sin_addr.s_addr, .zero = {}};
     }
     void Let(u32 bytes) { m_left += bytes; }
+    void Hold() { m_left = 0; }
     void Break() {
         m_isBroken = true;
         EXPECT_TRUE(TestUntil([this] { return !m_isBroken; }));

@@ -37,4 +37,5 @@ enum NetResult : u32 {
     NET_NOT_ANSWERED = 187,      // by the game that he goes to: offers to try again
     NET_WRONG_CHARACTER = 247,   // the security character's name
     NET_NO_SERVER_KEY = 248,     // the program does not know its servers' key, and talks to none
+    NET_DISK_FULL = 250,         // this machine's own: what a place consists of cannot be stored
 };

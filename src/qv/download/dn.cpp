@@ -256,6 +256,7 @@ static FileClientProgress Progress(FilePriority least = FILE_PRIORITY_BACKGROUND
 }
 
 bool DnIsBusy() { return Progress().filesLeft != 0; }
+bool DnHasRoom() { return !s_client || !FileIsStuck(nullptr); }
 bool DnMayBring() { return s_client && s_client->MayBring(); }
 u32 DnGetBytesLeft() { return static_cast<u32>(std::min<u64>(Progress().bytesLeft, ~0u)); }
 

@@ -71,6 +71,7 @@ struct DnProgress {
     i32 filesLeft;       // -1: not known
 };
 bool DnIsBusy();
+bool DnHasRoom();   // the disk takes what comes
 bool DnMayBring();  // a file that is not there
 void DnTrackBegin();
 void DnTrackEnd();

@@ -40,6 +40,8 @@ static const MissionTellInstance & About() { return Here().about; }
 
 // --- entering
 
+static u32 WhyNothingComes() { return DnHasRoom() ? NET_NO_CONNECTION : NET_DISK_FULL; }
+
 static void LoadMap() {
     const MissionTellInstance about = About();
     MapLoad load = {about.mapFile, about.map,    about.kind,
@@ -54,7 +56,7 @@ static void LoadMap() {
 
 static void OnFilesThere(void *, bool isComplete) {
     Here().isFetching = false;
-    isComplete ? LoadMap() : MissionTravelGiveUp(NET_NO_CONNECTION);
+    isComplete ? LoadMap() : MissionTravelGiveUp(WhyNothingComes());
 }
 
 static bool IsSound(const MissionTellInstance & message) {

@@ -445,7 +445,9 @@ void PrefLoadAccountRecord(u32 bytes, const void * data) {
 }
 
 void PrefForgetCharacter() {
-    if (std::exchange(s_hasCharacter, false)) ResetLocation(PREF_LOCATION_CHAR);
+    s_hasCharacter = false;
+    ResetLocation(PREF_LOCATION_CHAR);
+    s_flush[PREF_LOCATION_CHAR].isDirty = false;
 }
 
 // A new character has none, and keeps what was chosen when he was made. Who was cut off before his last choices were sent

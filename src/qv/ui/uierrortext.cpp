@@ -90,6 +90,7 @@ constexpr CodeText CODES[] = {
     {241, TextId{1262}},
     {NET_WRONG_CHARACTER, TextId{99707}},
     {NET_NO_SERVER_KEY, TextId{1285}},
+    {NET_DISK_FULL, TextId{1339}},
 };
 
 // What one request can answer besides.

@@ -166,7 +166,10 @@ private:
     }
     void EndCreation();
     void OnCreated() { SetOut(Way::INTO_WORLD); }
-    void OnMade(const CharMade & made) { Enter(made.player, made.map); }
+    void OnMade(const CharMade & made) {
+        MissionCliSetCharacterName(made.player.name);  // what was chosen since the making began is his
+        Enter(made.player, made.map);
+    }
 
     // --- travel
     void Travel(const Target & target, u32 flags);
@@ -187,6 +190,7 @@ private:
 
     // --- the world
     void OnPlay(const UiPlayRecord & player) { Enter(player, MISSIONS); }
+    void ForgetCharacter();
     void Become(const UiPlayRecord & player);
     void Enter(const UiPlayRecord & player, u32 map);
     void EnterAsStarted();
@@ -316,6 +320,8 @@ void CGame::OnAppEvent(const FrameMsgAppEvent & msg) {
     const auto & changed = *static_cast<const GcCharacterChanged *>(msg.data);
     changed.newName[0] ? UiCharSlotsRename(changed.oldName, changed.newName)
                        : UiCharSlotsRemove(changed.oldName);
+    if (!StrCmpI(PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME), changed.oldName))
+        PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, changed.newName);  // the next login asks for it
 }
 
 void CGame::OnDestroy() {
@@ -380,7 +386,9 @@ void CGame::OnLoggedIn(const LoggedIn & in) {
     UiContextSetSession(reply.account);
     PrefResetServerPrefs();
     MissionCliSetAccountKey(reply.account);
-    SetEmail(reply.accountName);
+    char16_t login[ACCOUNT_NAME_CHARS];
+    GcGetLoginName(login, ArrayLength(login));
+    SetEmail(login);
     TArray<u8> prefs;
     GcGetAccountPrefBlob(&prefs);
     PrefLoadAccountRecord(prefs.Count(), prefs.Data());
@@ -445,7 +453,7 @@ void CGame::OnStoreLeft() {
 void CGame::OnCreationReady() {
     if (m_way != Way::TO_MAKING || State() != UI_STATE_CHAR_CREATE_PREPARE) return;
     EndWay();
-    PrefForgetCharacter();  // what is chosen from here on is not for him who played before
+    ForgetCharacter();
     DnCancelAll();
     SetDownloadMode(DN_MODE_CREATION);
     UiPregameBeginCreation(Child(CHILD_PREGAME));
@@ -570,14 +578,17 @@ static UiPlayRecord RecordOf(const char16_t * name) {
     return player;
 }
 
+// What is chosen from here on is not for him who played before.
+void CGame::ForgetCharacter() {
+    MissionCliSetCharacterName(u"");
+    PrefForgetCharacter();
+    CamLeaveHisEyes();
+}
+
 // From here on he plays this character, whatever way leads him into the world.
 void CGame::Become(const UiPlayRecord & player) {
     MissionCliSetAccountKey(m_login.account);
-    if (StrCmpI(player.name, MissionCliGetCharacterName())) {
-        PrefForgetCharacter();
-        ChatEditSaveMessage(u"", false);  // what another one was writing is not his
-        ChatEditSaveName(u"", false);
-    }
+    if (StrCmpI(player.name, MissionCliGetCharacterName())) ForgetCharacter();
     MissionCliSetCharacterName(player.name);
     FrameBroadcast(PlayReset{true, 0});
     FriendSetStatus(player.friendStatus == PLAYS_AS_USUAL ? FRIEND_ONLINE

@@ -385,28 +385,47 @@ TEST_F(Files, AreOfOneIndexAConnection) {
 }
 
 TEST_F(Files, AForgedIndexChangesNothing) {
+    constexpr u32 FIRST = 100, WANTED = 500, HALF = 4000, ALL = 1 << 20, TRY_MS = 5000, TRIES = 12;
     ExeTimeSetSource(&CLOCK);
-    Put(100, 10, FILE_SET_START);
-    Write(100, {5});
+    for (u32 id = FIRST; id < WANTED; ++id) Put(id, 10);
+    Put(FIRST, 10, FILE_SET_START);
+    Write(FIRST, {5});
     m_peer.Run([&] { m_peer.Files().SpoilIndex(true); });
-    m_param.startFile = 100;
+    SlowLine line(m_peer.GetPort());
+    line.Let(ALL);
+    m_param.addr = line.Address();
+    m_param.startFile = FIRST;
     FileClient client(m_param);
     ASSERT_TRUE(TestUntil([&] { return client.GetReadiness() == FileReadiness::SILENT; }));
     EXPECT_FALSE(client.HasIndex());
-    EXPECT_EQ(Read(100), std::vector<u8>{5});
+    EXPECT_EQ(Read(FIRST), std::vector<u8>{5});
 
-    // It would now try again after a minute, but somebody waits: not for ever, however often the same one comes.
-    const u32 wanted = 101;
+    // It would now try again after a minute, but somebody waits: not for ever, though something comes at each try.
+    const u32 wanted = WANTED, since = ExeTimeGetMs();
+    const auto until = [&](const std::function<bool()> & condition) {
+        return TestUntil([&] {
+            client.Request(1, &wanted, FILE_PRIORITY_FIRST);
+            return condition();
+        });
+    };
     Put(wanted, 10);
-    const u32 since = ExeTimeGetMs();
-    EXPECT_TRUE(TestUntil([&] {
-        client.Request(1, &wanted, FILE_PRIORITY_FIRST);
-        s_skippedMs += 500;
-        return client.IsSilent(since);
-    }));
+    for (u32 i = 0; i < TRIES && !client.IsSilent(since); ++i) {
+        const u64 before = client.GetProgress().bytesReceived;
+        line.Hold();
+        line.Let(HALF);
+        s_skippedMs += TRY_MS;
+        ASSERT_TRUE(until([&] { return client.GetProgress().bytesReceived - before >= HALF; }));
+        line.Let(ALL);
+        ASSERT_TRUE(until([&] {
+            bool isOver = false;
+            m_peer.Run([&] { isOver = m_peer.Listener().Clients().empty(); });
+            return isOver;
+        }));
+    }
+    EXPECT_TRUE(client.IsSilent(since));
     m_peer.Run([&] { m_peer.Files().SpoilIndex(false); });
-    client.Request(1, &wanted, FILE_PRIORITY_FIRST);
-    ASSERT_TRUE(TestUntil([&] { return client.GetStatus(wanted) == FileStatus::THERE; }));
+    line.Let(ALL);
+    EXPECT_TRUE(until([&] { return client.GetStatus(wanted) == FileStatus::THERE; }));
 }
 
 // Whoever stands on the way has kept one that names hardly anything.

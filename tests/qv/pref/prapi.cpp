@@ -208,11 +208,15 @@ TEST_F(Pref, ANewCharacterTakesNothingOver) {
     PrefFlushNow();
     PrefForgetCharacter();
     PrefSetFlag(PREF_FLAG_WEAPON_SET1, 0);  // chosen while he is made
-    PrefForgetCharacter();
     PrefLoadCharacterRecord(0, nullptr);
     EXPECT_EQ(PrefGetFlag(PREF_FLAG_POINTS_TO_SPEND), 0u);
     EXPECT_EQ(PrefGetFlag(PREF_FLAG_WEAPON_SET1), 0u);
     EXPECT_EQ(PrefGetFlag(PREF_FLAG_WEAPON_SET2), 1u);
+    PrefForgetCharacter();
+    PrefSetFlag(PREF_FLAG_WEAPON_SET1, 0);
+    PrefForgetCharacter();  // he was not made after all
+    PrefLoadCharacterRecord(0, nullptr);
+    EXPECT_EQ(PrefGetFlag(PREF_FLAG_WEAPON_SET1), 1u);
 }
 
 TEST_F(Pref, Placement) {

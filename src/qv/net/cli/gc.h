@@ -75,6 +75,8 @@ void GcResendValidationMail();
 void GcRequestPasswordReset(const char16_t * address);
 
 void GcGetAccountName(char16_t * name, u32 chars);
+void GcGetLoginName(char16_t * name,
+                    u32 chars);  // of the account with the password, which may have several games
 u32 GcGetAccountType();
 i32 GcGetAccountTerritory();         // 0 to 6, -1 when the account has none
 i32 GcGetTerritory();                // where the player is now: the same, or TERRITORY_INTERNATIONAL

@@ -21,6 +21,7 @@ static struct {
 
 static struct {
     char16_t name[ACCOUNT_NAME_CHARS];
+    char16_t loginName[ACCOUNT_NAME_CHARS];  // another one, where the login has led to one of several games
     u32 type;
     i32 territory = TERRITORY_NONE;
     i32 currentTerritory;
@@ -100,9 +101,12 @@ static void SetFeatures(const MsgArray<AccountFeature, 256> & features) {
     s_account.features.assign(features.begin(), features.end());
 }
 
-static void TakeAccount(const TellLogin & reply) {
+static void TakeAccount(const TellLogin & reply, const char16_t * typed) {
     const bool isSame = s_account.name[0] && !StrCmp(s_account.name, reply.accountName);  // maybe in the game
     StrCopy(s_account.name, reply.accountName, ArrayLength(s_account.name));
+    if (!isSame)
+        StrCopy(s_account.loginName, s_account.choices.empty() ? reply.accountName : typed,
+                ArrayLength(s_account.loginName));
     s_account.type = reply.accountType;
     s_account.territory = static_cast<i32>(reply.territory) < TERRITORIES
                               ? std::max(static_cast<i32>(reply.territory), -1)
@@ -147,7 +151,7 @@ static void ApplyLogin(const void * reply, void * event) {
     } else if (s_state.isLeaving) {
         s_state.session = GC_SESSION_STANDS;
     } else {
-        TakeAccount(message);
+        TakeAccount(message, login->accountName);
     }
     FillReply(message, login);
 }
@@ -242,6 +246,7 @@ static void OnGameAccounts(const TellGameAccounts & message) {
     for (GameAccountName & name : s_account.choices) {
         name.text[ACCOUNT_NAME_CHARS - 1] = 0;
         GcCleanName(name.text);
+        if (!StrCmp(name.text, s_account.name)) return GcChooseGameAccount(name.text);  // he is playing it
     }
     GcTransactionsAwaitPerson(true);
     GcPost(GC_EVENT_GAME_ACCOUNTS, GcGameAccounts{message.names.count});
@@ -345,6 +350,7 @@ static void OnAccess(const TellAccess & message) {
 }
 
 void GcGetAccountName(char16_t * name, u32 chars) { StrCopy(name, s_account.name, chars); }
+void GcGetLoginName(char16_t * name, u32 chars) { StrCopy(name, s_account.loginName, chars); }
 u32 GcGetAccountType() { return s_account.type; }
 i32 GcGetAccountTerritory() { return s_account.territory; }
 i32 GcGetTerritory() { return s_account.currentTerritory; }
@@ -384,7 +390,8 @@ static void ApplyCreateAccount(const void * reply, void * event) {
     if (const MsgConn * conn = GcLoginGetConn()) created->server = MsgConnGetAddr(conn);
     if (created->result) return;
     ClearAccount();
-    StrCopy(s_account.name, created->accountName, ArrayLength(s_account.name));
+    for (char16_t * name : {s_account.name, s_account.loginName})
+        StrCopy(name, created->accountName, ACCOUNT_NAME_CHARS);
     s_state.token = static_cast<const TellCreateAccount *>(reply)->token;
     s_state.session = GC_SESSION_STANDS;
 }
@@ -414,7 +421,9 @@ void GcSetAccountAddress(const GcAddress & address) {
 
 static void ApplyChangeEmail(const void *, void * event) {
     const auto * changed = static_cast<const GcEmailChanged *>(event);
-    if (!changed->result) StrCopy(s_account.name, changed->newAddress, ArrayLength(s_account.name));
+    if (changed->result) return;
+    for (char16_t * name : {s_account.name, s_account.loginName})
+        StrCopy(name, changed->newAddress, ACCOUNT_NAME_CHARS);
 }
 
 void GcChangeEmail(const char16_t * address, const char16_t * password) {

@@ -30,9 +30,9 @@ constexpr TextId TEXT_NO_ADDRESS{1276};
 
 class CLoginBase : public UiAsking {
 protected:
-    void SendLogin(const ActCredentials & who, const char16_t * password, const char16_t * character) {
+    void SendLogin(const ActCredentials & who, const char16_t * character) {
         Ask(GC_EVENT_LOGIN, GC_REQUEST_LOGIN);
-        GcLoginPortal(who.account, password, character, who.character);
+        GcLoginPortal(who.account, who.password, character, who.character);
     }
     void OnRefused(const FrameMsgAppEvent & answer) override {
         LoginReply reply = *static_cast<const LoginReply *>(answer.data);
@@ -50,7 +50,10 @@ public:
     void Resume() { Ask(GC_EVENT_LOGIN, GC_REQUEST_LOGIN); }
     void Tell(const CodedChar * text) { ShowText(text); }
     void SetAccount(const char16_t * name) { ActFormSetAccount(Child(CHILD_FORM), name); }
-    void Login(const char16_t * password);  // null: as it was typed
+    void Login(const char16_t * password) {
+        ActFormSetPassword(Child(CHILD_FORM), password);
+        Submit();
+    }
 
 private:
     enum ChildCode : u32 {
@@ -64,12 +67,15 @@ private:
         CHILD_DIAGNOSE,
     };
     void OnCreate(FrameParam) override;
-    void OnShow(const FrameMsgShow & msg) override { msg.isShown ? Refresh() : Forget(); }
+    void OnShow(const FrameMsgShow & msg) override {
+        if (msg.isShown) return Refresh();
+        if (!IsAsking()) Forget();  // else he may have to say "all the same", and it is needed again
+    }
     void OnLanguage(const FrameMsgLanguage & msg) override {
         ChooseTerritory(static_cast<i32>(msg.language));
     }
 
-    void Forget() { ActFormForgetPassword(Child(CHILD_FORM)); }
+    void Forget() { ActFormSetPassword(Child(CHILD_FORM), u""); }
     void Refresh() {
         FrameEnable(Child(CHILD_LOGIN), ActFormIsComplete(Child(CHILD_FORM)));
         ActFormFocus(Child(CHILD_FORM));
@@ -78,7 +84,7 @@ private:
     void OnEnter() {
         if (ActFormIsComplete(Child(CHILD_FORM))) Submit();
     }
-    void Submit() { Login(nullptr); }
+    void Submit();
 
     void OnGranted(const FrameMsgAppEvent & answer) override;
     void OnBack() override {
@@ -178,7 +184,7 @@ void CDlgLogin::OnTerritory() {
 
 // --- the way in
 
-void CDlgLogin::Login(const char16_t * password) {
+void CDlgLogin::Submit() {
     ActCredentials who;
     char16_t checked[ACCOUNT_NAME_CHARS];
     ActFormRead(Child(CHILD_FORM), &who);
@@ -187,13 +193,15 @@ void CDlgLogin::Login(const char16_t * password) {
             TextEncode(TEXT_NO_ADDRESS, {{TEXT_STR1, who.account}, {TEXT_NUM1, StrLen(who.account)}}));
     FriendClearAll();
     m_mailStatus = 0;  // of the account before
-    SendLogin(who, password ? password : who.password, ParamGetString(PARAM_STRING_CHARACTER));
+    SendLogin(who, ParamGetString(PARAM_STRING_CHARACTER));
 }
 
 void CDlgLogin::OnGranted(const FrameMsgAppEvent & answer) {
     const ActLoginDone done = {*static_cast<const LoginReply *>(answer.data), m_mailStatus};
     const bool isKept = PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS);
-    PrefSetString(PREF_STRING_EMAIL, isKept ? done.reply.accountName : u"");
+    char16_t name[ACCOUNT_NAME_CHARS];
+    GcGetLoginName(name, ArrayLength(name));
+    PrefSetString(PREF_STRING_EMAIL, isKept ? name : u"");
     PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, isKept ? done.reply.securityCharacter : u"");
     MissionCliResetChapterMasks();
     Forget();
@@ -249,7 +257,7 @@ private:
     void Submit() {
         ActCredentials who;
         ActFormRead(Child(CHILD_FORM), &who);
-        SendLogin(who, who.password, nullptr);
+        SendLogin(who, nullptr);
     }
     void Cancel() { Notify(DlgCancel{}); }
     void OnGranted(const FrameMsgAppEvent &) override {
@@ -257,7 +265,7 @@ private:
         Notify(AccountDone{});
     }
     void OnBack() override {
-        ActFormForgetPassword(Child(CHILD_FORM));
+        ActFormSetPassword(Child(CHILD_FORM), u"");
         ActFormFocus(Child(CHILD_FORM));
     }
     void OnRetry() override { Submit(); }
@@ -274,7 +282,7 @@ void OwnCharacter(char16_t (&name)[CHARACTER_NAME_CHARS]) {
 
 void CDlgAuth::OnCreate(FrameParam) {
     char16_t account[ACCOUNT_NAME_CHARS], character[CHARACTER_NAME_CHARS];
-    GcGetAccountName(account, ArrayLength(account));
+    GcGetLoginName(account, ArrayLength(account));
     OwnCharacter(character);
     const bool isPlaying = character[0] != 0;
     const ActFormParam first = {account,

@@ -37,7 +37,7 @@ private:
         char16_t account[ACCOUNT_NAME_CHARS];
         if (!CreateChildren(CHILDREN, u"ActEditWeb")) return;
         CtlEditSetMaxChars(Child(CHILD_ADDRESS), ACCOUNT_NAME_CHARS);
-        GcGetAccountName(account, ArrayLength(account));
+        GcGetLoginName(account, ArrayLength(account));
         CtlEditSetText(Child(CHILD_ADDRESS), account);
         When(CHILD_ADDRESS, &CResetPage::OnEnter);
         FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND | ACT_DECOR_COLD);

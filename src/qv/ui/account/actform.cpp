@@ -67,7 +67,7 @@ class CForm final : public UiCtlInstance {
 public:
     void Read(ActCredentials * to) const;
     bool IsComplete() const;
-    void ForgetPassword();
+    void SetPassword(const char16_t * password);
     void FocusAccount() { FocusOn(CHILD_ACCOUNT); }
     void FocusWhatIsMissing();
     void SetAccount(const char16_t * name) {
@@ -89,6 +89,7 @@ private:
 
     void Tell() { Notify(FormChanged{IsComplete()}); }
     void OnAccountChanged();
+    void ForgetCharacter(const char16_t * account);
     void ShowSuffix();
     void FocusOn(u32 child) { FrameSetFocus(Child(child)); }
     void ReleaseFocus() {
@@ -161,7 +162,17 @@ void CForm::OnAccountChanged() {
     for (; name[count]; ++count)
         marks[count] = !GmIsEmailChar(CharToLowerAscii(name[count]), GM_MAIL_BACKSLASH);
     CtlEditSetHighlights(Child(CHILD_ACCOUNT), count, marks);
+    ForgetCharacter(name);
     ShowSuffix();
+}
+
+// The remembered character belongs to the remembered account.
+void CForm::ForgetCharacter(const char16_t * account) {
+    char16_t character[CHARACTER_NAME_CHARS];
+    CtlEditGetText(Child(CHILD_CHARACTER), character, ArrayLength(character));
+    if (StrCmpI(account, PrefGetString(PREF_STRING_EMAIL)) &&
+        !StrCmpI(character, PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME)))
+        CtlEditSetText(Child(CHILD_CHARACTER), u"");
 }
 
 // Behind what is typed, in pale letters, while there is room.
@@ -206,8 +217,8 @@ bool CForm::IsComplete() const {
     return *name && (CtlEditGetTextLength(Child(CHILD_PASSWORD)) || StrChr(name, u'\\'));
 }
 
-void CForm::ForgetPassword() {
-    CtlEditSetText(Child(CHILD_PASSWORD), u"");
+void CForm::SetPassword(const char16_t * password) {
+    CtlEditSetText(Child(CHILD_PASSWORD), password);
     Tell();
 }
 
@@ -220,7 +231,9 @@ void ActFormProc(const FrameMsg & msg) { UiCtlInstanceProc<CForm>(msg); }
 void ActFormRead(FrameId form, ActCredentials * credentials) { CtlCall(form, &CForm::Read, credentials); }
 void ActFormSetAccount(FrameId form, const char16_t * name) { CtlCall(form, &CForm::SetAccount, name); }
 bool ActFormIsComplete(FrameId form) { return CtlCall(form, &CForm::IsComplete); }
-void ActFormForgetPassword(FrameId form) { CtlCall(form, &CForm::ForgetPassword); }
+void ActFormSetPassword(FrameId form, const char16_t * password) {
+    CtlCall(form, &CForm::SetPassword, password);
+}
 void ActFormFocus(FrameId form) { CtlCall(form, &CForm::FocusWhatIsMissing); }
 void ActFormFocusAccount(FrameId form) { CtlCall(form, &CForm::FocusAccount); }
 void ActFormSetTerritory(FrameId form, ActLoginTerritory territory) {

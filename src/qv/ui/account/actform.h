@@ -29,8 +29,8 @@ struct ActCredentials {                  // nothing of it stays in memory
 void ActFormRead(FrameId form, ActCredentials * credentials);
 void ActFormSetAccount(FrameId form, const char16_t * name);  // which has no character yet
 bool ActFormIsComplete(FrameId form);
-void ActFormForgetPassword(FrameId form);
-void ActFormFocus(FrameId form);  // what is still to be typed
+void ActFormSetPassword(FrameId form, const char16_t * password);  // empty: forgets it
+void ActFormFocus(FrameId form);                                   // what is still to be typed
 void ActFormFocusAccount(FrameId form);
 
 enum ActLoginTerritory : u32 {

@@ -131,6 +131,7 @@ private:
 void CPregame::OnCreate(FrameParam accountName) {
     constexpr u32 SOUND_OF_ARRIVAL = 96693, FADE_MS = 500;
     SndStopAll(FADE_MS);
+    SndSetMusic(0, 0);  // who leaves in the middle of making a character has his profession's
     FrameSetHideWithUi(Id(), false);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_WHEEL, FRAME_MOUSE_NONE);
     ModelSetMaterialMode(true);

@@ -86,6 +86,7 @@ public:
         if (changed.pref == PREF_VALUE_CLOCK_MODE) ShowClock();
     }
     void OnLoggedIn() { EnableChoices(true); }
+    void OnLoggedOut() { EnableChoices(false); }
 
 private:
     void Describe() override;
@@ -157,6 +158,7 @@ void COptGeneral::CreateBoxes() {
     Listen<PrefMsgFlag>(&COptGeneral::OnFlag);
     Listen<PrefMsgValue>(&COptGeneral::OnValue);
     Listen<LoggedIn>(&COptGeneral::OnLoggedIn);
+    Listen<LoginWaitsNoMore>(&COptGeneral::OnLoggedOut);
 }
 
 // What lives with an account waits for one, which brings its own.

@@ -21,6 +21,7 @@ protected:
         Ask(~0u, GC_REQUEST_NONE);
     }  // a map's server: its answer is no such event, and EndAsking
     void EndAsking();
+    bool IsAsking() const { return m_event != 0; }
     void PauseWaiting();                    // the server wants to know something more
     void ShowText(const CodedChar * text);  // then OnBack, too
     void ShowError(u32 event, const void * record);

@@ -319,7 +319,10 @@ TEST(Gc, ThePlayerHasAllTheTimeForAnAnswer) {
         GcChooseGameAccount(name);
     });
     EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
+    Client::Login(u"two@sandbox.invalid");  // in the middle of that game: nobody asks again which it is
+    EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
 
+    Client::Do([] { GcLogout(); });
     Client::Login(u"two@sandbox.invalid");
     Client::Next(GC_EVENT_GAME_ACCOUNTS);
     Client::Do([] { GcCancel(GC_REQUEST_LOGIN); });

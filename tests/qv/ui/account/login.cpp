@@ -1,4 +1,5 @@
 // The login screen, as a player uses it: every account that is something special leads through its dialog.
+#include "engine/controls/edit/ctledit.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/account/account.h"
 #include "qv/ui/uierror.h"
@@ -30,8 +31,13 @@ TEST(Login, LeadsToTheAccount) {
     player.Click("OK");
     player.Wait(100);
     player.Type("sandbox");  // the account still stands there, and the keys go to the password
+    player.Type("EditSecurity", "Sorrel Vane");
     player.Key(ENTER);
     player.Until([&] { return stage.Heard<LoggedIn>(); });
+    stage.Show(ActFrLoginProc);
+    EXPECT_TRUE(CtlEditGetTextLength(player.Await("EditSecurity")));
+    player.Type("EditAccount", "friend@sandbox.invalid");
+    EXPECT_FALSE(CtlEditGetTextLength(player.Find("EditSecurity"))) << "she belongs to the other account";
 }
 
 // Each is asked for something more. Whoever gives it is in; whoever does not is back at the login, and can go on.
@@ -78,6 +84,29 @@ TEST(Login, AsksForWhatIsMissing) {
         }
         stage.Show(ActFrLoginProc);
     }
+}
+
+// One of several games under an address. Somebody sits there already: he says "all the same", and is in. What he logs in
+// with stays the address, and in the middle of the game nobody asks which it is.
+TEST(Login, LeadsToOneOfSeveralGames) {
+    Player player;
+    Stage stage(ActFrLoginProc);
+    LogIn(player, "two");
+    player.Servers().Run([&] {
+        player.Servers().Fail(
+            {.message = AskGameAccount::ID, .kind = PeerFault::REFUSE, .value = NET_IN_USE});
+    });
+    player.DoubleClick("lantern");
+    player.Click("OK");
+    player.DoubleClick("lantern");
+    player.Until([&] { return stage.Heard<LoggedIn>(); });
+    EXPECT_EQ(Narrow(PrefGetString(PREF_STRING_EMAIL)), "two@sandbox.invalid");
+    FrameDestroy(stage.screen);
+    UiAuthDialogCreate(stage.frame, 1);
+    player.Wait(300);
+    player.Type("sandbox");
+    player.Key(ENTER);
+    player.Until([&] { return stage.Heard<ErrorRetry>(); });
 }
 
 // The connection ends while he looks up the code.

@@ -1,11 +1,21 @@
 // A new character, from the first question to the way into the world.
 #include "engine/text/textcontext.h"
 #include "qv/char/chsummary.h"
+#include "qv/item/itcliset.h"
 #include "qv/mission/mscli.h"
+#include "qv/pref/prapi.h"
 #include "qv/ui/char/uichslots.h"
 #include "qv/ui/shared/uicardselect.h"
 #include "qv/ui/uiapi.h"
-#include "testlib/player/player.h"
+#include "testlib/player/town.h"
+
+// As he has chosen them, or the making for him.
+static std::vector<u32> ShownWeaponSets() {
+    std::vector<u32> shown;
+    for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set)
+        if (PrefGetFlag(PrefFlagNth(PREF_FLAG_WEAPON_SET1, set))) shown.push_back(set);
+    return shown;
+}
 
 TEST(CharCreate, LeadsIntoTheWorld) {
     Player player{{.screen = {1024, 768}}};
@@ -39,6 +49,7 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     EXPECT_EQ(Narrow(made.name), "Maren Holt");
     ASSERT_TRUE(CharSummaryRead(made.summaryBytes, made.summary, &summary));
     EXPECT_TRUE(summary.isPvp);
+    EXPECT_EQ(ShownWeaponSets(), (std::vector<u32>{0, 1}));
 }
 
 // Servers that take five seconds for each answer: he can call it off at every step, and begin anew.
@@ -133,4 +144,8 @@ TEST(CharCreate, CanBeGivenUp) {
         EXPECT_EQ(TextGetContext()->isFeminine, isWoman) << "sentences speak of who is chosen again";
     }
     EXPECT_EQ(UiCharSlotsGetCharacters(), 3u);
+    player.Click("Play");  // somebody who has never played
+    Arrive(player);
+    player.Picture("create_given_up");
+    EXPECT_EQ(ShownWeaponSets(), (std::vector<u32>{0, 1, 2, 3}));
 }

@@ -5,6 +5,7 @@
 #include "net/const/loginmsg.h"
 #include "qv/char/chsummary.h"
 #include "qv/chat/chat.h"
+#include "qv/pref/prapi.h"
 #include "qv/ui/char/uichslots.h"
 #include "qv/ui/uiapi.h"
 #include "testlib/player/town.h"
@@ -129,8 +130,11 @@ TEST_F(CharSelect, RenamesAndIsRefused) {
     rename(NameAt(1));
     m_player.Click("OK");  // that is taken
     EXPECT_TRUE(FrameIsEnabled(m_player.Find("BtnCancel")));
+    PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, UiCharSlotsGet(UI_CHAR_SORT_PLACE)[0].name);
     rename("Aldis Fenn");
     m_player.Until([&] { return NameAt(0) == "Aldis Fenn"; });
+    m_player.Until(  // the login asks for it
+        [] { return Narrow(PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME)) == "Aldis Fenn"; });
     m_player.Until([&] { return !m_player.Find("CharRename"); });  // it was the only one
 }
 

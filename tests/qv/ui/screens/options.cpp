@@ -152,6 +152,8 @@ TEST(Options, SwitchesComeWithTheAccount) {
     PrefLoadAccountRecord(static_cast<u32>(record.size()), record.data());
     EXPECT_EQ(ticks(), chosenTicks);
     EXPECT_EQ(flags(), chosen);
+    FrameBroadcast(LeaveAsked{true, false});
+    EXPECT_FALSE(FrameIsEnabled(player.Find("ClockDropList"))) << "nobody would keep it";
 }
 
 TEST(Options, ADisplayThatNobodySeesGoesBack) {

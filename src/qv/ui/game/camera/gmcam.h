@@ -24,6 +24,7 @@ CamView CamGetView();
 Coord3f
 CamGetLookDir(bool isReversible = false);  // target - eye. isReversible: as it is seen, see CamSetReverse
 void CamReset();
+void CamLeaveHisEyes();  // with which somebody looks from map to map
 
 // How the world looks first to somebody who arrives there.
 void CamPreviewView(const Coord2f & spawn, f32 facing, Coord3f * eye, Coord3f * target);

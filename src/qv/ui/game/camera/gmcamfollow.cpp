@@ -36,6 +36,8 @@ bool IsBehindHim(const CamState & state) {
 
 }  // namespace
 
+void CamLeaveHisEyes() { s_firstPerson = {}; }
+
 // --- goals --------------------------------------------------------------------------------------------
 
 void CamStartOwnView(CamState * state) {
