@@ -5,7 +5,6 @@
 constexpr SkinArt PREGAME_INFO = SkinThirds(296984, {128, 128});  // behind what is told of a character
 // Behind cards, from its upper edge.
 constexpr SkinArt PREGAME_BAND = SkinBorders(200570, {256, 256}, {64, 0});
-constexpr f32 PREGAME_BAND_HEIGHT = 256;
 
 // Cards are square but for the professions'.
 constexpr SkinArt PREGAME_CARD_EMPTY = SkinWhole(164398, {128, 128});
