@@ -64,19 +64,20 @@ bool UiTextHasChoice() {
            GrDeviceGetMetric(nullptr, GR_METRIC_CY) > SMALL_HEIGHT;
 }
 
+static bool LacksRoom() {
+    constexpr Coord2f LEAST = {792, 536};  // for the windows
+    const auto room = [](GrMetric side) {
+        return static_cast<f32>(GrDeviceGetMetric(nullptr, side)) * FrameGetPixelSize();
+    };
+    return room(GR_METRIC_CX) < LEAST.x || room(GR_METRIC_CY) < LEAST.y;
+}
+
 void UiTextFitScreen() {
     constexpr i32 SMALLEST = -1;
-    constexpr Coord2f LEAST_ROOM = {792, 536};  // for the windows; larger letters leave less
     i32 size =
         UiTextHasChoice() ? PrefGetEnum(PREF_ENUM_UI_SCALE) + static_cast<i32>(ScaleOfScreen()) : SMALLEST;
     if (size != FrameGetTextSize()) FrameSetTextSize(size);
-    const auto isNarrow = [] {
-        const auto room = [](GrMetric side) {
-            return static_cast<f32>(GrDeviceGetMetric(nullptr, side)) * FrameGetPixelSize();
-        };
-        return room(GR_METRIC_CX) < LEAST_ROOM.x || room(GR_METRIC_CY) < LEAST_ROOM.y;
-    };
-    while (size > 0 && isNarrow()) FrameSetTextSize(--size);
+    while (size > 0 && LacksRoom()) FrameSetTextSize(--size);
 }
 
 f32 UiTextGetScreenGrowth() {
