@@ -44,7 +44,7 @@ u32 TypeAt(f32 x, f32 y) {
     if (height < 20) return GROUND_SAND;
     if (WayFrom({x, y}, ROAD) < 92 + 24 * lumps || WayFrom({x, y}, SIDE_ROAD) < 72 + 24 * lumps)
         return GROUND_DIRT;
-    if (slope > 0.68f + 0.14f * lumps) return GROUND_ROCK;
+    if (slope > 0.98f + 0.75f * Hills(x, y, 420, 3, 31)) return GROUND_ROCK;
     return Hills(x, y, 1500, 3, 22) + height / 3200 > 0.14f ? GROUND_DRY_GRASS : GROUND_GRASS;
 }
 

@@ -1,5 +1,6 @@
 // Room for a window that opens where its form puts it, and not where the player had it: beside those that are open
-// already, as far as the screen allows. On the next map it opens where it stood.
+// already, as far as the screen allows. One that he may size is lower where it would cover the bars at the lower edge, and
+// the line in which he writes. On the next map it opens where it stood.
 #include "qv/ui/game/view/gmviewint.h"
 #include <cmath>
 #include <unordered_map>
@@ -19,6 +20,7 @@ struct Stood {
     Coord2f parentSize;
     bool returns;
     bool isOpen;
+    f32 height;  // 0: its own
 };
 std::unordered_map<u32, Stood> s_stood;  // by the windows' codes
 
@@ -47,23 +49,42 @@ std::vector<Rect2f> OtherWindows(FrameId frame) {
 }
 
 // It hangs from its upper left corner, and is as large as it was.
-void Hang(FrameId frame, const Coord2f & corner) {
-    FrameSetRectAnchored(frame, corner, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
+void Hang(FrameId frame, const Stood & stood) {
+    FrameSetRectAnchored(frame, {stood.corner.x, stood.corner.y - stood.height}, {0, stood.height},
+                         FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
+}
+
+bool MayBeSized(FrameId frame) {
+    const u32 window = FrameGetChildId(frame) - GM_CHILD_WINDOWS;
+    return window < GM_WINDOWS &&
+           GmWindowGetRow(static_cast<GmWindow>(window)).dialogFlags & UI_DLG_SIZE_HEIGHT;
 }
 
 // Rather aside than down, where the skills are.
 void FindRoom(FrameId frame) {
-    constexpr f32 GAP = 4, ASIDE = 50, DOWN = 200, WORTH_IT = 0.7f;
-    const FrameGeometry own = FrameGetGeometry(frame);
+    constexpr f32 GAP = 4, ASIDE = 50, DOWN = 200, WORTH_IT = 0.7f, BARS = 102;
+    FrameGeometry own = FrameGetGeometry(frame);
     Stood & stood = s_stood[FrameGetChildId(frame)];
     const bool wasOpen = std::exchange(stood.isOpen, true), isSameScreen = stood.parentSize == own.parentSize;
-    if (wasOpen && !isSameScreen) return;  // all move with the screen, and back again
-    if (std::exchange(stood.returns, false) && isSameScreen) return Hang(frame, stood.corner);
-    stood = {{own.position.x, own.position.y + own.size.y}, own.parentSize, false, true};
+    if (wasOpen && !isSameScreen) {  // all move with the screen, and back again
+        if (std::exchange(stood.height, 0.0f) > 0) FrameSetHeight(frame, 0);
+        return;
+    }
+    if (std::exchange(stood.returns, false) && isSameScreen) return Hang(frame, stood);
+    const f32 lowest = MayBeSized(frame) ? BARS : 0, hidden = lowest - own.position.y;
+    f32 height = wasOpen ? stood.height : 0;
+    if (height > 0 && own.size.y > height) {  // its texts need more
+        height = own.size.y;
+    } else if (hidden > 0) {
+        own.position.y = lowest;
+        height = own.size.y -= hidden;
+        FrameSetHeight(frame, height);
+    }
+    stood = {{own.position.x, own.position.y + own.size.y}, own.parentSize, false, true, height};
     const std::vector<Rect2f> others = OtherWindows(frame);
     const f32 right = own.parentSize.x - own.size.x, top = own.parentSize.y - own.size.y;
     const auto look = [&](f32 x, f32 y) -> Place {
-        if (x < 0 || y < 0 || x > right || y > top) return {};
+        if (x < 0 || y < std::min(lowest, own.position.y) || x > right || y > top) return {};
         Place place = {ASIDE * std::fabs(x - own.position.x) + DOWN * std::fabs(y - own.position.y), x, y};
         for (const Rect2f & other : others)
             place.cost += Common({x, y, x + own.size.x, y + own.size.y}, other);
@@ -81,7 +102,7 @@ void FindRoom(FrameId frame) {
             if (const Place place = look(x, y); place.cost < best.cost) best = place;
     if (best.cost >= wanted.cost * WORTH_IT) return;
     stood.corner = {best.x, best.y + own.size.y};
-    Hang(frame, stood.corner);
+    Hang(frame, stood);
 }
 
 }  // namespace

@@ -1,0 +1,79 @@
+// On the smallest screen letters are largest beside the windows. As small as the player can make them, their texts still
+// have room.
+#include "engine/controls/ctltext.h"
+#include "engine/controls/list/ctllist.h"
+#include "engine/controls/view/ctlview.h"
+#include "engine/frame/frameint.h"
+#include "qv/pref/prapi.h"
+#include "qv/pref/prconst.h"
+#include "qv/ui/game/view/gmview.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "testlib/player/town.h"
+
+static void FindTexts(const Frame * frame, std::vector<const Frame *> * texts) {
+    for (const Frame * child : frame->children) {
+        if (!FrameIsShown(child->id)) continue;
+        if (FrameHasClass(child->id, CtlViewProc) || FrameHasClass(child->id, CtlListProc))
+            continue;  // they scroll
+        if (!Player::TextOf(child->id).empty()) texts->push_back(child);
+        FindTexts(child, texts);
+    }
+}
+
+static void ExpectApart(const Frame * window) {
+    constexpr f32 SLACK = 4;  // of letters without a descender
+    std::vector<const Frame *> texts;
+    FindTexts(window, &texts);
+    for (const Frame * text : texts) {
+        const Rect2f &at = text->outer, &all = window->outer;
+        const std::string name = Player::TextOf(text->id);
+        EXPECT_GE(at.x0, all.x0) << name;
+        EXPECT_LE(at.x1, all.x1) << name;
+        EXPECT_GE(at.y0, all.y0) << name;
+        EXPECT_LE(at.y1, all.y1) << name;
+        for (const Frame * other : texts) {
+            const Rect2f & there = other->outer;
+            const bool isWithin =
+                FrameIsDescendant(text->id, other->id) || FrameIsDescendant(other->id, text->id);
+            EXPECT_TRUE(isWithin || std::min(at.x1, there.x1) - std::max(at.x0, there.x0) < SLACK ||
+                        std::min(at.y1, there.y1) - std::max(at.y0, there.y0) < SLACK)
+                << name << " lies over " << Player::TextOf(other->id);
+        }
+    }
+}
+
+TEST(LargeLetters, LeaveTheBarsFree) {
+    constexpr i32 VERY_LARGE = 2;
+    Player player;
+    EnterTown(player);
+    PrefSetEnum(PREF_ENUM_UI_SCALE, VERY_LARGE);
+    player.Resize({1280, 720});
+    for (const GmWindow window : {GM_WINDOW_QUESTS, GM_WINDOW_ATTRIBUTES, GM_WINDOW_PARTY_SEARCH}) {
+        GmViewOpenWindow(GameView(), window);
+        player.Wait(300);
+    }
+    player.Picture("large_windows");
+    const f32 bars = FrameFind(player.Find("StatHealth"))->outer.y1;
+    for (const GmWindow window : {GM_WINDOW_QUESTS, GM_WINDOW_ATTRIBUTES, GM_WINDOW_PARTY_SEARCH})
+        EXPECT_GE(FrameFind(GmViewGetWindow(GameView(), window))->outer.y0, bars)
+            << Narrow(GmWindowGetRow(window).name);
+}
+
+TEST(SmallWindows, HaveRoomForTheirTexts) {
+    constexpr GmWindow WINDOWS[] = {GM_WINDOW_ATTRIBUTES, GM_WINDOW_TOURNAMENT,   GM_WINDOW_DECK_BUILDER,
+                                    GM_WINDOW_FRIENDS,    GM_WINDOW_GUILD,        GM_WINDOW_HELP,
+                                    GM_WINDOW_OBSERVE,    GM_WINDOW_PARTY_SEARCH, GM_WINDOW_QUESTS,
+                                    GM_WINDOW_SCORES};
+    Player player({.screen = {800, 600}});
+    EnterTown(player);
+    for (const GmWindow window : WINDOWS) {
+        SCOPED_TRACE(Narrow(GmWindowGetRow(window).name));
+        const FrameId frame = GmViewOpenWindow(GameView(), window);
+        player.Wait(300);
+        FrameSetSize(frame, {1, 1});
+        player.Wait(100);
+        ExpectApart(FrameFind(frame));
+        player.Picture("small_" + Narrow(GmWindowGetRow(window).name));
+        FrameDestroy(frame);
+    }
+}
