@@ -140,6 +140,8 @@ void GamePutSkill(GamePlayer & player, u32 slot, u32 skill) {
     const u32 conflicts = ConstSkillGetHotKeyConflicts(skill, slot, skills);
     for (u32 i = 0; i < SKILL_SLOTS; ++i)
         if (conflicts >> i & 1) bar.Set(i, 0, 0);
+    GameAgent * const own = GameAgentOf(player);  // he may be on his way with the one that was there
+    if (own && own->order.kind == GameOrder::SKILL && own->order.slot == slot) own->order = {};
     bar.Set(slot, skill, 0);
     GameTellBar(player, player.agent, bar, false);
 }

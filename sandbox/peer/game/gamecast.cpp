@@ -243,17 +243,18 @@ static void Finish(GameInstance & instance, GameAgent & agent) {
     GameBar::Slot & slot = agent.bar->slots[cast.slot];
     const ConstSkill & row = ConstSkillGet(cast.skill);
     const bool isAttack = row.type == SKILL_TYPE_ATTACK;
+    const bool isThere = slot.skill == cast.skill;  // another one may lie there by now: it is ready
     TellCasting(agent, SKILL_SLOTS);
     if (row.activation > 0 || isAttack)
         GameUpdate(instance, isAttack ? CHAR_UPDATE_SKILL_IMPACT : CHAR_UPDATE_SKILL_HIT, agent.id);
-    if (row.recharge && row.recharge != SKILL_RECHARGE_NONE) {
+    if (isThere && row.recharge && row.recharge != SKILL_RECHARGE_NONE) {
         const u32 ms = 1000 * row.recharge;
         slot.readyMs = GameGetWorld(instance).time + ms;
         if (agent.master)
             agent.master->Send(
                 SkillTellRecharge{.agent = agent.id, .skill = slot.skill, .copy = slot.copy, .ms = ms});
     }
-    if (row.adrenaline) {
+    if (isThere && row.adrenaline) {
         slot.adrenaline = 0;
         TellAdrenaline(agent, false);
     }

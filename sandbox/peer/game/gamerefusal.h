@@ -21,6 +21,9 @@ enum GameRefusal : u32 {
     REFUSED_NOT_ON_HIM,
     REFUSED_WEAPON,
     REFUSED_NO_WEAPON,
+    REFUSED_PURSE,        // it is full
+    REFUSED_PURSE_THERE,  // the other one's
+    REFUSED_STACK,        // no more of it lies in one place
     GAME_REFUSALS,
 };
 void GameTellRefused(GamePlayer & player, GameRefusal why);  // comm.cpp: in the middle of his screen

@@ -169,7 +169,7 @@ static void OnInstance(GameInstance & instance) {
             SetGate(*player.instance, isShut);
         };
     if (!GameIsWild(instance.place.map)) return;
-    Add(instance, GADGET_KIND_GATE, at(-350, 200)).onUse = open;
+    Add(instance, GADGET_KIND_GATE, at(-200, 7150)).onUse = open;  // not in sight of the way home
     const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, at(-220, 600)).id;
     Add(instance, GADGET_KIND_LEVER, at(-300, 540), u"Catapult Lever").onUse = [catapult](GamePlayer & player,
                                                                                           GameAgent & self) {

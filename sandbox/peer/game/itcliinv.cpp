@@ -374,6 +374,11 @@ static bool Merge(GamePlayer & player, u32 from, GameThing & onto, u32 quantity)
     return moved == quantity;
 }
 
+static void MergeOnto(GamePlayer & player, u32 from, GameThing & onto, u32 quantity) {  // as he asks for it
+    if (onto.quantity == ITEM_STACK_MOST) return GameTellRefused(player, REFUSED_STACK);
+    Merge(player, from, onto, quantity);
+}
+
 static GameThing * FindStack(GamePlayer & player, const GameThing & thing) {  // in his bags, for all of it
     return FindIn(GameGetBelongings(player).things, [&](const GameThing & other) {
         return ItemCliBagSlotIsCarried(other.bag) && CanMerge(thing, other) &&
@@ -468,7 +473,7 @@ static void OnMove(GamePlayer & player, const ItemMoveTo & ask) {
     if (place == ITEM_ANY_PLACE) return GameTellRefused(player, REFUSED_NO_ROOM);
     GameThing * const other = has.At(bag, place);
     if (other && CanMerge(*thing, *other))
-        Merge(player, thing->id, *other, thing->quantity);
+        MergeOnto(player, thing->id, *other, thing->quantity);
     else if (!other || thing->worn == ITEM_EQUIP_SLOTS)  // worn things need a free place
         Put(player, *thing, {.bag = bag, .place = place});
 }
@@ -488,7 +493,7 @@ static void OnSplit(GamePlayer & player, const ItemSplit & ask) {
     if (place == ITEM_ANY_PLACE) return GameTellRefused(player, REFUSED_NO_ROOM);
     if (!MayLie(player, *thing, {.bag = bag, .place = place})) return;
     if (GameThing * const other = has.At(bag, place)) {
-        if (CanMerge(*thing, *other)) Merge(player, thing->id, *other, ask.quantity);
+        if (CanMerge(*thing, *other)) MergeOnto(player, thing->id, *other, ask.quantity);
         return;
     }
     GameThing part = *thing;

@@ -58,9 +58,10 @@ void Exchange(GamePlayer & a, GamePlayer & b) {
         GamePlayer & other = *Of(*side).partner;
         if (!HasAll(*side)) return CallOff(a);
         const u32 had = GameGetBelongings(*side).gold, gold = had - Of(*side).gold + Of(other).gold;
-        if (HasRoom(*side, Of(other).items.size()) && gold <= std::max(PURSE, had)) continue;
-        GameTellRefused(*side, REFUSED_NO_ROOM);
-        GameTellRefused(other, REFUSED_NO_ROOM_THERE);
+        const bool hasRoom = HasRoom(*side, Of(other).items.size());
+        if (hasRoom && gold <= std::max(PURSE, had)) continue;
+        GameTellRefused(*side, hasRoom ? REFUSED_PURSE : REFUSED_NO_ROOM);
+        GameTellRefused(other, hasRoom ? REFUSED_PURSE_THERE : REFUSED_NO_ROOM_THERE);
         return CallOff(a);
     }
     for (GamePlayer * side : sides) side->Send(TradeTellDone{});

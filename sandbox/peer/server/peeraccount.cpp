@@ -54,6 +54,13 @@ u64 PeerAccount::AccessMask() const {
     return access | access << FIGHTS;
 }
 
+// Everybody has the skills of these packs from the beginning: the shop shall not sell them to him.
+std::map<u32, u32> PeerAccount::Features() const {
+    std::map<u32, u32> all = features;
+    for (const u32 skills : {17, 18, 28, 30, 31, 32}) all.try_emplace(skills, 1);
+    return all;
+}
+
 PeerCharacter * PeerAccount::Find(const std::u16string & character) {
     for (PeerCharacter & one : characters)
         if (IsSame(one.name, character)) return &one;

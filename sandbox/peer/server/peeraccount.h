@@ -53,7 +53,8 @@ struct PeerAccount {
 
     void SetPassword(const std::string & password);
     bool HasPassword(const std::string & password) const;
-    u64 AccessMask() const;                                  // as its client is told
+    u64 AccessMask() const;  // these two as its client is told
+    std::map<u32, u32> Features() const;
     PeerCharacter * Find(const std::u16string & character);  // null: there is none
     // colors: of the clothes, by their slots; null: those of the profession.
     PeerCharacter & AddCharacter(const std::u16string & name, u32 appearance, const u32 * colors = nullptr,

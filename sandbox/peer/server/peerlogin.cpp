@@ -55,7 +55,7 @@ static TellLogin Describe(LoginSession & session, u32 result) {
     GamePut(tell.accountName, Widen(account.name).c_str());
     if (session.character) GamePut(tell.character, session.character->name.c_str());
     GamePut(tell.securityCharacter, session.pendingAsk.securityCharacter);
-    for (const auto & [feature, count] : account.features)
+    for (const auto & [feature, count] : account.Features())
         tell.features.items[tell.features.count++] = {feature, count};
     return tell;
 }

@@ -167,7 +167,7 @@ static void Grant(LoginSession & session, const ConstStore & rule, u32 count) {
         account.access |= rule.chapters;
         account.access2 |= rule.extras;
         TellAccess tell = {.accessMask = account.AccessMask(), .accessMask2 = account.access2};
-        for (const auto & [feature, owned] : account.features)
+        for (const auto & [feature, owned] : account.Features())
             if (tell.features.count < std::size(tell.features.items))
                 tell.features.items[tell.features.count++] = {feature, owned};
         session.Send(tell);

@@ -385,6 +385,22 @@ TEST(PeerFights, WhoWalksOffEndsHisSpell) {
     EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_INTERRUPT}), 0);
 }
 
+TEST(PeerFights, ASkillThatTakesAnothersPlaceIsReady) {
+    constexpr u32 FIRE_BOLT = 7, LAMPLIGHT = 4;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    const GameBar::Slot & slot = visitor.Own().bar->slots[0];
+    visitor.Own().bar->Set(0, FIRE_BOLT, 0);
+    EXPECT_EQ(GameUseSkill(*visitor.player.instance, visitor.Own(), 0, AddWolf(visitor, 400).id),
+              REFUSED_NOT);
+    Pass(game, 100);
+    GamePutSkill(visitor.player, 0, LAMPLIGHT);
+    Pass(game, 3000);
+    EXPECT_EQ(slot.skill, LAMPLIGHT);
+    EXPECT_EQ(slot.readyMs, 0u) << "the former one was used";
+}
+
 TEST(PeerFights, AttributesAndWhatIsMadeForOneServeHim) {
     constexpr u32 DEEP_WELLS = 21, SWORDCRAFT = 1, RANK = 4;
     PeerGame game;

@@ -1,6 +1,9 @@
 // Two characters of one account do all that one can do with things, in any order, and their servers end at any moment:
 // nothing is lost or doubled, and each of them is shown what the servers have.
 #include "qv/const/constchar.h"
+#include "qv/const/constskill.h"
+#include "qv/const/conststore.h"
+#include "qv/state/msg/acctcliunlock.h"
 #include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclivendor.h"
 #include "qv/state/msg/comm.h"
@@ -230,7 +233,7 @@ TEST(Hoard, NothingIsLostOrDoubled) {
         const Total before = servers.Count();
         i64 gold = 0;
         bool isKept = true;
-        const u32 act = random.Below(19);
+        const u32 act = random.Below(20);
         SCOPED_TRACE(act);
         switch (act) {
         case 0:
@@ -286,6 +289,7 @@ TEST(Hoard, NothingIsLostOrDoubled) {
             if (random.OneIn(6)) servers.Save();
             if (random.OneIn(30)) servers.EndAndBeginAnew(), isKept = false, gold = -1;
             break;
+        case 19: one.Send(WeaponSetTake{.set = random.Below(4)}); break;
         }
         const Total after = servers.Count();
         if (isKept)
@@ -444,4 +448,24 @@ TEST(Hoard, TitlesCanBeReached) {
             servers.owners[0]->character.blocks["seen maps"] += "," + std::to_string(land.map) + ",";
     servers.Travel(0);
     EXPECT_EQ(GameNumberIn(servers.owners[0]->character.blocks, "title0"), WHOLE);
+}
+
+TEST(Hoard, NobodyBuysSkillsThatHeHas) {
+    GamePlayer player;
+    GameCharacter character;
+    const auto unlocked = [&](std::map<u32, u32> features) {
+        PeerAccount account;
+        account.features = std::move(features);
+        player.account = &account, player.character = &character;
+        u32 count = 0;
+        for (u32 skill = 1; skill < SKILLS; ++skill) count += GameHasUnlocked(player, UNLOCK_SKILL, skill);
+        return count;
+    };
+    const std::map<u32, u32> first = PeerAccount().Features();
+    for (u32 product = PRODUCT_FIRST_SKILLS_OLD; product <= PRODUCT_ALL_SKILLS; ++product) {
+        const u32 feature = ConstStoreGet(product).feature;
+        const bool hasSkills = product <= PRODUCT_THIRD_SKILLS_OLD || product >= PRODUCT_SHARED_SKILLS;
+        if (hasSkills)
+            EXPECT_EQ(unlocked({{feature, 1}}) == unlocked({}), first.contains(feature)) << product;
+    }
 }

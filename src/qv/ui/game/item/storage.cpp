@@ -123,7 +123,11 @@ class CStorage final : public GmPlaced {  // createParam: a StorageOpened
     }
     void RefreshGold() {
         FrameEnable(Child(CHILD_DEPOSIT), GmGoldGetMaxDeposit() != 0);
-        FrameEnable(Child(CHILD_WITHDRAW), GmGoldGetMaxWithdraw() != 0);
+        constexpr TextId TEXT_PURSE_IS_FULL{27323};
+        const bool canTake = GmGoldGetMaxWithdraw() != 0;
+        FrameEnable(Child(CHILD_WITHDRAW), canTake);
+        UiTipSet(Child(CHILD_WITHDRAW),
+                 canTake || !ItemCliGetStorageGold() ? nullptr : TextEncode(TEXT_PURSE_IS_FULL));
     }
     void Deposit() { AskHowMuch(GmGoldGetMaxDeposit(), true); }
     void Withdraw() { AskHowMuch(GmGoldGetMaxWithdraw(), false); }

@@ -250,7 +250,7 @@ void CTrade::RefreshPartner() {
 }
 
 void CTrade::Refresh() {
-    constexpr TextId TEXT_SUBMIT{1107}, TEXT_CHANGE{1102}, TEXT_SUBMIT_FIRST{27327};
+    constexpr TextId TEXT_SUBMIT{1107}, TEXT_CHANGE{1102}, TEXT_SUBMIT_FIRST{27361};
     if (m_isInvited) {
         for (const u32 child : {CHILD_DECLINE, CHILD_VIEW}) FrameEnable(Child(child), !TradeCliIsBusy());
         return;

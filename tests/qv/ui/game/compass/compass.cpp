@@ -125,7 +125,7 @@ TEST_F(Compass, ShowsWhatIsNear) {
     std::fill_n(explored.words.items, explored.words.count, ~0u);
     TopicBench::Receive(explored);
     MapMarker bridge;
-    ASSERT_TRUE(CharCliMarkerGet(4, &bridge));
+    ASSERT_TRUE(CharCliMarkerGet(1, &bridge));
     EXPECT_NE(bridge.name, nullptr);
     TopicBench::Receive(MapTellFlag{.point = {1500, -4200}});
     TopicBench::Receive(MapTellFlag{.agent = 201, .point = {-1800, -2400}});

@@ -65,13 +65,14 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     // Who writes meanwhile goes on when a tip has come and gone.
     player.Key(OS_KEY_ENTER);
     player.Type("A fair");
-    player.Hover("CartPartner");
+    player.Hover("GoldEditPlayer/IconGold");
     player.Wait(1000);
     player.Hover("EditMessage");
     player.Wait(500);
     player.Type(" price");
     player.Key(OS_KEY_ENTER);
-    player.Until([&] { return player.Sees("A fair price"); });
+    player.Wait(500);
+    EXPECT_TRUE(player.Sees("A fair price"));
     player.Click("Submit");
 
     // He changes his offer. Whoever accepts sees that first, and a click that was on its way takes nothing.

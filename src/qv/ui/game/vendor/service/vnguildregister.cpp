@@ -51,7 +51,7 @@ private:
         if (Child(CHILD_NOTICE)) Build();
     }
     void ShowButton() {
-        constexpr TextId TEXT_GUILD{27326};
+        constexpr TextId TEXT_GUILD{27360};
         if (Child(CHILD_REGISTER))
             AllowButton(CHILD_REGISTER,
                         !IsWaiting() && !GuildCliGetPlayerGuildId() &&
