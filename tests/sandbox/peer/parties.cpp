@@ -292,6 +292,13 @@ TEST(PeerParties, TravelToOnePlace) {
             EXPECT_EQ(travels[0].map, TOWN);
         }
 
+        PeerCharacter & slow = account.characters.back();  // has not even begun to load
+        peer.AddTicket(account, slow, {OUTPOST});
+        const auto quick = visitor(u"Hedda Quill", TOWN, OUTPOST);
+        EXPECT_FALSE(GameHaveAllCome(*quick->player.instance));
+        peer.EndTickets(slow);
+        EXPECT_TRUE(GameHaveAllCome(*quick->player.instance));
+
         const auto late = visitor(u"Josk Tarrow", TOWN, ARENA);  // the match is over when he comes back
         late->Leave();
         const auto back = std::make_unique<Mate>(game, late->character, ARENA, ARENA);
