@@ -59,14 +59,15 @@ void GameAttribs::Load(const std::string & stored) {
         bases[i] = std::min<u32>(static_cast<u32>(stored[i] - 'a'), ATTRIB_MAX_BASE);
 }
 
-u32 GameAttributeOf(GamePlayer & player, u32 attribute) {
-    return player.states.Get<GameAttribs>().RankOf(attribute);
-}
-
 static GameAttribs * Of(GamePlayer & player, const GameWho & who) {  // null: he has none
     return who.kind == GameWho::HIMSELF ? &player.states.Get<GameAttribs>()
            : who.kind == GameWho::HERO  ? &GameHeroAttribs(player, who.hero)
                                         : nullptr;
+}
+
+const GameAttribs * GameAttribsOf(const GameAgent & agent) {
+    if (agent.player) return GameIsPlayed(agent) ? &agent.player->states.Get<GameAttribs>() : nullptr;
+    return agent.master ? Of(*agent.master, GameWhose(*agent.master, agent.id)) : nullptr;
 }
 
 static void Tell(GamePlayer & player, const GameWho & who, u32 sequence) {

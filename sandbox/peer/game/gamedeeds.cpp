@@ -2,7 +2,7 @@
 #include "qv/const/consteffect.h"
 #include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/gamefollow.h"
-#include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
@@ -129,9 +129,9 @@ GameSkillLasts GameGetSkillLasts(u32 skill, u32 rank) {
     return {promise.lasts, NumberOf(row, promise.amount, rank), NumberOf(row, promise.seconds, rank)};
 }
 
-// A player is as good as he has learned to be, all others as their level says.
 u32 GameRankIn(const GameAgent & agent, u32 attribute) {
-    return GameIsPlayed(agent) ? GameAttributeOf(*agent.player, attribute) : GameRankAt(agent.level);
+    const GameAttribs * const own = GameAttribsOf(agent);
+    return own ? own->RankOf(attribute) : GameRankAt(agent.level);
 }
 
 // --- what it is good for

@@ -2,6 +2,7 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcli.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
@@ -24,7 +25,7 @@ static constexpr struct {
     {ITEM_TYPE_DAGGERS, 1330, 0, 0, 27},
 };
 
-// What each rank of an attribute adds to a player who has learned it.
+// What each rank of an attribute adds to a player or a hero who has learned it.
 static constexpr struct {
     u32 attribute;
     ItemModifier aRank;
@@ -100,7 +101,7 @@ void GameArm(GameInstance & instance, GameAgent & agent, const GameOutfit & outf
             if (unlock < ArrayLength(OF_MATCHES)) add(OF_MATCHES[unlock]);
         if (thing.isOwned && thing.worn == EQUIP_MAIN_HAND) more += MADE_FOR_HIM;
     }
-    if (GameIsPlayed(agent)) {
+    if (GameAttribsOf(agent)) {
         for (const auto & [which, aRank] : GROWTH) add(aRank, GameRankIn(agent, which));
         more += A_RANK * GameRankIn(agent, attribute);
     }

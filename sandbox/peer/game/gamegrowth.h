@@ -32,8 +32,7 @@ struct GameAttribs {  // what the points of a player's character, or of a hero, 
     std::string Store() const;
     void Load(const std::string & stored);
 };
-u32 GameAttributeOf(GamePlayer & player, u32 attribute);  // its rank
-void GameTellAttribs(GamePlayer & player);                // after a level, or another profession
+void GameTellAttribs(GamePlayer & player);  // after a level, or another profession
 
 // What the account has unlocked for all its characters; kind: an UnlockKind, or the upgrade of that definition.
 constexpr u32 GAME_UNLOCK_UPGRADE = 4;

@@ -565,8 +565,10 @@ bool GameHaveAllCome(GameInstance & instance) {
     const auto hasWaited = [=](GamePlayer * one) {
         return one->isInside && now - As(*one).enteredMs >= LONGEST_MS;
     };
-    return std::ranges::all_of(instance.players, &GamePlayer::isInside) ||
-           std::ranges::any_of(instance.players, hasWaited);
+    const auto isHere = [&](const GamePlayer * one) {
+        return one->isInside && !(one->peer && one->peer->IsAwaited(instance));
+    };
+    return std::ranges::all_of(instance.players, isHere) || std::ranges::any_of(instance.players, hasWaited);
 }
 
 static void SayToTeam(GamePlayer & player, const char16_t * text) {

@@ -231,6 +231,13 @@ void Peer::KeepTickets() {
         }
 }
 
+bool Peer::IsAwaited(const GameInstance & instance) const {
+    return std::ranges::any_of(m_tickets, [&](const PeerTicket & ticket) {
+        return ticket.place == instance.place &&
+               !std::ranges::count(instance.players, ticket.character, &GamePlayer::character);
+    });
+}
+
 void Peer::EndTickets(GameCharacter & character) {
     character.blocks.erase(KEPT);
     m_accounts.Changed();

@@ -8,6 +8,7 @@
 #include "qv/state/msg/itcli.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gameparty.h"
@@ -117,7 +118,7 @@ TEST(PeerFights, WhatOneWearsAndHasLearnedCounts) {
     visitor.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = wolf.id});
     Pass(game, 1500);
     const SkillRange & harm = ConstSkillGet(FIRE_BOLT).numbers[0];
-    const u32 rank = GameAttributeOf(visitor.player, attribute);
+    const u32 rank = GameAttribsOf(visitor.Own())->RankOf(attribute);
     EXPECT_GT(rank, 0u);
     EXPECT_NEAR((1 - wolf.health) * STAYS, SkillScaleValue(rank, harm.low, harm.high), 1);
 }

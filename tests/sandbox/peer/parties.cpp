@@ -15,6 +15,7 @@
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/gameskills.h"
 #include <cmath>
 
 namespace {
@@ -246,6 +247,8 @@ TEST(PeerParties, HeroesKeepWhatTheyWereTold) {
 
     owner = Come(game, owner->Leave(), WILDS, TOWN);
     EXPECT_EQ(ranks(HERO), RANK + 1);
+    const GameAgent & self = *GameFindAgent(*owner->player.instance, GameHeroAgent(owner->player, HERO));
+    EXPECT_EQ(GameRankIn(self, attribute), RANK + 1) << "his skills go by it";
     EXPECT_EQ(GameProfessionsOf(owner->player, {GameWho::HERO, HERO}).secondary, secondary);
     EXPECT_GT(ranks(OTHER_HERO), RANK + 1);
 }
@@ -288,6 +291,13 @@ TEST(PeerParties, TravelToOnePlace) {
             ASSERT_EQ(travels.size(), 1u);
             EXPECT_EQ(travels[0].map, TOWN);
         }
+
+        PeerCharacter & slow = account.characters.back();  // has not even begun to load
+        peer.AddTicket(account, slow, {OUTPOST});
+        const auto quick = visitor(u"Hedda Quill", TOWN, OUTPOST);
+        EXPECT_FALSE(GameHaveAllCome(*quick->player.instance));
+        peer.EndTickets(slow);
+        EXPECT_TRUE(GameHaveAllCome(*quick->player.instance));
 
         const auto late = visitor(u"Josk Tarrow", TOWN, ARENA);  // the match is over when he comes back
         late->Leave();

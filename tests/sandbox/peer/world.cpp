@@ -11,6 +11,7 @@
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gameparty.h"
@@ -371,7 +372,7 @@ TEST(PeerWorld, HeroesAreMeantWhereTheyAreNamed) {
         visitor.Send(AttribIncrease{.agent = visitor.player.agent, .attribute = attribute});
         visitor.Send(AttribSetAll{.agent = hero});  // as a template saved from one has it
         visitor.Send(AttribDecrease{.agent = hero, .attribute = attribute});
-        EXPECT_EQ(GameAttributeOf(visitor.player, attribute), 1u);
+        EXPECT_EQ(GameAttribsOf(visitor.Own())->RankOf(attribute), 1u);
 
         const u32 hood = Take(visitor, {.def = GAME_ITEM_HOOD}).id,
                   sword = Take(visitor, {.def = GAME_ITEM_BOW}).id;

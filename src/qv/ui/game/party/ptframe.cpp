@@ -107,6 +107,10 @@ private:
         ShowTitle();
         FitSize();
     }
+    void OnScreenSize() {
+        FrameSetTimer(Id(), 0, 0);
+    }  // letters may be larger, too: its rows measure themselves first
+    void OnTimer(const FrameMsgTimer &) override { FitSize(); }
     f32 LeastWidth() const override {  // names of teams are long
         return std::max(CPartyWindow::LeastWidth(), m_observed ? UiDlgGetTitleWidth(Id()) : 0);
     }
@@ -142,7 +146,7 @@ void CFrame::OnCreate(FrameParam) {
     }
     ShowTitle();
     ListenToParty(PT_SIZE_EVENTS);
-    Listen<FrameMsgScreenSize>(&CFrame::FitSize);  // letters may be larger, too
+    Listen<FrameMsgScreenSize>(&CFrame::OnScreenSize);
     if (!isOutpost || PtMapAllowsParty()) return;
     FrameSetMinSize(Id(), {LEAST_WIDTH, LEAST_HEIGHT});
     FrameSetSize(Id(), {LEAST_WIDTH, FrameCalcSize(Id(), {LEAST_WIDTH, 0}).y});

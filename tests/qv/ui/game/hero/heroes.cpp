@@ -1,15 +1,20 @@
 // Heroes on the way with their player: their commanders, their clothes, the stylist and the register of mercenaries.
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
+#include "qv/char/chcliattrib.h"
 #include "qv/char/chclihero.h"
 #include "qv/char/chcliskill.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constkey.h"
+#include "qv/const/constskill.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
+#include "qv/pref/prapi.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/hero/gmdress.h"
+#include "qv/ui/game/templates/tmplrules.h"
+#include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
 
@@ -105,4 +110,31 @@ TEST(Heroes, LooksAndMercenaries) {
     player.Type("EdtName", Narrow(CharCliPlayerGetCharName(MissionCliGetPlayerId())));
     player.Click("Delete");
     player.Until([=] { return !CharCliHeroDataGet(hero) || !CharCliHeroDataGet(hero)->model[1]; });
+}
+
+// Skills, attributes and a second profession: what he was given in the town he has outside.
+TEST(Heroes, TakeATemplate) {
+    constexpr u32 FIRE_BOLT = 7, RANK = 4;
+    Player player;
+    EnterTown(player);
+    player.Choose("Party/LstHeroes", "Th1 Tamsin Reede");
+    player.Until([] { return Hero() && CharCliAttribGetTotal(Hero()->agent); });
+    PrefSetFlag(PREF_FLAG_DECK_SHOWS_ATTRIBUTES, true);
+    FrameBroadcast(DeckBuilderToggle{Hero()->agent});
+    player.Await("DeckBuilder");
+    player.Wait(800);
+    player.Picture("hero_deck");
+    TemplateBuild build = TmplCaptureSkills(Hero()->agent);
+    EXPECT_GT(build.skills.attribCount, 0u) << "he spends his points himself";
+
+    const ConstSkill & row = ConstSkillGet(FIRE_BOLT);
+    const u32 others = build.skills.skills[1];
+    build.skills = {build.skills.primary, row.profession, 1, {{row.attribute, RANK}}, {FIRE_BOLT, others}};
+    const auto hasAll = [&] { return Hero() && TmplCaptureSkills(Hero()->agent).skills == build.skills; };
+    EXPECT_TRUE(TmplApply(Hero()->agent, build));
+    player.Until(hasAll);
+    player.Wait(800);
+    player.Picture("hero_template");
+    GoTo(player, WILDS);
+    player.Until(hasAll);
 }

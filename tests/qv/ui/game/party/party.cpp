@@ -5,6 +5,7 @@
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
 #include "testlib/player/town.h"
+#include <map>
 
 static constexpr u32 CAMP = 60;
 
@@ -29,7 +30,8 @@ static void ExpectBothSeen(Player & player) {
     constexpr struct {
         Coord2u screen;
         i32 textSize;
-    } SCREENS[] = {{{800, 600}, 0}, {{1024, 768}, 2}, {{1280, 720}, 2}, {{1024, 768}, 0}};
+    } SCREENS[] = {{{1024, 768}, 0}, {{800, 600}, 0}, {{1024, 768}, 2}, {{1280, 720}, 2}, {{1024, 768}, 0}};
+    std::map<std::pair<u32, i32>, f32> heights;  // however one has come to that size
     for (const auto & [screen, textSize] : SCREENS) {
         FrameSetTextSize(textSize);
         player.Resize(screen);
@@ -39,6 +41,8 @@ static void ExpectBothSeen(Player & player) {
                             chat = FrameGetGeometry(player.Find("Chat"));
         EXPECT_GE(party.position.y, chat.position.y + chat.size.y) << screen.x << " " << textSize;
         EXPECT_GE(chat.size.y, 100) << screen.x << " " << textSize;
+        const f32 height = heights.try_emplace({screen.x, textSize}, party.size.y).first->second;
+        EXPECT_NEAR(party.size.y, height, 5) << screen.x << " " << textSize;  // a row is higher
     }
 }
 
