@@ -248,8 +248,11 @@ constexpr struct {
     {49, Drop, WATER},    {50, Stones, FIRE},  {51, Drop, ICE},      {52, Arrow, SPARK},
     {53, Cloud, SPARK},   {54, Spiral, ICE},   {55, Daggers, STEEL}, {56, Daggers, VIOLET},
     {57, Daggers, BLOOD}, {58, Stones, NIGHT}, {59, Heart, SUNNY},   {60, Beam, LIGHT},
-    {61, Cup, BLOOD},     {62, Loaf, EARTH},   {411, Book, STEEL},   {1912, Flag, SUNNY},
-    {2854, Mask, NIGHT},  {3068, Book, SUNNY},
+    {61, Cup, BLOOD},     {62, Loaf, EARTH},   {63, Horn, MOSS},     {64, Hand, FIRE},
+    {65, Daggers, WATER}, {66, Feet, NIGHT},   {67, Notes, WATER},   {68, Drop, VIOLET},
+    {69, Flag, STEEL},    {70, Shield, EARTH}, {71, Axe, MOSS},      {72, Drop, SUNNY},
+    {73, Arrow, ICE},     {74, Lamp, ICE},     {75, Eye, NIGHT},     {411, Book, STEEL},
+    {1912, Flag, SUNNY},  {2854, Mask, NIGHT}, {3068, Book, SUNNY},
 };
 
 void PaintGround(const Brush & b, const Tone & tone, u32 seed) {

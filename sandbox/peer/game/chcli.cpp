@@ -203,6 +203,7 @@ static void Order(GamePlayer & player, GameOrder::Kind kind, u32 target) {
     GameAgent * agent = GameAgentOf(player);
     GameAgent * other = player.instance ? GameFindAgent(*player.instance, target) : nullptr;
     if (!agent || !other || agent == other || agent->IsDead()) return;
+    if (kind == GameOrder::ATTACK && other->isGoingHome) return GameTellRefused(player, REFUSED_NOT_ON_HIM);
     if (kind == GameOrder::ATTACK && !GameIsFoe(*agent, *other)) return;
     agent->actedMs = GameGetWorld(*player.instance).time;
     agent->order = {kind, target};

@@ -94,7 +94,8 @@ static GameRefusal MayUse(GameInstance & instance, const GameAgent & agent, u32 
     if (agent.energy < CostOf(agent, row)) return REFUSED_NO_ENERGY;
     if (IsFor(row, agent, other)) return REFUSED_NOT;
     if (row.target == SKILL_TARGET_FOE)
-        return other && GameIsFoe(agent, *other) ? REFUSED_NOT_ON_HIM : REFUSED_NO_FOE;
+        return other && (other->isGoingHome || GameIsFoe(agent, *other)) ? REFUSED_NOT_ON_HIM
+                                                                         : REFUSED_NO_FOE;
     return other && other->team == agent.team ? REFUSED_NOT_ON_HIM : REFUSED_NO_FRIEND;
 }
 

@@ -130,6 +130,7 @@ static void TurnOnNearest(GameInstance & instance, GameAgent & agent) {
 static void GoHome(GameInstance & instance, GameAgent & beast) {
     beast.order = {};
     beast.isGoingHome = true;
+    GameEndForeignBuffs(instance, beast);
     beast.health = 1;
     GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, beast.id, 0, 1);
     GameWalkTo(instance, beast, {beast.home.x, beast.home.y});

@@ -148,14 +148,17 @@ static void TellLever(GamePlayer & seer, const GameAgent & agent) {
 
 static void OnInstance(GameInstance & instance) {
     const auto open = [](GamePlayer & player, GameAgent & self) { Open(*player.instance, self.id); };
-    const auto find = [found = std::make_shared<u32>()](GamePlayer & player, GameAgent & self) {
+    const auto find = [](GamePlayer & player, GameAgent & self) {
         constexpr u32 FINDS[] = {GAME_ITEM_DRAUGHT, GAME_ITEM_KEY, GAME_ITEM_DYE, GAME_ITEM_FIRE_POT};
+        constexpr u32 EMPTY_MS = 600000;  // as long as a find lies there, if nobody takes it
         constexpr f32 BESIDE = 70;
         GameInstance & here = *player.instance;
-        if (!GameFindAgent(here, *found))  // one at a time
-            *found = GameLayFind(here, FINDS[GameRandom(here, ArrayLength(FINDS))],
-                                 {self.home.x + BESIDE, self.home.y - BESIDE}, self.id, 0);
         Open(here, self.id);
+        const u32 now = GameGetWorld(here).time;
+        if (now < self.nextBlow) return;
+        self.nextBlow = now + EMPTY_MS;
+        GameLayFind(here, FINDS[GameRandom(here, ArrayLength(FINDS))],
+                    {self.home.x + BESIDE, self.home.y - BESIDE}, self.id, 0);
     };
     const Coord2f spawn = GameGetMap(instance.place.map).spawn;
     const auto at = [&](f32 x, f32 y) { return Coord2f{spawn.x + x, spawn.y + y}; };

@@ -539,9 +539,11 @@ TEST(PeerFights, ABeastFightsUntilNobodyFightsIt) {
 
     GameJump(here, visitor.Own(), {wolf.home.x, wolf.home.y + 3000});
     GameJump(here, wolf, {wolf.home.x, wolf.home.y + 1600});
+    GameAddBuff(here, wolf, 33, 12, visitor.Own());  // it burns
     visitor.Send(CharAttack{.agent = wolf.id});
     Pass(game, 100);
     EXPECT_TRUE(wolf.isGoingHome);
+    EXPECT_EQ(wolf.lasting[LASTS_LOSS], 0u);
     EXPECT_EQ(visitor.Own().order.kind, GameOrder::NONE) << "nobody runs after who has given up";
 }
 

@@ -293,7 +293,7 @@ static std::string Read(GameBench & bench, const CodedChar * text) {
 TEST_F(Skills, AreDescribedForEachRank) {
     constexpr u32 HAIL = 41, TOUCH = 27;  // 12 to 60
     EXPECT_EQ(Read(m_bench, GmSkillGetDescription(HAIL, 5, 5, true)),
-              "Spell. Does <c=#8fff8f>28</c> cold damage.<br><c=#a0a8b4>Attribute: Kindling</c>");
+              "Spell. Does <c=#8fff8f>28</c> cold damage.<br><c=#a0a8b4>Attribute: Frostwork</c>");
     EXPECT_EQ(Read(m_bench, GmSkillGetDescriptionFullConcise(HAIL, true)).find("12 to 50"),
               std::string("Spell. Does <c=#8fff8f>").size());
     PrefSetFlag(PREF_FLAG_CONCISE_SKILLS, false);
