@@ -157,7 +157,7 @@ BENCH(Bones) {
     for (u32 i = 0; i < BONES; ++i) combiner.SetTransform(i, turned, 0);
     ReportBounds("bounds_moved_per_second", BONES, [&] {
         combiner.SetTransform(0, turned, 0);
-        combiner.Update();
+        combiner.Update([](u32, const GrBound & bound) { BenchKeep(bound); });
     });
     HandleClose(geoset);
 }
