@@ -31,6 +31,9 @@ public:
         while (unit == UNIT_MAX);
         return length;
     }
+    // Passes the pixels of a grey glyph but for the last few. True: it ends inside a run, whose length is to come.
+    bool SkipGreys(u32 * pixels);
+
     u64 At() const { return m_at; }
     bool IsPastEnd() const { return m_at > m_end; }
 
@@ -39,6 +42,45 @@ private:
     u64 m_end;
     u64 m_at;
 };
+
+// What a byte of a grey glyph amounts to: how many pixels, and IN_RUN if a run's length goes on behind it. The low
+// half is for a byte that begins with a pixel, the one IN_RUN bits above it for one that goes on with a length.
+struct GreySkips {
+    static constexpr u32 IN_RUN = 16, MOST_PIXELS = 2 * UNIT_MAX;
+    u32 bytes[256] = {};
+
+    constexpr GreySkips() {
+        for (u32 i = 0; i < 256; ++i) {
+            for (const u32 start : {0u, IN_RUN}) {
+                u32 pixels = 0, state = start;
+                for (const u32 unit : {i & UNIT_MAX, i >> 4}) {
+                    pixels += state ? unit : 1;
+                    state = (state ? unit == UNIT_MAX : IsRun(unit)) ? IN_RUN : 0;
+                }
+                bytes[i] |= (pixels << 8 | state) << start;
+            }
+        }
+    }
+};
+constexpr GreySkips s_skips;
+
+// Whole fonts are gone through when their first letter is drawn.
+bool UnitReader::SkipGreys(u32 * pixels) {
+    u32 state = 0, remaining = *pixels;
+    if (m_at % 2) {
+        state = IsRun(Unit()) ? GreySkips::IN_RUN : 0;
+        --remaining;
+    }
+    u64 at = m_at / 2;
+    for (; remaining > GreySkips::MOST_PIXELS && at < m_end / 2; ++at) {
+        const u32 step = s_skips.bytes[m_data[at]] >> state;
+        state = step & GreySkips::IN_RUN;
+        remaining -= step >> 8 & 0xFF;
+    }
+    m_at = at * 2;
+    *pixels = remaining;
+    return state;
+}
 
 }  // namespace
 
@@ -52,8 +94,12 @@ u32 FontRleParse(const u8 * data, u32 bytes, u32 offset, FontGlyph * glyph) {
     if (units.At() > ~0u) return 0;
     glyph->pixels = static_cast<u32>(units.At());
     u32 remaining = u32{glyph->width} * glyph->height;
-    while (remaining && !units.IsPastEnd()) {
-        const u64 length = glyph->type == FONT_RLE_GREY && !IsRun(units.Unit()) ? 1 : units.RunLength();
+    const bool isGrey = glyph->type == FONT_RLE_GREY;
+    bool isInRun = isGrey && units.SkipGreys(&remaining);
+    while ((remaining || isInRun) && !units.IsPastEnd()) {
+        const u64 length = std::exchange(isInRun, false)    ? units.RunLength() - 1
+                           : isGrey && !IsRun(units.Unit()) ? 1
+                                                            : units.RunLength();
         if (length > remaining) return 0;
         remaining -= static_cast<u32>(length);
     }

@@ -99,8 +99,9 @@ void GrFont::AddBuiltInRange(u32 first, const u8 * data, u32 bytes) {
 }
 
 void GrFont::SetData(GrFontRange * range, const u8 * data, u32 bytes) {
+    range->data.SetAlloc(bytes + FONT_GLYPH_DATA_PAD);
+    range->data.AddArray(data, bytes);
     range->data.SetCountZero(bytes + FONT_GLYPH_DATA_PAD);
-    MemCopy(range->data.Data(), data, bytes);
     GrFontForgetPixels();
     const u32 number = static_cast<u32>(range - m_ranges.data());
     u32 tooHigh = 0;
