@@ -129,7 +129,7 @@ bool GrCloth::Follow(const GrMatrix & anchor) {
     }
     m_formerAnchor = isAtRest ? anchor : m_anchor;
     m_anchor = anchor;
-    SetScale(GrMatrixMaxScale(anchor));
+    SetScale(GrMatrixMaxScale(m_wearer.Data()[m_groups.Data()[0]]));  // a mix of two turns is smaller
     return isAtRest;
 }
 
