@@ -170,3 +170,42 @@ TEST_F(SlowServers, BeginAnewWhileHeIsAway) {
     PrefLoadAccountRecord(static_cast<u32>(record.size()), record.data());
     EXPECT_NE(PrefGetFlag(PREF_FLAG_CHAT_TIMES), times) << "what he chose meanwhile is kept";
 }
+
+TEST_F(SlowServers, LeaveHimHisEvening) {
+    EnterTown(player);
+    SetDelay(LATE_MS);
+    Evening(player).Do({&Evening::TakeQuest, &Evening::Buy, &Evening::Equip, &Evening::SaveTemplate,
+                        &Evening::CallHero, &Evening::LeaveTown, &Evening::FightAndLoot, &Evening::Return,
+                        &Evening::Sell, &Evening::ChangeOptions});
+    player.Picture("slow_evening");
+    Evening(player).Do({&Evening::LogOut});
+}
+
+// The login server is gone for a while. The game stands, and with it all that it does alone.
+TEST_F(SlowServers, AreGoneForAWhile) {
+    EnterTown(player);
+    GoTo(player, WILDS);
+    const auto untilWithout = [&](const std::function<bool()> & condition) {
+        player.Until([&] {
+            player.Servers().Run([&] {
+                for (PeerClient & client : player.Servers().Listener().Clients())
+                    if (client.session && client.wire.Protocol() == MSG_PROTOCOL_LOGIN) client.Reset();
+            });
+            return condition();
+        });
+    };
+    u32 steps = 0;
+    player.Key(GmKeyOf(CONST_KEY_OPEN_FRIENDS));
+    untilWithout([&] { return ++steps == 100; });
+    player.Picture("gone_friends");
+    player.Key(GmKeyOf(CONST_KEY_OPEN_FRIENDS));
+    FrameBroadcast(TravelToDistrict{TOWN, 0, 0, 0});
+    untilWithout([&] { return player.Find("OK") != FRAME_NONE; });
+    player.Picture("gone_journey");
+    player.Click("OK");
+    EXPECT_EQ(MissionCliGetMapId(), WILDS);
+    player.Wait(2000);
+    GoTo(player, TOWN);
+    player.Key(GmKeyOf(CONST_KEY_OPEN_FRIENDS));
+    player.Await("Wren Hallow [Hollow Quay]");
+}

@@ -115,8 +115,11 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
         case FileReadiness::READY:
         case FileReadiness::SILENT: s_client->EndStart(); return true;
         case FileReadiness::HOPELESS:
-            MainRefuseStart("The game's content is not complete, and the rest of it does not come.\n"
-                            "Please check your connection to the internet, and start the game again.");
+            MainRefuseStart(DnHasRoom()
+                                ? "The game's content is not complete, and the rest of it does not come.\n"
+                                  "Please check your connection to the internet, and start the game again."
+                                : "The disk is full: the game's content cannot be stored.\n"
+                                  "Please make room, and start the game again.");
             return false;
         case FileReadiness::COMING: break;
         }

@@ -5,6 +5,7 @@
 #include "qv/char/chclistate.h"
 #include "qv/const/consteffect.h"
 #include "sandbox/content/creatures/files.h"
+#include "sandbox/content/things/files.h"
 #include <cmath>
 #include <random>
 #include <set>
@@ -271,6 +272,23 @@ TEST_F(Characters, HaveAurasThatComeLate) {
     AvCharAura(1, AURA, false);
     Run(10);
     EXPECT_EQ(renderables.Count(), alone);
+}
+
+// So with a thing that a disguise brings in the place of clothing.
+TEST_F(Characters, WearADisguiseThatComesLate) {
+    const auto count = [&] {
+        AvCharRedye(1);
+        Run(0.5f);
+        return renderables.Count();
+    };
+    Add(1, 1, {0, 0});
+    CharGetState().chars[1].disguise = {.items = {0, 0, GADGET_CHEST}};
+    const u32 dressed = count();
+    const LateFile thing(GADGET_CHEST);
+    EXPECT_LT(count(), dressed);
+    thing.Come();
+    Run(0.5f);
+    EXPECT_EQ(renderables.Count(), dressed);
 }
 
 static f32 HeadAboveGround(u32 agent) {

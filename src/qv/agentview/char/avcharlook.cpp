@@ -8,6 +8,7 @@
 #include "qv/const/constcolor.h"
 #include "qv/const/consteffect.h"
 #include "qv/const/constmission.h"
+#include "qv/download/dn.h"
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcli.h"
 #include "qv/mission/mscli.h"
@@ -64,6 +65,7 @@ static bool WearFile(HModel body, u32 file) {
 void CAvChar::Rebuild() {
     constexpr u32 SKIN_SLOTS = 5, FILE_SLOT = 2;
     HandleCloseSafe(std::exchange(m_composite, nullptr));
+    m_lateThing = 0;
     const CharOverride * const other = CharCliAgentGetModelOverride(m_agent);
     HModel model;
     f32 scale;
@@ -72,6 +74,10 @@ void CAvChar::Rebuild() {
             CpsCreatePlayer(other ? other->look : Class().appearance, m_position, &model, &scale);
         for (u32 slot = 0; other && slot < SKIN_SLOTS; ++slot) {
             const u32 packed = CharCliAgentGetOverrideItem(m_agent, slot), material = packed >> 16;
+            if (packed && slot == FILE_SLOT && !FileExists(nullptr, packed)) {
+                DnRequestFiles(1, &packed, 0);  // if it is clothing, there is none
+                m_lateThing = packed;
+            }
             if (packed && !(slot == FILE_SLOT && WearFile(model, packed)))
                 CpsSetItem(person, packed & 0xFFFF, CharCliAgentGetOverrideDye(m_agent, slot),
                            material ? material : CPS_MATERIAL_DEFAULT);

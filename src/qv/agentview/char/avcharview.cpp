@@ -1,4 +1,5 @@
 #include "qv/agentview/char/avcharview.h"
+#include "base/archive/file.h"
 #include "base/rtl/log.h"
 #include "engine/gr/math/grvec.h"
 #include "engine/gr/view/grtrans.h"
@@ -254,6 +255,7 @@ void CAvChar::Update(f32 seconds) {
     if (m_isFocus) ManagerSetFocusPoint(m_position);
     if (!m_animData && ModelIsLoaded(m_model))  // its file has come
         m_transformComposite ? Transform(m_transformClass) : RebuildAppearance();
+    if (m_lateThing && !m_transformComposite && FileExists(nullptr, m_lateThing)) RebuildAppearance();
     UpdateWater();
     PlayDueEffects();
     RunQueue();

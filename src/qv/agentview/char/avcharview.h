@@ -351,6 +351,7 @@ private:
     HComposite m_composite = nullptr;
     HComposite m_transformComposite = nullptr;
     u32 m_transformClass = 0;
+    u32 m_lateThing = 0;  // a file that his disguise waits for
     u32 m_hands[2] = {};  // items
     u32 m_handTypes[2] = {NO_ITEM_TYPE, NO_ITEM_TYPE};
     AvAnimClass m_animClass = ANIM_CLASS_UNARMED;
