@@ -93,14 +93,14 @@ class CHeightPage final : public CPage {
     }
     void OnSize(const FrameMsgSize &) override { Place(); }
     void Place() {
-        constexpr f32 WIDTH = 28, LEAST_HEIGHT = 120, BESIDE = 0.62f, GAP = 6;
+        constexpr f32 WIDTH = 28, LEAST_HEIGHT = 120, BESIDE = 0.62f, GAP = 6, TITLE = 56;  // at the top
         const Coord2f size = FrameGetGeometry(Id()).size;
         const f32 low = (m_lower + 1) / 2 * size.y, high = (m_upper + 1) / 2 * size.y;
-        const f32 middle = (low + high) / 2, half = std::max(LEAST_HEIGHT, high - low) / 2;
-        const f32 x = size.x * BESIDE;
-        FrameSetRect(Child(CHILD_SLIDER), {x, middle - half}, {WIDTH, 2 * half});
+        const f32 height = std::max(LEAST_HEIGHT, high - low), x = size.x * BESIDE;
         const Coord2f label = FrameCalcSize(Child(CHILD_LABEL), {0, 0});
-        FrameSetRect(Child(CHILD_LABEL), {x + WIDTH / 2 - label.x / 2, middle + half + GAP}, label);
+        const f32 top = std::min((low + high + height) / 2, size.y - TITLE - label.y - GAP);
+        FrameSetRect(Child(CHILD_SLIDER), {x, top - height}, {WIDTH, height});
+        FrameSetRect(Child(CHILD_LABEL), {x + WIDTH / 2 - label.x / 2, top + GAP}, label);
     }
 
     f32 m_lower = 0;

@@ -107,10 +107,12 @@ private:
         ShowTitle();
         FitSize();
     }
-    void OnScreenSize() {
-        FrameSetTimer(Id(), 0, 0);
-    }  // letters may be larger, too: its rows measure themselves first
-    void OnTimer(const FrameMsgTimer &) override { FitSize(); }
+    // Letters may be larger, too: its rows are first laid out anew.
+    void OnScreenSize() { FrameSubscribe<FrameMsgAfterRender>(Id()); }
+    void OnLaidOut() {
+        FrameUnsubscribe<FrameMsgAfterRender>(Id());
+        FitSize();
+    }
     f32 LeastWidth() const override {  // names of teams are long
         return std::max(CPartyWindow::LeastWidth(), m_observed ? UiDlgGetTitleWidth(Id()) : 0);
     }
@@ -147,6 +149,7 @@ void CFrame::OnCreate(FrameParam) {
     ShowTitle();
     ListenToParty(PT_SIZE_EVENTS);
     Listen<FrameMsgScreenSize>(&CFrame::OnScreenSize);
+    Handle<FrameMsgAfterRender>(&CFrame::OnLaidOut);
     if (!isOutpost || PtMapAllowsParty()) return;
     FrameSetMinSize(Id(), {LEAST_WIDTH, LEAST_HEIGHT});
     FrameSetSize(Id(), {LEAST_WIDTH, FrameCalcSize(Id(), {LEAST_WIDTH, 0}).y});
