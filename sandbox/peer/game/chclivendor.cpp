@@ -275,7 +275,10 @@ static void OnAskQuote(GamePlayer & player, const ServiceAskQuote & ask) {
         const GameThing * thing = GameFindThing(player, item);
         if (const auto good = Of(player).goods.find(item); isBought && good != Of(player).goods.end())
             thing = &good->second;
-        if (!thing) continue;
+        const auto isOfHis = [&](const auto & good) {  // traders buy only what they deal in
+            return GameThingType(good.second.def) == GameThingType(thing->def);
+        };
+        if (!thing || (!isBought && std::ranges::none_of(Of(player).goods, isOfHis))) continue;
         const u32 price = QuoteOf(player, thing->def, isBought);
         if (!ask.isForList) {
             Of(player).quoted = item;
@@ -322,6 +325,8 @@ static void Trade(GamePlayer & player, const Deal & deal) {
                  {SERVICE_TRADE_SELL, OnTradeSell}};
     if (!GameVendorOffers(player, deal.service))
         return GameVendorRefuse(player, deal.service, VENDOR_TOO_FAR);
+    if (std::set(deal.given.begin(), deal.given.end()).size() != deal.given.size())  // each pays once
+        return GameVendorRefuse(player, deal.service, VENDOR_NOT_ALL_THERE);
     for (const auto & each : DEALS) {
         if (each.service != deal.service) continue;
         const u32 error = each.proc(player, deal);

@@ -49,7 +49,7 @@ void OnDye(GamePlayer & player, const ItemDye & ask) {
 // --- salvage
 
 bool HasMaterials(const GameThing & thing) {
-    return GameThingFormula(thing.def) != ITEM_NO_FORMULA && !GameIsHerosOwn(thing);
+    return GameThingFormula(thing.def) != ITEM_NO_FORMULA && !GameIsHerosOwn(thing) && !thing.isPvp;
 }
 
 void OnSalvage(GamePlayer & player, const SalvageStart & ask) {

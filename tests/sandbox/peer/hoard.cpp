@@ -380,6 +380,13 @@ TEST(Hoard, DealsMakeTheirOwnRoom) {
     deal.given = {1, {Carried(one, GAME_ITEM_KEY).id}};
     deal.givenQuantities = {1, {KEYS}};
     deal.wanted = {1, {one.offered.at(1)}};
+    ServiceTransact twice = deal;  // he has half of them, and names them two times
+    twice.given = {2, {deal.given.items[0], deal.given.items[0]}};
+    twice.givenQuantities = {2, {KEYS / 2, KEYS / 2}};
+    Carried(one, GAME_ITEM_KEY).quantity = KEYS / 2;
+    one.Send(twice);
+    EXPECT_EQ(count(GAME_ITEM_STAFF), staves);
+    Carried(one, GAME_ITEM_KEY).quantity = KEYS;
     one.Send(deal);
     EXPECT_EQ(count(GAME_ITEM_STAFF), staves + 1);
     EXPECT_EQ(count(GAME_ITEM_KEY), 0);
