@@ -295,7 +295,7 @@ static void Move(GamePlayer & player, GameParty & to) {
     As(player).flags &= PARTY_PLAYER_PRESENT;
     Take(to, player);
     Bring(to, his);
-    if (isTold) TellOwn(player);
+    if (isTold) TellOwn(player), GamePartyFlag(player, {INFINITY, INFINITY}, 0);  // none that he had there
     if (from->players.empty()) {
         EndParty(here, former);
     } else {

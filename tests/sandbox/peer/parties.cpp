@@ -195,6 +195,12 @@ TEST(PeerParties, AFlagGoesWithWhoHasPutItDown) {
     leader->Send(MapPartyFlag{.point = {100, -7000}});
     EXPECT_TRUE(isPosted());
     EXPECT_EQ(member->Heard<MapTellFlag>().back().point.x, 100);
+    member->Send(PartyLeave{});
+    EXPECT_FALSE(isPosted());
+    EXPECT_TRUE(std::isinf(member->Heard<MapTellFlag>().back().point.x));
+    member->Join(*leader);
+    leader->Send(MapPartyFlag{.point = {200, -7000}});
+    EXPECT_TRUE(isPosted());
     leader.reset();
     EXPECT_FALSE(isPosted());
     EXPECT_TRUE(std::isinf(member->Heard<MapTellFlag>().back().point.x));

@@ -76,7 +76,9 @@ private:
     }
     void Place(GmPlace & place) override {
         place.Add(Child(CHILD_HEADER), GM_PLACE_TOP_ROW);
-        place.Add(Child(CHILD_LIST), GM_PLACE_TOP_LEFT);
+        const GmPlace::Params rest =
+            GmPlace::MostHeight(place.Free().y1 - place.Free().y0);  // else it scrolls
+        place.Add(Child(CHILD_LIST), GM_PLACE_TOP_LEFT, place.IsMeasure() ? GmPlace::Params() : rest);
     }
 
     u32 m_agent = 0;
@@ -228,7 +230,9 @@ void CDeckBuilder::OnSize(const FrameMsgSize & msg) {
         place.AddSpace(height, FRAME_MARGIN_TOP);
     }
     if (FrameIsShown(Child(CHILD_ATTRIBUTES))) {
-        place.Add(Child(CHILD_ATTRIBUTES), GM_PLACE_TOP_ROW);
+        constexpr f32 LEAST_AREA = 210, LEAST = 60;  // some skills and the bar; an attribute
+        const f32 most = std::max(place.Free().y1 - place.Free().y0 - LEAST_AREA, LEAST);
+        place.Add(Child(CHILD_ATTRIBUTES), GM_PLACE_TOP_ROW, GmPlace::MostHeight(most));
         place.AddSpace(6, FRAME_MARGIN_TOP);
     }
     place.Add(Child(CHILD_AREA), GM_PLACE_REST);

@@ -1,0 +1,160 @@
+// Two friends go together where it matters who belongs to whom: into a mission, though one has a slow line, into a match, and
+// in a guild that one leaves to the other.
+#include "qv/char/chcli.h"
+#include "qv/comm/comm.h"
+#include "qv/const/constkey.h"
+#include "qv/guild/gldcli.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
+#include "qv/state/msg/mscli.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/guild/guildrequests.h"
+#include "qv/ui/uievents.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gameguild.h"
+#include "sandbox/peer/game/gameworld.h"
+#include "testlib/player/town.h"
+
+static constexpr u32 OUTPOST = 22, ARENA = 24, MATCH = 7;
+
+static void Say(Player & player, const char16_t * line) {
+    EXPECT_TRUE(CommSendChat(line, 0));
+    player.Wait(300);
+}
+static void AwaitMap(Player & player, u32 map) {
+    player.Until([=] { return MissionCliGetMapId() == map; });
+    Arrive(player);
+}
+static bool IsAt(u32 index, const char16_t * name) {  // of the party
+    const PartyPlayer * const one = PartyCliGetPlayer(0, index);
+    const char16_t * const known = one ? CharCliPlayerGetCharName(one->player) : nullptr;
+    return known && std::u16string_view(known) == name;
+}
+
+// He who is in that map, and whose client has this name; null: nobody yet. To be asked on the servers' thread.
+static PeerClient * FindClient(Peer & servers, const char16_t * name, u32 map) {
+    for (PeerClient & client : servers.Listener().Clients()) {
+        const bool isPlaying = client.wire.IsEnciphered() && client.wire.Protocol() == MSG_PROTOCOL_GAME;
+        const auto * const one = isPlaying ? static_cast<GamePlayer *>(client.session.get()) : nullptr;
+        if (one && one->instance && one->instance->place.map == map && one->character->name == name)
+            return &client;
+    }
+    return nullptr;
+}
+
+static void Follow(Player & player, u32 map, const std::string & picture) {
+    EnterTown(player, "friend");
+    player.Click("Party/Sorrel Vane");
+    player.Click("Accept");
+    player.Until([] { return IsAt(0, u"Sorrel Vane") && IsAt(1, u"Ilsa Wend"); });
+    Say(player, u"/dance");
+    AwaitMap(player, map);
+    player.Until([] { return IsAt(0, u"Sorrel Vane") && IsAt(1, u"Ilsa Wend"); });
+    player.Wait(1000);
+    player.Picture(picture);
+}
+static void Gather(Player & player) {
+    EnterTown(player);
+    player.Until([] { return CharCliPlayerFindByName(u"Ilsa Wend") != 0; });
+    player.Wait(1000);
+    player.Type("Party/EdtInvite", "ilsa wend");
+    player.Click("Party/BtnInvite");
+    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+}
+
+TEST(Journey, AFriendWithASlowLineComesAlong) {
+    Guest guest([](Player & other) { Follow(other, MAP_BREAKWATER, "together_mission_guest"); });
+    Player player({.guest = &guest});
+    Gather(player);
+    player.Wait(1500);
+    player.Picture("together_greeting");
+
+    Peer & servers = player.Servers();
+    servers.Run([&] {
+        constexpr u64 MS = 8000;
+        FindClient(servers, u"Ilsa Wend", TOWN)->heldUntilMs = servers.Listener().GetTimeMs() + MS;
+    });
+    GoTo(player, OUTPOST);
+    servers.Run([&] { servers.Fail({.message = MissionReady::ID, .kind = PeerFault::SILENT}); });
+    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    player.Wait(500);
+    player.Picture("together_outpost");
+    player.Click("Enter the mission");
+    player.Until([&] { return player.Sees("Still on the way: Ilsa Wend"); });
+    player.Picture("together_asked");
+    player.Click("Yes");
+    AwaitMap(player, MAP_BREAKWATER);
+    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    player.Wait(1000);
+    player.Picture("together_mission");
+    guest.Await(player);
+}
+
+TEST(Journey, FriendsMeetAsManyAsTheyAre) {
+    Guest guest([](Player & other) { Follow(other, MATCH, "together_match_guest"); });
+    Player player({.guest = &guest});
+    Gather(player);
+    GoTo(player, ARENA);
+    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    player.Click("Enter the mission");
+    player.Click("Yes");
+    AwaitMap(player, MATCH);
+    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    player.Wait(1000);
+    player.Picture("together_match");
+    u32 opponents = 0;
+    player.Servers().Run([&] {
+        for (const GameInstance & instance : player.Servers().Game().Instances())
+            if (instance.place.map == MATCH)
+                opponents = static_cast<u32>(
+                    std::ranges::count(instance.players, GAME_TEAM_BEASTS, &GamePlayer::team));
+    });
+    EXPECT_EQ(opponents, 2u);
+    guest.Await(player);
+}
+
+static u32 RankOf(const char16_t * name) {  // 0: he is not in the guild
+    u32 cursor = 0;
+    while (const GuildMember * member = GuildCliNextMember(&cursor))
+        if (std::u16string_view(member->accountName) == name) return member->rank;
+    return 0;
+}
+static void AwaitRanks(Player & player, u32 ilsa, u32 tove, const std::string & picture) {
+    player.Until([=] { return RankOf(u"Ilsa Wend") == ilsa && RankOf(u"Tove Brannock") == tove; });
+    player.Wait(500);
+    player.Picture(picture);
+}
+
+static void TakeOver(Player & player) {
+    EnterTown(player, "arena");
+    player.Key(GmKeyOf(CONST_KEY_OPEN_GUILD));
+    player.Click("Quay Cats (CATS)");  // others have invited him, too
+    player.Click("Accept");
+    AwaitRanks(player, GUILD_LEADER, GUILD_MEMBER, "together_guild_joined");
+    AwaitRanks(player, GUILD_OFFICER, GUILD_LEADER, "together_guild_leads");
+    EXPECT_EQ(GuildCliGetPlayerRank(), u32{GUILD_LEADER});
+    GuildRequestStart(GUILD_DEMOTE, u"Ilsa Wend");
+    AwaitRanks(player, GUILD_MEMBER, GUILD_LEADER, "together_guild_demoted");
+}
+
+TEST(Journey, AGuildIsHandedOver) {
+    Guest guest(TakeOver);
+    Player player({.guest = &guest});
+    EnterTown(player, "friend");
+    player.Servers().Run([&] {
+        PeerGame & game = player.Servers().Game();
+        game.Run([&] {
+            GamePlayer & founder = *game.Find(u"Ilsa Wend");
+            EXPECT_EQ(GameGuildFound(founder, u"Quay Cats", u"CATS"), 0u);
+            EXPECT_EQ(GameGuildSetTabard(founder, {.emblem = 7}), 0u);
+        });
+    });
+    player.Until([] { return GuildCliGetPlayerRank() == GUILD_LEADER; });
+    player.Key(GmKeyOf(CONST_KEY_OPEN_GUILD));
+    EXPECT_TRUE(GuildCliAsk(GUILD_INVITE_AS_MEMBER, 1, u"tove brannock"));
+    AwaitRanks(player, GUILD_LEADER, GUILD_MEMBER, "together_guild_host");
+    GuildRequestStart(GUILD_SET_LEADER, u"Tove Brannock");
+    AwaitRanks(player, GUILD_OFFICER, GUILD_LEADER, "together_guild_host_officer");
+    AwaitRanks(player, GUILD_MEMBER, GUILD_LEADER, "together_guild_host_member");
+    guest.Await(player);
+}
