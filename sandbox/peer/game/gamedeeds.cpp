@@ -148,12 +148,16 @@ GameSkillUse GameSkillUseOf(u32 skill) {
 
 bool GameSkillWorksOn(GameInstance & instance, const GameAgent & one, u32 skill) {
     constexpr f32 HURT = 0.6f, TIRED = 0.5f;
+    constexpr u32 NOTICED_MS = 2000;
+    const u32 lainMs = GameGetWorld(instance).time + GAME_LIES_MS - one.fallenMs;
     const bool onlyStays =
         ConstSkillGet(skill).type != SKILL_TYPE_ATTACK && PromiseOf(skill).deed == NOTHING_ELSE;
     switch (GameSkillUseOf(skill)) {
-    // All but players get up by themselves before a long prayer has ended.
+    // It takes a moment to see that somebody has fallen, for him, too. All but players get up by themselves before a long
+    // prayer has ended.
     case GAME_SKILL_RAISES:
-        return one.IsDead() && (GameIsPlayed(one) || ConstSkillGet(skill).activation <= 0);
+        return one.IsDead() && lainMs >= NOTICED_MS &&
+               (GameIsPlayed(one) || ConstSkillGet(skill).activation <= 0);
     case GAME_SKILL_HEALS: return !one.IsDead() && one.health < HURT;
     case GAME_SKILL_GIVES_ENERGY: return !one.IsDead() && one.energy < TIRED;
     default: return !one.IsDead() && !(onlyStays && GameHasBuff(instance, one, skill));

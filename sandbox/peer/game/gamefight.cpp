@@ -182,8 +182,6 @@ void GameThrowDown(GameInstance & instance, GameAgent & agent) {
 
 // --- death and rising
 
-constexpr u32 LIES_MS = 10000;  // at least
-
 // Nobody is attacked by whom he has just felled, while his wounds close.
 static void ComeBack(GameInstance & instance, const GameAgent & beast) {
     constexpr f32 NEAR = 800;
@@ -199,7 +197,7 @@ static void ComeBack(GameInstance & instance, const GameAgent & beast) {
 static void Return(GameInstance & instance, const GameAgent & former) {
     constexpr u32 AWAY_MS = 20000;
     GameInstance * where = &instance;
-    GameAfter(instance, LIES_MS, [where, id = former.id] { GameRemove(*where, id); });
+    GameAfter(instance, GAME_LIES_MS, [where, id = former.id] { GameRemove(*where, id); });
     if (!former.returns) return;
     GameAgent again = former;
     again.id = 0;
@@ -210,7 +208,7 @@ static void Return(GameInstance & instance, const GameAgent & former) {
     again.cast = {};
     again.point = again.home;
     again.legs.clear();
-    GameAfter(instance, LIES_MS + AWAY_MS, [where, again] { ComeBack(*where, again); });
+    GameAfter(instance, GAME_LIES_MS + AWAY_MS, [where, again] { ComeBack(*where, again); });
 }
 
 // Players wait for friends who can raise them; and nobody gets up under a healer's hands.
@@ -263,7 +261,7 @@ void GameKill(GameInstance & instance, GameAgent & agent) {
     agent.order = {};
     agent.health = agent.energy = agent.healthRate = 0;
     agent.combo = 0;
-    agent.fallenMs = GameGetWorld(instance).time + LIES_MS;
+    agent.fallenMs = GameGetWorld(instance).time + GAME_LIES_MS;
     agent.isGoingHome = false;
     GameSetStatus(instance, agent, agent.status | CHAR_STATUS_DEAD);
     for (const PeerTopic * topic : PEER_TOPICS)
@@ -274,7 +272,7 @@ void GameKill(GameInstance & instance, GameAgent & agent) {
                                 : IsOutside(instance)
                                     ? "You have fallen. In a moment you stand again, where you came in."
                                     : "You have fallen. In a moment you stand again.");
-    GameAfter(instance, LIES_MS, [where = &instance, id = agent.id, fallenMs = agent.fallenMs] {
+    GameAfter(instance, GAME_LIES_MS, [where = &instance, id = agent.id, fallenMs = agent.fallenMs] {
         RiseAlone(*where, id, fallenMs);
     });
 }

@@ -73,15 +73,17 @@ static void LetGo(GameInstance & instance, GameFollower & follower, const GameAg
 
 static void GoToPost(GameInstance & instance, GameFollower & follower, GameAgent & agent,
                      const Coord2f & post) {
-    constexpr f32 STRAYED = 60;
+    constexpr f32 STRAYED = 60, BESIDE = 200;
+    constexpr u32 EACH_MS = 1000, TICK_MS = 50;  // whoever was kept from it tries again now and then
     const Coord2f at = GameWhere(instance, agent);
     const auto isFrom = [&](const Coord2f & point, f32 way) {
         return std::hypot(at.x - point.x, at.y - point.y) > way;
     };
     if (!agent.legs.empty()) return;
     const bool isNew = !follower.sentTo || follower.sentTo->x != post.x || follower.sentTo->y != post.y;
-    if (!isNew && !follower.rests) follower.rests = at;
-    if (!isNew && !isFrom(*follower.rests, STRAYED)) return;
+    if (!isNew && !follower.rests && !isFrom(post, BESIDE)) follower.rests = at;
+    if (!isNew && follower.rests && !isFrom(*follower.rests, STRAYED)) return;
+    if (!isNew && (GameGetWorld(instance).time / TICK_MS + agent.id) % (EACH_MS / TICK_MS)) return;
     follower.sentTo = post;
     follower.rests.reset();
     if (isFrom(post, agent.radius)) GameWalkTo(instance, agent, {post.x, post.y});

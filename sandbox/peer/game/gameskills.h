@@ -72,6 +72,7 @@ bool GameSkillWorksOn(GameInstance & instance, const GameAgent & one,
 // All whom it befalls when it is used on somebody.
 std::vector<u32> GameSkillBefalls(GameInstance & instance, const GameAgent & agent, u32 skill, u32 target);
 void GameSkillWorks(GameInstance & instance, GameAgent & agent, u32 skill, u32 target);
+constexpr u32 GAME_LIES_MS = 10000;  // whoever has fallen, at least, if nobody raises him
 // Whether he knows how to raise the fallen one, and can come in time.
 bool GameMayRaise(GameInstance & instance, const GameAgent & agent, const GameAgent & fallen);
 struct GameSkillLasts {

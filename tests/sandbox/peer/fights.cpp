@@ -435,7 +435,7 @@ TEST(PeerFights, FriendsRaiseWhoeverHasFallen) {
         u32 profession, fromMs, toMs;  // when he stands again
         bool isRaised;                 // or alone, where he came in
     } CASES[] = {{PROFESSION_SHIELDSWORN, 9000, 11000, false},
-                 {PROFESSION_THORNWALKER, 0, 3500, true},
+                 {PROFESSION_THORNWALKER, 2000, 5000, true},
                  {PROFESSION_LAMPBEARER, 3000, 26000, true}};
     for (const auto & row : CASES) {
         PeerGame game;
@@ -575,6 +575,9 @@ TEST(PeerFights, FriendsAtAFlagComeToRest) {
     const Coord2f at = GameWhere(here, visitor.Own()), flag = {at.x + 400, at.y};
     for (u32 i = 0; i < 3; ++i)
         GameFindFollower(here, AddFriend(visitor, PROFESSION_SHIELDSWORN).id)->partyPost = flag;
+    Pass(game, 500);
+    for (auto & [id, agent] : GameGetWorld(here).agents)
+        if (GameFindFollower(here, id)) GameHalt(here, agent);  // something stops them on the way
     Pass(game, 10000);
     for (const auto & [id, agent] : GameGetWorld(here).agents)
         if (GameFindFollower(here, id)) {
