@@ -82,12 +82,19 @@ TEST(Journey, TheProgramItself) {
     EXPECT_TRUE(TestUntil([&] { return IsInTheWorld(peer, &start) || client.HasEnded(); }))
         << client.Output();
 
-    screen.Command("key Escape keydown w");
+    // A key that goes down before the world is there leads nobody: he presses it until he runs.
+    screen.Command("key Escape");
     EXPECT_TRUE(TestUntil([&] {
-        return client.HasEnded() ||
-               (IsInTheWorld(peer, &place) && std::hypot(place.x - start.x, place.y - start.y) > 50);
+        constexpr u32 PATIENCE_MS = 2000;
+        const auto hasRun = [&] {
+            return IsInTheWorld(peer, &place) && std::hypot(place.x - start.x, place.y - start.y) > 50;
+        };
+        screen.Command("keydown w");
+        for (const u32 since = HostClockMs(); !hasRun() && HostClockMs() - since < PATIENCE_MS;)
+            HostSleep(20);
+        screen.Command("keyup w");
+        return hasRun() || client.HasEnded();
     })) << client.Output();
-    screen.Command("keyup w");
     TestWritePicture("journey_program", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
     screen.Command("key --delay 500 alt+F4 alt+F4");  // the first one asks whether he means it
     EXPECT_EQ(client.Wait(), 0) << client.Output();
