@@ -448,12 +448,14 @@ void GmWalkTakeHeldKeys() {
 }
 
 static void PressBackward(Keys * keys) {
+    if (keys->backward) return;  // another key of his holds it
     if (IsTappedTwice(TAP_BACKWARD)) return AskTurnAround();
     keys->backward = true;
     keys->runsOn = keys->forward = false;
 }
 
 static void PressForward(Keys * keys) {
+    if (keys->forward) return;
     keys->runsOn = IsTappedTwice(TAP_FORWARD);
     keys->forward = !keys->runsOn;
     keys->backward = false;
