@@ -237,6 +237,16 @@ TEST_F(Figure, LooksRoundInAFight) {
     Watch(4000, "spins while he strikes");
     Release('A');
     Watch(600, "has spun");
+
+    yaw = Yaw();
+    Tap(CONST_KEY_TURN_AROUND);
+    for (u32 i = 0; i < 13; ++i) m_player.OneFrame();
+    Place(GAME_TEAM_BEASTS, {0, 80});
+    Tap(CONST_KEY_TURN_AROUND);
+    for (u32 i = 0; i < 13; ++i) m_player.OneFrame();
+    Tap(CONST_KEY_INTERACT);  // the foe stands beside him
+    Watch(600, "strikes aside");
+    EXPECT_NEAR(std::abs(turned(yaw)), 0, 0.15f) << "twice round";
 }
 
 TEST_F(Figure, StaysInSilences) {

@@ -223,9 +223,10 @@ void AgentTracker::Settle(const CAgent & own, u32 ms) {
     if (m_restMs >= SETTLE_MS) Release(own.id);
 }
 
-// Who has walked on in a silence may be ahead of where the server has him. Then he goes slower until it has come up.
-void AgentTracker::AwaitServer(CAgent * own, u32 now, u32 ms) {
-    constexpr f32 SLOWER = 0.7f, CLOSE = 60;
+// Who has walked on in a silence may be ahead of where the server has him. Then he goes slower until it has come up. When it
+// leads him, he may have begun later here: he hurries, or he would fall back with each order, and leap in the end.
+void AgentTracker::KeepUp(CAgent * own, u32 now, u32 ms) {
+    constexpr f32 SLOWER = 0.7f, FASTER = 1.3f, CLOSE = 60;
     const CAgent * const theirs = AgentFind(WORLD_SYNC, own->id);
     if (!theirs) return;
     m_awaitMs -= std::min(m_awaitMs, ms);
@@ -233,9 +234,10 @@ void AgentTracker::AwaitServer(CAgent * own, u32 now, u32 ms) {
     const auto wayLeft = [&](const CAgent & agent, u32 time) {
         return std::sqrt(DistSq(agent.PointAt(time), goal));
     };
-    const bool isAhead = m_awaitMs && own->IsMoving() && Get(own->id).isControlled &&
-                         wayLeft(*theirs, AgentGetTime()) - wayLeft(*own, now) > CLOSE;
-    const f32 speed = theirs->MaxSpeed() * (isAhead ? SLOWER : 1);
+    const f32 lead = own->IsMoving() ? wayLeft(*theirs, AgentGetTime()) - wayLeft(*own, now) : 0;
+    const bool isControlled = Get(own->id).isControlled;
+    const bool isAhead = m_awaitMs && isControlled && lead > CLOSE, isBehind = !isControlled && lead < -CLOSE;
+    const f32 speed = theirs->MaxSpeed() * (isAhead ? SLOWER : isBehind ? FASTER : 1);
     if (own->MaxSpeed() != speed) own->SetMaxSpeed(speed);
 }
 
@@ -246,7 +248,7 @@ void AgentTracker::Update(u32 ms) {
         if (m_tracks[id].steps.empty()) continue;
         CAgent * const agent = AgentFind(WORLD_ASYNC, id);
         if (!agent || agent->IsDestroying()) continue;
-        if (IsOwn(id)) AwaitServer(agent, now, ms);
+        if (IsOwn(id)) KeepUp(agent, now, ms);
         m_tracks[id].isControlled ? Settle(*agent, ms) : Correct(&m_tracks[id], agent, now);
         Track & track = m_tracks[id];
         const CAgent * source = track.isControlled ? agent : AgentFind(WORLD_SYNC, id);

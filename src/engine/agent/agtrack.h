@@ -59,7 +59,7 @@ private:
     Place FindPlace(Track * track, const CAgent & agent, const AgentPoint & point, u32 time) const;
     void Correct(Track * track, CAgent * agent, u32 time);
     void Settle(const CAgent & own, u32 ms);
-    void AwaitServer(CAgent * own, u32 now, u32 ms);
+    void KeepUp(CAgent * own, u32 now, u32 ms);
 
     std::vector<Track> m_tracks;  // by agent
     u32 m_own = 0;                // the player's character

@@ -211,7 +211,10 @@ void CharCliSetRotation(f32 rotation) {
         AgentRotate(agent, endless, rate * FULL_TURN_RATE, 0);
     else
         AgentStopRotation(agent, 0);
-    if (!IsMoving(agent)) TellTurn(rate > 0 ? endless : FacingAngle(agent), rate > 0 ? rate : 1);
+    if (!IsMoving(agent))
+        TellTurn(rate > 0 ? endless : FacingAngle(agent), rate > 0 ? rate : 1);
+    else if (!(rate > 0))
+        State().turnRate = 0;  // the way that he is led has ended it
 }
 
 void FacingTimer::Fire() {

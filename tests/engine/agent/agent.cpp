@@ -349,6 +349,24 @@ TEST(Agents, ComeBackToWhereTheServerHasThem) {
     world.In([] { EXPECT_NEAR(AgentGetPoint(OWN).x, 0, 2); });
 }
 
+// He stood here while the server led him on already: he does not stay behind.
+TEST(Agents, CatchUpWithTheServerThatLeadsThem) {
+    constexpr u32 OWN = 1;
+    constexpr f32 CLOSE = 65;
+    World world;
+    world.Apply(Walker(OWN, {0, 0}));
+    world.In([] { AgentStop(OWN, 0); });
+    world.Apply(To(OWN, 3000, 0));
+    Pass(world, 400);
+    const auto behind = [&] {
+        return world.In([] { return AgentGetServerPoint(OWN).x - AgentGetPoint(OWN).x; });
+    };
+    EXPECT_GT(behind(), CLOSE);
+    world.In([] { AgentTrackRelease(OWN); });
+    Pass(world, 1500);
+    EXPECT_LT(std::fabs(behind()), CLOSE);
+}
+
 // A server may say that somebody runs out of the world for days: he waits at its edge, and not millisecond by millisecond.
 TEST(Agents, WaitAtTheEdgeOfTheWorld) {
     World world;

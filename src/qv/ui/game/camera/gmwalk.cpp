@@ -331,8 +331,8 @@ bool UpdateKeys(u32 agent, const Coord2f & from, f32 seconds, bool * isMoving) {
 
 void FollowWithCamera(bool isMoving) {
     constexpr u32 TURNING_MS = 500;
-    if (s_walk.turnAsked) {
-        if (Now() - s_walk.turnAsked < TURNING_MS)
+    if (s_walk.turnAsked) {  // until an order turns him to somebody else
+        if (CharCliIsPlayerLeading() && Now() - s_walk.turnAsked < TURNING_MS)
             isMoving = true;
         else
             s_walk.turnAsked = 0;
@@ -448,12 +448,14 @@ void GmWalkTakeHeldKeys() {
 }
 
 static void PressBackward(Keys * keys) {
+    if (keys->backward) return;  // another key of his holds it
     if (IsTappedTwice(TAP_BACKWARD)) return AskTurnAround();
     keys->backward = true;
     keys->runsOn = keys->forward = false;
 }
 
 static void PressForward(Keys * keys) {
+    if (keys->forward) return;
     keys->runsOn = IsTappedTwice(TAP_FORWARD);
     keys->forward = !keys->runsOn;
     keys->backward = false;
