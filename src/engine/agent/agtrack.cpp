@@ -170,7 +170,8 @@ AgentTracker::Place AgentTracker::FindPlace(Track * track, const CAgent & agent,
             isThere = Since(from.time, when) >= 0 && Since(when, end) >= 0;
             at = track->At(step, when);
         }
-        if (const f32 distSq = DistSq(at, point); isThere && distSq <= bestSq) {
+        // As near as a later step: a short rest on his way is over.
+        if (const f32 distSq = DistSq(at, point); isThere && distSq < bestSq) {
             choose(step, at);
             bestSq = distSq;
             isClose = true;
@@ -203,7 +204,9 @@ void AgentTracker::Correct(Track * track, CAgent * agent, u32 time) {
         return;
     }
     if (!AgentIsPoint(place.end) || IsSamePlace(place.end, isClose ? point : place.point)) return;
-    if (isClose && IsSamePlace(place.end, agent->TargetPoint())) return;
+    // Who was only to step aside goes on as fast as he does there.
+    if (isClose && IsSamePlace(place.end, agent->TargetPoint()) && agent->MoveSpeed() == place.moveSpeed)
+        return;
     const Coord2f left = {place.end.x - point.x, place.end.y - point.y}, &way = agent->Velocity();
     const bool isPast =
         isClose && DistSq(place.end, point) <= CLOSE * CLOSE && left.x * way.x + left.y * way.y < 0;
