@@ -9,7 +9,8 @@ exec >&2
 mkdir -p build 2>/dev/null && [ -w build ] ||
     { echo "The client is built in $PWD/build, where you may not write."; exit 1; }
 exec 9>build/release.lock
-flock 9 # two builds in one folder would spoil each other's files
+# Two builds in one folder would spoil each other's files.
+flock -n 9 || { echo "Another build is under way: this one waits for it."; flock 9; }
 
 log=build/release.log
 quietly() { "$@" </dev/null >>$log 2>&1; }

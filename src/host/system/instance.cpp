@@ -14,11 +14,13 @@ static constexpr char NO_WINDOW = '0';
 static int s_listener = -1;
 static char s_windowTitle[1024];
 
+// Before the program has its own window another one may ask the player something.
 static bool ShowWindow() {
     HWindow found = nullptr;
     WindowHostRun([&] {
         WindowForAll([&](Window & window) {
-            if (!std::strcmp(SDL_GetWindowTitle(window.sdl), s_windowTitle)) found = window.handle;
+            const bool isOwn = !std::strcmp(SDL_GetWindowTitle(window.sdl), s_windowTitle);
+            if (window.visible && (isOwn || !found)) found = window.handle;
         });
     });
     if (!found) return false;

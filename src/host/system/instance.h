@@ -4,6 +4,7 @@
 #pragma once
 #include "host/types.h"
 
-// A thread of the host answers until the process ends: it brings the window with that title to the front.
+// A thread of the host answers until the process ends: it brings the window with that title to the front, or another
+// one that the player can see.
 bool HostInstanceAnswer(const char16_t * path, const char16_t * windowTitle);
-bool HostInstanceAsk(const char16_t * path);  // true: the other one has such a window, and showed it
+bool HostInstanceAsk(const char16_t * path);  // true: the other one has a window, and showed it

@@ -91,8 +91,10 @@ static bool ReplaceProgram(const char16_t * image) {
     char16_t program[MAX_PATH];
     PathSetExt(program, image, u".exe", MAX_PATH);
     TArray<u8> data;
-    return OsPatchRead(image, &data) && OsPatchWrite(program, data.Data(), data.Count()) &&
-           OsRelaunch(program, false);
+    if (!OsPatchRead(image, &data)) return false;
+    // The former program was started once more, and has cleared the image away: it runs, and fetches it anew.
+    if (!HostProgramIsImage(data.Data(), data.Count())) return true;
+    return OsPatchWrite(program, data.Data(), data.Count()) && OsRelaunch(program, false);
 }
 
 static void ClearImages(const char16_t * program) {

@@ -13,7 +13,7 @@
 template <class T>
 class TArray;
 
-// At start-up. False: a newer copy was started, and this process ends.
+// At start-up. False: another copy runs in its place, and this process ends.
 bool OsPatchApply();
 
 // Writes the image and starts it; without an image starts the target, or this program when the target is

@@ -14,7 +14,7 @@
 // Another process is the first one, with or without its window.
 class FirstInstance {
 public:
-    explicit FirstInstance(const char16_t * windowTitle) {
+    explicit FirstInstance(const char16_t * windowTitle, bool isVisible = true) {
         EXPECT_EQ(pipe(m_ready), 0);
         m_process = fork();
         if (m_process) {
@@ -25,8 +25,11 @@ public:
         }
         bool timedOut;
         if (windowTitle)
-            HostWindowCreate(
-                {windowTitle, HOST_WINDOW_FRAMED, {0, 0, 100, 100}, true, true, HostWindowDefault, nullptr});
+            HostWindowCreate({.title = windowTitle,
+                              .style = HOST_WINDOW_FRAMED,
+                              .frame = {0, 0, 100, 100},
+                              .visible = isVisible,
+                              .proc = HostWindowDefault});
         const char isFirst = !OsSingleInstance(u"The Game", &timedOut);
         if (write(m_ready[1], &isFirst, 1) == 1) pause();
         _exit(0);
@@ -61,15 +64,17 @@ struct SingleInstance : testing::Test {
 };
 
 TEST_F(SingleInstance, SecondStartShowsTheFirstOnesWindow) {
-    FirstInstance other(u"The Game");
     bool timedOut = true;
-    EXPECT_TRUE(OsSingleInstance(u"The Game", &timedOut));
-    EXPECT_FALSE(timedOut);
+    for (const char16_t * title : {u"The Game", u"Where shall it live?"}) {
+        FirstInstance other(title);
+        EXPECT_TRUE(OsSingleInstance(u"The Game", &timedOut));
+        EXPECT_FALSE(timedOut);
+    }
     EXPECT_FALSE(OsSingleInstance(u"Another Game", &timedOut));
 }
 
 TEST_F(SingleInstance, TakesThePlaceOfOneThatEnds) {
-    FirstInstance other(nullptr);
+    FirstInstance other(u"The Game", false);
     std::thread end([&] {
         usleep(300000);  // by then the second one waits
         other.End();

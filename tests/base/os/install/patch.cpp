@@ -112,7 +112,12 @@ TEST(Patch, Program) {  // what each process of the chain does
     HostProgramHideArg("secret");
     if (ReadText("/proc/self/cmdline").find("secret") != std::string::npos) Note("the secret is visible");
 
+    const char * variable = std::getenv("TEST_PATCH_START");
+    const std::string start = variable ? variable : "";
+    if (start == "first" && name == "program.tmp")  // the second start comes before it
+        EXPECT_TRUE(TestUntil([&] { return TestReadFile(self).empty(); }));
     if (!OsPatchApply()) return Note(name + " starts the program");
+    if (start == "second") return;  // the player closes it at once
     const std::vector<u8> image = TestReadFile(self);
     const bool isNext = image.back() == 'N';
     Note(name + (isNext ? " runs the next one with " : " runs the former one with ") + secret + " " +
@@ -178,6 +183,22 @@ TEST(Patch, ReplacesTheRunningProgram) {
     EXPECT_TRUE(chain.HasNext());
     EXPECT_EQ(TestReadFile(chain.folder.File("program.tmp")).size(), 0u);
     EXPECT_NE(access(chain.folder.File("program.000").c_str(), F_OK), 0);
+}
+
+TEST(Patch, AStartBeforeTheImageRunsLeavesAWholeProgram) {
+    const PatchChain chain;
+    std::string notes;
+    for (const char * start : {"first", "second"}) {
+        setenv("TEST_PATCH_START", start, 1);
+        int status;
+        waitpid(chain.Start(), &status, 0);
+        EXPECT_EQ(status, 0);
+    }
+    EXPECT_TRUE(TestUntil([&] {
+        notes = ReadText(chain.folder.File("notes"));
+        return notes.find("program.tmp") != std::string::npos;
+    })) << notes;
+    EXPECT_TRUE(chain.HasFormer());
 }
 
 // Calls that change a file, or start a program.
