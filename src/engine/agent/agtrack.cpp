@@ -234,10 +234,8 @@ void AgentTracker::KeepUp(CAgent * own, u32 now, u32 ms) {
     if (!theirs) return;
     m_awaitMs -= std::min(m_awaitMs, ms);
     const AgentPoint & goal = own->TargetPoint();
-    const auto wayLeft = [&](const CAgent & agent, u32 time) {
-        return std::sqrt(DistSq(agent.PointAt(time), goal));
-    };
-    const f32 lead = own->IsMoving() ? wayLeft(*theirs, AgentGetTime()) - wayLeft(*own, now) : 0;
+    const auto wayLeft = [&](const CAgent & agent) { return std::sqrt(DistSq(agent.PointAt(now), goal)); };
+    const f32 lead = own->IsMoving() ? wayLeft(*theirs) - wayLeft(*own) : 0;
     const bool isControlled = Get(own->id).isControlled;
     const bool isAhead = m_awaitMs && isControlled && lead > CLOSE, isBehind = !isControlled && lead < -CLOSE;
     const f32 speed = theirs->MaxSpeed() * (isAhead ? SLOWER : isBehind ? FASTER : 1);

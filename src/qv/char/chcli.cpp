@@ -7,6 +7,7 @@
 #include "qv/agentview/avthing.h"
 #include "qv/char/chcliattrib.h"
 #include "qv/char/chclibuff.h"
+#include "qv/char/chclihero.h"
 #include "qv/char/chcliskill.h"
 #include "qv/char/chclistate.h"
 #include "qv/char/chclititle.h"
@@ -75,6 +76,7 @@ static void Forget(u32 agent) {
     if (state.controlled == agent) state.controlled = 0;
     state.chars.erase(agent);
     CharCliForgetEffects(agent);
+    if (CharCliHeroGetByAgent(agent)) return;  // he may come back into sight, and these are told once
     CharCliForgetSkillBar(agent);
     CharCliForgetAttribs(agent);
 }
@@ -172,6 +174,8 @@ static void OnName(const CharTellName & message) {
 
 static void OnStatus(const CharTellStatus & message) {
     KnownChar * const known = State().Find(message.agent);
+    if (!known && AvIsCharKnown(message.agent))  // a friend who is out of sight
+        return AvCharStatus(message.agent, message.status);
     if (!TOPIC_CHECK(known)) return;
     const bool isFirst = !known->status;
     known->status = message.status;

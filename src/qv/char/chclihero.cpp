@@ -1,6 +1,8 @@
 #include "qv/char/chclihero.h"
 #include "base/rtl/str.h"
+#include "engine/agent/agent.h"
 #include "qv/char/chcli.h"
+#include "qv/char/chcliattrib.h"
 #include "qv/char/chcliskill.h"
 #include "qv/const/constchar.h"
 #include "qv/mission/mscli.h"
@@ -93,6 +95,10 @@ static void Deactivate(u32 hero) {
     const HeroEntry gone = *found;
     active.erase(found);
     if (Pool * const known = FindInPool(hero)) known->data.agent = 0;
+    if (!AgentValidate(gone.agent)) {  // nobody will see him go
+        CharCliForgetSkillBar(gone.agent);
+        CharCliForgetAttribs(gone.agent);
+    }
     FrameBroadcast(HeroDeactivated{gone.hero, gone.agent});
 }
 static void OnActive(const HeroTellActive & message) {

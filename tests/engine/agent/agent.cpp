@@ -349,6 +349,20 @@ TEST(Agents, ComeBackToWhereTheServerHasThem) {
     world.In([] { EXPECT_NEAR(AgentGetPoint(OWN).x, 0, 2); });
 }
 
+// The server follows him, but says so seldom.
+TEST(Agents, RunAsFastWhereTheClockComesEachSecond) {
+    constexpr u32 OWN = 1, CLOCK_MS = 1000, FRAME_MS = 20, ALL_MS = 4000;
+    World world;
+    world.Apply(Walker(OWN, {0, 0}));
+    world.In([] { AgentMoveToPoint(OWN, {3000, 0}, 1, 1, 0); });
+    world.Apply(To(OWN, 3000, 0));
+    for (u32 ms = FRAME_MS; ms <= ALL_MS; ms += FRAME_MS) {
+        world.In([] { AgentUpdate(FRAME_MS); });
+        if (ms % CLOCK_MS == 0) world.Apply(AgentClockAdvance{.time = CLOCK_MS});
+    }
+    world.In([] { EXPECT_NEAR(AgentGetPoint(OWN).x, 1000, 10); });
+}
+
 // He stood here while the server led him on already: he does not stay behind.
 TEST(Agents, CatchUpWithTheServerThatLeadsThem) {
     constexpr u32 OWN = 1;

@@ -6,6 +6,7 @@
 #include "fakes.h"
 #include "qv/char/chcliattrib.h"
 #include "qv/char/chclibuff.h"
+#include "qv/char/chclihero.h"
 #include "qv/char/chclimap.h"
 #include "qv/char/chclimove.h"
 #include "qv/char/chcliskill.h"
@@ -14,6 +15,7 @@
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chcliattrib.h"
 #include "qv/state/msg/chclibuff.h"
+#include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclimap.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/chcliskill.h"
@@ -114,6 +116,44 @@ TEST_F(Chars, ComeAreKnownAndGo) {
     m_bench.Receive(BuffTellRemoved{.buff = 70});
     m_bench.Receive(BuffTell{.agent = 9, .skill = 6, .buff = 70});
     EXPECT_EQ(CharCliAgentGetBuffs(9).size(), 1u);
+}
+
+// He goes to a far flag, and comes back.
+TEST_F(Chars, AHeroKeepsWhatHeHasWhileNobodySeesHim) {
+    constexpr u32 HERO = 1, AGENT = 9, SKILL = 6;
+    const auto add = [&] { Add(AGENT, CHAR_OF_CLASS + 7, OWN_TEAM); };
+    const auto remove = [&] {
+        m_bench.Receive(AgentRemove{.agent = AGENT});
+        Pass(100);
+    };
+    const auto skill = [] {
+        u32 held = 0, copy = 0;
+        CharCliSkillGetHotKey(AGENT, 0, &held, &copy);
+        return held;
+    };
+    AddClass(7, CHAR_CLASS_HERO);
+    add();
+    m_bench.Receive(HeroTellPool{.hero = HERO, .primary = 1});
+    m_bench.Receive(SkillTellBar{.agent = AGENT, .skills = {8, {SKILL}}, .copies = {8, {}}});
+    m_bench.Receive(HeroTellActive{.hero = HERO, .agent = AGENT});
+    m_bench.Receive(AttribTellAll{.agent = AGENT, .available = 5});
+    remove();
+    TakeCalls();
+    const CharTellStatus dies = {.agent = AGENT, .status = CHAR_STATUS_DEAD};
+    m_bench.Receive(dies);
+    EXPECT_EQ(TakeCalls(), "") << "of a stranger";
+    g_fakes.known = AGENT;
+    m_bench.Receive(dies);
+    EXPECT_EQ(TakeCalls(), "Status 9 16; ");
+    add();
+    EXPECT_TRUE(CharCliHeroUseSkill(AGENT, 0, 0));
+    EXPECT_EQ(CharCliAttribGetPointsAvail(AGENT), 5u);
+
+    // He leaves out there: whoever has his number next has nothing of him.
+    remove();
+    m_bench.Receive(HeroTellInactive{.hero = HERO});
+    EXPECT_EQ(skill(), 0u);
+    EXPECT_EQ(CharCliAttribGetPointsAvail(AGENT), 0u);
 }
 
 TEST_F(Chars, ANewcomerHasNothingOfWhoHadHisNumber) {

@@ -17,6 +17,7 @@ static void Note(const char * name, auto... values) {
 // --- views
 
 AvType AvGetType(u32) { return AV_TYPE_CHAR; }
+bool AvIsCharKnown(u32 agent) { return agent && agent == g_fakes.known; }
 void AvCreateChar(u32 agent, u32 charClass) { Note("Char", agent, charClass & 0xFFFF); }
 void AvCreateCharPlayer(u32 agent, u32, PlayerId player) { Note("Player", agent, player); }
 void AvCreateItem(u32 agent, u32 item) { Note("Item", agent, item); }

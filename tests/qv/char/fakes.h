@@ -10,6 +10,7 @@ struct CharFakes {
     std::vector<std::string> bodies;  // ... and their records
     u32 pathPoints = 1;
     bool isExplorable = true;
+    u32 known = 0;  // an agent of whom the views know, also while he is out of sight
 };
 extern CharFakes g_fakes;
 std::string TakeCalls();

@@ -26,7 +26,7 @@ struct CharTellClass {  // CharClass of qv/char/chcli.h
     MSG_F32(scale);
     MSG_TEXT(name, CHAR_NAME_CHARS);
 };
-struct CharTellPlayer {  // or that something of him has changed
+struct CharTellPlayer {  // of all in this instance, also who is too far away to be seen; or he has changed
     MSG_ID(TopicMsg(TOPIC_CHCLI, 1));
     MSG_ENUM(PlayerId, player, 2);
     MSG_U32(appearance);

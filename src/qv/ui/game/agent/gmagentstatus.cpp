@@ -81,7 +81,7 @@ private:
     // What happens
     void OnTarget(const TargetChanged & event) { FollowTarget(event.manual); }
     void FollowTarget(u32 target);
-    void OnCame(const AgentViewCreated & event) { SetAbsent(event.agent, false); }
+    void OnCame(const AgentViewCreated & event);
     void OnWent(const AgentViewDestroyed & event) { SetAbsent(event.agent, true); }
     void SetAbsent(u32 agent, bool isAbsent);
     void OnFlags(const AgentFlagsChanged & event);
@@ -333,6 +333,14 @@ void CAgentStatus::SetSelected(bool isSelected) {
     ShowHighlight();
     ShowColor();
     if (isSelected && IsTown()) Notify(AgentPicked{});
+}
+
+// A player may have been too far away to be seen when this was made, and comes back with another number.
+void CAgentStatus::OnCame(const AgentViewCreated & event) {
+    const bool isOther = event.agent != m_agent;
+    if (isOther && m_player && m_isEnabled && event.agent == CharCliPlayerGetAgent(m_player))
+        return Bind(event.agent, m_player);
+    SetAbsent(event.agent, false);
 }
 
 void CAgentStatus::SetAbsent(u32 agent, bool isAbsent) {

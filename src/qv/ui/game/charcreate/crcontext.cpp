@@ -136,7 +136,8 @@ void CrContext::SetShowsHead(bool showsHead) {
 void CrContext::AskProfession() {
     const u32 profession = std::exchange(m_wantedProfession, PROFESSION_NONE);
     m_isAsking = CharCliRequestProfession(m_isPvp ? 0 : m_chapter, profession);
-    // The new clothes come in these colours.
+    for (u32 slot = 0; slot < CREATE_SLOTS; ++slot)  // the new clothes come in the server's own
+        ItemCliRequestColor(slot, m_colors[slot]);
 }
 
 void CrContext::AskColor(u32 slot) {

@@ -42,7 +42,8 @@ TEST(CrContext, AsksOneThingAtATime) {
     context.SetColor(EQUIP_LEGS, 6);
     context.SetNameAccepted(true);
     Pass(&context, 500);
-    EXPECT_EQ(s_asked, (std::vector<std::pair<u32, u32>>{{100, 8}}));
+    EXPECT_EQ(s_asked.size(), 1 + CREATE_SLOTS) << "its clothes come in colours of their own";
+    EXPECT_EQ(s_asked.front(), (std::pair<u32, u32>{100, 8}));
     context.OnProfession(8);
     Pass(&context, 100);
     EXPECT_EQ(s_asked.back(), (std::pair<u32, u32>{EQUIP_LEGS, 6}));
@@ -52,5 +53,5 @@ TEST(CrContext, AsksOneThingAtATime) {
 
     context.SetChapter(3);  // its professions are others
     Pass(&context, 100);
-    EXPECT_EQ(s_asked.back(), (std::pair<u32, u32>{100, PROFESSION_SHIELDSWORN}));
+    EXPECT_EQ(s_asked[s_asked.size() - 1 - CREATE_SLOTS], (std::pair<u32, u32>{100, PROFESSION_SHIELDSWORN}));
 }

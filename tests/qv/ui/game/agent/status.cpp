@@ -18,7 +18,7 @@
 #include <map>
 
 static AvBar s_health;
-static u32 s_target;
+static u32 s_target, s_agentOfFriend;
 static MissionMap s_map = MISSION_MAP_GAME;
 
 AvBar AvGetHealth(u32) { return s_health; }
@@ -26,6 +26,7 @@ AvBar AvGetEnergy(u32) { return {0.5f, 30, 0.033f, 1, 0}; }
 bool AvIsCharKnown(u32 agent) { return agent == 5; }
 bool AvValidate(u32 agent) { return agent == 5; }
 u32 CharCliAgentGetControlled() { return 5; }
+u32 CharCliPlayerGetAgent(PlayerId) { return s_agentOfFriend; }
 u32 AvGetCharFlags(u32) { return s_health.status; }
 u32 AvSelectGetManualTarget() { return s_target; }
 u32 AvSelectGetTarget() { return s_target; }
@@ -55,6 +56,27 @@ TEST(AgentStatus, ShowsHowHeIs) {
         if (std::isnan(one.bar.fraction)) continue;  // anything, as long as it goes on
         EXPECT_EQ(CtlProgressGetValue(FrameGetChild(status, HEALTH)), one.value) << one.what;
     }
+}
+
+// The party is told of a friend before he is near enough to be seen.
+TEST(AgentStatus, FindsItsPlayerWhenHeComes) {
+    constexpr u32 HEALTH = 3, AGENT = 5;
+    UiBench bench;
+    const FrameId status = FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_FULL_IF_UNKNOWN,
+                                       1, GmAgentStatusProc);
+    FrameSetRect(status, {50, 50}, {200, 22});
+    const auto health = [&] {
+        bench.Settle();
+        return CtlProgressGetValue(FrameGetChild(status, HEALTH));
+    };
+    s_health = {0.5f, 480, 0, 1, 0};
+    GmAgentStatusSetPlayer(status, PlayerId{7});
+    EXPECT_EQ(health(), 2048u);
+    FrameBroadcast(AgentViewCreated{AGENT});
+    EXPECT_EQ(health(), 2048u) << "it is somebody else";
+    s_agentOfFriend = AGENT;
+    FrameBroadcast(AgentViewCreated{AGENT});
+    EXPECT_EQ(health(), 1024u);
 }
 
 // A click selects him; in a town he stays selected when the target is somebody else.
