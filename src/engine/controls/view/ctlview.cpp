@@ -182,7 +182,8 @@ void CtlView::Lay(const Coord2f & size) {
                        scrolls ? FRAME_MOUSE_NONE : FRAME_MOUSE_WHEEL);
     CtlViewChange change = {before, State()};
     change.now.pageSize = page;
-    if (page.x != before.pageSize.x || page.y != before.pageSize.y) Notify(change);
+    const bool isAsHigh = change.now.vertical.page == before.vertical.page;
+    if (!isAsHigh || page.x != before.pageSize.x || page.y != before.pageSize.y) Notify(change);
 }
 
 void CtlView::PlacePage(const Rect2f & room, const Coord2f & page) {

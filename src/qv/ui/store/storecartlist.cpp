@@ -184,8 +184,8 @@ void CCartList::OnCreate(FrameParam) {
     if (!IsCompact()) {
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_CHECKOUT, UiCtlBtnProc,
                     TextEncode(TEXT_CHECKOUT));
-        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_BACK, UiCtlBtnProc,
-                    TextEncode(TEXT_BACK));
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_BACK,
+                    UiCtlBtnProc, TextEncode(TEXT_BACK));
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_MIDDLE, CHILD_SUM, CtlTextProc, nullptr,
                     u"Sum");
         Listen<StoreCartRematched>(&CCartList::ShowSum);

@@ -23,6 +23,7 @@ public:
         CATALOG,
         PROMO,
         TOTALS,
+        BACK,
     };
     static inline CShop * s_shop;
     StoreCart cart{ACCOUNT};
@@ -135,6 +136,22 @@ TEST_F(StorePages, ABannerLeadsToItsProductAndIntoTheCart) {
     EXPECT_EQ(Cart().GetCount(STORAGE), 9u);
     ClickChild(list, 1);
     EXPECT_EQ(CShop::s_shop->checkouts, 1u);
+
+    // Escape closes the list before it leaves the page below.
+    static u32 s_left;
+    const FrameId back =
+        FrameCreate(shop, 0, CShop::BACK, [](const FrameMsg & msg) { s_left += msg.Is<FrameMsgKeyDown>(); });
+    FrameSetRect(back, {10, 70}, {80, 30});
+    FrameSetDepth(back, 1);
+    FrameRegisterKey(back, OS_KEY_ESCAPE, FRAME_KEY_PRIORITY);
+    bench.Key(OS_KEY_ESCAPE);
+    bench.Run(1500);
+    EXPECT_FALSE(FrameIsShown(list));
+    EXPECT_EQ(s_left, 0u);
+    bench.Key(OS_KEY_ESCAPE);
+    EXPECT_EQ(s_left, 1u);
+    ClickChild(Child(CShop::BAR), 0);
+    bench.Run(1500);
     ClickChild(entry, 0);
     EXPECT_TRUE(Cart().Entries().empty());
     bench.Run(1500);

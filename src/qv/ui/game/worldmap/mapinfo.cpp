@@ -64,6 +64,7 @@ private:
         const u32 map = m_target.map;
         m_target = chosen.district;
         m_target.map = map;
+        Refresh();  // the selector comes back to it when others are looked at in vain
     }
 
     UiDistrict m_target;

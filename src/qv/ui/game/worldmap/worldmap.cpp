@@ -313,7 +313,8 @@ void CWorldMap::ShowPlayer() {
 void CWorldMap::OnSize(const FrameMsgSize & size) {
     constexpr f32 EDGE = 4, BUTTON = 120;
     if (size.size.x <= 0 || size.size.y <= 0) return;
-    m_camera->SetSize(size.size);
+    const FrameId info = m_camera->SetSize(size.size) ? Child(CHILD_INFO) : FRAME_NONE;
+    if (info) FrameDestroy(info);  // its place is elsewhere now
     m_tags->Update(m_mode == Mode::NEAR || m_mode == Mode::PANNED);
     ShowView();
 

@@ -348,6 +348,20 @@ TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
     EXPECT_FALSE(m_bench.Find("Are you there?"));
 }
 
+// It gives room to the party, to large letters and to a smaller screen.
+TEST_F(Chat, GoesOnShowingWhatIsNewWhenItGetsLower) {
+    GmChatOpen(m_chat);
+    for (u32 i = 0; i < 40; ++i) Say(CHAT_ALL, u"Bram", u"Is the ferry late again?");
+    m_bench.Settle();
+    FrameSetHeight(m_chat, 150);
+    m_bench.Settle();
+    Say(CHAT_ALL, u"Maren Tal", u"Here it comes");
+    m_bench.Settle();
+    const FrameId line = m_bench.Find("Maren Tal: Here it comes");
+    ASSERT_TRUE(line);
+    EXPECT_GE(FrameMapPoint(line, {0, 0}, At(LOG)).y, -1);
+}
+
 TEST_F(Chat, KeepsTheLast512Lines) {
     constexpr u32 FIRST = 1000;  // no number is the beginning of another
     GmChatOpen(m_chat);

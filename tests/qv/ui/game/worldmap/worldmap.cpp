@@ -1,7 +1,9 @@
 // The world's map with the sandbox's game behind it: near and far, its places, and the way there.
 #include "qv/ui/game/worldmap/worldmap.h"
 #include "engine/controls/ctlbtn.h"
+#include "engine/controls/list/ctldroplist.h"
 #include "engine/map/map.h"
+#include "net/gamelib/gmterritory.h"
 #include "qv/agentview/avapi.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
@@ -101,6 +103,42 @@ TEST_F(WorldMap, ShipsSailToOtherWorlds) {
     EXPECT_EQ(travel.Take(), 1u);
     EXPECT_EQ(travel.last.map, SOUTH);
     EXPECT_FALSE(FrameIsValid(info));
+}
+
+// Who looks at the other districts and changes his mind goes where the list shows.
+TEST_F(WorldMap, ItsBoxTravelsWhereItSays) {
+    constexpr u32 CHILD_INFO = 5, CHILD_TRAVEL = 2, CHILD_DISTRICT = 3;
+    Open(TOWN);
+    const auto open = [&] {
+        m_bench.Click(MiddleOf(FrameGetChild(Tag(BREAKWATER), 0)));
+        m_bench.Run(300);
+        return FrameGetChild(m_map, CHILD_INFO);
+    };
+    ASSERT_TRUE(open());
+    m_bench.Resize({900, 700});
+    EXPECT_FALSE(FrameGetChild(m_map, CHILD_INFO)) << "the place that it belongs to is elsewhere now";
+    const FrameId info = open();
+    ASSERT_TRUE(info);
+
+    const FrameId list = FrameGetChild(FrameGetChild(info, CHILD_DISTRICT), 0);
+    const auto choose = [&](u32 item) {
+        CtlDropListSetSelection(list, item);
+        FrameNotify(list, ListSelected{item});
+        m_bench.Run(600);
+    };
+    const auto shown = [&] {
+        return std::u16string(CtlDropListGetItemText(list, CtlDropListGetSelection(list)));
+    };
+    choose(CtlDropListGetCount(list) - 2);
+    const std::u16string chosen = shown();
+    choose(CtlDropListGetCount(list) - 1);
+    m_bench.Key(OS_KEY_ESCAPE);
+    m_bench.Run(600);
+    EXPECT_EQ(shown(), chosen);
+    Heard<TravelToDistrict> travel;
+    CtlBtnClick(FrameGetChild(info, CHILD_TRAVEL));
+    EXPECT_EQ(travel.Take(), 1u);
+    EXPECT_EQ(static_cast<i32>(travel.last.territory), TERRITORY_INTERNATIONAL);
 }
 
 TEST_F(WorldMap, GoesFarAndNearWithAClick) {
