@@ -9,6 +9,7 @@
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/server/peeraccount.h"
 
 static constexpr char BLOCK[] = "unlocked";  // "s17 h3 "
@@ -54,6 +55,8 @@ void GameUnlock(GamePlayer & player, u32 kind, u32 number) {
             if (kind == UNLOCK_HERO && other->isInside && !GameHasHero(*other, number))
                 GameMeetHero(*other, number);
             other->Send(tell);
+            if (kind == UNLOCK_SKILL && other->isInside && other->character->blocks.contains("matches"))
+                GameTellSkills(*other);
         }
 }
 

@@ -101,13 +101,13 @@ u32 GameHeroClass(u32 hero) { return HERO_CLASS + hero; }
 static u32 ClassOf(const GamePlayer & player, u32 hero) {
     return IsMercenary(hero) ? MERCENARY_CLASS + HEROES * player.number + hero : GameHeroClass(hero);
 }
-static void TellClass(GamePlayer & to, GamePlayer & owner, u32 number) {
-    const Hero & hero = Of(owner).all.at(number);
+static void TellClass(GamePlayer & to, GamePlayer & owner, u32 number, const Hero & hero) {
     CharTellClass tell = {.classId = ClassOf(owner, number),
                           .appearance = hero.look,
                           .flags = CHAR_CLASS_HERO | CHAR_CLASS_TARGET_WHEN_DEAD,
                           .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look),
-                          .secondary = Of(owner).orders[number].secondary,
+                          .secondary = GameHasHero(owner, number) ? Of(owner).orders[number].secondary
+                                                                  : u32{PROFESSION_NONE},
                           .level = GameLevelOf(owner),
                           .scale = 1};
     GamePut(tell.name, hero.name.empty() ? TextEncode(ConstHeroGet(number).nameText)
@@ -259,14 +259,14 @@ static void MeetMercenary(GamePlayer & player, u32 slot, const GameMercenary & o
             first.push_back({.def = one.clothes[worn].def, .color = one.clothes[worn].color, .worn = worn});
     const u32 hero = ConstCharMercenaryHero(slot);
     Meet(player, hero, {.look = one.look, .name = one.name, .registration = one.number}, first);
-    TellClass(player, player, hero);
+    TellClass(player, player, hero, Of(player).all.at(hero));
     TellPool(player, hero);
 }
 
 bool GameHasHero(GamePlayer & player, u32 hero) { return Of(player).all.contains(hero); }
 void GameMeetHero(GamePlayer & player, u32 hero) {
     Meet(player, hero, {.look = LookOf(hero)}, GameFirstGear(ConstHeroGet(hero).profession));
-    TellClass(player, player, hero);
+    TellClass(player, player, hero, Of(player).all.at(hero));
     TellPool(player, hero);
 }
 
@@ -277,8 +277,11 @@ static void OnView(GamePlayer & player) {
         const auto & blocks = player.character->blocks;  // on older servers everybody had met all
         const bool isKnown =
             blocks.contains(THINGS + std::to_string(hero)) || blocks.contains("hero" + std::to_string(hero));
-        if (ConstHeroGet(hero).cost && (hero <= MET || isKnown || GameHasUnlocked(player, UNLOCK_HERO, hero)))
+        if (!ConstHeroGet(hero).cost) continue;
+        if (hero <= MET || isKnown || GameHasUnlocked(player, UNLOCK_HERO, hero))
             GameMeetHero(player, hero);
+        else  // he sees him with others, and at the archive
+            TellClass(player, player, hero, {.look = LookOf(hero)});
     }
     const GameMercenaries mercenaries = GameGetMercenaries(player);
     for (u32 slot = 0; slot < MERCENARIES; ++slot)
@@ -349,7 +352,9 @@ static void Activate(GamePlayer & player, u32 number) {
     agent.bar = hero.bar;
     agent.master = &player;
     if (IsMercenary(number))
-        agent.onSeen = [&player, number](GamePlayer & seer, GameAgent &) { TellClass(seer, player, number); };
+        agent.onSeen = [&player, number](GamePlayer & seer, GameAgent &) {
+            TellClass(seer, player, number, Of(player).all.at(number));
+        };
     hero.agent = GameAddFollower(player, agent).id;
     GameFindFollower(*player.instance, hero.agent)->mode = mode;
     Of(player).active.push_back(number);

@@ -5,6 +5,7 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
 #include "qv/const/constskill.h"
+#include "qv/state/msg/acctcliunlock.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chclimap.h"
@@ -38,37 +39,30 @@ u32 PrimaryOf(const GamePlayer & player) {
     return CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
 }
 
-bool IsOfHis(GamePlayer & player, const ConstSkill & row) {
-    return row.isUnlockable && (!row.profession || row.profession == PrimaryOf(player) ||
-                                row.profession == player.states.Get<Learner>().saved.secondary);
+bool MayUse(GamePlayer & player, const ConstSkill & row) {
+    return !row.profession || row.profession == PrimaryOf(player) ||
+           row.profession == player.states.Get<Learner>().saved.secondary;
 }
+bool IsOfHis(GamePlayer & player, const ConstSkill & row) { return row.isUnlockable && MayUse(player, row); }
 
+// What he learned with another second profession waits until he has it again. Who is made for matches knows all that his
+// account has unlocked.
 std::vector<u32> AllSkills(GamePlayer & player) {
     constexpr u32 OF_EACH = 2;
-    const Saved & saved = player.states.Get<Learner>().saved;
-    std::vector<u32> skills = saved.skills;
+    const bool isForMatches = player.character->blocks.contains("matches");
+    std::vector<u32> skills = player.states.Get<Learner>().saved.skills;
+    std::erase_if(skills, [&](u32 skill) { return !MayUse(player, ConstSkillGet(skill)); });
     const auto first = GameBarOf(PrimaryOf(player));
     std::map<std::pair<u32, u32>, u32> counts;  // by profession and attribute
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         const ConstSkill & row = ConstSkillGet(skill);
         if (!IsOfHis(player, row)) continue;
         const bool isFirst = ++counts[{row.profession, row.attribute}] <= OF_EACH;
-        if ((isFirst || first->Find(skill, 0) < SKILL_SLOTS) && !std::ranges::count(skills, skill))
-            skills.push_back(skill);
+        const bool isGiven = isFirst || first->Find(skill, 0) < SKILL_SLOTS ||
+                             (isForMatches && GameHasUnlocked(player, UNLOCK_SKILL, skill));
+        if (isGiven && !std::ranges::count(skills, skill)) skills.push_back(skill);
     }
     return skills;
-}
-
-void TellSkills(GamePlayer & player) {
-    const std::vector<u32> skills = AllSkills(player);
-    for (usize done = 0;;) {
-        LearnTellSkills tell = {.isFirst = !done};
-        while (done < skills.size() && tell.skills.count < LearnTellSkills::MOST)
-            tell.skills.items[tell.skills.count++] = skills[done++];
-        tell.isLast = done == skills.size();
-        player.Send(tell);
-        if (tell.isLast) return;
-    }
 }
 
 void Save(GamePlayer & player) {
@@ -87,6 +81,18 @@ void Learn(GamePlayer & player, u32 skill, u32 teacher) {
 }
 
 }  // namespace
+
+void GameTellSkills(GamePlayer & player) {
+    const std::vector<u32> skills = AllSkills(player);
+    for (usize done = 0;;) {
+        LearnTellSkills tell = {.isFirst = !done};
+        while (done < skills.size() && tell.skills.count < LearnTellSkills::MOST)
+            tell.skills.items[tell.skills.count++] = skills[done++];
+        tell.isLast = done == skills.size();
+        player.Send(tell);
+        if (tell.isLast) return;
+    }
+}
 
 void GameTellProfessions(GamePlayer & seer, const GameAgent & agent) {
     constexpr u32 ALL = (1u << CHAR_PROFESSIONS) - 2;  // but for none
@@ -145,7 +151,7 @@ static void OnAgents(GamePlayer & player) {
         words.resize(2 + std::min<usize>(words[1], words.size() - 2));
         learner.saved.skills.assign(words.begin() + 2, words.end());
     }
-    TellSkills(player);
+    GameTellSkills(player);
 }
 
 // Where decks are dealt, each character has one of his own.
@@ -168,7 +174,10 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
         for (u32 skill = 1; skill < SKILLS && learner.offered.size() < LESSONS; ++skill)
             if (IsOfHis(*player, ConstSkillGet(skill)) && !std::ranges::count(known, skill))
                 learner.offered.push_back(skill);
-        if (learner.offered.empty()) continue;
+        if (learner.offered.empty()) {
+            GameTell(*player, "There is nothing new to learn from him.");
+            continue;
+        }
         for (const u32 skill : learner.offered) tell.skills.items[tell.skills.count++] = skill;
         player->Send(tell);
     }
@@ -192,7 +201,7 @@ static void OnSecondary(GamePlayer & player, const LearnSetSecondary & ask) {
     GameDropForeignSkills(player, ask.agent);
     GameTellFact(*player.instance, *agent, GameTellProfessions);
     if (isHero) return GameTellHeroAttribs(player, who.hero);
-    TellSkills(player);
+    GameTellSkills(player);
     GameTellAttribs(player);
 }
 

@@ -38,9 +38,26 @@ std::string & Saved(GamePlayer & player, const char * block) {
 
 // --- what they offer
 
+static const GameAgent * Find(GamePlayer & player, const char16_t * name) {
+    for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
+        if (agent.name == name) return &agent;
+    return nullptr;
+}
+
+constexpr char16_t TRAINER[] = u"Aldis Thorne";
 static void TalkToTrainer(GamePlayer & player) {
     ServiceTellOffer offer = {.service = SERVICE_LEARN_SKILL, .lot = 1};
-    for (const u32 skill : GameSkillsToLearn(player)) {
+    const std::vector<u32> skills = GameSkillsToLearn(player);
+    const GameAgent * const trainer = Find(player, TRAINER);
+    if (skills.empty() && trainer) {
+        const bool hasSecond = GameProfessionsOf(player).secondary != PROFESSION_NONE;
+        return GameSay(player, *trainer,
+                       std::string("You know all that I can teach you. Choose ") +
+                           (hasSecond ? "another" : "a") +
+                           " second profession in your skills' window, and come back.",
+                       {{DIALOG_BYE, "I will."}});
+    }
+    for (const u32 skill : skills) {
         if (offer.items.count == SERVICE_ITEMS) break;
         offer.items.items[offer.items.count++] = skill;
         offer.flags.items[offer.flags.count++] = GameHasUnlocked(player, UNLOCK_SKILL, skill);
@@ -105,13 +122,10 @@ static void TalkToClerk(GamePlayer & player) {
 constexpr u32 SALT_COURT = 0;
 constexpr char16_t ENVOY[] = u"Envoy Corso Brand";
 static void TalkToEnvoy(GamePlayer & player) {
-    const auto & agents = GameGetWorld(*player.instance).agents;
-    const auto envoy =
-        std::ranges::find_if(agents, [](const auto & one) { return one.second.name == ENVOY; });
-    if (envoy == agents.end() || !GameGuildMayChooseFaction(player))
+    const GameAgent * const envoy = Find(player, ENVOY);
+    if (!envoy || !GameGuildMayChooseFaction(player))
         return GameVendorOffer(player, {.service = SERVICE_GUILD_FACTION, .lot = 1, .faction = SALT_COURT});
-    GameSay(player, envoy->second,
-            "Your guild stands by nobody yet. The Salt Court keeps its friends for life.",
+    GameSay(player, *envoy, "Your guild stands by nobody yet. The Salt Court keeps its friends for life.",
             {{DIALOG_ASK, "We stand by the Salt Court.",
               [](GamePlayer & leader, GameAgent &) {
                   GameEndTalk(leader);
@@ -295,7 +309,7 @@ static void OnSetName(GamePlayer & player, const AccountSetName & ask) {
 // --- who stands where
 
 static constexpr GameMerchant MERCHANTS[] = {
-    {PLACE_TRAINER, CLASS_TOWNSMAN, u"Aldis Thorne", u"Trainer", TalkToTrainer},
+    {PLACE_TRAINER, CLASS_TOWNSMAN, TRAINER, u"Trainer", TalkToTrainer},
     {PLACE_RUNE_TRADER, CLASS_TOWNSWOMAN, u"Keeper Ilvane", u"Archive", TalkToUnlocker},
     {PLACE_STALL_CLOTH, CLASS_TOWNSMAN, u"Clerk Pomfrey Dunn", u"Guilds", TalkToClerk},
     {PLACE_STALL_HERBS, CLASS_TOWNSWOMAN, u"Scribe Nettle", u"Names", TalkToRegistrar},

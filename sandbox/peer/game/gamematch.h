@@ -16,6 +16,7 @@ void GameMatchBegin(GameInstance & instance, u32 opponents);  // 0: two other te
 constexpr u32 GAME_WATCHED_DISTRICT = 1000;                   // where all are who watch
 
 constexpr u32 TOURNAMENT_PARTY = 4;                             // at least
+constexpr u32 TOURNAMENT_WAITS = 60;                            // seconds, for who has registered
 void GameTellTournaments(GamePlayer & player, bool takesPart);  // in the one that can be signed up for
 
 inline bool GameIsPlayer(const GamePlayer & player) {

@@ -149,7 +149,8 @@ static void TellLever(GamePlayer & seer, const GameAgent & agent) {
 static void OnInstance(GameInstance & instance) {
     const auto open = [](GamePlayer & player, GameAgent & self) { Open(*player.instance, self.id); };
     const auto find = [](GamePlayer & player, GameAgent & self) {
-        constexpr u32 FINDS[] = {GAME_ITEM_DRAUGHT, GAME_ITEM_KEY, GAME_ITEM_DYE, GAME_ITEM_FIRE_POT};
+        constexpr u32 FINDS[] = {GAME_ITEM_DRAUGHT,  GAME_ITEM_KEY,        GAME_ITEM_DYE,
+                                 GAME_ITEM_FIRE_POT, GAME_ITEM_LEAF_MARSH, GAME_ITEM_LEAF_ROAD};
         constexpr u32 EMPTY_MS = 600000;  // as long as a find lies there, if nobody takes it
         constexpr f32 BESIDE = 70;
         GameInstance & here = *player.instance;

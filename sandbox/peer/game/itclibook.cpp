@@ -58,7 +58,7 @@ struct Gift {
     u32 pages;  // that are in it
 };
 static constexpr Gift GIFTS[] = {
-    {GAME_ITEM_ALMANAC, 0x13}, {GAME_ITEM_LEAF_TIDE, 0},  {GAME_ITEM_ALBUM, 0x5B}, {GAME_ITEM_SHELL, 0},
+    {GAME_ITEM_ALMANAC, 0x13}, {GAME_ITEM_LEAF_TIDE, 0},  {GAME_ITEM_ALBUM, 0x7B}, {GAME_ITEM_SHELL, 0},
     {GAME_ITEM_VERSES, 0},     {GAME_ITEM_LEAF_VERSE, 0}, {GAME_ITEM_LETTER, 1}};
 
 // What he has not got yet.

@@ -2,10 +2,12 @@
 // watches. Who comes to play meets as many opponents as his party has members.
 #include "qv/state/msg/mscliobserve.h"
 #include "qv/char/chcli.h"
+#include "qv/char/chclistat.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/chcli.h"
+#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
@@ -78,7 +80,7 @@ static void OnWatch(GamePlayer & player, const ObserveAskGame & ask) {
 }
 
 // `opponents`: as many of the second team, for players who are the first; 0: both teams.
-static void Begin(GameInstance & instance, u32 opponents) {
+static void Begin(GameInstance & instance, u32 opponents, u32 level) {
     Match & match = instance.states.Get<Match>();
     match.hasBegun = true;
     const auto comes = [=](u32 i) { return !opponents || (i >= TEAM_SIZE && i < TEAM_SIZE + opponents); };
@@ -87,6 +89,7 @@ static void Begin(GameInstance & instance, u32 opponents) {
         const u32 i = come % 2 * TEAM_SIZE + come / 2;
         if (!comes(i)) continue;
         GameScripted & fighter = match.fighters[i];
+        fighter.character.blocks["experience"] = std::to_string(CharLevelGetExperience(level));
         fighter.player.team = i < TEAM_SIZE ? GAME_TEAM_PLAYERS : GAME_TEAM_BEASTS;
         GameArrive(instance, fighter, FIGHTERS[i].name,
                    CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, FIGHTERS[i].profession) |
@@ -166,7 +169,7 @@ static void OnTick(GameInstance & instance, u32) {
         if (isPlayed && !GameHaveAllCome(instance)) return;
         const GameParty * const party = isPlayed ? GamePartyOf(**plays) : nullptr;
         const u32 opponents = party ? std::clamp(party->Size(), 1u, TEAM_SIZE) : 0;
-        Begin(instance, opponents);
+        Begin(instance, opponents, party ? GameLevelOf(*party->players[0]) : CHAR_LEVELS);
         GameMatchBegin(instance, opponents);
     }
     constexpr u32 PAUSE_MS = 15000;  // whoever still watches then, sees the next one

@@ -154,7 +154,11 @@ static void EndMatch(GameInstance & instance) {
         if (own > others) {
             constexpr u32 POINTS = 500;
             GameReward(*player, text("Your team has won, ", ". You return in a moment."), EXPERIENCE, GOLD);
+            const u32 had = GamePointsLeft(*player, CHAR_STAT_FACTION_C);
             GameEarn(*player, CHAR_STAT_FACTION_C, POINTS);
+            const u32 won = GamePointsLeft(*player, CHAR_STAT_FACTION_C) - had;
+            GameTell(*player, won ? "You have won " + std::to_string(won) + " reward points."
+                                  : "You have as many reward points as one can keep.");
             continue;
         }
         const char16_t * const end = own < others ? u"Your team has lost" : u"Nobody has won";

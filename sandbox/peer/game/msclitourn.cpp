@@ -35,8 +35,9 @@ static Tournament Make(u32 id, u32 name, TournamentPeriod period, i32 startsIn) 
 void GameTellTournaments(GamePlayer & player, bool takesPart) {
     constexpr i32 HOUR = 3600;
     player.Send(TournTell{.tournament = Make(1, 27461, TOURNAMENT_PLAYS, -HOUR), .ownInstance = 1});
-    player.Send(
-        TournTell{.tournament = Make(2, 27462, TOURNAMENT_REGISTERS, HOUR / 4), .ownInstance = takesPart});
+    player.Send(TournTell{
+        .tournament = Make(2, 27462, TOURNAMENT_REGISTERS, takesPart ? i32{TOURNAMENT_WAITS} : HOUR / 4),
+        .ownInstance = takesPart});
     player.Send(TournTell{.tournament = Make(3, 27463, TOURNAMENT_COMES, 20 * HOUR)});
 }
 

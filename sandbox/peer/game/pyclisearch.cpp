@@ -253,8 +253,14 @@ static void OnBattle(GamePlayer & player, const PartyStartBattle & ask) {
     if (BATTLES[row].type == PARTY_BATTLE_TOURNAMENT_JOIN) {
         for (GamePlayer * member : party->players) {
             GameTellTournaments(*member, true);
-            GameTell(*member, "Your party is registered.");
+            GameTell(*member, "Your party is registered. It begins in a minute: stay here.");
         }
+        GameInstance & here = *player.instance;
+        GameAfter(here, 1000 * TOURNAMENT_WAITS, [&here, id = party->id] {
+            GameParty * const ready = GameFindParty(here, id);
+            if (ready && ready->Size() >= TOURNAMENT_PARTY && !ready->players[0]->isTravelling)
+                GamePartyTravel(*ready, GameTravelTo(ARENA));
+        });
         return GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});
     }
     GamePartyTravel(*party, GameTravelTo(ARENA));

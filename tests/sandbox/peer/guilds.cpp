@@ -1,5 +1,6 @@
 // Guilds, as each of their members sees them, and as they are found again when the servers start anew.
 #include "qv/state/msg/gldcli.h"
+#include "qv/state/msg/gldclitown.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamevendor.h"
@@ -60,6 +61,7 @@ public:
     std::map<u32, GuildTellGuild> guilds;
     std::map<u32, GuildTellMember> members;
     std::map<u32, GuildTellInvitation> invitations;
+    std::map<std::u16string, TownTellOwner> towns;  // by the guild that holds it
     std::u16string motd;
     u32 result = 0;
 
@@ -70,6 +72,7 @@ private:
             table.Add<GuildTellOwn>(), table.Add<GuildTellGuild>(), table.Add<GuildTellMember>();
             table.Add<GuildTellMemberGone>(), table.Add<GuildTellInvitation>();
             table.Add<GuildTellInvitationGone>(), table.Add<GuildTellMotd>(), table.Add<GuildTellAnswer>();
+            table.Add<TownTellOwner>();
             return table;
         }();
         PeerMessage message;
@@ -85,6 +88,7 @@ private:
         if (const auto * tell = message.As<GuildTellInvitationGone>()) invitations.erase(tell->index);
         if (const auto * tell = message.As<GuildTellMotd>()) motd = tell->text;
         if (const auto * tell = message.As<GuildTellAnswer>()) result = tell->result;
+        if (const auto * tell = message.As<TownTellOwner>()) towns[tell->name] = *tell;
     }
 
     PeerGame & m_game;
@@ -191,6 +195,18 @@ TEST_F(PeerGuilds, AreLedBySomebodyWhoIsPlayed) {
     EXPECT_EQ(leader->Ask(GuildAskSetLeader{}, u"Halle Wick"), u32{GUILD_RESULT_TOO_HIGH});
     EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER});
     EXPECT_EQ(leader->Ranks().at(u"Halle Wick"), u32{GUILD_OFFICER});
+}
+
+TEST_F(PeerGuilds, AreSeenOnTheMapAsTheyAre) {
+    constexpr u32 GIFT = 5000;
+    auto leader = Come("player");
+    m_game->Run([&] { GameGuildGainFaction(leader->player, GIFT); });
+    BuyCape(*leader);
+    leader.reset();
+    leader = Come("player");
+    const TownTellOwner & town = leader->towns.at(u"Lamplighters");
+    EXPECT_EQ(town.faction, leader->own.factionAmount);
+    EXPECT_EQ(town.tabard.emblem, leader->guilds.at(leader->own.guild).tabard.emblem);
 }
 
 TEST_F(PeerGuilds, KnowAnAccountByOneName) {

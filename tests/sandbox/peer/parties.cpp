@@ -2,13 +2,17 @@
 #include "caller.h"
 #include "net/gamelib/gmterritory.h"
 #include "qv/char/chcliattrib.h"
+#include "qv/char/chclistat.h"
+#include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
 #include "qv/const/constskill.h"
+#include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chcliattrib.h"
 #include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chclimap.h"
 #include "qv/state/msg/pycli.h"
+#include "qv/state/msg/pyclisearch.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamehero.h"
@@ -20,7 +24,8 @@
 
 namespace {
 
-constexpr u32 TOWN = 5, WILDS = 6, ARENA = 7, OUTPOST = 22, CAPITAL = 31, HERO = 1, OTHER_HERO = 2;
+constexpr u32 TOWN = 5, WILDS = 6, ARENA = 7, OUTPOST = 22, TIDETURN = 25, CAPITAL = 31, HERO = 1,
+              OTHER_HERO = 2;
 
 class Mate {  // of a party; keeps what he hears
 public:
@@ -32,7 +37,7 @@ public:
                 PeerTable table;
                 table.Add<PartyTellPlayer>(), table.Add<PartyTellNotFormed>(), table.Add<PartyTellInvite>();
                 table.Add<PartyTellEnd>(), table.Add<MapTellFlag>(), table.Add<AttribTellAll>();
-                table.Add<MissionTellTravel>();
+                table.Add<MissionTellTravel>(), table.Add<CharTellClass>();
                 return table;
             }();
             PeerMessage message;
@@ -116,6 +121,33 @@ TEST(PeerParties, HaveAlsoWhoIsStillOnTheWay) {
     second.Show();
     Pass(game, 100);
     EXPECT_EQ(opponents(), 2) << "one for each";
+}
+
+TEST(PeerParties, MeetTheirLikeInMatches) {
+    for (const u32 level : {1u, 7u, CHAR_LEVELS}) {
+        PeerGame game;
+        GameCharacter kept = {.name = u"Maren Tal"};
+        kept.blocks["experience"] = std::to_string(CharLevelGetExperience(level));
+        const auto player = Come(game, kept, ARENA);
+        Pass(game, 100);
+        const auto & all = player->player.instance->players;
+        const auto opponent = std::ranges::find(all, GAME_TEAM_BEASTS, &GamePlayer::team);
+        ASSERT_NE(opponent, all.end());
+        EXPECT_EQ(GameAgentOf(**opponent)->level, level);
+    }
+}
+
+// Others take him along; and he stands beside his story at the archive.
+TEST(PeerParties, KnowHowHeroesLookWhomTheyHaveNotMet) {
+    PeerGame game;
+    const auto player = Come(game, {.name = u"Maren Tal"}, TOWN);
+    for (u32 hero = 1; hero < ConstCharMercenaryHero(0); ++hero) {
+        if (!ConstHeroGet(hero).cost) continue;
+        const auto classes = player->Heard<CharTellClass>();
+        const auto look = std::ranges::find(classes, GameHeroClass(hero), &CharTellClass::classId);
+        ASSERT_NE(look, classes.end()) << hero;
+        EXPECT_EQ(look->profession, ConstHeroGet(hero).profession);
+    }
 }
 
 TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
@@ -304,6 +336,17 @@ TEST(PeerParties, TravelToOnePlace) {
         EXPECT_FALSE(GameHaveAllCome(*quick->player.instance));
         peer.EndTickets(slow);
         EXPECT_TRUE(GameHaveAllCome(*quick->player.instance));
+
+        constexpr u32 SIGNS_UP = 5;  // the battle that one registers for
+        const auto fighter = visitor(u"Asha Reed", TOWN, TIDETURN);
+        for (const u32 hero : {1, 2, 3}) fighter->Send(HeroAdd{.hero = hero});
+        GamePartySetState(fighter->Party(), PARTY_IS_LOCKED);
+        fighter->Send(PartyStartBattle{.battle = SIGNS_UP});
+        Pass(game, 1000 * TOURNAMENT_WAITS - 1000);
+        EXPECT_TRUE(fighter->Heard<MissionTellTravel>().empty());
+        Pass(game, 2000);
+        ASSERT_EQ(fighter->Heard<MissionTellTravel>().size(), 1u);
+        EXPECT_EQ(fighter->Heard<MissionTellTravel>()[0].map, ARENA);
 
         const auto late = visitor(u"Josk Tarrow", TOWN, ARENA);  // the match is over when he comes back
         late->Leave();
