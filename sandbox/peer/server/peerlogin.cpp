@@ -22,6 +22,7 @@ static std::string Narrow(const char16_t * text) {
 
 struct Credentials {
     std::string name, password;
+    bool hasColon = false;
 
     Credentials(const LoginSession & session, const MsgArray<u8, SEALED_BYTES> & sealed) {
         std::vector<u8> data;
@@ -29,7 +30,8 @@ struct Credentials {
             return;
         const auto colon = std::find(data.begin(), data.end(), ':');
         name.assign(data.begin(), colon);
-        if (colon != data.end()) password.assign(colon + 1, data.end());
+        hasColon = colon != data.end();
+        if (hasColon) password.assign(colon + 1, data.end());
         OPENSSL_cleanse(data.data(), data.size());
     }
     ~Credentials() { OPENSSL_cleanse(password.data(), password.size()); }
@@ -210,7 +212,7 @@ static void OnChangeEmail(LoginSession & session, const AskChangeEmail & ask) {
     const Credentials given(session, ask.password);  // no name: all of it is the password, colons too
     session.Done(ask, [&]() -> u32 {
         std::string name;
-        const std::string password = given.name + (given.password.empty() ? "" : ":" + given.password);
+        const std::string password = given.name + (given.hasColon ? ":" : "") + given.password;
         if (!session.account->HasPassword(password)) return NET_WRONG_PASSWORD;
         if (const u32 fault = CheckAddress(session, Narrow(ask.address), &name)) return fault;
         for (GameGuild & guild : session.peer.Game().states.Get<GameGuilds>().all)

@@ -9,14 +9,12 @@
 #include <ctime>
 #include <dirent.h>
 #include <fcntl.h>
-#include <locale.h>
 #include <string>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/uio.h>
 #include <unistd.h>
-#include <wctype.h>
 
 static constexpr u32 SYSTEM_PATH_BYTES = HOST_PATH_CHARS * 4;
 
@@ -85,29 +83,14 @@ static bool FailWith(u32 error) {
 
 // --- paths ---
 
-static char32_t CharFold(char32_t point) {
-    static const locale_t locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
-    if (point < 0x80 || !locale) return point >= 'A' && point <= 'Z' ? point + 32 : point;
-    return static_cast<char32_t>(towlower_l(static_cast<wint_t>(point), locale));
-}
-
-static bool IsSameName(const char * a, u32 aBytes, const char * b) {
-    const char * const aEnd = a + aBytes;
-    const char * const bEnd = b + std::strlen(b);
-    while (a != aEnd && b != bEnd)
-        if (CharFold(TextNext(&a, aEnd)) != CharFold(TextNext(&b, bEnd))) return false;
-    return a == aEnd && b == bEnd;
-}
-
-// Looks for the name in the folder without case, and writes the true one over it. Only a name of the same
-// length leaves the rest of the path where it is; the others are letters of scripts that game files avoid.
+// Looks for the name in the folder without case, and writes the true one over it: it has the same length.
 static bool FindName(const char * folder, char * name, u32 nameBytes) {
     DIR * const list = opendir(folder);
     if (!list) return false;
     bool found = false;
     while (const dirent * entry = found ? nullptr : readdir(list)) {
         const u32 length = static_cast<u32>(std::strlen(entry->d_name));
-        found = length == nameBytes && IsSameName(name, nameBytes, entry->d_name);
+        found = length == nameBytes && TextIsSameName(name, nameBytes, entry->d_name, length);
         if (found) std::memcpy(name, entry->d_name, length);
     }
     closedir(list);

@@ -2,6 +2,8 @@
 #include <bit>
 #include <cstring>
 #include <emmintrin.h>
+#include <locale.h>
+#include <wctype.h>
 
 // Over-long forms, surrogates and what lies above U+10FFFF are refused by the range of the second byte.
 char32_t TextNextLong(const char ** cursor, const char * end) {
@@ -41,6 +43,14 @@ u32 TextPut(char * dest, char32_t point) {
     for (u32 i = bytes - 1; i; --i, point >>= 6) dest[i] = static_cast<char>(0x80 | (point & 0x3F));
     dest[0] = static_cast<char>((0xF00 >> bytes) | point);
     return bytes;
+}
+
+char32_t TextFold(char32_t point) {
+    static const locale_t locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    if (point < 0x80 || !locale) return point >= 'A' && point <= 'Z' ? point + 32 : point;
+    const char32_t small = static_cast<char32_t>(towlower_l(static_cast<wint_t>(point), locale));
+    char form[4];
+    return TextPut(form, small) == TextPut(form, point) ? small : point;
 }
 
 // Eight characters at a time, at places that are multiples of sixteen bytes: such a read never touches a

@@ -34,6 +34,19 @@ inline u32 TextPut(char16_t * dest, char32_t point) {
 }
 u32 TextPut(char * dest, char32_t point);
 
+// Its small letter, in every script; itself where that one needs more or fewer bytes in UTF-8.
+char32_t TextFold(char32_t point);
+
+// Without case: names that are the same so are one to the host's files.
+template <class Char>
+bool TextIsSameName(const Char * a, usize aChars, const Char * b, usize bChars) {
+    const Char * const aEnd = a + aChars;
+    const Char * const bEnd = b + bChars;
+    while (a != aEnd && b != bEnd)
+        if (TextFold(TextNext(&a, aEnd)) != TextFold(TextNext(&b, bEnd))) return false;
+    return a == aEnd && b == bEnd;
+}
+
 usize TextLength(const char16_t * text);  // up to the terminator
 
 // Whole texts up to their terminator. Cut at a whole code point, always terminated; give the length

@@ -58,6 +58,9 @@ bool BringsText(const SDL_Keysym & key) {
     return key.sym >= ' ' && key.sym != SDLK_DELETE && !(key.sym & SDLK_SCANCODE_MASK);
 }
 
+// It waits for its letter, and SDL knows no character for it. Pressed twice, it types itself.
+bool IsAccent(const SDL_Keysym & key) { return key.sym == SDLK_SCANCODE_MASK; }
+
 // A desktop may have sticky keys, for who has one hand or one finger: tapped, they hold for the next press. SDL knows only
 // those that are down, and the program, too: it is told that they are.
 constexpr struct {
@@ -116,7 +119,8 @@ int OnSend(void *, SDL_Event * event) {
     if (!isText && !isDown && event->type != SDL_KEYUP) return 1;
     if (isText) event->type = s_textEvent;
     if (s_isEditing) return 1;
-    SDL_EventState(SDL_TEXTINPUT, isDown && BringsText(event->key.keysym) ? SDL_ENABLE : SDL_IGNORE);
+    const bool mayType = isDown && (BringsText(event->key.keysym) || IsAccent(event->key.keysym));
+    SDL_EventState(SDL_TEXTINPUT, mayType ? SDL_ENABLE : SDL_IGNORE);
     return 1;
 }
 

@@ -6,6 +6,7 @@
 #include "base/rtl/owner.h"
 #include "base/rtl/str.h"
 #include "host/system/file.h"
+#include "host/system/text.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constitem.h"
 #include "qv/const/constskill.h"
@@ -164,9 +165,14 @@ struct Templates {
 
 Templates & State() { return TopicState<Templates>(); }
 
+// As the host sees it: two names of one file are one template, whatever the script.
+bool IsSamePath(std::u16string_view a, std::u16string_view b) {
+    return TextIsSameName(a.data(), a.size(), b.data(), b.size());
+}
+
 u32 NumberOf(std::vector<Entry> & entries, TemplateType type, const std::u16string & path) {
     for (u32 i = 0; i < entries.size(); ++i)
-        if (entries[i].type == type && !StrCmpI(entries[i].path.c_str(), path.c_str())) {
+        if (entries[i].type == type && IsSamePath(entries[i].path, path)) {
             entries[i].path = path;
             return i + 1;
         }
@@ -182,7 +188,9 @@ bool Next(const std::vector<Entry> & entries, TemplateType type, const char16_t 
     const u32 length = StrLen(folder);
     while (++*id <= entries.size()) {
         const Entry & entry = entries[*id - 1];
-        if (!entry.isThere || entry.type != type || StrCmpI(entry.path.c_str(), folder, length)) continue;
+        if (!entry.isThere || entry.type != type ||
+            !IsSamePath(std::u16string_view(entry.path).substr(0, length), folder))
+            continue;
         const usize end = entry.path.find(u'\\', length);
         if (entry.path.size() > length && (end == entry.path.npos || end + 1 == entry.path.size()))
             return true;
@@ -315,7 +323,7 @@ static bool Write(const std::u16string & path, const std::u16string & code) {
 
 // Names that differ in their capitals alone are one file to the host: it gets there by a third one.
 static bool Move(const std::u16string & from, const std::u16string & to) {
-    if (StrCmpI(from.c_str(), to.c_str())) return HostPathMove(from.c_str(), to.c_str(), false);
+    if (!IsSamePath(from, to)) return HostPathMove(from.c_str(), to.c_str(), false);
     const std::u16string between = from + u".new";
     if (!HostPathMove(from.c_str(), between.c_str(), true)) return false;
     if (HostPathMove(between.c_str(), to.c_str(), false)) return true;
@@ -356,8 +364,7 @@ u32 AcctCliTemplateFind(TemplateType type, const char16_t * folder, const char16
     const std::vector<Entry> & all = State().templates;
     if (MakePath(type, folder, name, &path) != TEMPLATE_DONE) return 0;
     for (u32 id = 1; id <= all.size(); ++id)
-        if (const Entry * one = Get(all, id);
-            one && one->type == type && !StrCmpI(one->path.c_str(), path.c_str()))
+        if (const Entry * one = Get(all, id); one && one->type == type && IsSamePath(one->path, path))
             return id;
     return 0;
 }
@@ -370,7 +377,7 @@ TemplateResult AcctCliTemplateRename(u32 id, const char16_t * folder, const char
         return result;
     const std::u16string former = State().templates[id - 1].path;
     if (former == path) return TEMPLATE_DONE;
-    const bool isOnlySpelled = !StrCmpI(former.c_str(), path.c_str());
+    const bool isOnlySpelled = IsSamePath(former, path);
     const std::u16string file = FileOf(build.type, path);
     if (!isOnlySpelled && PathIsFile(file.c_str())) return TEMPLATE_EXISTS;
     if (PathCreateDirectory(file.c_str(), PATH_CREATE_ALL | PATH_OF_FILE) ||

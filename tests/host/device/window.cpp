@@ -209,8 +209,9 @@ TEST(Window, KeysTypeByThePlayersLayout) {
         // By place: the key right of P, 7 and 1 with Shift, Q with AltGr, Z, and one of the number pad.
         screen.Command(
             "key --delay 0 34 shift+16 shift+10 ISO_Level3_Shift+24 29 shift+29 Num_Lock 87 Num_Lock");
-        EXPECT_TRUE(Until([] { return SeenCount(WM_CHAR) == 7; })) << composes;
-        EXPECT_EQ(Typed(), u"\u00fc/!@zZ1") << composes;
+        screen.Command("key --delay 50 49 49");  // an accent waits for its letter; twice, it is one
+        EXPECT_TRUE(Until([] { return SeenCount(WM_CHAR) == 8; })) << composes;
+        EXPECT_EQ(Typed(), u"\u00fc/!@zZ1^") << composes;
     }
 
     // The key of C with Ctrl is a command, also where it types another alphabet.

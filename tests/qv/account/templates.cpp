@@ -87,6 +87,12 @@ protected:
             all.merge(All(type, AcctCliTemplateFolderGetPath(id)));
         return all;
     }
+    u32 CountFiles() const {
+        TArray<PathFound> found;
+        PathFindFiles(&found, (Inside(m_folder.Path()) + u"\\*").c_str(),
+                      PATH_FIND_FILES | PATH_FIND_RECURSE);
+        return found.Count();
+    }
 
     TestFolder m_folder;
     TopicBench m_bench;
@@ -161,7 +167,27 @@ TEST_F(TemplateFiles, LoseNothingThatThePlayerDidNotAskToLose) {
             ASSERT_EQ(read, model[fold(path)]) << Narrow(path);
         }
     }
-    TArray<PathFound> found;  // nothing lies elsewhere
-    PathFindFiles(&found, (Inside(m_folder.Path()) + u"\\*").c_str(), PATH_FIND_FILES | PATH_FIND_RECURSE);
-    EXPECT_EQ(found.Count(), model.size());
+    EXPECT_EQ(CountFiles(), model.size()) << "nothing lies elsewhere";
+}
+
+TEST_F(TemplateFiles, AreOneWhateverTheirCapitalsInEveryScript) {
+    TestRandom random;
+    TemplateBuild build = AnyBuild(random);
+    for (const auto & [large, small] :
+         {std::pair{u"\u00C9lan", u"\u00E9lan"},
+          {u"\u041B\u0435\u043A\u0430\u0440\u044C\\One", u"\u043B\u0435\u043A\u0430\u0440\u044C\\one"}}) {
+        ASSERT_EQ(AcctCliTemplateSave(u"\\", large, build), TEMPLATE_DONE);
+        const u32 id = AcctCliTemplateFind(build.type, u"\\", small);
+        EXPECT_TRUE(id) << "the player hears that it will be replaced";
+        ASSERT_EQ(AcctCliTemplateSave(u"\\", small, build), TEMPLATE_DONE);
+        EXPECT_EQ(All(build.type).size(), 1u);
+        ASSERT_EQ(AcctCliTemplateRename(id, u"\\", large), TEMPLATE_DONE);
+        EXPECT_EQ(CountFiles(), 1u);
+        ASSERT_EQ(AcctCliTemplateDelete(AcctCliTemplateFind(build.type, u"\\", small)), TEMPLATE_DONE);
+        EXPECT_EQ(CountFiles(), 0u);
+    }
+    for (const char16_t * name : {u"\u0130zmir", u"izmir"})  // no pair: two files
+        ASSERT_EQ(AcctCliTemplateSave(u"\\", name, build), TEMPLATE_DONE);
+    EXPECT_EQ(All(build.type).size(), 2u);
+    EXPECT_EQ(CountFiles(), 2u);
 }

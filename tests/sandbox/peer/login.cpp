@@ -184,7 +184,10 @@ TEST_F(PeerLogin, GuildsKeepTheirPeople) {
     login.Login("player");
     AskChangeEmail change = {};
     Put(change.address, u"sorrel@sandbox.invalid");
-    login.Seal("sandbox", &change.password);
+    m_peer->Run([&] { m_peer->Accounts().Find("player@sandbox.invalid")->SetPassword("lantern:"); });
+    login.Seal("lantern", &change.password);
+    EXPECT_EQ(login.Done(change), NET_WRONG_PASSWORD);
+    login.Seal("lantern:", &change.password);
     EXPECT_EQ(login.Done(change), NET_SUCCESS);
 
     founder.Login("friend");

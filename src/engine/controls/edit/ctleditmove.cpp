@@ -211,6 +211,8 @@ void CtlEdit::Paste() {
     TArray<char16_t> text;
     OsClipboardGetText(m_text.Room() + 1, &text);
     JoinLineEnds(&text);
-    const u32 chars = text.Count() - 1;
+    u32 chars = text.Count() - 1;
+    // A line that was copied with its end is that line.
+    while (chars && text[chars - 1] == '\n' && !Has(CTL_EDIT_STYLE_MULTILINE)) --chars;
     if (chars && m_text.Insert(text.Data(), chars)) Changed();
 }

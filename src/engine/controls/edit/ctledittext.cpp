@@ -44,9 +44,11 @@ static char16_t FoldCase(u32 styles, char16_t c, char16_t before) {
 }
 
 char16_t CtlEditText::Filter(char16_t c, char16_t before, char16_t behind) const {
-    constexpr char16_t DELETED = 127;
+    constexpr char16_t DELETED = 127, NO_BREAK = 0xA0, NARROW_NO_BREAK = 0x202F;
     const auto has = [this](u32 styles) { return (m_styles & styles) != 0; };
     if ((c < ' ' && !(c == '\n' && has(CTL_EDIT_STYLE_MULTILINE))) || c == DELETED) c = ' ';
+    // Many layouts type these when AltGr is let go late. Nobody sees them, and chat and names refuse them.
+    if ((c == NO_BREAK || c == NARROW_NO_BREAK) && !has(CTL_EDIT_STYLE_PASSWORD)) c = ' ';
     c = FoldCase(m_styles, c, before);
     if (c == '\n' && has(CTL_EDIT_STYLE_NO_NEWLINE)) return 0;
     if (CtlEditIsBlank(c) && has(CTL_EDIT_STYLE_NO_WHITESPACE)) return 0;

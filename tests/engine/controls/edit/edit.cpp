@@ -58,6 +58,9 @@ TEST(CtlEdit, TakesWhatItsStylesAllow) {
         {WORDS | CAPITALS, u"ab[ x", u"Xab"},
         {WORDS | CAPITALS, u"ab< ", u"A B"},  // what follows begins a word now
         {CTL_EDIT_STYLE_NO_WHITESPACE, u"a b", u"ab"},
+        {0, u"a\u00A0b\u202Fc", u"a b c"},
+        {WORDS, u"a\u00A0b", u"a b"},
+        {CTL_EDIT_STYLE_PASSWORD, u"a\u00A0b", u"a\u00A0b"},  // as it was when he chose it
         {CTL_EDIT_STYLE_MULTILINE | CTL_EDIT_STYLE_NO_NEWLINE, u"a\nb", u"ab"},
     };
     Typist typist;
@@ -144,6 +147,13 @@ TEST(CtlEdit, CopiesAndPastes) {
     typist.Begin(CTL_EDIT_STYLE_MULTILINE);
     typist.Type(u"~V");
     EXPECT_EQ(typist.Text(), u"a\nb c");
+    OsClipboardSetText(u"a line\r\n");
+    typist.Type(u"~A~V");
+    EXPECT_EQ(typist.Text(), u"a line\n");
+    typist.Begin(CTL_EDIT_STYLE_PASSWORD);
+    typist.Type(u"~V");
+    EXPECT_EQ(typist.Text(), u"a line") << "without its end";
+    typist.Begin(CTL_EDIT_STYLE_MULTILINE);
     CtlEditSetText(typist.control, u"");
     const std::u16string longText(100000, u'm');
     OsClipboardSetText(longText.c_str());

@@ -294,7 +294,8 @@ void CInviteEdit::OnCreate(FrameParam param) {
     m_invite = found;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_INVITE, u"BtnInvite", UiCtlBtnProc, TEXT_INVITE, CTLBTN_STYLE_PLAIN},
-        {CHILD_NAME, u"EditInvite", GmEditProc, TEXT_EMPTY, CTL_EDIT_STYLE_NO_NEWLINE},
+        {CHILD_NAME, u"EditInvite", GmEditProc, TEXT_EMPTY,
+         CTL_EDIT_STYLE_NO_NEWLINE | CTL_EDIT_STYLE_ENABLE_IME},
         {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_FIXED | GM_GOLD_AFFORDABLE}};
     if (!CreateChildren(CHILDREN, u"GuildInviteEdit")) return;
     CtlEditSetMaxChars(Child(CHILD_NAME), m_invite->chars);

@@ -53,13 +53,14 @@ private:
 void CMotd::OnCreate(FrameParam) {
     constexpr TextId TEXT_TITLE{580}, TEXT_EDIT{18};
     constexpr u32 BUTTON = CTLBTN_STYLE_PLAIN;
-    static constexpr UiChild CHILDREN[] = {{CHILD_TITLE, u"TxtTitle", CtlTextProc, TEXT_TITLE},
-                                           {CHILD_AUTHOR, u"TxtAuthor", CtlTextMlProc},
-                                           {CHILD_MESSAGE, u"EditMessage", GmEditProc, TEXT_EMPTY,
-                                            CTL_EDIT_STYLE_MULTILINE | CTL_EDIT_STYLE_NO_NEWLINE},
-                                           {CHILD_EDIT, u"BtnEdit", UiCtlBtnProc, TEXT_EDIT, BUTTON},
-                                           {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, BUTTON},
-                                           {CHILD_SUBMIT, u"BtnSubmit", UiCtlBtnProc, TEXT_OK, BUTTON}};
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_TITLE, u"TxtTitle", CtlTextProc, TEXT_TITLE},
+        {CHILD_AUTHOR, u"TxtAuthor", CtlTextMlProc},
+        {CHILD_MESSAGE, u"EditMessage", GmEditProc, TEXT_EMPTY,
+         CTL_EDIT_STYLE_MULTILINE | CTL_EDIT_STYLE_NO_NEWLINE | CTL_EDIT_STYLE_ENABLE_IME},
+        {CHILD_EDIT, u"BtnEdit", UiCtlBtnProc, TEXT_EDIT, BUTTON},
+        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, BUTTON},
+        {CHILD_SUBMIT, u"BtnSubmit", UiCtlBtnProc, TEXT_OK, BUTTON}};
     if (!CreateChildren(CHILDREN, u"GuildMotd")) return;
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
     CtlEditSetMaxChars(Child(CHILD_MESSAGE), GUILD_MOTD);

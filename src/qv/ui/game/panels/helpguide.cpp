@@ -330,7 +330,7 @@ class CHelpGuide final : public UiCtlInstance {
         constexpr TextId TEXT_SEARCH{70138};
         static const CtlViewPage PAGE = {0, UiCtlInstanceProc<CHelpLinks>};
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_SEARCH, UiCtlBtnProc, TextEncode(TEXT_SEARCH));
-        FrameCreate(Id(), 0, CHILD_FIELD, GmEditProc);
+        FrameCreate(Id(), CTL_EDIT_STYLE_ENABLE_IME, CHILD_FIELD, GmEditProc);
         FrameCreate(Id(), 0, CHILD_LINE, UiCtlSeparatorProc);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LINKS, UiCtlViewProc, &PAGE);
         When(CHILD_SEARCH, &CHelpGuide::Search);

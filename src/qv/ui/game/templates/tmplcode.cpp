@@ -75,7 +75,7 @@ void CCode::OnCreate(FrameParam param) {
         {CHILD_SAVE, u"BtnSave", UiCtlBtnProc, TEXT_SAVE, BTN},
         {CHILD_LINK, u"BtnLink", UiCtlBtnProc, TEXT_LINK, BTN},
         {CHILD_CODE, u"EdtCode", GmEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP},
-        {CHILD_NAME, u"EdtName", GmEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP},
+        {CHILD_NAME, u"EdtName", GmEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME},
         {CHILD_SUMMARY, u"Summary", TmplSummaryProc},
         {CHILD_CODE_LABEL, u"TxtCode", CtlTextProc, TEXT_CODE, LINE},
         {CHILD_NAME_LABEL, u"TxtName", CtlTextProc, TEXT_NAME, LINE},
@@ -133,9 +133,11 @@ void CCode::ShowAgent() {
     ShowButtons();
 }
 
-// A code of the other type is none here.
+// A code of the other type is none here. Blanks come along when one is copied, and are not seen.
 void CCode::OnTyped() {
-    if (!AcctCliTemplateDecode(TextOf(CHILD_CODE).c_str(), &m_build) || m_build.type != m_type) m_build = {};
+    std::u16string code = TextOf(CHILD_CODE);
+    std::erase(code, u' ');
+    if (!AcctCliTemplateDecode(code.c_str(), &m_build) || m_build.type != m_type) m_build = {};
     const std::u16string name = TextOf(CHILD_NAME);
     TmplSummarySetTitle(Child(CHILD_SUMMARY),
                         name.empty() ? nullptr : TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.c_str()}}));

@@ -45,7 +45,8 @@ class CRename final : public UiCtlLaidOut {
             {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN},
             {CHILD_RENAME, u"BtnRename", UiCtlBtnProc, TEXT_RENAME,
              CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED},
-            {CHILD_NAME, u"EdtName", UiCtlEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP},
+            {CHILD_NAME, u"EdtName", UiCtlEditProc, TEXT_EMPTY,
+             CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME},
             {CHILD_LABEL, u"TxtName", CtlTextProc, TEXT_NAME, CTLTEXT_STYLE_SINGLE_LINE},
         };
         if (!CreateChildren(children)) return;

@@ -74,7 +74,8 @@ void CSave::OnCreate(FrameParam param) {
     CtlTextSetColor(
         FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_NAME)),
         LABEL_COLOR);
-    CtlEditSetMaxChars(FrameCreate(Id(), CTL_STYLE_TAB_STOP, CHILD_NAME, GmEditProc, nullptr, u"EdtName"),
+    CtlEditSetMaxChars(FrameCreate(Id(), CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME, CHILD_NAME,
+                                   GmEditProc, nullptr, u"EdtName"),
                        NAME_CHARS);
     FrameCreate(Id(), TMPL_SUMMARY_CODE, CHILD_SUMMARY, TmplSummaryProc);
     When<EditChanged>(CHILD_NAME, &CSave::OnTyped);

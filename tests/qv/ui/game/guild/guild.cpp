@@ -164,6 +164,7 @@ TEST_F(Guild, WritesTheWordOfTheDay) {
     EXPECT_TRUE(CtlEditIsReadOnly(message));
     CtlBtnClick(FrameGetChild(motd, CHILD_EDIT));
     EXPECT_FALSE(CtlEditIsReadOnly(message));
+    EXPECT_TRUE(FrameTestStyles(message, CTL_EDIT_STYLE_ENABLE_IME)) << "in Korean, too";
     GuildTellMotd other = {};
     GamePut(other.text, u"from somebody else");
     TopicBench::Receive(other);

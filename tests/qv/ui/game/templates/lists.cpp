@@ -3,6 +3,8 @@
 #include "engine/controls/list/ctlframelist.h"
 #include "host/system/file.h"
 #include "qv/ui/game/templates/tmpllist.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uievents.h"
 #include "testlib/path.h"
 #include "testlib/player/gamebench.h"
 
@@ -52,4 +54,18 @@ TEST(TemplateLists, AllFollowTheDisk) {
     EXPECT_EQ(Lines(lists[1]), 3u);
     ASSERT_EQ(AcctCliTemplateSave(u"\\", u"Arena\\Spear", build), TEMPLATE_DONE);
     EXPECT_EQ(Lines(lists[1]), 4u) << "its folder is new, too";
+}
+
+TEST(TemplateCodes, AreTakenWithTheBlanksAroundThem) {
+    GameBench bench({});
+    const std::u16string code = AcctCliTemplateEncode({.type = TEMPLATE_SKILLS});
+    for (const auto & [typed, isCode] :
+         {std::pair{code, true}, {u" " + code + u"\u00A0 ", true}, {code + u"!", false}}) {
+        const TemplateCode opened = {0, TEMPLATE_SKILLS, typed.c_str(), nullptr};
+        const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, TmplCodeProc, &opened);
+        FrameSetRect(window, {100, 100}, {500, 400});
+        bench.Settle();
+        EXPECT_EQ(FrameIsEnabled(bench.Find("Save")), isCode);
+        FrameDestroy(window);
+    }
 }

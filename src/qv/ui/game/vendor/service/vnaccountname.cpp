@@ -49,8 +49,8 @@ private:
         m_name = param.As<char16_t>();
         FrameCreate(Id(), 0, CHILD_TEXT, CtlTextMlProc, TextEncode(TEXT_TYPE, {{TEXT_STR1, m_name.c_str()}}));
         FrameCreate(Id(),
-                    CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_MULTIWORD |
-                        CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE,
+                    CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_ALPHA |
+                        CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE,
                     CHILD_NAME, UiCtlEditProc);
         FrameCreate(Id(), BTN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED, CHILD_SET, UiCtlBtnProc,
                     TextEncode(TEXT_SET));

@@ -78,7 +78,7 @@ private:
 void CGuildFaction::OnCreate(FrameParam param) {
     constexpr TextId TEXT_GIVE{1010}, TEXT_HINT{1009}, TEXT_EXIT{967};
     constexpr u32 EDIT = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_LOWER_CASE |
-                         CTL_EDIT_STYLE_UPPER_CASE;
+                         CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_ENABLE_IME;
     if (!VERIFY(param.Is<ServiceOffer>())) return;
     m_faction = param.As<ServiceOffer>()->faction;
     if (!VERIFY(m_faction < ArrayLength(FACTIONS))) return;
