@@ -59,7 +59,10 @@ void Sum(GameInstance & instance, GameAgent & agent) {
     std::ranges::fill(agent.lasting, 0u);
     for (const Buff & buff : Get(instance).buffs) {
         const GameSkillLasts lasts = GameGetSkillLasts(buff.skill, buff.rank);
-        if (buff.target == agent.id && lasts.what < GAME_LASTINGS) agent.lasting[lasts.what] += lasts.amount;
+        if (buff.target != agent.id || lasts.what >= GAME_LASTINGS) continue;
+        u32 & sum = agent.lasting[lasts.what];
+        // Each keeps off its part of the blows that the others let through.
+        sum += lasts.what == LASTS_BLOCK ? lasts.amount * (100 - sum) / 100 : lasts.amount;
     }
     if (const f32 now = SpeedOf(agent); now != before)
         GameDrive(instance, AgentMaxSpeed{.agent = agent.id, .maxSpeed = now});

@@ -2,6 +2,7 @@
 #include "qv/char/chcli.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chcliskill.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
 #include <cstring>
@@ -111,7 +112,7 @@ static f32 SecondsOf(const GameAgent & agent, const ConstSkill & row) {
     constexpr u32 QUICK_THOUGHT = 17;     // an attribute: each rank takes a part of it
     constexpr f32 QUICKER = 0.02f;
     if (row.type == SKILL_TYPE_ATTACK) return row.activation > 0 ? row.activation : BLOW;
-    const f32 rank = GameIsPlayed(agent) ? static_cast<f32>(GameRankIn(agent, QUICK_THOUGHT)) : 0;
+    const f32 rank = GameAttribsOf(agent) ? static_cast<f32>(GameRankIn(agent, QUICK_THOUGHT)) : 0;
     return row.activation * (agent.lasting[LASTS_DULL] ? DULL : 1) * (1 - QUICKER * rank);
 }
 // When it does its work: a blow lands in the middle of its time, as clients show it.
@@ -131,7 +132,9 @@ static u32 FindUse(GameInstance & instance, const GameAgent & agent, u32 skill) 
     };
     if (row.target == SKILL_TARGET_FOE) {
         const GameAgent * const one = GameFindAgent(instance, foe);
-        return one && worksOn(*one) ? foe : 0;
+        if (!one || !worksOn(*one)) return 0;
+        // Blows begin where they land: on the way there he still hears what he is told.
+        return row.type == SKILL_TYPE_ATTACK && GameWayTo(instance, agent, *one) > agent.arms.range ? 0 : foe;
     }
     if (row.target == SKILL_TARGET_NONE) {
         const std::vector<u32> befallen = GameSkillBefalls(instance, agent, skill, agent.id);
@@ -236,6 +239,7 @@ void GameStopCast(GameInstance & instance, GameAgent & agent) {
     if (!skill) return;
     const bool isAttack = ConstSkillGet(skill).type == SKILL_TYPE_ATTACK;
     GameUpdate(instance, isAttack ? CHAR_UPDATE_SKILL_INTERRUPT : CHAR_UPDATE_SKILL_END, agent.id);
+    if (isAttack) GameUpdate(instance, CHAR_UPDATE_HALT, agent.id);  // also the arm that is only raised
     TellCasting(agent, SKILL_SLOTS);
 }
 
@@ -264,6 +268,9 @@ static void Finish(GameInstance & instance, GameAgent & agent) {
 
 // --- by himself: he cares for the fallen first, then for the wounded, and saves his energy for them
 
+// What takes all the energy that returns, or costs health, he uses only when he is told to.
+static bool IsDear(const ConstSkill & row) { return row.sacrifice || row.numbers[2].low == SKILL_IS_UPKEEP; }
+
 static void Think(GameInstance & instance, GameAgent & agent) {
     constexpr u32 PAUSE_MS = 2500;
     const u32 now = GameGetWorld(instance).time;
@@ -274,7 +281,9 @@ static void Think(GameInstance & instance, GameAgent & agent) {
         bool isSaving = false;
         for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
             const u32 skill = agent.bar->slots[slot].skill;
-            if (!skill || GameSkillUseOf(skill) != use || agent.bar->disabled >> slot & 1) continue;
+            if (!skill || GameSkillUseOf(skill) != use || agent.bar->disabled >> slot & 1 ||
+                IsDear(ConstSkillGet(skill)))
+                continue;
             const u32 target = FindUse(instance, agent, skill);
             const GameRefusal refusal =
                 target ? GameUseSkill(instance, agent, slot, target) : REFUSED_SILENTLY;

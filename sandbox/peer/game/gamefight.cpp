@@ -48,7 +48,7 @@ void GameSetMost(GameInstance & instance, GameAgent & agent, u32 health, u32 ene
     if (agent.maxEnergy == energy) return;
     SetMost(&agent.energy, &agent.maxEnergy, energy);
     GameUpdate(instance, CHAR_UPDATE_MAX_ENERGY, agent.id, 0, energy);
-    GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameEnergyRate(instance, agent));
+    GameTellEnergyRate(instance, agent);
 }
 
 void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status) {

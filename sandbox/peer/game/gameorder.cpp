@@ -158,6 +158,12 @@ static void TurnOnNext(GameInstance & instance, GameAgent & beast) {
         GoHome(instance, beast);
 }
 
+// Who was to be struck by a skill has fallen, or given up: he hears so at once, not when he has got there.
+static bool IsInVain(const GameAgent & agent, const GameAgent & target) {
+    return agent.order.kind == GameOrder::SKILL && !GameIsFoe(agent, target) &&
+           ConstSkillGet(agent.bar->slots[agent.order.slot].skill).target == SKILL_TARGET_FOE;
+}
+
 static void Follow(GameInstance & instance, GameAgent & agent) {
     const bool wasHeldUp = std::exchange(agent.isHeldUp, false);
     if (wasHeldUp) TurnOnNearest(instance, agent);
@@ -170,7 +176,8 @@ static void Follow(GameInstance & instance, GameAgent & agent) {
     }
     if (IsBeast(agent) && WayBetween(GameWhere(instance, agent), agent.home) > FARTHEST)
         return GoHome(instance, agent);
-    if (GameWayTo(instance, agent, *target) > GetReach(agent)) return Approach(instance, agent, *target);
+    if (GameWayTo(instance, agent, *target) > GetReach(agent) && !IsInVain(agent, *target))
+        return Approach(instance, agent, *target);
     if (!wasHeldUp && StepsAside(instance, agent, *target)) return;
     GameHalt(instance, agent);
     Act(instance, agent, *target);

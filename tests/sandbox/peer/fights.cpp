@@ -184,6 +184,14 @@ TEST(PeerFights, EnergyIsSeenToFallAndReturn) {
     ASSERT_TRUE(visitor.Own().IsDead());
     Pass(game, 10000);
     EXPECT_GT(visitor.energyRate, 0);
+
+    constexpr u32 FURNACE_BREATH = 43;  // takes energy, and some of what he can have
+    GameInstance & here = *visitor.player.instance;
+    visitor.Own().energy = 0.8f;
+    GameTellEnergyRate(here, visitor.Own());
+    visitor.Own().bar->Set(0, FURNACE_BREATH, 0);
+    EXPECT_EQ(GameUseSkill(here, visitor.Own(), 0, AddWolf(visitor, 300).id), REFUSED_NOT);
+    EXPECT_FLOAT_EQ(visitor.energy, visitor.Own().energy);
 }
 
 // Beasts come in as long as the gate is open.
@@ -341,7 +349,7 @@ TEST(PeerFights, ANewcomerWinsHisFirstFight) {
 }
 
 TEST(PeerFights, SkillsLeaveAloneWhomTheyMiss) {
-    constexpr u32 DAZZLE = 35, SCORCHED_NAME = 33, CRY = 17;
+    constexpr u32 DAZZLE = 35, SCORCHED_NAME = 33, CRY = 17, MOTHS = 30, DROWNED_STEPS = 66, RANK = 8;
     PeerGame game;
     game.areBeastsCalm = true;
     Visitor visitor(game, u"Maren Tal", 6);
@@ -369,21 +377,57 @@ TEST(PeerFights, SkillsLeaveAloneWhomTheyMiss) {
     EXPECT_EQ(use(CRY, own.id), REFUSED_NOT);
     Pass(game, 5000);
     EXPECT_FALSE(GameFindAgent(here, bread)) << "a cry on the way keeps nobody from what he was about to do";
+
+    for (const u32 skill : {MOTHS, DROWNED_STEPS}) GameAddBuff(here, own, skill, RANK, own);
+    EXPECT_GT(own.lasting[LASTS_BLOCK], 75u);
+    EXPECT_LT(own.lasting[LASTS_BLOCK], 100u) << "nobody can hit him";
 }
 
-TEST(PeerFights, WhoWalksOffEndsHisSpell) {
-    constexpr u32 FIRE_BOLT = 7;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
-    const GameAgent & wolf = AddWolf(visitor, 500);
-    visitor.Own().bar->Set(0, FIRE_BOLT, 0);
-    EXPECT_EQ(GameUseSkill(here, visitor.Own(), 0, wolf.id), REFUSED_NOT);
-    visitor.Send(CharMoveTo{.position = {wolf.home.x - 900, wolf.home.y}});
-    Pass(game, 100);
-    EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_END}), 1);
-    EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_INTERRUPT}), 0);
+TEST(PeerFights, WhoWalksOffEndsHisSkill) {
+    constexpr u32 FIRE_BOLT = 7, SURE_CUT = 1;
+    for (const u32 skill : {FIRE_BOLT, SURE_CUT}) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        Visitor visitor(game, u"Maren Tal", 6);
+        GameInstance & here = *visitor.player.instance;
+        const bool isBlow = skill == SURE_CUT;
+        const GameAgent & wolf = AddWolf(visitor, isBlow ? 80 : 500);
+        visitor.Own().bar->Set(0, skill, 0);
+        EXPECT_EQ(GameUseSkill(here, visitor.Own(), 0, wolf.id), REFUSED_NOT);
+        visitor.Send(CharMoveTo{.position = {wolf.home.x - 900, wolf.home.y}});
+        Pass(game, 100);
+        const auto isTold = [&](u32 kind) { return std::ranges::count(visitor.updates, kind) != 0; };
+        EXPECT_EQ(isTold(CHAR_UPDATE_SKILL_END), !isBlow);
+        EXPECT_EQ(isTold(CHAR_UPDATE_SKILL_INTERRUPT), isBlow);
+        EXPECT_EQ(isTold(CHAR_UPDATE_HALT), isBlow) << "he runs with his arm raised";
+    }
+}
+
+// Neither by his order to attack nor by a skill's.
+TEST(PeerFights, NobodyRunsAfterWhoHasFallenOrGivenUp) {
+    constexpr u32 SURE_CUT = 1;
+    for (const bool isPlayer : {false, true})
+        for (const bool falls : {false, true}) {
+            PeerGame game;
+            game.areBeastsCalm = true;
+            Visitor visitor(game, u"Maren Tal", 6);
+            GameInstance & here = *visitor.player.instance;
+            GameAgent & wolf = AddWolf(visitor, 700);
+            GameAgent & one = isPlayer ? visitor.Own() : AddFriend(visitor, PROFESSION_SHIELDSWORN);
+            one.order = {GameOrder::ATTACK, wolf.id};
+            for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) one.bar->Set(slot, slot ? 0 : SURE_CUT, 0);
+            if (isPlayer) EXPECT_EQ(GameUseSkill(here, one, 0, wolf.id), REFUSED_NOT);
+            Pass(game, 500);
+            EXPECT_TRUE(GameIsWalking(here, one));
+            if (falls) {
+                GameKill(here, wolf);
+            } else {
+                wolf.isGoingHome = true;
+                GameWalkTo(here, wolf, {wolf.home.x + 900, wolf.home.y});
+            }
+            Pass(game, 200);
+            EXPECT_NE(one.order.target, wolf.id) << isPlayer << falls;
+        }
 }
 
 TEST(PeerFights, ASkillThatTakesAnothersPlaceIsReady) {
@@ -498,6 +542,27 @@ TEST(PeerFights, HeroesUseWhatTheyAreTold) {
         EXPECT_EQ(hero.cast.target, skill == LAMPLIGHT ? hero.id : wolf.id);
         hero.order = {GameOrder::ATTACK, wolf.id};
     }
+}
+
+// What he keeps up takes all the energy that returns: he does so only when he is told to.
+TEST(PeerFights, AHealerHealsForAsLongAsTheFightLasts) {
+    constexpr u32 LAMPLIGHT = 4, EVERBURNING_WICK = 31;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
+    hero.master = &visitor.player;
+    hero.bar = std::make_shared<GameBar>();
+    hero.bar->Set(0, LAMPLIGHT, 0);
+    hero.bar->Set(1, EVERBURNING_WICK, 0);
+    GameAgent & wolf = AddWolf(visitor, 80);
+    wolf.maxHealth = visitor.Own().maxHealth = 1000000;
+    visitor.Own().health = 0.5f;
+    wolf.order = {GameOrder::ATTACK, visitor.player.agent};
+    Pass(game, 50000);
+    visitor.updates.clear();
+    Pass(game, 10000);
+    EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALTH}), 0);
 }
 
 TEST(PeerFights, WhoShallAvoidDoesNotFight) {
