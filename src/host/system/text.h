@@ -42,8 +42,10 @@ template <class Char>
 bool TextIsSameName(const Char * a, usize aChars, const Char * b, usize bChars) {
     const Char * const aEnd = a + aChars;
     const Char * const bEnd = b + bChars;
-    while (a != aEnd && b != bEnd)
-        if (TextFold(TextNext(&a, aEnd)) != TextFold(TextNext(&b, bEnd))) return false;
+    while (a != aEnd && b != bEnd) {
+        const char32_t one = TextNext(&a, aEnd), other = TextNext(&b, bEnd);
+        if (one != other && TextFold(one) != TextFold(other)) return false;
+    }
     return a == aEnd && b == bEnd;
 }
 
