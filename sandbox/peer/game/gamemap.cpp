@@ -154,4 +154,11 @@ void GameSetFloor(const Coord2f & point, bool isOpen) {
     for (u32 plane = 1; plane < path->planes.Count(); ++plane)
         if (PathIsPositionOpen(path, {point.x, point.y, plane})) PathSetPlaneEnabled(path, plane, isOpen);
 }
+MapPos GameOnFloor(const MapPos & point) {
+    PathState * const path = MapGetRecord()->path;
+    if (PathIsPositionNear(path, point)) return point;
+    for (u32 plane = 0; plane < path->planes.Count(); ++plane)
+        if (PathIsPositionNear(path, {point.x, point.y, plane})) return {point.x, point.y, plane};
+    return point;
+}
 bool GameIsOpen(const Coord2f & point) { return !HasWalls() || MapIsOnPath({point.x, point.y}); }

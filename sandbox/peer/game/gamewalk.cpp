@@ -21,36 +21,39 @@ bool GameIsWalking(GameInstance & instance, const GameAgent & agent) {
     return AgentIsServerMoving(agent.id);
 }
 
-static void BeginLeg(GameInstance & instance, GameAgent & agent) {
+static void BeginLeg(GameInstance & instance, GameAgent & agent, u32 floor) {
     const MapPos & to = agent.legs.front();
-    GameDrive(instance, AgentMove{.agent = agent.id,
-                                  .position = {to.x, to.y},
-                                  .plane = to.plane,
-                                  .currentPlane = GamePointOf(instance, agent).plane});
+    GameDrive(
+        instance,
+        AgentMove{.agent = agent.id, .position = {to.x, to.y}, .plane = to.plane, .currentPlane = floor});
 }
 
+// Until the end of a leg he is on the floor on which the leg begins: `from` is where the way does.
 template <class F>
-static void Begin(GameInstance & instance, GameAgent & agent, f32 moveSpeed, u32 facing, const F & findWay) {
+static void Begin(GameInstance & instance, GameAgent & agent, MapPos from, f32 moveSpeed, u32 facing,
+                  const F & findWay) {
     if (agent.IsDead()) return;
-    const MapPos from = GamePointOf(instance, agent);
     {
         const PropContextScope scope(GameGetWorld(instance).context);
+        from = GameOnFloor(from);
         agent.legs = findWay(from);
     }
     if (agent.moveSpeed != moveSpeed || agent.facing != facing)
         GameDrive(instance, AgentMoveSpeed{.agent = agent.id, .moveSpeed = moveSpeed, .facing = facing});
     agent.moveSpeed = moveSpeed;
     agent.facing = facing;
-    BeginLeg(instance, agent);
+    BeginLeg(instance, agent, from.plane);
 }
 
 void GameWalkTo(GameInstance & instance, GameAgent & agent, const MapPos & point, f32 moveSpeed, u32 facing) {
-    Begin(instance, agent, moveSpeed, facing, [&](const MapPos & from) { return GameFindPath(from, point); });
+    Begin(instance, agent, GamePointOf(instance, agent), moveSpeed, facing,
+          [&](const MapPos & from) { return GameFindPath(from, point); });
 }
 
-void GameWalkAlong(GameInstance & instance, GameAgent & agent, const MapPos & from, const Coord2f & way,
+void GameWalkAlong(GameInstance & instance, GameAgent & agent, const MapPos & start, const Coord2f & way,
                    f32 moveSpeed, u32 facing) {
-    Begin(instance, agent, moveSpeed, facing, [&](const MapPos &) { return GameFindWay(from, way); });
+    Begin(instance, agent, start, moveSpeed, facing,
+          [&](const MapPos & from) { return GameFindWay(from, way); });
 }
 
 void GameHalt(GameInstance & instance, GameAgent & agent) {
@@ -98,7 +101,7 @@ static void GoOn(GameInstance & instance, GameAgent & agent) {
     agent.legs.pop_front();
     agent.isHeldUp = std::hypot(to.x - at.x, to.y - at.y) > THERE;
     if (agent.isHeldUp) agent.legs.clear();
-    if (!agent.legs.empty()) BeginLeg(instance, agent);
+    if (!agent.legs.empty()) BeginLeg(instance, agent, GamePointOf(instance, agent).plane);
 }
 
 void GameWalkTick(GameInstance & instance) {
