@@ -66,6 +66,8 @@ void GamePlayScene(GameInstance & here, const GameAgent & hero, const GameScene 
     });
 }
 
+bool GameIsInScene(GameInstance & instance) { return instance.states.Get<SceneVotes>().isRunning; }
+
 static void DoScene(GamePlayer & player, const std::string &) {
     constexpr GameScene SCENE = {
         u"The Lights in the Marsh",

@@ -109,6 +109,8 @@ void GameArm(GameInstance & instance, GameAgent & agent, const GameOutfit & outf
     if (arms.intervalMs != agent.arms.intervalMs)
         instance.SendInside(
             CharTellAttackInterval{.agent = agent.id, .seconds = 0.001f * static_cast<f32>(arms.intervalMs)});
+    if (arms.weapon != agent.arms.weapon && ConstSkillGet(agent.cast.skill).type == SKILL_TYPE_ATTACK)
+        GameStopCast(instance, agent);  // it was begun with the other one
     agent.arms = arms;
     agent.armour = armour;
     const u32 morale = GameMoraleOf(instance, agent.id);

@@ -16,6 +16,7 @@ struct GameScene {
     const char16_t * lines[2];
 };
 void GamePlayScene(GameInstance & instance, const GameAgent & hero, const GameScene & scene);  // cicli.cpp
+bool GameIsInScene(GameInstance & instance);
 
 void GameMissionView(GamePlayer & player);
 void GameMissionTick(GameInstance & instance, u32 ms);

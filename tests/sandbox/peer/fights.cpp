@@ -11,6 +11,7 @@
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemap.h"
+#include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "tests/sandbox/peer/visitor.h"
@@ -401,6 +402,38 @@ TEST(PeerFights, WhoWalksOffEndsHisSkill) {
         EXPECT_EQ(isTold(CHAR_UPDATE_SKILL_INTERRUPT), isBlow);
         EXPECT_EQ(isTold(CHAR_UPDATE_HALT), isBlow) << "he runs with his arm raised";
     }
+}
+
+TEST(PeerFights, WhoTakesUpASwordShootsNoMore) {
+    constexpr u32 AIMED_SHOT = 11;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    const auto wear = [&](u32 def) { GameWear(visitor.player, GameGive(visitor.player, {.def = def})->id); };
+    const GameAgent & wolf = AddWolf(visitor, 800);
+    visitor.Own().bar->Set(0, AIMED_SHOT, 0);
+    wear(GAME_ITEM_BOW);
+    EXPECT_EQ(GameUseSkill(*visitor.player.instance, visitor.Own(), 0, wolf.id), REFUSED_NOT);
+    Pass(game, 200);
+    wear(GAME_ITEM_SWORD);
+    EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HALT}), 1) << "he lets the arrow go";
+    Pass(game, 2000);
+    EXPECT_EQ(wolf.health, 1);
+}
+
+// The film holds whoever sees it.
+TEST(PeerFights, NobodyIsBittenInAScene) {
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    AddWolf(visitor, 200);
+    Pass(game, 3000);
+    const f32 before = visitor.damage;
+    EXPECT_GT(before, 0);
+    GamePlayScene(*visitor.player.instance, visitor.Own(), {u"", u"", {u"", u""}});
+    Pass(game, 11000);
+    EXPECT_EQ(visitor.damage, before);
+    Pass(game, 4000);
+    EXPECT_GT(visitor.damage, before);
 }
 
 // Neither by his order to attack nor by a skill's.
