@@ -272,11 +272,30 @@ static void DoUpdate(GamePlayer & player, const std::string & arguments) {
 }
 
 // Whoever stands beside him sees it. Who lies, fights or walks has other things to do.
+static GameAgent * BeginGesture(GamePlayer & player) {
+    GameAgent * const own = GameAgentOf(player);
+    const bool isFree = own && !own->IsDead() && (!own->order.kind || own->order.kind == GameOrder::FOLLOW) &&
+                        !GameIsWalking(*player.instance, *own);
+    if (!isFree) return nullptr;
+    own->actedMs = GameGetWorld(*player.instance).time;
+    return own;
+}
 template <u32 SEQUENCE>
 static void DoGreet(GamePlayer & player, const std::string &) {
-    const GameAgent * const own = GameAgentOf(player);
-    if (own && !own->IsDead() && !own->order.kind && !GameIsWalking(*player.instance, *own))
+    if (const GameAgent * const own = BeginGesture(player))
         GameUpdate(*player.instance, CHAR_UPDATE_EMOTE, own->id, 0, SEQUENCE);
+}
+
+static void TellDance(GamePlayer & seer, const GameAgent & agent) {
+    if (agent.dancedMs && agent.dancedMs >= std::max(agent.actedMs, agent.fallenMs))
+        seer.Send(
+            CharUpdate{.kind = CHAR_UPDATE_EMOTE_LOOPED, .agent = agent.id, .value = AV_SEQ_EMOTE_DANCE});
+}
+static void DoDance(GamePlayer & player, const std::string &) {
+    GameAgent * const own = BeginGesture(player);
+    if (!own) return;
+    own->dancedMs = own->actedMs;
+    GameTellFact(player, TellDance);
 }
 
 static void DoTransform(GamePlayer & player, const std::string & arguments) {
@@ -361,7 +380,7 @@ static const GameCommand COMMANDS[] = {
     {"wave", "you wave", DoGreet<AV_SEQ_EMOTE_WAVE>},
     {"bow", "you bow", DoGreet<AV_SEQ_EMOTE_BOW>},
     {"cheer", "you cheer", DoGreet<AV_SEQ_EMOTE_CHEER>},
-    {"dance", "you dance, until you walk", DoGreet<AV_SEQ_EMOTE_DANCE>},
+    {"dance", "you dance, until you walk", DoDance},
     {"damage", "PERCENT: you are hurt", DoDamage},
     {"death", "you die, or the nearest beast: /death other", DoDeath},
     {"cast", "SKILL: you begin to cast it", DoUpdate<CHAR_UPDATE_SKILL>},
@@ -389,6 +408,7 @@ const PeerTopic PEER_CHCLI = {.handlers = HANDLERS,
                               .onView = OnView,
                               .onAgents = OnAgents,
                               .onWindows = OnWindows,
+                              .onAgent = TellDance,
                               .onKeep = OnKeep,
                               .onLeave = OnLeave,
                               .onTick = OnTick};

@@ -1,5 +1,6 @@
 // Orders: whoever has one walks into reach, and does it there. Beasts give themselves theirs.
 #include "qv/state/msg/chcli.h"
+#include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gameworld.h"
 #include <cmath>
@@ -44,6 +45,7 @@ static bool MayBegin(GameInstance & instance, GameAgent & agent, const GameAgent
 
 static void Act(GameInstance & instance, GameAgent & agent, GameAgent & target) {
     const GameOrder::Kind kind = agent.order.kind;
+    if (kind == GameOrder::FOLLOW && std::exchange(agent.order.hasLooked, true)) return;
     GameFace(instance, agent, GameWhere(instance, target));
     if (kind == GameOrder::FOLLOW) return;
     if (kind == GameOrder::ATTACK) return Strike(instance, agent, target);
@@ -176,8 +178,10 @@ static void Follow(GameInstance & instance, GameAgent & agent) {
     }
     if (IsBeast(agent) && WayBetween(GameWhere(instance, agent), agent.home) > FARTHEST)
         return GoHome(instance, agent);
-    if (GameWayTo(instance, agent, *target) > GetReach(agent) && !IsInVain(agent, *target))
+    if (GameWayTo(instance, agent, *target) > GetReach(agent) && !IsInVain(agent, *target)) {
+        agent.order.hasLooked = false;
         return Approach(instance, agent, *target);
+    }
     if (!wasHeldUp && StepsAside(instance, agent, *target)) return;
     GameHalt(instance, agent);
     Act(instance, agent, *target);
@@ -195,7 +199,8 @@ static void LookAround(GameInstance & instance, GameAgent & beast) {
 }
 
 void GameOrderTick(GameInstance & instance) {
-    std::vector<u32> busy;  // whoever acts may add and remove others
+    if (GameIsInScene(instance)) return;  // it holds the players, too
+    std::vector<u32> busy;                // whoever acts may add and remove others
     const u32 now = GameGetWorld(instance).time;
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
         if (IsBeast(agent) && !agent.order.kind) LookAround(instance, agent);

@@ -39,8 +39,9 @@ struct GameOrder {
     };
     Kind kind = NONE;
     u32 target = 0;
-    u32 slot = 0;     // of the skill
-    u32 attacks = 0;  // whom he attacks again when it is used
+    u32 slot = 0;            // of the skill
+    u32 attacks = 0;         // whom he attacks again when it is used
+    bool hasLooked = false;  // at whom he follows, since he has come there: then he looks where he likes
 };
 
 struct GameArms {           // what he fights with
@@ -117,6 +118,7 @@ struct GameAgent {
     u32 nextBlow = 0;
     u32 foughtMs = 0;  // last
     u32 actedMs = 0;   // of a player: when he last gave an order
+    u32 dancedMs = 0;  // when he began to, which any other order ends; 0: never
     u32 fallenMs = 0;  // until then he lies on the ground
     u32 combo = 0;     // how far somebody's series of blows at him is: 1 to 3
     bool isHeldUp = false;

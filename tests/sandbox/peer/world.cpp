@@ -103,6 +103,39 @@ TEST(PeerWorld, WhoTalksWalksThereFirst) {
     EXPECT_GT(visitor.Where(visitor.player.agent).x, 400);
 }
 
+TEST(PeerWorld, GesturesAreSeenByWhoeverIsThere) {
+    PeerGame game;
+    Visitor one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5);
+    GameInstance & here = *one.player.instance;
+    const auto hears = [](Visitor & who, u32 kind) {
+        return std::ranges::count(std::exchange(who.updates, {}), kind) != 0;
+    };
+    const Coord2f at = GameWhere(here, other.Own());
+    GameJump(here, one.Own(), {at.x + 60, at.y});
+    one.Send(CharFollow{.agent = other.player.agent});
+    Pass(game, 1000);
+    one.Say(u"/wave");
+    EXPECT_TRUE(hears(other, CHAR_UPDATE_EMOTE)) << "also by whom he has gone to";
+    one.Send(CharTurn{.angle = 1.5f, .rate = 1});
+    Pass(game, 2000);
+    AgentAdd now;
+    {
+        const PropContextScope scope(GameGetWorld(here).context);
+        AgentDescribe(one.player.agent, &now);
+    }
+    EXPECT_NEAR(std::atan2(now.direction.y, now.direction.x), 1.5f, 0.1f) << "he may look away from him";
+
+    one.Say(u"/dance");
+    EXPECT_TRUE(hears(other, CHAR_UPDATE_EMOTE_LOOPED));
+    Pass(game, 10000);
+    Visitor late(game, u"Tilda Roe", 5);
+    EXPECT_TRUE(hears(late, CHAR_UPDATE_EMOTE_LOOPED)) << "he dances still";
+    one.Send(CharMoveTo{.position = {at.x + 200, at.y}});
+    Pass(game, 2000);
+    Visitor later(game, u"Hob Marrin", 5);
+    EXPECT_FALSE(hears(later, CHAR_UPDATE_EMOTE_LOOPED));
+}
+
 TEST(PeerWorld, GoldLiesWhereItIsDropped) {
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", 5), finder(game, u"Oda Fen", 5);
