@@ -50,7 +50,7 @@ private:
     void OnKey(const FrameKey & key);
     void OnMouse(const FrameMsg & msg);
 
-    void Activate();
+    void Activate(bool isDouble = false);
     void ReleaseOthers();
     void SetPush(bool isPushed);
     void Blink();
@@ -74,6 +74,7 @@ private:
     f32 m_blinkSeconds = 0;
     bool m_isChecked = false;
     bool m_isPushed = false;
+    bool m_isDouble = false;  // the last press
     bool m_isHidden = false;  // the caption, while it blinks
 };
 
@@ -191,7 +192,7 @@ void CtlBtn::SetPush(bool isPushed) {
     if (CtlChange(&m_isPushed, isPushed)) Refresh();
 }
 
-void CtlBtn::Activate() {
+void CtlBtn::Activate(bool isDouble) {
     if (!FrameIsEnabled(Id())) return;
     if (Has(CTLBTN_STYLE_TOGGLE)) {
         SetChecked(!m_isChecked);
@@ -204,7 +205,7 @@ void CtlBtn::Activate() {
         ReleaseOthers();
         if (IsGone()) return;
     }
-    Notify(BtnClicked{});
+    Notify(BtnClicked{isDouble});
 }
 
 static FrameId Sibling(FrameId btn, FrameRelative relative) {  // another button, or none
@@ -231,9 +232,11 @@ void CtlBtn::ReleaseOthers() {
 void CtlBtn::OnMouse(const FrameMsg & msg) {
     constexpr u32 LEFT = 1u << FRAME_BUTTON_LEFT;
     if (msg.id == FrameMsgMouseDown::ID) {
-        if (msg.Data<FrameMsgMouseDown>().button != FRAME_BUTTON_LEFT || !FrameIsEnabled(Id())) return;
+        const FrameMouse & mouse = msg.Data<FrameMsgMouseDown>();
+        if (mouse.button != FRAME_BUTTON_LEFT || !FrameIsEnabled(Id())) return;
+        m_isDouble = mouse.isDouble;
         SetPush(true);
-        if (Has(CTLBTN_STYLE_ON_PRESS)) Activate();
+        if (Has(CTLBTN_STYLE_ON_PRESS)) Activate(m_isDouble);
     } else if (msg.id == FrameMsgMouseMove::ID) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseMove>();
         if (mouse.buttons & LEFT) SetPush(mouse.isInside && FrameIsEnabled(Id()));
@@ -241,7 +244,7 @@ void CtlBtn::OnMouse(const FrameMsg & msg) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseUp>();
         if (mouse.button != FRAME_BUTTON_LEFT) return;
         SetPush(false);
-        if (mouse.isInside && !Has(CTLBTN_STYLE_ON_PRESS)) Activate();
+        if (mouse.isInside && !Has(CTLBTN_STYLE_ON_PRESS)) Activate(m_isDouble);
     }
 }
 

@@ -7,7 +7,7 @@
 // --- Whatever can be pressed
 
 struct BtnClicked {
-    bool isDouble = false;  // the second press of a double click, of one that acts on a press
+    bool isDouble = false;  // by the second press of a double click
 };
 struct BtnChecked {  // it has a mark, and the player changed it. BtnClicked follows
     bool isChecked;

@@ -245,6 +245,7 @@ void FrameSetScrollOffset(FrameId id, const Coord2f & offset) {
     frame->state |= FRAME_STATE_SCROLLED;
     frame->scroll = whole;
     for (Frame * child : frame->children) FrameQueueLayout(child);
+    FrameMouseHoverChanged();
 }
 
 static void Invalidate(Frame * frame) {

@@ -117,6 +117,7 @@ void FrameSetSiblingOrder(FrameId id, FrameOrder order, FrameId siblingId) {
     if (siblingId && !sibling) return;
     frame->parent->children.Link(frame, order == FRAME_ORDER_AFTER ? LIST_LINK_AFTER : LIST_LINK_BEFORE,
                                  sibling);
+    FrameMouseHoverChanged();
 }
 
 // --- popups

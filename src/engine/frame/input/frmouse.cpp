@@ -33,7 +33,7 @@ static Frame * s_focus;      // the client area under the pointer
 static Frame * s_tracked;    // the frame under the pointer: its edges and caption may be used
 static Frame * s_ephemeral;  // the innermost open menu
 static std::vector<Press> s_presses;
-static FrameId s_lastPressed;  // two clicks on two frames are no double click, however near they lie
+static Frame * s_lastPressed;  // or none: it has gone
 static Drag s_drag;
 static EventMouse s_mouse;  // as it was last
 static bool s_isHoverStale;
@@ -326,20 +326,29 @@ static void PressFocus(const EventMouse & event) {
     const u32 bit = 1u << event.button;
     if (!(frame->mouse.buttons & bit)) s_presses.push_back({frame, event.button});
     frame->mouse.buttons |= bit;
-    FrameMouse mouse = Describe(frame, event, true);
-    mouse.isDouble &= std::exchange(s_lastPressed, frame->id) == frame->id;
+    const FrameMouse mouse = Describe(frame, event, true);
     FrameTell<FrameMsgMouseDown>(frame, {mouse});
     if (!frame->IsDead()) FrameTellParent(frame, ChildPressed{mouse});
 }
 
+// Two clicks on two frames are no double click, however near they lie. Nor is the second one meant for what has come to
+// the place of a frame that the first one has closed: true then.
+static bool IsLeftOver(Frame * hit, EventMouse * event) {
+    const Frame * const first = std::exchange(s_lastPressed, hit);
+    if (!event->doubleClick || first == hit) return false;
+    event->doubleClick = 0;
+    return !first || !FrameIsSeen(first);
+}
+
 static void OnPress(const EventHdr *, const void * data) {
-    const EventMouse event = Read(data);
+    EventMouse event = Read(data);
     if (event.button >= FIRST_EXTRA_BUTTON)
         return FramePressKey({event.button + KEY_OF_BUTTON, 0, event.modifiers});
     Remember(event);
     const bool hasTarget = s_drag.target;
     if (DropsNow(event, false) && hasTarget) return;  // over anything else it is a press as any other, too
     const Hit hit = FindHit(event, 1u << event.button);
+    if (IsLeftOver(hit.frame, &event)) return;
     if (hit.frame) FrameActivateRecord(hit.frame);
     CloseMenuUnless(hit.frame);
     Frame * frame = IfEnabled(hit.frame);
@@ -424,6 +433,7 @@ void FrameMouseOnState(Frame * frame, u32 changed) {
 void FrameMouseOnDestroy(Frame * frame) {
     s_isHoverStale = true;
     LoseFrame(frame);
+    if (s_lastPressed == frame) s_lastPressed = nullptr;
     if (s_ephemeral != frame) return;
     s_ephemeral = frame->parent;
     while (s_ephemeral && !s_ephemeral->Has(FRAME_STYLE_EPHEMERAL)) s_ephemeral = s_ephemeral->parent;
@@ -452,6 +462,7 @@ void FrameMouseInit() {
     for (const auto & entry : HANDLERS) EventSetHandler(entry.id, entry.handler);
     s_mouse = {};
     s_mouse.x = s_mouse.y = NOWHERE;
+    s_lastPressed = nullptr;
 }
 
 void FrameMouseShutdown() {

@@ -315,7 +315,21 @@ TEST_F(FrameInput, ADoubleClickIsAllForOneFrame) {
         if (msg.frame == window) FrameDestroy(window);
     };
     bench.DoubleClick({250, 50});
-    EXPECT_EQ(Log(), "W over, W down 0, W up 0, W gone, B over, B down 0, B up 0");
+    EXPECT_EQ(Log(), "W over, W down 0, W up 0, W gone, B over");
+    bench.Click({250, 50});
+    EXPECT_EQ(Log(), "B down 0, B up 0");
+}
+
+TEST_F(FrameInput, WhatIsScrolledUnderThePointerIsNoticed) {
+    const FrameId page = Make(FRAME_ROOT, 'P', {400, 0, 500, 100});
+    Make(page, 'X', {0, 0, 100, 50});
+    Make(page, 'Y', {0, 50, 100, 100});
+    bench.Step();
+    bench.Move({450, 48});
+    EXPECT_EQ(Log(), "X over");
+    FrameSetScrollOffset(page, {0, -5});
+    bench.Step();
+    EXPECT_EQ(Log(), "X out, Y over");
 }
 
 TEST_F(FrameInput, ThingsAreDragged) {

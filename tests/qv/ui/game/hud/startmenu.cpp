@@ -68,6 +68,9 @@ TEST(StartMenu, OpensWindowsAndGivesItsSigns) {
     EXPECT_NEAR(at.x, 600, 12);
     EXPECT_NEAR(at.y, 560, 12);
     player.Picture("start_menu_icon");
+    player.DoubleClick(icon);
+    player.Wait(300);
+    EXPECT_FALSE(GmViewGetWindow(view, GM_WINDOW_ALL_BAGS)) << "closed once, and not opened again";
     Carry(player, at, button);
     EXPECT_FALSE(StartMenuIconIsPlaced(START_MENU_ALL_BAGS));
 }
