@@ -13,6 +13,7 @@
 #include <functional>
 #include <iterator>
 #include <mutex>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -113,6 +114,36 @@ static int OnConnectionLost(Display *) {
     HostEndWithoutThisThread();
 }
 
+// As long as the player's desktop gives him for a double click; SDL asks none. GNOME and Xfce keep their settings with the
+// owner of a selection, one behind the other: a name filled up to whole words, a serial number, and the value.
+static void TakeDoubleClickTime() {
+    constexpr char NAME[] = "Net/DoubleClickTime";  // with its end these are whole words
+    constexpr usize VALUE = sizeof(NAME) + sizeof(u32);
+    constexpr long MOST_WORDS = 1 << 16;
+    constexpr u32 LONGEST_MS = 10000;
+    Display * const display = XOpenDisplay(nullptr);
+    if (!display) return;
+    const Atom settings = XInternAtom(display, "_XSETTINGS_SETTINGS", False);
+    const ::Window owner = XGetSelectionOwner(display, XInternAtom(display, "_XSETTINGS_S0", False));
+    Atom type;
+    int bits = 0;
+    unsigned long bytes = 0, more;
+    unsigned char * all = nullptr;
+    if (owner)
+        XGetWindowProperty(display, owner, settings, 0, MOST_WORDS, False, settings, &type, &bits, &bytes,
+                           &more, &all);
+    if (all && bits == 8 && bytes && all[0] == LSBFirst) {
+        const unsigned char *const end = all + bytes, *const found =
+                                                          std::search(all, all + bytes, NAME, std::end(NAME));
+        u32 ms = 0;
+        if (static_cast<usize>(end - found) >= VALUE + sizeof(ms))
+            std::memcpy(&ms, found + VALUE, sizeof(ms));
+        if (ms && ms <= LONGEST_MS) SDL_SetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_TIME, std::to_string(ms).c_str());
+    }
+    if (all) XFree(all);
+    XCloseDisplay(display);
+}
+
 void WindowX11Start() {
     if (!HasX11()) return;
     // An error of the X server ends the program unless somebody takes it. SDL wakes its thread by a message
@@ -120,6 +151,7 @@ void WindowX11Start() {
     XSetErrorHandler([](Display *, XErrorEvent *) { return 0; });
     XSetIOErrorHandler(OnConnectionLost);
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
+    TakeDoubleClickTime();
 }
 
 // Keys.

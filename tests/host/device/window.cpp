@@ -194,6 +194,23 @@ TEST(Window, StickyKeysHoldForTheNextPress) {
     HostWindowDestroy(window);
 }
 
+TEST(Window, DoubleClicksMayBeAsSlowAsTheDesktopSays) {
+    constexpr char SETTINGS[] = "\0\0\0\0\1\0\0\0\1\0\0\0"
+                                "\0\0\x13\0Net/DoubleClickTime\0\1\0\0\0\x84\3\0";
+    const TestScreen screen;
+    Display * desktop = XOpenDisplay(nullptr);
+    const Atom settings = XInternAtom(desktop, "_XSETTINGS_SETTINGS", False);
+    const ::Window owner = XCreateSimpleWindow(desktop, DefaultRootWindow(desktop), 0, 0, 1, 1, 0, 0, 0);
+    XChangeProperty(desktop, owner, settings, settings, 8, PropModeReplace,
+                    reinterpret_cast<const unsigned char *>(SETTINGS), sizeof(SETTINGS));
+    XSetSelectionOwner(desktop, XInternAtom(desktop, "_XSETTINGS_S0", False), owner, CurrentTime);
+    XSync(desktop, False);
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    EXPECT_STREQ(SDL_GetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_TIME), "900");
+    XCloseDisplay(desktop);
+    HostWindowDestroy(window);
+}
+
 // Also where no input method composes, a password for example, keys type what is printed on them.
 TEST(Window, KeysTypeByThePlayersLayout) {
     const TestScreen screen;
