@@ -7,6 +7,8 @@
 #include "qv/const/constkey.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/controls/gmhud.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gameworld.h"
 #include "testlib/player/town.h"
 #include <cmath>
@@ -104,6 +106,37 @@ protected:
         Press(GmKeyOf(action));
         m_player.OneFrame();
         Release(GmKeyOf(action));
+    }
+    void Mouse(u32 type, Coord2i pixel = {}, FrameButton button = FRAME_BUTTON_LEFT) {
+        OsInputPostEvent({type, pixel.x, pixel.y, button, 0, nullptr});
+        m_player.OneFrame();
+    }
+    static Coord2i PixelOf(u32 agent) {  // of his head: his name stands at his feet
+        constexpr i32 WIDTH = 1024, HEIGHT = 768, STEP = 6;
+        for (i32 y = 0; y < HEIGHT; y += STEP)
+            for (i32 x = 0; x < WIDTH; x += STEP)
+                if (AvPick(AvMaskOf(CHAR_ENEMY), {2.0f * static_cast<f32>(x) / WIDTH - 1,
+                                                  1 - 2.0f * static_cast<f32>(y) / HEIGHT}) == agent)
+                    return {x, y};
+        ADD_FAILURE() << "he is not in the picture";
+        return {};
+    }
+    // One whom the player can hurt at once, and who has not been.
+    u32 PlaceFoe(const Coord2f & way) {
+        const u32 foe = Place(GAME_TEAM_BEASTS, way);
+        AtServer([&](GameInstance & instance, GameAgent & own) {
+            GameFindAgent(instance, foe)->health = own.energy = 1;
+            for (GameBar::Slot & slot : own.bar->slots) slot.readyMs = 0;
+        });
+        return foe;
+    }
+    bool IsHurt(u32 foe) {
+        bool isHurt = false;
+        AtServer([&](GameInstance & instance, GameAgent &) {
+            const GameAgent * const agent = GameFindAgent(instance, foe);
+            isHurt = !agent || agent->health < 1;
+        });
+        return isHurt;
     }
 
     void PlayAll();
@@ -247,6 +280,155 @@ TEST_F(Figure, LooksRoundInAFight) {
     Tap(CONST_KEY_INTERACT);  // the foe stands beside him
     Watch(600, "strikes aside");
     EXPECT_NEAR(std::abs(turned(yaw)), 0, 0.15f) << "twice round";
+}
+
+// What he asks for while he runs is done, whatever his fingers are still at: only a new press leads him away from it.
+TEST_F(Figure, DoesWhatIsAskedOfHimWhileHeRuns) {
+    constexpr Coord2i GROUND = {560, 330}, FARTHER = {600, 330};
+    m_player.Servers().Run([&] {
+        m_player.Servers().SetGameDelay(150, 0);
+        m_player.Servers().Game().areBeastsCalm = true;
+    });
+    m_lag = 0.2f;
+    m_close = 60;
+    GoTo(m_player, WILDS);
+    u32 foe = 0;
+    const auto run = [&] {
+        Press('W');
+        Watch(600, "runs");
+    };
+    const struct {
+        const char * what;
+        std::function<void()> act;
+        f32 ahead = 600;
+    } CASES[] = {
+        {"turns on",
+         [&] {
+             run();
+             Press('D');
+             Watch(420, "turns");  // faster soon
+             Tap(CONST_KEY_SKILL1);
+         }},
+        {"lets the key go",
+         [&] {
+             run();
+             Tap(CONST_KEY_SKILL1);
+             Watch(60, "runs on");
+             Release('W');
+         }},
+        {"looks round while he casts",
+         [&] {
+             run();
+             Tap(CONST_KEY_SKILL1);
+             Watch(400, "casts");
+             Mouse(OS_INPUT_BUTTON_DOWN, GROUND, FRAME_BUTTON_RIGHT);
+             Watch(100, "looks round");
+             Mouse(OS_INPUT_BUTTON_UP, GROUND, FRAME_BUTTON_RIGHT);
+         }},
+        {"goes on steering by the pointer",
+         [&] {
+             Mouse(OS_INPUT_MOUSE_MOVE, GROUND);
+             Mouse(OS_INPUT_BUTTON_DOWN, GROUND);
+             Watch(1200, "follows the pointer");
+             Tap(CONST_KEY_SKILL1);
+             Watch(90, "goes on");
+             Mouse(OS_INPUT_MOUSE_MOVE, FARTHER);
+         }},
+        {"clicks on a foe",
+         [&] {
+             run();
+             const Coord2i pixel = PixelOf(foe);
+             Mouse(OS_INPUT_MOUSE_MOVE, pixel);
+             Mouse(OS_INPUT_BUTTON_DOWN, pixel);
+             Mouse(OS_INPUT_BUTTON_UP, pixel);
+         },
+         1400},  // out of reach
+    };
+    for (const auto & each : CASES) {
+        foe = PlaceFoe({each.ahead, 100});
+        each.act();
+        Watch(4000, each.what);
+        EXPECT_TRUE(IsHurt(foe)) << each.what;
+        Release('W');
+        Release('D');
+        Mouse(OS_INPUT_BUTTON_UP, FARTHER);
+        Rest(each.what);
+    }
+}
+
+// Both buttons run, whichever comes first and whatever lies below; a click that the next press overlaps is still a click.
+TEST_F(Figure, RunsByBothButtons) {
+    constexpr Coord2i GROUND = {560, 330};
+    GoTo(m_player, WILDS);
+    m_player.Servers().Run([&] { m_player.Servers().Game().areBeastsCalm = true; });
+    const auto post = [&](u32 type, const Coord2i & pixel, FrameButton button) {
+        Mouse(type, pixel, button);
+    };
+    for (const bool isLeftFirst : {true, false})
+        for (const bool isOnFoe : {true, false}) {
+            SCOPED_TRACE(testing::Message() << isLeftFirst << isOnFoe);
+            const u32 foe = PlaceFoe({150, 100});
+            const Coord2i pixel = isOnFoe ? PixelOf(foe) : GROUND;
+            const FrameButton first = isLeftFirst ? FRAME_BUTTON_LEFT : FRAME_BUTTON_RIGHT,
+                              second = isLeftFirst ? FRAME_BUTTON_RIGHT : FRAME_BUTTON_LEFT;
+            post(OS_INPUT_MOUSE_MOVE, pixel, first);
+            post(OS_INPUT_BUTTON_DOWN, pixel, first);
+            Watch(150, "one button");
+            post(OS_INPUT_BUTTON_DOWN, pixel, second);
+            EXPECT_GT(Watch(1500, "both"), 250);
+            post(OS_INPUT_BUTTON_UP, pixel, FRAME_BUTTON_RIGHT);
+            EXPECT_LT(Watch(200, "the left one is a moment late"), 30);
+            post(OS_INPUT_BUTTON_UP, pixel, FRAME_BUTTON_LEFT);
+            Rest("neither");
+        }
+    const u32 foe = PlaceFoe({150, 100});
+    const Coord2i pixel = PixelOf(foe);
+    post(OS_INPUT_MOUSE_MOVE, pixel, FRAME_BUTTON_LEFT);
+    post(OS_INPUT_BUTTON_DOWN, pixel, FRAME_BUTTON_LEFT);
+    post(OS_INPUT_BUTTON_DOWN, pixel, FRAME_BUTTON_RIGHT);
+    post(OS_INPUT_BUTTON_UP, pixel, FRAME_BUTTON_LEFT);
+    Watch(3000, "looks round");
+    post(OS_INPUT_BUTTON_UP, pixel, FRAME_BUTTON_RIGHT);
+    EXPECT_TRUE(IsHurt(foe));
+}
+
+TEST_F(Figure, GoesWhereHeClickedWhileHeLay) {
+    GoTo(m_player, WILDS);
+    m_close = 60;
+    Place(GAME_TEAM_BEASTS, {80, 0});
+    Tap(CONST_KEY_INTERACT);
+    Watch(600, "strikes");
+    AtServer([](GameInstance & instance, GameAgent & own) { GameThrowDown(instance, own); });
+    Watch(600, "lies");
+    constexpr Coord2i GROUND = {700, 330};
+    Mouse(OS_INPUT_MOUSE_MOVE, GROUND);
+    Mouse(OS_INPUT_BUTTON_DOWN, GROUND);
+    Mouse(OS_INPUT_BUTTON_UP, GROUND);
+    EXPECT_GT(Watch(3500, "gets away"), 200);
+}
+
+// Things have floors of their own. Who steps off one is a little farther at his client than at the server.
+TEST_F(Figure, LeavesTheGatewaysFloorBehind) {
+    constexpr MapPos GATEWAY = {0, TOWN_WALL_Y, 1}, BEFORE_IT = {0, TOWN_WALL_Y - 60, 0};
+    constexpr Coord2f WAY = {0, -768};
+    AtServer([&](GameInstance & instance, GameAgent & own) {
+        GameJump(instance, own, GATEWAY);
+        GameWalkAlong(instance, own, BEFORE_IT, WAY, 1, 1);
+    });
+    m_player.Wait(1000);
+    AtServer([](GameInstance & instance, GameAgent & own) {
+        GameHalt(instance, own);
+        EXPECT_EQ(GamePointOf(instance, own).plane, 0u);
+    });
+    m_player.Wait(2000);
+    AtServer([](GameInstance & instance, GameAgent & own) {  // whatever has led him there
+        const Coord2f at = GameWhere(instance, own);
+        GameJump(instance, own, {at.x, at.y, 1});
+    });
+    m_player.Wait(2000);
+    Press('W');
+    EXPECT_GT(Watch(1500, "goes on"), 100);
+    Release('W');
 }
 
 TEST_F(Figure, StaysInSilences) {

@@ -12,10 +12,9 @@ static constexpr f32 FULL_TURN_RATE = 2.0943952f;  // radians a second
 static GameAgent * BeginWalk(GamePlayer & player, const Coord2f & point) {
     GameAgent * agent = GameAgentOf(player);
     if (!agent || agent->IsDead() || !std::isfinite(point.x) || !std::isfinite(point.y)) return nullptr;
-    if (agent->Lies(GameGetWorld(*player.instance).time)) return nullptr;
     agent->order = {};
     agent->actedMs = GameGetWorld(*player.instance).time;
-    return agent;
+    return agent->Lies(agent->actedMs) ? nullptr : agent;
 }
 
 // Where he says that he is: his client is ahead of us, but not by more than he walks while the line is silent.
@@ -41,12 +40,18 @@ static void OnMoveTo(GamePlayer & player, const CharMoveTo & ask) {
 
 static void OnReport(GamePlayer & player, const CharReport & ask) {
     constexpr u32 AS_BEFORE = 0;  // the last steps may lead him back: he does not turn round for them
+    // Who lets a key go has not given up what he asked for since he pressed it.
+    const GameAgent * const own = GameAgentOf(player);
+    const bool isCasting = own && own->cast.skill && !GameIsWalking(*player.instance, *own);
+    if (isCasting || (own && own->order.kind)) return;
     if (GameAgent * agent = BeginWalk(player, ask.position))
         GameWalkTo(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane}, 1, AS_BEFORE);
 }
 
 static void OnTurn(GamePlayer & player, const CharTurn & ask) {
-    if (!player.agent || std::isnan(ask.angle) || !std::isfinite(ask.rate)) return;
+    GameAgent * const agent = GameAgentOf(player);
+    if (!agent || std::isnan(ask.angle) || !std::isfinite(ask.rate)) return;
+    agent->actedMs = GameGetWorld(*player.instance).time;
     if (ask.rate > 0)
         GameDrive(*player.instance, AgentTurn{.agent = player.agent,
                                               .targetAngle = ask.angle,

@@ -30,6 +30,7 @@ struct MoveState {
     std::optional<Coord2f> ahead;  // while he is led in a direction: a wall may let him slide aside
     bool isOrdered = false;        // an order leads him, not the player's keys
     bool hasAsked = false;         // for a skill, and has not walked by himself since: that ends it
+    u32 asked = 0;                 // when; 0: the server has answered, or he has touched a key since
 
     bool isLocked = false;
     MapPos reported = NOT_REPORTED;  // where he stood when the server heard of it last
@@ -113,9 +114,13 @@ void CharMoveYield() {
     State().ahead.reset();
 }
 
-void CharMoveOnAsk() { State().hasAsked = true; }
-void CharMoveOnPending() {
-    if (State().hasAsked) CharMoveYield();
+void CharMoveOnAsk() {
+    State().hasAsked = true;
+    State().asked = AgentGetTime();
+}
+void CharMoveOnAnswer(bool isPending) {
+    State().asked = 0;
+    if (isPending && State().hasAsked) CharMoveYield();
 }
 
 void CharMoveOnControl(const CharTellControl & message) {
@@ -179,7 +184,6 @@ void CharCliReportPosition() {
     MoveState & state = State();
     const MapPos at = AgentGetPoint(agent), former = state.reported;
     if (std::fabs(at.x - former.x) < 1 && std::fabs(at.y - former.y) < 1 && at.plane == former.plane) return;
-    state.hasAsked = false;
     state.reported = at;
     state.legCount = 0;
     AgentStop(agent, ++state.serial);
@@ -255,7 +259,14 @@ bool CharCliIsCarried() {
     return AgentValidate(agent) && IsMoving(agent) && !State().ahead;
 }
 bool CharCliIsPlayerLeading() { return !State().isOrdered && !State().isLocked; }
-void CharCliTakeLead() { State().isOrdered = false; }
+void CharCliTakeLead() {
+    State().isOrdered = false;
+    State().asked = 0;
+}
+bool CharCliAwaitsSkill() {
+    constexpr u32 LONGEST_MS = 1000;
+    return State().asked && AgentGetTime() - State().asked < LONGEST_MS;
+}
 
 static constexpr MsgDef SENT[] = {MsgSent<CharMoveDirection>(), MsgSent<CharMoveTo>(), MsgSent<CharTurn>(),
                                   MsgSent<CharReport>(), MsgSent<CharJump>()};

@@ -20,6 +20,7 @@ bool CharCliControlledIsLocked();            // he cannot walk now
 bool CharCliIsCarried();                     // he moves, and not by the player's keys
 bool CharCliIsPlayerLeading();               // and may walk
 void CharCliTakeLead();                      // the player touches a key
+bool CharCliAwaitsSkill();                   // that he has asked for, and has touched no key since
 void CharCliSetCameraHidden(bool isHidden);  // the camera is so near that he is not drawn
 
 // --- Events

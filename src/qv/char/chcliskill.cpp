@@ -157,13 +157,14 @@ static void OnPending(const SkillTellPending & message) {
     SkillSlot * const slot = FindTold(message.agent, message.skill, message.copy);
     if (!slot) return;
     slot->isPending = message.isPending;
-    if (message.isPending && message.agent == CharCliAgentGetControlled()) CharMoveOnPending();
+    if (message.agent == CharCliAgentGetControlled()) CharMoveOnAnswer(message.isPending);
     FrameBroadcast(SkillPending{message.agent, message.skill, message.copy, message.isPending != 0});
 }
 
 static void OnCasting(const SkillTellCasting & message) {
     SkillBar * const bar = Find(message.agent);
     if (!TOPIC_CHECK(bar && message.slot <= SKILL_SLOTS)) return;
+    if (message.slot < SKILL_SLOTS && message.agent == CharCliAgentGetControlled()) CharMoveOnAnswer(false);
     const u32 before = std::exchange(bar->casting, message.slot);
     if (before == message.slot) return;
     const auto Slot = [&](u32 slot) { return slot < SKILL_SLOTS ? bar->slots[slot] : SkillSlot(); };

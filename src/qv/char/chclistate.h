@@ -68,5 +68,5 @@ void CharMoveOnNotice(u32 code, u32 value);  // AgentNotifyCode
 void CharMoveYield();                        // the server leads him from here on: PlayerStopped
 void CharMoveLookAt(u32 agent);              // whom he strikes or speaks to, unless the player turns him
 void CharMoveOnAsk();                        // for a skill
-void CharMoveOnPending();                    // ... with which the server begins
+void CharMoveOnAnswer(bool isPending);       // ... from the server: whether it leads him there
 void CharMoveOnControl(const CharTellControl & message);

@@ -8,5 +8,8 @@
 bool FrameHasPress(FrameId frame, u32 key);  // it got this OsKey or action, and the player has not let go yet
 bool FrameIsKeyDown(u32 key);                // an OsKey, whoever got it; also the extra buttons of a mouse
 
+// Likewise, and what a frame had got that has gone since is this one's from now on: its release, too.
+bool FrameInheritsPress(FrameId frame, u32 action);
+
 // Of a registration: it also holds while a modal frame keeps the others out.
 constexpr auto FRAME_KEY_OVER_MODAL = static_cast<FrameKeyBits>(0x80);

@@ -221,6 +221,16 @@ bool FrameHasPress(FrameId id, u32 key) {
 
 bool FrameIsKeyDown(u32 key) { return VERIFY(key < OS_KEYS) && s_isDown[key]; }
 
+bool FrameInheritsPress(FrameId id, u32 action) {
+    Frame * frame = FrameFind(id);
+    for (u32 key = 0; frame && key < OS_KEYS; ++key) {
+        const auto isHeld = [=](const Held & held) { return held.key == key; };
+        if (s_isDown[key] && s_map.keys[key] == action && std::ranges::none_of(s_held, isHeld))
+            s_held.push_back({frame, key, action});
+    }
+    return FrameHasPress(id, action);
+}
+
 void FramePressKey(const EventKey & event) {
     if (event.key >= OS_KEYS) return;
     if (event.key == OS_KEY_ESCAPE && FrameMouseEscape()) return;

@@ -68,7 +68,9 @@ class CCamEvents final : public UiCtlInstance {
     }
     void OnBuffRemoved(const BuffRemoved & removed) { CamRemoveEffect(removed.buff); }
     void OnControlled(const PlayerControlled & controlled) {
-        if (!MissionCliIsObserver()) GmWalkSetPlayer(controlled.player);
+        if (MissionCliIsObserver()) return;
+        GmWalkSetPlayer(controlled.player);
+        GmWalkTakeHeldKeys();  // he has come running
         CamClearEffects();
         for (const BuffTarget & buff : CharCliAgentGetBuffs(CharCliAgentGetControlled()))
             CamAddEffect(buff.skill, buff.buff);

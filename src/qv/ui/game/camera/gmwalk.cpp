@@ -9,6 +9,7 @@
 #include "qv/ui/game/camera/gmcam.h"
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -17,7 +18,7 @@ namespace {
 constexpr f32 INF = INFINITY, PI = 3.14159265f;
 constexpr f32 FAR_AHEAD = 768;  // a direction is a walk to a point there
 constexpr u32 BUTTON_LEFT = 1u << FRAME_BUTTON_LEFT, BUTTON_RIGHT = 1u << FRAME_BUTTON_RIGHT;
-constexpr u32 BUTTONS = 7;
+constexpr u32 BUTTONS = 7, BOTH = BUTTON_LEFT | BUTTON_RIGHT;
 
 enum Tap : u32 {  // keys that mean something else when they are pressed twice
     TAP_FORWARD,
@@ -58,7 +59,10 @@ struct Walk {
     Keys keys;
     bool isTapped[TAPS] = {};
     Cursor cursor;
-    u32 buttons = 0;
+    u32 buttons = 0;      // the left one only when it walks
+    u32 held = 0;         // all that are down on the world
+    u32 clicked = 0;      // ms: when the left one went down alone
+    bool isBoth = false;  // he runs by them
     Coord2f steer = {0, 0};
     u32 steerSent = 0;  // ms; 0: not yet
     bool isTurnAsked = false;
@@ -66,7 +70,8 @@ struct Walk {
 
     MapPoint dest = NO_DEST;  // these three: as the character's client was told
     f32 rotation = 0;
-    u32 sent = 0;  // ms
+    u32 sent = 0;                        // ms
+    std::optional<MapPoint> later = {};  // where who lies on the ground goes once he is up
 
     Steps last;
     f32 turnHeld = 0;  // seconds; infinite when he stood as he began to turn
@@ -121,6 +126,7 @@ void AskTurnAround() {
 
 void SendDirection(const Coord2f & from, const Coord2f & towards, f32 length, i32 forward, i32 strafe,
                    bool sends) {
+    if (CharCliAwaitsSkill()) sends = false;  // it would end the skill, and nobody has wished for it since
     const Coord2f direction = MathNormalizeCopy2(towards);
     if (!(direction.x != 0 || direction.y != 0) || !std::isfinite(direction.x))
         return;  // the pointer is on his feet
@@ -133,7 +139,9 @@ void SendDirection(const Coord2f & from, const Coord2f & towards, f32 length, i3
 
 void GoTo(const MapPoint & point) {
     if (point.x == s_walk.dest.x && point.y == s_walk.dest.y && point.plane == s_walk.dest.plane) return;
-    s_walk.dest = CharCliControlledIsLocked() ? NO_DEST : point;  // who lies may be asked again
+    const bool lies = CharCliControlledIsLocked();
+    s_walk.dest = lies ? NO_DEST : point;
+    if (lies) s_walk.later = point;
     CharCliGoToPoint(point);
 }
 
@@ -163,7 +171,8 @@ bool UpdateCursor(const Coord2f & from, f32 seconds) {
     Cursor & cursor = s_walk.cursor;
     if ((s_walk.buttons & BUTTONS) != BUTTON_LEFT || !cursor.since) return false;
     const i32 held = static_cast<i32>(Now() - cursor.since);
-    if (held < (cursor.isSteering ? AGAIN_MS : HELD_MS) || seconds > LONG_PICTURE) return true;
+    if (held < (cursor.isSteering ? AGAIN_MS : HELD_MS) || seconds > LONG_PICTURE)
+        return s_walk.last.IsNone();  // what the keys have begun comes to its end first
     Coord3f hit;
     u32 plane;
     if (CharCliIsPlayerLeading() && FindGround(cursor.point, &hit, &plane))
@@ -210,15 +219,28 @@ bool UpdateSteer(const Coord2f & from) {
     return true;
 }
 
-// --- ... the keys
+// --- ... the keys, and both buttons
+
+// Whichever of them came first. Only a click that the next press overlaps is still a click.
+void UpdateButtons() {
+    constexpr u32 CLICK_MS = 100;
+    if ((s_walk.held & BOTH) != BOTH) s_walk.isBoth = false;
+    if ((s_walk.held & BOTH) != BOTH || s_walk.isBoth || Now() - s_walk.clicked < CLICK_MS) return;
+    s_walk.isBoth = true;
+    s_walk.buttons |= BUTTON_LEFT;
+    s_walk.cursor = {};
+    s_walk.isTurnAsked = false;
+    s_walk.turnAsked = 0;
+    s_walk.keys.runsOn = false;
+    CharCliTakeLead();
+}
 
 Steps ReadKeys(u32 agent) {
     const Keys & keys = s_walk.keys;
     const bool turnsStrafe = (s_walk.buttons & BUTTON_RIGHT) && !CamIsHoldSet();
-    const bool areBothHeld = (s_walk.buttons & BUTTON_LEFT) && (s_walk.buttons & BUTTON_RIGHT);
     const i32 turn = i32{keys.turnLeft} - i32{keys.turnRight};
     Steps steps;
-    steps.forward = i32{keys.runsOn || keys.forward || areBothHeld} - i32{keys.backward};
+    steps.forward = i32{keys.runsOn || keys.forward || s_walk.isBoth} - i32{keys.backward};
     steps.strafe = i32{keys.strafeRight} - i32{keys.strafeLeft} - (turnsStrafe ? turn : 0);
     if (turnsStrafe || !turn) return steps;
     // While something else carries him he does not turn on the spot.
@@ -370,6 +392,11 @@ static void Update(f32 seconds) {
     if (!AvValidate(agent)) return;
     const Coord2f from = AgentGetPosition(agent);
     bool isMoving = false;
+    UpdateButtons();
+    if (s_walk.later && !CharCliControlledIsLocked()) {
+        GoTo(*std::exchange(s_walk.later, {}));
+        CharCliTakeLead();
+    }
     if (UpdateCursor(from, seconds) || UpdateTurnAround(from) || UpdateSteer(from) ||
         UpdateKeys(agent, from, seconds, &isMoving) || s_walk.turnAsked)
         FollowWithCamera(isMoving);
@@ -407,6 +434,7 @@ static void Leave() {  // what he does by the keys
 void GmWalkSuspend() {
     Leave();
     s_walk.dest = NO_DEST;  // who wants to go there again is heard
+    s_walk.later.reset();
 }
 
 void GmWalkStopAutoRun() { s_walk.keys.runsOn = false; }
@@ -444,7 +472,7 @@ void GmWalkRegisterKeys(FrameId frame) {
 
 void GmWalkTakeHeldKeys() {
     for (const u32 action : HELD_ACTIONS)
-        if (FrameHasPress(s_view, action)) GmWalkKeyDown(action);
+        if (FrameInheritsPress(s_view, action)) GmWalkKeyDown(action);
 }
 
 static void PressBackward(Keys * keys) {
@@ -484,6 +512,7 @@ bool GmWalkKeyDown(u32 action) {
     default: return false;
     }
     s_walk.unseen.push_back(action);
+    s_walk.later.reset();
     CharCliTakeLead();
     return true;
 }
@@ -544,32 +573,21 @@ void GmWalkMouseDown(const Coord2f & point) {
     CharCliTakeLead();
 }
 
-void GmWalkMouseChord() {
-    if (!s_walk.player) return;
-    CharCliTakeLead();
-    s_walk.buttons |= BUTTON_LEFT;
-    s_walk.cursor.point = {0, 0};
-    s_walk.cursor.since = 0;
-    s_walk.isTurnAsked = false;
-    s_walk.turnAsked = 0;
-    s_walk.keys.runsOn = false;
-}
-
 void GmWalkMouseMove(const Coord2f & point) {
     constexpr f32 STILL_SQ = 0.001f;
     Cursor & cursor = s_walk.cursor;
     const f32 x = point.x - cursor.point.x, y = point.y - cursor.point.y;
     if (!(x * x + y * y >= STILL_SQ)) return;
     cursor.point = point;
-    if (!(s_walk.buttons & BUTTON_LEFT)) return;
+    if ((s_walk.buttons & BUTTONS) != BUTTON_LEFT) return;
     if (!cursor.since) cursor.since = Now();
     s_walk.keys.runsOn = false;
-    CharCliTakeLead();
 }
 
-void GmWalkMouseButtons(u32 buttons, bool isPress) {
+void GmWalkMouseButtons(u32 buttons) {
+    if (buttons == BUTTON_LEFT && !s_walk.held) s_walk.clicked = Now();
+    s_walk.held = buttons;
     s_walk.buttons = (s_walk.buttons & BUTTON_LEFT) | (buttons & BUTTONS & ~BUTTON_LEFT);
-    if (isPress) CharCliTakeLead();
     if (s_walk.buttons & ~BUTTON_LEFT) EndCursor();
 }
 

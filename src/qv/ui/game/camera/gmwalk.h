@@ -22,9 +22,8 @@ bool GmWalkKeyUp(u32 action);
 void GmWalkTakeHeldKeys();                       // what went down while he could not walk
 void GmWalkSetSteer(const Coord2f & direction);  // x right, y away from the camera
 void GmWalkMouseDown(const Coord2f & point);     // the left button, on open ground
-void GmWalkMouseChord();                         // ... while another one is held
 void GmWalkMouseMove(const Coord2f & point);
-void GmWalkMouseButtons(u32 buttons, bool isPress);
+void GmWalkMouseButtons(u32 buttons);  // that are down now, on whatever
 void GmWalkMouseUp();
 
 void GmWalkSuspend();

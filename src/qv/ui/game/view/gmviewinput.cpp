@@ -405,9 +405,8 @@ void CGmView::OnMouseDown(const FrameMsgMouseDown & mouse) {
         PressWorld(mouse);
     } else if (mouse.button == FRAME_BUTTON_LEFT && !m_isObserver) {
         CloseNpcWindows();
-        GmWalkMouseChord();
     }
-    if (!IsGone() && !m_isObserver) GmWalkMouseButtons(mouse.buttons, true);
+    if (!IsGone() && !m_isObserver) GmWalkMouseButtons(mouse.buttons);
 }
 
 void CGmView::PressWorld(const FrameMouse & mouse) {
@@ -434,7 +433,7 @@ void CGmView::OnMouseUp(const FrameMsgMouseUp & mouse) {
         CamSetMode(CAM_MODE_BUTTON_HELD, false);
     else if (!m_isObserver)
         GmWalkMouseUp();
-    if (!m_isObserver) GmWalkMouseButtons(mouse.buttons, false);
+    if (!m_isObserver) GmWalkMouseButtons(mouse.buttons);
 }
 
 void CGmView::MoveCursor(const Coord2f & point, bool isOver) {

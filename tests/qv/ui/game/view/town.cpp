@@ -107,6 +107,12 @@ TEST_F(Town, IsWalkedThroughByTheKeysThatAreHeld) {
     Up('A');  // within one picture
     m_player.Wait(800);
     EXPECT_GT(std::abs(std::remainder(Yaw() - yaw, 6.2831853f)), 0.05f) << "a tap turns him a little";
+
+    Down('W');
+    GoTo(m_player, WILDS);
+    EXPECT_TRUE(runs()) << "on behind the gate, too";
+    Up('W');
+    EXPECT_FALSE(runs());
 }
 
 // The picture behind a click may take a second: he has let go long before.
