@@ -27,9 +27,9 @@ protected:
     void OnDestroy() override { Pin(false); }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override { Pin(focus.hasFocus && m_isClickable); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT && m_isClickable && AvValidate(m_agent))
-            FrameBroadcast(
-                AgentSelect{SELECT_BY_CLICK | (mouse.isDouble ? SELECT_DOUBLE_CLICK : 0), m_agent});
+        if (mouse.button != FRAME_BUTTON_LEFT || !m_isClickable || !AvValidate(m_agent)) return;
+        FrameSetFocus(FRAME_NONE);  // as a click on the agent itself: the keys are for the world again
+        FrameBroadcast(AgentSelect{SELECT_BY_CLICK | (mouse.isDouble ? SELECT_DOUBLE_CLICK : 0), m_agent});
     }
     virtual bool IsOnName(const Coord2f &, const Coord2f &) const { return true; }
 
