@@ -150,6 +150,7 @@ void OnStatus(LoginSession & session, const AskFriendStatus & ask) {
     session.Done(ask, [&] {
         session.account->blocks["friendstatus"].assign(1, static_cast<char>(ask.status));
         TellOthers(session.peer, *session.account);
+        session.peer.Game().Run([&] { GameGuildTellPresence(session.account->name); });
         return NET_SUCCESS;
     });
 }
