@@ -101,6 +101,10 @@ u32 GameHeroClass(u32 hero) { return HERO_CLASS + hero; }
 static u32 ClassOf(const GamePlayer & player, u32 hero) {
     return IsMercenary(hero) ? MERCENARY_CLASS + HEROES * player.number + hero : GameHeroClass(hero);
 }
+static const CodedChar * NameOf(u32 number, const Hero & hero) {
+    return hero.name.empty() ? TextEncode(ConstHeroGet(number).nameText)
+                             : TextEncode(TEXT_PLAIN, {{TEXT_STR1, hero.name.c_str()}});
+}
 static void TellClass(GamePlayer & to, GamePlayer & owner, u32 number, const Hero & hero) {
     CharTellClass tell = {.classId = ClassOf(owner, number),
                           .appearance = hero.look,
@@ -110,8 +114,7 @@ static void TellClass(GamePlayer & to, GamePlayer & owner, u32 number, const Her
                                                                   : u32{PROFESSION_NONE},
                           .level = GameLevelOf(owner),
                           .scale = 1};
-    GamePut(tell.name, hero.name.empty() ? TextEncode(ConstHeroGet(number).nameText)
-                                         : TextEncode(TEXT_PLAIN, {{TEXT_STR1, hero.name.c_str()}}));
+    GamePut(tell.name, NameOf(number, hero));
     to.Send(tell);
 }
 static void TellPool(GamePlayer & player, u32 number) {
@@ -505,9 +508,10 @@ static void OnToggle(GamePlayer & player, const HeroToggleSkill & ask) {
 static void OnUse(GamePlayer & player, const HeroUseSkill & ask) {
     auto * const hero = FindHero(player, ask.agent);
     GameAgent * const agent = hero ? GameFindAgent(*player.instance, ask.agent) : nullptr;
-    if (agent && !player.refusal)
-        GameTellRefused(player, GameUseSkillAsTold(*player.instance, *agent,
-                                                   agent->bar->Find(ask.skill, ask.copy), ask.target));
+    if (!agent || player.refusal) return;
+    const GameRefusal why =
+        GameUseSkillAsTold(*player.instance, *agent, agent->bar->Find(ask.skill, ask.copy), ask.target);
+    GameTellRefused(player, why, NameOf(hero->first, hero->second));
 }
 static void OnCancelSkill(GamePlayer & player, const HeroCancelSkill & ask) {
     GameAgent * const agent =
