@@ -473,9 +473,10 @@ static void OnHeroFlag(GamePlayer & player, const MapHeroFlag & ask) {
     player.Send(MapTellFlag{.agent = ask.agent, .point = ask.point, .plane = ask.plane});
 }
 void GamePartyFlag(GamePlayer & player, const Coord2f & point, u32 plane) {
-    const GameParty * const party = GamePartyOf(player);
+    GameParty * const party = GamePartyOf(player);
     if (!party) return;
     const bool leads = party->players[0] == &player;
+    if (leads) party->flag = {point, plane};
     const auto send = [&](u32 agent) {
         if (GameFollower * const follower = GameFindFollower(*player.instance, agent))
             follower->partyPost = PostAt(point);

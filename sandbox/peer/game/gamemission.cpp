@@ -30,22 +30,25 @@ constexpr GameScene SCENE = {u"Breakwater",
                              u"The old sea wall is giving way",
                              {u"The gate is open. Who left the gate open?", u"Shut it first. Then we talk."}};
 
+const CodedChar * Words(Aim aim, const Mission & mission) {
+    std::string words = aim == SHUT_GATE ? "Shut the sea gate: its lever stands beside it."
+                                         : "Drive out whatever has come in.";
+    if (aim == DRIVE_OUT && mission.hasBegun) words += " (" + std::to_string(mission.left) + " left)";
+    return TextEncode(TEXT_PLAIN, {{TEXT_STR1, std::u16string(words.begin(), words.end()).c_str()}});
+}
 void Tell(GamePlayer & player, const Mission & mission) {
-    for (const auto & [aim, words] : {std::pair{SHUT_GATE, u"Shut the sea gate: its lever stands beside it."},
-                                      {DRIVE_OUT, u"Drive out whatever has come in."}}) {
+    for (const Aim aim : {SHUT_GATE, DRIVE_OUT}) {
         ObjectiveTell tell = {.objective = aim, .flags = OBJECTIVE_HAS_BULLET};
-        GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, words}}));
+        GamePut(tell.text, Words(aim, mission));
         player.Send(tell);
     }
     if (mission.isShut) player.Send(ObjectiveTellDone{.objective = SHUT_GATE});
     if (mission.isOver) player.Send(ObjectiveTellDone{.objective = DRIVE_OUT});
 }
 
-void TellLeft(GameInstance & instance, u32 left) {
-    const std::string words = "Drive out whatever has come in. (" + std::to_string(left) + " left)";
+void TellLeft(GameInstance & instance, const Mission & mission) {
     ObjectiveTellText tell = {.objective = DRIVE_OUT};
-    GamePut(tell.text,
-            TextEncode(TEXT_PLAIN, {{TEXT_STR1, std::u16string(words.begin(), words.end()).c_str()}}));
+    GamePut(tell.text, Words(DRIVE_OUT, mission));
     instance.SendInside(tell);
 }
 
@@ -116,7 +119,7 @@ void GameMissionTick(GameInstance & instance, u32) {
         mission.nextMs = now + EACH_MS;
         if (left < MOST) ComeIn(instance, MORE);
     }
-    if (std::exchange(mission.left, left) != left) TellLeft(instance, left);
+    if (std::exchange(mission.left, left) != left) TellLeft(instance, mission);
     if (!mission.isShut || left) return;
     mission.isOver = true;
     instance.SendInside(ObjectiveTellDone{.objective = DRIVE_OUT});
