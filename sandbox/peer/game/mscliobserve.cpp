@@ -178,11 +178,16 @@ static void OnTick(GameInstance & instance, u32) {
     if (ConstMissionGet(instance.place.map).type != MISSION_TYPE_MATCH ||
         (!isPlayed && !std::ranges::any_of(instance.players, watches)))
         return;
+    const auto follow = [&] {
+        for (GamePlayer * player : instance.players)
+            if (watches(player)) Follow(*player);
+    };
     if (!match.hasBegun) {
         if (isPlayed && !GameHaveAllCome(instance)) return;
         const GameParty * const party = isPlayed ? GamePartyOf(**plays) : nullptr;
         const u32 opponents = party ? std::clamp(party->Size(), 1u, TEAM_SIZE) : 0;
         Begin(instance, opponents, party ? GameLevelOf(*party->players[0]) : CHAR_LEVELS);
+        follow();  // who has nobody to look at has no windows yet that could show scores
         GameMatchBegin(instance, opponents);
     }
     constexpr u32 PAUSE_MS = 15000;  // whoever still watches then, sees the next one
@@ -195,8 +200,7 @@ static void OnTick(GameInstance & instance, u32) {
         if (!own || own->IsDead() || own->order.kind || isWaiting) continue;
         if (const u32 foe = FindFoe(instance, own->team)) own->order = {GameOrder::ATTACK, foe};
     }
-    for (GamePlayer * player : instance.players)
-        if (watches(player)) Follow(*player);
+    follow();
 }
 
 static void OnFollow(GamePlayer & player, const ObserveAskFollow & ask) {

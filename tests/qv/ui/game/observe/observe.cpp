@@ -26,6 +26,7 @@ TEST(Observe, WatchesAMatch) {
     player.Until([] { return PartyCliIsObservedParty(); });
     player.Wait(4000);
     player.Picture("observe_match");
+    EXPECT_TRUE(player.Find("Felled"));
 
     // Nobody sees him there. He sees the fight, and whomever he chooses.
     EXPECT_FALSE(CharCliPlayerGetAgent(MissionCliGetPlayerId()));
