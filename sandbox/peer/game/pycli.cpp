@@ -160,6 +160,10 @@ static constexpr char GOES_ALONG[] = "goes along", NAME[] = "party", LEADER[] = 
 static std::string NameOf(const GamePlayer & player) {  // characters have plain letters
     return {player.character->name.begin(), player.character->name.end()};
 }
+static void TellMates(const GameParty & party, const GamePlayer & player, const char * what) {
+    for (GamePlayer * other : party.players)
+        if (other != &player && other->isInside) GameTell(*other, NameOf(player) + what);
+}
 // On the next map, and when he comes back to this one, each finds again whom he was with, and who leads them.
 static void Remember(const GameParty & party) {
     for (GamePlayer * player : party.players) {
@@ -530,6 +534,7 @@ static void OnAgents(GamePlayer & player) {
     As(player).flags = PARTY_PLAYER_PRESENT;
     As(player).enteredMs = GameGetWorld(here).time;
     TellAbout(party, Describe(party, player));
+    if (player.cameFrom == here.place.map) TellMates(party, player, " is back.");
     if (party.leader == NameOf(player) || !party.players[0]->isInside) Lead(party, player);
     const std::string henchmen = player.character->blocks["henchmen"];
     for (const char kind : henchmen) {
@@ -576,6 +581,7 @@ static void OnLeaveMap(GamePlayer & player) {
             GameRemoveFollower(*player.instance, henchman.agent);
         EndParty(*player.instance, party->id);
     } else {
+        if (!player.isTravelling) TellMates(*party, player, " has left this place.");
         Refresh(*player.instance, *party);
     }
 }
@@ -660,6 +666,8 @@ static void Invite(GamePlayer & leader, GamePlayer & guest) {
         if (As(*player).isTold) TellAll(*player, *party);
     TellInvite(*party, other->id, PARTY_INVITE_OUT, false);
     TellInvite(*other, party->id, PARTY_INVITE_IN, false);
+    const GamePlayer & asks = In(here).strangers[0].player;  // they do not come between friends
+    if (!leader.isScripted && asks.instance) EndInvite(here, GamePartyOf(asks)->id, other->id);
     const bool isStranger = std::ranges::any_of(
         In(here).strangers, [&](const GameScripted & one) { return &one.player == other->players[0]; });
     if (other->players[0]->isScripted) React(*other->players[0], party->id, !isStranger);

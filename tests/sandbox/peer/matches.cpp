@@ -117,11 +117,13 @@ TEST(PeerMatches, AMissionBeginsWithoutWhoLoadsTooLong) {
     Mate slow(game, {.name = u"Josk Tarrow"}, MAP_BREAKWATER);
     for (Mate * one : {member.get(), &slow}) one->Join(*leader);
     Pass(game, PATIENCE_MS + 1000);
+    EXPECT_TRUE(leader->Reads(u"Shut the sea gate")) << "nobody opens the quest log while beasts are near";
     leader->Send(SceneSkip{});
     EXPECT_TRUE(leader->Heard<SceneTellStop>().empty());
     member->Send(SceneSkip{});
     EXPECT_EQ(leader->Heard<SceneTellStop>().size(), 1u) << "he has not even seen it begin";
     slow.Show();
+    EXPECT_TRUE(slow.Reads(u"Shut the sea gate"));
     EXPECT_NE(std::u16string(slow.Heard<ObjectiveTell>().back().text).find(u"(4 left)"),
               std::u16string::npos);
 }

@@ -59,6 +59,11 @@ public:
             if (const auto * record = message.As<Record>()) heard.push_back(*record);
         return heard;
     }
+    bool Reads(const char16_t * part) {  // in the chat, or in the middle of his screen
+        return std::ranges::any_of(Heard<ChatTellNotice>(), [=](const ChatTellNotice & notice) {
+            return std::u16string_view(notice.text).find(part) != std::u16string_view::npos;
+        });
+    }
     void Forget() { m_heard.clear(); }
     GameParty & Party() { return *GamePartyOf(player); }
     void Join(Mate & other) { GamePartyJoin(Party(), other.Party()); }

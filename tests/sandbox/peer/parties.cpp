@@ -3,6 +3,7 @@
 #include "mate.h"
 #include "net/gamelib/gmterritory.h"
 #include "qv/char/chcliattrib.h"
+#include "qv/char/chclibuff.h"
 #include "qv/char/chclistat.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
@@ -96,8 +97,10 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
     const auto back = [&] { leader = Come(game, leader->Leave(), TOWN, TOWN); };
     member->Join(*leader);
     GameCharacter kept = leader->Leave();
+    EXPECT_TRUE(member->Reads(u"Maren Tal has left this place."));
     third->Join(*member);
     leader = Come(game, kept, TOWN, TOWN);
+    EXPECT_TRUE(member->Reads(u"Maren Tal is back."));
     EXPECT_EQ(leader->Mates(), (Players{&leader->player, &member->player, &third->player}))
         << "he leads again";
 
@@ -113,6 +116,21 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
     EXPECT_EQ(leader->Mates(), Players{&leader->player}) << "his place was taken";
 }
 
+TEST(PeerParties, FindThemselvesAsTheyWereCutOff) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    auto player = Come(game, {.name = u"Maren Tal"}, WILDS);
+    const auto member = Come(game, {.name = u"Oda Fen"}, WILDS);
+    const auto morale = [&] { return GameMoraleOf(*player->player.instance, player->player.agent); };
+    game.Run([&] { GameKill(*player->player.instance, *GameAgentOf(player->player)); });
+    const u32 fallen = morale();
+    EXPECT_LT(fallen, MORALE_NEUTRAL);
+    player = Come(game, player->Leave(), WILDS, WILDS);
+    EXPECT_EQ(morale(), fallen);
+    player = Come(game, player->Leave(), TOWN, WILDS);
+    EXPECT_EQ(morale(), MORALE_NEUTRAL);
+}
+
 TEST(PeerParties, AreLedByWhoIsPlayed) {
     PeerGame game;
     auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
@@ -124,6 +142,20 @@ TEST(PeerParties, AreLedByWhoIsPlayed) {
     leader.reset();
     EXPECT_EQ(member->Mates(), (Players{&member->player, &stranger.player}));
     game.Leave(&stranger.player);
+}
+
+TEST(PeerParties, StrangersDoNotComeBetweenFriends) {
+    constexpr u32 PATIENCE_MS = 22000;
+    PeerGame game;
+    const auto guest = Come(game, {.name = u"Oda Fen"}, TOWN);
+    Pass(game, PATIENCE_MS);
+    ASSERT_EQ(guest->Heard<PartyTellInvite>().size(), 1u);
+    const u32 strangers = guest->Heard<PartyTellInvite>()[0].party;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
+    leader->Send(PartyInvitePlayer{.player = guest->player.number});
+    const PartyTellInvite last = guest->Heard<PartyTellInvite>().back();
+    EXPECT_EQ(last.party, strangers);
+    EXPECT_TRUE(last.isGone) << "whoever accepts now goes with his friend";
 }
 
 TEST(PeerParties, InvitationsComeAndGo) {
