@@ -65,7 +65,11 @@ static void Gather(Player & player) {
 }
 
 TEST(Journey, AFriendWithASlowLineComesAlong) {
-    Guest guest([](Player & other) { Follow(other, MAP_BREAKWATER, "together_mission_guest"); });
+    Guest guest([](Player & other) {
+        Follow(other, MAP_BREAKWATER, "together_mission_guest");
+        AwaitMap(other, TOWN);
+        other.Until([] { return PartyCliGetPlayerCount() == 2; });
+    });
     Player player({.guest = &guest});
     Gather(player);
     player.Wait(1500);
@@ -89,6 +93,8 @@ TEST(Journey, AFriendWithASlowLineComesAlong) {
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
     player.Wait(1000);
     player.Picture("together_mission");
+    GoTo(player, TOWN);  // his leader takes him along, as by a gate
+    player.Until([] { return PartyCliGetPlayerCount() == 2; });
     guest.Await(player);
 }
 

@@ -286,7 +286,8 @@ static void OnBattle(GamePlayer & player, const PartyStartBattle & ask) {
         GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});
         GameRefuse(player, why);
     };
-    if (BATTLES[row].type == PARTY_BATTLE_CHALLENGE) return end(u"Nobody of this name waits for a battle.");
+    if (BATTLES[row].type == PARTY_BATTLE_CHALLENGE)
+        return end(u"Parties do not challenge each other here yet.");
     if (BATTLES[row].tournament && party->Size() < TOURNAMENT_PARTY)
         return end(u"Your party is too small for a tournament.");
     if (BATTLES[row].type == PARTY_BATTLE_TOURNAMENT_JOIN) {

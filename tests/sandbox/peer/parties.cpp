@@ -378,6 +378,11 @@ TEST(PeerParties, TravelToOnePlace) {
         peer.AddTicket(account, slow, {OUTPOST});
         const auto quick = visitor(u"Hedda Quill", TOWN, OUTPOST);
         EXPECT_FALSE(GameHaveAllCome(*quick->player.instance));
+        slow.blocks["party"] = quick->Party().name;
+        quick->Send(PartyEnterMap{.asksFirst = 1});
+        ASSERT_EQ(quick->Heard<PartyTellNotFormed>().size(), 1u) << "one of them is between two servers";
+        EXPECT_NE(std::u16string(quick->Heard<PartyTellNotFormed>()[0].text).find(slow.name),
+                  std::u16string::npos);
         peer.EndTickets(slow);
         EXPECT_TRUE(GameHaveAllCome(*quick->player.instance));
 
