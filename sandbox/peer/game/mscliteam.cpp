@@ -49,6 +49,18 @@ static void OnView(GamePlayer & player) {
         player.Send(GameDescribeTeam(player.instance, team));
 }
 
+// Who watches knows a team by its party. That is another one when all of it were away for a moment.
+static void OnWindows(GamePlayer & player) {
+    if (player.isScripted || player.isObserver ||
+        ConstMissionGet(player.instance->place.map).type != MISSION_TYPE_MATCH)
+        return;
+    for (GamePlayer * seer : player.instance->players) {
+        if (!seer->isObserver || !seer->isInside) continue;
+        seer->Send(TeamTellGone{.team = player.team});
+        seer->Send(GameDescribeTeam(player.instance, player.team));
+    }
+}
+
 static void OnAgent(GamePlayer & seer, const GameAgent & agent) {
     if (ConstMissionGet(seer.instance->place.map).type != MISSION_TYPE_MATCH || agent.team > GAME_TEAM_BEASTS)
         return;
@@ -61,4 +73,5 @@ static void DoMatch(GamePlayer & player, const std::string &) {
 }
 
 static const GameCommand COMMANDS[] = {{"match", "travels to one", DoMatch}};
-const PeerTopic PEER_MSCLITEAM = {.commands = COMMANDS, .onView = OnView, .onAgent = OnAgent};
+const PeerTopic PEER_MSCLITEAM = {
+    .commands = COMMANDS, .onView = OnView, .onWindows = OnWindows, .onAgent = OnAgent};

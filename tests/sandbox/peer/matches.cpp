@@ -45,11 +45,18 @@ TEST(PeerMatches, AreTheSameForWhoeverWatches) {
     EXPECT_GT(Chart(*first).back(), 0);
     EXPECT_EQ(Chart(*first), Chart(*second));
 
+    player->Leave();  // his line breaks for a moment
+    player->Enter(ARENA, ARENA);
+    player->Show();
+    EXPECT_EQ(first->Heard<TeamTellParty>().back().party, player->Party().id);
+    EXPECT_EQ(first->Heard<PartyTellPlayer>().back().party, player->Party().id);
+
     const auto asker = Come(game, {.name = u"Hedda Quill"}, TOWN);  // the list has what one sees then
     asker->Send(ObserveAskList{});
     const auto listed = asker->Heard<ObserveTellGame>();
     ASSERT_EQ(listed.size(), 2u) << "and the one that is always there";
-    const auto teams = second->Heard<TeamTellParty>();
+    const auto late = Come(game, Watcher(u"Asha Reed"), ARENA);
+    const auto teams = late->Heard<TeamTellParty>();
     ASSERT_EQ(teams.size(), 2u);
     EXPECT_EQ(std::u16string_view(teams[0].name), u"Lamplighters") << "whose guild she leads";
     EXPECT_EQ(teams[0].party, player->Party().id);
