@@ -16,6 +16,7 @@
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamehero.h"
+#include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
@@ -385,6 +386,24 @@ TEST(PeerParties, TravelToOnePlace) {
                   std::u16string::npos);
         peer.EndTickets(slow);
         EXPECT_TRUE(GameHaveAllCome(*quick->player.instance));
+
+        const auto home = visitor(u"Sorrel Reed", TOWN, WILDS);
+        const Coord2f gate = GameGetMap(WILDS).portals[0].point;
+        const auto stand = [&](f32 away) {
+            GameJump(*home->player.instance, *GameAgentOf(home->player), {gate.x, gate.y + away, 0});
+        };
+        stand(90);
+        home->Leave();
+        home->Enter(WILDS, WILDS);  // as if there were no room for him but in the gate
+        home->player.account = &account;
+        home->Show();
+        Pass(game, 100);
+        EXPECT_TRUE(home->Heard<MissionTellTravel>().empty());
+        stand(200);
+        Pass(game, 100);
+        stand(0);
+        Pass(game, 100);
+        EXPECT_EQ(home->Heard<MissionTellTravel>().size(), 1u);
 
         constexpr u32 SIGNS_UP = 4;  // the battle that one registers for
         const auto fighter = visitor(u"Asha Reed", TOWN, TIDETURN);
