@@ -1,10 +1,12 @@
-// Two friends go together where it matters who belongs to whom: into a mission, though one has a slow line, into a match, and
-// in a guild that one leaves to the other.
+// Two friends go together where it matters who belongs to whom: into a mission, though one has a slow line, into a match,
+// which one may also watch, and in a guild that one leaves to the other.
+#include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constkey.h"
 #include "qv/guild/gldcli.h"
 #include "qv/mission/mscli.h"
+#include "qv/mission/mscliscore.h"
 #include "qv/party/pycli.h"
 #include "qv/state/msg/mscli.h"
 #include "qv/ui/game/controls/gmhud.h"
@@ -63,7 +65,11 @@ static void Gather(Player & player) {
 }
 
 TEST(Journey, AFriendWithASlowLineComesAlong) {
-    Guest guest([](Player & other) { Follow(other, MAP_BREAKWATER, "together_mission_guest"); });
+    Guest guest([](Player & other) {
+        Follow(other, MAP_BREAKWATER, "together_mission_guest");
+        AwaitMap(other, TOWN);
+        other.Until([] { return PartyCliGetPlayerCount() == 2; });
+    });
     Player player({.guest = &guest});
     Gather(player);
     player.Wait(1500);
@@ -87,6 +93,8 @@ TEST(Journey, AFriendWithASlowLineComesAlong) {
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
     player.Wait(1000);
     player.Picture("together_mission");
+    GoTo(player, TOWN);  // his leader takes him along, as by a gate
+    player.Until([] { return PartyCliGetPlayerCount() == 2; });
     guest.Await(player);
 }
 
@@ -96,7 +104,7 @@ TEST(Journey, FriendsMeetAsManyAsTheyAre) {
     Gather(player);
     GoTo(player, ARENA);
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
-    player.Click("Enter the mission");
+    player.Click("Enter the arena");
     player.Click("Yes");
     AwaitMap(player, MATCH);
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
@@ -110,6 +118,38 @@ TEST(Journey, FriendsMeetAsManyAsTheyAre) {
                     std::ranges::count(instance.players, GAME_TEAM_BEASTS, &GamePlayer::team));
     });
     EXPECT_EQ(opponents, 2u);
+    guest.Await(player);
+}
+
+static void Watch(Player & player) {
+    EnterTown(player, "friend");
+    player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
+    player.Click("Lamplighters against Wardens of the Reed");
+    player.Wait(500);
+    player.Picture("together_watch_list");
+    player.Click("ObserveSelect/BtnWatch");
+    player.Until([] { return MissionCliGetMapId() == MATCH && GameView() && PartyCliIsObservedParty(); });
+    EXPECT_TRUE(MissionCliIsObserver());
+    player.Until(
+        [] { return AvGetFocusAgent() == CharCliPlayerGetAgent(CharCliPlayerFindByName(u"Sorrel Vane")); });
+    const usize samples = CharCliScoreGetHistory(1, 0).size();
+    EXPECT_GT(samples, 0u) << "what was played before he came";
+    player.Until([=] { return CharCliScoreGetHistory(1, 0).size() > samples; });
+    player.Wait(1000);
+    player.Picture("together_watch_match");
+    player.Until([] { return MissionCliGetMapId() == TOWN; });  // it is over
+}
+
+TEST(Journey, AFriendWatchesTheMatch) {
+    Guest guest(Watch);
+    Player player({.guest = &guest});
+    EnterTown(player);
+    player.Until([] { return CharCliPlayerFindByName(u"Ilsa Wend") != 0; });
+    GoTo(player, ARENA);
+    player.Click("Enter the arena");
+    AwaitMap(player, MATCH);
+    player.Until([] { return MissionCliGetMapId() == ARENA; });
+    Arrive(player);
     guest.Await(player);
 }
 

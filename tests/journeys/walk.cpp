@@ -8,6 +8,7 @@
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gc.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gameworld.h"
 #include "testlib/player/player.h"
 #include "testlib/topicbench.h"
@@ -48,6 +49,23 @@ public:
         return point;
     }
 };
+
+TEST(Walk, EachRoadCanBeWalked) {
+    GameMapsUse("build/release/topics/prepared");
+    for (const MapGroundOf & place : MAP_GROUNDS) {
+        const GameMap & map = GameGetMap(place.map);
+        GameInstance here;
+        here.place.map = place.map;
+        const PropContextScope scope(GameGetWorld(here).context);
+        for (const GamePortal & road : map.portals) {
+            if (road.radius <= 0) continue;
+            const MapPos end =
+                GameFindPath({map.spawn.x, map.spawn.y, 0}, {road.point.x, road.point.y, 0}).back();
+            EXPECT_LT(std::hypot(end.x - road.point.x, end.y - road.point.y), road.radius) << place.map;
+        }
+    }
+    GameMapsUse("");
+}
 
 TEST(Walk, BothAgreeWhereHeIs) {
     Walker player;

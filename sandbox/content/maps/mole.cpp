@@ -95,7 +95,7 @@ void MoleWrite(const std::function<void(const MapFile &)> & paint) {
     MapFile map({4, 4}, GROUNDS);
     map.MakeGround(HeightAt, TypeAt);
     Mole(&map).Build();
-    map.starts = {{0, -300}};
+    map.starts = {{0, -300}, {40, 1800}};  // on both sides of the wall, which has no way round
     map.camera = {-1300, -1500, 520};
     map.cameraTarget = {0, 200, 60};
 

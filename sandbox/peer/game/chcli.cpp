@@ -2,6 +2,7 @@
 #include "qv/char/chcli.h"
 #include "qv/agentview/avchar.h"
 #include "qv/agentview/avkeys.h"
+#include "qv/char/chclibuff.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
@@ -42,6 +43,7 @@ static void OnView(GamePlayer & player) {
 struct LastPlace {  // of who was cut off
     u32 map;
     Coord2f point;
+    u32 morale;
 };
 
 Coord2f GameFindRoom(GameInstance & instance, const Coord2f & point) {
@@ -61,15 +63,14 @@ Coord2f GameFindRoom(GameInstance & instance, const Coord2f & point) {
     return point;
 }
 
-static Coord2f FindStart(const GamePlayer & player) {
+static LastPlace FindStart(const GamePlayer & player) {
     const u32 map = player.instance->place.map;
     const auto last = player.character->blocks.find("point");
     LastPlace place = {};
     if (last != player.character->blocks.end() && last->second.size() == sizeof(place))
         std::memcpy(&place, last->second.data(), sizeof(place));
-    return map == place.map && map == player.cameFrom
-               ? place.point
-               : GameFindRoom(*player.instance, GameGetSpawn(map, player.gate).point);
+    if (map == place.map && map == player.cameFrom) return place;
+    return {map, GameFindRoom(*player.instance, GameGetSpawn(map, player.gate).point), MORALE_NEUTRAL};
 }
 
 // The others know him before his map stands: he may be of their party. Of who only watches nobody hears.
@@ -81,20 +82,24 @@ static void OnAgents(GamePlayer & player) {
     for (const GamePlayer * other : instance.players)
         if (!other->isObserver || other == &player) player.Send(GameDescribe(*other));
     if (!player.isObserver) {
+        const LastPlace start = FindStart(player);
         GameAgent own;
         own.ownerData = CHAR_OF_PLAYER + player.number;
         own.team = player.team;
         own.player = &player;
         own.level = GameLevelOf(player);
-        own.point = own.home = FindStart(player);
+        own.point = own.home = start.point;
         own.actedMs = GameGetWorld(instance).time;
         GameAgent & added = GameAdd(instance, own);
         player.agent = added.id;
         const f32 turn = GameGetSpawn(instance.place.map, player.gate).facing;
         GameFace(instance, added, {own.point.x + 100 * std::cos(turn), own.point.y + 100 * std::sin(turn)});
         GameArm(instance, added, GameOutfitOf(player));
+        if (start.morale != MORALE_NEUTRAL) GameSetMorale(instance, added.id, start.morale);
     }
     player.isInside = true;
+    player.isRefused =
+        true;  // where there is no room elsewhere he arrives in a gate, and does not want to go again
     if (player.agent) GameTellAgent(player, *GameAgentOf(player));
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
         if (id != player.agent) GameTellAgent(player, agent);
@@ -129,7 +134,8 @@ static void OnWindows(GamePlayer & player) {
 static void OnKeep(GamePlayer & player) {
     const GameAgent * agent = GameAgentOf(player);
     if (!agent) return;
-    const LastPlace place = {player.instance->place.map, GameWhere(*player.instance, *agent)};
+    const LastPlace place = {player.instance->place.map, GameWhere(*player.instance, *agent),
+                             GameMoraleOf(*player.instance, agent->id)};
     player.character->blocks["point"].assign(reinterpret_cast<const char *>(&place), sizeof(place));
 }
 static void OnLeave(GamePlayer & player) {

@@ -103,13 +103,6 @@ void End(GameInstance & instance, Condition isOver) {
     }
 }
 
-void SetMorale(GameInstance & instance, u32 agent, u32 percent) {
-    Get(instance).morale[agent] = percent;
-    instance.SendInside(BuffTellMorale{.agent = agent, .percent = percent});
-    GameAgent * const one = GameFindAgent(instance, agent);
-    if (one && one->player) GameArm(instance, *one, GameOutfitOf(*one->player));
-}
-
 u32 Lookup(const std::map<u32, u32> & numbers, u32 agent, u32 usual) {
     const auto found = numbers.find(agent);
     return found == numbers.end() ? usual : found->second;
@@ -119,6 +112,12 @@ u32 Lookup(const std::map<u32, u32> & numbers, u32 agent, u32 usual) {
 
 u32 GameMoraleOf(GameInstance & instance, u32 agent) {
     return Lookup(Get(instance).morale, agent, MORALE_NEUTRAL);
+}
+void GameSetMorale(GameInstance & instance, u32 agent, u32 percent) {
+    Get(instance).morale[agent] = percent;
+    instance.SendInside(BuffTellMorale{.agent = agent, .percent = percent});
+    GameAgent * const one = GameFindAgent(instance, agent);
+    if (one && one->player) GameArm(instance, *one, GameOutfitOf(*one->player));
 }
 u32 GameCounterOf(GameInstance & instance, u32 agent) { return Lookup(Get(instance).counters, agent, 0); }
 u32 GameUpkeepsOf(GameInstance & instance, const GameAgent & agent) {
@@ -190,11 +189,11 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     if (GameIsOutpost(instance.place.map)) return;
     std::map<u32, u32> & morale = Get(instance).morale;
     if (agent.player) {
-        return SetMorale(instance, agent.id, std::max(GameMoraleOf(instance, agent.id) - LOSS, LEAST));
+        return GameSetMorale(instance, agent.id, std::max(GameMoraleOf(instance, agent.id) - LOSS, LEAST));
     }
     if (agent.team != GAME_TEAM_BEASTS) return;
     for (const auto & [id, percent] : std::map<u32, u32>(morale))
-        if (percent < MORALE_NEUTRAL) SetMorale(instance, id, std::min(percent + GAIN, MORALE_NEUTRAL));
+        if (percent < MORALE_NEUTRAL) GameSetMorale(instance, id, std::min(percent + GAIN, MORALE_NEUTRAL));
 }
 
 static void OnLeave(GamePlayer & player) {
@@ -235,7 +234,7 @@ static void DoBuff(GamePlayer & player, const std::string & skill) {
 static void DoMorale(GamePlayer & player, const std::string & percent) {
     constexpr u32 MOST = 200;
     if (player.agent)
-        SetMorale(*player.instance, player.agent, std::min(Number(percent, MORALE_NEUTRAL), MOST));
+        GameSetMorale(*player.instance, player.agent, std::min(Number(percent, MORALE_NEUTRAL), MOST));
 }
 static void DoCounter(GamePlayer & player, const std::string & value) {
     Get(*player.instance).counters[player.agent] = Number(value, 0);

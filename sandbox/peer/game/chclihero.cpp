@@ -101,6 +101,10 @@ u32 GameHeroClass(u32 hero) { return HERO_CLASS + hero; }
 static u32 ClassOf(const GamePlayer & player, u32 hero) {
     return IsMercenary(hero) ? MERCENARY_CLASS + HEROES * player.number + hero : GameHeroClass(hero);
 }
+static const CodedChar * NameOf(u32 number, const Hero & hero) {
+    return hero.name.empty() ? TextEncode(ConstHeroGet(number).nameText)
+                             : TextEncode(TEXT_PLAIN, {{TEXT_STR1, hero.name.c_str()}});
+}
 static void TellClass(GamePlayer & to, GamePlayer & owner, u32 number, const Hero & hero) {
     CharTellClass tell = {.classId = ClassOf(owner, number),
                           .appearance = hero.look,
@@ -110,8 +114,7 @@ static void TellClass(GamePlayer & to, GamePlayer & owner, u32 number, const Her
                                                                   : u32{PROFESSION_NONE},
                           .level = GameLevelOf(owner),
                           .scale = 1};
-    GamePut(tell.name, hero.name.empty() ? TextEncode(ConstHeroGet(number).nameText)
-                                         : TextEncode(TEXT_PLAIN, {{TEXT_STR1, hero.name.c_str()}}));
+    GamePut(tell.name, NameOf(number, hero));
     to.Send(tell);
 }
 static void TellPool(GamePlayer & player, u32 number) {
@@ -470,9 +473,10 @@ static void OnHeroFlag(GamePlayer & player, const MapHeroFlag & ask) {
     player.Send(MapTellFlag{.agent = ask.agent, .point = ask.point, .plane = ask.plane});
 }
 void GamePartyFlag(GamePlayer & player, const Coord2f & point, u32 plane) {
-    const GameParty * const party = GamePartyOf(player);
+    GameParty * const party = GamePartyOf(player);
     if (!party) return;
     const bool leads = party->players[0] == &player;
+    if (leads) party->flag = {point, plane};
     const auto send = [&](u32 agent) {
         if (GameFollower * const follower = GameFindFollower(*player.instance, agent))
             follower->partyPost = PostAt(point);
@@ -505,9 +509,10 @@ static void OnToggle(GamePlayer & player, const HeroToggleSkill & ask) {
 static void OnUse(GamePlayer & player, const HeroUseSkill & ask) {
     auto * const hero = FindHero(player, ask.agent);
     GameAgent * const agent = hero ? GameFindAgent(*player.instance, ask.agent) : nullptr;
-    if (agent && !player.refusal)
-        GameTellRefused(player, GameUseSkillAsTold(*player.instance, *agent,
-                                                   agent->bar->Find(ask.skill, ask.copy), ask.target));
+    if (!agent || player.refusal) return;
+    const GameRefusal why =
+        GameUseSkillAsTold(*player.instance, *agent, agent->bar->Find(ask.skill, ask.copy), ask.target);
+    GameTellRefused(player, why, NameOf(hero->first, hero->second));
 }
 static void OnCancelSkill(GamePlayer & player, const HeroCancelSkill & ask) {
     GameAgent * const agent =

@@ -13,6 +13,7 @@
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemap.h"
+#include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
@@ -201,6 +202,7 @@ static void OnSecondary(GamePlayer & player, const LearnSetSecondary & ask) {
     GameDropForeignSkills(player, ask.agent);
     GameTellFact(*player.instance, *agent, GameTellProfessions);
     if (isHero) return GameTellHeroAttribs(player, who.hero);
+    if (const GameParty * const party = GamePartyOf(player)) GameListingRefresh(*player.instance, party->id);
     GameTellSkills(player);
     GameTellAttribs(player);
 }

@@ -8,15 +8,10 @@
 struct SceneVotes {  // of the instance
     static constexpr Topic TOPIC = TOPIC_CICLI;
 
-    std::vector<const GamePlayer *> skippers;
+    std::vector<const GamePlayer *> audience, skippers;  // who has seen it begin and is still there
     bool isRunning = false;
     u32 serial = 0;
 };
-
-static u32 Audience(const GameInstance & instance) {
-    return static_cast<u32>(std::count_if(instance.players.begin(), instance.players.end(),
-                                          [](const GamePlayer * player) { return !player->isScripted; }));
-}
 
 void GamePlayScene(GameInstance & here, const GameAgent & hero, const GameScene & scene) {
     constexpr f32 END = 12;
@@ -60,7 +55,9 @@ void GamePlayScene(GameInstance & here, const GameAgent & hero, const GameScene 
     act(END, SCENE_ACT_END, 0, 0);
     here.SendInside(SceneTellBegin{});
     SceneVotes & votes = here.states.Get<SceneVotes>();
-    votes = {{}, true, votes.serial + 1};
+    votes = {{}, {}, true, votes.serial + 1};
+    for (const GamePlayer * player : here.players)
+        if (player->isInside && !player->isScripted) votes.audience.push_back(player);
     GameAfter(here, static_cast<u32>(END * 1000), [&votes, serial = votes.serial] {
         if (votes.serial == serial) votes.isRunning = false;
     });
@@ -76,18 +73,26 @@ static void DoScene(GamePlayer & player, const std::string &) {
     if (const GameAgent * own = GameAgentOf(player)) GamePlayScene(*player.instance, *own, SCENE);
 }
 
-static void OnSkip(GamePlayer & player, const SceneSkip &) {
-    GameInstance & here = *player.instance;
-    SceneVotes & votes = here.states.Get<SceneVotes>();
-    if (!votes.isRunning || std::ranges::count(votes.skippers, &player)) return;
-    votes.skippers.push_back(&player);
-    const u32 count = static_cast<u32>(votes.skippers.size()), total = Audience(here);
-    here.SendInside(SceneTellVotes{.count = count, .total = total});
-    if (count < total) return;
+static void Count(GameInstance & here, SceneVotes & votes) {
+    if (!votes.isRunning || votes.skippers.empty()) return;
+    here.SendInside(SceneTellVotes{.count = static_cast<u32>(votes.skippers.size()),
+                                   .total = static_cast<u32>(votes.audience.size())});
+    if (votes.skippers.size() < votes.audience.size()) return;
     votes.isRunning = false;
     here.SendInside(SceneTellStop{});
+}
+static void OnSkip(GamePlayer & player, const SceneSkip &) {
+    SceneVotes & votes = player.instance->states.Get<SceneVotes>();
+    if (!std::ranges::count(votes.audience, &player) || std::ranges::count(votes.skippers, &player)) return;
+    votes.skippers.push_back(&player);
+    Count(*player.instance, votes);
+}
+static void OnLeave(GamePlayer & player) {
+    SceneVotes & votes = player.instance->states.Get<SceneVotes>();
+    std::erase(votes.skippers, &player);
+    if (std::erase(votes.audience, &player)) Count(*player.instance, votes);
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnSkip>()};
 static const GameCommand COMMANDS[] = {{"scene", "a short one, about you", DoScene}};
-const PeerTopic PEER_CICLI = {.handlers = HANDLERS, .commands = COMMANDS};
+const PeerTopic PEER_CICLI = {.handlers = HANDLERS, .commands = COMMANDS, .onLeave = OnLeave};

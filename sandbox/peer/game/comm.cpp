@@ -22,9 +22,13 @@ void GameTell(GamePlayer & player, const std::string & text) {
     Notice(player, CHAT_NOTICE, TextEncode(TEXT_PLAIN, {{TEXT_STR1, wide}}));
 }
 
-void GameTellRefused(GamePlayer & player, GameRefusal why) {
-    constexpr u32 FIRST = 27309;  // texts, in the order of GameRefusal
-    if (why > REFUSED_SILENTLY) Notice(player, CHAT_ERROR, TextEncode(TextId{FIRST + why}));
+void GameTellRefused(GamePlayer & player, GameRefusal why, const CodedChar * hero) {
+    constexpr u32 FIRST = 27309;       // texts, in the order of GameRefusal
+    constexpr TextId TEXT_SAYS{1864};  // %str1%: %str2%
+    if (why <= REFUSED_SILENTLY) return;
+    const CodedChar * const text = TextEncode(TextId{FIRST + why});
+    Notice(player, CHAT_ERROR,
+           hero ? TextEncode(TEXT_SAYS, {{TEXT_CODED1, hero}, {TEXT_CODED2, text}}) : text);
 }
 
 // --- lines

@@ -3,6 +3,7 @@
 #include "base/rtl/str.h"
 #include "qv/state/msg/friend.h"
 #include "sandbox/peer/game/gameguild.h"
+#include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/server/peer.h"
 #include "sandbox/peer/server/peerlogin.h"
@@ -65,7 +66,7 @@ std::u16string GameFindMadeUp(const std::u16string & name) {
             if (member.status != FRIEND_OFFLINE && member.account.empty() &&
                 GameIsSameName(name, member.name))
                 return member.name;
-    return {};
+    return GameFindLeader(name);
 }
 
 namespace {
@@ -150,6 +151,7 @@ void OnStatus(LoginSession & session, const AskFriendStatus & ask) {
     session.Done(ask, [&] {
         session.account->blocks["friendstatus"].assign(1, static_cast<char>(ask.status));
         TellOthers(session.peer, *session.account);
+        session.peer.Game().Run([&] { GameGuildTellPresence(session.account->name); });
         return NET_SUCCESS;
     });
 }

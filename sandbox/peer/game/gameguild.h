@@ -11,6 +11,7 @@
 #include <set>
 
 class PeerAccounts;
+struct GameParty;
 
 constexpr u64 GAME_SECOND = 10000000, GAME_MINUTE = 60 * GAME_SECOND, GAME_DAY = 1440 * GAME_MINUTE;
 
@@ -111,7 +112,11 @@ bool GameIsSameName(const std::u16string & a, const std::u16string & b);  // wha
 bool GameSharesGuild(const GamePlayer & a, const GamePlayer & b);
 bool GameSharesAlliance(const GamePlayer & a, const GamePlayer & b);
 void GameGuildRename(GamePlayer & player);                   // his account has another name
+void GameGuildTellPresence(const std::string & account);     // he has come, gone, or hides
 u32 GameGuildFindHall(PeerGame & game, const NetKey & key);  // its guild; 0: there is none
+GameGuild * GameGuildOf(const GameParty & party);            // of who leads it; null: he has none
+void GameGuildHasFought(GameGuild & guild, const std::u16string & against, bool hasWon);
+void GameTellTowns(GamePlayer & player);  // gldclitown.cpp: who holds which, and what these have
 
 // These give a VendorError, 0 when it was done.
 u32 GameGuildFound(GamePlayer & player, const char16_t * name, const char16_t * tag);

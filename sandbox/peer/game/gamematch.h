@@ -1,23 +1,34 @@
 // gamematch.h - a match that players take part in: who fells the others often enough, or more often until the time is
-// over, has won. Then all go back to where they came from.
+// over, has won. Then all go back to where they came from. Others may watch it.
+//
+// One match is always there to be watched: two teams fight as long as somebody sees them.
 #pragma once
 #include "sandbox/peer/game/gameworld.h"
+#include <set>
+
+struct TeamTellParty;
 
 struct GameMatch {  // an instance's
     static constexpr Topic TOPIC = TOPIC_MSCLISCORE;
 
     bool isOn = false;
-    u32 enough = 0;      // points that win it
-    u32 startMs = 0;     // when the cards of both teams are gone, and they fight
-    u32 endMs = 0;       // when its time is over
-    u32 points[3] = {};  // by GameTeam
+    u32 enough = 0;                           // points that win it; 0: nobody plays it
+    u32 startMs = 0;                          // when the cards of both teams are gone, and they fight
+    u32 endMs = 0;                            // when its time is over
+    u32 points[3] = {};                       // by GameTeam, as the next one
+    std::vector<u8> history[3];               // each SCORE_SAMPLE_SECONDS, for the chart
+    u32 sampledMs = 0;                        // last
+    std::set<const GameCharacter *> knowEnd;  // they have heard how it has ended, and got what they have won
 };
 void GameMatchBegin(GameInstance & instance, u32 opponents);  // 0: two other teams play, and are watched
-constexpr u32 GAME_WATCHED_DISTRICT = 1000;                   // where all are who watch
+constexpr u32 GAME_WATCHED_DISTRICT = 1000;                   // where these two are
 
-constexpr u32 TOURNAMENT_PARTY = 4;                             // at least
-constexpr u32 TOURNAMENT_WAITS = 60;                            // seconds, for who has registered
-void GameTellTournaments(GamePlayer & player, bool takesPart);  // in the one that can be signed up for
+// Whoever fights there. instance: null: those who are always there to be watched.
+TeamTellParty GameDescribeTeam(GameInstance * instance, u32 team);
+
+constexpr u32 TOURNAMENT_PARTY = 4;             // at least
+constexpr u32 TOURNAMENT_WAITS = 60;            // seconds, for who has registered
+void GameTellTournaments(GamePlayer & player);  // and whether he takes part
 
 inline bool GameIsPlayer(const GamePlayer & player) {
     return player.isInside && !player.isScripted && !player.isObserver;

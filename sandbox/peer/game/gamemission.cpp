@@ -30,22 +30,37 @@ constexpr GameScene SCENE = {u"Breakwater",
                              u"The old sea wall is giving way",
                              {u"The gate is open. Who left the gate open?", u"Shut it first. Then we talk."}};
 
+constexpr const char *SHUT = "Shut the sea gate: its lever stands beside it.",
+                     *DRIVE = "Drive out whatever has come in.";
+
+const CodedChar * Words(Aim aim, const Mission & mission) {
+    std::string words = aim == SHUT_GATE ? SHUT : DRIVE;
+    if (aim == DRIVE_OUT && mission.hasBegun) words += " (" + std::to_string(mission.left) + " left)";
+    return TextEncode(TEXT_PLAIN, {{TEXT_STR1, std::u16string(words.begin(), words.end()).c_str()}});
+}
 void Tell(GamePlayer & player, const Mission & mission) {
-    for (const auto & [aim, words] : {std::pair{SHUT_GATE, u"Shut the sea gate: its lever stands beside it."},
-                                      {DRIVE_OUT, u"Drive out whatever has come in."}}) {
+    for (const Aim aim : {SHUT_GATE, DRIVE_OUT}) {
         ObjectiveTell tell = {.objective = aim, .flags = OBJECTIVE_HAS_BULLET};
-        GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, words}}));
+        GamePut(tell.text, Words(aim, mission));
         player.Send(tell);
     }
     if (mission.isShut) player.Send(ObjectiveTellDone{.objective = SHUT_GATE});
     if (mission.isOver) player.Send(ObjectiveTellDone{.objective = DRIVE_OUT});
 }
 
-void TellLeft(GameInstance & instance, u32 left) {
-    const std::string words = "Drive out whatever has come in. (" + std::to_string(left) + " left)";
+// What is to be done now. The aims stand in the quest log alone, which nobody opens while beasts are near.
+void Say(GamePlayer & player, const Mission & mission) {
+    if (mission.hasBegun && !mission.isOver)
+        GameTell(player, mission.isShut ? std::string("The gate is shut. ") + DRIVE : SHUT);
+}
+void Say(GameInstance & instance, const Mission & mission) {
+    for (GamePlayer * player : instance.players)
+        if (GameIsPlayer(*player)) Say(*player, mission);
+}
+
+void TellLeft(GameInstance & instance, const Mission & mission) {
     ObjectiveTellText tell = {.objective = DRIVE_OUT};
-    GamePut(tell.text,
-            TextEncode(TEXT_PLAIN, {{TEXT_STR1, std::u16string(words.begin(), words.end()).c_str()}}));
+    GamePut(tell.text, Words(DRIVE_OUT, mission));
     instance.SendInside(tell);
 }
 
@@ -90,7 +105,9 @@ void End(GameInstance & instance, Mission & mission, u32 now) {
 }  // namespace
 
 void GameMissionView(GamePlayer & player) {
-    if (player.instance->place.map == MAP_BREAKWATER) Tell(player, player.instance->states.Get<Mission>());
+    if (player.instance->place.map != MAP_BREAKWATER) return;
+    const Mission & mission = player.instance->states.Get<Mission>();
+    Tell(player, mission), Say(player, mission);
 }
 
 void GameMissionTick(GameInstance & instance, u32) {
@@ -106,17 +123,19 @@ void GameMissionTick(GameInstance & instance, u32) {
         ComeIn(instance, FIRST);
         mission.nextMs = now + EACH_MS;
         if (const GameAgent * hero = GameAgentOf(**player)) GamePlayScene(instance, *hero, SCENE);
+        Say(instance, mission);
     }
     if (!mission.isShut && GameIsGateShut(instance)) {
         mission.isShut = true;
         instance.SendInside(ObjectiveTellDone{.objective = SHUT_GATE});
+        Say(instance, mission);
     }
     const u32 left = static_cast<u32>(BeastsIn(instance).size());
     if (!mission.isShut && static_cast<i32>(now - mission.nextMs) >= 0) {
         mission.nextMs = now + EACH_MS;
         if (left < MOST) ComeIn(instance, MORE);
     }
-    if (std::exchange(mission.left, left) != left) TellLeft(instance, left);
+    if (std::exchange(mission.left, left) != left) TellLeft(instance, mission);
     if (!mission.isShut || left) return;
     mission.isOver = true;
     instance.SendInside(ObjectiveTellDone{.objective = DRIVE_OUT});

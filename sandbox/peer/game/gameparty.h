@@ -2,13 +2,19 @@
 #pragma once
 #include "qv/party/pycli.h"
 #include "sandbox/peer/game/gameworld.h"
+#include <cmath>
 
 struct GameParty {
     struct Henchman {
         u32 kind;   // a row of the henchmen
         u32 agent;  // 0: not in this instance
     };
+    struct Flag {  // where its leader wants all to stand; an infinite point: nowhere
+        Coord2f point = {INFINITY, INFINITY};
+        u32 plane = 0;
+    };
     u32 id = 0;
+    GameInstance * instance = nullptr;
     std::string name;                   // the same on each map: by it they find each other again
     std::string leader;                 // a character's name, who leads them again as soon as he is back
     std::vector<GamePlayer *> players;  // also who is still on the way; the first leads
@@ -16,6 +22,8 @@ struct GameParty {
     std::vector<PartyHero> heroes;
     std::vector<u32> teamAgents;
     u32 state = 0;  // PartyState
+    Flag flag;
+    u32 contestMs = 0;  // when the tournament begins that it is registered for; 0: it is for none
 
     u32 Movers() const;  // who come along when it joins another one; also heroes who are still on the way
     u32 Size() const { return Movers() + static_cast<u32>(henchmen.size()); }
@@ -25,7 +33,7 @@ struct GameMember {  // what a player is in his party
 
     u32 party = 0;
     u32 flags = 0;        // PARTY_PLAYER_...
-    bool isTold = false;  // his client knows his party, and hears of its changes
+    bool isTold = false;  // his client knows his party, or all that he watches, and hears of changes
     u32 called = 0;       // an agent whom the others shall attack
     u32 enteredMs = 0;
     bool wasInvited = false;  // by strangers, since he came
@@ -67,6 +75,8 @@ bool GameHaveAllCome(GameInstance & instance);
 
 std::vector<u32> GameHenchmenOnOffer(GameInstance & instance);  // their agents
 
-// These two stand in pyclisearch.cpp.
+// These stand in pyclisearch.cpp.
 void GameListingRefresh(GameInstance & instance, u32 party);  // it has changed, or gone
+void GameTellOwnListing(GamePlayer & player);                 // his party's, and who asks whom
 void GameTellBattles(GamePlayer & player);
+std::u16string GameFindLeader(const std::u16string & name);  // of a party that nobody plays; empty: none

@@ -23,7 +23,8 @@ GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & poin
                      const char16_t * calling = u"");
 GameAgent GameBeast(GameClass kind, const Coord2f & point, u32 moreLevels = 0);
 
-// Friends and members of guilds who are said to be in the game, though nobody plays them: as one is called, or empty.
+// Friends, members of guilds and leaders of parties who are said to be in the game, though nobody plays them: as one is
+// called, or empty.
 std::u16string GameFindMadeUp(const std::u16string & name);
 
 std::u16string GameNameOf(const GameAgent & agent);

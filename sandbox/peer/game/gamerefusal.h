@@ -2,7 +2,7 @@
 //
 // Whoever decides gives one of these in place of a bool; whoever answers the player tells him.
 #pragma once
-#include "host/types.h"
+#include "engine/text/text.h"
 
 struct GamePlayer;
 
@@ -26,4 +26,5 @@ enum GameRefusal : u32 {
     REFUSED_STACK,        // no more of it lies in one place
     GAME_REFUSALS,
 };
-void GameTellRefused(GamePlayer & player, GameRefusal why);  // comm.cpp: in the middle of his screen
+// comm.cpp: in the middle of his screen. hero: whom it is about, if it is not he himself.
+void GameTellRefused(GamePlayer & player, GameRefusal why, const CodedChar * hero = nullptr);

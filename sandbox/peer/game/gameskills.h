@@ -86,6 +86,7 @@ void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 ran
 u32 GameFindBuff(GameInstance & instance, u32 buff);                  // its skill; 0: it is over
 u32 GameUpkeepsOf(GameInstance & instance, const GameAgent & agent);  // how many he keeps up
 u32 GameMoraleOf(GameInstance & instance, u32 agent);                 // percent
+void GameSetMorale(GameInstance & instance, u32 agent, u32 percent);
 u32 GameCounterOf(GameInstance & instance, u32 agent);
 bool GameHasBuff(GameInstance & instance, const GameAgent & agent, u32 skill);
 void GameEndBuffs(GameInstance & instance, const GameAgent & agent, GameLasting what);

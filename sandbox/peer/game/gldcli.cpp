@@ -7,6 +7,7 @@
 #include "qv/state/msg/gldcli.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamevendor.h"
 #include "sandbox/peer/server/peer.h"
 #include <algorithm>
@@ -133,19 +134,10 @@ static void Note(GameGuild & guild, const std::u16string & text) {  // what has 
     ForEachOnline(guild, [&](GamePlayer & player) { TellNews(player, guild.news.back()); });
 }
 
-static void TellAll(GamePlayer & player) {
-    const GameGuild * const guild = GuildOf(player);
-    if (!guild) return TellOwn(player);
-    for (const GameGuild & each : All().all) TellGuild(player, each);
-    TellOwn(player);
-    for (const GameGuildMember & member : guild->members)
-        if (!member.isGreeting) TellMember(player, member);
-    TellMotd(player, *guild);
-    for (const GameGuildNews & news : guild->news) TellNews(player, news);
-}
-// Some have joined an alliance, or left one.
+// Some have joined an alliance, or left one, or have given it something.
 static void TellAlliances() {
     ForEachPlayer([](GamePlayer & player) {
+        GameTellTowns(player);
         if (!GuildOf(player)) return;
         for (const GameGuild & each : All().all) TellGuild(player, each);
         TellOwn(player);
@@ -175,6 +167,18 @@ static void TellInvitation(GamePlayer & player, const GameGuildOffer & offer) {
         TellInvitation(player, *from, offer.id, GUILD_INVITE_ALLIANCE, offer.inviter, offer.since);
 }
 
+static void TellAll(GamePlayer & player) {
+    const GameGuild * const guild = GuildOf(player);
+    if (!guild) return TellOwn(player);
+    for (const GameGuild & each : All().all) TellGuild(player, each);
+    TellOwn(player);
+    for (const GameGuildMember & member : guild->members)
+        if (!member.isGreeting) TellMember(player, member);
+    TellMotd(player, *guild);
+    for (const GameGuildNews & news : guild->news) TellNews(player, news);
+    for (const GameGuildOffer & offer : guild->offers) TellInvitation(player, offer);
+}
+
 // The cape on a back, for one who sees it.
 static void TellCape(GamePlayer & seer, const GameAgent & agent) {
     if (!agent.player || agent.player->isScripted) return;
@@ -200,6 +204,8 @@ static void Remove(GameGuild & guild, u32 id) {
         ForEachOnline(guild, [=](GamePlayer & player) { player.Send(GuildTellMemberGone{.member = id}); });
     ForEachOf(gone.account, [&](GamePlayer & player) {
         if (gone.rank < GUILD_MEMBER) return player.Send(GuildTellInvitationGone{.index = id});
+        for (const GameGuildOffer & offer : guild.offers)
+            player.Send(GuildTellInvitationGone{.index = offer.id});
         TellOwn(player), ShowCape(player);
     });
 }
@@ -278,14 +284,14 @@ static void OnView(GamePlayer & player) {
             Name(*member, player);
             if (member->rank < GUILD_MEMBER) TellInvitation(player, guild, *member);
         }
-    if (const GameGuild * const guild = GuildOf(player))
-        for (const GameGuildOffer & offer : guild->offers) TellInvitation(player, offer);
 }
-// He has come or gone: his guild hears of it, and those that have invited him.
-static void OnWindows(GamePlayer & player) {
-    if (player.isScripted) return;
+// His guild hears of it, and those that have invited him.
+void GameGuildTellPresence(const std::string & account) {
     for (GameGuild & guild : All().all)
-        if (const GameGuildMember * const member = guild.Find(AccountOf(player))) TellMembers(guild, *member);
+        if (const GameGuildMember * const member = guild.Find(account)) TellMembers(guild, *member);
+}
+static void OnWindows(GamePlayer & player) {
+    if (!player.isScripted) GameGuildTellPresence(AccountOf(player));
 }
 static void OnKeep(GamePlayer & player) {
     GameGuild * const guild = GuildOf(player);
@@ -324,7 +330,7 @@ u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard) {
             {++All().lastId, All().Find(GAME_STRANGERS)->id, GAME_STRANGER, TimeGetRealTime()});
         ForEachOnline(*guild, [&](GamePlayer & member) { TellInvitation(member, guild->offers.back()); });
     }
-    ForEachPlayer([&](GamePlayer & seer) { TellGuild(seer, *guild); });
+    ForEachPlayer([&](GamePlayer & seer) { TellGuild(seer, *guild), GameTellTowns(seer); });
     ForEachOnline(*guild, [&](GamePlayer & member) {
         GameUpdate(*member.instance, CHAR_UPDATE_GUILD_TABARD, member.agent, 0, guild->id);
     });
@@ -423,6 +429,20 @@ static Invited FindPerson(const GamePlayer & asker, const char16_t * name) {
     const GamePlayer * const player = GetPeerGame()->Find(name);
     if (!player) return {};
     return {player->isScripted ? "" : AccountOf(*player), player->character->name};
+}
+
+GameGuild * GameGuildOf(const GameParty & party) {
+    const std::u16string leader(party.leader.begin(), party.leader.end());
+    return All().FindOf(FindPerson(*party.players[0], leader.c_str()).account);
+}
+void GameGuildHasFought(GameGuild & guild, const std::u16string & against, bool hasWon) {
+    constexpr u32 USUAL = 1000, EACH = 10, FIRST = 1255;  // the first of all guilds, each point a place
+    guild.rating = (guild.rating ? guild.rating : USUAL) + (hasWon ? EACH : 0) - (hasWon ? 0 : EACH);
+    guild.place = FIRST - std::min(guild.rating, FIRST - 1);
+    guild.wins += hasWon;
+    ForEachOnline(guild, TellOwn);
+    Note(guild, (hasWon ? u"The guild won a battle against " : u"The guild lost a battle against ") +
+                    against + u".");
 }
 
 static u32 InvitePerson(GamePlayer & player, GameGuild & guild, const char16_t * name, u32 rank) {

@@ -15,11 +15,14 @@ static void TellOwner(GamePlayer & player, u32 map, const char16_t * name) {
     GamePut(tell.name, guild->name.c_str()), GamePut(tell.tag, guild->tag.c_str());
     player.Send(tell);
 }
-static void OnView(GamePlayer & player) {
+void GameTellTowns(GamePlayer & player) {
     constexpr u32 MILLRACE = 43, HIGH_TARN = 44;
-    player.Send(TownTellBalance{.balance = BALANCE});
     TellOwner(player, MILLRACE, u"Lamplighters");
     TellOwner(player, HIGH_TARN, GAME_STRANGERS);
+}
+static void OnView(GamePlayer & player) {
+    player.Send(TownTellBalance{.balance = BALANCE});
+    GameTellTowns(player);
 }
 static void DoBalance(GamePlayer & player, const std::string & arguments) {
     player.Send(TownTellBalance{.balance = static_cast<u32>(std::strtol(arguments.c_str(), nullptr, 10))});

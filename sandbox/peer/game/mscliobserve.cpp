@@ -1,5 +1,5 @@
-// Matches that can be watched: six are listed, and all lead to one. There two teams of four fight as long as somebody
-// watches. Who comes to play meets as many opponents as his party has members.
+// Matches that can be watched: all that are under way, and one that is always there, in which two teams of four fight as
+// long as somebody watches. Who comes to play meets as many opponents as his party has members.
 #include "qv/state/msg/mscliobserve.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclistat.h"
@@ -7,6 +7,7 @@
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/chcli.h"
+#include "qv/state/msg/mscliteam.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
@@ -17,14 +18,6 @@ namespace {
 
 constexpr u32 ARENA = 7, TEAM_SIZE = 4;
 
-constexpr const char16_t * TEAM_NAMES[] = {u"The Quay Lanterns", u"Wardens of the Reed", u"Three Spoons",
-                                           u"Ash and Ember"};
-constexpr struct {
-    u32 map, minutes, type, event, teamCount, first, second;  // the teams
-} GAMES[] = {
-    {ARENA, 3, 0, 2, 2, 0, 1}, {ARENA, 12, 0, 5, 2, 2, 3}, {ARENA, 7, 1, 0, 2, 1, 2},
-    {ARENA, 1, 1, 0, 2, 3, 0}, {62, 25, 9, 0, 2, 0, 2},    {62, 40, 9, 0, 1, 3, 0},
-};
 constexpr struct {
     const char16_t * name;
     Profession profession;
@@ -51,32 +44,52 @@ struct Watcher {
 
 }  // namespace
 
+// By its district, which is its key: no two matches have the same. Null: there is none, or it is over.
+static GameInstance * FindMatch(u32 district) {
+    for (GameInstance & instance : GetPeerGame()->Instances())
+        if (instance.place.map == ARENA && instance.place.district == district &&
+            instance.states.Get<GameMatch>().isOn)
+            return &instance;
+    return nullptr;
+}
+static void TellMatch(GamePlayer & player, u32 district) {
+    constexpr u32 MINUTE_MS = 60000, OF_PARTIES = 2;
+    GameInstance * const match = FindMatch(district);
+    const TeamTellParty first = GameDescribeTeam(match, GAME_TEAM_PLAYERS),
+                        second = GameDescribeTeam(match, GAME_TEAM_BEASTS);
+    const i32 ms =
+        match ? static_cast<i32>(GameGetWorld(*match).time - match->states.Get<GameMatch>().startMs) : 0;
+    ObserveTellGame tell = {.key = district,
+                            .map = ARENA,
+                            .minutes = static_cast<u32>(std::max(ms, 0)) / MINUTE_MS,
+                            .type = OF_PARTIES,
+                            .teamCount = 2,
+                            .colors = {2, {first.color, second.color}},
+                            .hasTabard = {2, {first.hasTabard, second.hasTabard}},
+                            .tabard1 = first.tabard,
+                            .tabard2 = second.tabard};
+    GamePut(tell.name1, TextEncode(TEXT_PLAIN, {{TEXT_STR1, first.name}}));
+    GamePut(tell.name2, TextEncode(TEXT_PLAIN, {{TEXT_STR1, second.name}}));
+    player.Send(tell);
+}
 static void OnList(GamePlayer & player, const ObserveAskList &) {
-    const GuildTabard TABARDS[] = {{0x58, 0x1A, 0x8C, 1, 2, 5, 0}, {0x2A, 0x9C, 0x48, 3, 1, 11, 0}};
-    player.Send(ObserveTellGames{.count = ArrayLength(GAMES)});
-    for (u32 key = 1; const auto & row : GAMES) {
-        ObserveTellGame tell = {.key = key++,
-                                .map = row.map,
-                                .minutes = row.minutes,
-                                .type = row.type,
-                                .event = row.event,
-                                .teamCount = row.teamCount,
-                                .colors = {2, {1, 2}},
-                                .hasTabard = {2, {row.first < 2, row.second < 2}},
-                                .tabard1 = TABARDS[row.first % 2],
-                                .tabard2 = TABARDS[row.second % 2]};
-        GamePut(tell.name1, TextEncode(TEXT_PLAIN, {{TEXT_STR1, TEAM_NAMES[row.first]}}));
-        GamePut(tell.name2, TextEncode(TEXT_PLAIN, {{TEXT_STR1, TEAM_NAMES[row.second]}}));
-        player.Send(tell);
-    }
+    std::set<u32> districts = {GAME_WATCHED_DISTRICT};
+    for (const GameInstance & instance : GetPeerGame()->Instances())
+        if (FindMatch(instance.place.district) == &instance) districts.insert(instance.place.district);
+    player.Send(ObserveTellGames{.count = static_cast<u32>(districts.size())});
+    for (const u32 district : districts) TellMatch(player, district);
 }
 
 static void OnWatch(GamePlayer & player, const ObserveAskGame & ask) {
-    const u32 error = player.refusal ? player.refusal : ask.key - 1 < ArrayLength(GAMES) ? 0 : 1;
+    const GameInstance * const match = FindMatch(ask.key);
+    const u32 error = player.refusal ? player.refusal : !match && ask.key != GAME_WATCHED_DISTRICT;
     player.Send(ObserveTellAnswer{.error = error});
     if (error) return;
     player.character->blocks["watches"] = "1";  // he comes there as one who watches
-    GameTravel(player, GameTravelTo(ARENA, GAME_WATCHED_DISTRICT));
+    AskTravel there = GameTravelTo(ARENA, ask.key);
+    if (match)
+        there.territory = static_cast<u32>(match->place.territory), there.language = match->place.language;
+    GameTravel(player, there);
 }
 
 // `opponents`: as many of the second team, for players who are the first; 0: both teams.
@@ -127,12 +140,12 @@ static void Watch(GamePlayer & player, const GameAgent * agent) {
 }
 
 // Whoever has lost sight of the fight sees the next one who stands.
-static void Follow(GamePlayer & player, Match & match) {
+static void Follow(GamePlayer & player) {
     const Watcher & watcher = player.states.Get<Watcher>();
     const GameAgent * const seen = GameFindAgent(*player.instance, watcher.agent);
     if (seen && !(watcher.follows && seen->IsDead())) return;
-    for (GameScripted & fighter : match.fighters)
-        if (const GameAgent * const agent = GameAgentOf(fighter.player); agent && !agent->IsDead())
+    for (GamePlayer * fighter : player.instance->players)
+        if (const GameAgent * const agent = GameAgentOf(*fighter); agent && !agent->IsDead())
             return Watch(player, agent);
 }
 
@@ -165,16 +178,21 @@ static void OnTick(GameInstance & instance, u32) {
     if (ConstMissionGet(instance.place.map).type != MISSION_TYPE_MATCH ||
         (!isPlayed && !std::ranges::any_of(instance.players, watches)))
         return;
+    const auto follow = [&] {
+        for (GamePlayer * player : instance.players)
+            if (watches(player)) Follow(*player);
+    };
     if (!match.hasBegun) {
         if (isPlayed && !GameHaveAllCome(instance)) return;
         const GameParty * const party = isPlayed ? GamePartyOf(**plays) : nullptr;
         const u32 opponents = party ? std::clamp(party->Size(), 1u, TEAM_SIZE) : 0;
         Begin(instance, opponents, party ? GameLevelOf(*party->players[0]) : CHAR_LEVELS);
+        follow();  // who has nobody to look at has no windows yet that could show scores
         GameMatchBegin(instance, opponents);
     }
     constexpr u32 PAUSE_MS = 15000;  // whoever still watches then, sees the next one
     const GameMatch & played = instance.states.Get<GameMatch>();
-    if (!isPlayed && !played.isOn && GameGetWorld(instance).time - played.endMs >= PAUSE_MS)
+    if (!played.enough && !played.isOn && GameGetWorld(instance).time - played.endMs >= PAUSE_MS)
         GameMatchBegin(instance, 0);
     const bool isWaiting = played.endMs && (!played.isOn || GameGetWorld(instance).time < played.startMs);
     for (GameScripted & fighter : match.fighters) {  // each has his opponent, and then the next one
@@ -182,8 +200,7 @@ static void OnTick(GameInstance & instance, u32) {
         if (!own || own->IsDead() || own->order.kind || isWaiting) continue;
         if (const u32 foe = FindFoe(instance, own->team)) own->order = {GameOrder::ATTACK, foe};
     }
-    for (GamePlayer * player : instance.players)
-        if (watches(player)) Follow(*player, match);
+    follow();
 }
 
 static void OnFollow(GamePlayer & player, const ObserveAskFollow & ask) {

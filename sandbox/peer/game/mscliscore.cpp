@@ -1,117 +1,84 @@
-// Scores. A match that is played has true ones, and ends by them; in others two teams run for lanterns that nobody sees.
+// Scores of a match: how often each team has felled somebody. It ends by them, or when its time is over.
 #include "qv/state/msg/mscliscore.h"
 #include "qv/char/chclistat.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/msclistatus.h"
+#include "qv/state/msg/mscliteam.h"
 #include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
 #include <algorithm>
-#include <cmath>
 
-namespace {
-
-constexpr u32 TEAMS = 2, BOXES = 3;
-
-struct Race {  // a player's
-    static constexpr Topic TOPIC = TOPIC_MSCLISCORE;
-
-    bool runs = false;
-    bool isOwn = false;  // he takes part
-    u32 samples = 0;     // that he has
-    u32 nextMs = 0;
-};
-
-}  // namespace
+constexpr u32 BOXES = 3;
+constexpr GameTeam TEAMS[] = {GAME_TEAM_PLAYERS, GAME_TEAM_BEASTS};
+constexpr u32 MATCH_MS = 180000, WATCHED_MS = 600000, STAYS_MS = 10000;  // when it is over
 
 static const CodedChar * Words(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
-// Each team has its own way of getting there, in leaps.
-static u8 ScoreOf(GamePlayer & player, u32 team, u32 type, u32 sample) {
-    if (player.states.Get<Race>().isOwn)
-        return static_cast<u8>(player.instance->states.Get<GameMatch>().points[team]);
-    constexpr u32 PACES = 3;
-    const f32 t = static_cast<f32>(sample),
-              pace = 0.32f + 0.07f * static_cast<f32>((team * 2 + type) % PACES);
-    const f32 leaps = std::floor(t / 34 + 0.3f * static_cast<f32>(team));
-    return static_cast<u8>(std::min(t * pace * 0.6f + 9 * leaps, 255.0f));
+static void TellHistory(GamePlayer & player, u32 team, std::span<const u8> samples) {
+    if (samples.empty()) return;
+    for (u32 type = 0; type < CHAR_SCORES_TEAM; ++type) {
+        ScoreTellSamples tell = {.team = team, .type = type};
+        tell.samples.count = static_cast<u32>(std::min<usize>(samples.size(), SCORE_SAMPLES));
+        std::copy_n(samples.begin(), tell.samples.count, tell.samples.items);
+        player.Send(tell);
+    }
 }
-
-static void TellSamples(GamePlayer & player, u32 count) {
-    constexpr u32 HIGH = 40, TOP = 255;  // a point in the chart, and its end, which nobody passes
-    Race & race = player.states.Get<Race>();
-    const u32 enough = player.instance->states.Get<GameMatch>().enough;
-    const u32 point = race.isOwn ? std::min(HIGH, TOP / std::max(enough, 1u)) : 1;
-    for (u32 team = 1; team <= TEAMS; ++team)
-        for (u32 type = 0; type < CHAR_SCORES_TEAM; ++type) {
-            ScoreTellSamples tell = {.team = team, .type = type};
-            for (u32 i = 0; i < count && i < SCORE_SAMPLES; ++i)
-                tell.samples.items[tell.samples.count++] =
-                    static_cast<u8>(ScoreOf(player, team, type, race.samples + i) * point);
-            player.Send(tell);
-        }
-    race.samples += count;
+static void TellClock(GamePlayer & player, u32 ms) {
+    player.Send(ScoreTellTimer{.display = 1, .isBackwards = 1, .ms = ms});
 }
-
-static void TellBoxes(GamePlayer & player) {
-    const Race & race = player.states.Get<Race>();
-    const char16_t * const caption = race.isOwn ? u"Felled" : u"Lanterns";
+static void TellPoints(GamePlayer & player, const char16_t * caption, const u32 * points) {  // by team
     for (u32 display = 0; display < BOXES; ++display) {
         const bool isTime = display == 1;
         ScoreTellDisplay tell = {.display = display,
                                  .flags = isTime ? SCORE_DISPLAY_TIMER | SCORE_DISPLAY_FRAMED
                                                  : SCORE_DISPLAY_LARGE | SCORE_DISPLAY_FRAMED,
                                  .icon = isTime ? SCORE_NO_ICON : 0,
-                                 .team = isTime ? 0 : 1 + display / 2,
+                                 .team = isTime ? 0 : TEAMS[display / 2],
                                  .captionColor = 0xFFFFEAB8,
                                  .valueColor = 0xFFFFFFFF};
         GamePut(tell.caption, Words(isTime ? u"Time" : caption));
-        if (!isTime)
-            GamePut(tell.value,
-                    TextEncode(TEXT_NUMBER, {{TEXT_NUM1, ScoreOf(player, tell.team, 0, race.samples)}}));
+        if (!isTime) GamePut(tell.value, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points[tell.team]}}));
         player.Send(tell);
     }
-}
-
-static void TellSummary(GamePlayer & player) {
-    const Race & race = player.states.Get<Race>();
-    const u32 part = race.isOwn ? 1 : 10;
-    ScoreTellSummary tell = {.teamA = 1, .teamB = 2};
-    GamePut(tell.textA, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, ScoreOf(player, 1, 2, race.samples) / part}}));
-    GamePut(tell.textB, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, ScoreOf(player, 2, 2, race.samples) / part}}));
+    ScoreTellSummary tell = {.teamA = TEAMS[0], .teamB = TEAMS[1]};
+    GamePut(tell.textA, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points[TEAMS[0]]}}));
+    GamePut(tell.textB, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points[TEAMS[1]]}}));
     player.Send(tell);
 }
 
-static void Tell(GamePlayer & player) {
-    TellBoxes(player);
-    TellSummary(player);
+// --- a match
+
+static void TellPoints(GamePlayer & player, const GameMatch & match) {
+    TellPoints(player, u"Felled", match.points);
 }
-
-// --- a match that is played
-
-constexpr u32 MATCH_MS = 180000, WATCHED_MS = 600000, STAYS_MS = 10000;  // when it is over
-
-static void TellClock(GamePlayer & player) {
-    const GameMatch & match = player.instance->states.Get<GameMatch>();
-    const u32 whole = player.states.Get<Race>().isOwn ? MATCH_MS : WATCHED_MS;
-    player.Send(ScoreTellTimer{.display = 1,
-                               .isBackwards = 1,
-                               .ms = match.isOn ? match.endMs - GameGetWorld(*player.instance).time : whole});
+static void Sample(GameInstance & instance, GameMatch & match) {
+    constexpr u32 HIGH = 40, TOP = 255, USUAL = 50;  // a point in the chart, and its end, which nobody passes
+    const u32 point = std::min(HIGH, TOP / (match.enough ? match.enough : USUAL));
+    for (const u32 team : TEAMS) {
+        match.history[team].push_back(static_cast<u8>(std::min(match.points[team] * point, TOP)));
+        for (GamePlayer * player : instance.players)
+            if (player->isInside) TellHistory(*player, team, std::span(match.history[team]).last(1));
+    }
 }
 
 void GameMatchBegin(GameInstance & instance, u32 opponents) {
     constexpr u32 EACH = 3, CARDS_MS = 12000;  // has to fall so often
-    const u32 now = GameGetWorld(instance).time;
-    instance.states.Get<GameMatch>() = {.isOn = true,
-                                        .enough = EACH * opponents,
-                                        .startMs = now + (opponents ? CARDS_MS : 0),
-                                        .endMs = now + (opponents ? MATCH_MS : WATCHED_MS)};
+    const u32 now = GameGetWorld(instance).time, whole = opponents ? MATCH_MS : WATCHED_MS;
+    GameMatch & match = instance.states.Get<GameMatch>();
+    match = {.isOn = true,
+             .enough = EACH * opponents,
+             .startMs = now + (opponents ? CARDS_MS : 0),
+             .endMs = now + whole,
+             .sampledMs = now};
     for (GamePlayer * player : instance.players)
-        if (player->states.Get<Race>().runs) TellClock(*player);
+        if (player->isInside) TellClock(*player, whole), TellPoints(*player, match);
+    Sample(instance, match);
 }
 
-// Where each party came from; who watches stops it.
+// All who know how it has ended go where they came from.
 static void GoHome(GameInstance & instance) {
     constexpr u32 TOWN = 5;
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
@@ -119,52 +86,64 @@ static void GoHome(GameInstance & instance) {
         GameParty * const party = GameIsPlayer(*player) ? GamePartyOf(*player) : nullptr;
         if (party && party->players[0] == player)
             GamePartyTravel(*party, GameTravelTo(GameIsOutpost(home) ? home : TOWN));
-        if (player->isInside && player->character->blocks.contains("watches"))
+        const bool knows = instance.states.Get<GameMatch>().knowEnd.contains(player->character);
+        if (player->isInside && knows && player->character->blocks.contains("watches"))
             GameTravel(*player, GameTravelTo(0));
     }
 }
 
-static const char16_t * WinnerFor(GamePlayer & player) {  // who watches, by what he was shown
-    const u32 samples = player.states.Get<Race>().samples;
-    const u8 first = ScoreOf(player, 1, 0, samples), second = ScoreOf(player, 2, 0, samples);
-    return first > second   ? u"The Quay Lanterns have won"
-           : first < second ? u"The Wardens of the Reed have won"
-                            : u"Nobody has won";
+static std::string ScoreOf(const GameMatch & match, u32 team) {
+    const u32 other = team == GAME_TEAM_PLAYERS ? GAME_TEAM_BEASTS : GAME_TEAM_PLAYERS;
+    return std::to_string(match.points[team]) + " to " + std::to_string(match.points[other]);
+}
+static void ShowEnd(GamePlayer & player, const std::u16string & title, const std::string & subtitle) {
+    StatusTellTitle tell = {.isSubtitleLarge = 1, .seconds = 6, .color = 0xFFFFEAB8};
+    GamePut(tell.title, Words(title.c_str()));
+    GamePut(tell.subtitle, Words(std::u16string(subtitle.begin(), subtitle.end()).c_str()));
+    player.Send(tell);
+}
+static void TellWinner(GamePlayer & player, const GameMatch & match) {  // to who watches
+    const u32 own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_BEASTS];
+    const u32 winner = own < others ? GAME_TEAM_BEASTS : GAME_TEAM_PLAYERS;
+    const std::u16string title =
+        own == others ? u"Nobody has won"
+                      : std::u16string(u"Won by ") + GameDescribeTeam(player.instance, winner).name;
+    ShowEnd(player, title, ScoreOf(match, winner) + ". You return in a moment.");
+}
+static void Reward(GamePlayer & player, const GameMatch & match) {
+    constexpr u32 EXPERIENCE = 400, GOLD = 100, POINTS = 500;
+    const u32 own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_BEASTS];
+    const std::string score = ScoreOf(match, GAME_TEAM_PLAYERS);
+    if (own <= others) {
+        ShowEnd(player, own < others ? u"Your team has lost" : u"Nobody has won", score);
+        return GameTell(player, (own < others ? "Your team has lost, " : "Nobody has won, ") + score + ".");
+    }
+    const std::string why = "Your team has won, " + score + ". You return in a moment.";
+    GameReward(player, std::u16string(why.begin(), why.end()), EXPERIENCE, GOLD);
+    const u32 had = GamePointsLeft(player, CHAR_STAT_FACTION_C);
+    GameEarn(player, CHAR_STAT_FACTION_C, POINTS);
+    const u32 won = GamePointsLeft(player, CHAR_STAT_FACTION_C) - had;
+    GameTell(player, won ? "You have won " + std::to_string(won) + " reward points."
+                         : "You have as many reward points as one can keep.");
+}
+// Also who was away in that moment hears it, once.
+static void TellEnd(GamePlayer & player) {
+    GameMatch & match = player.instance->states.Get<GameMatch>();
+    if (!player.isInside || player.isScripted || !match.knowEnd.insert(player.character).second) return;
+    player.isObserver ? TellWinner(player, match) : Reward(player, match);
 }
 
 static void EndMatch(GameInstance & instance) {
-    constexpr u32 EXPERIENCE = 400, GOLD = 100;
     GameMatch & match = instance.states.Get<GameMatch>();
     match.isOn = false;
     const u32 own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_BEASTS];
-    const std::string score = std::to_string(own) + " to " + std::to_string(others);
-    const auto text = [&](const std::string & before, const std::string & after) {
-        const std::string whole = before + score + after;
-        return std::u16string(whole.begin(), whole.end());
-    };
-    const auto show = [](GamePlayer & player, const char16_t * title, const std::u16string & subtitle) {
-        StatusTellTitle tell = {.isSubtitleLarge = 1, .seconds = 6, .color = 0xFFFFEAB8};
-        GamePut(tell.title, Words(title)), GamePut(tell.subtitle, Words(subtitle.c_str()));
-        player.Send(tell);
-    };
-    for (GamePlayer * player : instance.players) {
-        if (player->isInside && player->isObserver)
-            show(*player, WinnerFor(*player), u"You return in a moment.");
-        if (!GameIsPlayer(*player)) continue;
-        if (own > others) {
-            constexpr u32 POINTS = 500;
-            GameReward(*player, text("Your team has won, ", ". You return in a moment."), EXPERIENCE, GOLD);
-            const u32 had = GamePointsLeft(*player, CHAR_STAT_FACTION_C);
-            GameEarn(*player, CHAR_STAT_FACTION_C, POINTS);
-            const u32 won = GamePointsLeft(*player, CHAR_STAT_FACTION_C) - had;
-            GameTell(*player, won ? "You have won " + std::to_string(won) + " reward points."
-                                  : "You have as many reward points as one can keep.");
-            continue;
-        }
-        const char16_t * const end = own < others ? u"Your team has lost" : u"Nobody has won";
-        show(*player, end, text("", ""));
-        GameTell(*player, (own < others ? "Your team has lost, " : "Nobody has won, ") + score + ".");
-    }
+    const auto player =
+        std::ranges::find_if(instance.players, [](GamePlayer * one) { return GameIsPlayer(*one); });
+    GameGuild * const guild =
+        player == instance.players.end() ? nullptr : GameGuildOf(*GamePartyOf(**player));
+    if (guild && own != others)
+        GameGuildHasFought(*guild, GameDescribeTeam(&instance, GAME_TEAM_BEASTS).name, own > others);
+    for (GamePlayer * one : instance.players) TellEnd(*one);
     GameAfter(instance, STAYS_MS, [here = &instance] { GoHome(*here); });
 }
 
@@ -178,52 +157,55 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     const u32 team = agent.team == GAME_TEAM_PLAYERS ? GAME_TEAM_BEASTS : GAME_TEAM_PLAYERS;
     ++match.points[team];
     for (GamePlayer * player : instance.players)
-        if (player->states.Get<Race>().isOwn) Tell(*player);
+        if (player->isInside) TellPoints(*player, match);
     if (match.points[team] == match.enough) EndMatch(instance);
-}
-
-// --- the boxes, the chart
-
-static void Begin(GamePlayer & player) {
-    constexpr u32 PLAYED = 300;  // so much of it he has missed
-    Race & race = player.states.Get<Race>();
-    if (std::exchange(race.runs, true)) return;
-    race.isOwn = !player.isObserver && ConstMissionGet(player.instance->place.map).type == MISSION_TYPE_MATCH;
-    TellClock(player);
-    TellSamples(player, race.isOwn ? 1 : PLAYED);
-    Tell(player);
 }
 
 static void OnWindows(GamePlayer & player) {
     GameInstance & here = *player.instance;
     const GameMatch & match = here.states.Get<GameMatch>();
-    player.states.Get<Race>() = {};
-    if (ConstMissionGet(here.place.map).type != MISSION_TYPE_MATCH) return;
-    Begin(player);
-    if (!GameIsPlayer(player) || match.isOn || !match.endMs) return;
+    if (player.isScripted || ConstMissionGet(here.place.map).type != MISSION_TYPE_MATCH) return;
+    TellClock(player, match.isOn          ? match.endMs - GameGetWorld(here).time
+                      : player.isObserver ? WATCHED_MS
+                                          : MATCH_MS);
+    for (const u32 team : TEAMS) TellHistory(player, team, match.history[team]);
+    TellPoints(player, match);
+    const bool isNextAwaited = player.isObserver && !match.enough;
+    if (match.isOn || !match.endMs || isNextAwaited) return;
     GameTell(player, "The match is over. You return in a moment.");
+    TellEnd(player);
     GameAfter(here, STAYS_MS, [&here] { GoHome(here); });
 }
 
-static void OnTick(GameInstance & instance, u32 ms) {
+static void OnTick(GameInstance & instance, u32) {
     constexpr u32 STEP_MS = SCORE_SAMPLE_SECONDS * 1000;
-    const GameMatch & match = instance.states.Get<GameMatch>();
-    if (match.isOn && static_cast<i32>(GameGetWorld(instance).time - match.endMs) >= 0) EndMatch(instance);
-    for (GamePlayer * player : instance.players) {
-        Race & race = player->states.Get<Race>();
-        if (!player->isInside || !race.runs || (race.nextMs += ms) < STEP_MS) continue;
-        race.nextMs -= STEP_MS;
-        TellSamples(*player, 1);
-        if (race.samples % 5 == 0) Tell(*player);
-    }
+    GameMatch & match = instance.states.Get<GameMatch>();
+    const u32 now = GameGetWorld(instance).time;
+    if (!match.isOn) return;
+    if (now - match.sampledMs >= STEP_MS) match.sampledMs += STEP_MS, Sample(instance, match);
+    if (static_cast<i32>(now - match.endMs) >= 0) EndMatch(instance);
 }
 
+// Two teams have run for lanterns that nobody sees, each in its own way.
 static void DoScores(GamePlayer & player, const std::string & shown) {
-    if (shown != "0") return Begin(player);
-    player.states.Get<Race>() = {};
-    for (u32 display = 0; display < BOXES; ++display) player.Send(ScoreTellDisplayGone{.display = display});
+    constexpr u32 PLAYED = 300, PACE = 3, LEAP = 20, EACH = 40;
+    if (shown == "0") {
+        for (u32 display = 0; display < BOXES; ++display)
+            player.Send(ScoreTellDisplayGone{.display = display});
+        return;
+    }
+    u32 points[3] = {};
+    for (const u32 team : TEAMS) {
+        std::vector<u8> samples;
+        for (u32 i = 0; i < PLAYED; ++i)
+            samples.push_back(static_cast<u8>(i / (PACE + team) + LEAP * ((i + LEAP * team) / EACH / PACE)));
+        points[team] = samples.back();
+        TellHistory(player, team, samples);
+    }
+    TellClock(player, WATCHED_MS);
+    TellPoints(player, u"Lanterns", points);
 }
 
-static const GameCommand COMMANDS[] = {{"scores", "as in a match; 0: no more", DoScores}};
+static const GameCommand COMMANDS[] = {{"scores", "as of a match; 0: no more", DoScores}};
 const PeerTopic PEER_MSCLISCORE = {
     .commands = COMMANDS, .onWindows = OnWindows, .onDeath = OnDeath, .onTick = OnTick};

@@ -1,32 +1,63 @@
-// Two teams wait for each other where matches are played.
+// The teams of matches.
 #include "qv/state/msg/mscliteam.h"
 #include "net/gamelib/gmterritory.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/chcli.h"
-#include "sandbox/peer/game/gameworld.h"
+#include "sandbox/peer/game/gameguild.h"
+#include "sandbox/peer/game/gamematch.h"
+#include "sandbox/peer/game/gameparty.h"
+#include <algorithm>
 
-static void OnView(GamePlayer & player) {
+// Those whom nobody plays have no guild. Who comes first sees only his own: then the other's party has the next number.
+TeamTellParty GameDescribeTeam(GameInstance * instance, u32 team) {
     static constexpr struct {
-        u32 team, rank, rating, color;
+        u32 rank, rating;
         const char16_t * name;
         GuildTabard tabard;
-    } TEAMS[] = {
-        {GAME_TEAM_PLAYERS, 12, 1104, 1, u"The Quay Lanterns", {0x58, 0x1A, 0x8C, 1, 2, 5, 0}},
-        {GAME_TEAM_BEASTS, 0, 0, 2, u"Wardens of the Reed", {0x2A, 0x9C, 0x48, 3, 1, 11, 0}},
-    };
+    } ROWS[] = {{12, 1104, u"The Quay Lanterns", {0x58, 0x1A, 0x8C, 1, 2, 5, 0}},
+                {0, 0, u"Wardens of the Reed", {0x2A, 0x9C, 0x48, 3, 1, 11, 0}}};
+    const auto & row = ROWS[team - GAME_TEAM_PLAYERS];
+    TeamTellParty tell = {.team = team,
+                          .party = team,
+                          .territory = TERRITORY_EUROPE,
+                          .rank = row.rank,
+                          .rating = row.rating,
+                          .color = team,
+                          .hasTabard = true,
+                          .tabard = row.tabard};
+    GamePut(tell.name, row.name);
+    const GameParty * party = nullptr;
+    if (instance)
+        for (const GamePlayer * player : instance->players)
+            if (player->team == team && !party) party = GamePartyOf(*player);
+    if (!party) return tell;
+    tell.party = party->id;
+    if (party->players[0]->isScripted) return tell;
+    const std::u16string leader(party->leader.begin(), party->leader.end());
+    const GameGuild * const guild = GameGuildOf(*party);
+    tell.rank = guild ? guild->place : 0, tell.rating = guild ? guild->rating : 0;
+    tell.hasTabard = guild && guild->status >= GUILD_HAS_TABARD;
+    tell.tabard = guild ? guild->tabard : GuildTabard{};
+    GamePut(tell.name, guild ? guild->name.c_str() : leader.c_str());
+    return tell;
+}
+
+static void OnView(GamePlayer & player) {
     if (ConstMissionGet(player.instance->place.map).type != MISSION_TYPE_MATCH) return;
-    for (u32 party = 1; const auto & team : TEAMS) {
-        TeamTellParty tell = {.team = team.team,
-                              .party = party++,
-                              .territory = TERRITORY_EUROPE,
-                              .rank = team.rank,
-                              .rating = team.rating,
-                              .color = team.color,
-                              .hasTabard = true,
-                              .tabard = team.tabard};
-        GamePut(tell.name, team.name);
-        player.Send(tell);
+    for (const u32 team : {GAME_TEAM_PLAYERS, GAME_TEAM_BEASTS})
+        player.Send(GameDescribeTeam(player.instance, team));
+}
+
+// Who watches knows a team by its party. That is another one when all of it were away for a moment.
+static void OnWindows(GamePlayer & player) {
+    if (player.isScripted || player.isObserver ||
+        ConstMissionGet(player.instance->place.map).type != MISSION_TYPE_MATCH)
+        return;
+    for (GamePlayer * seer : player.instance->players) {
+        if (!seer->isObserver || !seer->isInside) continue;
+        seer->Send(TeamTellGone{.team = player.team});
+        seer->Send(GameDescribeTeam(player.instance, player.team));
     }
 }
 
@@ -42,4 +73,5 @@ static void DoMatch(GamePlayer & player, const std::string &) {
 }
 
 static const GameCommand COMMANDS[] = {{"match", "travels to one", DoMatch}};
-const PeerTopic PEER_MSCLITEAM = {.commands = COMMANDS, .onView = OnView, .onAgent = OnAgent};
+const PeerTopic PEER_MSCLITEAM = {
+    .commands = COMMANDS, .onView = OnView, .onWindows = OnWindows, .onAgent = OnAgent};

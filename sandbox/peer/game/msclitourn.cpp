@@ -2,6 +2,7 @@
 #include "qv/state/msg/msclitourn.h"
 #include "base/rtl/time.h"
 #include "sandbox/peer/game/gamematch.h"
+#include "sandbox/peer/game/gameparty.h"
 #include <algorithm>
 
 static constexpr const char16_t * PARTIES[][2] = {
@@ -11,37 +12,40 @@ static constexpr const char16_t * PARTIES[][2] = {
 constexpr u32 PARTY_COUNT = ArrayLength(PARTIES);
 
 static Tournament Make(u32 id, u32 name, TournamentPeriod period, i32 startsIn) {
-    constexpr u32 HOUR = 3600, DESCRIPTION = 27460;
+    constexpr u32 HOUR = 3600, OF_OTHERS = 27460, OF_ONE_MATCH = 27464, ROUNDS = 5;
+    const bool isOneMatch = period == TOURNAMENT_REGISTERS;
     const u32 start = static_cast<u32>(std::max<i64>(HOUR, static_cast<i64>(TimeGetSeconds()) + startsIn));
     return {.id = id,
             .isOfGuilds = id == 3,
             .name = TextId{name},
-            .description = TextId{DESCRIPTION},
+            .description = TextId{isOneMatch ? OF_ONE_MATCH : OF_OTHERS},
             .startTime = start,
             .endTime = start + 2 * HOUR,
             .registrationEnd = start - 300,
-            .roundCount = 5,
+            .roundCount = isOneMatch ? 1 : ROUNDS,
             .roundKind = 1,
             .round = period == TOURNAMENT_PLAYS ? 3u : 0u,
             .instanceCount = period == TOURNAMENT_COMES ? 0u : 2u,
             .partySizeLow = TOURNAMENT_PARTY,
             .partySizeHigh = 8,
-            .prize = id == 2 ? 0u : 250u,
-            .fee = 1,
-            .ticket = 0,
+            .prize = isOneMatch ? 0u : 250u,
             .period = period};
 }
 
-void GameTellTournaments(GamePlayer & player, bool takesPart) {
-    constexpr i32 HOUR = 3600;
-    player.Send(TournTell{.tournament = Make(1, 27461, TOURNAMENT_PLAYS, -HOUR), .ownInstance = 1});
-    player.Send(TournTell{
-        .tournament = Make(2, 27462, TOURNAMENT_REGISTERS, takesPart ? i32{TOURNAMENT_WAITS} : HOUR / 4),
-        .ownInstance = takesPart});
+void GameTellTournaments(GamePlayer & player) {
+    constexpr i32 HOUR = 3600, MS = 1000;
+    const GameParty * const party = GamePartyOf(player);
+    const bool takesPart = party && party->contestMs;
+    const i32 left =
+        takesPart ? static_cast<i32>(party->contestMs - GameGetWorld(*player.instance).time) / MS : HOUR / 4;
+    player.Send(TournTell{.tournament = Make(1, 27461, TOURNAMENT_PLAYS, -HOUR)});
+    player.Send(
+        TournTell{.tournament = Make(2, 27462, TOURNAMENT_REGISTERS, left), .ownInstance = takesPart});
     player.Send(TournTell{.tournament = Make(3, 27463, TOURNAMENT_COMES, 20 * HOUR)});
+    if (takesPart)
+        GameTell(player, "Your party is registered for a tournament. It begins in " + std::to_string(left) +
+                             " seconds: stay here.");
 }
-
-static void OnWindows(GamePlayer & player) { GameTellTournaments(player, false); }
 
 // In pairs; the last two have nobody to fight.
 static void OnAsk(GamePlayer & player, const TournAskParties & ask) {
@@ -69,4 +73,5 @@ static void DoTournaments(GamePlayer & player, const std::string &) { player.Sen
 
 static const GameHandler HANDLERS[] = {GameHandles<OnAsk>()};
 static const GameCommand COMMANDS[] = {{"tournaments", "which there are", DoTournaments}};
-const PeerTopic PEER_MSCLITOURN = {.handlers = HANDLERS, .commands = COMMANDS, .onWindows = OnWindows};
+const PeerTopic PEER_MSCLITOURN = {
+    .handlers = HANDLERS, .commands = COMMANDS, .onWindows = GameTellTournaments};

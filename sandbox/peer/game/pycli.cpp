@@ -15,6 +15,7 @@
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
@@ -49,7 +50,6 @@ struct Parties {
     std::map<u32, GameParty> parties;
     std::set<std::pair<u32, u32>> invites;  // from, to
     u32 lastId = 0;
-    bool hasChanged = false;  // observers hear of it
     GameScripted strangers[2];
 };
 
@@ -94,6 +94,19 @@ void GameRefuse(GamePlayer & player, const char16_t * text) {
 
 // --- telling
 
+// To all who know who is in it: themselves, parties that have invited each other, and who watches.
+template <class Record>
+static void TellAbout(const GameParty & party, const Record & record) {
+    GameInstance & here = *party.instance;
+    GameSendParty(party, record);
+    for (const auto & [from, to] : In(here).invites)
+        if (from == party.id || to == party.id)
+            if (const GameParty * const other = GameFindParty(here, from == party.id ? to : from))
+                GameSendParty(*other, record);
+    for (GamePlayer * player : here.players)
+        if (player->isObserver && As(*player).isTold) player->Send(record);
+}
+
 static PartyTellPlayer Describe(const GameParty & party, GamePlayer & player) {
     return {.party = party.id, .player = player.number, .flags = As(player).flags};
 }
@@ -118,7 +131,7 @@ static void TellAll(GamePlayer & to, const GameParty & party) {
     for (const PartyHero & hero : party.heroes) to.Send(Describe(party, hero));
     for (const u32 agent : party.teamAgents) to.Send(PartyTellTeamAgent{.party = party.id, .agent = agent});
 }
-static void TellOwn(GamePlayer & player) {
+static void TellOwn(GamePlayer & player) {  // who comes, or has another one
     const GameParty & party = *GamePartyOf(player);
     TellAll(player, party);
     player.Send(PartyTellOwn{.party = party.id});
@@ -134,6 +147,7 @@ static void TellOwn(GamePlayer & player) {
         player.Send(PartyTellInvite{.party = other->id,
                                     .invite = from == party.id ? PARTY_INVITE_OUT : PARTY_INVITE_IN});
     }
+    GamePartyFlag(player, party.flag.point, party.flag.plane);
 }
 
 void GamePartySetState(GameParty & party, u32 state) {
@@ -145,6 +159,10 @@ static constexpr char GOES_ALONG[] = "goes along", NAME[] = "party", LEADER[] = 
 
 static std::string NameOf(const GamePlayer & player) {  // characters have plain letters
     return {player.character->name.begin(), player.character->name.end()};
+}
+static void TellMates(const GameParty & party, const GamePlayer & player, const char * what) {
+    for (GamePlayer * other : party.players)
+        if (other != &player && other->isInside) GameTell(*other, NameOf(player) + what);
 }
 // On the next map, and when he comes back to this one, each finds again whom he was with, and who leads them.
 static void Remember(const GameParty & party) {
@@ -173,7 +191,6 @@ static void Refresh(GameInstance & instance, const GameParty & party) {
             if (player == party.players[0]) henchmen += static_cast<char>('0' + henchman.kind);
     }
     GameListingRefresh(instance, party.id);
-    In(instance).hasChanged = true;
 }
 
 // --- members
@@ -184,8 +201,10 @@ static GameParty & NewParty(GameInstance & instance, const GamePlayer & leader) 
     Parties & all = In(instance);
     GameParty & party = all.parties[++all.lastId];
     party.id = all.lastId;
+    party.instance = &instance;
     party.name.assign(name.begin(), name.end());
     party.leader = NameOf(leader);
+    TellAbout(party, PartyTellBegin{.party = party.id});
     return party;
 }
 static void TellInvite(const GameParty & party, u32 other, PartyInvite invite, bool isGone) {
@@ -207,13 +226,13 @@ static void EndParty(GameInstance & instance, u32 id) {
     const auto invites = In(instance).invites;
     for (const auto & [from, to] : invites)
         if (from == id || to == id) EndInvite(instance, from, to);
+    TellAbout(In(instance).parties.at(id), PartyTellEnd{.party = id});
     In(instance).parties.erase(id);
     GameListingRefresh(instance, id);
-    In(instance).hasChanged = true;
 }
 
 static void Take(GameParty & party, GamePlayer & player) {
-    GameSendParty(party, Describe(party, player));
+    TellAbout(party, Describe(party, player));
     party.players.push_back(&player);
     As(player).party = party.id;
     Remember(party);
@@ -226,8 +245,8 @@ static void Lead(GameParty & party, GamePlayer & player) {
     for (GamePlayer * other : party.players) {
         if (other == &player) continue;
         const PartyTellGone gone = {.party = party.id, .member = PARTY_MEMBER_PLAYER, .which = other->number};
-        GameSendParty(party, gone);
-        GameSendParty(party, Describe(party, *other));
+        TellAbout(party, gone);
+        TellAbout(party, Describe(party, *other));
         if (const u32 called = As(*other).called)
             GameSendParty(party, PartyTellCalled{.player = other->number, .agent = called});
     }
@@ -236,11 +255,12 @@ static void Lead(GameParty & party, GamePlayer & player) {
 static GameParty Drop(GameParty & party, GamePlayer & player) {
     GameParty his;
     const auto gone = [&](PartyMember member, u32 which) {
-        GameSendParty(party, PartyTellGone{.party = party.id, .member = member, .which = which});
+        TellAbout(party, PartyTellGone{.party = party.id, .member = member, .which = which});
     };
     const bool led = party.players[0] == &player;
     if (led) {  // his word goes with him
         GamePartyFlag(player, {INFINITY, INFINITY}, 0);
+        if (party.state & PARTY_IS_LOCKED) GamePartySetState(party, party.state & ~u32{PARTY_IS_LOCKED});
         const auto invites = In(*player.instance).invites;
         for (const auto & [from, to] : invites)
             if (from == party.id) EndInvite(*player.instance, from, to);
@@ -269,11 +289,11 @@ static GameParty Drop(GameParty & party, GamePlayer & player) {
 }
 static void Bring(GameParty & party, const GameParty & his) {
     for (const PartyHero & hero : his.heroes) {
-        GameSendParty(party, Describe(party, hero));
+        TellAbout(party, Describe(party, hero));
         party.heroes.push_back(hero);
     }
     for (const u32 agent : his.teamAgents) {
-        GameSendParty(party, PartyTellTeamAgent{.party = party.id, .agent = agent});
+        TellAbout(party, PartyTellTeamAgent{.party = party.id, .agent = agent});
         party.teamAgents.push_back(agent);
     }
 }
@@ -295,7 +315,7 @@ static void Move(GamePlayer & player, GameParty & to) {
     As(player).flags &= PARTY_PLAYER_PRESENT;
     Take(to, player);
     Bring(to, his);
-    if (isTold) TellOwn(player), GamePartyFlag(player, {INFINITY, INFINITY}, 0);  // none that he had there
+    if (isTold) TellOwn(player), GameTellOwnListing(player), GameTellTournaments(player);
     if (from->players.empty()) {
         EndParty(here, former);
     } else {
@@ -329,14 +349,14 @@ void GamePartyRemoveHero(GamePlayer & player, u32 agent) {
     GameParty * const party = GamePartyOf(player);
     if (!party || !std::erase_if(party->heroes, [=](const PartyHero & hero) { return hero.agent == agent; }))
         return;
-    GameSendParty(*party, PartyTellGone{.party = party->id, .member = PARTY_MEMBER_HERO, .which = agent});
+    TellAbout(*party, PartyTellGone{.party = party->id, .member = PARTY_MEMBER_HERO, .which = agent});
     Refresh(*player.instance, *party);
 }
 void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agent) {
     GameParty * const party = GamePartyOf(player);
     if (party && std::erase(party->teamAgents, agent))
-        GameSendParty(*party,
-                      PartyTellGone{.party = party->id, .member = PARTY_MEMBER_TEAM_AGENT, .which = agent});
+        TellAbout(*party,
+                  PartyTellGone{.party = party->id, .member = PARTY_MEMBER_TEAM_AGENT, .which = agent});
 }
 
 void GamePartyCall(GamePlayer & player, u32 agent) {  // 0: nobody any more
@@ -404,24 +424,29 @@ static u32 FindOnOffer(GameInstance & instance, u32 kind) {
         if (agent.ownerData == HENCHMAN_CLASS + kind) return id;
     return 0;
 }
-// They are as good as their leader.
+// They are as good as their leader; who waits, as whoever looks at him.
 void GameHenchmenGrow(GamePlayer & player) {
     const GameParty * const party = GamePartyOf(player);
     if (!party) return;
+    for (const u32 id : GameHenchmenOnOffer(*player.instance))
+        if (GameFindAgent(*player.instance, id)->level == GAME_LEVEL_OF_SEER)
+            player.Send(CharUpdate{.kind = CHAR_UPDATE_LEVEL, .agent = id, .value = GameLevelOf(player)});
     for (const PartyHero & hero : party->heroes)
         if (hero.owner == player.number) {
             PartyHero now = hero;
             now.level = GameLevelOf(player);
-            GameSendParty(*party, Describe(*party, now));
+            TellAbout(*party, Describe(*party, now));
         }
     if (party->players[0] != &player) return;
+    GameListingRefresh(*player.instance, party->id);
     for (const GameParty::Henchman & henchman : party->henchmen) {
         GameAgent * const agent = GameFindAgent(*player.instance, henchman.agent);
-        if (!agent || !GameFindFollower(*player.instance, henchman.agent)) continue;
+        if (!agent) continue;
+        TellAbout(*party, Describe(*party, henchman));
+        if (!GameFindFollower(*player.instance, henchman.agent)) continue;
         agent->level = GameLevelOf(player);
         GameUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent->id, 0, agent->level);
         GameArm(*player.instance, *agent, GameFirstGear(HENCHMEN[henchman.kind].profession));
-        GameSendParty(*party, Describe(*party, henchman));
     }
 }
 
@@ -470,7 +495,7 @@ static void AddHenchman(GamePlayer & leader, u32 kind, u32 agent) {
     if (std::ranges::count(party.henchmen, kind, &GameParty::Henchman::kind)) return;
     if (GamePartyIsFull(party, *leader.instance)) return GameRefuse(leader, u"Your party is full.");
     party.henchmen.push_back({kind, agent});
-    GameSendParty(party, Describe(party, party.henchmen.back()));
+    TellAbout(party, Describe(party, party.henchmen.back()));
     Refresh(*leader.instance, party);
 }
 
@@ -508,7 +533,8 @@ static void OnAgents(GamePlayer & player) {
     std::string left;
     As(player).flags = PARTY_PLAYER_PRESENT;
     As(player).enteredMs = GameGetWorld(here).time;
-    GameSendParty(party, Describe(party, player));
+    TellAbout(party, Describe(party, player));
+    if (player.cameFrom == here.place.map) TellMates(party, player, " is back.");
     if (party.leader == NameOf(player) || !party.players[0]->isInside) Lead(party, player);
     const std::string henchmen = player.character->blocks["henchmen"];
     for (const char kind : henchmen) {
@@ -522,18 +548,18 @@ static void OnAgents(GamePlayer & player) {
         }
         party.henchmen.push_back(
             {which, GameIsOutpost(here.place.map) ? FindOnOffer(here, which) : TakeAlong(player, which)});
-        if (party.henchmen.back().agent) GameSendParty(party, Describe(party, party.henchmen.back()));
+        if (party.henchmen.back().agent) TellAbout(party, Describe(party, party.henchmen.back()));
     }
     if (!left.empty()) GameTell(player, "There is no room for all of you here. Left behind: " + left + ".");
     Refresh(here, party);
 }
-// Who watches is in none, and knows all of them.
+// Who watches is in none, and knows all of them, once there are any: some come to fight because he is there.
 static void TellObservers(GameInstance & instance) {
-    Parties & all = In(instance);
+    const auto & parties = In(instance).parties;
     for (GamePlayer * player : instance.players) {
-        if (!player->isObserver || !player->isInside) continue;
-        player->Send(PartyTellState{.state = 0});
-        for (const auto & [id, party] : all.parties) TellAll(*player, party);
+        if (!player->isObserver || !player->isInside || parties.empty()) continue;
+        if (std::exchange(As(*player).isTold, true)) continue;
+        for (const auto & [id, party] : parties) TellAll(*player, party);
         player->Send(PartyTellState{.state = PARTY_IS_OBSERVED});
     }
 }
@@ -542,7 +568,7 @@ static void OnAgent(GamePlayer & player, const GameAgent & agent) {
     TellLeader(player, agent);
 }
 static void OnWindows(GamePlayer & player) {
-    player.isObserver ? TellObservers(*player.instance) : TellOwn(player);
+    if (!player.isObserver) TellOwn(player);
 }
 static void OnLeaveMap(GamePlayer & player) {
     GameParty * const party = GamePartyOf(player);
@@ -555,6 +581,7 @@ static void OnLeaveMap(GamePlayer & player) {
             GameRemoveFollower(*player.instance, henchman.agent);
         EndParty(*player.instance, party->id);
     } else {
+        if (!player.isTravelling) TellMates(*party, player, " has left this place.");
         Refresh(*player.instance, *party);
     }
 }
@@ -566,7 +593,7 @@ bool GameHaveAllCome(GameInstance & instance) {
         return one->isInside && now - As(*one).enteredMs >= LONGEST_MS;
     };
     const auto isHere = [&](const GamePlayer * one) {
-        return one->isInside && !(one->peer && one->peer->IsAwaited(instance));
+        return one->isInside && (!one->peer || one->peer->GetAwaited(instance).empty());
     };
     return std::ranges::all_of(instance.players, isHere) || std::ranges::any_of(instance.players, hasWaited);
 }
@@ -639,6 +666,8 @@ static void Invite(GamePlayer & leader, GamePlayer & guest) {
         if (As(*player).isTold) TellAll(*player, *party);
     TellInvite(*party, other->id, PARTY_INVITE_OUT, false);
     TellInvite(*other, party->id, PARTY_INVITE_IN, false);
+    const GamePlayer & asks = In(here).strangers[0].player;  // they do not come between friends
+    if (!leader.isScripted && asks.instance) EndInvite(here, GamePartyOf(asks)->id, other->id);
     const bool isStranger = std::ranges::any_of(
         In(here).strangers, [&](const GameScripted & one) { return &one.player == other->players[0]; });
     if (other->players[0]->isScripted) React(*other->players[0], party->id, !isStranger);
@@ -699,7 +728,7 @@ static void OnLeave(GamePlayer & player, const PartyLeave &) {
     if (!party) return;
     if (party->players.size() > 1) return GamePartyLeave(player);
     if (GameIsOutpost(player.instance->place.map)) party->henchmen.clear();
-    GameSendParty(*party, PartyTellGone{.party = party->id, .member = PARTY_MEMBER_HENCHMEN});
+    TellAbout(*party, PartyTellGone{.party = party->id, .member = PARTY_MEMBER_HENCHMEN});
     Refresh(*player.instance, *party);
 }
 static void OnKickPlayer(GamePlayer & player, const PartyKickPlayer & ask) {
@@ -711,8 +740,7 @@ static void OnKickHenchman(GamePlayer & player, const PartyKickHenchman & ask) {
     GameParty * const party = LedBy(player);
     if (!party || !GameIsOutpost(player.instance->place.map)) return;
     if (!std::erase_if(party->henchmen, [&](const auto & one) { return one.agent == ask.agent; })) return;
-    GameSendParty(*party,
-                  PartyTellGone{.party = party->id, .member = PARTY_MEMBER_HENCHMAN, .which = ask.agent});
+    TellAbout(*party, PartyTellGone{.party = party->id, .member = PARTY_MEMBER_HENCHMAN, .which = ask.agent});
     Refresh(*player.instance, *party);
 }
 static void OnMode(GamePlayer & player, const PartySetMode & ask) {
@@ -721,7 +749,7 @@ static void OnMode(GamePlayer & player, const PartySetMode & ask) {
 }
 static void OnReady(GamePlayer & player, const PartySetReady & ask) {
     As(player).flags = PARTY_PLAYER_PRESENT | (ask.isReady ? PARTY_PLAYER_READY : 0);
-    if (const GameParty * party = GamePartyOf(player)) GameSendParty(*party, Describe(*party, player));
+    if (const GameParty * party = GamePartyOf(player)) TellAbout(*party, Describe(*party, player));
 }
 static void OnLock(GamePlayer & player, const PartyLock &) {
     GameParty * const party = LedBy(player);
@@ -756,16 +784,27 @@ static void OfferMissions(GamePlayer & player) {
                               .foeDescriptions = {2, {SLOW_MORE, FIERCE_MORE}}};
     player.Send(tell);
 }
+// He is loading, or between two servers.
+static std::u16string WhoIsOnTheWay(const GameParty & party) {
+    std::u16string names;
+    const auto add = [&](const GameCharacter & one) { names += (names.empty() ? u"" : u", ") + one.name; };
+    for (const GamePlayer * player : party.players)
+        if (!player->isInside) add(*player->character);
+    if (const Peer * const peer = party.players[0]->peer)
+        for (const GameCharacter * one : peer->GetAwaited(*party.instance))
+            if (const auto name = one->blocks.find(NAME);
+                name != one->blocks.end() && name->second == party.name)
+                add(*one);
+    return names;
+}
 static void OnEnterMap(GamePlayer & player, const PartyEnterMap & ask) {
     GameParty * const party = LedBy(player);
     if (!party) return GameRefuse(player, u"Only the leader of your party can do that.");
     const auto isReady = [&](GamePlayer * one) {
         return one == &player || one->isScripted || (As(*one).flags & PARTY_PLAYER_READY) != 0;
     };
-    if (ask.asksFirst && party->players.size() > 1 && !std::ranges::all_of(party->players, isReady)) {
-        std::u16string missing;
-        for (const GamePlayer * one : party->players)
-            if (!one->isInside) missing += (missing.empty() ? u"" : u", ") + one->character->name;
+    const std::u16string missing = WhoIsOnTheWay(*party);
+    if (ask.asksFirst && (!missing.empty() || !std::ranges::all_of(party->players, isReady))) {
         const std::u16string text =
             missing.empty() ? u"Not everybody is ready." : u"Still on the way: " + missing + u".";
         PartyTellNotFormed tell = {.code = 2};
@@ -847,7 +886,7 @@ static void OnTick(GameInstance & instance, u32) {
     const auto isReal = [](const GamePlayer * one) { return !one->isScripted && one->isInside; };
     if (std::ranges::any_of(instance.players, isReal)) Approach(instance);
     GameFollowTick(instance);
-    if (std::exchange(In(instance).hasChanged, false)) TellObservers(instance);
+    TellObservers(instance);
 }
 
 static void DoInvite(GamePlayer & player, const std::string &) {

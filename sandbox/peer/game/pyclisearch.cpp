@@ -6,6 +6,8 @@
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/msclitourn.h"
 #include "qv/state/msg/pycli.h"
+#include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
@@ -61,21 +63,34 @@ static Search & In(GameInstance & instance) { return instance.states.Get<Search>
 
 // --- telling
 
-static void TellAsks(GameInstance & instance, u32 a, u32 b) {
+static PartyTellListingAsks DescribeAsks(GameInstance & instance, u32 own, u32 other) {
     const auto & asks = In(instance).asks;
+    return {.listing = other, .theyAsk = asks.contains({other, own}), .weAsk = asks.contains({own, other})};
+}
+static void TellAsks(GameInstance & instance, u32 a, u32 b) {
     for (const auto & [own, other] : {std::pair(a, b), std::pair(b, a)})
         if (const GameParty * party = GameFindParty(instance, own))
-            GameSendParty(*party, PartyTellListingAsks{.listing = other,
-                                                       .theyAsk = asks.contains({other, own}),
-                                                       .weAsk = asks.contains({own, other})});
+            GameSendParty(*party, DescribeAsks(instance, own, other));
+}
+// His client forgets who asks whom whenever it hears of its own listing.
+void GameTellOwnListing(GamePlayer & player) {
+    GameInstance & here = *player.instance;
+    const GameParty * const party = GamePartyOf(player);
+    const u32 own = party && In(here).listings.contains(party->id) ? party->id : 0;
+    player.Send(PartyTellOwnListing{.listing = own});
+    for (const auto & [from, to] : In(here).asks)
+        if (own && (from == own || to == own)) player.Send(DescribeAsks(here, own, from == own ? to : from));
+}
+static void TellOwnListing(const GameParty & party) {
+    for (GamePlayer * player : party.players)
+        if (player->isInside) GameTellOwnListing(*player);
 }
 static void Drop(GameInstance & instance, u32 listing) {
     Search & all = In(instance);
     if (!all.listings.erase(listing)) return;
     std::erase_if(all.asks, [=](const auto & ask) { return ask.first == listing || ask.second == listing; });
     instance.SendInside(PartyTellListingGone{.listing = listing});
-    if (const GameParty * party = GameFindParty(instance, listing))
-        GameSendParty(*party, PartyTellOwnListing{.listing = 0});
+    if (const GameParty * party = GameFindParty(instance, listing)) TellOwnListing(*party);
 }
 static void Post(GameInstance & instance, PartyListing listing) {
     PartyListing & known = In(instance).listings[listing.id];
@@ -91,9 +106,12 @@ void GameListingRefresh(GameInstance & instance, u32 party) {
     PartyListing listing = found->second;
     listing.size = static_cast<u32>(its->players.size() + its->heroes.size());
     listing.henchmen = static_cast<u32>(its->henchmen.size());
-    GamePut(listing.leader, its->players[0]->character->name.c_str());
+    const GamePlayer & leader = *its->players[0];
+    GamePut(listing.leader, leader.character->name.c_str());
+    const GameProfessions professions = GameProfessionsOf(leader);
+    listing.primary = professions.primary, listing.secondary = professions.secondary;
+    listing.level = GameLevelOf(leader);
     Post(instance, listing);
-    GameSendParty(*its, PartyTellOwnListing{.listing = party});
 }
 
 static void OnInstance(GameInstance & instance) {
@@ -119,9 +137,13 @@ static void OnWindows(GamePlayer & player) {
         player.Send(PartyTellListing{.listing = listing});
     for (const u32 agent : GameHenchmenOnOffer(*player.instance))
         player.Send(PartyTellHenchmanOffer{.agent = agent});
-    const GameParty * const party = GamePartyOf(player);
-    if (party && In(*player.instance).listings.contains(party->id))
-        player.Send(PartyTellOwnListing{.listing = party->id});
+    GameTellOwnListing(player);
+}
+
+std::u16string GameFindLeader(const std::u16string & name) {
+    const auto found =
+        std::ranges::find_if(WRITTEN, [&](const auto & row) { return GameIsSameName(name, row.leader); });
+    return found == std::end(WRITTEN) ? u"" : found->leader;
 }
 
 // --- finding each other
@@ -191,13 +213,14 @@ static void OnPost(GamePlayer & player, const PartyPostListing & ask) {
                             .category = ask.category,
                             .flags = party->state & PARTY_HAS_MODE ? PARTY_LISTING_HARD : 0,
                             .district = here.place.district,
-                            .language = here.place.language,
-                            .primary = static_cast<u32>(CharCliAppearanceGetSlot(
-                                CHAR_APPEARANCE_PROFESSION, player.character->appearance)),
-                            .level = GameAgentOf(player) ? GameAgentOf(player)->level : 1};
+                            .language = here.place.language};
     GamePut(listing.description, ask.description);
-    Post(here, listing);
+    PartyListing & known = In(here).listings[party->id];
+    const bool isNew = !known.id;
+    listing.order = known.order;
+    known = listing;
     GameListingRefresh(here, party->id);
+    if (isNew) TellOwnListing(*party);
     if (ask.asks) OnAsk(player, {.listing = ask.asks});
     for (u32 row = 0; row < ArrayLength(WRITTEN); ++row)
         if (WRITTEN[row].manner == ASKS)
@@ -226,7 +249,6 @@ static constexpr struct {
 } BATTLES[] = {{PARTY_BATTLE_RANDOM, u"", 0, 0},
                {PARTY_BATTLE_CHALLENGE, u"", 0, 0},
                {PARTY_BATTLE_HOLDER, u"Wardens of the Reed", 4, 0},
-               {PARTY_BATTLE_TOURNAMENT, u"", 0, 1},
                {PARTY_BATTLE_TOURNAMENT_JOIN, u"", 0, 2}};
 
 void GameTellBattles(GamePlayer & player) {
@@ -238,6 +260,24 @@ void GameTellBattles(GamePlayer & player) {
         player.Send(tell);
     }
 }
+static void Register(GameInstance & here, GameParty & party) {
+    constexpr u32 WAITS_MS = 1000 * TOURNAMENT_WAITS;
+    const auto set = [](GameParty & its, u32 contestMs) {
+        its.contestMs = contestMs;
+        for (GamePlayer * player : its.players)
+            if (player->isInside) GameTellTournaments(*player);
+    };
+    if (party.contestMs) return;
+    set(party, GameGetWorld(here).time + WAITS_MS);
+    GameAfter(here, WAITS_MS, [=, &here, id = party.id] {
+        GameParty * const ready = GameFindParty(here, id);
+        if (!ready || ready->players[0]->isTravelling) return;
+        set(*ready, 0);
+        if (ready->Size() >= TOURNAMENT_PARTY) return GamePartyTravel(*ready, GameTravelTo(ARENA));
+        for (GamePlayer * player : ready->players)
+            GameTell(*player, "The tournament has begun without you: your party has become too small.");
+    });
+}
 static void OnBattle(GamePlayer & player, const PartyStartBattle & ask) {
     GameParty * const party = LedBy(player);
     const u32 row = ask.battle - 1;
@@ -246,21 +286,12 @@ static void OnBattle(GamePlayer & player, const PartyStartBattle & ask) {
         GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});
         GameRefuse(player, why);
     };
-    if (BATTLES[row].type == PARTY_BATTLE_CHALLENGE && std::u16string_view(ask.name) == u"Nobody")
-        return end(u"There is nobody of this name.");
+    if (BATTLES[row].type == PARTY_BATTLE_CHALLENGE)
+        return end(u"Parties do not challenge each other here yet.");
     if (BATTLES[row].tournament && party->Size() < TOURNAMENT_PARTY)
         return end(u"Your party is too small for a tournament.");
     if (BATTLES[row].type == PARTY_BATTLE_TOURNAMENT_JOIN) {
-        for (GamePlayer * member : party->players) {
-            GameTellTournaments(*member, true);
-            GameTell(*member, "Your party is registered. It begins in a minute: stay here.");
-        }
-        GameInstance & here = *player.instance;
-        GameAfter(here, 1000 * TOURNAMENT_WAITS, [&here, id = party->id] {
-            GameParty * const ready = GameFindParty(here, id);
-            if (ready && ready->Size() >= TOURNAMENT_PARTY && !ready->players[0]->isTravelling)
-                GamePartyTravel(*ready, GameTravelTo(ARENA));
-        });
+        Register(*player.instance, *party);
         return GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});
     }
     GamePartyTravel(*party, GameTravelTo(ARENA));

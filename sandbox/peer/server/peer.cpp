@@ -231,11 +231,13 @@ void Peer::KeepTickets() {
         }
 }
 
-bool Peer::IsAwaited(const GameInstance & instance) const {
-    return std::ranges::any_of(m_tickets, [&](const PeerTicket & ticket) {
-        return ticket.place == instance.place &&
-               !std::ranges::count(instance.players, ticket.character, &GamePlayer::character);
-    });
+std::vector<const GameCharacter *> Peer::GetAwaited(const GameInstance & instance) const {
+    std::vector<const GameCharacter *> awaited;
+    for (const PeerTicket & ticket : m_tickets)
+        if (ticket.place == instance.place && !std::ranges::count(awaited, ticket.character) &&
+            !std::ranges::count(instance.players, ticket.character, &GamePlayer::character))
+            awaited.push_back(ticket.character);
+    return awaited;
 }
 
 void Peer::EndTickets(GameCharacter & character) {

@@ -88,7 +88,8 @@ public:
     u32 FreeDistrict(u32 map);  // where nobody is, and nobody will come back to
     const PeerTicket & AddTicket(PeerAccount & account, GameCharacter & character, const GamePlace & place,
                                  u32 gate = 0);
-    bool IsAwaited(const GameInstance & instance) const;  // somebody who is not there has a ticket for it
+    // Who is not there, and has a ticket for it.
+    std::vector<const GameCharacter *> GetAwaited(const GameInstance & instance) const;
     void EndTickets(GameCharacter & character);
     const GamePlayer * FindPlaying(const GameCharacter & character);  // null: nobody does
     bool IsPlaying(const GameCharacter & character) { return FindPlaying(character) != nullptr; }

@@ -271,8 +271,9 @@ bool MissionCliGetServerAddress(NetAddr * address) {
     return address->family != 0;
 }
 
+// As by gates; but out there one may leave the others, if he does not lead them.
 bool MissionCliIsPartyTravel() {
-    return MissionCliGetMap() == MISSION_MAP_OUTPOST && PartyCliGetPlayerCount() > 1;
+    return PartyCliGetPlayerCount() > 1 && (MissionCliGetMap() == MISSION_MAP_OUTPOST || PartyCliIsLeader());
 }
 
 void MissionCliTick(f32 seconds) {

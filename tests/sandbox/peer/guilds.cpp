@@ -1,4 +1,5 @@
 // Guilds, as each of their members sees them, and as they are found again when the servers start anew.
+#include "caller.h"
 #include "qv/state/msg/gldcli.h"
 #include "qv/state/msg/gldclitown.h"
 #include "sandbox/peer/game/gameguild.h"
@@ -202,11 +203,47 @@ TEST_F(PeerGuilds, AreSeenOnTheMapAsTheyAre) {
     auto leader = Come("player");
     m_game->Run([&] { GameGuildGainFaction(leader->player, GIFT); });
     BuyCape(*leader);
-    leader.reset();
-    leader = Come("player");
     const TownTellOwner & town = leader->towns.at(u"Lamplighters");
     EXPECT_EQ(town.faction, leader->own.factionAmount);
     EXPECT_EQ(town.tabard.emblem, leader->guilds.at(leader->own.guild).tabard.emblem);
+}
+
+TEST_F(PeerGuilds, KeepTheirOffersToThemselves) {
+    auto member = Come("friend");
+    const auto offers = [&] {
+        return std::ranges::count_if(
+            member->invitations, [](const auto & each) { return each.second.kind == GUILD_INVITE_ALLIANCE; });
+    };
+    EXPECT_EQ(offers(), 0);
+    EXPECT_EQ(member->Answer(GUILD_INVITE_MEMBER), 0u);
+    EXPECT_EQ(offers(), 1) << "it may be his to answer soon";
+    EXPECT_EQ(member->Ask(GuildAskLeave{}), 0u);
+    EXPECT_EQ(offers(), 0);
+}
+
+TEST(PeerGuildsOnline, SeeWhoHides) {
+    const TestFolder folder;
+    Peer peer({.folder = folder.Path(), .keys = TestPeerKeys()});
+    Caller login(peer, MSG_PROTOCOL_LOGIN);
+    ASSERT_EQ(login.Login("friend").result, 0u);
+    std::unique_ptr<Member> mate, hider;
+    const auto status = [&] {
+        u32 found = ~0u;
+        peer.Run([&] {
+            for (const auto & [id, member] : mate->members)
+                if (member.characterName == hider->Name()) found = member.status;
+        });
+        return found;
+    };
+    peer.Run([&] {
+        mate = std::make_unique<Member>(peer.Game(), peer.Accounts(), "player", u"");
+        hider = std::make_unique<Member>(peer.Game(), peer.Accounts(), "friend", u"");
+        EXPECT_EQ(hider->Answer(GUILD_INVITE_MEMBER), 0u);
+    });
+    EXPECT_EQ(status(), u32{FRIEND_ONLINE});
+    EXPECT_EQ(login.Done(AskFriendStatus{.status = FRIEND_OFFLINE}), 0u);
+    EXPECT_EQ(status(), u32{FRIEND_OFFLINE});
+    peer.Run([&] { mate.reset(), hider.reset(); });
 }
 
 TEST_F(PeerGuilds, KnowAnAccountByOneName) {

@@ -1,7 +1,9 @@
 // Parties: who belongs to them, also while he is away or on the way, and what they do together. And what heroes are given.
 #include "caller.h"
+#include "mate.h"
 #include "net/gamelib/gmterritory.h"
 #include "qv/char/chcliattrib.h"
+#include "qv/char/chclibuff.h"
 #include "qv/char/chclistat.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
@@ -11,11 +13,10 @@
 #include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chclimap.h"
-#include "qv/state/msg/pycli.h"
-#include "qv/state/msg/pyclisearch.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamehero.h"
+#include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
@@ -27,67 +28,6 @@ namespace {
 constexpr u32 TOWN = 5, WILDS = 6, ARENA = 7, OUTPOST = 22, TIDETURN = 25, CAPITAL = 31, HERO = 1,
               OTHER_HERO = 2;
 
-class Mate {  // of a party; keeps what he hears
-public:
-    Mate(PeerGame & game, const GameCharacter & kept, u32 map, u32 from = 0) : character(kept), m_game(game) {
-        player.character = &character;
-        player.cameFrom = from;
-        player.output = [this](const std::vector<u8> & wire) {
-            static const PeerTable TABLE = [] {
-                PeerTable table;
-                table.Add<PartyTellPlayer>(), table.Add<PartyTellNotFormed>(), table.Add<PartyTellInvite>();
-                table.Add<PartyTellEnd>(), table.Add<MapTellFlag>(), table.Add<AttribTellAll>();
-                table.Add<MissionTellTravel>(), table.Add<CharTellClass>();
-                return table;
-            }();
-            PeerMessage message;
-            if (PeerDecode(TABLE, wire, &message) > 0) m_heard.push_back(message);
-        };
-        game.Enter(&player, {.map = map});
-    }
-    ~Mate() { m_game.Leave(&player); }
-
-    void Show() { m_game.Show(&player); }
-    GameCharacter Leave() {  // what is kept of him
-        m_game.Leave(&player);
-        return character;
-    }
-    template <class Record>
-    void Send(const Record & record) {
-        PeerMessage message;
-        message.number = Record::ID;
-        message.record.resize((sizeof(record) + 3) / 4);
-        std::memcpy(message.record.data(), &record, sizeof(record));
-        m_game.Receive(&player, message);
-    }
-    template <class Record>
-    std::vector<Record> Heard() {
-        std::vector<Record> heard;
-        for (const PeerMessage & message : m_heard)
-            if (const auto * record = message.As<Record>()) heard.push_back(*record);
-        return heard;
-    }
-    void Forget() { m_heard.clear(); }
-    GameParty & Party() { return *GamePartyOf(player); }
-    void Join(Mate & other) { GamePartyJoin(Party(), other.Party()); }
-    std::vector<GamePlayer *> Mates() { return Party().players; }
-
-    GameCharacter character;
-    GamePlayer player;
-
-private:
-    PeerGame & m_game;
-    std::vector<PeerMessage> m_heard;
-};
-
-std::unique_ptr<Mate> Come(PeerGame & game, const GameCharacter & kept, u32 map, u32 from = 0) {
-    auto mate = std::make_unique<Mate>(game, kept, map, from);
-    mate->Show();
-    return mate;
-}
-void Pass(PeerGame & game, u32 ms) {
-    for (u32 passed = 0; passed < ms; passed += 50) game.Tick(50);
-}
 GameCharacter WithHeroes(const char16_t * name, std::initializer_list<u32> heroes) {
     GameCharacter character = {.name = name};
     for (const u32 hero : heroes) character.blocks["heroes"] += static_cast<char>('A' + hero);
@@ -158,8 +98,10 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
     const auto back = [&] { leader = Come(game, leader->Leave(), TOWN, TOWN); };
     member->Join(*leader);
     GameCharacter kept = leader->Leave();
+    EXPECT_TRUE(member->Reads(u"Maren Tal has left this place."));
     third->Join(*member);
     leader = Come(game, kept, TOWN, TOWN);
+    EXPECT_TRUE(member->Reads(u"Maren Tal is back."));
     EXPECT_EQ(leader->Mates(), (Players{&leader->player, &member->player, &third->player}))
         << "he leads again";
 
@@ -175,6 +117,21 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
     EXPECT_EQ(leader->Mates(), Players{&leader->player}) << "his place was taken";
 }
 
+TEST(PeerParties, FindThemselvesAsTheyWereCutOff) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    auto player = Come(game, {.name = u"Maren Tal"}, WILDS);
+    const auto member = Come(game, {.name = u"Oda Fen"}, WILDS);
+    const auto morale = [&] { return GameMoraleOf(*player->player.instance, player->player.agent); };
+    game.Run([&] { GameKill(*player->player.instance, *GameAgentOf(player->player)); });
+    const u32 fallen = morale();
+    EXPECT_LT(fallen, MORALE_NEUTRAL);
+    player = Come(game, player->Leave(), WILDS, WILDS);
+    EXPECT_EQ(morale(), fallen);
+    player = Come(game, player->Leave(), TOWN, WILDS);
+    EXPECT_EQ(morale(), MORALE_NEUTRAL);
+}
+
 TEST(PeerParties, AreLedByWhoIsPlayed) {
     PeerGame game;
     auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
@@ -186,6 +143,20 @@ TEST(PeerParties, AreLedByWhoIsPlayed) {
     leader.reset();
     EXPECT_EQ(member->Mates(), (Players{&member->player, &stranger.player}));
     game.Leave(&stranger.player);
+}
+
+TEST(PeerParties, StrangersDoNotComeBetweenFriends) {
+    constexpr u32 PATIENCE_MS = 22000;
+    PeerGame game;
+    const auto guest = Come(game, {.name = u"Oda Fen"}, TOWN);
+    Pass(game, PATIENCE_MS);
+    ASSERT_EQ(guest->Heard<PartyTellInvite>().size(), 1u);
+    const u32 strangers = guest->Heard<PartyTellInvite>()[0].party;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
+    leader->Send(PartyInvitePlayer{.player = guest->player.number});
+    const PartyTellInvite last = guest->Heard<PartyTellInvite>().back();
+    EXPECT_EQ(last.party, strangers);
+    EXPECT_TRUE(last.isGone) << "whoever accepts now goes with his friend";
 }
 
 TEST(PeerParties, InvitationsComeAndGo) {
@@ -214,6 +185,60 @@ TEST(PeerParties, InvitationsComeAndGo) {
     EXPECT_EQ(guest->Mates(), Players{&guest->player});
 }
 
+// Who asks whom stays known whatever else happens, and a listing is its party's, not that of who has left it.
+TEST(PeerParties, KnowWhoAsksThem) {
+    constexpr u32 LEVEL = 4;
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
+    GameCharacter kept = {.name = u"Oda Fen",
+                          .appearance =
+                              CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_ASHREADER)};
+    auto member = Come(game, kept, TOWN);
+    member->Join(*leader);
+    leader->Send(PartyPostListing{.category = 1});
+    const u32 own = leader->Party().id;
+    EXPECT_EQ(member->Heard<PartyTellOwnListing>().back().listing, own);
+
+    std::vector<std::unique_ptr<Mate>> askers;
+    for (const char16_t * name : {u"Josk Tarrow", u"Hedda Quill"}) {
+        askers.push_back(Come(game, {.name = name}, TOWN));
+        askers.back()->Send(PartyPostListing{.category = 1, .asks = own});
+    }
+    leader->Forget();
+    leader->Send(HeroAdd{.hero = HERO});
+    leader->Send(PartySearchAsk{.listing = askers[0]->Party().id});  // he is welcome
+    EXPECT_EQ(leader->Mates().size(), 3u);
+    EXPECT_TRUE(leader->Heard<PartyTellOwnListing>().empty()) << "his client would forget the other one";
+    const auto knows = [&](Mate & mate) {
+        const auto asks = mate.Heard<PartyTellListingAsks>();
+        return !asks.empty() && asks.back().listing == askers[1]->Party().id && asks.back().theyAsk;
+    };
+    EXPECT_TRUE(knows(*askers[0])) << "he is one of those who are asked now";
+    member = Come(game, member->Leave(), TOWN, TOWN);
+    EXPECT_TRUE(knows(*member));
+
+    ChatSay whisper = {};  // to one whom nobody plays
+    GamePut(whisper.text, u"\"hob larkin,How hard is it?");
+    member->Send(whisper);
+    ASSERT_EQ(member->Heard<ChatTellNamed>().size(), 1u);
+    EXPECT_EQ(std::u16string_view(member->Heard<ChatTellNamed>()[0].name), u"Hob Larkin");
+
+    askers[0]->Send(PartyLeave{});
+    EXPECT_EQ(askers[0]->Heard<PartyTellOwnListing>().back().listing, 0u);
+    leader->Leave();
+    const auto look = [&] { return askers[1]->Heard<PartyTellListing>().back().listing; };
+    EXPECT_EQ(std::u16string_view(look().leader), u"Oda Fen");
+    EXPECT_EQ(look().primary, PROFESSION_ASHREADER);
+    member->Send(LearnSetSecondary{.agent = member->player.agent, .profession = PROFESSION_LAMPBEARER});
+    EXPECT_EQ(look().secondary, PROFESSION_LAMPBEARER);
+    game.Run([&] { GameGainExperience(member->player, CharLevelGetExperience(LEVEL)); });
+    EXPECT_EQ(look().level, LEVEL);
+    for (const u32 henchman : GameHenchmenOnOffer(*member->player.instance))
+        EXPECT_TRUE(std::ranges::any_of(member->Heard<CharUpdate>(), [=](const CharUpdate & update) {
+            return update.agent == henchman && update.kind == CHAR_UPDATE_LEVEL && update.value == LEVEL;
+        })) << "who waits is as good as whoever looks at him";
+}
+
 TEST(PeerParties, AFlagGoesWithWhoHasPutItDown) {
     PeerGame game;
     game.areBeastsCalm = true;
@@ -230,9 +255,10 @@ TEST(PeerParties, AFlagGoesWithWhoHasPutItDown) {
     member->Send(PartyLeave{});
     EXPECT_FALSE(isPosted());
     EXPECT_TRUE(std::isinf(member->Heard<MapTellFlag>().back().point.x));
-    member->Join(*leader);
     leader->Send(MapPartyFlag{.point = {200, -7000}});
-    EXPECT_TRUE(isPosted());
+    member->Join(*leader);
+    EXPECT_TRUE(isPosted()) << "it stands already";
+    EXPECT_EQ(member->Heard<MapTellFlag>().back().point.x, 200);
     leader.reset();
     EXPECT_FALSE(isPosted());
     EXPECT_TRUE(std::isinf(member->Heard<MapTellFlag>().back().point.x));
@@ -254,6 +280,25 @@ TEST(PeerParties, WhoIsFetchedStandsBesideHisLeader) {
             EXPECT_GT(way, 25) << one << ' ' << other;
             EXPECT_LT(way, 500) << one << ' ' << other;
         }
+}
+
+TEST(PeerParties, HearWhichHeroCannot) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    const auto owner = Come(game, WithHeroes(u"Maren Tal", {HERO}), WILDS);
+    GameAgent & hero = *GameFindAgent(*owner->player.instance, GameHeroAgent(owner->player, HERO));
+    hero.energy = 0;
+    const auto & slots = hero.bar->slots;
+    const auto skill =
+        std::ranges::find_if(slots, [](const auto & slot) { return ConstSkillGet(slot.skill).energy; });
+    ASSERT_NE(skill, std::end(slots));
+    owner->Send(HeroUseSkill{.agent = hero.id, .skill = skill->skill, .target = hero.id});
+    const auto notices = owner->Heard<ChatTellNotice>();
+    ASSERT_FALSE(notices.empty());
+    const CodedChar * const why =
+        TextEncode(TextId{1864}, {{TEXT_CODED1, TextEncode(ConstHeroGet(HERO).nameText)},
+                                  {TEXT_CODED2, TextEncode(TextId{27314})}});
+    EXPECT_TRUE(TextIsSame(reinterpret_cast<const CodedChar *>(notices.back().text), why));
 }
 
 TEST(PeerParties, HeroesKeepWhatTheyWereTold) {
@@ -334,10 +379,33 @@ TEST(PeerParties, TravelToOnePlace) {
         peer.AddTicket(account, slow, {OUTPOST});
         const auto quick = visitor(u"Hedda Quill", TOWN, OUTPOST);
         EXPECT_FALSE(GameHaveAllCome(*quick->player.instance));
+        slow.blocks["party"] = quick->Party().name;
+        quick->Send(PartyEnterMap{.asksFirst = 1});
+        ASSERT_EQ(quick->Heard<PartyTellNotFormed>().size(), 1u) << "one of them is between two servers";
+        EXPECT_NE(std::u16string(quick->Heard<PartyTellNotFormed>()[0].text).find(slow.name),
+                  std::u16string::npos);
         peer.EndTickets(slow);
         EXPECT_TRUE(GameHaveAllCome(*quick->player.instance));
 
-        constexpr u32 SIGNS_UP = 5;  // the battle that one registers for
+        const auto home = visitor(u"Sorrel Reed", TOWN, WILDS);
+        const Coord2f gate = GameGetMap(WILDS).portals[0].point;
+        const auto stand = [&](f32 away) {
+            GameJump(*home->player.instance, *GameAgentOf(home->player), {gate.x, gate.y + away, 0});
+        };
+        stand(90);
+        home->Leave();
+        home->Enter(WILDS, WILDS);  // as if there were no room for him but in the gate
+        home->player.account = &account;
+        home->Show();
+        Pass(game, 100);
+        EXPECT_TRUE(home->Heard<MissionTellTravel>().empty());
+        stand(200);
+        Pass(game, 100);
+        stand(0);
+        Pass(game, 100);
+        EXPECT_EQ(home->Heard<MissionTellTravel>().size(), 1u);
+
+        constexpr u32 SIGNS_UP = 4;  // the battle that one registers for
         const auto fighter = visitor(u"Asha Reed", TOWN, TIDETURN);
         for (const u32 hero : {1, 2, 3}) fighter->Send(HeroAdd{.hero = hero});
         GamePartySetState(fighter->Party(), PARTY_IS_LOCKED);

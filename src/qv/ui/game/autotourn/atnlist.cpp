@@ -141,9 +141,8 @@ void CDetail::Refresh() {
     Show(CHILD_SIZE, TextEncode(it->isOfGuilds ? TEXT_SIZE_OF_GUILDS : TEXT_SIZE,
                                 {{TEXT_NUM1, it->partySizeLow}, {TEXT_NUM2, it->partySizeHigh}}));
     Show(CHILD_PRIZE, it->prize ? TextEncode(TEXT_PRIZE, {{TEXT_NUM1, it->prize}}) : nullptr);
-    Show(CHILD_FEE,
-         TextEncode(TEXT_FEE, {{TEXT_NUM1, it->fee},
-                               {TEXT_CODED1, TextEncode(ConstTournamentGetTicketName(it->ticket))}}));
+    const CodedChar * const ticket = TextEncode(ConstTournamentGetTicketName(it->ticket));
+    Show(CHILD_FEE, it->fee ? TextEncode(TEXT_FEE, {{TEXT_NUM1, it->fee}, {TEXT_CODED1, ticket}}) : nullptr);
     FrameRelayout(Id());
 }
 

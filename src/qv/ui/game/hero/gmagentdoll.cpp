@@ -118,6 +118,7 @@ void CAgentDoll::OnCreate(FrameParam) {
     Listen<DisplayFlagsChanged>(&CAgentDoll::OnDisplay);
     Listen<GuildKnown>(&CAgentDoll::ShowTabard);
     Listen<GuildCleared>(&CAgentDoll::ShowTabard);
+    Listen<GuildTabardChanged>(&CAgentDoll::ShowTabard);
     Listen<ItemEquipped>(&CAgentDoll::OnItem<ItemEquipped>);
     Listen<ItemUnequipped>(&CAgentDoll::OnItem<ItemUnequipped>);
     Listen<ItemChanged>(&CAgentDoll::OnItemChanged);

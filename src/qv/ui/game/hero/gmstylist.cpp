@@ -222,10 +222,11 @@ void CStylist::Show(bool fades) {
 }
 
 void CStylist::Ask() {
-    constexpr TextId TEXT_LOOK{87543}, TEXT_ALL{87544}, TEXT_NONE_LEFT{87741};
+    constexpr TextId TEXT_LOOK{87543}, TEXT_ALL{87544}, TEXT_NONE_LEFT{87741}, TEXT_NO_FULL_ONE{87742};
     if (Child(CHILD_ASKS)) FrameDestroy(Child(CHILD_ASKS));
     if (!MissionCliIsGameMaster() && !AcctCliFeatureGetAvailable(Feature())) {
-        UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, TextEncode(TEXT_NONE_LEFT));
+        UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
+                        TextEncode(IsOtherSex() ? TEXT_NO_FULL_ONE : TEXT_NONE_LEFT));
         return;
     }
     UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,

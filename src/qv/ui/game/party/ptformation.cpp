@@ -299,7 +299,8 @@ static TextId EnterText() {
     if (PtIsLeaderLockMap()) return type == MISSION_TYPE_BATTLE_OUTPOST ? TEXT_BATTLE : TEXT_MATCH;
     constexpr u32 CHALLENGES = 9;
     if (type == CHALLENGES) return TEXT_CHALLENGE;
-    return flags & MISSION_IS_TEAM_MAP ? TEXT_FIGHT : TEXT_MISSION;
+    const bool leadsToFight = type == MISSION_TYPE_ARENA || type == MISSION_TYPE_SKIRMISH;
+    return leadsToFight || flags & MISSION_IS_TEAM_MAP ? TEXT_FIGHT : TEXT_MISSION;
 }
 
 void CFormation::RefreshEnter() {

@@ -165,6 +165,7 @@ class CHeroAdd final : public GmPlaced {
         Listen<HeroDeactivated>(&CHeroAdd::Refresh);
         Listen<HeroDisabled>(&CHeroAdd::Fill);
         Listen<HeroEnabled>(&CHeroAdd::Fill);
+        Listen<HeroLookChanged>(&CHeroAdd::Fill);
         Listen(PT_SIZE_EVENTS, &CHeroAdd::ShowWhereThereIsRoom);
         Refresh();
     }

@@ -2,6 +2,7 @@
 #include "engine/controls/ctltextselectable.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
+#include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
 #include "qv/const/constchar.h"
@@ -56,7 +57,7 @@ struct Henchmen {  // by their agents
 template <class People>
 class CPerson final : public GmRow {  // createParam: const u32 *
 public:
-    void Show();  // also when he has come along, or no longer does
+    void Show();  // also when he has come along, or no longer does, or has another level
 
 private:
     enum ChildCode : u32 {
@@ -70,7 +71,7 @@ private:
         GmRow::OnCreate(param);
         if (!VERIFY(param.Is<u32>())) return;
         m_id = *param.As<u32>();
-        FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, People::Name(m_id));
+        FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc);
         FrameCreate(Id(), 0, CHILD_WITH_US, CtlTextMlProc, TextEncode(TEXT_WITH_US));
         for (const u32 child : {CHILD_NAME, CHILD_WITH_US}) FrameIgnoreMouse(Child(child));
         Show();
@@ -92,6 +93,7 @@ template <class People>
 void CPerson<People>::Show() {
     constexpr u32 NAME[2][2] = {{0xFFF0F0F0, 0xFFFFEAB8}, {0xFFA0A0A0, 0xFFB4B4B4}};
     const bool isWithUs = People::IsWithUs(m_id);
+    CtlTextMlSetCodedText(Child(CHILD_NAME), People::Name(m_id));
     CtlTextMlSetColor(Child(CHILD_NAME), NAME[isWithUs][IsSelected()]);
     CtlTextMlSetColor(Child(CHILD_WITH_US), NAME[true][IsSelected()]);
     FrameShow(Child(CHILD_WITH_US), isWithUs);
@@ -120,12 +122,14 @@ class CPeople final : public UiCtlInstance {
             Listen<HeroJoined>(&CPeople::OnHero);
             Listen<HeroActivated>(&CPeople::RefreshAll);
             Listen<HeroDeactivated>(&CPeople::RefreshAll);
+            Listen<HeroLookChanged>(&CPeople::RefreshAll);
         } else {
             Listen<HenchmanOffered>(&CPeople::OnOffered);
             Listen<HenchmanWithdrawn>(&CPeople::OnWithdrawn);
             Listen<HenchmanAdded>(&CPeople::RefreshAll);
             Listen<HenchmanRemoved>(&CPeople::RefreshAll);
             Listen<HenchmenCleared>(&CPeople::RefreshAll);
+            Listen<AgentLevelChanged>(&CPeople::RefreshAll);
         }
     }
     void Add(u32 id) {

@@ -17,7 +17,7 @@ TEST(Observe, WatchesAMatch) {
     EnterTown(player);
     player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
     player.Await("ObserveSelect");
-    player.Until([] { return MissionCliObserveGetCount() == 6; });
+    player.Until([] { return MissionCliObserveGetCount() == 1; });
     player.Wait(500);
     player.Picture("observe_list");
     player.Click("ObserveSelect/BtnWatch");
@@ -26,6 +26,7 @@ TEST(Observe, WatchesAMatch) {
     player.Until([] { return PartyCliIsObservedParty(); });
     player.Wait(4000);
     player.Picture("observe_match");
+    EXPECT_TRUE(player.Find("Felled"));
 
     // Nobody sees him there. He sees the fight, and whomever he chooses.
     EXPECT_FALSE(CharCliPlayerGetAgent(MissionCliGetPlayerId()));
@@ -52,8 +53,8 @@ TEST(Observe, WatchesAMatch) {
     EXPECT_FALSE(MissionCliIsObserver());
     EXPECT_FALSE(player.Find("MapWindow")) << "the match had opened it, not he";
     MissionCliObserveRequestList();
-    player.Until([] { return MissionCliObserveGetCount() == 6; });
-    EXPECT_TRUE(MissionCliObserveGame(1));
+    player.Until([] { return MissionCliObserveGetCount() == 1; });
+    EXPECT_TRUE(MissionCliObserveGame(MissionCliObserveGetByIndex(0)->key));
     player.Until([] { return MissionCliGetMapId() == ARENA && GameView(); });
     FrameBroadcast(TravelToDistrict{0, 0, 0, 0});
     player.Until([] { return MissionCliGetMapId() == TOWN; });

@@ -113,7 +113,7 @@ TEST(Panels, TeamsStandAgainstEachOther) {  // where the map says so
     Player player;
     EnterTown(player);
     const FrameId view = GoTo(player, ARENA);
-    player.Until([&] { return player.Sees("The Quay Lanterns"); });
+    player.Until([&] { return player.Sees("Lamplighters"); });  // whose guild he leads
     player.Wait(3500);
     EXPECT_TRUE(player.Sees("Wardens of the Reed"));
     player.Picture("match");

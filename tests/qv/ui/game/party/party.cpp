@@ -105,7 +105,12 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     Arrive(player);
 
     // Too few for the mission: he is asked, and goes all the same. His hero comes along.
-    player.Choose("Party/LstHeroes", "Th1 Tamsin Reede");
+    Say(player, "/experience 2000");
+    player.Until([] {
+        const HeroData * const tamsin = CharCliHeroDataGet(2);
+        return tamsin && tamsin->level == 2;
+    });
+    player.Choose("Party/LstHeroes", "Th2 Tamsin Reede");
     player.Until([] { return PartyCliGetHeroCount() == 1; });
     player.Click("Enter the mission");
     player.Click("No");

@@ -84,4 +84,14 @@ TEST(PartySearch, FindsOthers) {
     EXPECT_EQ(Narrow(name), "Nobody") << "as he left it";
     player.Click("PartyBattle/BtnCancel");
     player.Until([] { return !PartyCliIsLocked(); });
+
+    // Whoever waits is as good as the player.
+    player.Click("Party search");
+    player.Await("Th1 Tamsin Reede");
+    EXPECT_TRUE(CommSendChat(u"/experience 2000", 0));
+    player.Await("Th2 Tamsin Reede");
+    player.Click("Henchmen");
+    player.Await("La2 Sister Oona");
+    EXPECT_TRUE(CommSendChat(u"/experience 3000", 0));
+    player.Await("La3 Sister Oona");
 }

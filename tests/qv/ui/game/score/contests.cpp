@@ -63,6 +63,8 @@ TEST(Contests, PartiesOfATournamentStandInPairsOrByRank) {
     bench.ClickOn("Back");
     EXPECT_FALSE(bench.Find("The Quay Lanterns"));
     bench.ClickOn("Ferrymen's Evening");
+    EXPECT_TRUE(bench.Find("One match decides it."));
+    EXPECT_FALSE(bench.Find("Each player pays 1 × Harbour token.")) << "nobody has any";
     bench.ClickOn("Who is in it");
     bench.Answer();
     bench.Settle();

@@ -1,0 +1,136 @@
+// Matches, tournaments and missions, as they are seen by who comes in the middle, watches, or was away for a moment.
+#include "mate.h"
+#include "qv/char/chclistat.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gameguild.h"
+#include "sandbox/peer/game/gamematch.h"
+#include "sandbox/peer/game/gamemission.h"
+
+static constexpr u32 TOWN = 5, ARENA = 7, TIDETURN = 25;
+
+static GameCharacter Watcher(const char16_t * name) { return {.name = name, .blocks = {{"watches", "1"}}}; }
+static GameAgent & Opponent(const Mate & mate) {
+    const auto & all = mate.player.instance->players;
+    return *GameAgentOf(**std::ranges::find(all, GAME_TEAM_BEASTS, &GamePlayer::team));
+}
+static void Fell(PeerGame & game, const Mate & by) {
+    GameAgent & opponent = Opponent(by);
+    game.Run([&] {
+        GameRise(*by.player.instance, opponent);
+        GameKill(*by.player.instance, opponent);
+    });
+}
+static std::vector<u8> Chart(Mate & mate) {  // of those who play
+    std::vector<u8> chart;
+    for (const ScoreTellSamples & tell : mate.Heard<ScoreTellSamples>())
+        if (tell.team == GAME_TEAM_PLAYERS && !tell.type)
+            chart.insert(chart.end(), tell.samples.begin(), tell.samples.end());
+    return chart;
+}
+
+TEST(PeerMatches, AreTheSameForWhoeverWatches) {
+    PeerGame game;
+    const auto player = Come(game, {.name = u"Maren Tal"}, ARENA);
+    Pass(game, 500);
+    const auto first = Come(game, Watcher(u"Oda Fen"), ARENA);
+    Pass(game, 5000);
+    Fell(game, *player);
+    Pass(game, 5000);
+    const usize parties = first->Heard<PartyTellBegin>().size();
+    const auto second = Come(game, Watcher(u"Josk Tarrow"), ARENA);
+    Pass(game, 5000);
+    EXPECT_EQ(parties, 2u);
+    EXPECT_EQ(first->Heard<PartyTellBegin>().size(), parties) << "nothing has changed for him";
+    EXPECT_EQ(second->Heard<PartyTellBegin>().size(), parties);
+    EXPECT_GT(Chart(*first).back(), 0);
+    EXPECT_EQ(Chart(*first), Chart(*second));
+
+    player->Leave();  // his line breaks for a moment
+    player->Enter(ARENA, ARENA);
+    player->Show();
+    EXPECT_EQ(first->Heard<TeamTellParty>().back().party, player->Party().id);
+    EXPECT_EQ(first->Heard<PartyTellPlayer>().back().party, player->Party().id);
+
+    const auto asker = Come(game, {.name = u"Hedda Quill"}, TOWN);  // the list has what one sees then
+    asker->Send(ObserveAskList{});
+    const auto listed = asker->Heard<ObserveTellGame>();
+    ASSERT_EQ(listed.size(), 2u) << "and the one that is always there";
+    const auto late = Come(game, Watcher(u"Asha Reed"), ARENA);
+    const auto teams = late->Heard<TeamTellParty>();
+    ASSERT_EQ(teams.size(), 2u);
+    EXPECT_EQ(std::u16string_view(teams[0].name), u"Lamplighters") << "whose guild she leads";
+    EXPECT_EQ(teams[0].party, player->Party().id);
+    EXPECT_NE(std::u16string(listed[0].name1).find(teams[0].name), std::u16string::npos);
+    EXPECT_NE(std::u16string(listed[0].name2).find(teams[1].name), std::u16string::npos);
+}
+
+TEST(PeerMatches, RewardAlsoWhoWasAwayWhenTheyWereWon) {
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, ARENA),
+               member = Come(game, {.name = u"Oda Fen"}, ARENA);
+    member->Join(*leader);
+    Pass(game, 500);
+    member->Leave();
+    const GameGuild before = game.states.Get<GameGuilds>().all.front();
+    while (leader->player.instance->states.Get<GameMatch>().isOn) Fell(game, *leader);
+    const auto gained = [](const Mate & mate) { return GameNumberIn(mate.character.blocks, "experience"); };
+    EXPECT_EQ(gained(*member), 0u);
+    member->Enter(ARENA, ARENA);
+    member->Show();
+    const u32 won = gained(*member);
+    EXPECT_GT(won, 0u);
+    member->Leave();
+    member->Enter(ARENA, ARENA);
+    member->Show();
+    EXPECT_EQ(gained(*member), won) << "once";
+    const GameGuild & guild = game.states.Get<GameGuilds>().all.front();
+    EXPECT_EQ(guild.wins, before.wins + 1);
+    EXPECT_GT(guild.rating, before.rating);
+    EXPECT_LT(guild.place, before.place);
+}
+
+TEST(PeerMatches, TournamentsAreToldToWhoJoinsInThatMinute) {
+    constexpr u32 SIGNS_UP = 4;  // the battle that one registers for
+    PeerGame game;
+    const auto takesPart = [](Mate & mate) { return mate.Heard<TournTell>().end()[-2].ownInstance != 0; };
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TIDETURN),
+               late = Come(game, {.name = u"Oda Fen"}, TIDETURN);
+    const std::vector<u32> henchmen = GameHenchmenOnOffer(*leader->player.instance);
+    for (u32 i = 0; i + 1 < TOURNAMENT_PARTY; ++i) leader->Send(PartyInviteAgent{.agent = henchmen[i]});
+    leader->Send(PartyLock{});
+    leader->Send(PartyStartBattle{.battle = SIGNS_UP});
+    EXPECT_TRUE(takesPart(*leader));
+    leader->Send(PartyKickHenchman{.agent = henchmen[0]});
+    late->Join(*leader);
+    EXPECT_TRUE(takesPart(*late));
+    late->Send(PartyLeave{});
+    EXPECT_FALSE(takesPart(*late));
+    Pass(game, 1000 * TOURNAMENT_WAITS);
+    EXPECT_FALSE(takesPart(*leader)) << "they have become too few";
+
+    late->Join(*leader);
+    leader->Send(PartyLock{});
+    EXPECT_TRUE(late->Heard<PartyTellState>().back().state & PARTY_IS_LOCKED);
+    leader->Leave();
+    EXPECT_FALSE(late->Heard<PartyTellState>().back().state & PARTY_IS_LOCKED) << "he leads now, and chooses";
+}
+
+TEST(PeerMatches, AMissionBeginsWithoutWhoLoadsTooLong) {
+    constexpr u32 PATIENCE_MS = 20000;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, MAP_BREAKWATER),
+               member = Come(game, {.name = u"Oda Fen"}, MAP_BREAKWATER);
+    Mate slow(game, {.name = u"Josk Tarrow"}, MAP_BREAKWATER);
+    for (Mate * one : {member.get(), &slow}) one->Join(*leader);
+    Pass(game, PATIENCE_MS + 1000);
+    EXPECT_TRUE(leader->Reads(u"Shut the sea gate")) << "nobody opens the quest log while beasts are near";
+    leader->Send(SceneSkip{});
+    EXPECT_TRUE(leader->Heard<SceneTellStop>().empty());
+    member->Send(SceneSkip{});
+    EXPECT_EQ(leader->Heard<SceneTellStop>().size(), 1u) << "he has not even seen it begin";
+    slow.Show();
+    EXPECT_TRUE(slow.Reads(u"Shut the sea gate"));
+    EXPECT_NE(std::u16string(slow.Heard<ObjectiveTell>().back().text).find(u"(4 left)"),
+              std::u16string::npos);
+}

@@ -1,0 +1,84 @@
+// mate.h - a player of the sandbox's game who has company: he keeps what he hears of his party, of others, and of matches.
+#pragma once
+#include "qv/state/msg/chcliattrib.h"
+#include "qv/state/msg/chclimap.h"
+#include "qv/state/msg/chcliquest.h"
+#include "qv/state/msg/cicli.h"
+#include "qv/state/msg/comm.h"
+#include "qv/state/msg/mscli.h"
+#include "qv/state/msg/mscliobserve.h"
+#include "qv/state/msg/mscliscore.h"
+#include "qv/state/msg/mscliteam.h"
+#include "qv/state/msg/msclitourn.h"
+#include "qv/state/msg/pycli.h"
+#include "qv/state/msg/pyclisearch.h"
+#include "sandbox/peer/game/gameparty.h"
+#include "visitor.h"
+
+class Mate {
+public:
+    // Whose character has the block "watches", only watches.
+    Mate(PeerGame & game, const GameCharacter & kept, u32 map, u32 from = 0) : character(kept), m_game(game) {
+        player.character = &character;
+        player.isObserver = character.blocks.contains("watches");
+        player.output = [this](const std::vector<u8> & wire) {
+            static const PeerTable TABLE =
+                MakeTable<PartyTellBegin, PartyTellPlayer, PartyTellNotFormed, PartyTellInvite, PartyTellEnd,
+                          PartyTellState, PartyTellListing, PartyTellOwnListing, PartyTellListingAsks,
+                          MapTellFlag, AttribTellAll, MissionTellTravel, CharTellClass, CharUpdate,
+                          ChatTellNamed, ChatTellNotice, TeamTellParty, ScoreTellSamples, ObserveTellGame,
+                          TournTell, ObjectiveTell, SceneTellStop>();
+            PeerMessage message;
+            if (PeerDecode(TABLE, wire, &message) > 0) m_heard.push_back(message);
+        };
+        Enter(map, from);
+    }
+    ~Mate() { m_game.Leave(&player); }
+
+    void Enter(u32 map, u32 from) {
+        player.cameFrom = from;
+        m_game.Enter(&player, {.map = map});
+    }
+    void Show() { m_game.Show(&player); }
+    GameCharacter Leave() {  // what is kept of him
+        m_game.Leave(&player);
+        return character;
+    }
+    template <class Record>
+    void Send(const Record & record) {
+        PeerMessage message;
+        message.number = Record::ID;
+        message.record.resize((sizeof(record) + 3) / 4);
+        std::memcpy(message.record.data(), &record, sizeof(record));
+        m_game.Receive(&player, message);
+    }
+    template <class Record>
+    std::vector<Record> Heard() {
+        std::vector<Record> heard;
+        for (const PeerMessage & message : m_heard)
+            if (const auto * record = message.As<Record>()) heard.push_back(*record);
+        return heard;
+    }
+    bool Reads(const char16_t * part) {  // in the chat, or in the middle of his screen
+        return std::ranges::any_of(Heard<ChatTellNotice>(), [=](const ChatTellNotice & notice) {
+            return std::u16string_view(notice.text).find(part) != std::u16string_view::npos;
+        });
+    }
+    void Forget() { m_heard.clear(); }
+    GameParty & Party() { return *GamePartyOf(player); }
+    void Join(Mate & other) { GamePartyJoin(Party(), other.Party()); }
+    std::vector<GamePlayer *> Mates() { return Party().players; }
+
+    GameCharacter character;
+    GamePlayer player;
+
+private:
+    PeerGame & m_game;
+    std::vector<PeerMessage> m_heard;
+};
+
+inline std::unique_ptr<Mate> Come(PeerGame & game, const GameCharacter & kept, u32 map, u32 from = 0) {
+    auto mate = std::make_unique<Mate>(game, kept, map, from);
+    mate->Show();
+    return mate;
+}
