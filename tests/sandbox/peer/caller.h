@@ -6,8 +6,10 @@
 #pragma once
 #include "base/os/system/lock.h"
 #include "base/rtl/str.h"
+#include "net/const/shopmsg.h"
 #include "net/msg/msgconn.h"
 #include "net/services/netconfig.h"
+#include "qv/state/msg/friend.h"
 #include "qv/state/msg/mscli.h"
 #include "sandbox/peer/server/peer.h"
 #include "testlib/path.h"
@@ -107,13 +109,16 @@ private:
         if (std::exchange(s_isRegistered, true)) return;
         RegisterAll<AskLogin, AskLogout, AskSecurityCode, AskGameAccount, AskMatrixAnswer, AskCreateAccount,
                     AskChangeEmail, AskSavePrefs, AskDeleteCharacter, AskPlayCharacter, AskRenameCharacter,
-                    AskSaveSummary, AskDistrictCounts, AskTravel>(
+                    AskSaveSummary, AskDistrictCounts, AskTravel, AskFriendAdd, AskFriendRemove,
+                    AskShopPurchase>(
             MSG_PROTOCOL_LOGIN,
             Kept<TellLogin, TellCreateAccount, TellDistrictCounts, TellTravel, TellTerritory, TellCharacter,
                  TellPrefs, TellEmailStatus, TellGameAccounts, TellSecurityCode,
                  TellDone<AskMatrixAnswer::ID>, TellDone<AskChangeEmail::ID>, TellDone<AskSavePrefs::ID>,
                  TellDone<AskDeleteCharacter::ID>, TellDone<AskPlayCharacter::ID>,
-                 TellDone<AskRenameCharacter::ID>, TellDone<AskSaveSummary::ID>>());
+                 TellDone<AskRenameCharacter::ID>, TellDone<AskSaveSummary::ID>, TellFriend, TellAccess,
+                 TellFeature, TellDone<AskFriendAdd::ID>, TellDone<AskFriendRemove::ID>,
+                 TellShopPurchase<AskShopPurchase::ID>>());
         RegisterAll<GamePing, GameEnter, MissionLeave>(
             MSG_PROTOCOL_GAME, Kept<GamePong, MissionTellInstance, MissionTellValue, MissionTellFiles>());
     }
