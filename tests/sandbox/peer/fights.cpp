@@ -123,6 +123,20 @@ TEST(PeerFights, WhatOneWearsAndHasLearnedCounts) {
     EXPECT_NEAR((1 - wolf.health) * STAYS, SkillScaleValue(rank, harm.low, harm.high), 1);
 }
 
+// They would look like one.
+TEST(PeerFights, NobodyGetsUpInsideAnother) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor one(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    GameInstance & here = *one.player.instance;
+    for (Visitor * visitor : {&one, &other}) {
+        game.Run([&] { GameKill(here, visitor->Own()); });
+        Pass(game, 40000);
+        ASSERT_FALSE(visitor->Own().IsDead());
+    }
+    EXPECT_GT(GameWayTo(here, one.Own(), other.Own()), 25);
+}
+
 TEST(PeerFights, EmptyHandsStrikeNobody) {
     constexpr u32 ARROW = 73;
     PeerGame game;
