@@ -56,10 +56,7 @@ static void PaintCombo(const Brush & b, u32 cell, bool isNeeded) {
     case SKILL_COMBO_SECOND: return Number(b, 2, ink);
     case SKILL_COMBO_THIRD: return Number(b, 3, ink);
     case SKILL_COMBO_VOW: b.Shape({{16, 6}, {24, 16}, {16, 26}, {8, 16}}, ink); return;
-    case SKILL_COMBO_BANE:
-        b.Stroke({{9, 9}, {23, 23}}, ink.top, 4);
-        b.Stroke({{23, 9}, {9, 23}}, ink.top, 4);
-        return;
+    case SKILL_COMBO_BANE: b.Shape({{7, 11}, {16, 14}, {25, 11}, {16, 26}}, ink); return;  // a thorn
     case SKILL_COMBO_BRAND:
         b.Ring({16, 16}, 7, ink, 2.4);
         b.Disc({16, 16}, 2.6, ink);

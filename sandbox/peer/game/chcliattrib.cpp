@@ -88,6 +88,7 @@ static void Tell(GamePlayer & player, const GameWho & who, u32 sequence) {
     if (GameAgent * const agent =
             GameFindAgent(*player.instance, tell.agent))  // he is as strong as he has learned to be
         GameArm(*player.instance, *agent, GameOutfitOf(player, who.hero));
+    GamePetsGrow(player);
 }
 void GameTellAttribs(GamePlayer & player) { Tell(player, {GameWho::HIMSELF}, 0); }
 

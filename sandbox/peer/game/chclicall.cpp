@@ -19,7 +19,10 @@ static const CodedChar * NameOf(const GameAgent & agent) {
     return TextEncode(TEXT_PLAIN, {{TEXT_STR1, GameNameOf(agent).c_str()}});
 }
 
-static u32 Points(f32 part, u32 most) { return static_cast<u32>(part * static_cast<f32>(most) + 0.5f); }
+static u32 Points(f32 part, u32 most) {  // as the bars say it: rounded down
+    constexpr f32 SLACK = 0.001f;
+    return static_cast<u32>(part * static_cast<f32>(most) + SLACK);
+}
 
 static void OnTarget(GamePlayer & player, const CallTarget & call) {
     constexpr TextId TEXTS[] = {TextId{27110}, TextId{27111}, TextId{27112}, TextId{27113},
@@ -34,7 +37,8 @@ static void OnTarget(GamePlayer & player, const CallTarget & call) {
         return Call(player, TextEncode(text, {{TEXT_NUM1, Points(agent->energy, agent->maxEnergy)},
                                               {TEXT_NUM2, agent->maxEnergy}}));
     case CHAR_CALL_HEALTH:
-        return Call(player, TextEncode(text, {{TEXT_NUM1, Points(agent->health, agent->maxHealth)},
+        return Call(player, TextEncode(text, {{TEXT_NUM1, std::max(Points(agent->health, agent->maxHealth),
+                                                                   u32{!agent->IsDead()})},
                                               {TEXT_NUM2, agent->maxHealth}}));
     case CHAR_CALL_LEVEL: return Call(player, TextEncode(text, {{TEXT_NUM1, agent->level}}));
     default: {

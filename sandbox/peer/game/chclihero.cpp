@@ -318,6 +318,24 @@ static void TellInventory(GamePlayer & player, u32 number) {
     }
 }
 
+void GamePetsGrow(GamePlayer & player) {
+    constexpr u32 COMPANIONSHIP = 8;  // an attribute
+    constexpr f32 A_RANK = 0.04f;
+    const u32 level = GameLevelOf(player);
+    for (const u32 id : Of(player).pets) {
+        GameAgent * const pet = GameFindAgent(*player.instance, id);
+        const GameFollower * const follower = GameFindFollower(*player.instance, id);
+        const GameAgent * const owner =
+            follower ? GameFindAgent(*player.instance, follower->leader) : nullptr;
+        if (!pet || !owner) continue;
+        if (std::exchange(pet->level, level) != level)
+            GameUpdate(*player.instance, CHAR_UPDATE_LEVEL, id, 0, level);
+        pet->strength = 1 + A_RANK * static_cast<f32>(GameRankIn(*owner, COMPANIONSHIP));
+        const f32 health = static_cast<f32>(GameBeast(CLASS_WOLF, {}, level - 1).maxHealth);
+        GameSetMost(*player.instance, *pet, static_cast<u32>(pet->strength * health), pet->maxEnergy);
+    }
+}
+
 static void AddPet(GamePlayer & player, u32 hero, const char16_t * name) {
     const u32 owner = hero ? GameHeroAgent(player, hero) : player.agent;
     GameAgent pet = GameBeast(CLASS_WOLF, {}, GameLevelOf(player) - 1);
@@ -330,6 +348,7 @@ static void AddPet(GamePlayer & player, u32 hero, const char16_t * name) {
     GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}));
     player.Send(tell);
     GamePartyAddTeamAgent(player, agent);
+    GamePetsGrow(player);
 }
 static void RemovePetsOf(GamePlayer & player, u32 owner) {
     std::erase_if(Of(player).pets, [&](u32 pet) {
@@ -412,13 +431,6 @@ void GameHeroesGrow(GamePlayer & player) {
         GameTellHeroAttribs(player, number);
     }
     for (const auto & [number, hero] : Of(player).all) TellPool(player, number);
-    for (const u32 id : Of(player).pets)
-        if (GameAgent * const pet = GameFindAgent(*player.instance, id)) {
-            pet->level = level;
-            GameUpdate(*player.instance, CHAR_UPDATE_LEVEL, id, 0, level);
-            GameSetMost(*player.instance, *pet, GameBeast(CLASS_WOLF, {}, level - 1).maxHealth,
-                        pet->maxEnergy);
-        }
 }
 
 // --- what the player asks for

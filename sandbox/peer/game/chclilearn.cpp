@@ -16,6 +16,7 @@
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameskills.h"
+#include "sandbox/peer/server/peeraccount.h"
 #include <algorithm>
 #include <cstring>
 
@@ -46,9 +47,11 @@ bool MayUse(GamePlayer & player, const ConstSkill & row) {
 }
 bool IsOfHis(GamePlayer & player, const ConstSkill & row) { return row.isUnlockable && MayUse(player, row); }
 
+}  // namespace
+
 // What he learned with another second profession waits until he has it again. Who is made for matches knows all that his
 // account has unlocked.
-std::vector<u32> AllSkills(GamePlayer & player) {
+std::vector<u32> GameSkillsOf(GamePlayer & player) {
     constexpr u32 OF_EACH = 2;
     const bool isForMatches = player.character->blocks.contains("matches");
     std::vector<u32> skills = player.states.Get<Learner>().saved.skills;
@@ -66,7 +69,7 @@ std::vector<u32> AllSkills(GamePlayer & player) {
     return skills;
 }
 
-void Save(GamePlayer & player) {
+static void Save(GamePlayer & player) {
     const Saved & saved = player.states.Get<Learner>().saved;
     std::vector<u32> words = {saved.secondary, static_cast<u32>(saved.skills.size())};
     words.insert(words.end(), saved.skills.begin(), saved.skills.end());
@@ -75,16 +78,14 @@ void Save(GamePlayer & player) {
     player.character->blocks["secondary"] = std::to_string(saved.secondary);
 }
 
-void Learn(GamePlayer & player, u32 skill, u32 teacher) {
+static void Learn(GamePlayer & player, u32 skill, u32 teacher) {
     GameLearnSkill(player, skill);
     player.states.Get<Learner>().learned = skill;
     player.Send(LearnTellPlace{.skill = skill, .agent = teacher, .isOwned = 1});
 }
 
-}  // namespace
-
 void GameTellSkills(GamePlayer & player) {
-    const std::vector<u32> skills = AllSkills(player);
+    const std::vector<u32> skills = GameSkillsOf(player);
     for (usize done = 0;;) {
         LearnTellSkills tell = {.isFirst = !done};
         while (done < skills.size() && tell.skills.count < LearnTellSkills::MOST)
@@ -109,12 +110,25 @@ void GameTellProfessions(GamePlayer & seer, const GameAgent & agent) {
 }
 
 std::vector<u32> GameSkillsToLearn(GamePlayer & player) {
-    const std::vector<u32> known = AllSkills(player);
+    const std::vector<u32> known = GameSkillsOf(player);
     std::vector<u32> others;
-    for (u32 skill = 1; skill < SKILLS; ++skill)
-        if (IsOfHis(player, ConstSkillGet(skill)) && !std::ranges::count(known, skill))
-            others.push_back(skill);
+    for (u32 skill = 1; skill < SKILLS; ++skill) {
+        const ConstSkill & row = ConstSkillGet(skill);
+        const bool isOpen = !player.account || player.account->HasChapter(row.chapter);
+        if (isOpen && IsOfHis(player, row) && !std::ranges::count(known, skill)) others.push_back(skill);
+    }
     return others;
+}
+
+std::vector<u32> GameProfessionsToLearn(GamePlayer & player) {
+    u32 & secondary = player.states.Get<Learner>().saved.secondary;
+    const u32 present = secondary;
+    std::vector<u32> professions;
+    for (secondary = 1; secondary < CHAR_PROFESSIONS; ++secondary)
+        if (secondary != PrimaryOf(player) && !GameSkillsToLearn(player).empty())
+            professions.push_back(secondary);
+    secondary = present;
+    return professions;
 }
 
 void GameLearnSkill(GamePlayer & player, u32 skill) {
@@ -169,7 +183,7 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     if (agent.name != TEACHER) return;
     for (GamePlayer * player : GameWhoTookPart(instance, agent)) {
         Learner & learner = player->states.Get<Learner>();
-        const std::vector<u32> known = AllSkills(*player);
+        const std::vector<u32> known = GameSkillsOf(*player);
         LearnTellCapture tell = {.bosses = {1, {agent.id}}};
         learner.offered.clear();
         for (u32 skill = 1; skill < SKILLS && learner.offered.size() < LESSONS; ++skill)

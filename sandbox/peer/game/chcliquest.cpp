@@ -134,17 +134,19 @@ static void Say(GamePlayer & player, const GameAgent & who, const char16_t * tex
     GameSay(player, who, Utf8(text), {{DIALOG_BYE, "Farewell."}});
 }
 
-// Where the player has to go next: to whom he has to talk, if he is here; else the way to where he is, if there is one.
-// The same people stand in each town, and the same beasts come to all of the wilds.
-static QuestPlace PlaceOf(GamePlayer & player, u32 row) {
-    const QuestRow & quest = QUEST_ROWS[row];
+// Where somebody is, if he is here; else the way to him, if there is one. The same people stand in each town, and the same
+// beasts (null) come to all of the wilds.
+static QuestPlace Find(GamePlayer & player, const char16_t * whom) {
     const u32 here = player.instance->place.map;
-    const char16_t * const whom = IsDone(Of(player), row) ? quest.giver : quest.talksTo;
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
         if (whom && agent.name == whom) return {GameWhere(*player.instance, agent), 0, here};
     if (!whom && GameIsWild(here)) return {NOWHERE, 0, here};
     const GameRoute route = GameFindRoute(here, whom ? GameIsTown : GameIsWild);
     return {route.portal ? route.portal->point : NOWHERE, 0, route.portal ? route.map : whom ? TOWN : WILDS};
+}
+
+static QuestPlace PlaceOf(GamePlayer & player, u32 row) {  // where he has to go next
+    return Find(player, IsDone(Of(player), row) ? QUEST_ROWS[row].giver : QUEST_ROWS[row].talksTo);
 }
 
 static void TellQuest(GamePlayer & player, u32 row) {
@@ -167,7 +169,7 @@ static void TellDetail(GamePlayer & player, u32 row) {
         for (const char c : " (" + std::to_string(progress) + " of " + std::to_string(quest.count) + ")")
             tasks += static_cast<char16_t>(c);
     tasks += std::u16string(u"{s}Return to ") + quest.giver + u".";
-    QuestTellDetail tell = {.quest = QUEST_FIRST + row, .map = PlaceOf(player, row).map};
+    QuestTellDetail tell = {.quest = QUEST_FIRST + row, .map = Find(player, quest.giver).map};
     GamePut(tell.location, Words(quest.giver));
     GamePut(tell.objectives, Words(tasks));
     GamePut(tell.description, Words(quest.description));

@@ -45,18 +45,30 @@ static const GameAgent * Find(GamePlayer & player, const char16_t * name) {
 }
 
 constexpr char16_t TRAINER[] = u"Aldis Thorne";
+static void SendAway(GamePlayer & player, const GameAgent & trainer) {
+    constexpr const char * NAMES[CHAR_PROFESSIONS] = {
+        "",         "Shieldsworn", "Thornwalker", "Lampbearer", "Ashreader", "Mirrorwright", "Stormcaller",
+        "Duskhand", "Kithsinger",  "Bannerling",  "Reedkeeper"};
+    const std::vector<u32> others = GameProfessionsToLearn(player);
+    std::string names;
+    for (const u32 profession : others)
+        names += (names.empty()                 ? ""
+                  : profession == others.back() ? " or "
+                                                : ", ") +
+                 std::string(NAMES[profession]);
+    if (names.empty())
+        return GameSay(player, trainer, "You know all that I can teach. Now it is you who should teach me.",
+                       {{DIALOG_BYE, "Farewell."}});
+    GameSay(player, trainer,
+            "You know all that I can teach you. Take " + names +
+                " as your second profession in your skills' window, and come back.",
+            {{DIALOG_BYE, "I will."}});
+}
 static void TalkToTrainer(GamePlayer & player) {
     ServiceTellOffer offer = {.service = SERVICE_LEARN_SKILL, .lot = 1};
     const std::vector<u32> skills = GameSkillsToLearn(player);
     const GameAgent * const trainer = Find(player, TRAINER);
-    if (skills.empty() && trainer) {
-        const bool hasSecond = GameProfessionsOf(player).secondary != PROFESSION_NONE;
-        return GameSay(player, *trainer,
-                       std::string("You know all that I can teach you. Choose ") +
-                           (hasSecond ? "another" : "a") +
-                           " second profession in your skills' window, and come back.",
-                       {{DIALOG_BYE, "I will."}});
-    }
+    if (skills.empty() && trainer) return SendAway(player, *trainer);
     for (const u32 skill : skills) {
         if (offer.items.count == SERVICE_ITEMS) break;
         offer.items.items[offer.items.count++] = skill;

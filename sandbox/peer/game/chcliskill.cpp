@@ -3,6 +3,8 @@
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constitem.h"
+#include "qv/const/constmission.h"
+#include "qv/state/msg/acctcliunlock.h"
 #include "qv/state/msg/chcliskill.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamehero.h"
@@ -94,10 +96,25 @@ static bool MayChange(const GamePlayer & player) {
     return !player.refusal && GameIsOutpost(player.instance->place.map);
 }
 
+// A template, or a friend's code, may name any. What lies on his bar already may stay there.
+static bool MayHave(GamePlayer & player, u32 agent, const GameBar & present, u32 skill) {
+    const u32 map = player.instance->place.map;
+    const auto isIt = [=](const GameBar::Slot & slot) { return slot.skill == skill; };
+    if (!skill || std::ranges::any_of(present.slots, isIt)) return true;
+    if (skill >= SKILLS) return false;
+    if (ConstIsFreeSkillMap(map) || ConstSealedDeckIsMap(map)) return true;
+    const GameWho who = GameWhose(player, agent);
+    if (who.kind == GameWho::HIMSELF) return std::ranges::count(GameSkillsOf(player), skill) != 0;
+    const GameProfessions his = GameProfessionsOf(player, who);
+    const u32 profession = ConstSkillGet(skill).profession;
+    return (!profession || profession == his.primary || profession == his.secondary) &&
+           GameHasUnlocked(player, UNLOCK_SKILL, skill);
+}
+
 static void OnSet(GamePlayer & player, const SkillSetSlot & ask) {
     GameBar * const bar = BarOf(player, ask.agent);
     if (!bar) return;
-    if (MayChange(player) && ask.slot < SKILL_SLOTS && ask.skill < SKILLS)
+    if (MayChange(player) && ask.slot < SKILL_SLOTS && MayHave(player, ask.agent, *bar, ask.skill))
         bar->Set(ask.slot, ask.skill, ask.copy);
     GameTellBar(player, ask.agent, *bar, true);
 }
@@ -122,11 +139,15 @@ static void OnSwap(GamePlayer & player, const SkillSwapSlots & ask) {
 static void OnLoad(GamePlayer & player, const SkillLoadBar & ask) {
     GameBar * const bar = BarOf(player, ask.agent);
     if (!bar) return;
+    const GameBar present = *bar;
+    u32 skills[SKILL_SLOTS] = {};
     for (u32 i = 0; i < SKILL_SLOTS && MayChange(player); ++i) {
-        const u32 skill = i < ask.skills.count && ask.skills.items[i] < SKILLS ? ask.skills.items[i] : 0;
-        bar->Set(i, skill, 0);
-        for (u32 before = 0; skill && before < i; ++before)
-            bar->slots[i].copy += bar->slots[before].skill == skill;
+        const u32 skill = i < ask.skills.count ? ask.skills.items[i] : 0;
+        const bool isGood = skill && MayHave(player, ask.agent, present, skill) &&
+                            !ConstSkillGetHotKeyConflicts(skill, i, skills);
+        const auto copies = std::count(skills, skills + i, skill);
+        if (isGood) skills[i] = skill;
+        bar->Set(i, skills[i], isGood ? static_cast<u32>(copies) : 0);
     }
     GameTellBar(player, ask.agent, *bar, true);
 }

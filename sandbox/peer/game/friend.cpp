@@ -166,16 +166,33 @@ u32 CheckRoom(const List & list, u32 category) {
     return static_cast<u32>(count) < most ? u32{NET_SUCCESS} : LIST_FULL;
 }
 
+// Nobody plays him, but one can meet him; without a key: there is nobody of that name.
+Known FindMadeUp(Peer & peer, const char16_t * name) {
+    constexpr u32 TOWN = 5;
+    for (const Known & first : FirstFriends())
+        if (GameIsSameName(name, first.name) || GameIsSameName(name, first.character)) return first;
+    Known known = {.status = FRIEND_ONLINE, .map = TOWN};
+    std::u16string found;
+    peer.Game().Run([&] { found = GameFindMadeUp(name); });
+    if (found.empty()) return known;
+    known.account.bytes[0] = MADE_UP;
+    for (usize i = 0; i < found.size() && i + 1 < sizeof(NetKey); ++i)
+        known.account.bytes[i + 1] = static_cast<u8>(found[i]);
+    GamePut(known.character, found.c_str());
+    return known;
+}
+
 void OnAdd(LoginSession & session, const AskFriendAdd & ask) {
     session.Done(ask, [&]() -> u32 {
         List list = Load(*session.account);
-        PeerAccount * account = session.peer.Accounts().FindOwner(ask.characterName);
-        if (!account) return NO_SUCH_PLAYER;
+        const PeerAccount * const account = session.peer.Accounts().FindOwner(ask.characterName);
+        Known added = account ? Known{.account = account->key} : FindMadeUp(session.peer, ask.characterName);
+        if (added.account == NetKey()) return NO_SUCH_PLAYER;
         if (account == session.account) return HIMSELF;
         for (const Known & known : list)
-            if (known.account == account->key) return IS_KNOWN;
+            if (known.account == added.account) return IS_KNOWN;
         if (const u32 refused = CheckRoom(list, ask.category)) return refused;
-        Known added = {.category = ask.category, .account = account->key};
+        added.category = ask.category;
         GamePut(added.name, ask.friendName);
         list.push_back(added);
         Save(session, list);

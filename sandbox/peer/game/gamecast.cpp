@@ -90,6 +90,8 @@ static GameRefusal MayUse(GameInstance & instance, const GameAgent & agent, u32 
     const GameAgent * const other = GameFindAgent(instance, target);
     if (agent.cast.skill) return REFUSED_BUSY;
     if (static_cast<i32>(slot.readyMs - GameGetWorld(instance).time) > 0) return REFUSED_NOT_READY;
+    const bool isArmed = agent.arms.weapon || !GameAttribsOf(agent);  // beasts strike without any
+    if (row.weapons && !isArmed) return REFUSED_NO_WEAPON;
     if (row.weapons && agent.arms.weapon && !(row.weapons & agent.arms.weapon)) return REFUSED_WEAPON;
     if (slot.adrenaline < row.adrenaline) return REFUSED_NO_ADRENALINE;
     if (agent.energy < CostOf(agent, row)) return REFUSED_NO_ENERGY;

@@ -236,7 +236,7 @@ static void RiseAlone(GameInstance & instance, u32 id, u32 fallenMs) {
         return GameAfter(instance, AGAIN_MS, [=, where = &instance] { RiseAlone(*where, id, fallenMs); });
     GameRise(instance, *agent);
     if (!agent->player || !IsOutside(instance)) return;
-    const Coord2f start = GameGetSpawn(instance.place.map, agent->player->gate).point;
+    const Coord2f start = GameFindRoom(instance, GameGetSpawn(instance.place.map, agent->player->gate).point);
     GameJump(instance, *agent, {start.x, start.y});
 }
 

@@ -158,7 +158,9 @@ bool GameHasRoom(GamePlayer & player, const GameThing & thing, const GameThing *
 GameThing * GameGive(GamePlayer & player, GameThing thing);                        // null: there is no room
 GameThing & GamePutNew(GamePlayer & player, GameThing thing, u32 bag, u32 place);  // which is free
 void GameTake(GamePlayer & player, u32 item, u32 quantity);                        // all of them: it is gone
-void GamePutInto(GamePlayer & player, u32 item, u32 bagId, u32 place);             // as he asks for it
+// Before it is thrown away or dropped: an empty bag is taken off. False: it must stay, as a backpack does.
+bool GameLetGo(GamePlayer & player, const GameThing & thing);
+void GamePutInto(GamePlayer & player, u32 item, u32 bagId, u32 place);  // as he asks for it
 // What he, or a hero, wore comes to its place. False: he cannot.
 bool GameWear(GamePlayer & player, u32 item, u32 hero = 0);
 bool GameTakeOff(GamePlayer & player, u32 slot, u32 hero = 0);  // into a bag that has room
@@ -189,11 +191,12 @@ u32 GameThingFlags(u32 def);                  // ITEM_...
 u32 GameThingValue(u32 def);                  // in gold
 u32 GameThingValue(const GameThing & thing);  // to a merchant: what was made for matches costs nothing
 std::span<const ItemModifier> GameThingModifiers(u32 def);
-u32 GameThingLook(u32 def);       // as it is worn; 0: it is not
-u32 GameThingElement(u32 def);    // ITEM_ELEMENTS: it is no material
-u32 GameThingFormula(u32 def);    // ITEM_NO_FORMULA: it cannot be made
-u32 GameThingUsage(u32 def);      // ItemUsage
-u32 GameThingTarget(u32 def);     // of an upgrade: ItemType
+u32 GameThingLook(u32 def);                     // as it is worn; 0: it is not
+u32 GameThingElement(u32 def);                  // ITEM_ELEMENTS: it is no material
+u32 GameThingFormula(u32 def);                  // ITEM_NO_FORMULA: it cannot be made,
+u32 GameThingFormula(const GameThing & thing);  // or nothing comes of it when it is taken apart
+u32 GameThingUsage(u32 def);                    // ItemUsage
+u32 GameThingTarget(u32 def);                   // of an upgrade: ItemType
 constexpr u32 GAME_HEADGEAR = 4;  // the last piece of an outfit, from the first one, which lies on the chest
 u32 GameThingOf(u32 composite);   // the kind that it is; GAME_ITEM_NONE
 u32 GameThingBook(u32 def);       // ITEM_BOOKS: it is none

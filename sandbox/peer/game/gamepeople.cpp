@@ -151,15 +151,16 @@ static Coord2f SomePoint(GameInstance & instance, u32 reach, bool isAhead) {
 }
 
 static void Greet(GamePlayer & player, GameAgent & self) {
-    static constexpr const char * LINES[] = {"Good day. Mind the wet stones.",
-                                             "The wardens at the gate know more than I do.",
-                                             "Old Temmy at the well has seen it all. Ask her.",
-                                             "I would stay and talk, but the bread will not fetch itself.",
-                                             "Fog again tonight, if you ask my knee."};
+    constexpr u32 OF_TOWNS = 2;  // the last ones, about people who live there
+    static constexpr const char * LINES[] = {
+        "Good day. Mind the wet stones.", "I would stay and talk, but the bread will not fetch itself.",
+        "Fog again tonight, if you ask my knee.", "The wardens at the gate know more than I do.",
+        "Old Temmy at the well has seen it all. Ask her."};
     GameInstance & here = *player.instance;
     GameHalt(here, self);
     GameFace(here, self, GameWhere(here, *GameAgentOf(player)));
-    GameSpeak(player, self, LINES[GameRandom(here, ArrayLength(LINES))]);
+    const u32 count = ArrayLength(LINES) - (GameIsTown(here.place.map) ? 0 : OF_TOWNS);
+    GameSpeak(player, self, LINES[GameRandom(here, count)]);
 }
 
 void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {

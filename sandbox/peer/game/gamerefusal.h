@@ -24,6 +24,7 @@ enum GameRefusal : u32 {
     REFUSED_PURSE,        // it is full
     REFUSED_PURSE_THERE,  // the other one's
     REFUSED_STACK,        // no more of it lies in one place
+    REFUSED_RESERVED,     // a find that is somebody else's at first
     GAME_REFUSALS,
 };
 // comm.cpp: in the middle of his screen. hero: whom it is about, if it is not he himself.

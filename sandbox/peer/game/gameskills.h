@@ -97,7 +97,10 @@ void GameEndForeignBuffs(GameInstance & instance, const GameAgent & agent);  // 
 void GamePutSkill(GamePlayer & player, u32 slot, u32 skill);  // on his bar
 // From his bar, or a hero's: those of professions that he has given up.
 void GameDropForeignSkills(GamePlayer & player, u32 agent);
-void GameLearnSkill(GamePlayer & player, u32 skill);      // he knows it
-void GameTellSkills(GamePlayer & player);                 // all that he knows now
-std::vector<u32> GameSkillsToLearn(GamePlayer & player);  // that he does not know, and could use
-void GameOpenTome(GamePlayer & player, u32 item);         // offers what it can teach
+void GameLearnSkill(GamePlayer & player, u32 skill);  // he knows it
+std::vector<u32> GameSkillsOf(GamePlayer & player);   // all that he knows now
+void GameTellSkills(GamePlayer & player);
+std::vector<u32> GameSkillsToLearn(GamePlayer & player);  // from a trainer
+// Which second professions would let a trainer teach him something.
+std::vector<u32> GameProfessionsToLearn(GamePlayer & player);
+void GameOpenTome(GamePlayer & player, u32 item);  // offers what it can teach

@@ -272,6 +272,9 @@ u32 GameThingFormula(u32 def) {
     const u32 slot = ItemCliTypeGetEquipSlot(GameThingType(def));
     return slot <= EQUIP_OFF_HAND ? WEAPON : slot < EQUIP_COSTUME ? ARMOUR : ITEM_NO_FORMULA;
 }
+u32 GameThingFormula(const GameThing & thing) {
+    return GameIsHerosOwn(thing) || thing.isPvp ? ITEM_NO_FORMULA : GameThingFormula(thing.def);
+}
 
 static const CodedChar * NameOf(const Def & def, const GameThing & thing) {
     constexpr TextId TEXT_DYE_OF{26850};
@@ -295,7 +298,7 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
                      .quantity = thing.quantity,
                      .profession = def.profession,
                      .def = def.page ? def.page : thing.def,
-                     .formula = GameThingFormula(thing.def),
+                     .formula = GameThingFormula(thing),
                      .element = def.element,
                      .usage = def.usage,
                      .target = def.target};
@@ -347,7 +350,7 @@ static u32 Lay(GameInstance & instance, const GameThing & thing, const Coord2f &
         const u32 owner = OwnerOf(*finder.instance, find);
         GameThing found = thing;
         found.bag = ITEM_BAGS;
-        if (owner && owner != finder.agent) return;
+        if (owner && owner != finder.agent) return GameTellRefused(finder, REFUSED_RESERVED);
         if (!GameGive(finder, found)) return GameTellRefused(finder, REFUSED_NO_ROOM);
         finder.instance->SendInside(ItemTellPickedUp{.agent = self.id, .taker = finder.agent});
         GameRemove(*finder.instance, self.id);
@@ -373,7 +376,10 @@ struct GameLoot {  // of an instance
 };
 
 u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner) {
-    return Lay(instance, {.id = GameNewThingId(), .def = def}, at, {.maker = maker, .owner = owner});
+    constexpr u32 FIRST = 2;  // no merchant has the grey before it
+    const u32 color = def == GAME_ITEM_DYE ? FIRST + GameRandom(instance, ITEM_COLORS - FIRST) : 0;
+    return Lay(instance, {.id = GameNewThingId(), .def = def, .color = color}, at,
+               {.maker = maker, .owner = owner});
 }
 
 // Each of those who took part, and can bend down, has the first right in his turn.
@@ -395,13 +401,14 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
 
 static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
     const GameThing * const thing = GameFindThing(player, ask.item);
-    const bool isInBag = thing && ItemCliBagSlotIsCarried(thing->bag);
-    if (!isInBag || !ask.quantity || ask.quantity > thing->quantity) return;
     const GameAgent * const self = GameAgentOf(player);
-    if (!self) return;
+    if (!self || !thing || GameIsStored(thing->bag) || !ask.quantity || ask.quantity > thing->quantity ||
+        !GameLetGo(player, *thing))
+        return;
     GameThing dropped = *thing;
     dropped.id = GameNewThingId();
     dropped.quantity = ask.quantity;
+    dropped.hero = 0;
     dropped.isOwned = false;  // whoever finds it has an ordinary one
     GameTake(player, ask.item, ask.quantity);
     Lay(*player.instance, dropped, GameWhere(*player.instance, *self));

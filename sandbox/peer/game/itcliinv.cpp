@@ -83,11 +83,17 @@ GameStoredThing GameStore(const GameThing & thing) {
             .isPvp = thing.isPvp,
             .isOwned = thing.isOwned};
 }
+// Older servers gave dyes without a colour, and albums without the button that nobody can find.
+static u32 ColorOf(const GameStoredThing & stored) {
+    constexpr u32 SOME_COLOR = 4, BUTTON = 1 << 5;
+    if (stored.def == GAME_ITEM_ALBUM) return stored.color | BUTTON;
+    return stored.def == GAME_ITEM_DYE && !stored.color ? SOME_COLOR : stored.color;
+}
 GameThing GameRestore(const GameStoredThing & stored) {
     return {.id = GameNewThingId(),
             .def = stored.def,
             .quantity = stored.quantity,
-            .color = stored.color,
+            .color = ColorOf(stored),
             .upgrade = stored.upgrade,
             .bag = stored.bag,
             .place = stored.place,
@@ -301,14 +307,17 @@ static bool IsBagInUse(const GameBelongings & has, u32 item) {
 }
 
 // Each material has its own place among them.
-static bool MayLie(GamePlayer & player, const GameThing & thing, const Spot & spot) {
+static bool Fits(GamePlayer & player, const GameThing & thing, const Spot & spot) {
     const GameBelongings & has = GameGetBelongings(player);
-    if (IsBagInUse(has, thing.id) || GameIsHerosOwn(thing) || !IsAtHand(player, spot.bag)) return false;
+    if (GameIsHerosOwn(thing) || !IsAtHand(player, spot.bag)) return false;
     if (spot.worn < ITEM_EQUIP_SLOTS)
         return spot.worn == ItemCliTypeGetEquipSlot(GameThingType(thing.def)) &&
                (!spot.hero || spot.worn <= EQUIP_OFF_HAND);
     return spot.bag < ITEM_BAGS && spot.place < has.bags[spot.bag].size &&
            (spot.bag != BAG_MATERIALS || spot.place == GameThingElement(thing.def));
+}
+static bool MayLie(GamePlayer & player, const GameThing & thing, const Spot & spot) {
+    return !IsBagInUse(GameGetBelongings(player), thing.id) && Fits(player, thing, spot);
 }
 
 static void Set(GamePlayer & player, GameThing & thing, const Spot & spot) {
@@ -516,10 +525,8 @@ static void OnHeroUnequip(GamePlayer & player, const CharHeroUnequip & ask) {
 }
 
 static void OnDestroy(GamePlayer & player, const ItemDestroy & ask) {
-    GameBelongings & has = GameGetBelongings(player);
-    if (const GameThing * const thing = GameFindThing(player, ask.item);
-        thing && !thing->hero && !IsBagInUse(has, ask.item))
-        GameTake(player, ask.item, thing->quantity);
+    const GameThing * const thing = GameFindThing(player, ask.item);
+    if (thing && GameLetGo(player, *thing)) GameTake(player, ask.item, thing->quantity);
 }
 
 static void OnUse(GamePlayer & player, const ItemUse & ask) {  // food, drink and books
@@ -567,25 +574,32 @@ static void OnMoveBag(GamePlayer & player, const ItemMoveBag & ask) {
     player.Send(BagTellSwapped{.inventory = GAME_INVENTORY, .slot = ask.from, .other = ask.to});
 }
 
+// An empty one is an item again. False: something lies in it, or it is his backpack.
+static bool TakeOffBag(GamePlayer & player, u32 item) {
+    GameBelongings & has = GameGetBelongings(player);
+    u32 slot = 0;
+    while (has.bags[slot].item != item) ++slot;
+    if (!slot || std::ranges::count(has.things, slot, &GameThing::bag)) return false;
+    has.bags[slot] = {};
+    player.Send(BagTellGone{.inventory = GAME_INVENTORY, .slot = slot});
+    return true;
+}
+bool GameLetGo(GamePlayer & player, const GameThing & thing) {
+    return !GameIsHerosOwn(thing) &&
+           (!IsBagInUse(GameGetBelongings(player), thing.id) || TakeOffBag(player, thing.id));
+}
+
 static void OnBagAsItem(GamePlayer & player, const ItemMoveBagAsItem & ask) {
     GameBelongings & has = GameGetBelongings(player);
     GameThing * const thing = has.Find(ask.item);
     const u32 bag = has.SlotOf(ask.bag);
-    u32 place = ask.place, slot = 0;
-    while (slot < ITEM_BAGS && has.bags[slot].item != ask.item) ++slot;
-    const bool isEmpty = slot < ITEM_BAGS && std::ranges::none_of(has.things, [&](const GameThing & each) {
-                             return each.bag == slot;
-                         });
-    if (!thing || !slot || !isEmpty || bag == slot || bag >= ITEM_BAGS) return;
+    u32 place = ask.place;
+    if (!thing || !IsBagInUse(has, ask.item) || bag >= ITEM_BAGS || has.bags[bag].item == ask.item) return;
     if (place == ITEM_ANY_PLACE) place = has.FreePlace(bag);
     if (place == ITEM_ANY_PLACE) return GameTellRefused(player, REFUSED_NO_ROOM);
-    const GameBag former = std::exchange(has.bags[slot], {});  // it is an item again
-    if (has.At(bag, place) || !MayLie(player, *thing, {.bag = bag, .place = place})) {
-        has.bags[slot] = former;
-        return;
-    }
-    player.Send(BagTellGone{.inventory = GAME_INVENTORY, .slot = slot});
-    Put(player, *thing, {.bag = bag, .place = place});
+    const Spot spot = {.bag = bag, .place = place};
+    if (!has.At(bag, place) && Fits(player, *thing, spot) && TakeOffBag(player, ask.item))
+        Put(player, *thing, spot);
 }
 
 // What waits for him, as far as there is room.

@@ -1,5 +1,6 @@
 // The storage: chests that all characters of an account share. A keeper in the town opens them.
 #include "qv/state/msg/itclistorage.h"
+#include "qv/const/constmission.h"
 #include "qv/const/conststore.h"
 #include "qv/state/msg/itcliinv.h"
 #include "sandbox/content/maps/files.h"
@@ -8,7 +9,6 @@
 #include "sandbox/peer/game/gametalk.h"
 #include "sandbox/peer/server/peeraccount.h"
 #include <algorithm>
-#include <bit>
 #include <cstring>
 
 namespace {
@@ -21,11 +21,11 @@ std::string & Block(GamePlayer & player) {  // without an account, as in tests, 
 
 // As its player sees them: one for each chapter and one more, up to four, and what he has bought.
 u32 PagesOf(const PeerAccount & account) {
-    constexpr u32 CHAPTERS = 7, MOST_FREE = 4, PANES = 100, MOST_PANES = 9;
-    const int chapters = std::popcount(account.access & CHAPTERS) +
-                         (account.access2 & STORE_ADDITION ? 1 : 0) + (account.access2 & STORE_TALES ? 1 : 0);
+    constexpr u32 MOST_FREE = 4, PANES = 100, MOST_PANES = 9;
+    u32 chapters = 0;
+    for (u32 chapter = 1; chapter < CHAPTERS; ++chapter) chapters += account.HasChapter(chapter);
     const auto panes = account.features.find(PANES);
-    return std::min(static_cast<u32>(chapters) + 1, MOST_FREE) +
+    return std::min(chapters + 1, MOST_FREE) +
            (panes == account.features.end() ? 0 : std::min(panes->second, MOST_PANES));
 }
 
@@ -39,17 +39,16 @@ bool Deliver(GamePlayer & player) {
     } PACKS[] = {{201, {198, 199}}, {204, {202, 203}},      {207, {205, 206}},
                  {210, {208, 209}}, {217, {212, 214, 215}}, {223, {221, 222}},
                  {226, {224, 225}}, {231, {229, 230}},      {232, {198, 199, 208, 209, 229, 230}}};
+    constexpr GameThing GOODS[] = {{.def = GAME_ITEM_BAG},
+                                   {.def = GAME_ITEM_BREAD, .quantity = 50},
+                                   {.def = GAME_ITEM_DRAUGHT, .quantity = 10}};
     GameBelongings & has = GameGetBelongings(player);
     if (!player.account || !has.storage) return true;
     const auto & owned = player.account->features;
     std::string & given = player.account->blocks["clothes"];
     bool isAllHere = true;
-    const auto deliver = [&](u32 feature, const GameThing & thing) {
-        const std::string word = std::to_string(feature) + ' ';
-        const bool isInPack = std::ranges::any_of(PACKS, [&](const auto & pack) {
-            return owned.contains(pack.feature) && std::ranges::count(pack.parts, feature);
-        });
-        if ((!isInPack && !owned.contains(feature)) || given.find(word) != std::string::npos) return;
+    const auto deliver = [&](const std::string & word, const GameThing & thing) {
+        if (given.find(word) != std::string::npos) return;
         u32 bag = BAG_STORAGE;
         const u32 end = bag + PagesOf(*player.account);
         while (bag < end && has.FreePlace(bag) == ITEM_ANY_PLACE) ++bag;
@@ -57,9 +56,17 @@ bool Deliver(GamePlayer & player) {
         GamePutNew(player, thing, bag, has.FreePlace(bag));
         given += word;
     };
-    deliver(SATCHEL, {.def = GAME_ITEM_DRAUGHT, .quantity = DRAUGHTS});
+    const auto deliverFeature = [&](u32 feature, const GameThing & thing) {
+        const bool isInPack = std::ranges::any_of(PACKS, [&](const auto & pack) {
+            return owned.contains(pack.feature) && std::ranges::count(pack.parts, feature);
+        });
+        if (isInPack || owned.contains(feature)) deliver(std::to_string(feature) + ' ', thing);
+    };
+    deliverFeature(SATCHEL, {.def = GAME_ITEM_DRAUGHT, .quantity = DRAUGHTS});
     for (u32 i = 0; i < ArrayLength(CLOTHES); ++i)
-        deliver(CLOTHES[i], {.def = GAME_ITEM_SHOP_CLOTHES + i, .color = 2 + i / 2 % 11});
+        deliverFeature(CLOTHES[i], {.def = GAME_ITEM_SHOP_CLOTHES + i, .color = 2 + i / 2 % 11});
+    for (u32 i = 0; i < ArrayLength(GOODS) && player.account->access2 & STORE_GOODS; ++i)
+        deliver("goods" + std::to_string(i) + ' ', GOODS[i]);
     return isAllHere;
 }
 

@@ -48,9 +48,7 @@ void OnDye(GamePlayer & player, const ItemDye & ask) {
 
 // --- salvage
 
-bool HasMaterials(const GameThing & thing) {
-    return GameThingFormula(thing.def) != ITEM_NO_FORMULA && !GameIsHerosOwn(thing) && !thing.isPvp;
-}
+bool HasMaterials(const GameThing & thing) { return GameThingFormula(thing) != ITEM_NO_FORMULA; }
 
 void OnSalvage(GamePlayer & player, const SalvageStart & ask) {
     const GameThing *const thing = GameFindThing(player, ask.item), *const tool =

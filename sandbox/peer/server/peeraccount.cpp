@@ -61,6 +61,15 @@ std::map<u32, u32> PeerAccount::Features() const {
     return all;
 }
 
+bool PeerAccount::HasChapter(u32 chapter) const {
+    switch (chapter) {
+    case 0: return true;
+    case 4: return access2 & STORE_ADDITION;
+    case 5: return access2 & STORE_TALES;
+    default: return access >> (chapter - 1) & 1;
+    }
+}
+
 PeerCharacter * PeerAccount::Find(const std::u16string & character) {
     for (PeerCharacter & one : characters)
         if (IsSame(one.name, character)) return &one;

@@ -55,6 +55,7 @@ struct PeerAccount {
     bool HasPassword(const std::string & password) const;
     u64 AccessMask() const;  // these two as its client is told
     std::map<u32, u32> Features() const;
+    bool HasChapter(u32 chapter) const;                      // 0: what all lands share
     PeerCharacter * Find(const std::u16string & character);  // null: there is none
     // colors: of the clothes, by their slots; null: those of the profession.
     PeerCharacter & AddCharacter(const std::u16string & name, u32 appearance, const u32 * colors = nullptr,

@@ -60,12 +60,13 @@ static void OnQuest(const QuestTell & message) {
         !TOPIC_CHECK(TopicIsText(message.category) && TopicIsText(message.name)) ||
         !TOPIC_CHECK(quests.size() < QUESTS_AT_ONCE || quests.contains(message.quest)))
         return;
+    const bool isNew = !quests.contains(message.quest);
     Quest & quest = quests[message.quest];
     quest.category = message.category;
     quest.name = message.name;
     quest.flags = (message.flags & ~QUEST_HAS_DETAIL) | (quest.flags & QUEST_HAS_DETAIL);
     quest.marker = MarkerAt(message.quest, message.place, quest.flags);
-    FrameBroadcast(QuestAdded{quest.marker});
+    FrameBroadcast(QuestAdded{quest.marker, isNew});
 }
 
 static void OnDetail(const QuestTellDetail & message) {

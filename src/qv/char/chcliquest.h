@@ -57,8 +57,9 @@ bool CharCliObjectiveGet(u32 objective, Objective * out);
 
 // --- Events
 
-struct QuestAdded {  // or changed
+struct QuestAdded {
     QuestMarker marker;
+    bool isNew = true;  // else he had it already, and something of it has changed
 };
 struct QuestDetailChanged {
     u32 quest;

@@ -6,6 +6,7 @@
 #pragma once
 #include "base/os/system/lock.h"
 #include "base/rtl/str.h"
+#include "net/const/shopmsg.h"
 #include "net/msg/msgconn.h"
 #include "net/services/netconfig.h"
 #include "qv/state/msg/friend.h"
@@ -108,14 +109,22 @@ private:
         if (std::exchange(s_isRegistered, true)) return;
         RegisterAll<AskLogin, AskLogout, AskSecurityCode, AskGameAccount, AskMatrixAnswer, AskCreateAccount,
                     AskChangeEmail, AskSavePrefs, AskDeleteCharacter, AskPlayCharacter, AskRenameCharacter,
-                    AskSaveSummary, AskDistrictCounts, AskTravel, AskFriendStatus>(
+                    AskSaveSummary, AskDistrictCounts, AskTravel, AskFriendAdd, AskFriendRemove,
+                    AskShopPurchase>(
+>>>>>>> work/things
             MSG_PROTOCOL_LOGIN,
             Kept<TellLogin, TellCreateAccount, TellDistrictCounts, TellTravel, TellTerritory, TellCharacter,
                  TellPrefs, TellEmailStatus, TellGameAccounts, TellSecurityCode,
                  TellDone<AskMatrixAnswer::ID>, TellDone<AskChangeEmail::ID>, TellDone<AskSavePrefs::ID>,
                  TellDone<AskDeleteCharacter::ID>, TellDone<AskPlayCharacter::ID>,
+<<<<<<< HEAD
                  TellDone<AskRenameCharacter::ID>, TellDone<AskSaveSummary::ID>,
                  TellDone<AskFriendStatus::ID>>());
+=======
+                 TellDone<AskRenameCharacter::ID>, TellDone<AskSaveSummary::ID>, TellFriend, TellAccess,
+                 TellFeature, TellDone<AskFriendAdd::ID>, TellDone<AskFriendRemove::ID>,
+                 TellDone<AskFriendStatus::ID>,
+                 TellShopPurchase<AskShopPurchase::ID>>());
         RegisterAll<GamePing, GameEnter, MissionLeave>(
             MSG_PROTOCOL_GAME, Kept<GamePong, MissionTellInstance, MissionTellValue, MissionTellFiles>());
     }

@@ -124,6 +124,41 @@ TEST(PeerFights, WhatOneWearsAndHasLearnedCounts) {
     EXPECT_NEAR((1 - wolf.health) * STAYS, SkillScaleValue(rank, harm.low, harm.high), 1);
 }
 
+// They would look like one.
+TEST(PeerFights, NobodyGetsUpInsideAnother) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor one(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    GameInstance & here = *one.player.instance;
+    for (Visitor * visitor : {&one, &other}) {
+        game.Run([&] { GameKill(here, visitor->Own()); });
+        Pass(game, 40000);
+        ASSERT_FALSE(visitor->Own().IsDead());
+    }
+    EXPECT_GT(GameWayTo(here, one.Own(), other.Own()), 25);
+}
+
+TEST(PeerFights, EmptyHandsStrikeNobody) {
+    constexpr u32 ARROW = 73;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    const u32 wolf = AddWolf(visitor, 300).id;
+    visitor.Own().bar->Set(0, ARROW, 0);
+    const auto use = [&] {
+        GameRefusal refusal = REFUSED_NOT;
+        game.Run([&] { refusal = GameUseSkill(here, visitor.Own(), 0, wolf); });
+        return refusal;
+    };
+    GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_SWORD})->id);
+    EXPECT_EQ(use(), REFUSED_WEAPON);
+    GameTakeOff(visitor.player, EQUIP_MAIN_HAND);
+    EXPECT_EQ(use(), REFUSED_NO_WEAPON);
+    GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_BOW})->id);
+    EXPECT_EQ(use(), REFUSED_NOT);
+}
+
 TEST(PeerFights, WhoFallsAgainLiesLonger) {
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", 6);
@@ -278,7 +313,7 @@ TEST(PeerFights, EverySkillDoesSomething) {
         }
         GameKill(here, *GameFindAgent(here, friends[1]));
         visitor.Own().health = visitor.Own().energy = 0.7f;
-        visitor.Own().arms.weapon = 0;
+        visitor.Own().arms.weapon = SKILL_WEAPONS_ANY;
         visitor.Own().bar->Set(0, skill, 0);
         visitor.Own().bar->slots[0].adrenaline = row.adrenaline;
         visitor.Own().bar->Set(1, 13, 0);  // wants adrenaline

@@ -362,6 +362,59 @@ TEST(Hoard, WhatAHeroHoldsIsInNoSetOfHisPlayer) {
     EXPECT_EQ(one.Has().Find(bow)->hero, HERO);
 }
 
+// By the bin, or onto the ground.
+TEST(Hoard, WhatHeLetsGoIsGone) {
+    constexpr u32 HERO = 1;
+    for (const bool isDropped : {false, true}) {
+        Servers servers;
+        Owner & one = *servers.owners[0];
+        const auto letsGo = [&](u32 item) {
+            if (isDropped)
+                one.Send(ItemDrop{.item = item, .quantity = 1});
+            else
+                one.Send(ItemDestroy{.item = item});
+            one.ExpectShown();
+            return !one.Has().Find(item);
+        };
+        const u32 pouch = one.Has().bags[BAG_BELT_POUCH].item, key = Carried(one, GAME_ITEM_KEY).id;
+        one.Send(ItemMoveTo{.item = key, .bag = one.Has().bags[BAG_BELT_POUCH].id, .place = 0});
+        EXPECT_FALSE(letsGo(pouch)) << "something lies in it";
+        one.Send(ItemMoveTo{.item = key, .bag = one.Has().bags[BAG_BACKPACK].id, .place = ITEM_ANY_PLACE});
+        EXPECT_TRUE(letsGo(pouch));
+        EXPECT_EQ(one.Has().bags[BAG_BELT_POUCH].size, 0u);
+        EXPECT_FALSE(letsGo(one.Has().bags[BAG_BACKPACK].item));
+        const GameThing hood = Carried(one, GAME_ITEM_HOOD);
+        one.Send(CharEquip{.item = hood.id});
+        EXPECT_TRUE(letsGo(hood.id));
+
+        one.Send(HeroAdd{.hero = HERO});
+        const auto isHis = [](u32 slot) {
+            return [=](const GameThing & thing) { return thing.hero == HERO && thing.worn == slot; };
+        };
+        const auto find = [&](u32 slot) { return std::ranges::find_if(one.Has().things, isHis(slot))->id; };
+        EXPECT_FALSE(letsGo(find(EQUIP_CHEST)));
+        EXPECT_TRUE(letsGo(find(EQUIP_MAIN_HAND)));
+    }
+}
+
+// Servers of today and those of former days.
+TEST(Hoard, EachDyeHasAColour) {
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    GameInstance & here = *one.player.instance;
+    servers.game->Run([&] {
+        const Coord2f at = GameWhere(here, *GameAgentOf(one.player));
+        GameAgent & find = *GameFindAgent(here, GameLayFind(here, GAME_ITEM_DYE, at, one.player.agent, 0));
+        const auto pickUp = find.onPickUp;
+        pickUp(one.player, find);
+    });
+    for (const GameThing & thing : one.Has().things)
+        if (thing.def == GAME_ITEM_DYE) EXPECT_GT(thing.color, 1u);
+    EXPECT_GT(GameRestore(GameStore({.def = GAME_ITEM_DYE})).color, 1u);
+    EXPECT_EQ(GameRestore(GameStore({.def = GAME_ITEM_ALBUM, .color = 0x5B})).color, 0x7Bu);
+    EXPECT_EQ(GameRestore(GameStore({.def = GAME_ITEM_SWORD})).color, 0u);
+}
+
 // What he gives for it leaves its place to what he gets.
 TEST(Hoard, DealsMakeTheirOwnRoom) {
     constexpr u32 KEYS = 6, IRON = 10, PLANKS = 2;

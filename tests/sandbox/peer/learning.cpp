@@ -4,10 +4,14 @@
 #include "qv/const/constskill.h"
 #include "qv/state/msg/acctcliunlock.h"
 #include "qv/state/msg/chclidialog.h"
+#include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclilearn.h"
+#include "qv/state/msg/chcliskill.h"
 #include "qv/state/msg/chclivendor.h"
 #include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gameskills.h"
+#include "sandbox/peer/server/peeraccount.h"
 #include "tests/sandbox/peer/visitor.h"
 
 constexpr u32 TOWN = 5, HEALS = 28, RAISES = 29;  // an elite skill and a plain one of the Lampbearers
@@ -16,20 +20,6 @@ static GameCharacter Make(Profession profession) {
     return {.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession)};
 }
 
-// What he is told of this kind while that happens.
-template <class Record, class Act>
-static std::vector<Record> Hear(PeerGame & game, Visitor & visitor, const Act & act) {
-    static const PeerTable TABLE = MakeTable<Record>();
-    std::vector<Record> heard;
-    const auto former = std::exchange(visitor.player.output, [&](const std::vector<u8> & wire) {
-        PeerMessage message;
-        if (PeerDecode(TABLE, wire, &message) <= 0) return;
-        if (const auto * record = message.As<Record>()) heard.push_back(*record);
-    });
-    game.Run(act);
-    visitor.player.output = former;
-    return heard;
-}
 static bool Knows(const std::vector<LearnTellSkills> & told, u32 skill) {
     return std::ranges::any_of(told, [=](const LearnTellSkills & part) {
         return std::count(part.skills.items, part.skills.items + part.skills.count, skill) != 0;
@@ -76,5 +66,78 @@ TEST(PeerLearning, ATrainerWithNothingToTeachSaysWhatToDo) {
         for (const u32 skill : GameSkillsToLearn(visitor.player)) GameLearnSkill(visitor.player, skill);
     });
     EXPECT_TRUE(Hear<ServiceTellOffer>(game, visitor, talk).empty());
-    EXPECT_EQ(Hear<DialogTell>(game, visitor, talk).size(), 1u);
+    const auto told = Hear<DialogTell>(game, visitor, talk);
+    ASSERT_EQ(told.size(), 1u);
+    const std::u16string words = told[0].text;
+    constexpr std::pair<const char16_t *, Profession> NAMES[] = {{u"Lampbearer", PROFESSION_LAMPBEARER},
+                                                                 {u"Duskhand", PROFESSION_DUSKHAND},
+                                                                 {u"Kithsinger", PROFESSION_KITHSINGER}};
+    u32 named = 0;
+    for (const auto & one : NAMES) {  // whom he names, he can teach something
+        visitor.Send(LearnSetSecondary{.agent = visitor.player.agent, .profession = one.second});
+        const bool isNamed = words.find(one.first) != words.npos;
+        game.Run([&] { EXPECT_EQ(isNamed, !GameSkillsToLearn(visitor.player).empty()) << one.second; });
+        named += isNamed;
+    }
+    EXPECT_GT(named, 0u);
+}
+
+// Templates and friends' codes name any skills.
+TEST(PeerLearning, ABarHoldsWhatHeHasLearned) {
+    constexpr u32 OTHER_ELITE = 38, HERO = 3;  // a Lampbearer
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_LAMPBEARER));
+    GamePlayer & player = visitor.player;
+    u32 known = 0, unknown = 0;
+    game.Run([&] {
+        known = GameSkillsOf(player).front();
+        for (const u32 skill : GameSkillsToLearn(player))
+            if (!(ConstSkillGet(skill).flags & SKILL_ELITE)) unknown = skill;
+    });
+    ASSERT_TRUE(unknown);
+    using Skills = std::vector<u32>;
+    const auto load = [&](u32 agent, const Skills & skills) {
+        SkillLoadBar ask = {.agent = agent, .skills = {SKILL_SLOTS, {}}};
+        std::ranges::copy(skills, ask.skills.items);
+        const auto told = Hear<SkillTellBar>(game, visitor, [&] { visitor.Send(ask); });
+        return told.size() != 1 ? Skills{}
+                                : Skills(told[0].skills.items, told[0].skills.items + skills.size());
+    };
+    EXPECT_EQ(load(player.agent, {unknown, known}), (Skills{0, known}));
+    const auto told = Hear<SkillTellBar>(game, visitor, [&] {
+        visitor.Send(SkillSetSlot{.agent = player.agent, .slot = 0, .skill = unknown});
+    });
+    EXPECT_EQ(told.at(0).skills.items[0], 0u);
+    game.Run([&] {
+        for (const u32 skill : {unknown, HEALS, OTHER_ELITE}) GameLearnSkill(player, skill);
+    });
+    EXPECT_EQ(load(player.agent, {unknown, HEALS, OTHER_ELITE}), (Skills{unknown, HEALS, 0}));
+
+    visitor.Send(HeroAdd{.hero = HERO});
+    const u32 hero = GamePartyOf(player)->heroes.at(0).agent;
+    EXPECT_EQ(load(hero, {OTHER_ELITE, unknown}), (Skills{0, unknown}));
+    game.Run([&] { GameUnlock(player, UNLOCK_SKILL, OTHER_ELITE); });
+    EXPECT_EQ(load(hero, {OTHER_ELITE, unknown}), (Skills{OTHER_ELITE, unknown}));
+}
+
+TEST(PeerLearning, ATrainerTeachesNothingOfOtherLands) {
+    PeerGame game;
+    PeerAccount account;
+    account.access = 1;
+    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_LAMPBEARER));
+    const auto hasOthers = [&] {
+        bool hasSome = false;
+        game.Run([&] {
+            for (const u32 skill : GameSkillsToLearn(visitor.player))
+                hasSome |= ConstSkillGet(skill).chapter > 1;
+        });
+        return hasSome;
+    };
+    visitor.Send(LearnSetSecondary{.agent = visitor.player.agent, .profession = PROFESSION_DUSKHAND});
+    visitor.player.account = &account;
+    EXPECT_FALSE(hasOthers());
+    account.access2 = ~0ull;
+    account.access = 0x7;
+    EXPECT_TRUE(hasOthers());
+    visitor.player.account = nullptr;
 }

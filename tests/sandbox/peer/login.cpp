@@ -168,6 +168,33 @@ TEST_F(PeerLogin, NobodyTravelsAsWhoIsGone) {
     EXPECT_EQ(here.Ask<TellTravel>(AskTravel{.map = 5, .territory = 2}).result, NET_NAME_REFUSED);
 }
 
+TEST_F(PeerLogin, WhomOneMeetsOneCanBefriendOrIgnore) {
+    constexpr u32 TWICE = 37;
+    Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    caller.Login("friend");
+    const auto add = [&](const char16_t * name, u32 category) {
+        AskFriendAdd ask = {.category = category};
+        Put(ask.characterName, name);
+        Put(ask.friendName, name);
+        return caller.Done(ask);
+    };
+    EXPECT_EQ(add(u"Wren Hallow", FRIEND_FRIEND), TWICE) << "everybody knows her";
+    EXPECT_NE(add(u"Nobody Atall", FRIEND_FRIEND), NET_SUCCESS);
+    std::u16string member;
+    m_peer->Run([&] {
+        for (const GameGuild & guild : m_peer->Game().states.Get<GameGuilds>().all)
+            for (const GameGuildMember & one : guild.members)
+                if (one.account.empty() && one.status != FRIEND_OFFLINE) member = one.name;
+    });
+    ASSERT_FALSE(member.empty());
+    EXPECT_EQ(add(member.c_str(), FRIEND_IGNORED), NET_SUCCESS);
+    const auto told = caller.Hear<TellFriend>();
+    EXPECT_EQ(std::u16string(told.characterName), member);
+    EXPECT_EQ(add(member.c_str(), FRIEND_IGNORED), TWICE);
+    EXPECT_EQ(caller.Done(AskFriendRemove{.account = told.account}), NET_SUCCESS);
+    EXPECT_EQ(add(member.c_str(), FRIEND_FRIEND), NET_SUCCESS);
+}
+
 // Servers may be asked to end at any moment.
 TEST_F(PeerLogin, GuildsKeepTheirPeople) {
     const auto guildOf = [&](const char * account) {

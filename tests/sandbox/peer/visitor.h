@@ -126,6 +126,21 @@ private:
     PropContext * m_context;
 };
 
+// What he is told of this kind while that happens.
+template <class Record, class Act>
+std::vector<Record> Hear(PeerGame & game, Visitor & visitor, const Act & act) {
+    static const PeerTable TABLE = MakeTable<Record>();
+    std::vector<Record> heard;
+    const auto former = std::exchange(visitor.player.output, [&](const std::vector<u8> & wire) {
+        PeerMessage message;
+        if (PeerDecode(TABLE, wire, &message) <= 0) return;
+        if (const auto * record = message.As<Record>()) heard.push_back(*record);
+    });
+    game.Run(act);
+    visitor.player.output = former;
+    return heard;
+}
+
 inline void Pass(PeerGame & game, u32 ms) {
     for (u32 passed = 0; passed < ms; passed += 50) game.Tick(50);
 }

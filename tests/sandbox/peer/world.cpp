@@ -1,7 +1,9 @@
 // What happens in an instance, told to a client that only counts and remembers.
+#include "qv/char/chclicall.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcliattrib.h"
+#include "qv/state/msg/chclicall.h"
 #include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/itcli.h"
@@ -422,4 +424,88 @@ TEST(PeerWorld, HeroesAreMeantWhereTheyAreNamed) {
     EXPECT_EQ(GameFindFollower(*visitor.player.instance, hero)->mode, GAME_FOLLOW_AVOID);
     EXPECT_EQ(GameFindAgent(*visitor.player.instance, hero)->bar->disabled, 1u << 2);
     EXPECT_EQ(GameFindAgent(*visitor.player.instance, hero)->level, GameLevelOf(visitor.player));
+}
+
+TEST(PeerWorld, APetIsAsStrongAsItsOwnerHasLearned) {
+    constexpr u32 COMPANIONSHIP = 8;
+    PeerGame game;
+    GameCharacter kept;
+    kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER);
+    Visitor visitor(game, u"Maren Tal", 6, kept);
+    const GameAgent * pet = nullptr;
+    for (const auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
+        if (agent.name == u"Burr") pet = &agent;
+    ASSERT_TRUE(pet);
+    const u32 health = pet->maxHealth;
+    const f32 strength = pet->strength;
+    for (u32 i = 0; i < 3; ++i)
+        visitor.Send(AttribIncrease{.agent = visitor.player.agent, .attribute = COMPANIONSHIP});
+    EXPECT_GT(pet->maxHealth, health);
+    EXPECT_GT(pet->strength, strength);
+}
+
+TEST(PeerWorld, AFindIsKeptForWhoHasEarnedIt) {
+    PeerGame game;
+    Visitor hunter(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    GameInstance & here = *hunter.player.instance;
+    u32 find = 0;
+    game.Run([&] {
+        find = GameLayFind(here, GAME_ITEM_PLANK, GameWhere(here, other.Own()), hunter.player.agent,
+                           hunter.player.agent);
+    });
+    const auto pickUp = [&] {
+        return Hear<ChatTellNotice>(game, other, [&] {
+            const auto proc = GameFindAgent(here, find)->onPickUp;
+            proc(other.player, *GameFindAgent(here, find));
+        });
+    };
+    EXPECT_EQ(pickUp().size(), 1u) << "he is told why it stays there";
+    ASSERT_TRUE(GameFindAgent(here, find));
+    Pass(game, 15200);
+    EXPECT_TRUE(pickUp().empty());
+    EXPECT_FALSE(GameFindAgent(here, find));
+}
+
+// As the client can tell: there is nothing to be had by taking it apart.
+TEST(PeerWorld, AHerosArmourIsNotToBeSalvaged) {
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 5);
+    u32 worn = 0;
+    for (const ItemTell & told : Hear<ItemTell>(game, visitor, [&] { visitor.Send(HeroAdd{.hero = 1}); })) {
+        const bool isWeapon = ItemCliTypeGetEquipSlot(told.type) <= EQUIP_OFF_HAND;
+        EXPECT_EQ(told.formula == ITEM_NO_FORMULA, !isWeapon) << u32{told.type};
+        worn += !isWeapon;
+    }
+    EXPECT_GT(worn, 0u);
+}
+
+TEST(PeerWorld, AQuestIsFromWhereItsGiverLives) {
+    constexpr u32 TOWN = 5, WILDS = 6, WOLVES = 1, FIRST = 101;
+    PeerGame game;
+    GameCharacter kept;
+    for (const u32 map : {TOWN, WILDS}) {
+        Visitor visitor(game, u"Maren Tal", map, kept);
+        if (map == TOWN) visitor.Say(u"/quest 1");
+        const auto told = Hear<QuestTellDetail>(
+            game, visitor, [&] { visitor.Send(QuestAskDetail{.quest = FIRST + WOLVES}); });
+        ASSERT_EQ(told.size(), 1u);
+        EXPECT_EQ(told[0].map, TOWN) << map;
+        game.Leave(&visitor.player);
+        kept = visitor.character;
+    }
+}
+
+TEST(PeerWorld, WhatHeCallsIsWhatHisBarSays) {
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    const auto calls = [&](f32 points) {
+        GameAgent & own = visitor.Own();
+        own.health = points / static_cast<f32>(own.maxHealth);
+        const auto told = Hear<ChatTellAgent>(
+            game, visitor, [&] { visitor.Send(CallTarget{.kind = CHAR_CALL_HEALTH, .agent = own.id}); });
+        return told.size() == 1 ? std::u16string(told[0].text) : u"";
+    };
+    EXPECT_EQ(calls(62.6f), calls(62));
+    EXPECT_NE(calls(62.6f), calls(63));
+    EXPECT_EQ(calls(0.2f), calls(1)) << "he is alive";
 }

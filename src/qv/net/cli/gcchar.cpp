@@ -70,7 +70,6 @@ void GcCharactersAccept(const char16_t * current, bool isSameAccount) {
     if (const AskSaveSummary unsaved = s_state.unsaved; isSameAccount && unsaved.name[0])
         GcSendCharacterSummary(unsaved.name, unsaved.key, unsaved.summary.count, unsaved.summary.items);
     s_state.isExpecting = false;
-    s_state.renamesUsed = 0;
     const bool isNamed = current[0] || s_state.all.empty();
     StrCopy(s_state.current, isNamed ? current : s_state.all[0].name, ArrayLength(s_state.current));
 }
@@ -193,6 +192,7 @@ void GcPaidRenameCharacter(const char16_t * oldName, const char16_t * newName) {
 
 void GcCountRenameUsed() { ++s_state.renamesUsed; }
 u32 GcGetRenamesUsed() { return s_state.renamesUsed; }
+void GcForgetRenamesUsed() { s_state.renamesUsed = 0; }
 
 static void ApplySummary(const void *, void *) { s_state.unsaved = {}; }
 

@@ -66,6 +66,7 @@ void GcCharactersRegister();
 void GcCharactersExpect();  // a login has been asked for: its characters come first
 void GcCharactersAccept(const char16_t * current, bool isSameAccount);
 void GcCharactersClear();
+void GcForgetRenamesUsed();  // the account's number of them is told without those
 const CharacterSummary * GcCharacterFind(const char16_t * name);  // null: the current one
 void GcFriendsChanged();
 

@@ -99,6 +99,7 @@ bool GcSendAccountPrefs(u32 bytes, const void * record) {
 
 static void SetFeatures(const MsgArray<AccountFeature, 256> & features) {
     s_account.features.assign(features.begin(), features.end());
+    GcForgetRenamesUsed();
 }
 
 static void TakeAccount(const TellLogin & reply, const char16_t * typed) {
@@ -335,6 +336,8 @@ static AccountFeature * FindFeature(u32 feature) {
 
 static void OnFeature(const TellFeature & message) {
     constexpr usize MOST = 1024;
+    constexpr u32 RENAMES = 89;
+    if (message.feature == RENAMES) GcForgetRenamesUsed();
     if (AccountFeature * known = FindFeature(message.feature))
         known->count = message.count;
     else if (s_account.features.size() < MOST)

@@ -60,8 +60,9 @@ constexpr u32 OFFER_NONE = 100;
 bool Fits(const Rule & rule) {
     const u64 has = GcGetAccessMask(), has2 = GcGetAccessMask2();
     const auto any = [](u64 wanted, u64 there) { return !wanted || wanted & there; };
-    return any(rule.owned, has) && any(rule.owned2, has2) && any(rule.missing, ~has) &&
-           any(rule.missing2, ~has2) && (!rule.feature || GcGetAccountFeatureCount(rule.feature)) &&
+    return ConstStoreGet(rule.offer).isSold && any(rule.owned, has) && any(rule.owned2, has2) &&
+           any(rule.missing, ~has) && any(rule.missing2, ~has2) &&
+           (!rule.feature || GcGetAccountFeatureCount(rule.feature)) &&
            std::none_of(std::begin(rule.limits), std::end(rule.limits), [](const Limit & limit) {
                return limit.feature &&
                       StoreCountOwned(limit.feature, GcGetAccountFeatureCount) >= limit.count;

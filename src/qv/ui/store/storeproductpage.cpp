@@ -56,8 +56,10 @@ private:
     void Add();
     void PayByPhone();
     void FollowLink(const LinkClicked & link);
+    void ShowSkills(bool isShown);
     void ToggleSkills();
     void CloseSkills(ChildClosing & close);
+    void StepBack(StoreStepBack & back);
 
     const ConstStore & Row() const { return ConstStoreGet(m_product); }
     bool HasProduct() const { return m_product != STORE_PRODUCT_NONE; }
@@ -110,6 +112,7 @@ void CDetails::OnCreate(FrameParam) {
     Listen<StoreCartChanged>(&CDetails::ShowAgain);
     Listen<StoreCartVariant>(&CDetails::Follow);
     Listen<StoreCartRematched>(&CDetails::Rematch);
+    Listen<StoreStepBack>(&CDetails::StepBack);
 }
 
 // --- where they lie: the text on top, and below it what can be done --------------------------------------------------
@@ -176,8 +179,7 @@ void CDetails::Show(u32 product) {
     if (hasSkills) m_skills = StoreSkillListShow(Child(CHILD_SKILLS), m_product);
     FrameShow(Child(CHILD_SHOW_SKILLS), hasSkills);
     FrameShow(Child(CHILD_PICTURE), hasSkills);
-    FrameShow(Child(CHILD_SKILLS), false);
-    CtlBtnSetChecked(Child(CHILD_SHOW_SKILLS), false);
+    ShowSkills(false);
     ShowText();
     ShowPicture();
     Lay(Row().layout);
@@ -310,17 +312,26 @@ void CDetails::FollowLink(const LinkClicked & link) {
             return UiOpenUrlId(row.urls[link.link - 2]);
 }
 
+void CDetails::ShowSkills(bool isShown) {
+    FrameShow(Child(CHILD_SKILLS), isShown);
+    CtlBtnSetChecked(Child(CHILD_SHOW_SKILLS), isShown);
+}
+
 void CDetails::ToggleSkills() {
     StorePlayClick();
-    FrameShow(Child(CHILD_SKILLS), !FrameIsShown(Child(CHILD_SKILLS)));
-    CtlBtnSetChecked(Child(CHILD_SHOW_SKILLS), FrameIsShown(Child(CHILD_SKILLS)));
+    ShowSkills(!FrameIsShown(Child(CHILD_SKILLS)));
     FrameInvalidateLayout(Id());
 }
 
 void CDetails::CloseSkills(ChildClosing & close) {
     close.isRefused = true;  // it is only hidden
-    FrameShow(Child(CHILD_SKILLS), false);
-    CtlBtnSetChecked(Child(CHILD_SHOW_SKILLS), false);
+    ShowSkills(false);
+}
+
+void CDetails::StepBack(StoreStepBack & back) {
+    if (!FrameIsVisible(Child(CHILD_SKILLS))) return;
+    ShowSkills(false);
+    back.isTaken = true;
 }
 
 void StoreDetailsProc(const FrameMsg & msg) { UiCtlInstanceProc<CDetails>(msg); }

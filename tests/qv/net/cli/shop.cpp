@@ -95,6 +95,31 @@ TEST(GcShop, TheFirstCampaignOpensItselfAlone) {
     });
 }
 
+TEST(GcShop, ABoughtNameIsNotUsedUpByAFormerOne) {
+    constexpr u32 NAMES = 89, NEW_NAME = 38;  // a feature, a product's code
+    TestPeer peer;
+    peer.Run([&] { peer.Player().features[NAMES] = 1; });
+    Client client(peer.Address());
+    Client::Login();
+    Client::Next(GC_EVENT_LOGIN);
+    Client::Do([] { GcPaidRenameCharacter(u"Hedda Quill", u"Hedda Marlow"); });
+    EXPECT_EQ(Client::Next(GC_EVENT_PAID_RENAME).Result(), 0u);
+    const auto left = [] {
+        u32 names = 0;
+        Client::Do([&] { names = GcGetAccountFeatureCount(NAMES) - GcGetRenamesUsed(); });
+        return names;
+    };
+    EXPECT_EQ(left(), 0u);
+    Client::Do([] {
+        GcShopPayment payment;
+        StrCopy(payment.number, u"1234567890123456", ArrayLength(payment.number));
+        payment.cart = {.count = 1, .codes = {NEW_NAME}, .counts = {1}};
+        GcShopPurchase(payment);
+    });
+    EXPECT_EQ(Client::Next(GC_EVENT_STORE_PURCHASE).Result(), 0u);
+    EXPECT_EQ(left(), 1u);
+}
+
 // Numbers that index tables, and amounts that are printed, are tested when they come.
 TEST(GcShop, NonsenseIsAFailure) {
     class Liar : public TestPeer {

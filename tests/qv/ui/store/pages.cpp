@@ -176,6 +176,10 @@ TEST_F(StorePages, ShowsWhatIsOffered) {
     EXPECT_TRUE(FrameIsShown(FrameGetChild(page, 9)));
     ClickChild(page, 8);
     EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
+    ClickChild(page, 8);
+    EXPECT_TRUE(FrameAskAll<StoreStepBack>().isTaken) << "who goes back closes the list first";
+    EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
+    EXPECT_FALSE(FrameAskAll<StoreStepBack>().isTaken);
 }
 
 TEST_F(StorePages, Promotion) {

@@ -217,10 +217,7 @@ void CAgentDoll::OnDragOver(FrameMsgDragOver & drag) {
     drag.result = GM_DROP_REFUSED;
     if (drag.type == GM_DRAG_STORAGE_GOLD && IsSelf() && GmGoldGetMaxWithdraw()) drag.result = GM_DROP_TAKE;
     const u32 item = static_cast<u32>(drag.data);
-    if (drag.type != GM_DRAG_ITEM || !GmItemAgentGetInventory(m_agent) || !ItemCliIsEquippable(item)) return;
-    const bool isWeapon = !(ItemCliGetEquipMask(item) & ~EQUIP_MASK_WEAPONS);
-    if (isWeapon || !CharCliHeroGetByAgent(m_agent))
-        drag.result = GM_DROP_EQUIP;  // heroes choose their armour
+    if (drag.type == GM_DRAG_ITEM && GmItemMayWear(item, m_agent)) drag.result = GM_DROP_EQUIP;
 }
 
 void GmAgentDollProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentDoll>(msg); }

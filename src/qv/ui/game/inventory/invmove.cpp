@@ -24,8 +24,13 @@ u32 GmItemAgentGetInventory(u32 agent) {
     return hero ? hero->inventory : 0;
 }
 
+bool GmItemMayWear(u32 item, u32 agent) {
+    return GmItemAgentGetInventory(agent) && ItemCliIsEquippable(item) &&
+           (!CharCliHeroGetByAgent(agent) || !(ItemCliGetEquipMask(item) & ~EQUIP_MASK_WEAPONS));
+}
+
 bool GmItemEquipOnAgent(u32 item, u32 agent) {
-    if (!item || !GmItemAgentGetInventory(agent)) return false;
+    if (!item || !GmItemMayWear(item, agent)) return false;
     UiPlaySound(SOUND_EQUIP);
     return agent == CharCliAgentGetControlled() ? CharCliEquipItem(item) : CharCliHeroEquipItem(agent, item);
 }

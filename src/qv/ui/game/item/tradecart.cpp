@@ -16,6 +16,17 @@ namespace {
 
 constexpr Coord2f PLACE = {52, 64};
 
+// What lies in a bag that he carries, and may be traded.
+bool MayOffer(u32 item) {
+    if (TradeCliIsOffered(item) || ItemCliGetData(item).flags & ITEM_IS_BOUND ||
+        ItemCliBagItemGetBag(item, nullptr) != ITEM_BAGS)
+        return false;
+    for (u32 bag = BAG_BACKPACK; bag <= BAG_EQUIPMENT; ++bag)
+        for (const u32 carried : ItemCliGetBagItems(bag))
+            if (carried == item) return true;
+    return false;
+}
+
 // --- a place
 
 struct ItemDropped {
@@ -81,18 +92,11 @@ private:
                 return Notify(TradeCartRemove{one.item, one.quantity});
     }
 
-    // --- put in: what lies in a bag that he carries, and may be traded
+    // --- put in
     bool Takes(const FrameDrag & drag) {
-        const u32 item = static_cast<u32>(drag.data);
-        if ((drag.type != GM_DRAG_ITEM && drag.type != GM_DRAG_BAG) || !m_isOpen) return false;
-        if (FrameTestStyles(FrameGetParent(Id()), TRADE_CART_OF_PARTNER) || TradeCliIsOffered(item))
-            return false;
-        if (ItemCliGetData(item).flags & ITEM_IS_BOUND || ItemCliBagItemGetBag(item, nullptr) != ITEM_BAGS)
-            return false;
-        for (u32 bag = BAG_BACKPACK; bag <= BAG_EQUIPMENT; ++bag)
-            for (const u32 carried : ItemCliGetBagItems(bag))
-                if (carried == item) return true;
-        return false;
+        return (drag.type == GM_DRAG_ITEM || drag.type == GM_DRAG_BAG) && m_isOpen &&
+               !FrameTestStyles(FrameGetParent(Id()), TRADE_CART_OF_PARTNER) &&
+               MayOffer(static_cast<u32>(drag.data));
     }
     void OnDragOver(FrameMsgDragOver & drag) {
         drag.result = Takes(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED;
@@ -131,12 +135,17 @@ private:
         for (u32 i = 0; i < TRADE_ITEMS; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CPlace>);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAMES, CtlTextMlProc);
         When(CHILD_HOW_MANY, &CCart::OnHowMany);
+        if (!FrameTestStyles(Id(), TRADE_CART_OF_PARTNER)) Listen<TradeCartOffer>(&CCart::OnOffer);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (const auto * dropped = notify.As<ItemDropped>()) Add(dropped->item);
         if (notify.Is<TradeCartRemove>() && m_canRemove) PassOn(notify);
     }
     void Add(u32 item);
+    void OnOffer(TradeCartOffer & offer) {
+        offer.isTaken = m_canAdd;
+        if (MayOffer(offer.item)) Add(offer.item);
+    }
     void OnHowMany(const SplitDone & split) {
         if (m_canAdd) Notify(TradeCartAdd{split.item, split.number});
     }

@@ -318,8 +318,11 @@ void CQuestLog::OnAbandon() {
 // --- events
 
 void CQuestLog::OnAdded(const QuestAdded & added) {
-    Add(EntryOf(added.marker.quest));
-    Select(EntryOf(added.marker.quest));
+    const Entry entry = EntryOf(added.marker.quest);
+    const bool isChosen =
+        added.isNew || m_chosen == entry;  // it may leave its group, and with that the choice
+    Add(entry);
+    if (isChosen) Select(entry);
     ShowAbandon();
 }
 

@@ -197,7 +197,7 @@ void CGmNews::OnPartyRefused(const PartyRefused & refused) {
 void CGmNews::OnQuest(const QuestAdded & added) {
     constexpr TextId TEXT_NEW_QUEST{1735};
     QuestInfo quest = {};
-    if (CharCliQuestGetInfo(added.marker.quest, &quest) && TextCodedLen(quest.name))
+    if (added.isNew && CharCliQuestGetInfo(added.marker.quest, &quest) && TextCodedLen(quest.name))
         FrameBroadcast(NotifyText{TextEncode(TEXT_NEW_QUEST, {{TEXT_CODED1, quest.name}})});
 }
 

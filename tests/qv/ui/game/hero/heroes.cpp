@@ -8,11 +8,14 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constkey.h"
 #include "qv/const/constskill.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/hero/gmdress.h"
+#include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/templates/tmplrules.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
@@ -135,6 +138,10 @@ TEST(Heroes, TakeATemplate) {
     player.Until(hasAll);
     player.Wait(800);
     player.Picture("hero_template");
+    for (const u32 item : ItemCliGetBagItems(BAG_BACKPACK))  // he chooses his armour himself
+        if (item && ItemCliIsEquippable(item))
+            EXPECT_EQ(GmItemEquipOnAgent(item, Hero()->agent),
+                      ItemCliTypeGetEquipSlot(ItemCliGetData(item).type) <= EQUIP_OFF_HAND);
     GoTo(player, WILDS);
     player.Until(hasAll);
 }

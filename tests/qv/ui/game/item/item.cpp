@@ -43,6 +43,23 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Wait(1600);
     player.Until([] { return TradeCliHasPartnerOffer(); });
 
+    // Two clicks on something to drink offer it.
+    const FrameId inventory = GmViewOpenWindow(view, GM_WINDOW_INVENTORY);
+    constexpr u32 BARS = 6, FIRST_PLACE = 2;  // children
+    player.Wait(800);
+    if (!FrameGetChild(inventory, BAG_BACKPACK))
+        player.Click(FrameGetChild(FrameGetChild(inventory, BARS), BAG_BACKPACK));
+    player.Wait(500);
+    u32 place = 0;
+    while (ItemCliGetBagItems(BAG_BACKPACK)[place] != potion) ++place;
+    player.DoubleClick(FrameGetChild(FrameGetChild(inventory, BAG_BACKPACK), FIRST_PLACE + place));
+    player.Await("How many do you offer?");
+    player.Click("Cancel");
+    player.Wait(300);
+    EXPECT_EQ(ItemCliGetQuantity(potion), potions);
+    FrameClose(inventory);
+    player.Wait(300);
+
     FailNext(player, TradeAddItem::ID);
     EXPECT_TRUE(TradeCliAddItem(potion, 2));
     EXPECT_FALSE(TradeCliAddItem(potion, 1)) << "one request at a time";

@@ -1,8 +1,12 @@
 // The quest log as the player uses it, in the town where the quests come from.
+#include "base/rtl/str.h"
 #include "qv/char/chcliquest.h"
 #include "qv/comm/comm.h"
+#include "qv/state/msg/chcliquest.h"
 #include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
+#include "testlib/topicbench.h"
 
 static u32 CountQuests() {
     u32 cursor = 0, count = 0;
@@ -37,6 +41,20 @@ TEST(QuestLog, TakesFollowsAndGivesUp) {
     player.Until([&] { return player.Sees("(1 of 3)"); });
     EXPECT_EQ(ActiveQuest(), WOLVES);
     player.Picture("quest_log");
+
+    // Another one leads elsewhere now: that is no new one, and he goes on with his.
+    {
+        QuestInfo light = {};
+        ASSERT_TRUE(CharCliQuestGetInfo(LIGHT, &light));
+        QuestTell moved = {.quest = LIGHT, .flags = light.flags, .place = {{100, 100}, 0, TOWN}};
+        StrCopy(moved.category, reinterpret_cast<const char16_t *>(light.category),
+                ArrayLength(moved.category));
+        StrCopy(moved.name, reinterpret_cast<const char16_t *>(light.name), ArrayLength(moved.name));
+        Heard<NotifyText> notices;
+        TopicBench::Receive(moved);
+        EXPECT_EQ(notices.Take(), 0u);
+        EXPECT_EQ(ActiveQuest(), WOLVES);
+    }
 
     // This one cannot be given up, the others can, after a question.
     player.Click("A Stranger at the Well");

@@ -15,6 +15,7 @@
 #include "qv/ui/game/skill/gmskilltip.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
+#include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gameworld.h"
 #include "testlib/player/gamebench.h"
 #include "testlib/player/player.h"
@@ -108,9 +109,13 @@ protected:
 
 TEST_F(Skills, TheBarIsTheServersAfterAnything) {
     TestRandom random;
+    const std::vector<u32> known = GameSkillsOf(m_bench.Player());
+    ASSERT_GT(known.size(), 2u);
     for (u32 i = 0; i < 2000; ++i) {
         const u32 slot = random.Below(SKILL_SLOTS), other = random.Below(SKILL_SLOTS);
-        const u32 skill = random.OneIn(4) ? 0 : 1 + random.Below(60);
+        const u32 skill = random.OneIn(4)   ? 0
+                          : random.OneIn(4) ? 1 + random.Below(60)  // most are refused
+                                            : known[random.Below(static_cast<u32>(known.size()))];
         m_bench.Player().refusal = random.OneIn(6);
         switch (random.Below(4)) {
         case 0:
@@ -137,9 +142,10 @@ TEST_F(Skills, TheBarIsTheServersAfterAnything) {
 
 TEST_F(Skills, AreUsedFromTheFirstClickToTheLastSecond) {
     EXPECT_FALSE(GmSkillUseHotKey(s_own, 0)) << "not in towns";
-    for (const u32 skill : {7u, 13u}) CharCliSkillSetHotKey(s_own, skill == 13, skill, 0);
+    for (const u32 skill : {7u, 13u}) GamePutSkill(m_bench.Player(), skill == 13, skill);
     m_bench.Answer();
     EnterGame();
+    GameAgentOf(m_bench.Player())->arms.weapon = SKILL_WEAPONS_ANY;
     Heard<SkillCasting> casting;
     Heard<SkillPending> pending;
     Heard<SkillRecharging> recharging;

@@ -71,6 +71,12 @@ TEST(DeckBuilder, ServesInTheTown) {
     player.Picture("template_manage");
     u32 kept = 0;
     EXPECT_TRUE(AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &kept)) << "only its button deletes one";
+    player.Click("Harbour watch");
+    player.Click("Rename");
+    player.Await("BtnRename");
+    player.Key(OS_KEY_ESCAPE);
+    player.Until([&] { return !player.Find("BtnRename"); });
+    EXPECT_TRUE(player.Find("TempltManage"));
 }
 
 TEST(Learning, GoesFromTheFallenToTheBar) {
@@ -87,6 +93,9 @@ TEST(Learning, GoesFromTheFallenToTheBar) {
     FrameBroadcast(SkillCaptureOffered{1, bosses, 4, skills});
     player.Await("DlgSkillCapture");
     player.Picture("learn_capture");
+    player.Key(OS_KEY_ESCAPE);  // which ends what he is doing: he may be fighting still
+    player.Wait(500);
+    EXPECT_TRUE(player.Find("DlgSkillCapture"));
 }
 
 TEST(Fight, IsSeen) {

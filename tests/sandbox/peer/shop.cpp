@@ -1,0 +1,88 @@
+// Whatever the shop sells, whoever buys it finds it in the game.
+#include "caller.h"
+#include "qv/const/constitem.h"
+#include "qv/const/constskill.h"
+#include "qv/const/conststore.h"
+#include "qv/state/msg/acctcliunlock.h"
+#include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gameitems.h"
+
+namespace {
+
+struct Found {          // of what an account can have, by its player
+    u32 teachable = 0;  // skills of its lands
+    u32 unlocked = 0;   // skills and fittings for matches
+    u32 things = 0;     // in the storage
+    u32 services = 0;   // places for characters, chests, names, looks, mercenaries
+};
+
+Found Look(Peer & peer, PeerAccount & account) {
+    constexpr u32 SERVICES[] = {1, 89, 100, 101, 102, 119};  // features
+    GamePlayer player;
+    player.account = &account, player.character = &account.characters.front();
+    player.output = [](const std::vector<u8> &) {};
+    peer.Game().Enter(&player, {.map = 5});
+    peer.Game().Show(&player);
+    Found found = {.things = static_cast<u32>(GameGetBelongings(player).storage->things.size())};
+    for (u32 skill = 1; skill < SKILLS; ++skill) {
+        const ConstSkill & row = ConstSkillGet(skill);
+        found.teachable += row.isUnlockable && account.HasChapter(row.chapter);
+        found.unlocked += GameHasUnlocked(player, UNLOCK_SKILL, skill);
+    }
+    for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)
+        found.unlocked += GameHasUnlocked(player, UNLOCK_ITEM, row);
+    for (const u32 feature : SERVICES) found.services += account.features[feature];
+    peer.Game().Leave(&player);
+    return found;
+}
+
+u32 Found::*PlaceOf(u32 product) {
+    const ConstStore & sold = ConstStoreGet(product);
+    if (sold.extras == STORE_GOODS) return &Found::things;
+    if (sold.chapters || sold.extras) return &Found::teachable;
+    if (sold.layout || product == PRODUCT_ALL_SKILLS || product == PRODUCT_FITTINGS) return &Found::unlocked;
+    for (const u32 service :
+         {PRODUCT_ROOM, PRODUCT_NEW_NAME, PRODUCT_NEW_FACE, PRODUCT_NEW_NAME_AND_FACE, PRODUCT_COMPANION,
+          PRODUCT_NEW_BUILD, PRODUCT_PANE, PRODUCT_THREE_PANES, PRODUCT_ALL_PANES})
+        if (product == service) return &Found::services;
+    return &Found::things;
+}
+
+}  // namespace
+
+TEST(PeerShop, WhatIsBoughtIsFoundWhereItBelongs) {
+    constexpr u32 REGION = 1;
+    Peer peer({.keys = TestPeerKeys()});
+    Caller buyer(peer, MSG_PROTOCOL_LOGIN);
+    ASSERT_EQ(buyer.Login("trial").result, NET_SUCCESS);
+    const auto look = [&](bool isNew) {
+        Found found;
+        peer.Run([&] {
+            PeerAccount & account = *peer.Accounts().Find("trial@sandbox.invalid");
+            if (isNew) {
+                account.access = account.access2 = 0;
+                account.features.clear();
+                account.characters.clear();
+                account.AddCharacter(u"Tilly Ferrow", 1);
+                account.blocks = {{"pays", "1"}};
+            }
+            found = Look(peer, account);
+        });
+        return found;
+    };
+    const std::map<u32, u32> everybodys = PeerAccount().Features();
+    u32 bought = 0;
+    for (u32 product = 0; product < STORE_ENTRIES; ++product) {
+        const ConstStore & sold = ConstStoreGet(product);
+        if (!sold.isSold || (sold.region && sold.region != REGION) || everybodys.contains(sold.feature))
+            continue;
+        const Found before = look(true);
+        AskShopPurchase ask = {.codes = {1, {sold.code}}, .counts = {1, {1}}};
+        buyer.Seal("1234567890123456:123", &ask.card);
+        ASSERT_EQ(buyer.Ask<TellShopPurchase<AskShopPurchase::ID>>(ask).result, 0u) << product;
+        const Found after = look(false);
+        EXPECT_GT(after.*PlaceOf(product), before.*PlaceOf(product)) << "product " << product;
+        ++bought;
+    }
+    EXPECT_GT(bought, 50u);
+}
