@@ -96,7 +96,7 @@ static void KeepNewProgram() {
 }
 
 bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
-    constexpr u32 STEP_MS = 2;
+    constexpr u32 STEP_MS = 2, SHOWN_STEP_MS = 50;  // who has all of it sees no window, and starts at once
     if (!s_isEnabled) return true;
     if (needsInstall && DnArchiveWasEmpty() && HostScreenExists()) {
         InstallElsewhere(imageFlag);
@@ -127,7 +127,7 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
         most = std::max(most, left);
         const f32 part = left ? 1 - static_cast<f32>(left) / static_cast<f32>(most) : 0;
         if (!s_splash->Show(part)) return false;
-        HostSleep(STEP_MS);
+        HostSleep(s_splash->IsShown() ? SHOWN_STEP_MS : STEP_MS);
     }
     return false;  // the process is asked to end, and does not wait for the rest of the files
 }
