@@ -340,7 +340,9 @@ bool HostWindowExists(HWindow window) { return WindowFind(window) != nullptr; }
 iptr HostWindowDefault(HWindow window, u32 message, uptr wparam, iptr lparam) {
     switch (message) {
     case WM_CLOSE: HostWindowDestroy(window); return 0;
-    case WM_SYSCHAR: return HostMessageSend(window, WM_SYSCOMMAND, SC_KEYMENU, static_cast<iptr>(wparam));
+    case WM_SYSCHAR:
+        if (lparam & KEY_WAS_DOWN) return 0;  // a held key asks once
+        return HostMessageSend(window, WM_SYSCOMMAND, SC_KEYMENU, static_cast<iptr>(wparam));
     case WM_SYSKEYDOWN:
         if (wparam == VK_F1 + 3) HostMessageSend(window, WM_SYSCOMMAND, SC_CLOSE, 0);
         return 0;

@@ -13,6 +13,8 @@
 #include <functional>
 #include <iterator>
 #include <mutex>
+#include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -106,6 +108,52 @@ u32 WindowX11GetModifiers(const SDL_SysWMmsg & message) {
            (state & Mod1Mask ? u32{KMOD_LALT} : 0);
 }
 
+// What the user has set for all programs. Desktops keep it in a property of one window: a head of 12 bytes, and records of a
+// kind, a name, a serial number and a value, each padded to whole words.
+
+static u32 FindNumber(std::string_view settings, std::string_view wanted) {  // 0: there is none
+    constexpr usize HEAD = 12, KIND_AND_LENGTH = 4, SERIAL = 4;
+    enum : char {
+        NUMBER,
+        TEXT,
+        COLOR
+    };
+    const auto read = [&](usize at, auto value) {  // 0 behind the end
+        if (at + sizeof(value) <= settings.size()) std::memcpy(&value, settings.data() + at, sizeof(value));
+        return value;
+    };
+    const auto padded = [](usize bytes) { return (bytes + 3) & ~usize{3}; };
+    for (usize at = HEAD; at + KIND_AND_LENGTH <= settings.size();) {
+        const char kind = settings[at];
+        const usize length = read(at + 2, u16{});
+        const std::string_view name = settings.substr(at + KIND_AND_LENGTH, length);
+        at += KIND_AND_LENGTH + padded(length) + SERIAL;
+        if (name == wanted && kind == NUMBER) return read(at, u32{});
+        at += kind == TEXT ? sizeof(u32) + padded(read(at, u32{})) : kind == COLOR ? 8 : sizeof(u32);
+    }
+    return 0;
+}
+
+static u32 ReadNumberOfDesktop(const char * name) {
+    constexpr long MOST_WORDS = 1 << 18;
+    Display * display = XOpenDisplay(nullptr);
+    if (!display) return 0;
+    const std::string selection = "_XSETTINGS_S" + std::to_string(DefaultScreen(display));
+    const Window owner = XGetSelectionOwner(display, XInternAtom(display, selection.c_str(), False));
+    const Atom property = XInternAtom(display, "_XSETTINGS_SETTINGS", False);
+    Atom type = 0;
+    int format = 0;
+    unsigned long count = 0, left;
+    unsigned char * data = nullptr;
+    if (owner)
+        XGetWindowProperty(display, owner, property, 0, MOST_WORDS, False, property, &type, &format, &count,
+                           &left, &data);
+    const u32 number = data && format == 8 ? FindNumber({reinterpret_cast<char *>(data), count}, name) : 0;
+    if (data) XFree(data);
+    XCloseDisplay(display);
+    return number;
+}
+
 // The library would call exit(), under the feet of all other threads. It lets no call go on either.
 static int OnConnectionLost(Display *) {
     static std::once_flag s_said;
@@ -120,6 +168,8 @@ void WindowX11Start() {
     XSetErrorHandler([](Display *, XErrorEvent *) { return 0; });
     XSetIOErrorHandler(OnConnectionLost);
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
+    if (const u32 ms = ReadNumberOfDesktop("Net/DoubleClickTime"))
+        SDL_SetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_TIME, std::to_string(ms).c_str());
 }
 
 // Keys.

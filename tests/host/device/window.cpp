@@ -194,6 +194,28 @@ TEST(Window, StickyKeysHoldForTheNextPress) {
     HostWindowDestroy(window);
 }
 
+// Slow hands have set it for all programs, where desktops keep such things.
+TEST(Window, DoubleClicksAreAsSlowAsOnTheDesktop) {
+    const TestScreen screen;
+    const std::string settings("\0\0\0\0\0\0\0\0\3\0\0\0"
+                               "\1\0\3\0Net\0\0\0\0\0\5\0\0\0Slow.\0\0\0"
+                               "\2\0\4\0Tint\0\0\0\0\1\0\2\0\3\0\4\0"
+                               "\0\0\x13\0Net/DoubleClickTime\0\0\0\0\0\x84\3\0\0",
+                               12 + 24 + 20 + 32);
+    Display * desktop = XOpenDisplay(nullptr);
+    const ::Window owner = XCreateSimpleWindow(desktop, DefaultRootWindow(desktop), 0, 0, 1, 1, 0, 0, 0);
+    const Atom property = XInternAtom(desktop, "_XSETTINGS_SETTINGS", False);
+    XChangeProperty(desktop, owner, property, property, 8, PropModeReplace,
+                    reinterpret_cast<const unsigned char *>(settings.data()),
+                    static_cast<int>(settings.size()));
+    XSetSelectionOwner(desktop, XInternAtom(desktop, "_XSETTINGS_S0", False), owner, CurrentTime);
+    XSync(desktop, False);
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    EXPECT_STREQ(SDL_GetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_TIME), "900");
+    HostWindowDestroy(window);
+    XCloseDisplay(desktop);
+}
+
 // Also where no input method composes, a password for example, keys type what is printed on them.
 TEST(Window, KeysTypeByThePlayersLayout) {
     const TestScreen screen;
