@@ -21,6 +21,7 @@
 #include "qv/main/maincli.h"
 #include "qv/net/cli/gc.h"
 #include <algorithm>
+#include <cstdlib>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -44,6 +45,10 @@ void DnSetEnabled(bool enable) { s_isEnabled = enable; }
 static void InstallElsewhere(bool imageFlag) {
     char16_t folder[MAX_PATH], program[MAX_PATH], target[MAX_PATH];
     TArray<u8> image;
+    // The game keeps its content, and newer programs, beside itself.
+    if (std::getenv("SUDO_UID") || std::getenv("PKEXEC_UID"))
+        return MainRefuseStart(
+            "Please start the installer as yourself. What root installs, only root could play.");
     PathGetModuleFile(program, ArrayLength(program));
     InFolderGetDefault(ArrayLength(folder), folder);
     if (!InFolderDialog(ArrayLength(folder), folder) || !OsPatchRead(program, &image)) return;
