@@ -440,7 +440,8 @@ void HostWindowMinimize(HWindow handle) {
         SDL_MinimizeWindow(window.sdl);
         AwaitManager(MINIMIZE_PATIENCE_MS,
                      [&] { return SDL_GetWindowFlags(window.sdl) & SDL_WINDOW_MINIMIZED; });
-        window.isMinimized = true;
+        // Some managers know no such thing. Then it is still seen, and goes on.
+        window.isMinimized = !WindowHostHasEvents() || SDL_GetWindowFlags(window.sdl) & SDL_WINDOW_MINIMIZED;
     });
 }
 

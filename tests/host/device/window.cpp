@@ -353,8 +353,8 @@ TEST(Window, TheTitleBarsButtonsBecomeMessages) {
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
     HostWindowMinimize(window);
+    ASSERT_TRUE(Until([&] { return HostWindowIsMinimized(window); }));  // the manager may be slow
     EXPECT_EQ(Seen(WM_SIZE)->wparam, SIZE_MINIMIZED);
-    EXPECT_TRUE(HostWindowIsMinimized(window));
     HostWindowRestore(window);
     EXPECT_EQ(Seen(WM_SIZE)->wparam, SIZE_RESTORED);
     // A maximised window stands for full screen, which is the program's to do.
@@ -375,6 +375,15 @@ TEST(Window, TheTitleBarsButtonsBecomeMessages) {
     screen.Command("key alt+F4");
     ASSERT_TRUE(Until([&] { return !HostWindowExists(window); }));
     EXPECT_TRUE(Seen(WM_CLOSE));
+}
+
+TEST(Window, StaysWhereNobodyCanPutItAway) {
+    const TestScreen screen(TestScreen::NO_MANAGER);
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    HostWindowMinimize(window);
+    EXPECT_FALSE(HostWindowIsMinimized(window));
+    EXPECT_NE(Seen(WM_SIZE)->wparam, SIZE_MINIMIZED);
+    HostWindowDestroy(window);
 }
 
 TEST(Window, DialogsShowTheirPixels) {
