@@ -477,7 +477,7 @@ void HostWindowDraw(HWindow handle, const u8 * pixels, u32 width, u32 height, u3
             const_cast<u8 *>(pixels), static_cast<int>(width), static_cast<int>(height), 24,
             static_cast<int>(pitch), SDL_PIXELFORMAT_BGR24);
         SDL_Surface * to = window->sdl ? SDL_GetWindowSurface(window->sdl) : nullptr;
-        if (from && to && !SDL_BlitSurface(from, nullptr, to, nullptr)) SDL_UpdateWindowSurface(window->sdl);
+        if (from && to && !SDL_BlitScaled(from, nullptr, to, nullptr)) SDL_UpdateWindowSurface(window->sdl);
         SDL_FreeSurface(from);
     });
 }
