@@ -53,7 +53,7 @@ else() # one archive serves all builds: with sanitizers it would take minutes
     VERBATIM)
 endif()
 add_custom_target(sandbox ALL
-  COMMAND sh -c "test -e Qv.dat || ln -sf sandbox.dat Qv.dat"
+  COMMAND sh -c "test -e Qv.dat || ln -sf sandbox.dat Qv.dat || cp sandbox.dat Qv.dat"
   WORKING_DIRECTORY ${CMAKE_BINARY_DIR}
   VERBATIM)
 add_dependencies(sandbox sandbox.archive)

@@ -6,8 +6,10 @@ cd "$(dirname "$0")/.."
 export CCACHE_BASEDIR=${CCACHE_BASEDIR:-$PWD} CCACHE_NOHASHDIR=1
 exec >&2
 
-mkdir -p build 2>/dev/null && [ -w build ] ||
-    { echo "The client is built in $PWD/build, where you may not write."; exit 1; }
+mkdir -p build/release 2>/dev/null && [ -w build ] && [ -w build/release ] ||
+    { echo "The client is built in $PWD/build, where you may not write. If it is root's: chown -R $(id -un) build"; exit 1; }
+# ccache must write somewhere.
+[ -w "${CCACHE_DIR:-}" ] || [ -w "${HOME:-}" ] || export CCACHE_DIR=$PWD/build/ccache
 exec 9>build/release.lock
 # Two builds in one folder would spoil each other's files.
 flock -n 9 || { echo "Another build is under way: this one waits for it."; flock 9; }
@@ -19,8 +21,11 @@ build() { quietly cmake --build --preset release ${JOBS:+-j "$JOBS"} --target "$
 exec 8> >(exec 9>&-; read -rt 3 || [ $? = 1 ] || echo "Building: some minutes the first time. $log tells how far it is.")
 
 : >$log
+sh tools/moved.sh release
 # What was built before needs no look at the machine: the client shall be there at once.
 [ build/release/build.ninja -nt CMakePresets.json ] && build "$@" && exit
+grep -qw sse4_2 /proc/cpuinfo ||
+    { echo "Thalvenar needs an x86-64 processor with SSE 4.2. Hand the host's through to a virtual machine."; exit 1; }
 sh tools/setup.sh run
 : >$log
 quietly cmake --preset release && build "$@" || { tail -n 40 $log; exit 1; }

@@ -14,14 +14,21 @@ for group in "$@"; do
 done
 [ -z "$missing" ] && exit 0
 echo "Installing:$missing"
-as_root=
-if [ "$(id -u)" != 0 ]; then
-    command -v sudo >/dev/null || { echo "Run as root, or install sudo, to install:$missing" >&2; exit 1; }
-    as_root=sudo
-fi
+# Root's password, where there is no sudo or it refuses: what root has built himself, nobody else could play.
+as_root() {
+    if [ "$(id -u)" = 0 ]; then
+        sh -c "$1"
+    elif command -v sudo >/dev/null && sudo true; then
+        sudo sh -c "$1"
+    else
+        echo "Please type root's password for it." >&2
+        su -c "$1"
+    fi
+}
 log=$(mktemp)
-if ! { $as_root apt-get update -q && $as_root env DEBIAN_FRONTEND=noninteractive \
-       apt-get install -q -y --no-install-recommends $missing; } >"$log" 2>&1 9>&-; then
+# A source of packages that has gone is no harm, if others have them.
+if ! as_root "exec 2>&1; apt-get update -q; DEBIAN_FRONTEND=noninteractive \
+    apt-get install -q -y --no-install-recommends$missing" >"$log" 9>&-; then
     tail -n 20 "$log" >&2
     exit 1
 fi

@@ -107,6 +107,7 @@ void PeerListener::Main() {
             }
             for (const auto & order : orders) order();
         }
+        SendAll();  // nobody's answer waits for what the time brings
         PassTime();
         SendAll();
     }

@@ -46,7 +46,7 @@ static std::string StartServer(const std::string & memory) {
     return number;
 }
 
-TestScreen::TestScreen() {
+TestScreen::TestScreen(Manager wanted) {
     std::string number;
     for (u32 tries = 0; tries < 5 && number.empty(); ++tries) number = StartServer(m_memory.Path());
     if (number.empty()) return;
@@ -57,6 +57,7 @@ TestScreen::TestScreen() {
     m_display = XOpenDisplay(nullptr);
     if (!m_display) return;
     XAutoRepeatOff(m_display);
+    if (wanted == NO_MANAGER) return;
 
     // A window that opens before the manager works never gets the keys.
     const char * const manager[] = {"openbox", "--sm-disable", nullptr};

@@ -7,7 +7,11 @@
 
 class TestScreen {
 public:
-    TestScreen();  // before the first call of the host
+    enum Manager : u32 {
+        MANAGER,
+        NO_MANAGER
+    };
+    explicit TestScreen(Manager manager = MANAGER);  // before the first call of the host
     ~TestScreen();
     bool Works() const { return m_display; }
     // Of xdotool. When it returns, the window manager has done what the command asks of it.

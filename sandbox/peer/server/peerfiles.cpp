@@ -152,9 +152,14 @@ static void SendPacket(PeerClient & client, u8 * sequence, FilePacketType type, 
     client.SendBytes(data, bytes);
 }
 
-void PeerFiles::SendIndex(PeerClient & client, Link & link) {
+// Whoever has it already gets none of it.
+void PeerFiles::SendIndex(PeerClient & client, Link & link, const FileMsgHello & hello) {
     constexpr usize PIECE = FILE_PACKET_MAX_BYTES - sizeof(FileMsg) - sizeof(FileMsgIndexPiece);
+    constexpr usize SIGNATURE = 256;
     const Bytes index = GetIndex();
+    const Bytes content(index.begin(), index.end() - static_cast<i64>(std::min(index.size(), SIGNATURE)));
+    if (std::ranges::equal(PeerHash(content), hello.index))
+        return SendPacket(client, &link.sent, FILE_PACKET_INDEX, FileMsgIndexPiece{0});
     const FileMsgIndexPiece head = {static_cast<u32>(index.size())};
     for (usize at = 0; at < index.size(); at += PIECE)
         SendPacket(client, &link.sent, FILE_PACKET_INDEX, head, index.data() + at,
@@ -176,7 +181,7 @@ bool PeerFiles::OnPacket(PeerClient & client, Link & link, const FileMsg & packe
     switch (packet.type) {
     case FILE_PACKET_HELLO:
         if (!ReadBody(packet, body, &hello)) return false;
-        SendIndex(client, link);
+        SendIndex(client, link, hello);
         return true;
     case FILE_PACKET_REQUEST:
         if (!ReadBody(packet, body, &request)) return false;
@@ -236,7 +241,7 @@ bool PeerFiles::Begin(PeerClient & client, Link & link) {
         SendPacket(client, &link.sent, FILE_PACKET_ERROR, FileMsgError{request.id, FILE_SERVER_NO_FILE});
         return true;
     }
-    if (fault == PEER_FILE_INDEX) SendIndex(client, link);
+    if (fault == PEER_FILE_INDEX) SendIndex(client, link, {});
     u32 version = 0;
     if (!file->older.empty()) std::memcpy(&version, PeerHash(file->older).data(), sizeof(version));
     link.data = file->path.empty() ? file->data : ReadFile(file->path);

@@ -99,8 +99,12 @@ static void WriteHeader(ArchiveStore * store) {
     WriteHeaderTail(store);
     store->state = STATE_FLUSHING_HEADER;
     store->flushes = 1;
-    store->marker = true;
     store->io.flush(store->user);
+}
+
+// Whoever still reads what becomes free is through when it comes back. Behind the flush: all reads after it wait for it.
+static void PostMarker(ArchiveStore * store) {
+    store->marker = true;
     store->io.marker(store->user);
 }
 
@@ -128,6 +132,8 @@ void ArchiveOnIoComplete(ArchiveStore * store, ArchiveIo io, bool success) {
     if (store->failed || store->flushes || store->marker) return;
     if (store->state == STATE_FLUSHING_DATA)
         WriteHeader(store);
+    else if (store->state == STATE_FLUSHING_HEADER && io == ARCHIVE_IO_FLUSH)
+        PostMarker(store);
     else if (store->state == STATE_FLUSHING_HEADER)
         EndCommit(store);
 }

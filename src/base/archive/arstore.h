@@ -7,7 +7,7 @@
 // A commit:  1. streams, directory and entry table are written to space that the last commit does not use
 //            2. flush
 //            3. one write of 16 bytes in the header names the new table
-//            4. flush, marker
+//            4. flush, then a marker
 //            5. what only the former commit used becomes free
 // So the file always holds one whole committed state: the former until step 4, the new one after it. Changes
 // made meanwhile gather and go with the next commit.

@@ -105,6 +105,7 @@ static void OnWindowSize(const EventHdr * hdr, const void * data) {
     if (hadScreen && !s_hasScreen) s_clock.unseen = 0;
     if (!s_hasScreen) return;
     RelayoutForScreen();
+    FrameLayoutPass();  // what is placed before the next picture goes by these sizes
     s_isSizeNew = true;
 }
 

@@ -55,7 +55,8 @@ static bool Bloat(u32 fileId, HFile source, u32 bytes, const void * data, MapPro
     if (!MapDataBloat(path, bytes, data, progress, output)) return false;
     *isStored = false;
     if (source && FileIsDeleted(source)) return true;
-    const HandleOwner<HFile> file = FileOpenArchiveId(nullptr, fileId, MAP_STREAM_PREPARED, FILE_OPEN_WRITE);
+    const HandleOwner<HFile> file =
+        FileOpenArchiveId(nullptr, fileId, MAP_STREAM_PREPARED, FILE_OPEN_WRITE | FILE_OPEN_RAW);
     *isStored = file && FileWrite(file, output->Data() + first, output->Count() - first);
     if (!*isStored && !MapIsReplayed())
         LogMsgW(LOG_ERROR, u"Map '%s' could not be opened for writing", RefName(path).text);

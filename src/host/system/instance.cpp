@@ -3,7 +3,9 @@
 #include "host/system/text.h"
 #include "host/system/thread.h"
 #include "host/window/windowhost.h"
+#include <cstdlib>
 #include <cstring>
+#include <string>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -29,6 +31,13 @@ static bool ShowWindow() {
     return true;
 }
 
+// The same one has several names: ":0" and ":0.0".
+static std::string Desktop() {
+    const char * display = std::getenv("DISPLAY");
+    const std::string name = display ? display : "";
+    return name.substr(0, name.find('.', name.rfind(':') + 1));
+}
+
 static int OpenSocket(const char16_t * path, sockaddr_un * address) {
     address->sun_family = AF_UNIX;
     if (!HostPathToSystem(address->sun_path, sizeof(address->sun_path), path)) return -1;
@@ -43,8 +52,8 @@ static u32 Answer(void *) {
             HostSleep(PAUSE_MS);  // no file is free: that may last
             continue;
         }
-        const char answer = ShowWindow() ? SHOWN : NO_WINDOW;
-        send(asker, &answer, 1, MSG_NOSIGNAL);
+        const std::string answer = (ShowWindow() ? SHOWN : NO_WINDOW) + Desktop();
+        send(asker, answer.data(), answer.size(), MSG_NOSIGNAL);
         close(asker);
     }
 }
@@ -62,16 +71,21 @@ bool HostInstanceAnswer(const char16_t * path, const char16_t * windowTitle) {
     return thread;
 }
 
-bool HostInstanceAsk(const char16_t * path) {
+HostInstance HostInstanceAsk(const char16_t * path) {
     constexpr timeval PATIENCE = {2, 0};
+    constexpr usize MOST = 256;
     sockaddr_un address{};
     const int peer = OpenSocket(path, &address);
-    if (peer < 0) return false;
-    char answer = NO_WINDOW;
+    if (peer < 0) return HOST_INSTANCE_UNSEEN;
+    char answer[MOST] = {NO_WINDOW};
     // Connecting waits too, when earlier askers fill the queue of an instance that hangs.
     for (const int wait : {SO_SNDTIMEO, SO_RCVTIMEO})
         setsockopt(peer, SOL_SOCKET, wait, &PATIENCE, sizeof(PATIENCE));
-    if (!connect(peer, reinterpret_cast<sockaddr *>(&address), sizeof(address))) recv(peer, &answer, 1, 0);
+    if (!connect(peer, reinterpret_cast<sockaddr *>(&address), sizeof(address)))
+        recv(peer, answer, sizeof(answer) - 1, MSG_WAITALL);  // all of it: the end comes behind it
     close(peer);
-    return answer == SHOWN;
+    if (answer[0] != SHOWN) return HOST_INSTANCE_UNSEEN;
+    const std::string own = Desktop(), others = answer + 1;
+    const bool isKnown = !own.empty() && !others.empty();
+    return isKnown && own != others ? HOST_INSTANCE_ELSEWHERE : HOST_INSTANCE_SHOWN;
 }

@@ -7,4 +7,9 @@
 // A thread of the host answers until the process ends: it brings the window with that title to the front, or another
 // one that the player can see.
 bool HostInstanceAnswer(const char16_t * path, const char16_t * windowTitle);
-bool HostInstanceAsk(const char16_t * path);  // true: the other one has a window, and showed it
+enum HostInstance : u32 {
+    HOST_INSTANCE_UNSEEN,     // it has no window, or does not answer
+    HOST_INSTANCE_SHOWN,      // it has shown it
+    HOST_INSTANCE_ELSEWHERE,  // on another desktop of the same user, which cannot be seen from here
+};
+HostInstance HostInstanceAsk(const char16_t * path);

@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <cstring>
 #include <elf.h>
+#include <fstream>
+#include <iterator>
 #include <spawn.h>
 #include <string>
 #include <sys/mman.h>
@@ -92,6 +94,23 @@ bool HostProgramIsImage(const void * data, usize bytes) {
            header.e_ident[EI_DATA] == ELFDATA2LSB && header.e_machine == EM_X86_64 &&
            (header.e_type == ET_EXEC || header.e_type == ET_DYN) &&
            HasAllSegments(header, static_cast<const u8 *>(data), bytes);
+}
+
+static std::string ReadWhole(const char * path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator(file), {}};
+}
+
+// By its bytes: were a disk to number its files anew at each look, a program would start itself for ever.
+bool HostProgramIsReplaced(const char16_t * path) {
+    static constexpr char SELF[] = "/proc/self/exe";
+    char there[4096];
+    struct stat own, other;
+    if (!HostPathToSystem(there, sizeof(there), path) || stat(SELF, &own) || stat(there, &other) ||
+        (own.st_dev == other.st_dev && own.st_ino == other.st_ino))
+        return false;
+    const std::string image = ReadWhole(there);
+    return HostProgramIsImage(image.data(), image.size()) && image != ReadWhole(SELF);
 }
 
 bool HostProgramAllow(const char16_t * path) {

@@ -11,7 +11,8 @@ void HostProgramHideArg(const char * text);  // wherever it stands in what other
 
 // Whether the bytes are a program that this machine can run.
 bool HostProgramIsImage(const void * data, usize bytes);
-bool HostProgramAllow(const char16_t * path);  // lets the file be started
+bool HostProgramAllow(const char16_t * path);       // lets the file be started
+bool HostProgramIsReplaced(const char16_t * path);  // it is a program by now, and another one than runs here
 
 // Starts a program with our own arguments and one more, which may be null. It lives on when we end.
 bool HostProgramStart(const char16_t * path, const char * extraArg);

@@ -340,7 +340,9 @@ bool HostWindowExists(HWindow window) { return WindowFind(window) != nullptr; }
 iptr HostWindowDefault(HWindow window, u32 message, uptr wparam, iptr lparam) {
     switch (message) {
     case WM_CLOSE: HostWindowDestroy(window); return 0;
-    case WM_SYSCHAR: return HostMessageSend(window, WM_SYSCOMMAND, SC_KEYMENU, static_cast<iptr>(wparam));
+    case WM_SYSCHAR:
+        if (lparam & KEY_WAS_DOWN) return 0;  // a held key asks once
+        return HostMessageSend(window, WM_SYSCOMMAND, SC_KEYMENU, static_cast<iptr>(wparam));
     case WM_SYSKEYDOWN:
         if (wparam == VK_F1 + 3) HostMessageSend(window, WM_SYSCOMMAND, SC_CLOSE, 0);
         return 0;
@@ -438,7 +440,8 @@ void HostWindowMinimize(HWindow handle) {
         SDL_MinimizeWindow(window.sdl);
         AwaitManager(MINIMIZE_PATIENCE_MS,
                      [&] { return SDL_GetWindowFlags(window.sdl) & SDL_WINDOW_MINIMIZED; });
-        window.isMinimized = true;
+        // Some managers know no such thing. Then it is still seen, and goes on.
+        window.isMinimized = !WindowHostHasEvents() || SDL_GetWindowFlags(window.sdl) & SDL_WINDOW_MINIMIZED;
     });
 }
 
@@ -474,7 +477,7 @@ void HostWindowDraw(HWindow handle, const u8 * pixels, u32 width, u32 height, u3
             const_cast<u8 *>(pixels), static_cast<int>(width), static_cast<int>(height), 24,
             static_cast<int>(pitch), SDL_PIXELFORMAT_BGR24);
         SDL_Surface * to = window->sdl ? SDL_GetWindowSurface(window->sdl) : nullptr;
-        if (from && to && !SDL_BlitSurface(from, nullptr, to, nullptr)) SDL_UpdateWindowSurface(window->sdl);
+        if (from && to && !SDL_BlitScaled(from, nullptr, to, nullptr)) SDL_UpdateWindowSurface(window->sdl);
         SDL_FreeSurface(from);
     });
 }

@@ -14,6 +14,7 @@
 #include <iterator>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -107,41 +108,57 @@ u32 WindowX11GetModifiers(const SDL_SysWMmsg & message) {
            (state & Mod1Mask ? u32{KMOD_LALT} : 0);
 }
 
+// What the user has set for all programs. Desktops keep it in a property of one window: a head of 12 bytes, and records of a
+// kind, a name, a serial number and a value, each padded to whole words.
+
+static u32 FindNumber(std::string_view settings, std::string_view wanted) {  // 0: there is none
+    constexpr usize HEAD = 12, KIND_AND_LENGTH = 4, SERIAL = 4;
+    enum : char {
+        NUMBER,
+        TEXT,
+        COLOR
+    };
+    const auto read = [&](usize at, auto value) {  // 0 behind the end
+        if (at + sizeof(value) <= settings.size()) std::memcpy(&value, settings.data() + at, sizeof(value));
+        return value;
+    };
+    const auto padded = [](usize bytes) { return (bytes + 3) & ~usize{3}; };
+    for (usize at = HEAD; at + KIND_AND_LENGTH <= settings.size();) {
+        const char kind = settings[at];
+        const usize length = read(at + 2, u16{});
+        const std::string_view name = settings.substr(at + KIND_AND_LENGTH, length);
+        at += KIND_AND_LENGTH + padded(length) + SERIAL;
+        if (name == wanted && kind == NUMBER) return read(at, u32{});
+        at += kind == TEXT ? sizeof(u32) + padded(read(at, u32{})) : kind == COLOR ? 8 : sizeof(u32);
+    }
+    return 0;
+}
+
+static u32 ReadNumberOfDesktop(const char * name) {
+    constexpr long MOST_WORDS = 1 << 18;
+    Display * display = XOpenDisplay(nullptr);
+    if (!display) return 0;
+    const std::string selection = "_XSETTINGS_S" + std::to_string(DefaultScreen(display));
+    const Window owner = XGetSelectionOwner(display, XInternAtom(display, selection.c_str(), False));
+    const Atom property = XInternAtom(display, "_XSETTINGS_SETTINGS", False);
+    Atom type = 0;
+    int format = 0;
+    unsigned long count = 0, left;
+    unsigned char * data = nullptr;
+    if (owner)
+        XGetWindowProperty(display, owner, property, 0, MOST_WORDS, False, property, &type, &format, &count,
+                           &left, &data);
+    const u32 number = data && format == 8 ? FindNumber({reinterpret_cast<char *>(data), count}, name) : 0;
+    if (data) XFree(data);
+    XCloseDisplay(display);
+    return number;
+}
+
 // The library would call exit(), under the feet of all other threads. It lets no call go on either.
 static int OnConnectionLost(Display *) {
     static std::once_flag s_said;
     std::call_once(s_said, HostProcessWriteError, "The display is gone.");
     HostEndWithoutThisThread();
-}
-
-// As long as the player's desktop gives him for a double click; SDL asks none. GNOME and Xfce keep their settings with the
-// owner of a selection, one behind the other: a name filled up to whole words, a serial number, and the value.
-static void TakeDoubleClickTime() {
-    constexpr char NAME[] = "Net/DoubleClickTime";  // with its end these are whole words
-    constexpr usize VALUE = sizeof(NAME) + sizeof(u32);
-    constexpr long MOST_WORDS = 1 << 16;
-    constexpr u32 LONGEST_MS = 10000;
-    Display * const display = XOpenDisplay(nullptr);
-    if (!display) return;
-    const Atom settings = XInternAtom(display, "_XSETTINGS_SETTINGS", False);
-    const ::Window owner = XGetSelectionOwner(display, XInternAtom(display, "_XSETTINGS_S0", False));
-    Atom type;
-    int bits = 0;
-    unsigned long bytes = 0, more;
-    unsigned char * all = nullptr;
-    if (owner)
-        XGetWindowProperty(display, owner, settings, 0, MOST_WORDS, False, settings, &type, &bits, &bytes,
-                           &more, &all);
-    if (all && bits == 8 && bytes && all[0] == LSBFirst) {
-        const unsigned char *const end = all + bytes, *const found =
-                                                          std::search(all, all + bytes, NAME, std::end(NAME));
-        u32 ms = 0;
-        if (static_cast<usize>(end - found) >= VALUE + sizeof(ms))
-            std::memcpy(&ms, found + VALUE, sizeof(ms));
-        if (ms && ms <= LONGEST_MS) SDL_SetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_TIME, std::to_string(ms).c_str());
-    }
-    if (all) XFree(all);
-    XCloseDisplay(display);
 }
 
 void WindowX11Start() {
@@ -151,7 +168,8 @@ void WindowX11Start() {
     XSetErrorHandler([](Display *, XErrorEvent *) { return 0; });
     XSetIOErrorHandler(OnConnectionLost);
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
-    TakeDoubleClickTime();
+    if (const u32 ms = ReadNumberOfDesktop("Net/DoubleClickTime"))
+        SDL_SetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_TIME, std::to_string(ms).c_str());
 }
 
 // Keys.

@@ -5,7 +5,7 @@
 // wants. A gap, and a length or type that is none, end the connection. Numbers have their lowest byte first.
 //
 //     client                         server
-//     HELLO {build}            ->    INDEX {bytes of all, piece} ...         until it is whole
+//     HELLO {build, index}     ->    INDEX {bytes of all, piece} ...         until it is whole; none: he has it already
 //     REQUEST {id, version}    ->    HEADER {...}, DATA {piece} ...          or ERROR {id, code}
 //     NEXT {bytes}             ->                                            that much of DATA has been dealt with
 //
@@ -50,7 +50,8 @@ struct FileMsg {
     u16 length;
 };
 struct FileMsgHello {
-    u32 build;  // of the client
+    u32 build;                  // of the client
+    u8 index[FILE_HASH_BYTES];  // of the one that he has, without its signature; 0: he has none
 };
 struct FileMsgRequest {
     u32 id;

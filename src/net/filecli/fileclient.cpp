@@ -226,10 +226,11 @@ void FileClient::CountBytes() {
     if (received && !m_isRefused) m_stepMs = ExeTimeGetMs();
 }
 
-// A commit waits for the disk. So there is one when nothing more comes, and now and then.
+// A commit writes the archive's tables whole, and waits for the disk. So there is one when nothing more comes, and now
+// and then.
 void FileClient::GatherWrites(bool isBusy) {
     constexpr u64 MOST_BYTES = 64 << 20;
-    constexpr u32 MOST_MS = 3000, QUIET_MS = 200;
+    constexpr u32 MOST_MS = 15000, QUIET_MS = 200;
     const u32 nowMs = ExeTimeGetMs();
     if (isBusy) {
         if (!m_isGathering) {
@@ -241,6 +242,7 @@ void FileClient::GatherWrites(bool isBusy) {
         m_lastBusyMs = nowMs;
     }
     if (!m_isGathering) return;
+    if (m_rows.IsFlying()) m_lastBusyMs = nowMs;
     if (m_gathered <= MOST_BYTES && nowMs - m_gatheringSinceMs < MOST_MS && nowMs - m_lastBusyMs < QUIET_MS)
         return;
     CommitWrites();
@@ -258,7 +260,9 @@ void FileClient::RetrySoon() {
 
 void FileClient::Connect() {
     m_heardMs = ExeTimeGetMs();
-    m_line = FileLine::Open(m_host[0] ? m_host : nullptr, m_param.addr, ProductGetBuild(), &m_wake);
+    FileMsgHello hello = {ProductGetBuild(), {}};
+    MemCopy(hello.index, KnownIndex().Hash(), sizeof(hello.index));
+    m_line = FileLine::Open(m_host[0] ? m_host : nullptr, m_param.addr, hello, &m_wake);
 }
 
 void FileClient::OnEnd() {
@@ -353,8 +357,11 @@ void FileClient::DeleteUnpublished(const FileIndex & index) {
 }
 
 void FileClient::OnIndex(const std::vector<u8> & data) {
+    const TArray<u8> & known = KnownIndex().Bytes();
+    const bool isKnown = data.empty();
     FileIndex index;
-    if (!index.Load(static_cast<u32>(data.size()), data.data(), m_param.releaseKey))
+    if (!index.Load(isKnown ? known.Count() : static_cast<u32>(data.size()),
+                    isKnown ? known.Data() : data.data(), m_param.releaseKey))
         return RefuseIndex("not the maker's");
     if (index.Number() < m_number) return RefuseIndex("a former one");
     KeepNumber(index.Number());
@@ -423,6 +430,7 @@ void FileClient::KeepIndex() {
     if (m_isIndexKept || !m_isCompared || !m_isLineReady || m_rows.HasFormers()) return;
     if (FileIsStuck(nullptr) || FileGetLosses(nullptr) != m_losses) return;  // what is there may be gone
     m_isIndexKept = true;
+    if (m_outdated.empty() && std::ranges::equal(m_rows.Index().Hash(), m_former.Hash())) return;
     const TArray<u8> & bytes = m_rows.Index().Bytes();
     m_former.Load(bytes.Count(), bytes.Data(), m_param.releaseKey);
     WriteContent(FILE_ID_OF_INDEX, {bytes.begin(), bytes.end()}, FILE_PACKING_RAW);

@@ -78,6 +78,8 @@ private:
     u32 Work();  // gives the milliseconds until it wants to go on by itself
     void Connect();
     void RetrySoon();
+    // The last one. The server need not tell it again.
+    const FileIndex & KnownIndex() const { return m_rows.Index().Count() ? m_rows.Index() : m_former; }
     void OnIndex(const std::vector<u8> & data);
     void RefuseIndex(const char * why);
     void KeepNumber(u64 number);

@@ -19,11 +19,13 @@ public:
         return m_twins[row];
     }                    // with the same content; the last leads to the first
     u64 Number() const;  // FILE_ID_OF_INDEX
-    const TArray<u8> & Bytes() const { return m_bytes; }  // as it was loaded
+    const u8 (&Hash() const)[FILE_HASH_BYTES] { return m_hash; }  // FileMsgHello; 0 without any
+    const TArray<u8> & Bytes() const { return m_bytes; }          // as it was loaded
 
 private:
     FileIndexHeader m_header = {};
     TArray<FileIndexRow> m_rows;
     TArray<u32> m_twins;
     TArray<u8> m_bytes;
+    u8 m_hash[FILE_HASH_BYTES] = {};
 };

@@ -12,7 +12,7 @@ namespace {
 
 class Line final : public FileLine {
 public:
-    Line(u32 build, HostEvent * wake) : m_build(build), m_wake(wake) {}
+    Line(const FileMsgHello & hello, HostEvent * wake) : m_hello(hello), m_wake(wake) {}
 
     void Request(u32 fileId, u32 version, u32 fullBytes) override;
     bool Take(FileArrival * arrival) override;
@@ -53,7 +53,7 @@ private:
         return true;
     }
 
-    const u32 m_build;
+    const FileMsgHello m_hello;
     HostEvent * const m_wake;
 
     u8 m_sent = 0;  // with the lock held, like all that follows
@@ -80,7 +80,7 @@ private:
 
 bool Line::OnConnected() {
     CritSectGuard guard(&m_lock);
-    Send(FILE_PACKET_HELLO, FileMsgHello{m_build});
+    Send(FILE_PACKET_HELLO, m_hello);
     return !IsClosed();
 }
 
@@ -197,8 +197,9 @@ bool Line::Take(FileArrival * arrival) {
 
 }  // namespace
 
-FileLine * FileLine::Open(const char16_t * host, const NetAddr & addr, u32 build, HostEvent * wake) {
-    auto * line = new Line(build, wake);
+FileLine * FileLine::Open(const char16_t * host, const NetAddr & addr, const FileMsgHello & hello,
+                          HostEvent * wake) {
+    auto * line = new Line(hello, wake);
     line->Start(host, addr);
     return line;
 }

@@ -10,7 +10,7 @@
 
 struct FileArrival {
     enum Kind : u32 {
-        INDEX,
+        INDEX,  // without data: the one that the server was told of
         FILE,
         MISSING,  // the server does not have it
         ENDED,    // the last one
@@ -24,7 +24,8 @@ class FileLine : public NetLink {  // any thread
 public:
     // Host: null for the address alone. It connects by itself, and asks for the index. Once it is closed, the event is
     // not set any more.
-    static FileLine * Open(const char16_t * host, const NetAddr & addr, u32 build, HostEvent * wake);
+    static FileLine * Open(const char16_t * host, const NetAddr & addr, const FileMsgHello & hello,
+                           HostEvent * wake);
 
     std::atomic<u64> receivedBytes{0};
     std::atomic<u32> partBytes{0};  // of the file that is not whole yet

@@ -1,10 +1,22 @@
 #include "net/services/netconfig.h"
+#include "base/os/system/lock.h"
 #include "base/os/system/path.h"
+#include "base/rtl/owner.h"
 #include "base/rtl/product.h"
 #include "base/rtl/str.h"
 #include "base/services/profile.h"
+#include <optional>
 
+namespace {
+struct Config {
+    std::optional<RsaKey> serverKey, releaseKey;
+    u16 clientPort;
+};
+}  // namespace
+
+static CritSect s_lock;
 static char16_t s_path[MAX_PATH];  // empty: beside the program
+static std::optional<Config> s_config;
 
 static HProfile OpenConfig() {
     char16_t path[MAX_PATH];
@@ -20,24 +32,39 @@ static HProfile OpenConfig() {
     return profile;
 }
 
-static bool GetKey(RsaKey * key, const char16_t * section, const char16_t * name, const char16_t * makers) {
-    const HProfile profile = OpenConfig();
-    const bool isKey = RsaKeyFromText(key, ProfileGetString(profile, section, name, makers));
-    HandleClose(profile);
-    return isKey;
+static std::optional<RsaKey> ReadKey(HProfile profile, const char16_t * section, const char16_t * name,
+                                     const char16_t * makers) {
+    RsaKey key;
+    if (!RsaKeyFromText(&key, ProfileGetString(profile, section, name, makers))) return {};
+    return key;
 }
 
-bool NetConfigGetServerKey(RsaKey * key) { return GetKey(key, u"Auth", u"ServerKey", ProductGetServerKey()); }
-bool NetConfigGetReleaseKey(RsaKey * key) {
-    return GetKey(key, u"File", u"ReleaseKey", ProductGetReleaseKey());
-}
-
-u16 NetConfigGetClientPort() {
+static Config ReadConfig() {
     constexpr u32 DEFAULT_PORT = 6112;
-    const HProfile profile = OpenConfig();
+    const HandleOwner<HProfile> profile(OpenConfig());
     const u32 port = ProfileGetUnsigned(profile, u"File", u"ClientPort", DEFAULT_PORT);
-    HandleClose(profile);
-    return static_cast<u16>(port - 1 < 0xFFFF ? port : DEFAULT_PORT);
+    return {ReadKey(profile, u"Auth", u"ServerKey", ProductGetServerKey()),
+            ReadKey(profile, u"File", u"ReleaseKey", ProductGetReleaseKey()),
+            static_cast<u16>(port - 1 < 0xFFFF ? port : DEFAULT_PORT)};
 }
 
-void NetConfigSetPath(const char16_t * path) { StrCopy(s_path, path, ArrayLength(s_path)); }
+static Config GetConfig() {
+    const CritSectGuard guard(&s_lock);
+    if (!s_config) s_config = ReadConfig();
+    return *s_config;
+}
+
+static bool TakeKey(RsaKey * key, const std::optional<RsaKey> & found) {
+    if (found) *key = *found;
+    return found.has_value();
+}
+
+bool NetConfigGetServerKey(RsaKey * key) { return TakeKey(key, GetConfig().serverKey); }
+bool NetConfigGetReleaseKey(RsaKey * key) { return TakeKey(key, GetConfig().releaseKey); }
+u16 NetConfigGetClientPort() { return GetConfig().clientPort; }
+
+void NetConfigSetPath(const char16_t * path) {
+    const CritSectGuard guard(&s_lock);
+    StrCopy(s_path, path, ArrayLength(s_path));
+    s_config.reset();
+}

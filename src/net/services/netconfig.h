@@ -8,7 +8,8 @@
 //     ReleaseKey = the same
 //     ClientPort = 6112
 //
-// Neither ever comes out of the data archive or from a server. The file is read anew each time.
+// Neither ever comes out of the data archive or from a server. The file is read once: a game that runs stays with its
+// servers when another start puts other keys there.
 #pragma once
 #include "net/services/seal.h"
 

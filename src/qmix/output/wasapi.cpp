@@ -31,8 +31,10 @@ public:
         m_block.assign(usize{settings.blockSamples} * m_channels, 0);
         m_written = m_taken = 0;
         if (!Open()) return RESULT_OUTPUT_START_FAILED;
-        const u32 blockMs = settings.blockSamples * 1000 / settings.rate;
-        return m_thread.Start("QMIX mixer thread", Fill, this, std::clamp(blockMs / 3, 1u, 10u), true)
+        // Once a block, and of a short queue never more than a quarter may be missing.
+        const u32 queueMs = m_capacity * 1000 / settings.rate;
+        const u32 periodMs = queueMs / std::max(settings.blocks, 4u);
+        return m_thread.Start("QMIX mixer thread", Fill, this, std::max(periodMs, 1u), true)
                    ? RESULT_OK
                    : RESULT_OUTPUT_START_FAILED;
     }

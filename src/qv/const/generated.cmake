@@ -10,7 +10,8 @@ foreach(table_folder ${tables})
       COMMAND table src/${layer}/${folder}/${table_name} ${table_rows}
       DEPENDS table ${rows}
       WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
-      COMMENT "Reading the rows of ${table_name}")
+      COMMENT "Reading the rows of ${table_name}"
+      VERBATIM)
     target_sources(${name} PRIVATE ${table_rows})
   endif()
 endforeach()

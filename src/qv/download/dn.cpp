@@ -21,6 +21,7 @@
 #include "qv/main/maincli.h"
 #include "qv/net/cli/gc.h"
 #include <algorithm>
+#include <cstdlib>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -44,6 +45,10 @@ void DnSetEnabled(bool enable) { s_isEnabled = enable; }
 static void InstallElsewhere(bool imageFlag) {
     char16_t folder[MAX_PATH], program[MAX_PATH], target[MAX_PATH];
     TArray<u8> image;
+    // The game keeps its content, and newer programs, beside itself.
+    if (std::getenv("SUDO_UID") || std::getenv("PKEXEC_UID"))
+        return MainRefuseStart(
+            "Please start the installer as yourself. What root installs, only root could play.");
     PathGetModuleFile(program, ArrayLength(program));
     InFolderGetDefault(ArrayLength(folder), folder);
     if (!InFolderDialog(ArrayLength(folder), folder) || !OsPatchRead(program, &image)) return;
@@ -96,7 +101,7 @@ static void KeepNewProgram() {
 }
 
 bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
-    constexpr u32 STEP_MS = 2;
+    constexpr u32 STEP_MS = 2, SHOWN_STEP_MS = 50;  // who has all of it sees no window, and starts at once
     if (!s_isEnabled) return true;
     if (needsInstall && DnArchiveWasEmpty() && HostScreenExists()) {
         InstallElsewhere(imageFlag);
@@ -127,7 +132,7 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
         most = std::max(most, left);
         const f32 part = left ? 1 - static_cast<f32>(left) / static_cast<f32>(most) : 0;
         if (!s_splash->Show(part)) return false;
-        HostSleep(STEP_MS);
+        HostSleep(s_splash->IsShown() ? SHOWN_STEP_MS : STEP_MS);
     }
     return false;  // the process is asked to end, and does not wait for the rest of the files
 }

@@ -107,13 +107,14 @@ static bool OpenArchive() {
 }
 
 bool DnOpen() {
-    bool timedOut = false;
+    const char * const title = ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST);
     if (!OsPatchApply()) return false;
-    if (!OsSingleInstance(ProductGetName(), &timedOut)) return OpenArchive();
-    if (timedOut)
-        OsMessageBox(ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST), ConstTextEmbGet(CONST_TEXT_STILL_RUNNING));
-    else
-        HostProcessWriteError("Thalvenar runs already.");
+    switch (OsSingleInstance(ProductGetName())) {
+    case OS_INSTANCE_FIRST: return !OsPatchFollow() && OpenArchive();
+    case OS_INSTANCE_SHOWN: HostProcessWriteError("Thalvenar runs already."); break;
+    case OS_INSTANCE_ELSEWHERE: OsMessageBox(title, "Thalvenar runs already, on another desktop."); break;
+    case OS_INSTANCE_HANGS: OsMessageBox(title, ConstTextEmbGet(CONST_TEXT_STILL_RUNNING)); break;
+    }
     return false;
 }
 

@@ -13,6 +13,7 @@ class DnWindow final : public OsWindow {
 public:
     explicit DnWindow(const char * text, bool isClosable = false) : m_text(text), m_isClosable(isClosable) {}
     bool Show(f32 part);  // 0 to 1; false: the player has closed it
+    bool IsShown() const { return m_isShown; }
 
 private:
     static constexpr i32 WIDTH = 320, HEIGHT = 72;

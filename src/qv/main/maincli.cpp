@@ -28,6 +28,7 @@
 #include "engine/text/text.h"
 #include "host/system/endsignal.h"
 #include "host/system/relaunch.h"
+#include "host/window/window.h"
 #include "net/diaglib/netdiag.h"
 #include "qv/composite/cps.h"
 #include "qv/const/constemb.h"
@@ -82,6 +83,8 @@ static void MainOnFrameRateRefresh(const EventHdr *, const void *) {
 
 static void MainOnShutdownEvent(const EventHdr *, const void *) {
     PrefFlushNow();
+    // Who starts the game anew meanwhile finds no window, and waits for this one's end.
+    if (GrDeviceIsCreated()) HostWindowShow(GrDeviceGetWindow(nullptr), false);
     UiShutdown();
     AgentRemoveAll();
     GcShutdown();

@@ -20,8 +20,11 @@ void UiShutdown();  // also after a failure, and without a start
 const StartRecord & UiGetStartRecord();
 void UiForgetPassword();  // that the program was started with: once is enough
 
-// As the settings cap it; 0: as many as they allow. To be called again when they change.
+// As the settings cap it; 0: as many as they allow. To be called again when they change. A number is for a window that is
+// not the active one.
 void UiSetFrameRateLimit(u32 framesPerSecond);
+u32 UiGetFrameRate(u32 framesPerSecond);  // that it sets; 0: the display's own
+void UiFitMonitor();                      // to the one that shows the window
 
 // --- Where the player is ------------------------------------------------------------------------------
 

@@ -141,6 +141,7 @@ private:
 };
 
 void OnWindowMoved(const EventHdr *, const void *) {
+    UiFitMonitor();
     if (GrDeviceGetMode(nullptr) != GR_MODE_WINDOWED) return;
     PrefSetValue(PREF_VALUE_WINDOW_POS_X, GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_WINDOW_X));
     PrefSetValue(PREF_VALUE_WINDOW_POS_Y, GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_WINDOW_Y));
@@ -190,6 +191,7 @@ void CRoot::OnCreate(FrameParam) {
 
 void CRoot::OnDestroy() {
     EventRemoveHandler(EVENT_WINDOW_MOVED, OnWindowMoved);
+    UiScreenshotEnd();
     ChatLogClose();
     UiGraphsClose();
 }
@@ -274,8 +276,7 @@ void CRoot::ToggleUi() {
 }
 
 void CRoot::Capture() {
-    FrameUnsubscribe<FrameMsgAfterRender>(Id());
-    UiScreenshotCapture();
+    if (UiScreenshotCapture()) FrameUnsubscribe<FrameMsgAfterRender>(Id());
 }
 
 // --- the window
@@ -293,7 +294,8 @@ void CRoot::OnSize(const FrameMsgSize &) {
     const GrMode former = std::exchange(m_mode, mode);
     if (former != GR_MODE_HIDDEN && former != mode) PrefSetFlag(PREF_FLAG_WINDOWED, mode == GR_MODE_WINDOWED);
     if (!isFull) PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, borderless);
-    if (!isFull && borderless) return;  // as large as the monitor: no size that he has given it
+    const bool isOnFirst = HostMonitorOf(GrDeviceGetWindow(nullptr)).id == HostMonitorPrimary().id;
+    if (isFull ? !isOnFirst : borderless) return;  // as large as the monitor: no size that he has given it
     PrefSetValue(isFull ? PREF_VALUE_SCREEN_SIZE_X : PREF_VALUE_WINDOW_SIZE_X, width);
     PrefSetValue(isFull ? PREF_VALUE_SCREEN_SIZE_Y : PREF_VALUE_WINDOW_SIZE_Y, height);
 }

@@ -1,5 +1,7 @@
 #include "qv/ui/uiscreen.h"
+#include "base/os/exe/exethread.h"
 #include "base/os/install/install.h"
+#include "base/os/system/ansi.h"
 #include "base/rtl/array.h"
 #include "base/rtl/str.h"
 #include "engine/frame/frame.h"
@@ -7,11 +9,14 @@
 #include "engine/gr/img/grimage.h"
 #include "engine/map/map.h"
 #include "engine/model/model.h"
+#include "host/system/file.h"
 #include "qv/agentview/avapi.h"
 #include "qv/comm/comm.h"
 #include "qv/param/param.h"
 #include "qv/ui/uisettings.h"
 #include <algorithm>
+#include <atomic>
+#include <utility>
 
 // --- the best picture that the machine can do
 
@@ -42,13 +47,7 @@ void UiScreenshotBegin(bool keepUi) {
     MapApplyTerrainPrefs();
 }
 
-void UiScreenshotCapture() {
-    constexpr TextId TEXT_SAVED{1862}, TEXT_FAILED{1863};
-    char16_t path[MAX_PATH];
-    if (!s_isWaiting) return;
-    const bool isSaved = UiScreenshotMakePath(path) && UiScreenshotSave(path);
-    CommPostCodedText(CHAT_NOTICE,
-                      isSaved ? TextEncode(TEXT_SAVED, {{TEXT_STR1, path}}) : TextEncode(TEXT_FAILED));
+static void GoBackToSettings() {
     if (s_isUiHidden) {
         FrameShowUi(true);
         AvShow();
@@ -57,7 +56,70 @@ void UiScreenshotCapture() {
     ModelSuppressImpostors(false);
     for (u32 i = 0; i < ArrayLength(BETTERED); ++i) UiSettingApply(BETTERED[i].setting, s_former[i]);
     MapApplyTerrainPrefs();
-    s_isWaiting = false;
+}
+
+// --- on its way to the disk
+
+static struct {
+    char16_t path[MAX_PATH];
+    Coord2u dims;
+    ImgBits bits;
+    HostThread * thread;  // null: there is none
+    std::atomic<bool> isOver;
+    bool isSaved;
+} s_picture;
+
+static u32 Save(void *) {
+    auto & [path, dims, bits, thread, isOver, isSaved] = s_picture;
+    isSaved = !ParamGetFlag(PARAM_FLAG_BMP) && GrImageSave(path, bits, nullptr, GR_FORMAT_XRGB8888, dims, 1);
+    if (!isSaved) {
+        const ImgBits plain = GrImageAlloc(GR_FORMAT_RGB888, dims, 1, nullptr);
+        GrImageBlt(plain, nullptr, GR_FORMAT_RGB888, bits, nullptr, GR_FORMAT_ARGB8888, dims, 1, 0);
+        PathSetExt(path, path, u".bmp", MAX_PATH);
+        isSaved = GrImageSave(path, plain, nullptr, GR_FORMAT_RGB888, dims, 1);
+        GrImageFree(plain);
+    }
+    GrImageFree(bits);
+    isOver = true;
+    return 0;
+}
+
+static void Tell(bool isSaved) {
+    constexpr TextId TEXT_SAVED{1862}, TEXT_FAILED{1863};
+    char native[4 * MAX_PATH];  // as the player knows it from his system
+    if (!isSaved || !HostPathToSystem(native, sizeof(native), s_picture.path))
+        return CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_FAILED));
+    const TArray<char16_t> place = StrAnsiToWide(native);
+    CommPostCodedText(CHAT_NOTICE,
+                      TextEncode(TEXT_SAVED, {{TEXT_STR1, &place[0]}, {TEXT_NUM1, StrLen(&place[0])}}));
+}
+
+static bool Begin() {
+    s_picture.dims = {GrDeviceGetMetric(nullptr, GR_METRIC_CX), GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
+    const Coord2u dims = s_picture.dims;
+    if (!dims.x || !dims.y || !UiScreenshotMakePath(s_picture.path)) return false;
+    s_picture.bits = GrImageAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
+    s_picture.isOver = false;
+    if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, dims, s_picture.bits[0]))
+        s_picture.thread = ThreadCreate(Save, nullptr, u"Screenshot");
+    if (!s_picture.thread) GrImageFree(s_picture.bits);
+    return s_picture.thread;
+}
+
+void UiScreenshotEnd() {
+    if (!s_picture.thread) return;
+    ExeThreadWaitAndClose(std::exchange(s_picture.thread, nullptr));
+    Tell(s_picture.isSaved);
+}
+
+bool UiScreenshotCapture() {
+    if (std::exchange(s_isWaiting, false)) {
+        UiScreenshotEnd();
+        if (!Begin()) Tell(false);
+        GoBackToSettings();
+    }
+    if (s_picture.isOver) UiScreenshotEnd();
+    return !s_picture.thread;
 }
 
 // --- the file
@@ -97,21 +159,4 @@ bool UiScreenshotMakePath(char16_t (&path)[MAX_PATH]) {
     StrPrintf(name, ArrayLength(name), u"qv%03u.jpg", number);
     PathCombine(path, folder, name, MAX_PATH);
     return true;
-}
-
-bool UiScreenshotSave(char16_t (&path)[MAX_PATH]) {
-    const Coord2u dims = {GrDeviceGetMetric(nullptr, GR_METRIC_CX), GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
-    if (!dims.x || !dims.y) return false;
-    const ImgBits picture = GrImageAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
-    bool isSaved = GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, dims, picture[0]);
-    if (isSaved &&
-        (ParamGetFlag(PARAM_FLAG_BMP) || !GrImageSave(path, picture, nullptr, GR_FORMAT_XRGB8888, dims, 1))) {
-        const ImgBits plain = GrImageAlloc(GR_FORMAT_RGB888, dims, 1, nullptr);
-        GrImageBlt(plain, nullptr, GR_FORMAT_RGB888, picture, nullptr, GR_FORMAT_ARGB8888, dims, 1, 0);
-        PathSetExt(path, path, u".bmp", MAX_PATH);
-        isSaved = GrImageSave(path, plain, nullptr, GR_FORMAT_RGB888, dims, 1);
-        GrImageFree(plain);
-    }
-    GrImageFree(picture);
-    return isSaved;
 }

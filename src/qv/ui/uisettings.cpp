@@ -17,12 +17,19 @@ void UiSetDeviceMetric(GrMetric metric, u32 value) {
 
 // A renderer without a display of its own does not wait for one, and would take the whole machine. The cap counts in whole
 // milliseconds: just at the display's rate, frames would miss their turn.
-static void SetVerticalSync(u32 isOn) {
+static void FitFrameRate(bool isSynced) {
     constexpr u32 USUAL_REFRESH = 60;
     const u32 reported = HostMonitorOf(GrDeviceGetWindow(nullptr)).refreshRate;
-    const u32 refresh = reported ? reported : USUAL_REFRESH;
+    const u32 refresh = reported ? reported : USUAL_REFRESH, cap = isSynced ? refresh + refresh / 8 : 0;
+    if (GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_FRAME_RATE_CAP) != cap)
+        UiSetDeviceMetric(GR_METRIC_FRAME_RATE_CAP, cap);
+}
+
+void UiFitFrameRate() { FitFrameRate(GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_VERTICAL_SYNC)); }
+
+static void SetVerticalSync(u32 isOn) {
+    FitFrameRate(isOn);
     UiSetDeviceMetric(GR_METRIC_VERTICAL_SYNC, isOn);
-    UiSetDeviceMetric(GR_METRIC_FRAME_RATE_CAP, isOn ? refresh + refresh / 8 : 0);
 }
 
 // --- the table

@@ -39,5 +39,6 @@ u32 UiSettingGet(UiSetting setting);                // as it is now
 void UiSettingSet(UiSetting setting, u32 value);    // the player's choice, which is kept
 void UiSettingRestore(UiSetting setting);           // what he has chosen earlier
 void UiSettingApply(UiSetting setting, u32 value);  // for the moment
+void UiFitFrameRate();                              // to the monitor that shows the window
 
 void UiSetDeviceMetric(GrMetric metric, u32 value);  // of the device, in a window and on the full screen

@@ -70,8 +70,22 @@ static Coord2u ChosenDisplay(bool isReset) {
     return {static_cast<u32>(desktop.Width()), static_cast<u32>(desktop.Height())};
 }
 
+static u32 s_monitor;  // that shows the window
+
+// What the player has chosen is one of the first monitor's sizes. On another one a full screen is as large as that.
+void UiFitMonitor() {
+    const HostMonitor monitor = HostMonitorOf(GrDeviceGetWindow(nullptr));
+    if (std::exchange(s_monitor, monitor.id) == monitor.id) return;
+    const Coord2u own = {static_cast<u32>(monitor.rect.Width()), static_cast<u32>(monitor.rect.Height())};
+    const Coord2u display = monitor.id == HostMonitorPrimary().id ? ChosenDisplay(false) : own;
+    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX, display.x);
+    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY, display.y);
+    UiFitFrameRate();
+}
+
 static void ApplySettings(HGrDevice device, Coord2u display) {
     constexpr u32 COLOR_BITS = 24;
+    s_monitor = HostMonitorPrimary().id;  // until it is shown
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_WINDOW_X, PrefGetValue(PREF_VALUE_WINDOW_POS_X));
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_WINDOW_Y, PrefGetValue(PREF_VALUE_WINDOW_POS_Y));
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_CX, PrefGetValue(PREF_VALUE_WINDOW_SIZE_X));
@@ -256,6 +270,7 @@ bool UiInitialize(const StartRecord & record) {
         EventQuit();
         return false;
     }
+    UiFitMonitor();
     HostWindowSetLeast(GrDeviceGetWindow(device), 800, 600);  // below it windows have no room
     EventSetHandler(EVENT_DEVICE_RESET_WANTED, OnDriverError);
     constexpr u32 SHADER_CAPS = 0xC08000;
@@ -295,10 +310,18 @@ void UiShutdown() {
 
 // --- pace ---------------------------------------------------------------------------------------------
 
+// Without a graphics card the processor draws, and has no 60 pictures a second to give: behind other windows it would still
+// work for this one alone.
+static bool IsDrawnByProcessor() {
+    constexpr u32 DEVICE_PROCESSOR = 1;  // of no vendor
+    return !GrDeviceGetMetric(nullptr, GR_METRIC_PCI_VENDOR) &&
+           GrDeviceGetMetric(nullptr, GR_METRIC_PCI_DEVICE) == DEVICE_PROCESSOR;
+}
+
 // The settings cap what is asked for. A display that paces the frames itself needs no second clock, but for one that
 // shows nothing.
-void UiSetFrameRateLimit(u32 framesPerSecond) {
-    constexpr u32 BEST = 400, LEAST = 15, USUAL_REFRESH = 60;
+u32 UiGetFrameRate(u32 framesPerSecond) {
+    constexpr u32 BEST = 400, LEAST = 15, USUAL_REFRESH = 60, BEHIND_OTHERS = 20;
     enum {
         LIMIT_30 = 1,
         LIMIT_60,
@@ -309,11 +332,14 @@ void UiSetFrameRateLimit(u32 framesPerSecond) {
     const u32 refresh = reported ? reported : USUAL_REFRESH;
     const bool isMinimized = hasDevice && HostWindowIsMinimized(GrDeviceGetWindow(nullptr));
     u32 rate = isMinimized ? LEAST : framesPerSecond ? framesPerSecond : BEST;
+    if (framesPerSecond && hasDevice && IsDrawnByProcessor()) rate = std::min(rate, BEHIND_OTHERS);
     if (const u32 cap = ParamGetValue(PARAM_VALUE_FPS))
         rate = std::min(rate, cap);
     else if (const i32 limit = PrefGetEnum(PREF_ENUM_FPS_LIMIT))
         rate = std::min(rate, limit == LIMIT_30 ? 30 : limit == LIMIT_60 ? 60 : refresh);
     rate = std::clamp(rate, LEAST, BEST);
     const bool isPaced = hasDevice && GrDeviceGetMetric(nullptr, GR_METRIC_VERTICAL_SYNC) && rate >= refresh;
-    EventSetFrameRateLimit(isPaced ? 0 : rate);
+    return isPaced ? 0 : rate;
 }
+
+void UiSetFrameRateLimit(u32 framesPerSecond) { EventSetFrameRateLimit(UiGetFrameRate(framesPerSecond)); }

@@ -94,6 +94,21 @@ TEST(FrameTick, NothingIsDrawnWithoutAScreen) {
     EXPECT_EQ(s_events, "S");
 }
 
+// What is placed in the same turn goes by it, before the picture is drawn.
+TEST(FrameTick, ANewSizeHoldsAtOnce) {
+    static Coord2f s_corner;
+    FrameBench bench;
+    const FrameId frame = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 0, [](const FrameMsg & msg) {
+        if (msg.Is<FrameMsgTick>()) s_corner = FrameMapScreenPoint(msg.frame, {1, 1});
+    });
+    FrameSubscribe<FrameMsgTick>(frame);
+    bench.Step();
+    for (const Coord2u size : {Coord2u{1600, 1000}, Coord2u{1200, 900}}) {
+        bench.Resize(size);
+        EXPECT_EQ(s_corner, FrameMapScreenPoint(frame, {1, 1})) << size.x;
+    }
+}
+
 TEST(FrameTick, PassesOnWhatTheProgramPosts) {
     FrameBench bench;
     FrameCreate(FRAME_ROOT, 0, 0, ListenProc);

@@ -194,21 +194,26 @@ TEST(Window, StickyKeysHoldForTheNextPress) {
     HostWindowDestroy(window);
 }
 
-TEST(Window, DoubleClicksMayBeAsSlowAsTheDesktopSays) {
-    constexpr char SETTINGS[] = "\0\0\0\0\1\0\0\0\1\0\0\0"
-                                "\0\0\x13\0Net/DoubleClickTime\0\1\0\0\0\x84\3\0";
+// Slow hands have set it for all programs, where desktops keep such things.
+TEST(Window, DoubleClicksAreAsSlowAsOnTheDesktop) {
     const TestScreen screen;
+    const std::string settings("\0\0\0\0\0\0\0\0\3\0\0\0"
+                               "\1\0\3\0Net\0\0\0\0\0\5\0\0\0Slow.\0\0\0"
+                               "\2\0\4\0Tint\0\0\0\0\1\0\2\0\3\0\4\0"
+                               "\0\0\x13\0Net/DoubleClickTime\0\0\0\0\0\x84\3\0\0",
+                               12 + 24 + 20 + 32);
     Display * desktop = XOpenDisplay(nullptr);
-    const Atom settings = XInternAtom(desktop, "_XSETTINGS_SETTINGS", False);
     const ::Window owner = XCreateSimpleWindow(desktop, DefaultRootWindow(desktop), 0, 0, 1, 1, 0, 0, 0);
-    XChangeProperty(desktop, owner, settings, settings, 8, PropModeReplace,
-                    reinterpret_cast<const unsigned char *>(SETTINGS), sizeof(SETTINGS));
+    const Atom property = XInternAtom(desktop, "_XSETTINGS_SETTINGS", False);
+    XChangeProperty(desktop, owner, property, property, 8, PropModeReplace,
+                    reinterpret_cast<const unsigned char *>(settings.data()),
+                    static_cast<int>(settings.size()));
     XSetSelectionOwner(desktop, XInternAtom(desktop, "_XSETTINGS_S0", False), owner, CurrentTime);
     XSync(desktop, False);
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     EXPECT_STREQ(SDL_GetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_TIME), "900");
-    XCloseDisplay(desktop);
     HostWindowDestroy(window);
+    XCloseDisplay(desktop);
 }
 
 // Also where no input method composes, a password for example, keys type what is printed on them.
@@ -348,8 +353,8 @@ TEST(Window, TheTitleBarsButtonsBecomeMessages) {
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
     HostWindowMinimize(window);
+    ASSERT_TRUE(Until([&] { return HostWindowIsMinimized(window); }));  // the manager may be slow
     EXPECT_EQ(Seen(WM_SIZE)->wparam, SIZE_MINIMIZED);
-    EXPECT_TRUE(HostWindowIsMinimized(window));
     HostWindowRestore(window);
     EXPECT_EQ(Seen(WM_SIZE)->wparam, SIZE_RESTORED);
     // A maximised window stands for full screen, which is the program's to do.
@@ -370,6 +375,15 @@ TEST(Window, TheTitleBarsButtonsBecomeMessages) {
     screen.Command("key alt+F4");
     ASSERT_TRUE(Until([&] { return !HostWindowExists(window); }));
     EXPECT_TRUE(Seen(WM_CLOSE));
+}
+
+TEST(Window, StaysWhereNobodyCanPutItAway) {
+    const TestScreen screen(TestScreen::NO_MANAGER);
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    HostWindowMinimize(window);
+    EXPECT_FALSE(HostWindowIsMinimized(window));
+    EXPECT_NE(Seen(WM_SIZE)->wparam, SIZE_MINIMIZED);
+    HostWindowDestroy(window);
 }
 
 TEST(Window, DialogsShowTheirPixels) {

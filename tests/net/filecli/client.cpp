@@ -1,5 +1,6 @@
 // The archive of a client, with the sandbox's file server: sound, changed, and lying.
 #include "base/archive/exearchive.h"
+#include "base/os/exe/ops.h"
 #include "base/os/system/exetime.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/product.h"
@@ -494,6 +495,52 @@ TEST_F(Files, AreFetchedOnceWhenTheyAreAlike) {
         EXPECT_EQ(Read(id), content) << id;
     }
     EXPECT_EQ(Sent(), 1u);
+}
+
+// Each commit writes the archive's tables whole, and waits for the disk.
+TEST_F(Files, ReachTheDiskTogetherHoweverSlowTheyCome) {
+    constexpr u32 FIRST = 100, FILES = 20, BYTES = 5000, PAUSE_MS = 300;
+    static std::atomic<u32> s_flushes;
+    static const ExeOps s_plain = ExeOpsGet();
+    static ExeOps s_counting = s_plain;
+    s_counting.fileFlush = [](IoFile * file, u64 size, u32 flags, void * user) {
+        ++s_flushes;
+        return s_plain.fileFlush(file, size, flags, user);
+    };
+    for (u32 id = FIRST; id < FIRST + FILES; ++id) Put(id, BYTES, FILE_SET_BASE);
+    SlowLine line(m_peer.GetPort());
+    m_param.addr = line.Address();
+    ExeTimeSetSource(&CLOCK);
+    {
+        FileClient client(m_param);
+        line.Let(BYTES);
+        ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && FileExists(nullptr, FILE_ID_OF_INDEX); }));
+        ExeArchiveCommit(FileGetObject(nullptr));
+        client.SetBackground(false);  // one after the other, as in the world
+        ExeOpsSet(&s_counting);
+        for (u32 left = FILES; left; --left) {
+            client.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);  // it looks at the clock
+            line.Let(BYTES);
+            ASSERT_TRUE(TestUntil([&] {
+                line.Let(100);
+                return client.GetProgress().filesLeft < left;
+            }));
+            s_skippedMs += PAUSE_MS;
+        }
+        ExeOpsSet(nullptr);
+        EXPECT_LT(s_flushes, FILES);
+    }
+    ExeArchiveCommit(FileGetObject(nullptr));
+    // The servers have the same: neither the line nor the disk has anything to do with it.
+    FileClient client(m_param);
+    line.Let(BYTES);
+    s_flushes = 0;
+    ExeOpsSet(&s_counting);
+    ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_BASE); }));
+    EXPECT_LT(client.GetProgress().bytesReceived, FILES * sizeof(FileIndexRow));
+    client.Stop();
+    ExeOpsSet(nullptr);
+    EXPECT_EQ(s_flushes, 0u);
 }
 
 // A limit on files stands for a full disk.

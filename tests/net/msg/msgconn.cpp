@@ -4,6 +4,7 @@
 #include "base/os/system/lock.h"
 #include "base/rtl/product.h"
 #include "host/system/clock.h"
+#include "host/system/thread.h"
 #include "net/const/gamemsg.h"
 #include "net/const/netresult.h"
 #include "net/services/netconfig.h"
@@ -84,10 +85,16 @@ public:
         if (const auto * said = message.As<Said>()) {
             client.Send(*said);
             if (!said->value) client.Close();
+            isBusy = said->value == BUSY;
         }
     }
+    void OnTime(u32) override {
+        while (isBusy) HostSleep(1);
+    }
 
+    static constexpr u32 BUSY = 1000;  // with the next step of its time
     std::atomic<u32> pieceBytes{0};
+    std::atomic<bool> isBusy{false};
 };
 
 class MsgConnTest : public testing::Test {
@@ -192,7 +199,7 @@ TEST_F(MsgConnTest, EachFailureHasItsResult) {
     const PeerKey another;
     Trust(another);  // whoever answers is not ours
     EXPECT_EQ(result(Open()), NET_NO_CONNECTION);
-    TestWriteFile(m_folder.File("Qv.ini"), "", 0);
+    NetConfigSetPath(Inside(m_folder.File("none.ini")).c_str());
     EXPECT_EQ(result(Open()), NET_NO_SERVER_KEY);
     Trust(m_key);
 
@@ -236,6 +243,16 @@ TEST_F(MsgConnTest, AnAddressThatIsSilentIsLeftForTheNextOne) {
     ExeTimeSetSource(nullptr);
     close(filler);
     close(silent);
+}
+
+TEST_F(MsgConnTest, AnAnswerWaitsForNothingElse) {
+    MsgConn * conn = Open();
+    ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
+    MsgSend(conn, Said{.value = Echo::BUSY});
+    MsgConnFlush(conn);
+    EXPECT_TRUE(TestUntil([] { return HandleEvents(), !s_heard.empty(); }));
+    m_echo.isBusy = false;
+    MsgConnClose(conn);
 }
 
 TEST_F(MsgConnTest, NothingIsHeardAfterTheEnd) {

@@ -110,21 +110,15 @@ private:
         RegisterAll<AskLogin, AskLogout, AskSecurityCode, AskGameAccount, AskMatrixAnswer, AskCreateAccount,
                     AskChangeEmail, AskSavePrefs, AskDeleteCharacter, AskPlayCharacter, AskRenameCharacter,
                     AskSaveSummary, AskDistrictCounts, AskTravel, AskFriendAdd, AskFriendRemove,
-                    AskShopPurchase>(
->>>>>>> work/things
+                    AskFriendStatus, AskShopPurchase>(
             MSG_PROTOCOL_LOGIN,
             Kept<TellLogin, TellCreateAccount, TellDistrictCounts, TellTravel, TellTerritory, TellCharacter,
                  TellPrefs, TellEmailStatus, TellGameAccounts, TellSecurityCode,
                  TellDone<AskMatrixAnswer::ID>, TellDone<AskChangeEmail::ID>, TellDone<AskSavePrefs::ID>,
                  TellDone<AskDeleteCharacter::ID>, TellDone<AskPlayCharacter::ID>,
-<<<<<<< HEAD
-                 TellDone<AskRenameCharacter::ID>, TellDone<AskSaveSummary::ID>,
-                 TellDone<AskFriendStatus::ID>>());
-=======
                  TellDone<AskRenameCharacter::ID>, TellDone<AskSaveSummary::ID>, TellFriend, TellAccess,
                  TellFeature, TellDone<AskFriendAdd::ID>, TellDone<AskFriendRemove::ID>,
-                 TellDone<AskFriendStatus::ID>,
-                 TellShopPurchase<AskShopPurchase::ID>>());
+                 TellDone<AskFriendStatus::ID>, TellShopPurchase<AskShopPurchase::ID>>());
         RegisterAll<GamePing, GameEnter, MissionLeave>(
             MSG_PROTOCOL_GAME, Kept<GamePong, MissionTellInstance, MissionTellValue, MissionTellFiles>());
     }

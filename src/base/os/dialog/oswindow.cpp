@@ -22,6 +22,7 @@ struct OsWindowData {
     HWindow window = nullptr;  // null: not open
     u32 width;
     u32 height;
+    i32 scale;  // of the window: a screen with many lines has small ones
     bool isPainting = false;
     TArray<u8> bits;
     TArray<WindowFont> fonts;
@@ -87,6 +88,8 @@ static void HandInput(OsWindowData * data, const HostMessage & message) {
     OsInputEvent event;
     if (!OsInputConvert(message, &event)) return;
     if (event.type == OS_INPUT_CLOSE) return HostWindowDestroy(message.window);
+    if (message.message >= WM_MOUSEMOVE && message.message <= WM_XBUTTONDBLCLK)
+        event.x /= data->scale, event.y /= data->scale;
     data->owner->OnInput(event);
     MemFree(event.extra);
 }
@@ -113,6 +116,12 @@ static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
 
 static constexpr u32 RoundUp4(u32 value) { return (value + 3) & ~3u; }
 
+// Whole pixels stay sharp.
+static i32 ScaleOf(const HostRect & screen) {
+    constexpr i32 USUAL_LINES = 1200, MOST = 4;
+    return std::clamp((screen.Height() + USUAL_LINES / 2) / USUAL_LINES, 1, MOST);
+}
+
 void OsWindowCreate(OsWindow * window, const char * title, u32 width, u32 height, bool closable) {
     ASSERT(!window->m_data);
     auto * data = new OsWindowData;
@@ -125,7 +134,9 @@ void OsWindowCreate(OsWindow * window, const char * title, u32 width, u32 height
     char16_t wideTitle[256];
     StrAnsiToWide(wideTitle, title, ArrayLength(wideTitle));
     const HostRect screen = HostMonitorPrimary().rect;
-    const i32 clientWidth = static_cast<i32>(data->width), clientHeight = static_cast<i32>(data->height);
+    data->scale = ScaleOf(screen);
+    const i32 clientWidth = static_cast<i32>(data->width) * data->scale,
+              clientHeight = static_cast<i32>(data->height) * data->scale;
     const i32 left = screen.left + (screen.Width() - clientWidth) / 2;
     const i32 top = screen.top + (screen.Height() - clientHeight) / 2;
     HostWindowCreate({wideTitle,
@@ -158,8 +169,8 @@ HWindow OsWindowGetHandle(OsWindow * window) { return DataOf(window)->window; }
 
 void OsWindowResize(OsWindow * window, u32 width, u32 height) {
     OsWindowData * data = DataOf(window);
-    const i32 wider = static_cast<i32>(RoundUp4(width) - data->width);
-    const i32 higher = static_cast<i32>(RoundUp4(height) - data->height);
+    const i32 wider = static_cast<i32>(RoundUp4(width) - data->width) * data->scale;
+    const i32 higher = static_cast<i32>(RoundUp4(height) - data->height) * data->scale;
     data->width = RoundUp4(width);
     data->height = RoundUp4(height);
     const HostRect frame = HostWindowGetFrame(data->window);

@@ -10,7 +10,7 @@
 
 static HNamedLock s_instance;  // held until the process ends
 
-bool OsSingleInstance(const char16_t * name, bool * timedOut) {
+OsInstance OsSingleInstance(const char16_t * name) {
     constexpr i32 PATIENCE_MS = 60000;
     constexpr u32 STEP_MS = 250;
     char16_t lockName[MAX_PATH];
@@ -18,20 +18,20 @@ bool OsSingleInstance(const char16_t * name, bool * timedOut) {
     StrPrintf(lockName, MAX_PATH, u"VL-Mutex-Window-%s", name);
     NamedLockGetPath(lockName, u".socket", socket);
 
-    *timedOut = false;
     const u32 startMs = ExeTimeGetMs();  // a process that hangs takes its time not to answer
     for (u32 waitMs = 0; ExeTimeDiff(ExeTimeGetMs(), startMs) < PATIENCE_MS; waitMs = STEP_MS) {
         s_instance = NamedLockEnter(lockName, waitMs);
         if (s_instance) {
             HostInstanceAnswer(socket, name);
-            return false;
+            return OS_INSTANCE_FIRST;
         }
         if (HostError() != HOST_ERROR_SHARED) {  // no place for locks: better two programs than none
             LogMsg(LOG_ERROR, "OsSingleInstance: no lock, error %u", HostError());
-            return false;
+            return OS_INSTANCE_FIRST;
         }
-        if (HostInstanceAsk(socket) || ExeHasQuit()) return true;
+        const HostInstance other = HostInstanceAsk(socket);
+        if (other == HOST_INSTANCE_ELSEWHERE) return OS_INSTANCE_ELSEWHERE;
+        if (other == HOST_INSTANCE_SHOWN || ExeHasQuit()) return OS_INSTANCE_SHOWN;
     }
-    *timedOut = true;
-    return true;
+    return OS_INSTANCE_HANGS;
 }

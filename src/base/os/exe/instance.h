@@ -2,8 +2,12 @@
 #pragma once
 #include "host/types.h"
 
-// False when this process is the first, which it stays until it ends. Otherwise the other one is asked to
-// bring its window to the front, that with the name before others; without any this waits up to a minute for the
-// other process to end, and takes its place. When it does not end, the result is true and timedOut set.
-// When this program is asked to quit meanwhile, it waits no longer.
-bool OsSingleInstance(const char16_t * name, bool * timedOut);
+enum OsInstance : u32 {
+    OS_INSTANCE_FIRST,      // this process, which it stays until it ends
+    OS_INSTANCE_SHOWN,      // another one is, and has brought its window to the front
+    OS_INSTANCE_ELSEWHERE,  // the same, on another desktop of this user
+    OS_INSTANCE_HANGS,      // another one has no window, and does not end
+};
+// The other one shows the window with the name before others. Without any this waits up to a minute for it to end, and
+// takes its place. When this program is asked to quit meanwhile, it waits no longer.
+OsInstance OsSingleInstance(const char16_t * name);

@@ -86,7 +86,8 @@ static WorkItem * ListTake(WorkList * list, WorkItem * before = nullptr) {  // n
 
 static bool QueueMayBegin(const WorkQueue * queue) {
     const WorkItem * const next = queue->waiting.first;
-    return next && !queue->isExclusive && ((next->isShared && !next->isSlow) || !queue->sharers);
+    if (!next || queue->isExclusive) return false;
+    return next->isSlow ? !queue->sharers : next->isShared || queue->sharers == queue->slowSharers;
 }
 
 // True when a worker may begin its first item, which none could before.
@@ -120,13 +121,15 @@ static WorkItem * QueueBegin(WorkQueue * queue) {
     WorkItem * const item = ListTake(&queue->waiting);
     ListAdd(&queue->begun, item);
     queue->sharers += item->isShared;
+    queue->slowSharers += item->isSlow;
     queue->isExclusive = !item->isShared;
     return item;
 }
 
 static void QueueEnd(WorkQueue * queue, const WorkItem * item) {
     queue->sharers -= item->isShared;
-    queue->isExclusive = false;
+    queue->slowSharers -= item->isSlow;
+    if (!item->isShared) queue->isExclusive = false;
     queue->isNotifying = false;
 }
 
@@ -134,7 +137,7 @@ static void QueueEnd(WorkQueue * queue, const WorkItem * item) {
 // notifications of others.
 static bool QueueBeginAlone(WorkQueue * queue, WorkItem * item) {
     if (queue->waiting.first != item || queue->isExclusive || queue->sharers) return false;
-    item->isShared = false;
+    item->isShared = item->isSlow = false;
     QueueBegin(queue);
     return true;
 }

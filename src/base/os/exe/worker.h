@@ -4,8 +4,8 @@
 // begin in the order of posting, each when the one before is over, its notification included. Only shared items
 // (reads, and flushes that change nothing) that follow each other are performed at the same time, by as many workers as
 // are free. Their owner is told of them in the order of posting all the same, one after the other: who is through with a
-// later one leaves it to the thread that is through with the earlier. Only reads pass a flush that the disk still works
-// on: nobody who wants to see something waits for what others keep.
+// later one leaves it to the thread that is through with the earlier. A flush that the disk still works on holds back none
+// but other flushes: nobody who wants to see something waits for what others keep, or for who waits for them.
 //
 // A thread that waits without a limit for the very next item of a queue performs it itself, and saves the way to a
 // worker and back.
@@ -28,7 +28,7 @@ struct WorkItem {  // allocated with MemAlloc; freed when it is done
     u32 id = 0;
     u64 postedAt = 0;  // in ticks of the processor
     bool isShared = false;
-    bool isSlow = false;       // shared items behind it, but for other slow ones, do not wait for it
+    bool isSlow = false;       // shared; none but other slow ones wait for it
     bool isPerformed = false;  // and its owner not told yet
 };
 
@@ -52,6 +52,7 @@ struct WorkQueue {
     WorkQueue * nextReady = nullptr;
     u32 references = 1;
     u32 sharers = 0;           // shared items under way
+    u32 slowSharers = 0;       // of these, the slow ones
     bool isExclusive = false;  // one that is not shared is under way
     bool isReady = false;      // a worker may begin the first waiting item
     bool isNotifying = false;  // a thread tells the owner of an item

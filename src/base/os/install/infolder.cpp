@@ -6,6 +6,7 @@
 #include "base/os/system/path.h"
 #include "base/os/system/registry.h"
 #include "base/os/system/sysinfo.h"
+#include "base/rtl/owner.h"
 #include "base/rtl/str.h"
 #include "host/system/disk.h"
 #include "host/system/file.h"
@@ -26,10 +27,9 @@ public:
         }
         char16_t file[MAX_PATH];
         PathCombine(file, path, u"_temp$.dat", MAX_PATH);
-        HostFile * opened = HostFileOpen(file, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY |
-                                                   HOST_FILE_DELETE_ON_CLOSE);
+        const HostFileOwner opened = HostFileOpen(file, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY |
+                                                            HOST_FILE_DELETE_ON_CLOSE);
         if (!opened) m_error = HostError();
-        HostFileClose(opened);
     }
     ~CTriedFolder() { m_folder.Revert(); }
     u32 Error() const { return m_error; }

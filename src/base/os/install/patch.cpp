@@ -121,3 +121,9 @@ bool OsPatchApply() {
     s_lock = nullptr;
     return true;
 }
+
+bool OsPatchFollow() {
+    char16_t program[MAX_PATH];
+    PathGetModuleFile(program, MAX_PATH);
+    return HostProgramIsReplaced(program) && OsRelaunch(program, false);
+}

@@ -16,6 +16,10 @@ class TArray;
 // At start-up. False: another copy runs in its place, and this process ends.
 bool OsPatchApply();
 
+// For who has waited for another program to end, which may have replaced the file: starts the present one. True: it runs
+// in this one's place.
+bool OsPatchFollow();
+
 // Writes the image and starts it; without an image starts the target, or this program when the target is
 // null or no file. The caller then ends the program. False when the bytes are no program for this machine:
 // nothing was changed. With the flag, "-image" joins the arguments.

@@ -5,5 +5,6 @@ add_custom_command(
   OUTPUT ${font_builtin}
   COMMAND glyph ${font_typeface} 21 0x21 0x180 ${font_builtin}
   DEPENDS glyph ${font_typeface}
-  COMMENT "Compiling the built-in font")
+  COMMENT "Compiling the built-in font"
+  VERBATIM)
 target_sources(${name} PRIVATE ${font_builtin})

@@ -185,7 +185,8 @@ private:
         if (SndGetGlobalVar(SND_VAR_FAST_BUFFER)) blocks = 4;
         if (caps & AUDIO_CAPS_EMULATED || SndGetGlobalVar(SND_VAR_WINMM)) blocks = 10;
         AudioSystemSetMixBuffer(m_system, BLOCK_SAMPLES, blocks);
-        if (AudioSystemInit(m_system, CHANNELS, 0, nullptr)) return false;
+        // There are no streams here: a thread for them would wake the processor for nothing.
+        if (AudioSystemInit(m_system, CHANNELS, AUDIO_INIT_STREAMS_BY_UPDATE, nullptr)) return false;
         return AudioSystemGetHardwareChannels(m_system, &m_channels2d, &m_channels3d, nullptr) == RESULT_OK;
     }
 

@@ -30,7 +30,7 @@ static struct {
     std::vector<AccountFeature> features;
     std::vector<u8> prefs;
     std::vector<u8> wantedPrefs;           // what the server shall have,
-    std::vector<u8> sentPrefs;             // and what this connection has told it
+    std::vector<u8> sentPrefs;             // and what it has, or is on its way
     std::vector<GameAccountName> choices;  // the login goes on with one of them
 } s_account;
 
@@ -51,7 +51,6 @@ void GcSessionOnAsked() {
 void GcSessionOnConnLost() {
     EndSession();
     s_state.isServerKnown = false;
-    s_account.sentPrefs.clear();
 }
 
 static void ClearAccount() {
@@ -65,13 +64,13 @@ static void ClearAccount() {
 
 // --- what the account keeps of the player's choices ---
 
-static void ApplyPrefs(const void *, void * event) {
-    if (static_cast<GcDone *>(event)->result) s_account.sentPrefs.clear();
+void GcSessionOnUnsaved(u32 message) {
+    if (message == AskSavePrefs::ID) s_account.sentPrefs.clear();
 }
 
-// On each connection anew: whatever became of them on the one before, the server has them in the end.
+// Only what is new: the player may have chosen otherwise on another machine since.
 static void SendPrefs() {
-    static constexpr GcRequestKind PREFS = {GC_REQUEST_NONE, 0, ApplyPrefs, GC_SAVES};
+    static constexpr GcRequestKind PREFS = {GC_REQUEST_NONE, 0, nullptr, GC_SAVES};
     constexpr u32 PART = ACCOUNT_PREFS_BYTES / 4;
     if (s_account.wantedPrefs == s_account.sentPrefs) return;
     s_account.sentPrefs = s_account.wantedPrefs;
@@ -322,6 +321,8 @@ bool GcIsLoginConnected() { return s_account.name[0] && s_state.session == GC_SE
 
 static void OnPrefs(const TellPrefs & message) {
     s_account.prefs.assign(message.record.begin(), message.record.end());
+    const bool isNewer = s_account.wantedPrefs != s_account.sentPrefs || GcTransactionsAreSaving();
+    if (!isNewer) s_account.wantedPrefs = s_account.sentPrefs = s_account.prefs;
 }
 
 static void OnEmailStatus(const TellEmailStatus & message) {

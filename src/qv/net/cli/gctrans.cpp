@@ -78,6 +78,8 @@ static void Tell(Transaction * transaction, u32 result) {
 }
 
 static void End(Transaction * transaction, u32 result) {
+    if (result && transaction->kind->flags & GC_SAVES)
+        GcSessionOnUnsaved(MemLoad<u32>(transaction->ask.Data()));
     Tell(transaction, result);
     Forget(transaction);
 }

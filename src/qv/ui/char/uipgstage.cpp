@@ -60,7 +60,6 @@ void UiPregameStage::Open(FrameId frame) {
     GrDeviceSetFog(nullptr, AIR, 1190, 13503);
     GrDeviceSetHaze(nullptr, 4999, 5000);
     PostProcReset();
-    PostProcSetBloom(BLOOM, POST_BLOOM_SMOOTH);
 }
 
 void UiPregameStage::Close() {
@@ -166,6 +165,7 @@ void UiPregameStage::Render(f32 seconds) {
                       UiPregameCamera::UP);
     if (m_drawn.Count() > near) GrModelsCaptureTransform(m_drawn.Count() - near, m_drawn.Data() + near);
 
+    PostProcSetBloom(BLOOM, POST_BLOOM_SMOOTH);  // the options may have switched the effects off meanwhile
     PostProcRender(m_drawn.Count(), m_drawn.Data(), m_mirrors.Count(), m_mirrors.Data(), true, AIR);
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
         GrTransformPop(transform);

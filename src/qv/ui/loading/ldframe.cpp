@@ -135,7 +135,6 @@ private:
     void TellServer();
     void TellProgress(const DnProgress & progress);
 
-    u32 m_frameRateCap = 0;  // that the player has chosen
     u32 m_signature = 0;
     u32 m_toldMs = 0;
     bool m_isFading = false;
@@ -149,7 +148,6 @@ void CLoading::OnCreate(FrameParam createParam) {
     VERIFY(!s_count++);
     const auto & param = *createParam.As<LdFrameParam>();
     FrameIgnoreMouse(Id());
-    m_frameRateCap = GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_FRAME_RATE_CAP);
     UiSetDeviceMetric(GR_METRIC_FRAME_RATE_CAP, FRAME_RATE);
     CreatePicture(param);
     DnCancelAll();
@@ -161,7 +159,7 @@ void CLoading::OnCreate(FrameParam createParam) {
 
 void CLoading::OnDestroy() {
     VERIFY(!--s_count);
-    UiSetDeviceMetric(GR_METRIC_FRAME_RATE_CAP, m_frameRateCap);
+    UiFitFrameRate();
     DnTrackEnd();
 }
 

@@ -1,8 +1,21 @@
 #include "base/os/dialog/oswindow.h"
 #include "base/os/system/fpu.h"
 #include "testlib/test.h"
+#include <SDL.h>
 #include <cstdlib>
+#include <dlfcn.h>
 #include <functional>
+
+static int s_lines;  // of the screen; 0: its own
+
+// In the place of SDL's.
+extern "C" int SDL_GetDisplayBounds(int display, SDL_Rect * rect) {
+    static const auto s_own =
+        reinterpret_cast<int (*)(int, SDL_Rect *)>(dlsym(RTLD_NEXT, "SDL_GetDisplayBounds"));
+    const int result = s_own(display, rect);
+    if (s_lines) rect->h = s_lines;
+    return result;
+}
 
 namespace {
 
@@ -14,7 +27,10 @@ public:
         OsWindowCreate(this, "Test", width, height, true);
     }
     void OnIdle() override { ++idle; }
-    void OnInput(const OsInputEvent & event) override { input.push_back(event.type); }
+    void OnInput(const OsInputEvent & event) override {
+        input.push_back(event.type);
+        if (event.type == OS_INPUT_BUTTON_DOWN) pressed = {event.x, event.y};
+    }
     void OnPaint(u8 * bits, u32 width) override {
         if (paint) paint(bits, width);
     }
@@ -25,6 +41,7 @@ public:
 
     std::function<void(u8 * bits, u32 width)> paint;
     std::vector<u32> input;
+    Coord2i pressed = {-1, -1};
     u32 idle = 0;
 };
 
@@ -69,6 +86,19 @@ TEST(OsWindow, LivesUntilItIsClosed) {
     OsWindowCreate(&first, "Again", 40, 40, false);
     EXPECT_TRUE(OsWindowPump(false));
     first.Paint([&](u8 *, u32) { EXPECT_ASSERT(OsWindowDestroy(&first)); });
+}
+
+// Who is stuck must be able to read why, also on a screen with twice the lines.
+TEST(OsWindow, IsLargerOnAScreenWithSmallPixels) {
+    s_lines = 2160;
+    CTestWindow window(200, 100);
+    const HWindow handle = OsWindowGetHandle(&window);
+    EXPECT_EQ(HostWindowGetClient(handle).Width(), 400);
+    HostMessagePost(handle, WM_LBUTTONDOWN, 0, MessagePoint(398, 100));
+    while (window.pressed.x < 0) OsWindowPump(true);
+    EXPECT_EQ(window.pressed, (Coord2i{199, 50}));
+    OsWindowResize(&window, 200, 140);
+    EXPECT_EQ(HostWindowGetClient(handle).Height(), 280);
 }
 
 struct Ink {

@@ -6,6 +6,7 @@
 #include "base/os/exe/worker.h"
 #include "base/os/system/sysinfo.h"
 #include "base/rtl/log.h"
+#include "base/rtl/mem.h"
 #include "host/system/file.h"
 #include "testlib/path.h"
 #include "testlib/test.h"
@@ -393,6 +394,38 @@ TEST_F(FileIo, NoWorkerSleepsForGoodAfterAWakeThatCameTooLate) {
         }
         for (const u32 id : ids) ASSERT_TRUE(IoWait(nullptr, id, PATIENCE_MS)) << "round " << round;
     }
+}
+
+// Whoever waits for a write waits for no flush either: else who reads would, behind it.
+TEST(Workers, OnlyAFlushWaitsForAFlush) {
+    struct Disk : WorkQueue {
+        std::atomic<bool> isSlow{true}, isOver{false};
+        std::atomic<u32> performed{0};
+    } disk;
+    disk.perform = [](WorkQueue * queue, WorkItem * item) {
+        auto * const self = static_cast<Disk *>(queue);
+        while (item->isSlow && self->isSlow) HostSleep(1);
+        ++self->performed;
+    };
+    disk.notify = [](WorkQueue *, WorkItem *) {};
+    disk.destroy = [](WorkQueue * queue) { static_cast<Disk *>(queue)->isOver = true; };
+    ExeIoInit();
+    const auto post = [&](bool isShared, bool isSlow) {
+        auto * const item = new (MemAlloc(sizeof(WorkItem))) WorkItem;
+        item->isShared = isShared;
+        item->isSlow = isSlow;
+        return WorkPost(&disk, item);
+    };
+    post(true, true);
+    post(false, false);
+    post(true, false);
+    EXPECT_TRUE(TestUntil([&] { return disk.performed == 2; }));
+    const u32 second = post(true, true);
+    EXPECT_FALSE(WorkWait(second, 50));
+    disk.isSlow = false;
+    EXPECT_TRUE(WorkWait(second, 60000));
+    WorkRelease(&disk);
+    EXPECT_TRUE(TestUntil([&] { return disk.isOver.load(); }));
 }
 
 // Else the end would wait for workers that nobody stops any more.

@@ -23,14 +23,13 @@ public:
             EXPECT_TRUE(isFirst);
             return;
         }
-        bool timedOut;
         if (windowTitle)
             HostWindowCreate({.title = windowTitle,
                               .style = HOST_WINDOW_FRAMED,
                               .frame = {0, 0, 100, 100},
                               .visible = isVisible,
                               .proc = HostWindowDefault});
-        const char isFirst = !OsSingleInstance(u"The Game", &timedOut);
+        const char isFirst = OsSingleInstance(u"The Game") == OS_INSTANCE_FIRST;
         if (write(m_ready[1], &isFirst, 1) == 1) pause();
         _exit(0);
     }
@@ -64,13 +63,21 @@ struct SingleInstance : testing::Test {
 };
 
 TEST_F(SingleInstance, SecondStartShowsTheFirstOnesWindow) {
-    bool timedOut = true;
     for (const char16_t * title : {u"The Game", u"Where shall it live?"}) {
         FirstInstance other(title);
-        EXPECT_TRUE(OsSingleInstance(u"The Game", &timedOut));
-        EXPECT_FALSE(timedOut);
+        EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_SHOWN);
     }
-    EXPECT_FALSE(OsSingleInstance(u"Another Game", &timedOut));
+    EXPECT_EQ(OsSingleInstance(u"Another Game"), OS_INSTANCE_FIRST);
+}
+
+// Its window comes to the front where nobody sees it from here.
+TEST_F(SingleInstance, SecondStartHearsOfAnotherDesktop) {
+    setenv("DISPLAY", ":7.0", 1);
+    FirstInstance other(u"The Game");
+    setenv("DISPLAY", ":7", 1);
+    EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_SHOWN);
+    setenv("DISPLAY", ":10", 1);
+    EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_ELSEWHERE);
 }
 
 TEST_F(SingleInstance, TakesThePlaceOfOneThatEnds) {
@@ -79,9 +86,7 @@ TEST_F(SingleInstance, TakesThePlaceOfOneThatEnds) {
         usleep(300000);  // by then the second one waits
         other.End();
     });
-    bool timedOut = true;
-    EXPECT_FALSE(OsSingleInstance(u"The Game", &timedOut));
-    EXPECT_FALSE(timedOut);
+    EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_FIRST);
     end.join();
 }
 
@@ -100,22 +105,16 @@ TEST_F(SingleInstance, GivesUpOnOneThatHangs) {
     static constexpr ExeTimeSource HASTY = {[] { return s_ms += 40000; }, [] { return u64{0}; },
                                             [] { return u64{0}; }, 1000};
     ExeTimeSetSource(&HASTY);
-    bool timedOut = false;
-    EXPECT_TRUE(OsSingleInstance(u"The Game", &timedOut));
-    EXPECT_TRUE(timedOut);
+    EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_HANGS);
 }
 
 TEST_F(SingleInstance, StartsWhereNoLockCanBeMade) {
     TestWriteFile(folder.File("Qv"), "", 0);  // in the place of the locks' folder
-    bool timedOut = true;
-    EXPECT_FALSE(OsSingleInstance(u"The Game", &timedOut));
-    EXPECT_FALSE(timedOut);
+    EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_FIRST);
 }
 
 TEST_F(SingleInstance, WaitsNoLongerWhenAskedToQuit) {
     FirstInstance other(nullptr);
-    bool timedOut = true;
     ExeQuit();
-    EXPECT_TRUE(OsSingleInstance(u"The Game", &timedOut));
-    EXPECT_FALSE(timedOut);
+    EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_SHOWN);
 }

@@ -20,6 +20,7 @@ TEST(InFolder, ATestLeavesNothingBehindAndTakesNothingAway) {
     InInitialize(TEXTS);
     std::filesystem::create_directories(folder.File("games/empty"));
     TestWriteFile(folder.File("file"), "", 0);
+    std::filesystem::create_symlink("/proc", folder.File("nobodys"));  // where not even root makes a file
     constexpr u64 REQUIRED = 3600'000'000;
     const bool hasRoom = OsGetDiskFree(Inside(folder.Path()).c_str()) >= REQUIRED;
     struct Case {
@@ -29,6 +30,7 @@ TEST(InFolder, ATestLeavesNothingBehindAndTakesNothingAway) {
     for (const Case & c : {Case{"games/empty/deep/Thalvenar", hasRoom ? "" : "Needs 3600, has "},
                            Case{"games/../games/empty", hasRoom ? "" : "Needs 3600, has "},
                            Case{"file/Thalvenar", "Invalid The system cannot find the path specified. (3)"},
+                           Case{"nobodys", "Unable "},
                            Case{nullptr, "Invalid The system cannot find the path specified. (3)"}}) {
         char16_t path[MAX_PATH] = {};
         char reason[256];

@@ -120,6 +120,15 @@ TEST(Patch, Program) {  // what each process of the chain does
     if (start == "second") return;  // the player closes it at once
     const std::vector<u8> image = TestReadFile(self);
     const bool isNext = image.back() == 'N';
+    if (start == "late" && !isNext) {  // the one that it has waited for has put the next in its place
+        std::vector<u8> next = image;
+        next.push_back('N');
+        EXPECT_FALSE(OsPatchFollow());
+        EXPECT_TRUE(OsPatchWrite(Inside(self).c_str(), next.data(), static_cast<u32>(next.size())));
+        EXPECT_TRUE(OsPatchFollow());
+        return;
+    }
+    EXPECT_FALSE(OsPatchFollow());
     Note(name + (isNext ? " runs the next one with " : " runs the former one with ") + secret + " " +
          HostProgramArg(HostProgramArgCount() - 1));
     if (isNext) return;
@@ -199,6 +208,18 @@ TEST(Patch, AStartBeforeTheImageRunsLeavesAWholeProgram) {
         return notes.find("program.tmp") != std::string::npos;
     })) << notes;
     EXPECT_TRUE(chain.HasFormer());
+}
+
+TEST(Patch, WhoWaitedForTheLastGameRunsTheNewestProgram) {
+    const PatchChain chain;
+    setenv("TEST_PATCH_START", "late", 1);
+    int status;
+    waitpid(chain.Start(), &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_TRUE(TestUntil([&] {
+        return ReadText(chain.folder.File("notes")).find("program.exe runs the next one") !=
+               std::string::npos;
+    }));
 }
 
 // Calls that change a file, or start a program.

@@ -64,6 +64,12 @@ TEST_F(Dx9Windows, TheBackBufferFollowsTheWindow) {
     }
 }
 
+TEST_F(Dx9Windows, AltEnterChangesTheModeOnceHoweverLongItIsHeld) {
+    PressAltEnter();
+    HostMessageSend(context->devWindow, WM_SYSCHAR, VK_RETURN, KEY_ALT_HELD | KEY_WAS_DOWN);
+    EXPECT_EQ(core.mode, u32{GR_MODE_FULL_SCREEN});
+}
+
 // A picture of half the monitor's size: the game knows only the picture.
 TEST_F(Dx9Windows, FullScreenCountsInThePicturesPixels) {
     const HWindow window = context->devWindow;
@@ -153,7 +159,7 @@ TEST_F(Dx9Windows, ADraggedWindowIsNotCalledBack) {
     const HostRect ahead = HostWindowGetClient(window);
     HostMessageSend(window, WM_MOVE, 0, MessagePoint(ahead.left - 7, ahead.top));
     HostMessageSend(window, WM_SIZE, SIZE_RESTORED, MessagePoint(ahead.Width() - 9, ahead.Height()));
-    Apply();
+    Apply(DDI_DIRTY_FRAME_RATE_CAP);  // the other monitor has another pace
     EXPECT_EQ(HostWindowGetClient(window), ahead);
 }
 

@@ -278,7 +278,7 @@ TEST(Gc, AnExpiredSessionWaitsForThePassword) {
     EXPECT_TRUE(Client::Until([&] { return SavedPrefs(peer) == chosen; }));
 }
 
-TEST(Gc, EqualPreferencesAreSentOnceAConnection) {
+TEST(Gc, EqualPreferencesAreSentOnce) {
     const std::vector<u8> saved = {'a', 'b', 'c'}, marked = {1};
     TestPeer peer;
     Client client(peer.Address());
@@ -296,7 +296,12 @@ TEST(Gc, EqualPreferencesAreSentOnceAConnection) {
     Client::Do([] { GcSetTerritory(TERRITORY_INTERNATIONAL); });
     peer.Run([&] { peer.Listener().Clients().back().Reset(); });
     EXPECT_TRUE(Client::Until([] { return !GcIsLoginConnected(); }));
-    save();  // on a new connection, with the same session
+    for (u32 i = 0; i < 2; ++i) {  // over a new connection, and behind all that this brings
+        Client::Do([] { GcResendValidationMail(); });
+        Client::Next(GC_EVENT_MAIL_SENT);
+    }
+    EXPECT_EQ(SavedPrefs(peer), marked);  // chosen on another machine
+    save();
     EXPECT_TRUE(Client::Until([&] { return SavedPrefs(peer) == saved; }));
     Client::Do([] { EXPECT_EQ(GcGetTerritory(), TERRITORY_INTERNATIONAL); });
 }

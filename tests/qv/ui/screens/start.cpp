@@ -1,5 +1,6 @@
 // The interface as a whole, as a player meets it: it starts, says what is wrong, and lets him out.
 #include "net/const/gamemsg.h"
+#include "qv/comm/comm.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/loading/ldframe.h"
@@ -8,6 +9,7 @@
 #include "qv/ui/uireconnect.h"
 #include "qv/ui/uiscreen.h"
 #include "testlib/player/player.h"
+#include "testlib/topicbench.h"
 #include <filesystem>
 #include <tuple>
 
@@ -121,12 +123,18 @@ TEST(Reconnect, WaitsForTheServer) {
 TEST(Screenshot, TakesTheNextFreeNumber) {
     Player player;
     const std::string folder = player.Home() + "/Documents/Thalvenar/Screens/";
+    std::u16string said;
     const auto Shoot = [&] {
+        said.clear();
         player.Key(16);  // Print
-        player.Wait(100);
+        player.Until([&] { return !said.empty(); });
     };
+    Heard<ChatNotice> notices;
+    notices.then = [&](const ChatNotice & notice) { said = reinterpret_cast<const char16_t *>(notice.text); };
     Shoot();
     EXPECT_TRUE(std::filesystem::exists(folder + "qv001.jpg"));
+    const std::string text = TextOf(reinterpret_cast<const CodedChar *>(said.c_str()));
+    EXPECT_NE(text.find('>' + folder + "qv001.jpg"), text.npos) << text;
     TestWriteFile(folder + "qv007.bmp", "", 0);
     Shoot();
     EXPECT_TRUE(std::filesystem::exists(folder + "qv008.jpg"));
