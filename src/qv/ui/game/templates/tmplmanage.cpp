@@ -42,7 +42,7 @@ class CRename final : public UiCtlLaidOut {
         m_id = made.id;
         m_folder = made.folder;
         const UiChild children[] = {
-            {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN},
+            {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
             {CHILD_RENAME, u"BtnRename", UiCtlBtnProc, TEXT_RENAME,
              CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED},
             {CHILD_NAME, u"EdtName", UiCtlEditProc, TEXT_EMPTY,

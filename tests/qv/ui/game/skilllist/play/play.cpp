@@ -71,6 +71,11 @@ TEST(DeckBuilder, ServesInTheTown) {
     player.Picture("template_manage");
     u32 kept = 0;
     EXPECT_TRUE(AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &kept)) << "only its button deletes one";
+    player.Click("Rename");
+    player.Until([&] { return player.Find("BtnRename"); });
+    player.Key(OS_KEY_ESCAPE);
+    player.Until([&] { return !player.Find("BtnRename"); });
+    EXPECT_TRUE(player.Find("TempltManage"));
 }
 
 TEST(Learning, GoesFromTheFallenToTheBar) {
@@ -87,6 +92,9 @@ TEST(Learning, GoesFromTheFallenToTheBar) {
     FrameBroadcast(SkillCaptureOffered{1, bosses, 4, skills});
     player.Await("DlgSkillCapture");
     player.Picture("learn_capture");
+    player.Key(OS_KEY_ESCAPE);
+    player.Wait(300);
+    EXPECT_TRUE(player.Find("DlgSkillCapture")) << "he has stopped a spell";
 }
 
 TEST(Fight, IsSeen) {
