@@ -23,6 +23,9 @@ private:
 
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override { Place(size.size); }
+    void OnEnable(const FrameMsgEnable & msg) override {
+        if (!msg.isEnabled) StoreDetailsLeave(Child(CHILD_PANE + m_front));
+    }
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
 
     void Open(const StoreCategoryOpened & opened);
@@ -81,6 +84,7 @@ void CCatalog::Show(const StoreProductShown & shown) {
     constexpr f32 FADE = 0.25f;
     if (std::exchange(m_shown, shown.product) == shown.product) return;
     const u32 before = std::exchange(m_front, 1 - m_front);
+    StoreDetailsLeave(Child(CHILD_PANE + before));
     m_panes[before].target = 0;
     m_panes[m_front].target = 1;
     FrameFadeOpacity(Child(CHILD_PANE + before), 1, 0, FADE);

@@ -19,6 +19,10 @@ namespace {
 class CDetails final : public UiCtlInstance {
 public:
     void Show(u32 product);
+    void HideSkills() {
+        FrameShow(Child(CHILD_SKILLS), false);
+        CtlBtnSetChecked(Child(CHILD_SHOW_SKILLS), false);
+    }
 
 private:
     enum ChildCode : u32 {
@@ -95,7 +99,8 @@ void CDetails::OnCreate(FrameParam) {
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
     FrameCreate(Id(), HIDDEN | CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_PLAIN, CHILD_SHOW_SKILLS, UiCtlBtnProc,
                 TextEncode(TEXT_SKILLS));
-    const FrameId skills = FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_SKILLS, StoreSkillListProc);
+    const FrameId skills =
+        FrameCreate(Id(), FRAME_STYLE_HIDDEN | FRAME_STYLE_POPUP, CHILD_SKILLS, StoreSkillListProc);
     FrameSubclass(skills, UiCtlDlgProc, UI_DLG_CLOSE);
     FrameSetDepth(skills, 1);
     Lay(LAYOUT_PLAIN);
@@ -176,8 +181,7 @@ void CDetails::Show(u32 product) {
     if (hasSkills) m_skills = StoreSkillListShow(Child(CHILD_SKILLS), m_product);
     FrameShow(Child(CHILD_SHOW_SKILLS), hasSkills);
     FrameShow(Child(CHILD_PICTURE), hasSkills);
-    FrameShow(Child(CHILD_SKILLS), false);
-    CtlBtnSetChecked(Child(CHILD_SHOW_SKILLS), false);
+    HideSkills();
     ShowText();
     ShowPicture();
     Lay(Row().layout);
@@ -319,9 +323,9 @@ void CDetails::ToggleSkills() {
 
 void CDetails::CloseSkills(ChildClosing & close) {
     close.isRefused = true;  // it is only hidden
-    FrameShow(Child(CHILD_SKILLS), false);
-    CtlBtnSetChecked(Child(CHILD_SHOW_SKILLS), false);
+    HideSkills();
 }
 
 void StoreDetailsProc(const FrameMsg & msg) { UiCtlInstanceProc<CDetails>(msg); }
 void StoreDetailsShow(FrameId details, u32 product) { CtlCall(details, &CDetails::Show, product); }
+void StoreDetailsLeave(FrameId details) { CtlCall(details, &CDetails::HideSkills); }

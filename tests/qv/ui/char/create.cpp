@@ -137,6 +137,11 @@ TEST(CharCreate, CanBeGivenUp) {
         player.Picture("create_body_800");
         TextSetFeminine(!isWoman);  // as the other sex's card does
         player.Click("StepChapter");
+        FrameNotify(player.Await("Cards"), CardRefused{1});  // a campaign that he lacks
+        player.Await("Offer");
+        player.Picture("create_offer_800");
+        player.Key(OS_KEY_ESCAPE);
+        player.Until([&] { return !player.Find("Offer"); });
         player.Click("Back");
         player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
         player.Click("Back");

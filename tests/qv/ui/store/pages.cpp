@@ -97,6 +97,16 @@ protected:
     }
     void ClickChild(FrameId parent, u32 code) { Click(FrameGetChild(parent, code), FRAME_ROOT); }
 
+    void AddBack() {  // which leaves the page
+        s_left = 0;
+        const FrameId back = FrameCreate(shop, 0, CShop::BACK,
+                                         [](const FrameMsg & msg) { s_left += msg.Is<FrameMsgKeyDown>(); });
+        FrameSetRect(back, {10, 70}, {80, 30});
+        FrameSetDepth(back, 1);
+        FrameRegisterKey(back, OS_KEY_ESCAPE, FRAME_KEY_PRIORITY);
+    }
+
+    static inline u32 s_left;
     UiBench bench;
     FrameId shop = FRAME_NONE;
 };
@@ -138,12 +148,7 @@ TEST_F(StorePages, ABannerLeadsToItsProductAndIntoTheCart) {
     EXPECT_EQ(CShop::s_shop->checkouts, 1u);
 
     // Escape closes the list before it leaves the page below.
-    static u32 s_left;
-    const FrameId back =
-        FrameCreate(shop, 0, CShop::BACK, [](const FrameMsg & msg) { s_left += msg.Is<FrameMsgKeyDown>(); });
-    FrameSetRect(back, {10, 70}, {80, 30});
-    FrameSetDepth(back, 1);
-    FrameRegisterKey(back, OS_KEY_ESCAPE, FRAME_KEY_PRIORITY);
+    AddBack();
     bench.Key(OS_KEY_ESCAPE);
     bench.Run(1500);
     EXPECT_FALSE(FrameIsShown(list));
@@ -175,6 +180,14 @@ TEST_F(StorePages, ShowsWhatIsOffered) {
     bench.Picture("store-skills");
     EXPECT_TRUE(FrameIsShown(FrameGetChild(page, 9)));
     ClickChild(page, 8);
+    EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
+    AddBack();
+    ClickChild(page, 8);
+    bench.Key(OS_KEY_ESCAPE);
+    EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
+    EXPECT_EQ(s_left, 0u);
+    ClickChild(page, 8);
+    FrameEnable(Child(CShop::CATALOG), false);  // as the page goes
     EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
 }
 

@@ -71,7 +71,7 @@ class COffer final : public UiCtlInstance {
         const UiChild CHILDREN[] = {
             {CHILD_TEXT, u"ComingSoon", CtlTextProc, TextId{181}, CTLTEXT_STYLE_CENTRE},
             {.code = CHILD_SITE, .name = u"Url", .proc = UiCtlUrlProc, .param = &LINK_SITE},
-            {CHILD_OK, u"Ok", UiCtlBtnProc, TEXT_OK, CTLBTN_STYLE_PLAIN},
+            {CHILD_OK, u"Ok", UiCtlBtnProc, TEXT_OK, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
         };
         if (!VERIFY(art.Is<SkinArt>())) return;
         m_art = *art.As<SkinArt>();
@@ -116,8 +116,8 @@ class CChapterPage final : public CCardPage {
     void Choose(u32 card) override { m_context->SetChapter(card + 1); }
     void Offer(const CardRefused & refused) {
         if (Child(CHILD_OFFER)) FrameDestroy(Child(CHILD_OFFER));
-        FrameCreate(Id(), 0, CHILD_OFFER, UiCtlInstanceProc<COffer>, &PREGAME_CHAPTERS[refused.card],
-                    u"Offer");
+        FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_OFFER, UiCtlInstanceProc<COffer>,
+                    &PREGAME_CHAPTERS[refused.card], u"Offer");
         FrameSetForm(Id(), u"CharCreate-Chapter");
     }
 };
