@@ -33,7 +33,15 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     for (const char * step : {"chapter", "profession", "sex", "look", "body"}) {
         player.Wait(1200);
         player.Picture(std::string("create_") + step);
-        player.Click("StateNext");
+        if (std::string_view(step) != "look") {
+            player.Click("StateNext");
+            continue;
+        }
+        player.Key(OS_KEY_TAB);  // the keys go through all that there is to choose, and on
+        player.Wait(600);
+        player.Picture("create_look_tab");
+        player.Key(OS_KEY_ENTER);
+        player.Until([&] { return player.Find("BodyScale"); });
     }
     player.Type("Sorrel Vane");  // that is somebody else's
     player.Wait(300);
