@@ -118,8 +118,8 @@ void CCatalog::OnBeforeRender(const FrameMsgBeforeRender & render) {
 }
 
 void CCatalog::Place(const Coord2f & size) {
-    constexpr f32 LIST_WIDTH = 290, LIST_BOTTOM = 66, LIST_WAY = 330, LIST_OUT = -340;
-    constexpr f32 PANE_LEFT = 315, PANE_ASIDE = 340, PANE_BELOW = 185, PANE_TOP = 25;
+    constexpr f32 LIST_WIDTH = 306, LIST_BOTTOM = 66, LIST_WAY = 330, LIST_OUT = -340;
+    constexpr f32 PANE_LEFT = 315, PANE_ASIDE = 340, PANE_TOP = 25, PANE_BELOW = LIST_BOTTOM + PANE_TOP;
     FrameSetRect(Child(CHILD_PRODUCTS), {m_list.value * LIST_WAY + LIST_OUT, LIST_BOTTOM},
                  {LIST_WIDTH, std::max(1.0f, size.y - LIST_BOTTOM)});
     const Coord2f room = {std::max(1.0f, size.x - PANE_ASIDE), std::max(1.0f, size.y - PANE_BELOW)};

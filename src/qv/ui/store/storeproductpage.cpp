@@ -232,8 +232,8 @@ void CDetails::OnTime(const FrameMsgTime &) {
 
 void CDetails::ShowControls() {
     constexpr u32 RED = 0xFFFC423B, WHITE = 0xFFF0F0F0;
-    constexpr TextId TEXT_NOT_AVAILABLE{54242}, TEXT_OWNED{26756}, TEXT_ANY_CHAPTER{78980},
-        TEXT_FIRST_CHAPTER{57695}, TEXT_ITS_CHAPTER{78935};
+    constexpr TextId TEXT_NOT_AVAILABLE{54242}, TEXT_NOT_WITH_CART{54243}, TEXT_OWNED{26756},
+        TEXT_ANY_CHAPTER{78980}, TEXT_FIRST_CHAPTER{57695}, TEXT_ITS_CHAPTER{78935};
     const StoreCart * cart = StoreGetCart();
     if (!cart || !HasProduct()) return;
     const StoreRefusal refusal = cart->IsInCatalog(m_product) ? cart->CanAdd(m_product) : STORE_NOT_AVAILABLE;
@@ -245,7 +245,10 @@ void CDetails::ShowControls() {
     FrameShow(Child(CHILD_REASON), !isAllowed && !cart->Has(m_product));
     const bool isOwned = refusal == STORE_NOT_AVAILABLE && cart->IsOwned(m_product);
     CtlTextSetColor(Child(CHILD_REASON), isOwned ? WHITE : RED);
-    const CodedChar * reason = TextEncode(isOwned ? TEXT_OWNED : TEXT_NOT_AVAILABLE);
+    const bool isKeptOut = cart->IsInCatalog(m_product) && cart->IsKeptOut(m_product);
+    const CodedChar * reason = TextEncode(isOwned     ? TEXT_OWNED
+                                          : isKeptOut ? TEXT_NOT_WITH_CART
+                                                      : TEXT_NOT_AVAILABLE);
     if (refusal == STORE_NEEDS_ANY_CHAPTER) reason = TextEncode(TEXT_ANY_CHAPTER);
     if (refusal == STORE_NEEDS_FIRST_CHAPTER) reason = TextEncode(TEXT_FIRST_CHAPTER);
     if (refusal == STORE_NEEDS_ITS_CHAPTER) {
