@@ -1,4 +1,5 @@
 // The shop's pages as a player sees them, with a stand-in for the window around them. The pictures are looked at.
+#include "engine/controls/ctltext.h"
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctlview.h"
@@ -193,6 +194,11 @@ TEST_F(StorePages, ShowsWhatIsOffered) {
 
 TEST_F(StorePages, Promotion) {
     Open(0);
+    const FrameId leave = FrameGetChild(Child(CShop::BAR), 2);
+    const f32 width = FrameGetGeometry(leave).size.x;
+    CtlTextSetText(FrameGetChild(leave, 0), u"Words that come later, and need more room");
+    bench.Run(100);
+    EXPECT_GT(FrameGetGeometry(leave).size.x, width);
     FrameDestroy(Child(CShop::START));
     FrameCreate(shop, 0, CShop::PROMO, StorePromoProc);
     FrameInvalidateLayout(shop);

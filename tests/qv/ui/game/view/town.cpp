@@ -213,6 +213,7 @@ TEST_F(Town, HasRoomForSeveralWindows) {
     const Coord2f place = FrameGetGeometry(below).position;
     FrameMove(GmViewGetWindow(GameView(), GM_WINDOW_INVENTORY), place);
     m_player.Wait(100);
+    m_player.Resize({0, 0});
     m_player.Resize({1024, 768});
     EXPECT_EQ(FrameGetGeometry(below).position, place);
     m_player.Key('L');

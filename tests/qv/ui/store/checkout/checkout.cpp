@@ -61,14 +61,7 @@ static u32 Purchases(Player & player, const char * account) {
 TEST(Checkout, EntersByThePageThatAdvertises) {
     Player player({.readsAll = true});
     LogIn(player, PLAYER);
-    ShopEnter({.offers = SUMMER, .opensPromo = true});
-    player.Until([&] {
-        player.OneFrame();  // he sees it before its texts are there
-        return player.Find("Promo") && player.Sees("Leave the shop");
-    });
-    player.OneFrame();
-    EXPECT_LT(FrameFind(player.Find("Cart"))->outer.x1, FrameFind(player.Find("Leave the shop"))->outer.x0);
-    player.Wait(1000);
+    OpenShop(player, true);
     player.Picture("store_promo_window");
     player.Click("What a chapter brings");
     player.Wait(500);
