@@ -141,14 +141,27 @@ TEST(Window, KeysComeByTheirPlaceAndTextBehindThem) {
     HostWindowDestroy(window);
 }
 
+// A window on a screen whose keyboard helps slow hands, by these of its controls.
+class HelpfulScreen : public TestScreen {
+public:
+    explicit HelpfulScreen(u32 controls) {
+        EXPECT_TRUE(UntilSeen(WM_SETFOCUS));
+        XkbChangeEnabledControls(m_desktop, XkbUseCoreKbd, controls, controls);
+        XSync(m_desktop, False);
+    }
+    ~HelpfulScreen() {
+        XCloseDisplay(m_desktop);
+        HostWindowDestroy(m_window);
+    }
+
+private:
+    const HWindow m_window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    Display * const m_desktop = XOpenDisplay(nullptr);
+};
+
 // A desktop that has the shortcut for sticky keys has it again when the game is left.
 TEST(Window, TapsOfShiftAreOnlyTaps) {
-    const TestScreen screen;
-    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
-    ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
-    Display * desktop = XOpenDisplay(nullptr);
-    XkbChangeEnabledControls(desktop, XkbUseCoreKbd, XkbAccessXKeysMask, XkbAccessXKeysMask);
-    XSync(desktop, False);
+    const HelpfulScreen screen(XkbAccessXKeysMask);
     for (const bool rests : {true, false}) {
         HostStickyKeysRest(rests);
         s_seen.clear();
@@ -156,18 +169,11 @@ TEST(Window, TapsOfShiftAreOnlyTaps) {
         ASSERT_TRUE(UntilSeen(WM_CHAR));
         EXPECT_EQ(Seen(WM_CHAR)->wparam, rests ? 'a' : 'A') << "Shift sticks until the next key";
     }
-    XCloseDisplay(desktop);
-    HostWindowDestroy(window);
 }
 
 // For who has one finger: Ctrl was tapped, and holds for the next press.
 TEST(Window, StickyKeysHoldForTheNextPress) {
-    const TestScreen screen;
-    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
-    ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
-    Display * desktop = XOpenDisplay(nullptr);
-    XkbChangeEnabledControls(desktop, XkbUseCoreKbd, XkbStickyKeysMask, XkbStickyKeysMask);
-    XSync(desktop, False);
+    const HelpfulScreen screen(XkbStickyKeysMask);
     const auto order = [] {
         std::vector<u32> keys;
         for (const HostMessage & message : s_seen)
@@ -190,8 +196,6 @@ TEST(Window, StickyKeysHoldForTheNextPress) {
         ASSERT_TRUE(Until([] { return Seen(WM_CHAR) && Seen(WM_CHAR)->wparam == 'v'; })) << press;
         s_seen.clear();
     }
-    XCloseDisplay(desktop);
-    HostWindowDestroy(window);
 }
 
 // Slow hands have set it for all programs, where desktops keep such things.

@@ -80,6 +80,7 @@ void CtlView::OnCreate(const CtlViewPage * page) {
 }
 
 void CtlView::SetPage(const CtlViewPage & page) {
+    for (const u32 bar : {CHILD_BAR_H, CHILD_BAR_V}) SetScrollPos(bar, 0);  // it is seen from its beginning
     FrameDestroyChildren(Child(CHILD_CLIP));
     if (!IsGone()) Make(Child(CHILD_CLIP), CHILD_PAGE, page);
 }

@@ -4,6 +4,7 @@
 #include "engine/controls/ctlinstance.h"
 #include "engine/controls/view/ctltextml.h"
 #include "net/gamelib/gmmail.h"
+#include "net/gamelib/gmname.h"
 #include "net/gamelib/gmterritory.h"
 #include "qv/net/cli/gc.h"
 #include "qv/pref/prapi.h"
@@ -207,6 +208,7 @@ void CForm::Read(ActCredentials * to) const {
                   ArrayLength(to->account));
     CtlEditGetText(Child(CHILD_PASSWORD), to->password, ArrayLength(to->password));
     CtlEditGetText(Child(CHILD_CHARACTER), to->character, ArrayLength(to->character));
+    GmNameNormalize(to->character);
     GcSetPasswordLength(CtlEditGetTextLength(Child(CHILD_PASSWORD)));
 }
 

@@ -158,9 +158,10 @@ private:
 
 void COffer::OnCreate(FrameParam) {
     constexpr f32 AIR = 16, GAP = 6;
+    constexpr u32 TEXT = FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_CENTRE;
     static constexpr UiChild CHILDREN[] = {
-        {CHILD_HEADLINE, u"Headline", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE},
-        {CHILD_LINE, u"Line", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE},
+        {CHILD_HEADLINE, u"Headline", CtlTextProc, TEXT_EMPTY, TEXT},
+        {CHILD_LINE, u"Line", CtlTextProc, TEXT_EMPTY, TEXT},
         {CHILD_BUY, u"BtnBuy", UiCtlBtnProc, TextId{60}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER},
     };
     CreateChildren(CHILDREN);

@@ -1,5 +1,7 @@
 #include "qv/ui/controls/uictlview.h"
+#include "engine/controls/view/ctltextml.h"
 #include "engine/gr/fnt/grfont.h"
+#include "engine/text/text.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/uiart.h"
@@ -11,6 +13,13 @@ void UiCtlViewProc(const FrameMsg & msg) {
         msg.Data<CtlViewMsgScrollClass>().proc = UiCtlScrollProc;
     else
         FrameCallBaseProc(msg);
+}
+
+void UiCtlViewSetText(FrameId view, const CodedChar * text) {
+    const FrameId page = CtlViewGetPage(view);
+    if (TextIsSame(CtlTextMlGetCodedText(page), text)) return;
+    CtlViewSetScrollPosV(view, 0);
+    CtlTextMlSetCodedText(page, text);
 }
 
 void UiCtlDlgMsgProc(const FrameMsg & msg) {

@@ -411,7 +411,7 @@ void Cards::OnPress(const FrameMouse & mouse) {
     const u32 card = CardAt(mouse.point);
     if (card == UI_CARD_NONE) return;
     if (m_cards[card]->isEnabled)
-        Choose(card, mouse.isDouble);
+        Choose(card, mouse.isDouble && card == m_selected);  // the row may have moved since the first press
     else
         Notify(CardRefused{card});
 }

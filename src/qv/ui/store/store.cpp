@@ -414,9 +414,7 @@ void CStore::OnNotify(const FrameNotifyMsg & notify) {
     switch (notify.childCode) {
     case CHILD_CANCEL:
     case CHILD_BACK: return GoBack();
-    case CHILD_CATALOG_BACK:
-        if (!FrameAskAll<StoreStepBack>().isTaken) SwitchTo(STORE_STATE_START);
-        return;
+    case CHILD_CATALOG_BACK: return SwitchTo(STORE_STATE_START);
     case CHILD_NEXT: return GoNext();
     case CHILD_BUY: return Purchase();
     case CHILD_CREATE: return CreateAccount();

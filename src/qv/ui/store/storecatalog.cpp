@@ -23,6 +23,9 @@ private:
 
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override { Place(size.size); }
+    void OnEnable(const FrameMsgEnable & msg) override {
+        if (!msg.isEnabled) StoreDetailsLeave(Child(CHILD_PANE + m_front));
+    }
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
 
     void Open(const StoreCategoryOpened & opened);
@@ -81,6 +84,7 @@ void CCatalog::Show(const StoreProductShown & shown) {
     constexpr f32 FADE = 0.25f;
     if (std::exchange(m_shown, shown.product) == shown.product) return;
     const u32 before = std::exchange(m_front, 1 - m_front);
+    StoreDetailsLeave(Child(CHILD_PANE + before));
     m_panes[before].target = 0;
     m_panes[m_front].target = 1;
     FrameFadeOpacity(Child(CHILD_PANE + before), 1, 0, FADE);
@@ -114,8 +118,8 @@ void CCatalog::OnBeforeRender(const FrameMsgBeforeRender & render) {
 }
 
 void CCatalog::Place(const Coord2f & size) {
-    constexpr f32 LIST_WIDTH = 290, LIST_BOTTOM = 66, LIST_WAY = 330, LIST_OUT = -340;
-    constexpr f32 PANE_LEFT = 315, PANE_ASIDE = 340, PANE_BELOW = 185, PANE_TOP = 25;
+    constexpr f32 LIST_WIDTH = 306, LIST_BOTTOM = 66, LIST_WAY = 330, LIST_OUT = -340;
+    constexpr f32 PANE_LEFT = 315, PANE_ASIDE = 340, PANE_TOP = 25, PANE_BELOW = LIST_BOTTOM + PANE_TOP;
     FrameSetRect(Child(CHILD_PRODUCTS), {m_list.value * LIST_WAY + LIST_OUT, LIST_BOTTOM},
                  {LIST_WIDTH, std::max(1.0f, size.y - LIST_BOTTOM)});
     const Coord2f room = {std::max(1.0f, size.x - PANE_ASIDE), std::max(1.0f, size.y - PANE_BELOW)};

@@ -162,8 +162,8 @@ UiArtList CTabBtn::s_signs[STORE_SIGNS] = {
 void CTabBtn::OnCreate(FrameParam text) {
     for (u32 sign = 0; sign < STORE_SIGNS; ++sign)
         if (FrameTestStyles(Id(), STORE_TAB_CATEGORY_0 << sign)) m_sign = sign;
-    const FrameId caption = FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE | (IsSignLeft() ? 0 : CTLTEXT_STYLE_RIGHT),
-                                        CHILD_TEXT, CtlTextProc, text);
+    const u32 styles = FRAME_STYLE_SIZED | CTLTEXT_STYLE_MIDDLE | (IsSignLeft() ? 0 : CTLTEXT_STYLE_RIGHT);
+    const FrameId caption = FrameCreate(Id(), styles, CHILD_TEXT, CtlTextProc, text);
     CtlTextSetTextFlags(caption, GR_FONT_SHADOW);
     if (IsTab()) FrameSetTextStyle(caption, CONST_STYLE_HEADER_1);
     ShowState();

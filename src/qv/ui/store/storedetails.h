@@ -6,6 +6,7 @@
 // Tells a StoreFlight of the picture of what goes into the cart; its end is not known.
 void StoreDetailsProc(const FrameMsg & msg);
 void StoreDetailsShow(FrameId details, u32 product);
+void StoreDetailsLeave(FrameId details);  // what lies open above the page does not fade with it
 
 void StoreProductListProc(const FrameMsg & msg);
 

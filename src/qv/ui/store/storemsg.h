@@ -41,9 +41,6 @@ struct StoreProductShown {
     u32 product;
 };
 struct StoreShowPromo {};
-struct StoreStepBack {  // before a page is left: what lies open on it closes first
-    bool isTaken = false;
-};
 struct StoreCatalogClosed {};  // the pages of products are at their start again
 struct StoreFileReady {        // a picture has come
     u32 file;

@@ -19,6 +19,10 @@ namespace {
 class CDetails final : public UiCtlInstance {
 public:
     void Show(u32 product);
+    void HideSkills() {
+        FrameShow(Child(CHILD_SKILLS), false);
+        CtlBtnSetChecked(Child(CHILD_SHOW_SKILLS), false);
+    }
 
 private:
     enum ChildCode : u32 {
@@ -56,10 +60,8 @@ private:
     void Add();
     void PayByPhone();
     void FollowLink(const LinkClicked & link);
-    void ShowSkills(bool isShown);
     void ToggleSkills();
     void CloseSkills(ChildClosing & close);
-    void StepBack(StoreStepBack & back);
 
     const ConstStore & Row() const { return ConstStoreGet(m_product); }
     bool HasProduct() const { return m_product != STORE_PRODUCT_NONE; }
@@ -97,7 +99,8 @@ void CDetails::OnCreate(FrameParam) {
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
     FrameCreate(Id(), HIDDEN | CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_PLAIN, CHILD_SHOW_SKILLS, UiCtlBtnProc,
                 TextEncode(TEXT_SKILLS));
-    const FrameId skills = FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_SKILLS, StoreSkillListProc);
+    const FrameId skills =
+        FrameCreate(Id(), FRAME_STYLE_HIDDEN | FRAME_STYLE_POPUP, CHILD_SKILLS, StoreSkillListProc);
     FrameSubclass(skills, UiCtlDlgProc, UI_DLG_CLOSE);
     FrameSetDepth(skills, 1);
     Lay(LAYOUT_PLAIN);
@@ -112,7 +115,6 @@ void CDetails::OnCreate(FrameParam) {
     Listen<StoreCartChanged>(&CDetails::ShowAgain);
     Listen<StoreCartVariant>(&CDetails::Follow);
     Listen<StoreCartRematched>(&CDetails::Rematch);
-    Listen<StoreStepBack>(&CDetails::StepBack);
 }
 
 // --- where they lie: the text on top, and below it what can be done --------------------------------------------------
@@ -179,7 +181,7 @@ void CDetails::Show(u32 product) {
     if (hasSkills) m_skills = StoreSkillListShow(Child(CHILD_SKILLS), m_product);
     FrameShow(Child(CHILD_SHOW_SKILLS), hasSkills);
     FrameShow(Child(CHILD_PICTURE), hasSkills);
-    ShowSkills(false);
+    HideSkills();
     ShowText();
     ShowPicture();
     Lay(Row().layout);
@@ -230,8 +232,8 @@ void CDetails::OnTime(const FrameMsgTime &) {
 
 void CDetails::ShowControls() {
     constexpr u32 RED = 0xFFFC423B, WHITE = 0xFFF0F0F0;
-    constexpr TextId TEXT_NOT_AVAILABLE{54242}, TEXT_OWNED{26756}, TEXT_ANY_CHAPTER{78980},
-        TEXT_FIRST_CHAPTER{57695}, TEXT_ITS_CHAPTER{78935};
+    constexpr TextId TEXT_NOT_AVAILABLE{54242}, TEXT_NOT_WITH_CART{54243}, TEXT_OWNED{26756},
+        TEXT_ANY_CHAPTER{78980}, TEXT_FIRST_CHAPTER{57695}, TEXT_ITS_CHAPTER{78935};
     const StoreCart * cart = StoreGetCart();
     if (!cart || !HasProduct()) return;
     const StoreRefusal refusal = cart->IsInCatalog(m_product) ? cart->CanAdd(m_product) : STORE_NOT_AVAILABLE;
@@ -243,7 +245,10 @@ void CDetails::ShowControls() {
     FrameShow(Child(CHILD_REASON), !isAllowed && !cart->Has(m_product));
     const bool isOwned = refusal == STORE_NOT_AVAILABLE && cart->IsOwned(m_product);
     CtlTextSetColor(Child(CHILD_REASON), isOwned ? WHITE : RED);
-    const CodedChar * reason = TextEncode(isOwned ? TEXT_OWNED : TEXT_NOT_AVAILABLE);
+    const bool isKeptOut = cart->IsInCatalog(m_product) && cart->IsKeptOut(m_product);
+    const CodedChar * reason = TextEncode(isOwned     ? TEXT_OWNED
+                                          : isKeptOut ? TEXT_NOT_WITH_CART
+                                                      : TEXT_NOT_AVAILABLE);
     if (refusal == STORE_NEEDS_ANY_CHAPTER) reason = TextEncode(TEXT_ANY_CHAPTER);
     if (refusal == STORE_NEEDS_FIRST_CHAPTER) reason = TextEncode(TEXT_FIRST_CHAPTER);
     if (refusal == STORE_NEEDS_ITS_CHAPTER) {
@@ -312,27 +317,18 @@ void CDetails::FollowLink(const LinkClicked & link) {
             return UiOpenUrlId(row.urls[link.link - 2]);
 }
 
-void CDetails::ShowSkills(bool isShown) {
-    FrameShow(Child(CHILD_SKILLS), isShown);
-    CtlBtnSetChecked(Child(CHILD_SHOW_SKILLS), isShown);
-}
-
 void CDetails::ToggleSkills() {
     StorePlayClick();
-    ShowSkills(!FrameIsShown(Child(CHILD_SKILLS)));
+    FrameShow(Child(CHILD_SKILLS), !FrameIsShown(Child(CHILD_SKILLS)));
+    CtlBtnSetChecked(Child(CHILD_SHOW_SKILLS), FrameIsShown(Child(CHILD_SKILLS)));
     FrameInvalidateLayout(Id());
 }
 
 void CDetails::CloseSkills(ChildClosing & close) {
     close.isRefused = true;  // it is only hidden
-    ShowSkills(false);
-}
-
-void CDetails::StepBack(StoreStepBack & back) {
-    if (!FrameIsVisible(Child(CHILD_SKILLS))) return;
-    ShowSkills(false);
-    back.isTaken = true;
+    HideSkills();
 }
 
 void StoreDetailsProc(const FrameMsg & msg) { UiCtlInstanceProc<CDetails>(msg); }
 void StoreDetailsShow(FrameId details, u32 product) { CtlCall(details, &CDetails::Show, product); }
+void StoreDetailsLeave(FrameId details) { CtlCall(details, &CDetails::HideSkills); }

@@ -81,8 +81,8 @@ void CPromo::OnCreate(FrameParam) {
     const StoreCart * cart = StoreGetCart();
     const u32 currency = cart ? cart->GetCurrency() : 0;
     for (u32 i = 0; i < ArrayLength(LINES); ++i) {
-        const FrameId text = FrameCreate(Id(), LINES[i].styles, FIRST_LINE + i, CtlTextProc,
-                                         TextEncode(LINES[i].texts[currency]));
+        const FrameId text = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | LINES[i].styles, FIRST_LINE + i,
+                                         CtlTextProc, TextEncode(LINES[i].texts[currency]));
         FrameSetTextStyle(text, LINES[i].textStyle);
         CtlTextSetColor(text, WHITE);
         CtlTextSetTextFlags(text, GR_FONT_SHADOW);

@@ -61,6 +61,10 @@ TEST_F(Views, ScrollWhatDoesNotFit) {
     Settle();
     EXPECT_EQ(PagePlace().y, -42);
 
+    CtlViewSetPage(view, 0, SizedProc);  // as high, but another one: it is read from its beginning
+    hand.bench.Step();
+    EXPECT_EQ(PagePlace().y, 0);
+
     s_pageSize = {500, 50};
     FrameRecalcSize(CtlViewGetPage(view));
     hand.bench.Step();

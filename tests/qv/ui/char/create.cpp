@@ -33,7 +33,15 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     for (const char * step : {"chapter", "profession", "sex", "look", "body"}) {
         player.Wait(1200);
         player.Picture(std::string("create_") + step);
-        player.Click("StateNext");
+        if (std::string_view(step) != "look") {
+            player.Click("StateNext");
+            continue;
+        }
+        player.Key(OS_KEY_TAB);  // the keys go through all that there is to choose, and on
+        player.Wait(600);
+        player.Picture("create_look_tab");
+        player.Key(OS_KEY_ENTER);
+        player.Until([&] { return player.Find("BodyScale"); });
     }
     player.Type("Sorrel Vane");  // that is somebody else's
     player.Wait(300);
@@ -137,6 +145,11 @@ TEST(CharCreate, CanBeGivenUp) {
         player.Picture("create_body_800");
         TextSetFeminine(!isWoman);  // as the other sex's card does
         player.Click("StepChapter");
+        FrameNotify(player.Await("Cards"), CardRefused{1});  // a campaign that he lacks
+        player.Await("Offer");
+        player.Picture("create_offer_800");
+        player.Key(OS_KEY_ESCAPE);
+        player.Until([&] { return !player.Find("Offer"); });
         player.Click("Back");
         player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
         player.Click("Back");

@@ -1,5 +1,6 @@
 // What the game's controls do, apart from how they look.
 #include "engine/controls/ctltextbtn.h"
+#include "engine/controls/view/ctltextml.h"
 #include "qv/const/constmission.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictldlg.h"
@@ -10,6 +11,7 @@
 #include "qv/ui/controls/uictlprogress.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictltip.h"
+#include "qv/ui/controls/uictlview.h"
 #include "qv/ui/uiapi.h"
 #include "testlib/uibench.h"
 
@@ -201,6 +203,24 @@ TEST(UiApi, WindowsKeepToTheNearestEdge) {
 }
 
 // --- what a server may send
+
+TEST(UiCtlView, ShowsAnotherTextFromItsBeginning) {
+    static constexpr CtlViewPage TEXT = {0, CtlTextMlProc};
+    UiBench bench;
+    const FrameId view = FrameCreate(FRAME_ROOT, CTLVIEW_STYLE_SCROLL_RIGHT, 1, UiCtlViewProc, &TEXT);
+    FrameSetRect(view, {100, 100}, {300, 40});
+    const auto show = [&](const std::u16string & word) {
+        std::u16string text;
+        for (u32 i = 0; i < 60; ++i) text += word;
+        UiCtlViewSetText(view, TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.c_str()}}));
+        bench.Settle();
+        return CtlViewGetScrollDataV(view).pos;
+    };
+    EXPECT_EQ(show(u"lantern "), 0);
+    CtlViewSetScrollPosV(view, 50);
+    EXPECT_EQ(show(u"lantern "), 50) << "he reads it";
+    EXPECT_EQ(show(u"harbour "), 0);
+}
 
 TEST(UiCtlProgress, SurvivesAnyNumber) {
     UiBench bench;

@@ -19,7 +19,11 @@
 #include "qv/ui/uiart.h"
 #include "testlib/uibench.h"
 
+static std::vector<CardChosen> s_chosen;
+
 static void GroundProc(const FrameMsg & msg) {
+    if (const auto * child = msg.As<FrameMsgChildNotify>())
+        if (const auto * chosen = child->notify.As<CardChosen>()) s_chosen.push_back(*chosen);
     if (msg.id != FrameMsgDraw::ID || !msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND)) return;
     const Rect2f & outer = msg.Data<FrameMsgDraw>().outer;
     FrameContentAddColor(msg.frame, outer, 0xFF303A44, FRAME_LAYER_GROUND);
@@ -56,6 +60,13 @@ TEST(UiSharedGallery, Cards) {
     shared.bench.Run(3000);
     shared.bench.Click({512, 400});
     EXPECT_EQ(UiCardSelectGetSelected(cards), 2u);
+    shared.bench.DoubleClick({512, 400});
+    EXPECT_TRUE(s_chosen.back().card == 2 && s_chosen.back().isDouble);
+    // Another card may have come there until the second press.
+    FrameTell<FrameMsgMouseDown>(FrameFind(cards),
+                                 {{FRAME_BUTTON_LEFT, true, {-0.25f, -0.2f}, true, 1, 0, 0}});
+    EXPECT_TRUE(s_chosen.back().card == 1 && !s_chosen.back().isDouble);
+    UiCardSelectSelect(cards, 2);
     shared.bench.Key(OS_KEY_RIGHT);
     EXPECT_EQ(UiCardSelectGetSelected(cards), 4u) << "over the disabled one";
     shared.bench.Key(OS_KEY_RIGHT);

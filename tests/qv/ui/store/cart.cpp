@@ -74,6 +74,8 @@ TEST(StoreCart, KnowsWhatGoesTogether) {
         for (const u32 product : test.cart) cart.Add(product);
         EXPECT_EQ(cart.CanAdd(test.product), test.refusal) << test.what;
         EXPECT_EQ(cart.GetMaximum(test.product), test.maximum) << test.what;
+        EXPECT_EQ(cart.IsKeptOut(test.product), test.refusal == STORE_NOT_AVAILABLE && !test.cart.empty())
+            << test.what;
     }
 
     // What is refused because he has it is another matter than what he may not have.

@@ -1,4 +1,5 @@
 // The shop's pages as a player sees them, with a stand-in for the window around them. The pictures are looked at.
+#include "engine/controls/ctltext.h"
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctlview.h"
@@ -97,6 +98,16 @@ protected:
     }
     void ClickChild(FrameId parent, u32 code) { Click(FrameGetChild(parent, code), FRAME_ROOT); }
 
+    void AddBack() {  // which leaves the page
+        s_left = 0;
+        const FrameId back = FrameCreate(shop, 0, CShop::BACK,
+                                         [](const FrameMsg & msg) { s_left += msg.Is<FrameMsgKeyDown>(); });
+        FrameSetRect(back, {10, 70}, {80, 30});
+        FrameSetDepth(back, 1);
+        FrameRegisterKey(back, OS_KEY_ESCAPE, FRAME_KEY_PRIORITY);
+    }
+
+    static inline u32 s_left;
     UiBench bench;
     FrameId shop = FRAME_NONE;
 };
@@ -138,12 +149,7 @@ TEST_F(StorePages, ABannerLeadsToItsProductAndIntoTheCart) {
     EXPECT_EQ(CShop::s_shop->checkouts, 1u);
 
     // Escape closes the list before it leaves the page below.
-    static u32 s_left;
-    const FrameId back =
-        FrameCreate(shop, 0, CShop::BACK, [](const FrameMsg & msg) { s_left += msg.Is<FrameMsgKeyDown>(); });
-    FrameSetRect(back, {10, 70}, {80, 30});
-    FrameSetDepth(back, 1);
-    FrameRegisterKey(back, OS_KEY_ESCAPE, FRAME_KEY_PRIORITY);
+    AddBack();
     bench.Key(OS_KEY_ESCAPE);
     bench.Run(1500);
     EXPECT_FALSE(FrameIsShown(list));
@@ -176,14 +182,23 @@ TEST_F(StorePages, ShowsWhatIsOffered) {
     EXPECT_TRUE(FrameIsShown(FrameGetChild(page, 9)));
     ClickChild(page, 8);
     EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
+    AddBack();
     ClickChild(page, 8);
-    EXPECT_TRUE(FrameAskAll<StoreStepBack>().isTaken) << "who goes back closes the list first";
+    bench.Key(OS_KEY_ESCAPE);
     EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
-    EXPECT_FALSE(FrameAskAll<StoreStepBack>().isTaken);
+    EXPECT_EQ(s_left, 0u);
+    ClickChild(page, 8);
+    FrameEnable(Child(CShop::CATALOG), false);  // as the page goes
+    EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
 }
 
 TEST_F(StorePages, Promotion) {
     Open(0);
+    const FrameId leave = FrameGetChild(Child(CShop::BAR), 2);
+    const f32 width = FrameGetGeometry(leave).size.x;
+    CtlTextSetText(FrameGetChild(leave, 0), u"Words that come later, and need more room");
+    bench.Run(100);
+    EXPECT_GT(FrameGetGeometry(leave).size.x, width);
     FrameDestroy(Child(CShop::START));
     FrameCreate(shop, 0, CShop::PROMO, StorePromoProc);
     FrameInvalidateLayout(shop);

@@ -2,6 +2,7 @@
 // player uses is open; of the others only the name is seen.
 #include "base/rtl/random.h"
 #include "engine/controls/ctltext.h"
+#include "engine/frame/input/frunused.h"
 #include "engine/text/text.h"
 #include "qv/const/constskin.h"
 #include "qv/const/consttext.h"
@@ -26,6 +27,9 @@ struct PickerParam {
     CharAppearance slot;
     u32 view;  // DollView, of the heads
     TextId title;
+};
+struct PickerLeft {  // by Tab
+    bool isBack;
 };
 
 class CPicker final : public UiCtlInstance {
@@ -206,7 +210,8 @@ void CPicker::OnKeyDown(const FrameMsgKeyDown & msg) {
         next = at >= COLUMNS ? at - COLUMNS : at + (Rows() - 1) * COLUMNS;
         if (next >= count) next -= COLUMNS;
         break;
-    default: return;
+    case OS_KEY_TAB: return Notify(PickerLeft{(msg.key.modifiers & FRAME_MODIFIER_SHIFT) != 0});
+    default: return FrameHandOnKey(Id(), msg.key);
     }
     m_param.context->SetLook(m_param.slot, next);
 }
@@ -238,7 +243,11 @@ class CLookPage final : public UiCtlInstance {
                         NAMES[i]);
         FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
         Handle<FrameMsgMouseFocusMoved>(&CLookPage::OnPointer);
+        for (u32 i = 0; i < CHILDREN; ++i) When(i, &CLookPage::OnLeft);
         OpenOnly(CHILD_STYLE);
+    }
+    void OnLeft(const PickerLeft & left) {
+        OpenOnly((m_opened + (left.isBack ? CHILDREN - 1 : 1)) % CHILDREN);
     }
     void OnShow(const FrameMsgShow & msg) override {  // hidden, it has lost the keys
         if (msg.isShown && Child(m_opened)) FrameSetFocus(Child(m_opened));

@@ -96,7 +96,7 @@ static f32 LineGap() {  // signs that fill their whole square want more air
 
 // The world behind the letters may be as light as they are, and full of lines.
 static void DrawVeil(FrameId line, const FrameMsgDraw & draw) {
-    constexpr u32 VEIL = 0x70000000;
+    constexpr u32 VEIL = 0xA0000000;
     constexpr f32 BESIDE = 3;
     if (!draw.Has(FRAME_LAYER_GROUND)) return;
     if (const f32 width = FrameCalcSize(line, {draw.size.x, 0}).x; width > 0)

@@ -107,8 +107,8 @@ private:
     void OnFoe(const ListSelected & selected) {
         const u32 index = selected.item;
         const bool isAny = !index || !VERIFY(index <= m_foes.size());
-        CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_TEXT)),
-                              TextEncode(isAny ? TEXT_ABOUT_ANY_FOE : m_foes[index - 1].description));
+        UiCtlViewSetText(Child(CHILD_TEXT),
+                         TextEncode(isAny ? TEXT_ABOUT_ANY_FOE : m_foes[index - 1].description));
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 HEIGHT = 120;

@@ -1,6 +1,7 @@
 // Outside: what starts the mission, what one does with members, who wants to join. Inside: the members, and whom to invite.
 #include "qv/ui/game/party/ptformation.h"
 #include "base/os/system/exetime.h"
+#include "net/gamelib/gmname.h"
 #include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
@@ -105,6 +106,7 @@ class CInner final : public UiCtlInstance {
         m_invitedMs = now;
         char16_t name[NAME_CHARS];
         CtlEditGetText(Child(CHILD_NAME), name, NAME_CHARS);
+        GmNameNormalize(name);
         if (*name)
             PartyCliInviteByName(name);
         else if (m_player)

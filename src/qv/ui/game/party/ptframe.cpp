@@ -15,6 +15,7 @@
 #include "qv/ui/game/party/ptwindows.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -107,8 +108,13 @@ private:
         ShowTitle();
         FitSize();
     }
-    // Letters may be larger, too: its rows are first laid out anew.
+    // Its rows are first laid out anew.
     void OnScreenSize() { FrameSubscribe<FrameMsgAfterRender>(Id()); }
+    void OnMoved(const FrameMsgMoved & moved) override {
+        const f32 pixel = FrameGetPixelSize();
+        if (std::exchange(m_pixel, pixel) != pixel) OnScreenSize();  // letters have another size
+        CPartyWindow::OnMoved(moved);
+    }
     void OnLaidOut() {
         FrameUnsubscribe<FrameMsgAfterRender>(Id());
         FitSize();
@@ -128,6 +134,7 @@ private:
     void OnAnother(const GmPartyWindow & window) { Notify(window); }
 
     u32 m_observed = 0;
+    f32 m_pixel = FrameGetPixelSize();
 };
 
 void CFrame::OnCreate(FrameParam) {

@@ -1,4 +1,5 @@
 // A new skill from the fallen. It answers the server once and then closes; when the offer is over, it closes by itself.
+// It may come in the middle of a fight: Escape stops a spell there, and does not decline.
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/char/chcli.h"

@@ -83,7 +83,12 @@ private:
         m_hasJustClosed = false;
         FrameUnsubscribe<FrameMsgTick>(Id());
     }
+    // The menu would come along, with another entry where he points.
+    void OnMoved(const FrameMsgMoved &) override { CloseMenu(); }
     void OpenMenu();
+    void CloseMenu() {
+        if (const FrameId menu = Child(CHILD_MENU)) FrameDestroy(menu);
+    }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
         constexpr f32 FAR = 4;
         if (!(mouse.buttons & FRAME_MOUSE_LEFT) || !Child(CHILD_MENU)) return;
@@ -106,7 +111,7 @@ private:
         if (const auto * entry = notify.As<ListActed>()) Choose(entry->item);
     }
     void Choose(u32 action) {
-        if (const FrameId menu = Child(CHILD_MENU)) FrameDestroy(menu);
+        CloseMenu();
         Notify(CharActionChosen{action});
     }
     void SetHotEntry(u32 action) {

@@ -10,6 +10,7 @@
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/controls/gmplace.h"
+#include <string_view>
 #include <vector>
 
 namespace {
@@ -99,6 +100,11 @@ void CFriendRename::OnType() {
     TextId fault = GmChatTextSanitize(clean, typed, NAME_CHARS, GcGetTerritory(), false, &failures)
                        ? TEXT_UNREADABLE
                        : TEXT_NONE;
+    for (char16_t * at = clean; *at; ++at) {  // it could begin markup: lists leave it out
+        if (*at != '<') continue;
+        *at = ' ';
+        fault = TEXT_UNREADABLE;
+    }
     if (fault == TEXT_NONE) {
         ChatFilterApply(clean, 1);
         if (StrCmp(clean, typed)) fault = TEXT_UNWANTED;
@@ -107,7 +113,8 @@ void CFriendRename::OnType() {
     for (usize i = 0; i < marks.size(); ++i) marks[i] = clean[i] != typed[i];
     CtlEditSetHighlights(Child(CHILD_NEW), static_cast<u32>(marks.size()), marks.data());
     ShowError(fault == TEXT_NONE ? nullptr : TextEncode(fault, {{TEXT_STR1, typed}}));
-    FrameEnable(Child(CHILD_OK), typed[0] && fault == TEXT_NONE);
+    const bool isEmpty = std::u16string_view(typed).find_first_not_of(u' ') == std::u16string_view::npos;
+    FrameEnable(Child(CHILD_OK), !isEmpty && fault == TEXT_NONE);
 }
 
 void CFriendRename::OnOk() {

@@ -148,7 +148,7 @@ void CVnItem::ShowItem() {
     GmItemImageSetFlags(Child(CHILD_IMAGE),
                         GM_ITEM_IMAGE_NO_TIP | (isUsed ? GM_ITEM_IMAGE_BADGE : GM_ITEM_IMAGE_PLAIN));
     CtlTextMlSetCodedText(Child(CHILD_NAME), name);
-    if (Child(CHILD_TEXT)) CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_TEXT)), text);
+    if (Child(CHILD_TEXT)) UiCtlViewSetText(Child(CHILD_TEXT), text);
     if (Child(CHILD_CUSTOMIZED)) {
         CtlTextMlSetColor(Child(CHILD_NAME), ItemCliHasDetailText(m_goods.item) ? CUSTOMIZED : PLAIN);
         ShowPart(CHILD_CUSTOMIZED, ItemCliHasDetailText(m_goods.item));

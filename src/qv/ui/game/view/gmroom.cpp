@@ -20,7 +20,8 @@ struct Stood {
     Coord2f parentSize;
     bool returns;
     bool isOpen;
-    f32 height;  // 0: its own
+    f32 height;   // 0: its own
+    Rect2f laid;  // where its form had it the last time
 };
 std::unordered_map<u32, Stood> s_stood;  // by the windows' codes
 
@@ -71,6 +72,8 @@ void FindRoom(FrameId frame) {
         return;
     }
     if (std::exchange(stood.returns, false) && isSameScreen) return Hang(frame, stood);
+    const Rect2f laid = RectOf(own);
+    if (wasOpen && stood.laid == laid) return;  // all are laid out anew: it stays
     const f32 lowest = MayBeSized(frame) ? BARS : 0, hidden = lowest - own.position.y;
     f32 height = wasOpen ? stood.height : 0;
     if (height > 0 && own.size.y > height) {  // its texts need more
@@ -80,7 +83,7 @@ void FindRoom(FrameId frame) {
         height = own.size.y -= hidden;
         FrameSetHeight(frame, height);
     }
-    stood = {{own.position.x, own.position.y + own.size.y}, own.parentSize, false, true, height};
+    stood = {{own.position.x, own.position.y + own.size.y}, own.parentSize, false, true, height, laid};
     const std::vector<Rect2f> others = OtherWindows(frame);
     const f32 right = own.parentSize.x - own.size.x, top = own.parentSize.y - own.size.y;
     const auto look = [&](f32 x, f32 y) -> Place {

@@ -272,6 +272,7 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     FrameCreate(Id(), 0, GM_CHILD_NEWS, GmNewsProc);
     if (MissionCliGetMapType() != MISSION_TYPE_HIDDEN)
         HelpGuideNoteMission(MissionCliGetMapId(), MissionCliGetMap());
+    if (!m_isObserver && PartyCliGetPartyId()) OnPartySet();  // he heard of it before he had a view
 }
 
 void CGmView::ListenToAll() {

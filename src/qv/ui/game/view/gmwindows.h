@@ -160,8 +160,7 @@ struct GmWindowRow {
     ROW(MISSIONS, MissionSelectProc /* const MissionChoice * */, \
         .name = u"SelectMission", .title = TextId{836}, .pref = PREF_WINDOW_MISSIONS) \
     ROW(SKILL_CAPTURE, LearnCaptureProc /* const SkillCaptureOffered * */, \
-        .name = u"DlgSkillCapture", .dialogFlags = GM_DLG_SIZED | UI_DLG_NO_ESCAPE /* it opens in fights */, \
-        .title = TextId{860}) \
+        .name = u"DlgSkillCapture", .dialogFlags = GM_DLG_SIZED | UI_DLG_NO_ESCAPE, .title = TextId{860}) \
     ROW(SKILL_PLACE, LearnPlaceProc /* const SkillPlaceOffered * */, \
         .name = u"DlgSkillPlace", .dialogFlags = UI_DLG_CLOSE) \
     ROW(TOME, LearnTomeProc /* const TomeOffered * */, .name = u"SkillTome", .pref = PREF_WINDOW_TOME) \

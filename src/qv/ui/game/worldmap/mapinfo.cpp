@@ -178,7 +178,7 @@ void CMapInfo::Refresh() {
     CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(row.nameText));
     const CodedChar * about = Describe(m_target.map, owner);
     if (MapInfoIsFarewell()) about = TextConcat(TextAppend(TextEncode(TEXT_FAREWELL), TEXT_PARAGRAPH), about);
-    CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_DESCRIPTION)), about);
+    UiCtlViewSetText(Child(CHILD_DESCRIPTION), about);
     if (owner) UiCtlTabardSet(Child(CHILD_TABARD), {0, &owner->tabard});
     FrameShow(Child(CHILD_TABARD), owner != nullptr);
 }

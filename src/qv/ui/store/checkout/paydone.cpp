@@ -4,6 +4,7 @@
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictlview.h"
 #include "qv/ui/store/checkout/checkout.h"
 #include "qv/ui/store/storecontrols.h"
 #include <algorithm>
@@ -36,9 +37,22 @@ private:
 
 }  // namespace
 
+// As wide as its view, so that lines stand in the middle of that.
+static void OrderProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgClassQuery::ID) {
+        msg.Data<FrameMsgClassQuery>().baseProc = CtlTextProc;
+        return;
+    }
+    FrameCallBaseProc(msg);
+    if (msg.id == FrameMsgMeasure::ID)
+        msg.Data<FrameMsgMeasure>().size.x = msg.Data<FrameMsgMeasure>().limit.x;
+}
+
 void CDone::OnCreate(FrameParam) {
     constexpr TextId TEXT_GO_ON{38394}, TEXT_CLOSE{38393};
-    FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_ORDER, CtlTextProc, nullptr, u"Order");
+    static constexpr CtlViewPage ORDER = {CTLTEXT_STYLE_CENTRE, OrderProc};
+    FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ORDER, UiCtlViewProc,
+                &ORDER, u"Order");
     FrameSubclass(FrameCreate(Id(), 0, CHILD_TOTALS, StoreTotalsProc, nullptr, u"Totals"), StorePanelProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_GO_ON, UiCtlBtnProc, TextEncode(TEXT_GO_ON), u"BtnGoOn");
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CLOSE, UiCtlBtnProc, TextEncode(TEXT_CLOSE), u"BtnClose");
@@ -62,7 +76,7 @@ void CDone::Show(const GcShopPurchased & purchased, bool isByPhone) {
         tell(cart->GetPhoneProduct(), 1);
     else if (cart)
         for (const StoreCart::Entry & entry : cart->Entries()) tell(entry.product, entry.count);
-    CtlTextSetCodedText(Child(CHILD_ORDER), text);
+    CtlTextSetCodedText(CtlViewGetPage(Child(CHILD_ORDER)), text);
     StoreTotalsSet(Child(CHILD_TOTALS), purchased.totals);
     FrameInvalidateLayout(Id());
 }

@@ -163,7 +163,8 @@ void CEntry::OnCreate(FrameParam country) {
     StoreImageCreate(Id(), CHILD_SIGN_2, 329735, {128, 44}, {{0, 0}, {1, 0.6875f}});
     FrameCreate(Id(), CTL_EDIT_STYLE_NUMERIC, CHILD_PHONE, UiCtlEditProc, nullptr, u"Phone");
     CtlEditSetMaxChars(Child(CHILD_PHONE), SHOP_PHONE_CHARS);
-    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_PAY, UiCtlBtnProc, TextEncode(TEXT_PAY), u"BtnPay");
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT, CHILD_PAY, UiCtlBtnProc,
+                TextEncode(TEXT_PAY), u"BtnPay");
     FrameCreate(Id(), 0, CHILD_PRICE, StorePriceTextProc);
     for (const u32 text : {CHILD_NAME, CHILD_TERMS}) FrameCreate(Id(), 0, text, CtlTextMlProc);
     FrameCreate(Id(), 0, CHILD_HOW, CtlTextMlProc, TextEncode(TEXT_HOW));

@@ -12,6 +12,7 @@
 #include "qv/state/msg/friend.h"
 #include "qv/ui/game/controls/gmgroup.h"
 #include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/social/friendrename.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
@@ -98,6 +99,15 @@ TEST(Friends, ComeGoAndChangeTheirNames) {
     player.Click(FrameGetChild(row, 0));
     player.Await("Ignore Wren Hallow");
     player.Picture("friends_menu");
+    TellFriend above = {.category = FRIEND_FRIEND, .status = FRIEND_ONLINE, .account = {{1}}};
+    StrCopy(above.name, u"Ada Brook", ArrayLength(above.name));
+    TopicBench::Receive(above, MSG_PROTOCOL_LOGIN);
+    player.Until([&] { return player.Sees("Ada Brook"); });
+    player.Wait(100);
+    EXPECT_FALSE(player.Find("Ignore Wren Hallow")) << "another entry would lie where he points";
+    TopicBench::Receive(TellFriendGone{.account = above.account}, MSG_PROTOCOL_LOGIN);
+    player.Wait(100);
+    player.Click(FrameGetChild(row, 0));
     player.Click("Ignore Wren Hallow");
     player.Until([] { return FriendFindByName(u"Wren Hallow")->category == FRIEND_IGNORED; });
     FriendMove(FriendFindByName(u"Wren Hallow")->friendId, FRIEND_FRIEND);
@@ -141,6 +151,14 @@ TEST(Friends, ComeGoAndChangeTheirNames) {
     EXPECT_EQ(StatusOf(u"Ilsa Wend"), FRIEND_OFFLINE);
     add("loud larkin");
     EXPECT_EQ(FriendCountInCategory(FRIEND_IGNORED), 0u);
+
+    for (const auto & [typed, isName] : {std::pair{"  ", false}, {"<3 Ilsa", false}, {"Ilsa", true}}) {
+        const FrameId dialog = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, 99,
+                                           FriendRenameProc, FriendFindByName(u"Ilsa Wend"));
+        player.Type(typed);
+        EXPECT_EQ(FrameIsEnabled(FrameGetChild(dialog, 0)), isName) << typed;
+        FrameDestroy(dialog);
+    }
 
     // A refusal leaves the list as it is, and the dialog open.
     const u32 ilsa = FriendFindByName(u"Ilsa Wend")->friendId;

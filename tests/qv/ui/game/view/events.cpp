@@ -138,6 +138,13 @@ TEST(GameView, ShowsWhatHasBefallenHimBefore) {
     player.Picture("view_found_dead");
     AvSetFocus(0);
     EXPECT_FALSE(CamGetMode(CAM_MODE_DEAD)) << "whoever comes next is alive";
+
+    // A server may tell of his party before it gives him control.
+    const FrameId before = GameView(), game = FrameGetParent(before);
+    const u32 code = FrameGetChildId(before), flags = 0;
+    FrameDestroy(before);
+    const FrameId view = FrameCreate(game, FRAME_STYLE_FILL_PARENT, code, GmViewProc, &flags);
+    EXPECT_TRUE(FrameGetChild(view, GM_CHILD_PARTY));
 }
 
 TEST(GameView, StaysWhateverItHears) {

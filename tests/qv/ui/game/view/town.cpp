@@ -209,6 +209,22 @@ TEST_F(Town, HasRoomForSeveralWindows) {
     EXPECT_EQ(covered(GmViewGetWindow(GameView(), GM_WINDOW_ATTRIBUTES), m_player.Find("Party")), 0);
     m_player.Picture("town_beside_party");
     m_player.Key('H');
+
+    // One that lies below another one stays there when all are laid out anew, as they are after minimising.
+    for (const u32 key : {'L', 'I'}) {
+        m_player.Key(key);
+        m_player.Wait(300);
+    }
+    const FrameId below = GmViewGetWindow(GameView(), GM_WINDOW_QUESTS);
+    const Coord2f place = FrameGetGeometry(below).position;
+    FrameMove(GmViewGetWindow(GameView(), GM_WINDOW_INVENTORY), place);
+    m_player.Wait(100);
+    m_player.Resize({0, 0});
+    m_player.Resize({1024, 768});
+    EXPECT_EQ(FrameGetGeometry(below).position, place);
+    m_player.Key('L');
+    m_player.Key('I');
+    m_player.Wait(300);
     for (const u32 key : {'L', 'I', 'H'}) {
         m_player.Key(key);
         m_player.Wait(300);

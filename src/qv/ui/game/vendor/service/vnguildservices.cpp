@@ -196,7 +196,7 @@ void CGuildServices::Show() {
         FrameSetUserData(Child(CHILD_ICON), service);
         FrameContentClear(Child(CHILD_ICON));
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(SERVICES[service].name));
-        CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_ABOUT)), TextEncode(SERVICES[service].description));
+        UiCtlViewSetText(Child(CHILD_ABOUT), TextEncode(SERVICES[service].description));
     }
     ShowButton(service);
 }

@@ -196,7 +196,7 @@ void CUnlockHero::Choose(u32 hero) {
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(row.nameText));
         CtlTextSetCodedText(Child(CHILD_PROFESSION),
                             TextEncode(ConstCharGetProfessionName(offer->second.profession)));
-        CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_STORY)), TextEncode(row.descriptionText));
+        UiCtlViewSetText(Child(CHILD_STORY), TextEncode(row.descriptionText));
     }
     ShowCost();
 }
