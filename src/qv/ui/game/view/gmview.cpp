@@ -358,16 +358,12 @@ void CGmView::OnTick(const FrameMsgTick & tick) {
 }
 
 void CGmView::OnTime(const FrameMsgTime & time) {
-    constexpr f32 PEACE = 8;  // seconds since somebody has hurt him
     ApplyView();
     if (!m_isObserver) GmWalkUpdate(time.seconds);
     AvSimulate(time.seconds);
     MissionCliTick(time.rawSeconds);
     m_outpostActions = std::max(m_outpostActions - time.seconds, 0.0f);
-    m_peaceSeconds += time.seconds;
-    if (m_hasSkillsToSee && m_peaceSeconds > PEACE && CharCliIsAlive() &&
-        std::exchange(m_hasSkillsToSee, false))
-        OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr);
+    ShowNewSkills();
 }
 
 // Who is under the pointer. Not looked for in every frame: nobody is as quick as that.

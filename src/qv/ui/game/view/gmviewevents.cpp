@@ -341,7 +341,6 @@ void CGmView::ListenToWindows() {
     Listen<SkillCaptureOffered>(&CGmView::OpenWith<GM_WINDOW_SKILL_CAPTURE, SkillCaptureOffered>);
     Listen<VoteOpened>(&CGmView::OpenWith<GM_WINDOW_VOTE, VoteOpened>);
     Listen<StatChanged>(&CGmView::OnStat);
-    Listen<PlayerHurt>(&CGmView::OnHurt);
     Listen<DeckBuilderToggle>(&CGmView::OnDeckBuilder);
     Listen<DyeOpen>(&CGmView::OpenWith<GM_WINDOW_DYE, DyeOpen>);
     Listen<HelpOpen>(&CGmView::Open<GM_WINDOW_HELP>);
@@ -394,12 +393,25 @@ void CGmView::OnFeats(const FeatBoardOpened & opened) {
     if (const FrameId frame = OpenWindow(GM_WINDOW_FEATS, nullptr)) FrameSend(frame, opened);
 }
 
+static std::u16string OwnName() {
+    const char16_t * const name = CharCliPlayerGetCharName(MissionCliGetPlayerId());
+    return name ? name : u"";
+}
+
 // The first levels teach what skills are for.
 void CGmView::OnStat(const StatChanged & changed) {
     constexpr u32 FIRST_LEVEL_UP = 2, TRAINING_MAP = 212;
     const bool isMatch = MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP;
     if (changed.stat != CHAR_STAT_LEVEL || isMatch || MissionCliGetMapId() == TRAINING_MAP) return;
-    m_hasSkillsToSee |= CharCliStatGet(CHAR_STAT_LEVEL) == FIRST_LEVEL_UP;
+    if (CharCliStatGet(CHAR_STAT_LEVEL) == FIRST_LEVEL_UP) GmContextGet()->learner = OwnName();
+}
+
+// Where he can change them, and nobody fights behind the window.
+void CGmView::ShowNewSkills() {
+    std::u16string & learner = GmContextGet()->learner;
+    if (m_isGameMap || learner.empty() || learner != OwnName()) return;
+    learner.clear();
+    OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr);
 }
 
 void CGmView::OnTome(const TomeOffered & offered) {

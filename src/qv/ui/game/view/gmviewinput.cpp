@@ -209,6 +209,8 @@ bool CGmView::TakesTargetKey(u32 action, bool isBackward) {
     case CONST_KEY_TARGET_NEXT_FOE: Cycle(foes, !isBackward); return true;
     case CONST_KEY_TARGET_PREVIOUS_FOE: Cycle(foes, isBackward); return true;
     case CONST_KEY_TARGET_NEAREST_FRIEND:
+        if (!m_isGameMap && AvFilter(AvSelectGetManualTarget(), FRIENDS_IN_TOWN))
+            return AvTargetNext(FRIENDS_IN_TOWN), true;  // in a crowd the nearest is rarely meant
         AvTargetNearest(!m_isGameMap ? FRIENDS_IN_TOWN : FRIENDS | (m_isObserver ? 0 : AV_MASK_NO_FOCUS));
         return true;
     case CONST_KEY_TARGET_NEAREST_ITEM: AvTargetNearest(THINGS); return true;

@@ -304,7 +304,7 @@ private:
     void OnFeats(const FeatBoardOpened & opened);
     void OnDeckBuilder(const DeckBuilderToggle & toggle) { ToggleWindow(GM_WINDOW_DECK_BUILDER, &toggle); }
     void OnStat(const StatChanged & changed);
-    void OnHurt() { m_peaceSeconds = 0; }
+    void ShowNewSkills();
     void OnTome(const TomeOffered & offered);
     void OnSkillPlace(const SkillPlaceOffered & offered);
     void OnDialog(const DialogOpened & dialog);
@@ -431,8 +431,6 @@ private:
     u32 m_spawnedParties = 0;
     f32 m_chatHeight = 0;  // that it has by itself; 0: not known yet
     f32 m_outpostActions = 0;
-    f32 m_peaceSeconds = 0;
-    bool m_hasSkillsToSee = false;   // once nobody fights him
     FrameId m_writing = FRAME_NONE;  // where he wrote when the scene began
 
     bool m_echoesSkills = false;  // from here on: game masters

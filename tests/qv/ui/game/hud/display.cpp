@@ -27,7 +27,8 @@ TEST(Display, TellsWhatGoesOn) {
     EXPECT_FALSE(player.Sees("Points to spend"));
     say(u"/experience 1000");
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_LEVEL), 2u);
-    EXPECT_TRUE(player.Sees("Points to spend"));
+    EXPECT_TRUE(GmViewGetWindow(view, GM_WINDOW_DECK_BUILDER)) << "to spend his first points";
+    FrameBroadcast(DeckBuilderToggle{});
 
     say(u"/clock 95");
     say(u"/progress");
@@ -48,7 +49,6 @@ TEST(Display, TellsWhatGoesOn) {
     player.Until([&] { return !player.Sees("This skill is ready"); });
     player.Wait(500);
     EXPECT_FALSE(player.Sees("This skill is ready")) << "it has not waited twice";
-    player.Until([&] { return !player.Sees("Points to spend"); });  // the window of the first points has come
     say(u"/experience 4000");
     player.Click("Points to spend");
     player.Wait(100);

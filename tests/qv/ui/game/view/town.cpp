@@ -4,6 +4,8 @@
 #include "engine/map/map.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chclimove.h"
+#include "qv/char/chclistat.h"
+#include "qv/comm/comm.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include <cmath>
@@ -177,7 +179,23 @@ TEST_F(Town, GoesWhereTheViewLooks) {
     OsInputPostEvent({OS_INPUT_KEY_UP, 0, 0, 'S', 0, nullptr});
 }
 
+// They can be changed nowhere else, and the window would cover a fight.
+TEST_F(Town, ShowsWhatHeHasLearnedOutside) {
+    const auto isShown = [] { return GmViewGetWindow(GameView(), GM_WINDOW_DECK_BUILDER) != FRAME_NONE; };
+    GoTo(m_player, WILDS);
+    ASSERT_TRUE(CommSendChat(u"/experience 1700", 0));
+    m_player.Until([] { return CharCliStatGet(CHAR_STAT_LEVEL) == 2; });
+    m_player.Wait(10000);
+    EXPECT_FALSE(isShown());
+    GoTo(m_player, TOWN);
+    EXPECT_TRUE(isShown());
+}
+
 TEST_F(Town, LetsWindowsOpenByKeys) {
+    m_player.Key('V');
+    const u32 nearest = AvSelectGetManualTarget();
+    m_player.Key('V');
+    EXPECT_NE(AvSelectGetManualTarget(), nearest) << "the next one, in a crowd";
     m_player.Key('I');
     m_player.Wait(500);
     EXPECT_TRUE(GmViewGetWindow(m_view, GM_WINDOW_INVENTORY));
