@@ -3,6 +3,7 @@
 #include "engine/agent/agent.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
+#include "qv/char/chclimove.h"
 #include "qv/char/chcliskill.h"
 #include "qv/const/constkey.h"
 #include "qv/ui/game/camera/gmcam.h"
@@ -429,6 +430,19 @@ TEST_F(Figure, LeavesTheGatewaysFloorBehind) {
     Press('W');
     EXPECT_GT(Watch(1500, "goes on"), 100);
     Release('W');
+
+    // By a click through it, which a key ends behind it.
+    AtServer([&](GameInstance & instance, GameAgent & own) { GameJump(instance, own, GATEWAY); });
+    m_player.Wait(500);
+    CharCliGoToPoint({0, TOWN_WALL_Y - 700, 0});
+    m_player.Wait(500);
+    Press('W');
+    m_player.Wait(100);
+    Release('W');
+    m_player.Wait(3000);
+    AtServer(
+        [](GameInstance & instance, GameAgent & own) { EXPECT_EQ(GamePointOf(instance, own).plane, 0u); });
+    EXPECT_EQ(AgentGetPoint(Own()).plane, 0u) << "at his client, too";
 }
 
 TEST_F(Figure, StaysInSilences) {

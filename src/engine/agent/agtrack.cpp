@@ -13,7 +13,9 @@ static bool IsSamePlace(const AgentPoint & a, const AgentPoint & b) { return a.x
 // On foot. The map searches a way only when the straight one is short enough, and worth it.
 static bool IsWithin(const AgentPoint & a, const AgentPoint & b, f32 limit) {
     const f32 distSq = DistSq(a, b);
-    return distSq <= limit * limit && (distSq <= 1 || MapQueryPathLength(a, b, limit, false) <= limit);
+    const bool isThere =
+        distSq <= 1 && a.plane == b.plane;  // and not on a floor above it, or one that ends elsewhere
+    return distSq <= limit * limit && (isThere || MapQueryPathLength(a, b, limit, false) <= limit);
 }
 
 static i32 Since(u32 earlier, u32 later) { return static_cast<i32>(later - earlier); }
