@@ -42,7 +42,7 @@ static void OnView(GamePlayer & player) {
 
 struct LastPlace {  // of who was cut off
     u32 map;
-    Coord2f point;
+    MapPos point;
     u32 morale;
 };
 
@@ -70,7 +70,8 @@ static LastPlace FindStart(const GamePlayer & player) {
     if (last != player.character->blocks.end() && last->second.size() == sizeof(place))
         std::memcpy(&place, last->second.data(), sizeof(place));
     if (map == place.map && map == player.cameFrom) return place;
-    return {map, GameFindRoom(*player.instance, GameGetSpawn(map, player.gate).point), MORALE_NEUTRAL};
+    const Coord2f room = GameFindRoom(*player.instance, GameGetSpawn(map, player.gate).point);
+    return {map, {room.x, room.y}, MORALE_NEUTRAL};
 }
 
 // The others know him before his map stands: he may be of their party. Of who only watches nobody hears.
@@ -88,10 +89,11 @@ static void OnAgents(GamePlayer & player) {
         own.team = player.team;
         own.player = &player;
         own.level = GameLevelOf(player);
-        own.point = own.home = start.point;
+        own.point = own.home = {start.point.x, start.point.y};
         own.actedMs = GameGetWorld(instance).time;
         GameAgent & added = GameAdd(instance, own);
         player.agent = added.id;
+        if (start.point.plane) GameJump(instance, added, start.point);  // on a bridge, not below it
         const f32 turn = GameGetSpawn(instance.place.map, player.gate).facing;
         GameFace(instance, added, {own.point.x + 100 * std::cos(turn), own.point.y + 100 * std::sin(turn)});
         GameArm(instance, added, GameOutfitOf(player));
@@ -134,7 +136,7 @@ static void OnWindows(GamePlayer & player) {
 static void OnKeep(GamePlayer & player) {
     const GameAgent * agent = GameAgentOf(player);
     if (!agent) return;
-    const LastPlace place = {player.instance->place.map, GameWhere(*player.instance, *agent),
+    const LastPlace place = {player.instance->place.map, GamePointOf(*player.instance, *agent),
                              GameMoraleOf(*player.instance, agent->id)};
     player.character->blocks["point"].assign(reinterpret_cast<const char *>(&place), sizeof(place));
 }

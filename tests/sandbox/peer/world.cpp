@@ -105,6 +105,21 @@ TEST(PeerWorld, WhoTalksWalksThereFirst) {
     EXPECT_GT(visitor.Where(visitor.player.agent).x, 400);
 }
 
+TEST(PeerWorld, WhoWasOnABridgeComesBackOntoIt) {
+    PeerGame game;
+    GameCharacter kept;
+    {
+        Visitor visitor(game, u"Maren Tal", 6);
+        GameJump(*visitor.player.instance, visitor.Own(), {0, -2000, 1});
+        game.Leave(&visitor.player);
+        kept = visitor.character;
+    }
+    Visitor visitor(game, u"Maren Tal", 6, kept, 6);
+    const MapPos at = GamePointOf(*visitor.player.instance, visitor.Own());
+    EXPECT_EQ(at.y, -2000);
+    EXPECT_EQ(at.plane, 1u);
+}
+
 TEST(PeerWorld, GesturesAreSeenByWhoeverIsThere) {
     PeerGame game;
     Visitor one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5);
