@@ -386,6 +386,7 @@ TEST_F(Figure, RunsByBothButtons) {
     const Coord2i pixel = PixelOf(foe);
     post(OS_INPUT_MOUSE_MOVE, pixel, FRAME_BUTTON_LEFT);
     post(OS_INPUT_BUTTON_DOWN, pixel, FRAME_BUTTON_LEFT);
+    Watch(120, "clicks");
     post(OS_INPUT_BUTTON_DOWN, pixel, FRAME_BUTTON_RIGHT);
     post(OS_INPUT_BUTTON_UP, pixel, FRAME_BUTTON_LEFT);
     Watch(3000, "looks round");

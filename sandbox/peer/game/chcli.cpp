@@ -41,9 +41,10 @@ static void OnView(GamePlayer & player) {
 }
 
 struct LastPlace {  // of who was cut off
-    u32 map;
-    MapPos point;
-    u32 morale;
+    u32 map = 0;
+    Coord2f point = {};
+    u32 morale = MORALE_NEUTRAL;  // older servers kept neither this
+    u32 plane = 0;                // nor this
 };
 
 Coord2f GameFindRoom(GameInstance & instance, const Coord2f & point) {
@@ -67,11 +68,10 @@ static LastPlace FindStart(const GamePlayer & player) {
     const u32 map = player.instance->place.map;
     const auto last = player.character->blocks.find("point");
     LastPlace place = {};
-    if (last != player.character->blocks.end() && last->second.size() == sizeof(place))
-        std::memcpy(&place, last->second.data(), sizeof(place));
+    if (last != player.character->blocks.end())
+        std::memcpy(&place, last->second.data(), std::min(last->second.size(), sizeof(place)));
     if (map == place.map && map == player.cameFrom) return place;
-    const Coord2f room = GameFindRoom(*player.instance, GameGetSpawn(map, player.gate).point);
-    return {map, {room.x, room.y}, MORALE_NEUTRAL};
+    return {map, GameFindRoom(*player.instance, GameGetSpawn(map, player.gate).point)};
 }
 
 // The others know him before his map stands: he may be of their party. Of who only watches nobody hears.
@@ -89,19 +89,20 @@ static void OnAgents(GamePlayer & player) {
         own.team = player.team;
         own.player = &player;
         own.level = GameLevelOf(player);
-        own.point = own.home = {start.point.x, start.point.y};
+        own.point = own.home = start.point;
         own.actedMs = GameGetWorld(instance).time;
         GameAgent & added = GameAdd(instance, own);
         player.agent = added.id;
-        if (start.point.plane) GameJump(instance, added, start.point);  // on a bridge, not below it
+        if (start.plane)  // on a bridge, not below it
+            GameJump(instance, added, {start.point.x, start.point.y, start.plane});
         const f32 turn = GameGetSpawn(instance.place.map, player.gate).facing;
         GameFace(instance, added, {own.point.x + 100 * std::cos(turn), own.point.y + 100 * std::sin(turn)});
         GameArm(instance, added, GameOutfitOf(player));
         if (start.morale != MORALE_NEUTRAL) GameSetMorale(instance, added.id, start.morale);
     }
     player.isInside = true;
-    player.isRefused =
-        true;  // where there is no room elsewhere he arrives in a gate, and does not want to go again
+    // Where there is no room elsewhere he arrives in a gate, and does not want to go again.
+    player.isRefused = true;
     if (player.agent) GameTellAgent(player, *GameAgentOf(player));
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
         if (id != player.agent) GameTellAgent(player, agent);
@@ -136,8 +137,9 @@ static void OnWindows(GamePlayer & player) {
 static void OnKeep(GamePlayer & player) {
     const GameAgent * agent = GameAgentOf(player);
     if (!agent) return;
-    const LastPlace place = {player.instance->place.map, GamePointOf(*player.instance, *agent),
-                             GameMoraleOf(*player.instance, agent->id)};
+    const MapPos at = GamePointOf(*player.instance, *agent);
+    const LastPlace place = {
+        player.instance->place.map, {at.x, at.y}, GameMoraleOf(*player.instance, agent->id), at.plane};
     player.character->blocks["point"].assign(reinterpret_cast<const char *>(&place), sizeof(place));
 }
 static void OnLeave(GamePlayer & player) {
@@ -303,6 +305,7 @@ static void DoDance(GamePlayer & player, const std::string &) {
     GameAgent * const own = BeginGesture(player);
     if (!own) return;
     own->dancedMs = own->actedMs;
+    own->order = {};  // he stays here
     GameTellFact(player, TellDance);
 }
 

@@ -334,6 +334,7 @@ static void PressFocus(const EventMouse & event) {
 // Two clicks on two frames are no double click, however near they lie. Nor is the second one meant for what has come to
 // the place of a frame that the first one has closed: true then.
 static bool IsLeftOver(Frame * hit, EventMouse * event) {
+    if (!std::isfinite(event->x)) return false;  // somebody holds the mouse: that is no other frame
     const Frame * const first = std::exchange(s_lastPressed, hit);
     if (!event->doubleClick || first == hit) return false;
     event->doubleClick = 0;

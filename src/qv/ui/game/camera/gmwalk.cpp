@@ -61,7 +61,7 @@ struct Walk {
     Cursor cursor;
     u32 buttons = 0;      // the left one only when it walks
     u32 held = 0;         // all that are down on the world
-    u32 clicked = 0;      // ms: when the left one went down alone
+    u32 joined = 0;       // ms: when the right one came to the left one
     bool isBoth = false;  // he runs by them
     Coord2f steer = {0, 0};
     u32 steerSent = 0;  // ms; 0: not yet
@@ -225,7 +225,7 @@ bool UpdateSteer(const Coord2f & from) {
 void UpdateButtons() {
     constexpr u32 CLICK_MS = 100;
     if ((s_walk.held & BOTH) != BOTH) s_walk.isBoth = false;
-    if ((s_walk.held & BOTH) != BOTH || s_walk.isBoth || Now() - s_walk.clicked < CLICK_MS) return;
+    if ((s_walk.held & BOTH) != BOTH || s_walk.isBoth || Now() - s_walk.joined < CLICK_MS) return;
     s_walk.isBoth = true;
     s_walk.buttons |= BUTTON_LEFT;
     s_walk.cursor = {};
@@ -432,9 +432,9 @@ static void Leave() {  // what he does by the keys
 }
 
 void GmWalkSuspend() {
+    s_walk.later.reset();
     Leave();
     s_walk.dest = NO_DEST;  // who wants to go there again is heard
-    s_walk.later.reset();
 }
 
 void GmWalkStopAutoRun() { s_walk.keys.runsOn = false; }
@@ -585,7 +585,8 @@ void GmWalkMouseMove(const Coord2f & point) {
 }
 
 void GmWalkMouseButtons(u32 buttons) {
-    if (buttons == BUTTON_LEFT && !s_walk.held) s_walk.clicked = Now();
+    const bool isClick = s_walk.held == BUTTON_LEFT && !s_walk.cursor.isSteering;
+    if (isClick && (buttons & BOTH) == BOTH) s_walk.joined = Now();
     s_walk.held = buttons;
     s_walk.buttons = (s_walk.buttons & BUTTON_LEFT) | (buttons & BUTTONS & ~BUTTON_LEFT);
     if (s_walk.buttons & ~BUTTON_LEFT) EndCursor();
