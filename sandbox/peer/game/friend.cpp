@@ -268,4 +268,4 @@ const GameCommand COMMANDS[] = {
 }  // namespace
 
 const PeerTopic PEER_FRIEND = {
-    .commands = COMMANDS, .login = LOGIN, .onWindows = OnPresence, .onLeave = OnLeave};
+    .commands = COMMANDS, .login = LOGIN, .onEnter = OnPresence, .onLeave = OnLeave};

@@ -97,13 +97,20 @@ static u64 AgeOf(u64 time) {  // none, where the clock was ahead then
     return now > time ? now - time : 0;
 }
 
+struct Presence {  // a player's, also while he loads
+    static constexpr Topic TOPIC = TOPIC_GLDCLI;
+
+    bool isHere = false;
+};
 static u32 StatusOf(const GameGuildMember & member) {
     if (member.account.empty()) return member.status;
     u32 status = FRIEND_OFFLINE;
-    ForEachOf(member.account, [&](const GamePlayer & player) {
-        const std::string wish = player.account ? player.account->blocks["friendstatus"] : "";
-        status = wish.empty() ? u32{FRIEND_ONLINE} : static_cast<u8>(wish[0]);
-    });
+    for (GameInstance & instance : GetPeerGame()->Instances())
+        for (GamePlayer * player : instance.players) {
+            if (!player->states.Get<Presence>().isHere || AccountOf(*player) != member.account) continue;
+            const std::string wish = player->account ? player->account->blocks["friendstatus"] : "";
+            status = wish.empty() ? u32{FRIEND_ONLINE} : static_cast<u8>(wish[0]);
+        }
     return status;
 }
 static void TellMember(GamePlayer & player, const GameGuildMember & member) {
@@ -290,7 +297,12 @@ void GameGuildTellPresence(const std::string & account) {
     for (GameGuild & guild : All().all)
         if (const GameGuildMember * const member = guild.Find(account)) TellMembers(guild, *member);
 }
-static void OnWindows(GamePlayer & player) {
+static void OnEnter(GamePlayer & player) {
+    if (player.isScripted) return;
+    player.states.Get<Presence>().isHere = true;
+    GameGuildTellPresence(AccountOf(player));
+}
+static void OnWindows(GamePlayer & player) {  // he may be another one of his account
     if (!player.isScripted) GameGuildTellPresence(AccountOf(player));
 }
 static void OnKeep(GamePlayer & player) {
@@ -298,7 +310,7 @@ static void OnKeep(GamePlayer & player) {
     if (guild && player.isInside) guild->Find(AccountOf(player))->seen = TimeGetRealTime();
 }
 static void OnLeave(GamePlayer & player) {
-    player.isInside = false;
+    player.isInside = player.states.Get<Presence>().isHere = false;
     OnWindows(player);
 }
 
@@ -666,6 +678,7 @@ static const GameCommand COMMANDS[] = {
     {"comrade", "a member of the Lamplighters comes or goes", DoComrade}};
 const PeerTopic PEER_GLDCLI = {.handlers = HANDLERS,
                                .commands = COMMANDS,
+                               .onEnter = OnEnter,
                                .onView = OnView,
                                .onWindows = OnWindows,
                                .onAgent = TellCape,

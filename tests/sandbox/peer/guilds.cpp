@@ -243,6 +243,17 @@ TEST(PeerGuildsOnline, SeeWhoHides) {
     EXPECT_EQ(status(), u32{FRIEND_ONLINE});
     EXPECT_EQ(login.Done(AskFriendStatus{.status = FRIEND_OFFLINE}), 0u);
     EXPECT_EQ(status(), u32{FRIEND_OFFLINE});
+    EXPECT_EQ(login.Done(AskFriendStatus{.status = FRIEND_ONLINE}), 0u);
+    const auto leave = [&] {
+        peer.Run([&] { peer.Game().Leave(&hider->player); });
+        return status();
+    };
+    EXPECT_EQ(leave(), u32{FRIEND_OFFLINE});
+    peer.Run([&] {
+        hider->player.account = peer.Accounts().Find("friend@sandbox.invalid");
+        peer.Game().Enter(&hider->player, {.map = 6});
+    });
+    EXPECT_EQ(status(), u32{FRIEND_ONLINE}) << "he loads, and is not away";
     peer.Run([&] { mate.reset(), hider.reset(); });
 }
 
