@@ -387,9 +387,12 @@ static void ChangeMember(GamePlayer & player, u32 transaction, const char16_t * 
         return !each.isGreeting && GameIsSameName(each.name, name);
     });
     if (found == guild->members.end()) return Answer(player, transaction, GUILD_RESULT_NO_MEMBER);
-    const u32 result = found->rank >= own ? u32{GUILD_RESULT_TOO_HIGH} : change(*found);
-    if (!result && !found->rank) Remove(*guild, found->id);
-    if (!result && found->rank) SetRank(*guild, *found, found->rank);
+    const u32 former = found->rank;
+    const u32 result = former >= own ? u32{GUILD_RESULT_TOO_HIGH} : change(*found);
+    if (!result && !found->rank)
+        found->rank = former, Remove(*guild, found->id);  // who was a member hears that he is none
+    else if (!result)
+        SetRank(*guild, *found, found->rank);
     Answer(player, transaction, result);
 }
 
@@ -449,7 +452,8 @@ GameGuild * GameGuildOf(const GameParty & party) {
 }
 void GameGuildHasFought(GameGuild & guild, const std::u16string & against, bool hasWon) {
     constexpr u32 USUAL = 1000, EACH = 10, FIRST = 1255;  // the first of all guilds, each point a place
-    guild.rating = (guild.rating ? guild.rating : USUAL) + (hasWon ? EACH : 0) - (hasWon ? 0 : EACH);
+    const u32 before = guild.rating ? guild.rating : USUAL;
+    guild.rating = hasWon ? before + EACH : std::max(before, EACH + 1) - EACH;
     guild.place = FIRST - std::min(guild.rating, FIRST - 1);
     guild.wins += hasWon;
     ForEachOnline(guild, TellOwn);
@@ -464,6 +468,7 @@ static u32 InvitePerson(GamePlayer & player, GameGuild & guild, const char16_t *
     const GameGuild * const his = All().FindOf(invited.account);
     if (his == &guild) return GUILD_RESULT_IS_MEMBER;
     if (his && rank != GUILD_GUEST) return GUILD_RESULT_IN_OTHER_GUILD;
+    if (rank == GUILD_GUEST && guild.status < GUILD_HAS_HALL) return GUILD_RESULT_TOO_SMALL;
     if (const GameGuildMember * const known = guild.Find(invited.account)) {
         if (!known->isGreeting && known->rank >= rank) return GUILD_RESULT_WAS_INVITED;
         Remove(guild, known->id);
@@ -486,6 +491,7 @@ static u32 InviteGuild(GamePlayer & player, GameGuild & own, const char16_t * na
     if (other->FindOffer(own.id)) return GUILD_RESULT_IN_OTHER_GUILD;
     if (other->leader != other->id || LeadsOthers(*other)) return GUILD_RESULT_IN_OTHER_ALLIANCE;
     if (other->status < GUILD_HAS_TABARD) return GUILD_RESULT_TOO_SMALL;
+    if (!other->Leader()) return GUILD_RESULT_NO_LEADER;
     other->offers.push_back({++All().lastId, own.id, player.character->name, TimeGetRealTime()});
     ForEachOnline(*other, [&](GamePlayer & member) { TellInvitation(member, other->offers.back()); });
     TellAlliances();
