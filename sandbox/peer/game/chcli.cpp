@@ -98,8 +98,8 @@ static void OnAgents(GamePlayer & player) {
         if (start.morale != MORALE_NEUTRAL) GameSetMorale(instance, added.id, start.morale);
     }
     player.isInside = true;
-    player.isRefused =
-        true;  // where there is no room elsewhere he arrives in a gate, and does not want to go again
+    // Where there is no room elsewhere he arrives in a gate, and does not want to go again.
+    player.isRefused = true;
     if (player.agent) GameTellAgent(player, *GameAgentOf(player));
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
         if (id != player.agent) GameTellAgent(player, agent);

@@ -518,6 +518,7 @@ static GameParty & PartyFor(GamePlayer & player) {
     auto & blocks = player.character->blocks;
     GameInstance & here = *player.instance;
     const bool goesAlong = blocks.erase(GOES_ALONG) != 0, isBack = IsBack(player);
+    As(player).isBack = isBack && !goesAlong;
     const std::string name = blocks[NAME], leader = blocks[LEADER];
     if (player.isScripted || name.empty() || (!goesAlong && !isBack)) return NewParty(here, player);
     for (auto & [id, party] : In(here).parties) {
@@ -545,7 +546,7 @@ static void OnAgents(GamePlayer & player) {
     As(player).flags = PARTY_PLAYER_PRESENT;
     As(player).enteredMs = GameGetWorld(here).time;
     TellAbout(party, Describe(party, player));
-    if (IsBack(player)) TellMates(party, player, " is back.");
+    if (As(player).isBack) TellMates(party, player, " is back.");
     if (party.leader == NameOf(player) || !party.players[0]->isInside) Lead(party, player);
     const std::string henchmen = player.character->blocks["henchmen"];
     for (const char kind : henchmen) {

@@ -179,6 +179,7 @@ TEST(PeerParties, StrangersDoNotComeBetweenFriends) {
     Pass(game, PATIENCE_MS);
     ASSERT_EQ(guest->Heard<PartyTellInvite>().size(), 1u);
     const u32 strangers = guest->Heard<PartyTellInvite>()[0].party;
+    game.Run([] { EXPECT_EQ(GameFindMadeUp(u"corrie vane"), u"Corrie Vane") << "he can ignore her"; });
     const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
     leader->Send(PartyInvitePlayer{.player = guest->player.number});
     const PartyTellInvite last = guest->Heard<PartyTellInvite>().back();
