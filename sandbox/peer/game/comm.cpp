@@ -34,15 +34,15 @@ void GameTellRefused(GamePlayer & player, GameRefusal why, const CodedChar * her
 // --- lines
 
 static void ToTeam(GamePlayer & player, const char16_t * text) {
-    if (player.isObserver) {  // nobody was told of him
-        ChatTellNamed line = {.channel = CHAT_TEAM};
-        GamePut(line.text, text);
-        GamePut(line.name, player.character->name.c_str());
-        return GameSendTeam(player, line);
-    }
+    ChatTellNamed named = {.channel = CHAT_TEAM};  // for whom his number says nothing
+    GamePut(named.text, text);
+    GamePut(named.name, player.character->name.c_str());
+    if (player.isObserver) return GameSendTeam(player, named);
     ChatTellPlayer line = {.channel = CHAT_TEAM, .player = player.number};
     GamePut(line.text, text);
     GameSendTeam(player, line);
+    for (GamePlayer * other : player.instance->players)
+        if (!other->isInside && GameIsOneTeam(player, *other)) other->Send(named);
 }
 static void ToInstance(GamePlayer & player, ChatChannel channel, const char16_t * text) {
     if (player.isObserver) return ToTeam(player, text);

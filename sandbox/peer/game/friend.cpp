@@ -57,6 +57,8 @@ List FirstFriends() {
 }  // namespace
 
 std::u16string GameFindMadeUp(const std::u16string & name) {
+    const GamePlayer * const met = GetPeerGame()->Find(name);
+    if (met && met->isScripted) return met->character->name;
     for (const Known & known : FirstFriends())
         if (known.status != FRIEND_OFFLINE &&
             (GameIsSameName(name, known.name) || GameIsSameName(name, known.character)))
@@ -268,4 +270,4 @@ const GameCommand COMMANDS[] = {
 }  // namespace
 
 const PeerTopic PEER_FRIEND = {
-    .commands = COMMANDS, .login = LOGIN, .onWindows = OnPresence, .onLeave = OnLeave};
+    .commands = COMMANDS, .login = LOGIN, .onEnter = OnPresence, .onLeave = OnLeave};

@@ -37,6 +37,7 @@ struct GameMember {  // what a player is in his party
     u32 called = 0;       // an agent whom the others shall attack
     u32 enteredMs = 0;
     bool wasInvited = false;  // by strangers, since he came
+    bool isBack = false;      // he was away for a while
 };
 GameParty * GamePartyOf(const GamePlayer & player);  // null: he only watches
 GameParty * GameFindParty(GameInstance & instance, u32 id);

@@ -97,13 +97,20 @@ static u64 AgeOf(u64 time) {  // none, where the clock was ahead then
     return now > time ? now - time : 0;
 }
 
+struct Presence {  // a player's, also while he loads
+    static constexpr Topic TOPIC = TOPIC_GLDCLI;
+
+    bool isHere = false;
+};
 static u32 StatusOf(const GameGuildMember & member) {
     if (member.account.empty()) return member.status;
     u32 status = FRIEND_OFFLINE;
-    ForEachOf(member.account, [&](const GamePlayer & player) {
-        const std::string wish = player.account ? player.account->blocks["friendstatus"] : "";
-        status = wish.empty() ? u32{FRIEND_ONLINE} : static_cast<u8>(wish[0]);
-    });
+    for (GameInstance & instance : GetPeerGame()->Instances())
+        for (GamePlayer * player : instance.players) {
+            if (!player->states.Get<Presence>().isHere || AccountOf(*player) != member.account) continue;
+            const std::string wish = player->account ? player->account->blocks["friendstatus"] : "";
+            status = wish.empty() ? u32{FRIEND_ONLINE} : static_cast<u8>(wish[0]);
+        }
     return status;
 }
 static void TellMember(GamePlayer & player, const GameGuildMember & member) {
@@ -290,7 +297,12 @@ void GameGuildTellPresence(const std::string & account) {
     for (GameGuild & guild : All().all)
         if (const GameGuildMember * const member = guild.Find(account)) TellMembers(guild, *member);
 }
-static void OnWindows(GamePlayer & player) {
+static void OnEnter(GamePlayer & player) {
+    if (player.isScripted) return;
+    player.states.Get<Presence>().isHere = true;
+    GameGuildTellPresence(AccountOf(player));
+}
+static void OnWindows(GamePlayer & player) {  // he may be another one of his account
     if (!player.isScripted) GameGuildTellPresence(AccountOf(player));
 }
 static void OnKeep(GamePlayer & player) {
@@ -298,7 +310,7 @@ static void OnKeep(GamePlayer & player) {
     if (guild && player.isInside) guild->Find(AccountOf(player))->seen = TimeGetRealTime();
 }
 static void OnLeave(GamePlayer & player) {
-    player.isInside = false;
+    player.isInside = player.states.Get<Presence>().isHere = false;
     OnWindows(player);
 }
 
@@ -375,9 +387,12 @@ static void ChangeMember(GamePlayer & player, u32 transaction, const char16_t * 
         return !each.isGreeting && GameIsSameName(each.name, name);
     });
     if (found == guild->members.end()) return Answer(player, transaction, GUILD_RESULT_NO_MEMBER);
-    const u32 result = found->rank >= own ? u32{GUILD_RESULT_TOO_HIGH} : change(*found);
-    if (!result && !found->rank) Remove(*guild, found->id);
-    if (!result && found->rank) SetRank(*guild, *found, found->rank);
+    const u32 former = found->rank;
+    const u32 result = former >= own ? u32{GUILD_RESULT_TOO_HIGH} : change(*found);
+    if (!result && !found->rank)
+        found->rank = former, Remove(*guild, found->id);  // who was a member hears that he is none
+    else if (!result)
+        SetRank(*guild, *found, found->rank);
     Answer(player, transaction, result);
 }
 
@@ -437,7 +452,8 @@ GameGuild * GameGuildOf(const GameParty & party) {
 }
 void GameGuildHasFought(GameGuild & guild, const std::u16string & against, bool hasWon) {
     constexpr u32 USUAL = 1000, EACH = 10, FIRST = 1255;  // the first of all guilds, each point a place
-    guild.rating = (guild.rating ? guild.rating : USUAL) + (hasWon ? EACH : 0) - (hasWon ? 0 : EACH);
+    const u32 before = guild.rating ? guild.rating : USUAL;
+    guild.rating = hasWon ? before + EACH : std::max(before, EACH + 1) - EACH;
     guild.place = FIRST - std::min(guild.rating, FIRST - 1);
     guild.wins += hasWon;
     ForEachOnline(guild, TellOwn);
@@ -452,6 +468,7 @@ static u32 InvitePerson(GamePlayer & player, GameGuild & guild, const char16_t *
     const GameGuild * const his = All().FindOf(invited.account);
     if (his == &guild) return GUILD_RESULT_IS_MEMBER;
     if (his && rank != GUILD_GUEST) return GUILD_RESULT_IN_OTHER_GUILD;
+    if (rank == GUILD_GUEST && guild.status < GUILD_HAS_HALL) return GUILD_RESULT_TOO_SMALL;
     if (const GameGuildMember * const known = guild.Find(invited.account)) {
         if (!known->isGreeting && known->rank >= rank) return GUILD_RESULT_WAS_INVITED;
         Remove(guild, known->id);
@@ -474,6 +491,7 @@ static u32 InviteGuild(GamePlayer & player, GameGuild & own, const char16_t * na
     if (other->FindOffer(own.id)) return GUILD_RESULT_IN_OTHER_GUILD;
     if (other->leader != other->id || LeadsOthers(*other)) return GUILD_RESULT_IN_OTHER_ALLIANCE;
     if (other->status < GUILD_HAS_TABARD) return GUILD_RESULT_TOO_SMALL;
+    if (!other->Leader()) return GUILD_RESULT_NO_LEADER;
     other->offers.push_back({++All().lastId, own.id, player.character->name, TimeGetRealTime()});
     ForEachOnline(*other, [&](GamePlayer & member) { TellInvitation(member, other->offers.back()); });
     TellAlliances();
@@ -666,6 +684,7 @@ static const GameCommand COMMANDS[] = {
     {"comrade", "a member of the Lamplighters comes or goes", DoComrade}};
 const PeerTopic PEER_GLDCLI = {.handlers = HANDLERS,
                                .commands = COMMANDS,
+                               .onEnter = OnEnter,
                                .onView = OnView,
                                .onWindows = OnWindows,
                                .onAgent = TellCape,

@@ -168,10 +168,11 @@ static void OnWindows(GamePlayer & player) {
     TellClock(player, match.isOn          ? match.endMs - GameGetWorld(here).time
                       : player.isObserver ? WATCHED_MS
                                           : MATCH_MS);
+    const bool isNextAwaited = player.isObserver && !match.enough && !match.isOn;
+    if (isNextAwaited) return TellPoints(player, GameMatch());
     for (const u32 team : TEAMS) TellHistory(player, team, match.history[team]);
     TellPoints(player, match);
-    const bool isNextAwaited = player.isObserver && !match.enough;
-    if (match.isOn || !match.endMs || isNextAwaited) return;
+    if (match.isOn || !match.endMs) return;
     GameTell(player, "The match is over. You return in a moment.");
     TellEnd(player);
     GameAfter(here, STAYS_MS, [&here] { GoHome(here); });

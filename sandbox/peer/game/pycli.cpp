@@ -75,8 +75,11 @@ u32 GameParty::Movers() const {
         if (!player->isInside) count += HeroesToCome(*player);
     return static_cast<u32>(count);
 }
+// Into the wilds go all who have come together at one of their gates.
 bool GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32 more) {
-    return party.Size() + more > ConstMissionGet(instance.place.map).partySize;
+    constexpr u32 MOST = 8;
+    const u32 map = instance.place.map;
+    return party.Size() + more > (GameIsWild(map) ? MOST : ConstMissionGet(map).partySize);
 }
 
 bool GameIsOneTeam(const GamePlayer & speaker, const GamePlayer & other) {
@@ -155,7 +158,8 @@ void GamePartySetState(GameParty & party, u32 state) {
     GameSendParty(party, PartyTellState{.state = state});
 }
 
-static constexpr char GOES_ALONG[] = "goes along", NAME[] = "party", LEADER[] = "party leader";
+static constexpr char GOES_ALONG[] = "goes along", NAME[] = "party", LEADER[] = "party leader",
+                      STAYS_ALONE[] = "declines strangers";
 
 static std::string NameOf(const GamePlayer & player) {  // characters have plain letters
     return {player.character->name.begin(), player.character->name.end()};
@@ -503,10 +507,18 @@ static void AddHenchman(GamePlayer & leader, u32 kind, u32 agent) {
 
 // With whom he was before: he has gone with them, or was away for a while, and his place is still free. Who goes alone
 // leaves them.
+static bool IsBack(const GamePlayer & player) {  // also who has watched a match
+    const u32 map = player.instance->place.map;
+    const bool isFromMatch =
+        player.cameFrom < MISSIONS && ConstMissionGet(player.cameFrom).type == MISSION_TYPE_MATCH;
+    return player.cameFrom == map ||
+           (isFromMatch && GameNumberIn(player.character->blocks, GAME_HOME) == map);
+}
 static GameParty & PartyFor(GamePlayer & player) {
     auto & blocks = player.character->blocks;
     GameInstance & here = *player.instance;
-    const bool goesAlong = blocks.erase(GOES_ALONG) != 0, isBack = player.cameFrom == here.place.map;
+    const bool goesAlong = blocks.erase(GOES_ALONG) != 0, isBack = IsBack(player);
+    As(player).isBack = isBack && !goesAlong;
     const std::string name = blocks[NAME], leader = blocks[LEADER];
     if (player.isScripted || name.empty() || (!goesAlong && !isBack)) return NewParty(here, player);
     for (auto & [id, party] : In(here).parties) {
@@ -534,7 +546,7 @@ static void OnAgents(GamePlayer & player) {
     As(player).flags = PARTY_PLAYER_PRESENT;
     As(player).enteredMs = GameGetWorld(here).time;
     TellAbout(party, Describe(party, player));
-    if (player.cameFrom == here.place.map) TellMates(party, player, " is back.");
+    if (As(player).isBack) TellMates(party, player, " is back.");
     if (party.leader == NameOf(player) || !party.players[0]->isInside) Lead(party, player);
     const std::string henchmen = player.character->blocks["henchmen"];
     for (const char kind : henchmen) {
@@ -718,7 +730,11 @@ static void Decline(GamePlayer & guest, u32 from) {
     if (other) GameRefuse(*other->players[0], (guest.character->name + u" has declined.").c_str());
 }
 static void OnDecline(GamePlayer & player, const PartyDeclineInvite & ask) {
-    if (LedBy(player)) Decline(player, ask.party);
+    if (!LedBy(player)) return;
+    const GamePlayer & stranger = In(*player.instance).strangers[0].player;
+    if (stranger.instance && GamePartyOf(stranger)->id == ask.party)
+        player.character->blocks[STAYS_ALONE] = "1";
+    Decline(player, ask.party);
 }
 static void OnCancel(GamePlayer & player, const PartyCancelInvite & ask) {
     if (const GameParty * own = LedBy(player)) EndInvite(*player.instance, own->id, ask.party);
@@ -870,7 +886,7 @@ static void Approach(GameInstance & instance) {
                                });
         const bool isAlone =
             party && party->Size() == 1 && !player->isScripted && As(*player).isTold && !isInvited;
-        if (!isAlone || As(*player).wasInvited ||
+        if (!isAlone || As(*player).wasInvited || player->character->blocks.contains(STAYS_ALONE) ||
             GameGetWorld(instance).time - As(*player).enteredMs < PAUSE_MS)
             continue;
         As(*player).wasInvited = true;

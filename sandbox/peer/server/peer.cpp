@@ -161,7 +161,7 @@ u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character
     if (map)
         place->map = map;
     else if (!HasGround(place->map) || IsOfType(place->map, MISSION_TYPE_GUILD_HALL) ||
-             (IsOfType(place->map, MISSION_TYPE_MATCH) && character.blocks.contains("watches")))
+             GameIsOfOneParty(place->map))
         place->map = character.blocks.contains(GAME_HOME) ? GameNumberIn(character.blocks, GAME_HOME)
                                                           : START_MAP;  // back to where he came from
     if (!HasGround(place->map)) return NET_NO_PLACE;
@@ -427,7 +427,7 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
     player.gate = ticket->gate;
     ticket->wasUsed = true;
     if (player.cameFrom && player.cameFrom < MISSIONS &&
-        !IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL) && !IsOfType(player.cameFrom, MISSION_TYPE_MATCH))
+        !IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL) && !GameIsOfOneParty(player.cameFrom))
         player.character->blocks[GAME_HOME] = std::to_string(player.cameFrom);
     ticket->character->place = ticket->place;
     if (!IsForAll(ticket->place.map))

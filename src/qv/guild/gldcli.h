@@ -163,7 +163,7 @@ enum GuildResult : u32 {  // what becomes of a request
     GUILD_RESULT_OTHER_FACTION,
     GUILD_RESULT_IN_OTHER_ALLIANCE,
     GUILD_RESULT_NO_LEADER,
-    GUILD_RESULT_TOO_SMALL,  // for an alliance
+    GUILD_RESULT_TOO_SMALL,  // for an alliance, or for guests
     GUILD_RESULT_HAS_ALLIES = 10,
     GUILD_RESULT_BUSY,
     GUILD_RESULT_NOBODY,  // has this name

@@ -129,6 +129,10 @@ TEST_F(PeerGuilds, GoFromTheirFoundingToTheirEnd) {
     EXPECT_EQ(Found(*founder, u"lamplighters"), u32{VENDOR_NAME_TAKEN});
     EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
     EXPECT_EQ(Found(*rival, u"Reed Walkers"), 0u);
+    const u32 gold = GameGetBelongings(founder->player).gold;  // nobody pays for what he cannot have
+    EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 2}, second), u32{GUILD_RESULT_TOO_SMALL});
+    EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 0}, GAME_STRANGERS), u32{GUILD_RESULT_NO_LEADER});
+    EXPECT_EQ(GameGetBelongings(founder->player).gold, gold);
     for (Member * leader : {founder.get(), rival.get()}) BuyCape(*leader);
     const GuildTellGuild own = founder->guilds.at(founder->own.guild);
     EXPECT_GE(own.status, GUILD_HAS_HALL);
@@ -208,6 +212,16 @@ TEST_F(PeerGuilds, AreSeenOnTheMapAsTheyAre) {
     EXPECT_EQ(town.tabard.emblem, leader->guilds.at(leader->own.guild).tabard.emblem);
 }
 
+TEST_F(PeerGuilds, FallNoLowerThanLast) {
+    GameGuild & guild = m_game->states.Get<GameGuilds>().all.front();
+    for (u32 lost = 0; lost < 200; ++lost) {
+        const GameGuild before = guild;
+        m_game->Run([&] { GameGuildHasFought(guild, u"Reed Walkers", false); });
+        EXPECT_LE(guild.rating, before.rating);
+        EXPECT_GE(guild.place, before.place);
+    }
+}
+
 TEST_F(PeerGuilds, KeepTheirOffersToThemselves) {
     auto member = Come("friend");
     const auto offers = [&] {
@@ -219,6 +233,13 @@ TEST_F(PeerGuilds, KeepTheirOffersToThemselves) {
     EXPECT_EQ(offers(), 1) << "it may be his to answer soon";
     EXPECT_EQ(member->Ask(GuildAskLeave{}), 0u);
     EXPECT_EQ(offers(), 0);
+
+    auto leader = Come("player");
+    leader->Ask(GuildAskInvite{.kind = 1}, member->Name());
+    EXPECT_EQ(member->Answer(GUILD_INVITE_MEMBER), 0u);
+    EXPECT_EQ(leader->Ask(GuildAskKick{}, member->Name()), 0u);
+    EXPECT_EQ(offers(), 0);
+    EXPECT_EQ(member->own.guild, 0u) << "he hears that he has to go";
 }
 
 TEST(PeerGuildsOnline, SeeWhoHides) {
@@ -243,6 +264,17 @@ TEST(PeerGuildsOnline, SeeWhoHides) {
     EXPECT_EQ(status(), u32{FRIEND_ONLINE});
     EXPECT_EQ(login.Done(AskFriendStatus{.status = FRIEND_OFFLINE}), 0u);
     EXPECT_EQ(status(), u32{FRIEND_OFFLINE});
+    EXPECT_EQ(login.Done(AskFriendStatus{.status = FRIEND_ONLINE}), 0u);
+    const auto leave = [&] {
+        peer.Run([&] { peer.Game().Leave(&hider->player); });
+        return status();
+    };
+    EXPECT_EQ(leave(), u32{FRIEND_OFFLINE});
+    peer.Run([&] {
+        hider->player.account = peer.Accounts().Find("friend@sandbox.invalid");
+        peer.Game().Enter(&hider->player, {.map = 6});
+    });
+    EXPECT_EQ(status(), u32{FRIEND_ONLINE}) << "he loads, and is not away";
     peer.Run([&] { mate.reset(), hider.reset(); });
 }
 

@@ -47,6 +47,11 @@ TEST(PeerParties, HaveAlsoWhoIsStillOnTheWay) {
     const auto asked = leader->Heard<PartyTellNotFormed>();
     ASSERT_EQ(asked.size(), 1u);
     EXPECT_NE(std::u16string(asked[0].text).find(u"Oda Fen"), std::u16string::npos);
+    ChatSay line = {};
+    GamePut(line.text, u"#Wait at the gate.");
+    leader->Send(line);
+    ASSERT_EQ(slow.Heard<ChatTellNamed>().size(), 1u);
+    EXPECT_EQ(std::u16string_view(slow.Heard<ChatTellNamed>()[0].name), u"Maren Tal");
     slow.Show();
     EXPECT_EQ(leader->Heard<PartyTellPlayer>().back().flags, PARTY_PLAYER_PRESENT);
 
@@ -117,6 +122,28 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
     EXPECT_EQ(leader->Mates(), Players{&leader->player}) << "his place was taken";
 }
 
+TEST(PeerParties, TakeBackWhoHasWatchedAMatch) {
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
+    auto member = Come(game, {.name = u"Oda Fen"}, TOWN);
+    member->Join(*leader);
+    GameCharacter kept = member->Leave();
+    kept.blocks["watches"] = "1", kept.blocks[GAME_HOME] = std::to_string(TOWN);
+    kept = Come(game, kept, ARENA, TOWN)->Leave();
+    kept.blocks.erase("watches");
+    member = Come(game, kept, TOWN, ARENA);
+    EXPECT_EQ(member->Mates(), (Players{&leader->player, &member->player}));
+}
+
+TEST(PeerParties, GoIntoTheWildsAsTheyHaveGathered) {
+    constexpr u32 CAMP = 60;
+    PeerGame game;
+    GameCharacter kept = WithHeroes(u"Maren Tal", {HERO, OTHER_HERO, 3});
+    kept.blocks["henchmen"] = "0123";
+    EXPECT_EQ(Come(game, kept, CAMP)->Party().Size(), 8u);
+    EXPECT_EQ(Come(game, kept, WILDS, CAMP)->Party().Size(), 8u);
+}
+
 TEST(PeerParties, FindThemselvesAsTheyWereCutOff) {
     PeerGame game;
     game.areBeastsCalm = true;
@@ -148,15 +175,24 @@ TEST(PeerParties, AreLedByWhoIsPlayed) {
 TEST(PeerParties, StrangersDoNotComeBetweenFriends) {
     constexpr u32 PATIENCE_MS = 22000;
     PeerGame game;
-    const auto guest = Come(game, {.name = u"Oda Fen"}, TOWN);
+    auto guest = Come(game, {.name = u"Oda Fen"}, TOWN);
     Pass(game, PATIENCE_MS);
     ASSERT_EQ(guest->Heard<PartyTellInvite>().size(), 1u);
     const u32 strangers = guest->Heard<PartyTellInvite>()[0].party;
+    game.Run([] { EXPECT_EQ(GameFindMadeUp(u"corrie vane"), u"Corrie Vane") << "he can ignore her"; });
     const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
     leader->Send(PartyInvitePlayer{.player = guest->player.number});
     const PartyTellInvite last = guest->Heard<PartyTellInvite>().back();
     EXPECT_EQ(last.party, strangers);
     EXPECT_TRUE(last.isGone) << "whoever accepts now goes with his friend";
+
+    guest = Come(game, guest->Leave(), TOWN);
+    Pass(game, PATIENCE_MS);
+    ASSERT_EQ(guest->Heard<PartyTellInvite>().size(), 1u);
+    guest->Send(PartyDeclineInvite{.party = strangers});
+    guest = Come(game, guest->Leave(), TOWN);
+    Pass(game, PATIENCE_MS);
+    EXPECT_TRUE(guest->Heard<PartyTellInvite>().empty()) << "he has declined";
 }
 
 TEST(PeerParties, InvitationsComeAndGo) {

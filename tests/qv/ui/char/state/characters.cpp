@@ -139,6 +139,8 @@ TEST(CharSummary, IsSentWhenSomethingChanges) {
         {"costume", [](CharSummary * now) { now->isCostumeShown = false; }, true, true},
         {"dye", [](CharSummary * now) { now->items[1].color = 1; }, true, true},
         {"place", [](CharSummary * now) { now->map = 6; }, true, true},
+        {"mission", [](CharSummary * now) { now->map = 64; }, true, false},
+        {"match", [](CharSummary * now) { now->map = 7; }, true, false},
         {"place untold", [](CharSummary * now) { now->map = 6; }, false, false},
     };
     for (const auto & each : CASES) {
