@@ -119,6 +119,8 @@ static void Load(GamePlayer & player) {
     running.active = words[0];
     for (usize i = 1; i + 1 < words.size(); i += 2)
         if (words[i] < QUEST_COUNT) running.progress[words[i]] = words[i + 1];
+    if (running.active >= QUEST_COUNT && !running.progress.empty())  // older servers let it be none
+        running.active = running.progress.begin()->first;
 }
 
 // --- telling
@@ -323,10 +325,8 @@ static void OnSetActive(GamePlayer & player, const QuestSetActive & ask) {
     if (Of(player).progress.contains(row)) Of(player).active = row;
     Save(player);
 }
-static void OnClearActive(GamePlayer & player, const QuestClearActive &) {
-    Of(player).active = QUEST_COUNT;
-    Save(player);
-}
+// He looks at his mission's tasks. On the next map the same quest shows the way again.
+static void OnClearActive(GamePlayer &, const QuestClearActive &) {}
 
 // --- commands
 

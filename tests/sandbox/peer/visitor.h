@@ -74,6 +74,7 @@ public:
     std::set<u32> aims;        // that he has reached
     std::vector<u32> mates;    // of his party, in their order
     u32 parties = 0;           // that he was told to be his own
+    u32 quest = 0;             // the active one
     bool isLocked = false;     // he cannot walk
     f32 damage = 0;
     f32 energy = 0, energyRate = 0;  // as his client shows it
@@ -93,8 +94,8 @@ private:
         static const PeerTable TABLE =
             MakeTable<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
                       AgentHalt, AgentPlace, AgentFacing, AgentCheck, CharTellStatus, CharUpdate,
-                      CharUpdateFloat, CharTellControl, ObjectiveTellDone, PartyTellBegin, PartyTellPlayer,
-                      PartyTellGone, PartyTellOwn>();
+                      CharUpdateFloat, CharTellControl, ObjectiveTellDone, QuestTellActive, PartyTellBegin,
+                      PartyTellPlayer, PartyTellGone, PartyTellOwn>();
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) <= 0) return;
         ApplyAll<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
@@ -105,6 +106,7 @@ private:
         if (const auto * update = message.As<CharUpdate>()) updates.push_back(update->kind);
         if (const auto * control = message.As<CharTellControl>()) isLocked = control->isLocked;
         if (const auto * done = message.As<ObjectiveTellDone>()) aims.insert(done->objective);
+        if (const auto * active = message.As<QuestTellActive>()) quest = active->quest;
         if (message.As<PartyTellBegin>()) mates.clear();
         if (const auto * mate = message.As<PartyTellPlayer>();
             mate && !std::ranges::count(mates, mate->player))

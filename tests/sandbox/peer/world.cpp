@@ -510,6 +510,20 @@ TEST(PeerWorld, AQuestIsFromWhereItsGiverLives) {
     }
 }
 
+TEST(PeerWorld, AfterAMissionTheSameQuestShowsTheWay) {
+    constexpr u32 TOWN = 5, WOLVES = 102;
+    PeerGame game;
+    GameCharacter kept;
+    for (const u32 map : {TOWN, u32{MAP_BREAKWATER}, TOWN}) {
+        Visitor visitor(game, u"Maren Tal", map, kept);
+        visitor.Say(u"/quest 1");
+        EXPECT_EQ(visitor.quest, WOLVES) << map;
+        if (map == MAP_BREAKWATER) visitor.Send(QuestClearActive{});  // he looks at its tasks
+        game.Leave(&visitor.player);
+        kept = visitor.character;
+    }
+}
+
 TEST(PeerWorld, WhatHeCallsIsWhatHisBarSays) {
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", 6);
