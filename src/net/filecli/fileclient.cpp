@@ -125,6 +125,7 @@ FileClient::FileClient(const FileClientParam & param)
     if (param.host) StrCopy(m_host, param.host, ArrayLength(m_host));
     m_losses = FileGetLosses(nullptr);
     ReadFormer();
+    m_hasPlayed = m_former.Count() != 0;
     m_isUpdated = m_former.Header().programBytes && m_former.Header().build < ProductGetBuild();
     m_retryAtMs = m_startMs;
     m_thread = ThreadCreate(Run, this, u"Downloads");
@@ -505,7 +506,7 @@ void FileClient::FetchProgram() {
     {
         CritSectGuard guard(&m_lock);
         if (!m_isLineReady || m_programState != Program::COMING) return;
-        isAwaited = m_isRunning && (!m_isCompared || m_rows.GetLeft().files);
+        isAwaited = m_isRunning && (!m_isCompared || m_rows.GetLeft(FILE_PRIORITY_USUAL).files);
         if (!isAwaited && !m_isProgramAsked) {
             m_line->Request(FILE_ID_OF_PROGRAM, 0, m_rows.Index().Header().programBytes);
             m_rows.AskProgram();
@@ -619,7 +620,7 @@ FileReadiness FileClient::GetReadiness() {
     CritSectGuard guard(&m_lock);
     const bool hasIndex = m_rows.HasIndex() && !m_isStale;
     if (hasIndex && m_programState != Program::COMING && m_rows.IsSetThere(FILE_SET_START))
-        return HasStartFiles() ? FileReadiness::READY : FileReadiness::HOPELESS;
+        return m_hasPlayed || HasStartFiles() ? FileReadiness::READY : FileReadiness::HOPELESS;
     const bool isSlow =
         !hasIndex && !m_isUpdated && (m_failures || ExeTimeDiff(ExeTimeGetMs(), m_startMs) >= INDEX_MS);
     if ((isSilent || isSlow) && HasStartFiles()) return FileReadiness::SILENT;
