@@ -261,9 +261,8 @@ void FileClient::RetrySoon() {
 
 void FileClient::Connect() {
     m_heardMs = ExeTimeGetMs();
-    FileMsgHello hello = {ProductGetBuild(), {}};
-    MemCopy(hello.index, KnownIndex().Hash(), sizeof(hello.index));
-    m_line = FileLine::Open(m_host[0] ? m_host : nullptr, m_param.addr, hello, &m_wake);
+    m_line = FileLine::Open(m_host[0] ? m_host : nullptr, m_param.addr, ProductGetBuild(), &m_wake,
+                            KnownIndex().Version());
 }
 
 void FileClient::OnEnd() {
@@ -431,7 +430,7 @@ void FileClient::KeepIndex() {
     if (m_isIndexKept || !m_isCompared || !m_isLineReady || m_rows.HasFormers()) return;
     if (FileIsStuck(nullptr) || FileGetLosses(nullptr) != m_losses) return;  // what is there may be gone
     m_isIndexKept = true;
-    if (m_outdated.empty() && std::ranges::equal(m_rows.Index().Hash(), m_former.Hash())) return;
+    if (m_outdated.empty() && m_rows.Index().Version() == m_former.Version()) return;
     const TArray<u8> & bytes = m_rows.Index().Bytes();
     m_former.Load(bytes.Count(), bytes.Data(), m_param.releaseKey);
     WriteContent(FILE_ID_OF_INDEX, {bytes.begin(), bytes.end()}, FILE_PACKING_RAW);
