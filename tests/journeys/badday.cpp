@@ -353,8 +353,7 @@ TEST(BadEnd, IsNoneForGood) {
         servers.Run([&] {
             for (PeerClient & client : servers.Listener().Clients()) client.Reset();
         });
-        servers.Advance(1000);                            // they keep what he had
-        servers.Run([&] { servers.Accounts().Save(); });  // and the disk has it
+        servers.Advance(1000);  // they keep what he had
         const u16 port = servers.GetPort();
         TestWriteFile(home.File("port"), &port, sizeof(port));
         fflush(stdout);

@@ -6,7 +6,6 @@
 #include "qv/const/conststore.h"
 #include "sandbox/peer/stored.h"
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <fstream>
 #include <iterator>
@@ -207,32 +206,19 @@ bool PeerAccounts::Load() {
     return false;
 }
 
-static bool Write(const std::string & path, const std::string & data) {
-    const std::string next = path + ".new";
-    FILE * file = fopen(next.c_str(), "wb");
-    const bool isWritten = file && fputs(FORMAT, file) >= 0 &&
-                           fwrite(data.data(), 1, data.size(), file) == data.size() && !fflush(file) &&
-                           !fsync(fileno(file));
-    if (file) fclose(file);
-    if (!isWritten || rename(next.c_str(), path.c_str())) return perror(path.c_str()), false;
-    return true;
-}
-
-bool PeerAccounts::HaveChanged() const {
-    const bool isWriting =
-        m_writing.valid() && m_writing.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
-    return m_isChanged && !isWriting;
-}
-
-// By a thread of its own: nobody's game waits for the disk.
 bool PeerAccounts::Save() {
-    const bool hasFailed = m_writing.valid() && !m_writing.get();
-    if (hasFailed) m_written.clear();
-    if (!std::exchange(m_isChanged, false) || m_path.empty()) return !hasFailed;
+    if (!std::exchange(m_isChanged, false) || m_path.empty()) return true;
     Stored stored;
     stored(m_accounts, blocks);
-    if (stored.Data() == m_written) return !hasFailed;
+    if (stored.Data() == m_written) return true;
+    const std::string next = m_path + ".new";
+    FILE * file = fopen(next.c_str(), "wb");
+    const bool isWritten =
+        file && fputs(FORMAT, file) >= 0 &&
+        fwrite(stored.Data().data(), 1, stored.Data().size(), file) == stored.Data().size() &&
+        !fflush(file) && !fsync(fileno(file));
+    if (file) fclose(file);
+    if (!isWritten || rename(next.c_str(), m_path.c_str())) return perror(m_path.c_str()), false;
     m_written = stored.Data();
-    m_writing = std::async(std::launch::async, Write, m_path, m_written);
-    return !hasFailed;
+    return true;
 }

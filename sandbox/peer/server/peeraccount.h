@@ -4,7 +4,6 @@
 // the beginning (peerpreset.cpp) have the password "sandbox"; each shows one thing that can happen at a login.
 #pragma once
 #include "sandbox/peer/game/peergame.h"
-#include <future>
 
 struct PeerCharacter : GameCharacter {
     u32 deletion = 0;     // seconds until it is gone; 0: it stays
@@ -81,8 +80,8 @@ public:
     std::list<PeerAccount> & All() { return m_accounts; }
 
     void Changed() { m_isChanged = true; }
-    bool HaveChanged() const;  // and nothing is being written
-    bool Save();               // when something has changed; false: the last time it could not be written
+    bool HaveChanged() const { return m_isChanged; }
+    bool Save();  // when something has changed; false: it could not be written
 
     GameBlocks blocks;  // of what belongs to no account: the guilds
 
@@ -93,7 +92,6 @@ private:
     std::string m_path;
     std::list<PeerAccount> m_accounts;
     std::string m_written;  // last
-    std::future<bool> m_writing;
     bool m_isChanged = false;
 };
 

@@ -14,7 +14,8 @@ struct PeerFiles::Link {
     Bytes data;  // of the file on its way, as it is stored
     usize at = 0;
     usize end = 0;
-    u64 ahead = 0;  // bytes that the client has not dealt with
+    u32 knownIndex = 0;  // its version
+    u64 ahead = 0;       // bytes that the client has not dealt with
     bool endsAfter = false;
     bool isSilent = false;
 };
@@ -153,12 +154,14 @@ static void SendPacket(PeerClient & client, u8 * sequence, FilePacketType type, 
 }
 
 // Whoever has it already gets none of it.
-void PeerFiles::SendIndex(PeerClient & client, Link & link, const FileMsgHello & hello) {
+void PeerFiles::SendIndex(PeerClient & client, Link & link) {
     constexpr usize PIECE = FILE_PACKET_MAX_BYTES - sizeof(FileMsg) - sizeof(FileMsgIndexPiece);
     constexpr usize SIGNATURE = 256;
     const Bytes index = GetIndex();
     const Bytes content(index.begin(), index.end() - static_cast<i64>(std::min(index.size(), SIGNATURE)));
-    if (std::ranges::equal(PeerHash(content), hello.index))
+    u32 version;
+    std::memcpy(&version, PeerHash(content).data(), sizeof(version));
+    if (link.knownIndex == version)
         return SendPacket(client, &link.sent, FILE_PACKET_INDEX, FileMsgIndexPiece{0});
     const FileMsgIndexPiece head = {static_cast<u32>(index.size())};
     for (usize at = 0; at < index.size(); at += PIECE)
@@ -181,10 +184,11 @@ bool PeerFiles::OnPacket(PeerClient & client, Link & link, const FileMsg & packe
     switch (packet.type) {
     case FILE_PACKET_HELLO:
         if (!ReadBody(packet, body, &hello)) return false;
-        SendIndex(client, link, hello);
+        SendIndex(client, link);
         return true;
     case FILE_PACKET_REQUEST:
         if (!ReadBody(packet, body, &request)) return false;
+        if (request.id == FILE_ID_OF_INDEX) link.knownIndex = request.version;
         link.requests.push_back(request);
         return link.requests.size() < MOST_REQUESTS;
     case FILE_PACKET_NEXT:
@@ -241,7 +245,7 @@ bool PeerFiles::Begin(PeerClient & client, Link & link) {
         SendPacket(client, &link.sent, FILE_PACKET_ERROR, FileMsgError{request.id, FILE_SERVER_NO_FILE});
         return true;
     }
-    if (fault == PEER_FILE_INDEX) SendIndex(client, link, {});
+    if (fault == PEER_FILE_INDEX) SendIndex(client, link);
     u32 version = 0;
     if (!file->older.empty()) std::memcpy(&version, PeerHash(file->older).data(), sizeof(version));
     link.data = file->path.empty() ? file->data : ReadFile(file->path);

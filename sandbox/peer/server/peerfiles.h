@@ -60,7 +60,7 @@ private:
 
     void ReadList();
     bool OnPacket(PeerClient & client, Link & link, const FileMsg & packet, const u8 * body);
-    void SendIndex(PeerClient & client, Link & link, const FileMsgHello & hello);
+    void SendIndex(PeerClient & client, Link & link);
     bool Begin(PeerClient & client, Link & link);  // the next file; false: none is wanted
     const File * Find(u32 id) const;
 

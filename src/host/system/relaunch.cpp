@@ -1,6 +1,7 @@
 #include "host/system/relaunch.h"
 #include "host/system/file.h"
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -11,6 +12,7 @@
 #include <string>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
 
@@ -135,8 +137,37 @@ static int WriteArgsFile(const char * program, const char * extraArg) {
     return file;
 }
 
-bool HostProgramStart(const char16_t * path, const char * extraArg) {
+static int Spawn(pid_t * process, const char * program, const posix_spawn_file_actions_t * actions,
+                 char * const * args, char * const * environment) {
     constexpr u32 TRIES = 100;  // another thread's child may still hold the file open for writing
+    int error = ETXTBSY;
+    for (u32 i = 0; i < TRIES && error == ETXTBSY; ++i) {
+        if (i) usleep(10000);
+        error = posix_spawn(process, program, actions, nullptr, args, environment);
+    }
+    return error;
+}
+
+bool HostProgramEndsWell(const char16_t * path, const char * arg) {
+    constexpr u32 STEP_MS = 10, PATIENCE_MS = 30000;
+    char program[4096];
+    std::string own = arg;
+    char * const args[] = {program, own.data(), nullptr};
+    pid_t process;
+    if (!HostPathToSystem(program, sizeof(program), path) || Spawn(&process, program, nullptr, args, environ))
+        return false;
+    int status = 0;
+    for (u32 ms = 0; ms < PATIENCE_MS; ms += STEP_MS) {
+        const pid_t ended = waitpid(process, &status, WNOHANG);
+        if (ended) return ended != process || !status;  // whose children nobody hears of cannot know
+        usleep(STEP_MS * 1000);
+    }
+    kill(process, SIGKILL);
+    waitpid(process, &status, 0);
+    return false;
+}
+
+bool HostProgramStart(const char16_t * path, const char * extraArg) {
     char program[4096];
     if (!HostPathToSystem(program, sizeof(program), path)) return false;
     const int file = WriteArgsFile(program, extraArg);
@@ -153,12 +184,8 @@ bool HostProgramStart(const char16_t * path, const char * extraArg) {
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_adddup2(&actions, file, file);  // the one file that it inherits
-    int error = ETXTBSY;
-    for (u32 i = 0; i < TRIES && error == ETXTBSY; ++i) {
-        if (i) usleep(10000);
-        pid_t process;
-        error = posix_spawn(&process, program, &actions, nullptr, args, environment.data());
-    }
+    pid_t process;
+    const int error = Spawn(&process, program, &actions, args, environment.data());
     posix_spawn_file_actions_destroy(&actions);
     close(file);
     if (error) HostSetError(HostErrorFromSystem(error));

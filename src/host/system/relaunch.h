@@ -14,5 +14,8 @@ bool HostProgramIsImage(const void * data, usize bytes);
 bool HostProgramAllow(const char16_t * path);       // lets the file be started
 bool HostProgramIsReplaced(const char16_t * path);  // it is a program by now, and another one than runs here
 
+// Whether it ends well with that one argument. Without its libraries, or a system that is new enough, no program does.
+bool HostProgramEndsWell(const char16_t * path, const char * arg);
+
 // Starts a program with our own arguments and one more, which may be null. It lives on when we end.
 bool HostProgramStart(const char16_t * path, const char * extraArg);

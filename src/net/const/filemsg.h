@@ -5,9 +5,13 @@
 // wants. A gap, and a length or type that is none, end the connection. Numbers have their lowest byte first.
 //
 //     client                         server
-//     HELLO {build, index}     ->    INDEX {bytes of all, piece} ...         until it is whole; none: he has it already
+//     HELLO {build}            ->    INDEX {bytes of all, piece} ...         until it is whole
 //     REQUEST {id, version}    ->    HEADER {...}, DATA {piece} ...          or ERROR {id, code}
 //     NEXT {bytes}             ->                                            that much of DATA has been dealt with
+//
+// Who knows an index asks for FILE_ID_OF_INDEX before he says hello, with its version (without the signature). If it is still
+// the present one, he is told one of 0 bytes. The question itself is answered with an error: to other servers it is one for a
+// file like any other.
 //
 // Any number of files may be asked for at once; they come one after the other, in that order. The server is never more
 // than FILE_WINDOW_BYTES of DATA ahead of the client.
@@ -50,8 +54,7 @@ struct FileMsg {
     u16 length;
 };
 struct FileMsgHello {
-    u32 build;                  // of the client
-    u8 index[FILE_HASH_BYTES];  // of the one that he has, without its signature; 0: he has none
+    u32 build;  // of the client
 };
 struct FileMsgRequest {
     u32 id;

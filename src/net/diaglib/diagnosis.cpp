@@ -156,7 +156,7 @@ void Diagnosis::TryFiles() {
     const u32 startMs = ExeTimeGetMs();
     FileArrival index;
     RsaKey key;
-    m_line = FileLine::Open(nullptr, m_files, {ProductGetBuild(), {}}, &m_wake);
+    m_line = FileLine::Open(nullptr, m_files, ProductGetBuild(), &m_wake);
     bool hasCome;  // it is long: a slow line takes its time
     do {
         hasCome = Await(PATIENCE_MS, [&] { return m_line->Take(&index); });

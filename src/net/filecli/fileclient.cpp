@@ -125,6 +125,7 @@ FileClient::FileClient(const FileClientParam & param)
     if (param.host) StrCopy(m_host, param.host, ArrayLength(m_host));
     m_losses = FileGetLosses(nullptr);
     ReadFormer();
+    m_hasPlayed = m_former.Count() != 0;
     m_isUpdated = m_former.Header().programBytes && m_former.Header().build < ProductGetBuild();
     m_retryAtMs = m_startMs;
     m_thread = ThreadCreate(Run, this, u"Downloads");
@@ -260,9 +261,8 @@ void FileClient::RetrySoon() {
 
 void FileClient::Connect() {
     m_heardMs = ExeTimeGetMs();
-    FileMsgHello hello = {ProductGetBuild(), {}};
-    MemCopy(hello.index, KnownIndex().Hash(), sizeof(hello.index));
-    m_line = FileLine::Open(m_host[0] ? m_host : nullptr, m_param.addr, hello, &m_wake);
+    m_line = FileLine::Open(m_host[0] ? m_host : nullptr, m_param.addr, ProductGetBuild(), &m_wake,
+                            KnownIndex().Version());
 }
 
 void FileClient::OnEnd() {
@@ -430,7 +430,7 @@ void FileClient::KeepIndex() {
     if (m_isIndexKept || !m_isCompared || !m_isLineReady || m_rows.HasFormers()) return;
     if (FileIsStuck(nullptr) || FileGetLosses(nullptr) != m_losses) return;  // what is there may be gone
     m_isIndexKept = true;
-    if (m_outdated.empty() && std::ranges::equal(m_rows.Index().Hash(), m_former.Hash())) return;
+    if (m_outdated.empty() && m_rows.Index().Version() == m_former.Version()) return;
     const TArray<u8> & bytes = m_rows.Index().Bytes();
     m_former.Load(bytes.Count(), bytes.Data(), m_param.releaseKey);
     WriteContent(FILE_ID_OF_INDEX, {bytes.begin(), bytes.end()}, FILE_PACKING_RAW);
@@ -505,7 +505,7 @@ void FileClient::FetchProgram() {
     {
         CritSectGuard guard(&m_lock);
         if (!m_isLineReady || m_programState != Program::COMING) return;
-        isAwaited = m_isRunning && (!m_isCompared || m_rows.GetLeft().files);
+        isAwaited = m_isRunning && (!m_isCompared || m_rows.GetLeft(FILE_PRIORITY_USUAL).files);
         if (!isAwaited && !m_isProgramAsked) {
             m_line->Request(FILE_ID_OF_PROGRAM, 0, m_rows.Index().Header().programBytes);
             m_rows.AskProgram();
@@ -619,7 +619,7 @@ FileReadiness FileClient::GetReadiness() {
     CritSectGuard guard(&m_lock);
     const bool hasIndex = m_rows.HasIndex() && !m_isStale;
     if (hasIndex && m_programState != Program::COMING && m_rows.IsSetThere(FILE_SET_START))
-        return HasStartFiles() ? FileReadiness::READY : FileReadiness::HOPELESS;
+        return m_hasPlayed || HasStartFiles() ? FileReadiness::READY : FileReadiness::HOPELESS;
     const bool isSlow =
         !hasIndex && !m_isUpdated && (m_failures || ExeTimeDiff(ExeTimeGetMs(), m_startMs) >= INDEX_MS);
     if ((isSilent || isSlow) && HasStartFiles()) return FileReadiness::SILENT;

@@ -8,8 +8,8 @@
 // The index stays in the archive once all of it has been compared, so that the next start compares rows alone. Its number
 // is kept at once: one with a lower number is not taken any more, whoever tells it.
 //
-// At the start, a newer program comes before all files. Once the game runs, it waits for everybody: it comes when nobody wants
-// anything, and is given up for now when somebody does.
+// At the start, a newer program comes before all files. Once the game runs, it comes before what nobody waits for, and is
+// given up for now when somebody waits for something.
 //
 // When the disk is full, nothing is fetched until there is room. The archive then goes on from its last commit, and the
 // client compares it with a new index.
@@ -109,6 +109,7 @@ private:
     char16_t m_host[256] = {};
     HostEvent m_wake;
     HostThread * m_thread;
+    bool m_hasPlayed = false;  // there was an index at the start: all that it needed was there
     bool m_isUpdated = false;  // the program: what is there was published before it, and may not fit
     std::atomic<bool> m_isEnding{false};
     std::atomic<bool> m_isRunning{false};  // the game

@@ -56,7 +56,7 @@ bool FileIndex::Load(u32 bytes, const void * data, const RsaKey & releaseKey) {
     LinkTwins(m_rows, &m_twins);
     m_bytes.Clear();
     m_bytes.AddArray(index, bytes);
-    MemCopy(m_hash, digest, sizeof(m_hash));
+    m_version = MemLoad<u32>(digest);
     return true;
 }
 

@@ -15,17 +15,16 @@ public:
     u32 Count() const { return m_header.rows; }
     const FileIndexRow & operator[](u32 row) const { return m_rows[row]; }
     u32 Find(u32 fileId) const;
-    u32 NextTwin(u32 row) const {
-        return m_twins[row];
-    }                    // with the same content; the last leads to the first
-    u64 Number() const;  // FILE_ID_OF_INDEX
-    const u8 (&Hash() const)[FILE_HASH_BYTES] { return m_hash; }  // FileMsgHello; 0 without any
-    const TArray<u8> & Bytes() const { return m_bytes; }          // as it was loaded
+    // With the same content; the last leads to the first.
+    u32 NextTwin(u32 row) const { return m_twins[row]; }
+    u64 Number() const;                                   // FILE_ID_OF_INDEX
+    u32 Version() const { return m_version; }             // FileMsgRequest; 0 without any
+    const TArray<u8> & Bytes() const { return m_bytes; }  // as it was loaded
 
 private:
     FileIndexHeader m_header = {};
     TArray<FileIndexRow> m_rows;
     TArray<u32> m_twins;
     TArray<u8> m_bytes;
-    u8 m_hash[FILE_HASH_BYTES] = {};
+    u32 m_version = 0;
 };

@@ -12,7 +12,7 @@ namespace {
 
 class Line final : public FileLine {
 public:
-    Line(const FileMsgHello & hello, HostEvent * wake) : m_hello(hello), m_wake(wake) {}
+    Line(u32 build, HostEvent * wake, u32 known) : m_build(build), m_known(known), m_wake(wake) {}
 
     void Request(u32 fileId, u32 version, u32 fullBytes) override;
     bool Take(FileArrival * arrival) override;
@@ -53,7 +53,8 @@ private:
         return true;
     }
 
-    const FileMsgHello m_hello;
+    const u32 m_build;
+    const u32 m_known;
     HostEvent * const m_wake;
 
     u8 m_sent = 0;  // with the lock held, like all that follows
@@ -80,7 +81,11 @@ private:
 
 bool Line::OnConnected() {
     CritSectGuard guard(&m_lock);
-    Send(FILE_PACKET_HELLO, m_hello);
+    if (m_known) {
+        m_asked.push_back({FILE_ID_OF_INDEX, 0});
+        Send(FILE_PACKET_REQUEST, FileMsgRequest{FILE_ID_OF_INDEX, m_known});
+    }
+    Send(FILE_PACKET_HELLO, FileMsgHello{m_build});
     return !IsClosed();
 }
 
@@ -156,7 +161,7 @@ bool Line::OnPacket() {
     case FILE_PACKET_ERROR:
         if (m_isInFile || !Read(&error) || m_asked.empty() || m_asked.front().id != error.id) return false;
         m_asked.pop_front();
-        Arrive({FileArrival::MISSING, {.id = error.id}, {}});
+        if (error.id != FILE_ID_OF_INDEX) Arrive({FileArrival::MISSING, {.id = error.id}, {}});
         return true;
     default: return false;
     }
@@ -197,9 +202,9 @@ bool Line::Take(FileArrival * arrival) {
 
 }  // namespace
 
-FileLine * FileLine::Open(const char16_t * host, const NetAddr & addr, const FileMsgHello & hello,
-                          HostEvent * wake) {
-    auto * line = new Line(hello, wake);
+FileLine * FileLine::Open(const char16_t * host, const NetAddr & addr, u32 build, HostEvent * wake,
+                          u32 known) {
+    auto * line = new Line(build, wake, known);
     line->Start(host, addr);
     return line;
 }

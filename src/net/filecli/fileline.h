@@ -23,9 +23,9 @@ struct FileArrival {
 class FileLine : public NetLink {  // any thread
 public:
     // Host: null for the address alone. It connects by itself, and asks for the index. Once it is closed, the event is
-    // not set any more.
-    static FileLine * Open(const char16_t * host, const NetAddr & addr, const FileMsgHello & hello,
-                           HostEvent * wake);
+    // not set any more. known: the version of the index that the server need not tell; 0: none.
+    static FileLine * Open(const char16_t * host, const NetAddr & addr, u32 build, HostEvent * wake,
+                           u32 known = 0);
 
     std::atomic<u64> receivedBytes{0};
     std::atomic<u32> partBytes{0};  // of the file that is not whole yet

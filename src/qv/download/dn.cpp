@@ -81,8 +81,10 @@ static bool StartNewProgram(bool imageFlag) {
     static bool s_isTried;  // one that is none for this machine stays so
     bool isComing;
     const auto program = s_client->GetProgram(&isComing);
-    if (!program || std::exchange(s_isTried, true) ||
-        !OsPatchAndRelaunch(program->data(), static_cast<u32>(program->size()), nullptr, imageFlag))
+    if (!program || std::exchange(s_isTried, true)) return false;
+    const u32 bytes = static_cast<u32>(program->size());
+    if (!OsPatchCanRun(program->data(), bytes) ||
+        !OsPatchAndRelaunch(program->data(), bytes, nullptr, imageFlag))
         return false;
     FileSetAbsentProc(nullptr);
     s_client.reset();  // and with it the program, which is on its way to its place
@@ -94,9 +96,10 @@ static void KeepNewProgram() {
     char16_t path[MAX_PATH];
     bool isComing;
     const auto program = s_client ? s_client->GetProgram(&isComing) : nullptr;
-    if (!program || !HostProgramIsImage(program->data(), program->size())) return;
+    const u32 bytes = program ? static_cast<u32>(program->size()) : 0;
+    if (!program || !OsPatchCanRun(program->data(), bytes)) return;
     PathGetModuleFile(path, ArrayLength(path));
-    if (!OsPatchWrite(path, program->data(), static_cast<u32>(program->size())))
+    if (!OsPatchWrite(path, program->data(), bytes))
         LogMsg(LOG_ERROR, "The newer program cannot be put in place [%u]", HostError());
 }
 

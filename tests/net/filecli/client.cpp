@@ -273,6 +273,27 @@ TEST_F(Files, ANewerProgramWaitsForWhoPlays) {
     EXPECT_TRUE(TestUntil([&] { return client.GetProgram(&isComing) != nullptr; }));
 }
 
+// Else the servers might refuse him for an hour, however often he starts the game.
+TEST_F(Files, ANewerProgramComesBeforeWhatNobodyWaitsFor) {
+    constexpr u32 FIRST = 100, FILES = 40, BYTES = 100000, PIECE = 10000;
+    for (u32 id = FIRST; id < FIRST + FILES; ++id) Put(id, BYTES, FILE_SET_BASE);
+    SlowLine line(m_peer.GetPort());
+    m_param.addr = line.Address();
+    FileClient client(m_param);
+    line.Let(PIECE);
+    ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
+    client.EndStart();
+    client.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);
+    m_peer.Run([&] { m_peer.Files().SetProgram(ProductGetBuild() + 1, std::vector<u8>(BYTES)); });
+    client.Renew();
+    bool isComing;
+    EXPECT_TRUE(TestUntil([&] {
+        line.Let(PIECE);
+        return client.GetProgram(&isComing) != nullptr;
+    }));
+    EXPECT_GT(client.GetProgress().filesLeft, FILES / 2);
+}
+
 TEST_F(Files, ComeHoweverOftenTheLineBreaks) {
     constexpr u32 BREAKS = 4, NEAR = 100000, FAR = 1500000, BYTES = 2000000;
     Put(100, BYTES);
@@ -326,6 +347,23 @@ TEST_F(Files, AreAskedForAgainAtTheNextStart) {
         ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
         EXPECT_EQ(Read(100), fault ? former : m_published[100]);
     }
+}
+
+// One that is new and not with the servers yet: who has played before can do without it.
+TEST_F(Files, AMissingNewOneKeepsNobodyFromPlaying) {
+    const auto start = [&] {
+        FileClient client(m_param);
+        EXPECT_TRUE(TestUntil([&] { return client.GetReadiness() != FileReadiness::COMING; }));
+        return client.GetReadiness();
+    };
+    Put(100, 2000, FILE_SET_START);
+    EXPECT_EQ(start(), FileReadiness::READY);
+    ASSERT_TRUE(FileExists(nullptr, FILE_ID_OF_INDEX));
+    Put(101, 2000, FILE_SET_START);
+    m_peer.Run([&] { m_peer.Files().Spoil(101, PEER_FILE_MISSING, ~0u); });
+    for (u32 i = 0; i < 2; ++i) EXPECT_EQ(start(), FileReadiness::READY);
+    for (const u32 id : {100u, FILE_ID_OF_INDEX}) FileDelete(nullptr, id);
+    EXPECT_EQ(start(), FileReadiness::HOPELESS);
 }
 
 // The maker takes a change back before all the others have come.

@@ -19,8 +19,8 @@ FUZZ_TARGET(FileLine) {
     HostEvent wake;
     FileLine * line = FileLine::Open(
         nullptr,
-        {.family = NET_ADDR_IPV4, .port = s_addr.sin_port, .address = s_addr.sin_addr.s_addr, .zero = {}},
-        {1, {}}, &wake);
+        {.family = NET_ADDR_IPV4, .port = s_addr.sin_port, .address = s_addr.sin_addr.s_addr, .zero = {}}, 1,
+        &wake);
     for (u32 i = 0; i < ArrayLength(BYTES); ++i) line->Request(FIRST + i, 0, BYTES[i]);
     const int server = accept(s_listener, nullptr, nullptr);
     send(server, data, bytes, MSG_NOSIGNAL);

@@ -16,7 +16,7 @@ public:
         addr.sin_port = htons(port);
         addr.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
         EXPECT_EQ(connect(m_socket, reinterpret_cast<sockaddr *>(&addr), sizeof(addr)), 0);
-        Send(FILE_PACKET_HELLO, FileMsgHello{1, {}});
+        Send(FILE_PACKET_HELLO, FileMsgHello{1});
     }
     ~FileCaller() { close(m_socket); }
 

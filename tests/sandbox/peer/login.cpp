@@ -331,11 +331,10 @@ TEST_F(PeerLogin, WhatAPlayerHasOutlivesAKill) {
         GameSetGold(*player, GOLD);
     });
     m_peer->Advance(30000);
-    EXPECT_TRUE(TestUntil([&] {  // nobody waits for the disk
-        PeerAccounts left(m_folder.File("accounts"));
-        const std::string & items = left.FindOwner(u"Sorrel Vane")->Find(u"Sorrel Vane")->blocks["items"];
-        return items.size() >= sizeof(GOLD) && MemLoad<u32>(items.data()) == GOLD;
-    }));
+    PeerAccounts left(m_folder.File("accounts"));
+    const std::string & items = left.FindOwner(u"Sorrel Vane")->Find(u"Sorrel Vane")->blocks["items"];
+    ASSERT_GE(items.size(), sizeof(GOLD));
+    EXPECT_EQ(MemLoad<u32>(items.data()), GOLD);
 }
 
 TEST_F(PeerLogin, FaultsComeWhenTheyAreAskedFor) {

@@ -11,10 +11,12 @@
 #include "testlib/path.h"
 #include "testlib/process.h"
 #include "testlib/slowline.h"
+#include <algorithm>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <optional>
+#include <string_view>
 
 static std::vector<u8> Bytes(const std::string & path) {
     std::ifstream in(path, std::ios::binary);
@@ -48,7 +50,8 @@ static std::string Command(const TestFolder & folder, const Peer & peer) {
 enum class Offer {
     SOUND,
     DAMAGED,
-    LATE,  // when the game runs already
+    FOREIGN,  // wants a library that this machine lacks
+    LATE,     // when the game runs already
 };
 static void TryProgram(Offer offer) {
     const TestFolder folder;
@@ -58,6 +61,12 @@ static void TryProgram(Offer offer) {
     const std::vector<u8> former = Bytes(program);
     std::vector<u8> newer = former;
     newer.insert(newer.end(), 4096, 7);  // behind its end: another file that runs alike
+    if (offer == Offer::FOREIGN) {
+        constexpr std::string_view LIBRARY = "libSDL2-2.0.so.0";
+        const auto name = std::search(newer.begin(), newer.end(), LIBRARY.begin(), LIBRARY.end());
+        ASSERT_NE(name, newer.end());
+        name[6] = '9';
+    }
 
     Peer peer({.keys = "build/check"});
     peer.WriteConfig(folder.File("Qv.ini"));
@@ -96,11 +105,12 @@ static void TryProgram(Offer offer) {
     }
     for (const pid_t process : FindAll(program)) kill(process, SIGTERM);
     EXPECT_TRUE(TestUntil([&] { return FindAll(program).empty(); }));
-    EXPECT_EQ(Bytes(program) == newer, offer != Offer::DAMAGED);
+    EXPECT_EQ(Bytes(program), offer == Offer::SOUND || offer == Offer::LATE ? newer : former);
 }
 
 TEST(NewProgram, StartsInThePlaceOfTheFormerOne) { TryProgram(Offer::SOUND); }
 TEST(NewProgram, IsLeftAloneWhenItIsDamaged) { TryProgram(Offer::DAMAGED); }
+TEST(NewProgram, IsLeftAloneWhereItCannotRun) { TryProgram(Offer::FOREIGN); }
 TEST(NewProgram, RunsAtTheNextStartWhenItComesLate) { TryProgram(Offer::LATE); }
 
 // Whoever waits for files gets the newest, also when nobody could tell yet which those are.

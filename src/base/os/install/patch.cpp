@@ -78,6 +78,25 @@ bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, 
     return true;
 }
 
+bool OsPatchCanRun(const void * image, u32 bytes) {
+    constexpr u64 COPIES = 2;  // the image, and what takes the program's place
+    char16_t path[MAX_PATH], folder[MAX_PATH];
+    PathGetModuleFile(path, MAX_PATH);
+    PathGetDir(folder, path, MAX_PATH);
+    const u64 room = OsGetDiskFree(folder);
+    const char * why = nullptr;
+    PathSetExt(path, path, u".try", MAX_PATH);
+    if (!HostProgramIsImage(image, bytes))
+        why = "is none for this machine";
+    else if (room && room < COPIES * bytes)
+        why = "has no room on the disk";
+    else if (!OsPatchWrite(path, image, bytes) || !HostProgramEndsWell(path, "-exit"))
+        why = "does not run here";
+    PathDeleteFile(path);
+    if (why) LogMsg(LOG_ERROR, "OsPatch: the newer program %s: this one goes on", why);
+    return !why;
+}
+
 bool OsPatchRead(const char16_t * path, TArray<u8> * data) {
     const HostFileOwner file = HostFileOpen(path, HOST_FILE_READ | HOST_FILE_SHARE_READ);
     if (!file) return false;

@@ -25,6 +25,9 @@ bool OsPatchFollow();
 // nothing was changed. With the flag, "-image" joins the arguments.
 bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, bool imageFlag);
 
+// Whether the image runs on this machine, and there is room to put it in place. It may want libraries that are not here.
+bool OsPatchCanRun(const void * image, u32 bytes);
+
 bool OsPatchRead(const char16_t * path, TArray<u8> * data);
 // Replaces a program file, or makes it.
 bool OsPatchWrite(const char16_t * path, const void * data, u32 bytes);

@@ -240,8 +240,7 @@ TEST(CharReturns, AsWhoHeWas) {
     PlayLife(home, [&](Player & player) {
         EnterTown(player, "arena");
         EXPECT_TRUE(isForMatches());
-        player.Servers().Advance(1000);                                     // they keep who was there
-        player.Servers().Run([&] { player.Servers().Accounts().Save(); });  // and the disk has it
+        player.Servers().Advance(1000);  // they keep who was there
         fflush(stdout);
         _exit(HasFailure());
     });
