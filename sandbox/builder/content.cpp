@@ -27,8 +27,8 @@ void ContentFail(const char * file, u32 line, const char * format, ...) {
 
 void ContentUseSet(ContentSet set) { s_set = set; }
 
-static const char *
-File(const ContentPlace & place) {  // from the top of the tree, as the compiler cache may not say it
+// From the top of the tree, as the compiler cache may not say it.
+static const char * File(const ContentPlace & place) {
     const char * name = place.file;
     while (std::strncmp(name, "../", 3) == 0) name += 3;
     return name;

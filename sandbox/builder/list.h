@@ -27,8 +27,8 @@ struct ContentListLine {
 };
 
 std::string ContentListFormat(const std::vector<ContentListLine> & lines);
-std::vector<ContentListLine>
-ContentListRead(const std::filesystem::path & path);  // ends the program when it cannot
+// Ends the program when it cannot.
+std::vector<ContentListLine> ContentListRead(const std::filesystem::path & path);
 
 // Leaves an equal file as it is, so that nothing is made anew from it.
 void ContentWriteChanged(const std::filesystem::path & path, const std::string & text);

@@ -114,8 +114,8 @@ void Evening::MakeAccount() {
 }
 
 void Evening::LogIn() {
-    m_player.Until(
-        [&] { return FrameHasFocus(m_player.Find("EditPassword")); });  // a new account's name stands there
+    // A new account's name stands there.
+    m_player.Until([&] { return FrameHasFocus(m_player.Find("EditPassword")); });
     m_player.Type(PASSWORD);
     m_player.Key(OS_KEY_ENTER);
     m_player.Until([&] {

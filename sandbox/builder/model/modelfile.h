@@ -59,8 +59,8 @@ public:
     // Colours and sizes (in units, in the place of the cloud's own) over the age of a particle; both may be empty.
     void AddCloud(MdlCloud cloud, const std::vector<MdlEmitter> & emitters,
                   const std::vector<MdlColorKey> & colors = {}, const std::vector<MdlScaleKey> & sizes = {});
-    u32 AddGlow(const Picture &
-                    picture);  // a material that is added to what lies behind it, for lights and particles
+    // A material that is added to what lies behind it, for lights and particles.
+    u32 AddGlow(const Picture & picture);
 
     // --- what one runs into; heights count from the ground
     void AddObstacle(std::vector<Coord2f> corners);  // nobody walks inside

@@ -85,8 +85,8 @@ static void Tell(GamePlayer & player, const GameWho & who, u32 sequence) {
     }
     tell.available = tell.total - std::min(PointsOf(attribs), tell.total);
     if (tell.agent) player.Send(tell);
-    if (GameAgent * const agent =
-            GameFindAgent(*player.instance, tell.agent))  // he is as strong as he has learned to be
+    // He is as strong as he has learned to be.
+    if (GameAgent * const agent = GameFindAgent(*player.instance, tell.agent))
         GameArm(*player.instance, *agent, GameOutfitOf(player, who.hero));
     GamePetsGrow(player);
 }

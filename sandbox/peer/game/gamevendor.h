@@ -17,8 +17,8 @@ struct GameMerchant {
 void GameVendorAdd(GameInstance & instance, const GameMerchant & merchant);  // into his place in the town
 void GameVendorCall(GamePlayer & player, const GameMerchant & merchant);     // he comes to the player
 
-constexpr u32 GAME_HIRED =
-    0x172;  // who can be hired for a guild's hall: a bit for each service that there is somebody for
+// Who can be hired for a guild's hall: a bit for each service that there is somebody for.
+constexpr u32 GAME_HIRED = 0x172;
 void GameVendorHire(GameInstance & hall, u32 service);  // he takes his place there
 
 void GameVendorOffer(GamePlayer & player, ServiceTellOffer offer);  // its merchant and isNew are filled in

@@ -469,8 +469,8 @@ static void OfferHimself(GamePlayer & player, GameAgent & self, u32 kind) {
              {DIALOG_BYE, "Not now."}});
 }
 
-static void
-OnInstance(GameInstance & instance) {  // in a row that leads away from where players arrive, past the stalls
+// In a row that leads away from where players arrive, past the stalls.
+static void OnInstance(GameInstance & instance) {
     constexpr Coord2f FIRST = {120, 200};
     constexpr f32 APART = 65;
     if (!GameIsOutpost(instance.place.map)) return;

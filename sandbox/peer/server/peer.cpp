@@ -400,8 +400,8 @@ void Peer::Leave(const GameCharacter & character) {
     }
 }
 
-static bool
-IsWatching(const PeerTicket & ticket) {  // a match, as mscliobserve.cpp says; elsewhere he plays again
+// A match, as mscliobserve.cpp says; elsewhere he plays again.
+static bool IsWatching(const PeerTicket & ticket) {
     auto & blocks = ticket.character->blocks;
     if (!IsOfType(ticket.place.map, MISSION_TYPE_MATCH)) blocks.erase("watches");
     return blocks.contains("watches");

@@ -9,8 +9,8 @@ struct SDL_SysWMmsg;
 // On the thread that owns SDL.
 void WindowX11Start();                                // once SDL works
 void WindowX11OnEvent(const SDL_SysWMmsg & message);  // each event of the server, when SDL has taken it
-u32 WindowX11GetModifiers(
-    const SDL_SysWMmsg & message);  // KMOD_..., if it is a press. Sticky ones hold without a key
+// KMOD_..., if it is a press. Sticky ones hold without a key.
+u32 WindowX11GetModifiers(const SDL_SysWMmsg & message);
 
 // These two on any thread, also without SDL.
 bool WindowX11IsModifierDown(u32 key);      // VK_SHIFT, VK_CONTROL or VK_MENU

@@ -475,8 +475,8 @@ void CGame::Travel(const Target & target, u32 flags) {
     if (target.kind == Target::NONE) return;
     if (Child(CHILD_PREGAME)) FrameDragCancel();
     m_target = target;
-    if (MissionCliIsPartyTravel() && !MissionCliIsObserver() &&
-        !MissionCliIsPvpMap()) {  // the party travels as one
+    // The party travels as one.
+    if (MissionCliIsPartyTravel() && !MissionCliIsObserver() && !MissionCliIsPvpMap()) {
         switch (target.kind) {
         case Target::BY_KEY: PartyTravelByKey(target.key, flags); return;
         case Target::TO_MAP:

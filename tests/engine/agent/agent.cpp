@@ -531,8 +531,8 @@ TEST(Agents, ServerAndClientAgree) {
             tell(AgentCheck{.agent = agent,
                             .checksum = server.In([=] { return AgentGetServerChecksum(agent); })});
         }
-        if (now % 3000 == 0 && now &&
-            now < 560000) {  // the player walks at once; the server hears of it later
+        // The player walks at once; the server hears of it later.
+        if (now % 3000 == 0 && now && now < 560000) {
             const AgentPoint to = {static_cast<f32>(random.Below(2000)) - 1000,
                                    2000 + static_cast<f32>(random.Below(1000))};
             client.In([&] { AgentMoveToPoint(OWN, to, 1, 1, 0); });

@@ -18,8 +18,8 @@ struct Shout {};
 struct Whisper {};  // another event
 
 static std::string s_log;
-static std::map<std::string, std::function<void(const FrameMsg &)>>
-    s_on;  // "B9": what class B does on message 9
+// "B9": what class B does on message 9.
+static std::map<std::string, std::function<void(const FrameMsg &)>> s_on;
 
 static void Handle(char name, const FrameMsg & msg) {
     static constexpr u32 NOTED[] = {FrameMsgCreate::ID,

@@ -364,8 +364,8 @@ TEST(Window, TheTitleBarsButtonsBecomeMessages) {
     // A maximised window stands for full screen, which is the program's to do.
     const HostRect before = HostWindowGetClient(window);
     ASSERT_TRUE(Until([&] {
-        if (!HostWindowHasFocus(
-                window)) {  // a busy manager may put it away only now, or give the focus to nobody
+        // A busy manager may put it away only now, or give the focus to nobody.
+        if (!HostWindowHasFocus(window)) {
             HostWindowRestore(window);
             HostSleep(100);
             return false;

@@ -27,8 +27,8 @@ HRegKey OsRegOpenKey(HRegKey key, const char16_t * name, RegAccess access);
 HRegKey OsRegCreateKey(HRegKey key, const char16_t * name);  // opens it for writing when it exists
 void OsRegCloseKey(HRegKey key);
 
-std::vector<std::u16string>
-OsRegEnumKeys(HRegKey key);  // the names of those just below, in the order they were made
+// The names of those just below, in the order they were made.
+std::vector<std::u16string> OsRegEnumKeys(HRegKey key);
 
 bool OsRegDeleteKey(HRegKey key, const char16_t * name);  // with its values; not while it has keys of its own
 void OsRegDeleteValue(HRegKey key, const char16_t * value);

@@ -11,8 +11,8 @@ struct Timer {
 };
 
 static std::vector<Timer> s_timers;
-static f32
-    s_ahead;  // seconds of this step that the next update counts, though they were over before its events
+// Seconds of this step that the next update counts, though they were over before its events.
+static f32 s_ahead;
 
 void FrameSetTimer(FrameId id, u32 timerCode, f32 seconds) {
     Frame * frame = FrameFromId(id);

@@ -55,8 +55,8 @@ public:
 
     const GrGlyph * Find(char16_t c);  // null: none. Reads the range when it must
     const u8 * Data(const GrGlyph & glyph) const { return m_ranges[glyph.range].data.Data(); }
-    FontGlyph
-    Drawn(const GrGlyph & glyph) const;       // its code, with the place and the size that it has in a line
+    // Its code, with the place and the size that it has in a line.
+    FontGlyph Drawn(const GrGlyph & glyph) const;
     void RefreshMeasures();                   // once it is dirty
     bool IsDirty() const { return m_dirty; }  // glyphs came
 

@@ -53,8 +53,8 @@ constexpr u32 PATH_LEAF = 0x80000000;  // of a child: the rest is a trapezoid
 
 struct PathNode {
     Coord2f point;
-    Coord2f
-        vector;  // of the line through the point; zero: what lies above the point, or level with it to the right
+    // Of the line through the point; zero: what lies above the point, or level with it to the right.
+    Coord2f vector;
     u32 children[2];  // line: left and right of it; point: above and below. PATH_NONE: outside
     u32 seen;         // the last search that came here
 };

@@ -18,8 +18,8 @@ struct WeaponSetTellRefused {
     MSG_U8(set);
 };
 
-struct
-    WeaponSetTake {  // always answered, by the set that he holds or a refusal: until then he takes no other
+// Always answered, by the set that he holds or a refusal: until then he takes no other.
+struct WeaponSetTake {
     MSG_ID(56);
     MSG_U8(set);
 };

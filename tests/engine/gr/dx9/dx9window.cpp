@@ -164,8 +164,8 @@ TEST_F(Dx9Windows, ADraggedWindowIsNotCalledBack) {
 }
 
 TEST_F(Dx9Windows, ASizeFromTheMiddleOfAnUpdateHolds) {
-    const u32 art =
-        core.AddTexture({32, 32}, GR_FORMAT_ARGB8888);  // the pointer is made anew behind the window
+    // The pointer is made anew behind the window.
+    const u32 art = core.AddTexture({32, 32}, GR_FORMAT_ARGB8888);
     bool isPulled = true;
     core.textures[art].pixel = [&](u32, u32, u32) {
         if (!std::exchange(isPulled, true)) HostWindowMove(context->devWindow, {100, 100, 700, 500});

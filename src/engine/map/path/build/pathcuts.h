@@ -7,8 +7,8 @@
 
 struct PathCut {
     f64 t;  // along the segment
-    Coord2d
-        point;  // the same for all that meet there, and exactly on a level line: no one slips through between
+    // The same for all that meet there, and exactly on a level line: no one slips through between.
+    Coord2d point;
     bool isCovered;  // from here to the next cut an earlier one lies there already
 };
 

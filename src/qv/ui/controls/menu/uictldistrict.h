@@ -7,8 +7,8 @@
 #include "qv/ui/controls/menu/uidistrict.h"
 
 constexpr u32 UI_DISTRICT_WHOLE_WIDTH = FRAME_STYLE_EX;  // styles: as wide as the frame, not as its texts
-constexpr u32 UI_DISTRICT_TRAVELS = FRAME_STYLE_EX
-                                    << 1;  // asks the player and travels there (TravelToDistrict)
+// Asks the player and travels there (TravelToDistrict).
+constexpr u32 UI_DISTRICT_TRAVELS = FRAME_STYLE_EX << 1;
 
 struct DistrictChosen {  // without UI_DISTRICT_TRAVELS
     UiDistrict district;

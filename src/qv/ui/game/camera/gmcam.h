@@ -21,8 +21,8 @@ struct CamView {
 
 bool CamUpdate(f32 seconds, CamView * view);  // false leaves the view as it was: nobody is followed yet
 CamView CamGetView();
-Coord3f
-CamGetLookDir(bool isReversible = false);  // target - eye. isReversible: as it is seen, see CamSetReverse
+// target - eye. isReversible: as it is seen, see CamSetReverse.
+Coord3f CamGetLookDir(bool isReversible = false);
 void CamReset();
 void CamLeaveHisEyes();  // with which somebody looks from map to map
 

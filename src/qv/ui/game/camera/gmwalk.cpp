@@ -79,8 +79,8 @@ struct Walk {
     bool isCamKeys = false;  // these two: modes of the camera that stand
     bool isCamSteered = false;
 
-    std::vector<u32>
-        unseen;             // keys that went down since the last update: a tap within one picture counts, too
+    // Keys that went down since the last update: a tap within one picture counts, too.
+    std::vector<u32> unseen;
     std::vector<u32> over;  // ... and up again
 } s_walk;
 FrameId s_view;  // that hears the keys

@@ -255,8 +255,8 @@ class CParties final : public UiCtlInstance {
     void ShowNames() {  // of all groups: each walks over all listings
         for (u32 i = 0; i < PT_SEARCH_CATEGORIES; ++i) ShowName(PtSearchCategoryAt(i));
     }
-    const CodedChar *
-    CategoryName(u32 category) const {  // with how many there are, and how many of them are seen
+    // With how many there are, and how many of them are seen.
+    const CodedChar * CategoryName(u32 category) const {
         constexpr TextId TEXT_ALL{57884}, TEXT_SOME{57885};
         u32 total = 0, shown = 0, cursor = 0;
         while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor))

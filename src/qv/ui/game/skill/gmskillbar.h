@@ -6,8 +6,8 @@
 #include "engine/frame/frame.h"
 
 constexpr u32 GM_SKILL_BAR_TIPS = FRAME_STYLE_EX;  // styles: also where the player wants none
-constexpr u32 GM_SKILL_BAR_CHOOSES = FRAME_STYLE_EX
-                                     << 1;  // a click opens the window in which skills are chosen
+// A click opens the window in which skills are chosen.
+constexpr u32 GM_SKILL_BAR_CHOOSES = FRAME_STYLE_EX << 1;
 constexpr u32 GM_SKILL_BAR_USES = FRAME_STYLE_EX << 2;
 constexpr u32 GM_SKILL_BAR_GROUND = FRAME_STYLE_EX << 3;   // it has a ground of its own
 constexpr u32 GM_SKILL_BAR_ONE_ROW = FRAME_STYLE_EX << 4;  // whatever its shape

@@ -6,8 +6,8 @@
 #include "engine/frame/frame.h"
 
 constexpr u32 GM_SKILL_IMAGE_BY_TYPE = FRAME_STYLE_EX;  // styles: its frame tells what kind of skill it is
-constexpr u32 GM_SKILL_IMAGE_WARNS = FRAME_STYLE_EX
-                                     << 1;  // what it needs is marked only while that is missing
+// What it needs is marked only while that is missing.
+constexpr u32 GM_SKILL_IMAGE_WARNS = FRAME_STYLE_EX << 1;
 
 void GmSkillImageProc(const FrameMsg & msg);  // no createParam
 

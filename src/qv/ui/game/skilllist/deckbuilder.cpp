@@ -76,8 +76,8 @@ private:
     }
     void Place(GmPlace & place) override {
         place.Add(Child(CHILD_HEADER), GM_PLACE_TOP_ROW);
-        const GmPlace::Params rest =
-            GmPlace::MostHeight(place.Free().y1 - place.Free().y0);  // else it scrolls
+        // Else it scrolls.
+        const GmPlace::Params rest = GmPlace::MostHeight(place.Free().y1 - place.Free().y0);
         place.Add(Child(CHILD_LIST), GM_PLACE_TOP_LEFT, place.IsMeasure() ? GmPlace::Params() : rest);
     }
 
