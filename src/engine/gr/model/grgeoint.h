@@ -63,9 +63,9 @@ public:
     // Fills a texture set that the geometry lacks in its vertices of a combined set.
     void FillTexCoords(void * vertices, GrFvf fvf, const Coord2f & uv, u32 texSet) const;
 
-    // With a matrix a group.
+    // With a matrix a group. hasBacks: it is seen from both sides, so it is hit from both.
     bool Intersect(const GrMatrix * groupMatrices, const Coord3f & origin, const Coord3f & direction,
-                   f32 slope, f32 * distance) const;
+                   f32 slope, f32 * distance, bool hasBacks) const;
 
 private:
     GrGeosetData m_data;

@@ -277,8 +277,9 @@ bool AreBeyond(const Scratch & scratch, u32 first, u32 last) {
     return shared;
 }
 
+// Those whose front is seen; with `hasBacks` also the others, turned over.
 template <class F>
-void ForTrianglesInBeam(const GrGeosetData & data, const F & visit) {
+void ForTrianglesInBeam(const GrGeosetData & data, bool hasBacks, const F & visit) {
     const Scratch & scratch = GetScratch();
     const u8 * beyond = scratch.beyond.Data();
     const u16 * indices = data.indices.Data();
@@ -289,7 +290,10 @@ void ForTrianglesInBeam(const GrGeosetData & data, const F & visit) {
             const u32 a = indices[i], b = indices[i + 1], c = indices[i + 2];
             if (beyond[a] & beyond[b] & beyond[c]) continue;
             const Coord3f corners[] = {scratch.Point(a), scratch.Point(b), scratch.Point(c)};
-            if (FacesOrigin(corners[0], corners[1], corners[2])) visit(i, corners[0], corners[1], corners[2]);
+            if (FacesOrigin(corners[0], corners[1], corners[2]))
+                visit(i, corners[0], corners[1], corners[2]);
+            else if (hasBacks)
+                visit(i, corners[2], corners[1], corners[0]);
         }
     }
 }
@@ -303,10 +307,11 @@ void TestTriangle(const Beam & beam, const Coord3f & a, const Coord3f & b, const
 }
 
 bool Intersect(const GrGeosetData & data, const GrMatrix * placements, bool isOneForAll,
-               const Coord3f & origin, const Coord3f & direction, const Beam & beam, f32 * distance) {
+               const Coord3f & origin, const Coord3f & direction, const Beam & beam, f32 * distance,
+               bool hasBacks = false) {
     if (!MoveIntoBeam(data, placements, isOneForAll, origin, direction, beam, *distance)) return false;
     const f32 former = *distance;
-    ForTrianglesInBeam(data, [&](u32, const Coord3f & a, const Coord3f & b, const Coord3f & c) {
+    ForTrianglesInBeam(data, hasBacks, [&](u32, const Coord3f & a, const Coord3f & b, const Coord3f & c) {
         TestTriangle(beam, a, b, c, distance);
     });
     return *distance != former;
@@ -315,8 +320,8 @@ bool Intersect(const GrGeosetData & data, const GrMatrix * placements, bool isOn
 }  // namespace
 
 bool GrGeoset::Intersect(const GrMatrix * groupMatrices, const Coord3f & origin, const Coord3f & direction,
-                         f32 slope, f32 * distance) const {
-    return ::Intersect(m_data, groupMatrices, false, origin, direction, {slope, 0}, distance);
+                         f32 slope, f32 * distance, bool hasBacks) const {
+    return ::Intersect(m_data, groupMatrices, false, origin, direction, {slope, 0}, distance, hasBacks);
 }
 
 bool GrGeosetIntersectCone(HGrGeoset handle, const Coord3f & origin, const Coord3f & direction, f32 slope,
@@ -342,7 +347,7 @@ void GrGeosetCollectTriangles(HGrGeoset handle, const Coord3f & origin, const Co
     if (!MoveIntoBeam(data, &GrTransformGetMatrix(GR_TRANSFORM_MODEL), true, origin, direction, beam,
                       INFINITE))
         return;
-    ForTrianglesInBeam(data, [&](u32 first, const Coord3f & a, const Coord3f & b, const Coord3f & c) {
+    ForTrianglesInBeam(data, false, [&](u32 first, const Coord3f & a, const Coord3f & b, const Coord3f & c) {
         f32 distance = INFINITE;
         TestTriangle(beam, a, b, c, &distance);
         for (u32 i = 0; distance != INFINITE && i < 3; ++i)

@@ -445,7 +445,8 @@ bool GrModelIntersectRay(HGrModel handle, const Coord3f & origin, const Coord3f 
                   : !(GrBoundRayDistance(submodel.bound, origin, direction) < *distance))
             continue;
         combined.GetMatrices(i, &s_matrices);
-        isHit |= submodel.geoset->Intersect(s_matrices.Data(), origin, direction, slope, distance);
+        isHit |= submodel.geoset->Intersect(s_matrices.Data(), origin, direction, slope, distance,
+                                            submodel.shaderFlags & GR_SHADER_CULL_NONE);
     }
     return isHit;
 }

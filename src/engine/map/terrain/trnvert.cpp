@@ -52,7 +52,8 @@ HGrGeoset TrnCreateFarGeoset(const TerrainRecord & terrain, Coord2u chunk, const
                           GR_GEOSET_OWN_VERTICES);
 }
 
-HGrGeoset TrnCreateNearGeoset(const TerrainRecord & terrain, const TrnAtlas & atlas, Coord2u chunk) {
+void TrnCreateNearGeosets(const TerrainRecord & terrain, const TrnAtlas & atlas, Coord2u chunk,
+                          HGrGeoset (&geosets)[TRN_PARTS]) {
     constexpr u32 TILES = MAP_CHUNK_TILES * MAP_CHUNK_TILES;
     static const auto * s_indices = [] {
         static u16 indices[TILES][6];
@@ -65,20 +66,33 @@ HGrGeoset TrnCreateNearGeoset(const TerrainRecord & terrain, const TrnAtlas & at
 
     TrnChunkLook look;
     TrnFindChunkLook(terrain.data, chunk, &look);
-    auto * vertices = static_cast<NearVertex *>(MemAlloc(4 * TILES * sizeof(NearVertex)));
+    const auto partOf = [](const TrnTileLook & tile) {
+        return tile.layerCount > 1 ? TRN_PART_BLENDED : TRN_PART_PLAIN;
+    };
+    u32 counts[TRN_PARTS] = {};
+    for (const TrnTileLook & tile : look) ++counts[partOf(tile)];
+    NearVertex *vertices[TRN_PARTS], *next[TRN_PARTS];
+    for (u32 part = 0; part < TRN_PARTS; ++part)
+        next[part] = vertices[part] = static_cast<NearVertex *>(
+            counts[part] ? MemAlloc(4 * counts[part] * sizeof(NearVertex)) : nullptr);
     for (u32 i = 0; i < TILES; ++i) {
         TrnAtlas::Coords coords;
         atlas.GetCoords(look[i], &coords);
         for (u32 corner = 0; corner < TRN_CORNERS; ++corner) {
             const u32 x = i % MAP_CHUNK_TILES + corner % 2, y = i / MAP_CHUNK_TILES + corner / 2;
-            NearVertex & vertex = vertices[4 * i + corner];
+            NearVertex & vertex = *next[partOf(look[i])]++;
             PlaceVertex(terrain, chunk.x * MAP_CHUNK_TILES + x, chunk.y * MAP_CHUNK_TILES + y, &vertex);
             vertex.light = {Coord(x), Coord(y)};
             for (u32 layer = 0; layer < TRN_BLOCK_LAYERS; ++layer)
                 vertex.layers[layer] = coords[layer][corner];
         }
     }
-    return GrGeosetCreate({4 * TILES, NEAR_FVF, vertices, 6 * TILES, s_indices}, GR_GEOSET_OWN_VERTICES);
+    for (u32 part = 0; part < TRN_PARTS; ++part) {
+        const u32 count = counts[part];
+        geosets[part] = count ? GrGeosetCreate({4 * count, NEAR_FVF, vertices[part], 6 * count, s_indices},
+                                               GR_GEOSET_OWN_VERTICES)
+                              : nullptr;
+    }
 }
 
 // --- Bands ------------------------------------------------------------------------------------------

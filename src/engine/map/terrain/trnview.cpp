@@ -30,8 +30,10 @@ static constexpr TrnSide OPPOSITE[TRN_SIDES] = {TRN_RIGHT, TRN_LEFT, TRN_LOWER, 
 TrnChunk::~TrnChunk() {
     HandleCloseSafe(bands);
     HandleCloseSafe(model);
-    for (const HGrGeoset each : {geoset, nextGeoset}) HandleCloseSafe(each);
-    for (const HGrMaterial each : {material, nextMaterial}) HandleCloseSafe(each);
+    for (u32 part = 0; part < TRN_PARTS; ++part) {
+        for (const HGrGeoset each : {geosets[part], nextGeosets[part]}) HandleCloseSafe(each);
+        for (const HGrMaterial each : {materials[part], nextMaterials[part]}) HandleCloseSafe(each);
+    }
     for (const HGrTexture each : {light, nextLight}) HandleCloseSafe(each);
 }
 
@@ -251,12 +253,12 @@ bool TrnView::Mesh(TrnChunk * chunk, i32 * budget) {
         return false;
     if (chunk->isNear) {
         if (chunk->wantsShape)
-            chunk->nextGeoset = TrnCreateNearGeoset(m_terrain, m_looks.Atlas(), chunk->place);
+            TrnCreateNearGeosets(m_terrain, m_looks.Atlas(), chunk->place, chunk->nextGeosets);
     } else {
         chunk->nextIndices.Clear();
         chunk->nextVertexCount = TrnMeshGetIndices(mesh, &chunk->nextIndices);
         if (chunk->wantsShape)
-            chunk->nextGeoset = TrnCreateFarGeoset(m_terrain, chunk->place, chunk->nextIndices);
+            chunk->nextGeosets[0] = TrnCreateFarGeoset(m_terrain, chunk->place, chunk->nextIndices);
     }
     chunk->wantsShape = false;
     return true;
@@ -279,18 +281,33 @@ bool TrnView::Look(TrnChunk * chunk, i32 * budget) {
     }
     if (!m_looks.IsDone()) return false;
     m_looking = nullptr;
-    chunk->nextMaterial = m_looks.TakeMaterial();
+    for (u32 part = 0; part < TRN_PARTS; ++part)
+        chunk->nextMaterials[part] = m_looks.TakeMaterial(static_cast<TrnPart>(part));
     chunk->nextLight = m_looks.TakeLight();
     chunk->nextLightLevel = chunk->level;
     return true;
 }
 
-template <class H>
-static bool TakeOver(H * shown, H * next) {
-    if (!*next) return false;
-    HandleCloseSafe(*shown);
-    *shown = std::exchange(*next, nullptr);
+template <class H, usize COUNT>
+static bool TakeOver(H (&shown)[COUNT], H (&next)[COUNT]) {
+    if (std::none_of(next, next + COUNT, [](H each) { return each; })) return false;
+    for (u32 i = 0; i < COUNT; ++i) {
+        HandleCloseSafe(shown[i]);
+        shown[i] = std::exchange(next[i], nullptr);
+    }
     return true;
+}
+
+static HGrModel CreateModel(const TrnChunk & chunk) {
+    HGrGeoset geosets[TRN_PARTS];
+    HGrMaterial materials[TRN_PARTS];
+    u32 count = 0;
+    for (u32 part = 0; part < TRN_PARTS; ++part) {
+        if (!chunk.geosets[part]) continue;
+        geosets[count] = chunk.geosets[part];
+        materials[count++] = chunk.materials[part];
+    }
+    return GrModelCreate(count, geosets, materials);
 }
 
 bool TrnView::Install() {
@@ -298,19 +315,23 @@ bool TrnView::Install() {
     for (TrnChunk * chunk : m_wave) {
         if (!chunk) continue;
         chunk->isInWave = false;
-        const bool hasGeoset = TakeOver(&chunk->geoset, &chunk->nextGeoset);
+        const bool hasGeoset = TakeOver(chunk->geosets, chunk->nextGeosets);
         if (!hasGeoset && !chunk->nextIndices.IsEmpty())
-            GrGeosetSetIndices(chunk->geoset, chunk->nextIndices.Count(), chunk->nextIndices.Data(),
+            GrGeosetSetIndices(chunk->geosets[0], chunk->nextIndices.Count(), chunk->nextIndices.Data(),
                                chunk->nextVertexCount, 0);
         isChanged |= hasGeoset || !chunk->nextIndices.IsEmpty();
         chunk->nextIndices.SetAlloc(0);
         chunk->mesh = chunk->nextMesh;
 
-        const bool hasMaterial = TakeOver(&chunk->material, &chunk->nextMaterial);
-        if (TakeOver(&chunk->light, &chunk->nextLight)) chunk->lightLevel = chunk->nextLightLevel;
+        const bool hasMaterial = TakeOver(chunk->materials, chunk->nextMaterials);
+        if (chunk->nextLight) {
+            HandleCloseSafe(chunk->light);
+            chunk->light = std::exchange(chunk->nextLight, nullptr);
+            chunk->lightLevel = chunk->nextLightLevel;
+        }
         if (!hasGeoset && !hasMaterial) continue;
         HandleCloseSafe(chunk->model);
-        chunk->model = GrModelCreate(chunk->geoset, chunk->material);
+        chunk->model = CreateModel(*chunk);
         GrTransformIdentity(GR_TRANSFORM_MODEL);
         GrModelSetTransform(chunk->model, 0);
         GrModelSetRenderGroup(chunk->model, RENDER_GROUP);

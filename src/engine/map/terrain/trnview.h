@@ -26,9 +26,9 @@ struct TrnChunk {
     bool wantsShape = true;
     bool wantsLook = true;
     bool isInWave = false;
-    TrnMesh mesh;  // shown
-    HGrGeoset geoset = nullptr;
-    HGrMaterial material = nullptr;
+    TrnMesh mesh;                       // shown
+    HGrGeoset geosets[TRN_PARTS] = {};  // a far chunk has the first alone
+    HGrMaterial materials[TRN_PARTS] = {};
     HGrTexture light = nullptr;
     u32 lightLevel = 0;
     HGrModel model = nullptr;
@@ -36,10 +36,10 @@ struct TrnChunk {
 
     // Made by the wave, not shown yet
     TrnMesh nextMesh;
-    HGrGeoset nextGeoset = nullptr;
+    HGrGeoset nextGeosets[TRN_PARTS] = {};
     TArray<u16> nextIndices;
     u32 nextVertexCount = 0;
-    HGrMaterial nextMaterial = nullptr;
+    HGrMaterial nextMaterials[TRN_PARTS] = {};
     HGrTexture nextLight = nullptr;
     u32 nextLightLevel = 0;
 
@@ -114,7 +114,8 @@ private:
     TrnChunk * m_looking = nullptr;  // whose looks are being made
 };
 
-// The two kinds of vertices. Near ones: four a tile.
-HGrGeoset TrnCreateNearGeoset(const TerrainRecord & terrain, const TrnAtlas & atlas, Coord2u chunk);
+// The two kinds of vertices. Near ones: four a tile. A part without tiles is null.
+void TrnCreateNearGeosets(const TerrainRecord & terrain, const TrnAtlas & atlas, Coord2u chunk,
+                          HGrGeoset (&geosets)[TRN_PARTS]);
 HGrModel TrnCreateBands(const TerrainRecord & terrain, Coord2u chunk);  // along its edges
 HGrGeoset TrnCreateFarGeoset(const TerrainRecord & terrain, Coord2u chunk, const TArray<u16> & indices);

@@ -441,8 +441,19 @@ TEST(GrModel, RaysFindTheNearestPartThatCounts) {
         EXPECT_NEAR(distance, each.wanted, 1e-3f) << &each - cases;
         EXPECT_EQ(isHit, each.wanted < each.toBeat) << &each - cases;
     }
-    LogLines log;
     f32 distance = 50;
+    EXPECT_FALSE(GrModelIntersectRay(model, {100.5f, 0.3f, 30}, {0, 0, -1}, 0, &distance, 0))
+        << "their backs";
+    const HGrMaterial leaf = GrMaterialCreateSolid(0xFFFFFFFF, GR_MATERIAL_DISABLE_CULLING);
+    GrModelSetSubmodelMaterial(model, 0, leaf);
+    for (const f32 slope : {0.0f, 0.01f}) {
+        distance = 50;
+        EXPECT_TRUE(GrModelIntersectRay(model, {100.5f, 0.3f, 30}, {0, 0, -1}, slope, &distance, 0));
+        EXPECT_NEAR(distance, 18, 1e-3f) << "it is drawn from both sides";
+    }
+    HandleClose(leaf);
+    LogLines log;
+    distance = 50;
     EXPECT_VERIFY(GrModelIntersectRay(model, {100, 0, 0}, {0, 0, 2}, 0, &distance, 0));
     EXPECT_EQ(log.Take(), "(0, 0, 2) magnitude 2|");
     HandleClose(model);

@@ -6,6 +6,7 @@
 #include "engine/gr/tex/grtex2d.h"
 
 GR_BUILTIN_MATERIAL(terrainnear);
+GR_BUILTIN_MATERIAL(terrainplain);
 GR_BUILTIN_MATERIAL(terrainfar);
 GR_BUILTIN_MATERIAL(terrainnearshine);
 GR_BUILTIN_MATERIAL(terrainfarshine);
@@ -72,7 +73,7 @@ void TrnLooks::Begin(const TrnData & ground, Coord2u chunk, u32 level, bool isNe
 void TrnLooks::Cancel() {
     m_baker.Cancel();
     HandleCloseSafe(TakeLight());
-    HandleCloseSafe(TakeMaterial());
+    for (HGrMaterial & material : m_materials) HandleCloseSafe(std::exchange(material, nullptr));
     m_phase = PHASE_NONE;
 }
 
@@ -98,7 +99,8 @@ bool TrnLooks::Step(const TrnData & ground, i32 * budget) {
             colors =
                 GrTextureCreate(m_baker.Take(), GR_FORMAT_DXT1, {side, side}, ImgCalcLevelCount({side, side}),
                                 GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_DETAIL_REDUCTION);
-        m_material = MakeMaterial(colors);
+        m_materials[TRN_PART_BLENDED] = MakeMaterial(colors, TRN_PART_BLENDED);
+        if (m_isNear) m_materials[TRN_PART_PLAIN] = MakeMaterial(colors, TRN_PART_PLAIN);
         if (!m_isNear) HandleClose(colors);
         m_phase = PHASE_NONE;
         return true;
@@ -108,7 +110,7 @@ bool TrnLooks::Step(const TrnData & ground, i32 * budget) {
     return false;
 }
 
-HGrMaterial TrnLooks::MakeMaterial(HGrTexture colors) const {
+HGrMaterial TrnLooks::MakeMaterial(HGrTexture colors, TrnPart part) const {
     if (display == TRN_DISPLAY_OVERLAY && m_overlay) {
         // The ground without its light, and the picture over it.
         constexpr u32 CLAMPED = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V,
@@ -127,8 +129,9 @@ HGrMaterial TrnLooks::MakeMaterial(HGrTexture colors) const {
     const HGrTexture sky = m_isWet ? MapCubeMapFind(m_place) : nullptr;
     if (!sky) {
         const HGrTexture textures[] = {colors, m_light};
-        return GrMaterialCreateBuiltin(m_isNear ? g_material_terrainnear : g_material_terrainfar, 2, textures,
-                                       FLAGS);
+        const GrBuiltinMaterial & near =
+            part == TRN_PART_PLAIN ? g_material_terrainplain : g_material_terrainnear;
+        return GrMaterialCreateBuiltin(m_isNear ? near : g_material_terrainfar, 2, textures, FLAGS);
     }
     const bool hasWaves = m_waves && TrnPrefGet(MAP_PREF_TEX_QUALITY) >= TRN_WAVES_QUALITY;
     const HGrTexture waves = hasWaves ? HandleDuplicate(m_waves) : GrTextureCreateSolid(FLAT_SURFACE);

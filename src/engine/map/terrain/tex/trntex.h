@@ -5,7 +5,7 @@
 //
 //     looks->Begin(ground, chunk, level, isNear);
 //     while (looks->Step(ground, &budget)) ...;      // until IsDone
-//     HGrMaterial material = looks->TakeMaterial();
+//     HGrMaterial material = looks->TakeMaterial(TRN_PART_BLENDED);
 #pragma once
 #include "engine/gr/mat/grmat.h"
 #include "engine/map/terrain/terrain.h"
@@ -19,6 +19,12 @@ inline bool TrnSpend(i32 * budget, i32 cost) {
     *budget -= cost;
     return true;
 }
+
+enum TrnPart : u32 {   // of a near chunk
+    TRN_PART_BLENDED,  // tiles at which types of ground meet; a far chunk is all of it
+    TRN_PART_PLAIN,    // those of one type: their pixels cost half as much
+    TRN_PARTS,
+};
 
 constexpr u32 TRN_WAVES_QUALITY = 3;  // from this texture quality on wet ground has waves
 
@@ -37,7 +43,7 @@ public:
     bool Step(const TrnData & ground, i32 * budget);  // false: the budget is spent, or it is done
     bool IsDone() const { return m_phase == PHASE_NONE; }
     void Cancel();
-    HGrMaterial TakeMaterial() { return std::exchange(m_material, nullptr); }
+    HGrMaterial TakeMaterial(TrnPart part) { return std::exchange(m_materials[part], nullptr); }
     HGrTexture TakeLight() { return std::exchange(m_light, nullptr); }
 
     TrnDisplay display = TRN_DISPLAY_NORMAL;
@@ -50,7 +56,7 @@ private:
         PHASE_COLORS,
         PHASE_MATERIAL,
     };
-    HGrMaterial MakeMaterial(HGrTexture colors) const;
+    HGrMaterial MakeMaterial(HGrTexture colors, TrnPart part) const;
 
     std::unique_ptr<TrnTileArt[]> m_artStore;
     TArray<TrnTileArt *> m_arts;  // by type
@@ -69,7 +75,7 @@ private:
     TrnChunkLook m_look;
     TrnColorBaker m_baker;
     HGrTexture m_light = nullptr;
-    HGrMaterial m_material = nullptr;
+    HGrMaterial m_materials[TRN_PARTS] = {};
 };
 
 void TrnSetShineConstants(const TrnShine & shine);
