@@ -30,21 +30,23 @@ static void Check(const std::string & news) {
         ++line;
         if (!inQuotes && (row.empty() || row[0] == ';')) continue;
         if (!inQuotes) {
-            const usize end = row.find_first_of(row[0] == '[' ? "]" : "= \t");
-            std::string name = row.substr(0, end);
+            const bool isSection = row[0] == '[';
+            std::string name = row.substr(isSection, row.find_first_of(isSection ? "]" : "= \t") - isSection);
             std::ranges::transform(name, name.begin(),
                                    [](u8 c) { return static_cast<char>(std::tolower(c)); });
-            if (row[0] == '[') section = name;
-            if (!names.insert(row[0] == '[' ? name : section + "/" + name).second)
-                Fail(line, " is given twice", row.substr(0, end));
+            if (isSection) section = name;
+            if (!names.insert(isSection ? name : section + "/" + name).second)
+                Fail(line, " is given twice", name);
             if (name == "exact" || name == "partial") {
                 CheckReaders(line, row.substr(std::min(row.find('='), row.size() - 1) + 1));
                 continue;
             }
         }
-        for (const char c : row) {
-            inQuotes ^= c == '"';
-            if (c == ',' && !inQuotes && section != "[chatfilter")
+        for (usize at = 0; at < row.size(); ++at) {
+            inQuotes ^= row[at] == '"';
+            if (inQuotes) continue;
+            if (row[at] == ';' && row[at - 1] == ' ') break;  // a comment
+            if (row[at] == ',' && section != "chatfilter")
                 Fail(line, "what follows a comma outside of quotes is lost; a text cannot have quotes in it");
         }
     }
