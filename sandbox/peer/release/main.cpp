@@ -16,6 +16,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <iterator>
 
 using Bytes = std::vector<u8>;
@@ -40,10 +41,15 @@ static bool Load(FileIndex * index, const Bytes & data, const RsaKey & makers) {
     return index->Load(static_cast<u32>(data.size()), data.data(), makers);
 }
 
-static bool HasStart(const FileIndex & index) {
-    for (u32 row = 0; row < index.Count(); ++row)
-        if (index[row].set == FILE_SET_START) return true;
-    return false;
+// What nobody could play with. Null: nothing.
+static const char * FindFault(const FileIndex & index) {
+    bool hasStart = false;
+    for (u32 row = 0; row < index.Count(); ++row) {
+        hasStart |= index[row].set == FILE_SET_START;
+        if (index[row].id != FILE_ID_OF_INDEX && !std::ranges::any_of(index[row].hash, std::identity()))
+            return "gives another id to a file that it does not name";
+    }
+    return hasStart ? nullptr : "names nothing that the game starts with";
 }
 
 struct Changes {
@@ -111,7 +117,7 @@ int main(int count, char ** arguments) {
         if (!Load(&next, index, makers) || next.Number() != files.number)
             return Fail(listPath,
                         "has a file above 256 MB, or one with the number 12, which is the index's own");
-        if (!HasStart(next)) return Fail(listPath, "names nothing that the game starts with");
+        if (const char * fault = FindFault(next)) return Fail(listPath, fault);
         const auto [added, changed, gone] = Compare(before, next);
         fprintf(stderr, "qvrelease: %s%u files are new, %u changed, %u gone\n",
                 before.Count() ? "" : "the first release: ", added, changed, gone);

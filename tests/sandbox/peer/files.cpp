@@ -172,6 +172,7 @@ TEST(PeerProgram, SignsWhatPlayersCanTakeAndShallHave) {
     write("later", List(100, 40, " demand 3 "));
     write("large", whole + List(200, 1, " base 300000000 "));
     write("twelve", List(12, 1) + whole);
+    write("astray", whole + "200 start = 199 a.cpp:1\n");
     ASSERT_EQ(release("key list index program"), 0) << said;
     const std::vector<u8> first = index();
     FileIndexHeader header;
@@ -182,8 +183,8 @@ TEST(PeerProgram, SignsWhatPlayersCanTakeAndShallHave) {
     for (const char * words :
          {"key ful.list index program", "key cut index program", "key half index program",
           "key later index program", "key large index program", "key twelve index program",
-          "kye list index program", "garbled list index program", "key list index", "key list index another",
-          "key list index none"}) {
+          "key astray index program", "kye list index program", "garbled list index program",
+          "key list index", "key list index another", "key list index none"}) {
         EXPECT_EQ(release(words), 1) << words << '\n' << said;
         EXPECT_EQ(index(), first) << words;
     }
