@@ -1,4 +1,5 @@
 #include "sandbox/peer/peerkey.h"
+#include <cerrno>
 #include <openssl/bn.h>
 #include <openssl/core_names.h>
 #include <openssl/evp.h>
@@ -6,7 +7,6 @@
 #include <openssl/rand.h>
 #include <openssl/rsa.h>
 #include <unistd.h>
-#include <utility>
 
 static constexpr u32 KEY_BITS = 2048, BLOCK_BYTES = KEY_BITS / 8;
 
@@ -19,25 +19,30 @@ static evp_pkey_st * ReadKey(const std::string & path) {
     return key;
 }
 
-PeerKey::PeerKey(const std::string & path) : m_key(ReadKey(path)) {
-    if (m_key) return;
-    m_key = EVP_RSA_gen(KEY_BITS);
+// What was not kept would be another one each time.
+static bool MakeKey(const std::string & path) {
     std::string own = path + ".XXXXXX";
     const int handle = mkstemp(own.data());  // readable by its owner alone
     FILE * const file = handle < 0 ? nullptr : fdopen(handle, "w");
-    if (!file) return;
-    PEM_write_PrivateKey(file, m_key, nullptr, nullptr, 0, nullptr, nullptr);
-    fclose(file);
-    if (link(own.c_str(), path.c_str()))  // another process was quicker: his is ours too
-        if (evp_pkey_st * theirs = ReadKey(path)) EVP_PKEY_free(std::exchange(m_key, theirs));
+    if (!file) return false;
+    evp_pkey_st * const key = EVP_RSA_gen(KEY_BITS);
+    const bool isWritten = PEM_write_PrivateKey(file, key, nullptr, nullptr, 0, nullptr, nullptr);
+    EVP_PKEY_free(key);
+    const bool isMade = !fclose(file) && isWritten &&
+                        (!link(own.c_str(), path.c_str()) || errno == EEXIST);  // another one's is ours, too
     unlink(own.c_str());
+    return isMade;
+}
+
+PeerKey::PeerKey(const std::string & path) : m_key(nullptr) {
+    if (!access(path.c_str(), F_OK) || MakeKey(path)) m_key = ReadKey(path);
 }
 
 PeerKey::~PeerKey() { EVP_PKEY_free(m_key); }
 
 std::u16string PeerKey::PublicText() const {
     BIGNUM * modulus = nullptr;
-    EVP_PKEY_get_bn_param(m_key, OSSL_PKEY_PARAM_RSA_N, &modulus);
+    if (!EVP_PKEY_get_bn_param(m_key, OSSL_PKEY_PARAM_RSA_N, &modulus)) return {};
     char * digits = BN_bn2hex(modulus);
     const std::string text = digits;
     const std::u16string wide(text.begin(), text.end());

@@ -65,6 +65,24 @@ TEST_F(Topics, EndTheBuildWithFileAndLine) {
     }
 }
 
+// A few new texts take no language from those who read it.
+TEST_F(Topics, NameTheLanguagesThatPlayersHave) {
+    std::string english, german, french;
+    for (u32 id = 1; id <= 40; ++id) {
+        const std::string line = std::to_string(id) + "\tText\n";
+        english += line;
+        if (id > 2) german += line;
+        if (id > 3) french += line;
+    }
+    Write("a/english.txt", english);
+    Write("a/german.txt", german);
+    Write("a/french.txt", french);
+    const std::string said = Join(0);
+    EXPECT_EQ(Read("1002000"), std::string("\0\3", 2));
+    EXPECT_NE(said.find("/a/english.txt:2: text 2 is missing in german"), std::string::npos) << said;
+    EXPECT_EQ(said.find("french"), std::string::npos) << said;
+}
+
 TEST_F(Topics, GiveEachFileOnce) {
     const auto write = [&](const std::string & name, const std::string & list) {
         std::filesystem::create_directories(folder.File(name.c_str()));

@@ -1,6 +1,8 @@
 #include "sandbox/builder/joined/joined.h"
 #include "qv/const/consttext.h"
 #include <algorithm>
+#include <iostream>
+#include <sstream>
 
 std::vector<std::filesystem::path> JoinedSources(const char * name) {
     std::vector<std::filesystem::path> paths;
@@ -10,13 +12,23 @@ std::vector<std::filesystem::path> JoinedSources(const char * name) {
     return paths;
 }
 
-// Players choose among those that have every text of the first.
+// Players choose among those that are whole, but for a few new texts. These the build names.
 static void NameWholeLanguages(const JoinedTexts (&languages)[std::size(JOINED_LANGUAGES)]) {
+    constexpr usize MOST_MISSING = 5;  // of a hundred
     std::vector<u8> whole;
-    for (u8 language = 0; language < std::size(languages); ++language)
-        if (std::ranges::all_of(languages[0],
-                                [&](const auto & text) { return languages[language].contains(text.first); }))
-            whole.push_back(language);
+    for (u8 language = 0; language < std::size(languages); ++language) {
+        std::ostringstream missing;
+        usize count = 0;
+        for (const auto & [id, text] : languages[0]) {
+            if (languages[language].contains(id)) continue;
+            missing << text.file << ':' << text.line << ": text " << id << " is missing in "
+                    << JOINED_LANGUAGES[language] << '\n';
+            ++count;
+        }
+        if (count * 100 > languages[0].size() * MOST_MISSING) continue;
+        whole.push_back(language);
+        std::cerr << missing.str();
+    }
     ContentWrite(CONST_WHOLE_LANGUAGES_FILE, whole);
 }
 

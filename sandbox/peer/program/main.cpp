@@ -1,12 +1,12 @@
 // qvpeer - the sandbox's servers as a program, for ./run.
 //
-//     qvpeer FOLDER CONFIG CONTENT LIST INDEX KEY CLIENT
+//     qvpeer FOLDER CONFIG CONTENT LIST INDEX KEY CLIENT [PROGRAM]
 //
 // It keeps accounts and the servers' key in FOLDER, writes the public keys into CONFIG, prints its port, and ends with the
-// process CLIENT, however that ends. INDEX is what the maker has signed, KEY the public one by which clients know him. When
-// another one serves from the same folder already, it prints that one's port, and the other one stays until this CLIENT has
-// ended, too. The next one takes the same port when it can: a client that was closed in the middle of a game looks for that
-// game there.
+// process CLIENT, however that ends. INDEX is what the maker has signed (release/main.cpp), KEY the public one by which
+// clients know him, PROGRAM the client that he has published, if he has. When another one serves from the same folder
+// already, it prints that one's port, and the other one stays until this CLIENT has ended, too. The next one takes the same
+// port when it can: a client that was closed in the middle of a game looks for that game there.
 //
 // FILE_RATE=30000 ./run lets files come as slowly as they do to a newcomer on a poor line: so many bytes a second.
 #include "sandbox/peer/server/peer.h"
@@ -70,6 +70,7 @@ static std::unique_ptr<Peer> Serve(char ** arguments, int lock) {
                            .list = arguments[4],
                            .index = arguments[5],
                            .releaseKey = arguments[6],
+                           .program = arguments[8] ? arguments[8] : "",
                            .maps = std::string(arguments[3]) + "/../prepared",
                            .port = static_cast<u16>(atoi(former))};
     auto peer = std::make_unique<Peer>(options);
@@ -79,6 +80,7 @@ static std::unique_ptr<Peer> Serve(char ** arguments, int lock) {
         peer = std::make_unique<Peer>(options);
     }
     if (!peer->GetPort()) return Fail("no port"), nullptr;
+    if (peer->ServerKey().PublicText().empty()) return Fail(folder + "/server.pem"), nullptr;
     if (const char * rate = getenv("FILE_RATE")) peer->Files().bytesPerSecond = static_cast<u32>(atoi(rate));
     peer->WriteConfig(arguments[2]);
     const std::string port = std::to_string(peer->GetPort());
@@ -88,8 +90,8 @@ static std::unique_ptr<Peer> Serve(char ** arguments, int lock) {
 }
 
 int main(int count, char ** arguments) {
-    if (count != 8) {
-        fputs("usage: qvpeer FOLDER CONFIG CONTENT LIST INDEX KEY CLIENT\n", stderr);
+    if (count != 8 && count != 9) {
+        fputs("usage: qvpeer FOLDER CONFIG CONTENT LIST INDEX KEY CLIENT [PROGRAM]\n", stderr);
         return 2;
     }
     for (const int ignored : {SIGINT, SIGHUP, SIGPIPE}) signal(ignored, SIG_IGN);  // the client's end is ours

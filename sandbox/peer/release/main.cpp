@@ -1,52 +1,133 @@
 // qvrelease - what the maker does with each release, where no server is: he signs the index of all that he publishes.
 //
-//     qvrelease KEY LIST INDEX
+//     qvrelease [-force] KEY LIST INDEX [PROGRAM]
 //
-// KEY is a file with his private key, made when it is missing; LIST names the content. INDEX is what file servers hand out.
-// It prints the public key, by which clients know that a release is his.
+// KEY is a file with his private key, made with the first release; LIST names the content, PROGRAM is the newest client, of
+// the same build as this program. INDEX is what file servers hand out, and must still be that of the release before. It
+// prints the public key, by which clients know that a release is his.
+//
+// All players do at once what an index says, and what it does not name they delete. So it signs none that they would
+// refuse, and only with -force one by which they would lose something.
+#include "base/rtl/product.h"
+#include "net/filecli/fileindex.h"
 #include "sandbox/peer/server/peerfiles.h"
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
-#include <cstring>
+#include <filesystem>
 #include <fstream>
+#include <functional>
 #include <iterator>
 
-// What an index says of itself. 0: it is none.
-static u64 NumberOf(const std::vector<u8> & index) {
-    u64 number = 0;
-    for (usize at = sizeof(FileIndexHeader); at + sizeof(FileIndexRow) <= index.size() && !number;
-         at += sizeof(FileIndexRow)) {
-        FileIndexRow row;
-        std::memcpy(&row, &index[at], sizeof(row));
-        if (row.id == FILE_ID_OF_INDEX) std::memcpy(&number, row.hash, sizeof(number));
+using Bytes = std::vector<u8>;
+
+static Bytes Read(const std::string & path) {
+    std::ifstream in(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(in), {}};
+}
+
+static int Fail(const std::string & path, const char * why) {
+    fprintf(stderr, "qvrelease: %s %s\n", path.c_str(), why);
+    return 1;
+}
+
+static int Warn(const std::string & path, const char * why) {
+    Fail(path, why);
+    fputs("With -force it is signed all the same.\n", stderr);
+    return 1;
+}
+
+static bool Load(FileIndex * index, const Bytes & data, const RsaKey & makers) {
+    return index->Load(static_cast<u32>(data.size()), data.data(), makers);
+}
+
+// What nobody could play with. Null: nothing.
+static const char * FindFault(const FileIndex & index) {
+    bool hasStart = false;
+    for (u32 row = 0; row < index.Count(); ++row) {
+        hasStart |= index[row].set == FILE_SET_START;
+        if (index[row].id != FILE_ID_OF_INDEX && !std::ranges::any_of(index[row].hash, std::identity()))
+            return "gives another id to a file that it does not name";
     }
-    return number;
+    return hasStart ? nullptr : "names nothing that the game starts with";
+}
+
+struct Changes {
+    u32 added, changed, gone;
+};
+
+static Changes Compare(const FileIndex & former, const FileIndex & next) {
+    Changes changes = {};
+    for (u32 row = 0; row < next.Count(); ++row) {
+        const u32 id = next[row].id, before = former.Find(id);
+        if (id == FILE_ID_OF_INDEX) continue;
+        changes.added += before == FileIndex::NONE;
+        changes.changed +=
+            before != FileIndex::NONE && !std::ranges::equal(next[row].hash, former[before].hash);
+    }
+    for (u32 row = 0; row < former.Count(); ++row)
+        changes.gone += next.Find(former[row].id) == FileIndex::NONE;
+    return changes;
+}
+
+// What players would lose by it; null: nothing, or next to nothing.
+static const char * FindLoss(const FileIndex & former, const FileIndex & next, u32 gone) {
+    constexpr u32 FEW = 10;  // of a hundred
+    const FileIndexHeader &was = former.Header(), &is = next.Header();
+    if (u64{gone} * 100 > u64{former.Count()} * FEW)
+        return "names much less than the release before: players would delete the rest";
+    if (!std::ranges::equal(was.programHash, is.programHash) && is.build <= was.build)
+        return "has no program, or another one of the same build (ProductGetBuild): no player would get it";
+    return nullptr;
 }
 
 int main(int count, char ** arguments) {
-    if (count != 4) {
-        fputs("usage: qvrelease KEY LIST INDEX\n", stderr);
+    const bool isForced = count > 1 && std::string_view(arguments[1]) == "-force";
+    const std::vector<std::string> paths(arguments + 1 + isForced, arguments + count);
+    if (paths.size() != 3 && paths.size() != 4) {
+        fputs("usage: qvrelease [-force] KEY LIST INDEX [PROGRAM]\n", stderr);
         return 2;
     }
-    const PeerKey key(arguments[1]);
-    const std::string path = arguments[3], next = path + ".new";
-    std::ifstream in(path, std::ios::binary);
-    const std::vector<u8> former{std::istreambuf_iterator<char>(in), {}};
-    PeerFiles files(&key, "", arguments[2]);
-    files.number = NumberOf(former);
-    if (files.GetIndex() != former) {  // else nobody need look at it again
+    const std::string &keyPath = paths[0], &listPath = paths[1], &path = paths[2], fresh = path + ".new";
+    const Bytes former = Read(path), list = Read(listPath);
+    if (list.empty() || list.back() != '\n') return Fail(listPath, "is missing, or was cut");
+    if (!former.empty() && !isForced && !std::filesystem::exists(keyPath))
+        return Warn(keyPath, "is missing: another key has signed the release before");
+    const PeerKey key(keyPath);
+    const std::u16string text = key.PublicText();
+    RsaKey makers;
+    if (!RsaKeyFromText(&makers, text.c_str()))
+        return Fail(keyPath, "cannot be read or made, or is no RSA key of 2048 bits");
+    FileIndex before, next;
+    if (!former.empty() && !Load(&before, former, makers) && !isForced)
+        return Warn(path, "was signed with another key: players who know that one would take nothing more");
+
+    PeerFiles files(&key, "", listPath);
+    if (paths.size() == 4) {
+        Bytes program = Read(paths[3]);
+        if (program.empty()) return Fail(paths[3], "cannot be read");
+        files.SetProgram(ProductGetBuild(), std::move(program));
+    }
+    files.number = before.Number();
+    if (former.empty() || files.GetIndex() != former) {  // else nobody need look at it again
         // Clients take none with a lower number, whatever the maker's clock says.
         const auto now = std::chrono::system_clock::now().time_since_epoch();
-        files.number =
-            std::max(NumberOf(former) + 1, static_cast<u64>(std::chrono::nanoseconds(now).count()));
-        const std::vector<u8> index = files.GetIndex();
-        std::ofstream out(next, std::ios::binary);
+        files.number = std::max(before.Number() + 1, static_cast<u64>(std::chrono::nanoseconds(now).count()));
+        const Bytes index = files.GetIndex();
+        if (!Load(&next, index, makers) || next.Number() != files.number)
+            return Fail(listPath,
+                        "has a file above 256 MB, or one with the number 12, which is the index's own");
+        if (const char * fault = FindFault(next)) return Fail(listPath, fault);
+        const auto [added, changed, gone] = Compare(before, next);
+        fprintf(stderr, "qvrelease: %s%u files are new, %u changed, %u gone\n",
+                before.Count() ? "" : "the first release: ", added, changed, gone);
+        const char * loss = FindLoss(before, next, gone);
+        if (loss && !isForced) return Warn(path, loss);
+        std::ofstream out(fresh, std::ios::binary);
         out.write(reinterpret_cast<const char *>(index.data()), static_cast<std::streamsize>(index.size()));
         out.close();
-        if (!out || rename(next.c_str(), path.c_str())) return perror(path.c_str()), 1;
+        if (!out || rename(fresh.c_str(), path.c_str())) return perror(path.c_str()), 1;
     }
-    const std::u16string text = key.PublicText();
     puts(std::string(text.begin(), text.end()).c_str());
     return 0;
 }

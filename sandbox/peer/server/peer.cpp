@@ -48,7 +48,8 @@ static PeerTable MakeGameTable() {
 Peer::Peer(const PeerOptions & options)
     : m_serverKey(KeyPath(options, "server.pem")), m_releaseText(FindReleaseKey(options)),
       m_accounts(PathIn(options.folder, "accounts")),
-      m_files(m_releaseKey ? &*m_releaseKey : nullptr, options.content, options.list, options.index),
+      m_files(m_releaseKey ? &*m_releaseKey : nullptr, options.content, options.list, options.index,
+              options.program),
       m_loginTable(MakeLoginTable()), m_gameTable(MakeGameTable()),
       m_listener(this, m_serverKey, m_loginTable, options.port) {
     GameMapsUse(options.maps);

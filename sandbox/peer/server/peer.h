@@ -24,8 +24,9 @@ struct PeerOptions {
     std::string content;  // a file for each id
     std::string list;     // of the content
     std::string index,
-        releaseKey;    // as the maker has signed it, and his public key; empty: it is the maker itself
-    std::string maps;  // a folder with the prepared ones
+        releaseKey;       // as the maker has signed it, and his public key; empty: it is the maker itself
+    std::string program;  // the newest client, which the index names
+    std::string maps;     // a folder with the prepared ones
     u16 port = 0;
 };
 

@@ -104,13 +104,14 @@ void PeerFiles::Remove(u32 id) { m_files.erase(id); }
 
 void PeerFiles::SetProgram(u32 build, Bytes image) {
     m_build = build;
+    m_program.path.clear();
     m_program.bytes = static_cast<u32>(image.size());
     m_program.hash = PeerHash(image);
     m_program.data = std::move(image);
 }
 
 const PeerFiles::File * PeerFiles::Find(u32 id) const {
-    if (id == FILE_ID_OF_PROGRAM) return m_program.bytes ? &m_program : nullptr;
+    if (id == FILE_ID_OF_PROGRAM) return m_program.bytes || !m_program.path.empty() ? &m_program : nullptr;
     const auto found = m_files.find(id);
     return found == m_files.end() ? nullptr : &found->second;
 }

@@ -21,10 +21,12 @@ enum PeerFileFault : u32 {
 class PeerFiles {
 public:
     // The list is read again when there is another index. releaseKey: signs one whenever somebody asks; null: `index` is
-    // a file with that of the maker.
+    // a file with that of the maker, and `program` the client that it names.
     PeerFiles(const PeerKey * releaseKey, const std::string & folder, const std::string & list,
-              const std::string & index = {})
-        : m_key(releaseKey), m_folder(folder), m_list(list), m_index(index) {}
+              const std::string & index = {}, const std::string & program = {})
+        : m_key(releaseKey), m_folder(folder), m_list(list), m_index(index) {
+        m_program.path = program;
+    }
 
     // The one before is then a version to start from.
     void Put(u32 id, std::vector<u8> data, FileSet set = FILE_SET_BASE);

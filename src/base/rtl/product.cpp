@@ -1,6 +1,6 @@
 #include "base/rtl/product.h"
 
-const char16_t * ProductGetName() { return u"Thalvenar"; }
+const char16_t * ProductGetName() { return u"" PRODUCT_NAME; }
 const char16_t * ProductGetShortName() { return u"Qv"; }
 const char16_t * ProductGetCode() { return u"qv1"; }
 u32 ProductGetProgramId() { return 1; }
@@ -8,12 +8,18 @@ u32 ProductGetBuild() { return 37008; }
 
 const char * ProductGetSite(ProductSite site) {
     static constexpr const char * SITES[] = {
-        "https://www.thalvenar.invalid",        "https://next.thalvenar.invalid",
-        "https://account.thalvenar.invalid",    "https://help.thalvenar.invalid",
-        "https://wiki.thalvenar.invalid",       "https://store.thalvenar.invalid",
-        "https://secure.publisher.invalid",     "https://login.publisher.invalid",
-        "https://secure.jp.publisher.invalid",  "https://support.publisher.invalid",
-        "https://support.eu.publisher.invalid", "https://phone.payment.invalid",
+        PRODUCT_HOME,
+        "https://next.thalvenar.invalid",
+        "https://account.thalvenar.invalid",
+        "https://help.thalvenar.invalid",
+        "https://wiki.thalvenar.invalid",
+        "https://store.thalvenar.invalid",
+        "https://secure.publisher.invalid",
+        "https://login.publisher.invalid",
+        "https://secure.jp.publisher.invalid",
+        "https://support.publisher.invalid",
+        "https://support.eu.publisher.invalid",
+        "https://phone.payment.invalid",
     };
     static_assert(ArrayLength(SITES) == PRODUCT_SITES);
     ASSERT(site < PRODUCT_SITES);

@@ -1,9 +1,15 @@
-// product.h - what the program is and whom it calls, for its maker to fill in: the values stand in
-// product.cpp.
+// product.h - what the program is and whom it calls, for its maker to fill in, here and in product.cpp.
 //
 // Every host here ends in .invalid until the maker sets a real one: players' passwords go there.
 #pragma once
 #include "host/types.h"
+
+// Of these whole sentences are made.
+#define PRODUCT_NAME "Thalvenar"
+#define PRODUCT_MAKER "Velloran"
+#define PRODUCT_HOME "https://www.thalvenar.invalid"
+
+constexpr u32 PRODUCT_MEGABYTES = 3600;  // so much room the installer asks for
 
 const char16_t * ProductGetName();       // shown to people
 const char16_t * ProductGetShortName();  // begins the names of files

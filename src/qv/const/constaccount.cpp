@@ -1,4 +1,5 @@
 #include "qv/const/constaccount.h"
+#include "base/rtl/str.h"
 #include "base/rtl/time.h"
 
 // --- features
@@ -105,4 +106,19 @@ u32 ConstWeeklyRotationA() {
 u32 ConstWeeklyRotationB() {
     static constexpr u32 VALUES[] = {28, 9, 14, 92, 6, 30};
     return VALUES[Week() % ArrayLength(VALUES)];
+}
+
+u32 ConstReaderFlag(const char16_t * word) {
+    static constexpr struct {
+        const char16_t * word;
+        u32 flag;
+    } FLAGS[] = {{u"LangEnglish", 0x1},  {u"LangKorean", 0x2},    {u"LangFrench", 0x4},
+                 {u"LangGerman", 0x8},   {u"LangItalian", 0x10},  {u"LangSpanish", 0x20},
+                 {u"LangCHT", 0x40},     {u"LangCHS", 0x80},      {u"LangJPN", 0x100},
+                 {u"LangPolish", 0x200}, {u"LangRussian", 0x400}, {u"LocAmerica", 0x10000},
+                 {u"LocKorea", 0x20000}, {u"LocEurope", 0x40000}, {u"LocCHT", 0x80000},
+                 {u"LocJPN", 0x100000},  {u"LocCHS", 0x200000},   {u"LocCHN", 0x400000}};
+    for (const auto & row : FLAGS)
+        if (!StrCmpI(row.word, word)) return row.flag;
+    return 0;
 }

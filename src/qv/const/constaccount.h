@@ -66,3 +66,8 @@ const char16_t * ConstUsStateGetCode(u32 state);
 
 u32 ConstWeeklyRotationA();
 u32 ConstWeeklyRotationB();
+
+// --- whom an announcement is for
+
+constexpr u32 CONST_READER_TERRITORY = 0x10000;  // the first one's bit; below it are the languages
+u32 ConstReaderFlag(const char16_t * word);      // "LangGerman", "LocEurope"; 0: there is no such word

@@ -155,16 +155,18 @@ void DnShutdown() {
 // Who wants another copy is asked for its folder next (InstallElsewhere), and can still leave there.
 static DnInstallAnswer AskForInstalled(const char16_t * installPath) {
     if (!HostScreenExists() || !PathIsFile(installPath)) return DN_INSTALL_CONTINUE;
-    const bool isWanted = OsAskBox(InStrGet(IN_TEXT_PRODUCT),
-                                   "Thalvenar is installed on this computer already. Start that game?",
-                                   "Start it", "Install again");
+    const bool isWanted = OsAskBox(
+        InStrGet(IN_TEXT_PRODUCT),
+        PRODUCT_NAME
+        " is installed on this computer already. Start that game, or install this version in its place?",
+        "Start it", "Install again");
     return isWanted ? DN_INSTALL_USE_INSTALLED : DN_INSTALL_CONTINUE;
 }
 
 DnInstallAnswer DnInstallDialog(const char16_t * installPath, bool uninstall, bool) {
     if (!uninstall) return AskForInstalled(installPath);
     const bool isSure =
-        OsAskBox(InStrGet(IN_TEXT_PRODUCT), "Remove Thalvenar and its data from this computer?",
+        OsAskBox(InStrGet(IN_TEXT_PRODUCT), "Remove " PRODUCT_NAME " and its data from this computer?",
                  InStrGet(IN_TEXT_OK), InStrGet(IN_TEXT_CANCEL));
     return isSure ? DN_INSTALL_UNINSTALL : DN_INSTALL_QUIT;
 }

@@ -111,8 +111,8 @@ bool DnOpen() {
     if (!OsPatchApply()) return false;
     switch (OsSingleInstance(ProductGetName())) {
     case OS_INSTANCE_FIRST: return !OsPatchFollow() && OpenArchive();
-    case OS_INSTANCE_SHOWN: HostProcessWriteError("Thalvenar runs already."); break;
-    case OS_INSTANCE_ELSEWHERE: OsMessageBox(title, "Thalvenar runs already, on another desktop."); break;
+    case OS_INSTANCE_SHOWN: HostProcessWriteError(PRODUCT_NAME " runs already."); break;
+    case OS_INSTANCE_ELSEWHERE: OsMessageBox(title, PRODUCT_NAME " runs already, on another desktop."); break;
     case OS_INSTANCE_HANGS: OsMessageBox(title, ConstTextEmbGet(CONST_TEXT_STILL_RUNNING)); break;
     }
     return false;

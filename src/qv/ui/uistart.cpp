@@ -202,6 +202,8 @@ static void ChooseLanguages() {
     const u32 audio = matches ? spoken : PrefGetValue(PREF_VALUE_LANGUAGE_AUDIO);
     ChooseLanguage(text, UI_LANGUAGE_TEXT);
     ChooseLanguage(audio, UI_LANGUAGE_AUDIO);
+    PrefSetValue(PREF_VALUE_LANGUAGE, text);  // what he wants may be there again after the next release
+    PrefSetValue(PREF_VALUE_LANGUAGE_AUDIO, audio);
 }
 
 static void ApplyWorldSettings() {
@@ -243,7 +245,8 @@ static void RegisterTexts() {
 static bool HasDisplay() {
     const char * driver = std::getenv("SDL_VIDEODRIVER");
     if ((driver && *driver) || HostScreenExists()) return true;
-    std::fputs("Thalvenar needs a display: start it in a desktop session or with DISPLAY set, or unseen with "
+    std::fputs(PRODUCT_NAME
+               " needs a display: start it in a desktop session or with DISPLAY set, or unseen with "
                "SDL_VIDEODRIVER=offscreen.\n",
                stderr);
     MainSetExitCode(1);

@@ -1,5 +1,6 @@
 // The file server, by a client of a few lines.
 #include "base/compress/cmp.h"
+#include "base/rtl/product.h"
 #include "caller.h"
 #include "testlib/process.h"
 #include <arpa/inet.h>
@@ -139,18 +140,81 @@ TEST(PeerFiles, AnythingMayArrive) {
 
 // --- the program
 
+// Lines of the content's list.
+static std::string List(u32 first, u32 count, const char * line = " start 3 ") {
+    std::string list;
+    for (u32 id = first; id < first + count; ++id)
+        list += std::to_string(id) + line + std::string(64, 'a') + " a.cpp:1\n";
+    return list;
+}
+
+// All players do what an index says: none is signed by mistake.
+TEST(PeerProgram, SignsWhatPlayersCanTakeAndShallHave) {
+    const TestFolder folder;
+    const auto write = [&](const char * name, const std::string & text) {
+        TestWriteFile(folder.File(name), text.data(), text.size());
+    };
+    std::string said;
+    const auto release = [&](const std::string & words) {
+        TestProcess maker("PATH=$PWD/build/check:$PATH; cd " + folder.Path() + "; exec qvrelease " + words);
+        const i32 code = maker.Wait();
+        said = maker.Output();
+        return code;
+    };
+    const auto index = [&] { return TestReadFile(folder.File("index")); };
+    const std::string whole = List(100, 40);
+    write("list", whole);
+    write("program", "a client");
+    write("another", "another client");
+    write("garbled", "no key");
+    write("cut", whole.substr(0, whole.size() - 30));
+    write("half", List(100, 20));
+    write("later", List(100, 40, " demand 3 "));
+    write("large", whole + List(200, 1, " base 300000000 "));
+    write("twelve", List(12, 1) + whole);
+    write("astray", whole + "200 start = 199 a.cpp:1\n");
+    ASSERT_EQ(release("key list index program"), 0) << said;
+    const std::vector<u8> first = index();
+    FileIndexHeader header;
+    std::memcpy(&header, first.data(), sizeof(header));
+    EXPECT_EQ(header.build, ProductGetBuild());
+    EXPECT_EQ(header.programBytes, 8u);
+
+    for (const char * words :
+         {"key ful.list index program", "key cut index program", "key half index program",
+          "key later index program", "key large index program", "key twelve index program",
+          "key astray index program", "kye list index program", "garbled list index program",
+          "key list index", "key list index another", "key list index none"}) {
+        EXPECT_EQ(release(words), 1) << words << '\n' << said;
+        EXPECT_EQ(index(), first) << words;
+    }
+    EXPECT_FALSE(std::filesystem::exists(folder.File("kye")));
+    ASSERT_EQ(release("other list theirs"), 0) << said;
+    EXPECT_EQ(release("other list index program"), 1) << said;
+    EXPECT_EQ(index(), first);
+
+    EXPECT_EQ(release("key list index program"), 0) << said;
+    EXPECT_EQ(index(), first) << "nothing has changed";
+    EXPECT_EQ(release("-force key half index program"), 0) << said;
+    EXPECT_LT(index().size(), first.size());
+}
+
 TEST(PeerProgram, ServesOnceAndUntilTheLastClientHasEnded) {
     constexpr u32 QUESTIONS = 50;
     const TestFolder folder;
-    TestProcess maker("exec build/check/qvrelease " + folder.File("key") + " none " + folder.File("index"));
+    const std::string list = List(100, 1);
+    TestWriteFile(folder.File("list"), list.data(), list.size());
+    TestWriteFile(folder.File("program"), "a client", 8);
+    TestProcess maker("exec build/check/qvrelease " + folder.File("key") + " " + folder.File("list") + " " +
+                      folder.File("index") + " " + folder.File("program") + " 2>/dev/null");
     ASSERT_EQ(maker.Wait(), 0);
     const std::string published = maker.Output().substr(0, maker.Output().find('\n'));
     const std::vector<u8> index = TestReadFile(folder.File("index"));
     TestProcess client("exec sleep 1000"), other("exec sleep 1000");
     const auto command = [&](const TestProcess & whose) {
         return "exec build/check/qvpeer " + folder.File("state") + " " + folder.File("Qv.ini") + " " +
-               folder.Path() + " none " + folder.File("index") + " " + published + " " +
-               std::to_string(whose.Id());
+               folder.Path() + " " + folder.File("list") + " " + folder.File("index") + " " + published +
+               " " + std::to_string(whose.Id()) + " " + folder.File("program");
     };
     const auto hasPort = [](const TestProcess & program) {
         return TestUntil([&] { return program.Says("\n"); });
@@ -168,6 +232,9 @@ TEST(PeerProgram, ServesOnceAndUntilTheLastClientHasEnded) {
     client.Kill();
     for (u32 i = 0; i < QUESTIONS && !HasFailure(); ++i)
         EXPECT_EQ(FileCaller(static_cast<u16>(std::stoul(first.Output()))).Index(), index);
+    FileCaller player(static_cast<u16>(std::stoul(first.Output())));
+    player.Index();
+    EXPECT_EQ(player.Fetch(FILE_ID_OF_PROGRAM), TestReadFile(folder.File("program")));
     other.Kill();
     EXPECT_EQ(first.Wait(), 0);
     EXPECT_EQ(second.Wait(), 0);

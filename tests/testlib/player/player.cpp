@@ -119,14 +119,12 @@ void MakeContent(const std::string & archivePath, Peer & servers) {
     }
 }
 
-static void NameAllLanguages(const std::string & archivePath) {
+void NameWholeLanguages(const std::string & archivePath, const std::vector<u8> & languages) {
     const PropContextScope scope(nullptr);
     const HandleOwner<HArchive> archive(
         FileOpenArchive(Inside(archivePath).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
     const HandleOwner<HFile> file(FileOpenArchiveId(archive, CONST_WHOLE_LANGUAGES_FILE, 0, FILE_OPEN_WRITE));
-    u8 all[CONST_LANGUAGES];
-    std::iota(std::begin(all), std::end(all), u8{0});
-    ASSERT_TRUE(FileWrite(file, all, sizeof all));
+    ASSERT_TRUE(FileWrite(file, languages.data(), static_cast<u32>(languages.size())));
 }
 
 static u16 GoToHost(const std::string & home) {
@@ -168,7 +166,9 @@ u16 Player::Prepare(const PlayerOptions & options) {
             fs::copy_file(built / "start.dat", m_home + "/Qv.dat");
         else
             MakeContent(m_home + "/Qv.dat", *m_peer);
-        if (options.readsAll) NameAllLanguages(m_home + "/Qv.dat");
+        std::vector<u8> all(CONST_LANGUAGES);
+        std::iota(all.begin(), all.end(), u8{0});
+        if (options.readsAll) NameWholeLanguages(m_home + "/Qv.dat", all);
     }
     if (m_guest) m_guest->Invite(*m_peer, m_home);
     return m_peer->GetPort();

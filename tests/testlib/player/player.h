@@ -23,6 +23,7 @@ std::string Narrow(const char16_t * text);  // UTF-8
 
 // Qv.dat, as a client has it that has played on these servers before.
 void MakeContent(const std::string & archivePath, Peer & servers);
+void NameWholeLanguages(const std::string & archivePath, const std::vector<u8> & languages);  // there
 
 class Player;
 class Guest;

@@ -246,7 +246,7 @@ void CrashWriteDeadlock(CrashReport * report) {
 void CrashReportSave(const CrashReport * report) {
     char16_t folder[MAX_PATH];
     OsGetDataFolder(folder, MAX_PATH);
-    const HostCrashFile file = HostCrashFileOpen(folder, "Velloran.log", true);
+    const HostCrashFile file = HostCrashFileOpen(folder, PRODUCT_MAKER ".log", true);
     if (file == HostCrashFile::NONE) return;
     HostCrashFileWrite(file, report->text, report->used);
     HostCrashFileClose(file);

@@ -6,6 +6,7 @@
 #include "base/os/system/path.h"
 #include "base/rtl/array.h"
 #include "base/rtl/log.h"
+#include "base/rtl/product.h"
 #include "host/crash/minidump.h"
 #include "host/system/process.h"
 #include "host/system/thread.h"
@@ -38,21 +39,22 @@ static std::atomic<bool> s_isSaved;
 
 static constexpr char EXPLANATION[] =
     "A serious error has occurred that prevents the program from continuing to run; however, your help can "
-    "help prevent this error from occurring in the future by reporting the error to Velloran. Please press "
+    "help prevent this error from occurring in the future by reporting the error to " PRODUCT_MAKER
+    ". Please press "
     "the send button to report this error. It travels openly, as plain mail.";
 static constexpr char THANKS[] =
     "Your assistance in tracking this error is greatly appreciated, and your email address will not be used "
     "for any purpose other than in relation to this error report.";
 
 static const char * s_texts[ERROR_TEXTS] = {
-    "&Send report to Velloran",
+    "&Send report to " PRODUCT_MAKER,
     "Don't send",
     EXPLANATION,
     THANKS,
     "&Please enter any notes you think might be helpful to solving this problem.",
     "&Include email reply address",
-    "Your error log has been sent to Velloran. Your help is appreciated!",
-    "An error prevented your email from being sent to Velloran!",
+    "Your error log has been sent to " PRODUCT_MAKER ". Your help is appreciated!",
+    "An error prevented your email from being sent to " PRODUCT_MAKER "!",
     "Cancel send:%u",
     "Sho&w details >>",
 };

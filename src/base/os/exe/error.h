@@ -1,6 +1,6 @@
 // error.h - what the program leaves behind when it fails.
 //
-// A failed ASSERT, a fault of the processor or a full heap ends in one report: it is added to Velloran.log
+// A failed ASSERT, a fault of the processor or a full heap ends in one report: it is added to a log
 // in the data folder, shown to the user, who may mail it, and followed by Crash.dmp for a debugger. Then the
 // process ends with exit code 1, whatever thread failed and whatever the others hold: the first failing
 // thread goes through, others that fail meanwhile stop where they are. When it fails again on this way, or

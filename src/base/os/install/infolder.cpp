@@ -7,6 +7,7 @@
 #include "base/os/system/registry.h"
 #include "base/os/system/sysinfo.h"
 #include "base/rtl/owner.h"
+#include "base/rtl/product.h"
 #include "base/rtl/str.h"
 #include "host/system/disk.h"
 #include "host/system/file.h"
@@ -15,7 +16,6 @@
 // --- is a folder good enough? ---
 
 static constexpr u64 MEGABYTE = 1'000'000;
-static constexpr u32 REQUIRED_MEGABYTES = 3600;
 
 // The folder exists while this lives. What it had to make for that goes with it.
 class CTriedFolder {
@@ -49,8 +49,8 @@ void InFolderTest(u32 chars, char16_t * path, char * reason, u32 reasonBytes) {
         const CTriedFolder folder(full);
         error = folder.Error();
         const u64 megabytes = OsGetDiskFree(full) / MEGABYTE;
-        if (!error && megabytes < REQUIRED_MEGABYTES)
-            StrPrintfRawA(reason, reasonBytes, InStrGet(IN_TEXT_LOW_SPACE), REQUIRED_MEGABYTES,
+        if (!error && megabytes < PRODUCT_MEGABYTES)
+            StrPrintfRawA(reason, reasonBytes, InStrGet(IN_TEXT_LOW_SPACE), PRODUCT_MEGABYTES,
                           static_cast<u32>(megabytes));
     }
     if (error) {

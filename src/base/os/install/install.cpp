@@ -16,7 +16,7 @@ static const char * s_texts[IN_TEXTS];
 static char16_t s_productName[MAX_PATH];
 static char16_t s_key[MAX_PATH];  // of the registry, in either root
 
-static constexpr char16_t MAKER_KEY[] = u"Software\\Velloran\\";
+static constexpr char16_t MAKER_KEY[] = u"Software\\" PRODUCT_MAKER "\\";
 static constexpr char16_t UNINSTALL_KEY[] = u"Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\";
 
 // --- texts ---
@@ -244,14 +244,27 @@ static void AddOldFiles(InSteps * steps, const char16_t * program) {
     PathGetDir(folder, program, MAX_PATH);
     OsGetDataFolder(reports, MAX_PATH);
     steps->push_back(std::make_unique<CInFolder>(reports, reports));
-    for (const char16_t * ext : {u".dat", u".tmp", u".new"}) {
+    for (const char16_t * ext : {u".dat", u".ini", u".tmp", u".new"}) {
         PathSetExt(name, PathGetFileName(program), ext, MAX_PATH);
         AddOldFile(steps, folder, name);
     }
     for (const char16_t * at : {folder, reports})
         for (const char16_t * report :
-             {u"Velloran.log", u"NetworkDiag.log", u"MemErr.log", u"Crash.dmp", u"reconnect.dat"})
+             {u"" PRODUCT_MAKER ".log", u"NetworkDiag.log", u"MemErr.log", u"Crash.dmp", u"reconnect.dat"})
             AddOldFile(steps, at, report);
+}
+
+// The maker's keys may lie beside the installer, where the program reads them (net/services/netconfig.h).
+static void AddConfig(InSteps * steps, const char16_t * program) {
+    char16_t path[MAX_PATH];
+    TArray<u8> config;
+    PathGetProgramDir(path, MAX_PATH);
+    StrAppend(path, ProductGetShortName(), MAX_PATH);
+    StrAppend(path, u".ini", MAX_PATH);
+    if (!PathIsFile(path) || !OsPatchRead(path, &config)) return;
+    PathSetExt(path, program, u".ini", MAX_PATH);
+    steps->push_back(
+        std::make_unique<CInFile>(path, std::string(config.begin(), config.end()), IN_SCOPE_NONE, false));
 }
 
 InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const void * image, u32 bytes) {
@@ -261,6 +274,7 @@ InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const
     const std::u16string highest = HighestFolder(path);
     steps.push_back(std::make_unique<CInFolder>(path, highest));
     steps.push_back(std::make_unique<CInFile>(writePath, image, bytes));
+    if (image) AddConfig(&steps, program);
     AddRegistry(&steps, MAKER_KEY);
     AddRegistry(&steps, s_key, u"Path", program);
     AddRegistry(&steps, s_key, u"Folder", highest);

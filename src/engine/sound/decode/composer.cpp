@@ -2,6 +2,7 @@
 #include "base/os/system/path.h"
 #include "base/os/system/registry.h"
 #include "base/rtl/owner.h"
+#include "base/rtl/product.h"
 #include "host/system/library.h"
 #include <algorithm>
 #include <atomic>
@@ -43,7 +44,7 @@ bool ComposerLoad() {
     OsRegGetProgramString(u"LiveScore", u"MusicPath", folder, MAX_PATH);
     if (!folder[0]) return false;
     s_state = COMPOSER_FAILED;
-    PathCombine(path, folder, u"ls_Thalvenar.dll", MAX_PATH);
+    PathCombine(path, folder, u"ls_" PRODUCT_NAME ".dll", MAX_PATH);
     if (PathIsRelative(path) || !(s_library = HostLibraryOpen(path))) return false;
     if (Resolve() && s_composer.initialize()) {
         s_state = COMPOSER_READY;

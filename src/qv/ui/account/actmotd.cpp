@@ -32,30 +32,18 @@
 #include <chrono>
 #include <string>
 
-// --- whom an announcement is for: languages in the lower half, territories in the upper one
-
-static constexpr u32 TERRITORY_BIT = 0x10000;
+// --- whom an announcement is for
 
 static u32 ParseFlags(const char16_t * text) {  // ~0: there is an unknown one
-    static constexpr struct {
-        const char16_t * name;
-        u32 bit;
-    } FLAGS[] = {{u"LangEnglish", 0x1},  {u"LangKorean", 0x2},    {u"LangFrench", 0x4},
-                 {u"LangGerman", 0x8},   {u"LangItalian", 0x10},  {u"LangSpanish", 0x20},
-                 {u"LangCHT", 0x40},     {u"LangCHS", 0x80},      {u"LangJPN", 0x100},
-                 {u"LangPolish", 0x200}, {u"LangRussian", 0x400}, {u"LocAmerica", 0x10000},
-                 {u"LocKorea", 0x20000}, {u"LocEurope", 0x40000}, {u"LocCHT", 0x80000},
-                 {u"LocJPN", 0x100000},  {u"LocCHS", 0x200000},   {u"LocCHN", 0x400000}};
     TArray<char16_t> token;
     u32 flags = 0;
     while (StrTokenArray(&text, &token, u" \t")) {
-        const auto * row = std::find_if(std::begin(FLAGS), std::end(FLAGS),
-                                        [&](const auto & flag) { return !StrCmpI(flag.name, token.Data()); });
-        if (row == std::end(FLAGS)) {
+        const u32 flag = ConstReaderFlag(token.Data());
+        if (!flag) {
             LogMsgW(LOG_ERROR, u"Unknown flag token '%s' in MotD file", token.Data());
             return ~0u;
         }
-        flags |= row->bit;
+        flags |= flag;
         token.Clear();
     }
     return flags;
@@ -188,7 +176,7 @@ void CMotd::Rebuild() {
     territory = std::clamp(territory, 0, static_cast<i32>(TERRITORIES) - 1);
     CtlFrameListClear(CtlViewGetPage(Child(CHILD_LIST)));
     m_count = 0;
-    AddFromFile(TERRITORY_BIT << territory | 1u << UiLanguageGetEffective(UI_LANGUAGE_TEXT));
+    AddFromFile(CONST_READER_TERRITORY << territory | 1u << UiLanguageGetEffective(UI_LANGUAGE_TEXT));
     AddFromCalendar();
     AddOfWeek();
     if (m_count) FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS);

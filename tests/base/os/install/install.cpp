@@ -133,6 +133,22 @@ TEST_F(Install, UninstallLeavesNothing) {
     EXPECT_EQ(InGetTerritory(), -1);
 }
 
+// They may lie beside the installer, which this program is where it has that name.
+TEST_F(Install, BringsTheMakersKeys) {
+    if (!std::getenv("TEST_INSTALLER")) {
+        std::filesystem::copy_file("/proc/self/exe", m_folder.File("QvSetup.exe"));
+        TestWriteFile(m_folder.File("Qv.ini"), "[Auth]", 6);
+        const std::string installer = "TEST_INSTALLER=1 '" + m_folder.File("QvSetup.exe") + "' ";
+        EXPECT_EQ(std::system((installer + "--gtest_filter=Install.BringsTheMakersKeys").c_str()), 0);
+        return;
+    }
+    const auto before = Snapshot();
+    ASSERT_TRUE(Apply("the program"));
+    EXPECT_EQ(Snapshot()["/games/My $Games \"100%\"/Thalvenar/Thalvenar.ini"], "[Auth]");
+    InUninstall();
+    EXPECT_EQ(Snapshot(), before);
+}
+
 // What stands in a place that is closed to this user stays whole.
 TEST_F(Install, OnlyWhoMayRemovesIt) {
     ASSERT_TRUE(Apply("the program"));
