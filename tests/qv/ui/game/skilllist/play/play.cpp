@@ -71,9 +71,8 @@ TEST(DeckBuilder, ServesInTheTown) {
     player.Picture("template_manage");
     u32 kept = 0;
     EXPECT_TRUE(AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &kept)) << "only its button deletes one";
-    player.Click("Harbour watch");
     player.Click("Rename");
-    player.Await("BtnRename");
+    player.Until([&] { return player.Find("BtnRename"); });
     player.Key(OS_KEY_ESCAPE);
     player.Until([&] { return !player.Find("BtnRename"); });
     EXPECT_TRUE(player.Find("TempltManage"));
