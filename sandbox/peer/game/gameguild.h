@@ -95,7 +95,8 @@ struct GameGuilds {  // of the whole game
         it(all, lastGuild, lastId);
     }
 };
-constexpr u32 GAME_HALL_MAP = 29;  // each guild has its own district there
+constexpr u32 GAME_FIRST_GUILD = 1;  // the Lamplighters
+constexpr u32 GAME_HALL_MAP = 29;    // each guild has its own district there
 
 // Who would ally with everybody, and have guests.
 constexpr const char16_t *GAME_STRANGERS = u"Ash and Cinder", *GAME_STRANGER = u"Esk Hanlow";

@@ -1,6 +1,7 @@
 // Guilds as players hear of them, and what they ask of theirs. The records stand in gameguild.h.
 #include "qv/guild/gldcli.h"
 #include "base/rtl/time.h"
+#include "net/gamelib/gmname.h"
 #include "qv/const/constguild.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
@@ -16,6 +17,7 @@
 static constexpr u64 GUESTS_STAY = 480 * GAME_MINUTE;
 
 static GameGuilds & All() { return GetPeerGame()->states.Get<GameGuilds>(); }
+static GameGuild * First() { return All().Find(GAME_FIRST_GUILD); }  // null: its members have left it
 
 // Without an account, as in tests, his character is one.
 static std::string AccountOf(const GamePlayer & player) {
@@ -260,8 +262,10 @@ static void Greet(GamePlayer & player) {
             Add(guild, account, player.character->name, rank, inviter).isGreeting = true;
     };
     if (!All().greeted.insert(account).second) return;
-    if (!GuildOf(player)) invite(All().all.front(), GUILD_INVITED, u"Halle Wick");
-    invite(*All().Find(GAME_STRANGERS), GUILD_GUEST, GAME_STRANGER);
+    if (GameGuild * const first = First(); first && !GuildOf(player))
+        invite(*first, GUILD_INVITED, u"Halle Wick");
+    if (GameGuild * const strangers = All().Find(GAME_STRANGERS))
+        invite(*strangers, GUILD_GUEST, GAME_STRANGER);
 }
 static void EndVisits() {
     for (GameGuild & guild : All().all)
@@ -280,10 +284,10 @@ static void Name(GameGuildMember & member, GamePlayer & player) {
 
 static void OnView(GamePlayer & player) {
     if (player.isScripted) return;
-    GameGuild & first = All().all.front();
+    GameGuild * const first = First();
     EndVisits();
-    if (!player.account && !first.Leader())
-        Add(first, AccountOf(player), player.character->name, GUILD_LEADER);
+    if (!player.account && first && !first->Leader())
+        Add(*first, AccountOf(player), player.character->name, GUILD_LEADER);
     Greet(player);
     TellAll(player);
     for (GameGuild & guild : All().all)
@@ -322,10 +326,17 @@ void GameGuildRename(GamePlayer & player) {
             Name(*member, player), TellMembers(guild, *member);
 }
 
+static bool IsNameOf(GmNameKind kind, const char16_t * name) {  // in any script
+    char16_t vetted[GUILD_NAME];
+    u32 left, mode = 0;
+    while (mode < NAME_MODES && GmNameCheck(kind, mode, name, vetted, GUILD_NAME, &left)) ++mode;
+    return mode < NAME_MODES;
+}
 u32 GameGuildFound(GamePlayer & player, const char16_t * name, const char16_t * tag) {
+    const auto hasTag = [=](const GameGuild & one) { return GameIsSameName(one.tag, tag); };
     if (GuildOf(player)) return VENDOR_NOT_FOR_SALE;
-    if (!*name || !*tag) return VENDOR_BAD_NAME;
-    if (All().Find(name)) return VENDOR_NAME_TAKEN;
+    if (All().Find(name) || std::ranges::any_of(All().all, hasTag)) return VENDOR_NAME_TAKEN;
+    if (!IsNameOf(NAME_KIND_GUILD, name) || !IsNameOf(NAME_KIND_TAG, tag)) return VENDOR_BAD_NAME;
     Join(player, All().Found(name, tag), GUILD_LEADER);
     return 0;
 }
@@ -338,9 +349,10 @@ u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard) {
     guild->tabard = tabard;
     if (guild->status < GUILD_HAS_HALL) {
         guild->status = GUILD_HAS_HALL;
-        guild->offers.push_back(
-            {++All().lastId, All().Find(GAME_STRANGERS)->id, GAME_STRANGER, TimeGetRealTime()});
-        ForEachOnline(*guild, [&](GamePlayer & member) { TellInvitation(member, guild->offers.back()); });
+        if (const GameGuild * const strangers = All().Find(GAME_STRANGERS)) {
+            guild->offers.push_back({++All().lastId, strangers->id, GAME_STRANGER, TimeGetRealTime()});
+            ForEachOnline(*guild, [&](GamePlayer & member) { TellInvitation(member, guild->offers.back()); });
+        }
     }
     ForEachPlayer([&](GamePlayer & seer) { TellGuild(seer, *guild), GameTellTowns(seer); });
     ForEachOnline(*guild, [&](GamePlayer & member) {
@@ -644,18 +656,19 @@ static void OnSetMotd(GamePlayer & player, const GuildAskSetMotd & ask) {
 
 static void DoRank(GamePlayer & player, const std::string & arguments) {
     const u32 rank = static_cast<u32>(std::strtoul(arguments.c_str(), nullptr, 10));
-    GameGuild & first = All().all.front();
-    if (rank >= GUILD_RANKS) return;
-    if (GameGuild * const guild = GuildOf(player); guild && (guild != &first || rank < GUILD_MEMBER)) {
+    GameGuild * const first = First();
+    GameGuildMember * const leader = first ? first->Leader() : nullptr;
+    const bool isLedByOther = leader && !leader->account.empty() && leader->account != AccountOf(player);
+    if (!first || rank >= GUILD_RANKS || (rank == GUILD_LEADER && isLedByOther)) return;
+    if (rank == GUILD_LEADER && leader) SetRank(*first, *leader, GUILD_OFFICER);
+    if (GameGuild * const guild = GuildOf(player); guild && (guild != first || rank < GUILD_MEMBER)) {
         Remove(*guild, guild->Find(AccountOf(player))->id);
         const auto isFull = [](const GameGuildMember & one) { return one.rank >= GUILD_MEMBER; };
-        if (guild != &first && std::ranges::none_of(guild->members, isFull)) Disband(*guild);
+        if (guild != first && std::ranges::none_of(guild->members, isFull)) Disband(*guild);
     }
     if (rank < GUILD_MEMBER) return;
-    if (GameGuildMember * const leader = first.Leader(); rank == GUILD_LEADER && leader)
-        SetRank(first, *leader, GUILD_OFFICER);
-    if (!GuildOf(player)) Join(player, first, rank);
-    SetRank(first, *first.Find(AccountOf(player)), rank);
+    if (!GuildOf(player)) Join(player, *first, rank);
+    SetRank(*first, *first->Find(AccountOf(player)), rank);
 }
 static void DoHall(GamePlayer & player, const std::string & has) {
     GameGuild * const guild = GuildOf(player);
@@ -664,9 +677,10 @@ static void DoHall(GamePlayer & player, const std::string & has) {
     TellGuild(player, *guild);
 }
 static void DoComrade(GamePlayer & player, const std::string &) {
-    GameGuild & first = All().all.front();
-    const auto who = std::ranges::find(first.members, u"Oswin Tarr", &GameGuildMember::name);
-    if (GuildOf(player) != &first || who == first.members.end()) return;
+    GameGuild * const first = First();
+    if (!first || GuildOf(player) != first) return;
+    const auto who = std::ranges::find(first->members, u"Oswin Tarr", &GameGuildMember::name);
+    if (who == first->members.end()) return;
     who->status = who->status == FRIEND_OFFLINE ? FRIEND_ONLINE : FRIEND_OFFLINE;
     who->seen = TimeGetRealTime();
     TellMember(player, *who);

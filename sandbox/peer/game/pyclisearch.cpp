@@ -16,7 +16,8 @@
 
 namespace {
 
-constexpr u32 ENGLISH = TEXT_ENGLISH, GERMAN = TEXT_GERMAN, ARENA = 7, FIRST_WRITTEN = 1000;
+constexpr u32 ENGLISH = TEXT_ENGLISH, GERMAN = TEXT_GERMAN, ARENA = 7,
+              FIRST_WRITTEN = 1000000;  // no party of players ever has this number
 
 enum Manner : u8 {
     DECLINES,

@@ -3,6 +3,7 @@
 #include "net/gamelib/gmname.h"
 #include "net/gamelib/gmterritory.h"
 #include "qv/mission/mscli.h"
+#include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/server/peer.h"
 #include "sandbox/peer/server/peerlogin.h"
 
@@ -35,7 +36,7 @@ static void OnPlay(LoginSession & session, const AskPlayCharacter & ask) {
     });
 }
 
-u32 PeerCheckName(PeerAccounts & accounts, char16_t * name) {
+u32 PeerCheckName(Peer & peer, char16_t * name) {
     static constexpr const char16_t * RESERVED[] = {u"Game Master", u"Server Message"};
     char16_t vetted[CHARACTER_NAME_CHARS];
     u32 left, modes;
@@ -45,7 +46,9 @@ u32 PeerCheckName(PeerAccounts & accounts, char16_t * name) {
         return NET_NAME_REFUSED;
     for (const char16_t * reserved : RESERVED)
         if (!StrCmpI(name, reserved)) return NET_NAME_RESERVED;
-    return accounts.FindOwner(name) ? NET_NAME_TAKEN : NET_SUCCESS;
+    bool isTaken = peer.Accounts().FindOwner(name) != nullptr;
+    peer.Game().Run([&] { isTaken |= !GameFindMadeUp(name).empty(); });
+    return isTaken ? NET_NAME_TAKEN : NET_SUCCESS;
 }
 
 static void OnRename(LoginSession & session, const AskRenameCharacter & ask) {
@@ -56,7 +59,7 @@ static void OnRename(LoginSession & session, const AskRenameCharacter & ask) {
         u32 & paid = session.account->features[PAID_RENAMES];
         StrCopy(name, ask.newName, ArrayLength(name));
         if (!character || (ask.isPaid ? !paid : !character->restriction)) return NET_NAME_REFUSED;
-        if (const u32 fault = PeerCheckName(session.peer.Accounts(), name)) return fault;
+        if (const u32 fault = PeerCheckName(session.peer, name)) return fault;
         paid -= ask.isPaid;
         character->name = name;
         character->restriction = 0;

@@ -198,6 +198,7 @@ static void OnCreateAccount(LoginSession & session, const AskCreateAccount & ask
     if (!tell.result && given.password.size() < PASSWORD_CHARS) tell.result = NET_WRONG_PASSWORD;
     if (!tell.result) {
         session.account = &session.peer.Accounts().Add(name, given.password);
+        session.character = nullptr;  // he was another account's
         session.token = tell.token = session.peer.AddSession(*session.account);
     }
     session.Send(tell);

@@ -49,7 +49,7 @@ struct LoginSession {
 
 void PeerTellCharacter(LoginSession & session, const PeerCharacter & character);
 // Whether somebody may be called so; a NetResult. The name gets its capitals.
-u32 PeerCheckName(PeerAccounts & accounts, char16_t * name);
+u32 PeerCheckName(Peer & peer, char16_t * name);
 
 extern const std::span<const LoginHandler> LOGIN_ACCOUNT;     // peerlogin.cpp
 extern const std::span<const LoginHandler> LOGIN_CHARACTERS;  // peerchar.cpp

@@ -1,5 +1,6 @@
 // Guilds, as each of their members sees them, and as they are found again when the servers start anew.
 #include "caller.h"
+#include "qv/state/msg/comm.h"
 #include "qv/state/msg/gldcli.h"
 #include "qv/state/msg/gldclitown.h"
 #include "sandbox/peer/game/gameguild.h"
@@ -110,7 +111,8 @@ protected:
     }
     u32 Found(Member & member, const char16_t * name) {
         u32 error = 0;
-        m_game->Run([&] { error = GameGuildFound(member.player, name, u"TAG"); });
+        const std::u16string tag(name, 3);
+        m_game->Run([&] { error = GameGuildFound(member.player, name, tag.c_str()); });
         return error;
     }
     void BuyCape(Member & member) {
@@ -210,6 +212,34 @@ TEST_F(PeerGuilds, AreSeenOnTheMapAsTheyAre) {
     const TownTellOwner & town = leader->towns.at(u"Lamplighters");
     EXPECT_EQ(town.faction, leader->own.factionAmount);
     EXPECT_EQ(town.tabard.emblem, leader->guilds.at(leader->own.guild).tabard.emblem);
+}
+
+// The game itself invites into the first one, and asks others to visit another: both may have come to their end.
+TEST_F(PeerGuilds, MayAllHaveBeenDisbanded) {
+    auto leader = Come("player"), other = Come("friend");
+    m_game->Run([&] {
+        ChatSay say = {};
+        GamePut(say.text, u"/rank 5");
+        other->Ask(say);
+    });
+    EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER}) << "nobody takes it from him";
+    EXPECT_EQ(other->own.guild, 0u);
+    const std::vector<GameGuildMember> members = m_game->states.Get<GameGuilds>().all.front().members;
+    for (const GameGuildMember & member : members) leader->Ask(GuildAskKick{}, member.name);
+    leader->Ask(GuildAskRemoveGuild{.guild = m_game->states.Get<GameGuilds>().Find(u"The Long Tide")->id});
+    EXPECT_EQ(leader->Ask(GuildAskLeave{}), 0u);
+    EXPECT_FALSE(m_game->states.Get<GameGuilds>().Find(GAME_FIRST_GUILD));
+    for (const bool areAllGone : {false, true}) {
+        if (areAllGone) m_game->states.Get<GameGuilds>().all.clear();
+        leader.reset(), other.reset();
+        Restart();
+        leader = Come("player"), other = Come("friend");
+        EXPECT_NE(other->Answer(GUILD_INVITE_MEMBER), 0u) << "no other guild takes its place";
+    }
+    EXPECT_EQ(Found(*leader, u"<b>Cats"), u32{VENDOR_BAD_NAME});
+    EXPECT_EQ(Found(*leader, u"Quay Cats"), 0u);
+    EXPECT_EQ(Found(*other, u"Quarry Folk"), u32{VENDOR_NAME_TAKEN}) << "its tag would pass for theirs";
+    BuyCape(*leader);
 }
 
 TEST_F(PeerGuilds, FallNoLowerThanLast) {
