@@ -110,8 +110,10 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
         const NetKey token = caller.Login("player").token;
         AskRenameCharacter rename = {.isPaid = 1};
         Put(rename.oldName, u"Josk Tarrow");
-        Put(rename.newName, u"sorrel vane");
-        EXPECT_EQ(caller.Done(rename), NET_NAME_TAKEN);
+        for (const char16_t * taken : {u"sorrel vane", u"wren hallow"}) {
+            Put(rename.newName, taken);
+            EXPECT_EQ(caller.Done(rename), NET_NAME_TAKEN);
+        }
         Put(rename.newName, u"Corla Fenn");
         EXPECT_EQ(caller.Done(rename), NET_SUCCESS);
         Put(rename.oldName, u"Corla Fenn");
