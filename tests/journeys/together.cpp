@@ -198,3 +198,37 @@ TEST(Journey, AGuildIsHandedOver) {
     AwaitRanks(player, GUILD_MEMBER, GUILD_LEADER, "together_guild_host_member");
     guest.Await(player);
 }
+
+static void ExpectToLeadAmongAllies(Player & player, const std::string & picture) {
+    player.Until([] { return GuildCliGetPlayerRank() == GUILD_LEADER && GuildCliGetAllianceLeader(); });
+    EXPECT_EQ(std::u16string_view(GuildCliGetName(GuildCliGetPlayerGuildId())), u"Quay Cats");
+    EXPECT_EQ(std::u16string_view(GuildCliGetAllianceLeader()->name), GAME_STRANGERS);
+    player.Wait(500);
+    player.Picture(picture);
+}
+
+TEST(Journey, AGuildIsAsItWasTheNextEvening) {
+    const TestFolder home;
+    PlayLife(home, [](Player & player) {
+        EnterTown(player, "friend");
+        player.Servers().Run([&] {
+            PeerGame & game = player.Servers().Game();
+            game.Run([&] {
+                GamePlayer & founder = *game.Find(u"Ilsa Wend");
+                EXPECT_EQ(GameGuildFound(founder, u"Quay Cats", u"CATS"), 0u);
+                EXPECT_EQ(GameGuildSetTabard(founder, {.emblem = 7}), 0u);
+            });
+        });
+        player.Until([] { return GuildCliGetPlayerRank() == GUILD_LEADER; });
+        player.Key(GmKeyOf(CONST_KEY_OPEN_GUILD));
+        player.Click("Guild/Alliance");
+        player.Click("Ash and Cinder (ASH)");  // they have asked
+        player.Click("Accept");
+        ExpectToLeadAmongAllies(player, "together_allied");
+    });
+    PlayLife(home, [](Player & player) {
+        EnterTown(player, "friend");
+        player.Click("Guild/Alliance");  // the window is open, as it was
+        ExpectToLeadAmongAllies(player, "together_still_allied");
+    });
+}
