@@ -211,6 +211,7 @@ void GameUpdateFloat(GameInstance & instance, u32 kind, u32 agent, u32 other, f3
 // He can be fought: he is alive, and not on his way home.
 bool GameIsFoe(const GameAgent & agent, const GameAgent & other);
 bool GameIsPlayed(const GameAgent & agent);  // by somebody: he decides
+bool GameIsFighting(GamePlayer & player);    // or has, a moment ago
 f32 GameWayTo(GameInstance & instance, const GameAgent & agent, const GameAgent & other);
 template <class Wanted>
 GameAgent * GameNearest(GameInstance & instance, const GameAgent & agent, f32 reach, Wanted isWanted) {
