@@ -591,7 +591,7 @@ static void OnInstance(GameInstance & instance) {
 
 static void DoMinions(GamePlayer & player, const std::string & count) {
     constexpr int MOST = 10, USUAL = 3;
-    if (!player.agent) return;
+    if (!player.agent || GameIsCrowded(player)) return;
     for (int i = count.empty() ? USUAL : std::clamp(std::atoi(count.c_str()), 1, MOST); i--;) {
         GameAgent minion = GameBeast(CLASS_SKELETON, {});
         minion.ownerData = MINION_CLASS;

@@ -162,6 +162,7 @@ void GameAfter(GameInstance & instance, u32 ms, std::function<void()> proc);
 // --- agents; references hold until the agent is removed
 
 GameAgent & GameAdd(GameInstance & instance, GameAgent agent);
+bool GameIsCrowded(GamePlayer & player);  // he is told that nothing more is added here at his wish
 void GameRemove(GameInstance & instance, u32 id);
 GameAgent * GameFindAgent(GameInstance & instance, u32 id);        // null: gone
 GameAgent * GameAgentOf(GamePlayer & player);                      // null: he is not there yet

@@ -405,7 +405,7 @@ static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
     const GameThing * const thing = GameFindThing(player, ask.item);
     const GameAgent * const self = GameAgentOf(player);
     if (!self || !thing || thing->isPvp || GameIsStored(thing->bag) || !ask.quantity ||
-        ask.quantity > thing->quantity || !GameLetGo(player, *thing))
+        ask.quantity > thing->quantity || GameIsCrowded(player) || !GameLetGo(player, *thing))
         return;
     GameThing dropped = *thing;
     dropped.id = GameNewThingId();
@@ -421,7 +421,7 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & ask) {
     constexpr TextId TEXT_GOLD{26220};
     const u32 had = GameGetBelongings(player).gold, gold = ask.gold;
     const GameAgent * const self = GameAgentOf(player);
-    if (!self || !gold || gold > had) return;
+    if (!self || !gold || gold > had || GameIsCrowded(player)) return;
     GameSetGold(player, had - gold);
     GameAgent lying;
     lying.def = GAME_ITEM;

@@ -428,6 +428,19 @@ TEST(Hoard, NothingIsUsedUpForNothing) {
     EXPECT_EQ(dye.color, 9u);
 }
 
+// Somebody drops his gold piece by piece: the servers go on, and nothing is lost.
+TEST(Hoard, TheGroundHasAnEnd) {
+    constexpr u32 GOLD = 1500;
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    GameSetGold(one.player, GOLD);
+    const auto & agents = GameGetWorld(*one.player.instance).agents;
+    const usize before = agents.size();
+    for (u32 i = 0; i < GOLD; ++i) one.Send(ItemDropGold{.gold = 1});
+    EXPECT_GT(one.Has().gold, 0u);
+    EXPECT_EQ(one.Has().gold + agents.size() - before, GOLD);
+}
+
 // By the bin, or onto the ground.
 TEST(Hoard, WhatHeLetsGoIsGone) {
     constexpr u32 HERO = 1;
