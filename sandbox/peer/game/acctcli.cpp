@@ -2,6 +2,7 @@
 #include "qv/state/msg/acctcli.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/server/peeraccount.h"
+#include <algorithm>
 
 static std::string BlockOf(u32 feature) { return "used " + std::to_string(feature); }
 
@@ -12,6 +13,13 @@ static void Tell(GamePlayer & player) {
             if (const u32 used = GameNumberIn(player.account->blocks, BlockOf(feature)))
                 tell.used.items[tell.used.count++] = {feature, used};
     player.Send(tell);
+}
+
+void GameSettleFeatures(PeerAccount & account) {
+    for (auto & [feature, count] : account.features) {
+        count -= std::min(count, GameNumberIn(account.blocks, BlockOf(feature)));
+        account.blocks.erase(BlockOf(feature));
+    }
 }
 
 bool GameUseFeature(GamePlayer & player, u32 feature) {

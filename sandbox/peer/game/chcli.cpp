@@ -375,7 +375,8 @@ static void DoKnockDown(GamePlayer & player, const std::string &) {
 }
 static void DoCrowd(GamePlayer & player, const std::string & count) {
     constexpr int MOST = 500;
-    GameAddCrowd(*player.instance, static_cast<u32>(std::clamp(std::atoi(count.c_str()), 1, MOST)));
+    if (!GameIsCrowded(player))
+        GameAddCrowd(*player.instance, static_cast<u32>(std::clamp(std::atoi(count.c_str()), 1, MOST)));
 }
 static void DoStall(GamePlayer & player, const std::string & ms) {
     constexpr int USUAL = 4000, MOST = 20000;

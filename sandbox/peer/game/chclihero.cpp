@@ -204,13 +204,16 @@ static GameOutfit LoadWorn(GamePlayer & player, u32 number) {
     return worn;
 }
 
-// What he was given comes back to the player; what he came with goes with him.
+// What he was given comes back to the player, also out of his clothes; what he came with goes with him.
 static void LeaveThings(GamePlayer & player, const GameOutfit & worn, u32 profession) {
     const GameOutfit first = GameFirstGear(profession);
     GameOutfit left;
     for (const GameThing & thing : worn) {
         const bool isOwn = std::ranges::count(first, thing.def, &GameThing::def) && !thing.upgrade;
-        if (thing.worn <= EQUIP_OFF_HAND && !isOwn) left.push_back(thing);
+        if (thing.worn <= EQUIP_OFF_HAND && !isOwn)
+            left.push_back(thing);
+        else if (thing.upgrade)
+            left.push_back({.def = thing.upgrade});
     }
     player.character->blocks[LEFT] += Pack(left);
 }
@@ -588,7 +591,7 @@ static void OnInstance(GameInstance & instance) {
 
 static void DoMinions(GamePlayer & player, const std::string & count) {
     constexpr int MOST = 10, USUAL = 3;
-    if (!player.agent) return;
+    if (!player.agent || GameIsCrowded(player)) return;
     for (int i = count.empty() ? USUAL : std::clamp(std::atoi(count.c_str()), 1, MOST); i--;) {
         GameAgent minion = GameBeast(CLASS_SKELETON, {});
         minion.ownerData = MINION_CLASS;

@@ -272,7 +272,7 @@ static void OnAskQuote(GamePlayer & player, const ServiceAskQuote & ask) {
     ServiceTellGoods list = {.service = ask.service};
     for (const u32 item : std::span(isBought ? ask.wanted.items : ask.given.items,
                                     isBought ? ask.wanted.count : ask.given.count)) {
-        const GameThing * thing = GameFindThing(player, item);
+        const GameThing * thing = isBought ? nullptr : GameFindThing(player, item);
         if (const auto good = Of(player).goods.find(item); isBought && good != Of(player).goods.end())
             thing = &good->second;
         const auto isOfHis = [&](const auto & good) {  // traders buy only what they deal in

@@ -85,9 +85,14 @@ void GameHurt(GameInstance & instance, GameAgent & agent, f32 part, u32 source, 
     Wound(instance, agent, part, source, skill, part > 0 ? CHAR_UPDATE_DAMAGE : CHAR_UPDATE_HEALTH);
 }
 
+constexpr u32 CALM_MS = 6000;
+bool GameIsFighting(GamePlayer & player) {
+    const GameAgent * const agent = player.instance ? GameAgentOf(player) : nullptr;
+    return agent && agent->foughtMs && GameGetWorld(*player.instance).time - agent->foughtMs < CALM_MS;
+}
+
 // They close when he has not fought for a while.
 static void Recover(GameInstance & instance, GameAgent & agent, f32 seconds) {
-    constexpr u32 CALM_MS = 6000;
     constexpr f32 RATE = 0.04f;
     const bool isCalm = GameGetWorld(instance).time - agent.foughtMs >= CALM_MS && !agent.lasting[LASTS_LOSS];
     const f32 points =

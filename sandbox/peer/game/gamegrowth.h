@@ -41,6 +41,7 @@ void GameUnlock(GamePlayer & player, u32 kind, u32 number);  // and it is told
 
 // One of what the account has bought: a change of somebody's looks. False: it has none left.
 bool GameUseFeature(GamePlayer & player, u32 feature);
+void GameSettleFeatures(PeerAccount & account);  // what was used up is gone, before a login counts the rest
 
 enum GameTitle : u32 {  // rows of ConstTitleGetName
     TITLE_PATHFINDER,

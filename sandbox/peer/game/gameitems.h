@@ -189,7 +189,7 @@ u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker,
 u32 GameThingType(u32 def);                   // ItemType
 u32 GameThingFlags(u32 def);                  // ITEM_...
 u32 GameThingValue(u32 def);                  // in gold
-u32 GameThingValue(const GameThing & thing);  // to a merchant: what was made for matches costs nothing
+u32 GameThingValue(const GameThing & thing);  // to a merchant, with its upgrade; made for matches: nothing
 std::span<const ItemModifier> GameThingModifiers(u32 def);
 u32 GameThingLook(u32 def);                     // as it is worn; 0: it is not
 u32 GameThingElement(u32 def);                  // ITEM_ELEMENTS: it is no material

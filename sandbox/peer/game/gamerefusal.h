@@ -25,6 +25,8 @@ enum GameRefusal : u32 {
     REFUSED_PURSE_THERE,  // the other one's
     REFUSED_STACK,        // no more of it lies in one place
     REFUSED_RESERVED,     // a find that is somebody else's at first
+    REFUSED_FIGHTING,
+    REFUSED_FOR_MATCHES,  // it was made for them, and for him alone
     GAME_REFUSALS,
 };
 // comm.cpp: in the middle of his screen. hero: whom it is about, if it is not he himself.

@@ -51,6 +51,13 @@ GameAgent * GameAgentOf(GamePlayer & player) {
     return player.instance && player.agent ? GameFindAgent(*player.instance, player.agent) : nullptr;
 }
 
+bool GameIsCrowded(GamePlayer & player) {
+    constexpr usize MOST = 1000;  // each costs all who are there
+    const bool isCrowded = GameGetWorld(*player.instance).agents.size() >= MOST;
+    if (isCrowded) GameTell(player, "There is no room for more here.");
+    return isCrowded;
+}
+
 GameAgent & GameAdd(GameInstance & instance, GameAgent agent) {
     constexpr u32 LAST_ID = 65534;
     GameWorld & world = GameGetWorld(instance);

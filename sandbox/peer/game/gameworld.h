@@ -162,6 +162,7 @@ void GameAfter(GameInstance & instance, u32 ms, std::function<void()> proc);
 // --- agents; references hold until the agent is removed
 
 GameAgent & GameAdd(GameInstance & instance, GameAgent agent);
+bool GameIsCrowded(GamePlayer & player);  // he is told that nothing more is added here at his wish
 void GameRemove(GameInstance & instance, u32 id);
 GameAgent * GameFindAgent(GameInstance & instance, u32 id);        // null: gone
 GameAgent * GameAgentOf(GamePlayer & player);                      // null: he is not there yet
@@ -211,6 +212,7 @@ void GameUpdateFloat(GameInstance & instance, u32 kind, u32 agent, u32 other, f3
 // He can be fought: he is alive, and not on his way home.
 bool GameIsFoe(const GameAgent & agent, const GameAgent & other);
 bool GameIsPlayed(const GameAgent & agent);  // by somebody: he decides
+bool GameIsFighting(GamePlayer & player);    // or has, a moment ago
 f32 GameWayTo(GameInstance & instance, const GameAgent & agent, const GameAgent & other);
 template <class Wanted>
 GameAgent * GameNearest(GameInstance & instance, const GameAgent & agent, f32 reach, Wanted isWanted) {

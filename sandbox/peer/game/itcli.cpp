@@ -255,7 +255,9 @@ static u32 FlagsOf(const Def & def) {
 }
 u32 GameThingFlags(u32 def) { return def < GAME_ITEM_DEFS ? FlagsOf(DEFS[def]) : 0; }
 u32 GameThingValue(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].value : 0; }
-u32 GameThingValue(const GameThing & thing) { return thing.isPvp ? 0 : GameThingValue(thing.def); }
+u32 GameThingValue(const GameThing & thing) {
+    return (thing.isPvp ? 0 : GameThingValue(thing.def)) + GameThingValue(thing.upgrade);
+}
 u32 GameThingLook(u32 def) {
     return def < GAME_ITEM_DEFS && DEFS[def].flags & ITEM_COMPOSITE ? DEFS[def].file : 0;
 }
@@ -303,7 +305,7 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
                      .usage = def.usage,
                      .target = def.target};
     GamePut(tell.name, NameOf(def, thing));
-    if (thing.isPvp) tell.flags |= ITEM_IS_PVP;
+    if (thing.isPvp) tell.flags |= ITEM_IS_PVP | ITEM_IS_BOUND;
     if (thing.upgrade) tell.flags |= PVP_SUFFIX;
     for (const u32 part : {thing.def, thing.upgrade})
         for (const ItemModifier & modifier : DEFS[part < GAME_ITEM_DEFS ? part : 0].modifiers)
@@ -402,8 +404,8 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
 static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
     const GameThing * const thing = GameFindThing(player, ask.item);
     const GameAgent * const self = GameAgentOf(player);
-    if (!self || !thing || GameIsStored(thing->bag) || !ask.quantity || ask.quantity > thing->quantity ||
-        !GameLetGo(player, *thing))
+    if (!self || !thing || thing->isPvp || GameIsStored(thing->bag) || !ask.quantity ||
+        ask.quantity > thing->quantity || GameIsCrowded(player) || !GameLetGo(player, *thing))
         return;
     GameThing dropped = *thing;
     dropped.id = GameNewThingId();
@@ -419,7 +421,7 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & ask) {
     constexpr TextId TEXT_GOLD{26220};
     const u32 had = GameGetBelongings(player).gold, gold = ask.gold;
     const GameAgent * const self = GameAgentOf(player);
-    if (!self || !gold || gold > had) return;
+    if (!self || !gold || gold > had || GameIsCrowded(player)) return;
     GameSetGold(player, had - gold);
     GameAgent lying;
     lying.def = GAME_ITEM;

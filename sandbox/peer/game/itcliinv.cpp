@@ -310,6 +310,7 @@ static bool IsBagInUse(const GameBelongings & has, u32 item) {
 static bool Fits(GamePlayer & player, const GameThing & thing, const Spot & spot) {
     const GameBelongings & has = GameGetBelongings(player);
     if (GameIsHerosOwn(thing) || !IsAtHand(player, spot.bag)) return false;
+    if (thing.isPvp && GameIsStored(spot.bag)) return false;  // others would wear it outside
     if (spot.worn < ITEM_EQUIP_SLOTS)
         return spot.worn == ItemCliTypeGetEquipSlot(GameThingType(thing.def)) &&
                (!spot.hero || spot.worn <= EQUIP_OFF_HAND);
@@ -346,6 +347,11 @@ static void TellWornChanged(GamePlayer & player, const Spot & spot) {
     GameLooksDifferent(player, spot.hero);
 }
 
+// The health that it adds is there at once: who changes it in a fight would mend himself.
+static bool IsArmour(const Spot & spot) {
+    return spot.worn > EQUIP_OFF_HAND && spot.worn < EQUIP_COSTUME && !spot.hero;
+}
+
 // What lies there comes to where it was. False: one of them may not lie there, and nothing has changed.
 static bool Put(GamePlayer & player, GameThing & thing, const Spot & spot) {
     GameBelongings & has = GameGetBelongings(player);
@@ -354,6 +360,8 @@ static bool Put(GamePlayer & player, GameThing & thing, const Spot & spot) {
     const Spot from = SpotOf(thing);
     if (other == &thing || !MayLie(player, thing, spot) || (other && !MayLie(player, *other, from)))
         return false;
+    if ((IsArmour(spot) || IsArmour(from)) && GameIsFighting(player))
+        return GameTellRefused(player, REFUSED_FIGHTING), false;
     Set(player, thing, spot);
     if (other) {
         Set(player, *other, from);
@@ -473,6 +481,7 @@ static void OnMove(GamePlayer & player, const ItemMoveTo & ask) {
     GameThing * const thing = GameFindThing(player, ask.item);
     const u32 bag = has.SlotOf(ask.bag);
     if (!thing || bag >= ITEM_BAGS || !IsAtHand(player, bag) || IsBagInUse(has, ask.item)) return;
+    if (thing->isPvp && GameIsStored(bag)) return GameTellRefused(player, REFUSED_FOR_MATCHES);
     if (ask.place == ITEM_ANY_PLACE)
         for (GameThing & other : has.In(bag))
             if (other.bag == bag && CanMerge(*thing, other) &&
@@ -536,7 +545,11 @@ static void OnUse(GamePlayer & player, const ItemUse & ask) {  // food, drink an
     if (thing->def == GAME_ITEM_TOME) return GameOpenTome(player, thing->id);
     if (GameThingBook(thing->def) != ITEM_BOOKS) return player.Send(BookTellOpened{.item = ask.item});
     if (GameThingType(thing->def) != ITEM_TYPE_USABLE || (agent && agent->IsDead())) return;
-    for (const ItemModifier & modifier : GameThingModifiers(thing->def))
+    const auto modifiers = GameThingModifiers(thing->def);
+    if (agent && agent->health >= 1 &&
+        std::ranges::count(modifiers, GAME_MODIFIER_HEALS, &ItemModifier::kind))
+        return GameTell(player, "You are not hurt.");
+    for (const ItemModifier & modifier : modifiers)
         if (agent && modifier.kind == GAME_MODIFIER_HEALS)
             GameHurt(*player.instance, *agent,
                      -static_cast<f32>(modifier.value) / static_cast<f32>(agent->maxHealth), agent->id);

@@ -32,12 +32,14 @@ static void Tell(GamePlayer & player, u32 inventory) {
 
 static void OnAsk(GamePlayer & player, const PvpAsk & ask) { Tell(player, ask.inventory); }
 
-// What was worn there is gone for good: he was asked.
+// What was worn there is gone for good: he was asked. What he had put into it is his.
 static void Wear(GamePlayer & player, const GameThing & made, u32 hero) {
     const u32 slot = ItemCliTypeGetEquipSlot(GameThingType(made.def));
     const GameThing * const old = GameGetBelongings(player).Worn(slot, hero);
-    const u32 former = old ? old->id : 0;
-    if (GameWear(player, made.id, hero)) GameTake(player, former, 1);
+    const u32 former = old ? old->id : 0, upgrade = old ? old->upgrade : u32{GAME_ITEM_NONE};
+    if (!GameWear(player, made.id, hero)) return;
+    GameTake(player, former, 1);
+    if (upgrade) GameGive(player, {.def = upgrade});
 }
 
 static void Make(GamePlayer & player, const PvpCreate & ask) {

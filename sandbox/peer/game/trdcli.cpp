@@ -172,8 +172,9 @@ void OnAdd(GamePlayer & player, const TradeAddItem & ask) {
     Try(player, [&](Deal & deal) {
         const GameThing * const thing = GameFindThing(player, ask.item);
         const auto isSame = [&](const TradeItem & one) { return one.item == ask.item; };
-        if (!thing || thing->bag >= BAG_MATERIALS || !ask.quantity || ask.quantity > thing->quantity ||
-            deal.isSubmitted || deal.items.size() == TRADE_ITEMS || std::ranges::any_of(deal.items, isSame))
+        if (!thing || thing->isPvp || thing->bag >= BAG_MATERIALS || !ask.quantity ||
+            ask.quantity > thing->quantity || deal.isSubmitted || deal.items.size() == TRADE_ITEMS ||
+            std::ranges::any_of(deal.items, isSame))
             return false;
         deal.items.push_back({ask.item, ask.quantity});
         deal.partner->Send(TradeTellCount{.count = static_cast<u32>(deal.items.size())});

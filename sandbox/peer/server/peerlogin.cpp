@@ -2,6 +2,7 @@
 #include "sandbox/peer/server/peerlogin.h"
 #include "base/rtl/str.h"
 #include "net/gamelib/gmmail.h"
+#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/server/peer.h"
 #include <openssl/crypto.h>
@@ -104,6 +105,7 @@ static void Begin(LoginSession & session, PeerAccount & account) {
         if (other.character && isGone(*other.character)) other.character = nullptr;
     });
     account.characters.remove_if(isGone);
+    GameSettleFeatures(account);
     session.token = session.peer.AddSession(account);
     Accept(session, account);
 }

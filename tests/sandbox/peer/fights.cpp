@@ -138,6 +138,21 @@ TEST(PeerFights, NobodyGetsUpInsideAnother) {
     EXPECT_GT(GameWayTo(here, one.Own(), other.Own()), 25);
 }
 
+TEST(PeerFights, NobodyMendsHimselfByDressing) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    const u32 hood = GameGive(visitor.player, {.def = GAME_ITEM_HOOD, .upgrade = GAME_ITEM_RUNE_HEARTH})->id;
+    ASSERT_TRUE(GameWear(visitor.player, hood));
+    game.Run([&] { GameHurt(here, visitor.Own(), 0.9f, AddWolf(visitor, 300).id); });
+    const f32 health = visitor.Own().health;
+    EXPECT_FALSE(GameTakeOff(visitor.player, EQUIP_HEAD));
+    EXPECT_EQ(visitor.Own().health, health);
+    Pass(game, 20000);
+    EXPECT_TRUE(GameTakeOff(visitor.player, EQUIP_HEAD));
+}
+
 TEST(PeerFights, EmptyHandsStrikeNobody) {
     constexpr u32 ARROW = 73;
     PeerGame game;

@@ -258,7 +258,7 @@ TEST(Hoard, NothingIsLostOrDoubled) {
         }
         case 12: {
             one.Say(u"/merchant 0");
-            gold = i64{GameThingValue(thing.def)} * quantity;
+            gold = i64{GameThingValue(thing)} * quantity;
             ServiceTransact sale = {.service = SERVICE_SELL, .goldWanted = static_cast<u32>(gold)};
             sale.given = {1, {item}};
             sale.givenQuantities = {1, {static_cast<u8>(quantity)}};
@@ -317,12 +317,18 @@ TEST(Hoard, MercenariesBelongToTheAccount) {
     const u32 hammer = GameGive(other.player, {.def = GAME_ITEM_HAMMER, .upgrade = GAME_ITEM_POMMEL})->id;
     other.Send(CharHeroEquip{.agent = party.heroes[0].agent, .item = hammer});
     EXPECT_EQ(other.Has().Find(hammer)->hero, hero);
+    const auto isHisCoat = [=](const GameThing & thing) {
+        return thing.hero == hero && thing.worn == EQUIP_CHEST;
+    };
+    std::ranges::find_if(other.Has().things, isHisCoat)->upgrade = GAME_ITEM_RUNE_HEARTH;
     servers.owners[0]->Send(HeroSetMercenary{.hero = hero});
     servers.Travel(1);
     const auto isIt = [](const GameThing & thing) {
         return thing.upgrade == GAME_ITEM_POMMEL && GameIsCarried(thing);
     };
     EXPECT_EQ(std::ranges::count_if(servers.owners[1]->Has().things, isIt), 1);
+    EXPECT_EQ(
+        std::ranges::count(servers.owners[1]->Has().things, u32{GAME_ITEM_RUNE_HEARTH}, &GameThing::def), 1);
     EXPECT_TRUE(GamePartyOf(servers.owners[1]->player)->heroes.empty());
 }
 
@@ -360,6 +366,79 @@ TEST(Hoard, WhatAHeroHoldsIsInNoSetOfHisPlayer) {
     servers.game->Tick(50);
     one.Send(WeaponSetTake{.set = BOW_SET});
     EXPECT_EQ(one.Has().Find(bow)->hero, HERO);
+}
+
+TEST(Hoard, MerchantsPayWhatAThingIsWorth) {
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    const GameThing & hood = *GameGive(one.player, {.def = GAME_ITEM_HOOD, .upgrade = GAME_ITEM_RUNE_HEARTH});
+    const u32 item = hood.id, price = GameThingValue(hood), gold = one.Has().gold;
+    EXPECT_EQ(price, GameThingValue(GAME_ITEM_HOOD) + GameThingValue(GAME_ITEM_RUNE_HEARTH));
+    one.Say(u"/merchant 0");
+    ServiceTransact sale = {.service = SERVICE_SELL, .goldWanted = price};
+    sale.given = {1, {item}};
+    sale.givenQuantities = {1, {1}};
+    one.Send(sale);
+    EXPECT_EQ(one.Has().gold, gold + price);
+
+    // A trader's own price is not for what he does not deal in.
+    const u32 sword = GameGive(one.player, {.def = GAME_ITEM_SWORD})->id;
+    one.Say(u"/merchant 3");
+    ServiceAskQuote quote = {.service = SERVICE_TRADE_BUY};
+    quote.wanted = {1, {sword}};
+    one.Send(quote);
+    sale.service = SERVICE_TRADE_SELL;
+    sale.given = {1, {sword}};
+    one.Send(sale);
+    EXPECT_EQ(one.Has().gold, gold + price);
+    EXPECT_TRUE(one.Has().Find(sword));
+}
+
+TEST(Hoard, WhatIsMadeForMatchesStaysWithWhoHasMadeIt) {
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    const u32 plate = GameGive(one.player, {.def = GAME_ITEM_PLATE, .isPvp = true})->id;
+    one.Send(ItemMoveTo{.item = plate, .bag = one.Has().bags[BAG_STORAGE].id, .place = ITEM_ANY_PLACE});
+    EXPECT_LT(one.Has().Find(plate)->bag, u32{BAG_STORAGE});
+    one.Send(ItemDrop{.item = plate, .quantity = 1});
+    EXPECT_TRUE(one.Has().Find(plate));
+    one.Send(TradeAskPlayer{.agent = servers.owners[1]->player.agent});
+    one.Send(TradeAddItem{.item = plate, .quantity = 1});
+    for (auto & owner : servers.owners) owner->Send(TradeSubmit{});
+    servers.game->Tick(1500);
+    for (auto & owner : servers.owners) owner->Send(TradeAccept{});
+    servers.game->Tick(1000);
+    EXPECT_TRUE(one.Has().Find(plate));
+}
+
+TEST(Hoard, NothingIsUsedUpForNothing) {
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    GameThing & bread = Carried(one, GAME_ITEM_BREAD);
+    const u32 loaves = bread.quantity;
+    one.Send(ItemUse{.item = bread.id});
+    EXPECT_EQ(bread.quantity, loaves) << "he is not hurt";
+    GameAgentOf(one.player)->health = 0.5f;
+    one.Send(ItemUse{.item = bread.id});
+    EXPECT_EQ(bread.quantity, loaves - 1);
+
+    GameThing & dye = *GameGive(one.player, {.def = GAME_ITEM_DYE, .color = 9});
+    one.Send(ItemDye{.item = dye.id, .dyes = {1, {dye.id}}});
+    EXPECT_EQ(dye.quantity, 1u);
+    EXPECT_EQ(dye.color, 9u);
+}
+
+// Somebody drops his gold piece by piece: the servers go on, and nothing is lost.
+TEST(Hoard, TheGroundHasAnEnd) {
+    constexpr u32 GOLD = 1500;
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    GameSetGold(one.player, GOLD);
+    const auto & agents = GameGetWorld(*one.player.instance).agents;
+    const usize before = agents.size();
+    for (u32 i = 0; i < GOLD; ++i) one.Send(ItemDropGold{.gold = 1});
+    EXPECT_GT(one.Has().gold, 0u);
+    EXPECT_EQ(one.Has().gold + agents.size() - before, GOLD);
 }
 
 // By the bin, or onto the ground.

@@ -3,6 +3,7 @@
 #include "host/system/thread.h"
 #include "qv/const/conststore.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
 
@@ -195,6 +196,24 @@ TEST_F(PeerLogin, WhomOneMeetsOneCanBefriendOrIgnore) {
     EXPECT_EQ(add(member.c_str(), FRIEND_IGNORED), TWICE);
     EXPECT_EQ(caller.Done(AskFriendRemove{.account = told.account}), NET_SUCCESS);
     EXPECT_EQ(add(member.c_str(), FRIEND_FRIEND), NET_SUCCESS);
+}
+
+// Else the shop would count them among those that he has.
+TEST_F(PeerLogin, WhatIsUsedUpIsNotToldAgain) {
+    constexpr u32 LOOKS = 101, BOUGHT = 5;
+    m_peer->Run([&] {
+        PeerAccount & account = *m_peer->Accounts().Find("friend@sandbox.invalid");
+        GamePlayer player;
+        player.account = &account, player.character = &account.characters.front();
+        player.output = [](const std::vector<u8> &) {};
+        account.features[LOOKS] = BOUGHT;
+        for (u32 i = 0; i < BOUGHT; ++i) EXPECT_TRUE(GameUseFeature(player, LOOKS));
+        EXPECT_FALSE(GameUseFeature(player, LOOKS));
+    });
+    Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    const TellLogin told = caller.Login("friend");
+    for (u32 i = 0; i < told.features.count; ++i)
+        if (told.features.items[i].feature == LOOKS) EXPECT_EQ(told.features.items[i].count, 0u);
 }
 
 // Servers may be asked to end at any moment.

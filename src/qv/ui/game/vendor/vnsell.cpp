@@ -48,7 +48,8 @@ private:
 
     static bool WouldBeMissed(u32 item) {
         return ItemCliHasDetailText(item) || ItemCliGetEquippedSlot(item) < ITEM_EQUIP_SLOTS ||
-               ItemCliGetEquipSetMask(item) || ItemCliGetData(item).flags & (ITEM_IS_KEPT | ITEM_IS_RARE);
+               ItemCliGetEquipSetMask(item) ||
+               ItemCliGetData(item).flags & (ITEM_IS_KEPT | ITEM_IS_RARE | ITEM_HAS_PARTS);
     }
     void Deal(u32 item, u32) override {
         constexpr TextId TEXT_SURE{36303};

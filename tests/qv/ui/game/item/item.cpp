@@ -68,6 +68,7 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     for (const bool isUsed : {false, true}) {  // what he moves, or has less of, is no longer on offer
         EXPECT_TRUE(TradeCliAddItem(potion, potions));
         player.Until([=] { return TradeCliIsOffered(potion); });
+        if (isUsed) ASSERT_TRUE(CommSendChat(u"/damage 30", 0));  // else he does not need it
         if (isUsed)
             EXPECT_TRUE(ItemCliUseItem(potion));
         else
