@@ -324,9 +324,20 @@ bool CAvChar::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) {
         rate = seconds = 0;
     }
     ApplySequence();
-    if (!AnimateBody(isCulled, seconds, rate, shapes)) return false;
+    const bool rehearses = m_isControlled && !IsPosed();
+    if (rehearses) {
+        ModelEffectAdd(m_model, MODEL_EFFECT_HOVER);
+        ModelSetAlpha(m_model, m_fadeAlpha / 2);
+    }
+    const bool isDrawn = AnimateBody(isCulled, seconds, rate, shapes);
+    if (rehearses) {
+        ModelEffectRemove(m_model, MODEL_EFFECT_HOVER);
+        ModelSetAlpha(m_model, m_fadeAlpha);
+    }
+    if (!isDrawn) return false;
     DrawBar(shapes);
     if (!IsPosed()) {
+        if (rehearses) RehearseFight(shapes);
         SetFlags(AV_FLAG_POSED, true);
         ApplyColors();
     }
