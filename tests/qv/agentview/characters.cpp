@@ -7,6 +7,7 @@
 #include "sandbox/content/creatures/files.h"
 #include "sandbox/content/things/files.h"
 #include <cmath>
+#include <epoxy/gl.h>
 #include <random>
 #include <set>
 
@@ -50,6 +51,29 @@ TEST_F(Characters, FightAtTheMomentOfTheBlow) {
     Run(0.3f);
     EXPECT_NEAR(AvGetHealth(100).fraction, 0.6f, 0.001f);
     See("agents_fight", {-160, 160, -110}, {0, 0, -26});
+}
+
+// For a program that the driver has to make, the picture stands still where there is no graphics card.
+static u32 s_programs;
+static decltype(epoxy_glLinkProgram) s_link;
+
+TEST_F(Characters, BringWithThemWhatTheFirstFightShows) {
+    constexpr Coord3f EYE = {170, 130, -70}, TARGET = {0, 20, -30};
+    Add(1, 1, {0, 0}, {0, 1}, 1);
+    Add(2, 1, {40, 0});
+    AvSetFocus(1);
+    See("agents_peace", EYE, TARGET, 45);
+    s_link = std::exchange(epoxy_glLinkProgram, [](GLuint program) {
+        ++s_programs;
+        s_link(program);
+    });
+    AvSelectSetHover(2);
+    AvCharDamage(2, 1, -0.4f, 0, 0);
+    See("agents_struck", EYE, TARGET);
+    AvCharFadeTo(1, 0.5f, 0);
+    See("agents_faded", EYE, TARGET);
+    epoxy_glLinkProgram = s_link;
+    EXPECT_EQ(s_programs, 0u);
 }
 
 // Beasts and people, whichever way they face on a hillside.
@@ -239,7 +263,7 @@ TEST_F(Characters, LetGoOfWeaponsInTheMiddleOfABlow) {
         Add(1, 1, PLACE, {0, 1}, 1);
         AvCharSetAttackInterval(1, 1, 1);
         AvCharEquip(1, CPS_SLOT_MAIN_HAND, SWORD);
-        Run(0.1f);
+        Run(5);  // his first pictures have more than him
         const u32 before = renderables.Count();
         AvCharAttack(1, 1);
         for (u32 i = 0; i < 60 && renderables.Count() <= before; ++i) Step();

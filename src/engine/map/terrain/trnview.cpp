@@ -149,7 +149,7 @@ void TrnView::Classify(TrnChunk * chunk) {
     const u32 level =
         std::min(TRN_LEVELS - 1, MathCeilToUnsigned(std::max(0.0f, distance - near) / MAP_CHUNK));
     const bool isNear = isFine && !level;
-    if (isNear != chunk->isNear) chunk->wantsShape = true;
+    if (isNear != chunk->isNear) chunk->wantsShape = chunk->wantsLook = true;  // its parts are others
     if (level != chunk->level) chunk->wantsLook = true;
     chunk->level = level;
     chunk->isNear = isNear;

@@ -7,6 +7,7 @@
 #include "qv/agentview/fx/avmusic.h"
 #include "qv/agentview/fx/avproj.h"
 #include "qv/agentview/fx/avstreak.h"
+#include "qv/char/chcliskill.h"
 #include "qv/const/constskill.h"
 #include "qv/item/itcli.h"
 #include "qv/mission/mscli.h"
@@ -146,6 +147,28 @@ void CAvChar::CastEffects(u32 skill, f32 seconds) {
         LinkGhost(AvCharEffectFile(seconds < LONG ? EFFECT_RITUAL : EFFECT_LONG_RITUAL), m_agent);
     if (row.type == SKILL_TYPE_ATTACK) LinkGhost(AvCharEffectFile(EFFECT_ATTACK), m_agent);
     if (row.castEffect) LinkGhost(AvCharEffectFile(row.castEffect), m_agent);
+}
+
+// Without a graphics card, a picture for which the driver has to make a new program stands still for it. So the first one
+// of the player, which the loading screen still covers, has all that his first fight will show, too small to be seen.
+void CAvChar::RehearseFight(TArray<HGrModel> * shapes) {
+    constexpr f32 LASTS = 1, SCALE = 0.001f;
+    const auto show = [this](u32 file) {
+        if (file && FileExists(nullptr, file))
+            AvGhostSetScale(AvGhostCreateFromFile(file, 0, LASTS, m_position, AV_GHOST_RESIDENT), SCALE);
+    };
+    for (const u32 file :
+         {AV_FILE_SPARK, AV_FILE_SPARK_HEAVY, AV_FILE_SPARK_PARRIED, AV_FILE_HARM, AV_FILE_HEAL})
+        show(file);
+    m_bar.Draw(m_position, false, false, shapes);
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
+        u32 skill, copy;
+        CharCliSkillGetHotKey(m_agent, slot, &skill, &copy);
+        const ConstSkill & row = SkillOf(skill);
+        for (const u32 effect :
+             {row.castEffect, row.effects[0], row.effects[1], row.effects[2], row.effects[3], row.projectile})
+            if (effect) show(AvCharEffectFile(effect));
+    }
 }
 
 void CAvChar::SkillAttack(AvAction * action) {

@@ -160,16 +160,16 @@ bool CAvChar::Filter(AvMask mask, f32 * penalty) {
     const bool isKnown = m_allegiance >= CHAR_SELF && m_allegiance <= CHAR_NEUTRAL;
     const bool isMeant = (isKnown && mask & AvMaskOf(m_allegiance)) || (mask & AV_MASK_PLAYERS && m_player) ||
                          (mask & AV_MASK_MARKED && m_hasMarker);
-    if (!isMeant && !(mask & AV_MASK_HENCHMEN)) return false;  // most are not: their class is not looked up
+    const bool isExcluded =
+        isKnown && mask & (m_isDead ? AvMaskNoDead(m_allegiance) : AvMaskNoLiving(m_allegiance));
+    // Most are not: their class is not looked up.
+    if (isExcluded || !(isMeant || mask & AV_MASK_HENCHMEN)) return false;
     const u32 flags = Class().flags;
     if (flags & CHAR_CLASS_NEVER_ENUMERATED || !(isMeant || flags & CHAR_CLASS_HENCHMAN)) return false;
     if (m_isDead) {
-        if (!(flags & CHAR_CLASS_TARGET_WHEN_DEAD) || (isKnown && mask & AvMaskNoDead(m_allegiance)))
-            return false;
+        if (!(flags & CHAR_CLASS_TARGET_WHEN_DEAD)) return false;
         if (mask & AV_MASK_NO_USED_DEAD && m_shown.status & CHAR_STATUS_TINTED) return false;
         if (mask & AV_MASK_DEAD_LAST) *penalty = 1;
-    } else if (isKnown && mask & AvMaskNoLiving(m_allegiance)) {
-        return false;
     }
     if (mask & AV_MASK_NO_FOCUS && m_isFocus) return false;
     if (mask & AV_MASK_NEUTRAL_LAST && m_allegiance == CHAR_NEUTRAL) *penalty = 1;
@@ -324,9 +324,20 @@ bool CAvChar::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) {
         rate = seconds = 0;
     }
     ApplySequence();
-    if (!AnimateBody(isCulled, seconds, rate, shapes)) return false;
+    const bool rehearses = m_isControlled && !IsPosed();
+    if (rehearses) {
+        ModelEffectAdd(m_model, MODEL_EFFECT_HOVER);
+        ModelSetAlpha(m_model, m_fadeAlpha / 2);
+    }
+    const bool isDrawn = AnimateBody(isCulled, seconds, rate, shapes);
+    if (rehearses) {
+        ModelEffectRemove(m_model, MODEL_EFFECT_HOVER);
+        ModelSetAlpha(m_model, m_fadeAlpha);
+    }
+    if (!isDrawn) return false;
     DrawBar(shapes);
     if (!IsPosed()) {
+        if (rehearses) RehearseFight(shapes);
         SetFlags(AV_FLAG_POSED, true);
         ApplyColors();
     }

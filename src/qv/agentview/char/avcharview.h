@@ -283,6 +283,7 @@ private:
     void PlayStored(const AvTrigger & trigger);
     void StartStreak(u32 streak, f32 seconds);
     void CastEffects(u32 skill, f32 seconds);
+    void RehearseFight(TArray<HGrModel> * shapes);
     void LaunchMissile(const AvAction & action);
     void PlayDamage(const AvEffect & effect);
     void ShowHealthChange(u32 source, f32 change, f32 applied, u32 skill, bool isGain);

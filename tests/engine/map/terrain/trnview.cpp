@@ -100,6 +100,18 @@ TEST_F(TrnViewTest, HasNoCracks) {
     TrnSetBudget(0);
 }
 
+TEST_F(TrnViewTest, IsWholeWhenItsQualityRisesOnTheWay) {
+    const auto choose = [&](u32 quality) {
+        TrnPrefSet(MAP_PREF_TEX_QUALITY, quality);
+        TrnApplyPrefs(terrain);
+    };
+    TrnUpdate(terrain, {1436, 0, -500}, true);
+    choose(1);
+    TrnUpdate(terrain, {1636, 0, -500}, true);  // what this begins is not done at once
+    choose(2);
+    for (const u32 y : {2, 3}) EXPECT_TRUE(terrain->view->Find(4, y)->model) << y;
+}
+
 TEST_F(TrnViewTest, WhatLiesOnTheGroundFollowsItsMesh) {
     TrnSetDetailFactor(4);  // all of it is drawn
     TrnUpdate(terrain, {-8000, 6000, -500}, true);
