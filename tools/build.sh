@@ -7,7 +7,7 @@ export CCACHE_BASEDIR=${CCACHE_BASEDIR:-$PWD} CCACHE_NOHASHDIR=1
 exec >&2
 
 mkdir -p build/release 2>/dev/null && [ -w build ] && [ -w build/release ] ||
-    { echo "The client is built in $PWD/build, where you may not write. If it is root's: chown -R $(id -un) build"; exit 1; }
+    { echo "The client is built in $PWD/build, where you may not write. If root has built it, type as root: chown -R $(id -un) $PWD/build"; exit 1; }
 # ccache must write somewhere.
 [ -w "${CCACHE_DIR:-}" ] || [ -w "${HOME:-}" ] || export CCACHE_DIR=$PWD/build/ccache
 exec 9>build/release.lock
@@ -25,7 +25,7 @@ sh tools/moved.sh release
 # What was built before needs no look at the machine: the client shall be there at once.
 [ build/release/build.ninja -nt CMakePresets.json ] && build "$@" && exit
 grep -qw sse4_2 /proc/cpuinfo ||
-    { echo "Thalvenar needs an x86-64 processor with SSE 4.2. Hand the host's through to a virtual machine."; exit 1; }
+    { echo "Thalvenar needs an x86-64 processor with SSE 4.2. In a virtual machine, choose the host's own processor type."; exit 1; }
 sh tools/setup.sh run
 : >$log
 quietly cmake --preset release && build "$@" || { tail -n 40 $log; exit 1; }

@@ -164,18 +164,36 @@ PeerAccounts::PeerAccounts(const std::string & path) : m_path(path) {
     if (path.empty() || !Load()) PeerAddPresets(this);
 }
 
-bool PeerAccounts::Read(const std::string & data) {
-    const bool isFormer = data.starts_with(FORMAT_3);
-    if (!isFormer && !data.starts_with(FORMAT)) return false;
-    Stored stored(data.substr(sizeof(FORMAT) - 1));
+static std::string SumOf(const std::string & data) {
+    const std::vector<u8> sum = PeerHash({data.begin(), data.end()});
+    return {sum.begin(), sum.end()};
+}
+
+// Takes it off the end. Files of former servers have none.
+static bool TakeSum(std::string * data) {
+    const std::string none = SumOf("");
+    if (data->size() < none.size()) return false;
+    const std::string rest = data->substr(0, data->size() - none.size());
+    if (SumOf(rest) != data->substr(rest.size())) return false;
+    *data = rest;
+    return true;
+}
+
+bool PeerAccounts::Read(const std::string & file) {
+    const bool isFormer = file.starts_with(FORMAT_3);
+    if (!isFormer && !file.starts_with(FORMAT)) return false;
+    std::string data = file.substr(sizeof(FORMAT) - 1);
+    const bool hasSum = TakeSum(&data);
+    Stored stored(std::move(data));
     stored(m_accounts);
     if (isFormer) std::ranges::for_each(m_accounts, MoveCampaigns);
     if (stored.IsAtEnd())
         MoveFeatures(m_accounts);
     else
         stored(blocks);
-    if (stored.HasFailed()) m_accounts.clear(), blocks.clear();
-    return !stored.HasFailed();
+    const bool isWhole = !stored.HasFailed() && (hasSum || stored.IsAtEnd());
+    if (!isWhole) m_accounts.clear(), blocks.clear();
+    return isWhole;
 }
 
 // Under its version, if it says one; nothing that lies there is lost.
@@ -190,20 +208,31 @@ static std::string SetAside(const std::string & path, const std::string & data) 
     return aside;
 }
 
-// Where servers of another version have run in the meantime, the accounts are those that they have set aside.
+// Where servers of another version have run in the meantime, the accounts are those that they have set aside. Where the disk
+// has damaged them, they are those of the last start.
 bool PeerAccounts::Load() {
-    const std::string present = ReadWhole(m_path);
+    const std::string present = ReadWhole(m_path), atLastStart = m_path + ".before";
+    const bool isOurs = present.starts_with(FORMAT);
+    if (present.empty()) return false;
     for (const char * aside : {".4", ".old"}) {
         const std::string former = ReadWhole(m_path + aside);
-        if (present.empty() || present.starts_with(FORMAT) || !former.starts_with(FORMAT)) continue;
+        if (isOurs || !former.starts_with(FORMAT) || !Read(former)) continue;
         SetAside(m_path, present);
         rename((m_path + aside).c_str(), m_path.c_str());
-        return Read(former);
+        return true;
     }
-    if (present.empty() || Read(present)) return !present.empty();
+    if (Read(present)) {
+        unlink(atLastStart.c_str());
+        (void)!link(m_path.c_str(), atLastStart.c_str());  // it stays when another one takes its place
+        return true;
+    }
     const std::string aside = SetAside(m_path, present);
-    fprintf(stderr, "%s is of another version: begun anew, and kept as %s\n", m_path.c_str(), aside.c_str());
-    return false;
+    m_isChanged = isOurs && Read(ReadWhole(atLastStart));
+    fprintf(stderr, "%s is %s, and kept as %s\n", m_path.c_str(),
+            m_isChanged ? "damaged: everything is as at the last start"
+                        : "damaged or of another version: begun anew",
+            aside.c_str());
+    return m_isChanged;
 }
 
 bool PeerAccounts::Save() {
@@ -211,12 +240,12 @@ bool PeerAccounts::Save() {
     Stored stored;
     stored(m_accounts, blocks);
     if (stored.Data() == m_written) return true;
-    const std::string next = m_path + ".new";
+    const std::string next = m_path + ".new", sum = SumOf(stored.Data());
     FILE * file = fopen(next.c_str(), "wb");
     const bool isWritten =
         file && fputs(FORMAT, file) >= 0 &&
         fwrite(stored.Data().data(), 1, stored.Data().size(), file) == stored.Data().size() &&
-        !fflush(file) && !fsync(fileno(file));
+        fwrite(sum.data(), 1, sum.size(), file) == sum.size() && !fflush(file) && !fsync(fileno(file));
     if (file) fclose(file);
     if (!isWritten || rename(next.c_str(), m_path.c_str())) return perror(m_path.c_str()), false;
     m_written = stored.Data();

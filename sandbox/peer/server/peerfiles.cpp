@@ -14,8 +14,9 @@ struct PeerFiles::Link {
     Bytes data;  // of the file on its way, as it is stored
     usize at = 0;
     usize end = 0;
-    u32 knownIndex = 0;  // its version
-    u64 ahead = 0;       // bytes that the client has not dealt with
+    u32 knownIndex = 0;      // its version
+    u64 ahead = 0;           // bytes that the client has not dealt with
+    bool isGreeted = false;  // once: the index is long
     bool endsAfter = false;
     bool isSilent = false;
 };
@@ -184,7 +185,7 @@ bool PeerFiles::OnPacket(PeerClient & client, Link & link, const FileMsg & packe
     FileMsgNext next;
     switch (packet.type) {
     case FILE_PACKET_HELLO:
-        if (!ReadBody(packet, body, &hello)) return false;
+        if (std::exchange(link.isGreeted, true) || !ReadBody(packet, body, &hello)) return false;
         SendIndex(client, link);
         return true;
     case FILE_PACKET_REQUEST:

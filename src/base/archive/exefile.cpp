@@ -98,7 +98,7 @@ static void WriteOrdered(ExeFile * file, ExeBuffer * buffer) {
     file->Put(tail, former, tail->bytes);
     BufferRelease(tail);
     if (!kept) return;
-    file->Flush();
+    file->Truncate(bytes);  // a flush that sets the size: no write goes on beside it
     file->Put(buffer, 0, kept);
 }
 

@@ -125,7 +125,7 @@ FileClient::FileClient(const FileClientParam & param)
     if (param.host) StrCopy(m_host, param.host, ArrayLength(m_host));
     m_losses = FileGetLosses(nullptr);
     ReadFormer();
-    m_hasPlayed = m_former.Count() != 0;
+    m_hasPlayed = m_former.Count() && HasStartFiles();
     m_isUpdated = m_former.Header().programBytes && m_former.Header().build < ProductGetBuild();
     m_retryAtMs = m_startMs;
     m_thread = ThreadCreate(Run, this, u"Downloads");
@@ -429,6 +429,7 @@ void FileClient::FetchSides(u32 fileId) {
 void FileClient::KeepIndex() {
     if (m_isIndexKept || !m_isCompared || !m_isLineReady || m_rows.HasFormers()) return;
     if (FileIsStuck(nullptr) || FileGetLosses(nullptr) != m_losses) return;  // what is there may be gone
+    if ((m_hasPlayed || m_isRunning) && !HasStartFiles()) return;  // with the former one he can start
     m_isIndexKept = true;
     if (m_outdated.empty() && m_rows.Index().Version() == m_former.Version()) return;
     const TArray<u8> & bytes = m_rows.Index().Bytes();

@@ -109,7 +109,7 @@ private:
     char16_t m_host[256] = {};
     HostEvent m_wake;
     HostThread * m_thread;
-    bool m_hasPlayed = false;  // there was an index at the start: all that it needed was there
+    bool m_hasPlayed = false;  // all that the former index needs for the start was there
     bool m_isUpdated = false;  // the program: what is there was published before it, and may not fit
     std::atomic<bool> m_isEnding{false};
     std::atomic<bool> m_isRunning{false};  // the game

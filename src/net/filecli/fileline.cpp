@@ -178,7 +178,7 @@ bool Line::OnHeader() {
         return false;
     m_file.data.reserve(header.storedBytes);
     m_isInFile = header.storedBytes != 0;
-    if (!m_isInFile) Arrive(std::exchange(m_file, {}));
+    if (!m_isInFile && header.id != FILE_ID_OF_INDEX) Arrive(std::exchange(m_file, {}));
     return true;
 }
 

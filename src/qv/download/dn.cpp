@@ -46,9 +46,11 @@ static void InstallElsewhere(bool imageFlag) {
     char16_t folder[MAX_PATH], program[MAX_PATH], target[MAX_PATH];
     TArray<u8> image;
     // The game keeps its content, and newer programs, beside itself.
-    if (std::getenv("SUDO_UID") || std::getenv("PKEXEC_UID"))
+    const char * const user = std::getenv("USER");
+    const bool isRoot = user && !StrCmpA(user, "root");
+    if (isRoot && (std::getenv("SUDO_UID") || std::getenv("PKEXEC_UID")))
         return MainRefuseStart(
-            "Please start the installer as yourself. What root installs, only root could play.");
+            "Please start the installer without sudo: what root installs, only root can play.");
     PathGetModuleFile(program, ArrayLength(program));
     InFolderGetDefault(ArrayLength(folder), folder);
     if (!InFolderDialog(ArrayLength(folder), folder) || !OsPatchRead(program, &image)) return;

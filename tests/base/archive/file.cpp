@@ -229,7 +229,7 @@ TEST(File, AnOrderedWriteNeverLosesTheTail) {
     PutText(Bytes(10, 'a'), FILE_OPEN_ORDERED_WRITE);
     EXPECT_EQ(DiskLog(&disk), "w0+10 f ");
     PutText(Bytes(20, 'b'), FILE_OPEN_ORDERED_WRITE);
-    EXPECT_EQ(DiskLog(&disk), "w10+10 f w0+10 f ");
+    EXPECT_EQ(DiskLog(&disk), "w10+10 s20 f w0+10 f ");
     PutText(Bytes(12, 'c'), FILE_OPEN_ORDERED_WRITE);
     EXPECT_EQ(DiskLog(&disk), "w0+12 s12 f f ");
     PutText(Bytes(5, 'd'), 0);

@@ -357,8 +357,8 @@ TEST(Window, TheTitleBarsButtonsBecomeMessages) {
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
     HostWindowMinimize(window);
-    ASSERT_TRUE(Until([&] { return HostWindowIsMinimized(window); }));  // the manager may be slow
-    EXPECT_EQ(Seen(WM_SIZE)->wparam, SIZE_MINIMIZED);
+    ASSERT_TRUE(Until([] { return Seen(WM_SIZE)->wparam == SIZE_MINIMIZED; }));  // the manager may be slow
+    EXPECT_TRUE(HostWindowIsMinimized(window));
     HostWindowRestore(window);
     EXPECT_EQ(Seen(WM_SIZE)->wparam, SIZE_RESTORED);
     // A maximised window stands for full screen, which is the program's to do.

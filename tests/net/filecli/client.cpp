@@ -363,7 +363,20 @@ TEST_F(Files, AMissingNewOneKeepsNobodyFromPlaying) {
     m_peer.Run([&] { m_peer.Files().Spoil(101, PEER_FILE_MISSING, ~0u); });
     for (u32 i = 0; i < 2; ++i) EXPECT_EQ(start(), FileReadiness::READY);
     for (const u32 id : {100u, FILE_ID_OF_INDEX}) FileDelete(nullptr, id);
-    EXPECT_EQ(start(), FileReadiness::HOPELESS);
+    for (u32 i = 0; i < 2; ++i) EXPECT_EQ(start(), FileReadiness::HOPELESS) << "also at the second try";
+}
+
+// The question whether an index is the present one may be answered with a file of that number.
+TEST_F(Files, AnAnswerThatNobodyWaitsForIsNone) {
+    Put(FILE_ID_OF_INDEX, 0);
+    for (const u32 wanted : {100u, 101u}) {  // the second client knows an index
+        Put(100, 2000), Put(101, 2000);
+        FileClient client(m_param);
+        ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
+        client.Request(1, &wanted, FILE_PRIORITY_FIRST);
+        ASSERT_TRUE(Ends(client, wanted));
+        EXPECT_EQ(Read(wanted), m_published[wanted]);
+    }
 }
 
 // The maker takes a change back before all the others have come.

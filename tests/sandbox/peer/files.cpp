@@ -135,7 +135,12 @@ TEST(PeerFiles, AnythingMayArrive) {
             if (random.OneIn(2)) break;
         }
     }
-    EXPECT_FALSE(FileCaller(peer.GetPort()).Index().empty());
+    FileCaller caller(peer.GetPort());
+    EXPECT_FALSE(caller.Index().empty());
+    caller.Send(FILE_PACKET_HELLO,
+                FileMsgHello{1});  // the index is long: who asks for it again and again is left
+    std::vector<u8> body;
+    EXPECT_EQ(caller.Receive(&body), 0);
 }
 
 // --- the program

@@ -146,7 +146,18 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
     for (u32 i = 0; i < 2; ++i) EXPECT_NE(std::u16string(caller.Hear<TellCharacter>().name), u"Hedda Quill");
     EXPECT_FALSE(caller.HasHeard<TellCharacter>());
 
+    // A page of the disk is gone: nobody behind it is, and nothing that could be read is thrown away.
     m_peer.reset();
+    std::vector<u8> damaged = TestReadFile(m_folder.File("accounts"));
+    std::fill_n(damaged.begin() + static_cast<i64>(damaged.size() / 2), 1000, u8{0});
+    TestWriteFile(m_folder.File("accounts"), damaged.data(), damaged.size());
+    {
+        PeerAccounts again(m_folder.File("accounts"));
+        EXPECT_TRUE(again.Find("new@sandbox.invalid") && again.FindOwner(u"corla fenn"));
+        EXPECT_EQ(TestReadFile(m_folder.File("accounts.4")), damaged);
+    }
+    EXPECT_NE(TestReadFile(m_folder.File("accounts")), damaged);
+
     const std::string other = "another version";
     TestWriteFile(m_folder.File("accounts"), other.data(), other.size());
     {

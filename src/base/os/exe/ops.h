@@ -6,7 +6,8 @@
 //
 // Files. A file is opened at once; reads, writes, flushes and markers are requests. A file performs its
 // requests in the order in which they were posted, on the worker threads, which serve several files at the same
-// time; only reads that follow each other may overlap. A request posted with IO_NOTIFY calls the file's notify
+// time; only reads that follow each other may overlap. What follows a flush that leaves the size goes on beside it, and may be
+// told of first. A request posted with IO_NOTIFY calls the file's notify
 // procedure when it is done: with no lock held, one at a time for each file, and in that same order. Who waits
 // without a limit for a file's next request may perform it himself, notification included. IO_NOW reads, writes or
 // flushes on the calling thread: no request, no notification; the caller keeps such calls apart from queued

@@ -35,6 +35,7 @@ TEST(Monitors, TheGameKeepsToTheOneThatShowsIt) {
 TEST(Pace, IsSlowBehindOtherWindows) {
     Player player;
     constexpr u32 INACTIVE = 60, ACTIVE = 0;
+    if (!GrDeviceGetMetric(nullptr, GR_METRIC_PCI_DEVICE)) GTEST_SKIP() << "a card draws here";
     EXPECT_EQ(UiGetFrameRate(INACTIVE), 20u);
     const u32 best = UiGetFrameRate(ACTIVE);
     EXPECT_TRUE(!best || best >= 60) << best;
