@@ -112,9 +112,9 @@ protected:
         OsInputPostEvent({type, pixel.x, pixel.y, button, 0, nullptr});
         m_player.OneFrame();
     }
-    static Coord2i PixelOf(u32 agent) {  // of his head: his name stands at his feet
+    static Coord2i PixelOf(u32 agent, bool isName = false) {  // of his head; his name stands at his feet
         constexpr i32 WIDTH = 1024, HEIGHT = 768, STEP = 6;
-        for (i32 y = 0; y < HEIGHT; y += STEP)
+        for (i32 y = isName ? HEIGHT - STEP : 0; y >= 0 && y < HEIGHT; y += isName ? -STEP : STEP)
             for (i32 x = 0; x < WIDTH; x += STEP)
                 if (AvPick(AvMaskOf(CHAR_ENEMY), {2.0f * static_cast<f32>(x) / WIDTH - 1,
                                                   1 - 2.0f * static_cast<f32>(y) / HEIGHT}) == agent)
@@ -369,7 +369,7 @@ TEST_F(Figure, RunsByBothButtons) {
         for (const bool isOnFoe : {true, false}) {
             SCOPED_TRACE(testing::Message() << isLeftFirst << isOnFoe);
             const u32 foe = PlaceFoe({150, 100});
-            const Coord2i pixel = isOnFoe ? PixelOf(foe) : GROUND;
+            const Coord2i pixel = isOnFoe ? PixelOf(foe, isLeftFirst) : GROUND;
             const FrameButton first = isLeftFirst ? FRAME_BUTTON_LEFT : FRAME_BUTTON_RIGHT,
                               second = isLeftFirst ? FRAME_BUTTON_RIGHT : FRAME_BUTTON_LEFT;
             post(OS_INPUT_MOUSE_MOVE, pixel, first);

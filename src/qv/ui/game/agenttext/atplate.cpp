@@ -1,4 +1,5 @@
-// Names of agents, and over leaders of parties how many they are. Both can be clicked in the place of the agent.
+// Names of agents, and over leaders of parties how many they are. Both can be clicked in the place of the agent: whom the
+// pointer means they tell the view, which gets all presses.
 #include "base/rtl/str.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/gr/fnt/grfont.h"
@@ -23,14 +24,12 @@ enum Child : u32 {
 
 class CClickableText : public CAgentText {
 protected:
-    void OnCreate(FrameParam) override { Handle<FrameMsgHitClient>(&CClickableText::OnHit); }
+    void OnCreate(FrameParam) override {
+        Handle<FrameMsgHitClient>(&CClickableText::OnHit);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_LEFT);
+    }
     void OnDestroy() override { Pin(false); }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override { Pin(focus.hasFocus && m_isClickable); }
-    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button != FRAME_BUTTON_LEFT || !m_isClickable || !AvValidate(m_agent)) return;
-        FrameSetFocus(FRAME_NONE);  // as a click on the agent itself: the keys are for the world again
-        FrameBroadcast(AgentSelect{SELECT_BY_CLICK | (mouse.isDouble ? SELECT_DOUBLE_CLICK : 0), m_agent});
-    }
     virtual bool IsOnName(const Coord2f &, const Coord2f &) const { return true; }
 
     bool m_isClickable = true;

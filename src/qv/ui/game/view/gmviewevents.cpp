@@ -300,7 +300,7 @@ void CGmView::OnStopped() {
 
 void CGmView::OnHoverPin(const HoverPin & pin) {
     m_isHoverPinned = AvValidate(pin.agent);
-    if (m_isHoverPinned) AvSelectSetHover(pin.agent);
+    if (m_isHoverPinned) AvSelectSetHover(m_named = pin.agent);
 }
 
 void CGmView::OnPrefFlag(const PrefMsgFlag & pref) {

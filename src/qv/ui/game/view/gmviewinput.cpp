@@ -418,7 +418,8 @@ void CGmView::PressWorld(const FrameMouse & mouse) {
     if (!std::isfinite(mouse.point.x) || !std::isfinite(mouse.point.y)) return;
     CloseNpcWindows();
     FrameSetFocus(FRAME_NONE);
-    const u32 agent = AvPick(MASK | (m_isObserver ? 0 : AV_MASK_NO_FOCUS), mouse.point);
+    const u32 agent =
+        AvValidate(m_named) ? m_named : AvPick(MASK | (m_isObserver ? 0 : AV_MASK_NO_FOCUS), mouse.point);
     if ((mouse.modifiers & ALL_MODIFIERS) == ALL_MODIFIERS && MissionCliIsDeveloper() &&
         AvGetType(agent) == AV_TYPE_CHAR)
         return CamFollowAgent(agent);
@@ -448,6 +449,7 @@ void CGmView::MoveCursor(const Coord2f & point, bool isOver) {
 void CGmView::OnMouseMove(const FrameMsgMouseMove & mouse) {
     MoveCursor(mouse.point, mouse.isInside);
     m_isDragOver = false;
+    m_named = 0;
     if (!m_isObserver) GmWalkMouseMove(mouse.point);
 }
 

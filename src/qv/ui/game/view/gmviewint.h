@@ -414,6 +414,7 @@ private:
     bool m_isCursorOver = false;  // the world, and no window
     bool m_isDragOver = false;
     bool m_isHoverPinned = false;
+    u32 m_named = 0;  // on whose name the pointer is, also as it is pressed
     bool m_clickOnlySelects = false;
     bool m_clickNeverWalks = false;
     bool m_showsOthers = false;  // these two: whose names

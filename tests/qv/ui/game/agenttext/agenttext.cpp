@@ -169,16 +169,13 @@ TEST_F(AgentTextFrames, FollowWhoeverIsSeen) {
         EXPECT_NEAR(FrameGetGeometry(plate).position.x, 1, 0.5f) << "within the view";
     }
 
-    static u32 s_selected, s_pinned;
+    static u32 s_pinned;
     FrameCreate(m_view, 0, 1, [](const FrameMsg & msg) {
-        if (msg.Is<FrameMsgCreate>())
-            FrameSubscribe<AgentSelect>(msg.frame), FrameSubscribe<HoverPin>(msg.frame);
-        if (msg.Is<AgentSelect>()) s_selected = msg.Data<AgentSelect>().agent;
+        if (msg.Is<FrameMsgCreate>()) FrameSubscribe<HoverPin>(msg.frame);
         if (msg.Is<HoverPin>()) s_pinned = msg.Data<HoverPin>().agent;
     });
     const FrameGeometry now = FrameGetGeometry(plate);
-    m_bench.Click({now.position.x + 20, now.position.y + now.size.y - 5});
-    EXPECT_EQ(s_selected, 1u);
+    m_bench.Move({now.position.x + 20, now.position.y + now.size.y - 5});
     EXPECT_EQ(s_pinned, 1u);
     FrameDestroy(plate);
     EXPECT_EQ(s_pinned, 0u) << "nobody stays pinned";
