@@ -29,13 +29,14 @@ static bool MakeKey(const std::string & path) {
     const bool isWritten = PEM_write_PrivateKey(file, key, nullptr, nullptr, 0, nullptr, nullptr);
     EVP_PKEY_free(key);
     const bool isMade = !fclose(file) && isWritten &&
-                        (!link(own.c_str(), path.c_str()) || errno == EEXIST);  // another one's is ours, too
+                        (!link(own.c_str(), path.c_str()) || errno == EEXIST ||  // another one's is ours, too
+                         !rename(own.c_str(), path.c_str()));                    // not every disk has links
     unlink(own.c_str());
     return isMade;
 }
 
-PeerKey::PeerKey(const std::string & path) : m_key(nullptr) {
-    if (!access(path.c_str(), F_OK) || MakeKey(path)) m_key = ReadKey(path);
+PeerKey::PeerKey(const std::string & path) : m_key(path.empty() ? EVP_RSA_gen(KEY_BITS) : nullptr) {
+    if (!m_key && (!access(path.c_str(), F_OK) || MakeKey(path))) m_key = ReadKey(path);
 }
 
 PeerKey::~PeerKey() { EVP_PKEY_free(m_key); }

@@ -12,7 +12,7 @@ struct evp_pkey_st;
 class PeerKey {
 public:
     PeerKey();                                   // a new one
-    explicit PeerKey(const std::string & path);  // out of a file, which is made when it is missing
+    explicit PeerKey(const std::string & path);  // of a file, which is made when it is missing; "": a new one
     ~PeerKey();
     PeerKey(const PeerKey &) = delete;
     PeerKey & operator=(const PeerKey &) = delete;

@@ -2,9 +2,12 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <chrono>
+#include <cstdio>
+#include <fstream>
 #include <future>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sstream>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -113,9 +116,39 @@ void PeerListener::Main() {
     }
 }
 
+static std::string ToTableText(const sockaddr_in & addr) {  // "0100007F:17E0"
+    char text[16];
+    std::snprintf(text, sizeof(text), "%08X:%04X", addr.sin_addr.s_addr, ntohs(addr.sin_port));
+    return text;
+}
+
+// Whether another user of this machine has connected: the key and the first accounts' password are no secret to him. A
+// line of the system's tables has a number, both addresses, state, queues, timer, repetitions and the user.
+static bool IsStranger(const sockaddr_in & theirs, const sockaddr_in & ours) {
+    const std::string from = ToTableText(theirs), to = ToTableText(ours);
+    for (const char * table : {"/proc/net/tcp", "/proc/net/tcp6"}) {
+        std::ifstream in(table);
+        for (std::string line; std::getline(in, line);) {
+            std::string local, remote, other;
+            uid_t user = 0;
+            std::istringstream(line) >> other >> local >> remote >> other >> other >> other >> other >> user;
+            if (local.ends_with(from) && remote.ends_with(to)) return user && user != getuid();
+        }
+    }
+    return false;
+}
+
 void PeerListener::Accept() {
-    const int yes = 1, client = accept4(m_listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+    sockaddr_in theirs = {}, ours = {};
+    socklen_t theirBytes = sizeof(theirs), ourBytes = sizeof(ours);
+    const int yes = 1, client = accept4(m_listener, reinterpret_cast<sockaddr *>(&theirs), &theirBytes,
+                                        SOCK_NONBLOCK | SOCK_CLOEXEC);
     if (client < 0) return;
+    getsockname(client, reinterpret_cast<sockaddr *>(&ours), &ourBytes);
+    if (IsStranger(theirs, ours)) {
+        close(client);
+        return;
+    }
     setsockopt(client, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof(yes));
     m_clients.emplace_back(client, m_key, m_table);
 }

@@ -1,7 +1,7 @@
 // peerlistener.h - the port that clients connect to: one thread, any number of connections.
 //
 // The owner's service is called on that thread alone, so it needs no lock; who wants something of it from
-// elsewhere passes it to Run. Only this machine can connect.
+// elsewhere passes it to Run. Only who has started it can connect, and root.
 //
 // A client that begins with a 0 wants no messages but bytes: the packets of the file server.
 //

@@ -28,10 +28,12 @@ static void Check(const std::string & news) {
     u32 line = 0;
     for (std::string row; std::getline(in, row);) {
         ++line;
+        if (!inQuotes) row.erase(0, row.find_first_not_of(" \t\r"));
         if (!inQuotes && (row.empty() || row[0] == ';')) continue;
         if (!inQuotes) {
             const bool isSection = row[0] == '[';
-            std::string name = row.substr(isSection, row.find_first_of(isSection ? "]" : "= \t") - isSection);
+            std::string name = row.substr(isSection, row.find(isSection ? ']' : '=') - isSection);
+            name.erase(name.find_last_not_of(" \t\r") + 1);
             std::ranges::transform(name, name.begin(),
                                    [](u8 c) { return static_cast<char>(std::tolower(c)); });
             if (isSection) section = name;

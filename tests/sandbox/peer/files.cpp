@@ -143,6 +143,27 @@ TEST(PeerFiles, AnythingMayArrive) {
     EXPECT_EQ(caller.Receive(&body), 0);
 }
 
+// Who else has an account on this machine could log in as its player.
+TEST(PeerListener, HearsNoOtherUser) {
+    if (getuid()) GTEST_SKIP() << "only root can be somebody else";
+    constexpr uid_t NOBODY = 65534;
+    for (const uid_t user : {uid_t{0}, NOBODY}) {
+        u16 port = 0;
+        int line[2];
+        ASSERT_EQ(pipe(line), 0);
+        TestProcess caller([&] {  // before the servers have threads
+            if (read(line[0], &port, sizeof(port)) != sizeof(port) || setuid(user)) return 1;
+            std::vector<u8> body;
+            return FileCaller(port).Receive(&body) == (user ? 0 : FILE_PACKET_INDEX) ? 0 : 1;
+        });
+        const Peer peer({.keys = TestPeerKeys()});
+        port = peer.GetPort();
+        EXPECT_EQ(write(line[1], &port, sizeof(port)), ssize_t{sizeof(port)});
+        EXPECT_EQ(caller.Wait(), 0) << user;
+        for (const int end : line) close(end);
+    }
+}
+
 // --- the program
 
 // Lines of the content's list.

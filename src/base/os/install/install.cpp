@@ -244,7 +244,7 @@ static void AddOldFiles(InSteps * steps, const char16_t * program) {
     PathGetDir(folder, program, MAX_PATH);
     OsGetDataFolder(reports, MAX_PATH);
     steps->push_back(std::make_unique<CInFolder>(reports, reports));
-    for (const char16_t * ext : {u".dat", u".ini", u".tmp", u".new"}) {
+    for (const char16_t * ext : {u".dat", u".ini", u".tmp", u".new", u".try"}) {
         PathSetExt(name, PathGetFileName(program), ext, MAX_PATH);
         AddOldFile(steps, folder, name);
     }
