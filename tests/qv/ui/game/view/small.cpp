@@ -4,6 +4,7 @@
 #include "engine/controls/list/ctllist.h"
 #include "engine/controls/view/ctlview.h"
 #include "engine/frame/frameint.h"
+#include "engine/text/text.h"
 #include "qv/pref/prapi.h"
 #include "qv/pref/prconst.h"
 #include "qv/ui/game/view/gmview.h"
@@ -76,4 +77,19 @@ TEST(SmallWindows, HaveRoomForTheirTexts) {
         player.Picture("small_" + Narrow(GmWindowGetRow(window).name));
         FrameDestroy(frame);
     }
+}
+
+TEST(Windows, HaveRoomForTextsThatComeLate) {
+    constexpr u32 FORGOTTEN_MS = 61000;  // then they are read from the disk again
+    Player player;
+    EnterTown(player);
+    TextUpdate(FORGOTTEN_MS);
+    const FrameId window = GmViewOpenWindow(GameView(), GM_WINDOW_PARTY_SEARCH);
+    FrameLayoutPass();  // the first picture of it
+    const Frame * box = FrameFind(player.Await("List my party"));
+    const Rect2f seen = box->outer;
+    FrameRelayoutAll();
+    player.Await("List my party");
+    EXPECT_EQ(box->outer, seen);
+    ExpectApart(FrameFind(window));
 }
