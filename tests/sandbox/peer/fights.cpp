@@ -317,6 +317,24 @@ static GameAgent & AddFriend(Visitor & visitor, u32 profession) {
     one.bar = GameBarOf(profession);
     return GameAddFollower(visitor.player, one);
 }
+
+TEST(PeerFights, FriendsHelpTheirOwn) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor leader(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    GameInstance & here = *leader.player.instance;
+    const u32 helper = AddFriend(leader, PROFESSION_SHIELDSWORN).id;
+    GameAgent & wolf = AddWolf(other, 100);
+    wolf.maxHealth = 100000;
+    wolf.order = {GameOrder::ATTACK, other.player.agent};
+    Pass(game, 1000);
+    ASSERT_EQ(wolf.order.target, other.player.agent);
+    EXPECT_NE(GameFindAgent(here, helper)->order.kind, GameOrder::ATTACK);
+    GamePartyJoin(*GamePartyOf(other.player), *GamePartyOf(leader.player));
+    Pass(game, 1000);
+    EXPECT_EQ(GameFindAgent(here, helper)->order.target, wolf.id);
+}
+
 static std::vector<u32> Lasting(GameInstance & here) {
     std::vector<u32> all;
     for (const auto & [id, agent] : GameGetWorld(here).agents)
