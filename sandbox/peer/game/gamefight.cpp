@@ -3,10 +3,22 @@
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/gamefollow.h"
+#include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gameworld.h"
 #include <algorithm>
 #include <cmath>
+#include <set>
+
+namespace {
+
+struct Hunters {  // the parties that have done something against somebody, by his agent
+    static constexpr Topic TOPIC = TOPIC_CHCLIREWARD;
+
+    std::map<u32, std::set<u32>> parties;
+};
+
+}  // namespace
 
 bool GameAgent::IsDead() const { return status & CHAR_STATUS_DEAD; }
 
@@ -61,10 +73,17 @@ void GameMiss(GameInstance & instance, const GameAgent & agent, const GameAgent 
     GameUpdate(instance, CHAR_UPDATE_DEFENCE, target.id, agent.id, MISSED);
 }
 
+static void NoteHunter(GameInstance & instance, const GameAgent & agent, const GameAgent & by) {
+    const GamePlayer * const owner = GameOwnerOf(instance, by);
+    const GameParty * const party = owner ? GamePartyOf(*owner) : nullptr;
+    if (party && GameIsFoe(by, agent)) instance.states.Get<Hunters>().parties[agent.id].insert(party->id);
+}
+
 // Whoever goes along with somebody chooses his foes himself (gamefollow.cpp).
 void GameProvoke(GameInstance & instance, GameAgent & agent, GameAgent & by) {
     if (agent.IsDead() || agent.isGoingHome || !GameIsFoe(agent, by)) return;
     agent.foughtMs = by.foughtMs = GameGetWorld(instance).time;
+    NoteHunter(instance, agent, by);
     if (!GameIsPlayed(agent) && !agent.order.kind && !GameFindFollower(instance, agent.id))
         agent.order = {GameOrder::ATTACK, by.id};
 }
@@ -78,6 +97,7 @@ static void Wound(GameInstance & instance, GameAgent & agent, f32 part, u32 sour
     agent.health = std::min(agent.health - part, 1.0f);
     GameUpdateFloat(instance, kind, agent.id, source, -part);
     if (part > 0) agent.foughtMs = GameGetWorld(instance).time;
+    if (attacker) NoteHunter(instance, agent, *attacker);
     if (agent.health <= 0.001f) return GameKill(instance, agent);
     if (attacker) GameProvoke(instance, agent, *attacker);
 }
@@ -108,6 +128,10 @@ static void Recover(GameInstance & instance, GameAgent & agent, f32 seconds) {
     if (agent.health <= 0) GameKill(instance, agent);
 }
 void GameLifeTick(GameInstance & instance, u32 ms) {
+    std::erase_if(instance.states.Get<Hunters>().parties, [&](const auto & hunted) {
+        const GameAgent * const agent = GameFindAgent(instance, hunted.first);
+        return !agent || agent->IsDead() || agent->isGoingHome;  // who comes back is anybody's again
+    });
     std::vector<u32> wounded;  // who dies may change who is there
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
         if (agent.def == GAME_CHAR && !agent.IsDead() &&
@@ -248,11 +272,17 @@ static void RiseAlone(GameInstance & instance, u32 id, u32 fallenMs) {
 std::vector<GamePlayer *> GameWhoTookPart(GameInstance & instance, const GameAgent & fallen) {
     constexpr f32 NEAR = 2500;
     constexpr u32 RECENT_MS = 180000;
+    const auto & parties = instance.states.Get<Hunters>().parties;
+    const auto hunters = parties.find(fallen.id);
+    const auto isHunter = [&](const GamePlayer & player) {
+        const GameParty * const party = GamePartyOf(player);
+        return hunters == parties.end() || (party && hunters->second.contains(party->id));
+    };
     std::vector<GamePlayer *> players;
     for (GamePlayer * player : instance.players) {
         const GameAgent * const agent =
             player->isInside && !player->isScripted ? GameAgentOf(*player) : nullptr;
-        if (agent && GameGetWorld(instance).time - agent->actedMs < RECENT_MS &&
+        if (agent && isHunter(*player) && GameGetWorld(instance).time - agent->actedMs < RECENT_MS &&
             GameWayTo(instance, *agent, fallen) < NEAR)
             players.push_back(player);
     }

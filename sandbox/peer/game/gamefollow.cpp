@@ -1,5 +1,6 @@
 #include "sandbox/peer/game/gamefollow.h"
 #include "qv/state/msg/chclihero.h"
+#include "sandbox/peer/game/gameparty.h"
 #include <cmath>
 
 namespace {
@@ -40,6 +41,11 @@ GamePlayer * GameOwnerOf(GameInstance & instance, const GameAgent & agent) {
     return agent.player || !leader ? agent.player : GameOwnerOf(instance, *leader);
 }
 
+static bool AreTogether(GameInstance & instance, const GameAgent & agent, const GameAgent & other) {
+    const GamePlayer *const his = GameOwnerOf(instance, agent), *const owner = GameOwnerOf(instance, other);
+    return agent.team == other.team && (!his || !owner || GamePartyOf(*his) == GamePartyOf(*owner));
+}
+
 // Whom he has to fight now; 0: nobody.
 static u32 FindFoe(GameInstance & instance, const GameFollower & follower, const GameAgent & agent,
                    const GameAgent & leader) {
@@ -54,7 +60,7 @@ static u32 FindFoe(GameInstance & instance, const GameFollower & follower, const
         if (isFoe(target)) return target;
     const auto isAttacking = [&](const GameAgent & other) {
         const GameAgent * const whom = GameFindAgent(instance, other.order.target);
-        return GameIsFoe(agent, other) && whom && whom->team == agent.team;
+        return GameIsFoe(agent, other) && whom && AreTogether(instance, agent, *whom);
     };
     if (const GameAgent * foe = GameNearest(instance, agent, HELPS, isAttacking)) return foe->id;
     if (follower.mode != GAME_FOLLOW_FIGHT) return 0;

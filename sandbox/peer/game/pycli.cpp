@@ -655,6 +655,9 @@ static GameParty * LedBy(GamePlayer & player) {
 
 static void Invite(GamePlayer & leader, GamePlayer & guest);
 
+static void TellDeclined(const GameParty & party, const GamePlayer & guest) {
+    GameTell(*party.players[0], NameOf(guest) + " has declined.");
+}
 static void React(GamePlayer & guest, u32 from, bool accepts) {
     constexpr u32 THINKS_MS = 1000;
     GameAfter(*guest.instance, THINKS_MS, [&guest, from, accepts] {
@@ -662,7 +665,8 @@ static void React(GamePlayer & guest, u32 from, bool accepts) {
         if (!party || !other || !In(*guest.instance).invites.contains({from, party->id})) return;
         EndInvite(*guest.instance, from, party->id);
         if (accepts && !GamePartyIsFull(*other, *guest.instance, party->Movers()))
-            GamePartyJoin(*party, *other);
+            return GamePartyJoin(*party, *other);
+        TellDeclined(*other, guest);
     });
 }
 static void Invite(GamePlayer & leader, GamePlayer & guest) {
@@ -692,10 +696,9 @@ static void OnInvitePlayer(GamePlayer & player, const PartyInvitePlayer & ask) {
 }
 static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
     if (!LedBy(player)) return;
-    GamePlayer * const other = GetPeerGame()->Find(ask.name);
-    if (!other || other->instance != player.instance)
-        return GameRefuse(player, u"Nobody here has this name.");
-    Invite(player, *other);
+    for (GamePlayer * other : player.instance->players)  // who nobody plays has the same name in each town
+        if (GameIsSameName(ask.name, other->character->name)) return Invite(player, *other);
+    GameRefuse(player, u"Nobody here has this name.");
 }
 static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & ask) {
     const GameAgent * const agent = GameFindAgent(*player.instance, ask.agent);
@@ -727,7 +730,7 @@ static void Decline(GamePlayer & guest, u32 from) {
     const GameParty *const own = GamePartyOf(guest), *const other = GameFindParty(*guest.instance, from);
     if (!In(*guest.instance).invites.contains({from, own->id})) return;
     EndInvite(*guest.instance, from, own->id);
-    if (other) GameRefuse(*other->players[0], (guest.character->name + u" has declined.").c_str());
+    if (other) TellDeclined(*other, guest);
 }
 static void OnDecline(GamePlayer & player, const PartyDeclineInvite & ask) {
     if (!LedBy(player)) return;

@@ -178,11 +178,17 @@ static void Remove(std::vector<Member> & members, u32 key, Tell tell) {
     members.erase(members.begin() + (known - members.data()));
     tell(gone);
 }
+static PlayerId NextCaller() {  // whose call still stands
+    const Party * const own = Find(0);
+    for (const PartyPlayer & player : own ? own->players : std::vector<PartyPlayer>())
+        if (player.called) return player.player;
+    return {};
+}
 static void RemovePlayer(Party & party, PlayerId player, u32 name) {
     const PlayerId leader = Leader();
     Remove(party.players, player, [=](const PartyPlayer & gone) {
+        if (State().caller == gone.player) State().caller = NextCaller();
         FrameBroadcast(PartyPlayerRemoved{name, gone.player});
-        if (State().caller == gone.player) State().caller = {};
         if (!name && leader != Leader()) FrameBroadcast(PartyLeaderChanged{});
         AvPartyRefresh(CharCliPlayerGetAgent(gone.player));
     });
@@ -256,7 +262,7 @@ static void OnCalled(const PartyTellCalled & message) {
     if (message.agent)
         State().caller = message.player;
     else if (State().caller == message.player)
-        State().caller = {};
+        State().caller = NextCaller();
     FrameBroadcast(CalledTargetChanged{message.player, message.agent});
 }
 

@@ -104,6 +104,27 @@ TEST(Party, HeroesStandBehindTheirPlayers) {
     EXPECT_FALSE(PartyCliGetSlot(0, ArrayLength(SLOTS), &slot));
 }
 
+TEST(Party, AnotherCallStandsWhenTheLastOneIsOver) {
+    constexpr PlayerId FIRST{8}, SECOND{9};
+    constexpr u32 BRUTE = 20, SPIDER = 21;
+    Parties bench;
+    for (const PlayerId player : {SELF, FIRST, SECOND})
+        bench.Receive(PartyTellPlayer{.party = OWN, .player = player, .flags = PARTY_PLAYER_PRESENT});
+    const auto call = [&](PlayerId player, u32 agent) {
+        bench.Receive(PartyTellCalled{.player = player, .agent = agent});
+    };
+    call(FIRST, BRUTE);
+    call(SECOND, SPIDER);
+    EXPECT_EQ(PartyCliGetCalledTarget(), SPIDER);
+    call(SECOND, 0);
+    EXPECT_EQ(PartyCliGetCalledTarget(), BRUTE);
+    call(SECOND, SPIDER);
+    bench.Receive(PartyTellGone{.party = OWN, .member = PARTY_MEMBER_PLAYER, .which = 9});
+    EXPECT_EQ(PartyCliGetCalledTarget(), BRUTE);
+    call(FIRST, 0);
+    EXPECT_EQ(PartyCliGetCalledTarget(), 0u);
+}
+
 TEST(Party, NonsenseChangesNothing) {
     Parties bench;
     Heard<PartyHeroAdded> hero;

@@ -124,6 +124,32 @@ TEST(PeerFights, WhatOneWearsAndHasLearnedCounts) {
     EXPECT_NEAR((1 - wolf.health) * STAYS, SkillScaleValue(rank, harm.low, harm.high), 1);
 }
 
+// Whoever only passes by has no part in it.
+TEST(PeerFights, WhatOneFellsIsHisPartys) {
+    constexpr u32 WOLVES = 4;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor hunter(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    GameInstance & here = *hunter.player.instance;
+    const auto fell = [&] {
+        std::set<u32> owners;  // of what is found there
+        for (u32 i = 0; i < WOLVES; ++i) {
+            GameAgent & wolf = AddWolf(hunter, 100);
+            for (const ItemTellLying & find :
+                 Hear<ItemTellLying>(game, hunter, [&] { GameHurt(here, wolf, 1, hunter.player.agent); }))
+                owners.insert(find.owner);
+        }
+        return owners;
+    };
+    const auto experience = [&] { return GameNumberIn(other.character.blocks, "experience"); };
+    const u32 before = experience();
+    EXPECT_EQ(fell(), std::set<u32>{hunter.player.agent});
+    EXPECT_EQ(experience(), before);
+    GamePartyJoin(*GamePartyOf(other.player), *GamePartyOf(hunter.player));
+    EXPECT_EQ(fell(), (std::set<u32>{hunter.player.agent, other.player.agent}));
+    EXPECT_GT(experience(), before);
+}
+
 // They would look like one.
 TEST(PeerFights, NobodyGetsUpInsideAnother) {
     PeerGame game;
@@ -291,6 +317,24 @@ static GameAgent & AddFriend(Visitor & visitor, u32 profession) {
     one.bar = GameBarOf(profession);
     return GameAddFollower(visitor.player, one);
 }
+
+TEST(PeerFights, FriendsHelpTheirOwn) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor leader(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    GameInstance & here = *leader.player.instance;
+    const u32 helper = AddFriend(leader, PROFESSION_SHIELDSWORN).id;
+    GameAgent & wolf = AddWolf(other, 100);
+    wolf.maxHealth = 100000;
+    wolf.order = {GameOrder::ATTACK, other.player.agent};
+    Pass(game, 1000);
+    ASSERT_EQ(wolf.order.target, other.player.agent);
+    EXPECT_NE(GameFindAgent(here, helper)->order.kind, GameOrder::ATTACK);
+    GamePartyJoin(*GamePartyOf(other.player), *GamePartyOf(leader.player));
+    Pass(game, 1000);
+    EXPECT_EQ(GameFindAgent(here, helper)->order.target, wolf.id);
+}
+
 static std::vector<u32> Lasting(GameInstance & here) {
     std::vector<u32> all;
     for (const auto & [id, agent] : GameGetWorld(here).agents)

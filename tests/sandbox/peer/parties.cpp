@@ -221,6 +221,32 @@ TEST(PeerParties, InvitationsComeAndGo) {
     EXPECT_EQ(guest->Mates(), Players{&guest->player});
 }
 
+TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
+    constexpr u32 PATIENCE_MS = 12000;
+    PeerGame game;
+    const auto elsewhere = Come(game, {.name = u"Hedda Quill"}, CAPITAL),
+               leader = Come(game, {.name = u"Maren Tal"}, TOWN);
+    for (const char16_t * name : {u"Oda Fen", u"Josk Tarrow"}) {
+        const auto guest = Come(game, {.name = name}, TOWN);
+        leader->Send(PartyInvitePlayer{.player = guest->player.number});
+        guest->Send(PartyDeclineInvite{.party = leader->Party().id});
+        EXPECT_TRUE(leader->Reads(name));
+    }
+    Pass(game, PATIENCE_MS);
+    const auto invite = [&](Mate & mate, const char16_t * name) {
+        PartyInviteByName ask = {};
+        GamePut(ask.name, name);
+        mate.Send(ask);
+        Pass(game, 2000);
+    };
+    invite(*leader, u"Corrie Vane");
+    EXPECT_TRUE(leader->Reads(u"Corrie Vane has declined."));
+    for (Mate * mate : {elsewhere.get(), leader.get()}) {
+        invite(*mate, u"Wren Hallow");
+        EXPECT_EQ(mate->Mates().size(), 2u) << "each town has its own";
+    }
+}
+
 // Who asks whom stays known whatever else happens, and a listing is its party's, not that of who has left it.
 TEST(PeerParties, KnowWhoAsksThem) {
     constexpr u32 LEVEL = 4;

@@ -272,9 +272,10 @@ class CPlayer final : public GmPlaced {
     void OnCalled(const CalledTargetChanged & called) {
         if (m_party) return;
         if (called.player == m_player) FrameShow(Child(CHILD_CALLED), called.target != 0);
-        if (called.target) CtlCall(Child(CHILD_CALLED), &CCalledBtn::SetLast, called.player == m_player);
+        ShowCaller();
         PlaceCalled();  // when the row got its place, the window may not have had its own
     }
+    void ShowCaller() { CtlCall(Child(CHILD_CALLED), &CCalledBtn::SetLast, PartyCliGetCaller() == m_player); }
     void OnCalledPressed() {
         u32 index = 0;
         if (!PartyCliFindPlayer(m_party, m_player, &index)) return;
@@ -368,9 +369,9 @@ void CPlayer::OnCreate(FrameParam param) {
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_READY, UiCtlDropMenuProc, &icon, u"MnuReady");
         ShowReady();
     }
-    const FrameId called = FrameCreate(Id(), FRAME_STYLE_POPUP | (player.called ? 0 : FRAME_STYLE_HIDDEN),
-                                       CHILD_CALLED, UiCtlInstanceProc<CCalledBtn>);
-    CtlCall(called, &CCalledBtn::SetLast, PartyCliGetCaller() == m_player);
+    FrameCreate(Id(), FRAME_STYLE_POPUP | (player.called ? 0 : FRAME_STYLE_HIDDEN), CHILD_CALLED,
+                UiCtlInstanceProc<CCalledBtn>);
+    ShowCaller();
 
     When<AgentPicked>(CHILD_STATUS, &CPlayer::OnPicked);
     When<MenuOpened>(CHILD_READY, &CPlayer::FillReady);
@@ -383,6 +384,7 @@ void CPlayer::OnCreate(FrameParam param) {
     Listen<PartyPlayerAbsent>(&CPlayer::OnAbsent);
     Listen<PartyPlayerReady>(&CPlayer::OnReady);
     Listen<CalledTargetChanged>(&CPlayer::OnCalled);
+    Listen<PartyPlayerRemoved>(&CPlayer::ShowCaller);
     Listen<HeroJoined>(&CPlayer::ShowHeroAdd);
     Listen<PartyMembersLocked>(&CPlayer::ShowHeroAdd);
     for (u32 i = 0; const PartyHero * const hero = PartyCliGetHero(m_party, i); ++i) AddHero(*hero);
