@@ -207,6 +207,11 @@ TEST_F(Town, ShowsWhatHeHasLearnedAfterATalk) {
     m_player.Until(isShown);
 }
 
+TEST_F(Town, SaysWhyNoSkillIsUsedThere) {
+    m_player.Key('1');
+    m_player.Until([&] { return m_player.Sees("Nobody fights here."); });
+}
+
 TEST_F(Town, LetsWindowsOpenByKeys) {
     m_player.Key('V');
     const u32 nearest = AvSelectGetManualTarget();
