@@ -556,3 +556,16 @@ TEST(PeerWorld, WhoWaitsForSomethingSaysForWhat) {
     const std::u16string usual = says([&] { visitor.Send(DialogAnswer{.answer = 1}); });
     EXPECT_NE(usual.find(u"This water"), usual.npos) << "when he asks for something else";
 }
+
+TEST(PeerWorld, ACatapultIsFiredByItsLever) {
+    constexpr u32 CATAPULT = 4;
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameAgent * catapult = nullptr;
+    for (auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
+        if (agent.def == GAME_GADGET && agent.ownerData == CATAPULT) catapult = &agent;
+    ASSERT_TRUE(catapult && catapult->onUse);
+    const auto told =
+        Hear<ChatTellNotice>(game, visitor, [&] { catapult->onUse(visitor.player, *catapult); });
+    EXPECT_EQ(told.size(), 1u) << "who tries to use it hears how";
+}
