@@ -272,6 +272,12 @@ static bool Talk(GamePlayer & player, const GameAgent & who, const GameAgent::Pr
             return true;
         }
     }
+    for (const auto & [row, progress] : Of(player).progress)  // who has nothing else for him reminds him
+        if (who.name == QUEST_ROWS[row].giver) {
+            GameSay(player, who, Utf8(QUEST_ROWS[row].task),
+                    {{DIALOG_ASK, "Something else.", usual}, {DIALOG_BYE, "Farewell."}});
+            return true;
+        }
     return false;
 }
 

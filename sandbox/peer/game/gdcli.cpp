@@ -175,6 +175,9 @@ static void OnInstance(GameInstance & instance) {
     if (!GameIsWild(instance.place.map)) return;
     Add(instance, GADGET_KIND_GATE, at(-200, 7150)).onUse = open;  // not in sight of the way home
     const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, at(-220, 600)).id;
+    GameFindAgent(instance, catapult)->onUse = [](GamePlayer & player, GameAgent &) {
+        GameTell(player, "Pull the lever beside it.");
+    };
     Add(instance, GADGET_KIND_LEVER, at(-300, 540), u"Catapult Lever").onUse = [catapult](GamePlayer & player,
                                                                                           GameAgent & self) {
         Act(*player.instance, self.id, GADGET_ACT_ACTIVATE, AV_GADGET_MOVES);

@@ -261,7 +261,7 @@ const CodedChar * ItemCliGetName(u32 item) {
 }
 
 bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar ** text, u32 value) {
-    constexpr TextId TEXT_VALUE{26219};
+    constexpr TextId TEXT_VALUE{26219}, TEXT_USE{26223};
     const Item * known = Find(item);
     if (!known) return false;
     *title = ItemCliGetName(item);
@@ -271,6 +271,7 @@ bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar *
         if (line) all = all ? TextConcat(TextAppend(all, TEXT_LINE_BREAK), line) : line;
     };
     for (const ItemModifier & modifier : known->tell.modifiers) Add(LineOf(modifier));
+    if (known->tell.flags & ITEM_USABLE) Add(TextEncode(TEXT_USE));
     if (!value) value = known->tell.value;
     if (value) Add(TextEncode(TEXT_VALUE, {{TEXT_CODED1, ItemCliFormatGold(value)}}));
     *text = all;

@@ -146,13 +146,20 @@ TEST(Inventory, IsKeptWithTheCharacter) {
 TEST(Inventory, TellsWhatItIs) {
     GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const u32 sword = ItemCliInventoryGetEquipped(GAME_INVENTORY, EQUIP_MAIN_HAND, nullptr);
-    const CodedChar *title = nullptr, *text = nullptr;
-    EXPECT_TRUE(ItemCliGetDescription(sword, &title, &text));
-    std::u16string shown;
-    const auto Keep = [](void * to, const char16_t * given) { *static_cast<std::u16string *>(to) = given; };
-    TextDecode(TextConcat(TextAppend(title, TEXT_LINE_BREAK), text), Keep, &shown);
-    EXPECT_TRUE(TestUntil([&] { return TextUpdate(1), !shown.empty(); }));
-    EXPECT_EQ(shown, u"Harbour sword\nDamage: 8-14\nWorth 40 gold");
+    const auto tells = [](u32 item) {
+        const CodedChar *title = nullptr, *text = nullptr;
+        EXPECT_TRUE(ItemCliGetDescription(item, &title, &text));
+        std::u16string shown;
+        const auto Keep = [](void * to, const char16_t * given) {
+            *static_cast<std::u16string *>(to) = given;
+        };
+        TextDecode(TextConcat(TextAppend(title, TEXT_LINE_BREAK), text), Keep, &shown);
+        EXPECT_TRUE(TestUntil([&] { return TextUpdate(1), !shown.empty(); }));
+        return shown;
+    };
+    EXPECT_EQ(tells(sword), u"Harbour sword\nDamage: 8-14\nWorth 40 gold");
+    const std::u16string draught = tells(ItemCliFindNextItemOfDef(GAME_ITEM_DRAUGHT, 0));
+    EXPECT_NE(draught.find(u"\nIn your bags a double click uses it.\n"), draught.npos);
     const CodedChar * none = nullptr;
     EXPECT_FALSE(ItemCliGetDescription(4711, &none, &none));
 }

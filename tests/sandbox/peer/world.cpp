@@ -4,6 +4,7 @@
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcliattrib.h"
 #include "qv/state/msg/chclicall.h"
+#include "qv/state/msg/chclidialog.h"
 #include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/itcli.h"
@@ -537,4 +538,34 @@ TEST(PeerWorld, WhatHeCallsIsWhatHisBarSays) {
     EXPECT_EQ(calls(62.6f), calls(62));
     EXPECT_NE(calls(62.6f), calls(63));
     EXPECT_EQ(calls(0.2f), calls(1)) << "he is alive";
+}
+
+TEST(PeerWorld, WhoWaitsForSomethingSaysForWhat) {
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 5);
+    GameAgent * giver = nullptr;
+    for (auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
+        if (agent.name == u"Old Temmy Fenn") giver = &agent;
+    ASSERT_TRUE(giver);
+    const auto says = [&](const auto & act) {
+        const auto told = Hear<DialogTell>(game, visitor, act);
+        return told.empty() ? u"" : std::u16string(told.back().text);
+    };
+    const std::u16string task = says([&] { giver->onTalk(visitor.player, *giver); });
+    EXPECT_NE(task.find(u"Bram Oddly"), task.npos) << "whom a newcomer is to find";
+    const std::u16string usual = says([&] { visitor.Send(DialogAnswer{.answer = 1}); });
+    EXPECT_NE(usual.find(u"This water"), usual.npos) << "when he asks for something else";
+}
+
+TEST(PeerWorld, ACatapultIsFiredByItsLever) {
+    constexpr u32 CATAPULT = 4;
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameAgent * catapult = nullptr;
+    for (auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
+        if (agent.def == GAME_GADGET && agent.ownerData == CATAPULT) catapult = &agent;
+    ASSERT_TRUE(catapult && catapult->onUse);
+    const auto told =
+        Hear<ChatTellNotice>(game, visitor, [&] { catapult->onUse(visitor.player, *catapult); });
+    EXPECT_EQ(told.size(), 1u) << "who tries to use it hears how";
 }

@@ -406,10 +406,11 @@ void CGmView::OnStat(const StatChanged & changed) {
     if (CharCliStatGet(CHAR_STAT_LEVEL) == FIRST_LEVEL_UP) GmContextGet()->learner = OwnName();
 }
 
-// Where he can change them, and nobody fights behind the window.
+// Where he can change them, and nobody fights or talks behind the window.
 void CGmView::ShowNewSkills() {
     std::u16string & learner = GmContextGet()->learner;
     if (m_isGameMap || learner.empty() || learner != OwnName()) return;
+    if (Window(GM_WINDOW_TALK) || Window(GM_WINDOW_VENDOR) || Living(GM_CHILD_QUEST_DONE)) return;
     learner.clear();
     OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr);
 }

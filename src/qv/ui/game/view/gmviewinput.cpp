@@ -295,8 +295,11 @@ bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
         const HeroData * hero = CharCliHeroDataGet(HeroAt(position));
         return hero ? hero->agent : 0;
     };
-    if (IsBetween(action, CONST_KEY_SKILL1, CONST_KEY_SKILL8))
-        return GmSkillUseHotKey(own, action - CONST_KEY_SKILL1), true;
+    if (IsBetween(action, CONST_KEY_SKILL1, CONST_KEY_SKILL8)) {
+        if (!GmSkillUseHotKey(own, action - CONST_KEY_SKILL1) && !m_isGameMap)
+            CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_NO_FIGHTS_HERE));
+        return true;
+    }
     if (IsBetween(action, CONST_KEY_HERO1_SKILL1, CONST_KEY_HERO3_SKILL1 + 7))
         return UseHeroSkill((action - CONST_KEY_HERO1_SKILL1) / 8, (action - CONST_KEY_HERO1_SKILL1) % 8),
                true;

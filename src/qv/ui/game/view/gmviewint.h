@@ -131,6 +131,8 @@ const InterfaceLayout & GmLayoutGet(bool isObserving);  // without its parent
 constexpr u32 GM_POST_EFFECTS = 9;
 void GmPostEffectShow(u32 effect, f32 amount);  // 0 to 1; 0: no longer
 
+constexpr TextId TEXT_NO_FIGHTS_HERE{2243};
+
 class CGmView final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }

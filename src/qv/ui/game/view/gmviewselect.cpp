@@ -76,7 +76,6 @@ void CGmView::WarnOfOutpost() {
     constexpr f32 OFTEN = 5;
     constexpr u32 HINT = 0x10000000, SHOWN_MS = 15000, KIND = 18;
     constexpr u32 PEACEFUL_REGIONS[] = {7, 11};
-    constexpr TextId TEXT_NO_FIGHTS_HERE{2243};
     const u32 region = ConstMissionGet(MissionCliGetMapId()).region;
     if (MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP || !std::ranges::count(PEACEFUL_REGIONS, region))
         return;

@@ -3,6 +3,7 @@
 #include "engine/agent/agent.h"
 #include "engine/map/map.h"
 #include "qv/agentview/avapi.h"
+#include "qv/char/chclidialog.h"
 #include "qv/char/chclimove.h"
 #include "qv/char/chclistat.h"
 #include "qv/comm/comm.h"
@@ -189,6 +190,26 @@ TEST_F(Town, ShowsWhatHeHasLearnedOutside) {
     EXPECT_FALSE(isShown());
     GoTo(m_player, TOWN);
     EXPECT_TRUE(isShown());
+}
+
+// By what a talk has brought him: not over that talk.
+TEST_F(Town, ShowsWhatHeHasLearnedAfterATalk) {
+    const auto isShown = [] { return GmViewGetWindow(GameView(), GM_WINDOW_DECK_BUILDER) != FRAME_NONE; };
+    const DialogOpened talk = {CharCliAgentGetControlled(),
+                               TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"I counted fewer howls."}})};
+    ASSERT_TRUE(GmViewOpenWindow(m_view, GM_WINDOW_TALK, &talk));
+    ASSERT_TRUE(CommSendChat(u"/experience 1700", 0));
+    m_player.Until([] { return CharCliStatGet(CHAR_STAT_LEVEL) == 2; });
+    m_player.Wait(1000);
+    EXPECT_TRUE(GmViewGetWindow(m_view, GM_WINDOW_TALK));
+    EXPECT_FALSE(isShown());
+    GmViewCloseWindow(m_view, GM_WINDOW_TALK);
+    m_player.Until(isShown);
+}
+
+TEST_F(Town, SaysWhyNoSkillIsUsedThere) {
+    m_player.Key('1');
+    m_player.Until([&] { return m_player.Sees("Nobody fights here."); });
 }
 
 TEST_F(Town, LetsWindowsOpenByKeys) {
