@@ -1,6 +1,7 @@
 #include "base/os/input/osinput.h"
 #include "base/rtl/mem.h"
 #include "testlib/screen.h"
+#include <algorithm>
 #include <cstdlib>
 
 namespace {
