@@ -6,6 +6,7 @@
 #include <openssl/pem.h>
 #include <openssl/rand.h>
 #include <openssl/rsa.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 static constexpr u32 KEY_BITS = 2048, BLOCK_BYTES = KEY_BITS / 8;
@@ -28,14 +29,22 @@ static bool MakeKey(const std::string & path) {
     evp_pkey_st * const key = EVP_RSA_gen(KEY_BITS);
     const bool isWritten = PEM_write_PrivateKey(file, key, nullptr, nullptr, 0, nullptr, nullptr);
     EVP_PKEY_free(key);
-    const bool isMade = !fclose(file) && isWritten &&
+    const bool isKept = isWritten && !fflush(file) && !fsync(handle);  // before its name is there
+    const bool isMade = !fclose(file) && isKept &&
                         (!link(own.c_str(), path.c_str()) || errno == EEXIST ||  // another one's is ours, too
                          !rename(own.c_str(), path.c_str()));                    // not every disk has links
     unlink(own.c_str());
     return isMade;
 }
 
+// A machine that went off in the wrong moment leaves a file without content: nobody ever had that key.
+static void DropEmpty(const std::string & path) {
+    struct stat file;
+    if (!stat(path.c_str(), &file) && S_ISREG(file.st_mode) && !file.st_size) unlink(path.c_str());
+}
+
 PeerKey::PeerKey(const std::string & path) : m_key(path.empty() ? EVP_RSA_gen(KEY_BITS) : nullptr) {
+    DropEmpty(path);
     if (!m_key && (!access(path.c_str(), F_OK) || MakeKey(path))) m_key = ReadKey(path);
 }
 

@@ -119,8 +119,9 @@ int main(int count, char ** arguments) {
                         "has a file above 256 MB, or one with the number 12, which is the index's own");
         if (const char * fault = FindFault(next)) return Fail(listPath, fault);
         const auto [added, changed, gone] = Compare(before, next);
-        fprintf(stderr, "qvrelease: %s%u files are new, %u changed, %u gone\n",
-                before.Count() ? "" : "the first release: ", added, changed, gone);
+        if (!isForced)
+            fprintf(stderr, "qvrelease: %s%u files are new, %u changed, %u gone\n",
+                    before.Count() ? "" : "the first release: ", added, changed, gone);
         const char * loss = FindLoss(before, next, gone);
         if (loss && !isForced) return Warn(path, loss);
         std::ofstream out(fresh, std::ios::binary);

@@ -130,7 +130,8 @@ u32 Peer::FreeDistrict(u32 map) {
 
 static bool HasGround(u32 map) { return GameGetMap(map).file != 0; }  // ships and landmarks have none
 
-// In capitals and in guilds' halls all meet, whatever district they play in otherwise. Behind them each finds his own again.
+// In capitals and in guilds' halls all meet, whatever district they play in otherwise; so do those who watch a match. Behind
+// them each finds his own again.
 static bool IsForAll(u32 map) {
     return IsOfType(map, MISSION_TYPE_CAPITAL) || IsOfType(map, MISSION_TYPE_GUILD_HALL);
 }
@@ -140,7 +141,7 @@ static void FindDistrict(const PeerAccount & account, const GameCharacter & char
     const auto own = character.blocks.find(DISTRICT);
     if (IsForAll(place->map)) {
         place->territory = TERRITORY_INTERNATIONAL, place->language = 0;
-    } else if (IsForAll(character.place.map)) {
+    } else if (IsForAll(character.place.map) || character.blocks.contains("watches")) {
         place->territory = static_cast<i32>(account.territory);
         if (own != character.blocks.end())
             sscanf(own->second.c_str(), "%d %u", &place->territory, &place->language);
@@ -431,7 +432,7 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
         !IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL) && !GameIsOfOneParty(player.cameFrom))
         player.character->blocks[GAME_HOME] = std::to_string(player.cameFrom);
     ticket->character->place = ticket->place;
-    if (!IsForAll(ticket->place.map))
+    if (!IsForAll(ticket->place.map) && !player.isObserver)
         player.character->blocks[DISTRICT] =
             std::to_string(ticket->place.territory) + " " + std::to_string(ticket->place.language);
     if (ticket->place.map != GAME_CREATION_MAP)

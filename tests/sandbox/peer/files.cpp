@@ -216,6 +216,8 @@ TEST(PeerProgram, SignsWhatPlayersCanTakeAndShallHave) {
     }
     EXPECT_FALSE(std::filesystem::exists(folder.File("kye")));
     ASSERT_EQ(release("other list theirs"), 0) << said;
+    write("empty", "");
+    EXPECT_EQ(release("empty list fresh program"), 0) << "the machine went off while it was made\n" << said;
     EXPECT_EQ(release("other list index program"), 1) << said;
     EXPECT_EQ(index(), first);
 

@@ -143,7 +143,8 @@ void CMapInfo::OnCreate(FrameParam param) {
 // --- What it tells ----------------------------------------------------------------------------------
 
 bool MapInfoIsFarewell() {
-    return MissionCliGetMap() == MISSION_MAP_GAME && !MissionCliIsObserver() && PartyCliGetPlayerCount() > 1;
+    return MissionCliGetMap() == MISSION_MAP_GAME && !MissionCliIsObserver() &&
+           PartyCliGetPlayerCount() > 1 && (MissionCliIsPvpMap() || !MissionCliIsPartyTravel());
 }
 
 static const CodedChar * Describe(u32 map, const TownOwner * owner) {

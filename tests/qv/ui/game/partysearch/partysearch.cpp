@@ -6,6 +6,7 @@
 #include "qv/party/pycli.h"
 #include "qv/party/pyclisearch.h"
 #include "qv/ui/game/view/gmcontext.h"
+#include "qv/ui/game/view/gmwindows.h"
 #include "testlib/player/town.h"
 #include <string_view>
 
@@ -89,6 +90,8 @@ TEST(PartySearch, FindsOthers) {
     player.Click("Party search");
     player.Await("Th1 Tamsin Reede");
     EXPECT_TRUE(CommSendChat(u"/experience 2000", 0));
+    player.Until([] { return GmViewGetWindow(GameView(), GM_WINDOW_DECK_BUILDER) != FRAME_NONE; });
+    GmViewCloseWindow(GameView(), GM_WINDOW_DECK_BUILDER);  // it shows the new skills, above all else
     player.Await("Th2 Tamsin Reede");
     player.Click("Henchmen");
     player.Await("La2 Sister Oona");
