@@ -34,6 +34,7 @@ struct Installation {
     TestFolder folder;
     Installation() {
         TestWithoutScreen();
+        for (const char * mark : {"SUDO_UID", "PKEXEC_UID"}) unsetenv(mark);  // he would be sent away
         std::filesystem::copy_file(Built("Qv.exe"), folder.File("Qv.exe"));
         std::filesystem::copy_file(Built("sandbox.dat"), folder.File("Qv.dat"));
     }

@@ -145,8 +145,9 @@ TEST(PeerFiles, AnythingMayArrive) {
 
 // Who else has an account on this machine could log in as its player.
 TEST(PeerListener, HearsNoOtherUser) {
-    if (getuid()) GTEST_SKIP() << "only root can be somebody else";
     constexpr uid_t NOBODY = 65534;
+    TestProcess other([] { return setuid(NOBODY) ? 1 : 0; });  // only root can, and not in each container
+    if (other.Wait() || access("/proc/net/tcp", R_OK)) GTEST_SKIP() << "nobody else is here, or is told";
     for (const uid_t user : {uid_t{0}, NOBODY}) {
         u16 port = 0;
         int line[2];
