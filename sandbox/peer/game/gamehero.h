@@ -24,8 +24,8 @@ bool GameHasHero(GamePlayer & player, u32 hero);   // he waits, or comes along
 void GameMeetHero(GamePlayer & player, u32 hero);  // from now on he has him
 GameBar & GameHeroBar(GamePlayer & player, u32 hero);
 GameAttribs & GameHeroAttribs(GamePlayer & player, u32 hero);
-const GameAttribs *
-GameAttribsOf(const GameAgent & agent);  // null: he is no player's, and as good as his level says
+// Null: he is no player's, and as good as his level says.
+const GameAttribs * GameAttribsOf(const GameAgent & agent);
 void GameHeroSetSecondary(GamePlayer & player, u32 hero, u32 profession);
 GameProfessions GameProfessionsOf(GamePlayer & player, const GameWho & who);  // his own, or a hero's
 

@@ -48,8 +48,8 @@ struct GameCommand {  // typed into the chat: "/name arguments"
 struct PeerTopic {
     std::span<const GameHandler> handlers;
     std::span<const GameCommand> commands;
-    std::span<const LoginHandler>
-        login;  // of a topic that goes over the login connection (server/peerlogin.h)
+    // Of a topic that goes over the login connection (server/peerlogin.h).
+    std::span<const LoginHandler> login;
     void (*onInstance)(GameInstance & instance) = nullptr;  // it begins: townsfolk take their places
     void (*onEnter)(GamePlayer & player) = nullptr;         // these four in this order
     void (*onView)(GamePlayer & player) = nullptr;
@@ -173,8 +173,8 @@ public:
     GamePlayer * Find(const std::u16string & name);  // anywhere; null: not in the game
     std::list<GameInstance> & Instances() { return m_instances; }
 
-    std::function<bool(const GamePlace &)>
-        isAwaited;               // somebody who was there last may come back; null: nobody
+    // Somebody who was there last may come back; null: nobody.
+    std::function<bool(const GamePlace &)> isAwaited;
     GameStates states;           // of what all instances share
     bool areBeastsCalm = false;  // they strike back, and do not begin: a test wants to be left alone
 

@@ -14,8 +14,8 @@
 
 class Peer;
 
-constexpr char PEER_PLAYED[] =
-    "played";  // a block of the account: the key of the character that was played last
+// A block of the account: the key of the character that was played last.
+constexpr char PEER_PLAYED[] = "played";
 
 struct LoginSession {
     Peer & peer;

@@ -456,7 +456,6 @@ void FrameTextLayout(FrameId frame, const FrameText & text, FrameTextLayoutParam
                      TArray<HGrModel> * models);
 
 void FrameSetTextStyle(FrameId frame, u32 style);  // a new frame has its parent's
-u32 FrameGetTextStyle(FrameId frame);
 f32 FrameGetFontHeight(FrameId frame);
 f32 FrameTextStyleGetFontHeight(u32 style);
 

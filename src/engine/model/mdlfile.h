@@ -174,8 +174,8 @@ struct MdlEmitter {
     u32 bone;  // that carries it, where the cloud lives in the world
     Coord3f place;
     u32 toggle;  // its switch
-    GrCloudEmitterDef
-        def;  // GR_CLOUD_SHAPE_MODEL, in the world alone: on the meshes of what carries it, or its own
+    // GR_CLOUD_SHAPE_MODEL, in the world alone: on the meshes of what carries it, or its own.
+    GrCloudEmitterDef def;
 };
 
 struct MdlColorKey {

@@ -503,8 +503,8 @@ public:
 
 class IDirect3DQuery9 : public IDirect3DObject9 {
 public:
-    virtual HRESULT
-    Issue(u32 flags) = 0;  // D3DISSUE_BEGIN before the draws that count, D3DISSUE_END behind them
+    // D3DISSUE_BEGIN before the draws that count, D3DISSUE_END behind them.
+    virtual HRESULT Issue(u32 flags) = 0;
     virtual HRESULT GetData(u32 * pixels) = 0;  // that were drawn; S_FALSE: not known yet
 };
 

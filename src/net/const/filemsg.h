@@ -35,8 +35,8 @@ constexpr u32 FILE_PACKET_MAX_BYTES = 16384;
 constexpr u32 FILE_WINDOW_BYTES = 1 << 20;
 constexpr u32 FILE_HASH_BYTES = 32;    // SHA-256
 constexpr u32 FILE_ID_OF_PROGRAM = 0;  // in a request: the program that the index names
-constexpr u32 FILE_ID_OF_INDEX =
-    12;  // its row has the index's number in the place of a hash; without one it is 0
+// Its row has the index's number in the place of a hash; without one it is 0.
+constexpr u32 FILE_ID_OF_INDEX = 12;
 
 enum FilePacking : u8 {
     FILE_PACKING_RAW,

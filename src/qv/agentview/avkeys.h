@@ -62,8 +62,8 @@ enum AvSeqBase : u32 {
 
 // Letters of the animation classes: u nothing in the hands, s shield, w sword, h hammer, b bow, t thrown, p carried,
 // r rod, c staff, d daggers, y scythe, a spear.
-constexpr u32
-AvSeqLetterIndex(char letter) {  // a to z; v falls on q, since only 23 have a place of their own
+// a to z; v falls on q, since only 23 have a place of their own.
+constexpr u32 AvSeqLetterIndex(char letter) {
     const u32 c = static_cast<u32>(letter);
     return c - 'a' - (c >= 'k') - (c >= 'v') - 4 * (c == 'v') - (c == 'z') - (c >= 'z');
 }

@@ -55,8 +55,8 @@ struct TournamentParty {
 };
 
 std::vector<u32> MissionCliGetTournaments();  // by their ids
-const Tournament *
-MissionCliGetTournament(u32 tournament);  // null: there is none; until the next event, as parties
+// Null: there is none; until the next event, as parties.
+const Tournament * MissionCliGetTournament(u32 tournament);
 u32 MissionCliTournamentGetOwnInstance(u32 tournament);  // in which the player's party is; 0: none
 u32 MissionCliGetTournamentPartyCount(u32 tournament, u32 instance);
 const TournamentParty * MissionCliGetTournamentParty(u32 tournament, u32 instance, u32 index);

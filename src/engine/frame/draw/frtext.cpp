@@ -51,11 +51,6 @@ void FrameSetTextStyle(FrameId id, u32 style) {
     FrameTell<FrameMsgTextStyle>(frame);
 }
 
-u32 FrameGetTextStyle(FrameId id) {
-    const Frame * frame = FrameFromId(id);
-    return frame ? frame->text.style : 0;
-}
-
 void FrameTextOnCreate(Frame * frame) {
     if (frame->parent) frame->text.style = frame->parent->text.style;
 }

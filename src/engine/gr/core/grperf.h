@@ -42,8 +42,8 @@ HGrPerfGraph GrPerfGraphCreate(const GrPerfGraphDef & def);
 void GrPerfGraphSetValues(HGrPerfGraph graph, const f32 * values);  // one a series
 
 class GrPerfGraph;
-GrPerfGraph *
-IGrPerfGraphCreate(const GrPerfGraphDef & def);  // the object, without a handle; null is reported
+// The object, without a handle; null is reported.
+GrPerfGraph * IGrPerfGraphCreate(const GrPerfGraphDef & def);
 void IGrPerfGraphSetValues(GrPerfGraph * graph, const f32 * values);
 void IGrPerfGraphRelease(GrPerfGraph * graph);
 
