@@ -168,6 +168,54 @@ void Beast(const Brush & b, const Ramp & ink) {
     for (const f64 x : {23.0, 41.0}) b.Disc({x, 30}, 3.2, Ramp{Hex(0xFFF08A), Hex(0xE09A30)});
     b.Disc({32, 45}, 4, BLACK);
 }
+void Log(const Brush & b, const Ramp & ink) {  // a blow has split it
+    for (const f64 s : {-1.0, 1.0})
+        b.Shape({{32 + s * 3, 30}, {32 + s * 22, 22}, {32 + s * 25, 50}, {32 + s, 55}},
+                Ramp{Hex(0xC09A62), Hex(0x6B4527)});
+    b.Shape({{28, 7}, {36, 7}, {37, 32}, {32, 48}, {27, 32}}, ink);
+}
+void Leaf(const Brush & b, const Ramp & ink) {
+    b.Shape({{52, 10},
+             {50, 22},
+             {53, 30},
+             {43, 36},
+             {41, 45},
+             {30, 43},
+             {20, 45},
+             {20, 34},
+             {18, 24},
+             {28, 22},
+             {34, 12},
+             {42, 14}},
+            ink);
+    b.Stroke({{10, 55}, {47, 16}}, Hex(0x35581E), 2.6);
+    for (const f64 at : {0.0, 8.0, 16.0}) {
+        b.Stroke({{24 + at, 40 - at}, {24 + at, 31 - at}}, Hex(0x35581E), 1.8);
+        b.Stroke({{24 + at, 40 - at}, {33 + at, 40 - at}}, Hex(0x35581E), 1.8);
+    }
+}
+void Burs(const Brush & b, const Ramp & ink) {
+    constexpr f64 PLACES[][3] = {{22, 23, 9}, {43, 30, 7}, {26, 46, 7}};
+    for (const auto & [x, y, r] : PLACES) {
+        for (u32 i = 0; i < 10; ++i) {
+            const f64 a = PI / 5 * i;
+            b.Stroke({{x, y}, {x + 1.7 * r * std::cos(a), y + 1.7 * r * std::sin(a)}}, ink.bottom, 2);
+        }
+        b.Disc({x, y}, r, ink);
+    }
+}
+void Geese(const Brush & b, const Ramp & ink) {
+    for (const auto & [x, y] : {Spot{21, 20}, {43, 40}})
+        b.Shape({{x - 17, y - 8},
+                 {x - 6, y - 8},
+                 {x, y},
+                 {x + 6, y - 8},
+                 {x + 17, y - 8},
+                 {x + 5, y + 5},
+                 {x, y + 14},
+                 {x - 5, y + 5}},
+                ink);
+}
 void Daggers(const Brush & b, const Ramp & ink) {
     for (const f64 s : {-1.0, 1.0}) {
         b.Shape({{32 + s * 21, 9}, {32 + s * 22, 17}, {32 - s * 5, 41}, {32 - s * 10, 36}}, ink);
@@ -236,7 +284,7 @@ constexpr struct {
     {1, Blade, STEEL},    {2, Hammer, STEEL},  {3, Cup, WATER},      {4, Lamp, LIGHT},
     {5, Shield, LIGHT},   {6, Flame, SUNNY},   {7, Flame, FIRE},     {8, Spiral, VIOLET},
     {9, Beast, WATER},    {10, Cloud, MOSS},   {11, Arrow, MOSS},    {12, Feet, WATER},
-    {13, Axe, BLOOD},     {14, Blade, BLOOD},  {15, Hammer, SUNNY},  {16, Blade, SUNNY},
+    {13, Log, BLOOD},     {14, Blade, BLOOD},  {15, Hammer, SUNNY},  {16, Blade, SUNNY},
     {17, Feet, EARTH},    {18, Shield, MOSS},  {19, Horn, STEEL},    {20, Eye, BLOOD},
     {21, Heart, BLOOD},   {22, Seal, MOSS},    {23, Blade, SPARK},   {24, Shield, VIOLET},
     {25, Flag, BLOOD},    {26, Drop, BLOOD},   {27, Hand, LIGHT},    {28, Sun, SUNNY},
@@ -246,12 +294,13 @@ constexpr struct {
     {41, Crystal, NIGHT}, {42, Cloud, FIRE},   {43, Sun, FIRE},      {44, Bolt, SPARK},
     {45, Hand, SPARK},    {46, Crystal, ICE},  {47, Pitfall, ICE},   {48, Stones, EARTH},
     {49, Drop, WATER},    {50, Stones, FIRE},  {51, Drop, ICE},      {52, Arrow, SPARK},
-    {53, Cloud, SPARK},   {54, Spiral, ICE},   {55, Daggers, STEEL}, {56, Daggers, VIOLET},
-    {57, Daggers, BLOOD}, {58, Stones, NIGHT}, {59, Heart, SUNNY},   {60, Beam, LIGHT},
+    {53, Cloud, SPARK},   {54, Spiral, ICE},   {55, Daggers, STEEL}, {56, Spiral, BLOOD},
+    {57, Mask, BLOOD},    {58, Stones, NIGHT}, {59, Heart, SUNNY},   {60, Beam, LIGHT},
     {61, Cup, BLOOD},     {62, Loaf, EARTH},   {63, Horn, MOSS},     {64, Hand, FIRE},
-    {65, Daggers, WATER}, {66, Feet, NIGHT},   {67, Notes, WATER},   {68, Drop, VIOLET},
+    {65, Blade, WATER},   {66, Feet, NIGHT},   {67, Notes, WATER},   {68, Drop, VIOLET},
     {69, Flag, STEEL},    {70, Shield, EARTH}, {71, Axe, MOSS},      {72, Drop, SUNNY},
-    {73, Arrow, ICE},     {74, Lamp, ICE},     {75, Eye, NIGHT},     {411, Book, STEEL},
+    {73, Arrow, ICE},     {74, Lamp, ICE},     {75, Eye, NIGHT},     {76, Leaf, MOSS},
+    {77, Burs, EARTH},    {78, Pitfall, MOSS}, {79, Geese, SUNNY},   {411, Book, STEEL},
     {1912, Flag, SUNNY},  {2854, Mask, NIGHT}, {3068, Book, SUNNY},
 };
 

@@ -38,7 +38,11 @@ bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 number) {
     if (KeptOf(player)[BLOCK].find(Word(kind, number)) != std::string::npos) return true;
     if (kind == UNLOCK_SKILL) {
         const ConstSkill & row = ConstSkillGet(number);
-        return row.isUnlockable && (!(row.flags & SKILL_ELITE) || HasBoughtSkills(player, row.chapter));
+        const auto isOnFirstBar = [&] {  // heroes begin with it
+            return GameBarOf(row.profession)->Find(number, 0) < SKILL_SLOTS;
+        };
+        return row.isUnlockable &&
+               (!(row.flags & SKILL_ELITE) || HasBoughtSkills(player, row.chapter) || isOnFirstBar());
     }
     return kind == UNLOCK_ITEM && ConstItemPvpGetUnlock(number).file &&
            (number % 4 != 1 || (player.account && player.account->features.contains(FITTINGS)));

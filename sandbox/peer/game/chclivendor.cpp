@@ -247,9 +247,9 @@ static u32 OnCollect(GamePlayer & player, const Deal & deal) {
 static u32 OnCustomize(GamePlayer & player, const Deal & deal) {
     GameThing * thing = deal.given.size() == 1 ? GameFindThing(player, deal.given[0]) : nullptr;
     const u32 gold = GameGetBelongings(player).gold;
-    if (!thing || thing->isOwned || thing->quantity != 1) return VENDOR_NOT_FOR_SALE;
+    if (!thing || GameServesBetter(player, *thing) || thing->quantity != 1) return VENDOR_NOT_FOR_SALE;
     if (gold < CUSTOMIZING) return VENDOR_NO_GOLD;
-    thing->isOwned = true;
+    thing->owner = GameMarkOf(player);
     GameThingChanged(player, *thing);
     GameSetGold(player, gold - CUSTOMIZING);
     return 0;
@@ -378,9 +378,13 @@ static void TalkToSmith(GamePlayer & player) {
 }
 
 static void TalkToCollector(GamePlayer & player) {
-    ServiceTellOffer offer =
-        Goods(player, SERVICE_COLLECT,
-              {{.def = GAME_ITEM_DAGGERS}, {.def = GAME_ITEM_STAFF}, {.def = GAME_ITEM_HAT}});
+    ServiceTellOffer offer = Goods(player, SERVICE_COLLECT,
+                                   {{.def = GAME_ITEM_DAGGERS},
+                                    {.def = GAME_ITEM_STAFF},
+                                    {.def = GAME_ITEM_HAT},
+                                    {.def = GAME_ITEM_SCYTHE},
+                                    {.def = GAME_ITEM_SPEAR},
+                                    {.def = GAME_ITEM_WAND}});
     offer.trophy = Of(player).trophy = GameVendorGood(player, {.def = GAME_ITEM_KEY, .quantity = 6});
     GamePut(offer.text,
             TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Keys! Every key opens a story. Bring me some that nobody "

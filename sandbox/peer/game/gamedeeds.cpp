@@ -107,6 +107,10 @@ constexpr Promise PROMISES[] = {
     {.skill = 73, .deed = STOPS},
     {.skill = 74, .deed = HEALS},
     {.skill = 75, .whom = FOES_NEAR, .lasts = LASTS_BLIND},
+    {.skill = 76, .lasts = LASTS_LOSS, .amount = 1, .seconds = 2},
+    {.skill = 77, .lasts = LASTS_BRAND, .amount = 1},
+    {.skill = 78, .whom = FOES_NEAR, .deed = FALLS, .lasts = LASTS_LOSS, .amount = 0, .seconds = 1},
+    {.skill = 79, .deed = STRIKES_AGAIN},
 };
 constexpr Promise PLAIN = {};
 

@@ -85,6 +85,7 @@ TEST(PeerLearning, ATrainerWithNothingToTeachSaysWhatToDo) {
 // Templates and friends' codes name any skills.
 TEST(PeerLearning, ABarHoldsWhatHeHasLearned) {
     constexpr u32 OTHER_ELITE = 38, HERO = 3;  // a Lampbearer
+    constexpr u32 HER_ELITE = 11, ARCHER = 2;
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_LAMPBEARER));
     GamePlayer & player = visitor.player;
@@ -118,6 +119,25 @@ TEST(PeerLearning, ABarHoldsWhatHeHasLearned) {
     EXPECT_EQ(load(hero, {OTHER_ELITE, unknown}), (Skills{0, unknown}));
     game.Run([&] { GameUnlock(player, UNLOCK_SKILL, OTHER_ELITE); });
     EXPECT_EQ(load(hero, {OTHER_ELITE, unknown}), (Skills{OTHER_ELITE, unknown}));
+
+    visitor.Send(HeroAdd{.hero = ARCHER});  // what she has begun with comes back
+    const u32 archer = GamePartyOf(player)->heroes.at(1).agent;
+    EXPECT_EQ(load(archer, {}), Skills{});
+    EXPECT_EQ(load(archer, {HER_ELITE}), Skills{HER_ELITE});
+}
+
+// Whichever chapter he has, as far as his profession comes in it, he may use what he begins with.
+TEST(PeerLearning, AFirstBarIsOfHisLands) {
+    constexpr u32 ADDITION = 4;  // a gift to all chapters
+    for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession)
+        for (u32 chapter = 1; chapter < ADDITION; ++chapter) {
+            const u32 own = ConstCharGetProfessionChapter(profession);
+            const auto bar = GameBarOf(profession);
+            if (own && own != chapter) continue;
+            for (const GameBar::Slot & slot : bar->slots)
+                if (const u32 of = ConstSkillGet(slot.skill).chapter; of != ADDITION)
+                    EXPECT_TRUE(!of || of == chapter) << profession << ": " << slot.skill;
+        }
 }
 
 TEST(PeerLearning, ATrainerTeachesNothingOfOtherLands) {
