@@ -161,7 +161,7 @@ std::vector<std::vector<MotionBone>> Hovering(u32 steps) {  // turns once, and b
     return keys;
 }
 
-void Floating(u32 fileId, const Solid & solid, const Coord3f & over, const Paint & color,
+void Floating(u32 fileId, const Solid & solid, const Coord3f & over, const Paint & color, f32 size = 1,
               u32 attachKey = AV_ATTACH_CHEST) {
     ModelFile model(fileId, {{MDL_NONE, {}}, {0, over}});
     Skin skin = Carve(solid, {{-7, -4, -18}, {7, 4, 2}},
@@ -170,7 +170,7 @@ void Floating(u32 fileId, const Solid & solid, const Coord3f & over, const Paint
                                0.35f + 0.65f * Smooth(-0.5f, 0.8f, -s.normal.z * 0.7f + s.normal.x * 0.3f);
                            return Coat{color * shine, color * (0.45f * shine)};
                        }});
-    SkinPlace(&skin, over, 0, 1, 1);
+    SkinPlace(&skin, over, 0, size, 1);
     model.AddSkin(skin, FINISH_GLOWING);
     model.file.header.attachKey = attachKey;
     model.file.header.flags = MDL_FLAG_NO_SHADOW;
@@ -223,12 +223,13 @@ Solid MarkerShape(u32 kind) {  // flat, about 14 high, its foot at 0
 }
 
 void Markers() {
+    constexpr f32 SIZE = 1.8f;  // they are looked for across a square
     constexpr Paint COLORS[MARKER_COLORS] = {
         {1.0f, 0.76f, 0.22f}, {0.36f, 0.86f, 0.42f}, {0.40f, 0.70f, 1.0f}};
     for (u32 kind = 0; kind < MARKER_KINDS; ++kind)
         for (u32 color = 0; color < MARKER_COLORS; ++color)
             Floating(MARKER_FIRST + color * MARKER_KINDS + kind, MarkerShape(kind), At(0, 0, 33),
-                     COLORS[color]);
+                     COLORS[color], SIZE);
     Solid gem, crown;
     gem.Add(FormBoth(FormEgg(At(0, 0, 5), {3.4f, 3.4f, 5}), FormBox(At(0, 0, 5), {2.7f, 2.7f, 6}, 0.1f)));
     Floating(AV_FILE_STATUS_MARKER, gem, At(0, 0, 33), {0.55f, 0.72f, 1.0f});
@@ -240,7 +241,7 @@ void Markers() {
                               3.9f * std::cos(static_cast<f32>(i) * 1.2566f), 6),
                            0.8f, 0.25f),
                   0.2f);
-    Floating(AV_FILE_TEAM_OBJECT, crown, At(0, 0, 12), {1.0f, 0.80f, 0.36f}, AV_ATTACH_HEAD);
+    Floating(AV_FILE_TEAM_OBJECT, crown, At(0, 0, 12), {1.0f, 0.80f, 0.36f}, 1, AV_ATTACH_HEAD);
 }
 
 // Flags of cloth that a party's followers are sent to, in the colours that they have on the compass

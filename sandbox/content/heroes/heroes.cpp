@@ -41,12 +41,13 @@ void Paw(const Brush & b, const Paint & ink) {
         b.Disc({x, x == 9.0 || x == 22.5 ? 13.0 : 9.5}, 2.2, {ink, ink});
     b.Disc({15.8, 19}, 5, {ink, ink});
 }
-void PetMode(const Brush & b, u32 cell) {
-    const bool isLit = cell % 2;
-    Square(b, isLit);
-    Paw(b, !isLit ? PALE : cell / 2 == 0 ? RED : cell / 2 == 1 ? GOLD : BLUE);
-    if (cell / 2 == 0) b.Stroke({{5, 26}, {11, 20}}, OUTLINE, 2);
-    if (cell / 2 == 1) b.Ring({15.5, 15.5}, 12, GOLD_RIM, 1.5);
+void PetMode(const Brush & b, u32 cell) {  // a hero's, with a paw in its corner
+    Mode(b, cell);
+    cairo_save(b.Cairo());
+    cairo_translate(b.Cairo(), 16, 1);
+    cairo_scale(b.Cairo(), 0.45, 0.45);
+    Paw(b, PALE);
+    cairo_restore(b.Cairo());
 }
 
 void Flag(const Brush & b, u32 cell) {
