@@ -4,8 +4,10 @@
 
 struct UiContext {
     NetKey account = {};
-    u32 startMs = 0;   // when it logged in, by a clock that stands while the machine sleeps
-    u32 noticeMs = 0;  // when the player was last told how long he has been playing
+    // By a clock that stands while the machine sleeps. What lies between two characters does not count: both move on then.
+    u32 startMs = 0;    // when he began to play
+    u32 noticeMs = 0;   // when he was last told how long he has been playing
+    u32 stoppedMs = 0;  // when he last stopped, or logged in
 };
 
 void UiContextCreate();

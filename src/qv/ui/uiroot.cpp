@@ -231,7 +231,14 @@ void CRoot::ListenToChat() {
 void CRoot::OnPlayReset(const PlayReset & reset) {
     constexpr f32 PLAYED_SECONDS = 300;
     FrameKillTimer(Id(), TIMER_PLAYED);
-    m_isPlaying = reset.isPlaying || reset.value;
+    const bool isPlaying = reset.isPlaying || reset.value;
+    if (UiContext * context = UiContextGet(); context && isPlaying != m_isPlaying) {
+        const u32 now = TimeGetMs(), pause = isPlaying ? now - context->stoppedMs : 0;
+        context->startMs += pause;
+        context->noticeMs += pause;
+        context->stoppedMs = now;
+    }
+    m_isPlaying = isPlaying;
     if (!m_isPlaying) return;
     ChatLogOpen();
     FrameSetTimer(Id(), TIMER_PLAYED, PLAYED_SECONDS);
