@@ -189,7 +189,7 @@ void CAvItem::Drop() {
     constexpr u32 NO_GLOW = 0x2000;
     if (m_light) ManagerDeferRelease(std::exchange(m_light, nullptr));
     if (!m_glow && !(ItemCliGetData(m_item).flags & NO_GLOW)) m_glow = LoadAt(AV_FILE_DROP_GLOW, m_position);
-    PlaySound(false);
+    if (AvGetFocusAgent()) PlaySound(false);  // what lay there before he came is not heard to fall
     RefreshLabel();
 }
 
@@ -259,7 +259,7 @@ void CAvItem::GetLabels(AvLabel * first, AvLabel * second) {
     *first = {};
     if (second) *second = {};
     if (!ItemCliValidate(m_item)) return;
-    *first = {ItemCliGetName(m_item), true, color, color, 0};
+    *first = {ItemCliNameSome(ItemCliGetName(m_item), ItemCliGetQuantity(m_item)), true, color, color, 0};
     if (!second) return;
     const CodedChar *title = nullptr, *text = nullptr;
     ItemCliGetDescription(m_item, &title, &text);

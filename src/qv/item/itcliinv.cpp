@@ -2,6 +2,7 @@
 #include "qv/state/msg/itcliinv.h"
 #include "qv/state/topic.h"
 #include <algorithm>
+#include <array>
 #include <iterator>
 #include <unordered_map>
 #include <utility>
@@ -79,8 +80,12 @@ static void OnInventory(const InventoryTell & message) {
     Inventories & state = State();
     if (!TOPIC_CHECK(message.inventory && (state.all.size() < Inventories::MOST || Find(message.inventory))))
         return;
-    state.all[message.inventory].gold = message.gold;
+    Inventory & told = state.all[message.inventory];
+    told.gold = message.gold;
     if (message.isPlayer) state.player = message.inventory;
+    if (!message.isPlayer)  // a hero comes with all that he wears
+        for (const Worn & former : std::to_array(told.worn))
+            if (former.item) Take(former.item);
     FrameBroadcast(GoldChanged{message.inventory, message.gold});
 }
 

@@ -130,6 +130,19 @@ TEST(Inventory, ForgetsWhatWasInABagThatIsReplaced) {
     hearsay.ExpectSame();
 }
 
+// A mercenary was let go with what he held, and another one signs on in his place.
+TEST(Inventory, OfAHeroBeginsAnew) {
+    constexpr u32 HERS = GAME_HERO_INVENTORY + 9;
+    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    const u32 shield = ItemCliInventoryGetEquipped(GAME_INVENTORY, EQUIP_OFF_HAND, nullptr);
+    ASSERT_TRUE(shield);
+    TopicBench::Receive(InventoryTell{.inventory = HERS});
+    TopicBench::Receive(ItemTellWorn{.inventory = HERS, .item = shield, .slot = EQUIP_OFF_HAND});
+    EXPECT_EQ(ItemCliInventoryGetEquipped(HERS, EQUIP_OFF_HAND, nullptr), shield);
+    TopicBench::Receive(InventoryTell{.inventory = HERS});
+    EXPECT_EQ(ItemCliInventoryGetEquipped(HERS, EQUIP_OFF_HAND, nullptr), 0u);
+}
+
 TEST(Inventory, IsKeptWithTheCharacter) {
     GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const u32 sword = ItemCliInventoryGetEquipped(GAME_INVENTORY, EQUIP_MAIN_HAND, nullptr);

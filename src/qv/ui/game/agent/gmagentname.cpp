@@ -116,7 +116,10 @@ const CodedChar * CAgentName::Name() const {
     if (IsCharacter()) return CharCliAgentGetName(m_agent);
     switch (AvGetType(m_agent)) {
     case AV_TYPE_GADGET: return GadgetCliGetName(m_agent);
-    case AV_TYPE_ITEM: return ItemCliGetName(AvItemGetId(m_agent));
+    case AV_TYPE_ITEM: {
+        const u32 item = AvItemGetId(m_agent);
+        return ItemCliNameSome(ItemCliGetName(item), ItemCliGetQuantity(item));
+    }
     default: return nullptr;
     }
 }

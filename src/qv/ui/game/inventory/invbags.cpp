@@ -50,9 +50,10 @@ class CTrash final : public UiCtlInstance {
         const u32 item = static_cast<u32>(drag.data);
         if (!Takes(drag) || !ItemCliValidate(item)) return;
         if (Child(CHILD_ASKS)) FrameDestroy(Child(CHILD_ASKS));
+        const CodedChar * const name = ItemCliNameSome(ItemCliGetName(item), ItemCliGetQuantity(item));
         const FrameId box =
             UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_WARNING,
-                            TextEncode(TEXT_DESTROY, {{TEXT_CODED1, ItemCliGetName(item)}}));
+                            TextEncode(TEXT_DESTROY, {{TEXT_CODED1, name}}));
         DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_OK));
         DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_CANCEL));
         FrameSetUserData(box, item);
