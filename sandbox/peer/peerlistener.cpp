@@ -75,7 +75,8 @@ void PeerListener::Advance(u32 ms) {
 }
 
 void PeerListener::PassTime() {
-    const u64 now = MachineMs(), passed = now - std::exchange(m_machineMs, now);
+    constexpr u64 MOST_MS = 1000;  // who was stopped, as by a debugger, goes on where he was, as clients do
+    const u64 now = MachineMs(), passed = std::min(now - std::exchange(m_machineMs, now), MOST_MS);
     if (m_isByHand || !passed) return;
     m_nowMs += passed;
     m_service->OnTime(static_cast<u32>(passed));

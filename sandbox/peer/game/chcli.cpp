@@ -47,20 +47,23 @@ struct LastPlace {  // of who was cut off
     u32 plane = 0;                // nor this
 };
 
-Coord2f GameFindRoom(GameInstance & instance, const Coord2f & point) {
+Coord2f GameFindRoom(GameInstance & instance, const Coord2f & point, u32 def) {
     constexpr f32 APART = 60;
     constexpr u32 AROUND = 6, RINGS = 5;
-    for (u32 i = 0; i <= AROUND * RINGS; ++i) {
-        const f32 away = i ? APART * static_cast<f32>((i - 1) / AROUND + 1) : 0;
-        const f32 turn = static_cast<f32>(i) * 2 * std::numbers::pi_v<f32> / AROUND;
-        const Coord2f at = {point.x + away * std::cos(turn), point.y + away * std::sin(turn)};
-        const auto isNear = [&](const auto & each) {
-            const Coord2f there = GameWhere(instance, each.second);
-            return each.second.def == GAME_CHAR && std::hypot(there.x - at.x, there.y - at.y) < APART / 2;
-        };
-        const PropContextScope scope(GameGetWorld(instance).context);
-        if (GameIsOpen(at) && std::ranges::none_of(GameGetWorld(instance).agents, isNear)) return at;
-    }
+    std::vector<Coord2f> taken;
+    for (const auto & [id, agent] : GameGetWorld(instance).agents)
+        if (agent.def == def) taken.push_back(GameWhere(instance, agent));
+    const PropContextScope scope(GameGetWorld(instance).context);
+    for (u32 ring = 0; ring <= RINGS; ++ring)
+        for (u32 places = std::max(AROUND * ring, 1u), i = 0; i < places; ++i) {
+            const f32 away = APART * static_cast<f32>(ring),
+                      turn = static_cast<f32>(i) * 2 * std::numbers::pi_v<f32> / static_cast<f32>(places);
+            const Coord2f at = {point.x + away * std::cos(turn), point.y + away * std::sin(turn)};
+            const auto isNear = [&](const Coord2f & there) {
+                return std::hypot(there.x - at.x, there.y - at.y) < APART / 2;
+            };
+            if (GameIsOpen(at) && std::ranges::none_of(taken, isNear)) return at;
+        }
     return point;
 }
 

@@ -315,6 +315,7 @@ static void OnWindows(GamePlayer & player) {
     if (!std::exchange(Of(player).isNew, false) || player.isScripted) return;
     GameTell(player,
              "You have a quest: " + Utf8(QUEST_ROWS[BEGINNERS].name) + ". Your quest log says what to do.");
+    GameTell(player, "You have points for your attributes, too: click on your skills to spend them.");
 }
 
 static void OnAskDetail(GamePlayer & player, const QuestAskDetail & ask) {

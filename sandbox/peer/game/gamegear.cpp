@@ -99,7 +99,8 @@ void GameArm(GameInstance & instance, GameAgent & agent, const GameOutfit & outf
             for (const ItemModifier & modifier : GameThingModifiers(part)) add(modifier);
         for (const u16 unlock : thing.unlocks)
             if (unlock < ArrayLength(OF_MATCHES)) add(OF_MATCHES[unlock]);
-        if (thing.isOwned && thing.worn == EQUIP_MAIN_HAND) more += MADE_FOR_HIM;
+        if (thing.worn == EQUIP_MAIN_HAND && agent.player && GameServesBetter(*agent.player, thing))
+            more += MADE_FOR_HIM;
     }
     if (GameAttribsOf(agent)) {
         for (const auto & [which, aRank] : GROWTH) add(aRank, GameRankIn(agent, which));

@@ -94,11 +94,11 @@ struct GameThing {  // an item somebody has
     u32 worn = ITEM_EQUIP_SLOTS;
     u32 hero = 0;  // who wears it: one of his heroes; 0: he himself
 
-    bool isOwned = false;  // made for him alone
-    bool isPvp = false;    // made for matches,
-    u16 pvpItem = 0;       // of this row of ConstItemPvpGetItem
-    u32 unlockCost = 0;    // of a merchant's sample
-    u16 unlocks[3] = {};   // upgrades that such a thing has; 0: none
+    u8 owner = 0;         // whose mark it bears: it serves him better than others; 0: nobody's
+    bool isPvp = false;   // made for matches,
+    u16 pvpItem = 0;      // of this row of ConstItemPvpGetItem
+    u32 unlockCost = 0;   // of a merchant's sample
+    u16 unlocks[3] = {};  // upgrades that such a thing has; 0: none
 };
 struct GameBag {
     u32 size = 0;  // 0: there is none
@@ -141,7 +141,7 @@ struct GameStoredThing {
     u32 color;
     u16 upgrade, pvpItem;
     u16 bag, unlock2, place;
-    u8 isPvp, isOwned;
+    u8 isPvp, owner;
 };
 GameStoredThing GameStore(const GameThing & thing);
 GameThing GameRestore(const GameStoredThing & stored);  // under a new number
@@ -151,6 +151,11 @@ bool GameIsCarried(const GameThing & thing);           // or worn by him
 inline bool GameIsHerosOwn(const GameThing & thing) {  // his armour: he keeps it
     return thing.hero && thing.worn > EQUIP_OFF_HAND;
 }
+
+u8 GameMarkOf(const GamePlayer & player);  // for GameThing::owner
+bool GameServesBetter(const GamePlayer & player,
+                      const GameThing & thing);  // him than others: it was made for him
+bool GameIsBound(const GameThing & thing);       // no other account gets it
 
 u32 GameNewThingId();
 // leaves: its place is free by then.

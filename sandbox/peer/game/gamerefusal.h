@@ -23,10 +23,16 @@ enum GameRefusal : u32 {
     REFUSED_NO_WEAPON,
     REFUSED_PURSE,        // it is full
     REFUSED_PURSE_THERE,  // the other one's
-    REFUSED_STACK,        // no more of it lies in one place
+    REFUSED_STACK,        // no more of it fits where he wants it
     REFUSED_RESERVED,     // a find that is somebody else's at first
     REFUSED_FIGHTING,
     REFUSED_FOR_MATCHES,  // it was made for them, and for him alone
+    REFUSED_NOT_HURT,
+    REFUSED_LEVER,  // there is one for that
+    REFUSED_TOO_FAR,
+    REFUSED_BEING_WOUND,
+    REFUSED_TRADES,   // with somebody else
+    REFUSED_CROWDED,  // nothing more is added here
     GAME_REFUSALS,
 };
 // comm.cpp: in the middle of his screen. hero: whom it is about, if it is not he himself.

@@ -54,7 +54,7 @@ GameAgent * GameAgentOf(GamePlayer & player) {
 bool GameIsCrowded(GamePlayer & player) {
     constexpr usize MOST = 1000;  // each costs all who are there
     const bool isCrowded = GameGetWorld(*player.instance).agents.size() >= MOST;
-    if (isCrowded) GameTell(player, "There is no room for more here.");
+    if (isCrowded) GameTellRefused(player, REFUSED_CROWDED);
     return isCrowded;
 }
 

@@ -190,8 +190,8 @@ void GameDrive(GameInstance & instance, const Record & record) {
 bool GameIsWalking(GameInstance & instance, const GameAgent & agent);
 Coord2f GameWhere(GameInstance & instance, const GameAgent & agent);
 f32 GameGround(GameInstance & instance, const Coord2f & point);  // its z
-Coord2f GameFindRoom(GameInstance & instance,
-                     const Coord2f & point);  // beside those who stand there already
+Coord2f GameFindRoom(GameInstance & instance, const Coord2f & point,
+                     u32 def = GAME_CHAR);  // beside those of this kind who are there already
 MapPos GamePointOf(GameInstance & instance, const GameAgent & agent);
 void GameWalkTo(GameInstance & instance, GameAgent & agent, const MapPos & point, f32 moveSpeed = 1,
                 u32 facing = 1);

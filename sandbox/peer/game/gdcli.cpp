@@ -10,6 +10,7 @@
 #include "sandbox/content/things/files.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemission.h"
+#include "sandbox/peer/game/gamerefusal.h"
 #include <cmath>
 
 enum GadgetKind : u32 {
@@ -163,7 +164,7 @@ static void OnInstance(GameInstance & instance) {
     };
     const Coord2f spawn = GameGetMap(instance.place.map).spawn;
     const auto at = [&](f32 x, f32 y) { return Coord2f{spawn.x + x, spawn.y + y}; };
-    Add(instance, GADGET_KIND_CHEST, at(-330, 380)).onUse = find;
+    Add(instance, GADGET_KIND_CHEST, at(-330, 330)).onUse = find;
     if (HasGate(instance))
         Add(instance, GADGET_KIND_LEVER, GATE_LEVER, u"Gate Lever").onUse = [](GamePlayer & player,
                                                                                GameAgent & self) {
@@ -176,7 +177,7 @@ static void OnInstance(GameInstance & instance) {
     Add(instance, GADGET_KIND_GATE, at(-200, 7150)).onUse = open;  // not in sight of the way home
     const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, at(-220, 600)).id;
     GameFindAgent(instance, catapult)->onUse = [](GamePlayer & player, GameAgent &) {
-        GameTell(player, "Pull the lever beside it.");
+        GameTellRefused(player, REFUSED_LEVER);
     };
     Add(instance, GADGET_KIND_LEVER, at(-300, 540), u"Catapult Lever").onUse = [catapult](GamePlayer & player,
                                                                                           GameAgent & self) {
@@ -196,8 +197,8 @@ static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & ask) {
         return;
     const Coord2f at = GameWhere(*player.instance, *self);
     if (std::hypot(at.x - catapult->home.x, at.y - catapult->home.y) > REACH)
-        return GameTell(player, "You are too far away.");
-    if (!IsWound(*player.instance, *catapult)) return GameTell(player, "The catapult is still being wound.");
+        return GameTellRefused(player, REFUSED_TOO_FAR);
+    if (!IsWound(*player.instance, *catapult)) return GameTellRefused(player, REFUSED_BEING_WOUND);
     GameTake(player, thing->id, 1);
     Fire(*player.instance, *catapult, player.agent);
 }

@@ -286,6 +286,18 @@ static const CodedChar * NameOf(const Def & def, const GameThing & thing) {
 u32 GameThingUsage(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].usage : u32{ITEM_USAGES}; }
 u32 GameThingTarget(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].target : u32{ITEM_TYPES}; }
 
+bool GameIsBound(const GameThing & thing) { return thing.isPvp || thing.def >= GAME_ITEM_SHOP_CLOTHES; }
+
+// What a thing and its upgrade both do is said once.
+static void AddModifier(ItemTell * tell, const ItemModifier & modifier) {
+    const std::span told(tell->modifiers.items, tell->modifiers.count);
+    const auto same = std::ranges::find(told, modifier.kind, &ItemModifier::kind);
+    if (same != told.end())
+        same->value += modifier.value;
+    else if (modifier.kind)
+        tell->modifiers.items[tell->modifiers.count++] = modifier;
+}
+
 void GameTellThing(GamePlayer & player, const GameThing & thing) {
     const Def & def = DEFS[thing.def < GAME_ITEM_DEFS ? thing.def : 0];
     constexpr u16 UNLOCK_COST = 614;
@@ -305,16 +317,17 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
                      .usage = def.usage,
                      .target = def.target};
     GamePut(tell.name, NameOf(def, thing));
-    if (thing.isPvp) tell.flags |= ITEM_IS_PVP | ITEM_IS_BOUND;
-    if (thing.upgrade) tell.flags |= PVP_SUFFIX;
+    if (thing.isPvp) tell.flags |= ITEM_IS_PVP;
+    if (GameIsBound(thing)) tell.flags |= ITEM_IS_BOUND;
+    if (thing.upgrade) tell.flags |= PVP_SUFFIX | (ITEM_IS_WORTHY & ~ITEM_IS_RARE);
     for (const u32 part : {thing.def, thing.upgrade})
         for (const ItemModifier & modifier : DEFS[part < GAME_ITEM_DEFS ? part : 0].modifiers)
-            if (modifier.kind) tell.modifiers.items[tell.modifiers.count++] = modifier;
+            AddModifier(&tell, modifier);
     if (thing.unlockCost)
         tell.modifiers.items[tell.modifiers.count++] = {UNLOCK_COST, static_cast<u16>(thing.unlockCost)};
     for (const u16 unlock : thing.unlocks)
         if (unlock) tell.modifiers.items[tell.modifiers.count++] = {PVP_UNLOCK, unlock};
-    if (thing.isOwned) tell.modifiers.items[tell.modifiers.count++] = OWNED;
+    if (GameServesBetter(player, thing)) tell.modifiers.items[tell.modifiers.count++] = OWNED;
     if (def.book != ITEM_BOOKS)
         for (const ItemModifier & modifier : {ItemModifier{647, static_cast<u16>(def.book)},
                                               {648, static_cast<u16>(thing.color)},
@@ -336,7 +349,7 @@ static u32 OwnerOf(GameInstance & instance, const Find & find) {
 }
 
 static u32 Lay(GameInstance & instance, const GameThing & thing, const Coord2f & at, Find find = {}) {
-    constexpr u32 FREE_MS = 15100, GONE_MS = 600000;
+    constexpr u32 FREE_MS = 15100, GONE_MS = 600000, LEFT_MS = 3600000;
     GameAgent lying;
     find.time = GameGetWorld(instance).time;
     lying.def = GAME_ITEM;
@@ -364,10 +377,9 @@ static u32 Lay(GameInstance & instance, const GameThing & thing, const Coord2f &
             if (agent && agent->def == GAME_ITEM && agent->ownerData == item) proc(*here, id);
         });
     };
-    if (!find.maker) return id;
     if (find.owner)
         later(FREE_MS, [](GameInstance & here, u32 it) { here.SendInside(ItemTellLying{.agent = it}); });
-    later(GONE_MS, GameRemove);  // nobody wants it
+    later(find.maker ? GONE_MS : LEFT_MS, GameRemove);  // nobody wants it
     return id;
 }
 
@@ -401,19 +413,23 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
                 FindHunter(instance, agent));
 }
 
+// Beside what lies there already: one name does not hide the next.
+static Coord2f RoomAt(GameInstance & instance, const GameAgent & who) {
+    return GameFindRoom(instance, GameWhere(instance, who), GAME_ITEM);
+}
+
 static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
     const GameThing * const thing = GameFindThing(player, ask.item);
     const GameAgent * const self = GameAgentOf(player);
-    if (!self || !thing || thing->isPvp || GameIsStored(thing->bag) || !ask.quantity ||
+    if (!self || !thing || GameIsBound(*thing) || GameIsStored(thing->bag) || !ask.quantity ||
         ask.quantity > thing->quantity || GameIsCrowded(player) || !GameLetGo(player, *thing))
         return;
     GameThing dropped = *thing;
     dropped.id = GameNewThingId();
     dropped.quantity = ask.quantity;
     dropped.hero = 0;
-    dropped.isOwned = false;  // whoever finds it has an ordinary one
     GameTake(player, ask.item, ask.quantity);
-    Lay(*player.instance, dropped, GameWhere(*player.instance, *self));
+    Lay(*player.instance, dropped, RoomAt(*player.instance, *self));
 }
 
 // It lies there as one thing, whatever it is worth.
@@ -426,7 +442,7 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & ask) {
     GameAgent lying;
     lying.def = GAME_ITEM;
     lying.ownerData = GameNewThingId();
-    lying.point = lying.home = GameWhere(*player.instance, *self);
+    lying.point = lying.home = RoomAt(*player.instance, *self);
     lying.onSeen = [=](GamePlayer & seer, GameAgent & coins) {
         ItemTell tell = {.item = coins.ownerData,
                          .file = ITEM_PICTURE_BELT_POUCH,

@@ -81,7 +81,7 @@ GameStoredThing GameStore(const GameThing & thing) {
             .unlock2 = thing.unlocks[2],
             .place = static_cast<u16>(thing.place),
             .isPvp = thing.isPvp,
-            .isOwned = thing.isOwned};
+            .owner = thing.owner};
 }
 // Older servers gave dyes without a colour, and albums without the button that nobody can find.
 static u32 ColorOf(const GameStoredThing & stored) {
@@ -97,16 +97,24 @@ GameThing GameRestore(const GameStoredThing & stored) {
             .upgrade = stored.upgrade,
             .bag = stored.bag,
             .place = stored.place,
-            .isOwned = stored.isOwned != 0,
+            .owner = stored.owner,
             .isPvp = stored.isPvp != 0,
             .pvpItem = stored.pvpItem,
             .unlocks = {stored.unlock0, stored.unlock1, stored.unlock2}};
 }
 
+constexpr u8 OF_WHOEVER_HAS_IT = 1;         // older servers knew no more
+u8 GameMarkOf(const GamePlayer & player) {  // one of 254: hardly ever that of another character, too
+    return static_cast<u8>(2 + player.character->key.bytes[0] % 254);
+}
+bool GameServesBetter(const GamePlayer & player, const GameThing & thing) {
+    return thing.owner && (thing.owner == OF_WHOEVER_HAS_IT || thing.owner == GameMarkOf(player));
+}
+
 struct StoredCarried {
     GameStoredThing thing;
     u32 worn;
-    u32 isOwned;  // where older servers wrote it
+    u32 isOwned;  // where the oldest servers wrote it
     u32 isBagIn;  // the slot that it is the bag of, plus 1
 };
 
@@ -148,6 +156,10 @@ static void Begin(GamePlayer & player) {  // a new character
         {GAME_ITEM_SALVAGE_KIT, 1}, {GAME_ITEM_POMMEL, 1}, {GAME_ITEM_KEY, 2},        {GAME_ITEM_BAG, 1}};
     u32 place = 0;
     for (const auto & each : CARRIED) {
+        const auto isWorn = [&](const GameThing & thing) {
+            return thing.def == each.def && thing.worn < ITEM_EQUIP_SLOTS;
+        };
+        if (std::ranges::any_of(has.things, isWorn)) continue;
         GameThing & thing = Add(each.def, each.quantity, each.color);
         thing.bag = BAG_BACKPACK;
         thing.place = place++;
@@ -164,7 +176,7 @@ GameBelongings & GameReadBelongings(GamePlayer & player) {
         const StoredCarried stored = MemLoad<StoredCarried>(block.data() + at);
         GameThing & thing = has.things.emplace_back(GameRestore(stored.thing));
         thing.worn = stored.worn;
-        thing.isOwned |= stored.isOwned != 0;
+        if (stored.isOwned && !thing.owner) thing.owner = OF_WHOEVER_HAS_IT;
         constexpr u32 SIZES[] = {20, 5, 10};  // in the order of their kinds
         if (stored.isBagIn && stored.isBagIn <= ITEM_BAGS && thing.def <= GAME_ITEM_BAG && thing.def)
             has.AddBag(stored.isBagIn - 1, SIZES[thing.def - GAME_ITEM_BACKPACK], thing.id);
@@ -180,8 +192,7 @@ static void Save(GamePlayer & player) {
     block.assign(reinterpret_cast<const char *>(&has.gold), sizeof(u32));
     for (const GameThing & thing : has.things) {
         if (!GameIsCarried(thing)) continue;  // others keep that
-        StoredCarried stored = {
-            .thing = GameStore(thing), .worn = thing.worn, .isOwned = thing.isOwned, .isBagIn = 0};
+        StoredCarried stored = {.thing = GameStore(thing), .worn = thing.worn, .isOwned = 0, .isBagIn = 0};
         for (u32 slot = 0; slot < ITEM_BAGS; ++slot)
             if (has.bags[slot].item == thing.id) stored.isBagIn = slot + 1;
         block.append(reinterpret_cast<const char *>(&stored), sizeof(stored));
@@ -310,7 +321,6 @@ static bool IsBagInUse(const GameBelongings & has, u32 item) {
 static bool Fits(GamePlayer & player, const GameThing & thing, const Spot & spot) {
     const GameBelongings & has = GameGetBelongings(player);
     if (GameIsHerosOwn(thing) || !IsAtHand(player, spot.bag)) return false;
-    if (thing.isPvp && GameIsStored(spot.bag)) return false;  // others would wear it outside
     if (spot.worn < ITEM_EQUIP_SLOTS)
         return spot.worn == ItemCliTypeGetEquipSlot(GameThingType(thing.def)) &&
                (!spot.hero || spot.worn <= EQUIP_OFF_HAND);
@@ -358,6 +368,9 @@ static bool Put(GamePlayer & player, GameThing & thing, const Spot & spot) {
     GameThing * const other =
         spot.worn < ITEM_EQUIP_SLOTS ? has.Worn(spot.worn, spot.hero) : has.At(spot.bag, spot.place);
     const Spot from = SpotOf(thing);
+    const bool leaves =  // others of his account would wear it outside
+        (thing.isPvp && GameIsStored(spot.bag)) || (other && other->isPvp && GameIsStored(from.bag));
+    if (leaves) return GameTellRefused(player, REFUSED_FOR_MATCHES), false;
     if (other == &thing || !MayLie(player, thing, spot) || (other && !MayLie(player, *other, from)))
         return false;
     if ((IsArmour(spot) || IsArmour(from)) && GameIsFighting(player))
@@ -481,14 +494,13 @@ static void OnMove(GamePlayer & player, const ItemMoveTo & ask) {
     GameThing * const thing = GameFindThing(player, ask.item);
     const u32 bag = has.SlotOf(ask.bag);
     if (!thing || bag >= ITEM_BAGS || !IsAtHand(player, bag) || IsBagInUse(has, ask.item)) return;
-    if (thing->isPvp && GameIsStored(bag)) return GameTellRefused(player, REFUSED_FOR_MATCHES);
     if (ask.place == ITEM_ANY_PLACE)
         for (GameThing & other : has.In(bag))
             if (other.bag == bag && CanMerge(*thing, other) &&
                 Merge(player, thing->id, other, thing->quantity))
                 return;
     const u32 place = PlaceFor(has, *thing, bag, ask.place);
-    if (place == ITEM_ANY_PLACE) return GameTellRefused(player, REFUSED_NO_ROOM);
+    if (place == ITEM_ANY_PLACE) return GameTellRefused(player, REFUSED_STACK);
     GameThing * const other = has.At(bag, place);
     if (other && CanMerge(*thing, *other))
         MergeOnto(player, thing->id, *other, thing->quantity);
@@ -508,7 +520,7 @@ static void OnSplit(GamePlayer & player, const ItemSplit & ask) {
         ask.quantity > thing->quantity)
         return;
     const u32 place = PlaceFor(has, *thing, bag, ask.place);
-    if (place == ITEM_ANY_PLACE) return GameTellRefused(player, REFUSED_NO_ROOM);
+    if (place == ITEM_ANY_PLACE) return GameTellRefused(player, REFUSED_STACK);
     if (!MayLie(player, *thing, {.bag = bag, .place = place})) return;
     if (GameThing * const other = has.At(bag, place)) {
         if (CanMerge(*thing, *other)) MergeOnto(player, thing->id, *other, ask.quantity);
@@ -548,7 +560,7 @@ static void OnUse(GamePlayer & player, const ItemUse & ask) {  // food, drink an
     const auto modifiers = GameThingModifiers(thing->def);
     if (agent && agent->health >= 1 &&
         std::ranges::count(modifiers, GAME_MODIFIER_HEALS, &ItemModifier::kind))
-        return GameTell(player, "You are not hurt.");
+        return GameTellRefused(player, REFUSED_NOT_HURT);
     for (const ItemModifier & modifier : modifiers)
         if (agent && modifier.kind == GAME_MODIFIER_HEALS)
             GameHurt(*player.instance, *agent,
@@ -565,7 +577,7 @@ static void OnEquipBag(GamePlayer & player, const ItemEquipBag & ask) {
     GameThing * const thing = GameFindThing(player, ask.item);
     u32 slot = ask.slot;
     if (slot == ITEM_ANY_PLACE)
-        for (slot = BAG_FIRST; slot <= BAG_SECOND && has.bags[slot].size;) ++slot;
+        for (slot = BAG_BELT_POUCH; slot <= BAG_SECOND && has.bags[slot].size;) ++slot;
     if (!thing || GameThingType(thing->def) != ITEM_TYPE_BAG || IsBagInUse(has, ask.item)) return;
     if (slot > BAG_SECOND) return GameTellRefused(player, REFUSED_NO_BAG);
     if (has.bags[slot].size) return;
@@ -592,7 +604,9 @@ static bool TakeOffBag(GamePlayer & player, u32 item) {
     GameBelongings & has = GameGetBelongings(player);
     u32 slot = 0;
     while (has.bags[slot].item != item) ++slot;
-    if (!slot || std::ranges::count(has.things, slot, &GameThing::bag)) return false;
+    if (!slot || has.Find(item)->def == GAME_ITEM_BACKPACK ||
+        std::ranges::count(has.things, slot, &GameThing::bag))
+        return false;
     has.bags[slot] = {};
     player.Send(BagTellGone{.inventory = GAME_INVENTORY, .slot = slot});
     return true;
@@ -609,7 +623,7 @@ static void OnBagAsItem(GamePlayer & player, const ItemMoveBagAsItem & ask) {
     u32 place = ask.place;
     if (!thing || !IsBagInUse(has, ask.item) || bag >= ITEM_BAGS || has.bags[bag].item == ask.item) return;
     if (place == ITEM_ANY_PLACE) place = has.FreePlace(bag);
-    if (place == ITEM_ANY_PLACE) return GameTellRefused(player, REFUSED_NO_ROOM);
+    if (place == ITEM_ANY_PLACE) return GameTellRefused(player, REFUSED_STACK);
     const Spot spot = {.bag = bag, .place = place};
     if (!has.At(bag, place) && Fits(player, *thing, spot) && TakeOffBag(player, ask.item))
         Put(player, *thing, spot);

@@ -23,8 +23,10 @@ static void Tell(GamePlayer & player, u32 inventory) {
     for (const GameThing & thing : GameGetBelongings(player).things) {
         if (!thing.isPvp || thing.hero != HeroOf(inventory) || thing.worn >= PvpTellWorn::MOST) continue;
         PvpPiece & piece = tell.pieces.items[tell.pieces.count++];
-        piece = {
-            .slot = static_cast<u8>(thing.worn), .dye = static_cast<u8>(thing.color), .item = RowOf(thing)};
+        constexpr u32 A_DYE = 0xF;  // templates have room for one of a mix
+        piece = {.slot = static_cast<u8>(thing.worn),
+                 .dye = static_cast<u8>(thing.color & A_DYE),
+                 .item = RowOf(thing)};
         std::ranges::copy(thing.unlocks, piece.unlocks);
     }
     player.Send(tell);

@@ -29,9 +29,10 @@ u32 PagesOf(const PeerAccount & account) {
            (panes == account.features.end() ? 0 : std::min(panes->second, MOST_PANES));
 }
 
-// What was bought in the shop is found here, once. False: some of it waits for room.
+// What was bought in the shop is found here: goods once, clothes by each character who has none of them, so that
+// nobody takes them from the others. False: some of it waits for room.
 bool Deliver(GamePlayer & player) {
-    constexpr u32 SATCHEL = 87, DRAUGHTS = 25;  // features of the account
+    constexpr u32 SATCHEL = 87, DRAUGHTS = 25;  // a feature of the account
     constexpr u32 CLOTHES[] = {198, 199, 202, 203, 205, 206, 208, 209, 212,
                                214, 215, 221, 222, 224, 225, 229, 230};
     constexpr struct {
@@ -47,26 +48,32 @@ bool Deliver(GamePlayer & player) {
     const auto & owned = player.account->features;
     std::string & given = player.account->blocks["clothes"];
     bool isAllHere = true;
-    const auto deliver = [&](const std::string & word, const GameThing & thing) {
-        if (given.find(word) != std::string::npos) return;
+    const auto put = [&](const GameThing & thing) {
         u32 bag = BAG_STORAGE;
         const u32 end = bag + PagesOf(*player.account);
         while (bag < end && has.FreePlace(bag) == ITEM_ANY_PLACE) ++bag;
-        if (bag == end) return void(isAllHere = false);
+        if (bag == end) return isAllHere = false;
         GamePutNew(player, thing, bag, has.FreePlace(bag));
-        given += word;
+        return true;
     };
-    const auto deliverFeature = [&](u32 feature, const GameThing & thing) {
-        const bool isInPack = std::ranges::any_of(PACKS, [&](const auto & pack) {
-            return owned.contains(pack.feature) && std::ranges::count(pack.parts, feature);
-        });
-        if (isInPack || owned.contains(feature)) deliver(std::to_string(feature) + ' ', thing);
+    const auto putOnce = [&](const std::string & word, const GameThing & thing) {
+        if (given.find(word) == std::string::npos && put(thing)) given += word;
     };
-    deliverFeature(SATCHEL, {.def = GAME_ITEM_DRAUGHT, .quantity = DRAUGHTS});
-    for (u32 i = 0; i < ArrayLength(CLOTHES); ++i)
-        deliverFeature(CLOTHES[i], {.def = GAME_ITEM_SHOP_CLOTHES + i, .color = 2 + i / 2 % 11});
+    if (owned.contains(SATCHEL))
+        putOnce(std::to_string(SATCHEL) + ' ', {.def = GAME_ITEM_DRAUGHT, .quantity = DRAUGHTS});
     for (u32 i = 0; i < ArrayLength(GOODS) && player.account->access2 & STORE_GOODS; ++i)
-        deliver("goods" + std::to_string(i) + ' ', GOODS[i]);
+        putOnce("goods" + std::to_string(i) + ' ', GOODS[i]);
+    for (u32 i = 0; i < ArrayLength(CLOTHES); ++i) {
+        const GameThing piece = {.def = GAME_ITEM_SHOP_CLOTHES + i, .color = 2 + i / 2 % 11};
+        const bool isOwned =
+            owned.contains(CLOTHES[i]) || std::ranges::any_of(PACKS, [&](const auto & pack) {
+                return owned.contains(pack.feature) && std::ranges::count(pack.parts, CLOTHES[i]);
+            });
+        const auto isIn = [&](const std::list<GameThing> & things) {
+            return std::ranges::count(things, piece.def, &GameThing::def) != 0;
+        };
+        if (isOwned && !isIn(has.things) && !isIn(has.storage->things)) put(piece);
+    }
     return isAllHere;
 }
 

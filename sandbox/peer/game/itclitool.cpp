@@ -71,11 +71,14 @@ void OnSalvageCancel(GamePlayer & player, const SalvageCancel &) {
 void OnSalvageMaterials(GamePlayer & player, const SalvageMaterials &) {
     constexpr u32 PIECES = 4;
     if (const GameThing * thing = GameFindThing(player, Of(player).item); thing && HasMaterials(*thing)) {
-        const u32 type = GameThingType(thing->def);
-        const bool isMetal = type == ITEM_TYPE_SWORD || type == ITEM_TYPE_SHIELD || type == ITEM_TYPE_HAMMER;
-        const u32 material = isMetal                                            ? GAME_ITEM_IRON
-                             : ItemCliTypeGetEquipSlot(type) == EQUIP_MAIN_HAND ? GAME_ITEM_PLANK
-                                                                                : GAME_ITEM_CLOTH;
+        constexpr GameItemDef OF_METAL[] = {GAME_ITEM_SWORD,       GAME_ITEM_SHIELD,     GAME_ITEM_HAMMER,
+                                            GAME_ITEM_DAGGERS,     GAME_ITEM_SCYTHE,     GAME_ITEM_SPEAR,
+                                            GAME_ITEM_PLATE,       GAME_ITEM_PLATE_HELM, GAME_ITEM_GREAVES,
+                                            GAME_ITEM_PLATE_BOOTS, GAME_ITEM_GAUNTLETS};
+        const bool isWeapon = ItemCliTypeGetEquipSlot(GameThingType(thing->def)) == EQUIP_MAIN_HAND;
+        const u32 material = std::ranges::count(OF_METAL, thing->def) ? GAME_ITEM_IRON
+                             : isWeapon                               ? GAME_ITEM_PLANK
+                                                                      : GAME_ITEM_CLOTH;
         const GameThing pieces = {.def = material, .quantity = PIECES};
         if (GameHasRoom(player, pieces, thing->quantity == 1 ? thing : nullptr)) {
             GameTake(player, thing->id, 1);

@@ -72,7 +72,6 @@ void Exchange(GamePlayer & a, GamePlayer & b) {
             GameThing thing = *GameFindThing(*sides[i], one.item);
             thing.quantity = one.quantity;
             thing.bag = ITEM_BAGS;
-            thing.isOwned = false;  // it was made for somebody else
             given[i].push_back(thing);
             GameTake(*sides[i], one.item, one.quantity);
         }
@@ -153,7 +152,7 @@ void OnAsk(GamePlayer & player, const TradeAskPlayer & ask) {
     const GameAgent * agent = player.instance ? GameFindAgent(*player.instance, ask.agent) : nullptr;
     GamePlayer * other = agent ? agent->player : nullptr;
     if (!other || other == &player || Of(player).partner) return;
-    if (Of(*other).partner) return GameTell(player, "This player is trading with somebody else already.");
+    if (Of(*other).partner) return GameTellRefused(player, REFUSED_TRADES);
     Of(player).partner = other;
     Of(*other).partner = &player;
     other->Send(TradeTellAsked{.isInvited = 1, .player = player.number});
@@ -172,7 +171,7 @@ void OnAdd(GamePlayer & player, const TradeAddItem & ask) {
     Try(player, [&](Deal & deal) {
         const GameThing * const thing = GameFindThing(player, ask.item);
         const auto isSame = [&](const TradeItem & one) { return one.item == ask.item; };
-        if (!thing || thing->isPvp || thing->bag >= BAG_MATERIALS || !ask.quantity ||
+        if (!thing || GameIsBound(*thing) || thing->bag >= BAG_MATERIALS || !ask.quantity ||
             ask.quantity > thing->quantity || deal.isSubmitted || deal.items.size() == TRADE_ITEMS ||
             std::ranges::any_of(deal.items, isSame))
             return false;

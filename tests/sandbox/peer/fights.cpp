@@ -591,7 +591,7 @@ TEST(PeerFights, AttributesAndWhatIsMadeForOneServeHim) {
         EXPECT_EQ(visitor.Own().maxEnergy, energy + (attribute == DEEP_WELLS ? RANK : 0));
         EXPECT_EQ(visitor.Own().arms.high > high, attribute == SWORDCRAFT);
         const u32 trained = visitor.Own().arms.high;
-        sword.isOwned = true;
+        sword.owner = GameMarkOf(visitor.player);
         GameThingChanged(visitor.player, sword);
         EXPECT_GT(visitor.Own().arms.high, trained);
         visitor.Send(ItemDrop{.item = sword.id, .quantity = 1});

@@ -1,5 +1,6 @@
 // Two characters of one account do all that one can do with things, in any order, and their servers end at any moment:
 // nothing is lost or doubled, and each of them is shown what the servers have.
+#include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/const/conststore.h"
@@ -74,7 +75,9 @@ public:
 
     GameCharacter character;
     GamePlayer player;
-    std::vector<u32> offered;  // by a merchant, last
+    std::vector<u32> offered;      // by a merchant, last
+    std::map<u32, ItemTell> told;  // of each thing, as he was last told what it is
+    u32 refusals = 0;              // in the middle of his screen
     static inline u32 deals = 0;
 
 private:
@@ -92,13 +95,18 @@ private:
             const auto add = [&]<class... Records>(std::tuple<Records...> *) { (table.Add<Records>(), ...); };
             add(static_cast<std::tuple<ItemTell, ItemTellQuantity, ItemTellGone, ItemTellPlaced, ItemTellWorn,
                                        ItemTellTaken, BagTellSwapped, InventoryTell, InventoryTellGold,
-                                       StorageTellGold, TradeTellDone, ServiceTellOffer> *>(nullptr));
+                                       StorageTellGold, TradeTellDone, ServiceTellOffer, ChatTellNotice> *>(
+                nullptr));
             return table;
         }();
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) <= 0) return;
         m_last = message.number;
-        On<ItemTell>(message, [&](auto & it) { m_shown[it.item].quantity = it.quantity; });
+        On<ItemTell>(message, [&](auto & it) {
+            m_shown[it.item].quantity = it.quantity;
+            told[it.item] = it;
+        });
+        On<ChatTellNotice>(message, [&](auto & it) { refusals += it.channel == CHAT_ERROR; });
         On<ItemTellQuantity>(message, [&](auto & it) { Known(it.item).quantity = it.quantity; });
         On<ItemTellGone>(message, [&](auto & it) { m_shown.erase(it.item); });
         On<ItemTellTaken>(message, [&](auto & it) { Known(it.item) = {Known(it.item).quantity}; });
@@ -138,6 +146,7 @@ class Servers {  // with what they keep
 public:
     Servers() {
         kept[0].name = u"Maren Tal", kept[1].name = u"Oda Fen";
+        kept[1].key = {{1}};
         for (u32 who : {0, 1}) Come(who, TOWN);
     }
     void Come(u32 who, u32 map) {
@@ -350,6 +359,32 @@ TEST(Hoard, WhatIsWornCanBeSold) {
     EXPECT_EQ(one.Has().gold, gold + price);
 }
 
+TEST(Hoard, EachSkillFindsItsWeapon) {
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    u32 sold = 0;
+    for (const char16_t * merchant : {u"/merchant 0", u"/merchant 1", u"/merchant 2"}) {
+        one.Say(merchant);
+        for (const u32 item : one.offered) sold |= ConstSkillWeaponOfItem(one.told.at(item).type);
+    }
+    for (u32 skill = 1; skill < SKILLS; ++skill)
+        if (const ConstSkill & row = ConstSkillGet(skill); row.isUnlockable && row.weapons)
+            EXPECT_TRUE(row.weapons & sold) << skill;
+}
+
+TEST(Hoard, NobodyBeginsWithTheSamePieceTwice) {
+    PeerGame game;
+    PeerAccount account;
+    for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
+        Owner one(game, account,
+                  {.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession)}, TOWN);
+        std::set<u32> gear;
+        for (const GameThing & thing : one.Has().things)
+            if (!thing.hero && ItemCliTypeGetEquipSlot(GameThingType(thing.def)) < ITEM_EQUIP_SLOTS)
+                EXPECT_TRUE(gear.insert(thing.def).second) << profession << " has twice " << thing.def;
+    }
+}
+
 static GameThing & Carried(Owner & one, u32 def) {
     return *std::ranges::find_if(
         one.Has().things, [=](const GameThing & thing) { return thing.def == def && thing.bag < ITEM_BAGS; });
@@ -411,6 +446,93 @@ TEST(Hoard, WhatIsMadeForMatchesStaysWithWhoHasMadeIt) {
     EXPECT_TRUE(one.Has().Find(plate));
 }
 
+TEST(Hoard, WhatIsMadeForMatchesKeepsOutOfTheChest) {
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    one.Send(CharEquip{.item = GameGive(one.player, {.def = GAME_ITEM_SWORD, .isPvp = true})->id});
+    const u32 stored = GamePutNew(one.player, {.def = GAME_ITEM_SWORD}, BAG_STORAGE, 5).id;
+    one.Send(CharEquip{.item = stored});  // they would change places
+    EXPECT_EQ(one.Has().Find(stored)->bag, u32{BAG_STORAGE});
+    EXPECT_EQ(one.refusals, 1u);
+}
+
+// It knows its owner wherever it has been, and serves nobody else better.
+TEST(Hoard, WhatIsMadeForOneStaysHis) {
+    constexpr u32 HERO = 1;
+    Servers servers;
+    Owner &one = *servers.owners[0], &other = *servers.owners[1];
+    u32 sword = GameGive(one.player, {.def = GAME_ITEM_SWORD})->id;
+    one.Say(u"/merchant 1");
+    ServiceTransact work = {.service = SERVICE_CUSTOMIZE, .goldGiven = 10};
+    work.given = {1, {sword}};
+    one.Send(work);
+    const auto servesBetter = [&](Owner & who) {
+        return GameServesBetter(who.player, *who.Has().Find(sword));
+    };
+    EXPECT_TRUE(servesBetter(one));
+    const auto dropFor = [&](Owner & from, Owner & to) {
+        from.Send(ItemDrop{.item = sword, .quantity = 1});
+        GameAgent & find = std::prev(GameGetWorld(*from.player.instance).agents.end())->second;
+        servers.game->Run([&] {
+            const auto pickUp = find.onPickUp;
+            pickUp(to.player, find);
+        });
+        sword = to.Has().things.back().id;
+    };
+    dropFor(one, other);
+    EXPECT_FALSE(servesBetter(other));
+    dropFor(other, one);
+    EXPECT_TRUE(servesBetter(one));
+
+    one.Send(HeroAdd{.hero = HERO});
+    const u32 hero = GamePartyOf(one.player)->heroes.at(0).agent;
+    const auto harmWith = [&](u32 item) {
+        one.Send(CharHeroEquip{.agent = hero, .item = item});
+        return GameFindAgent(*one.player.instance, hero)->arms.high;
+    };
+    EXPECT_EQ(harmWith(sword), harmWith(GameGive(one.player, {.def = GAME_ITEM_SWORD})->id));
+}
+
+TEST(Hoard, ThingsLieBesideEachOther) {
+    constexpr u32 LOAVES = 10;
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    GameInstance & here = *one.player.instance;
+    const u32 bread = Carried(one, GAME_ITEM_BREAD).id;
+    for (u32 i = 0; i < LOAVES; ++i) one.Send(ItemDrop{.item = bread, .quantity = 1});
+    std::vector<Coord2f> places;
+    for (const auto & [id, agent] : GameGetWorld(here).agents) {
+        if (agent.def != GAME_ITEM) continue;
+        const Coord2f at = GameWhere(here, agent);
+        for (const Coord2f & other : places) EXPECT_GT(std::hypot(at.x - other.x, at.y - other.y), 20);
+        places.push_back(at);
+    }
+    EXPECT_EQ(places.size(), LOAVES);
+}
+
+TEST(Hoard, AThingIsWhatItIsMadeOf) {
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    const auto iron = [&] {
+        u32 pieces = 0;
+        for (const GameThing & thing : one.Has().things)
+            pieces += thing.def == GAME_ITEM_IRON ? thing.quantity : 0;
+        return pieces;
+    };
+    const u32 before = iron();
+    one.Send(SalvageStart{.tool = Carried(one, GAME_ITEM_SALVAGE_KIT).id,
+                          .item = Carried(one, GAME_ITEM_PLATE).id});
+    one.Send(SalvageMaterials{});
+    EXPECT_GT(iron(), before);
+
+    const GameThing & jerkin = *GameGive(one.player, {.def = GAME_ITEM_JERKIN, .upgrade = GAME_ITEM_LINING});
+    u32 armour = 0, lines = 0;
+    for (const ItemModifier & modifier : one.told.at(jerkin.id).modifiers)
+        if (modifier.kind == GAME_MODIFIER_ARMOUR) armour = modifier.value, ++lines;
+    EXPECT_EQ(lines, 1u);
+    EXPECT_GT(armour, GameThingModifiers(GAME_ITEM_JERKIN)[0].value);
+}
+
 TEST(Hoard, NothingIsUsedUpForNothing) {
     Servers servers;
     Owner & one = *servers.owners[0];
@@ -418,6 +540,7 @@ TEST(Hoard, NothingIsUsedUpForNothing) {
     const u32 loaves = bread.quantity;
     one.Send(ItemUse{.item = bread.id});
     EXPECT_EQ(bread.quantity, loaves) << "he is not hurt";
+    EXPECT_EQ(one.refusals, 1u);
     GameAgentOf(one.player)->health = 0.5f;
     one.Send(ItemUse{.item = bread.id});
     EXPECT_EQ(bread.quantity, loaves - 1);
@@ -462,6 +585,17 @@ TEST(Hoard, WhatHeLetsGoIsGone) {
         EXPECT_TRUE(letsGo(pouch));
         EXPECT_EQ(one.Has().bags[BAG_BELT_POUCH].size, 0u);
         EXPECT_FALSE(letsGo(one.Has().bags[BAG_BACKPACK].item));
+        one.Send(ItemMoveBag{.from = BAG_BACKPACK, .to = BAG_FIRST});  // also elsewhere, and empty
+        std::vector<u32> carried;
+        for (const GameThing & thing : one.Has().things)
+            if (thing.bag == BAG_FIRST) carried.push_back(thing.id);
+        const auto move = [&](u32 bag) {
+            for (const u32 item : carried)
+                one.Send(ItemMoveTo{.item = item, .bag = one.Has().bags[bag].id, .place = ITEM_ANY_PLACE});
+        };
+        move(BAG_STORAGE + 1);
+        EXPECT_FALSE(letsGo(one.Has().bags[BAG_FIRST].item));
+        move(BAG_FIRST);
         const GameThing hood = Carried(one, GAME_ITEM_HOOD);
         one.Send(CharEquip{.item = hood.id});
         EXPECT_TRUE(letsGo(hood.id));
@@ -577,6 +711,33 @@ TEST(Hoard, WhatWasBoughtFindsTheFirstFreeChest) {
     });
     servers.Travel(0);
     EXPECT_EQ(clothes(1), PIECES);
+}
+
+// Whoever takes them, loses them or is deleted with them takes them from nobody else.
+TEST(Hoard, ClothesFromTheShopAreForEachCharacter) {
+    constexpr u32 FESTIVE_PACKS = 232, PIECES = 6;
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    const auto stored = [&] {
+        std::vector<u32> items;
+        for (const GameThing & thing : one.Has().storage->things)
+            if (thing.def >= GAME_ITEM_SHOP_CLOTHES) items.push_back(thing.id);
+        return items;
+    };
+    servers.account.access = 1;
+    servers.account.features[FESTIVE_PACKS] = 1;
+    servers.Travel(1);
+    const std::vector<u32> clothes = stored();
+    EXPECT_EQ(clothes.size(), PIECES);
+    for (usize i = 0; i < clothes.size(); ++i) {
+        const u32 item = clothes[i], bag = one.Has().bags[i % 2].id;  // there is room in both
+        one.Send(ItemMoveTo{.item = item, .bag = bag, .place = ITEM_ANY_PLACE});
+        one.Send(ItemDrop{.item = item, .quantity = 1});
+        EXPECT_TRUE(one.Has().Find(item)) << "it can be given to nobody";
+    }
+    EXPECT_EQ(stored().size(), 0u);
+    servers.Travel(1);
+    EXPECT_EQ(stored().size(), PIECES);
 }
 
 TEST(Hoard, TitlesCanBeReached) {

@@ -214,11 +214,12 @@ TEST(PeerWorld, IsWhereverOneComesFrom) {
 // A hero's, and what lies in the storage: they keep it from map to map.
 TEST(PeerWorld, ThingsStayAsTheyAreWhoeverHasThem) {
     constexpr u32 HERO = 1;
+    constexpr u8 MARK = 9;
     constexpr u16 UNLOCK = 7;
     PeerGame game;
     GameCharacter kept;
     const auto isHis = [](const GameThing & thing) {
-        return thing.def == GAME_ITEM_SWORD && thing.upgrade == GAME_ITEM_POMMEL && thing.isOwned &&
+        return thing.def == GAME_ITEM_SWORD && thing.upgrade == GAME_ITEM_POMMEL && thing.owner == MARK &&
                thing.unlocks[2] == UNLOCK;
     };
     const auto heroOf = [](Visitor & visitor) { return GamePartyOf(visitor.player)->heroes.at(0).agent; };
@@ -228,7 +229,7 @@ TEST(PeerWorld, ThingsStayAsTheyAreWhoeverHasThem) {
         const auto give = [&] {
             return GameGive(visitor.player, {.def = GAME_ITEM_SWORD,
                                              .upgrade = GAME_ITEM_POMMEL,
-                                             .isOwned = true,
+                                             .owner = MARK,
                                              .unlocks = {0, 0, UNLOCK}})
                 ->id;
         };
