@@ -9,6 +9,7 @@
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
+#include "qv/state/msg/itclipvp.h"
 #include "qv/state/msg/itcliset.h"
 #include "qv/state/msg/itclistorage.h"
 #include "qv/state/msg/itclitool.h"
@@ -409,6 +410,19 @@ TEST(Hoard, WhatIsMadeForMatchesStaysWithWhoHasMadeIt) {
     for (auto & owner : servers.owners) owner->Send(TradeAccept{});
     servers.game->Tick(1000);
     EXPECT_TRUE(one.Has().Find(plate));
+}
+
+TEST(Hoard, WhatIsMadeForMatchesHasWhatIsUnlocked) {
+    constexpr u32 SPEAR = 5, UPGRADE = 5;  // rows
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    const auto made = [&] {
+        one.Send(PvpCreate{.inventory = GAME_INVENTORY, .mode = 1, .item = SPEAR, .unlocks = {1, {UPGRADE}}});
+        return one.Has().Worn(EQUIP_MAIN_HAND)->unlocks[0];
+    };
+    EXPECT_EQ(made(), 0);
+    servers.game->Run([&] { GameUnlock(one.player, UNLOCK_ITEM, UPGRADE); });
+    EXPECT_EQ(made(), UPGRADE);
 }
 
 TEST(Hoard, NothingIsUsedUpForNothing) {
