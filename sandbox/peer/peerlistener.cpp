@@ -147,6 +147,10 @@ void PeerListener::Accept() {
     if (client < 0) return;
     getsockname(client, reinterpret_cast<sockaddr *>(&ours), &ourBytes);
     if (IsStranger(theirs, ours)) {
+        static bool s_isTold = false;
+        if (!std::exchange(s_isTold, true))
+            std::fputs("Another user of this machine wanted to play here: these servers are yours alone.\n",
+                       stderr);
         close(client);
         return;
     }

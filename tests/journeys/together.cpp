@@ -11,6 +11,7 @@
 #include "qv/state/msg/mscli.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/guild/guildrequests.h"
+#include "qv/ui/uiapi.h"
 #include "qv/ui/uievents.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameguild.h"
@@ -177,9 +178,7 @@ static void TakeOver(Player & player) {
     AwaitRanks(player, GUILD_MEMBER, GUILD_LEADER, "together_guild_demoted");
 }
 
-TEST(Journey, AGuildIsHandedOver) {
-    Guest guest(TakeOver);
-    Player player({.guest = &guest});
+static void FoundGuild(Player & player) {
     EnterTown(player, "friend");
     player.Servers().Run([&] {
         PeerGame & game = player.Servers().Game();
@@ -190,6 +189,12 @@ TEST(Journey, AGuildIsHandedOver) {
         });
     });
     player.Until([] { return GuildCliGetPlayerRank() == GUILD_LEADER; });
+}
+
+TEST(Journey, AGuildIsHandedOver) {
+    Guest guest(TakeOver);
+    Player player({.guest = &guest});
+    FoundGuild(player);
     player.Key(GmKeyOf(CONST_KEY_OPEN_GUILD));
     EXPECT_TRUE(GuildCliAsk(GUILD_INVITE_AS_MEMBER, 1, u"tove brannock"));
     AwaitRanks(player, GUILD_LEADER, GUILD_MEMBER, "together_guild_host");
@@ -197,6 +202,24 @@ TEST(Journey, AGuildIsHandedOver) {
     AwaitRanks(player, GUILD_OFFICER, GUILD_LEADER, "together_guild_host_officer");
     AwaitRanks(player, GUILD_MEMBER, GUILD_LEADER, "together_guild_host_member");
     guest.Await(player);
+}
+
+// The list of characters remembers the hall that he was in, and nobody has it any more.
+TEST(Journey, WhoEndsHisGuildInItsHallPlaysOn) {
+    Player player;
+    FoundGuild(player);
+    TravelToGuildHall hall = {};
+    player.Until([&] { return GuildCliGetHallKey(&hall.key); });
+    FrameBroadcast(hall);
+    AwaitMap(player, GAME_HALL_MAP);
+    player.Wait(1000);
+    GuildRequestStart(GUILD_LEAVE, u"");
+    player.Until([] { return !GuildCliGetPlayerRank(); });
+    FrameBroadcast(LeaveAsked{true, true});
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.Click("Play");
+    player.Until([] { return MissionCliGetMapId() == TOWN; });
+    Arrive(player);
 }
 
 static void ExpectToLeadAmongAllies(Player & player, const std::string & picture) {
@@ -210,16 +233,7 @@ static void ExpectToLeadAmongAllies(Player & player, const std::string & picture
 TEST(Journey, AGuildIsAsItWasTheNextEvening) {
     const TestFolder home;
     PlayLife(home, [](Player & player) {
-        EnterTown(player, "friend");
-        player.Servers().Run([&] {
-            PeerGame & game = player.Servers().Game();
-            game.Run([&] {
-                GamePlayer & founder = *game.Find(u"Ilsa Wend");
-                EXPECT_EQ(GameGuildFound(founder, u"Quay Cats", u"CATS"), 0u);
-                EXPECT_EQ(GameGuildSetTabard(founder, {.emblem = 7}), 0u);
-            });
-        });
-        player.Until([] { return GuildCliGetPlayerRank() == GUILD_LEADER; });
+        FoundGuild(player);
         player.Key(GmKeyOf(CONST_KEY_OPEN_GUILD));
         player.Click("Guild/Alliance");
         player.Click("Ash and Cinder (ASH)");  // they have asked

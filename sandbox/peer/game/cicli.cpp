@@ -91,6 +91,7 @@ static void OnLeave(GamePlayer & player) {
     SceneVotes & votes = player.instance->states.Get<SceneVotes>();
     std::erase(votes.skippers, &player);
     if (std::erase(votes.audience, &player)) Count(*player.instance, votes);
+    if (votes.audience.empty()) votes.isRunning = false;
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnSkip>()};

@@ -175,10 +175,7 @@ Known FindMadeUp(Peer & peer, const char16_t * name) {
         if (GameIsSameName(name, first.name) || GameIsSameName(name, first.character)) return first;
     Known known = {.status = FRIEND_ONLINE, .map = TOWN};
     std::u16string found;
-    peer.Game().Run([&] {
-        const GamePlayer * const met = peer.Game().Find(name);
-        found = met && met->isScripted ? met->character->name : GameFindMadeUp(name);
-    });
+    peer.Game().Run([&] { found = GameFindMadeUp(name); });
     if (found.empty()) return known;
     known.account.bytes[0] = MADE_UP;
     for (usize i = 0; i < found.size() && i + 1 < sizeof(NetKey); ++i)

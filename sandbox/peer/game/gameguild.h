@@ -97,6 +97,8 @@ struct GameGuilds {  // of the whole game
 };
 constexpr u32 GAME_FIRST_GUILD = 1;  // the Lamplighters
 constexpr u32 GAME_HALL_MAP = 29;    // each guild has its own district there
+// A character's, in a match or a mission that was begun in a guild's hall: that guild. There he comes back to.
+constexpr char GAME_HALL[] = "hall";
 
 // Who would ally with everybody, and have guests.
 constexpr const char16_t *GAME_STRANGERS = u"Ash and Cinder", *GAME_STRANGER = u"Esk Hanlow";

@@ -3,10 +3,11 @@
 //
 // One match is always there to be watched: two teams fight as long as somebody sees them.
 #pragma once
+#include "qv/state/msg/mscliteam.h"
 #include "sandbox/peer/game/gameworld.h"
 #include <set>
 
-struct TeamTellParty;
+struct GameParty;
 
 struct GameMatch {  // an instance's
     static constexpr Topic TOPIC = TOPIC_MSCLISCORE;
@@ -19,12 +20,16 @@ struct GameMatch {  // an instance's
     std::vector<u8> history[3];               // each SCORE_SAMPLE_SECONDS, for the chart
     u32 sampledMs = 0;                        // last
     std::set<const GameCharacter *> knowEnd;  // they have heard how it has ended, and got what they have won
+    TeamTellParty first = {};                 // who plays it, also when they have given it up,
+    u32 guild = 0;                            // and for whom; 0: for none
+    std::set<const GameCharacter *> cutOff;   // players whose line has broken: they may come back
 };
 void GameMatchBegin(GameInstance & instance, u32 opponents);  // 0: two other teams play, and are watched
 constexpr u32 GAME_WATCHED_DISTRICT = 1000;                   // where these two are
 
 // Whoever fights there. instance: null: those who are always there to be watched.
 TeamTellParty GameDescribeTeam(GameInstance * instance, u32 team);
+std::u16string GameTeamName(const GameParty & party);  // its leader's guild, or he
 
 constexpr u32 TOURNAMENT_PARTY = 4;             // at least
 constexpr u32 TOURNAMENT_WAITS = 60;            // seconds, for who has registered

@@ -64,34 +64,37 @@ void TellLeft(GameInstance & instance, const Mission & mission) {
     instance.SendInside(tell);
 }
 
-std::vector<u32> BeastsIn(GameInstance & instance) {
-    std::vector<u32> beasts;
+u32 CountBeasts(GameInstance & instance) {  // whom a shut gate keeps out is driven out
+    const bool isShut = GameIsGateShut(instance);
+    u32 count = 0;
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (agent.team == GAME_TEAM_BEASTS && !agent.IsDead()) beasts.push_back(id);
-    return beasts;
+        count += agent.team == GAME_TEAM_BEASTS && !agent.IsDead() &&
+                 !(isShut && GameWhere(instance, agent).y > TOWN_WALL_Y);
+    return count;
 }
 
+// Along the dam and through the gate, which is open.
 void ComeIn(GameInstance & instance, u32 count) {
-    constexpr f32 APART = 70;
+    constexpr f32 APART = 70, OUTSIDE = TOWN_WALL_Y + 260;
     constexpr Coord2f ROAD = {0, 700};  // between gate and yard: nobody strays to where the fallen rise
     for (u32 i = 0; i < count; ++i) {
-        const Coord2f at = {APART * (static_cast<f32>(i) - 0.5f * static_cast<f32>(count - 1)),
-                            TOWN_WALL_Y - 220};
-        GameAgent beast = GameBeast(i % 2 ? CLASS_SPIDER : CLASS_WOLF, at, i % 2);
+        const f32 beside = APART * (static_cast<f32>(i) - 0.5f * static_cast<f32>(count - 1));
+        GameAgent beast = GameBeast(i % 2 ? CLASS_SPIDER : CLASS_WOLF, {beside, OUTSIDE}, i % 2);
         beast.home = ROAD;
         beast.returns = false;
-        GameAdd(instance, beast);
+        GameWalkTo(instance, GameAdd(instance, beast), {beside, ROAD.y});
     }
 }
 
 // Also who comes only now has his reward, and is taken back.
 void End(GameInstance & instance, Mission & mission, u32 now) {
-    constexpr u32 STAYS_MS = 12000, EXPERIENCE = 900, BEST = 3;
+    constexpr u32 STAYS_MS = 30000, EXPERIENCE = 900, BEST = 3;  // they gather what lies there
     const u32 outpost = std::ranges::find(GAME_MISSIONS, MAP_BREAKWATER, &GameMissionOf::map)->outpost;
     for (GamePlayer * player : instance.players) {
         if (!GameIsPlayer(*player) || !mission.rewarded.insert(player->character).second) continue;
         GameCompleteMission(*player, outpost, BEST);
-        GameRewardMission(*player, u"The wall stands for another winter.", EXPERIENCE);
+        GameRewardMission(*player, u"The wall stands for another winter. You return in half a minute.",
+                          EXPERIENCE);
         mission.nextMs = now + STAYS_MS;
     }
     if (static_cast<i32>(now - mission.nextMs) < 0) return;
@@ -108,6 +111,7 @@ void GameMissionView(GamePlayer & player) {
     if (player.instance->place.map != MAP_BREAKWATER) return;
     const Mission & mission = player.instance->states.Get<Mission>();
     Tell(player, mission), Say(player, mission);
+    if (GameIsInScene(*player.instance)) GameTell(player, "The others see how it began. A moment.");
 }
 
 void GameMissionTick(GameInstance & instance, u32) {
@@ -120,6 +124,7 @@ void GameMissionTick(GameInstance & instance, u32) {
     if (mission.isOver) return End(instance, mission, now);
     if (!mission.hasBegun && !GameHaveAllCome(instance)) return;
     if (!std::exchange(mission.hasBegun, true)) {
+        if (GameIsGateShut(instance)) GameMoveGate(instance, false);  // somebody could not wait
         ComeIn(instance, FIRST);
         mission.nextMs = now + EACH_MS;
         if (const GameAgent * hero = GameAgentOf(**player)) GamePlayScene(instance, *hero, SCENE);
@@ -130,7 +135,7 @@ void GameMissionTick(GameInstance & instance, u32) {
         instance.SendInside(ObjectiveTellDone{.objective = SHUT_GATE});
         Say(instance, mission);
     }
-    const u32 left = static_cast<u32>(BeastsIn(instance).size());
+    const u32 left = CountBeasts(instance);
     if (!mission.isShut && static_cast<i32>(now - mission.nextMs) >= 0) {
         mission.nextMs = now + EACH_MS;
         if (left < MOST) ComeIn(instance, MORE);

@@ -21,6 +21,7 @@ bool GameIsInScene(GameInstance & instance);
 void GameMissionView(GamePlayer & player);
 void GameMissionTick(GameInstance & instance, u32 ms);
 
-bool GameIsGateShut(GameInstance & instance);  // gdcli.cpp: of a town
+bool GameIsGateShut(GameInstance & instance);             // gdcli.cpp: of a town
+void GameMoveGate(GameInstance & instance, bool isShut);  // and its lever with it
 void GameCompleteMission(GamePlayer & player, u32 map, u32 medal);
 void GameRewardMission(GamePlayer & player, const std::u16string & why, u32 experience);

@@ -325,6 +325,7 @@ struct Companion : GameScripted {
     static constexpr Topic TOPIC = TOPIC_CHCLIMOVE;
 
     u32 nextMs = 0;
+    u32 said = 0, nextLineMs = 0;  // lines
 };
 
 template <class Record>
@@ -351,7 +352,7 @@ void GameCompanionTick(GameInstance & instance) {
     static constexpr const char16_t * LINES[] = {
         u"!Has anybody seen my other boot?", u"!The gate is open. Mind the wolves.",
         u"!The lake is quiet today.", u"$Selling a lantern, hardly used."};
-    constexpr u32 PAUSE_MS = 6000, REACH = 600, TALKS = 4;
+    constexpr u32 PAUSE_MS = 6000, LINE_MS = 300000, REACH = 600;
     if (!GameIsVisited(instance.place.map)) return;
     Companion & companion = instance.states.Get<Companion>();
     const u32 now = GameGetWorld(instance).time;
@@ -363,8 +364,10 @@ void GameCompanionTick(GameInstance & instance) {
                               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, 2));
     GetPeerGame()->Receive(&companion.player,
                            AsMessage(CharMoveTo{.position = SomePoint(instance, REACH, true)}));
-    if (GameRandom(instance, TALKS)) return;
+    // Each of them once: whoever stays for hours reads what others write.
+    if (companion.said == ArrayLength(LINES) || static_cast<i32>(now - companion.nextLineMs) < 0) return;
+    companion.nextLineMs = now + LINE_MS;
     ChatSay say = {};
-    GamePut(say.text, LINES[GameRandom(instance, ArrayLength(LINES))]);
+    GamePut(say.text, LINES[companion.said++]);
     GetPeerGame()->Receive(&companion.player, AsMessage(say));
 }

@@ -3,6 +3,7 @@
 #include "qv/gadget/gdcli.h"
 #include "engine/model/model.h"
 #include "qv/agentview/avthing.h"
+#include "qv/state/msg/chcli.h"
 #include "qv/state/msg/gdcli.h"
 #include "qv/state/msg/itcli.h"
 #include "sandbox/content/maps/files.h"
@@ -38,6 +39,12 @@ static constexpr struct {
 struct TownGate {
     static constexpr Topic TOPIC = TOPIC_GDCLI;
     bool isShut = false;
+    u32 movedMs = 0;  // by its lever, last; 0: never
+    u32 lever = 0;
+};
+struct Puller {  // who goes to the lever
+    static constexpr Topic TOPIC = TOPIC_GDCLI;
+    bool wantsItShut = false;
 };
 
 // How it looks, and whether one walks and shoots through it. playFlags: MODEL_PLAY_...
@@ -91,6 +98,23 @@ static void OnView(GamePlayer & player) {
 
 static void Act(GameInstance & instance, u32 agent, GadgetAct act, u32 value = 0) {
     instance.SendInside(GadgetTellAct{.agent = agent, .act = act, .value = value});
+}
+
+void GameMoveGate(GameInstance & instance, bool isShut) {
+    TownGate & gate = instance.states.Get<TownGate>();
+    gate.movedMs = GameGetWorld(instance).time;
+    Act(instance, gate.lever, isShut ? GADGET_ACT_ACTIVATE : GADGET_ACT_IDLE,
+        isShut ? AV_GADGET_MOVES : AV_GADGET_RETURNS);
+    SetGate(instance, isShut);
+}
+
+// He wants the gate to be other than he sees it, when he sets out for its lever. Of what has only just happened he has not
+// seen anything.
+static void OnUse(GamePlayer & player, const CharUseGadget &) {
+    constexpr u32 NEWS_MS = 1000;
+    const TownGate & gate = player.instance->states.Get<TownGate>();
+    const bool isNews = gate.movedMs && GameGetWorld(*player.instance).time - gate.movedMs < NEWS_MS;
+    player.states.Get<Puller>().wantsItShut = isNews ? gate.isShut : !gate.isShut;
 }
 
 // It opens, and closes by itself.
@@ -165,14 +189,14 @@ static void OnInstance(GameInstance & instance) {
     const Coord2f spawn = GameGetMap(instance.place.map).spawn;
     const auto at = [&](f32 x, f32 y) { return Coord2f{spawn.x + x, spawn.y + y}; };
     Add(instance, GADGET_KIND_CHEST, at(-330, 330)).onUse = find;
-    if (HasGate(instance))
-        Add(instance, GADGET_KIND_LEVER, GATE_LEVER, u"Gate Lever").onUse = [](GamePlayer & player,
-                                                                               GameAgent & self) {
-            const bool isShut = !GameIsGateShut(*player.instance);
-            Act(*player.instance, self.id, isShut ? GADGET_ACT_ACTIVATE : GADGET_ACT_IDLE,
-                isShut ? AV_GADGET_MOVES : AV_GADGET_RETURNS);
-            SetGate(*player.instance, isShut);
+    if (HasGate(instance)) {
+        GameAgent & lever = Add(instance, GADGET_KIND_LEVER, GATE_LEVER, u"Gate Lever");
+        instance.states.Get<TownGate>().lever = lever.id;
+        lever.onUse = [](GamePlayer & player, GameAgent &) {  // two may have wanted the same
+            const bool isShut = player.states.Get<Puller>().wantsItShut;
+            if (isShut != GameIsGateShut(*player.instance)) GameMoveGate(*player.instance, isShut);
         };
+    }
     if (!GameIsWild(instance.place.map)) return;
     Add(instance, GADGET_KIND_GATE, at(-200, 7150)).onUse = open;  // not in sight of the way home
     const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, at(-220, 600)).id;
@@ -239,7 +263,7 @@ static void DoPaint(GamePlayer & player, const std::string & hue) {
                                                  .value = 1});
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnDropOnAgent>()};
+static const GameHandler HANDLERS[] = {GameHandles<OnDropOnAgent>(), GameHandles<OnUse>()};
 static const GameCommand COMMANDS[] = {
     {"dusk", "it gets dark, for as long as you stay", DoDusk},
     {"fireworks", "for half a minute", DoFireworks},

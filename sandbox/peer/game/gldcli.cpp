@@ -209,6 +209,7 @@ static void Remove(GameGuild & guild, u32 id) {
     if (found == guild.members.end()) return;
     const GameGuildMember gone = *found;
     guild.members.erase(found);
+    if (gone.rank >= GUILD_MEMBER && &guild != First()) All().greeted.erase(gone.account);
     if (!gone.isGreeting)
         ForEachOnline(guild, [=](GamePlayer & player) { player.Send(GuildTellMemberGone{.member = id}); });
     ForEachOf(gone.account, [&](GamePlayer & player) {
@@ -311,7 +312,8 @@ static void OnWindows(GamePlayer & player) {  // he may be another one of his ac
 }
 static void OnKeep(GamePlayer & player) {
     GameGuild * const guild = GuildOf(player);
-    if (guild && player.isInside) guild->Find(AccountOf(player))->seen = TimeGetRealTime();
+    GameGuildMember * const member = guild ? guild->Find(AccountOf(player)) : nullptr;
+    if (member && player.isInside && StatusOf(*member) != FRIEND_OFFLINE) member->seen = TimeGetRealTime();
 }
 static void OnLeave(GamePlayer & player) {
     player.isInside = player.states.Get<Presence>().isHere = false;
@@ -335,7 +337,8 @@ static bool IsNameOf(GmNameKind kind, const char16_t * name) {  // in any script
 u32 GameGuildFound(GamePlayer & player, const char16_t * name, const char16_t * tag) {
     const auto hasTag = [=](const GameGuild & one) { return GameIsSameName(one.tag, tag); };
     if (GuildOf(player)) return VENDOR_NOT_FOR_SALE;
-    if (All().Find(name) || std::ranges::any_of(All().all, hasTag)) return VENDOR_NAME_TAKEN;
+    if (All().Find(name)) return VENDOR_NAME_TAKEN;
+    if (std::ranges::any_of(All().all, hasTag)) return VENDOR_TAG_TAKEN;
     if (!IsNameOf(NAME_KIND_GUILD, name) || !IsNameOf(NAME_KIND_TAG, tag)) return VENDOR_BAD_NAME;
     Join(player, All().Found(name, tag), GUILD_LEADER);
     return 0;

@@ -1,6 +1,8 @@
 // Equipment for matches, for the player and his heroes. What is worn of it is told anew after each request.
 #include "qv/item/itclipvp.h"
+#include "qv/state/msg/acctcliunlock.h"
 #include "qv/state/msg/itclipvp.h"
+#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamerefusal.h"
@@ -48,7 +50,8 @@ static void Make(GamePlayer & player, const PvpCreate & ask) {
     const u32 hero = HeroOf(ask.inventory);
     GameThing thing = {.color = ask.dye, .isPvp = true, .pvpItem = static_cast<u16>(ask.item)};
     for (u32 i = 0; i < ask.unlocks.count; ++i)
-        if (ask.unlocks.items[i] < ITEM_PVP_UNLOCKS)
+        if (ask.unlocks.items[i] < ITEM_PVP_UNLOCKS &&
+            GameHasUnlocked(player, UNLOCK_ITEM, ask.unlocks.items[i]))
             thing.unlocks[i] = static_cast<u16>(ask.unlocks.items[i]);
     if (!ask.item) {  // the piece stays, with other upgrades
         GameThing * const worn = GameGetBelongings(player).Worn(ask.slot, hero);

@@ -3,6 +3,7 @@
 #include "base/rtl/time.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/mscli.h"
+#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
@@ -26,7 +27,8 @@ static void OnEnter(GamePlayer & player) {
     if (!files.empty() && !GameIsOutpost(place.map))  // nobody is bitten by what he cannot see yet
         for (u32 kind = 1; kind < CLASSES; ++kind)
             if (const u32 model = GameModelOf(static_cast<GameClass>(kind))) files.push_back(model);
-    const u32 home = GameNumberIn(player.character->blocks, GAME_HOME);
+    const GameBlocks & blocks = player.character->blocks;
+    const u32 home = blocks.contains(GAME_HALL) ? GAME_HALL_MAP : GameNumberIn(blocks, GAME_HOME);
     player.Send(MissionTellInstance{
         .map = place.map,
         .ownMap = player.isObserver && home ? home : place.map,
@@ -62,6 +64,7 @@ static void OnWindows(GamePlayer & player) {
 
 static void OnLeave(GamePlayer & player, const MissionLeave &) {
     GamePartyLeave(player);
+    player.isTravelling = true;  // he does not come back
     if (player.peer) player.peer->EndTickets(*player.character);
 }
 

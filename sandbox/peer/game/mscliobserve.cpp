@@ -194,10 +194,17 @@ static void OnTick(GameInstance & instance, u32) {
     const GameMatch & played = instance.states.Get<GameMatch>();
     if (!played.enough && !played.isOn && GameGetWorld(instance).time - played.endMs >= PAUSE_MS)
         GameMatchBegin(instance, 0);
-    const bool isWaiting = played.endMs && (!played.isOn || GameGetWorld(instance).time < played.startMs);
+    const bool isOver = played.endMs && !played.isOn;
+    const auto hasFought = [](GameScripted & fighter) {
+        const GameAgent * const agent = GameAgentOf(fighter.player);
+        return agent && agent->foughtMs;
+    };
+    const bool isWaiting = played.isOn && GameGetWorld(instance).time < played.startMs &&
+                           std::ranges::none_of(match.fighters, hasFought);  // else one of them needs help
     for (GameScripted & fighter : match.fighters) {  // each has his opponent, and then the next one
         GameAgent * const own = GameAgentOf(fighter.player);
-        if (!own || own->IsDead() || own->order.kind || isWaiting) continue;
+        if (own && isOver) own->order = {};
+        if (!own || own->IsDead() || own->order.kind || isOver || isWaiting) continue;
         if (const u32 foe = FindFoe(instance, own->team)) own->order = {GameOrder::ATTACK, foe};
     }
     follow();

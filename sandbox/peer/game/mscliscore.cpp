@@ -4,7 +4,6 @@
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/msclistatus.h"
-#include "qv/state/msg/mscliteam.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamematch.h"
@@ -15,12 +14,15 @@ constexpr u32 BOXES = 3;
 constexpr GameTeam TEAMS[] = {GAME_TEAM_PLAYERS, GAME_TEAM_BEASTS};
 constexpr u32 MATCH_MS = 180000, WATCHED_MS = 600000, STAYS_MS = 10000;  // when it is over
 
+static u32 OtherThan(u32 team) { return TEAMS[team == TEAMS[0]]; }
 static const CodedChar * Words(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
+// Whom one team has felled, the other one has lost.
 static void TellHistory(GamePlayer & player, u32 team, std::span<const u8> samples) {
+    constexpr u32 FALLEN = 1;
     if (samples.empty()) return;
     for (u32 type = 0; type < CHAR_SCORES_TEAM; ++type) {
-        ScoreTellSamples tell = {.team = team, .type = type};
+        ScoreTellSamples tell = {.team = type == FALLEN ? OtherThan(team) : team, .type = type};
         tell.samples.count = static_cast<u32>(std::min<usize>(samples.size(), SCORE_SAMPLES));
         std::copy_n(samples.begin(), tell.samples.count, tell.samples.items);
         player.Send(tell);
@@ -73,19 +75,22 @@ void GameMatchBegin(GameInstance & instance, u32 opponents) {
              .startMs = now + (opponents ? CARDS_MS : 0),
              .endMs = now + whole,
              .sampledMs = now};
-    for (GamePlayer * player : instance.players)
-        if (player->isInside) TellClock(*player, whole), TellPoints(*player, match);
+    match.first = GameDescribeTeam(&instance, GAME_TEAM_PLAYERS);
+    const auto player =
+        std::ranges::find_if(instance.players, [](GamePlayer * one) { return GameIsPlayer(*one); });
+    const GameGuild * const guild =
+        player == instance.players.end() ? nullptr : GameGuildOf(*GamePartyOf(**player));
+    match.guild = guild ? guild->id : 0;
+    for (GamePlayer * one : instance.players)
+        if (one->isInside) TellClock(*one, whole), TellPoints(*one, match);
     Sample(instance, match);
 }
 
 // All who know how it has ended go where they came from.
 static void GoHome(GameInstance & instance) {
-    constexpr u32 TOWN = 5;
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
-        const u32 home = GameNumberIn(player->character->blocks, GAME_HOME);
         GameParty * const party = GameIsPlayer(*player) ? GamePartyOf(*player) : nullptr;
-        if (party && party->players[0] == player)
-            GamePartyTravel(*party, GameTravelTo(GameIsOutpost(home) ? home : TOWN));
+        if (party && party->players[0] == player) GamePartyTravel(*party, GameTravelTo(0));
         const bool knows = instance.states.Get<GameMatch>().knowEnd.contains(player->character);
         if (player->isInside && knows && player->character->blocks.contains("watches"))
             GameTravel(*player, GameTravelTo(0));
@@ -93,8 +98,7 @@ static void GoHome(GameInstance & instance) {
 }
 
 static std::string ScoreOf(const GameMatch & match, u32 team) {
-    const u32 other = team == GAME_TEAM_PLAYERS ? GAME_TEAM_BEASTS : GAME_TEAM_PLAYERS;
-    return std::to_string(match.points[team]) + " to " + std::to_string(match.points[other]);
+    return std::to_string(match.points[team]) + " to " + std::to_string(match.points[OtherThan(team)]);
 }
 static void ShowEnd(GamePlayer & player, const std::u16string & title, const std::string & subtitle) {
     StatusTellTitle tell = {.isSubtitleLarge = 1, .seconds = 6, .color = 0xFFFFEAB8};
@@ -137,14 +141,19 @@ static void EndMatch(GameInstance & instance) {
     GameMatch & match = instance.states.Get<GameMatch>();
     match.isOn = false;
     const u32 own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_BEASTS];
-    const auto player =
-        std::ranges::find_if(instance.players, [](GamePlayer * one) { return GameIsPlayer(*one); });
-    GameGuild * const guild =
-        player == instance.players.end() ? nullptr : GameGuildOf(*GamePartyOf(**player));
+    GameGuild * const guild = GetPeerGame()->states.Get<GameGuilds>().Find(match.guild);
     if (guild && own != others)
         GameGuildHasFought(*guild, GameDescribeTeam(&instance, GAME_TEAM_BEASTS).name, own > others);
-    for (GamePlayer * one : instance.players) TellEnd(*one);
+    for (GamePlayer * one : instance.players)
+        if (one->isInside) TellClock(*one, 0), TellEnd(*one);
     GameAfter(instance, STAYS_MS, [here = &instance] { GoHome(*here); });
+}
+
+static void Score(GameInstance & instance, GameMatch & match, u32 team, u32 points) {
+    match.points[team] = points;
+    for (GamePlayer * player : instance.players)
+        if (player->isInside) TellPoints(*player, match);
+    if (points == match.enough) EndMatch(instance);
 }
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
@@ -154,20 +163,27 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
         return party && std::ranges::count(party->teamAgents, agent.id);
     };
     if (!match.isOn || agent.team > GAME_TEAM_BEASTS || std::ranges::any_of(instance.players, isPet)) return;
-    const u32 team = agent.team == GAME_TEAM_PLAYERS ? GAME_TEAM_BEASTS : GAME_TEAM_PLAYERS;
-    ++match.points[team];
-    for (GamePlayer * player : instance.players)
-        if (player->isInside) TellPoints(*player, match);
-    if (match.points[team] == match.enough) EndMatch(instance);
+    const u32 team = OtherThan(agent.team);
+    Score(instance, match, team, match.points[team] + 1);
+}
+
+// Those who all go before the end have lost.
+static void OnLeave(GamePlayer & player) {
+    GameMatch & match = player.instance->states.Get<GameMatch>();
+    const auto plays = [](const GamePlayer & one) { return !one.isScripted && !one.isObserver; };
+    if (!match.isOn || !match.enough || !plays(player)) return;
+    if (!player.isTravelling) match.cutOff.insert(player.character);
+    const bool goesOn = std::ranges::any_of(
+        player.instance->players, [&](const GamePlayer * one) { return one != &player && plays(*one); });
+    if (!goesOn && match.cutOff.empty()) Score(*player.instance, match, GAME_TEAM_BEASTS, match.enough);
 }
 
 static void OnWindows(GamePlayer & player) {
     GameInstance & here = *player.instance;
-    const GameMatch & match = here.states.Get<GameMatch>();
+    GameMatch & match = here.states.Get<GameMatch>();
     if (player.isScripted || ConstMissionGet(here.place.map).type != MISSION_TYPE_MATCH) return;
-    TellClock(player, match.isOn          ? match.endMs - GameGetWorld(here).time
-                      : player.isObserver ? WATCHED_MS
-                                          : MATCH_MS);
+    match.cutOff.erase(player.character);
+    TellClock(player, match.isOn ? match.endMs - GameGetWorld(here).time : 0);
     const bool isNextAwaited = player.isObserver && !match.enough && !match.isOn;
     if (isNextAwaited) return TellPoints(player, GameMatch());
     for (const u32 team : TEAMS) TellHistory(player, team, match.history[team]);
@@ -209,4 +225,4 @@ static void DoScores(GamePlayer & player, const std::string & shown) {
 
 static const GameCommand COMMANDS[] = {{"scores", "as of a match; 0: no more", DoScores}};
 const PeerTopic PEER_MSCLISCORE = {
-    .commands = COMMANDS, .onWindows = OnWindows, .onDeath = OnDeath, .onTick = OnTick};
+    .commands = COMMANDS, .onWindows = OnWindows, .onDeath = OnDeath, .onLeave = OnLeave, .onTick = OnTick};

@@ -335,6 +335,7 @@ void GamePartyLeave(GamePlayer & player) {
     if (party && party->players.size() > 1) Move(player, NewParty(*player.instance, player));
 }
 void GamePartyJoin(const GameParty & from, GameParty & to) {
+    EndInvite(*to.instance, to.id, from.id);  // also who has found them otherwise
     const std::vector<GamePlayer *> movers = from.players;
     for (GamePlayer * player : movers) Move(*player, to);
 }
@@ -512,7 +513,8 @@ static bool IsBack(const GamePlayer & player) {  // also who has watched a match
     const bool isFromMatch =
         player.cameFrom < MISSIONS && ConstMissionGet(player.cameFrom).type == MISSION_TYPE_MATCH;
     return player.cameFrom == map ||
-           (isFromMatch && GameNumberIn(player.character->blocks, GAME_HOME) == map);
+           (isFromMatch &&
+            (map == GAME_HALL_MAP || GameNumberIn(player.character->blocks, GAME_HOME) == map));
 }
 static GameParty & PartyFor(GamePlayer & player) {
     auto & blocks = player.character->blocks;
@@ -627,6 +629,8 @@ static AskTravel TogetherTo(const std::vector<GamePlayer *> & players, AskTravel
     target.territory = static_cast<u32>(place.territory);
     target.district = place.district;
     target.language = place.language;
+    if (place.map == GAME_HALL_MAP)
+        target.key = GetPeerGame()->states.Get<GameGuilds>().Find(place.district)->hall;
     return target;
 }
 
@@ -698,6 +702,10 @@ static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
     if (!LedBy(player)) return;
     for (GamePlayer * other : player.instance->players)  // who nobody plays has the same name in each town
         if (GameIsSameName(ask.name, other->character->name)) return Invite(player, *other);
+    for (u32 kind = 0; kind < ArrayLength(HENCHMEN); ++kind)
+        if (const u32 agent = FindOnOffer(*player.instance, kind);
+            agent && GameIsSameName(ask.name, HENCHMEN[kind].name))
+            return AddHenchman(player, kind, agent);
     GameRefuse(player, u"Nobody here has this name.");
 }
 static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & ask) {

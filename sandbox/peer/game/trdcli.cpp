@@ -105,6 +105,7 @@ void Offer(GamePlayer & self) {
 }
 void OfferMore(GamePlayer & self) {
     Deal & deal = Of(self);
+    if (deal.isAccepted && Of(*deal.partner).isAccepted) return;
     deal.hasChanged = true;
     deal.isSubmitted = deal.isAccepted = Of(*deal.partner).isAccepted = false;
     deal.partner->Send(TradeTellChanges{});

@@ -154,22 +154,27 @@ u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character
     const bool isNew = !character.place.map;
     const i32 wanted = static_cast<i32>(target.territory);
     *place = isNew ? GamePlace{START_MAP, static_cast<i32>(account.territory), 1, 0} : character.place;
-    const bool isHall = !(target.key == NetKey{});
-    const u32 guild = isHall ? GameGuildFindHall(m_game, target.key) : 0,
-              map = isHall ? GAME_HALL_MAP : target.map;
-    if (isHall ? !guild : map == GAME_HALL_MAP)
-        return NET_NO_HALL;  // no way leads there but by a guild's key
+    // Into a hall leads its guild's key, and the way back from what was begun there.
+    const bool hasKey = !(target.key == NetKey{}),
+               isBack = !hasKey && (!target.map || target.map == GAME_HALL_MAP);
+    const u32 last = isBack ? GameNumberIn(character.blocks, GAME_HALL) : 0,
+              hall = hasKey                                       ? GameGuildFindHall(m_game, target.key)
+                     : m_game.states.Get<GameGuilds>().Find(last) ? last
+                                                                  : 0,
+              map = hall ? GAME_HALL_MAP : target.map;
+    if (!hall && (hasKey || map == GAME_HALL_MAP)) return NET_NO_HALL;
     if (map >= MISSIONS) return NET_NO_PLACE;
     if (map)
         place->map = map;
     else if (!HasGround(place->map) || IsOfType(place->map, MISSION_TYPE_GUILD_HALL) ||
-             GameIsOfOneParty(place->map))
-        place->map = character.blocks.contains(GAME_HOME) ? GameNumberIn(character.blocks, GAME_HOME)
-                                                          : START_MAP;  // back to where he came from
+             GameIsOfOneParty(place->map)) {  // back to where he came from
+        const u32 home = GameNumberIn(character.blocks, GAME_HOME);
+        place->map = home && !GameIsOfOneParty(home) ? home : START_MAP;  // former servers kept missions, too
+    }
     if (!HasGround(place->map)) return NET_NO_PLACE;
     if (wanted != TERRITORY_UNCHANGED && !GmTerritoryMatch(static_cast<i32>(account.territory), wanted))
         return NET_WRONG_TERRITORY;
-    if (wanted == TERRITORY_UNCHANGED)
+    if (wanted == TERRITORY_UNCHANGED || hall)
         FindDistrict(account, character, place);
     else
         place->territory = wanted;
@@ -177,7 +182,7 @@ u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character
     if (place->territory != TERRITORY_INTERNATIONAL)
         place->language =
             GmDistrictLanguage(place->territory, std::min(place->language, DISTRICT_LANGUAGES - 1));
-    place->district = isHall                         ? guild
+    place->district = hall                           ? hall
                       : target.district              ? target.district
                       : GameIsOfOneParty(place->map) ? FreeDistrict(place->map)
                                                      : 1;
@@ -431,6 +436,10 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
     if (player.cameFrom && player.cameFrom < MISSIONS &&
         !IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL) && !GameIsOfOneParty(player.cameFrom))
         player.character->blocks[GAME_HOME] = std::to_string(player.cameFrom);
+    if (!GameIsOfOneParty(ticket->place.map))
+        player.character->blocks.erase(GAME_HALL);
+    else if (IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL))
+        player.character->blocks[GAME_HALL] = std::to_string(player.character->place.district);
     ticket->character->place = ticket->place;
     if (!IsForAll(ticket->place.map) && !player.isObserver)
         player.character->blocks[DISTRICT] =

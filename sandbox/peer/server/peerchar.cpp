@@ -46,6 +46,7 @@ u32 PeerCheckName(Peer & peer, char16_t * name) {
         return NET_NAME_REFUSED;
     for (const char16_t * reserved : RESERVED)
         if (!StrCmpI(name, reserved)) return NET_NAME_RESERVED;
+    if (PeerAccount * const owner = peer.Accounts().FindOwner(name)) PeerBury(peer, *owner);
     bool isTaken = peer.Accounts().FindOwner(name) != nullptr;
     peer.Game().Run([&] { isTaken |= !GameFindMadeUp(name).empty(); });
     return isTaken ? NET_NAME_TAKEN : NET_SUCCESS;
@@ -58,7 +59,8 @@ static void OnRename(LoginSession & session, const AskRenameCharacter & ask) {
         PeerCharacter * character = session.account->Find(ask.oldName);
         u32 & paid = session.account->features[PAID_RENAMES];
         StrCopy(name, ask.newName, ArrayLength(name));
-        if (!character || (ask.isPaid ? !paid : !character->restriction)) return NET_NAME_REFUSED;
+        if (!character || character->deletion || (ask.isPaid ? !paid : !character->restriction))
+            return NET_NAME_REFUSED;
         if (const u32 fault = PeerCheckName(session.peer, name)) return fault;
         paid -= ask.isPaid;
         character->name = name;

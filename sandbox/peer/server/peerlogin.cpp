@@ -93,18 +93,19 @@ static void Accept(LoginSession & session, PeerAccount & account) {
     session.Send(Describe(session, NET_SUCCESS));
 }
 
-// A deleted character is gone with the next login.
-static void Begin(LoginSession & session, PeerAccount & account) {
-    if (const u32 refused = std::exchange(session.refusal, 0)) return Refuse(session, refused);
-    const auto isGone = [&](const PeerCharacter & one) {
-        return one.deletion && !session.peer.IsPlaying(one);
-    };
+void PeerBury(Peer & peer, PeerAccount & account) {
+    const auto isGone = [&](const PeerCharacter & one) { return one.deletion && !peer.IsPlaying(one); };
     for (PeerCharacter & character : account.characters)
-        if (isGone(character)) session.peer.EndTickets(character);
-    session.peer.ForEachLogin(account, [&](LoginSession & other) {  // elsewhere he may be chosen still
-        if (other.character && isGone(*other.character)) other.character = nullptr;
+        if (isGone(character)) peer.EndTickets(character);
+    peer.ForEachLogin(account, [&](LoginSession & login) {  // there he may be chosen still
+        if (login.character && isGone(*login.character)) login.character = nullptr;
     });
     account.characters.remove_if(isGone);
+}
+
+static void Begin(LoginSession & session, PeerAccount & account) {
+    if (const u32 refused = std::exchange(session.refusal, 0)) return Refuse(session, refused);
+    PeerBury(session.peer, account);
     GameSettleFeatures(account);
     session.token = session.peer.AddSession(account);
     Accept(session, account);

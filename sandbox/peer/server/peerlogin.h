@@ -48,6 +48,8 @@ struct LoginSession {
 };
 
 void PeerTellCharacter(LoginSession & session, const PeerCharacter & character);
+// Deleted characters are gone with the next login, or as soon as somebody wants their name; not while they are played.
+void PeerBury(Peer & peer, PeerAccount & account);
 // Whether somebody may be called so; a NetResult. The name gets its capitals.
 u32 PeerCheckName(Peer & peer, char16_t * name);
 

@@ -54,6 +54,7 @@ static void OnParty(const TeamTellParty & message) {
               message.tabard};
     if (std::ranges::find(state.teams, message.team) == state.teams.end())
         state.teams.push_back(message.team);
+    FrameBroadcast(TeamPartyChanged{message.party});
 }
 
 static void OnGone(const TeamTellGone & message) {

@@ -15,3 +15,9 @@ u32 MissionCliGetPartyRating(u32 party);
 i32 MissionCliGetPartyKind(u32 party);       // the Territory that it comes from
 u32 MissionCliGetPartyTeamColor(u32 party);  // 1 to 7; 0: none
 const GuildTabard * MissionCliGetPartyTabard(u32 party);
+
+// --- Events
+
+struct TeamPartyChanged {
+    u32 party;
+};

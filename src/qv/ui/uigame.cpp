@@ -555,7 +555,7 @@ void CGame::OnTravelFailed(const TravelFailed & failed) {
         return;
     }
     if (!isInWorld && m_target.isRemembered &&
-        (failed.code == NET_NO_PLACE || failed.code == NET_NOT_ALLOWED))
+        (failed.code == NET_NO_PLACE || failed.code == NET_NOT_ALLOWED || failed.code == NET_NO_HALL))
         return Travel(Target::ToMap(0), 0);
     UiErrorShowTravel(Id(), CHILD_TRAVEL_ERROR, failed);
 }

@@ -6,6 +6,7 @@
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/chcliskill.h"
 #include "qv/state/msg/itcli.h"
+#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamehero.h"
@@ -271,9 +272,31 @@ TEST(PeerFights, EnergyIsSeenToFallAndReturn) {
     EXPECT_FLOAT_EQ(visitor.energy, visitor.Own().energy);
 }
 
+static GameAgent & LeverIn(GameInstance & here) {
+    constexpr u32 LEVER = 3;
+    auto & agents = GameGetWorld(here).agents;
+    return std::ranges::find_if(agents,
+                                [](const auto & each) {
+                                    return each.second.def == GAME_GADGET && each.second.ownerData == LEVER;
+                                })
+        ->second;
+}
+static void PullLever(Visitor & visitor, f32 from = 0) {
+    const GameAgent & lever = LeverIn(*visitor.player.instance);
+    GameJump(*visitor.player.instance, visitor.Own(), {lever.home.x, lever.home.y - from});
+    visitor.Send(CharUseGadget{.agent = lever.id});
+}
+static std::vector<u32> BeastsBehindTheWall(GameInstance & here) {
+    std::vector<u32> beasts;
+    for (const auto & [id, agent] : GameGetWorld(here).agents)
+        if (agent.team == GAME_TEAM_BEASTS && GameWhere(here, agent).y > TOWN_WALL_Y) beasts.push_back(id);
+    return beasts;
+}
+constexpr u32 BREAKWATER = 64;
+
 // Beasts come in as long as the gate is open.
 TEST(PeerFights, BreakwaterIsSafeBehindAShutGate) {
-    constexpr u32 BREAKWATER = 64, LEVER = 3, MORE_MS = 26000;
+    constexpr u32 MORE_MS = 26000;
     using Aims = std::set<u32>;
     PeerGame game;
     game.areBeastsCalm = true;
@@ -287,7 +310,10 @@ TEST(PeerFights, BreakwaterIsSafeBehindAShutGate) {
         Pass(game, 1000);
         return beasts.size();
     };
-    Pass(game, 1000);
+    Pass(game, 100);
+    EXPECT_EQ(BeastsBehindTheWall(here).size(), 4u);
+    Pass(game, 6000);
+    EXPECT_TRUE(BeastsBehindTheWall(here).empty()) << "they have come in";
     const Coord2f start = GameGetSpawn(BREAKWATER, 22).point;
     for (const auto & [id, agent] : GameGetWorld(here).agents)  // they stroll, and see far
         if (agent.team == GAME_TEAM_BEASTS)
@@ -296,18 +322,35 @@ TEST(PeerFights, BreakwaterIsSafeBehindAShutGate) {
     EXPECT_EQ(driveOut(), 4u);
     EXPECT_EQ(visitor.aims, Aims{});
     Pass(game, MORE_MS);
-    for (const auto & [id, agent] : GameGetWorld(here).agents)
-        if (agent.def == GAME_GADGET && agent.ownerData == LEVER) {
-            GameJump(here, visitor.Own(), {agent.home.x, agent.home.y});
-            visitor.Send(CharUseGadget{.agent = id});
-            break;
-        }
+    PullLever(visitor);
     Pass(game, 2000);
     EXPECT_EQ(visitor.aims, Aims{1});
     EXPECT_EQ(driveOut(), 2u);
     EXPECT_EQ(visitor.aims, (Aims{1, 2}));
     Pass(game, MORE_MS);
     EXPECT_EQ(driveOut(), 0u);
+}
+
+TEST(PeerFights, TwoWhoShutTheGateShutItOnce) {
+    constexpr u32 FILM_MS = 13000;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor near(game, u"Maren Tal", BREAKWATER), far(game, u"Oda Fen", BREAKWATER);
+    GameInstance & here = *near.player.instance;
+    Pass(game, 100);
+    const std::vector<u32> outside = BeastsBehindTheWall(here);
+    Pass(game, FILM_MS);
+    PullLever(near), PullLever(far, 500);
+    Pass(game, 200);
+    EXPECT_TRUE(GameIsGateShut(here));
+    for (const u32 beast : outside) GameJump(here, *GameFindAgent(here, beast), {0, TOWN_WALL_Y + 400});
+    Pass(game, 100);
+    EXPECT_EQ(near.aims, (std::set<u32>{1, 2})) << "whom it keeps out is driven out";
+    Pass(game, 4000);
+    EXPECT_TRUE(GameIsGateShut(here)) << "both wanted the same";
+    PullLever(far);
+    Pass(game, 200);
+    EXPECT_FALSE(GameIsGateShut(here)) << "now he has seen it shut";
 }
 
 // --- skills

@@ -238,8 +238,19 @@ TEST_F(PeerGuilds, MayAllHaveBeenDisbanded) {
     }
     EXPECT_EQ(Found(*leader, u"<b>Cats"), u32{VENDOR_BAD_NAME});
     EXPECT_EQ(Found(*leader, u"Quay Cats"), 0u);
-    EXPECT_EQ(Found(*other, u"Quarry Folk"), u32{VENDOR_NAME_TAKEN}) << "its tag would pass for theirs";
+    EXPECT_EQ(Found(*other, u"Quarry Folk"), u32{VENDOR_TAG_TAKEN});
     BuyCape(*leader);
+}
+
+TEST_F(PeerGuilds, InviteAgainWhoHasGivenUpHisOwn) {
+    auto founder = Come("friend");
+    EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
+    EXPECT_NE(founder->Answer(GUILD_INVITE_MEMBER), 0u);
+    EXPECT_EQ(founder->Ask(GuildAskLeave{}), 0u);
+    founder.reset();
+    founder = Come("friend");
+    EXPECT_EQ(founder->Answer(GUILD_INVITE_MEMBER), 0u);
+    EXPECT_EQ(founder->own.guild, GAME_FIRST_GUILD);
 }
 
 TEST_F(PeerGuilds, FallNoLowerThanLast) {
@@ -294,6 +305,12 @@ TEST(PeerGuildsOnline, SeeWhoHides) {
     EXPECT_EQ(status(), u32{FRIEND_ONLINE});
     EXPECT_EQ(login.Done(AskFriendStatus{.status = FRIEND_OFFLINE}), 0u);
     EXPECT_EQ(status(), u32{FRIEND_OFFLINE});
+    peer.Run([&] {
+        GameGuild & guild = peer.Game().states.Get<GameGuilds>().all.front();
+        const u64 seen = guild.Find("friend@sandbox.invalid")->seen;
+        peer.Game().Keep();
+        EXPECT_EQ(guild.Find("friend@sandbox.invalid")->seen, seen) << "else the time gives him away";
+    });
     EXPECT_EQ(login.Done(AskFriendStatus{.status = FRIEND_ONLINE}), 0u);
     const auto leave = [&] {
         peer.Run([&] { peer.Game().Leave(&hider->player); });

@@ -10,6 +10,7 @@
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
+#include "qv/state/msg/itclipvp.h"
 #include "qv/state/msg/itcliset.h"
 #include "qv/state/msg/itclistorage.h"
 #include "qv/state/msg/itclitool.h"
@@ -531,6 +532,19 @@ TEST(Hoard, AThingIsWhatItIsMadeOf) {
         if (modifier.kind == GAME_MODIFIER_ARMOUR) armour = modifier.value, ++lines;
     EXPECT_EQ(lines, 1u);
     EXPECT_GT(armour, GameThingModifiers(GAME_ITEM_JERKIN)[0].value);
+}
+
+TEST(Hoard, WhatIsMadeForMatchesHasWhatIsUnlocked) {
+    constexpr u32 SPEAR = 5, UPGRADE = 5;  // rows
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    const auto made = [&] {
+        one.Send(PvpCreate{.inventory = GAME_INVENTORY, .mode = 1, .item = SPEAR, .unlocks = {1, {UPGRADE}}});
+        return one.Has().Worn(EQUIP_MAIN_HAND)->unlocks[0];
+    };
+    EXPECT_EQ(made(), 0);
+    servers.game->Run([&] { GameUnlock(one.player, UNLOCK_ITEM, UPGRADE); });
+    EXPECT_EQ(made(), UPGRADE);
 }
 
 TEST(Hoard, NothingIsUsedUpForNothing) {

@@ -6,6 +6,7 @@
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamemission.h"
 
 template <u32 N>
 static void Put(char16_t (&dest)[N], const char16_t * text) {
@@ -180,6 +181,37 @@ TEST_F(PeerLogin, NobodyTravelsAsWhoIsGone) {
     EXPECT_EQ(there.Done(remove), NET_SUCCESS);
     there.Login("player");
     EXPECT_EQ(here.Ask<TellTravel>(AskTravel{.map = 5, .territory = 2}).result, NET_NAME_REFUSED);
+}
+
+TEST_F(PeerLogin, WhoIsGoneLeavesHisName) {
+    Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    caller.Login("player");
+    AskDeleteCharacter remove = {};
+    AskRenameCharacter rename = {.isPaid = 1};
+    for (char16_t(*name)[CHARACTER_NAME_CHARS] : {&remove.name, &rename.newName}) Put(*name, u"Hedda Quill");
+    Put(rename.oldName, u"Josk Tarrow");
+    EXPECT_EQ(caller.Done(rename), NET_NAME_TAKEN);
+    EXPECT_EQ(caller.Done(remove), NET_SUCCESS);
+    EXPECT_EQ(caller.Done(rename), NET_SUCCESS);
+}
+
+TEST_F(PeerLogin, WhoFightsFromAHallComesBackIntoIt) {
+    constexpr u32 TOWN = 5, MATCH = 7;
+    Caller login(*m_peer, MSG_PROTOCOL_LOGIN);
+    login.Login("player");
+    AskTravel hall = GameTravelTo(0);
+    m_peer->Run([&] { hall.key = m_peer->Game().states.Get<GameGuilds>().all.front().hall; });
+    const auto go = [&](const AskTravel & there) {  // gives the map
+        const auto travel = login.Ask<TellTravel>(there);
+        EXPECT_EQ(travel.result, NET_SUCCESS);
+        Caller game(*m_peer, MSG_PROTOCOL_GAME);
+        game.Send(GameEnter{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
+        return game.Hear<MissionTellInstance>().map;
+    };
+    go(hall), go(GameTravelTo(MATCH));
+    EXPECT_EQ(go(GameTravelTo(0)), GAME_HALL_MAP);
+    go(GameTravelTo(TOWN)), go(GameTravelTo(MATCH));
+    EXPECT_EQ(go(GameTravelTo(0)), TOWN);
 }
 
 TEST_F(PeerLogin, WhomOneMeetsOneCanBefriendOrIgnore) {
@@ -412,6 +444,7 @@ TEST_F(PeerLogin, AMissionBelongsToWhoGoesThere) {
         EXPECT_EQ(m_peer->FindPlace(account, character, there, &others), NET_SUCCESS);
         EXPECT_NE(own.district, others.district);
 
+        bool isInScene = false;
         const auto visit = [&] {  // gives how many beasts he has met; then he fells one
             GamePlayer player;
             player.account = &account, player.character = &character, player.peer = m_peer.get();
@@ -419,6 +452,7 @@ TEST_F(PeerLogin, AMissionBelongsToWhoGoesThere) {
             game.Enter(&player, own);
             game.Show(&player);
             for (u32 ms = 0; ms < 2000; ms += 50) game.Tick(50);
+            isInScene = GameIsInScene(*player.instance);
             std::vector<u32> beasts;
             for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
                 if (agent.team == GAME_TEAM_BEASTS && !agent.IsDead()) beasts.push_back(id);
@@ -427,7 +461,9 @@ TEST_F(PeerLogin, AMissionBelongsToWhoGoesThere) {
             return beasts.size();
         };
         const usize beasts = visit();
+        EXPECT_TRUE(isInScene);
         EXPECT_EQ(visit(), beasts - 1) << "it has not begun anew";
+        EXPECT_FALSE(isInScene) << "nobody has seen it to its end: it holds nobody up";
         m_peer->EndTickets(character);
         game.Tick(50);
         EXPECT_TRUE(game.Instances().empty()) << "he has taken leave";

@@ -1,4 +1,7 @@
 // Matches, tournaments and missions, as they are seen by who comes in the middle, watches, or was away for a moment.
+#include "base/os/system/exetime.h"
+#include "base/rtl/time.h"
+#include "host/system/clock.h"
 #include "mate.h"
 #include "qv/char/chclistat.h"
 #include "sandbox/content/maps/files.h"
@@ -20,10 +23,10 @@ static void Fell(PeerGame & game, const Mate & by) {
         GameKill(*by.player.instance, opponent);
     });
 }
-static std::vector<u8> Chart(Mate & mate) {  // of those who play
+static std::vector<u8> Chart(Mate & mate, u32 type = 0) {  // of those who play
     std::vector<u8> chart;
     for (const ScoreTellSamples & tell : mate.Heard<ScoreTellSamples>())
-        if (tell.team == GAME_TEAM_PLAYERS && !tell.type)
+        if (tell.team == GAME_TEAM_PLAYERS && tell.type == type)
             chart.insert(chart.end(), tell.samples.begin(), tell.samples.end());
     return chart;
 }
@@ -44,6 +47,7 @@ TEST(PeerMatches, AreTheSameForWhoeverWatches) {
     EXPECT_EQ(second->Heard<PartyTellBegin>().size(), parties);
     EXPECT_GT(Chart(*first).back(), 0);
     EXPECT_EQ(Chart(*first), Chart(*second));
+    EXPECT_EQ(Chart(*first, 1).back(), 0) << "they have lost nobody";
 
     player->Leave();  // his line breaks for a moment
     player->Enter(ARENA, ARENA);
@@ -83,10 +87,67 @@ TEST(PeerMatches, RewardAlsoWhoWasAwayWhenTheyWereWon) {
     member->Enter(ARENA, ARENA);
     member->Show();
     EXPECT_EQ(gained(*member), won) << "once";
+    for (Mate * one : {leader.get(), member.get()}) EXPECT_EQ(one->Heard<ScoreTellTimer>().back().ms, 0u);
     const GameGuild & guild = game.states.Get<GameGuilds>().all.front();
     EXPECT_EQ(guild.wins, before.wins + 1);
     EXPECT_GT(guild.rating, before.rating);
     EXPECT_LT(guild.place, before.place);
+}
+
+TEST(PeerMatches, AreLostByWhoGivesThemUp) {
+    PeerGame game;
+    const auto player = Come(game, {.name = u"Maren Tal"}, ARENA),
+               watcher = Come(game, Watcher(u"Oda Fen"), ARENA);
+    Pass(game, 500);
+    const u32 rating = game.states.Get<GameGuilds>().all.front().rating;
+    Fell(game, *player);
+    player->Send(MissionLeave{});
+    player->Leave();
+    ASSERT_EQ(watcher->Heard<StatusTellTitle>().size(), 1u);
+    EXPECT_NE(std::u16string(watcher->Heard<StatusTellTitle>()[0].title).find(u"Won by Wardens of the Reed"),
+              std::u16string::npos);
+    EXPECT_LT(game.states.Get<GameGuilds>().all.front().rating, rating);
+}
+
+TEST(PeerMatches, OpponentsStandByEachOther) {
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, ARENA),
+               member = Come(game, {.name = u"Oda Fen"}, ARENA);
+    member->Join(*leader);
+    Pass(game, 500);
+    GameInstance & here = *leader->player.instance;
+    const auto busy = [&] {
+        return std::ranges::count_if(here.players, [](GamePlayer * one) {
+            return one->team == GAME_TEAM_BEASTS && GameAgentOf(*one)->order.kind;
+        });
+    };
+    EXPECT_EQ(busy(), 0) << "the cards of both teams are seen";
+    game.Run([&] { GameHurt(here, Opponent(*leader), 0.1f, leader->player.agent); });
+    Pass(game, 100);
+    EXPECT_EQ(busy(), 2);
+    while (here.states.Get<GameMatch>().isOn) Fell(game, *leader);
+    Pass(game, 100);
+    EXPECT_EQ(busy(), 0) << "it is over";
+}
+
+TEST(PeerMatches, AFeastHasItsHour) {
+    constexpr u64 HOUR = 3600, SOME_DAY = 9000 * 24 * HOUR;
+    static u64 s_hour;
+    static constexpr ExeTimeSource CLOCK = {HostClockMs,
+                                            [] { return TimeSecondsToRealTime(SOME_DAY + s_hour * HOUR); },
+                                            HostCounter, HOST_COUNTER_FREQUENCY};
+    ExeTimeSetSource(&CLOCK);
+    const auto at = [](u64 hour) {
+        s_hour = hour;
+        PeerGame game;
+        return Come(game, {.name = u"Maren Tal"}, TIDETURN)->Heard<TournTell>().back().tournament;
+    };
+    const Tournament noon = at(12), evening = at(21);
+    EXPECT_EQ(at(13).startTime, noon.startTime);
+    EXPECT_EQ(evening.startTime, noon.startTime);
+    EXPECT_EQ(evening.period, u32{TOURNAMENT_PLAYS});
+    EXPECT_GT(at(23).startTime, noon.startTime);
+    ExeTimeSetSource(nullptr);
 }
 
 TEST(PeerMatches, TournamentsAreToldToWhoJoinsInThatMinute) {
@@ -100,6 +161,9 @@ TEST(PeerMatches, TournamentsAreToldToWhoJoinsInThatMinute) {
     leader->Send(PartyLock{});
     leader->Send(PartyStartBattle{.battle = SIGNS_UP});
     EXPECT_TRUE(takesPart(*leader));
+    leader->Send(TournAskParties{.tournament = 2, .instance = 1});
+    EXPECT_EQ(std::u16string_view(leader->Heard<TournTellParty>().at(0).name), u"Lamplighters")
+        << "his guild";
     leader->Send(PartyKickHenchman{.agent = henchmen[0]});
     late->Join(*leader);
     EXPECT_TRUE(takesPart(*late));
@@ -123,7 +187,9 @@ TEST(PeerMatches, AMissionBeginsWithoutWhoLoadsTooLong) {
                member = Come(game, {.name = u"Oda Fen"}, MAP_BREAKWATER);
     Mate slow(game, {.name = u"Josk Tarrow"}, MAP_BREAKWATER);
     for (Mate * one : {member.get(), &slow}) one->Join(*leader);
+    game.Run([&] { GameMoveGate(*leader->player.instance, true); });
     Pass(game, PATIENCE_MS + 1000);
+    EXPECT_FALSE(GameIsGateShut(*leader->player.instance)) << "they come in by it, whoever could not wait";
     EXPECT_TRUE(leader->Reads(u"Shut the sea gate")) << "nobody opens the quest log while beasts are near";
     leader->Send(SceneSkip{});
     EXPECT_TRUE(leader->Heard<SceneTellStop>().empty());

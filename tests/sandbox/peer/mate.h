@@ -8,6 +8,7 @@
 #include "qv/state/msg/mscli.h"
 #include "qv/state/msg/mscliobserve.h"
 #include "qv/state/msg/mscliscore.h"
+#include "qv/state/msg/msclistatus.h"
 #include "qv/state/msg/mscliteam.h"
 #include "qv/state/msg/msclitourn.h"
 #include "qv/state/msg/pycli.h"
@@ -26,8 +27,9 @@ public:
                 MakeTable<PartyTellBegin, PartyTellPlayer, PartyTellNotFormed, PartyTellInvite, PartyTellEnd,
                           PartyTellState, PartyTellListing, PartyTellOwnListing, PartyTellListingAsks,
                           MapTellFlag, AttribTellAll, MissionTellTravel, CharTellClass, CharUpdate,
-                          ChatTellNamed, ChatTellNotice, TeamTellParty, ScoreTellSamples, ObserveTellGame,
-                          TournTell, ObjectiveTell, SceneTellStop>();
+                          ChatTellNamed, ChatTellNotice, TeamTellParty, ScoreTellSamples, ScoreTellTimer,
+                          StatusTellTitle, ObserveTellGame, TournTell, TournTellParty, ObjectiveTell,
+                          SceneTellStop>();
             PeerMessage message;
             if (PeerDecode(TABLE, wire, &message) > 0) m_heard.push_back(message);
         };

@@ -245,6 +245,21 @@ TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
         invite(*mate, u"Wren Hallow");
         EXPECT_EQ(mate->Mates().size(), 2u) << "each town has its own";
     }
+    invite(*leader, u"kestrin");
+    EXPECT_EQ(leader->Party().henchmen.size(), 1u);
+}
+
+TEST(PeerParties, EndTheirInvitationsHoweverTheyMeet) {
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
+               guest = Come(game, {.name = u"Oda Fen"}, TOWN);
+    guest->Send(PartyInviteAgent{.agent = GameHenchmenOnOffer(*guest->player.instance)[0]});
+    leader->Send(PartyPostListing{.category = 1});
+    guest->Send(PartyPostListing{.category = 1, .asks = leader->Party().id});
+    leader->Send(PartyInvitePlayer{.player = guest->player.number});
+    leader->Send(PartySearchAsk{.listing = guest->Party().id});
+    EXPECT_EQ(guest->Mates().size(), 2u);
+    EXPECT_TRUE(guest->Heard<PartyTellInvite>().back().isGone);
 }
 
 // Who asks whom stays known whatever else happens, and a listing is its party's, not that of who has left it.

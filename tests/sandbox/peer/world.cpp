@@ -388,6 +388,23 @@ TEST(PeerWorld, NobodyPaysForWhatHeHasNotSeen) {
     EXPECT_TRUE(hasSword()) << "the trade is called off";
 }
 
+TEST(PeerWorld, WhoHasAcceptedChangesNothingAnyMore) {
+    constexpr u32 OFFERS_MS = 2500, BEFORE_HE_CHANGES_MS = 700, LONG_MS = 1600;
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 5);
+    Pass(game, 100);
+    visitor.Say(u"/trade");
+    Pass(game, OFFERS_MS);
+    const auto changes = Hear<TradeTellChanges>(game, visitor, [&] {
+        visitor.Send(TradeSubmit{});
+        Pass(game, BEFORE_HE_CHANGES_MS);
+        visitor.Send(TradeAccept{});
+        Pass(game, LONG_MS);
+    });
+    EXPECT_TRUE(changes.empty());
+    EXPECT_GT(GameGetBelongings(visitor.player).gold, 1250u) << "it was done";
+}
+
 TEST(PeerWorld, ATradeNeedsNoMoreRoomThanItTakes) {
     PeerGame game;
     Visitor one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5);
@@ -556,6 +573,15 @@ TEST(PeerWorld, WhoWaitsForSomethingSaysForWhat) {
     EXPECT_NE(task.find(u"Bram Oddly"), task.npos) << "whom a newcomer is to find";
     const std::u16string usual = says([&] { visitor.Send(DialogAnswer{.answer = 1}); });
     EXPECT_NE(usual.find(u"This water"), usual.npos) << "when he asks for something else";
+}
+
+TEST(PeerWorld, NobodyTalksForEver) {
+    constexpr u32 LONG_MS = 600000;
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 5);
+    const auto lines = Hear<ChatTellPlayer>(game, visitor, [&] { Pass(game, LONG_MS); });
+    EXPECT_FALSE(lines.empty());
+    EXPECT_LE(lines.size(), 3u);
 }
 
 TEST(PeerWorld, ACatapultIsFiredByItsLever) {

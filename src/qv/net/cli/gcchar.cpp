@@ -156,6 +156,9 @@ void GcDeleteCharacter(const char16_t * name) {
 static void ApplyRename(const void *, void * event) {
     const auto * done = static_cast<const GcRenameReply *>(event);
     if (done->result) return;
+    std::erase_if(s_state.all, [=](const CharacterSummary & one) {  // who had this name
+        return one.deletion && !StrCmp(one.name, done->newName);
+    });
     if (CharacterSummary * known = Find(&s_state.all, done->oldName)) {
         StrCopy(known->name, done->newName, ArrayLength(known->name));
         known->restriction = 0;

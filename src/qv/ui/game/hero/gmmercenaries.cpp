@@ -212,7 +212,7 @@ void CMercenaries::OnCreate(FrameParam) {
 }
 
 void CMercenaries::Choose(u32 slot) {
-    constexpr TextId TEXT_IS_ONE{93733}, TEXT_CAN_BE{93734};
+    constexpr TextId TEXT_IS_ONE{93733}, TEXT_CAN_BE{93734}, TEXT_NO_PLACE{93656};
     constexpr u32 CLOTHES = 0x1FC;  // everything but weapons
     const FrameId preview = Child(CHILD_PREVIEW);
     m_slot = slot;
@@ -228,7 +228,9 @@ void CMercenaries::Choose(u32 slot) {
     m_fade.Start(Id(), TIMER_FADE);
     GmDollSetAlpha(preview, 0);
     CtlTextMlSetCodedText(Child(CHILD_INFO), data ? GmQuote(data->name)
-                                                  : TextEncode(IsRegistered() ? TEXT_IS_ONE : TEXT_CAN_BE));
+                                                  : TextEncode(!m_slots         ? TEXT_NO_PLACE
+                                                               : IsRegistered() ? TEXT_IS_ONE
+                                                                                : TEXT_CAN_BE));
     for (const u32 child : {CHILD_VOICE_BACK, CHILD_VOICE, CHILD_VOICE_ON})
         FrameShow(Child(child), canCreate);
     FrameEnable(Child(CHILD_CREATE), canCreate);

@@ -35,6 +35,7 @@ public:
     PlayerId Partner() const { return m_player; }
 
 private:
+    static constexpr u32 SOUND_ENDED = 134907;
     enum ChildCode : u32 {
         CHILD_SUBMIT,  // or takes the offer back
         CHILD_CANCEL,
@@ -89,6 +90,8 @@ private:
     }
     void OnAnswer();
     void OnRefused() {
+        // There is nothing any more that he could leave: the other one was faster.
+        if (m_isLeaving && TradeCliGetStage() != TRADE_LOCKED) return End(SOUND_ENDED);
         m_isLeaving = false;
         m_leaving.clear();  // it stays on offer, and is seen there
         OnAnswer();
@@ -271,7 +274,6 @@ void CTrade::Refresh() {
 // --- what happens
 
 void CTrade::OnAnswer() {
-    constexpr u32 SOUND_ENDED = 134907;
     if (m_isLeaving) return End(SOUND_ENDED);
     if (!m_isInvited) TradeCartShow(Child(CHILD_OWN_CART), TradeCliGetPlayerOffer());
     GoOn();
@@ -279,10 +281,9 @@ void CTrade::OnAnswer() {
 }
 
 void CTrade::OnEnded() {
-    constexpr u32 SOUND = 134907;
     constexpr TextId TEXT_ENDED{1113};
-    CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_ENDED));
-    End(SOUND);
+    if (!m_isInvited) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_ENDED));
+    End(SOUND_ENDED);
 }
 
 void CTrade::TellOffer(TextId text, const TradeOffer & offer) {

@@ -239,12 +239,23 @@ class CJoin final : public GmPlaced {
         const PtMemberSelection selection = list ? PtRosterGetSelection(list) : PtMemberSelection{};
         return selection.memberType == PT_MEMBER_INVITE_IN ? selection.id : 0;
     }
+    // Another row moves both: one lies where the other was, and he is just about to click.
+    void OnMoved(const FrameMsgMoved &) override {
+        constexpr f32 LOOK_SECONDS = 0.5f;
+        m_isMoving = true;
+        FrameSetTimer(Id(), 0, LOOK_SECONDS);
+        Refresh();
+    }
+    void OnTimer(const FrameMsgTimer &) override {
+        m_isMoving = false;
+        Refresh();
+    }
     void Enable(bool isEnabled) {
         for (const u32 btn : {CHILD_ACCEPT, CHILD_DECLINE}) FrameEnable(Child(btn), isEnabled);
     }
     void Refresh() {
         for (const u32 btn : {CHILD_ACCEPT, CHILD_DECLINE}) FrameShow(Child(btn), PartyCliIsLeader());
-        Enable(Selected() != 0);
+        Enable(Selected() != 0 && !m_isMoving);
     }
     void Accept() {  // once: the answer chooses the next one
         const u32 party = Selected();
@@ -263,6 +274,8 @@ class CJoin final : public GmPlaced {
         place.Add(Child(CHILD_ACCEPT), GM_PLACE_BOTTOM, WIDE);
         place.Add(Child(CHILD_LIST), place.IsMeasure() ? GM_PLACE_BOTTOM_ROW : GM_PLACE_REST);
     }
+
+    bool m_isMoving = false;
 };
 
 }  // namespace

@@ -165,9 +165,21 @@ private:
         When(CHILD_TEAMS, &CObserve::OnParty);
         When(CHILD_TEAMS, &CObserve::OnAnother);
         When<CtlViewChange>(CHILD_ROSTER, &CObserve::OnRosterSize);
+        Listen<TeamPartyChanged>(&CObserve::MakeSwitch);
+        MakeSwitch();
+    }
+    void MakeSwitch() {  // who was away for a moment comes back as another party
+        const u32 team = m_team;
+        if (Child(CHILD_TEAMS)) FrameDestroy(Child(CHILD_TEAMS));
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEAMS, UiCtlInstanceProc<CSwitch>);
+        Show(MissionCliGetTeamPartyId(team, 0));
     }
     void OnParty(const PtPartyShown & shown) {
+        u32 count = 0;
+        const u32 * const teams = MissionCliGetTeams(&count);
+        const u32 * const team = std::find_if(
+            teams, teams + count, [&](u32 one) { return MissionCliGetTeamPartyId(one, 0) == shown.party; });
+        m_team = team < teams + count ? *team : 0;
         const CtlViewPage page = {0, PtRosterProc, &shown.party};
         if (Child(CHILD_ROSTER)) FrameDestroy(Child(CHILD_ROSTER));
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
@@ -191,6 +203,8 @@ private:
         place.AddSpace(GAP, FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_ROSTER), place.IsMeasure() ? GM_PLACE_TOP_ROW : GM_PLACE_REST);
     }
+
+    u32 m_team = 0;
 };
 
 // --- side by side: the parties near what he looks at

@@ -1,5 +1,6 @@
 // What players do with their things: trade, store, dye and take them apart, and change weapons at once.
 #include "base/archive/file.h"
+#include "qv/char/chcli.h"
 #include "qv/comm/comm.h"
 #include "qv/composite/cps.h"
 #include "qv/item/itcli.h"
@@ -32,6 +33,19 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Click("Decline");
     player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
     player.Wait(500);
+
+    // Somebody takes his question back: before he has answered, and while his answer is on its way.
+    const auto tell = [&](const auto & record) {
+        player.Servers().Run([&] { player.Servers().Game().Find(u"Sorrel Vane")->Send(record); });
+    };
+    for (const bool isOnItsWay : {false, true}) {
+        tell(TradeTellAsked{.isInvited = 1, .player = CharCliPlayerFindByName(u"Wren Hallow")});
+        player.Await("Decline");
+        isOnItsWay ? player.Click("Decline") : tell(TradeTellEnded{});
+        player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
+        EXPECT_FALSE(player.Sees("The trade is over")) << "there was none";
+        player.Wait(500);
+    }
     ASSERT_TRUE(CommSendChat(u"/trade", 0));
     player.Click("Trade");
     EXPECT_TRUE(TradeCliAddItem(potion, 1));

@@ -83,7 +83,9 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     // Two strangers ask him to join them.
     Say(player, "/invite");
     player.Until([&] { return player.Find("Accept") != FRAME_NONE; });
-    player.Wait(300);
+    EXPECT_FALSE(FrameIsEnabled(player.Find("Accept")))
+        << "it comes to where he may just click on something else";
+    player.Wait(800);
     player.Picture("party_join");
     ExpectBothSeen(player);
     player.Click("Accept");

@@ -188,6 +188,11 @@ TEST_F(Services, AHallHiresEachPersonOnce) {
     EXPECT_FALSE(FrameIsEnabled(buy)) << "it is too dear";
     GameSetGold(bench.Player(), gold + 2 * PRICE);
     bench.Answer();
+    for (const bool hasHall : {false, true}) {
+        bench.Say(hasHall ? "hall 1" : "hall 0");
+        bench.Answer();
+        EXPECT_EQ(FrameIsEnabled(buy), hasHall);
+    }
     CtlBtnClick(buy);
     CtlBtnClick(buy);
     EXPECT_EQ(bench.Asked(), 1u);
