@@ -1,6 +1,7 @@
 // gamefollow.h - who goes along with a player: heroes, henchmen, pets.
 //
-// They walk behind him, attack what he attacks, and whoever attacks their friends. That is all that they know of tactics.
+// They walk behind him, attack what he attacks, and whoever attacks their friends. At a flag they fight for that place alone,
+// and who is left far behind breaks off. Who can raise the fallen goes to them. That is all that they know of tactics.
 #pragma once
 #include "sandbox/peer/game/gameworld.h"
 #include <optional>
@@ -20,6 +21,8 @@ struct GameFollower {  // what he was told
     std::optional<Coord2f> partyPost;  // if nowhere: where his party has to
     std::optional<Coord2f> sentTo;     // the post that he was last sent to,
     std::optional<Coord2f> rests;      // and where he has come to rest: others stand there, too
+
+    const std::optional<Coord2f> & Post() const { return post ? post : partyPost; }
 };
 
 GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader = 0);  // beside him; 0: himself
@@ -27,4 +30,6 @@ GameFollower * GameFindFollower(GameInstance & instance, u32 agent);            
 void GameRemoveFollower(GameInstance & instance, u32 agent);
 // Whose he is: his own, or of whom he goes along with. Null: nobody's.
 GamePlayer * GameOwnerOf(GameInstance & instance, const GameAgent & agent);
+// Of one team, and of one party, if both have a player: strangers fight their own fights.
+bool GameIsWith(GameInstance & instance, const GameAgent & agent, const GameAgent & other);
 void GameFollowTick(GameInstance & instance);
