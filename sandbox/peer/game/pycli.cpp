@@ -698,6 +698,11 @@ static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
     if (!LedBy(player)) return;
     for (GamePlayer * other : player.instance->players)  // who nobody plays has the same name in each town
         if (GameIsSameName(ask.name, other->character->name)) return Invite(player, *other);
+    for (const u32 id : GameHenchmenOnOffer(*player.instance)) {
+        const GameAgent & agent = *GameFindAgent(*player.instance, id);
+        if (GameIsSameName(ask.name, agent.name) && !GameFindFollower(*player.instance, id))
+            return AddHenchman(player, agent.ownerData - HENCHMAN_CLASS, id);
+    }
     GameRefuse(player, u"Nobody here has this name.");
 }
 static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & ask) {

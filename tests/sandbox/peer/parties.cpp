@@ -239,6 +239,8 @@ TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
         mate.Send(ask);
         Pass(game, 2000);
     };
+    invite(*leader, u"kestrin");
+    EXPECT_EQ(leader->Party().henchmen.size(), 1u) << "she stands beside him";
     invite(*leader, u"Corrie Vane");
     EXPECT_TRUE(leader->Reads(u"Corrie Vane has declined."));
     for (Mate * mate : {elsewhere.get(), leader.get()}) {
