@@ -148,6 +148,10 @@ static void Begin(GamePlayer & player) {  // a new character
         {GAME_ITEM_SALVAGE_KIT, 1}, {GAME_ITEM_POMMEL, 1}, {GAME_ITEM_KEY, 2},        {GAME_ITEM_BAG, 1}};
     u32 place = 0;
     for (const auto & each : CARRIED) {
+        const auto isIt = [&](const GameThing & thing) {
+            return thing.worn < ITEM_EQUIP_SLOTS && thing.def == each.def;
+        };
+        if (std::ranges::any_of(has.things, isIt)) continue;  // he has come in it
         GameThing & thing = Add(each.def, each.quantity, each.color);
         thing.bag = BAG_BACKPACK;
         thing.place = place++;
