@@ -190,12 +190,13 @@ static void OnUse(GamePlayer & player, const SkillUse & ask) {
     agent->actedMs = GameGetWorld(*player.instance).time;
     const GameRefusal refusal =
         player.refusal ? REFUSED_SILENTLY : GameUseSkill(*player.instance, *agent, slot, ask.target);
+    const GameAgent * const target = GameFindAgent(*player.instance, ask.target);
     if (refusal) {
-        GameTellRefused(player, refusal);
+        const bool hasJustFallen = refusal == REFUSED_NO_FOE && target && target->IsDead();  // as he will see
+        if (!hasJustFallen) GameTellRefused(player, refusal);
         return player.Send(SkillTellPending{
             .agent = player.agent, .skill = ask.skill, .copy = ask.copy, .isPending = false});
     }
-    const GameAgent * const target = GameFindAgent(*player.instance, ask.target);
     if (ask.isCalled && target && GameIsFoe(*agent, *target)) GamePartyCall(player, ask.target);
 }
 

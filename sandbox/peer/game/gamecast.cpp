@@ -385,6 +385,11 @@ void GameWinAdrenaline(GameInstance & instance, GameAgent & agent) {
     TellAdrenaline(agent, true);
 }
 
+static bool IsInVain(GameInstance & instance, const GameAgent & agent) {  // somebody else has raised him
+    const GameAgent * const target = GameFindAgent(instance, agent.cast.target);
+    return ConstSkillGet(agent.cast.skill).target == SKILL_TARGET_FALLEN_ALLY && target && !target->IsDead();
+}
+
 // Who walks away stops casting.
 void GameCastTick(GameInstance & instance, u32 ms) {
     const u32 now = GameGetWorld(instance).time;
@@ -399,7 +404,8 @@ void GameCastTick(GameInstance & instance, u32 ms) {
         if (agent->order.kind != GameOrder::SKILL) TellPending(*agent, SKILL_SLOTS);
         if (agent->cast.skill && static_cast<i32>(now - agent->cast.endMs) >= 0)
             Finish(instance, *agent);
-        else if (agent->cast.skill && GameIsWalking(instance, *agent))
+        else if (agent->cast.skill &&
+                 (GameIsWalking(instance, *agent) || (!GameIsPlayed(*agent) && IsInVain(instance, *agent))))
             GameStopCast(instance, *agent);
         const bool hasStruck = std::exchange(agent->bar->lastBlow, agent->nextBlow) != agent->nextBlow;
         if (hasStruck) GameWinAdrenaline(instance, *agent);

@@ -734,6 +734,38 @@ TEST(PeerFights, NobodyGetsUpUnderAHealersHands) {
     EXPECT_FALSE(fallen.IsDead());
 }
 
+TEST(PeerFights, NobodyRaisesWhoStands) {
+    constexpr u32 REKINDLE = 29;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    GameAgent & healer = AddFriend(visitor, PROFESSION_LAMPBEARER);
+    GameKill(here, visitor.Own());
+    Pass(game, 4000);
+    EXPECT_EQ(healer.cast.skill, REKINDLE);
+    GameRise(here, visitor.Own());
+    Pass(game, 100);
+    EXPECT_EQ(healer.cast.skill, 0u);
+}
+
+// His client hears of the death a moment later, and chooses the next one.
+TEST(PeerFights, WhoseFoeHasJustFallenIsNotToldToChooseOne) {
+    constexpr u32 FIRE_BOLT = 7;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameAgent & wolf = AddWolf(visitor, 200);
+    visitor.Own().bar->Set(0, FIRE_BOLT, 0);
+    GameKill(*visitor.player.instance, wolf);
+    for (const u32 target : {wolf.id, 0u}) {
+        const auto told = Hear<ChatTellNotice>(game, visitor, [&] {
+            visitor.Send(SkillUse{.agent = visitor.player.agent, .skill = FIRE_BOLT, .target = target});
+        });
+        EXPECT_EQ(told.empty(), target != 0);
+    }
+}
+
 TEST(PeerFights, HeroesUseWhatTheyAreTold) {
     constexpr u32 LAMPLIGHT = 4, BEAM = 34;
     PeerGame game;
