@@ -335,7 +335,7 @@ static void Think(GameInstance & instance, GameAgent & agent) {
     if (isBusy || agent.IsDead()) return;
     if (agent.order.kind == GameOrder::SKILL)
         agent.order = agent.order.attacks ? GameOrder{GameOrder::ATTACK, agent.order.attacks} : GameOrder{};
-    const GameFollower * const follower = GameFindFollower(instance, agent.id);
+    const bool isPosted = GamePostOf(instance, agent.id).has_value();
     for (u32 use = 0; use < GAME_SKILL_USES; ++use) {
         std::vector<Choice> choices;
         for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
@@ -345,8 +345,7 @@ static void Think(GameInstance & instance, GameAgent & agent) {
                 continue;
             const GameAgent * const target = GameFindAgent(instance, FindUse(instance, agent, skill));
             const bool isFar = target && GameWayTo(instance, agent, *target) > GameSkillRange(agent, slot);
-            if (target && !(isFar && follower && follower->Post()))
-                choices.push_back({isFar, slot, target->id});
+            if (target && !(isFar && isPosted)) choices.push_back({isFar, slot, target->id});
         }
         std::ranges::stable_sort(choices, {}, &Choice::isFar);
         bool isSaving = false;

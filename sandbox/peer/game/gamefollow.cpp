@@ -48,22 +48,31 @@ bool GameIsWith(GameInstance & instance, const GameAgent & agent, const GameAgen
     return agent.team == other.team && (!his || !owner || GamePartyOf(*his) == GamePartyOf(*owner));
 }
 
+// A pet stands where it has to whom it follows.
+std::optional<Coord2f> GamePostOf(GameInstance & instance, u32 agent) {
+    const GameFollower * const follower = GameFindFollower(instance, agent);
+    if (!follower) return std::nullopt;
+    return follower->post        ? follower->post
+           : follower->partyPost ? follower->partyPost
+                                 : GamePostOf(instance, follower->leader);
+}
+
 static bool IsSentTo(const GameFollower & follower, const Coord2f & post) {
     return follower.sentTo && follower.sentTo->x == post.x && follower.sentTo->y == post.y;
 }
 
-// Whom he has to fight now; 0: nobody. Whoever has a post goes there first, and defends it, and strikes on the way only at
-// who does not let him through; whoever is far from his leader comes back first, until he is near him again.
+// Whom he has to fight now; 0: nobody. Whoever has a post goes there first, and defends it; whoever is far from his leader
+// comes back first, until he is near him again.
 static u32 FindFoe(GameInstance & instance, const GameFollower & follower, const GameAgent & agent,
                    const GameAgent & leader) {
     constexpr f32 HELPS = 1200, SEES = 600, GUARDS = 300;
-    const std::optional<Coord2f> & post = follower.Post();
+    const std::optional<Coord2f> post = GamePostOf(instance, agent.id);
+    const bool isThere = post && IsSentTo(follower, *post) && follower.rests;
     const auto isFoe = [&](const GameAgent & other) {
         if (!GameIsFoe(agent, other) || !post) return GameIsFoe(agent, other);
-        const bool isThere = IsSentTo(follower, *post) && follower.rests;
         const Coord2f at = GameWhere(instance, other);
-        return (isThere && std::hypot(at.x - post->x, at.y - post->y) <= GUARDS) ||
-               ((isThere || agent.isHeldUp) && GameWayTo(instance, agent, other) <= agent.arms.range);
+        return isThere && (std::hypot(at.x - post->x, at.y - post->y) <= GUARDS ||
+                           GameWayTo(instance, agent, other) <= agent.arms.range);
     };
     const GameAgent * const locked = GameFindAgent(instance, follower.target);
     if (locked && GameIsFoe(agent, *locked)) return locked->id;
@@ -116,13 +125,22 @@ static void GoToPost(GameInstance & instance, GameFollower & follower, GameAgent
     if (isFrom(post, agent.radius)) GameWalkTo(instance, agent, {post.x, post.y});
 }
 
+// Who does not fight gets through between the foes that stand around him: to his post, to whom he heals, or away.
+static void LetThrough(GameInstance & instance, GameAgent & agent) {
+    constexpr f32 BESIDE = 150;
+    const auto isFoe = [&](const GameAgent & other) { return GameIsFoe(agent, other); };
+    const bool passes = agent.order.kind != GameOrder::ATTACK && GameNearest(instance, agent, BESIDE, isFoe);
+    if (std::exchange(agent.passesFoes, passes) != passes)
+        GameDrive(instance, AgentFlags{.agent = agent.id, .flags = GameFlagsOf(agent)});
+}
+
 static void Decide(GameInstance & instance, GameFollower & follower, GameAgent & agent) {
     constexpr f32 NEAR = 220, LOST = 2500;
     const GameAgent * const leader = GameFindAgent(instance, follower.leader);
     const bool isBusy = agent.cast.skill || agent.order.kind == GameOrder::SKILL;
     if (!leader || agent.IsDead() || isBusy) return;
     const f32 way = GameWayTo(instance, agent, *leader);
-    const std::optional<Coord2f> & post = follower.Post();
+    const std::optional<Coord2f> post = GamePostOf(instance, agent.id);
     const GameAgent * const fallen = FindFallen(instance, agent);
     if (way > (GameIsOutpost(instance.place.map) ? LOST_IN_TOWN : LOST) && !post) {  // he has risen elsewhere
         const MapPos there = GamePointOf(instance, *leader);
@@ -135,6 +153,7 @@ static void Decide(GameInstance & instance, GameFollower & follower, GameAgent &
         agent.order = {GameOrder::ATTACK, foe};
     } else if (post || fallen) {
         if (std::exchange(agent.order, {}).kind) GameHalt(instance, agent);
+        LetThrough(instance, agent);
         if (!fallen) GoToPost(instance, follower, agent, *post);
     } else if (way > NEAR) {
         agent.order = {GameOrder::FOLLOW, follower.leader};
@@ -147,7 +166,11 @@ void GameFollowTick(GameInstance & instance) {
     auto & all = instance.states.Get<Followers>().all;
     for (auto each = all.begin(); each != all.end();) {
         GameAgent * const agent = GameFindAgent(instance, each->first);
-        if (agent) LetGo(instance, each->second, *agent), Decide(instance, each->second, *agent);
+        if (agent) {
+            LetGo(instance, each->second, *agent);
+            Decide(instance, each->second, *agent);
+            LetThrough(instance, *agent);
+        }
         each = agent ? std::next(each) : all.erase(each);
     }
 }

@@ -21,8 +21,6 @@ struct GameFollower {  // what he was told
     std::optional<Coord2f> partyPost;  // if nowhere: where his party has to
     std::optional<Coord2f> sentTo;     // the post that he was last sent to,
     std::optional<Coord2f> rests;      // and where he has come to rest: others stand there, too
-
-    const std::optional<Coord2f> & Post() const { return post ? post : partyPost; }
 };
 
 GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader = 0);  // beside him; 0: himself
@@ -32,4 +30,6 @@ void GameRemoveFollower(GameInstance & instance, u32 agent);
 GamePlayer * GameOwnerOf(GameInstance & instance, const GameAgent & agent);
 // Of one team, and of one party, if both have a player: strangers fight their own fights.
 bool GameIsWith(GameInstance & instance, const GameAgent & agent, const GameAgent & other);
+std::optional<Coord2f> GamePostOf(GameInstance & instance,
+                                  u32 agent);  // where he has to stand now, if anywhere
 void GameFollowTick(GameInstance & instance);

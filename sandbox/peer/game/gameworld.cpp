@@ -59,10 +59,11 @@ bool GameIsCrowded(GamePlayer & player) {
 }
 
 // Players do not bump into others: where one stands in another's way, their clients would see it otherwise than we do. Nor
-// do the dead: their friends have to get at who stands behind them.
+// do the dead: their friends have to get at who stands behind them; nor who leaves a fight.
 u32 GameFlagsOf(const GameAgent & agent) {
     constexpr u32 BUMPS_INTO_OTHERS = 1;
-    return agent.def == GAME_CHAR && !agent.player && !agent.IsDead() ? BUMPS_INTO_OTHERS : 0;
+    const bool passes = agent.player || agent.IsDead() || agent.passesFoes;
+    return agent.def == GAME_CHAR && !passes ? BUMPS_INTO_OTHERS : 0;
 }
 
 GameAgent & GameAdd(GameInstance & instance, GameAgent agent) {

@@ -1037,8 +1037,15 @@ TEST(PeerFights, FriendsLeaveAFightThatTheirLeaderHasLeft) {
     wolf.order = {GameOrder::ATTACK, hero.id};
     Pass(game, 1000);
     ASSERT_EQ(hero.order.target, wolf.id);
-    const Coord2f flag = {wolf.home.x - 700, wolf.home.y};
+    const Coord2f at = GameWhere(here, hero), flag = {wolf.home.x - 700, wolf.home.y};
+    for (const f32 x : {-90.0f, 90.0f})
+        for (const f32 y : {-90.0f, 0.0f, 90.0f}) {  // they stand all around him
+            GameAgent other = GameBeast(CLASS_WOLF, {at.x + x, at.y + y});
+            other.order = {GameOrder::ATTACK, hero.id};
+            GameAdd(here, other).maxHealth = 1000000;
+        }
+    Pass(game, 1000);
     GameFindFollower(here, hero.id)->partyPost = flag;
-    Pass(game, 5000);
+    Pass(game, 4000);
     EXPECT_LT(std::hypot(GameWhere(here, hero).x - flag.x, GameWhere(here, hero).y - flag.y), 200);
 }
