@@ -109,7 +109,7 @@ static void LetGo(GameInstance & instance, GameFollower & follower, const GameAg
 
 static void GoToPost(GameInstance & instance, GameFollower & follower, GameAgent & agent,
                      const Coord2f & post) {
-    constexpr f32 STRAYED = 60, BESIDE = 200;
+    constexpr f32 STRAYED = 60, BESIDE = 200, ROOM = 30;
     constexpr u32 EACH_MS = 1000, TICK_MS = 50;  // whoever was kept from it tries again now and then
     const Coord2f at = GameWhere(instance, agent);
     const auto isFrom = [&](const Coord2f & point, f32 way) {
@@ -118,11 +118,15 @@ static void GoToPost(GameInstance & instance, GameFollower & follower, GameAgent
     const bool isNew = !IsSentTo(follower, post);
     if (!isNew && !agent.legs.empty()) return;
     if (!isNew && !follower.rests && !isFrom(post, BESIDE)) follower.rests = at;
-    if (!isNew && follower.rests && !isFrom(*follower.rests, STRAYED)) return;
+    // Players run into others, who then make room for them: else both would look like one.
+    const bool isCrowded =
+        GameNearest(instance, agent, ROOM, [](const GameAgent & other) { return other.player != nullptr; });
+    if (!isNew && follower.rests && !isFrom(*follower.rests, STRAYED) && !isCrowded) return;
     if (!isNew && (GameGetWorld(instance).time / TICK_MS + agent.id) % (EACH_MS / TICK_MS)) return;
     follower.sentTo = post;
     follower.rests.reset();
-    if (isFrom(post, agent.radius)) GameWalkTo(instance, agent, {post.x, post.y});
+    const Coord2f to = isCrowded ? GameFindRoom(instance, post) : post;
+    if (isFrom(to, agent.radius)) GameWalkTo(instance, agent, {to.x, to.y});
 }
 
 // Who does not fight gets through between the foes that stand around him: to his post, to whom he heals, or away.

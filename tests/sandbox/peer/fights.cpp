@@ -988,6 +988,14 @@ TEST(PeerFights, FriendsAtAFlagComeToRest) {
             EXPECT_TRUE(agent.legs.empty()) << id;
             EXPECT_LT(std::hypot(GameWhere(here, agent).x - flag.x, GameWhere(here, agent).y - flag.y), 100);
         }
+    GameJump(here, visitor.Own(), {flag.x, flag.y});  // he comes there, too
+    Pass(game, 5000);
+    for (const auto & [id, agent] : GameGetWorld(here).agents)
+        if (GameFindFollower(here, id)) {
+            EXPECT_TRUE(agent.legs.empty()) << id;
+            EXPECT_GT(GameWayTo(here, agent, visitor.Own()), 25) << id;
+            EXPECT_LT(GameWayTo(here, agent, visitor.Own()), 150) << id;
+        }
 }
 
 TEST(PeerFights, FriendsAtAFlagFightThereAlone) {
