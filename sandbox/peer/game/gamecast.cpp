@@ -336,6 +336,7 @@ static void Think(GameInstance & instance, GameAgent & agent) {
     if (agent.order.kind == GameOrder::SKILL)
         agent.order = agent.order.attacks ? GameOrder{GameOrder::ATTACK, agent.order.attacks} : GameOrder{};
     const bool isPosted = GamePostOf(instance, agent.id).has_value();
+    f32 kept = 0;  // of his energy, for the next healing: who fights is soon wounded
     for (u32 use = 0; use < GAME_SKILL_USES; ++use) {
         std::vector<Choice> choices;
         for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
@@ -343,6 +344,9 @@ static void Think(GameInstance & instance, GameAgent & agent) {
             if (!skill || GameSkillUseOf(skill) != use || agent.bar->disabled >> slot & 1 ||
                 IsDear(ConstSkillGet(skill)))
                 continue;
+            const f32 cost = CostOf(agent, ConstSkillGet(skill));
+            if (use == GAME_SKILL_HEALS && cost > 0) kept = kept > 0 ? std::min(kept, cost) : cost;
+            if (use == GAME_SKILL_FIGHTS && cost > 0 && agent.energy - cost < kept) continue;
             const GameAgent * const target = GameFindAgent(instance, FindUse(instance, agent, skill));
             const bool isFar = target && GameWayTo(instance, agent, *target) > GameSkillRange(agent, slot);
             if (target && !(isFar && isPosted)) choices.push_back({isFar, slot, target->id});

@@ -816,6 +816,26 @@ TEST(PeerFights, AHealerHealsForAsLongAsTheFightLasts) {
     EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALTH}), 0);
 }
 
+// However long she has fought before.
+TEST(PeerFights, AHealerHasSomethingLeftForEachWound) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
+    GameAgent & wolf = AddWolf(visitor, 200);
+    wolf.maxHealth = visitor.Own().maxHealth = 1000000;
+    visitor.Send(CharAttack{.agent = wolf.id});
+    for (const u32 ms : {20000u, 11000u, 12000u, 13000u}) {
+        visitor.Own().health = 1;
+        Pass(game, ms);
+        EXPECT_LT(hero.energy, 1);
+        visitor.Own().health = 0.5f;
+        visitor.updates.clear();
+        Pass(game, 4000);
+        EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALTH}), 0) << ms;
+    }
+}
+
 // Whoever runs is not to be touched, and she does not run after him for ever.
 TEST(PeerFights, AHealerHealsWhoRunsAway) {
     constexpr u32 LAMPLIGHT = 4, WARM_HANDS = 27, HALF = 500;
