@@ -50,13 +50,17 @@ u32 GameAttribs::RankOf(u32 attribute) const {
 }
 std::string GameAttribs::Store() const {
     std::string stored;
-    for (const u32 base : bases) stored += static_cast<char>('a' + base);
+    for (const auto & values : {bases, wanted})
+        for (u32 i = 0; i < ATTRIBUTES; ++i) stored += static_cast<char>('a' + values[i]);
     return stored;
 }
 void GameAttribs::Load(const std::string & stored) {
     isChosen = !stored.empty();
-    for (u32 i = 0; i < std::min<usize>(stored.size(), ATTRIBUTES); ++i)
-        bases[i] = std::min<u32>(static_cast<u32>(stored[i] - 'a'), ATTRIB_MAX_BASE);
+    for (u32 i = 0; i < std::min<usize>(stored.size(), 2 * ATTRIBUTES);
+         ++i) {  // older servers kept half of it
+        u32 & value = i < ATTRIBUTES ? bases[i] : wanted[i - ATTRIBUTES];
+        value = std::min<u32>(static_cast<u32>(stored[i] - 'a'), ATTRIB_MAX_BASE);
+    }
 }
 
 static GameAttribs * Of(GamePlayer & player, const GameWho & who) {  // null: he has none
@@ -78,7 +82,8 @@ static void Tell(GamePlayer & player, const GameWho & who, u32 sequence) {
                           .total = TotalOf(player)};
     for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute) {
         u32 & base = attribs.bases[attribute];
-        if (!IsOpen(professions, attribute)) base = 0;  // of a profession that he has given up
+        if (!IsOpen(professions, attribute))  // of a profession that he has given up
+            base = attribs.wanted[attribute] = 0;
         if (IsOpen(professions, attribute))
             tell.entries.items[tell.entries.count++] = {static_cast<u8>(attribute), static_cast<u8>(base),
                                                         attribs.bonus, 1};
@@ -105,7 +110,11 @@ static void SpendAlone(GamePlayer & player, u32 hero) {
         for (const u32 attribute : needed) Raise(attribs, attribute, TotalOf(player));
 }
 void GameTellHeroAttribs(GamePlayer & player, u32 hero) {
-    if (!GameHeroAttribs(player, hero).isChosen) SpendAlone(player, hero);
+    GameAttribs & attribs = GameHeroAttribs(player, hero);
+    if (!attribs.isChosen) SpendAlone(player, hero);
+    for (u32 i = 0; i < ATTRIBUTES; ++i)
+        while (attribs.bases[i] < attribs.wanted[i] && Raise(attribs, i, TotalOf(player))) {
+        }
     Tell(player, {GameWho::HERO, hero}, 0);
 }
 
@@ -127,6 +136,7 @@ static void Change(GamePlayer & player, u32 agent, u32 attribute, bool isUp, u32
             Raise(*attribs, attribute, TotalOf(player));
         else if (base)
             --base;
+        attribs->wanted[attribute] = isUp ? std::max(attribs->wanted[attribute], base) : base;
     }
     Chosen(player, who, sequence);
 }
@@ -141,10 +151,12 @@ static void OnSetAll(GamePlayer & player, const AttribSetAll & ask) {
     GameAttribs * const attribs = Of(player, who);
     if (!attribs) return;
     std::ranges::fill(attribs->bases, 0u);
+    std::ranges::fill(attribs->wanted, 0u);
     for (u32 i = 0; i < std::min(ask.attributes.count, ask.bases.count); ++i) {
         const u32 attribute = ask.attributes.items[i];
         if (attribute >= ATTRIBUTES || !IsOpen(GameProfessionsOf(player, who), attribute)) continue;
-        while (attribs->bases[attribute] < ask.bases.items[i] &&
+        attribs->wanted[attribute] = std::min<u32>(ask.bases.items[i], ATTRIB_MAX_BASE);
+        while (attribs->bases[attribute] < attribs->wanted[attribute] &&
                Raise(*attribs, attribute, TotalOf(player))) {
         }
     }

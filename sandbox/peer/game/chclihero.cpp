@@ -187,6 +187,7 @@ static void LoadOrders(GamePlayer & player, u32 number) {
     u32 disabled = 0;
     std::sscanf(BlockOf(player, ORDERS, number).c_str(), "%u %u %u %u", &orders.mode, &orders.petMode,
                 &disabled, &orders.secondary);
+    if (orders.petMode == GAME_FOLLOW_FIGHT) orders.petMode = GAME_FOLLOW_GUARD;  // as older servers kept it
     if (number) Of(player).all.at(number).bar->disabled = disabled;
 }
 
@@ -240,6 +241,10 @@ static void Meet(GamePlayer & player, u32 number, const Hero & who, GameOutfit f
         LeaveMercenary(player, number);
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look);
     hero.bar = GameBarOf(profession);
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)  // what no hero may have, he could not take up again
+        if (const ConstSkill & row = ConstSkillGet(hero.bar->slots[slot].skill);
+            row.title < CONST_TITLES || row.flags & SKILL_THREE_AT_MOST)
+            hero.bar->Set(slot, 0, 0);
     hero.bar->Load(BlockOf(player, SKILLS_OF, number));
     hero.attribs.Load(BlockOf(player, ATTRIBS, number));
     LoadOrders(player, number);
@@ -364,6 +369,20 @@ static void RemovePetsOf(GamePlayer & player, u32 owner) {
     });
 }
 
+// Whoever knows the woods has one, also by his second profession.
+void GameMindPet(GamePlayer & player, const GameWho & whose) {
+    const u32 owner = whose.hero ? GameHeroAgent(player, whose.hero) : player.agent;
+    const GameProfessions his = GameProfessionsOf(player, whose);
+    const bool hasOne = std::ranges::any_of(Of(player).pets, [&](u32 pet) {
+        const GameFollower * const follower = GameFindFollower(*player.instance, pet);
+        return follower && follower->leader == owner;
+    });
+    if (his.primary != PROFESSION_THORNWALKER && his.secondary != PROFESSION_THORNWALKER)
+        RemovePetsOf(player, owner);
+    else if (!hasOne)
+        AddPet(player, whose.hero, whose.hero ? u"Sorrel" : u"Burr");
+}
+
 static void Remember(GamePlayer & player) {
     std::string & block = player.character->blocks["heroes"] = "";
     for (const u32 number : Of(player).active) block += static_cast<char>('A' + number);
@@ -387,12 +406,11 @@ static void Activate(GamePlayer & player, u32 number) {
     GameLooksDifferent(player, number);
     GameTellBar(player, hero.agent, *hero.bar, false);
     GameTellFact(*player.instance, *GameFindAgent(*player.instance, hero.agent), GameTellProfessions);
+    GameTellHeroAttribs(player, number);  // the client says at once when he has points to spend
     player.Send(HeroTellActive{
         .hero = number, .agent = hero.agent, .inventory = GAME_HERO_INVENTORY + number, .mode = mode});
-    GameTellHeroAttribs(player, number);
     GamePartyAddHero(player, number, hero.agent, agent.level);
-    const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look);
-    if (profession == PROFESSION_THORNWALKER) AddPet(player, number, u"Sorrel");
+    GameMindPet(player, {GameWho::HERO, number});
 }
 static void Deactivate(GamePlayer & player, u32 number) {
     if (!GameHeroAgent(player, number)) return;
@@ -407,8 +425,7 @@ static void Deactivate(GamePlayer & player, u32 number) {
 static void OnWindows(GamePlayer & player) {
     if (player.isScripted || player.isObserver) return;
     GiveBack(player);
-    const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
-    if (profession == PROFESSION_THORNWALKER) AddPet(player, 0, u"Burr");
+    GameMindPet(player, {GameWho::HIMSELF});
     const std::string block = player.character->blocks["heroes"];
     for (const char letter : block) {
         const u32 number = static_cast<u32>(letter - 'A');
@@ -464,6 +481,8 @@ static void OnMode(GamePlayer & player, const HeroSetMode & ask) {
     GameFollower * const follower = His(player, ask.agent);
     if (!follower || ask.mode >= CHAR_AI_MODES) return;
     const GameWho who = GameWhose(player, ask.agent);
+    // A pet is sent at one foe, and at nobody else: its lock says so, and it guards again when that one has fallen.
+    if (who.kind == GameWho::PET && ask.mode == GAME_FOLLOW_FIGHT) return;
     Orders & orders = Of(player).orders[who.hero];
     (who.kind == GameWho::PET ? orders.petMode : orders.mode) = follower->mode = ask.mode;
     player.Send(HeroTellMode{.agent = ask.agent, .mode = ask.mode});

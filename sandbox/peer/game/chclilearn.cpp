@@ -215,6 +215,7 @@ static void OnSecondary(GamePlayer & player, const LearnSetSecondary & ask) {
     }
     GameDropForeignSkills(player, ask.agent);
     GameTellFact(*player.instance, *agent, GameTellProfessions);
+    GameMindPet(player, who);
     if (isHero) return GameTellHeroAttribs(player, who.hero);
     if (const GameParty * const party = GamePartyOf(player)) GameListingRefresh(*player.instance, party->id);
     GameTellSkills(player);

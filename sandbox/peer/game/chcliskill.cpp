@@ -140,16 +140,20 @@ static void OnLoad(GamePlayer & player, const SkillLoadBar & ask) {
     GameBar * const bar = BarOf(player, ask.agent);
     if (!bar) return;
     const GameBar present = *bar;
-    u32 skills[SKILL_SLOTS] = {};
+    u32 skills[SKILL_SLOTS] = {}, missing = 0;
     for (u32 i = 0; i < SKILL_SLOTS && MayChange(player); ++i) {
         const u32 skill = i < ask.skills.count ? ask.skills.items[i] : 0;
         const bool isGood = skill && MayHave(player, ask.agent, present, skill) &&
                             !ConstSkillGetHotKeyConflicts(skill, i, skills);
         const auto copies = std::count(skills, skills + i, skill);
         if (isGood) skills[i] = skill;
+        missing += skill && !isGood;
         bar->Set(i, skills[i], isGood ? static_cast<u32>(copies) : 0);
     }
     GameTellBar(player, ask.agent, *bar, true);
+    if (missing)
+        GameTell(player, "Missing skills of this template: " + std::to_string(missing) +
+                             ". They are not learned yet, or do not go with the others.");
 }
 
 // An elite one takes the place of another, and so on: as the player could put it there himself.
@@ -186,12 +190,13 @@ static void OnUse(GamePlayer & player, const SkillUse & ask) {
     agent->actedMs = GameGetWorld(*player.instance).time;
     const GameRefusal refusal =
         player.refusal ? REFUSED_SILENTLY : GameUseSkill(*player.instance, *agent, slot, ask.target);
+    const GameAgent * const target = GameFindAgent(*player.instance, ask.target);
     if (refusal) {
-        GameTellRefused(player, refusal);
+        const bool hasJustFallen = refusal == REFUSED_NO_FOE && target && target->IsDead();  // as he will see
+        if (!hasJustFallen) GameTellRefused(player, refusal);
         return player.Send(SkillTellPending{
             .agent = player.agent, .skill = ask.skill, .copy = ask.copy, .isPending = false});
     }
-    const GameAgent * const target = GameFindAgent(*player.instance, ask.target);
     if (ask.isCalled && target && GameIsFoe(*agent, *target)) GamePartyCall(player, ask.target);
 }
 

@@ -2,9 +2,11 @@
 #include "qv/char/chcli.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chcliskill.h"
+#include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 u32 GameBar::Find(u32 skill, u32 copy) const {
@@ -12,7 +14,10 @@ u32 GameBar::Find(u32 skill, u32 copy) const {
     while (slot < SKILL_SLOTS && (slots[slot].skill != skill || slots[slot].copy != copy)) ++slot;
     return slot;
 }
-void GameBar::Set(u32 slot, u32 skill, u32 copy) { slots[slot] = {.skill = skill, .copy = copy}; }
+void GameBar::Set(u32 slot, u32 skill, u32 copy) {
+    if (slots[slot].skill != skill) disabled &= ~(1u << slot);  // the former one was meant
+    slots[slot] = {.skill = skill, .copy = copy};
+}
 
 std::string GameBar::Store() const {
     std::string stored;
@@ -123,14 +128,42 @@ static f32 SecondsUntil(const GameAgent & agent, const ConstSkill & row) {
     return SecondsOf(agent, row) * (row.type == SKILL_TYPE_ATTACK && row.activation > 0 ? LANDS : 1);
 }
 
+static bool IsAttacked(GameInstance & instance, const GameAgent & agent) {
+    return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & other) {
+        return other.second.order.target == agent.id && GameIsFoe(agent, other.second);
+    });
+}
+
+// Who of his own needs it most: he has least of what it gives, or a foe attacks him. Null: nobody needs it.
+template <class Wanted>
+static const GameAgent * FindFriend(GameInstance & instance, const GameAgent & agent, u32 skill,
+                                    Wanted isWanted) {
+    constexpr f32 NEAR = 1000;
+    const auto has = [&](const GameAgent & one) {
+        switch (GameSkillUseOf(skill)) {
+        case GAME_SKILL_RAISES: return GameWayTo(instance, agent, one);
+        case GAME_SKILL_HEALS: return one.health;
+        case GAME_SKILL_GIVES_ENERGY: return one.energy;
+        default: return IsAttacked(instance, one) ? 0.0f : 1.0f;
+        }
+    };
+    const GameAgent * neediest = isWanted(agent) ? &agent : nullptr;
+    f32 least = neediest ? has(agent) : INFINITY;
+    for (const auto & [id, one] : GameGetWorld(instance).agents) {
+        if (id == agent.id || !isWanted(one) || GameWayTo(instance, agent, one) >= NEAR) continue;
+        if (const f32 part = has(one); part < least) neediest = &one, least = part;
+    }
+    return neediest;
+}
+
 // On whom he would use it now; 0: on nobody. Only healing does not wait for a fight.
 static u32 FindUse(GameInstance & instance, const GameAgent & agent, u32 skill) {
-    constexpr f32 NEAR = 1000;
     const ConstSkill & row = ConstSkillGet(skill);
     const u32 foe = agent.order.kind == GameOrder::ATTACK ? agent.order.target : 0;
     if (!foe && GameSkillUseOf(skill) > GAME_SKILL_HEALS) return 0;
     const auto worksOn = [&](const GameAgent & one) {
-        return IsFor(row, agent, &one) && GameSkillWorksOn(instance, one, skill);
+        return IsFor(row, agent, &one) && GameSkillWorksOn(instance, one, skill) &&
+               (one.team != agent.team || GameIsWith(instance, agent, one));
     };
     if (row.target == SKILL_TARGET_FOE) {
         const GameAgent * const one = GameFindAgent(instance, foe);
@@ -144,12 +177,17 @@ static u32 FindUse(GameInstance & instance, const GameAgent & agent, u32 skill) 
             std::ranges::any_of(befallen, [&](u32 one) { return worksOn(*GameFindAgent(instance, one)); });
         return isOfUse ? agent.id : 0;
     }
-    const GameAgent * const friendly = worksOn(agent) ? &agent : GameNearest(instance, agent, NEAR, worksOn);
+    const GameAgent * const friendly = FindFriend(instance, agent, skill, worksOn);
     return friendly ? friendly->id : 0;
 }
 
+static void Finish(GameInstance & instance, GameAgent & agent);
+
 // At once, or later: when he is near enough, and on his feet.
 GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 target) {
+    const bool isDone =
+        agent.cast.skill && static_cast<i32>(GameGetWorld(instance).time - agent.cast.endMs) >= 0;
+    if (isDone) Finish(instance, agent);  // what takes no time keeps nobody from the next one
     if (const GameRefusal refusal = MayUse(instance, agent, slot, target)) return refusal;
     if (ConstSkillGet(agent.bar->slots[slot].skill).target == SKILL_TARGET_NONE) target = agent.id;
     const GameOrder before = agent.order;
@@ -167,15 +205,24 @@ GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u
     return REFUSED_NOT;
 }
 
-GameRefusal GameUseSkillAsTold(GameInstance & instance, GameAgent & agent, u32 slot, u32 target) {
-    const GameRefusal refusal = GameUseSkill(instance, agent, slot, target);
-    if (refusal != REFUSED_NO_FOE && refusal != REFUSED_NO_FRIEND && refusal != REFUSED_NOT_ON_HIM)
-        return refusal;
-    const u32 skill = agent.bar->slots[slot].skill;
-    if (ConstSkillGet(skill).target == SKILL_TARGET_FOE)
-        return GameUseSkill(instance, agent, slot, agent.order.target);
+// Whom he is to use it on who has told him so with somebody else before his eyes: himself, if he needs it.
+static u32 FindMeant(GameInstance & instance, const GameAgent & agent, u32 skill) {
+    if (ConstSkillGet(skill).target == SKILL_TARGET_FOE) return agent.order.target;
+    const GameAgent * const teller = agent.master ? GameAgentOf(*agent.master) : nullptr;
+    const bool isThere = teller && !teller->IsDead();
+    if (isThere && GameSkillUseOf(skill) == GAME_SKILL_HEALS && teller->health < 1) return teller->id;
     const u32 own = FindUse(instance, agent, skill);
-    return GameUseSkill(instance, agent, slot, own ? own : agent.id);
+    return own ? own : isThere ? teller->id : agent.id;
+}
+GameRefusal GameUseSkillAsTold(GameInstance & instance, GameAgent & agent, u32 slot, u32 target) {
+    constexpr u32 STANDS_MS = 5000;  // then he may think of something else on the way
+    GameRefusal refusal = GameUseSkill(instance, agent, slot, target);
+    if (refusal == REFUSED_NO_FOE || refusal == REFUSED_NO_FRIEND || refusal == REFUSED_NOT_ON_HIM)
+        refusal =
+            GameUseSkill(instance, agent, slot, FindMeant(instance, agent, agent.bar->slots[slot].skill));
+    if (!refusal && agent.order.kind == GameOrder::SKILL)
+        agent.nextSkill = GameGetWorld(instance).time + STANDS_MS;
+    return refusal;
 }
 
 // --- from the first gesture to the end
@@ -206,6 +253,8 @@ static void Pay(GameInstance & instance, GameAgent & agent, const ConstSkill & r
     });
 }
 
+constexpr u32 PAUSE_MS = 2500;  // between two that he uses by himself
+
 // What takes no time does not hold up who runs.
 void GameBeginCast(GameInstance & instance, GameAgent & agent) {
     const GameOrder order = std::exchange(agent.order, {});
@@ -219,6 +268,7 @@ void GameBeginCast(GameInstance & instance, GameAgent & agent) {
         return TellPending(agent, SKILL_SLOTS);
     }
     const f32 seconds = SecondsOf(agent, row);
+    agent.nextSkill = GameGetWorld(instance).time + PAUSE_MS;
     Pay(instance, agent, row);
     if (seconds > 0) {
         GameHalt(instance, agent);
@@ -273,22 +323,38 @@ static void Finish(GameInstance & instance, GameAgent & agent) {
 // What takes all the energy that returns, or costs health, he uses only when he is told to.
 static bool IsDear(const ConstSkill & row) { return row.sacrifice || row.numbers[2].low == SKILL_IS_UPKEEP; }
 
+// What he can do from where he stands comes first. Who is still on his way when the pause is over thinks anew: he may never
+// get there, or come too late. From a post, nobody goes anywhere.
 static void Think(GameInstance & instance, GameAgent & agent) {
-    constexpr u32 PAUSE_MS = 2500;
+    struct Choice {
+        bool isFar;
+        u32 slot, target;
+    };
     const u32 now = GameGetWorld(instance).time;
-    const bool isBusy = agent.cast.skill || agent.order.kind == GameOrder::SKILL || agent.Lies(now) ||
-                        static_cast<i32>(now - agent.nextSkill) < 0;
+    const bool isBusy = agent.cast.skill || agent.Lies(now) || static_cast<i32>(now - agent.nextSkill) < 0;
     if (isBusy || agent.IsDead()) return;
+    if (agent.order.kind == GameOrder::SKILL)
+        agent.order = agent.order.attacks ? GameOrder{GameOrder::ATTACK, agent.order.attacks} : GameOrder{};
+    const bool isPosted = GamePostOf(instance, agent.id).has_value();
+    f32 kept = 0;  // of his energy, for the next healing: who fights is soon wounded
     for (u32 use = 0; use < GAME_SKILL_USES; ++use) {
-        bool isSaving = false;
+        std::vector<Choice> choices;
         for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
             const u32 skill = agent.bar->slots[slot].skill;
             if (!skill || GameSkillUseOf(skill) != use || agent.bar->disabled >> slot & 1 ||
                 IsDear(ConstSkillGet(skill)))
                 continue;
-            const u32 target = FindUse(instance, agent, skill);
-            const GameRefusal refusal =
-                target ? GameUseSkill(instance, agent, slot, target) : REFUSED_SILENTLY;
+            const f32 cost = CostOf(agent, ConstSkillGet(skill));
+            if (use == GAME_SKILL_HEALS && cost > 0) kept = kept > 0 ? std::min(kept, cost) : cost;
+            if (use == GAME_SKILL_FIGHTS && cost > 0 && agent.energy - cost < kept) continue;
+            const GameAgent * const target = GameFindAgent(instance, FindUse(instance, agent, skill));
+            const bool isFar = target && GameWayTo(instance, agent, *target) > GameSkillRange(agent, slot);
+            if (target && !(isFar && isPosted)) choices.push_back({isFar, slot, target->id});
+        }
+        std::ranges::stable_sort(choices, {}, &Choice::isFar);
+        bool isSaving = false;
+        for (const Choice & choice : choices) {
+            const GameRefusal refusal = GameUseSkill(instance, agent, choice.slot, choice.target);
             if (!refusal) return (void)(agent.nextSkill = now + PAUSE_MS);
             isSaving |= refusal == REFUSED_NO_ENERGY;
         }
@@ -322,6 +388,11 @@ void GameWinAdrenaline(GameInstance & instance, GameAgent & agent) {
     TellAdrenaline(agent, true);
 }
 
+static bool IsInVain(GameInstance & instance, const GameAgent & agent) {  // somebody else has raised him
+    const GameAgent * const target = GameFindAgent(instance, agent.cast.target);
+    return ConstSkillGet(agent.cast.skill).target == SKILL_TARGET_FALLEN_ALLY && target && !target->IsDead();
+}
+
 // Who walks away stops casting.
 void GameCastTick(GameInstance & instance, u32 ms) {
     const u32 now = GameGetWorld(instance).time;
@@ -336,7 +407,8 @@ void GameCastTick(GameInstance & instance, u32 ms) {
         if (agent->order.kind != GameOrder::SKILL) TellPending(*agent, SKILL_SLOTS);
         if (agent->cast.skill && static_cast<i32>(now - agent->cast.endMs) >= 0)
             Finish(instance, *agent);
-        else if (agent->cast.skill && GameIsWalking(instance, *agent))
+        else if (agent->cast.skill &&
+                 (GameIsWalking(instance, *agent) || (!GameIsPlayed(*agent) && IsInVain(instance, *agent))))
             GameStopCast(instance, *agent);
         const bool hasStruck = std::exchange(agent->bar->lastBlow, agent->nextBlow) != agent->nextBlow;
         if (hasStruck) GameWinAdrenaline(instance, *agent);

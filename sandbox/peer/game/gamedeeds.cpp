@@ -113,6 +113,7 @@ constexpr Promise PROMISES[] = {
     {.skill = 79, .deed = STRIKES_AGAIN},
 };
 constexpr Promise PLAIN = {};
+constexpr f32 NEAR = 350;
 
 const Promise & PromiseOf(u32 skill) {
     const auto found = std::ranges::find(PROMISES, skill, &Promise::skill);
@@ -154,8 +155,10 @@ bool GameSkillWorksOn(GameInstance & instance, const GameAgent & one, u32 skill)
     constexpr f32 HURT = 0.6f, TIRED = 0.5f;
     constexpr u32 NOTICED_MS = 2000;
     const u32 lainMs = GameGetWorld(instance).time + GAME_LIES_MS - one.fallenMs;
-    const bool onlyStays =
-        ConstSkillGet(skill).type != SKILL_TYPE_ATTACK && PromiseOf(skill).deed == NOTHING_ELSE;
+    const Promise & promise = PromiseOf(skill);
+    const bool isAttack = ConstSkillGet(skill).type == SKILL_TYPE_ATTACK;
+    const bool onlyStays = !isAttack && promise.deed == NOTHING_ELSE;
+    const bool onlyStops = !isAttack && promise.deed == STOPS && promise.lasts == GAME_LASTINGS;
     switch (GameSkillUseOf(skill)) {
     // It takes a moment to see that somebody has fallen, for him, too. All but players get up by themselves before a long
     // prayer has ended.
@@ -164,23 +167,29 @@ bool GameSkillWorksOn(GameInstance & instance, const GameAgent & one, u32 skill)
                (GameIsPlayed(one) || ConstSkillGet(skill).activation <= 0);
     case GAME_SKILL_HEALS: return !one.IsDead() && one.health < HURT;
     case GAME_SKILL_GIVES_ENERGY: return !one.IsDead() && one.energy < TIRED;
-    default: return !one.IsDead() && !(onlyStays && GameHasBuff(instance, one, skill));
+    default:
+        return !one.IsDead() && !(onlyStays && GameHasBuff(instance, one, skill)) &&
+               !(onlyStops && !one.cast.skill);
     }
 }
 
-bool GameMayRaise(GameInstance & instance, const GameAgent & agent, const GameAgent & fallen) {
+f32 GameRaisesFrom(GameInstance & instance, const GameAgent & agent, const GameAgent & fallen) {
     constexpr f32 FARTHEST = 2500;
-    const GamePlayer *const his = GameOwnerOf(instance, agent), *const owner = GameOwnerOf(instance, fallen);
-    if (!agent.bar || agent.IsDead() || agent.team != fallen.team || !his || !owner) return false;
-    u32 raising = 0;  // slots, a bit each; who is not played uses no disabled ones
-    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
-        if (GameSkillUseOf(agent.bar->slots[slot].skill) == GAME_SKILL_RAISES) raising |= 1u << slot;
-    return (GameIsPlayed(agent) ? raising : raising & ~agent.bar->disabled) &&
-           GamePartyOf(*his) == GamePartyOf(*owner) && GameWayTo(instance, agent, fallen) < FARTHEST;
+    if (!agent.bar || agent.IsDead() || !GameOwnerOf(instance, agent) || !GameOwnerOf(instance, fallen) ||
+        !GameIsWith(instance, agent, fallen) || GameWayTo(instance, agent, fallen) >= FARTHEST)
+        return 0;
+    f32 reach = 0;
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
+        const u32 skill = agent.bar->slots[slot].skill;
+        const bool isUsed = GameIsPlayed(agent) || !(agent.bar->disabled >> slot & 1);
+        if (isUsed && GameSkillUseOf(skill) == GAME_SKILL_RAISES)
+            reach =
+                std::max(reach, PromiseOf(skill).whom == FRIENDS_NEAR ? NEAR : GameSkillRange(agent, slot));
+    }
+    return reach;
 }
 
 std::vector<u32> GameSkillBefalls(GameInstance & instance, const GameAgent & agent, u32 skill, u32 target) {
-    constexpr f32 NEAR = 350;
     const Whom whom = PromiseOf(skill).whom;
     const bool isForFoes = whom == FOES_NEAR || whom == NEXT_FOE;
     const GameAgent * const first = GameFindAgent(instance, target);

@@ -46,19 +46,27 @@ u32 GameHealthAt(u32 level) {
     return FIRST + A_LEVEL * (std::max(level, 1u) - 1);
 }
 
-// As clients count: points stay points, and what is added is full.
-static void SetMost(f32 * part, u32 * most, u32 now) {
-    const f32 before = static_cast<f32>(*most), after = static_cast<f32>(now), had = before * *part;
-    if (*part > 0) *part = std::clamp(had + after - before, 1.0f, after) / after;  // else he is dead
+// As clients count: points stay points, and what is added is full. Nobody loses his last one by it; but what he was forgiven
+// is taken off when points are added again, or he would mend himself by changing to and fro.
+static void SetMost(f32 * part, u32 * most, u32 now, f32 * forgiven) {
+    const f32 before = static_cast<f32>(*most), after = static_cast<f32>(now);
     *most = now;
+    if (*part <= 0) return;  // he is dead
+    if (*part >= 1) *forgiven = 0;
+    const f32 has = before * *part + after - before - (after > before ? std::exchange(*forgiven, 0.0f) : 0);
+    *part = std::clamp(has, 1.0f, after) / after;
+    *forgiven += std::max(1 - has, 0.0f);
 }
 void GameSetMost(GameInstance & instance, GameAgent & agent, u32 health, u32 energy) {
     if (agent.maxHealth != health) {
-        SetMost(&agent.health, &agent.maxHealth, health);
+        const f32 forgiven = agent.forgivenHealth;
+        SetMost(&agent.health, &agent.maxHealth, health, &agent.forgivenHealth);
         GameUpdate(instance, CHAR_UPDATE_MAX_HEALTH, agent.id, 0, health);
+        if (agent.forgivenHealth < forgiven)  // which clients do not know
+            GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, agent.id, 0, agent.health);
     }
     if (agent.maxEnergy == energy) return;
-    SetMost(&agent.energy, &agent.maxEnergy, energy);
+    SetMost(&agent.energy, &agent.maxEnergy, energy, &agent.forgivenEnergy);
     GameUpdate(instance, CHAR_UPDATE_MAX_ENERGY, agent.id, 0, energy);
     GameTellEnergyRate(instance, agent);
 }
@@ -97,9 +105,8 @@ static void Wound(GameInstance & instance, GameAgent & agent, f32 part, u32 sour
     agent.health = std::min(agent.health - part, 1.0f);
     GameUpdateFloat(instance, kind, agent.id, source, -part);
     if (part > 0) agent.foughtMs = GameGetWorld(instance).time;
-    if (attacker) NoteHunter(instance, agent, *attacker);
-    if (agent.health <= 0.001f) return GameKill(instance, agent);
     if (attacker) GameProvoke(instance, agent, *attacker);
+    if (agent.health <= 0.001f) GameKill(instance, agent);
 }
 void GameHurt(GameInstance & instance, GameAgent & agent, f32 part, u32 source, u32 skill) {
     Wound(instance, agent, part, source, skill, part > 0 ? CHAR_UPDATE_DAMAGE : CHAR_UPDATE_HEALTH);
@@ -240,15 +247,15 @@ static void Return(GameInstance & instance, const GameAgent & former) {
     GameAfter(instance, GAME_LIES_MS + AWAY_MS, [where, again] { ComeBack(*where, again); });
 }
 
-// Players wait for friends who can raise them; and nobody gets up under a healer's hands.
+// Players wait for friends who can raise them, if they had any when they fell; and nobody gets up under a healer's hands.
 static bool IsAwaited(GameInstance & instance, const GameAgent & fallen) {
     constexpr i32 PATIENCE_MS = 20000;
     const bool isPatient =
-        GameIsPlayed(fallen) && static_cast<i32>(GameGetWorld(instance).time - fallen.fallenMs) < PATIENCE_MS;
+        fallen.hasHope && static_cast<i32>(GameGetWorld(instance).time - fallen.fallenMs) < PATIENCE_MS;
     return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & each) {
         const GameCast & cast = each.second.cast;
         const bool isAtIt = cast.target == fallen.id && GameSkillUseOf(cast.skill) == GAME_SKILL_RAISES;
-        return isAtIt || (isPatient && GameMayRaise(instance, each.second, fallen));
+        return isAtIt || (isPatient && GameRaisesFrom(instance, each.second, fallen) > 0);
     });
 }
 
@@ -256,17 +263,24 @@ static bool IsOutside(const GameInstance & instance) {
     return ConstMissionGet(instance.place.map).type == MISSION_TYPE_EXPLORABLE;
 }
 
-// Outside, players go back to where they came in. fallenMs: of this fall.
-static void RiseAlone(GameInstance & instance, u32 id, u32 fallenMs) {
+// Outside, players go back to where they came in. Who goes along with one whom nobody can raise gets up after him, and beside
+// him: else he would raise him amid the pack that has felled them. fallenMs: of this fall.
+static void RiseAlone(GameInstance & instance, u32 id, u32 fallenMs, bool hasWaited = false) {
     constexpr u32 AGAIN_MS = 1000;
     GameAgent * const agent = GameFindAgent(instance, id);
     if (!agent || !agent->IsDead() || agent->fallenMs != fallenMs) return;
-    if (IsAwaited(instance, *agent))
-        return GameAfter(instance, AGAIN_MS, [=, where = &instance] { RiseAlone(*where, id, fallenMs); });
+    GamePlayer * const owner = GameOwnerOf(instance, *agent);
+    const GameAgent * const leader = owner && !agent->player ? GameAgentOf(*owner) : nullptr;
+    const bool waits = leader && leader->IsDead() && !IsAwaited(instance, *leader);
+    if (waits || IsAwaited(instance, *agent))
+        return GameAfter(instance, AGAIN_MS,
+                         [=, where = &instance] { RiseAlone(*where, id, fallenMs, waits); });
     GameRise(instance, *agent);
-    if (!agent->player || !IsOutside(instance)) return;
-    const Coord2f start = GameFindRoom(instance, GameGetSpawn(instance.place.map, agent->player->gate).point);
-    GameJump(instance, *agent, {start.x, start.y});
+    if (!IsOutside(instance) || !(agent->player || (leader && hasWaited))) return;
+    const Coord2f start = agent->player ? GameGetSpawn(instance.place.map, agent->player->gate).point
+                                        : GameWhere(instance, *leader);
+    const Coord2f room = GameFindRoom(instance, start);
+    GameJump(instance, *agent, {room.x, room.y, leader ? GamePointOf(instance, *leader).plane : 0});
 }
 
 std::vector<GamePlayer *> GameWhoTookPart(GameInstance & instance, const GameAgent & fallen) {
@@ -299,11 +313,14 @@ void GameKill(GameInstance & instance, GameAgent & agent) {
     agent.fallenMs = GameGetWorld(instance).time + GAME_LIES_MS;
     agent.isGoingHome = false;
     GameSetStatus(instance, agent, agent.status | CHAR_STATUS_DEAD);
+    GameDrive(instance, AgentFlags{.agent = agent.id, .flags = GameFlagsOf(agent)});
     for (const PeerTopic * topic : PEER_TOPICS)
         if (topic->onDeath) topic->onDeath(instance, agent);
     if (agent.team == GAME_TEAM_BEASTS && !agent.player) return Return(instance, agent);
+    agent.hasHope = GameIsPlayed(agent);
+    agent.hasHope = IsAwaited(instance, agent);
     if (GameIsPlayed(agent))
-        GameTell(*agent.player, IsAwaited(instance, agent) ? "You have fallen. A friend can raise you."
+        GameTell(*agent.player, agent.hasHope ? "You have fallen. A friend can raise you."
                                 : IsOutside(instance)
                                     ? "You have fallen. In a moment you stand again, where you came in."
                                     : "You have fallen. In a moment you stand again.");
@@ -317,6 +334,7 @@ void GameRise(GameInstance & instance, GameAgent & agent) {
     agent.health = agent.energy = 1;
     agent.fallenMs = GameGetWorld(instance).time;
     GameSetStatus(instance, agent, agent.status & ~u32{CHAR_STATUS_DEAD});
+    GameDrive(instance, AgentFlags{.agent = agent.id, .flags = GameFlagsOf(agent)});
     GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, agent.id, 0, 1);
     GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_NOW, agent.id, 0, 1);
     GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameEnergyRate(instance, agent));

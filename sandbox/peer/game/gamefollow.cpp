@@ -1,7 +1,9 @@
 #include "sandbox/peer/game/gamefollow.h"
 #include "qv/state/msg/chclihero.h"
 #include "sandbox/peer/game/gameparty.h"
+#include "sandbox/peer/game/gameskills.h"
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -41,32 +43,60 @@ GamePlayer * GameOwnerOf(GameInstance & instance, const GameAgent & agent) {
     return agent.player || !leader ? agent.player : GameOwnerOf(instance, *leader);
 }
 
-static bool AreTogether(GameInstance & instance, const GameAgent & agent, const GameAgent & other) {
+bool GameIsWith(GameInstance & instance, const GameAgent & agent, const GameAgent & other) {
     const GamePlayer *const his = GameOwnerOf(instance, agent), *const owner = GameOwnerOf(instance, other);
     return agent.team == other.team && (!his || !owner || GamePartyOf(*his) == GamePartyOf(*owner));
 }
 
-// Whom he has to fight now; 0: nobody.
+// A pet stands where it has to whom it follows.
+std::optional<Coord2f> GamePostOf(GameInstance & instance, u32 agent) {
+    const GameFollower * const follower = GameFindFollower(instance, agent);
+    if (!follower) return std::nullopt;
+    return follower->post        ? follower->post
+           : follower->partyPost ? follower->partyPost
+                                 : GamePostOf(instance, follower->leader);
+}
+
+static bool IsSentTo(const GameFollower & follower, const Coord2f & post) {
+    return follower.sentTo && follower.sentTo->x == post.x && follower.sentTo->y == post.y;
+}
+
+// Whom he has to fight now; 0: nobody. Whoever has a post goes there first, and defends it; whoever is far from his leader
+// comes back first, until he is near him again.
 static u32 FindFoe(GameInstance & instance, const GameFollower & follower, const GameAgent & agent,
                    const GameAgent & leader) {
-    constexpr f32 HELPS = 1200, SEES = 600;
-    const auto isFoe = [&](u32 target) {
-        const GameAgent * const other = GameFindAgent(instance, target);
-        return other && GameIsFoe(agent, *other);
+    constexpr f32 HELPS = 1200, SEES = 600, GUARDS = 300;
+    const std::optional<Coord2f> post = GamePostOf(instance, agent.id);
+    const bool isThere = post && IsSentTo(follower, *post) && follower.rests;
+    const auto isFoe = [&](const GameAgent & other) {
+        if (!GameIsFoe(agent, other) || !post) return GameIsFoe(agent, other);
+        const Coord2f at = GameWhere(instance, other);
+        return isThere && (std::hypot(at.x - post->x, at.y - post->y) <= GUARDS ||
+                           GameWayTo(instance, agent, other) <= agent.arms.range);
     };
-    if (isFoe(follower.target)) return follower.target;
-    if (follower.mode == GAME_FOLLOW_AVOID) return 0;
+    const GameAgent * const locked = GameFindAgent(instance, follower.target);
+    if (locked && GameIsFoe(agent, *locked)) return locked->id;
+    const f32 farthest = agent.order.kind == GameOrder::FOLLOW ? SEES : HELPS;
+    if (follower.mode == GAME_FOLLOW_AVOID || (!post && GameWayTo(instance, agent, leader) > farthest))
+        return 0;
     for (const u32 target : {leader.order.attacks, leader.order.target, agent.order.target})
-        if (isFoe(target)) return target;
+        if (const GameAgent * const other = GameFindAgent(instance, target); other && isFoe(*other))
+            return target;
     const auto isAttacking = [&](const GameAgent & other) {
         const GameAgent * const whom = GameFindAgent(instance, other.order.target);
-        return GameIsFoe(agent, other) && whom && AreTogether(instance, agent, *whom);
+        return isFoe(other) && whom && GameIsWith(instance, agent, *whom);
     };
     if (const GameAgent * foe = GameNearest(instance, agent, HELPS, isAttacking)) return foe->id;
     if (follower.mode != GAME_FOLLOW_FIGHT) return 0;
-    const GameAgent * const near =
-        GameNearest(instance, agent, SEES, [&](const GameAgent & other) { return GameIsFoe(agent, other); });
+    const GameAgent * const near = GameNearest(instance, agent, SEES, isFoe);
     return near ? near->id : 0;
+}
+
+// Whom he can raise. Only players lie there long enough for everybody to come.
+static const GameAgent * FindFallen(GameInstance & instance, const GameAgent & agent) {
+    return GameNearest(instance, agent, INFINITY, [&](const GameAgent & other) {
+        return other.IsDead() && GameIsPlayed(other) && GameRaisesFrom(instance, agent, other) > 0;
+    });
 }
 
 // Who has fallen, or gone, is nobody to be locked on.
@@ -79,20 +109,33 @@ static void LetGo(GameInstance & instance, GameFollower & follower, const GameAg
 
 static void GoToPost(GameInstance & instance, GameFollower & follower, GameAgent & agent,
                      const Coord2f & post) {
-    constexpr f32 STRAYED = 60, BESIDE = 200;
+    constexpr f32 STRAYED = 60, BESIDE = 200, ROOM = 30;
     constexpr u32 EACH_MS = 1000, TICK_MS = 50;  // whoever was kept from it tries again now and then
     const Coord2f at = GameWhere(instance, agent);
     const auto isFrom = [&](const Coord2f & point, f32 way) {
         return std::hypot(at.x - point.x, at.y - point.y) > way;
     };
-    if (!agent.legs.empty()) return;
-    const bool isNew = !follower.sentTo || follower.sentTo->x != post.x || follower.sentTo->y != post.y;
+    const bool isNew = !IsSentTo(follower, post);
+    if (!isNew && !agent.legs.empty()) return;
     if (!isNew && !follower.rests && !isFrom(post, BESIDE)) follower.rests = at;
-    if (!isNew && follower.rests && !isFrom(*follower.rests, STRAYED)) return;
+    // Players run into others, who then make room for them: else both would look like one.
+    const bool isCrowded =
+        GameNearest(instance, agent, ROOM, [](const GameAgent & other) { return other.player != nullptr; });
+    if (!isNew && follower.rests && !isFrom(*follower.rests, STRAYED) && !isCrowded) return;
     if (!isNew && (GameGetWorld(instance).time / TICK_MS + agent.id) % (EACH_MS / TICK_MS)) return;
     follower.sentTo = post;
     follower.rests.reset();
-    if (isFrom(post, agent.radius)) GameWalkTo(instance, agent, {post.x, post.y});
+    const Coord2f to = isCrowded ? GameFindRoom(instance, post) : post;
+    if (isFrom(to, agent.radius)) GameWalkTo(instance, agent, {to.x, to.y});
+}
+
+// Who does not fight gets through between the foes that stand around him: to his post, to whom he heals, or away.
+static void LetThrough(GameInstance & instance, GameAgent & agent) {
+    constexpr f32 BESIDE = 150;
+    const auto isFoe = [&](const GameAgent & other) { return GameIsFoe(agent, other); };
+    const bool passes = agent.order.kind != GameOrder::ATTACK && GameNearest(instance, agent, BESIDE, isFoe);
+    if (std::exchange(agent.passesFoes, passes) != passes)
+        GameDrive(instance, AgentFlags{.agent = agent.id, .flags = GameFlagsOf(agent)});
 }
 
 static void Decide(GameInstance & instance, GameFollower & follower, GameAgent & agent) {
@@ -101,17 +144,21 @@ static void Decide(GameInstance & instance, GameFollower & follower, GameAgent &
     const bool isBusy = agent.cast.skill || agent.order.kind == GameOrder::SKILL;
     if (!leader || agent.IsDead() || isBusy) return;
     const f32 way = GameWayTo(instance, agent, *leader);
-    const std::optional<Coord2f> & post = follower.post ? follower.post : follower.partyPost;
+    const std::optional<Coord2f> post = GamePostOf(instance, agent.id);
+    const GameAgent * const fallen = FindFallen(instance, agent);
     if (way > (GameIsOutpost(instance.place.map) ? LOST_IN_TOWN : LOST) && !post) {  // he has risen elsewhere
         const MapPos there = GamePointOf(instance, *leader);
         const Coord2f room = GameFindRoom(instance, {there.x, there.y});
         agent.order = {};
         GameJump(instance, agent, {room.x, room.y, there.plane});
+    } else if (fallen && GameWayTo(instance, agent, *fallen) >= GameRaisesFrom(instance, agent, *fallen)) {
+        agent.order = {GameOrder::FOLLOW, fallen->id};
     } else if (const u32 foe = FindFoe(instance, follower, agent, *leader)) {
         agent.order = {GameOrder::ATTACK, foe};
-    } else if (post) {
-        agent.order = {};
-        GoToPost(instance, follower, agent, *post);
+    } else if (post || fallen) {
+        if (std::exchange(agent.order, {}).kind) GameHalt(instance, agent);
+        LetThrough(instance, agent);
+        if (!fallen) GoToPost(instance, follower, agent, *post);
     } else if (way > NEAR) {
         agent.order = {GameOrder::FOLLOW, follower.leader};
     } else if (!GameIsWalking(instance, agent)) {
@@ -123,7 +170,11 @@ void GameFollowTick(GameInstance & instance) {
     auto & all = instance.states.Get<Followers>().all;
     for (auto each = all.begin(); each != all.end();) {
         GameAgent * const agent = GameFindAgent(instance, each->first);
-        if (agent) LetGo(instance, each->second, *agent), Decide(instance, each->second, *agent);
+        if (agent) {
+            LetGo(instance, each->second, *agent);
+            Decide(instance, each->second, *agent);
+            LetThrough(instance, *agent);
+        }
         each = agent ? std::next(each) : all.erase(each);
     }
 }

@@ -1,6 +1,7 @@
 // gamefollow.h - who goes along with a player: heroes, henchmen, pets.
 //
-// They walk behind him, attack what he attacks, and whoever attacks their friends. That is all that they know of tactics.
+// They walk behind him, attack what he attacks, and whoever attacks their friends. At a flag they fight for that place alone,
+// and who is left far behind breaks off. Who can raise the fallen goes to them. That is all that they know of tactics.
 #pragma once
 #include "sandbox/peer/game/gameworld.h"
 #include <optional>
@@ -27,4 +28,8 @@ GameFollower * GameFindFollower(GameInstance & instance, u32 agent);            
 void GameRemoveFollower(GameInstance & instance, u32 agent);
 // Whose he is: his own, or of whom he goes along with. Null: nobody's.
 GamePlayer * GameOwnerOf(GameInstance & instance, const GameAgent & agent);
+// Of one team, and of one party, if both have a player: strangers fight their own fights.
+bool GameIsWith(GameInstance & instance, const GameAgent & agent, const GameAgent & other);
+std::optional<Coord2f> GamePostOf(GameInstance & instance,
+                                  u32 agent);  // where he has to stand now, if anywhere
 void GameFollowTick(GameInstance & instance);

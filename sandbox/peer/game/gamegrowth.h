@@ -25,8 +25,9 @@ struct GameAttribs {  // what the points of a player's character, or of a hero, 
     static constexpr Topic TOPIC = TOPIC_CHCLIATTRIB;
 
     u32 bases[ATTRIBUTES] = {};
-    i8 bonus = 0;           // on all, until he leaves
-    bool isChosen = false;  // by the player: until then a hero spends them himself
+    u32 wanted[ATTRIBUTES] = {};  // by a template, for a hero: he goes on as his points allow
+    i8 bonus = 0;                 // on all, until he leaves
+    bool isChosen = false;        // by the player: until then a hero spends them himself
 
     u32 RankOf(u32 attribute) const;
     std::string Store() const;

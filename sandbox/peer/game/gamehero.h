@@ -33,7 +33,9 @@ GameProfessions GameProfessionsOf(GamePlayer & player, const GameWho & who);  //
 void GamePartyFlag(GamePlayer & player, const Coord2f & point, u32 plane);
 
 void GameHeroesGrow(GamePlayer & player);  // he has reached another level
-void GamePetsGrow(GamePlayer & player);    // each with whom it follows: his level, and what he has learned
+void GameMindPet(GamePlayer & player,
+                 const GameWho & whose);  // he has another profession: he gets one, or loses it
+void GamePetsGrow(GamePlayer & player);   // each with whom it follows: his level, and what he has learned
 void GameTellHeroAttribs(GamePlayer & player, u32 hero);                               // chcliattrib.cpp
 void GameTellProfessions(GamePlayer & seer, const GameAgent & agent);                  // chclilearn.cpp
 void GameTellBar(GamePlayer & player, u32 agent, const GameBar & bar, bool isAnswer);  // chcliskill.cpp

@@ -73,8 +73,8 @@ bool GameSkillWorksOn(GameInstance & instance, const GameAgent & one,
 std::vector<u32> GameSkillBefalls(GameInstance & instance, const GameAgent & agent, u32 skill, u32 target);
 void GameSkillWorks(GameInstance & instance, GameAgent & agent, u32 skill, u32 target);
 constexpr u32 GAME_LIES_MS = 10000;  // whoever has fallen, at least, if nobody raises him
-// Whether he knows how to raise the fallen one, and can come in time.
-bool GameMayRaise(GameInstance & instance, const GameAgent & agent, const GameAgent & fallen);
+// How near he must come to raise the fallen one. 0: he does not know how, or cannot come in time.
+f32 GameRaisesFrom(GameInstance & instance, const GameAgent & agent, const GameAgent & fallen);
 struct GameSkillLasts {
     GameLasting what = GAME_LASTINGS;  // GAME_LASTINGS: nothing that counts
     u32 amount = 0;

@@ -58,6 +58,14 @@ bool GameIsCrowded(GamePlayer & player) {
     return isCrowded;
 }
 
+// Players do not bump into others: where one stands in another's way, their clients would see it otherwise than we do. Nor
+// do the dead: their friends have to get at who stands behind them; nor who leaves a fight.
+u32 GameFlagsOf(const GameAgent & agent) {
+    constexpr u32 BUMPS_INTO_OTHERS = 1;
+    const bool passes = agent.player || agent.IsDead() || agent.passesFoes;
+    return agent.def == GAME_CHAR && !passes ? BUMPS_INTO_OTHERS : 0;
+}
+
 GameAgent & GameAdd(GameInstance & instance, GameAgent agent) {
     constexpr u32 LAST_ID = 65534;
     GameWorld & world = GameGetWorld(instance);
@@ -66,13 +74,11 @@ GameAgent & GameAdd(GameInstance & instance, GameAgent agent) {
     agent.id = world.lastId;
     GameAgent & added = world.agents[agent.id] = std::move(agent);
     {
-        // Players do not: where one stands in another's way, their clients would see it otherwise than we do.
-        constexpr u32 BUMPS_INTO_OTHERS = 1;
         const PropContextScope scope(world.context);
         AgentApply(AgentAdd{.agent = added.id,
                             .ownerData = added.ownerData,
                             .def = added.def,
-                            .flags = added.def == GAME_CHAR && !added.player ? BUMPS_INTO_OTHERS : 0,
+                            .flags = GameFlagsOf(added),
                             .position = added.point,
                             .direction = {1, 0},
                             .facing = added.facing,

@@ -122,8 +122,12 @@ struct GameAgent {
     u32 fallenMs = 0;  // until then he lies on the ground
     u32 combo = 0;     // how far somebody's series of blows at him is: 1 to 3
     bool isHeldUp = false;
+    bool passesFoes = false;   // he does not fight: they do not hold him up
     bool isGoingHome = false;  // and minds nobody
     bool returns = true;       // a beast that has fallen, after a while
+    bool hasHope = false;      // when he fell, somebody could raise him: he was told so
+    f32 forgivenHealth = 0;    // these two: points that he lacked when he lost more of them than he had
+    f32 forgivenEnergy = 0;
 
     // His skills (gamecast.cpp).
     std::shared_ptr<GameBar> bar;   // null: he has none
@@ -162,7 +166,8 @@ void GameAfter(GameInstance & instance, u32 ms, std::function<void()> proc);
 // --- agents; references hold until the agent is removed
 
 GameAgent & GameAdd(GameInstance & instance, GameAgent agent);
-bool GameIsCrowded(GamePlayer & player);  // he is told that nothing more is added here at his wish
+u32 GameFlagsOf(const GameAgent & agent);  // AgentAdd::flags
+bool GameIsCrowded(GamePlayer & player);   // he is told that nothing more is added here at his wish
 void GameRemove(GameInstance & instance, u32 id);
 GameAgent * GameFindAgent(GameInstance & instance, u32 id);        // null: gone
 GameAgent * GameAgentOf(GamePlayer & player);                      // null: he is not there yet

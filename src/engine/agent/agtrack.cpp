@@ -13,8 +13,8 @@ static bool IsSamePlace(const AgentPoint & a, const AgentPoint & b) { return a.x
 // On foot. The map searches a way only when the straight one is short enough, and worth it.
 static bool IsWithin(const AgentPoint & a, const AgentPoint & b, f32 limit) {
     const f32 distSq = DistSq(a, b);
-    const bool isThere =
-        distSq <= 1 && a.plane == b.plane;  // and not on a floor above it, or one that ends elsewhere
+    // Not on a floor above it, or one that ends elsewhere.
+    const bool isThere = distSq <= 1 && a.plane == b.plane;
     return distSq <= limit * limit && (isThere || MapQueryPathLength(a, b, limit, false) <= limit);
 }
 

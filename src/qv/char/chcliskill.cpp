@@ -123,7 +123,8 @@ static void OnBar(const SkillTellBar & message) {
             slot = {.skill = skill, .copy = copy};
             if (bar.casting == i) bar.casting = SKILL_SLOTS;
         }
-        slot.isDisabled = message.disabled >> i & 1;
+        const bool isDisabled = message.disabled >> i & 1;
+        isChanged |= std::exchange(slot.isDisabled, isDisabled) != isDisabled;
     }
     if (!isChanged) return;
     const SkillBar told = bar;

@@ -180,6 +180,27 @@ TEST(PeerFights, NobodyMendsHimselfByDressing) {
     EXPECT_TRUE(GameTakeOff(visitor.player, EQUIP_HEAD));
 }
 
+// What a weapon adds, another set takes away again: also from who has less than that.
+TEST(PeerFights, NobodyMendsHimselfByChangingWeapons) {
+    constexpr u32 USUAL = 100, MORE = 130, FEW = 5;
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    GameAgent & own = visitor.Own();
+    GameSetMost(here, own, MORE, MORE);
+    EXPECT_EQ(own.health, 1);
+    own.health = own.energy = FEW / static_cast<f32>(MORE);
+    for (u32 i = 0; i < 6; ++i) {
+        const u32 most = i % 2 ? MORE : USUAL;
+        GameSetMost(here, own, most, most);
+        for (const f32 part : {own.health, own.energy}) {
+            EXPECT_GT(part, 0);
+            EXPECT_LE(part * static_cast<f32>(most), FEW + 0.01f) << i;
+        }
+        EXPECT_EQ(visitor.energy, own.energy);
+    }
+}
+
 TEST(PeerFights, EmptyHandsStrikeNobody) {
     constexpr u32 ARROW = 73;
     PeerGame game;
@@ -521,6 +542,21 @@ TEST(PeerFights, SkillsLeaveAloneWhomTheyMiss) {
     EXPECT_LT(own.lasting[LASTS_BLOCK], 100u) << "nobody can hit him";
 }
 
+TEST(PeerFights, WhatTakesNoTimeKeepsNobodyFromTheNext) {
+    constexpr u32 BRACED_FEET = 17, HOLD_THE_LINE = 19;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    visitor.Own().bar->Set(0, BRACED_FEET, 0);
+    visitor.Own().bar->Set(1, HOLD_THE_LINE, 0);
+    for (const u32 slot : {0u, 1u})
+        EXPECT_EQ(GameUseSkill(here, visitor.Own(), slot, visitor.player.agent), REFUSED_NOT);
+    Pass(game, 100);
+    for (const u32 skill : {BRACED_FEET, HOLD_THE_LINE})
+        EXPECT_TRUE(GameHasBuff(here, visitor.Own(), skill)) << skill;
+}
+
 TEST(PeerFights, WhoWalksOffEndsHisSkill) {
     constexpr u32 FIRE_BOLT = 7, SURE_CUT = 1;
     for (const u32 skill : {FIRE_BOLT, SURE_CUT}) {
@@ -674,6 +710,54 @@ TEST(PeerFights, FriendsRaiseWhoeverHasFallen) {
     }
 }
 
+// From afar, and from his post.
+TEST(PeerFights, FriendsComeToRaiseWhoeverHasFallen) {
+    for (const bool isPosted : {false, true}) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        Visitor visitor(game, u"Maren Tal", 6);
+        GameInstance & here = *visitor.player.instance;
+        const Coord2f at = GameWhere(here, visitor.Own());
+        GameAgent & archer = AddFriend(visitor, PROFESSION_THORNWALKER);
+        archer.arms.range = 900;
+        GameJump(here, archer, {at.x - 600, at.y});
+        if (isPosted) GameFindFollower(here, archer.id)->partyPost = Coord2f{at.x - 600, at.y};
+        GameAgent & wolf = AddWolf(visitor, 100);
+        wolf.maxHealth = 1000000;
+        archer.order = {GameOrder::ATTACK, wolf.id};
+        GameKill(here, visitor.Own());
+        Pass(game, 8000);
+        EXPECT_FALSE(visitor.Own().IsDead()) << isPosted;
+    }
+}
+
+// Where the pack has felled all of them, nobody is raised by a friend who has got up again by himself.
+TEST(PeerFights, WhoHadNobodyToRaiseHimGetsUpWhereHeCameIn) {
+    constexpr u32 REKINDLE = 29;
+    for (const bool isFriendPlayed : {false, true}) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        Visitor visitor(game, u"Maren Tal", 6), mate(game, u"Oda Fen", 6);
+        GameInstance & here = *visitor.player.instance;
+        const Coord2f start = GameWhere(here, visitor.Own()), far = {start.x, start.y + 1000};
+        if (isFriendPlayed) GamePartyJoin(*GamePartyOf(mate.player), *GamePartyOf(visitor.player));
+        GameAgent & other = isFriendPlayed ? mate.Own() : AddFriend(visitor, PROFESSION_THORNWALKER);
+        if (isFriendPlayed) other.bar->Set(0, REKINDLE, 0);
+        GameJump(here, visitor.Own(), {far.x, far.y});
+        GameJump(here, other, {far.x + 50, far.y});
+        game.Run([&] { GameKill(here, other); });
+        Pass(game, 2000);
+        game.Run([&] { GameKill(here, visitor.Own()); });
+        Pass(game, 9000);
+        EXPECT_TRUE(visitor.Own().IsDead()) << isFriendPlayed;
+        Pass(game, 2500);
+        EXPECT_FALSE(visitor.Own().IsDead()) << isFriendPlayed;
+        EXPECT_LT(GameWhere(here, visitor.Own()).y, start.y + 500) << isFriendPlayed;
+        EXPECT_FALSE(other.IsDead()) << isFriendPlayed;
+        EXPECT_LT(GameWayTo(here, other, visitor.Own()), 500) << isFriendPlayed;
+    }
+}
+
 TEST(PeerFights, NobodyGetsUpUnderAHealersHands) {
     constexpr u32 REKINDLE = 29;
     PeerGame game;
@@ -691,6 +775,38 @@ TEST(PeerFights, NobodyGetsUpUnderAHealersHands) {
     EXPECT_TRUE(fallen.IsDead());
     Pass(game, 1000);
     EXPECT_FALSE(fallen.IsDead());
+}
+
+TEST(PeerFights, NobodyRaisesWhoStands) {
+    constexpr u32 REKINDLE = 29;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    GameAgent & healer = AddFriend(visitor, PROFESSION_LAMPBEARER);
+    GameKill(here, visitor.Own());
+    Pass(game, 4000);
+    EXPECT_EQ(healer.cast.skill, REKINDLE);
+    GameRise(here, visitor.Own());
+    Pass(game, 100);
+    EXPECT_EQ(healer.cast.skill, 0u);
+}
+
+// His client hears of the death a moment later, and chooses the next one.
+TEST(PeerFights, WhoseFoeHasJustFallenIsNotToldToChooseOne) {
+    constexpr u32 FIRE_BOLT = 7;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameAgent & wolf = AddWolf(visitor, 200);
+    visitor.Own().bar->Set(0, FIRE_BOLT, 0);
+    GameKill(*visitor.player.instance, wolf);
+    for (const u32 target : {wolf.id, 0u}) {
+        const auto told = Hear<ChatTellNotice>(game, visitor, [&] {
+            visitor.Send(SkillUse{.agent = visitor.player.agent, .skill = FIRE_BOLT, .target = target});
+        });
+        EXPECT_EQ(told.empty(), target != 0);
+    }
 }
 
 TEST(PeerFights, HeroesUseWhatTheyAreTold) {
@@ -712,6 +828,14 @@ TEST(PeerFights, HeroesUseWhatTheyAreTold) {
         EXPECT_EQ(hero.cast.target, skill == LAMPLIGHT ? hero.id : wolf.id);
         hero.order = {GameOrder::ATTACK, wolf.id};
     }
+    hero.master = &visitor.player;
+    hero.cast = {};
+    hero.energy = 1;
+    visitor.Own().health = 0.7f;
+    const u32 slot = hero.bar->Find(LAMPLIGHT, 0);
+    hero.bar->slots[slot].readyMs = 0;
+    EXPECT_EQ(GameUseSkillAsTold(here, hero, slot, wolf.id), REFUSED_NOT);
+    EXPECT_EQ(hero.cast.target, visitor.player.agent) << "he wants it for himself";
 }
 
 // What he keeps up takes all the energy that returns: he does so only when he is told to.
@@ -733,6 +857,114 @@ TEST(PeerFights, AHealerHealsForAsLongAsTheFightLasts) {
     visitor.updates.clear();
     Pass(game, 10000);
     EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALTH}), 0);
+}
+
+// However long she has fought before.
+TEST(PeerFights, AHealerHasSomethingLeftForEachWound) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
+    GameAgent & wolf = AddWolf(visitor, 200);
+    wolf.maxHealth = visitor.Own().maxHealth = 1000000;
+    visitor.Send(CharAttack{.agent = wolf.id});
+    for (const u32 ms : {20000u, 11000u, 12000u, 13000u}) {
+        visitor.Own().health = 1;
+        Pass(game, ms);
+        EXPECT_LT(hero.energy, 1);
+        visitor.Own().health = 0.5f;
+        visitor.updates.clear();
+        Pass(game, 4000);
+        EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALTH}), 0) << ms;
+    }
+}
+
+// Whoever runs is not to be touched, and she does not run after him for ever.
+TEST(PeerFights, AHealerHealsWhoRunsAway) {
+    constexpr u32 LAMPLIGHT = 4, WARM_HANDS = 27, HALF = 500;
+    for (const bool isTouchFirst : {false, true}) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        Visitor visitor(game, u"Maren Tal", 6);
+        GameJump(*visitor.player.instance, visitor.Own(), {0, -7000});
+        GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
+        hero.bar = std::make_shared<GameBar>();
+        hero.bar->Set(isTouchFirst, LAMPLIGHT, 0);
+        hero.bar->Set(!isTouchFirst, WARM_HANDS, 0);
+        visitor.updates.clear();
+        visitor.Send(CharMoveTo{.position = {4000, -7000}});
+        for (u32 ms = 0; ms < 15000; ms += HALF) {
+            visitor.Own().health = 0.5f;
+            Pass(game, HALF);
+        }
+        EXPECT_GE(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALTH}), 3) << isTouchFirst;
+    }
+}
+
+// And whom they protect: not strangers, and not whoever happens to stand nearest.
+TEST(PeerFights, HealersServeTheirOwn) {
+    constexpr u32 LAMPLIGHT = 4, VEIL_OF_MOTHS = 30;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6), stranger(game, u"Oda Fen", 6);
+    GameInstance & here = *visitor.player.instance;
+    GameAgent & healer = AddFriend(visitor, PROFESSION_LAMPBEARER);
+    GameAgent & other = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+    other.bar = std::make_shared<GameBar>();
+    const Coord2f at = GameWhere(here, healer);
+    GameJump(here, other, {at.x + 30, at.y});
+    GameJump(here, stranger.Own(), {at.x - 30, at.y});
+    GameJump(here, visitor.Own(), {at.x, at.y + 200});
+    GameAgent & wolf = AddWolf(visitor, 90);
+    wolf.maxHealth = visitor.Own().maxHealth = 1000000;
+    wolf.order = {GameOrder::ATTACK, visitor.player.agent};
+    for (const u32 skill : {LAMPLIGHT, VEIL_OF_MOTHS}) {
+        stranger.Own().health = 0.1f;
+        visitor.Own().health = 0.2f;
+        other.health = 0.5f;
+        healer.bar = std::make_shared<GameBar>();
+        healer.bar->Set(0, skill, 0);
+        healer.cast = {};
+        healer.nextSkill = 0;
+        Pass(game, 200);
+        EXPECT_EQ(healer.cast.skill, skill);
+        EXPECT_EQ(healer.cast.target, visitor.player.agent) << skill;
+    }
+}
+
+TEST(PeerFights, NobodyStopsASpellThatIsNone) {
+    constexpr u32 LULL = 40;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
+    hero.bar = std::make_shared<GameBar>();
+    hero.bar->Set(0, LULL, 0);
+    GameAgent & wolf = AddWolf(visitor, 200);
+    wolf.maxHealth = 100000;
+    visitor.Send(CharAttack{.agent = wolf.id});
+    Pass(game, 5000);
+    ASSERT_EQ(hero.order.target, wolf.id);
+    EXPECT_EQ(hero.energy, 1);
+    wolf.cast = {.skill = 7, .endMs = GameGetWorld(*visitor.player.instance).time + 100000};
+    Pass(game, 200);
+    EXPECT_LT(hero.energy, 1);
+}
+
+TEST(PeerFights, TheDeadAreInNobodysWay) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    GameAgent &near = AddWolf(visitor, 400), &far = AddWolf(visitor, 470);
+    GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+    hero.bar = std::make_shared<GameBar>();
+    GameJump(here, hero, {near.home.x - 92, near.home.y});
+    GameFindFollower(here, hero.id)->target = far.id;
+    far.maxHealth = 100000;
+    GameKill(here, near);
+    Pass(game, 3000);
+    EXPECT_LT(far.health, 1);
 }
 
 TEST(PeerFights, WhoShallAvoidDoesNotFight) {
@@ -819,4 +1051,72 @@ TEST(PeerFights, FriendsAtAFlagComeToRest) {
             EXPECT_TRUE(agent.legs.empty()) << id;
             EXPECT_LT(std::hypot(GameWhere(here, agent).x - flag.x, GameWhere(here, agent).y - flag.y), 100);
         }
+    GameJump(here, visitor.Own(), {flag.x, flag.y});  // he comes there, too
+    Pass(game, 5000);
+    for (const auto & [id, agent] : GameGetWorld(here).agents)
+        if (GameFindFollower(here, id)) {
+            EXPECT_TRUE(agent.legs.empty()) << id;
+            EXPECT_GT(GameWayTo(here, agent, visitor.Own()), 25) << id;
+            EXPECT_LT(GameWayTo(here, agent, visitor.Own()), 150) << id;
+        }
+}
+
+TEST(PeerFights, FriendsAtAFlagFightThereAlone) {
+    constexpr u32 WARM_HANDS = 27;
+    for (const bool isNear : {false, true}) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        Visitor visitor(game, u"Maren Tal", 6);
+        GameInstance & here = *visitor.player.instance;
+        const Coord2f at = GameWhere(here, visitor.Own()), flag = {at.x - 400, at.y};
+        const GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+        GameAgent & healer = AddFriend(visitor, PROFESSION_LAMPBEARER);
+        healer.bar = std::make_shared<GameBar>();
+        healer.bar->Set(0, WARM_HANDS, 0);
+        visitor.Own().health = 0.1f;
+        for (const u32 one : {hero.id, healer.id}) GameFindFollower(here, one)->partyPost = flag;
+        GameAgent & wolf = AddWolf(visitor, isNear ? -500 : 600);
+        wolf.maxHealth = 1000000;
+        visitor.Send(CharAttack{.agent = wolf.id});
+        Pass(game, 5000);
+        EXPECT_EQ(hero.order.target == wolf.id, isNear);
+        for (const u32 one : {hero.id, healer.id}) {
+            const Coord2f where = GameWhere(here, *GameFindAgent(here, one));
+            if (!isNear) EXPECT_LT(std::hypot(where.x - flag.x, where.y - flag.y), 100) << one;
+        }
+    }
+}
+
+TEST(PeerFights, FriendsLeaveAFightThatTheirLeaderHasLeft) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    const GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+    GameAgent & wolf = AddWolf(visitor, 200);
+    wolf.maxHealth = 1000000;
+    visitor.Send(CharAttack{.agent = wolf.id});
+    Pass(game, 2000);
+    ASSERT_EQ(hero.order.target, wolf.id);
+    visitor.Send(CharCancel{});
+    GameJump(here, visitor.Own(), {wolf.home.x, wolf.home.y + 1800});
+    Pass(game, 500);
+    EXPECT_EQ(hero.order.target, visitor.player.agent);
+
+    GameJump(here, visitor.Own(), {wolf.home.x - 500, wolf.home.y});  // he calls them back by a flag
+    Pass(game, 2000);
+    wolf.order = {GameOrder::ATTACK, hero.id};
+    Pass(game, 1000);
+    ASSERT_EQ(hero.order.target, wolf.id);
+    const Coord2f at = GameWhere(here, hero), flag = {wolf.home.x - 700, wolf.home.y};
+    for (const f32 x : {-90.0f, 90.0f})
+        for (const f32 y : {-90.0f, 0.0f, 90.0f}) {  // they stand all around him
+            GameAgent other = GameBeast(CLASS_WOLF, {at.x + x, at.y + y});
+            other.order = {GameOrder::ATTACK, hero.id};
+            GameAdd(here, other).maxHealth = 1000000;
+        }
+    Pass(game, 1000);
+    GameFindFollower(here, hero.id)->partyPost = flag;
+    Pass(game, 4000);
+    EXPECT_LT(std::hypot(GameWhere(here, hero).x - flag.x, GameWhere(here, hero).y - flag.y), 200);
 }

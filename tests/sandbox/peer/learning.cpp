@@ -9,6 +9,7 @@
 #include "qv/state/msg/chcliskill.h"
 #include "qv/state/msg/chclivendor.h"
 #include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/server/peeraccount.h"
@@ -105,6 +106,13 @@ TEST(PeerLearning, ABarHoldsWhatHeHasLearned) {
                                 : Skills(told[0].skills.items, told[0].skills.items + skills.size());
     };
     EXPECT_EQ(load(player.agent, {unknown, known}), (Skills{0, known}));
+    const auto complains = [&](const Skills & skills) {
+        SkillLoadBar ask = {.agent = player.agent, .skills = {SKILL_SLOTS, {}}};
+        std::ranges::copy(skills, ask.skills.items);
+        return !Hear<ChatTellNotice>(game, visitor, [&] { visitor.Send(ask); }).empty();
+    };
+    EXPECT_FALSE(complains({known}));
+    EXPECT_TRUE(complains({unknown, known})) << "half of it is missing";
     const auto told = Hear<SkillTellBar>(game, visitor, [&] {
         visitor.Send(SkillSetSlot{.agent = player.agent, .slot = 0, .skill = unknown});
     });
@@ -138,6 +146,25 @@ TEST(PeerLearning, AFirstBarIsOfHisLands) {
                 if (const u32 of = ConstSkillGet(slot.skill).chapter; of != ADDITION)
                     EXPECT_TRUE(!of || of == chapter) << profession << ": " << slot.skill;
         }
+}
+
+// Whatever a hero comes with, he can take up again when it was taken off.
+TEST(PeerLearning, HeroesComeWithWhatTheyMayHave) {
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_LAMPBEARER));
+    for (u32 hero = 1; hero < HEROES; ++hero) {
+        if (!ConstHeroGet(hero).cost) continue;
+        game.Run([&] {
+            if (!GameHasHero(visitor.player, hero)) GameMeetHero(visitor.player, hero);
+        });
+        const GameBar & bar = GameHeroBar(visitor.player, hero);
+        for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
+            const u32 skill = bar.slots[slot].skill;
+            const ConstSkill & row = ConstSkillGet(skill);
+            EXPECT_TRUE(row.title >= CONST_TITLES && !(row.flags & SKILL_THREE_AT_MOST))
+                << hero << ' ' << skill;
+        }
+    }
 }
 
 TEST(PeerLearning, ATrainerTeachesNothingOfOtherLands) {

@@ -239,6 +239,8 @@ TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
         mate.Send(ask);
         Pass(game, 2000);
     };
+    invite(*leader, u"kestrin");
+    EXPECT_EQ(leader->Party().henchmen.size(), 1u) << "she stands beside him";
     invite(*leader, u"Corrie Vane");
     EXPECT_TRUE(leader->Reads(u"Corrie Vane has declined."));
     for (Mate * mate : {elsewhere.get(), leader.get()}) {
@@ -411,6 +413,16 @@ TEST(PeerParties, HeroesKeepWhatTheyWereTold) {
     EXPECT_EQ(GameRankIn(self, attribute), RANK + 1) << "his skills go by it";
     EXPECT_EQ(GameProfessionsOf(owner->player, {GameWho::HERO, HERO}).secondary, secondary);
     EXPECT_GT(ranks(OTHER_HERO), RANK + 1);
+
+    owner->Send(
+        AttribSetAll{.agent = self.id, .attributes = {1, {attribute}}, .bases = {1, {ATTRIB_MAX_BASE}}});
+    const u32 first = ranks(HERO);
+    EXPECT_LT(first, u32{ATTRIB_MAX_BASE}) << "his points do not reach yet";
+    game.Run([&] { GameGainExperience(owner->player, 20000); });
+    EXPECT_GT(ranks(HERO), first);
+    owner = Come(game, owner->Leave(), TOWN, WILDS);
+    game.Run([&] { GameGainExperience(owner->player, 200000); });
+    EXPECT_EQ(ranks(HERO), u32{ATTRIB_MAX_BASE});
 }
 
 // All of them land where their leader does, and in the districts that they play in.

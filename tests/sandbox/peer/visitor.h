@@ -93,13 +93,13 @@ private:
     void Hear(const std::vector<u8> & wire) {
         static const PeerTable TABLE =
             MakeTable<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
-                      AgentHalt, AgentPlace, AgentFacing, AgentCheck, CharTellStatus, CharUpdate,
+                      AgentHalt, AgentPlace, AgentFacing, AgentFlags, AgentCheck, CharTellStatus, CharUpdate,
                       CharUpdateFloat, CharTellControl, ObjectiveTellDone, QuestTellActive, PartyTellBegin,
                       PartyTellPlayer, PartyTellGone, PartyTellOwn>();
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) <= 0) return;
         ApplyAll<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
-                 AgentHalt, AgentPlace, AgentFacing, AgentCheck>(message);
+                 AgentHalt, AgentPlace, AgentFacing, AgentFlags, AgentCheck>(message);
         if (const auto * add = message.As<AgentAdd>()) EXPECT_TRUE(seen.insert(add->agent).second);
         if (const auto * remove = message.As<AgentRemove>()) EXPECT_EQ(seen.erase(remove->agent), 1u);
         if (const auto * status = message.As<CharTellStatus>()) statuses[status->agent] = status->status;

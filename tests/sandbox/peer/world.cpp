@@ -6,7 +6,9 @@
 #include "qv/state/msg/chclicall.h"
 #include "qv/state/msg/chclidialog.h"
 #include "qv/state/msg/chclihero.h"
+#include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chclimove.h"
+#include "qv/state/msg/chcliskill.h"
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
 #include "qv/state/msg/itcliset.h"
@@ -449,7 +451,8 @@ TEST(PeerWorld, HeroesAreMeantWhereTheyAreNamed) {
         EXPECT_EQ(GameFindThing(visitor.player, hood)->hero, 0u) << "nobody could take it off him again";
         EXPECT_EQ(GameFindThing(visitor.player, sword)->hero, HERO);
         visitor.Send(HeroSetMode{.agent = hero, .mode = GAME_FOLLOW_AVOID});
-        visitor.Send(HeroToggleSkill{.agent = hero, .slot = 2});
+        for (const u32 slot : {2u, 3u}) visitor.Send(HeroToggleSkill{.agent = hero, .slot = slot});
+        visitor.Send(SkillSetSlot{.agent = hero, .slot = 3});  // the next one there is another one
         game.Leave(&visitor.player);
         kept = visitor.character;
     }
@@ -476,6 +479,45 @@ TEST(PeerWorld, APetIsAsStrongAsItsOwnerHasLearned) {
         visitor.Send(AttribIncrease{.agent = visitor.player.agent, .attribute = COMPANIONSHIP});
     EXPECT_GT(pet->maxHealth, health);
     EXPECT_GT(pet->strength, strength);
+}
+
+TEST(PeerWorld, APetComesAndGoesWithWhatHeHasLearned) {
+    PeerGame game;
+    GameCharacter kept;
+    kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_LAMPBEARER);
+    Visitor visitor(game, u"Maren Tal", 5, kept);
+    const auto pets = [&] {
+        return std::ranges::count_if(GameGetWorld(*visitor.player.instance).agents,
+                                     [](const auto & one) { return one.second.name == u"Burr"; });
+    };
+    for (const auto & [profession, count] :
+         {std::pair{PROFESSION_THORNWALKER, 1}, {PROFESSION_THORNWALKER, 1}, {PROFESSION_STORMCALLER, 0}}) {
+        visitor.Send(LearnSetSecondary{.agent = visitor.player.agent, .profession = profession});
+        EXPECT_EQ(pets(), count) << profession;
+    }
+}
+
+TEST(PeerWorld, APetThatIsSentAtOneFoeAttacksNobodyElse) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    GameCharacter kept;
+    kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER);
+    Visitor visitor(game, u"Maren Tal", 6, kept);
+    GameInstance & here = *visitor.player.instance;
+    const GameAgent * pet = nullptr;
+    for (const auto & [id, agent] : GameGetWorld(here).agents)
+        if (agent.name == u"Burr") pet = &agent;
+    ASSERT_TRUE(pet);
+    GameAgent & wolf = AddWolf(visitor, 400);
+    wolf.maxHealth = 100000;
+    visitor.Send(HeroLockTarget{.agent = pet->id, .target = wolf.id});
+    visitor.Send(HeroSetMode{.agent = pet->id, .mode = GAME_FOLLOW_FIGHT});
+    Pass(game, 1000);
+    EXPECT_EQ(pet->order.target, wolf.id);
+    game.Run([&] { GameKill(here, wolf); });
+    const u32 other = AddWolf(visitor, 400).id;
+    Pass(game, 2000);
+    EXPECT_NE(pet->order.target, other);
 }
 
 TEST(PeerWorld, AFindIsKeptForWhoHasEarnedIt) {

@@ -142,6 +142,24 @@ TEST(Heroes, TakeATemplate) {
         if (item && ItemCliIsEquippable(item))
             EXPECT_EQ(GmItemEquipOnAgent(item, Hero()->agent),
                       ItemCliTypeGetEquipSlot(ItemCliGetData(item).type) <= EQUIP_OFF_HAND);
+
+    TemplateBuild idle = build;
+    idle.skills.attribCount = 0;
+    EXPECT_TRUE(TmplApply(Hero()->agent, idle));
+    const auto isIdle = [] {
+        const u32 agent = Hero() ? Hero()->agent : 0;
+        return agent && CharCliAttribGetTotal(agent) &&
+               CharCliAttribGetPointsAvail(agent) == CharCliAttribGetTotal(agent);
+    };
+    player.Until(isIdle);
+    EXPECT_TRUE(CharCliHeroKickFromParty(Hero()->hero));
+    player.Until([] { return !Hero(); });
+    EXPECT_FALSE(player.Sees("attribute points to spend"));
+    player.Choose("Party/LstHeroes", "Th/St1 Tamsin Reede");
+    player.Until([&] { return player.Sees("attribute points to spend"); });
+    EXPECT_TRUE(isIdle());
+    EXPECT_TRUE(TmplApply(Hero()->agent, build));
+    player.Until(hasAll);
     GoTo(player, WILDS);
     player.Until(hasAll);
 }

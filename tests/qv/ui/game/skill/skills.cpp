@@ -195,6 +195,22 @@ TEST_F(Skills, IgnoreWhatIsNoSkillAndNoSlot) {
     EXPECT_EQ(CharCliSkillGetRechargeMs(s_own, 0), 0u);
 }
 
+// Which skills he shall not use, the servers decide.
+TEST_F(Skills, ShowTheCrossesThatAreTold) {
+    Heard<SkillBarChanged> changed;
+    SkillTellBar bar = {
+        .agent = s_own, .isAnswer = 1, .skills = {SKILL_SLOTS, {}}, .copies = {SKILL_SLOTS, {}}};
+    for (u32 i = 0; i < SKILL_SLOTS; ++i)
+        CharCliSkillGetHotKey(s_own, i, &bar.skills.items[i], &bar.copies.items[i]);
+    for (const u32 disabled : {0u, 4u, 4u}) {
+        const u32 before = u32{CharCliSkillIsHotKeyDisabled(s_own, 2)} << 2;
+        bar.disabled = disabled;
+        TopicBench::Receive(bar);
+        EXPECT_EQ(changed.Take(), disabled != before ? 1u : 0u);
+        EXPECT_EQ(CharCliSkillIsHotKeyDisabled(s_own, 2), disabled != 0);
+    }
+}
+
 // --- the bar
 
 TEST_F(Skills, MoveWithTheMouse) {
