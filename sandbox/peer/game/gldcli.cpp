@@ -423,8 +423,14 @@ static void OnPromote(GamePlayer & player, const GuildAskPromote & ask) {
     });
 }
 static void Expel(GamePlayer & player, u32 transaction, const char16_t * name) {
-    ChangeMember(player, transaction, name, GUILD_OFFICER,
-                 [](GameGuildMember & member) -> u32 { return member.rank = 0; });
+    ChangeMember(player, transaction, name, GUILD_OFFICER, [&](GameGuildMember & member) -> u32 {
+        const std::u16string & officer = player.character->name;
+        const std::string text =
+            std::string(officer.begin(), officer.end()) + " has removed you from the guild.";
+        if (member.rank >= GUILD_MEMBER)
+            ForEachOf(member.account, [&](GamePlayer & gone) { GameTell(gone, text); });
+        return member.rank = 0;
+    });
 }
 static void OnKick(GamePlayer & player, const GuildAskKick & ask) {
     Expel(player, ask.transaction, ask.name);
