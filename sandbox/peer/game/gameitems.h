@@ -160,6 +160,8 @@ bool GameIsBound(const GameThing & thing);       // no other account gets it
 u32 GameNewThingId();
 // leaves: its place is free by then.
 bool GameHasRoom(GamePlayer & player, const GameThing & thing, const GameThing * leaves = nullptr);
+// In a bag, for all of it; null: there is none.
+GameThing * GameFindStack(std::list<GameThing> & things, const GameThing & thing);
 GameThing * GameGive(GamePlayer & player, GameThing thing);                        // null: there is no room
 GameThing & GamePutNew(GamePlayer & player, GameThing thing, u32 bag, u32 place);  // which is free
 void GameTake(GamePlayer & player, u32 item, u32 quantity);                        // all of them: it is gone

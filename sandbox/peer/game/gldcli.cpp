@@ -426,8 +426,14 @@ static void OnPromote(GamePlayer & player, const GuildAskPromote & ask) {
     });
 }
 static void Expel(GamePlayer & player, u32 transaction, const char16_t * name) {
-    ChangeMember(player, transaction, name, GUILD_OFFICER,
-                 [](GameGuildMember & member) -> u32 { return member.rank = 0; });
+    ChangeMember(player, transaction, name, GUILD_OFFICER, [&](GameGuildMember & member) -> u32 {
+        const std::u16string & officer = player.character->name;
+        const std::string text =
+            std::string(officer.begin(), officer.end()) + " has removed you from the guild.";
+        if (member.rank >= GUILD_MEMBER)
+            ForEachOf(member.account, [&](GamePlayer & gone) { GameTell(gone, text); });
+        return member.rank = 0;
+    });
 }
 static void OnKick(GamePlayer & player, const GuildAskKick & ask) {
     Expel(player, ask.transaction, ask.name);
@@ -435,10 +441,11 @@ static void OnKick(GamePlayer & player, const GuildAskKick & ask) {
 static void OnCancelInvite(GamePlayer & player, const GuildAskCancelInvite & ask) {
     Expel(player, ask.transaction, ask.name);
 }
-// Somebody whom nobody plays could never hand it back.
+// Also to somebody whom nobody plays: else whoever leads the Lamplighters could never leave them.
 static void OnSetLeader(GamePlayer & player, const GuildAskSetLeader & ask) {
     ChangeMember(player, ask.transaction, ask.name, GUILD_LEADER, [&](GameGuildMember & member) -> u32 {
-        if (member.rank < GUILD_MEMBER || member.account.empty()) return GUILD_RESULT_TOO_HIGH;
+        if (member.rank < GUILD_MEMBER) return GUILD_RESULT_TOO_HIGH;
+        if (member.account.empty()) GameTell(player, "You can take the lead back at any time: /rank 5");
         GameGuild & guild = *GuildOf(player);
         SetRank(guild, *guild.Leader(), GUILD_OFFICER);
         member.rank = GUILD_LEADER;
@@ -506,7 +513,8 @@ static u32 InviteGuild(GamePlayer & player, GameGuild & own, const char16_t * na
     if (other->FindOffer(own.id)) return GUILD_RESULT_IN_OTHER_GUILD;
     if (other->leader != other->id || LeadsOthers(*other)) return GUILD_RESULT_IN_OTHER_ALLIANCE;
     if (other->status < GUILD_HAS_TABARD) return GUILD_RESULT_TOO_SMALL;
-    if (!other->Leader()) return GUILD_RESULT_NO_LEADER;
+    const GameGuildMember * const leader = other->Leader();
+    if (!leader || leader->account.empty()) return GUILD_RESULT_NO_LEADER;
     other->offers.push_back({++All().lastId, own.id, player.character->name, TimeGetRealTime()});
     ForEachOnline(*other, [&](GamePlayer & member) { TellInvitation(member, other->offers.back()); });
     TellAlliances();

@@ -409,8 +409,8 @@ static void MergeOnto(GamePlayer & player, u32 from, GameThing & onto, u32 quant
     Merge(player, from, onto, quantity);
 }
 
-static GameThing * FindStack(GamePlayer & player, const GameThing & thing) {  // in his bags, for all of it
-    return FindIn(GameGetBelongings(player).things, [&](const GameThing & other) {
+GameThing * GameFindStack(std::list<GameThing> & things, const GameThing & thing) {
+    return FindIn(things, [&](const GameThing & other) {
         return ItemCliBagSlotIsCarried(other.bag) && CanMerge(thing, other) &&
                other.quantity + thing.quantity <= ITEM_STACK_MOST;
     });
@@ -421,7 +421,8 @@ static u32 FindBag(const GameBelongings & has) {  // ITEM_BAGS: all are full
     return ITEM_BAGS;
 }
 bool GameHasRoom(GamePlayer & player, const GameThing & thing, const GameThing * leaves) {
-    return (leaves && ItemCliBagSlotIsCarried(leaves->bag)) || FindStack(player, thing) ||
+    return (leaves && ItemCliBagSlotIsCarried(leaves->bag)) ||
+           GameFindStack(GameGetBelongings(player).things, thing) ||
            FindBag(GameGetBelongings(player)) < ITEM_BAGS;
 }
 
@@ -439,9 +440,9 @@ GameThing & GamePutNew(GamePlayer & player, GameThing thing, u32 bag, u32 place)
 }
 
 GameThing * GameGive(GamePlayer & player, GameThing thing) {
-    if (GameThing * stack = FindStack(player, thing))
-        return SetQuantity(player, *stack, stack->quantity + thing.quantity), stack;
     GameBelongings & has = GameGetBelongings(player);
+    if (GameThing * stack = GameFindStack(has.things, thing))
+        return SetQuantity(player, *stack, stack->quantity + thing.quantity), stack;
     const u32 bag = FindBag(has);
     return bag < ITEM_BAGS ? &GamePutNew(player, thing, bag, has.FreePlace(bag)) : nullptr;
 }

@@ -679,7 +679,8 @@ static void Invite(GamePlayer & leader, GamePlayer & guest) {
     if (!party || !other || party == other) return;
     if (GamePartyIsFull(*party, here, other->Movers()))
         return GameRefuse(leader, u"There is no room for all of them.");
-    if (!In(here).invites.insert({party->id, other->id}).second) return;
+    if (!In(here).invites.insert({party->id, other->id}).second)  // who ignored him then knows of none
+        return TellInvite(*other, party->id, PARTY_INVITE_IN, false);
     for (GamePlayer * player : party->players)
         if (As(*player).isTold) TellAll(*player, *other);
     for (GamePlayer * player : other->players)
@@ -760,8 +761,11 @@ static void OnLeave(GamePlayer & player, const PartyLeave &) {
 }
 static void OnKickPlayer(GamePlayer & player, const PartyKickPlayer & ask) {
     GameParty * const party = LedBy(player);
-    for (GamePlayer * other : party ? party->players : std::vector<GamePlayer *>())
-        if (other->number == ask.player && other != &player) return GamePartyLeave(*other);
+    for (GamePlayer * other : party ? party->players : std::vector<GamePlayer *>()) {
+        if (other->number != ask.player || other == &player) continue;
+        GameTell(*other, NameOf(player) + " has removed you from the party.");
+        return GamePartyLeave(*other);
+    }
 }
 static void OnKickHenchman(GamePlayer & player, const PartyKickHenchman & ask) {
     GameParty * const party = LedBy(player);

@@ -35,15 +35,29 @@ bool HasAll(GamePlayer & player) {
                return thing && thing->quantity >= one.quantity && thing->bag < BAG_MATERIALS;
            });
 }
-bool HasRoom(GamePlayer & player, usize things) {  // also where things lie now that he gives away
+bool HasRoom(GamePlayer & player) {  // for what he gets, when his own is gone
     const GameBelongings & has = GameGetBelongings(player);
-    usize free = static_cast<usize>(std::ranges::count_if(Of(player).items, [&](const TradeItem & one) {
-        return GameFindThing(player, one.item)->quantity == one.quantity;
-    }));
-    for (u32 bag = BAG_BACKPACK; bag <= BAG_SECOND; ++bag) free += has.bags[bag].size;
-    free -= static_cast<usize>(
-        std::ranges::count_if(has.things, [](const GameThing & thing) { return thing.bag <= BAG_SECOND; }));
-    return things <= free;
+    GamePlayer & partner = *Of(player).partner;
+    std::list<GameThing> things = has.things;
+    for (const TradeItem & gives : Of(player).items) {
+        const auto thing = std::ranges::find(things, gives.item, &GameThing::id);
+        if (thing->quantity == gives.quantity)
+            things.erase(thing);
+        else
+            thing->quantity -= gives.quantity;
+    }
+    for (const TradeItem & gets : Of(partner).items) {
+        GameThing thing = *GameFindThing(partner, gets.item);
+        thing.quantity = gets.quantity;
+        if (GameThing * stack = GameFindStack(things, thing))
+            stack->quantity += thing.quantity;
+        else
+            thing.bag = BAG_BACKPACK, things.push_back(thing);
+    }
+    i64 places = 0;
+    for (u32 bag = BAG_BACKPACK; bag <= BAG_SECOND; ++bag) places += has.bags[bag].size;
+    return std::ranges::count_if(things, [](const auto & thing) { return thing.bag <= BAG_SECOND; }) <=
+           places;
 }
 
 void CallOff(GamePlayer & player) {
@@ -54,11 +68,11 @@ void CallOff(GamePlayer & player) {
 void Exchange(GamePlayer & a, GamePlayer & b) {
     constexpr u32 PURSE = 100000;
     GamePlayer * sides[] = {&a, &b};
+    if (!HasAll(a) || !HasAll(b)) return CallOff(a);
     for (GamePlayer * side : sides) {
         GamePlayer & other = *Of(*side).partner;
-        if (!HasAll(*side)) return CallOff(a);
         const u32 had = GameGetBelongings(*side).gold, gold = had - Of(*side).gold + Of(other).gold;
-        const bool hasRoom = HasRoom(*side, Of(other).items.size());
+        const bool hasRoom = HasRoom(*side);
         if (hasRoom && gold <= std::max(PURSE, had)) continue;
         GameTellRefused(*side, hasRoom ? REFUSED_PURSE : REFUSED_NO_ROOM);
         GameTellRefused(other, hasRoom ? REFUSED_PURSE_THERE : REFUSED_NO_ROOM_THERE);
@@ -112,6 +126,7 @@ void OfferMore(GamePlayer & self) {
     for (const GameThing & thing : GameGetBelongings(self).things)
         if (deal.items.size() < 2 && thing.def == GAME_ITEM_DYE && thing.bag < BAG_MATERIALS)
             deal.items.push_back({thing.id, 1});
+    deal.partner->Send(TradeTellCount{.count = static_cast<u32>(deal.items.size())});
     Later(self, 1500, Submit);
 }
 

@@ -64,7 +64,7 @@ public:
     std::map<u32, GuildTellMember> members;
     std::map<u32, GuildTellInvitation> invitations;
     std::map<std::u16string, TownTellOwner> towns;  // by the guild that holds it
-    std::u16string motd;
+    std::u16string motd, notice;                    // the last
     u32 result = 0;
 
 private:
@@ -74,7 +74,7 @@ private:
             table.Add<GuildTellOwn>(), table.Add<GuildTellGuild>(), table.Add<GuildTellMember>();
             table.Add<GuildTellMemberGone>(), table.Add<GuildTellInvitation>();
             table.Add<GuildTellInvitationGone>(), table.Add<GuildTellMotd>(), table.Add<GuildTellAnswer>();
-            table.Add<TownTellOwner>();
+            table.Add<TownTellOwner>(), table.Add<ChatTellNotice>();
             return table;
         }();
         PeerMessage message;
@@ -89,6 +89,7 @@ private:
         if (const auto * tell = message.As<GuildTellInvitation>()) invitations[tell->index] = *tell;
         if (const auto * tell = message.As<GuildTellInvitationGone>()) invitations.erase(tell->index);
         if (const auto * tell = message.As<GuildTellMotd>()) motd = tell->text;
+        if (const auto * tell = message.As<ChatTellNotice>()) notice = tell->text;
         if (const auto * tell = message.As<GuildTellAnswer>()) result = tell->result;
         if (const auto * tell = message.As<TownTellOwner>()) towns[tell->name] = *tell;
     }
@@ -196,12 +197,22 @@ TEST_F(PeerGuilds, AllyWithWhoHasInvitedThemAlone) {
     EXPECT_EQ(third->RoleOf(u"Reed Walkers"), u32{GUILD_NOT_ALLIED});
 }
 
-TEST_F(PeerGuilds, AreLedBySomebodyWhoIsPlayed) {
-    auto leader = Come("player");
-    EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER});
-    EXPECT_EQ(leader->Ask(GuildAskSetLeader{}, u"Halle Wick"), u32{GUILD_RESULT_TOO_HIGH});
-    EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER});
-    EXPECT_EQ(leader->Ranks().at(u"Halle Wick"), u32{GUILD_OFFICER});
+TEST_F(PeerGuilds, LetWhoLeadsThemGoToAnother) {
+    auto leader = Come("player"), founder = Come("friend");
+    EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
+    EXPECT_EQ(leader->Ask(GuildAskSetLeader{}, u"Halle Wick"), 0u);
+    EXPECT_EQ(leader->Ranks().at(u"Halle Wick"), u32{GUILD_LEADER});
+    EXPECT_EQ(leader->Ask(GuildAskLeave{}), 0u);
+    EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 1}, leader->Name()), 0u);
+    EXPECT_EQ(leader->Answer(GUILD_INVITE_MEMBER), 0u);
+    EXPECT_EQ(leader->own.guild, founder->own.guild);
+    m_game->Run([&] {
+        ChatSay say = {};
+        GamePut(say.text, u"/rank 5");
+        leader->Ask(say);
+    });
+    EXPECT_EQ(leader->own.guild, GAME_FIRST_GUILD);
+    EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER}) << "he can have it back";
 }
 
 TEST_F(PeerGuilds, AreSeenOnTheMapAsTheyAre) {
@@ -280,7 +291,8 @@ TEST_F(PeerGuilds, KeepTheirOffersToThemselves) {
     EXPECT_EQ(member->Answer(GUILD_INVITE_MEMBER), 0u);
     EXPECT_EQ(leader->Ask(GuildAskKick{}, member->Name()), 0u);
     EXPECT_EQ(offers(), 0);
-    EXPECT_EQ(member->own.guild, 0u) << "he hears that he has to go";
+    EXPECT_EQ(member->own.guild, 0u);
+    EXPECT_NE(member->notice.find(leader->Name() + u" has removed you"), std::u16string::npos);
 }
 
 TEST(PeerGuildsOnline, SeeWhoHides) {

@@ -204,6 +204,8 @@ TEST(PeerParties, InvitationsComeAndGo) {
     ASSERT_GT(guest->Party().Size(), 3u);
     leader->Send(PartyInvitePlayer{.player = guest->player.number});
     EXPECT_EQ(guest->Heard<PartyTellInvite>().size(), 1u) << "henchmen stay where they are";
+    leader->Send(PartyInvitePlayer{.player = guest->player.number});
+    EXPECT_EQ(guest->Heard<PartyTellInvite>().size(), 2u) << "when the first came, he may have ignored her";
     for (Mate * one : {leader.get(), guest.get()}) one->Forget();
     leader->Send(PartyCancelInvite{.party = guest->Party().id});
     for (Mate * one : {leader.get(), guest.get()}) {
@@ -216,6 +218,9 @@ TEST(PeerParties, InvitationsComeAndGo) {
     member->Join(*leader);
     leader->Send(PartyInvitePlayer{.player = guest->player.number});
     const u32 party = leader->Party().id;
+    leader->Send(PartyKickPlayer{.player = member->player.number});
+    EXPECT_TRUE(member->Reads(u"Maren Tal has removed you"));
+    member->Join(*leader);
     leader->Leave();
     guest->Send(PartyAcceptInvite{.party = party});
     EXPECT_EQ(guest->Mates(), Players{&guest->player});

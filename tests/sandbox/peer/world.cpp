@@ -427,6 +427,20 @@ TEST(PeerWorld, ATradeNeedsNoMoreRoomThanItTakes) {
     for (Visitor * who : {&one, &other}) who->Send(TradeAccept{});
     Pass(game, 1500);
     EXPECT_EQ(CountOf(one, GAME_ITEM_HAMMER), swords + 1);
+
+    // Their bags are full: what he has some of already lies with it.
+    const auto bread = [](Visitor & who) {
+        const auto & things = GameGetBelongings(who.player).things;
+        return std::ranges::find(things, u32{GAME_ITEM_BREAD}, &GameThing::def)->id;
+    };
+    const u32 loaves = CountOf(other, GAME_ITEM_BREAD);
+    one.Send(TradeAskPlayer{.agent = other.player.agent});
+    one.Send(TradeAddItem{.item = bread(one), .quantity = 1});
+    for (Visitor * who : {&one, &other}) who->Send(TradeSubmit{});
+    Pass(game, 1500);
+    for (Visitor * who : {&one, &other}) who->Send(TradeAccept{});
+    Pass(game, 1500);
+    EXPECT_EQ(CountOf(other, GAME_ITEM_BREAD), loaves + 1);
 }
 
 // What a request names is his hero: his own things and attributes are not meant.

@@ -79,7 +79,6 @@ private:
     }
     void OnPartnerChanges() {
         m_hasChanged = true;
-        m_partnerItems = 0;
         if (const FrameId question = Child(CHILD_QUESTION))
             FrameDestroy(question);  // about what is no longer offered
         OnPartner();

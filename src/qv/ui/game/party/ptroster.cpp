@@ -44,7 +44,10 @@ constexpr GroupRow ROWS[GROUPS] = {
 class CRoster final : public GmPlaced {
 public:
     PtMemberSelection Selection() const { return m_selection; }
-    bool TakeChanged() { return std::exchange(m_hasChanged, false); }
+    bool TakeChanged() {
+        const f32 height = FrameCalcSize(Id(), {0, 0}).y;
+        return std::exchange(m_height, height) != height;
+    }
 
 private:
     void OnCreate(FrameParam param) override;
@@ -109,7 +112,7 @@ private:
 
     u32 m_party = 0;
     PtMemberSelection m_selection;
-    bool m_hasChanged = false;
+    f32 m_height = 0;         // that it needed when it was asked last
     bool m_isFilled = false;  // as it was told last
 };
 
@@ -212,7 +215,6 @@ void CRoster::Remove(Group group, u32 id) {
 }
 
 void CRoster::AfterChange(u32 group) {
-    m_hasChanged = true;
     if (ROWS[group].name != TEXT_NONE) FrameShow(Child(group), !CtlFrameListIsEmpty(List(group)));
     FrameRelayout(Id());
     bool isFilled = false;
@@ -282,7 +284,6 @@ void CRoster::SelectNextInvite() {
 // --- what its parts say ---------------------------------------------------------------------------------
 
 void CRoster::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.Is<GroupOpened>()) m_hasChanged = true;
     if (const auto * item = notify.As<ItemNotified>())
         if (const auto * selection = item->what.As<PtMemberSelection>()) Select(*selection);
     const auto * row = notify.As<RowNotified>();

@@ -19,4 +19,4 @@ struct PtRosterFilled {
 void PtRosterProc(const FrameMsg & msg);  // createParam: const u32 *, the party. Tells PtMemberSelection too
 
 PtMemberSelection PtRosterGetSelection(FrameId roster);
-bool PtRosterTakeChanged(FrameId roster);  // somebody came or went since it was last asked
+bool PtRosterTakeChanged(FrameId roster);  // it needs another height than when it was last asked

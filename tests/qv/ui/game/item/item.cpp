@@ -48,6 +48,11 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     }
     ASSERT_TRUE(CommSendChat(u"/trade", 0));
     player.Click("Trade");
+    player.Servers().Run([&] {  // the other one changes no more than the gold
+        GamePlayer & self = *player.Servers().Game().Find(u"Sorrel Vane");
+        self.Send(TradeTellCount{.count = 7}), self.Send(TradeTellChanges{});
+    });
+    player.Until([&] { return player.Sees("In it so far: 7"); });
     EXPECT_TRUE(TradeCliAddItem(potion, 1));
     FrameClose(GmViewGetWindow(view, GM_WINDOW_TRADE));  // he goes as soon as that has been answered
     player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
@@ -108,7 +113,7 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Click("Submit");
 
     // He changes his offer. Whoever accepts sees that first, and a click that was on its way takes nothing.
-    player.Wait(3000);
+    player.Until([&] { return player.Sees("In it so far: 2"); });
     player.Until([] { return TradeCliGetPartnerOffer().items.size() == 2; });
     EXPECT_FALSE(FrameIsEnabled(player.Find("Accept")));
     EXPECT_TRUE(TradeCliAccept());

@@ -4,6 +4,7 @@
 #include "qv/char/chclihero.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
+#include "qv/state/msg/pycli.h"
 #include "testlib/player/town.h"
 #include <map>
 
@@ -127,4 +128,21 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     player.Wait(2500);
     EXPECT_EQ(PartyCliGetTeamAgentCount(), 1u) << "she has a wolf";
     player.Picture("party_wilds");
+
+    // A friend has loaded longer than he, and brings a hero.
+    constexpr u32 FRIEND = 900, HERO = 901;
+    const u32 party = PartyCliGetPartyId();
+    const auto height = [&] { return FrameGetGeometry(player.Find("Party")).size.y; };
+    const auto tell = [&](const auto & record) {
+        const f32 before = height();
+        player.Servers().Run([&] { player.Servers().Game().Find(u"Sorrel Vane")->Send(record); });
+        player.Until([&] { return height() > before; });
+        player.Wait(100);
+    };
+    tell(PartyTellPlayer{.party = party, .player = PlayerId{FRIEND}});
+    tell(PartyTellHero{.party = party, .agent = HERO, .owner = PlayerId{FRIEND}, .hero = 3, .level = 1});
+    const f32 whole = height();
+    FrameSetHeight(player.Find("Party"), whole - 30);  // as by hand
+    player.Wait(300);
+    EXPECT_LT(height(), whole);
 }
