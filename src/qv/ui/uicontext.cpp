@@ -27,5 +27,5 @@ void UiContextSetSession(const NetKey & account) {
     DistrictCountsReset();
     GmContextReset();
     const u32 now = TimeGetMs();
-    *s_context = {account, now, now};
+    *s_context = {account, now, now, now};
 }

@@ -4,8 +4,10 @@
 
 struct UiContext {
     NetKey account = {};
-    u32 startMs = 0;   // when it logged in, by a clock that stands while the machine sleeps
+    // By a clock that stands while the machine sleeps, and while nobody plays:
+    u32 startMs = 0;   // when it logged in
     u32 noticeMs = 0;  // when the player was last told how long he has been playing
+    u32 restMs = 0;    // since when nobody plays
 };
 
 void UiContextCreate();
