@@ -271,6 +271,11 @@ void CLocationTag::OnCreate(FrameParam param) {
         FrameSetTextStyle(name,
                           flags & GM_MAP_TRAVEL_FLAG_IMAGE ? CONST_STYLE_HEADER_2 : CONST_STYLE_HEADER_1);
         FrameSetDepth(name, 1);
+        constexpr TextId TEXT_ON_FOOT{703};
+        if (!(flags & GM_MAP_TRAVEL_FLAG_IMAGE)) {  // it has nothing that one could click on
+            FrameSetMouseFlags(name, FRAME_MOUSE_HOVER, FRAME_MOUSE_ALL);
+            UiTipSet(name, TextEncode(TEXT_ON_FOOT));
+        }
     }
     MakeSigns();
     ColorName();
