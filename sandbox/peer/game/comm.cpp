@@ -16,11 +16,14 @@ static void Notice(GamePlayer & player, ChatChannel channel, const CodedChar * t
     player.Send(notice);
 }
 
-void GameTell(GamePlayer & player, const std::string & text) {
+static void Notice(GamePlayer & player, ChatChannel channel, const std::string & text) {
     char16_t wide[CHAT_NOTICE_CHARS / 2];  // some characters take two words there
     StrFromUtf8(wide, text.c_str(), ArrayLength(wide));
-    Notice(player, CHAT_NOTICE, TextEncode(TEXT_PLAIN, {{TEXT_STR1, wide}}));
+    Notice(player, channel, TextEncode(TEXT_PLAIN, {{TEXT_STR1, wide}}));
 }
+
+void GameTell(GamePlayer & player, const std::string & text) { Notice(player, CHAT_NOTICE, text); }
+void GameTellRefused(GamePlayer & player, const std::string & why) { Notice(player, CHAT_ERROR, why); }
 
 void GameTellRefused(GamePlayer & player, GameRefusal why, const CodedChar * hero) {
     constexpr u32 FIRST = 27309;       // texts, in the order of GameRefusal

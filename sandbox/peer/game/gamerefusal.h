@@ -3,6 +3,7 @@
 // Whoever decides gives one of these in place of a bool; whoever answers the player tells him.
 #pragma once
 #include "engine/text/text.h"
+#include <string>
 
 struct GamePlayer;
 
@@ -31,3 +32,4 @@ enum GameRefusal : u32 {
 };
 // comm.cpp: in the middle of his screen. hero: whom it is about, if it is not he himself.
 void GameTellRefused(GamePlayer & player, GameRefusal why, const CodedChar * hero = nullptr);
+void GameTellRefused(GamePlayer & player, const std::string & why);

@@ -4,6 +4,7 @@
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/gdcli.h"
 #include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/gameskills.h"
 
 void GameWorld::Begin(u32 mapId) {
@@ -54,7 +55,7 @@ GameAgent * GameAgentOf(GamePlayer & player) {
 bool GameIsCrowded(GamePlayer & player) {
     constexpr usize MOST = 1000;  // each costs all who are there
     const bool isCrowded = GameGetWorld(*player.instance).agents.size() >= MOST;
-    if (isCrowded) GameTell(player, "There is no room for more here.");
+    if (isCrowded) GameTellRefused(player, "There is no room for more here.");
     return isCrowded;
 }
 

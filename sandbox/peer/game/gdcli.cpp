@@ -10,6 +10,7 @@
 #include "sandbox/content/things/files.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemission.h"
+#include "sandbox/peer/game/gamerefusal.h"
 #include <cmath>
 
 enum GadgetKind : u32 {
@@ -176,7 +177,7 @@ static void OnInstance(GameInstance & instance) {
     Add(instance, GADGET_KIND_GATE, at(-200, 7150)).onUse = open;  // not in sight of the way home
     const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, at(-220, 600)).id;
     GameFindAgent(instance, catapult)->onUse = [](GamePlayer & player, GameAgent &) {
-        GameTell(player, "Pull the lever beside it.");
+        GameTellRefused(player, "Pull the lever beside it.");
     };
     Add(instance, GADGET_KIND_LEVER, at(-300, 540), u"Catapult Lever").onUse = [catapult](GamePlayer & player,
                                                                                           GameAgent & self) {
@@ -196,8 +197,9 @@ static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & ask) {
         return;
     const Coord2f at = GameWhere(*player.instance, *self);
     if (std::hypot(at.x - catapult->home.x, at.y - catapult->home.y) > REACH)
-        return GameTell(player, "You are too far away.");
-    if (!IsWound(*player.instance, *catapult)) return GameTell(player, "The catapult is still being wound.");
+        return GameTellRefused(player, "You are too far away.");
+    if (!IsWound(*player.instance, *catapult))
+        return GameTellRefused(player, "The catapult is still being wound.");
     GameTake(player, thing->id, 1);
     Fire(*player.instance, *catapult, player.agent);
 }

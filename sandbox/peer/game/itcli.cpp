@@ -289,6 +289,7 @@ u32 GameThingTarget(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].target : 
 void GameTellThing(GamePlayer & player, const GameThing & thing) {
     const Def & def = DEFS[thing.def < GAME_ITEM_DEFS ? thing.def : 0];
     constexpr u16 UNLOCK_COST = 614;
+    constexpr u32 IS_BETTER = 0x400000;       // who wants to see how rare things are sees it
     constexpr ItemModifier OWNED = {43, 20};  // percent that it serves him better
     constexpr u16 PVP_UNLOCK = 44;
     ItemTell tell = {.item = thing.id,
@@ -306,7 +307,7 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
                      .target = def.target};
     GamePut(tell.name, NameOf(def, thing));
     if (thing.isPvp) tell.flags |= ITEM_IS_PVP | ITEM_IS_BOUND;
-    if (thing.upgrade) tell.flags |= PVP_SUFFIX;
+    if (thing.upgrade) tell.flags |= PVP_SUFFIX | IS_BETTER;
     for (const u32 part : {thing.def, thing.upgrade})
         for (const ItemModifier & modifier : DEFS[part < GAME_ITEM_DEFS ? part : 0].modifiers)
             if (modifier.kind) tell.modifiers.items[tell.modifiers.count++] = modifier;

@@ -548,7 +548,7 @@ static void OnUse(GamePlayer & player, const ItemUse & ask) {  // food, drink an
     const auto modifiers = GameThingModifiers(thing->def);
     if (agent && agent->health >= 1 &&
         std::ranges::count(modifiers, GAME_MODIFIER_HEALS, &ItemModifier::kind))
-        return GameTell(player, "You are not hurt.");
+        return GameTellRefused(player, "You are not hurt.");
     for (const ItemModifier & modifier : modifiers)
         if (agent && modifier.kind == GAME_MODIFIER_HEALS)
             GameHurt(*player.instance, *agent,

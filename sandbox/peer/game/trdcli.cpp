@@ -153,7 +153,8 @@ void OnAsk(GamePlayer & player, const TradeAskPlayer & ask) {
     const GameAgent * agent = player.instance ? GameFindAgent(*player.instance, ask.agent) : nullptr;
     GamePlayer * other = agent ? agent->player : nullptr;
     if (!other || other == &player || Of(player).partner) return;
-    if (Of(*other).partner) return GameTell(player, "This player is trading with somebody else already.");
+    if (Of(*other).partner)
+        return GameTellRefused(player, "This player is trading with somebody else already.");
     Of(player).partner = other;
     Of(*other).partner = &player;
     other->Send(TradeTellAsked{.isInvited = 1, .player = player.number});
