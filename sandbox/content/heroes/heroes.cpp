@@ -36,17 +36,12 @@ void Mode(const Brush & b, u32 cell) {
     }
 }
 
-void Paw(const Brush & b, const Paint & ink) {
-    for (const f64 x : {9.0, 13.5, 18.0, 22.5})
-        b.Disc({x, x == 9.0 || x == 22.5 ? 13.0 : 9.5}, 2.2, {ink, ink});
-    b.Disc({15.8, 19}, 5, {ink, ink});
-}
-void PetMode(const Brush & b, u32 cell) {
-    const bool isLit = cell % 2;
-    Square(b, isLit);
-    Paw(b, !isLit ? PALE : cell / 2 == 0 ? RED : cell / 2 == 1 ? GOLD : BLUE);
-    if (cell / 2 == 0) b.Stroke({{5, 26}, {11, 20}}, OUTLINE, 2);
-    if (cell / 2 == 1) b.Ring({15.5, 15.5}, 12, GOLD_RIM, 1.5);
+void PetMode(const Brush & b, u32 cell) {  // as for people, with a paw in the corner
+    Mode(b, cell);
+    b.Disc({7.5, 7.5}, 7, {OUTLINE, OUTLINE});
+    for (const Spot toe : {Spot{3.5, 7}, Spot{6, 4.5}, Spot{9, 4.5}, Spot{11.5, 7}})
+        b.Disc(toe, 1.3, {PALE, PALE});
+    b.Disc({7.5, 9.5}, 2.7, {PALE, PALE});
 }
 
 void Flag(const Brush & b, u32 cell) {
