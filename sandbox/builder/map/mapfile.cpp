@@ -23,6 +23,10 @@ MapFile::MapFile(Coord2u chunks, const std::vector<MapGround> & types, u32 flags
         m_ground.priorities.Add(type.priority);
         m_ground.kinds.Add(type.kind);
     }
+    // Nobody crosses this line: who turned round behind it would see the world from outside.
+    constexpr f32 SEEN = 1000;
+    const Rect2f walked = {m_rect.x0 + SEEN, m_rect.y0 + SEEN, m_rect.x1 - SEEN, m_rect.y1 - SEEN};
+    AddWall({{walked.x0, walked.y0}, {walked.x1, walked.y0}, {walked.x1, walked.y1}, {walked.x0, walked.y1}});
 }
 
 // --- Ground -----------------------------------------------------------------------------------------

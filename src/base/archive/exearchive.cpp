@@ -434,7 +434,7 @@ static void UnpackStream(ExeStream * stream, ExeBuffer * stored) {
         ArchiveCondemnStream(archive->m_store, stream->entry);
 }
 
-const void * ExeArchiveLock(ExeStream * stream, u32 * bytes) {
+const void * ExeArchiveLock(ExeStream * stream, u32 * bytes, bool * isDamaged) {
     ASSERT(stream);
     ExeLockGuard lock;
     for (;;) {
@@ -443,6 +443,7 @@ const void * ExeArchiveLock(ExeStream * stream, u32 * bytes) {
         BufferWait(buffer);
         if (stream->buffer == buffer && !buffer->extraBytes) {
             if (buffer->content != Content::SOUND) ReportBadContent(stream, buffer->content);
+            if (isDamaged) *isDamaged = buffer->content != Content::SOUND;
             *bytes = buffer->bytes;
             return buffer->Data();
         }

@@ -48,7 +48,7 @@ void ExeArchiveCloseStream(ExeStream ** opened);
 bool ExeArchiveIsLoaded(ExeStream * stream);
 bool ExeArchiveIsDeleted(ExeStream * stream);
 // Unpacked. Unreadable content has 0 bytes. Release it with ExeBufferUnlock.
-const void * ExeArchiveLock(ExeStream * stream, u32 * bytes);
+const void * ExeArchiveLock(ExeStream * stream, u32 * bytes, bool * isDamaged = nullptr);
 
 constexpr u32 EXE_WRITE_RAW = 1;  // not compressed
 

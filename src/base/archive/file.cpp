@@ -120,7 +120,7 @@ HFile FileOpenArchiveId(HArchive archive, u32 fileId, u32 stream, u32 flags, u32
     ExeStream * opened = nullptr;
     if (!fileId || !ExeArchiveOpenStream(source->m_archive, fileId, stream, flags, &opened)) {
         const FileAbsentProc tell = s_absentProc;
-        if (tell && fileId && !archive && !stream) tell(fileId);
+        if (tell && fileId && !archive && !stream) tell(fileId, false);
         return Fail(error, FILE_ERROR_NOT_FOUND);
     }
     auto * filePtr = new CFile(flags);
@@ -171,8 +171,14 @@ const void * FileLock(HFile file, u32 * bytes) {
     u32 count;
     if (!bytes) bytes = &count;
     ++filePtr->m_lockCount;
-    return filePtr->m_standalone ? ExeFileLock(filePtr->m_standalone, bytes)
-                                 : ExeArchiveLock(filePtr->m_opened, bytes);
+    if (filePtr->m_standalone) return ExeFileLock(filePtr->m_standalone, bytes);
+    bool isDamaged;
+    const void * data = ExeArchiveLock(filePtr->m_opened, bytes, &isDamaged);
+    const FileAbsentProc tell = s_absentProc;
+    const CFile * source = s_defaultArchive;
+    if (isDamaged && tell && !filePtr->m_stream && source && source->m_archive == filePtr->m_archive)
+        tell(filePtr->m_fileId, true);
+    return data;
 }
 
 const char16_t * FileLockText(HFile file, u32 * bytes) {

@@ -76,9 +76,9 @@ HArchive FileOpenArchive(const char16_t * path, u32 flags, u32 * error = nullptr
 // Serves every call that names no archive, until its handle closes. Both in the default property context.
 void FileSetDefaultArchive(HArchive archive);
 
-// Somebody has opened a main stream of the default archive to read it, and it is not there: on his thread, as often as he
-// tries. Whoever fetches content gives the procedure.
-using FileAbsentProc = void (*)(u32 fileId);
+// Somebody wants to read a main stream of the default archive, and it is not there, or damaged: on his thread, as often as
+// he tries. Whoever fetches content gives the procedure.
+using FileAbsentProc = void (*)(u32 fileId, bool isDamaged);
 void FileSetAbsentProc(FileAbsentProc proc);
 
 // --- content ---

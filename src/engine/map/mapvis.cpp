@@ -145,8 +145,12 @@ bool Ray::Visit(i32 x, i32 y) {
     x = std::clamp(x, 0, CELLS - 1);
     y = std::clamp(y, 0, CELLS - 1);
     const MapVisCell & cell = m_vis.cells[y * CELLS + x];
-    if (cell.bottom == NO_GROUND && m_isOutside) return true;  // from there one looks onto the map
     const u32 word = static_cast<u32>(y) * WORDS + static_cast<u32>(x) / 32, bit = 1u << (x % 32);
+    if (cell.bottom == NO_GROUND &&
+        m_isOutside) {  // from there one looks onto the map, and the sea around it
+        m_vis.reached[MAP_VIEW_REFLECTION][word] |= bit;
+        return true;
+    }
     if (m_lineZ <= cell.top) {
         m_hidden = std::min(m_hidden, m_steps);
         return true;

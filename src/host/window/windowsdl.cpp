@@ -91,7 +91,11 @@ void OnWindow(Window & window, const SDL_WindowEvent & event) {
 void OnDisplayChange() {
     const HostMonitor monitor = HostMonitorPrimary();
     const iptr size = MessagePoint(monitor.rect.Width(), monitor.rect.Height());
-    WindowForAll([&](Window & window) { window.Post(WM_DISPLAYCHANGE, 32, size); });
+    WindowForAll([&](Window & window) {
+        window.Post(WM_DISPLAYCHANGE, 32, size);
+        // Where it has not moved, another monitor may show it now.
+        window.Post(WM_MOVE, 0, MessagePoint(window.place.client.left, window.place.client.top));
+    });
 }
 
 void OnEvent(const SDL_Event & event) {

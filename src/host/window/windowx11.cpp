@@ -7,7 +7,6 @@
 #include <X11/XKBlib.h>
 #include <X11/extensions/Xrandr.h>
 #include <X11/keysym.h>
-#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <functional>
@@ -23,16 +22,21 @@ static bool HasX11() {
     return driver && !std::strcmp(driver, "x11");
 }
 
-// Monitors. SDL hears of those that come and go, but not of one whose size changes.
+// Monitors. SDL would hear of those that come and go, but neither of one whose size changes nor of one that is connected and
+// dark, as a laptop's is behind its lid. And it does not survive without any, as when the only one is switched off. So it
+// hears of them from here alone.
 
 namespace {
 struct Output {
     RROutput id;
-    SDL_Rect area;
+    RRMode mode;
+    int x, y;
+    u32 width, height;
+    bool operator==(const Output &) const = default;
 };
 }  // namespace
 
-// In SDL's order: the primary one first.
+// Those that are lit, in SDL's order: the primary one first.
 static std::vector<Output> ReadOutputs(Display * display) {
     std::vector<Output> outputs;
     const RROutput primary = XRRGetOutputPrimary(display, DefaultRootWindow(display));
@@ -44,24 +48,14 @@ static std::vector<Output> ReadOutputs(Display * display) {
                                   ? XRRGetCrtcInfo(display, all, output->crtc)
                                   : nullptr;
         if (shown) {
-            const SDL_Rect area = {shown->x, shown->y, static_cast<int>(shown->width),
-                                   static_cast<int>(shown->height)};
-            outputs.insert(id == primary ? outputs.begin() : outputs.end(), {id, area});
+            outputs.insert(id == primary ? outputs.begin() : outputs.end(),
+                           {id, shown->mode, shown->x, shown->y, shown->width, shown->height});
             XRRFreeCrtcInfo(shown);
         }
         if (output) XRRFreeOutputInfo(output);
     }
     if (all) XRRFreeScreenResources(all);
     return outputs;
-}
-
-static bool SdlKnows(const std::vector<Output> & outputs) {
-    int index = 0;
-    return SDL_GetNumVideoDisplays() == static_cast<int>(outputs.size()) &&
-           std::all_of(outputs.begin(), outputs.end(), [&](const Output & output) {
-               SDL_Rect known;
-               return !SDL_GetDisplayBounds(index++, &known) && SDL_RectEquals(&known, &output.area);
-           });
 }
 
 // The last one told is the first that SDL hears.
@@ -78,13 +72,13 @@ static void TellSdl(Display * display, int event, RROutput output, Connection co
     XPutBackEvent(display, &told);
 }
 
-// Gives where the numbers of the extension's events begin, and asks for those that SDL does not want.
+// Gives where the numbers of the extension's events begin, and asks for these in place of those that SDL has asked for.
 static int AskForScreenChanges(Display * display) {
     int first, errors;
     if (!XRRQueryExtension(display, &first, &errors)) return -1;
     XRRSelectInput(display, DefaultRootWindow(display),
                    0);  // the server keeps the first choice until it ends
-    XRRSelectInput(display, DefaultRootWindow(display), RROutputChangeNotifyMask | RRScreenChangeNotifyMask);
+    XRRSelectInput(display, DefaultRootWindow(display), RRScreenChangeNotifyMask);
     return first;
 }
 
@@ -92,11 +86,14 @@ void WindowX11OnEvent(const SDL_SysWMmsg & message) {
     const XEvent & event = message.msg.x11.event;
     Display * display = event.xany.display;
     static const int s_first = AskForScreenChanges(display);
-    if (s_first < 0 || event.type != s_first + RRScreenChangeNotify) return;
-    const std::vector<Output> outputs = ReadOutputs(display);
-    if (outputs.empty() || SdlKnows(outputs)) return;  // none: in the middle of a change
+    if (s_first < 0) return;
+    static std::vector<Output> s_known = ReadOutputs(display);  // by SDL
+    if (event.type != s_first + RRScreenChangeNotify) return;
+    std::vector<Output> outputs = ReadOutputs(display);
+    if (outputs.empty() || outputs == s_known) return;  // none: it goes on with those that it knows
     for (usize i = outputs.size(); i--;) TellSdl(display, s_first + RRNotify, outputs[i].id, RR_Connected);
-    for (const Output & output : outputs) TellSdl(display, s_first + RRNotify, output.id, RR_Disconnected);
+    for (const Output & output : s_known) TellSdl(display, s_first + RRNotify, output.id, RR_Disconnected);
+    s_known = std::move(outputs);
 }
 
 u32 WindowX11GetModifiers(const SDL_SysWMmsg & message) {

@@ -323,7 +323,8 @@ std::vector<FileState> FileClient::FindFiles(const FileIndex & index) {
         const bool isSame =
             former != FileIndex::NONE && std::ranges::equal(index[i].hash, m_former[former].hash);
         if (former != FileIndex::NONE && !isSame) m_outdated.insert(id);
-        const bool isRight = isSame && !m_param.checksAll && !m_outdated.contains(id);
+        const bool isRight =
+            isSame && !m_param.checksAll && !m_outdated.contains(id) && id != m_param.startFile;
         found[i] = !Exists(id) ? FileState::ABSENT : isRight ? FileState::THERE : FileState::UNCOMPARED;
     }
     if (m_outdated.size() != outdated) WriteOutdated(m_outdated);
@@ -547,6 +548,18 @@ void FileClient::Request(u32 count, const u32 * fileIds, FilePriority priority) 
     }
     if (!isNew) return;
     if (priority == FILE_PRIORITY_FIRST) m_isAwaited = true;
+    m_wake.Set();
+}
+
+void FileClient::Replace(u32 fileId) {
+    {
+        CritSectGuard guard(&m_lock);
+        const u32 row = m_rows.HasIndex() ? m_rows.Index().Find(fileId) : FileRows::NONE;
+        if (row == FileRows::NONE || m_rows.GetState(row) != FileState::THERE ||
+            !m_replaced.insert(fileId).second)
+            return;
+        m_rows.OnLost(row, ExeTimeGetMs());
+    }
     m_wake.Set();
 }
 

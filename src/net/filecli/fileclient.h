@@ -37,7 +37,8 @@ struct FileClientParam {
     RsaKey releaseKey = {};
     bool checksAll = false;  // also what the last index had alike
     bool wantsAll = false;
-    u32 startFile = 0;  // who has no index and this file has got the start set together with the program
+    u32 startFile =
+        0;  // compared at each start; who has it and no index has got the start set with the program
 };
 struct FileClientProgress {
     u32 filesLeft;      // that somebody wants
@@ -55,6 +56,7 @@ public:
 
     // --- any thread
     void Request(u32 count, const u32 * fileIds, FilePriority priority);
+    void Replace(u32 fileId);  // what is there cannot be read
     void RequestSet(FileSet set, FilePriority priority);
     void Cancel();  // but for FILE_PRIORITY_FIRST
     void SetBackground(bool isFast);
@@ -120,6 +122,7 @@ private:
 
     CritSect m_lock;  // over the rows and all that follows
     FileRows m_rows;
+    std::set<u32> m_replaced;  // once in each run: the disk may be bad
     u64 m_bytesReceived = 0;
     u32 m_partBytes = 0;  // of these, the file's that is not whole yet
     u32 m_stepMs;         // when the last byte came, or a file was compared

@@ -91,7 +91,10 @@ static ChatLog & Log() { return TopicState<ChatLog>(); }
 static ChatLog::Edit & Edit() { return Log().edit; }
 
 static void Keep(std::deque<ChatLog::Line> * lines, ChatLog::Line line) {
-    if (lines->size() == CHAT_LOG_SIZE) lines->pop_front();
+    if (lines->size() == CHAT_LOG_SIZE) {
+        const auto crowd = std::ranges::find_if(*lines, ChatIsOfCrowd, &ChatLog::Line::channel);
+        lines->erase(crowd == lines->end() ? lines->begin() : crowd);
+    }
     lines->push_back(std::move(line));
 }
 

@@ -13,6 +13,8 @@
 #include "qv/pref/prlist.h"
 
 constexpr u32 CHAT_LOG_SIZE = 512;
+// Said to nobody who reads it. Of a full log these lines go first: what a friend has said stays.
+constexpr bool ChatIsOfCrowd(ChatChannel channel) { return channel == CHAT_ALL || channel == CHAT_TRADE; }
 
 // The line as the log shows it; the sender's name is its link 1. What a player wrote is no markup.
 const CodedChar * ChatGetLine(const ChatAgentLine & line);

@@ -75,7 +75,9 @@ static bool BeginDownloads(bool checksAll, bool wantsAll, bool fqdn) {
         AddrSetPort(FcGetClientPort(), &param.addr);
     }
     s_client = std::make_unique<FileClient>(param);
-    FileSetAbsentProc([](u32 fileId) { s_client->Request(1, &fileId, FILE_PRIORITY_USUAL); });
+    FileSetAbsentProc([](u32 fileId, bool isDamaged) {
+        isDamaged ? s_client->Replace(fileId) : s_client->Request(1, &fileId, FILE_PRIORITY_USUAL);
+    });
     return true;
 }
 
@@ -108,7 +110,8 @@ static void KeepNewProgram() {
 bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
     constexpr u32 STEP_MS = 2, SHOWN_STEP_MS = 50;  // who has all of it sees no window, and starts at once
     if (!s_isEnabled) return true;
-    if (needsInstall && DnArchiveWasEmpty() && HostScreenExists()) {
+    NetAddr servers;  // who names his own has not come to install
+    if (needsInstall && DnArchiveWasEmpty() && !GcGetAuthServer(&servers) && HostScreenExists()) {
         InstallElsewhere(imageFlag);
         DnArchiveDiscard();  // beside this copy it would pass for a game that is installed here
         return false;

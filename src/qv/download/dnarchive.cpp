@@ -102,7 +102,9 @@ static bool OpenArchive() {
         return false;
     }
     FileSetDefaultArchive(s_archive);
-    s_wasEmpty = !FileExists(s_archive, DN_FILE_OF_FORMS);
+    TArray<DirRecord> ids;
+    ExeArchiveListIds(FileGetObject(s_archive), &ids);
+    s_wasEmpty = ids.Count() <= 1;  // the settings at most
     return true;
 }
 
@@ -118,11 +120,7 @@ bool DnOpen() {
     return false;
 }
 
-void DnArchiveDiscard() {  // what a repair has left of a game stays
-    TArray<DirRecord> ids;
-    if (s_archive) ExeArchiveListIds(FileGetObject(s_archive), &ids);
-    s_isUnwanted = s_wasEmpty && ids.Count() <= 1;  // the settings at most
-}
+void DnArchiveDiscard() { s_isUnwanted = true; }
 
 void DnArchiveClose() {
     char16_t path[MAX_PATH];

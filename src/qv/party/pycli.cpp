@@ -410,7 +410,7 @@ static bool SendToGo(const Record & record) {
     constexpr TextId TEXT_UNDER_WAY{26900};
     if (IsUnderWay()) {
         const CodedChar * const text = TextEncode(TEXT_UNDER_WAY);
-        CommPostCodedText(CHAT_NOTICE, text);
+        CommPostCodedText(CHAT_ERROR, text);
         FrameBroadcast(PartyRefused{0, nullptr});
         return false;
     }

@@ -301,10 +301,13 @@ void CRoot::OnSize(const FrameMsgSize &) {
     const GrMode former = std::exchange(m_mode, mode);
     if (former != GR_MODE_HIDDEN && former != mode) PrefSetFlag(PREF_FLAG_WINDOWED, mode == GR_MODE_WINDOWED);
     if (!isFull) PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, borderless);
-    const bool isOnFirst = HostMonitorOf(GrDeviceGetWindow(nullptr)).id == HostMonitorPrimary().id;
+    const HostMonitor first = HostMonitorPrimary();
+    const bool isOnFirst = HostMonitorOf(GrDeviceGetWindow(nullptr)).id == first.id;
     if (isFull ? !isOnFirst : borderless) return;  // as large as the monitor: no size that he has given it
-    PrefSetValue(isFull ? PREF_VALUE_SCREEN_SIZE_X : PREF_VALUE_WINDOW_SIZE_X, width);
-    PrefSetValue(isFull ? PREF_VALUE_SCREEN_SIZE_Y : PREF_VALUE_WINDOW_SIZE_Y, height);
+    const bool isDesktops = isFull && Coord2i{static_cast<i32>(width), static_cast<i32>(height)} ==
+                                          Coord2i{first.rect.Width(), first.rect.Height()};
+    PrefSetValue(isFull ? PREF_VALUE_SCREEN_SIZE_X : PREF_VALUE_WINDOW_SIZE_X, isDesktops ? 0 : width);
+    PrefSetValue(isFull ? PREF_VALUE_SCREEN_SIZE_Y : PREF_VALUE_WINDOW_SIZE_Y, isDesktops ? 0 : height);
 }
 
 void CRoot::LeaveFullScreen() {

@@ -70,12 +70,15 @@ static Coord2u ChosenDisplay(bool isReset) {
     return {static_cast<u32>(desktop.Width()), static_cast<u32>(desktop.Height())};
 }
 
-static u32 s_monitor;  // that shows the window
+static HostMonitor s_monitor;  // that shows the window
 
 // What the player has chosen is one of the first monitor's sizes. On another one a full screen is as large as that.
 void UiFitMonitor() {
     const HostMonitor monitor = HostMonitorOf(GrDeviceGetWindow(nullptr));
-    if (std::exchange(s_monitor, monitor.id) == monitor.id) return;
+    const HostMonitor former = std::exchange(s_monitor, monitor);
+    // Another one may have come in its place.
+    if (former.id == monitor.id && former.rect == monitor.rect && former.refreshRate == monitor.refreshRate)
+        return;
     const Coord2u own = {static_cast<u32>(monitor.rect.Width()), static_cast<u32>(monitor.rect.Height())};
     const Coord2u display = monitor.id == HostMonitorPrimary().id ? ChosenDisplay(false) : own;
     GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX, display.x);
@@ -85,7 +88,7 @@ void UiFitMonitor() {
 
 static void ApplySettings(HGrDevice device, Coord2u display) {
     constexpr u32 COLOR_BITS = 24;
-    s_monitor = HostMonitorPrimary().id;  // until it is shown
+    s_monitor = HostMonitorPrimary();  // until it is shown
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_WINDOW_X, PrefGetValue(PREF_VALUE_WINDOW_POS_X));
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_WINDOW_Y, PrefGetValue(PREF_VALUE_WINDOW_POS_Y));
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_CX, PrefGetValue(PREF_VALUE_WINDOW_SIZE_X));

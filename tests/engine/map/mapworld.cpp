@@ -196,6 +196,13 @@ TEST_F(MapWorld, WhatTheGroundLeavesInViewIsVisible) {
         Look(eye, target);
         MapUpdate(0, eye, target, {0, 0, -1}, &direction);
         MapUpdate(0, eye, target, {0, 0, -1}, &direction);  // the first one shows everything
+        if (std::max(std::abs(eye.x), std::abs(eye.y)) > 3072 + 192) {
+            TArray<HGrModel> models;
+            bool isCleared = false;
+            u32 color;
+            MapRender(0, &models, nullptr, &isCleared, &color);
+            EXPECT_TRUE(isCleared) << "beside the map nothing else is painted";
+        }
         const u32 * bits = MapVisGetBits(MAP_VIEW_NORMAL, 0);
         const auto first = MapVisGetFirstChunk();
         for (u32 n = 0; n < 500; ++n) {

@@ -3,9 +3,45 @@
 #include "testlib/screen.h"
 #include <SDL.h>
 #include <X11/XKBlib.h>
+#include <X11/extensions/Xrandr.h>
 #include <algorithm>
 #include <cstring>
+#include <dlfcn.h>
 #include <thread>
+
+// The test's server has one monitor, which is always there. These stand between it and the program, and show a second one in
+// its place, or none.
+static RROutput s_monitors[] = {None, 0x7FFFFFF0};
+static bool s_isOther, s_isDark;
+static Display * s_asker;  // SDL's connection,
+static int s_asked;        // and of what it wants to hear
+
+template <class Function>
+static Function * Real(Function *, const char * name) {
+    return reinterpret_cast<Function *>(dlsym(RTLD_NEXT, name));
+}
+
+extern "C" void XRRSelectInput(Display * display, ::Window window, int events) {
+    s_asker = display, s_asked = events;
+    Real(XRRSelectInput, "XRRSelectInput")(display, window, events);
+}
+extern "C" XRRScreenResources * XRRGetScreenResourcesCurrent(Display * display, ::Window window) {
+    XRRScreenResources * all =
+        Real(XRRGetScreenResourcesCurrent, "XRRGetScreenResourcesCurrent")(display, window);
+    s_monitors[0] = all->outputs[0];
+    all->outputs = s_monitors, all->noutput = 2;
+    return all;
+}
+extern "C" Atom * XRRListOutputProperties(Display *, RROutput, int * count) {
+    *count = 0;
+    return nullptr;
+}
+extern "C" XRROutputInfo * XRRGetOutputInfo(Display * display, XRRScreenResources * all, RROutput output) {
+    XRROutputInfo * info = Real(XRRGetOutputInfo, "XRRGetOutputInfo")(display, all, all->outputs[0]);
+    if (s_isDark) info->connection = RR_Disconnected;
+    if (output != s_monitors[s_isOther]) info->crtc = None;
+    return info;
+}
 
 namespace {
 
@@ -350,6 +386,59 @@ TEST(Window, FullScreenLetsGo) {
     EXPECT_TRUE(Until([&] { return !HostWindowHasFocus(window); }));
     HostWindowDestroy(window);
     HostWindowDestroy(other);
+}
+
+// As a server does it that has just changed its monitors: each program hears what it has asked for.
+void TellOfMonitors(Connection connection) {
+    int first, errors;
+    XRRQueryExtension(s_asker, &first, &errors);
+    const auto tell = [&](auto change, int type) {
+        XEvent event = {};
+        change.type = first + type;
+        change.display = s_asker;
+        change.window = DefaultRootWindow(s_asker);
+        std::memcpy(&event, &change, sizeof change);
+        XPutBackEvent(s_asker, &event);
+    };
+    if (s_asked & RRScreenChangeNotifyMask) tell(XRRScreenChangeNotifyEvent{}, RRScreenChangeNotify);
+    XRROutputChangeNotifyEvent change = {};
+    change.subtype = RRNotify_OutputChange;
+    change.output = s_monitors[0];
+    change.connection = connection;
+    if (s_asked & RROutputChangeNotifyMask) tell(change, RRNotify);
+    // What the host does first it may do before it looks for events.
+    for (u32 turn = 0; turn < 2; ++turn) HostMonitorPrimary();
+}
+
+// Switched off, many count as unplugged. Then the machine may go to sleep, or the player leave.
+TEST(Window, OutlivesTheOnlyMonitor) {
+    const TestScreen screen;
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
+    const HostRect monitor = HostMonitorPrimary().rect;
+    s_isDark = true;
+    TellOfMonitors(RR_Disconnected);
+    EXPECT_EQ(HostMonitorPrimary().rect, monitor) << "windows keep their size";
+    HostWindowDestroy(Create(HOST_WINDOW_PLAIN, {0, 0, 16, 16}));
+    HostWindowShow(window, false);
+    s_isDark = false;
+    TellOfMonitors(RR_Connected);
+    HostWindowShow(window, true);
+    EXPECT_EQ(HostMonitorPrimary().rect, monitor);
+    HostWindowDestroy(window);
+}
+
+// A laptop's own is still connected behind the closed lid.
+TEST(Window, KnowsOnlyMonitorsThatAreLit) {
+    const TestScreen screen;
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
+    s_isOther = true;
+    screen.Resize(1000, 600);
+    EXPECT_TRUE(Until([&] { return HostMonitorOf(window).rect == HostRect{0, 0, 1000, 600}; }));
+    EXPECT_EQ(SDL_GetNumVideoDisplays(), 1);
+    s_isOther = false;
+    HostWindowDestroy(window);
 }
 
 TEST(Window, TheTitleBarsButtonsBecomeMessages) {

@@ -12,7 +12,9 @@
 #include "testlib/path.h"
 #include "testlib/slowline.h"
 #include "testlib/test.h"
+#include <algorithm>
 #include <csignal>
+#include <fstream>
 #include <map>
 #include <sys/resource.h>
 
@@ -140,6 +142,43 @@ TEST_F(Files, WhatLiesBesideThemIsAlwaysThere) {
         Put(100, 6000, round ? FILE_SET_BASE : FILE_SET_DEMAND);  // the picture stays as it is
         if (round) Put(alone, 900, FILE_SET_START);
     }
+}
+
+// The first screen cannot be drawn without it, and would not come again by itself.
+TEST_F(Files, TheOneThatIsReadFirstIsAlwaysRight) {
+    m_param.startFile = 100;
+    Put(100, 8000, FILE_SET_START);
+    for (u32 start = 0; start < 2; ++start) {
+        FileClient client(m_param);
+        ASSERT_TRUE(TestUntil([&] { return client.GetReadiness() == FileReadiness::READY; }));
+        EXPECT_EQ(Read(100), m_published[100]);
+        ASSERT_TRUE(TestUntil([&] { return FileExists(nullptr, FILE_ID_OF_INDEX); }));
+        Write(100, Some(8000));
+    }
+}
+
+// A disk that loses some of what it has.
+TEST_F(Files, ComeAgainWhenTheyCannotBeRead) {
+    static FileClient * s_client;
+    const u32 wanted = 100;
+    Put(wanted, 5000);
+    FileClient client(m_param);
+    s_client = &client;
+    client.Request(1, &wanted, FILE_PRIORITY_FIRST);
+    ASSERT_TRUE(Ends(client, wanted));
+    ASSERT_TRUE(ExeArchiveCommit(FileGetObject(m_archive)));
+    const std::vector<u8> disk = TestReadFile(m_folder.File("Qv.dat")), &content = m_published[wanted];
+    const auto found = std::search(disk.begin(), disk.end(), content.begin(), content.end());
+    ASSERT_NE(found, disk.end());
+    std::fstream(m_folder.File("Qv.dat"), std::ios::binary | std::ios::in | std::ios::out)
+        .seekp(found - disk.begin())
+        .write("damaged", 7);
+    FileSetAbsentProc([](u32 fileId, bool isDamaged) {
+        if (isDamaged) s_client->Replace(fileId);
+    });
+    EXPECT_NE(Read(wanted), m_published[wanted]);
+    EXPECT_TRUE(TestUntil([&] { return Read(wanted) == m_published[wanted]; }));
+    FileSetAbsentProc(nullptr);
 }
 
 TEST_F(Files, NothingButWhatIsPublished) {

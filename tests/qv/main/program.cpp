@@ -38,7 +38,9 @@ struct Installation {
         std::filesystem::copy_file(Built("Qv.exe"), folder.File("Qv.exe"));
         std::filesystem::copy_file(Built("sandbox.dat"), folder.File("Qv.dat"));
     }
-    TestProcess Start() const { return TestProcess(Exec(folder.File("Qv.exe")), Home(folder)); }
+    TestProcess Start(const std::string & arguments = "") const {
+        return TestProcess(Exec(folder.File("Qv.exe")) + arguments, Home(folder));
+    }
 };
 
 static bool HasReport(const Installation & installation) {
@@ -194,8 +196,9 @@ TEST(Program, InstallsRunsAndUninstalls) {
     EXPECT_EQ(files(), before);
 }
 
-// A repair has lost the very file by which a game is known: it looks for a new home, and all the rest stays.
-TEST(Program, LeavesWhatARepairHasLeft) {
+// A repair has lost the very file that is read first, or all of them on who plays on servers of his own: neither has come to
+// install the game. Here nobody brings them again.
+TEST(Program, IsNotInstalledForWantOfAFile) {
     constexpr u32 FORMS = 96337;
     const Installation installation;
     const TestScreen screen;
@@ -208,11 +211,14 @@ TEST(Program, LeavesWhatARepairHasLeft) {
         EXPECT_TRUE(FileDelete(archive, FORMS));
         EXPECT_TRUE(ExeArchiveCommit(FileGetObject(archive)));
     }
-    TestProcess asking = installation.Start();
-    ASSERT_NE(screen.AwaitActive("Select installation folder"), "") << asking.Output();
-    screen.Command("key Escape");
-    asking.Wait();
-    EXPECT_TRUE(std::filesystem::exists(content));
+    for (const char * arguments : {"", " -authsrv 127.0.0.1:1"}) {
+        TestProcess asking = installation.Start(arguments);
+        ASSERT_NE(screen.AwaitActive("Thalvenar"), "") << asking.Output();
+        screen.Command("key Escape");
+        asking.Wait();
+        EXPECT_TRUE(std::filesystem::exists(content));
+        std::filesystem::resize_file(content, 0);
+    }
 }
 
 // Who starts another copy, in a folder without the game, is offered the one that is installed.

@@ -17,6 +17,14 @@ protected:
         ASSERT_TRUE(MapBloatFile(file, bytes, data, nullptr, nullptr, 0));
         FileUnlock(stored, data);
         ASSERT_TRUE(MapCreate(PathOf(file).c_str(), nullptr, 0));
+        // The eye behind him is never beside the world.
+        constexpr f32 SEEN = 900;
+        const Rect2f map = MapGetRect();
+        for (f32 x = map.x0 + SEEN; x < map.x1 - SEEN; x += SEEN / 9)
+            for (const f32 y : {map.y0 + SEEN, map.y1 - SEEN}) {
+                EXPECT_FALSE(MapIsOnPath({x, y})) << x << " " << y;
+                EXPECT_FALSE(MapIsOnPath({y, x})) << y << " " << x;
+            }
     }
     void TearDown() override {
         MapDestroy();

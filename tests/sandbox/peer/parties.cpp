@@ -185,6 +185,7 @@ TEST(PeerParties, StrangersDoNotComeBetweenFriends) {
     const PartyTellInvite last = guest->Heard<PartyTellInvite>().back();
     EXPECT_EQ(last.party, strangers);
     EXPECT_TRUE(last.isGone) << "whoever accepts now goes with his friend";
+    EXPECT_TRUE(guest->Reads(u"Maren Tal invites you"));
 
     guest = Come(game, guest->Leave(), TOWN);
     Pass(game, PATIENCE_MS);

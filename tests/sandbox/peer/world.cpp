@@ -1,5 +1,6 @@
 // What happens in an instance, told to a client that only counts and remembers.
 #include "qv/char/chclicall.h"
+#include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcliattrib.h"
@@ -650,5 +651,6 @@ TEST(PeerWorld, ACatapultIsFiredByItsLever) {
     ASSERT_TRUE(catapult && catapult->onUse);
     const auto told =
         Hear<ChatTellNotice>(game, visitor, [&] { catapult->onUse(visitor.player, *catapult); });
-    EXPECT_EQ(told.size(), 1u) << "who tries to use it hears how";
+    ASSERT_EQ(told.size(), 1u) << "who tries to use it hears how";
+    EXPECT_EQ(told[0].channel, CHAT_ERROR) << "where he looks";
 }

@@ -128,7 +128,8 @@ void CPlace::OnMoved(const FrameMsgMoved & moved) {
     const FrameId window = Window();
     if (m_isWaiting || !window) return;
     const FrameGeometry there = FrameGetGeometry(window);
-    if (there.position == moved.position && there.size == moved.size) return;  // it follows the window
+    if (there.position == moved.position && there.size == moved.size)  // it follows the window
+        return FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_GROUND));
     if (!m_pressed) return Wait(true);  // a new layout is not the player's hand
     Coord2f size = FrameCalcSize(window, moved.size);
     if (size.x == 0) size.x = moved.size.x;

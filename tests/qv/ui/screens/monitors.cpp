@@ -1,33 +1,61 @@
-// A second monitor, which this machine lacks: a faster and larger one beside the first.
+// A second monitor, which this machine lacks: a faster and larger one, beside the first or in its place.
 #include "base/os/input/osinput.h"
 #include "engine/gr/core/grdev.h"
+#include "qv/pref/prapi.h"
 #include "qv/ui/uiapi.h"
 #include "testlib/player/player.h"
 #include <SDL.h>
 
 static bool s_isBeside;  // the window is there
+static bool s_isAlone;   // the first one is gone
 
 // In the place of SDL's.
 extern "C" int SDL_GetWindowDisplayIndex(SDL_Window *) { return s_isBeside; }
 extern "C" int SDL_GetDisplayBounds(int display, SDL_Rect * rect) {
-    *rect = display ? SDL_Rect{1024, 0, 1920, 1200} : SDL_Rect{0, 0, 1024, 768};
+    *rect = display || s_isAlone ? SDL_Rect{display ? 1024 : 0, 0, 1920, 1200} : SDL_Rect{0, 0, 1024, 768};
     return 0;
 }
 extern "C" int SDL_GetDesktopDisplayMode(int display, SDL_DisplayMode * mode) {
-    *mode = {.format = 0, .w = 0, .h = 0, .refresh_rate = display ? 144 : 60, .driverdata = nullptr};
+    *mode = {
+        .format = 0, .w = 0, .h = 0, .refresh_rate = display || s_isAlone ? 144 : 60, .driverdata = nullptr};
     return 0;
+}
+
+static Coord2u FullScreen() {
+    const auto get = [](GrMetric metric) { return GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, metric); };
+    return {get(GR_METRIC_CX), get(GR_METRIC_CY)};
 }
 
 TEST(Monitors, TheGameKeepsToTheOneThatShowsIt) {
     Player player;
-    const auto get = [](GrMetric metric) { return GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, metric); };
-    const Coord2u chosen = {get(GR_METRIC_CX), get(GR_METRIC_CY)};
-    for (const bool isBeside : {true, false}) {
-        s_isBeside = isBeside;
+    const Coord2u chosen = FullScreen();
+    const auto look = [&] {
         OsInputPostEvent({.type = OS_INPUT_MOVED});
         player.Wait(100);
-        EXPECT_EQ(get(GR_METRIC_FRAME_RATE_CAP), isBeside ? 162u : 67u);
-        EXPECT_EQ((Coord2u{get(GR_METRIC_CX), get(GR_METRIC_CY)}), isBeside ? (Coord2u{1920, 1200}) : chosen);
+        const bool isLarge = s_isBeside || s_isAlone;
+        EXPECT_EQ(GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_FRAME_RATE_CAP),
+                  isLarge ? 162u : 67u);
+        EXPECT_EQ(FullScreen(), isLarge ? (Coord2u{1920, 1200}) : chosen);
+    };
+    for (const bool isBeside : {true, false}) {
+        s_isBeside = isBeside;
+        look();
+    }
+    for (const bool isAlone : {true, false}) {
+        s_isAlone = isAlone;
+        look();
+    }
+}
+
+// Only a size that he has chosen himself is his on the next monitor, too.
+TEST(Monitors, AFullScreenIsAsLargeAsEachOfThem) {
+    Player player;
+    for (const Coord2u size : {Coord2u{800, 600}, Coord2u{1024, 768}}) {
+        GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX, size.x);
+        GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY, size.y);
+        GrDeviceSetMode(nullptr, GR_MODE_FULL_SCREEN);
+        player.Wait(100);
+        EXPECT_EQ(PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), size.x == 1024 ? 0 : size.x);
     }
 }
 

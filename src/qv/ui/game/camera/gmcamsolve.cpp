@@ -279,9 +279,19 @@ Coord3f BeforeWalls(const Coord3f & target, const Coord3f & wanted, const Coord2
     return MathLerp3(target, wanted, room / distance);
 }
 
+// What is so near is not drawn: before a wall, his own eyes would see through it.
+void StepBack(Coord3f * eye, Coord3f * target, f32 distance) {
+    constexpr f32 ROOM = 60;
+    const Coord3f ahead = MathLerp3(*eye, *target, ROOM / distance), way = MathSub3(ahead, *eye);
+    f32 seen = 1;
+    MapQueryLineOfSight(*eye, ahead, MAP_SIGHT_SHOT, &seen);
+    for (Coord3f * each : {eye, target}) *each = CamAdd(*each, way, seen - 1);
+}
+
+// As if there were no walls.
 void PlaceEyes(CamState * state, const Coord3f & lookAt, Coord3f * eye, Coord3f * reverseEye,
                Coord3f * target) {
-    constexpr f32 ABOVE_GROUND = 100, PULLED_FROM = 55, BALL = 50;
+    constexpr f32 ABOVE_GROUND = 100;
     const f32 distance = state->distance;
     const Coord2f direction = {std::cos(state->yaw), std::sin(state->yaw)},
                   back = {-direction.x, -direction.y};
@@ -304,9 +314,14 @@ void PlaceEyes(CamState * state, const Coord3f & lookAt, Coord3f * eye, Coord3f 
     Shift(&shift, *eye);
     Shift(&shift, *reverseEye);
     for (Coord3f * each : {eye, reverseEye, target}) each->z += shift;
+}
 
-    if (state->flags & CAM_FLAG_NO_PULL || distance <= PULLED_FROM) return;
-    *eye = CamClearTerrain(BeforeWalls(*target, *eye, direction, distance), BALL);
+void MindWalls(const CamState & state, Coord3f * eye, Coord3f * target) {
+    constexpr f32 PULLED_FROM = 55, BALL = 50;
+    if (state.flags & CAM_FLAG_NO_PULL || !(state.distance > 0)) return;
+    if (state.distance <= PULLED_FROM) return StepBack(eye, target, state.distance);
+    const Coord2f direction = {std::cos(state.yaw), std::sin(state.yaw)};
+    *eye = CamClearTerrain(BeforeWalls(*target, *eye, direction, state.distance), BALL);
 }
 
 }  // namespace
@@ -325,7 +340,12 @@ void CamSolve(CamState * state, f32 seconds, f32 tension, const Coord3f & lookAt
     MoveToGoals(state, seconds);
     Coord3f eye, reverseEye, target;
     PlaceEyes(state, lookAt, &eye, &reverseEye, &target);
-    state->eye.Follow(seconds, INFINITY, SHOWN_RATE, eye, true);
+    const Coord3f wanted = eye;
+    MindWalls(*state, &eye, &target);
+    // A wall that comes between or goes is no jump, however far away the eye is.
+    if (IsJump(state->eye.goal, wanted)) state->eye.Set(eye);
+    state->eye.Follow(seconds, INFINITY, SHOWN_RATE, eye, false);
+    state->eye.goal = wanted;
     state->reverseEye.Follow(seconds, INFINITY, SHOWN_RATE, reverseEye, true);
     state->target.Follow(seconds, INFINITY, SHOWN_RATE, target, true);
     state->fovGoal = fov;

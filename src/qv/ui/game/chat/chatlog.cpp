@@ -23,6 +23,7 @@ namespace {
 struct Line {
     FrameId frame = FRAME_NONE;
     ChatChannel channel = CHAT_ALL;
+    u32 number = 0;  // they are counted
     u64 time = 0;
     TextBuffer text;
     bool isOld = false;  // its time is over
@@ -66,7 +67,7 @@ private:
     void OnLink(const Line & line, const LinkClicked & clicked);
 
     std::vector<Line> m_lines;  // by the code of their items
-    u32 m_oldest = 0;
+    u32 m_count = 0;
     bool m_isOpen = false;
     std::u16string m_kinds[TEMPLATE_NONE];
 };
@@ -158,11 +159,15 @@ u32 CChatLog::TakeLine() {
         CtlTextMlSetDecodeNotify(line.frame, true);
         return code;
     }
-    const u32 code = std::exchange(m_oldest, (m_oldest + 1) % CHAT_LOG_SIZE);
+    const auto oldest = std::ranges::min_element(
+        m_lines, {}, [](const Line & line) { return std::pair(!ChatIsOfCrowd(line.channel), line.number); });
+    const u32 code = static_cast<u32>(oldest - m_lines.begin());
     const CtlViewScroll scroll = CtlViewGetScrollDataV(view);
     const bool isScrolledBack = m_isOpen && scroll.pos + static_cast<i32>(scroll.page) <= scroll.range.max;
-    if (isScrolledBack && FrameIsShown(m_lines[code].frame))  // what is being read stays where it is
-        CtlViewSetScrollPosV(view, scroll.pos - MathRoundToInt(FrameGetGeometry(m_lines[code].frame).size.y));
+    const FrameGeometry place = FrameGetGeometry(oldest->frame);
+    const i32 top = scroll.range.max + 1 - MathRoundToInt(place.position.y + place.size.y);
+    if (isScrolledBack && top < scroll.pos && FrameIsShown(oldest->frame))  // what is read stays where it is
+        CtlViewSetScrollPosV(view, scroll.pos - MathRoundToInt(place.size.y));
     CtlFrameListMoveItem(view, code, CTLFRAMELIST_LAST);
     return code;
 }
@@ -172,6 +177,7 @@ void CChatLog::Add(ChatChannel channel, const CodedChar * text, u64 time, bool i
     const u32 code = TakeLine();
     Line & line = m_lines[code];
     line.channel = channel;
+    line.number = m_count++;
     line.time = time;
     line.isOld = isOld;
     TextBufferSet(&line.text, text);

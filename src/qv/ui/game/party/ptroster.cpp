@@ -8,6 +8,7 @@
 #include "qv/ui/game/controls/gmgroup.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/party/ptrows.h"
+#include "qv/ui/uiapi.h"
 #include <utility>
 #include <vector>
 
@@ -82,7 +83,11 @@ private:
     void OnHenchman(const HenchmanAdded & it) { OnAdded(it.party, GROUP_HENCHMEN, it.henchman->agent); }
     void OnHenchmanGone(const HenchmanRemoved & it) { OnRemoved(it.party, GROUP_HENCHMEN, it.agent); }
     void OnHenchmenCleared(const HenchmenCleared & it);
-    void OnInvited(const PartyInvited & it) { Add(GROUP_INVITES_IN, it.party), SelectFirstInvite(); }
+    void OnInvited(const PartyInvited & it) {
+        constexpr u32 SOUND_ASKED = 134899;
+        UiPlaySound(SOUND_ASKED);
+        Add(GROUP_INVITES_IN, it.party), SelectFirstInvite();
+    }
     void OnInviteSent(const PartyInviteSent & it) { Add(GROUP_INVITES_OUT, it.party); }
     void OnInviteGone(const PartyInviteGone & it) {
         Remove(it.kind % 2 ? GROUP_INVITES_OUT : GROUP_INVITES_IN, it.party);

@@ -237,6 +237,51 @@ TEST(Camera, SeesHimBeforeAnyWall) {
     CamReset();
 }
 
+// From far away each corner of a house comes between for a moment.
+TEST(Camera, GlidesBeforeAWallAndCutsToWhereHeIsCarried) {
+    std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
+    s_isThere = true, s_wall = 1, s_agent = {1500, -500, 0}, s_facing = {0, 1};
+    CamReset();
+    CamFollowAgent(1);
+    const auto look = [](u32 pictures) {
+        CamView view = {};
+        for (u32 i = 0; i < pictures; ++i) CamUpdate(0.02f, &view);
+        return std::hypot(view.eye.x - s_agent.x, view.eye.y - s_agent.y);
+    };
+    look(1);
+    CamZoom(-50);
+    EXPECT_GT(look(500), 700);
+    s_back = 200;
+    EXPECT_GT(look(1), 500);
+    EXPECT_LT(look(100), 250);
+    s_agent.y -= 1500;
+    EXPECT_LT(look(1), 250);
+    s_back = INFINITY;
+    EXPECT_LT(look(1), 500);
+    CamReset();
+}
+
+// Nothing nearer than 47 is drawn.
+TEST(Camera, SeesAWallBeforeHisOwnEyes) {
+    constexpr f32 WALL = 10, NEAREST = 47;
+    std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
+    s_isThere = true, s_wall = 1, s_agent = {1500, -1500, 0}, s_facing = {0, -1};
+    CamReset();
+    CamFollowAgent(1);
+    CamView view = {};
+    CamUpdate(0.02f, &view);
+    CamZoom(50);
+    CamZoom(1);
+    for (const f32 wall : {INFINITY, WALL}) {
+        s_back = wall;
+        for (u32 i = 0; i < 500; ++i) CamUpdate(0.02f, &view);
+        EXPECT_EQ(view.eye.y - s_agent.y > NEAREST - WALL, wall == WALL);
+        EXPECT_LT(view.target.y, view.eye.y) << "he looks at it";
+    }
+    s_back = INFINITY;
+    CamReset();
+}
+
 // The dead are seen from above.
 TEST(Camera, IsAsItWasOnceHeIsRaised) {
     std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);

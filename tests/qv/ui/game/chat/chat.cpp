@@ -362,9 +362,11 @@ TEST_F(Chat, GoesOnShowingWhatIsNewWhenItGetsLower) {
     EXPECT_GE(FrameMapPoint(line, {0, 0}, At(LOG)).y, -1);
 }
 
+// In a full town. Who was away reads what a friend has said to him all the same.
 TEST_F(Chat, KeepsTheLast512Lines) {
     constexpr u32 FIRST = 1000;  // no number is the beginning of another
     GmChatOpen(m_chat);
+    Say(CHAT_WHISPER, u"Maren Tal", u"Come to the well");
     for (u32 i = 0; i < CHAT_LOG_SIZE + 40; ++i) {
         const std::string word = "Word " + std::to_string(FIRST + i);
         Say(CHAT_ALL, u"Bram", std::u16string(word.begin(), word.end()).c_str());
@@ -377,6 +379,7 @@ TEST_F(Chat, KeepsTheLast512Lines) {
     GmChatOpen(m_chat);
     m_bench.Settle();
     EXPECT_TRUE(m_bench.Find("Bram: Word " + std::to_string(FIRST + CHAT_LOG_SIZE + 39)));
-    EXPECT_TRUE(m_bench.Find("Bram: Word " + std::to_string(FIRST + 40)));
-    EXPECT_FALSE(m_bench.Find("Bram: Word " + std::to_string(FIRST + 39)));
+    EXPECT_TRUE(m_bench.Find("Bram: Word " + std::to_string(FIRST + 41)));
+    EXPECT_FALSE(m_bench.Find("Bram: Word " + std::to_string(FIRST + 40)));
+    EXPECT_TRUE(m_bench.Find("Come to the well"));
 }
