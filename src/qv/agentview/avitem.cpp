@@ -189,7 +189,7 @@ void CAvItem::Drop() {
     constexpr u32 NO_GLOW = 0x2000;
     if (m_light) ManagerDeferRelease(std::exchange(m_light, nullptr));
     if (!m_glow && !(ItemCliGetData(m_item).flags & NO_GLOW)) m_glow = LoadAt(AV_FILE_DROP_GLOW, m_position);
-    PlaySound(false);
+    if (AvGetFocusAgent()) PlaySound(false);  // what lay there before he came was heard by others
     RefreshLabel();
 }
 
