@@ -121,7 +121,8 @@ protected:
     virtual HRESULT DoRead(DeviceSurface & from, DeviceSurface & to) = 0;  // into system memory
     virtual void DoEnd() {}                                                // nothing is left
 
-    void End();  // for a device that could not be made
+    virtual void Unbind();  // everything, before the back buffer goes
+    void End();             // for a device that could not be made
     void ObjectEnded() override;
 
     DeviceState m_state = {};
@@ -155,7 +156,6 @@ private:
     template <class Program, class Interface>
     HRESULT CreateProgram(const u32 * tokens, u32 tokenCount, bool isPixel, Interface ** shader);
     HRESULT CheckDraw(u32 type, u32 primitiveCount, u32 * vertices);
-    void Unbind();
     void UseWholeTarget();
 
     u32 m_references = 1;

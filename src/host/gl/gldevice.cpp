@@ -117,6 +117,11 @@ void GlDevice::DoEnd() {
     m_context.Destroy();  // and all that is in it
 }
 
+void GlDevice::Unbind() {
+    Show();  // the back buffer goes
+    DeviceCore::Unbind();
+}
+
 // The window may end before the device does.
 void GlDevice::OnWindowGone(void * device) {
     auto * self = static_cast<GlDevice *>(device);
@@ -154,6 +159,7 @@ HRESULT GlDevice::DoReset() {
 // Clear knows no masks, and no pixels outside the viewport.
 HRESULT GlDevice::DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) {
     m_context.Use();
+    Show();
     ApplyTarget();
     const D3DVIEWPORT9 & v = m_state.viewport;
     glEnable(GL_SCISSOR_TEST);

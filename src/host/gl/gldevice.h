@@ -9,7 +9,9 @@
 // one, so that objects can be released at any time.
 //
 // Without a graphics card OpenGL draws with the processor. It sees the same calls and gives the same pictures, but some
-// ways are far shorter for it: unpacked textures, a stencil only where it is needed, a start before all is sent.
+// ways are far shorter for it: unpacked textures, a stencil only where it is needed, a start before all is sent. It
+// still paints when Present returns, and the game computes its next step meanwhile: the picture reaches the window when
+// the next one begins, or before the thread rests.
 //
 // The driver may take everything away: it resets a card that hangs, and some let a sleeping card forget what it
 // holds. Present notices and says that the device is lost, and Reset begins again with a new context. The processor
@@ -157,6 +159,8 @@ private:
     void Forget();
     HRESULT DoReset() override;
     HRESULT DoPresent() override;
+    void Show();
+    void Unbind() override;
     void SetGammaRamp(const D3DGAMMARAMP * ramp) override;
     void PreparePresent();
     void PresentDrawn(u32 width, u32 height);
@@ -232,6 +236,7 @@ private:
         Coord2u size;
         bool bends;
         bool isRampNew;
+        bool isDrawn;  // and not in the window yet
     } m_present = {};
 
     // What OpenGL has now; it is told only what differs.

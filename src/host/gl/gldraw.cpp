@@ -428,6 +428,7 @@ void GlDevice::StartEarly(u32 vertices) {
 HRESULT GlDevice::DoDraw(const DeviceDraw & draw) {
     if (!m_state.viewport.Width || !m_state.viewport.Height) return D3D_OK;
     m_context.Use();
+    Show();
     if (draw.user) m_changed |= DEVICE_CHANGED_GEOMETRY;
     if (Differs(&m_editsSeen, Edits())) m_changed |= DEVICE_CHANGED_TEXTURES;
     if (m_vertices && !m_vertices->dirty.empty()) {

@@ -1,9 +1,11 @@
 // From the back buffer to the window, whatever its size. A picture is copied, or a program bends its colours by the
 // gamma ramp. The ramp belongs to this window's pictures: the screen's own is left alone, also by a crash.
 #include "host/gl/gldevice.h"
+#include "host/system/thread.h"
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 enum : u32 {
     FRAME = 0,
@@ -25,8 +27,26 @@ void GlDevice::SetGammaRamp(const D3DGAMMARAMP * ramp) {
 }
 
 HRESULT GlDevice::DoPresent() {
+    Show();
     if (!m_window) return D3D_OK;
     if (m_context.IsLost()) return D3DERR_DEVICELOST;  // what was drawn last stays on the screen
+    m_present.isDrawn = true;
+    if (m_hasCard) {
+        Show();
+    } else {
+        glFlush();
+        m_waiting = 0;
+        HostPutOff([](void * device) { static_cast<GlDevice *>(device)->Show(); }, this);
+    }
+    return D3D_OK;
+}
+
+// A picture that has been drawn, and is in the back buffer yet. Waits until it is painted.
+void GlDevice::Show() {
+    if (!std::exchange(m_present.isDrawn, false)) return;
+    HostPutOff(nullptr, nullptr);
+    if (!m_window) return;
+    m_context.Use();
     const HostRect client = HostWindowGetClient(m_window);
     const u32 width = static_cast<u32>(std::max(client.Width(), 1));
     const u32 height = static_cast<u32>(std::max(client.Height(), 1));
@@ -37,7 +57,6 @@ HRESULT GlDevice::DoPresent() {
     }
     m_context.Swap();
     m_waiting = 0;
-    return D3D_OK;
 }
 
 // One triangle over the whole window, whose rows run from the bottom.

@@ -229,6 +229,7 @@ void GlDevice::CopyPixels(const DeviceSurface & from, GLuint to, u32 width, u32 
 
 HRESULT GlDevice::DoCopy(DeviceSurface & from, DeviceSurface & to) {
     m_context.Use();
+    Show();
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, m_copyTo);
     Attach(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &to);
     CopyPixels(from, m_copyTo, to.width, to.height);

@@ -9,6 +9,7 @@
 #include <sys/resource.h>
 #include <sys/syscall.h>
 #include <unistd.h>
+#include <utility>
 
 struct HostThread {
     pthread_t handle;
@@ -81,12 +82,26 @@ u32 HostThreadCurrentId() {
 
 void HostThreadRaise() { setpriority(PRIO_PROCESS, HostThreadCurrentId(), -10); }
 
+static thread_local struct {
+    void (*proc)(void * param);
+    void * param;
+} t_putOff;
+
+void HostPutOff(void (*proc)(void * param), void * param) { t_putOff = {proc, param}; }
+
+void HostBeforeRest() {
+    if (!t_putOff.proc) return;
+    const auto work = std::exchange(t_putOff, {});
+    work.proc(work.param);
+}
+
 void HostSleep(u32 ms) {
     if (!ms) {
         sched_yield();
         return;
     }
     const timespec end = Later(CLOCK_MONOTONIC, ms);
+    HostBeforeRest();
     while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr) == EINTR) {
     }
 }
@@ -130,6 +145,7 @@ bool HostEvent::TakeSoon() {
 
 bool HostEvent::Wait(u32 ms) {
     if (ms && TakeSoon()) return true;
+    if (ms) HostBeforeRest();
     const timespec end = Later(CLOCK_MONOTONIC, ms == HOST_FOREVER ? 0 : ms);
     bool isLate = ms == 0;
     u32 state = m_state.fetch_add(EVENT_SLEEPER) + EVENT_SLEEPER;

@@ -1,5 +1,6 @@
 #include "host/window/window.h"
 #include "host/system/text.h"
+#include "host/system/thread.h"
 #include "host/window/windowhost.h"
 #include <algorithm>
 #include <chrono>
@@ -81,6 +82,7 @@ bool HostMessageTake(HostMessage * message) {
 }
 
 void HostMessageWait(HostMessage * message) {
+    HostBeforeRest();
     MessageQueue & queue = *ThreadQueue();
     std::unique_lock guard(queue.lock);
     while (!TakeLocked(queue, message)) {

@@ -1,4 +1,5 @@
 #include "host/gl/gldevice.h"
+#include "host/system/thread.h"
 #include "scene.h"
 #include "testlib/driverreset.h"
 #include "testlib/screen.h"
@@ -131,6 +132,11 @@ TEST(Picture, ReachesTheScreen) {
     DrawCorners(scene, 64, 32);
     present();
     EXPECT_TRUE(sees(RED, YELLOW));
+    scene->Clear(D3DCLEAR_TARGET, BLUE, 1, 0);
+    present();
+    HostSleep(1);  // nothing is drawn for a while: all the same one sees what was drawn last
+    EXPECT_TRUE(TestUntil([&] { return screen.Read(HostWindowGetClient(scene.window)).front() == BLUE; }));
+    DrawCorners(scene, 64, 32);
     HostWindowMove(scene.window, {30, 40, 230, 240});
     EXPECT_TRUE(sees(RED, YELLOW));
     scene->Clear(D3DCLEAR_TARGET, 0xFF404040, 1, 0);

@@ -155,7 +155,7 @@ u16 Player::Prepare(const PlayerOptions & options) {
     if (!m_folder) fs::create_directories(m_home + "/peer");
     if (s_host != NOBODY) return GoToHost(m_home);
     m_peer = std::make_unique<Peer>(PeerOptions{.folder = m_folder ? "" : m_home + "/peer",
-                                                .keys = "build/check",
+                                                .keys = built.string(),
                                                 .content = "build/release/topics/sandbox",
                                                 .list = (built / "sandbox.list").string(),
                                                 .maps = "build/release/topics/prepared"});

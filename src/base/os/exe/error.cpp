@@ -206,6 +206,7 @@ static void EndNow() {  // with what the report holds so far
 static void EnterOnce() {
     const u32 self = HostThreadCurrentId();
     u32 none = 0;
+    HostPutOff(nullptr, nullptr);  // the report waits now and then, and nothing else may run any more
     if (s_failedThread.compare_exchange_strong(none, self)) {
         HostDeadlineSet(LAST_DEADLINE_MS, EndNow);
         return;

@@ -159,7 +159,11 @@ void CAvChar::OnAnimationEnd(u32 animation) {
     case ANIM_DYING:
         if (!m_isDead) return;    // he was raised while nobody looked
         m_animation = ANIM_DEAD;  // and lies, also when he gets other looks
-        while (AvAction * action = m_actions.Head()) RemoveAction(action);
+        while (AvAction * action = m_actions.Head()) {
+            const bool isWorn = action->code == AV_ACTION_EQUIP || action->code == AV_ACTION_UNEQUIP;
+            isWorn ? Dispatch(action) : RemoveAction(action);
+        }
+        m_animFlags &= ~ANIM_WAITS;  // he lies: what he takes up from now on holds up nobody
         if (m_isFocus) FrameBroadcast(PlayerDied{});
         if (m_shadow) AvShadowFadeOut(m_shadow, SHADOW_FADES);
         return;
