@@ -199,7 +199,7 @@ void Evening::ChooseSkills() {
     m_player.Await("DeckBuilder");
     if (!PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST))
         m_player.Click(FrameGetRelative(FindFrame(GmDeckAreaProc), FRAME_FIRST));
-    m_player.Click("Bulwark (3)");
+    m_player.Click("Bulwark (2)");
     m_player.Wait(200);
     const FrameId entry = FindFrame(GmSkillEntryProc, [](FrameId one) {
         return FrameIsVisible(one) && GmSkillEntryGet(one).skill != SkillAt(SLOT);

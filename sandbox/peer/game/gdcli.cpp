@@ -41,6 +41,7 @@ struct TownGate {
     bool isShut = false;
     u32 movedMs = 0;  // by its lever, last; 0: never
     u32 lever = 0;
+    u32 puller = 0;  // his agent
 };
 struct Puller {  // who goes to the lever
     static constexpr Topic TOPIC = TOPIC_GDCLI;
@@ -108,12 +109,13 @@ void GameMoveGate(GameInstance & instance, bool isShut) {
     SetGate(instance, isShut);
 }
 
-// He wants the gate to be other than he sees it, when he sets out for its lever. Of what has only just happened he has not
-// seen anything.
+// He wants the gate to be other than he sees it, when he sets out for its lever. Of what somebody else has only just
+// done he has not seen anything.
 static void OnUse(GamePlayer & player, const CharUseGadget &) {
     constexpr u32 NEWS_MS = 1000;
     const TownGate & gate = player.instance->states.Get<TownGate>();
-    const bool isNews = gate.movedMs && GameGetWorld(*player.instance).time - gate.movedMs < NEWS_MS;
+    const bool isNews = gate.movedMs && gate.puller != player.agent &&
+                        GameGetWorld(*player.instance).time - gate.movedMs < NEWS_MS;
     player.states.Get<Puller>().wantsItShut = isNews ? gate.isShut : !gate.isShut;
 }
 
@@ -194,7 +196,9 @@ static void OnInstance(GameInstance & instance) {
         instance.states.Get<TownGate>().lever = lever.id;
         lever.onUse = [](GamePlayer & player, GameAgent &) {  // two may have wanted the same
             const bool isShut = player.states.Get<Puller>().wantsItShut;
-            if (isShut != GameIsGateShut(*player.instance)) GameMoveGate(*player.instance, isShut);
+            if (isShut == GameIsGateShut(*player.instance)) return;
+            player.instance->states.Get<TownGate>().puller = player.agent;
+            GameMoveGate(*player.instance, isShut);
         };
     }
     if (!GameIsWild(instance.place.map)) return;

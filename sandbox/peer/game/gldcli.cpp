@@ -441,12 +441,13 @@ static void OnKick(GamePlayer & player, const GuildAskKick & ask) {
 static void OnCancelInvite(GamePlayer & player, const GuildAskCancelInvite & ask) {
     Expel(player, ask.transaction, ask.name);
 }
-// Also to somebody whom nobody plays: else whoever leads the Lamplighters could never leave them.
+// Somebody whom nobody plays could never hand it back.
 static void OnSetLeader(GamePlayer & player, const GuildAskSetLeader & ask) {
     ChangeMember(player, ask.transaction, ask.name, GUILD_LEADER, [&](GameGuildMember & member) -> u32 {
-        if (member.rank < GUILD_MEMBER) return GUILD_RESULT_TOO_HIGH;
-        if (member.account.empty()) GameTell(player, "You can take the lead back at any time: /rank 5");
         GameGuild & guild = *GuildOf(player);
+        if (member.account.empty() && guild.id == GAME_FIRST_GUILD)
+            GameTell(player, "Nobody plays who could lead them. You can leave them nevertheless: /rank 0");
+        if (member.rank < GUILD_MEMBER || member.account.empty()) return GUILD_RESULT_TOO_HIGH;
         SetRank(guild, *guild.Leader(), GUILD_OFFICER);
         member.rank = GUILD_LEADER;
         Note(guild, member.name + u" leads the guild now.");

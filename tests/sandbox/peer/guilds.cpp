@@ -197,22 +197,25 @@ TEST_F(PeerGuilds, AllyWithWhoHasInvitedThemAlone) {
     EXPECT_EQ(third->RoleOf(u"Reed Walkers"), u32{GUILD_NOT_ALLIED});
 }
 
-TEST_F(PeerGuilds, LetWhoLeadsThemGoToAnother) {
+TEST_F(PeerGuilds, AreLedBySomebodyWhoIsPlayed) {
     auto leader = Come("player"), founder = Come("friend");
     EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
-    EXPECT_EQ(leader->Ask(GuildAskSetLeader{}, u"Halle Wick"), 0u);
-    EXPECT_EQ(leader->Ranks().at(u"Halle Wick"), u32{GUILD_LEADER});
-    EXPECT_EQ(leader->Ask(GuildAskLeave{}), 0u);
+    EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER});
+    EXPECT_EQ(leader->Ask(GuildAskSetLeader{}, u"Halle Wick"), u32{GUILD_RESULT_TOO_HIGH});
+    EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER});
+    EXPECT_EQ(leader->Ranks().at(u"Halle Wick"), u32{GUILD_OFFICER});
+    const auto say = [&](const char16_t * text) {
+        ChatSay say = {};
+        GamePut(say.text, text);
+        m_game->Run([&] { leader->Ask(say); });
+    };
+    say(u"/rank 0");  // the way out of the guild in which he begins
     EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 1}, leader->Name()), 0u);
     EXPECT_EQ(leader->Answer(GUILD_INVITE_MEMBER), 0u);
     EXPECT_EQ(leader->own.guild, founder->own.guild);
-    m_game->Run([&] {
-        ChatSay say = {};
-        GamePut(say.text, u"/rank 5");
-        leader->Ask(say);
-    });
+    say(u"/rank 5");
     EXPECT_EQ(leader->own.guild, GAME_FIRST_GUILD);
-    EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER}) << "he can have it back";
+    EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER}) << "and the way back";
 }
 
 TEST_F(PeerGuilds, AreSeenOnTheMapAsTheyAre) {
