@@ -94,6 +94,8 @@ void ContentMake() {
     for (Job & job : skins) jobs.push_back([&job] { job.skin = job.make(&job.strands); });
     ModelMakeAll(jobs);
     for (const Job & job : skins) {
+        // Whose own has not come yet wears the first one: nobody is without a head.
+        ContentUseSet(job.fileId == FaceFile(job.sex, 0) ? CONTENT_START : CONTENT_BASE);
         ModelFile model(job.fileId, PeopleBones(job.sex));
         // What lies close on another skin stays there from afar, too.
         constexpr f32 CLOSE = 0.4f;
@@ -104,6 +106,7 @@ void ContentMake() {
             IconWrite(job.fileId, job.piece == HANDS ? RightOne(job.skin) : job.skin, job.finish,
                       TurnAbout(VEC_UP, 20));
     }
+    ContentUseSet(CONTENT_BASE);
     for (const Sex sex : {MALE, FEMALE}) WriteBody(sex), WriteCape(sex);
     WeaponsWrite();
     MonstersWrite();

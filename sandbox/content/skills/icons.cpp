@@ -339,7 +339,7 @@ void SkillsWriteIcons() {
         ArtWrite(SkinWhole(ConstSkillGet(icon.skill).iconFile, {SKILL_ICON_SIDE, SKILL_ICON_SIDE}),
                  [&](const Brush & b, u32) { PaintIcon(b, icon.sign, icon.tone, icon.skill); });
     }
-    ContentUseSet(CONTENT_BASE);
+    ContentUseSet(CONTENT_START);  // what lies on and around them: without it they are black
     ArtWrite(SKILL_ART_EMPTY, [](const Brush & b, u32) {
         b.Fill(b.All(), Ramp{Hex(0x0A0D11), Hex(0x1A2029)});
         b.Ring({32, 32}, 13, Fade(BRONZE, 0.35f), 2);

@@ -1,7 +1,9 @@
 // What a character has done, and where he may travel: every place that he has been to.
 #include "qv/char/chcliprogress.h"
+#include "qv/char/chclistat.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcliprogress.h"
+#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamemission.h"
 #include <cstring>
 
@@ -55,6 +57,9 @@ static void OnView(GamePlayer & player) {
     done.Set(PROGRESS_UNLOCKED, player.instance->place.map, 1, 1);
     Save(player);
     for (u32 set = 0; set < PROGRESS_SETS; ++set) Tell(player, set);
+    const bool isThere =
+        player.instance->place.map == GAME_BEFORE_BREAKWATER;  // elsewhere it changes nothing
+    player.Send(ProgressTellModes{.hasHard = isThere && GameMayGoHard(player)});
 }
 
 static void DoPlace(GamePlayer & player, const std::string & arguments) {
@@ -64,13 +69,17 @@ static void DoPlace(GamePlayer & player, const std::string & arguments) {
     Save(player);
     Tell(player, PROGRESS_UNLOCKED);
 }
-void GameCompleteMission(GamePlayer & player, u32 map, u32 medal) {
+bool GameMayGoHard(const GamePlayer & player) { return GameLevelOf(player) == CHAR_LEVELS; }
+void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, bool isHard) {
     Done & done = player.states.Get<Done>();
-    done.Set(PROGRESS_PRIMARY, map, 1, medal > 0);
-    done.Set(PROGRESS_SECONDARY, map, 1, medal > 1);
-    done.Set(PROGRESS_MEDALS, map, 2, medal);
+    const ProgressSet primary = isHard ? PROGRESS_HARD_PRIMARY : PROGRESS_PRIMARY,
+                      secondary = isHard ? PROGRESS_HARD_SECONDARY : PROGRESS_SECONDARY,
+                      medals = isHard ? PROGRESS_HARD_MEDALS : PROGRESS_MEDALS;
+    done.Set(primary, map, 1, medal > 0);
+    done.Set(secondary, map, 1, medal > 1);
+    done.Set(medals, map, 2, medal);
     Save(player);
-    for (const u32 set : {PROGRESS_PRIMARY, PROGRESS_SECONDARY, PROGRESS_MEDALS}) Tell(player, set);
+    for (const u32 set : {primary, secondary, medals}) Tell(player, set);
 }
 
 static void DoComplete(GamePlayer & player, const std::string & arguments) {

@@ -102,6 +102,7 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
     const bool isNewLevel = before < CHAR_LEVELS;
     if (isNewLevel) player.Send(StatTell{.stat = CHAR_STAT_LEVEL, .value = level});
     TellPoints(player, CHAR_STAT_SKILL_POINTS);
+    if (!isNewLevel) GameTell(player, "You have gained a skill point.");
     GameAgent * agent = isNewLevel ? GameAgentOf(player) : nullptr;
     if (!agent) return;
     agent->level = level;

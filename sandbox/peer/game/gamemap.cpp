@@ -7,6 +7,7 @@
 #include "engine/map/terrain/terrain.h"
 #include "qv/const/constmission.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/peergame.h"
 #include <algorithm>
 #include <cmath>
 #include <fstream>
@@ -17,13 +18,14 @@ static constexpr f32 HALF_SIZE = 15360;  // of a map without a file
 // Every town has its road, and every road leads back to the town where ships land. Missions and matches have no way out but
 // their end, and who visits a guild leaves by the map.
 static GamePortal RoadOf(const MapGroundOf & place, const MapGroundFile & ground) {
-    constexpr u32 SOUTH = 2;  // a world
-    constexpr f32 RADIUS = 110;
+    constexpr u32 SOUTH = 2;                 // a world
+    constexpr f32 WIDE = 240, NARROW = 110;  // nobody shall miss it who looks for a fight, or find it in one
     constexpr Coord2f NOWHERE = {0, -100000};
     const ConstMission & row = ConstMissionGet(place.map);
     if (place.map == MAP_BREAKWATER) return {NOWHERE, 0, 22};
     if (row.type == MISSION_TYPE_MATCH || !ground.leadsTo) return {NOWHERE, 0, 5};
-    return {ground.road, RADIUS, row.world == SOUTH ? ground.leadsToInSouth : ground.leadsTo};
+    return {ground.road, GameIsOutpost(place.map) ? WIDE : NARROW,
+            row.world == SOUTH ? ground.leadsToInSouth : ground.leadsTo};
 }
 static std::vector<GameMap> MakeMaps() {
     constexpr f32 NORTHWARD = 1.5707964f;
@@ -45,12 +47,12 @@ const GameMap & GameGetMap(u32 map) {
 }
 
 GameSpawn GameGetSpawn(u32 map, u32 gate) {
-    constexpr f32 STEPS = 200;
+    constexpr f32 STEPS = 90;  // outside of it
     const GameMap & here = GameGetMap(map);
     for (const GamePortal & portal : here.portals) {
-        const f32 way = std::hypot(portal.point.x, portal.point.y);
+        const f32 way = std::hypot(portal.point.x, portal.point.y), rest = 1 - (portal.radius + STEPS) / way;
         if (portal.map == gate && portal.radius > 0)  // towards the middle
-            return {{portal.point.x * (1 - STEPS / way), portal.point.y * (1 - STEPS / way)},
+            return {{portal.point.x * rest, portal.point.y * rest},
                     std::atan2(-portal.point.y, -portal.point.x)};
     }
     return {here.spawn, here.facing};

@@ -1,7 +1,9 @@
 #include "sandbox/peer/game/gamemission.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/chcliquest.h"
+#include "qv/state/msg/pycli.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
@@ -73,13 +75,19 @@ u32 CountBeasts(GameInstance & instance) {  // whom a shut gate keeps out is dri
     return count;
 }
 
-// Along the dam and through the gate, which is open.
-void ComeIn(GameInstance & instance, u32 count) {
+bool IsHard(const GamePlayer & player) {
+    const GameParty * const party = GamePartyOf(player);
+    return party && party->state & PARTY_HAS_MODE;
+}
+
+// Along the dam and through the gate, which is open. On the harder way they are as strong as who leads.
+void ComeIn(GameInstance & instance, const GamePlayer & leader, u32 count) {
+    const u32 more = IsHard(leader) ? GameLevelOf(leader) - 1 : 0;
     constexpr f32 APART = 70, OUTSIDE = TOWN_WALL_Y + 260;
     constexpr Coord2f ROAD = {0, 700};  // between gate and yard: nobody strays to where the fallen rise
     for (u32 i = 0; i < count; ++i) {
         const f32 beside = APART * (static_cast<f32>(i) - 0.5f * static_cast<f32>(count - 1));
-        GameAgent beast = GameBeast(i % 2 ? CLASS_SPIDER : CLASS_WOLF, {beside, OUTSIDE}, i % 2);
+        GameAgent beast = GameBeast(i % 2 ? CLASS_SPIDER : CLASS_WOLF, {beside, OUTSIDE}, more + i % 2);
         beast.home = ROAD;
         beast.returns = false;
         GameWalkTo(instance, GameAdd(instance, beast), {beside, ROAD.y});
@@ -89,10 +97,9 @@ void ComeIn(GameInstance & instance, u32 count) {
 // Also who comes only now has his reward, and is taken back.
 void End(GameInstance & instance, Mission & mission, u32 now) {
     constexpr u32 STAYS_MS = 30000, EXPERIENCE = 900, BEST = 3;  // they gather what lies there
-    const u32 outpost = std::ranges::find(GAME_MISSIONS, MAP_BREAKWATER, &GameMissionOf::map)->outpost;
     for (GamePlayer * player : instance.players) {
         if (!GameIsPlayer(*player) || !mission.rewarded.insert(player->character).second) continue;
-        GameCompleteMission(*player, outpost, BEST);
+        GameCompleteMission(*player, GAME_BEFORE_BREAKWATER, BEST, IsHard(*player));
         GameRewardMission(*player, u"The wall stands for another winter. You return in half a minute.",
                           EXPERIENCE);
         mission.nextMs = now + STAYS_MS;
@@ -101,7 +108,7 @@ void End(GameInstance & instance, Mission & mission, u32 now) {
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
         GameParty * const party =
             GameIsPlayer(*player) && !player->isTravelling ? GamePartyOf(*player) : nullptr;
-        if (party) GamePartyTravel(*party, GameTravelTo(outpost));
+        if (party) GamePartyTravel(*party, GameTravelTo(GAME_BEFORE_BREAKWATER));
     }
 }
 
@@ -125,7 +132,7 @@ void GameMissionTick(GameInstance & instance, u32) {
     if (!mission.hasBegun && !GameHaveAllCome(instance)) return;
     if (!std::exchange(mission.hasBegun, true)) {
         if (GameIsGateShut(instance)) GameMoveGate(instance, false);  // somebody could not wait
-        ComeIn(instance, FIRST);
+        ComeIn(instance, **player, FIRST);
         mission.nextMs = now + EACH_MS;
         if (const GameAgent * hero = GameAgentOf(**player)) GamePlayScene(instance, *hero, SCENE);
         Say(instance, mission);
@@ -138,7 +145,7 @@ void GameMissionTick(GameInstance & instance, u32) {
     const u32 left = CountBeasts(instance);
     if (!mission.isShut && static_cast<i32>(now - mission.nextMs) >= 0) {
         mission.nextMs = now + EACH_MS;
-        if (left < MOST) ComeIn(instance, MORE);
+        if (left < MOST) ComeIn(instance, **player, MORE);
     }
     if (std::exchange(mission.left, left) != left) TellLeft(instance, mission);
     if (!mission.isShut || left) return;

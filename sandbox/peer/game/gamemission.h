@@ -9,7 +9,8 @@
 struct GameMissionOf {
     u32 outpost, map;
 };
-constexpr GameMissionOf GAME_MISSIONS[] = {{22, MAP_BREAKWATER}, {60, 6}};
+constexpr u32 GAME_BEFORE_BREAKWATER = 22;
+constexpr GameMissionOf GAME_MISSIONS[] = {{GAME_BEFORE_BREAKWATER, MAP_BREAKWATER}, {60, 6}};
 
 struct GameScene {
     const char16_t *title, *subtitle;
@@ -23,5 +24,6 @@ void GameMissionTick(GameInstance & instance, u32 ms);
 
 bool GameIsGateShut(GameInstance & instance);             // gdcli.cpp: of a town
 void GameMoveGate(GameInstance & instance, bool isShut);  // and its lever with it
-void GameCompleteMission(GamePlayer & player, u32 map, u32 medal);
+bool GameMayGoHard(const GamePlayer & player);  // the harder way: whoever has reached the last level
+void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, bool isHard = false);
 void GameRewardMission(GamePlayer & player, const std::u16string & why, u32 experience);

@@ -33,8 +33,19 @@ u32 PagesOf(const PeerAccount & account) {
 // nobody takes them from the others. False: some of it waits for room.
 bool Deliver(GamePlayer & player) {
     constexpr u32 SATCHEL = 87, DRAUGHTS = 25;  // a feature of the account
-    constexpr u32 CLOTHES[] = {198, 199, 202, 203, 205, 206, 208, 209, 212,
-                               214, 215, 221, 222, 224, 225, 229, 230};
+    enum : u32 {
+        MADDER = 2,
+        AMBER,
+        MOSS,
+        TEAL,
+        WOAD,
+        PLUM
+    };
+    constexpr struct {
+        u32 feature, color;  // as the shop shows it
+    } CLOTHES[] = {{198, AMBER}, {199, AMBER},  {202, PLUM},   {203, PLUM},   {205, WOAD}, {206, WOAD},
+                   {208, MOSS},  {209, MOSS},   {212, AMBER},  {214, MADDER}, {215, WOAD}, {221, MOSS},
+                   {222, MOSS},  {224, MADDER}, {225, MADDER}, {229, PLUM},   {230, PLUM}};
     constexpr struct {
         u32 feature, parts[6];
     } PACKS[] = {{201, {198, 199}}, {204, {202, 203}},      {207, {205, 206}},
@@ -64,10 +75,10 @@ bool Deliver(GamePlayer & player) {
     for (u32 i = 0; i < ArrayLength(GOODS) && player.account->access2 & STORE_GOODS; ++i)
         putOnce("goods" + std::to_string(i) + ' ', GOODS[i]);
     for (u32 i = 0; i < ArrayLength(CLOTHES); ++i) {
-        const GameThing piece = {.def = GAME_ITEM_SHOP_CLOTHES + i, .color = 2 + i / 2 % 11};
+        const GameThing piece = {.def = GAME_ITEM_SHOP_CLOTHES + i, .color = CLOTHES[i].color};
         const bool isOwned =
-            owned.contains(CLOTHES[i]) || std::ranges::any_of(PACKS, [&](const auto & pack) {
-                return owned.contains(pack.feature) && std::ranges::count(pack.parts, CLOTHES[i]);
+            owned.contains(CLOTHES[i].feature) || std::ranges::any_of(PACKS, [&](const auto & pack) {
+                return owned.contains(pack.feature) && std::ranges::count(pack.parts, CLOTHES[i].feature);
             });
         const auto isIn = [&](const std::list<GameThing> & things) {
             return std::ranges::count(things, piece.def, &GameThing::def) != 0;

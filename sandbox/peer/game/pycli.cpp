@@ -159,7 +159,7 @@ void GamePartySetState(GameParty & party, u32 state) {
 }
 
 static constexpr char GOES_ALONG[] = "goes along", NAME[] = "party", LEADER[] = "party leader",
-                      STAYS_ALONE[] = "declines strangers";
+                      STAYS_ALONE[] = "declines strangers", HARD[] = "hard way";
 
 static std::string NameOf(const GamePlayer & player) {  // characters have plain letters
     return {player.character->name.begin(), player.character->name.end()};
@@ -168,9 +168,11 @@ static void TellMates(const GameParty & party, const GamePlayer & player, const 
     for (GamePlayer * other : party.players)
         if (other != &player && other->isInside) GameTell(*other, NameOf(player) + what);
 }
-// On the next map, and when he comes back to this one, each finds again whom he was with, and who leads them.
+// On the next map, and when he comes back to this one, each finds again whom he was with, who leads them, and which way
+// they have chosen.
 static void Remember(const GameParty & party) {
     for (GamePlayer * player : party.players) {
+        player->character->blocks[HARD] = party.state & PARTY_HAS_MODE ? "1" : "";
         player->character->blocks[NAME] = party.name;
         player->character->blocks[LEADER] = party.leader;
     }
@@ -208,6 +210,7 @@ static GameParty & NewParty(GameInstance & instance, const GamePlayer & leader) 
     party.instance = &instance;
     party.name.assign(name.begin(), name.end());
     party.leader = NameOf(leader);
+    if (GameMayGoHard(leader) && !leader.character->blocks[HARD].empty()) party.state |= PARTY_HAS_MODE;
     TellAbout(party, PartyTellBegin{.party = party.id});
     return party;
 }
@@ -776,8 +779,10 @@ static void OnKickHenchman(GamePlayer & player, const PartyKickHenchman & ask) {
     Refresh(*player.instance, *party);
 }
 static void OnMode(GamePlayer & player, const PartySetMode & ask) {
-    if (GameParty * party = LedBy(player))
-        GamePartySetState(*party, (party->state & ~PARTY_HAS_MODE) | (ask.isOn ? PARTY_HAS_MODE : 0));
+    GameParty * const party = LedBy(player);
+    if (!party || !GameMayGoHard(player)) return;
+    GamePartySetState(*party, (party->state & ~PARTY_HAS_MODE) | (ask.isOn ? PARTY_HAS_MODE : 0));
+    Remember(*party);
 }
 static void OnReady(GamePlayer & player, const PartySetReady & ask) {
     As(player).flags = PARTY_PLAYER_PRESENT | (ask.isReady ? PARTY_PLAYER_READY : 0);

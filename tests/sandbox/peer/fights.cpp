@@ -352,6 +352,27 @@ TEST(PeerFights, BreakwaterIsSafeBehindAShutGate) {
     EXPECT_EQ(driveOut(), 0u);
 }
 
+TEST(PeerFights, WhoHasLearnedAllCanGoTheHarderWay) {
+    constexpr u32 MOST = 10000000, LAST_LEVEL = 20;
+    for (const bool isGrown : {false, true}) {
+        PeerGame game;
+        GameCharacter kept;
+        {
+            Visitor visitor(game, u"Maren Tal", 22);
+            if (isGrown) game.Run([&] { GameGainExperience(visitor.player, MOST); });
+            visitor.Send(PartySetMode{.isOn = 1});
+            game.Leave(&visitor.player);
+            kept = visitor.character;
+        }
+        Visitor visitor(game, u"Maren Tal", BREAKWATER, kept);
+        Pass(game, 100);
+        const std::vector<u32> beasts = BeastsBehindTheWall(*visitor.player.instance);
+        ASSERT_FALSE(beasts.empty());
+        for (const u32 beast : beasts)
+            EXPECT_EQ(GameFindAgent(*visitor.player.instance, beast)->level >= LAST_LEVEL, isGrown);
+    }
+}
+
 TEST(PeerFights, TwoWhoShutTheGateShutItOnce) {
     constexpr u32 FILM_MS = 13000;
     PeerGame game;

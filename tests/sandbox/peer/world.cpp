@@ -211,7 +211,17 @@ TEST(PeerWorld, IsWhereverOneComesFrom) {
         for (const MapGroundOf & from : MAP_GROUNDS) {
             const Coord2f at = GameGetSpawn(to.map, from.map).point;
             EXPECT_LT(std::hypot(at.x, at.y), 12000) << from.map << " to " << to.map;
+            for (const GamePortal & portal : GameGetMap(to.map).portals)  // he does not go back at once
+                EXPECT_GT(std::hypot(at.x - portal.point.x, at.y - portal.point.y), portal.radius)
+                    << from.map << " to " << to.map;
         }
+    // Who runs out of the town's gate only roughly along the road comes to its end all the same.
+    const GamePortal & road = GameGetMap(5).portals.at(0);
+    constexpr Coord2f GATEWAY = {0, 1320};
+    for (const f32 turn : {-0.2f, 0.2f}) {
+        const f32 x = road.point.x - GATEWAY.x, y = road.point.y - GATEWAY.y;
+        EXPECT_LT(std::fabs(x * std::cos(turn) - y * std::sin(turn)), road.radius);
+    }
 }
 
 // A hero's, and what lies in the storage: they keep it from map to map.

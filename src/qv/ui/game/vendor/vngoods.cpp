@@ -63,7 +63,10 @@ void VnGoodsTab::OnTimer(const FrameMsgTimer &) {
     if (FrameIsShown(Id())) Refresh();
 }
 void VnGoodsTab::OnShow(const FrameMsgShow & show) {
-    if (show.isShown && Child(CHILD_SOURCE)) Refresh();
+    if (!show.isShown || !Child(CHILD_SOURCE)) return;
+    Refresh();
+    if (const u32 item = IsGone() ? 0 : std::exchange(m_chosen, 0))
+        Choose(item);  // there may be more of it now
 }
 
 void VnGoodsTab::Refresh() {

@@ -67,6 +67,16 @@ TEST_F(Deals, BuysAndSellsWhileTheServerIsSlow) {
     ExpectSame();
 }
 
+TEST_F(Deals, AllOfAStackIsOfferedForSale) {
+    Call(PEER_CHCLIVENDOR, "0");
+    const u32 draughts = GameGive(bench.Player(), {.def = GAME_ITEM_DRAUGHT})->quantity;
+    bench.Answer();
+    CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
+    bench.Settle();
+    EXPECT_GT(draughts, 1u);
+    EXPECT_EQ(VnItemGetQuantity(FrameGetChild(Tab(1), PANE)), draughts) << "they are the first in his bags";
+}
+
 TEST_F(Deals, WhatGetsAnothersNumberIsNotSoldAsThat) {
     Call(PEER_CHCLIVENDOR, "0");
     CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
