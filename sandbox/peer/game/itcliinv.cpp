@@ -118,6 +118,14 @@ struct StoredCarried {
     u32 isBagIn;  // the slot that it is the bag of, plus 1
 };
 
+// Whoever is made for matches begins with what he could make himself: templates put other pieces in its place.
+static bool IsForMatches(const GamePlayer & player) { return player.character->blocks.contains("matches"); }
+static bool IsFirstGear(const GamePlayer & player, const GameThing & worn) {
+    const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
+    const GameOutfit gear = GameFirstGear(profession);
+    return worn.worn < ITEM_EQUIP_SLOTS && std::ranges::count(gear, worn.def, &GameThing::def);
+}
+
 static void Begin(GamePlayer & player) {  // a new character
     GameBelongings & has = GameGetBelongings(player);
     has.gold = 1250;
@@ -130,7 +138,9 @@ static void Begin(GamePlayer & player) {  // a new character
     AddBag(BAG_BELT_POUCH, GAME_ITEM_BELT_POUCH, 5);
     const auto Wear = [&](u32 def, u32 color) {
         const u32 slot = ItemCliTypeGetEquipSlot(GameThingType(def));
-        if (slot < ITEM_EQUIP_SLOTS) Add(def, 1, color).worn = slot;
+        if (slot >= ITEM_EQUIP_SLOTS) return;
+        GameThing & thing = Add(def, 1, color);
+        thing.worn = slot, thing.isPvp = IsForMatches(player);
     };
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
     const std::string & dyes = player.character->blocks["dyes"];  // as he was made; a letter for each slot
@@ -177,6 +187,8 @@ GameBelongings & GameReadBelongings(GamePlayer & player) {
         GameThing & thing = has.things.emplace_back(GameRestore(stored.thing));
         thing.worn = stored.worn;
         if (stored.isOwned && !thing.owner) thing.owner = OF_WHOEVER_HAS_IT;
+        // Former servers gave him ordinary things.
+        thing.isPvp |= IsForMatches(player) && IsFirstGear(player, thing);
         constexpr u32 SIZES[] = {20, 5, 10};  // in the order of their kinds
         if (stored.isBagIn && stored.isBagIn <= ITEM_BAGS && thing.def <= GAME_ITEM_BAG && thing.def)
             has.AddBag(stored.isBagIn - 1, SIZES[thing.def - GAME_ITEM_BACKPACK], thing.id);

@@ -1,9 +1,10 @@
 // A character for matches makes himself a weapon.
-#include "base/os/input/osinput.h"
 #include "qv/char/chcli.h"
+#include "qv/const/constitem.h"
 #include "qv/item/itcliinv.h"
 #include "qv/item/itclipvp.h"
 #include "qv/ui/game/inventory/invmove.h"
+#include "qv/ui/game/templates/tmplrules.h"
 #include "testlib/player/town.h"
 
 TEST(PvpItems, AreMadeAndWorn) {
@@ -11,9 +12,9 @@ TEST(PvpItems, AreMadeAndWorn) {
     EnterTown(player, "arena");
     const u32 own = CharCliAgentGetControlled(), inventory = GmItemAgentGetInventory(own);
     ASSERT_TRUE(CharCliPlayerIsPvp());
-    const auto worn = [=] {
+    const auto worn = [=](u32 slot = EQUIP_MAIN_HAND) {
         bool isActive = false;
-        return ItemCliInventoryGetEquipped(inventory, EQUIP_MAIN_HAND, &isActive);
+        return ItemCliInventoryGetEquipped(inventory, slot, &isActive);
     };
     const u32 first = worn();
     ASSERT_TRUE(first);
@@ -25,12 +26,15 @@ TEST(PvpItems, AreMadeAndWorn) {
     player.Click("of the Long Watch");
     player.Picture("pvp_items");
     player.Click("Make it");
-    player.Until([&] { return player.Sees("would be gone for good"); });  // it was not made for matches
-    player.Wait(500);
-    player.Key(OS_KEY_ENTER);
     player.Until([=] { return worn() != first; });
     EXPECT_TRUE(ItemCliGetData(worn()).flags & ITEM_IS_PVP);
     constexpr u32 UPGRADE = 44, LONG_WATCH = 4;
     EXPECT_EQ(ItemCliGetModifier(worn(), UPGRADE, 0), LONG_WATCH) << "the upgrade that he chose";
     EXPECT_FALSE(ItemCliGetData(first).type) << "it is gone";
+
+    constexpr u32 JERKIN = 13;  // a template of another character's
+    const u32 slot = ItemCliTypeGetEquipSlot(ConstItemPvpGetItem(JERKIN).itemType), before = worn(slot);
+    EXPECT_TRUE(
+        TmplApply(own, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {{.slot = slot, .item = JERKIN}}}}));
+    player.Until([=] { return worn(slot) != before; });
 }
