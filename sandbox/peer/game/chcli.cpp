@@ -219,7 +219,11 @@ static void Order(GamePlayer & player, GameOrder::Kind kind, u32 target) {
     if (kind == GameOrder::ATTACK && other->isGoingHome) return GameTellRefused(player, REFUSED_NOT_ON_HIM);
     if (kind == GameOrder::ATTACK && !GameIsFoe(*agent, *other)) return;
     agent->actedMs = GameGetWorld(*player.instance).time;
-    agent->order = {kind, target};
+    // He strikes as soon as he has used the skill that he is on his way with.
+    if (kind == GameOrder::ATTACK && agent->order.kind == GameOrder::SKILL && agent->order.target == target)
+        agent->order.attacks = target;
+    else
+        agent->order = {kind, target};
 }
 
 static void OnAttack(GamePlayer & player, const CharAttack & ask) {

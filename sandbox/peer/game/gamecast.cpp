@@ -93,7 +93,7 @@ static GameRefusal MayUse(GameInstance & instance, const GameAgent & agent, u32 
     const GameBar::Slot & slot = agent.bar->slots[number];
     const ConstSkill & row = ConstSkillGet(slot.skill);
     const GameAgent * const other = GameFindAgent(instance, target);
-    if (agent.cast.skill) return REFUSED_BUSY;
+    if (agent.cast.skill) return agent.cast.slot == number ? REFUSED_SILENTLY : REFUSED_BUSY;
     if (static_cast<i32>(slot.readyMs - GameGetWorld(instance).time) > 0) return REFUSED_NOT_READY;
     const bool isArmed = agent.arms.weapon || !GameAttribsOf(agent);  // beasts strike without any
     if (row.weapons && !isArmed) return REFUSED_NO_WEAPON;

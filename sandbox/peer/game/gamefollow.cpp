@@ -129,12 +129,18 @@ static void GoToPost(GameInstance & instance, GameFollower & follower, GameAgent
     if (isFrom(to, agent.radius)) GameWalkTo(instance, agent, {to.x, to.y});
 }
 
-// Who does not fight gets through between the foes that stand around him: to his post, to whom he heals, or away.
+// Who does not fight gets through between the foes that stand around him: to his post, to whom he heals, or away. Whom
+// somebody else keeps from his way gets through, too, since no way leads round who stands at its corner.
 static void LetThrough(GameInstance & instance, GameAgent & agent) {
     constexpr f32 BESIDE = 150;
-    const auto isFoe = [&](const GameAgent & other) { return GameIsFoe(agent, other); };
-    const bool passes = agent.order.kind != GameOrder::ATTACK && GameNearest(instance, agent, BESIDE, isFoe);
-    if (std::exchange(agent.passesFoes, passes) != passes)
+    const auto isOther = [&](const GameAgent & one) {
+        return one.def == GAME_CHAR && one.team != agent.team && !one.IsDead();
+    };
+    const GameAgent * const other =
+        agent.order.kind == GameOrder::ATTACK ? nullptr : GameNearest(instance, agent, BESIDE, isOther);
+    const bool isHeldUp = !agent.legs.empty() && !GameIsWalking(instance, agent);
+    const bool passes = other && (GameIsFoe(agent, *other) || isHeldUp || agent.passes);
+    if (std::exchange(agent.passes, passes) != passes)
         GameDrive(instance, AgentFlags{.agent = agent.id, .flags = GameFlagsOf(agent)});
 }
 
@@ -173,7 +179,7 @@ void GameFollowTick(GameInstance & instance) {
         if (agent) {
             LetGo(instance, each->second, *agent);
             Decide(instance, each->second, *agent);
-            LetThrough(instance, *agent);
+            if (!agent->legs.empty() || agent->passes) LetThrough(instance, *agent);
         }
         each = agent ? std::next(each) : all.erase(each);
     }

@@ -62,7 +62,7 @@ bool GameIsCrowded(GamePlayer & player) {
 // do the dead: their friends have to get at who stands behind them; nor who leaves a fight.
 u32 GameFlagsOf(const GameAgent & agent) {
     constexpr u32 BUMPS_INTO_OTHERS = 1;
-    const bool passes = agent.player || agent.IsDead() || agent.passesFoes;
+    const bool passes = agent.player || agent.IsDead() || agent.passes;
     return agent.def == GAME_CHAR && !passes ? BUMPS_INTO_OTHERS : 0;
 }
 

@@ -122,7 +122,7 @@ struct GameAgent {
     u32 fallenMs = 0;  // until then he lies on the ground
     u32 combo = 0;     // how far somebody's series of blows at him is: 1 to 3
     bool isHeldUp = false;
-    bool passesFoes = false;   // he does not fight: they do not hold him up
+    bool passes = false;       // he does not fight, and nobody holds him up
     bool isGoingHome = false;  // and minds nobody
     bool returns = true;       // a beast that has fallen, after a while
     bool hasHope = false;      // when he fell, somebody could raise him: he was told so

@@ -500,7 +500,8 @@ static void OnInstance(GameInstance & instance) {
 
 static void AddHenchman(GamePlayer & leader, u32 kind, u32 agent) {
     GameParty & party = *GamePartyOf(leader);
-    if (std::ranges::count(party.henchmen, kind, &GameParty::Henchman::kind)) return;
+    const bool isElsewhere = GameFindFollower(*leader.instance, agent) != nullptr;  // with somebody else
+    if (isElsewhere || std::ranges::count(party.henchmen, kind, &GameParty::Henchman::kind)) return;
     if (GamePartyIsFull(party, *leader.instance)) return GameRefuse(leader, u"Your party is full.");
     party.henchmen.push_back({kind, agent});
     TellAbout(party, Describe(party, party.henchmen.back()));

@@ -578,6 +578,38 @@ TEST(PeerFights, WhatTakesNoTimeKeepsNobodyFromTheNext) {
         EXPECT_TRUE(GameHasBuff(here, visitor.Own(), skill)) << skill;
 }
 
+// Whoever wants something badly presses twice.
+TEST(PeerFights, ASecondPressTakesNothingBack) {
+    constexpr u32 FIRE_BOLT = 7, SURE_CUT = 1, LAMPLIGHT = 4;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameAgent & own = visitor.Own();
+    GameAgent & wolf = AddWolf(visitor, 600);
+    wolf.maxHealth = 100000;
+    own.bar->Set(0, FIRE_BOLT, 0);
+    own.bar->Set(1, LAMPLIGHT, 0);
+    own.bar->Set(2, SURE_CUT, 0);
+    const auto use = [&](u32 skill) {
+        const auto told = Hear<ChatTellNotice>(game, visitor, [&] {
+            visitor.Send(SkillUse{.agent = own.id, .skill = skill, .target = wolf.id});
+        });
+        return told.size();
+    };
+    EXPECT_EQ(use(SURE_CUT), 0u);
+    Pass(game, 200);
+    visitor.Send(CharAttack{.agent = wolf.id});  // with it, and then without
+    Pass(game, 5000);
+    EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_ATTACK}), 1);
+    EXPECT_EQ(own.order.target, wolf.id);
+
+    EXPECT_EQ(use(FIRE_BOLT), 0u);
+    Pass(game, 200);
+    EXPECT_EQ(use(FIRE_BOLT), 0u) << "he is at it";
+    EXPECT_EQ(own.cast.skill, FIRE_BOLT);
+    EXPECT_EQ(use(LAMPLIGHT), 1u);
+}
+
 TEST(PeerFights, WhoWalksOffEndsHisSkill) {
     constexpr u32 FIRE_BOLT = 7, SURE_CUT = 1;
     for (const u32 skill : {FIRE_BOLT, SURE_CUT}) {
@@ -950,6 +982,29 @@ TEST(PeerFights, HealersServeTheirOwn) {
         Pass(game, 200);
         EXPECT_EQ(healer.cast.skill, skill);
         EXPECT_EQ(healer.cast.target, visitor.player.agent) << skill;
+    }
+}
+
+// He stands beside whom she heals, right in her way.
+TEST(PeerFights, NobodyKeepsAHealerFromWhomSheHeals) {
+    constexpr u32 WARM_HANDS = 27;
+    for (const bool isFoe : {false, true}) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        Visitor visitor(game, u"Maren Tal", 6);
+        GameInstance & here = *visitor.player.instance;
+        const Coord2f at = GameWhere(here, visitor.Own());
+        GameAgent & healer = AddFriend(visitor, PROFESSION_LAMPBEARER);
+        healer.bar = std::make_shared<GameBar>();
+        healer.bar->Set(0, WARM_HANDS, 0);
+        GameJump(here, healer, {at.x + 400, at.y});
+        isFoe ? (void)AddWolf(visitor, 80)
+              : (void)GameAdd(here, GamePerson(CLASS_TOWNSMAN, u"Bram Oddly", {at.x + 80, at.y}));
+        visitor.Own().maxHealth = 1000000;
+        visitor.Own().health = 0.3f;
+        visitor.updates.clear();
+        Pass(game, 5000);
+        EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALTH}), 0) << isFoe;
     }
 }
 

@@ -141,7 +141,10 @@ TEST(PeerParties, GoIntoTheWildsAsTheyHaveGathered) {
     GameCharacter kept = WithHeroes(u"Maren Tal", {HERO, OTHER_HERO, 3});
     kept.blocks["henchmen"] = "0123";
     EXPECT_EQ(Come(game, kept, CAMP)->Party().Size(), 8u);
-    EXPECT_EQ(Come(game, kept, WILDS, CAMP)->Party().Size(), 8u);
+    const auto leader = Come(game, kept, WILDS, CAMP), other = Come(game, {.name = u"Oda Fen"}, WILDS);
+    EXPECT_EQ(leader->Party().Size(), 8u);
+    other->Send(PartyInviteAgent{.agent = leader->Party().henchmen.at(0).agent});
+    EXPECT_EQ(other->Party().Size(), 1u) << "she goes along with somebody";
 }
 
 TEST(PeerParties, FindThemselvesAsTheyWereCutOff) {

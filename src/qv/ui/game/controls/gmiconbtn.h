@@ -57,7 +57,8 @@ protected:
     void OnMouseFocus(const FrameMsgMouseFocus &) override { Refresh(); }
     void OnEnable(const FrameMsgEnable &) override { Refresh(); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT) Press();
+        // The second half of a double click would take back what the first one has asked for.
+        if (mouse.button == FRAME_BUTTON_LEFT && !mouse.isDouble) Press();
     }
 
 private:

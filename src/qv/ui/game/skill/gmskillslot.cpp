@@ -242,6 +242,8 @@ void CSkillSlot::OnPointerMoved(const FrameMsgMouseFocusMoved & focus) {
 
 void CSkillSlot::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
+    // The second half of a double click would call off, cross out or close what the first one has begun.
+    if (mouse.isDouble && (IsHeros() || FrameTestStyles(Id(), GM_SKILL_BAR_CHOOSES))) return;
     const MissionMap map = MissionCliGetMap();
     if (m_skill && IsHeros()) {
         const auto ask = FrameAskAll<IsActionSuppressed>();

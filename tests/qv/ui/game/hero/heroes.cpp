@@ -45,6 +45,15 @@ TEST(Heroes, AreCommanded) {
     player.Picture("hero_commander");
     CharCliHeroSetAiMode(Hero()->agent, 2);
     player.Until([] { return Hero()->mode == 2; });
+    constexpr u32 FLAG = 8;  // of the commander's children
+    player.Key('C');         // the nearest foe
+    player.Until([] { return AvSelectGetTarget() != 0; });
+    const FrameId flag = FrameGetChild(FindFrame(GmAgentCommanderProc), FLAG);
+    player.DoubleClick(flag);
+    player.Wait(500);
+    EXPECT_EQ(Hero()->target, AvSelectGetTarget()) << "the second click lets the foe go";
+    player.Click(flag);
+    player.Until([] { return !Hero()->target; });
     const auto hasUsedSkill = [] {
         for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
             if (CharCliSkillGetRechargeMs(Hero()->agent, slot)) return true;
