@@ -37,8 +37,8 @@ struct FileClientParam {
     RsaKey releaseKey = {};
     bool checksAll = false;  // also what the last index had alike
     bool wantsAll = false;
-    u32 startFile =
-        0;  // compared at each start; who has it and no index has got the start set with the program
+    // Compared at each start. Who has no index and this file has got the start set together with the program.
+    u32 startFile = 0;
 };
 struct FileClientProgress {
     u32 filesLeft;      // that somebody wants

@@ -198,7 +198,9 @@ void CtlEditComplete::Take(const char16_t * text) {
     Close();
     m_isTaking = true;
     Notify(EditChanged{});
+    if (IsGone()) return;
     m_isTaking = false;
+    Notify(EditTaken{});
 }
 
 void CtlEditComplete::OnList(const FrameNotifyMsg & notify) {
@@ -226,6 +228,7 @@ void CtlEditComplete::OnMessage(const FrameMsg & msg) {
         if (!msg.Data<FrameMsgFocus>().hasFocus) {
             Close();
         } else if (ShowsAll() && !List()) {
+            m_typed = Text(), m_isAdding = false;  // the program may have put it there
             Open();
             if (List()) Filter(Text());
         }

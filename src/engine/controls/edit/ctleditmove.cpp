@@ -2,6 +2,8 @@
 #include "base/os/system/clipboard.h"
 #include "engine/controls/ctlscroll.h"
 #include "engine/controls/edit/ctleditint.h"
+#include "engine/frame/input/frunused.h"
+#include <algorithm>
 
 void CtlEdit::MoveTo(const Place & place, bool isSelecting) {
     FinishComposing();
@@ -128,6 +130,7 @@ void CtlEdit::OnKey(const FrameKey & key) {
         if (isMulti) MoveByPage(1, modifiers);
         break;
     default: {  // where the keys type another alphabet, their places count
+        if (m_isReadOnly && !(modifiers & FRAME_MODIFIER_CTRL)) return FrameHandOnKey(Id(), key);
         const char16_t letter = OsKeyToChar(key.key);
         if (modifiers & FRAME_MODIFIER_CTRL) OnCommand(letter && letter < 0x80 ? letter : key.key);
     }
@@ -212,6 +215,8 @@ void CtlEdit::Paste() {
     OsClipboardGetText(m_text.Room() + 1, &text);
     JoinLineEnds(&text);
     u32 chars = text.Count() - 1;
+    if (Has(CTL_EDIT_STYLE_MULTILINE) && Has(CTL_EDIT_STYLE_NO_NEWLINE))
+        std::replace(text.begin(), text.end(), u'\n', u' ');
     // A line that was copied with its end is that line.
     while (chars && text[chars - 1] == '\n' && !Has(CTL_EDIT_STYLE_MULTILINE)) --chars;
     if (chars && m_text.Insert(text.Data(), chars)) Changed();

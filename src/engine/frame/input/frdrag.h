@@ -2,6 +2,10 @@
 //
 // Windows keep what is dragged from all that lies behind them, or a sword would lie on the ground there. What is only
 // taken away goes past them.
+//
+// What hangs at the pointer without a button, as a tool does that is to be used on something, is put away by the right one.
 #pragma once
 
-void FrameDragPassWindows();  // of the drag that has just begun
+// Both of the drag that has just begun.
+void FrameDragPassWindows();
+void FrameDragEndByRight();

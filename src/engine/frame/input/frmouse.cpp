@@ -26,6 +26,7 @@ struct Drag {
     u32 button = 0;
     bool dropsAtPress = false;
     bool passesWindows = false;
+    bool endsByRight = false;
     u32 result = 0;
 };
 
@@ -230,7 +231,7 @@ void FrameDragStart(FrameId id, const FrameDragDesc & desc) {
     }
     s_drag.button = desc.button;
     s_drag.dropsAtPress = desc.dropsAtPress;
-    s_drag.passesWindows = false;
+    s_drag.passesWindows = s_drag.endsByRight = false;
     s_drag.result = ~0u;
     s_drag.source = source;
     GiveFocus(source);
@@ -242,6 +243,8 @@ void FrameDragPassWindows() {
     s_drag.passesWindows = true;
     s_isHoverStale = true;
 }
+
+void FrameDragEndByRight() { s_drag.endsByRight = true; }
 
 void FrameDragCancel() { CancelDrag(); }
 
@@ -346,6 +349,7 @@ static void OnPress(const EventHdr *, const void * data) {
     if (event.button >= FIRST_EXTRA_BUTTON)
         return FramePressKey({event.button + KEY_OF_BUTTON, 0, event.modifiers});
     Remember(event);
+    if (s_drag.source && s_drag.endsByRight && event.button == FRAME_BUTTON_RIGHT) return CancelDrag();
     const bool hasTarget = s_drag.target;
     if (DropsNow(event, false) && hasTarget) return;  // over anything else it is a press as any other, too
     const Hit hit = FindHit(event, 1u << event.button);

@@ -147,6 +147,10 @@ TEST(CtlEdit, CopiesAndPastes) {
     typist.Begin(CTL_EDIT_STYLE_MULTILINE);
     typist.Type(u"~V");
     EXPECT_EQ(typist.Text(), u"a\nb c");
+    typist.Begin(CTL_EDIT_STYLE_MULTILINE | CTL_EDIT_STYLE_NO_NEWLINE);
+    typist.Type(u"~A~V");
+    EXPECT_EQ(typist.Text(), u"a b c");
+    typist.Begin(CTL_EDIT_STYLE_MULTILINE);
     OsClipboardSetText(u"a line\r\n");
     typist.Type(u"~A~V");
     EXPECT_EQ(typist.Text(), u"a line\n");

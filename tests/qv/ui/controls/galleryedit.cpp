@@ -70,6 +70,24 @@ TEST(UiControlsGallery, Edits) {
     fields.bench.Picture("controls-edits");
 }
 
+TEST(UiCtlEditAutoComplete, LeavesWhatTheProgramHasWritten) {
+    Fields fields;
+    const FrameId field =
+        fields.Add(UiCtlEditAutoCompleteProc, CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL, {360, 600, 660, 626}, u"");
+    const CodedChar * names[] = {Text(u"Alric"), Text(u"Bram")};
+    CtlEditAutoCompleteSetCandidates(field, ArrayLength(names), names);
+    fields.Focus(field);
+    fields.bench.Type(u"al");
+    fields.bench.Settle();
+    FrameSetFocus(FRAME_NONE);
+    CtlEditSetText(field, u"Bram");
+    fields.Focus(field);
+    fields.bench.Settle();
+    char16_t now[16];
+    CtlEditGetText(field, now, ArrayLength(now));
+    EXPECT_EQ(std::u16string(now), u"Bram");
+}
+
 TEST(UiCtlEditAutoComplete, KnowsWhatThePlayerMeans) {
     Fields fields;
     const FrameId field = fields.Add(UiCtlEditAutoCompleteProc, 0, {360, 600, 660, 626}, u"");

@@ -91,7 +91,8 @@ private:
 
     bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
     void SetMouse(bool isOn) {
-        constexpr FrameMouseBits USED = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER;
+        // What is let go over a bar does not fall on the ground behind it.
+        constexpr FrameMouseBits USED = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER | FRAME_MOUSE_DROP;
         FrameSetMouseFlags(Id(), isOn ? USED : FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
     }
     template <class... Takes>

@@ -83,7 +83,7 @@ class CTitleRow final : public AttribRow {
         Refresh();
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT && FrameIsShown(Child(CHILD_MARK)))
+        if (mouse.button == FRAME_BUTTON_LEFT && !mouse.isDouble && FrameIsShown(Child(CHILD_MARK)))
             CtlBtnClick(Child(CHILD_MARK));
     }
     // The mark changes when the server says so.

@@ -211,7 +211,8 @@ private:
         ChatEditSaveMessage(Text(CHILD_MESSAGE).c_str(), FrameHasFocus(Child(CHILD_MESSAGE)));
     }
     void OnNameGoes() { ChatEditSaveName(Text(CHILD_NAME).c_str(), FrameHasFocus(Child(CHILD_NAME))); }
-    void OnSender(const ChatSenderClicked & sender) { OpenWhisper(sender.name); }
+    void OnSender(const ChatSenderClicked & sender) { KeepUnsent(), OpenWhisper(sender.name); }
+    void KeepUnsent() { ChatEditAddHistory(Text(CHILD_MESSAGE).c_str()); }  // Up brings it back
     void OnTab(const PageSelected & selected);
     void OnStateButton() { Set(m_state == CLOSED ? OPEN : CLOSED, m_tab); }
 
@@ -247,7 +248,10 @@ void CGmChat::OnCreate(FrameParam) {
     };
     if (!CreateChildren(CHILDREN, u"GmChat")) return;
     FrameSetDepth(Child(CHILD_LOG), -1);
-    for (const u32 edit : {CHILD_MESSAGE, CHILD_NAME}) FrameSubclass(Child(edit), EditProc);
+    for (const u32 edit : {CHILD_MESSAGE, CHILD_NAME}) {
+        FrameSubclass(Child(edit), EditProc);
+        FrameSetMouseFlags(Child(edit), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    }
     CtlEditSetMaxChars(Child(CHILD_NAME), NAME_CHARS + 1);
     CtlEditSetHintText(Child(CHILD_NAME), TextEncode(TEXT_NAME));
     MakeTabs();
@@ -258,6 +262,7 @@ void CGmChat::OnCreate(FrameParam) {
     When(CHILD_MESSAGE, &CGmChat::OnColor);
     When<ChildDestroying>(CHILD_MESSAGE, &CGmChat::OnMessageGoes);
     When<EditChanged>(CHILD_NAME, &CGmChat::OnNameChanged);
+    When<EditTaken>(CHILD_NAME, &CGmChat::Focus);
     When(CHILD_NAME, &CGmChat::OnNameFocus);
     When(CHILD_NAME, &CGmChat::OnNameKey);
     When(CHILD_NAME, &CGmChat::OnNameChar);
@@ -371,6 +376,7 @@ ChatTab CGmChat::FirstTab() const {
 
 void CGmChat::SelectTab(ChatTab tab) {
     if (!HasTab(tab)) return;
+    KeepUnsent();
     if (tab == CHAT_TAB_WHISPER) {
         OpenWhisper(nullptr);
         FrameSetFocus(Child(CHILD_NAME));  // which selects the last name: what is typed now takes its place

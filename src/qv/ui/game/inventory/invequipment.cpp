@@ -165,8 +165,10 @@ void CInvEquipment::ShowCape() {
 
 void CInvEquipment::OnNotify(const FrameNotifyMsg & notify) {
     const u32 code = notify.childCode, slot = code - CHILD_FIRST_SLOT;
-    if (code == CHILD_WEAPON_SETS && notify.Is<BtnClicked>()) Notify(WeaponSetsWanted{});
-    if (code == CHILD_PVP_ITEMS && notify.Is<BtnClicked>()) Notify(PvpItemsWanted{});
+    const auto * clicked = notify.As<BtnClicked>();
+    const bool isClick = clicked && !clicked->isDouble;  // the second half would close the window again
+    if (code == CHILD_WEAPON_SETS && isClick) Notify(WeaponSetsWanted{});
+    if (code == CHILD_PVP_ITEMS && isClick) Notify(PvpItemsWanted{});
     const auto * equip = notify.As<InvSlotEquip>();
     if (equip && slot < ITEM_EQUIP_SLOTS && m_agent && equip->item != InvSlotGetItem(notify.frame))
         FrameBroadcast(ItemEquip{equip->item, m_agent});

@@ -1,6 +1,7 @@
 #include "qv/ui/game/inventory/invslot.h"
 #include "base/archive/filepath.h"
 #include "base/rtl/handle.h"
+#include "engine/frame/input/frdrag.h"
 #include "qv/const/constitem.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
@@ -206,6 +207,7 @@ void CInvSlot::BeginUse(GmDrag drag, HGrTexture texture) {
     Refresh();
     FrameDragStart(Id(),
                    {.type = drag, .data = reinterpret_cast<void *>(uptr{m_item}), .dropsAtPress = true});
+    FrameDragEndByRight();
 }
 
 void CInvSlot::OnDragMove(const FrameMsgDragMove & drag) {

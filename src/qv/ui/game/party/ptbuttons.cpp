@@ -116,7 +116,8 @@ private:
         if (!IsGone()) Refresh();
     }
     void OnOwnNotify(FrameMsgNotify & msg) override {
-        if (!msg.notify.Is<BtnClicked>()) return;
+        const auto * clicked = msg.notify.As<BtnClicked>();
+        if (!clicked || clicked->isDouble) return;
         switch (m_action) {
         case PT_ACTION_KICK: return Kick();
         case PT_ACTION_LEAVE:

@@ -116,6 +116,8 @@ void CSave::OnChosen(const TmplSelection & what) {
 
 void CSave::OnTyped() {
     std::u16string name = Name();
+    // Without a name it may only have lost the keyboard, and the folder is still meant.
+    if (name.empty() && TmplListGetSelection(List()).kind != TmplSelection::TEMPLATE) return ShowButtons();
     const std::u16string folder = TmplListGetFolder(List());
     TmplSelection found;
     const bool isFolder = !name.empty() && name.back() == '\\';

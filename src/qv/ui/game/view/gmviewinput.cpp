@@ -419,7 +419,7 @@ void CGmView::PressWorld(const FrameMouse & mouse) {
     constexpr u32 CREDITS_MAP = 467,
                   ALL_MODIFIERS = FRAME_MODIFIER_ALT | FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT;
     if (!std::isfinite(mouse.point.x) || !std::isfinite(mouse.point.y)) return;
-    CloseNpcWindows();
+    if (!mouse.isDouble) CloseNpcWindows();  // the first half may have opened one
     FrameSetFocus(FRAME_NONE);
     const u32 agent =
         AvValidate(m_named) ? m_named : AvPick(MASK | (m_isObserver ? 0 : AV_MASK_NO_FOCUS), mouse.point);

@@ -240,6 +240,23 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     m_bench.Click({log.x + 35, log.y + 9});
     EXPECT_EQ(Text(NAME), u"Maren Tal");
     EXPECT_TRUE(FrameHasFocus(At(MESSAGE)));
+    m_bench.Type(u"wait");
+    m_bench.Click({log.x + 35, log.y + 9});
+    EXPECT_EQ(Text(MESSAGE), u"");
+    m_bench.Key(OS_KEY_UP);
+    EXPECT_EQ(Text(MESSAGE), u"wait") << "what he has not sent";
+
+    constexpr u32 CHILD_NAMES = 10;
+    ChatEditNoteWhisper(u"Maren Tal", true);
+    FrameSetFocus(FRAME_NONE);
+    CtlEditSetText(At(NAME), u"");
+    FrameSetFocus(At(NAME));
+    m_bench.Settle();
+    const FrameId names = FrameGetChild(At(NAME), CHILD_NAMES);
+    ASSERT_TRUE(names);
+    const Coord2f size = FrameGetGeometry(names).size;
+    m_bench.Click(FrameMapPoint(names, {size.x / 2, size.y / 2}, FRAME_ROOT));
+    EXPECT_TRUE(FrameHasFocus(At(MESSAGE))) << "he has chosen a name, and writes on";
 }
 
 TEST_F(Chat, HeSeesToWhomALineGoes) {

@@ -207,6 +207,30 @@ TEST_F(Town, ShowsWhatHeHasLearnedAfterATalk) {
     m_player.Until(isShown);
 }
 
+// The second half undoes nothing that the first one has done.
+TEST_F(Town, GivesOnceWhatIsClickedTwice) {
+    m_player.DoubleClick("SkillBar");
+    m_player.Wait(300);
+    EXPECT_TRUE(GmViewGetWindow(m_view, GM_WINDOW_DECK_BUILDER));
+    m_player.Click("SkillBar");
+    m_player.Wait(300);
+
+    const DialogOpened talk = {CharCliAgentGetControlled(),
+                               TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"This water is older than the quay."}})};
+    const auto press = [&](u32 isDouble) {
+        OsInputPostEvent({OS_INPUT_BUTTON_DOWN, 560, 620, FRAME_BUTTON_LEFT, isDouble, nullptr});
+        OsInputPostEvent({OS_INPUT_BUTTON_UP, 560, 620, FRAME_BUTTON_LEFT, 0, nullptr});
+        m_player.Wait(100);
+    };
+    press(false);
+    ASSERT_TRUE(
+        GmViewOpenWindow(m_view, GM_WINDOW_TALK, &talk));  // he was beside him, and was answered at once
+    press(true);
+    EXPECT_TRUE(GmViewGetWindow(m_view, GM_WINDOW_TALK));
+    press(false);
+    EXPECT_FALSE(GmViewGetWindow(m_view, GM_WINDOW_TALK));
+}
+
 TEST_F(Town, SaysWhyNoSkillIsUsedThere) {
     m_player.Key('1');
     m_player.Until([&] { return m_player.Sees("Nobody fights here."); });
