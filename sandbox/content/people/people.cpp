@@ -32,6 +32,10 @@ static void WriteCape(Sex sex) {
         return At(x * (wide / 2 + 3.5f * v), back + 1.8f * x * x * (1 - v) + 0.9f * (1 - v) - 1.2f * v,
                   -at[BONE_NECK].z - 0.6f - 2.4f * x * x * (1 - v) - 47 * v);
     };
+    // It lies on the back's curve, and falls where that ends: also over one who bends down.
+    const auto round = [&](Bone bone, f32 y, f32 height, f32 radius) {  // y: of its hindmost point
+        return GrClothCollider{GR_CLOTH_SPHERE, bone, At(0, y + radius, height), {}, radius};
+    };
     cape.AddCloth({7,
                    10,
                    BONE_CHEST,
@@ -40,10 +44,11 @@ static void WriteCape(Sex sex) {
                    [](f32 u, f32 v) {
                        return Coord2f{1 - v, u};
                    },
-                   {{GR_CLOTH_PLANE, BONE_CHEST, {0, back + 0.4f, 0}, {0, -1, 0}, 0},
-                    {GR_CLOTH_SPHERE, BONE_PELVIS, at[BONE_PELVIS] + At(0, -1.5f, -1), {}, 7},
-                    {GR_CLOTH_SPHERE, BONE_SHIN_R, at[BONE_SHIN_R], {}, 4},
-                    {GR_CLOTH_SPHERE, BONE_SHIN_L, at[BONE_SHIN_L], {}, 4}},
+                   {round(BONE_CHEST, back + 0.4f, -at[BONE_CHEST].z + 3, 15),
+                    round(BONE_SPINE, back + 0.2f, -at[BONE_SPINE].z, 12),
+                    round(BONE_PELVIS, back - 1, -at[BONE_PELVIS].z - 2, 10),
+                    {GR_CLOTH_SPHERE, BONE_SHIN_R, at[BONE_SHIN_R], {}, 5},
+                    {GR_CLOTH_SPHERE, BONE_SHIN_L, at[BONE_SHIN_L], {}, 5}},
                    10});
     cape.Write();
 }

@@ -195,6 +195,38 @@ TEST_F(People, Clips) {
     HandleClose(person);
 }
 
+// Whatever he does, it hangs from him; over his back, too, when he bends down.
+TEST_F(People, CapesHang) {
+    static constexpr u32 CLIPS[] = {AvSeqKey(AV_SEQ_STOOP, 'u'),    AvSeqKey(AV_SEQ_IDLE, 'u'),
+                                    AvSeqKey(AV_SEQ_RUN, 'u'),      AvSeqKey(AV_SEQ_FLINCH, 'u'),
+                                    AvSeqKey(AV_SEQ_SIT_DOWN, 'u'), AvSeqKey(AV_SEQ_ATTACK, 'w')};
+    constexpr u32 MOMENTS = 12, COLORS[] = {0xFFFFFFFF, 0xFFFFFFFF};
+    constexpr f32 STEP = 1.0f / 60, FARTHEST = 36;  // behind his feet; it is 47 long
+    Begin(MOMENTS, 2 * ArrayLength(CLIPS));
+    for (const Sex sex : {MALE, FEMALE})
+        for (const u32 clip : CLIPS) {
+            const HModel person = Dressed(sex, sex ? ROBE : LEATHER, 1, 2);
+            ModelSetSkin(person, SLOT_CAPE, PathOf(CapeFile(sex)).c_str(), 2, COLORS);
+            TArray<HGrModel> shown;
+            const auto pass = [&](u32 steps) {
+                for (; steps; --steps) {
+                    shown.Clear();
+                    ModelAnimate(person, STEP, &shown, 0);
+                }
+            };
+            pass(90);
+            ModelSeqPlay(person, clip, MODEL_PLAY_ONCE);
+            for (u32 i = 0; i < MOMENTS; ++i) {
+                pass(6);
+                Cell(person, 92, {-0.8f, -0.7f, -0.2f});
+                if (clip == CLIPS[0])
+                    EXPECT_LT(GrModelsGetExtent(shown.Count(), shown.Data(), {0, 0}).radius, FARTHEST) << i;
+            }
+            HandleClose(person);
+        }
+    End("models_capes");
+}
+
 // What shines is added to the rest; it is no coat over it.
 TEST_F(People, StaffsAreNoShadowsInBags) {
     constexpr u32 STAFF = 26, WAND = 22, OPAQUE = 0xF0, SEEN = 0x28;
