@@ -9,6 +9,7 @@
 #include "qv/net/cli/gc.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamemap.h"
+#include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gameworld.h"
 #include "testlib/player/player.h"
 #include "testlib/topicbench.h"
@@ -33,12 +34,8 @@ public:
         Wait(500);
     }
     MapPos Own() { return AgentGetPoint(CharCliAgentGetControlled()); }
-    void Use(const Coord2f & thingAt) {  // from where he is
-        Servers().Run([&] {
-            GamePlayer * player = Servers().Game().Find(u"Sorrel Vane");
-            for (auto & [id, agent] : GameGetWorld(*player->instance).agents)
-                if (agent.onUse && agent.home == thingAt) return agent.onUse(*player, agent);
-        });
+    void MoveGate(bool isShut) {
+        Servers().Run([&] { GameMoveGate(*Servers().Game().Find(u"Sorrel Vane")->instance, isShut); });
     }
     MapPos OwnAtServer() {
         MapPos point;
@@ -103,7 +100,7 @@ TEST(Walk, OutOfTheGateAndBack) {
     };
     EXPECT_FALSE(isShut());
     for (const bool shuts : {true, false}) {
-        player.Use({140, TOWN_WALL_Y - 120});
+        player.MoveGate(shuts);
         player.Until([&] { return isShut() == shuts; });
     }
     Heard<TravelBegan> began;
