@@ -476,6 +476,8 @@ static void DoItem(GamePlayer & player, const std::string & arguments) {
         GameGive(player, {.def = def, .quantity = std::clamp(quantity, 1u, most)});
 }
 static void DoGold(GamePlayer & player, const std::string & amount) {
+    const std::string present = std::to_string(GameGetBelongings(player).gold);
+    if (amount.empty()) return GameTell(player, "You have " + present + " gold.");
     GameSetGold(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 100000)));
 }
 static const GameCommand COMMANDS[] = {
