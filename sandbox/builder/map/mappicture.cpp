@@ -19,11 +19,12 @@ void MapFile::PaintOn(Picture * world, Coord2u corner, const std::vector<Paint> 
     const auto height = [&](u32 x, u32 y) {
         return -m_ground.heights.At(std::min(x, columns - 1), std::min(y, rows - 1));
     };
+    constexpr f32 DARKEST = 0.4f;  // a steep hill is no hole
     for (u32 y = 0; y < rows; ++y)
         for (u32 x = 0; x < columns; ++x) {
             const f32 here = height(x, y), slope = (height(x + 1, y + 1) - here) / 96;
             Paint paint = colors[m_ground.tileIds.At(x, y) % colors.size()];
-            paint = paint * Clamp(0.92f - 0.9f * slope + 0.00012f * here);
+            paint = paint * std::max(DARKEST, Clamp(0.92f - 0.9f * slope + 0.00012f * here));
             if (here < 0) paint = Mix({0.42f, 0.58f, 0.60f}, {0.16f, 0.30f, 0.38f}, Clamp(-here / 300));
             put(static_cast<i32>(x), static_cast<i32>(y), paint);
         }

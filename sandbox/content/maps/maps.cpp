@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <bit>
 
-constexpr u32 TOWN = 5, WILDS = 6, BREAKWATER = 22, GUILD_HALL = 29;
+constexpr u32 TOWN = 5, WILDS = 6, BREAKWATER = 22, GUILD_HALL = 29, SEDGE_FELLS = 49;
 constexpr u32 TIDETURN_YARD = 25, AMBER_STAIR = 40;  // by the sea too: their maps show it
 
 static const std::vector<Paint> COLORS = {{0.80f, 0.72f, 0.53f}, {0.58f, 0.55f, 0.50f},
@@ -41,7 +41,7 @@ void ContentMake() {
     WriteOwn(ConstMissionGet(TOWN).imageFile, grounds[MAP_TOWN]);
     WriteOwn(ConstMissionGet(WILDS).imageFile, grounds[MAP_WILDS]);
     WorldsMapPictures places;
-    places[WILDS] = grounds[MAP_WILDS];
+    places[WILDS] = places[SEDGE_FELLS] = grounds[MAP_WILDS];
     places[BREAKWATER] = places[MAP_BREAKWATER] = grounds[MAP_MOLE];
     places[GUILD_HALL] = grounds[MAP_ISLE];
     for (const u32 coast : {TOWN, TIDETURN_YARD, AMBER_STAIR}) places[coast] = grounds[MAP_TOWN];

@@ -7,6 +7,7 @@
 #include "qv/state/msg/chcli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gametalk.h"
 #include <algorithm>
@@ -143,6 +144,8 @@ static QuestPlace Find(GamePlayer & player, const char16_t * whom) {
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
         if (whom && agent.name == whom) return {GameWhere(*player.instance, agent), 0, here};
     if (!whom && GameIsWild(here)) return {NOWHERE, 0, here};
+    const auto camp = std::ranges::find(GAME_MISSIONS, here, &GameMissionOf::outpost);
+    if (!whom && camp != std::end(GAME_MISSIONS) && GameIsWild(camp->map)) return {NOWHERE, 0, camp->map};
     const GameRoute route = GameFindRoute(here, whom ? GameIsTown : GameIsWild);
     return {route.portal ? route.portal->point : NOWHERE, 0, route.portal ? route.map : whom ? TOWN : WILDS};
 }

@@ -206,7 +206,9 @@ static constexpr Folk FOLK[] = {
      CLASS_GUARD,
      u"Warden Ines Marrow",
      "Keep to the road until the bridge.",
-     {{DIALOG_ASK, "And behind the bridge?", "Behind the bridge there is no road."}, {}}},
+     {{DIALOG_ASK, "And behind the bridge?",
+       "Behind the bridge the road forks. I have not missed either half."},
+      {}}},
     {PLACE_WELL,
      CLASS_TOWNSWOMAN,
      u"Old Temmy Fenn",
@@ -219,7 +221,11 @@ static constexpr Folk FOLK[] = {
      CLASS_TOWNSMAN,
      u"Harbour Master Quill",
      "No ship today. Nor yesterday, come to think of it.",
-     {{DIALOG_TRAVEL, "When does the next one leave?", "When it has come."}, {}}},
+     {{DIALOG_TRAVEL, "When does the next one leave?",
+       "None from this quay. The Grey Ferry lies off the coast, and sails south whenever somebody pays: look "
+       "for "
+       "her on your map of the world."},
+      {}}},
     {PLACE_LANTERN_KEEPER,
      CLASS_TOWNSWOMAN,
      u"Sanna Wick",

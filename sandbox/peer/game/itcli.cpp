@@ -249,8 +249,11 @@ u32 GameThingOf(u32 composite) {
 }
 static bool IsGear(const Def & def) { return ItemCliTypeGetEquipSlot(def.type) < EQUIP_COSTUME; }
 static u32 FlagsOf(const Def & def) {
-    constexpr u32 CUSTOMIZABLE = 0x2000000;
-    return def.flags | (def.flags & ITEM_DYEABLE ? 0 : ITEM_NO_DYE) |
+    constexpr u32 CUSTOMIZABLE = 0x2000000, HAND_WRAPS = 14;
+    // Of weapons only spears have something that takes a colour; and wraps show the hands.
+    const bool staysPlain =
+        def.file == HAND_WRAPS || (ConstSkillWeaponOfItem(def.type) && def.type != ITEM_TYPE_SPEAR);
+    return def.flags | (def.flags & ITEM_DYEABLE && !staysPlain ? 0 : ITEM_NO_DYE) |
            (ConstSkillWeaponOfItem(def.type) ? ITEM_ATTACKS : 0) | (IsGear(def) ? CUSTOMIZABLE : 0);
 }
 u32 GameThingFlags(u32 def) { return def < GAME_ITEM_DEFS ? FlagsOf(DEFS[def]) : 0; }
@@ -476,6 +479,8 @@ static void DoItem(GamePlayer & player, const std::string & arguments) {
         GameGive(player, {.def = def, .quantity = std::clamp(quantity, 1u, most)});
 }
 static void DoGold(GamePlayer & player, const std::string & amount) {
+    const std::string present = std::to_string(GameGetBelongings(player).gold);
+    if (amount.empty()) return GameTell(player, "You have " + present + " gold.");
     GameSetGold(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 100000)));
 }
 static const GameCommand COMMANDS[] = {

@@ -6,6 +6,8 @@
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gamerefusal.h"
+#include "sandbox/peer/game/gametalk.h"
+#include <algorithm>
 #include <cmath>
 
 static GameThing * FindBook(GamePlayer & player, u32 item, u32 page, const ConstBookPage ** def) {
@@ -61,11 +63,11 @@ static constexpr Gift GIFTS[] = {
     {GAME_ITEM_ALMANAC, 0x13}, {GAME_ITEM_LEAF_TIDE, 0},  {GAME_ITEM_ALBUM, 0x7B}, {GAME_ITEM_SHELL, 0},
     {GAME_ITEM_VERSES, 0},     {GAME_ITEM_LEAF_VERSE, 0}, {GAME_ITEM_LETTER, 1}};
 
-// What he has not got yet.
-static bool Give(GamePlayer & player, const Gift & gift) {
-    for (const GameThing & thing : GameGetBelongings(player).things)
-        if (thing.def == gift.def) return false;
-    return GameGive(player, {.def = gift.def, .color = gift.pages}) != nullptr;
+static bool Has(GamePlayer & player, const Gift & gift) {
+    return std::ranges::count(GameGetBelongings(player).things, gift.def, &GameThing::def) != 0;
+}
+static bool Give(GamePlayer & player, const Gift & gift) {  // what he has not got yet
+    return !Has(player, gift) && GameGive(player, {.def = gift.def, .color = gift.pages});
 }
 
 static void DoBooks(GamePlayer & player, const std::string &) {
@@ -78,11 +80,12 @@ static void OnInstance(GameInstance & instance) {
     GameAgent & seller = GameAdd(instance, GamePerson(CLASS_TOWNSMAN, u"Pell Quarto", place.point, u"Books"));
     const f32 turn = place.degrees * 3.1415927f / 180;
     GameFace(instance, seller, {place.point.x + 100 * std::sin(turn), place.point.y + 100 * std::cos(turn)});
-    seller.onTalk = [](GamePlayer & player, GameAgent &) {
-        for (const Gift & gift : GIFTS)
-            if (Give(player, gift))
-                return GameTell(player, "Pell Quarto: Read it. Then bring it back, or don't.");
-        GameTell(player, "Pell Quarto: You have read all that I have, or your bags are full.");
+    seller.onTalk = [](GamePlayer & player, GameAgent & self) {
+        const auto gift = std::ranges::find_if(GIFTS, [&](const Gift & one) { return !Has(player, one); });
+        if (gift == std::end(GIFTS))
+            return GameSay(player, self, "You have all that I have. Which did you like?");
+        if (!Give(player, *gift)) return GameTellRefused(player, REFUSED_NO_ROOM);
+        GameSay(player, self, "It is in your bag. Look at it, then bring it back, or don't.");
     };
 }
 

@@ -34,7 +34,7 @@ void OnDye(GamePlayer & player, const ItemDye & ask) {
     constexpr u32 COLOR_BITS = 4, MIX = 0xFFFF;
     GameThing * const thing = GameFindThing(player, ask.item);
     u32 mix = 0;
-    const bool isDyed = thing && thing->def != GAME_ITEM_DYE && GameThingFlags(thing->def) & ITEM_DYEABLE;
+    const bool isDyed = thing && thing->def != GAME_ITEM_DYE && !(GameThingFlags(thing->def) & ITEM_NO_DYE);
     if (!isDyed || player.refusal) return;
     for (const u32 item : ask.dyes) {
         const GameThing * const dye = GameFindThing(player, item);

@@ -46,7 +46,7 @@ static constexpr struct ConstChapter {
     TextId campaign = TEXT_UNKNOWN;
     u32 port = MISSIONS;
 } CHAPTER_ROWS[CHAPTERS] = {
-    {TextId{2154}, TextId{25435}, TextId{25441}},      {TextId{40923}, TextId{25436}, TextId{25442}, 5},
+    {TextId{2154}, TextId{25435}, TextId{25441}, 5},   {TextId{40923}, TextId{25436}, TextId{25442}, 5},
     {TextId{40925}, TextId{25437}, TextId{25443}, 40}, {TextId{40927}, TextId{25438}, TextId{25444}},
     {TextId{57898}, TextId{25439}, TextId{25445}},     {TextId{72579}, TextId{25440}, TextId{25446}},
 };

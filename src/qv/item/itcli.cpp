@@ -261,7 +261,7 @@ const CodedChar * ItemCliGetName(u32 item) {
 }
 
 bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar ** text, u32 value) {
-    constexpr TextId TEXT_VALUE{26219}, TEXT_USE{26223};
+    constexpr TextId TEXT_VALUE{26219}, TEXT_USE{26223}, TEXT_PART{27371};
     const Item * known = Find(item);
     if (!known) return false;
     *title = ItemCliGetName(item);
@@ -272,6 +272,7 @@ bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar *
     };
     for (const ItemModifier & modifier : known->tell.modifiers) Add(LineOf(modifier));
     if (known->tell.flags & ITEM_USABLE) Add(TextEncode(TEXT_USE));
+    if (known->tell.quantity > 1) Add(TextEncode(TEXT_PART));
     if (!value) value = known->tell.value;
     if (value) Add(TextEncode(TEXT_VALUE, {{TEXT_CODED1, ItemCliFormatGold(value)}}));
     *text = all;

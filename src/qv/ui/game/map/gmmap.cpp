@@ -129,7 +129,8 @@ std::vector<u32> GmMapGetPortList(u32 sourceWorld) {
         for (u32 chapter = CHAPTERS - 1; chapter; --chapter)
             if (const u32 port = ConstChapterGetPort(chapter); chapters >> chapter & 1 && isUnlocked(port))
                 ports.push_back(port);
-        if (!ports.empty() && common < MISSIONS) ports.push_back(common);
+        if (!ports.empty() && common < MISSIONS && !std::ranges::count(ports, common))
+            ports.push_back(common);
     } else if (sourceWorld != PVP_WORLD && common < MISSIONS) {
         ports.push_back(common);
     }

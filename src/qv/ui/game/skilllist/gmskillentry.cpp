@@ -197,7 +197,7 @@ void CEntry::OnMeasure(FrameMsgMeasure & msg) {
 }
 
 void CEntry::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 STAT_WIDTH = 42;
+    constexpr f32 STAT_WIDTH = 42, OTHER_WIDTH = 52;  // the outermost one has percent
     GmPlace place(msg);
     if (!IsRow()) {
         place.AddSpace(2, FRAME_MARGIN_EDGES);
@@ -213,7 +213,8 @@ void CEntry::OnSize(const FrameMsgSize & msg) {
     else
         for (const u32 stat : {CHILD_RECHARGE, CHILD_ACTIVATION, CHILD_COST, CHILD_OTHER}) {
             if (Child(stat))
-                place.Add(Child(stat), GM_PLACE_RIGHT, GmPlace::Width(STAT_WIDTH));
+                place.Add(Child(stat), GM_PLACE_RIGHT,
+                          GmPlace::Width(stat == CHILD_OTHER ? OTHER_WIDTH : STAT_WIDTH));
             else if (stat != CHILD_OTHER)
                 place.AddSpace(STAT_WIDTH, FRAME_MARGIN_RIGHT);
         }

@@ -165,14 +165,15 @@ TEST(Items, AreStoredWornAndWorkedOn) {
 
     // Two dyes make a new colour.
     const u32 dye = FindItem(ITEM_TYPE_DYE), dyes[] = {dye, FindItem(ITEM_TYPE_DYE, dye)};
-    const u32 before = ItemCliGetData(weapon).color;
+    const u32 coat = ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), EQUIP_CHEST, nullptr);
+    const u32 before = ItemCliGetData(coat).color;
     ASSERT_TRUE(dyes[0] && dyes[1]);
-    FrameBroadcast(DyeOpen{.dye = dye, .item = weapon});
+    FrameBroadcast(DyeOpen{.dye = dye, .item = coat});
     player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_DYE) != FRAME_NONE; });
     player.Wait(500);
     player.Picture("dye");
-    ASSERT_TRUE(ItemCliDyeItem(weapon, 2, dyes));
-    player.Until([=] { return ItemCliGetData(weapon).color != before; });
+    ASSERT_TRUE(ItemCliDyeItem(coat, 2, dyes));
+    player.Until([=] { return ItemCliGetData(coat).color != before; });
 
     // A plain sword comes apart at once; for one with an upgrade the player chooses what to take.
     ASSERT_TRUE(CommSendChat(u"/item 4", 0));

@@ -28,6 +28,7 @@ constexpr u32 TOWN = 5, WILDS = 6, CONTESTED = 43;
 
 static u32 s_map = WILDS;
 static bool s_isObserver;
+static u32 s_chapters = 0x6;
 static u32 s_heroes = 1;
 static Coord2f s_at = {0, -3000};
 static Coord3f s_look = {0, 1, 0};
@@ -36,7 +37,7 @@ MissionMap MissionCliGetMap() { return s_map == WILDS ? MISSION_MAP_GAME : MISSI
 u32 MissionCliGetMapId() { return s_map; }
 u32 MissionCliGetMapWorld() { return ConstMissionGet(s_map).world; }
 u32 MissionCliGetMapFlags() { return ConstMissionGet(s_map).flags; }
-u32 MissionCliGetPvmChapters() { return 0x6; }
+u32 MissionCliGetPvmChapters() { return s_chapters; }
 bool MissionCliIsObserver() { return s_isObserver; }
 bool MapIsCreated() { return true; }
 Rect2f MapGetRect() {
@@ -197,7 +198,8 @@ TEST_F(Map, FadesAlongWhatIsKnown) {
 }
 
 TEST_F(Map, LeadsToWhatIsUnlocked) {
-    constexpr u32 PORT_OF_SOUTH = 40, FERRY = 20, LANDMARK = 27, LOCKED = 26;
+    constexpr u32 PORT_OF_SOUTH = 40, FERRY = 20, LANDMARK = 27, LOCKED = 26, CAVE = 30, CAMP = 60,
+                  MISSION = 64;
     constexpr u32 ALL = GM_MAP_TRAVEL_FLAG_TRAVEL | GM_MAP_TRAVEL_FLAG_IMAGE | GM_MAP_TRAVEL_FLAG_NAME;
     Open(WILDS);
     EXPECT_EQ(GmMapGetTravelFlags(TOWN), ALL);
@@ -205,7 +207,19 @@ TEST_F(Map, LeadsToWhatIsUnlocked) {
     EXPECT_EQ(GmMapGetTravelFlags(LANDMARK), u32{GM_MAP_TRAVEL_FLAG_IMAGE});
     EXPECT_EQ(GmMapGetTravelFlags(FERRY), ALL);
     EXPECT_EQ(GmMapGetTravelFlags(LOCKED), 0u);
-    EXPECT_EQ(GmMapGetPortList(0), (std::vector<u32>{PORT_OF_SOUTH, TOWN}));
+    EXPECT_EQ(GmMapGetTravelFlags(CAVE), 0u) << "no way leads there";
+    for (const u32 chapters : {0x6, 0x4}) {  // everybody begins in the north
+        s_chapters = chapters;
+        EXPECT_EQ(GmMapGetPortList(0), (std::vector<u32>{PORT_OF_SOUTH, TOWN}));
+    }
+    s_chapters = 0x6;
+    const ConstRect & bounds = ConstWorldGet(0).bounds;
+    for (const u32 map : {CAMP, MISSION}) {  // he sees where he is
+        const Coord2f at = GmMapGetMissionPoint(map);
+        EXPECT_TRUE(at.x > 0 && at.y > 0 && at.x < static_cast<f32>(bounds.x1) &&
+                    at.y < static_cast<f32>(bounds.y1))
+            << map;
+    }
     TopicBench::Receive(ProgressTellSet{.set = PROGRESS_UNLOCKED});
     EXPECT_EQ(GmMapGetTravelFlags(TOWN), 0u);
     EXPECT_EQ(GmMapGetTravelFlags(FERRY), ALL) << "ships lie open to all";
