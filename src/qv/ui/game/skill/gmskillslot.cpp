@@ -257,8 +257,7 @@ void CSkillSlot::OnMouseDown(const FrameMsgMouseDown & mouse) {
         CharCliCallTarget(CHAR_CALL_SKILL, m_agent);
         return;
     }
-    if (FrameTestStyles(Id(), GM_SKILL_BAR_CHOOSES))  // a double click opens it, and leaves it open
-        return mouse.isDouble ? void() : FrameBroadcast(DeckBuilderToggle{m_agent});
+    if (FrameTestStyles(Id(), GM_SKILL_BAR_CHOOSES)) return FrameBroadcast(DeckBuilderToggle{m_agent});
     if (FrameTestStyles(Id(), GM_SKILL_BAR_USES) && (!m_skill || map == MISSION_MAP_GAME)) {
         if (!m_skill) return;
         if (!IsHeros())
