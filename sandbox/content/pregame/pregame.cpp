@@ -81,12 +81,12 @@ static void PaintOffer(const Brush & b, u32 file) {
     const f64 height = b.All().h + 1;
     const Paint cloth = CLOTHS[file / 2 % std::size(CLOTHS)];
     b.Fill({0, 0, 257, height}, Ramp{cloth, Hex(0x0C0E13)}, 6);
-    b.Light({128, height * 0.36}, 96, Hex(0xFFD890, 0.55f));
+    b.Light({128, height * 0.27}, 96, Hex(0xFFD890, 0.55f));
     b.Shape(
-        {{128, height * 0.36 - 44}, {150, height * 0.36}, {128, height * 0.36 + 44}, {106, height * 0.36}},
+        {{128, height * 0.27 - 44}, {150, height * 0.27}, {128, height * 0.27 + 44}, {106, height * 0.27}},
         GOLD_RIM);
     b.Shape(
-        {{128, height * 0.36 - 30}, {142, height * 0.36}, {128, height * 0.36 + 30}, {114, height * 0.36}},
+        {{128, height * 0.27 - 30}, {142, height * 0.27}, {128, height * 0.27 + 30}, {114, height * 0.27}},
         Ramp{Hex(0xFFF4D0), cloth});
     b.Rim({0, 0, 256, height - 1}, BRONZE_RIM, 6, 2);
 }

@@ -45,10 +45,6 @@ static void TellPoints(GamePlayer & player, const char16_t * caption, const u32 
         if (!isTime) GamePut(tell.value, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points[tell.team]}}));
         player.Send(tell);
     }
-    ScoreTellSummary tell = {.teamA = TEAMS[0], .teamB = TEAMS[1]};
-    GamePut(tell.textA, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points[TEAMS[0]]}}));
-    GamePut(tell.textB, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points[TEAMS[1]]}}));
-    player.Send(tell);
 }
 
 // --- a match
@@ -221,6 +217,10 @@ static void DoScores(GamePlayer & player, const std::string & shown) {
     }
     TellClock(player, WATCHED_MS);
     TellPoints(player, u"Lanterns", points);
+    ScoreTellSummary tell = {.teamA = TEAMS[0], .teamB = TEAMS[1]};
+    GamePut(tell.textA, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points[TEAMS[0]]}}));
+    GamePut(tell.textB, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points[TEAMS[1]]}}));
+    player.Send(tell);
 }
 
 static const GameCommand COMMANDS[] = {{"scores", "as of a match; 0: no more", DoScores}};

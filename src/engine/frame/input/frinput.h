@@ -17,6 +17,7 @@ struct EventMouse;
 struct FrameMousePart {
     u32 buttons = 0;  // held on this frame
     FrameMouseBits flags = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER;
+    u32 pressesBefore = 0;  // it was made: anywhere, since the start
 };
 
 // A frame's life. `changed`: the states that did.

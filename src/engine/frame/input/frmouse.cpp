@@ -35,6 +35,7 @@ static Frame * s_tracked;    // the frame under the pointer: its edges and capti
 static Frame * s_ephemeral;  // the innermost open menu
 static std::vector<Press> s_presses;
 static Frame * s_lastPressed;  // or none: it has gone
+static u32 s_pressCount;
 static Drag s_drag;
 static EventMouse s_mouse;  // as it was last
 static bool s_isHoverStale;
@@ -335,13 +336,15 @@ static void PressFocus(const EventMouse & event) {
 }
 
 // Two clicks on two frames are no double click, however near they lie. Nor is the second one meant for what has come to
-// the place of a frame that the first one has closed: true then.
+// the place of a frame that the first one has closed, or for what that one has opened: true then.
 static bool IsLeftOver(Frame * hit, EventMouse * event) {
     if (!std::isfinite(event->x)) return false;  // somebody holds the mouse: that is no other frame
     const Frame * const first = std::exchange(s_lastPressed, hit);
+    const u32 before = s_pressCount++;
+    const bool isNew = hit && hit->mouse.pressesBefore == before;
     if (!event->doubleClick || first == hit) return false;
     event->doubleClick = 0;
-    return !first || !FrameIsSeen(first);
+    return isNew || !first || !FrameIsSeen(first);
 }
 
 static void OnPress(const EventHdr *, const void * data) {
@@ -392,6 +395,7 @@ static void OnRelease(const EventHdr *, const void * data) {
 // --- menus
 
 void FrameMouseOnStack(Frame * frame) {
+    frame->mouse.pressesBefore = s_pressCount;
     s_isHoverStale = true;
     if (frame->Has(FRAME_STYLE_MODAL)) {  // lets go of what it has come up over
         GiveFocus(nullptr);

@@ -318,6 +318,14 @@ TEST_F(FrameInput, ADoubleClickIsAllForOneFrame) {
     EXPECT_EQ(Log(), "W over, W down 0, W up 0, W gone, B over");
     bench.Click({250, 50});
     EXPECT_EQ(Log(), "B down 0, B up 0");
+    bool isOpen = false;
+    s_on[FrameMsgMouseUp::ID] = [&](const FrameMsg &) {
+        if (!std::exchange(isOpen, true)) Make(FRAME_ROOT, 'V', {200, 0, 300, 100}, FRAME_STYLE_POPUP);
+    };
+    bench.DoubleClick({250, 50});
+    EXPECT_EQ(Log().find("V down"), std::string::npos) << "nor is what it opens";
+    bench.Click({250, 50});
+    EXPECT_NE(Log().find("V down"), std::string::npos);
 }
 
 TEST_F(FrameInput, WhatIsScrolledUnderThePointerIsNoticed) {

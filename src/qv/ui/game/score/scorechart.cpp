@@ -38,7 +38,7 @@ public:
     }
 
 private:
-    static constexpr f32 FOOT = 12;  // below the lines
+    static constexpr f32 FOOT = 18;  // below the lines
 
     void OnCreate(FrameParam) override {
         FrameSetScrollOffset(Id(), {0, 0});  // it cuts what it draws

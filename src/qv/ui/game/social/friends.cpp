@@ -399,8 +399,6 @@ class CFriendsWindow final : public UiCtlInstance {
     };
 
     void OnCreate(FrameParam) override {
-        constexpr Coord2f LEAST = {220, 200};
-        FrameSetMinSize(Id(), LEAST);
         FrameSubscribe<FrameMsgAppEvent>(Id());
         Show(GcFriendsAvailable());
     }
