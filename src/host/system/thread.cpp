@@ -145,7 +145,6 @@ bool HostEvent::TakeSoon() {
 
 bool HostEvent::Wait(u32 ms) {
     if (ms && TakeSoon()) return true;
-    if (ms) HostBeforeRest();
     const timespec end = Later(CLOCK_MONOTONIC, ms == HOST_FOREVER ? 0 : ms);
     bool isLate = ms == 0;
     u32 state = m_state.fetch_add(EVENT_SLEEPER) + EVENT_SLEEPER;

@@ -17,7 +17,7 @@ u32 HostThreadCurrentId();
 void HostThreadRaise();  // the calling thread goes before others, where the user may have that
 void HostSleep(u32 ms);  // 0 lets others run
 
-// What the calling thread has put off: it is done before the thread next sleeps or waits for an event or a message, once.
+// What the calling thread has put off: it is done before the thread next sleeps or waits for a message, once.
 void HostPutOff(void (*proc)(void * param), void * param);  // null: nothing any more
 void HostBeforeRest();                                      // whoever makes it wait in another way
 

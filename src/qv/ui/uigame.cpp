@@ -11,6 +11,7 @@
 #include "engine/map/map.h"
 #include "engine/model/model.h"
 #include "engine/sound/sound.h"
+#include "host/system/thread.h"
 #include "net/gamelib/gmterritory.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
@@ -635,6 +636,7 @@ void CGame::OnMapLoad(MapLoad & load) {
     FrameUnsubscribe<FrameMsgTime>(Id());
     DnSetMode(DN_MODE_MAP_LOAD);
     SndStopAll(FADE_MS);
+    HostBeforeRest();  // this lasts: he shall see the loading screen meanwhile
     // A newer one may be on its way just now, and the old one gone.
     load.isLoaded = FileExists(nullptr, load.file) && MapCreate(FilePath(load.file), nullptr, 0);
     if (!load.isLoaded) return;

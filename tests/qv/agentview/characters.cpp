@@ -250,31 +250,22 @@ TEST_F(Characters, TakeAnyEventsWhileTheyComeAndGo) {
     }
 }
 
-// He puts his weapon away while he falls, and takes it up again as he lies there. So it is seen, and everybody else goes
-// on with what he does.
+// He puts his weapon away while he falls, and takes it up again as he lies there. Both are seen at once: what waited
+// would hold up what everybody else does.
 TEST_F(Characters, ChangeWeaponsWhenTheyHaveFallen) {
     constexpr u32 SWORD = 1;
-    constexpr f32 LONG = 6;  // by then all actions that wait for one another would be given up
     Add(1, 1, {0, 0}, {0, 1}, 1);
-    Add(2, 2, {70, 0});
-    const auto height = [] {  // of the other one's head
-        Coord3f at = {};
-        EXPECT_TRUE(AvGetAttachPoint(ManagerFindAgent(2)->Model(), AV_ATTACH_HEAD, &at));
-        return -at.z;
-    };
     AvCharEquip(1, CPS_SLOT_MAIN_HAND, SWORD);
-    Run(31);
+    Run(5);
     const u32 armed = renderables.Count();
-    const f32 standing = height();
     AvCharStatus2(1, CHAR_STATUS_DEAD);
     Run(0.5f);
     AvCharUnequip(1, CPS_SLOT_MAIN_HAND);
-    Run(4);
+    Run(3);
     EXPECT_LT(renderables.Count(), armed);
     AvCharEquip(1, CPS_SLOT_MAIN_HAND, SWORD);
-    AvCharFall(2, 2 * LONG);
-    Run(LONG);
-    EXPECT_LT(height(), standing / 2) << "he gets up";
+    Run(1);
+    EXPECT_EQ(renderables.Count(), armed);
 }
 
 // Far from the middle of the world somebody strikes, and his sword is gone before the blow has ended: nothing that is

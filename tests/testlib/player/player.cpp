@@ -40,6 +40,7 @@
 #include <sys/epoll.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 static u32 s_stepMs = 16;
@@ -84,12 +85,13 @@ extern "C" int epoll_wait(int poller, epoll_event * events, int capacity, int ms
 }
 
 // The client's clock does not wait for the socket thread: on a busy machine his servers would seem silent to him, and he
-// would leave them.
+// would leave them. He does not rest meanwhile, whose servers are elsewhere: a picture that he has put off stays so.
 static void AwaitArrivals() {
     const u32 before = s_rests;
     pollfd sockets = {s_poller, POLLIN, 0};
     const auto isBusy = [&] { return poll(&sockets, 1, 0) > 0 || !s_isResting; };
-    while (s_isUp && sockets.fd >= 0 && s_rests - before < 2 && isBusy()) HostSleep(1);
+    while (s_isUp && sockets.fd >= 0 && s_rests - before < 2 && isBusy())
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 static std::filesystem::path BuildFolder() {  // of this program, which may be a benchmark
