@@ -155,7 +155,7 @@ class CProfessionPage final : public CCardPage {
         Mark();
     }
     void Mark() {
-        const auto at = std::ranges::find(m_professions, m_context->Profession());
+        const auto at = std::ranges::find(m_professions, m_context->ChosenProfession());
         if (at != m_professions.end())
             UiCardSelectSelect(Child(CHILD_CARDS), static_cast<u32>(at - m_professions.begin()));
     }

@@ -44,6 +44,7 @@ public:
     CrStep Step() const { return m_step; }
     u32 Chapter() const { return m_chapter; }
     u32 Profession() const { return m_profession; }
+    u32 ChosenProfession() const { return m_wantedProfession ? m_wantedProfession : m_profession; }
     u32 Sex() const { return m_sex; }
     u32 Race() const { return m_race; }
     u32 Look() const { return LookOf(m_sex); }  // an appearance word

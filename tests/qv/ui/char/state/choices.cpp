@@ -44,7 +44,6 @@ TEST(CrContext, AsksOneThingAtATime) {
     Pass(&context, 500);
     EXPECT_EQ(s_asked.size(), 1 + CREATE_SLOTS) << "its clothes come in colours of their own";
     EXPECT_EQ(s_asked.front(), (std::pair<u32, u32>{100, 8}));
-    context.OnProfession(8);
     Pass(&context, 100);
     EXPECT_EQ(s_asked.back(), (std::pair<u32, u32>{EQUIP_LEGS, 6}));
     EXPECT_FALSE(context.IsReady());
@@ -54,4 +53,7 @@ TEST(CrContext, AsksOneThingAtATime) {
     context.SetChapter(3);  // its professions are others
     Pass(&context, 100);
     EXPECT_EQ(s_asked[s_asked.size() - 1 - CREATE_SLOTS], (std::pair<u32, u32>{100, PROFESSION_SHIELDSWORN}));
+    context.SetProfession(3);
+    context.OnProfession(PROFESSION_SHIELDSWORN);
+    EXPECT_EQ(context.ChosenProfession(), 3u) << "the answer to his former choice takes nothing back";
 }
