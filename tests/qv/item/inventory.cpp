@@ -173,7 +173,7 @@ TEST(Inventory, TellsWhatItIs) {
     EXPECT_EQ(tells(sword), u"Harbour sword\nDamage: 8-14\nWorth 40 gold");
     const std::u16string draught = tells(ItemCliFindNextItemOfDef(GAME_ITEM_DRAUGHT, 0));
     EXPECT_NE(draught.find(u"\nIn your bags a double click uses it.\n"), draught.npos);
-    EXPECT_NE(draught.find(u"Hold Ctrl"), draught.npos) << "there are several";
+    EXPECT_NE(draught.find(u"hold Ctrl"), draught.npos) << "there are several";
     const CodedChar * none = nullptr;
     EXPECT_FALSE(ItemCliGetDescription(4711, &none, &none));
 }
