@@ -365,7 +365,8 @@ u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard) {
 }
 
 bool GameGuildMayChooseFaction(GamePlayer & player) {
-    return RankOf(player) == GUILD_LEADER && GuildOf(player)->faction == GUILD_NO_FACTION;
+    const GameGuild * const guild = GuildOf(player);
+    return RankOf(player) == GUILD_LEADER && guild->leader == guild->id && guild->faction == GUILD_NO_FACTION;
 }
 void GameGuildChooseFaction(GamePlayer & player, u32 faction) {
     if (!GameGuildMayChooseFaction(player)) return;
@@ -379,6 +380,7 @@ void GameGuildGainFaction(GamePlayer & player, u32 points) {
     TellAlliances();
 }
 
+bool GameGuildIsMember(GamePlayer & player) { return GuildOf(player) != nullptr; }
 u32 * GameGuildHired(GamePlayer & player) {
     const GameGuild * const guild = GuildOf(player);
     return guild && guild->status >= GUILD_HAS_HALL ? &All().hired[guild->id] : nullptr;
@@ -669,6 +671,9 @@ static void OnSetMotd(GamePlayer & player, const GuildAskSetMotd & ask) {
 static void DoRank(GamePlayer & player, const std::string & arguments) {
     const u32 rank = static_cast<u32>(std::strtoul(arguments.c_str(), nullptr, 10));
     GameGuild * const first = First();
+    if (arguments.empty()) return GameTell(player, "Which one? 0, or 3 to 5, among the Lamplighters.");
+    if (RankOf(player) == GUILD_LEADER && GuildOf(player) != first)
+        return GameTell(player, "You lead a guild of your own. Hand it to somebody else, or end it.");
     GameGuildMember * const leader = first ? first->Leader() : nullptr;
     const bool isLedByOther = leader && !leader->account.empty() && leader->account != AccountOf(player);
     if (!first || rank >= GUILD_RANKS || (rank == GUILD_LEADER && isLedByOther)) return;
