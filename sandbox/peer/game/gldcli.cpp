@@ -380,7 +380,6 @@ void GameGuildGainFaction(GamePlayer & player, u32 points) {
     TellAlliances();
 }
 
-bool GameGuildIsMember(GamePlayer & player) { return GuildOf(player) != nullptr; }
 u32 * GameGuildHired(GamePlayer & player) {
     const GameGuild * const guild = GuildOf(player);
     return guild && guild->status >= GUILD_HAS_HALL ? &All().hired[guild->id] : nullptr;
@@ -448,7 +447,8 @@ static void OnSetLeader(GamePlayer & player, const GuildAskSetLeader & ask) {
     ChangeMember(player, ask.transaction, ask.name, GUILD_LEADER, [&](GameGuildMember & member) -> u32 {
         GameGuild & guild = *GuildOf(player);
         if (member.account.empty() && guild.id == GAME_FIRST_GUILD)
-            GameTell(player, "Nobody plays who could lead them. You can leave them nevertheless: /rank 0");
+            GameTell(player, "Nobody can lead the Lamplighters in your place. You can leave them all the "
+                             "same: type /rank 0");
         if (member.rank < GUILD_MEMBER || member.account.empty()) return GUILD_RESULT_TOO_HIGH;
         SetRank(guild, *guild.Leader(), GUILD_OFFICER);
         member.rank = GUILD_LEADER;

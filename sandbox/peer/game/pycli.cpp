@@ -712,7 +712,8 @@ static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
         if (GameIsSameName(ask.name, other->character->name)) return Invite(player, *other);
     for (u32 kind = 0; kind < ArrayLength(HENCHMEN); ++kind)
         if (const u32 agent = FindOnOffer(*player.instance, kind);
-            agent && GameIsSameName(ask.name, HENCHMEN[kind].name))
+            agent && !GameFindFollower(*player.instance, agent) &&
+            GameIsSameName(ask.name, HENCHMEN[kind].name))
             return AddHenchman(player, kind, agent);
     GameRefuse(player, u"Nobody here has this name.");
 }
