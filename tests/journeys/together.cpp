@@ -204,22 +204,36 @@ TEST(Journey, AGuildIsHandedOver) {
     guest.Await(player);
 }
 
-// The list of characters remembers the hall that he was in, and nobody has it any more.
-TEST(Journey, WhoEndsHisGuildInItsHallPlaysOn) {
-    Player player;
-    FoundGuild(player);
-    TravelToGuildHall hall = {};
-    player.Until([&] { return GuildCliGetHallKey(&hall.key); });
+static void Visit(Player & player, const TravelToGuildHall & hall) {
     FrameBroadcast(hall);
     AwaitMap(player, GAME_HALL_MAP);
     player.Wait(1000);
-    GuildRequestStart(GUILD_LEAVE, u"");
-    player.Until([] { return !GuildCliGetPlayerRank(); });
+}
+static void ExpectToPlayOnInTown(Player & player) {
     FrameBroadcast(LeaveAsked{true, true});
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Click("Play");
     player.Until([] { return MissionCliGetMapId() == TOWN; });
     Arrive(player);
+}
+
+// The list of characters remembers where he was: not the hall of others, nor one that nobody has any more.
+TEST(Journey, WhoEndsHisGuildInItsHallPlaysOn) {
+    Player player;
+    FoundGuild(player);
+    TravelToGuildHall own = {}, others = {};
+    player.Until([&] { return GuildCliGetHallKey(&own.key); });
+    player.Servers().Run([&] {
+        const GameGuild * const guild = player.Servers().Game().states.Get<GameGuilds>().Find(GAME_STRANGERS);
+        std::ranges::copy(guild->hall.bytes, others.key);
+    });
+    Visit(player, others);
+    player.Picture("together_guest");
+    ExpectToPlayOnInTown(player);
+    Visit(player, own);
+    GuildRequestStart(GUILD_LEAVE, u"");
+    player.Until([] { return !GuildCliGetPlayerRank(); });
+    ExpectToPlayOnInTown(player);
 }
 
 static void ExpectToLeadAmongAllies(Player & player, const std::string & picture) {

@@ -98,7 +98,9 @@ static void OnHelp(GamePlayer & player, const std::string &) {
 static void Run(GamePlayer & player, const char16_t * text) {
     const std::string line = Narrow(text);
     const usize blank = line.find(' ');
-    const std::string name = line.substr(0, blank);
+    std::string name = line.substr(0, blank);
+    for (char & letter : name)
+        if (letter >= 'A' && letter <= 'Z') letter |= 32;
     for (const PeerTopic * topic : PEER_TOPICS)
         for (const GameCommand & command : topic->commands)
             if (name == command.name)

@@ -249,7 +249,8 @@ const LoginHandler LOGIN[] = {PeerHandles<OnList>(), PeerHandles<OnStatus>(), Pe
 
 void DoFriend(GamePlayer & player, const std::string & status) {
     constexpr int MOST = FRIEND_STATUSES - 1;
-    if (!player.peer || !player.account) return;
+    const bool isNumber = !status.empty() && status[0] >= '0' && status[0] <= '9';
+    if (!isNumber || !player.peer || !player.account) return;
     for (PeerClient & client : player.peer->Listener().Clients()) {
         if (!client.session || client.wire.Protocol() != MSG_PROTOCOL_LOGIN) continue;
         LoginSession & session = *static_cast<LoginSession *>(client.session.get());

@@ -124,7 +124,7 @@ void GameTellTowns(GamePlayer & player);  // gldclitown.cpp: who holds which, an
 // These give a VendorError, 0 when it was done.
 u32 GameGuildFound(GamePlayer & player, const char16_t * name, const char16_t * tag);
 u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard);
-bool GameGuildMayChooseFaction(GamePlayer & player);  // he leads one that stands by nobody
+bool GameGuildMayChooseFaction(GamePlayer & player);  // he leads an alliance that stands by nobody
 void GameGuildChooseFaction(GamePlayer & player, u32 faction);
 void GameGuildGainFaction(GamePlayer & player, u32 points);
 u32 * GameGuildHired(GamePlayer & player);  // GameGuilds::hired of his; null: it has no hall

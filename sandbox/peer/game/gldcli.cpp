@@ -365,7 +365,8 @@ u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard) {
 }
 
 bool GameGuildMayChooseFaction(GamePlayer & player) {
-    return RankOf(player) == GUILD_LEADER && GuildOf(player)->faction == GUILD_NO_FACTION;
+    const GameGuild * const guild = GuildOf(player);
+    return RankOf(player) == GUILD_LEADER && guild->leader == guild->id && guild->faction == GUILD_NO_FACTION;
 }
 void GameGuildChooseFaction(GamePlayer & player, u32 faction) {
     if (!GameGuildMayChooseFaction(player)) return;
@@ -446,7 +447,8 @@ static void OnSetLeader(GamePlayer & player, const GuildAskSetLeader & ask) {
     ChangeMember(player, ask.transaction, ask.name, GUILD_LEADER, [&](GameGuildMember & member) -> u32 {
         GameGuild & guild = *GuildOf(player);
         if (member.account.empty() && guild.id == GAME_FIRST_GUILD)
-            GameTell(player, "Nobody plays who could lead them. You can leave them nevertheless: /rank 0");
+            GameTell(player, "Nobody can lead the Lamplighters in your place. You can leave them all the "
+                             "same: type /rank 0");
         if (member.rank < GUILD_MEMBER || member.account.empty()) return GUILD_RESULT_TOO_HIGH;
         SetRank(guild, *guild.Leader(), GUILD_OFFICER);
         member.rank = GUILD_LEADER;
@@ -669,6 +671,9 @@ static void OnSetMotd(GamePlayer & player, const GuildAskSetMotd & ask) {
 static void DoRank(GamePlayer & player, const std::string & arguments) {
     const u32 rank = static_cast<u32>(std::strtoul(arguments.c_str(), nullptr, 10));
     GameGuild * const first = First();
+    if (arguments.empty()) return GameTell(player, "Which one? 0, or 3 to 5, among the Lamplighters.");
+    if (RankOf(player) == GUILD_LEADER && GuildOf(player) != first)
+        return GameTell(player, "You lead a guild of your own. Hand it to somebody else, or end it.");
     GameGuildMember * const leader = first ? first->Leader() : nullptr;
     const bool isLedByOther = leader && !leader->account.empty() && leader->account != AccountOf(player);
     if (!first || rank >= GUILD_RANKS || (rank == GUILD_LEADER && isLedByOther)) return;

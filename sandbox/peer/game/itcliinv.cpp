@@ -120,6 +120,7 @@ struct StoredCarried {
 
 // Whoever is made for matches begins with what he could make himself: templates put other pieces in its place.
 static bool IsForMatches(const GamePlayer & player) { return player.character->blocks.contains("matches"); }
+constexpr char GEAR_IS_MARKED[] = "2";  // that block; former servers wrote 1, and gave him ordinary things
 static bool IsFirstGear(const GamePlayer & player, const GameThing & worn) {
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
     const GameOutfit gear = GameFirstGear(profession);
@@ -180,15 +181,18 @@ GameBelongings & GameReadBelongings(GamePlayer & player) {
     GameBelongings & has = GameGetBelongings(player);
     const std::string & block = player.character->blocks["items"];
     if (std::exchange(has.isRead, true) || !has.things.empty()) return has;
-    if (block.size() < sizeof(u32)) return Begin(player), has;
+    const bool isNew = block.size() < sizeof(u32);
+    bool isFormer = false;  // his things are marked once: what he gets from then on is his own
+    if (IsForMatches(player))
+        isFormer = std::exchange(player.character->blocks["matches"], GEAR_IS_MARKED) != GEAR_IS_MARKED;
+    if (isNew) return Begin(player), has;
     std::memcpy(&has.gold, block.data(), sizeof(u32));
     for (usize at = sizeof(u32); at + sizeof(StoredCarried) <= block.size(); at += sizeof(StoredCarried)) {
         const StoredCarried stored = MemLoad<StoredCarried>(block.data() + at);
         GameThing & thing = has.things.emplace_back(GameRestore(stored.thing));
         thing.worn = stored.worn;
         if (stored.isOwned && !thing.owner) thing.owner = OF_WHOEVER_HAS_IT;
-        // Former servers gave him ordinary things.
-        thing.isPvp |= IsForMatches(player) && IsFirstGear(player, thing);
+        thing.isPvp |= isFormer && IsFirstGear(player, thing);
         constexpr u32 SIZES[] = {20, 5, 10};  // in the order of their kinds
         if (stored.isBagIn && stored.isBagIn <= ITEM_BAGS && thing.def <= GAME_ITEM_BAG && thing.def)
             has.AddBag(stored.isBagIn - 1, SIZES[thing.def - GAME_ITEM_BACKPACK], thing.id);

@@ -464,6 +464,8 @@ static void OfferHimself(GamePlayer & player, GameAgent & self, u32 kind) {
     if (party && std::ranges::count(party->henchmen, kind, &GameParty::Henchman::kind))
         return GameSay(player, self, "I am ready. Go ahead, I follow.");
     if (!LedBy(player)) return GameSay(player, self, "I would come, if the leader of your party asked me.");
+    if (GamePartyIsFull(*party, *player.instance))
+        return GameSay(player, self, "Your party is full. If somebody stays here, I will come.");
     GameSay(player, self, "Shall I come along?",
             {{DIALOG_YES, "Yes, come along.",
               [kind](GamePlayer & leader, GameAgent & speaker) {
@@ -710,7 +712,8 @@ static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
         if (GameIsSameName(ask.name, other->character->name)) return Invite(player, *other);
     for (u32 kind = 0; kind < ArrayLength(HENCHMEN); ++kind)
         if (const u32 agent = FindOnOffer(*player.instance, kind);
-            agent && GameIsSameName(ask.name, HENCHMEN[kind].name))
+            agent && !GameFindFollower(*player.instance, agent) &&
+            GameIsSameName(ask.name, HENCHMEN[kind].name))
             return AddHenchman(player, kind, agent);
     GameRefuse(player, u"Nobody here has this name.");
 }
@@ -927,7 +930,10 @@ static void OnTick(GameInstance & instance, u32) {
     TellObservers(instance);
 }
 
-static void DoInvite(GamePlayer & player, const std::string &) {
+static void DoInvite(GamePlayer & player, const std::string & name) {
+    PartyInviteByName ask = {};
+    GamePut(ask.name, std::u16string(name.begin(), name.end()).c_str());
+    if (!name.empty()) return OnInviteByName(player, ask);
     GameScripted & stranger = In(*player.instance).strangers[0];
     if (stranger.player.instance) Invite(stranger.player, player);
 }
@@ -968,7 +974,7 @@ static const GameHandler HANDLERS[] = {
     GameHandles<OnTravel>(),       GameHandles<OnTravelByKey>(),  GameHandles<OnTravelBack>(),
 };
 static const GameCommand COMMANDS[] = {
-    {"invite", "another party invites yours", DoInvite},
+    {"invite", "another party invites yours; NAME: yours invites him", DoInvite},
     {"redirect", "your party may follow others, or no more", DoRedirect},
     {"partynotice", "SECONDS: so long your party is waited for; 0: no more", DoPartyNotice},
     {"partywaits", "your party waits for the server; 0: no more", DoPartyWaits},

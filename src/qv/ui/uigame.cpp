@@ -758,7 +758,9 @@ void CGame::SendSummary(u32 map, u32 location) {
     now.hall = {};
     // A hall is entered by its guild's key: in that of others he is only a guest, and comes back to where he was.
     const bool isInHall = isHere && MissionCliGetMapType() == MISSION_GUILD_HALL;
-    const bool isGuest = isInHall && !GuildCliGetHallKey(&now.hall.bytes);
+    const bool isGuest =
+        isInHall && (static_cast<u32>(MissionCliGetDistrict()) != GuildCliGetPlayerGuildId() ||
+                     !GuildCliGetHallKey(&now.hall.bytes));
     if (!CharSummaryUpdate(&m_summary, now, now.map < MISSIONS && !isGuest)) return;
     CharacterSummary stored;
     u8 bytes[SUMMARY_BYTES];

@@ -267,6 +267,27 @@ TEST_F(PeerGuilds, InviteAgainWhoHasGivenUpHisOwn) {
     EXPECT_EQ(founder->own.guild, GAME_FIRST_GUILD);
 }
 
+TEST_F(PeerGuilds, EndByNoCommand) {
+    auto founder = Come("friend");
+    EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
+    for (const char16_t * const line : {u"/rank", u"/rank 0", u"/Rank 3"}) {
+        ChatSay say = {};
+        GamePut(say.text, line);
+        founder->Ask(say);
+        EXPECT_EQ(founder->own.rank, u32{GUILD_LEADER});
+        EXPECT_EQ(std::u16string_view(founder->guilds.at(founder->own.guild).name), u"Quay Cats");
+    }
+    BuyCape(*founder);
+    const auto mayChoose = [&] {
+        bool may = false;
+        m_game->Run([&] { may = GameGuildMayChooseFaction(founder->player); });
+        return may;
+    };
+    EXPECT_TRUE(mayChoose());
+    EXPECT_EQ(founder->Answer(GUILD_INVITE_ALLIANCE), 0u);
+    EXPECT_FALSE(mayChoose()) << "who leads the alliance has chosen";
+}
+
 TEST_F(PeerGuilds, FallNoLowerThanLast) {
     GameGuild & guild = m_game->states.Get<GameGuilds>().all.front();
     for (u32 lost = 0; lost < 200; ++lost) {

@@ -258,6 +258,11 @@ TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
     }
     invite(*leader, u"kestrin");
     EXPECT_EQ(leader->Party().henchmen.size(), 1u);
+    const auto guest = Come(game, {.name = u"Asha Reed"}, TOWN);
+    ChatSay say = {};
+    GamePut(say.text, u"/invite Asha Reed");
+    leader->Send(say);
+    EXPECT_EQ(guest->Heard<PartyTellInvite>().size(), 1u);
 }
 
 TEST(PeerParties, EndTheirInvitationsHoweverTheyMeet) {

@@ -125,8 +125,9 @@ static const CodedChar * DescribeKind(u32 kind) {
     static constexpr u32 TEXTS[] = {819,   23682, 23681, 0,     0,     31435, 31435, 818, 1213,  820,
                                     32240, 31434, 23682, 32241, 23681, 23682, 0,     0,   71287, 77605};
     if (kind == MISSION_TYPE_GUILD_HALL) {
-        const u32 guild = GuildCliGetPlayerGuildId();
-        return guild ? Owner(GuildCliGetName(guild), GuildCliGetTag(guild)) : nullptr;
+        const u32 guild = static_cast<u32>(MissionCliGetDistrict());  // a hall's is its guild's number
+        const char16_t * const name = GuildCliGetName(guild);
+        return guild && name ? Owner(name, GuildCliGetTag(guild)) : nullptr;
     }
     return kind < ArrayLength(TEXTS) && TEXTS[kind] ? TextEncode(TextId{TEXTS[kind]}) : nullptr;
 }

@@ -140,7 +140,8 @@ constexpr HudRow HUD[] = {
 static bool IsWanted(u32 code, bool isGameMap) {
     switch (code) {
     case GM_CHILD_WEAPON_BAR: return !(isGameMap && MissionCliIsChapter5Map());
-    case GM_CHILD_DISTRICT: return !isGameMap && MissionCliGetDistrict() >= 0;
+    case GM_CHILD_DISTRICT:
+        return !isGameMap && MissionCliGetDistrict() >= 0 && MissionCliGetMapType() != MISSION_GUILD_HALL;
     case GM_CHILD_PERFORMANCE: return ParamGetFlag(PARAM_FLAG_PERF);
     default: return true;
     }

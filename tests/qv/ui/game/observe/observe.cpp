@@ -2,13 +2,17 @@
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constkey.h"
+#include "qv/guild/gldcli.h"
 #include "qv/mission/mscli.h"
 #include "qv/mission/mscliobserve.h"
 #include "qv/mission/mscliteam.h"
 #include "qv/party/pycli.h"
+#include "qv/state/msg/mscliteam.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/shared/uitabard.h"
 #include "qv/ui/uievents.h"
+#include "sandbox/peer/game/gameguild.h"
 #include "testlib/player/town.h"
 
 TEST(Observe, WatchesAMatch) {
@@ -45,6 +49,25 @@ TEST(Observe, WatchesAMatch) {
     player.Picture("observe_party");
     EXPECT_GE(FrameGetGeometry(window).size.x, UiDlgGetTitleWidth(window)) << "the team's name is cut";
 
+    // Somebody's line breaks for a moment, and he comes back as another party.
+    constexpr u32 ANOTHER = 77;
+    const auto button = [](u32 party) {
+        return FindFrame(UiCtlTabardProc, [=](FrameId tabard) {
+            return FrameGetChildId(FrameGetParent(tabard)) == 1 + party;
+        });
+    };
+    const u32 team = teams[0], former = MissionCliGetTeamPartyId(team, 0);
+    EXPECT_TRUE(button(former));
+    player.Servers().Run([&] {
+        GamePlayer & watcher = *player.Servers().Game().Find(u"Sorrel Vane");
+        TeamTellParty tell = {.team = team, .party = ANOTHER, .color = team};
+        GamePut(tell.name, u"The Quay Lanterns");
+        watcher.Send(TeamTellGone{.team = team});
+        watcher.Send(tell);
+    });
+    player.Until([=] { return button(ANOTHER) != FRAME_NONE; });
+    EXPECT_FALSE(button(former));
+
     // The way out leads to where he was, also when the list of characters does not say where that is.
     player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
     player.Click("Yes");
@@ -52,10 +75,19 @@ TEST(Observe, WatchesAMatch) {
     Arrive(player);
     EXPECT_FALSE(MissionCliIsObserver());
     EXPECT_FALSE(player.Find("MapWindow")) << "the match had opened it, not he";
-    MissionCliObserveRequestList();
-    player.Until([] { return MissionCliObserveGetCount() == 1; });
-    EXPECT_TRUE(MissionCliObserveGame(MissionCliObserveGetByIndex(0)->key));
-    player.Until([] { return MissionCliGetMapId() == ARENA && GameView(); });
-    FrameBroadcast(TravelToDistrict{0, 0, 0, 0});
-    player.Until([] { return MissionCliGetMapId() == TOWN; });
+
+    // So it does into his guild's hall, which has no other entrance than its key.
+    TravelToGuildHall hall = {};
+    ASSERT_TRUE(GuildCliGetHallKey(&hall.key));
+    FrameBroadcast(hall);
+    for (const bool asksForIt : {false, true}) {
+        player.Until([] { return MissionCliGetMapId() == GAME_HALL_MAP; });
+        Arrive(player);
+        MissionCliObserveRequestList();
+        player.Until([] { return MissionCliObserveGetCount() == 1; });
+        EXPECT_TRUE(MissionCliObserveGame(MissionCliObserveGetByIndex(0)->key));
+        player.Until([] { return MissionCliGetMapId() == ARENA && GameView(); });
+        asksForIt ? FrameBroadcast(TravelToOwnMap{}) : FrameBroadcast(TravelToDistrict{0, 0, 0, 0});
+    }
+    player.Until([] { return MissionCliGetMapId() == GAME_HALL_MAP; });
 }
