@@ -146,8 +146,8 @@ bool Ray::Visit(i32 x, i32 y) {
     y = std::clamp(y, 0, CELLS - 1);
     const MapVisCell & cell = m_vis.cells[y * CELLS + x];
     const u32 word = static_cast<u32>(y) * WORDS + static_cast<u32>(x) / 32, bit = 1u << (x % 32);
-    if (cell.bottom == NO_GROUND &&
-        m_isOutside) {  // from there one looks onto the map, and the sea around it
+    // From there one looks onto the map, and the sea around it.
+    if (cell.bottom == NO_GROUND && m_isOutside) {
         m_vis.reached[MAP_VIEW_REFLECTION][word] |= bit;
         return true;
     }

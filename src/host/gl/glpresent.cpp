@@ -41,7 +41,7 @@ HRESULT GlDevice::DoPresent() {
     return D3D_OK;
 }
 
-// A picture that has been drawn, and is in the back buffer yet. Waits until it is painted.
+// A picture that has been drawn, and is only in the back buffer so far. Waits until it is painted.
 void GlDevice::Show() {
     if (!std::exchange(m_present.isDrawn, false)) return;
     HostPutOff(nullptr, nullptr);

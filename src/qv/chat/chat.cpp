@@ -92,8 +92,10 @@ static ChatLog::Edit & Edit() { return Log().edit; }
 
 static void Keep(std::deque<ChatLog::Line> * lines, ChatLog::Line line) {
     if (lines->size() == CHAT_LOG_SIZE) {
-        const auto crowd = std::ranges::find_if(*lines, ChatIsOfCrowd, &ChatLog::Line::channel);
-        lines->erase(crowd == lines->end() ? lines->begin() : crowd);
+        const auto newest = lines->end() - CHAT_LOG_NEWEST;
+        const auto crowd =
+            std::ranges::find_if(lines->begin(), newest, ChatIsOfCrowd, &ChatLog::Line::channel);
+        lines->erase(crowd == newest ? lines->begin() : crowd);
     }
     lines->push_back(std::move(line));
 }

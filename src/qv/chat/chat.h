@@ -13,7 +13,8 @@
 #include "qv/pref/prlist.h"
 
 constexpr u32 CHAT_LOG_SIZE = 512;
-// Said to nobody who reads it. Of a full log these lines go first: what a friend has said stays.
+constexpr u32 CHAT_LOG_NEWEST = 128;  // of these none goes, or nobody could follow what is said around him
+// Said to nobody in particular. Of a full log's older lines these go first: what a friend has said stays.
 constexpr bool ChatIsOfCrowd(ChatChannel channel) { return channel == CHAT_ALL || channel == CHAT_TRADE; }
 
 // The line as the log shows it; the sender's name is its link 1. What a player wrote is no markup.

@@ -46,8 +46,9 @@ TEST(ChatLog, KeepsTheLastLinesOnceTheGameIsThere) {
     for (u32 i = 10; i < 10 + CHAT_LOG_SIZE; ++i) ChatLogAppend(CHAT_TEAM, TextEncode(TextId{i}));
     EXPECT_EQ(Numbers().size(), CHAT_LOG_SIZE);
     EXPECT_EQ(Numbers().front(), 10u);
-    for (const ChatChannel channel : {CHAT_ALL, CHAT_TEAM}) ChatLogAppend(channel, TextEncode(TextId{5000}));
-    EXPECT_EQ(Numbers().front(), 11u) << "the second one takes the place of what was said to all";
+    for (u32 i = 0; i < 3; ++i) ChatLogAppend(CHAT_ALL, TextEncode(TextId{5000 + i}));
+    EXPECT_EQ(Numbers().front(), 13u);
+    EXPECT_EQ(Numbers()[CHAT_LOG_SIZE - 3], 5000u) << "of what has just been said nothing goes";
     EXPECT_EQ(Numbers().size(), CHAT_LOG_SIZE);
     ChatEditNoteWhisper(u"Maren Tal", true);
     ChatLogClearAll();

@@ -91,9 +91,11 @@ private:
 
     bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
     void SetMouse(bool isOn) {
-        // What is let go over a bar does not fall on the ground behind it.
-        constexpr FrameMouseBits USED = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER | FRAME_MOUSE_DROP;
-        FrameSetMouseFlags(Id(), isOn ? USED : FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        // What is let go over a bar does not fall on the ground behind it. For the party's rows their window sees to that.
+        const FrameMouseBits drops =
+            Has(GM_AGENT_STATUS_FULL_IF_UNKNOWN) ? FRAME_MOUSE_NONE : FRAME_MOUSE_DROP;
+        const FrameMouseBits used = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER | drops;
+        FrameSetMouseFlags(Id(), isOn ? used : FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
     }
     template <class... Takes>
     void Tell(u32 child, void (*tell)(FrameId, Takes...), std::type_identity_t<Takes>... what) {

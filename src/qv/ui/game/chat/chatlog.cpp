@@ -159,8 +159,10 @@ u32 CChatLog::TakeLine() {
         CtlTextMlSetDecodeNotify(line.frame, true);
         return code;
     }
-    const auto oldest = std::ranges::min_element(
-        m_lines, {}, [](const Line & line) { return std::pair(!ChatIsOfCrowd(line.channel), line.number); });
+    const auto oldest = std::ranges::min_element(m_lines, {}, [this](const Line & line) {
+        const bool isNewest = m_count - line.number <= CHAT_LOG_NEWEST;
+        return std::pair(isNewest || !ChatIsOfCrowd(line.channel), line.number);
+    });
     const u32 code = static_cast<u32>(oldest - m_lines.begin());
     const CtlViewScroll scroll = CtlViewGetScrollDataV(view);
     const bool isScrolledBack = m_isOpen && scroll.pos + static_cast<i32>(scroll.page) <= scroll.range.max;

@@ -212,7 +212,9 @@ private:
     }
     void OnNameGoes() { ChatEditSaveName(Text(CHILD_NAME).c_str(), FrameHasFocus(Child(CHILD_NAME))); }
     void OnSender(const ChatSenderClicked & sender) { KeepUnsent(), OpenWhisper(sender.name); }
-    void KeepUnsent() { ChatEditAddHistory(Text(CHILD_MESSAGE).c_str()); }  // Up brings it back
+    void KeepUnsent() {  // Up brings it back
+        ChatEditAddHistory((m_written ? *m_written : Text(CHILD_MESSAGE)).c_str());
+    }
     void OnTab(const PageSelected & selected);
     void OnStateButton() { Set(m_state == CLOSED ? OPEN : CLOSED, m_tab); }
 

@@ -207,7 +207,7 @@ void CInvSlot::BeginUse(GmDrag drag, HGrTexture texture) {
     Refresh();
     FrameDragStart(Id(),
                    {.type = drag, .data = reinterpret_cast<void *>(uptr{m_item}), .dropsAtPress = true});
-    FrameDragEndByRight();
+    if (drag != GM_DRAG_TARGET) FrameDragEndByRight();  // for a thing in the world one looks round
 }
 
 void CInvSlot::OnDragMove(const FrameMsgDragMove & drag) {
