@@ -128,6 +128,7 @@ PeerAccount * PeerAccounts::FindOwner(const std::u16string & character) {
 
 // --- the file
 
+static constexpr char ANY_FORMAT[] = "accounts of the sandbox, version ";
 static constexpr char FORMAT[] = "accounts of the sandbox, version 4\n";
 static constexpr char FORMAT_3[] = "accounts of the sandbox, version 3\n";  // has another mask of campaigns
 
@@ -211,12 +212,14 @@ static std::string SetAside(const std::string & path, const std::string & data) 
 // Where servers of another version have run in the meantime, the accounts are those that they have set aside. Where the disk
 // has damaged them, they are those of the last start.
 bool PeerAccounts::Load() {
+    if (access(m_path.c_str(), F_OK)) return false;
     const std::string present = ReadWhole(m_path), atLastStart = m_path + ".before";
-    const bool isOurs = present.starts_with(FORMAT);
-    if (present.empty()) return false;
+    const std::string before = ReadWhole(atLastStart);
+    // What does not even say its version is damaged, too.
+    const bool isOther = !present.starts_with(FORMAT) && (present.starts_with(ANY_FORMAT) || before.empty());
     for (const char * aside : {".4", ".old"}) {
         const std::string former = ReadWhole(m_path + aside);
-        if (isOurs || !former.starts_with(FORMAT) || !Read(former)) continue;
+        if (!isOther || !former.starts_with(FORMAT) || !Read(former)) continue;
         SetAside(m_path, present);
         rename((m_path + aside).c_str(), m_path.c_str());
         return true;
@@ -227,7 +230,7 @@ bool PeerAccounts::Load() {
         return true;
     }
     const std::string aside = SetAside(m_path, present);
-    m_isChanged = isOurs && Read(ReadWhole(atLastStart));
+    m_isChanged = !isOther && Read(before);
     fprintf(stderr, "%s is %s, and kept as %s\n", m_path.c_str(),
             m_isChanged ? "damaged: everything is as at the last start"
                         : "damaged or of another version: begun anew",

@@ -147,26 +147,38 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
     for (u32 i = 0; i < 2; ++i) EXPECT_NE(std::u16string(caller.Hear<TellCharacter>().name), u"Hedda Quill");
     EXPECT_FALSE(caller.HasHeard<TellCharacter>());
 
-    // A page of the disk is gone: nobody behind it is, and nothing that could be read is thrown away.
+    // The disk has lost a page of it, its beginning, or all: nobody is gone, and nothing that could be read is thrown away.
     m_peer.reset();
-    std::vector<u8> damaged = TestReadFile(m_folder.File("accounts"));
-    std::fill_n(damaged.begin() + static_cast<i64>(damaged.size() / 2), 1000, u8{0});
-    TestWriteFile(m_folder.File("accounts"), damaged.data(), damaged.size());
-    {
-        PeerAccounts again(m_folder.File("accounts"));
-        EXPECT_TRUE(again.Find("new@sandbox.invalid") && again.FindOwner(u"corla fenn"));
-        EXPECT_EQ(TestReadFile(m_folder.File("accounts.4")), damaged);
+    const std::vector<u8> whole = TestReadFile(m_folder.File("accounts"));
+    const struct {
+        size_t from, zeros, size;
+        const char * aside;
+    } DAMAGES[] = {{whole.size() / 2, 1000, whole.size(), "accounts.4"},
+                   {0, 100, whole.size(), "accounts.old"},
+                   {0, whole.size(), whole.size(), "accounts.old.2"},
+                   {0, 0, 0, "accounts.old.3"}};
+    for (const auto & one : DAMAGES) {
+        std::vector<u8> damaged = whole;
+        std::fill_n(damaged.begin() + static_cast<i64>(one.from), one.zeros, u8{0});
+        damaged.resize(one.size);
+        TestWriteFile(m_folder.File("accounts"), damaged.data(), damaged.size());
+        {
+            PeerAccounts again(m_folder.File("accounts"));
+            EXPECT_TRUE(again.Find("new@sandbox.invalid") && again.FindOwner(u"corla fenn")) << one.aside;
+            EXPECT_EQ(TestReadFile(m_folder.File(one.aside)), damaged) << one.aside;
+        }
+        EXPECT_NE(TestReadFile(m_folder.File("accounts")), damaged) << one.aside;
     }
-    EXPECT_NE(TestReadFile(m_folder.File("accounts")), damaged);
 
-    const std::string other = "another version";
+    const std::string other = "accounts of the sandbox, version 9\n";
     TestWriteFile(m_folder.File("accounts"), other.data(), other.size());
     {
-        const PeerAccounts begun(m_folder.File("accounts"));
+        PeerAccounts begun(m_folder.File("accounts"));
+        EXPECT_FALSE(begun.Find("new@sandbox.invalid")) << "another version's are not damaged";
         EXPECT_EQ(TestReadFile(m_folder.File("accounts")).size(), other.size())
             << "whoever is killed now has lost nothing";
     }
-    EXPECT_EQ(TestReadFile(m_folder.File("accounts.old")).size(), other.size());
+    EXPECT_EQ(TestReadFile(m_folder.File("accounts.9")).size(), other.size());
 }
 
 // Two clients of one account: the other one has deleted him, and logged in anew.
