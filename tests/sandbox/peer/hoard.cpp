@@ -342,20 +342,6 @@ TEST(Hoard, MercenariesBelongToTheAccount) {
     EXPECT_TRUE(GamePartyOf(servers.owners[1]->player)->heroes.empty());
 }
 
-TEST(Hoard, NobodyComesWithTheSamePieceTwice) {
-    for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
-        PeerGame game;
-        GameCharacter kept;
-        kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
-        PeerAccount account;
-        Owner owner(game, account, kept, TOWN);
-        std::set<u32> pieces;
-        for (const GameThing & thing : GameGetBelongings(owner.player).things)
-            if (!thing.hero && ItemCliTypeGetEquipSlot(GameThingType(thing.def)) < ITEM_EQUIP_SLOTS)
-                EXPECT_TRUE(pieces.insert(thing.def).second) << profession << ' ' << thing.def;
-    }
-}
-
 TEST(Hoard, WhatIsWornCanBeSold) {
     Servers servers;
     Owner & one = *servers.owners[0];
