@@ -67,14 +67,22 @@ Coord2f GameFindRoom(GameInstance & instance, const Coord2f & point, u32 def) {
     return point;
 }
 
+// A newer map may have none where he was, and no way leads on from there. Plains have none anywhere.
+static bool IsFloorGone(GameInstance & instance, const LastPlace & last, const Coord2f & start) {
+    const PropContextScope scope(GameGetWorld(instance).context);
+    return MapIsInPathArea({start.x, start.y}) &&
+           !MapIsInPathArea(GameOnFloor({last.point.x, last.point.y, last.plane}));
+}
 static LastPlace FindStart(const GamePlayer & player) {
     const u32 map = player.instance->place.map;
     const auto last = player.character->blocks.find("point");
     LastPlace place = {};
     if (last != player.character->blocks.end())
         std::memcpy(&place, last->second.data(), std::min(last->second.size(), sizeof(place)));
-    if (map == place.map && map == player.cameFrom) return place;
-    return {map, GameFindRoom(*player.instance, GameGetSpawn(map, player.gate).point)};
+    const bool isBack = map == place.map && map == player.cameFrom;
+    const Coord2f start = GameGetSpawn(map, player.gate).point;
+    if (isBack && !IsFloorGone(*player.instance, place, start)) return place;
+    return {map, GameFindRoom(*player.instance, start), isBack ? place.morale : MORALE_NEUTRAL};
 }
 
 // The others know him before his map stands: he may be of their party. Of who only watches nobody hears.

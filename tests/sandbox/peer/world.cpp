@@ -91,6 +91,27 @@ TEST(PeerWorld, PartiesFindEachOtherAgain) {
     EXPECT_EQ(comes(leader, 5, false), 1u) << "who had gone home alone";
 }
 
+TEST(PeerWorld, NobodyComesBackToWhereNoFloorIsAnyMore) {
+    constexpr Coord2f BEHIND_THE_END = {14900, 0};
+    GameMapsUse("build/release/topics/prepared");
+    const Coord2f start = GameGetSpawn(6, 0).point;
+    for (const Coord2f & last : {BEHIND_THE_END, Coord2f{start.x, start.y + 300}}) {
+        PeerGame game;
+        GameCharacter kept;
+        {
+            Visitor visitor(game, u"Maren Tal", 6);
+            GameJump(*visitor.player.instance, visitor.Own(), {last.x, last.y});
+            game.Leave(&visitor.player);
+            kept = visitor.character;
+        }
+        Visitor visitor(game, u"Maren Tal", 6, kept, 6);
+        const Coord2f here = GameWhere(*visitor.player.instance, visitor.Own());
+        const Coord2f & wanted = last == BEHIND_THE_END ? start : last;
+        EXPECT_LT(std::hypot(here.x - wanted.x, here.y - wanted.y), 150);
+    }
+    GameMapsUse("");
+}
+
 TEST(PeerWorld, WhoTalksWalksThereFirst) {
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", 5);
