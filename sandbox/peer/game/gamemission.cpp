@@ -81,8 +81,8 @@ bool IsHard(const GamePlayer & player) {
 }
 
 // Along the dam and through the gate, which is open. On the harder way they are as strong as who leads.
-void ComeIn(GameInstance & instance, const GamePlayer & leader, u32 count) {
-    const u32 more = IsHard(leader) ? GameLevelOf(leader) - 1 : 0;
+void ComeIn(GameInstance & instance, const GameParty & party, u32 count) {
+    const u32 more = party.state & PARTY_HAS_MODE ? GameLevelOf(*party.players[0]) - 1 : 0;
     constexpr f32 APART = 70, OUTSIDE = TOWN_WALL_Y + 260;
     constexpr Coord2f ROAD = {0, 700};  // between gate and yard: nobody strays to where the fallen rise
     for (u32 i = 0; i < count; ++i) {
@@ -132,7 +132,7 @@ void GameMissionTick(GameInstance & instance, u32) {
     if (!mission.hasBegun && !GameHaveAllCome(instance)) return;
     if (!std::exchange(mission.hasBegun, true)) {
         if (GameIsGateShut(instance)) GameMoveGate(instance, false);  // somebody could not wait
-        ComeIn(instance, **player, FIRST);
+        ComeIn(instance, *GamePartyOf(**player), FIRST);
         mission.nextMs = now + EACH_MS;
         if (const GameAgent * hero = GameAgentOf(**player)) GamePlayScene(instance, *hero, SCENE);
         Say(instance, mission);
@@ -145,7 +145,7 @@ void GameMissionTick(GameInstance & instance, u32) {
     const u32 left = CountBeasts(instance);
     if (!mission.isShut && static_cast<i32>(now - mission.nextMs) >= 0) {
         mission.nextMs = now + EACH_MS;
-        if (left < MOST) ComeIn(instance, **player, MORE);
+        if (left < MOST) ComeIn(instance, *GamePartyOf(**player), MORE);
     }
     if (std::exchange(mission.left, left) != left) TellLeft(instance, mission);
     if (!mission.isShut || left) return;

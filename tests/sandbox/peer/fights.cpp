@@ -373,6 +373,29 @@ TEST(PeerFights, WhoHasLearnedAllCanGoTheHarderWay) {
     }
 }
 
+TEST(PeerFights, TheHarderWayStaysChosenWhoeverArrivesFirst) {
+    constexpr u32 MOST = 10000000, LAST_LEVEL = 20;
+    PeerGame game;
+    GameCharacter kept[2];
+    {
+        Visitor leader(game, u"Maren Tal", 22), newcomer(game, u"Oda Fen", 22);
+        game.Run([&] { GameGainExperience(leader.player, MOST); });
+        GamePartyJoin(*GamePartyOf(newcomer.player), *GamePartyOf(leader.player));
+        leader.Send(PartySetMode{.isOn = 1});
+        for (Visitor * one : {&leader, &newcomer}) one->player.isTravelling = true;
+        for (Visitor * one : {&leader, &newcomer}) game.Leave(&one->player);
+        kept[0] = leader.character, kept[1] = newcomer.character;
+        for (GameCharacter & each : kept) each.blocks["goes along"] = "1";
+    }
+    Visitor newcomer(game, u"Oda Fen", BREAKWATER, kept[1], 22),
+        leader(game, u"Maren Tal", BREAKWATER, kept[0], 22);
+    Pass(game, 100);
+    const std::vector<u32> beasts = BeastsBehindTheWall(*leader.player.instance);
+    ASSERT_FALSE(beasts.empty());
+    for (const u32 beast : beasts)
+        EXPECT_GE(GameFindAgent(*leader.player.instance, beast)->level, LAST_LEVEL);
+}
+
 TEST(PeerFights, TwoWhoShutTheGateShutItOnce) {
     constexpr u32 FILM_MS = 13000;
     PeerGame game;
