@@ -140,10 +140,13 @@ void GameLifeTick(GameInstance & instance, u32 ms) {
         return !agent || agent->IsDead() || agent->isGoingHome;  // who comes back is anybody's again
     });
     std::vector<u32> wounded;  // who dies may change who is there
-    for (const auto & [id, agent] : GameGetWorld(instance).agents)
+    for (auto & [id, agent] : GameGetWorld(instance).agents) {
+        if (agent.health >= 1) agent.forgivenHealth = 0;  // who is whole owes nothing
+        if (agent.energy >= 1) agent.forgivenEnergy = 0;
         if (agent.def == GAME_CHAR && !agent.IsDead() &&
             (agent.health < 1 || agent.healthRate != 0 || agent.lasting[LASTS_LOSS]))
             wounded.push_back(id);
+    }
     for (const u32 id : wounded)
         if (GameAgent * agent = GameFindAgent(instance, id); agent && !agent->IsDead())
             Recover(instance, *agent, 0.001f * static_cast<f32>(ms));
