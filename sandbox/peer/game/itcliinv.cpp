@@ -337,6 +337,7 @@ static bool IsBagInUse(const GameBelongings & has, u32 item) {
 static bool Fits(GamePlayer & player, const GameThing & thing, const Spot & spot) {
     const GameBelongings & has = GameGetBelongings(player);
     if (GameIsHerosOwn(thing) || !IsAtHand(player, spot.bag)) return false;
+    if (thing.isPvp && GameIsStored(spot.bag)) return false;  // others would wear it outside
     if (spot.worn < ITEM_EQUIP_SLOTS)
         return spot.worn == ItemCliTypeGetEquipSlot(GameThingType(thing.def)) &&
                (!spot.hero || spot.worn <= EQUIP_OFF_HAND);

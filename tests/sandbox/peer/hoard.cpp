@@ -436,6 +436,7 @@ TEST(Hoard, WhatIsMadeForMatchesStaysWithWhoHasMadeIt) {
     const u32 plate = GameGive(one.player, {.def = GAME_ITEM_PLATE, .isPvp = true})->id;
     one.Send(ItemMoveTo{.item = plate, .bag = one.Has().bags[BAG_STORAGE].id, .place = ITEM_ANY_PLACE});
     EXPECT_LT(one.Has().Find(plate)->bag, u32{BAG_STORAGE});
+    one.Send(ItemSplit{.item = plate, .quantity = 1, .bag = one.Has().bags[BAG_STORAGE].id, .place = 0});
     one.Send(ItemDrop{.item = plate, .quantity = 1});
     EXPECT_TRUE(one.Has().Find(plate));
     one.Send(TradeAskPlayer{.agent = servers.owners[1]->player.agent});
