@@ -691,6 +691,7 @@ static void Invite(GamePlayer & leader, GamePlayer & guest) {
         if (As(*player).isTold) TellAll(*player, *party);
     TellInvite(*party, other->id, PARTY_INVITE_OUT, false);
     TellInvite(*other, party->id, PARTY_INVITE_IN, false);
+    if (GameIsIgnored(*other->players[0], leader)) return;  // his client drops the invitation
     GameTell(*other->players[0], NameOf(leader) + " invites you into a party.");
     const GamePlayer & asks = In(here).strangers[0].player;  // they do not come between friends
     if (!leader.isScripted && asks.instance) EndInvite(here, GamePartyOf(asks)->id, other->id);
