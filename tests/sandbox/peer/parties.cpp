@@ -215,6 +215,22 @@ TEST(PeerParties, NobodyHearsOfWhomHeIgnores) {
     guest->player.account = nullptr;
 }
 
+TEST(PeerParties, HearWhoLeavesThem) {
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
+    const auto leaves = [&](const auto & way) {
+        const auto member = Come(game, {.name = u"Oda Fen"}, TOWN);
+        member->Join(*leader);
+        leader->Forget();
+        member->Send(way);
+        member->Leave();
+        EXPECT_TRUE(leader->Reads(u"Oda Fen has left the party."));
+        EXPECT_EQ(leader->Heard<ChatTellNotice>().size(), 1u);
+    };
+    leaves(PartyLeave{});
+    leaves(MissionLeave{});
+}
+
 TEST(PeerParties, InvitationsComeAndGo) {
     PeerGame game;
     const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
