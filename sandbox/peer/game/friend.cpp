@@ -81,6 +81,21 @@ List Load(const PeerAccount & account) {
     return list;
 }
 
+}  // namespace
+
+// By the names, too, as his client does.
+bool GameIsIgnored(const GamePlayer & player, const GamePlayer & other) {
+    const std::u16string & name = other.character->name;
+    const auto isHe = [&](const Known & known) {
+        return known.category == FRIEND_IGNORED &&
+               ((other.account && known.account == other.account->key) || GameIsSameName(name, known.name) ||
+                GameIsSameName(name, known.character));
+    };
+    return player.account && std::ranges::any_of(Load(*player.account), isHe);
+}
+
+namespace {
+
 void Save(LoginSession & session, const List & list) {
     session.account->blocks["friends"].assign(reinterpret_cast<const char *>(list.data()),
                                               list.size() * sizeof(Known));

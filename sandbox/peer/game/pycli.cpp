@@ -335,7 +335,9 @@ static void Move(GamePlayer & player, GameParty & to) {
 }
 void GamePartyLeave(GamePlayer & player) {
     const GameParty * const party = GamePartyOf(player);
-    if (party && party->players.size() > 1) Move(player, NewParty(*player.instance, player));
+    if (!party || party->players.size() < 2) return;
+    TellMates(*party, player, " has left the party.");
+    Move(player, NewParty(*player.instance, player));
 }
 void GamePartyJoin(const GameParty & from, GameParty & to) {
     EndInvite(*to.instance, to.id, from.id);  // also who has found them otherwise
@@ -695,6 +697,7 @@ static void Invite(GamePlayer & leader, GamePlayer & guest) {
         if (As(*player).isTold) TellAll(*player, *party);
     TellInvite(*party, other->id, PARTY_INVITE_OUT, false);
     TellInvite(*other, party->id, PARTY_INVITE_IN, false);
+    if (GameIsIgnored(*other->players[0], leader)) return;  // his client drops the invitation
     GameTell(*other->players[0], NameOf(leader) + " invites you into a party.");
     const GamePlayer & asks = In(here).strangers[0].player;  // they do not come between friends
     if (!leader.isScripted && asks.instance) EndInvite(here, GamePartyOf(asks)->id, other->id);
@@ -730,7 +733,7 @@ static void EndCompany(GameInstance & here) {
     const GameParty * const party = GamePartyOf(one);
     if (!party || party->players.size() <= ArrayLength(In(here).strangers)) return;
     SayToTeam(one, u"We are expected elsewhere. Lead them well, and mind the wolves!");
-    GamePartyLeave(one);
+    Move(one, NewParty(here, one));
     if (GamePartyOf(other) == party) Move(other, *GamePartyOf(one));
 }
 static void OnAccept(GamePlayer & player, const PartyAcceptInvite & ask) {

@@ -21,6 +21,7 @@
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameskills.h"
+#include "sandbox/peer/server/peeraccount.h"
 #include <cmath>
 
 namespace {
@@ -197,6 +198,37 @@ TEST(PeerParties, StrangersDoNotComeBetweenFriends) {
     guest = Come(game, guest->Leave(), TOWN);
     Pass(game, PATIENCE_MS);
     EXPECT_TRUE(guest->Heard<PartyTellInvite>().empty()) << "he has declined";
+}
+
+TEST(PeerParties, NobodyHearsOfWhomHeIgnores) {
+    constexpr u32 PATIENCE_MS = 22000;
+    PeerGame game;
+    PeerAccount account;  // a new one knows somebody whom it ignores
+    const auto guest = Come(game, {.name = u"Oda Fen"}, TOWN);
+    guest->player.account = &account;
+    Pass(game, PATIENCE_MS);
+    ASSERT_EQ(guest->Heard<PartyTellInvite>().size(), 1u);
+    const auto ignored = Come(game, {.name = u"Loud Larkin"}, TOWN);
+    ignored->Send(PartyInvitePlayer{.player = guest->player.number});
+    EXPECT_FALSE(guest->Reads(u"Loud Larkin"));
+    EXPECT_FALSE(guest->Heard<PartyTellInvite>().back().isGone) << "others may still invite him";
+    guest->player.account = nullptr;
+}
+
+TEST(PeerParties, HearWhoLeavesThem) {
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
+    const auto leaves = [&](const auto & way) {
+        const auto member = Come(game, {.name = u"Oda Fen"}, TOWN);
+        member->Join(*leader);
+        leader->Forget();
+        member->Send(way);
+        member->Leave();
+        EXPECT_TRUE(leader->Reads(u"Oda Fen has left the party."));
+        EXPECT_EQ(leader->Heard<ChatTellNotice>().size(), 1u);
+    };
+    leaves(PartyLeave{});
+    leaves(MissionLeave{});
 }
 
 TEST(PeerParties, InvitationsComeAndGo) {
