@@ -167,6 +167,33 @@ TEST(PeerLearning, HeroesComeWithWhatTheyMayHave) {
     }
 }
 
+TEST(PeerLearning, TheFallenTeachWhenTheFightIsOver) {
+    constexpr u32 WILDS = 6, BLOWS = 8, BETWEEN_MS = 3000, CALM_MS = 8000, STEP_MS = 200, LIES_MS = 4000;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", WILDS, Make(PROFESSION_STORMCALLER));
+    GameInstance & here = *visitor.player.instance;
+    u32 teacher = 0;
+    for (const auto & [id, agent] : GameGetWorld(here).agents)
+        if (agent.name == u"Harrow of the Fen") teacher = id;
+    ASSERT_TRUE(teacher);
+    const u32 wolf = AddWolf(visitor, 1000).id;
+    const auto bite = [&] { GameHurt(here, visitor.Own(), 0.01f, wolf); };
+    EXPECT_TRUE(Hear<LearnTellCapture>(game, visitor, [&] {
+                    bite();
+                    GameKill(here, *GameFindAgent(here, teacher));
+                    for (u32 i = 0; i < BLOWS; ++i) Pass(game, BETWEEN_MS), bite();
+                }).empty());
+    std::vector<LearnTellCapture> offers;
+    for (u32 ms = 0; ms < CALM_MS && offers.empty(); ms += STEP_MS)
+        offers = Hear<LearnTellCapture>(game, visitor, [&] { Pass(game, STEP_MS); });
+    ASSERT_EQ(offers.size(), 1u);
+    EXPECT_EQ(offers[0].bosses.items[0], teacher);
+    EXPECT_TRUE(GameFindAgent(here, teacher)) << "the window names him";
+    Pass(game, LIES_MS);
+    EXPECT_FALSE(GameFindAgent(here, teacher));
+}
+
 TEST(PeerLearning, ATrainerTeachesNothingOfOtherLands) {
     PeerGame game;
     PeerAccount account;
