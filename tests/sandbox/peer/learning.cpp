@@ -3,6 +3,7 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/state/msg/acctcliunlock.h"
+#include "qv/state/msg/chcliattrib.h"
 #include "qv/state/msg/chclidialog.h"
 #include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclilearn.h"
@@ -192,6 +193,22 @@ TEST(PeerLearning, TheFallenTeachWhenTheFightIsOver) {
     EXPECT_TRUE(GameFindAgent(here, teacher)) << "the window names him";
     Pass(game, LIES_MS);
     EXPECT_FALSE(GameFindAgent(here, teacher));
+}
+
+TEST(PeerLearning, ASecondProfessionComesBehindHisOwn) {
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_STORMCALLER));
+    const auto told = Hear<AttribTellAll>(game, visitor, [&] {
+        visitor.Send(LearnSetSecondary{.agent = visitor.player.agent, .profession = PROFESSION_LAMPBEARER});
+    });
+    ASSERT_FALSE(told.empty());
+    std::vector<u32> professions;
+    for (const auto & entry : told.back().entries)
+        professions.push_back(ConstAttribGet(entry.attribute).profession);
+    EXPECT_EQ(professions.front(), u32{PROFESSION_STORMCALLER});
+    EXPECT_EQ(professions.back(), u32{PROFESSION_LAMPBEARER});
+    EXPECT_TRUE(std::ranges::is_partitioned(
+        professions, [](u32 profession) { return profession == PROFESSION_STORMCALLER; }));
 }
 
 TEST(PeerLearning, ATrainerTeachesNothingOfOtherLands) {
