@@ -80,14 +80,15 @@ static void Tell(GamePlayer & player, const GameWho & who, u32 sequence) {
     AttribTellAll tell = {.agent = who.hero ? GameHeroAgent(player, who.hero) : player.agent,
                           .sequence = sequence,
                           .total = TotalOf(player)};
-    for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute) {
-        u32 & base = attribs.bases[attribute];
+    for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
         if (!IsOpen(professions, attribute))  // of a profession that he has given up
-            base = attribs.wanted[attribute] = 0;
-        if (IsOpen(professions, attribute))
-            tell.entries.items[tell.entries.count++] = {static_cast<u8>(attribute), static_cast<u8>(base),
-                                                        attribs.bonus, 1};
-    }
+            attribs.bases[attribute] = attribs.wanted[attribute] = 0;
+    for (const bool isOwn : {true, false})  // as windows list them: a second profession moves none of his own
+        for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
+            if (IsOpen(professions, attribute) &&
+                (ConstAttribGet(attribute).profession == professions.primary) == isOwn)
+                tell.entries.items[tell.entries.count++] = {
+                    static_cast<u8>(attribute), static_cast<u8>(attribs.bases[attribute]), attribs.bonus, 1};
     tell.available = tell.total - std::min(PointsOf(attribs), tell.total);
     if (tell.agent) player.Send(tell);
     // He is as strong as he has learned to be.

@@ -178,24 +178,35 @@ static void OnWindows(GamePlayer & player) {
     player.Send(LearnTellDeck{.seed = static_cast<u32>(std::atoi(seed.c_str()))});
 }
 
-static void OnDeath(GameInstance & instance, GameAgent & agent) {
+static void Offer(GamePlayer & player, u32 teacher) {
     constexpr u32 LESSONS = 6;
+    Learner & learner = player.states.Get<Learner>();
+    const std::vector<u32> known = GameSkillsOf(player);
+    LearnTellCapture tell = {.bosses = {1, {teacher}}};
+    learner.offered.clear();
+    for (u32 skill = 1; skill < SKILLS && learner.offered.size() < LESSONS; ++skill)
+        if (IsOfHis(player, ConstSkillGet(skill)) && !std::ranges::count(known, skill))
+            learner.offered.push_back(skill);
+    if (learner.offered.empty()) return GameTell(player, "There is nothing new to learn from him.");
+    for (const u32 skill : learner.offered) tell.skills.items[tell.skills.count++] = skill;
+    player.Send(tell);
+}
+
+// The window would lie over whom he fights. Until he has time for it the teacher lies there: his client knows the name of nobody
+// who is gone.
+static void OfferAfterFight(GameInstance & instance, u32 learner, u32 teacher) {
+    constexpr u32 AGAIN_MS = 1000;
+    const GameAgent * const agent = GameFindAgent(instance, learner);
+    GameAgent * const fallen = GameFindAgent(instance, teacher);
+    if (!agent || !fallen) return;
+    if (!agent->IsDead() && !GameIsFighting(*agent->player)) return Offer(*agent->player, teacher);
+    fallen->fallenMs = std::max(fallen->fallenMs, GameGetWorld(instance).time + 2 * AGAIN_MS);
+    GameAfter(instance, AGAIN_MS, [=, here = &instance] { OfferAfterFight(*here, learner, teacher); });
+}
+static void OnDeath(GameInstance & instance, GameAgent & agent) {
     if (agent.name != TEACHER) return;
-    for (GamePlayer * player : GameWhoTookPart(instance, agent)) {
-        Learner & learner = player->states.Get<Learner>();
-        const std::vector<u32> known = GameSkillsOf(*player);
-        LearnTellCapture tell = {.bosses = {1, {agent.id}}};
-        learner.offered.clear();
-        for (u32 skill = 1; skill < SKILLS && learner.offered.size() < LESSONS; ++skill)
-            if (IsOfHis(*player, ConstSkillGet(skill)) && !std::ranges::count(known, skill))
-                learner.offered.push_back(skill);
-        if (learner.offered.empty()) {
-            GameTell(*player, "There is nothing new to learn from him.");
-            continue;
-        }
-        for (const u32 skill : learner.offered) tell.skills.items[tell.skills.count++] = skill;
-        player->Send(tell);
-    }
+    for (const GamePlayer * player : GameWhoTookPart(instance, agent))
+        OfferAfterFight(instance, player->agent, agent.id);
 }
 
 // --- what players ask for -----------------------------------------------------------------------------------

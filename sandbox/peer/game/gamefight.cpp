@@ -233,10 +233,16 @@ static void ComeBack(GameInstance & instance, const GameAgent & beast) {
     GameAfter(instance, AGAIN_MS, [where = &instance, beast] { ComeBack(*where, beast); });
 }
 
+static void RemoveBody(GameInstance & instance, u32 id) {  // once he has lain long enough
+    const GameAgent * const body = GameFindAgent(instance, id);
+    const u32 now = GameGetWorld(instance).time;
+    if (!body || !body->Lies(now)) return GameRemove(instance, id);
+    GameAfter(instance, body->fallenMs - now, [=, where = &instance] { RemoveBody(*where, id); });
+}
 static void Return(GameInstance & instance, const GameAgent & former) {
     constexpr u32 AWAY_MS = 20000;
     GameInstance * where = &instance;
-    GameAfter(instance, GAME_LIES_MS, [where, id = former.id] { GameRemove(*where, id); });
+    RemoveBody(instance, former.id);
     if (!former.returns) return;
     GameAgent again = former;
     again.id = 0;

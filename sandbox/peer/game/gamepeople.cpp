@@ -287,33 +287,43 @@ static bool IsBehindPortal(const GameMap & map, const Coord2f & point) {
 // The farther out, the stronger. Nobody lurks where players come in, and the first ones that they meet are wolves, each by
 // itself: a newcomer can fight them alone.
 static void AddBeasts(GameInstance & instance) {
-    constexpr u32 BEASTS = 24, TRIES = 40, LEVELS = 8, WHOLE_TURN = 628, SINGLE = 6;
-    constexpr f32 NEAREST = 950, FARTHEST = 4000, APART = 900;
+    struct Ring {  // around the arrival
+        f32 nearest, farthest;
+        u32 beasts, singles;
+        u32 level, levels;  // more than their kind has: at its inner edge, and from there to the outer one
+    };
+    constexpr Ring RINGS[] = {{950, 4000, 24, 6, 0, 8},
+                              {7000, 15000, 32, 0, 8, 3}};  // the river is between them
+    constexpr u32 TRIES = 40, WHOLE_TURN = 628;
+    constexpr f32 APART = 900;
     constexpr GameClass KINDS[] = {CLASS_WOLF, CLASS_WOLF,     CLASS_SPIDER, CLASS_WOLF,
                                    CLASS_WOLF, CLASS_SKELETON, CLASS_BRUTE,  CLASS_SPIDER};
     const GameMap & map = GameGetMap(instance.place.map);
     const Coord2f middle = map.spawn;
     std::vector<Coord2f> singles;
-    for (u32 i = 0; i < BEASTS; ++i) {
-        const f32 way = NEAREST + (FARTHEST - NEAREST) * static_cast<f32>(i) / BEASTS;
-        const bool isSingle = i < SINGLE;
-        for (u32 tries = 0; tries < TRIES; ++tries) {
-            const f32 turn = 0.01f * static_cast<f32>(GameRandom(instance, WHOLE_TURN));
-            const Coord2f point = {middle.x + way * std::cos(turn), middle.y + way * std::sin(turn)};
-            {
-                const PropContextScope scope(GameGetWorld(instance).context);
-                if (!GameIsOpen(point) || IsBehindPortal(map, point)) continue;
+    for (const Ring & ring : RINGS)
+        for (u32 i = 0; i < ring.beasts; ++i) {
+            const f32 part = static_cast<f32>(i) / static_cast<f32>(ring.beasts);
+            const f32 way = ring.nearest + (ring.farthest - ring.nearest) * part;
+            const bool isSingle = i < ring.singles;
+            for (u32 tries = 0; tries < TRIES; ++tries) {
+                const f32 turn = 0.01f * static_cast<f32>(GameRandom(instance, WHOLE_TURN));
+                const Coord2f point = {middle.x + way * std::cos(turn), middle.y + way * std::sin(turn)};
+                {
+                    const PropContextScope scope(GameGetWorld(instance).context);
+                    if (!GameIsOpen(point) || IsBehindPortal(map, point)) continue;
+                }
+                const auto isNear = [&](const Coord2f & other) {
+                    return std::hypot(other.x - point.x, other.y - point.y) < APART;
+                };
+                if (std::ranges::any_of(singles, isNear)) continue;
+                if (isSingle) singles.push_back(point);
+                const GameClass kind = isSingle ? CLASS_WOLF : KINDS[i % ArrayLength(KINDS)];
+                GameAdd(instance,
+                        GameBeast(kind, point, isSingle ? 0 : ring.level + i * ring.levels / ring.beasts));
+                break;
             }
-            const auto isNear = [&](const Coord2f & other) {
-                return std::hypot(other.x - point.x, other.y - point.y) < APART;
-            };
-            if (std::ranges::any_of(singles, isNear)) continue;
-            if (isSingle) singles.push_back(point);
-            const GameClass kind = isSingle ? CLASS_WOLF : KINDS[i % ArrayLength(KINDS)];
-            GameAdd(instance, GameBeast(kind, point, isSingle ? 0 : i * LEVELS / BEASTS));
-            break;
         }
-    }
 }
 
 void GameAddPeople(GameInstance & instance) {

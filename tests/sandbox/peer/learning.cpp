@@ -3,6 +3,7 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/state/msg/acctcliunlock.h"
+#include "qv/state/msg/chcliattrib.h"
 #include "qv/state/msg/chclidialog.h"
 #include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclilearn.h"
@@ -165,6 +166,49 @@ TEST(PeerLearning, HeroesComeWithWhatTheyMayHave) {
                 << hero << ' ' << skill;
         }
     }
+}
+
+TEST(PeerLearning, TheFallenTeachWhenTheFightIsOver) {
+    constexpr u32 WILDS = 6, BLOWS = 8, BETWEEN_MS = 3000, CALM_MS = 8000, STEP_MS = 200, LIES_MS = 4000;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", WILDS, Make(PROFESSION_STORMCALLER));
+    GameInstance & here = *visitor.player.instance;
+    u32 teacher = 0;
+    for (const auto & [id, agent] : GameGetWorld(here).agents)
+        if (agent.name == u"Harrow of the Fen") teacher = id;
+    ASSERT_TRUE(teacher);
+    const u32 wolf = AddWolf(visitor, 1000).id;
+    const auto bite = [&] { GameHurt(here, visitor.Own(), 0.01f, wolf); };
+    EXPECT_TRUE(Hear<LearnTellCapture>(game, visitor, [&] {
+                    bite();
+                    GameKill(here, *GameFindAgent(here, teacher));
+                    for (u32 i = 0; i < BLOWS; ++i) Pass(game, BETWEEN_MS), bite();
+                }).empty());
+    std::vector<LearnTellCapture> offers;
+    for (u32 ms = 0; ms < CALM_MS && offers.empty(); ms += STEP_MS)
+        offers = Hear<LearnTellCapture>(game, visitor, [&] { Pass(game, STEP_MS); });
+    ASSERT_EQ(offers.size(), 1u);
+    EXPECT_EQ(offers[0].bosses.items[0], teacher);
+    EXPECT_TRUE(GameFindAgent(here, teacher)) << "the window names him";
+    Pass(game, LIES_MS);
+    EXPECT_FALSE(GameFindAgent(here, teacher));
+}
+
+TEST(PeerLearning, ASecondProfessionComesBehindHisOwn) {
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_STORMCALLER));
+    const auto told = Hear<AttribTellAll>(game, visitor, [&] {
+        visitor.Send(LearnSetSecondary{.agent = visitor.player.agent, .profession = PROFESSION_LAMPBEARER});
+    });
+    ASSERT_FALSE(told.empty());
+    std::vector<u32> professions;
+    for (const auto & entry : told.back().entries)
+        professions.push_back(ConstAttribGet(entry.attribute).profession);
+    EXPECT_EQ(professions.front(), u32{PROFESSION_STORMCALLER});
+    EXPECT_EQ(professions.back(), u32{PROFESSION_LAMPBEARER});
+    EXPECT_TRUE(std::ranges::is_partitioned(
+        professions, [](u32 profession) { return profession == PROFESSION_STORMCALLER; }));
 }
 
 TEST(PeerLearning, ATrainerTeachesNothingOfOtherLands) {

@@ -589,6 +589,23 @@ TEST(PeerWorld, AFindIsKeptForWhoHasEarnedIt) {
 }
 
 // As the client can tell: there is nothing to be had by taking it apart.
+TEST(PeerWorld, BeastsLiveOnBothSidesOfTheRiver) {
+    constexpr f32 RIVER = -1300;  // its northernmost bend
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    std::map<f32, u32> near;  // their levels
+    u32 behind = 0;
+    for (const auto & [id, agent] : GameGetWorld(here).agents) {
+        if (agent.team != GAME_TEAM_BEASTS) continue;
+        near[GameWayTo(here, visitor.Own(), agent)] = agent.level;
+        behind += agent.point.y > RIVER;
+        if (agent.point.y > RIVER) EXPECT_GT(agent.level, 8u);
+    }
+    EXPECT_GE(behind, 5u);
+    EXPECT_EQ(near.begin()->second, 1u);
+}
+
 TEST(PeerWorld, AHerosArmourIsNotToBeSalvaged) {
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", 5);

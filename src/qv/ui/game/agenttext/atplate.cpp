@@ -105,7 +105,9 @@ void CNamePlate::Show(const NamePlate & plate) {
         CtlTextMlSetColor(Child(child), color & OPAQUE ? color : 0);
         CtlTextMlSetCodedText(Child(child), text);
     };
-    m_hasGround = m_isClickable = plate.isShown;
+    m_hasGround = plate.isShown;
+    // Whoever reads a name in the town clicks it to talk; in a fight those of the near ones are in nobody's way.
+    m_isClickable = plate.isShown || AvGetAllegiance(m_agent) == CHAR_NEUTRAL;
     FrameShow(Child(CHILD_MORE), plate.text2 != nullptr);
     set(CHILD_NAME, plate.text, plate.color, plate.extra, plate.isTarget ? GR_FONT_UNDERLINE : 0);
     set(CHILD_MORE, plate.text2, plate.color2, plate.extra2, 0);

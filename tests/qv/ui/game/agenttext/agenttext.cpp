@@ -23,7 +23,10 @@ bool AvValidate(u32 agent) { return agent && agent < AGENTS; }
 Coord3f AvGetPosition(u32 agent) { return s_at[agent]; }
 f32 AvGetHeight(u32) { return 0; }
 u32 AvGetCharFlags(u32 agent) { return agent == 3 ? 0x80000000 : 0; }
-CharAllegiance AvGetAllegiance(u32 agent) { return agent == 1 ? CHAR_SELF : CHAR_ENEMY; }
+constexpr u32 TOWNSMAN = 20;
+CharAllegiance AvGetAllegiance(u32 agent) {
+    return agent == 1 ? CHAR_SELF : agent == TOWNSMAN ? CHAR_NEUTRAL : CHAR_ENEMY;
+}
 CamView CamGetView() { return {}; }
 Coord2f GmViewGetSize() { return {1024, 768}; }
 u32 CharCliPlayerGetAgent(PlayerId player) { return player; }
@@ -104,9 +107,10 @@ protected:
     ~AgentTextFrames() override { FrameDestroy(m_view); }
 
     FrameId Make(FrameProc proc, FrameParam param) { return FrameCreate(m_view, 0, ++m_code, proc, param); }
-    FrameId MakePlate(u32 agent, const char16_t * name, const char16_t * more = nullptr) {
-        const NamePlate plate = {agent,      true, Plain(name),     more ? -4 : -6,
-                                 0xFFA0FFA0, 0,    more != nullptr, more ? Plain(more) : nullptr,
+    FrameId MakePlate(u32 agent, const char16_t * name, const char16_t * more = nullptr,
+                      bool isShown = true) {
+        const NamePlate plate = {agent,      isShown, Plain(name),     more ? -4 : -6,
+                                 0xFFA0FFA0, 0,       more != nullptr, more ? Plain(more) : nullptr,
                                  0xFFC0C0C0, 0};
         return Make(AtNamePlateProc, &plate);
     }
@@ -179,6 +183,24 @@ TEST_F(AgentTextFrames, FollowWhoeverIsSeen) {
     EXPECT_EQ(s_pinned, 1u);
     FrameDestroy(plate);
     EXPECT_EQ(s_pinned, 0u) << "nobody stays pinned";
+}
+
+TEST_F(AgentTextFrames, OfTownsfolkCanAlwaysBeClicked) {
+    constexpr u32 FOE = TOWNSMAN + 1;
+    static u32 s_pinned;
+    FrameCreate(m_view, 0, 1, [](const FrameMsg & msg) {
+        if (msg.Is<FrameMsgCreate>()) FrameSubscribe<HoverPin>(msg.frame);
+        if (msg.Is<HoverPin>()) s_pinned = msg.Data<HoverPin>().agent;
+    });
+    for (const u32 agent : {TOWNSMAN, FOE}) {  // who is named because he is near
+        s_at[agent] = {0, 0, 1};
+        const FrameId plate = MakePlate(agent, u"Dorrin Vail", nullptr, false);
+        m_bench.Run(100);
+        const FrameGeometry at = FrameGetGeometry(plate);
+        m_bench.Move({at.position.x + 20, at.position.y + at.size.y - 5});
+        EXPECT_EQ(s_pinned, agent == TOWNSMAN ? TOWNSMAN : 0u);
+        FrameDestroy(plate);
+    }
 }
 
 TEST_F(AgentTextFrames, SurviveAnyEvent) {
