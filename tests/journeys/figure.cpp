@@ -436,7 +436,7 @@ TEST_F(Figure, LeavesTheGatewaysFloorBehind) {
     AtServer([&](GameInstance & instance, GameAgent & own) { GameJump(instance, own, GATEWAY); });
     m_player.Wait(500);
     CharCliGoToPoint({0, TOWN_WALL_Y - 700, 0});
-    m_player.Wait(500);
+    m_player.Until([&] { return AgentGetPoint(Own()).y < BEFORE_IT.y - 40; });
     Press('W');
     m_player.Wait(100);
     Release('W');

@@ -424,7 +424,7 @@ static const GameCommand COMMANDS[] = {
     {"mapeffect", "EFFECT: on the ground before you", DoMapEffect},
     {"update", "KIND VALUE: anything that can happen to you", DoAnyUpdate},
     {"updatepart", "KIND PART: likewise, with a part of the whole", DoAnyUpdateFloat},
-    {"level", "LEVEL: you reach it", DoUpdate<CHAR_UPDATE_LEVEL_UP>},
+    {"level", "LEVEL: you are shown with it; /experience is what raises you", DoUpdate<CHAR_UPDATE_LEVEL_UP>},
     {"crowd", "COUNT: so many strollers come", DoCrowd},
     {"stall", "MILLISECONDS: the server's clock stands still", DoStall},
 };

@@ -710,7 +710,8 @@ static const GameHandler HANDLERS[] = {
     GameHandles<OnLeaveAlliance>(), GameHandles<OnPromote>(),   GameHandles<OnSetMotd>(),
     GameHandles<OnCancel>()};
 static const GameCommand COMMANDS[] = {
-    {"rank", "0, or 3 TO 5: your rank among the Lamplighters; 0 is none", DoRank},
+    {"rank", "0, or 3 TO 5: your rank among the Lamplighters, for whom you leave any other guild; 0 is none",
+     DoRank},
     {"hall", "your guild has one; 0: no more", DoHall},
     {"comrade", "a member of the Lamplighters comes or goes", DoComrade}};
 const PeerTopic PEER_GLDCLI = {.handlers = HANDLERS,

@@ -3,7 +3,7 @@
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
 
-struct InventoryTell {
+struct InventoryTell {  // a hero wears nothing then: all that he wears follows
     MSG_ID(TopicMsg(TOPIC_ITCLIINV, 0));
     MSG_U16(inventory);
     MSG_U8(isPlayer);

@@ -44,6 +44,7 @@ TEST(CrContext, AsksOneThingAtATime) {
     Pass(&context, 500);
     EXPECT_EQ(s_asked.size(), 1 + CREATE_SLOTS) << "its clothes come in colours of their own";
     EXPECT_EQ(s_asked.front(), (std::pair<u32, u32>{100, 8}));
+    context.OnProfession(8);
     Pass(&context, 100);
     EXPECT_EQ(s_asked.back(), (std::pair<u32, u32>{EQUIP_LEGS, 6}));
     EXPECT_FALSE(context.IsReady());
