@@ -538,7 +538,8 @@ static GameParty & PartyFor(GamePlayer & player) {
     }
     GameParty & party = NewParty(here, player);  // the others follow
     party.name = name, party.leader = leader;
-    if ((goesAlong || GameIsOfOneParty(here.place.map)) && !blocks[HARD].empty())
+    const bool isLed = leader != NameOf(player);  // who leads has chosen for himself
+    if (isLed && (goesAlong || GameIsOfOneParty(here.place.map)) && !blocks[HARD].empty())
         party.state |= PARTY_HAS_MODE;  // their leader has chosen it, whoever of them is here first
     return party;
 }

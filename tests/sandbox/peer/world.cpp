@@ -588,7 +588,6 @@ TEST(PeerWorld, AFindIsKeptForWhoHasEarnedIt) {
     EXPECT_FALSE(GameFindAgent(here, find));
 }
 
-// As the client can tell: there is nothing to be had by taking it apart.
 TEST(PeerWorld, BeastsLiveOnBothSidesOfTheRiver) {
     constexpr f32 RIVER = -1300;  // its northernmost bend
     PeerGame game;
@@ -606,6 +605,7 @@ TEST(PeerWorld, BeastsLiveOnBothSidesOfTheRiver) {
     EXPECT_EQ(near.begin()->second, 1u);
 }
 
+// As the client can tell: there is nothing to be had by taking it apart.
 TEST(PeerWorld, AHerosArmourIsNotToBeSalvaged) {
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", 5);
