@@ -261,8 +261,10 @@ void GameBeginCast(GameInstance & instance, GameAgent & agent) {
     const u32 target = order.target, skill = agent.bar->slots[order.slot].skill;
     const ConstSkill & row = ConstSkillGet(skill);
     const bool isAttack = row.type == SKILL_TYPE_ATTACK;
-    if (const u32 foe = order.attacks ? order.attacks : isAttack ? target : 0)
-        agent.order = {GameOrder::ATTACK, foe};
+    // After all but a blow he turns to whom he struck before.
+    const GameAgent * const struck = isAttack ? GameFindAgent(instance, target) : nullptr;
+    const bool goesOn = struck && GameIsFoe(agent, *struck);
+    if (const u32 foe = goesOn ? target : order.attacks) agent.order = {GameOrder::ATTACK, foe};
     if (const GameRefusal refusal = MayUse(instance, agent, order.slot, target)) {
         if (GameIsPlayed(agent)) GameTellRefused(*agent.player, refusal);
         return TellPending(agent, SKILL_SLOTS);

@@ -633,6 +633,23 @@ TEST(PeerFights, ASecondPressTakesNothingBack) {
     EXPECT_EQ(use(LAMPLIGHT), 1u);
 }
 
+TEST(PeerFights, ABlowAtAnotherFoeTurnsToHim) {
+    constexpr u32 FIRE_BOLT = 7, SURE_CUT = 1;
+    for (const u32 skill : {FIRE_BOLT, SURE_CUT}) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        Visitor visitor(game, u"Maren Tal", 6);
+        GameAgent &own = visitor.Own(), &first = AddWolf(visitor, 80), &second = AddWolf(visitor, 200);
+        first.maxHealth = second.maxHealth = 100000;
+        own.bar->Set(0, skill, 0);
+        visitor.Send(CharAttack{.agent = first.id});
+        Pass(game, 2000);
+        visitor.Send(SkillUse{.agent = own.id, .skill = skill, .target = second.id});
+        Pass(game, 5000);
+        EXPECT_EQ(own.order.target, skill == SURE_CUT ? second.id : first.id) << "a spell is soon over";
+    }
+}
+
 TEST(PeerFights, WhoWalksOffEndsHisSkill) {
     constexpr u32 FIRE_BOLT = 7, SURE_CUT = 1;
     for (const u32 skill : {FIRE_BOLT, SURE_CUT}) {
