@@ -7,6 +7,7 @@
 #include "engine/map/mapfile.h"
 #include "sandbox/builder/list.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/content/people/files.h"
 #include <set>
 
 namespace fs = std::filesystem;
@@ -17,7 +18,6 @@ static void PrintLog(u32, const char16_t * text) {
 }
 
 static std::set<u32> FindFiles(u32 map, const TArray<u8> & prepared) {
-    constexpr u32 PICTURES = 9;  // of a model, behind its own id
     const HandleOwner<HRiff> riff(RiffOpen(RIFF_OPEN_SHARED, prepared.Count(), prepared.Data()));
     std::set<u32> files = {map};
     for (u32 kind = 0; kind < MAP_CHUNK_KINDS; ++kind) {
@@ -31,7 +31,7 @@ static std::set<u32> FindFiles(u32 map, const TArray<u8> & prepared) {
                 ContentFail("map", map, "it needs file %u, which nobody writes", file);
             files.insert(file);
             if (kind == MAP_CHUNK_PROPS || kind == MAP_CHUNK_ZONES)
-                for (u32 more = file + 1; more <= file + PICTURES; ++more)
+                for (u32 more = file + 1; more <= file + MODEL_PICTURES; ++more)
                     if (FileExists(nullptr, more)) files.insert(more);
         }
     }

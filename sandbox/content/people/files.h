@@ -25,6 +25,7 @@ constexpr u32 FACES = 5;  // of each sex
 constexpr u32 HAIR_STYLES = 5;
 
 constexpr u32 FILE_PEOPLE = 3000000;
+constexpr u32 MODEL_PICTURES = 9;  // at most, of any model, behind its own id
 
 constexpr u32 FaceFile(Sex sex, u32 face) { return FILE_PEOPLE + 1000 + sex * 500 + face * 10; }
 constexpr u32 HairFile(Sex sex, u32 style) { return FILE_PEOPLE + 2000 + sex * 500 + style * 10; }

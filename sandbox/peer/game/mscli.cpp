@@ -1,8 +1,12 @@
 // Describes the instance to who enters, and sends players to others.
 #include "qv/mission/mscli.h"
 #include "base/rtl/time.h"
+#include "qv/char/chsummary.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constcomposite.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/mscli.h"
+#include "sandbox/content/people/files.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gameparty.h"
@@ -19,14 +23,44 @@ static u32 GetFlags(const GamePlayer & player) {
                 : 0);
 }
 
+static std::vector<u32> LookOf(const PeerCharacter & character) {
+    const auto choose = [&](CharAppearance slot, const auto & choices) {
+        return choices[CharCliAppearanceGetSlot(slot, character.appearance) % ArrayLength(choices)];
+    };
+    const bool isWoman = CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, character.appearance);
+    const ConstBody & body = ConstBodyGet(isWoman);
+    std::vector<u32> models = {choose(CHAR_APPEARANCE_FACE, body.faces),
+                               choose(CHAR_APPEARANCE_HAIR_STYLE, body.hairStyles)};
+    CharSummary summary;
+    CharSummaryRead(static_cast<u32>(character.summary.size()), character.summary.data(), &summary);
+    for (u32 i = 0; i < summary.itemCount; ++i) {
+        const ConstComposite & worn = ConstCompositeGet(summary.items[i].compositeId);
+        const auto & pieces = (isWoman ? worn.women : worn.men).pieces;
+        models.insert(models.end(), std::begin(pieces), std::end(pieces));
+    }
+    return models;
+}
+
+// The map's, and what else he sees at once: himself, and who bites. What is first asked for when it is drawn comes behind
+// all others' things.
+static std::vector<u32> FilesFor(GamePlayer & player) {
+    const u32 map = player.instance->place.map;
+    std::vector<u32> files = GameMapFiles(map);
+    if (files.empty() || !player.peer) return files;
+    std::vector<u32> models = LookOf(*player.account->Find(player.character->name));
+    for (u32 kind = 1; kind < CLASSES && !GameIsOutpost(map); ++kind)
+        models.push_back(GameModelOf(static_cast<GameClass>(kind)));
+    for (const u32 model : models)
+        for (u32 file = model; model && file <= model + MODEL_PICTURES; ++file)
+            if (!player.peer->Files().GetHash(file).empty()) files.push_back(file);
+    return files;
+}
+
 static void OnEnter(GamePlayer & player) {
     const GamePlace & place = player.instance->place;
     const GameMap & map = GameGetMap(place.map);
     const GameSpawn spawn = GameGetSpawn(place.map, player.gate);
-    std::vector<u32> files = GameMapFiles(place.map);
-    if (!files.empty() && !GameIsOutpost(place.map))  // nobody is bitten by what he cannot see yet
-        for (u32 kind = 1; kind < CLASSES; ++kind)
-            if (const u32 model = GameModelOf(static_cast<GameClass>(kind))) files.push_back(model);
+    const std::vector<u32> files = FilesFor(player);
     const GameBlocks & blocks = player.character->blocks;
     const u32 home = blocks.contains(GAME_HALL) ? GAME_HALL_MAP : GameNumberIn(blocks, GAME_HOME);
     player.Send(MissionTellInstance{

@@ -3,6 +3,7 @@
 #include "host/system/thread.h"
 #include "qv/const/conststore.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/content/people/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
@@ -498,4 +499,27 @@ TEST_F(PeerLogin, ClothesFromTheShopLieInTheStorageOnce) {
             m_peer->Game().Leave(&player);
         }
     });
+}
+
+// What is asked for only when it is drawn comes behind all others' things.
+TEST(PeerTravel, BringsHisClothes) {
+    Peer peer({.keys = TestPeerKeys(),
+               .content = "build/release/topics/sandbox",
+               .list = "build/release/sandbox.list",
+               .maps = "build/release/topics/prepared"});
+    Caller login(peer, MSG_PROTOCOL_LOGIN);
+    AskPlayCharacter play = {};
+    Put(play.name, u"Sorrel Vane");
+    login.Login("player");
+    EXPECT_EQ(login.Done(play), NET_SUCCESS);
+    const auto travel = login.Ask<TellTravel>(AskTravel{.map = 5, .territory = 2});
+    Caller game(peer, MSG_PROTOCOL_GAME);
+    game.Send(GameEnter{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
+    EXPECT_EQ(game.Hear<MissionTellInstance>().map, 5u);
+    const auto files = game.Hear<MissionTellFiles>().files;
+    const u32 robe = ClothesFile(FEMALE, ROBE, TORSO), hair = HairFile(FEMALE, 0);
+    for (const u32 wanted : {u32{MAP_TOWN}, robe, robe + 1, robe + 2})
+        EXPECT_EQ(std::ranges::count(files, wanted), 1) << wanted;
+    EXPECT_TRUE(std::ranges::any_of(
+        files, [=](u32 file) { return file > hair && file < CapeFile(MALE) && file % 10 == 1; }));
 }
