@@ -74,6 +74,9 @@ std::shared_ptr<GameBar> GameBarOf(u32 profession) {
             hasElite |= isElite;
             bar->Set(HALF * isHelp + counts[isHelp]++, skill, 0);
         }
+    // What only works after another one stands behind it: a newcomer begins with the first.
+    std::stable_partition(bar->slots, bar->slots + HALF,
+                          [](const GameBar::Slot & slot) { return !ConstSkillGet(slot.skill).combo; });
     return bar;
 }
 

@@ -101,9 +101,10 @@ static GameRefusal MayUse(GameInstance & instance, const GameAgent & agent, u32 
     if (slot.adrenaline < row.adrenaline) return REFUSED_NO_ADRENALINE;
     if (agent.energy < CostOf(agent, row)) return REFUSED_NO_ENERGY;
     if (IsFor(row, agent, other)) return REFUSED_NOT;
-    if (row.target == SKILL_TARGET_FOE)
-        return other && (other->isGoingHome || GameIsFoe(agent, *other)) ? REFUSED_NOT_ON_HIM
-                                                                         : REFUSED_NO_FOE;
+    if (row.target == SKILL_TARGET_FOE) {
+        if (other && GameIsFoe(agent, *other)) return REFUSED_TOO_EARLY;
+        return other && other->isGoingHome ? REFUSED_NOT_ON_HIM : REFUSED_NO_FOE;
+    }
     return other && other->team == agent.team ? REFUSED_NOT_ON_HIM : REFUSED_NO_FRIEND;
 }
 
@@ -217,7 +218,8 @@ static u32 FindMeant(GameInstance & instance, const GameAgent & agent, u32 skill
 GameRefusal GameUseSkillAsTold(GameInstance & instance, GameAgent & agent, u32 slot, u32 target) {
     constexpr u32 STANDS_MS = 5000;  // then he may think of something else on the way
     GameRefusal refusal = GameUseSkill(instance, agent, slot, target);
-    if (refusal == REFUSED_NO_FOE || refusal == REFUSED_NO_FRIEND || refusal == REFUSED_NOT_ON_HIM)
+    if (refusal == REFUSED_NO_FOE || refusal == REFUSED_NO_FRIEND || refusal == REFUSED_NOT_ON_HIM ||
+        refusal == REFUSED_TOO_EARLY)
         refusal =
             GameUseSkill(instance, agent, slot, FindMeant(instance, agent, agent.bar->slots[slot].skill));
     if (!refusal && agent.order.kind == GameOrder::SKILL)

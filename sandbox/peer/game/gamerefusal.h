@@ -31,8 +31,9 @@ enum GameRefusal : u32 {
     REFUSED_LEVER,  // there is one for that
     REFUSED_TOO_FAR,
     REFUSED_BEING_WOUND,
-    REFUSED_TRADES,   // with somebody else
-    REFUSED_CROWDED,  // nothing more is added here
+    REFUSED_TRADES,     // with somebody else
+    REFUSED_CROWDED,    // nothing more is added here
+    REFUSED_TOO_EARLY,  // what the skill needs comes from another one
     GAME_REFUSALS,
 };
 // comm.cpp: in the middle of his screen. hero: whom it is about, if it is not he himself.

@@ -143,6 +143,7 @@ TEST(PeerLearning, AFirstBarIsOfHisLands) {
             const u32 own = ConstCharGetProfessionChapter(profession);
             const auto bar = GameBarOf(profession);
             if (own && own != chapter) continue;
+            EXPECT_FALSE(ConstSkillGet(bar->slots[0].skill).combo) << profession << " begins with a refusal";
             for (const GameBar::Slot & slot : bar->slots)
                 if (const u32 of = ConstSkillGet(slot.skill).chapter; of != ADDITION)
                     EXPECT_TRUE(!of || of == chapter) << profession << ": " << slot.skill;

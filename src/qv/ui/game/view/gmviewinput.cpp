@@ -1,4 +1,5 @@
 // Keys and the mouse, where no window takes them.
+#include "base/os/system/exetime.h"
 #include "qv/agentview/avchar.h"
 #include "qv/agentview/avthing.h"
 #include "qv/char/chclihero.h"
@@ -20,6 +21,7 @@
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/shared/uistartmenuicon.h"
 #include <cmath>
+#include <utility>
 
 // --- which keys it hears --------------------------------------------------------------------------------
 
@@ -196,6 +198,15 @@ void CGmView::TargetAny() {  // the next one, or else whoever is there
         AvTargetNearest(mask);
 }
 
+// In a crowd the nearest is rarely meant: who presses again soon, or has that one already, gets the next.
+void CGmView::TargetNearest(AvMask mask) {
+    constexpr i32 SOON_MS = 3000;
+    const u32 former = AvSelectGetManualTarget(), now = ExeTimeGetMs();
+    const bool isSoon = ExeTimeDiff(now, std::exchange(m_nearestMs, now)) < SOON_MS;
+    if (!isSoon || !AvFilter(former, mask)) AvTargetNearest(mask);
+    if (former && AvSelectGetManualTarget() == former) AvTargetNext(mask);
+}
+
 bool CGmView::TakesTargetKey(u32 action, bool isBackward) {
     constexpr AvMask FRIENDS_IN_TOWN = 0xA0, FRIENDS = 0x93 | AV_MASK_NEUTRAL_LAST;
     const AvMask foes = FoeMask();
@@ -209,11 +220,9 @@ bool CGmView::TakesTargetKey(u32 action, bool isBackward) {
     case CONST_KEY_TARGET_NEXT_FOE: Cycle(foes, !isBackward); return true;
     case CONST_KEY_TARGET_PREVIOUS_FOE: Cycle(foes, isBackward); return true;
     case CONST_KEY_TARGET_NEAREST_FRIEND:
-        if (!m_isGameMap && AvFilter(AvSelectGetManualTarget(), FRIENDS_IN_TOWN))
-            return AvTargetNext(FRIENDS_IN_TOWN), true;  // in a crowd the nearest is rarely meant
-        AvTargetNearest(!m_isGameMap ? FRIENDS_IN_TOWN : FRIENDS | (m_isObserver ? 0 : AV_MASK_NO_FOCUS));
-        return true;
-    case CONST_KEY_TARGET_NEAREST_ITEM: AvTargetNearest(THINGS); return true;
+        if (!m_isGameMap) return TargetNearest(FRIENDS_IN_TOWN), true;
+        return AvTargetNearest(FRIENDS | (m_isObserver ? 0 : AV_MASK_NO_FOCUS)), true;
+    case CONST_KEY_TARGET_NEAREST_ITEM: TargetNearest(THINGS); return true;
     case CONST_KEY_TARGET_NEXT_ITEM: Cycle(THINGS, !isBackward); return true;
     case CONST_KEY_TARGET_PREVIOUS_ITEM: Cycle(THINGS, isBackward); return true;
     case CONST_KEY_TARGET_CALLED:

@@ -370,6 +370,7 @@ private:
     void ToggleTemplate(u32 action);
     void StartChat(bool isWhisper);
     void TargetAny();
+    void TargetNearest(AvMask mask);
     u32 FoeMask() const;  // an AvMask
 
     // --- gmviewselect.cpp: targets, merchants, trade
@@ -434,6 +435,7 @@ private:
     u32 m_spawnedParties = 0;
     f32 m_chatHeight = 0;  // that it has by itself; 0: not known yet
     f32 m_outpostActions = 0;
+    u32 m_nearestMs = 0;             // when he last asked for the nearest
     FrameId m_writing = FRAME_NONE;  // where he wrote when the scene began
 
     bool m_echoesSkills = false;  // from here on: game masters

@@ -241,6 +241,11 @@ TEST_F(Town, LetsWindowsOpenByKeys) {
     const u32 nearest = AvSelectGetManualTarget();
     m_player.Key('V');
     EXPECT_NE(AvSelectGetManualTarget(), nearest) << "the next one, in a crowd";
+    for (u32 i = 0; i < 3; ++i) m_player.Key('V');
+    m_player.Wait(3100);  // he has gone elsewhere, or looked round
+    m_player.Key('V');
+    const u32 chosen = AvSelectGetManualTarget();
+    EXPECT_EQ(chosen, AvTargetNearest(0xA0)) << "he does not go on where he was";
     m_player.Key('I');
     m_player.Wait(500);
     EXPECT_TRUE(GmViewGetWindow(m_view, GM_WINDOW_INVENTORY));
