@@ -344,10 +344,12 @@ void GamePetsGrow(GamePlayer & player) {
     }
 }
 
-static void AddPet(GamePlayer & player, u32 hero, const char16_t * name) {
+static void AddPet(GamePlayer & player, u32 hero) {
+    static constexpr const char16_t * NAMES[] = {u"Burr",   u"Bramble", u"Tallow", u"Fennel", u"Thistle",
+                                                 u"Russet", u"Cobble",  u"Teasel", u"Dapple", u"Whisk"};
     const u32 owner = hero ? GameHeroAgent(player, hero) : player.agent;
     GameAgent pet = GameBeast(CLASS_WOLF, {}, GameLevelOf(player) - 1);
-    pet.name = name;
+    pet.name = NAMES[hero % ArrayLength(NAMES)];
     pet.master = &player;
     const u32 agent = GameAddFollower(player, pet, owner).id, mode = Of(player).orders[hero].petMode;
     GameFindFollower(*player.instance, agent)->mode = mode;
@@ -380,7 +382,7 @@ void GameMindPet(GamePlayer & player, const GameWho & whose) {
     if (his.primary != PROFESSION_THORNWALKER && his.secondary != PROFESSION_THORNWALKER)
         RemovePetsOf(player, owner);
     else if (!hasOne)
-        AddPet(player, whose.hero, whose.hero ? u"Sorrel" : u"Burr");
+        AddPet(player, whose.hero);
 }
 
 static void Remember(GamePlayer & player) {

@@ -61,7 +61,7 @@ static constexpr struct {
     const char16_t * name;
 } PLACES[] = {
     {5, {0, 40}, MARKER_SQUARE, ALWAYS, u"Market square"},
-    {5, {160, -1240}, MARKER_QUAY, ALWAYS, u"Ferry"},
+    {5, {160, -1240}, MARKER_QUAY, ALWAYS, u"Ferry to Reedgate Camp"},
     {6, {0, -2000}, MARKER_BRIDGE, MAP_MARKER_SHOWN, u"Reed bridge"},
     {6, {5200, -5400}, MARKER_LAKE, MAP_MARKER_SHOWN, u"Still lake"},
     {MAP_BREAKWATER, GATE_LEVER, MARKER_GATE, ALWAYS, u"Lever of the sea gate"},

@@ -324,7 +324,7 @@ static constexpr GameMerchant MERCHANTS[] = {
     {PLACE_TRAINER, CLASS_TOWNSMAN, TRAINER, u"Trainer", TalkToTrainer},
     {PLACE_RUNE_TRADER, CLASS_TOWNSWOMAN, u"Keeper Ilvane", u"Archive", TalkToUnlocker},
     {PLACE_STALL_CLOTH, CLASS_TOWNSMAN, u"Clerk Pomfrey Dunn", u"Guilds", TalkToClerk},
-    {PLACE_STALL_HERBS, CLASS_TOWNSWOMAN, u"Scribe Nettle", u"Names", TalkToRegistrar},
+    {PLACE_STALL_HERBS, CLASS_TOWNSWOMAN, u"Scribe Nettle", u"Account names", TalkToRegistrar},
     {PLACE_TAILOR, CLASS_TOWNSMAN, ENVOY, u"Salt Court", TalkToEnvoy}};
 
 static void OnInstance(GameInstance & instance) {

@@ -35,7 +35,7 @@ List FirstFriends() {
     };
     static constexpr Person PEOPLE[] = {
         {FRIEND_FRIEND, u"Wren Hallow", u"Wren Hallow", FRIEND_ONLINE, TOWN},
-        {FRIEND_FRIEND, u"Tilda Marrow", u"Asha Of Reeds", FRIEND_AWAY, MARSH},
+        {FRIEND_FRIEND, u"Tansy Beck", u"Asha Of Reeds", FRIEND_AWAY, MARSH},
         {FRIEND_FRIEND, u"Corvin Brask", u"Corvin Brask", FRIEND_BUSY, MARSH},
         {FRIEND_FRIEND, u"Emmet Sool", u"", FRIEND_OFFLINE, 0},
         {FRIEND_IGNORED, u"Loud Larkin", u"", FRIEND_OFFLINE, 0},

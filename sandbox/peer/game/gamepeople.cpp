@@ -166,8 +166,8 @@ static void Greet(GamePlayer & player, GameAgent & self) {
 void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {
     constexpr u32 REACH = 1000;
     static constexpr const char16_t * NAMES[] = {
-        u"Dorrin Vail", u"Mabry Toll", u"Esk Hanlow",  u"Junia Frome", u"Corvin Dace", u"Petra Moss",
-        u"Halle Wick",  u"Oswin Tarr", u"Linna Sedge", u"Garret Pell", u"Tova Brask",  u"Rill Anders"};
+        u"Dorrin Vail",  u"Junia Frome",  u"Odo Lint",      u"Greta Thole", u"Ansel Wherry", u"Imke Sallow",
+        u"Jory Tamsett", u"Nessa Farrow", u"Bertold Quirn", u"Alwen Prust", u"Pim Harrol",   u"Mirren Dowse"};
     for (u32 i = 0; i < count; ++i) {
         const GameClass kind = i % 2 ? CLASS_TOWNSWOMAN : CLASS_TOWNSMAN;
         GameAgent agent =

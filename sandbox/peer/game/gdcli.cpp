@@ -29,7 +29,7 @@ static constexpr struct {
 } KINDS[GADGET_KINDS] = {
     {},
     {u"Driftwood Chest", GADGET_CHEST, GADGET_SELECTABLE},
-    {u"Reed Gate", GADGET_GATE, GADGET_SELECTABLE},
+    {u"Bridge Gate", GADGET_GATE, GADGET_SELECTABLE},
     {u"Lever", GADGET_LEVER, GADGET_SELECTABLE},
     {u"Old Catapult", GADGET_CATAPULT, GADGET_SELECTABLE | GADGET_TAKES_THINGS},
 };

@@ -65,18 +65,19 @@ TEST(Books, TurnTheirPages) {
 TEST(Books, ScrollRollsUpWhileTheServerThinks) {
     Reader reader;
     reader.Open(BOOK_SCROLL);
-    EXPECT_TRUE(reader.Find("Drop a loose leaf here"));
+    EXPECT_TRUE(reader.Find("Drop a leaf with half a verse here"));
     reader.Ask(BkRequest::INSERT, 2);
     EXPECT_TRUE(reader.Find("it is asleep behind the hill"));
     reader.Picture("scroll");
     reader.Ask(BkRequest::TAKE_OUT, 2);
-    EXPECT_TRUE(reader.Find("Drop a loose leaf here"));
+    EXPECT_TRUE(reader.Find("Drop a leaf with half a verse here"));
     BkAsk(BkRequest::INSERT, 1);
     reader.Forget();  // it never hears of that
     reader.Run(1500);
-    EXPECT_FALSE(FrameIsEnabledInTree(reader.Find("Drop a loose leaf here"))) << "it is under way";
+    EXPECT_FALSE(FrameIsEnabledInTree(reader.Find("Drop a leaf with half a verse here")))
+        << "it is under way";
     reader.Run(6000);
-    EXPECT_TRUE(FrameIsEnabledInTree(reader.Find("Drop a loose leaf here")));
+    EXPECT_TRUE(FrameIsEnabledInTree(reader.Find("Drop a leaf with half a verse here")));
 }
 
 TEST(Books, AlbumAndLetterHaveTheirOwnSize) {
