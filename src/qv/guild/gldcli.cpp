@@ -1,6 +1,7 @@
 #include "qv/guild/gldcli.h"
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
+#include "qv/agentview/avapi.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constguild.h"
 #include "qv/const/constmission.h"
@@ -65,6 +66,13 @@ bool GuildTabardIsSound(const GuildTabard & tabard) {
 
 // --- What the server tells --------------------------------------------------------------------------
 
+// Over each head the guild's tag is written as one's own, as an ally's or as a stranger's.
+static void RenamePlayers() {
+    TArray<u32> agents;
+    AvEnumAgents(AV_MASK_PLAYERS, &agents);
+    for (const u32 agent : agents) AvNameChanged(agent);
+}
+
 // The guild itself came before this, with its allies; who is in it comes after.
 static void OnOwn(const GuildTellOwn & message) {
     Guilds & state = State();
@@ -82,8 +90,10 @@ static void OnOwn(const GuildTellOwn & message) {
         message.faction, message.factionAmount, message.hallMap};
     if (!message.guild || (before && before != message.guild))
         state.members.clear(), state.history.clear(), state.motd.clear(), state.motdAuthor.clear();
-    if (!message.guild) {
+    if (!message.guild)
         for (auto & [id, guild] : state.guilds) guild.role = GUILD_NOT_ALLIED;
+    if (isNews) RenamePlayers();
+    if (!message.guild) {
         if (isNews) FrameBroadcast(GuildCleared{});
     } else if (isNews) {
         FrameBroadcast(GuildKnown{record->name, record->tag, GuildCliGetTabard(message.guild)});
@@ -125,6 +135,7 @@ static void OnGuild(const GuildTellGuild & message) {
              .tabard = message.tabard};
     CopyName(guild.name, message.name), CopyName(guild.tag, message.tag);
     const GuildRecord now = guild;
+    if (before.role != now.role) RenamePlayers();
     if (!before.guild) {
         if (now.role) FrameBroadcast(AllyChanged{&now});
         return;

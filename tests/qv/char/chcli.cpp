@@ -20,6 +20,7 @@
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/chcliskill.h"
 #include "qv/state/msg/chclititle.h"
+#include "qv/state/msg/gldcli.h"
 #include "qv/state/msg/itcli.h"
 #include "testlib/topicbench.h"
 #include <cmath>
@@ -116,6 +117,27 @@ TEST_F(Chars, ComeAreKnownAndGo) {
     m_bench.Receive(BuffTellRemoved{.buff = 70});
     m_bench.Receive(BuffTell{.agent = 9, .skill = 6, .buff = 70});
     EXPECT_EQ(CharCliAgentGetBuffs(9).size(), 1u);
+}
+
+// Over a comrade's head the tag is written in another way than over a stranger's.
+TEST_F(Chars, AreNamedAnewWhenThePlayerJoinsTheirGuild) {
+    constexpr u32 GUILD = 3;
+    TakeCalls();
+    g_fakes.known = 9;
+    GuildTellGuild guild = {.guild = GUILD};
+    Put(guild.name, u"Quay Cats");
+    const GuildTellOwn none = {.faction = GUILD_NO_FACTION},
+                       own = {.guild = GUILD, .rank = GUILD_MEMBER, .faction = GUILD_NO_FACTION};
+    m_bench.Receive(guild);
+    m_bench.Receive(own);
+    EXPECT_EQ(TakeCalls(), "Name 9; ");
+    m_bench.Receive(own);
+    EXPECT_EQ(TakeCalls(), "") << "his rating has changed";
+    m_bench.Receive(none);
+    EXPECT_EQ(TakeCalls(), "Name 9; ");
+    guild.role = GUILD_ALLY;
+    m_bench.Receive(guild);
+    EXPECT_EQ(TakeCalls(), "Name 9; ");
 }
 
 // He goes to a far flag, and comes back.

@@ -23,6 +23,9 @@ void AvCreateCharPlayer(u32 agent, u32, PlayerId player) { Note("Player", agent,
 void AvCreateItem(u32 agent, u32 item) { Note("Item", agent, item); }
 void AvDestroyChar(u32 agent) { Note("Gone", agent); }
 void AvSetFocus(u32 agent) { Note("Focus", agent); }
+void AvEnumAgents(AvMask, TArray<u32> * agents) {
+    if (g_fakes.known) agents->Add(g_fakes.known);
+}
 void AvNameChanged(u32 agent) { Note("Name", agent); }
 
 void AvCharImpact(u32 agent) { Note("Impact", agent); }
