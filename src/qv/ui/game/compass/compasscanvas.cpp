@@ -53,11 +53,15 @@ void CompassCanvas::Begin(const Coord2f & place) {
     Own() = {WHITE, {{place, 0}, {place, 0}}};
 }
 
-// The last point follows the pointer; from time to time it stays, and a new one goes on.
+// The last point follows the pointer; from time to time it stays, and a new one goes on. While he clicks, his hand may move
+// a little; and moves are also told when something else has come under the pointer.
 void CompassCanvas::Go(const Coord2f & place) {
+    constexpr f32 STILL = 200;
     if (!m_isDrawing) return;
     std::vector<Point> & points = Own().points;
-    if (points.empty() || m_sinceKnot <= KNOT_EVERY || !HasRoom()) {
+    const bool isClick = !points.empty() && points.size() <= 2 &&
+                         std::hypot(place.x - points[0].place.x, place.y - points[0].place.y) < STILL;
+    if (points.empty() || isClick || m_sinceKnot <= KNOT_EVERY || !HasRoom()) {
         if (!points.empty()) points.back() = {place, 0};
         return;
     }

@@ -65,6 +65,11 @@ const HeroEntry * CharCliHeroEnum(u32 * cursor) {
     return *cursor < HEROES ? &s_heroes[(*cursor)++] : nullptr;
 }
 u32 CharCliHeroGetCount() { return HEROES; }
+static std::vector<u32> s_knots;  // of each part of a line that was sent
+bool CharCliDrawMinimapSend(u32 path, u32 count, const Coord2i *) {
+    s_knots.push_back(count);
+    return TopicSend(MapDraw{.path = path});
+}
 bool PartyCliIsLeader() { return true; }
 
 class Compass : public testing::Test {
@@ -229,6 +234,20 @@ TEST_F(Compass, LinesGoToTheOthersAndBack) {
     m_bench.Release();
     m_bench.Run(400);
     EXPECT_GE(m_bench.Asked(), 3u) << "while it is drawn";
+}
+
+TEST_F(Compass, AClickShowsAPlaceThoughTheHandMoves) {
+    const Coord2f at = At({900, -3600});
+    s_knots.clear();
+    m_bench.Move(at);
+    m_bench.Press();
+    for (const f32 moved : {1, 0}) {
+        m_bench.Run(40);
+        m_bench.Move({at.x + moved, at.y});
+    }
+    m_bench.Release();
+    m_bench.Run(300);
+    EXPECT_EQ(s_knots, std::vector<u32>{1}) << "then the others see a ping";
 }
 
 // The servers know only heroes whom he has.
