@@ -150,7 +150,7 @@ public:
         if (IsClosed()) Set(OPEN_FOR_ONE, m_tab);
     }
     void Focus();
-    void OpenWhisper(const char16_t * name);
+    void WhisperTo(const char16_t * name) { KeepUnsent(), OpenWhisper(name); }
 
 private:
     void OnCreate(FrameParam) override;
@@ -176,6 +176,7 @@ private:
         Set(state, tab);
     }
     void SelectTab(ChatTab tab);
+    void OpenWhisper(const char16_t * name);
     bool ShowsFirstHint() const {
         return MissionCliGetMap() == MISSION_MAP_OUTPOST && PrefGetFlag(PREF_FLAG_FIRST_CHAT);
     }
@@ -211,7 +212,7 @@ private:
         ChatEditSaveMessage(Text(CHILD_MESSAGE).c_str(), FrameHasFocus(Child(CHILD_MESSAGE)));
     }
     void OnNameGoes() { ChatEditSaveName(Text(CHILD_NAME).c_str(), FrameHasFocus(Child(CHILD_NAME))); }
-    void OnSender(const ChatSenderClicked & sender) { KeepUnsent(), OpenWhisper(sender.name); }
+    void OnSender(const ChatSenderClicked & sender) { WhisperTo(sender.name); }
     void KeepUnsent() {  // Up brings it back
         ChatEditAddHistory((m_written ? *m_written : Text(CHILD_MESSAGE)).c_str());
     }
@@ -472,6 +473,8 @@ void CGmChat::Warn(TextId text) {
 // A sign at its front says for whom a line is, however it came there: it is gone, and its tab is chosen. So the player
 // always sees to whom he writes.
 void CGmChat::OnMessageChanged() {
+    // An older line that he changes is his own now; what he had written before, Up brings back.
+    if (m_written) ChatEditAddHistory(std::exchange(m_written, {})->c_str());
     const std::u16string text = Text(CHILD_MESSAGE);
     const ChatTab tab = ChatTabOfSign(text[0]);
     if (tab == CHAT_TABS || !HasTab(tab) || CtlEditIsComposing(Child(CHILD_MESSAGE))) return CheckText();
@@ -539,6 +542,7 @@ void CGmChat::RefreshNames() {
 void CGmChat::OnKeyDown(const FrameMsgKeyDown & key) {
     if (key.key.key == CONST_KEY_COMMAND_LINE) {
         Set(OpenState(), m_tab);
+        KeepUnsent();
         Begin(u"/");
         FrameSetFocus(Child(CHILD_MESSAGE));
         return;
@@ -623,7 +627,7 @@ void GmChatClose(FrameId chat) { CtlCall(chat, &CGmChat::Close); }
 void GmChatOpen(FrameId chat) { CtlCall(chat, &CGmChat::Open); }
 void GmChatOpenForOne(FrameId chat) { CtlCall(chat, &CGmChat::OpenForOne); }
 void GmChatFocus(FrameId chat) { CtlCall(chat, &CGmChat::Focus); }
-void GmChatWhisper(FrameId chat, const char16_t * name) { CtlCall(chat, &CGmChat::OpenWhisper, name); }
+void GmChatWhisper(FrameId chat, const char16_t * name) { CtlCall(chat, &CGmChat::WhisperTo, name); }
 
 // --- For others -----------------------------------------------------------------------------------------
 

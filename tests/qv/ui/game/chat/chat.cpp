@@ -6,6 +6,7 @@
 #include "qv/account/acctclitemplate.h"
 #include "qv/agentview/avapi.h"
 #include "qv/comm/comm.h"
+#include "qv/const/constkey.h"
 #include "qv/guild/gldcli.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
@@ -245,6 +246,21 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     EXPECT_EQ(Text(MESSAGE), u"");
     m_bench.Key(OS_KEY_UP);
     EXPECT_EQ(Text(MESSAGE), u"wait") << "what he has not sent";
+    m_bench.Type(u" here");
+    GmChatWhisper(m_chat, u"Maren Tal");  // from another window
+    m_bench.Key(OS_KEY_UP);
+    EXPECT_EQ(Text(MESSAGE), u"wait here");
+    m_bench.Type(u"!");
+    FrameSetFocus(FRAME_NONE);
+    constexpr OsKey COMMAND = static_cast<OsKey>('9');
+    u32 keys[OS_KEYS];
+    FrameGetKeyRemap(OS_KEYS, keys);
+    keys[COMMAND] = CONST_KEY_COMMAND_LINE;
+    FrameSetKeyRemap(OS_KEYS, keys);
+    m_bench.Key(COMMAND);
+    EXPECT_EQ(Text(MESSAGE), u"/");
+    m_bench.Key(OS_KEY_UP);
+    EXPECT_EQ(Text(MESSAGE), u"wait here!");
 
     constexpr u32 CHILD_NAMES = 10;
     ChatEditNoteWhisper(u"Maren Tal", true);
