@@ -16,10 +16,15 @@ static void Notice(GamePlayer & player, ChatChannel channel, const CodedChar * t
     player.Send(notice);
 }
 
+constexpr u32 TOLD_CHARS = CHAT_NOTICE_CHARS / 2;  // some characters take two words there
+void GameTell(GamePlayer & player, const std::u16string & text) {
+    Notice(player, CHAT_NOTICE,
+           TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.substr(0, TOLD_CHARS - 1).c_str()}}));
+}
 void GameTell(GamePlayer & player, const std::string & text) {
-    char16_t wide[CHAT_NOTICE_CHARS / 2];  // some characters take two words there
+    char16_t wide[TOLD_CHARS];
     StrFromUtf8(wide, text.c_str(), ArrayLength(wide));
-    Notice(player, CHAT_NOTICE, TextEncode(TEXT_PLAIN, {{TEXT_STR1, wide}}));
+    GameTell(player, std::u16string(wide));
 }
 
 void GameTellRefused(GamePlayer & player, GameRefusal why, const CodedChar * hero) {

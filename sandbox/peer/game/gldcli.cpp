@@ -221,9 +221,12 @@ static void Remove(GameGuild & guild, u32 id) {
 }
 
 static void SetRank(const GameGuild & guild, GameGuildMember & member, u32 rank) {
+    const char * const now = rank == GUILD_LEADER    ? "You lead the guild now."
+                             : rank == GUILD_OFFICER ? "You are an officer of the guild now."
+                                                     : "You are a plain member of the guild now.";
     member.rank = rank;
     TellMembers(guild, member);
-    ForEachOf(member.account, TellOwn);
+    ForEachOf(member.account, [=](GamePlayer & player) { TellOwn(player), GameTell(player, now); });
 }
 
 static GameGuildMember & Add(GameGuild & guild, const std::string & account, const std::u16string & name,
@@ -405,10 +408,13 @@ static void ChangeMember(GamePlayer & player, u32 transaction, const char16_t * 
     if (found == guild->members.end()) return Answer(player, transaction, GUILD_RESULT_NO_MEMBER);
     const u32 former = found->rank;
     const u32 result = former >= own ? u32{GUILD_RESULT_TOO_HIGH} : change(*found);
-    if (!result && !found->rank)
+    if (!result && !found->rank) {
+        const std::u16string gone = found->name;
         found->rank = former, Remove(*guild, found->id);  // who was a member hears that he is none
-    else if (!result)
+        if (former >= GUILD_MEMBER) Note(*guild, gone + u" was removed from the guild.");
+    } else if (!result) {
         SetRank(*guild, *found, found->rank);
+    }
     Answer(player, transaction, result);
 }
 
@@ -428,9 +434,7 @@ static void OnPromote(GamePlayer & player, const GuildAskPromote & ask) {
 }
 static void Expel(GamePlayer & player, u32 transaction, const char16_t * name) {
     ChangeMember(player, transaction, name, GUILD_OFFICER, [&](GameGuildMember & member) -> u32 {
-        const std::u16string & officer = player.character->name;
-        const std::string text =
-            std::string(officer.begin(), officer.end()) + " has removed you from the guild.";
+        const std::u16string text = player.character->name + u" has removed you from the guild.";
         if (member.rank >= GUILD_MEMBER)
             ForEachOf(member.account, [&](GamePlayer & gone) { GameTell(gone, text); });
         return member.rank = 0;
@@ -601,17 +605,22 @@ static void OnDecline(GamePlayer & player, const GuildAskDecline & ask) {
 
 // --- leaving
 
+static void Part(GameGuild & guild) {  // from its alliance
+    for (GameGuild & other : All().all)
+        if (guild.leader != guild.id && other.leader == guild.leader)
+            Note(other, guild.name + u" left the alliance.");
+    guild.leader = guild.id, guild.allied = 0;
+    TellAlliances();
+}
 static void Disband(GameGuild & guild) {
     const u32 id = guild.id;
     for (const GameGuildMember & invited : std::vector(guild.members)) Remove(guild, invited.id);
     for (GameGuild & other : All().all)
         if (const GameGuildOffer * const offer = other.FindOffer(id)) EndOffer(other, offer->id);
+    guild.offers.clear();
+    Part(guild);  // of a guild that is no more nobody could hear that it is no ally
     All().all.remove_if([=](const GameGuild & each) { return each.id == id; });
     All().hired.erase(id);
-    TellAlliances();
-}
-static void Part(GameGuild & guild) {  // from its alliance
-    guild.leader = guild.id, guild.allied = 0;
     TellAlliances();
 }
 static void OnRemoveGuild(GamePlayer & player, const GuildAskRemoveGuild & ask) {
@@ -684,7 +693,7 @@ static void DoRank(GamePlayer & player, const std::string & arguments) {
         if (guild != first && std::ranges::none_of(guild->members, isFull)) Disband(*guild);
     }
     if (rank < GUILD_MEMBER) return;
-    if (!GuildOf(player)) Join(player, *first, rank);
+    if (!GuildOf(player)) return Join(player, *first, rank);
     SetRank(*first, *first->Find(AccountOf(player)), rank);
 }
 static void DoHall(GamePlayer & player, const std::string & has) {

@@ -197,6 +197,7 @@ void GameTravel(GamePlayer & player, const AskTravel & target, u32 gate = 0);
 
 // A line that only he reads.
 void GameTell(GamePlayer & player, const std::string & text);
+void GameTell(GamePlayer & player, const std::u16string & text);
 // As a message carries it.
 template <u32 N>
 void GamePut(char16_t (&dest)[N], const char16_t * text) {

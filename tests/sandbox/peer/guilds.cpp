@@ -110,6 +110,9 @@ protected:
     std::unique_ptr<Member> Come(const char * account, const std::u16string & character = u"") {
         return std::make_unique<Member>(*m_game, *m_accounts, account, character);
     }
+    std::u16string LastNews(u32 guild) {
+        return m_game->states.Get<GameGuilds>().Find(guild)->news.back().text;
+    }
     u32 Found(Member & member, const char16_t * name) {
         u32 error = 0;
         const std::u16string tag(name, 3);
@@ -157,6 +160,7 @@ TEST_F(PeerGuilds, GoFromTheirFoundingToTheirEnd) {
     EXPECT_EQ(founder->RoleOf(u"Reed Walkers"), u32{GUILD_ALLY_INVITED});
     EXPECT_EQ(rival->Answer(GUILD_INVITE_ALLIANCE), 0u);
     EXPECT_EQ(founder->Ask(GuildAskSetLeader{}, second), 0u);
+    EXPECT_NE(other->notice.find(u"You lead the guild now."), std::u16string::npos);
 
     const auto look = [&] {
         for (Member * member : {founder.get(), other.get()}) {
@@ -195,6 +199,13 @@ TEST_F(PeerGuilds, AllyWithWhoHasInvitedThemAlone) {
     EXPECT_EQ(inviter->Answer(GUILD_INVITE_ALLIANCE), 0u);
     EXPECT_NE(invited->Answer(GUILD_INVITE_ALLIANCE), 0u) << "whoever leads them now has not asked";
     EXPECT_EQ(third->RoleOf(u"Reed Walkers"), u32{GUILD_NOT_ALLIED});
+
+    EXPECT_EQ(third->Ask(GuildAskInvite{.kind = 0}, u"Reed Walkers"), 0u);
+    EXPECT_EQ(third->RoleOf(u"Reed Walkers"), u32{GUILD_ALLY_INVITED});
+    for (Member * last : {inviter.get(), invited.get()}) EXPECT_EQ(last->Ask(GuildAskLeave{}), 0u);
+    for (const char16_t * const gone : {u"Quay Cats", u"Reed Walkers"})
+        EXPECT_EQ(third->RoleOf(gone), u32{GUILD_NOT_ALLIED}) << "it is no more";
+    EXPECT_EQ(LastNews(third->own.guild), u"Quay Cats left the alliance.");
 }
 
 TEST_F(PeerGuilds, AreLedBySomebodyWhoIsPlayed) {
@@ -317,6 +328,7 @@ TEST_F(PeerGuilds, KeepTheirOffersToThemselves) {
     EXPECT_EQ(offers(), 0);
     EXPECT_EQ(member->own.guild, 0u);
     EXPECT_NE(member->notice.find(leader->Name() + u" has removed you"), std::u16string::npos);
+    EXPECT_EQ(LastNews(GAME_FIRST_GUILD), member->Name() + u" was removed from the guild.");
 }
 
 TEST(PeerGuildsOnline, SeeWhoHides) {
