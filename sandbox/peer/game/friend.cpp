@@ -120,13 +120,13 @@ const GamePlayer * FindPlaying(Peer & peer, const PeerAccount & account) {
 TellFriend Describe(Peer & peer, const Known & known) {
     TellFriend tell = {.category = known.category, .account = known.account};
     GamePut(tell.name, known.name);
-    if (known.account.bytes[0] == MADE_UP) {
+    PeerAccount * const account = FindAccount(peer, known.account);
+    if (!account && known.account.bytes[0] == MADE_UP) {  // chance gives real ones any key
         tell.status = known.status;
         tell.map = known.map;
         GamePut(tell.characterName, known.character);
         return tell;
     }
-    PeerAccount * account = FindAccount(peer, known.account);
     const GamePlayer * player = account ? FindPlaying(peer, *account) : nullptr;
     if (!player) return tell;
     const std::string & wish = account->blocks["friendstatus"];

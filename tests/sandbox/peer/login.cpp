@@ -254,6 +254,28 @@ TEST_F(PeerLogin, WhomOneMeetsOneCanBefriendOrIgnore) {
     EXPECT_EQ(add(member.c_str(), FRIEND_FRIEND), NET_SUCCESS);
 }
 
+// Keys come by chance, and some begin as those of people whom nobody plays.
+TEST_F(PeerLogin, AFriendIsSeenWhateverHisKey) {
+    constexpr u8 MADE_UP = 0xFD;
+    GamePlayer player;
+    player.output = [](const std::vector<u8> &) {};
+    m_peer->Run([&] {
+        PeerAccount & account = *m_peer->Accounts().Find("player@sandbox.invalid");
+        account.key.bytes[0] = MADE_UP;
+        player.account = &account, player.character = &account.characters.front();
+        m_peer->Game().Enter(&player, {.map = 5});
+        m_peer->Game().Show(&player);
+    });
+    Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    caller.Login("friend");
+    AskFriendAdd ask = {.category = FRIEND_FRIEND};
+    Put(ask.characterName, player.character->name.c_str());
+    Put(ask.friendName, player.character->name.c_str());
+    EXPECT_EQ(caller.Done(ask), NET_SUCCESS);
+    EXPECT_EQ(caller.Hear<TellFriend>().status, u32{FRIEND_ONLINE});
+    m_peer->Run([&] { m_peer->Game().Leave(&player); });
+}
+
 // Else the shop would count them among those that he has.
 TEST_F(PeerLogin, WhatIsUsedUpIsNotToldAgain) {
     constexpr u32 LOOKS = 101, BOUGHT = 5;
