@@ -178,15 +178,19 @@ static void OnWindows(GamePlayer & player) {
     player.Send(LearnTellDeck{.seed = static_cast<u32>(std::atoi(seed.c_str()))});
 }
 
-static void Offer(GamePlayer & player, u32 teacher) {
-    constexpr u32 LESSONS = 6;
-    Learner & learner = player.states.Get<Learner>();
+static std::vector<u32> LessonsFor(GamePlayer & player) {
+    constexpr u32 MOST = 6;
     const std::vector<u32> known = GameSkillsOf(player);
-    LearnTellCapture tell = {.bosses = {1, {teacher}}};
-    learner.offered.clear();
-    for (u32 skill = 1; skill < SKILLS && learner.offered.size() < LESSONS; ++skill)
+    std::vector<u32> lessons;
+    for (u32 skill = 1; skill < SKILLS && lessons.size() < MOST; ++skill)
         if (IsOfHis(player, ConstSkillGet(skill)) && !std::ranges::count(known, skill))
-            learner.offered.push_back(skill);
+            lessons.push_back(skill);
+    return lessons;
+}
+static void Offer(GamePlayer & player, u32 teacher) {
+    Learner & learner = player.states.Get<Learner>();
+    LearnTellCapture tell = {.bosses = {1, {teacher}}};
+    learner.offered = LessonsFor(player);
     if (learner.offered.empty()) return GameTell(player, "There is nothing new to learn from him.");
     for (const u32 skill : learner.offered) tell.skills.items[tell.skills.count++] = skill;
     player.Send(tell);
@@ -205,8 +209,12 @@ static void OfferAfterFight(GameInstance & instance, u32 learner, u32 teacher) {
 }
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     if (agent.name != TEACHER) return;
-    for (const GamePlayer * player : GameWhoTookPart(instance, agent))
+    for (GamePlayer * player : GameWhoTookPart(instance, agent)) {
+        if (GameIsFighting(*player) && !LessonsFor(*player).empty())
+            GameTell(*player,
+                     agent.name + u" has something to teach you. Stay here until the fight is over.");
         OfferAfterFight(instance, player->agent, agent.id);
+    }
 }
 
 // --- what players ask for -----------------------------------------------------------------------------------

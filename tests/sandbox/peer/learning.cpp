@@ -181,9 +181,14 @@ TEST(PeerLearning, TheFallenTeachWhenTheFightIsOver) {
     ASSERT_TRUE(teacher);
     const u32 wolf = AddWolf(visitor, 1000).id;
     const auto bite = [&] { GameHurt(here, visitor.Own(), 0.01f, wolf); };
+    const auto told = Hear<ChatTellNotice>(game, visitor, [&] {
+        bite();
+        GameKill(here, *GameFindAgent(here, teacher));
+    });
+    EXPECT_TRUE(std::ranges::any_of(told, [](const ChatTellNotice & notice) {
+        return std::u16string_view(notice.text).find(u"something to teach you") != std::u16string_view::npos;
+    })) << "else he goes home at once";
     EXPECT_TRUE(Hear<LearnTellCapture>(game, visitor, [&] {
-                    bite();
-                    GameKill(here, *GameFindAgent(here, teacher));
                     for (u32 i = 0; i < BLOWS; ++i) Pass(game, BETWEEN_MS), bite();
                 }).empty());
     std::vector<LearnTellCapture> offers;
