@@ -199,8 +199,9 @@ static void LookAround(GameInstance & instance, GameAgent & beast) {
 }
 
 void GameOrderTick(GameInstance & instance) {
-    if (GameIsInScene(instance)) return;  // it holds the players, too
-    std::vector<u32> busy;                // whoever acts may add and remove others
+    // It holds the players, too. In a town nobody bites them, and who comes in the middle does not see it.
+    if (GameIsInScene(instance) && !GameIsOutpost(instance.place.map)) return;
+    std::vector<u32> busy;  // whoever acts may add and remove others
     const u32 now = GameGetWorld(instance).time;
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
         if (IsBeast(agent) && !agent.order.kind) LookAround(instance, agent);

@@ -130,6 +130,20 @@ TEST(PeerWorld, WhoTalksWalksThereFirst) {
     EXPECT_GT(visitor.Where(visitor.player.agent).x, 400);
 }
 
+TEST(PeerWorld, ASceneInATownHoldsUpNobody) {
+    PeerGame game;
+    Visitor teller(game, u"Maren Tal", 5);
+    teller.Say(u"/scene");
+    Visitor visitor(game, u"Oda Fen", 5);
+    u32 talks = 0;
+    GameAgent & keeper =
+        GameAdd(*visitor.player.instance, GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {300, 0}));
+    keeper.onTalk = [&](GamePlayer &, GameAgent &) { ++talks; };
+    visitor.Send(CharTalk{.agent = keeper.id});
+    Pass(game, 5000);
+    EXPECT_EQ(talks, 1u);
+}
+
 TEST(PeerWorld, WhoWasOnABridgeComesBackOntoIt) {
     PeerGame game;
     GameCharacter kept;
