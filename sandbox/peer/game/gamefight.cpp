@@ -312,6 +312,16 @@ std::vector<GamePlayer *> GameWhoTookPart(GameInstance & instance, const GameAge
     return players;
 }
 
+// In a match nobody waits for long for a team of whom nobody stands any more.
+static u32 LiesFor(GameInstance & instance, const GameAgent & fallen) {
+    constexpr u32 LAST_MS = 4000;
+    const auto stands = [&](const auto & each) {
+        return each.first != fallen.id && each.second.team == fallen.team && !each.second.IsDead();
+    };
+    const bool isLast = ConstMissionGet(instance.place.map).type == MISSION_TYPE_MATCH &&
+                        std::ranges::none_of(GameGetWorld(instance).agents, stands);
+    return isLast ? LAST_MS : GAME_LIES_MS;
+}
 void GameKill(GameInstance & instance, GameAgent & agent) {
     if (agent.IsDead()) return;
     GameHalt(instance, agent);
@@ -319,7 +329,8 @@ void GameKill(GameInstance & instance, GameAgent & agent) {
     agent.order = {};
     agent.health = agent.energy = agent.healthRate = 0;
     agent.combo = 0;
-    agent.fallenMs = GameGetWorld(instance).time + GAME_LIES_MS;
+    const u32 liesMs = LiesFor(instance, agent);
+    agent.fallenMs = GameGetWorld(instance).time + liesMs;
     agent.isGoingHome = false;
     GameSetStatus(instance, agent, agent.status | CHAR_STATUS_DEAD);
     GameDrive(instance, AgentFlags{.agent = agent.id, .flags = GameFlagsOf(agent)});
@@ -329,11 +340,12 @@ void GameKill(GameInstance & instance, GameAgent & agent) {
     agent.hasHope = GameIsPlayed(agent);
     agent.hasHope = IsAwaited(instance, agent);
     if (GameIsPlayed(agent))
-        GameTell(*agent.player, agent.hasHope ? "You have fallen. A friend can raise you."
-                                : IsOutside(instance)
-                                    ? "You have fallen. In a moment you stand again, where you came in."
-                                    : "You have fallen. In a moment you stand again.");
-    GameAfter(instance, GAME_LIES_MS, [where = &instance, id = agent.id, fallenMs = agent.fallenMs] {
+        GameTell(*agent.player,
+                 agent.hasHope         ? "You have fallen. A friend can raise you; else you stand again "
+                                         "within half a minute."
+                 : IsOutside(instance) ? "You have fallen. In a moment you stand again, where you came in."
+                                       : "You have fallen. In a moment you stand again.");
+    GameAfter(instance, liesMs, [where = &instance, id = agent.id, fallenMs = agent.fallenMs] {
         RiseAlone(*where, id, fallenMs);
     });
 }

@@ -92,16 +92,25 @@ static void OnWatch(GamePlayer & player, const ObserveAskGame & ask) {
     GameTravel(player, there);
 }
 
-// `opponents`: as many of the second team, for players who are the first; 0: both teams.
-static void Begin(GameInstance & instance, u32 opponents, u32 level) {
+// Of those who are to meet as many opponents, each as good as one of them: players, heroes, then henchmen.
+static std::vector<u32> LevelsOf(const GameParty & party) {
+    std::vector<u32> levels;
+    for (const GamePlayer * player : party.players) levels.push_back(GameLevelOf(*player));
+    for (const PartyHero & hero : party.heroes) levels.push_back(hero.level);
+    levels.resize(std::clamp(party.Size(), 1u, TEAM_SIZE), GameLevelOf(*party.players[0]));
+    return levels;
+}
+// levels: of the second team, for players who are the first; none: both teams come.
+static void Begin(GameInstance & instance, const std::vector<u32> & levels) {
     Match & match = instance.states.Get<Match>();
     match.hasBegun = true;
-    const auto comes = [=](u32 i) { return !opponents || (i >= TEAM_SIZE && i < TEAM_SIZE + opponents); };
+    const auto comes = [&](u32 i) { return levels.empty() || i - TEAM_SIZE < levels.size(); };
     for (u32 come = 0; come < ArrayLength(FIGHTERS);
          ++come) {  // in turn: parties 1 and 2 are those of the teams
         const u32 i = come % 2 * TEAM_SIZE + come / 2;
         if (!comes(i)) continue;
         GameScripted & fighter = match.fighters[i];
+        const u32 level = levels.empty() ? CHAR_LEVELS : levels[i - TEAM_SIZE];
         fighter.character.blocks["experience"] = std::to_string(CharLevelGetExperience(level));
         fighter.player.team = i < TEAM_SIZE ? GAME_TEAM_PLAYERS : GAME_TEAM_BEASTS;
         GameArrive(instance, fighter, FIGHTERS[i].name,
@@ -184,11 +193,10 @@ static void OnTick(GameInstance & instance, u32) {
     };
     if (!match.hasBegun) {
         if (isPlayed && !GameHaveAllCome(instance)) return;
-        const GameParty * const party = isPlayed ? GamePartyOf(**plays) : nullptr;
-        const u32 opponents = party ? std::clamp(party->Size(), 1u, TEAM_SIZE) : 0;
-        Begin(instance, opponents, party ? GameLevelOf(*party->players[0]) : CHAR_LEVELS);
+        const std::vector<u32> levels = isPlayed ? LevelsOf(*GamePartyOf(**plays)) : std::vector<u32>();
+        Begin(instance, levels);
         follow();  // who has nobody to look at has no windows yet that could show scores
-        GameMatchBegin(instance, opponents);
+        GameMatchBegin(instance, static_cast<u32>(levels.size()));
     }
     constexpr u32 PAUSE_MS = 15000;  // whoever still watches then, sees the next one
     const GameMatch & played = instance.states.Get<GameMatch>();

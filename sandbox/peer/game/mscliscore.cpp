@@ -8,6 +8,7 @@
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
+#include "sandbox/peer/server/peer.h"
 #include <algorithm>
 
 constexpr u32 BOXES = 3;
@@ -168,7 +169,10 @@ static void OnLeave(GamePlayer & player) {
     GameMatch & match = player.instance->states.Get<GameMatch>();
     const auto plays = [](const GamePlayer & one) { return !one.isScripted && !one.isObserver; };
     if (!match.isOn || !match.enough || !plays(player)) return;
-    if (!player.isTravelling) match.cutOff.insert(player.character);
+    const bool hasGivenUp =
+        player.isTravelling ||
+        (player.peer && player.peer->IsExpectedElsewhere(*player.character, player.instance->place));
+    if (!hasGivenUp) match.cutOff.insert(player.character);
     const bool goesOn = std::ranges::any_of(
         player.instance->players, [&](const GamePlayer * one) { return one != &player && plays(*one); });
     if (!goesOn && match.cutOff.empty()) Score(*player.instance, match, GAME_TEAM_BEASTS, match.enough);

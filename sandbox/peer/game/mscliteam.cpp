@@ -62,8 +62,10 @@ static void OnWindows(GamePlayer & player) {
         return;
     for (GamePlayer * seer : player.instance->players) {
         if (!seer->isObserver || !seer->isInside) continue;
-        seer->Send(TeamTellGone{.team = player.team});
-        seer->Send(GameDescribeTeam(player.instance, player.team));
+        for (const u32 team : {GAME_TEAM_PLAYERS, GAME_TEAM_BEASTS}) {  // both: clients keep their order
+            seer->Send(TeamTellGone{.team = team});
+            seer->Send(GameDescribeTeam(player.instance, team));
+        }
     }
 }
 

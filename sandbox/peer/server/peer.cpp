@@ -247,6 +247,12 @@ std::vector<const GameCharacter *> Peer::GetAwaited(const GameInstance & instanc
     return awaited;
 }
 
+bool Peer::IsExpectedElsewhere(const GameCharacter & character, const GamePlace & place) const {
+    const auto newest = std::find_if(m_tickets.rbegin(), m_tickets.rend(),
+                                     [&](const PeerTicket & one) { return one.character == &character; });
+    return newest != m_tickets.rend() && !newest->wasUsed && newest->place != place;
+}
+
 void Peer::EndTickets(GameCharacter & character) {
     character.blocks.erase(KEPT);
     m_accounts.Changed();

@@ -91,6 +91,8 @@ public:
                                  u32 gate = 0);
     // Who is not there, and has a ticket for it.
     std::vector<const GameCharacter *> GetAwaited(const GameInstance & instance) const;
+    // He has asked the login server for another place, and will not come back to this one.
+    bool IsExpectedElsewhere(const GameCharacter & character, const GamePlace & place) const;
     void EndTickets(GameCharacter & character);
     const GamePlayer * FindPlaying(const GameCharacter & character);  // null: nobody does
     bool IsPlaying(const GameCharacter & character) { return FindPlaying(character) != nullptr; }

@@ -52,7 +52,9 @@ TEST(PeerMatches, AreTheSameForWhoeverWatches) {
     player->Leave();  // his line breaks for a moment
     player->Enter(ARENA, ARENA);
     player->Show();
-    EXPECT_EQ(first->Heard<TeamTellParty>().back().party, player->Party().id);
+    const auto told = first->Heard<TeamTellParty>();
+    EXPECT_EQ(told.back().team, u32{GAME_TEAM_BEASTS}) << "the buttons of both stay where they are";
+    EXPECT_EQ(told.end()[-2].party, player->Party().id);
     EXPECT_EQ(first->Heard<PartyTellPlayer>().back().party, player->Party().id);
 
     const auto asker = Come(game, {.name = u"Hedda Quill"}, TOWN);  // the list has what one sees then
@@ -107,6 +109,17 @@ TEST(PeerMatches, AreLostByWhoGivesThemUp) {
     EXPECT_NE(std::u16string(watcher->Heard<StatusTellTitle>()[0].title).find(u"Won by Wardens of the Reed"),
               std::u16string::npos);
     EXPECT_LT(game.states.Get<GameGuilds>().all.front().rating, rating);
+}
+
+TEST(PeerMatches, NobodyWaitsLongForTheOnlyOneOfATeam) {
+    PeerGame game;
+    const auto player = Come(game, {.name = u"Maren Tal"}, ARENA);
+    Pass(game, 500);
+    Fell(game, *player);
+    EXPECT_TRUE(Opponent(*player).IsDead());
+    Pass(game, 5000);
+    EXPECT_FALSE(Opponent(*player).IsDead());
+    EXPECT_EQ(player->player.instance->states.Get<GameMatch>().points[GAME_TEAM_PLAYERS], 1u);
 }
 
 TEST(PeerMatches, OpponentsStandByEachOther) {

@@ -23,6 +23,7 @@
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/server/peeraccount.h"
 #include <cmath>
+#include <set>
 
 namespace {
 
@@ -81,6 +82,16 @@ TEST(PeerParties, MeetTheirLikeInMatches) {
         ASSERT_NE(opponent, all.end());
         EXPECT_EQ(GameAgentOf(**opponent)->level, level);
     }
+    PeerGame game;
+    GameCharacter veteran = {.name = u"Maren Tal"};
+    veteran.blocks["experience"] = std::to_string(CharLevelGetExperience(CHAR_LEVELS));
+    const auto leader = Come(game, veteran, ARENA), newcomer = Come(game, {.name = u"Oda Fen"}, ARENA);
+    newcomer->Join(*leader);
+    Pass(game, 100);
+    std::multiset<u32> levels;
+    for (GamePlayer * player : leader->player.instance->players)
+        if (player->team == GAME_TEAM_BEASTS) levels.insert(GameAgentOf(*player)->level);
+    EXPECT_EQ(levels, (std::multiset<u32>{1, CHAR_LEVELS}));
 }
 
 // Others take him along; and he stands beside his story at the archive.
