@@ -194,6 +194,8 @@ GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u
     const GameOrder before = agent.order;
     const u32 foe = before.kind == GameOrder::ATTACK ? before.target : before.attacks;
     agent.order = {GameOrder::SKILL, target, slot, foe};
+    if (GameIsPlayed(agent))
+        agent.order.follows = before.kind == GameOrder::FOLLOW ? before.target : before.follows;
     const bool isNear =
         GameWayTo(instance, agent, *GameFindAgent(instance, target)) <= GameSkillRange(agent, slot);
     const bool isNow = isNear && !agent.Lies(GameGetWorld(instance).time);
@@ -266,7 +268,10 @@ void GameBeginCast(GameInstance & instance, GameAgent & agent) {
     // After all but a blow he turns to whom he struck before.
     const GameAgent * const struck = isAttack ? GameFindAgent(instance, target) : nullptr;
     const bool goesOn = struck && GameIsFoe(agent, *struck);
-    if (const u32 foe = goesOn ? target : order.attacks) agent.order = {GameOrder::ATTACK, foe};
+    if (const u32 foe = goesOn ? target : order.attacks)
+        agent.order = {GameOrder::ATTACK, foe};
+    else if (order.follows)
+        agent.order = {GameOrder::FOLLOW, order.follows};
     if (const GameRefusal refusal = MayUse(instance, agent, order.slot, target)) {
         if (GameIsPlayed(agent)) GameTellRefused(*agent.player, refusal);
         return TellPending(agent, SKILL_SLOTS);

@@ -42,6 +42,7 @@ struct GameOrder {
     u32 slot = 0;            // of the skill
     u32 attacks = 0;         // whom he attacks again when it is used
     bool hasLooked = false;  // at whom he follows, since he has come there: then he looks where he likes
+    u32 follows = 0;         // whom a player follows again when the skill is used, if he attacks nobody
 };
 
 struct GameArms {           // what he fights with

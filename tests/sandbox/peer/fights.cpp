@@ -601,6 +601,24 @@ TEST(PeerFights, WhatTakesNoTimeKeepsNobodyFromTheNext) {
         EXPECT_TRUE(GameHasBuff(here, visitor.Own(), skill)) << skill;
 }
 
+TEST(PeerFights, WhoHealsAFriendStillFollowsHim) {
+    constexpr u32 LAMPLIGHT = 4;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    GameInstance & here = *healer.player.instance;
+    healer.Own().bar->Set(0, LAMPLIGHT, 0);
+    healer.Send(CharFollow{.agent = other.player.agent});
+    Pass(game, 500);
+    healer.Send(SkillUse{.agent = healer.player.agent, .skill = LAMPLIGHT, .target = other.player.agent});
+    EXPECT_EQ(healer.Own().cast.skill, LAMPLIGHT);
+    Pass(game, 3000);
+    const Coord2f at = GameWhere(here, other.Own());
+    GameJump(here, other.Own(), {at.x, at.y + 600, 0});
+    Pass(game, 5000);
+    EXPECT_LT(GameWayTo(here, healer.Own(), other.Own()), 200);
+}
+
 // Whoever wants something badly presses twice.
 TEST(PeerFights, ASecondPressTakesNothingBack) {
     constexpr u32 FIRE_BOLT = 7, SURE_CUT = 1, LAMPLIGHT = 4;
