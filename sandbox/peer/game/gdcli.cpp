@@ -107,8 +107,9 @@ void GameMoveGate(GameInstance & instance, bool isShut) {
     Act(instance, gate.lever, isShut ? GADGET_ACT_ACTIVATE : GADGET_ACT_IDLE,
         isShut ? AV_GADGET_MOVES : AV_GADGET_RETURNS);
     SetGate(instance, isShut);
+    if (!isShut) return;
     for (auto & [id, agent] : GameGetWorld(instance).agents)  // nobody walks on through the wood
-        if (isShut && agent.team == GAME_TEAM_BEASTS && GameWhere(instance, agent).y > TOWN_WALL_Y)
+        if (agent.team == GAME_TEAM_BEASTS && GameWhere(instance, agent).y > TOWN_WALL_Y)
             GameHalt(instance, agent);
 }
 
