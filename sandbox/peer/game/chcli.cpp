@@ -248,12 +248,11 @@ static void OnFollow(GamePlayer & player, const CharFollow & ask) {
         !GameGetBelongings(player).Worn(EQUIP_MAIN_HAND))
         GameTellRefused(player, REFUSED_NO_WEAPON);
 }
-static void OnTalk(GamePlayer & player, const CharTalk & ask) { Order(player, GameOrder::TALK, ask.agent); }
-static void OnPickUp(GamePlayer & player, const CharPickUp & ask) {
-    Order(player, GameOrder::PICK_UP, ask.agent);
-}
-static void OnUse(GamePlayer & player, const CharUseGadget & ask) {
-    Order(player, GameOrder::USE, ask.agent);
+template <class Ask, GameOrder::Kind KIND>
+static void OnGo(GamePlayer & player,
+                 const Ask & ask) {  // to somebody or something, perhaps with his friends
+    Order(player, KIND, ask.agent);
+    if (ask.isCalled) GamePartyShow(player, ask.agent);
 }
 
 static void OnCancel(GamePlayer & player, const CharCancel &) {
@@ -400,8 +399,14 @@ static void DoStall(GamePlayer & player, const std::string & ms) {
 }
 
 static const GameHandler HANDLERS[] = {
-    GameHandles<OnAttack>(), GameHandles<OnFollow>(), GameHandles<OnTalk>(),  GameHandles<OnPickUp>(),
-    GameHandles<OnUse>(),    GameHandles<OnCancel>(), GameHandles<OnPrefs>(), GameHandles<OnDropBundle>(),
+    GameHandles<OnAttack>(),
+    GameHandles<OnFollow>(),
+    GameHandles<OnGo<CharTalk, GameOrder::TALK>>(),
+    GameHandles<OnGo<CharPickUp, GameOrder::PICK_UP>>(),
+    GameHandles<OnGo<CharUseGadget, GameOrder::USE>>(),
+    GameHandles<OnCancel>(),
+    GameHandles<OnPrefs>(),
+    GameHandles<OnDropBundle>(),
 };
 static const GameCommand COMMANDS[] = {
     {"wave", "you wave", DoGreet<AV_SEQ_EMOTE_WAVE>},

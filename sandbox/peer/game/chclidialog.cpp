@@ -71,9 +71,9 @@ static void OnGadgetAnswer(GamePlayer & player, const DialogAnswerGadget & messa
     Answer(player, message.answer);
 }
 
-static void OnVote(GamePlayer & player, const DialogVote & vote) {
-    GameTell(player, "Your vote is counted.");
-    (void)vote;
+static void OnVote(GamePlayer & player, const DialogVote &) {
+    GameTell(player, "Nobody counts votes here. Who leads a party can remove somebody, and everybody can "
+                     "leave it.");
 }
 
 // --- commands

@@ -153,6 +153,12 @@ static u32 KnotAt(const Coord2f & place) {
     const auto half = [](f32 at) { return static_cast<u32>(std::lround(at / 96)) & 0xFFFF; };
     return half(place.y) << 16 | half(place.x);
 }
+constexpr u32 PALE_BLUE = 0xFF40C0FF;
+void GamePartyShow(GamePlayer & player, u32 agent) {
+    GameInstance & here = *player.instance;
+    if (const GameAgent * const shown = GameFindAgent(here, agent))
+        GameSendTeam(player, MapTellPing{.knot = KnotAt(GameWhere(here, *shown)), .color = PALE_BLUE});
+}
 // As if somebody beside him drew: a circle around him, then a ping.
 static void DoDraw(GamePlayer & player, const std::string &) {
     GameInstance & here = *player.instance;
@@ -168,7 +174,7 @@ static void DoDraw(GamePlayer & player, const std::string &) {
         }
         player.Send(tell);
     }
-    player.Send(MapTellPing{.knot = KnotAt({at.x + 900, at.y + 900}), .color = 0xFF40C0FF});
+    player.Send(MapTellPing{.knot = KnotAt({at.x + 900, at.y + 900}), .color = PALE_BLUE});
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDraw>()};

@@ -1,6 +1,7 @@
 #include "sandbox/peer/game/gamemission.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/chcliquest.h"
+#include "qv/state/msg/msclistatus.h"
 #include "qv/state/msg/pycli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
@@ -104,6 +105,7 @@ void End(GameInstance & instance, Mission & mission, u32 now) {
                           EXPERIENCE);
         mission.nextMs = now + STAYS_MS;
     }
+    if (mission.nextMs == now + STAYS_MS) instance.SendInside(GameClock(u"You return", STAYS_MS));
     if (static_cast<i32>(now - mission.nextMs) < 0) return;
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
         GameParty * const party =

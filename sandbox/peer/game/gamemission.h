@@ -19,6 +19,9 @@ struct GameScene {
 void GamePlayScene(GameInstance & instance, const GameAgent & hero, const GameScene & scene);  // cicli.cpp
 bool GameIsInScene(GameInstance & instance);
 
+// msclistatus.cpp: at the upper edge of the screen, down to 0.
+struct StatusTellClock GameClock(const char16_t * text, u32 ms);
+
 void GameMissionView(GamePlayer & player);
 void GameMissionTick(GameInstance & instance, u32 ms);
 

@@ -42,6 +42,7 @@ struct GameMember {  // what a player is in his party
 GameParty * GamePartyOf(const GamePlayer & player);  // null: he only watches
 GameParty * GameFindParty(GameInstance & instance, u32 id);
 bool GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32 more = 1);
+bool GamePartyMakeRoom(GameParty & party, u32 more);  // in place of henchmen; false: even so there is none
 
 template <class Record>
 void GameSendParty(const GameParty & party, const Record & record) {
@@ -65,6 +66,7 @@ void GamePartyAddTeamAgent(GamePlayer & player, u32 agent);  // a pet or a minio
 void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agent);
 
 void GamePartyCall(GamePlayer & player, u32 agent);  // the others shall attack it
+void GamePartyShow(GamePlayer & player, u32 agent);  // where it is: on their compasses (chclimap.cpp)
 void GameHenchmenGrow(GamePlayer & player);          // he has reached another level
 
 void GameRefuse(GamePlayer & player, const char16_t * text);  // in the middle of his screen

@@ -6,13 +6,15 @@
 
 static const CodedChar * Words(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
+StatusTellClock GameClock(const char16_t * text, u32 ms) {
+    StatusTellClock clock = {.flags = STATUS_CLOCK_FRAMED | STATUS_CLOCK_BACKWARDS, .ms = ms};
+    GamePut(clock.text, Words(text));
+    return clock;
+}
 static void DoClock(GamePlayer & player, const std::string & seconds) {
     constexpr u32 LONGEST = 360000, MS = 1000;
     const u32 left = static_cast<u32>(std::clamp<long>(std::atol(seconds.c_str()), 0, LONGEST));
-    if (!left) return player.Send(StatusTellClockGone{});
-    StatusTellClock tell = {.flags = STATUS_CLOCK_FRAMED | STATUS_CLOCK_BACKWARDS, .ms = left * MS};
-    GamePut(tell.text, Words(u"The tide returns"));
-    player.Send(tell);
+    left ? player.Send(GameClock(u"The tide returns", left * MS)) : player.Send(StatusTellClockGone{});
 }
 
 static void DoProgress(GamePlayer & player, const std::string &) {

@@ -1,6 +1,7 @@
 // Tournaments: one that is still to come, one that parties sign up for, one that is played.
 #include "qv/state/msg/msclitourn.h"
 #include "base/rtl/time.h"
+#include "qv/state/msg/msclistatus.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
@@ -51,6 +52,10 @@ void GameTellTournaments(GamePlayer & player) {
     const u32 evening = today + 20 * HOUR, feast = now < evening + LASTS ? evening : evening + DAY;
     player.Send(TournTell{.tournament =
                               Make(FEAST, 27463, now < feast ? TOURNAMENT_COMES : TOURNAMENT_PLAYS, feast)});
+    StatusTellWait wait = {.tournament = SIGNS_UP, .seconds = left};  // without a text for nothing
+    if (takesPart)
+        GamePut(wait.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Your party's tournament begins soon."}}));
+    player.Send(wait);
     if (takesPart)
         GameTell(player, "Your party is registered for a tournament. It begins in " + std::to_string(left) +
                              " seconds: stay here.");

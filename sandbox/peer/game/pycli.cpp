@@ -76,10 +76,13 @@ u32 GameParty::Movers() const {
     return static_cast<u32>(count);
 }
 // Into the wilds go all who have come together at one of their gates.
-bool GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32 more) {
+static u32 MostIn(const GameInstance & instance) {
     constexpr u32 MOST = 8;
     const u32 map = instance.place.map;
-    return party.Size() + more > (GameIsWild(map) ? MOST : ConstMissionGet(map).partySize);
+    return GameIsWild(map) ? MOST : ConstMissionGet(map).partySize;
+}
+bool GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32 more) {
+    return party.Size() + more > MostIn(instance);
 }
 
 bool GameIsOneTeam(const GamePlayer & speaker, const GamePlayer & other) {
@@ -164,9 +167,14 @@ static constexpr char GOES_ALONG[] = "goes along", NAME[] = "party", LEADER[] = 
 static std::string NameOf(const GamePlayer & player) {  // characters have plain letters
     return {player.character->name.begin(), player.character->name.end()};
 }
-static void TellMates(const GameParty & party, const GamePlayer & player, const char * what) {
+static void TellMates(const GameParty & party, const GamePlayer & player, const char16_t * what) {
     for (GamePlayer * other : party.players)
-        if (other != &player && other->isInside) GameTell(*other, NameOf(player) + what);
+        if (other != &player && other->isInside) GameTell(*other, player.character->name + what);
+}
+// To the one who does, if it was somebody else before. On many maps no window says it.
+static void TellWhoLeads(const GameParty & party, const GamePlayer * before) {
+    if (party.players.size() > 1 && party.players[0] != before)
+        GameTell(*party.players[0], "You lead the party now.");
 }
 // On the next map, and when he comes back to this one, each finds again whom he was with, who leads them, and which way
 // they have chosen.
@@ -176,6 +184,13 @@ static void Remember(const GameParty & party) {
         player->character->blocks[NAME] = party.name;
         player->character->blocks[LEADER] = party.leader;
     }
+}
+
+// He leads them also on the next maps. What he may not choose himself was the former one's word.
+static void Appoint(GameParty & party, const GamePlayer & leader) {
+    party.leader = NameOf(leader);
+    if (party.state & PARTY_HAS_MODE && !GameMayGoHard(leader))
+        GamePartySetState(party, party.state & ~u32{PARTY_HAS_MODE});
 }
 
 // Over the heads of leaders stands how many they are.
@@ -326,7 +341,7 @@ static void Move(GamePlayer & player, GameParty & to) {
     if (from->players.empty()) {
         EndParty(here, former);
     } else {
-        if (from->leader == NameOf(player)) from->leader = NameOf(*from->players[0]);
+        if (from->leader == NameOf(player)) Appoint(*from, *from->players[0]);
         Remember(*from);
         Refresh(here, *from);
     }
@@ -336,8 +351,10 @@ static void Move(GamePlayer & player, GameParty & to) {
 void GamePartyLeave(GamePlayer & player) {
     const GameParty * const party = GamePartyOf(player);
     if (!party || party->players.size() < 2) return;
-    TellMates(*party, player, " has left the party.");
+    const GamePlayer * const leader = party->players[0];
+    TellMates(*party, player, u" has left the party.");
     Move(player, NewParty(*player.instance, player));
+    TellWhoLeads(*party, leader);
 }
 void GamePartyJoin(const GameParty & from, GameParty & to) {
     EndInvite(*to.instance, to.id, from.id);  // also who has found them otherwise
@@ -559,8 +576,9 @@ static void OnAgents(GamePlayer & player) {
     As(player).flags = PARTY_PLAYER_PRESENT;
     As(player).enteredMs = GameGetWorld(here).time;
     TellAbout(party, Describe(party, player));
-    if (As(player).isBack) TellMates(party, player, " is back.");
     if (party.leader == NameOf(player) || !party.players[0]->isInside) Lead(party, player);
+    if (As(player).isBack)
+        TellMates(party, player, party.players[0] == &player ? u" is back, and leads you." : u" is back.");
     const std::string henchmen = player.character->blocks["henchmen"];
     for (const char kind : henchmen) {
         const u32 which = static_cast<u32>(kind - '0');
@@ -592,12 +610,10 @@ static void OnAgent(GamePlayer & player, const GameAgent & agent) {
     TellHands(player, agent);
     TellLeader(player, agent);
 }
-static void OnWindows(GamePlayer & player) {
-    if (!player.isObserver) TellOwn(player);
-}
 static void OnLeaveMap(GamePlayer & player) {
     GameParty * const party = GamePartyOf(player);
     if (!party) return;
+    const GamePlayer * const leader = party->players[0];
     const GameParty his = Drop(*party, player);
     for (const u32 agent : his.teamAgents) GameRemoveFollower(*player.instance, agent);
     for (const PartyHero & hero : his.heroes) GameRemoveFollower(*player.instance, hero.agent);
@@ -606,7 +622,8 @@ static void OnLeaveMap(GamePlayer & player) {
             GameRemoveFollower(*player.instance, henchman.agent);
         EndParty(*player.instance, party->id);
     } else {
-        if (!player.isTravelling) TellMates(*party, player, " has left this place.");
+        if (!player.isTravelling)
+            TellMates(*party, player, u" has left this place."), TellWhoLeads(*party, leader);
         Refresh(*player.instance, *party);
     }
 }
@@ -621,6 +638,27 @@ bool GameHaveAllCome(GameInstance & instance) {
         return one->isInside && (!one->peer || one->peer->GetAwaited(instance).empty());
     };
     return std::ranges::all_of(instance.players, isHere) || std::ranges::any_of(instance.players, hasWaited);
+}
+// Who of them is loading, or between two servers. Empty: nobody.
+static std::u16string WhoIsOnTheWay(const GameParty & party) {
+    std::u16string names;
+    const auto add = [&](const GameCharacter & one) { names += (names.empty() ? u"" : u", ") + one.name; };
+    for (const GamePlayer * player : party.players)
+        if (!player->isInside) add(*player->character);
+    if (const Peer * const peer = party.players[0]->peer)
+        for (const GameCharacter * one : peer->GetAwaited(*party.instance))
+            if (const auto name = one->blocks.find(NAME);
+                name != one->blocks.end() && name->second == party.name)
+                add(*one);
+    return names.empty() ? names : u"Still on the way: " + names + u".";
+}
+static void OnWindows(GamePlayer & player) {
+    if (player.isObserver) return;
+    TellOwn(player);
+    GameInstance & here = *player.instance;
+    const std::u16string missing = WhoIsOnTheWay(*GamePartyOf(player));
+    const bool begins = GameIsOfOneParty(here.place.map) && !As(player).isBack && !GameHaveAllCome(here);
+    if (begins && !missing.empty()) GameTell(player, missing + u" It begins when all are here.");
 }
 
 static void SayToTeam(GamePlayer & player, const char16_t * text) {
@@ -649,7 +687,8 @@ static AskTravel TogetherTo(const std::vector<GamePlayer *> & players, AskTravel
 void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate) {
     const std::vector<GamePlayer *> players = party.players;
     const AskTravel together = TogetherTo(players, target);
-    party.leader = NameOf(*players[0]);
+    const auto leads = [&](const GamePlayer * one) { return NameOf(*one) == party.leader; };
+    if (std::ranges::none_of(players, leads)) Appoint(party, *players[0]);  // else he may only load
     Remember(party);
     for (GamePlayer * player : players) {
         if (player->isScripted) SayToTeam(*player, u"Go without me: I have something to do here.");
@@ -671,7 +710,7 @@ static GameParty * LedBy(GamePlayer & player) {
 static void Invite(GamePlayer & leader, GamePlayer & guest);
 
 static void TellDeclined(const GameParty & party, const GamePlayer & guest) {
-    GameTell(*party.players[0], NameOf(guest) + " has declined.");
+    GameTell(*party.players[0], guest.character->name + u" has declined.");
 }
 static void React(GamePlayer & guest, u32 from, bool accepts) {
     constexpr u32 THINKS_MS = 1000;
@@ -699,7 +738,7 @@ static void Invite(GamePlayer & leader, GamePlayer & guest) {
     TellInvite(*party, other->id, PARTY_INVITE_OUT, false);
     TellInvite(*other, party->id, PARTY_INVITE_IN, false);
     if (GameIsIgnored(*other->players[0], leader)) return;  // his client drops the invitation
-    GameTell(*other->players[0], NameOf(leader) + " invites you into a party.");
+    GameTell(*other->players[0], leader.character->name + u" invites you into a party.");
     const GamePlayer & asks = In(here).strangers[0].player;  // they do not come between friends
     if (!leader.isScripted && asks.instance) EndInvite(here, GamePartyOf(asks)->id, other->id);
     const bool isStranger = std::ranges::any_of(
@@ -777,30 +816,47 @@ static void OnKickPlayer(GamePlayer & player, const PartyKickPlayer & ask) {
     GameParty * const party = LedBy(player);
     for (GamePlayer * other : party ? party->players : std::vector<GamePlayer *>()) {
         if (other->number != ask.player || other == &player) continue;
-        GameTell(*other, NameOf(player) + " has removed you from the party.");
+        GameTell(*other, player.character->name + u" has removed you from the party.");
         return GamePartyLeave(*other);
     }
 }
+static void DropHenchman(GameParty & party, u32 agent) {
+    if (!std::erase_if(party.henchmen, [=](const auto & one) { return one.agent == agent; })) return;
+    TellAbout(party, PartyTellGone{.party = party.id, .member = PARTY_MEMBER_HENCHMAN, .which = agent});
+    Refresh(*party.instance, party);
+}
 static void OnKickHenchman(GamePlayer & player, const PartyKickHenchman & ask) {
     GameParty * const party = LedBy(player);
-    if (!party || !GameIsOutpost(player.instance->place.map)) return;
-    if (!std::erase_if(party->henchmen, [&](const auto & one) { return one.agent == ask.agent; })) return;
-    TellAbout(*party, PartyTellGone{.party = party->id, .member = PARTY_MEMBER_HENCHMAN, .which = ask.agent});
-    Refresh(*player.instance, *party);
+    if (party && GameIsOutpost(player.instance->place.map)) DropHenchman(*party, ask.agent);
+}
+bool GamePartyMakeRoom(GameParty & party, u32 more) {
+    if (party.Movers() + more > MostIn(*party.instance)) return false;
+    while (GamePartyIsFull(party, *party.instance, more)) DropHenchman(party, party.henchmen.back().agent);
+    return true;
 }
 static void OnMode(GamePlayer & player, const PartySetMode & ask) {
     GameParty * const party = LedBy(player);
     if (!party || !GameMayGoHard(player)) return;
     GamePartySetState(*party, (party->state & ~PARTY_HAS_MODE) | (ask.isOn ? PARTY_HAS_MODE : 0));
     Remember(*party);
+    GameListingRefresh(*player.instance, party->id);
 }
 static void OnReady(GamePlayer & player, const PartySetReady & ask) {
     As(player).flags = PARTY_PLAYER_PRESENT | (ask.isReady ? PARTY_PLAYER_READY : 0);
     if (const GameParty * party = GamePartyOf(player)) TellAbout(*party, Describe(*party, player));
 }
+static std::u16string WhyNotYet(const GameParty & party) {  // empty: all can go
+    const auto isReady = [&](GamePlayer * one) {
+        return one == party.players[0] || one->isScripted || (As(*one).flags & PARTY_PLAYER_READY) != 0;
+    };
+    const std::u16string missing = WhoIsOnTheWay(party);
+    return !missing.empty() || std::ranges::all_of(party.players, isReady) ? missing
+                                                                           : u"Not everybody is ready.";
+}
 static void OnLock(GamePlayer & player, const PartyLock &) {
     GameParty * const party = LedBy(player);
     if (!party) return;
+    if (const std::u16string why = WhyNotYet(*party); !why.empty()) GameTell(player, why);
     GameTellBattles(player);
     GamePartySetState(*party, party->state | PARTY_IS_LOCKED);
 }
@@ -831,31 +887,12 @@ static void OfferMissions(GamePlayer & player) {
                               .foeDescriptions = {2, {SLOW_MORE, FIERCE_MORE}}};
     player.Send(tell);
 }
-// He is loading, or between two servers.
-static std::u16string WhoIsOnTheWay(const GameParty & party) {
-    std::u16string names;
-    const auto add = [&](const GameCharacter & one) { names += (names.empty() ? u"" : u", ") + one.name; };
-    for (const GamePlayer * player : party.players)
-        if (!player->isInside) add(*player->character);
-    if (const Peer * const peer = party.players[0]->peer)
-        for (const GameCharacter * one : peer->GetAwaited(*party.instance))
-            if (const auto name = one->blocks.find(NAME);
-                name != one->blocks.end() && name->second == party.name)
-                add(*one);
-    return names;
-}
 static void OnEnterMap(GamePlayer & player, const PartyEnterMap & ask) {
     GameParty * const party = LedBy(player);
     if (!party) return GameRefuse(player, u"Only the leader of your party can do that.");
-    const auto isReady = [&](GamePlayer * one) {
-        return one == &player || one->isScripted || (As(*one).flags & PARTY_PLAYER_READY) != 0;
-    };
-    const std::u16string missing = WhoIsOnTheWay(*party);
-    if (ask.asksFirst && (!missing.empty() || !std::ranges::all_of(party->players, isReady))) {
-        const std::u16string text =
-            missing.empty() ? u"Not everybody is ready." : u"Still on the way: " + missing + u".";
+    if (const std::u16string why = WhyNotYet(*party); ask.asksFirst && !why.empty()) {
         PartyTellNotFormed tell = {.code = 2};
-        GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (text + u" Go anyway?").c_str()}}));
+        GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (why + u" Go anyway?").c_str()}}));
         return player.Send(tell);
     }
     if (player.instance->place.map == OFFERS_MISSIONS) return OfferMissions(player);
@@ -939,6 +976,8 @@ static void OnTick(GameInstance & instance, u32) {
 static void DoInvite(GamePlayer & player, const std::string & name) {
     PartyInviteByName ask = {};
     GamePut(ask.name, std::u16string(name.begin(), name.end()).c_str());
+    if (!GameIsOutpost(player.instance->place.map))
+        return GameRefuse(player, u"Parties come together in towns.");  // elsewhere nobody could accept
     if (!name.empty()) return OnInviteByName(player, ask);
     GameScripted & stranger = In(*player.instance).strangers[0];
     if (stranger.player.instance) Invite(stranger.player, player);

@@ -9,6 +9,7 @@
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamematch.h"
+#include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include <algorithm>
@@ -112,6 +113,8 @@ void GameListingRefresh(GameInstance & instance, u32 party) {
     const GameProfessions professions = GameProfessionsOf(leader);
     listing.primary = professions.primary, listing.secondary = professions.secondary;
     listing.level = GameLevelOf(leader);
+    const bool isHard = its->state & PARTY_HAS_MODE && instance.place.map == GAME_BEFORE_BREAKWATER;
+    listing.flags = isHard ? PARTY_LISTING_HARD : 0;  // elsewhere it changes nothing
     Post(instance, listing);
 }
 
@@ -164,7 +167,7 @@ static void Join(GameInstance & instance, u32 from, u32 to) {
     const bool isWritten = from >= FIRST_WRITTEN;
     GameParty *const one = GameFindParty(instance, from), *const other = GameFindParty(instance, to);
     if (!other || one == other || (!one && !isWritten)) return;
-    if (!GamePartyIsFull(*other, instance, one ? one->Movers() : 1))
+    if (GamePartyMakeRoom(*other, one ? one->Movers() : 1))
         return GamePartyJoin(one ? *one : Arrive(instance, from), *other);
     for (const GameParty * party : {one, other})
         if (party) GameRefuse(*party->players[0], u"There is no room for all.");
@@ -183,6 +186,12 @@ static GameParty * LedBy(GamePlayer & player) {
     GameParty * const party = GamePartyOf(player);
     return party && party->players[0] == &player && !player.refusal ? party : nullptr;
 }
+static void Decline(GameInstance & instance, u32 asker, u32 own, const std::u16string & name) {
+    const GameParty * const party = GameFindParty(instance, asker);  // null: nobody plays them
+    if (In(instance).asks.erase({asker, own}) && party)
+        GameTell(*party->players[0], name + u" has declined.");
+    TellAsks(instance, asker, own);
+}
 static void OnAsk(GamePlayer & player, const PartySearchAsk & ask) {
     constexpr u32 THINKS_MS = 3000;
     GameInstance & here = *player.instance;
@@ -191,18 +200,16 @@ static void OnAsk(GamePlayer & player, const PartySearchAsk & ask) {
     Ask(here, party->id, ask.listing);
     if (ask.listing < FIRST_WRITTEN || !In(here).listings.contains(ask.listing)) return;
     GameAfter(here, THINKS_MS, [&here, own = party->id, listing = ask.listing] {
-        if (!In(here).asks.contains({own, listing})) return;
-        if (WRITTEN[listing - FIRST_WRITTEN].manner != DECLINES) return Ask(here, listing, own);
-        In(here).asks.erase({own, listing});
-        TellAsks(here, own, listing);
+        const auto & row = WRITTEN[listing - FIRST_WRITTEN];
+        if (row.manner == DECLINES) return Decline(here, own, listing, row.leader);
+        if (In(here).asks.contains({own, listing})) Ask(here, listing, own);
     });
 }
 static void OnWithdraw(GamePlayer & player, const PartySearchWithdraw & ask) {
     const GameParty * const party = LedBy(player);
     if (!party) return;
     In(*player.instance).asks.erase({party->id, ask.listing});
-    In(*player.instance).asks.erase({ask.listing, party->id});
-    TellAsks(*player.instance, party->id, ask.listing);
+    Decline(*player.instance, ask.listing, party->id, player.character->name);
 }
 
 static void OnPost(GamePlayer & player, const PartyPostListing & ask) {
@@ -212,7 +219,6 @@ static void OnPost(GamePlayer & player, const PartyPostListing & ask) {
     if (!party || !GameIsOutpost(here.place.map)) return;
     PartyListing listing = {.id = party->id,
                             .category = ask.category,
-                            .flags = party->state & PARTY_HAS_MODE ? PARTY_LISTING_HARD : 0,
                             .district = here.place.district,
                             .language = here.place.language};
     GamePut(listing.description, ask.description);

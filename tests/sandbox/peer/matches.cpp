@@ -169,11 +169,17 @@ TEST(PeerMatches, TournamentsAreToldToWhoJoinsInThatMinute) {
     const auto takesPart = [](Mate & mate) { return mate.Heard<TournTell>().end()[-2].ownInstance != 0; };
     const auto leader = Come(game, {.name = u"Maren Tal"}, TIDETURN),
                late = Come(game, {.name = u"Oda Fen"}, TIDETURN);
+    late->Join(*leader);
+    leader->Send(PartyLock{});
+    EXPECT_TRUE(leader->Reads(u"Not everybody is ready."));
+    leader->Send(PartyUnlock{});
+    late->Send(PartyLeave{});
     const std::vector<u32> henchmen = GameHenchmenOnOffer(*leader->player.instance);
     for (u32 i = 0; i + 1 < TOURNAMENT_PARTY; ++i) leader->Send(PartyInviteAgent{.agent = henchmen[i]});
     leader->Send(PartyLock{});
     leader->Send(PartyStartBattle{.battle = SIGNS_UP});
     EXPECT_TRUE(takesPart(*leader));
+    EXPECT_GT(leader->Heard<StatusTellWait>().back().seconds, 0u);
     leader->Send(TournAskParties{.tournament = 2, .instance = 1});
     EXPECT_EQ(std::u16string_view(leader->Heard<TournTellParty>().at(0).name), u"Lamplighters")
         << "his guild";
@@ -182,6 +188,7 @@ TEST(PeerMatches, TournamentsAreToldToWhoJoinsInThatMinute) {
     EXPECT_TRUE(takesPart(*late));
     late->Send(PartyLeave{});
     EXPECT_FALSE(takesPart(*late));
+    EXPECT_EQ(late->Heard<StatusTellWait>().back().text[0], 0) << "he waits for nothing any more";
     Pass(game, 1000 * TOURNAMENT_WAITS);
     EXPECT_FALSE(takesPart(*leader)) << "they have become too few";
 
@@ -212,4 +219,35 @@ TEST(PeerMatches, AMissionBeginsWithoutWhoLoadsTooLong) {
     EXPECT_TRUE(slow.Reads(u"Shut the sea gate"));
     EXPECT_NE(std::u16string(slow.Heard<ObjectiveTell>().back().text).find(u"(4 left)"),
               std::u16string::npos);
+
+    GameInstance & here = *leader->player.instance;
+    game.Run([&] {
+        GameMoveGate(here, true);
+        std::vector<u32> beasts;
+        for (const auto & [id, agent] : GameGetWorld(here).agents)
+            if (agent.team == GAME_TEAM_BEASTS) beasts.push_back(id);
+        for (const u32 beast : beasts) GameKill(here, *GameFindAgent(here, beast));
+    });
+    EXPECT_TRUE(slow.Heard<StatusTellClock>().empty());
+    Pass(game, 200);
+    ASSERT_EQ(slow.Heard<StatusTellClock>().size(), 1u) << "how long they may gather what lies there";
+    EXPECT_GT(slow.Heard<StatusTellClock>()[0].ms, 0u);
+}
+
+TEST(PeerMatches, WhoIsThereFirstKnowsForWhomHeWaits) {
+    PeerGame game;
+    GameCharacter kept[2];
+    {
+        const auto leader = Come(game, {.name = u"Maren Tal"}, GAME_BEFORE_BREAKWATER),
+                   member = Come(game, {.name = u"Oda Fen"}, GAME_BEFORE_BREAKWATER);
+        member->Join(*leader);
+        for (Mate * one : {leader.get(), member.get()}) one->player.isTravelling = true;
+        kept[0] = leader->Leave(), kept[1] = member->Leave();
+        for (GameCharacter & each : kept) each.blocks["goes along"] = "1";
+    }
+    Mate slow(game, kept[1], MAP_BREAKWATER, GAME_BEFORE_BREAKWATER);
+    const auto quick = Come(game, kept[0], MAP_BREAKWATER, GAME_BEFORE_BREAKWATER);
+    EXPECT_TRUE(quick->Reads(u"Still on the way: Oda Fen."));
+    slow.Show();
+    EXPECT_FALSE(slow.Reads(u"Still on the way"));
 }

@@ -29,7 +29,7 @@ public:
                           MapTellFlag, AttribTellAll, MissionTellTravel, CharTellClass, CharUpdate,
                           ChatTellNamed, ChatTellNotice, TeamTellParty, ScoreTellSamples, ScoreTellTimer,
                           StatusTellTitle, ObserveTellGame, TournTell, TournTellParty, ObjectiveTell,
-                          SceneTellStop>();
+                          SceneTellStop, MapTellPing, StatusTellClock, StatusTellWait>();
             PeerMessage message;
             if (PeerDecode(TABLE, wire, &message) > 0) m_heard.push_back(message);
         };

@@ -118,7 +118,7 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
     EXPECT_TRUE(member->Reads(u"Maren Tal has left this place."));
     third->Join(*member);
     leader = Come(game, kept, TOWN, TOWN);
-    EXPECT_TRUE(member->Reads(u"Maren Tal is back."));
+    EXPECT_TRUE(member->Reads(u"Maren Tal is back, and leads you."));
     EXPECT_EQ(leader->Mates(), (Players{&leader->player, &member->player, &third->player}))
         << "he leads again";
 
@@ -240,6 +240,72 @@ TEST(PeerParties, HearWhoLeavesThem) {
     };
     leaves(PartyLeave{});
     leaves(MissionLeave{});
+
+    const auto first = Come(game, {.name = u"Josk Tarrow"}, TOWN),
+               second = Come(game, {.name = u"Hedda Quill"}, TOWN);
+    for (Mate * one : {first.get(), second.get()}) one->Join(*leader);
+    leader->Send(PartyLeave{});
+    EXPECT_EQ(first->Mates()[0], &first->player);
+    EXPECT_TRUE(first->Reads(u"You lead the party now."));
+    EXPECT_FALSE(second->Reads(u"You lead the party now."));
+}
+
+TEST(PeerParties, AreStillLedByWhoOnlyLoads) {
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
+               member = Come(game, {.name = u"Oda Fen"}, TOWN);
+    member->Join(*leader);
+    leader->Leave();
+    leader->Enter(TOWN, TOWN);
+    member->Send(PartyAskTravel{.map = WILDS});
+    EXPECT_EQ(member->Party().leader, "Maren Tal");
+    leader->Leave();
+    member->Send(PartyAskTravel{.map = WILDS});
+    EXPECT_EQ(member->Party().leader, "Oda Fen");
+}
+
+// Those whom he leaves could not even see that it is chosen.
+TEST(PeerParties, GoTheHarderWayOnlyWithWhoHasChosenIt) {
+    constexpr u32 MOST = 10000000;
+    for (const bool takesLeave : {true, false}) {
+        PeerGame game;
+        const auto leader = Come(game, {.name = u"Maren Tal"}, OUTPOST),
+                   first = Come(game, {.name = u"Oda Fen"}, OUTPOST),
+                   second = Come(game, {.name = u"Josk Tarrow"}, OUTPOST);
+        game.Run([&] { GameGainExperience(leader->player, MOST); });
+        for (Mate * one : {first.get(), second.get()}) one->Join(*leader);
+        const auto isListed = [&](Mate & mate) {
+            return mate.Heard<PartyTellListing>().back().listing.flags == PARTY_LISTING_HARD;
+        };
+        leader->Send(PartyPostListing{.category = 1});
+        EXPECT_FALSE(isListed(*second));
+        leader->Send(PartySetMode{.isOn = 1});
+        EXPECT_TRUE(isListed(*second));
+        EXPECT_EQ(first->character.blocks["hard way"], "1");
+        const GameCharacter grown = leader->character;
+        takesLeave ? leader->Send(PartyLeave{}) : void(leader->Leave());
+        first->Send(PartyAskTravel{.map = WILDS});
+        for (Mate * one : {first.get(), second.get()}) EXPECT_EQ(one->character.blocks["hard way"], "");
+
+        const auto seller = Come(game, grown, TOWN);
+        seller->Send(PartyPostListing{.category = 3});
+        EXPECT_FALSE(isListed(*seller)) << "in a town there is no harder way";
+    }
+}
+
+TEST(PeerParties, ShowEachOtherWhereTheyGo) {
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
+               member = Come(game, {.name = u"Oda Fen"}, TOWN),
+               stranger = Come(game, {.name = u"Josk Tarrow"}, TOWN);
+    member->Join(*leader);
+    const auto & agents = GameGetWorld(*leader->player.instance).agents;
+    const auto chest =
+        std::ranges::find_if(agents, [](const auto & each) { return each.second.def == GAME_GADGET; });
+    ASSERT_NE(chest, agents.end());
+    for (const u8 isCalled : {0, 1}) leader->Send(CharUseGadget{.agent = chest->first, .isCalled = isCalled});
+    EXPECT_EQ(member->Heard<MapTellPing>().size(), 1u);
+    EXPECT_TRUE(stranger->Heard<MapTellPing>().empty());
 }
 
 TEST(PeerParties, InvitationsComeAndGo) {
@@ -306,6 +372,10 @@ TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
     GamePut(say.text, u"/invite Asha Reed");
     leader->Send(say);
     EXPECT_EQ(guest->Heard<PartyTellInvite>().size(), 1u);
+    for (Mate * one : {leader.get(), guest.get()})
+        one->Leave(), one->Forget(), one->Enter(WILDS, TOWN), one->Show();
+    leader->Send(say);
+    EXPECT_TRUE(guest->Heard<PartyTellInvite>().empty()) << "she has no window to accept it there";
 }
 
 TEST(PeerParties, EndTheirInvitationsHoweverTheyMeet) {
@@ -319,6 +389,44 @@ TEST(PeerParties, EndTheirInvitationsHoweverTheyMeet) {
     leader->Send(PartySearchAsk{.listing = guest->Party().id});
     EXPECT_EQ(guest->Mates().size(), 2u);
     EXPECT_TRUE(guest->Heard<PartyTellInvite>().back().isGone);
+}
+
+TEST(PeerParties, HenchmenMakeRoomForWhoIsWelcome) {
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
+               guest = Come(game, {.name = u"Oda Fen"}, TOWN),
+               many = Come(game, WithHeroes(u"Hedda Quill", {1, 2, 3}), TOWN);
+    for (const u32 henchman : GameHenchmenOnOffer(*leader->player.instance))
+        leader->Send(PartyInviteAgent{.agent = henchman});
+    const u32 own = leader->Party().id, full = leader->Party().Size();
+    const auto ask = [&](Mate & mate) {
+        mate.Send(PartyPostListing{.category = 1, .asks = own});
+        leader->Send(PartySearchAsk{.listing = mate.Party().id});
+        return leader->Party().players.size() * 10 + leader->Party().henchmen.size();
+    };
+    leader->Send(PartyPostListing{.category = 1});
+    EXPECT_EQ(ask(*many), 10 + full - 1) << "nobody goes for nothing";
+    EXPECT_EQ(ask(*guest), 20 + full - 2);
+}
+
+TEST(PeerParties, HearWhoDoesNotWantThem) {
+    constexpr u32 THINKS_MS = 3000;
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
+               asker = Come(game, {.name = u"Oda Fen"}, TOWN);
+    leader->Send(PartyPostListing{.category = 1});
+    const u32 own = leader->Party().id;
+    asker->Send(PartyPostListing{.category = 1, .asks = own});
+    asker->Send(PartySearchWithdraw{.listing = own});
+    asker->Send(PartySearchAsk{.listing = own});
+    leader->Send(PartySearchWithdraw{.listing = asker->Party().id});
+    EXPECT_FALSE(leader->Reads(u"has declined")) << "she has only changed her mind";
+    EXPECT_TRUE(asker->Reads(u"Maren Tal has declined."));
+    for (const PartyTellListing & tell : asker->Heard<PartyTellListing>())
+        if (std::u16string_view(tell.listing.leader) == u"Osric Plume")
+            asker->Send(PartySearchAsk{.listing = tell.listing.id});
+    Pass(game, THINKS_MS + 100);
+    EXPECT_TRUE(asker->Reads(u"Osric Plume has declined."));
 }
 
 // Who asks whom stays known whatever else happens, and a listing is its party's, not that of who has left it.
