@@ -96,9 +96,12 @@ static void OnWindows(GamePlayer & player) {
     player.Send(MissionWantsSummary{.map = MISSION_NO_MAP, .value = 0});
 }
 
+// In the wilds, where no parties come together, he keeps his place in his own, as whose line breaks.
 static void OnLeave(GamePlayer & player, const MissionLeave &) {
-    GamePartyLeave(player);
-    player.isTravelling = true;  // he does not come back
+    if (!GameIsWild(player.instance->place.map)) {
+        GamePartyLeave(player);
+        player.isTravelling = true;  // he does not come back
+    }
     if (player.peer) player.peer->EndTickets(*player.character);
 }
 

@@ -727,6 +727,8 @@ static void Invite(GamePlayer & leader, GamePlayer & guest) {
     GameInstance & here = *leader.instance;
     GameParty *const party = GamePartyOf(leader), *const other = GamePartyOf(guest);
     if (!party || !other || party == other) return;
+    if (!GameIsOutpost(here.place.map))  // elsewhere nobody has a window to accept it
+        return GameRefuse(leader, u"Parties come together in towns.");
     if (GamePartyIsFull(*party, here, other->Movers()))
         return GameRefuse(leader, u"There is no room for all of them.");
     if (!In(here).invites.insert({party->id, other->id}).second)  // who ignored him then knows of none
@@ -976,8 +978,6 @@ static void OnTick(GameInstance & instance, u32) {
 static void DoInvite(GamePlayer & player, const std::string & name) {
     PartyInviteByName ask = {};
     GamePut(ask.name, std::u16string(name.begin(), name.end()).c_str());
-    if (!GameIsOutpost(player.instance->place.map))
-        return GameRefuse(player, u"Parties come together in towns.");  // elsewhere nobody could accept
     if (!name.empty()) return OnInviteByName(player, ask);
     GameScripted & stranger = In(*player.instance).strangers[0];
     if (stranger.player.instance) Invite(stranger.player, player);

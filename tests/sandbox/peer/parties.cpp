@@ -250,6 +250,20 @@ TEST(PeerParties, HearWhoLeavesThem) {
     EXPECT_FALSE(second->Reads(u"You lead the party now."));
 }
 
+// Only in towns could he join them again.
+TEST(PeerParties, WaitOutsideAlsoForWhoLogsOut) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, WILDS);
+    auto member = Come(game, {.name = u"Oda Fen"}, WILDS);
+    member->Join(*leader);
+    member->Send(MissionLeave{});
+    member = Come(game, member->Leave(), WILDS, WILDS);
+    EXPECT_TRUE(leader->Reads(u"Oda Fen has left this place."));
+    EXPECT_TRUE(leader->Reads(u"Oda Fen is back."));
+    EXPECT_EQ(member->Mates(), (Players{&leader->player, &member->player}));
+}
+
 TEST(PeerParties, AreStillLedByWhoOnlyLoads) {
     PeerGame game;
     const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
