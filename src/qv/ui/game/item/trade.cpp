@@ -400,6 +400,8 @@ void CTrade::Place(GmPlace & place) {
     row(CHILD_PARTNER_NAME, CHILD_PARTNER_GOLD);
     place.Add(Child(CHILD_PARTNER_WAITS), GM_PLACE_TOP_ROW);
     place.Add(Child(CHILD_WARNING), GM_PLACE_TOP_ROW);
+    if (!FrameIsShown(Child(CHILD_PARTNER_WAITS)) && !FrameIsShown(Child(CHILD_WARNING)))
+        place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);  // the buttons stay under the pointer
     place.Add(Child(CHILD_PARTNER_CART), GM_PLACE_TOP_ROW);
     place.AddSpace(half, FRAME_MARGIN_TOP);
     row(CHILD_OWN_NAME, CHILD_OWN_GOLD);

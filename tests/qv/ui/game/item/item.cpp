@@ -59,8 +59,15 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Wait(500);
     ASSERT_TRUE(CommSendChat(u"/trade", 0));
     player.Click("Trade");
+    player.Await("BtnModify");
+    player.Wait(300);
+    const auto submit = [&] { return FrameMapPoint(player.Find("BtnModify"), {0, 0}, FRAME_ROOT).y; };
+    const bool isFirst = !TradeCliHasPartnerOffer();
+    const f32 before = submit();
     player.Wait(1600);
     player.Until([] { return TradeCliHasPartnerOffer(); });
+    player.Wait(100);
+    if (isFirst) EXPECT_EQ(submit(), before) << "he may be about to click";
 
     // Two clicks on something to drink offer it.
     const FrameId inventory = GmViewOpenWindow(view, GM_WINDOW_INVENTORY);
