@@ -373,7 +373,9 @@ static void TalkToSmith(GamePlayer & player) {
                                    {.def = GAME_ITEM_HAMMER},
                                    {.def = GAME_ITEM_PLATE},
                                    {.def = GAME_ITEM_PLATE_HELM},
-                                   {.def = GAME_ITEM_GAUNTLETS}}));
+                                   {.def = GAME_ITEM_GAUNTLETS},
+                                   {.def = GAME_ITEM_GREAVES},
+                                   {.def = GAME_ITEM_PLATE_BOOTS}}));
     GameVendorOffer(player, {.service = SERVICE_CUSTOMIZE, .price = CUSTOMIZING, .lot = 1});
 }
 
@@ -421,7 +423,8 @@ static void TalkToRuneTrader(GamePlayer & player) {
            {.def = GAME_ITEM_RUNE_HEARTH},
            {.def = GAME_ITEM_RUNE_WICK},
            {.def = GAME_ITEM_RUNE_SHIELD},
-           {.def = GAME_ITEM_RUNE_ASH}});
+           {.def = GAME_ITEM_RUNE_ASH},
+           {.def = GAME_ITEM_POMMEL}});
 }
 
 static constexpr GameMerchant MERCHANTS[] = {

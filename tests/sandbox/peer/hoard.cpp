@@ -1,14 +1,18 @@
 // Two characters of one account do all that one can do with things, in any order, and their servers end at any moment:
 // nothing is lost or doubled, and each of them is shown what the servers have.
+#include "qv/char/chclistat.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/const/conststore.h"
 #include "qv/state/msg/acctcliunlock.h"
+#include "qv/state/msg/chclidialog.h"
 #include "qv/state/msg/chclihero.h"
+#include "qv/state/msg/chcliservice.h"
 #include "qv/state/msg/chclivendor.h"
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/itcli.h"
+#include "qv/state/msg/itclibook.h"
 #include "qv/state/msg/itcliinv.h"
 #include "qv/state/msg/itclipvp.h"
 #include "qv/state/msg/itcliset.h"
@@ -77,6 +81,7 @@ public:
     GameCharacter character;
     GamePlayer player;
     std::vector<u32> offered;      // by a merchant, last
+    u32 quote = 0;                 // by a trader
     std::map<u32, ItemTell> told;  // of each thing, as he was last told what it is
     u32 refusals = 0;              // in the middle of his screen
     static inline u32 deals = 0;
@@ -96,8 +101,8 @@ private:
             const auto add = [&]<class... Records>(std::tuple<Records...> *) { (table.Add<Records>(), ...); };
             add(static_cast<std::tuple<ItemTell, ItemTellQuantity, ItemTellGone, ItemTellPlaced, ItemTellWorn,
                                        ItemTellTaken, BagTellSwapped, InventoryTell, InventoryTellGold,
-                                       StorageTellGold, TradeTellDone, ServiceTellOffer, ChatTellNotice> *>(
-                nullptr));
+                                       StorageTellGold, TradeTellDone, ServiceTellOffer, ServiceTellItems,
+                                       ServiceTellGoods, ServiceTellQuote, ChatTellNotice> *>(nullptr));
             return table;
         }();
         PeerMessage message;
@@ -134,6 +139,12 @@ private:
         On<ServiceTellOffer>(message, [&](auto & it) {
             if (it.items.count) offered.assign(it.items.items, it.items.items + it.items.count);
         });
+        const auto offer = [&](auto & it) {
+            offered.assign(it.items.items, it.items.items + it.items.count);
+        };
+        On<ServiceTellItems>(message, offer);
+        On<ServiceTellGoods>(message, offer);
+        On<ServiceTellQuote>(message, [&](auto & it) { quote = it.price; });
     }
 
     PeerGame & m_game;
@@ -371,6 +382,17 @@ TEST(Hoard, EachSkillFindsItsWeapon) {
     for (u32 skill = 1; skill < SKILLS; ++skill)
         if (const ConstSkill & row = ConstSkillGet(skill); row.isUnlockable && row.weapons)
             EXPECT_TRUE(row.weapons & sold) << skill;
+}
+
+TEST(Hoard, TheTownHasArmourForEachPartOfTheBody) {
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    std::set<u32> slots;
+    for (const char16_t * merchant : {u"/merchant 0", u"/merchant 1", u"/merchant 2"}) {
+        one.Say(merchant);
+        for (const u32 item : one.offered) slots.insert(ItemCliTypeGetEquipSlot(one.told.at(item).type));
+    }
+    for (u32 slot = EQUIP_CHEST; slot <= EQUIP_HANDS; ++slot) EXPECT_TRUE(slots.contains(slot)) << slot;
 }
 
 TEST(Hoard, NobodyBeginsWithTheSamePieceTwice) {
