@@ -139,7 +139,7 @@ static u32 Buy(GamePlayer & player, const GameThing & good, u32 quantity, u64 pr
     while (pieces < (isStack ? 1 : quantity) && GameGive(player, bought)) ++pieces;
     if (!pieces) return VENDOR_NO_ROOM;
     const u32 count = isStack ? quantity : pieces;
-    GameSetGold(player, gold - static_cast<u32>(price / quantity * count));
+    GameSetGold(player, gold - static_cast<u32>(price * count / quantity));
     if (count < quantity) GameTellRefused(player, REFUSED_NO_ROOM);
     return 0;
 }

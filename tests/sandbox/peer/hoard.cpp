@@ -450,6 +450,15 @@ TEST(Hoard, MerchantsPayWhatAThingIsWorth) {
     one.Send(sale);
     EXPECT_EQ(one.Has().gold, gold + price);
     EXPECT_TRUE(one.Has().Find(sword));
+
+    one.Say(u"/merchant 4");  // who sells by tens
+    quote.wanted = {1, {one.offered.at(0)}};
+    one.Send(quote);
+    ServiceTransact purchase = {.service = SERVICE_TRADE_BUY, .goldGiven = one.quote};
+    purchase.wanted = quote.wanted;
+    one.Send(purchase);
+    EXPECT_TRUE(one.quote % 10) << "else it shows nothing";
+    EXPECT_EQ(one.Has().gold, gold + price - one.quote);
 }
 
 TEST(Hoard, WhatIsMadeForMatchesStaysWithWhoHasMadeIt) {
