@@ -461,6 +461,26 @@ TEST(Hoard, MerchantsPayWhatAThingIsWorth) {
     EXPECT_EQ(one.Has().gold, gold + price - one.quote);
 }
 
+// Whatever the storyteller gives, he goes on to the next thing, wherever the last one was put.
+TEST(Hoard, EachBookIsGivenOnce) {
+    constexpr u32 TIDE = 2;  // a page of the almanac
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    const auto given = [&] {
+        servers.game->Run([&] {
+            for (auto & [id, agent] : GameGetWorld(*one.player.instance).agents)
+                if (agent.name == u"Pell Quarto") return agent.onTalk(one.player, agent);
+        });
+        return one.Has().things.back();
+    };
+    const GameThing almanac = given(), leaf = given();
+    EXPECT_EQ(almanac.def, u32{GAME_ITEM_ALMANAC});
+    EXPECT_EQ(leaf.def, u32{GAME_ITEM_LEAF_TIDE});
+    one.Send(BookInsertPage{.item = almanac.id, .pageItem = leaf.id, .page = TIDE});
+    one.Send(ItemMoveTo{.item = almanac.id, .bag = one.Has().bags[BAG_STORAGE].id, .place = ITEM_ANY_PLACE});
+    EXPECT_EQ(given().def, u32{GAME_ITEM_ALBUM});
+}
+
 TEST(Hoard, WhatIsMadeForMatchesStaysWithWhoHasMadeIt) {
     Servers servers;
     Owner & one = *servers.owners[0];
