@@ -245,7 +245,7 @@ TEST(Hoard, NothingIsLostOrDoubled) {
             for (const GameThing & thing : *list) things.push_back(&thing);
         const GameThing & thing = *things[random.Below(static_cast<u32>(things.size()))];
         const u32 item = thing.id, quantity = 1 + random.Below(std::min(thing.quantity, 9u));
-        const u32 slots[] = {BAG_BACKPACK,  BAG_BELT_POUCH, BAG_FIRST,
+        const u32 slots[] = {BAG_BACKPACK,  BAG_BELT_POUCH, BAG_FIRST,      BAG_EQUIPMENT,
                              BAG_MATERIALS, BAG_STORAGE,    BAG_STORAGE + 1};
         const u32 bag = one.Has().bags[slots[random.Below(std::size(slots))]].id;
         const u32 place = random.OneIn(2) ? ITEM_ANY_PLACE : random.Below(25);
@@ -271,7 +271,7 @@ TEST(Hoard, NothingIsLostOrDoubled) {
         case 7: one.Send(hero ? HeroAdd{} : HeroAdd{.hero = HERO}); break;
         case 8: one.Send(ItemEquipBag{.item = item, .slot = ITEM_ANY_PLACE}); break;
         case 9: one.Send(ItemMoveBagAsItem{.item = item, .bag = bag, .place = place}); break;
-        case 10: one.Send(ItemMoveBag{.from = random.Below(4), .to = random.Below(4)}); break;
+        case 10: one.Send(ItemMoveBag{.from = random.Below(5), .to = random.Below(5)}); break;
         case 11: {
             const u32 all = one.Has().gold + one.Has().storage->gold, kept = random.Below(all + 1);
             one.Send(StorageChangeGold{.gold = kept, .storageGold = all - kept});
@@ -479,6 +479,28 @@ TEST(Hoard, EachBookIsGivenOnce) {
     one.Send(BookInsertPage{.item = almanac.id, .pageItem = leaf.id, .page = TIDE});
     one.Send(ItemMoveTo{.item = almanac.id, .bag = one.Has().bags[BAG_STORAGE].id, .place = ITEM_ANY_PLACE});
     EXPECT_EQ(given().def, u32{GAME_ITEM_ALBUM});
+}
+
+TEST(Hoard, OneBagIsForWhatCanBeWorn) {
+    constexpr u32 BAGS = 3;
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    for (u32 i = 0; i < BAGS; ++i)
+        one.Send(
+            ItemEquipBag{.item = GameGive(one.player, {.def = GAME_ITEM_BAG})->id, .slot = ITEM_ANY_PLACE});
+    const auto moves = [&](u32 item, u32 bag) {
+        one.Send(ItemMoveTo{.item = item, .bag = one.Has().bags[bag].id, .place = ITEM_ANY_PLACE});
+        return one.Has().Find(item)->bag == bag;
+    };
+    const u32 bread = Carried(one, GAME_ITEM_BREAD).id;
+    EXPECT_TRUE(moves(Carried(one, GAME_ITEM_HAMMER).id, BAG_EQUIPMENT));
+    EXPECT_EQ(one.refusals, 0u);
+    EXPECT_FALSE(moves(bread, BAG_EQUIPMENT));
+    EXPECT_EQ(one.refusals, 1u);
+    EXPECT_TRUE(moves(bread, BAG_SECOND));
+    one.Send(ItemMoveBag{.from = BAG_SECOND, .to = BAG_EQUIPMENT});
+    EXPECT_EQ(one.Has().Find(bread)->bag, u32{BAG_SECOND}) << "it would come there with its bag";
+    one.ExpectShown();
 }
 
 TEST(Hoard, WhatIsMadeForMatchesStaysWithWhoHasMadeIt) {
