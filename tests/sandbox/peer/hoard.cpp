@@ -639,6 +639,25 @@ TEST(Hoard, NothingIsUsedUpForNothing) {
     EXPECT_EQ(dye.color, 9u);
 }
 
+TEST(Hoard, AllThatMatchesKnowCanBeUnlocked) {
+    constexpr u32 POINTS = 5000;
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    GameEarn(one.player, CHAR_STAT_FACTION_C, POINTS);
+    one.Say(u"/service 1");
+    for (u32 type = 0; type < ITEM_TYPES; ++type) {
+        one.Send(DialogAnswer{.answer = SERVICE_ANSWER_LIST_ITEMS | type});
+        for (const u32 item : std::vector(one.offered)) {
+            ServiceTransact purchase = {.service = SERVICE_UNLOCK_ITEM};
+            purchase.wanted = {1, {item}};
+            one.Send(purchase);
+        }
+    }
+    for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)
+        if (ConstItemPvpGetUnlock(row).file)
+            EXPECT_TRUE(GameHasUnlocked(one.player, UNLOCK_ITEM, row)) << row;
+}
+
 // Somebody drops his gold piece by piece: the servers go on, and nothing is lost.
 TEST(Hoard, TheGroundHasAnEnd) {
     constexpr u32 GOLD = 1500;
