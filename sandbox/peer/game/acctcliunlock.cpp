@@ -18,7 +18,7 @@ static GameBlocks & KeptOf(GamePlayer & player) {  // without an account, as in 
     return player.account ? player.account->blocks : player.character->blocks;
 }
 static std::string Word(u32 kind, u32 number) {
-    constexpr char KINDS[] = {'p', 'h', 's', 'm', 'i'};  // by UnlockKind; the last one: GAME_UNLOCK_UPGRADE
+    constexpr char KINDS[] = {'p', 'h', 's', 'm'};  // by UnlockKind
     return KINDS[kind] + std::to_string(number) + ' ';
 }
 
@@ -50,7 +50,6 @@ bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 number) {
 
 void GameUnlock(GamePlayer & player, u32 kind, u32 number) {
     KeptOf(player)[BLOCK] += Word(kind, number);
-    if (kind == GAME_UNLOCK_UPGRADE) return;
     const UnlockTell tell = {
         .kind = kind, .number = number, .charClass = kind == UNLOCK_HERO ? GameHeroClass(number) : 0};
     for (GameInstance & instance : GetPeerGame()->Instances())

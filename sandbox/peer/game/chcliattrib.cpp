@@ -81,8 +81,7 @@ static void Tell(GamePlayer & player, const GameWho & who, u32 sequence) {
                           .sequence = sequence,
                           .total = TotalOf(player)};
     for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
-        if (!IsOpen(professions, attribute))  // of a profession that he has given up
-            attribs.bases[attribute] = attribs.wanted[attribute] = 0;
+        if (!IsOpen(professions, attribute)) attribs.bases[attribute] = 0;  // he may take it up again
     for (const bool isOwn : {true, false})  // as windows list them: a second profession moves none of his own
         for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
             if (IsOpen(professions, attribute) &&
@@ -96,7 +95,11 @@ static void Tell(GamePlayer & player, const GameWho & who, u32 sequence) {
         GameArm(*player.instance, *agent, GameOutfitOf(player, who.hero));
     GamePetsGrow(player);
 }
-void GameTellAttribs(GamePlayer & player) { Tell(player, {GameWho::HIMSELF}, 0); }
+// As he has spent them last: what a second profession had is there again when he comes back to it.
+void GameTellAttribs(GamePlayer & player) {
+    player.states.Get<GameAttribs>().Load(player.character->blocks[BLOCK]);
+    Tell(player, {GameWho::HIMSELF}, 0);
+}
 
 // For what his skills need, to each alike.
 static void SpendAlone(GamePlayer & player, u32 hero) {
@@ -113,8 +116,9 @@ static void SpendAlone(GamePlayer & player, u32 hero) {
 void GameTellHeroAttribs(GamePlayer & player, u32 hero) {
     GameAttribs & attribs = GameHeroAttribs(player, hero);
     if (!attribs.isChosen) SpendAlone(player, hero);
+    const GameProfessions his = GameProfessionsOf(player, {GameWho::HERO, hero});
     for (u32 i = 0; i < ATTRIBUTES; ++i)
-        while (attribs.bases[i] < attribs.wanted[i] && Raise(attribs, i, TotalOf(player))) {
+        while (IsOpen(his, i) && attribs.bases[i] < attribs.wanted[i] && Raise(attribs, i, TotalOf(player))) {
         }
     Tell(player, {GameWho::HERO, hero}, 0);
 }
@@ -164,10 +168,7 @@ static void OnSetAll(GamePlayer & player, const AttribSetAll & ask) {
     Chosen(player, who, 0);
 }
 
-static void OnAgents(GamePlayer & player) {
-    player.states.Get<GameAttribs>().Load(player.character->blocks[BLOCK]);
-    GameTellAttribs(player);
-}
+static void OnAgents(GamePlayer & player) { GameTellAttribs(player); }
 
 static void DoBless(GamePlayer & player, const std::string & by) {
     player.states.Get<GameAttribs>().bonus = static_cast<i8>(std::clamp(std::atoi(by.c_str()), -20, 20));

@@ -7,6 +7,7 @@
 #include "qv/const/constguild.h"
 #include "qv/const/constitem.h"
 #include "qv/const/constskill.h"
+#include "qv/const/constupgrade.h"
 #include "qv/state/msg/acctcliunlock.h"
 #include "qv/state/msg/chclidialog.h"
 #include "sandbox/content/maps/files.h"
@@ -87,22 +88,24 @@ static void TellHeroes(GamePlayer & player) {
                                                       .model = {0, GameHeroClass(hero)}};
     player.Send(tell);
 }
-// The next addition to what characters for matches wear of that type; 0: they have all.
-static u32 NextForMatches(GamePlayer & player, u32 type) {
+// What is still missing of what characters for matches can have on things of that type.
+static std::vector<u32> LockedForMatches(GamePlayer & player, u32 type) {
+    std::vector<u32> rows;
     for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)
-        if (ConstItemPvpGetUnlock(row).file && ConstItemPvpGetUnlock(row).itemType == type &&
+        if (const ConstPvpUnlock & unlock = ConstItemPvpGetUnlock(row);
+            unlock.file && ConstUpgradeFitsForMatches(unlock.itemType, type) &&
             !GameHasUnlocked(player, UNLOCK_ITEM, row))
-            return row;
-    return 0;
+            rows.push_back(row);
+    return rows;
 }
-// What would unlock nothing for matches costs nothing: it counts as unlocked.
+// Each upgrade unlocks all that there is for its type. When nothing is left, it costs nothing: it counts as unlocked.
 static void TellItems(GamePlayer & player, u32 type) {
     ServiceTellItems tell = {};
     auto & upgrades = player.states.Get<Services>().upgrades;
+    const u32 cost = LockedForMatches(player, type).empty() ? 0 : UPGRADE;
     for (u32 def = 1; def < GAME_ITEM_DEFS; ++def) {
         if (GameThingType(def) != ITEM_TYPE_UPGRADE || GameThingTarget(def) != type) continue;
-        const bool isNew = NextForMatches(player, type) && !GameHasUnlocked(player, GAME_UNLOCK_UPGRADE, def);
-        const GameThing thing = {.def = def, .unlockCost = isNew ? UPGRADE : 0};
+        const GameThing thing = {.def = def, .unlockCost = cost};
         const u32 item = GameVendorGood(player, thing);
         upgrades[item] = thing;
         tell.items.items[tell.items.count++] = item;
@@ -238,18 +241,16 @@ static void OnTransact(GamePlayer & player, const ServiceTransact & ask) {
     const auto found = ask.wanted.count ? upgrades.find(ask.wanted.items[0]) : upgrades.end();
     if (ask.service != SERVICE_UNLOCK_ITEM || !GameVendorOffers(player, ask.service)) return;
     const bool isThere = found != upgrades.end();
-    const u32 type = isThere ? GameThingTarget(found->second.def) : 0,
-              next = isThere ? NextForMatches(player, type) : 0;
-    const u32 error =
-        !isThere ? u32{VENDOR_SOLD_OUT}
-        : !next  ? u32{VENDOR_IS_KNOWN}
-                 : UnlockFor(player, GAME_UNLOCK_UPGRADE, found->second.def, found->second.unlockCost);
+    const u32 type = isThere ? GameThingTarget(found->second.def) : 0;
+    const std::vector<u32> locked = isThere ? LockedForMatches(player, type) : std::vector<u32>();
+    const u32 error = !isThere         ? u32{VENDOR_SOLD_OUT}
+                      : locked.empty() ? u32{VENDOR_IS_KNOWN}
+                                       : UnlockFor(player, UNLOCK_ITEM, locked[0], found->second.unlockCost);
     if (!error) {
-        GameUnlock(player, UNLOCK_ITEM, next);
-        const bool wasLast = !NextForMatches(player, type);  // the others of its kind cost nothing then
-        std::erase_if(upgrades, [&, bought = found->first](const auto & each) {
+        for (const u32 row : LockedForMatches(player, type)) GameUnlock(player, UNLOCK_ITEM, row);
+        std::erase_if(upgrades, [&](const auto & each) {  // the others of its type cost nothing now
             const GameThing unlocked = {.def = each.second.def};
-            if (each.first != bought && !(wasLast && GameThingTarget(unlocked.def) == type)) return false;
+            if (GameThingTarget(unlocked.def) != type) return false;
             player.Send(
                 ServiceTellItemReplaced{.item = each.first, .newItem = GameVendorGood(player, unlocked)});
             return true;

@@ -139,7 +139,7 @@ static u32 Buy(GamePlayer & player, const GameThing & good, u32 quantity, u64 pr
     while (pieces < (isStack ? 1 : quantity) && GameGive(player, bought)) ++pieces;
     if (!pieces) return VENDOR_NO_ROOM;
     const u32 count = isStack ? quantity : pieces;
-    GameSetGold(player, gold - static_cast<u32>(price / quantity * count));
+    GameSetGold(player, gold - static_cast<u32>(price * count / quantity));
     if (count < quantity) GameTellRefused(player, REFUSED_NO_ROOM);
     return 0;
 }
@@ -373,7 +373,9 @@ static void TalkToSmith(GamePlayer & player) {
                                    {.def = GAME_ITEM_HAMMER},
                                    {.def = GAME_ITEM_PLATE},
                                    {.def = GAME_ITEM_PLATE_HELM},
-                                   {.def = GAME_ITEM_GAUNTLETS}}));
+                                   {.def = GAME_ITEM_GAUNTLETS},
+                                   {.def = GAME_ITEM_GREAVES},
+                                   {.def = GAME_ITEM_PLATE_BOOTS}}));
     GameVendorOffer(player, {.service = SERVICE_CUSTOMIZE, .price = CUSTOMIZING, .lot = 1});
 }
 
@@ -421,7 +423,8 @@ static void TalkToRuneTrader(GamePlayer & player) {
            {.def = GAME_ITEM_RUNE_HEARTH},
            {.def = GAME_ITEM_RUNE_WICK},
            {.def = GAME_ITEM_RUNE_SHIELD},
-           {.def = GAME_ITEM_RUNE_ASH}});
+           {.def = GAME_ITEM_RUNE_ASH},
+           {.def = GAME_ITEM_POMMEL}});
 }
 
 static constexpr GameMerchant MERCHANTS[] = {

@@ -35,7 +35,7 @@ void GamePlayScene(GameInstance & here, const GameAgent & hero, const GameScene 
     };
     tell(1, scene.lines[0]);
     tell(6, scene.lines[1]);
-    SceneTellTitle title = {.time = 2, .ms = 2500};
+    SceneTellTitle title = {.time = 2, .ms = 5000};
     GamePut(title.title, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.title}}));
     GamePut(title.subtitle, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.subtitle}}));
     here.SendInside(title);

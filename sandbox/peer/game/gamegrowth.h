@@ -35,8 +35,7 @@ struct GameAttribs {  // what the points of a player's character, or of a hero, 
 };
 void GameTellAttribs(GamePlayer & player);  // after a level, or another profession
 
-// What the account has unlocked for all its characters; kind: an UnlockKind, or the upgrade of that definition.
-constexpr u32 GAME_UNLOCK_UPGRADE = 4;
+// What the account has unlocked for all its characters; kind: an UnlockKind.
 bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 number);
 void GameUnlock(GamePlayer & player, u32 kind, u32 number);  // and it is told
 

@@ -39,8 +39,9 @@ static void Strike(GameInstance & instance, GameAgent & agent, GameAgent & targe
 static bool MayBegin(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
     constexpr u32 PAUSE_MS = 500;
     const u32 now = GameGetWorld(instance).time;
-    const std::pair<u32, u32> before = std::exchange(agent.talked, {target.id, now});
-    return before.first != target.id || now - before.second >= PAUSE_MS;
+    if (agent.talked.first == target.id && now - agent.talked.second < PAUSE_MS) return false;
+    agent.talked = {target.id, now};
+    return true;
 }
 
 static void Act(GameInstance & instance, GameAgent & agent, GameAgent & target) {

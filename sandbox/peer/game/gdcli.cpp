@@ -131,15 +131,17 @@ static void Open(GameInstance & instance, u32 agent) {
     GameAfter(instance, OPEN_MS, [=] { Act(*where, agent, GADGET_ACT_IDLE, AV_GADGET_RETURNS); });
 }
 
-static bool IsWound(GameInstance & instance, const GameAgent & catapult) {  // the next stone lies in it
-    return static_cast<i32>(GameGetWorld(instance).time - catapult.nextBlow) >= 0;
+static bool MayFire(GamePlayer & player,
+                    const GameAgent & catapult) {  // the next stone lies in it; or he is told
+    const bool isWound = static_cast<i32>(GameGetWorld(*player.instance).time - catapult.nextBlow) >= 0;
+    if (!isWound) GameTellRefused(player, REFUSED_BEING_WOUND);
+    return isWound;
 }
 
 // A stone flies to the nearest beast in reach, or before the catapult.
 static void Fire(GameInstance & instance, GameAgent & catapult, u32 by) {
     constexpr f32 REACH = 1500, USUAL = 600, POINTS = 60, SECONDS = 2;
     constexpr u32 STONE = 625;
-    if (!IsWound(instance, catapult)) return;
     catapult.nextBlow = GameGetWorld(instance).time + static_cast<u32>(1000 * SECONDS);
     static u32 s_lastShot = 0;
     GameAgent * target = nullptr;
@@ -213,9 +215,10 @@ static void OnInstance(GameInstance & instance) {
     };
     Add(instance, GADGET_KIND_LEVER, at(-300, 540), u"Catapult Lever").onUse = [catapult](GamePlayer & player,
                                                                                           GameAgent & self) {
+        GameAgent * const arm = GameFindAgent(*player.instance, catapult);
+        if (!arm || !MayFire(player, *arm)) return;
         Act(*player.instance, self.id, GADGET_ACT_ACTIVATE, AV_GADGET_MOVES);
-        if (GameAgent * const arm = GameFindAgent(*player.instance, catapult))
-            Fire(*player.instance, *arm, player.agent);
+        Fire(*player.instance, *arm, player.agent);
     };
 }
 
@@ -230,7 +233,7 @@ static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & ask) {
     const Coord2f at = GameWhere(*player.instance, *self);
     if (std::hypot(at.x - catapult->home.x, at.y - catapult->home.y) > REACH)
         return GameTellRefused(player, REFUSED_TOO_FAR);
-    if (!IsWound(*player.instance, *catapult)) return GameTellRefused(player, REFUSED_BEING_WOUND);
+    if (!MayFire(player, *catapult)) return;
     GameTake(player, thing->id, 1);
     Fire(*player.instance, *catapult, player.agent);
 }

@@ -63,8 +63,20 @@ static constexpr Gift GIFTS[] = {
     {GAME_ITEM_ALMANAC, 0x13}, {GAME_ITEM_LEAF_TIDE, 0},  {GAME_ITEM_ALBUM, 0x7B}, {GAME_ITEM_SHELL, 0},
     {GAME_ITEM_VERSES, 0},     {GAME_ITEM_LEAF_VERSE, 0}, {GAME_ITEM_LETTER, 1}};
 
-static bool Has(GamePlayer & player, const Gift & gift) {
-    return std::ranges::count(GameGetBelongings(player).things, gift.def, &GameThing::def) != 0;
+static bool Holds(const GameThing & book, u32 leaf) {
+    if (GameThingBook(book.def) == ITEM_BOOKS) return false;
+    for (u32 page = 0; const ConstBookPage * const def = ItemBookPageGet(GameThingBook(book.def), page);
+         ++page)
+        if (def->itemDef == leaf && book.color >> page & 1) return true;
+    return false;
+}
+static bool Has(GamePlayer & player, const Gift & gift) {  // also in his storage, or as a page of a book
+    const auto isIt = [&](const GameThing & thing) {
+        return thing.def == gift.def || Holds(thing, GameThingPage(gift.def));
+    };
+    const GameBelongings & has = GameGetBelongings(player);
+    return std::ranges::any_of(has.things, isIt) ||
+           (has.storage && std::ranges::any_of(has.storage->things, isIt));
 }
 static bool Give(GamePlayer & player, const Gift & gift) {  // what he has not got yet
     return !Has(player, gift) && GameGive(player, {.def = gift.def, .color = gift.pages});

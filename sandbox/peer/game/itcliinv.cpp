@@ -333,16 +333,23 @@ static bool IsBagInUse(const GameBelongings & has, u32 item) {
     return std::ranges::any_of(has.bags, [&](const GameBag & bag) { return bag.item == item; });
 }
 
-// Each material has its own place among them.
+// Others of his account would wear it outside.
+static bool LeavesItsOwner(const GameThing & thing, u32 bag) { return thing.isPvp && GameIsStored(bag); }
+// Each material has its own place among them, and one bag is for what can be worn.
+static bool SuitsBag(const GameThing & thing, u32 bag, u32 place) {
+    return bag == BAG_MATERIALS
+               ? place == GameThingElement(thing.def)
+               : bag != BAG_EQUIPMENT || ItemCliTypeGetEquipSlot(GameThingType(thing.def)) < ITEM_EQUIP_SLOTS;
+}
 static bool Fits(GamePlayer & player, const GameThing & thing, const Spot & spot) {
     const GameBelongings & has = GameGetBelongings(player);
     if (GameIsHerosOwn(thing) || !IsAtHand(player, spot.bag)) return false;
-    if (thing.isPvp && GameIsStored(spot.bag)) return false;  // others would wear it outside
+    if (LeavesItsOwner(thing, spot.bag)) return false;
     if (spot.worn < ITEM_EQUIP_SLOTS)
         return spot.worn == ItemCliTypeGetEquipSlot(GameThingType(thing.def)) &&
                (!spot.hero || spot.worn <= EQUIP_OFF_HAND);
     return spot.bag < ITEM_BAGS && spot.place < has.bags[spot.bag].size &&
-           (spot.bag != BAG_MATERIALS || spot.place == GameThingElement(thing.def));
+           SuitsBag(thing, spot.bag, spot.place);
 }
 static bool MayLie(GamePlayer & player, const GameThing & thing, const Spot & spot) {
     return !IsBagInUse(GameGetBelongings(player), thing.id) && Fits(player, thing, spot);
@@ -385,9 +392,8 @@ static bool Put(GamePlayer & player, GameThing & thing, const Spot & spot) {
     GameThing * const other =
         spot.worn < ITEM_EQUIP_SLOTS ? has.Worn(spot.worn, spot.hero) : has.At(spot.bag, spot.place);
     const Spot from = SpotOf(thing);
-    const bool leaves =  // others of his account would wear it outside
-        (thing.isPvp && GameIsStored(spot.bag)) || (other && other->isPvp && GameIsStored(from.bag));
-    if (leaves) return GameTellRefused(player, REFUSED_FOR_MATCHES), false;
+    if (LeavesItsOwner(thing, spot.bag) || (other && LeavesItsOwner(*other, from.bag)))
+        return GameTellRefused(player, REFUSED_FOR_MATCHES), false;
     if (other == &thing || !MayLie(player, thing, spot) || (other && !MayLie(player, *other, from)))
         return false;
     if ((IsArmour(spot) || IsArmour(from)) && GameIsFighting(player))
@@ -518,7 +524,8 @@ static void OnMove(GamePlayer & player, const ItemMoveTo & ask) {
                 Merge(player, thing->id, other, thing->quantity))
                 return;
     const u32 place = PlaceFor(has, *thing, bag, ask.place);
-    if (place == ITEM_ANY_PLACE) return GameTellRefused(player, REFUSED_STACK);
+    if (place == ITEM_ANY_PLACE || !SuitsBag(*thing, bag, place))
+        return GameTellRefused(player, REFUSED_STACK);
     GameThing * const other = has.At(bag, place);
     if (other && CanMerge(*thing, *other))
         MergeOnto(player, thing->id, *other, thing->quantity);
@@ -595,9 +602,9 @@ static void OnEquipBag(GamePlayer & player, const ItemEquipBag & ask) {
     GameThing * const thing = GameFindThing(player, ask.item);
     u32 slot = ask.slot;
     if (slot == ITEM_ANY_PLACE)
-        for (slot = BAG_BELT_POUCH; slot <= BAG_SECOND && has.bags[slot].size;) ++slot;
+        for (slot = BAG_BELT_POUCH; slot <= BAG_EQUIPMENT && has.bags[slot].size;) ++slot;
     if (!thing || GameThingType(thing->def) != ITEM_TYPE_BAG || IsBagInUse(has, ask.item)) return;
-    if (slot > BAG_SECOND) return GameTellRefused(player, REFUSED_NO_BAG);
+    if (slot > BAG_EQUIPMENT) return GameTellRefused(player, REFUSED_NO_BAG);
     if (has.bags[slot].size) return;
     const Spot from = SpotOf(*thing);
     Set(player, *thing, {});
@@ -609,11 +616,18 @@ static void OnEquipBag(GamePlayer & player, const ItemEquipBag & ask) {
 
 static void OnMoveBag(GamePlayer & player, const ItemMoveBag & ask) {
     GameBelongings & has = GameGetBelongings(player);
-    if (ask.from == ask.to || ask.from > BAG_SECOND || ask.to > BAG_SECOND || !has.bags[ask.from].size)
+    if (ask.from == ask.to || ask.from > BAG_EQUIPMENT || ask.to > BAG_EQUIPMENT || !has.bags[ask.from].size)
         return;
+    const auto isMoved = [&](const GameThing & thing) {
+        return thing.bag == ask.from || thing.bag == ask.to;
+    };
+    const auto otherOf = [&](const GameThing & thing) { return ask.from + ask.to - thing.bag; };
+    for (const GameThing & thing : has.things)
+        if (isMoved(thing) && !SuitsBag(thing, otherOf(thing), thing.place))
+            return GameTellRefused(player, REFUSED_STACK);
     std::swap(has.bags[ask.from], has.bags[ask.to]);
     for (GameThing & thing : has.things)
-        if (thing.bag == ask.from || thing.bag == ask.to) thing.bag = ask.from + ask.to - thing.bag;
+        if (isMoved(thing)) thing.bag = otherOf(thing);
     player.Send(BagTellSwapped{.inventory = GAME_INVENTORY, .slot = ask.from, .other = ask.to});
 }
 

@@ -163,6 +163,9 @@ struct AgentComboChanged {  // 0 to 3
 struct PlayerHurt {
     u32 amount, skill;
 };
+struct AgentLookChanged {  // another face or body, a disguise, dyes
+    u32 agent;
+};
 struct AgentLevelChanged {
     u32 agent, level;
 };

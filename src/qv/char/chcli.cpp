@@ -155,9 +155,11 @@ static void OnPlayer(const CharTellPlayer & message) {
                                                      message.isTagHidden != 0, known.agent, known.partySize});
     if (!known.agent) return;
     const u32 agent = known.agent;
-    const bool hasNewName = former.name != known.name || former.isTagHidden != known.isTagHidden;
-    if (former.data.appearance != message.appearance) AvCharRedye(agent);
-    if (hasNewName) AvNameChanged(agent);
+    const bool looksOther = former.data.appearance != message.appearance;
+    if (looksOther) AvCharRedye(agent);
+    // A title is a man's or a woman's.
+    if (looksOther || former.name != known.name || former.isTagHidden != known.isTagHidden)
+        AvNameChanged(agent);
 }
 
 static void OnPlayerGone(const CharTellPlayerGone & message) {

@@ -2,6 +2,7 @@
 #include "base/os/system/appinfo.h"
 #include "base/os/system/ostime.h"
 #include "base/os/system/path.h"
+#include "base/rtl/array.h"
 #include "base/rtl/str.h"
 #include "host/system/file.h"
 #include "qv/chat/chat.h"
@@ -9,7 +10,7 @@
 #include <memory>
 #include <string>
 
-constexpr TextId TEXT_DUMP_WRITTEN{27300};  // %str1%: the file
+constexpr TextId TEXT_DUMP_WRITTEN{27300};  // %str1%: the file, of %num1% characters
 constexpr TextId TEXT_DUMP_FAILED{27301};
 
 // Its lines may have to wait for their sentences: the last one writes the file.
@@ -76,8 +77,11 @@ static void Release(ChatDump * dump) {
     const std::unique_ptr<ChatDump> owned(dump);
     char16_t path[MAX_PATH] = {};
     const bool isWritten = Write(*dump, path);
-    CommPostCodedText(CHAT_NOTICE, isWritten ? TextEncode(TEXT_DUMP_WRITTEN, {{TEXT_STR1, path}})
-                                             : TextEncode(TEXT_DUMP_FAILED));
+    const TArray<char16_t> place = PathGetNative(path);
+    CommPostCodedText(CHAT_NOTICE,
+                      isWritten ? TextEncode(TEXT_DUMP_WRITTEN,
+                                             {{TEXT_STR1, place.Data()}, {TEXT_NUM1, StrLen(place.Data())}})
+                                : TextEncode(TEXT_DUMP_FAILED));
 }
 
 void ChatLogDump() {

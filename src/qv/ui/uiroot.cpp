@@ -136,6 +136,7 @@ private:
     std::string m_page;  // that the player is asked about
     u32 m_notice = 0;
     bool m_isPlaying = false;
+    bool m_isPictureUnheard = false;  // it was taken where there is no chat
     bool m_isUiHidden = ParamGetFlag(PARAM_FLAG_NO_UI) != 0;
     GrMode m_mode = GR_MODE_HIDDEN;  // of the last picture; hidden: there was none
 };
@@ -248,6 +249,7 @@ void CRoot::OnPlayReset(const PlayReset & reset) {
 
 void CRoot::BeginGame() {
     FrameUnsubscribe<FrameMsgTick>(Id());
+    if (std::exchange(m_isPictureUnheard, false)) UiScreenshotTellAgain();
     ChatLogSetReady(true);
 }
 
@@ -283,7 +285,9 @@ void CRoot::ToggleUi() {
 }
 
 void CRoot::Capture() {
-    if (UiScreenshotCapture()) FrameUnsubscribe<FrameMsgAfterRender>(Id());
+    if (!UiScreenshotCapture()) return;
+    FrameUnsubscribe<FrameMsgAfterRender>(Id());
+    m_isPictureUnheard |= !m_isPlaying;
 }
 
 // --- the window

@@ -1,7 +1,6 @@
 #include "qv/ui/uiscreen.h"
 #include "base/os/exe/exethread.h"
 #include "base/os/install/install.h"
-#include "base/os/system/ansi.h"
 #include "base/rtl/array.h"
 #include "base/rtl/str.h"
 #include "engine/frame/frame.h"
@@ -9,7 +8,6 @@
 #include "engine/gr/img/grimage.h"
 #include "engine/map/map.h"
 #include "engine/model/model.h"
-#include "host/system/file.h"
 #include "qv/agentview/avapi.h"
 #include "qv/comm/comm.h"
 #include "qv/param/param.h"
@@ -84,17 +82,20 @@ static u32 Save(void *) {
     return 0;
 }
 
-static void Tell(bool isSaved) {
+static void Tell() {
     constexpr TextId TEXT_SAVED{1862}, TEXT_FAILED{1863};
-    char native[4 * MAX_PATH];  // as the player knows it from his system
-    if (!isSaved || !HostPathToSystem(native, sizeof(native), s_picture.path))
-        return CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_FAILED));
-    const TArray<char16_t> place = StrAnsiToWide(native);
-    CommPostCodedText(CHAT_NOTICE,
-                      TextEncode(TEXT_SAVED, {{TEXT_STR1, &place[0]}, {TEXT_NUM1, StrLen(&place[0])}}));
+    const TArray<char16_t> place = PathGetNative(s_picture.path);
+    CommPostCodedText(CHAT_NOTICE, s_picture.isSaved
+                                       ? TextEncode(TEXT_SAVED, {{TEXT_STR1, place.Data()},
+                                                                 {TEXT_NUM1, StrLen(place.Data())}})
+                                       : TextEncode(TEXT_FAILED));
+}
+void UiScreenshotTellAgain() {
+    if (!s_picture.thread) Tell();  // else there will be another answer
 }
 
 static bool Begin() {
+    s_picture.isSaved = false;
     s_picture.dims = {GrDeviceGetMetric(nullptr, GR_METRIC_CX), GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
     const Coord2u dims = s_picture.dims;
     if (!dims.x || !dims.y || !UiScreenshotMakePath(s_picture.path)) return false;
@@ -109,13 +110,13 @@ static bool Begin() {
 void UiScreenshotEnd() {
     if (!s_picture.thread) return;
     ExeThreadWaitAndClose(std::exchange(s_picture.thread, nullptr));
-    Tell(s_picture.isSaved);
+    Tell();
 }
 
 bool UiScreenshotCapture() {
     if (std::exchange(s_isWaiting, false)) {
         UiScreenshotEnd();
-        if (!Begin()) Tell(false);
+        if (!Begin()) Tell();
         GoBackToSettings();
     }
     if (s_picture.isOver) UiScreenshotEnd();

@@ -9,6 +9,7 @@
 void UiScreenshotBegin(bool keepUi);
 // After that frame, and each one behind it until it gives true: the picture is kept, and the chat says where.
 bool UiScreenshotCapture();
-void UiScreenshotEnd();  // waits until the last one is kept
+void UiScreenshotEnd();        // waits until the last one is kept
+void UiScreenshotTellAgain();  // where the last one is: nobody could hear it
 
 bool UiScreenshotMakePath(char16_t (&path)[MAX_PATH]);  // a free name; false: there is none, or no folder

@@ -131,5 +131,7 @@ TEST_F(Maps, Wilds) {
     See("map_wilds_woods", At(-5200, -5600, 160), At(-5600, -6500, 40));
     See("map_wilds_lake", At(5200, -5400, 420), At(8300, -5600, 0));
     See("map_wilds_wet", At(6100, -4700, 90), At(6500, -5900, 0));
+    const auto light = [&](f32 x, f32 y) { return At(x / 1280, y / 720) >> 8 & 0xFF; };
+    EXPECT_GT(3 * light(60, 645), 2 * light(60, 625)) << "no dark rim: the ground below it is not mirrored";
     See("map_wilds_above", At(-9000, -11000, 5200), At(0, 0, 0));
 }

@@ -1,14 +1,18 @@
 // Two characters of one account do all that one can do with things, in any order, and their servers end at any moment:
 // nothing is lost or doubled, and each of them is shown what the servers have.
+#include "qv/char/chclistat.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/const/conststore.h"
 #include "qv/state/msg/acctcliunlock.h"
+#include "qv/state/msg/chclidialog.h"
 #include "qv/state/msg/chclihero.h"
+#include "qv/state/msg/chcliservice.h"
 #include "qv/state/msg/chclivendor.h"
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/itcli.h"
+#include "qv/state/msg/itclibook.h"
 #include "qv/state/msg/itcliinv.h"
 #include "qv/state/msg/itclipvp.h"
 #include "qv/state/msg/itcliset.h"
@@ -77,6 +81,7 @@ public:
     GameCharacter character;
     GamePlayer player;
     std::vector<u32> offered;      // by a merchant, last
+    u32 quote = 0;                 // by a trader
     std::map<u32, ItemTell> told;  // of each thing, as he was last told what it is
     u32 refusals = 0;              // in the middle of his screen
     static inline u32 deals = 0;
@@ -96,8 +101,8 @@ private:
             const auto add = [&]<class... Records>(std::tuple<Records...> *) { (table.Add<Records>(), ...); };
             add(static_cast<std::tuple<ItemTell, ItemTellQuantity, ItemTellGone, ItemTellPlaced, ItemTellWorn,
                                        ItemTellTaken, BagTellSwapped, InventoryTell, InventoryTellGold,
-                                       StorageTellGold, TradeTellDone, ServiceTellOffer, ChatTellNotice> *>(
-                nullptr));
+                                       StorageTellGold, TradeTellDone, ServiceTellOffer, ServiceTellItems,
+                                       ServiceTellGoods, ServiceTellQuote, ChatTellNotice> *>(nullptr));
             return table;
         }();
         PeerMessage message;
@@ -134,6 +139,12 @@ private:
         On<ServiceTellOffer>(message, [&](auto & it) {
             if (it.items.count) offered.assign(it.items.items, it.items.items + it.items.count);
         });
+        const auto offer = [&](auto & it) {
+            offered.assign(it.items.items, it.items.items + it.items.count);
+        };
+        On<ServiceTellItems>(message, offer);
+        On<ServiceTellGoods>(message, offer);
+        On<ServiceTellQuote>(message, [&](auto & it) { quote = it.price; });
     }
 
     PeerGame & m_game;
@@ -234,7 +245,7 @@ TEST(Hoard, NothingIsLostOrDoubled) {
             for (const GameThing & thing : *list) things.push_back(&thing);
         const GameThing & thing = *things[random.Below(static_cast<u32>(things.size()))];
         const u32 item = thing.id, quantity = 1 + random.Below(std::min(thing.quantity, 9u));
-        const u32 slots[] = {BAG_BACKPACK,  BAG_BELT_POUCH, BAG_FIRST,
+        const u32 slots[] = {BAG_BACKPACK,  BAG_BELT_POUCH, BAG_FIRST,      BAG_EQUIPMENT,
                              BAG_MATERIALS, BAG_STORAGE,    BAG_STORAGE + 1};
         const u32 bag = one.Has().bags[slots[random.Below(std::size(slots))]].id;
         const u32 place = random.OneIn(2) ? ITEM_ANY_PLACE : random.Below(25);
@@ -260,7 +271,7 @@ TEST(Hoard, NothingIsLostOrDoubled) {
         case 7: one.Send(hero ? HeroAdd{} : HeroAdd{.hero = HERO}); break;
         case 8: one.Send(ItemEquipBag{.item = item, .slot = ITEM_ANY_PLACE}); break;
         case 9: one.Send(ItemMoveBagAsItem{.item = item, .bag = bag, .place = place}); break;
-        case 10: one.Send(ItemMoveBag{.from = random.Below(4), .to = random.Below(4)}); break;
+        case 10: one.Send(ItemMoveBag{.from = random.Below(5), .to = random.Below(5)}); break;
         case 11: {
             const u32 all = one.Has().gold + one.Has().storage->gold, kept = random.Below(all + 1);
             one.Send(StorageChangeGold{.gold = kept, .storageGold = all - kept});
@@ -373,6 +384,17 @@ TEST(Hoard, EachSkillFindsItsWeapon) {
             EXPECT_TRUE(row.weapons & sold) << skill;
 }
 
+TEST(Hoard, TheTownHasArmourForEachPartOfTheBody) {
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    std::set<u32> slots;
+    for (const char16_t * merchant : {u"/merchant 0", u"/merchant 1", u"/merchant 2"}) {
+        one.Say(merchant);
+        for (const u32 item : one.offered) slots.insert(ItemCliTypeGetEquipSlot(one.told.at(item).type));
+    }
+    for (u32 slot = EQUIP_CHEST; slot <= EQUIP_HANDS; ++slot) EXPECT_TRUE(slots.contains(slot)) << slot;
+}
+
 TEST(Hoard, NobodyBeginsWithTheSamePieceTwice) {
     PeerGame game;
     PeerAccount account;
@@ -428,6 +450,57 @@ TEST(Hoard, MerchantsPayWhatAThingIsWorth) {
     one.Send(sale);
     EXPECT_EQ(one.Has().gold, gold + price);
     EXPECT_TRUE(one.Has().Find(sword));
+
+    one.Say(u"/merchant 4");  // who sells by tens
+    quote.wanted = {1, {one.offered.at(0)}};
+    one.Send(quote);
+    ServiceTransact purchase = {.service = SERVICE_TRADE_BUY, .goldGiven = one.quote};
+    purchase.wanted = quote.wanted;
+    one.Send(purchase);
+    EXPECT_TRUE(one.quote % 10) << "else it shows nothing";
+    EXPECT_EQ(one.Has().gold, gold + price - one.quote);
+}
+
+// Whatever the storyteller gives, he goes on to the next thing, wherever the last one was put.
+TEST(Hoard, EachBookIsGivenOnce) {
+    constexpr u32 TIDE = 2;  // a page of the almanac
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    const auto given = [&] {
+        servers.game->Run([&] {
+            for (auto & [id, agent] : GameGetWorld(*one.player.instance).agents)
+                if (agent.name == u"Pell Quarto") return agent.onTalk(one.player, agent);
+        });
+        return one.Has().things.back();
+    };
+    const GameThing almanac = given(), leaf = given();
+    EXPECT_EQ(almanac.def, u32{GAME_ITEM_ALMANAC});
+    EXPECT_EQ(leaf.def, u32{GAME_ITEM_LEAF_TIDE});
+    one.Send(BookInsertPage{.item = almanac.id, .pageItem = leaf.id, .page = TIDE});
+    one.Send(ItemMoveTo{.item = almanac.id, .bag = one.Has().bags[BAG_STORAGE].id, .place = ITEM_ANY_PLACE});
+    EXPECT_EQ(given().def, u32{GAME_ITEM_ALBUM});
+}
+
+TEST(Hoard, OneBagIsForWhatCanBeWorn) {
+    constexpr u32 BAGS = 3;
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    for (u32 i = 0; i < BAGS; ++i)
+        one.Send(
+            ItemEquipBag{.item = GameGive(one.player, {.def = GAME_ITEM_BAG})->id, .slot = ITEM_ANY_PLACE});
+    const auto moves = [&](u32 item, u32 bag) {
+        one.Send(ItemMoveTo{.item = item, .bag = one.Has().bags[bag].id, .place = ITEM_ANY_PLACE});
+        return one.Has().Find(item)->bag == bag;
+    };
+    const u32 bread = Carried(one, GAME_ITEM_BREAD).id;
+    EXPECT_TRUE(moves(Carried(one, GAME_ITEM_HAMMER).id, BAG_EQUIPMENT));
+    EXPECT_EQ(one.refusals, 0u);
+    EXPECT_FALSE(moves(bread, BAG_EQUIPMENT));
+    EXPECT_EQ(one.refusals, 1u);
+    EXPECT_TRUE(moves(bread, BAG_SECOND));
+    one.Send(ItemMoveBag{.from = BAG_SECOND, .to = BAG_EQUIPMENT});
+    EXPECT_EQ(one.Has().Find(bread)->bag, u32{BAG_SECOND}) << "it would come there with its bag";
+    one.ExpectShown();
 }
 
 TEST(Hoard, WhatIsMadeForMatchesStaysWithWhoHasMadeIt) {
@@ -564,6 +637,25 @@ TEST(Hoard, NothingIsUsedUpForNothing) {
     one.Send(ItemDye{.item = dye.id, .dyes = {1, {dye.id}}});
     EXPECT_EQ(dye.quantity, 1u);
     EXPECT_EQ(dye.color, 9u);
+}
+
+TEST(Hoard, AllThatMatchesKnowCanBeUnlocked) {
+    constexpr u32 POINTS = 5000;
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    GameEarn(one.player, CHAR_STAT_FACTION_C, POINTS);
+    one.Say(u"/service 1");
+    for (u32 type = 0; type < ITEM_TYPES; ++type) {
+        one.Send(DialogAnswer{.answer = SERVICE_ANSWER_LIST_ITEMS | type});
+        for (const u32 item : std::vector(one.offered)) {
+            ServiceTransact purchase = {.service = SERVICE_UNLOCK_ITEM};
+            purchase.wanted = {1, {item}};
+            one.Send(purchase);
+        }
+    }
+    for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)
+        if (ConstItemPvpGetUnlock(row).file)
+            EXPECT_TRUE(GameHasUnlocked(one.player, UNLOCK_ITEM, row)) << row;
 }
 
 // Somebody drops his gold piece by piece: the servers go on, and nothing is lost.

@@ -201,6 +201,32 @@ TEST(PeerLearning, TheFallenTeachWhenTheFightIsOver) {
     EXPECT_FALSE(GameFindAgent(here, teacher));
 }
 
+// Who looks at another profession, and takes the former one again, has what he had.
+TEST(PeerLearning, ASecondProfessionKeepsItsPoints) {
+    constexpr u32 HERO = 2, POINTS = 3;
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_STORMCALLER));
+    visitor.Send(HeroAdd{.hero = HERO});
+    u32 mending = 0;  // a Lampbearer's, also for others
+    while (ConstAttribGet(mending).profession != PROFESSION_LAMPBEARER || ConstAttribGet(mending).isPrimary)
+        ++mending;
+    for (const u32 agent : {visitor.player.agent, GamePartyOf(visitor.player)->heroes.at(0).agent}) {
+        const auto choose = [&](Profession profession) {
+            const auto told = Hear<AttribTellAll>(game, visitor, [&] {
+                visitor.Send(LearnSetSecondary{.agent = agent, .profession = profession});
+            });
+            for (const auto & entry : told.back().entries)
+                if (entry.attribute == mending) return u32{entry.base};
+            return 0u;
+        };
+        choose(PROFESSION_LAMPBEARER);
+        visitor.Send(AttribSetAll{.agent = agent});
+        for (u32 i = 0; i < POINTS; ++i) visitor.Send(AttribIncrease{.agent = agent, .attribute = mending});
+        EXPECT_EQ(choose(PROFESSION_SHIELDSWORN), 0u);
+        EXPECT_EQ(choose(PROFESSION_LAMPBEARER), POINTS);
+    }
+}
+
 TEST(PeerLearning, ASecondProfessionComesBehindHisOwn) {
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_STORMCALLER));

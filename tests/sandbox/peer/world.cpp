@@ -10,6 +10,7 @@
 #include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/chcliskill.h"
+#include "qv/state/msg/gdcli.h"
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
 #include "qv/state/msg/itcliset.h"
@@ -715,4 +716,19 @@ TEST(PeerWorld, ACatapultIsFiredByItsLever) {
         Hear<ChatTellNotice>(game, visitor, [&] { catapult->onUse(visitor.player, *catapult); });
     ASSERT_EQ(told.size(), 1u) << "who tries to use it hears how";
     EXPECT_EQ(told[0].channel, CHAT_ERROR) << "where he looks";
+
+    // However often he pulls, it fires as soon as it is wound.
+    constexpr u32 LONG_MS = 3000, BETWEEN_MS = 300, ARRIVES_MS = 8000;
+    GameAgent * lever = nullptr;
+    for (auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
+        if (agent.name == u"Catapult Lever") lever = &agent;
+    ASSERT_TRUE(lever);
+    const auto pull = [&] { visitor.Send(CharUseGadget{.agent = lever->id}); };
+    game.areBeastsCalm = true;
+    pull();
+    Pass(game, ARRIVES_MS);
+    const auto shots = Hear<GadgetTellShot>(game, visitor, [&] {
+        for (u32 ms = 0; ms < LONG_MS; ms += BETWEEN_MS) pull(), Pass(game, BETWEEN_MS);
+    });
+    EXPECT_EQ(shots.size(), 2u);
 }

@@ -2,7 +2,6 @@
 #include "base/os/dialog/osdialog.h"
 #include "base/os/install/install.h"
 #include "base/os/install/installstep.h"
-#include "base/os/system/ansi.h"
 #include "base/os/system/path.h"
 #include "base/os/system/registry.h"
 #include "base/os/system/sysinfo.h"
@@ -130,12 +129,6 @@ constexpr TextRow TEXTS[] = {
     {DIALOG_CANCEL, IN_TEXT_CANCEL},
 };
 
-// The player knows the paths of his system, not the program's.
-TArray<char16_t> AsPlayersKnowIt(const char16_t * path) {
-    char native[MAX_PATH * 4];
-    return StrAnsiToWide(HostPathToSystem(native, sizeof(native), path) ? native : "");
-}
-
 // He may also write "~" for his own folder. False: there is no room for that.
 bool ExpandHome(char16_t (&path)[MAX_PATH]) {
     if (path[0] != '~' || (path[1] && path[1] != '/')) return true;
@@ -151,7 +144,7 @@ public:
         Create(InStrGet(IN_TEXT_SELECT_FOLDER), SIZE, CONTROLS, ArrayLength(CONTROLS));
         for (const TextRow & row : TEXTS) SetText(row.control, InStrGet(row.text));
         SetLimit(LOCATION, MAX_PATH - 1);
-        SetText(LOCATION, AsPlayersKnowIt(path).Data());
+        SetText(LOCATION, PathGetNative(path).Data());
         Focus(LOCATION);
 
         char16_t machine[64];
@@ -170,7 +163,7 @@ public:
     void OnSelect(u32, uptr value) override {
         char16_t chosen[MAX_PATH];
         if (value) PathCombine(chosen, PathOf(value), IInStrGetLocalizedGameName(), MAX_PATH);
-        SetText(LOCATION, AsPlayersKnowIt(value ? chosen : m_opened).Data());
+        SetText(LOCATION, PathGetNative(value ? chosen : m_opened).Data());
     }
 
     void OnExpand(u32, DialogTreeItem * item, uptr value) override {
@@ -190,7 +183,7 @@ private:
     void AddPlaces(DialogTreeItem * machine) {
         char16_t home[MAX_PATH];
         if (HostFolderGetKnown(HOST_FOLDER_HOME, home, MAX_PATH))
-            AddFolder(machine, home, AsPlayersKnowIt(home).Data());
+            AddFolder(machine, home, PathGetNative(home).Data());
         Expand(FOLDERS, AddFolder(machine, u"C:\\", u"/"));
     }
 

@@ -54,6 +54,8 @@ void PathGetProgramDir(char16_t * dest, u32 chars);  // its folder, with a separ
 u32 PathGetPersonalDir(char16_t * dest, u32 chars);  // the user's documents; gives the length
 void PathGetTempDir(char16_t * dest, u32 chars);     // with a separator
 void PathSetCurrentToProgramDir();
+// As the player knows it from his system; empty when it has no name there.
+TArray<char16_t> PathGetNative(const char16_t * path);
 
 // On the disk.
 constexpr u32 PATH_CREATE_ALL = 1;       // every level, not only the last

@@ -17,6 +17,11 @@ bool PathGetModuleFile(char16_t * dest, u32 chars) {
     return false;
 }
 
+TArray<char16_t> PathGetNative(const char16_t * path) {
+    char native[4 * MAX_PATH];
+    return StrAnsiToWide(HostPathToSystem(native, sizeof(native), path) ? native : "");
+}
+
 void PathGetProgramDir(char16_t * dest, u32 chars) {
     char16_t program[MAX_PATH];
     PathGetModuleFile(program, MAX_PATH);

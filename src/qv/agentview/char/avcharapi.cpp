@@ -353,6 +353,7 @@ void AvCharFadeTo(u32 agent, f32 opacity, u32 ms) {
 
 void AvCharRedye(u32 agent) {
     if (CAvChar * view = Find(agent)) view->RebuildAppearance();
+    FrameBroadcast(AgentLookChanged{agent});
 }
 void AvCharTransform(u32 agent, u32 charClass) {
     if (CAvChar * view = Find(agent)) view->Transform(charClass);

@@ -5,6 +5,7 @@
 #include "base/rtl/random.h"
 #include "base/rtl/str.h"
 #include "qv/agentview/char/avcharview.h"
+#include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/consteffect.h"
 #include "qv/const/constmission.h"
@@ -66,6 +67,7 @@ void CAvChar::Rebuild() {
     constexpr u32 SKIN_SLOTS = 5, FILE_SLOT = 2;
     HandleCloseSafe(std::exchange(m_composite, nullptr));
     m_lateThing = 0;
+    m_isWoman = CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, Class().appearance) == 1;
     const CharOverride * const other = CharCliAgentGetModelOverride(m_agent);
     HModel model;
     f32 scale;

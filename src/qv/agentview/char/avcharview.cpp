@@ -6,7 +6,6 @@
 #include "qv/agentview/fx/avfootprint.h"
 #include "qv/agentview/fx/avmusic.h"
 #include "qv/char/chclititle.h"
-#include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/constmission.h"
 #include "qv/guild/gldcli.h"
@@ -22,7 +21,6 @@ CAvChar::CAvChar(u32 agent, u32 charClass, CharAllegiance allegiance, PlayerId p
     : CAvView(agent, TYPE), m_class(charClass), m_player(player), m_allegiance(allegiance) {
     if (!agent) return;
     m_isControlled = player && player == MissionCliGetPlayerId();
-    m_isWoman = CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, Class().appearance) == 1;
     AvCharData * data = AvCharDataGet(agent);
     if (data->level == AV_LEVEL_UNKNOWN) data->level = Class().level;
     m_shown = *data;

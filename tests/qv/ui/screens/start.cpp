@@ -8,7 +8,7 @@
 #include "qv/ui/uierror.h"
 #include "qv/ui/uireconnect.h"
 #include "qv/ui/uiscreen.h"
-#include "testlib/player/player.h"
+#include "testlib/player/town.h"
 #include "testlib/topicbench.h"
 #include <filesystem>
 #include <tuple>
@@ -148,6 +148,15 @@ TEST(Screenshot, TakesTheNextFreeNumber) {
         TestWriteFile(folder + name, "", 0);
     }
     EXPECT_FALSE(UiScreenshotMakePath(path)) << "nothing is written over";
+}
+
+TEST(Screenshot, IsFoundByWhoTookItBeforeTheGame) {
+    Player player;
+    player.Key(16);  // Print
+    player.Until(
+        [&] { return std::filesystem::exists(player.Home() + "/Documents/Thalvenar/Screens/qv001.jpg"); });
+    EnterTown(player);
+    player.Until([&] { return player.Sees("/Screens/qv001.jpg"); });
 }
 
 // --- pages of the web

@@ -61,13 +61,17 @@ private:
     void ShowLook();
     void ShowPerson(u32 look);
     void ShowComposite();
-    void ShowOverride(const CharOverride & look);
     void ShowTabard();
     void ShowFlags();
 
     // --- what happens to the agent
     void OnViewCreated(const AgentViewCreated & it) {
         if (it.agent == m_agent) ShowLook();
+    }
+    void OnLook(const AgentLookChanged & it) {
+        if (it.agent != m_agent || !m_agent) return;
+        ShowLook();
+        Dress();
     }
     void OnHeroLook(const HeroLookChanged & it) {
         if (it.agent && it.agent == m_agent) ShowLook();
@@ -114,6 +118,7 @@ void CAgentDoll::OnCreate(FrameParam) {
     Handle<FrameMsgDragOver>(&CAgentDoll::OnDragOver);
     Handle<FrameMsgDrop>(&CAgentDoll::OnDrop);
     Listen<AgentViewCreated>(&CAgentDoll::OnViewCreated);
+    Listen<AgentLookChanged>(&CAgentDoll::OnLook);
     Listen<HeroLookChanged>(&CAgentDoll::OnHeroLook);
     Listen<DisplayFlagsChanged>(&CAgentDoll::OnDisplay);
     Listen<GuildKnown>(&CAgentDoll::ShowTabard);
@@ -154,16 +159,21 @@ void CAgentDoll::Bind(u32 agent) {
 // --- how he looks ---------------------------------------------------------------------------------------
 
 void CAgentDoll::Dress() {
-    constexpr u32 WEAPONS = 0x3, ALL = 0x1FF;  // who is disguised shows what he has in his hands
-    GmDressSetItems(Child(CHILD_DOLL), GmItemAgentGetInventory(m_agent),
-                    CharCliAgentGetModelOverride(m_agent) ? WEAPONS : ALL);
+    constexpr u32 WEAPONS = 0x3, ALL = 0x1FF, LOW = 0xFFFF;
+    const CharOverride * const disguise = CharCliAgentGetModelOverride(m_agent);
+    GmDressSetItems(Child(CHILD_DOLL), GmItemAgentGetInventory(m_agent), disguise ? WEAPONS : ALL);
+    for (u32 i = 0; disguise && i < ArrayLength(disguise->items); ++i)
+        if (disguise->items[i] & LOW)
+            GmDollSetCostume(Child(CHILD_DOLL), disguise->items[i] & LOW, disguise->items[i] >> 16,
+                             disguise->dyes[i]);
 }
 
 void CAgentDoll::ShowLook() {
     constexpr u32 LONG_HERO = 16;
     GmDollSetHiddenParts(Child(CHILD_DOLL), m_hidden);
+    if (const CharOverride * const disguise = CharCliAgentGetModelOverride(m_agent))
+        return ShowPerson(disguise->look);
     if (IsSelf()) return ShowPerson(GmDressGetOwnLook());
-    if (const CharOverride * const look = CharCliAgentGetModelOverride(m_agent)) return ShowOverride(*look);
     const HeroEntry * const hero = CharCliHeroGetByAgent(m_agent);
     const HeroData * const data = hero ? CharCliHeroDataGet(hero->hero) : nullptr;
     const PetData * const pet = CharCliPetGet(m_agent);
@@ -177,14 +187,6 @@ void CAgentDoll::ShowLook() {
 void CAgentDoll::ShowPerson(u32 look) {
     GmDollSetComposite(Child(CHILD_DOLL), nullptr);
     GmDollSetAppearance(Child(CHILD_DOLL), look);
-}
-
-void CAgentDoll::ShowOverride(const CharOverride & look) {
-    constexpr u32 LOW = 0xFFFF;
-    ShowPerson(look.look);
-    for (u32 i = 0; i < ArrayLength(look.items); ++i)
-        if (look.items[i] & LOW)
-            GmDollSetCostume(Child(CHILD_DOLL), look.items[i] & LOW, look.items[i] >> 16, look.dyes[i]);
 }
 
 // A copy of the one in the world.

@@ -1,5 +1,6 @@
 #include "qv/ui/game/hero/gmdress.h"
 #include "engine/controls/list/ctlframelist.h"
+#include "qv/char/chcli.h"
 #include "qv/char/chclidisplay.h"
 #include "qv/const/constmission.h"
 #include "qv/item/itcliinv.h"
@@ -11,9 +12,8 @@
 #include <algorithm>
 
 u32 GmDressGetOwnLook() {
-    CpsSummary summary = {};
-    CpsGetSummary(nullptr, &summary);
-    return summary.appearance;
+    const CharClass * const own = CharCliPlayerGetClassData(MissionCliGetPlayerId());
+    return own ? own->appearance : 0;
 }
 
 void GmDressSetItems(FrameId doll, u32 inventory, u32 slots) {

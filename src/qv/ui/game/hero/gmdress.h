@@ -3,7 +3,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/panels/gmdoll.h"
 
-u32 GmDressGetOwnLook();  // the player's character's appearance
+u32 GmDressGetOwnLook();  // the player's character's appearance, also when he is disguised
 // What is worn there, in these slots; else nothing.
 void GmDressSetItems(FrameId doll, u32 inventory, u32 slots);
 void GmDressSetCapeAndMore(FrameId doll, bool isPlayer);  // what the player wants to be seen where he is

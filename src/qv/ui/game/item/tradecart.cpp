@@ -16,10 +16,10 @@ namespace {
 
 constexpr Coord2f PLACE = {52, 64};
 
-// What lies in a bag that he carries, and may be traded.
+// What lies in a bag that he carries, and may be traded, as long as a place is left.
 bool MayOffer(u32 item) {
-    if (TradeCliIsOffered(item) || ItemCliGetData(item).flags & ITEM_IS_BOUND ||
-        ItemCliBagItemGetBag(item, nullptr) != ITEM_BAGS)
+    if (TradeCliIsOffered(item) || TradeCliGetPlayerOffer().items.size() >= TRADE_ITEMS ||
+        ItemCliGetData(item).flags & ITEM_IS_BOUND || ItemCliBagItemGetBag(item, nullptr) != ITEM_BAGS)
         return false;
     for (u32 bag = BAG_BACKPACK; bag <= BAG_EQUIPMENT; ++bag)
         for (const u32 carried : ItemCliGetBagItems(bag))

@@ -8,6 +8,7 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
 #include "qv/const/consttext.h"
+#include "qv/const/constupgrade.h"
 #include "qv/item/itcliinv.h"
 #include "qv/item/itclipvp.h"
 #include "qv/mission/mscli.h"
@@ -41,26 +42,6 @@ static constexpr struct {
 u32 PvpPageGetSlot(u32 page) { return VERIFY(page < PVP_PAGES) ? PAGES[page].slot : u32{ITEM_EQUIP_SLOTS}; }
 bool PvpPageHasType(u32 page, u32 itemType) {
     return page < PVP_PAGES && itemType && std::ranges::count(PAGES[page].types, itemType);
-}
-
-// --- which upgrades fit -----------------------------------------------------------------------------------
-
-static bool FitsType(u32 itemType, u32 target) {
-    constexpr struct {
-        u8 items[7];
-        u8 targets[3];  // besides the same
-    } GROUPS[] = {
-        {{2, 5, 15, 27, 32, 35, 36}, {37, 38, 40}},
-        {{4, 7, 13, 16, 19}, {}},
-        {{12, 24, 39}, {39, 40}},
-        {{22, 26}, {37, 40, 41}},
-    };
-    constexpr u32 ARMOUR = 1;  // a target of 0 is any piece of it
-    if (itemType == ITEM_TYPES || itemType == target) return true;
-    for (u32 i = 0; i < ArrayLength(GROUPS); ++i)
-        if (itemType && std::ranges::count(GROUPS[i].items, itemType))
-            return target ? std::ranges::count(GROUPS[i].targets, target) != 0 : i == ARMOUR;
-    return false;
 }
 
 namespace {
@@ -301,7 +282,7 @@ bool CList::IsOffered(u32 row) const {
     if (!m_kind.isOfPieces) {
         const ConstPvpUnlock & unlock = ConstItemPvpGetUnlock(row);
         return isOpen(unlock) && !unlock.isHidden && (unlock.kind & m_kind.kinds) &&
-               FitsType(m_filter.itemType, unlock.itemType);
+               ConstUpgradeFitsForMatches(unlock.itemType, m_filter.itemType);
     }
     const ConstPvpItem & item = ConstItemPvpGetItem(row);
     return isOpen(item) && PvpPageHasType(m_filter.page, item.itemType);

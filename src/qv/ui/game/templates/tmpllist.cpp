@@ -1,11 +1,9 @@
 #include "qv/ui/game/templates/tmpllist.h"
-#include "base/os/system/ansi.h"
 #include "base/os/system/path.h"
-#include "base/rtl/str.h"
+#include "base/rtl/array.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/ctltextselectable.h"
 #include "engine/controls/list/ctlframelist.h"
-#include "host/system/file.h"
 #include "qv/char/chcli.h"
 #include "qv/const/consttext.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -197,11 +195,10 @@ private:
     void OnReady(const TemplatesReady & ready) {
         if (ready.type == m_type) Fill();
     }
-    void ShowPath() {  // as the player knows it from his system
+    void ShowPath() {
         const std::u16string path = AcctCliTemplateGetRoot(m_type) + m_folder;
-        char native[4 * MAX_PATH];
-        const bool isKnown = HostPathToSystem(native, sizeof(native), path.c_str());
-        CtlTextSetText(Child(CHILD_PATH), isKnown ? &StrAnsiToWide(native)[0] : path.c_str());
+        const TArray<char16_t> native = PathGetNative(path.c_str());
+        CtlTextSetText(Child(CHILD_PATH), native[0] ? native.Data() : path.c_str());
     }
     // Lines that belong here stay, and so does the selection. All are sorted at once.
     void Fill() {

@@ -14,6 +14,7 @@
 #include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/game/camera/gmcam.h"
+#include "qv/ui/game/hero/gmagentdoll.h"
 #include "qv/ui/game/hero/gmdress.h"
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/templates/tmplrules.h"
@@ -95,10 +96,30 @@ TEST(Heroes, AreCommanded) {
     EXPECT_FALSE(CamGetMode(CAM_MODE_DEAD));
 }
 
+// How much of a figure is another one now.
+static f32 ShareOfOthers(const std::vector<u32> & before, const std::vector<u32> & after) {
+    constexpr i32 NOTICED = 32;
+    u32 others = 0;
+    for (usize i = 0; i < std::min(before.size(), after.size()); ++i)
+        others += std::abs(static_cast<i32>(before[i] >> 8 & 0xFF) - static_cast<i32>(after[i] >> 8 & 0xFF)) >
+                  NOTICED;
+    return static_cast<f32>(others) / static_cast<f32>(before.size());
+}
+
 TEST(Heroes, LooksAndMercenaries) {
+    constexpr f32 SOME = 0.04f;
     Player player;
-    EnterTown(player);
+    const FrameId view = EnterTown(player);
     const u32 former = GmDressGetOwnLook();
+    const FrameId inventory = GmViewOpenWindow(view, GM_WINDOW_INVENTORY);
+    player.Wait(1500);
+    const auto figure = [&](const char * name) { return player.Picture(name, FindFrame(GmAgentDollProc)); };
+    const auto own = figure("hero_own_figure");
+    ASSERT_TRUE(CommSendChat(u"/disguise 3", 0));  // somebody else's face, which he does not keep
+    player.Until([] { return CharCliAgentGetModelOverride(CharCliAgentGetControlled()); });
+    player.Wait(1500);
+    const auto disguised = figure("hero_disguised_figure");
+    EXPECT_GT(ShareOfOthers(own, disguised), SOME);
     FrameBroadcast(StylistOpened{});
     player.Await("HairStyle");
     player.Wait(1500);
@@ -107,6 +128,12 @@ TEST(Heroes, LooksAndMercenaries) {
     player.Click("Keep it");
     player.Click("Yes");
     player.Until([&] { return GmDressGetOwnLook() != former; });
+    EXPECT_EQ(CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, GmDressGetOwnLook()),
+              CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, former));
+    ASSERT_TRUE(CommSendChat(u"/disguise 0", 0));
+    player.Wait(1500);
+    EXPECT_GT(ShareOfOthers(disguised, figure("hero_new_figure")), SOME);
+    FrameClose(inventory);
 
     FrameBroadcast(MercenariesOpened{});
     player.Await("MercenaryRoster");

@@ -83,6 +83,21 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Click("Cancel");
     player.Wait(300);
     EXPECT_EQ(ItemCliGetQuantity(potion), potions);
+    std::vector<u32> others;
+    for (const u32 item : ItemCliGetBagItems(BAG_BACKPACK))
+        if (item && item != potion && others.size() < TRADE_ITEMS) others.push_back(item);
+    for (const u32 item : others) {
+        EXPECT_TRUE(TradeCliAddItem(item, 1));
+        player.Until([=] { return TradeCliIsOffered(item) && !TradeCliIsBusy(); });
+    }
+    player.DoubleClick(FrameGetChild(FrameGetChild(inventory, BAG_BACKPACK), FIRST_PLACE + place));
+    player.Wait(500);
+    EXPECT_FALSE(player.Sees("How many do you offer?")) << "no place is left";
+    EXPECT_EQ(ItemCliGetQuantity(potion), potions);
+    for (const u32 item : others) {
+        EXPECT_TRUE(TradeCliRemoveItem(item, 1));
+        player.Until([=] { return !TradeCliIsOffered(item) && !TradeCliIsBusy(); });
+    }
     FrameClose(inventory);
     player.Wait(300);
 

@@ -7,6 +7,7 @@
 #include "qv/ui/game/vendor/vnremoval.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "vendorbench.h"
+#include <deque>
 
 namespace {
 
@@ -117,6 +118,20 @@ TEST_F(Deals, CraftsWhatTheMaterialsGive) {
     ExpectSame();
     EXPECT_LT(ItemCliGetGold(), gold);
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(craft, DEAL))) << "the materials are used up";
+}
+
+TEST_F(Deals, MaterialsAreCalledWhatTheyAre) {
+    const auto read = [](void * into, const char16_t * text) { *static_cast<std::u16string *>(into) = text; };
+    std::deque<std::array<std::u16string, 2>> names;
+    for (const u32 item : ItemCliInventoryListItems(ItemCliInventoryGetPlayer(), 1000)) {
+        if (ItemCliGetData(item).type != ITEM_TYPE_MATERIAL) continue;
+        names.emplace_back();
+        TextDecode(ItemCliGetName(item), read, &names.back()[0]);
+        TextDecode(ItemCliGetElementName(ItemCliGetElement(item)), read, &names.back()[1]);
+    }
+    bench.Settle();
+    EXPECT_GE(names.size(), 3u);
+    for (const auto & [thing, element] : names) EXPECT_EQ(thing, element);
 }
 
 TEST_F(Deals, ATradersQuoteHolds) {

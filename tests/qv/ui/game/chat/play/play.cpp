@@ -1,6 +1,7 @@
 // Chat and what stands over people, as a player meets them: in the town, and before a beast.
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
+#include "qv/chat/chat.h"
 #include "qv/const/constkey.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "testlib/player/town.h"
@@ -23,6 +24,8 @@ TEST(ChatInTheWorld, IsHeardAndSeen) {
     EXPECT_TRUE(FrameGetChild(view, BUBBLES + CharCliAgentGetControlled()));
     player.Wait(200);
     player.Picture("chat_town");
+    ChatLogDump();
+    player.Until([&] { return player.Sees(player.Home() + "/Documents/Thalvenar/qv001.txt"); });
 
     view = GoTo(player, WILDS);
     player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_FOE));
