@@ -10,6 +10,7 @@
 #include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/chcliskill.h"
+#include "qv/state/msg/gdcli.h"
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
 #include "qv/state/msg/itcliset.h"
@@ -701,4 +702,28 @@ TEST(PeerWorld, ACatapultIsFiredByItsLever) {
         Hear<ChatTellNotice>(game, visitor, [&] { catapult->onUse(visitor.player, *catapult); });
     ASSERT_EQ(told.size(), 1u) << "who tries to use it hears how";
     EXPECT_EQ(told[0].channel, CHAT_ERROR) << "where he looks";
+}
+
+TEST(PeerWorld, AChestThatStandsOpenIsNotOpenedAgain) {
+    constexpr u32 CHEST = 1, LEVER = 3;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    for (const u32 kind : {CHEST, LEVER}) {
+        GameAgent * gadget = nullptr;
+        for (auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
+            if (agent.def == GAME_GADGET && agent.ownerData == kind) gadget = &agent;
+        ASSERT_TRUE(gadget);
+        std::vector<u32> acts;
+        const auto use = [&] { gadget->onUse(visitor.player, *gadget); };
+        const auto told = Hear<GadgetTellAct>(game, visitor, [&] {
+            use();
+            Pass(game, 1000);
+            use();
+            Pass(game, 20000);
+        });
+        for (const GadgetTellAct & act : told)
+            if (act.agent == gadget->id) acts.push_back(act.act);
+        EXPECT_EQ(acts, (std::vector<u32>{GADGET_ACT_ACTIVATE, GADGET_ACT_IDLE})) << kind;
+    }
 }
