@@ -195,15 +195,21 @@ std::vector<Motion> Moves() {
         SpiderStance s = ready(0);
         const f32 hit = Pulse(t, 0, 0.25f, 1);
         s.body = {2 * hit, -2 - 5 * hit, 1 - 5 * hit}, s.roll = 10 * hit, s.pitch = -13 + 16 * hit;
+        s.abdomen = -8 + 30 * hit, s.jaws = 16 + 30 * hit;
         return s;
     }));
-    moves.push_back(Sampled(key(AV_SEQ_DIE), 1.5f, [&](f32 t) {  // rolls onto its back, the legs drawn in
+    moves.back().bones = 1u << ABDOMEN | 1u << JAWS;  // it bites and runs on
+    const auto falling = [&](f32 t) {                 // onto its back, the legs drawn in
         SpiderStance s = ready(0);
         const f32 leap = Pulse(t, 0.05f, 0.3f, 0.6f), over = Smooth(0.15f, 0.6f, t);
         s.body = {0, -2 * (1 - over), Mix(1.0f, -5.0f, over) + 14 * leap}, s.roll = 178 * over,
         s.pitch = -13 * (1 - over), s.abdomen = -8 * (1 - over), s.curl = Smooth(0.2f, 0.85f, t);
         return s;
-    }));
+    };
+    moves.push_back(Sampled(key(AV_SEQ_DIE), 1.5f, falling));
+    moves.push_back(Sampled(key(AV_SEQ_FALL), 0.7f, falling));
+    moves.push_back(Sampled(key(AV_SEQ_LIE), 1, [&](f32) { return falling(1); }));
+    moves.push_back(Sampled(key(AV_SEQ_GET_UP), 1, [&](f32 t) { return falling(1 - t); }));
     return moves;
 }
 

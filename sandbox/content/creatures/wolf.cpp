@@ -286,23 +286,28 @@ std::vector<Motion> Moves() {
         s.roll = 6 * hit, s.tail = 22 - 40 * hit;
         return s;
     }));
-    moves.push_back(
-        Sampled(key(AV_SEQ_DIE), 1.5f, [&](f32 t) {  // the legs give way, and it falls on its side
-            WolfStance s = ready(0);
-            const f32 sink = Smooth(0, 0.4f, t), fall = Smooth(0.3f, 0.8f, t);
-            s.body = {7 * fall, 0, Mix(-4.5f - 9 * sink, -29.5f, fall)}, s.roll = 86 * fall,
-            s.pitch = 5 * (1 - fall), s.neck = 26 + 12 * sink * (1 - fall) - 16 * fall,
-            s.tail = 22 - 30 * fall, s.jaw = 12;
-            for (u32 i = 0; i < 4; ++i) {  // both sides' feet end in front of the belly, one above the other
-                const f32 side = i % 2 ? -1.0f : 1.0f;
-                s.feet[i] = Mix(
-                    s.feet[i],
+    moves.back().bones =
+        1u << NECK | 1u << HEAD | 1u << JAW | 1u << TAIL | 1u << TIP;  // it bites and runs on
+    const auto falling = [&](f32 t) {  // the legs give way, and it falls on its side
+        WolfStance s = ready(0);
+        const f32 sink = Smooth(0, 0.4f, t), fall = Smooth(0.3f, 0.8f, t);
+        s.body = {7 * fall, 0, Mix(-4.5f - 9 * sink, -29.5f, fall)}, s.roll = 86 * fall,
+        s.pitch = 5 * (1 - fall), s.neck = 26 + 12 * sink * (1 - fall) - 16 * fall, s.tail = 22 - 30 * fall,
+        s.jaw = 12;
+        for (u32 i = 0; i < 4; ++i) {  // both sides' feet end in front of the belly, one above the other
+            const f32 side = i % 2 ? -1.0f : 1.0f;
+            s.feet[i] =
+                Mix(s.feet[i],
                     Coord3f{i % 2 ? 29.0f : -26.0f, (i < 2 ? 5.0f : -5.0f) + side * 2, i % 2 ? 11.0f : 2.5f},
                     fall),
-                s.pitches[i] = 30 * fall;
-            }
-            return s;
-        }));
+            s.pitches[i] = 30 * fall;
+        }
+        return s;
+    };
+    moves.push_back(Sampled(key(AV_SEQ_DIE), 1.5f, falling));
+    moves.push_back(Sampled(key(AV_SEQ_FALL), 0.7f, falling));
+    moves.push_back(Sampled(key(AV_SEQ_LIE), 1, [&](f32) { return falling(1); }));
+    moves.push_back(Sampled(key(AV_SEQ_GET_UP), 1, [&](f32 t) { return falling(1 - t); }));
     return moves;
 }
 

@@ -86,6 +86,7 @@ Stance Ready(Sex sex, char letter) {
     right = {{0.02f, 0.40f, -0.42f}, {0.7f, -0.7f, -0.8f}, {-0.2f, 0.5f, 0.9f}};
     left = {{-0.02f, 0.52f, -0.32f}, {0.7f, -0.6f, -0.8f}, {-0.2f, 0.4f, 0.9f}};
     switch (letter) {
+    case 's':
     case 'w':
         right = {{0.16f, 0.42f, -0.50f}, {0.8f, -0.7f, -0.6f}, {-0.25f, 0.62f, 0.75f}};
         left = {{0.20f, 0.28f, -0.62f}, {0.7f, -0.8f, -0.5f}, {-0.2f, 0.8f, 0.4f}};
@@ -251,6 +252,7 @@ public:
         through = hit;
         ArmStance &back = wind.arms[0], &blow = hit.arms[0], &after = through.arms[0];
         switch (letter) {
+        case 's':
         case 'w':  // from over the shoulder, down and across
             back = {{0.34f, -0.10f, 0.52f}, {1, -0.6f, 0.2f}, {0.1f, -0.75f, 0.75f}};
             blow = {{-0.06f, 0.84f, -0.12f}, {0.9f, -0.4f, -0.5f}, {-0.25f, 0.95f, -0.05f}};
@@ -378,7 +380,9 @@ public:
         struck.chest = {-16, 6, 10}, struck.head = {-14, 8, 12}, struck.pelvis.y -= 1,
         struck.pelvis.z -= 0.8f;
         struck.arms[0].hand = {0.34f, 0.30f, -0.40f}, struck.arms[1].hand = {0.30f, 0.36f, -0.36f};
-        Once(AvSeqKey(AV_SEQ_FLINCH, 'u'), 0.55f, {{0, s}, {0.12f, struck}, {0.55f, s}});
+        Once(AvSeqKey(AV_SEQ_FLINCH, 'u'), 0.55f, {{0, s}, {0.12f, struck}, {0.55f, s}}).bones =
+            1u << BONE_SPINE | 1u << BONE_CHEST | 1u << BONE_NECK |
+            1u << BONE_HEAD;  // he strikes and runs on
 
         // On the back, flat on the ground
         Stance reel = s, sit = s, flat = s;
@@ -407,23 +411,13 @@ public:
         Once(AvSeqKey(AV_SEQ_GET_UP, 'u'), 1.7f,
              {{0, flat}, {0.45f, sit}, {0.8f, roll}, {1.15f, knee}, {1.7f, s}});
 
-        // Dying: the knees give way, then the body falls on its face
-        Stance hurt = s, knees = s, prone = s;
+        // Dying: he bends over the wound, the knees give way, and he sinks onto his back, from which he gets up again
+        Stance hurt = s;
         hurt.pelvis = {0, -1, -5}, hurt.hips = {14, 4, 10}, hurt.chest = {26, 0, 0}, hurt.head = {20, 0, 0};
         hurt.arms[0] = {{-0.30f, 0.34f, -0.50f}, {0.8f, -0.5f, -0.4f}, {-0.5f, 0.2f, 0.7f}},
         hurt.arms[1] = {{-0.22f, 0.34f, -0.56f}, {0.8f, -0.5f, -0.4f}, {-0.5f, 0.2f, 0.7f}};
-        knees.pelvis = {0, 5, -19.5f}, knees.hips = {6, 0, 4}, knees.chest = {20, 4, 0},
-        knees.head = {28, 0, 0};
-        knees.arms[0].hand = {0.10f, 0.10f, -0.92f}, knees.arms[1].hand = {0.12f, 0.04f, -0.92f};
-        for (LegStance & leg : knees.legs) leg = {{-1, -13.5f, 3.6f}, 92, 4, 30, 6};
-        prone.pelvis = {0, 15, -34.2f}, prone.hips = {88, 0, 0}, prone.chest = {0, 3, 0},
-        prone.head = {-4, 0, 62};
-        prone.arms[0] = {{0.50f, 0.03f, 0.76f}, {1, 0, 0.1f}, {-0.8f, 0, 0.6f}},
-        prone.arms[1] = {{0.42f, 0.03f, -0.84f}, {1, 0, 0.2f}, {0.8f, 0, 0.5f}};
-        prone.legs[0] = {{-0.8f, -27.4f, 0.6f}, 166, 10, 0, -10},
-        prone.legs[1] = {{0.6f, -27.0f, 0.6f}, 166, 18, 0, -6};
         Once(AvSeqKey(AV_SEQ_DIE, 'u'), 1.9f,
-             {{0, s}, {0.35f, hurt}, {0.85f, knees}, {1.1f, knees}, {1.55f, prone}, {1.9f, prone}});
+             {{0, s}, {0.35f, hurt}, {0.55f, hurt}, {1.1f, sit}, {1.5f, flat}, {1.9f, flat}});
     }
 
     void Sitting() {
@@ -525,7 +519,7 @@ std::vector<Motion> PeopleMotions(Sex sex) {
     std::vector<Motion> motions;
     Maker maker(sex, &motions);
     maker.Standing();
-    for (const char letter : {'u', 'w', 'h', 'b', 'c', 'a'}) maker.Fighting(letter);
+    for (const char letter : {'u', 's', 'w', 'h', 'b', 'c', 'a'}) maker.Fighting(letter);
     maker.Gaits(), maker.Casting(), maker.Falling(), maker.Sitting(), maker.Emotes();
     return motions;
 }

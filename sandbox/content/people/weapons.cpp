@@ -173,6 +173,12 @@ Weapon Dagger() {
     return w;
 }
 
+Weapon LeftDagger() {
+    Weapon w = Dagger();
+    w.attachKey = AV_ATTACH_HAND_LEFT;
+    return w;
+}
+
 Weapon Scythe() {
     Weapon w = {{}, {-24, 30}};
     w.width = 22, w.cell = 0.36f, w.triangles = 220;
@@ -282,13 +288,17 @@ Weapon Fan() {  // half open
     return w;
 }
 
-constexpr u32 TAMBOURINE = 60, FAN = 61;  // above the types of items
+constexpr u32 TAMBOURINE = 60, FAN = 61, LEFT_DAGGER = 62;  // above the types of items
 constexpr struct {
     u32 itemType;
     Weapon (*make)();
-} WEAPONS[] = {{2, Axe},    {5, Bow},    {6, Bundle},  {15, Hammer}, {22, Wand},  {24, Shield},
-               {26, Staff}, {27, Sword}, {32, Dagger}, {35, Scythe}, {36, Spear}, {TAMBOURINE, Tambourine},
-               {FAN, Fan}};
+} WEAPONS[] = {{2, Axe},     {5, Bow},
+               {6, Bundle},  {15, Hammer},
+               {22, Wand},   {24, Shield},
+               {26, Staff},  {27, Sword},
+               {32, Dagger}, {35, Scythe},
+               {36, Spear},  {TAMBOURINE, Tambourine},
+               {FAN, Fan},   {LEFT_DAGGER, LeftDagger}};
 
 // What the views put into hands by ids of their own: weapons that are carried or put away, and what dancers hold.
 constexpr struct {

@@ -133,8 +133,10 @@ void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 ran
     for (Buff & buff : effects.buffs) {
         if (buff.skill != skill || buff.target != target.id || buff.source != source.id) continue;
         buff.endTime = endTime;
-        return instance.SendInside(
+        buff.rank = rank;
+        instance.SendInside(
             BuffTellRenewed{.buff = buff.id, .level = rank, .seconds = SecondsLeft(instance, buff)});
+        return Sum(instance, target);
     }
     const bool isUpkeep = row.numbers[2].low == SKILL_IS_UPKEEP && source.master;
     const Buff buff = {++effects.lastId, skill, rank, target.id, source.id, isUpkeep, endTime};
@@ -181,15 +183,18 @@ static void OnAgents(GamePlayer & player) {
         player.Send(BuffTellMorale{.agent = agent, .percent = percent});
 }
 
+constexpr u32 LEAST_MORALE = 40;
+
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
-    constexpr u32 LOSS = 15, LEAST = 40, GAIN = 3;
+    constexpr u32 LOSS = 15, GAIN = 3;
     End(instance, [&](const Buff & buff) {
         return buff.target == agent.id || (buff.isUpkeep && buff.source == agent.id);
     });
     if (GameIsOutpost(instance.place.map)) return;
     std::map<u32, u32> & morale = Get(instance).morale;
     if (agent.player) {
-        return GameSetMorale(instance, agent.id, std::max(GameMoraleOf(instance, agent.id) - LOSS, LEAST));
+        return GameSetMorale(instance, agent.id,
+                             std::max(GameMoraleOf(instance, agent.id) - LOSS, LEAST_MORALE));
     }
     if (agent.team != GAME_TEAM_BEASTS) return;
     for (const auto & [id, percent] : std::map<u32, u32>(morale))
@@ -234,7 +239,8 @@ static void DoBuff(GamePlayer & player, const std::string & skill) {
 static void DoMorale(GamePlayer & player, const std::string & percent) {
     constexpr u32 MOST = 200;
     if (player.agent)
-        GameSetMorale(*player.instance, player.agent, std::min(Number(percent, MORALE_NEUTRAL), MOST));
+        GameSetMorale(*player.instance, player.agent,
+                      std::clamp(Number(percent, MORALE_NEUTRAL), LEAST_MORALE, MOST));
 }
 static void DoCounter(GamePlayer & player, const std::string & value) {
     Get(*player.instance).counters[player.agent] = Number(value, 0);

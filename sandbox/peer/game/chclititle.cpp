@@ -91,6 +91,13 @@ void GameGainTitle(GamePlayer & player, GameTitle title, u32 points) {
     GameTell(player, "You may call yourself \"" + std::string(name.begin(), name.end()) + "\" now.");
 }
 
+u32 GameRankOfTitle(const GamePlayer & player, u32 title) {
+    constexpr u32 FULL = 30, MOST = 15;  // as clients show it
+    if (title >= GAME_TITLES) return 0;
+    const u32 last = ArrayLength(TITLES[title].steps) - 1;
+    return std::min(FULL * StepOf(title, PointsOf(player, title)) / last, MOST);
+}
+
 // --- the lands that he has seen
 
 static u32 ShareOfLandsIn(const std::string & seen) {  // in thousandths

@@ -88,6 +88,7 @@ static bool IsFor(const ConstSkill & row, const GameAgent & agent, const GameAge
     }
 }
 static GameRefusal MayUse(GameInstance & instance, const GameAgent & agent, u32 number, u32 target) {
+    constexpr f32 ROUNDED = 0.001f;  // of a point: bars do not show it either
     if (!agent.bar || number >= SKILL_SLOTS || !agent.bar->slots[number].skill || agent.IsDead())
         return REFUSED_SILENTLY;
     const GameBar::Slot & slot = agent.bar->slots[number];
@@ -99,7 +100,8 @@ static GameRefusal MayUse(GameInstance & instance, const GameAgent & agent, u32 
     if (row.weapons && !isArmed) return REFUSED_NO_WEAPON;
     if (row.weapons && agent.arms.weapon && !(row.weapons & agent.arms.weapon)) return REFUSED_WEAPON;
     if (slot.adrenaline < row.adrenaline) return REFUSED_NO_ADRENALINE;
-    if (agent.energy < CostOf(agent, row)) return REFUSED_NO_ENERGY;
+    if (agent.energy + ROUNDED / static_cast<f32>(agent.maxEnergy) < CostOf(agent, row))
+        return REFUSED_NO_ENERGY;
     if (IsFor(row, agent, other)) return REFUSED_NOT;
     if (row.target == SKILL_TARGET_FOE) {
         if (other && GameIsFoe(agent, *other)) return REFUSED_TOO_EARLY;
@@ -194,7 +196,7 @@ GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u
     const GameOrder before = agent.order;
     const u32 foe = before.kind == GameOrder::ATTACK ? before.target : before.attacks;
     agent.order = {GameOrder::SKILL, target, slot, foe};
-    if (GameIsPlayed(agent))
+    if (GameIsPlayed(agent))  // all others think anew
         agent.order.follows = before.kind == GameOrder::FOLLOW ? before.target : before.follows;
     const bool isNear =
         GameWayTo(instance, agent, *GameFindAgent(instance, target)) <= GameSkillRange(agent, slot);
@@ -235,7 +237,7 @@ GameRefusal GameUseSkillAsTold(GameInstance & instance, GameAgent & agent, u32 s
 static void Pay(GameInstance & instance, GameAgent & agent, const ConstSkill & row) {
     constexpr u32 STRAINED_MS = 30000;
     if (const f32 cost = CostOf(agent, row); cost > 0) {
-        agent.energy -= cost;
+        agent.energy = std::max(agent.energy - cost, 0.0f);
         GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_SPENT, agent.id, 0, -cost);
     }
     if (row.sacrifice) {  // nobody dies of it
@@ -271,14 +273,13 @@ void GameBeginCast(GameInstance & instance, GameAgent & agent) {
     if (const u32 foe = goesOn ? target : order.attacks)
         agent.order = {GameOrder::ATTACK, foe};
     else if (order.follows)
-        agent.order = {GameOrder::FOLLOW, order.follows};
+        agent.order = {.kind = GameOrder::FOLLOW, .target = order.follows, .hasLooked = true};
     if (const GameRefusal refusal = MayUse(instance, agent, order.slot, target)) {
         if (GameIsPlayed(agent)) GameTellRefused(*agent.player, refusal);
         return TellPending(agent, SKILL_SLOTS);
     }
     const f32 seconds = SecondsOf(agent, row);
     agent.nextSkill = GameGetWorld(instance).time + PAUSE_MS;
-    Pay(instance, agent, row);
     if (seconds > 0) {
         GameHalt(instance, agent);
         if (const GameAgent * other = GameFindAgent(instance, target); other && other != &agent)
@@ -289,6 +290,7 @@ void GameBeginCast(GameInstance & instance, GameAgent & agent) {
     } else {
         GameUpdate(instance, CHAR_UPDATE_SKILL_USED, agent.id, 0, skill);
     }
+    Pay(instance, agent, row);  // told before the skill, it would belong to the shot that is still in the air
     agent.cast = {skill, order.slot, target,
                   GameGetWorld(instance).time + static_cast<u32>(1000 * SecondsUntil(agent, row))};
     TellCasting(agent, order.slot);

@@ -271,7 +271,9 @@ static void Befall(GameInstance & instance, GameAgent & agent, GameAgent & one, 
 
 void GameSkillWorks(GameInstance & instance, GameAgent & agent, u32 skill, u32 target) {
     const ConstSkill & row = ConstSkillGet(skill);
-    const u32 rank = GameRankIn(agent, row.attribute), id = agent.id;
+    const u32 id = agent.id, rank = row.title < CONST_TITLES && agent.player
+                                        ? GameRankOfTitle(*agent.player, row.title)
+                                        : GameRankIn(agent, row.attribute);
     const std::vector<u32> befallen = GameSkillBefalls(instance, agent, skill, target);
     const GameAgent * const first = GameFindAgent(instance, target);
     if (first && row.projectile < CONST_EFFECTS) GameShoot(instance, agent, *first, row.projectile);

@@ -50,3 +50,4 @@ enum GameTitle : u32 {  // rows of ConstTitleGetName
     GAME_TITLES,
 };
 void GameGainTitle(GamePlayer & player, GameTitle title, u32 points);
+u32 GameRankOfTitle(const GamePlayer & player, u32 title);  // of the skills that grow with it

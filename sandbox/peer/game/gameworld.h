@@ -40,7 +40,8 @@ struct GameOrder {
     Kind kind = NONE;
     u32 target = 0;
     u32 slot = 0;            // of the skill
-    u32 attacks = 0;         // whom he attacks again when it is used
+    u32 attacks = 0;         // whom he attacks again when it is used,
+    u32 follows = 0;         // and whom, if nobody, he follows again
     bool hasLooked = false;  // at whom he follows, since he has come there: then he looks where he likes
     u32 follows = 0;         // whom a player follows again when the skill is used, if he attacks nobody
 };

@@ -13,6 +13,7 @@
 #include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gamerefusal.h"
 #include <cmath>
+#include <set>
 
 enum GadgetKind : u32 {
     GADGET_KIND_CHEST = 1,
@@ -37,12 +38,17 @@ static constexpr struct {
 // --- the gate in a town's wall
 
 struct TownGate {
-    static constexpr Topic TOPIC = TOPIC_GDCLI;
     bool isShut = false;
     u32 movedMs = 0;  // by its lever, last; 0: never
     u32 lever = 0;
     u32 puller = 0;  // his agent
 };
+struct Gadgets {  // of an instance
+    static constexpr Topic TOPIC = TOPIC_GDCLI;
+    TownGate gate;
+    std::set<u32> open;  // they close by themselves
+};
+static TownGate & GateOf(GameInstance & instance) { return instance.states.Get<Gadgets>().gate; }
 struct Puller {  // who goes to the lever
     static constexpr Topic TOPIC = TOPIC_GDCLI;
     bool wantsItShut = false;
@@ -64,12 +70,12 @@ static std::array<MapTellProp, 3> GateActs(bool isShut, u32 playFlags) {
 }
 
 static void SetGate(GameInstance & instance, bool isShut) {
-    instance.states.Get<TownGate>().isShut = isShut;
+    GateOf(instance).isShut = isShut;
     for (const MapTellProp & act : GateActs(isShut, 0)) instance.SendInside(act);
     const PropContextScope scope(GameGetWorld(instance).context);
     GameSetFloor({0, TOWN_WALL_Y}, !isShut);
 }
-bool GameIsGateShut(GameInstance & instance) { return instance.states.Get<TownGate>().isShut; }
+bool GameIsGateShut(GameInstance & instance) { return GateOf(instance).isShut; }
 static bool HasGate(const GameInstance & instance) {
     const u32 ground = GameGetMap(instance.place.map).file;
     return ground == MAP_TOWN || ground == MAP_MOLE;
@@ -87,7 +93,7 @@ static bool IsDark(u32 map) {
 static void OnView(GamePlayer & player) {
     if (IsDark(player.instance->place.map))
         player.Send(MapTellWeather{.fromTag = MAP_WEATHER_USUAL, .toTag = MAP_WEATHER_DUSK, .seconds = 0});
-    if (player.instance->states.Get<TownGate>().isShut)
+    if (GateOf(*player.instance).isShut)
         for (const MapTellProp & act : GateActs(true, MODEL_PLAY_AT_END)) player.Send(act);
     for (u32 kind = 1; kind < GADGET_KINDS; ++kind) {
         GadgetTellKind tell = {
@@ -102,7 +108,7 @@ static void Act(GameInstance & instance, u32 agent, GadgetAct act, u32 value = 0
 }
 
 void GameMoveGate(GameInstance & instance, bool isShut) {
-    TownGate & gate = instance.states.Get<TownGate>();
+    TownGate & gate = GateOf(instance);
     gate.movedMs = GameGetWorld(instance).time;
     Act(instance, gate.lever, isShut ? GADGET_ACT_ACTIVATE : GADGET_ACT_IDLE,
         isShut ? AV_GADGET_MOVES : AV_GADGET_RETURNS);
@@ -117,18 +123,20 @@ void GameMoveGate(GameInstance & instance, bool isShut) {
 // done he has not seen anything.
 static void OnUse(GamePlayer & player, const CharUseGadget &) {
     constexpr u32 NEWS_MS = 1000;
-    const TownGate & gate = player.instance->states.Get<TownGate>();
+    const TownGate & gate = GateOf(*player.instance);
     const bool isNews = gate.movedMs && gate.puller != player.agent &&
                         GameGetWorld(*player.instance).time - gate.movedMs < NEWS_MS;
     player.states.Get<Puller>().wantsItShut = isNews ? gate.isShut : !gate.isShut;
 }
 
 // It opens, and closes by itself.
-static void Open(GameInstance & instance, u32 agent) {
-    constexpr u32 OPEN_MS = 8000;
+static void Open(GameInstance & instance, u32 agent, u32 ms = 8000) {
+    if (!instance.states.Get<Gadgets>().open.insert(agent).second) return;
     Act(instance, agent, GADGET_ACT_ACTIVATE, AV_GADGET_MOVES);
-    GameInstance * where = &instance;
-    GameAfter(instance, OPEN_MS, [=] { Act(*where, agent, GADGET_ACT_IDLE, AV_GADGET_RETURNS); });
+    GameAfter(instance, ms, [=, where = &instance] {
+        where->states.Get<Gadgets>().open.erase(agent);
+        Act(*where, agent, GADGET_ACT_IDLE, AV_GADGET_RETURNS);
+    });
 }
 
 static bool MayFire(GamePlayer & player,
@@ -199,11 +207,11 @@ static void OnInstance(GameInstance & instance) {
     Add(instance, GADGET_KIND_CHEST, at(-330, 330)).onUse = find;
     if (HasGate(instance)) {
         GameAgent & lever = Add(instance, GADGET_KIND_LEVER, GATE_LEVER, u"Gate Lever");
-        instance.states.Get<TownGate>().lever = lever.id;
+        GateOf(instance).lever = lever.id;
         lever.onUse = [](GamePlayer & player, GameAgent &) {  // two may have wanted the same
             const bool isShut = player.states.Get<Puller>().wantsItShut;
             if (isShut == GameIsGateShut(*player.instance)) return;
-            player.instance->states.Get<TownGate>().puller = player.agent;
+            GateOf(*player.instance).puller = player.agent;
             GameMoveGate(*player.instance, isShut);
         };
     }
@@ -215,9 +223,10 @@ static void OnInstance(GameInstance & instance) {
     };
     Add(instance, GADGET_KIND_LEVER, at(-300, 540), u"Catapult Lever").onUse = [catapult](GamePlayer & player,
                                                                                           GameAgent & self) {
+        constexpr u32 DOWN_MS = 2000;
         GameAgent * const arm = GameFindAgent(*player.instance, catapult);
         if (!arm || !MayFire(player, *arm)) return;
-        Act(*player.instance, self.id, GADGET_ACT_ACTIVATE, AV_GADGET_MOVES);
+        Open(*player.instance, self.id, DOWN_MS);
         Fire(*player.instance, *arm, player.agent);
     };
 }

@@ -182,6 +182,7 @@ static u32 FindBest() {
     agents.Clear();
     AvEnumAgents(AvMaskOf(CHAR_ENEMY) | AV_MASK_NO_DEAD, &agents);
     for (const u32 agent : agents) {
+        if (CharCliAgentIsDead(agent)) continue;  // he falls when the shot that is in the air lands
         const f32 score = ScoreOf(ManagerFindAgent(agent)->Position() - ManagerGetFocusPoint());
         const f32 least = agent == s_select.targets.automatic  ? bestScore / keeps
                           : best == s_select.targets.automatic ? bestScore * keeps

@@ -178,12 +178,15 @@ void CComposite::Wear(CpsPart part, const Piece & piece) {
     ModelSetBlitTexture(m_model, MODEL_BLIT_TABARD, tabard, part);
 }
 
-// Weapons and shields, and whatever is a model by itself.
+// Weapons and shields, and whatever is a model by itself. Of a pair, the empty hand holds the second one.
 void CComposite::Hold(u32 slot) {
-    const CpsItem & item = m_items[slot];
+    const bool isSecond = slot == CPS_SLOT_OFF_HAND && !m_items[slot].compositeId && !m_items[slot].modelFile;
+    const CpsItem & item = m_items[isSecond ? u32{CPS_SLOT_MAIN_HAND} : slot];
     const ConstComposite & row = ConstCompositeGet(item.compositeId);
     const bool isHand = slot <= CPS_SLOT_OFF_HAND;
-    const u32 file = item.modelFile ? item.modelFile : row.kind == COMPOSITE_WEAPON ? row.men.pieces[0] : 0;
+    const u32 file = item.modelFile && !isSecond    ? item.modelFile
+                     : row.kind == COMPOSITE_WEAPON ? row.men.pieces[isSecond]
+                                                    : 0;
     const bool isShown = m_partMask >> (isHand ? CPS_PART_HELD : CPS_PART_HEADGEAR) & 1;
     const Piece piece = isShown ? PieceOf(item, file) : Piece{};
     Thing & thing = m_held[slot];

@@ -162,6 +162,50 @@ TEST_F(Characters, SkillsMissilesDeathAndRising) {
     EXPECT_FALSE(victim->IsDead());
 }
 
+// The arm that comes down after the former shot does not set free what the next one is to do.
+TEST_F(Characters, AreHurtWhenTheArrowLands) {
+    constexpr u32 BOW = 2, AIMED_SHOT = 11;
+    Add(1, 1, {0, 0}, {0, 1}, 1);
+    Add(2, 2, {0, 300}, {0, -1});
+    AvCharSetAttackInterval(1, 2, 1);
+    AvCharEquip(1, CPS_SLOT_MAIN_HAND, BOW);
+    Run(0.1f);
+    AvCharAttack(1, 2);
+    AvCharProjectile(1, 77, 0.3f, 1, {0, 300});
+    AvCharProjectileHit(1, 77, 0);
+    Run(0.3f);
+    AvCharSkillAttack(1, 2, AIMED_SHOT);
+    Run(0.7f);
+    AvCharSkillImpact(1);
+    AvCharProjectile(1, 78, 0.5f, 1, {0, 300});
+    AvCharProjectileHit(1, 78, 0);
+    AvCharDamage(2, 1, -0.25f, AIMED_SHOT, 0);
+    Run(0.7f);
+    EXPECT_EQ(AvGetHealth(2).fraction, 1);
+    Run(0.7f);
+    EXPECT_NEAR(AvGetHealth(2).fraction, 0.75f, 0.001f);
+}
+
+// The servers cast while his blow is still to be seen, and so he is through when they are.
+TEST_F(Characters, EndASpellInTimeThatBeganBehindABlow) {
+    constexpr u32 FIRE_BOLT = 7;
+    Add(1, 1, {0, 0}, {0, 1}, 1);
+    Add(100, 3, {0, 60});
+    AvCharSetAttackInterval(1, 1.75f, 1);
+    AvCharStatMax(100, AV_STAT_HEALTH, 200);
+    Run(0.1f);
+    AvCharAttack(1, 100);
+    AvCharImpact(1);
+    Run(0.1f);
+    AvCharSkillDuration(1, 1.5f);
+    AvCharSkillActivate(1, 100, FIRE_BOLT);
+    Run(1.5f);
+    AvCharSkillHit(1);
+    AvCharDamage(100, 1, -0.25f, FIRE_BOLT, 0);
+    Run(0.1f);
+    EXPECT_NEAR(AvGetHealth(100).fraction, 0.75f, 0.001f);
+}
+
 // Whatever the server tells, in whatever order: nothing hangs, nothing is lost, all handles come back.
 TEST_F(Characters, TakeAnyEventsWhileTheyComeAndGo) {
     std::mt19937 random(TestSeed());
@@ -337,6 +381,57 @@ static f32 HeadAboveGround(u32 agent) {
     Coord3f head = {};
     EXPECT_TRUE(AvGetAttachPoint(ManagerFindAgent(agent)->Model(), AV_ATTACH_HEAD, &head));
     return MapGetAltitude({head.x, head.y}) - head.z;
+}
+
+// Whoever runs is on his feet, and upright: he has got up, and has what he bent down for.
+TEST_F(Characters, RunOnTheirFeet) {
+    Add(1, 1, {0, 0}, {0, 1}, 1);
+    const auto go = [](f32 speed) { g_world.agents[1].velocity = {0, speed}; };
+    go(235);
+    Run(1);
+    const f32 upright = HeadAboveGround(1) * 0.9f;
+    for (const bool rises : {false, true}) {
+        go(0);
+        Run(1);
+        if (rises) {
+            AvCharStatus2(1, CHAR_STATUS_DEAD);
+            Run(3);
+            AvCharStatus2(1, 0);
+        } else {
+            AvCharPickUp(1);
+        }
+        Run(0.2f);
+        go(235);
+        Run(0.3f);
+        EXPECT_GT(HeadAboveGround(1), upright) << rises;
+    }
+}
+
+// His arm was raised when he was thrown down.
+TEST_F(Characters, LieUntilTheyGetUp) {
+    constexpr f32 LYING = 25;
+    Add(1, 1, {0, 0}, {0, 1}, 1);
+    Add(100, 3, {0, 60});
+    AvCharSetAttackInterval(1, 1.75f, 1);
+    Run(0.1f);
+    AvCharAttack(1, 100);
+    Run(0.1f);
+    AvCharFall(1, 2);
+    Run(1);
+    EXPECT_LT(HeadAboveGround(1), LYING) << "he strikes";
+    const auto stirs = [&](f32 seconds) {
+        f32 highest = 0;
+        for (f32 t = 0; t < seconds; t += 1.0f / 30) {
+            Step();
+            highest = std::max(highest, HeadAboveGround(1));
+        }
+        return highest > LYING;
+    };
+    AvCharStatus2(1, CHAR_STATUS_DEAD);
+    EXPECT_FALSE(stirs(0.5f)) << "he jumps up to die";
+    Run(3);
+    AvCharStatus2(1, 0);
+    EXPECT_FALSE(stirs(0.2f)) << "he turns round before he gets up";
 }
 
 // A wolf that is dead already, and one that dies, before there is a body to be seen; a woman who sits down in it.

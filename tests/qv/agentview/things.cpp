@@ -6,6 +6,7 @@
 #include "engine/gr/tex/grtexddi.h"
 #include "qv/agentview/avthing.h"
 #include "qv/agentview/avview.h"
+#include "qv/char/chclistate.h"
 #include "qv/gadget/gdcli.h"
 #include "sandbox/content/things/files.h"
 #include "testlib/test.h"
@@ -191,6 +192,10 @@ TEST_F(Things, TheFoeBeforeTheCameraIsTakenForThePlayer) {
     EXPECT_EQ(AvSelectGetAutoTarget(), 201u);
     AvSelectSetAutoScore(true);
     EXPECT_EQ(AvSelectGetAutoTarget(), 102u);
+    CharGetState().chars[102].status = CHAR_STATUS_DEAD;  // he falls when the arrow lands
+    Run(0.5f);
+    EXPECT_EQ(AvSelectGetAutoTarget(), 201u);
+    CharGetState().chars.erase(102);
     AvSetCamera({300, 0, -160}, {0, 0, -30});
     Run(0.5f);
     EXPECT_EQ(AvSelectGetAutoTarget(), 101u);

@@ -203,6 +203,16 @@ TEST_F(Composites, WearWhatTheyHave) {
     HandleClose(shield);
     EXPECT_EQ(CpsGetSlotModel(person, CPS_SLOT_MAIN_HAND), nullptr);
 
+    constexpr u32 DAGGERS = 132;
+    const HCompositePlayer other = Person(0);
+    CpsSetItem(other, DAGGERS, 0, 0);
+    for (const CpsSlot hand : {CPS_SLOT_MAIN_HAND, CPS_SLOT_OFF_HAND}) {
+        const HModel dagger = CpsGetSlotModel(other, hand);
+        ASSERT_NE(dagger, nullptr) << "there are two of them";
+        EXPECT_TRUE(ModelIsLoaded(dagger));
+        HandleClose(dagger);
+    }
+
     const HComposite beast = CpsCreateMonster(3000010, 0, {}, nullptr, nullptr);
     CpsSetSlotItem(beast, CPS_SLOT_TORSO, 3, 0);  // creatures wear nothing
     EXPECT_EQ(CpsGetSlotItem(beast, CPS_SLOT_TORSO), 0u);

@@ -1,7 +1,7 @@
 // People as the engine shows them: what others count on, and contact sheets.
 #include "base/rtl/owner.h"
 #include "engine/gr/img/grimage.h"
-#include "qv/agentview/avkeys.h"
+#include "qv/agentview/char/avanimation.h"
 #include "qv/composite/cps.h"
 #include "sandbox/content/people/clips.h"
 #include "sandbox/content/people/files.h"
@@ -68,6 +68,19 @@ TEST_F(People, KnowWhatTheViewsAskFor) {
         }
         HandleClose(body);
     }
+}
+
+// Whatever lies in the hands: with a shield, too.
+TEST_F(People, StrikeWithWhatTheyHold) {
+    const HModel body = Load(BodyFile(MALE));
+    CAvAnimData * const data = AvAnimDataGet(body, false);
+    for (u32 held = ANIM_CLASS_UNARMED + 1; held < ANIM_CLASSES; ++held)
+        EXPECT_NE(AvAnimDataResolve(data, static_cast<AvAnimClass>(held), ANIM_ATTACK).id,
+                  AvSeqKey(AV_SEQ_ATTACK, 'u'))
+            << held;
+    AvAnimDataRelease(data);
+    AvAnimDataShutdown();
+    HandleClose(body);
 }
 
 // A foot that stands moves back under the body as fast as the body goes forward, whichever way it heads.

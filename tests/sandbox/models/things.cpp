@@ -42,7 +42,8 @@ TEST_F(Things, BeastsFightAndDie) {
     for (const u32 file : BEASTS) {
         SCOPED_TRACE(file);
         const HModel beast = Load(file);
-        for (const u32 base : {AV_SEQ_IDLE, AV_SEQ_COMBAT_IDLE, AV_SEQ_WALK, AV_SEQ_RUN, AV_SEQ_FLINCH})
+        for (const u32 base : {AV_SEQ_IDLE, AV_SEQ_COMBAT_IDLE, AV_SEQ_WALK, AV_SEQ_RUN, AV_SEQ_FLINCH,
+                               AV_SEQ_FALL, AV_SEQ_LIE, AV_SEQ_GET_UP})
             IndexOf(beast, AvSeqKey(base, 'u'));
         const f32 strikes = ExecuteTime(beast, AvSeqKey(AV_SEQ_ATTACK, 'u'));
         EXPECT_TRUE(strikes > 0.3f && strikes < 0.7f) << strikes;
@@ -58,6 +59,24 @@ TEST_F(Things, BeastsFightAndDie) {
         for (const u32 key : AV_SOUND_PAINS) ModelGetSoundFiles(beast, key, &sounds);
         EXPECT_EQ(sounds.Count(), std::size(AV_SOUND_PAINS));
         HandleClose(beast);
+    }
+}
+
+// The wince is laid over all that a body does, with full weight: his feet go on under it.
+TEST_F(Things, RunOnWhenTheyAreStruck) {
+    constexpr u32 FEET[] = {AV_ATTACH_FOOT_RIGHT, AV_ATTACH_FOOT_LEFT};
+    std::vector<u32> bodies = {BodyFile(MALE), BodyFile(FEMALE)};
+    bodies.insert(bodies.end(), std::begin(BEASTS), std::end(BEASTS));
+    for (const u32 file : bodies) {
+        const HModel one = Load(file), other = Load(file);
+        for (const HModel body : {one, other}) ModelSeqPlay(body, AvSeqKey(AV_SEQ_RUN, 'u'), MODEL_PLAY_CUT);
+        ModelSeqPlayLayered(one, IndexOf(one, AvSeqKey(AV_SEQ_FLINCH, 'u')), 0.05f, 0.2f, 0.5f);
+        for (u32 i = 0; i < 10; ++i) {
+            for (const HModel body : {one, other}) ModelAnimate(body, 0.02f, nullptr, 0);
+            for (const u32 foot : FEET)
+                EXPECT_LT(MathLengthSq3(PointOf(one, foot) - PointOf(other, foot)), 1) << file << ' ' << i;
+        }
+        for (const HModel body : {one, other}) HandleClose(body);
     }
 }
 

@@ -601,7 +601,46 @@ TEST(PeerFights, WhatTakesNoTimeKeepsNobodyFromTheNext) {
         EXPECT_TRUE(GameHasBuff(here, visitor.Own(), skill)) << skill;
 }
 
-TEST(PeerFights, WhoHealsAFriendStillFollowsHim) {
+// Energy is a part of the whole, and points are counted: what is lost by rounding is not missing.
+TEST(PeerFights, TheLastPointsAreEnoughForASkill) {
+    constexpr u32 EVERBURNING_WICK = 31, LAMPLIGHT = 4;
+    for (u32 most = 23; most < 56; ++most) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        Visitor visitor(game, u"Maren Tal", 6);
+        GameInstance & here = *visitor.player.instance;
+        GameAgent & own = visitor.Own();
+        GameSetMost(here, own, own.maxHealth, most);
+        own.bar->Set(0, EVERBURNING_WICK, 0);
+        own.bar->Set(1, LAMPLIGHT, 0);
+        own.energy = 1;
+        ASSERT_EQ(GameUseSkill(here, own, 0, own.id), REFUSED_NOT);
+        Pass(game, 2100);
+        const f32 left = std::round(own.energy * static_cast<f32>(own.maxEnergy));
+        for (f32 points = left; points >= 5; points -= 5) {
+            own.bar->slots[1].readyMs = 0;
+            EXPECT_EQ(GameUseSkill(here, own, 1, own.id), REFUSED_NOT) << points << " of " << most;
+            Pass(game, 1100);
+        }
+        EXPECT_GE(own.energy, 0);
+    }
+}
+
+// Also while his shot is in the air: what is told behind that belongs to it.
+TEST(PeerFights, WhatASkillCostsIsToldWithTheSkill) {
+    constexpr u32 FIRE_BOLT = 7;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    visitor.Own().bar->Set(0, FIRE_BOLT, 0);
+    visitor.updates.clear();
+    EXPECT_EQ(GameUseSkill(*visitor.player.instance, visitor.Own(), 0, AddWolf(visitor, 400).id),
+              REFUSED_NOT);
+    const auto begins = std::ranges::find(visitor.updates, u32{CHAR_UPDATE_SKILL});
+    EXPECT_TRUE(std::count(begins, visitor.updates.end(), u32{CHAR_UPDATE_ENERGY_SPENT}));
+}
+
+TEST(PeerFights, WhoFollowsAFriendGoesOnWhenHeHasHealedHim) {
     constexpr u32 LAMPLIGHT = 4;
     PeerGame game;
     game.areBeastsCalm = true;
@@ -611,12 +650,54 @@ TEST(PeerFights, WhoHealsAFriendStillFollowsHim) {
     healer.Send(CharFollow{.agent = other.player.agent});
     Pass(game, 500);
     healer.Send(SkillUse{.agent = healer.player.agent, .skill = LAMPLIGHT, .target = other.player.agent});
-    EXPECT_EQ(healer.Own().cast.skill, LAMPLIGHT);
-    Pass(game, 3000);
+    Pass(game, 1500);
     const Coord2f at = GameWhere(here, other.Own());
-    GameJump(here, other.Own(), {at.x, at.y + 600, 0});
+    other.Send(CharMoveTo{.position = {at.x, at.y + 600}});
     Pass(game, 5000);
     EXPECT_LT(GameWayTo(here, healer.Own(), other.Own()), 200);
+}
+
+TEST(PeerFights, WhatIsRenewedAtAHigherRankWorksSo) {
+    constexpr u32 EVERBURNING_WICK = 31;
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameAgent & own = visitor.Own();
+    GameAddBuff(*visitor.player.instance, own, EVERBURNING_WICK, 1, own);
+    const u32 before = own.lasting[LASTS_GAIN];
+    GameAddBuff(*visitor.player.instance, own, EVERBURNING_WICK, 12, own);
+    EXPECT_GT(own.lasting[LASTS_GAIN], before);
+}
+
+TEST(PeerFights, ATitlesSkillGrowsWithTheTitle) {
+    constexpr u32 THANKS = 59, STAYS = 100000;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    GameAgent & own = visitor.Own();
+    own.maxHealth = STAYS;
+    const auto heals = [&] {
+        own.health = 0.5f;
+        GameSkillWorks(here, own, THANKS, own.id);
+        return (own.health - 0.5f) * STAYS;
+    };
+    const SkillRange & health = ConstSkillGet(THANKS).numbers[0];
+    EXPECT_NEAR(heals(), health.low, 1);
+    game.Run([&] { GameGainTitle(visitor.player, TITLE_PATHFINDER, 600); });
+    EXPECT_NEAR(heals(), health.high, 1);
+}
+
+TEST(PeerFights, NoCommandTakesMoraleOutOfItsBounds) {
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    const u32 health = visitor.Own().maxHealth;
+    for (const char16_t * command : {u"/morale 0", u"/morale 10"}) {
+        visitor.Say(command);
+        game.Run([&] { GameKill(*visitor.player.instance, visitor.Own()); });
+        EXPECT_LE(visitor.Own().maxHealth, health);
+        EXPECT_GT(visitor.Own().maxEnergy, 0u);
+        GameRise(*visitor.player.instance, visitor.Own());
+    }
 }
 
 // Whoever wants something badly presses twice.

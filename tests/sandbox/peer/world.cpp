@@ -732,3 +732,27 @@ TEST(PeerWorld, ACatapultIsFiredByItsLever) {
     });
     EXPECT_EQ(shots.size(), 2u);
 }
+
+TEST(PeerWorld, AChestThatStandsOpenIsNotOpenedAgain) {
+    constexpr u32 CHEST = 1, LEVER = 3;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    for (const u32 kind : {CHEST, LEVER}) {
+        GameAgent * gadget = nullptr;
+        for (auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
+            if (agent.def == GAME_GADGET && agent.ownerData == kind) gadget = &agent;
+        ASSERT_TRUE(gadget);
+        std::vector<u32> acts;
+        const auto use = [&] { gadget->onUse(visitor.player, *gadget); };
+        const auto told = Hear<GadgetTellAct>(game, visitor, [&] {
+            use();
+            Pass(game, 1000);
+            use();
+            Pass(game, 20000);
+        });
+        for (const GadgetTellAct & act : told)
+            if (act.agent == gadget->id) acts.push_back(act.act);
+        EXPECT_EQ(acts, (std::vector<u32>{GADGET_ACT_ACTIVATE, GADGET_ACT_IDLE})) << kind;
+    }
+}

@@ -90,6 +90,7 @@ void CAvChar::TimeAttack(u32 animation, const AvSequence & sequence, f32 seconds
 
 void CAvChar::PlayStored(const AvTrigger & trigger) {
     const AvStoredSequence & stored = trigger.sequence;
+    if (Priority() > AvAnimationGet(stored.animation).priority) return;  // he has been thrown down meanwhile
     const bool isSameBody = stored.isTransformed == (m_transformClass != 0);
     SetAnimation(stored.animation,
                  isSameBody ? AvSequence{stored.id, stored.index} : Resolve(stored.animation), NATURAL);
@@ -200,7 +201,10 @@ void CAvChar::SkillActivate(AvAction * action) {
     constexpr f32 AT_ONCE = 0.1f, SHORT = 0.667f, MEDIUM = 1.5f;
     const ConstSkill & row = SkillOf(m_skill = action->id);
     const f32 told = AvCharTakeSkillDuration();
-    const f32 seconds = std::isfinite(told) && told >= 0 ? told : row.activation;
+    const f32 whole = std::isfinite(told) && told >= 0 ? told : row.activation;
+    // The servers did not wait until his blow had landed here: he is through when they are.
+    const f32 waited = static_cast<f32>(AvTriggerClock() - action->time);
+    const f32 seconds = waited < AT_ONCE ? whole : std::max(whole - waited, 0.0f);
     const bool isOther = action->target && action->target != m_agent,
                isGlobal = row.type == SKILL_TYPE_GLOBAL;
     Preload(row);
@@ -213,9 +217,9 @@ void CAvChar::SkillActivate(AvAction * action) {
     if (row.flags & SKILL_SHORT_CAST) {
         cast = isGlobal ? ANIM_CAST_GLOBAL : ANIM_CAST_BRIEF;
         release = isGlobal ? ANIM_RELEASE_GLOBAL : ANIM_RELEASE_BRIEF;
-    } else if (seconds <= SHORT) {
+    } else if (whole <= SHORT) {
         release = ANIM_RELEASE_SHORT;
-    } else if (seconds <= MEDIUM) {
+    } else if (whole <= MEDIUM) {
         release = isOther ? ANIM_RELEASE_OTHER : ANIM_RELEASE_SELF;
     } else {
         release = isOther ? ANIM_RELEASE_LONG_OTHER : ANIM_RELEASE_LONG_SELF;
@@ -412,6 +416,8 @@ void CAvChar::OnDeath() {
 }
 
 void CAvChar::Die() {
+    const AvSequence lying =
+        m_animation == ANIM_FALL || m_animation == ANIM_LIE ? Resolve(ANIM_LIE) : AvSequence{};
     m_isDeathDue = false;
     m_animFlags &= ~ANIM_WAITS;
     LeaveCombat(false);
@@ -419,7 +425,10 @@ void CAvChar::Die() {
     ManagerRefreshMasks(this);
     Flush();
     SetGroundAlign(true);
-    Play(isFound ? ANIM_DEAD : ANIM_DYING);
+    if (lying.index != SEQ_INDEX_UNDEFINED)
+        SetAnimation(ANIM_DYING, lying, NATURAL);  // he does not get up for it
+    else
+        Play(isFound ? ANIM_DEAD : ANIM_DYING);
     RecolorBar();
     ReportTag();
     AvSelectRefresh(m_agent);

@@ -202,10 +202,13 @@ void CAvChar::OnImpact(AvTrigger * trigger) {
     if (hasActions && !FindTrigger(AV_TRIGGER_REACTION)) m_skill = m_missileStreak = 0;
 }
 
+// The arm of a former blow comes down while the next one is still to land: only what waits for this moment is over.
 void CAvChar::OnReaction(AvTrigger * trigger) {
     if (trigger->number) HitReaction(trigger->number, AV_HIT_IS_LAST, 0);
-    m_animFlags &= ~ANIM_WAITS;
-    if (!trigger->actions.IsEmpty()) m_skill = m_missileStreak = 0;
+    if (!trigger->actions.IsEmpty()) {
+        m_animFlags &= ~ANIM_WAITS;
+        m_skill = m_missileStreak = 0;
+    }
     while (AvAction * action = trigger->actions.Head()) {
         PlayActionEffects(action);
         RemoveAction(action);

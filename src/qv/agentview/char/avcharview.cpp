@@ -1,6 +1,7 @@
 #include "qv/agentview/char/avcharview.h"
 #include "base/archive/file.h"
 #include "base/rtl/log.h"
+#include "engine/agent/agent.h"
 #include "engine/gr/math/grvec.h"
 #include "engine/gr/view/grtrans.h"
 #include "qv/agentview/fx/avfootprint.h"
@@ -221,7 +222,12 @@ void CAvChar::UpdateMovement() {
         }
         return;
     }
-    if (movement != m_animation && AvAnimationGet(movement).priority >= Priority()) Play(movement);
+    // Who runs has got up, and has what he bent down for. The last steps to where he belongs are no run.
+    constexpr f32 RUNS = 150;
+    const bool isBusy = m_animation == ANIM_RISE || m_animation == ANIM_STOOP;
+    const Coord2f velocity = isBusy ? AgentGetVelocity(m_agent) : Coord2f{};
+    const bool isUp = std::hypot(velocity.x, velocity.y) >= RUNS;
+    if (movement != m_animation && (isUp || AvAnimationGet(movement).priority >= Priority())) Play(movement);
     if (m_isControlled && !ManagerIsObservingOther()) AvFootprintMarkExplored({m_position.x, m_position.y});
 }
 

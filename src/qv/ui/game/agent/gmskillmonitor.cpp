@@ -32,10 +32,10 @@ class CWarmup final : public UiCtlInstance {
 
     void OnActivating(const SkillActivating & event) {
         constexpr f32 LONG = 1.5f, FADES = 1;
-        if (event.agent != CharCliAgentGetControlled() || event.seconds < LONG) return;
+        if (event.agent != CharCliAgentGetControlled() || event.impactSeconds < LONG) return;
         const FrameId row = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | GM_SKILL_PROGRESS_NO_ICON, ++m_last,
                                         GmSkillProgressProc, &event.skill);
-        GmSkillProgressRun(row, event.seconds);
+        GmSkillProgressRun(row, event.impactSeconds);
         FrameSetDepth(row, static_cast<i32>(m_last));
         FrameFadeOpacity(row, 0, 1, FADES, FRAME_FADE_FROM_SOURCE);
     }
@@ -71,7 +71,7 @@ class CMonitorAgent final : public UiCtlInstance {
         Listen<SkillInterrupted>(&CMonitorAgent::OnInterrupted);
         Listen<SkillCanceled>(&CMonitorAgent::OnCanceled);
     }
-    void OnActivating(const SkillActivating & event) { Begin(event.agent, event.skill, event.seconds); }
+    void OnActivating(const SkillActivating & event) { Begin(event.agent, event.skill, event.impactSeconds); }
     void OnUsed(const SkillUsed & event) { Begin(event.agent, event.skill, 0); }
     void Begin(u32 agent, u32 skill, f32 seconds) {
         if (agent != m_agent || !skill) return;

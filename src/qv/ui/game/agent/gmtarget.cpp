@@ -54,6 +54,9 @@ class CTarget final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override;
 
     void Show();
+    void OnTarget(const TargetChanged & event) {  // not when the game alone has chosen another one
+        if (event.hasChanged || event.hasManualChanged) Show();
+    }
     void Clear() { AvSelectSetTarget(0); }
 };
 
@@ -80,7 +83,7 @@ void CTarget::OnCreate(FrameParam) {
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CLEAR, UiCtlInstanceProc<CClearBtn>),
                   1);
     When(CHILD_CLEAR, &CTarget::Clear);
-    Listen<TargetChanged>(&CTarget::Show);
+    Listen<TargetChanged>(&CTarget::OnTarget);
     Show();
 }
 

@@ -12,6 +12,7 @@
 #include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
+#include "qv/ui/game/agent/gmagentaction.h"
 #include "qv/ui/game/camera/gmwalk.h"
 #include "qv/ui/game/chat/gmchat.h"
 #include "qv/ui/game/compass/compass.h"
@@ -207,6 +208,13 @@ void CGmView::TargetNearest(AvMask mask) {
     if (former && AvSelectGetManualTarget() == former) AvTargetNext(mask);
 }
 
+// He has felled this one, though the shot is still in the air: the next one is meant.
+static u32 FindInteracted() {
+    const u32 target = AvSelectGetTarget(), next = AvSelectGetAutoTarget();
+    const auto isFoe = [](u32 agent) { return GmAgentGetAction(agent) == GM_ACTION_ATTACK; };
+    return CharCliAgentIsDead(target) && isFoe(target) && isFoe(next) ? next : target;
+}
+
 bool CGmView::TakesTargetKey(u32 action, bool isBackward) {
     constexpr AvMask FRIENDS_IN_TOWN = 0xA0, FRIENDS = 0x93 | AV_MASK_NEUTRAL_LAST;
     const AvMask foes = FoeMask();
@@ -332,7 +340,7 @@ bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
         return true;
     }
     switch (action) {
-    case CONST_KEY_INTERACT: Interact(AvSelectGetTarget(), false, 0); return true;
+    case CONST_KEY_INTERACT: Interact(FindInteracted(), false, 0); return true;
     case CONST_KEY_INTERACT_AND_CALL: Interact(AvSelectGetTarget(), true, 0); return true;
     case CONST_KEY_WEAPON_SET_NEXT: Tell(GM_CHILD_WEAPON_BAR, GmWeaponBarCycle, !isBackward); return true;
     case CONST_KEY_BUNDLE_DROP: CharCliBundleDrop(); return true;

@@ -231,6 +231,28 @@ TEST_F(Effects, NoWarmupStaysWhenAnotherBegins) {
     EXPECT_FALSE(FrameGetRelative(warmup, FRAME_FIRST));
 }
 
+// A bar is for what takes long until it is done; the arm that comes down afterwards is no part of it.
+TEST_F(Effects, ABlowIsOverWhenItLands) {
+    const FrameId warmup = FrameCreate(FRAME_ROOT, 0, 1, GmSkillWarmupProc);
+    FrameSetRect(warmup, {300, 300}, {200, 20});
+    FrameBroadcast(SkillActivating{5, 7, 1, 2});
+    m_bench.Run(100);
+    EXPECT_FALSE(FrameGetRelative(warmup, FRAME_FIRST));
+}
+
+// The game chooses among others by itself while he looks round.
+TEST_F(Effects, TheChosenOneStandsStillWhileHeLooksRound) {
+    s_target = 5;
+    const FrameId target = FrameCreate(FRAME_ROOT, 0, 1, GmTargetProc);
+    FrameSetRect(target, {340, 560}, {320, 40});
+    m_bench.Run(1000);
+    const FrameId status = FrameGetChild(target, 0);
+    ASSERT_EQ(FrameGetOpacity(status), 1);
+    FrameBroadcast(TargetChanged{.target = 5, .automatic = 6, .hasAutomaticChanged = true, .manual = 5});
+    EXPECT_EQ(FrameGetOpacity(status), 1);
+    s_target = 0;
+}
+
 // Whatever is told, of whomever, in any order, while windows come and go.
 TEST_F(Effects, NothingThatIsToldBreaksAWindow) {
     constexpr struct {
