@@ -181,15 +181,19 @@ static void OnInstance(GameInstance & instance) {
     const auto find = [](GamePlayer & player, GameAgent & self) {
         constexpr u32 FINDS[] = {GAME_ITEM_DRAUGHT,  GAME_ITEM_KEY,        GAME_ITEM_DYE,
                                  GAME_ITEM_FIRE_POT, GAME_ITEM_LEAF_MARSH, GAME_ITEM_LEAF_ROAD};
+        constexpr char NEXT_FIND[] = "finds";
         constexpr u32 EMPTY_MS = 600000;  // as long as a find lies there, if nobody takes it
         constexpr f32 BESIDE = 70;
         GameInstance & here = *player.instance;
         Open(here, self.id);
         const u32 now = GameGetWorld(here).time;
-        if (now < self.nextBlow) return;
+        if (now < self.nextBlow) return GameTell(player, "It is empty.");
         self.nextBlow = now + EMPTY_MS;
-        GameLayFind(here, FINDS[GameRandom(here, ArrayLength(FINDS))],
-                    {self.home.x + BESIDE, self.home.y - BESIDE}, self.id, 0);
+        // In turn: pages of his book lie nowhere else, and he shall not look for the last one for ever.
+        GameBlocks & blocks = player.character->blocks;
+        const u32 next = GameNumberIn(blocks, NEXT_FIND) % ArrayLength(FINDS);
+        blocks[NEXT_FIND] = std::to_string(next + 1);
+        GameLayFind(here, FINDS[next], {self.home.x + BESIDE, self.home.y - BESIDE}, self.id, 0);
     };
     const Coord2f spawn = GameGetMap(instance.place.map).spawn;
     const auto at = [&](f32 x, f32 y) { return Coord2f{spawn.x + x, spawn.y + y}; };
