@@ -101,15 +101,25 @@ static void Act(GameInstance & instance, u32 agent, GadgetAct act, u32 value = 0
     instance.SendInside(GadgetTellAct{.agent = agent, .act = act, .value = value});
 }
 
+// Nobody walks on through the wood, or stands in it: no way would lead out.
+static void KeepApart(GameInstance & instance) {
+    constexpr f32 HALF_WIDTH = 50, DEPTH = 40;
+    for (auto & [id, agent] : GameGetWorld(instance).agents) {
+        const Coord2f at = GameWhere(instance, agent);
+        const f32 beyond = at.y - TOWN_WALL_Y;
+        if (agent.team == GAME_TEAM_BEASTS && beyond > 0) GameHalt(instance, agent);
+        if (agent.def == GAME_CHAR && std::fabs(at.x) < HALF_WIDTH && std::fabs(beyond) < DEPTH)
+            GameJump(instance, agent, {at.x, TOWN_WALL_Y + std::copysign(DEPTH, beyond)});
+    }
+}
+
 void GameMoveGate(GameInstance & instance, bool isShut) {
     TownGate & gate = instance.states.Get<TownGate>();
     gate.movedMs = GameGetWorld(instance).time;
     Act(instance, gate.lever, isShut ? GADGET_ACT_ACTIVATE : GADGET_ACT_IDLE,
         isShut ? AV_GADGET_MOVES : AV_GADGET_RETURNS);
     SetGate(instance, isShut);
-    for (auto & [id, agent] : GameGetWorld(instance).agents)  // nobody walks on through the wood
-        if (isShut && agent.team == GAME_TEAM_BEASTS && GameWhere(instance, agent).y > TOWN_WALL_Y)
-            GameHalt(instance, agent);
+    if (isShut) KeepApart(instance);
 }
 
 // He wants the gate to be other than he sees it, when he sets out for its lever. Of what somebody else has only just

@@ -354,6 +354,18 @@ TEST(PeerFights, BreakwaterIsSafeBehindAShutGate) {
     EXPECT_EQ(driveOut(), 0u);
 }
 
+TEST(PeerFights, NobodyIsShutIntoTheGateway) {
+    constexpr f32 WOOD = 25;
+    PeerGame game;
+    Visitor inside(game, u"Maren Tal", BREAKWATER), outside(game, u"Oda Fen", BREAKWATER);
+    GameInstance & here = *inside.player.instance;
+    GameJump(here, inside.Own(), {10, TOWN_WALL_Y - 5});
+    GameJump(here, outside.Own(), {-10, TOWN_WALL_Y + 5});
+    game.Run([&] { GameMoveGate(here, true); });
+    EXPECT_LT(GameWhere(here, inside.Own()).y, TOWN_WALL_Y - WOOD);
+    EXPECT_GT(GameWhere(here, outside.Own()).y, TOWN_WALL_Y + WOOD);
+}
+
 TEST(PeerFights, WhoHasLearnedAllCanGoTheHarderWay) {
     constexpr u32 MOST = 10000000, LAST_LEVEL = 20;
     for (const bool isGrown : {false, true}) {
