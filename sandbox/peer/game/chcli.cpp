@@ -101,7 +101,7 @@ static void OnAgents(GamePlayer & player) {
         own.player = &player;
         own.level = GameLevelOf(player);
         own.point = own.home = start.point;
-        own.actedMs = GameGetWorld(instance).time;
+        own.arrivedMs = own.actedMs = GameGetWorld(instance).time;
         GameAgent & added = GameAdd(instance, own);
         player.agent = added.id;
         if (start.plane)  // on a bridge, not below it

@@ -355,7 +355,7 @@ static void AddPet(GamePlayer & player, u32 hero) {
     GameFindFollower(*player.instance, agent)->mode = mode;
     Of(player).pets.push_back(agent);
     PetTell tell = {.agent = agent, .owner = owner, .mode = mode, .modelFile = GameModelOf(CLASS_WOLF)};
-    GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}));
+    GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, pet.name.c_str()}}));
     player.Send(tell);
     GamePartyAddTeamAgent(player, agent);
     GamePetsGrow(player);

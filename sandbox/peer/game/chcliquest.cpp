@@ -3,8 +3,10 @@
 // A quest is one row. It asks to talk to somebody, or to drive off beasts; then whoever gave it pays.
 #include "qv/state/msg/chcliquest.h"
 #include "qv/char/chcli.h"
+#include "qv/comm/comm.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
+#include "qv/state/msg/comm.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamemission.h"
@@ -82,7 +84,6 @@ struct Running {
     std::map<u32, u32> progress;  // by row
     std::set<u32> paid;           // since he came: nobody asks for the same twice in a row
     u32 active = QUEST_COUNT;
-    bool isNew = false;  // he has just come into the world
     u32 objectives = 0;  // that his mission has; the last one changes
 };
 constexpr Coord2f NOWHERE = {INFINITY, INFINITY};
@@ -105,14 +106,13 @@ static void Save(GamePlayer & player) {
     for (const auto & [row, progress] : Of(player).progress)
         block += "," + std::to_string(row) + "," + std::to_string(progress);
 }
-static void Load(GamePlayer & player) {
+static bool Load(GamePlayer & player) {  // false: he has just come into the world
     const auto saved = player.character->blocks.find("quests");
     Running & running = Of(player);
     if (saved == player.character->blocks.end()) {
         running.progress = {{BEGINNERS, 0}};
         running.active = BEGINNERS;
-        running.isNew = true;
-        return;
+        return false;
     }
     std::vector<u32> words;
     for (usize at = 0; at != saved->second.npos; at = saved->second.find(',', at + 1))
@@ -122,6 +122,7 @@ static void Load(GamePlayer & player) {
         if (words[i] < QUEST_COUNT) running.progress[words[i]] = words[i + 1];
     if (running.active >= QUEST_COUNT && !running.progress.empty())  // older servers let it be none
         running.active = running.progress.begin()->first;
+    return true;
 }
 
 // --- telling
@@ -294,9 +295,22 @@ static void OnInstance(GameInstance & instance) {
             };
 }
 
-// Before his windows are there: they would take each for a new one.
+// Where he is, what to do, and whom to ask: no more than the chat shows at once.
+static void Welcome(GamePlayer & player) {
+    constexpr TextId TEXT_SAYS{1864};  // %str1%: %str2%
+    const TextId here = ConstMissionGet(player.instance->place.map).nameText;
+    ChatTellNotice first = {.channel = CHAT_NOTICE};
+    const std::u16string task = std::u16string(QUEST_ROWS[BEGINNERS].task) + u" Your quest log says more.";
+    GamePut(first.text, TextEncode(TEXT_SAYS, {{TEXT_CODED1, TextEncode(here)}, {TEXT_CODED2, Words(task)}}));
+    player.Send(first);
+    GameTell(player, "Click on people to talk to them, and to ask the way.");
+    GameTell(player, "You have points for attributes: click on your skills.");
+}
+
+// Before his windows are there: they would take each quest for a new one, and tell of guilds before a newcomer knows where he
+// is.
 static void OnView(GamePlayer & player) {
-    Load(player);
+    if (!Load(player) && !player.isScripted) Welcome(player);
     const u32 active = Of(player).active;
     for (const auto & [row, progress] : Of(player).progress) TellQuest(player, row);
     if (active < QUEST_COUNT)
@@ -312,13 +326,6 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
                 Advance(*player, row);
         GameGainTitle(*player, TITLE_BEASTS, 1);
     }
-}
-
-static void OnWindows(GamePlayer & player) {
-    if (!std::exchange(Of(player).isNew, false) || player.isScripted) return;
-    GameTell(player,
-             "You have a quest: " + Utf8(QUEST_ROWS[BEGINNERS].name) + ". Your quest log says what to do.");
-    GameTell(player, "You have points for your attributes, too: click on your skills to spend them.");
 }
 
 static void OnAskDetail(GamePlayer & player, const QuestAskDetail & ask) {
@@ -375,6 +382,5 @@ const PeerTopic PEER_CHCLIQUEST = {.handlers = HANDLERS,
                                    .commands = COMMANDS,
                                    .onInstance = OnInstance,
                                    .onView = OnView,
-                                   .onWindows = OnWindows,
                                    .onAgent = TellMarker,
                                    .onDeath = OnDeath};

@@ -126,7 +126,8 @@ static u32 HiredBy(GamePlayer & player) {
     return *hired |= static_cast<u32>(std::atoi(std::exchange(Saved(player, HALL), "").c_str()));
 }
 static void TalkToClerk(GamePlayer & player) {
-    GameVendorOffer(player, {.service = SERVICE_GUILD_REGISTER, .price = REGISTERING, .lot = 1});
+    if (!GameGuildIsMember(player))
+        return GameVendorOffer(player, {.service = SERVICE_GUILD_REGISTER, .price = REGISTERING, .lot = 1});
     GameVendorOffer(player, {.service = SERVICE_GUILD_TABARD, .price = CAPE, .lot = 1});
     GameVendorOffer(player, {.service = SERVICE_GUILD_SERVICES,
                              .lot = 1,

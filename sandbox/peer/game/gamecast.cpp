@@ -66,8 +66,10 @@ static void TellAdrenaline(const GameAgent & agent, bool hasGained) {
 
 // --- whether he can
 
+// What is dearer than all that he can have, as after some falls, takes all of it: else no waiting would help.
 static f32 CostOf(const GameAgent & agent, const ConstSkill & row) {
-    return static_cast<f32>(ConstSkillGetEnergy(row.energy)) / static_cast<f32>(agent.maxEnergy);
+    return std::min(static_cast<f32>(ConstSkillGetEnergy(row.energy)) / static_cast<f32>(agent.maxEnergy),
+                    1.0f);
 }
 static bool Suffers(const GameAgent & target, u32 conditions) {
     constexpr std::pair<SkillCondition, u32> BLOWS[] = {

@@ -118,6 +118,15 @@ bool GameIsFighting(GamePlayer & player) {
     return agent && agent->foughtMs && GameGetWorld(*player.instance).time - agent->foughtMs < CALM_MS;
 }
 
+bool GameIsArriving(GameInstance & instance, const GameAgent & agent) {
+    constexpr u32 LONGEST_MS = 10000;
+    const GamePlayer * const owner = GameOwnerOf(instance, agent);
+    const GameAgent * const own = owner ? GameFindAgent(instance, owner->agent) : nullptr;
+    if (!own || GameGetWorld(instance).time - own->arrivedMs >= LONGEST_MS) return false;
+    const Coord2f at = GameWhere(instance, *own);
+    return std::hypot(at.x - own->home.x, at.y - own->home.y) < 1;
+}
+
 // They close when he has not fought for a while.
 static void Recover(GameInstance & instance, GameAgent & agent, f32 seconds) {
     constexpr f32 RATE = 0.04f;
@@ -221,13 +230,15 @@ void GameThrowDown(GameInstance & instance, GameAgent & agent) {
 
 // --- death and rising
 
-// Nobody is attacked by whom he has just felled, while his wounds close.
+// Nobody is attacked by whom he has just felled, while his wounds close. Who has a name is awaited there: he comes as soon as
+// all are whole.
 static void ComeBack(GameInstance & instance, const GameAgent & beast) {
     constexpr f32 NEAR = 800;
     constexpr u32 AGAIN_MS = 20000;
     const bool isWatched = std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & each) {
         const Coord2f at = GameWhere(instance, each.second);
-        return GameIsPlayed(each.second) && std::hypot(at.x - beast.home.x, at.y - beast.home.y) < NEAR;
+        return GameIsPlayed(each.second) && (beast.name.empty() || each.second.health < 1) &&
+               std::hypot(at.x - beast.home.x, at.y - beast.home.y) < NEAR;
     });
     if (!isWatched) return (void)GameAdd(instance, beast);
     GameAfter(instance, AGAIN_MS, [where = &instance, beast] { ComeBack(*where, beast); });

@@ -87,7 +87,7 @@ static u32 FindFoe(GameInstance & instance, const GameFollower & follower, const
         return isFoe(other) && whom && GameIsWith(instance, agent, *whom);
     };
     if (const GameAgent * foe = GameNearest(instance, agent, HELPS, isAttacking)) return foe->id;
-    if (follower.mode != GAME_FOLLOW_FIGHT) return 0;
+    if (follower.mode != GAME_FOLLOW_FIGHT || GameIsArriving(instance, leader)) return 0;
     const GameAgent * const near = GameNearest(instance, agent, SEES, isFoe);
     return near ? near->id : 0;
 }

@@ -127,4 +127,5 @@ u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard);
 bool GameGuildMayChooseFaction(GamePlayer & player);  // he leads an alliance that stands by nobody
 void GameGuildChooseFaction(GamePlayer & player, u32 faction);
 void GameGuildGainFaction(GamePlayer & player, u32 points);
-u32 * GameGuildHired(GamePlayer & player);  // GameGuilds::hired of his; null: it has no hall
+bool GameGuildIsMember(GamePlayer & player);  // of any
+u32 * GameGuildHired(GamePlayer & player);    // GameGuilds::hired of his; null: it has no hall

@@ -141,8 +141,9 @@ static void GoHome(GameInstance & instance, GameAgent & beast) {
 
 static const GameAgent * FindPrey(GameInstance & instance, const GameAgent & beast) {
     constexpr f32 SEES = 420;
-    return GameNearest(instance, beast, SEES,
-                       [&](const GameAgent & other) { return GameIsFoe(beast, other); });
+    return GameNearest(instance, beast, SEES, [&](const GameAgent & other) {
+        return GameIsFoe(beast, other) && !GameIsArriving(instance, other);
+    });
 }
 
 constexpr f32 FARTHEST = 1500;  // from home

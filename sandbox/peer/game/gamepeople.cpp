@@ -285,7 +285,7 @@ static bool IsBehindPortal(const GameMap & map, const Coord2f & point) {
 }
 
 // The farther out, the stronger. Nobody lurks where players come in, and the first ones that they meet are wolves, each by
-// itself: a newcomer can fight them alone.
+// itself: a newcomer can fight them alone. Nor do the others stand so near each other that all of them come at once.
 static void AddBeasts(GameInstance & instance) {
     struct Ring {  // around the arrival
         f32 nearest, farthest;
@@ -295,12 +295,12 @@ static void AddBeasts(GameInstance & instance) {
     constexpr Ring RINGS[] = {{950, 4000, 24, 6, 0, 8},
                               {7000, 15000, 32, 0, 8, 3}};  // the river is between them
     constexpr u32 TRIES = 40, WHOLE_TURN = 628;
-    constexpr f32 APART = 900;
-    constexpr GameClass KINDS[] = {CLASS_WOLF, CLASS_WOLF,     CLASS_SPIDER, CLASS_WOLF,
-                                   CLASS_WOLF, CLASS_SKELETON, CLASS_BRUTE,  CLASS_SPIDER};
+    constexpr f32 ALONE = 900, APART = 600;
+    constexpr GameClass KINDS[] = {CLASS_SPIDER, CLASS_WOLF,   CLASS_WOLF, CLASS_SKELETON,
+                                   CLASS_BRUTE,  CLASS_SPIDER, CLASS_WOLF, CLASS_WOLF};
     const GameMap & map = GameGetMap(instance.place.map);
     const Coord2f middle = map.spawn;
-    std::vector<Coord2f> singles;
+    std::vector<std::pair<Coord2f, f32>> homes;  // and how far others keep from them
     for (const Ring & ring : RINGS)
         for (u32 i = 0; i < ring.beasts; ++i) {
             const f32 part = static_cast<f32>(i) / static_cast<f32>(ring.beasts);
@@ -313,11 +313,11 @@ static void AddBeasts(GameInstance & instance) {
                     const PropContextScope scope(GameGetWorld(instance).context);
                     if (!GameIsOpen(point) || IsBehindPortal(map, point)) continue;
                 }
-                const auto isNear = [&](const Coord2f & other) {
-                    return std::hypot(other.x - point.x, other.y - point.y) < APART;
+                const auto isNear = [&](const auto & home) {
+                    return std::hypot(home.first.x - point.x, home.first.y - point.y) < home.second;
                 };
-                if (std::ranges::any_of(singles, isNear)) continue;
-                if (isSingle) singles.push_back(point);
+                if (std::ranges::any_of(homes, isNear)) continue;
+                homes.emplace_back(point, isSingle ? ALONE : APART);
                 const GameClass kind = isSingle ? CLASS_WOLF : KINDS[i % ArrayLength(KINDS)];
                 GameAdd(instance,
                         GameBeast(kind, point, isSingle ? 0 : ring.level + i * ring.levels / ring.beasts));

@@ -118,11 +118,12 @@ struct GameAgent {
     u32 strain = 0;    // points of his energy that are lost for a while
     f32 strength = 1;  // all harm that he does is so many times as great
     u32 nextBlow = 0;
-    u32 foughtMs = 0;  // last
-    u32 actedMs = 0;   // of a player: when he last gave an order
-    u32 dancedMs = 0;  // when he began to, which any other order ends; 0: never
-    u32 fallenMs = 0;  // until then he lies on the ground
-    u32 combo = 0;     // how far somebody's series of blows at him is: 1 to 3
+    u32 foughtMs = 0;   // last
+    u32 arrivedMs = 0;  // these two of a player: when he came here, at his home,
+    u32 actedMs = 0;    // and when he last gave an order
+    u32 dancedMs = 0;   // when he began to, which any other order ends; 0: never
+    u32 fallenMs = 0;   // until then he lies on the ground
+    u32 combo = 0;      // how far somebody's series of blows at him is: 1 to 3
     bool isHeldUp = false;
     bool passes = false;       // he does not fight, and nobody holds him up
     bool isGoingHome = false;  // and minds nobody
@@ -220,6 +221,8 @@ void GameUpdateFloat(GameInstance & instance, u32 kind, u32 agent, u32 other, f3
 bool GameIsFoe(const GameAgent & agent, const GameAgent & other);
 bool GameIsPlayed(const GameAgent & agent);  // by somebody: he decides
 bool GameIsFighting(GamePlayer & player);    // or has, a moment ago
+// He, or whom he goes along with, has not taken a step since he came: he may still see the picture of his way here.
+bool GameIsArriving(GameInstance & instance, const GameAgent & agent);
 f32 GameWayTo(GameInstance & instance, const GameAgent & agent, const GameAgent & other);
 template <class Wanted>
 GameAgent * GameNearest(GameInstance & instance, const GameAgent & agent, f32 reach, Wanted isWanted) {

@@ -107,16 +107,25 @@ static void Act(GameInstance & instance, u32 agent, GadgetAct act, u32 value = 0
     instance.SendInside(GadgetTellAct{.agent = agent, .act = act, .value = value});
 }
 
+// Nobody walks on through the wood, or stands in it: no way would lead out.
+static void KeepApart(GameInstance & instance) {
+    constexpr f32 HALF_WIDTH = 50, DEPTH = 40;
+    for (auto & [id, agent] : GameGetWorld(instance).agents) {
+        const Coord2f at = GameWhere(instance, agent);
+        const f32 beyond = at.y - TOWN_WALL_Y;
+        if (agent.team == GAME_TEAM_BEASTS && beyond > 0) GameHalt(instance, agent);
+        if (agent.def == GAME_CHAR && std::fabs(at.x) < HALF_WIDTH && std::fabs(beyond) < DEPTH)
+            GameJump(instance, agent, {at.x, TOWN_WALL_Y + std::copysign(DEPTH, beyond)});
+    }
+}
+
 void GameMoveGate(GameInstance & instance, bool isShut) {
     TownGate & gate = GateOf(instance);
     gate.movedMs = GameGetWorld(instance).time;
     Act(instance, gate.lever, isShut ? GADGET_ACT_ACTIVATE : GADGET_ACT_IDLE,
         isShut ? AV_GADGET_MOVES : AV_GADGET_RETURNS);
     SetGate(instance, isShut);
-    if (!isShut) return;
-    for (auto & [id, agent] : GameGetWorld(instance).agents)  // nobody walks on through the wood
-        if (agent.team == GAME_TEAM_BEASTS && GameWhere(instance, agent).y > TOWN_WALL_Y)
-            GameHalt(instance, agent);
+    if (isShut) KeepApart(instance);
 }
 
 // He wants the gate to be other than he sees it, when he sets out for its lever. Of what somebody else has only just
@@ -192,15 +201,19 @@ static void OnInstance(GameInstance & instance) {
     const auto find = [](GamePlayer & player, GameAgent & self) {
         constexpr u32 FINDS[] = {GAME_ITEM_DRAUGHT,  GAME_ITEM_KEY,        GAME_ITEM_DYE,
                                  GAME_ITEM_FIRE_POT, GAME_ITEM_LEAF_MARSH, GAME_ITEM_LEAF_ROAD};
+        constexpr char NEXT_FIND[] = "finds";
         constexpr u32 EMPTY_MS = 600000;  // as long as a find lies there, if nobody takes it
         constexpr f32 BESIDE = 70;
         GameInstance & here = *player.instance;
         Open(here, self.id);
         const u32 now = GameGetWorld(here).time;
-        if (now < self.nextBlow) return;
+        if (now < self.nextBlow) return GameTell(player, "It is empty.");
         self.nextBlow = now + EMPTY_MS;
-        GameLayFind(here, FINDS[GameRandom(here, ArrayLength(FINDS))],
-                    {self.home.x + BESIDE, self.home.y - BESIDE}, self.id, 0);
+        // In turn: pages of his book lie nowhere else, and he shall not look for the last one for ever.
+        GameBlocks & blocks = player.character->blocks;
+        const u32 next = GameNumberIn(blocks, NEXT_FIND) % ArrayLength(FINDS);
+        blocks[NEXT_FIND] = std::to_string(next + 1);
+        GameLayFind(here, FINDS[next], {self.home.x + BESIDE, self.home.y - BESIDE}, self.id, 0);
     };
     const Coord2f spawn = GameGetMap(instance.place.map).spawn;
     const auto at = [&](f32 x, f32 y) { return Coord2f{spawn.x + x, spawn.y + y}; };

@@ -383,6 +383,7 @@ void GameGuildGainFaction(GamePlayer & player, u32 points) {
     TellAlliances();
 }
 
+bool GameGuildIsMember(GamePlayer & player) { return GuildOf(player) != nullptr; }
 u32 * GameGuildHired(GamePlayer & player) {
     const GameGuild * const guild = GuildOf(player);
     return guild && guild->status >= GUILD_HAS_HALL ? &All().hired[guild->id] : nullptr;

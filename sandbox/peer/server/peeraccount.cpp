@@ -209,9 +209,17 @@ static std::string SetAside(const std::string & path, const std::string & data) 
     return aside;
 }
 
+// What servers had written when somebody killed them, but not put in its place yet.
+static void PutInPlace(const std::string & path) {
+    const std::string next = path + ".new", file = ReadWhole(next);
+    std::string data = file.starts_with(FORMAT) ? file.substr(sizeof(FORMAT) - 1) : "";
+    if (TakeSum(&data)) rename(next.c_str(), path.c_str());
+}
+
 // Where servers of another version have run in the meantime, the accounts are those that they have set aside. Where the disk
 // has damaged them, they are those of the last start.
 bool PeerAccounts::Load() {
+    PutInPlace(m_path);
     if (access(m_path.c_str(), F_OK)) return false;
     const std::string present = ReadWhole(m_path), atLastStart = m_path + ".before";
     const std::string before = ReadWhole(atLastStart);
@@ -238,19 +246,34 @@ bool PeerAccounts::Load() {
     return m_isChanged;
 }
 
+// Only when the disk has them do they take the place of the former ones.
+static bool Keep(FILE * file, const std::string & path) {
+    const bool isKept = !fsync(fileno(file)) && !rename((path + ".new").c_str(), path.c_str());
+    if (!isKept) perror(path.c_str());
+    fclose(file);
+    return isKept;
+}
+
+// Whoever kills these servers then loses nothing, and nobody's game waits for the disk: another thread does.
 bool PeerAccounts::Save() {
     if (!std::exchange(m_isChanged, false) || m_path.empty()) return true;
+    const bool wasKept = !m_keeping.valid() || m_keeping.get();
+    if (!wasKept) m_written.clear();
     Stored stored;
     stored(m_accounts, blocks);
     if (stored.Data() == m_written) return true;
-    const std::string next = m_path + ".new", sum = SumOf(stored.Data());
-    FILE * file = fopen(next.c_str(), "wb");
+    const std::string sum = SumOf(stored.Data());
+    FILE * file = fopen((m_path + ".new").c_str(), "wb");
     const bool isWritten =
         file && fputs(FORMAT, file) >= 0 &&
         fwrite(stored.Data().data(), 1, stored.Data().size(), file) == stored.Data().size() &&
-        fwrite(sum.data(), 1, sum.size(), file) == sum.size() && !fflush(file) && !fsync(fileno(file));
-    if (file) fclose(file);
-    if (!isWritten || rename(next.c_str(), m_path.c_str())) return perror(m_path.c_str()), false;
+        fwrite(sum.data(), 1, sum.size(), file) == sum.size() && !fflush(file);
+    if (!isWritten) {
+        perror(m_path.c_str());
+        if (file) fclose(file);
+        return false;
+    }
     m_written = stored.Data();
-    return true;
+    m_keeping = std::async(std::launch::async, Keep, file, m_path);
+    return wasKept;
 }

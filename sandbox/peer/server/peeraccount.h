@@ -4,6 +4,7 @@
 // the beginning (peerpreset.cpp) have the password "sandbox"; each shows one thing that can happen at a login.
 #pragma once
 #include "sandbox/peer/game/peergame.h"
+#include <future>
 
 struct PeerCharacter : GameCharacter {
     u32 deletion = 0;     // seconds until it is gone; 0: it stays
@@ -81,7 +82,8 @@ public:
 
     void Changed() { m_isChanged = true; }
     bool HaveChanged() const { return m_isChanged; }
-    bool Save();  // when something has changed; false: it could not be written
+    bool
+    Save();  // when something has changed; false: it could not be written, or the former time not be kept
 
     GameBlocks blocks;  // of what belongs to no account: the guilds
 
@@ -92,6 +94,7 @@ private:
     std::string m_path;
     std::list<PeerAccount> m_accounts;
     std::string m_written;  // last
+    std::future<bool> m_keeping;
     bool m_isChanged = false;
 };
 

@@ -76,6 +76,7 @@ TEST(PeerFights, BeastsBeginAndGiveUpWhoFleesFar) {
     Pass(game, 3000);
     EXPECT_EQ(visitor.damage, 0) << "nobody lurks where players come in";
     const u32 wolf = AddWolf(visitor, SEEN).id;
+    Step(visitor);
     Pass(game, 5000);
     EXPECT_GT(visitor.damage, 0);
     EXPECT_LT(visitor.Own().health, 1);
@@ -249,6 +250,7 @@ TEST(PeerFights, FriendsHelp) {
     GameAgent & wolf = AddWolf(visitor, 300);
     wolf.maxHealth = STAYS;
     visitor.updates.clear();
+    Step(visitor);
     Pass(game, 12000);
     EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_ATTACK}), 0);
     helpers.push_back(visitor.player.agent);
@@ -350,6 +352,18 @@ TEST(PeerFights, BreakwaterIsSafeBehindAShutGate) {
     EXPECT_EQ(visitor.aims, (Aims{1, 2}));
     Pass(game, MORE_MS);
     EXPECT_EQ(driveOut(), 0u);
+}
+
+TEST(PeerFights, NobodyIsShutIntoTheGateway) {
+    constexpr f32 WOOD = 25;
+    PeerGame game;
+    Visitor inside(game, u"Maren Tal", BREAKWATER), outside(game, u"Oda Fen", BREAKWATER);
+    GameInstance & here = *inside.player.instance;
+    GameJump(here, inside.Own(), {10, TOWN_WALL_Y - 5});
+    GameJump(here, outside.Own(), {-10, TOWN_WALL_Y + 5});
+    game.Run([&] { GameMoveGate(here, true); });
+    EXPECT_LT(GameWhere(here, inside.Own()).y, TOWN_WALL_Y - WOOD);
+    EXPECT_GT(GameWhere(here, outside.Own()).y, TOWN_WALL_Y + WOOD);
 }
 
 TEST(PeerFights, WhoHasLearnedAllCanGoTheHarderWay) {
@@ -791,6 +805,7 @@ TEST(PeerFights, NobodyIsBittenInAScene) {
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", 6);
     AddWolf(visitor, 200);
+    Step(visitor);
     Pass(game, 3000);
     const f32 before = visitor.damage;
     EXPECT_GT(before, 0);
@@ -948,6 +963,24 @@ TEST(PeerFights, WhoHadNobodyToRaiseHimGetsUpWhereHeCameIn) {
         EXPECT_FALSE(other.IsDead()) << isFriendPlayed;
         EXPECT_LT(GameWayTo(here, other, visitor.Own()), 500) << isFriendPlayed;
     }
+}
+
+// After some falls he has less energy than the skill costs.
+TEST(PeerFights, WhatIsDearerThanAllTakesAll) {
+    constexpr u32 REKINDLE = 29;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    GameAgent & fallen = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+    visitor.Say(u"/morale 40");
+    GameKill(here, fallen);
+    visitor.Own().bar->Set(0, REKINDLE, 0);
+    visitor.Own().energy = 0.9f;
+    EXPECT_EQ(GameUseSkill(here, visitor.Own(), 0, fallen.id), REFUSED_NO_ENERGY);
+    visitor.Own().energy = 1;
+    EXPECT_EQ(GameUseSkill(here, visitor.Own(), 0, fallen.id), REFUSED_NOT);
+    EXPECT_EQ(visitor.Own().energy, 0);
 }
 
 TEST(PeerFights, NobodyGetsUpUnderAHealersHands) {
@@ -1247,6 +1280,22 @@ TEST(PeerFights, WhoRestsWhereHeHasWonIsLeftInPeace) {
     GameJump(here, visitor.Own(), {home.x, home.y + 1000});
     Pass(game, 21000);
     EXPECT_EQ(count(), all);
+}
+
+// He may have left beside somebody's home, and still sees the picture of his way.
+TEST(PeerFights, NobodyAttacksWhoHasJustArrived) {
+    constexpr f32 SEEN = 300;
+    constexpr u32 LOADS_MS = 5000;
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+    AddWolf(visitor, SEEN);
+    Pass(game, LOADS_MS);
+    EXPECT_EQ(visitor.damage, 0);
+    EXPECT_EQ(hero.health, 1) << "nor who goes along with him";
+    Step(visitor);
+    Pass(game, LOADS_MS);
+    EXPECT_LT(visitor.Own().health + hero.health, 2);
 }
 
 TEST(PeerFights, FriendsAtAFlagComeToRest) {

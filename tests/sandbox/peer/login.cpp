@@ -8,6 +8,7 @@
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemission.h"
+#include <atomic>
 
 template <u32 N>
 static void Put(char16_t (&dest)[N], const char16_t * text) {
@@ -434,6 +435,27 @@ TEST_F(PeerLogin, WhatAPlayerHasOutlivesAKill) {
     const std::string & items = left.FindOwner(u"Sorrel Vane")->Find(u"Sorrel Vane")->blocks["items"];
     ASSERT_GE(items.size(), sizeof(GOLD));
     EXPECT_EQ(MemLoad<u32>(items.data()), GOLD);
+}
+
+static std::atomic<bool> s_isDiskSlow;
+static std::atomic<u32> s_kept;  // so often
+extern "C" int fsync(int) {      // in the place of the system's
+    EXPECT_TRUE(TestUntil([] { return !s_isDiskSlow; }));
+    ++s_kept;
+    return 0;
+}
+
+TEST_F(PeerLogin, NobodyWaitsForTheDisk) {
+    const std::string name = "anna@sandbox.invalid";
+    Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    s_isDiskSlow = true;
+    const u32 kept = s_kept;
+    m_peer->Run([&] { m_peer->Accounts().Add(name, "x"), m_peer->Accounts().Changed(); });
+    m_peer->Advance(50);
+    EXPECT_EQ(caller.Login("player").result, NET_SUCCESS);
+    EXPECT_EQ(s_kept, kept);
+    EXPECT_TRUE(PeerAccounts(m_folder.File("accounts")).Find(name)) << "who kills them now loses nothing";
+    s_isDiskSlow = false;
 }
 
 TEST_F(PeerLogin, FaultsComeWhenTheyAreAskedFor) {

@@ -5,6 +5,7 @@
 #include "engine/agent/agmsg.h"
 #include "engine/map/map.h"
 #include "qv/state/msg/chcli.h"
+#include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/chcliquest.h"
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/pycli.h"
@@ -145,6 +146,11 @@ std::vector<Record> Hear(PeerGame & game, Visitor & visitor, const Act & act) {
 
 inline void Pass(PeerGame & game, u32 ms) {
     for (u32 passed = 0; passed < ms; passed += 50) game.Tick(50);
+}
+
+inline void Step(Visitor & visitor) {  // until then he is only arriving
+    const Coord2f at = GameWhere(*visitor.player.instance, visitor.Own());
+    visitor.Send(CharMoveTo{.position = {at.x, at.y + 5}});
 }
 
 inline GameAgent & AddWolf(Visitor & visitor, f32 beside) {  // so far from the player

@@ -604,15 +604,20 @@ TEST(PeerWorld, AFindIsKeptForWhoHasEarnedIt) {
 }
 
 TEST(PeerWorld, BeastsLiveOnBothSidesOfTheRiver) {
-    constexpr f32 RIVER = -1300;  // its northernmost bend
+    constexpr f32 RIVER = -1300;   // its northernmost bend
+    constexpr f32 TOGETHER = 600;  // who attacks one of two has both before him
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", 6);
     GameInstance & here = *visitor.player.instance;
     std::map<f32, u32> near;  // their levels
+    std::vector<Coord2f> homes;
     u32 behind = 0;
     for (const auto & [id, agent] : GameGetWorld(here).agents) {
-        if (agent.team != GAME_TEAM_BEASTS) continue;
+        if (agent.team != GAME_TEAM_BEASTS || !agent.name.empty()) continue;
         near[GameWayTo(here, visitor.Own(), agent)] = agent.level;
+        for (const Coord2f & other : homes)
+            EXPECT_GE(std::hypot(other.x - agent.home.x, other.y - agent.home.y), TOGETHER) << agent.level;
+        homes.push_back(agent.home);
         behind += agent.point.y > RIVER;
         if (agent.point.y > RIVER) EXPECT_GT(agent.level, 8u);
     }
@@ -702,6 +707,30 @@ TEST(PeerWorld, NobodyTalksForEver) {
     const auto lines = Hear<ChatTellPlayer>(game, visitor, [&] { Pass(game, LONG_MS); });
     EXPECT_FALSE(lines.empty());
     EXPECT_LE(lines.size(), 3u);
+}
+
+// Pages of a book lie in chests alone.
+TEST(PeerWorld, AllFindsComeInTheirTurn) {
+    constexpr u32 CHEST = 1, FINDS = 6;
+    PeerGame game;
+    GameCharacter kept;
+    std::set<u32> found;
+    for (u32 i = 0; i < FINDS; ++i) {
+        Visitor visitor(game, u"Maren Tal", 6, kept);
+        auto & agents = GameGetWorld(*visitor.player.instance).agents;
+        const auto chest = std::ranges::find_if(agents, [](const auto & one) {
+            return one.second.def == GAME_GADGET && one.second.ownerData == CHEST;
+        });
+        ASSERT_NE(chest, agents.end());
+        const auto open = [&] { chest->second.onUse(visitor.player, chest->second); };
+        EXPECT_TRUE(Hear<ChatTellNotice>(game, visitor, open).empty());
+        for (const auto & [id, agent] : agents)
+            if (agent.def == GAME_ITEM) found.insert(agent.ownerData);
+        EXPECT_EQ(Hear<ChatTellNotice>(game, visitor, open).size(), 1u) << "he reads that it is empty";
+        game.Leave(&visitor.player);
+        kept = visitor.character;
+    }
+    EXPECT_EQ(found.size(), FINDS);
 }
 
 TEST(PeerWorld, ACatapultIsFiredByItsLever) {

@@ -21,6 +21,7 @@ enum Child : u32 {
     CHILD_NAME,
     CHILD_MORE,
 };
+constexpr u32 LETTERS = GR_FONT_OUTLINE | GR_FONT_SHADOW;  // they lie over the world
 
 class CClickableText : public CAgentText {
 protected:
@@ -101,7 +102,7 @@ void CNamePlate::Show(const NamePlate & plate) {
     if (!VERIFY(plate.agent == m_agent && plate.text)) return;
     const auto set = [&](u32 child, const CodedChar * text, u32 color, u32 style, u32 fontFlags) {
         FrameSetTextStyle(Child(child), style);
-        CtlTextMlSetTextFlags(Child(child), GR_FONT_SHADOW | fontFlags);
+        CtlTextMlSetTextFlags(Child(child), LETTERS | fontFlags);
         CtlTextMlSetColor(Child(child), color & OPAQUE ? color : 0);
         CtlTextMlSetCodedText(Child(child), text);
     };
@@ -195,7 +196,7 @@ private:
         return {.text = m_number.c_str(),
                 .rect = {0, 0, NAME_WIDTH, NAME_WIDTH},
                 .layout = FRAME_TEXT_SINGLE_LINE,
-                .fontFlags = GR_FONT_SHADOW,
+                .fontFlags = LETTERS,
                 .color = m_color};
     }
 
@@ -222,7 +223,7 @@ void CPartyText::OnCreate(FrameParam param) {
         const FrameId name = FrameCreate(Id(), STYLES, CHILD_NAME, GmAgentNameProc);
         GmAgentNameSetPlayer(name, party.player);
         GmAgentNameSetColor(name, party.color);
-        GmAgentNameSetTextFlags(name, GR_FONT_SHADOW);
+        GmAgentNameSetTextFlags(name, LETTERS);
     }
     SetSeen(false);
 }

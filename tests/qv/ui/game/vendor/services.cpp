@@ -142,6 +142,7 @@ TEST_F(Services, OnlyItsButtonFoundsAGuild) {
     };
     Type(NAME, u"Quiet Oars");
     Type(TAG, u"Oar");
+    bench.Picture("service-register");
     ASSERT_TRUE(FrameIsEnabled(FrameGetChild(Tab(0), REGISTER)));
     FrameSetFocus(FRAME_NONE);
     bench.Key(OS_KEY_ENTER);
@@ -158,16 +159,14 @@ TEST_F(Services, AGuildHasOneCapeForItsPrice) {
         EXIT
     };
     bench.Player().isInside = true;
-    Call(PEER_CHCLISERVICE, "2");
-    bench.Picture("service-register");
-    CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
-    const FrameId buy = FrameGetChild(Tab(1), BUY);
+    Begin(PEER_CHCLISERVICE, "2");
+    const FrameId buy = FrameGetChild(Tab(0), BUY);
     const u32 gold = ItemCliGetGold();
     GameSetGold(bench.Player(), gold + 2000);
     bench.Answer();
     EXPECT_FALSE(FrameIsEnabled(buy)) << "it is the same as before";
-    CtlBtnClick(FrameGetChild(Tab(1), SHUFFLE));
-    bench.Run(1000);  // he never stands still
+    CtlBtnClick(FrameGetChild(Tab(0), SHUFFLE));
+    bench.Run(1000);
     bench.Picture("service-cape");
     const GuildTabard before = *GuildCliGetTabard(0);
     CtlBtnClick(buy);
@@ -181,9 +180,9 @@ TEST_F(Services, AGuildHasOneCapeForItsPrice) {
 
 TEST_F(Services, AHallHiresEachPersonOnce) {
     constexpr u32 BUY = 1, PRICE = 10000;  // of the first one
-    Call(PEER_CHCLISERVICE, "2");
-    CtlPageSelectPage(FrameGetChild(Window(), 0), 2);
-    const FrameId buy = FrameGetChild(Tab(2), BUY);
+    Begin(PEER_CHCLISERVICE, "2");
+    CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
+    const FrameId buy = FrameGetChild(Tab(1), BUY);
     const u32 gold = ItemCliGetGold();
     EXPECT_FALSE(FrameIsEnabled(buy)) << "it is too dear";
     GameSetGold(bench.Player(), gold + 2 * PRICE);

@@ -13,7 +13,7 @@ TEST(Vendors, AllWindowsOpenInTheTown) {
                    {u"/merchant 3", "What this trader has", {"Sell"}},
                    {u"/service 0", "Skills for"},
                    {u"/service 1", "Whatever you unlock", {"Unlock upgrades", "Unlock heroes"}},
-                   {u"/service 2", "You belong to a guild already", {"Cape", "Guild hall"}},
+                   {u"/service 2", "Design the cape of your guild", {"Guild hall"}},
                    {u"/service 3", "Other players know you"},
                    {u"/service 4", "points with the Salt Court"}};
     Player player;

@@ -39,9 +39,12 @@ protected:
     }
     // Somebody's window opens, by the topic's last command.
     void Call(const PeerTopic & topic, const char * who) {
+        Begin(topic, who);
+        bench.Settle();
+    }
+    void Begin(const PeerTopic & topic, const char * who) {  // somebody in it never stands still
         bench.Say(std::string(topic.commands.back().name) + " " + who);
         bench.Answer();
-        bench.Settle();
     }
     FrameId Window() const { return FrameGetChild(view, VendorView::WINDOW); }
     FrameId Tab(i32 page) const { return CtlPageGetPageFrame(FrameGetChild(Window(), 0), page); }

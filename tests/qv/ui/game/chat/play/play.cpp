@@ -16,6 +16,11 @@ TEST(ChatInTheWorld, IsHeardAndSeen) {
     constexpr u32 BUBBLES = 0x2000000, FLOATS = 0x1000000;
     Player player;
     FrameId view = EnterTown(player);
+    u32 cursor = 0;
+    ChatLogLine first = {};
+    ASSERT_TRUE(ChatLogGetNext(&cursor, &first));
+    const std::u16string_view words = reinterpret_cast<const char16_t *>(first.text);
+    EXPECT_NE(words.find(u"Bram Oddly"), words.npos) << "a newcomer reads what to do before anything else";
     const Coord3f at = AvGetPosition(CharCliAgentGetControlled());
     Say(player, "we want water");
     player.Until([&] { return player.Sees("we want water"); });
