@@ -254,6 +254,8 @@ static void Do(GameInstance & instance, GameAgent & agent, GameAgent & one, u32 
 }
 
 static void Befall(GameInstance & instance, GameAgent & agent, GameAgent & one, u32 skill, u32 rank) {
+    const bool isForFallen = PromiseOf(skill).deed == RISES;
+    if (one.team == agent.team && one.IsDead() != isForFallen) return;
     const ConstSkill & row = ConstSkillGet(skill);
     const u32 amount = NumberOf(row, 0, rank);
     if (row.type == SKILL_TYPE_ATTACK) {
