@@ -214,7 +214,7 @@ std::vector<u32> GameSkillBefalls(GameInstance & instance, const GameAgent & age
 
 static void Show(GameInstance & instance, const GameAgent & agent, const GameAgent & one,
                  const ConstSkill & row) {
-    const u32 usual = one.team == agent.team ? GAME_EFFECT_BLESSING : GAME_EFFECT_FLAME;
+    const u32 usual = one.team == agent.team ? GAME_EFFECT_BLESSING : GAME_EFFECT_SHADE;
     const u32 effect = row.effects[0] ? row.effects[0] : usual;
     const bool joins = effect == GAME_EFFECT_LIGHTNING;
     GameUpdate(instance, joins ? CHAR_UPDATE_EFFECT : CHAR_UPDATE_EFFECT_ALONE, one.id, agent.id, effect);
