@@ -12,6 +12,7 @@
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gamerefusal.h"
+#include "sandbox/peer/game/gameskills.h"
 #include <cmath>
 
 enum GadgetKind : u32 {
@@ -134,10 +135,9 @@ static bool IsWound(GameInstance & instance, const GameAgent & catapult) {  // t
     return static_cast<i32>(GameGetWorld(instance).time - catapult.nextBlow) >= 0;
 }
 
-// A stone flies to the nearest beast in reach, or before the catapult.
-static void Fire(GameInstance & instance, GameAgent & catapult, u32 by) {
-    constexpr f32 REACH = 1500, USUAL = 600, POINTS = 60, SECONDS = 2;
-    constexpr u32 STONE = 625;
+// What lies in it flies to the nearest beast in reach, or before the catapult. Fire hurts more than a stone.
+static void Fire(GameInstance & instance, GameAgent & catapult, u32 by, GameEffect missile) {
+    constexpr f32 REACH = 1500, USUAL = 600, SECONDS = 2, STONE_POINTS = 60, FIRE_POINTS = 120;
     if (!IsWound(instance, catapult)) return;
     catapult.nextBlow = GameGetWorld(instance).time + static_cast<u32>(1000 * SECONDS);
     static u32 s_lastShot = 0;
@@ -155,9 +155,13 @@ static void Fire(GameInstance & instance, GameAgent & catapult, u32 by) {
     const u32 shot = ++s_lastShot;
     Act(instance, catapult.id, GADGET_ACT_LAUNCH);
     instance.SendInside(GadgetTellShot{
-        .agent = catapult.id, .shot = shot, .seconds = SECONDS, .effect = STONE, .target = to});
+        .agent = catapult.id, .shot = shot, .seconds = SECONDS, .effect = missile, .target = to});
     instance.SendInside(GadgetTellShotHits{.agent = catapult.id, .shot = shot});
-    if (target) GameHurt(instance, *target, POINTS / static_cast<f32>(target->maxHealth), by);
+    if (!target) return;
+    const bool burns = missile == GAME_EFFECT_FIREBALL;
+    if (burns) GameUpdate(instance, CHAR_UPDATE_EFFECT_ALONE, target->id, target->id, GAME_EFFECT_FLAME);
+    GameHurt(instance, *target, (burns ? FIRE_POINTS : STONE_POINTS) / static_cast<f32>(target->maxHealth),
+             by);
 }
 
 static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f & at,
@@ -214,7 +218,7 @@ static void OnInstance(GameInstance & instance) {
                                                                                           GameAgent & self) {
         Act(*player.instance, self.id, GADGET_ACT_ACTIVATE, AV_GADGET_MOVES);
         if (GameAgent * const arm = GameFindAgent(*player.instance, catapult))
-            Fire(*player.instance, *arm, player.agent);
+            Fire(*player.instance, *arm, player.agent, GAME_EFFECT_STONE);
     };
 }
 
@@ -231,7 +235,7 @@ static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & ask) {
         return GameTellRefused(player, REFUSED_TOO_FAR);
     if (!IsWound(*player.instance, *catapult)) return GameTellRefused(player, REFUSED_BEING_WOUND);
     GameTake(player, thing->id, 1);
-    Fire(*player.instance, *catapult, player.agent);
+    Fire(*player.instance, *catapult, player.agent, GAME_EFFECT_FIREBALL);
 }
 
 // --- commands

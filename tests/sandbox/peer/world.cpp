@@ -10,6 +10,7 @@
 #include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/chcliskill.h"
+#include "qv/state/msg/gdcli.h"
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
 #include "qv/state/msg/itcliset.h"
@@ -222,9 +223,11 @@ TEST(PeerWorld, APotOfFireGoesIntoTheCatapult) {
     drop(has.things.front().id);
     drop(4711);
     EXPECT_EQ(GameFindAgent(here, beast)->health, 1);
-    drop(pot.id);
+    const auto shots = Hear<GadgetTellShot>(game, visitor, [&] { drop(pot.id); });
     EXPECT_EQ(pot.quantity, POTS - 1);
     EXPECT_LT(GameFindAgent(here, beast)->health, 1);
+    ASSERT_EQ(shots.size(), 1u);
+    EXPECT_EQ(shots[0].effect, GAME_EFFECT_FIREBALL) << "a stone flew in its place";
 }
 
 TEST(PeerWorld, IsWhereverOneComesFrom) {
