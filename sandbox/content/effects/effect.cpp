@@ -6,6 +6,7 @@ Effect::Effect(u32 fileId, f32 seconds, u32 attachKey)
     : model(fileId, {{MDL_NONE, {}}}), motion{AV_SEQ_FIRST, seconds} {
     model.file.header.attachKey = attachKey;
     model.file.header.flags = MDL_FLAG_NO_SHADOW | MDL_FLAG_NEVER_FADES;
+    model.file.header.fileFlags = MDL_FILE_FOLLOWS;
     for (ModelCylinder & cylinder : model.file.header.cylinders) cylinder = {40, 90, -40};
 }
 

@@ -1,6 +1,7 @@
 // effect.h - effects put together from a few parts: sparks that burst, sparks that rise, rings, lights, pillars.
 //
-// All of an effect plays in its sequence 0. Its origin is where it is shown: at the feet, on a blow, or in a hand.
+// All of an effect plays in its sequence 0. Its origin is where it is shown: at the feet, on a blow, or in a hand. It stays
+// with whoever it is shown on, but for what its file says otherwise.
 #pragma once
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/modelfile.h"

@@ -2,6 +2,7 @@
 #include "sandbox/builder/model/stuff.h"
 #include "sandbox/content/effects/effect.h"
 #include "sandbox/content/effects/files.h"
+#include "sandbox/content/sounds/files.h"
 #include <algorithm>
 
 namespace {
@@ -10,6 +11,7 @@ constexpr Glow GOLDEN = {0xFFF4C8, 0xFFC850, 0xA04808}, GREEN = {0xE8FFD0, 0x78E
                RED = {0xFFD0B0, 0xF04028, 0x600808}, BLUE = {0xE0F4FF, 0x58A8FF, 0x102880};
 constexpr Glow FIRE = {0xFFF0B0, 0xFF8828, 0x801808}, ICE = {0xFFFFFF, 0xA0DCFF, 0x3060A0},
                STEELY = {0xFFFFFF, 0xFFE0A0, 0x904010};
+constexpr Glow PALE = {0xFFFFFF, 0xFFF4C0, 0x807040}, DUSKY = {0xD8C0FF, 0x7048C0, 0x201040};
 
 void Fights() {
     Effect hit(AV_FILE_SPARK, 0.5f);
@@ -38,31 +40,53 @@ void Fights() {
     level.AddRing(0xFFD060, 8, 62, 0.1f, 1.3f, At(0, 0, -35)),
         level.AddRing(0xFFE090, 6, 44, 0.5f, 1.6f, At(0, 0, -35)),
         level.AddLight(0xFFD880, 66, 0.3f, 0.6f, 1.9f);
+    level.model.AddSound(AV_SOUND_IMPACT, SOUND_RISES);
     level.Write();
     Effect stop(AV_FILE_INTERRUPT, 0.8f, AV_ATTACH_CHEST);
     stop.AddSparks({0xFFFFFF, 0xD070F0, 0x401060}, {26, 2.4f, 0.5f, 75, 4});
     stop.AddRing(0xC868F0, 26, 5, 0, 0.4f, {}, VEC_FRONT), stop.AddLight(0xE0A0FF, 26, 0, 0.08f, 0.4f);
     stop.Write();
-    for (const auto & [file, glow] : {std::pair(u32{EFFECT_FLAME}, FIRE), {u32{EFFECT_FROST}, ICE}}) {
-        const bool burns = file == EFFECT_FLAME;
+    Effect strike(EFFECT_STRIKE, 0.6f, AV_ATTACH_HAND_RIGHT);
+    strike.AddSparks(STEELY, {14, 1.3f, 0.35f, 20, 2, {}, {}, 0, 0.3f}),
+        strike.AddLight(0xFFE8C0, 12, 0, 0.15f, 0.5f);
+    strike.Write();
+    constexpr struct {
+        u32 file;
+        Glow glow;
+        f32 spark;
+        f32 pull;  // down; smoke and light rise
+        u32 sound;
+    } BLASTS[] = {{EFFECT_FLAME, FIRE, 9, -60, SOUND_FIRE},
+                  {EFFECT_FROST, ICE, 5, 60, SOUND_COLD},
+                  {EFFECT_GLARE, PALE, 5, -20, SOUND_LIGHT},
+                  {EFFECT_SHADE, DUSKY, 9, 30, SOUND_DARK}};
+    for (const auto & [file, glow, spark, pull, sound] : BLASTS) {
         Effect blast(file, 1.2f, AV_ATTACH_CHEST);
-        blast.AddSparks(glow,
-                        {60, burns ? 9.0f : 5.0f, 0.7f, 55, 6, {}, {0, 0, burns ? -60.0f : 60.0f}, 0, 0.18f});
+        blast.AddSparks(glow, {60, spark, 0.7f, 55, 6, {}, {0, 0, pull}, 0, 0.18f});
         blast.AddSparks(glow, {26, 2, 0.9f, 120, 2, {}, {0, 0, 130}});
         blast.AddLight(glow.grown, 58, 0, 0.08f, 0.6f), blast.AddRing(glow.grown, 8, 50, 0, 0.5f);
+        blast.model.AddSound(AV_SOUND_IMPACT, sound);
         blast.Write();
     }
 }
 
 void Magic() {
-    Effect cast(EFFECT_CAST, 1.2f, AV_ATTACH_BOTH_HANDS);  // one is shown on each hand
-    cast.AddSparks(BLUE, {50, 2.4f, 0.5f, 13, 3, {}, {0, 0, -14}, 0, 1.1f}),
-        cast.AddLight(0x70B0FF, 13, 0, 0.3f, 1.2f);
-    cast.Write();
+    for (const auto & [file, seconds] : {std::pair(u32{EFFECT_CAST}, 1.2f), {u32{EFFECT_CAST_LONG}, 5.5f}}) {
+        Effect cast(file, seconds, AV_ATTACH_BOTH_HANDS);  // one is shown on each hand
+        const u32 sparks = static_cast<u32>(42 * seconds);
+        cast.AddSparks(BLUE, {sparks, 2.4f, 0.5f, 13, 3, {}, {0, 0, -14}, 0, seconds - 0.1f}),
+            cast.AddLight(0x70B0FF, 13, 0, seconds - 0.9f, seconds);
+        cast.Write();
+    }
     Effect bless(EFFECT_BLESS, 2);
     bless.AddSparks(GOLDEN, {70, 2.6f, 1.1f, 4, 19, {0, 0, 42}, {}, 0, 1.2f, At(0, 0, 92), true});
     bless.AddPillar(0xFFE0A0, 48, 130, 0, 0.35f, 1.7f), bless.AddRing(0xFFD880, 30, 10, 0.2f, 1.3f);
+    bless.model.AddSound(AV_SOUND_IMPACT, SOUND_LIGHT);
     bless.Write();
+    Effect ritual(EFFECT_RITUAL, 2, AV_ATTACH_GROUND);
+    ritual.AddSparks(GOLDEN, {34, 1.7f, 0.9f, 2, 18, {0, 0, -17}, {}, 0, 1.8f, At(0, 0, 3), true}),
+        ritual.AddRing(0xFFC860, 14, 30, 0, 2);
+    ritual.Write();
     // A band of light that turns around whoever wears it, as long as he does
     Effect aura(EFFECT_AURA, 4, AV_ATTACH_GROUND);
     aura.AddSparks(GOLDEN, {56, 1.7f, 1.5f, 2, 18, {0, 0, -17}, {}, 0, 4, At(0, 0, 3), true});
@@ -87,6 +111,7 @@ void Magic() {
         },
         false));
     const auto end = MdlBoltEnd{MDL_NONE, {GR_LIGHTNING_EP_BALL, {0, 2}, {}}};
+    bolt.file.header.attachKey = AV_ATTACH_CHEST;  // on both: without it, it joins nothing
     bolt.file.header.flags = MDL_FLAG_BEAM | MDL_FLAG_NO_SHADOW | MDL_FLAG_NEVER_FADES;
     bolt.file.lightnings.Add({light,
                               0,
@@ -96,6 +121,7 @@ void Magic() {
                               end,
                               2});
     bolt.file.colors.Add({0, 0xFFC8E4FF}), bolt.file.colors.Add({0.22f, 0x004080FF});
+    bolt.AddSound(AV_SOUND_IMPACT, SOUND_LIGHTNING);
     MotionsWrite({{AV_SEQ_FIRST, 0.8f, {}, {}, 0, 0, {{MDL_TRACK_SWITCH, 0, {{0, 1}, {0.55f, 0}}}}}},
                  &bolt.file);
     bolt.Write();
@@ -133,6 +159,7 @@ void Ground() {
     Effect splash(EFFECT_SPLASH, 1);
     splash.AddSparks(WATER, {40, 1.8f, 0.7f, 30, 6, {0, 0, -62}, {0, 0, 190}, 0, 0.1f, {}, true}),
         splash.AddRing(0x90B8D0, 5, 32, 0, 0.9f);
+    splash.model.file.header.fileFlags = 0;  // whoever has fallen in wades on
     splash.Write();
     // Rings that spread from whoever stands in water, and foam behind whoever wades
     Effect wake(EFFECT_WAKE, 1.6f);

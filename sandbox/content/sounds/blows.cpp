@@ -131,12 +131,12 @@ void WriteBlows() {
         u32 file;
         BlowKind kind;
     } SINGLE[] = {{111858, BLOW_LIGHT},
-                  {107746, BLOW_COLD},
-                  {111859, BLOW_EARTH},
-                  {107738, BLOW_FIRE},
-                  {111861, BLOW_LIGHT},
-                  {107742, BLOW_DARK},
-                  {111860, BLOW_LIGHTNING},
+                  {SOUND_COLD, BLOW_COLD},
+                  {SOUND_EARTH, BLOW_EARTH},
+                  {SOUND_FIRE, BLOW_FIRE},
+                  {SOUND_LIGHT, BLOW_LIGHT},
+                  {SOUND_DARK, BLOW_DARK},
+                  {SOUND_LIGHTNING, BLOW_LIGHTNING},
                   {AV_FILE_FIST_SOUND, BLOW_FLESH},
                   {AV_FILE_IMPACT_SOUND, BLOW_ARROW},
                   {78952, BLOW_CROWD},

@@ -79,7 +79,7 @@ void WriteInterface() {
     Write(0.22f, {50467}, Plucks({D4, A4}, 0.05f));                          // a flag is planted
     Write(0.24f, {122702}, Chime({A5, C6, E5 * 2}, 0.10f, 1.1f));            // a task has a new place
     Write(0.30f, {265625}, Plucks({D4, D4 * 0.8909f, D4 * 0.749f}, 0.35f));  // one falls
-    Write(0.24f, {265626}, Chime({D5, F5, A5, D6}, 0.09f, 1.2f));            // and stands again
+    Write(0.24f, {SOUND_RISES}, Chime({D5, F5, A5, D6}, 0.09f, 1.2f));       // and stands again
     Write(0.20f, {134899}, Chime({D5, A5}, 0.15f, 0.7f));                    // a trade is asked for
     Write(0.20f, {134907}, Plucks({D5, A4}, 0.12f));                         // it is off
     Write(0.20f, {134909}, Chime({D5, F5, C6}, 0.08f, 0.7f));                // it is done
@@ -88,9 +88,9 @@ void WriteInterface() {
     Write(0.16f, {230194}, Plucks({D4 * 1.06f, D4}, 0.07f));                 // that does not work
     // Things, as they are dropped, taken, worn and used
     Write(0.26f, {91602, 91603, 91608, 91625}, Clink(1900, 2));
-    Write(0.24f, {91612, 91613}, Knock(140));
+    Write(0.24f, {SOUND_THUD, 91613}, Knock(140));
     Write(0.22f, {91617, 91618}, Rustle(1300, 0.12f, 2));
-    Write(0.24f, {91626, 91627}, Knock(210));
+    Write(0.24f, {SOUND_KNOCK, 91627}, Knock(210));
     Write(0.18f, {91604, 91605}, Rustle(2400, 0.10f, 2));
     Write(0.20f, {91619, 91620, 91614, 91632}, Clink(2900, 2));
     Write(0.22f, {91606, 91611}, Clink(3400, 5));  // gold

@@ -2,6 +2,7 @@
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/modelfile.h"
 #include "sandbox/builder/model/stuff.h"
+#include "sandbox/content/sounds/files.h"
 #include "sandbox/content/things/files.h"
 #include "sandbox/content/things/things.h"
 #include <algorithm>
@@ -68,6 +69,7 @@ void WriteChest() {
     SkinPlace(&top, {}, 0, 1, 1);
     model.AddSkin(top, FINISH_PLAIN);
     model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 18));
+    model.AddSound(AV_SOUND_IMPACT, SOUND_KNOCK);
     Opens(&model, {TurnAbout(VEC_RIGHT, -102)}, 1.1f, 0.55f);
     model.AddObstacle({{-22, -14}, {22, -14}, {22, 14}, {-22, 14}});
     model.file.radii.Add({0, 24});
@@ -117,6 +119,7 @@ void WriteGate() {  // stands anywhere, and one walks through it in any case
     ModelFile model(GADGET_GATE, {{MDL_NONE, {}}, {0, {}}});
     BuildGate(&model, false);
     model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 60));
+    model.AddSound(AV_SOUND_IMPACT, SOUND_THUD);
     for (const f32 side : {1.0f, -1.0f})
         model.AddObstacle({{side * 70 - 26, -GATE_DEPTH},
                            {side * 70 + 26, -GATE_DEPTH},
@@ -169,6 +172,7 @@ void WriteLever() {
     SkinPlace(&rod, {}, 0, 1, 1);
     model.AddSkin(rod, FINISH_PLAIN);
     model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 30));
+    model.AddSound(AV_SOUND_IMPACT, SOUND_KNOCK);
     // It leans back when it is closed.
     const MotionBone shut = {TurnAbout(VEC_RIGHT, -38)}, open = {TurnAbout(VEC_RIGHT, 38)};
     MotionsWrite({Moves(AV_SEQ_FIRST, 1, {{0, shut}}),
@@ -213,6 +217,7 @@ void WriteCatapult() {
     SkinPlace(&beam, {}, 0, 1, 1);
     model.AddSkin(beam, FINISH_PLAIN);
     model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 40));
+    model.AddSound(AV_SOUND_IMPACT, SOUND_THUD);
     model.AddPoint(AV_ATTACH_GADGET_LAUNCH, 1, At(0, -64, 42));
     const MotionBone down = {TurnAbout(VEC_RIGHT, -11)}, up = {TurnAbout(VEC_RIGHT, 84)};
     MotionsWrite({Moves(AV_SEQ_FIRST, 1, {{0, down}}), Moves(AV_SEQ_GADGET_IDLE, 1, {{0, down}}),

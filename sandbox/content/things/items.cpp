@@ -3,6 +3,7 @@
 #include "sandbox/builder/model/icon.h"
 #include "sandbox/builder/model/modelfile.h"
 #include "sandbox/builder/model/stuff.h"
+#include "sandbox/content/sounds/files.h"
 #include "sandbox/content/things/files.h"
 #include "sandbox/content/things/things.h"
 #include <algorithm>
@@ -81,13 +82,13 @@ void WriteBottle() {
               FINISH_DYED);
 }
 
-// Their noses point along y.
-void WriteMissile(u32 fileId, const Skin & skin, Finish finish, f32 length, bool burns) {
+// Their noses point along y. sound: where they land; 0 for what is heard from whom it burns.
+void WriteMissile(u32 fileId, const Skin & skin, Finish finish, f32 length, bool burns, u32 sound) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
     model.AddSkin(skin, finish);
     for (const f32 side : {1.0f, -1.0f}) model.AddPoint(AV_ATTACH_STREAK, 0, {side * 0.8f, -length, 0});
     model.AddPoint(AV_ATTACH_CHEST, 0, {});
-    model.AddSound(AV_SOUND_IMPACT, AV_FILE_IMPACT_SOUND);
+    if (sound) model.AddSound(AV_SOUND_IMPACT, sound);
     if (burns)
         model.AddCloud(
             {model.AddGlow(PicturePaint(
@@ -129,7 +130,7 @@ void WriteMissiles() {
                                             ? Cloth(s, {0.74f, 0.70f, 0.62f})
                                             : Wood(s, WOOD * 1.2f, VEC_FRONT)};
                         }}),
-                 FINISH_PLAIN, 14, false);
+                 FINISH_PLAIN, 14, false, AV_FILE_IMPACT_SOUND);
     Solid bolt;
     bolt.Add(FormCone({0, -5, 0}, {0, 2, 0}, 0.6f, 2.6f));
     WriteMissile(MISSILE_FIRE,
@@ -140,7 +141,7 @@ void WriteMissiles() {
                                 {0.9f, 0.5f, 0.2f},
                                 Mix(Paint{1, 0.45f, 0.12f}, Paint{1, 0.9f, 0.6f}, Smooth(-2, 4, s.at.y))};
                         }}),
-                 FINISH_GLOWING, 4, true);
+                 FINISH_GLOWING, 4, true, 0);
     Solid stone;
     stone.Add(FormEgg({}, {7, 7.6f, 6.4f}));
     stone.Swell([](const Coord3f & p) { return 1.5f * (Noise(p * 0.3f) - 0.5f); });
@@ -149,7 +150,7 @@ void WriteMissiles() {
         Carve(stone, {{-10, -10, -10}, {10, 10, 10}},
               {1.2f, 90, 64, 64, false,
                [](const Spot & s) { return Coat{STONE * (Light(s) * (0.7f + 0.5f * Grain(s.at * 0.5f)))}; }}),
-        FINISH_PLAIN, 5, false);
+        FINISH_PLAIN, 5, false, SOUND_EARTH);
 }
 
 }  // namespace

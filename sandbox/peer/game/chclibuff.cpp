@@ -30,6 +30,11 @@ struct Effects {  // of an instance
 
 Effects & Get(GameInstance & instance) { return instance.states.Get<Effects>(); }
 
+bool IsAilment(GameLasting what) {
+    return what == LASTS_LOSS || what == LASTS_BRAND || what == LASTS_BLIND || what == LASTS_SLOW ||
+           what == LASTS_DULL;
+}
+
 void ShowStatus(GameInstance & instance, GameAgent & agent) {
     constexpr u32 SHOWN = CHAR_STATUS_VOW | CHAR_STATUS_BANE | CHAR_STATUS_EDGE | CHAR_STATUS_AILMENT;
     u32 status = agent.status & ~SHOWN;
@@ -41,7 +46,8 @@ void ShowStatus(GameInstance & instance, GameAgent & agent) {
         case SKILL_TYPE_BANE: status |= CHAR_STATUS_BANE; break;
         case SKILL_TYPE_EDGE: status |= CHAR_STATUS_EDGE; break;
         case SKILL_TYPE_AILMENT: status |= CHAR_STATUS_AILMENT; break;
-        default: break;
+        default:
+            if (IsAilment(GameGetSkillLasts(buff.skill, buff.rank).what)) status |= CHAR_STATUS_AILMENT;
         }
     }
     if (status != agent.status) GameSetStatus(instance, agent, status);

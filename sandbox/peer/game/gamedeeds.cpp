@@ -214,7 +214,7 @@ std::vector<u32> GameSkillBefalls(GameInstance & instance, const GameAgent & age
 
 static void Show(GameInstance & instance, const GameAgent & agent, const GameAgent & one,
                  const ConstSkill & row) {
-    const u32 usual = one.team == agent.team ? GAME_EFFECT_BLESSING : GAME_EFFECT_FLAME;
+    const u32 usual = one.team == agent.team ? GAME_EFFECT_BLESSING : GAME_EFFECT_SHADE;
     const u32 effect = row.effects[0] ? row.effects[0] : usual;
     const bool joins = effect == GAME_EFFECT_LIGHTNING;
     GameUpdate(instance, joins ? CHAR_UPDATE_EFFECT : CHAR_UPDATE_EFFECT_ALONE, one.id, agent.id, effect);
@@ -254,6 +254,8 @@ static void Do(GameInstance & instance, GameAgent & agent, GameAgent & one, u32 
 }
 
 static void Befall(GameInstance & instance, GameAgent & agent, GameAgent & one, u32 skill, u32 rank) {
+    const bool isForFallen = PromiseOf(skill).deed == RISES;
+    if (one.team == agent.team && one.IsDead() != isForFallen) return;
     const ConstSkill & row = ConstSkillGet(skill);
     const u32 amount = NumberOf(row, 0, rank);
     if (row.type == SKILL_TYPE_ATTACK) {

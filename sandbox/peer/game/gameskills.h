@@ -15,8 +15,10 @@ enum GameEffect : u32 {  // rows of ConstEffectGet
     GAME_EFFECT_ARROW = 143,
     GAME_EFFECT_BLESSING = 622,
     GAME_EFFECT_FLAME = 623,
+    GAME_EFFECT_STONE = 625,
     GAME_EFFECT_FIREBALL = 626,
     GAME_EFFECT_LIGHTNING = 627,  // joins two bodies
+    GAME_EFFECT_SHADE = 630,
 };
 
 struct GameBar {

@@ -12,6 +12,7 @@
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gamerefusal.h"
+#include "sandbox/peer/game/gameskills.h"
 #include <cmath>
 #include <set>
 
@@ -155,10 +156,9 @@ static bool MayFire(GamePlayer & player,
     return isWound;
 }
 
-// A stone flies to the nearest beast in reach, or before the catapult.
-static void Fire(GameInstance & instance, GameAgent & catapult, u32 by) {
-    constexpr f32 REACH = 1500, USUAL = 600, POINTS = 60, SECONDS = 2;
-    constexpr u32 STONE = 625;
+// What lies in it flies to the nearest beast in reach, or before the catapult. Fire hurts more than a stone.
+static void Fire(GameInstance & instance, GameAgent & catapult, u32 by, GameEffect missile) {
+    constexpr f32 REACH = 1500, USUAL = 600, SECONDS = 2, STONE_POINTS = 60, FIRE_POINTS = 120;
     catapult.nextBlow = GameGetWorld(instance).time + static_cast<u32>(1000 * SECONDS);
     static u32 s_lastShot = 0;
     GameAgent * target = nullptr;
@@ -175,9 +175,13 @@ static void Fire(GameInstance & instance, GameAgent & catapult, u32 by) {
     const u32 shot = ++s_lastShot;
     Act(instance, catapult.id, GADGET_ACT_LAUNCH);
     instance.SendInside(GadgetTellShot{
-        .agent = catapult.id, .shot = shot, .seconds = SECONDS, .effect = STONE, .target = to});
+        .agent = catapult.id, .shot = shot, .seconds = SECONDS, .effect = missile, .target = to});
     instance.SendInside(GadgetTellShotHits{.agent = catapult.id, .shot = shot});
-    if (target) GameHurt(instance, *target, POINTS / static_cast<f32>(target->maxHealth), by);
+    if (!target) return;
+    const bool burns = missile == GAME_EFFECT_FIREBALL;
+    if (burns) GameUpdate(instance, CHAR_UPDATE_EFFECT_ALONE, target->id, target->id, GAME_EFFECT_FLAME);
+    GameHurt(instance, *target, (burns ? FIRE_POINTS : STONE_POINTS) / static_cast<f32>(target->maxHealth),
+             by);
 }
 
 static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f & at,
@@ -240,7 +244,7 @@ static void OnInstance(GameInstance & instance) {
         GameAgent * const arm = GameFindAgent(*player.instance, catapult);
         if (!arm || !MayFire(player, *arm)) return;
         Open(*player.instance, self.id, DOWN_MS);
-        Fire(*player.instance, *arm, player.agent);
+        Fire(*player.instance, *arm, player.agent, GAME_EFFECT_STONE);
     };
 }
 
@@ -257,7 +261,7 @@ static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & ask) {
         return GameTellRefused(player, REFUSED_TOO_FAR);
     if (!MayFire(player, *catapult)) return;
     GameTake(player, thing->id, 1);
-    Fire(*player.instance, *catapult, player.agent);
+    Fire(*player.instance, *catapult, player.agent, GAME_EFFECT_FIREBALL);
 }
 
 // --- commands

@@ -6,6 +6,7 @@
 #include "qv/agentview/avthing.h"
 #include "qv/agentview/char/avcharview.h"
 #include "qv/agentview/fx/avproj.h"
+#include "qv/agentview/fx/avsound.h"
 #include "qv/const/constcolor.h"
 #include "qv/gadget/gdcli.h"
 #include "qv/mission/mscliteam.h"
@@ -40,6 +41,7 @@ public:
 
 private:
     AvTrigger * AddTrigger(AvTriggerType type, f32 delay);
+    void Sound() { AvSoundPlayModelKey(m_model, AV_SOUND_IMPACT, m_position, false); }
     void Throw(const AvAction & missile);
     void PaintTeam();
 
@@ -172,6 +174,7 @@ void CAvGadget::Activate(u32 mode) {
     const i32 index = AvSeqPickIndex(m_model, AV_SEQ_GADGET_ACTIVATE, 0);
     const f32 opens = AvSeqGetEventTime(m_model, index, AV_EVENT_EXECUTE);
     Play(m_model, index, AV_SEQ_GADGET_ACTIVATE, PlayFlags(mode, AV_GADGET_MOVES));
+    if (mode & AV_GADGET_MOVES) Sound();
     AddTrigger(AV_TRIGGER_GADGET, std::isfinite(opens) ? opens : 0);
     SetFlags(AV_FLAG_GADGET_BUSY, true);
 }
@@ -180,6 +183,7 @@ void CAvGadget::Idle(u32 mode) {
     i32 index = AvSeqPickIndex(m_model, AV_SEQ_GADGET_IDLE, 0);
     if (index == SEQ_INDEX_UNDEFINED) index = AvSeqPickIndex(m_model, AV_SEQ_FIRST, 0);
     Play(m_model, index, AV_SEQ_GADGET_IDLE, PlayFlags(mode, AV_GADGET_RETURNS));
+    if (mode & AV_GADGET_RETURNS) Sound();
     SetFlags(AV_FLAG_GADGET_BUSY, false);
 }
 
@@ -192,6 +196,7 @@ void CAvGadget::Launch() {
         LogMsg(LOG_ERROR, "Gadget launch animation lacks execute trigger");
     ModelSeqPlayIndex(m_model, index == SEQ_INDEX_UNDEFINED ? 0 : static_cast<u32>(index), MODEL_PLAY_ONCE);
     AddTrigger(AV_TRIGGER_GADGET_PROJECTILE, std::isfinite(lets) ? lets : 0);
+    Sound();
 }
 
 void AvGadgetActivate(u32 agent, u32 mode) {

@@ -125,7 +125,7 @@ enum AvAttachKey : u32 {
 // --- Sounds that a model maps to files --------------------------------------------------------------
 
 enum AvSoundKey : u32 {
-    AV_SOUND_IMPACT = 0x300F0AA8,  // a missile lands
+    AV_SOUND_IMPACT = 0x300F0AA8,  // a missile lands, an effect appears, a gadget moves
     AV_SOUND_PAIN_1 = 0xC0933155,  // the least
     AV_SOUND_PAIN_2 = 0x9D240AA8,
     AV_SOUND_PAIN_3 = 0x4FA575C2,

@@ -234,6 +234,9 @@ TEST_F(Effects, SoundsOfStepsAndBlows) {
     AvSoundPlayHit(nullptr, {0, 0x2}, {}, 0, true);
     AvSoundPlayHit(nullptr, {900, 0xFFFFFFFF}, {}, 0, true);
     EXPECT_EQ(heard(), std::vector<u32>{78970});
+    AvCharEffectGhost(1, 1, 624);  // frost
+    Step();
+    EXPECT_EQ(heard(), std::vector<u32>{107746});
 }
 
 TEST_F(Effects, MusicTurnsWithTheFight) {

@@ -90,6 +90,12 @@ TEST_F(Things, AreOpenAndOfTheirSizeHoweverLateTheirFilesCome) {
     EXPECT_LT(top(OTHER), shut - 1);
     EXPECT_EQ(top(LATE), top(OTHER));
     EXPECT_EQ(ManagerFindAgent(LATE)->Height(), ManagerFindAgent(OTHER)->Height());
+    for (const bool isSeen : {true, false}) {  // who comes later hears nothing of it
+        g_heard.clear();
+        AvGadgetIdle(OTHER, isSeen ? AV_GADGET_RETURNS : 0);
+        AvGadgetActivate(OTHER, isSeen ? AV_GADGET_MOVES : 0);
+        EXPECT_EQ(g_heard.size(), isSeen ? 2u : 0u);
+    }
 }
 
 // The same for its colours.

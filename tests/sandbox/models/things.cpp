@@ -17,9 +17,10 @@ protected:
         AV_FILE_APPEAR,        AV_FILE_STATUS_MARKER, AV_FILE_TEAM_OBJECT, AV_FILE_TARGET_CURSOR,
         AV_FILE_ARROW_IN_HAND, AV_FILE_FLAG_1,        AV_FILE_FLAG_2,      AV_FILE_FLAG_3,
         AV_FILE_FLAG_4,        AV_FILE_STEP_EARTH,    AV_FILE_STEP_SAND,   AV_FILE_STEP_SNOW,
-        AV_FILE_STEP_ASH,      EFFECT_CAST,           EFFECT_BLESS,        EFFECT_FLAME,
-        EFFECT_FROST,          EFFECT_BOLT,           EFFECT_AURA,         EFFECT_SPLASH,
-        EFFECT_WAKE,           MARKER_FIRST,          MARKER_FIRST + 8,    MARKER_FIRST + 23};
+        AV_FILE_STEP_ASH,      EFFECT_CAST,           EFFECT_CAST_LONG,    EFFECT_BLESS,
+        EFFECT_FLAME,          EFFECT_FROST,          EFFECT_GLARE,        EFFECT_SHADE,
+        EFFECT_STRIKE,         EFFECT_BOLT,           EFFECT_AURA,         EFFECT_RITUAL,
+        EFFECT_SPLASH,         EFFECT_WAKE,           MARKER_FIRST,        MARKER_FIRST + 23};
 
     // How tall a cell has to be for the whole of it.
     static f32 SizeOf(HModel model) {
@@ -114,6 +115,12 @@ TEST_F(Things, EffectsFitTheirBearers) {
         IndexOf(effect, AV_SEQ_FIRST);
         const u32 key = ModelGetAttachKey(effect);
         if (key && key != AV_ATTACH_BOTH_HANDS) PointOf(man, key);
+        EXPECT_TRUE(key || !(ModelGetFlags(effect) & MDL_FLAG_BEAM)) << file << " joins nobody";
+        HandleClose(effect);
+    }
+    for (const u32 file : {u32{AV_FILE_HARM}, u32{AV_FILE_HEAL}, u32{AV_FILE_LEVEL}, u32{EFFECT_BLESS}}) {
+        const HModel effect = Load(file);
+        EXPECT_TRUE(ModelGetFileFlags(effect) & MDL_FILE_FOLLOWS) << file << " stays behind";
         HandleClose(effect);
     }
     HandleClose(man);

@@ -600,6 +600,40 @@ TEST(PeerFights, SkillsLeaveAloneWhomTheyMiss) {
     EXPECT_LT(own.lasting[LASTS_BLOCK], 100u) << "nobody can hit him";
 }
 
+TEST(PeerFights, WhatLastsStandsAtHisName) {
+    constexpr u32 DAZZLE = 35, RANK = 0;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameAgent & wolf = AddWolf(visitor, 400);
+    GameAddBuff(*visitor.player.instance, wolf, DAZZLE, RANK, visitor.Own());
+    Pass(game, 1000);
+    EXPECT_TRUE(visitor.statuses[wolf.id] & CHAR_STATUS_AILMENT);
+    Pass(game, 1000 * GameGetSkillLasts(DAZZLE, RANK).seconds);
+    EXPECT_FALSE(visitor.statuses[wolf.id] & CHAR_STATUS_AILMENT);
+}
+
+// Nothing shines on somebody for whom nothing has been done.
+TEST(PeerFights, SkillsShineWhereTheyHelp) {
+    constexpr u32 DAWN_OVER_ALL = 28, WAKE_THE_CAMP = 63;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    const u32 own = visitor.player.agent, fallen = AddFriend(visitor, PROFESSION_SHIELDSWORN).id;
+    GameKill(here, *GameFindAgent(here, fallen));
+    const auto shinesOn = [&](u32 skill) {
+        std::set<u32> who;
+        for (const CharUpdate & update :
+             Hear<CharUpdate>(game, visitor, [&] { GameSkillWorks(here, visitor.Own(), skill, own); }))
+            if (update.kind == CHAR_UPDATE_EFFECT_ALONE) who.insert(update.agent);
+        return who;
+    };
+    EXPECT_EQ(shinesOn(DAWN_OVER_ALL), std::set<u32>{own});
+    EXPECT_EQ(shinesOn(WAKE_THE_CAMP), std::set<u32>{fallen});
+    EXPECT_EQ(shinesOn(WAKE_THE_CAMP), std::set<u32>{}) << "all stand";
+}
+
 TEST(PeerFights, WhatTakesNoTimeKeepsNobodyFromTheNext) {
     constexpr u32 BRACED_FEET = 17, HOLD_THE_LINE = 19;
     PeerGame game;

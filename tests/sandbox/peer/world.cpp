@@ -237,9 +237,11 @@ TEST(PeerWorld, APotOfFireGoesIntoTheCatapult) {
     drop(has.things.front().id);
     drop(4711);
     EXPECT_EQ(GameFindAgent(here, beast)->health, 1);
-    drop(pot.id);
+    const auto shots = Hear<GadgetTellShot>(game, visitor, [&] { drop(pot.id); });
     EXPECT_EQ(pot.quantity, POTS - 1);
     EXPECT_LT(GameFindAgent(here, beast)->health, 1);
+    ASSERT_EQ(shots.size(), 1u);
+    EXPECT_EQ(shots[0].effect, GAME_EFFECT_FIREBALL) << "a stone flew in its place";
 }
 
 TEST(PeerWorld, IsWhereverOneComesFrom) {

@@ -174,6 +174,7 @@ void CAvChar::MakeGhost(const AvGhostRequest & request) {
     const u32 key = ModelGetAttachKey(model), fileFlags = ModelGetFileFlags(model);
     const bool isBeam = ModelGetFlags(model) & 0x200;
     ModelSetCategory(model, MODEL_CATEGORY_AGENT);
+    AvSoundPlayModelKey(model, AV_SOUND_IMPACT, request.isPlaced ? request.position : m_position, m_isFocus);
     if (request.isLinked && key && !isBeam && m_model) {
         if (key == AV_ATTACH_BOTH_HANDS) {
             const HModel second = ModelLoad(FilePath(request.file), request.position, 0);
