@@ -43,7 +43,6 @@ struct GameOrder {
     u32 attacks = 0;         // whom he attacks again when it is used,
     u32 follows = 0;         // and whom, if nobody, he follows again
     bool hasLooked = false;  // at whom he follows, since he has come there: then he looks where he likes
-    u32 follows = 0;         // whom a player follows again when the skill is used, if he attacks nobody
 };
 
 struct GameArms {           // what he fights with
