@@ -79,16 +79,18 @@ static bool FightsClosely(const GameAgent & agent) {  // and chooses by himself 
     return agent.order.kind == GameOrder::ATTACK && !agent.arms.missile && !GameIsPlayed(agent);
 }
 
-// Beside the others, on his own side of the foe. False: there is no room.
+// Beside the others, on his own side of the target. False: there is no room. Players go no farther than to the next place:
+// behind a counter nobody is served.
 static bool FindSpot(GameInstance & instance, const GameAgent & agent, const GameAgent & target,
                      MapPos * spot) {
-    constexpr i32 SPOTS = 8;
-    constexpr f32 NEARER = 8, TURN = 6.2831853f / SPOTS;
+    constexpr i32 SPOTS = 8, NEXT = 3;
+    constexpr f32 NEARER = 8, BESIDE = 72;
+    const i32 spots = GameIsPlayed(agent) ? NEXT : SPOTS;
     const Coord2f from = GameWhere(instance, agent);
     const MapPos at = GamePointOf(instance, target);
-    const f32 own = std::atan2(from.y - at.y, from.x - at.x), away = agent.arms.range - NEARER;
-    for (i32 i = 0; i < SPOTS; ++i) {
-        const f32 turn = own + TURN * static_cast<f32>(i % 2 ? -(i + 1) / 2 : i / 2);
+    const f32 own = std::atan2(from.y - at.y, from.x - at.x), away = GetReach(agent) - NEARER;
+    for (i32 i = 0; i < spots; ++i) {
+        const f32 turn = own + BESIDE / away * static_cast<f32>(i % 2 ? -(i + 1) / 2 : i / 2);
         const Coord2f point = {at.x + away * std::cos(turn), at.y + away * std::sin(turn)};
         if (IsTaken(instance, point, agent, target.id)) continue;
         const PropContextScope scope(GameGetWorld(instance).context);
@@ -110,12 +112,18 @@ static void Approach(GameInstance & instance, GameAgent & agent, const GameAgent
     GameWalkTo(instance, agent, to);
 }
 
-// Nobody fights out of somebody else's body. True: he steps aside first.
+// Nobody fights out of somebody else's body, and no player does anything else out of it, unless he stands there already.
+// True: he steps aside first.
 static bool StepsAside(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
     MapPos spot;
-    if (!FightsClosely(agent) || !IsTaken(instance, GameWhere(instance, agent), agent, target.id))
+    const bool isPlayed = GameIsPlayed(agent);
+    if ((isPlayed ? agent.legs.empty() : !FightsClosely(agent)) ||
+        !IsTaken(instance, GameWhere(instance, agent), agent, target.id))
         return false;
-    if (!agent.legs.empty()) return true;
+    const auto runsAt = [&](const Coord2f & at) {
+        return WayBetween({agent.legs.back().x, agent.legs.back().y}, at) < GetReach(agent) / 2;
+    };
+    if (!agent.legs.empty() && !(isPlayed && runsAt(GameWhere(instance, target)))) return true;
     if (!FindSpot(instance, agent, target, &spot)) return false;
     GameWalkTo(instance, agent, spot);
     return true;

@@ -145,6 +145,41 @@ TEST(PeerWorld, ASceneInATownHoldsUpNobody) {
     EXPECT_EQ(talks, 1u);
 }
 
+// They would look like one.
+TEST(PeerWorld, FriendsWhoDoTheSameStandSideBySide) {
+    enum Deed : u32 {
+        TALKS,
+        FIGHTS,
+        FOLLOWS,
+        DEEDS,
+    };
+    for (u32 deed = 0; deed < DEEDS; ++deed) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        Visitor one(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6), leader(game, u"Ilmar", 6);
+        GameInstance & here = *one.player.instance;
+        const Coord2f start = GameWhere(here, one.Own());
+        GameJump(here, other.Own(), {start.x, start.y});
+        u32 talks = 0;
+        GameAgent & keeper =
+            GameAdd(here, GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {start.x + 600, start.y}));
+        keeper.onTalk = [&](GamePlayer &, GameAgent &) { ++talks; };
+        GameAgent & wolf = AddWolf(one, -600);
+        wolf.maxHealth = 1000000;
+        GameJump(here, leader.Own(), {start.x, start.y + 600});
+        for (Visitor * who : {&one, &other}) {
+            if (deed == TALKS) who->Send(CharTalk{.agent = keeper.id});
+            if (deed == FIGHTS) who->Send(CharAttack{.agent = wolf.id});
+            if (deed == FOLLOWS) who->Send(CharFollow{.agent = leader.player.agent});
+        }
+        Pass(game, 6000);
+        EXPECT_GT(GameWayTo(here, one.Own(), other.Own()), 40) << deed;
+        EXPECT_FALSE(GameIsWalking(here, one.Own()) || GameIsWalking(here, other.Own())) << deed;
+        EXPECT_EQ(talks, deed == TALKS ? 2u : 0u);
+        EXPECT_EQ(wolf.health < 1, deed == FIGHTS);
+    }
+}
+
 TEST(PeerWorld, WhoWasOnABridgeComesBackOntoIt) {
     PeerGame game;
     GameCharacter kept;
