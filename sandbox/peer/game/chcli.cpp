@@ -229,7 +229,7 @@ static void Order(GamePlayer & player, GameOrder::Kind kind, u32 target) {
     agent->actedMs = GameGetWorld(*player.instance).time;
     // He strikes as soon as he has used the skill that he is on his way with.
     if (kind == GameOrder::ATTACK && agent->order.kind == GameOrder::SKILL && agent->order.target == target)
-        agent->order.attacks = target;
+        agent->order.next = {kind, target};
     else
         agent->order = {kind, target};
 }

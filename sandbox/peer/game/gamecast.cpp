@@ -196,10 +196,9 @@ GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u
     if (const GameRefusal refusal = MayUse(instance, agent, slot, target)) return refusal;
     if (ConstSkillGet(agent.bar->slots[slot].skill).target == SKILL_TARGET_NONE) target = agent.id;
     const GameOrder before = agent.order;
-    const u32 foe = before.kind == GameOrder::ATTACK ? before.target : before.attacks;
-    agent.order = {GameOrder::SKILL, target, slot, foe};
-    if (GameIsPlayed(agent))  // all others think anew
-        agent.order.follows = before.kind == GameOrder::FOLLOW ? before.target : before.follows;
+    agent.order = {GameOrder::SKILL, target, slot, before.next};
+    if (before.kind == GameOrder::ATTACK || (before.kind != GameOrder::SKILL && GameIsPlayed(agent)))
+        agent.order.next = {before.kind, before.target};  // who is not played thinks anew of all but his foe
     const bool isNear =
         GameWayTo(instance, agent, *GameFindAgent(instance, target)) <= GameSkillRange(agent, slot);
     const bool isNow = isNear && !agent.Lies(GameGetWorld(instance).time);
@@ -272,10 +271,8 @@ void GameBeginCast(GameInstance & instance, GameAgent & agent) {
     // After all but a blow he turns to whom he struck before.
     const GameAgent * const struck = isAttack ? GameFindAgent(instance, target) : nullptr;
     const bool goesOn = struck && GameIsFoe(agent, *struck);
-    if (const u32 foe = goesOn ? target : order.attacks)
-        agent.order = {GameOrder::ATTACK, foe};
-    else if (order.follows)
-        agent.order = {.kind = GameOrder::FOLLOW, .target = order.follows, .hasLooked = true};
+    const GameOrder::Deed next = goesOn ? GameOrder::Deed{GameOrder::ATTACK, target} : order.next;
+    agent.order = {.kind = next.kind, .target = next.target, .hasLooked = true};
     if (const GameRefusal refusal = MayUse(instance, agent, order.slot, target)) {
         if (GameIsPlayed(agent)) GameTellRefused(*agent.player, refusal);
         return TellPending(agent, SKILL_SLOTS);
@@ -346,8 +343,7 @@ static void Think(GameInstance & instance, GameAgent & agent) {
     const u32 now = GameGetWorld(instance).time;
     const bool isBusy = agent.cast.skill || agent.Lies(now) || static_cast<i32>(now - agent.nextSkill) < 0;
     if (isBusy || agent.IsDead()) return;
-    if (agent.order.kind == GameOrder::SKILL)
-        agent.order = agent.order.attacks ? GameOrder{GameOrder::ATTACK, agent.order.attacks} : GameOrder{};
+    if (agent.order.kind == GameOrder::SKILL) agent.order = {agent.order.next.kind, agent.order.next.target};
     const bool isPosted = GamePostOf(instance, agent.id).has_value();
     f32 kept = 0;  // of his energy, for the next healing: who fights is soon wounded
     for (u32 use = 0; use < GAME_SKILL_USES; ++use) {

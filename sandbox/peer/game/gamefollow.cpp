@@ -79,7 +79,7 @@ static u32 FindFoe(GameInstance & instance, const GameFollower & follower, const
     const f32 farthest = agent.order.kind == GameOrder::FOLLOW ? SEES : HELPS;
     if (follower.mode == GAME_FOLLOW_AVOID || (!post && GameWayTo(instance, agent, leader) > farthest))
         return 0;
-    for (const u32 target : {leader.order.attacks, leader.order.target, agent.order.target})
+    for (const u32 target : {leader.order.next.target, leader.order.target, agent.order.target})
         if (const GameAgent * const other = GameFindAgent(instance, target); other && isFoe(*other))
             return target;
     const auto isAttacking = [&](const GameAgent & other) {

@@ -161,7 +161,7 @@ static void TurnOnNext(GameInstance & instance, GameAgent & beast) {
     const GameAgent * next = FindPrey(instance, beast);
     if (!next)
         next = GameNearest(instance, beast, FARTHEST, [&](const GameAgent & other) {
-            const bool isAtIt = other.order.target == beast.id || other.order.attacks == beast.id;
+            const bool isAtIt = other.order.target == beast.id || other.order.next.target == beast.id;
             return isAtIt && GameIsFoe(beast, other);
         });
     if (next)

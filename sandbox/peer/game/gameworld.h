@@ -37,11 +37,14 @@ struct GameOrder {
         USE,
         SKILL,
     };
+    struct Deed {
+        Kind kind = NONE;
+        u32 target = 0;
+    };
     Kind kind = NONE;
     u32 target = 0;
     u32 slot = 0;            // of the skill
-    u32 attacks = 0;         // whom he attacks again when it is used,
-    u32 follows = 0;         // and whom, if nobody, he follows again
+    Deed next;               // what he goes on with when it is used
     bool hasLooked = false;  // at whom he follows, since he has come there: then he looks where he likes
 };
 

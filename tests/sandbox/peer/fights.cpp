@@ -705,6 +705,23 @@ TEST(PeerFights, WhoFollowsAFriendGoesOnWhenHeHasHealedHim) {
     EXPECT_LT(GameWayTo(here, healer.Own(), other.Own()), 200);
 }
 
+TEST(PeerFights, WhoHealsHimselfOnHisWayGoesOn) {
+    constexpr u32 LAMPLIGHT = 4;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    const Coord2f at = GameWhere(here, visitor.Own());
+    const u32 bread = GameLayFind(here, GAME_ITEM_BREAD, {at.x + 600, at.y}, 0, 0);
+    visitor.Own().bar->Set(0, LAMPLIGHT, 0);
+    visitor.Send(CharPickUp{.agent = bread});
+    Pass(game, 500);
+    visitor.Send(SkillUse{.agent = visitor.player.agent, .skill = LAMPLIGHT, .target = visitor.player.agent});
+    Pass(game, 6000);
+    EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_HIT}), 1);
+    EXPECT_FALSE(GameFindAgent(here, bread));
+}
+
 TEST(PeerFights, WhatIsRenewedAtAHigherRankWorksSo) {
     constexpr u32 EVERBURNING_WICK = 31;
     PeerGame game;
