@@ -409,6 +409,17 @@ TEST_F(Figure, GoesWhereHeClickedWhileHeLay) {
     EXPECT_GT(Watch(3500, "gets away"), 200);
 }
 
+TEST_F(Figure, SteersOnBehindAGate) {
+    constexpr Coord2i GROUND = {512, 300};
+    Mouse(OS_INPUT_MOUSE_MOVE, GROUND);
+    Mouse(OS_INPUT_BUTTON_DOWN, GROUND, FRAME_BUTTON_RIGHT);
+    GoTo(m_player, WILDS);
+    const f32 before = Yaw();
+    for (u32 i = 0; i < 10; ++i) Mouse(OS_INPUT_MOUSE_MOVE, {20, 0});
+    EXPECT_GT(std::fabs(std::remainder(Yaw() - before, 2 * std::numbers::pi_v<f32>)), 0.1f);
+    Mouse(OS_INPUT_BUTTON_UP, GROUND, FRAME_BUTTON_RIGHT);
+}
+
 // Things have floors of their own. Who steps off one is a little farther at his client than at the server.
 TEST_F(Figure, LeavesTheGatewaysFloorBehind) {
     constexpr MapPos GATEWAY = {0, TOWN_WALL_Y, 1}, BEFORE_IT = {0, TOWN_WALL_Y - 60, 0};

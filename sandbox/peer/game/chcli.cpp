@@ -1,5 +1,7 @@
 // Who is there: players come and go, and are given their orders.
 #include "qv/char/chcli.h"
+#include "base/rtl/time.h"
+#include "engine/agent/agent.h"
 #include "qv/agentview/avchar.h"
 #include "qv/agentview/avkeys.h"
 #include "qv/char/chclibuff.h"
@@ -8,6 +10,7 @@
 #include "qv/state/msg/chcli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gameparty.h"
@@ -45,6 +48,7 @@ struct LastPlace {  // of who was cut off
     Coord2f point = {};
     u32 morale = MORALE_NEUTRAL;  // older servers kept neither this
     u32 plane = 0;                // nor this
+    Coord2f facing = {};          // nor this
 };
 
 Coord2f GameFindRoom(GameInstance & instance, const Coord2f & point, u32 def) {
@@ -107,7 +111,9 @@ static void OnAgents(GamePlayer & player) {
         if (start.plane)  // on a bridge, not below it
             GameJump(instance, added, {start.point.x, start.point.y, start.plane});
         const f32 turn = GameGetSpawn(instance.place.map, player.gate).facing;
-        GameFace(instance, added, {own.point.x + 100 * std::cos(turn), own.point.y + 100 * std::sin(turn)});
+        const Coord2f way =
+            start.facing == Coord2f{} ? Coord2f{std::cos(turn), std::sin(turn)} : start.facing;
+        GameFace(instance, added, {own.point.x + 100 * way.x, own.point.y + 100 * way.y});
         GameArm(instance, added, GameOutfitOf(player));
         if (start.morale != MORALE_NEUTRAL) GameSetMorale(instance, added.id, start.morale);
     }
@@ -149,9 +155,14 @@ static void OnKeep(GamePlayer & player) {
     const GameAgent * agent = GameAgentOf(player);
     if (!agent) return;
     const MapPos at = GamePointOf(*player.instance, *agent);
-    const LastPlace place = {
-        player.instance->place.map, {at.x, at.y}, GameMoraleOf(*player.instance, agent->id), at.plane};
+    const PropContextScope scope(GameGetWorld(*player.instance).context);
+    const LastPlace place = {player.instance->place.map,
+                             {at.x, at.y},
+                             GameMoraleOf(*player.instance, agent->id),
+                             at.plane,
+                             AgentGetFacing(agent->id)};
     player.character->blocks["point"].assign(reinterpret_cast<const char *>(&place), sizeof(place));
+    player.character->blocks[GAME_SEEN] = std::to_string(TimeGetRealTime() / GAME_MINUTE);
 }
 static void OnLeave(GamePlayer & player) {
     player.isInside = false;

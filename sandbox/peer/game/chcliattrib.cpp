@@ -74,14 +74,17 @@ const GameAttribs * GameAttribsOf(const GameAgent & agent) {
     return agent.master ? Of(*agent.master, GameWhose(*agent.master, agent.id)) : nullptr;
 }
 
+static void Close(GameAttribs & attribs, const GameProfessions & his) {  // what he may take up again
+    for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
+        if (!IsOpen(his, attribute)) attribs.bases[attribute] = 0;
+}
 static void Tell(GamePlayer & player, const GameWho & who, u32 sequence) {
     const GameProfessions professions = GameProfessionsOf(player, who);
     GameAttribs & attribs = *Of(player, who);
     AttribTellAll tell = {.agent = who.hero ? GameHeroAgent(player, who.hero) : player.agent,
                           .sequence = sequence,
                           .total = TotalOf(player)};
-    for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
-        if (!IsOpen(professions, attribute)) attribs.bases[attribute] = 0;  // he may take it up again
+    Close(attribs, professions);
     for (const bool isOwn : {true, false})  // as windows list them: a second profession moves none of his own
         for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
             if (IsOpen(professions, attribute) &&
@@ -117,6 +120,7 @@ void GameTellHeroAttribs(GamePlayer & player, u32 hero) {
     GameAttribs & attribs = GameHeroAttribs(player, hero);
     if (!attribs.isChosen) SpendAlone(player, hero);
     const GameProfessions his = GameProfessionsOf(player, {GameWho::HERO, hero});
+    Close(attribs, his);  // its points are free
     for (u32 i = 0; i < ATTRIBUTES; ++i)
         while (IsOpen(his, i) && attribs.bases[i] < attribs.wanted[i] && Raise(attribs, i, TotalOf(player))) {
         }

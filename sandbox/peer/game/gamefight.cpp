@@ -230,14 +230,15 @@ void GameThrowDown(GameInstance & instance, GameAgent & agent) {
 
 // --- death and rising
 
-// Nobody is attacked by whom he has just felled, while his wounds close. Who has a name is awaited there: he comes as soon as
-// all are whole.
+// Nobody is attacked by whom he has just felled, while his wounds close. Who has a name is awaited there: he rests a little
+// longer, since he has just taught something, and comes as soon as all are whole.
 static void ComeBack(GameInstance & instance, const GameAgent & beast) {
     constexpr f32 NEAR = 800;
-    constexpr u32 AGAIN_MS = 20000;
+    constexpr u32 AGAIN_MS = 20000, RESTS_MS = 90000;
+    const bool isAwaited = !beast.name.empty() && GameGetWorld(instance).time - beast.fallenMs >= RESTS_MS;
     const bool isWatched = std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & each) {
         const Coord2f at = GameWhere(instance, each.second);
-        return GameIsPlayed(each.second) && (beast.name.empty() || each.second.health < 1) &&
+        return GameIsPlayed(each.second) && (!isAwaited || each.second.health < 1) &&
                std::hypot(at.x - beast.home.x, at.y - beast.home.y) < NEAR;
     });
     if (!isWatched) return (void)GameAdd(instance, beast);
@@ -283,7 +284,7 @@ static bool IsOutside(const GameInstance & instance) {
     return ConstMissionGet(instance.place.map).type == MISSION_TYPE_EXPLORABLE;
 }
 
-// Outside, players go back to where they came in. Who goes along with one whom nobody can raise gets up after him, and beside
+// Outside, players go back to where the map begins. Who goes along with one whom nobody can raise gets up after him, and beside
 // him: else he would raise him amid the pack that has felled them. fallenMs: of this fall.
 static void RiseAlone(GameInstance & instance, u32 id, u32 fallenMs, bool hasWaited = false) {
     constexpr u32 AGAIN_MS = 1000;
@@ -297,8 +298,9 @@ static void RiseAlone(GameInstance & instance, u32 id, u32 fallenMs, bool hasWai
                          [=, where = &instance] { RiseAlone(*where, id, fallenMs, waits); });
     GameRise(instance, *agent);
     if (!IsOutside(instance) || !(agent->player || (leader && hasWaited))) return;
-    const Coord2f start = agent->player ? GameGetSpawn(instance.place.map, agent->player->gate).point
-                                        : GameWhere(instance, *leader);
+    const Coord2f
+        start =  // not before the gate by which he came: the next step might lead out, and all with him
+        agent->player ? GameGetSpawn(instance.place.map, 0).point : GameWhere(instance, *leader);
     const Coord2f room = GameFindRoom(instance, start);
     GameJump(instance, *agent, {room.x, room.y, leader ? GamePointOf(instance, *leader).plane : 0});
 }

@@ -96,6 +96,7 @@ inline u32 GameNumberIn(const GameBlocks & blocks, const std::string & name) {  
     return found == blocks.end() ? 0 : static_cast<u32>(std::strtoul(found->second.c_str(), nullptr, 10));
 }
 
+constexpr char GAME_SEEN[] = "seen";  // when he was last in the game, in minutes
 constexpr char GAME_HOME[] = "home";  // a character's last map that was no guild's hall, match or mission
 
 struct GameCharacter {

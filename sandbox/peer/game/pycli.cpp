@@ -1,6 +1,7 @@
 // Parties: everybody begins in one of his own, and keeps it from map to map. Two strangers in the town invite whoever
 // is alone, and leave him again after a while; the player's companion accepts any invitation, and they decline.
 #include "qv/party/pycli.h"
+#include "base/rtl/time.h"
 #include "qv/char/chcli.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
@@ -542,9 +543,12 @@ static bool IsBack(const GamePlayer & player) {  // also who has watched a match
             (map == GAME_HALL_MAP || GameNumberIn(player.character->blocks, GAME_HOME) == map));
 }
 static GameParty & PartyFor(GamePlayer & player) {
+    constexpr u32 AWAY_MINUTES = 10;  // who comes back the next day is with nobody any more
     auto & blocks = player.character->blocks;
     GameInstance & here = *player.instance;
-    const bool goesAlong = blocks.erase(GOES_ALONG) != 0, isBack = IsBack(player);
+    const bool goesAlong = blocks.erase(GOES_ALONG) != 0,
+               isBack = IsBack(player) &&
+                        TimeGetRealTime() / GAME_MINUTE <= GameNumberIn(blocks, GAME_SEEN) + AWAY_MINUTES;
     As(player).isBack = isBack && !goesAlong;
     const std::string name = blocks[NAME], leader = blocks[LEADER];
     if (player.isScripted || name.empty() || (!goesAlong && !isBack)) return NewParty(here, player);

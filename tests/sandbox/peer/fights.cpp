@@ -949,6 +949,7 @@ TEST(PeerFights, FriendsRaiseWhoeverHasFallen) {
         PeerGame game;
         game.areBeastsCalm = true;
         Visitor visitor(game, u"Maren Tal", 6);
+        visitor.player.gate = 5;
         GameInstance & here = *visitor.player.instance;
         GameJump(here, visitor.Own(), {0, -7000});
         Pass(game, 100);
@@ -963,8 +964,11 @@ TEST(PeerFights, FriendsRaiseWhoeverHasFallen) {
         for (; visitor.Own().IsDead() && ms < 60000; ms += 50) game.Tick(50);
         EXPECT_GE(ms, row.fromMs) << row.profession;
         EXPECT_LE(ms, row.toMs) << row.profession;
-        EXPECT_EQ(std::hypot(GameWhere(here, visitor.Own()).y - at.y, 0) < 100, row.isRaised)
-            << row.profession;
+        const Coord2f risen = GameWhere(here, visitor.Own());
+        EXPECT_EQ(std::hypot(risen.y - at.y, 0) < 100, row.isRaised) << row.profession;
+        for (const GamePortal & road : GameGetMap(6).portals)
+            EXPECT_GT(std::hypot(risen.x - road.point.x, risen.y - road.point.y) - road.radius, 235)
+                << "his next step leads out, and all his friends";
     }
 }
 

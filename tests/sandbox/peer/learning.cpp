@@ -229,24 +229,27 @@ TEST(PeerLearning, ASecondProfessionKeepsItsPoints) {
 
 TEST(PeerLearning, ATeacherComesBackToWhoWaitsForHim) {
     constexpr u32 AWAY_MS = 60000, STEP_MS = 200;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
-    const auto find = [&] {
-        const auto isHe = [](const auto & one) { return one.second.name == u"Harrow of the Fen"; };
-        auto & agents = GameGetWorld(here).agents;
-        const auto he = std::ranges::find_if(agents, isHe);
-        return he == agents.end() ? nullptr : &he->second;
-    };
-    ASSERT_TRUE(find());
-    const Coord2f home = find()->home;
-    GameJump(here, visitor.Own(), {home.x, home.y});
-    game.Run([&] { GameKill(here, *find()); });
-    for (u32 ms = 0; ms < AWAY_MS; ms += STEP_MS) visitor.Own().health = 0.5f, Pass(game, STEP_MS);
-    EXPECT_FALSE(find()) << "nobody is attacked while his wounds close";
-    Pass(game, AWAY_MS);
-    EXPECT_TRUE(find());
+    for (const f32 health : {0.5f, 1.0f}) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        Visitor visitor(game, u"Maren Tal", 6);
+        GameInstance & here = *visitor.player.instance;
+        const auto find = [&] {
+            const auto isHe = [](const auto & one) { return one.second.name == u"Harrow of the Fen"; };
+            auto & agents = GameGetWorld(here).agents;
+            const auto he = std::ranges::find_if(agents, isHe);
+            return he == agents.end() ? nullptr : &he->second;
+        };
+        ASSERT_TRUE(find());
+        const Coord2f home = find()->home;
+        GameJump(here, visitor.Own(), {home.x, home.y});
+        game.Run([&] { GameKill(here, *find()); });
+        for (u32 ms = 0; ms < AWAY_MS; ms += STEP_MS) visitor.Own().health = health, Pass(game, STEP_MS);
+        EXPECT_FALSE(find())
+            << "nobody is attacked while his wounds close, or while he still chooses a skill";
+        Pass(game, AWAY_MS);
+        EXPECT_TRUE(find());
+    }
 }
 
 TEST(PeerLearning, ASecondProfessionComesBehindHisOwn) {

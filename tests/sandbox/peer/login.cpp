@@ -448,6 +448,8 @@ extern "C" int fsync(int) {      // in the place of the system's
 TEST_F(PeerLogin, NobodyWaitsForTheDisk) {
     const std::string name = "anna@sandbox.invalid";
     Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    EXPECT_TRUE(TestUntil([&] { return std::filesystem::exists(m_folder.File("accounts")); }))
+        << "the first ones are kept";
     s_isDiskSlow = true;
     const u32 kept = s_kept;
     m_peer->Run([&] { m_peer->Accounts().Add(name, "x"), m_peer->Accounts().Changed(); });
@@ -455,6 +457,9 @@ TEST_F(PeerLogin, NobodyWaitsForTheDisk) {
     EXPECT_EQ(caller.Login("player").result, NET_SUCCESS);
     EXPECT_EQ(s_kept, kept);
     EXPECT_TRUE(PeerAccounts(m_folder.File("accounts")).Find(name)) << "who kills them now loses nothing";
+    m_peer->Run([&] { m_peer->Accounts().Add("bert@sandbox.invalid", "x"), m_peer->Accounts().Changed(); });
+    m_peer->Advance(50);
+    EXPECT_EQ(caller.Login("player").result, NET_SUCCESS) << "nor for the next time";
     s_isDiskSlow = false;
 }
 

@@ -262,6 +262,10 @@ TEST(PeerParties, WaitOutsideAlsoForWhoLogsOut) {
     EXPECT_TRUE(leader->Reads(u"Oda Fen has left this place."));
     EXPECT_TRUE(leader->Reads(u"Oda Fen is back."));
     EXPECT_EQ(member->Mates(), (Players{&leader->player, &member->player}));
+    GameCharacter yesterday = member->Leave();
+    yesterday.blocks[GAME_SEEN] = "1";
+    member = Come(game, yesterday, WILDS, WILDS);
+    EXPECT_EQ(member->Mates(), (Players{&member->player})) << "nobody has asked him today";
 }
 
 TEST(PeerParties, AreStillLedByWhoOnlyLoads) {

@@ -10,6 +10,7 @@ bool FrameIsKeyDown(u32 key);                // an OsKey, whoever got it; also t
 
 // Likewise, and what a frame had got that has gone since is this one's from now on: its release, too.
 bool FrameInheritsPress(FrameId frame, u32 action);
+void FrameInheritMouse(FrameId frame, u32 button);  // ... of the mouse: it is pressed here now
 
 // Of a registration: it also holds while a modal frame keeps the others out.
 constexpr auto FRAME_KEY_OVER_MODAL = static_cast<FrameKeyBits>(0x80);

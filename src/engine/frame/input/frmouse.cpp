@@ -324,15 +324,23 @@ static void CloseMenuUnless(const Frame * hit) {
         FrameDestroyRecord(s_ephemeral);
 }
 
-static void PressFocus(const EventMouse & event) {
-    Frame * frame = s_focus;
-    if (!frame) return;
+static void PressOn(Frame * frame, const EventMouse & event) {
     const u32 bit = 1u << event.button;
     if (!(frame->mouse.buttons & bit)) s_presses.push_back({frame, event.button});
     frame->mouse.buttons |= bit;
     const FrameMouse mouse = Describe(frame, event, true);
     FrameTell<FrameMsgMouseDown>(frame, {mouse});
     if (!frame->IsDead()) FrameTellParent(frame, ChildPressed{mouse});
+}
+
+void FrameInheritMouse(FrameId id, u32 button) {
+    Frame * const frame = FrameFind(id);
+    const bool isHis = std::ranges::count(s_presses, button, &Press::button) != 0;
+    if (!frame || isHis || !(s_mouse.buttons >> button & 1)) return;
+    EventMouse event = s_mouse;
+    event.button = button;
+    event.doubleClick = 0;
+    PressOn(frame, event);
 }
 
 // Two clicks on two frames are no double click, however near they lie. Nor is the second one meant for what has come to
@@ -367,7 +375,7 @@ static void OnPress(const EventHdr *, const void * data) {
     } else if (s_focus && FrameIsCovered(s_focus)) {
         GiveFocus(nullptr);
     }
-    PressFocus(event);
+    if (s_focus) PressOn(s_focus, event);
     if (s_tracked) FrameTrackPress(event, s_tracked == frame ? hit.element : FRAME_ELEMENT_NONE);
 }
 

@@ -473,6 +473,7 @@ void GmWalkRegisterKeys(FrameId frame) {
 void GmWalkTakeHeldKeys() {
     for (const u32 action : HELD_ACTIONS)
         if (FrameInheritsPress(s_view, action)) GmWalkKeyDown(action);
+    FrameInheritMouse(s_view, FRAME_BUTTON_RIGHT);  // he steers
 }
 
 static void PressBackward(Keys * keys) {
