@@ -135,7 +135,7 @@ bool GameIsTown(u32 map) {
 }
 
 bool GameIsWild(u32 map) {
-    return ConstMissionGet(map).type == MISSION_TYPE_EXPLORABLE && map != MAP_BREAKWATER;
+    return map < MISSIONS && ConstMissionGet(map).type == MISSION_TYPE_EXPLORABLE && map != MAP_BREAKWATER;
 }
 
 bool GameIsOfOneParty(u32 map) {

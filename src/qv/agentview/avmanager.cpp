@@ -8,6 +8,7 @@ static struct {
     TList<CAvView, &CAvView::typeLink> chars = {};
     TList<CAvView, &CAvView::typeLink> others = {};
     TArray<HModel> released = {};  // close with the next update
+    TArray<u32> newcomers = {};    // whom none has dressed yet
     TArray<HGrModel> shapes = {};  // duplicates, until the next picture
     Partition partition = {};
     Coord3f focusPoint = {};
@@ -72,6 +73,7 @@ void ManagerAddView(CAvView * view) {
     PartitionUpdateCircle(&s_manager.partition, &view->partitionEntry,
                           {view->Position().x, view->Position().y}, view->Radius());
     ManagerRefreshMasks(view);
+    s_manager.newcomers.Add(agent);
 }
 
 void ManagerDestroyView(CAvView * view) {
@@ -90,6 +92,7 @@ void ManagerDestroyView(CAvView * view) {
 
 void ManagerUpdate(f32 seconds) {
     FlushReleases();
+    s_manager.newcomers.Clear();
     AvCharUpdateAll(seconds);
     for (u32 agent = 0; agent < s_manager.views.Count(); ++agent) {  // some may go meanwhile
         if (CAvView * view = s_manager.views[agent]) view->Update(seconds);
@@ -120,6 +123,10 @@ void ManagerAnimate(f32 seconds, TArray<HGrModel> * renderables) {
         MapVisGetFirstChunk()};
     const bool seesAll = !grids.views[0] || !grids.views[1];  // no map says what is hidden
     DropShapes();
+    for (u32 i = 0; i < s_manager.newcomers.Count();
+         ++i)  // who has come since is seen in his clothes, and where he is now
+        if (CAvView * view = ManagerFindAgent(s_manager.newcomers[i])) view->Update(0);
+    s_manager.newcomers.Clear();
     if (!seesAll)
         PartitionQueryVisibleCells(&s_manager.partition, {eye.x, eye.y}, RADIUS, grids,
                                    [](PartitionEntry *, u32) {});

@@ -13,7 +13,8 @@ namespace {
 
 constexpr u32 CHILD_POPUP = 0;
 // While it is open they are for it, before the buttons of its dialog: Enter chooses, and buys nothing.
-constexpr u32 CLOSING_KEYS[] = {OS_KEY_ESCAPE, OS_KEY_ENTER, OS_KEY_PAD_ENTER};
+constexpr u32 OPEN_KEYS[] = {OS_KEY_ESCAPE, OS_KEY_ENTER, OS_KEY_PAD_ENTER, OS_KEY_DOWN,
+                             OS_KEY_UP,     OS_KEY_LEFT,  OS_KEY_RIGHT};
 constexpr u32 NO_ITEM = 0;
 
 FrameId PopupOf(FrameId list) {  // none as soon as it closes
@@ -74,6 +75,7 @@ private:
     void FillPopup();
     void PlacePopup(const Rect2f & box);
     void Choose(u32 row);
+    void Move(u32 row);
 
     // --- input
     bool OnKey(const FrameKey & key);  // false: not one of its keys
@@ -221,7 +223,7 @@ void CtlDropList::OpenPopup() {
     const FrameId popup =
         FrameCreate(Id(), STYLES, CHILD_POPUP, skin.proc ? skin.proc : CtlDropListPopupProc);
     if (!popup) return;
-    for (const u32 key : CLOSING_KEYS) FrameRegisterKey(Id(), key, FRAME_KEY_PRIORITY);
+    for (const u32 key : OPEN_KEYS) FrameRegisterKey(Id(), key, FRAME_KEY_PRIORITY);
     FrameSubclass(popup, HoverProc);
     FillPopup();
 }
@@ -273,13 +275,20 @@ static bool IsArrow(u32 key) {
     return key == OS_KEY_UP || key == OS_KEY_DOWN || key == OS_KEY_LEFT || key == OS_KEY_RIGHT;
 }
 
+// In a form each step chooses. Elsewhere it only marks, as the pointer does: what is chosen there is done at once.
+void CtlDropList::Move(u32 row) {
+    Has(CTL_STYLE_TAB_STOP) ? Select(row, true) : CtlListSetSelection(Popup(), row);
+}
+
 bool CtlDropList::OnKey(const FrameKey & key) {
-    const u32 selection = Selection();
     const bool isOpen = Popup() != FRAME_NONE;
+    const u32 selection = isOpen && !Has(CTL_STYLE_TAB_STOP) ? CtlListGetSelection(Popup()) : Selection();
     switch (key.key) {
-    case OS_KEY_ESCAPE:
     case OS_KEY_ENTER:
     case OS_KEY_PAD_ENTER:
+        if (isOpen && selection != Selection()) return Choose(selection), true;
+        [[fallthrough]];
+    case OS_KEY_ESCAPE:
         if (isOpen) ClosePopup();
         return isOpen;
     case OS_KEY_DOWN:
@@ -291,7 +300,7 @@ bool CtlDropList::OnKey(const FrameKey & key) {
         }
         u32 next = selection == CTLDROPLIST_NONE ? 0 : selection + 1;
         while (next < Count() && !CanChoose(next)) ++next;
-        Select(next, true);
+        if (next < Count()) Move(next);
         return true;
     }
     case OS_KEY_UP:
@@ -299,7 +308,7 @@ bool CtlDropList::OnKey(const FrameKey & key) {
         if (!isOpen) return false;
         u32 next = std::min(selection, Count());
         while (next && !CanChoose(next - 1)) --next;
-        if (next) Select(next - 1, true);
+        if (next) Move(next - 1);
         return true;
     }
     }
@@ -339,7 +348,7 @@ void CtlDropList::OnChildNotify(const FrameNotifyMsg & notify) {
     FrameContentClear(Id());
     FrameInvalidateLayout(Id());
     if (!isGoing) return;
-    for (const u32 key : CLOSING_KEYS) FrameUnregisterKey(Id(), key, FRAME_KEY_PRIORITY);
+    for (const u32 key : OPEN_KEYS) FrameUnregisterKey(Id(), key, FRAME_KEY_PRIORITY);
     if (Has(CTL_STYLE_TAB_STOP)) FrameUnregisterChars(Id());
     Notify(DropListClosed{});
 }

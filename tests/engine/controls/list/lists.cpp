@@ -351,6 +351,22 @@ TEST_F(DropList, IsOperatedByKeys) {
     EXPECT_EQ(Selected(), 3u);
 }
 
+// In the world lists have no focus, and what is chosen there is done at once.
+TEST_F(DropList, KeysOnlyMarkWhereNoFormIs) {
+    Make(0);
+    for (u32 i = 0; i < 4; ++i) Add(u"Birch", i + 1, i == 1);
+    hand.bench.Key(OS_KEY_DOWN);
+    EXPECT_FALSE(CtlDropListIsOpen(list));
+    CtlDropListOpen(list);
+    hand.Heard();
+    for (u32 i = 0; i < 3; ++i) hand.bench.Key(OS_KEY_DOWN);
+    EXPECT_EQ(hand.Heard(), "");
+    hand.bench.Key(OS_KEY_UP);
+    hand.bench.Key(OS_KEY_ENTER);
+    EXPECT_EQ(hand.Heard(), "select:2 close ");
+    EXPECT_EQ(Selected(), 3u);
+}
+
 TEST_F(DropList, AnOpenOneKeepsEnterFromTheDialogsButton) {
     static u32 s_presses;
     s_presses = 0;

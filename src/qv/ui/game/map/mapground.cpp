@@ -40,7 +40,9 @@ void GmMapGround::BuildParchment() {
         for (u32 x = 0; x < m_world.parchments.x; ++x) {
             const u32 file = ConstWorldMapGetParchmentFile(m_index, {x, y});
             const MapTexture texture =
-                file ? GrTextureCreateFromFile(FilePath(file), TILE_FLAGS) : GrTextureCreateSolid(BLACK);
+                file ? GrTextureCreateFromFile(FilePath(file),
+                                               TILE_FLAGS | GR_TEXTURE_SOLID)  // late ones are light
+                     : GrTextureCreateSolid(BLACK);
             materials.push_back(FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
         }
     m_parchment = BuildGrid({PlaneOf(m_world), m_world.parchments, m_world.parchmentSize, true}, materials);
