@@ -5,8 +5,9 @@
 // It keeps accounts and the servers' key in FOLDER, writes the public keys into CONFIG, prints its port, and ends with the
 // process CLIENT, however that ends. INDEX is what the maker has signed (release/main.cpp), KEY the public one by which
 // clients know him, PROGRAM the client that he has published, if he has. When another one serves from the same folder
-// already, it prints that one's port, and the other one stays until this CLIENT has ended, too. The next one takes the same
-// port when it can: a client that was closed in the middle of a game looks for that game there.
+// already, it prints that one's port, and the other one stays until this CLIENT has ended, too. So it does for everybody who
+// shares a lock (flock) of FOLDER: a client that has outlived its servers finds the next ones there, since they take the same
+// port when they can. A client that was closed in the middle of a game looks for that game there, too.
 //
 // FILE_RATE=30000 ./run lets files come as slowly as they do to a newcomer on a poor line: so many bytes a second.
 #include "sandbox/peer/server/peer.h"

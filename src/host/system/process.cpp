@@ -19,17 +19,21 @@ static u32 AwaitChild(void * param) {  // or its entry would stay in the system'
 
 bool HostProcessStart(const char * const * arguments) {
     posix_spawnattr_t attributes;
+    posix_spawn_file_actions_t files;
     sigset_t signals;
     pid_t child = 0;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);  // also those that we were given
     posix_spawnattr_init(&attributes);
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
     sigfillset(&signals);
     posix_spawnattr_setsigdefault(&attributes, &signals);
     sigemptyset(&signals);
     posix_spawnattr_setsigmask(&attributes, &signals);
-    const int error = posix_spawnp(&child, arguments[0], nullptr, &attributes,
+    const int error = posix_spawnp(&child, arguments[0], &files, &attributes,
                                    const_cast<char * const *>(arguments), environ);
     posix_spawnattr_destroy(&attributes);
+    posix_spawn_file_actions_destroy(&files);
     if (error) {
         HostSetError(HostErrorFromSystem(error));
         return false;

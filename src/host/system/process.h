@@ -6,7 +6,8 @@
 u32 HostProcessId();
 
 // Starts a program that goes on by itself. The arguments end in null; the first one names the program,
-// looked up on PATH when it is no path. No shell reads any of them. False when it cannot start.
+// looked up on PATH when it is no path. No shell reads any of them. It inherits no open file but the standard ones.
+// False when it cannot start.
 bool HostProcessStart(const char * const * arguments);
 
 usize HostProcessReadInput(void * dest, usize bytes);  // the standard input, until its end

@@ -97,9 +97,18 @@ void HostMessageWait(HostMessage * message) {
     }
 }
 
+// What has waited may tell of a place that the window has left since, after the owner has heard of the new one.
+static iptr WithPlaceOfNow(const HostMessage & message) {
+    const bool isSize = message.message == WM_SIZE && message.wparam == SIZE_RESTORED;
+    if (!isSize && message.message != WM_MOVE) return message.lparam;
+    const HostRect now = HostWindowGetClient(message.window);
+    return isSize ? MessagePoint(now.Width(), now.Height()) : MessagePoint(now.left, now.top);
+}
+
 iptr HostMessageDispatch(const HostMessage & message) {
     const WindowRef window = WindowFind(message.window);
-    return window ? window->proc(message.window, message.message, message.wparam, message.lparam) : 0;
+    if (!window) return 0;
+    return window->proc(message.window, message.message, message.wparam, WithPlaceOfNow(message));
 }
 
 void HostMessagePost(HWindow handle, u32 message, uptr wparam, iptr lparam) {

@@ -47,8 +47,9 @@ public:
         FrameCreate(Id(), 0, CHILD_MESSAGE, CtlTextMlProc, param.text, u"TxtMessage");
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT | CTLBTN_STYLE_WIDER, CHILD_YES,
                     UiCtlBtnProc, TextEncode(TEXT_YES), u"BtnYes");
-        FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL | CTLBTN_STYLE_WIDER, CHILD_NO,
-                    UiCtlBtnProc, TextEncode(TEXT_NO), u"BtnNo");
+        // Not by Escape: the box comes by itself while he fights, and "No" gives up the way back for good.
+        FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER, CHILD_NO, UiCtlBtnProc,
+                    TextEncode(TEXT_NO), u"BtnNo");
         if (param.isTimed) {
             m_countdown.Set(-WAIT_SECONDS);
             FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, CHILD_TIMER, CtlTextProc,

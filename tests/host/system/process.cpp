@@ -16,6 +16,18 @@ TEST(HostProcess, StartsAProgramWithItsArgumentsAsTheyAre) {
     EXPECT_FALSE(HostProcessStart(missing));
 }
 
+// One that came from a shell, say, and stands for something as long as anybody has it.
+TEST(HostProcess, KeepsItsOpenFilesToItself) {
+    TestFolder folder;
+    const int given = dup(STDERR_FILENO);
+    const std::string its = "/proc/self/fd/" + std::to_string(given), file = folder.File("without");
+    const char * const arguments[] = {"sh",        "-c",         "[ -e \"$0\" ] || : >\"$1\"",
+                                      its.c_str(), file.c_str(), nullptr};
+    EXPECT_TRUE(HostProcessStart(arguments));
+    EXPECT_TRUE(TestUntil([&] { return !access(file.c_str(), F_OK); }));
+    close(given);
+}
+
 TEST(HostProcess, WhatTellsOfAFaultLeavesNothingInTheSystemsTable) {
     const char * const arguments[] = {"tests", "--help", nullptr};
     EXPECT_TRUE(HostCrashHandOver(arguments, "", 0));

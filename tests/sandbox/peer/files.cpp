@@ -264,9 +264,14 @@ TEST(PeerProgram, ServesOnceAndUntilTheLastClientHasEnded) {
     FileCaller player(static_cast<u16>(std::stoul(first.Output())));
     player.Index();
     EXPECT_EQ(player.Fetch(FILE_ID_OF_PROGRAM), TestReadFile(folder.File("program")));
+    TestProcess survivor("exec flock -s " + folder.File("state") +
+                         " sh -c 'echo; exec sleep 1000'");  // of former servers
+    ASSERT_TRUE(hasPort(survivor));
     other.Kill();
-    EXPECT_EQ(first.Wait(), 0);
     EXPECT_EQ(second.Wait(), 0);
+    EXPECT_EQ(FileCaller(static_cast<u16>(std::stoul(first.Output()))).Index(), index);
+    survivor.Kill();
+    EXPECT_EQ(first.Wait(), 0);
 
     TestProcess last("exec sleep 1000"), third(command(last));
     ASSERT_TRUE(hasPort(third));

@@ -128,8 +128,6 @@ void CForm::OnCreate(FrameParam param) {
         if (first->account) CtlEditSetText(Child(CHILD_ACCOUNT), first->account);
         if (first->character) CtlEditSetText(Child(CHILD_CHARACTER), first->character);
     }
-    FrameEnable(Child(CHILD_ACCOUNT), !FrameTestStyles(Id(), ACT_FORM_FIXED_ACCOUNT));
-    FrameEnable(Child(CHILD_CHARACTER), !FrameTestStyles(Id(), ACT_FORM_FIXED_CHARACTER));
     When(CHILD_REMEMBER, &CForm::Remember);
     FrameSubscribe<FrameMsgLanguage>(Id());
     ShowSuffix();
@@ -226,6 +224,9 @@ void CForm::SetPassword(const char16_t * password) {
 
 void CForm::FocusWhatIsMissing() {
     const FrameId account = Child(CHILD_ACCOUNT);
+    // Each time: a dialog that is enabled again has enabled them, too.
+    if (FrameTestStyles(Id(), ACT_FORM_FIXED_ACCOUNT)) FrameEnable(account, false);
+    if (FrameTestStyles(Id(), ACT_FORM_FIXED_CHARACTER)) FrameEnable(Child(CHILD_CHARACTER), false);
     FocusOn(FrameIsEnabled(account) && !CtlEditGetTextLength(account) ? CHILD_ACCOUNT : CHILD_PASSWORD);
 }
 

@@ -78,6 +78,15 @@ protected:
     u32 Pixel(i32 x, i32 y) const { return screen.Read({x, y, x + 1, y + 1})[0]; }
     bool Shows(i32 x, i32 y) const { return Pixel(x, y) == COLOR; }
     bool CoversAll() const { return Shows(2, 2) && Shows(1277, 797) && Shows(850, 600); }
+    bool Fits() const {  // pixel for pixel, unless it is scaled to the monitor
+        const auto * context = static_cast<DxDeviceContext *>(HostWindowGetData(window));
+        const HostRect client = HostWindowGetClient(window);
+        const D3DSURFACE_DESC & back = context->backBufferDesc;
+        const bool full = context->devMode == GR_MODE_FULL_SCREEN;
+        return (full || (static_cast<i32>(back.Width) == client.Width() &&
+                         static_cast<i32>(back.Height) == client.Height())) &&
+               Shows(client.left + 1, client.top + 1) && Shows(client.right - 2, client.bottom - 2);
+    }
 
     static constexpr u32 COLOR = 0xFF2060A0;
     const TestScreen screen;
@@ -135,17 +144,8 @@ TEST_F(Dx9Screens, ADragEndsWithTheFocus) {
 // The player pulls at the window while the program draws: at rest the picture has the window's size, pixel
 // for pixel.
 TEST_F(Dx9Screens, ThePictureFollowsTheWindow) {
-    auto * context = static_cast<DxDeviceContext *>(HostWindowGetData(window));
     TestRandom random;
-    const auto fits = [&] {
-        const HostRect client = HostWindowGetClient(window);
-        const D3DSURFACE_DESC & back = context->backBufferDesc;
-        const bool full = context->devMode == GR_MODE_FULL_SCREEN;
-        return (full || (static_cast<i32>(back.Width) == client.Width() &&
-                         static_cast<i32>(back.Height) == client.Height())) &&
-               Shows(client.left + 1, client.top + 1) && Shows(client.right - 2, client.bottom - 2);
-    };
-    ASSERT_TRUE(Until([&] { return IsActive() && fits(); }));
+    ASSERT_TRUE(Until([&] { return IsActive() && Fits(); }));
     const std::string active = "getactivewindow ";
     for (u32 round = 0; round < 16; round++) {
         const u32 action = random.Below(4);
@@ -163,8 +163,19 @@ TEST_F(Dx9Screens, ThePictureFollowsTheWindow) {
             HostWindowRestore(window);
         }
         for (u32 i = 0; i < 5; i++) Frame();
-        ASSERT_TRUE(Until([&] { return IsActive() && fits(); })) << round << ": " << action;
+        ASSERT_TRUE(Until([&] { return IsActive() && Fits(); })) << round << ": " << action;
     }
+}
+
+// He is quicker than the program, which is about to give the window its former size.
+TEST_F(Dx9Screens, ThePictureFitsAWindowThatIsSizedWhileItsModeChanges) {
+    ASSERT_TRUE(Until([&] { return IsActive(); }));
+    screen.Command("key alt+Return");
+    ASSERT_TRUE(Until([&] { return CoversAll(); }));
+    core.onReset = [&] { screen.Command("getactivewindow windowsize 500 400"); };
+    screen.Command("key alt+Return");
+    ASSERT_TRUE(Until([&] { return !core.onReset; }));
+    EXPECT_TRUE(Until([&] { return Fits(); }));
 }
 
 // Somebody changes the desktop's size, as a virtual machine does with its window.

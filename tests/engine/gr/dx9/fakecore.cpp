@@ -40,7 +40,10 @@ static void DeviceSetMetric(u32, GrMode mode, GrMetric metric, u32 value, bool r
     if (raiseDirty) s_core->dirty |= place ? DDI_DIRTY_WINDOW_POSITION : DDI_DIRTY_DIMS;
 }
 static void DeviceSetMode(u32, GrMode mode, bool) { s_core->mode = mode; }
-static void DeviceNoteReset(u32) { s_core->resets++; }
+static void DeviceNoteReset(u32) {
+    s_core->resets++;
+    if (const auto proc = std::exchange(s_core->onReset, {})) proc();
+}
 
 // Dynamic sets are geometry sets that are asked for anew in every frame.
 static GrFvf DynasetGetFvf(u32 dynaset) {

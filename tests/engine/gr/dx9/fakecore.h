@@ -115,7 +115,8 @@ public:
     std::vector<std::pair<u32, u32>> resident;
     GrMode mode = GR_MODE_WINDOWED;
     u32 resets = 0;
-    u32 dirty = 0;  // DDI_DIRTY_..., raised by the player
+    std::function<void()> onReset;  // once, in the middle of an update
+    u32 dirty = 0;                  // DDI_DIRTY_..., raised by the player
 
     u32 AddTexture(Coord2u dims, GrFormat format, u32 levels = 1, u32 flags = 0);
     u32 AddCollage(std::vector<u32> textures);

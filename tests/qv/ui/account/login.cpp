@@ -138,6 +138,7 @@ TEST(Login, AsksAgain) {
     player.Until([&] { return player.Sees("is not right"); });
     player.Click("OK");
     player.Wait(100);
+    EXPECT_FALSE(FrameIsEnabled(player.Find("EditAccount"))) << "still nobody else";
     player.Type("sandbox");
     player.Key(ENTER);
     player.Until([&] { return stage.Heard<ErrorRetry>(); });

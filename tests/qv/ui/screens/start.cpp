@@ -111,8 +111,10 @@ TEST(Reconnect, WaitsForTheServer) {
     player.Picture("reconnect");
     EXPECT_TRUE(player.Sees("00:0"));
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(dialog, 3)));
+    player.Key(OS_KEY_ESCAPE);
     player.Wait(3200);
     EXPECT_FALSE(player.Sees("00:0"));
+    player.Key(OS_KEY_ESCAPE);
     player.Click("Yes");
     player.Click("No");
     EXPECT_EQ(s_answers, "yes no ");

@@ -89,6 +89,16 @@ TEST_F(WorldMap, ShowsThePlacesAroundThePlayer) {
     EXPECT_EQ(travel.last.district, 0u);
 }
 
+TEST_F(WorldMap, AsksBeforeItEndsAGame) {
+    constexpr u32 CHILD_INFO = 5;
+    Open(CAVE);
+    Heard<TravelToDistrict> travel;
+    ASSERT_TRUE(Tag(TOWN));
+    FrameNotify(Tag(TOWN), BtnClicked{.isDouble = true});  // it lies out of sight
+    EXPECT_EQ(travel.Take(), 0u);
+    EXPECT_TRUE(FrameGetChild(m_map, CHILD_INFO));
+}
+
 TEST_F(WorldMap, ShipsSailToOtherWorlds) {
     Open(TOWN);
     Heard<TravelToDistrict> travel;
