@@ -247,7 +247,8 @@ static u32 OnCollect(GamePlayer & player, const Deal & deal) {
 static u32 OnCustomize(GamePlayer & player, const Deal & deal) {
     GameThing * thing = deal.given.size() == 1 ? GameFindThing(player, deal.given[0]) : nullptr;
     const u32 gold = GameGetBelongings(player).gold;
-    if (!thing || GameServesBetter(player, *thing) || thing->quantity != 1) return VENDOR_NOT_FOR_SALE;
+    if (!thing || GameServesBetter(player, *thing) || !(GameThingFlags(thing->def) & ITEM_ATTACKS))
+        return VENDOR_NOT_FOR_SALE;
     if (gold < CUSTOMIZING) return VENDOR_NO_GOLD;
     thing->owner = GameMarkOf(player);
     GameThingChanged(player, *thing);
