@@ -500,6 +500,11 @@ TEST(Hoard, OneBagIsForWhatCanBeWorn) {
     EXPECT_TRUE(moves(bread, BAG_SECOND));
     one.Send(ItemMoveBag{.from = BAG_SECOND, .to = BAG_EQUIPMENT});
     EXPECT_EQ(one.Has().Find(bread)->bag, u32{BAG_SECOND}) << "it would come there with its bag";
+    while (GameGive(one.player, {.def = GAME_ITEM_ALMANAC})) {
+    }
+    const GameThing * const hood = GameGive(one.player, {.def = GAME_ITEM_HOOD});
+    ASSERT_TRUE(hood) << "all other bags are full";
+    EXPECT_EQ(hood->bag, u32{BAG_EQUIPMENT});
     one.ExpectShown();
 }
 
