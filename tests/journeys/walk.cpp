@@ -5,11 +5,14 @@
 #include "qv/char/chcli.h"
 #include "qv/char/chclimove.h"
 #include "qv/comm/comm.h"
+#include "qv/const/constguild.h"
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gc.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gamemission.h"
+#include "sandbox/peer/game/gamevendor.h"
 #include "sandbox/peer/game/gameworld.h"
 #include "testlib/player/player.h"
 #include "testlib/topicbench.h"
@@ -61,6 +64,18 @@ TEST(Walk, EachRoadCanBeWalked) {
             EXPECT_LT(std::hypot(end.x - road.point.x, end.y - road.point.y), road.radius) << place.map;
         }
     }
+    GameMapsUse("");
+}
+
+TEST(Walk, WhomAGuildHiresCanBeReached) {
+    GameMapsUse("build/release/topics/prepared");
+    GameInstance hall;
+    hall.place.map = GAME_HALL_MAP;
+    const PropContextScope scope(GameGetWorld(hall).context);
+    for (u32 service = 0; service < GUILD_SERVICES; ++service) GameVendorHire(hall, service);
+    EXPECT_EQ(GameGetWorld(hall).agents.size(), 5u);
+    for (const auto & [id, agent] : GameGetWorld(hall).agents)
+        EXPECT_TRUE(GameIsOpen(agent.home)) << agent.home.x << ' ' << agent.home.y;
     GameMapsUse("");
 }
 

@@ -247,7 +247,8 @@ static u32 OnCollect(GamePlayer & player, const Deal & deal) {
 static u32 OnCustomize(GamePlayer & player, const Deal & deal) {
     GameThing * thing = deal.given.size() == 1 ? GameFindThing(player, deal.given[0]) : nullptr;
     const u32 gold = GameGetBelongings(player).gold;
-    if (!thing || GameServesBetter(player, *thing) || thing->quantity != 1) return VENDOR_NOT_FOR_SALE;
+    if (!thing || GameServesBetter(player, *thing) || !(GameThingFlags(thing->def) & ITEM_ATTACKS))
+        return VENDOR_NOT_FOR_SALE;
     if (gold < CUSTOMIZING) return VENDOR_NO_GOLD;
     thing->owner = GameMarkOf(player);
     GameThingChanged(player, *thing);
@@ -436,9 +437,21 @@ static constexpr GameMerchant MERCHANTS[] = {
     {PLACE_GUILD_HOUSE, CLASS_TOWNSWOMAN, u"Hesper Marl", u"Runes", TalkToRuneTrader}};
 
 void GameVendorHire(GameInstance & hall, u32 service) {
-    static constexpr struct { u32 service, merchant; } HIRED[] = {{1, 0}, {4, 1}, {5, 3}, {6, 5}, {8, 4}};
-    for (const auto & row : HIRED)
-        if (row.service == service) GameVendorAdd(hall, MERCHANTS[row.merchant]);
+    // The hall's long house stands where the town's dyer would be.
+    static constexpr struct {
+        u32 service, merchant;
+        TownPlaceName place;
+    } HIRED[] = {{1, 0, PLACE_STALL_FRUIT},
+                 {4, 1, PLACE_SMITHY},
+                 {5, 3, PLACE_TAILOR},
+                 {6, 5, PLACE_GUILD_HOUSE},
+                 {8, 4, PLACE_STALL_IRON}};
+    for (const auto & row : HIRED) {
+        if (row.service != service) continue;
+        GameMerchant hired = MERCHANTS[row.merchant];
+        hired.place = row.place;
+        GameVendorAdd(hall, hired);
+    }
 }
 
 static void OnInstance(GameInstance & instance) {

@@ -38,7 +38,7 @@ static constexpr struct {
 // What upgrades of things for matches do, by their rows (ConstItemPvpGetUnlock).
 static constexpr ItemModifier OF_MATCHES[] = {
     {},
-    {GAME_MODIFIER_MORE_DAMAGE, 5},
+    {GAME_MODIFIER_MORE_DAMAGE, 8},
     {GAME_MODIFIER_MORE_DAMAGE, 5},
     {GAME_MODIFIER_HEALTH, 10},
     {GAME_MODIFIER_ENERGY, 3},
@@ -46,7 +46,7 @@ static constexpr ItemModifier OF_MATCHES[] = {
     {GAME_MODIFIER_MORE_DAMAGE, 10},
     {GAME_MODIFIER_MORE_DAMAGE, 10},
     {GAME_MODIFIER_ARMOUR, 5},
-    {GAME_MODIFIER_ARMOUR, 5},
+    {GAME_MODIFIER_ARMOUR, 8},
     {GAME_MODIFIER_ARMOUR, 5},
     {GAME_MODIFIER_ENERGY, 2},
 };

@@ -157,7 +157,7 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
     {TextId{26252}, ITEM_PICTURE_KEY, ITEM_TYPE_KEY, STACK, 5},
     {TextId{26253}, 200, ITEM_TYPE_COSTUME, WORN, 0},
     {TextId{26254}, 201, ITEM_TYPE_COSTUME_HEAD, WORN, 0},
-    {TextId{26255}, 7, ITEM_TYPE_LEGS, WORN, 12, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(26)}},
+    {TextId{26255}, 7, ITEM_TYPE_LEGS, WORN, 60, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(26)}},
     {TextId{26256}, 8, ITEM_TYPE_BOOTS, WORN, 18, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(14)}},
     {TextId{26257}, 9, ITEM_TYPE_GLOVES, WORN, 18, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(14)}},
     {TextId{26258}, 11, ITEM_TYPE_CHEST, WORN, 20, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(10)}},
@@ -213,12 +213,12 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
      ITEM_ELEMENTS,
      ITEM_USAGES,
      0,
-     {Armor(3)}},
+     {Armor(12)}},
     {TextId{26268}, ITEM_PICTURE_POTION, ITEM_TYPE_TARGET, STACK | USE, 15},
     Rune(25447, Health(20)),
     Rune(25448, Energy(3), PROFESSION_LAMPBEARER),
-    Rune(25449, Armor(4), PROFESSION_SHIELDSWORN),
-    Rune(25450, Energy(2), PROFESSION_ASHREADER),
+    Rune(25449, Armor(10), PROFESSION_SHIELDSWORN),
+    Rune(25450, Energy(3), PROFESSION_ASHREADER),
     {TextId{26269}, 15, ITEM_TYPE_HELM, WORN, 8, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(4)}},
     Clothes(26719),
     Clothes(26721, true),
@@ -247,14 +247,13 @@ u32 GameThingOf(u32 composite) {
         if (DEFS[def].file == composite && DEFS[def].flags & ITEM_COMPOSITE) return def;
     return GAME_ITEM_NONE;
 }
-static bool IsGear(const Def & def) { return ItemCliTypeGetEquipSlot(def.type) < EQUIP_COSTUME; }
 static u32 FlagsOf(const Def & def) {
-    constexpr u32 CUSTOMIZABLE = 0x2000000, HAND_WRAPS = 14;
+    constexpr u32 HAND_WRAPS = 14;
     // Of weapons only spears have something that takes a colour; and wraps show the hands.
     const bool staysPlain =
         def.file == HAND_WRAPS || (ConstSkillWeaponOfItem(def.type) && def.type != ITEM_TYPE_SPEAR);
     return def.flags | (def.flags & ITEM_DYEABLE && !staysPlain ? 0 : ITEM_NO_DYE) |
-           (ConstSkillWeaponOfItem(def.type) ? ITEM_ATTACKS : 0) | (IsGear(def) ? CUSTOMIZABLE : 0);
+           (ConstSkillWeaponOfItem(def.type) ? ITEM_ATTACKS : 0);
 }
 u32 GameThingFlags(u32 def) { return def < GAME_ITEM_DEFS ? FlagsOf(DEFS[def]) : 0; }
 u32 GameThingValue(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].value : 0; }

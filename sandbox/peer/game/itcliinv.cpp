@@ -438,15 +438,16 @@ GameThing * GameFindStack(std::list<GameThing> & things, const GameThing & thing
                other.quantity + thing.quantity <= ITEM_STACK_MOST;
     });
 }
-static u32 FindBag(const GameBelongings & has) {  // ITEM_BAGS: all are full
-    for (u32 bag = BAG_BACKPACK; bag <= BAG_SECOND; ++bag)
-        if (has.FreePlace(bag) != ITEM_ANY_PLACE) return bag;
+static u32 FindBag(const GameBelongings & has, const GameThing & thing) {  // ITEM_BAGS: all are full
+    for (u32 bag = BAG_BACKPACK; bag <= BAG_EQUIPMENT; ++bag)
+        if (const u32 place = has.FreePlace(bag); place != ITEM_ANY_PLACE && SuitsBag(thing, bag, place))
+            return bag;
     return ITEM_BAGS;
 }
 bool GameHasRoom(GamePlayer & player, const GameThing & thing, const GameThing * leaves) {
     return (leaves && ItemCliBagSlotIsCarried(leaves->bag)) ||
            GameFindStack(GameGetBelongings(player).things, thing) ||
-           FindBag(GameGetBelongings(player)) < ITEM_BAGS;
+           FindBag(GameGetBelongings(player), thing) < ITEM_BAGS;
 }
 
 GameThing & GamePutNew(GamePlayer & player, GameThing thing, u32 bag, u32 place) {
@@ -466,7 +467,7 @@ GameThing * GameGive(GamePlayer & player, GameThing thing) {
     GameBelongings & has = GameGetBelongings(player);
     if (GameThing * stack = GameFindStack(has.things, thing))
         return SetQuantity(player, *stack, stack->quantity + thing.quantity), stack;
-    const u32 bag = FindBag(has);
+    const u32 bag = FindBag(has, thing);
     return bag < ITEM_BAGS ? &GamePutNew(player, thing, bag, has.FreePlace(bag)) : nullptr;
 }
 
@@ -501,7 +502,8 @@ static bool TakeOff(GamePlayer & player, u32 hero, u32 slot, u32 bag, u32 place)
     return Put(player, *thing, {.bag = bag, .place = place});
 }
 bool GameTakeOff(GamePlayer & player, u32 slot, u32 hero) {
-    const u32 bag = FindBag(GameGetBelongings(player));
+    const GameThing * const thing = GameGetBelongings(player).Worn(slot, hero);
+    const u32 bag = thing ? FindBag(GameGetBelongings(player), *thing) : ITEM_BAGS;
     return TakeOff(player, hero, slot, bag < ITEM_BAGS ? bag : u32{BAG_BACKPACK}, ITEM_ANY_PLACE);
 }
 

@@ -45,5 +45,10 @@ u32 ItemCliGetEquipSetMask(u32 item) {
         if (State().sets[set].mainHand == item || State().sets[set].offHand == item) mask |= 1u << set;
     return mask;
 }
+bool ItemCliWouldBeMissed(u32 item) {
+    return ItemCliHasDetailText(item) || ItemCliGetEquippedSlot(item) < ITEM_EQUIP_SLOTS ||
+           ItemCliGetEquipSetMask(item) ||
+           ItemCliGetData(item).flags & (ITEM_IS_KEPT | ITEM_IS_RARE | ITEM_HAS_PARTS);
+}
 
 bool CharCliSetWeaponSet(u32 set) { return set < ITEM_WEAPON_SETS && TopicSend(WeaponSetTake{.set = set}); }

@@ -11,6 +11,8 @@ struct WeaponSet {
 WeaponSet ItemCliGetWeaponSet(u32 set);
 u32 ItemCliGetActiveWeaponSet();
 u32 ItemCliGetEquipSetMask(u32 item);  // a bit for each set that it belongs to
+// He uses it, or will hardly find another one: he is asked before it is sold or taken apart.
+bool ItemCliWouldBeMissed(u32 item);
 
 bool CharCliSetWeaponSet(u32 set);  // WeaponSetTaken, or WeaponSetRefused
 

@@ -500,6 +500,11 @@ TEST(Hoard, OneBagIsForWhatCanBeWorn) {
     EXPECT_TRUE(moves(bread, BAG_SECOND));
     one.Send(ItemMoveBag{.from = BAG_SECOND, .to = BAG_EQUIPMENT});
     EXPECT_EQ(one.Has().Find(bread)->bag, u32{BAG_SECOND}) << "it would come there with its bag";
+    while (GameGive(one.player, {.def = GAME_ITEM_ALMANAC})) {
+    }
+    const GameThing * const hood = GameGive(one.player, {.def = GAME_ITEM_HOOD});
+    ASSERT_TRUE(hood) << "all other bags are full";
+    EXPECT_EQ(hood->bag, u32{BAG_EQUIPMENT});
     one.ExpectShown();
 }
 
@@ -545,6 +550,9 @@ TEST(Hoard, WhatIsMadeForOneStaysHis) {
         return GameServesBetter(who.player, *who.Has().Find(sword));
     };
     EXPECT_TRUE(servesBetter(one));
+    const u32 plate = Carried(one, GAME_ITEM_PLATE).id;
+    EXPECT_TRUE(one.told.at(sword).flags & ITEM_ATTACKS);
+    EXPECT_FALSE(one.told.at(plate).flags & ITEM_ATTACKS) << "it would protect him as before";
     const auto dropFor = [&](Owner & from, Owner & to) {
         from.Send(ItemDrop{.item = sword, .quantity = 1});
         GameAgent & find = std::prev(GameGetWorld(*from.player.instance).agents.end())->second;
@@ -609,7 +617,7 @@ TEST(Hoard, AThingIsWhatItIsMadeOf) {
 }
 
 TEST(Hoard, WhatIsMadeForMatchesHasWhatIsUnlocked) {
-    constexpr u32 SPEAR = 5, UPGRADE = 5;  // rows
+    constexpr u32 SPEAR = 5, UPGRADE = 5, SWORD = 2, KEEN = 1, BITING = 2;  // rows
     Servers servers;
     Owner & one = *servers.owners[0];
     const auto made = [&] {
@@ -619,6 +627,14 @@ TEST(Hoard, WhatIsMadeForMatchesHasWhatIsUnlocked) {
     EXPECT_EQ(made(), 0);
     servers.game->Run([&] { GameUnlock(one.player, UNLOCK_ITEM, UPGRADE); });
     EXPECT_EQ(made(), UPGRADE);
+
+    servers.game->Run([&] { GameUnlock(one.player, UNLOCK_ITEM, KEEN); });
+    const auto harmWith = [&](u32 upgrade) {
+        one.Send(PvpCreate{.inventory = GAME_INVENTORY, .mode = 1, .item = SWORD, .unlocks = {1, {upgrade}}});
+        return GameAgentOf(one.player)->arms.high;
+    };
+    const u32 usual = harmWith(BITING);
+    EXPECT_GT(harmWith(KEEN), usual) << "else nobody would unlock it";
 }
 
 TEST(Hoard, NothingIsUsedUpForNothing) {

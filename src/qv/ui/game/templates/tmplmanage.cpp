@@ -13,6 +13,7 @@
 #include "qv/ui/game/templates/tmplrules.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
+#include "qv/ui/uimessage.h"
 #include <string>
 
 constexpr TextId TEXT_RENAME{63266};
@@ -96,6 +97,7 @@ class CPage final : public CTmplBrowser {
     enum : u32 {
         CHILD_RENAME = CHILD_OWN,
         CHILD_RENAME_DLG,
+        CHILD_ASKS,
     };
 
     void OnCreate(FrameParam param) override {
@@ -107,14 +109,23 @@ class CPage final : public CTmplBrowser {
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_RENAME, UiCtlBtnProc, TextEncode(TEXT_RENAME));
         When(CHILD_RENAME, &CPage::OpenRename);
         When(CHILD_CLOSE, &CPage::AskClose);
+        When<DlgYes>(CHILD_ASKS, &CPage::Delete);
         OnChosen({});  // nothing yet
         ShowButtons();
     }
     void OnChosen(const TmplSelection & what) override {
         FrameEnable(Child(CHILD_RENAME), what.kind == TmplSelection::TEMPLATE);
+        if (Child(CHILD_ASKS)) FrameDestroy(Child(CHILD_ASKS));  // it was about another one
     }
     bool CanAct() override { return TmplListGetSelection(List()).kind == TmplSelection::TEMPLATE; }
-    void Act() override {
+    void Act() override {  // there is no way back
+        constexpr TextId TEXT_SURE{27131};
+        if (Child(CHILD_ASKS)) return;
+        const char16_t * const name = AcctCliTemplateGetName(TmplListGetSelection(List()).id);
+        UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                        TextEncode(TEXT_SURE, {{TEXT_CODED1, GmQuote(name)}}));
+    }
+    void Delete() {
         constexpr TextId TEXT_DONE{54102}, TEXT_FAILED{54100};
         const u32 id = TmplListGetSelection(List()).id;
         const std::u16string name = AcctCliTemplateGetName(id);

@@ -46,15 +46,10 @@ private:
         return price && price != VN_NO_PRICE ? nullptr : TextEncode(TEXT_NOT_FOR_SALE);
     }
 
-    static bool WouldBeMissed(u32 item) {
-        return ItemCliHasDetailText(item) || ItemCliGetEquippedSlot(item) < ITEM_EQUIP_SLOTS ||
-               ItemCliGetEquipSetMask(item) ||
-               ItemCliGetData(item).flags & (ITEM_IS_KEPT | ITEM_IS_RARE | ITEM_HAS_PARTS);
-    }
     void Deal(u32 item, u32) override {
         constexpr TextId TEXT_SURE{36303};
         if (IsWaiting()) return;  // until the last one is gone, a second click would sell it once more
-        if (!WouldBeMissed(item)) return Sell();
+        if (!ItemCliWouldBeMissed(item)) return Sell();
         CloseQuestion();
         const FrameId box =
             UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,

@@ -5,6 +5,7 @@
 #include "qv/comm/comm.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/item/itcliset.h"
 #include "qv/item/itclitool.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/controls/uictldlg.h"
@@ -204,7 +205,7 @@ void CGmThings::OnSalvageOffered(const SalvageOffered & offered) {
     constexpr TextId TEXT_CANNOT{2516}, TEXT_LOSES_ALL{31618}, TEXT_IS_LOST{44178};
     if (!ItemCliValidate(offered.item)) return;
     const u32 flags = ItemCliGetData(offered.item).flags;
-    const bool isMaterial = ItemCliHasMaterials(offered.item);
+    const bool isMaterial = ItemCliHasMaterials(offered.item), isMissed = ItemCliWouldBeMissed(offered.item);
     if (!isMaterial && !(flags & ITEM_HAS_PARTS)) {
         CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_CANNOT));
         ItemCliSalvageCancel();
@@ -212,14 +213,14 @@ void CGmThings::OnSalvageOffered(const SalvageOffered & offered) {
     }
     const CodedChar * name = ItemCliGetName(offered.item);
     if (ItemCliGetGrip(ItemCliGetWork().tool) == EXPERT) {
-        if (!(flags & ITEM_IS_WORTHY))
+        if (!(flags & ITEM_IS_WORTHY) && !isMissed)
             ItemCliSalvageMaterials();
         else
             Ask(CHILD_ASK_MATERIALS, DLGMSG_STYLE_QUESTION,
                 TextEncode(TEXT_LOSES_ALL, {{TEXT_CODED1, name}}));
         return;
     }
-    if (isMaterial && !(flags & (ITEM_HAS_PARTS | ITEM_PARTS_ARE_LOST | ITEM_IS_WORTHY))) {
+    if (isMaterial && !isMissed && !(flags & (ITEM_HAS_PARTS | ITEM_PARTS_ARE_LOST | ITEM_IS_WORTHY))) {
         ItemCliSalvageMaterials();
         return;
     }

@@ -197,12 +197,21 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     ASSERT_TRUE(ItemCliDyeItem(coat, 2, dyes));
     player.Until([=] { return ItemCliGetData(coat).color != before; });
 
+    // What he would miss does not come apart at once.
+    const u32 tool = FindItem(ITEM_TYPE_TOOL);
+    ASSERT_TRUE(ItemCliSalvageStart(tool, weapon));
+    player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_SALVAGE) != FRAME_NONE; });
+    player.Wait(300);
+    player.Picture("salvage_missed");
+    player.Key(OS_KEY_ESCAPE);
+    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
+    EXPECT_TRUE(ItemCliValidate(weapon));
+
     // A plain sword comes apart at once; for one with an upgrade the player chooses what to take.
     ASSERT_TRUE(CommSendChat(u"/item 4", 0));
     player.Until([] { return FindItem(ITEM_TYPE_SWORD) != 0; });
     u32 sword = FindItem(ITEM_TYPE_SWORD);
     const u32 pommel = FindItem(ITEM_TYPE_UPGRADE);
-    const u32 tool = FindItem(ITEM_TYPE_TOOL);
     ASSERT_TRUE(pommel && tool);
     ASSERT_TRUE(ItemCliUpgradeStart(1, pommel, sword));
     player.Until([=] { return !ItemCliValidate(pommel); });

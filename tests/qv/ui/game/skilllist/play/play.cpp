@@ -76,6 +76,15 @@ TEST(DeckBuilder, ServesInTheTown) {
     player.Key(OS_KEY_ESCAPE);
     player.Until([&] { return !player.Find("BtnRename"); });
     EXPECT_TRUE(player.Find("TempltManage"));
+    for (const bool isSure : {false, true}) {
+        player.Click("TempltManage/BtnAct");
+        player.Await("Yes");
+        player.Picture("template_delete");
+        isSure ? player.Click("Yes") : player.Key(OS_KEY_ESCAPE);
+        player.Until([&] { return !player.Find("Yes"); });
+        kept = 0;
+        EXPECT_NE(AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &kept), isSure);
+    }
 }
 
 TEST(Learning, GoesFromTheFallenToTheBar) {
