@@ -4,6 +4,7 @@
 #include "qv/comm/comm.h"
 #include "qv/state/msg/chclicall.h"
 #include "qv/state/msg/comm.h"
+#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameskills.h"
@@ -67,9 +68,15 @@ static void OnUpkeep(GamePlayer & player, const CallUpkeep & call) {
     if (const u32 skill = GameFindBuff(*player.instance, call.buff))
         Call(player, TextEncode(TEXT_KEEPS, {{TEXT_CODED1, SkillName(skill)}}));
 }
-static void OnWeapons(GamePlayer & player, const CallWeaponSet &) {
-    constexpr TextId TEXT_WEAPONS{27124};
-    Call(player, TextEncode(TEXT_WEAPONS));
+static void OnWeapons(GamePlayer & player, const CallWeaponSet & call) {
+    constexpr TextId TEXT_ONE{27124}, TEXT_TWO{27125};
+    const GameThing * const main = GameFindThing(player, call.mainHand);
+    const GameThing * const off = GameFindThing(player, call.offHand);
+    if (main && off)
+        Call(player,
+             TextEncode(TEXT_TWO, {{TEXT_CODED1, GameThingName(*main)}, {TEXT_CODED2, GameThingName(*off)}}));
+    else if (const GameThing * const one = main ? main : off)
+        Call(player, TextEncode(TEXT_ONE, {{TEXT_CODED1, GameThingName(*one)}}));
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnTarget>(), GameHandles<OnSkill>(),

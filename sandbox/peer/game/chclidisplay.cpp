@@ -11,15 +11,14 @@ static u32 FlagsOf(const GamePlayer & player) {
                ? ALL
                : static_cast<u8>(block->second[0]);
 }
-static bool Shows(const GamePlayer & player, DisplayPiece piece) {
-    const bool isTown = player.instance && GameIsOutpost(player.instance->place.map);
+static bool Shows(const GamePlayer & player, DisplayPiece piece, bool isTown) {
     return FlagsOf(player) & DisplayBits(piece, isTown ? DISPLAY_IN_TOWNS : DISPLAY_OUTSIDE);
 }
-bool GameIsShown(const GamePlayer & player, u32 slot) {
+bool GameIsShown(const GamePlayer & player, u32 slot, bool isTown) {
     switch (slot) {
-    case EQUIP_HEAD: return Shows(player, DISPLAY_HEAD);
-    case EQUIP_COSTUME: return Shows(player, DISPLAY_COSTUME);
-    case EQUIP_COSTUME_HEAD: return Shows(player, DISPLAY_COSTUME_HEAD);
+    case EQUIP_HEAD: return Shows(player, DISPLAY_HEAD, isTown);
+    case EQUIP_COSTUME: return Shows(player, DISPLAY_COSTUME, isTown);
+    case EQUIP_COSTUME_HEAD: return Shows(player, DISPLAY_COSTUME_HEAD, isTown);
     default: return true;
     }
 }
@@ -29,8 +28,10 @@ static void Tell(GamePlayer & player) { player.Send(DisplayTell{.flags = FlagsOf
 // His guild's cape, to one who sees him.
 static void TellCape(GamePlayer & seer, const GameAgent & agent) {
     if (agent.player)
-        seer.Send(CharUpdate{
-            .kind = CHAR_UPDATE_COLORS, .agent = agent.id, .value = Shows(*agent.player, DISPLAY_CAPE)});
+        seer.Send(
+            CharUpdate{.kind = CHAR_UPDATE_COLORS,
+                       .agent = agent.id,
+                       .value = Shows(*agent.player, DISPLAY_CAPE, GameIsOutpost(seer.instance->place.map))});
 }
 
 static void OnSet(GamePlayer & player, const DisplaySet & ask) {

@@ -117,6 +117,10 @@ static void TellClass(GamePlayer & to, GamePlayer & owner, u32 number, const Her
     GamePut(tell.name, NameOf(number, hero));
     to.Send(tell);
 }
+static bool IsCovered(const GameOutfit & outfit, const GameThing & thing) {
+    const u32 costume = thing.worn == EQUIP_HEAD ? EQUIP_COSTUME_HEAD : EQUIP_COSTUME;
+    return thing.worn < EQUIP_COSTUME && std::ranges::count(outfit, costume, &GameThing::worn);
+}
 static void TellPool(GamePlayer & player, u32 number) {
     const Hero & hero = Of(player).all.at(number);
     HeroTellPool tell = {.hero = number,
@@ -126,8 +130,10 @@ static void TellPool(GamePlayer & player, u32 number) {
                          .appearance = hero.look,
                          .flags = number % 2};
     GamePut(tell.name, hero.name.c_str());
-    for (const GameThing & thing : GameOutfitOf(player, number)) {
-        const u32 piece = thing.worn >= EQUIP_CHEST ? GameThingLook(thing.def) : 0;
+    const GameOutfit outfit = GameOutfitOf(player, number);
+    for (const GameThing & thing : outfit) {
+        const bool isSeen = thing.worn >= EQUIP_CHEST && !IsCovered(outfit, thing);
+        const u32 piece = isSeen ? GameThingLook(thing.def) : 0;
         if (!IsMercenary(number) || !piece || tell.items.count == HeroTellPool::PIECES) continue;
         tell.items.items[tell.items.count++] = piece;
         tell.dyes.items[tell.dyes.count++] = thing.color;

@@ -62,7 +62,7 @@ void GameSetMost(GameInstance & instance, GameAgent & agent, u32 health, u32 ene
         const f32 forgiven = agent.forgivenHealth;
         SetMost(&agent.health, &agent.maxHealth, health, &agent.forgivenHealth);
         GameUpdate(instance, CHAR_UPDATE_MAX_HEALTH, agent.id, 0, health);
-        if (agent.forgivenHealth < forgiven)  // which clients do not know
+        if (agent.forgivenHealth != forgiven)  // which clients do not know
             GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, agent.id, 0, agent.health);
     }
     if (agent.maxEnergy == energy) return;

@@ -158,6 +158,7 @@ bool GameServesBetter(const GamePlayer & player,
 bool GameIsBound(const GameThing & thing);       // no other account gets it
 
 u32 GameNewThingId();
+u32 GameFindBag(const GameBelongings & has, const GameThing & thing);  // that has room; ITEM_BAGS: none has
 // leaves: its place is free by then.
 bool GameHasRoom(GamePlayer & player, const GameThing & thing, const GameThing * leaves = nullptr);
 // In a bag, for all of it; null: there is none.
@@ -171,8 +172,11 @@ void GamePutInto(GamePlayer & player, u32 item, u32 bagId, u32 place);  // as he
 // What he, or a hero, wore comes to its place. False: he cannot.
 bool GameWear(GamePlayer & player, u32 item, u32 hero = 0);
 bool GameTakeOff(GamePlayer & player, u32 slot, u32 hero = 0);  // into a bag that has room
+// A new thing, which needs no place in a bag: what was worn there is gone. False: he, or the hero, cannot wear it.
+bool GameWearNew(GamePlayer & player, const GameThing & thing, u32 hero = 0);
 void GameSetGold(GamePlayer & player, u32 gold);
 
+const CodedChar * GameThingName(const GameThing & thing);
 void GameTellThing(GamePlayer & player, const GameThing & thing);
 // It has other properties now: all who have it hear of it, it arms who wears it, and whoever is offered it looks again.
 void GameThingChanged(GamePlayer & player, const GameThing & thing);
@@ -187,7 +191,8 @@ GameOutfit GameOutfitOf(GamePlayer & player, u32 hero = 0);
 GameOutfit GameFirstGear(u32 profession);  // without numbers
 void GameTellOutfit(GamePlayer & seer, u32 agent, const GameOutfit & outfit);
 void GameLooksDifferent(GamePlayer & player, u32 hero = 0);  // to all who see him
-bool GameIsShown(const GamePlayer & player, u32 slot);       // as he likes: chclidisplay.cpp
+// As he likes it in towns or outside: chclidisplay.cpp.
+bool GameIsShown(const GamePlayer & player, u32 slot, bool isTown);
 // It decides how one fights, and how much he bears.
 void GameArm(GameInstance & instance, GameAgent & agent, const GameOutfit & outfit);
 

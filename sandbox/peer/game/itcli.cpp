@@ -280,8 +280,9 @@ u32 GameThingFormula(const GameThing & thing) {
     return GameIsHerosOwn(thing) || thing.isPvp ? ITEM_NO_FORMULA : GameThingFormula(thing.def);
 }
 
-static const CodedChar * NameOf(const Def & def, const GameThing & thing) {
+const CodedChar * GameThingName(const GameThing & thing) {
     constexpr TextId TEXT_DYE_OF{26850};
+    const Def & def = DEFS[thing.def < GAME_ITEM_DEFS ? thing.def : 0];
     if (def.type != ITEM_TYPE_DYE || !thing.color) return TextEncode(def.name);
     return TextEncode(TEXT_DYE_OF, {{TEXT_CODED1, TextEncode(ConstItemColorGet(thing.color).nameText)}});
 }
@@ -318,7 +319,7 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
                      .element = def.element,
                      .usage = def.usage,
                      .target = def.target};
-    GamePut(tell.name, NameOf(def, thing));
+    GamePut(tell.name, GameThingName(thing));
     if (thing.isPvp) tell.flags |= ITEM_IS_PVP;
     if (GameIsBound(thing)) tell.flags |= ITEM_IS_BOUND;
     if (thing.upgrade) tell.flags |= PVP_SUFFIX | (ITEM_IS_WORTHY & ~ITEM_IS_RARE);

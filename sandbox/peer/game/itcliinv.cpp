@@ -261,7 +261,8 @@ void GameTellOutfit(GamePlayer & seer, u32 agent, const GameOutfit & outfit) {
 }
 static void TellLook(GamePlayer & seer, GamePlayer & player, u32 agent) {
     GameOutfit outfit = GameOutfitOf(player);
-    std::erase_if(outfit, [&](const GameThing & thing) { return !GameIsShown(player, thing.worn); });
+    const bool isTown = GameIsOutpost(player.instance->place.map);
+    std::erase_if(outfit, [&](const GameThing & thing) { return !GameIsShown(player, thing.worn, isTown); });
     GameTellOutfit(seer, agent, outfit);
 }
 void GameLooksDifferent(GamePlayer & player, u32 hero) {
@@ -438,36 +439,39 @@ GameThing * GameFindStack(std::list<GameThing> & things, const GameThing & thing
                other.quantity + thing.quantity <= ITEM_STACK_MOST;
     });
 }
-static u32 FindBag(const GameBelongings & has, const GameThing & thing) {  // ITEM_BAGS: all are full
-    for (u32 bag = BAG_BACKPACK; bag <= BAG_EQUIPMENT; ++bag)
+u32 GameFindBag(const GameBelongings & has, const GameThing & thing) {
+    for (u32 bag = BAG_BACKPACK; ItemCliBagSlotIsCarried(bag); ++bag)
         if (const u32 place = has.FreePlace(bag); place != ITEM_ANY_PLACE && SuitsBag(thing, bag, place))
             return bag;
     return ITEM_BAGS;
 }
 bool GameHasRoom(GamePlayer & player, const GameThing & thing, const GameThing * leaves) {
-    return (leaves && ItemCliBagSlotIsCarried(leaves->bag)) ||
-           GameFindStack(GameGetBelongings(player).things, thing) ||
-           FindBag(GameGetBelongings(player), thing) < ITEM_BAGS;
+    const bool leavesRoom =
+        leaves && ItemCliBagSlotIsCarried(leaves->bag) && SuitsBag(thing, leaves->bag, leaves->place);
+    return leavesRoom || GameFindStack(GameGetBelongings(player).things, thing) ||
+           GameFindBag(GameGetBelongings(player), thing) < ITEM_BAGS;
 }
 
-GameThing & GamePutNew(GamePlayer & player, GameThing thing, u32 bag, u32 place) {
+static GameThing & Add(GamePlayer & player, GameThing thing, const Spot & spot) {
     thing.id = GameNewThingId();
-    thing.bag = bag;
-    thing.place = place;
-    thing.worn = ITEM_EQUIP_SLOTS;
-    GameThing & added = GameGetBelongings(player).In(bag).emplace_back(thing);
-    ForAllWhoHave(player, bag, [&](GamePlayer & owner) {
+    thing.bag = ITEM_BAGS;
+    GameThing & added = GameGetBelongings(player).things.emplace_back(thing);
+    Set(player, added, spot);
+    ForAllWhoHave(player, spot.bag, [&](GamePlayer & owner) {
         GameTellThing(owner, added);
         TellPlace(owner, added);
     });
     return added;
+}
+GameThing & GamePutNew(GamePlayer & player, GameThing thing, u32 bag, u32 place) {
+    return Add(player, thing, {.bag = bag, .place = place});
 }
 
 GameThing * GameGive(GamePlayer & player, GameThing thing) {
     GameBelongings & has = GameGetBelongings(player);
     if (GameThing * stack = GameFindStack(has.things, thing))
         return SetQuantity(player, *stack, stack->quantity + thing.quantity), stack;
-    const u32 bag = FindBag(has, thing);
+    const u32 bag = GameFindBag(has, thing);
     return bag < ITEM_BAGS ? &GamePutNew(player, thing, bag, has.FreePlace(bag)) : nullptr;
 }
 
@@ -493,6 +497,19 @@ bool GameWear(GamePlayer & player, u32 item, u32 hero) {
     return slot < ITEM_EQUIP_SLOTS && Put(player, *thing, {.worn = slot, .hero = hero});
 }
 
+bool GameWearNew(GamePlayer & player, const GameThing & thing, u32 hero) {
+    const Spot spot = {.worn = ItemCliTypeGetEquipSlot(GameThingType(thing.def)), .hero = hero};
+    if (!Fits(player, thing, spot)) return false;
+    if (IsArmour(spot) && GameIsFighting(player)) return GameTellRefused(player, REFUSED_FIGHTING), false;
+    if (GameThing * const former = GameGetBelongings(player).Worn(spot.worn, hero)) {
+        Set(player, *former, {});  // nobody sees him without it
+        GameTake(player, former->id, former->quantity);
+    }
+    Add(player, thing, spot);
+    TellWornChanged(player, spot);
+    return true;
+}
+
 static bool TakeOff(GamePlayer & player, u32 hero, u32 slot, u32 bag, u32 place) {
     GameBelongings & has = GameGetBelongings(player);
     GameThing * const thing = slot < ITEM_EQUIP_SLOTS ? has.Worn(slot, hero) : nullptr;
@@ -502,8 +519,9 @@ static bool TakeOff(GamePlayer & player, u32 hero, u32 slot, u32 bag, u32 place)
     return Put(player, *thing, {.bag = bag, .place = place});
 }
 bool GameTakeOff(GamePlayer & player, u32 slot, u32 hero) {
-    const GameThing * const thing = GameGetBelongings(player).Worn(slot, hero);
-    const u32 bag = thing ? FindBag(GameGetBelongings(player), *thing) : ITEM_BAGS;
+    GameBelongings & has = GameGetBelongings(player);
+    const GameThing * const thing = has.Worn(slot, hero);
+    const u32 bag = thing ? GameFindBag(has, *thing) : ITEM_BAGS;
     return TakeOff(player, hero, slot, bag < ITEM_BAGS ? bag : u32{BAG_BACKPACK}, ITEM_ANY_PLACE);
 }
 

@@ -37,13 +37,13 @@ static void Tell(GamePlayer & player, u32 inventory) {
 static void OnAsk(GamePlayer & player, const PvpAsk & ask) { Tell(player, ask.inventory); }
 
 // What was worn there is gone for good: he was asked. What he had put into it is his.
-static void Wear(GamePlayer & player, const GameThing & made, u32 hero) {
+static bool Wear(GamePlayer & player, const GameThing & made, u32 hero) {
     const u32 slot = ItemCliTypeGetEquipSlot(GameThingType(made.def));
-    const GameThing * const old = GameGetBelongings(player).Worn(slot, hero);
-    const u32 former = old ? old->id : 0, upgrade = old ? old->upgrade : u32{GAME_ITEM_NONE};
-    if (!GameWear(player, made.id, hero)) return;
-    GameTake(player, former, 1);
-    if (upgrade) GameGive(player, {.def = upgrade});
+    const GameThing * const former = GameGetBelongings(player).Worn(slot, hero);
+    const GameThing upgrade = {.def = former ? former->upgrade : u32{GAME_ITEM_NONE}};
+    if ((upgrade.def && !GameHasRoom(player, upgrade)) || !GameWearNew(player, made, hero)) return false;
+    if (upgrade.def) GameGive(player, upgrade);
+    return true;
 }
 
 static void Make(GamePlayer & player, const PvpCreate & ask) {
@@ -61,9 +61,9 @@ static void Make(GamePlayer & player, const PvpCreate & ask) {
     }
     thing.def = GameThingOf(ConstItemPvpGetItem(ask.item).file);
     if (!thing.def) return;
-    const GameThing * const made = GameGive(player, thing);
-    if (!made) return GameTellRefused(player, REFUSED_NO_ROOM);
-    if (ask.slot < ITEM_EQUIP_SLOTS || ask.mode == PVP_ITEM_EQUIP) Wear(player, *made, hero);
+    const bool isToBeWorn = ask.slot < ITEM_EQUIP_SLOTS || ask.mode == PVP_ITEM_EQUIP;
+    if (isToBeWorn && Wear(player, thing, hero)) return;
+    if (!GameGive(player, thing)) GameTellRefused(player, REFUSED_NO_ROOM);
 }
 
 static void OnCreate(GamePlayer & player, const PvpCreate & ask) {

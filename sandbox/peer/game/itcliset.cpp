@@ -88,9 +88,10 @@ void OnTake(GamePlayer & player, const WeaponSetTake & ask) {
     state.active = ask.set;
     for (const auto & [slot, item] :
          {std::pair{EQUIP_MAIN_HAND, wanted.mainHand}, std::pair{EQUIP_OFF_HAND, wanted.offHand}}) {
+        const GameThing * const worn = GameGetBelongings(player).Worn(slot);
         if (item && GameFindThing(player, item))
             GameWear(player, item);
-        else if (Held(player, slot))
+        else if (worn && GameIsHeld(player, *worn))  // beside a bow a shield needs no place in his bags
             GameTakeOff(player, slot);
     }
     player.Send(WeaponSetTellTaken{.set = ask.set});

@@ -36,28 +36,28 @@ bool HasAll(GamePlayer & player) {
            });
 }
 bool HasRoom(GamePlayer & player) {  // for what he gets, when his own is gone
-    const GameBelongings & has = GameGetBelongings(player);
+    GameBelongings has = GameGetBelongings(player);
     GamePlayer & partner = *Of(player).partner;
-    std::list<GameThing> things = has.things;
     for (const TradeItem & gives : Of(player).items) {
-        const auto thing = std::ranges::find(things, gives.item, &GameThing::id);
+        const auto thing = std::ranges::find(has.things, gives.item, &GameThing::id);
         if (thing->quantity == gives.quantity)
-            things.erase(thing);
+            has.things.erase(thing);
         else
             thing->quantity -= gives.quantity;
     }
     for (const TradeItem & gets : Of(partner).items) {
         GameThing thing = *GameFindThing(partner, gets.item);
         thing.quantity = gets.quantity;
-        if (GameThing * stack = GameFindStack(things, thing))
+        if (GameThing * stack = GameFindStack(has.things, thing)) {
             stack->quantity += thing.quantity;
-        else
-            thing.bag = BAG_BACKPACK, things.push_back(thing);
+            continue;
+        }
+        thing.bag = GameFindBag(has, thing);
+        if (thing.bag == ITEM_BAGS) return false;
+        thing.place = has.FreePlace(thing.bag);
+        has.things.push_back(thing);
     }
-    i64 places = 0;
-    for (u32 bag = BAG_BACKPACK; bag <= BAG_SECOND; ++bag) places += has.bags[bag].size;
-    return std::ranges::count_if(things, [](const auto & thing) { return thing.bag <= BAG_SECOND; }) <=
-           places;
+    return true;
 }
 
 void CallOff(GamePlayer & player) {

@@ -198,6 +198,7 @@ TEST(PeerFights, NobodyMendsHimselfByChangingWeapons) {
             EXPECT_GT(part, 0);
             EXPECT_LE(part * static_cast<f32>(most), FEW + 0.01f) << i;
         }
+        EXPECT_EQ(visitor.health, own.health);
         EXPECT_EQ(visitor.energy, own.energy);
     }
 }

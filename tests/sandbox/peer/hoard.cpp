@@ -1,12 +1,15 @@
 // Two characters of one account do all that one can do with things, in any order, and their servers end at any moment:
 // nothing is lost or doubled, and each of them is shown what the servers have.
+#include "qv/char/chclidisplay.h"
 #include "qv/char/chclistat.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/const/conststore.h"
+#include "qv/item/itclipvp.h"
 #include "qv/state/msg/acctcliunlock.h"
 #include "qv/state/msg/chclidialog.h"
+#include "qv/state/msg/chclidisplay.h"
 #include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chcliservice.h"
 #include "qv/state/msg/chclivendor.h"
@@ -84,6 +87,7 @@ public:
     u32 quote = 0;                 // by a trader
     std::map<u32, ItemTell> told;  // of each thing, as he was last told what it is
     u32 refusals = 0;              // in the middle of his screen
+    HeroTellPool pool = {};        // last
     static inline u32 deals = 0;
 
 private:
@@ -102,7 +106,8 @@ private:
             add(static_cast<std::tuple<ItemTell, ItemTellQuantity, ItemTellGone, ItemTellPlaced, ItemTellWorn,
                                        ItemTellTaken, BagTellSwapped, InventoryTell, InventoryTellGold,
                                        StorageTellGold, TradeTellDone, ServiceTellOffer, ServiceTellItems,
-                                       ServiceTellGoods, ServiceTellQuote, ChatTellNotice> *>(nullptr));
+                                       ServiceTellGoods, ServiceTellQuote, ChatTellNotice, HeroTellPool> *>(
+                nullptr));
             return table;
         }();
         PeerMessage message;
@@ -113,6 +118,7 @@ private:
             told[it.item] = it;
         });
         On<ChatTellNotice>(message, [&](auto & it) { refusals += it.channel == CHAT_ERROR; });
+        On<HeroTellPool>(message, [&](auto & it) { pool = it; });
         On<ItemTellQuantity>(message, [&](auto & it) { Known(it.item).quantity = it.quantity; });
         On<ItemTellGone>(message, [&](auto & it) { m_shown.erase(it.item); });
         On<ItemTellTaken>(message, [&](auto & it) { Known(it.item) = {Known(it.item).quantity}; });
@@ -353,6 +359,29 @@ TEST(Hoard, MercenariesBelongToTheAccount) {
     EXPECT_TRUE(GamePartyOf(servers.owners[1]->player)->heroes.empty());
 }
 
+// He is dressed as he is seen on the way: nobody takes his clothes off him again.
+TEST(Hoard, WhoSignsOnIsSeenAsHeWas) {
+    constexpr u32 ROBE = 200, NEVER = 0;
+    const u32 hero = ConstCharMercenaryHero(2);
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    ASSERT_TRUE(GameWear(one.player, GameGive(one.player, {.def = GAME_ITEM_ROBE})->id));
+    const auto signOn = [&] {
+        one.pool = {};
+        one.Send(HeroSetMercenary{.hero = hero, .voice = 1});
+        return std::set<u32>(one.pool.items.begin(), one.pool.items.end());
+    };
+    const std::set<u32> dressed = signOn();
+    EXPECT_TRUE(dressed.contains(ROBE));
+    EXPECT_FALSE(dressed.contains(GameThingLook(one.Has().Worn(EQUIP_CHEST)->def))) << "it lies below";
+    one.Send(HeroSetMercenary{.hero = hero});
+    one.Send(DisplaySet{.flags = NEVER, .mask = DisplayBits(DISPLAY_COSTUME, DISPLAY_OUTSIDE)});
+    const std::set<u32> armed = signOn();
+    EXPECT_FALSE(armed.contains(ROBE));
+    EXPECT_TRUE(armed.contains(GameThingLook(one.Has().Worn(EQUIP_CHEST)->def)));
+    EXPECT_FALSE(one.Has().Worn(EQUIP_COSTUME, hero));
+}
+
 TEST(Hoard, WhatIsWornCanBeSold) {
     Servers servers;
     Owner & one = *servers.owners[0];
@@ -505,6 +534,82 @@ TEST(Hoard, OneBagIsForWhatCanBeWorn) {
     const GameThing * const hood = GameGive(one.player, {.def = GAME_ITEM_HOOD});
     ASSERT_TRUE(hood) << "all other bags are full";
     EXPECT_EQ(hood->bag, u32{BAG_EQUIPMENT});
+    one.ExpectShown();
+}
+
+namespace {
+
+struct FullButOne : Servers {  // the first one's bags: only the one for what can be worn has room
+    FullButOne() {
+        while (one.Has().bags[BAG_EQUIPMENT].size == 0)
+            one.Send(ItemEquipBag{.item = GameGive(one.player, {.def = GAME_ITEM_BAG})->id,
+                                  .slot = ITEM_ANY_PLACE});
+        while (GameGive(one.player, {.def = GAME_ITEM_TOME})) {
+        }
+    }
+    Owner & one = *owners[0];
+};
+
+}  // namespace
+
+TEST(Hoard, WhatCanBeWornFindsItsBag) {
+    FullButOne servers;
+    Owner &one = servers.one, &other = *servers.owners[1];
+    const GameThing * const hood = GameGive(one.player, {.def = GAME_ITEM_HOOD});
+    ASSERT_TRUE(hood);
+    EXPECT_EQ(hood->bag, u32{BAG_EQUIPMENT});
+    EXPECT_TRUE(GameTakeOff(one.player, EQUIP_CHEST));
+    const auto gets = [&](u32 def) {
+        const u32 item = GameGive(other.player, {.def = def})->id;
+        one.Send(TradeAskPlayer{.agent = other.player.agent});
+        other.Send(TradeAddItem{.item = item, .quantity = 1});
+        for (auto & owner : servers.owners) owner->Send(TradeSubmit{});
+        servers.game->Tick(1500);
+        for (auto & owner : servers.owners) owner->Send(TradeAccept{});
+        servers.game->Tick(1000);
+        return !other.Has().Find(item);
+    };
+    EXPECT_TRUE(gets(GAME_ITEM_SCYTHE));
+    EXPECT_FALSE(gets(GAME_ITEM_TOME));
+    one.ExpectShown();
+}
+
+TEST(Hoard, NothingIsTakenApartForNothing) {
+    FullButOne servers;
+    Owner & one = servers.one;
+    GameTake(one.player, Carried(one, GAME_ITEM_IRON).id, ITEM_STACK_MOST);
+    while (GameGive(one.player, {.def = GAME_ITEM_TOME})) {
+    }
+    const u32 plate = GameGive(one.player, {.def = GAME_ITEM_PLATE})->id;
+    ASSERT_EQ(one.Has().Find(plate)->bag, u32{BAG_EQUIPMENT}) << "where no iron can lie";
+    one.Send(SalvageStart{.tool = Carried(one, GAME_ITEM_SALVAGE_KIT).id, .item = plate});
+    one.Send(SalvageMaterials{});
+    EXPECT_TRUE(one.Has().Find(plate));
+    EXPECT_EQ(one.refusals, 1u);
+}
+
+TEST(Hoard, FullBagsKeepNobodyFromHisWeapons) {
+    constexpr u32 BOW_SET = 1, SWORD_SET = 0, SWORD = 2;  // and a row
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    const auto holds = [&](u32 slot) {
+        const GameThing * const thing = one.Has().Worn(slot);
+        return thing && GameIsHeld(one.player, *thing) ? thing->def : u32{GAME_ITEM_NONE};
+    };
+    while (GameGive(one.player, {.def = GAME_ITEM_TOME})) {
+    }
+    ASSERT_EQ(holds(EQUIP_OFF_HAND), u32{GAME_ITEM_SHIELD});
+    for (const u32 set : {BOW_SET, SWORD_SET, BOW_SET}) {
+        one.Send(WeaponSetTake{.set = set});
+        servers.game->Tick(50);
+        EXPECT_EQ(holds(EQUIP_MAIN_HAND), u32{set == BOW_SET ? GAME_ITEM_BOW : GAME_ITEM_SWORD});
+        EXPECT_EQ(holds(EQUIP_OFF_HAND), u32{set == BOW_SET ? GAME_ITEM_NONE : GAME_ITEM_SHIELD});
+    }
+    one.Send(PvpCreate{
+        .inventory = GAME_INVENTORY, .slot = ITEM_EQUIP_SLOTS, .mode = PVP_ITEM_EQUIP, .item = SWORD});
+    EXPECT_TRUE(one.Has().Worn(EQUIP_MAIN_HAND)->isPvp);
+    EXPECT_EQ(holds(EQUIP_OFF_HAND), u32{GAME_ITEM_SHIELD}) << "there is a hand for it again";
+    EXPECT_EQ(one.refusals, 0u);
     one.ExpectShown();
 }
 

@@ -78,7 +78,7 @@ public:
     u32 quest = 0;             // the active one
     bool isLocked = false;     // he cannot walk
     f32 damage = 0;
-    f32 energy = 0, energyRate = 0;  // as his client shows it
+    f32 health = 0, energy = 0, energyRate = 0;  // as his client shows them
 
 private:
     template <class Record>
@@ -119,6 +119,7 @@ private:
             updates.push_back(update->kind);
             if (update->agent != player.agent) return;
             if (update->kind == CHAR_UPDATE_DAMAGE) damage -= update->value;
+            if (update->kind == CHAR_UPDATE_HEALTH_NOW) health = update->value;
             if (update->kind == CHAR_UPDATE_ENERGY_NOW) energy = update->value;
             if (update->kind == CHAR_UPDATE_ENERGY_SPENT) energy += update->value;
             if (update->kind == CHAR_UPDATE_ENERGY_RATE) energyRate = update->value;

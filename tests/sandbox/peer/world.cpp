@@ -720,6 +720,25 @@ TEST(PeerWorld, WhatHeCallsIsWhatHisBarSays) {
     EXPECT_EQ(calls(0.2f), calls(1)) << "he is alive";
 }
 
+TEST(PeerWorld, HisFriendsReadWithWhatHeFights) {
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    const GameThing spear = *GameGive(visitor.player, {.def = GAME_ITEM_SPEAR});
+    const GameThing shield = *GameGive(visitor.player, {.def = GAME_ITEM_SHIELD});
+    const auto calls = [&](u32 mainHand, u32 offHand) {
+        const auto told = Hear<ChatTellAgent>(
+            game, visitor, [&] { visitor.Send(CallWeaponSet{.mainHand = mainHand, .offHand = offHand}); });
+        return told.empty() ? u"" : std::u16string(told[0].text);
+    };
+    const auto names = [](const std::u16string & line, const GameThing & thing) {
+        return line.find(reinterpret_cast<const char16_t *>(GameThingName(thing))) != line.npos;
+    };
+    const std::u16string both = calls(spear.id, shield.id);
+    EXPECT_TRUE(names(both, spear) && names(both, shield));
+    EXPECT_TRUE(names(calls(spear.id, 0), spear));
+    EXPECT_EQ(calls(1, 0), u"") << "he has no such thing";
+}
+
 TEST(PeerWorld, WhoWaitsForSomethingSaysForWhat) {
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", 5);
