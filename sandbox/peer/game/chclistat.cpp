@@ -101,6 +101,8 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
     const u32 level = GameLevelOf(player);
     const bool isNewLevel = before < CHAR_LEVELS;
     if (isNewLevel) player.Send(StatTell{.stat = CHAR_STAT_LEVEL, .value = level});
+    if (isNewLevel && level == CHAR_LEVELS)
+        GameTell(player, "Breakwater has a harder way for you now: choose it there, in your party's window.");
     TellPoints(player, CHAR_STAT_SKILL_POINTS);
     if (!isNewLevel) GameTell(player, "You have gained a skill point.");
     GameAgent * agent = isNewLevel ? GameAgentOf(player) : nullptr;
@@ -115,7 +117,7 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 A_LEVEL = 120, FAVOUR = 50;
-    if (agent.team != GAME_TEAM_BEASTS) return;
+    if (agent.team != GAME_TEAM_BEASTS || agent.player) return;  // a match pays for itself
     const bool isBeyondStrait = ConstMissionGet(instance.place.map).flags & MISSION_SHOWS_FACTION;
     for (GamePlayer * player : GameWhoTookPart(instance, agent)) {
         GameGainExperience(*player, A_LEVEL * agent.level);

@@ -24,8 +24,8 @@ constexpr struct {
 } FIGHTERS[] = {
     {u"Hester Ince", PROFESSION_SHIELDSWORN}, {u"Piers Wold", PROFESSION_THORNWALKER},
     {u"Amice Reve", PROFESSION_LAMPBEARER},   {u"Bram Tolley", PROFESSION_STORMCALLER},
-    {u"Sabin Crake", PROFESSION_SHIELDSWORN}, {u"Lettice Orme", PROFESSION_MIRRORWRIGHT},
-    {u"Noll Farrier", PROFESSION_LAMPBEARER}, {u"Ede Thrush", PROFESSION_DUSKHAND},
+    {u"Sabin Crake", PROFESSION_DUSKHAND},    {u"Lettice Orme", PROFESSION_MIRRORWRIGHT},
+    {u"Noll Farrier", PROFESSION_LAMPBEARER}, {u"Ede Thrush", PROFESSION_SHIELDSWORN},
 };
 
 struct Match {

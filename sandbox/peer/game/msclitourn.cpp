@@ -33,7 +33,7 @@ static Tournament Make(u32 id, u32 name, TournamentPeriod period, u32 start) {
             .round = period == TOURNAMENT_PLAYS ? 3u : 0u,
             .instanceCount = period == TOURNAMENT_COMES ? 0u : 2u,
             .partySizeLow = TOURNAMENT_PARTY,
-            .partySizeHigh = 8,
+            .partySizeHigh = TOURNAMENT_PARTY,
             .prize = isOneMatch ? 0u : 250u,
             .period = period};
 }

@@ -296,7 +296,7 @@ static void OnBattle(GamePlayer & player, const PartyStartBattle & ask) {
     if (BATTLES[row].type == PARTY_BATTLE_CHALLENGE)
         return end(u"Parties do not challenge each other here yet.");
     if (BATTLES[row].tournament && party->Size() < TOURNAMENT_PARTY)
-        return end(u"Your party is too small for a tournament.");
+        return end(u"A tournament needs a party of four. Heroes and henchmen count.");
     if (BATTLES[row].type == PARTY_BATTLE_TOURNAMENT_JOIN) {
         Register(*player.instance, *party);
         return GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});

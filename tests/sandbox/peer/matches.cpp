@@ -117,6 +117,7 @@ TEST(PeerMatches, NobodyWaitsLongForTheOnlyOneOfATeam) {
     Pass(game, 500);
     Fell(game, *player);
     EXPECT_TRUE(Opponent(*player).IsDead());
+    EXPECT_EQ(GameNumberIn(player->player.character->blocks, "experience"), 0u) << "that is for the end";
     Pass(game, 5000);
     EXPECT_FALSE(Opponent(*player).IsDead());
     EXPECT_EQ(player->player.instance->states.Get<GameMatch>().points[GAME_TEAM_PLAYERS], 1u);
