@@ -44,6 +44,15 @@ static bool Raise(GameAttribs & attribs, u32 attribute, u32 total) {  // false: 
     return ++base;
 }
 
+// Each in turn by a step, as far as the points reach: whoever is younger than a template has a part of everything.
+static void RaiseWanted(GameAttribs & attribs, const GameProfessions & his, u32 total) {
+    for (bool isRaised = true; isRaised;) {
+        isRaised = false;
+        for (u32 i = 0; i < ATTRIBUTES; ++i)
+            isRaised |= IsOpen(his, i) && attribs.bases[i] < attribs.wanted[i] && Raise(attribs, i, total);
+    }
+}
+
 u32 GameAttribs::RankOf(u32 attribute) const {
     return attribute < ATTRIBUTES ? static_cast<u32>(std::max(static_cast<i32>(bases[attribute]) + bonus, 0))
                                   : 0;
@@ -121,9 +130,7 @@ void GameTellHeroAttribs(GamePlayer & player, u32 hero) {
     if (!attribs.isChosen) SpendAlone(player, hero);
     const GameProfessions his = GameProfessionsOf(player, {GameWho::HERO, hero});
     Close(attribs, his);  // its points are free
-    for (u32 i = 0; i < ATTRIBUTES; ++i)
-        while (IsOpen(his, i) && attribs.bases[i] < attribs.wanted[i] && Raise(attribs, i, TotalOf(player))) {
-        }
+    RaiseWanted(attribs, his, TotalOf(player));
     Tell(player, {GameWho::HERO, hero}, 0);
 }
 
@@ -161,14 +168,11 @@ static void OnSetAll(GamePlayer & player, const AttribSetAll & ask) {
     if (!attribs) return;
     std::ranges::fill(attribs->bases, 0u);
     std::ranges::fill(attribs->wanted, 0u);
-    for (u32 i = 0; i < std::min(ask.attributes.count, ask.bases.count); ++i) {
-        const u32 attribute = ask.attributes.items[i];
-        if (attribute >= ATTRIBUTES || !IsOpen(GameProfessionsOf(player, who), attribute)) continue;
-        attribs->wanted[attribute] = std::min<u32>(ask.bases.items[i], ATTRIB_MAX_BASE);
-        while (attribs->bases[attribute] < attribs->wanted[attribute] &&
-               Raise(*attribs, attribute, TotalOf(player))) {
-        }
-    }
+    const GameProfessions his = GameProfessionsOf(player, who);
+    for (u32 i = 0; i < std::min(ask.attributes.count, ask.bases.count); ++i)
+        if (const u32 attribute = ask.attributes.items[i]; attribute < ATTRIBUTES && IsOpen(his, attribute))
+            attribs->wanted[attribute] = std::min<u32>(ask.bases.items[i], ATTRIB_MAX_BASE);
+    RaiseWanted(*attribs, his, TotalOf(player));
     Chosen(player, who, 0);
 }
 

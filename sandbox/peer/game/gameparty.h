@@ -80,6 +80,7 @@ std::vector<u32> GameHenchmenOnOffer(GameInstance & instance);  // their agents
 
 // These stand in pyclisearch.cpp.
 void GameListingRefresh(GameInstance & instance, u32 party);  // it has changed, or gone
+void GameListingEnd(GameInstance & instance, u32 party);      // with whom it asks, and who asks it
 void GameTellOwnListing(GamePlayer & player);                 // his party's, and who asks whom
 void GameTellBattles(GamePlayer & player);
 std::u16string GameFindLeader(const std::u16string & name);  // of a party that nobody plays; empty: none

@@ -342,7 +342,10 @@ static void Move(GamePlayer & player, GameParty & to) {
     if (from->players.empty()) {
         EndParty(here, former);
     } else {
-        if (from->leader == NameOf(player)) Appoint(*from, *from->players[0]);
+        if (from->leader == NameOf(player)) {
+            GameListingEnd(here, former);  // it was his word
+            Appoint(*from, *from->players[0]);
+        }
         Remember(*from);
         Refresh(here, *from);
     }
@@ -361,6 +364,9 @@ void GamePartyJoin(const GameParty & from, GameParty & to) {
     EndInvite(*to.instance, to.id, from.id);  // also who has found them otherwise
     const std::vector<GamePlayer *> movers = from.players;
     for (GamePlayer * player : movers) Move(*player, to);
+    if (to.leader != NameOf(*to.players[0]) &&
+        std::ranges::count(movers, to.leader, [](GamePlayer * one) { return NameOf(*one); }))
+        Appoint(to, *to.players[0]);  // who led them once, and has been taken back, is led now
 }
 
 void GamePartyAddHero(GamePlayer & player, u32 hero, u32 agent, u32 level) {
@@ -786,8 +792,10 @@ static void OnAccept(GamePlayer & player, const PartyAcceptInvite & ask) {
     GameParty *const own = LedBy(player), *const other = GameFindParty(*player.instance, ask.party);
     if (!own || !other || !In(*player.instance).invites.contains({ask.party, own->id})) return;
     EndInvite(*player.instance, ask.party, own->id);
-    if (GamePartyIsFull(*other, *player.instance, own->Movers()))
+    if (GamePartyIsFull(*other, *player.instance, own->Movers())) {
+        GameTell(*other->players[0], player.character->name + u" wanted to join you: there is no room.");
         return GameRefuse(player, u"There is no room for all of you.");
+    }
     constexpr u32 STAYS_MS = 60000;
     GameInstance & here = *player.instance;
     GamePartyJoin(*own, *other);

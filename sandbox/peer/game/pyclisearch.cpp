@@ -87,7 +87,7 @@ static void TellOwnListing(const GameParty & party) {
     for (GamePlayer * player : party.players)
         if (player->isInside) GameTellOwnListing(*player);
 }
-static void Drop(GameInstance & instance, u32 listing) {
+void GameListingEnd(GameInstance & instance, u32 listing) {
     Search & all = In(instance);
     if (!all.listings.erase(listing)) return;
     std::erase_if(all.asks, [=](const auto & ask) { return ask.first == listing || ask.second == listing; });
@@ -104,7 +104,7 @@ void GameListingRefresh(GameInstance & instance, u32 party) {
     const auto found = In(instance).listings.find(party);
     if (found == In(instance).listings.end()) return;
     const GameParty * const its = GameFindParty(instance, party);
-    if (!its || its->players.empty()) return Drop(instance, party);
+    if (!its || its->players.empty()) return GameListingEnd(instance, party);
     PartyListing listing = found->second;
     listing.size = static_cast<u32>(its->players.size() + its->heroes.size());
     listing.henchmen = static_cast<u32>(its->henchmen.size());
@@ -159,7 +159,7 @@ static GameParty & Arrive(GameInstance & instance, u32 listing) {
     GameArrive(instance, who, row.leader,
                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.primary) |
                    CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, listing % 4));
-    Drop(instance, listing);
+    GameListingEnd(instance, listing);
     return *GamePartyOf(who.player);
 }
 static void Join(GameInstance & instance, u32 from, u32 to) {
@@ -236,7 +236,7 @@ static void OnPost(GamePlayer & player, const PartyPostListing & ask) {
             });
 }
 static void OnRemove(GamePlayer & player, const PartyRemoveListing &) {
-    if (const GameParty * party = LedBy(player)) Drop(*player.instance, party->id);
+    if (const GameParty * party = LedBy(player)) GameListingEnd(*player.instance, party->id);
 }
 static void OnCategory(GamePlayer & player, const PartySetSearchMode & ask) {
     const GameParty * const party = LedBy(player);

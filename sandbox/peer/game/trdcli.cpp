@@ -138,6 +138,8 @@ void Submit(GamePlayer & player) {
     for (const TradeItem & one : deal.items) {
         GameThing thing = *GameFindThing(player, one.item);
         thing.quantity = one.quantity;  // no more of it is the other's business
+        // The mark says to him that it is another's: he is asked whether he wants it all the same.
+        thing.owner = thing.owner && !GameServesBetter(*deal.partner, thing) ? GameMarkOf(*deal.partner) : 0;
         GameTellThing(*deal.partner, thing);
         tell.items.items[tell.items.count++] = one;
     }

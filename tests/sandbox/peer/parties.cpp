@@ -409,6 +409,24 @@ TEST(PeerParties, EndTheirInvitationsHoweverTheyMeet) {
     EXPECT_TRUE(guest->Heard<PartyTellInvite>().back().isGone);
 }
 
+// Who asked others, and then leaves his own, leaves no word behind that would carry them off.
+TEST(PeerParties, AskForNobodyWhoHasGone) {
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
+               member = Come(game, {.name = u"Oda Fen"}, TOWN),
+               other = Come(game, {.name = u"Hedda Quill"}, TOWN);
+    member->Join(*leader);
+    other->Send(PartyPostListing{.category = 1});
+    leader->Send(PartyPostListing{.category = 1, .asks = other->Party().id});
+    const u32 asked = member->Party().id;
+    leader->Send(PartyLeave{});
+    other->Send(PartySearchAsk{.listing = asked});
+    EXPECT_EQ(member->Mates(), (Players{&member->player}));
+
+    leader->Join(*member);  // whoever takes him back leads him
+    EXPECT_EQ(member->Party().leader, "Oda Fen");
+}
+
 TEST(PeerParties, HenchmenMakeRoomForWhoIsWelcome) {
     PeerGame game;
     const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
