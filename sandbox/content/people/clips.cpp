@@ -100,6 +100,7 @@ Stance Ready(Sex sex, char letter) {
         left = {{0.05f, 0.62f, -0.55f}, {0.9f, -0.3f, -0.4f}, {0.25f, 0.1f, 1}};
         break;
     case 'c':
+    case 'r':
         right = {{0.22f, 0.46f, -0.42f}, {0.8f, -0.6f, -0.8f}, {-0.08f, 0.12f, 1}};
         left = {{0.10f, 0.42f, -0.60f}, {0.8f, -0.7f, -0.4f}, {-0.3f, 0.6f, 0.6f}};
         break;
@@ -274,7 +275,8 @@ public:
             blow = {{-0.02f, 0.86f, -0.22f}, {0.7f, -0.7f, -0.5f}, {-0.06f, 1, 0.02f}};
             after = {{0.02f, 0.70f, -0.34f}, {0.7f, -0.7f, -0.4f}, {-0.06f, 1, 0.05f}};
             break;
-        case 'c':  // the staff is thrust forward, and something leaves it
+        case 'c':
+        case 'r':  // the staff or the wand is thrust forward, and something leaves it
             back = {{0.26f, 0.14f, -0.36f}, {0.9f, -0.8f, -0.4f}, {0.1f, -0.35f, 0.95f}};
             blow = {{0.04f, 0.84f, 0.02f}, {0.9f, -0.2f, -0.6f}, {-0.05f, 0.72f, 0.65f}};
             after = {{0.08f, 0.76f, -0.06f}, {0.9f, -0.2f, -0.6f}, {-0.05f, 0.55f, 0.8f}};
@@ -519,7 +521,7 @@ std::vector<Motion> PeopleMotions(Sex sex) {
     std::vector<Motion> motions;
     Maker maker(sex, &motions);
     maker.Standing();
-    for (const char letter : {'u', 's', 'w', 'h', 'b', 'c', 'a'}) maker.Fighting(letter);
+    for (const char letter : {'u', 's', 'w', 'h', 'b', 'c', 'r', 'a'}) maker.Fighting(letter);
     maker.Gaits(), maker.Casting(), maker.Falling(), maker.Sitting(), maker.Emotes();
     return motions;
 }

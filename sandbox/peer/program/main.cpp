@@ -27,17 +27,20 @@ static int Fail(const std::string & what) {
     return 1;
 }
 
-static int PrintPort(const char * port) {
-    printf("%s\n", port);
+// In the lock's file a sign stands before the port: "-" when whoever serves there is about to end.
+static int ToPort(const char * text) { return abs(atoi(text)); }
+
+static int PrintPort(int port) {
+    printf("%d\n", port);
     return fflush(stdout) ? 1 : 0;
 }
 
 // True: nobody else serves here, and none can until this process ends. The other one may hold the lock before it knows its
-// port, or end without one.
+// port, or end without one, or still be saving.
 static bool TakeLock(int file, char (&othersPort)[16]) {
     constexpr u32 STEP_US = 10000;
     for (; flock(file, LOCK_EX | LOCK_NB); usleep(STEP_US))
-        if (pread(file, othersPort, sizeof(othersPort) - 1, 0) > 0) return false;
+        if (pread(file, othersPort, sizeof(othersPort) - 1, 0) > 0 && *othersPort != '-') return false;
     return true;
 }
 
@@ -73,7 +76,7 @@ static std::unique_ptr<Peer> Serve(char ** arguments, int lock) {
                            .releaseKey = arguments[6],
                            .program = arguments[8] ? arguments[8] : "",
                            .maps = std::string(arguments[3]) + "/../prepared",
-                           .port = static_cast<u16>(atoi(former))};
+                           .port = static_cast<u16>(ToPort(former))};
     auto peer = std::make_unique<Peer>(options);
     if (!peer->GetPort()) {  // somebody else has it by now
         options.port = 0;
@@ -84,8 +87,8 @@ static std::unique_ptr<Peer> Serve(char ** arguments, int lock) {
     if (peer->ServerKey().PublicText().empty()) return Fail(folder + "/server.pem"), nullptr;
     if (const char * rate = getenv("FILE_RATE")) peer->Files().bytesPerSecond = static_cast<u32>(atoi(rate));
     peer->WriteConfig(arguments[2]);
-    const std::string port = std::to_string(peer->GetPort());
-    if (write(lock, port.data(), port.size()) < 0 || PrintPort(port.c_str()))
+    const std::string port = "+" + std::to_string(peer->GetPort());
+    if (write(lock, port.data(), port.size()) < 0 || PrintPort(peer->GetPort()))
         return Fail("its port"), nullptr;
     return peer;
 }
@@ -109,8 +112,9 @@ int main(int count, char ** arguments) {
     flock(users, LOCK_SH);
     char others[16] = {};
     std::unique_ptr<Peer> peer;
-    if (TakeLock(lock, others) ? !(peer = Serve(arguments, lock)) : PrintPort(others) != 0) return 1;
+    if (TakeLock(lock, others) ? !(peer = Serve(arguments, lock)) : PrintPort(ToPort(others)) != 0) return 1;
     WaitForEnd(atoi(arguments[7]));
-    if (peer && !s_isAskedToEnd) flock(users, LOCK_EX);
-    return 0;
+    if (!peer) return 0;
+    if (!s_isAskedToEnd) flock(users, LOCK_EX);
+    return pwrite(lock, "-", 1, 0) == 1 ? 0 : Fail(folder);
 }

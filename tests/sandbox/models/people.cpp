@@ -61,7 +61,7 @@ TEST_F(People, KnowWhatTheViewsAskFor) {
         for (const u32 key : KEYS) PointOf(body, key);
         for (const u32 base : BASES) IndexOf(body, AvSeqKey(base, 'u'));
         for (const u32 id : {AV_SEQ_FIRST, AV_SEQ_LIPS, AV_SEQ_EMOTE_DANCE}) IndexOf(body, id);
-        for (const char letter : {'u', 'w', 'h', 'b', 'c', 'a'}) {
+        for (const char letter : {'u', 'w', 'h', 'b', 'c', 'r', 'a'}) {
             IndexOf(body, AvSeqKey(AV_SEQ_COMBAT_IDLE, letter));
             const f32 strikes = ExecuteTime(body, AvSeqKey(AV_SEQ_ATTACK, letter));
             EXPECT_TRUE(strikes > 0.3f && strikes < 0.7f) << letter;

@@ -276,7 +276,14 @@ TEST(PeerProgram, ServesOnceAndUntilTheLastClientHasEnded) {
     TestProcess last("exec sleep 1000"), third(command(last));
     ASSERT_TRUE(hasPort(third));
     third.Signal(SIGTERM);
+    EXPECT_TRUE(TestUntil([&] { return TestReadFile(folder.File("state/port"))[0] == '-'; }));
+    TestProcess fourth(command(last));
+    ASSERT_TRUE(hasPort(fourth));
     EXPECT_EQ(third.Wait(), 0) << "who is asked to end saves first";
+    EXPECT_EQ(FileCaller(static_cast<u16>(std::stoul(fourth.Output()))).Index(), index)
+        << "nobody is sent to those who leave";
+    fourth.Signal(SIGTERM);
+    EXPECT_EQ(fourth.Wait(), 0);
     std::filesystem::remove(folder.File("state/accounts"));
     std::filesystem::create_symlink("accounts", folder.File("state/accounts"));  // it leads nowhere
     EXPECT_EQ(TestProcess(command(last)).Wait(), 1) << "what cannot be read is not replaced";

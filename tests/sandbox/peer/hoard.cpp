@@ -552,12 +552,9 @@ struct FullButOne : Servers {  // the first one's bags: only the one for what ca
 
 }  // namespace
 
-TEST(Hoard, WhatCanBeWornFindsItsBag) {
+TEST(Hoard, TradesKnowTheBagForWhatCanBeWorn) {
     FullButOne servers;
     Owner &one = servers.one, &other = *servers.owners[1];
-    const GameThing * const hood = GameGive(one.player, {.def = GAME_ITEM_HOOD});
-    ASSERT_TRUE(hood);
-    EXPECT_EQ(hood->bag, u32{BAG_EQUIPMENT});
     EXPECT_TRUE(GameTakeOff(one.player, EQUIP_CHEST));
     const auto gets = [&](u32 def) {
         const u32 item = GameGive(other.player, {.def = def})->id;

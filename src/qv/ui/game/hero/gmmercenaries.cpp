@@ -4,6 +4,7 @@
 #include "net/gamelib/gmname.h"
 #include "qv/account/acctcli.h"
 #include "qv/char/chcli.h"
+#include "qv/char/chclidisplay.h"
 #include "qv/char/chclihero.h"
 #include "qv/const/constchar.h"
 #include "qv/item/itcliinv.h"
@@ -152,6 +153,7 @@ class CMercenaries final : public UiCtlInstance {
     }
     void OnChosen(const ListSelected & selected) { Choose(selected.item); }
     void Choose(u32 slot);
+    void ShowPreview();
     void StepVoice(u32 by) {
         constexpr u32 VOICES = 14;
         m_voice = (m_voice + by) % VOICES;
@@ -207,26 +209,41 @@ void CMercenaries::OnCreate(FrameParam) {
     Listen<HeroJoined>(&CMercenaries::Refresh);
     Listen<HeroDisabled>(&CMercenaries::Refresh);
     Listen<HeroLookChanged>(&CMercenaries::Refresh);
+    Listen<ItemEquipped>(&CMercenaries::ShowPreview);
+    Listen<ItemUnequipped>(&CMercenaries::ShowPreview);
+    Listen<DisplayFlagsChanged>(&CMercenaries::ShowPreview);
     ShowVoice();
     Refresh();
 }
 
+// He signs on without weapons, and in a costume only if it is seen on the way.
+static u32 SlotsSeenOutside() {
+    constexpr u32 CLOTHES = 0x7C;
+    const auto costume = [](DisplayPiece piece, u32 slot) {
+        return CharCliGetDisplayFlags() & DisplayBits(piece, DISPLAY_OUTSIDE) ? 1u << slot : 0;
+    };
+    return CLOTHES | costume(DISPLAY_COSTUME, EQUIP_COSTUME) |
+           costume(DISPLAY_COSTUME_HEAD, EQUIP_COSTUME_HEAD);
+}
+void CMercenaries::ShowPreview() {
+    const FrameId preview = Child(CHILD_PREVIEW);
+    if (const HeroData * const data = Used(m_slot)) {
+        Dress(preview, *data);
+    } else {
+        GmDollSetAppearance(preview, GmDressGetOwnLook());
+        GmDressSetItems(preview, ItemCliInventoryGetPlayer(), SlotsSeenOutside());
+    }
+    m_fade.Start(Id(), TIMER_FADE);
+    GmDollSetAlpha(preview, 0);
+}
+
 void CMercenaries::Choose(u32 slot) {
     constexpr TextId TEXT_IS_ONE{93733}, TEXT_CAN_BE{93734}, TEXT_NO_PLACE{93656};
-    constexpr u32 CLOTHES = 0x1FC;  // everything but weapons
-    const FrameId preview = Child(CHILD_PREVIEW);
     m_slot = slot;
     const HeroData * const data = Used(slot);
     const bool canCreate = !data && m_slots && !IsRegistered();
     GmPortraitsChoose(Child(CHILD_PICKER), slot);
-    if (data) {
-        Dress(preview, *data);
-    } else {
-        GmDollSetAppearance(preview, GmDressGetOwnLook());
-        GmDressSetItems(preview, ItemCliInventoryGetPlayer(), CLOTHES);
-    }
-    m_fade.Start(Id(), TIMER_FADE);
-    GmDollSetAlpha(preview, 0);
+    ShowPreview();
     CtlTextMlSetCodedText(Child(CHILD_INFO), data ? GmQuote(data->name)
                                                   : TextEncode(!m_slots         ? TEXT_NO_PLACE
                                                                : IsRegistered() ? TEXT_IS_ONE

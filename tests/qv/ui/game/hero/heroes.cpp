@@ -2,6 +2,7 @@
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chcliattrib.h"
+#include "qv/char/chclidisplay.h"
 #include "qv/char/chclihero.h"
 #include "qv/char/chcliskill.h"
 #include "qv/comm/comm.h"
@@ -137,7 +138,19 @@ TEST(Heroes, LooksAndMercenaries) {
 
     FrameBroadcast(MercenariesOpened{});
     player.Await("MercenaryRoster");
-    player.Wait(1500);
+    const auto preview = [&](const char * name) {
+        player.Wait(1500);
+        return player.Picture(name, player.Find("MercenaryRoster/Preview"));
+    };
+    const auto armed = preview("hero_signs_on");
+    ASSERT_TRUE(CommSendChat(u"/item 24", 0));
+    player.Until([] { return FindItem(ITEM_TYPE_COSTUME); });
+    ASSERT_TRUE(CharCliEquipItem(FindItem(ITEM_TYPE_COSTUME)));
+    player.Until([] { return !FindItem(ITEM_TYPE_COSTUME); });
+    const auto festive = preview("hero_signs_on_festive");
+    EXPECT_GT(ShareOfOthers(armed, festive), SOME);
+    CharCliSetDisplayFlags(0, DisplayBits(DISPLAY_COSTUME, DISPLAY_OUTSIDE));
+    EXPECT_LT(ShareOfOthers(armed, preview("hero_signs_on_hidden")), SOME) << "nobody sees it on the way";
     player.Click("Sign on");
     const u32 hero = ConstCharMercenaryHero(0);
     player.Until([=] { return CharCliHeroDataGet(hero) && CharCliHeroDataGet(hero)->hasName; });
