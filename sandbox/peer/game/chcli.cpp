@@ -155,12 +155,14 @@ static void OnKeep(GamePlayer & player) {
     const GameAgent * agent = GameAgentOf(player);
     if (!agent) return;
     const MapPos at = GamePointOf(*player.instance, *agent);
+    AgentAdd now;
     const PropContextScope scope(GameGetWorld(*player.instance).context);
+    AgentDescribe(agent->id, &now);
     const LastPlace place = {player.instance->place.map,
                              {at.x, at.y},
                              GameMoraleOf(*player.instance, agent->id),
                              at.plane,
-                             AgentGetFacing(agent->id)};
+                             now.direction};
     player.character->blocks["point"].assign(reinterpret_cast<const char *>(&place), sizeof(place));
     player.character->blocks[GAME_SEEN] = std::to_string(TimeGetRealTime() / GAME_MINUTE);
 }

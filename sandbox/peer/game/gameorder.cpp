@@ -68,6 +68,8 @@ static bool IsTaken(GameInstance & instance, const Coord2f & spot, const GameAge
     constexpr f32 ROOM = 45;
     for (const auto & [id, other] : GameGetWorld(instance).agents) {
         if (id == agent.id || id == target || other.def != GAME_CHAR || other.IsDead()) continue;
+        // Companions, and who follows him, make room for a player themselves.
+        if (GameIsPlayed(agent) && (!GameIsPlayed(other) || other.order.target == agent.id)) continue;
         const Coord2f at = other.legs.empty() ? GameWhere(instance, other)
                                               : Coord2f{other.legs.back().x, other.legs.back().y};
         if (WayBetween(at, spot) < ROOM) return true;

@@ -430,11 +430,12 @@ TEST_F(PeerLogin, WhatAPlayerHasOutlivesAKill) {
         m_peer->Game().Show(player);
         GameSetGold(*player, GOLD);
     });
-    m_peer->Advance(30000);
-    PeerAccounts left(m_folder.File("accounts"));
-    const std::string & items = left.FindOwner(u"Sorrel Vane")->Find(u"Sorrel Vane")->blocks["items"];
-    ASSERT_GE(items.size(), sizeof(GOLD));
-    EXPECT_EQ(MemLoad<u32>(items.data()), GOLD);
+    EXPECT_TRUE(TestUntil([&] {  // the disk may still be busy with what was before
+        m_peer->Advance(30000);
+        PeerAccounts left(m_folder.File("accounts"));
+        const std::string & items = left.FindOwner(u"Sorrel Vane")->Find(u"Sorrel Vane")->blocks["items"];
+        return items.size() >= sizeof(GOLD) && MemLoad<u32>(items.data()) == GOLD;
+    }));
 }
 
 static std::atomic<bool> s_isDiskSlow;
@@ -448,8 +449,12 @@ extern "C" int fsync(int) {      // in the place of the system's
 TEST_F(PeerLogin, NobodyWaitsForTheDisk) {
     const std::string name = "anna@sandbox.invalid";
     Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
-    EXPECT_TRUE(TestUntil([&] { return std::filesystem::exists(m_folder.File("accounts")); }))
-        << "the first ones are kept";
+    const auto isKept = [&] {  // and the disk has nothing more to do
+        bool isIdle = false;
+        m_peer->Run([&] { m_peer->Accounts().Changed(), isIdle = m_peer->Accounts().HaveChanged(); });
+        return isIdle && std::filesystem::exists(m_folder.File("accounts"));
+    };
+    EXPECT_TRUE(TestUntil(isKept));
     s_isDiskSlow = true;
     const u32 kept = s_kept;
     m_peer->Run([&] { m_peer->Accounts().Add(name, "x"), m_peer->Accounts().Changed(); });

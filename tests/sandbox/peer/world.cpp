@@ -180,6 +180,45 @@ TEST(PeerWorld, FriendsWhoDoTheSameStandSideBySide) {
     }
 }
 
+TEST(PeerWorld, WhoComesBackLooksWhereHeLooked) {
+    PeerGame game;
+    GameCharacter kept;
+    {
+        Visitor visitor(game, u"Maren Tal", 6);
+        const Coord2f at = GameWhere(*visitor.player.instance, visitor.Own());
+        visitor.Send(CharMoveTo{.position = {at.x - 300, at.y}});
+        Pass(game, 3000);
+        game.Leave(&visitor.player);
+        kept = visitor.character;
+    }
+    Visitor visitor(game, u"Maren Tal", 6, kept, 6);
+    const PropContextScope scope(GameGetWorld(*visitor.player.instance).context);
+    AgentAdd now;
+    ASSERT_TRUE(AgentDescribe(visitor.player.agent, &now));
+    EXPECT_LT(now.direction.x, -0.9f);
+}
+
+TEST(PeerWorld, CompanionsMakeRoomForWhomTheyFollow) {
+    constexpr u32 COMPANIONS = 3, FAR = 600;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    for (u32 i = 0; i < COMPANIONS; ++i) visitor.Send(HeroAdd{.hero = i + 1});
+    Pass(game, 2000);
+    const Coord2f start = GameWhere(here, visitor.Own());
+    const GameAgent & keeper =
+        GameAdd(here, GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {start.x + FAR, start.y}));
+    visitor.Send(CharTalk{.agent = keeper.id});
+    f32 aside = 0;
+    for (u32 ms = 0; ms < 5000; ms += 50) {
+        game.Tick(50);
+        aside = std::max(aside, std::fabs(GameWhere(here, visitor.Own()).y - start.y));
+    }
+    EXPECT_LT(aside, 5) << "he goes straight on";
+    EXPECT_LT(GameWayTo(here, visitor.Own(), keeper), 200);
+}
+
 TEST(PeerWorld, WhoWasOnABridgeComesBackOntoIt) {
     PeerGame game;
     GameCharacter kept;
