@@ -3,6 +3,7 @@
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/model/grbuild.h"
+#include "engine/gr/tex/grtex.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "qv/ui/game/map/mapexplored.h"
 #include "qv/ui/uiart.h"
