@@ -87,6 +87,7 @@ private:
     void OnFlag(const Event & flag) {
         const bool isPlaced = std::isfinite(flag.point.x) || std::isfinite(flag.point.y);
         if (isPlaced) SndPlay(FilePath(COMPASS_SOUND_FLAG), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
+        m_flags->ShowTip(Id(), m_view.Size());
         Repaint();
     }
     template <class Event>

@@ -11,7 +11,8 @@
 #include "qv/ui/uiart.h"
 #include "qv/ui/uitip.h"
 
-constexpr TextId TEXT_REMOVE{51741}, TEXT_PARTY{50495}, TEXT_PARTY_LEADER{51766}, TEXT_HERO{50496};
+constexpr TextId TEXT_MOVE{51741}, TEXT_CLEAR{51743}, TEXT_PARTY{50495}, TEXT_PARTY_LEADER{51766},
+    TEXT_HERO{50496};
 
 // --- Whom they belong to ----------------------------------------------------------------------------
 
@@ -125,27 +126,27 @@ bool CompassFlags::SetHot(const CompassHit & hit) {
 void CompassFlags::ShowTip(FrameId frame, f32 size) {
     enum : u32 {
         TIP_CLEAR,
-        TIP_REMOVE,
+        TIP_MOVE,
         TIP_PARTY,
         TIP_PARTY_LEADER,
         TIP_HEROES,  // one each
         TIP_NONE = ~0u,
     };
     const u32 button = m_hot.button;
-    const u32 tip = m_hot.isClear                 ? TIP_CLEAR
-                    : button >= COMPASS_BUTTONS   ? TIP_NONE
-                    : CompassFlagIsPlaced(button) ? TIP_REMOVE
-                    : button                      ? TIP_HEROES + button
-                    : PartyCliIsLeader()          ? TIP_PARTY_LEADER
-                                                  : TIP_PARTY;
+    const u32 tip = m_hot.isClear && CompassFlagAnyPlaced() ? TIP_CLEAR
+                    : button >= COMPASS_BUTTONS             ? TIP_NONE
+                    : CompassFlagIsPlaced(button)           ? TIP_MOVE
+                    : button                                ? TIP_HEROES + button
+                    : PartyCliIsLeader()                    ? TIP_PARTY_LEADER
+                                                            : TIP_PARTY;
     if (tip == std::exchange(m_tip, tip) && (tip == TIP_NONE || FrameHasTip(frame))) return;
     if (tip == TIP_NONE) return FrameClearTip(frame);
     const HeroEntry * hero = tip > TIP_HEROES ? HeroOf(button) : nullptr;
     const CodedChar * text = hero ? TextEncode(TEXT_HERO, {{TEXT_CODED1, CharCliAgentGetName(hero->agent)}})
-                                  : TextEncode(tip == TIP_CLEAR    ? TEXT_CANCEL
-                                               : tip == TIP_REMOVE ? TEXT_REMOVE
-                                               : tip == TIP_PARTY  ? TEXT_PARTY
-                                                                   : TEXT_PARTY_LEADER);
+                                  : TextEncode(tip == TIP_CLEAR   ? TEXT_CLEAR
+                                               : tip == TIP_MOVE  ? TEXT_MOVE
+                                               : tip == TIP_PARTY ? TEXT_PARTY
+                                                                  : TEXT_PARTY_LEADER);
     const bool isRight = FrameMapPoint(frame, {0, 0}, FRAME_ROOT).x > FrameGetGeometry(FRAME_ROOT).size.x / 4;
     UiTipSet(frame, text);
     FrameSetTipPlacement(frame,

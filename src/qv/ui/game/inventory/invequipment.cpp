@@ -104,9 +104,7 @@ void CInvEquipment::OnCreate(FrameParam) {
     Listen<GuildKnown>(&CInvEquipment::ShowCape);
     Listen<GuildCleared>(&CInvEquipment::ShowCape);
     Listen<GuildStatusChanged>(&CInvEquipment::OnGuildStatus);
-    constexpr TextId TEXT_EQUIPMENT{54245};
     TmplMenuSetType(Child(CHILD_TEMPLATES), TEMPLATE_EQUIPMENT);
-    UiTipSet(Child(CHILD_TEMPLATES), TextEncode(TEXT_EQUIPMENT));
     FrameShow(Child(CHILD_TEMPLATES), CharCliPlayerIsPvp());  // others wear what they have found
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
         InvSlotSetEquipMask(Child(WornCode(slot)), 1u << slot);

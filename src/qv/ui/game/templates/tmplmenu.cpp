@@ -3,6 +3,7 @@
 #include "qv/ui/game/controls/gmiconbtn.h"
 #include "qv/ui/game/templates/tmplart.h"
 #include "qv/ui/uievents.h"
+#include "qv/ui/uitip.h"
 
 namespace {
 
@@ -35,8 +36,10 @@ public:
 
 private:
     void OnCreate(FrameParam) override {
+        constexpr TextId TEXT_TEMPLATES{54203};
         const UiDropMenuIcon icon = {UiCtlInstanceProc<CIcon>, TMPL_MENU_BUTTON};
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, 0, UiCtlDropMenuProc, &icon);
+        UiTipSet(UiCtlDropMenuGetBtn(Child(0)), TextEncode(TEXT_TEMPLATES));
         When<MenuOpened>(0, &CMenu::Fill);
         When(0, &CMenu::Choose);
         // What is open already cannot be opened again.

@@ -101,7 +101,8 @@ void CVnItem::OnCreate(FrameParam param) {
     FrameIgnoreMouse(Child(CHILD_NAME));
     if (IsPane()) FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
     if (!IsPane()) FrameIgnoreMouse(Child(CHILD_IMAGE));
-    if (Child(CHILD_GOLD)) FrameIgnoreMouse(Child(CHILD_GOLD));
+    if (!IsPane() && Child(CHILD_GOLD))
+        for (const FrameId coin : FrameGetChildren(Child(CHILD_GOLD))) FrameIgnoreMouse(coin);
     if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), QUIET);
     if (Child(CHILD_COUNT)) CtlTextSetColor(Child(CHILD_COUNT), GOLDEN);
     When(CHILD_QUANTITY, &CVnItem::OnQuantity);

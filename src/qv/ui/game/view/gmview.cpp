@@ -379,7 +379,9 @@ void CGmView::Pick(f32 seconds) {
     if (m_sincePick < EVERY) return;
     m_sincePick = 0;
     const AvMask mask = (m_isDragOver ? u32{AV_TYPE_GADGET} : MASK) | (m_isObserver ? 0 : AV_MASK_NO_FOCUS);
-    const u32 agent = m_isCursorOver ? AvPick(mask, m_cursor) : 0;
+    // A window hides whoever stands behind it; a name that is pointed at does not.
+    const bool isOver = m_isCursorOver && (m_isHoverPinned || m_isDragOver || FrameHasMouseFocus(Id()));
+    const u32 agent = AvPick(isOver ? mask : 0, m_cursor);  // nobody: their names go, too
     const bool isPressed = EventIsButtonDown(0) || EventIsButtonDown(1) || EventIsButtonDown(2);
     if (m_hasCursorMoved && !m_isHoverPinned && !isPressed) AvSelectSetHover(agent);
     const bool isFoe = AvGetType(agent) == AV_TYPE_CHAR && AvGetAllegiance(agent) == CHAR_ENEMY;

@@ -345,6 +345,37 @@ TEST_F(CompassOrders, GoFromTheirButtonToAPlace) {
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "the button takes it back";
 }
 
+// The flag goes while the pointer rests on its button.
+TEST_F(CompassOrders, AreExplainedAsTheyStand) {
+    constexpr Coord2f HERO = {300 + 117, 200 + 22}, ALL = {300 + 211, 200 + 55};
+    constexpr char WHERE_TO_STAND[] = "where to stand", AWAY[] = "Take all flags away";
+    const auto place = [&] {
+        CharCliHeroFlagSet(s_heroes[0].agent, {500, -2500, 0});
+        m_bench.Answer();
+        m_bench.Settle();
+    };
+    m_bench.Move(HERO);
+    m_bench.Run(1000);
+    EXPECT_TRUE(m_bench.Find(WHERE_TO_STAND));
+    place();
+    EXPECT_FALSE(m_bench.Find(WHERE_TO_STAND));
+    m_bench.DoubleClick(HERO);
+    m_bench.Answer();
+    m_bench.Run(1000);
+    EXPECT_FALSE(CompassFlagIsPlaced(1));
+    EXPECT_TRUE(m_bench.Find(WHERE_TO_STAND));
+
+    place();
+    m_bench.Move(ALL);
+    m_bench.Run(1000);
+    EXPECT_TRUE(m_bench.Find(AWAY));
+    m_bench.Click(ALL);
+    m_bench.Answer();
+    m_bench.Run(1000);
+    EXPECT_FALSE(CompassFlagAnyPlaced());
+    EXPECT_FALSE(m_bench.Find(AWAY));
+}
+
 TEST_F(Compass, BelievesNoWildMessage) {
     LogLines log;
     TopicBench::Receive(MapTellFlag{.agent = 999, .point = {1, 1}});

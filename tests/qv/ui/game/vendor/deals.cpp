@@ -68,6 +68,20 @@ TEST_F(Deals, BuysAndSellsWhileTheServerIsSlow) {
     ExpectSame();
 }
 
+TEST_F(Deals, AClickOnThePriceChoosesItsRow) {
+    constexpr u32 PRICE = 3, COIN = 0;  // children of a row, and of its price
+    Call(PEER_CHCLIVENDOR, "0");
+    const FrameId list = FrameGetChild(Tab(0), SOURCE);
+    const u32 first = CtlFrameListGetShownItem(list, CTLFRAMELIST_FIRST).code;
+    const CtlFrameListItem second = CtlFrameListGetShownItem(list, CTLFRAMELIST_AFTER, first);
+    const FrameId coin = FrameGetChild(FrameGetChild(second.frame, PRICE), COIN);
+    const Coord2f size = FrameGetGeometry(coin).size;
+    bench.Click(FrameMapPoint(coin, {size.x / 2, size.y / 2}, FRAME_ROOT));
+    u32 chosen = 0;
+    EXPECT_TRUE(CtlFrameListGetSelection(list, &chosen));
+    EXPECT_EQ(chosen, second.code);
+}
+
 TEST_F(Deals, AllOfAStackIsOfferedForSale) {
     Call(PEER_CHCLIVENDOR, "0");
     const u32 draughts = GameGive(bench.Player(), {.def = GAME_ITEM_DRAUGHT})->quantity;

@@ -1,6 +1,7 @@
 // A player in the town: he walks, looks around and chooses with real keys and the real mouse.
 #include "testlib/player/town.h"
 #include "engine/agent/agent.h"
+#include "engine/gr/view/grtrans.h"
 #include "engine/map/map.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chclidialog.h"
@@ -234,6 +235,29 @@ TEST_F(Town, GivesOnceWhatIsClickedTwice) {
 TEST_F(Town, SaysWhyNoSkillIsUsedThere) {
     m_player.Key('1');
     m_player.Until([&] { return m_player.Sees("Nobody fights here."); });
+}
+
+// Who stands behind a window is not what the pointer on it is about.
+TEST_F(Town, SinglesOutNobodyBehindAWindow) {
+    constexpr f32 LEFT = 300, RIGHT = 724, TOP = 150, BOTTOM = 500;  // no window lies there
+    TArray<u32> people;
+    AvEnumAgents(AV_TYPE_CHAR, &people);
+    for (const u32 agent : people) {
+        Coord3f breast = AvGetPosition(agent);
+        breast.z -= AvGetHeight(agent) / 2;
+        GrTransformPoints(GR_TRANSFORM_VIEW, false, 1, &breast);
+        GrTransformPoints(GR_TRANSFORM_CAMERA, false, 1, &breast);
+        const Coord2f at = {512 * (1 + breast.x / breast.z), 384 * (1 - breast.y / breast.z)};
+        if (breast.z <= 0 || at.x < LEFT || at.x > RIGHT || at.y < TOP || at.y > BOTTOM) continue;
+        OsInputPostEvent(
+            {OS_INPUT_MOUSE_MOVE, static_cast<i32>(at.x), static_cast<i32>(at.y), 0, 0, nullptr});
+        m_player.Wait(500);
+        if (AvSelectGetHover()) break;
+    }
+    ASSERT_TRUE(AvSelectGetHover());
+    m_player.Hover("SkillBar");
+    m_player.Wait(500);
+    EXPECT_FALSE(AvSelectGetHover());
 }
 
 TEST_F(Town, LetsWindowsOpenByKeys) {

@@ -89,7 +89,8 @@ private:
         FrameCreate(Id(), STYLES, CHILD_NAME, CtlTextProc);
         FrameCreate(Id(), STYLES | CTLTEXT_STYLE_RIGHT, CHILD_OWNED, CtlTextProc, TextEncode(TEXT_OWNED));
         FrameCreate(Id(), GM_GOLD_FIXED | GM_GOLD_AFFORDABLE, CHILD_PRICE, GmGoldProc);
-        for (const u32 child : {CHILD_ICON, CHILD_PRICE}) FrameIgnoreMouse(Child(child));
+        FrameIgnoreMouse(Child(CHILD_ICON));
+        for (const FrameId coin : FrameGetChildren(Child(CHILD_PRICE))) FrameIgnoreMouse(coin);
     }
     void OnSelected(bool isSelected) override {
         constexpr u32 PLAIN = 0xFFF0F0F0, GOLDEN = 0xFFFFEAB8;

@@ -9,9 +9,11 @@
 #include "qv/comm/comm.h"
 #include "qv/const/constkey.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/controls/menu/uictldropmenu.h"
 #include "qv/ui/game/agent/gmagentaction.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/skill/gmskilltext.h"
+#include "qv/ui/game/templates/tmplmenu.h"
 #include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
 
@@ -32,6 +34,7 @@ TEST(DeckBuilder, ServesInTheTown) {
     player.Click("SkillBar");
     player.Await("DeckBuilder");
     player.Picture("deck_words");
+    EXPECT_TRUE(FrameHasTip(UiCtlDropMenuGetBtn(FrameGetChild(FindFrame(TmplMenuProc), 0))));
     PrefSetFlag(PREF_FLAG_DECK_SHOWS_LIST, true);
     player.Wait(500);
     player.Picture("deck_list");
