@@ -24,6 +24,12 @@ GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader) {
     agent.point = agent.home = GameFindRoom(here, GameWhere(here, *GameAgentOf(player)));
     GameAgent & added = GameAdd(here, std::move(agent));
     all[added.id] = {.leader = leader ? leader : player.agent};
+    AgentAdd his;  // he looks where his player looks
+    {
+        const PropContextScope scope(GameGetWorld(here).context);
+        AgentDescribe(player.agent, &his);
+    }
+    GameFace(here, added, {added.point.x + 100 * his.direction.x, added.point.y + 100 * his.direction.y});
     return added;
 }
 
@@ -129,6 +135,20 @@ static void GoToPost(GameInstance & instance, GameFollower & follower, GameAgent
     if (isFrom(to, agent.radius)) GameWalkTo(instance, agent, {to.x, to.y});
 }
 
+// Whoever follows the same one stands in the same place: else both would look like one.
+static void MakeRoom(GameInstance & instance, GameAgent & agent, const GameAgent & leader) {
+    constexpr f32 ROOM = 30, ASIDE = 60;
+    constexpr u32 EACH_MS = 1000, TICK_MS = 50;  // there may be a wall
+    const auto stands = [](const GameAgent & other) { return other.player && other.legs.empty(); };
+    if ((GameGetWorld(instance).time / TICK_MS + agent.id) % (EACH_MS / TICK_MS) ||
+        !GameNearest(instance, agent, ROOM, stands))
+        return;
+    const Coord2f at = GameWhere(instance, agent), to = GameWhere(instance, leader);
+    const f32 way = std::hypot(to.x - at.x, to.y - at.y);
+    if (way > 1)
+        GameWalkTo(instance, agent, {at.x - ASIDE * (to.y - at.y) / way, at.y + ASIDE * (to.x - at.x) / way});
+}
+
 // Who does not fight gets through between the foes that stand around him: to his post, to whom he heals, or away. Whom
 // somebody else keeps from his way gets through, too, since no way leads round who stands at its corner.
 static void LetThrough(GameInstance & instance, GameAgent & agent) {
@@ -156,6 +176,8 @@ static void Decide(GameInstance & instance, GameFollower & follower, GameAgent &
         const MapPos there = GamePointOf(instance, *leader);
         const Coord2f room = GameFindRoom(instance, {there.x, there.y});
         agent.order = {};
+        if (std::exchange(follower.target, 0u) && agent.master)  // he was sent too far
+            agent.master->Send(HeroTellTarget{.agent = agent.id});
         GameJump(instance, agent, {room.x, room.y, there.plane});
     } else if (fallen && GameWayTo(instance, agent, *fallen) >= GameRaisesFrom(instance, agent, *fallen)) {
         agent.order = {GameOrder::FOLLOW, fallen->id};
@@ -169,6 +191,7 @@ static void Decide(GameInstance & instance, GameFollower & follower, GameAgent &
         agent.order = {GameOrder::FOLLOW, follower.leader};
     } else if (!GameIsWalking(instance, agent)) {
         agent.order = {};
+        MakeRoom(instance, agent, *leader);
     }
 }
 

@@ -111,7 +111,11 @@ static void Approach(GameInstance & instance, GameAgent & agent, const GameAgent
     if (!agent.legs.empty() && WayBetween({agent.legs.back().x, agent.legs.back().y}, {to.x, to.y}) <= enough)
         return;  // he is coming
     if (isClose) FindSpot(instance, agent, target, &to);
-    GameWalkTo(instance, agent, to);
+    // Who comes along falls back a little before he is there: else he would stop and set out again, as long as one runs.
+    constexpr f32 NEAR = 200, SLOWER = 0.9f;
+    const bool keepsPace = agent.order.kind == GameOrder::FOLLOW && !GameIsPlayed(agent) &&
+                           GameWayTo(instance, agent, target) < NEAR;
+    GameWalkTo(instance, agent, to, keepsPace ? SLOWER : 1);
 }
 
 // Nobody fights out of somebody else's body, and no player does anything else out of it, unless he stands there already.

@@ -219,6 +219,33 @@ TEST(PeerWorld, CompanionsMakeRoomForWhomTheyFollow) {
     EXPECT_LT(GameWayTo(here, visitor.Own(), keeper), 200);
 }
 
+// While one runs they do not stop and set out again; where one stops, nobody is hidden in anybody.
+TEST(PeerWorld, CompanionsKeepPaceAndStandApart) {
+    constexpr u32 FAR = 3000;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    GameCharacter archer = {.name = u"Maren Tal"};
+    archer.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER);
+    Visitor visitor(game, u"Maren Tal", 6, archer), mate(game, u"Oda Fen", 6);
+    GameInstance & here = *visitor.player.instance;
+    u32 pet = 0;
+    for (const auto & [id, agent] : GameGetWorld(here).agents)
+        if (agent.master == &visitor.player) pet = id;
+    ASSERT_TRUE(pet);
+    const Coord2f start = GameWhere(here, visitor.Own());
+    mate.Send(CharFollow{.agent = visitor.player.agent});
+    visitor.Send(CharMoveTo{.position = {start.x - FAR, start.y}});
+    Pass(game, 2000);
+    u32 rests = 0;
+    for (u32 ms = 0; ms < 8000; ms += 50) {
+        game.Tick(50);
+        rests += !GameIsWalking(here, *GameFindAgent(here, pet));
+    }
+    EXPECT_EQ(rests, 0u);
+    Pass(game, 6000);
+    EXPECT_GT(GameWayTo(here, *GameFindAgent(here, pet), mate.Own()), 30);
+}
+
 TEST(PeerWorld, WhoWasOnABridgeComesBackOntoIt) {
     PeerGame game;
     GameCharacter kept;
