@@ -366,7 +366,7 @@ void GamePartyJoin(const GameParty & from, GameParty & to) {
     for (GamePlayer * player : movers) Move(*player, to);
     if (to.leader != NameOf(*to.players[0]) &&
         std::ranges::count(movers, to.leader, [](GamePlayer * one) { return NameOf(*one); }))
-        Appoint(to, *to.players[0]);  // who led them once, and has been taken back, is led now
+        Appoint(to, *to.players[0]), Remember(to);  // who led them once, and has been taken back, is led now
 }
 
 void GamePartyAddHero(GamePlayer & player, u32 hero, u32 agent, u32 level) {

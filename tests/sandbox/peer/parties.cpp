@@ -422,9 +422,19 @@ TEST(PeerParties, AskForNobodyWhoHasGone) {
     leader->Send(PartyLeave{});
     other->Send(PartySearchAsk{.listing = asked});
     EXPECT_EQ(member->Mates(), (Players{&member->player}));
+}
 
-    leader->Join(*member);  // whoever takes him back leads him
+TEST(PeerParties, LeadWhomTheyTakeBack) {
+    PeerGame game;
+    auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
+    const auto member = Come(game, {.name = u"Oda Fen"}, TOWN);
+    member->Join(*leader);
+    GameCharacter kept = leader->Leave();
+    kept.blocks[GAME_SEEN] = "1";  // he has been away for long
+    leader = Come(game, kept, TOWN, TOWN);
+    leader->Join(*member);
     EXPECT_EQ(member->Party().leader, "Oda Fen");
+    EXPECT_EQ(member->character.blocks["party leader"], "Oda Fen");
 }
 
 TEST(PeerParties, HenchmenMakeRoomForWhoIsWelcome) {
