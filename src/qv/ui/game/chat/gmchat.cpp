@@ -319,8 +319,9 @@ void CGmChat::Set(State state, ChatTab tab) {
     if (std::exchange(m_state, state) != state) PrefSetValue(PREF_VALUE_CHAT_STATE, state);
     m_tab = tab;
 
-    // What is let go over it does not fall on the ground behind it.
-    FrameSetMouseFlags(Id(), state == OPEN ? FRAME_MOUSE_DROP : FRAME_MOUSE_NONE, FRAME_MOUSE_DROP);
+    // What is let go over it does not fall on the ground behind it, and who turns the wheel there does not mean the eye.
+    const FrameMouseBits kept = FRAME_MOUSE_DROP | FRAME_MOUSE_WHEEL;
+    FrameSetMouseFlags(Id(), state == OPEN ? kept : FRAME_MOUSE_NONE, kept);
     FrameShow(Child(CHILD_FILTERS), state == OPEN);
     FrameShow(Child(CHILD_TABS), isOpen);
     FrameShow(Child(CHILD_MESSAGE), isOpen);

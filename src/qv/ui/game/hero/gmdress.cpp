@@ -77,6 +77,8 @@ private:
         GmDollSetBackgroundColor(Id(), DRESS_COLOR, true);
         GmDollSetCamera(Id(), false, false, DOLL_VIEW_HEAD);
         GmDollSetView(Id(), DOLL_VIEW_HEAD, true);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE,
+                           FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL);  // it is for the row
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {84, 84};

@@ -384,6 +384,7 @@ void CSkillList::OnGroup(const ItemNotified & group) {
 
 void CSkillList::SetAgent(u32 agent) {
     if (!CtlChange(&m_agent, agent)) return;
+    CtlViewSetScrollPosV(Child(CHILD_GROUPS), 0);
     if (!IsPlain()) GmSkillCardSetAgent(Child(CHILD_CARD), m_agent);
     if (m_sort == GM_SKILL_SORT_PROFESSION) return Regroup();
     for (const Entry & entry : m_entries)

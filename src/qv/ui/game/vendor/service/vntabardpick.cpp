@@ -178,6 +178,7 @@ class CEmblems final : public CPicker {
             {CHILD_EMBLEMS, u"Emblems", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_BOTTOM, 0, &ROWS}};
         if (!CreateChildren(CHILDREN, u"VnGuildTabardEmblem")) return;
         FrameSubclass(Child(CHILD_EMBLEMS), UiCtlPanelSkinProc);
+        CtlViewSetLineStep(Child(CHILD_EMBLEMS), 2 * static_cast<i32>(SIDE));
         CtlFrameListSetLayoutHandler(Child(CHILD_EMBLEMS),
                                      [](u32 count, const FrameId * items, const FrameMsgSize & size) {
                                          const u32 upper = (count + 1) / 2;
