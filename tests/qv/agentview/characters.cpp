@@ -6,6 +6,7 @@
 #include "qv/const/consteffect.h"
 #include "sandbox/content/creatures/files.h"
 #include "sandbox/content/things/files.h"
+#include <algorithm>
 #include <cmath>
 #include <epoxy/gl.h>
 #include <random>
@@ -182,8 +183,13 @@ TEST_F(Characters, AreHurtWhenTheArrowLands) {
     AvCharDamage(2, 1, -0.25f, AIMED_SHOT, 0);
     Run(0.7f);
     EXPECT_EQ(AvGetHealth(2).fraction, 1);
+    g_heard.clear();
     Run(0.7f);
     EXPECT_NEAR(AvGetHealth(2).fraction, 0.75f, 0.001f);
+    const auto & arrows = AV_HIT_SOUNDS[0];
+    EXPECT_NE(std::find_first_of(g_heard.begin(), g_heard.end(), std::begin(arrows), std::end(arrows)),
+              g_heard.end())
+        << "not heard as an arrow";
 }
 
 // The servers cast while his blow is still to be seen, and so he is through when they are.

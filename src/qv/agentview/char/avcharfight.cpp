@@ -322,7 +322,9 @@ void CAvChar::HitReaction(u32 victim, u32 flags, u32 damageKind) {
     if (!other) return;
     const bool isHeavy = flags & AV_HIT_HEAVY;
     const AvCharData * data = AvCharDataFind(victim);
-    const AvHitSound sound = {flags & AV_HIT_OF_MISSILE ? AvSoundHitClassFromDamage(damageKind) : m_hitClass,
+    // A missile of no kind of harm sounds like the weapon that it comes from.
+    const bool isOfKind = flags & AV_HIT_OF_MISSILE && (damageKind || !m_hitClass);
+    const AvHitSound sound = {isOfKind ? AvSoundHitClassFromDamage(damageKind) : m_hitClass,
                               other->AnyMaterials(), isHeavy,
                               data && data->stats[AV_STAT_HEALTH].Shown() <= 0};
     const bool isShot =
