@@ -90,7 +90,9 @@ static Wave MakeBlow(BlowKind kind, f32 way, u32 seed) {
         break;
     case BLOWS: break;
     }
-    WaveScale(&blow, kind == BLOW_SWING || kind == BLOW_CROWD ? 0.22f : 0.48f);
+    static constexpr BlowKind LONG[] = {BLOW_FIRE, BLOW_COLD, BLOW_LIGHT, BLOW_DARK};  // and so the louder
+    const bool isLong = std::find(std::begin(LONG), std::end(LONG), kind) != std::end(LONG);
+    WaveScale(&blow, isLong ? 0.2f : kind == BLOW_SWING || kind == BLOW_CROWD ? 0.22f : 0.48f);
     WaveFade(&blow, 0.001f, 0.04f);
     return blow;
 }

@@ -22,7 +22,7 @@ static Wave Cry(const Throat & throat, u32 pain, u32 seed) {
               to = throat.pitch * (pain == PAINS - 1 ? 0.6f : 0.82f);
     Wave cry = WaveVoice(from, to, length, throat.formants, throat.breath, seed);
     WaveLowPass(&cry, throat.dull);
-    WaveScale(&cry, throat.loudness * (0.7f + 0.3f * strength));
+    WaveScale(&cry, throat.loudness * (pain == PAINS - 1 ? 0.5f : 0.7f + 0.3f * strength));  // it is long
     return cry;
 }
 

@@ -217,7 +217,7 @@ void WriteCatapult() {
     SkinPlace(&beam, {}, 0, 1, 1);
     model.AddSkin(beam, FINISH_PLAIN);
     model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 40));
-    model.AddSound(AV_SOUND_IMPACT, SOUND_THUD);
+    model.AddSound(AV_SOUND_IMPACT, SOUND_EARTH);
     model.AddPoint(AV_ATTACH_GADGET_LAUNCH, 1, At(0, -64, 42));
     const MotionBone down = {TurnAbout(VEC_RIGHT, -11)}, up = {TurnAbout(VEC_RIGHT, 84)};
     MotionsWrite({Moves(AV_SEQ_FIRST, 1, {{0, down}}), Moves(AV_SEQ_GADGET_IDLE, 1, {{0, down}}),

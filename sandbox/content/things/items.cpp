@@ -130,7 +130,7 @@ void WriteMissiles() {
                                             ? Cloth(s, {0.74f, 0.70f, 0.62f})
                                             : Wood(s, WOOD * 1.2f, VEC_FRONT)};
                         }}),
-                 FINISH_PLAIN, 14, false, AV_FILE_IMPACT_SOUND);
+                 FINISH_PLAIN, 14, false, 0);
     Solid bolt;
     bolt.Add(FormCone({0, -5, 0}, {0, 2, 0}, 0.6f, 2.6f));
     WriteMissile(MISSILE_FIRE,

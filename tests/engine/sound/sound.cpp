@@ -9,6 +9,8 @@
 #include "testlib/fuzz.h"
 #include "testlib/loglines.h"
 #include <filesystem>
+#include <fstream>
+#include <sstream>
 #include <thread>
 
 SndDevice * SndDeviceMute() {
@@ -61,6 +63,56 @@ TEST_F(SoundStage, ScriptsPlayWhatTheySay) {
         HandleClose(sound);
         SndStopAll(0);
     }
+}
+
+// The sandbox's own scripts: "fire 1 sea 2" names tones for their files.
+static std::string ScriptOf(const char * name, const char * tones) {
+    std::ifstream file(std::string("sandbox/content/sounds/") + name);
+    std::string text;
+    std::istringstream words(tones);
+    for (std::string sound, tone; words >> sound >> tone;)
+        text += "file " + sound + " " + std::to_string(FILE_TONE + std::stoul(tone)) + "\n";
+    return text + std::string(std::istreambuf_iterator<char>(file), {});
+}
+
+TEST_F(SoundStage, OthersStepSofterThanWhomOneWatches) {
+    constexpr i32 HALF = -600;
+    Start();
+    DecodeAll();
+    WriteScript(FILE_SCRIPT, ScriptOf("step.script", "step3 1"));
+    i32 volumes[2] = {};
+    for (const u32 flag : {0u, u32{SND_FLAG_IMPORTANT}}) {
+        SndPlay3d(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT | SND_FLAG_NO_HANDLE | flag, {}, 0);
+        ASSERT_TRUE(Until([] { return !s_device.plays.empty(); }));
+        const usize at = s_device.plays.find("volume ");
+        volumes[flag != 0] = at == std::string::npos ? 0 : std::atoi(s_device.plays.c_str() + at + 7);
+        Pass(2000);
+        s_device.plays.clear();
+    }
+    EXPECT_LE(volumes[0], volumes[1] + HALF);
+}
+
+TEST_F(SoundStage, OnlyHammersAreHeardOfASmith) {
+    constexpr i32 TOWN = 5, DESERTED = 21;
+    constexpr u32 LONG = 600'000;
+    Start();
+    DecodeAll();
+    WriteScript(FILE_SCRIPT, ScriptOf("forge.script", "sea 1 wind 1 surf 1 fire 1 crowd 1 crickets 1 gull0 1 "
+                                                      "hammer0 2 hammer1 2 hammer2 2"));
+    for (const i32 map : {TOWN, DESERTED}) {
+        SndSetGlobalVar(SND_VAR_MAP, map);
+        const HSound sound = SndPlay3d(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT, {}, 0);
+        ASSERT_TRUE(Until([] { return !s_device.plays.empty(); }));
+        Pass(LONG, 50);
+        std::istringstream plays(std::exchange(s_device.plays, {}));
+        u32 others = 0, hammers = 0;
+        for (std::string play; std::getline(plays, play, '|');) ++(play[0] == '2' ? hammers : others);
+        EXPECT_EQ(others, 2u) << "beside the fire and the sea";
+        EXPECT_EQ(hammers > 0, map == TOWN);
+        HandleClose(sound);
+        SndStopAll(0);
+    }
+    SndSetGlobalVar(SND_VAR_MAP, 0);
 }
 
 TEST_F(SoundStage, AScriptThatPlaysItselfHoldsNobodyUp) {

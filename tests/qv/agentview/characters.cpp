@@ -6,6 +6,7 @@
 #include "qv/const/consteffect.h"
 #include "sandbox/content/creatures/files.h"
 #include "sandbox/content/things/files.h"
+#include <algorithm>
 #include <cmath>
 #include <epoxy/gl.h>
 #include <random>
@@ -19,6 +20,13 @@ protected:
         AgentStage::SetUp();
         g_world.player = PlayerId{1};
         AvSetCamera({200, 320, -160}, {20, 0, -30});
+    }
+    // Which of the five cries of people were heard.
+    static std::vector<u32> Voices() {
+        std::vector<u32> cries;
+        for (const u32 file : g_heard)
+            if (file - AV_FILE_PAIN_SOUNDS < 20) cries.push_back((file - AV_FILE_PAIN_SOUNDS) % 10);
+        return cries;
     }
     void Blow(u32 attacker, u32 victim, f32 amount) {  // as the server tells of one
         AvCharAttack(attacker, victim);
@@ -40,8 +48,10 @@ TEST_F(Characters, FightAtTheMomentOfTheBlow) {
     for (const u32 agent : {1, 2}) AvCharSetAttackInterval(agent, 1.5f, 1);
     AvCharStatMax(100, AV_STAT_HEALTH, 100);
     g_world.agents[3].velocity = {0, 80};
+    g_heard.clear();
     AvCharStatus(101, CHAR_STATUS_DEAD);
     Run(0.5f);
+    EXPECT_EQ(std::count(g_heard.begin(), g_heard.end(), AV_FILE_BEAST_SOUNDS + 4u), 0) << "dies once more";
     ManagerFindAgent(100)->SetTarget(true);
     Blow(1, 100, -0.4f);
     AvCharAttack(2, 100);
@@ -149,10 +159,12 @@ TEST_F(Characters, SkillsMissilesDeathAndRising) {
     AvCharDamage(2, 1, -0.75f, 1, 0);
     AvCharStatus2(2, CHAR_STATUS_DEAD);
     const CAvChar * const victim = ManagerFind<CAvChar>(2);
+    g_heard.clear();
     Run(0.1f);
     EXPECT_FALSE(victim->IsDead());
     Run(0.3f);
     EXPECT_TRUE(victim->IsDead());
+    EXPECT_EQ(Voices(), std::vector<u32>{4}) << "a cry of death, and no pain besides";
     EXPECT_EQ(AvGetHealth(2).fraction, 0);
     EXPECT_EQ(AvGetNameColor(2, false), 0xFFA0A0A0);
     Run(2);
@@ -182,8 +194,13 @@ TEST_F(Characters, AreHurtWhenTheArrowLands) {
     AvCharDamage(2, 1, -0.25f, AIMED_SHOT, 0);
     Run(0.7f);
     EXPECT_EQ(AvGetHealth(2).fraction, 1);
+    g_heard.clear();
     Run(0.7f);
     EXPECT_NEAR(AvGetHealth(2).fraction, 0.75f, 0.001f);
+    const auto & arrows = AV_HIT_SOUNDS[0];
+    EXPECT_NE(std::find_first_of(g_heard.begin(), g_heard.end(), std::begin(arrows), std::end(arrows)),
+              g_heard.end())
+        << "not heard as an arrow";
 }
 
 // The servers cast while his blow is still to be seen, and so he is through when they are.

@@ -11,6 +11,7 @@
 #include "qv/agentview/fx/avsound.h"
 #include "qv/agentview/fx/avstreak.h"
 #include "sandbox/content/things/files.h"
+#include <algorithm>
 #include <cmath>
 #include <random>
 
@@ -237,6 +238,22 @@ TEST_F(Effects, SoundsOfStepsAndBlows) {
     AvCharEffectGhost(1, 1, 624);  // frost
     Step();
     EXPECT_EQ(heard(), std::vector<u32>{107746});
+}
+
+TEST_F(Effects, AreHeardOnceByThoseWhoStandTogether) {
+    constexpr u32 BLESSING = 622, FAR = 5;
+    for (u32 agent = 1; agent <= 4; ++agent) Add(agent, 1, {static_cast<f32>(agent) * 40, 0});
+    Add(FAR, 1, {2000, 0});
+    const auto heard = [this](std::initializer_list<u32> agents) {
+        Step();
+        g_heard.clear();
+        for (const u32 agent : agents) AvCharEffectGhost(agent, agent, BLESSING);
+        Step();
+        return std::count(g_heard.begin(), g_heard.end(), 111861u);
+    };
+    EXPECT_EQ(heard({1, 2, 3, 4}), 1);
+    EXPECT_EQ(heard({1}), 1) << "the next one";
+    EXPECT_EQ(heard({FAR, 1, 2}), 2) << "one who is far away silences those who are near";
 }
 
 TEST_F(Effects, MusicTurnsWithTheFight) {

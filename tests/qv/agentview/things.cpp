@@ -93,6 +93,7 @@ TEST_F(Things, AreOpenAndOfTheirSizeHoweverLateTheirFilesCome) {
     for (const bool isSeen : {true, false}) {  // who comes later hears nothing of it
         g_heard.clear();
         AvGadgetIdle(OTHER, isSeen ? AV_GADGET_RETURNS : 0);
+        Step();
         AvGadgetActivate(OTHER, isSeen ? AV_GADGET_MOVES : 0);
         EXPECT_EQ(g_heard.size(), isSeen ? 2u : 0u);
     }

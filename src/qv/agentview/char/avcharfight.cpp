@@ -297,7 +297,9 @@ void CAvChar::PlayDamage(const AvEffect & effect) {
     Flash();
     EnterCombat();
     const f32 chance = static_cast<f32>(RandomUnsigned() >> 8) / (1 << 24);
-    if (amount && chance < -2 * amount)
+    const AvCharData * const data = AvCharDataFind(m_agent);
+    const bool dies = data && data->IsDead();  // that is heard when he falls
+    if (amount && chance < -2 * amount && !dies)
         AvSoundPlayModelKey(m_model,
                             PAINS[amount <= -0.5f    ? 2
                                   : amount <= -0.25f ? 1
@@ -322,7 +324,9 @@ void CAvChar::HitReaction(u32 victim, u32 flags, u32 damageKind) {
     if (!other) return;
     const bool isHeavy = flags & AV_HIT_HEAVY;
     const AvCharData * data = AvCharDataFind(victim);
-    const AvHitSound sound = {flags & AV_HIT_OF_MISSILE ? AvSoundHitClassFromDamage(damageKind) : m_hitClass,
+    // A missile of no kind of harm sounds like the weapon that it comes from.
+    const bool isOfKind = flags & AV_HIT_OF_MISSILE && (damageKind || !m_hitClass);
+    const AvHitSound sound = {isOfKind ? AvSoundHitClassFromDamage(damageKind) : m_hitClass,
                               other->AnyMaterials(), isHeavy,
                               data && data->stats[AV_STAT_HEALTH].Shown() <= 0};
     const bool isShot =
@@ -425,6 +429,7 @@ void CAvChar::Die() {
     ManagerRefreshMasks(this);
     Flush();
     SetGroundAlign(true);
+    if (!isFound) AvSoundPlayModelKey(m_model, AV_SOUND_DEATH, m_position, m_isFocus);
     if (lying.index != SEQ_INDEX_UNDEFINED)
         SetAnimation(ANIM_DYING, lying, NATURAL);  // he does not get up for it
     else

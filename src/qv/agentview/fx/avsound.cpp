@@ -5,10 +5,31 @@
 #include "qv/agentview/fx/avtrigger.h"
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 // --- Playing ------------------------------------------------------------------------------------------
 
 static u32 FlagsOf(bool isFocus) { return SND_TYPE_EFFECT | (isFocus ? SND_FLAG_IMPORTANT : 0); }
+
+// What befalls many who stand together is heard once: it would be the louder the more they are.
+struct Begun {
+    u32 fileId;
+    Coord3f position;
+    f32 distanceScale;
+};
+static TArray<Begun> s_begun;  // in this picture
+static f64 s_begunAt;
+
+static bool IsHeardAlready(u32 fileId, const Coord3f & position, f32 distanceScale) {
+    constexpr f32 TOGETHER = 300;  // so far a sound loses nothing
+    if (std::exchange(s_begunAt, AvTriggerClock()) != AvTriggerClock()) s_begun.Clear();
+    for (const Begun & other : s_begun)
+        if (other.fileId == fileId && other.distanceScale >= distanceScale &&
+            MathLengthSq3(other.position - position) < TOGETHER * TOGETHER)
+            return true;
+    s_begun.Add({fileId, position, distanceScale});
+    return false;
+}
 
 static void Play(u32 fileId, const Coord3f & position, f32 distanceScale, bool isFocus) {
     char16_t path[FILE_ID_MAX_PATH];
@@ -43,7 +64,8 @@ u32 AvSoundPickFile(HModel model, u32 key) {
 }
 
 void AvSoundPlayModelKey(HModel model, AvSoundKey key, const Coord3f & position, bool isFocus) {
-    Play(AvSoundPickFile(model, key), position, 0, isFocus);
+    const u32 file = AvSoundPickFile(model, key);
+    if (!IsHeardAlready(file, position, 0)) Play(file, position, 0, isFocus);
 }
 void AvSoundPlayFile(u32 fileId, const Coord3f & position, bool isFocus) {
     Play(fileId, position, 0, isFocus);
@@ -127,7 +149,10 @@ struct Blows {
 };
 static Blows s_blows;
 
-void AvSoundInit() { s_blows = {}; }
+void AvSoundInit() {
+    s_blows = {};
+    s_begun.Clear();
+}
 
 void AvSoundPlayHit(HModel attacker, const AvHitSound & hit, const Coord3f & position, f32 distanceScale,
                     bool isFocus) {
@@ -136,8 +161,10 @@ void AvSoundPlayHit(HModel attacker, const AvHitSound & hit, const Coord3f & pos
     if (s_blows.Count(AvTriggerClock()) >= MANY && hit.hitClass <= AV_HIT_WEAPONS && CROWDS[hit.hitClass] &&
         RandomUnsigned() % SELDOM == 0)
         Play(CROWDS[hit.hitClass], position, distanceScale, false);
-    PlayScript(HitFile(attacker, hit.hitClass, OneMaterial(hit.materials)), position, distanceScale, isFocus,
-               {{VAR_HEAVY, hit.isHeavy}, {VAR_FATAL, hit.isFatal}});
+    const u32 file = HitFile(attacker, hit.hitClass, OneMaterial(hit.materials));
+    if (!IsHeardAlready(file, position, distanceScale))
+        PlayScript(file, position, distanceScale, isFocus,
+                   {{VAR_HEAVY, hit.isHeavy}, {VAR_FATAL, hit.isFatal}});
 }
 
 void AvSoundPlayIncoming(f32 secondsToImpact, const Coord3f & attacker, const Coord3f & target,
