@@ -13,6 +13,7 @@
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemap.h"
+#include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gamerefusal.h"
@@ -83,7 +84,8 @@ static LastPlace FindStart(const GamePlayer & player) {
     LastPlace place = {};
     if (last != player.character->blocks.end())
         std::memcpy(&place, last->second.data(), std::min(last->second.size(), sizeof(place)));
-    const bool isBack = map == place.map && map == player.cameFrom;
+    const bool isBack =  // also from a match that he has only watched: else his last place is there
+        map == place.map && (map == player.cameFrom || GameIsOfOneParty(player.cameFrom));
     const Coord2f start = GameGetSpawn(map, player.gate).point;
     if (isBack && !IsFloorGone(*player.instance, place, start)) return place;
     return {map, GameFindRoom(*player.instance, start), isBack ? place.morale : MORALE_NEUTRAL};
@@ -146,12 +148,11 @@ static void TellStatues(GamePlayer & player) {
 
 static void OnWindows(GamePlayer & player) {
     if (GameGetMap(player.instance->place.map).file == MAP_TOWN) TellStatues(player);
-    if (player.agent) return GameTellFocus(player, player.agent);
-    for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)  // who watches sees one of them
-        if (agent.player) return GameTellFocus(player, id);
+    player.agent ? GameTellFocus(player, player.agent) : GameFollow(player);
 }
 
 static void OnKeep(GamePlayer & player) {
+    player.character->blocks[GAME_SEEN] = std::to_string(TimeGetRealTime() / GAME_MINUTE);
     const GameAgent * agent = GameAgentOf(player);
     if (!agent) return;
     const MapPos at = GamePointOf(*player.instance, *agent);
@@ -164,7 +165,6 @@ static void OnKeep(GamePlayer & player) {
                              at.plane,
                              now.direction};
     player.character->blocks["point"].assign(reinterpret_cast<const char *>(&place), sizeof(place));
-    player.character->blocks[GAME_SEEN] = std::to_string(TimeGetRealTime() / GAME_MINUTE);
 }
 static void OnLeave(GamePlayer & player) {
     player.isInside = false;

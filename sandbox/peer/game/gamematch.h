@@ -26,6 +26,7 @@ struct GameMatch {  // an instance's
 };
 void GameMatchBegin(GameInstance & instance, u32 opponents);  // 0: two other teams play, and are watched
 constexpr u32 GAME_WATCHED_DISTRICT = 1000;                   // where these two are
+void GameFollow(GamePlayer & player);  // who only watches, there or elsewhere, has somebody to look at
 
 // Whoever fights there. instance: null: those who are always there to be watched.
 TeamTellParty GameDescribeTeam(GameInstance * instance, u32 team);

@@ -39,6 +39,7 @@ struct Watcher {
     static constexpr Topic TOPIC = TOPIC_MSCLIOBSERVE;
 
     u32 agent = 0;        // whom he watches
+    u32 chosen = 0;       // whom he came to see: he lies dead for a moment only
     bool follows = true;  // the fight, from one to the next
 };
 
@@ -144,18 +145,30 @@ static bool MayWatch(GamePlayer & player, u32 agent) {
 
 static void Watch(GamePlayer & player, const GameAgent * agent) {
     if (!agent || agent->def != GAME_CHAR || !MayWatch(player, agent->id)) return;
-    player.states.Get<Watcher>().agent = agent->id;
+    Watcher & watcher = player.states.Get<Watcher>();
+    watcher.agent = agent->id;
+    if (!GameFindAgent(*player.instance, watcher.chosen)) watcher.chosen = agent->id;
     GameTellFocus(player, agent->id);
 }
+static void Choose(GamePlayer & player, const GameAgent * agent) {
+    player.states.Get<Watcher>().chosen = 0;
+    Watch(player, agent);
+}
 
-// Whoever has lost sight of the fight sees the next one who stands.
-static void Follow(GamePlayer & player) {
+// Whoever has lost sight of the fight sees the next one who stands, until the one whom he has chosen does so again. Where
+// no players are he sees somebody else: without anybody to look at he would have no view at all.
+void GameFollow(GamePlayer & player) {
+    GameInstance & instance = *player.instance;
     const Watcher & watcher = player.states.Get<Watcher>();
-    const GameAgent * const seen = GameFindAgent(*player.instance, watcher.agent);
+    const GameAgent *const seen = GameFindAgent(instance, watcher.agent), *const chosen = GameFindAgent(
+                                                                              instance, watcher.chosen);
+    if (watcher.follows && chosen && chosen != seen && !chosen->IsDead()) return Watch(player, chosen);
     if (seen && !(watcher.follows && seen->IsDead())) return;
-    for (GamePlayer * fighter : player.instance->players)
+    for (GamePlayer * fighter : instance.players)
         if (const GameAgent * const agent = GameAgentOf(*fighter); agent && !agent->IsDead())
             return Watch(player, agent);
+    for (const auto & [id, agent] : GameGetWorld(instance).agents)
+        if (!seen && agent.def == GAME_CHAR) return Watch(player, &agent);
 }
 
 // One of the other team who stands; 0: nobody does.
@@ -178,19 +191,20 @@ static void Wake(GamePlayer & player) {
 }
 
 static void OnTick(GameInstance & instance, u32) {
-    for (GamePlayer * player : instance.players) Wake(*player);
-    Match & match = instance.states.Get<Match>();
     const auto watches = [](const GamePlayer * one) { return one->isObserver && one->isInside; };
+    const auto follow = [&] {
+        for (GamePlayer * player : instance.players)
+            if (watches(player)) GameFollow(*player);
+    };
+    for (GamePlayer * player : instance.players) Wake(*player);
+    follow();
+    Match & match = instance.states.Get<Match>();
     const auto plays =
         std::ranges::find_if(instance.players, [](GamePlayer * one) { return GameIsPlayer(*one); });
     const bool isPlayed = plays != instance.players.end();
     if (ConstMissionGet(instance.place.map).type != MISSION_TYPE_MATCH ||
         (!isPlayed && !std::ranges::any_of(instance.players, watches)))
         return;
-    const auto follow = [&] {
-        for (GamePlayer * player : instance.players)
-            if (watches(player)) Follow(*player);
-    };
     if (!match.hasBegun) {
         if (isPlayed && !GameHaveAllCome(instance)) return;
         const std::vector<u32> levels = isPlayed ? LevelsOf(*GamePartyOf(**plays)) : std::vector<u32>();
@@ -215,18 +229,17 @@ static void OnTick(GameInstance & instance, u32) {
         if (!own || own->IsDead() || own->order.kind || isOver || isWaiting) continue;
         if (const u32 foe = FindFoe(instance, own->team)) own->order = {GameOrder::ATTACK, foe};
     }
-    follow();
 }
 
 static void OnFollow(GamePlayer & player, const ObserveAskFollow & ask) {
     player.states.Get<Watcher>().follows = ask.follows;
 }
 static void OnWatchAgent(GamePlayer & player, const CharWatchAgent & ask) {
-    Watch(player, GameFindAgent(*player.instance, ask.agent));
+    Choose(player, GameFindAgent(*player.instance, ask.agent));
 }
 static void OnWatchPlayer(GamePlayer & player, const CharWatchPlayer & ask) {
     for (GamePlayer * other : player.instance->players)
-        if (other->number == ask.player) return Watch(player, GameAgentOf(*other));
+        if (other->number == ask.player) return Choose(player, GameAgentOf(*other));
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnList>(), GameHandles<OnWatch>(), GameHandles<OnFollow>(),

@@ -70,6 +70,36 @@ TEST(PeerMatches, AreTheSameForWhoeverWatches) {
     EXPECT_NE(std::u16string(listed[0].name2).find(teams[1].name), std::u16string::npos);
 }
 
+TEST(PeerMatches, WhoWatchesAlwaysSeesSomebody) {
+    PeerGame game;
+    const auto sees = [](Mate & mate) {
+        const auto told = mate.Heard<AgentNotice>();
+        return told.empty() ? 0 : told.back().agent;
+    };
+    const auto guest = Come(game, Watcher(u"Cass Undry"), GAME_HALL_MAP);
+    EXPECT_TRUE(sees(*guest)) << "in a hall where no player is";
+
+    const auto watcher = Come(game, Watcher(u"Oda Fen"), TOWN);
+    auto first = Come(game, {.name = u"Maren Tal"}, TOWN);
+    const auto second = Come(game, {.name = u"Josk Tarrow"}, TOWN);
+    watcher->Send(CharWatchPlayer{.player = first->player.number});
+    EXPECT_EQ(sees(*watcher), first->player.agent);
+    first.reset();
+    Pass(game, 100);
+    EXPECT_TRUE(GameFindAgent(*second->player.instance, sees(*watcher))) << "he has gone through a gate";
+
+    const auto fighter = Come(game, {.name = u"Maren Tal"}, ARENA),
+               friendly = Come(game, Watcher(u"Asha Reed"), ARENA);
+    Pass(game, 500);
+    EXPECT_EQ(sees(*friendly), fighter->player.agent);
+    game.Run([&] { GameKill(*fighter->player.instance, *GameAgentOf(fighter->player)); });
+    Pass(game, 100);
+    EXPECT_EQ(sees(*friendly), Opponent(*fighter).id);
+    Pass(game, 5000);
+    ASSERT_FALSE(GameAgentOf(fighter->player)->IsDead());
+    EXPECT_EQ(sees(*friendly), fighter->player.agent) << "whom he came to see";
+}
+
 TEST(PeerMatches, RewardAlsoWhoWasAwayWhenTheyWereWon) {
     PeerGame game;
     const auto leader = Come(game, {.name = u"Maren Tal"}, ARENA),

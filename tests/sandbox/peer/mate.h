@@ -1,5 +1,6 @@
 // mate.h - a player of the sandbox's game who has company: he keeps what he hears of his party, of others, and of matches.
 #pragma once
+#include "engine/agent/agrecord.h"
 #include "qv/state/msg/chcliattrib.h"
 #include "qv/state/msg/chclimap.h"
 #include "qv/state/msg/chcliquest.h"
@@ -29,7 +30,7 @@ public:
                           MapTellFlag, AttribTellAll, MissionTellTravel, CharTellClass, CharUpdate,
                           ChatTellNamed, ChatTellNotice, TeamTellParty, ScoreTellSamples, ScoreTellTimer,
                           StatusTellTitle, ObserveTellGame, TournTell, TournTellParty, ObjectiveTell,
-                          SceneTellStop, MapTellPing, StatusTellClock, StatusTellWait>();
+                          SceneTellStop, MapTellPing, StatusTellClock, StatusTellWait, AgentNotice>();
             PeerMessage message;
             if (PeerDecode(TABLE, wire, &message) > 0) m_heard.push_back(message);
         };

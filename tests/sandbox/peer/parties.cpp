@@ -139,12 +139,19 @@ TEST(PeerParties, TakeBackWhoHasWatchedAMatch) {
     const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
     auto member = Come(game, {.name = u"Oda Fen"}, TOWN);
     member->Join(*leader);
+    const auto where = [&] { return GameWhere(*member->player.instance, *GameAgentOf(member->player)); };
+    const Coord2f start = where(), aside = {start.x + 500, start.y};
+    game.Run([&] {
+        GameJump(*member->player.instance, *GameAgentOf(member->player), {aside.x, aside.y, 0});
+    });
     GameCharacter kept = member->Leave();
     kept.blocks["watches"] = "1", kept.blocks[GAME_HOME] = std::to_string(TOWN);
+    kept.blocks[GAME_SEEN] = "1";  // it was a long match
     kept = Come(game, kept, ARENA, TOWN)->Leave();
     kept.blocks.erase("watches");
     member = Come(game, kept, TOWN, ARENA);
     EXPECT_EQ(member->Mates(), (Players{&leader->player, &member->player}));
+    EXPECT_LT(std::hypot(where().x - aside.x, where().y - aside.y), 60) << "where he stood with them";
 }
 
 TEST(PeerParties, GoIntoTheWildsAsTheyHaveGathered) {

@@ -171,8 +171,9 @@ private:
     bool HasTab(ChatTab tab) const { return CtlPageIsPageEnabled(Child(CHILD_TABS), static_cast<i32>(tab)); }
     ChatTab ChooseTab(ChatTab tab) const;
     ChatTab FirstTab() const;
-    void Choose(State state, ChatTab tab) {  // by the player's own hand: it holds on the next map too
-        PrefSetValue(PREF_VALUE_CHAT_TAB, tab);
+    // By the player's own hand: it holds on the next map too. Who watches a match has other tabs there than at home.
+    void Choose(State state, ChatTab tab) {
+        if (!MissionCliIsObserver()) PrefSetValue(PREF_VALUE_CHAT_TAB, tab);
         Set(state, tab);
     }
     void SelectTab(ChatTab tab);
@@ -373,6 +374,7 @@ ChatTab CGmChat::ChooseTab(ChatTab tab) const {
     return HasTab(tab) || CtlEditGetTextLength(Child(CHILD_MESSAGE)) ? tab : FirstTab();
 }
 ChatTab CGmChat::FirstTab() const {
+    if (MissionCliIsObserver()) return CHAT_TAB_TEAM;  // who watches with him, not allies in all towns
     u32 tab = 0;
     while (tab < CHAT_TABS - 1 && !HasTab(static_cast<ChatTab>(tab))) ++tab;
     return static_cast<ChatTab>(tab);

@@ -211,35 +211,45 @@ private:
 
 class CStrip final : public UiCtlInstance {
     static constexpr f32 GAP = 4;
+    struct Team {
+        u32 team, party;
+        bool operator==(const Team &) const = default;
+    };
 
     void OnCreate(FrameParam) override {
         Handle<FrameMsgMouseFocusMoved>(&CStrip::OnFocus);
         FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
         Listen<ObserveTeamsChanged>(&CStrip::OnTeams);
         Listen<FocusChanged>(&CStrip::OnWatched);
+        Listen<TeamPartyChanged>(&CStrip::OnWatched);
         OnWatched();
     }
     void OnWatched() { CharCliObserverUpdateTeams(); }
     void OnFocus(const FrameMsgMouseFocusMoved & it) { m_isHot = it.now && FrameIsDescendant(Id(), it.now); }
     void OnTeams(const ObserveTeamsChanged & changed) {
         if (m_isHot) return;  // it stays while he reaches for somebody
-        std::vector<u32> parties;
+        std::vector<Team> parties;
         for (u32 i = 0; i < changed.count; ++i)
-            if (const u32 party = MissionCliGetTeamPartyId(changed.teams[i], 0)) parties.push_back(party);
+            if (const u32 party = MissionCliGetTeamPartyId(changed.teams[i], 0))
+                parties.push_back({changed.teams[i], party});
         FrameShow(Id(), !parties.empty());
         if (parties == m_parties) return;
         m_parties = std::move(parties);
         FrameRelayout(Id());
     }
-    u32 Shown(f32 width) const {
+    // The nearest for which there is room. Each team keeps its side, whoever of them he looks at.
+    std::vector<Team> Shown(f32 width) const {
         constexpr f32 LEAST_WIDTH = 220;
-        return std::min(static_cast<u32>(m_parties.size()), static_cast<u32>(std::ceil(width / LEAST_WIDTH)));
+        std::vector<Team> shown = m_parties;
+        shown.resize(std::min(shown.size(), static_cast<usize>(std::ceil(width / LEAST_WIDTH))));
+        std::ranges::sort(shown, {}, &Team::team);
+        return shown;
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 USUAL_WIDTH = 280;
         const f32 width = USUAL_WIDTH * static_cast<f32>(m_parties.size());
         msg.size = {msg.limit.x > 0 ? std::min(width, msg.limit.x) : width, 0};
-        for (const u32 party : m_parties)
+        for (const auto & [team, party] : m_parties)
             if (Child(party))
                 msg.size.y = std::max(msg.size.y, FrameCalcSize(Child(party), {USUAL_WIDTH, 0}).y);
     }
@@ -247,17 +257,16 @@ class CStrip final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override {
         constexpr u32 STYLES = PT_ROSTER_FEWER_AGENTS | PT_ROSTER_OWN_COLORS | PT_ROSTER_OTHER_BARS |
                                PT_ROSTER_NAME | FRAME_STYLE_SIZE_PARENT;
-        const u32 count = Shown(msg.size.x);
+        const std::vector<Team> parties = Shown(msg.size.x);
         bool hasChanged = false;
         for (const FrameId roster : FrameGetChildren(Id())) {
-            const auto end = m_parties.begin() + count;
-            const bool isShown = std::find(m_parties.begin(), end, FrameGetChildId(roster)) != end;
+            const bool isShown = std::ranges::count(parties, FrameGetChildId(roster), &Team::party) != 0;
             hasChanged |= FrameIsShown(roster) != isShown;
             FrameShow(roster, isShown);
         }
-        const f32 width = count ? msg.size.x / static_cast<f32>(count) : 0;
-        for (u32 i = 0; i < count; ++i) {
-            const u32 party = m_parties[i];
+        const f32 width = parties.empty() ? 0 : msg.size.x / static_cast<f32>(parties.size());
+        for (u32 i = 0; i < parties.size(); ++i) {
+            const u32 party = parties[i].party;
             hasChanged |= !Child(party);
             if (!Child(party)) FrameCreate(Id(), STYLES, party, PtRosterProc, &party);
             const f32 height = FrameCalcSize(Child(party), {width - GAP, 0}).y;
@@ -267,7 +276,7 @@ class CStrip final : public UiCtlInstance {
         if (hasChanged) FrameRecalcSize(Id());
     }
 
-    std::vector<u32> m_parties;
+    std::vector<Team> m_parties;  // the nearest first
     bool m_isHot = false;
 };
 

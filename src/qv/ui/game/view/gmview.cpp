@@ -189,7 +189,7 @@ void CGmView::ReopenWindows() {
         const GmWindowRow & row = GmWindowGetRow(window);
         const bool isOffered = row.item < START_MENU_ITEMS  // his party comes after the view
                                    ? StartMenuItemExists(row.item) && StartMenuItemIsEnabled(row.item)
-                                   : window == GM_WINDOW_MINIONS;
+                                   : window == GM_WINDOW_MINIONS && !m_isObserver;
         if (row.isRemembered && isOffered && PrefGetWindowVisible(row.pref))
             GmRoomReturn(OpenWindow(window, nullptr));
     }

@@ -733,9 +733,7 @@ void CGmView::OnObservedParties() {
     Drop(GM_CHILD_PARTY);
     ShowChild(GM_CHILD_PARTY, PrefGetFlag(PREF_FLAG_OBSERVE_PARTY), GM_HIDE_OWN);
     ShowPartyWindow(true);
-    const bool isPlayers = PrefGetWindowVisible(PREF_WINDOW_MAP);
     OpenWindow(GM_WINDOW_MAP, nullptr);
-    PrefSetWindowVisible(PREF_WINDOW_MAP, isPlayers);  // at home it is as he had it
 }
 
 void CGmView::OnFormationRefused(const FormationRefused & refused) {

@@ -140,6 +140,7 @@ public:
     // Windows, for gmwindows.h
     FrameId OpenWindow(GmWindow window, FrameParam param);
     void CloseWindow(GmWindow window);
+    void Remember(const GmWindowRow & row, bool isOpen) const;
     void ToggleWindow(GmWindow window, FrameParam param = nullptr);
     FrameId Window(GmWindow window) const { return Living(GmWindowCode(window)); }
 

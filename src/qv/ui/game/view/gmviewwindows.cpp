@@ -43,10 +43,15 @@ static void SavePlace(FrameId frame, PrefWindow pref) {
     PrefSetWindow(pref, place);
 }
 
+// Over a match that he watches, windows come and go without a change to what is open at home.
+void CGmView::Remember(const GmWindowRow & row, bool isOpen) const {
+    if (row.isRemembered && !m_isObserver) PrefSetWindowVisible(row.pref, isOpen);
+}
+
 FrameId CGmView::OpenWindow(GmWindow window, FrameParam param) {
     if (!VERIFY(window < GM_WINDOWS)) return FRAME_NONE;
     const GmWindowRow & row = GmWindowGetRow(window);
-    if (row.isRemembered) PrefSetWindowVisible(row.pref, true);
+    Remember(row, true);
     const u32 code = GmWindowCode(window);
     if (const FrameId open = Living(code)) {
         if (!param) {
@@ -74,7 +79,7 @@ FrameId CGmView::OpenWindow(GmWindow window, FrameParam param) {
 void CGmView::CloseWindow(GmWindow window) {
     if (!VERIFY(window < GM_WINDOWS)) return;
     const GmWindowRow & row = GmWindowGetRow(window);
-    if (row.isRemembered) PrefSetWindowVisible(row.pref, false);
+    Remember(row, false);
     Drop(GmWindowCode(window));
 }
 
@@ -278,7 +283,7 @@ void CGmView::OnTemplateCode(const TemplateCode & code) {
 void CGmView::OnWindowNotify(GmWindow window, const FrameNotifyMsg & notify) {
     const bool isNew = notify.Is<ChildCreated>(), goes = notify.Is<ChildDestroying>();
     const GmWindowRow & row = GmWindowGetRow(window);
-    if (notify.Is<ChildClosing>() && row.isRemembered) PrefSetWindowVisible(row.pref, false);
+    if (notify.Is<ChildClosing>()) Remember(row, false);
     if (window == GM_WINDOW_MISSIONS && goes) Tell(GM_CHILD_PARTY, GmPartyMissionsOpen, false);
     if (window == GM_WINDOW_TRADE && goes) RefreshTradeButton();
     if (window == GM_WINDOW_ALL_BAGS && isNew)

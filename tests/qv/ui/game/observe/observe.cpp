@@ -1,14 +1,19 @@
 // Who watches others: the list, the way there, and the two teams.
+#include "engine/controls/view/ctlpage.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
+#include "qv/comm/comm.h"
 #include "qv/const/constkey.h"
 #include "qv/guild/gldcli.h"
 #include "qv/mission/mscli.h"
 #include "qv/mission/mscliobserve.h"
 #include "qv/mission/mscliteam.h"
 #include "qv/party/pycli.h"
+#include "qv/pref/prapi.h"
 #include "qv/state/msg/mscliteam.h"
 #include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/game/chat/chatline.h"
+#include "qv/ui/game/chat/gmchat.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/shared/uitabard.h"
 #include "qv/ui/uievents.h"
@@ -19,6 +24,8 @@ TEST(Observe, WatchesAMatch) {
     constexpr u32 ARENA = 7;
     Player player;
     EnterTown(player);
+    player.Key(GmKeyOf(CONST_KEY_OPEN_MAP));
+    player.Await("MapWindow");
     player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
     player.Await("ObserveSelect");
     player.Until([] { return MissionCliObserveGetCount() == 1; });
@@ -42,6 +49,21 @@ TEST(Observe, WatchesAMatch) {
     FrameBroadcast(PlayerSelect{SELECT_BY_CLICK | SELECT_DOUBLE_CLICK, last});
     player.Until([=] { return AvGetFocusAgent() == CharCliPlayerGetAgent(last); });
     EXPECT_EQ(CharCliAgentGetAllegiance(AvGetFocusAgent()), CHAR_SELF);
+    const auto bars = [&](u32 team) {  // of all its members, below the fight
+        const FrameId strip = FrameGetChild(player.Find("ObservedPartiesHud"), 0);
+        return FrameGetGeometry(FrameGetChild(strip, MissionCliGetTeamPartyId(team, 0)));
+    };
+    player.Wait(100);
+    EXPECT_LT(bars(teams[0]).position.x, bars(teams[1]).position.x) << "each team keeps its side";
+
+    // What he says there is for those who watch with him, and changes nothing at home.
+    const u32 tabAtHome = PrefGetValue(PREF_VALUE_CHAT_TAB);
+    GmChatOpen(player.Find("Chat"));
+    EXPECT_EQ(CtlPageGetCurrent(player.Await("Chat/Tabs")), CHAT_TAB_TEAM);
+    player.Click("Chat/Tabs/Allies");
+    EXPECT_EQ(CtlPageGetCurrent(player.Find("Chat/Tabs")), CHAT_TAB_ALLIANCE);
+    EXPECT_EQ(PrefGetValue(PREF_VALUE_CHAT_TAB), tabAtHome);
+    GmChatClose(player.Find("Chat"));
 
     player.Key(GmKeyOf(CONST_KEY_OPEN_PARTY));
     const FrameId window = player.Await("Party");
@@ -56,7 +78,7 @@ TEST(Observe, WatchesAMatch) {
             return FrameGetChildId(FrameGetParent(tabard)) == 1 + party;
         });
     };
-    const u32 team = teams[0], former = MissionCliGetTeamPartyId(team, 0);
+    const u32 team = teams[0], other = teams[1], former = MissionCliGetTeamPartyId(team, 0);
     EXPECT_TRUE(button(former));
     player.Servers().Run([&] {
         GamePlayer & watcher = *player.Servers().Game().Find(u"Sorrel Vane");
@@ -67,6 +89,15 @@ TEST(Observe, WatchesAMatch) {
     });
     player.Until([=] { return button(ANOTHER) != FRAME_NONE; });
     EXPECT_FALSE(button(former));
+    player.Wait(100);
+    EXPECT_LT(bars(team).position.x, bars(other).position.x);
+    EXPECT_GT(bars(team).size.x, 0) << "his party's bars are there, too";
+
+    // What he closes and opens over the match is at home as he has left it.
+    player.Key(GmKeyOf(CONST_KEY_OPEN_MAP));
+    EXPECT_FALSE(player.Find("MapWindow"));
+    player.Key(GmKeyOf(CONST_KEY_OPEN_FRIENDS));
+    player.Await("Friends");
 
     // The way out leads to where he was, also when the list of characters does not say where that is.
     player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
@@ -74,7 +105,8 @@ TEST(Observe, WatchesAMatch) {
     player.Until([] { return MissionCliGetMapId() == TOWN; });
     Arrive(player);
     EXPECT_FALSE(MissionCliIsObserver());
-    EXPECT_FALSE(player.Find("MapWindow")) << "the match had opened it, not he";
+    EXPECT_TRUE(player.Find("MapWindow"));
+    EXPECT_FALSE(player.Find("Friends"));
 
     // So it does into his guild's hall, which has no other entrance than its key.
     TravelToGuildHall hall = {};
