@@ -103,6 +103,28 @@ static GrFormat BlockFormat(const Picture & picture) {  // the smallest that hol
     return GR_FORMAT_DXT1;
 }
 
+// A texel with an alpha below a half is not drawn, and that is what the mean of most boughs has: trees would be bare from
+// afar. As large a share as in the first level stays whole.
+static void KeepShareWhole(const Picture & picture, ImgBits image, u32 levels) {
+    const auto whole =
+        std::count_if(picture.argb.begin(), picture.argb.end(), [](u32 argb) { return argb >> 24; });
+    const f64 share = static_cast<f64>(whole) / static_cast<f64>(picture.argb.size());
+    if (share == 1) return;
+    for (u32 level = 1; level < levels; ++level) {
+        const Coord2u dims = ImgCalcLevelDims({picture.width, picture.height}, level);
+        std::vector<std::pair<f32, u32>> texels;  // of equal ones any
+        for (u32 i = 0; i < dims.x * dims.y; ++i) {
+            u32 argb;
+            std::memcpy(&argb, image[level] + i * sizeof(argb), sizeof(argb));
+            texels.push_back({static_cast<f32>(argb >> 24) + HashShare(i, level, 3), i});
+        }
+        std::sort(texels.rbegin(), texels.rend());
+        const f64 kept = std::ceil(share * static_cast<f64>(texels.size()));
+        for (usize i = 0; i < texels.size(); ++i)
+            image[level][texels[i].second * sizeof(u32) + 3] = static_cast<f64>(i) < kept ? 0xFF : 0;
+    }
+}
+
 TArray<u8> PictureEncode(const Picture & picture, PictureKind kind) {
     constexpr GrFormat PLAIN = GR_FORMAT_ARGB8888;
     const Coord2u dims = {picture.width, picture.height};
@@ -113,6 +135,7 @@ TArray<u8> PictureEncode(const Picture & picture, PictureKind kind) {
     if (levels > 1) GrImageBuildMips(image, nullptr, PLAIN, dims, 1, 0, 1);
     if (kind == PICTURE_SURFACE) {
         const GrFormat format = BlockFormat(picture);
+        if (format == GR_FORMAT_DXT1) KeepShareWhole(picture, image, levels);
         const ImgBits blocks = GrImageAlloc(format, dims, 0, nullptr);
         GrImageBlt(blocks, nullptr, format, image, nullptr, PLAIN, dims, levels, 0);
         GrImageEncode(&file, u"ytex", blocks, nullptr, format, dims, levels);

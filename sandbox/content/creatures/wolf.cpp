@@ -329,7 +329,7 @@ void WolfWrite() {
     plan.width = 512;
     const Skin coat = SkinMake(surface, plan);
     model.AddSkin(coat, FINISH_GLOWING);
-    model.AddSkin(Tufts(body, coat), FINISH_CUT);
+    model.AddSkin(Tufts(body, coat), FINISH_CUT, MDL_MESH_NEAR);
     model.file.header.fileFlags = MDL_FILE_PITCHES;
     model.file.header.cylinders[1] = {16, 52, 0};
     model.file.header.framingRadius = 20;

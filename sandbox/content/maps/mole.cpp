@@ -62,10 +62,8 @@ void Mole::Yard() {
     m_map->Add(PROP_WELL, {0, 0});
     House({-500, 30}, 90), House({470, 290}, 242), House({-440, -330}, 60);
     Tower({430, -420}, 300), Fire({430, -420}, 216, 1.7f);  // what ships look out for
-    for (const f32 side : {1.0f, -1.0f}) {
-        for (const f32 y : {430.0f, 670.0f, 890.0f, 1120.0f, -560.0f}) Lantern({side * 112, y});
-        m_map->Add(PROP_BANNER, {side * 150, 385}, 180);
-    }
+    for (const f32 y : {430.0f, 670.0f, 890.0f, 1120.0f, -560.0f}) Lanterns({112, y}, {-112, y});
+    for (const f32 x : {150.0f, -150.0f}) m_map->Add(PROP_BANNER, {x, 385}, 180);
     for (const Coord2f & at :
          {Coord2f{-290, 560}, {280, 740}, {-270, 960}, {420, 20}, {-180, -840}, {200, -820}}) {
         m_map->Add(PROP_CRATE, at, at.x), m_map->Add(PROP_CRATE, {at.x + 26, at.y + 24}, at.y);

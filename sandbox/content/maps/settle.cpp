@@ -22,9 +22,10 @@ void Settlement::Tower(const Coord2f & at, f32 degrees) {
     m_map->AddShadow(at, {46, 46}, 0, 205);
 }
 
-void Settlement::Lantern(const Coord2f & at) {
-    m_map->Add(PROP_LANTERN, at);
-    m_map->AddLight(at, 84, {1, 0.72f, 0.38f}, 1.1f, 460);
+// A piece of ground is lit by seven lights at most. Where more reach it, some streets stay dark, others each time.
+void Settlement::Lanterns(const Coord2f & one, const Coord2f & other) {
+    for (const Coord2f & at : {one, other}) m_map->Add(PROP_LANTERN, at);
+    m_map->AddLight({(one.x + other.x) / 2, (one.y + other.y) / 2}, 110, {1, 0.72f, 0.38f}, 3.2f, 320);
 }
 
 void Settlement::Fire(const Coord2f & at, f32 height, f32 scale) {

@@ -108,12 +108,12 @@ void Town::Square() {
         House({side * 760, 260}, 200 - side * 40), House({side * 800, -320}, 10 + side * 30, 1.1f);
         House({side * 620, 900}, 180, 1.1f), House({side * 930, 780}, 180 - side * 20);
         House({side * 700, -880}, 0), House({side * 1010, -900}, side * 12);
-        for (const f32 y : {430.0f, 670.0f, 890.0f, 1120.0f, -440.0f, -670.0f, -960.0f})
-            Lantern({side * 112, y});
-        Lantern({side * 330, 130}), Lantern({side * 330, -120});
+        Lanterns({side * 330, 130}, {side * 330, -120});
         m_map->Add(PROP_BANNER, {side * 150, 385}, 180), m_map->Add(PROP_BANNER, {side * 150, -385}, 0);
         for (u32 i = 0; i < 4; ++i) m_map->Add(PROP_FENCE, {side * (560 + 94 * static_cast<f32>(i)), 560}, 0);
     }
+    for (const f32 y : {430.0f, 670.0f, 890.0f, 1120.0f, -440.0f, -670.0f, -960.0f})
+        Lanterns({112, y}, {-112, y});
 }
 
 void Town::Quay() {
@@ -122,7 +122,7 @@ void Town::Quay() {
         m_map->Add(PROP_CRATE, {x, edge + 40}, x), m_map->Add(PROP_CRATE, {x + 24, edge + 66}, x / 2);
         m_map->Add(PROP_BARREL, {x - 34, edge + 52}, x);
     }
-    for (const f32 x : {-430.0f, -150.0f, 150.0f, 430.0f}) Lantern({x, edge + 14});
+    for (const f32 side : {1.0f, -1.0f}) Lanterns({side * 430, edge + 14}, {side * 150, edge + 14});
     Fire({330, -1240});
 }
 

@@ -57,11 +57,18 @@ protected:
 };
 
 TEST_F(Maps, Town) {
+    const auto lightAtGate = [this] {
+        See("map_town_gate", At(0, 700, 110), At(0, 2400, 80));
+        return At(0.5f, 0.9f) >> 16 & 0xFF;
+    };
+    Enter(MAP_TOWN);
+    const u32 light = lightAtGate();
+    MapDestroy();
     Enter(MAP_TOWN);
     See("map_town_square", At(0, -700, 150), At(0, 300, 20));
     See("map_town_above", At(-2300, -2600, 1900), At(0, 0, 0));
     See("map_town_quay", At(-700, -2100, 300), At(100, 0, 60));
-    See("map_town_gate", At(0, 700, 110), At(0, 2400, 80));
+    EXPECT_NEAR(lightAtGate(), light, 3) << "whichever way one comes, the same lanterns light the street";
     for (const TownPlace & place : TOWN_PLACE)
         EXPECT_TRUE(MapIsOnPath({place.point.x, place.point.y})) << place.point.x << " " << place.point.y;
 }

@@ -14,6 +14,7 @@
 class ModelSheet : public GrPictureTest {
 protected:
     static constexpr f32 AFAR = 2.6f;  // where most things have fewer triangles; at twice that even fewer
+    static constexpr u32 CLEAR = 0xFF3A4048;
 
     explicit ModelSheet(const Coord2u & cell = {200, 260}) : GrPictureTest(cell), m_cell(cell) {}
 
@@ -72,7 +73,7 @@ protected:
 
     void Begin(u32 columns, u32 rows) {
         m_columns = columns;
-        m_sheet.assign(usize{columns} * rows * m_cell.x * m_cell.y, 0xFF3A4048);
+        m_sheet.assign(usize{columns} * rows * m_cell.x * m_cell.y, CLEAR);
         m_next = 0;
     }
     // Draws one model into the next cell, from the front and a little aside unless `eye` says otherwise.
@@ -91,7 +92,7 @@ protected:
             ModelAnimate(model, 0, &shown, 0);
         }
         GrModelsCaptureTransform(shown.Count(), shown.Data());
-        GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF3A4048);
+        GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, CLEAR);
         GrDeviceDrawModels(device, shown.Count(), shown.Data(), 0);
         std::vector<u32> pixels(usize{m_cell.x} * m_cell.y);
         EXPECT_TRUE(GrDeviceCaptureFrame(device, GR_FORMAT_ARGB8888, m_cell, pixels.data()));
@@ -117,6 +118,12 @@ protected:
             different += std::abs(green(cell) - green(other)) > ALIKE;
         }
         return different;
+    }
+    u32 CountCovered(u32 cell) const {  // pixels
+        u32 covered = 0;
+        for (u32 at = 0; at < m_cell.x * m_cell.y; ++at)
+            covered += Pixel(cell, at % m_cell.x, at / m_cell.x) != CLEAR;
+        return covered;
     }
     void End(const char * name) {  // build/pictures/NAME.png
         const u32 width = m_columns * m_cell.x;

@@ -151,6 +151,17 @@ TEST_F(Things, LookTheSameFromAfar) {
     for (u32 i = 0; i < std::size(FILES); ++i) EXPECT_LT(CountDifferent(2 * i, 2 * i + 1), MOST) << FILES[i];
 }
 
+// Boughs have holes, and the smaller levels of their picture mix both.
+TEST_F(Things, FirsKeepTheirBoughsFromAfar) {
+    constexpr f32 TIMES = 6;
+    Begin(2, 1);
+    const HModel fir = Load(PROP_PINE);
+    for (const f32 times : {1.0f, TIMES}) Cell(fir, SizeOf(fir) * times, {-0.6f, 1, -0.1f});
+    HandleClose(fir);
+    End("models_firs");
+    EXPECT_GT(CountCovered(1) * TIMES * TIMES, CountCovered(0) * 0.8f);
+}
+
 TEST_F(Things, Beasts) {  // six clips at four moments
     static constexpr u32 CLIPS[] = {AV_SEQ_IDLE,   AV_SEQ_WALK,   AV_SEQ_RUN,
                                     AV_SEQ_ATTACK, AV_SEQ_FLINCH, AV_SEQ_DIE};

@@ -113,8 +113,12 @@ static void FindErrors(const f32 (&heights)[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PE
     const f32 error = 4 * std::sqrt(sum) / static_cast<f32>((size + 1) * (size + 1));
     errors->box[box] = static_cast<u8>(std::min(255u, MathRoundToUnsigned(error)));
     const u32 half = size / 2;
-    for (u32 i = 0; i < 4; ++i)
-        FindErrors(heights, TrnBoxChild(box, i), x + i % 2 * half, y + i / 2 * half, half, errors);
+    for (u32 i = 0; i < 4; ++i) {
+        const u32 child = TrnBoxChild(box, i);
+        FindErrors(heights, child, x + i % 2 * half, y + i / 2 * half, half, errors);
+        // A river hardly shows in the mean of a wide box, but everybody sees it come and go.
+        if (child < TRN_BOXES) errors->box[box] = std::max(errors->box[box], errors->box[child]);
+    }
 }
 void TrnFindErrors(const f32 (&heights)[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE], TrnErrors * errors) {
     FindErrors(heights, 0, 0, 0, MAP_CHUNK_TILES, errors);

@@ -223,6 +223,8 @@ TEST(TrnMesh, CutsWhatIsNearAndMergesWhatIsFlat) {
         return indices.Count() / 3;
     };
     EXPECT_EQ(countTriangles(100), 2u) << "flat ground needs no more, however near";
+    for (f32 & height : heights[20]) height = 150;
+    EXPECT_GT(countTriangles(4000), 100u) << "a river in it can be seen from afar";
     for (u32 i = 0; i < TRN_CORNERS_PER_CHUNK; ++i)
         heights[i / 33][i % 33] =
             700 * std::sin(static_cast<f32>(i % 33) / 2) * std::cos(static_cast<f32>(i / 33) / 3);

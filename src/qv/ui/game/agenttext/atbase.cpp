@@ -23,7 +23,8 @@ f32 CAgentText::CameraDistanceSquared() const {
 
 bool CAgentText::Project() {
     constexpr f32 ABOVE = 12, BELOW = 2, BREAST = 0.75f;
-    if (!AvValidate(m_agent)) return false;
+    constexpr f32 SEEN = 5000;  // from farther away there is nobody below the text
+    if (!AvValidate(m_agent) || CameraDistanceSquared() > SEEN * SEEN) return false;
     Coord3f point = AvGetPosition(m_agent);
     const f32 height = AvGetHeight(m_agent);
     point.z += m_height == ABOVE_HEAD  ? -(height + ABOVE)

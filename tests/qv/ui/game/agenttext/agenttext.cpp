@@ -163,11 +163,11 @@ TEST_F(AgentTextFrames, FollowWhoeverIsSeen) {
     m_bench.Run(100);
     const FrameGeometry low = FrameGetGeometry(plate), high = FrameGetGeometry(other);
     EXPECT_GE(high.position.y, low.position.y + low.size.y) << "none covers another";
-    for (const Coord3f & away : {Coord3f{0, 0, -100}, Coord3f{1.5f, 0, 1}}) {
+    for (const Coord3f & away : {Coord3f{0, 0, -100}, Coord3f{1.5f, 0, 1}, Coord3f{0, 0, 5100}}) {
         s_at[1] = away;
         m_bench.Run(50);
         EXPECT_FALSE(FrameIsShown(plate));
-        s_at[1] = {-0.999f, 0, 1};
+        s_at[1] = {-0.999f, 0, 4900};
         m_bench.Run(50);
         EXPECT_TRUE(FrameIsShown(plate));
         EXPECT_NEAR(FrameGetGeometry(plate).position.x, 1, 0.5f) << "within the view";
