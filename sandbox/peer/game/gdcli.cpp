@@ -217,7 +217,7 @@ static void OnInstance(GameInstance & instance) {
         GameBlocks & blocks = player.character->blocks;
         const u32 next = GameNumberIn(blocks, NEXT_FIND) % ArrayLength(FINDS);
         blocks[NEXT_FIND] = std::to_string(next + 1);
-        GameLayFind(here, FINDS[next], {self.home.x + BESIDE, self.home.y - BESIDE}, self.id, 0);
+        GameLayFind(here, FINDS[next], {self.home.x + BESIDE, self.home.y - BESIDE}, self.id, player.agent);
     };
     const Coord2f spawn = GameGetMap(instance.place.map).spawn;
     const auto at = [&](f32 x, f32 y) { return Coord2f{spawn.x + x, spawn.y + y}; };
