@@ -50,7 +50,9 @@ constexpr QuestRow QUEST_ROWS[] = {
      u"A lamplighter lost her way out there, and her lamps still wait for her. Tell Temmy that I said so.",
      CLASSES, "", 1, 60, 250},
     {u"Teeth in the Reeds", u"Beyond the Gate", 0, u"Warden Holt",
-     u"The wolves come closer each night. Drive off three, and the town will pay for it.",
+     u"The wolves come closer each night. Drive off three, and the town will pay for it. Choose one, and "
+     u"strike: "
+     u"your skills lie below, each with its key.",
      u"I counted fewer howls tonight. Well done.", u"Drive off marsh wolves beyond the gate.",
      u"Warden Holt keeps the western side of the gate. He has counted the howls for a week, and does not "
      u"like the sum. "

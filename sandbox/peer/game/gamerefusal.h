@@ -34,6 +34,7 @@ enum GameRefusal : u32 {
     REFUSED_TRADES,     // with somebody else
     REFUSED_CROWDED,    // nothing more is added here
     REFUSED_TOO_EARLY,  // what the skill needs comes from another one
+    REFUSED_BY_STEP,    // he has ended his skill himself
     GAME_REFUSALS,
 };
 // comm.cpp: in the middle of his screen. hero: whom it is about, if it is not he himself.

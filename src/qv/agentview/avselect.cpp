@@ -174,7 +174,9 @@ static f32 ScoreOf(const Coord3f & to) {
 }
 
 static u32 FindBest() {
-    constexpr f32 LOYALTY = 0.1f;
+    constexpr f32 LOYALTY = 0.1f, AT_REST = 420;  // beasts see no farther
+    const u32 chosen = s_select.targets.manual;
+    const bool isFalling = AvFilter(chosen, AvMaskOf(CHAR_ENEMY)) && CharCliAgentIsDead(chosen);
     const f32 keeps = 1 + std::max(s_select.sticky, 0.0f) / STICKY_SECONDS * LOYALTY;
     u32 best = 0;
     f32 bestScore = 0;
@@ -183,7 +185,10 @@ static u32 FindBest() {
     AvEnumAgents(AvMaskOf(CHAR_ENEMY) | AV_MASK_NO_DEAD, &agents);
     for (const u32 agent : agents) {
         if (CharCliAgentIsDead(agent)) continue;  // he falls when the shot that is in the air lands
-        const f32 score = ScoreOf(ManagerFindAgent(agent)->Position() - ManagerGetFocusPoint());
+        const Coord3f to = ManagerFindAgent(agent)->Position() - ManagerGetFocusPoint();
+        // Who presses on until his foe lies there does not begin with the next one that has done him nothing.
+        if (isFalling && std::hypot(to.x, to.y) > AT_REST) continue;
+        const f32 score = ScoreOf(to);
         const f32 least = agent == s_select.targets.automatic  ? bestScore / keeps
                           : best == s_select.targets.automatic ? bestScore * keeps
                                                                : bestScore;

@@ -130,7 +130,9 @@ private:
     void TellNotice(AccountNoticeAsk & ask) { ask.value = m_notice; }
 
     void LeaveFullScreen();
-    void Exit() { EventQuit(); }
+    void Exit() {
+        FrameBroadcast(CloseWanted{});
+    }  // in the world he is asked: it looks like a window's cross
     void Minimize() { HostWindowMinimize(GrDeviceGetWindow(nullptr)); }
 
     std::string m_page;  // that the player is asked about
@@ -178,7 +180,8 @@ void CRoot::OnCreate(FrameParam) {
     // A question that one has not understood, or an error, is what these two are for.
     for (const u32 key : {CONST_KEY_SCREENSHOT, CONST_KEY_LANGUAGE})
         FrameRegisterKey(Id(), key, FRAME_KEY_PRIORITY | FRAME_KEY_ANY_MODIFIERS | FRAME_KEY_OVER_MODAL);
-    FrameRegisterKey(Id(), 'H', FRAME_KEY_PRIORITY | FRAME_KEY_CTRL | FRAME_KEY_SHIFT);
+    // Also where a question has come up that is hidden with the rest.
+    FrameRegisterKey(Id(), 'H', FRAME_KEY_PRIORITY | FRAME_KEY_CTRL | FRAME_KEY_SHIFT | FRAME_KEY_OVER_MODAL);
     FrameRegisterKey(Id(), KEY_F10, FRAME_KEY_PRIORITY | FRAME_KEY_SHIFT);
     DnStatSetAllowed(true);
     ListenToScreens();

@@ -16,7 +16,6 @@ namespace {
 
 constexpr u32 KEYS[] = {CONST_KEY_OPEN_CUSTOMIZE, CONST_KEY_OPEN_OPTIONS, CONST_KEY_LOG_OUT};
 
-struct CloseWanted {};
 void OnCloseWanted(const EventHdr *, const void *) { FrameBroadcast(CloseWanted{}); }
 
 class CRootKeys : public UiCtlInstance {

@@ -202,6 +202,16 @@ TEST_F(Things, TheFoeBeforeTheCameraIsTakenForThePlayer) {
     CharGetState().chars[102].status = CHAR_STATUS_DEAD;  // he falls when the arrow lands
     Run(0.5f);
     EXPECT_EQ(AvSelectGetAutoTarget(), 201u);
+    AvSelectSetTarget(102);
+    Add(103, 3, {0, 1000});
+    Run(0.5f);
+    EXPECT_NE(AvSelectGetAutoTarget(), 103u) << "it is at rest";
+    AvDestroyChar(103);
+    Add(103, 3, {0, 300});
+    Run(0.5f);
+    EXPECT_EQ(AvSelectGetAutoTarget(), 103u) << "it bites";
+    AvDestroyChar(103);
+    AvSelectSetTarget(0);
     CharGetState().chars.erase(102);
     AvSetCamera({300, 0, -160}, {0, 0, -30});
     Run(0.5f);

@@ -210,6 +210,7 @@ private:
         if (name.hasFocus) RefreshNames();
     }
     void OnMessageGoes() {
+        if (!Text(CHILD_MESSAGE).empty()) PrefSetValue(PREF_VALUE_CHAT_TAB, m_tab);  // with whom it is for
         ChatEditSaveMessage(Text(CHILD_MESSAGE).c_str(), FrameHasFocus(Child(CHILD_MESSAGE)));
     }
     void OnNameGoes() { ChatEditSaveName(Text(CHILD_NAME).c_str(), FrameHasFocus(Child(CHILD_NAME))); }
