@@ -15,7 +15,7 @@ static GLenum ResetStatus() {
 
 static std::atomic<time_t> s_sleptSeconds;
 
-void TestSleep() { s_sleptSeconds += 60; }
+void TestSleep(u32 seconds) { s_sleptSeconds += seconds; }
 
 // In the place of the system's: of all clocks that the host reads, this one alone goes on in a sleep.
 extern "C" int clock_gettime(clockid_t clock, timespec * time) noexcept {

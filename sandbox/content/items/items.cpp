@@ -22,14 +22,6 @@ void Bag(const Brush & b, const Ramp & face, f64 width, f64 top) {
     b.Disc({26, top + 17}, 3.4, GOLD_RIM);
 }
 
-void Flask(const Brush & b, const Ramp & fluid) {
-    b.Fill({21, 8, 10, 16}, GLASS, 2);
-    b.Fill({20, 5, 12, 6}, TIMBER, 2);
-    b.Disc({26, 38}, 17, GLASS);
-    b.Disc({26, 41}, 13.5, fluid);
-    b.Light({20, 32}, 7, Hex(0xFFFFFF, 0.6f));
-}
-
 void PaintThing(const Brush & b, u32 picture) {
     switch (picture) {
     case ITEM_PICTURE_BACKPACK:
@@ -42,8 +34,35 @@ void PaintThing(const Brush & b, u32 picture) {
         Bag(b, HIDE, 28, 18);
         break;
     case ITEM_PICTURE_BAG: Bag(b, LINEN, 36, 12); break;
-    case ITEM_PICTURE_DYE: Flask(b, {Hex(0xC9C9C9), Hex(0x8A8A8A)}); break;
-    case ITEM_PICTURE_POTION: Flask(b, {Hex(0x7BE07A), Hex(0x1F6E33)}); break;
+    case ITEM_PICTURE_DYE:
+        b.Fill({21, 8, 10, 16}, GLASS, 2);
+        b.Fill({20, 5, 12, 6}, TIMBER, 2);
+        b.Disc({26, 38}, 17, GLASS);
+        b.Disc({26, 41}, 13.5, {Hex(0xC9C9C9), Hex(0x8A8A8A)});
+        b.Light({20, 32}, 7, Hex(0xFFFFFF, 0.6f));
+        break;
+    case ITEM_PICTURE_POTION:  // known by its form where colours do not help, and in a hurry
+        b.Fill({20, 2, 12, 8}, TIMBER, 2);
+        b.Fill({21, 8, 10, 12}, GLASS, 2);
+        b.Fill({12, 17, 28, 38}, {Hex(0x7BE07A), Hex(0x1F6E33)}, 6);
+        b.Fill({22, 24, 8, 24}, LINEN, 1);
+        b.Fill({14, 32, 24, 8}, LINEN, 1);
+        break;
+    case ITEM_PICTURE_FIRE_POT:
+        b.Light({26, 17}, 17, Hex(0xFFB040, 0.7f));
+        b.Shape({{17, 24}, {15, 13}, {22, 17}, {26, 2}, {31, 15}, {37, 10}, {35, 24}},
+                {Hex(0xFFE070), Hex(0xF0601A)});
+        b.Disc({26, 40}, 16, {Hex(0xC06A3C), Hex(0x5E2A14)});
+        b.Fill({14, 22, 24, 7}, {Hex(0xD98A56), Hex(0x7A3A1E)}, 3);
+        break;
+    case ITEM_PICTURE_LINING:  // quilted
+        b.Fill({7, 10, 38, 42}, LINEN, 6);
+        b.Rim({7, 10, 38, 42}, {Hex(0x8C7C60)}, 6, 2);
+        for (const f64 x : {10.0, 22.0}) {
+            b.Stroke({{x, 14}, {x + 20, 48}}, Hex(0x8C7C60), 1.5);
+            b.Stroke({{x + 20, 14}, {x, 48}}, Hex(0x8C7C60), 1.5);
+        }
+        break;
     case ITEM_PICTURE_BREAD:
         b.Fill({5, 22, 42, 24}, CRUST, 11);
         for (const f64 x : {14.0, 24.0, 34.0}) b.Stroke({{x, 26}, {x + 5, 38}}, Hex(0xF7D9A0), 3);

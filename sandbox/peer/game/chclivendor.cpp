@@ -1,7 +1,9 @@
 // Merchants in the town: one who buys and sells, a smith, a collector, and traders whose prices follow what is traded.
+#include "qv/comm/comm.h"
 #include "qv/const/constguild.h"
 #include "qv/const/constitem.h"
 #include "qv/state/msg/chcli.h"
+#include "qv/state/msg/comm.h"
 #include "qv/state/msg/itcli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameguild.h"
@@ -128,6 +130,14 @@ static const GameThing * FindGood(GamePlayer & player, const Deal & deal) {
     return good == Of(player).goods.end() ? nullptr : &good->second;
 }
 
+static void TellGot(GamePlayer & player,
+                    const GameThing & thing) {  // who sees a lighter purse alone buys twice
+    constexpr TextId TEXT_GOT{27362};
+    ChatTellNotice tell = {.channel = CHAT_NOTICE};
+    GamePut(tell.text, TextEncode(TEXT_GOT, {{TEXT_CODED1, GameThingName(thing)}}));
+    player.Send(tell);
+}
+
 // Pays and hands over, or says why not. 0: it is done. What finds no room is not paid, and he is told so.
 static u32 Buy(GamePlayer & player, const GameThing & good, u32 quantity, u64 price) {
     const u32 gold = GameGetBelongings(player).gold;
@@ -140,6 +150,7 @@ static u32 Buy(GamePlayer & player, const GameThing & good, u32 quantity, u64 pr
     if (!pieces) return VENDOR_NO_ROOM;
     const u32 count = isStack ? quantity : pieces;
     GameSetGold(player, gold - static_cast<u32>(price * count / quantity));
+    TellGot(player, bought);
     if (count < quantity) GameTellRefused(player, REFUSED_NO_ROOM);
     return 0;
 }
@@ -219,6 +230,7 @@ static u32 OnCraft(GamePlayer & player, const Deal & deal) {
     }
     if (!made) return VENDOR_NO_ROOM;
     GameSetGold(player, gold - formula.gold * made);
+    TellGot(player, *good);
     if (made < quantity) GameTellRefused(player, REFUSED_NO_ROOM);
     return 0;
 }
@@ -241,6 +253,7 @@ static u32 OnCollect(GamePlayer & player, const Deal & deal) {
         if (const GameThing * const thing = GameFindThing(player, deal.given[i]))
             GameTake(player, deal.given[i], deal.Given(i, thing->quantity));
     GameGive(player, *good);
+    TellGot(player, *good);
     return 0;
 }
 

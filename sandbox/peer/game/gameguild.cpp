@@ -195,7 +195,14 @@ void GameGuildsRead(PeerGame & game, PeerAccounts & accounts) {
     Stored halls(accounts.blocks[HIRED]);
     halls(kept.hired);
     if (halls.HasFailed()) kept.hired.clear();  // kept before anybody could be hired
-    if (!stored.HasFailed()) return void(guilds = std::move(kept));
+    if (!stored.HasFailed()) {
+        const u64 now = TimeGetRealTime();
+        for (GameGuild & guild : kept.all)
+            for (GameGuildMember & member : guild.members)
+                if (member.account.empty())  // they live on while the servers rest
+                    member.seen = std::max(member.seen, now - member.id % 24 * 60 * GAME_MINUTE);
+        return void(guilds = std::move(kept));
+    }
     for (PeerAccount & account : accounts.All()) Adopt(guilds, account);
     for (GameGuild & guild : guilds.all) FindLeader(guild);
 }

@@ -220,13 +220,17 @@ static void Remove(GameGuild & guild, u32 id) {
     });
 }
 
+static const char * RankText(u32 rank) {
+    return rank == GUILD_LEADER    ? "You lead the guild now."
+           : rank == GUILD_OFFICER ? "You are an officer of the guild now."
+           : rank == GUILD_MEMBER  ? "You are a plain member of the guild now."
+                                   : "You are in no guild any more.";
+}
 static void SetRank(const GameGuild & guild, GameGuildMember & member, u32 rank) {
-    const char * const now = rank == GUILD_LEADER    ? "You lead the guild now."
-                             : rank == GUILD_OFFICER ? "You are an officer of the guild now."
-                                                     : "You are a plain member of the guild now.";
     member.rank = rank;
     TellMembers(guild, member);
-    ForEachOf(member.account, [=](GamePlayer & player) { TellOwn(player), GameTell(player, now); });
+    ForEachOf(member.account,
+              [=](GamePlayer & player) { TellOwn(player), GameTell(player, RankText(rank)); });
 }
 
 static GameGuildMember & Add(GameGuild & guild, const std::string & account, const std::u16string & name,
@@ -286,6 +290,19 @@ static void Name(GameGuildMember & member, GamePlayer & player) {
     if (!player.account || !player.account->Find(member.name)) member.name = member.character;
 }
 
+// What became of him while he was away: the account keeps the rank that he knows.
+static constexpr char KNOWN_RANK[] = "guild rank known";
+static u32 MemberRankOf(const GamePlayer & player) {  // 0: he is no member
+    const u32 rank = RankOf(player);
+    return rank < GUILD_MEMBER ? 0 : rank;
+}
+static void TellOfChange(GamePlayer & player) {
+    const u32 rank = MemberRankOf(player);
+    if (player.account && player.account->blocks.contains(KNOWN_RANK) &&
+        GameNumberIn(player.account->blocks, KNOWN_RANK) != rank)
+        GameTell(player, RankText(rank));
+}
+
 static void OnView(GamePlayer & player) {
     if (player.isScripted) return;
     GameGuild * const first = First();
@@ -294,6 +311,7 @@ static void OnView(GamePlayer & player) {
         Add(*first, AccountOf(player), player.character->name, GUILD_LEADER);
     Greet(player);
     TellAll(player);
+    TellOfChange(player);
     for (GameGuild & guild : All().all)
         if (GameGuildMember * const member = guild.Find(AccountOf(player))) {
             Name(*member, player);
@@ -316,6 +334,8 @@ static void OnWindows(GamePlayer & player) {  // he may be another one of his ac
 static void OnKeep(GamePlayer & player) {
     GameGuild * const guild = GuildOf(player);
     GameGuildMember * const member = guild ? guild->Find(AccountOf(player)) : nullptr;
+    if (player.account && !player.isScripted && player.isInside)
+        player.account->blocks[KNOWN_RANK] = std::to_string(MemberRankOf(player));
     if (member && player.isInside && StatusOf(*member) != FRIEND_OFFLINE) member->seen = TimeGetRealTime();
 }
 static void OnLeave(GamePlayer & player) {

@@ -31,11 +31,13 @@ bool GlContext::Create() {
 
 // A driver tells of a reset only until it is done with it, and of a sleep never.
 bool GlContext::IsLost() {
-    constexpr i32 SLEEP_MS = 500;
+    constexpr u32 SLEEP_MS = 500;
     Use();
     if (m_isLost) return true;
+    // Two clocks give what it has slept, so it may seem to shrink a little; the longest sleeps wrap around.
+    const u32 slept = HostClockSleptMs() - m_sleptMs;
     m_isLost = (m_tellsOfResets && glGetGraphicsResetStatusARB() != GL_NO_ERROR) ||
-               static_cast<i32>(HostClockSleptMs() - m_sleptMs) > SLEEP_MS;
+               (slept > SLEEP_MS && slept < 0u - SLEEP_MS);
     return m_isLost;
 }
 

@@ -270,7 +270,8 @@ bool UiInitialize(const StartRecord & record) {
     const HandleOwner<HGrDevice> device = GrDeviceCreate(GR_INTERFACE_BEST, 0, nullptr);
     if (device) GrDeviceSetDefault(device);
     if (!device || !OpenWindow(device))
-        return Refuse("The game cannot draw here: it needs a graphics driver with OpenGL 3.3 or later.",
+        return Refuse("The game cannot draw here: it needs a graphics driver with OpenGL 3.3 or later. If it "
+                      "was updated just now, restart the machine first.",
                       HELP_DISPLAY);
     if (!AcceptCard(device)) {
         EventQuit();

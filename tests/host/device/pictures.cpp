@@ -664,9 +664,11 @@ TEST(Picture, IsTheSameAfterAResetAndASleep) {
     draw(textures[0], vertices[0], programs[0]);
     Recover(scene);
     expectAll(2);
-    TestSleep();
-    Recover(scene);
-    expectAll(2);
+    for (const u32 seconds : {60u, 30u * 24 * 3600}) {
+        TestSleep(seconds);
+        Recover(scene);
+        expectAll(2);
+    }
     for (u32 i = 0; i < 2; ++i) {
         textures[i]->Release();
         vertices[i]->Release();

@@ -331,6 +331,26 @@ TEST_F(PeerGuilds, KeepTheirOffersToThemselves) {
     EXPECT_EQ(LastNews(GAME_FIRST_GUILD), member->Name() + u" was removed from the guild.");
 }
 
+TEST_F(PeerGuilds, TellWhoWasAwayWhatHasBecomeOfHim) {
+    auto leader = Come("player"), member = Come("friend");
+    const std::u16string name = member->Name();
+    EXPECT_EQ(member->Answer(GUILD_INVITE_MEMBER), 0u);
+    const auto hears = [&](const char16_t * text,
+                           auto change) {  // as the last of what he is told when he comes
+        member.reset();
+        change();
+        leader.reset();
+        Restart();
+        leader = Come("player"), member = Come("friend");
+        return member->notice.find(text) != std::u16string::npos;
+    };
+    constexpr char16_t OFFICER[] = u"You are an officer of the guild now.",
+                       NONE[] = u"You are in no guild any more.";
+    EXPECT_TRUE(hears(OFFICER, [&] { leader->Ask(GuildAskPromote{}, name); }));
+    EXPECT_FALSE(hears(OFFICER, [] {}));
+    EXPECT_TRUE(hears(NONE, [&] { leader->Ask(GuildAskKick{}, name); }));
+}
+
 TEST(PeerGuildsOnline, SeeWhoHides) {
     const TestFolder folder;
     Peer peer({.folder = folder.Path(), .keys = TestPeerKeys()});

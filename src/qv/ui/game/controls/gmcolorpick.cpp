@@ -12,6 +12,7 @@
 #include "qv/ui/controls/uictlselection.h"
 #include "qv/ui/game/controls/gmiconbtn.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uitip.h"
 #include <algorithm>
 #include <cmath>
 
@@ -97,6 +98,8 @@ public:
                                                : ConstItemColorGetShift(colors[i], ITEM_FLAG_DYEABLE);
             CtlCall(Child(i), &CSwatch::SetTint, m_param.isFirstBlank && !i ? nullptr : &tint);
             CtlBtnSetChecked(Child(i), i == selected);
+            if (!m_param.areOfGuild)
+                UiTipSet(Child(i), TextEncode(ConstItemColorGet(colors[i] & 15).nameText));
         }
         m_param.selected = selected;
     }

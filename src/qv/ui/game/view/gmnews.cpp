@@ -118,6 +118,9 @@ void CGmNews::OnCreate(FrameParam) {
     while (const HeroEntry * hero = CharCliHeroEnum(&cursor)) TellOfHero(*hero);
 }
 
+static constexpr TextId TEXT_MODES[] = {TextId{56359}, TextId{56360}, TextId{56361}};  // by HeroEntry's mode
+static constexpr u32 MODE_AVOID = 2;  // kept from former days, and easily forgotten
+
 void CGmNews::TellOfHero(const HeroEntry & hero) {
     constexpr TextId TEXT_NO_SKILLS{56560}, TEXT_NO_WEAPON{56561};
     RemindOfPoints(hero);
@@ -129,6 +132,7 @@ void CGmNews::TellOfHero(const HeroEntry & hero) {
         if (hero.inventory && !ItemCliInventoryGetEquipped(hero.inventory, 0, &isShown))
             PostAs(HeroName(hero),
                    TextEncode(TEXT_NO_WEAPON, {{TEXT_CODED1, KeyName(CONST_KEY_OPEN_INVENTORY)}}));
+        if (hero.mode == MODE_AVOID) PostAs(HeroName(hero), TextEncode(TEXT_MODES[MODE_AVOID]));
     }
     WarnOfMercenary(hero.hero);
 }
@@ -138,8 +142,7 @@ void CGmNews::OnHeroActivated(const HeroActivated & activated) {
 }
 
 void CGmNews::OnHeroMode(const HeroModeChanged & mode) {
-    constexpr TextId MODES[] = {TextId{56359}, TextId{56360}, TextId{56361}};
-    if (mode.mode < ArrayLength(MODES)) PostAs(NameOf(mode.agent), TextEncode(MODES[mode.mode]));
+    if (mode.mode < ArrayLength(TEXT_MODES)) PostAs(NameOf(mode.agent), TextEncode(TEXT_MODES[mode.mode]));
 }
 
 void CGmNews::OnGuildInvited(const GuildInvited & invited) {

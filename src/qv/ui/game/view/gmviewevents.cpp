@@ -149,6 +149,7 @@ void CGmView::ListenToScenes() {
     Listen<GuildCleared>(&CGmView::OnGuildKnown);
     Listen<TitleLabelShow>(&CGmView::OnTitleLabel);
     Listen<PlayerDied>(&CGmView::OnDied);
+    Listen<PlayerHurt>(&CGmView::OnHurt);
     Listen<PlayerRose>(&CGmView::OnSomebodyRose);
     Listen<PostEffect>(&CGmView::OnPostEffect);
     Listen<ScreenFlash>(&CGmView::OnFlash);
@@ -226,6 +227,7 @@ void CGmView::OnDied() {
     if (CamGetMode(CAM_MODE_DEAD)) return;
     CamSetMode(CAM_MODE_DEAD, true);
     if (m_isObserver) return;
+    CloseWorldMap();
     PostProcSetColor(0, WHITE, PALE);
     PostProcEffectsBegin(FADE);
     PlayUi(SOUND_DEAD);
@@ -277,10 +279,16 @@ void GmPostEffectShow(u32 effect, f32 amount) {
 void CGmView::OnFlash(const ScreenFlash & flash) {
     constexpr f32 FROM = 0.5f, SECONDS = 0.25f;
     Drop(GM_CHILD_FLASH);
-    const FrameId frame = Make(HudFlashProc, GM_CHILD_FLASH, FRAME_STYLE_FILL_PARENT, &flash);
+    const FrameId frame =
+        Make(HudFlashProc, GM_CHILD_FLASH, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, &flash);
     if (!frame) return;
     FrameSetDepth(frame, 1);
     FrameFadeOpacity(frame, FROM, 0, SECONDS, FRAME_FADE_DESTROY | FRAME_FADE_FROM_SOURCE);
+}
+
+void CGmView::OnHurt(const PlayerHurt &) {  // the world's map hides all else that tells him
+    constexpr u32 PAIN = 0xFFFF8080;
+    if (IsWorldMapShown()) OnFlash({PAIN, true});
 }
 
 void CGmView::OnTargetChanged(const TargetChanged & target) {

@@ -294,6 +294,7 @@ private:
     void OnSomebodyRose();
     void OnPostEffect(const PostEffect & effect) { GmPostEffectShow(effect.effect, effect.amount); }
     void OnFlash(const ScreenFlash & flash);
+    void OnHurt(const PlayerHurt &);
     void OnFocus(const FocusChanged & focus);
     void OnTargetChanged(const TargetChanged & target);
     void OnStopped();

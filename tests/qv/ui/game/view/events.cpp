@@ -131,8 +131,16 @@ TEST(GameView, ShowsWhatHasBefallenHimBefore) {
     arrive();
     EXPECT_GT(lift(), usual + VISIBLE);
 
+    const auto isCovered = [] {  // by the world's map
+        return !FrameIsVisible(FrameGetChild(GameView(), GM_CHILD_SKILL_BAR));
+    };
+    player.Key('M');
+    player.Until(isCovered);
+    FrameBroadcast(PlayerHurt{5, 0});
+    EXPECT_TRUE(FrameGetChild(GameView(), GM_CHILD_FLASH));
+    player.Picture("view_hurt_behind_the_map");
     EXPECT_TRUE(CommSendChat(u"/death", 0));
-    player.Until([&] { return CharCliAgentIsDead(own); });
+    player.Until([&] { return CharCliAgentIsDead(own) && !isCovered(); });
     arrive();
     EXPECT_TRUE(CamGetMode(CAM_MODE_DEAD));
     player.Picture("view_found_dead");
