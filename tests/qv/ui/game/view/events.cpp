@@ -136,9 +136,11 @@ TEST(GameView, ShowsWhatHasBefallenHimBefore) {
     };
     player.Key('M');
     player.Until(isCovered);
+    player.SetStep(1);  // it lasts for a quarter of a second
     FrameBroadcast(PlayerHurt{5, 0});
     EXPECT_TRUE(FrameGetChild(GameView(), GM_CHILD_FLASH));
     player.Picture("view_hurt_behind_the_map");
+    player.SetStep(16);
     EXPECT_TRUE(CommSendChat(u"/death", 0));
     player.Until([&] { return CharCliAgentIsDead(own) && !isCovered(); });
     arrive();
