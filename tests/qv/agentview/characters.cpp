@@ -1,6 +1,8 @@
 // Characters as a player sees them.
 #include "agentstage.h"
 #include "engine/gr/model/grmodel.h"
+#include "engine/gr/view/grtrans.h"
+#include "qv/agentview/char/avcharbar.h"
 #include "qv/agentview/char/avcharview.h"
 #include "qv/char/chclistate.h"
 #include "qv/const/consteffect.h"
@@ -548,6 +550,24 @@ TEST_F(Characters, AreDrawnWhereThePictureShowsThem) {
         Step();
         EXPECT_EQ(renderables.Count() > 0, each.isDrawn) << each.what;
     }
+}
+
+// A friend runs past, right before the eye, and the pointer happens to be on him.
+TEST_F(Characters, HaveNoBarAcrossTheWholePicture) {
+    CAvCharBar bar;
+    bar.Create(0xFFFFFFFF);
+    const auto width = [&](f32 distance) {  // in the picture
+        TArray<HGrModel> shapes;
+        AvSetCamera({0, distance, 0}, {0, 0, 0});
+        bar.Draw({0, 0, 0}, true, false, &shapes);
+        const GrTransformScope<GR_TRANSFORM_MODEL> scope;
+        GrModelLoadTransform(shapes[0], 0);
+        Coord3f across = {0, 1, 0};
+        GrTransformVectors(GR_TRANSFORM_MODEL, false, 1, &across);
+        return std::sqrt(MathDot3(across, across)) / distance;
+    };
+    EXPECT_LT(width(110), 1.1f * width(300));
+    EXPECT_GT(width(300), 1.9f * width(600)) << "who is far away has a small one";
 }
 
 TEST_F(Characters, AreFoundUnderTheMouseAndOneAfterTheOther) {

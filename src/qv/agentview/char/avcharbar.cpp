@@ -145,12 +145,14 @@ static void Place(HGrModel model, const Coord3f & at, f32 scale) {
 
 void CAvCharBar::Draw(const Coord3f & head, bool isSelected, bool isTarget, TArray<HGrModel> * shapes) {
     constexpr f32 ABOVE_HEAD = 16, SELECTED_SCALE = 2.25f, POINTER_ABOVE = 29, BOB = 2.5f,
-                  POINTER_SCALE = 1.5f;
+                  POINTER_SCALE = 1.5f, NEAR = 300;
     if (!m_bar) return;
+    // Right before the eye it would hide the fight.
+    const f32 scale = std::min(AvCameraDistance(head) / NEAR, 1.0f);
     if (std::exchange(m_isSelected, isSelected) != isSelected) Fill();
-    Place(m_bar, {head.x, head.y, head.z - ABOVE_HEAD}, isSelected ? SELECTED_SCALE : 1);
+    Place(m_bar, {head.x, head.y, head.z - ABOVE_HEAD}, scale * (isSelected ? SELECTED_SCALE : 1));
     shapes->Add(m_bar);
     if (!isTarget) return;
-    Place(m_pointer, {head.x, head.y, head.z - POINTER_ABOVE + BOB * std::sin(s_bob)}, POINTER_SCALE);
+    Place(m_pointer, {head.x, head.y, head.z - POINTER_ABOVE + BOB * std::sin(s_bob)}, scale * POINTER_SCALE);
     shapes->Add(m_pointer);
 }

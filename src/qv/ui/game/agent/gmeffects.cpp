@@ -214,6 +214,7 @@ void CEffects::OnSize(const FrameMsgSize & msg) {
     }
 }
 
+// Below something they are a row as wide as that, beside it a column as high.
 void CEffects::OnMeasure(FrameMsgMeasure & msg) {
     if (Has(GM_EFFECTS_FILL)) {
         msg.size = msg.limit;
@@ -222,8 +223,8 @@ void CEffects::OnMeasure(FrameMsgMeasure & msg) {
     const f32 side = Side(msg.limit);
     const bool isTall = msg.limit.x < msg.limit.y;
     const u32 count = static_cast<u32>(FrameGetChildren(Id()).size());
-    const u32 line = std::max(MathFloorToUnsigned((isTall ? msg.limit.y : msg.limit.x) / side), 1u);
+    const u32 line = std::max(MathFloorToUnsigned((isTall ? msg.limit.x : msg.limit.y) / side), 1u);
     const f32 along = side * static_cast<f32>(std::min(count, line));
     const f32 across = side * static_cast<f32>((count + line - 1) / line);
-    msg.size = isTall ? Coord2f{across, along} : Coord2f{along, across};
+    msg.size = isTall ? Coord2f{along, across} : Coord2f{across, along};
 }

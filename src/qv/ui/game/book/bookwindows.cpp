@@ -34,6 +34,10 @@ private:
         BkSetView(FRAME_NONE);
         BkOpen(0);
     }
+    void OnInsets(FrameMsgInsets & msg) override {  // there are the buttons that hang out of the pages
+        constexpr f32 BESIDE = 58;
+        msg.insets = {BESIDE, 0, BESIDE, 0};
+    }
     void OnSize(const FrameMsgSize & msg) override {
         if (Child(CHILD_VIEW)) FrameSetRect(Child(CHILD_VIEW), {0, 0}, msg.size);
     }

@@ -1,6 +1,7 @@
 // Room for a window that opens where its form puts it, and not where the player had it: beside those that are open
-// already, as far as the screen allows. One that he may size is lower where it would cover the bars at the lower edge, and
-// the line in which he writes. On the next map it opens where it stood.
+// already, and in a fight beside his bars, as far as the screen allows. One that he may size is lower where it would cover
+// the bars at the lower edge, and the line in which he writes. On the next map it opens where it stood.
+#include "qv/mission/mscli.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include <cmath>
 #include <unordered_map>
@@ -35,18 +36,29 @@ f32 Common(const Rect2f & a, const Rect2f & b) {
     return width > 0 && height > 0 ? width * height : 0;
 }
 
+void AddShown(FrameId frame, u32 code, std::vector<Rect2f> * others) {
+    const FrameId other = FrameGetChild(FrameGetParent(frame), code);
+    if (!other || other == frame || !FrameIsShown(other)) return;
+    const Rect2f rect = RectOf(FrameGetGeometry(other));
+    if (rect.x1 > rect.x0 && rect.y1 > rect.y0) others->push_back(rect);
+}
+
 std::vector<Rect2f> OtherWindows(FrameId frame) {
     std::vector<Rect2f> others;
-    const auto add = [&, view = FrameGetParent(frame)](u32 code) {
-        const FrameId other = FrameGetChild(view, code);
-        if (!other || other == frame || !FrameIsShown(other)) return;
-        const Rect2f rect = RectOf(FrameGetGeometry(other));
-        if (rect.x1 > rect.x0 && rect.y1 > rect.y0) others.push_back(rect);
-    };
-    for (u32 window = 0; window < GM_WINDOWS; ++window) add(GmWindowCode(static_cast<GmWindow>(window)));
-    add(GM_CHILD_BOOK);  // leaves come from the bags beside it
-    add(GM_CHILD_PARTY);
+    for (u32 window = 0; window < GM_WINDOWS; ++window)
+        AddShown(frame, GmWindowCode(static_cast<GmWindow>(window)), &others);
+    AddShown(frame, GM_CHILD_BOOK, &others);  // leaves come from the bags beside it
+    AddShown(frame, GM_CHILD_PARTY, &others);
     return others;
+}
+
+// What he looks at all the time while he fights.
+std::vector<Rect2f> Bars(FrameId frame) {
+    std::vector<Rect2f> bars;
+    if (MissionCliGetMap() != MISSION_MAP_GAME) return bars;
+    for (const u32 code : {GM_CHILD_HEALTH, GM_CHILD_ENERGY, GM_CHILD_SKILL_BAR})
+        AddShown(frame, code, &bars);
+    return bars;
 }
 
 // It hangs from its upper left corner, and is as large as it was.
@@ -64,6 +76,7 @@ bool MayBeSized(FrameId frame) {
 // Rather aside than down, where the skills are.
 void FindRoom(FrameId frame) {
     constexpr f32 GAP = 4, ASIDE = 50, DOWN = 200, WORTH_IT = 0.7f, BARS = 102;
+    constexpr f32 BAR = 4;  // to cover it is as bad as so much of a window
     FrameGeometry own = FrameGetGeometry(frame);
     Stood & stood = s_stood[FrameGetChildId(frame)];
     const bool wasOpen = std::exchange(stood.isOpen, true), isSameScreen = stood.parentSize == own.parentSize;
@@ -84,13 +97,14 @@ void FindRoom(FrameId frame) {
         FrameSetHeight(frame, height);
     }
     stood = {{own.position.x, own.position.y + own.size.y}, own.parentSize, false, true, height, laid};
-    const std::vector<Rect2f> others = OtherWindows(frame);
+    const std::vector<Rect2f> others = OtherWindows(frame), bars = Bars(frame);
     const f32 right = own.parentSize.x - own.size.x, top = own.parentSize.y - own.size.y;
     const auto look = [&](f32 x, f32 y) -> Place {
         if (x < 0 || y < std::min(lowest, own.position.y) || x > right || y > top) return {};
         Place place = {ASIDE * std::fabs(x - own.position.x) + DOWN * std::fabs(y - own.position.y), x, y};
-        for (const Rect2f & other : others)
-            place.cost += Common({x, y, x + own.size.x, y + own.size.y}, other);
+        const Rect2f there = {x, y, x + own.size.x, y + own.size.y};
+        for (const Rect2f & other : others) place.cost += Common(there, other);
+        for (const Rect2f & bar : bars) place.cost += BAR * Common(there, bar);
         return place;
     };
     std::vector<f32> columns = {own.position.x, GAP, right - GAP}, rows = {own.position.y, GAP, top - GAP};

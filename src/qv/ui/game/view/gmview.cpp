@@ -118,7 +118,7 @@ constexpr HudRow HUD[] = {
      STYLE_STATUS | GM_AGENT_STATUS_ENERGY},
     {GM_CHILD_HEALTH, u"StatHealth", WHILE_PLAYING, TextId{740}, GmAgentStatusProc, 1,
      STYLE_STATUS | GM_AGENT_STATUS_HEALTH},
-    {GM_CHILD_TRADE_BUTTON, u"BtnTrade", WHILE_PLAYING, TextId{39368}, UiCtlBtnProc},
+    {GM_CHILD_TRADE_BUTTON, u"BtnTrade", WHILE_PLAYING, TextId{39368}, UiCtlBtnProc, 0, CTLBTN_STYLE_PLAIN},
     {GM_CHILD_WEAPON_BAR, u"WeaponBar", WHILE_PLAYING, TextId{752}, WeaponBarProc},
     {GM_CHILD_BLURB, u"Blurb", ALWAYS, TextId{733}, UiFrameQueueProc},
     {GM_CHILD_CHAT, u"Chat", ALWAYS, TextId{845}, GmChatProc},

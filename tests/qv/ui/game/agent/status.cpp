@@ -172,6 +172,19 @@ TEST_F(Effects, FollowTheServer) {
     }
 }
 
+// Below a hero's window, as wide as that.
+TEST_F(Effects, StandSideBySideWhereOneSideIsLimited) {
+    const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, GmEffectsProc);
+    GmEffectsSetIconSize(window, 32);
+    u32 buff = 0;
+    for (const u32 skill : {6u, 8u, 30u})
+        TopicBench::Receive(BuffTell{.agent = 5, .skill = skill, .buff = ++buff});
+    FrameSend(window, GmSetAgent{5});
+    EXPECT_EQ(FrameCalcSize(window, {290, 0}), (Coord2f{96, 32}));
+    EXPECT_EQ(FrameCalcSize(window, {70, 0}), (Coord2f{64, 64}));
+    EXPECT_EQ(FrameCalcSize(window, {0, 290}), (Coord2f{32, 96}));
+}
+
 TEST_F(Effects, LookAsTheyAre) {
     s_health = {0.62f, 480, 0.01f, 1, CHAR_STATUS_POISONED | CHAR_STATUS_VOW | CHAR_STATUS_BANE};
     s_target = 5;

@@ -97,7 +97,7 @@ TEST(Books, AlbumAndLetterHaveTheirOwnSize) {
     EXPECT_TRUE(BkGetPage(3).isFound);
     const FrameId letter = reader.Open(BOOK_LETTER);
     reader.Picture("letter");
-    EXPECT_EQ(FrameGetGeometry(letter).size.x, 400);
+    EXPECT_EQ(FrameGetGeometry(BkGet().view).size.x, 400);
     FrameSend(letter, BookClosed{});
     reader.Settle();
     EXPECT_FALSE(FrameIsValid(letter));

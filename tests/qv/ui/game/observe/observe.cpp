@@ -1,5 +1,6 @@
 // Who watches others: the list, the way there, and the two teams.
 #include "engine/controls/view/ctlpage.h"
+#include "engine/frame/frameint.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
 #include "qv/comm/comm.h"
@@ -38,6 +39,12 @@ TEST(Observe, WatchesAMatch) {
     player.Wait(4000);
     player.Picture("observe_match");
     EXPECT_TRUE(player.Find("Felled"));
+    player.Resize({1366, 768});
+    player.Wait(100);
+    const auto rect = [&](const char * what) { return FrameFind(player.Find(what))->outer; };
+    const Rect2f map = rect("MapWindow"), skills = rect("SkillMonitor");
+    EXPECT_TRUE(skills.x1 <= map.x0 || skills.y0 >= map.y1) << "he does not see what the chosen one does";
+    player.Resize({1024, 768});
 
     // Nobody sees him there. He sees the fight, and whomever he chooses.
     EXPECT_FALSE(CharCliPlayerGetAgent(MissionCliGetPlayerId()));

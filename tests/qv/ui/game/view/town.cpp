@@ -1,6 +1,7 @@
 // A player in the town: he walks, looks around and chooses with real keys and the real mouse.
 #include "testlib/player/town.h"
 #include "engine/agent/agent.h"
+#include "engine/frame/frameint.h"
 #include "engine/gr/view/grtrans.h"
 #include "engine/map/map.h"
 #include "qv/agentview/avapi.h"
@@ -8,8 +9,14 @@
 #include "qv/char/chclimove.h"
 #include "qv/char/chclistat.h"
 #include "qv/comm/comm.h"
+#include "qv/const/constkey.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itclibook.h"
+#include "qv/item/itcliinv.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/game/book/bkparts.h"
 #include "qv/ui/game/camera/gmcam.h"
+#include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include <cmath>
 #include <map>
@@ -320,6 +327,25 @@ TEST_F(Town, HasRoomForSeveralWindows) {
     m_player.Key('L');
     m_player.Key('I');
     m_player.Wait(300);
+
+    // A book beside the bags hangs out of the screen with none of its buttons.
+    const auto book = [] {
+        for (const u32 item : ItemCliGetBagItems(BAG_BACKPACK))
+            if (item && ItemCliGetBook(item) != ITEM_BOOKS) return item;
+        return 0u;
+    };
+    EXPECT_TRUE(CommSendChat(u"/books", 0));
+    m_player.Until([=] { return book() != 0; });
+    m_player.Key('I');
+    m_player.Wait(300);
+    FrameBroadcast(BookOpened{book(), 0});
+    m_player.Wait(1000);
+    m_player.Picture("town_book");
+    EXPECT_LE(FrameFind(FindFrame(BkCloseBtnProc))->outer.x1, FrameGetRootSize().x);
+    FrameBroadcast(BookOpened{book(), 0});
+    m_player.Key('I');
+    m_player.Wait(300);
+
     for (const u32 key : {'L', 'I', 'H'}) {
         m_player.Key(key);
         m_player.Wait(300);
@@ -347,6 +373,16 @@ TEST_F(Town, HasRoomForSeveralWindows) {
     EXPECT_EQ(GoTo(m_player, WILDS), GameView());
     check("wilds_room");
     EXPECT_EQ(corners(), before) << "they open in another order, but where they were";
+
+    // In a fight he looks at his bars.
+    for (const u32 key : {'L', 'I', 'H'}) m_player.Key(key);
+    m_player.Resize({1280, 720});
+    m_player.Key(GmKeyOf(CONST_KEY_OPEN_MAP));
+    m_player.Wait(300);
+    m_player.Key('I');
+    m_player.Wait(300);
+    m_player.Picture("wilds_map_and_bags");
+    EXPECT_EQ(covered(m_player.Find("Inventory"), m_player.Find("StatEnergy")), 0);
 }
 
 // Who stands behind a house sees his own side of it, not its roof.
