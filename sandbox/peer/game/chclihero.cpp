@@ -248,9 +248,7 @@ static void Meet(GamePlayer & player, u32 number, const Hero & who, GameOutfit f
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look);
     hero.bar = GameBarOf(profession);
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)  // what no hero may have, he could not take up again
-        if (const ConstSkill & row = ConstSkillGet(hero.bar->slots[slot].skill);
-            row.title < CONST_TITLES || row.flags & SKILL_THREE_AT_MOST)
-            hero.bar->Set(slot, 0, 0);
+        if (!ConstSkillIsForHeroes(hero.bar->slots[slot].skill)) hero.bar->Set(slot, 0, 0);
     hero.bar->Load(BlockOf(player, SKILLS_OF, number));
     hero.attribs.Load(BlockOf(player, ATTRIBS, number));
     LoadOrders(player, number);

@@ -47,6 +47,27 @@ bool MayUse(GamePlayer & player, const ConstSkill & row) {
 }
 bool IsOfHis(GamePlayer & player, const ConstSkill & row) { return row.isUnlockable && MayUse(player, row); }
 
+// The first attribute of a profession is never open to whom it is the second one: what grows with it would not.
+bool IsWorthLearning(const GamePlayer & player, const ConstSkill & row) {
+    const bool isClosed = row.attribute < ATTRIBUTES && ConstAttribGet(row.attribute).isPrimary &&
+                          row.profession != PrimaryOf(player);
+    const auto grows = [](const SkillRange & number) { return number.low != number.high; };
+    return !isClosed || std::ranges::none_of(row.numbers, grows);
+}
+
+bool HasChapter(const GamePlayer & player, u32 chapter) {
+    return !player.account || player.account->HasChapter(chapter);
+}
+
+// What can be his second profession, a bit each. Heroes come from all lands.
+u32 ChoicesOf(GamePlayer & player, const GameWho & who) {
+    u32 choices = 0;
+    for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession)
+        if (who.kind == GameWho::HERO || HasChapter(player, ConstCharGetProfessionChapter(profession)))
+            choices |= 1u << profession;
+    return choices & ~(1u << GameProfessionsOf(player, who).primary);
+}
+
 }  // namespace
 
 // What he learned with another second profession waits until he has it again. Who is made for matches knows all that his
@@ -97,16 +118,16 @@ void GameTellSkills(GamePlayer & player) {
 }
 
 void GameTellProfessions(GamePlayer & seer, const GameAgent & agent) {
-    constexpr u32 ALL = (1u << CHAR_PROFESSIONS) - 2;  // but for none
     const GameWho who = agent.player   ? GameWho{GameWho::HIMSELF}
                         : agent.master ? GameWhose(*agent.master, agent.id)
                                        : GameWho{};
     if (who.kind != GameWho::HIMSELF && who.kind != GameWho::HERO) return;
-    const GameProfessions his = GameProfessionsOf(agent.player ? *agent.player : *agent.master, who);
+    GamePlayer & player = agent.player ? *agent.player : *agent.master;
+    const GameProfessions his = GameProfessionsOf(player, who);
     seer.Send(CharTellProfessions{.agent = agent.id,
                                   .primary = his.primary,
                                   .secondary = his.secondary,
-                                  .choices = ALL & ~(1u << his.primary)});
+                                  .choices = ChoicesOf(player, who)});
 }
 
 std::vector<u32> GameSkillsToLearn(GamePlayer & player) {
@@ -114,19 +135,19 @@ std::vector<u32> GameSkillsToLearn(GamePlayer & player) {
     std::vector<u32> others;
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         const ConstSkill & row = ConstSkillGet(skill);
-        const bool isOpen = !player.account || player.account->HasChapter(row.chapter);
-        if (isOpen && IsOfHis(player, row) && !std::ranges::count(known, skill)) others.push_back(skill);
+        if (HasChapter(player, row.chapter) && IsOfHis(player, row) && IsWorthLearning(player, row) &&
+            !std::ranges::count(known, skill))
+            others.push_back(skill);
     }
     return others;
 }
 
 std::vector<u32> GameProfessionsToLearn(GamePlayer & player) {
     u32 & secondary = player.states.Get<Learner>().saved.secondary;
-    const u32 present = secondary;
+    const u32 present = secondary, choices = ChoicesOf(player, {GameWho::HIMSELF});
     std::vector<u32> professions;
     for (secondary = 1; secondary < CHAR_PROFESSIONS; ++secondary)
-        if (secondary != PrimaryOf(player) && !GameSkillsToLearn(player).empty())
-            professions.push_back(secondary);
+        if (choices >> secondary & 1 && !GameSkillsToLearn(player).empty()) professions.push_back(secondary);
     secondary = present;
     return professions;
 }
@@ -179,12 +200,9 @@ static void OnWindows(GamePlayer & player) {
 }
 
 static std::vector<u32> LessonsFor(GamePlayer & player) {
-    constexpr u32 MOST = 6;
-    const std::vector<u32> known = GameSkillsOf(player);
-    std::vector<u32> lessons;
-    for (u32 skill = 1; skill < SKILLS && lessons.size() < MOST; ++skill)
-        if (IsOfHis(player, ConstSkillGet(skill)) && !std::ranges::count(known, skill))
-            lessons.push_back(skill);
+    constexpr usize MOST = 6;
+    std::vector<u32> lessons = GameSkillsToLearn(player);
+    lessons.resize(std::min(lessons.size(), MOST));
     return lessons;
 }
 static void Offer(GamePlayer & player, u32 teacher) {
@@ -225,12 +243,14 @@ static void OnSecondary(GamePlayer & player, const LearnSetSecondary & ask) {
     const bool isHero = who.kind == GameWho::HERO;
     if (!agent || (!isHero && who.kind != GameWho::HIMSELF)) return;
     const bool isFree = GameIsOutpost(player.instance->place.map) && !player.refusal;
-    if (isFree && ask.profession < CHAR_PROFESSIONS &&
-        ask.profession != GameProfessionsOf(player, who).primary) {
-        if (isHero)
+    const u32 choices = ChoicesOf(player, who) | 1u << PROFESSION_NONE;
+    if (isFree && ask.profession < CHAR_PROFESSIONS && choices >> ask.profession & 1) {
+        if (isHero) {
             GameHeroSetSecondary(player, who.hero, ask.profession);
-        else
+            std::ranges::fill(GameHeroAttribs(player, who.hero).bases, 0u);  // all that is wanted has a part
+        } else {
             player.states.Get<Learner>().saved.secondary = ask.profession, Save(player);
+        }
     }
     GameDropForeignSkills(player, ask.agent);
     GameTellFact(*player.instance, *agent, GameTellProfessions);

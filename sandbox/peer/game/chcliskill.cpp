@@ -104,9 +104,9 @@ static bool MayHave(GamePlayer & player, u32 agent, const GameBar & present, u32
     const u32 map = player.instance->place.map;
     const auto isIt = [=](const GameBar::Slot & slot) { return slot.skill == skill; };
     if (!skill || std::ranges::any_of(present.slots, isIt)) return true;
-    if (skill >= SKILLS) return false;
-    if (ConstIsFreeSkillMap(map) || ConstSealedDeckIsMap(map)) return true;
     const GameWho who = GameWhose(player, agent);
+    if (skill >= SKILLS || (who.kind == GameWho::HERO && !ConstSkillIsForHeroes(skill))) return false;
+    if (ConstIsFreeSkillMap(map) || ConstSealedDeckIsMap(map)) return true;
     if (who.kind == GameWho::HIMSELF) return std::ranges::count(GameSkillsOf(player), skill) != 0;
     const GameProfessions his = GameProfessionsOf(player, who);
     const u32 profession = ConstSkillGet(skill).profession;
@@ -114,12 +114,19 @@ static bool MayHave(GamePlayer & player, u32 agent, const GameBar & present, u32
            GameHasUnlocked(player, UNLOCK_SKILL, skill);
 }
 
+// A hero who spends his points himself spends them for what lies there now.
+static void Answer(GamePlayer & player, u32 agent, const GameBar & bar) {
+    GameTellBar(player, agent, bar, true);
+    const GameWho who = GameWhose(player, agent);
+    if (who.kind == GameWho::HERO && MayChange(player)) GameTellHeroAttribs(player, who.hero);
+}
+
 static void OnSet(GamePlayer & player, const SkillSetSlot & ask) {
     GameBar * const bar = BarOf(player, ask.agent);
     if (!bar) return;
     if (MayChange(player) && ask.slot < SKILL_SLOTS && MayHave(player, ask.agent, *bar, ask.skill))
         bar->Set(ask.slot, ask.skill, ask.copy);
-    GameTellBar(player, ask.agent, *bar, true);
+    Answer(player, ask.agent, *bar);
 }
 
 // What he is doing, or is going to do, goes on from the other slot.
@@ -153,7 +160,7 @@ static void OnLoad(GamePlayer & player, const SkillLoadBar & ask) {
         missing += skill && !isGood;
         bar->Set(i, skills[i], isGood ? static_cast<u32>(copies) : 0);
     }
-    GameTellBar(player, ask.agent, *bar, true);
+    Answer(player, ask.agent, *bar);
     if (missing)
         GameTell(player, "Missing skills of this template: " + std::to_string(missing) +
                              ". They are not learned yet, or do not go with the others.");

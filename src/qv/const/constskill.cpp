@@ -23,6 +23,11 @@ u32 ConstSkillGetEnergy(u32 cost) {
     return VERIFY(cost < ArrayLength(POINTS)) ? POINTS[cost] : 0;
 }
 
+bool ConstSkillIsForHeroes(u32 skill) {
+    const ConstSkill & row = ConstSkillGet(skill);
+    return row.title >= CONST_TITLES && !(row.flags & (SKILL_NOT_FOR_HEROES | SKILL_THREE_AT_MOST));
+}
+
 u32 ConstSkillWeaponOfItem(u32 itemType) {
     static constexpr struct {
         u32 itemType, weapon;

@@ -128,6 +128,7 @@ const ConstSkill & ConstSkillGet(u32 skill);
 u32 ConstSkillGetVersion(u32 skill);  // for fights between players; most are the same there
 u32 ConstSkillGetStored(u32 skill);   // and back: as it is learned
 u32 ConstSkillGetEnergy(u32 cost);    // points, of a row's `energy`
+bool ConstSkillIsForHeroes(u32 skill);
 
 // A number of a description at a rank from 0 to 15.
 u32 SkillScaleValue(u32 rank, u32 low, u32 high);

@@ -87,7 +87,7 @@ TEST(PeerLearning, ATrainerWithNothingToTeachSaysWhatToDo) {
 // Templates and friends' codes name any skills.
 TEST(PeerLearning, ABarHoldsWhatHeHasLearned) {
     constexpr u32 OTHER_ELITE = 38, HERO = 3;  // a Lampbearer
-    constexpr u32 HER_ELITE = 11, ARCHER = 2;
+    constexpr u32 HER_ELITE = 11, ARCHER = 2, GREAT_DRAUGHT = 61;
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_LAMPBEARER));
     GamePlayer & player = visitor.player;
@@ -95,7 +95,7 @@ TEST(PeerLearning, ABarHoldsWhatHeHasLearned) {
     game.Run([&] {
         known = GameSkillsOf(player).front();
         for (const u32 skill : GameSkillsToLearn(player))
-            if (!(ConstSkillGet(skill).flags & SKILL_ELITE)) unknown = skill;
+            if (!(ConstSkillGet(skill).flags & SKILL_ELITE) && ConstSkillIsForHeroes(skill)) unknown = skill;
     });
     ASSERT_TRUE(unknown);
     using Skills = std::vector<u32>;
@@ -126,7 +126,10 @@ TEST(PeerLearning, ABarHoldsWhatHeHasLearned) {
     visitor.Send(HeroAdd{.hero = HERO});
     const u32 hero = GamePartyOf(player)->heroes.at(0).agent;
     EXPECT_EQ(load(hero, {OTHER_ELITE, unknown}), (Skills{0, unknown}));
-    game.Run([&] { GameUnlock(player, UNLOCK_SKILL, OTHER_ELITE); });
+    game.Run([&] {
+        for (const u32 skill : {OTHER_ELITE, GREAT_DRAUGHT}) GameUnlock(player, UNLOCK_SKILL, skill);
+    });
+    EXPECT_EQ(load(hero, {GREAT_DRAUGHT}), Skills{0}) << "no hero may have it";
     EXPECT_EQ(load(hero, {OTHER_ELITE, unknown}), (Skills{OTHER_ELITE, unknown}));
 
     visitor.Send(HeroAdd{.hero = ARCHER});  // what she has begun with comes back
@@ -227,6 +230,61 @@ TEST(PeerLearning, ASecondProfessionKeepsItsPoints) {
     }
 }
 
+static std::map<u32, u32> SpentOn(const std::vector<AttribTellAll> & told) {  // by the last one
+    std::map<u32, u32> bases;
+    if (!told.empty())
+        for (const auto & entry : told.back().entries) bases[entry.attribute] = entry.base;
+    return bases;
+}
+
+// Until he is told otherwise he spends them for his bar; then all that a template asks for has its part.
+TEST(PeerLearning, AHerosPointsGoWhereTheyServe) {
+    constexpr u32 HERO = 2, MENDING = 10, BOWCRAFT = 6, THORNS = 7, HEALS_SOME = 4;
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_STORMCALLER));
+    game.Run([&] { GameUnlock(visitor.player, UNLOCK_SKILL, HEALS_SOME); });
+    visitor.Send(HeroAdd{.hero = HERO});
+    const u32 hero = GamePartyOf(visitor.player)->heroes.at(0).agent;
+    const auto hear = [&](const auto & ask) {
+        return SpentOn(Hear<AttribTellAll>(game, visitor, [&] { visitor.Send(ask); }));
+    };
+    const auto choose = [&](Profession profession) {
+        return hear(LearnSetSecondary{.agent = hero, .profession = profession});
+    };
+    EXPECT_EQ(choose(PROFESSION_LAMPBEARER)[MENDING], 0u);
+    EXPECT_GT(hear(SkillSetSlot{.agent = hero, .slot = 0, .skill = HEALS_SOME})[MENDING], 0u);
+
+    const auto spent = hear(AttribSetAll{.agent = hero,
+                                         .attributes = {3, {BOWCRAFT, THORNS, MENDING}},
+                                         .bases = {3, {ATTRIB_MAX_BASE, ATTRIB_MAX_BASE, ATTRIB_MAX_BASE}}});
+    EXPECT_GT(spent.at(MENDING), 0u);
+    EXPECT_GT(choose(PROFESSION_SHIELDSWORN)[BOWCRAFT], spent.at(BOWCRAFT));
+    EXPECT_EQ(choose(PROFESSION_LAMPBEARER), spent);
+}
+
+TEST(PeerLearning, ATrainerTeachesWhatGrowsWithWhoLearnsIt) {
+    constexpr struct {
+        Profession first, second;
+        u32 skill;
+        bool isTaught;
+    } CASES[] = {
+        {PROFESSION_LAMPBEARER, PROFESSION_STORMCALLER, 37, true},
+        {PROFESSION_STORMCALLER, PROFESSION_LAMPBEARER, 37, false},  // by the Lampbearers' first attribute
+        {PROFESSION_STORMCALLER, PROFESSION_LAMPBEARER, 28, true},
+        {PROFESSION_STORMCALLER, PROFESSION_SHIELDSWORN, 23, false},
+        {PROFESSION_STORMCALLER, PROFESSION_SHIELDSWORN, 26, true},  // it has no numbers
+    };
+    for (const auto & row : CASES) {
+        PeerGame game;
+        Visitor visitor(game, u"Maren Tal", TOWN, Make(row.first));
+        visitor.Send(LearnSetSecondary{.agent = visitor.player.agent, .profession = row.second});
+        game.Run([&] {
+            EXPECT_EQ(std::ranges::count(GameSkillsToLearn(visitor.player), row.skill), row.isTaught)
+                << row.first << ' ' << row.skill;
+        });
+    }
+}
+
 TEST(PeerLearning, ATeacherComesBackToWhoWaitsForHim) {
     constexpr u32 AWAY_MS = 60000, STEP_MS = 200;
     for (const f32 health : {0.5f, 1.0f}) {
@@ -281,11 +339,22 @@ TEST(PeerLearning, ATrainerTeachesNothingOfOtherLands) {
         });
         return hasSome;
     };
-    visitor.Send(LearnSetSecondary{.agent = visitor.player.agent, .profession = PROFESSION_DUSKHAND});
+    const auto choose = [&](Profession profession) {
+        return Hear<CharTellProfessions>(game, visitor, [&] {
+            visitor.Send(LearnSetSecondary{.agent = visitor.player.agent, .profession = profession});
+        });
+    };
+    choose(PROFESSION_DUSKHAND);
     visitor.player.account = &account;
     EXPECT_FALSE(hasOthers());
+    choose(PROFESSION_STORMCALLER);
+    const auto told = choose(PROFESSION_DUSKHAND);
+    ASSERT_EQ(told.size(), 1u);
+    EXPECT_FALSE(told[0].choices >> PROFESSION_DUSKHAND & 1);
+    EXPECT_EQ(told[0].secondary, u32{PROFESSION_STORMCALLER}) << "he has not bought it";
     account.access2 = ~0ull;
     account.access = 0x7;
+    choose(PROFESSION_DUSKHAND);
     EXPECT_TRUE(hasOthers());
     visitor.player.account = nullptr;
 }

@@ -287,6 +287,7 @@ private:
         Listen<IsPetCommanderOpen>(&CPetCommander::TellOpen);
         Listen<PetChanged>(&CPetCommander::OnChanged);
         Listen<PetRemoved>(&CPetCommander::OnRemoved);
+        Listen(UiEvents<HeroActivated, HeroDeactivated>(), &CPetCommander::ShowTitle);  // his number changes
         ShowTitle();
         FrameBroadcast(PetCommanderOpened{m_pet});
     }
@@ -294,9 +295,7 @@ private:
     void TellOpen(IsPetCommanderOpen & ask) {
         if (ask.pet == m_pet) ask.answer = true;
     }
-    void OnRemoved(const PetRemoved & removed) {
-        if (removed.pet == m_pet) FrameDestroy(Id());
-    }
+    void OnRemoved(const PetRemoved & removed) { removed.pet == m_pet ? FrameDestroy(Id()) : ShowTitle(); }
     void OnChanged(const PetChanged & changed) {
         if (changed.pet == m_pet) ShowTitle();
     }

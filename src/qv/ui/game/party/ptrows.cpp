@@ -135,21 +135,23 @@ class CTeamAgent final : public GmPlaced {
         Listen<PetAgentChanged>(&CTeamAgent::OnPetChanged);
         Listen<HeroActivated>(&CTeamAgent::OnHeroes);  // they are numbered before him
         Listen<HeroDeactivated>(&CTeamAgent::OnHeroes);
+        Listen<PetRemoved>(&CTeamAgent::OnHeroes);  // perhaps one before him, too
         Listen<PetCommanderClosed>(&CTeamAgent::OnClosed);
         Listen<PetCommanderOpened>(&CTeamAgent::OnOpened);
         Listen<PetNumberAsk>(&CTeamAgent::TellNumber);
         FindPet();
     }
-    bool FindPet() {
+    u32 Number() const {  // of his window; 0: he is not the player's own
         u32 cursor = 0, number = CharCliHeroGetCount();
-        m_number = 0;
-        while (const PetData * const pet = CharCliPetEnum(&cursor)) {
-            ++number;
-            if (pet->agent == m_agent) m_number = number;
-        }
-        FrameShow(Child(CHILD_COMMANDER), m_number != 0);
-        if (!m_number) return false;
-        PtAgentCommanderBtnSetNumber(Child(CHILD_COMMANDER), m_number);
+        while (const PetData * const pet = CharCliPetEnum(&cursor))
+            if (++number; pet->agent == m_agent) return number;
+        return 0;
+    }
+    bool FindPet() {
+        const u32 number = Number();
+        FrameShow(Child(CHILD_COMMANDER), number != 0);
+        if (!number) return false;
+        PtAgentCommanderBtnSetNumber(Child(CHILD_COMMANDER), number);
         CtlBtnSetChecked(Child(CHILD_COMMANDER), FrameAskAll(IsPetCommanderOpen{m_agent}).answer);
         return true;
     }
@@ -164,7 +166,7 @@ class CTeamAgent final : public GmPlaced {
         if (opened.pet == m_agent) CtlBtnSetChecked(Child(CHILD_COMMANDER), true);
     }
     void TellNumber(PetNumberAsk & ask) {
-        if (ask.pet == m_agent) ask.number = m_number;
+        if (ask.pet == m_agent) ask.number = Number();
     }
     void ShowCommander(const BtnChecked & set) {
         set.isChecked ? FrameBroadcast(PetCommanderOpen{m_agent})
@@ -177,7 +179,6 @@ class CTeamAgent final : public GmPlaced {
     }
 
     u32 m_agent = 0;
-    u32 m_number = 0;  // of his window; 0: he is not the player's own
 };
 
 // --- a whole party

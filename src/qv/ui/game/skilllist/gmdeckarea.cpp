@@ -41,11 +41,10 @@ bool IsHero(u32 agent) { return CharCliHeroGetByAgent(agent); }
 bool IsOwn(u32 agent) { return agent && agent == CharCliAgentGetControlled(); }
 
 bool MayHeroUse(u32 agent, u32 skill) {
-    const ConstSkill & row = ConstSkillGet(skill);
-    const bool isOfHis = !row.profession || row.profession == CharCliAgentGetProfessionPrimary(agent) ||
-                         row.profession == CharCliAgentGetProfessionSecondary(agent);
-    return isOfHis && row.title >= CONST_TITLES &&
-           !(row.flags & (SKILL_NOT_FOR_HEROES | SKILL_THREE_AT_MOST));
+    const u32 profession = ConstSkillGet(skill).profession;
+    const bool isOfHis = !profession || profession == CharCliAgentGetProfessionPrimary(agent) ||
+                         profession == CharCliAgentGetProfessionSecondary(agent);
+    return isOfHis && ConstSkillIsForHeroes(skill);
 }
 
 u32 SkillAt(u32 agent, u32 slot) {

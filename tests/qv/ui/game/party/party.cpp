@@ -4,7 +4,9 @@
 #include "qv/char/chclihero.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
+#include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/pycli.h"
+#include "qv/ui/game/party/ptrows.h"
 #include "testlib/player/town.h"
 #include <map>
 
@@ -128,6 +130,23 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     player.Wait(2500);
     EXPECT_EQ(PartyCliGetTeamAgentCount(), 1u) << "she has a wolf";
     player.Picture("party_wilds");
+
+    // Another wolf of his, who is numbered before hers, goes.
+    constexpr u32 OWN = 1;
+    u32 cursor = 0;
+    const u32 hers = CharCliPetEnum(&cursor)->agent;
+    const auto send = [&](const auto & record) {
+        player.Servers().Run([&] { player.Servers().Game().Find(u"Sorrel Vane")->Send(record); });
+    };
+    const auto hasButton = [&](const char * number) {
+        return FindFrame(PtAgentCommanderBtnProc,
+                         [=](FrameId button) { return Player::TextOf(button) == number; }) != FRAME_NONE;
+    };
+    EXPECT_TRUE(hasButton("2"));
+    for (const u32 agent : {OWN, hers}) send(PetTell{.agent = agent});
+    player.Until([&] { return hasButton("3"); });
+    send(PetTellGone{.agent = OWN});
+    player.Until([&] { return hasButton("2"); });
 
     // A friend has loaded longer than he, and brings a hero.
     constexpr u32 FRIEND = 900, HERO = 901;

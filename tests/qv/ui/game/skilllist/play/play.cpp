@@ -100,6 +100,16 @@ TEST(Learning, GoesFromTheFallenToTheBar) {
     player.Picture("learn_place");
     player.Click("DlgSkillPlace/BtnEquip");
     player.Until([] { return SkillAt(2) == 40; });
+    const auto learn = [&](u32 skill, u32 slot) {
+        CommSendChat((u"/learn " + std::u16string(1, static_cast<char16_t>(u'0' + skill))).c_str(), 0);
+        player.Click("DlgSkillPlace/SkillIcon" + std::to_string(slot + 1));
+        player.Click("DlgSkillPlace/BtnEquip");
+        player.Until([=] { return SkillAt(slot) == skill; });
+    };
+    learn(5, 0);  // an oath
+    learn(6, 1);  // a vow
+    EXPECT_FALSE(SkillAt(0));
+    EXPECT_TRUE(player.Sees("An oath and a vow do not go together. Oath of Glass was taken off."));
     const u32 bosses[] = {CharCliAgentGetControlled()}, skills[] = {31, 40, 55, 56};
     FrameBroadcast(SkillCaptureOffered{1, bosses, 4, skills});
     player.Await("DlgSkillCapture");
