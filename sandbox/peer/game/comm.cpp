@@ -6,6 +6,7 @@
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gamerefusal.h"
+#include <algorithm>
 
 constexpr TextId TEXT_WHISPERED{27302};  // %str1% to whom, %str2% what
 constexpr TextId TEXT_NOT_HERE{27303};   // %str1%
