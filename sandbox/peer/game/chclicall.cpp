@@ -4,20 +4,28 @@
 #include "qv/comm/comm.h"
 #include "qv/state/msg/chclicall.h"
 #include "qv/state/msg/comm.h"
+#include "sandbox/peer/game/gamefollow.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameskills.h"
 
-static void Call(GamePlayer & player, const CodedChar * text) {
-    ChatTellAgent line = {.channel = CHAT_TEAM, .agent = player.agent};
-    GamePut(line.text, text);
-    GamePut(line.sender, TextEncode(TEXT_PLAIN, {{TEXT_STR1, player.character->name.c_str()}}));
-    GameSendTeam(player, line);
+static const CodedChar * NameOf(const GameAgent & agent) {
+    const GameWho who = agent.master ? GameWhose(*agent.master, agent.id) : GameWho{};
+    if (who.kind == GameWho::HERO) return GameHeroName(*agent.master, who.hero);
+    return TextEncode(TEXT_PLAIN, {{TEXT_STR1, GameNameOf(agent).c_str()}});
 }
 
-static const CodedChar * NameOf(const GameAgent & agent) {
-    return TextEncode(TEXT_PLAIN, {{TEXT_STR1, GameNameOf(agent).c_str()}});
+// "I have 12 of 140 health" is said by whose health it is, if he goes along with the player.
+static void Call(GamePlayer & player, const CodedChar * text, u32 speaker = 0) {
+    const GameAgent * const companion = GameFindAgent(*player.instance, speaker);
+    const bool isHis = companion && GameOwnerOf(*player.instance, *companion) == &player;
+    ChatTellAgent line = {.channel = CHAT_TEAM, .agent = isHis ? speaker : player.agent};
+    GamePut(line.text, text);
+    GamePut(line.sender, isHis ? NameOf(*companion)
+                               : TextEncode(TEXT_PLAIN, {{TEXT_STR1, player.character->name.c_str()}}));
+    GameSendTeam(player, line);
 }
 
 static u32 Points(f32 part, u32 most) {  // as the bars say it: rounded down
@@ -35,17 +43,24 @@ static void OnTarget(GamePlayer & player, const CallTarget & call) {
     if (call.kind == CHAR_CALL_TARGET) GamePartyCall(player, call.agent);
     switch (call.kind) {
     case CHAR_CALL_ENERGY:
-        return Call(player, TextEncode(text, {{TEXT_NUM1, Points(agent->energy, agent->maxEnergy)},
-                                              {TEXT_NUM2, agent->maxEnergy}}));
+        return Call(player,
+                    TextEncode(text, {{TEXT_NUM1, Points(agent->energy, agent->maxEnergy)},
+                                      {TEXT_NUM2, agent->maxEnergy}}),
+                    call.agent);
     case CHAR_CALL_HEALTH:
-        return Call(player, TextEncode(text, {{TEXT_NUM1, std::max(Points(agent->health, agent->maxHealth),
-                                                                   u32{!agent->IsDead()})},
-                                              {TEXT_NUM2, agent->maxHealth}}));
-    case CHAR_CALL_LEVEL: return Call(player, TextEncode(text, {{TEXT_NUM1, agent->level}}));
+        return Call(player,
+                    TextEncode(text, {{TEXT_NUM1, std::max(Points(agent->health, agent->maxHealth),
+                                                           u32{!agent->IsDead()})},
+                                      {TEXT_NUM2, agent->maxHealth}}),
+                    call.agent);
+    case CHAR_CALL_LEVEL: return Call(player, TextEncode(text, {{TEXT_NUM1, agent->level}}), call.agent);
+    case CHAR_CALL_DEAD:
+    case CHAR_CALL_FOLLOW:
+    case CHAR_CALL_TARGET: return Call(player, TextEncode(text, {{TEXT_CODED1, NameOf(*agent)}}));
     default: {
         const u32 number = call.kind == CHAR_CALL_MORALE ? GameMoraleOf(*player.instance, agent->id)
                                                          : GameCounterOf(*player.instance, agent->id);
-        return Call(player, TextEncode(text, {{TEXT_CODED1, NameOf(*agent)}, {TEXT_NUM1, number}}));
+        return Call(player, TextEncode(text, {{TEXT_NUM1, number}}), call.agent);
     }
     }
 }
@@ -61,12 +76,19 @@ static void OnSkill(GamePlayer & player, const CallSkill & call) {
 }
 static void OnEffect(GamePlayer & player, const CallEffect & call) {
     constexpr TextId TEXT_ACTS{27122};
-    Call(player, TextEncode(TEXT_ACTS, {{TEXT_CODED1, SkillName(call.skill)}}));
+    Call(player, TextEncode(TEXT_ACTS, {{TEXT_CODED1, SkillName(call.skill)}}), call.agent);
 }
 static void OnUpkeep(GamePlayer & player, const CallUpkeep & call) {
     constexpr TextId TEXT_KEEPS{27121};
     if (const u32 skill = GameFindBuff(*player.instance, call.buff))
-        Call(player, TextEncode(TEXT_KEEPS, {{TEXT_CODED1, SkillName(skill)}}));
+        Call(player, TextEncode(TEXT_KEEPS, {{TEXT_CODED1, SkillName(skill)}}), call.agent);
+}
+void GamePartyCallSkill(GamePlayer & player, u32 skill, const GameAgent * target) {
+    constexpr TextId TEXT_USE{27126}, TEXT_USE_ON{27127};
+    const CodedChar * const name = SkillName(skill);
+    const bool isForOther = target && target->id != player.agent;
+    Call(player, isForOther ? TextEncode(TEXT_USE_ON, {{TEXT_CODED1, name}, {TEXT_CODED2, NameOf(*target)}})
+                            : TextEncode(TEXT_USE, {{TEXT_CODED1, name}}));
 }
 static void OnWeapons(GamePlayer & player, const CallWeaponSet & call) {
     constexpr TextId TEXT_ONE{27124}, TEXT_TWO{27125};

@@ -105,6 +105,9 @@ static const CodedChar * NameOf(u32 number, const Hero & hero) {
     return hero.name.empty() ? TextEncode(ConstHeroGet(number).nameText)
                              : TextEncode(TEXT_PLAIN, {{TEXT_STR1, hero.name.c_str()}});
 }
+const CodedChar * GameHeroName(GamePlayer & player, u32 hero) {
+    return NameOf(hero, Of(player).all.at(hero));
+}
 static void TellClass(GamePlayer & to, GamePlayer & owner, u32 number, const Hero & hero) {
     CharTellClass tell = {.classId = ClassOf(owner, number),
                           .appearance = hero.look,

@@ -207,7 +207,11 @@ static void OnUse(GamePlayer & player, const SkillUse & ask) {
         return player.Send(SkillTellPending{
             .agent = player.agent, .skill = ask.skill, .copy = ask.copy, .isPending = false});
     }
-    if (ask.isCalled && target && GameIsFoe(*agent, *target)) GamePartyCall(player, ask.target);
+    if (!ask.isCalled) return;
+    if (target && GameIsFoe(*agent, *target))
+        GamePartyCall(player, ask.target);
+    else
+        GamePartyCallSkill(player, ask.skill, target);
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnUse>(), GameHandles<OnSet>(), GameHandles<OnSwap>(),

@@ -6,6 +6,7 @@
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gamerefusal.h"
+#include <algorithm>
 
 constexpr TextId TEXT_WHISPERED{27302};  // %str1% to whom, %str2% what
 constexpr TextId TEXT_NOT_HERE{27303};   // %str1%
@@ -48,6 +49,9 @@ static void ToTeam(GamePlayer & player, const char16_t * text) {
     GameSendTeam(player, line);
     for (GamePlayer * other : player.instance->players)
         if (!other->isInside && GameIsOneTeam(player, *other)) other->Send(named);
+    const auto hears = [&](GamePlayer * other) { return other != &player && GameIsOneTeam(player, *other); };
+    if (std::ranges::none_of(player.instance->players, hears))
+        GameTell(player, "You are alone in your party: nobody else reads that.");
 }
 static void ToInstance(GamePlayer & player, ChatChannel channel, const char16_t * text) {
     if (player.isObserver) return ToTeam(player, text);
@@ -70,7 +74,9 @@ static void Whisper(GamePlayer & player, const char16_t * text) {  // "name,text
     const char16_t * comma = StrChr(text, ',');
     if (!comma) return;
     const std::u16string name(text, comma);
-    GamePlayer * const other = GetPeerGame()->Find(name);
+    GamePlayer * const found = GetPeerGame()->Find(name);
+    GamePlayer * const other =
+        found && !found->isScripted ? found : nullptr;  // he answers as who is elsewhere
     const std::u16string madeUp = other ? u"" : GameFindMadeUp(name);
     if (!other && madeUp.empty())
         return Notice(player, CHAT_WARNING, TextEncode(TEXT_NOT_HERE, {{TEXT_STR1, name.c_str()}}));
@@ -110,7 +116,8 @@ static void Run(GamePlayer & player, const char16_t * text) {
         for (const GameCommand & command : topic->commands)
             if (name == command.name)
                 return command.call(player, blank == line.npos ? "" : line.substr(blank + 1));
-    GameTell(player, "There is no command /" + name + ". /commands lists them.");
+    GameTell(player, "There is no command /" + name +
+                         ". You can /wave, /bow, /cheer and /dance; /commands lists all others.");
 }
 
 static void OnSay(GamePlayer & player, const ChatSay & message) {

@@ -22,6 +22,7 @@ GameWho GameWhose(GamePlayer & player, u32 agent);
 u32 GameHeroAgent(GamePlayer & player, u32 hero);  // 0: he does not come along
 bool GameHasHero(GamePlayer & player, u32 hero);   // he waits, or comes along
 void GameMeetHero(GamePlayer & player, u32 hero);  // from now on he has him
+const CodedChar * GameHeroName(GamePlayer & player, u32 hero);
 GameBar & GameHeroBar(GamePlayer & player, u32 hero);
 GameAttribs & GameHeroAttribs(GamePlayer & player, u32 hero);
 // Null: he is no player's, and as good as his level says.

@@ -66,6 +66,8 @@ void GamePartyAddTeamAgent(GamePlayer & player, u32 agent);  // a pet or a minio
 void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agent);
 
 void GamePartyCall(GamePlayer & player, u32 agent);  // the others shall attack it
+// What he uses, for a friend, for himself or for nobody (null): the others need not do the same.
+void GamePartyCallSkill(GamePlayer & player, u32 skill, const GameAgent * target);
 void GamePartyShow(GamePlayer & player, u32 agent);  // where it is: on their compasses (chclimap.cpp)
 void GameHenchmenGrow(GamePlayer & player);          // he has reached another level
 

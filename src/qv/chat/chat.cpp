@@ -116,9 +116,14 @@ void ChatLogClose() {
 }
 
 void ChatLogSetReady(bool ready) {
+    constexpr u64 READ = 5 * TIME_UNITS_PER_SECOND;  // what stood so long he has read
     ChatLog & log = Log();
-    if (std::exchange(log.isReady, ready) == ready || !ready) return;
-    for (ChatLog::Line & line : log.lines) line.isNew = false;
+    if (std::exchange(log.isReady, ready) == ready) return;
+    if (!ready) {
+        const u64 now = TimeGetRealTime();
+        for (ChatLog::Line & line : log.lines) line.isNew = line.time + READ > now;
+        return;
+    }
     for (ChatLog::Line & line : log.waiting) {
         line.isNew = true;
         Keep(&log.lines, std::move(line));

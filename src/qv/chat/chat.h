@@ -34,7 +34,7 @@ struct ChatLogLine {
     ChatChannel channel;
     u64 time;  // real time
     const CodedChar * text;
-    bool isNew;  // it had to wait, and no window has shown it
+    bool isNew;  // no window has shown it, or none long enough for him to read it
 };
 // The oldest first, from a cursor of 0; false: no more.
 bool ChatLogGetNext(u32 * cursor, ChatLogLine * line);

@@ -251,7 +251,10 @@ void MissionCliStart() {
 }
 void MissionCliStop() {
     AwaitServer(false);
-    if (State().isOnTheWay) KeepWayBack(NET_SUCCESS);  // he has closed the program
+    if (State().isOnTheWay) {  // he has closed the program: nobody waits for him
+        TopicSend(MissionLeave{});
+        KeepWayBack(NET_SUCCESS);
+    }
     AcctCliStop();
     EventRemoveHandler(EVENT_APP, OnAppEvent);
 }

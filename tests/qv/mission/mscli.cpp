@@ -20,6 +20,7 @@ static struct {
     u32 travels, enters, leaves;
     GcTravelTarget target;
     bool hasGame;
+    u32 sent;  // the last message's number
     bool canLoad = true;
     DnManifestProc manifest;
     u32 campaigns = 0x6, matchCampaigns = 0xE;
@@ -33,6 +34,10 @@ static void Post(u32 event, const Record & record) {
 void GcTravel(const GcTravelTarget & target) {
     s_net.target = target;
     ++s_net.travels;
+}
+bool TopicSendRaw(u32, const void * record) {
+    s_net.sent = *static_cast<const u32 *>(record);
+    return s_net.hasGame;
 }
 void GcDisconnect() {
     ++s_net.leaves;
@@ -249,6 +254,7 @@ TEST_F(Mission, WhoIsCutOffWhileLoadingComesBackThere) {
     Instance();
     MissionCliStop();  // he closes the program: nobody has cut him off
     EXPECT_EQ(backTo(), 0u);
+    EXPECT_EQ(s_net.sent, MissionLeave::ID) << "his friends would wait for him";
     MissionCliStart();
     Lose(NET_CONNECTION_LOST);
 

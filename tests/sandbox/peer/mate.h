@@ -28,9 +28,10 @@ public:
                 MakeTable<PartyTellBegin, PartyTellPlayer, PartyTellNotFormed, PartyTellInvite, PartyTellEnd,
                           PartyTellState, PartyTellListing, PartyTellOwnListing, PartyTellListingAsks,
                           MapTellFlag, AttribTellAll, MissionTellTravel, CharTellClass, CharUpdate,
-                          ChatTellNamed, ChatTellNotice, TeamTellParty, ScoreTellSamples, ScoreTellTimer,
-                          StatusTellTitle, ObserveTellGame, TournTell, TournTellParty, ObjectiveTell,
-                          SceneTellStop, MapTellPing, StatusTellClock, StatusTellWait, AgentNotice>();
+                          ChatTellNamed, ChatTellNotice, ChatTellAgent, TeamTellParty, ScoreTellSamples,
+                          ScoreTellTimer, StatusTellTitle, ObserveTellGame, TournTell, TournTellParty,
+                          ObjectiveTell, SceneTellStop, MapTellPing, StatusTellClock, StatusTellWait,
+                          AgentNotice>();
             PeerMessage message;
             if (PeerDecode(TABLE, wire, &message) > 0) m_heard.push_back(message);
         };
@@ -54,6 +55,11 @@ public:
         message.record.resize((sizeof(record) + 3) / 4);
         std::memcpy(message.record.data(), &record, sizeof(record));
         m_game.Receive(&player, message);
+    }
+    void Say(const char16_t * text) {
+        ChatSay say = {};
+        GamePut(say.text, text);
+        Send(say);
     }
     template <class Record>
     std::vector<Record> Heard() {

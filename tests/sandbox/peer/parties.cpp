@@ -13,6 +13,7 @@
 #include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chclimap.h"
+#include "qv/state/msg/chcliskill.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamehero.h"
@@ -390,6 +391,9 @@ TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
         invite(*mate, u"Wren Hallow");
         EXPECT_EQ(mate->Mates().size(), 2u) << "each town has its own";
     }
+    leader->Say(u"\"wren hallow,hello");
+    ASSERT_FALSE(leader->Heard<ChatTellNamed>().empty()) << "she answers as those who are not there";
+    EXPECT_EQ(std::u16string_view(leader->Heard<ChatTellNamed>().back().name), u"Wren Hallow");
     invite(*leader, u"kestrin");
     EXPECT_EQ(leader->Party().henchmen.size(), 1u);
     const auto guest = Come(game, {.name = u"Asha Reed"}, TOWN);
@@ -534,6 +538,30 @@ TEST(PeerParties, KnowWhoAsksThem) {
         EXPECT_TRUE(std::ranges::any_of(member->Heard<CharUpdate>(), [=](const CharUpdate & update) {
             return update.agent == henchman && update.kind == CHAR_UPDATE_LEVEL && update.value == LEVEL;
         })) << "who waits is as good as whoever looks at him";
+}
+
+TEST(PeerParties, HearWhomHeHelps) {
+    constexpr u32 LAMPLIGHT = 4;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    const auto healer = Come(game, {.name = u"Maren Tal"}, WILDS),
+               other = Come(game, {.name = u"Oda Fen"}, WILDS),
+               stranger = Come(game, {.name = u"Josk Tarrow"}, WILDS);
+    healer->Say(u"#hello");
+    EXPECT_TRUE(healer->Reads(u"You are alone in your party"));
+    healer->Forget();
+    other->Join(*healer);
+    healer->Say(u"#hello");
+    EXPECT_FALSE(healer->Reads(u"You are alone in your party"));
+
+    GameAgentOf(healer->player)->bar->Set(0, LAMPLIGHT, 0);
+    healer->Send(SkillUse{
+        .agent = healer->player.agent, .skill = LAMPLIGHT, .target = other->player.agent, .isCalled = 1});
+    const auto heard = other->Heard<ChatTellAgent>();
+    ASSERT_EQ(heard.size(), 1u);
+    EXPECT_EQ(heard[0].agent, healer->player.agent);
+    EXPECT_NE(std::u16string_view(heard[0].text).find(u"Oda Fen"), std::u16string_view::npos);
+    EXPECT_TRUE(stranger->Heard<ChatTellAgent>().empty());
 }
 
 TEST(PeerParties, AFlagGoesWithWhoHasPutItDown) {

@@ -786,6 +786,21 @@ TEST(PeerWorld, WhatHeCallsIsWhatHisBarSays) {
     EXPECT_EQ(calls(0.2f), calls(1)) << "he is alive";
 }
 
+// Else his friends would heal him in place of her.
+TEST(PeerWorld, CompanionsCallTheirOwnHealth) {
+    constexpr u32 HERO = 1;
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6, {.blocks = {{"heroes", {'A' + HERO}}}});
+    const u32 hero = GameHeroAgent(visitor.player, HERO);
+    ASSERT_TRUE(hero);
+    const auto told = Hear<ChatTellAgent>(
+        game, visitor, [&] { visitor.Send(CallTarget{.kind = CHAR_CALL_HEALTH, .agent = hero}); });
+    ASSERT_EQ(told.size(), 1u);
+    EXPECT_EQ(told[0].agent, hero);
+    EXPECT_TRUE(TextIsSame(reinterpret_cast<const CodedChar *>(told[0].sender),
+                           TextEncode(ConstHeroGet(HERO).nameText)));
+}
+
 TEST(PeerWorld, HisFriendsReadWithWhatHeFights) {
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", 6);

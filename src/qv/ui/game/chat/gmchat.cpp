@@ -178,6 +178,7 @@ private:
     }
     void SelectTab(ChatTab tab);
     void OpenWhisper(const char16_t * name);
+    void SetName(const char16_t * name);
     bool ShowsFirstHint() const {
         return MissionCliGetMap() == MISSION_MAP_OUTPOST && PrefGetFlag(PREF_FLAG_FIRST_CHAT);
     }
@@ -398,15 +399,17 @@ void CGmChat::OpenWhisper(const char16_t * name) {
     if (!HasTab(CHAT_TAB_WHISPER)) return;
     char16_t plain[CHAT_EDIT_CHARS] = {};
     if (name) ChatCopyWithoutSuffix(plain, name, ArrayLength(plain));
-    const char16_t * last = ChatEditGetLastWhisperName();
     Choose(OpenState(), CHAT_TAB_WHISPER);
     Begin(u"");
-    if (plain[0])
-        CtlEditSetText(Child(CHILD_NAME), plain);
-    else if (last && Text(CHILD_NAME).empty())
-        CtlEditSetText(Child(CHILD_NAME), last);
-    OnNameChanged();
+    SetName(plain);
     Focus();
+}
+
+// Who names nobody means with whom he has whispered last, whoever stands there from before.
+void CGmChat::SetName(const char16_t * name) {
+    const char16_t * const whom = name[0] ? name : ChatEditGetLastWhisperName();
+    if (whom) CtlEditSetText(Child(CHILD_NAME), whom);
+    OnNameChanged();
 }
 
 void CGmChat::Focus() {
@@ -418,7 +421,10 @@ void CGmChat::Focus() {
 void CGmChat::OnTab(const PageSelected & selected) {
     const auto tab = static_cast<ChatTab>(selected.page);
     if (!VERIFY(tab < CHAT_TABS)) return;
-    if (tab != m_tab) Choose(m_state, tab);
+    if (tab != m_tab) {
+        Choose(m_state, tab);
+        if (tab == CHAT_TAB_WHISPER) SetName(u"");
+    }
     Focus();
 }
 
@@ -585,7 +591,7 @@ void CGmChat::OnMessageKey(EditKey & ask) {
     if (CtlEditIsComposing(Child(CHILD_MESSAGE))) return;
     ask.isTaken = true;
     switch (ask.key) {
-    case OS_KEY_ESCAPE: return Leave();
+    case OS_KEY_ESCAPE: KeepUnsent(); return Leave();
     case OS_KEY_ENTER:
     case OS_KEY_PAD_ENTER: return m_failures || ask.isRepeat ? void() : Send();  // the press that opened it?
     case OS_KEY_TAB:

@@ -42,7 +42,10 @@ void CGmView::Select(u32 agent, PlayerId player, u32 flags) {
         else if (GmCanFocusAgent(agent))
             CharCliFocusAgent(agent);
     }
-    if (flags & SELECT_BY_CLICK) CamResetSelectTimer();
+    if (flags & SELECT_BY_CLICK) {
+        FrameSetFocus(FRAME_NONE);  // what he does with that one needs the keys
+        CamResetSelectTimer();
+    }
     if (!(flags & SELECT_NO_ACTION)) Interact(agent, false, flags);
 }
 

@@ -234,8 +234,15 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     m_bench.Key(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"\"Bram Oddly,and you?");
 
-    Say(CHAT_ALL, u"Maren Tal", u"Are you there?");
     GmChatOpen(m_chat);
+    GmChatFocus(m_chat);
+    m_bench.Type(u"!");
+    ChatEditNoteWhisper(u"Josk Tarrow", false);
+    m_bench.Settle();
+    m_bench.ClickOn("Whisper");
+    EXPECT_EQ(Text(NAME), u"Josk Tarrow") << "whoever he wrote to long ago does not read the answer";
+
+    Say(CHAT_ALL, u"Maren Tal", u"Are you there?");
     m_bench.Settle();
     const Coord2f log = FrameMapPoint(At(LOG), {0, 0}, FRAME_ROOT);
     m_bench.Click({log.x + 35, log.y + 9});
@@ -261,6 +268,12 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     EXPECT_EQ(Text(MESSAGE), u"/");
     m_bench.Key(OS_KEY_UP);
     EXPECT_EQ(Text(MESSAGE), u"wait here!");
+    m_bench.Type(u"!");
+    m_bench.Key(OS_KEY_ESCAPE);  // he has to fight
+    EXPECT_EQ(Text(MESSAGE), u"");
+    GmChatFocus(m_chat);
+    m_bench.Key(OS_KEY_UP);
+    EXPECT_EQ(Text(MESSAGE), u"wait here!!");
 
     constexpr u32 CHILD_NAMES = 10;
     ChatEditNoteWhisper(u"Maren Tal", true);
@@ -360,6 +373,10 @@ TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
     const auto pass = [&](u32 seconds) {
         for (u32 step = 0; step < 10 * seconds; ++step) m_bench.Step(100);
     };
+    const auto log = [](const char16_t * text) {
+        ChatLogAppend(CHAT_WHISPER, TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}));
+    };
+    log(u"Are you coming?");
     Say(CHAT_ALL, u"Maren Tal", u"Are you there?");
     m_bench.Settle();
     const FrameId line = m_bench.Find("Maren Tal: Are you there?");
@@ -370,15 +387,18 @@ TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
     pass(5);
     EXPECT_EQ(FrameGetOpacity(line), 1);
 
-    // What was said while he was loading he sees when he is there; what he has read is gone.
+    // What was said while he was loading, or a moment before, he sees when he is there; what he has read is gone.
+    log(u"Wait, I sell first");
+    pass(1);
     GmChatClose(m_chat);
     FrameDestroy(m_chat);
     ChatLogSetReady(false);
-    ChatLogAppend(CHAT_WHISPER, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"I wait at the well"}}));
+    log(u"I wait at the well");
     ChatLogSetReady(true);
     Open();
     EXPECT_TRUE(m_bench.Find("I wait at the well"));
-    EXPECT_FALSE(m_bench.Find("Are you there?"));
+    EXPECT_TRUE(m_bench.Find("Wait, I sell first"));
+    EXPECT_FALSE(m_bench.Find("Are you coming?"));
 }
 
 // It gives room to the party, to large letters and to a smaller screen.

@@ -1,4 +1,5 @@
 // Parties as a player forms them: by name, by target, by invitation; and on the way with them.
+#include "engine/controls/edit/ctledit.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
@@ -79,6 +80,20 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     EXPECT_EQ(CharCliHeroGetCount(), 1u);
     player.Wait(300);
     player.Picture("party_town");
+
+    const auto text = [&] {
+        char16_t written[20];
+        CtlEditGetText(player.Find("Chat/EditMessage"), written, 20);
+        return std::u16string(written);
+    };
+    player.Key(OS_KEY_ENTER);
+    player.Type("wait");
+    EXPECT_EQ(text(), u"wait");
+    player.Click("Party/Orsa Venn");  // she needs help: the next key is a skill
+    EXPECT_EQ(FrameGetFocus(), FRAME_NONE);
+    EXPECT_EQ(text(), u"wait") << "he writes on later";
+    player.Key(OS_KEY_ENTER);
+    player.Key(OS_KEY_ESCAPE);
 
     player.Click("Leave party");
     player.Until([] { return PartyCliGetPlayerCount() == 1 && !PartyCliGetHeroCount(); });
