@@ -123,12 +123,10 @@ TEST_F(BadDayInTown, EndsWell) {
 
     evening.LeaveTown();
     has = Keepsakes::Look();
-    const auto hideOrShow = [&] { player.Key('H', FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT); };
-    hideOrShow();  // he looks around
+    player.Key('H', FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT);  // he looks around
     EXPECT_FALSE(FrameIsUiShown());
     CutNow(MSG_PROTOCOL_GAME);
     player.Await("Yes");
-    hideOrShow();
     EXPECT_TRUE(FrameIsUiShown()) << "he would sit before a picture that stands still";
     GoBack();
     EXPECT_EQ(MissionCliGetMapId(), WILDS);

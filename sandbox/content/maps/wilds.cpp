@@ -42,8 +42,9 @@ u32 TypeAt(f32 x, f32 y) {
         std::hypot(HeightAt(x + 60, y) - HeightAt(x - 60, y), HeightAt(x, y + 60) - HeightAt(x, y - 60)) /
         120;
     if (height < 20) return GROUND_SAND;
-    if (WayFrom({x, y}, ROAD) < 92 + 24 * lumps || WayFrom({x, y}, SIDE_ROAD) < 72 + 24 * lumps)
-        return GROUND_DIRT;
+    constexpr f32 WAY_HOME = -8900;  // there the road ends: who runs to where he sees it end is at home
+    const f32 road = std::hypot(WayFrom({x, y}, ROAD), std::max(WAY_HOME - y, 0.0f));
+    if (road < 92 + 24 * lumps || WayFrom({x, y}, SIDE_ROAD) < 72 + 24 * lumps) return GROUND_DIRT;
     if (slope > 0.98f + 0.75f * Hills(x, y, 420, 3, 31)) return GROUND_ROCK;
     return Hills(x, y, 1500, 3, 22) + height / 3200 > 0.14f ? GROUND_DRY_GRASS : GROUND_GRASS;
 }

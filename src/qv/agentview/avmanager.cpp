@@ -187,7 +187,6 @@ void AvShow() {
     if (!VERIFY(s_manager.hidden) || --s_manager.hidden) return;
     SetHidden(false);
     AvSelectSuspend(false);
-    AvFlagShowAll();
 }
 bool AvIsShown() { return !s_manager.hidden; }
 bool ManagerIsForceOpaque() { return s_manager.isOpaque; }

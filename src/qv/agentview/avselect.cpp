@@ -245,7 +245,8 @@ void AvSelectSetCursor(const MapPos * point) {
     if (s_select.cursor) AvGhostDestroy(s_select.cursor);
     f32 altitude;
     if (!point || !AvIsShown() || !MapQueryAltitude(*point, 0, &altitude)) return;
-    AvGhost * ghost = AvGhostCreateFromFile(AV_FILE_TARGET_CURSOR, AV_SEQ_FIRST, 0,
-                                            {point->x, point->y, altitude}, AV_GHOST_RESIDENT);
+    AvGhost * ghost =
+        AvGhostCreateFromFile(AV_FILE_TARGET_CURSOR, AV_SEQ_FIRST, 0, {point->x, point->y, altitude},
+                              AV_GHOST_RESIDENT | AV_GHOST_SIGN);
     if (ghost) AvGhostSetKeeper(ghost, &s_select.cursor);
 }

@@ -217,7 +217,6 @@ void AvItemReleaseBound(u32 agent);  // what he held back is seen
 void AvItemRefreshLabels();          // the focus has changed
 void AvMannequinAnimateAll(TArray<HGrModel> * shapes);
 void AvThingShutdown();  // before all views
-void AvFlagShowAll();    // those that were placed while views were hidden
 void AvFlagShutdown();
 
 // --- Sequences of models (avseq.cpp) ----------------------------------------------------------------

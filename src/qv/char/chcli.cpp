@@ -62,7 +62,12 @@ static void Show(u32 agent) {
     if (KnownPlayer * of = State().FindPlayer(player)) of->agent = agent;
     player ? AvCreateCharPlayer(agent, owner, player) : AvCreateChar(agent, owner);
     Dress(agent, *known);
-    if (agent == OwnAgent()) OnTeam(agent);
+    const u32 own = OwnAgent();
+    if (agent == own) return OnTeam(agent);
+    if (!own) return;  // those whom he finds there
+    constexpr u32 FADE_MS = 500;
+    AvCharFadeTo(agent, 0, 0);
+    AvCharFadeTo(agent, 1, FADE_MS);
 }
 
 static void Forget(u32 agent) {

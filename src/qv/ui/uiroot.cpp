@@ -107,6 +107,9 @@ private:
     void OnPlayReset(const PlayReset & reset);
     void OnKeyUp(const FrameMsgKeyUp & msg);
     void ToggleUi();
+    void ShowWhatIsAsked() {
+        if (m_isUiHidden) ToggleUi();
+    }
     void Capture();
     void ScaleToScreen() { UiTextFitScreen(); }
 
@@ -180,8 +183,7 @@ void CRoot::OnCreate(FrameParam) {
     // A question that one has not understood, or an error, is what these two are for.
     for (const u32 key : {CONST_KEY_SCREENSHOT, CONST_KEY_LANGUAGE})
         FrameRegisterKey(Id(), key, FRAME_KEY_PRIORITY | FRAME_KEY_ANY_MODIFIERS | FRAME_KEY_OVER_MODAL);
-    // Also where a question has come up that is hidden with the rest.
-    FrameRegisterKey(Id(), 'H', FRAME_KEY_PRIORITY | FRAME_KEY_CTRL | FRAME_KEY_SHIFT | FRAME_KEY_OVER_MODAL);
+    FrameRegisterKey(Id(), 'H', FRAME_KEY_PRIORITY | FRAME_KEY_CTRL | FRAME_KEY_SHIFT);
     FrameRegisterKey(Id(), KEY_F10, FRAME_KEY_PRIORITY | FRAME_KEY_SHIFT);
     DnStatSetAllowed(true);
     ListenToScreens();
@@ -210,6 +212,7 @@ void CRoot::ListenToScreens() {
     Listen<UiOpenPage>(&CRoot::AskPage);
     Listen<AccountNoticeSet>(&CRoot::ShowNotice);
     Listen<AccountNoticeAsk>(&CRoot::TellNotice);
+    Listen<ModalCame>(&CRoot::ShowWhatIsAsked);
     Listen<FrameMsgScreenSize>(&CRoot::ScaleToScreen);
     Handle<FrameMsgKeyUp>(&CRoot::OnKeyUp);
     Handle<FrameMsgAfterRender>(&CRoot::Capture);

@@ -8,12 +8,15 @@
 #include "engine/gr/img/grimage.h"
 #include "engine/map/map.h"
 #include "engine/model/model.h"
+#include "host/system/folder.h"
 #include "qv/agentview/avapi.h"
 #include "qv/comm/comm.h"
 #include "qv/param/param.h"
 #include "qv/ui/uisettings.h"
 #include <algorithm>
 #include <atomic>
+#include <cmath>
+#include <string>
 #include <utility>
 
 // --- the best picture that the machine can do
@@ -62,13 +65,25 @@ static struct {
     char16_t path[MAX_PATH];
     Coord2u dims;
     ImgBits bits;
+    u32 gamma;
     HostThread * thread;  // null: there is none
     std::atomic<bool> isOver;
     bool isSaved;
 } s_picture;
 
+// As the window shows it: there the brightness that he has chosen is bent into the picture last of all.
+static void Brighten(u8 * channels, usize count, u32 gamma) {
+    constexpr f64 ONE = 65536;
+    if (!gamma || gamma == ONE) return;
+    u8 bent[256];
+    for (u32 i = 0; i < 256; ++i)
+        bent[i] = static_cast<u8>(std::lround(255 * std::pow(i / 255.0, ONE / gamma)));
+    std::transform(channels, channels + count, channels, [&](u8 channel) { return bent[channel]; });
+}
+
 static u32 Save(void *) {
-    auto & [path, dims, bits, thread, isOver, isSaved] = s_picture;
+    auto & [path, dims, bits, gamma, thread, isOver, isSaved] = s_picture;
+    Brighten(bits[0], usize{4} * dims.x * dims.y, gamma);
     isSaved = !ParamGetFlag(PARAM_FLAG_BMP) && GrImageSave(path, bits, nullptr, GR_FORMAT_XRGB8888, dims, 1);
     if (!isSaved) {
         const ImgBits plain = GrImageAlloc(GR_FORMAT_RGB888, dims, 1, nullptr);
@@ -82,12 +97,21 @@ static u32 Save(void *) {
     return 0;
 }
 
+// The next picture may have this line in it, and is shown to others: they do not learn his name on this machine.
+static std::u16string Place() {
+    char16_t folder[MAX_PATH];
+    const std::u16string place = PathGetNative(s_picture.path).Data();
+    if (!HostFolderGetKnown(HOST_FOLDER_HOME, folder, MAX_PATH)) return place;
+    const std::u16string home = PathGetNative(folder).Data();
+    return place.starts_with(home + u'/') ? u'~' + place.substr(home.size()) : place;
+}
+
 static void Tell() {
     constexpr TextId TEXT_SAVED{1862}, TEXT_FAILED{1863};
-    const TArray<char16_t> place = PathGetNative(s_picture.path);
+    const std::u16string place = Place();
     CommPostCodedText(CHAT_NOTICE, s_picture.isSaved
-                                       ? TextEncode(TEXT_SAVED, {{TEXT_STR1, place.Data()},
-                                                                 {TEXT_NUM1, StrLen(place.Data())}})
+                                       ? TextEncode(TEXT_SAVED, {{TEXT_STR1, place.c_str()},
+                                                                 {TEXT_NUM1, static_cast<u32>(place.size())}})
                                        : TextEncode(TEXT_FAILED));
 }
 void UiScreenshotTellAgain() {
@@ -100,6 +124,7 @@ static bool Begin() {
     const Coord2u dims = s_picture.dims;
     if (!dims.x || !dims.y || !UiScreenshotMakePath(s_picture.path)) return false;
     s_picture.bits = GrImageAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
+    s_picture.gamma = UiSettingGet(UI_SETTING_GAMMA);
     s_picture.isOver = false;
     if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, dims, s_picture.bits[0]))
         s_picture.thread = ThreadCreate(Save, nullptr, u"Screenshot");

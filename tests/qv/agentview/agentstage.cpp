@@ -8,6 +8,7 @@
 #include "engine/sound/sound.h"
 #include "qv/composite/cps.h"
 #include "sandbox/content/creatures/files.h"
+#include <algorithm>
 #include <cmath>
 
 FakeWorld g_world;
@@ -188,6 +189,13 @@ void AgentStage::Step(f32 seconds) {
 }
 void AgentStage::Run(f32 seconds) {
     for (f32 t = 0; t < seconds; t += 1.0f / 30) Step();
+}
+
+u32 AgentStage::LongShadows() const {
+    return static_cast<u32>(
+        std::count_if(Overlay::all.begin(), Overlay::all.end(), [](const Overlay * overlay) {
+            return overlay->darkens && overlay->rect.x1 > -overlay->rect.x0;
+        }));
 }
 
 void AgentStage::See(const char * name, const Coord3f & eye, const Coord3f & target, u32 frames) {

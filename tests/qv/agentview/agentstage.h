@@ -36,6 +36,7 @@ protected:
     void Add(u32 agent, u32 charClass, const Coord2f & at, const Coord2f & facing = {0, 1}, u32 player = 0);
     void Step(f32 seconds = 1.0f / 30);  // the world, the views, a picture that nobody sees
     void Run(f32 seconds);
+    u32 LongShadows() const;  // that have the shape of a body, and not of a disc
     // Into build/pictures/NAME.png.
     void See(const char * name, const Coord3f & eye, const Coord3f & target, u32 frames = 20);
 

@@ -494,6 +494,10 @@ TEST_F(Characters, KeepWhatHangsOnThemInAnyBody) {
     EXPECT_EQ(count(), wolf + sign);
     AvCharTransformBack(1);
     EXPECT_EQ(count(), own + sign);
+    AvHide();
+    EXPECT_EQ(count(), own) << "the sign is for the player, as names are";
+    AvShow();
+    EXPECT_EQ(count(), own + sign);
 }
 
 // What bursts when an arrow lands, waits for it, whatever else comes over the ground meanwhile.

@@ -156,6 +156,14 @@ TEST_F(Effects, TheNearestHaveShadowsOfTheirShape) {
     AvSetCamera({0, 330, -190}, {0, -30, -20});
     Run(1);
     See("agents_shadows", {0, 330, -190}, {0, -30, -20});
+    // A picture that is saved is the first with the best ones, whatever was under way.
+    for (const auto & [detail, count] : {std::pair{2u, 1u}, {3u, 9u}, {2u, 1u}, {4u, 14u}, {1u, 0u}}) {
+        AvPrefSet(AV_PREF_SHADOWS, detail);
+        Step();
+        EXPECT_EQ(LongShadows(), count);
+        std::swap(g_world.agents[2].pos, g_world.agents[14].pos);  // others are near
+        Step();
+    }
     for (const u32 detail : {4u, 0u, 2u, 1u, 3u}) {
         AvPrefSet(AV_PREF_SHADOWS, detail);
         EXPECT_EQ(AvPrefGet(AV_PREF_SHADOWS), detail);

@@ -277,6 +277,15 @@ TEST_F(Things, FlagsFiguresAndWhereHeGoes) {
     for (u32 flag = 1; flag < 4; ++flag) AvFlagPlace(flag, {120.0f + 70 * static_cast<f32>(flag), 120});
     EXPECT_TRUE(AvFlagRemove(3));
     EXPECT_FALSE(AvFlagRemove(3));
+    const auto drawn = [&] {
+        Run(0.3f);
+        return renderables.Count();
+    };
+    const u32 all = drawn();
+    AvHide();
+    EXPECT_EQ(drawn(), all - 3) << "in a picture without the interface, or in a film";
+    AvShow();
+    EXPECT_EQ(drawn(), all);
     const MapPos cursor = {0, -90};
     AvSelectSetCursor(&cursor);
     See("things_flags", {60, -420, -260}, {30, 60, -30});

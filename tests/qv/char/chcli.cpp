@@ -92,7 +92,8 @@ TEST_F(Chars, ComeAreKnownAndGo) {
     m_bench.Receive(CharTellWorn{.agent = 10, .slot = 0, .item = 33});
     m_bench.Receive(CharTellStatus{.agent = 9, .status = CHAR_STATUS_DEAD});
     m_bench.Receive(CharTellStatus{.agent = 9, .status = 0});
-    EXPECT_EQ(TakeCalls(), "Char 9 7; Equip 9 0 33; Status 9 16; Status2 9 0; ");
+    EXPECT_EQ(TakeCalls(),
+              "Char 9 7; FadeTo 9 0 0; FadeTo 9 100 500; Equip 9 0 33; Status 9 16; Status2 9 0; ");
     EXPECT_EQ(CharCliAgentGetHandItem(9, 0), 33u);
     EXPECT_NE(CharCliAgentGetName(9), nullptr);
 

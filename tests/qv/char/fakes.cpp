@@ -73,6 +73,7 @@ void AvCharSkillDuration(u32 agent, f32 seconds) { Note("SkillDuration", agent, 
 void AvCharFall(u32 agent, f32 seconds) { Note("Fall", agent, Percent(seconds)); }
 void AvCharEnergyChange(u32 agent, f32 seconds) { Note("EnergyChange", agent, Percent(seconds)); }
 
+void AvCharFadeTo(u32 agent, f32 opacity, u32 ms) { Note("FadeTo", agent, Percent(opacity), ms); }
 void AvCharEnableColors(u32 agent, bool isOn) { Note("EnableColors", agent, isOn); }
 void AvCharAura(u32 agent, u32 aura, bool isOn) { Note("Aura", agent, aura, isOn); }
 void AvCharEmote(u32 agent, const AvEmote & e) { Note("Emote", agent, e.sequence, e.flags, e.variant); }

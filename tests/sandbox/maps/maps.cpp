@@ -124,6 +124,7 @@ TEST_F(Maps, Wilds) {
     EXPECT_NEAR(way[count - 1].y, -1700, 1);
     EXPECT_LT(MapQueryPathLength({0, -2300}, {0, -1700}, 5000, false), 700);
     See("map_wilds_road", At(0, -8900, 150), At(0, -6000, 60));
+    See("map_wilds_way_home", At(300, -8300, 300), At(60, -9200, 0));
     See("map_wilds_bridge", At(-700, -2900, 260), At(100, -1900, 0));
     MapPos onDeck = {0, -2000};
     u32 plane = 0;

@@ -50,10 +50,12 @@ private:
     Coord2f RoomBelowHeader(const Coord2f & size) const;
     void Lay(const Coord2f & size);
     void PlaceBar(u32 code, bool isNeeded, Rect2f * room);
+    void SetBar(u32 code, f32 seen, f32 whole);
     void PlacePage(const Rect2f & room, const Coord2f & page);
     void MoveClip();
 
     i32 m_lineStep = 32;
+    i32 m_due[CHILD_BAR_V + 1] = {};  // where a bar stands as soon as there is one
     bool m_areBarsShown = true;
 };
 
@@ -150,10 +152,13 @@ void CtlView::PlaceBar(u32 code, bool isNeeded, Rect2f * room) {
     FrameMarginsInset(GAP, edge, room);
 }
 
-static void SetBar(FrameId bar, f32 seen, f32 whole) {
+void CtlView::SetBar(u32 code, f32 seen, f32 whole) {
+    const i32 due = std::exchange(m_due[code], 0);
+    const FrameId bar = Child(code);
     if (!bar) return;
     CtlScrollSetPage(bar, MathRoundToUnsigned(seen));
     CtlScrollSetRange(bar, {0, std::max(0, MathCeilToInt(whole) - 1)});
+    if (due) CtlScrollSetPos(bar, due);
 }
 
 void CtlView::Lay(const Coord2f & size) {
@@ -175,8 +180,8 @@ void CtlView::Lay(const Coord2f & size) {
     if (seen.x != whole.x || seen.y != whole.y) page = MeasurePage(seen, isLevel, isUpright);
     if (IsGone() || !Page()) return;
 
-    SetBar(Child(CHILD_BAR_V), seen.y, page.y);
-    SetBar(Child(CHILD_BAR_H), seen.x, page.x);
+    SetBar(CHILD_BAR_V, seen.y, page.y);
+    SetBar(CHILD_BAR_H, seen.x, page.x);
     PlacePage(room, page);
     const bool scrolls = m_areBarsShown && (Child(CHILD_BAR_H) || Child(CHILD_BAR_V));
     FrameSetMouseFlags(Id(), scrolls ? FRAME_MOUSE_WHEEL : FRAME_MOUSE_NONE,
@@ -206,6 +211,7 @@ void CtlView::MoveClip() {
 
 void CtlView::SetScrollPos(u32 code, i32 pos) {
     const FrameId bar = Child(code);
+    if (!bar) m_due[code] = pos;
     if (!bar || CtlScrollGetPos(bar) == pos) return;
     CtlScrollSetPos(bar, pos);
     MoveClip();

@@ -12,5 +12,7 @@ bool FrameIsKeyDown(u32 key);                // an OsKey, whoever got it; also t
 bool FrameInheritsPress(FrameId frame, u32 action);
 void FrameInheritMouse(FrameId frame, u32 button);  // ... of the mouse: it is pressed here now
 
+struct ModalCame {};  // an event: nothing outside of a modal frame gets input from now on
+
 // Of a registration: it also holds while a modal frame keeps the others out.
 constexpr auto FRAME_KEY_OVER_MODAL = static_cast<FrameKeyBits>(0x80);

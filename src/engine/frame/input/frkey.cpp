@@ -391,6 +391,7 @@ void FrameKeyOnStack(Frame * frame) {
     if (!frame->Has(FRAME_STYLE_MODAL)) return;
     s_modals.push_back({frame, s_focus});
     FrameGiveFocus(nullptr);
+    FrameBroadcast(ModalCame{});
 }
 
 void FrameKeyOnState(Frame * frame, u32 changed) {

@@ -57,6 +57,12 @@ void CAvChar::UpdateLinked() {
         }
 }
 
+// A sign is for the player alone, as names are.
+void CAvChar::ShowSign() {
+    for (const Linked & linked : m_linked)
+        if (linked.kind == AV_LINK_MARKER) ModelSetAlpha(linked.models[0], AvIsShown() ? 255 : 0);
+}
+
 void CAvChar::RemoveLinked(u32 index) {
     const Linked linked = m_linked[index];
     m_linked.Delete(index);

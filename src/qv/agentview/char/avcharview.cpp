@@ -322,6 +322,7 @@ bool CAvChar::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) {
     constexpr f32 LONGEST = 10000;
     if (!m_model) return false;
     UpdateFade();
+    ShowSign();
     f32 rate = m_rate ? m_rate : 1;
     if (!(seconds * rate >= 0 && seconds * rate < LONGEST)) {
         LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "scale=%g elapsed=%g", f64{rate}, f64{seconds});

@@ -301,6 +301,7 @@ private:
     u32 LinkKey(AvLinkKind kind, u32 index, HModel model) const;
     void Link(AvLinkKind kind, u32 key, u32 file, f32 scale);
     void UpdateLinked();
+    void ShowSign();
     void RemoveLinked(u32 index);
     void Unlink(AvLinkKind kind, u32 key);
     void UnlinkAll(bool isAtOnce, bool keepsAuras = false);

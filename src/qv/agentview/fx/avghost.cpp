@@ -188,6 +188,8 @@ void AvGhostAnimateAll(f32 seconds, TArray<HGrModel> * renderables) {
         if (!ghost->facing.x && !ghost->facing.y) ghost->facing = {1, 0};
         if (std::exchange(ghost->isMoved, false))
             ModelSetPositionForward(ghost->model, ghost->position, {ghost->facing.x, ghost->facing.y, 0});
-        ModelAnimate(ghost->model, seconds, renderables, ghost->isDying ? MODEL_ANIMATE_NO_PARTICLES : 0);
+        const bool isHidden = ghost->flags & AV_GHOST_SIGN && !AvIsShown();
+        ModelAnimate(ghost->model, seconds, isHidden ? nullptr : renderables,
+                     ghost->isDying ? MODEL_ANIMATE_NO_PARTICLES : 0);
     }
 }

@@ -17,6 +17,7 @@ constexpr f32 AV_GHOST_FOR_EVER = std::numeric_limits<f32>::infinity();
 
 constexpr u32 AV_GHOST_CENTERED = 0x1;  // at the middle of the body
 constexpr u32 AV_GHOST_RESIDENT = 0x2;  // its file is read at once
+constexpr u32 AV_GHOST_SIGN = 0x4;      // for the player alone: hidden with names (AvHide)
 constexpr u32 AV_GHOST_WATER = 0x8;     // on the surface, around an agent
 
 // The model stays the caller's. seconds: 0 lets it play its sequence once.

@@ -91,7 +91,10 @@ static void MakePool() {
 }
 
 static void FreePool() {
-    for (CShadow * shadow : s_pool.shadows) shadow->GiveBack();
+    for (CShadow * shadow : s_pool.shadows) {
+        shadow->GiveBack();
+        if (std::exchange(shadow->isTrading, false)) shadow->Fade(0);
+    }
     for (const HGrTexture texture : s_pool.textures) HandleClose(texture);
     s_pool.textures.SetAlloc(0);
     s_pool.free.SetAlloc(0);
@@ -283,12 +286,18 @@ void AvShadowUpdateProximity(const Coord3f & focus) {
     }
     std::sort(s_pool.shadows.begin(), s_pool.shadows.end(),
               [](const CShadow * a, const CShadow * b) { return a->rank < b->rank; });
+    // After another level was chosen: a picture that is saved with the best one is the first with it.
+    const bool areAllFree = s_pool.free.Count() == s_pool.textures.Count();
     u32 count = 0;
     for (CShadow * shadow : s_pool.shadows) {
         if (shadow->IsGone()) shadow->GiveBack();
         if (shadow->isLeaving) continue;
         const bool isNear = count++ < s_pool.textures.Count();
         if (isNear == (shadow->Texture() != NO_TEXTURE)) continue;
+        if (areAllFree) {
+            shadow->SetTexture(s_pool.free.Pop());
+            continue;
+        }
         shadow->isTrading = true;
         shadow->Fade(FADE_RATE);
     }

@@ -72,6 +72,20 @@ TEST_F(Views, ScrollWhatDoesNotFit) {
     EXPECT_EQ(CtlViewGetScrollDataV(view).page, 0u);
 }
 
+// What was chosen before lies in it as soon as a window opens.
+TEST_F(Views, BeginWhereTheyAreToldWhileTheyAreMade) {
+    s_pageSize = {500, 300};
+    view = FrameCreate(hand.parent, CTLVIEW_STYLE_SCROLL_RIGHT, 50, CtlViewProc, &PAGE);
+    CtlViewSetScrollPosV(view, 70);
+    FrameSetRect(view, {0, 0}, {200, 100});
+    hand.bench.Step();
+    EXPECT_EQ(PagePlace().y, -70);
+    CtlViewSetScrollPosV(view, 20);
+    FrameSetRect(view, {0, 0}, {200, 120});
+    hand.bench.Step();
+    EXPECT_EQ(PagePlace().y, -20) << "from then on he scrolls";
+}
+
 TEST_F(Views, AlignSmallPagesAndKeepHeaders) {
     Make(CTLVIEW_STYLE_ALIGN_BOTTOM | CTLVIEW_STYLE_ALIGN_RIGHT | CTLVIEW_STYLE_SCROLL_RIGHT, {50, 30});
     EXPECT_EQ(PagePlace(), (Coord2f{150, 70}));

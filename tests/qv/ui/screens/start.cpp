@@ -1,16 +1,21 @@
 // The interface as a whole, as a player meets it: it starts, says what is wrong, and lets him out.
+#include "engine/gr/img/grimage.h"
 #include "net/const/gamemsg.h"
 #include "qv/comm/comm.h"
 #include "qv/mission/mscli.h"
+#include "qv/param/param.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/loading/ldframe.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uierror.h"
 #include "qv/ui/uireconnect.h"
 #include "qv/ui/uiscreen.h"
+#include "qv/ui/uisettings.h"
 #include "testlib/player/town.h"
+#include "testlib/player/undrawn.h"
 #include "testlib/topicbench.h"
 #include <filesystem>
+#include <numeric>
 #include <tuple>
 
 // --- the loading screen
@@ -122,21 +127,33 @@ TEST(Reconnect, WaitsForTheServer) {
 
 // --- pictures of the screen
 
-TEST(Screenshot, TakesTheNextFreeNumber) {
-    Player player;
-    const std::string folder = player.Home() + "/Documents/Thalvenar/Screens/";
-    std::u16string said;
-    const auto Shoot = [&] {
+class Screenshots : public testing::Test {
+protected:
+    Screenshots() {
+        m_notices.then = [&](const ChatNotice & notice) {
+            said = reinterpret_cast<const char16_t *>(notice.text);
+        };
+    }
+    void Shoot() {
         said.clear();
         player.Key(16);  // Print
         player.Until([&] { return !said.empty(); });
-    };
-    Heard<ChatNotice> notices;
-    notices.then = [&](const ChatNotice & notice) { said = reinterpret_cast<const char16_t *>(notice.text); };
+    }
+
+    Player player;
+    const std::string folder = player.Home() + "/Documents/Thalvenar/Screens/";
+    std::u16string said;
+
+private:
+    Heard<ChatNotice> m_notices;
+};
+
+TEST_F(Screenshots, TakeTheNextFreeNumber) {
     Shoot();
     EXPECT_TRUE(std::filesystem::exists(folder + "qv001.jpg"));
     const std::string text = TextOf(reinterpret_cast<const CodedChar *>(said.c_str()));
-    EXPECT_NE(text.find('>' + folder + "qv001.jpg"), text.npos) << text;
+    EXPECT_NE(text.find(">~/Documents/Thalvenar/Screens/qv001.jpg"), text.npos)
+        << text << ": others see it, with the name of his account";
     TestWriteFile(folder + "qv007.bmp", "", 0);
     Shoot();
     EXPECT_TRUE(std::filesystem::exists(folder + "qv008.jpg"));
@@ -150,6 +167,27 @@ TEST(Screenshot, TakesTheNextFreeNumber) {
         TestWriteFile(folder + name, "", 0);
     }
     EXPECT_FALSE(UiScreenshotMakePath(path)) << "nothing is written over";
+}
+
+TEST_F(Screenshots, AreAsBrightAsTheWindow) {
+    const auto brightness = [&](const char * name) {
+        Shoot();
+        const std::vector<u8> file = TestReadFile(folder + name);
+        ImgBits image = nullptr;
+        GrFormat format;
+        Coord2u dims;
+        EXPECT_TRUE(GrImageDecode(file.data(), file.size(), &image, nullptr, &format, &dims, nullptr));
+        const usize bytes = usize{3} * dims.x * dims.y;
+        EXPECT_EQ(format, GR_FORMAT_RGB888);
+        const f64 sum = std::accumulate(image[0], image[0] + bytes, 0.0);
+        GrImageFree(image);
+        return sum / static_cast<f64>(bytes);
+    };
+    UndrawnSet(false);
+    ParamSetFlag(PARAM_FLAG_BMP, 1);
+    const f64 usual = brightness("qv001.bmp");
+    UiSettingApply(UI_SETTING_GAMMA, 2 << 16);
+    EXPECT_GT(brightness("qv002.bmp"), 1.2 * usual);
 }
 
 TEST(Screenshot, IsFoundByWhoTookItBeforeTheGame) {

@@ -215,7 +215,8 @@ void CChatLog::OnTimer(const FrameMsgTimer & timer) {
     const u32 code = timer.code % CHAT_LOG_SIZE;
     if (code >= m_lines.size()) return;
     Line & line = m_lines[code];
-    if (!FrameIsVisible(Id())) return FrameSetTimer(Id(), timer.code, SHOWN_SECONDS);  // a map lies over it
+    if (!FrameIsVisible(Id()) || !FrameIsUiShown())  // a map lies over it, or he takes pictures
+        return FrameSetTimer(Id(), timer.code, SHOWN_SECONDS);
     line.isOld = true;
     if (timer.code >= CHAT_LOG_SIZE) return Show(line);
     if (m_isOpen) return;

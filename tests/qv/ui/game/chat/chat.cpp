@@ -387,6 +387,16 @@ TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
     pass(5);
     EXPECT_EQ(FrameGetOpacity(line), 1);
 
+    // He takes pictures without the interface, and a friend whispers.
+    GmChatClose(m_chat);
+    FrameShowUi(false);
+    Say(CHAT_WHISPER, u"Maren Tal", u"Where are you?");
+    pass(40);
+    FrameShowUi(true);
+    m_bench.Settle();
+    const FrameId missed = m_bench.Find("Where are you?");
+    EXPECT_TRUE(missed && FrameGetOpacity(missed) == 1);
+
     // What was said while he was loading, or a moment before, he sees when he is there; what he has read is gone.
     log(u"Wait, I sell first");
     pass(1);
