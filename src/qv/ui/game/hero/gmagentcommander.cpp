@@ -286,6 +286,7 @@ private:
             CtlCall(Child(CHILD_MODES + mode), &CPetModeBtn::SetPet, m_pet);
         Listen<IsPetCommanderOpen>(&CPetCommander::TellOpen);
         Listen<PetChanged>(&CPetCommander::OnChanged);
+        Listen<CommanderRenumbered>(&CPetCommander::OnRenumbered);
         Listen<PetRemoved>(&CPetCommander::OnRemoved);
         ShowTitle();
         FrameBroadcast(PetCommanderOpened{m_pet});
@@ -299,6 +300,9 @@ private:
     }
     void OnChanged(const PetChanged & changed) {
         if (changed.pet == m_pet) ShowTitle();
+    }
+    void OnRenumbered(const CommanderRenumbered & changed) {
+        if (changed.agent == m_pet) ShowTitle();
     }
     void ShowTitle() {
         constexpr TextId TEXT_TITLE{63271}, TEXT_NAMELESS{704};

@@ -18,6 +18,7 @@
 #include "qv/ui/game/party/ptart.h"
 #include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
+#include <utility>
 
 const CodedChar * PtMemberLine(const CodedChar * professions, const CodedChar * name, bool isHero) {
     constexpr TextId TEXT_MEMBER{1222}, TEXT_HERO{50540}, TEXT_NAMELESS{704};
@@ -141,8 +142,8 @@ class CTeamAgent final : public GmPlaced {
         FindPet();
     }
     bool FindPet() {
+        const u32 former = std::exchange(m_number, 0);
         u32 cursor = 0, number = CharCliHeroGetCount();
-        m_number = 0;
         while (const PetData * const pet = CharCliPetEnum(&cursor)) {
             ++number;
             if (pet->agent == m_agent) m_number = number;
@@ -151,6 +152,7 @@ class CTeamAgent final : public GmPlaced {
         if (!m_number) return false;
         PtAgentCommanderBtnSetNumber(Child(CHILD_COMMANDER), m_number);
         CtlBtnSetChecked(Child(CHILD_COMMANDER), FrameAskAll(IsPetCommanderOpen{m_agent}).answer);
+        if (m_number != former) FrameBroadcast(CommanderRenumbered{m_agent});
         return true;
     }
     void OnHeroes() { FindPet(); }
