@@ -285,9 +285,10 @@ void CGmView::OnFlash(const ScreenFlash & flash) {
 
 void CGmView::OnTargetChanged(const TargetChanged & target) {
     RefreshTradeButton();
-    if (target.hasChanged) {  // he is singled out until the pointer moves
+    // Whom he has chosen is singled out until the pointer moves. What is taken for him is not: its tip would lie over him.
+    if (target.hasChanged || target.hasManualChanged) {
         m_hasCursorMoved = false;
-        AvSelectSetHover(AvValidate(target.target) ? target.target : 0);
+        AvSelectSetHover(AvValidate(target.manual) ? target.manual : 0);
     }
     if (target.hasManualChanged) CamSetLookAtAgent(0);
     if (target.hasChanged && m_examines) Examine();
