@@ -351,12 +351,23 @@ void GamePetsGrow(GamePlayer & player) {
     }
 }
 
-static void AddPet(GamePlayer & player, u32 hero) {
+// The same each time, but seldom a friend's, and never that of another one beside him.
+static const char16_t * NameOfPet(GamePlayer & player, u32 hero) {
     static constexpr const char16_t * NAMES[] = {u"Burr",   u"Bramble", u"Tallow", u"Fennel", u"Thistle",
                                                  u"Russet", u"Cobble",  u"Teasel", u"Dapple", u"Whisk"};
+    u32 index = player.character->name[0] + hero;
+    const auto hasIt = [&](u32 pet) {
+        const GameAgent * const other = GameFindAgent(*player.instance, pet);
+        return other && other->name == NAMES[index % ArrayLength(NAMES)];
+    };
+    while (std::ranges::any_of(Of(player).pets, hasIt)) ++index;
+    return NAMES[index % ArrayLength(NAMES)];
+}
+
+static void AddPet(GamePlayer & player, u32 hero) {
     const u32 owner = hero ? GameHeroAgent(player, hero) : player.agent;
     GameAgent pet = GameBeast(CLASS_WOLF, {}, GameLevelOf(player) - 1);
-    pet.name = NAMES[hero % ArrayLength(NAMES)];
+    pet.name = NameOfPet(player, hero);
     pet.master = &player;
     const u32 agent = GameAddFollower(player, pet, owner).id, mode = Of(player).orders[hero].petMode;
     GameFindFollower(*player.instance, agent)->mode = mode;

@@ -202,8 +202,7 @@ static void OnUse(GamePlayer & player, const SkillUse & ask) {
         player.refusal ? REFUSED_SILENTLY : GameUseSkill(*player.instance, *agent, slot, ask.target);
     const GameAgent * const target = GameFindAgent(*player.instance, ask.target);
     if (refusal) {
-        const bool hasJustFallen = refusal == REFUSED_NO_FOE && target && target->IsDead();  // as he will see
-        if (!hasJustFallen) GameTellRefused(player, refusal);
+        GameTellSkillRefused(player, refusal, ask.target);
         return player.Send(SkillTellPending{
             .agent = player.agent, .skill = ask.skill, .copy = ask.copy, .isPending = false});
     }

@@ -232,6 +232,12 @@ GameRefusal GameUseSkillAsTold(GameInstance & instance, GameAgent & agent, u32 s
     return refusal;
 }
 
+void GameTellSkillRefused(GamePlayer & player, GameRefusal why, u32 target) {
+    const GameAgent * const foe = GameFindAgent(*player.instance, target);
+    const bool hasJustFallen = why == REFUSED_NO_FOE && foe && foe->IsDead();  // as he will see
+    if (!hasJustFallen) GameTellRefused(player, why);
+}
+
 // --- from the first gesture to the end
 
 // Energy, health, and what is lost for a while.
@@ -274,7 +280,7 @@ void GameBeginCast(GameInstance & instance, GameAgent & agent) {
     const GameOrder::Deed next = goesOn ? GameOrder::Deed{GameOrder::ATTACK, target} : order.next;
     agent.order = {.kind = next.kind, .target = next.target, .hasLooked = true};
     if (const GameRefusal refusal = MayUse(instance, agent, order.slot, target)) {
-        if (GameIsPlayed(agent)) GameTellRefused(*agent.player, refusal);
+        if (GameIsPlayed(agent)) GameTellSkillRefused(*agent.player, refusal, target);
         return TellPending(agent, SKILL_SLOTS);
     }
     const f32 seconds = SecondsOf(agent, row);

@@ -113,10 +113,24 @@ static void LetGo(GameInstance & instance, GameFollower & follower, const GameAg
     if (agent.master) agent.master->Send(HeroTellTarget{.agent = agent.id});
 }
 
+// Whoever was kept from where he wants to stand tries again now and then.
+static bool IsHisTurn(GameInstance & instance, const GameAgent & agent) {
+    constexpr u32 EACH_MS = 1000, TICK_MS = 50;
+    return (GameGetWorld(instance).time / TICK_MS + agent.id) % (EACH_MS / TICK_MS) == 0;
+}
+
+// Players stop where others stand, who then make room for them: else both would look like one.
+static bool IsCrowded(GameInstance & instance, const GameAgent & agent) {
+    constexpr f32 ROOM = 30;
+    const auto stands = [](const GameAgent & other) {
+        return other.player && other.legs.empty() && !other.IsDead();
+    };
+    return IsHisTurn(instance, agent) && GameNearest(instance, agent, ROOM, stands);
+}
+
 static void GoToPost(GameInstance & instance, GameFollower & follower, GameAgent & agent,
                      const Coord2f & post) {
-    constexpr f32 STRAYED = 60, BESIDE = 200, ROOM = 30;
-    constexpr u32 EACH_MS = 1000, TICK_MS = 50;  // whoever was kept from it tries again now and then
+    constexpr f32 STRAYED = 60, BESIDE = 200;
     const Coord2f at = GameWhere(instance, agent);
     const auto isFrom = [&](const Coord2f & point, f32 way) {
         return std::hypot(at.x - point.x, at.y - point.y) > way;
@@ -124,29 +138,13 @@ static void GoToPost(GameInstance & instance, GameFollower & follower, GameAgent
     const bool isNew = !IsSentTo(follower, post);
     if (!isNew && !agent.legs.empty()) return;
     if (!isNew && !follower.rests && !isFrom(post, BESIDE)) follower.rests = at;
-    // Players run into others, who then make room for them: else both would look like one.
-    const bool isCrowded =
-        GameNearest(instance, agent, ROOM, [](const GameAgent & other) { return other.player != nullptr; });
-    if (!isNew && follower.rests && !isFrom(*follower.rests, STRAYED) && !isCrowded) return;
-    if (!isNew && (GameGetWorld(instance).time / TICK_MS + agent.id) % (EACH_MS / TICK_MS)) return;
+    const bool isCrowded = IsCrowded(instance, agent);
+    const bool isThere = follower.rests && !isFrom(*follower.rests, STRAYED);
+    if (!isNew && !isCrowded && (isThere || !IsHisTurn(instance, agent))) return;
     follower.sentTo = post;
     follower.rests.reset();
     const Coord2f to = isCrowded ? GameFindRoom(instance, post) : post;
     if (isFrom(to, agent.radius)) GameWalkTo(instance, agent, {to.x, to.y});
-}
-
-// Whoever follows the same one stands in the same place: else both would look like one.
-static void MakeRoom(GameInstance & instance, GameAgent & agent, const GameAgent & leader) {
-    constexpr f32 ROOM = 30, ASIDE = 60;
-    constexpr u32 EACH_MS = 1000, TICK_MS = 50;  // there may be a wall
-    const auto stands = [](const GameAgent & other) { return other.player && other.legs.empty(); };
-    if ((GameGetWorld(instance).time / TICK_MS + agent.id) % (EACH_MS / TICK_MS) ||
-        !GameNearest(instance, agent, ROOM, stands))
-        return;
-    const Coord2f at = GameWhere(instance, agent), to = GameWhere(instance, leader);
-    const f32 way = std::hypot(to.x - at.x, to.y - at.y);
-    if (way > 1)
-        GameWalkTo(instance, agent, {at.x - ASIDE * (to.y - at.y) / way, at.y + ASIDE * (to.x - at.x) / way});
 }
 
 // Who does not fight gets through between the foes that stand around him: to his post, to whom he heals, or away. Whom
@@ -187,11 +185,10 @@ static void Decide(GameInstance & instance, GameFollower & follower, GameAgent &
         if (std::exchange(agent.order, {}).kind) GameHalt(instance, agent);
         LetThrough(instance, agent);
         if (!fallen) GoToPost(instance, follower, agent, *post);
-    } else if (way > NEAR) {
-        agent.order = {GameOrder::FOLLOW, follower.leader};
+    } else if (way > NEAR || IsCrowded(instance, agent)) {
+        agent.order = {GameOrder::FOLLOW, follower.leader};  // he finds a place of his own
     } else if (!GameIsWalking(instance, agent)) {
         agent.order = {};
-        MakeRoom(instance, agent, *leader);
     }
 }
 

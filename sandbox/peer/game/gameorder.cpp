@@ -105,12 +105,14 @@ static bool FindSpot(GameInstance & instance, const GameAgent & agent, const Gam
 
 static void Approach(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
     constexpr f32 MOVED = 50;
-    const bool isClose = FightsClosely(agent);
+    const bool comesToRest =
+        agent.order.kind == GameOrder::FOLLOW && !GameIsPlayed(agent) && target.legs.empty();
+    const bool hasOwnSpot = FightsClosely(agent) || comesToRest;
     MapPos to = GamePointOf(instance, target);
-    const f32 enough = isClose ? agent.arms.range : MOVED;
+    const f32 enough = hasOwnSpot ? GetReach(agent) : MOVED;
     if (!agent.legs.empty() && WayBetween({agent.legs.back().x, agent.legs.back().y}, {to.x, to.y}) <= enough)
         return;  // he is coming
-    if (isClose) FindSpot(instance, agent, target, &to);
+    if (hasOwnSpot) FindSpot(instance, agent, target, &to);
     // Who comes along falls back a little before he is there: else he would stop and set out again, as long as one runs.
     constexpr f32 NEAR = 200, SLOWER = 0.9f;
     const bool keepsPace = agent.order.kind == GameOrder::FOLLOW && !GameIsPlayed(agent) &&
@@ -118,18 +120,18 @@ static void Approach(GameInstance & instance, GameAgent & agent, const GameAgent
     GameWalkTo(instance, agent, to, keepsPace ? SLOWER : 1);
 }
 
-// Nobody fights out of somebody else's body, and no player does anything else out of it, unless he stands there already.
-// True: he steps aside first.
+// Nobody fights or rests in somebody else's body, and no player does anything else out of it, unless he stands there
+// already. True: he steps aside first.
 static bool StepsAside(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
     MapPos spot;
-    const bool isPlayed = GameIsPlayed(agent);
-    if ((isPlayed ? agent.legs.empty() : !FightsClosely(agent)) ||
-        !IsTaken(instance, GameWhere(instance, agent), agent, target.id))
+    const bool comesAlong = agent.order.kind == GameOrder::FOLLOW, hasChosen = FightsClosely(agent);
+    if ((GameIsPlayed(agent) ? agent.legs.empty() : !comesAlong && !hasChosen) ||
+        !IsTaken(instance, GameWhere(instance, agent), agent, comesAlong ? 0 : target.id))
         return false;
     const auto runsAt = [&](const Coord2f & at) {
         return WayBetween({agent.legs.back().x, agent.legs.back().y}, at) < GetReach(agent) / 2;
     };
-    if (!agent.legs.empty() && !(isPlayed && runsAt(GameWhere(instance, target)))) return true;
+    if (!agent.legs.empty() && (hasChosen || !runsAt(GameWhere(instance, target)))) return true;
     if (!FindSpot(instance, agent, target, &spot)) return false;
     GameWalkTo(instance, agent, spot);
     return true;

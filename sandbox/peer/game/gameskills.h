@@ -46,6 +46,7 @@ std::shared_ptr<GameBar> GameBarOf(u32 profession);  // what one of them starts 
 GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 target);
 // As somebody else tells him to: if it is not for that target, he finds one himself.
 GameRefusal GameUseSkillAsTold(GameInstance & instance, GameAgent & agent, u32 slot, u32 target);
+void GameTellSkillRefused(GamePlayer & player, GameRefusal why, u32 target);  // unless he sees it himself
 f32 GameSkillRange(const GameAgent & agent, u32 slot);
 void GameBeginCast(GameInstance & instance, GameAgent & agent);  // his order's, once he is near enough
 void GameStopCast(GameInstance & instance, GameAgent & agent);

@@ -399,10 +399,16 @@ u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker,
                {.maker = maker, .owner = owner});
 }
 
-// Each of those who took part, and can bend down, has the first right in his turn.
+// Each of those who took part, and can bend down, has the first right in his turn. Whoever is so far away that he does not
+// even see it would only keep it from the others.
 static u32 FindHunter(GameInstance & instance, const GameAgent & fallen) {
+    constexpr f32 NEAR = 1000;  // nobody strikes from farther away
     std::vector<GamePlayer *> hunters = GameWhoTookPart(instance, fallen);
     std::erase_if(hunters, [](GamePlayer * player) { return GameAgentOf(*player)->IsDead(); });
+    const auto isFar = [&](GamePlayer * player) {
+        return GameWayTo(instance, *GameAgentOf(*player), fallen) > NEAR;
+    };
+    if (!std::ranges::all_of(hunters, isFar)) std::erase_if(hunters, isFar);
     u32 & turn = instance.states.Get<GameLoot>().turn;
     return hunters.empty() ? 0 : hunters[turn++ % hunters.size()]->agent;
 }

@@ -150,6 +150,12 @@ TEST(PeerFights, WhatOneFellsIsHisPartys) {
     GamePartyJoin(*GamePartyOf(other.player), *GamePartyOf(hunter.player));
     EXPECT_EQ(fell(), (std::set<u32>{hunter.player.agent, other.player.agent}));
     EXPECT_GT(experience(), before);
+
+    const Coord2f at = GameWhere(here, hunter.Own());
+    GameJump(here, other.Own(), {at.x, at.y + 2000});
+    const u32 then = experience();
+    EXPECT_EQ(fell(), std::set<u32>{hunter.player.agent}) << "the other one would not see it";
+    EXPECT_GT(experience(), then);
 }
 
 // They would look like one.
@@ -891,8 +897,9 @@ TEST(PeerFights, NobodyRunsAfterWhoHasFallenOrGivenUp) {
                 wolf.isGoingHome = true;
                 GameWalkTo(here, wolf, {wolf.home.x + 900, wolf.home.y});
             }
-            Pass(game, 200);
+            const auto told = Hear<ChatTellNotice>(game, visitor, [&] { Pass(game, 200); });
             EXPECT_NE(one.order.target, wolf.id) << isPlayer << falls;
+            EXPECT_EQ(told.size(), isPlayer && !falls ? 1u : 0u) << "that one has fallen he sees himself";
         }
 }
 

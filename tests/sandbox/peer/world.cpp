@@ -198,13 +198,22 @@ TEST(PeerWorld, WhoComesBackLooksWhereHeLooked) {
     EXPECT_LT(now.direction.x, -0.9f);
 }
 
+static GameAgent & AddCompanion(Visitor & visitor) {
+    return GameAddFollower(visitor.player, GamePerson(CLASS_GUARD, u"Alden Frew", {}));
+}
+static const GameAgent * FindPet(Visitor & visitor) {
+    for (const auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
+        if (agent.master == &visitor.player && !agent.player) return &agent;
+    return nullptr;
+}
+
 TEST(PeerWorld, CompanionsMakeRoomForWhomTheyFollow) {
     constexpr u32 COMPANIONS = 3, FAR = 600;
     PeerGame game;
     game.areBeastsCalm = true;
     Visitor visitor(game, u"Maren Tal", 6);
     GameInstance & here = *visitor.player.instance;
-    for (u32 i = 0; i < COMPANIONS; ++i) visitor.Send(HeroAdd{.hero = i + 1});
+    for (u32 i = 0; i < COMPANIONS; ++i) AddCompanion(visitor);
     Pass(game, 2000);
     const Coord2f start = GameWhere(here, visitor.Own());
     const GameAgent & keeper =
@@ -219,6 +228,29 @@ TEST(PeerWorld, CompanionsMakeRoomForWhomTheyFollow) {
     EXPECT_LT(GameWayTo(here, visitor.Own(), keeper), 200);
 }
 
+// Where he stops, and also where one of them has stood.
+TEST(PeerWorld, CompanionsStandBesideEachOther) {
+    constexpr u32 COMPANIONS = 4;
+    constexpr f32 FAR = 1000, WIDE = 40;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    std::vector<const GameAgent *> all = {&visitor.Own()};
+    for (u32 i = 0; i < COMPANIONS; ++i) all.push_back(&AddCompanion(visitor));
+    Coord2f to = GameWhere(here, visitor.Own());
+    to.x -= FAR;
+    for (u32 stop = 0; stop < 2; ++stop) {
+        visitor.Send(CharMoveTo{.position = to});
+        Pass(game, 10000);
+        for (const GameAgent * one : all)
+            for (const GameAgent * other : all)
+                if (one->id < other->id)
+                    EXPECT_GT(GameWayTo(here, *one, *other), WIDE) << stop << one->id << other->id;
+        to = GameWhere(here, *all.back());
+    }
+}
+
 // While one runs they do not stop and set out again; where one stops, nobody is hidden in anybody.
 TEST(PeerWorld, CompanionsKeepPaceAndStandApart) {
     constexpr u32 FAR = 3000;
@@ -228,9 +260,7 @@ TEST(PeerWorld, CompanionsKeepPaceAndStandApart) {
     archer.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER);
     Visitor visitor(game, u"Maren Tal", 6, archer), mate(game, u"Oda Fen", 6);
     GameInstance & here = *visitor.player.instance;
-    u32 pet = 0;
-    for (const auto & [id, agent] : GameGetWorld(here).agents)
-        if (agent.master == &visitor.player) pet = id;
+    const GameAgent * const pet = FindPet(visitor);
     ASSERT_TRUE(pet);
     const Coord2f start = GameWhere(here, visitor.Own());
     mate.Send(CharFollow{.agent = visitor.player.agent});
@@ -239,11 +269,11 @@ TEST(PeerWorld, CompanionsKeepPaceAndStandApart) {
     u32 rests = 0;
     for (u32 ms = 0; ms < 8000; ms += 50) {
         game.Tick(50);
-        rests += !GameIsWalking(here, *GameFindAgent(here, pet));
+        rests += !GameIsWalking(here, *pet);
     }
     EXPECT_EQ(rests, 0u);
     Pass(game, 6000);
-    EXPECT_GT(GameWayTo(here, *GameFindAgent(here, pet), mate.Own()), 30);
+    EXPECT_GT(GameWayTo(here, *pet, mate.Own()), 30);
 }
 
 TEST(PeerWorld, WhoWasOnABridgeComesBackOntoIt) {
@@ -633,9 +663,7 @@ TEST(PeerWorld, APetIsAsStrongAsItsOwnerHasLearned) {
     GameCharacter kept;
     kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER);
     Visitor visitor(game, u"Maren Tal", 6, kept);
-    const GameAgent * pet = nullptr;
-    for (const auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
-        if (agent.name == u"Burr") pet = &agent;
+    const GameAgent * const pet = FindPet(visitor);
     ASSERT_TRUE(pet);
     const u32 health = pet->maxHealth;
     const f32 strength = pet->strength;
@@ -651,14 +679,24 @@ TEST(PeerWorld, APetComesAndGoesWithWhatHeHasLearned) {
     kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_LAMPBEARER);
     Visitor visitor(game, u"Maren Tal", 5, kept);
     const auto pets = [&] {
-        return std::ranges::count_if(GameGetWorld(*visitor.player.instance).agents,
-                                     [](const auto & one) { return one.second.name == u"Burr"; });
+        return std::ranges::count_if(GameGetWorld(*visitor.player.instance).agents, [&](const auto & one) {
+            return one.second.master == &visitor.player && !one.second.player;
+        });
     };
     for (const auto & [profession, count] :
          {std::pair{PROFESSION_THORNWALKER, 1}, {PROFESSION_THORNWALKER, 1}, {PROFESSION_STORMCALLER, 0}}) {
         visitor.Send(LearnSetSecondary{.agent = visitor.player.agent, .profession = profession});
         EXPECT_EQ(pets(), count) << profession;
     }
+}
+
+TEST(PeerWorld, FriendsPetsHaveNamesOfTheirOwn) {
+    PeerGame game;
+    GameCharacter kept;
+    kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER);
+    Visitor visitor(game, u"Maren Tal", 6, kept), other(game, u"Una Fell", 6, kept);
+    ASSERT_TRUE(FindPet(visitor) && FindPet(other));
+    EXPECT_NE(FindPet(visitor)->name, FindPet(other)->name);
 }
 
 TEST(PeerWorld, APetThatIsSentAtOneFoeAttacksNobodyElse) {
@@ -668,9 +706,7 @@ TEST(PeerWorld, APetThatIsSentAtOneFoeAttacksNobodyElse) {
     kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER);
     Visitor visitor(game, u"Maren Tal", 6, kept);
     GameInstance & here = *visitor.player.instance;
-    const GameAgent * pet = nullptr;
-    for (const auto & [id, agent] : GameGetWorld(here).agents)
-        if (agent.name == u"Burr") pet = &agent;
+    const GameAgent * const pet = FindPet(visitor);
     ASSERT_TRUE(pet);
     GameAgent & wolf = AddWolf(visitor, 400);
     wolf.maxHealth = 100000;

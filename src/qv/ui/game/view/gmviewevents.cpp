@@ -293,9 +293,10 @@ void CGmView::OnHurt(const PlayerHurt &) {  // the world's map hides all else th
 
 void CGmView::OnTargetChanged(const TargetChanged & target) {
     RefreshTradeButton();
-    if (target.hasChanged) {  // he is singled out until the pointer moves
+    // Whom he has chosen is singled out until the pointer moves. What is taken for him is not: its tip would lie over him.
+    if (target.hasChanged || target.hasManualChanged) {
         m_hasCursorMoved = false;
-        AvSelectSetHover(AvValidate(target.target) ? target.target : 0);
+        AvSelectSetHover(AvValidate(target.manual) ? target.manual : 0);
     }
     if (target.hasManualChanged) CamSetLookAtAgent(0);
     if (target.hasChanged && m_examines) Examine();

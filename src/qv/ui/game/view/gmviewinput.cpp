@@ -200,10 +200,9 @@ void CGmView::TargetAny() {  // the next one, or else whoever is there
 }
 
 // In a crowd the nearest is rarely meant: who presses again soon, or has that one already, gets the next.
-void CGmView::TargetNearest(AvMask mask) {
-    constexpr i32 SOON_MS = 3000;
+void CGmView::TargetNearest(AvMask mask, i32 soonMs) {
     const u32 former = AvSelectGetManualTarget(), now = ExeTimeGetMs();
-    const bool isSoon = ExeTimeDiff(now, std::exchange(m_nearestMs, now)) < SOON_MS;
+    const bool isSoon = ExeTimeDiff(now, std::exchange(m_nearestMs, now)) < soonMs;
     if (!isSoon || !AvFilter(former, mask)) AvTargetNearest(mask);
     if (former && AvSelectGetManualTarget() == former) AvTargetNext(mask);
 }
@@ -218,7 +217,11 @@ static u32 FindInteracted() {
 bool CGmView::TakesTargetKey(u32 action, bool isBackward) {
     constexpr AvMask FRIENDS_IN_TOWN = 0xA0, FRIENDS = 0x93 | AV_MASK_NEUTRAL_LAST;
     const AvMask foes = FoeMask();
-    const auto Cycle = [](AvMask mask, bool isNext) { isNext ? AvTargetNext(mask) : AvTargetPrevious(mask); };
+    // Whoever looks round reads who they are. Later he begins anew: the one that bites him may be one that he has seen.
+    constexpr i32 READS_MS = 5000;
+    const auto Cycle = [this](AvMask mask, bool isNext) {
+        isNext ? TargetNearest(mask, READS_MS) : (void)AvTargetPrevious(mask);
+    };
     if (IsBetween(action, CONST_KEY_TARGET_PARTY1, CONST_KEY_TARGET_PARTY8))
         return TargetSlot(action - CONST_KEY_TARGET_PARTY1), true;
     if (IsBetween(action, CONST_KEY_TARGET_PARTY9, CONST_KEY_TARGET_PARTY12))

@@ -372,7 +372,7 @@ private:
     void ToggleTemplate(u32 action);
     void StartChat(bool isWhisper);
     void TargetAny();
-    void TargetNearest(AvMask mask);
+    void TargetNearest(AvMask mask, i32 soonMs = 3000);
     u32 FoeMask() const;  // an AvMask
 
     // --- gmviewselect.cpp: targets, merchants, trade

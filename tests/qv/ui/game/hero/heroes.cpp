@@ -27,6 +27,11 @@ static const HeroEntry * Hero() {
     u32 cursor = 0;
     return CharCliHeroEnum(&cursor);
 }
+static u32 Pet() {
+    u32 cursor = 0;
+    const PetData * const pet = CharCliPetEnum(&cursor);
+    return pet ? pet->agent : 0;
+}
 TEST(Heroes, AreCommanded) {
     Player player;
     EnterTown(player);
@@ -38,6 +43,21 @@ TEST(Heroes, AreCommanded) {
     EXPECT_EQ(Hero()->mode, 1u);
     FrameBroadcast(HeroCommanderToggle{hero});
     player.Until([&] { return !player.Find("AgentCommander0"); });
+
+    // Heroes are numbered before pets, also in a window that is open already.
+    const auto has = [](const char * number) {
+        return Player::TextOf(FindFrame(GmPetCommanderProc)).starts_with(number);
+    };
+    player.Until(Pet);
+    FrameBroadcast(PetCommanderOpen{Pet()});
+    player.Until([&] { return has("2. "); });
+    player.Choose("Party/LstHeroes", "Sh1 Orsa Venn");
+    player.Until([&] { return has("3. "); });
+    FrameBroadcast(PetCommanderClose{Pet()});
+    u32 cursor = 0;
+    while (const HeroEntry * const one = CharCliHeroEnum(&cursor))
+        if (one->hero != hero) EXPECT_TRUE(CharCliHeroKickFromParty(one->hero));
+    player.Until([] { return PartyCliGetHeroCount() == 1; });
 
     GoTo(player, WILDS);
     player.Until([] { return Hero() && CharCliAgentGetControlled(); });
@@ -70,10 +90,8 @@ TEST(Heroes, AreCommanded) {
     player.Until(hasUsedSkill);
 
     // His pet has a window of its own.
-    u32 cursor = 0;
-    player.Until([&] { return cursor = 0, CharCliPetEnum(&cursor) != nullptr; });
-    cursor = 0;
-    FrameBroadcast(PetCommanderOpen{CharCliPetEnum(&cursor)->agent});
+    player.Until(Pet);
+    FrameBroadcast(PetCommanderOpen{Pet()});
     player.Wait(800);
     player.Picture("hero_pet");
     player.Key('I');

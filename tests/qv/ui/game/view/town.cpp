@@ -248,7 +248,8 @@ TEST_F(Town, SaysWhyNoSkillIsUsedThere) {
 // Who stands behind a window is not what the pointer on it is about.
 TEST_F(Town, SinglesOutNobodyBehindAWindow) {
     constexpr f32 LEFT = 300, RIGHT = 724, TOP = 150, BOTTOM = 500;  // no window lies there
-    PrefSetFlag(PREF_FLAG_AUTO_TARGET_PEACE, false);  // else whoever strolls past is singled out, too
+    PrefSetFlag(PREF_FLAG_AUTO_TARGET_PEACE,
+                false);  // else the pointer counts no more when somebody strolls past
     TArray<u32> people;
     AvEnumAgents(AV_TYPE_CHAR, &people);
     for (const u32 agent : people) {
@@ -267,6 +268,27 @@ TEST_F(Town, SinglesOutNobodyBehindAWindow) {
     m_player.Hover("SkillBar");
     m_player.Wait(500);
     EXPECT_FALSE(AvSelectGetHover());
+}
+
+// What is taken for him has its name alone: a tip would lie over him.
+TEST_F(Town, SinglesOutWhatHeHasChosenByKeys) {
+    constexpr u32 SEMICOLON = 0x0E;
+    const auto isFind = [](u32 agent) { return AvGetType(agent) == AV_TYPE_ITEM; };
+    ASSERT_TRUE(CommSendChat(u"/gold 20", 0));
+    m_player.Until([] { return CharCliDropGold(10); });
+    m_player.Until([&] { return isFind(AvSelectGetAutoTarget()); });
+    EXPECT_FALSE(AvSelectGetHover());
+    m_player.Key(SEMICOLON);
+    EXPECT_TRUE(isFind(AvSelectGetHover()));
+
+    constexpr AvMask FOES = 0x2008;
+    GoTo(m_player, WILDS);
+    for (u32 i = 0; i < 3; ++i) m_player.Key(OS_KEY_TAB);
+    m_player.Wait(5100);  // he has read who they are, and gone on
+    m_player.Key(OS_KEY_TAB);
+    const u32 chosen = AvSelectGetManualTarget();
+    const u32 first = AvTargetNearest(FOES), second = AvTargetNext(FOES);  // they stroll meanwhile
+    EXPECT_TRUE(chosen && (chosen == first || chosen == second)) << "who comes and bites is the nearest";
 }
 
 TEST_F(Town, LetsWindowsOpenByKeys) {
