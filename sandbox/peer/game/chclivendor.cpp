@@ -130,8 +130,8 @@ static const GameThing * FindGood(GamePlayer & player, const Deal & deal) {
     return good == Of(player).goods.end() ? nullptr : &good->second;
 }
 
-static void TellGot(GamePlayer & player,
-                    const GameThing & thing) {  // who sees a lighter purse alone buys twice
+// Who only sees a lighter purse buys it twice.
+static void TellGot(GamePlayer & player, const GameThing & thing) {
     constexpr TextId TEXT_GOT{27362};
     ChatTellNotice tell = {.channel = CHAT_NOTICE};
     GamePut(tell.text, TextEncode(TEXT_GOT, {{TEXT_CODED1, GameThingName(thing)}}));
