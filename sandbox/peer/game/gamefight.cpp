@@ -233,7 +233,7 @@ void GameThrowDown(GameInstance & instance, GameAgent & agent) {
 // Nobody is attacked by whom he has just felled, while his wounds close. Who has a name is awaited there: he rests a little
 // longer, since he has just taught something, and comes as soon as all are whole.
 static void ComeBack(GameInstance & instance, const GameAgent & beast) {
-    constexpr f32 NEAR = 800;
+    constexpr f32 NEAR = 1500;  // so far they come towards who shoots at them
     constexpr u32 AGAIN_MS = 20000, RESTS_MS = 90000;
     const bool isAwaited = !beast.name.empty() && GameGetWorld(instance).time - beast.fallenMs >= RESTS_MS;
     const bool isWatched = std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & each) {

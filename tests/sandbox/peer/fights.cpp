@@ -27,6 +27,7 @@ TEST(PeerFights, BeastsFightDieAndReturn) {
     for (auto & [id, agent] : agents)
         if (agent.team == GAME_TEAM_BEASTS && !wolf) wolf = id;
     const usize count = agents.size();
+    const Coord2f home = agents.at(wolf).home;
     visitor.Send(CharAttack{.agent = visitor.player.agent});  // nobody attacks himself
     EXPECT_EQ(visitor.Own().order.kind, GameOrder::NONE);
     visitor.Send(CharAttack{.agent = wolf});
@@ -47,8 +48,7 @@ TEST(PeerFights, BeastsFightDieAndReturn) {
     Pass(game, 10000);
     EXPECT_EQ(agents.size(), count - 1);  // both are gone
     EXPECT_EQ(carried(), before + 1);
-    const Coord2f start = GameGetSpawn(6, 0).point;
-    GameJump(*visitor.player.instance, visitor.Own(), {start.x, start.y});  // away from its home
+    GameJump(*visitor.player.instance, visitor.Own(), {home.x, home.y - 2000});
     Pass(game, 21000);
     EXPECT_EQ(agents.size(), count);
 
@@ -1334,9 +1334,11 @@ TEST(PeerFights, WhoRestsWhereHeHasWonIsLeftInPeace) {
     Pass(game, 60000);
     EXPECT_EQ(visitor.damage, 0);
     EXPECT_LT(count(), all);
-    GameJump(here, visitor.Own(), {home.x, home.y + 1000});
-    Pass(game, 21000);
-    EXPECT_EQ(count(), all);
+    for (const f32 away : {1400.0f, 1600.0f}) {  // from where one shoots at it, and farther
+        GameJump(here, visitor.Own(), {home.x, home.y + away});
+        Pass(game, 21000);
+        EXPECT_EQ(count() == all, away > 1500) << away;
+    }
 }
 
 // He may have left beside somebody's home, and still sees the picture of his way.
