@@ -152,6 +152,27 @@ TEST(PeerFights, WhatOneFellsIsHisPartys) {
     EXPECT_GT(experience(), before);
 }
 
+// He would stand up amid those who have felled him.
+TEST(PeerFights, WhoLeavesWhileHeLiesThereBeginsWhereTheMapDoes) {
+    constexpr f32 FAR = 2000;
+    const Coord2f start = GameGetSpawn(6, 0).point;
+    for (const bool falls : {false, true}) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        GameCharacter kept;
+        {
+            Visitor visitor(game, u"Maren Tal", 6);
+            GameJump(*visitor.player.instance, visitor.Own(), {start.x, start.y + FAR});
+            if (falls) game.Run([&] { GameKill(*visitor.player.instance, visitor.Own()); });
+            game.Leave(&visitor.player);
+            kept = visitor.character;
+        }
+        Visitor visitor(game, u"Maren Tal", 6, kept, 6);
+        const Coord2f at = GameWhere(*visitor.player.instance, visitor.Own());
+        EXPECT_NEAR(std::hypot(at.x - start.x, at.y - start.y), falls ? 0 : FAR, 100) << falls;
+    }
+}
+
 // They would look like one.
 TEST(PeerFights, NobodyGetsUpInsideAnother) {
     PeerGame game;
