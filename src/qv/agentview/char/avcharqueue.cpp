@@ -339,6 +339,19 @@ void CAvChar::ProcessActions() {
     }
 }
 
+// What has left his hand lands, whatever he does meanwhile.
+void CAvChar::LandShot() {
+    const auto isIn = [](const auto & line, u32 key) {
+        for (const AvAction * each : line)
+            if (each->code == AV_ACTION_PROJECTILE && each->id == key) return true;
+        return false;
+    };
+    for (AvAction * action : m_actions)
+        if (action->code == AV_ACTION_PROJECTILE_HIT && !isIn(m_actions, action->id) &&
+            !isIn(m_aside, action->id))
+            return Dispatch(action);
+}
+
 void CAvChar::RunQueue() {
     constexpr f64 LOST = 6, LATE = 2, IN_TIME = 0.05;
     if (m_isDeathDue) return Die();
@@ -346,7 +359,7 @@ void CAvChar::RunQueue() {
     if (!head) return;
     const f64 now = AvTriggerClock();
     if (m_animFlags & ANIM_WAITS) {
-        if (now - head->time <= LOST) return;
+        if (now - head->time <= LOST) return LandShot();
         LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "ActionChar queue congestion");
         m_animFlags &= ~ANIM_WAITS;
     }

@@ -208,6 +208,7 @@ private:
     void RecolorBar();
 
     // avcharqueue.cpp
+    void LandShot();
     void RunQueue();
     void ProcessActions();
     void Dispatch(AvAction * action);
