@@ -218,7 +218,7 @@ private:
     void PlayActionEffects(AvAction * action);
     void PlayEffectsUntil(AvEffect * last);
     void PlayEffect(AvEffect * effect);  // which is gone then
-    void MarkLast(AvEffect * last);
+    bool MarkLast(AvEffect * last);      // whether he dies, or falls, by then
     void Flush();
     void SettleTriggers();
     AvTrigger * AddTrigger(AvTriggerType type, f32 delay);
