@@ -159,11 +159,12 @@ static void OnKeep(GamePlayer & player) {
     AgentAdd now;
     const PropContextScope scope(GameGetWorld(*player.instance).context);
     AgentDescribe(agent->id, &now);
-    const LastPlace place = {player.instance->place.map,
-                             {at.x, at.y},
-                             GameMoraleOf(*player.instance, agent->id),
-                             at.plane,
-                             now.direction};
+    const u32 map = player.instance->place.map;
+    const u32 morale = GameMoraleOf(*player.instance, agent->id);
+    LastPlace place = {map, {at.x, at.y}, morale, at.plane, now.direction};
+    // Whoever gets up outside does so where the map begins: around his body stand those who have felled him.
+    if (agent->IsDead() && ConstMissionGet(map).type == MISSION_TYPE_EXPLORABLE)
+        place = {map, GameGetSpawn(map, 0).point, morale};
     player.character->blocks["point"].assign(reinterpret_cast<const char *>(&place), sizeof(place));
 }
 static void OnLeave(GamePlayer & player) {

@@ -120,17 +120,18 @@ f32 GameSkillRange(const GameAgent & agent, u32 slot) {
 }
 
 static f32 SecondsOf(const GameAgent & agent, const ConstSkill & row) {
-    constexpr f32 BLOW = 0.7f, DULL = 2;  // of attacks without a time of their own; how much longer
-    constexpr u32 QUICK_THOUGHT = 17;     // an attribute: each rank takes a part of it
+    constexpr f32 DULL = 2;            // how much longer
+    constexpr u32 QUICK_THOUGHT = 17;  // an attribute: each rank takes a part of it
     constexpr f32 QUICKER = 0.02f;
-    if (row.type == SKILL_TYPE_ATTACK) return row.activation > 0 ? row.activation : BLOW;
+    if (row.type == SKILL_TYPE_ATTACK)
+        return row.activation > 0 ? row.activation : 0.001f * static_cast<f32>(agent.arms.intervalMs);
     const f32 rank = GameAttribsOf(agent) ? static_cast<f32>(GameRankIn(agent, QUICK_THOUGHT)) : 0;
     return row.activation * (agent.lasting[LASTS_DULL] ? DULL : 1) * (1 - QUICKER * rank);
 }
 // When it does its work: a blow lands in the middle of its time, as clients show it.
 static f32 SecondsUntil(const GameAgent & agent, const ConstSkill & row) {
     constexpr f32 LANDS = 0.5f;
-    return SecondsOf(agent, row) * (row.type == SKILL_TYPE_ATTACK && row.activation > 0 ? LANDS : 1);
+    return SecondsOf(agent, row) * (row.type == SKILL_TYPE_ATTACK ? LANDS : 1);
 }
 
 static bool IsAttacked(GameInstance & instance, const GameAgent & agent) {
@@ -268,12 +269,14 @@ static void Pay(GameInstance & instance, GameAgent & agent, const ConstSkill & r
 
 constexpr u32 PAUSE_MS = 2500;  // between two that he uses by himself
 
-// What takes no time does not hold up who runs.
+// What takes no time does not hold up who runs. Whoever draws his bow lets that arrow go before he takes the next.
 void GameBeginCast(GameInstance & instance, GameAgent & agent) {
-    const GameOrder order = std::exchange(agent.order, {});
-    const u32 target = order.target, skill = agent.bar->slots[order.slot].skill;
+    const u32 skill = agent.bar->slots[agent.order.slot].skill;
     const ConstSkill & row = ConstSkillGet(skill);
     const bool isAttack = row.type == SKILL_TYPE_ATTACK;
+    if (isAttack && static_cast<i32>(GameGetWorld(instance).time - agent.drawnMs) < 0) return;
+    const GameOrder order = std::exchange(agent.order, {});
+    const u32 target = order.target;
     // After all but a blow he turns to whom he struck before.
     const GameAgent * const struck = isAttack ? GameFindAgent(instance, target) : nullptr;
     const bool goesOn = struck && GameIsFoe(agent, *struck);

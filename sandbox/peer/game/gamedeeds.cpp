@@ -226,7 +226,13 @@ static void Wound(GameInstance & instance, GameAgent & agent, GameAgent & one, u
         GameHurt(instance, one, part > 0 ? part * agent.strength : part, agent.id, skill);
 }
 
-static void Do(GameInstance & instance, GameAgent & agent, GameAgent & one, u32 skill, u32 amount) {
+struct Use {  // of a skill, as it began: he may bear other arms when an arrow lands
+    u32 skill, rank;
+    GameArms arms;
+};
+
+static void Do(GameInstance & instance, GameAgent & agent, GameAgent & one, const Use & use, u32 amount) {
+    const u32 skill = use.skill;
     const i32 points = static_cast<i32>(amount);
     switch (PromiseOf(skill).deed) {
     case NOTHING_ELSE: return;
@@ -243,9 +249,7 @@ static void Do(GameInstance & instance, GameAgent & agent, GameAgent & one, u32 
         return GameUpdateFloat(instance, CHAR_UPDATE_ENERGY, one.id, agent.id, part);
     }
     case GIVES_ADRENALINE: return GameWinAdrenaline(instance, one);
-    case STRIKES_AGAIN:
-        if (!one.IsDead()) GameBlow(instance, agent, one, amount, skill);
-        return;
+    case STRIKES_AGAIN: GameBlow(instance, agent, one, use.arms, amount, skill); return;
     case DRAINS: Wound(instance, agent, agent, skill, -points); [[fallthrough]];
     case HARMS: return Wound(instance, agent, one, skill, points);
     case FREES: GameEndForeignBuffs(instance, one); [[fallthrough]];
@@ -253,18 +257,19 @@ static void Do(GameInstance & instance, GameAgent & agent, GameAgent & one, u32 
     }
 }
 
-static void Befall(GameInstance & instance, GameAgent & agent, GameAgent & one, u32 skill, u32 rank) {
+static void Befall(GameInstance & instance, GameAgent & agent, GameAgent & one, const Use & use) {
+    const u32 skill = use.skill, rank = use.rank;
     const bool isForFallen = PromiseOf(skill).deed == RISES;
     if (one.team == agent.team && one.IsDead() != isForFallen) return;
     const ConstSkill & row = ConstSkillGet(skill);
     const u32 amount = NumberOf(row, 0, rank);
     if (row.type == SKILL_TYPE_ATTACK) {
-        if (!GameBlow(instance, agent, one, amount, skill)) return;
+        if (!GameBlow(instance, agent, one, use.arms, amount, skill)) return;
     } else if (one.team != agent.team) {
         if (one.isGoingHome) return GameMiss(instance, agent, one);
         GameProvoke(instance, one, agent);
     }
-    Do(instance, agent, one, skill, amount);
+    Do(instance, agent, one, use, amount);
     if (PromiseOf(skill).lasts != GAME_LASTINGS && !one.IsDead())
         GameAddBuff(instance, one, skill, rank, agent);
     if (row.givesCombo) GameUpdate(instance, CHAR_UPDATE_COMBO, one.id, agent.id, one.combo = row.givesCombo);
@@ -273,17 +278,23 @@ static void Befall(GameInstance & instance, GameAgent & agent, GameAgent & one, 
 
 void GameSkillWorks(GameInstance & instance, GameAgent & agent, u32 skill, u32 target) {
     const ConstSkill & row = ConstSkillGet(skill);
-    const u32 id = agent.id, rank = row.title < CONST_TITLES && agent.player
-                                        ? GameRankOfTitle(*agent.player, row.title)
-                                        : GameRankIn(agent, row.attribute);
-    const std::vector<u32> befallen = GameSkillBefalls(instance, agent, skill, target);
-    const GameAgent * const first = GameFindAgent(instance, target);
-    if (first && row.projectile < CONST_EFFECTS) GameShoot(instance, agent, *first, row.projectile);
+    const u32 rank = row.title < CONST_TITLES && agent.player ? GameRankOfTitle(*agent.player, row.title)
+                                                              : GameRankIn(agent, row.attribute);
+    const Use use = {skill, rank, agent.arms};
+    const auto works = [=, here = &instance](GameAgent & by, const GameAgent & first) {
+        const u32 id = by.id;
+        for (const u32 each : GameSkillBefalls(*here, by, skill, first.id)) {
+            GameAgent * const one = GameFindAgent(*here, each);
+            if (one && GameFindAgent(*here, id)) Befall(*here, by, *one, use);
+        }
+    };
     if (row.type == SKILL_TYPE_SPELL && agent.lasting[LASTS_SPELLS_HEAL])
         GameHurt(instance, agent,
-                 -static_cast<f32>(agent.lasting[LASTS_SPELLS_HEAL]) / static_cast<f32>(agent.maxHealth), id);
-    for (const u32 each : befallen) {
-        GameAgent * const one = GameFindAgent(instance, each);
-        if (one && GameFindAgent(instance, id)) Befall(instance, agent, *one, skill, rank);
-    }
+                 -static_cast<f32>(agent.lasting[LASTS_SPELLS_HEAL]) / static_cast<f32>(agent.maxHealth),
+                 agent.id);
+    const GameAgent * const first = GameFindAgent(instance, target);
+    if (!first) return;
+    const u32 own = row.projectile < CONST_EFFECTS ? row.projectile : 0,
+              missile = row.type == SKILL_TYPE_ATTACK ? agent.arms.missile : own;
+    missile ? GameShoot(instance, agent, *first, missile, 0, works) : works(agent, *first);
 }

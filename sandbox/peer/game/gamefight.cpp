@@ -89,9 +89,9 @@ static void NoteHunter(GameInstance & instance, const GameAgent & agent, const G
 
 // Whoever goes along with somebody chooses his foes himself (gamefollow.cpp).
 void GameProvoke(GameInstance & instance, GameAgent & agent, GameAgent & by) {
+    NoteHunter(instance, agent, by);  // also who has fallen while his arrow flew
     if (agent.IsDead() || agent.isGoingHome || !GameIsFoe(agent, by)) return;
     agent.foughtMs = by.foughtMs = GameGetWorld(instance).time;
-    NoteHunter(instance, agent, by);
     if (!GameIsPlayed(agent) && !agent.order.kind && !GameFindFollower(instance, agent.id))
         agent.order = {GameOrder::ATTACK, by.id};
 }
@@ -163,19 +163,27 @@ void GameLifeTick(GameInstance & instance, u32 ms) {
 
 // --- blows
 
-// What flies is told together with its landing; what is told next comes of it.
-void GameShoot(GameInstance & instance, const GameAgent & agent, const GameAgent & target, u32 missile) {
+// What is told behind the landing comes of it.
+void GameShoot(GameInstance & instance, const GameAgent & agent, const GameAgent & target, u32 missile,
+               u32 ms, GameLanding lands) {
     constexpr f32 SPEED = 1200, LEAST = 0.1f;
     constexpr u32 FIRE = 11;
     const u32 shot = ++GameGetWorld(instance).lastShot;
+    const f32 seconds = std::max(GameWayTo(instance, agent, target) / SPEED, LEAST);
     instance.SendInside(CharTellShot{.agent = agent.id,
                                      .shot = shot,
-                                     .seconds = std::max(GameWayTo(instance, agent, target) / SPEED, LEAST),
+                                     .seconds = seconds,
                                      .effect = missile,
                                      .target = GameWhere(instance, target),
                                      .plane = GamePointOf(instance, target).plane});
     const u32 kind = missile == GAME_EFFECT_FIREBALL ? FIRE : 0;  // of harm: it is heard where it lands
-    instance.SendInside(CharTellShotHits{.agent = agent.id, .shot = shot, .value = kind});
+    GameAfter(instance, ms + static_cast<u32>(1000 * seconds),
+              [=, here = &instance, from = agent.id, to = target.id] {
+                  GameAgent *const by = GameFindAgent(*here, from), *const one = GameFindAgent(*here, to);
+                  if (!by || !one) return;
+                  here->SendInside(CharTellShotHits{.agent = from, .shot = shot, .value = kind});
+                  lands(*by, *one);
+              });
 }
 
 static bool Misses(GameInstance & instance, const GameAgent & agent, const GameAgent & target) {
@@ -188,18 +196,19 @@ static bool Misses(GameInstance & instance, const GameAgent & agent, const GameA
     return true;
 }
 
-bool GameBlow(GameInstance & instance, GameAgent & agent, GameAgent & target, u32 more, u32 skill) {
+bool GameBlow(GameInstance & instance, GameAgent & agent, GameAgent & target, const GameArms & arms, u32 more,
+              u32 skill) {
     constexpr f32 A_LEVEL = 0.05f, USUAL_ARMOUR = 100;  // which takes half of the harm
     constexpr u32 HEAVY = 12;                           // one in so many
     constexpr f32 HEAVIER = 1.5f;
-    if (agent.arms.missile) GameShoot(instance, agent, target, agent.arms.missile);
+    if (target.IsDead()) return false;
     if (Misses(instance, agent, target)) {
         GameMiss(instance, agent, target);
         GameProvoke(instance, target, agent);
         return false;
     }
     const bool isHeavy = !GameRandom(instance, HEAVY);
-    const u32 points = agent.arms.low + GameRandom(instance, agent.arms.high - agent.arms.low + 1);
+    const u32 points = arms.low + GameRandom(instance, arms.high - arms.low + 1);
     const f32 armour = static_cast<f32>(target.armour + target.lasting[LASTS_ARMOUR]);
     const f32 harm = static_cast<f32>(points) * (1 + A_LEVEL * static_cast<f32>(agent.level - 1)) *
                          (isHeavy ? HEAVIER : 1) * USUAL_ARMOUR / (USUAL_ARMOUR + armour) +
@@ -233,7 +242,7 @@ void GameThrowDown(GameInstance & instance, GameAgent & agent) {
 // Nobody is attacked by whom he has just felled, while his wounds close. Who has a name is awaited there: he rests a little
 // longer, since he has just taught something, and comes as soon as all are whole.
 static void ComeBack(GameInstance & instance, const GameAgent & beast) {
-    constexpr f32 NEAR = 800;
+    constexpr f32 NEAR = 1500;  // so far they come towards who shoots at them
     constexpr u32 AGAIN_MS = 20000, RESTS_MS = 90000;
     const bool isAwaited = !beast.name.empty() && GameGetWorld(instance).time - beast.fallenMs >= RESTS_MS;
     const bool isWatched = std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & each) {

@@ -27,12 +27,20 @@ static bool IsStriking(GameInstance & instance, const GameAgent & agent) {  // s
 static void Strike(GameInstance & instance, GameAgent & agent, GameAgent & target) {
     constexpr u32 DULL = 2;  // times as long
     if (IsStriking(instance, agent)) return;
-    agent.nextBlow =
-        GameGetWorld(instance).time + agent.arms.intervalMs * (agent.lasting[LASTS_DULL] ? DULL : 1);
+    const GameArms arms = agent.arms;
+    const u32 now = GameGetWorld(instance).time, drawsMs = arms.intervalMs / 2;  // as clients show it
+    const auto lands = [=, here = &instance](GameAgent & by, GameAgent & one) {
+        GameBlow(*here, by, one, arms);
+    };
+    agent.nextBlow = now + arms.intervalMs * (agent.lasting[LASTS_DULL] ? DULL : 1);
     GameUpdate(instance, CHAR_UPDATE_ATTACK, agent.id,
                target.id);  // it is told at once: clients play it in time
-    if (!agent.arms.missile) GameUpdate(instance, CHAR_UPDATE_IMPACT, agent.id);
-    GameBlow(instance, agent, target);
+    if (arms.missile) {
+        agent.drawnMs = now + drawsMs;
+        return GameShoot(instance, agent, target, arms.missile, drawsMs, lands);
+    }
+    GameUpdate(instance, CHAR_UPDATE_IMPACT, agent.id);
+    lands(agent, target);
 }
 
 // A double click is one talk, and one pull at a lever: the second one would pass over what he has just said, or undo it.

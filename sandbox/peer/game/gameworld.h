@@ -120,6 +120,7 @@ struct GameAgent {
     u32 strain = 0;    // points of his energy that are lost for a while
     f32 strength = 1;  // all harm that he does is so many times as great
     u32 nextBlow = 0;
+    u32 drawnMs = 0;    // until then he draws his bow, or whatever shoots
     u32 foughtMs = 0;   // last
     u32 arrivedMs = 0;  // these two of a player: when he came here, at his home,
     u32 actedMs = 0;    // and when he last gave an order
@@ -243,12 +244,16 @@ void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status);     
 
 // Harm takes a part of his health, and he may die of it; negative heals. source: who causes it, by which skill; or 0.
 void GameHurt(GameInstance & instance, GameAgent & agent, f32 part, u32 source = 0, u32 skill = 0);
-// more: points. False: it missed.
-bool GameBlow(GameInstance & instance, GameAgent & agent, GameAgent & target, u32 more = 0, u32 skill = 0);
+// It lands. arms: with which it was begun, for he may bear others by now. more: points. False: it missed, or he is dead.
+bool GameBlow(GameInstance & instance, GameAgent & agent, GameAgent & target, const GameArms & arms,
+              u32 more = 0, u32 skill = 0);
 void GameMiss(GameInstance & instance, const GameAgent & agent, const GameAgent & target);  // it is told
 // Somebody has done something against him: they fight now.
 void GameProvoke(GameInstance & instance, GameAgent & agent, GameAgent & by);
-void GameShoot(GameInstance & instance, const GameAgent & agent, const GameAgent & target, u32 missile);
+// It leaves his hand after so many milliseconds, and `lands` does what comes of it, if both are still there.
+using GameLanding = std::function<void(GameAgent & agent, GameAgent & target)>;
+void GameShoot(GameInstance & instance, const GameAgent & agent, const GameAgent & target, u32 missile,
+               u32 ms, GameLanding lands);
 void GameThrowDown(GameInstance & instance, GameAgent & agent);  // he gets up again
 void GameKill(GameInstance & instance, GameAgent & agent);
 void GameRise(GameInstance & instance, GameAgent & agent);

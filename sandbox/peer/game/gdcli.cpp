@@ -176,12 +176,15 @@ static void Fire(GameInstance & instance, GameAgent & catapult, u32 by, GameEffe
     Act(instance, catapult.id, GADGET_ACT_LAUNCH);
     instance.SendInside(GadgetTellShot{
         .agent = catapult.id, .shot = shot, .seconds = SECONDS, .effect = missile, .target = to});
-    instance.SendInside(GadgetTellShotHits{.agent = catapult.id, .shot = shot});
-    if (!target) return;
-    const bool burns = missile == GAME_EFFECT_FIREBALL;
-    if (burns) GameUpdate(instance, CHAR_UPDATE_EFFECT_ALONE, target->id, target->id, GAME_EFFECT_FLAME);
-    GameHurt(instance, *target, (burns ? FIRE_POINTS : STONE_POINTS) / static_cast<f32>(target->maxHealth),
-             by);
+    const u32 from = catapult.id, struck = target ? target->id : 0;
+    GameAfter(instance, static_cast<u32>(1000 * SECONDS), [=, here = &instance] {
+        here->SendInside(GadgetTellShotHits{.agent = from, .shot = shot});
+        GameAgent * const one = GameFindAgent(*here, struck);
+        if (!one || one->IsDead()) return;
+        const bool burns = missile == GAME_EFFECT_FIREBALL;
+        if (burns) GameUpdate(*here, CHAR_UPDATE_EFFECT_ALONE, one->id, one->id, GAME_EFFECT_FLAME);
+        GameHurt(*here, *one, (burns ? FIRE_POINTS : STONE_POINTS) / static_cast<f32>(one->maxHealth), by);
+    });
 }
 
 static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f & at,

@@ -205,6 +205,49 @@ TEST_F(Characters, AreHurtWhenTheArrowLands) {
         << "not heard as an arrow";
 }
 
+// Though the next one is being drawn by then.
+TEST_F(Characters, AreHurtByTheShotBeforeTheNextOne) {
+    Add(1, 1, {0, 0}, {0, 1}, 1);
+    Add(2, 2, {0, 300}, {0, -1});
+    AvCharSetAttackInterval(1, 2, 1);
+    Run(0.1f);
+    AvCharAttack(1, 2);
+    AvCharProjectile(1, 77, 0.7f, 1, {0, 300});
+    Run(1.2f);
+    AvCharAttack(1, 2);
+    AvCharProjectile(1, 78, 0.5f, 1, {0, 300});
+    Run(0.55f);
+    AvCharProjectileHit(1, 77, 0);
+    AvCharDamage(2, 1, -0.25f, 0, 0);
+    Run(0.1f);
+    EXPECT_NEAR(AvGetHealth(2).fraction, 0.75f, 0.001f);
+    AvCharProjectileHit(1, 78, 0);
+    AvCharDamage(2, 1, -0.25f, 0, 0);
+    Run(0.5f);
+    EXPECT_NEAR(AvGetHealth(2).fraction, 0.75f, 0.001f) << "it has not left his hand";
+    Run(1);
+    EXPECT_NEAR(AvGetHealth(2).fraction, 0.5f, 0.001f);
+}
+
+// A friend's arrow that comes meanwhile does not bring along what the sword will do.
+TEST_F(Characters, AreHurtByEachBlowWhenItFalls) {
+    Add(1, 1, {0, 60}, {0, -1}, 1);
+    Add(2, 2, {0, 0}, {0, -1});
+    Add(3, 2, {0, 400}, {0, -1});
+    AvCharSetAttackInterval(1, 1.5f, 1);
+    Run(0.1f);
+    AvCharAttack(1, 2);
+    AvCharImpact(1);
+    AvCharDamage(2, 1, -0.25f, 0, 0);
+    Run(0.3f);
+    AvCharProjectileHit(3, 79, 0);
+    AvCharDamage(2, 3, -0.125f, 0, 0);
+    Run(0.2f);
+    EXPECT_NEAR(AvGetHealth(2).fraction, 0.875f, 0.001f);
+    Run(0.5f);
+    EXPECT_NEAR(AvGetHealth(2).fraction, 0.625f, 0.001f);
+}
+
 // The servers cast while his blow is still to be seen, and so he is through when they are.
 TEST_F(Characters, EndASpellInTimeThatBeganBehindABlow) {
     constexpr u32 FIRE_BOLT = 7;

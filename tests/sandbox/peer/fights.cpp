@@ -27,6 +27,7 @@ TEST(PeerFights, BeastsFightDieAndReturn) {
     for (auto & [id, agent] : agents)
         if (agent.team == GAME_TEAM_BEASTS && !wolf) wolf = id;
     const usize count = agents.size();
+    const Coord2f home = agents.at(wolf).home;
     visitor.Send(CharAttack{.agent = visitor.player.agent});  // nobody attacks himself
     EXPECT_EQ(visitor.Own().order.kind, GameOrder::NONE);
     visitor.Send(CharAttack{.agent = wolf});
@@ -47,8 +48,7 @@ TEST(PeerFights, BeastsFightDieAndReturn) {
     Pass(game, 10000);
     EXPECT_EQ(agents.size(), count - 1);  // both are gone
     EXPECT_EQ(carried(), before + 1);
-    const Coord2f start = GameGetSpawn(6, 0).point;
-    GameJump(*visitor.player.instance, visitor.Own(), {start.x, start.y});  // away from its home
+    GameJump(*visitor.player.instance, visitor.Own(), {home.x, home.y - 2000});
     Pass(game, 21000);
     EXPECT_EQ(agents.size(), count);
 
@@ -107,7 +107,7 @@ TEST(PeerFights, WhatOneWearsAndHasLearnedCounts) {
     const Coord2f before = GameWhere(here, own);
     wear({.def = GAME_ITEM_BOW});
     visitor.Send(CharAttack{.agent = wolf.id});
-    Pass(game, 1000);
+    Pass(game, 1800);
     EXPECT_LT(wolf.health, 1) << "a bow reaches him from here";
     EXPECT_EQ(GameWhere(here, own).x, before.x);
 
@@ -119,11 +119,75 @@ TEST(PeerFights, WhatOneWearsAndHasLearnedCounts) {
     visitor.Send(CharCancel{});
     wolf.health = 1;
     visitor.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = wolf.id});
-    Pass(game, 1500);
+    Pass(game, 1000);
+    EXPECT_EQ(wolf.health, 1) << "it still flies";
+    Pass(game, 700);
     const SkillRange & harm = ConstSkillGet(FIRE_BOLT).numbers[0];
     const u32 rank = GameAttribsOf(visitor.Own())->RankOf(attribute);
     EXPECT_GT(rank, 0u);
     EXPECT_NEAR((1 - wolf.health) * STAYS, SkillScaleValue(rank, harm.low, harm.high), 1);
+}
+
+// Who is shot runs on until then, and it matters what has become of both meanwhile.
+TEST(PeerFights, AShotHurtsWhenItLands) {
+    constexpr struct {
+        const char * name;
+        void (*happens)(GameInstance & here, Visitor & shooter, GameAgent & wolf);
+        bool falls;
+    } CASES[] = {
+        {"nothing", [](GameInstance &, Visitor &, GameAgent &) {}, true},
+        {"he falls", [](GameInstance & here, Visitor & one, GameAgent &) { GameKill(here, one.Own()); },
+         true},
+        {"he goes",
+         [](GameInstance & here, Visitor & one, GameAgent &) { GameRemove(here, one.player.agent); }, false},
+        {"it gives up", [](GameInstance &, Visitor &, GameAgent & wolf) { wolf.isGoingHome = true; }, false},
+        {"it has gone", [](GameInstance & here, Visitor &, GameAgent & wolf) { GameRemove(here, wolf.id); },
+         false},
+        {"it is healed", [](GameInstance &, Visitor &, GameAgent & wolf) { wolf.health = 1; }, false},
+    };
+    for (const auto & row : CASES) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        Visitor shooter(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+        GameInstance & here = *shooter.player.instance;
+        GameWear(shooter.player, GameGive(shooter.player, {.def = GAME_ITEM_STAFF})->id);
+        const u32 id = AddWolf(shooter, 700).id;
+        GameFindAgent(here, id)->health = 0.01f;
+        GameFindAgent(here, id)->order = {GameOrder::ATTACK, other.player.agent};
+        shooter.Send(CharAttack{.agent = id});
+        Pass(game, 500);
+        EXPECT_TRUE(GameIsWalking(here, *GameFindAgent(here, id))) << row.name;
+        game.Run([&] { row.happens(here, shooter, *GameFindAgent(here, id)); });
+        Pass(game, 1100);
+        const GameAgent * const wolf = GameFindAgent(here, id);
+        EXPECT_EQ(wolf && wolf->IsDead(), row.falls) << row.name;
+        EXPECT_EQ(other.statuses[id] & CHAR_STATUS_DEAD, row.falls ? u32{CHAR_STATUS_DEAD} : 0) << row.name;
+    }
+}
+
+// And does what it was shot with.
+TEST(PeerFights, WhoDrawsHisBowLetsThatArrowGoFirst) {
+    constexpr u32 ICEBREAKER = 73, STAYS = 100000, STRONG = 50000;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameAgent & own = visitor.Own();
+    GameAgent & wolf = AddWolf(visitor, 600);
+    wolf.maxHealth = STAYS;
+    GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_BOW})->id);
+    own.bar->Set(0, ICEBREAKER, 0);
+    visitor.Send(CharAttack{.agent = wolf.id});
+    Pass(game, 200);
+    visitor.Send(SkillUse{.agent = own.id, .skill = ICEBREAKER, .target = wolf.id});
+    const auto shots = [&] { return std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_ATTACK}); };
+    Pass(game, 600);
+    EXPECT_EQ(shots(), 0);
+    own.arms.low = own.arms.high = STRONG;  // he takes up something else
+    Pass(game, 400);
+    EXPECT_EQ(shots(), 1);
+    Pass(game, 500);
+    EXPECT_LT(wolf.health, 1);
+    EXPECT_GT(wolf.health, 0.9f);
 }
 
 // Whoever only passes by has no part in it.
@@ -156,6 +220,27 @@ TEST(PeerFights, WhatOneFellsIsHisPartys) {
     const u32 then = experience();
     EXPECT_EQ(fell(), std::set<u32>{hunter.player.agent}) << "the other one would not see it";
     EXPECT_GT(experience(), then);
+}
+
+// He would stand up amid those who have felled him.
+TEST(PeerFights, WhoLeavesWhileHeLiesThereBeginsWhereTheMapDoes) {
+    constexpr f32 FAR = 2000;
+    const Coord2f start = GameGetSpawn(6, 0).point;
+    for (const bool falls : {false, true}) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        GameCharacter kept;
+        {
+            Visitor visitor(game, u"Maren Tal", 6);
+            GameJump(*visitor.player.instance, visitor.Own(), {start.x, start.y + FAR});
+            if (falls) game.Run([&] { GameKill(*visitor.player.instance, visitor.Own()); });
+            game.Leave(&visitor.player);
+            kept = visitor.character;
+        }
+        Visitor visitor(game, u"Maren Tal", 6, kept, 6);
+        const Coord2f at = GameWhere(*visitor.player.instance, visitor.Own());
+        EXPECT_NEAR(std::hypot(at.x - start.x, at.y - start.y), falls ? 0 : FAR, 100) << falls;
+    }
 }
 
 // They would look like one.
@@ -1341,9 +1426,11 @@ TEST(PeerFights, WhoRestsWhereHeHasWonIsLeftInPeace) {
     Pass(game, 60000);
     EXPECT_EQ(visitor.damage, 0);
     EXPECT_LT(count(), all);
-    GameJump(here, visitor.Own(), {home.x, home.y + 1000});
-    Pass(game, 21000);
-    EXPECT_EQ(count(), all);
+    for (const f32 away : {1400.0f, 1600.0f}) {  // from where one shoots at it, and farther
+        GameJump(here, visitor.Own(), {home.x, home.y + away});
+        Pass(game, 21000);
+        EXPECT_EQ(count() == all, away > 1500) << away;
+    }
 }
 
 // He may have left beside somebody's home, and still sees the picture of his way.

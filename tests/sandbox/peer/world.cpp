@@ -370,6 +370,8 @@ TEST(PeerWorld, APotOfFireGoesIntoTheCatapult) {
     EXPECT_EQ(GameFindAgent(here, beast)->health, 1);
     const auto shots = Hear<GadgetTellShot>(game, visitor, [&] { drop(pot.id); });
     EXPECT_EQ(pot.quantity, POTS - 1);
+    EXPECT_EQ(GameFindAgent(here, beast)->health, 1) << "it still flies";
+    Pass(game, 2100);
     EXPECT_LT(GameFindAgent(here, beast)->health, 1);
     ASSERT_EQ(shots.size(), 1u);
     EXPECT_EQ(shots[0].effect, GAME_EFFECT_FIREBALL) << "a stone flew in its place";

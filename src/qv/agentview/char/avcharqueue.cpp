@@ -339,6 +339,19 @@ void CAvChar::ProcessActions() {
     }
 }
 
+// What has left his hand lands, whatever he does meanwhile.
+void CAvChar::LandShot() {
+    const auto isIn = [](const auto & line, u32 key) {
+        for (const AvAction * each : line)
+            if (each->code == AV_ACTION_PROJECTILE && each->id == key) return true;
+        return false;
+    };
+    for (AvAction * action : m_actions)
+        if (action->code == AV_ACTION_PROJECTILE_HIT && !isIn(m_actions, action->id) &&
+            !isIn(m_aside, action->id))
+            return Dispatch(action);
+}
+
 void CAvChar::RunQueue() {
     constexpr f64 LOST = 6, LATE = 2, IN_TIME = 0.05;
     if (m_isDeathDue) return Die();
@@ -346,7 +359,7 @@ void CAvChar::RunQueue() {
     if (!head) return;
     const f64 now = AvTriggerClock();
     if (m_animFlags & ANIM_WAITS) {
-        if (now - head->time <= LOST) return;
+        if (now - head->time <= LOST) return LandShot();
         LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "ActionChar queue congestion");
         m_animFlags &= ~ANIM_WAITS;
     }
@@ -397,7 +410,7 @@ void CAvChar::RunMissile(u32 key) {
 // --- Effects ------------------------------------------------------------------------------------------
 
 // Who dies of a blow, or falls, does not flinch.
-void CAvChar::MarkLast(AvEffect * last) {
+bool CAvChar::MarkLast(AvEffect * last) {
     AvEffect * damage = nullptr;
     bool isLast = false;
     for (AvEffect * effect : m_effects) {
@@ -407,13 +420,22 @@ void CAvChar::MarkLast(AvEffect * last) {
         if (effect == last) break;
     }
     if (damage && isLast) damage->flags |= AV_HIT_IS_LAST;
+    return isLast;
 }
 
+// All that came before, in its order. Only the harm of another blow waits until that one falls, unless this is the last.
 void CAvChar::PlayEffectsUntil(AvEffect * last) {
     if (!m_agent) return PlayEffect(last);  // those of nobody have nothing to do with each other
-    MarkLast(last);
-    for (bool isMore = true; isMore && !m_effects.IsEmpty();) {
-        AvEffect * effect = m_effects.Head();
+    const bool isLast = MarkLast(last);
+    const AvAction * const cause = last->action;
+    const auto next = [&]() -> AvEffect * {
+        for (AvEffect * effect : m_effects)
+            if (isLast || effect->code != AV_EFFECT_DAMAGE || !effect->action || effect->action == cause)
+                return effect;
+        return nullptr;
+    };
+    bool isMore = true;
+    while (AvEffect * const effect = isMore ? next() : nullptr) {
         isMore = effect != last;
         PlayEffect(effect);
     }

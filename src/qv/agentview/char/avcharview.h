@@ -208,6 +208,7 @@ private:
     void RecolorBar();
 
     // avcharqueue.cpp
+    void LandShot();
     void RunQueue();
     void ProcessActions();
     void Dispatch(AvAction * action);
@@ -217,7 +218,7 @@ private:
     void PlayActionEffects(AvAction * action);
     void PlayEffectsUntil(AvEffect * last);
     void PlayEffect(AvEffect * effect);  // which is gone then
-    void MarkLast(AvEffect * last);
+    bool MarkLast(AvEffect * last);      // whether he dies, or falls, by then
     void Flush();
     void SettleTriggers();
     AvTrigger * AddTrigger(AvTriggerType type, f32 delay);

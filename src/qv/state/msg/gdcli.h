@@ -42,7 +42,7 @@ struct GadgetTellShot {
     MSG_POINT(target);
     MSG_U16(plane);
 };
-struct GadgetTellShotHits {  // before it lands; the harm is told next
+struct GadgetTellShotHits {  // when it lands; the harm is told next
     MSG_ID(TopicMsg(TOPIC_GDCLI, 4));
     MSG_U32(agent);
     MSG_U32(shot);
