@@ -110,7 +110,8 @@ static void Run(GamePlayer & player, const char16_t * text) {
         for (const GameCommand & command : topic->commands)
             if (name == command.name)
                 return command.call(player, blank == line.npos ? "" : line.substr(blank + 1));
-    GameTell(player, "There is no command /" + name + ". /commands lists them.");
+    GameTell(player, "There is no command /" + name +
+                         ". You can /wave, /bow, /cheer and /dance; /commands lists all others.");
 }
 
 static void OnSay(GamePlayer & player, const ChatSay & message) {
