@@ -13,7 +13,7 @@ const std::vector<Coord2f> SIDE_ROAD = {{500, 400}, {-1800, 1500}, {-4300, 1700}
 const std::vector<Coord2f> RIVER = {{-13000, -3600}, {-8200, -2500}, {-4600, -3000}, {-1500, -2000},
                                     {1500, -2000},   {4200, -1300},  {6400, -2400},  {7600, -4400}};
 const std::vector<Coord2f> WOODS = {{3200, 8800}, {9000, 8800}, {9000, 1200}, {3800, -600}};
-constexpr Coord2f LAKE = {8300, -5600};
+constexpr Coord2f LAKE = {8300, -5600}, SISTERS = {5376, 3072};  // where the world's map has them
 constexpr f32 BRIDGE_Y = -2000, RIVER_HALF = 95;
 
 f32 HeightAt(f32 x, f32 y) {
@@ -57,6 +57,7 @@ void Plant(MapFile * map) {
         const f32 road = std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD));
         constexpr Coord2f ARRIVAL = {0, -8500};  // around it the game puts its own things
         if (std::hypot(at.x - ARRIVAL.x, at.y - ARRIVAL.y) < 700) continue;
+        if (std::hypot(at.x - SISTERS.x, at.y - SISTERS.y) < 260) continue;
         if (height < 60 || height > 1500 || road < 230 || Hills(at.x, at.y, 2200, 2, 25) < 0.12f) continue;
         --left;
         const bool isOak = height < 420 && i % 3;
@@ -71,7 +72,7 @@ void Plant(MapFile * map) {
     }
 }
 
-void Settle(MapFile * map) {  // a camp, a watch tower, a farm
+void Settle(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
     Settlement wilds(map);
     for (const Coord2f & fire : {Coord2f{520, -3700}, {-4300, 2050}, {2050, 5300}}) {
         wilds.Fire(fire);
@@ -83,6 +84,9 @@ void Settle(MapFile * map) {  // a camp, a watch tower, a farm
     map->Add(PROP_WELL, {-4450, 1900});
     for (u32 i = 0; i < 6; ++i) map->Add(PROP_FENCE, {-4900 + 94 * static_cast<f32>(i), 2400}, 0);
     map->Add(PROP_SIGNPOST, {240, -8760}, 315);  // the way back to the town
+    map->Add(PROP_STONE, {SISTERS.x + 20, SISTERS.y - 135}, 20, 1.7f);
+    map->Add(PROP_STONE, {SISTERS.x + 100, SISTERS.y - 40}, 340, 1.6f);
+    map->Add(PROP_STONE, {SISTERS.x, SISTERS.y + 90}, 75, 1.2f);  // the youngest
     for (u32 i = 0; i < 5; ++i) {
         const f32 along = static_cast<f32>(i);
         map->Add(PROP_LANTERN, {110, -9000 + 900 * along});

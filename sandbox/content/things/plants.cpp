@@ -240,6 +240,21 @@ void WriteRock() {
     model.Write();
 }
 
+void WriteStone() {
+    Solid stone;
+    stone.Add(Boulder(At(0, 0, 40), {20, 13, 66}, 7));
+    stone.Swell([](const Coord3f & p) { return 2 * (Grain(p * 0.08f) - 0.5f); });
+    ModelFile model(PROP_STONE, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(stone, {{-26, -19, -114}, {26, 19, 12}},
+                        {2.2f, 240, 128, 256, false, [](const Spot & s) { return Coat{Rock(s, STONE)}; }}),
+                  FINISH_PLAIN);
+    model.AddObstacle({{-18, -11}, {18, -11}, {18, 11}, {-18, 11}});
+    model.file.radii.Add({0, 21});
+    model.AddView(24, 106);
+    model.AddBlock(At(0, 0, 50), {16, 10, 50});
+    model.Write();
+}
+
 // Crossed cards that stand on the ground. Their light is that of the ground.
 void WriteCover(u32 fileId, u32 cards, f32 width, f32 height, const Picture & picture) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
@@ -288,7 +303,7 @@ Picture Blades(const Paint & color, const std::vector<Paint> & petals) {
 }  // namespace
 
 void PlantsWrite() {
-    WriteOak(), WritePine(), WriteBush(), WriteRock();
+    WriteOak(), WritePine(), WriteBush(), WriteRock(), WriteStone();
     WriteCover(PROP_GRASS, 3, 40, 17, Blades({0.34f, 0.46f, 0.16f}, {}));
     WriteCover(
         PROP_FLOWERS, 3, 36, 19,

@@ -152,7 +152,8 @@ static void OnWindows(GamePlayer & player) {
 }
 
 static void OnKeep(GamePlayer & player) {
-    player.character->blocks[GAME_SEEN] = std::to_string(TimeGetRealTime() / GAME_MINUTE);
+    if (player.isInside)
+        player.character->blocks[GAME_SEEN] = std::to_string(TimeGetRealTime() / GAME_MINUTE);
     const GameAgent * agent = GameAgentOf(player);
     if (!agent) return;
     const MapPos at = GamePointOf(*player.instance, *agent);

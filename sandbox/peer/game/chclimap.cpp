@@ -4,6 +4,7 @@
 #include "qv/state/msg/chclimap.h"
 #include "sandbox/content/compass/files.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gameparty.h"
 #include <cmath>
 #include <cstring>
@@ -104,6 +105,15 @@ static void OnView(GamePlayer & player) {
 
 // --- where he walks
 
+static void SeeLandmark(GamePlayer & player, i32 x, i32 y) {  // on the world's map
+    constexpr u32 THREE_SISTERS = 28;                         // the only one on land
+    constexpr i32 NEAR = 5;
+    const ConstMission & row = ConstMissionGet(THREE_SISTERS);
+    if (row.world == WorldOf(player) && std::abs(row.location.x - x) <= NEAR &&
+        std::abs(row.location.y - y) <= NEAR)
+        GameReachLandmark(player, THREE_SISTERS);
+}
+
 // He sees what lies around him: three by three blocks.
 static void Explore(GamePlayer & player, const Coord2f & at, const Rect2f & map) {
     const ConstMission & row = ConstMissionGet(player.instance->place.map);
@@ -114,7 +124,9 @@ static void Explore(GamePlayer & player, const Coord2f & at, const Rect2f & map)
     Walked & walked = player.states.Get<Walked>();
     const i32 column = x / 32, line = y / 32;
     const u32 block = static_cast<u32>(column) + static_cast<u32>(line) * blocks.x;
-    if (rect.x1 <= rect.x0 || std::exchange(walked.lastBlock, block) == block) return;
+    if (rect.x1 <= rect.x0) return;
+    SeeLandmark(player, x, y);
+    if (std::exchange(walked.lastBlock, block) == block) return;
     for (i32 by = line - 1; by <= line + 1; ++by)
         for (i32 bx = column - 1; bx <= column + 1; ++bx) {
             if (bx < 0 || by < 0 || bx >= static_cast<i32>(blocks.x) || by >= static_cast<i32>(blocks.y))

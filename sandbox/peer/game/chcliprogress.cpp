@@ -81,6 +81,27 @@ void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, bool isHard) {
     Save(player);
     for (const u32 set : {primary, secondary, medals}) Tell(player, set);
 }
+void GameReachLandmark(GamePlayer & player, u32 map) {
+    if (player.states.Get<Done>().Get(PROGRESS_PRIMARY, map, 1)) return;
+    for (const bool isHard : {false, true}) GameCompleteMission(player, map, 1, isHard);
+}
+
+// Nobody withstands him any more where so many have fallen to him and his friends.
+static void OnDeath(GameInstance & instance, GameAgent & agent) {
+    constexpr u32 ENOUGH = 40;
+    const u32 map = instance.place.map;
+    if (agent.team != GAME_TEAM_BEASTS || agent.player || !GameIsWild(map)) return;
+    for (GamePlayer * player : GameWhoTookPart(instance, agent)) {
+        const std::string block = "felled" + std::to_string(map);
+        const u32 felled = GameNumberIn(player->character->blocks, block) + 1;
+        if (felled > ENOUGH) continue;
+        player->character->blocks[block] = std::to_string(felled);
+        if (felled < ENOUGH) continue;
+        player->states.Get<Done>().Set(PROGRESS_CLEARED, map, 1, 1);
+        Save(*player);
+        Tell(*player, PROGRESS_CLEARED);
+    }
+}
 
 static void DoComplete(GamePlayer & player, const std::string & arguments) {
     constexpr u32 BEST = 3;
@@ -91,4 +112,4 @@ static void DoComplete(GamePlayer & player, const std::string & arguments) {
 
 static const GameCommand COMMANDS[] = {{"place", "MAP: you may travel there", DoPlace},
                                        {"complete", "MAP MEDAL: you have done that mission", DoComplete}};
-const PeerTopic PEER_CHCLIPROGRESS = {.commands = COMMANDS, .onView = OnView};
+const PeerTopic PEER_CHCLIPROGRESS = {.commands = COMMANDS, .onView = OnView, .onDeath = OnDeath};

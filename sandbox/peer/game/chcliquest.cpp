@@ -41,7 +41,8 @@ struct QuestRow {
 constexpr QuestRow QUEST_ROWS[] = {
     {u"A Stranger at the Well", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_OF_STORY | QUEST_STAYS,
      u"Old Temmy Fenn", nullptr,
-     u"So you have met him. Then you know as much as we do. Here, for a warm meal.",
+     u"So you have met him. Then you know as much as we do. Here, for a warm meal. Warden Holt "
+     u"at the gate has work, if wolves do not frighten you.",
      u"Find Bram Oddly, who tells stories on the market square.",
      u"You have come to a town that the sea has forgotten. Old Temmy Fenn, at the well, says that one man "
      u"here "
@@ -53,7 +54,9 @@ constexpr QuestRow QUEST_ROWS[] = {
      u"The wolves come closer each night. Drive off three, and the town will pay for it. Choose one, and "
      u"strike: "
      u"your skills lie below, each with its key.",
-     u"I counted fewer howls tonight. Well done.", u"Drive off marsh wolves beyond the gate.",
+     u"I counted fewer howls tonight. Well done. They need help at Breakwater, too: it is on your map of the "
+     u"world.",
+     u"Drive off marsh wolves beyond the gate.",
      u"Warden Holt keeps the western side of the gate. He has counted the howls for a week, and does not "
      u"like the sum. "
      u"Three wolves fewer would let him sleep.",
@@ -61,7 +64,8 @@ constexpr QuestRow QUEST_ROWS[] = {
     {u"Threads for the Sailmaker", u"Beyond the Gate", 0, u"Harbour Master Quill",
      u"No ship without sails, no sails without thread. The loom spiders outside have plenty. They will not "
      u"give it away.",
-     u"Strong as rope, light as breath. When a ship comes, she will have sails.",
+     u"Strong as rope, light as breath. When a ship comes, she will have sails. Until then, whoever likes to "
+     u"fight people does it in Tideturn Yard: look at your map of the world.",
      u"Drive off loom spiders, so that their thread can be gathered.",
      u"Harbour Master Quill still orders new sails each spring, for the ships that will come back with the "
      u"sea. The best "
@@ -108,12 +112,12 @@ static void Save(GamePlayer & player) {
     for (const auto & [row, progress] : Of(player).progress)
         block += "," + std::to_string(row) + "," + std::to_string(progress);
 }
+static bool IsForMatches(const GamePlayer & player) { return player.character->blocks.contains("matches"); }
 static bool Load(GamePlayer & player) {  // false: he has just come into the world
     const auto saved = player.character->blocks.find("quests");
     Running & running = Of(player);
     if (saved == player.character->blocks.end()) {
-        running.progress = {{BEGINNERS, 0}};
-        running.active = BEGINNERS;
+        if (!IsForMatches(player)) running.progress = {{BEGINNERS, 0}}, running.active = BEGINNERS;
         return false;
     }
     std::vector<u32> words;
@@ -214,7 +218,9 @@ static void Begin(GamePlayer & player, u32 row) {
     Of(player).progress[row] = 0;
     Of(player).active = row;
     TellQuest(player, row);
-    player.Send(QuestTellActive{.quest = QUEST_FIRST + row, .place = PlaceOf(player, row)});
+    const QuestPlace place = PlaceOf(player, row);
+    player.Send(QuestTellActive{.quest = QUEST_FIRST + row, .place = place});
+    if (std::isfinite(place.point.x)) GameTell(player, "The star on your compass shows the way.");
     Save(player);
     TellMarkers(player);
 }
@@ -297,15 +303,18 @@ static void OnInstance(GameInstance & instance) {
             };
 }
 
-// Where he is, what to do, and whom to ask: no more than the chat shows at once.
+// Where he is, what to do, and how: no more than the chat shows at once.
 static void Welcome(GamePlayer & player) {
     constexpr TextId TEXT_SAYS{1864};  // %str1%: %str2%
     const TextId here = ConstMissionGet(player.instance->place.map).nameText;
     ChatTellNotice first = {.channel = CHAT_NOTICE};
-    const std::u16string task = std::u16string(QUEST_ROWS[BEGINNERS].task) + u" Your quest log says more.";
+    const std::u16string task =
+        IsForMatches(player) ? u"Your opponents wait in Tideturn Yard. Choose it on your map of the world."
+                             : std::u16string(QUEST_ROWS[BEGINNERS].task) + u" Your quest log says more.";
     GamePut(first.text, TextEncode(TEXT_SAYS, {{TEXT_CODED1, TextEncode(here)}, {TEXT_CODED2, Words(task)}}));
     player.Send(first);
-    GameTell(player, "Click on people to talk to them, and to ask the way.");
+    GameTell(player,
+             "Click on people to talk to them. Those who wait for you have a golden sign above them.");
     GameTell(player, "You have points for attributes: click on your skills.");
 }
 

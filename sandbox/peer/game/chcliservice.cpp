@@ -163,6 +163,8 @@ static u32 LearnSkill(GamePlayer & player, u32 skill) {
     if (!GameSpend(player, CHAR_STAT_SKILL_POINTS, 1)) return VENDOR_NO_POINTS;
     GameSetGold(player, gold - price);
     GameLearnSkill(player, skill);
+    GameTell(player,
+             "It waits in your skills' window: drag it onto your bar there before you leave the town.");
     return 0;
 }
 

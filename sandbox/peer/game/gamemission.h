@@ -29,4 +29,5 @@ bool GameIsGateShut(GameInstance & instance);             // gdcli.cpp: of a tow
 void GameMoveGate(GameInstance & instance, bool isShut);  // and its lever with it
 bool GameMayGoHard(const GamePlayer & player);  // the harder way: whoever has reached the last level
 void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, bool isHard = false);
+void GameReachLandmark(GamePlayer & player, u32 map);  // it shines on his map of the world
 void GameRewardMission(GamePlayer & player, const std::u16string & why, u32 experience);

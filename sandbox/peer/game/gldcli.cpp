@@ -176,6 +176,9 @@ static void TellInvitation(GamePlayer & player, const GameGuildOffer & offer) {
         TellInvitation(player, *from, offer.id, GUILD_INVITE_ALLIANCE, offer.inviter, offer.since);
 }
 
+// Whoever has just come into the world has enough to read: what the game itself asks him waits for his next map.
+static bool KnowsTheWorld(const GamePlayer & player) { return player.character->blocks.contains(GAME_SEEN); }
+
 static void TellAll(GamePlayer & player) {
     const GameGuild * const guild = GuildOf(player);
     if (!guild) return TellOwn(player);
@@ -185,7 +188,8 @@ static void TellAll(GamePlayer & player) {
         if (!member.isGreeting) TellMember(player, member);
     TellMotd(player, *guild);
     for (const GameGuildNews & news : guild->news) TellNews(player, news);
-    for (const GameGuildOffer & offer : guild->offers) TellInvitation(player, offer);
+    for (const GameGuildOffer & offer : guild->offers)
+        if (offer.inviter != GAME_STRANGER || KnowsTheWorld(player)) TellInvitation(player, offer);
 }
 
 // The cape on a back, for one who sees it.
@@ -309,13 +313,14 @@ static void OnView(GamePlayer & player) {
     EndVisits();
     if (!player.account && first && !first->Leader())
         Add(*first, AccountOf(player), player.character->name, GUILD_LEADER);
-    Greet(player);
+    if (KnowsTheWorld(player)) Greet(player);
     TellAll(player);
     TellOfChange(player);
     for (GameGuild & guild : All().all)
         if (GameGuildMember * const member = guild.Find(AccountOf(player))) {
             Name(*member, player);
-            if (member->rank < GUILD_MEMBER) TellInvitation(player, guild, *member);
+            if (member->rank < GUILD_MEMBER && (!member->isGreeting || KnowsTheWorld(player)))
+                TellInvitation(player, guild, *member);
         }
 }
 // His guild hears of it, and those that have invited him.

@@ -169,6 +169,12 @@ u32 ItemCliGetProfession(u32 item) { return Get(item).profession; }
 u32 ItemCliGetFormula(u32 item) { return Get(item).formula; }
 u32 ItemCliGetElement(u32 item) { return Get(item).element; }
 u32 ItemCliGetUsageKind(u32 item) { return Get(item).usage; }
+bool ItemCliIsUsedAtOnce(u32 item) {
+    constexpr u32 AT_ONCE[] = {ITEM_TYPE_USABLE, ITEM_TYPE_SCROLL, 33, 34, 43};
+    const u32 type = ItemCliGetData(item).type;
+    return std::ranges::count(AT_ONCE, type) ||
+           (type == ITEM_TYPE_TOOL && ItemCliGetUsageKind(item) == ITEM_USAGE_AT_ONCE);
+}
 u32 ItemCliGetItemDef(u32 item) { return Get(item).flags & ITEM_IS_LOOT ? 0 : Get(item).def; }
 u32 ItemCliGetLootDef(u32 item) { return Get(item).flags & ITEM_IS_LOOT ? Get(item).def : 0; }
 bool ItemCliGetMarkFlag(u32 item) { return Get(item).flags & ITEM_MARKED; }
@@ -261,7 +267,8 @@ const CodedChar * ItemCliGetName(u32 item) {
 }
 
 bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar ** text, u32 value) {
-    constexpr TextId TEXT_VALUE{26219}, TEXT_USE{26223}, TEXT_PART{27371};
+    constexpr TextId TEXT_VALUE{26219}, TEXT_USE{26223}, TEXT_USE_ON{27372}, TEXT_FIRE{27373},
+        TEXT_PART{27371};
     const Item * known = Find(item);
     if (!known) return false;
     *title = ItemCliGetName(item);
@@ -271,7 +278,10 @@ bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar *
         if (line) all = all ? TextConcat(TextAppend(all, TEXT_LINE_BREAK), line) : line;
     };
     for (const ItemModifier & modifier : known->tell.modifiers) Add(LineOf(modifier));
-    if (known->tell.flags & ITEM_USABLE) Add(TextEncode(TEXT_USE));
+    if (known->tell.flags & ITEM_USABLE)
+        Add(TextEncode(ItemCliIsUsedAtOnce(item)              ? TEXT_USE
+                       : known->tell.type == ITEM_TYPE_TARGET ? TEXT_FIRE
+                                                              : TEXT_USE_ON));
     if (known->tell.quantity > 1) Add(TextEncode(TEXT_PART));
     if (!value) value = known->tell.value;
     if (value) Add(TextEncode(TEXT_VALUE, {{TEXT_CODED1, ItemCliFormatGold(value)}}));

@@ -57,7 +57,8 @@ u32 ItemCliGetProfession(u32 item);  // 11: for all
 u32 ItemCliGetFormula(u32 item);
 u32 ItemCliGetElement(u32 item);  // ITEM_ELEMENTS: it is no material
 u32 ItemCliGetUsageKind(u32 item);
-u32 ItemCliGetItemDef(u32 item);  // these two: alike ones have the same; 0: it has one of the other kind
+bool ItemCliIsUsedAtOnce(u32 item);  // else it waits at the pointer until something is chosen
+u32 ItemCliGetItemDef(u32 item);     // these two: alike ones have the same; 0: it has one of the other kind
 u32 ItemCliGetLootDef(u32 item);
 u32 ItemCliGetFormulaScale(u32 item);  // how much of its materials the formula takes; 0: it has none
 u32 ItemCliGetUnlockCost(u32 item);    // in reward points; 0: it cannot be unlocked, or is already

@@ -174,6 +174,10 @@ TEST(Inventory, TellsWhatItIs) {
     const std::u16string draught = tells(ItemCliFindNextItemOfDef(GAME_ITEM_DRAUGHT, 0));
     EXPECT_NE(draught.find(u"\nIn your bags a double click uses it.\n"), draught.npos);
     EXPECT_NE(draught.find(u"hold Ctrl"), draught.npos) << "there are several";
+    for (const u32 takenUp : {GAME_ITEM_SALVAGE_KIT, GAME_ITEM_DYE, GAME_ITEM_POMMEL}) {
+        const std::u16string text = tells(ItemCliFindNextItemOfDef(takenUp, 0));
+        EXPECT_NE(text.find(u"a click on another thing"), text.npos) << takenUp;
+    }
     const CodedChar * none = nullptr;
     EXPECT_FALSE(ItemCliGetDescription(4711, &none, &none));
 }

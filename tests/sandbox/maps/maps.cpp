@@ -137,6 +137,7 @@ TEST_F(Maps, Wilds) {
     EXPECT_LT(hit.z, MapGetAltitude({0, -2000}) - 100) << "high above the river's bed";
     EXPECT_EQ(MapQuerySurface(onDeck), 28u);
     See("map_wilds_woods", At(-5200, -5600, 160), At(-5600, -6500, 40));
+    See("map_wilds_stones", At(5330, 2720, 90), At(5376, 3072, 60));
     See("map_wilds_lake", At(5200, -5400, 420), At(8300, -5600, 0));
     See("map_wilds_wet", At(6100, -4700, 90), At(6500, -5900, 0));
     const auto light = [&](f32 x, f32 y) { return At(x / 1280, y / 720) >> 8 & 0xFF; };

@@ -17,6 +17,7 @@ public:
         player.account = accounts.Find(account + std::string("@sandbox.invalid"));
         player.character =
             character.empty() ? &player.account->characters.front() : player.account->Find(character);
+        player.character->blocks[GAME_SEEN] = "1";  // he has been here before
         player.output = [this](const std::vector<u8> & wire) { Hear(wire); };
         game.Enter(&player, {.map = 5});
         game.Show(&player);
@@ -276,6 +277,18 @@ TEST_F(PeerGuilds, InviteAgainWhoHasGivenUpHisOwn) {
     founder = Come("friend");
     EXPECT_EQ(founder->Answer(GUILD_INVITE_MEMBER), 0u);
     EXPECT_EQ(founder->own.guild, GAME_FIRST_GUILD);
+}
+
+TEST_F(PeerGuilds, LeaveNewcomersAlone) {
+    const auto leader = Come("player"), other = Come("friend");
+    for (Member * member : {leader.get(), other.get()})
+        for (const bool isNew : {true, false}) {
+            if (isNew) member->player.character->blocks.erase(GAME_SEEN);
+            member->invitations.clear();
+            m_game->Run([&] { PEER_GLDCLI.onView(member->player); });
+            EXPECT_EQ(member->invitations.empty(), isNew) << member->own.rank;
+            member->player.character->blocks[GAME_SEEN] = "1";
+        }
 }
 
 TEST_F(PeerGuilds, EndByNoCommand) {

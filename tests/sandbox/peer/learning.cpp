@@ -1,5 +1,7 @@
 // Which skills a character knows, whom he has to thank for it, and what he is told when there are no more.
 #include "qv/char/chcli.h"
+#include "qv/char/chcliservice.h"
+#include "qv/char/chclistat.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/state/msg/acctcliunlock.h"
@@ -11,6 +13,7 @@
 #include "qv/state/msg/chclivendor.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamehero.h"
+#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/server/peeraccount.h"
@@ -57,6 +60,23 @@ TEST(PeerLearning, WhoIsMadeForMatchesKnowsWhatIsUnlocked) {
             Hear<LearnTellSkills>(game, visitor, [&] { GameUnlock(visitor.player, UNLOCK_SKILL, HEALS); });
         EXPECT_EQ(Knows(then, HEALS), isForMatches);
     }
+}
+
+TEST(PeerLearning, WhoBuysASkillHearsWhereItIs) {
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_LAMPBEARER));
+    GameSetGold(visitor.player, 10000);
+    visitor.Say(u"/service 0");
+    u32 skill = 0;
+    game.Run([&] {
+        GameEarn(visitor.player, CHAR_STAT_SKILL_POINTS, 1);
+        skill = GameSkillsToLearn(visitor.player).front();
+    });
+    const auto told = Hear<ChatTellNotice>(
+        game, visitor, [&] { visitor.Send(DialogAnswer{.answer = SERVICE_ANSWER_LEARN | skill}); });
+    ASSERT_EQ(told.size(), 1u);
+    const std::u16string text = told[0].text;
+    EXPECT_NE(text.find(u"onto your bar"), text.npos);
 }
 
 TEST(PeerLearning, ATrainerWithNothingToTeachSaysWhatToDo) {

@@ -9,6 +9,7 @@
 #include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chclimove.h"
+#include "qv/state/msg/chcliprogress.h"
 #include "qv/state/msg/chcliskill.h"
 #include "qv/state/msg/gdcli.h"
 #include "qv/state/msg/itcli.h"
@@ -793,6 +794,34 @@ TEST(PeerWorld, AQuestIsFromWhereItsGiverLives) {
         game.Leave(&visitor.player);
         kept = visitor.character;
     }
+}
+
+TEST(PeerWorld, WhoIsMadeForMatchesFollowsNoStoryteller) {
+    constexpr u32 STRANGER = 101;
+    PeerGame game;
+    Visitor one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5, {.blocks = {{"matches", "1"}}});
+    EXPECT_EQ(one.quest, STRANGER);
+    EXPECT_EQ(other.quest, 0u);
+}
+
+TEST(PeerWorld, HisMapShowsWhatHeHasDoneOutside) {
+    constexpr u32 WILDS = 6, SISTERS = 28, MANY = 40;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", WILDS);
+    GameInstance & here = *visitor.player.instance;
+    const auto shows = [&](ProgressSet set, u32 map, const auto & act) {
+        bool isShown = false;
+        for (const auto & told : Hear<ProgressTellSet>(game, visitor, act))
+            if (told.set == set) isShown = told.words.items[map / 32] >> map % 32 & 1;
+        return isShown;
+    };
+    const auto pass = [&] { Pass(game, 100); };
+    EXPECT_FALSE(shows(PROGRESS_PRIMARY, SISTERS, pass));
+    GameJump(here, visitor.Own(), {5376, 2900});
+    EXPECT_TRUE(shows(PROGRESS_PRIMARY, SISTERS, pass)) << "he stands before them";
+    const auto fell = [&] { GameHurt(here, AddWolf(visitor, 100), 1, visitor.player.agent); };
+    for (u32 i = 1; i <= MANY; ++i) EXPECT_EQ(shows(PROGRESS_CLEARED, WILDS, fell), i == MANY) << i;
 }
 
 TEST(PeerWorld, AfterAMissionTheSameQuestShowsTheWay) {

@@ -251,9 +251,12 @@ private:
     void Show() {
         constexpr TextId TEXTS[CHAR_AI_MODES] = {TextId{58774}, TextId{58775}, TextId{58776}};
         const PetData * const pet = CharCliPetGet(m_pet);
-        const u32 locked = pet ? pet->target : 0;
-        if (!m_mode) FrameEnable(Id(), pet && (locked || IsFoe(AvSelectGetTarget())));
-        UiTipSet(Id(), !pet ? nullptr : m_mode ? TextEncode(TEXTS[m_mode]) : TargetTip(m_pet, locked));
+        const u32 locked = pet ? pet->target : 0, wanted = AvSelectGetTarget();
+        const bool unlocks = !wanted || wanted == locked;  // as Press has it
+        if (!m_mode) FrameEnable(Id(), pet && (locked || IsFoe(wanted)));
+        UiTipSet(Id(), !pet     ? nullptr
+                       : m_mode ? TextEncode(TEXTS[m_mode])
+                                : TargetTip(m_pet, unlocks ? locked : 0));
         Refresh();
     }
     u32 Cell() override {

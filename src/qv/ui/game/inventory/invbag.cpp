@@ -229,8 +229,7 @@ HandleOwner<HGrTexture> Load(const SkinArt & art, u32 flags = GR_TEXTURE_BLIT_SO
 
 void CInvBag::Use(u32 item, FrameId slot) {
     const ItemData data = ItemCliGetData(item);
-    constexpr u32 AT_ONCE[] = {ITEM_TYPE_USABLE, ITEM_TYPE_SCROLL, 33, 34, 43};
-    if (std::ranges::find(AT_ONCE, data.type) != std::end(AT_ONCE)) {
+    if (ItemCliIsUsedAtOnce(item)) {
         ItemCliUseItem(item);
     } else if (data.type == ITEM_TYPE_UPGRADE) {
         InvSlotBeginUse(slot, GM_DRAG_UPGRADE, Load(INV_CURSOR_UPGRADE));
@@ -251,10 +250,6 @@ void CInvBag::Use(u32 item, FrameId slot) {
 void CInvBag::UseTool(u32 item, FrameId slot) {
     const u32 usage = ItemCliGetUsageKind(item);
     if (usage >= ITEM_USAGES) return;
-    if (usage == ITEM_USAGE_AT_ONCE) {
-        ItemCliUseItem(item);
-        return;
-    }
     UiPlaySound(SOUND_TOOL);
     switch (usage) {
     case ITEM_USAGE_SALVAGE:

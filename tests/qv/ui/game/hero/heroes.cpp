@@ -21,6 +21,7 @@
 #include "qv/ui/game/templates/tmplrules.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
+#include "sandbox/peer/game/gamepeople.h"
 #include "testlib/player/town.h"
 
 static const HeroEntry * Hero() {
@@ -32,6 +33,40 @@ static u32 Pet() {
     const PetData * const pet = CharCliPetEnum(&cursor);
     return pet ? pet->agent : 0;
 }
+
+// What a click on the first button would do is said there, whomever the pet has in mind.
+static void SendPet(Player & player, u32 pet) {
+    constexpr u32 STRONG = 100000;
+    u32 foes[2] = {};
+    GameInstance * here = nullptr;
+    player.Servers().Run([&] {
+        PeerGame & game = player.Servers().Game();
+        game.areBeastsCalm = true;
+        for (GameInstance & instance : game.Instances())
+            if (instance.place.map == WILDS) here = &instance;
+        const Coord2f at = GameWhere(*here, *GameFindAgent(*here, pet));
+        for (u32 & foe : foes) {
+            GameAgent wolf = GameBeast(CLASS_WOLF, {at.x + 100, at.y});
+            wolf.maxHealth = STRONG;
+            foe = GameAdd(*here, wolf).id;
+        }
+    });
+    player.Until([&] { return AvValidate(foes[0]) && AvValidate(foes[1]); });
+    const FrameId fight = FrameGetChild(FindFrame(GmPetCommanderProc), 0);
+    AvSelectSetTarget(foes[0]);
+    player.Click(fight);
+    player.Until([&] { return CharCliPetGet(pet)->target == foes[0]; });
+    player.Until([&] { return player.Sees("chooses freely"); });
+    AvSelectSetTarget(foes[1]);
+    player.Until([&] { return player.Sees("and nobody else"); });
+    player.Click(fight);
+    player.Until([&] { return CharCliPetGet(pet)->target == foes[1]; });
+    player.Servers().Run([&] {
+        for (const u32 foe : foes) GameRemove(*here, foe);
+    });
+    player.Until([&] { return !CharCliPetGet(pet)->target; });
+}
+
 TEST(Heroes, AreCommanded) {
     Player player;
     EnterTown(player);
@@ -94,6 +129,7 @@ TEST(Heroes, AreCommanded) {
     FrameBroadcast(PetCommanderOpen{Pet()});
     player.Wait(800);
     player.Picture("hero_pet");
+    SendPet(player, Pet());
     player.Key('I');
     player.Await("Inventory");
     player.Wait(800);
