@@ -2,7 +2,9 @@
 #include "base/rtl/time.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
+#include "engine/gr/core/grdev.h"
 #include "engine/gr/fnt/grfont.h"
+#include "host/window/window.h"
 #include "qv/agentview/avapi.h"
 #include "qv/chat/chat.h"
 #include "qv/const/consttime.h"
@@ -16,7 +18,8 @@
 #include <string>
 
 constexpr u32 CHILD_VIEW = 0;
-constexpr f32 SHOWN_SECONDS = 18.5f, FADE_SECONDS = 2.5f;
+constexpr f32 SHOWN_SECONDS = 18.5f, FADE_SECONDS = 2.5f, LOOK_SECONDS = 1;
+constexpr u32 TIMER_FADED = CHAT_LOG_SIZE, TIMER_LOOK = 2 * CHAT_LOG_SIZE;  // before them a line's time
 
 namespace {
 
@@ -43,6 +46,7 @@ private:
 
     void AskKinds();
     void Add(ChatChannel channel, const CodedChar * text, u64 time, bool isOld);
+    bool Look();
     u32 TakeLine();
     void Write(Line * line);
     void Show(const Line & line);
@@ -69,6 +73,7 @@ private:
     std::vector<Line> m_lines;  // by the code of their items
     u32 m_count = 0;
     bool m_isOpen = false;
+    bool m_isSeen = true;
     std::u16string m_kinds[TEMPLATE_NONE];
 };
 
@@ -139,6 +144,7 @@ void CChatLog::OnCreate(FrameParam) {
     Listen<ChatFilterChanged>(&CChatLog::RefreshAll);
     Listen<PrefMsgFlag>(&CChatLog::OnPref);
     FrameSubscribe<FrameMsgLanguage>(Id());
+    FrameSetTimer(Id(), TIMER_LOOK, LOOK_SECONDS);
 }
 
 // --- Lines ------------------------------------------------------------------------------------------
@@ -185,7 +191,7 @@ void CChatLog::Add(ChatChannel channel, const CodedChar * text, u64 time, bool i
     TextBufferSet(&line.text, text);
     Write(&line);
     Show(line);
-    FrameKillTimer(Id(), code + CHAT_LOG_SIZE);
+    FrameKillTimer(Id(), code + TIMER_FADED);
     if (!isOld) FrameSetTimer(Id(), code, SHOWN_SECONDS);
 }
 
@@ -211,17 +217,30 @@ void CChatLog::Show(const Line & line) {
     if (isShown != FrameIsShown(line.frame)) FrameShow(line.frame, isShown);
 }
 
+// A map may lie over the log, he takes pictures, or looks into another window. What has come or stood there meanwhile has
+// its whole time when he is back. Gives whether he has been there since the last look.
+bool CChatLog::Look() {
+    const HWindow window = GrDeviceGetWindow(nullptr);
+    const bool isAway = HostWindowIsMinimized(window) || (!HostWindowHasFocus(window) && HostScreenExists());
+    const bool isSeen = !isAway && FrameIsVisible(Id()) && FrameIsUiShown();
+    const bool wasSeen = std::exchange(m_isSeen, isSeen);
+    for (u32 code = 0; isSeen && !wasSeen && code < m_lines.size(); ++code)
+        if (!m_lines[code].isOld) FrameSetTimer(Id(), code, SHOWN_SECONDS);
+    return isSeen && wasSeen;
+}
+
 void CChatLog::OnTimer(const FrameMsgTimer & timer) {
+    const bool isSeen = Look();
+    if (timer.code == TIMER_LOOK) return FrameSetTimer(Id(), TIMER_LOOK, LOOK_SECONDS);
     const u32 code = timer.code % CHAT_LOG_SIZE;
     if (code >= m_lines.size()) return;
     Line & line = m_lines[code];
-    if (!FrameIsVisible(Id()) || !FrameIsUiShown())  // a map lies over it, or he takes pictures
-        return FrameSetTimer(Id(), timer.code, SHOWN_SECONDS);
+    if (timer.code >= TIMER_FADED) return Show(line);
+    if (!isSeen) return;
     line.isOld = true;
-    if (timer.code >= CHAT_LOG_SIZE) return Show(line);
     if (m_isOpen) return;
     FrameFadeOpacity(line.frame, 1, 0, FADE_SECONDS);
-    FrameSetTimer(Id(), code + CHAT_LOG_SIZE, FADE_SECONDS);
+    FrameSetTimer(Id(), code + TIMER_FADED, FADE_SECONDS);
 }
 
 void CChatLog::SetOpen(bool isOpen) {

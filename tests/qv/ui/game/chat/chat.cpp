@@ -2,6 +2,8 @@
 #include "qv/chat/chat.h"
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/view/ctlmarkup.h"
+#include "engine/gr/core/grdev.h"
+#include "host/window/window.h"
 #include "net/gamelib/gmchat.h"
 #include "qv/account/acctclitemplate.h"
 #include "qv/agentview/avapi.h"
@@ -387,7 +389,7 @@ TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
     pass(5);
     EXPECT_EQ(FrameGetOpacity(line), 1);
 
-    // He takes pictures without the interface, and a friend whispers.
+    // He takes pictures without the interface, then looks into his browser, and a friend whispers.
     GmChatClose(m_chat);
     FrameShowUi(false);
     Say(CHAT_WHISPER, u"Maren Tal", u"Where are you?");
@@ -396,6 +398,20 @@ TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
     m_bench.Settle();
     const FrameId missed = m_bench.Find("Where are you?");
     EXPECT_TRUE(missed && FrameGetOpacity(missed) == 1);
+    const HWindow window = GrDeviceGetWindow(nullptr);
+    pass(10);
+    HostWindowMinimize(window);
+    pass(7);
+    Say(CHAT_WHISPER, u"Maren Tal", u"I am at the gate");
+    pass(13);
+    HostWindowRestore(window);
+    pass(17);
+    for (const char * text : {"Where are you?", "I am at the gate"}) {
+        const FrameId line = m_bench.Find(text);
+        EXPECT_TRUE(line && FrameGetOpacity(line) == 1) << text << " has its whole time when he is back";
+    }
+    pass(8);
+    EXPECT_FALSE(m_bench.Find("I am at the gate"));
 
     // What was said while he was loading, or a moment before, he sees when he is there; what he has read is gone.
     log(u"Wait, I sell first");
