@@ -1,5 +1,7 @@
 // The keys that open the options and lead out of the game, wherever the player is.
 #include "engine/event/evtclose.h"
+#include "engine/gr/core/grdev.h"
+#include "host/window/window.h"
 #include "qv/const/constkey.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
@@ -81,6 +83,7 @@ private:
     void AskToEnd() {
         constexpr TextId TEXT_END{1146};
         if (UiGetState() != UI_STATE_GAME || Child(CHILD_END)) return End();
+        HostWindowRestore(GrDeviceGetWindow(nullptr));  // he may have asked in the taskbar
         UiMessageCreate(Id(), CHILD_END, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                         TextEncode(TEXT_END));
     }
