@@ -1,4 +1,5 @@
 #include "host/window/window.h"
+#include "host/media/builtinfont.h"
 #include "host/system/text.h"
 #include "host/system/thread.h"
 #include "host/window/windowhost.h"
@@ -276,6 +277,30 @@ void WindowSettle(Window & window) {
     SDL_SetWindowPosition(window.sdl, wanted.x, std::max(wanted.y, work.top + borders.top));
 }
 
+// Among other windows it is found by its picture.
+static void SetPicture(SDL_Window * window) {
+    constexpr int SIZE = 64;
+    constexpr u32 GROUND = 0xFF1C2B3A, LETTER = 0xF2D9A0;
+    const char * name = SDL_GetHint(SDL_HINT_APP_NAME);
+    if (!name || !*name) return;
+    const char16_t letter = static_cast<u8>(*name);
+    const HostFont font = HostFontForLine(HOST_FONT_SANS_BOLD, SIZE);
+    const i32 x = (SIZE - static_cast<i32>(HostFontGetWidth(font, &letter, 1))) / 2;
+    u8 coverage[SIZE * SIZE] = {};
+    HostFontDraw(font, &letter, 1, x, HostFontGetLine(font).ascent, {coverage, SIZE, SIZE, SIZE});
+    u32 pixels[SIZE * SIZE];
+    std::transform(std::begin(coverage), std::end(coverage), pixels,
+                   [](u8 covered) { return u32{covered} << 24 | LETTER; });
+    SDL_Surface * front = SDL_CreateRGBSurfaceWithFormatFrom(pixels, SIZE, SIZE, 32, SIZE * sizeof *pixels,
+                                                             SDL_PIXELFORMAT_ARGB8888);
+    SDL_Surface * picture = SDL_CreateRGBSurfaceWithFormat(0, SIZE, SIZE, 32, SDL_PIXELFORMAT_ARGB8888);
+    if (front && picture && !SDL_FillRect(picture, nullptr, GROUND) &&
+        !SDL_BlitSurface(front, nullptr, picture, nullptr))
+        SDL_SetWindowIcon(window, picture);
+    SDL_FreeSurface(front);
+    SDL_FreeSurface(picture);
+}
+
 static SDL_Window * CreateSdl(const HostWindowDesc & desc) {
     const HostRect & frame = desc.frame;
     const std::string title = Utf8(desc.title ? desc.title : u"");
@@ -287,6 +312,7 @@ static SDL_Window * CreateSdl(const HostWindowDesc & desc) {
     // Without OpenGL there is no device, but still a window that can say so.
     if (!window)
         window = SDL_CreateWindow(title.c_str(), frame.left, frame.top, width, height, SDL_WINDOW_HIDDEN);
+    if (window) SetPicture(window);
     return window;
 }
 

@@ -1,4 +1,5 @@
 // The thread that owns SDL: its work, the windows' events, and which window has the focus.
+#include "host/window/programname.h"
 #include "host/window/windowhost.h"
 #include "host/window/windowx11.h"
 #include <algorithm>
@@ -257,6 +258,12 @@ void Wake() {
 bool WindowHostHasEvents() {
     const char * driver = SDL_GetCurrentVideoDriver();
     return std::strcmp(driver, "offscreen") != 0 && std::strcmp(driver, "dummy") != 0;
+}
+
+void HostProgramSetName(const char * name) {
+    SDL_SetHint(SDL_HINT_APP_NAME, name);
+    for (const char * variable : {"SDL_VIDEO_X11_WMCLASS", "SDL_VIDEO_WAYLAND_WMCLASS"})
+        SDL_setenv(variable, name, 1);
 }
 
 bool HostScreenExists() {

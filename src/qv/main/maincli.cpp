@@ -14,6 +14,7 @@
 #include "base/rtl/hash.h"
 #include "base/rtl/log.h"
 #include "base/rtl/memreport.h"
+#include "base/rtl/product.h"
 #include "base/rtl/prop.h"
 #include "base/rtl/random.h"
 #include "base/rtl/space.h"
@@ -28,6 +29,7 @@
 #include "engine/text/text.h"
 #include "host/system/endsignal.h"
 #include "host/system/relaunch.h"
+#include "host/window/programname.h"
 #include "host/window/window.h"
 #include "net/diaglib/netdiag.h"
 #include "qv/composite/cps.h"
@@ -294,6 +296,7 @@ static void MainInstallReports() {
 }
 
 i32 MainRun() {
+    HostProgramSetName(PRODUCT_NAME);
     MainInstallReports();
     HostWatchEndRequests([] {
         OsDialogEndAll();  // the events' thread may wait for an answer

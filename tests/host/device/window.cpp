@@ -1,12 +1,15 @@
 #include "host/window/window.h"
 #include "host/system/thread.h"
+#include "host/window/programname.h"
 #include "testlib/screen.h"
 #include <SDL.h>
 #include <X11/XKBlib.h>
+#include <X11/Xatom.h>
 #include <X11/extensions/Xrandr.h>
 #include <algorithm>
 #include <cstring>
 #include <dlfcn.h>
+#include <set>
 #include <thread>
 
 // The test's server has one monitor, which is always there. These stand between it and the program, and show a second one in
@@ -476,6 +479,32 @@ TEST(Window, StaysWhereNobodyCanPutItAway) {
     HostWindowMinimize(window);
     EXPECT_FALSE(HostWindowIsMinimized(window));
     EXPECT_NE(Seen(WM_SIZE)->wparam, SIZE_MINIMIZED);
+    HostWindowDestroy(window);
+}
+
+TEST(Window, IsKnownByItsNameAndPicture) {
+    HostProgramSetName("Ferry");
+    const TestScreen screen(TestScreen::NO_MANAGER);  // it would add a picture of its own
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    Display * display = XOpenDisplay(nullptr);
+    const Atom icon = XInternAtom(display, "_NET_WM_ICON", False);
+    ::Window root, parent, *windows;
+    u32 count = 0, colors = 0;
+    XQueryTree(display, DefaultRootWindow(display), &root, &parent, &windows, &count);
+    for (u32 i = 0; i < count; ++i) {
+        XClassHint name;
+        if (!XGetClassHint(display, windows[i], &name) || std::strcmp(name.res_class, "Ferry")) continue;
+        Atom type;
+        int bits;
+        unsigned long items, rest;
+        u8 * data = nullptr;
+        XGetWindowProperty(display, windows[i], icon, 2, 64 * 64, False, XA_CARDINAL, &type, &bits, &items,
+                           &rest, &data);
+        const auto * pixels = reinterpret_cast<const unsigned long *>(data);
+        colors = static_cast<u32>(std::set(pixels, pixels + items).size());
+    }
+    EXPECT_GT(colors, 2u) << "a letter with soft edges";
+    XCloseDisplay(display);
     HostWindowDestroy(window);
 }
 

@@ -147,8 +147,9 @@ static std::string EntryForProgram(const char * name, const char16_t * program) 
         command += *at;
     }
     const std::string exec = "Exec=\"" + command + "\"";
-    return std::string("[Desktop Entry]\nType=Application\nCategories=Game;\nName=") + name + "\n" + exec +
-           "\n" + UNINSTALL_ACTION + exec + " -uninstall\n";
+    return std::string("[Desktop Entry]\nType=Application\nCategories=Game;\nStartupWMClass=" PRODUCT_NAME
+                       "\nName=") +
+           name + "\n" + exec + "\n" + UNINSTALL_ACTION + exec + " -uninstall\n";
 }
 
 static std::string EntryForPage(const char * name, const char * address) {
