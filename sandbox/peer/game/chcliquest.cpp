@@ -2,6 +2,7 @@
 //
 // A quest is one row. It asks to talk to somebody, or to drive off beasts; then whoever gave it pays.
 #include "qv/state/msg/chcliquest.h"
+#include "base/rtl/time.h"
 #include "qv/char/chcli.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constmission.h"
@@ -9,6 +10,7 @@
 #include "qv/state/msg/comm.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gamepeople.h"
@@ -91,7 +93,8 @@ struct Running {
     std::map<u32, u32> progress;  // by row
     std::set<u32> paid;           // since he came: nobody asks for the same twice in a row
     u32 active = QUEST_COUNT;
-    u32 objectives = 0;  // that his mission has; the last one changes
+    u32 objectives = 0;    // that his mission has; the last one changes
+    bool wasAway = false;  // for so long that he has forgotten what he was about to do
 };
 constexpr Coord2f NOWHERE = {INFINITY, INFINITY};
 
@@ -171,16 +174,20 @@ static void TellQuest(GamePlayer & player, u32 row) {
     player.Send(tell);
 }
 
+static std::u16string TaskOf(GamePlayer & player, u32 row) {  // with how far he is
+    const QuestRow & quest = QUEST_ROWS[row];
+    std::u16string task = quest.task;
+    if (quest.count > 1)
+        for (const char c :
+             " (" + std::to_string(Of(player).progress[row]) + " of " + std::to_string(quest.count) + ")")
+            task += static_cast<char16_t>(c);
+    return task;
+}
+
 static void TellDetail(GamePlayer & player, u32 row) {
     const QuestRow & quest = QUEST_ROWS[row];
-    const u32 progress = Of(player).progress[row];
-    const bool isDone = IsDone(Of(player), row);
-    std::u16string tasks = isDone ? u"{sc}" : u"{s}";
-    tasks += quest.task;
-    if (quest.count > 1)
-        for (const char c : " (" + std::to_string(progress) + " of " + std::to_string(quest.count) + ")")
-            tasks += static_cast<char16_t>(c);
-    tasks += std::u16string(u"{s}Return to ") + quest.giver + u".";
+    std::u16string tasks = IsDone(Of(player), row) ? u"{sc}" : u"{s}";
+    tasks += TaskOf(player, row) + u"{s}Return to " + quest.giver + u".";
     QuestTellDetail tell = {.quest = QUEST_FIRST + row, .map = Find(player, quest.giver).map};
     GamePut(tell.location, Words(quest.giver));
     GamePut(tell.objectives, Words(tasks));
@@ -319,10 +326,28 @@ static void Welcome(GamePlayer & player) {
     GameTell(player, "You have points for attributes: click on your skills.");
 }
 
+// He reads again what he was about to do.
+static void Remind(GamePlayer & player) {
+    const u32 row = Of(player).active;
+    if (row >= QUEST_COUNT) return;
+    const QuestRow & quest = QUEST_ROWS[row];
+    GameTell(player, std::u16string(quest.name) + u": " +
+                         (IsDone(Of(player), row) ? std::u16string(u"Return to ") + quest.giver + u"."
+                                                  : TaskOf(player, row)));
+}
+
+// What is kept of him soon says that he is here.
+static void OnEnter(GamePlayer & player) {
+    const u64 seen = GameNumberIn(player.character->blocks, GAME_SEEN) * GAME_MINUTE;
+    Of(player).wasAway = TimeGetRealTime() > seen + 7 * GAME_DAY;
+}
+
 // Before his windows are there: they would take each quest for a new one, and tell of guilds before a newcomer knows where he
 // is.
 static void OnView(GamePlayer & player) {
-    if (!Load(player) && !player.isScripted) Welcome(player);
+    const bool isNew = !Load(player);
+    if (!player.isScripted && isNew) Welcome(player);
+    if (!player.isScripted && !isNew && Of(player).wasAway) Remind(player);
     const u32 active = Of(player).active;
     for (const auto & [row, progress] : Of(player).progress) TellQuest(player, row);
     if (active < QUEST_COUNT)
@@ -393,6 +418,7 @@ static const GameCommand COMMANDS[] = {{"quest", "NUMBER: it is given to you, 0 
 const PeerTopic PEER_CHCLIQUEST = {.handlers = HANDLERS,
                                    .commands = COMMANDS,
                                    .onInstance = OnInstance,
+                                   .onEnter = OnEnter,
                                    .onView = OnView,
                                    .onAgent = TellMarker,
                                    .onDeath = OnDeath};

@@ -1,4 +1,5 @@
 // What happens in an instance, told to a client that only counts and remembers.
+#include "base/rtl/time.h"
 #include "qv/char/chclicall.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
@@ -19,12 +20,14 @@
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "testlib/loglines.h"
+#include "tests/sandbox/peer/mate.h"
 #include "tests/sandbox/peer/visitor.h"
 
 // A plain: one can walk everywhere.
@@ -66,6 +69,16 @@ TEST(PeerWorld, ClientsKnowWhereEverybodyIs) {
     }
     EXPECT_EQ(lines.Take(), "");      // no agent was out of his place
     EXPECT_GT(one.seen.size(), 10u);  // townsfolk, and somebody whom nobody plays
+}
+
+TEST(PeerWorld, TellsWhoWasAwayForLongWhatHeWasDoing) {
+    PeerGame game;
+    for (const u32 days : {1, 30}) {
+        GameCharacter kept = {.name = u"Maren Tal"};
+        kept.blocks["quests"] = ",1,1,2";
+        kept.blocks[GAME_SEEN] = std::to_string((TimeGetRealTime() - days * GAME_DAY) / GAME_MINUTE);
+        EXPECT_EQ(Come(game, kept, 6)->Reads(u"(2 of 3)"), days == 30) << days;
+    }
 }
 
 TEST(PeerWorld, PartiesFindEachOtherAgain) {
