@@ -1401,6 +1401,19 @@ TEST(PeerFights, ABeastFightsUntilNobodyFightsIt) {
     EXPECT_LT(wolf.health, 1) << "it is not over while somebody shoots";
     EXPECT_EQ(wolf.order.target, visitor.player.agent);
 
+    constexpr u32 FIRE_BOLT = 7;
+    GameAgent & other = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+    GameJump(here, other, {wolf.home.x - 90, wolf.home.y});
+    wolf.order = {GameOrder::ATTACK, other.id};
+    visitor.Send(CharCancel{});
+    visitor.Own().bar->Set(0, FIRE_BOLT, 0);
+    visitor.Send(SkillUse{.agent = visitor.player.agent, .skill = FIRE_BOLT, .target = wolf.id});
+    Pass(game, 4000);
+    ASSERT_FALSE(visitor.Own().order.kind) << "he rests between two spells";
+    GameKill(here, other);
+    Pass(game, 200);
+    EXPECT_EQ(wolf.order.target, visitor.player.agent);
+
     GameJump(here, visitor.Own(), {wolf.home.x, wolf.home.y + 3000});
     GameJump(here, wolf, {wolf.home.x, wolf.home.y + 1600});
     GameAddBuff(here, wolf, 33, 12, visitor.Own());  // it burns
@@ -1500,6 +1513,28 @@ TEST(PeerFights, FriendsAtAFlagFightThereAlone) {
             if (!isNear) EXPECT_LT(std::hypot(where.x - flag.x, where.y - flag.y), 100) << one;
         }
     }
+}
+
+TEST(PeerFights, WhoStepsBackIsHelpedAndFollowed) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameAgent & brute = AddWolf(visitor, 90);
+    brute.maxHealth = 1000000;
+    const GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+    GameJump(*visitor.player.instance, *GameFindAgent(*visitor.player.instance, hero.id),
+             {brute.home.x, brute.home.y + 90});
+    brute.order = {GameOrder::ATTACK, visitor.player.agent};
+    const Coord2f at = GameWhere(*visitor.player.instance, visitor.Own());
+    visitor.Send(CharMoveTo{.position = {at.x, at.y - 1200}});
+    u32 blows = 0, bites = 0, lastBlow = hero.nextBlow, lastBite = brute.nextBlow;
+    for (u32 ms = 0; ms < 5000; ms += 50) {
+        Pass(game, 50);
+        blows += std::exchange(lastBlow, hero.nextBlow) != hero.nextBlow;
+        bites += std::exchange(lastBite, brute.nextBlow) != brute.nextBlow;
+    }
+    EXPECT_GE(blows, 3u);
+    EXPECT_GE(bites, 2u);
 }
 
 TEST(PeerFights, FriendsLeaveAFightThatTheirLeaderHasLeft) {
