@@ -9,6 +9,7 @@
 #include "qv/state/msg/comm.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gametalk.h"
@@ -112,12 +113,11 @@ static void Save(GamePlayer & player) {
     for (const auto & [row, progress] : Of(player).progress)
         block += "," + std::to_string(row) + "," + std::to_string(progress);
 }
-static bool IsForMatches(const GamePlayer & player) { return player.character->blocks.contains("matches"); }
 static bool Load(GamePlayer & player) {  // false: he has just come into the world
     const auto saved = player.character->blocks.find("quests");
     Running & running = Of(player);
     if (saved == player.character->blocks.end()) {
-        if (!IsForMatches(player)) running.progress = {{BEGINNERS, 0}}, running.active = BEGINNERS;
+        if (!GameIsForMatches(player)) running.progress = {{BEGINNERS, 0}}, running.active = BEGINNERS;
         return false;
     }
     std::vector<u32> words;
@@ -309,8 +309,9 @@ static void Welcome(GamePlayer & player) {
     const TextId here = ConstMissionGet(player.instance->place.map).nameText;
     ChatTellNotice first = {.channel = CHAT_NOTICE};
     const std::u16string task =
-        IsForMatches(player) ? u"Your opponents wait in Tideturn Yard. Choose it on your map of the world."
-                             : std::u16string(QUEST_ROWS[BEGINNERS].task) + u" Your quest log says more.";
+        GameIsForMatches(player)
+            ? u"Your opponents wait in Tideturn Yard. Choose it on your map of the world."
+            : std::u16string(QUEST_ROWS[BEGINNERS].task) + u" Your quest log says more.";
     GamePut(first.text, TextEncode(TEXT_SAYS, {{TEXT_CODED1, TextEncode(here)}, {TEXT_CODED2, Words(task)}}));
     player.Send(first);
     GameTell(player,

@@ -174,6 +174,7 @@ bool GameWear(GamePlayer & player, u32 item, u32 hero = 0);
 bool GameTakeOff(GamePlayer & player, u32 slot, u32 hero = 0);  // into a bag that has room
 // A new thing, which needs no place in a bag: what was worn there is gone. False: he, or the hero, cannot wear it.
 bool GameWearNew(GamePlayer & player, const GameThing & thing, u32 hero = 0);
+bool GameIsForMatches(const GamePlayer & player);  // he was made for them, and has their gear
 void GameSetGold(GamePlayer & player, u32 gold);
 
 const CodedChar * GameThingName(const GameThing & thing);

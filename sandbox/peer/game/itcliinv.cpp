@@ -119,7 +119,7 @@ struct StoredCarried {
 };
 
 // Whoever is made for matches begins with what he could make himself: templates put other pieces in its place.
-static bool IsForMatches(const GamePlayer & player) { return player.character->blocks.contains("matches"); }
+bool GameIsForMatches(const GamePlayer & player) { return player.character->blocks.contains("matches"); }
 constexpr char GEAR_IS_MARKED[] = "2";  // that block; former servers wrote 1, and gave him ordinary things
 static bool IsFirstGear(const GamePlayer & player, const GameThing & worn) {
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
@@ -141,7 +141,7 @@ static void Begin(GamePlayer & player) {  // a new character
         const u32 slot = ItemCliTypeGetEquipSlot(GameThingType(def));
         if (slot >= ITEM_EQUIP_SLOTS) return;
         GameThing & thing = Add(def, 1, color);
-        thing.worn = slot, thing.isPvp = IsForMatches(player);
+        thing.worn = slot, thing.isPvp = GameIsForMatches(player);
     };
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
     const std::string & dyes = player.character->blocks["dyes"];  // as he was made; a letter for each slot
@@ -183,7 +183,7 @@ GameBelongings & GameReadBelongings(GamePlayer & player) {
     if (std::exchange(has.isRead, true) || !has.things.empty()) return has;
     const bool isNew = block.size() < sizeof(u32);
     bool isFormer = false;  // his things are marked once: what he gets from then on is his own
-    if (IsForMatches(player))
+    if (GameIsForMatches(player))
         isFormer = std::exchange(player.character->blocks["matches"], GEAR_IS_MARKED) != GEAR_IS_MARKED;
     if (isNew) return Begin(player), has;
     std::memcpy(&has.gold, block.data(), sizeof(u32));

@@ -43,6 +43,9 @@ PrefFlag ChatLogFilterPref(ChatChannel channel);  // the preference that hides i
 bool ChatLogIsFiltered(ChatChannel channel);
 void ChatLogDump();  // writes what is not hidden to a file "qv001.txt", and says in chat where
 
+// A notice of a file that was made for him: %str1%, of %num1% characters.
+void ChatPostFile(TextId text, const char16_t * path);
+
 // --- the edit memory ---
 
 constexpr u32 CHAT_EDIT_CHARS = 122;

@@ -5,6 +5,7 @@
 #include "base/rtl/array.h"
 #include "base/rtl/str.h"
 #include "host/system/file.h"
+#include "host/system/folder.h"
 #include "qv/chat/chat.h"
 #include <deque>
 #include <memory>
@@ -72,16 +73,25 @@ static bool Write(const ChatDump & dump, char16_t (&path)[MAX_PATH]) {
     return isWritten;
 }
 
+// Pictures of the screen are shown around: nobody learns from one the name of his account on this machine.
+void ChatPostFile(TextId text, const char16_t * path) {
+    char16_t folder[MAX_PATH];
+    std::u16string place = PathGetNative(path).Data();
+    if (HostFolderGetKnown(HOST_FOLDER_HOME, folder, MAX_PATH)) {
+        const std::u16string home = PathGetNative(folder).Data();
+        if (place.starts_with(home + u'/')) place.replace(0, home.size(), u"~");
+    }
+    CommPostCodedText(CHAT_NOTICE, TextEncode(text, {{TEXT_STR1, place.c_str()},
+                                                     {TEXT_NUM1, static_cast<u32>(place.size())}}));
+}
+
 static void Release(ChatDump * dump) {
     if (--dump->missing) return;
     const std::unique_ptr<ChatDump> owned(dump);
     char16_t path[MAX_PATH] = {};
     const bool isWritten = Write(*dump, path);
-    const TArray<char16_t> place = PathGetNative(path);
-    CommPostCodedText(CHAT_NOTICE,
-                      isWritten ? TextEncode(TEXT_DUMP_WRITTEN,
-                                             {{TEXT_STR1, place.Data()}, {TEXT_NUM1, StrLen(place.Data())}})
-                                : TextEncode(TEXT_DUMP_FAILED));
+    if (isWritten) return ChatPostFile(TEXT_DUMP_WRITTEN, path);
+    CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_DUMP_FAILED));
 }
 
 void ChatLogDump() {

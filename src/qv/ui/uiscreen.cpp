@@ -8,15 +8,13 @@
 #include "engine/gr/img/grimage.h"
 #include "engine/map/map.h"
 #include "engine/model/model.h"
-#include "host/system/folder.h"
 #include "qv/agentview/avapi.h"
-#include "qv/comm/comm.h"
+#include "qv/chat/chat.h"
 #include "qv/param/param.h"
 #include "qv/ui/uisettings.h"
 #include <algorithm>
 #include <atomic>
 #include <cmath>
-#include <string>
 #include <utility>
 
 // --- the best picture that the machine can do
@@ -97,22 +95,10 @@ static u32 Save(void *) {
     return 0;
 }
 
-// The next picture may have this line in it, and is shown to others: they do not learn his name on this machine.
-static std::u16string Place() {
-    char16_t folder[MAX_PATH];
-    const std::u16string place = PathGetNative(s_picture.path).Data();
-    if (!HostFolderGetKnown(HOST_FOLDER_HOME, folder, MAX_PATH)) return place;
-    const std::u16string home = PathGetNative(folder).Data();
-    return place.starts_with(home + u'/') ? u'~' + place.substr(home.size()) : place;
-}
-
 static void Tell() {
     constexpr TextId TEXT_SAVED{1862}, TEXT_FAILED{1863};
-    const std::u16string place = Place();
-    CommPostCodedText(CHAT_NOTICE, s_picture.isSaved
-                                       ? TextEncode(TEXT_SAVED, {{TEXT_STR1, place.c_str()},
-                                                                 {TEXT_NUM1, static_cast<u32>(place.size())}})
-                                       : TextEncode(TEXT_FAILED));
+    if (s_picture.isSaved) return ChatPostFile(TEXT_SAVED, s_picture.path);
+    CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_FAILED));
 }
 void UiScreenshotTellAgain() {
     if (!s_picture.thread) Tell();  // else there will be another answer

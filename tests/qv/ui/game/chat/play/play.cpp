@@ -30,7 +30,7 @@ TEST(ChatInTheWorld, IsHeardAndSeen) {
     player.Wait(200);
     player.Picture("chat_town");
     ChatLogDump();
-    player.Until([&] { return player.Sees(player.Home() + "/Documents/Thalvenar/qv001.txt"); });
+    player.Until([&] { return player.Sees("~/Documents/Thalvenar/qv001.txt"); });
 
     view = GoTo(player, WILDS);
     player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_FOE));
