@@ -92,7 +92,7 @@ void GameProvoke(GameInstance & instance, GameAgent & agent, GameAgent & by) {
     NoteHunter(instance, agent, by);  // also who has fallen while his arrow flew
     if (agent.IsDead() || agent.isGoingHome || !GameIsFoe(agent, by)) return;
     agent.foughtMs = by.foughtMs = GameGetWorld(instance).time;
-    agent.provokedBy = by.id;
+    if (agent.order.target != by.id) agent.provokedBy = by.id;
     if (!GameIsPlayed(agent) && !agent.order.kind && !GameFindFollower(instance, agent.id))
         agent.order = {GameOrder::ATTACK, by.id};
 }

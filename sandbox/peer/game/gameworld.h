@@ -122,7 +122,7 @@ struct GameAgent {
     u32 nextBlow = 0;
     u32 drawnMs = 0;     // until then he draws his bow, or whatever shoots
     u32 foughtMs = 0;    // last
-    u32 provokedBy = 0;  // last
+    u32 provokedBy = 0;  // last, but for whom he fights
     u32 arrivedMs = 0;   // these two of a player: when he came here, at his home,
     u32 actedMs = 0;     // and when he last gave an order
     u32 dancedMs = 0;    // when he began to, which any other order ends; 0: never

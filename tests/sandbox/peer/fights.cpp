@@ -1519,19 +1519,22 @@ TEST(PeerFights, WhoStepsBackIsHelpedAndFollowed) {
     PeerGame game;
     game.areBeastsCalm = true;
     Visitor visitor(game, u"Maren Tal", 6);
-    GameAgent & brute = AddWolf(visitor, 90);
-    brute.maxHealth = 1000000;
-    const GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
-    GameJump(*visitor.player.instance, *GameFindAgent(*visitor.player.instance, hero.id),
-             {brute.home.x, brute.home.y + 90});
-    brute.order = {GameOrder::ATTACK, visitor.player.agent};
-    const Coord2f at = GameWhere(*visitor.player.instance, visitor.Own());
+    GameInstance & here = *visitor.player.instance;
+    const Coord2f at = GameWhere(here, visitor.Own());
+    GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+    GameAgent & brute = GameAdd(here, GameBeast(CLASS_BRUTE, {at.x, at.y + 90}));  // slower than they are
+    GameAgent & wolf = GameAdd(here, GameBeast(CLASS_WOLF, {at.x + 90, at.y}));
+    GameJump(here, hero, {brute.home.x, brute.home.y + 90});
+    for (GameAgent * const beast : {&brute, &wolf}) {
+        beast->maxHealth = 1000000;
+        beast->order = {GameOrder::ATTACK, visitor.player.agent};
+    }
     visitor.Send(CharMoveTo{.position = {at.x, at.y - 1200}});
-    u32 blows = 0, bites = 0, lastBlow = hero.nextBlow, lastBite = brute.nextBlow;
+    u32 blows = 0, bites = 0, lastBlow = hero.nextBlow, lastBite = wolf.nextBlow;
     for (u32 ms = 0; ms < 5000; ms += 50) {
         Pass(game, 50);
         blows += std::exchange(lastBlow, hero.nextBlow) != hero.nextBlow;
-        bites += std::exchange(lastBite, brute.nextBlow) != brute.nextBlow;
+        bites += std::exchange(lastBite, wolf.nextBlow) != wolf.nextBlow;
     }
     EXPECT_GE(blows, 3u);
     EXPECT_GE(bites, 2u);
