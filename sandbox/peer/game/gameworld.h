@@ -201,7 +201,8 @@ void GameDrive(GameInstance & instance, const Record & record) {
 
 bool GameIsWalking(GameInstance & instance, const GameAgent & agent);
 Coord2f GameWhere(GameInstance & instance, const GameAgent & agent);
-f32 GameGround(GameInstance & instance, const Coord2f & point);  // its z
+Coord2f GameWhereSoon(GameInstance & instance, const GameAgent & agent, f32 seconds);  // if he goes on
+f32 GameGround(GameInstance & instance, const Coord2f & point);                        // its z
 Coord2f GameFindRoom(GameInstance & instance, const Coord2f & point,
                      u32 def = GAME_CHAR);  // beside those of this kind who are there already
 MapPos GamePointOf(GameInstance & instance, const GameAgent & agent);

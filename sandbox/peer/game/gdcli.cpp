@@ -172,8 +172,8 @@ static void Fire(GameInstance & instance, GameAgent & catapult, u32 by, GameEffe
         target = &agent;
         least = way;
     }
-    const Coord2f to =
-        target ? GameWhere(instance, *target) : Coord2f{catapult.home.x, catapult.home.y + USUAL};
+    const Coord2f to = target ? GameWhereSoon(instance, *target, SECONDS)
+                              : Coord2f{catapult.home.x, catapult.home.y + USUAL};
     const u32 shot = ++s_lastShot;
     Act(instance, catapult.id, GADGET_ACT_LAUNCH);
     instance.SendInside(GadgetTellShot{

@@ -154,14 +154,21 @@ TEST(PeerFights, AShotHurtsWhenItLands) {
         const u32 id = AddWolf(shooter, 700).id;
         GameFindAgent(here, id)->health = 0.01f;
         GameFindAgent(here, id)->order = {GameOrder::ATTACK, other.player.agent};
-        shooter.Send(CharAttack{.agent = id});
-        Pass(game, 500);
+        Pass(game, 200);
+        const auto shots = Hear<CharTellShot>(game, shooter, [&] {
+            shooter.Send(CharAttack{.agent = id});
+            Pass(game, 500);
+        });
         EXPECT_TRUE(GameIsWalking(here, *GameFindAgent(here, id))) << row.name;
         game.Run([&] { row.happens(here, shooter, *GameFindAgent(here, id)); });
         Pass(game, 1100);
         const GameAgent * const wolf = GameFindAgent(here, id);
         EXPECT_EQ(wolf && wolf->IsDead(), row.falls) << row.name;
         EXPECT_EQ(other.statuses[id] & CHAR_STATUS_DEAD, row.falls ? u32{CHAR_STATUS_DEAD} : 0) << row.name;
+        if (!row.falls) continue;
+        ASSERT_EQ(shots.size(), 1u);
+        const Coord2f at = GameWhere(here, *wolf), aim = shots[0].target;
+        EXPECT_LT(std::hypot(at.x - aim.x, at.y - aim.y), 60) << "it bursts where the wolf falls";
     }
 }
 
@@ -240,6 +247,8 @@ TEST(PeerFights, WhoLeavesWhileHeLiesThereBeginsWhereTheMapDoes) {
         Visitor visitor(game, u"Maren Tal", 6, kept, 6);
         const Coord2f at = GameWhere(*visitor.player.instance, visitor.Own());
         EXPECT_NEAR(std::hypot(at.x - start.x, at.y - start.y), falls ? 0 : FAR, 100) << falls;
+        Visitor mate(game, u"Oda Fen", 6, kept, 6);
+        if (falls) EXPECT_GT(GameWayTo(*visitor.player.instance, visitor.Own(), mate.Own()), 25);
     }
 }
 
