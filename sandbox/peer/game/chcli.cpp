@@ -87,7 +87,11 @@ static LastPlace FindStart(const GamePlayer & player) {
     const bool isBack =  // also from a match that he has only watched: else his last place is there
         map == place.map && (map == player.cameFrom || GameIsOfOneParty(player.cameFrom));
     const Coord2f start = GameGetSpawn(map, player.gate).point;
-    if (isBack && !IsFloorGone(*player.instance, place, start)) return place;
+    const bool hasFallen = place.facing == Coord2f{};  // friends may have done so together
+    if (isBack && !IsFloorGone(*player.instance, place, start)) {
+        if (hasFallen) place.point = GameFindRoom(*player.instance, place.point);
+        return place;
+    }
     return {map, GameFindRoom(*player.instance, start), isBack ? place.morale : MORALE_NEUTRAL};
 }
 

@@ -65,11 +65,11 @@ std::string GameAttribs::Store() const {
 }
 void GameAttribs::Load(const std::string & stored) {
     isChosen = !stored.empty();
-    for (u32 i = 0; i < std::min<usize>(stored.size(), 2 * ATTRIBUTES); ++i) {
+    for (u32 i = 0; i < std::min<usize>(stored.size(), 2 * ATTRIBUTES);
+         ++i) {  // older servers kept half of it
         u32 & value = i < ATTRIBUTES ? bases[i] : wanted[i - ATTRIBUTES];
         value = std::min<u32>(static_cast<u32>(stored[i] - 'a'), ATTRIB_MAX_BASE);
     }
-    if (stored.size() <= ATTRIBUTES) std::ranges::copy(bases, wanted);  // older servers kept half of it
 }
 
 static GameAttribs * Of(GamePlayer & player, const GameWho & who) {  // null: he has none

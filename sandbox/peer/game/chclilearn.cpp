@@ -19,6 +19,7 @@
 #include "sandbox/peer/server/peeraccount.h"
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -247,7 +248,9 @@ static void OnSecondary(GamePlayer & player, const LearnSetSecondary & ask) {
     if (isFree && ask.profession < CHAR_PROFESSIONS && choices >> ask.profession & 1) {
         if (isHero) {
             GameHeroSetSecondary(player, who.hero, ask.profession);
-            std::ranges::fill(GameHeroAttribs(player, who.hero).bases, 0u);  // all that is wanted has a part
+            GameAttribs & attribs = GameHeroAttribs(player, who.hero);
+            for (u32 i = 0; i < ATTRIBUTES; ++i)  // all that is wanted has a part, and what he has is wanted
+                attribs.wanted[i] = std::max(attribs.wanted[i], std::exchange(attribs.bases[i], 0u));
         } else {
             player.states.Get<Learner>().saved.secondary = ask.profession, Save(player);
         }

@@ -92,6 +92,7 @@ void GameProvoke(GameInstance & instance, GameAgent & agent, GameAgent & by) {
     NoteHunter(instance, agent, by);  // also who has fallen while his arrow flew
     if (agent.IsDead() || agent.isGoingHome || !GameIsFoe(agent, by)) return;
     agent.foughtMs = by.foughtMs = GameGetWorld(instance).time;
+    if (agent.order.target != by.id) agent.provokedBy = by.id;
     if (!GameIsPlayed(agent) && !agent.order.kind && !GameFindFollower(instance, agent.id))
         agent.order = {GameOrder::ATTACK, by.id};
 }
@@ -170,12 +171,13 @@ void GameShoot(GameInstance & instance, const GameAgent & agent, const GameAgent
     constexpr u32 FIRE = 11;
     const u32 shot = ++GameGetWorld(instance).lastShot;
     const f32 seconds = std::max(GameWayTo(instance, agent, target) / SPEED, LEAST);
-    instance.SendInside(CharTellShot{.agent = agent.id,
-                                     .shot = shot,
-                                     .seconds = seconds,
-                                     .effect = missile,
-                                     .target = GameWhere(instance, target),
-                                     .plane = GamePointOf(instance, target).plane});
+    instance.SendInside(
+        CharTellShot{.agent = agent.id,
+                     .shot = shot,
+                     .seconds = seconds,
+                     .effect = missile,
+                     .target = GameWhereSoon(instance, target, 0.001f * static_cast<f32>(ms) + seconds),
+                     .plane = GamePointOf(instance, target).plane});
     const u32 kind = missile == GAME_EFFECT_FIREBALL ? FIRE : 0;  // of harm: it is heard where it lands
     GameAfter(instance, ms + static_cast<u32>(1000 * seconds),
               [=, here = &instance, from = agent.id, to = target.id] {

@@ -115,7 +115,8 @@ static void Approach(GameInstance & instance, GameAgent & agent, const GameAgent
     constexpr f32 MOVED = 50;
     const bool comesToRest =
         agent.order.kind == GameOrder::FOLLOW && !GameIsPlayed(agent) && target.legs.empty();
-    const bool hasOwnSpot = FightsClosely(agent) || comesToRest;
+    // Beside somebody who stands; whoever runs after a place beside a runner never gets to strike.
+    const bool hasOwnSpot = (FightsClosely(agent) && target.legs.empty()) || comesToRest;
     MapPos to = GamePointOf(instance, target);
     const f32 enough = hasOwnSpot ? GetReach(agent) : MOVED;
     if (!agent.legs.empty() && WayBetween({agent.legs.back().x, agent.legs.back().y}, {to.x, to.y}) <= enough)
@@ -177,7 +178,9 @@ static void TurnOnNext(GameInstance & instance, GameAgent & beast) {
     const GameAgent * next = FindPrey(instance, beast);
     if (!next)
         next = GameNearest(instance, beast, FARTHEST, [&](const GameAgent & other) {
-            const bool isAtIt = other.order.target == beast.id || other.order.next.target == beast.id;
+            const bool isAtIt =
+                other.order.target == beast.id || other.order.next.target == beast.id ||
+                other.id == beast.provokedBy;  // who only casts has no order between two spells
             return isAtIt && GameIsFoe(beast, other);
         });
     if (next)

@@ -11,6 +11,14 @@ Coord2f GameWhere(GameInstance & instance, const GameAgent & agent) {
     return {point.x, point.y};
 }
 
+Coord2f GameWhereSoon(GameInstance & instance, const GameAgent & agent, f32 seconds) {
+    const Coord2f at = GameWhere(instance, agent);
+    if (agent.legs.empty()) return at;
+    const f32 x = agent.legs.front().x - at.x, y = agent.legs.front().y - at.y, way = std::hypot(x, y),
+              goes = agent.maxSpeed * agent.moveSpeed * seconds, part = goes < way ? goes / way : 1;
+    return {at.x + part * x, at.y + part * y};
+}
+
 f32 GameGround(GameInstance & instance, const Coord2f & point) {
     const PropContextScope scope(GameGetWorld(instance).context);
     return GameGroundAt(point);

@@ -120,13 +120,14 @@ struct GameAgent {
     u32 strain = 0;    // points of his energy that are lost for a while
     f32 strength = 1;  // all harm that he does is so many times as great
     u32 nextBlow = 0;
-    u32 drawnMs = 0;    // until then he draws his bow, or whatever shoots
-    u32 foughtMs = 0;   // last
-    u32 arrivedMs = 0;  // these two of a player: when he came here, at his home,
-    u32 actedMs = 0;    // and when he last gave an order
-    u32 dancedMs = 0;   // when he began to, which any other order ends; 0: never
-    u32 fallenMs = 0;   // until then he lies on the ground
-    u32 combo = 0;      // how far somebody's series of blows at him is: 1 to 3
+    u32 drawnMs = 0;     // until then he draws his bow, or whatever shoots
+    u32 foughtMs = 0;    // last
+    u32 provokedBy = 0;  // last, but for whom he fights
+    u32 arrivedMs = 0;   // these two of a player: when he came here, at his home,
+    u32 actedMs = 0;     // and when he last gave an order
+    u32 dancedMs = 0;    // when he began to, which any other order ends; 0: never
+    u32 fallenMs = 0;    // until then he lies on the ground
+    u32 combo = 0;       // how far somebody's series of blows at him is: 1 to 3
     bool isHeldUp = false;
     bool passes = false;       // he does not fight, and nobody holds him up
     bool isGoingHome = false;  // and minds nobody
@@ -200,7 +201,8 @@ void GameDrive(GameInstance & instance, const Record & record) {
 
 bool GameIsWalking(GameInstance & instance, const GameAgent & agent);
 Coord2f GameWhere(GameInstance & instance, const GameAgent & agent);
-f32 GameGround(GameInstance & instance, const Coord2f & point);  // its z
+Coord2f GameWhereSoon(GameInstance & instance, const GameAgent & agent, f32 seconds);  // if he goes on
+f32 GameGround(GameInstance & instance, const Coord2f & point);                        // its z
 Coord2f GameFindRoom(GameInstance & instance, const Coord2f & point,
                      u32 def = GAME_CHAR);  // beside those of this kind who are there already
 MapPos GamePointOf(GameInstance & instance, const GameAgent & agent);

@@ -156,7 +156,8 @@ static bool MayFire(GamePlayer & player,
     return isWound;
 }
 
-// What lies in it flies to the nearest beast in reach, or before the catapult. Fire hurts more than a stone.
+// What lies in it flies to the nearest beast in reach, or before the catapult. Fire hurts more than a stone; that costs
+// nothing, so it only helps against those that attack somebody.
 static void Fire(GameInstance & instance, GameAgent & catapult, u32 by, GameEffect missile) {
     constexpr f32 REACH = 1500, USUAL = 600, SECONDS = 2, STONE_POINTS = 60, FIRE_POINTS = 120;
     catapult.nextBlow = GameGetWorld(instance).time + static_cast<u32>(1000 * SECONDS);
@@ -167,11 +168,12 @@ static void Fire(GameInstance & instance, GameAgent & catapult, u32 by, GameEffe
         const Coord2f at = GameWhere(instance, agent);
         const f32 way = std::hypot(at.x - catapult.home.x, at.y - catapult.home.y);
         if (agent.team != GAME_TEAM_BEASTS || agent.IsDead() || agent.isGoingHome || way >= least) continue;
+        if (missile != GAME_EFFECT_FIREBALL && !agent.order.kind) continue;
         target = &agent;
         least = way;
     }
-    const Coord2f to =
-        target ? GameWhere(instance, *target) : Coord2f{catapult.home.x, catapult.home.y + USUAL};
+    const Coord2f to = target ? GameWhereSoon(instance, *target, SECONDS)
+                              : Coord2f{catapult.home.x, catapult.home.y + USUAL};
     const u32 shot = ++s_lastShot;
     Act(instance, catapult.id, GADGET_ACT_LAUNCH);
     instance.SendInside(GadgetTellShot{

@@ -103,6 +103,8 @@ static void Keep(std::deque<ChatLog::Line> * lines, ChatLog::Line line) {
 void ChatLogOpen() {
     Log().isOpen = true;
     Log().waiting.clear();
+    for (ChatLog::Line & line : Log().lines)
+        line.isNew = false;  // it was said before he went to his characters
     const std::u16string writer = MissionCliGetCharacterName();
     if (std::exchange(Edit().writer, writer) == writer) return;
     ChatEditSaveMessage(u"", false);  // what another one has not sent is not said by him

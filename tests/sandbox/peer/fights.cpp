@@ -154,14 +154,21 @@ TEST(PeerFights, AShotHurtsWhenItLands) {
         const u32 id = AddWolf(shooter, 700).id;
         GameFindAgent(here, id)->health = 0.01f;
         GameFindAgent(here, id)->order = {GameOrder::ATTACK, other.player.agent};
-        shooter.Send(CharAttack{.agent = id});
-        Pass(game, 500);
+        Pass(game, 200);
+        const auto shots = Hear<CharTellShot>(game, shooter, [&] {
+            shooter.Send(CharAttack{.agent = id});
+            Pass(game, 500);
+        });
         EXPECT_TRUE(GameIsWalking(here, *GameFindAgent(here, id))) << row.name;
         game.Run([&] { row.happens(here, shooter, *GameFindAgent(here, id)); });
         Pass(game, 1100);
         const GameAgent * const wolf = GameFindAgent(here, id);
         EXPECT_EQ(wolf && wolf->IsDead(), row.falls) << row.name;
         EXPECT_EQ(other.statuses[id] & CHAR_STATUS_DEAD, row.falls ? u32{CHAR_STATUS_DEAD} : 0) << row.name;
+        if (!row.falls) continue;
+        ASSERT_EQ(shots.size(), 1u);
+        const Coord2f at = GameWhere(here, *wolf), aim = shots[0].target;
+        EXPECT_LT(std::hypot(at.x - aim.x, at.y - aim.y), 60) << "it bursts where the wolf falls";
     }
 }
 
@@ -240,6 +247,8 @@ TEST(PeerFights, WhoLeavesWhileHeLiesThereBeginsWhereTheMapDoes) {
         Visitor visitor(game, u"Maren Tal", 6, kept, 6);
         const Coord2f at = GameWhere(*visitor.player.instance, visitor.Own());
         EXPECT_NEAR(std::hypot(at.x - start.x, at.y - start.y), falls ? 0 : FAR, 100) << falls;
+        Visitor mate(game, u"Oda Fen", 6, kept, 6);
+        if (falls) EXPECT_GT(GameWayTo(*visitor.player.instance, visitor.Own(), mate.Own()), 25);
     }
 }
 
@@ -1401,6 +1410,19 @@ TEST(PeerFights, ABeastFightsUntilNobodyFightsIt) {
     EXPECT_LT(wolf.health, 1) << "it is not over while somebody shoots";
     EXPECT_EQ(wolf.order.target, visitor.player.agent);
 
+    constexpr u32 FIRE_BOLT = 7;
+    GameAgent & other = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+    GameJump(here, other, {wolf.home.x - 90, wolf.home.y});
+    wolf.order = {GameOrder::ATTACK, other.id};
+    visitor.Send(CharCancel{});
+    visitor.Own().bar->Set(0, FIRE_BOLT, 0);
+    visitor.Send(SkillUse{.agent = visitor.player.agent, .skill = FIRE_BOLT, .target = wolf.id});
+    Pass(game, 4000);
+    ASSERT_FALSE(visitor.Own().order.kind) << "he rests between two spells";
+    GameKill(here, other);
+    Pass(game, 200);
+    EXPECT_EQ(wolf.order.target, visitor.player.agent);
+
     GameJump(here, visitor.Own(), {wolf.home.x, wolf.home.y + 3000});
     GameJump(here, wolf, {wolf.home.x, wolf.home.y + 1600});
     GameAddBuff(here, wolf, 33, 12, visitor.Own());  // it burns
@@ -1500,6 +1522,31 @@ TEST(PeerFights, FriendsAtAFlagFightThereAlone) {
             if (!isNear) EXPECT_LT(std::hypot(where.x - flag.x, where.y - flag.y), 100) << one;
         }
     }
+}
+
+TEST(PeerFights, WhoStepsBackIsHelpedAndFollowed) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    const Coord2f at = GameWhere(here, visitor.Own());
+    GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+    GameAgent & brute = GameAdd(here, GameBeast(CLASS_BRUTE, {at.x, at.y + 90}));  // slower than they are
+    GameAgent & wolf = GameAdd(here, GameBeast(CLASS_WOLF, {at.x + 90, at.y}));
+    GameJump(here, hero, {brute.home.x, brute.home.y + 90});
+    for (GameAgent * const beast : {&brute, &wolf}) {
+        beast->maxHealth = 1000000;
+        beast->order = {GameOrder::ATTACK, visitor.player.agent};
+    }
+    visitor.Send(CharMoveTo{.position = {at.x, at.y - 1200}});
+    u32 blows = 0, bites = 0, lastBlow = hero.nextBlow, lastBite = wolf.nextBlow;
+    for (u32 ms = 0; ms < 5000; ms += 50) {
+        Pass(game, 50);
+        blows += std::exchange(lastBlow, hero.nextBlow) != hero.nextBlow;
+        bites += std::exchange(lastBite, wolf.nextBlow) != wolf.nextBlow;
+    }
+    EXPECT_GE(blows, 3u);
+    EXPECT_GE(bites, 2u);
 }
 
 TEST(PeerFights, FriendsLeaveAFightThatTheirLeaderHasLeft) {

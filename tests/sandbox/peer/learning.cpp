@@ -273,6 +273,10 @@ TEST(PeerLearning, AHerosPointsGoWhereTheyServe) {
     };
     EXPECT_EQ(choose(PROFESSION_LAMPBEARER)[MENDING], 0u);
     EXPECT_GT(hear(SkillSetSlot{.agent = hero, .slot = 0, .skill = HEALS_SOME})[MENDING], 0u);
+    const auto his = hear(AttribDecrease{.agent = hero, .attribute = MENDING});  // now the player spends them
+    EXPECT_GT(his.at(THORNS), 0u);
+    EXPECT_EQ(choose(PROFESSION_SHIELDSWORN)[THORNS], his.at(THORNS));
+    choose(PROFESSION_LAMPBEARER);
 
     const auto spent = hear(AttribSetAll{.agent = hero,
                                          .attributes = {3, {BOWCRAFT, THORNS, MENDING}},

@@ -977,6 +977,7 @@ TEST(PeerWorld, ACatapultIsFiredByItsLever) {
         for (u32 ms = 0; ms < LONG_MS; ms += BETWEEN_MS) pull(), Pass(game, BETWEEN_MS);
     });
     EXPECT_EQ(shots.size(), 2u);
+    EXPECT_EQ(visitor.player.character->blocks["experience"], "") << "it fells whom nobody fights";
 }
 
 TEST(PeerWorld, AChestThatStandsOpenIsNotOpenedAgain) {

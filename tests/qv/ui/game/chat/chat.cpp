@@ -425,6 +425,14 @@ TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
     EXPECT_TRUE(m_bench.Find("I wait at the well"));
     EXPECT_TRUE(m_bench.Find("Wait, I sell first"));
     EXPECT_FALSE(m_bench.Find("Are you coming?"));
+
+    log(u"Good night!");
+    FrameDestroy(m_chat);
+    ChatLogSetReady(false);
+    ChatLogOpen();  // he comes from his characters
+    ChatLogSetReady(true);
+    Open();
+    EXPECT_FALSE(m_bench.Find("Good night!"));
 }
 
 // It gives room to the party, to large letters and to a smaller screen.
