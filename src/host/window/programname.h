@@ -2,5 +2,5 @@
 // windows is the first letter.
 #pragma once
 
-void HostProgramSetName(
-    const char * name);  // before anything else of the host: others read the environment later
+// Before anything else of the host: others read the environment later.
+void HostProgramSetName(const char * name);
