@@ -93,12 +93,15 @@ static void OnWatch(GamePlayer & player, const ObserveAskGame & ask) {
     GameTravel(player, there);
 }
 
-// Of those who are to meet as many opponents, each as good as one of them: players, heroes, then henchmen.
+// Of those who are to meet as many opponents, each as good as one of them: players, heroes, then henchmen. Nobody
+// has to fight for who still loads.
 static std::vector<u32> LevelsOf(const GameParty & party) {
     std::vector<u32> levels;
-    for (const GamePlayer * player : party.players) levels.push_back(GameLevelOf(*player));
+    for (const GamePlayer * player : party.players)
+        if (player->isInside) levels.push_back(GameLevelOf(*player));
     for (const PartyHero & hero : party.heroes) levels.push_back(hero.level);
-    levels.resize(std::clamp(party.Size(), 1u, TEAM_SIZE), GameLevelOf(*party.players[0]));
+    levels.resize(std::clamp<usize>(levels.size() + party.henchmen.size(), 1, TEAM_SIZE),
+                  GameLevelOf(*party.players[0]));
     return levels;
 }
 // levels: of the second team, for players who are the first; none: both teams come.

@@ -38,6 +38,10 @@ GameCharacter WithHeroes(const char16_t * name, std::initializer_list<u32> heroe
 }
 using Players = std::vector<GamePlayer *>;
 
+i64 CountOpponents(const Mate & mate) {
+    return std::ranges::count(mate.player.instance->players, GAME_TEAM_BEASTS, &GamePlayer::team);
+}
+
 }  // namespace
 
 TEST(PeerParties, HaveAlsoWhoIsStillOnTheWay) {
@@ -61,14 +65,20 @@ TEST(PeerParties, HaveAlsoWhoIsStillOnTheWay) {
     const auto first = Come(game, {.name = u"Josk Tarrow"}, ARENA);
     Mate second(game, {.name = u"Hedda Quill"}, ARENA);
     second.Join(*first);
-    const auto opponents = [&] {
-        return std::ranges::count(first->player.instance->players, GAME_TEAM_BEASTS, &GamePlayer::team);
-    };
     Pass(game, 1000);
-    EXPECT_EQ(opponents(), 0);
+    EXPECT_EQ(CountOpponents(*first), 0);
     second.Show();
     Pass(game, 100);
-    EXPECT_EQ(opponents(), 2) << "one for each";
+    EXPECT_EQ(CountOpponents(*first), 2) << "one for each";
+}
+
+TEST(PeerParties, FightAsManyAsAreThere) {
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, ARENA);
+    Mate slow(game, WithHeroes(u"Oda Fen", {HERO}), ARENA);
+    slow.Join(*leader);
+    Pass(game, 21000);
+    EXPECT_EQ(CountOpponents(*leader), 1) << "her friend and his hero still load";
 }
 
 TEST(PeerParties, MeetTheirLikeInMatches) {
