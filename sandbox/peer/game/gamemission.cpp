@@ -110,7 +110,7 @@ void End(GameInstance & instance, Mission & mission, u32 now) {
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
         GameParty * const party =
             GameIsPlayer(*player) && !player->isTravelling ? GamePartyOf(*player) : nullptr;
-        if (party) GamePartyTravel(*party, GameTravelTo(GAME_BEFORE_BREAKWATER));
+        if (party) GamePartyTravel(*party, GameTravelTo(GAME_BEFORE_BREAKWATER), 0, true);
     }
 }
 

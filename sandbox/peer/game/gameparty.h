@@ -72,7 +72,10 @@ void GamePartyShow(GamePlayer & player, u32 agent);  // where it is: on their co
 void GameHenchmenGrow(GamePlayer & player);          // he has reached another level
 
 void GameRefuse(GamePlayer & player, const char16_t * text);  // in the middle of his screen
-void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate = 0);  // all of them
+// All of them. isOver: the match or the mission; who is still on the way there comes first, and has his part in it.
+void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate = 0, bool isOver = false);
+// A character's: his leader has called him to the next map, where he has not been yet.
+constexpr char GAME_GOES_ALONG[] = "goes along";
 void GamePartyJoin(const GameParty & from, GameParty & to);
 void GamePartyLeave(GamePlayer & player);  // for good: whose line breaks comes back to them
 // Those who go somewhere together see it begin together, unless somebody takes very long.

@@ -87,7 +87,7 @@ void GameMatchBegin(GameInstance & instance, u32 opponents) {
 static void GoHome(GameInstance & instance) {
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
         GameParty * const party = GameIsPlayer(*player) ? GamePartyOf(*player) : nullptr;
-        if (party && party->players[0] == player) GamePartyTravel(*party, GameTravelTo(0));
+        if (party && party->players[0] == player) GamePartyTravel(*party, GameTravelTo(0), 0, true);
         const bool knows = instance.states.Get<GameMatch>().knowEnd.contains(player->character);
         if (player->isInside && knows && player->character->blocks.contains("watches"))
             GameTravel(*player, GameTravelTo(0));

@@ -693,8 +693,8 @@ static AskTravel TogetherTo(const std::vector<GamePlayer *> & players, AskTravel
     return target;
 }
 
-// Also who is still on the way to this map; but to a match or a mission he comes first, and has his part in it.
-void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate) {
+// Also who is still on the way to this map.
+void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate, bool isOver) {
     const std::vector<GamePlayer *> players = party.players;
     const AskTravel together = TogetherTo(players, target);
     const auto leads = [&](const GamePlayer * one) { return NameOf(*one) == party.leader; };
@@ -703,7 +703,7 @@ void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate) {
     for (GamePlayer * player : players) {
         if (player->isScripted) SayToTeam(*player, u"Go without me: I have something to do here.");
         if (player->isScripted || !player->peer) continue;
-        if (!player->isInside && GameIsOfOneParty(player->instance->place.map)) continue;
+        if (!player->isInside && isOver) continue;
         player->isTravelling = true;
         player->character->blocks[GOES_ALONG] = "1";
         GameTravel(*player, together, gate);

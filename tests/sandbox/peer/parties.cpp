@@ -14,6 +14,7 @@
 #include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chclimap.h"
 #include "qv/state/msg/chcliskill.h"
+#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamehero.h"
@@ -719,6 +720,14 @@ TEST(PeerParties, TravelToOnePlace) {
             ASSERT_EQ(travels.size(), 1u);
             EXPECT_EQ(travels[0].map, TOWN);
         }
+
+        const auto first = visitor(u"Asha Reed", TOWN, MAP_BREAKWATER);
+        Mate second(game, {.name = u"Tilda Moor"},
+                    MAP_BREAKWATER);  // still loads it, and need not go there alone
+        second.player.peer = &peer, second.player.account = &account;
+        second.Join(*first);
+        first->Send(PartyAskTravelBack{});
+        for (Mate * one : {first.get(), &second}) EXPECT_EQ(one->Heard<MissionTellTravel>().size(), 1u);
 
         PeerCharacter & slow = account.characters.back();  // has not even begun to load
         peer.AddTicket(account, slow, {OUTPOST});
