@@ -37,6 +37,7 @@ public:
     u32 jitterMs = 0;
     u64 heldUntilMs = 0;    // nothing leaves before
     u64 silentUntilMs = 0;  // the line is: nothing arrives either way
+    u32 unheardMs = 0;      // the service's: so long it has been waiting for a word of his
 
 private:
     friend class PeerListener;

@@ -340,8 +340,20 @@ void Peer::Save(u32 ms) {
     });
 }
 
+// Those with whom he plays would see him stand there until the system gives his line up, a quarter of an hour later. Clients
+// ping every few seconds and give up long before; but none does so while it loads a map.
+void Peer::EndSilentLines(u32 ms) {
+    constexpr u32 PATIENCE_MS = 60000;
+    for (PeerClient & client : m_listener.Clients()) {
+        const GamePlayer * const player = GetPlayer(client);
+        client.unheardMs = player && player->isInside ? client.unheardMs + ms : 0;
+        if (client.unheardMs >= PATIENCE_MS) client.Reset();
+    }
+}
+
 void Peer::OnTime(u32 ms) {
     WatchNews(ms);
+    EndSilentLines(ms);
     constexpr u32 TICK_MS = 50;
     for (m_tickMs += ms; m_tickMs >= TICK_MS; m_tickMs -= TICK_MS) m_game.Tick(TICK_MS);
     const u64 now = m_listener.GetTimeMs();
@@ -394,6 +406,7 @@ void Peer::OnLoginMessage(LoginSession & session, const PeerMessage & message) {
 void Peer::OnGameMessage(PeerClient & client, const PeerMessage & message, u32 refusal) {
     constexpr f32 LOAD = 0.05f;
     GamePlayer & player = *GetPlayer(client);
+    client.unheardMs = 0;
     if (const auto * ping = message.As<GamePing>())
         return client.Send(GamePong{.time = ping->time, .load = LOAD});
     if (const auto * enter = message.As<GameEnter>()) return OnEnter(client, *enter);

@@ -106,6 +106,7 @@ private:
     void KeepTickets();
     void WatchNews(u32 ms);
     void Save(u32 ms);
+    void EndSilentLines(u32 ms);
     void OnReady(PeerClient & client) override;
     bool OnBytes(PeerClient & client, const u8 * data, usize bytes) override;
     void OnRoom(PeerClient & client) override { m_files.OnRoom(client); }

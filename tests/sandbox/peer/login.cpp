@@ -417,6 +417,37 @@ TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
     EXPECT_TRUE(TestUntil([&] { return !gone.Stands(); }));
 }
 
+TEST_F(PeerLogin, WhoFallsSilentIsGoneUnlessHeLoads) {
+    constexpr u32 SECONDS = 70;
+    m_peer->Advance(1);
+    const auto enter = [&](const char * account) {
+        Caller login(*m_peer, MSG_PROTOCOL_LOGIN);
+        login.Login(account);
+        const auto travel = login.Ask<TellTravel>(AskTravel{.map = 5, .territory = 2});
+        auto game = std::make_unique<Caller>(*m_peer, MSG_PROTOCOL_GAME);
+        game->Send(GameEnter{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
+        EXPECT_EQ(game->Hear<MissionTellInstance>().map, 5u);
+        return game;
+    };
+    const auto loads = enter("arena");
+    m_peer->Run([&] { m_peer->Game().Instances().front().players.front()->output = [](const auto &) {}; });
+    const auto pings = enter("player"), silent = enter("friend");
+    m_peer->Run([&] {
+        for (const char16_t * name : {u"Sorrel Vane", u"Ilsa Wend"}) {
+            GamePlayer * const player = m_peer->Game().Find(name);
+            player->output = [](const auto &) {};  // they have no world to hear of
+            m_peer->Game().Show(player);
+        }
+    });
+    for (u32 second = 0; second < SECONDS; ++second) {
+        pings->Ask<GamePong>(GamePing{});
+        m_peer->Advance(1000);
+    }
+    EXPECT_TRUE(TestUntil([&] { return !silent->Stands(); }));
+    EXPECT_TRUE(pings->Stands());
+    EXPECT_TRUE(loads->Stands());
+}
+
 TEST_F(PeerLogin, WhatAPlayerHasOutlivesAKill) {
     constexpr u32 GOLD = 4711;
     Caller login(*m_peer, MSG_PROTOCOL_LOGIN), game(*m_peer, MSG_PROTOCOL_GAME);
