@@ -161,6 +161,10 @@ void GamePartySetState(GameParty & party, u32 state) {
     party.state = state;
     GameSendParty(party, PartyTellState{.state = state});
 }
+// Whoever leads next has not heard between which battles they choose.
+static void Unlock(GameParty & party) {
+    if (party.state & PARTY_IS_LOCKED) GamePartySetState(party, party.state & ~u32{PARTY_IS_LOCKED});
+}
 
 static constexpr char GOES_ALONG[] = "goes along", NAME[] = "party", LEADER[] = "party leader",
                       STAYS_ALONE[] = "declines strangers", HARD[] = "hard way";
@@ -264,6 +268,7 @@ static void Take(GameParty & party, GamePlayer & player) {
 static void Lead(GameParty & party, GamePlayer & player) {
     const auto place = std::ranges::find(party.players, &player);
     if (place == party.players.begin()) return;
+    Unlock(party);
     std::rotate(party.players.begin(), place, place + 1);
     for (GamePlayer * other : party.players) {
         if (other == &player) continue;
@@ -283,7 +288,7 @@ static GameParty Drop(GameParty & party, GamePlayer & player) {
     const bool led = party.players[0] == &player;
     if (led) {  // his word goes with him
         GamePartyFlag(player, {INFINITY, INFINITY}, 0);
-        if (party.state & PARTY_IS_LOCKED) GamePartySetState(party, party.state & ~u32{PARTY_IS_LOCKED});
+        Unlock(party);
         const auto invites = In(*player.instance).invites;
         for (const auto & [from, to] : invites)
             if (from == party.id) EndInvite(*player.instance, from, to);

@@ -226,8 +226,14 @@ TEST(PeerMatches, TournamentsAreToldToWhoJoinsInThatMinute) {
     late->Join(*leader);
     leader->Send(PartyLock{});
     EXPECT_TRUE(late->Heard<PartyTellState>().back().state & PARTY_IS_LOCKED);
-    leader->Leave();
+    const GameCharacter kept = leader->Leave();
     EXPECT_FALSE(late->Heard<PartyTellState>().back().state & PARTY_IS_LOCKED) << "he leads now, and chooses";
+    late->Send(PartyLock{});
+    EXPECT_TRUE(late->Heard<PartyTellState>().back().state & PARTY_IS_LOCKED);
+    const auto back = Come(game, kept, TIDETURN, TIDETURN);
+    for (Mate * one : {late.get(), back.get()})
+        EXPECT_FALSE(one->Heard<PartyTellState>().back().state & PARTY_IS_LOCKED)
+            << "who leads again knows no battles";
 }
 
 TEST(PeerMatches, AMissionBeginsWithoutWhoLoadsTooLong) {
