@@ -38,6 +38,7 @@ struct GameMember {  // what a player is in his party
     u32 enteredMs = 0;
     bool wasInvited = false;  // by strangers, since he came
     bool isBack = false;      // he was away for a while
+    u32 fullParty = 0;        // his former one, which has no room for him any more
 };
 GameParty * GamePartyOf(const GamePlayer & player);  // null: he only watches
 GameParty * GameFindParty(GameInstance & instance, u32 id);

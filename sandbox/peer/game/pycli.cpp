@@ -566,7 +566,9 @@ static GameParty & PartyFor(GamePlayer & player) {
     for (auto & [id, party] : In(here).parties) {
         if (party.name != name || std::ranges::all_of(party.players, &GamePlayer::isScripted)) continue;
         const bool hasRoom = goesAlong || !GamePartyIsFull(party, here, 1 + HeroesToCome(player));
-        return hasRoom ? party : NewParty(here, player);
+        if (hasRoom) return party;
+        As(player).fullParty = id;
+        return NewParty(here, player);
     }
     GameParty & party = NewParty(here, player);  // the others follow
     party.name = name, party.leader = leader;
@@ -583,6 +585,27 @@ static void OnEnter(GamePlayer & player) {
     Take(PartyFor(player), player);
 }
 
+// So long whoever is there first waits for the others.
+static constexpr u32 LONGEST_WAIT_MS = 20000;
+static constexpr char16_t BEGINS[] = u" It begins when all are here, or in 20 seconds at most.";
+
+static bool HasWaited(GamePlayer * player) {
+    const u32 now = GameGetWorld(*player->instance).time;
+    return player->isInside && now - As(*player).enteredMs >= LONGEST_WAIT_MS;
+}
+
+// Who had to wait for him hears that he is there.
+static void TellArrival(const GameParty & party, GamePlayer & player) {
+    if (As(player).isBack)
+        TellMates(party, player, party.players[0] == &player ? u" is back, and leads you." : u" is back.");
+    else if (std::ranges::any_of(party.players, HasWaited))
+        TellMates(party, player, u" is here.");
+    const GameParty * const full = GameFindParty(*player.instance, As(player).fullParty);
+    if (!full) return;
+    TellMates(*full, player, u" is back, but your party has no room any more.");
+    GameTell(player, "Your party has no room for you any more.");
+}
+
 static void OnAgents(GamePlayer & player) {
     if (player.isObserver) return;
     GameInstance & here = *player.instance;
@@ -592,8 +615,7 @@ static void OnAgents(GamePlayer & player) {
     As(player).enteredMs = GameGetWorld(here).time;
     TellAbout(party, Describe(party, player));
     if (party.leader == NameOf(player) || !party.players[0]->isInside) Lead(party, player);
-    if (As(player).isBack)
-        TellMates(party, player, party.players[0] == &player ? u" is back, and leads you." : u" is back.");
+    TellArrival(party, player);
     const std::string henchmen = player.character->blocks["henchmen"];
     for (const char kind : henchmen) {
         const u32 which = static_cast<u32>(kind - '0');
@@ -625,10 +647,22 @@ static void OnAgent(GamePlayer & player, const GameAgent & agent) {
     TellHands(player, agent);
     TellLeader(player, agent);
 }
+// Who has asked him, or was asked by him, would wait for an answer.
+static void TellWhoWaits(GamePlayer & player, const GameParty & party) {
+    const auto & invites = In(*player.instance).invites;
+    for (const auto & [from, to] : invites) {
+        const bool isHis = from == party.id;
+        if (!isHis && (to != party.id || invites.contains({to, from}))) continue;
+        const GameParty * const other = GameFindParty(*player.instance, isHis ? to : from);
+        if (other && !GameIsIgnored(*other->players[0], player))
+            GameTell(*other->players[0], player.character->name + u" has left this place.");
+    }
+}
 static void OnLeaveMap(GamePlayer & player) {
     GameParty * const party = GamePartyOf(player);
     if (!party) return;
     const GamePlayer * const leader = party->players[0];
+    if (leader == &player) TellWhoWaits(player, *party);
     const GameParty his = Drop(*party, player);
     for (const u32 agent : his.teamAgents) GameRemoveFollower(*player.instance, agent);
     for (const PartyHero & hero : his.heroes) GameRemoveFollower(*player.instance, hero.agent);
@@ -644,15 +678,10 @@ static void OnLeaveMap(GamePlayer & player) {
 }
 
 bool GameHaveAllCome(GameInstance & instance) {
-    constexpr u32 LONGEST_MS = 20000;
-    const u32 now = GameGetWorld(instance).time;
-    const auto hasWaited = [=](GamePlayer * one) {
-        return one->isInside && now - As(*one).enteredMs >= LONGEST_MS;
-    };
     const auto isHere = [&](const GamePlayer * one) {
         return one->isInside && (!one->peer || one->peer->GetAwaited(instance).empty());
     };
-    return std::ranges::all_of(instance.players, isHere) || std::ranges::any_of(instance.players, hasWaited);
+    return std::ranges::all_of(instance.players, isHere) || std::ranges::any_of(instance.players, HasWaited);
 }
 // Who of them is loading, or between two servers. Empty: nobody.
 static std::u16string WhoIsOnTheWay(const GameParty & party) {
@@ -673,7 +702,7 @@ static void OnWindows(GamePlayer & player) {
     GameInstance & here = *player.instance;
     const std::u16string missing = WhoIsOnTheWay(*GamePartyOf(player));
     const bool begins = GameIsOfOneParty(here.place.map) && !As(player).isBack && !GameHaveAllCome(here);
-    if (begins && !missing.empty()) GameTell(player, missing + u" It begins when all are here.");
+    if (begins && !missing.empty()) GameTell(player, missing + BEGINS);
 }
 
 static void SayToTeam(GamePlayer & player, const char16_t * text) {

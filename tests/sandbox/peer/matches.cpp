@@ -273,6 +273,7 @@ TEST(PeerMatches, AMissionBeginsWithoutWhoLoadsTooLong) {
 
 TEST(PeerMatches, WhoIsThereFirstKnowsForWhomHeWaits) {
     PeerGame game;
+    game.areBeastsCalm = true;
     GameCharacter kept[2];
     {
         const auto leader = Come(game, {.name = u"Maren Tal"}, GAME_BEFORE_BREAKWATER),
@@ -285,6 +286,8 @@ TEST(PeerMatches, WhoIsThereFirstKnowsForWhomHeWaits) {
     Mate slow(game, kept[1], MAP_BREAKWATER, GAME_BEFORE_BREAKWATER);
     const auto quick = Come(game, kept[0], MAP_BREAKWATER, GAME_BEFORE_BREAKWATER);
     EXPECT_TRUE(quick->Reads(u"Still on the way: Oda Fen."));
+    Pass(game, 21000);
     slow.Show();
+    EXPECT_TRUE(quick->Reads(u"Oda Fen is here."));
     EXPECT_FALSE(slow.Reads(u"Still on the way"));
 }

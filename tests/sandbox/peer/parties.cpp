@@ -144,6 +144,8 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
     for (const u32 hero : {HERO, OTHER_HERO}) GamePartyAddHero(member->player, hero, 1000 + hero, 1);
     leader = Come(game, kept, TOWN, TOWN);
     EXPECT_EQ(leader->Mates(), Players{&leader->player}) << "his place was taken";
+    EXPECT_TRUE(leader->Reads(u"no room for you"));
+    EXPECT_TRUE(member->Reads(u"Maren Tal is back, but"));
 }
 
 TEST(PeerParties, TakeBackWhoHasWatchedAMatch) {
@@ -372,8 +374,12 @@ TEST(PeerParties, InvitationsComeAndGo) {
     EXPECT_TRUE(member->Reads(u"Maren Tal has removed you"));
     member->Join(*leader);
     leader->Leave();
+    EXPECT_TRUE(guest->Reads(u"Maren Tal has left this place."));
     guest->Send(PartyAcceptInvite{.party = party});
     EXPECT_EQ(guest->Mates(), Players{&guest->player});
+    member->Send(PartyInvitePlayer{.player = guest->player.number});
+    guest->Leave();
+    EXPECT_TRUE(member->Reads(u"Oda Fen has left this place."));
 }
 
 TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
