@@ -96,11 +96,12 @@ bool GameIsIgnored(const GamePlayer & player, const GamePlayer & other) {
 
 namespace {
 
-void Save(LoginSession & session, const List & list) {
-    session.account->blocks["friends"].assign(reinterpret_cast<const char *>(list.data()),
-                                              list.size() * sizeof(Known));
-    session.peer.Accounts().Changed();
+void Save(Peer & peer, PeerAccount & account, const List & list) {
+    account.blocks["friends"].assign(reinterpret_cast<const char *>(list.data()),
+                                     list.size() * sizeof(Known));
+    peer.Accounts().Changed();
 }
+void Save(LoginSession & session, const List & list) { Save(session.peer, *session.account, list); }
 
 PeerAccount * FindAccount(Peer & peer, const NetKey & key) {
     for (PeerAccount & account : peer.Accounts().All())
@@ -284,6 +285,33 @@ const GameCommand COMMANDS[] = {
     {"friend", "STATUS: your first friend goes, 0, comes, 1, is busy, 2, or away, 3", DoFriend}};
 
 }  // namespace
+
+void PeerFreeName(Peer & peer, const PeerAccount & taker, const char16_t * name) {
+    const auto findNew = [&](const PeerAccount * former, const std::u16string & known) {
+        const bool isHe =
+            former && former != &taker && !former->characters.empty() && GameIsSameName(known, name);
+        return isHe ? former->characters.front().name : std::u16string();
+    };
+    for (PeerAccount & account : peer.Accounts().All()) {
+        List list = Load(account);
+        for (Known & known : list) {
+            const std::u16string now = findNew(FindAccount(peer, known.account), known.name);
+            if (now.empty()) continue;
+            GamePut(known.name, now.c_str());
+            Save(peer, account, list);
+            peer.ForEachLogin(account, [&](LoginSession & login) { login.Send(Describe(peer, known)); });
+        }
+    }
+    peer.Game().Run([&] {
+        for (GameGuild & guild : GetPeerGame()->states.Get<GameGuilds>().all)
+            for (GameGuildMember & member : guild.members) {
+                const std::u16string now = findNew(peer.Accounts().Find(member.account), member.name);
+                if (now.empty()) continue;
+                member.name = now;
+                GameGuildTellPresence(member.account);
+            }
+    });
+}
 
 const PeerTopic PEER_FRIEND = {
     .commands = COMMANDS, .login = LOGIN, .onEnter = OnPresence, .onLeave = OnLeave};

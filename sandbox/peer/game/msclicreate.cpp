@@ -89,7 +89,7 @@ static void OnCreate(GamePlayer & player, const CreateCharacter & ask) {
     const Figure & figure = player.states.Get<Figure>();
     char16_t name[CHARACTER_NAME_CHARS];
     GamePut(name, ask.name);
-    const u32 fault = player.refusal ? player.refusal : PeerCheckName(*player.peer, name);
+    const u32 fault = player.refusal ? player.refusal : PeerCheckName(*player.peer, *player.account, name);
     if (fault) return player.Send(CreateTellRefused{.error = fault});
     PeerCharacter & made = player.account->AddCharacter(name, ask.appearance, figure.colors, figure.chapter,
                                                         player.account->newcomer.isPvp);

@@ -209,6 +209,29 @@ TEST_F(PeerLogin, WhoIsGoneLeavesHisName) {
     EXPECT_EQ(caller.Done(rename), NET_SUCCESS);
 }
 
+// His friends would take its new owner for him.
+TEST_F(PeerLogin, WhoseNameIsTakenGetsAnotherInLists) {
+    Caller friendly(*m_peer, MSG_PROTOCOL_LOGIN);
+    friendly.Login("friend");
+    AskFriendAdd add = {.category = FRIEND_FRIEND};
+    for (char16_t(*name)[FRIEND_NAME_CHARS] : {&add.characterName, &add.friendName})
+        Put(*name, u"Josk Tarrow");
+    EXPECT_EQ(friendly.Done(add), NET_SUCCESS);
+    friendly.Hear<TellFriend>();
+    const auto rename = [&](const char * account, const char16_t * from, const char16_t * to) {
+        Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+        caller.Login(account);
+        m_peer->Run([&] { m_peer->Accounts().FindOwner(from)->Find(from)->restriction = 1; });
+        AskRenameCharacter ask = {};
+        Put(ask.oldName, from), Put(ask.newName, to);
+        EXPECT_EQ(caller.Done(ask), NET_SUCCESS);
+    };
+    rename("player", u"Josk Tarrow", u"Corla Fenn");
+    EXPECT_FALSE(friendly.HasHeard<TellFriend>()) << "she knows him by it, and nobody else has it";
+    rename("arena", u"Tove Brannock", u"Josk Tarrow");
+    EXPECT_EQ(std::u16string(friendly.Hear<TellFriend>().name), u"Sorrel Vane");
+}
+
 TEST_F(PeerLogin, WhoFightsFromAHallComesBackIntoIt) {
     constexpr u32 TOWN = 5, MATCH = 7;
     Caller login(*m_peer, MSG_PROTOCOL_LOGIN);
