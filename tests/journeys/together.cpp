@@ -99,6 +99,29 @@ TEST(Journey, AFriendWithASlowLineComesAlong) {
     guest.Await(player);
 }
 
+static void ComeLater(Player & player) {
+    EnterTown(player, "friend");
+    player.Click("Party/Sorrel Vane");
+    player.Click("Accept");
+    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    player.Await("Yes");  // back to where he was, which the others have left
+    player.Click("Yes");
+    AwaitMap(player, OUTPOST);
+    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+}
+
+TEST(Journey, WhoseLineWasSilentAsTheyLeftComesAfterThem) {
+    Guest guest(ComeLater);
+    Player player({.guest = &guest});
+    Gather(player);
+    Peer & servers = player.Servers();
+    servers.Run([&] { FindClient(servers, u"Ilsa Wend", TOWN)->silentUntilMs = ~u64{0}; });
+    GoTo(player, OUTPOST);
+    servers.Run([&] { FindClient(servers, u"Ilsa Wend", TOWN)->Reset(); });  // what was on its way is lost
+    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    guest.Await(player);
+}
+
 TEST(Journey, FriendsMeetAsManyAsTheyAre) {
     Guest guest([](Player & other) { Follow(other, MATCH, "together_match_guest"); });
     Player player({.guest = &guest});

@@ -171,7 +171,7 @@ static void OnLeave(GamePlayer & player) {
     if (!match.isOn || !match.enough || !plays(player)) return;
     const bool hasGivenUp =
         player.isTravelling ||
-        (player.peer && player.peer->IsExpectedElsewhere(*player.character, player.instance->place));
+        (player.peer && player.peer->FindNextPlace(*player.character, player.instance->place));
     if (!hasGivenUp) match.cutOff.insert(player.character);
     const bool goesOn = std::ranges::any_of(
         player.instance->players, [&](const GamePlayer * one) { return one != &player && plays(*one); });

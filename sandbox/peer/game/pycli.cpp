@@ -166,8 +166,8 @@ static void Unlock(GameParty & party) {
     if (party.state & PARTY_IS_LOCKED) GamePartySetState(party, party.state & ~u32{PARTY_IS_LOCKED});
 }
 
-static constexpr char GOES_ALONG[] = "goes along", NAME[] = "party", LEADER[] = "party leader",
-                      STAYS_ALONE[] = "declines strangers", HARD[] = "hard way";
+static constexpr char NAME[] = "party", LEADER[] = "party leader", STAYS_ALONE[] = "declines strangers",
+                      HARD[] = "hard way";
 
 static std::string NameOf(const GamePlayer & player) {  // characters have plain letters
     return {player.character->name.begin(), player.character->name.end()};
@@ -557,7 +557,7 @@ static GameParty & PartyFor(GamePlayer & player) {
     constexpr u32 AWAY_MINUTES = 10;  // who comes back the next day is with nobody any more
     auto & blocks = player.character->blocks;
     GameInstance & here = *player.instance;
-    const bool goesAlong = blocks.erase(GOES_ALONG) != 0,
+    const bool goesAlong = blocks.erase(GAME_GOES_ALONG) != 0,
                isBack = IsBack(player) &&
                         TimeGetRealTime() / GAME_MINUTE <= GameNumberIn(blocks, GAME_SEEN) + AWAY_MINUTES;
     As(player).isBack = isBack && !goesAlong;
@@ -739,7 +739,7 @@ void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate, bool
         if (player->isScripted || !player->peer) continue;
         if (!player->isInside && isOver) continue;
         player->isTravelling = true;
-        player->character->blocks[GOES_ALONG] = "1";
+        player->character->blocks[GAME_GOES_ALONG] = "1";
         GameTravel(*player, together, gate);
     }
 }

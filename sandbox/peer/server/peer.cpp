@@ -5,6 +5,7 @@
 #include "qv/state/msg/mscli.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamemap.h"
+#include "sandbox/peer/game/gameparty.h"
 #include <algorithm>
 #include <fstream>
 #include <sstream>
@@ -247,10 +248,11 @@ std::vector<const GameCharacter *> Peer::GetAwaited(const GameInstance & instanc
     return awaited;
 }
 
-bool Peer::IsExpectedElsewhere(const GameCharacter & character, const GamePlace & place) const {
+const PeerTicket * Peer::FindNextPlace(const GameCharacter & character, const GamePlace & place) const {
     const auto newest = std::find_if(m_tickets.rbegin(), m_tickets.rend(),
                                      [&](const PeerTicket & one) { return one.character == &character; });
-    return newest != m_tickets.rend() && !newest->wasUsed && newest->place != place;
+    const bool isNext = newest != m_tickets.rend() && !newest->wasUsed && newest->place != place;
+    return isNext ? &*newest : nullptr;
 }
 
 void Peer::EndTickets(GameCharacter & character) {
@@ -443,6 +445,10 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
         client.Send(MissionTellTravel{.result = NET_AWAY_TOO_LONG});
         return client.Close();
     }
+    const PeerTicket * const next = FindNextPlace(*ticket->character, ticket->place);
+    if (next && ticket->character->blocks.contains(GAME_GOES_ALONG))  // he has not heard his leader's call
+        return client.Send(MissionTellTravel{
+            .map = next->place.map, .server = GetAddress(), .tokenA = next->tokenA, .tokenB = next->tokenB});
     Leave(*ticket->character);
     player.peer = this;
     player.account = ticket->account;
