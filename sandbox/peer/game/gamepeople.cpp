@@ -52,6 +52,7 @@ static void TellLook(GamePlayer & player, u32 look) {
                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, (one * 3 + look) % CHOICES) |
                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, one * 5 % COLORS) |
                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR, one % CHOICES),
+        .flags = CHAR_CLASS_NEUTRAL,
         .profession = profession,
         .level = ROWS[CLASS_TOWNSMAN].level,
         .scale = 1});
@@ -66,6 +67,7 @@ void GameTellClasses(GamePlayer & player) {
                                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, row.sex) |
                                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, kind % 4) |
                                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, kind % 4),
+                              .flags = row.model ? 0 : CHAR_CLASS_NEUTRAL,
                               .profession = row.profession,
                               .level = row.level,
                               .modelFile = row.model,
@@ -167,14 +169,21 @@ void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {
     constexpr u32 REACH = 1000;
     static constexpr const char16_t * NAMES[] = {
         u"Dorrin Vail",  u"Junia Frome",  u"Odo Lint",      u"Greta Thole", u"Ansel Wherry", u"Imke Sallow",
-        u"Jory Tamsett", u"Nessa Farrow", u"Bertold Quirn", u"Alwen Prust", u"Pim Harrol",   u"Mirren Dowse"};
+        u"Jory Tamsett", u"Nessa Farrow", u"Bertold Quirn", u"Alwen Prust", u"Pim Harrol",   u"Mirren Dowse",
+        u"Corrin Meade", u"Thea Wickett", u"Hob Larrow",    u"Sunna Prew",  u"Edrik Pole",   u"Maud Tarrish",
+        u"Lorn Askew",   u"Brid Callow",  u"Tobin Ferrel",  u"Ysa Marl",    u"Gil Drover",   u"Oona Threave"};
+    constexpr u32 OTHERS = 8;  // in the next place
+    const u32 first = (instance.place.map + 1) % 3 * OTHERS;
     for (u32 i = 0; i < count; ++i) {
         const GameClass kind = i % 2 ? CLASS_TOWNSWOMAN : CLASS_TOWNSMAN;
         GameAgent agent =
-            GamePerson(kind, NAMES[i % ArrayLength(NAMES)], SomePoint(instance, REACH, isAhead));
+            GamePerson(kind, NAMES[(first + i) % ArrayLength(NAMES)], SomePoint(instance, REACH, isAhead));
         agent.isStroller = true;
         agent.onTalk = Greet;
-        GameAdd(instance, std::move(agent));
+        GameAgent & added = GameAdd(instance, std::move(agent));
+        const Coord2f at = GameWhere(instance, added);
+        const f32 turn = static_cast<f32>(i);  // each looks elsewhere
+        GameFace(instance, added, {at.x + 100 * std::cos(turn), at.y + 100 * std::sin(turn)});
     }
 }
 
@@ -340,8 +349,12 @@ void GameAddPeople(GameInstance & instance) {
 struct Companion : GameScripted {
     static constexpr Topic TOPIC = TOPIC_CHCLIMOVE;
 
-    u32 nextMs = 0;
-    u32 said = 0, nextLineMs = 0;  // lines
+    u32 nextMs = 0, nextLineMs = 0;
+};
+struct Spoken {  // who comes back to a town does not hear it all anew
+    static constexpr Topic TOPIC = TOPIC_CHCLIMOVE;
+
+    u32 lines = 0;
 };
 
 template <class Record>
@@ -368,7 +381,7 @@ void GameCompanionTick(GameInstance & instance) {
     static constexpr const char16_t * LINES[] = {
         u"!Has anybody seen my other boot?", u"!The gate is open. Mind the wolves.",
         u"!The lake is quiet today.", u"$Selling a lantern, hardly used."};
-    constexpr u32 PAUSE_MS = 6000, LINE_MS = 300000, REACH = 600;
+    constexpr u32 PAUSE_MS = 45000, LINE_MS = 300000, REACH = 600;
     if (!GameIsVisited(instance.place.map)) return;
     Companion & companion = instance.states.Get<Companion>();
     const u32 now = GameGetWorld(instance).time;
@@ -381,9 +394,10 @@ void GameCompanionTick(GameInstance & instance) {
     GetPeerGame()->Receive(&companion.player,
                            AsMessage(CharMoveTo{.position = SomePoint(instance, REACH, true)}));
     // Each of them once: whoever stays for hours reads what others write.
-    if (companion.said == ArrayLength(LINES) || static_cast<i32>(now - companion.nextLineMs) < 0) return;
+    u32 & said = GetPeerGame()->states.Get<Spoken>().lines;
+    if (said == ArrayLength(LINES) || static_cast<i32>(now - companion.nextLineMs) < 0) return;
     companion.nextLineMs = now + LINE_MS;
     ChatSay say = {};
-    GamePut(say.text, LINES[companion.said++]);
+    GamePut(say.text, LINES[said++]);
     GetPeerGame()->Receive(&companion.player, AsMessage(say));
 }

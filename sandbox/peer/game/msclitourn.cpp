@@ -18,7 +18,7 @@ enum : u32 {
     FEAST,
 };
 
-static Tournament Make(u32 id, u32 name, TournamentPeriod period, u32 start) {
+static Tournament Make(u32 id, u32 name, TournamentPeriod period, u32 start, u32 now) {
     constexpr u32 OF_OTHERS = 27460, OF_ONE_MATCH = 27464, ROUNDS = 5;
     const bool isOneMatch = period == TOURNAMENT_REGISTERS;
     return {.id = id,
@@ -30,7 +30,7 @@ static Tournament Make(u32 id, u32 name, TournamentPeriod period, u32 start) {
             .registrationEnd = start - 300,
             .roundCount = isOneMatch ? 1 : ROUNDS,
             .roundKind = 1,
-            .round = period == TOURNAMENT_PLAYS ? 3u : 0u,
+            .round = period == TOURNAMENT_PLAYS ? 1 + (now - start) * ROUNDS / LASTS : 0,
             .instanceCount = period == TOURNAMENT_COMES ? 0u : 2u,
             .partySizeLow = TOURNAMENT_PARTY,
             .partySizeHigh = TOURNAMENT_PARTY,
@@ -44,14 +44,15 @@ void GameTellTournaments(GamePlayer & player) {
     const bool takesPart = party && party->contestMs;
     const u32 now = static_cast<u32>(TimeGetSeconds()), today = now - now % DAY,
               left = takesPart ? (party->contestMs - GameGetWorld(*player.instance).time) / MS : 0;
-    player.Send(TournTell{.tournament = Make(UNDER_WAY, 27461, TOURNAMENT_PLAYS, now - HOUR)});
+    player.Send(TournTell{.tournament = Make(UNDER_WAY, 27461, TOURNAMENT_PLAYS, now - now % LASTS, now)});
     // Parties may sign up for this one at any time: it begins a minute after one has.
-    Tournament open = Make(SIGNS_UP, 27462, TOURNAMENT_REGISTERS, takesPart ? now + left : today + 2 * DAY);
+    Tournament open =
+        Make(SIGNS_UP, 27462, TOURNAMENT_REGISTERS, takesPart ? now + left : today + 2 * DAY, now);
     open.registrationEnd = std::max(open.registrationEnd, now);
     player.Send(TournTell{.tournament = open, .ownInstance = takesPart});
     const u32 evening = today + 20 * HOUR, feast = now < evening + LASTS ? evening : evening + DAY;
-    player.Send(TournTell{.tournament =
-                              Make(FEAST, 27463, now < feast ? TOURNAMENT_COMES : TOURNAMENT_PLAYS, feast)});
+    player.Send(TournTell{
+        .tournament = Make(FEAST, 27463, now < feast ? TOURNAMENT_COMES : TOURNAMENT_PLAYS, feast, now)});
     StatusTellWait wait = {.tournament = SIGNS_UP, .seconds = left};  // without a text for nothing
     if (takesPart)
         GamePut(wait.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Your party's tournament begins soon."}}));

@@ -922,8 +922,12 @@ TEST(PeerWorld, NobodyTalksForEver) {
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", 5);
     const auto lines = Hear<ChatTellPlayer>(game, visitor, [&] { Pass(game, LONG_MS); });
-    EXPECT_FALSE(lines.empty());
+    ASSERT_FALSE(lines.empty());
     EXPECT_LE(lines.size(), 3u);
+    game.Leave(&visitor.player);  // the town ends with him
+    Visitor back(game, u"Maren Tal", 5);
+    for (const ChatTellPlayer & line : Hear<ChatTellPlayer>(game, back, [&] { Pass(game, LONG_MS); }))
+        EXPECT_NE(std::u16string(line.text), lines[0].text);
 }
 
 // Pages of a book lie in chests alone.
