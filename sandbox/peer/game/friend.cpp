@@ -56,6 +56,11 @@ List FirstFriends() {
 
 }  // namespace
 
+u32 GameStatusOf(const GamePlayer & player) {
+    const std::string wish = player.account ? player.account->blocks["friendstatus"] : "";
+    return wish.empty() ? u32{FRIEND_ONLINE} : static_cast<u8>(wish[0]);
+}
+
 std::u16string GameFindMadeUp(const std::u16string & name) {
     const GamePlayer * const met = GetPeerGame()->Find(name);
     if (met && met->isScripted) return met->character->name;
@@ -130,8 +135,7 @@ TellFriend Describe(Peer & peer, const Known & known) {
     }
     const GamePlayer * player = account ? FindPlaying(peer, *account) : nullptr;
     if (!player) return tell;
-    const std::string & wish = account->blocks["friendstatus"];
-    tell.status = wish.empty() ? u32{FRIEND_ONLINE} : static_cast<u8>(wish[0]);
+    tell.status = GameStatusOf(*player);
     GamePut(tell.characterName, player->character->name.c_str());
     if (tell.status != FRIEND_OFFLINE) tell.map = player->instance->place.map;
     return tell;

@@ -64,6 +64,12 @@ static GameArms ArmsOf(u32 type, u32 * attribute) {
     return arms;
 }
 
+u32 GameAttacksAMinute(u32 weapon) {
+    constexpr u32 MINUTE_MS = 60000;
+    u32 attribute;
+    return MINUTE_MS / ArmsOf(weapon, &attribute).intervalMs;
+}
+
 GameOutfit GameFirstGear(u32 profession) {
     GameOutfit gear;
     for (u32 type = 0; profession && type < STARTERS; ++type) {

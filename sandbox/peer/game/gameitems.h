@@ -81,6 +81,7 @@ enum GameModifier : u16 {  // of things, as clients put them into words
     GAME_MODIFIER_ROOM,
     GAME_MODIFIER_HEALS,  // who eats or drinks it
     GAME_MODIFIER_USES,
+    GAME_MODIFIER_ATTACKS,  // a minute
 };
 
 struct GameThing {  // an item somebody has
@@ -196,6 +197,7 @@ void GameLooksDifferent(GamePlayer & player, u32 hero = 0);  // to all who see h
 bool GameIsShown(const GamePlayer & player, u32 slot, bool isTown);
 // It decides how one fights, and how much he bears.
 void GameArm(GameInstance & instance, GameAgent & agent, const GameOutfit & outfit);
+u32 GameAttacksAMinute(u32 weapon);  // ItemType
 
 // On the ground; gives its agent. maker: the agent who drops it; owner: who alone may take it at first, or 0.
 u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner);

@@ -26,6 +26,7 @@ GameAgent GameBeast(GameClass kind, const Coord2f & point, u32 moreLevels = 0);
 // Friends, members of guilds and leaders of parties who are said to be in the game, though nobody plays them: as one is
 // called, or empty.
 std::u16string GameFindMadeUp(const std::u16string & name);
+u32 GameStatusOf(const GamePlayer & player);  // FriendStatus: as he wants to be seen
 bool GameIsIgnored(const GamePlayer & player, const GamePlayer & other);  // by the first one
 
 std::u16string GameNameOf(const GameAgent & agent);

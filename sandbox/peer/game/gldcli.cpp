@@ -9,6 +9,7 @@
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gameparty.h"
+#include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gamevendor.h"
 #include "sandbox/peer/server/peer.h"
 #include <algorithm>
@@ -109,9 +110,8 @@ static u32 StatusOf(const GameGuildMember & member) {
     u32 status = FRIEND_OFFLINE;
     for (GameInstance & instance : GetPeerGame()->Instances())
         for (GamePlayer * player : instance.players) {
-            if (!player->states.Get<Presence>().isHere || AccountOf(*player) != member.account) continue;
-            const std::string wish = player->account ? player->account->blocks["friendstatus"] : "";
-            status = wish.empty() ? u32{FRIEND_ONLINE} : static_cast<u8>(wish[0]);
+            if (player->states.Get<Presence>().isHere && AccountOf(*player) == member.account)
+                status = GameStatusOf(*player);
         }
     return status;
 }

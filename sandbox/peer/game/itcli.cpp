@@ -326,6 +326,8 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
     for (const u32 part : {thing.def, thing.upgrade})
         for (const ItemModifier & modifier : DEFS[part < GAME_ITEM_DEFS ? part : 0].modifiers)
             AddModifier(&tell, modifier);
+    if (tell.flags & ITEM_ATTACKS)
+        AddModifier(&tell, {GAME_MODIFIER_ATTACKS, static_cast<u16>(GameAttacksAMinute(def.type))});
     if (thing.unlockCost)
         tell.modifiers.items[tell.modifiers.count++] = {UNLOCK_COST, static_cast<u16>(thing.unlockCost)};
     for (const u16 unlock : thing.unlocks)

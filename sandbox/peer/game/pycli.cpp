@@ -806,6 +806,13 @@ static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
             agent && !GameFindFollower(*player.instance, agent) &&
             GameIsSameName(ask.name, HENCHMEN[kind].name))
             return AddHenchman(player, kind, agent);
+    const GamePlayer * const away = GetPeerGame()->Find(ask.name);
+    const u32 map = player.instance->place.map;
+    if (away && !away->isScripted && GameIsVisited(map) && away->instance->place.map == map &&
+        GameStatusOf(*away) != FRIEND_OFFLINE)
+        return GameRefuse(
+            player,
+            (away->character->name + u" is in another district: see the list above your party.").c_str());
     GameRefuse(player, u"Nobody here has this name.");
 }
 static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & ask) {

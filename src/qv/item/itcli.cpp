@@ -216,9 +216,11 @@ constexpr struct {
     u32 kind;
     TextId text;
     bool hasTwo;
-} LINES[] = {{1, TextId{26210}, false}, {2, TextId{26211}, true},  {3, TextId{26212}, false},
-             {4, TextId{26213}, false}, {5, TextId{26214}, false}, {6, TextId{26215}, false},
-             {7, TextId{26216}, false}, {8, TextId{26217}, false}, {MODIFIER_OWNED, TextId{26290}, false}};
+} LINES[] = {{1, TextId{26210}, false}, {2, TextId{26211}, true},
+             {3, TextId{26212}, false}, {4, TextId{26213}, false},
+             {5, TextId{26214}, false}, {6, TextId{26215}, false},
+             {7, TextId{26216}, false}, {8, TextId{26217}, false},
+             {9, TextId{26224}, false}, {MODIFIER_OWNED, TextId{26290}, false}};
 
 const CodedChar * LineOf(const ItemModifier & modifier) {
     constexpr u32 HALF = 8, LOW = 0xFF;
@@ -268,7 +270,7 @@ const CodedChar * ItemCliGetName(u32 item) {
 
 bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar ** text, u32 value) {
     constexpr TextId TEXT_VALUE{26219}, TEXT_USE{26223}, TEXT_USE_ON{27372}, TEXT_FIRE{27373},
-        TEXT_PART{27371};
+        TEXT_PART{27371}, TEXT_TWO_HANDS{26225};
     const Item * known = Find(item);
     if (!known) return false;
     *title = ItemCliGetName(item);
@@ -278,6 +280,7 @@ bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar *
         if (line) all = all ? TextConcat(TextAppend(all, TEXT_LINE_BREAK), line) : line;
     };
     for (const ItemModifier & modifier : known->tell.modifiers) Add(LineOf(modifier));
+    if (known->tell.flags & ITEM_TWO_HANDS) Add(TextEncode(TEXT_TWO_HANDS));
     if (known->tell.flags & ITEM_USABLE)
         Add(TextEncode(ItemCliIsUsedAtOnce(item)              ? TEXT_USE
                        : known->tell.type == ITEM_TYPE_TARGET ? TEXT_FIRE

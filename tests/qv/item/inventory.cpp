@@ -1,4 +1,5 @@
 // The client's items against the server's, under everything that a player can ask for.
+#include "qv/const/constitem.h"
 #include "qv/item/itcliinv.h"
 #include "qv/state/msg/itcliinv.h"
 #include "sandbox/peer/game/gameitems.h"
@@ -156,30 +157,57 @@ TEST(Inventory, IsKeptWithTheCharacter) {
     EXPECT_EQ(GameGetBelongings(bench.Player()).At(BAG_BELT_POUCH, 3)->def, GAME_ITEM_SWORD);
 }
 
+static std::string Read(const CodedChar * text) {
+    std::string shown;
+    const auto Keep = [](void * to, const char16_t * given) {
+        for (*static_cast<std::string *>(to) = ""; *given; ++given)
+            *static_cast<std::string *>(to) += static_cast<char>(*given);
+    };
+    TextDecode(text, Keep, &shown);
+    EXPECT_TRUE(TestUntil([&] { return TextUpdate(1), !shown.empty(); }));
+    return shown;
+}
+
 TEST(Inventory, TellsWhatItIs) {
     GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const u32 sword = ItemCliInventoryGetEquipped(GAME_INVENTORY, EQUIP_MAIN_HAND, nullptr);
     const auto tells = [](u32 item) {
         const CodedChar *title = nullptr, *text = nullptr;
         EXPECT_TRUE(ItemCliGetDescription(item, &title, &text));
-        std::u16string shown;
-        const auto Keep = [](void * to, const char16_t * given) {
-            *static_cast<std::u16string *>(to) = given;
-        };
-        TextDecode(TextConcat(TextAppend(title, TEXT_LINE_BREAK), text), Keep, &shown);
-        EXPECT_TRUE(TestUntil([&] { return TextUpdate(1), !shown.empty(); }));
-        return shown;
+        return Read(TextConcat(TextAppend(title, TEXT_LINE_BREAK), text));
     };
-    EXPECT_EQ(tells(sword), u"Harbour sword\nDamage: 8-14\nWorth 40 gold");
-    const std::u16string draught = tells(ItemCliFindNextItemOfDef(GAME_ITEM_DRAUGHT, 0));
-    EXPECT_NE(draught.find(u"\nIn your bags a double click uses it.\n"), draught.npos);
-    EXPECT_NE(draught.find(u"hold Ctrl"), draught.npos) << "there are several";
+    EXPECT_EQ(tells(sword), "Harbour sword\nDamage: 8-14\nAttacks a minute: 45\nWorth 40 gold");
+    GameThing & thing = *GameFindThing(bench.Player(), sword);
+    thing.def = GAME_ITEM_HAMMER, thing.owner = GameMarkOf(bench.Player());
+    GameThingChanged(bench.Player(), thing);
+    bench.Answer();
+    EXPECT_EQ(tells(sword), "Stone hammer\nDamage: 14-24\nAttacks a minute: 34\n"
+                            "Made for its owner alone: +20 percent damage\nFor both hands\nWorth 55 gold");
+    const std::string draught = tells(ItemCliFindNextItemOfDef(GAME_ITEM_DRAUGHT, 0));
+    EXPECT_NE(draught.find("\nIn your bags a double click uses it.\n"), draught.npos);
+    EXPECT_NE(draught.find("hold Ctrl"), draught.npos) << "there are several";
     for (const u32 takenUp : {GAME_ITEM_SALVAGE_KIT, GAME_ITEM_DYE, GAME_ITEM_POMMEL}) {
-        const std::u16string text = tells(ItemCliFindNextItemOfDef(takenUp, 0));
-        EXPECT_NE(text.find(u"a click on another thing"), text.npos) << takenUp;
+        const std::string text = tells(ItemCliFindNextItemOfDef(takenUp, 0));
+        EXPECT_NE(text.find("a click on another thing"), text.npos) << takenUp;
     }
     const CodedChar * none = nullptr;
     EXPECT_FALSE(ItemCliGetDescription(4711, &none, &none));
+}
+
+// Whoever chooses one for matches reads what it will do.
+TEST(Inventory, TellsWhatThingsForMatchesDo) {
+    const GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    for (u32 row = 1; row < ITEM_PVP_ITEMS; ++row) {
+        const ConstPvpItem & piece = ConstItemPvpGetItem(row);
+        if (!piece.file) continue;
+        const ItemModifier does = GameThingModifiers(GameThingOf(piece.file))[0];
+        const std::string expected =
+            does.kind == GAME_MODIFIER_ARMOUR
+                ? "Armour: " + std::to_string(does.value)
+                : "Damage: " + std::to_string(does.value & 0xFF) + "-" + std::to_string(does.value >> 8) +
+                      ". Attacks a minute: " + std::to_string(GameAttacksAMinute(piece.itemType));
+        EXPECT_EQ(Read(TextEncode(piece.descriptionText)), expected) << row;
+    }
 }
 
 TEST(Inventory, FindsThings) {

@@ -27,11 +27,11 @@ public:
             static const PeerTable TABLE =
                 MakeTable<PartyTellBegin, PartyTellPlayer, PartyTellNotFormed, PartyTellInvite, PartyTellEnd,
                           PartyTellState, PartyTellListing, PartyTellOwnListing, PartyTellListingAsks,
-                          MapTellFlag, AttribTellAll, MissionTellTravel, CharTellClass, CharUpdate,
-                          ChatTellNamed, ChatTellNotice, ChatTellAgent, TeamTellParty, ScoreTellSamples,
-                          ScoreTellTimer, StatusTellTitle, ObserveTellGame, TournTell, TournTellParty,
-                          ObjectiveTell, SceneTellStop, MapTellPing, StatusTellClock, StatusTellWait,
-                          AgentNotice>();
+                          PartyTellRefused, MapTellFlag, AttribTellAll, MissionTellTravel, CharTellClass,
+                          CharUpdate, ChatTellNamed, ChatTellNotice, ChatTellAgent, TeamTellParty,
+                          ScoreTellSamples, ScoreTellTimer, StatusTellTitle, ObserveTellGame, TournTell,
+                          TournTellParty, ObjectiveTell, SceneTellStop, MapTellPing, StatusTellClock,
+                          StatusTellWait, AgentNotice>();
             PeerMessage message;
             if (PeerDecode(TABLE, wire, &message) > 0) m_heard.push_back(message);
         };

@@ -418,6 +418,14 @@ TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
     GamePut(say.text, u"/invite Asha Reed");
     leader->Send(say);
     EXPECT_EQ(guest->Heard<PartyTellInvite>().size(), 1u);
+    guest->Leave();
+    game.Enter(&guest->player, {.map = TOWN, .territory = TERRITORY_INTERNATIONAL});
+    guest->Show();
+    leader->Send(say);
+    ASSERT_FALSE(leader->Heard<PartyTellRefused>().empty());
+    EXPECT_NE(std::u16string_view(leader->Heard<PartyTellRefused>().back().text)
+                  .find(u"Asha Reed is in another district"),
+              std::u16string_view::npos);
     for (Mate * one : {leader.get(), guest.get()})
         one->Leave(), one->Forget(), one->Enter(WILDS, TOWN), one->Show();
     leader->Send(say);

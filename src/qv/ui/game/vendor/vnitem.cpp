@@ -120,7 +120,7 @@ void CVnItem::UseOwnForm() {
                                                {CHILD_FORMULA, 50, 28, 318, 20, WIDE}};
     static constexpr FrameFormControl PANE[] = {
         {CHILD_IMAGE, 4, 4, 52, 64, LEFT},       {CHILD_NAME, 64, 4, 304, 22, WIDE},
-        {CHILD_TEXT, 64, 28, 304, 66, WIDE},     {CHILD_FORMULA, 64, 98, 304, 20, WIDE},
+        {CHILD_TEXT, 64, 28, 304, 70, WIDE},     {CHILD_FORMULA, 64, 98, 304, 20, WIDE},
         {CHILD_QUANTITY, 4, 124, 220, 26, LEFT}, {CHILD_GOLD, 230, 125, 138, 24, RIGHT}};
     if (IsPane())
         FrameSetFormFromTable(Id(), u"VnCraft-Item-Detail", {372, 155}, static_cast<u32>(std::size(PANE)),
