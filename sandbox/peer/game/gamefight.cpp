@@ -273,6 +273,7 @@ static void Return(GameInstance & instance, const GameAgent & former) {
     again.status = again.combo = 0;
     again.maxEnergy += std::exchange(again.strain, 0);
     again.order = {};
+    again.provokedBy = 0;
     again.cast = {};
     again.point = again.home;
     again.legs.clear();

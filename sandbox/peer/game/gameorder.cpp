@@ -119,9 +119,12 @@ static void Approach(GameInstance & instance, GameAgent & agent, const GameAgent
     const bool hasOwnSpot = (FightsClosely(agent) && target.legs.empty()) || comesToRest;
     MapPos to = GamePointOf(instance, target);
     const f32 enough = hasOwnSpot ? GetReach(agent) : MOVED;
-    if (!agent.legs.empty() && WayBetween({agent.legs.back().x, agent.legs.back().y}, {to.x, to.y}) <= enough)
-        return;  // he is coming
-    if (hasOwnSpot) FindSpot(instance, agent, target, &to);
+    const f32 left =
+        agent.legs.empty() ? INFINITY : WayBetween({agent.legs.back().x, agent.legs.back().y}, {to.x, to.y});
+    // The way to a runner leads to himself: when he stands, nobody goes on to there.
+    const bool endsInHim = hasOwnSpot && !comesToRest && left < GetReach(agent) / 2;
+    if (left <= enough && !endsInHim) return;  // he is coming
+    if (hasOwnSpot && !FindSpot(instance, agent, target, &to) && endsInHim) return;
     // Who comes along falls back a little before he is there: else he would stop and set out again, as long as one runs.
     constexpr f32 NEAR = 200, SLOWER = 0.9f;
     const bool keepsPace = agent.order.kind == GameOrder::FOLLOW && !GameIsPlayed(agent) &&
@@ -134,13 +137,18 @@ static void Approach(GameInstance & instance, GameAgent & agent, const GameAgent
 static bool StepsAside(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
     MapPos spot;
     const bool comesAlong = agent.order.kind == GameOrder::FOLLOW, hasChosen = FightsClosely(agent);
+    // Two friends may leave no room between them: he strikes all the same, and steps aside behind it.
+    constexpr i32 PATIENCE_MS = 1000;
+    const i32 idleMs = static_cast<i32>(GameGetWorld(instance).time - agent.nextBlow);
+    if (hasChosen && !agent.legs.empty() && idleMs > PATIENCE_MS) return false;
     if ((GameIsPlayed(agent) ? agent.legs.empty() : !comesAlong && !hasChosen) ||
         !IsTaken(instance, GameWhere(instance, agent), agent, comesAlong ? 0 : target.id))
         return false;
     const auto runsAt = [&](const Coord2f & at) {
         return WayBetween({agent.legs.back().x, agent.legs.back().y}, at) < GetReach(agent) / 2;
     };
-    if (!agent.legs.empty() && (hasChosen || !runsAt(GameWhere(instance, target)))) return true;
+    const bool isAfterRunner = hasChosen && !target.legs.empty();
+    if (!agent.legs.empty() && (isAfterRunner || !runsAt(GameWhere(instance, target)))) return true;
     if (!FindSpot(instance, agent, target, &spot)) return false;
     GameWalkTo(instance, agent, spot);
     return true;
@@ -175,12 +183,15 @@ constexpr f32 FARTHEST = 1500;  // from home
 
 // Who has felled one of them goes on with the others, also with those who fight him from afar.
 static void TurnOnNext(GameInstance & instance, GameAgent & beast) {
+    constexpr u32 BETWEEN_SPELLS_MS = 10000;  // and no longer than the fallen lie
+    const u32 now = GameGetWorld(instance).time;
     const GameAgent * next = FindPrey(instance, beast);
     if (!next)
         next = GameNearest(instance, beast, FARTHEST, [&](const GameAgent & other) {
+            // Who only casts has no order between two spells.
+            const bool hasJustCast = other.id == beast.provokedBy && now - other.foughtMs < BETWEEN_SPELLS_MS;
             const bool isAtIt =
-                other.order.target == beast.id || other.order.next.target == beast.id ||
-                other.id == beast.provokedBy;  // who only casts has no order between two spells
+                hasJustCast || other.order.target == beast.id || other.order.next.target == beast.id;
             return isAtIt && GameIsFoe(beast, other);
         });
     if (next)

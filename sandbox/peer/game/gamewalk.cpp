@@ -14,8 +14,13 @@ Coord2f GameWhere(GameInstance & instance, const GameAgent & agent) {
 Coord2f GameWhereSoon(GameInstance & instance, const GameAgent & agent, f32 seconds) {
     const Coord2f at = GameWhere(instance, agent);
     if (agent.legs.empty()) return at;
-    const f32 x = agent.legs.front().x - at.x, y = agent.legs.front().y - at.y, way = std::hypot(x, y),
-              goes = agent.maxSpeed * agent.moveSpeed * seconds, part = goes < way ? goes / way : 1;
+    const f32 x = agent.legs.front().x - at.x, y = agent.legs.front().y - at.y, way = std::hypot(x, y);
+    f32 goes = agent.maxSpeed * agent.moveSpeed * seconds;
+    const GameAgent * const prey =
+        agent.order.kind == GameOrder::ATTACK ? GameFindAgent(instance, agent.order.target) : nullptr;
+    if (prey && prey->legs.empty())  // he stops where he can strike
+        goes = std::min(goes, std::max(GameWayTo(instance, agent, *prey) - agent.arms.range, 0.0f));
+    const f32 part = goes < way ? goes / way : 1;
     return {at.x + part * x, at.y + part * y};
 }
 

@@ -1422,6 +1422,17 @@ TEST(PeerFights, ABeastFightsUntilNobodyFightsIt) {
     GameKill(here, other);
     Pass(game, 200);
     EXPECT_EQ(wolf.order.target, visitor.player.agent);
+    GameAgent & third = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+    third.maxHealth = STAYS;
+    GameJump(here, third, {wolf.home.x - 90, wolf.home.y});
+    wolf.order = {GameOrder::ATTACK, third.id};
+    Pass(game, 15000);
+    for (GameAgent * const mate : {&hero, &other, &third})  // some have risen
+        if (!mate->IsDead()) GameKill(here, *mate);
+    Pass(game, 200);
+    EXPECT_TRUE(wolf.isGoingHome) << "it has forgotten him";
+    wolf.isGoingHome = false;
+    wolf.order = {GameOrder::ATTACK, visitor.player.agent};
 
     GameJump(here, visitor.Own(), {wolf.home.x, wolf.home.y + 3000});
     GameJump(here, wolf, {wolf.home.x, wolf.home.y + 1600});
@@ -1547,6 +1558,32 @@ TEST(PeerFights, WhoStepsBackIsHelpedAndFollowed) {
     }
     EXPECT_GE(blows, 3u);
     EXPECT_GE(bites, 2u);
+}
+
+TEST(PeerFights, NobodyStandsInWhoHasRunFromHim) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_BOW})->id);
+    const Coord2f at = GameWhere(here, visitor.Own());
+    std::vector<u32> wolves;
+    for (const f32 behind : {150.0f, 190.0f, 230.0f}) {
+        GameAgent & wolf = GameAdd(here, GameBeast(CLASS_WOLF, {at.x, at.y + behind}));
+        wolf.maxHealth = 1000000;
+        wolf.order = {GameOrder::ATTACK, visitor.player.agent};
+        wolves.push_back(wolf.id);
+    }
+    visitor.Send(CharMoveTo{.position = {at.x, at.y - 600}});
+    Pass(game, 1000);
+    const auto shots = Hear<CharTellShot>(game, visitor, [&] {
+        visitor.Send(CharAttack{.agent = wolves[0]});
+        Pass(game, 4500);
+    });
+    for (const u32 wolf : wolves) EXPECT_GT(GameWayTo(here, *GameFindAgent(here, wolf), visitor.Own()), 60);
+    ASSERT_FALSE(shots.empty());
+    const Coord2f own = GameWhere(here, visitor.Own()), aim = shots[0].target;
+    EXPECT_GT(std::hypot(aim.x - own.x, aim.y - own.y), 60) << "he does not shoot at his own feet";
 }
 
 TEST(PeerFights, FriendsLeaveAFightThatTheirLeaderHasLeft) {

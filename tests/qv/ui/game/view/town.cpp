@@ -295,10 +295,14 @@ TEST_F(Town, SinglesOutWhatHeHasChosenByKeys) {
 
 // By keys that were meant for the browser, and from the taskbar.
 TEST_F(Town, HidesNothingThatHeCannotFindAgain) {
+    m_player.Key('I');
+    m_player.Await("Inventory");
     m_player.Key('H', FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT);
     EXPECT_FALSE(FrameIsUiShown());
     m_player.Key(OS_KEY_ESCAPE);
     EXPECT_TRUE(FrameIsUiShown());
+    EXPECT_TRUE(GmViewGetWindow(m_view, GM_WINDOW_INVENTORY)) << "it closes nothing unseen";
+    m_player.Key('I');
     m_player.Key(OS_KEY_ESCAPE);
     EXPECT_TRUE(FrameIsUiShown());
 
