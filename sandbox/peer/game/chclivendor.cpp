@@ -132,9 +132,10 @@ static const GameThing * FindGood(GamePlayer & player, const Deal & deal) {
 
 // Who only sees a lighter purse buys it twice.
 static void TellGot(GamePlayer & player, const GameThing & thing) {
-    constexpr TextId TEXT_GOT{27362};
+    constexpr TextId TEXT_GOT{27362}, TEXT_GOT_SOME{27363};
     ChatTellNotice tell = {.channel = CHAT_NOTICE};
-    GamePut(tell.text, TextEncode(TEXT_GOT, {{TEXT_CODED1, GameThingName(thing)}}));
+    GamePut(tell.text, TextEncode(thing.quantity > 1 ? TEXT_GOT_SOME : TEXT_GOT,
+                                  {{TEXT_CODED1, GameThingName(thing)}, {TEXT_NUM1, thing.quantity}}));
     player.Send(tell);
 }
 

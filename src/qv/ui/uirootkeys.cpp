@@ -3,7 +3,9 @@
 #include "engine/gr/core/grdev.h"
 #include "host/window/window.h"
 #include "qv/const/constkey.h"
+#include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -65,6 +67,16 @@ private:
         CloseChild(CHILD_OPTIONS);
     }
 
+    // Nobody comes back into a mission that he has left.
+    static const CodedChar * AskWhether(TextId question) {
+        constexpr TextId TEXT_FAREWELL{702};
+        const bool isFarewell = UiGetState() == UI_STATE_GAME && MissionCliGetMap() == MISSION_MAP_GAME &&
+                                ConstMissionGet(MissionCliGetOwnMapId()).type != MISSION_TYPE_EXPLORABLE &&
+                                !MissionCliIsObserver() && PartyCliGetPlayerCount() > 1;
+        const CodedChar * const text = TextEncode(question);
+        return isFarewell ? TextConcat(TextAppend(TextEncode(TEXT_FAREWELL), TEXT_PARAGRAPH), text) : text;
+    }
+
     // In the world he can also go back to his characters.
     void AskToLeave() {
         constexpr TextId TEXT_LEAVE{1145}, TEXT_CHARACTERS{58772};
@@ -74,7 +86,7 @@ private:
         const FrameId box = UiMessageCreate(Id(), CHILD_LEAVE,
                                             DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION |
                                                 (isInGame ? DLGMSG_STYLE_CANCEL : 0),
-                                            TextEncode(TEXT_LEAVE));
+                                            AskWhether(TEXT_LEAVE));
         if (!isInGame) return;
         DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_CHARACTERS));
         DlgMsgSetBtnText(box, DLGMSG_BTN_CANCEL, TextEncode(TEXT_NO));
@@ -85,7 +97,7 @@ private:
         if (UiGetState() != UI_STATE_GAME || Child(CHILD_END)) return End();
         HostWindowRestore(GrDeviceGetWindow(nullptr));  // he may have asked in the taskbar
         UiMessageCreate(Id(), CHILD_END, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
-                        TextEncode(TEXT_END));
+                        AskWhether(TEXT_END));
     }
     void End() { EventQuit(); }
     void LogOut() { Leave(false); }

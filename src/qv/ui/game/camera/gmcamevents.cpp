@@ -70,7 +70,7 @@ class CCamEvents final : public UiCtlInstance {
     void OnControlled(const PlayerControlled & controlled) {
         if (MissionCliIsObserver()) return;
         GmWalkSetPlayer(controlled.player);
-        GmWalkTakeHeldKeys();  // he has come running
+        GmWalkTakeHeldKeys(true);  // he has come running
         CamClearEffects();
         for (const BuffTarget & buff : CharCliAgentGetBuffs(CharCliAgentGetControlled()))
             CamAddEffect(buff.skill, buff.buff);

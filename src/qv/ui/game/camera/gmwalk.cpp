@@ -470,9 +470,10 @@ void GmWalkRegisterKeys(FrameId frame) {
         FrameRegisterKey(frame, action, FRAME_KEY_ANY_MODIFIERS);
 }
 
-void GmWalkTakeHeldKeys() {
+void GmWalkTakeHeldKeys(bool hasArrived) {
     for (const u32 action : HELD_ACTIONS)
-        if (FrameInheritsPress(s_view, action)) GmWalkKeyDown(action);
+        if (!(hasArrived && action == CONST_KEY_MOVE_BACKWARD) && FrameInheritsPress(s_view, action))
+            GmWalkKeyDown(action);
     FrameInheritMouse(s_view, FRAME_BUTTON_RIGHT);  // he steers
 }
 

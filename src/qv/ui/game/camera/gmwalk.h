@@ -19,7 +19,8 @@ void GmWalkUpdate(f32 seconds);      // each frame
 
 bool GmWalkKeyDown(u32 action);  // true: it was a key of his
 bool GmWalkKeyUp(u32 action);
-void GmWalkTakeHeldKeys();                       // what went down while he could not walk
+// What went down while he could not walk. Who has just arrived does not go back out of the gate behind him.
+void GmWalkTakeHeldKeys(bool hasArrived = false);
 void GmWalkSetSteer(const Coord2f & direction);  // x right, y away from the camera
 void GmWalkMouseDown(const Coord2f & point);     // the left button, on open ground
 void GmWalkMouseMove(const Coord2f & point);

@@ -127,6 +127,10 @@ TEST_F(Town, IsWalkedThroughByTheKeysThatAreHeld) {
     EXPECT_TRUE(runs()) << "on behind the gate, too";
     Up('W');
     EXPECT_FALSE(runs());
+    Down('S');
+    GoTo(m_player, TOWN);
+    EXPECT_FALSE(runs()) << "he would be outside again";
+    Up('S');
 }
 
 // The picture behind a click may take a second: he has let go long before.
