@@ -130,3 +130,27 @@ TEST(Observe, WatchesAMatch) {
     }
     player.Until([] { return MissionCliGetMapId() == GAME_HALL_MAP; });
 }
+
+// One match after the other: that leads from match to match, and nobody out of the town who came there by another way.
+TEST(Observe, GoesOnAfterAMatchAlone) {
+    constexpr u32 ARENA = 7, PAUSE_MS = 15000;
+    Player player;
+    EnterTown(player);
+    player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
+    player.Click("ObserveSelect/ChkAuto");
+    player.Await("ObserveSelect/TxtNext");
+    GoTo(player, WILDS);
+    GoTo(player, TOWN);
+    player.Await("ObserveSelect");
+    player.Wait(PAUSE_MS + 5000);
+    ASSERT_EQ(MissionCliGetMapId(), TOWN);
+
+    player.Click("ObserveSelect/ChkAuto");
+    player.Until([] { return MissionCliGetMapId() == ARENA && GameView(); });
+    player.Wait(2000);
+    player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
+    player.Click("Yes");
+    player.Until([] { return MissionCliGetMapId() == TOWN; });
+    Arrive(player);
+    EXPECT_TRUE(player.Find("ObserveSelect/TxtNext")) << "the next one follows";
+}
