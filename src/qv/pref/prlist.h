@@ -40,7 +40,7 @@
     ROW(MOUSE_WALK,                    3,   ACCT,  1)                                                          \
     ROW(OBSERVE_DIRECTOR,              47,  ACCT,  1)  /* the camera chooses what observers see */             \
     ROW(OBSERVE_HIDES_UI,              38,  ACCT,  0)                                                          \
-    ROW(OBSERVE_AUTO,                  37,  ACCT,  0)  /* the next match is watched by itself */               \
+    ROW(UNUSED_37,                     37,  ACCT,  0)                                                          \
     ROW(OBSERVE_CLOSED0,               63,  ACCT,  0)  /* these nine: a group of matches */                    \
     ROW(OBSERVE_CLOSED1,               64,  ACCT,  0)                                                          \
     ROW(OBSERVE_CLOSED2,               65,  ACCT,  0)                                                          \
@@ -106,7 +106,8 @@
     ROW(PLATES_OF_OTHERS,              98,  ACCT,  0)                                                          \
     ROW(PLATES_OF_TARGETS,             99,  ACCT,  0)                                                          \
     ROW(CAMERA_STAYS,                  100, ACCT,  0)  /* it turns by the player's hand alone */               \
-    ROW(COMPASS_LOCKED,                101, ACCT,  0)
+    ROW(COMPASS_LOCKED,                101, ACCT,  0)                                                          \
+    ROW(HIDE_CHAT_WATCHED,             102, ACCT,  0)  /* what the teams of a match say */
 
 // One of a few options that follow each other. name, id, where it lives, default (which option), name in the
 // profile, the first option, how many there are

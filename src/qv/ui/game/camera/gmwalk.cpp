@@ -478,8 +478,9 @@ void GmWalkTakeHeldKeys(bool hasArrived) {
 }
 
 static void PressBackward(Keys * keys) {
-    if (keys->backward) return;  // another key of his holds it
-    if (IsTappedTwice(TAP_BACKWARD)) return AskTurnAround();
+    if (keys->backward) return;                    // another key of his holds it
+    const bool steers = s_walk.buttons & BUTTONS;  // then he steps back each time
+    if (!steers && IsTappedTwice(TAP_BACKWARD)) return AskTurnAround();
     keys->backward = true;
     keys->runsOn = keys->forward = false;
 }

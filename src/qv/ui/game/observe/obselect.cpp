@@ -14,6 +14,7 @@
 #include "qv/ui/game/observe/obpicker.h"
 #include "qv/ui/game/observe/observe.h"
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -45,7 +46,8 @@ bool SortGames(FrameId a, FrameId b) {  // the latest ones first
     return one && other && one->minutes > other->minutes;
 }
 
-ObPicker s_picker;  // it knows what he has seen until he leaves the game
+ObPicker s_picker;      // it knows what he has seen until he leaves the game
+bool s_goesOn = false;  // he watches a match, and when he is back the next one
 
 // --- the window
 
@@ -99,7 +101,9 @@ class CObSelect final : public UiCtlInstance {
         if (answer.error) CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_OVER));
         m_isAsking = false;
         ShowGame(m_game);
-        if (PrefGetFlag(PREF_FLAG_OBSERVE_AUTO)) SetAuto(true);  // the next one, if this was refused
+        const bool isAuto = CtlBtnIsChecked(Child(CHILD_AUTO));
+        s_goesOn = isAuto && !answer.error;
+        if (isAuto) SetAuto(true);  // the next one, if this was refused
     }
 
     // --- one after the other, by itself
@@ -113,7 +117,6 @@ class CObSelect final : public UiCtlInstance {
     }
     void SetAuto(bool isOn) {
         constexpr u32 PAUSE = 15;
-        PrefSetFlag(PREF_FLAG_OBSERVE_AUTO, isOn);
         FrameShow(Child(CHILD_COUNTDOWN), isOn);
         FrameInvalidateLayout(Id());
         isOn ? Count(PAUSE) : FrameKillTimer(Id(), TIMER_SECOND);
@@ -199,7 +202,7 @@ void CObSelect::OnCreate(FrameParam) {
     Listen<ObserveAnswered>(&CObSelect::OnAnswered);
     Listen<ObserveListChanged>(&CObSelect::Sync);
 
-    if (PrefGetFlag(PREF_FLAG_OBSERVE_AUTO)) {
+    if (std::exchange(s_goesOn, false)) {
         CtlBtnSetChecked(Child(CHILD_AUTO), true);
         SetAuto(true);
     }
@@ -273,4 +276,7 @@ void CObSelect::OnSize(const FrameMsgSize & msg) {
 void ObSelectProc(const FrameMsg & msg) { UiCtlInstanceProc<CObSelect>(msg); }
 void ObOptionsProc(const FrameMsg & msg) { UiCtlInstanceProc<CObOptions>(msg); }
 
-void ObForgetSeen() { s_picker = {}; }
+void ObForgetSeen() {
+    s_picker = {};
+    s_goesOn = false;
+}

@@ -3,6 +3,7 @@
 #include "engine/frame/frameint.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
+#include "qv/chat/chat.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constkey.h"
 #include "qv/guild/gldcli.h"
@@ -70,6 +71,13 @@ TEST(Observe, WatchesAMatch) {
     player.Click("Chat/Tabs/Allies");
     EXPECT_EQ(CtlPageGetCurrent(player.Find("Chat/Tabs")), CHAT_TAB_ALLIANCE);
     EXPECT_EQ(PrefGetValue(PREF_VALUE_CHAT_TAB), tabAtHome);
+    constexpr char SAID[] = "Hold the left side";
+    CommPostCodedText(CHAT_TEAM, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Hold the left side"}}));
+    GmChatClose(player.Find("Chat"));  // it was open for one line alone
+    GmChatOpen(player.Find("Chat"));
+    player.Until([&] { return player.Sees(SAID); });
+    player.Click("Watched");
+    player.Until([&] { return !player.Sees(SAID); });
     GmChatClose(player.Find("Chat"));
 
     player.Key(GmKeyOf(CONST_KEY_OPEN_PARTY));
@@ -114,6 +122,7 @@ TEST(Observe, WatchesAMatch) {
     EXPECT_FALSE(MissionCliIsObserver());
     EXPECT_TRUE(player.Find("MapWindow"));
     EXPECT_FALSE(player.Find("Friends"));
+    EXPECT_FALSE(ChatLogIsFiltered(CHAT_TEAM)) << "he reads his own party";
 
     // So it does into his guild's hall, which has no other entrance than its key.
     TravelToGuildHall hall = {};
@@ -129,4 +138,28 @@ TEST(Observe, WatchesAMatch) {
         asksForIt ? FrameBroadcast(TravelToOwnMap{}) : FrameBroadcast(TravelToDistrict{0, 0, 0, 0});
     }
     player.Until([] { return MissionCliGetMapId() == GAME_HALL_MAP; });
+}
+
+// One match after the other: that leads from match to match, and nobody out of the town who came there by another way.
+TEST(Observe, GoesOnAfterAMatchAlone) {
+    constexpr u32 ARENA = 7, PAUSE_MS = 15000;
+    Player player;
+    EnterTown(player);
+    player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
+    player.Click("ObserveSelect/ChkAuto");
+    player.Await("ObserveSelect/TxtNext");
+    GoTo(player, WILDS);
+    GoTo(player, TOWN);
+    player.Await("ObserveSelect");
+    player.Wait(PAUSE_MS + 5000);
+    ASSERT_EQ(MissionCliGetMapId(), TOWN);
+
+    player.Click("ObserveSelect/ChkAuto");
+    player.Until([] { return MissionCliGetMapId() == ARENA && GameView(); });
+    player.Wait(2000);
+    player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
+    player.Click("Yes");
+    player.Until([] { return MissionCliGetMapId() == TOWN; });
+    Arrive(player);
+    EXPECT_TRUE(player.Find("ObserveSelect/TxtNext")) << "the next one follows";
 }

@@ -102,6 +102,15 @@ TEST_F(Town, IsWalkedThroughByTheKeysThatAreHeld) {
     Up(OS_KEY_UP);
     EXPECT_FALSE(runs());
 
+    PrefSetFlag(PREF_FLAG_WALK_DOUBLE_TAP, true);
+    OsInputPostEvent({OS_INPUT_BUTTON_DOWN, 512, 300, FRAME_BUTTON_RIGHT, 0, nullptr});
+    Hold(m_player, 'S', 40);
+    Down('S');
+    EXPECT_TRUE(runs()) << "who steers by the mouse does not turn round: he steps back each time";
+    Up('S');
+    OsInputPostEvent({OS_INPUT_BUTTON_UP, 512, 300, FRAME_BUTTON_RIGHT, 0, nullptr});
+    PrefSetFlag(PREF_FLAG_WALK_DOUBLE_TAP, false);
+
     Down('W');
     EXPECT_TRUE(runs());
     m_player.Key(OS_KEY_ENTER);
