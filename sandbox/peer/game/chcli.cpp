@@ -243,7 +243,7 @@ static void Order(GamePlayer & player, GameOrder::Kind kind, u32 target) {
     GameAgent * agent = GameAgentOf(player);
     GameAgent * other = player.instance ? GameFindAgent(*player.instance, target) : nullptr;
     if (!agent || !other || agent == other || agent->IsDead()) return;
-    if (kind == GameOrder::ATTACK && other->isGoingHome) return GameTellRefused(player, REFUSED_NOT_ON_HIM);
+    if (kind == GameOrder::ATTACK && other->isGoingHome) return GameTellRefused(player, REFUSED_GIVES_UP);
     if (kind == GameOrder::ATTACK && !GameIsFoe(*agent, *other)) return;
     agent->actedMs = GameGetWorld(*player.instance).time;
     // He strikes as soon as he has used the skill that he is on his way with.

@@ -110,6 +110,13 @@ static bool IsOffered(const Running & running, u32 row) {
     return QUEST_ROWS[row].asks && !running.progress.contains(row) && !running.paid.contains(row);
 }
 
+// What he has done once can be done again; he shall not take it for news.
+static constexpr char KEPT_PROMISES[] = "kept promises";  // a letter each
+static char LetterOf(u32 row) { return static_cast<char>('A' + row); }
+static bool HasDoneBefore(GamePlayer & player, u32 row) {
+    return player.character->blocks[KEPT_PROMISES].find(LetterOf(row)) != std::string::npos;
+}
+
 static void Save(GamePlayer & player) {
     std::string & block = player.character->blocks["quests"];
     block = "," + std::to_string(Of(player).active);
@@ -197,13 +204,13 @@ static void TellDetail(GamePlayer & player, u32 row) {
 
 // Over the heads of those who have something to say to him.
 static void TellMarker(GamePlayer & player, const GameAgent & agent) {
-    constexpr u32 ASKS = 0, PAYS = 1, NOTHING = 8;
+    constexpr u32 ASKS = 0, PAYS = 1, ASKS_AGAIN = 2, NOTHING = 8;
     u32 marker = NOTHING;
     for (u32 row = 0; row < QUEST_COUNT; ++row) {
         const bool isRunning = Of(player).progress.contains(row), isDone = IsDone(Of(player), row);
         if (agent.name == QUEST_ROWS[row].giver && isRunning && isDone) marker = PAYS;
         if (agent.name == QUEST_ROWS[row].giver && IsOffered(Of(player), row) && marker == NOTHING)
-            marker = ASKS;
+            marker = HasDoneBefore(player, row) ? ASKS_AGAIN : ASKS;
         if (QUEST_ROWS[row].talksTo && agent.name == QUEST_ROWS[row].talksTo && isRunning && !isDone)
             marker = PAYS;
     }
@@ -275,13 +282,15 @@ static bool Talk(GamePlayer & player, const GameAgent & who, const GameAgent::Pr
         if (who.name == quest.giver && isRunning && isDone) {
             Say(player, who, quest.thanks);
             Of(player).paid.insert(row);
+            if (!HasDoneBefore(player, row)) player.character->blocks[KEPT_PROMISES] += LetterOf(row);
             End(player, row);
             GameReward(player, std::u16string(quest.name) + u": done", quest.experience, quest.gold);
             GameGainTitle(player, TITLE_OATHS, 1);
             return true;
         }
         if (who.name == quest.giver && IsOffered(Of(player), row)) {
-            GameSay(player, who, Utf8(quest.asks),
+            GameSay(player, who,
+                    (HasDoneBefore(player, row) ? "It is that time again. " : "") + Utf8(quest.asks),
                     {{DIALOG_QUEST, "Leave it to me.",
                       [row](GamePlayer & taker, GameAgent &) {
                           GameEndTalk(taker);

@@ -56,8 +56,12 @@ void GamePlayScene(GameInstance & here, const GameAgent & hero, const GameScene 
     here.SendInside(SceneTellBegin{});
     SceneVotes & votes = here.states.Get<SceneVotes>();
     votes = {{}, {}, true, votes.serial + 1};
-    for (const GamePlayer * player : here.players)
-        if (player->isInside && !player->isScripted) votes.audience.push_back(player);
+    for (GamePlayer * player : here.players) {
+        if (!player->isInside || player->isScripted) continue;
+        votes.audience.push_back(player);
+        if (GameAgent * const own = GameAgentOf(*player))
+            GameHalt(here, *own);  // his order goes on behind it
+    }
     GameAfter(here, static_cast<u32>(END * 1000), [&votes, serial = votes.serial] {
         if (votes.serial == serial) votes.isRunning = false;
     });

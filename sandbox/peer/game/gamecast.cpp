@@ -107,7 +107,7 @@ static GameRefusal MayUse(GameInstance & instance, const GameAgent & agent, u32 
     if (IsFor(row, agent, other)) return REFUSED_NOT;
     if (row.target == SKILL_TARGET_FOE) {
         if (other && GameIsFoe(agent, *other)) return REFUSED_TOO_EARLY;
-        return other && other->isGoingHome ? REFUSED_NOT_ON_HIM : REFUSED_NO_FOE;
+        return other && other->isGoingHome ? REFUSED_GIVES_UP : REFUSED_NO_FOE;
     }
     return other && other->team == agent.team ? REFUSED_NOT_ON_HIM : REFUSED_NO_FRIEND;
 }
@@ -225,7 +225,7 @@ GameRefusal GameUseSkillAsTold(GameInstance & instance, GameAgent & agent, u32 s
     constexpr u32 STANDS_MS = 5000;  // then he may think of something else on the way
     GameRefusal refusal = GameUseSkill(instance, agent, slot, target);
     if (refusal == REFUSED_NO_FOE || refusal == REFUSED_NO_FRIEND || refusal == REFUSED_NOT_ON_HIM ||
-        refusal == REFUSED_TOO_EARLY)
+        refusal == REFUSED_GIVES_UP || refusal == REFUSED_TOO_EARLY)
         refusal =
             GameUseSkill(instance, agent, slot, FindMeant(instance, agent, agent.bar->slots[slot].skill));
     if (!refusal && agent.order.kind == GameOrder::SKILL)

@@ -296,6 +296,20 @@ static bool IsOutside(const GameInstance & instance) {
     return ConstMissionGet(instance.place.map).type == MISSION_TYPE_EXPLORABLE;
 }
 
+// Nobody runs after him through the whole land.
+static void LeaveAlone(GameInstance & instance, u32 id) {
+    const auto isAfterHim = [=](GameOrder::Kind kind, u32 target) {
+        return kind == GameOrder::FOLLOW && target == id;
+    };
+    for (auto & [number, other] : GameGetWorld(instance).agents) {
+        if (!GameIsPlayed(other)) continue;  // companions know whom they follow
+        if (isAfterHim(other.order.next.kind, other.order.next.target)) other.order.next = {};
+        if (!isAfterHim(other.order.kind, other.order.target)) continue;
+        other.order = {};
+        GameHalt(instance, other);
+    }
+}
+
 // Outside, players go back to where the map begins. Who goes along with one whom nobody can raise gets up after him, and beside
 // him: else he would raise him amid the pack that has felled them. fallenMs: of this fall.
 static void RiseAlone(GameInstance & instance, u32 id, u32 fallenMs, bool hasWaited = false) {
@@ -315,6 +329,7 @@ static void RiseAlone(GameInstance & instance, u32 id, u32 fallenMs, bool hasWai
         agent->player ? GameGetSpawn(instance.place.map, 0).point : GameWhere(instance, *leader);
     const Coord2f room = GameFindRoom(instance, start);
     GameJump(instance, *agent, {room.x, room.y, leader ? GamePointOf(instance, *leader).plane : 0});
+    if (agent->player) LeaveAlone(instance, id);
 }
 
 std::vector<GamePlayer *> GameWhoTookPart(GameInstance & instance, const GameAgent & fallen) {

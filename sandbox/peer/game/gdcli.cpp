@@ -157,8 +157,8 @@ static bool MayFire(GamePlayer & player,
 }
 
 // What lies in it flies to the nearest beast in reach, or before the catapult. Fire hurts more than a stone; that costs
-// nothing, so it only helps against those that attack somebody.
-static void Fire(GameInstance & instance, GameAgent & catapult, u32 by, GameEffect missile) {
+// nothing, so it only helps against those that attack somebody. False: it hits nobody.
+static bool Fire(GameInstance & instance, GameAgent & catapult, u32 by, GameEffect missile) {
     constexpr f32 REACH = 1500, USUAL = 600, SECONDS = 2, STONE_POINTS = 60, FIRE_POINTS = 120;
     catapult.nextBlow = GameGetWorld(instance).time + static_cast<u32>(1000 * SECONDS);
     static u32 s_lastShot = 0;
@@ -187,6 +187,7 @@ static void Fire(GameInstance & instance, GameAgent & catapult, u32 by, GameEffe
         if (burns) GameUpdate(*here, CHAR_UPDATE_EFFECT_ALONE, one->id, one->id, GAME_EFFECT_FLAME);
         GameHurt(*here, *one, (burns ? FIRE_POINTS : STONE_POINTS) / static_cast<f32>(one->maxHealth), by);
     });
+    return target;
 }
 
 static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f & at,
@@ -249,7 +250,8 @@ static void OnInstance(GameInstance & instance) {
         GameAgent * const arm = GameFindAgent(*player.instance, catapult);
         if (!arm || !MayFire(player, *arm)) return;
         Open(*player.instance, self.id, DOWN_MS);
-        Fire(*player.instance, *arm, player.agent, GAME_EFFECT_STONE);
+        if (!Fire(*player.instance, *arm, player.agent, GAME_EFFECT_STONE))
+            GameTell(player, "It throws at beasts that attack somebody. Now none does.");
     };
 }
 

@@ -429,6 +429,11 @@ static Coord2f RoomAt(GameInstance & instance, const GameAgent & who) {
     return GameFindRoom(instance, GameWhere(instance, who), GAME_ITEM);
 }
 
+// The land ends with the last one who leaves it, and all that lies there with it.
+static void TellLaid(GamePlayer & player) {
+    GameTell(player, "It lies here until nobody is left in this place.");
+}
+
 static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
     const GameThing * const thing = GameFindThing(player, ask.item);
     const GameAgent * const self = GameAgentOf(player);
@@ -441,6 +446,7 @@ static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
     dropped.hero = 0;
     GameTake(player, ask.item, ask.quantity);
     Lay(*player.instance, dropped, RoomAt(*player.instance, *self));
+    TellLaid(player);
 }
 
 // It lies there as one thing, whatever it is worth.
@@ -475,6 +481,7 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & ask) {
         GameRemove(*finder.instance, coins.id);
     };
     GameAdd(*player.instance, lying);
+    TellLaid(player);
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDrop>(), GameHandles<OnDropGold>()};

@@ -313,6 +313,9 @@ static GameParty Drop(GameParty & party, GamePlayer & player) {
     const auto next = std::ranges::find_if(
         party.players, [](const GamePlayer * one) { return one->isInside && !one->isScripted; });
     if (led && next != party.players.end()) Lead(party, **next);
+    const bool commandsNobody = party.heroes.empty() && party.henchmen.empty();
+    if (!led && commandsNobody && std::isfinite(party.flag.point.x))
+        GamePartyFlag(*party.players[0], {INFINITY, INFINITY}, 0);
     return his;
 }
 static void Bring(GameParty & party, const GameParty & his) {

@@ -806,6 +806,22 @@ TEST(PeerFights, WhoFollowsAFriendGoesOnWhenHeHasHealedHim) {
     EXPECT_LT(GameWayTo(here, healer.Own(), other.Own()), 200);
 }
 
+TEST(PeerFights, NobodyRunsAfterWhoHasRisenElsewhere) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor follower(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    GameInstance & here = *follower.player.instance;
+    const Coord2f start = GameGetSpawn(6, 0).point, far = {start.x, start.y + 3000};
+    for (Visitor * const one : {&follower, &other}) GameJump(here, one->Own(), {far.x, far.y});
+    follower.Send(CharFollow{.agent = other.player.agent});
+    Pass(game, 1000);
+    game.Run([&] { GameKill(here, other.Own()); });
+    Pass(game, 45000);
+    ASSERT_FALSE(other.Own().IsDead());
+    const Coord2f at = GameWhere(here, follower.Own());
+    EXPECT_LT(std::hypot(at.x - far.x, at.y - far.y), 300);
+}
+
 TEST(PeerFights, WhoHealsHimselfOnHisWayGoesOn) {
     constexpr u32 LAMPLIGHT = 4;
     PeerGame game;
@@ -962,9 +978,13 @@ TEST(PeerFights, NobodyIsBittenInAScene) {
     Pass(game, 3000);
     const f32 before = visitor.damage;
     EXPECT_GT(before, 0);
+    const Coord2f at = GameWhere(*visitor.player.instance, visitor.Own());
+    visitor.Send(CharMoveTo{.position = {at.x, at.y - 1200}});
     GamePlayScene(*visitor.player.instance, visitor.Own(), {u"", u"", {u"", u""}});
     Pass(game, 11000);
     EXPECT_EQ(visitor.damage, before);
+    const Coord2f stands = GameWhere(*visitor.player.instance, visitor.Own());
+    EXPECT_LT(std::hypot(stands.x - at.x, stands.y - at.y), 50) << "it is about him";
     Pass(game, 4000);
     EXPECT_GT(visitor.damage, before);
 }

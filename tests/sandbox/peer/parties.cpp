@@ -605,6 +605,7 @@ TEST(PeerParties, AFlagGoesWithWhoHasPutItDown) {
     member->Send(PartyLeave{});
     EXPECT_FALSE(isPosted());
     EXPECT_TRUE(std::isinf(member->Heard<MapTellFlag>().back().point.x));
+    EXPECT_TRUE(std::isinf(leader->Heard<MapTellFlag>().back().point.x)) << "it commands nobody any more";
     leader->Send(MapPartyFlag{.point = {200, -7000}});
     member->Join(*leader);
     EXPECT_TRUE(isPosted()) << "it stands already";

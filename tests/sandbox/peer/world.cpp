@@ -793,6 +793,12 @@ TEST(PeerWorld, AHerosArmourIsNotToBeSalvaged) {
     EXPECT_GT(worn, 0u);
 }
 
+static GameAgent * FindNamed(Visitor & visitor, const char16_t * name) {
+    for (auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
+        if (agent.name == name) return &agent;
+    return nullptr;
+}
+
 TEST(PeerWorld, AQuestIsFromWhereItsGiverLives) {
     constexpr u32 TOWN = 5, WILDS = 6, WOLVES = 1, FIRST = 101;
     PeerGame game;
@@ -806,6 +812,28 @@ TEST(PeerWorld, AQuestIsFromWhereItsGiverLives) {
         EXPECT_EQ(told[0].map, TOWN) << map;
         game.Leave(&visitor.player);
         kept = visitor.character;
+    }
+}
+
+TEST(PeerWorld, WhoseWolvesHeHasDrivenOffAsksForItAgain) {
+    constexpr u32 TOWN = 5, ASKS = 0, ASKS_AGAIN = 2;
+    PeerGame game;
+    GameCharacter kept = {.blocks = {{"quests", ",1,1,3"}}};  // three wolves have fallen
+    {
+        Visitor visitor(game, u"Maren Tal", TOWN, kept);
+        GameAgent & holt = *FindNamed(visitor, u"Warden Holt");
+        game.Run([&] { holt.onTalk(visitor.player, holt); });
+        game.Leave(&visitor.player);
+        kept = visitor.character;
+    }
+    for (const u32 expected : {ASKS, ASKS_AGAIN}) {
+        Visitor visitor(game, u"Maren Tal", TOWN, expected == ASKS ? GameCharacter{} : kept);
+        u32 marker = ~0u;
+        for (const CharUpdate & told : Hear<CharUpdate>(game, visitor, [&] { visitor.Say(u"/quest 2"); }))
+            if (told.kind == CHAR_UPDATE_MARKER && told.agent == FindNamed(visitor, u"Warden Holt")->id)
+                marker = told.value;
+        EXPECT_EQ(marker, expected);
+        game.Leave(&visitor.player);
     }
 }
 

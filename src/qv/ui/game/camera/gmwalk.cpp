@@ -5,6 +5,7 @@
 #include "engine/gr/view/grtrans.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chclimove.h"
+#include "qv/cinematic/cicli.h"
 #include "qv/const/constkey.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include <algorithm>
@@ -236,6 +237,7 @@ void UpdateButtons() {
 }
 
 Steps ReadKeys(u32 agent) {
+    if (CinematicCliIsRunning()) return {};  // he does not run out of a film
     const Keys & keys = s_walk.keys;
     const bool turnsStrafe = (s_walk.buttons & BUTTON_RIGHT) && !CamIsHoldSet();
     const i32 turn = i32{keys.turnLeft} - i32{keys.turnRight};

@@ -285,7 +285,7 @@ const CodedChar * NameOf(u32 rank) {  // with how many there are
     while (const GuildMember * member = GuildCliNextMember(&cursor))
         if (member->rank == rank) ++total, online += member->status != FRIEND_OFFLINE;
     const CodedChar * name = TextEncode(TextId{NAMES[rank]});
-    if (rank == GUILD_LEADER || (rank == GUILD_GUEST && !total)) return name;
+    if (rank == GUILD_LEADER || !total) return name;
     if (rank == GUILD_GUEST) return TextEncode(WITH_TOTAL, {{TEXT_CODED1, name}, {TEXT_NUM1, total}});
     return TextEncode(WITH_ONLINE, {{TEXT_CODED1, name}, {TEXT_NUM1, online}, {TEXT_NUM2, total}});
 }

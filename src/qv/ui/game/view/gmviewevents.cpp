@@ -172,7 +172,8 @@ void CGmView::OnSceneBegan() {
     if (!m_isInScene) m_writing = focus && chat && FrameIsDescendant(chat, focus) ? focus : FRAME_NONE;
     CamSetMode(CAM_MODE_SCENE, true);
     FrameUnsubscribe<BubbleShow>(Id());
-    GmWalkStopAutoRun();
+    GmWalkMouseUp();
+    if (!m_isObserver) GmWalkSuspend();
     ShowAll(false, GM_HIDE_SCENE);
     if (!std::exchange(m_isInScene, true)) AvHide();
     LabelClearAll();

@@ -10,6 +10,7 @@
 #include "qv/char/chclidialog.h"
 #include "qv/char/chclimove.h"
 #include "qv/char/chclistat.h"
+#include "qv/cinematic/cicli.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constkey.h"
 #include "qv/item/itcli.h"
@@ -132,6 +133,13 @@ TEST_F(Town, IsWalkedThroughByTheKeysThatAreHeld) {
     EXPECT_GT(std::abs(std::remainder(Yaw() - yaw, 6.2831853f)), 0.05f) << "a tap turns him a little";
 
     Down('W');
+    EXPECT_TRUE(CommSendChat(u"/scene", 0));
+    m_player.Until(CinematicCliIsRunning);
+    m_player.Wait(500);
+    EXPECT_FALSE(runs()) << "he does not run out of a film";
+    m_player.Click("Skip");
+    m_player.Until([] { return !CinematicCliIsRunning(); });
+    EXPECT_TRUE(runs());
     GoTo(m_player, WILDS);
     EXPECT_TRUE(runs()) << "on behind the gate, too";
     Up('W');
