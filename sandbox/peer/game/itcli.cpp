@@ -431,7 +431,7 @@ static Coord2f RoomAt(GameInstance & instance, const GameAgent & who) {
 
 // The land ends with the last one who leaves it, and all that lies there with it.
 static void TellLaid(GamePlayer & player) {
-    GameTell(player, "It lies here until nobody is left in this place.");
+    GameTell(player, "It lies here for an hour, unless everybody leaves this place before.");
 }
 
 static void OnDrop(GamePlayer & player, const ItemDrop & ask) {

@@ -38,7 +38,6 @@ static f32 DistanceToShapes(const CAvView & view, const AvRay & ray, f32 length)
 u32 AvPick(AvMask mask, const Coord2f & screen) {
     constexpr f32 FARTHEST = 5000, LEAST = 500, LEAST_OF_FOCUS = 0.9f, PENALTY = 200;
     constexpr f32 ENTERS = 0.025f, LEAVES = 0.125f;  // how near the ray passes, a unit of distance
-    constexpr f32 LEAST_OF_SHAPE = 20;
     const Coord3f origin = GrTransformViewToWorldPoint(screen.x, screen.y, false);
     const AvRay ray = {origin,
                        MathNormalizeCopy(GrTransformViewToWorldPoint(screen.x, screen.y, true) - origin)};
@@ -46,11 +45,12 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
     MapQueryTerrainRay(ray.origin, ray.direction, &length);
     length = std::min(length, FARTHEST);
 
-    // Nobody is meant who stands between the camera and the player.
-    f32 least = LEAST;
+    // Nobody is meant who stands between the camera and the player: unless that looks through his own eyes.
+    f32 least = LEAST, leastOfShape = 20;
     if (const CAvView * focus = ManagerFindAgent(AvGetFocusAgent())) {
         const Coord3f way = focus->Position() - origin;
         least = LEAST_OF_FOCUS * std::sqrt(MathDot3(way, way));
+        if (!focus->FadeAlpha()) least = leastOfShape = 0;
     }
     u32 best = 0, bestShape = 0;
     f32 bestScore = length, bestShapeScore = length;
@@ -74,8 +74,7 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
         }
         if (best) continue;
         const f32 score = penalty * PENALTY + DistanceToShapes(*view, ray, length);
-        if (score == INFINITE || std::min(score, length) <= LEAST_OF_SHAPE || score > bestShapeScore)
-            continue;
+        if (score == INFINITE || std::min(score, length) <= leastOfShape || score > bestShapeScore) continue;
         bestShape = agent;
         bestShapeScore = score;
     }

@@ -71,7 +71,7 @@ private:
     static const CodedChar * AskWhether(TextId question) {
         constexpr TextId TEXT_FAREWELL{702};
         const bool isFarewell = UiGetState() == UI_STATE_GAME && MissionCliGetMap() == MISSION_MAP_GAME &&
-                                ConstMissionGet(MissionCliGetOwnMapId()).type != MISSION_TYPE_EXPLORABLE &&
+                                (ConstMissionGet(MissionCliGetOwnMapId()).flags & MISSION_NOT_REMEMBERED) &&
                                 !MissionCliIsObserver() && PartyCliGetPlayerCount() > 1;
         const CodedChar * const text = TextEncode(question);
         return isFarewell ? TextConcat(TextAppend(TextEncode(TEXT_FAREWELL), TEXT_PARAGRAPH), text) : text;

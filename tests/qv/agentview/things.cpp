@@ -235,6 +235,19 @@ TEST_F(Things, ThePointerFindsWhoStandsThere) {
     EXPECT_EQ(AvPick(AV_TYPE_CHAR, {0, 0}), 0u);
     Look(eye, {0, 0, -20});
     EXPECT_NE(AvPick(AV_TYPE_CHAR, {0, 0}), 101u);
+
+    const u32 own = AvGetFocusAgent();  // he looks through his own eyes at whoever stands right before him
+    ASSERT_TRUE(own);
+    const Coord3f at = AvGetPosition(own), eyes = {at.x, at.y, at.z - 60};
+    Add(102, 3, {at.x, at.y + 100});
+    Add(103, 3, {at.x, at.y + 180});
+    AvSetBaseAlpha(own, 0);
+    Run(0.5f);
+    const Coord3f chest = {at.x, at.y + 100, at.z - 40};
+    AvSetCamera(eyes, chest);
+    Run(0.2f);
+    Look(eyes, chest);
+    EXPECT_EQ(AvPick(AV_TYPE_CHAR, {0, 0}), 102u);
 }
 
 static Coord2f Near(TestRandom * random, f32 range) {

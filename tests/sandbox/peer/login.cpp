@@ -484,7 +484,8 @@ TEST_F(PeerLogin, WhatAPlayerHasOutlivesAKill) {
         m_peer->Game().Show(player);
         GameSetGold(*player, GOLD);
     });
-    EXPECT_TRUE(TestUntil([&] {  // the disk may still be busy with what was before
+    EXPECT_TRUE(TestUntil([&] {          // the disk may still be busy with what was before
+        game.Ask<GamePong>(GamePing{});  // else his line ends, and that saves him
         m_peer->Advance(30000);
         PeerAccounts left(m_folder.File("accounts"));
         const std::string & items = left.FindOwner(u"Sorrel Vane")->Find(u"Sorrel Vane")->blocks["items"];

@@ -313,6 +313,8 @@ void CAvChar::PlayProfessionEmote(AvAction * action) {
 void CAvChar::Fall(f32 seconds) {
     const u32 priority = AvAnimationGet(ANIM_FALL).priority;
     if (Priority() > priority || !(seconds > 0)) return;
+    // Who looks through his own eyes does not see himself lie there.
+    if (m_isFocus && !FadeAlpha()) FrameBroadcast(CameraShakeAtAgent{16, 0.5f, m_agent});
     const AvSequence fall = Resolve(ANIM_FALL), up = Resolve(ANIM_GET_UP);
     if (fall.index == SEQ_INDEX_UNDEFINED || up.index == SEQ_INDEX_UNDEFINED)
         return SetAnimation(ANIM_GET_UP, up, seconds);

@@ -4,6 +4,7 @@
 #include "qv/char/chclimove.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/game/camera/gmcamctl.h"
+#include <utility>
 
 namespace {
 
@@ -36,11 +37,18 @@ bool IsBehindHim(const CamState & state) {
 
 }  // namespace
 
-void CamLeaveHisEyes() { s_firstPerson = {}; }
+static bool s_isAnotherOne = false;  // who has not come so near to himself
+
+void CamLeaveHisEyes() {
+    s_firstPerson = {};
+    s_isAnotherOne = true;
+}
 
 // --- goals --------------------------------------------------------------------------------------------
 
 void CamStartOwnView(CamState * state) {
+    constexpr f32 IS_SEEN = 65, USUAL = 400;
+    if (std::exchange(s_isAnotherOne, false) && state->ownDistance < IS_SEEN) state->ownDistance = USUAL;
     state->flags |= CAM_FLAG_PERSISTS;
     state->yawGoal = state->ownYaw;
     state->distanceGoal = state->ownDistance;

@@ -1,6 +1,5 @@
 // A player of a party: his bar, what he wants attacked, his heroes below him. On the row of whoever sits here also what he
 // can do in a town: say that he is ready, and take along another hero.
-#include "base/rtl/time.h"
 #include "engine/controls/ctlbtn.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
@@ -151,11 +150,6 @@ private:
 // --- takes along another hero
 
 class CHeroAdd final : public GmPlaced {
-public:
-    // Others in the party choose, too: under his hand lies somebody else then.
-    void NoteMove() { m_movedMs = TimeGetMs(); }
-
-private:
     enum ChildCode : u32 {
         CHILD_LIST
     };
@@ -207,19 +201,15 @@ private:
         FrameRecalcSize(Id());
     }
     void OnChosen(const ListSelected & selected) {
-        constexpr u32 MOMENT_MS = 500;
-        const bool isMeant = TimeGetMs() - m_movedMs > MOMENT_MS;
         const uptr hero = CtlDropListGetItemData(Child(CHILD_LIST), selected.item);
         CtlDropListSetSelection(Child(CHILD_LIST), 0);
-        if (hero < HEROES && isMeant) CharCliHeroAddToParty(static_cast<u32>(hero));
+        if (hero < HEROES) CharCliHeroAddToParty(static_cast<u32>(hero));
     }
 
     void Place(GmPlace & place) override {
         if (!FrameIsShown(Child(CHILD_LIST))) return;
         place.Add(Child(CHILD_LIST), GM_PLACE_TOP_ROW);
     }
-
-    u32 m_movedMs = 0;
 };
 
 // --- the player
@@ -348,10 +338,7 @@ class CPlayer final : public GmPlaced {
         GmPlaced::OnSize(msg);
         PlaceCalled();
     }
-    void OnMoved(const FrameMsgMoved &) override {
-        PlaceCalled();
-        if (Child(CHILD_HERO_ADD)) CtlCall(Child(CHILD_HERO_ADD), &CHeroAdd::NoteMove);
-    }
+    void OnMoved(const FrameMsgMoved &) override { PlaceCalled(); }
     // On the side of the window where the screen has more room.
     void PlaceCalled() {
         const FrameGeometry status = FrameGetGeometry(Child(CHILD_STATUS)), own = FrameGetGeometry(Id());

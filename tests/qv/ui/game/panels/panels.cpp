@@ -36,7 +36,7 @@ TEST(Panels, TellWhatIsUnlocked) {
         GmUnlock unlock;
         const char * title;
     } UNLOCKS[] = {{{GmUnlock::HERO, 1}, "A new hero"},
-                   {{GmUnlock::SKILL, 3}, "A new skill"},
+                   {{GmUnlock::SKILL, 3}, "For your heroes"},
                    {{GmUnlock::ITEM, 1}, "New equipment"},
                    {{GmUnlock::MISSION, WILDS}, "A new place"}};
     for (const auto & it : UNLOCKS) {
