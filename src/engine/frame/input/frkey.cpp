@@ -167,10 +167,11 @@ static bool FitsModifiers(const Registration & entry, u32 modifiers) {
     return wanted == modifiers;
 }
 
-// Enter presses a window's button before it reaches a field there, but not while the player writes in another one.
+// Enter presses a window's button before it reaches a field there, but not while the player writes in another one. An open
+// list gets it all the same, as it gets the arrows.
 static bool IsForElsewhere(const Registration & entry) {
     return (entry.key == OS_KEY_ENTER || entry.key == OS_KEY_PAD_ENTER) && s_focus &&
-           WindowOf(entry.frame) != WindowOf(s_focus);
+           WindowOf(entry.frame) != WindowOf(s_focus) && !FrameHasOpenMenu(entry.frame);
 }
 
 // `wanted` is what frames registered for, `key` the one that went down.

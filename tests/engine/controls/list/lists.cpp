@@ -367,6 +367,30 @@ TEST_F(DropList, KeysOnlyMarkWhereNoFormIs) {
     EXPECT_EQ(Selected(), 3u);
 }
 
+// As with half a line in the chat.
+TEST_F(DropList, AnOpenOneHasItsKeysWhileHeWritesElsewhere) {
+    static std::string s_written;
+    s_written.clear();
+    Make(0);
+    for (u32 i = 0; i < 3; ++i) Add(u"Birch", i + 1);
+    const FrameId chat = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 2, [](const FrameMsg & msg) {
+        if (msg.id == FrameMsgKeyDown::ID)
+            s_written += std::to_string(msg.Data<FrameMsgKeyDown>().key.key) + ' ';
+    });
+    FrameSetRect(chat, {0, 0}, {50, 20});
+    hand.bench.Step();
+    ASSERT_TRUE(FrameSetFocus(chat));
+    CtlDropListOpen(list);
+    hand.bench.Step();
+    hand.Heard();
+    for (const u32 key : {OS_KEY_DOWN, OS_KEY_DOWN, OS_KEY_ENTER}) hand.bench.Key(static_cast<OsKey>(key));
+    EXPECT_EQ(hand.Heard(), "select:1 close ");
+    EXPECT_EQ(s_written, "");
+    hand.bench.Key(OS_KEY_ENTER);
+    EXPECT_EQ(s_written, std::to_string(OS_KEY_ENTER) + ' ') << "it is closed";
+    FrameDestroy(chat);
+}
+
 TEST_F(DropList, AnOpenOneKeepsEnterFromTheDialogsButton) {
     static u32 s_presses;
     s_presses = 0;

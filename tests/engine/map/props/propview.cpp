@@ -6,7 +6,7 @@
 #include "propmaker.h"
 
 constexpr u32 FILE_TOWER = 700, FILE_LATE = 701, FILE_WALLED = 702, FILE_FIR = 703, FILE_WAVER = 704,
-              PICTURE = 300;
+              FILE_BANNER = 705, PICTURE = 300;
 
 static Figure Tower(f32 height) {
     Figure figure = Thing();
@@ -38,7 +38,8 @@ protected:
     void Enter(const PropMaker & props) {
         MapMaker maker;
         maker.ground.Heights([](u32, u32) { return -100.0f; });
-        maker.files[MAP_CHUNK_PROPS] = {FILE_TOWER, FILE_LATE, FILE_WALLED, FILE_FIR, FILE_WAVER};
+        maker.files[MAP_CHUNK_PROPS] = {FILE_TOWER, FILE_LATE,  FILE_WALLED,
+                                        FILE_FIR,   FILE_WAVER, FILE_BANNER};
         maker.chunks[MAP_CHUNK_PROPS] = props.Strip();
         MapTest::Enter(&maker);
     }
@@ -89,6 +90,22 @@ TEST_F(PropView, WhatHidesMostOfThePlayerFades) {
     Enter(maker);
     EXPECT_GT(Red(See({0, -500, -250}, {0, 400, -250}, 1.2f)), 240u);
     EXPECT_LT(Red(See({0, -500, -250}, {0, 400, -250}, 1.5f)), 90u);
+}
+
+// A banner hangs from a thin pole.
+TEST_F(PropView, ClothBeforeThePlayerFades) {
+    Figure banner = Thing();
+    banner.file.textures.Add(PICTURE);
+    AddCape(&banner, 0, banner.Material(GR_TEXOP_LOAD, 0, MODEL_BLIT_DYE, false));
+    ModelFiles::Write(FILE_BANNER, banner.Bytes());
+    PropMaker maker;
+    maker.props = {{5, {0, 0, -205}}};
+    Enter(maker);
+    constexpr Coord3f EYE = {0, -500, -250}, BEHIND = {0, 400, -250}, BESIDE = {200, 400, -250};
+    EXPECT_GT(Red(See(EYE, BEHIND, 1.2f)), 240u);
+    EXPECT_LT(Red(See(EYE, BEHIND, 1.5f)), 90u);
+    See(EYE, BESIDE, 1.5f);
+    EXPECT_GT(Red(See(EYE, BEHIND, 0.1f)), 240u) << "he has stepped out from behind it";
 }
 
 // Wherever the camera stands: in the list of what it sees each has another place each time.
