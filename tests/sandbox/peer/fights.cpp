@@ -822,6 +822,23 @@ TEST(PeerFights, NobodyRunsAfterWhoHasRisenElsewhere) {
     EXPECT_LT(std::hypot(at.x - far.x, at.y - far.y), 300);
 }
 
+TEST(PeerFights, WhoGoesToAFriendHealsHimFirst) {
+    constexpr u32 WARM_HANDS = 27;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    GameInstance & here = *healer.player.instance;
+    const Coord2f at = GameWhere(here, healer.Own());
+    GameJump(here, other.Own(), {at.x + 600, at.y});
+    healer.Own().bar->Set(0, WARM_HANDS, 0);
+    healer.Send(SkillUse{.agent = healer.player.agent, .skill = WARM_HANDS, .target = other.player.agent});
+    Pass(game, 200);
+    healer.Send(CharFollow{.agent = other.player.agent});
+    Pass(game, 5000);
+    EXPECT_EQ(std::ranges::count(healer.updates, u32{CHAR_UPDATE_SKILL_HIT}), 1);
+    EXPECT_EQ(healer.Own().order.kind, GameOrder::FOLLOW);
+}
+
 TEST(PeerFights, WhoHealsHimselfOnHisWayGoesOn) {
     constexpr u32 LAMPLIGHT = 4;
     PeerGame game;
