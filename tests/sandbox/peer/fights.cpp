@@ -1034,6 +1034,27 @@ TEST(PeerFights, NobodyRunsAfterWhoHasFallenOrGivenUp) {
         }
 }
 
+TEST(PeerFights, NobodyRunsToWhomHeCannotHelpAnyMore) {
+    constexpr u32 WARM_HANDS = 27, REKINDLE = 29;
+    for (const u32 skill : {WARM_HANDS, REKINDLE}) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+        GameInstance & here = *healer.player.instance;
+        GameJump(here, healer.Own(), {0, -7000});
+        GameJump(here, other.Own(), {2000, -7000});
+        other.Own().health = 0.5f;
+        if (skill == REKINDLE) GameKill(here, other.Own());
+        healer.Own().bar->Set(0, skill, 0);
+        EXPECT_EQ(GameUseSkill(here, healer.Own(), 0, other.player.agent), REFUSED_NOT);
+        Pass(game, 500);
+        EXPECT_TRUE(GameIsWalking(here, healer.Own()));
+        skill == REKINDLE ? GameRise(here, other.Own()) : GameKill(here, other.Own());
+        Pass(game, 200);
+        EXPECT_FALSE(GameIsWalking(here, healer.Own())) << skill;
+    }
+}
+
 TEST(PeerFights, ASkillThatTakesAnothersPlaceIsReady) {
     constexpr u32 FIRE_BOLT = 7, LAMPLIGHT = 4;
     PeerGame game;
