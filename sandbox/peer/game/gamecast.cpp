@@ -436,9 +436,8 @@ void GameCastTick(GameInstance & instance, u32 ms) {
         if (agent->order.kind != GameOrder::SKILL) TellPending(*agent, SKILL_SLOTS);
         if (agent->cast.skill && static_cast<i32>(now - agent->cast.endMs) >= 0)
             Finish(instance, *agent);
-        else if (agent->cast.skill &&
-                 (GameIsWalking(instance, *agent) || (!GameIsPlayed(*agent) && IsInVain(instance, *agent)))) {
-            if (GameIsPlayed(*agent)) TellOfStep(*agent->player);
+        else if (agent->cast.skill && (GameIsWalking(instance, *agent) || IsInVain(instance, *agent))) {
+            if (GameIsPlayed(*agent) && !IsInVain(instance, *agent)) TellOfStep(*agent->player);
             GameStopCast(instance, *agent);
         }
         const bool hasStruck = std::exchange(agent->bar->lastBlow, agent->nextBlow) != agent->nextBlow;

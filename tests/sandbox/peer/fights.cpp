@@ -1231,6 +1231,17 @@ TEST(PeerFights, NobodyRaisesWhoStands) {
     GameRise(here, visitor.Own());
     Pass(game, 100);
     EXPECT_EQ(healer.cast.skill, 0u);
+
+    GameAgent & own = visitor.Own();
+    own.bar->Set(0, REKINDLE, 0);
+    GameKill(here, healer);
+    EXPECT_EQ(GameUseSkill(here, own, 0, healer.id), REFUSED_NOT);
+    Pass(game, 1000);
+    EXPECT_EQ(own.cast.skill, REKINDLE);
+    GameRise(here, healer);
+    Pass(game, 100);
+    EXPECT_EQ(own.cast.skill, 0u) << "no key would do anything until the end of his prayer";
+    EXPECT_EQ(GameNumberIn(visitor.character.blocks, "steps"), 0u) << "he has taken none";
 }
 
 // His client hears of the death a moment later, and chooses the next one.
