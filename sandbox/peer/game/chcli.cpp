@@ -246,8 +246,9 @@ static void Order(GamePlayer & player, GameOrder::Kind kind, u32 target) {
     if (kind == GameOrder::ATTACK && other->isGoingHome) return GameTellRefused(player, REFUSED_GIVES_UP);
     if (kind == GameOrder::ATTACK && !GameIsFoe(*agent, *other)) return;
     agent->actedMs = GameGetWorld(*player.instance).time;
-    // He strikes as soon as he has used the skill that he is on his way with.
-    if (kind == GameOrder::ATTACK && agent->order.kind == GameOrder::SKILL && agent->order.target == target)
+    // He strikes, or follows, as soon as he has used the skill that he is on his way with.
+    const bool staysWithHim = kind == GameOrder::ATTACK || kind == GameOrder::FOLLOW;
+    if (staysWithHim && agent->order.kind == GameOrder::SKILL && agent->order.target == target)
         agent->order.next = {kind, target};
     else
         agent->order = {kind, target};

@@ -189,6 +189,15 @@ static u32 FindUse(GameInstance & instance, const GameAgent & agent, u32 skill) 
 
 static void Finish(GameInstance & instance, GameAgent & agent);
 
+// Who heals and is bitten herself may still have chosen whom she healed last: she does not leave the others for him.
+static bool IsFarForNothing(GameInstance & instance, const GameAgent & agent, u32 slot, u32 target) {
+    constexpr f32 FAR = 1500;
+    const GameAgent * const other = GameFindAgent(instance, target);
+    return other && other->team == agent.team && other->health >= 1 &&
+           GameSkillUseOf(agent.bar->slots[slot].skill) == GAME_SKILL_HEALS &&
+           GameWayTo(instance, agent, *other) > FAR;
+}
+
 // At once, or later: when he is near enough, and on his feet.
 GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 target) {
     const bool isDone =
@@ -196,6 +205,7 @@ GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u
     if (isDone) Finish(instance, agent);  // what takes no time keeps nobody from the next one
     if (const GameRefusal refusal = MayUse(instance, agent, slot, target)) return refusal;
     if (ConstSkillGet(agent.bar->slots[slot].skill).target == SKILL_TARGET_NONE) target = agent.id;
+    if (IsFarForNothing(instance, agent, slot, target)) return REFUSED_TOO_FAR;
     const GameOrder before = agent.order;
     agent.order = {GameOrder::SKILL, target, slot, before.next};
     if (before.kind == GameOrder::ATTACK || (before.kind != GameOrder::SKILL && GameIsPlayed(agent)))
@@ -225,7 +235,7 @@ GameRefusal GameUseSkillAsTold(GameInstance & instance, GameAgent & agent, u32 s
     constexpr u32 STANDS_MS = 5000;  // then he may think of something else on the way
     GameRefusal refusal = GameUseSkill(instance, agent, slot, target);
     if (refusal == REFUSED_NO_FOE || refusal == REFUSED_NO_FRIEND || refusal == REFUSED_NOT_ON_HIM ||
-        refusal == REFUSED_GIVES_UP || refusal == REFUSED_TOO_EARLY)
+        refusal == REFUSED_GIVES_UP || refusal == REFUSED_TOO_EARLY || refusal == REFUSED_TOO_FAR)
         refusal =
             GameUseSkill(instance, agent, slot, FindMeant(instance, agent, agent.bar->slots[slot].skill));
     if (!refusal && agent.order.kind == GameOrder::SKILL)
@@ -436,9 +446,8 @@ void GameCastTick(GameInstance & instance, u32 ms) {
         if (agent->order.kind != GameOrder::SKILL) TellPending(*agent, SKILL_SLOTS);
         if (agent->cast.skill && static_cast<i32>(now - agent->cast.endMs) >= 0)
             Finish(instance, *agent);
-        else if (agent->cast.skill &&
-                 (GameIsWalking(instance, *agent) || (!GameIsPlayed(*agent) && IsInVain(instance, *agent)))) {
-            if (GameIsPlayed(*agent)) TellOfStep(*agent->player);
+        else if (agent->cast.skill && (GameIsWalking(instance, *agent) || IsInVain(instance, *agent))) {
+            if (GameIsPlayed(*agent) && !IsInVain(instance, *agent)) TellOfStep(*agent->player);
             GameStopCast(instance, *agent);
         }
         const bool hasStruck = std::exchange(agent->bar->lastBlow, agent->nextBlow) != agent->nextBlow;

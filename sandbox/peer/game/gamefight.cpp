@@ -114,9 +114,17 @@ void GameHurt(GameInstance & instance, GameAgent & agent, f32 part, u32 source, 
 }
 
 constexpr u32 CALM_MS = 6000;
+// Also who stands behind his friends and heals them.
 bool GameIsFighting(GamePlayer & player) {
-    const GameAgent * const agent = player.instance ? GameAgentOf(player) : nullptr;
-    return agent && agent->foughtMs && GameGetWorld(*player.instance).time - agent->foughtMs < CALM_MS;
+    constexpr f32 BESIDE = 1500;
+    const GameAgent * const own = player.instance ? GameAgentOf(player) : nullptr;
+    if (!own) return false;
+    const GameWorld & world = GameGetWorld(*player.instance);
+    return std::ranges::any_of(world.agents, [&](const auto & each) {
+        const GameAgent & one = each.second;
+        return one.foughtMs && world.time - one.foughtMs < CALM_MS &&
+               GameIsWith(*player.instance, *own, one) && GameWayTo(*player.instance, *own, one) < BESIDE;
+    });
 }
 
 bool GameIsArriving(GameInstance & instance, const GameAgent & agent) {

@@ -200,10 +200,17 @@ static void TurnOnNext(GameInstance & instance, GameAgent & beast) {
         GoHome(instance, beast);
 }
 
-// Who was to be struck by a skill has fallen, or given up: he hears so at once, not when he has got there.
+// Who was to be struck by a skill has fallen, or given up; who was to be healed has fallen, or who was to be raised stands:
+// he hears so at once, not when he has got there.
 static bool IsInVain(const GameAgent & agent, const GameAgent & target) {
-    return agent.order.kind == GameOrder::SKILL && !GameIsFoe(agent, target) &&
-           ConstSkillGet(agent.bar->slots[agent.order.slot].skill).target == SKILL_TARGET_FOE;
+    if (agent.order.kind != GameOrder::SKILL) return false;
+    switch (ConstSkillGet(agent.bar->slots[agent.order.slot].skill).target) {
+    case SKILL_TARGET_FOE: return !GameIsFoe(agent, target);
+    case SKILL_TARGET_ALLY:
+    case SKILL_TARGET_OTHER_ALLY: return target.IsDead();
+    case SKILL_TARGET_FALLEN_ALLY: return !target.IsDead();
+    default: return false;
+    }
 }
 
 static void Follow(GameInstance & instance, GameAgent & agent) {

@@ -822,6 +822,45 @@ TEST(PeerFights, NobodyRunsAfterWhoHasRisenElsewhere) {
     EXPECT_LT(std::hypot(at.x - far.x, at.y - far.y), 300);
 }
 
+TEST(PeerFights, WhoGoesToAFriendHealsHimFirst) {
+    constexpr u32 WARM_HANDS = 27;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    GameInstance & here = *healer.player.instance;
+    const Coord2f at = GameWhere(here, healer.Own());
+    GameJump(here, other.Own(), {at.x + 600, at.y});
+    healer.Own().bar->Set(0, WARM_HANDS, 0);
+    healer.Send(SkillUse{.agent = healer.player.agent, .skill = WARM_HANDS, .target = other.player.agent});
+    Pass(game, 200);
+    healer.Send(CharFollow{.agent = other.player.agent});
+    Pass(game, 5000);
+    EXPECT_EQ(std::ranges::count(healer.updates, u32{CHAR_UPDATE_SKILL_HIT}), 1);
+    EXPECT_EQ(healer.Own().order.kind, GameOrder::FOLLOW);
+}
+
+// Whom she healed last is still chosen when she needs it herself.
+TEST(PeerFights, NobodyRunsFarToHealWhoIsWhole) {
+    constexpr u32 LAMPLIGHT = 4;
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    GameInstance & here = *healer.player.instance;
+    GameJump(here, healer.Own(), {0, -7000});
+    GameJump(here, other.Own(), {4000, -7000});
+    healer.Own().bar->Set(0, LAMPLIGHT, 0);
+    for (const bool isWhole : {true, false}) {
+        other.Own().health = isWhole ? 1 : 0.5f;
+        const auto told = Hear<ChatTellNotice>(game, healer, [&] {
+            healer.Send(
+                SkillUse{.agent = healer.player.agent, .skill = LAMPLIGHT, .target = other.player.agent});
+            Pass(game, 200);
+        });
+        EXPECT_EQ(GameIsWalking(here, healer.Own()), !isWhole);
+        EXPECT_EQ(told.size(), isWhole ? 1u : 0u) << "she reads why";
+    }
+}
+
 TEST(PeerFights, WhoHealsHimselfOnHisWayGoesOn) {
     constexpr u32 LAMPLIGHT = 4;
     PeerGame game;
@@ -1017,6 +1056,27 @@ TEST(PeerFights, NobodyRunsAfterWhoHasFallenOrGivenUp) {
         }
 }
 
+TEST(PeerFights, NobodyRunsToWhomHeCannotHelpAnyMore) {
+    constexpr u32 WARM_HANDS = 27, REKINDLE = 29;
+    for (const u32 skill : {WARM_HANDS, REKINDLE}) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+        GameInstance & here = *healer.player.instance;
+        GameJump(here, healer.Own(), {0, -7000});
+        GameJump(here, other.Own(), {2000, -7000});
+        other.Own().health = 0.5f;
+        if (skill == REKINDLE) GameKill(here, other.Own());
+        healer.Own().bar->Set(0, skill, 0);
+        EXPECT_EQ(GameUseSkill(here, healer.Own(), 0, other.player.agent), REFUSED_NOT);
+        Pass(game, 500);
+        EXPECT_TRUE(GameIsWalking(here, healer.Own()));
+        skill == REKINDLE ? GameRise(here, other.Own()) : GameKill(here, other.Own());
+        Pass(game, 200);
+        EXPECT_FALSE(GameIsWalking(here, healer.Own())) << skill;
+    }
+}
+
 TEST(PeerFights, ASkillThatTakesAnothersPlaceIsReady) {
     constexpr u32 FIRE_BOLT = 7, LAMPLIGHT = 4;
     PeerGame game;
@@ -1193,6 +1253,17 @@ TEST(PeerFights, NobodyRaisesWhoStands) {
     GameRise(here, visitor.Own());
     Pass(game, 100);
     EXPECT_EQ(healer.cast.skill, 0u);
+
+    GameAgent & own = visitor.Own();
+    own.bar->Set(0, REKINDLE, 0);
+    GameKill(here, healer);
+    EXPECT_EQ(GameUseSkill(here, own, 0, healer.id), REFUSED_NOT);
+    Pass(game, 1000);
+    EXPECT_EQ(own.cast.skill, REKINDLE);
+    GameRise(here, healer);
+    Pass(game, 100);
+    EXPECT_EQ(own.cast.skill, 0u) << "no key would do anything until the end of his prayer";
+    EXPECT_EQ(GameNumberIn(visitor.character.blocks, "steps"), 0u) << "he has taken none";
 }
 
 // His client hears of the death a moment later, and chooses the next one.

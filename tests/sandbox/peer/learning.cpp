@@ -11,6 +11,7 @@
 #include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chcliskill.h"
 #include "qv/state/msg/chclivendor.h"
+#include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
@@ -192,36 +193,42 @@ TEST(PeerLearning, HeroesComeWithWhatTheyMayHave) {
     }
 }
 
+// Also for who only stands behind his friends, and heals them.
 TEST(PeerLearning, TheFallenTeachWhenTheFightIsOver) {
     constexpr u32 WILDS = 6, BLOWS = 8, BETWEEN_MS = 3000, CALM_MS = 8000, STEP_MS = 200, LIES_MS = 4000;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", WILDS, Make(PROFESSION_STORMCALLER));
-    GameInstance & here = *visitor.player.instance;
-    u32 teacher = 0;
-    for (const auto & [id, agent] : GameGetWorld(here).agents)
-        if (agent.name == u"Harrow of the Fen") teacher = id;
-    ASSERT_TRUE(teacher);
-    const u32 wolf = AddWolf(visitor, 1000).id;
-    const auto bite = [&] { GameHurt(here, visitor.Own(), 0.01f, wolf); };
-    const auto told = Hear<ChatTellNotice>(game, visitor, [&] {
-        bite();
-        GameKill(here, *GameFindAgent(here, teacher));
-    });
-    EXPECT_TRUE(std::ranges::any_of(told, [](const ChatTellNotice & notice) {
-        return std::u16string_view(notice.text).find(u"something to teach you") != std::u16string_view::npos;
-    })) << "else he goes home at once";
-    EXPECT_TRUE(Hear<LearnTellCapture>(game, visitor, [&] {
-                    for (u32 i = 0; i < BLOWS; ++i) Pass(game, BETWEEN_MS), bite();
-                }).empty());
-    std::vector<LearnTellCapture> offers;
-    for (u32 ms = 0; ms < CALM_MS && offers.empty(); ms += STEP_MS)
-        offers = Hear<LearnTellCapture>(game, visitor, [&] { Pass(game, STEP_MS); });
-    ASSERT_EQ(offers.size(), 1u);
-    EXPECT_EQ(offers[0].bosses.items[0], teacher);
-    EXPECT_TRUE(GameFindAgent(here, teacher)) << "the window names him";
-    Pass(game, LIES_MS);
-    EXPECT_FALSE(GameFindAgent(here, teacher));
+    for (const bool isBehind : {false, true}) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        Visitor visitor(game, u"Maren Tal", WILDS, Make(PROFESSION_STORMCALLER));
+        GameInstance & here = *visitor.player.instance;
+        u32 teacher = 0;
+        for (const auto & [id, agent] : GameGetWorld(here).agents)
+            if (agent.name == u"Harrow of the Fen") teacher = id;
+        ASSERT_TRUE(teacher);
+        const u32 bitten =
+            isBehind ? GameAddFollower(visitor.player, GamePerson(CLASS_GUARD, u"Alden Frew", {})).id
+                     : visitor.player.agent;
+        const auto bite = [&] { GameHurt(here, *GameFindAgent(here, bitten), 0.01f, 0); };
+        const auto told = Hear<ChatTellNotice>(game, visitor, [&] {
+            bite();
+            GameKill(here, *GameFindAgent(here, teacher));
+        });
+        EXPECT_TRUE(std::ranges::any_of(told, [](const ChatTellNotice & notice) {
+            return std::u16string_view(notice.text).find(u"something to teach you") !=
+                   std::u16string_view::npos;
+        })) << "else he goes home at once";
+        EXPECT_TRUE(Hear<LearnTellCapture>(game, visitor, [&] {
+                        for (u32 i = 0; i < BLOWS; ++i) Pass(game, BETWEEN_MS), bite();
+                    }).empty());
+        std::vector<LearnTellCapture> offers;
+        for (u32 ms = 0; ms < CALM_MS && offers.empty(); ms += STEP_MS)
+            offers = Hear<LearnTellCapture>(game, visitor, [&] { Pass(game, STEP_MS); });
+        ASSERT_EQ(offers.size(), 1u);
+        EXPECT_EQ(offers[0].bosses.items[0], teacher);
+        EXPECT_TRUE(GameFindAgent(here, teacher)) << "the window names him";
+        Pass(game, LIES_MS);
+        EXPECT_FALSE(GameFindAgent(here, teacher));
+    }
 }
 
 // Who looks at another profession, and takes the former one again, has what he had.
