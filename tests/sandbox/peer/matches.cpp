@@ -190,8 +190,9 @@ TEST(PeerMatches, AFeastHasItsHour) {
     EXPECT_EQ(at(13).startTime, noon.startTime);
     EXPECT_EQ(evening.startTime, noon.startTime);
     EXPECT_EQ(evening.period, u32{TOURNAMENT_PLAYS});
-    EXPECT_EQ(at(20).round, 1u);
-    EXPECT_EQ(evening.round, 3u);
+    EXPECT_EQ(at(20).round, 0u);
+    EXPECT_EQ(evening.round, 2u);
+    EXPECT_EQ(evening.roundKind, 2u) << "which is what one reads";
     EXPECT_GT(at(23).startTime, noon.startTime);
     ExeTimeSetSource(nullptr);
 }
