@@ -3,11 +3,13 @@
 #include "base/rtl/time.h"
 #include "host/system/clock.h"
 #include "mate.h"
+#include "qv/char/chclibuff.h"
 #include "qv/char/chclistat.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gamemission.h"
+#include "sandbox/peer/game/gameskills.h"
 
 static constexpr u32 TOWN = 5, ARENA = 7, TIDETURN = 25;
 
@@ -145,12 +147,18 @@ TEST(PeerMatches, NobodyWaitsLongForTheOnlyOneOfATeam) {
     PeerGame game;
     const auto player = Come(game, {.name = u"Maren Tal"}, ARENA);
     Pass(game, 500);
+    GameInstance & here = *player->player.instance;
+    const GameAgent & own = *GameAgentOf(player->player);
+    game.Run([&] { GameHurt(here, *GameAgentOf(player->player), 0.8f); });
     Fell(game, *player);
     EXPECT_TRUE(Opponent(*player).IsDead());
     EXPECT_EQ(GameNumberIn(player->player.character->blocks, "experience"), 0u) << "that is for the end";
     Pass(game, 5000);
     EXPECT_FALSE(Opponent(*player).IsDead());
-    EXPECT_EQ(player->player.instance->states.Get<GameMatch>().points[GAME_TEAM_PLAYERS], 1u);
+    EXPECT_EQ(here.states.Get<GameMatch>().points[GAME_TEAM_PLAYERS], 1u);
+    EXPECT_EQ(own.health, 1) << "the next round begins alike for both";
+    game.Run([&] { GameKill(here, *GameAgentOf(player->player)); });
+    EXPECT_EQ(GameMoraleOf(here, own.id), MORALE_NEUTRAL);
 }
 
 TEST(PeerMatches, OpponentsStandByEachOther) {
