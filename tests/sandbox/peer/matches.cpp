@@ -161,6 +161,21 @@ TEST(PeerMatches, NobodyWaitsLongForTheOnlyOneOfATeam) {
     EXPECT_EQ(GameMoraleOf(here, own.id), MORALE_NEUTRAL);
 }
 
+TEST(PeerMatches, OpponentsEndTheirSeriesOfBlows) {
+    constexpr u32 LAST = 3;
+    PeerGame game;
+    const auto player = Come(game, {.name = u"Maren Tal"}, ARENA);
+    Pass(game, 500);
+    GameAgent & own = *GameAgentOf(player->player);
+    u32 most = 0;
+    for (u32 ms = 0; ms < 60000; ms += 50) {
+        Pass(game, 50);
+        own.health = 1;
+        most = std::max(most, own.combo);
+    }
+    EXPECT_EQ(most, LAST);
+}
+
 TEST(PeerMatches, OpponentsStandByEachOther) {
     PeerGame game;
     const auto leader = Come(game, {.name = u"Maren Tal"}, ARENA),
