@@ -10,6 +10,7 @@
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gameskills.h"
+#include <set>
 
 static constexpr u32 TOWN = 5, ARENA = 7, TIDETURN = 25;
 
@@ -141,6 +142,19 @@ TEST(PeerMatches, AreLostByWhoGivesThemUp) {
     EXPECT_NE(std::u16string(watcher->Heard<StatusTellTitle>()[0].title).find(u"Won by Wardens of the Reed"),
               std::u16string::npos);
     EXPECT_LT(game.states.Get<GameGuilds>().all.front().rating, rating);
+}
+
+TEST(PeerMatches, WhoComesAgainMeetsSomebodyElse) {
+    PeerGame game;
+    GameCharacter kept = {.name = u"Maren Tal"};
+    std::set<std::u16string> met;
+    for (u32 i = 0; i < 3; ++i) {
+        const auto player = Come(game, kept, ARENA);
+        Pass(game, 500);
+        met.insert(Opponent(*player).player->character->name);
+        kept = player->Leave();
+    }
+    EXPECT_EQ(met.size(), 3u);
 }
 
 TEST(PeerMatches, NobodyWaitsLongForTheOnlyOneOfATeam) {
