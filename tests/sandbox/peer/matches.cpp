@@ -26,6 +26,9 @@ static void Fell(PeerGame & game, const Mate & by) {
         GameKill(*by.player.instance, opponent);
     });
 }
+static void Win(PeerGame & game, const Mate & player) {
+    while (player.player.instance->states.Get<GameMatch>().isOn) Fell(game, player);
+}
 static std::vector<u8> Chart(Mate & mate, u32 type = 0) {  // of those who play
     std::vector<u8> chart;
     for (const ScoreTellSamples & tell : mate.Heard<ScoreTellSamples>())
@@ -105,13 +108,14 @@ TEST(PeerMatches, WhoWatchesAlwaysSeesSomebody) {
 
 TEST(PeerMatches, RewardAlsoWhoWasAwayWhenTheyWereWon) {
     PeerGame game;
-    const auto leader = Come(game, {.name = u"Maren Tal"}, ARENA),
-               member = Come(game, {.name = u"Oda Fen"}, ARENA);
+    const GameBlocks fromHall = {{GAME_HALL, std::to_string(GAME_FIRST_GUILD)}};
+    const auto leader = Come(game, {.name = u"Maren Tal", .blocks = fromHall}, ARENA),
+               member = Come(game, {.name = u"Oda Fen", .blocks = fromHall}, ARENA);
     member->Join(*leader);
     Pass(game, 500);
     member->Leave();
     const GameGuild before = game.states.Get<GameGuilds>().all.front();
-    while (leader->player.instance->states.Get<GameMatch>().isOn) Fell(game, *leader);
+    Win(game, *leader);
     const auto gained = [](const Mate & mate) { return GameNumberIn(mate.character.blocks, "experience"); };
     EXPECT_EQ(gained(*member), 0u);
     member->Enter(ARENA, ARENA);
@@ -131,7 +135,8 @@ TEST(PeerMatches, RewardAlsoWhoWasAwayWhenTheyWereWon) {
 
 TEST(PeerMatches, AreLostByWhoGivesThemUp) {
     PeerGame game;
-    const auto player = Come(game, {.name = u"Maren Tal"}, ARENA),
+    const GameBlocks fromHall = {{GAME_HALL, std::to_string(GAME_FIRST_GUILD)}};
+    const auto player = Come(game, {.name = u"Maren Tal", .blocks = fromHall}, ARENA),
                watcher = Come(game, Watcher(u"Oda Fen"), ARENA);
     Pass(game, 500);
     const u32 rating = game.states.Get<GameGuilds>().all.front().rating;
@@ -142,6 +147,29 @@ TEST(PeerMatches, AreLostByWhoGivesThemUp) {
     EXPECT_NE(std::u16string(watcher->Heard<StatusTellTitle>()[0].title).find(u"Won by Wardens of the Reed"),
               std::u16string::npos);
     EXPECT_LT(game.states.Get<GameGuilds>().all.front().rating, rating);
+}
+
+TEST(PeerMatches, CountForHimWhoFightsForNoGuild) {
+    PeerGame game;
+    const GameGuild & guild = game.states.Get<GameGuilds>().all.front();
+    const u32 rating = guild.rating;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);  // the guild's
+    u32 onCard = 0;
+    const auto play = [&](const GameCharacter & kept, bool wins) {
+        const auto player = Come(game, kept, ARENA);
+        Pass(game, 500);
+        onCard = player->Heard<TeamTellParty>().at(0).rating;
+        if (wins) Win(game, *player);
+        player->Send(MissionLeave{});
+        return player->Leave();
+    };
+    GameCharacter other = play({.name = u"Oda Fen"}, true);
+    other = play(other, false);
+    EXPECT_EQ(onCard, 1010u);
+    play(other, true);
+    EXPECT_EQ(onCard, 1000u);
+    play(leader->Leave(), true);
+    EXPECT_EQ(guild.rating, rating) << "she has practised";
 }
 
 TEST(PeerMatches, WhoComesAgainMeetsSomebodyElse) {
@@ -155,6 +183,34 @@ TEST(PeerMatches, WhoComesAgainMeetsSomebodyElse) {
         kept = player->Leave();
     }
     EXPECT_EQ(met.size(), 3u);
+}
+
+TEST(PeerMatches, WhoIsBeatenHoldsTheFieldNoLonger) {
+    PeerGame game;
+    const auto chooses = Come(game, {.name = u"Oda Fen"}, TIDETURN);
+    const auto timesWon = [&] {  // 0: nobody holds it
+        chooses->Forget();
+        chooses->Send(PartyLock{});
+        u32 times = 0;
+        for (const PartyTellBattle & tell : chooses->Heard<PartyTellBattle>())
+            if (tell.battle.type == PARTY_BATTLE_HOLDER) times = tell.battle.value;
+        EXPECT_EQ(chooses->Heard<PartyTellBattles>().at(0).count, chooses->Heard<PartyTellBattle>().size());
+        return times;
+    };
+    const auto play = [&](bool wins) {
+        const auto player = Come(game, {.name = u"Maren Tal"}, ARENA);
+        Pass(game, 500);
+        if (wins) Win(game, *player);
+        player->Send(MissionLeave{});
+        player->Leave();
+    };
+    const u32 before = timesWon();
+    play(false);
+    EXPECT_EQ(timesWon(), before + 1);
+    play(true);
+    EXPECT_EQ(timesWon(), 0u);
+    play(false);
+    EXPECT_EQ(timesWon(), 1u);
 }
 
 TEST(PeerMatches, NobodyWaitsLongForTheOnlyOneOfATeam) {
@@ -206,7 +262,7 @@ TEST(PeerMatches, OpponentsStandByEachOther) {
     game.Run([&] { GameHurt(here, Opponent(*leader), 0.1f, leader->player.agent); });
     Pass(game, 100);
     EXPECT_EQ(busy(), 2);
-    while (here.states.Get<GameMatch>().isOn) Fell(game, *leader);
+    Win(game, *leader);
     Pass(game, 100);
     EXPECT_EQ(busy(), 0) << "it is over";
 }
