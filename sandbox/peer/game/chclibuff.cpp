@@ -1,7 +1,8 @@
 // Effects of skills: they last as long as the skill's numbers say, or as long as somebody keeps them up. Who falls
-// loses heart, and finds it again with each beast that falls.
+// loses heart, but in matches, and finds it again with each beast that falls.
 #include "qv/char/chclibuff.h"
 #include "qv/char/chcli.h"
+#include "qv/const/constmission.h"
 #include "qv/state/msg/chclibuff.h"
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
@@ -196,7 +197,8 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     End(instance, [&](const Buff & buff) {
         return buff.target == agent.id || (buff.isUpkeep && buff.source == agent.id);
     });
-    if (GameIsOutpost(instance.place.map)) return;
+    const bool isMatch = ConstMissionGet(instance.place.map).type == MISSION_TYPE_MATCH;
+    if (isMatch || GameIsOutpost(instance.place.map)) return;  // each round begins alike for both teams
     std::map<u32, u32> & morale = Get(instance).morale;
     if (agent.player) {
         return GameSetMorale(instance, agent.id,

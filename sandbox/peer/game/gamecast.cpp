@@ -379,7 +379,9 @@ static void Think(GameInstance & instance, GameAgent & agent) {
             const bool isFar = target && GameWayTo(instance, agent, *target) > GameSkillRange(agent, slot);
             if (target && !(isFar && isPosted)) choices.push_back({isFar, slot, target->id});
         }
-        std::ranges::stable_sort(choices, {}, &Choice::isFar);
+        std::ranges::stable_sort(choices, {}, [&](const Choice & one) {  // what only works now, before others
+            return std::pair{one.isFar, !ConstSkillGet(agent.bar->slots[one.slot].skill).combo};
+        });
         bool isSaving = false;
         for (const Choice & choice : choices) {
             const GameRefusal refusal = GameUseSkill(instance, agent, choice.slot, choice.target);

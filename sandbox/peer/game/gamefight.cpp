@@ -318,6 +318,22 @@ static void LeaveAlone(GameInstance & instance, u32 id) {
     }
 }
 
+// In a match: nobody else of his team stands.
+static bool IsLast(GameInstance & instance, const GameAgent & fallen) {
+    const auto stands = [&](const auto & each) {
+        return each.first != fallen.id && each.second.team == fallen.team && !each.second.IsDead();
+    };
+    return ConstMissionGet(instance.place.map).type == MISSION_TYPE_MATCH &&
+           std::ranges::none_of(GameGetWorld(instance).agents, stands);
+}
+
+static void MakeWhole(GameInstance & instance, GameAgent & agent) {
+    agent.health = agent.energy = 1;
+    GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, agent.id, 0, 1);
+    GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_NOW, agent.id, 0, 1);
+    GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameEnergyRate(instance, agent));
+}
+
 // Outside, players go back to where the map begins. Who goes along with one whom nobody can raise gets up after him, and beside
 // him: else he would raise him amid the pack that has felled them. fallenMs: of this fall.
 static void RiseAlone(GameInstance & instance, u32 id, u32 fallenMs, bool hasWaited = false) {
@@ -330,6 +346,10 @@ static void RiseAlone(GameInstance & instance, u32 id, u32 fallenMs, bool hasWai
     if (waits || IsAwaited(instance, *agent))
         return GameAfter(instance, AGAIN_MS,
                          [=, where = &instance] { RiseAlone(*where, id, fallenMs, waits); });
+    // The winners' wounds would give the next round to those who have lost this one.
+    if (IsLast(instance, *agent))
+        for (auto & [other, one] : GameGetWorld(instance).agents)
+            if (one.def == GAME_CHAR && !one.IsDead()) MakeWhole(instance, one);
     GameRise(instance, *agent);
     if (!IsOutside(instance) || !(agent->player || (leader && hasWaited))) return;
     const Coord2f
@@ -363,12 +383,7 @@ std::vector<GamePlayer *> GameWhoTookPart(GameInstance & instance, const GameAge
 // In a match nobody waits for long for a team of whom nobody stands any more.
 static u32 LiesFor(GameInstance & instance, const GameAgent & fallen) {
     constexpr u32 LAST_MS = 4000;
-    const auto stands = [&](const auto & each) {
-        return each.first != fallen.id && each.second.team == fallen.team && !each.second.IsDead();
-    };
-    const bool isLast = ConstMissionGet(instance.place.map).type == MISSION_TYPE_MATCH &&
-                        std::ranges::none_of(GameGetWorld(instance).agents, stands);
-    return isLast ? LAST_MS : GAME_LIES_MS;
+    return IsLast(instance, fallen) ? LAST_MS : GAME_LIES_MS;
 }
 void GameKill(GameInstance & instance, GameAgent & agent) {
     if (agent.IsDead()) return;
@@ -400,11 +415,8 @@ void GameKill(GameInstance & instance, GameAgent & agent) {
 
 void GameRise(GameInstance & instance, GameAgent & agent) {
     if (!agent.IsDead()) return;
-    agent.health = agent.energy = 1;
     agent.fallenMs = GameGetWorld(instance).time;
     GameSetStatus(instance, agent, agent.status & ~u32{CHAR_STATUS_DEAD});
     GameDrive(instance, AgentFlags{.agent = agent.id, .flags = GameFlagsOf(agent)});
-    GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, agent.id, 0, 1);
-    GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_NOW, agent.id, 0, 1);
-    GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameEnergyRate(instance, agent));
+    MakeWhole(instance, agent);
 }

@@ -5,6 +5,7 @@
 #pragma once
 #include "qv/state/msg/mscliteam.h"
 #include "sandbox/peer/game/gameworld.h"
+#include <algorithm>
 #include <set>
 
 struct GameParty;
@@ -21,7 +22,7 @@ struct GameMatch {  // an instance's
     u32 sampledMs = 0;                        // last
     std::set<const GameCharacter *> knowEnd;  // they have heard how it has ended, and got what they have won
     TeamTellParty first = {};                 // who plays it, also when they have given it up,
-    u32 guild = 0;                            // and for whom; 0: for none
+    u32 guild = 0;                            // and for whom, from its hall; 0: for themselves
     std::set<const GameCharacter *> cutOff;   // players whose line has broken: they may come back
 };
 void GameMatchBegin(GameInstance & instance, u32 opponents);  // 0: two other teams play, and are watched
@@ -31,6 +32,20 @@ void GameFollow(GamePlayer & player);  // who only watches, there or elsewhere, 
 // Whoever fights there. instance: null: those who are always there to be watched.
 TeamTellParty GameDescribeTeam(GameInstance * instance, u32 team);
 std::u16string GameTeamName(const GameParty & party);  // its leader's guild, or he
+
+// A character's, by the matches that he fought for no guild; none: the usual one.
+constexpr char GAME_RATING[] = "rating";
+inline u32 GameRatingAfter(u32 rating, bool hasWon) {
+    constexpr u32 USUAL = 1000, EACH = 10;
+    const u32 before = rating ? rating : USUAL;
+    return hasWon ? before + EACH : std::max(before, EACH + 1) - EACH;
+}
+
+struct GameHolder {  // of the whole game: the opponents, as one of the battles to choose from
+    static constexpr Topic TOPIC = TOPIC_MSCLISCORE;
+
+    u32 wins = 4;  // since players have last beaten them
+};
 
 constexpr u32 TOURNAMENT_PARTY = 4;             // at least
 constexpr u32 TOURNAMENT_WAITS = 60;            // seconds, for who has registered

@@ -8,6 +8,7 @@
 #include "qv/state/msg/gldcli.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gamevendor.h"
@@ -506,9 +507,8 @@ GameGuild * GameGuildOf(const GameParty & party) {
     return All().FindOf(FindPerson(*party.players[0], leader.c_str()).account);
 }
 void GameGuildHasFought(GameGuild & guild, const std::u16string & against, bool hasWon) {
-    constexpr u32 USUAL = 1000, EACH = 10, FIRST = 1255;  // the first of all guilds, each point a place
-    const u32 before = guild.rating ? guild.rating : USUAL;
-    guild.rating = hasWon ? before + EACH : std::max(before, EACH + 1) - EACH;
+    constexpr u32 FIRST = 1255;  // the first of all guilds, each point a place
+    guild.rating = GameRatingAfter(guild.rating, hasWon);
     guild.place = FIRST - std::min(guild.rating, FIRST - 1);
     guild.wins += hasWon;
     ForEachOnline(guild, TellOwn);

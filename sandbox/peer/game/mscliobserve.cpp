@@ -18,7 +18,7 @@ namespace {
 
 constexpr u32 ARENA = 7, TEAM_SIZE = 4;
 
-constexpr struct {
+constexpr struct Fighter {
     const char16_t * name;
     Profession profession;
 } FIGHTERS[] = {
@@ -27,6 +27,9 @@ constexpr struct {
     {u"Sabin Crake", PROFESSION_DUSKHAND},    {u"Lettice Orme", PROFESSION_MIRRORWRIGHT},
     {u"Noll Farrier", PROFESSION_LAMPBEARER}, {u"Ede Thrush", PROFESSION_SHIELDSWORN},
 };
+// Whom players meet first, in turn: who comes alone meets nobody else. Nearly everybody can beat two of them alone.
+constexpr Fighter FIRST[] = {
+    FIGHTERS[TEAM_SIZE], {u"Corin Tasker", PROFESSION_MIRRORWRIGHT}, {u"Wat Hollin", PROFESSION_KITHSINGER}};
 
 struct Match {
     static constexpr Topic TOPIC = TOPIC_MSCLIOBSERVE;
@@ -105,7 +108,7 @@ static std::vector<u32> LevelsOf(const GameParty & party) {
     return levels;
 }
 // levels: of the second team, for players who are the first; none: both teams come.
-static void Begin(GameInstance & instance, const std::vector<u32> & levels) {
+static void Begin(GameInstance & instance, const std::vector<u32> & levels, const Fighter & first) {
     Match & match = instance.states.Get<Match>();
     match.hasBegun = true;
     const auto comes = [&](u32 i) { return levels.empty() || i - TEAM_SIZE < levels.size(); };
@@ -117,8 +120,9 @@ static void Begin(GameInstance & instance, const std::vector<u32> & levels) {
         const u32 level = levels.empty() ? CHAR_LEVELS : levels[i - TEAM_SIZE];
         fighter.character.blocks["experience"] = std::to_string(CharLevelGetExperience(level));
         fighter.player.team = i < TEAM_SIZE ? GAME_TEAM_PLAYERS : GAME_TEAM_BEASTS;
-        GameArrive(instance, fighter, FIGHTERS[i].name,
-                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, FIGHTERS[i].profession) |
+        const Fighter & who = i == TEAM_SIZE ? first : FIGHTERS[i];
+        GameArrive(instance, fighter, who.name,
+                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, who.profession) |
                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, i % 2));
     }
     for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i) {  // face to face, in two rows
@@ -174,6 +178,13 @@ void GameFollow(GamePlayer & player) {
         if (!seen && agent.def == GAME_CHAR) return Watch(player, &agent);
 }
 
+static const Fighter & NextFirst(GameCharacter & leader) {
+    constexpr char BLOCK[] = "matches led";
+    const u32 before = GameNumberIn(leader.blocks, BLOCK);
+    leader.blocks[BLOCK] = std::to_string(before + 1);
+    return FIRST[before % ArrayLength(FIRST)];
+}
+
 // One of the other team who stands; 0: nobody does.
 static u32 FindFoe(GameInstance & instance, u32 team) {
     std::vector<u32> foes;
@@ -210,8 +221,9 @@ static void OnTick(GameInstance & instance, u32) {
         return;
     if (!match.hasBegun) {
         if (isPlayed && !GameHaveAllCome(instance)) return;
-        const std::vector<u32> levels = isPlayed ? LevelsOf(*GamePartyOf(**plays)) : std::vector<u32>();
-        Begin(instance, levels);
+        const GameParty * const party = isPlayed ? GamePartyOf(**plays) : nullptr;
+        const std::vector<u32> levels = party ? LevelsOf(*party) : std::vector<u32>();
+        Begin(instance, levels, party ? NextFirst(*party->players[0]->character) : FIRST[0]);
         follow();  // who has nobody to look at has no windows yet that could show scores
         GameMatchBegin(instance, static_cast<u32>(levels.size()));
     }

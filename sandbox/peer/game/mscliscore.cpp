@@ -77,7 +77,8 @@ void GameMatchBegin(GameInstance & instance, u32 opponents) {
         std::ranges::find_if(instance.players, [](GamePlayer * one) { return GameIsPlayer(*one); });
     const GameGuild * const guild =
         player == instance.players.end() ? nullptr : GameGuildOf(*GamePartyOf(**player));
-    match.guild = guild ? guild->id : 0;
+    const bool isFromHall = guild && GameNumberIn((*player)->character->blocks, GAME_HALL) == guild->id;
+    match.guild = isFromHall ? guild->id : 0;
     for (GamePlayer * one : instance.players)
         if (one->isInside) TellClock(*one, whole), TellPoints(*one, match);
     Sample(instance, match);
@@ -111,9 +112,15 @@ static void TellWinner(GamePlayer & player, const GameMatch & match) {  // to wh
                       : std::u16string(u"Won by ") + GameDescribeTeam(player.instance, winner).name;
     ShowEnd(player, title, ScoreOf(match, winner) + ". You return in a moment.");
 }
+static void Rate(GamePlayer & player, const GameMatch & match, bool hasWon) {
+    GameBlocks & blocks = player.character->blocks;
+    if (!match.guild)
+        blocks[GAME_RATING] = std::to_string(GameRatingAfter(GameNumberIn(blocks, GAME_RATING), hasWon));
+}
 static void Reward(GamePlayer & player, const GameMatch & match) {
     constexpr u32 EXPERIENCE = 400, GOLD = 100, POINTS = 500;
     const u32 own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_BEASTS];
+    if (own != others) Rate(player, match, own > others);
     const std::string score = ScoreOf(match, GAME_TEAM_PLAYERS);
     if (own <= others) {
         ShowEnd(player, own < others ? u"Your team has lost" : u"Nobody has won", score);
@@ -138,6 +145,8 @@ static void EndMatch(GameInstance & instance) {
     GameMatch & match = instance.states.Get<GameMatch>();
     match.isOn = false;
     const u32 own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_BEASTS];
+    u32 & held = GetPeerGame()->states.Get<GameHolder>().wins;
+    if (match.enough && own != others) held = own > others ? 0 : held + 1;
     GameGuild * const guild = GetPeerGame()->states.Get<GameGuilds>().Find(match.guild);
     if (guild && own != others)
         GameGuildHasFought(*guild, GameDescribeTeam(&instance, GAME_TEAM_BEASTS).name, own > others);
@@ -172,7 +181,7 @@ static void OnLeave(GamePlayer & player) {
     const bool hasGivenUp =
         player.isTravelling ||
         (player.peer && player.peer->FindNextPlace(*player.character, player.instance->place));
-    if (!hasGivenUp) match.cutOff.insert(player.character);
+    hasGivenUp ? Rate(player, match, false) : void(match.cutOff.insert(player.character));
     const bool goesOn = std::ranges::any_of(
         player.instance->players, [&](const GamePlayer * one) { return one != &player && plays(*one); });
     if (!goesOn && match.cutOff.empty()) Score(*player.instance, match, GAME_TEAM_BEASTS, match.enough);

@@ -20,7 +20,7 @@ TeamTellParty GameDescribeTeam(GameInstance * instance, u32 team) {
         u32 rank, rating;
         const char16_t * name;
         GuildTabard tabard;
-    } ROWS[] = {{12, 1104, u"The Quay Lanterns", {0x58, 0x1A, 0x8C, 1, 2, 5, 0}},
+    } ROWS[] = {{12, 1243, u"The Quay Lanterns", {0x58, 0x1A, 0x8C, 1, 2, 5, 0}},
                 {0, 0, u"Wardens of the Reed", {0x2A, 0x9C, 0x48, 3, 1, 11, 0}}};
     const auto & row = ROWS[team - GAME_TEAM_PLAYERS];
     TeamTellParty tell = {.team = team,
@@ -42,7 +42,8 @@ TeamTellParty GameDescribeTeam(GameInstance * instance, u32 team) {
     tell.party = party->id;
     if (party->players[0]->isScripted) return tell;
     const GameGuild * const guild = GameGuildOf(*party);
-    tell.rank = guild ? guild->place : 0, tell.rating = guild ? guild->rating : 0;
+    tell.rank = guild ? guild->place : 0;
+    tell.rating = guild ? guild->rating : GameNumberIn(party->players[0]->character->blocks, GAME_RATING);
     tell.hasTabard = guild && guild->status >= GUILD_HAS_TABARD;
     tell.tabard = guild ? guild->tabard : GuildTabard{};
     GamePut(tell.name, GameTeamName(*party).c_str());

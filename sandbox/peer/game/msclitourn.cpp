@@ -21,6 +21,7 @@ enum : u32 {
 static Tournament Make(u32 id, u32 name, TournamentPeriod period, u32 start, u32 now) {
     constexpr u32 OF_OTHERS = 27460, OF_ONE_MATCH = 27464, ROUNDS = 5;
     const bool isOneMatch = period == TOURNAMENT_REGISTERS;
+    const u32 round = period == TOURNAMENT_PLAYS ? (now - start) * ROUNDS / LASTS : 0;
     return {.id = id,
             .isOfGuilds = id == FEAST,
             .name = TextId{name},
@@ -29,8 +30,8 @@ static Tournament Make(u32 id, u32 name, TournamentPeriod period, u32 start, u32
             .endTime = start + LASTS,
             .registrationEnd = start - 300,
             .roundCount = isOneMatch ? 1 : ROUNDS,
-            .roundKind = 1,
-            .round = period == TOURNAMENT_PLAYS ? 1 + (now - start) * ROUNDS / LASTS : 0,
+            .roundKind = round,
+            .round = round,
             .instanceCount = period == TOURNAMENT_COMES ? 0u : 2u,
             .partySizeLow = TOURNAMENT_PARTY,
             .partySizeHigh = TOURNAMENT_PARTY,

@@ -252,17 +252,22 @@ static void OnCategory(GamePlayer & player, const PartySetSearchMode & ask) {
 static constexpr struct {
     PartyBattleType type;
     const char16_t * name;
-    u32 value, tournament;
-} BATTLES[] = {{PARTY_BATTLE_RANDOM, u"", 0, 0},
-               {PARTY_BATTLE_CHALLENGE, u"", 0, 0},
-               {PARTY_BATTLE_HOLDER, u"Wardens of the Reed", 4, 0},
-               {PARTY_BATTLE_TOURNAMENT_JOIN, u"", 0, 2}};
+    u32 tournament;
+} BATTLES[] = {{PARTY_BATTLE_RANDOM, u"", 0},
+               {PARTY_BATTLE_CHALLENGE, u"", 0},
+               {PARTY_BATTLE_HOLDER, u"Wardens of the Reed", 0},
+               {PARTY_BATTLE_TOURNAMENT_JOIN, u"", 2}};
 
 void GameTellBattles(GamePlayer & player) {
-    player.Send(PartyTellBattles{.count = ArrayLength(BATTLES)});
-    for (u32 id = 1; const auto & row : BATTLES) {
+    const u32 held = GetPeerGame()->states.Get<GameHolder>().wins;
+    player.Send(PartyTellBattles{.count = static_cast<u32>(ArrayLength(BATTLES)) - !held});
+    for (u32 id = 0; const auto & row : BATTLES) {
+        ++id;  // each keeps its own
+        const bool isHolder = row.type == PARTY_BATTLE_HOLDER;
+        if (isHolder && !held) continue;
         PartyTellBattle tell = {
-            .battle = {.id = id++, .type = row.type, .value = row.value, .tournament = row.tournament}};
+            .battle = {
+                .id = id, .type = row.type, .value = isHolder ? held : 0, .tournament = row.tournament}};
         GamePut(tell.battle.name, row.name);
         player.Send(tell);
     }

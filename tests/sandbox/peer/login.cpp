@@ -601,6 +601,7 @@ TEST_F(PeerLogin, AMatchIsLostByWhoGoesElsewhere) {
         PeerAccount & account = *m_peer->Accounts().Find("player@sandbox.invalid");
         PeerCharacter & character = account.characters.front();
         const GameGuild & guild = game.states.Get<GameGuilds>().all.front();
+        character.blocks[GAME_HALL] = std::to_string(guild.id);  // there it was begun
         for (const bool goesElsewhere : {false, true}) {
             GamePlace match;
             EXPECT_EQ(m_peer->FindPlace(account, character, GameTravelTo(MATCH), &match), NET_SUCCESS);

@@ -3,11 +3,14 @@
 #include "base/rtl/time.h"
 #include "host/system/clock.h"
 #include "mate.h"
+#include "qv/char/chclibuff.h"
 #include "qv/char/chclistat.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gamemission.h"
+#include "sandbox/peer/game/gameskills.h"
+#include <set>
 
 static constexpr u32 TOWN = 5, ARENA = 7, TIDETURN = 25;
 
@@ -22,6 +25,9 @@ static void Fell(PeerGame & game, const Mate & by) {
         GameRise(*by.player.instance, opponent);
         GameKill(*by.player.instance, opponent);
     });
+}
+static void Win(PeerGame & game, const Mate & player) {
+    while (player.player.instance->states.Get<GameMatch>().isOn) Fell(game, player);
 }
 static std::vector<u8> Chart(Mate & mate, u32 type = 0) {  // of those who play
     std::vector<u8> chart;
@@ -102,13 +108,14 @@ TEST(PeerMatches, WhoWatchesAlwaysSeesSomebody) {
 
 TEST(PeerMatches, RewardAlsoWhoWasAwayWhenTheyWereWon) {
     PeerGame game;
-    const auto leader = Come(game, {.name = u"Maren Tal"}, ARENA),
-               member = Come(game, {.name = u"Oda Fen"}, ARENA);
+    const GameBlocks fromHall = {{GAME_HALL, std::to_string(GAME_FIRST_GUILD)}};
+    const auto leader = Come(game, {.name = u"Maren Tal", .blocks = fromHall}, ARENA),
+               member = Come(game, {.name = u"Oda Fen", .blocks = fromHall}, ARENA);
     member->Join(*leader);
     Pass(game, 500);
     member->Leave();
     const GameGuild before = game.states.Get<GameGuilds>().all.front();
-    while (leader->player.instance->states.Get<GameMatch>().isOn) Fell(game, *leader);
+    Win(game, *leader);
     const auto gained = [](const Mate & mate) { return GameNumberIn(mate.character.blocks, "experience"); };
     EXPECT_EQ(gained(*member), 0u);
     member->Enter(ARENA, ARENA);
@@ -128,7 +135,8 @@ TEST(PeerMatches, RewardAlsoWhoWasAwayWhenTheyWereWon) {
 
 TEST(PeerMatches, AreLostByWhoGivesThemUp) {
     PeerGame game;
-    const auto player = Come(game, {.name = u"Maren Tal"}, ARENA),
+    const GameBlocks fromHall = {{GAME_HALL, std::to_string(GAME_FIRST_GUILD)}};
+    const auto player = Come(game, {.name = u"Maren Tal", .blocks = fromHall}, ARENA),
                watcher = Come(game, Watcher(u"Oda Fen"), ARENA);
     Pass(game, 500);
     const u32 rating = game.states.Get<GameGuilds>().all.front().rating;
@@ -141,16 +149,101 @@ TEST(PeerMatches, AreLostByWhoGivesThemUp) {
     EXPECT_LT(game.states.Get<GameGuilds>().all.front().rating, rating);
 }
 
+TEST(PeerMatches, CountForHimWhoFightsForNoGuild) {
+    PeerGame game;
+    const GameGuild & guild = game.states.Get<GameGuilds>().all.front();
+    const u32 rating = guild.rating;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);  // the guild's
+    u32 onCard = 0;
+    const auto play = [&](const GameCharacter & kept, bool wins) {
+        const auto player = Come(game, kept, ARENA);
+        Pass(game, 500);
+        onCard = player->Heard<TeamTellParty>().at(0).rating;
+        if (wins) Win(game, *player);
+        player->Send(MissionLeave{});
+        return player->Leave();
+    };
+    GameCharacter other = play({.name = u"Oda Fen"}, true);
+    other = play(other, false);
+    EXPECT_EQ(onCard, 1010u);
+    play(other, true);
+    EXPECT_EQ(onCard, 1000u);
+    play(leader->Leave(), true);
+    EXPECT_EQ(guild.rating, rating) << "she has practised";
+}
+
+TEST(PeerMatches, WhoComesAgainMeetsSomebodyElse) {
+    PeerGame game;
+    GameCharacter kept = {.name = u"Maren Tal"};
+    std::set<std::u16string> met;
+    for (u32 i = 0; i < 3; ++i) {
+        const auto player = Come(game, kept, ARENA);
+        Pass(game, 500);
+        met.insert(Opponent(*player).player->character->name);
+        kept = player->Leave();
+    }
+    EXPECT_EQ(met.size(), 3u);
+}
+
+TEST(PeerMatches, WhoIsBeatenHoldsTheFieldNoLonger) {
+    PeerGame game;
+    const auto chooses = Come(game, {.name = u"Oda Fen"}, TIDETURN);
+    const auto timesWon = [&] {  // 0: nobody holds it
+        chooses->Forget();
+        chooses->Send(PartyLock{});
+        u32 times = 0;
+        for (const PartyTellBattle & tell : chooses->Heard<PartyTellBattle>())
+            if (tell.battle.type == PARTY_BATTLE_HOLDER) times = tell.battle.value;
+        EXPECT_EQ(chooses->Heard<PartyTellBattles>().at(0).count, chooses->Heard<PartyTellBattle>().size());
+        return times;
+    };
+    const auto play = [&](bool wins) {
+        const auto player = Come(game, {.name = u"Maren Tal"}, ARENA);
+        Pass(game, 500);
+        if (wins) Win(game, *player);
+        player->Send(MissionLeave{});
+        player->Leave();
+    };
+    const u32 before = timesWon();
+    play(false);
+    EXPECT_EQ(timesWon(), before + 1);
+    play(true);
+    EXPECT_EQ(timesWon(), 0u);
+    play(false);
+    EXPECT_EQ(timesWon(), 1u);
+}
+
 TEST(PeerMatches, NobodyWaitsLongForTheOnlyOneOfATeam) {
     PeerGame game;
     const auto player = Come(game, {.name = u"Maren Tal"}, ARENA);
     Pass(game, 500);
+    GameInstance & here = *player->player.instance;
+    const GameAgent & own = *GameAgentOf(player->player);
+    game.Run([&] { GameHurt(here, *GameAgentOf(player->player), 0.8f); });
     Fell(game, *player);
     EXPECT_TRUE(Opponent(*player).IsDead());
     EXPECT_EQ(GameNumberIn(player->player.character->blocks, "experience"), 0u) << "that is for the end";
     Pass(game, 5000);
     EXPECT_FALSE(Opponent(*player).IsDead());
-    EXPECT_EQ(player->player.instance->states.Get<GameMatch>().points[GAME_TEAM_PLAYERS], 1u);
+    EXPECT_EQ(here.states.Get<GameMatch>().points[GAME_TEAM_PLAYERS], 1u);
+    EXPECT_EQ(own.health, 1) << "the next round begins alike for both";
+    game.Run([&] { GameKill(here, *GameAgentOf(player->player)); });
+    EXPECT_EQ(GameMoraleOf(here, own.id), MORALE_NEUTRAL);
+}
+
+TEST(PeerMatches, OpponentsEndTheirSeriesOfBlows) {
+    constexpr u32 LAST = 3;
+    PeerGame game;
+    const auto player = Come(game, {.name = u"Maren Tal"}, ARENA);
+    Pass(game, 500);
+    GameAgent & own = *GameAgentOf(player->player);
+    u32 most = 0;
+    for (u32 ms = 0; ms < 60000; ms += 50) {
+        Pass(game, 50);
+        own.health = 1;
+        most = std::max(most, own.combo);
+    }
+    EXPECT_EQ(most, LAST);
 }
 
 TEST(PeerMatches, OpponentsStandByEachOther) {
@@ -169,7 +262,7 @@ TEST(PeerMatches, OpponentsStandByEachOther) {
     game.Run([&] { GameHurt(here, Opponent(*leader), 0.1f, leader->player.agent); });
     Pass(game, 100);
     EXPECT_EQ(busy(), 2);
-    while (here.states.Get<GameMatch>().isOn) Fell(game, *leader);
+    Win(game, *leader);
     Pass(game, 100);
     EXPECT_EQ(busy(), 0) << "it is over";
 }
@@ -190,8 +283,9 @@ TEST(PeerMatches, AFeastHasItsHour) {
     EXPECT_EQ(at(13).startTime, noon.startTime);
     EXPECT_EQ(evening.startTime, noon.startTime);
     EXPECT_EQ(evening.period, u32{TOURNAMENT_PLAYS});
-    EXPECT_EQ(at(20).round, 1u);
-    EXPECT_EQ(evening.round, 3u);
+    EXPECT_EQ(at(20).round, 0u);
+    EXPECT_EQ(evening.round, 2u);
+    EXPECT_EQ(evening.roundKind, 2u) << "which is what one reads";
     EXPECT_GT(at(23).startTime, noon.startTime);
     ExeTimeSetSource(nullptr);
 }

@@ -31,7 +31,7 @@ public:
                           CharUpdate, ChatTellNamed, ChatTellNotice, ChatTellAgent, TeamTellParty,
                           ScoreTellSamples, ScoreTellTimer, StatusTellTitle, ObserveTellGame, TournTell,
                           TournTellParty, ObjectiveTell, SceneTellStop, MapTellPing, StatusTellClock,
-                          StatusTellWait, AgentNotice>();
+                          StatusTellWait, AgentNotice, PartyTellBattles, PartyTellBattle>();
             PeerMessage message;
             if (PeerDecode(TABLE, wire, &message) > 0) m_heard.push_back(message);
         };
