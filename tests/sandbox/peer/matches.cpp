@@ -141,6 +141,20 @@ TEST(PeerMatches, AreLostByWhoGivesThemUp) {
     EXPECT_LT(game.states.Get<GameGuilds>().all.front().rating, rating);
 }
 
+TEST(PeerMatches, WhoHasLostKnowsThatHeGoesHome) {
+    PeerGame game;
+    const auto player = Come(game, {.name = u"Maren Tal"}, ARENA);
+    Pass(game, 500);
+    GameInstance & here = *player->player.instance;
+    while (here.states.Get<GameMatch>().isOn)
+        game.Run([&] {
+            GameRise(here, *GameAgentOf(player->player));
+            GameKill(here, *GameAgentOf(player->player));
+        });
+    EXPECT_TRUE(player->Reads(u"Your team has lost"));
+    EXPECT_TRUE(player->Reads(u"You return in a moment."));
+}
+
 TEST(PeerMatches, NobodyWaitsLongForTheOnlyOneOfATeam) {
     PeerGame game;
     const auto player = Come(game, {.name = u"Maren Tal"}, ARENA);
