@@ -615,6 +615,32 @@ TEST(PeerParties, AFlagGoesWithWhoHasPutItDown) {
     EXPECT_TRUE(std::isinf(member->Heard<MapTellFlag>().back().point.x));
 }
 
+TEST(PeerParties, NobodyGoesBackToTheFlagWhereAllHaveFallen) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    const auto leader = Come(game, WithHeroes(u"Maren Tal", {HERO, OTHER_HERO}), WILDS);
+    GameInstance & here = *leader->player.instance;
+    const u32 heroes[] = {GameHeroAgent(leader->player, HERO), GameHeroAgent(leader->player, OTHER_HERO)};
+    const Coord2f start = GameWhere(here, *GameAgentOf(leader->player)), far = {start.x, start.y + 1000};
+    leader->Send(MapPartyFlag{.point = far});
+    leader->Send(MapHeroFlag{.agent = heroes[0], .point = far});
+    game.Run([&] {
+        for (const u32 agent : {heroes[0], heroes[1], leader->player.agent}) {
+            GameJump(here, *GameFindAgent(here, agent), {far.x, far.y});
+            GameKill(here, *GameFindAgent(here, agent));
+        }
+    });
+    Pass(game, 18000);
+    for (const u32 hero : heroes) {
+        EXPECT_FALSE(GameFindAgent(here, hero)->IsDead());
+        EXPECT_LT(GameWayTo(here, *GameFindAgent(here, hero), *GameAgentOf(leader->player)), 500);
+    }
+    std::map<u32, Coord2f> flags;  // as his client shows them
+    for (const MapTellFlag & tell : leader->Heard<MapTellFlag>()) flags[tell.agent] = tell.point;
+    EXPECT_EQ(flags.size(), 2u);
+    for (const auto & [agent, point] : flags) EXPECT_TRUE(std::isinf(point.x)) << agent;
+}
+
 TEST(PeerParties, WhoIsFetchedStandsBesideHisLeader) {
     PeerGame game;
     game.areBeastsCalm = true;
