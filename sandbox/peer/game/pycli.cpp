@@ -368,8 +368,21 @@ void GamePartyLeave(GamePlayer & player) {
     Move(player, NewParty(*player.instance, player));
     TellWhoLeads(*party, leader);
 }
+// Who has asked him, or was asked by him, would wait for an answer.
+static void TellWhoWaits(GamePlayer & player, const GameParty & party, const char16_t * what) {
+    const auto & invites = In(*player.instance).invites;
+    for (const auto & [from, to] : invites) {
+        const bool isHis = from == party.id;
+        if (!isHis && (to != party.id || invites.contains({to, from}))) continue;
+        const GameParty * const other = GameFindParty(*player.instance, isHis ? to : from);
+        if (other && !GameIsIgnored(*other->players[0], player))
+            GameTell(*other->players[0], player.character->name + what);
+    }
+}
 void GamePartyJoin(const GameParty & from, GameParty & to) {
     EndInvite(*to.instance, to.id, from.id);  // also who has found them otherwise
+    EndInvite(*to.instance, from.id, to.id);
+    TellWhoWaits(*from.players[0], from, u" has joined another party.");
     const std::vector<GamePlayer *> movers = from.players;
     for (GamePlayer * player : movers) Move(*player, to);
     if (to.leader != NameOf(*to.players[0]) &&
@@ -650,22 +663,11 @@ static void OnAgent(GamePlayer & player, const GameAgent & agent) {
     TellHands(player, agent);
     TellLeader(player, agent);
 }
-// Who has asked him, or was asked by him, would wait for an answer.
-static void TellWhoWaits(GamePlayer & player, const GameParty & party) {
-    const auto & invites = In(*player.instance).invites;
-    for (const auto & [from, to] : invites) {
-        const bool isHis = from == party.id;
-        if (!isHis && (to != party.id || invites.contains({to, from}))) continue;
-        const GameParty * const other = GameFindParty(*player.instance, isHis ? to : from);
-        if (other && !GameIsIgnored(*other->players[0], player))
-            GameTell(*other->players[0], player.character->name + u" has left this place.");
-    }
-}
 static void OnLeaveMap(GamePlayer & player) {
     GameParty * const party = GamePartyOf(player);
     if (!party) return;
     const GamePlayer * const leader = party->players[0];
-    if (leader == &player) TellWhoWaits(player, *party);
+    if (leader == &player) TellWhoWaits(player, *party, u" has left this place.");
     const GameParty his = Drop(*party, player);
     for (const u32 agent : his.teamAgents) GameRemoveFollower(*player.instance, agent);
     for (const PartyHero & hero : his.heroes) GameRemoveFollower(*player.instance, hero.agent);

@@ -382,6 +382,24 @@ TEST(PeerParties, InvitationsComeAndGo) {
     EXPECT_TRUE(member->Reads(u"Oda Fen has left this place."));
 }
 
+TEST(PeerParties, HearWhoHasJoinedAnotherOne) {
+    PeerGame game;
+    const auto first = Come(game, {.name = u"Maren Tal"}, TOWN),
+               second = Come(game, {.name = u"Oda Fen"}, TOWN),
+               guest = Come(game, {.name = u"Josk Tarrow"}, TOWN),
+               asked = Come(game, {.name = u"Hedda Quill"}, TOWN);
+    const auto invite = [](Mate & by, const Mate & whom) {
+        by.Send(PartyInvitePlayer{.player = whom.player.number});
+    };
+    invite(*first, *guest), invite(*second, *guest);
+    invite(*guest, *asked), invite(*guest, *second);
+    guest->Send(PartyAcceptInvite{.party = second->Party().id});
+    EXPECT_EQ(guest->Mates(), (Players{&second->player, &guest->player}));
+    for (Mate * one : {first.get(), asked.get()})
+        EXPECT_TRUE(one->Reads(u"Josk Tarrow has joined another party."));
+    for (Mate * one : {second.get(), guest.get()}) EXPECT_FALSE(one->Reads(u"another party"));
+}
+
 TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
     constexpr u32 PATIENCE_MS = 12000;
     PeerGame game;
