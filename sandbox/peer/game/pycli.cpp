@@ -573,21 +573,22 @@ static GameParty & PartyFor(GamePlayer & player) {
     constexpr u32 AWAY_MINUTES = 10;  // who comes back the next day is with nobody any more
     auto & blocks = player.character->blocks;
     GameInstance & here = *player.instance;
-    const bool goesAlong = blocks.erase(GAME_GOES_ALONG) != 0,
-               isBack = IsBack(player) &&
-                        TimeGetRealTime() / GAME_MINUTE <= GameNumberIn(blocks, GAME_SEEN) + AWAY_MINUTES;
-    As(player).isBack = isBack && !goesAlong;
+    const bool goesAlong = blocks.erase(GAME_GOES_ALONG) != 0, isBack = IsBack(player) && !goesAlong,
+               isLate =
+                   isBack && TimeGetRealTime() / GAME_MINUTE > GameNumberIn(blocks, GAME_SEEN) + AWAY_MINUTES;
+    As(player).isBack = isBack && !isLate;
     const std::string name = blocks[NAME], leader = blocks[LEADER];
     if (player.isScripted || name.empty() || (!goesAlong && !isBack)) return NewParty(here, player);
     for (auto & [id, party] : In(here).parties) {
         if (party.name != name || std::ranges::all_of(party.players, &GamePlayer::isScripted)) continue;
         const bool hasRoom = goesAlong || !GamePartyIsFull(party, here, 1 + HeroesToCome(player));
-        if (hasRoom) return party;
+        if (hasRoom && !isLate) return party;
         As(player).fullParty = id;
         return NewParty(here, player);
     }
-    GameParty & party = NewParty(here, player);  // the others follow
-    party.name = name, party.leader = leader;
+    GameParty & party = NewParty(here, player);
+    if (isLate) return party;
+    party.name = name, party.leader = leader;     // the others follow
     const bool isLed = leader != NameOf(player);  // who leads has chosen for himself
     if (isLed && (goesAlong || GameIsOfOneParty(here.place.map)) && !blocks[HARD].empty())
         party.state |= PARTY_HAS_MODE;  // their leader has chosen it, whoever of them is here first
@@ -618,6 +619,10 @@ static void TellArrival(const GameParty & party, GamePlayer & player) {
         TellMates(party, player, u" is here.");
     const GameParty * const full = GameFindParty(*player.instance, As(player).fullParty);
     if (!full) return;
+    if (!As(player).isBack) {  // his place was kept for a while only
+        TellMates(*full, player, u" is back, but was away for too long. Come together again in a town.");
+        return GameTell(player, "You have left your party: you were away for too long. Meet it in a town.");
+    }
     TellMates(*full, player, u" is back, but your party has no room any more.");
     GameTell(player, "Your party has no room for you any more.");
 }

@@ -287,6 +287,7 @@ TEST(PeerParties, WaitOutsideAlsoForWhoLogsOut) {
     yesterday.blocks[GAME_SEEN] = "1";
     member = Come(game, yesterday, WILDS, WILDS);
     EXPECT_EQ(member->Mates(), (Players{&member->player})) << "nobody has asked him today";
+    for (Mate * one : {leader.get(), member.get()}) EXPECT_TRUE(one->Reads(u"away for too long"));
 }
 
 TEST(PeerParties, AreStillLedByWhoOnlyLoads) {
