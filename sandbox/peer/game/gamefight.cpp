@@ -2,13 +2,16 @@
 #include "qv/char/chcli.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
+#include "qv/state/msg/chclimap.h"
 #include "sandbox/peer/game/gamefollow.h"
+#include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gameworld.h"
 #include <algorithm>
 #include <cmath>
 #include <set>
+#include <utility>
 
 namespace {
 
@@ -334,6 +337,14 @@ static void MakeWhole(GameInstance & instance, GameAgent & agent) {
     GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameEnergyRate(instance, agent));
 }
 
+// Else he would run from his leader into the pack that has felled them, alone.
+static void EndFlags(GamePlayer & owner, u32 agent) {
+    constexpr Coord2f NOWHERE = {INFINITY, INFINITY};
+    GameFollower & follower = *GameFindFollower(*owner.instance, agent);
+    if (std::exchange(follower.post, std::nullopt)) owner.Send(MapTellFlag{.agent = agent, .point = NOWHERE});
+    if (follower.partyPost && GamePartyOf(owner)->players[0] == &owner) GamePartyFlag(owner, NOWHERE, 0);
+}
+
 // Outside, players go back to where the map begins. Who goes along with one whom nobody can raise gets up after him, and beside
 // him: else he would raise him amid the pack that has felled them. fallenMs: of this fall.
 static void RiseAlone(GameInstance & instance, u32 id, u32 fallenMs, bool hasWaited = false) {
@@ -357,7 +368,7 @@ static void RiseAlone(GameInstance & instance, u32 id, u32 fallenMs, bool hasWai
         agent->player ? GameGetSpawn(instance.place.map, 0).point : GameWhere(instance, *leader);
     const Coord2f room = GameFindRoom(instance, start);
     GameJump(instance, *agent, {room.x, room.y, leader ? GamePointOf(instance, *leader).plane : 0});
-    if (agent->player) LeaveAlone(instance, id);
+    agent->player ? LeaveAlone(instance, id) : EndFlags(*owner, id);
 }
 
 std::vector<GamePlayer *> GameWhoTookPart(GameInstance & instance, const GameAgent & fallen) {

@@ -225,6 +225,19 @@ static void Remove(GameGuild & guild, u32 id) {
     });
 }
 
+// Who is asked costs gold: whoever has paid it hears what became of it.
+static void TellRefusal(GameGuild & guild, const std::u16string & inviter, const std::u16string & text) {
+    Note(guild, text);
+    ForEachPlayer([&](GamePlayer & player) {
+        if (player.character->name == inviter) GameTell(player, text);
+    });
+}
+static void Refuse(GameGuild & guild, const GameGuildMember & invited, const char16_t * what) {
+    const GameGuildMember gone = invited;
+    Remove(guild, gone.id);
+    if (!gone.isGreeting) TellRefusal(guild, gone.inviter, gone.name + what);
+}
+
 static const char * RankText(u32 rank) {
     return rank == GUILD_LEADER    ? "You lead the guild now."
            : rank == GUILD_OFFICER ? "You are an officer of the guild now."
@@ -254,10 +267,13 @@ static GameGuildMember & Add(GameGuild & guild, const std::string & account, con
 // Nobody is in two guilds, nor asked by others from then on.
 static void Join(GamePlayer & player, GameGuild & guild, u32 rank, const std::u16string & inviter = {}) {
     const std::string account = AccountOf(player);
-    for (GameGuild & other : All().all)
-        if (const GameGuildMember * const member = other.Find(account);
-            member && (member->rank != GUILD_GUEST || &other == &guild))
+    for (GameGuild & other : All().all) {
+        const GameGuildMember * const member = other.Find(account);
+        if (member && &other == &guild)
             Remove(other, member->id);
+        else if (member && member->rank != GUILD_GUEST)
+            Refuse(other, *member, u" joined another guild.");
+    }
     const GameGuildMember member = Add(guild, account, player.character->name, rank, inviter);
     TellAll(player), ShowCape(player);
     ForEachOnline(guild, [&](GamePlayer & other) {
@@ -599,18 +615,20 @@ static u32 ReplyToGuild(GamePlayer & player, u32 index, bool accepts) {
         if (!invited || invited->id != index || invited->rank != GUILD_INVITED) continue;
         const std::u16string inviter = invited->inviter;
         if (accepts && GuildOf(player)) return GUILD_RESULT_IN_OTHER_GUILD;
-        accepts ? Join(player, guild, GUILD_MEMBER, inviter) : Remove(guild, index);
+        accepts ? Join(player, guild, GUILD_MEMBER, inviter)
+                : Refuse(guild, *invited, u" declined the guild's invitation.");
         return 0;
     }
     return GUILD_RESULT_NO_INVITATION;
 }
 static u32 ReplyToAlliance(GamePlayer & player, GameGuild & own, const GameGuildOffer & offer, bool accepts) {
-    const GameGuild * const from = All().Find(offer.guild);
+    GameGuild * const from = All().Find(offer.guild);
     if (RankOf(player) != GUILD_LEADER) return GUILD_RESULT_RANK;
     EndOffer(own, offer.id);
     // Only who leads an alliance may invite into it, and he may have joined another one since.
     if (accepts && (!from || from->leader != from->id)) return GUILD_RESULT_NO_GUILD;
     if (accepts) Ally(own, *from);
+    if (!accepts && from) TellRefusal(*from, offer.inviter, own.name + u" declined the alliance.");
     TellAlliances();
     return 0;
 }

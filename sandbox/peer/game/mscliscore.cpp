@@ -124,7 +124,8 @@ static void Reward(GamePlayer & player, const GameMatch & match) {
     const std::string score = ScoreOf(match, GAME_TEAM_PLAYERS);
     if (own <= others) {
         ShowEnd(player, own < others ? u"Your team has lost" : u"Nobody has won", score);
-        return GameTell(player, (own < others ? "Your team has lost, " : "Nobody has won, ") + score + ".");
+        return GameTell(player, (own < others ? "Your team has lost, " : "Nobody has won, ") + score +
+                                    ". You return in a moment.");
     }
     const std::string why = "Your team has won, " + score + ". You return in a moment.";
     GameReward(player, std::u16string(why.begin(), why.end()), EXPERIENCE, GOLD);

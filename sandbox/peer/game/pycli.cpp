@@ -368,8 +368,21 @@ void GamePartyLeave(GamePlayer & player) {
     Move(player, NewParty(*player.instance, player));
     TellWhoLeads(*party, leader);
 }
+// Who has asked him, or was asked by him, would wait for an answer.
+static void TellWhoWaits(GamePlayer & player, const GameParty & party, const char16_t * what) {
+    const auto & invites = In(*player.instance).invites;
+    for (const auto & [from, to] : invites) {
+        const bool isHis = from == party.id;
+        if (!isHis && (to != party.id || invites.contains({to, from}))) continue;
+        const GameParty * const other = GameFindParty(*player.instance, isHis ? to : from);
+        if (other && !GameIsIgnored(*other->players[0], player))
+            GameTell(*other->players[0], player.character->name + what);
+    }
+}
 void GamePartyJoin(const GameParty & from, GameParty & to) {
     EndInvite(*to.instance, to.id, from.id);  // also who has found them otherwise
+    EndInvite(*to.instance, from.id, to.id);
+    TellWhoWaits(*from.players[0], from, u" has joined another party.");
     const std::vector<GamePlayer *> movers = from.players;
     for (GamePlayer * player : movers) Move(*player, to);
     if (to.leader != NameOf(*to.players[0]) &&
@@ -560,21 +573,22 @@ static GameParty & PartyFor(GamePlayer & player) {
     constexpr u32 AWAY_MINUTES = 10;  // who comes back the next day is with nobody any more
     auto & blocks = player.character->blocks;
     GameInstance & here = *player.instance;
-    const bool goesAlong = blocks.erase(GAME_GOES_ALONG) != 0,
-               isBack = IsBack(player) &&
-                        TimeGetRealTime() / GAME_MINUTE <= GameNumberIn(blocks, GAME_SEEN) + AWAY_MINUTES;
-    As(player).isBack = isBack && !goesAlong;
+    const bool goesAlong = blocks.erase(GAME_GOES_ALONG) != 0, isBack = IsBack(player) && !goesAlong,
+               isLate =
+                   isBack && TimeGetRealTime() / GAME_MINUTE > GameNumberIn(blocks, GAME_SEEN) + AWAY_MINUTES;
+    As(player).isBack = isBack && !isLate;
     const std::string name = blocks[NAME], leader = blocks[LEADER];
     if (player.isScripted || name.empty() || (!goesAlong && !isBack)) return NewParty(here, player);
     for (auto & [id, party] : In(here).parties) {
         if (party.name != name || std::ranges::all_of(party.players, &GamePlayer::isScripted)) continue;
         const bool hasRoom = goesAlong || !GamePartyIsFull(party, here, 1 + HeroesToCome(player));
-        if (hasRoom) return party;
+        if (hasRoom && !isLate) return party;
         As(player).fullParty = id;
         return NewParty(here, player);
     }
-    GameParty & party = NewParty(here, player);  // the others follow
-    party.name = name, party.leader = leader;
+    GameParty & party = NewParty(here, player);
+    if (isLate) return party;
+    party.name = name, party.leader = leader;     // the others follow
     const bool isLed = leader != NameOf(player);  // who leads has chosen for himself
     if (isLed && (goesAlong || GameIsOfOneParty(here.place.map)) && !blocks[HARD].empty())
         party.state |= PARTY_HAS_MODE;  // their leader has chosen it, whoever of them is here first
@@ -605,6 +619,10 @@ static void TellArrival(const GameParty & party, GamePlayer & player) {
         TellMates(party, player, u" is here.");
     const GameParty * const full = GameFindParty(*player.instance, As(player).fullParty);
     if (!full) return;
+    if (!As(player).isBack) {  // his place was kept for a while only
+        TellMates(*full, player, u" is back, but was away for too long. Come together again in a town.");
+        return GameTell(player, "You have left your party: you were away for too long. Meet it in a town.");
+    }
     TellMates(*full, player, u" is back, but your party has no room any more.");
     GameTell(player, "Your party has no room for you any more.");
 }
@@ -650,22 +668,11 @@ static void OnAgent(GamePlayer & player, const GameAgent & agent) {
     TellHands(player, agent);
     TellLeader(player, agent);
 }
-// Who has asked him, or was asked by him, would wait for an answer.
-static void TellWhoWaits(GamePlayer & player, const GameParty & party) {
-    const auto & invites = In(*player.instance).invites;
-    for (const auto & [from, to] : invites) {
-        const bool isHis = from == party.id;
-        if (!isHis && (to != party.id || invites.contains({to, from}))) continue;
-        const GameParty * const other = GameFindParty(*player.instance, isHis ? to : from);
-        if (other && !GameIsIgnored(*other->players[0], player))
-            GameTell(*other->players[0], player.character->name + u" has left this place.");
-    }
-}
 static void OnLeaveMap(GamePlayer & player) {
     GameParty * const party = GamePartyOf(player);
     if (!party) return;
     const GamePlayer * const leader = party->players[0];
-    if (leader == &player) TellWhoWaits(player, *party);
+    if (leader == &player) TellWhoWaits(player, *party, u" has left this place.");
     const GameParty his = Drop(*party, player);
     for (const u32 agent : his.teamAgents) GameRemoveFollower(*player.instance, agent);
     for (const PartyHero & hero : his.heroes) GameRemoveFollower(*player.instance, hero.agent);

@@ -213,6 +213,20 @@ TEST(PeerMatches, WhoIsBeatenHoldsTheFieldNoLonger) {
     EXPECT_EQ(timesWon(), 1u);
 }
 
+TEST(PeerMatches, WhoHasLostKnowsThatHeGoesHome) {
+    PeerGame game;
+    const auto player = Come(game, {.name = u"Maren Tal"}, ARENA);
+    Pass(game, 500);
+    GameInstance & here = *player->player.instance;
+    while (here.states.Get<GameMatch>().isOn)
+        game.Run([&] {
+            GameRise(here, *GameAgentOf(player->player));
+            GameKill(here, *GameAgentOf(player->player));
+        });
+    EXPECT_TRUE(player->Reads(u"Your team has lost"));
+    EXPECT_TRUE(player->Reads(u"You return in a moment."));
+}
+
 TEST(PeerMatches, NobodyWaitsLongForTheOnlyOneOfATeam) {
     PeerGame game;
     const auto player = Come(game, {.name = u"Maren Tal"}, ARENA);

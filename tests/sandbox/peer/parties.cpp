@@ -287,6 +287,7 @@ TEST(PeerParties, WaitOutsideAlsoForWhoLogsOut) {
     yesterday.blocks[GAME_SEEN] = "1";
     member = Come(game, yesterday, WILDS, WILDS);
     EXPECT_EQ(member->Mates(), (Players{&member->player})) << "nobody has asked him today";
+    for (Mate * one : {leader.get(), member.get()}) EXPECT_TRUE(one->Reads(u"away for too long"));
 }
 
 TEST(PeerParties, AreStillLedByWhoOnlyLoads) {
@@ -380,6 +381,24 @@ TEST(PeerParties, InvitationsComeAndGo) {
     member->Send(PartyInvitePlayer{.player = guest->player.number});
     guest->Leave();
     EXPECT_TRUE(member->Reads(u"Oda Fen has left this place."));
+}
+
+TEST(PeerParties, HearWhoHasJoinedAnotherOne) {
+    PeerGame game;
+    const auto first = Come(game, {.name = u"Maren Tal"}, TOWN),
+               second = Come(game, {.name = u"Oda Fen"}, TOWN),
+               guest = Come(game, {.name = u"Josk Tarrow"}, TOWN),
+               asked = Come(game, {.name = u"Hedda Quill"}, TOWN);
+    const auto invite = [](Mate & by, const Mate & whom) {
+        by.Send(PartyInvitePlayer{.player = whom.player.number});
+    };
+    invite(*first, *guest), invite(*second, *guest);
+    invite(*guest, *asked), invite(*guest, *second);
+    guest->Send(PartyAcceptInvite{.party = second->Party().id});
+    EXPECT_EQ(guest->Mates(), (Players{&second->player, &guest->player}));
+    for (Mate * one : {first.get(), asked.get()})
+        EXPECT_TRUE(one->Reads(u"Josk Tarrow has joined another party."));
+    for (Mate * one : {second.get(), guest.get()}) EXPECT_FALSE(one->Reads(u"another party"));
 }
 
 TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
@@ -613,6 +632,32 @@ TEST(PeerParties, AFlagGoesWithWhoHasPutItDown) {
     leader.reset();
     EXPECT_FALSE(isPosted());
     EXPECT_TRUE(std::isinf(member->Heard<MapTellFlag>().back().point.x));
+}
+
+TEST(PeerParties, NobodyGoesBackToTheFlagWhereAllHaveFallen) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    const auto leader = Come(game, WithHeroes(u"Maren Tal", {HERO, OTHER_HERO}), WILDS);
+    GameInstance & here = *leader->player.instance;
+    const u32 heroes[] = {GameHeroAgent(leader->player, HERO), GameHeroAgent(leader->player, OTHER_HERO)};
+    const Coord2f start = GameWhere(here, *GameAgentOf(leader->player)), far = {start.x, start.y + 1000};
+    leader->Send(MapPartyFlag{.point = far});
+    leader->Send(MapHeroFlag{.agent = heroes[0], .point = far});
+    game.Run([&] {
+        for (const u32 agent : {heroes[0], heroes[1], leader->player.agent}) {
+            GameJump(here, *GameFindAgent(here, agent), {far.x, far.y});
+            GameKill(here, *GameFindAgent(here, agent));
+        }
+    });
+    Pass(game, 18000);
+    for (const u32 hero : heroes) {
+        EXPECT_FALSE(GameFindAgent(here, hero)->IsDead());
+        EXPECT_LT(GameWayTo(here, *GameFindAgent(here, hero), *GameAgentOf(leader->player)), 500);
+    }
+    std::map<u32, Coord2f> flags;  // as his client shows them
+    for (const MapTellFlag & tell : leader->Heard<MapTellFlag>()) flags[tell.agent] = tell.point;
+    EXPECT_EQ(flags.size(), 2u);
+    for (const auto & [agent, point] : flags) EXPECT_TRUE(std::isinf(point.x)) << agent;
 }
 
 TEST(PeerParties, WhoIsFetchedStandsBesideHisLeader) {
