@@ -1,4 +1,5 @@
 // Heroes on the way with their player: their commanders, their clothes, the stylist and the register of mercenaries.
+#include "engine/controls/ctlslider.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chcliattrib.h"
@@ -183,6 +184,13 @@ TEST(Heroes, LooksAndMercenaries) {
     player.Await("HairStyle");
     player.Wait(1500);
     player.Picture("hero_stylist");
+    const auto asTallAs = [&](i32 height) {
+        FrameNotify(player.Find("SizeSlider"), SliderChanged{height});
+        player.Wait(1500);
+        return player.Picture("hero_stylist_" + std::to_string(height), player.Find("HairStyle/Preview"));
+    };
+    const auto least = asTallAs(0);
+    EXPECT_GT(ShareOfOthers(least, asTallAs(15)), SOME) << "he pays for what he sees";
     player.Click("Surprise me");
     player.Click("Keep it");
     player.Click("Yes");
