@@ -750,6 +750,7 @@ void CGame::SendSummary(u32 map, u32 location) {
         now.itemCount = std::min(look.itemCount, CpsSummary::ITEMS);
         std::copy_n(look.items, now.itemCount, now.items);
     }
+    now.isCostumeShown = true;  // what he hides is not among them
     now.secondary = CharCliAgentGetProfessionSecondary(agent);
     if (const u32 level = CharCliStatGet(CHAR_STAT_LEVEL)) now.level = level;
     const bool isHere = map >= MISSIONS;

@@ -1,12 +1,14 @@
 // A new character, from the first question to the way into the world.
 #include "engine/text/textcontext.h"
 #include "qv/char/chsummary.h"
+#include "qv/const/constcomposite.h"
 #include "qv/item/itcliset.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/char/uichslots.h"
 #include "qv/ui/shared/uicardselect.h"
 #include "qv/ui/uiapi.h"
+#include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
 
 // As he has chosen them, or the making for him.
@@ -161,4 +163,18 @@ TEST(CharCreate, CanBeGivenUp) {
     Arrive(player);
     player.Picture("create_given_up");
     EXPECT_EQ(ShownWeaponSets(), (std::vector<u32>{0, 1, 2, 3}));
+
+    FrameBroadcast(LeaveAsked{true, true});  // the list shows him as the town has seen him
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.Wait(1500);
+    player.Picture("select_who_was_seen");
+    const auto showsHeadgear = [](const CharacterSummary & one) {
+        CharSummary summary;
+        CharSummaryRead(one.summaryBytes, one.summary, &summary);
+        return summary.isCostumeShown &&
+               std::any_of(summary.items, summary.items + summary.itemCount, [](const CpsSummaryItem & item) {
+                   return ConstCompositeGet(item.compositeId).kind == COMPOSITE_HEADGEAR;
+               });
+    };
+    EXPECT_TRUE(std::ranges::any_of(UiCharSlotsGet(UI_CHAR_SORT_PLACE), showsHeadgear));
 }
