@@ -1,7 +1,10 @@
 // A new character, from the first question to the way into the world.
 #include "engine/text/textcontext.h"
+#include "qv/char/chclidisplay.h"
 #include "qv/char/chsummary.h"
+#include "qv/const/constchar.h"
 #include "qv/const/constcomposite.h"
+#include "qv/const/constitem.h"
 #include "qv/item/itcliset.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
@@ -35,6 +38,17 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     for (const char * step : {"chapter", "profession", "sex", "look", "body"}) {
         player.Wait(1200);
         player.Picture(std::string("create_") + step);
+        if (std::string_view(step) == "profession")
+            FrameNotify(player.Await("Cards"), CardChosen{PROFESSION_LAMPBEARER - 1, false});
+        if (std::string_view(step) == "body") {
+            constexpr u32 FIRST_COLORS = 20;  // of the page's children
+            const auto canBeDyed = [colors = player.Find("ItemColor")](u32 slot) {
+                return FrameIsShown(FrameGetChild(colors, FIRST_COLORS + slot));
+            };
+            EXPECT_TRUE(canBeDyed(EQUIP_CHEST));
+            EXPECT_FALSE(canBeDyed(EQUIP_HANDS)) << "they are bare";
+            player.Click("ShowHead");
+        }
         if (std::string_view(step) != "look") {
             player.Click("StateNext");
             continue;
@@ -60,6 +74,9 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     ASSERT_TRUE(CharSummaryRead(made.summaryBytes, made.summary, &summary));
     EXPECT_TRUE(summary.isPvp);
     EXPECT_EQ(ShownWeaponSets(), (std::vector<u32>{0, 1}));
+    Arrive(player);
+    player.Picture("create_arrived");
+    EXPECT_FALSE(CharCliGetDisplayFlags() & DisplayBits(DISPLAY_HEAD, DISPLAY_IN_TOWNS | DISPLAY_OUTSIDE));
 }
 
 // Servers that take five seconds for each answer: he can call it off at every step, and begin anew.
