@@ -184,13 +184,13 @@ TEST(Heroes, LooksAndMercenaries) {
     player.Await("HairStyle");
     player.Wait(1500);
     player.Picture("hero_stylist");
-    const auto asTallAs = [&](i32 height) {
-        FrameNotify(player.Find("SizeSlider"), SliderChanged{height});
-        player.Wait(1500);
-        return player.Picture("hero_stylist_" + std::to_string(height), player.Find("HairStyle/Preview"));
+    const auto stylist = [&](const char * name) {
+        return player.Picture(name, player.Find("HairStyle/Preview"));
     };
-    const auto least = asTallAs(0);
-    EXPECT_GT(ShareOfOthers(least, asTallAs(15)), SOME) << "he pays for what he sees";
+    const auto head = stylist("hero_stylist_head");
+    FrameNotify(player.Find("SizeSlider"), SliderChanged{15});
+    player.Wait(1500);
+    EXPECT_GT(ShareOfOthers(head, stylist("hero_stylist_tall")), 0.25f) << "all of him shows how tall he is";
     player.Click("Surprise me");
     player.Click("Keep it");
     player.Click("Yes");
