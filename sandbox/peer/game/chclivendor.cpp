@@ -423,9 +423,13 @@ static void Deals(GamePlayer & player, TraderKind kind, u32 lot, std::initialize
 static void TalkToDyer(GamePlayer & player) {
     Deals(player, TRADER_DYES, 1,
           {{.def = GAME_ITEM_DYE, .color = 2},
+           {.def = GAME_ITEM_DYE, .color = 3},
            {.def = GAME_ITEM_DYE, .color = 4},
+           {.def = GAME_ITEM_DYE, .color = 5},
            {.def = GAME_ITEM_DYE, .color = 6},
-           {.def = GAME_ITEM_DYE, .color = 8}});
+           {.def = GAME_ITEM_DYE, .color = 7},
+           {.def = GAME_ITEM_DYE, .color = 8},
+           {.def = GAME_ITEM_DYE, .color = 9}});
 }
 static void TalkToPorter(GamePlayer & player) {
     Deals(player, TRADER_RARE_MATERIALS, 10,

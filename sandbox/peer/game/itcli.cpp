@@ -52,9 +52,14 @@ constexpr ItemModifier Health(u16 value) { return {GAME_MODIFIER_HEALTH, value};
 constexpr ItemModifier Energy(u16 value) { return {GAME_MODIFIER_ENERGY, value}; }
 constexpr ItemModifier Room(u16 value) { return {GAME_MODIFIER_ROOM, value}; }
 
-constexpr Def Clothes(u32 name, bool isForHead = false) {  // of the shop; they differ by their colour
+enum Costume : u32 {  // composites; the next one is for the head
+    ROBE = 200,
+    LEATHER = 202,
+    PLATE = 204,
+};
+constexpr Def Clothes(u32 name, bool isForHead = false, Costume kind = ROBE) {  // of the shop
     return {.name = TextId{name},
-            .file = isForHead ? 201u : 200u,
+            .file = kind + u32{isForHead},
             .type = isForHead ? ITEM_TYPE_COSTUME_HEAD : ITEM_TYPE_COSTUME,
             .flags = WORN};
 }
@@ -222,19 +227,19 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
     {TextId{26269}, 15, ITEM_TYPE_HELM, WORN, 8, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(4)}},
     Clothes(26719),
     Clothes(26721, true),
-    Clothes(26724),
-    Clothes(26725, true),
-    Clothes(26727),
-    Clothes(26728, true),
+    Clothes(26724, false, LEATHER),
+    Clothes(26725, true, LEATHER),
+    Clothes(26727, false, PLATE),
+    Clothes(26728, true, PLATE),
     Clothes(26730),
     Clothes(26731, true),
     Clothes(26733),
     Clothes(26734),
     Clothes(26735),
-    Clothes(26746),
-    Clothes(26747, true),
-    Clothes(26749),
-    Clothes(26750, true),
+    Clothes(26746, false, LEATHER),
+    Clothes(26747, true, LEATHER),
+    Clothes(26749, false, LEATHER),
+    Clothes(26750, true, LEATHER),
     Clothes(26752),
     Clothes(26753, true),
 };

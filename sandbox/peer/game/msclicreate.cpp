@@ -47,7 +47,7 @@ static void Wear(GamePlayer & player, u32 composite, ItemType type) {
             .type = type,
             .material = CPS_MATERIAL_DEFAULT,
             .color = figure.colors[slot],
-            .flags = ITEM_COMPOSITE | ITEM_DYEABLE,
+            .flags = ITEM_COMPOSITE | ITEM_DYEABLE | (GameThingFlags(GameThingOf(composite)) & ITEM_NO_DYE),
             .quantity = 1,
             .profession = CHAR_PROFESSIONS,
             .formula = ITEM_NO_FORMULA,

@@ -181,9 +181,11 @@ void CpsGetSummary(HCompositePlayer composite, CpsSummary * summary) {
     const CComposite * object = PersonOf(composite);
     if (!object) return;
     summary->appearance = object->Appearance();
-    for (u32 slot = CPS_SLOT_TORSO; slot <= CPS_SLOT_HANDS; ++slot) {
+    for (u32 slot = CPS_SLOT_TORSO; slot < CPS_SLOTS; ++slot) {
         const CpsItem & item = object->Item(slot);
-        if (item.compositeId)
+        const u32 costume = slot == CPS_SLOT_HEAD ? CPS_SLOT_COSTUME_HEAD : CPS_SLOT_COSTUME;
+        const bool isCovered = slot < CPS_SLOT_COSTUME && object->Item(costume).compositeId;
+        if (item.compositeId && !isCovered)
             summary->items[summary->itemCount++] = {
                 item.compositeId, item.flags & ITEM_DYEABLE ? item.color : 0, item.material};
     }

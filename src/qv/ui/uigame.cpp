@@ -15,6 +15,7 @@
 #include "net/gamelib/gmterritory.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
+#include "qv/char/chclidisplay.h"
 #include "qv/char/chcliskill.h"
 #include "qv/char/chclistat.h"
 #include "qv/char/chsummary.h"
@@ -170,6 +171,7 @@ private:
     void OnMade(const CharMade & made) {
         MissionCliSetCharacterName(made.player.name);  // what was chosen since the making began is his
         Enter(made.player, made.map);
+        m_hidesHeadgear = !made.showsHeadgear;
     }
 
     // --- travel
@@ -232,7 +234,8 @@ private:
     LoginReply m_login = {};
     CharSummary m_summary;
     u32 m_connectFlags = 0;
-    u32 m_modeFrames = 0;  // until the download mode changes
+    bool m_hidesHeadgear = false;  // of who was just made, until he is there
+    u32 m_modeFrames = 0;          // until the download mode changes
     DnMode m_mode = DN_MODE_PREGAME;
     Way m_way = Way::NOWHERE;
 };
@@ -601,6 +604,7 @@ void CGame::Become(const UiPlayRecord & player) {
 void CGame::Enter(const UiPlayRecord & player, u32 map) {
     constexpr u32 CLOSED_TYPE = 21;  // of maps that nobody enters this way
     Become(player);
+    m_hidesHeadgear = false;
     Target target = FirstTarget(map);
     if (target.kind == Target::TO_MAP &&
         (target.map >= MISSIONS || ConstMissionGet(target.map).type == CLOSED_TYPE))
@@ -677,6 +681,8 @@ void CGame::OnPlayerThere() {
     }
     DnStatSetAllowed(true);
     RememberDistrict();
+    if (std::exchange(m_hidesHeadgear, false))
+        CharCliSetDisplayFlags(0, DisplayBits(DISPLAY_HEAD, DISPLAY_OUTSIDE | DISPLAY_IN_TOWNS));
 }
 
 void CGame::RememberDistrict() {
@@ -750,6 +756,7 @@ void CGame::SendSummary(u32 map, u32 location) {
         now.itemCount = std::min(look.itemCount, CpsSummary::ITEMS);
         std::copy_n(look.items, now.itemCount, now.items);
     }
+    now.isCostumeShown = true;  // what he hides is not among them
     now.secondary = CharCliAgentGetProfessionSecondary(agent);
     if (const u32 level = CharCliStatGet(CHAR_STAT_LEVEL)) now.level = level;
     const bool isHere = map >= MISSIONS;

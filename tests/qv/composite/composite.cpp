@@ -184,6 +184,17 @@ TEST_F(Composites, ChangeInPlaceUnlessTheBodyIsAnother) {
     CpsSetDefaultPlayer(nullptr);
 }
 
+TEST_F(Composites, TellWhatIsSeenOfThem) {
+    constexpr u32 ROBE = 200, CIRCLET = 201;
+    const HCompositePlayer person = Person(0);
+    Dress(person, {1, 2, 3, 4, 5, ROBE, CIRCLET}, 3);
+    CpsSummary summary;
+    CpsGetSummary(person, &summary);
+    ASSERT_EQ(summary.itemCount, 2u) << "there is no room for what they cover";
+    EXPECT_EQ(summary.items[0].compositeId, ROBE);
+    EXPECT_EQ(summary.items[1].compositeId, CIRCLET);
+}
+
 // A costume covers clothes, a helmet hair; what another slot is made for is not worn.
 TEST_F(Composites, WearWhatTheyHave) {
     const HCompositePlayer person = Person(0);

@@ -4,6 +4,7 @@
 #include "qv/char/chclistat.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
+#include "qv/const/constcolor.h"
 #include "qv/const/constskill.h"
 #include "qv/const/conststore.h"
 #include "qv/item/itclipvp.h"
@@ -422,6 +423,16 @@ TEST(Hoard, TheTownHasArmourForEachPartOfTheBody) {
         for (const u32 item : one.offered) slots.insert(ItemCliTypeGetEquipSlot(one.told.at(item).type));
     }
     for (u32 slot = EQUIP_CHEST; slot <= EQUIP_HANDS; ++slot) EXPECT_TRUE(slots.contains(slot)) << slot;
+}
+
+TEST(Hoard, TheDyerHasWhatOneCanBeginWith) {
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    one.Say(u"/merchant 3");
+    std::set<u32> colors;
+    for (const u32 item : one.offered) colors.insert(one.told.at(item).color);
+    for (u32 i = 0; const u32 color = ConstItemColorGetChoice(i); ++i)
+        EXPECT_TRUE(colors.contains(color)) << color;
 }
 
 TEST(Hoard, NobodyBeginsWithTheSamePieceTwice) {

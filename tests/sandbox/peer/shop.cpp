@@ -1,5 +1,6 @@
 // Whatever the shop sells, whoever buys it finds it in the game.
 #include "caller.h"
+#include "qv/const/constcomposite.h"
 #include "qv/const/constitem.h"
 #include "qv/const/constskill.h"
 #include "qv/const/conststore.h"
@@ -85,4 +86,10 @@ TEST(PeerShop, WhatIsBoughtIsFoundWhereItBelongs) {
         ++bought;
     }
     EXPECT_GT(bought, 50u);
+}
+
+TEST(PeerShop, HoodsAndHelmetsCoverTheHair) {
+    constexpr u32 DIVERS_HELMET = GAME_ITEM_SHOP_CLOTHES + 5, FALCONERS_HOOD = GAME_ITEM_SHOP_CLOTHES + 12;
+    for (const u32 def : {DIVERS_HELMET, FALCONERS_HOOD})
+        EXPECT_TRUE(ConstCompositeGet(GameThingLook(def)).hidesHair) << def;
 }

@@ -1,12 +1,17 @@
 // A new character, from the first question to the way into the world.
 #include "engine/text/textcontext.h"
+#include "qv/char/chclidisplay.h"
 #include "qv/char/chsummary.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constcomposite.h"
+#include "qv/const/constitem.h"
 #include "qv/item/itcliset.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/char/uichslots.h"
 #include "qv/ui/shared/uicardselect.h"
 #include "qv/ui/uiapi.h"
+#include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
 
 // As he has chosen them, or the making for him.
@@ -33,6 +38,17 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     for (const char * step : {"chapter", "profession", "sex", "look", "body"}) {
         player.Wait(1200);
         player.Picture(std::string("create_") + step);
+        if (std::string_view(step) == "profession")
+            FrameNotify(player.Await("Cards"), CardChosen{PROFESSION_LAMPBEARER - 1, false});
+        if (std::string_view(step) == "body") {
+            constexpr u32 FIRST_COLORS = 20;  // of the page's children
+            const auto canBeDyed = [colors = player.Find("ItemColor")](u32 slot) {
+                return FrameIsShown(FrameGetChild(colors, FIRST_COLORS + slot));
+            };
+            EXPECT_TRUE(canBeDyed(EQUIP_CHEST));
+            EXPECT_FALSE(canBeDyed(EQUIP_HANDS)) << "they are bare";
+            player.Click("ShowHead");
+        }
         if (std::string_view(step) != "look") {
             player.Click("StateNext");
             continue;
@@ -58,6 +74,9 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     ASSERT_TRUE(CharSummaryRead(made.summaryBytes, made.summary, &summary));
     EXPECT_TRUE(summary.isPvp);
     EXPECT_EQ(ShownWeaponSets(), (std::vector<u32>{0, 1}));
+    Arrive(player);
+    player.Picture("create_arrived");
+    EXPECT_FALSE(CharCliGetDisplayFlags() & DisplayBits(DISPLAY_HEAD, DISPLAY_IN_TOWNS | DISPLAY_OUTSIDE));
 }
 
 // Servers that take five seconds for each answer: he can call it off at every step, and begin anew.
@@ -161,4 +180,18 @@ TEST(CharCreate, CanBeGivenUp) {
     Arrive(player);
     player.Picture("create_given_up");
     EXPECT_EQ(ShownWeaponSets(), (std::vector<u32>{0, 1, 2, 3}));
+
+    FrameBroadcast(LeaveAsked{true, true});  // the list shows him as the town has seen him
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.Wait(1500);
+    player.Picture("select_who_was_seen");
+    const auto showsHeadgear = [](const CharacterSummary & one) {
+        CharSummary summary;
+        CharSummaryRead(one.summaryBytes, one.summary, &summary);
+        return summary.isCostumeShown &&
+               std::any_of(summary.items, summary.items + summary.itemCount, [](const CpsSummaryItem & item) {
+                   return ConstCompositeGet(item.compositeId).kind == COMPOSITE_HEADGEAR;
+               });
+    };
+    EXPECT_TRUE(std::ranges::any_of(UiCharSlotsGet(UI_CHAR_SORT_PLACE), showsHeadgear));
 }

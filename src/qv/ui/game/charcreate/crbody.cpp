@@ -190,9 +190,10 @@ class CColorsPage final : public UiCtlLaidOutOn<CPage> {
         UiPlaySound(UI_SOUND_SELECT);
         m_context->SetShowsHead(box.isChecked);
     }
-    // What these two professions wear on their heads is no cloth, and takes no dye.
+    // What these two professions wear on their heads is no cloth, and takes no dye; others' hands are bare.
     static bool HasColors(u32 slot, u32 item) {
         const u32 profession = item ? ItemCliGetProfession(item) : u32{PROFESSION_NONE};
+        if (item && ItemCliGetData(item).flags & ITEM_NO_DYE) return false;
         return slot != EQUIP_HEAD ||
                (profession != PROFESSION_STORMCALLER && profession != PROFESSION_BANNERLING);
     }

@@ -15,27 +15,10 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uimessage.h"
+#include <utility>
 
 static u32 With(u32 look, CharAppearance slot, u32 value) {
     return (look & ~CharCliAppearanceMakeSlot(slot, ~0u)) | CharCliAppearanceMakeSlot(slot, value);
-}
-
-// A colour of hair is shown on a style that has some.
-static u32 WithHair(u32 look) {
-    static constexpr struct {
-        u8 profession, sex, style, shown;
-    } BALD[] = {{4, 0, 19, 15}, {3, 0, 0, 3},  {3, 0, 4, 3},   {3, 0, 5, 3},  {3, 0, 6, 3},  {3, 0, 7, 3},
-                {3, 0, 8, 3},   {3, 0, 17, 3}, {3, 0, 18, 3},  {3, 0, 19, 3}, {3, 1, 4, 3},  {1, 0, 0, 3},
-                {1, 0, 1, 3},   {1, 0, 21, 3}, {1, 1, 20, 10}, {2, 0, 17, 4}, {2, 0, 20, 4}, {2, 1, 22, 2},
-                {10, 0, 1, 0},  {10, 1, 6, 3}, {8, 0, 2, 3},   {9, 0, 3, 2}};
-    const auto Is = [=](CharAppearance slot, u32 value) {
-        return CharCliAppearanceGetSlot(slot, look) == value;
-    };
-    for (const auto & row : BALD)
-        if (Is(CHAR_APPEARANCE_PROFESSION, row.profession) && Is(CHAR_APPEARANCE_SEX, row.sex) &&
-            Is(CHAR_APPEARANCE_HAIR_STYLE, row.style))
-            return With(look, CHAR_APPEARANCE_HAIR_STYLE, row.shown);
-    return look;
 }
 
 namespace {
@@ -106,11 +89,14 @@ class CStylist final : public UiCtlInstance {
         if (!selected) return;
         Choose(notify.childCode - CHILD_PICKERS, selected->item);
         Show();
+        if (std::exchange(m_isFromAfar, false)) GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, false);
     }
     void OnHeight(const SliderChanged & height) {
-        constexpr u32 MIDDLE = 8;
+        constexpr u32 MIDDLE = 8, VIEW_FROM_AFAR = 6;
         m_look = With(m_look, CHAR_APPEARANCE_HEIGHT, static_cast<u32>(height.value) + MIDDLE);
         Show(false);
+        m_isFromAfar = true;  // a head looks the same at any height
+        GmDollSetView(Child(CHILD_PREVIEW), VIEW_FROM_AFAR, false);
     }
     void OnSex() {
         m_look = With(m_look, CHAR_APPEARANCE_SEX, !Get(CHAR_APPEARANCE_SEX));
@@ -151,14 +137,14 @@ class CStylist final : public UiCtlInstance {
     };
     static void DressPortrait(FrameId doll, u32 index, uptr data) {
         const Picker & picker = *reinterpret_cast<const Picker *>(data);
-        const u32 look = With(picker.look, picker.slot, index);
-        GmDollSetAppearance(doll, picker.slot == CHAR_APPEARANCE_HAIR_COLOR ? WithHair(look) : look);
+        GmDollSetAppearance(doll, With(picker.look, picker.slot, index));
     }
 
     u32 m_former = 0;  // as he looks now
     u32 m_look = 0;
     Picker m_pickers[ArrayLength(PICKED)] = {};
     GmDressFade m_fade;
+    bool m_isFromAfar = false;
 };
 
 }  // namespace

@@ -151,7 +151,9 @@ private:
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
             bool isShown = false;
             const u32 item = ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), slot, &isShown);
-            const bool isHidden = (slot == EQUIP_COSTUME && !(flags & SHOWS_COSTUME)) ||
+            const bool leavesNoHand =
+                besides == EQUIP_OFF_HAND && ItemCliGetData(item).flags & ITEM_TWO_HANDS;
+            const bool isHidden = leavesNoHand || (slot == EQUIP_COSTUME && !(flags & SHOWS_COSTUME)) ||
                                   (slot == EQUIP_COSTUME_HEAD && !(flags & SHOWS_COSTUME_HEAD));
             if (slot != besides) GmDollSetItem(Id(), isShown && !isHidden ? item : 0, slot, 0);
         }

@@ -1,4 +1,5 @@
 // Heroes on the way with their player: their commanders, their clothes, the stylist and the register of mercenaries.
+#include "engine/controls/ctlslider.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chcliattrib.h"
@@ -183,6 +184,13 @@ TEST(Heroes, LooksAndMercenaries) {
     player.Await("HairStyle");
     player.Wait(1500);
     player.Picture("hero_stylist");
+    const auto stylist = [&](const char * name) {
+        return player.Picture(name, player.Find("HairStyle/Preview"));
+    };
+    const auto head = stylist("hero_stylist_head");
+    FrameNotify(player.Find("SizeSlider"), SliderChanged{15});
+    player.Wait(1500);
+    EXPECT_GT(ShareOfOthers(head, stylist("hero_stylist_tall")), 0.25f) << "all of him shows how tall he is";
     player.Click("Surprise me");
     player.Click("Keep it");
     player.Click("Yes");

@@ -194,6 +194,13 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_DYE) != FRAME_NONE; });
     player.Wait(500);
     player.Picture("dye");
+    FrameClose(GmViewGetWindow(view, GM_WINDOW_DYE));
+    ASSERT_TRUE(CommSendChat(u"/item 5", 0));
+    player.Until([] { return FindItem(ITEM_TYPE_SHIELD) != 0; });
+    FrameBroadcast(DyeOpen{.dye = dye, .item = FindItem(ITEM_TYPE_SHIELD)});  // while he holds a bow
+    player.Await("Dye1");
+    player.Wait(1000);
+    player.Picture("dye_shield");
     ASSERT_TRUE(ItemCliDyeItem(coat, 2, dyes));
     player.Until([=] { return ItemCliGetData(coat).color != before; });
 
