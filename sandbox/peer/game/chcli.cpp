@@ -320,7 +320,7 @@ static GameAgent * BeginGesture(GamePlayer & player) {
     GameAgent * const own = GameAgentOf(player);
     const bool isFree = own && !own->IsDead() && (!own->order.kind || own->order.kind == GameOrder::FOLLOW) &&
                         !GameIsWalking(*player.instance, *own);
-    if (!isFree) return nullptr;
+    if (!isFree) return GameTell(player, "Stand still for that."), nullptr;
     own->actedMs = GameGetWorld(*player.instance).time;
     return own;
 }

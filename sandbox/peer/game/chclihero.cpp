@@ -619,8 +619,7 @@ static void OnKeep(GamePlayer & player) {
 }
 
 static void OnInstance(GameInstance & instance) {
-    constexpr u32 TOWN = 5;
-    if (instance.place.map != TOWN) return;
+    if (!GameIsTown(instance.place.map)) return;
     GameAdd(instance, GamePerson(CLASS_TOWNSMAN, u"Perrin Comb", TOWN_PLACE[PLACE_STYLIST].point, u"Stylist"))
         .onTalk = [](GamePlayer & player, GameAgent &) { player.Send(HeroTellStylist{}); };
     GameAdd(instance,

@@ -92,8 +92,8 @@ static void OnView(GamePlayer & player) {
 }
 
 void GameGainExperience(GamePlayer & player, u32 amount) {
-    constexpr u32 MOST = 10000000;
-    const u32 before = StepOf(player), now = std::min(ExperienceOf(player) + amount, MOST);
+    constexpr u32 MOST = 1000000000;  // nobody's life is so long
+    const u32 before = StepOf(player), now = std::min(ExperienceOf(player) + std::min(amount, MOST), MOST);
     player.character->blocks[BLOCK] = std::to_string(now);
     player.Send(StatTell{.stat = CHAR_STAT_EXPERIENCE, .value = now});
     player.Send(CharTellNumber{.agent = player.agent, .kind = CHAR_NUMBER_GAIN, .number = amount});

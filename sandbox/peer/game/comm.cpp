@@ -65,9 +65,11 @@ static void ToGuild(GamePlayer & player, ChatChannel channel, const char16_t * t
     ChatTellNamed line = {.channel = channel};
     GamePut(line.text, text);
     GamePut(line.name, player.character->name.c_str());
+    bool isHeard = false;
     for (GameInstance & instance : GetPeerGame()->Instances())
         for (GamePlayer * other : instance.players)
-            if (hears(player, *other)) other->Send(line);
+            if (hears(player, *other)) other->Send(line), isHeard |= other != &player;
+    if (!isHeard) GameTell(player, "Nobody has time to read that now.");
 }
 
 static void Whisper(GamePlayer & player, const char16_t * text) {  // "name,text"

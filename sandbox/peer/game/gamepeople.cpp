@@ -231,8 +231,8 @@ static constexpr Folk FOLK[] = {
      u"Harbour Master Quill",
      "No ship today. Nor yesterday, come to think of it.",
      {{DIALOG_TRAVEL, "When does the next one leave?",
-       "None from this quay. The Grey Ferry lies off the coast, and takes south whoever wants to go: "
-       "look for her on your map of the world."},
+       "None from this quay. A ship lies off the coast, and takes whoever wants to go across the strait: "
+       "look for the anchor on your map of the world."},
       {}}},
     {PLACE_LANTERN_KEEPER,
      CLASS_TOWNSWOMAN,

@@ -36,6 +36,7 @@ enum GameRefusal : u32 {
     REFUSED_TOO_EARLY,  // what the skill needs comes from another one
     REFUSED_BY_STEP,    // he has ended his skill himself
     REFUSED_GIVES_UP,   // who goes home is not hurt
+    REFUSED_FALLEN,
     GAME_REFUSALS,
 };
 // comm.cpp: in the middle of his screen. hero: whom it is about, if it is not he himself.

@@ -284,14 +284,16 @@ static void Join(GamePlayer & player, GameGuild & guild, u32 rank, const std::u1
 }
 
 // The game itself asks whoever has no guild to join one, and everybody to visit another.
+static constexpr char DECLINES[] = "declines guilds";  // an account's: the game does not ask it again
 static void Greet(GamePlayer & player) {
     const std::string account = AccountOf(player);
+    const bool declines = player.account && player.account->blocks.contains(DECLINES);
     const auto invite = [&](GameGuild & guild, u32 rank, const char16_t * inviter) {
         if (!guild.Find(account))
             Add(guild, account, player.character->name, rank, inviter).isGreeting = true;
     };
     if (!All().greeted.insert(account).second) return;
-    if (GameGuild * const first = First(); first && !GuildOf(player))
+    if (GameGuild * const first = First(); first && !GuildOf(player) && !declines)
         invite(*first, GUILD_INVITED, u"Halle Wick");
     if (GameGuild * const strangers = All().Find(GAME_STRANGERS))
         invite(*strangers, GUILD_GUEST, GAME_STRANGER);
@@ -615,6 +617,7 @@ static u32 ReplyToGuild(GamePlayer & player, u32 index, bool accepts) {
         if (!invited || invited->id != index || invited->rank != GUILD_INVITED) continue;
         const std::u16string inviter = invited->inviter;
         if (accepts && GuildOf(player)) return GUILD_RESULT_IN_OTHER_GUILD;
+        if (!accepts && invited->isGreeting && player.account) player.account->blocks[DECLINES] = "1";
         accepts ? Join(player, guild, GUILD_MEMBER, inviter)
                 : Refuse(guild, *invited, u" declined the guild's invitation.");
         return 0;

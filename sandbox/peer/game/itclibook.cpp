@@ -97,7 +97,10 @@ static void OnInstance(GameInstance & instance) {
         if (gift == std::end(GIFTS))
             return GameSay(player, self, "You have all that I have. Which did you like?");
         if (!Give(player, *gift)) return GameTellRefused(player, REFUSED_NO_ROOM);
-        GameSay(player, self, "It is in your bag. Look at it, then bring it back, or don't.");
+        GameSay(player, self,
+                GameThingPage(gift->def)
+                    ? "It is in your bag. It belongs into a book: open that, and put it in."
+                    : "It is in your bag. Look at it, then bring it back, or don't.");
     };
 }
 

@@ -601,7 +601,8 @@ static void OnUse(GamePlayer & player, const ItemUse & ask) {  // food, drink an
     if (!thing) return;
     if (thing->def == GAME_ITEM_TOME) return GameOpenTome(player, thing->id);
     if (GameThingBook(thing->def) != ITEM_BOOKS) return player.Send(BookTellOpened{.item = ask.item});
-    if (GameThingType(thing->def) != ITEM_TYPE_USABLE || (agent && agent->IsDead())) return;
+    if (GameThingType(thing->def) != ITEM_TYPE_USABLE) return;
+    if (agent && agent->IsDead()) return GameTellRefused(player, REFUSED_FALLEN);
     const auto modifiers = GameThingModifiers(thing->def);
     if (agent && agent->health >= 1 &&
         std::ranges::count(modifiers, GAME_MODIFIER_HEALS, &ItemModifier::kind))

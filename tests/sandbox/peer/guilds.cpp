@@ -367,6 +367,14 @@ TEST_F(PeerGuilds, KeepTheirOffersToThemselves) {
     EXPECT_EQ(LastNews(GAME_FIRST_GUILD), member->Name() + u" was removed from the guild.");
 }
 
+TEST_F(PeerGuilds, AskNobodyAgainWhoHasDeclined) {
+    auto guest = Come("friend");
+    EXPECT_EQ(guest->Answer(GUILD_INVITE_MEMBER, false), 0u);
+    guest.reset();
+    Restart();
+    EXPECT_NE(Come("friend")->Answer(GUILD_INVITE_MEMBER), 0u);
+}
+
 TEST_F(PeerGuilds, TellWhoWasAwayWhatHasBecomeOfHim) {
     auto leader = Come("player"), member = Come("friend");
     const std::u16string name = member->Name();

@@ -136,7 +136,7 @@ private:
     void Add(u64 time, const CodedChar * text) {  // the latest on top
         constexpr TextId TEXT_ENTRY{31279};
         const CodedChar * line = TextEncode(
-            TEXT_ENTRY, {{TEXT_CODED1, ConstTimeFormatDate(time, CONST_DATE_SHORT)}, {TEXT_CODED2, text}});
+            TEXT_ENTRY, {{TEXT_CODED1, ConstTimeFormatDate(time, CONST_DATE_LONG)}, {TEXT_CODED2, text}});
         const u32 code = m_count++;
         CtlFrameListAddItem(Child(CHILD_EVENTS), 0, code, CtlTextMlProc, line);
         CtlFrameListMoveItem(Child(CHILD_EVENTS), code, CTLFRAMELIST_FIRST);

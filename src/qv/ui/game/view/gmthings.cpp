@@ -2,6 +2,7 @@
 // without a picture hears of it, and asks where that is needed.
 #include "base/rtl/time.h"
 #include "qv/char/chcli.h"
+#include "qv/char/chclihero.h"
 #include "qv/comm/comm.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
@@ -127,7 +128,9 @@ void CGmThings::OnCreate(FrameParam) {
 }
 
 void CGmThings::OnItemEquip(const ItemEquip & equip) {
-    if (VERIFY(equip.item && equip.agent)) GmItemEquipOnAgent(equip.item, equip.agent);
+    constexpr TextId TEXT_KEEPS_OWN{27364};
+    if (!VERIFY(equip.item && equip.agent) || GmItemEquipOnAgent(equip.item, equip.agent)) return;
+    if (CharCliHeroGetByAgent(equip.agent)) CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_KEEPS_OWN));
 }
 
 // The first thing that a new player picks up shows him where his things are.

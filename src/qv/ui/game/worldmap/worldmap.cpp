@@ -358,6 +358,7 @@ void CWorldMap::OnTime(const FrameMsgTime & time) {
 
 void CWorldMap::GoNear(const Coord2f & point) {
     constexpr f32 FADE = 0.16f;
+    if (const FrameId info = Child(CHILD_INFO)) FrameDestroy(info);  // it pointed at something else
     m_progress = 0;
     SetMode(Mode::COMES_NEAR);
     m_camera->SetCentre(point, true);

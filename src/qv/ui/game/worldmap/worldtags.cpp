@@ -1,8 +1,10 @@
 #include "qv/ui/game/worldmap/worldtags.h"
 #include "qv/char/chcli.h"
+#include "qv/const/constmission.h"
 #include "qv/guild/gldcli.h"
 #include "qv/ui/game/map/gmmap.h"
 #include "qv/ui/game/worldmap/locationtag.h"
+#include <algorithm>
 
 template <class Visit>
 void WorldTags::ForEach(Visit visit) const {
@@ -25,7 +27,8 @@ void WorldTags::Update(bool nearAlone) {
     if (size.x <= 0 || size.y <= 0) return;
     const Rect2f view = m_camera.View();
     const f32 x = BESIDE * m_camera.Scale(), y = ABOVE * m_camera.Scale();
-    const bool hasPorts = !GmMapGetPortList(m_world).empty();
+    const bool hasPorts = std::ranges::any_of(
+        GmMapGetPortList(m_world), [&](u32 port) { return ConstMissionGet(port).world != m_world; });
     const bool hallsAlone = m_world == MATCHES && !CharCliPlayerIsPvp() && !hasPorts;
     for (const u32 map : ConstWorldGetMissions(m_world)) {
         const Coord2f point = GmMapGetMissionPoint(map);
