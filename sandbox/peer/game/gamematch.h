@@ -24,6 +24,7 @@ struct GameMatch {  // an instance's
     TeamTellParty first = {};                 // who plays it, also when they have given it up,
     u32 guild = 0;                            // and for whom, from its hall; 0: for themselves
     std::set<const GameCharacter *> cutOff;   // players whose line has broken: they may come back
+    bool isContest = false;                   // it is the tournament that they have registered for
 };
 void GameMatchBegin(GameInstance & instance, u32 opponents);  // 0: two other teams play, and are watched
 constexpr u32 GAME_WATCHED_DISTRICT = 1000;                   // where these two are
@@ -47,6 +48,8 @@ struct GameHolder {  // of the whole game: the opponents, as one of the battles 
     u32 wins = 4;  // since players have last beaten them
 };
 
+// A character's, who is on his way to the tournament's match.
+constexpr char GAME_CONTEST[] = "contest";
 constexpr u32 TOURNAMENT_PARTY = 4;             // at least
 constexpr u32 TOURNAMENT_WAITS = 60;            // seconds, for who has registered
 void GameTellTournaments(GamePlayer & player);  // and whether he takes part

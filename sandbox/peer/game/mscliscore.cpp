@@ -80,6 +80,8 @@ void GameMatchBegin(GameInstance & instance, u32 opponents) {
     const bool isFromHall = guild && GameNumberIn((*player)->character->blocks, GAME_HALL) == guild->id;
     match.guild = isFromHall ? guild->id : 0;
     for (GamePlayer * one : instance.players)
+        match.isContest |= one->character->blocks.erase(GAME_CONTEST) != 0;
+    for (GamePlayer * one : instance.players)
         if (one->isInside) TellClock(*one, whole), TellPoints(*one, match);
     Sample(instance, match);
 }
@@ -127,13 +129,15 @@ static void Reward(GamePlayer & player, const GameMatch & match) {
         return GameTell(player, (own < others ? "Your team has lost, " : "Nobody has won, ") + score +
                                     ". You return in a moment.");
     }
-    const std::string why = "Your team has won, " + score + ". You return in a moment.";
+    const std::string won =
+                          match.isContest ? "Your party has won Ferrymen's Evening, " : "Your team has won, ",
+                      why = won + score + ". You return in a moment.";
     GameReward(player, std::u16string(why.begin(), why.end()), EXPERIENCE, GOLD);
     const u32 had = GamePointsLeft(player, CHAR_STAT_FACTION_C);
     GameEarn(player, CHAR_STAT_FACTION_C, POINTS);
-    const u32 won = GamePointsLeft(player, CHAR_STAT_FACTION_C) - had;
-    GameTell(player, won ? "You have won " + std::to_string(won) + " reward points."
-                         : "You have as many reward points as one can keep.");
+    const u32 gained = GamePointsLeft(player, CHAR_STAT_FACTION_C) - had;
+    GameTell(player, gained ? "You have won " + std::to_string(gained) + " reward points."
+                            : "You have as many reward points as one can keep.");
 }
 // Also who was away in that moment hears it, once.
 static void TellEnd(GamePlayer & player) {

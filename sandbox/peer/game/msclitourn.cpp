@@ -41,6 +41,8 @@ static Tournament Make(u32 id, u32 name, TournamentPeriod period, u32 start, u32
 
 void GameTellTournaments(GamePlayer & player) {
     constexpr u32 MS = 1000;
+    if (GameIsOutpost(player.instance->place.map))  // he has never got there
+        player.character->blocks.erase(GAME_CONTEST);
     const GameParty * const party = GamePartyOf(player);
     const bool takesPart = party && party->contestMs;
     const u32 now = static_cast<u32>(TimeGetSeconds()), today = now - now % DAY,

@@ -285,7 +285,10 @@ static void Register(GameInstance & here, GameParty & party) {
         GameParty * const ready = GameFindParty(here, id);
         if (!ready || ready->players[0]->isTravelling) return;
         set(*ready, 0);
-        if (ready->Size() >= TOURNAMENT_PARTY) return GamePartyTravel(*ready, GameTravelTo(ARENA));
+        const bool isEnough = ready->Size() >= TOURNAMENT_PARTY;
+        for (GamePlayer * player : ready->players)
+            if (isEnough) player->character->blocks[GAME_CONTEST] = "1";
+        if (isEnough) return GamePartyTravel(*ready, GameTravelTo(ARENA));
         for (GamePlayer * player : ready->players)
             GameTell(*player, "The tournament has begun without you: your party has become too small.");
     });

@@ -172,6 +172,21 @@ TEST(PeerMatches, CountForHimWhoFightsForNoGuild) {
     EXPECT_EQ(guild.rating, rating) << "she has practised";
 }
 
+TEST(PeerMatches, WhoWinsATournamentReadsSo) {
+    PeerGame game;
+    GameCharacter kept = {.name = u"Maren Tal", .blocks = {{GAME_CONTEST, "1"}}};
+    for (const bool isContest : {true, false}) {
+        const auto player = Come(game, kept, ARENA);
+        Pass(game, 500);
+        Win(game, *player);
+        const auto told = player->Heard<RewardTell>();
+        ASSERT_EQ(told.size(), 1u);
+        EXPECT_EQ(std::u16string(told[0].notes).find(u"Ferrymen's Evening") != std::u16string::npos,
+                  isContest);
+        kept = player->Leave();
+    }
+}
+
 TEST(PeerMatches, WhoComesAgainMeetsSomebodyElse) {
     PeerGame game;
     GameCharacter kept = {.name = u"Maren Tal"};

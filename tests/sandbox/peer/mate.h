@@ -4,6 +4,7 @@
 #include "qv/state/msg/chcliattrib.h"
 #include "qv/state/msg/chclimap.h"
 #include "qv/state/msg/chcliquest.h"
+#include "qv/state/msg/chclireward.h"
 #include "qv/state/msg/cicli.h"
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/mscli.h"
@@ -31,7 +32,7 @@ public:
                           CharUpdate, ChatTellNamed, ChatTellNotice, ChatTellAgent, TeamTellParty,
                           ScoreTellSamples, ScoreTellTimer, StatusTellTitle, ObserveTellGame, TournTell,
                           TournTellParty, ObjectiveTell, SceneTellStop, MapTellPing, StatusTellClock,
-                          StatusTellWait, AgentNotice, PartyTellBattles, PartyTellBattle>();
+                          StatusTellWait, AgentNotice, PartyTellBattles, PartyTellBattle, RewardTell>();
             PeerMessage message;
             if (PeerDecode(TABLE, wire, &message) > 0) m_heard.push_back(message);
         };
