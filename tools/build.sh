@@ -17,15 +17,28 @@ flock -n 9 || { echo "Another build is under way: this one waits for it."; flock
 log=build/release.log
 quietly() { "$@" </dev/null >>$log 2>&1; }
 build() { quietly cmake --build --preset release ${JOBS:+-j "$JOBS"} --target "$@"; }
-# Until its input ends, with this script.
-exec 8> >(exec 9>&-; read -rt 3 || [ $? = 1 ] || echo "Building: some minutes the first time. $log tells how far it is.")
+# From when it builds, until its input ends with this script.
+tell() {
+    exec 8> >(exec 9>&-
+        said="Building: some minutes the first time." shown=
+        if [ -t 1 ]; then
+            until read -rt 3 || [ $? = 1 ]; do
+                printf '\r%s %s ' "$said" "$(grep -o '^\[[0-9/]*\]' $log | tail -n 1)"
+                shown=1
+            done
+            [ -z "$shown" ] || echo
+        else
+            read -rt 3 || [ $? = 1 ] || echo "$said $log tells how far it is."
+        fi)
+}
 
 : >$log
 sh tools/moved.sh release
 # What was built before needs no look at the machine: the client shall be there at once.
-[ build/release/build.ninja -nt CMakePresets.json ] && build "$@" && exit
+[ build/release/build.ninja -nt CMakePresets.json ] && tell && build "$@" && exit
 grep -qw sse4_2 /proc/cpuinfo ||
     { echo "Thalvenar needs an x86-64 processor with SSE 4.2. In a virtual machine, choose the host's own processor type."; exit 1; }
 sh tools/setup.sh run
 : >$log
-quietly cmake --preset release && build "$@" || { tail -n 40 $log; exit 1; }
+tell
+quietly cmake --preset release && build "$@" || { echo; tail -n 40 $log; exit 1; }

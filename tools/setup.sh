@@ -28,7 +28,7 @@ as_root() {
 log=$(mktemp)
 # A source of packages that has gone is no harm, if others have them.
 if ! as_root "exec 2>&1; apt-get update -q; DEBIAN_FRONTEND=noninteractive \
-    apt-get install -q -y --no-install-recommends$missing" >"$log" 9>&-; then
+    apt-get install -o DPkg::Lock::Timeout=600 -q -y --no-install-recommends$missing" >"$log" 9>&-; then
     tail -n 20 "$log" >&2
     exit 1
 fi

@@ -73,7 +73,7 @@ static void OnGadgetAnswer(GamePlayer & player, const DialogAnswerGadget & messa
 
 static void OnVote(GamePlayer & player, const DialogVote &) {
     GameTell(player, "Nobody counts votes here. Who leads a party can remove somebody, and everybody can "
-                     "leave it.");
+                     "leave it. Whom you ignore in your friends' window you hear no more.");
 }
 
 // --- commands

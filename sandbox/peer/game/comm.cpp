@@ -58,6 +58,7 @@ static void ToInstance(GamePlayer & player, ChatChannel channel, const char16_t 
     ChatTellPlayer line = {.channel = channel, .player = player.number};
     GamePut(line.text, text);
     player.instance->SendInside(line);  // who is still loading does not know whose it is
+    if (channel == CHAT_ALL) GameAnswerHello(player);
 }
 
 static void ToGuild(GamePlayer & player, ChatChannel channel, const char16_t * text) {  // wherever they are

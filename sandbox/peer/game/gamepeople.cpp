@@ -400,3 +400,18 @@ void GameCompanionTick(GameInstance & instance) {
     GamePut(say.text, LINES[said++]);
     GetPeerGame()->Receive(&companion.player, AsMessage(say));
 }
+
+// Whoever writes to all for the first time shall not think that nobody reads it.
+void GameAnswerHello(GamePlayer & player) {
+    constexpr char HELLO[] = "has said hello";
+    constexpr u32 THINKS_MS = 1500;
+    GameInstance & here = *player.instance;
+    if (player.isScripted || !GameIsTown(here.place.map) || !here.states.Get<Companion>().player.instance ||
+        !player.character->blocks.emplace(HELLO, "1").second)
+        return;
+    GameAfter(here, THINKS_MS, [where = &here] {
+        ChatSay say = {};
+        GamePut(say.text, u"!Hello! If you are new: Warden Holt at the gate knows how one fights.");
+        GetPeerGame()->Receive(&where->states.Get<Companion>().player, AsMessage(say));
+    });
+}

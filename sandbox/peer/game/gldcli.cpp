@@ -309,7 +309,8 @@ static void EndVisits() {
 static void Name(GameGuildMember & member, GamePlayer & player) {
     const std::string chosen = player.account ? player.account->blocks["name"] : "";
     member.character = player.character->name;
-    if (!chosen.empty()) member.name.assign(chosen.begin(), chosen.end());
+    const std::u16string name(chosen.begin(), chosen.end());
+    if (player.account && player.account->Find(name)) member.name = name;  // he may have another name by now
     if (!player.account || !player.account->Find(member.name)) member.name = member.character;
 }
 

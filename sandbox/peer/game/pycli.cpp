@@ -620,8 +620,10 @@ static void TellArrival(const GameParty & party, GamePlayer & player) {
     const GameParty * const full = GameFindParty(*player.instance, As(player).fullParty);
     if (!full) return;
     if (!As(player).isBack) {  // his place was kept for a while only
-        TellMates(*full, player, u" is back, but was away for too long. Come together again in a town.");
-        return GameTell(player, "You have left your party: you were away for too long. Meet it in a town.");
+        TellMates(*full, player, u" is back, but was away for too long: parties come together in towns.");
+        return GameTell(player,
+                        "You were away for too long, and have left your party. Parties come together in "
+                        "towns.");
     }
     TellMates(*full, player, u" is back, but your party has no room any more.");
     GameTell(player, "Your party has no room for you any more.");

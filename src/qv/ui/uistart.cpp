@@ -271,7 +271,8 @@ bool UiInitialize(const StartRecord & record) {
     if (device) GrDeviceSetDefault(device);
     if (!device || !OpenWindow(device))
         return Refuse("The game cannot draw here: it needs a graphics driver with OpenGL 3.3 or later. If it "
-                      "was updated just now, restart the machine first.",
+                      "was updated just now, restart the machine first. Without such a card, start it by:\n\n"
+                      "LIBGL_ALWAYS_SOFTWARE=1 ./run",
                       HELP_DISPLAY);
     if (!AcceptCard(device)) {
         EventQuit();

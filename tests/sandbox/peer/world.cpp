@@ -945,6 +945,22 @@ TEST(PeerWorld, WhoWaitsForSomethingSaysForWhat) {
     EXPECT_NE(usual.find(u"This water"), usual.npos) << "when he asks for something else";
 }
 
+TEST(PeerWorld, WhoSaysHelloIsAnswered) {
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 5);
+    Pass(game, 1000);  // until somebody is there
+    for (const bool isFirst : {true, false}) {
+        const auto lines = Hear<ChatTellPlayer>(game, visitor, [&] {
+            visitor.Say(u"!hello");
+            Pass(game, 3000);
+        });
+        const auto names = [](const ChatTellPlayer & line) {
+            return std::u16string(line.text).find(u"Warden Holt") != std::u16string::npos;
+        };
+        EXPECT_EQ(std::ranges::count_if(lines, names), isFirst);
+    }
+}
+
 TEST(PeerWorld, NobodyTalksForEver) {
     constexpr u32 LONG_MS = 600000;
     PeerGame game;

@@ -263,6 +263,7 @@ void CLogin::OnMailChanged(const GcEmailChanged & changed) {
     constexpr TextId TEXT_CHANGED{315};
     const GcEmailChanged kept = changed;  // the dialog goes
     LogOut();
+    ActDlgLoginSetAccount(Login(), kept.newAddress);
     ActDlgLoginTell(Login(), TextEncode(TEXT_CHANGED, {{TEXT_STR1, kept.oldAddress},
                                                        {TEXT_NUM1, StrLen(kept.oldAddress)},
                                                        {TEXT_STR2, kept.newAddress},

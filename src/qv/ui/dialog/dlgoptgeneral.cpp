@@ -154,7 +154,9 @@ void COptGeneral::CreateBoxes() {
                                         TextEncode(box.text), box.name);
         CtlBtnSetChecked(btn, (PrefGetFlag(box.pref) != 0) != box.isInverted);
     }
-    EnableChoices(UiGetState() == UI_STATE_GAME || GcIsLoginConnected());
+    // While he logs in they are still the former player's.
+    const UiState state = UiGetState();
+    EnableChoices(state == UI_STATE_GAME || (state != UI_STATE_LOGIN && GcIsLoginConnected()));
     Listen<PrefMsgFlag>(&COptGeneral::OnFlag);
     Listen<PrefMsgValue>(&COptGeneral::OnValue);
     Listen<LoggedIn>(&COptGeneral::OnLoggedIn);
