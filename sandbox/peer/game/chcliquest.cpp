@@ -45,7 +45,7 @@ constexpr QuestRow QUEST_ROWS[] = {
     {u"A Stranger at the Well", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_OF_STORY | QUEST_STAYS,
      u"Old Temmy Fenn", nullptr,
      u"So you have met him. Then you know as much as we do. Here, for a warm meal. Warden Holt "
-     u"at the gate has work, if wolves do not frighten you.",
+     u"at the gate always has work, if wolves do not frighten you.",
      u"Find Bram Oddly, who tells stories on the market square.",
      u"You have come to a town that the sea has forgotten. Old Temmy Fenn, at the well, says that one man "
      u"here "
@@ -57,7 +57,8 @@ constexpr QuestRow QUEST_ROWS[] = {
      u"The wolves come closer each night. Drive off three, and the town will pay for it. Choose one, and "
      u"strike: "
      u"your skills lie below, each with its key.",
-     u"I counted fewer howls tonight. Well done. They need help at Breakwater, too: it is on your map of the "
+     u"I counted fewer howls tonight. Well done. They can always use help at Breakwater, too: it is on your "
+     u"map of the "
      u"world.",
      u"Drive off marsh wolves beyond the gate.",
      u"Warden Holt keeps the western side of the gate. He has counted the howls for a week, and does not "
@@ -70,8 +71,8 @@ constexpr QuestRow QUEST_ROWS[] = {
      u"Strong as rope, light as breath. When a ship comes, she will have sails. Until then, whoever likes to "
      u"fight people does it in Tideturn Yard: look at your map of the world.",
      u"Drive off loom spiders, so that their thread can be gathered.",
-     u"Harbour Master Quill still orders new sails each spring, for the ships that will come back with the "
-     u"sea. The best "
+     u"Harbour Master Quill still orders new sails each spring, for the ships that will come back one day. "
+     u"The best "
      u"thread is spun by loom spiders, among the stones beyond the gate.",
      nullptr, nullptr, CLASS_SPIDER, "Loom spiders", 2, 90, 500},
     {u"A Light for the Gate", u"Errands in Town", 0, u"Sanna Wick",
@@ -80,8 +81,7 @@ constexpr QuestRow QUEST_ROWS[] = {
      u"Thank you. Forty lanterns to go.", u"Tell Warden Ines Marrow at the gate about the lantern.",
      u"Sanna Wick lights every lantern in town, each evening, alone. She has no time to walk to the gate and "
      u"back.",
-     u"Warden Ines Marrow", u"At last! I have been guarding the dark for three nights.", CLASSES, "", 1, 40,
-     150},
+     u"Warden Ines Marrow", u"At last! One guards the dark so badly without one.", CLASSES, "", 1, 40, 150},
 };
 constexpr u32 QUEST_FIRST = 101;  // their numbers
 constexpr u32 QUEST_COUNT = ArrayLength(QUEST_ROWS);
