@@ -58,8 +58,7 @@ constexpr QuestRow QUEST_ROWS[] = {
      u"strike: "
      u"your skills lie below, each with its key.",
      u"I counted fewer howls tonight. Well done. They can always use help at Breakwater, too: it is on your "
-     u"map of the "
-     u"world.",
+     u"map of the world.",
      u"Drive off marsh wolves beyond the gate.",
      u"Warden Holt keeps the western side of the gate. He has counted the howls for a week, and does not "
      u"like the sum. "
@@ -72,8 +71,7 @@ constexpr QuestRow QUEST_ROWS[] = {
      u"fight people does it in Tideturn Yard: look at your map of the world.",
      u"Drive off loom spiders, so that their thread can be gathered.",
      u"Harbour Master Quill still orders new sails each spring, for the ships that will come back one day. "
-     u"The best "
-     u"thread is spun by loom spiders, among the stones beyond the gate.",
+     u"The best thread is spun by loom spiders, among the stones beyond the gate.",
      nullptr, nullptr, CLASS_SPIDER, "Loom spiders", 2, 90, 500},
     {u"A Light for the Gate", u"Errands in Town", 0, u"Sanna Wick",
      u"I have one lantern left, and it is for the wardens. Would you tell Ines Marrow at the gate that it is "

@@ -231,10 +231,8 @@ static constexpr Folk FOLK[] = {
      u"Harbour Master Quill",
      "No ship today. Nor yesterday, come to think of it.",
      {{DIALOG_TRAVEL, "When does the next one leave?",
-       "Nothing larger than a ferry leaves from this quay. A ship lies off the coast, and takes whoever "
-       "wants "
-       "to go across the strait: "
-       "look for the anchor on your map of the world."},
+       "Nothing larger than a ferry leaves from here. A ship lies off the coast, and takes whoever wants to "
+       "go across the strait: look for the anchor on your map of the world."},
       {}}},
     {PLACE_LANTERN_KEEPER,
      CLASS_TOWNSWOMAN,
