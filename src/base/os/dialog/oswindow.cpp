@@ -77,14 +77,22 @@ static bool IsTyping(u32 message) {
     }
 }
 
-static void HandInput(OsWindowData * data, const HostMessage & message) {
-    if (s_modal && s_modal != data->owner && message.message != WM_TIMER) {
-        // What waits for an answer must not be lost behind the window that waits for it.
-        if (message.message == WM_SETFOCUS) HostWindowActivate(OsWindowGetHandle(s_modal));
-        // The window manager moves the focus when it likes. What is typed until then is meant for the modal one.
-        if (!IsTyping(message.message)) return;
-        data = DataOf(s_modal);
+static bool IsPress(u32 message) {
+    switch (message) {
+    case WM_LBUTTONDOWN:
+    case WM_LBUTTONDBLCLK:
+    case WM_RBUTTONDOWN:
+    case WM_RBUTTONDBLCLK:
+    case WM_MBUTTONDOWN:
+    case WM_MBUTTONDBLCLK:
+    case WM_XBUTTONDOWN:
+    case WM_XBUTTONDBLCLK:
+    case WM_MOUSEWHEEL: return true;
+    default: return false;
     }
+}
+
+static void HandInput(OsWindowData * data, const HostMessage & message) {
     OsInputEvent event;
     if (!OsInputConvert(message, &event)) return;
     if (event.type == OS_INPUT_CLOSE) return HostWindowDestroy(message.window);
@@ -92,6 +100,16 @@ static void HandInput(OsWindowData * data, const HostMessage & message) {
         event.x /= data->scale, event.y /= data->scale;
     data->owner->OnInput(event);
     MemFree(event.extra);
+}
+
+bool OsWindowModalTakes(const HostMessage & message) {
+    if (!s_modal) return false;
+    // What waits for an answer must not be lost behind the window that waits for it.
+    if (message.message == WM_SETFOCUS) HostWindowActivate(OsWindowGetHandle(s_modal));
+    // The window manager moves the focus when it likes. What is typed until then is meant for the modal one.
+    const bool isTyping = IsTyping(message.message);
+    if (isTyping) HandInput(DataOf(s_modal), message);
+    return isTyping || IsPress(message.message);  // a button that was held before may be let go
 }
 
 static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
@@ -110,7 +128,10 @@ static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
     case WM_CLOSE: isHandled = true; break;                       // unless a modal window keeps it open
     default: break;
     }
-    HandInput(data, {window, message, wparam, lparam});
+    if (s_modal && s_modal != data->owner && message != WM_TIMER)
+        OsWindowModalTakes({window, message, wparam, lparam});
+    else
+        HandInput(data, {window, message, wparam, lparam});
     return isHandled ? 0 : HostWindowDefault(window, message, wparam, lparam);
 }
 

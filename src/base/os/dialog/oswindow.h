@@ -57,6 +57,8 @@ HWindow OsWindowGetActive();  // the newest that is open; null: none
 
 // From now on only this window gets input, also the keys of the others; null: all. Gives the former one.
 OsWindow * OsWindowSetModal(OsWindow * window);
+// Asked first by windows with a procedure of their own. True: the message is not for them.
+bool OsWindowModalTakes(const HostMessage & message);
 
 // Any window.
 void WindowCenter(HWindow window);

@@ -1,4 +1,5 @@
 #include "engine/gr/dx9/dx9window.h"
+#include "base/os/dialog/oswindow.h"
 #include "base/os/input/ime.h"
 #include "base/os/input/osinput.h"
 #include "base/rtl/str.h"
@@ -284,6 +285,7 @@ static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
     DxDeviceContext * context = static_cast<DxDeviceContext *>(HostWindowGetData(window));
     if (!context) return HostWindowDefault(window, message, wparam, lparam);
     if (message == WM_CREATE) context->devWindow = window;
+    if (OsWindowModalTakes({window, message, wparam, lparam})) return 0;
     iptr result = 0;
     bool taken = HandleMessage(context, message, wparam, lparam, &result);
     if (context->devMode != GR_MODE_HIDDEN)

@@ -1,12 +1,15 @@
 // What annoys people in full-screen programs cannot happen: tried with another program beside this one, on a
 // screen with a window manager.
+#include "base/os/dialog/osdialog.h"
 #include "base/os/input/osinput.h"
 #include "dx9fixture.h"
 #include "testlib/screen.h"
+#include <atomic>
 #include <csignal>
 #include <optional>
 #include <sys/prctl.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 // A window of another process, until it is ended. Made before this process has threads.
@@ -114,6 +117,33 @@ TEST_F(Dx9Screens, FullScreenIsLeftAndFoundAgain) {
     ASSERT_TRUE(Until([&] { return !Shows(2, 2); })) << "a window again";
     EXPECT_EQ(HostWindowGetClient(window).Width(), 320);
     EXPECT_EQ(HostMonitorPrimary().rect, monitor) << "the desktop's mode is its own";
+}
+
+// The game answers nothing while a dialog waits: whoever clicks beside that must not lose it behind the picture.
+TEST_F(Dx9Screens, ADialogStaysBeforeTheGame) {
+    ASSERT_TRUE(Until([&] { return IsActive(); }));
+    screen.Command("key alt+Return");
+    ASSERT_TRUE(Until([&] { return CoversAll(); }));
+    OsInputEvent event;
+    while (OsInputGetEvent(&event)) MemFree(event.extra);
+
+    std::atomic<bool> isAnswered = false;
+    std::thread player([&] {
+        screen.AwaitActive("Question");
+        screen.Command("mousemove 1270 790 click 1");
+        screen.AwaitActive("Question");
+        HostMessagePost(window, WM_KEYDOWN, VK_RETURN, 0);  // typed before the focus was back
+        EXPECT_TRUE(TestUntil([&] { return isAnswered.load(); })) << "the dialog gets what is typed";
+        OsDialogEndAll();
+    });
+    EXPECT_TRUE(OsAskBox("Question", "Shall it go on?", "Yes", "No"));
+    isAnswered = true;
+    player.join();
+    while (OsInputGetEvent(&event)) {
+        EXPECT_NE(event.type, OS_INPUT_BUTTON_DOWN) << "the click was not meant for the game";
+        EXPECT_NE(event.type, OS_INPUT_KEY_DOWN);
+        MemFree(event.extra);
+    }
 }
 
 // Who leaves the program in the middle of a drag finds a free pointer, also after coming back.
