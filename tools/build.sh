@@ -36,6 +36,7 @@ tell() {
 sh tools/moved.sh release
 # What was built before needs no look at the machine: the client shall be there at once.
 [ build/release/build.ninja -nt CMakePresets.json ] && tell && build "$@" && exit
+exec 8>&- # a password may be asked for
 grep -qw sse4_2 /proc/cpuinfo ||
     { echo "Thalvenar needs an x86-64 processor with SSE 4.2. In a virtual machine, choose the host's own processor type."; exit 1; }
 sh tools/setup.sh run
