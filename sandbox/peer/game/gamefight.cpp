@@ -134,7 +134,8 @@ bool GameIsArriving(GameInstance & instance, const GameAgent & agent) {
     constexpr u32 LONGEST_MS = 10000;
     const GamePlayer * const owner = GameOwnerOf(instance, agent);
     const GameAgent * const own = owner ? GameFindAgent(instance, owner->agent) : nullptr;
-    if (!own || GameGetWorld(instance).time - own->arrivedMs >= LONGEST_MS) return false;
+    const bool hasActed = own && own->actedMs != own->arrivedMs;  // else perhaps nobody sits there yet
+    if (!own || (hasActed && GameGetWorld(instance).time - own->arrivedMs >= LONGEST_MS)) return false;
     const Coord2f at = GameWhere(instance, *own);
     return std::hypot(at.x - own->home.x, at.y - own->home.y) < 1;
 }
