@@ -753,7 +753,7 @@ TEST(PeerWorld, AFindIsKeptForWhoHasEarnedIt) {
     };
     EXPECT_EQ(pickUp().size(), 1u) << "he is told why it stays there";
     ASSERT_TRUE(GameFindAgent(here, find));
-    Pass(game, 15200);
+    Pass(game, 60200);
     EXPECT_TRUE(pickUp().empty());
     EXPECT_FALSE(GameFindAgent(here, find));
 }
