@@ -620,11 +620,10 @@ static void OnKeep(GamePlayer & player) {
 
 static void OnInstance(GameInstance & instance) {
     if (!GameIsTown(instance.place.map)) return;
-    GameAdd(instance, GamePerson(CLASS_TOWNSMAN, u"Perrin Comb", TOWN_PLACE[PLACE_STYLIST].point, u"Stylist"))
-        .onTalk = [](GamePlayer & player, GameAgent &) { player.Send(HeroTellStylist{}); };
-    GameAdd(instance,
-            GamePerson(CLASS_GUARD, u"Registrar Lorn", TOWN_PLACE[PLACE_HERO_STEPS].point, u"Mercenaries"))
-        .onTalk = [](GamePlayer & player, GameAgent &) { player.Send(HeroTellRegister{}); };
+    GameAddPerson(instance, PLACE_STYLIST, CLASS_TOWNSMAN, u"Perrin Comb", u"Stylist").onTalk =
+        [](GamePlayer & player, GameAgent &) { player.Send(HeroTellStylist{}); };
+    GameAddPerson(instance, PLACE_HERO_STEPS, CLASS_GUARD, u"Registrar Lorn", u"Mercenaries").onTalk =
+        [](GamePlayer & player, GameAgent &) { player.Send(HeroTellRegister{}); };
 }
 
 static void DoMinions(GamePlayer & player, const std::string & count) {
