@@ -3,6 +3,7 @@
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcliattrib.h"
 #include "qv/state/msg/chclihero.h"
+#include "qv/state/msg/chclimap.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/chcliskill.h"
 #include "qv/state/msg/itcli.h"
@@ -1464,16 +1465,18 @@ TEST(PeerFights, WhoRestsWhereHeHasWonIsLeftInPeace) {
 TEST(PeerFights, NobodyAttacksWhoHasJustArrived) {
     constexpr f32 SEEN = 300;
     constexpr u32 AWAY_MS = 60000;
-    PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
-    AddToughWolf(visitor, SEEN);
-    Pass(game, AWAY_MS);
-    EXPECT_EQ(visitor.damage, 0);
-    EXPECT_EQ(hero.health, 1) << "nor who goes along with him";
-    Step(visitor);
-    Pass(game, 5000);
-    EXPECT_LT(visitor.Own().health + hero.health, 2);
+    for (const bool isCommanding : {false, true}) {
+        PeerGame game;
+        Visitor visitor(game, u"Maren Tal", 6);
+        GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+        AddToughWolf(visitor, SEEN);
+        Pass(game, AWAY_MS);
+        EXPECT_EQ(visitor.damage, 0);
+        EXPECT_EQ(hero.health, 1) << "nor who goes along with him";
+        isCommanding ? visitor.Send(MapPartyFlag{.point = hero.point}) : Step(visitor);
+        Pass(game, 5000);
+        EXPECT_LT(visitor.Own().health + hero.health, 2) << isCommanding;
+    }
 }
 
 TEST_F(PeerMoor, FriendsAtAFlagComeToRest) {
