@@ -493,6 +493,9 @@ static void OnKick(GamePlayer & player, const HeroKick & ask) {
     Remember(player);
 }
 
+static void NoteCommand(GamePlayer & player) {  // who commands them is there himself
+    if (GameAgent * const own = GameAgentOf(player)) own->actedMs = GameGetWorld(*player.instance).time;
+}
 static GameFollower * His(GamePlayer & player, u32 agent) {  // a hero, or a pet
     return GameWhose(player, agent).kind >= GameWho::HERO ? GameFindFollower(*player.instance, agent)
                                                           : nullptr;
@@ -500,6 +503,7 @@ static GameFollower * His(GamePlayer & player, u32 agent) {  // a hero, or a pet
 static void OnMode(GamePlayer & player, const HeroSetMode & ask) {
     GameFollower * const follower = His(player, ask.agent);
     if (!follower || ask.mode >= CHAR_AI_MODES) return;
+    NoteCommand(player);
     const GameWho who = GameWhose(player, ask.agent);
     // A pet is sent at one foe, and at nobody else: its lock says so, and it guards again when that one has fallen.
     if (who.kind == GameWho::PET && ask.mode == GAME_FOLLOW_FIGHT) return;
@@ -510,6 +514,7 @@ static void OnMode(GamePlayer & player, const HeroSetMode & ask) {
 static void OnLock(GamePlayer & player, const HeroLockTarget & ask) {
     GameFollower * const follower = His(player, ask.agent);
     if (!follower) return;
+    NoteCommand(player);
     follower->target = ask.target;
     player.Send(HeroTellTarget{.agent = ask.agent, .target = ask.target});
 }
@@ -523,6 +528,7 @@ static std::optional<Coord2f> PostAt(const Coord2f & point) {  // an infinite on
 static void OnHeroFlag(GamePlayer & player, const MapHeroFlag & ask) {
     GameFollower * const follower = His(player, ask.agent);
     if (!follower) return;
+    NoteCommand(player);
     follower->post = PostAt(ask.point);
     player.Send(MapTellFlag{.agent = ask.agent, .point = ask.point, .plane = ask.plane});
 }
@@ -543,6 +549,7 @@ void GamePartyFlag(GamePlayer & player, const Coord2f & point, u32 plane) {
     leads ? GameSendParty(*party, tell) : player.Send(tell);
 }
 static void OnPartyFlag(GamePlayer & player, const MapPartyFlag & ask) {
+    NoteCommand(player);
     GamePartyFlag(player, ask.point, ask.plane);
 }
 
@@ -564,6 +571,7 @@ static void OnUse(GamePlayer & player, const HeroUseSkill & ask) {
     auto * const hero = FindHero(player, ask.agent);
     GameAgent * const agent = hero ? GameFindAgent(*player.instance, ask.agent) : nullptr;
     if (!agent || player.refusal) return;
+    NoteCommand(player);
     const GameRefusal why =
         GameUseSkillAsTold(*player.instance, *agent, agent->bar->Find(ask.skill, ask.copy), ask.target);
     GameTellRefused(player, why, NameOf(hero->first, hero->second));
@@ -620,11 +628,10 @@ static void OnKeep(GamePlayer & player) {
 
 static void OnInstance(GameInstance & instance) {
     if (!GameIsTown(instance.place.map)) return;
-    GameAdd(instance, GamePerson(CLASS_TOWNSMAN, u"Perrin Comb", TOWN_PLACE[PLACE_STYLIST].point, u"Stylist"))
-        .onTalk = [](GamePlayer & player, GameAgent &) { player.Send(HeroTellStylist{}); };
-    GameAdd(instance,
-            GamePerson(CLASS_GUARD, u"Registrar Lorn", TOWN_PLACE[PLACE_HERO_STEPS].point, u"Mercenaries"))
-        .onTalk = [](GamePlayer & player, GameAgent &) { player.Send(HeroTellRegister{}); };
+    GameAddPerson(instance, PLACE_STYLIST, CLASS_TOWNSMAN, u"Perrin Comb", u"Stylist").onTalk =
+        [](GamePlayer & player, GameAgent &) { player.Send(HeroTellStylist{}); };
+    GameAddPerson(instance, PLACE_HERO_STEPS, CLASS_GUARD, u"Registrar Lorn", u"Mercenaries").onTalk =
+        [](GamePlayer & player, GameAgent &) { player.Send(HeroTellRegister{}); };
 }
 
 static void DoMinions(GamePlayer & player, const std::string & count) {

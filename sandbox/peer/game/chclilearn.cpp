@@ -280,6 +280,11 @@ static void OnPlace(GamePlayer & player, const LearnPlace & ask) {
         GamePutSkill(player, ask.slot, skill);
 }
 
+bool GameIsChoosingSkill(GamePlayer & player) {
+    const Learner & learner = player.states.Get<Learner>();
+    return !learner.offered.empty() || learner.learned;
+}
+
 void GameOpenTome(GamePlayer & player, u32 item) {
     player.Send(LearnTellTome{.item = item, .profession = TOME_PROFESSION});
 }

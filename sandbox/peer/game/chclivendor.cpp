@@ -82,15 +82,11 @@ void GameVendorRefuse(GamePlayer & player, u32 service, u32 error) {
 }
 
 void GameVendorAdd(GameInstance & instance, const GameMerchant & merchant) {
-    const TownPlace & at = TOWN_PLACE[merchant.place];
-    GameAgent & agent =
-        GameAdd(instance, GamePerson(merchant.kind, merchant.name, at.point, merchant.calling));
-    const f32 turn = at.degrees * 3.1415927f / 180;
-    GameFace(instance, agent, {at.point.x + 100 * std::sin(turn), at.point.y + 100 * std::cos(turn)});
-    agent.onTalk = [offer = merchant.offer](GamePlayer & player, GameAgent & self) {
-        GameVendorBegin(player, self.id);
-        offer(player);
-    };
+    GameAddPerson(instance, merchant.place, merchant.kind, merchant.name, merchant.calling).onTalk =
+        [offer = merchant.offer](GamePlayer & player, GameAgent & self) {
+            GameVendorBegin(player, self.id);
+            offer(player);
+        };
 }
 
 void GameVendorCall(GamePlayer & player, const GameMerchant & merchant) {

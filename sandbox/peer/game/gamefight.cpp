@@ -134,7 +134,8 @@ bool GameIsArriving(GameInstance & instance, const GameAgent & agent) {
     constexpr u32 LONGEST_MS = 10000;
     const GamePlayer * const owner = GameOwnerOf(instance, agent);
     const GameAgent * const own = owner ? GameFindAgent(instance, owner->agent) : nullptr;
-    if (!own || GameGetWorld(instance).time - own->arrivedMs >= LONGEST_MS) return false;
+    const bool hasActed = own && own->actedMs != own->arrivedMs;  // else perhaps nobody sits there yet
+    if (!own || (hasActed && GameGetWorld(instance).time - own->arrivedMs >= LONGEST_MS)) return false;
     const Coord2f at = GameWhere(instance, *own);
     return std::hypot(at.x - own->home.x, at.y - own->home.y) < 1;
 }
@@ -253,14 +254,15 @@ void GameThrowDown(GameInstance & instance, GameAgent & agent) {
 // --- death and rising
 
 // Nobody is attacked by whom he has just felled, while his wounds close. Who has a name is awaited there: he rests a little
-// longer, since he has just taught something, and comes as soon as all are whole.
+// longer, since he has just taught something, and comes as soon as all are whole and have chosen what they learn.
 static void ComeBack(GameInstance & instance, const GameAgent & beast) {
     constexpr f32 NEAR = 1500;  // so far they come towards who shoots at them
     constexpr u32 AGAIN_MS = 20000, RESTS_MS = 90000;
     const bool isAwaited = !beast.name.empty() && GameGetWorld(instance).time - beast.fallenMs >= RESTS_MS;
     const bool isWatched = std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & each) {
         const Coord2f at = GameWhere(instance, each.second);
-        return GameIsPlayed(each.second) && (!isAwaited || each.second.health < 1) &&
+        return GameIsPlayed(each.second) &&
+               (!isAwaited || each.second.health < 1 || GameIsChoosingSkill(*each.second.player)) &&
                std::hypot(at.x - beast.home.x, at.y - beast.home.y) < NEAR;
     });
     if (!isWatched) return (void)GameAdd(instance, beast);

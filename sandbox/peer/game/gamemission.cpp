@@ -95,17 +95,29 @@ void ComeIn(GameInstance & instance, const GameParty & party, u32 count) {
     }
 }
 
+// They gather what lies there, and look at it.
+u32 StaysFor(GameInstance & instance) {
+    constexpr u32 LEAST_MS = 15000, EACH_MS = 6000;
+    const auto finds = std::ranges::count_if(GameGetWorld(instance).agents,
+                                             [](const auto & each) { return each.second.def == GAME_ITEM; });
+    return LEAST_MS + EACH_MS * static_cast<u32>(finds);
+}
+
 // Also who comes only now has his reward, and is taken back.
 void End(GameInstance & instance, Mission & mission, u32 now) {
-    constexpr u32 STAYS_MS = 30000, EXPERIENCE = 900, BEST = 3;  // they gather what lies there
+    constexpr u32 EXPERIENCE = 900, BEST = 3;
+    bool isNews = false;
     for (GamePlayer * player : instance.players) {
         if (!GameIsPlayer(*player) || !mission.rewarded.insert(player->character).second) continue;
         GameCompleteMission(*player, GAME_BEFORE_BREAKWATER, BEST, IsHard(*player));
-        GameRewardMission(*player, u"The wall stands for another winter. You return in half a minute.",
-                          EXPERIENCE);
-        mission.nextMs = now + STAYS_MS;
+        GameRewardMission(*player, u"The wall stands for another winter. You return soon.", EXPERIENCE);
+        isNews = true;
     }
-    if (mission.nextMs == now + STAYS_MS) instance.SendInside(GameClock(u"You return", STAYS_MS));
+    if (isNews) {
+        const u32 staysMs = StaysFor(instance);
+        mission.nextMs = now + staysMs;
+        instance.SendInside(GameClock(u"You return", staysMs));
+    }
     if (static_cast<i32>(now - mission.nextMs) < 0) return;
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
         GameParty * const party =

@@ -114,6 +114,15 @@ GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & poin
     return agent;
 }
 
+GameAgent & GameAddPerson(GameInstance & instance, u32 townPlace, GameClass kind, const char16_t * name,
+                          const char16_t * calling) {
+    const auto & [point, degrees] = TOWN_PLACE[townPlace];
+    GameAgent & agent = GameAdd(instance, GamePerson(kind, name, point, calling));
+    const f32 turn = degrees * 3.1415927f / 180;
+    GameFace(instance, agent, {point.x + 100 * std::sin(turn), point.y + 100 * std::cos(turn)});
+    return agent;
+}
+
 GameAgent GameBeast(GameClass kind, const Coord2f & point, u32 moreLevels) {
     GameAgent agent = Make(kind, point, ROWS[kind].level + moreLevels);
     agent.team = GAME_TEAM_BEASTS;
@@ -270,16 +279,9 @@ static void Talk(GamePlayer & player, GameAgent & self, const Folk & folk, const
 
 // Whoever keeps a shop or a service comes with its own topic, and takes one of these places.
 static void AddTownsfolk(GameInstance & instance) {
-    for (const Folk & folk : FOLK) {
-        const TownPlace & place = TOWN_PLACE[folk.place];
-        GameAgent & agent = GameAdd(instance, GamePerson(folk.kind, folk.name, place.point));
-        const f32 turn = place.degrees * 3.1415927f / 180;
-        GameFace(instance, agent,
-                 {place.point.x + 100 * std::sin(turn), place.point.y + 100 * std::cos(turn)});
-        agent.onTalk = [&folk](GamePlayer & player, GameAgent & self) {
-            Talk(player, self, folk, folk.says);
-        };
-    }
+    for (const Folk & folk : FOLK)
+        GameAddPerson(instance, folk.place, folk.kind, folk.name).onTalk =
+            [&folk](GamePlayer & player, GameAgent & self) { Talk(player, self, folk, folk.says); };
 }
 
 // Whoever went there for a fight or its loot would travel.

@@ -21,6 +21,9 @@ struct CharTellPlayer GameDescribe(const GamePlayer & player);
 // For GameAdd. Townsfolk look as their names will have it; their calling stands behind the name.
 GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & point,
                      const char16_t * calling = u"");
+// In a town, at this place of it, and looking where one who stands there does.
+GameAgent & GameAddPerson(GameInstance & instance, u32 townPlace, GameClass kind, const char16_t * name,
+                          const char16_t * calling = u"");
 GameAgent GameBeast(GameClass kind, const Coord2f & point, u32 moreLevels = 0);
 
 // Friends, members of guilds and leaders of parties who are said to be in the game, though nobody plays them: as one is

@@ -354,12 +354,12 @@ struct Find {  // how it came there
     u32 time = 0;
 };
 static u32 OwnerOf(GameInstance & instance, const Find & find) {
-    constexpr u32 RESERVED_MS = 15000;
+    constexpr u32 RESERVED_MS = 60000;
     return GameGetWorld(instance).time - find.time < RESERVED_MS ? find.owner : 0;
 }
 
 static u32 Lay(GameInstance & instance, const GameThing & thing, const Coord2f & at, Find find = {}) {
-    constexpr u32 FREE_MS = 15100, GONE_MS = 600000, LEFT_MS = 3600000;
+    constexpr u32 FREE_MS = 60100, GONE_MS = 600000, LEFT_MS = 3600000;
     GameAgent lying;
     find.time = GameGetWorld(instance).time;
     lying.def = GAME_ITEM;

@@ -8,7 +8,6 @@
 #include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/gametalk.h"
 #include <algorithm>
-#include <cmath>
 
 static GameThing * FindBook(GamePlayer & player, u32 item, u32 page, const ConstBookPage ** def) {
     GameThing * const thing = GameFindThing(player, item);
@@ -88,10 +87,7 @@ static void DoBooks(GamePlayer & player, const std::string &) {
 
 static void OnInstance(GameInstance & instance) {
     if (!GameIsTown(instance.place.map)) return;
-    const TownPlace & place = TOWN_PLACE[PLACE_INN];
-    GameAgent & seller = GameAdd(instance, GamePerson(CLASS_TOWNSMAN, u"Pell Quarto", place.point, u"Books"));
-    const f32 turn = place.degrees * 3.1415927f / 180;
-    GameFace(instance, seller, {place.point.x + 100 * std::sin(turn), place.point.y + 100 * std::cos(turn)});
+    GameAgent & seller = GameAddPerson(instance, PLACE_INN, CLASS_TOWNSMAN, u"Pell Quarto", u"Books");
     seller.onTalk = [](GamePlayer & player, GameAgent & self) {
         const auto gift = std::ranges::find_if(GIFTS, [&](const Gift & one) { return !Has(player, one); });
         if (gift == std::end(GIFTS))

@@ -395,8 +395,8 @@ static bool Put(GamePlayer & player, GameThing & thing, const Spot & spot) {
     const Spot from = SpotOf(thing);
     if (LeavesItsOwner(thing, spot.bag) || (other && LeavesItsOwner(*other, from.bag)))
         return GameTellRefused(player, REFUSED_FOR_MATCHES), false;
-    if (other == &thing || !MayLie(player, thing, spot) || (other && !MayLie(player, *other, from)))
-        return false;
+    if (other == &thing || !MayLie(player, thing, spot)) return false;
+    if (other && !MayLie(player, *other, from)) return GameTellRefused(player, REFUSED_STACK), false;
     if ((IsArmour(spot) || IsArmour(from)) && GameIsFighting(player))
         return GameTellRefused(player, REFUSED_FIGHTING), false;
     Set(player, thing, spot);
@@ -565,12 +565,11 @@ static void OnSplit(GamePlayer & player, const ItemSplit & ask) {
         ask.quantity > thing->quantity)
         return;
     const u32 place = PlaceFor(has, *thing, bag, ask.place);
-    if (place == ITEM_ANY_PLACE) return GameTellRefused(player, REFUSED_STACK);
-    if (!MayLie(player, *thing, {.bag = bag, .place = place})) return;
-    if (GameThing * const other = has.At(bag, place)) {
-        if (CanMerge(*thing, *other)) MergeOnto(player, thing->id, *other, ask.quantity);
-        return;
-    }
+    GameThing * const other = has.At(bag, place);
+    if (place == ITEM_ANY_PLACE || !MayLie(player, *thing, {.bag = bag, .place = place}) ||
+        (other && !CanMerge(*thing, *other)))
+        return GameTellRefused(player, REFUSED_STACK);
+    if (other) return MergeOnto(player, thing->id, *other, ask.quantity);
     GameThing part = *thing;
     part.quantity = ask.quantity;
     GameTake(player, thing->id, ask.quantity);
@@ -676,10 +675,10 @@ static void OnBagAsItem(GamePlayer & player, const ItemMoveBagAsItem & ask) {
     u32 place = ask.place;
     if (!thing || !IsBagInUse(has, ask.item) || bag >= ITEM_BAGS || has.bags[bag].item == ask.item) return;
     if (place == ITEM_ANY_PLACE) place = has.FreePlace(bag);
-    if (place == ITEM_ANY_PLACE) return GameTellRefused(player, REFUSED_STACK);
     const Spot spot = {.bag = bag, .place = place};
-    if (!has.At(bag, place) && Fits(player, *thing, spot) && TakeOffBag(player, ask.item))
-        Put(player, *thing, spot);
+    if (place == ITEM_ANY_PLACE || has.At(bag, place) || !Fits(player, *thing, spot))
+        return GameTellRefused(player, REFUSED_STACK);
+    if (TakeOffBag(player, ask.item)) Put(player, *thing, spot);
 }
 
 // What waits for him, as far as there is room.

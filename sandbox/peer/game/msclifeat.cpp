@@ -2,7 +2,6 @@
 #include "qv/state/msg/msclifeat.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamepeople.h"
-#include <cmath>
 
 static constexpr const char16_t * NAMES[] = {u"Maren Tal",  u"Wren Hallow", u"Corvin Dace", u"Petra Moss",
                                              u"Halle Wick", u"Oswin Tarr",  u"Linna Sedge", u"Garret Pell",
@@ -31,13 +30,10 @@ static void DoFeats(GamePlayer & player, const std::string &) { player.Send(Feat
 
 static void OnInstance(GameInstance & instance) {
     if (!GameIsTown(instance.place.map)) return;
-    const TownPlace & place = TOWN_PLACE[PLACE_ARENA];
-    GameAgent & herald = GameAdd(instance, GamePerson(CLASS_GUARD, u"Herald Ash", place.point, u"Feats"));
-    const f32 turn = place.degrees * 3.1415927f / 180;
-    GameFace(instance, herald, {place.point.x + 100 * std::sin(turn), place.point.y + 100 * std::cos(turn)});
-    herald.onTalk = [](GamePlayer & player, GameAgent & self) {
-        player.Send(FeatTellBoard{.agent = self.id, .board = 1});
-    };
+    GameAddPerson(instance, PLACE_ARENA, CLASS_GUARD, u"Herald Ash", u"Feats").onTalk =
+        [](GamePlayer & player, GameAgent & self) {
+            player.Send(FeatTellBoard{.agent = self.id, .board = 1});
+        };
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnAsk>()};

@@ -203,7 +203,8 @@ static void OnWindows(GamePlayer & player) {
     for (const u32 team : TEAMS) TellHistory(player, team, match.history[team]);
     TellPoints(player, match);
     if (match.isOn || !match.endMs) return;
-    GameTell(player, "The match is over. You return in a moment.");
+    if (match.knowEnd.contains(player.character))
+        GameTell(player, "The match is over. You return in a moment.");
     TellEnd(player);
     GameAfter(here, STAYS_MS, [&here] { GoHome(here); });
 }

@@ -3,6 +3,7 @@
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcliattrib.h"
 #include "qv/state/msg/chclihero.h"
+#include "qv/state/msg/chclimap.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/chcliskill.h"
 #include "qv/state/msg/itcli.h"
@@ -17,19 +18,34 @@
 #include "sandbox/peer/game/gameskills.h"
 #include "tests/sandbox/peer/visitor.h"
 
-TEST(PeerFights, BeastsFightDieAndReturn) {
+constexpr u32 STAYS = 100000;  // so much health: nobody falls in the time of a test
+static GameAgent & AddToughWolf(Visitor & visitor, f32 beside) {
+    GameAgent & wolf = AddWolf(visitor, beside);
+    wolf.maxHealth = STAYS;
+    return wolf;
+}
+
+// He is alone on the moor, and no beast attacks before somebody attacks it.
+class PeerMoor : public testing::Test {
+protected:
+    PeerMoor() { game.areBeastsCalm = true; }
+
     PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    auto & agents = GameGetWorld(*visitor.player.instance).agents;
+    Visitor visitor{game, u"Maren Tal", 6};
+    GameInstance & here = *visitor.player.instance;
+    GameAgent & own = visitor.Own();
+};
+
+TEST_F(PeerMoor, BeastsFightDieAndReturn) {
+    auto & agents = GameGetWorld(here).agents;
     for (auto & [id, agent] : agents) agent.isStroller = false;
     u32 wolf = 0;
     for (auto & [id, agent] : agents)
         if (agent.team == GAME_TEAM_BEASTS && !wolf) wolf = id;
     const usize count = agents.size();
     const Coord2f home = agents.at(wolf).home;
-    visitor.Send(CharAttack{.agent = visitor.player.agent});  // nobody attacks himself
-    EXPECT_EQ(visitor.Own().order.kind, GameOrder::NONE);
+    visitor.Send(CharAttack{.agent = own.id});  // nobody attacks himself
+    EXPECT_EQ(own.order.kind, GameOrder::NONE);
     visitor.Send(CharAttack{.agent = wolf});
     for (u32 i = 0; i < 1000 && !agents.at(wolf).IsDead(); ++i) game.Tick(50);
     EXPECT_TRUE(agents.at(wolf).IsDead());
@@ -48,24 +64,23 @@ TEST(PeerFights, BeastsFightDieAndReturn) {
     Pass(game, 10000);
     EXPECT_EQ(agents.size(), count - 1);  // both are gone
     EXPECT_EQ(carried(), before + 1);
-    GameJump(*visitor.player.instance, visitor.Own(), {home.x, home.y - 2000});
+    GameJump(here, own, {home.x, home.y - 2000});
     Pass(game, 21000);
     EXPECT_EQ(agents.size(), count);
 
     visitor.Say(u"/damage 200");
-    EXPECT_TRUE(visitor.Own().IsDead());
+    EXPECT_TRUE(own.IsDead());
     visitor.Send(CharMoveTo{.position = {500, 500}});
-    EXPECT_FALSE(GameIsWalking(*visitor.player.instance, visitor.Own()));
+    EXPECT_FALSE(GameIsWalking(here, own));
     Pass(game, 10000);
-    EXPECT_FALSE(visitor.Own().IsDead());
+    EXPECT_FALSE(own.IsDead());
 
-    GameInstance & here = *visitor.player.instance;
-    GameKill(here, visitor.Own());
-    GameRise(here, visitor.Own());  // a friend did it: he fights on at once
+    GameKill(here, own);
+    GameRise(here, own);  // a friend did it: he fights on at once
     const auto isBeast = [](const auto & one) { return one.second.team == GAME_TEAM_BEASTS; };
     visitor.Send(CharAttack{.agent = std::ranges::find_if(agents, isBeast)->first});
     Pass(game, 100);
-    EXPECT_TRUE(GameIsWalking(here, visitor.Own()));
+    EXPECT_TRUE(GameIsWalking(here, own));
 }
 
 TEST(PeerFights, BeastsBeginAndGiveUpWhoFleesFar) {
@@ -89,21 +104,15 @@ TEST(PeerFights, BeastsBeginAndGiveUpWhoFleesFar) {
     EXPECT_EQ(visitor.Own().health, 1) << "wounds close when nobody fights";
 }
 
-TEST(PeerFights, WhatOneWearsAndHasLearnedCounts) {
-    constexpr u32 STAYS = 100000, FIRE_BOLT = 7, RANK = 6;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
-    GameAgent & own = visitor.Own();
+TEST_F(PeerMoor, WhatOneWearsAndHasLearnedCounts) {
+    constexpr u32 FIRE_BOLT = 7, RANK = 6;
     const auto wear = [&](GameThing thing) { GameWear(visitor.player, GameGive(visitor.player, thing)->id); };
     const u32 health = own.maxHealth;
     wear({.def = GAME_ITEM_HOOD, .upgrade = GAME_ITEM_RUNE_HEARTH});
     EXPECT_EQ(own.maxHealth, health + 20);
     EXPECT_EQ(own.health, 1);
 
-    GameAgent & wolf = AddWolf(visitor, 700);
-    wolf.maxHealth = STAYS;
+    GameAgent & wolf = AddToughWolf(visitor, 700);
     const Coord2f before = GameWhere(here, own);
     wear({.def = GAME_ITEM_BOW});
     visitor.Send(CharAttack{.agent = wolf.id});
@@ -123,7 +132,7 @@ TEST(PeerFights, WhatOneWearsAndHasLearnedCounts) {
     EXPECT_EQ(wolf.health, 1) << "it still flies";
     Pass(game, 700);
     const SkillRange & harm = ConstSkillGet(FIRE_BOLT).numbers[0];
-    const u32 rank = GameAttribsOf(visitor.Own())->RankOf(attribute);
+    const u32 rank = GameAttribsOf(own)->RankOf(attribute);
     EXPECT_GT(rank, 0u);
     EXPECT_NEAR((1 - wolf.health) * STAYS, SkillScaleValue(rank, harm.low, harm.high), 1);
 }
@@ -173,14 +182,9 @@ TEST(PeerFights, AShotHurtsWhenItLands) {
 }
 
 // And does what it was shot with.
-TEST(PeerFights, WhoDrawsHisBowLetsThatArrowGoFirst) {
-    constexpr u32 ICEBREAKER = 73, STAYS = 100000, STRONG = 50000;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameAgent & own = visitor.Own();
-    GameAgent & wolf = AddWolf(visitor, 600);
-    wolf.maxHealth = STAYS;
+TEST_F(PeerMoor, WhoDrawsHisBowLetsThatArrowGoFirst) {
+    constexpr u32 ICEBREAKER = 73, STRONG = 50000;
+    GameAgent & wolf = AddToughWolf(visitor, 600);
     GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_BOW})->id);
     own.bar->Set(0, ICEBREAKER, 0);
     visitor.Send(CharAttack{.agent = wolf.id});
@@ -266,17 +270,13 @@ TEST(PeerFights, NobodyGetsUpInsideAnother) {
     EXPECT_GT(GameWayTo(here, one.Own(), other.Own()), 25);
 }
 
-TEST(PeerFights, NobodyMendsHimselfByDressing) {
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
+TEST_F(PeerMoor, NobodyMendsHimselfByDressing) {
     const u32 hood = GameGive(visitor.player, {.def = GAME_ITEM_HOOD, .upgrade = GAME_ITEM_RUNE_HEARTH})->id;
     ASSERT_TRUE(GameWear(visitor.player, hood));
-    game.Run([&] { GameHurt(here, visitor.Own(), 0.9f, AddWolf(visitor, 300).id); });
-    const f32 health = visitor.Own().health;
+    game.Run([&] { GameHurt(here, own, 0.9f, AddWolf(visitor, 300).id); });
+    const f32 health = own.health;
     EXPECT_FALSE(GameTakeOff(visitor.player, EQUIP_HEAD));
-    EXPECT_EQ(visitor.Own().health, health);
+    EXPECT_EQ(own.health, health);
     Pass(game, 20000);
     EXPECT_TRUE(GameTakeOff(visitor.player, EQUIP_HEAD));
 }
@@ -303,17 +303,13 @@ TEST(PeerFights, NobodyMendsHimselfByChangingWeapons) {
     }
 }
 
-TEST(PeerFights, EmptyHandsStrikeNobody) {
+TEST_F(PeerMoor, EmptyHandsStrikeNobody) {
     constexpr u32 ARROW = 73;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
     const u32 wolf = AddWolf(visitor, 300).id;
-    visitor.Own().bar->Set(0, ARROW, 0);
+    own.bar->Set(0, ARROW, 0);
     const auto use = [&] {
         GameRefusal refusal = REFUSED_NOT;
-        game.Run([&] { refusal = GameUseSkill(here, visitor.Own(), 0, wolf); });
+        game.Run([&] { refusal = GameUseSkill(here, own, 0, wolf); });
         return refusal;
     };
     GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_SWORD})->id);
@@ -338,7 +334,7 @@ TEST(PeerFights, WhoFallsAgainLiesLonger) {
 
 // Whoever goes along strikes at who attacks his leader, from a place of his own, and uses his skills.
 TEST(PeerFights, FriendsHelp) {
-    constexpr u32 STAYS = 100000, HELPERS = 3;
+    constexpr u32 HELPERS = 3;
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", 6);
     GameInstance & here = *visitor.player.instance;
@@ -348,8 +344,7 @@ TEST(PeerFights, FriendsHelp) {
         helper.bar = GameBarOf(PROFESSION_SHIELDSWORN);
         helpers.push_back(GameAddFollower(visitor.player, helper).id);
     }
-    GameAgent & wolf = AddWolf(visitor, 300);
-    wolf.maxHealth = STAYS;
+    GameAgent & wolf = AddToughWolf(visitor, 300);
     visitor.updates.clear();
     Step(visitor);
     Pass(game, 12000);
@@ -547,8 +542,7 @@ TEST(PeerFights, FriendsHelpTheirOwn) {
     Visitor leader(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & here = *leader.player.instance;
     const u32 helper = AddFriend(leader, PROFESSION_SHIELDSWORN).id;
-    GameAgent & wolf = AddWolf(other, 100);
-    wolf.maxHealth = 100000;
+    GameAgent & wolf = AddToughWolf(other, 100);
     wolf.order = {GameOrder::ATTACK, other.player.agent};
     Pass(game, 1000);
     ASSERT_EQ(wolf.order.target, other.player.agent);
@@ -567,7 +561,7 @@ static std::vector<u32> Lasting(GameInstance & here) {
 
 // Whatever somebody can learn, something comes of it that he can see.
 TEST(PeerFights, EverySkillDoesSomething) {
-    constexpr u32 STAYS = 100000, LONG_MS = 100000,
+    constexpr u32 LONG_MS = 100000,
                   KINDS[] = {CHAR_UPDATE_DAMAGE, CHAR_UPDATE_DAMAGE_HEAVY, CHAR_UPDATE_HEALTH,
                              CHAR_UPDATE_ENERGY, CHAR_UPDATE_KNOCK_DOWN,   CHAR_UPDATE_SKILL_END};
     for (u32 skill = 1; skill < SKILLS; ++skill) {
@@ -666,13 +660,8 @@ TEST(PeerFights, ANewcomerWinsHisFirstFight) {
     }
 }
 
-TEST(PeerFights, SkillsLeaveAloneWhomTheyMiss) {
+TEST_F(PeerMoor, SkillsLeaveAloneWhomTheyMiss) {
     constexpr u32 DAZZLE = 35, SCORCHED_NAME = 33, CRY = 17, MOTHS = 30, DROWNED_STEPS = 66, RANK = 8;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
-    GameAgent & own = visitor.Own();
     const auto use = [&](u32 skill, u32 target) {
         own.energy = 1;
         own.bar->Set(0, skill, 0);
@@ -680,8 +669,7 @@ TEST(PeerFights, SkillsLeaveAloneWhomTheyMiss) {
         Pass(game, 1500);
         return refusal;
     };
-    GameAgent & wolf = AddWolf(visitor, 400);
-    wolf.maxHealth = 100000;
+    GameAgent & wolf = AddToughWolf(visitor, 400);
     EXPECT_EQ(use(SCORCHED_NAME, wolf.id), REFUSED_NOT);
     EXPECT_EQ(wolf.order.target, own.id) << "what burns it comes from somebody";
     Pass(game, 3000);
@@ -701,13 +689,10 @@ TEST(PeerFights, SkillsLeaveAloneWhomTheyMiss) {
     EXPECT_LT(own.lasting[LASTS_BLOCK], 100u) << "nobody can hit him";
 }
 
-TEST(PeerFights, WhatLastsStandsAtHisName) {
+TEST_F(PeerMoor, WhatLastsStandsAtHisName) {
     constexpr u32 DAZZLE = 35, RANK = 0;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
     GameAgent & wolf = AddWolf(visitor, 400);
-    GameAddBuff(*visitor.player.instance, wolf, DAZZLE, RANK, visitor.Own());
+    GameAddBuff(here, wolf, DAZZLE, RANK, own);
     Pass(game, 1000);
     EXPECT_TRUE(visitor.statuses[wolf.id] & CHAR_STATUS_AILMENT);
     Pass(game, 1000 * GameGetSkillLasts(DAZZLE, RANK).seconds);
@@ -715,39 +700,29 @@ TEST(PeerFights, WhatLastsStandsAtHisName) {
 }
 
 // Nothing shines on somebody for whom nothing has been done.
-TEST(PeerFights, SkillsShineWhereTheyHelp) {
+TEST_F(PeerMoor, SkillsShineWhereTheyHelp) {
     constexpr u32 DAWN_OVER_ALL = 28, WAKE_THE_CAMP = 63;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
-    const u32 own = visitor.player.agent, fallen = AddFriend(visitor, PROFESSION_SHIELDSWORN).id;
+    const u32 fallen = AddFriend(visitor, PROFESSION_SHIELDSWORN).id;
     GameKill(here, *GameFindAgent(here, fallen));
     const auto shinesOn = [&](u32 skill) {
         std::set<u32> who;
         for (const CharUpdate & update :
-             Hear<CharUpdate>(game, visitor, [&] { GameSkillWorks(here, visitor.Own(), skill, own); }))
+             Hear<CharUpdate>(game, visitor, [&] { GameSkillWorks(here, own, skill, own.id); }))
             if (update.kind == CHAR_UPDATE_EFFECT_ALONE) who.insert(update.agent);
         return who;
     };
-    EXPECT_EQ(shinesOn(DAWN_OVER_ALL), std::set<u32>{own});
+    EXPECT_EQ(shinesOn(DAWN_OVER_ALL), std::set<u32>{own.id});
     EXPECT_EQ(shinesOn(WAKE_THE_CAMP), std::set<u32>{fallen});
     EXPECT_EQ(shinesOn(WAKE_THE_CAMP), std::set<u32>{}) << "all stand";
 }
 
-TEST(PeerFights, WhatTakesNoTimeKeepsNobodyFromTheNext) {
+TEST_F(PeerMoor, WhatTakesNoTimeKeepsNobodyFromTheNext) {
     constexpr u32 BRACED_FEET = 17, HOLD_THE_LINE = 19;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
-    visitor.Own().bar->Set(0, BRACED_FEET, 0);
-    visitor.Own().bar->Set(1, HOLD_THE_LINE, 0);
-    for (const u32 slot : {0u, 1u})
-        EXPECT_EQ(GameUseSkill(here, visitor.Own(), slot, visitor.player.agent), REFUSED_NOT);
+    own.bar->Set(0, BRACED_FEET, 0);
+    own.bar->Set(1, HOLD_THE_LINE, 0);
+    for (const u32 slot : {0u, 1u}) EXPECT_EQ(GameUseSkill(here, own, slot, own.id), REFUSED_NOT);
     Pass(game, 100);
-    for (const u32 skill : {BRACED_FEET, HOLD_THE_LINE})
-        EXPECT_TRUE(GameHasBuff(here, visitor.Own(), skill)) << skill;
+    for (const u32 skill : {BRACED_FEET, HOLD_THE_LINE}) EXPECT_TRUE(GameHasBuff(here, own, skill)) << skill;
 }
 
 // Energy is a part of the whole, and points are counted: what is lost by rounding is not missing.
@@ -776,15 +751,11 @@ TEST(PeerFights, TheLastPointsAreEnoughForASkill) {
 }
 
 // Also while his shot is in the air: what is told behind that belongs to it.
-TEST(PeerFights, WhatASkillCostsIsToldWithTheSkill) {
+TEST_F(PeerMoor, WhatASkillCostsIsToldWithTheSkill) {
     constexpr u32 FIRE_BOLT = 7;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    visitor.Own().bar->Set(0, FIRE_BOLT, 0);
+    own.bar->Set(0, FIRE_BOLT, 0);
     visitor.updates.clear();
-    EXPECT_EQ(GameUseSkill(*visitor.player.instance, visitor.Own(), 0, AddWolf(visitor, 400).id),
-              REFUSED_NOT);
+    EXPECT_EQ(GameUseSkill(here, own, 0, AddWolf(visitor, 400).id), REFUSED_NOT);
     const auto begins = std::ranges::find(visitor.updates, u32{CHAR_UPDATE_SKILL});
     EXPECT_TRUE(std::count(begins, visitor.updates.end(), u32{CHAR_UPDATE_ENERGY_SPENT}));
 }
@@ -861,18 +832,14 @@ TEST(PeerFights, NobodyRunsFarToHealWhoIsWhole) {
     }
 }
 
-TEST(PeerFights, WhoHealsHimselfOnHisWayGoesOn) {
+TEST_F(PeerMoor, WhoHealsHimselfOnHisWayGoesOn) {
     constexpr u32 LAMPLIGHT = 4;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
-    const Coord2f at = GameWhere(here, visitor.Own());
+    const Coord2f at = GameWhere(here, own);
     const u32 bread = GameLayFind(here, GAME_ITEM_BREAD, {at.x + 600, at.y}, 0, 0);
-    visitor.Own().bar->Set(0, LAMPLIGHT, 0);
+    own.bar->Set(0, LAMPLIGHT, 0);
     visitor.Send(CharPickUp{.agent = bread});
     Pass(game, 500);
-    visitor.Send(SkillUse{.agent = visitor.player.agent, .skill = LAMPLIGHT, .target = visitor.player.agent});
+    visitor.Send(SkillUse{.agent = own.id, .skill = LAMPLIGHT, .target = own.id});
     Pass(game, 6000);
     EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_HIT}), 1);
     EXPECT_FALSE(GameFindAgent(here, bread));
@@ -889,13 +856,8 @@ TEST(PeerFights, WhatIsRenewedAtAHigherRankWorksSo) {
     EXPECT_GT(own.lasting[LASTS_GAIN], before);
 }
 
-TEST(PeerFights, ATitlesSkillGrowsWithTheTitle) {
-    constexpr u32 THANKS = 59, STAYS = 100000;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
-    GameAgent & own = visitor.Own();
+TEST_F(PeerMoor, ATitlesSkillGrowsWithTheTitle) {
+    constexpr u32 THANKS = 59;
     own.maxHealth = STAYS;
     const auto heals = [&] {
         own.health = 0.5f;
@@ -922,14 +884,9 @@ TEST(PeerFights, NoCommandTakesMoraleOutOfItsBounds) {
 }
 
 // Whoever wants something badly presses twice.
-TEST(PeerFights, ASecondPressTakesNothingBack) {
+TEST_F(PeerMoor, ASecondPressTakesNothingBack) {
     constexpr u32 FIRE_BOLT = 7, SURE_CUT = 1, LAMPLIGHT = 4;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameAgent & own = visitor.Own();
-    GameAgent & wolf = AddWolf(visitor, 600);
-    wolf.maxHealth = 100000;
+    GameAgent & wolf = AddToughWolf(visitor, 600);
     own.bar->Set(0, FIRE_BOLT, 0);
     own.bar->Set(1, LAMPLIGHT, 0);
     own.bar->Set(2, SURE_CUT, 0);
@@ -991,16 +948,13 @@ TEST(PeerFights, WhoWalksOffEndsHisSkill) {
     }
 }
 
-TEST(PeerFights, WhoTakesUpASwordShootsNoMore) {
+TEST_F(PeerMoor, WhoTakesUpASwordShootsNoMore) {
     constexpr u32 AIMED_SHOT = 11;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
     const auto wear = [&](u32 def) { GameWear(visitor.player, GameGive(visitor.player, {.def = def})->id); };
     const GameAgent & wolf = AddWolf(visitor, 800);
-    visitor.Own().bar->Set(0, AIMED_SHOT, 0);
+    own.bar->Set(0, AIMED_SHOT, 0);
     wear(GAME_ITEM_BOW);
-    EXPECT_EQ(GameUseSkill(*visitor.player.instance, visitor.Own(), 0, wolf.id), REFUSED_NOT);
+    EXPECT_EQ(GameUseSkill(here, own, 0, wolf.id), REFUSED_NOT);
     Pass(game, 200);
     wear(GAME_ITEM_SWORD);
     EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HALT}), 1) << "he lets the arrow go";
@@ -1077,15 +1031,11 @@ TEST(PeerFights, NobodyRunsToWhomHeCannotHelpAnyMore) {
     }
 }
 
-TEST(PeerFights, ASkillThatTakesAnothersPlaceIsReady) {
+TEST_F(PeerMoor, ASkillThatTakesAnothersPlaceIsReady) {
     constexpr u32 FIRE_BOLT = 7, LAMPLIGHT = 4;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    const GameBar::Slot & slot = visitor.Own().bar->slots[0];
-    visitor.Own().bar->Set(0, FIRE_BOLT, 0);
-    EXPECT_EQ(GameUseSkill(*visitor.player.instance, visitor.Own(), 0, AddWolf(visitor, 400).id),
-              REFUSED_NOT);
+    const GameBar::Slot & slot = own.bar->slots[0];
+    own.bar->Set(0, FIRE_BOLT, 0);
+    EXPECT_EQ(GameUseSkill(here, own, 0, AddWolf(visitor, 400).id), REFUSED_NOT);
     Pass(game, 100);
     GamePutSkill(visitor.player, 0, LAMPLIGHT);
     Pass(game, 3000);
@@ -1137,8 +1087,7 @@ TEST(PeerFights, FriendsRaiseWhoeverHasFallen) {
         GameJump(here, visitor.Own(), {0, -7000});
         Pass(game, 100);
         AddFriend(visitor, row.profession);
-        GameAgent & wolf = AddWolf(visitor, 200);
-        wolf.maxHealth = 1000000;
+        GameAgent & wolf = AddToughWolf(visitor, 200);
         visitor.Send(CharAttack{.agent = wolf.id});
         Pass(game, 8000);  // until then his friend has used what he has
         const Coord2f at = GameWhere(here, visitor.Own());
@@ -1167,8 +1116,7 @@ TEST(PeerFights, FriendsComeToRaiseWhoeverHasFallen) {
         archer.arms.range = 900;
         GameJump(here, archer, {at.x - 600, at.y});
         if (isPosted) GameFindFollower(here, archer.id)->partyPost = Coord2f{at.x - 600, at.y};
-        GameAgent & wolf = AddWolf(visitor, 100);
-        wolf.maxHealth = 1000000;
+        GameAgent & wolf = AddToughWolf(visitor, 100);
         archer.order = {GameOrder::ATTACK, wolf.id};
         GameKill(here, visitor.Own());
         Pass(game, 8000);
@@ -1204,57 +1152,44 @@ TEST(PeerFights, WhoHadNobodyToRaiseHimGetsUpWhereHeCameIn) {
 }
 
 // After some falls he has less energy than the skill costs.
-TEST(PeerFights, WhatIsDearerThanAllTakesAll) {
+TEST_F(PeerMoor, WhatIsDearerThanAllTakesAll) {
     constexpr u32 REKINDLE = 29;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
     GameAgent & fallen = AddFriend(visitor, PROFESSION_SHIELDSWORN);
     visitor.Say(u"/morale 40");
     GameKill(here, fallen);
-    visitor.Own().bar->Set(0, REKINDLE, 0);
-    visitor.Own().energy = 0.9f;
-    EXPECT_EQ(GameUseSkill(here, visitor.Own(), 0, fallen.id), REFUSED_NO_ENERGY);
-    visitor.Own().energy = 1;
-    EXPECT_EQ(GameUseSkill(here, visitor.Own(), 0, fallen.id), REFUSED_NOT);
-    EXPECT_EQ(visitor.Own().energy, 0);
+    own.bar->Set(0, REKINDLE, 0);
+    own.energy = 0.9f;
+    EXPECT_EQ(GameUseSkill(here, own, 0, fallen.id), REFUSED_NO_ENERGY);
+    own.energy = 1;
+    EXPECT_EQ(GameUseSkill(here, own, 0, fallen.id), REFUSED_NOT);
+    EXPECT_EQ(own.energy, 0);
 }
 
-TEST(PeerFights, NobodyGetsUpUnderAHealersHands) {
+TEST_F(PeerMoor, NobodyGetsUpUnderAHealersHands) {
     constexpr u32 REKINDLE = 29;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
     GameAgent & fallen = AddFriend(visitor, PROFESSION_SHIELDSWORN);
     visitor.Say(u"/morale 85");
     GameKill(here, fallen);
-    EXPECT_EQ(GameMoraleOf(here, visitor.player.agent), 85u) << "nobody takes heart when a friend falls";
+    EXPECT_EQ(GameMoraleOf(here, own.id), 85u) << "nobody takes heart when a friend falls";
     Pass(game, 6000);
-    visitor.Own().bar->Set(0, REKINDLE, 0);
-    EXPECT_EQ(GameUseSkill(here, visitor.Own(), 0, fallen.id), REFUSED_NOT);
+    own.bar->Set(0, REKINDLE, 0);
+    EXPECT_EQ(GameUseSkill(here, own, 0, fallen.id), REFUSED_NOT);
     Pass(game, 5500);
     EXPECT_TRUE(fallen.IsDead());
     Pass(game, 1000);
     EXPECT_FALSE(fallen.IsDead());
 }
 
-TEST(PeerFights, NobodyRaisesWhoStands) {
+TEST_F(PeerMoor, NobodyRaisesWhoStands) {
     constexpr u32 REKINDLE = 29;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
     GameAgent & healer = AddFriend(visitor, PROFESSION_LAMPBEARER);
-    GameKill(here, visitor.Own());
+    GameKill(here, own);
     Pass(game, 4000);
     EXPECT_EQ(healer.cast.skill, REKINDLE);
-    GameRise(here, visitor.Own());
+    GameRise(here, own);
     Pass(game, 100);
     EXPECT_EQ(healer.cast.skill, 0u);
 
-    GameAgent & own = visitor.Own();
     own.bar->Set(0, REKINDLE, 0);
     GameKill(here, healer);
     EXPECT_EQ(GameUseSkill(here, own, 0, healer.id), REFUSED_NOT);
@@ -1267,31 +1202,23 @@ TEST(PeerFights, NobodyRaisesWhoStands) {
 }
 
 // His client hears of the death a moment later, and chooses the next one.
-TEST(PeerFights, WhoseFoeHasJustFallenIsNotToldToChooseOne) {
+TEST_F(PeerMoor, WhoseFoeHasJustFallenIsNotToldToChooseOne) {
     constexpr u32 FIRE_BOLT = 7;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
     GameAgent & wolf = AddWolf(visitor, 200);
-    visitor.Own().bar->Set(0, FIRE_BOLT, 0);
-    GameKill(*visitor.player.instance, wolf);
+    own.bar->Set(0, FIRE_BOLT, 0);
+    GameKill(here, wolf);
     for (const u32 target : {wolf.id, 0u}) {
         const auto told = Hear<ChatTellNotice>(game, visitor, [&] {
-            visitor.Send(SkillUse{.agent = visitor.player.agent, .skill = FIRE_BOLT, .target = target});
+            visitor.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = target});
         });
         EXPECT_EQ(told.empty(), target != 0);
     }
 }
 
-TEST(PeerFights, HeroesUseWhatTheyAreTold) {
+TEST_F(PeerMoor, HeroesUseWhatTheyAreTold) {
     constexpr u32 LAMPLIGHT = 4, BEAM = 34;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
     GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
-    GameAgent & wolf = AddWolf(visitor, 300);
-    wolf.maxHealth = 100000;
+    GameAgent & wolf = AddToughWolf(visitor, 300);
     hero.order = {GameOrder::ATTACK, wolf.id};
     for (const auto & [skill, target] : {std::pair{LAMPLIGHT, wolf.id}, {BEAM, 0u}}) {
         const u32 slot = hero.bar->Find(skill, 0);
@@ -1305,28 +1232,25 @@ TEST(PeerFights, HeroesUseWhatTheyAreTold) {
     hero.master = &visitor.player;
     hero.cast = {};
     hero.energy = 1;
-    visitor.Own().health = 0.7f;
+    own.health = 0.7f;
     const u32 slot = hero.bar->Find(LAMPLIGHT, 0);
     hero.bar->slots[slot].readyMs = 0;
     EXPECT_EQ(GameUseSkillAsTold(here, hero, slot, wolf.id), REFUSED_NOT);
-    EXPECT_EQ(hero.cast.target, visitor.player.agent) << "he wants it for himself";
+    EXPECT_EQ(hero.cast.target, own.id) << "he wants it for himself";
 }
 
 // What he keeps up takes all the energy that returns: he does so only when he is told to.
-TEST(PeerFights, AHealerHealsForAsLongAsTheFightLasts) {
+TEST_F(PeerMoor, AHealerHealsForAsLongAsTheFightLasts) {
     constexpr u32 LAMPLIGHT = 4, EVERBURNING_WICK = 31;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
     GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
     hero.master = &visitor.player;
     hero.bar = std::make_shared<GameBar>();
     hero.bar->Set(0, LAMPLIGHT, 0);
     hero.bar->Set(1, EVERBURNING_WICK, 0);
     GameAgent & wolf = AddWolf(visitor, 80);
-    wolf.maxHealth = visitor.Own().maxHealth = 1000000;
-    visitor.Own().health = 0.5f;
-    wolf.order = {GameOrder::ATTACK, visitor.player.agent};
+    wolf.maxHealth = own.maxHealth = 1000000;
+    own.health = 0.5f;
+    wolf.order = {GameOrder::ATTACK, own.id};
     Pass(game, 50000);
     visitor.updates.clear();
     Pass(game, 10000);
@@ -1334,19 +1258,16 @@ TEST(PeerFights, AHealerHealsForAsLongAsTheFightLasts) {
 }
 
 // However long she has fought before.
-TEST(PeerFights, AHealerHasSomethingLeftForEachWound) {
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
+TEST_F(PeerMoor, AHealerHasSomethingLeftForEachWound) {
     GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
     GameAgent & wolf = AddWolf(visitor, 200);
-    wolf.maxHealth = visitor.Own().maxHealth = 1000000;
+    wolf.maxHealth = own.maxHealth = 1000000;
     visitor.Send(CharAttack{.agent = wolf.id});
     for (const u32 ms : {20000u, 11000u, 12000u, 13000u}) {
-        visitor.Own().health = 1;
+        own.health = 1;
         Pass(game, ms);
         EXPECT_LT(hero.energy, 1);
-        visitor.Own().health = 0.5f;
+        own.health = 0.5f;
         visitor.updates.clear();
         Pass(game, 4000);
         EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALTH}), 0) << ms;
@@ -1429,30 +1350,22 @@ TEST(PeerFights, NobodyKeepsAHealerFromWhomSheHeals) {
     }
 }
 
-TEST(PeerFights, NobodyStopsASpellThatIsNone) {
+TEST_F(PeerMoor, NobodyStopsASpellThatIsNone) {
     constexpr u32 LULL = 40;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
     GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
     hero.bar = std::make_shared<GameBar>();
     hero.bar->Set(0, LULL, 0);
-    GameAgent & wolf = AddWolf(visitor, 200);
-    wolf.maxHealth = 100000;
+    GameAgent & wolf = AddToughWolf(visitor, 200);
     visitor.Send(CharAttack{.agent = wolf.id});
     Pass(game, 5000);
     ASSERT_EQ(hero.order.target, wolf.id);
     EXPECT_EQ(hero.energy, 1);
-    wolf.cast = {.skill = 7, .endMs = GameGetWorld(*visitor.player.instance).time + 100000};
+    wolf.cast = {.skill = 7, .endMs = GameGetWorld(here).time + 100000};
     Pass(game, 200);
     EXPECT_LT(hero.energy, 1);
 }
 
-TEST(PeerFights, TheDeadAreInNobodysWay) {
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
+TEST_F(PeerMoor, TheDeadAreInNobodysWay) {
     GameAgent &near = AddWolf(visitor, 400), &far = AddWolf(visitor, 470);
     GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
     hero.bar = std::make_shared<GameBar>();
@@ -1464,11 +1377,7 @@ TEST(PeerFights, TheDeadAreInNobodysWay) {
     EXPECT_LT(far.health, 1);
 }
 
-TEST(PeerFights, WhoShallAvoidDoesNotFight) {
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
+TEST_F(PeerMoor, WhoShallAvoidDoesNotFight) {
     GameAgent & hero = AddFriend(visitor, PROFESSION_STORMCALLER);
     hero.maxHealth = 100000;
     GameFindFollower(here, hero.id)->mode = GAME_FOLLOW_AVOID;
@@ -1481,16 +1390,10 @@ TEST(PeerFights, WhoShallAvoidDoesNotFight) {
 
 // --- beasts
 
-TEST(PeerFights, ABeastFightsUntilNobodyFightsIt) {
-    constexpr u32 STAYS = 100000;
+TEST_F(PeerMoor, ABeastFightsUntilNobodyFightsIt) {
     constexpr f32 FAR = 700;
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
     GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_BOW})->id);
-    GameAgent & wolf = AddWolf(visitor, FAR);
-    wolf.maxHealth = STAYS;
+    GameAgent & wolf = AddToughWolf(visitor, FAR);
     GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
     GameJump(here, hero, {wolf.home.x - 90, wolf.home.y});
     wolf.order = {GameOrder::ATTACK, hero.id};
@@ -1499,20 +1402,20 @@ TEST(PeerFights, ABeastFightsUntilNobodyFightsIt) {
     GameKill(here, hero);
     Pass(game, 200);
     EXPECT_LT(wolf.health, 1) << "it is not over while somebody shoots";
-    EXPECT_EQ(wolf.order.target, visitor.player.agent);
+    EXPECT_EQ(wolf.order.target, own.id);
 
     constexpr u32 FIRE_BOLT = 7;
     GameAgent & other = AddFriend(visitor, PROFESSION_SHIELDSWORN);
     GameJump(here, other, {wolf.home.x - 90, wolf.home.y});
     wolf.order = {GameOrder::ATTACK, other.id};
     visitor.Send(CharCancel{});
-    visitor.Own().bar->Set(0, FIRE_BOLT, 0);
-    visitor.Send(SkillUse{.agent = visitor.player.agent, .skill = FIRE_BOLT, .target = wolf.id});
+    own.bar->Set(0, FIRE_BOLT, 0);
+    visitor.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = wolf.id});
     Pass(game, 4000);
-    ASSERT_FALSE(visitor.Own().order.kind) << "he rests between two spells";
+    ASSERT_FALSE(own.order.kind) << "he rests between two spells";
     GameKill(here, other);
     Pass(game, 200);
-    EXPECT_EQ(wolf.order.target, visitor.player.agent);
+    EXPECT_EQ(wolf.order.target, own.id);
     GameAgent & third = AddFriend(visitor, PROFESSION_SHIELDSWORN);
     third.maxHealth = STAYS;
     GameJump(here, third, {wolf.home.x - 90, wolf.home.y});
@@ -1523,16 +1426,16 @@ TEST(PeerFights, ABeastFightsUntilNobodyFightsIt) {
     Pass(game, 200);
     EXPECT_TRUE(wolf.isGoingHome) << "it has forgotten him";
     wolf.isGoingHome = false;
-    wolf.order = {GameOrder::ATTACK, visitor.player.agent};
+    wolf.order = {GameOrder::ATTACK, own.id};
 
-    GameJump(here, visitor.Own(), {wolf.home.x, wolf.home.y + 3000});
+    GameJump(here, own, {wolf.home.x, wolf.home.y + 3000});
     GameJump(here, wolf, {wolf.home.x, wolf.home.y + 1600});
-    GameAddBuff(here, wolf, 33, 12, visitor.Own());  // it burns
+    GameAddBuff(here, wolf, 33, 12, own);  // it burns
     visitor.Send(CharAttack{.agent = wolf.id});
     Pass(game, 100);
     EXPECT_TRUE(wolf.isGoingHome);
     EXPECT_EQ(wolf.lasting[LASTS_LOSS], 0u);
-    EXPECT_EQ(visitor.Own().order.kind, GameOrder::NONE) << "nobody runs after who has given up";
+    EXPECT_EQ(own.order.kind, GameOrder::NONE) << "nobody runs after who has given up";
 }
 
 TEST(PeerFights, WhoRestsWhereHeHasWonIsLeftInPeace) {
@@ -1543,6 +1446,7 @@ TEST(PeerFights, WhoRestsWhereHeHasWonIsLeftInPeace) {
         return std::ranges::count_if(GameGetWorld(here).agents,
                                      [](const auto & one) { return one.second.team == GAME_TEAM_BEASTS; });
     };
+    Step(visitor);
     GameAgent & wolf = AddWolf(visitor, 300);
     const Coord2f home = wolf.home;
     const auto all = count();
@@ -1557,28 +1461,26 @@ TEST(PeerFights, WhoRestsWhereHeHasWonIsLeftInPeace) {
     }
 }
 
-// He may have left beside somebody's home, and still sees the picture of his way.
+// He may have left beside somebody's home, and fetches his tea while the picture of his way is there.
 TEST(PeerFights, NobodyAttacksWhoHasJustArrived) {
     constexpr f32 SEEN = 300;
-    constexpr u32 LOADS_MS = 5000;
-    PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
-    AddWolf(visitor, SEEN);
-    Pass(game, LOADS_MS);
-    EXPECT_EQ(visitor.damage, 0);
-    EXPECT_EQ(hero.health, 1) << "nor who goes along with him";
-    Step(visitor);
-    Pass(game, LOADS_MS);
-    EXPECT_LT(visitor.Own().health + hero.health, 2);
+    constexpr u32 AWAY_MS = 60000;
+    for (const bool isCommanding : {false, true}) {
+        PeerGame game;
+        Visitor visitor(game, u"Maren Tal", 6);
+        GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
+        AddToughWolf(visitor, SEEN);
+        Pass(game, AWAY_MS);
+        EXPECT_EQ(visitor.damage, 0);
+        EXPECT_EQ(hero.health, 1) << "nor who goes along with him";
+        isCommanding ? visitor.Send(MapPartyFlag{.point = hero.point}) : Step(visitor);
+        Pass(game, 5000);
+        EXPECT_LT(visitor.Own().health + hero.health, 2) << isCommanding;
+    }
 }
 
-TEST(PeerFights, FriendsAtAFlagComeToRest) {
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
-    const Coord2f at = GameWhere(here, visitor.Own()), flag = {at.x + 400, at.y};
+TEST_F(PeerMoor, FriendsAtAFlagComeToRest) {
+    const Coord2f at = GameWhere(here, own), flag = {at.x + 400, at.y};
     for (u32 i = 0; i < 3; ++i)
         GameFindFollower(here, AddFriend(visitor, PROFESSION_SHIELDSWORN).id)->partyPost = flag;
     Pass(game, 500);
@@ -1590,13 +1492,13 @@ TEST(PeerFights, FriendsAtAFlagComeToRest) {
             EXPECT_TRUE(agent.legs.empty()) << id;
             EXPECT_LT(std::hypot(GameWhere(here, agent).x - flag.x, GameWhere(here, agent).y - flag.y), 100);
         }
-    GameJump(here, visitor.Own(), {flag.x, flag.y});  // he comes there, too
+    GameJump(here, own, {flag.x, flag.y});  // he comes there, too
     Pass(game, 5000);
     for (const auto & [id, agent] : GameGetWorld(here).agents)
         if (GameFindFollower(here, id)) {
             EXPECT_TRUE(agent.legs.empty()) << id;
-            EXPECT_GT(GameWayTo(here, agent, visitor.Own()), 25) << id;
-            EXPECT_LT(GameWayTo(here, agent, visitor.Own()), 150) << id;
+            EXPECT_GT(GameWayTo(here, agent, own), 25) << id;
+            EXPECT_LT(GameWayTo(here, agent, own), 150) << id;
         }
 }
 
@@ -1614,8 +1516,7 @@ TEST(PeerFights, FriendsAtAFlagFightThereAlone) {
         healer.bar->Set(0, WARM_HANDS, 0);
         visitor.Own().health = 0.1f;
         for (const u32 one : {hero.id, healer.id}) GameFindFollower(here, one)->partyPost = flag;
-        GameAgent & wolf = AddWolf(visitor, isNear ? -500 : 600);
-        wolf.maxHealth = 1000000;
+        GameAgent & wolf = AddToughWolf(visitor, isNear ? -500 : 600);
         visitor.Send(CharAttack{.agent = wolf.id});
         Pass(game, 5000);
         EXPECT_EQ(hero.order.target == wolf.id, isNear);
@@ -1626,19 +1527,15 @@ TEST(PeerFights, FriendsAtAFlagFightThereAlone) {
     }
 }
 
-TEST(PeerFights, WhoStepsBackIsHelpedAndFollowed) {
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
-    const Coord2f at = GameWhere(here, visitor.Own());
+TEST_F(PeerMoor, WhoStepsBackIsHelpedAndFollowed) {
+    const Coord2f at = GameWhere(here, own);
     GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
     GameAgent & brute = GameAdd(here, GameBeast(CLASS_BRUTE, {at.x, at.y + 90}));  // slower than they are
     GameAgent & wolf = GameAdd(here, GameBeast(CLASS_WOLF, {at.x + 90, at.y}));
     GameJump(here, hero, {brute.home.x, brute.home.y + 90});
     for (GameAgent * const beast : {&brute, &wolf}) {
         beast->maxHealth = 1000000;
-        beast->order = {GameOrder::ATTACK, visitor.player.agent};
+        beast->order = {GameOrder::ATTACK, own.id};
     }
     visitor.Send(CharMoveTo{.position = {at.x, at.y - 1200}});
     u32 blows = 0, bites = 0, lastBlow = hero.nextBlow, lastBite = wolf.nextBlow;
@@ -1651,18 +1548,14 @@ TEST(PeerFights, WhoStepsBackIsHelpedAndFollowed) {
     EXPECT_GE(bites, 2u);
 }
 
-TEST(PeerFights, NobodyStandsInWhoHasRunFromHim) {
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
+TEST_F(PeerMoor, NobodyStandsInWhoHasRunFromHim) {
     GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_BOW})->id);
-    const Coord2f at = GameWhere(here, visitor.Own());
+    const Coord2f at = GameWhere(here, own);
     std::vector<u32> wolves;
     for (const f32 behind : {150.0f, 190.0f, 230.0f}) {
         GameAgent & wolf = GameAdd(here, GameBeast(CLASS_WOLF, {at.x, at.y + behind}));
         wolf.maxHealth = 1000000;
-        wolf.order = {GameOrder::ATTACK, visitor.player.agent};
+        wolf.order = {GameOrder::ATTACK, own.id};
         wolves.push_back(wolf.id);
     }
     visitor.Send(CharMoveTo{.position = {at.x, at.y - 600}});
@@ -1671,29 +1564,24 @@ TEST(PeerFights, NobodyStandsInWhoHasRunFromHim) {
         visitor.Send(CharAttack{.agent = wolves[0]});
         Pass(game, 4500);
     });
-    for (const u32 wolf : wolves) EXPECT_GT(GameWayTo(here, *GameFindAgent(here, wolf), visitor.Own()), 60);
+    for (const u32 wolf : wolves) EXPECT_GT(GameWayTo(here, *GameFindAgent(here, wolf), own), 60);
     ASSERT_FALSE(shots.empty());
-    const Coord2f own = GameWhere(here, visitor.Own()), aim = shots[0].target;
-    EXPECT_GT(std::hypot(aim.x - own.x, aim.y - own.y), 60) << "he does not shoot at his own feet";
+    const Coord2f feet = GameWhere(here, own), aim = shots[0].target;
+    EXPECT_GT(std::hypot(aim.x - feet.x, aim.y - feet.y), 60) << "he does not shoot at his own feet";
 }
 
-TEST(PeerFights, FriendsLeaveAFightThatTheirLeaderHasLeft) {
-    PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GameInstance & here = *visitor.player.instance;
+TEST_F(PeerMoor, FriendsLeaveAFightThatTheirLeaderHasLeft) {
     const GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
-    GameAgent & wolf = AddWolf(visitor, 200);
-    wolf.maxHealth = 1000000;
+    GameAgent & wolf = AddToughWolf(visitor, 200);
     visitor.Send(CharAttack{.agent = wolf.id});
     Pass(game, 2000);
     ASSERT_EQ(hero.order.target, wolf.id);
     visitor.Send(CharCancel{});
-    GameJump(here, visitor.Own(), {wolf.home.x, wolf.home.y + 1800});
+    GameJump(here, own, {wolf.home.x, wolf.home.y + 1800});
     Pass(game, 500);
-    EXPECT_EQ(hero.order.target, visitor.player.agent);
+    EXPECT_EQ(hero.order.target, own.id);
 
-    GameJump(here, visitor.Own(), {wolf.home.x - 500, wolf.home.y});  // he calls them back by a flag
+    GameJump(here, own, {wolf.home.x - 500, wolf.home.y});  // he calls them back by a flag
     Pass(game, 2000);
     wolf.order = {GameOrder::ATTACK, hero.id};
     Pass(game, 1000);

@@ -548,6 +548,25 @@ TEST(Hoard, OneBagIsForWhatCanBeWorn) {
     one.ExpectShown();
 }
 
+TEST(Hoard, WhoCannotPutAThingThereReadsIt) {
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    const u32 backpack = one.Has().bags[BAG_BACKPACK].id;
+    const GameThing & hammer = Carried(one, GAME_ITEM_HAMMER);
+    const u32 bag = GameGive(one.player, {.def = GAME_ITEM_BAG})->id, place = hammer.place,
+              iron = one.Has().At(BAG_MATERIALS, 0)->id;
+    one.Send(ItemEquipBag{.item = bag, .slot = ITEM_ANY_PLACE});
+    one.Send(
+        ItemSplit{.item = Carried(one, GAME_ITEM_BREAD).id, .quantity = 2, .bag = backpack, .place = place});
+    EXPECT_EQ(one.refusals, 1u);
+    one.Send(ItemMoveTo{.item = iron, .bag = backpack, .place = place});
+    EXPECT_EQ(one.refusals, 2u) << "a hammer is no material";
+    one.Send(ItemMoveBagAsItem{.item = bag, .bag = backpack, .place = place});
+    EXPECT_EQ(one.refusals, 3u);
+    EXPECT_EQ(one.Has().At(BAG_BACKPACK, place), &hammer);
+    one.ExpectShown();
+}
+
 namespace {
 
 struct FullButOne : Servers {  // the first one's bags: only the one for what can be worn has room

@@ -334,9 +334,11 @@ TEST(PeerLearning, ATeacherComesBackToWhoWaitsForHim) {
         GameJump(here, visitor.Own(), {home.x, home.y});
         game.Run([&] { GameKill(here, *find()); });
         for (u32 ms = 0; ms < AWAY_MS; ms += STEP_MS) visitor.Own().health = health, Pass(game, STEP_MS);
-        EXPECT_FALSE(find())
-            << "nobody is attacked while his wounds close, or while he still chooses a skill";
-        Pass(game, AWAY_MS);
+        EXPECT_FALSE(find()) << "nobody is attacked while his wounds close";
+        Pass(game, 2 * AWAY_MS);
+        EXPECT_FALSE(find()) << "nor while he still chooses a skill";
+        visitor.Send(LearnCaptureNothing{});
+        Pass(game, AWAY_MS / 2);
         EXPECT_TRUE(find());
     }
 }

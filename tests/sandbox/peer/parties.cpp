@@ -838,5 +838,7 @@ TEST(PeerParties, TravelToOnePlace) {
         back->Show();
         Pass(game, 10100);
         EXPECT_EQ(back->Heard<MissionTellTravel>().size(), 1u);
+        EXPECT_TRUE(back->Reads(u"0 to 0. You return in a moment."));
+        EXPECT_FALSE(back->Reads(u"The match is over")) << "the result has just said so";
     });
 }

@@ -751,9 +751,10 @@ TEST(PeerWorld, AFindIsKeptForWhoHasEarnedIt) {
             proc(other.player, *GameFindAgent(here, find));
         });
     };
+    Pass(game, 30000);
     EXPECT_EQ(pickUp().size(), 1u) << "he is told why it stays there";
     ASSERT_TRUE(GameFindAgent(here, find));
-    Pass(game, 15200);
+    Pass(game, 30200);
     EXPECT_TRUE(pickUp().empty());
     EXPECT_FALSE(GameFindAgent(here, find));
 }

@@ -224,8 +224,10 @@ void CCompass::ShowQuest(const QuestMarker & marker, bool isNew) {
     QuestMarker active;
     if (CharCliQuestGetActive(&active) && active.quest != marker.quest) return;
     if (!std::isfinite(marker.point.x) || !std::isfinite(marker.point.y)) return ClearQuest();
+    // A new quest is told first, and then that it is the active one: that is one piece of news.
+    const bool shines = Child(CHILD_BURST) && m_agents->Quest() == marker.quest;
     m_agents->SetQuest(marker.quest, {marker.point.x, marker.point.y});
-    if (!isNew) return;
+    if (!isNew || shines) return;
     if (const FrameId burst = Child(CHILD_BURST)) FrameDestroy(burst);
     const FrameId burst = FrameCreate(Id(), 0, CHILD_BURST, CompassQuestEffectProc, &SIZE);
     FrameSetDepth(burst, 1);

@@ -165,6 +165,18 @@ TEST_F(Compass, ShowsWhatIsNear) {
     m_bench.Picture("compass-turned");
 }
 
+TEST_F(Compass, ANewQuestShinesOnce) {
+    constexpr u32 BURST = 0;
+    const QuestMarker first = {3, {9000, 2000, 0}, WILDS, 0}, second = {4, {9000, 2000, 0}, WILDS, 0};
+    FrameBroadcast(QuestAdded{first});
+    const FrameId burst = FrameGetChild(m_compass, BURST);
+    ASSERT_TRUE(burst);
+    FrameBroadcast(QuestActivated{first});
+    EXPECT_EQ(FrameGetChild(m_compass, BURST), burst);
+    FrameBroadcast(QuestActivated{second});
+    EXPECT_NE(FrameGetChild(m_compass, BURST), burst);
+}
+
 // A gate's sign, for one, would hide the star of each quest beyond it.
 TEST_F(Compass, SignsMakeRoomForTheStar) {
     constexpr u32 SIGN = 3, WIDTH = 1024, HEIGHT = 768, LEAST = 11, MOST = 14;  // beside the star
