@@ -144,7 +144,6 @@ void CGmView::Act(const FrameKey & key) {
     case CONST_KEY_CAMERA_HOLD: return CamSetHold(true);
     case CONST_KEY_ZOOM_IN: return CamZoom(1);
     case CONST_KEY_ZOOM_OUT: return CamZoom(-1);
-    case CONST_KEY_SUPPRESS_ACTION: m_isSuppressing = true; return;
     case CONST_KEY_START_MENU: return Tell(GM_CHILD_START_MENU, StartMenuToggle);
     }
 }
@@ -376,7 +375,7 @@ void CGmView::UseHeroSkill(u32 position, u32 slot) {
     u32 skill = 0, copy = 0;
     if (hero && hero->agent) CharCliSkillGetHotKey(hero->agent, slot, &skill, &copy);
     if (!skill) return;
-    if (m_isSuppressing)
+    if (IsSuppressing())
         CharCliHeroToggleSkill(hero->agent, slot);
     else if (m_isGameMap)
         CharCliHeroUseSkill(hero->agent, slot, AvSelectGetTarget());
@@ -404,7 +403,6 @@ void CGmView::OnKeyUp(const FrameMsgKeyUp & msg) {
         break;
     case CONST_KEY_CAMERA_REVERSE: CamSetReverse(false); break;
     case CONST_KEY_CAMERA_HOLD: CamSetHold(false); break;
-    case CONST_KEY_SUPPRESS_ACTION: m_isSuppressing = false; break;
     case 'D': EndConcise(); break;
     }
     CamFreeKeyUp(key);
@@ -449,7 +447,7 @@ void CGmView::PressWorld(const FrameMouse & mouse) {
     if (AvValidate(agent))
         return FrameBroadcast(
             AgentSelect{SELECT_BY_CLICK | (mouse.isDouble ? SELECT_DOUBLE_CLICK : 0), agent});
-    if (m_isObserver || m_isSuppressing || m_clickNeverWalks || MissionCliGetMapId() == CREDITS_MAP) return;
+    if (m_isObserver || IsSuppressing() || m_clickNeverWalks || MissionCliGetMapId() == CREDITS_MAP) return;
     CamResetClickTimer();
     GmWalkMouseDown(mouse.point);
 }

@@ -34,6 +34,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/chat/gmchat.h"
+#include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/hud/startmenu.h"
 #include "qv/ui/game/view/gmview.h"
 #include "qv/ui/game/view/gmwindows.h"
@@ -299,7 +300,7 @@ private:
     void OnTargetChanged(const TargetChanged & target);
     void OnStopped();
     void OnHoverPin(const HoverPin & pin);
-    void TellSuppressed(IsActionSuppressed & ask) { ask.answer = m_isSuppressing; }
+    void TellSuppressed(IsActionSuppressed & ask) { ask.answer = IsSuppressing(); }
     void OnPrefFlag(const PrefMsgFlag & pref);
     void OnPlayerFlags();
 
@@ -371,6 +372,7 @@ private:
     void UseHeroSkill(u32 position, u32 slot);  // among the player's heroes
     void ToggleTemplate(u32 action);
     void StartChat(bool isWhisper);
+    static bool IsSuppressing() { return GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION); }  // a click only chooses
     void TargetAny();
     void TargetNearest(AvMask mask, i32 soonMs = 3000);
     u32 FoeMask() const;  // an AvMask
@@ -424,7 +426,6 @@ private:
     bool m_clickNeverWalks = false;
     bool m_showsOthers = false;  // these two: whose names
     bool m_showsTargets = false;
-    bool m_isSuppressing = false;  // a click only targets
 
     bool m_isInScene = false;
     bool m_isUnseen = false;       // entered without a loading screen: a scene comes first
