@@ -348,12 +348,22 @@ bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
     case CONST_KEY_BUNDLE_DROP: CharCliBundleDrop(); return true;
     case CONST_KEY_PET_WINDOW: PetToggle(own); return true;
     case CONST_KEY_ACTION_CANCEL:
+        CancelLesson();
         CharCliCancelAction();
         CharCliReportPosition();
         GmWalkSuspend();
         [[fallthrough]];
     default: return CommandKey(action);
     }
+}
+
+// A lesson that is closed is declined: nobody wants that who only stops his spell.
+void CGmView::CancelLesson() {
+    const u32 own = CharCliAgentGetControlled();
+    bool isCasting = false;
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) isCasting |= CharCliSkillIsCasting(own, slot);
+    const FrameId lesson = Window(GM_WINDOW_SKILL_CAPTURE);
+    if (lesson && !isCasting && !PrefGetFlag(PREF_FLAG_ESCAPE_KEEPS_WINDOWS)) FrameClose(lesson);
 }
 
 bool CGmView::CommandKey(u32 action) {

@@ -367,6 +367,7 @@ private:
     void MoveCursor(const Coord2f & point, bool isOver);
     void PressWorld(const FrameMouse & mouse);
     bool CommandKey(u32 action);
+    void CancelLesson();
     void TargetSlot(u32 slot);
     void CycleParty(bool isForward);
     void UseHeroSkill(u32 position, u32 slot);  // among the player's heroes
