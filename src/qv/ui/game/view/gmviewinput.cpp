@@ -1,5 +1,6 @@
 // Keys and the mouse, where no window takes them.
 #include "base/os/system/exetime.h"
+#include "engine/gr/math/grvec.h"
 #include "qv/agentview/avchar.h"
 #include "qv/agentview/avthing.h"
 #include "qv/char/chclihero.h"
@@ -198,12 +199,17 @@ void CGmView::TargetAny() {  // the next one, or else whoever is there
         AvTargetNearest(mask);
 }
 
-// In a crowd the nearest is rarely meant: who presses again soon, or has that one already, gets the next.
+// In a crowd the nearest is rarely meant: who presses again soon, or has that one already, gets the next. So does who still
+// stands there, however long he has looked at each; but the foe that bites him may be one that he has seen.
 void CGmView::TargetNearest(AvMask mask, i32 soonMs) {
+    constexpr f32 STEP_SQ = 50 * 50;
     const u32 former = AvSelectGetManualTarget(), now = ExeTimeGetMs();
+    const Coord3f from = AvGetPosition(AvGetFocusAgent()), way = from - std::exchange(m_nearestFrom, from);
     const bool isSoon = ExeTimeDiff(now, std::exchange(m_nearestMs, now)) < soonMs;
-    if (!isSoon || !AvFilter(former, mask)) AvTargetNearest(mask);
-    if (former && AvSelectGetManualTarget() == former) AvTargetNext(mask);
+    const bool hasTime = !(m_isGameMap && mask == FoeMask()) && MathDot3(way, way) < STEP_SQ;
+    if (!(isSoon || hasTime) || !AvFilter(former, mask)) AvTargetNearest(mask);
+    // Twice, where he has clicked on the one with whom a new round begins.
+    for (u32 i = 0; i < 2 && former && AvSelectGetManualTarget() == former; ++i) AvTargetNext(mask);
 }
 
 // He has felled this one, though the shot is still in the air: the next one is meant.
@@ -230,8 +236,8 @@ bool CGmView::TakesTargetKey(u32 action, bool isBackward) {
     case CONST_KEY_TARGET_NEXT_FOE: Cycle(foes, !isBackward); return true;
     case CONST_KEY_TARGET_PREVIOUS_FOE: Cycle(foes, isBackward); return true;
     case CONST_KEY_TARGET_NEAREST_FRIEND:
-        if (!m_isGameMap) return TargetNearest(FRIENDS_IN_TOWN), true;
-        return AvTargetNearest(FRIENDS | (m_isObserver ? 0 : AV_MASK_NO_FOCUS)), true;
+        TargetNearest(!m_isGameMap ? FRIENDS_IN_TOWN : FRIENDS | (m_isObserver ? 0 : AV_MASK_NO_FOCUS));
+        return true;
     case CONST_KEY_TARGET_NEAREST_ITEM: TargetNearest(THINGS); return true;
     case CONST_KEY_TARGET_NEXT_ITEM: Cycle(THINGS, !isBackward); return true;
     case CONST_KEY_TARGET_PREVIOUS_ITEM: Cycle(THINGS, isBackward); return true;

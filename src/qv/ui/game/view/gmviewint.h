@@ -439,7 +439,8 @@ private:
     u32 m_spawnedParties = 0;
     f32 m_chatHeight = 0;  // that it has by itself; 0: not known yet
     f32 m_outpostActions = 0;
-    u32 m_nearestMs = 0;             // when he last asked for the nearest
+    u32 m_nearestMs = 0;  // these two: when he last asked for the nearest, and where
+    Coord3f m_nearestFrom = {0, 0, 0};
     FrameId m_writing = FRAME_NONE;  // where he wrote when the scene began
 
     bool m_echoesSkills = false;  // from here on: game masters

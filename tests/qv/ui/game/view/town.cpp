@@ -23,6 +23,7 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include <cmath>
 #include <map>
+#include <set>
 
 class Town : public testing::Test {
 protected:
@@ -386,8 +387,15 @@ TEST_F(Town, LetsWindowsOpenByKeys) {
     const u32 nearest = AvSelectGetManualTarget();
     m_player.Key('V');
     EXPECT_NE(AvSelectGetManualTarget(), nearest) << "the next one, in a crowd";
-    for (u32 i = 0; i < 3; ++i) m_player.Key('V');
-    m_player.Wait(3100);  // he has gone elsewhere, or looked round
+    std::set<u32> seen;
+    for (u32 i = 0; i < 3; ++i) {
+        m_player.Key('V');
+        seen.insert(AvSelectGetManualTarget());
+        m_player.Wait(3100);  // he reads who that is
+    }
+    EXPECT_EQ(seen.size(), 3u);
+    Hold(m_player, 'W', 800);
+    m_player.Wait(3100);
     m_player.Key('V');
     const u32 chosen = AvSelectGetManualTarget();
     const u32 first = AvTargetNearest(0xA0), second = AvTargetNext(0xA0);  // they stroll meanwhile
