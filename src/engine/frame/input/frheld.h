@@ -10,7 +10,7 @@ bool FrameIsKeyDown(u32 key);                // an OsKey, whoever got it; also t
 
 // Likewise, and what a frame had got that has gone since is this one's from now on: its release, too.
 bool FrameInheritsPress(FrameId frame, u32 action);
-void FrameInheritMouse(FrameId frame, u32 button);  // ... of the mouse: it is pressed here now
+bool FrameInheritsMouse(FrameId frame, u32 button);  // ... of the mouse: tells it of the press, once more
 
 struct ModalCame {};  // an event: nothing outside of a modal frame gets input from now on
 

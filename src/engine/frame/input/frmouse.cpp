@@ -232,7 +232,8 @@ void FrameDragStart(FrameId id, const FrameDragDesc & desc) {
     }
     s_drag.button = desc.button;
     s_drag.dropsAtPress = desc.dropsAtPress;
-    s_drag.passesWindows = s_drag.endsByRight = false;
+    s_drag.passesWindows = false;
+    s_drag.endsByRight = !desc.dropsAtPress;
     s_drag.result = ~0u;
     s_drag.source = source;
     GiveFocus(source);
@@ -333,14 +334,16 @@ static void PressOn(Frame * frame, const EventMouse & event) {
     if (!frame->IsDead()) FrameTellParent(frame, ChildPressed{mouse});
 }
 
-void FrameInheritMouse(FrameId id, u32 button) {
+bool FrameInheritsMouse(FrameId id, u32 button) {
     Frame * const frame = FrameFind(id);
-    const bool isHis = std::ranges::count(s_presses, button, &Press::button) != 0;
-    if (!frame || isHis || !(s_mouse.buttons >> button & 1)) return;
+    const auto press = std::ranges::find(s_presses, button, &Press::button);
+    const bool isOthers = press != s_presses.end() && press->frame != frame;
+    if (!frame || isOthers || !(s_mouse.buttons >> button & 1)) return false;
     EventMouse event = s_mouse;
     event.button = button;
     event.doubleClick = 0;
     PressOn(frame, event);
+    return true;
 }
 
 // Two clicks on two frames are no double click, however near they lie. Nor is the second one meant for what has come to
@@ -374,6 +377,8 @@ static void OnPress(const EventHdr *, const void * data) {
         GiveFocus(hit.element == FRAME_ELEMENT_CLIENT ? frame : nullptr);
     } else if (s_focus && FrameIsCovered(s_focus)) {
         GiveFocus(nullptr);
+    } else if (!s_focus && !s_presses.empty() && !FrameIsCovered(s_presses[0].frame)) {
+        GiveFocus(s_presses[0].frame);  // it has lost it since, or inherited the press
     }
     if (s_focus) PressOn(s_focus, event);
     if (s_tracked) FrameTrackPress(event, s_tracked == frame ? hit.element : FRAME_ELEMENT_NONE);

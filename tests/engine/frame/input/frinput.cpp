@@ -283,6 +283,34 @@ TEST_F(FrameInput, PressesHoldTheMouse) {
     EXPECT_EQ(Log(), "B over, B down 0, B up 0 outside, B out");
 }
 
+// Whoever holds one button gets the others, too, whatever has come between.
+TEST_F(FrameInput, WhoHasOnePressHasTheNextOne) {
+    const auto press = [&] {
+        Log();
+        bench.Press();
+        bench.Release();
+        return Log();
+    };
+    FrameSetMouseFlags(a, FRAME_MOUSE_RIGHT, FRAME_MOUSE_NONE);
+    bench.Move({50, 50});
+    bench.Press(FRAME_BUTTON_RIGHT);
+    const FrameId box = Make(FRAME_ROOT, 'M', {400, 0, 500, 100}, FRAME_STYLE_MODAL | FRAME_STYLE_POPUP);
+    bench.Step();
+    EXPECT_EQ(press(), "") << "below the box";
+    FrameDestroy(box);
+    bench.Step();
+    EXPECT_EQ(press(), "A over, A down 0, A up 0");
+
+    EXPECT_FALSE(FrameInheritsMouse(b, FRAME_BUTTON_RIGHT)) << "somebody has it";
+    EXPECT_TRUE(FrameInheritsMouse(a, FRAME_BUTTON_RIGHT));
+    FrameDestroy(a);
+    EXPECT_FALSE(FrameInheritsMouse(b, FRAME_BUTTON_LEFT)) << "it is up";
+    EXPECT_TRUE(FrameInheritsMouse(b, FRAME_BUTTON_RIGHT));
+    EXPECT_EQ(press(), "B over, B down 0, B up 0 outside");
+    bench.Release(FRAME_BUTTON_RIGHT);
+    EXPECT_EQ(Log(), "B up 2 outside, B out");
+}
+
 // The buttons beyond the third are keys: who walks by one can click.
 TEST_F(FrameInput, AHeldThumbButtonKeepsNoClicks) {
     constexpr auto THUMB = static_cast<FrameButton>(FRAME_BUTTONS);
@@ -369,6 +397,21 @@ TEST_F(FrameInput, ThingsAreDragged) {
         EXPECT_EQ(Log().find("B gets gold") != std::string::npos, passesWindows);
     }
     FrameDestroy(window);
+
+    // The right button calls it off; with what hangs at the pointer one looks round by it.
+    for (const bool dropsAtPress : {false, true}) {
+        bench.Move({50, 50});
+        if (!dropsAtPress) bench.Press();
+        start(dropsAtPress);
+        bench.Move({250, 50});
+        Log();
+        bench.Press(FRAME_BUTTON_RIGHT);
+        EXPECT_EQ(Log().find("A dropped 0") != std::string::npos, !dropsAtPress);
+        bench.Release(FRAME_BUTTON_RIGHT);
+        if (!dropsAtPress) bench.Release();
+        EXPECT_EQ(Log().find("gets"), std::string::npos);
+        FrameDragCancel();
+    }
 
     // The focus goes elsewhere while a button is held: nothing is dropped, and nothing clicked.
     const auto loseFocus = [&] {

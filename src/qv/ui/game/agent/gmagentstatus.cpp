@@ -361,7 +361,7 @@ void CAgentStatus::OnFlags(const AgentFlagsChanged & event) {
 void CAgentStatus::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     const bool hasValues = Has(GM_AGENT_STATUS_VALUES);
-    if (hasValues && Has(GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ENERGY) && GmChatIsCallKeyDown() &&
+    if (hasValues && Has(GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ENERGY) && GmChatIsCall(mouse) &&
         AvIsCharKnown(m_agent))
         CharCliCallTarget(m_isDead                      ? CHAR_CALL_DEAD
                           : Has(GM_AGENT_STATUS_HEALTH) ? CHAR_CALL_HEALTH

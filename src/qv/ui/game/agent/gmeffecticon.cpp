@@ -50,6 +50,7 @@ protected:
     }
     virtual void ShowTip() {}
     virtual void Press(bool /*isDouble*/) {}
+    virtual void Call() {}  // what is told of it to his party
 
     void AddImage(FrameProc proc, u32 styles = 0, FrameParam param = nullptr) {
         FrameIgnoreMouse(FrameCreate(Id(), styles, CHILD_IMAGE, proc, param));
@@ -80,7 +81,9 @@ private:
         if (changed.pref == PREF_FLAG_NO_EFFECT_TIPS) ShowTip();
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT) Press(mouse.isDouble);
+        if (mouse.button != FRAME_BUTTON_LEFT) return;
+        if (GmChatIsCall(mouse)) Call();
+        Press(mouse.isDouble);
     }
 
     GmPop m_pop = {.peak = 4};
@@ -99,6 +102,7 @@ class CSkillEffect final : public CEffectIcon {
     GmEffectUpdate Update() override;
     void ShowTip() override;
     void Press(bool isDouble) override;
+    void Call() override;
     void OnTime(const FrameMsgTime & time) override;
     void SetTime(f32 seconds);
     void ShowWhole();
@@ -175,18 +179,19 @@ void CSkillEffect::ShowTip() {
 }
 
 void CSkillEffect::Press(bool isDouble) {
-    constexpr u32 SKILL_CALLED_BY_NAME = 2854;
-    const u32 agent = m_effect.agent, skill = m_effect.id;
     u32 source = 0;  // who brought it last, of those that are there
-    for (const BuffTarget & buff : CharCliAgentGetBuffs(agent))
-        if (buff.skill == skill && AvValidate(buff.source)) source = buff.source;
+    for (const BuffTarget & buff : CharCliAgentGetBuffs(m_effect.agent))
+        if (buff.skill == m_effect.id && AvValidate(buff.source)) source = buff.source;
     constexpr u32 SELECTS = SELECT_BY_CLICK | SELECT_NO_ACTION;
     if (source) FrameBroadcast(AgentSelect{isDouble ? SELECTS | SELECT_DOUBLE_CLICK : SELECTS, source});
-    if (!GmChatIsCallKeyDown()) return;
-    if (skill == SKILL_CALLED_BY_NAME)
-        CharCliCallTarget(CHAR_CALL_EFFECT, agent);
+}
+
+void CSkillEffect::Call() {
+    constexpr u32 SKILL_CALLED_BY_NAME = 2854;
+    if (m_effect.id == SKILL_CALLED_BY_NAME)
+        CharCliCallTarget(CHAR_CALL_EFFECT, m_effect.agent);
     else
-        CharCliCallEffect(agent, skill);
+        CharCliCallEffect(m_effect.agent, m_effect.id);
 }
 
 // --- what he keeps up ---------------------------------------------------------------------------------------
@@ -218,15 +223,12 @@ class CUpkeep final : public CEffectIcon {
                                      {TEXT_CODED3, TextEncode(TEXT_HOW_TO_END)}}));
     }
     void Press(bool isDouble) override {
-        if (isDouble) {
+        if (isDouble)
             CharCliBuffDrop(m_upkeep.buff);
-            return;
-        }
-        const BuffSource upkeep = m_upkeep;
-        const u32 agent = m_effect.agent;
-        if (AvValidate(upkeep.target)) AvSelectSetTarget(upkeep.target);
-        if (GmChatIsCallKeyDown()) CharCliCallUpkeep(agent, upkeep.buff);
+        else if (AvValidate(m_upkeep.target))
+            AvSelectSetTarget(m_upkeep.target);
     }
+    void Call() override { CharCliCallUpkeep(m_effect.agent, m_upkeep.buff); }
 
     BuffSource m_upkeep = {};
 };
@@ -248,9 +250,6 @@ protected:
         CEffectIcon::OnSize(msg);
         const f32 height = FrameCalcSize(Child(CHILD_TEXT), {0, 0}).y;
         FrameSetRect(Child(CHILD_TEXT), {0, msg.size.y / 8}, {msg.size.x, height});
-    }
-    void Call(CharCall call) {
-        if (GmChatIsCallKeyDown()) CharCliCallTarget(call, m_effect.agent);
     }
     bool IsOwn() const { return m_effect.agent == CharCliAgentGetControlled(); }
 };
@@ -282,7 +281,7 @@ private:
                        : TextEncode(isUp ? TEXT_OTHERS_UP : TEXT_OTHERS_DOWN,
                                     {{TEXT_CODED1, CharCliAgentGetName(m_effect.agent)}}));
     }
-    void Press(bool) override { Call(CHAR_CALL_MORALE); }
+    void Call() override { CharCliCallTarget(CHAR_CALL_MORALE, m_effect.agent); }
 
     static inline UiArtList s_up{AGENT_ART_MORALE_UP}, s_down{AGENT_ART_MORALE_DOWN};
     u32 m_morale = MORALE_NEUTRAL;
@@ -310,7 +309,7 @@ private:
                        : TextEncode(TEXT_OTHERS, {{TEXT_NUM1, m_value},
                                                   {TEXT_CODED1, CharCliAgentGetName(m_effect.agent)}}));
     }
-    void Press(bool) override { Call(CHAR_CALL_COUNTER); }
+    void Call() override { CharCliCallTarget(CHAR_CALL_COUNTER, m_effect.agent); }
 
     static inline UiArtList s_art{AGENT_ART_COUNTER};
     u32 m_value = 0;
@@ -390,7 +389,7 @@ private:
         SetTip(IsFactionMap() ? TextEncode(CharCliMissionGetObjectiveLeft() ? TEXT_SOME : TEXT_ALL, count)
                               : TextEncode(TEXTS[GetMissionState(MissionCliGetMapId())]));
     }
-    void Press(bool) override { Call(CHAR_CALL_MISSION); }
+    void Call() override { CharCliCallTarget(CHAR_CALL_MISSION, m_effect.agent); }
 
     static constexpr u32 SKILL = 1912;
     static inline UiArtList s_art{AGENT_ART_MISSION};

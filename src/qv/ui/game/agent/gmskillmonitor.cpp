@@ -124,7 +124,7 @@ class CMonitorAgent final : public UiCtlInstance {
         }
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.Is<MousePressed>() && GmChatIsCallKeyDown())
+        if (const auto * pressed = notify.As<MousePressed>(); pressed && GmChatIsCall(pressed->mouse))
             CharCliCallSkill(m_agent, static_cast<u32>(FrameGetUserData(notify.frame)));
     }
 

@@ -476,7 +476,8 @@ void GmWalkTakeHeldKeys(bool hasArrived) {
     for (const u32 action : HELD_ACTIONS)
         if (!(hasArrived && action == CONST_KEY_MOVE_BACKWARD) && FrameInheritsPress(s_view, action))
             GmWalkKeyDown(action);
-    FrameInheritMouse(s_view, FRAME_BUTTON_RIGHT);  // he steers
+    // He steers, or runs by both. The left one alone would be a click on the ground.
+    if (FrameInheritsMouse(s_view, FRAME_BUTTON_RIGHT)) FrameInheritsMouse(s_view, FRAME_BUTTON_LEFT);
 }
 
 static void PressBackward(Keys * keys) {

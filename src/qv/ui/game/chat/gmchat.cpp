@@ -642,6 +642,7 @@ void GmChatWhisper(FrameId chat, const char16_t * name) { CtlCall(chat, &CGmChat
 // --- For others -----------------------------------------------------------------------------------------
 
 bool GmChatIsCallKeyDown() { return !MissionCliIsObserver() && GmIsActionHeld(CONST_KEY_CALL); }
+bool GmChatIsCall(const FrameMouse & press) { return !press.isDouble && GmChatIsCallKeyDown(); }
 
 static constexpr u32 OTHER_COLOR = 0xFFCCCCCC;
 static constexpr struct {

@@ -15,6 +15,7 @@ void GmChatWhisper(FrameId chat, const char16_t * name);  // null: to nobody yet
 
 // While the player holds the key for it, a click calls the target to his team. Never for observers.
 bool GmChatIsCallKeyDown();
+bool GmChatIsCall(const FrameMouse & press);  // likewise; once for a double click, which is two presses
 
 u32 GmChatGetChannelColor(ChatChannel channel);  // ARGB
 u32 GmChatGetChannelNameColor(ChatChannel channel);

@@ -253,7 +253,7 @@ void CSkillSlot::OnMouseDown(const FrameMsgMouseDown & mouse) {
         }
     }
     if (map == MISSION_MAP_OUTPOST && GmChatIsCallKeyDown()) {
-        CharCliCallTarget(CHAR_CALL_SKILL, m_agent);
+        if (GmChatIsCall(mouse)) CharCliCallTarget(CHAR_CALL_SKILL, m_agent);
         return;
     }
     if (FrameTestStyles(Id(), GM_SKILL_BAR_CHOOSES)) return FrameBroadcast(DeckBuilderToggle{m_agent});

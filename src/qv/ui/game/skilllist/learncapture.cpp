@@ -1,5 +1,5 @@
 // A new skill from the fallen. It answers the server once and then closes; when the offer is over, it closes by itself.
-// It may come in the middle of a fight: Escape stops a spell there, and does not decline.
+// The next fight may begin below it: there Escape stops a spell first, and declines only when there is none (the game view).
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/char/chcli.h"

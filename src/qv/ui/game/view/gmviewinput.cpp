@@ -1,5 +1,6 @@
 // Keys and the mouse, where no window takes them.
 #include "base/os/system/exetime.h"
+#include "engine/gr/math/grvec.h"
 #include "qv/agentview/avchar.h"
 #include "qv/agentview/avthing.h"
 #include "qv/char/chclihero.h"
@@ -144,7 +145,6 @@ void CGmView::Act(const FrameKey & key) {
     case CONST_KEY_CAMERA_HOLD: return CamSetHold(true);
     case CONST_KEY_ZOOM_IN: return CamZoom(1);
     case CONST_KEY_ZOOM_OUT: return CamZoom(-1);
-    case CONST_KEY_SUPPRESS_ACTION: m_isSuppressing = true; return;
     case CONST_KEY_START_MENU: return Tell(GM_CHILD_START_MENU, StartMenuToggle);
     }
 }
@@ -199,12 +199,17 @@ void CGmView::TargetAny() {  // the next one, or else whoever is there
         AvTargetNearest(mask);
 }
 
-// In a crowd the nearest is rarely meant: who presses again soon, or has that one already, gets the next.
+// In a crowd the nearest is rarely meant: who presses again soon, or has that one already, gets the next. So does who still
+// stands there, however long he has looked at each; but the foe that bites him may be one that he has seen.
 void CGmView::TargetNearest(AvMask mask, i32 soonMs) {
+    constexpr f32 STEP_SQ = 50 * 50;
     const u32 former = AvSelectGetManualTarget(), now = ExeTimeGetMs();
+    const Coord3f from = AvGetPosition(AvGetFocusAgent()), way = from - std::exchange(m_nearestFrom, from);
     const bool isSoon = ExeTimeDiff(now, std::exchange(m_nearestMs, now)) < soonMs;
-    if (!isSoon || !AvFilter(former, mask)) AvTargetNearest(mask);
-    if (former && AvSelectGetManualTarget() == former) AvTargetNext(mask);
+    const bool hasTime = !(m_isGameMap && mask == FoeMask()) && MathDot3(way, way) < STEP_SQ;
+    if (!(isSoon || hasTime) || !AvFilter(former, mask)) AvTargetNearest(mask);
+    // Twice, where he has clicked on the one with whom a new round begins.
+    for (u32 i = 0; i < 2 && former && AvSelectGetManualTarget() == former; ++i) AvTargetNext(mask);
 }
 
 // He has felled this one, though the shot is still in the air: the next one is meant.
@@ -231,8 +236,8 @@ bool CGmView::TakesTargetKey(u32 action, bool isBackward) {
     case CONST_KEY_TARGET_NEXT_FOE: Cycle(foes, !isBackward); return true;
     case CONST_KEY_TARGET_PREVIOUS_FOE: Cycle(foes, isBackward); return true;
     case CONST_KEY_TARGET_NEAREST_FRIEND:
-        if (!m_isGameMap) return TargetNearest(FRIENDS_IN_TOWN), true;
-        return AvTargetNearest(FRIENDS | (m_isObserver ? 0 : AV_MASK_NO_FOCUS)), true;
+        TargetNearest(!m_isGameMap ? FRIENDS_IN_TOWN : FRIENDS | (m_isObserver ? 0 : AV_MASK_NO_FOCUS));
+        return true;
     case CONST_KEY_TARGET_NEAREST_ITEM: TargetNearest(THINGS); return true;
     case CONST_KEY_TARGET_NEXT_ITEM: Cycle(THINGS, !isBackward); return true;
     case CONST_KEY_TARGET_PREVIOUS_ITEM: Cycle(THINGS, isBackward); return true;
@@ -349,12 +354,22 @@ bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
     case CONST_KEY_BUNDLE_DROP: CharCliBundleDrop(); return true;
     case CONST_KEY_PET_WINDOW: PetToggle(own); return true;
     case CONST_KEY_ACTION_CANCEL:
+        CancelLesson();
         CharCliCancelAction();
         CharCliReportPosition();
         GmWalkSuspend();
         [[fallthrough]];
     default: return CommandKey(action);
     }
+}
+
+// A lesson that is closed is declined: nobody wants that who only stops his spell.
+void CGmView::CancelLesson() {
+    const u32 own = CharCliAgentGetControlled();
+    bool isCasting = false;
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) isCasting |= CharCliSkillIsCasting(own, slot);
+    const FrameId lesson = Window(GM_WINDOW_SKILL_CAPTURE);
+    if (lesson && !isCasting && !PrefGetFlag(PREF_FLAG_ESCAPE_KEEPS_WINDOWS)) FrameClose(lesson);
 }
 
 bool CGmView::CommandKey(u32 action) {
@@ -376,7 +391,7 @@ void CGmView::UseHeroSkill(u32 position, u32 slot) {
     u32 skill = 0, copy = 0;
     if (hero && hero->agent) CharCliSkillGetHotKey(hero->agent, slot, &skill, &copy);
     if (!skill) return;
-    if (m_isSuppressing)
+    if (IsSuppressing())
         CharCliHeroToggleSkill(hero->agent, slot);
     else if (m_isGameMap)
         CharCliHeroUseSkill(hero->agent, slot, AvSelectGetTarget());
@@ -404,7 +419,6 @@ void CGmView::OnKeyUp(const FrameMsgKeyUp & msg) {
         break;
     case CONST_KEY_CAMERA_REVERSE: CamSetReverse(false); break;
     case CONST_KEY_CAMERA_HOLD: CamSetHold(false); break;
-    case CONST_KEY_SUPPRESS_ACTION: m_isSuppressing = false; break;
     case 'D': EndConcise(); break;
     }
     CamFreeKeyUp(key);
@@ -449,7 +463,7 @@ void CGmView::PressWorld(const FrameMouse & mouse) {
     if (AvValidate(agent))
         return FrameBroadcast(
             AgentSelect{SELECT_BY_CLICK | (mouse.isDouble ? SELECT_DOUBLE_CLICK : 0), agent});
-    if (m_isObserver || m_isSuppressing || m_clickNeverWalks || MissionCliGetMapId() == CREDITS_MAP) return;
+    if (m_isObserver || IsSuppressing() || m_clickNeverWalks || MissionCliGetMapId() == CREDITS_MAP) return;
     CamResetClickTimer();
     GmWalkMouseDown(mouse.point);
 }

@@ -34,6 +34,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/chat/gmchat.h"
+#include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/hud/startmenu.h"
 #include "qv/ui/game/view/gmview.h"
 #include "qv/ui/game/view/gmwindows.h"
@@ -299,7 +300,7 @@ private:
     void OnTargetChanged(const TargetChanged & target);
     void OnStopped();
     void OnHoverPin(const HoverPin & pin);
-    void TellSuppressed(IsActionSuppressed & ask) { ask.answer = m_isSuppressing; }
+    void TellSuppressed(IsActionSuppressed & ask) { ask.answer = IsSuppressing(); }
     void OnPrefFlag(const PrefMsgFlag & pref);
     void OnPlayerFlags();
 
@@ -366,11 +367,13 @@ private:
     void MoveCursor(const Coord2f & point, bool isOver);
     void PressWorld(const FrameMouse & mouse);
     bool CommandKey(u32 action);
+    void CancelLesson();
     void TargetSlot(u32 slot);
     void CycleParty(bool isForward);
     void UseHeroSkill(u32 position, u32 slot);  // among the player's heroes
     void ToggleTemplate(u32 action);
     void StartChat(bool isWhisper);
+    static bool IsSuppressing() { return GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION); }  // a click only chooses
     void TargetAny();
     void TargetNearest(AvMask mask, i32 soonMs = 3000);
     u32 FoeMask() const;  // an AvMask
@@ -424,7 +427,6 @@ private:
     bool m_clickNeverWalks = false;
     bool m_showsOthers = false;  // these two: whose names
     bool m_showsTargets = false;
-    bool m_isSuppressing = false;  // a click only targets
 
     bool m_isInScene = false;
     bool m_isUnseen = false;       // entered without a loading screen: a scene comes first
@@ -437,7 +439,8 @@ private:
     u32 m_spawnedParties = 0;
     f32 m_chatHeight = 0;  // that it has by itself; 0: not known yet
     f32 m_outpostActions = 0;
-    u32 m_nearestMs = 0;             // when he last asked for the nearest
+    u32 m_nearestMs = 0;  // these two: when he last asked for the nearest, and where
+    Coord3f m_nearestFrom = {0, 0, 0};
     FrameId m_writing = FRAME_NONE;  // where he wrote when the scene began
 
     bool m_echoesSkills = false;  // from here on: game masters

@@ -36,7 +36,7 @@ void CGmView::OnSelectPlayer(const PlayerSelect & select) {
 
 void CGmView::Select(u32 agent, PlayerId player, u32 flags) {
     if (AvValidate(agent)) AvSelectSetTarget(agent);
-    if (!m_isSuppressing) {  // observers and the dead see what he sees
+    if (!IsSuppressing()) {  // observers and the dead see what he sees
         if (GmCanFocusPlayer(player))
             CharCliFocusPlayer(player);
         else if (GmCanFocusAgent(agent))
@@ -58,7 +58,7 @@ void CGmView::Interact(u32 agent, bool calls, u32 flags) {
     if (!VERIFY(!(flags & SELECT_NO_ACTION)) || !AvValidate(agent) || m_isObserver) return;
     const u32 own = CharCliAgentGetControlled();
     const bool isSingleClick = (flags & (SELECT_BY_CLICK | SELECT_DOUBLE_CLICK)) == SELECT_BY_CLICK;
-    const bool isIdle = m_isSuppressing || !own || agent == own || (AvGetCharFlags(own) & CHAR_STATUS_DEAD) ||
+    const bool isIdle = IsSuppressing() || !own || agent == own || (AvGetCharFlags(own) & CHAR_STATUS_DEAD) ||
                         (isSingleClick && (m_clickOnlySelects || IsPeaceful(agent)));
     GmAction action = isIdle ? GM_ACTION_NONE : GmAgentGetAction(agent);
     if (calls && action != GM_ACTION_NONE && action != GM_ACTION_TRADE) action = GM_ACTION_GO;

@@ -4,7 +4,9 @@
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclibuff.h"
+#include "qv/char/chclicall.h"
 #include "qv/char/chcliskill.h"
+#include "qv/const/constkey.h"
 #include "qv/const/constskill.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/chclibuff.h"
@@ -18,7 +20,7 @@
 #include <map>
 
 static AvBar s_health;
-static u32 s_target, s_agentOfFriend;
+static u32 s_target, s_agentOfFriend, s_calls;
 static MissionMap s_map = MISSION_MAP_GAME;
 
 AvBar AvGetHealth(u32) { return s_health; }
@@ -31,6 +33,7 @@ u32 AvGetCharFlags(u32) { return s_health.status; }
 u32 AvSelectGetManualTarget() { return s_target; }
 u32 AvSelectGetTarget() { return s_target; }
 MissionMap MissionCliGetMap() { return s_map; }
+bool CharCliCallTarget(CharCall, u32) { return ++s_calls; }
 
 TEST(AgentStatus, ShowsHowHeIs) {
     constexpr u32 HEALTH = 3, VALUES = GM_AGENT_STATUS_VALUES | GM_AGENT_STATUS_HEALTH;
@@ -105,6 +108,27 @@ TEST(AgentStatus, TellsWhoIsSelected) {
     FrameBroadcast(TargetChanged{.manual = 5});
     EXPECT_EQ(notified, 2u) << "he still was";
     s_map = MISSION_MAP_GAME;
+}
+
+// A double click is two presses; what he calls out is said once.
+TEST(AgentStatus, IsCalledOutOnce) {
+    UiBench bench;
+    const FrameId status =
+        FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_VALUES | GM_AGENT_STATUS_HEALTH, 1, GmAgentStatusProc);
+    FrameSetRect(status, {50, 50}, {200, 22});
+    GmAgentStatusSetAgent(status, 5);
+    u32 keys[OS_KEYS];
+    FrameGetKeyRemap(OS_KEYS, keys);
+    keys[OS_KEY_CTRL] = CONST_KEY_CALL;
+    FrameSetKeyRemap(OS_KEYS, keys);
+    bench.Settle();
+    s_calls = 0;
+    bench.DoubleClick({150, 60});
+    EXPECT_EQ(s_calls, 0u);
+    bench.KeyDown(OS_KEY_CTRL);
+    bench.DoubleClick({150, 60});
+    EXPECT_EQ(s_calls, 1u);
+    bench.KeyUp(OS_KEY_CTRL);
 }
 
 // --- effects --------------------------------------------------------------------------------------------------

@@ -23,6 +23,7 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include <cmath>
 #include <map>
+#include <set>
 
 class Town : public testing::Test {
 protected:
@@ -32,6 +33,12 @@ protected:
     static f32 From(const Coord3f & from) {
         const Coord3f now = Own();
         return std::hypot(now.x - from.x, now.y - from.y);
+    }
+    bool IsRunning() {
+        m_player.Wait(300);
+        const Coord3f at = Own();
+        m_player.Wait(300);
+        return From(at) > 30;
     }
     static f32 Yaw() {
         const Coord3f look = CamGetLookDir();
@@ -89,31 +96,25 @@ static void Up(u32 key) { OsInputPostEvent({OS_INPUT_KEY_UP, 0, 0, key, 0, nullp
 
 // Two keys for one step, opposite ones, and those that went down in the chat.
 TEST_F(Town, IsWalkedThroughByTheKeysThatAreHeld) {
-    const auto runs = [&] {
-        m_player.Wait(300);
-        const Coord3f at = Own();
-        m_player.Wait(300);
-        return From(at) > 30;
-    };
     Down('W');
     Down(OS_KEY_UP);
-    EXPECT_TRUE(runs());
+    EXPECT_TRUE(IsRunning());
     Up('W');
-    EXPECT_TRUE(runs()) << "the arrow is still down";
+    EXPECT_TRUE(IsRunning()) << "the arrow is still down";
     Up(OS_KEY_UP);
-    EXPECT_FALSE(runs());
+    EXPECT_FALSE(IsRunning());
 
     PrefSetFlag(PREF_FLAG_WALK_DOUBLE_TAP, true);
     OsInputPostEvent({OS_INPUT_BUTTON_DOWN, 512, 300, FRAME_BUTTON_RIGHT, 0, nullptr});
     Hold(m_player, 'S', 40);
     Down('S');
-    EXPECT_TRUE(runs()) << "who steers by the mouse does not turn round: he steps back each time";
+    EXPECT_TRUE(IsRunning()) << "who steers by the mouse does not turn round: he steps back each time";
     Up('S');
     OsInputPostEvent({OS_INPUT_BUTTON_UP, 512, 300, FRAME_BUTTON_RIGHT, 0, nullptr});
     PrefSetFlag(PREF_FLAG_WALK_DOUBLE_TAP, false);
 
     Down('W');
-    EXPECT_TRUE(runs());
+    EXPECT_TRUE(IsRunning());
     m_player.Key(OS_KEY_ENTER);
     m_player.Wait(100);
     Down('S');  // "sorry", by somebody who writes fast
@@ -121,7 +122,7 @@ TEST_F(Town, IsWalkedThroughByTheKeysThatAreHeld) {
     Up('W');
     m_player.Wait(50);
     Up('S');
-    EXPECT_FALSE(runs()) << "S was a letter";
+    EXPECT_FALSE(IsRunning()) << "S was a letter";
     m_player.Key(OS_KEY_ESCAPE);
     m_player.Wait(300);
 
@@ -136,18 +137,65 @@ TEST_F(Town, IsWalkedThroughByTheKeysThatAreHeld) {
     EXPECT_TRUE(CommSendChat(u"/scene", 0));
     m_player.Until(CinematicCliIsRunning);
     m_player.Wait(500);
-    EXPECT_FALSE(runs()) << "he does not run out of a film";
+    EXPECT_FALSE(IsRunning()) << "he does not run out of a film";
     m_player.Click("Skip");
     m_player.Until([] { return !CinematicCliIsRunning(); });
-    EXPECT_TRUE(runs());
+    EXPECT_TRUE(IsRunning());
     GoTo(m_player, WILDS);
-    EXPECT_TRUE(runs()) << "on behind the gate, too";
+    EXPECT_TRUE(IsRunning()) << "on behind the gate, too";
     Up('W');
-    EXPECT_FALSE(runs());
+    EXPECT_FALSE(IsRunning());
     Down('S');
     GoTo(m_player, TOWN);
-    EXPECT_FALSE(runs()) << "he would be outside again";
+    EXPECT_FALSE(IsRunning()) << "he would be outside again";
     Up('S');
+}
+
+// ... and by the mouse: who presses a button in a film, or brings both through a gate, goes on by them.
+TEST_F(Town, IsWalkedThroughByTheButtonsThatAreHeld) {
+    const auto mouse = [&](u32 type, Coord2i pixel, FrameButton button = FRAME_BUTTON_LEFT) {
+        OsInputPostEvent({type, pixel.x, pixel.y, button, 0, nullptr});
+        m_player.Wait(20);
+    };
+    constexpr Coord2i GROUND = {512, 300};
+    mouse(OS_INPUT_MOUSE_MOVE, GROUND);
+    EXPECT_TRUE(CommSendChat(u"/scene", 0));
+    m_player.Until(CinematicCliIsRunning);
+    m_player.Wait(500);
+    mouse(OS_INPUT_BUTTON_DOWN, GROUND, FRAME_BUTTON_RIGHT);
+    EXPECT_TRUE(CinematicCliRequestSkip());
+    m_player.Until([] { return !CinematicCliIsRunning(); });
+    m_player.Wait(300);
+    const f32 yaw = Yaw();
+    for (u32 i = 0; i < 10; ++i) mouse(OS_INPUT_MOUSE_MOVE, {20, 0});
+    EXPECT_GT(std::abs(std::remainder(Yaw() - yaw, 6.2831853f)), 0.1f) << "he looks round";
+    mouse(OS_INPUT_BUTTON_DOWN, GROUND);
+    EXPECT_TRUE(IsRunning());
+    GoTo(m_player, WILDS);
+    EXPECT_TRUE(IsRunning());
+    mouse(OS_INPUT_BUTTON_UP, GROUND);
+    EXPECT_FALSE(IsRunning());
+    mouse(OS_INPUT_BUTTON_DOWN, GROUND);
+    EXPECT_TRUE(IsRunning()) << "he need not let go of the other one";
+    mouse(OS_INPUT_BUTTON_UP, GROUND);
+    mouse(OS_INPUT_BUTTON_UP, GROUND, FRAME_BUTTON_RIGHT);
+    EXPECT_FALSE(IsRunning());
+}
+
+// Also while the keys are the chat's: the click takes them out of it.
+TEST_F(Town, IsNotWalkedThroughByClicksThatOnlyChoose) {
+    Hold(m_player, 'D', 750);  // to where there is room
+    m_player.Wait(1500);
+    const Coord3f at = Own();
+    for (const bool onlyChooses : {true, false}) {
+        m_player.Key(OS_KEY_ENTER);
+        m_player.Until([] { return FrameGetFocus() != FRAME_NONE; });
+        if (onlyChooses) Down(GmKeyOf(CONST_KEY_SUPPRESS_ACTION));
+        Press(m_player, {560, 620}, FRAME_BUTTON_LEFT, 50);
+        m_player.Wait(2000);
+        EXPECT_EQ(From(at) < 5, onlyChooses);
+        if (onlyChooses) Up(GmKeyOf(CONST_KEY_SUPPRESS_ACTION));
+    }
 }
 
 // The picture behind a click may take a second: he has let go long before.
@@ -339,8 +387,15 @@ TEST_F(Town, LetsWindowsOpenByKeys) {
     const u32 nearest = AvSelectGetManualTarget();
     m_player.Key('V');
     EXPECT_NE(AvSelectGetManualTarget(), nearest) << "the next one, in a crowd";
-    for (u32 i = 0; i < 3; ++i) m_player.Key('V');
-    m_player.Wait(3100);  // he has gone elsewhere, or looked round
+    std::set<u32> seen;
+    for (u32 i = 0; i < 3; ++i) {
+        m_player.Key('V');
+        seen.insert(AvSelectGetManualTarget());
+        m_player.Wait(3100);  // he reads who that is
+    }
+    EXPECT_EQ(seen.size(), 3u);
+    Hold(m_player, 'W', 800);
+    m_player.Wait(3100);
     m_player.Key('V');
     const u32 chosen = AvSelectGetManualTarget();
     const u32 first = AvTargetNearest(0xA0), second = AvTargetNext(0xA0);  // they stroll meanwhile

@@ -114,9 +114,14 @@ TEST(Learning, GoesFromTheFallenToTheBar) {
     FrameBroadcast(SkillCaptureOffered{1, bosses, 4, skills});
     player.Await("DlgSkillCapture");
     player.Picture("learn_capture");
-    player.Key(OS_KEY_ESCAPE);  // which ends what he is doing: he may be fighting still
-    player.Wait(500);
-    EXPECT_TRUE(player.Find("DlgSkillCapture"));
+    const u32 own = CharCliAgentGetControlled();
+    player.Key('2');  // the next fight has begun
+    player.Until([=] { return CharCliSkillIsCasting(own, 1); });
+    player.Key(OS_KEY_ESCAPE);
+    player.Until([=] { return !CharCliSkillIsCasting(own, 1); });
+    EXPECT_TRUE(player.Find("DlgSkillCapture")) << "he has only stopped his spell";
+    player.Key(OS_KEY_ESCAPE);
+    player.Until([&] { return !player.Find("DlgSkillCapture"); });
 }
 
 TEST(Fight, IsSeen) {
