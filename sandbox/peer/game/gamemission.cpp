@@ -100,7 +100,10 @@ void End(GameInstance & instance, Mission & mission, u32 now) {
     constexpr u32 STAYS_MS = 30000, EXPERIENCE = 900, BEST = 3;  // they gather what lies there
     for (GamePlayer * player : instance.players) {
         if (!GameIsPlayer(*player) || !mission.rewarded.insert(player->character).second) continue;
-        GameCompleteMission(*player, GAME_BEFORE_BREAKWATER, BEST, IsHard(*player));
+        for (const bool isHard :
+             {false, true})  // who may not choose that way sees only the usual one on his map
+            if (!isHard || IsHard(*player))
+                GameCompleteMission(*player, GAME_BEFORE_BREAKWATER, BEST, isHard);
         GameRewardMission(*player, u"The wall stands for another winter. You return in half a minute.",
                           EXPERIENCE);
         mission.nextMs = now + STAYS_MS;
