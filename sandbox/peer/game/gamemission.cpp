@@ -100,8 +100,8 @@ void End(GameInstance & instance, Mission & mission, u32 now) {
     constexpr u32 STAYS_MS = 30000, EXPERIENCE = 900, BEST = 3;  // they gather what lies there
     for (GamePlayer * player : instance.players) {
         if (!GameIsPlayer(*player) || !mission.rewarded.insert(player->character).second) continue;
-        for (const bool isHard :
-             {false, true})  // who may not choose that way sees only the usual one on his map
+        // Who may not choose the harder way sees only the usual one on his map.
+        for (const bool isHard : {false, true})
             if (!isHard || IsHard(*player))
                 GameCompleteMission(*player, GAME_BEFORE_BREAKWATER, BEST, isHard);
         GameRewardMission(*player, u"The wall stands for another winter. You return in half a minute.",
