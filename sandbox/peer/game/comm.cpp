@@ -92,6 +92,8 @@ static void Whisper(GamePlayer & player, const char16_t * text) {  // "name,text
     const std::u16string & whom = other ? other->character->name : madeUp;
     Notice(player, CHAT_WHISPER,
            TextEncode(TEXT_WHISPERED, {{TEXT_STR1, whom.c_str()}, {TEXT_STR2, comma + 1}}));
+    if (GameIsIgnored(player, whom, other ? other->account : nullptr))
+        return GameTell(player, u"You ignore " + whom + u": no answer will reach you.");
     if (!other) send(player, madeUp, u"I have my hands full. Later!");
 }
 

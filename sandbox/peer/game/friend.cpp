@@ -73,7 +73,8 @@ std::u16string GameFindMadeUp(const std::u16string & name) {
             if (member.status != FRIEND_OFFLINE && member.account.empty() &&
                 GameIsSameName(name, member.name))
                 return member.name;
-    return GameFindLeader(name);
+    const std::u16string stranger = GameFindStranger(name);
+    return stranger.empty() ? GameFindLeader(name) : stranger;
 }
 
 namespace {
@@ -89,14 +90,16 @@ List Load(const PeerAccount & account) {
 }  // namespace
 
 // By the names, too, as his client does.
-bool GameIsIgnored(const GamePlayer & player, const GamePlayer & other) {
-    const std::u16string & name = other.character->name;
+bool GameIsIgnored(const GamePlayer & player, const std::u16string & name, const PeerAccount * account) {
     const auto isHe = [&](const Known & known) {
         return known.category == FRIEND_IGNORED &&
-               ((other.account && known.account == other.account->key) || GameIsSameName(name, known.name) ||
+               ((account && known.account == account->key) || GameIsSameName(name, known.name) ||
                 GameIsSameName(name, known.character));
     };
     return player.account && std::ranges::any_of(Load(*player.account), isHe);
+}
+bool GameIsIgnored(const GamePlayer & player, const GamePlayer & other) {
+    return GameIsIgnored(player, other.character->name, other.account);
 }
 
 namespace {
@@ -123,16 +126,29 @@ const GamePlayer * FindPlaying(Peer & peer, const PeerAccount & account) {
     return nullptr;
 }
 
-TellFriend Describe(Peer & peer, const Known & known) {
+bool IsMadeUp(Peer & peer, const Known & known) {  // chance gives real ones any key
+    return known.account.bytes[0] == MADE_UP && !FindAccount(peer, known.account);
+}
+// Whom nobody plays is in many towns at once: also where he stands beside whoever asks.
+u32 MapOf(Peer & peer, const PeerAccount & asker, const Known & known) {
+    const GamePlayer * const player = FindPlaying(peer, asker);
+    const auto isHe = [&](const GamePlayer * one) {
+        return one->isScripted && GameIsSameName(one->character->name, known.character);
+    };
+    return player && std::ranges::any_of(player->instance->players, isHe) ? player->instance->place.map
+                                                                          : known.map;
+}
+
+TellFriend Describe(Peer & peer, const PeerAccount & asker, const Known & known) {
     TellFriend tell = {.category = known.category, .account = known.account};
     GamePut(tell.name, known.name);
-    PeerAccount * const account = FindAccount(peer, known.account);
-    if (!account && known.account.bytes[0] == MADE_UP) {  // chance gives real ones any key
+    if (IsMadeUp(peer, known)) {
         tell.status = known.status;
-        tell.map = known.map;
+        tell.map = MapOf(peer, asker, known);
         GamePut(tell.characterName, known.character);
         return tell;
     }
+    const PeerAccount * const account = FindAccount(peer, known.account);
     const GamePlayer * player = account ? FindPlaying(peer, *account) : nullptr;
     if (!player) return tell;
     tell.status = GameStatusOf(*player);
@@ -148,12 +164,21 @@ void TellOthers(Peer & peer, const PeerAccount & account) {
         LoginSession & session = *static_cast<LoginSession *>(client.session.get());
         if (!session.account || session.account == &account) continue;
         for (const Known & known : Load(*session.account))
-            if (known.account == account.key) session.Send(Describe(peer, known));
+            if (known.account == account.key) session.Send(Describe(peer, *session.account, known));
     }
 }
 
+void TellMadeUp(Peer & peer, const PeerAccount & account) {
+    for (const Known & known : Load(account))
+        if (IsMadeUp(peer, known))
+            peer.ForEachLogin(account,
+                              [&](LoginSession & login) { login.Send(Describe(peer, account, known)); });
+}
 void OnPresence(GamePlayer & player) {
     if (player.peer && player.account) TellOthers(*player.peer, *player.account);
+    for (const GamePlayer * one : player.instance->players)  // he meets whom nobody plays, or is one
+        if ((one == &player || player.isScripted) && one->peer && one->account)
+            TellMadeUp(*one->peer, *one->account);
 }
 void OnLeave(GamePlayer & player) {  // he is still in his instance
     const PeerAccount * account = std::exchange(player.account, nullptr);
@@ -164,7 +189,8 @@ void OnLeave(GamePlayer & player) {  // he is still in his instance
 
 void OnList(LoginSession & session, const AskFriends & ask) {
     session.Done(ask, [&] {
-        for (const Known & known : Load(*session.account)) session.Send(Describe(session.peer, known));
+        for (const Known & known : Load(*session.account))
+            session.Send(Describe(session.peer, *session.account, known));
         return NET_SUCCESS;
     });
 }
@@ -190,10 +216,9 @@ u32 CheckRoom(const List & list, u32 category) {
 
 // Nobody plays him, but one can meet him; without a key: there is nobody of that name.
 Known FindMadeUp(Peer & peer, const char16_t * name) {
-    constexpr u32 TOWN = 5;
     for (const Known & first : FirstFriends())
         if (GameIsSameName(name, first.name) || GameIsSameName(name, first.character)) return first;
-    Known known = {.status = FRIEND_ONLINE, .map = TOWN};
+    Known known = {.status = FRIEND_ONLINE};
     std::u16string found;
     peer.Game().Run([&] { found = GameFindMadeUp(name); });
     if (found.empty()) return known;
@@ -218,7 +243,7 @@ void OnAdd(LoginSession & session, const AskFriendAdd & ask) {
         GamePut(added.name, ask.friendName);
         list.push_back(added);
         Save(session, list);
-        session.Send(Describe(session.peer, added));
+        session.Send(Describe(session.peer, *session.account, added));
         return NET_SUCCESS;
     });
 }
@@ -241,7 +266,7 @@ void OnMove(LoginSession & session, const AskFriendMove & ask) {
         const u32 refused = CheckRoom(list, ask.category);
         if (refused) return refused;
         known->category = ask.category;
-        session.Send(Describe(session.peer, *known));
+        session.Send(Describe(session.peer, *session.account, *known));
         return u32{NET_SUCCESS};
     });
 }
@@ -257,7 +282,7 @@ void OnRename(LoginSession & session, const AskFriendRename & ask) {
         for (const Known & other : list)
             if (!StrCmpI(other.name, ask.name) && &other != &*known) return IS_KNOWN;
         GamePut(known->name, ask.name);
-        session.Send(Describe(session.peer, *known));
+        session.Send(Describe(session.peer, *session.account, *known));
         return NET_SUCCESS;
     });
 }
@@ -280,7 +305,7 @@ void DoFriend(GamePlayer & player, const std::string & status) {
             if (known.account.bytes[0] != MADE_UP || known.category != FRIEND_FRIEND) continue;
             known.status = static_cast<u32>(std::clamp(std::atoi(status.c_str()), 0, MOST));
             Save(session, list);
-            return session.Send(Describe(*player.peer, known));
+            return session.Send(Describe(*player.peer, *player.account, known));
         }
     }
 }
@@ -303,7 +328,8 @@ void PeerFreeName(Peer & peer, const PeerAccount & taker, const char16_t * name)
             if (now.empty()) continue;
             GamePut(known.name, now.c_str());
             Save(peer, account, list);
-            peer.ForEachLogin(account, [&](LoginSession & login) { login.Send(Describe(peer, known)); });
+            peer.ForEachLogin(account,
+                              [&](LoginSession & login) { login.Send(Describe(peer, account, known)); });
         }
     }
     peer.Game().Run([&] {

@@ -109,7 +109,9 @@ void End(GameInstance & instance, Mission & mission, u32 now) {
     bool isNews = false;
     for (GamePlayer * player : instance.players) {
         if (!GameIsPlayer(*player) || !mission.rewarded.insert(player->character).second) continue;
-        GameCompleteMission(*player, GAME_BEFORE_BREAKWATER, BEST, IsHard(*player));
+        GameCompleteMission(*player, GAME_BEFORE_BREAKWATER, BEST);
+        // His map has the harder way only if he may choose it.
+        if (IsHard(*player)) GameCompleteMission(*player, GAME_BEFORE_BREAKWATER, BEST, true);
         GameRewardMission(*player, u"The wall stands for another winter. You return soon.", EXPERIENCE);
         isNews = true;
     }

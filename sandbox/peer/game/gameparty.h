@@ -83,6 +83,8 @@ void GamePartyLeave(GamePlayer & player);  // for good: whose line breaks comes 
 bool GameHaveAllCome(GameInstance & instance);
 
 std::vector<u32> GameHenchmenOnOffer(GameInstance & instance);  // their agents
+// Of the two in each town who invite whoever is alone, though nobody plays them; empty: none.
+std::u16string GameFindStranger(const std::u16string & name);
 
 // These stand in pyclisearch.cpp.
 void GameListingRefresh(GameInstance & instance, u32 party);  // it has changed, or gone

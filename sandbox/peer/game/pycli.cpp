@@ -32,12 +32,22 @@ namespace {
 constexpr u32 TOWN = 5, WILDS = 6, CAMP = 60,
               OFFERS_MISSIONS = 63;  // src/qv/const/mission
 
-struct HenchmanRow {
+struct Person {
     const char16_t * name;
     Profession profession;
     u32 sex, hair;
+
+    u32 Appearance() const {
+        return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
+               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
+               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, hair);
+    }
 };
-constexpr HenchmanRow HENCHMEN[] = {
+constexpr Person STRANGERS[] = {
+    {u"Corrie Vane", PROFESSION_SHIELDSWORN, 1, 3},
+    {u"Bertil Oake", PROFESSION_LAMPBEARER, 0, 1},
+};
+constexpr Person HENCHMEN[] = {
     {u"Alden Frew", PROFESSION_SHIELDSWORN, 0, 2},
     {u"Sister Oona", PROFESSION_LAMPBEARER, 1, 4},
     {u"Kestrin", PROFESSION_THORNWALKER, 1, 1},
@@ -51,7 +61,7 @@ struct Parties {
     std::map<u32, GameParty> parties;
     std::set<std::pair<u32, u32>> invites;  // from, to
     u32 lastId = 0;
-    GameScripted strangers[2];
+    GameScripted strangers[ArrayLength(STRANGERS)];
 };
 
 }  // namespace
@@ -118,7 +128,7 @@ static PartyTellPlayer Describe(const GameParty & party, GamePlayer & player) {
     return {.party = party.id, .player = player.number, .flags = As(player).flags};
 }
 static PartyTellHenchman Describe(const GameParty & party, const GameParty::Henchman & henchman) {
-    const HenchmanRow & row = HENCHMEN[henchman.kind];
+    const Person & row = HENCHMEN[henchman.kind];
     PartyTellHenchman tell = {.party = party.id,
                               .agent = henchman.agent,
                               .profession = row.profession,
@@ -138,11 +148,19 @@ static void TellAll(GamePlayer & to, const GameParty & party) {
     for (const PartyHero & hero : party.heroes) to.Send(Describe(party, hero));
     for (const u32 agent : party.teamAgents) to.Send(PartyTellTeamAgent{.party = party.id, .agent = agent});
 }
+// Who may not choose the way has no row that says which it is.
+static void TellWay(GamePlayer & player, const GameParty & party) {
+    if (GameMayGoHard(player) || party.instance->place.map != GAME_BEFORE_BREAKWATER) return;
+    GameTell(player, party.state & PARTY_HAS_MODE
+                         ? "Your party goes the harder way: the beasts are as strong as your leader."
+                         : "Your party goes the usual way.");
+}
 static void TellOwn(GamePlayer & player) {  // who comes, or has another one
     const GameParty & party = *GamePartyOf(player);
     TellAll(player, party);
     player.Send(PartyTellOwn{.party = party.id});
     player.Send(PartyTellState{.state = party.state});
+    if (party.state & PARTY_HAS_MODE) TellWay(player, party);
     As(player).isTold = true;
     for (GamePlayer * other : party.players)
         if (const u32 called = As(*other).called)
@@ -158,8 +176,11 @@ static void TellOwn(GamePlayer & player) {  // who comes, or has another one
 }
 
 void GamePartySetState(GameParty & party, u32 state) {
+    const bool isOtherWay = ((party.state ^ state) & PARTY_HAS_MODE) != 0;
     party.state = state;
     GameSendParty(party, PartyTellState{.state = state});
+    for (GamePlayer * player : party.players)
+        if (isOtherWay && As(*player).isTold) TellWay(*player, party);
 }
 // Whoever leads next has not heard between which battles they choose.
 static void Unlock(GameParty & party) {
@@ -248,6 +269,11 @@ static void EndInvite(GameInstance & instance, u32 from, u32 to) {
     };
     tell(from, to, PARTY_INVITE_OUT);
     tell(to, from, PARTY_INVITE_IN);
+}
+// They ask whoever is alone, and come between nobody and his company.
+static void EndStrangersInvite(const GameParty & party) {
+    if (const GameParty * const theirs = GamePartyOf(In(*party.instance).strangers[0].player))
+        EndInvite(*party.instance, theirs->id, party.id);
 }
 static void EndParty(GameInstance & instance, u32 id) {
     const auto invites = In(instance).invites;
@@ -360,9 +386,18 @@ static void Move(GamePlayer & player, GameParty & to) {
     if (isTold) player.Send(PartyTellEnd{.party = former});
     Refresh(here, to);
 }
+// Whom nobody plays goes before the last player does, and keeps nothing of his: others would wait for an answer there.
+static void SendOffScripted(const GameParty & party, const GamePlayer & last) {
+    const std::vector<GamePlayer *> others(party.players.begin() + 1, party.players.end());
+    if (party.players[0] != &last || last.isScripted || !std::ranges::all_of(others, &GamePlayer::isScripted))
+        return;
+    for (GamePlayer * other : others) Move(*other, NewParty(*party.instance, *other));
+}
 void GamePartyLeave(GamePlayer & player) {
     const GameParty * const party = GamePartyOf(player);
-    if (!party || party->players.size() < 2) return;
+    if (!party) return;
+    SendOffScripted(*party, player);
+    if (party->players.size() < 2) return;
     const GamePlayer * const leader = party->players[0];
     TellMates(*party, player, u" has left the party.");
     Move(player, NewParty(*player.instance, player));
@@ -453,12 +488,9 @@ static void TellHands(GamePlayer & seer, const GameAgent & agent) {
 }
 static void TellHenchmanClasses(GamePlayer & player) {
     for (u32 kind = 0; kind < ArrayLength(HENCHMEN); ++kind) {
-        const HenchmanRow & row = HENCHMEN[kind];
+        const Person & row = HENCHMEN[kind];
         CharTellClass tell = {.classId = HENCHMAN_CLASS + kind,
-                              .appearance =
-                                  CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.profession) |
-                                  CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, row.sex) |
-                                  CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, row.hair),
+                              .appearance = row.Appearance(),
                               .flags = CHAR_CLASS_HENCHMAN | CHAR_CLASS_TARGET_WHEN_DEAD,
                               .profession = row.profession,
                               .level = GameLevelOf(player),
@@ -554,6 +586,7 @@ static void AddHenchman(GamePlayer & leader, u32 kind, u32 agent) {
     if (GamePartyIsFull(party, *leader.instance)) return GameRefuse(leader, u"Your party is full.");
     party.henchmen.push_back({kind, agent});
     TellAbout(party, Describe(party, party.henchmen.back()));
+    EndStrangersInvite(party);
     Refresh(*leader.instance, party);
 }
 
@@ -673,6 +706,7 @@ static void OnAgent(GamePlayer & player, const GameAgent & agent) {
 static void OnLeaveMap(GamePlayer & player) {
     GameParty * const party = GamePartyOf(player);
     if (!party) return;
+    SendOffScripted(*party, player);
     const GamePlayer * const leader = party->players[0];
     if (leader == &player) TellWhoWaits(player, *party, u" has left this place.");
     const GameParty his = Drop(*party, player);
@@ -739,6 +773,14 @@ static AskTravel TogetherTo(const std::vector<GamePlayer *> & players, AskTravel
     return target;
 }
 
+// Alone he would come into another district. From now on he is at home where his leader is.
+static bool ChangesDistrict(const GamePlayer & player, const AskTravel & together) {
+    GamePlace alone, theirs;
+    return !player.peer->FindPlace(*player.account, *player.character, GameTravelTo(together.map), &alone) &&
+           !player.peer->FindPlace(*player.account, *player.character, together, &theirs) &&
+           (alone.territory != theirs.territory || alone.language != theirs.language);
+}
+
 // Also who is still on the way to this map.
 void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate, bool isOver) {
     const std::vector<GamePlayer *> players = party.players;
@@ -750,6 +792,9 @@ void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate, bool
         if (player->isScripted) SayToTeam(*player, u"Go without me: I have something to do here.");
         if (player->isScripted || !player->peer) continue;
         if (!player->isInside && isOver) continue;
+        if (player != players[0] && ChangesDistrict(*player, together))
+            GameTell(*player,
+                     "You go to your leader's district. In towns the list above your party leads back.");
         player->isTravelling = true;
         player->character->blocks[GAME_GOES_ALONG] = "1";
         GameTravel(*player, together, gate);
@@ -797,8 +842,7 @@ static void Invite(GamePlayer & leader, GamePlayer & guest) {
     TellInvite(*other, party->id, PARTY_INVITE_IN, false);
     if (GameIsIgnored(*other->players[0], leader)) return;  // his client drops the invitation
     GameTell(*other->players[0], leader.character->name + u" invites you into a party.");
-    const GamePlayer & asks = In(here).strangers[0].player;  // they do not come between friends
-    if (!leader.isScripted && asks.instance) EndInvite(here, GamePartyOf(asks)->id, other->id);
+    if (!leader.isScripted) EndStrangersInvite(*other);
     const bool isStranger = std::ranges::any_of(
         In(here).strangers, [&](const GameScripted & one) { return &one.player == other->players[0]; });
     if (other->players[0]->isScripted) React(*other->players[0], party->id, !isStranger);
@@ -874,7 +918,8 @@ static void OnCancel(GamePlayer & player, const PartyCancelInvite & ask) {
 static void OnLeave(GamePlayer & player, const PartyLeave &) {
     GameParty * const party = GamePartyOf(player);
     if (!party) return;
-    if (party->players.size() > 1) return GamePartyLeave(player);
+    GamePartyLeave(player);
+    if (GamePartyOf(player) != party) return;
     if (GameIsOutpost(player.instance->place.map)) party->henchmen.clear();
     TellAbout(*party, PartyTellGone{.party = party->id, .member = PARTY_MEMBER_HENCHMEN});
     Refresh(*player.instance, *party);
@@ -999,18 +1044,19 @@ static void OnTravelBack(GamePlayer & player, const PartyAskTravelBack &) {
 
 // --- strangers
 
+std::u16string GameFindStranger(const std::u16string & name) {
+    const auto found =
+        std::ranges::find_if(STRANGERS, [&](const Person & one) { return GameIsSameName(name, one.name); });
+    return found == std::end(STRANGERS) ? u"" : found->name;
+}
+
 static void Approach(GameInstance & instance) {
     constexpr u32 PAUSE_MS = 20000;
     Parties & all = In(instance);
     if (!GameIsVisited(instance.place.map)) return;
     if (!all.strangers[0].player.instance) {
-        const auto Look = [](Profession profession, u32 sex, u32 hair) {
-            return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
-                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
-                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, hair);
-        };
-        GameArrive(instance, all.strangers[0], u"Corrie Vane", Look(PROFESSION_SHIELDSWORN, 1, 3));
-        GameArrive(instance, all.strangers[1], u"Bertil Oake", Look(PROFESSION_LAMPBEARER, 0, 1));
+        for (u32 i = 0; i < ArrayLength(STRANGERS); ++i)
+            GameArrive(instance, all.strangers[i], STRANGERS[i].name, STRANGERS[i].Appearance());
         Move(all.strangers[1].player, *GamePartyOf(all.strangers[0].player));
         return;
     }

@@ -167,7 +167,12 @@ static void Join(GameInstance & instance, u32 from, u32 to) {
     const bool isWritten = from >= FIRST_WRITTEN;
     GameParty *const one = GameFindParty(instance, from), *const other = GameFindParty(instance, to);
     if (!other || one == other || (!one && !isWritten)) return;
-    if (GamePartyMakeRoom(*other, one ? one->Movers() : 1))
+    if (!one && GamePartyIsFull(*other, instance))  // henchmen would go farther
+        return GameRefuse(*other->players[0],
+                          (std::u16string(u"There is no room for ") + WRITTEN[from - FIRST_WRITTEN].leader +
+                           u", who would stay in this place.")
+                              .c_str());
+    if (!one || GamePartyMakeRoom(*other, one->Movers()))
         return GamePartyJoin(one ? *one : Arrive(instance, from), *other);
     for (const GameParty * party : {one, other})
         if (party) GameRefuse(*party->players[0], u"There is no room for all.");
@@ -229,10 +234,14 @@ static void OnPost(GamePlayer & player, const PartyPostListing & ask) {
     GameListingRefresh(here, party->id);
     if (isNew) TellOwnListing(*party);
     if (ask.asks) OnAsk(player, {.listing = ask.asks});
+    if (!isNew) return;  // other words, or another category
     for (u32 row = 0; row < ArrayLength(WRITTEN); ++row)
         if (WRITTEN[row].manner == ASKS)
             GameAfter(here, COMES_MS, [&here, own = listing.id, from = FIRST_WRITTEN + row] {
-                if (In(here).listings.contains(own) && In(here).listings.contains(from)) Ask(here, from, own);
+                const Search & all = In(here);
+                if (all.listings.contains(own) && all.listings.contains(from) &&
+                    !all.asks.contains({from, own}))
+                    Ask(here, from, own);
             });
 }
 static void OnRemove(GamePlayer & player, const PartyRemoveListing &) {

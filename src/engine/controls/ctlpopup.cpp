@@ -1,5 +1,6 @@
 #include "engine/controls/ctlpopup.h"
 #include <algorithm>
+#include <bit>
 
 void CtlPopupPut(FrameId popup, const CtlPopupPlace & place) {
     const FrameId control = FrameGetParent(popup);
@@ -13,4 +14,14 @@ void CtlPopupPut(FrameId popup, const CtlPopupPlace & place) {
     const Coord2f size = FrameCalcSize(popup, {place.width, most});
     FrameSetRect(popup, {x, size.y <= roomBelow ? top - size.y : low},
                  {place.width > 0 ? place.width : size.x, size.y});
+}
+
+Rect2f CtlPopupBoxAtOpening(FrameId popup, const Rect2f & box) {
+    const Coord2f now = FrameMapPoint(FrameGetParent(popup), {0, 0}, FRAME_ROOT);
+    const bool isLaidOut =
+        FrameGetGeometry(popup).size.y > 0;  // not when the screen has just got another size
+    if (!FrameGetUserData(popup) || !isLaidOut) FrameSetUserData(popup, std::bit_cast<uptr>(now));
+    const auto then = std::bit_cast<Coord2f>(FrameGetUserData(popup));
+    const Coord2f by = {then.x - now.x, then.y - now.y};
+    return MathRectAdd(box, {by.x, by.y, by.x, by.y});
 }

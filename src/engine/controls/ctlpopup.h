@@ -14,3 +14,8 @@ struct CtlPopupPlace {
     f32 height = 0;  // at most; 0: as there is room
 };
 void CtlPopupPut(FrameId popup, const CtlPopupPlace & place);  // a child of the control
+
+// The box as it stood on the screen when the popup opened. Others may move what the control lies in while somebody
+// chooses: the row under his pointer stays. The control asks for its layout whenever it has moved. Takes the popup's
+// user data.
+Rect2f CtlPopupBoxAtOpening(FrameId popup, const Rect2f & box);

@@ -5,6 +5,7 @@
 #include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclimap.h"
 #include "qv/state/msg/chclimove.h"
+#include "qv/state/msg/chcliprogress.h"
 #include "qv/state/msg/chcliskill.h"
 #include "qv/state/msg/itcli.h"
 #include "sandbox/content/maps/files.h"
@@ -444,7 +445,14 @@ TEST(PeerFights, BreakwaterIsSafeBehindAShutGate) {
     PullLever(visitor);
     Pass(game, 2000);
     EXPECT_EQ(visitor.aims, Aims{1});
+    GamePartyOf(visitor.player)->state |= PARTY_HAS_MODE;
     EXPECT_EQ(driveOut(), 2u);
+    const auto told =
+        Hear<ProgressTellSet>(game, visitor, [&] { PEER_CHCLIPROGRESS.onView(visitor.player); });
+    for (const u32 way : {PROGRESS_PRIMARY, PROGRESS_HARD_PRIMARY})  // his map shows the one that he may go
+        EXPECT_TRUE(std::ranges::any_of(told, [=](const ProgressTellSet & tell) {
+            return tell.set == way && tell.words.items[0] >> GAME_BEFORE_BREAKWATER & 1;
+        })) << way;
     EXPECT_EQ(visitor.aims, (Aims{1, 2}));
     Pass(game, MORE_MS);
     EXPECT_EQ(driveOut(), 0u);

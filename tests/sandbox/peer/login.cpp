@@ -300,6 +300,25 @@ TEST_F(PeerLogin, AFriendIsSeenWhateverHisKey) {
     m_peer->Run([&] { m_peer->Game().Leave(&player); });
 }
 
+TEST_F(PeerLogin, WhomNobodyPlaysIsWhereOneMeetsHer) {
+    constexpr u32 CAPITAL = 31;
+    Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    caller.Login("player");
+    GamePlayer player;
+    player.output = [](const std::vector<u8> &) {};
+    m_peer->Run([&] {
+        PeerAccount & account = *m_peer->Accounts().Find("player@sandbox.invalid");
+        player.peer = m_peer.get(), player.account = &account, player.character = &account.characters.front();
+        m_peer->Game().Enter(&player, {.map = CAPITAL});
+        m_peer->Game().Show(&player);
+    });
+    TellFriend told;
+    do told = caller.Hear<TellFriend>();
+    while (told.name[0] && told.map != CAPITAL);
+    EXPECT_EQ(std::u16string(told.name), u"Wren Hallow");
+    m_peer->Run([&] { m_peer->Game().Leave(&player); });
+}
+
 // Else the shop would count them among those that he has.
 TEST_F(PeerLogin, WhatIsUsedUpIsNotToldAgain) {
     constexpr u32 LOOKS = 101, BOUGHT = 5;

@@ -27,12 +27,13 @@ public:
         player.output = [this](const std::vector<u8> & wire) {
             static const PeerTable TABLE =
                 MakeTable<PartyTellBegin, PartyTellPlayer, PartyTellNotFormed, PartyTellInvite, PartyTellEnd,
-                          PartyTellState, PartyTellListing, PartyTellOwnListing, PartyTellListingAsks,
-                          PartyTellRefused, MapTellFlag, AttribTellAll, MissionTellTravel, CharTellClass,
-                          CharUpdate, ChatTellNamed, ChatTellNotice, ChatTellAgent, TeamTellParty,
-                          ScoreTellSamples, ScoreTellTimer, StatusTellTitle, ObserveTellGame, TournTell,
-                          TournTellParty, ObjectiveTell, SceneTellStop, MapTellPing, StatusTellClock,
-                          StatusTellWait, AgentNotice, PartyTellBattles, PartyTellBattle, RewardTell>();
+                          PartyTellState, PartyTellListing, PartyTellListingGone, PartyTellOwnListing,
+                          PartyTellListingAsks, PartyTellRefused, MapTellFlag, AttribTellAll,
+                          MissionTellTravel, CharTellClass, CharUpdate, ChatTellNamed, ChatTellNotice,
+                          ChatTellAgent, TeamTellParty, ScoreTellSamples, ScoreTellTimer, StatusTellTitle,
+                          ObserveTellGame, TournTell, TournTellParty, ObjectiveTell, SceneTellStop,
+                          MapTellPing, StatusTellClock, StatusTellWait, AgentNotice, PartyTellBattles,
+                          PartyTellBattle, RewardTell>();
             PeerMessage message;
             if (PeerDecode(TABLE, wire, &message) > 0) m_heard.push_back(message);
         };

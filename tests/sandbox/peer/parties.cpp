@@ -232,6 +232,44 @@ TEST(PeerParties, StrangersDoNotComeBetweenFriends) {
     EXPECT_TRUE(guest->Heard<PartyTellInvite>().empty()) << "he has declined";
 }
 
+TEST(PeerParties, StrangersAskWhoIsAloneAsLongAsHeIs) {
+    constexpr u32 PATIENCE_MS = 22000;
+    PeerGame game;
+    game.Run([] { EXPECT_EQ(GameFindMadeUp(u"bertil oake"), u"Bertil Oake") << "wherever players are"; });
+    const auto guest = Come(game, {.name = u"Oda Fen"}, TOWN);
+    Pass(game, PATIENCE_MS);
+    ASSERT_EQ(guest->Heard<PartyTellInvite>().size(), 1u);
+    guest->Send(PartyInviteAgent{.agent = GameHenchmenOnOffer(*guest->player.instance)[0]});
+    EXPECT_TRUE(guest->Heard<PartyTellInvite>().back().isGone) << "with them she would lose him";
+}
+
+// What one has written, and been asked, is for no one else.
+TEST(PeerParties, LeaveNothingToWhomNobodyPlays) {
+    for (const bool goesAway : {false, true}) {
+        PeerGame game;
+        const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
+                   other = Come(game, {.name = u"Oda Fen"}, TOWN);
+        GameScripted company;
+        game.Run([&] { GameArrive(*leader->player.instance, company, u"Asha Reed", 0); });
+        GamePartyJoin(*GamePartyOf(company.player), leader->Party());
+        leader->Send(PartyPostListing{.category = 1});
+        other->Send(PartyInvitePlayer{.player = leader->player.number});
+        const u32 party = leader->Party().id;
+        if (goesAway) {
+            leader->Leave();
+            ASSERT_EQ(other->Heard<PartyTellListingGone>().size(), 1u);
+            EXPECT_EQ(other->Heard<PartyTellListingGone>()[0].listing, party);
+            EXPECT_TRUE(other->Heard<PartyTellInvite>().back().isGone);
+        } else {
+            leader->Send(PartyLeave{});
+            EXPECT_EQ(leader->Mates(), Players{&leader->player});
+            leader->Send(PartyAcceptInvite{.party = other->Party().id});
+            EXPECT_EQ(leader->Mates(), (Players{&other->player, &leader->player}));
+        }
+        game.Leave(&company.player);
+    }
+}
+
 TEST(PeerParties, NobodyHearsOfWhomHeIgnores) {
     constexpr u32 PATIENCE_MS = 22000;
     PeerGame game;
@@ -244,6 +282,8 @@ TEST(PeerParties, NobodyHearsOfWhomHeIgnores) {
     ignored->Send(PartyInvitePlayer{.player = guest->player.number});
     EXPECT_FALSE(guest->Reads(u"Loud Larkin"));
     EXPECT_FALSE(guest->Heard<PartyTellInvite>().back().isGone) << "others may still invite him";
+    guest->Say(u"\"loud larkin,Are you coming?");
+    EXPECT_TRUE(guest->Reads(u"You ignore Loud Larkin"));
     guest->player.account = nullptr;
 }
 
@@ -319,9 +359,14 @@ TEST(PeerParties, GoTheHarderWayOnlyWithWhoHasChosenIt) {
         };
         leader->Send(PartyPostListing{.category = 1});
         EXPECT_FALSE(isListed(*second));
+        first->Forget();
         leader->Send(PartySetMode{.isOn = 1});
         EXPECT_TRUE(isListed(*second));
         EXPECT_EQ(first->character.blocks["hard way"], "1");
+        leader->Send(PartySetMode{.isOn = 1});
+        EXPECT_EQ(first->Heard<ChatTellNotice>().size(), 1u);
+        EXPECT_TRUE(first->Reads(u"Your party goes the harder way")) << "he has no row for it";
+        EXPECT_FALSE(leader->Reads(u"Your party goes"));
         const GameCharacter grown = leader->character;
         takesLeave ? leader->Send(PartyLeave{}) : void(leader->Leave());
         first->Send(PartyAskTravel{.map = WILDS});
@@ -500,6 +545,14 @@ TEST(PeerParties, HenchmenMakeRoomForWhoIsWelcome) {
     for (const u32 henchman : GameHenchmenOnOffer(*leader->player.instance))
         leader->Send(PartyInviteAgent{.agent = henchman});
     const u32 own = leader->Party().id, full = leader->Party().Size();
+    for (const PartyTellListing & tell : leader->Heard<PartyTellListing>())
+        if (std::u16string_view(tell.listing.leader) == u"Tilda Marrow")
+            leader->Send(PartySearchAsk{.listing = tell.listing.id});
+    Pass(game, 3100);
+    EXPECT_EQ(leader->Party().henchmen.size(), full - 1) << "she would stay in the town";
+    ASSERT_FALSE(leader->Heard<PartyTellRefused>().empty());
+    EXPECT_NE(std::u16string_view(leader->Heard<PartyTellRefused>().back().text).find(u"Tilda Marrow"),
+              std::u16string_view::npos);
     const auto ask = [&](Mate & mate) {
         mate.Send(PartyPostListing{.category = 1, .asks = own});
         leader->Send(PartySearchAsk{.listing = mate.Party().id});
@@ -508,6 +561,22 @@ TEST(PeerParties, HenchmenMakeRoomForWhoIsWelcome) {
     leader->Send(PartyPostListing{.category = 1});
     EXPECT_EQ(ask(*many), 10 + full - 1) << "nobody goes for nothing";
     EXPECT_EQ(ask(*guest), 20 + full - 2);
+}
+
+TEST(PeerParties, AreAskedOnceHoweverTheyPutIt) {
+    constexpr u32 COMES_MS = 5100;
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
+    for (const u32 category : {1, 2, 3}) {
+        leader->Send(PartyPostListing{.category = category});
+        Pass(game, COMES_MS);
+    }
+    EXPECT_EQ(leader->Heard<PartyTellListingAsks>().size(), 1u);
+    leader->Send(PartySearchWithdraw{.listing = leader->Heard<PartyTellListingAsks>()[0].listing});
+    leader->Forget();
+    leader->Send(PartyPostListing{.category = 1});
+    Pass(game, COMES_MS);
+    EXPECT_TRUE(leader->Heard<PartyTellListingAsks>().empty()) << "she was declined";
 }
 
 TEST(PeerParties, HearWhoDoesNotWantThem) {
@@ -774,8 +843,10 @@ TEST(PeerParties, TravelToOnePlace) {
         const auto leader = visitor(u"Maren Tal", TOWN, GAME_HALL_MAP),
                    member = visitor(u"Oda Fen", OUTPOST, GAME_HALL_MAP);
         member->Join(*leader);
+        leader->character.blocks["district"] = "2 0", member->character.blocks["district"] = "2 2";
         leader->Send(PartyAskTravelBack{});
         for (Mate * one : {leader.get(), member.get()}) {
+            EXPECT_EQ(one->Reads(u"your leader's district"), one == member.get());
             const auto travels = one->Heard<MissionTellTravel>();
             ASSERT_EQ(travels.size(), 1u);
             EXPECT_EQ(travels[0].map, TOWN);
@@ -787,7 +858,10 @@ TEST(PeerParties, TravelToOnePlace) {
         second.player.peer = &peer, second.player.account = &account;
         second.Join(*first);
         first->Send(PartyAskTravelBack{});
-        for (Mate * one : {first.get(), &second}) EXPECT_EQ(one->Heard<MissionTellTravel>().size(), 1u);
+        for (Mate * one : {first.get(), &second}) {
+            EXPECT_EQ(one->Heard<MissionTellTravel>().size(), 1u);
+            EXPECT_FALSE(one->Reads(u"your leader's district"));
+        }
 
         PeerCharacter & slow = account.characters.back();  // has not even begun to load
         peer.AddTicket(account, slow, {OUTPOST});

@@ -242,7 +242,7 @@ void CtlDropList::Open() {
 void CtlDropList::PlacePopup(const Rect2f & box) {
     if (!Popup()) return;
     const auto skin = FrameAsk<CtlDropListMsgPopup>(Id());
-    CtlPopupPut(Popup(), {.box = box,
+    CtlPopupPut(Popup(), {.box = CtlPopupBoxAtOpening(Popup(), box),
                           .left = skin.left,
                           .below = skin.below,
                           .above = skin.above,
@@ -418,6 +418,9 @@ void CtlDropList::OnMessage(const FrameMsg & msg) {
         if (!msg.Data<FrameMsgShow>().isShown) ClosePopup();
         break;
     case FrameMsgSize::ID: PlacePopup(msg.Data<FrameMsgSize>().outer); break;
+    case FrameMsgMoved::ID:
+        if (Popup()) FrameInvalidateLayout(Id());
+        break;
     case FrameMsgMeasure::ID:
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         break;

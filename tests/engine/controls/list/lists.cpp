@@ -465,6 +465,26 @@ TEST_F(DropList, LongOnesLeaveTheirBoxFree) {
     EXPECT_EQ(Selected(), ITEMS);
 }
 
+// As the party's does when a friend takes somebody along.
+TEST_F(DropList, StaysUnderThePointerWhileItsBoxMoves) {
+    Make(0);
+    for (u32 i = 0; i < 4; ++i) Add(u"item", i + 1);
+    hand.bench.Click(FrameMapPoint(list, {5, 5}, FRAME_ROOT));
+    const FrameId popup = FrameGetRelative(list, FRAME_FIRST);
+    const Coord2f low = FrameMapPoint(popup, {5, 0}, FRAME_ROOT);
+    const f32 row = FrameGetFontHeight(list);
+    for (const f32 y : {283.0f, 266.0f}) {
+        FrameMove(list, {300, y});
+        hand.bench.Step();
+    }
+    FrameSetWidth(list, 90);  // beside a scroll bar, which has come with him
+    hand.bench.Step();
+    hand.bench.Click({low.x, low.y + 1.5f * row});
+    EXPECT_EQ(Selected(), 3u);
+    hand.bench.Click(FrameMapPoint(list, {5, 5}, FRAME_ROOT));
+    EXPECT_LT(FrameMapPoint(FrameGetRelative(list, FRAME_FIRST), {5, 0}, FRAME_ROOT).y, low.y - row);
+}
+
 TEST_F(DropList, MayGoWithEachNotification) {
     for (u32 survived = 0; survived < 4; ++survived) {
         hand.onNotify = nullptr;

@@ -169,6 +169,9 @@ private:
         measure.size = FrameCalcSize(Child(CHILD_BTN), measure.limit);
     }
     void OnSize(const FrameMsgSize & size) override;
+    void OnMoved(const FrameMsgMoved &) override {
+        if (List()) FrameInvalidateLayout(Id());
+    }
     void OnTick(const FrameMsgTick &) override {
         m_hasJustClosed = false;
         FrameUnsubscribe<FrameMsgTick>(Id());
@@ -216,7 +219,7 @@ void CDropMenu::Open() {
 }
 
 void CDropMenu::OnSize(const FrameMsgSize & size) {
-    if (List()) CtlPopupPut(List(), {.box = size.outer});
+    if (List()) CtlPopupPut(List(), {.box = CtlPopupBoxAtOpening(List(), size.outer)});
 }
 
 void CDropMenu::OnClosed() {

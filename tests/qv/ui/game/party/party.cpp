@@ -110,6 +110,24 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     player.Until([] { return PartyCliGetPlayerCount() == 3; });
     EXPECT_FALSE(PartyCliIsLeader());
     EXPECT_FALSE(player.Find("Party/BtnInvite")) << "that is the leader's";
+
+    // She takes somebody along while his own list is open: the row under his pointer stays.
+    const auto send = [&](const auto & record) {
+        player.Servers().Run([&] { player.Servers().Game().Find(u"Sorrel Vane")->Send(record); });
+    };
+    const u32 theirs = PartyCliGetPartyId();
+    const PlayerId leader = PartyCliGetPlayer(0, 0)->player, other = PartyCliGetPlayer(0, 1)->player;
+    send(PartyTellGone{.party = theirs, .member = PARTY_MEMBER_PLAYER, .which = other});  // there is room
+    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    player.Click("Party/LstHeroes");
+    const FrameId box = player.Find("Party/LstHeroes"), open = FrameGetRelative(box, FRAME_LAST);
+    const auto lowEdge = [](FrameId frame) { return FrameMapPoint(frame, {0, 0}, FRAME_ROOT).y; };
+    player.OneFrame();
+    const f32 boxBefore = lowEdge(box), openBefore = lowEdge(open);
+    send(PartyTellHero{.party = theirs, .agent = 901, .owner = leader, .hero = 3, .level = 1});
+    EXPECT_TRUE(TestUntil([&] { return player.OneFrame(), lowEdge(box) < boxBefore - 10; }));
+    EXPECT_NEAR(lowEdge(open), openBefore, 1);
+    player.Click("Party/LstHeroes");
     player.Click("Leave party");
     player.Until([] { return PartyCliGetPlayerCount() == 1; });
     EXPECT_TRUE(PartyCliIsLeader());
@@ -150,9 +168,6 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     constexpr u32 OWN = 1;
     u32 cursor = 0;
     const u32 hers = CharCliPetEnum(&cursor)->agent;
-    const auto send = [&](const auto & record) {
-        player.Servers().Run([&] { player.Servers().Game().Find(u"Sorrel Vane")->Send(record); });
-    };
     const auto hasButton = [&](const char * number) {
         return FindFrame(PtAgentCommanderBtnProc,
                          [=](FrameId button) { return Player::TextOf(button) == number; }) != FRAME_NONE;
