@@ -121,8 +121,11 @@ static void Run(GamePlayer & player, const char16_t * text) {
         for (const GameCommand & command : topic->commands)
             if (name == command.name)
                 return command.call(player, blank == line.npos ? "" : line.substr(blank + 1));
-    GameTell(player, "There is no command /" + name +
-                         ". You can /wave, /bow, /cheer and /dance; /commands lists all others.");
+    const bool isAboutSomebody = name == "report" || name == "ignore";
+    GameTell(player,
+             "There is no command /" + name +
+                 (isAboutSomebody ? ". Whom you ignore in your friends' window you hear no more."
+                                  : ". You can /wave, /bow, /cheer and /dance; /commands lists all others."));
 }
 
 static void OnSay(GamePlayer & player, const ChatSay & message) {

@@ -1,4 +1,5 @@
 #include "sandbox/peer/game/gamepeople.h"
+#include "base/rtl/time.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
 #include "qv/state/msg/chcli.h"
@@ -394,12 +395,14 @@ void GameCompanionTick(GameInstance & instance) {
                               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, 2));
     GetPeerGame()->Receive(&companion.player,
                            AsMessage(CharMoveTo{.position = SomePoint(instance, REACH, true)}));
-    // Each of them once: whoever stays for hours reads what others write.
+    // Each of them once, and each day another one first: whoever stays for hours reads what others write.
+    constexpr u32 DAY = 24 * 3600;
+    const u32 day = static_cast<u32>(TimeGetSeconds() / DAY);
     u32 & said = GetPeerGame()->states.Get<Spoken>().lines;
     if (said == ArrayLength(LINES) || static_cast<i32>(now - companion.nextLineMs) < 0) return;
     companion.nextLineMs = now + LINE_MS;
     ChatSay say = {};
-    GamePut(say.text, LINES[said++]);
+    GamePut(say.text, LINES[(day + said++) % ArrayLength(LINES)]);
     GetPeerGame()->Receive(&companion.player, AsMessage(say));
 }
 

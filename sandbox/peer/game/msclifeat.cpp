@@ -1,5 +1,6 @@
 // The board of feats, which a herald shows.
 #include "qv/state/msg/msclifeat.h"
+#include "base/rtl/time.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamepeople.h"
 
@@ -10,16 +11,19 @@ static constexpr const char16_t * NAMES[] = {u"Maren Tal",  u"Wren Hallow", u"Co
 static void OnAsk(GamePlayer & player, const FeatAsk & ask) {
     constexpr u32 BEST = 9840, STEP = 611;
     if (ask.board >= FEAT_BOARDS || ask.list >= FEAT_LISTS) return;
-    constexpr u32 COUNT = ArrayLength(NAMES);
+    constexpr u32 COUNT = ArrayLength(NAMES), DAY = 24 * 3600, WEEK = 7 * DAY;
+    const u32 now = static_cast<u32>(TimeGetSeconds());  // since a Monday
+    const u32 turns[FEAT_LISTS] = {now / DAY, now / WEEK};
     for (u32 rank = 0; rank < COUNT; ++rank) {
         FeatTellEntry tell = {.board = ask.board,
                               .list = ask.list,
                               .rank = rank,
                               .score = BEST * (ask.list + 1) - rank * STEP * (ask.list + 1)};
-        GamePut(tell.name, NAMES[(rank + 3 * ask.list + ask.board) % COUNT]);
+        const u32 best = rank + 3 * ask.list + ask.board + turns[ask.list];
+        GamePut(tell.name, NAMES[best % COUNT]);
         std::u16string party;
         for (u32 i = 1; rank < 5 && i < 5; ++i)
-            party += (party.empty() ? u"" : u"\n") + std::u16string(NAMES[(rank + 2 * i) % COUNT]);
+            party += (party.empty() ? u"" : u"\n") + std::u16string(NAMES[(best + 2 * i) % COUNT]);
         GamePut(tell.others, party.c_str());
         player.Send(tell);
     }

@@ -104,7 +104,10 @@ bool Diagnosis::Await(u32 ms, Condition condition) {
 // --- the steps --------------------------------------------------------------------------------------
 
 void Diagnosis::TryConnection() {
+    constexpr u32 THIS_MACHINE = 127;  // begins its own addresses
     bool isOnline, byModem;
+    if (m_login.family && (m_login.address & 0xFF) == THIS_MACHINE)
+        return Set(DIAG_CONNECTION, DiagState::GOOD, "Not needed: the server is on this machine.");
     if (!HostIsOnline(&isOnline) || !OsGetInternetConnected(&byModem))
         Set(DIAG_CONNECTION, DiagState::GOOD, "This machine does not tell.");
     else if (isOnline)

@@ -41,6 +41,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/charcreate/charcreate.h"
+#include "qv/ui/game/observe/observe.h"
 #include "qv/ui/game/skill/gmskillicons.h"
 #include "qv/ui/game/view/gmview.h"
 #include "qv/ui/loading/ldframe.h"
@@ -365,6 +366,7 @@ void CGame::EnterPregame() {
 
 // To his characters, unless he is before the game already: then he stays where he is.
 void CGame::ReturnToPregame() {
+    ObForgetSeen();
     if (EndWay() == Way::TO_LOGIN) return LeaveToPregame();
     FriendSetStatus(FRIEND_OFFLINE);
     FrameBroadcast(PlayReset{false, 0});

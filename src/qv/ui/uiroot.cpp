@@ -37,6 +37,7 @@
 #include <algorithm>
 #include <cmath>
 #include <string>
+#include <string_view>
 
 void UiRootUpdate(f32 seconds) {
     constexpr f32 FLUSH_MS = 16, LONGEST_FLUSH_MS = 100;
@@ -133,9 +134,8 @@ private:
     void TellNotice(AccountNoticeAsk & ask) { ask.value = m_notice; }
 
     void LeaveFullScreen();
-    void Exit() {
-        FrameBroadcast(CloseWanted{});
-    }  // in the world he is asked: it looks like a window's cross
+    // In the world he is asked: it looks like a window's cross.
+    void Exit() { FrameBroadcast(CloseWanted{}); }
     void Minimize() { HostWindowMinimize(GrDeviceGetWindow(nullptr)); }
 
     std::string m_page;  // that the player is asked about
@@ -363,13 +363,22 @@ void CRoot::TellPlayed() {
 
 // --- pages of the web
 
+// The game's maker has no such site yet (rtl/product.h).
+bool IsUnwritten(std::string_view url) {
+    constexpr std::string_view SCHEME = "https://";
+    return url.substr(0, url.find_first_of("/?#", SCHEME.size())).ends_with(".invalid");
+}
+
 void CRoot::AskPage(const UiOpenPage & page) {
-    constexpr TextId TEXT_ASK{68604}, TEXT_WIKI{69099}, TEXT_NOT_AGAIN{68605};
+    constexpr TextId TEXT_ASK{68604}, TEXT_WIKI{69099}, TEXT_NOT_WRITTEN{68607}, TEXT_NOT_AGAIN{68605};
     if (!VERIFY(page.url && *page.url)) return;
     m_page = page.url;
     if (!PrefGetFlag(PageWarning())) return LaunchPage(m_page.c_str());
     const CodedChar * text = TextEncode(TEXT_ASK);
-    if (UiUrlIsWiki(page.url)) text = TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_WIKI);
+    if (IsUnwritten(page.url))
+        text = TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_NOT_WRITTEN);
+    else if (UiUrlIsWiki(page.url))
+        text = TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_WIKI);
     if (Child(CHILD_PAGE)) FrameDestroy(Child(CHILD_PAGE));
     const FrameId box = UiMessageCreate(
         Id(), CHILD_PAGE, DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL | DLGMSG_STYLE_CHECK | DLGMSG_STYLE_WARNING,

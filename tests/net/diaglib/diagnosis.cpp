@@ -49,6 +49,8 @@ TEST_F(NetDiag, EachStepTellsWhatIsBroken) {
     {
         Diagnosis sound(server.c_str());
         EXPECT_EQ(States(sound), "+++++") << sound.GetReport();
+        EXPECT_NE(sound.GetReport().find("the server is on this machine"), std::string::npos)
+            << "whoever plays alone needs no network";
     }
     m_peer.Run([&] { m_peer.Files().SpoilIndex(true); });
     {

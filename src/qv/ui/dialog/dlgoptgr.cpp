@@ -18,6 +18,7 @@
 #include "qv/ui/uimessage.h"
 #include "qv/ui/uisettings.h"
 #include "qv/ui/uitext.h"
+#include "qv/ui/uitip.h"
 #include <algorithm>
 #include <vector>
 
@@ -244,12 +245,14 @@ void COptGraphics::ShowQuality() {
 }
 
 void COptGraphics::ShowScale() {
+    constexpr TextId TEXT_SMALL{100288};
     const bool hasChoice = UiTextHasChoice();
     u32 index = 0;
     for (u32 i = 0; hasChoice && i < std::size(SCALES); ++i)
         if (SCALES[i].value == PrefGetEnum(PREF_ENUM_UI_SCALE)) index = i;
     CtlDropListSetSelection(Child(CHILD_SCALE), index);
     FrameEnable(Child(CHILD_SCALE), hasChoice);
+    UiTipSet(Child(CHILD_SCALE), hasChoice ? nullptr : TextEncode(TEXT_SMALL));
 }
 
 // --- a change of the display

@@ -204,6 +204,8 @@ TEST(Screenshot, IsFoundByWhoTookItBeforeTheGame) {
 TEST(Pages, AskBeforeTheyOpen) {
     Player player;
     UiOpenUrlId(17);
+    player.Await("Do not ask again");
+    EXPECT_TRUE(player.Sees("Nobody has written this page yet"));
     player.Picture("page");
     player.Click("Do not ask again");
     player.Click("Cancel");
@@ -212,4 +214,7 @@ TEST(Pages, AskBeforeTheyOpen) {
     EXPECT_TRUE(UiUrlIsWiki("https://wiki.thalvenar.invalid/Main_Page"));
     EXPECT_FALSE(UiUrlIsWiki("https://example.invalid/wiki.html"));
     EXPECT_FALSE(UiUrlIsWiki("https://evil.invalid/?wiki.thalvenar.invalid"));
+    UiOpenUrl("https://wiki.example.org/search?for=www.thalvenar.invalid");
+    player.Await("Do not ask again");
+    EXPECT_FALSE(player.Sees("Nobody has written this page yet"));
 }

@@ -1,6 +1,7 @@
 #include "qv/ui/game/item/tradecart.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/frame/input/frdrag.h"
+#include "qv/comm/comm.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/ui/controls/uictldlg.h"
@@ -143,8 +144,13 @@ private:
     }
     void Add(u32 item);
     void OnOffer(TradeCartOffer & offer) {
+        constexpr TextId TEXT_STAYS{27339}, TEXT_NO_ROOM{27334};
         offer.isTaken = m_canAdd;
-        if (MayOffer(offer.item)) Add(offer.item);
+        if (!m_canAdd || TradeCliIsOffered(offer.item)) return;
+        if (MayOffer(offer.item)) return Add(offer.item);
+        const bool isBound = ItemCliGetData(offer.item).flags & ITEM_IS_BOUND;
+        if (isBound || TradeCliGetPlayerOffer().items.size() >= TRADE_ITEMS)
+            CommPostCodedText(CHAT_ERROR, TextEncode(isBound ? TEXT_STAYS : TEXT_NO_ROOM));
     }
     void OnHowMany(const SplitDone & split) {
         if (m_canAdd) Notify(TradeCartAdd{split.item, split.number});

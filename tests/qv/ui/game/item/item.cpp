@@ -15,6 +15,7 @@
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
+#include "sandbox/peer/game/gameitems.h"
 #include "testlib/player/town.h"
 
 static void FailNext(Player & player, u32 message) {
@@ -93,11 +94,19 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.DoubleClick(FrameGetChild(FrameGetChild(inventory, BAG_BACKPACK), FIRST_PLACE + place));
     player.Wait(500);
     EXPECT_FALSE(player.Sees("How many do you offer?")) << "no place is left";
+    EXPECT_TRUE(player.Sees("There is no room for more here"));
     EXPECT_EQ(ItemCliGetQuantity(potion), potions);
     for (const u32 item : others) {
         EXPECT_TRUE(TradeCliRemoveItem(item, 1));
         player.Until([=] { return !TradeCliIsOffered(item) && !TradeCliIsBusy(); });
     }
+    player.Servers().Run([&] {
+        GameGive(*player.Servers().Game().Find(u"Sorrel Vane"), {.def = GAME_ITEM_SHIELD, .isPvp = true});
+    });
+    player.Until([] { return FindItem(ITEM_TYPE_SHIELD) != 0; });
+    player.Wait(300);
+    player.DoubleClick(PlaceOfItem(FindItem(ITEM_TYPE_SHIELD)));
+    player.Until([&] { return player.Sees("This stays with you"); });
     FrameClose(inventory);
     player.Wait(300);
 

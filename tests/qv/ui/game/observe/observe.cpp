@@ -162,4 +162,13 @@ TEST(Observe, GoesOnAfterAMatchAlone) {
     player.Until([] { return MissionCliGetMapId() == TOWN; });
     Arrive(player);
     EXPECT_TRUE(player.Find("ObserveSelect/TxtNext")) << "the next one follows";
+
+    player.Click("ObserveSelect/BtnWatch");
+    player.Until([] { return MissionCliGetMapId() == ARENA && GameView(); });
+    player.Wait(2000);
+    FrameBroadcast(LeaveAsked{true, true});
+    player.Click("Play");
+    Arrive(player);
+    player.Wait(2000);
+    EXPECT_FALSE(player.Find("ObserveSelect/TxtNext")) << "he has gone to his characters";
 }
