@@ -91,6 +91,17 @@ void Settle(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
         const f32 along = static_cast<f32>(i);
         map->Add(PROP_LANTERN, {110, -9000 + 900 * along});
     }
+    // Along the lake's western shore, always a little further on
+    for (const Coord2f & lamp : {Coord2f{6380, -4300},
+                                 {5950, -4680},
+                                 {5900, -5120},
+                                 {5750, -5560},
+                                 {5830, -6030},
+                                 {6200, -6560},
+                                 {6720, -7000}}) {
+        map->Add(PROP_REED_LAMP, lamp, lamp.y);
+        map->AddLight(lamp, 41, {0.45f, 0.72f, 1}, 2.4f, 280);
+    }
 }
 
 }  // namespace
