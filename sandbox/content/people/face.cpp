@@ -175,14 +175,18 @@ static Skin BeardMake(Sex sex, const Face & look, const Solid & face) {
     Solid beard = face;
     beard.Swell([=](const Coord3f & at) {
         const Coord3f p = head.Local(at);
-        const f32 full = 0.15f + 0.85f * Smooth(4, 0.5f, p.z),
-                  length = 0.1f + look.beard * full + 0.2f * strand(p, 4);
+        // Short on the cheeks, long at the chin
+        const f32 full = 0.45f * Smooth(4.2f, 2.4f, p.z) + 0.55f * Smooth(1.5f, 0, p.z);
+        const f32 length = 0.1f + look.beard * full + 0.2f * full * strand(p, 4);
         return BeardAt(p) * (BELOW + length) - BELOW;
     });
     const Coord3f low = head.Place(-1, 0, 4.8f), high = head.Place(4.5f, 6, -1.8f);
     Surface surface = SurfaceMake(beard, {low, high}, 0.2f, {SURFACE_MIDDLE});
     SurfaceDrop(&surface, [&](const Coord3f & at) { return face.Distance(at) < -0.1f; });
-    SurfaceThin(&surface, 110, [](const Coord3f &) { return 1.0f; });
+    SurfaceThin(&surface, 150, [&](const Coord3f & at) {
+        const Coord3f p = head.Local(at);
+        return std::hypot(p.x, p.z - MouthAt(0)) < 1.5f ? 3.0f : 1.0f;
+    });
     SkinPlan plan = {};
     plan.solid = &beard, plan.body = &face, plan.mirrorBones = BONE_TWINS;
     plan.width = plan.height = 64;
