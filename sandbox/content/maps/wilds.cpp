@@ -133,10 +133,10 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     shade.fogStart = 1200, shade.fogEnd = 12000;
     shade.ambient = {0.58f, 0.74f, 0.60f, 0.62f};
     shade.sun = {0.90f, 0.95f, 0.70f, 0.60f};
-    map.regions = {{marsh, LAKE, 1900, 4200},
-                   {.weather = shade, .inner = 900, .corners = WOODS},
-                   {MoonNight(morning), {0, 0}, 1, 2, MAP_WEATHER_DUSK},
-                   {morning, {0, 0}, 1, 2, MAP_WEATHER_DAY}};
+    map.regions = {{marsh, LAKE, 1900, 4200, MAP_WEATHER_MARSH},
+                   {.weather = shade, .inner = 900, .tag = MAP_WEATHER_WOODS, .corners = WOODS},
+                   {MoonNight(morning), {}, 0, 0, MAP_WEATHER_DUSK},
+                   {morning, {}, 0, 0, MAP_WEATHER_DAY}};
 
     map.shores = {ShoreAround(LAKE, 90, -270, HeightAt)};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;

@@ -146,5 +146,10 @@ TEST_F(Maps, Wilds) {
     u32 blue = 0;
     for (f32 x = 0.4f; x < 0.6f; x += 0.003f) blue = std::max(blue, At(x, 0.5f) & 0xFF);
     EXPECT_GT(blue, 230u) << "a lamp hangs in the reeds";
+    const u32 sky = At(0.8f, 0.05f) & 0xFF;
+    for (const u32 day : MAP_WEATHERS_OF_DAY) MapEnvFade(day, MAP_WEATHER_DUSK, 0);
+    See("map_wilds_marsh_dusk", At(5790, -5700, 60), At(5750, -5560, 41));
+    EXPECT_LT(At(0.8f, 0.05f) & 0xFF, sky / 2) << "night has come here, too";
+    for (const u32 day : MAP_WEATHERS_OF_DAY) MapEnvFade(day, MAP_WEATHER_DAY, 0);
     See("map_wilds_above", At(-9000, -11000, 5200), At(0, 0, 0));
 }
