@@ -47,8 +47,10 @@ struct MapRegion {  // with its own weather: all of it, but for the sky's pictur
     MapWeather weather;
     Coord2f centre;
     f32 inner, outer;                   // radii: all of it, none of it
-    u32 tag = 0;                        // not 0: it is no place, but a weather that the game can call
+    u32 tag = 0;                        // not 0: the game can call it, and change it
     std::vector<Coord2f> corners = {};  // instead of a circle; inner is how far it fades from its edge then
+
+    bool IsPlace() const { return outer > 0 || !corners.empty(); }  // else only the game brings it
 };
 struct MapWetness {  // low ground mirrors the sky
     u32 file;        // how its surface leans: red and green 0.5 where it is flat

@@ -120,7 +120,7 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
         std::count_if(regions.begin(), regions.end(), [](const auto & region) { return region.tag; });
     layer->Put(u8{11}, static_cast<u16>(tags + 1), u16{0}, GLOBAL, u8{0});
     for (u16 i = 0; i < regions.size(); ++i)
-        if (regions[i].tag) layer->Put(static_cast<u16>(regions[i].tag), i, u8{1});
+        if (regions[i].tag) layer->Put(static_cast<u16>(regions[i].tag), i, u8{!regions[i].IsPlace()});
     const auto areas = std::count_if(regions.begin(), regions.end(),
                                      [](const auto & region) { return !region.corners.empty(); });
     layer->Put(u8{12}, static_cast<u16>(areas));

@@ -57,7 +57,11 @@ enum MapWeatherTag : u32 {
     MAP_WEATHER_USUAL,
     MAP_WEATHER_DUSK,
     MAP_WEATHER_DAY,  // back to what it was
+    // Of places that have their own
+    MAP_WEATHER_MARSH,
+    MAP_WEATHER_WOODS,
 };
+constexpr MapWeatherTag MAP_WEATHERS_OF_DAY[] = {MAP_WEATHER_USUAL, MAP_WEATHER_MARSH, MAP_WEATHER_WOODS};
 
 constexpr f32 TOWN_WALL_Y = 1320;
 constexpr u32 TOWN_GATE = 1;  // the prop's id; it stands in the middle of the wall

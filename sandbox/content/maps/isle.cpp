@@ -70,8 +70,7 @@ void IsleWrite(const std::function<void(const MapFile &)> & paint) {
     morning.bloom = 0.15f;
     morning.sky = SKY_MORNING, morning.clouds = SKY_CLOUDS, morning.sunDisc = SKY_SUN;
     morning.waterPattern = WATER_PATTERN;
-    map.regions = {{MoonNight(morning), {0, 0}, 1, 2, MAP_WEATHER_DUSK},
-                   {morning, {0, 0}, 1, 2, MAP_WEATHER_DAY}};
+    map.regions = {{MoonNight(morning), {}, 0, 0, MAP_WEATHER_DUSK}, {morning, {}, 0, 0, MAP_WEATHER_DAY}};
 
     map.shores = {ShoreAround({0, 0}, 0, 360, HeightAt)};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;

@@ -7,8 +7,7 @@
 #include <algorithm>
 #include <bit>
 
-constexpr u32 TOWN = 5, WILDS = 6, BREAKWATER = 22, GUILD_HALL = 29, SEDGE_FELLS = 49;
-constexpr u32 TIDETURN_YARD = 25, AMBER_STAIR = 40;  // by the sea too: their maps show it
+constexpr u32 TOWN = 5, WILDS = 6, BREAKWATER = 22, GUILD_HALL = 29;
 
 static const std::vector<Paint> COLORS = {{0.80f, 0.72f, 0.53f}, {0.58f, 0.55f, 0.50f},
                                           {0.55f, 0.46f, 0.32f}, {0.50f, 0.47f, 0.44f},
@@ -25,7 +24,7 @@ static void WriteOwn(u32 file, const Picture & ground) {
 
 void ContentMake() {
     ContentUseSet(CONTENT_DEMAND);
-    std::map<u32, Picture> grounds;  // by file
+    WorldsGrounds grounds;
     const auto paint = [&grounds](u32 file, const ConstRect & rect) {
         const u32 width = static_cast<u32>(rect.x1 - rect.x0), height = static_cast<u32>(rect.y1 - rect.y0);
         Picture & ground = grounds[file];
@@ -40,10 +39,5 @@ void ContentMake() {
     ContentUseSet(CONTENT_BASE);
     WriteOwn(ConstMissionGet(TOWN).imageFile, grounds[MAP_TOWN]);
     WriteOwn(ConstMissionGet(WILDS).imageFile, grounds[MAP_WILDS]);
-    WorldsMapPictures places;
-    places[WILDS] = places[SEDGE_FELLS] = grounds[MAP_WILDS];
-    places[BREAKWATER] = places[MAP_BREAKWATER] = grounds[MAP_MOLE];
-    places[GUILD_HALL] = grounds[MAP_ISLE];
-    for (const u32 coast : {TOWN, TIDETURN_YARD, AMBER_STAIR}) places[coast] = grounds[MAP_TOWN];
-    WorldsWrite(places);
+    WorldsWrite(grounds);
 }

@@ -114,7 +114,7 @@ void MoleWrite(const std::function<void(const MapFile &)> & paint) {
     night.fogStart = 700, night.fogEnd = 6000;
     night.ambient = {0.58f, 0.64f, 0.88f, 0.62f};
     night.sun = {1, 0.72f, 0.52f, 0.55f};
-    map.regions = {{night, {0, 0}, 1, 2, MAP_WEATHER_DUSK}, {gale, {0, 0}, 1, 2, MAP_WEATHER_DAY}};
+    map.regions = {{night, {}, 0, 0, MAP_WEATHER_DUSK}, {gale, {}, 0, 0, MAP_WEATHER_DAY}};
 
     map.shores = {ShoreAround({0, -50}, 40, 320, HeightAt)};
     map.ambience = SOUND_SHORE, map.music = SOUND_WORLD_MUSIC;

@@ -182,8 +182,7 @@ void TownWrite(const std::function<void(const MapFile &)> & paint) {
     evening.bloom = 0.25f;
     evening.sky = SKY_EVENING, evening.clouds = SKY_CLOUDS_EVENING, evening.sunDisc = SKY_SUN;
     evening.waterPattern = WATER_PATTERN;
-    map.regions = {{MoonNight(evening), {0, 0}, 1, 2, MAP_WEATHER_DUSK},
-                   {evening, {0, 0}, 1, 2, MAP_WEATHER_DAY}};
+    map.regions = {{MoonNight(evening), {}, 0, 0, MAP_WEATHER_DUSK}, {evening, {}, 0, 0, MAP_WEATHER_DAY}};
 
     MapShore east = {.texture = SHORE_SURF}, west = east;  // from east to west: the sea lies in the south
     for (f32 x = 6000; x > QUAY_HALF + 60; x -= 110) east.points.push_back({x, ShoreAt(x) - 6});

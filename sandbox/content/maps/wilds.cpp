@@ -91,6 +91,17 @@ void Settle(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
         const f32 along = static_cast<f32>(i);
         map->Add(PROP_LANTERN, {110, -9000 + 900 * along});
     }
+    // Along the lake's western shore, always a little further on
+    for (const Coord2f & lamp : {Coord2f{6380, -4300},
+                                 {5950, -4680},
+                                 {5900, -5120},
+                                 {5750, -5560},
+                                 {5830, -6030},
+                                 {6200, -6560},
+                                 {6720, -7000}}) {
+        map->Add(PROP_REED_LAMP, lamp, lamp.y);
+        map->AddLight(lamp, 41, {0.45f, 0.72f, 1}, 2.4f, 280);
+    }
 }
 
 }  // namespace
@@ -122,10 +133,10 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     shade.fogStart = 1200, shade.fogEnd = 12000;
     shade.ambient = {0.58f, 0.74f, 0.60f, 0.62f};
     shade.sun = {0.90f, 0.95f, 0.70f, 0.60f};
-    map.regions = {{marsh, LAKE, 1900, 4200},
-                   {.weather = shade, .inner = 900, .corners = WOODS},
-                   {MoonNight(morning), {0, 0}, 1, 2, MAP_WEATHER_DUSK},
-                   {morning, {0, 0}, 1, 2, MAP_WEATHER_DAY}};
+    map.regions = {{marsh, LAKE, 1900, 4200, MAP_WEATHER_MARSH},
+                   {.weather = shade, .inner = 900, .tag = MAP_WEATHER_WOODS, .corners = WOODS},
+                   {MoonNight(morning), {}, 0, 0, MAP_WEATHER_DUSK},
+                   {morning, {}, 0, 0, MAP_WEATHER_DAY}};
 
     map.shores = {ShoreAround(LAKE, 90, -270, HeightAt)};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;

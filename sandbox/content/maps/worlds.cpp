@@ -1,6 +1,7 @@
 #include "sandbox/content/maps/worlds.h"
 #include "qv/const/constmission.h"
 #include "sandbox/builder/palette.h"
+#include "sandbox/content/maps/files.h"
 #include <algorithm>
 #include <cmath>
 
@@ -179,17 +180,17 @@ static void Lay(Picture * chunk, Coord2i corner, const Picture & map) {
 }
 
 static void WriteChunk(const World & world, const Heights & heights, Coord2u chunk,
-                       const WorldsMapPictures & maps) {
+                       const WorldsGrounds & grounds) {
     const Coord2f corner = {static_cast<f32>(chunk.x * CHUNK), static_cast<f32>(chunk.y * CHUNK)};
     Picture picture =
         PaintPart(CHUNK, [&](f32 x, f32 y) { return Detail(heights, corner.x + x, corner.y + y); });
-    for (u32 map = 0; map < MISSIONS; ++map) {
+    for (const auto & [map, file] : MAP_GROUNDS) {
         const ConstMission & row = ConstMissionGet(map);
-        const auto found = maps.find(map);
-        if (row.world != world.index || found == maps.end()) continue;
         const ConstRect & rect = row.outpostRect.x1 ? row.outpostRect : row.gameRect;
-        Lay(&picture, {rect.x0 - static_cast<i32>(corner.x), rect.y0 - static_cast<i32>(corner.y)},
-            found->second);
+        const Picture & ground = grounds.at(file);
+        const bool isShown = rect.x1 - rect.x0 == static_cast<i32>(ground.width);  // not in small, or nowhere
+        if (row.world != world.index || !isShown) continue;
+        Lay(&picture, {rect.x0 - static_cast<i32>(corner.x), rect.y0 - static_cast<i32>(corner.y)}, ground);
     }
     PictureWrite(ConstWorldMapGetChunkFile(world.index, chunk), picture, PICTURE_SURFACE);
 }
@@ -205,7 +206,7 @@ static bool IsOpenSea(const Heights & heights, Coord2u chunk) {
     return true;
 }
 
-void WorldsWrite(const WorldsMapPictures & maps) {
+void WorldsWrite(const WorldsGrounds & grounds) {
     for (const World & world : WORLDS_SHOWN) {
         const Heights heights(world);
         WriteFar(world, heights);
@@ -219,7 +220,7 @@ void WorldsWrite(const WorldsMapPictures & maps) {
                     continue;
                 }
                 if (IsOpenSea(heights, {x, y})) sea = file;
-                WriteChunk(world, heights, {x, y}, maps);
+                WriteChunk(world, heights, {x, y}, grounds);
             }
     }
 }

@@ -6,6 +6,6 @@
 #include "sandbox/builder/picture.h"
 #include <map>
 
-// The ground of a map, a pixel for 96 units, with soft edges onto the world around it; at every place that shows it.
-using WorldsMapPictures = std::map<u32, Picture>;  // by the map whose ground it is
-void WorldsWrite(const WorldsMapPictures & maps);
+// Grounds, a pixel for 96 units, by their files. Each map lies on its own, with soft edges onto the world around it.
+using WorldsGrounds = std::map<u32, Picture>;
+void WorldsWrite(const WorldsGrounds & grounds);

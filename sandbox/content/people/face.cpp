@@ -1,4 +1,5 @@
 #include "sandbox/content/people/face.h"
+#include "sandbox/builder/model/stuff.h"
 #include <algorithm>
 
 // A head is measured from the chin; a man's is 9.6 high.
@@ -65,6 +66,16 @@ void FaceAdd(Solid * solid, Sex sex, const Face & f) {
     AddBoth(solid, egg(2.95f, -0.15f, 4.35f, 0.26f, 0.75f, 1.15f, {0.2f, 0.2f, 0.4f}), 0.25f, BONE_HEAD);
 }
 
+static f32 MouthAt(f32 x) { return 1.94f + 0.05f * x * x; }
+
+// Where a beard grows, 0 to 1: around the mouth, over the chin, and up the cheeks.
+static f32 BeardAt(const Coord3f & p) {
+    const f32 x = std::fabs(p.x), edge = 2.65f + 1.5f * Smooth(1.6f, 2.8f, x);
+    const f32 free = Smooth(0.55f, 0.8f, std::hypot((p.z - MouthAt(x) + 0.1f) * 1.7f, x * 0.75f));
+    return Smooth(edge + 0.35f, edge - 0.35f, p.z) * free * Smooth(-0.8f, 0.3f, p.z) *
+           Smooth(0.6f, 1.6f, p.y);
+}
+
 Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
     const Coord3f p = HeadFrame(sex).Local(spot.at);
     const f32 x = std::fabs(p.x), light = (0.66f + 0.34f * spot.open) * spot.relief;
@@ -83,7 +94,7 @@ Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
         lay({0.62f, 0.25f, 0.2f}, 0.16f * Smooth(1.3f, 0.2f, std::hypot(x - 1.9f, p.z - 3.2f)));
         lay({0.62f, 0.25f, 0.2f}, 0.12f * Smooth(0.9f, 0.1f, std::hypot(x, p.z - 3.3f)));
         // Lips, the line between them, the corners
-        const f32 soft = sex == MALE ? 0 : 1, middle = 1.94f + 0.05f * x * x;
+        const f32 soft = sex == MALE ? 0 : 1, middle = MouthAt(x);
         const f32 out = std::sqrt(std::max(0.0f, 1 - x * x));  // they run out to the corners
         const f32 upper = (0.34f * out - 0.05f * Smooth(0.25f, 0, x)) * f.lips, lower = 0.42f * out * f.lips;
         const f32 wide = Smooth(1.05f, 0.8f, x);
@@ -93,14 +104,7 @@ Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
             wide * lip * (0.5f + 0.10f * soft));
         lay({0.16f, 0.06f, 0.05f},
             0.9f * Smooth(1.1f, 0.95f, x) * Smooth(0.10f, 0.03f, std::fabs(p.z - middle)));
-        // Beard
-        if (f.beard > 0) {
-            const f32 edge = 2.65f + 0.5f * Smooth(1.6f, 2.8f, x) * 3,
-                      chin = Smooth(edge + 0.35f, edge - 0.35f, p.z);
-            const f32 free = Smooth(0.55f, 0.8f, std::hypot((p.z - middle + 0.1f) * 1.7f, x * 0.75f));
-            lay(Paint{0.16f, 0.11f, 0.08f} * light,
-                f.beard * chin * free * Smooth(-0.8f, 0.3f, p.z) * Smooth(0.6f, 1.6f, p.y));
-        }
+        skin *= 1 - 0.35f * f.beard * BeardAt(p);  // the shadow that a beard lies in
         // Eyes: the opening is an almond between the lids
         const f32 ex = x - EYE_X, ez = p.z - EYE_H, along = ex / (0.82f * f.eyes);
         const f32 open = Clamp(1 - along * along), tilt = 0.06f * ex;
@@ -161,10 +165,45 @@ static const Face LOOKS[SEXES][FACES] = {
      {0.98f, 0.05f, -0.05f, 1.0f, 0.05f, 1.0f, 1.05f, 1.3f, 1.0f, {0.20f, 0.14f, 0.09f}},
      {0.92f, -0.08f, 0, 0.88f, 0.15f, 0.8f, 1.14f, 1.0f, 0.8f, {0.42f, 0.38f, 0.55f}}}};
 
-Skin FaceMake(Sex sex, u32 face) {
+// Close over the skin, in grey: it has the colour of the hair.
+static Skin BeardMake(Sex sex, const Face & look, const Solid & face) {
+    constexpr f32 BELOW = 0.3f;  // the skin, where none grows
+    const HeadFrame head(sex);
+    const auto strand = [](const Coord3f & p, f32 fine) {
+        return Noise({p.x * fine, p.y * fine, p.z * 0.8f});
+    };
+    Solid beard = face;
+    beard.Swell([=](const Coord3f & at) {
+        const Coord3f p = head.Local(at);
+        // Short on the cheeks, long at the chin
+        const f32 full = 0.45f * Smooth(4.2f, 2.4f, p.z) + 0.55f * Smooth(1.5f, 0, p.z);
+        const f32 length = 0.1f + look.beard * full + 0.2f * full * strand(p, 4);
+        return BeardAt(p) * (BELOW + length) - BELOW;
+    });
+    const Coord3f low = head.Place(-1, 0, 4.8f), high = head.Place(4.5f, 6, -1.8f);
+    Surface surface = SurfaceMake(beard, {low, high}, 0.2f, {SURFACE_MIDDLE});
+    SurfaceDrop(&surface, [&](const Coord3f & at) { return face.Distance(at) < -0.1f; });
+    SurfaceThin(&surface, 150, [&](const Coord3f & at) {
+        const Coord3f p = head.Local(at);
+        return std::hypot(p.x, p.z - MouthAt(0)) < 1.5f ? 3.0f : 1.0f;
+    });
+    SkinPlan plan = {};
+    plan.solid = &beard, plan.body = &face, plan.mirrorBones = BONE_TWINS;
+    plan.width = plan.height = 64;
+    plan.paint = [=](const Spot & spot) {
+        const Coord3f p = head.Local(spot.at);
+        const f32 light =
+            (0.4f + 0.6f * spot.open) * spot.relief * (0.55f + 0.4f * strand(p, 5) + 0.25f * strand(p, 11));
+        return Coat{{light, light, light}};
+    };
+    return SkinMake(surface, plan);
+}
+
+Skin FaceMake(Sex sex, u32 face, Skin * beard) {
     const Face & look = LOOKS[sex][face];
     Solid solid = BodySolid(sex);
     FaceAdd(&solid, sex, look);
+    if (look.beard > 0) *beard = BeardMake(sex, look, solid);
     const f32 neck = sex == MALE ? 59.8f : 57.8f;  // a collar hides the end
     const auto weight = [](const Coord3f & p) { return p.y > 2 ? 2.5f : 1.0f; };
     Surface surface = SurfaceMake(solid, {{-1, -9, -74}, {8, 8, -neck + 1}}, 0.22f,

@@ -17,7 +17,7 @@ struct Face {  // factors and offsets around an even face
     f32 beard = 0;  // 0 shaven, 1 full
 };
 
-Skin FaceMake(Sex sex, u32 face);
+Skin FaceMake(Sex sex, u32 face, Skin * beard);  // which stays empty for who has none
 
 void FaceAdd(Solid * solid, Sex sex, const Face & face);
 Coat FacePaint(Sex sex, const Face & face, const Spot & spot);  // the skin is grey, the rest in colour

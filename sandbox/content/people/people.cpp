@@ -77,14 +77,14 @@ void ContentMake() {
         Finish finish;
         std::function<Skin(Skin *)> make;
         Skin skin = {};
-        Skin strands = {};
+        Skin hairs = {};  // strands that lie on it, or a beard
     };
     ContentUseSet(CONTENT_BASE);
     std::vector<Job> skins;
     for (const Sex sex : {MALE, FEMALE}) {
         for (u32 i = 0; i < FACES; ++i)
-            skins.push_back(
-                {FaceFile(sex, i), PIECES, sex, FINISH_SKIN, [=](Skin *) { return FaceMake(sex, i); }});
+            skins.push_back({FaceFile(sex, i), PIECES, sex, FINISH_SKIN,
+                             [=](Skin * beard) { return FaceMake(sex, i, beard); }});
         for (u32 i = 0; i < HAIR_STYLES; ++i)
             skins.push_back({HairFile(sex, i), PIECES, sex, FINISH_HAIR,
                              [=](Skin * strands) { return HairMake(sex, i, strands); }});
@@ -96,7 +96,7 @@ void ContentMake() {
                                      [=](Skin *) { return ClothesMake(sex, outfit, piece); }});
     }
     std::vector<std::function<void()>> jobs;
-    for (Job & job : skins) jobs.push_back([&job] { job.skin = job.make(&job.strands); });
+    for (Job & job : skins) jobs.push_back([&job] { job.skin = job.make(&job.hairs); });
     ModelMakeAll(jobs);
     for (const Job & job : skins) {
         // Whose own has not come yet wears the first one: nobody is without a head.
@@ -105,7 +105,12 @@ void ContentMake() {
         // What lies close on another skin stays there from afar, too.
         constexpr f32 CLOSE = 0.4f;
         model.AddSkin(job.skin, job.finish, 0, job.piece == PIECES ? SkinThin(job.skin, CLOSE) : Skin());
-        if (!job.strands.vertices.empty()) model.AddSkin(job.strands, FINISH_STRANDS, MDL_MESH_NEAR);
+        if (!job.hairs.vertices.empty()) {
+            if (job.finish == FINISH_HAIR)
+                model.AddSkin(job.hairs, FINISH_STRANDS, MDL_MESH_NEAR);
+            else
+                model.AddSkin(job.hairs, FINISH_HAIR);
+        }
         model.Write();
         if (job.piece != PIECES)
             IconWrite(job.fileId, job.piece == HANDS ? RightOne(job.skin) : job.skin, job.finish,

@@ -27,6 +27,7 @@ enum PropFile : u32 {  // their fronts look along +y
     PROP_BLOCK = 3100210,       // for a statue: its top lies on the ground's height
     PROP_SIGNPOST = 3100220,
     PROP_STONE = 3100230,  // stands upright
+    PROP_REED_LAMP = 3100240,
 };
 constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY};
 constexpr u32 BRIDGE_HALF_LENGTH = 144, BRIDGE_HALF_WIDTH = 30;

@@ -283,6 +283,20 @@ void WriteCrate() {
     model.Write();
 }
 
+// Light around a lamp, wherever one looks from.
+void AddHalo(ModelFile * model, const Coord3f & lamp, f32 size, const Paint & color) {
+    Skin halo = SkinSheet(1, 1, [=](f32 u, f32 v) {
+        return Coord3f{(0.5f - u) * size, 0, (v - 0.5f) * size};
+    });
+    model->file.bones.Add({0, lamp});
+    SkinPlace(&halo, lamp, 0, 1, 1);
+    const u32 glow = model->AddGlow(PicturePaint(32, 32, [=](f32 u, f32 v) {
+        return Paint{color.r, color.g, color.b,
+                     color.a * std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 2.0f)};
+    }));
+    model->AddMesh(halo, glow, MDL_MESH_BILLBOARD);
+}
+
 void WriteLantern() {
     Solid post;
     post.Add(FormBox(At(0, 0, 42), {2.1f, 2.1f, 46}, 0.5f));
@@ -305,20 +319,36 @@ void WriteLantern() {
                                                     : Wood(s, WOOD * 0.75f, VEC_UP)};
                          }}),
                   FINISH_GLOWING);
-    const Coord3f lamp = At(0, 14, 73);
-    Skin halo = SkinSheet(1, 1, [](f32 u, f32 v) { return Coord3f{(0.5f - u) * 56, 0, (v - 0.5f) * 56}; });
-    model.file.bones.Add({0, lamp});
-    SkinPlace(&halo, lamp, 0, 1, 1);
-    model.AddMesh(halo,
-                  model.AddGlow(PicturePaint(
-                      32, 32,
-                      [](f32 u, f32 v) {
-                          return Paint{1.0f, 0.62f, 0.28f,
-                                       0.5f * std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 2.0f)};
-                      })),
-                  MDL_MESH_BILLBOARD);
+    AddHalo(&model, At(0, 14, 73), 56, {1.0f, 0.62f, 0.28f, 0.5f});
     model.AddRound(7, 6);
     model.AddView(10, 90);
+    model.Write();
+}
+
+void WriteReedLamp() {  // hangs from one of three reeds
+    const Coord3f lamp = At(0, 9, 41);
+    Solid reeds;
+    reeds.Add(FormCone(At(0, 0, -5), At(0, 1, 46), 1.1f, 0.8f));
+    reeds.Add(FormCone(At(0, 1, 46), At(0, 9, 50), 0.8f, 0.6f), 1);
+    reeds.Add(FormCone(At(3, -2, -5), At(7, -5, 58), 1.0f, 0.5f));
+    reeds.Add(FormCone(At(-4, 1, -5), At(-9, -1, 49), 1.0f, 0.5f));
+    reeds.Add(FormEgg(At(7, -5, 56), {1.5f, 1.5f, 5}));
+    reeds.Add(FormEgg(lamp, {2.6f, 2.6f, 3.4f}));
+    reeds.Add(FormCone(lamp, At(0, 9, 50), 0.6f, 0.6f));
+    ModelFile model(PROP_REED_LAMP, {{MDL_NONE, {}}});
+    model.AddSkin(
+        Carve(reeds, {{-11, -8, -64}, {10, 13, 4}},
+              {0.7f, 260, 64, 64, false,
+               [=](const Spot & s) {
+                   if (Length(s.at - lamp) < 4) return Coat{{0.5f, 0.75f, 1}, {0.35f, 0.6f, 0.9f}};
+                   const bool isHead = s.at.x > 4 && s.at.z < -50;
+                   return Coat{
+                       Wood(s, isHead ? Paint{0.30f, 0.19f, 0.10f} : Paint{0.36f, 0.40f, 0.20f}, VEC_UP)};
+               }}),
+        FINISH_GLOWING);
+    AddHalo(&model, lamp, 44, {0.45f, 0.72f, 1, 0.8f});
+    model.AddRound(7, 6);
+    model.AddView(10, 60);
     model.Write();
 }
 
@@ -326,5 +356,5 @@ void WriteLantern() {
 
 void FurnitureWrite() {
     WriteFence(), WriteWell(), WriteStall(), WriteBanner(), WriteCampfire(), WriteBarrel(), WriteCrate(),
-        WriteLantern();
+        WriteLantern(), WriteReedLamp();
 }

@@ -93,7 +93,8 @@ static bool IsDark(u32 map) {
 
 static void OnView(GamePlayer & player) {
     if (IsDark(player.instance->place.map))
-        player.Send(MapTellWeather{.fromTag = MAP_WEATHER_USUAL, .toTag = MAP_WEATHER_DUSK, .seconds = 0});
+        for (const u32 day : MAP_WEATHERS_OF_DAY)
+            player.Send(MapTellWeather{.fromTag = day, .toTag = MAP_WEATHER_DUSK, .seconds = 0});
     if (GateOf(*player.instance).isShut)
         for (const MapTellProp & act : GateActs(true, MODEL_PLAY_AT_END)) player.Send(act);
     for (u32 kind = 1; kind < GADGET_KINDS; ++kind) {
@@ -285,8 +286,8 @@ static void DoWeather(GamePlayer & player, const std::string & arguments) {
 }
 
 static void DoDusk(GamePlayer & player, const std::string &) {
-    player.instance->SendInside(
-        MapTellWeather{.fromTag = MAP_WEATHER_USUAL, .toTag = MAP_WEATHER_DUSK, .seconds = 5});
+    for (const u32 day : MAP_WEATHERS_OF_DAY)
+        player.instance->SendInside(MapTellWeather{.fromTag = day, .toTag = MAP_WEATHER_DUSK, .seconds = 5});
 }
 static void DoFireworks(GamePlayer & player, const std::string &) {
     constexpr u32 MS = 30000;

@@ -142,5 +142,14 @@ TEST_F(Maps, Wilds) {
     See("map_wilds_wet", At(6100, -4700, 90), At(6500, -5900, 0));
     const auto light = [&](f32 x, f32 y) { return At(x / 1280, y / 720) >> 8 & 0xFF; };
     EXPECT_GT(3 * light(60, 645), 2 * light(60, 625)) << "no dark rim: the ground below it is not mirrored";
+    See("map_wilds_marsh", At(5790, -5700, 60), At(5750, -5560, 41));
+    u32 blue = 0;
+    for (f32 x = 0.4f; x < 0.6f; x += 0.003f) blue = std::max(blue, At(x, 0.5f) & 0xFF);
+    EXPECT_GT(blue, 230u) << "a lamp hangs in the reeds";
+    const u32 sky = At(0.8f, 0.05f) & 0xFF;
+    for (const u32 day : MAP_WEATHERS_OF_DAY) MapEnvFade(day, MAP_WEATHER_DUSK, 0);
+    See("map_wilds_marsh_dusk", At(5790, -5700, 60), At(5750, -5560, 41));
+    EXPECT_LT(At(0.8f, 0.05f) & 0xFF, sky / 2) << "night has come here, too";
+    for (const u32 day : MAP_WEATHERS_OF_DAY) MapEnvFade(day, MAP_WEATHER_DAY, 0);
     See("map_wilds_above", At(-9000, -11000, 5200), At(0, 0, 0));
 }

@@ -174,6 +174,27 @@ TEST_F(People, LookLikePeople) {
     End("models_people");
 }
 
+// White and black, from near and as he is drawn from afar.
+TEST_F(People, BeardsHaveTheColourOfTheHair) {
+    constexpr u32 SKIN = 0xFFE0A47C, HAIRS[] = {0xFFF0ECE4, 0xFF201810}, SHAVEN[] = {0, 2, 4};
+    constexpr f32 HEAD = 18, ABOVE = 60;  // the feet are so far below
+    Begin(4, FACES);
+    for (u32 face = 0; face < FACES; ++face) {
+        for (const u32 hair : HAIRS) {
+            const u32 colors[] = {SKIN, hair};
+            const HModel man = Load(BodyFile(MALE));
+            ModelSetSkin(man, SLOT_FACE, PathOf(FaceFile(MALE, face)).c_str(), 2, colors);
+            ModelSetPositionDefault(man, {0, 0, ABOVE});
+            for (const f32 afar : {1.0f, AFAR * 10}) Cell(man, HEAD, {-0.5f, 1, -0.12f}, afar);
+            HandleClose(man);
+        }
+        const bool isShaven = std::count(std::begin(SHAVEN), std::end(SHAVEN), face);
+        for (const u32 cell : {4 * face, 4 * face + 1})
+            EXPECT_EQ(CountDifferent(cell, cell + 2) < 1000, isShaven) << cell;
+    }
+    End("models_beards");
+}
+
 // Beside each himself as he is drawn from afar, and from twice as far.
 TEST_F(People, LookTheSameFromAfar) {
     constexpr u32 MOST = 900;  // pixels, in more than the size that he is seen in

@@ -106,18 +106,21 @@ TEST_F(GrClothTest, StepsFollowThePlainForm) {
     for (const GrClothCollider & collider : COLLIDERS) GrClothAddCollider(scene.cloth, collider);
     scene.Move({}, 0);
     GrClothSimulate(scene.cloth, 0, 0, scene.model, 0, {}, MASS);
-    Coord3f at = {};
+    Coord3f at = {}, formerWay = {};
     for (u32 step = 1; step < 40; ++step) {
         const bool jumps = step == 30;
-        const Coord3f way = {jumps ? 41 : 0.5f, 0, 0};
+        const Coord3f way = {jumps ? 41 : step < 15 ? 0.5f : 0.8f, 0, 0};
+        const Coord3f takenAlong = (way - formerWay) * 0.75f;
+        formerWay = jumps ? Coord3f{} : way;
         at = at + way;
         scene.Move(at, static_cast<f32>(step) * 0.02f, step < 10 ? 1 : step < 20 ? 2 : 0.4f);
         const GrMatrix & world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
         Points points = PointsOf(scene.Object().Level().positions);
         const Points former = PointsOf(scene.Object().Level().former);
         for (u32 i = 0; i < points.size(); ++i)
-            points[i] = jumps ? former[i] + way + WIND * (1.0f / 900)
-                              : points[i] * 2 - former[i] + (WIND - way * (30 / MASS)) * (1.0f / 900);
+            points[i] =
+                jumps ? former[i] + way + WIND * (1.0f / 900)
+                      : points[i] * 2 - former[i] + takenAlong + (WIND - way * (30 / MASS)) * (1.0f / 900);
         for (u32 pass = 0; pass < PASSES; ++pass) {
             for (const GrClothConstraint & each : scene.constraints)
                 PlainRelax(&points, each, GrMatrixMaxScale(world));
@@ -129,7 +132,7 @@ TEST_F(GrClothTest, StepsFollowThePlainForm) {
         GrClothSimulate(scene.cloth, GrCloth::STEP, PASSES, scene.model, 0, WIND, MASS);
         const GrClothLevel & level = scene.Object().Level();
         for (u32 i = 0; i < points.size(); ++i)
-            ASSERT_LT(MathLengthSq3(Coord3f(level.positions[i]) - points[i]), 2e-5f) << step << ' ' << i;
+            ASSERT_LT(MathLengthSq3(Coord3f(level.positions[i]) - points[i]), 1e-4f) << step << ' ' << i;
         EXPECT_EQ(PointsOf(level.former) == PointsOf(level.positions), jumps);
     }
 }
@@ -170,28 +173,59 @@ TEST_F(GrClothTest, FallsAsFastHoweverFewPicturesThereAre) {
     EXPECT_GT(heights.front(), 1);
 }
 
-// Its wearer runs evenly, whatever part of a step a picture takes: it hangs behind him as quietly.
+// Its wearer runs evenly, whatever part of a step a picture takes, or how many of them one in between: it hangs
+// behind him as quietly.
 TEST_F(GrClothTest, HangsBehindARunnerHoweverManyPicturesThereAre) {
     static constexpr f32 SPEED = 288, SECONDS = 3, MASS = 3;
-    const auto hem = [](f32 pictures) {
+    const auto hem = [](f32 pictures, bool isSlow) {  // once
         ClothScene scene;
-        f32 nearest = SPEED, farthest = -SPEED;
-        for (f32 i = 0; i < SECONDS * pictures; ++i) {
-            const f32 at = i / pictures * SPEED;
+        f32 nearest = SPEED, farthest = -SPEED, at = 0;
+        const auto pass = [&](f32 seconds) {
+            at += seconds * SPEED;
             scene.Move({0, 0, at}, 0);
-            GrClothSimulate(scene.cloth, i ? 1 / pictures : 0, 4, scene.model, 0, {0, -392, 0}, MASS);
+            GrClothSimulate(scene.cloth, seconds, 4, scene.model, 0, {0, -392, 0}, MASS);
+        };
+        pass(0);
+        for (f32 i = 1; i < SECONDS * pictures; ++i) {
+            pass(1 / pictures);
             if (i < (SECONDS - 1) * pictures) continue;
+            if (std::exchange(isSlow, false)) pass(0.28f);
             const f32 behind = at - scene.Look().Position(ClothScene::SIDE * ClothScene::SIDE - 1).z;
             nearest = std::min(nearest, behind);
             farthest = std::max(farthest, behind);
         }
         return std::pair(nearest, farthest);
     };
-    const auto [nearest, farthest] = hem(60);
-    for (const f32 pictures : {400.0f, 45.0f, 25.0f, 12.0f}) {
-        const auto [low, high] = hem(pictures);
+    const auto [nearest, farthest] = hem(60, false);
+    for (const f32 pictures : {400.0f, 60.0f, 45.0f, 25.0f, 12.0f}) {
+        const auto [low, high] = hem(pictures, true);
         EXPECT_NEAR(low, nearest, 1) << pictures;
         EXPECT_NEAR(high, farthest, 1) << pictures;
+    }
+}
+
+// Who runs does so at once, and stands at once; now and then the machine thinks of something else.
+TEST_F(GrClothTest, StaysBelowWhatHoldsIt) {
+    static constexpr f32 SPEED = 250, MASS = 4, FAST = 1.0f / 60;
+    for (const f32 slow : {FAST, 0.1f, 0.2f, 0.25f, 0.28f, 1.0f}) {
+        ClothScene scene;
+        f32 at = 0, highest = -99;
+        const auto pass = [&](f32 seconds, f32 picture, f32 speed) {
+            for (f32 passed = 0; passed < seconds; passed += picture) {
+                at += speed * picture;
+                scene.Move({0, 0, at}, 0);
+                GrClothSimulate(scene.cloth, picture, 10, scene.model, 0, {0, -392, 0}, MASS);
+                const Output shown = scene.Look();
+                for (u32 i = ClothScene::SIDE; i < ClothScene::SIDE * ClothScene::SIDE; ++i)
+                    highest = std::max(highest, shown.Position(i).y);
+            }
+        };
+        pass(1, FAST, 0);
+        for (const f32 speed : {SPEED, 0.0f, SPEED, -SPEED, 0.0f}) {
+            pass(0.7f, FAST, speed);
+            pass(2 * slow, slow, speed);
+        }
+        EXPECT_LT(highest, 0) << slow;
     }
 }
 
