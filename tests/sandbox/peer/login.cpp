@@ -102,6 +102,7 @@ TEST(PeerAccounts, AFormerFileLosesNoCampaign) {
 }
 
 TEST_F(PeerLogin, AccountsOutliveTheServer) {
+    NetKey token;
     {
         Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
         AskCreateAccount create = {};
@@ -111,7 +112,7 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
         AskSavePrefs prefs = {.part0 = {512, {7}}, .part1 = {3, {1, 2, 3}}};
         EXPECT_EQ(caller.Done(prefs), NET_SUCCESS);
 
-        const NetKey token = caller.Login("player").token;
+        token = caller.Login("player").token;
         AskRenameCharacter rename = {.isPaid = 1};
         Put(rename.oldName, u"Josk Tarrow");
         for (const char16_t * taken : {u"sorrel vane", u"wren hallow"}) {
@@ -132,10 +133,18 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
         EXPECT_EQ(again.Ask<TellLogin>(AskLogin{.token = token}).result, NET_SUCCESS);
         EXPECT_EQ(again.Ask<TellLogin>(AskLogin{}).result, NET_SESSION_EXPIRED);
     }
-    const std::vector<u8> file = TestReadFile(m_folder.File("accounts"));
-    EXPECT_EQ(std::string(file.begin(), file.end()).find("long secret"), std::string::npos);
-
     Restart();
+    const std::vector<u8> file = TestReadFile(m_folder.File("accounts"));
+    const std::string kept(file.begin(), file.end());
+    EXPECT_EQ(kept.find("long secret"), std::string::npos);
+    EXPECT_EQ(kept.find(std::string(std::begin(token.bytes), std::end(token.bytes))), std::string::npos);
+    {
+        Caller playing(*m_peer, MSG_PROTOCOL_LOGIN);  // his game goes on
+        EXPECT_EQ(playing.Ask<TellLogin>(AskLogin{.token = token}).result, NET_SUCCESS);
+        playing.Send(AskLogout{});
+        EXPECT_EQ(playing.Ask<TellLogin>(AskLogin{.token = token}).result, NET_SESSION_EXPIRED);
+        while (playing.HasHeard<TellCharacter>()) playing.Hear<TellCharacter>();
+    }
     m_peer->Run([&] {
         const PeerAccount * created = m_peer->Accounts().Find("new@sandbox.invalid");
         ASSERT_TRUE(created);
