@@ -226,7 +226,7 @@ static void Remove(GameGuild & guild, u32 id) {
 }
 
 // Who is asked costs gold: whoever has paid it hears what became of it.
-static void TellRefusal(GameGuild & guild, const std::u16string & inviter, const std::u16string & text) {
+static void TellAnswer(GameGuild & guild, const std::u16string & inviter, const std::u16string & text) {
     Note(guild, text);
     ForEachPlayer([&](GamePlayer & player) {
         if (player.character->name == inviter) GameTell(player, text);
@@ -235,7 +235,7 @@ static void TellRefusal(GameGuild & guild, const std::u16string & inviter, const
 static void Refuse(GameGuild & guild, const GameGuildMember & invited, const char16_t * what) {
     const GameGuildMember gone = invited;
     Remove(guild, gone.id);
-    if (!gone.isGreeting) TellRefusal(guild, gone.inviter, gone.name + what);
+    if (!gone.isGreeting) TellAnswer(guild, gone.inviter, gone.name + what);
 }
 
 static const char * RankText(u32 rank) {
@@ -280,7 +280,8 @@ static void Join(GamePlayer & player, GameGuild & guild, u32 rank, const std::u1
         if (&other == &player) return;
         AccountOf(other) == account ? TellAll(other), ShowCape(other) : TellMember(other, member);
     });
-    Note(guild, member.name + (rank == GUILD_LEADER ? u" founded the guild." : u" joined the guild."));
+    TellAnswer(guild, inviter,
+               member.name + (rank == GUILD_LEADER ? u" founded the guild." : u" joined the guild."));
 }
 
 // The game itself asks whoever has no guild to join one, and everybody to visit another.
@@ -599,16 +600,16 @@ static void EndOffer(GameGuild & guild, u32 id) {
 }
 
 // Whoever leads an alliance brings his allies along.
-static void Ally(GameGuild & guild, const GameGuild & with) {
+static void Ally(GameGuild & guild, u32 leader, const std::u16string & inviter) {
     const u64 now = TimeGetRealTime();
-    const u32 leader = with.leader;
     for (GameGuild & other : All().all) {
         if (other.id == leader && !other.allied) other.allied = now;
         if (other.id != guild.id && other.leader != guild.id) continue;
         other.leader = leader, other.allied = now;
     }
+    const std::u16string news = guild.name + u" joined the alliance.";
     for (GameGuild & other : All().all)
-        if (other.leader == leader) Note(other, guild.name + u" joined the alliance.");
+        if (other.leader == leader) other.id == leader ? TellAnswer(other, inviter, news) : Note(other, news);
 }
 
 static u32 ReplyToGuild(GamePlayer & player, u32 index, bool accepts) {
@@ -631,8 +632,8 @@ static u32 ReplyToAlliance(GamePlayer & player, GameGuild & own, const GameGuild
     EndOffer(own, offer.id);
     // Only who leads an alliance may invite into it, and he may have joined another one since.
     if (accepts && (!from || from->leader != from->id)) return GUILD_RESULT_NO_GUILD;
-    if (accepts) Ally(own, *from);
-    if (!accepts && from) TellRefusal(*from, offer.inviter, own.name + u" declined the alliance.");
+    if (accepts) Ally(own, from->id, offer.inviter);
+    if (!accepts && from) TellAnswer(*from, offer.inviter, own.name + u" declined the alliance.");
     TellAlliances();
     return 0;
 }

@@ -89,8 +89,9 @@ static void OnCreate(GamePlayer & player, const CreateCharacter & ask) {
     const Figure & figure = player.states.Get<Figure>();
     char16_t name[CHARACTER_NAME_CHARS];
     GamePut(name, ask.name);
-    const u32 fault = player.refusal ? player.refusal : PeerCheckName(*player.peer, *player.account, name);
+    const u32 fault = player.refusal ? player.refusal : PeerCheckName(*player.peer, name);
     if (fault) return player.Send(CreateTellRefused{.error = fault});
+    PeerFreeName(*player.peer, *player.account, name);
     PeerCharacter & made = player.account->AddCharacter(name, ask.appearance, figure.colors, figure.chapter,
                                                         player.account->newcomer.isPvp);
     for (const u32 color : figure.colors) made.blocks["dyes"] += static_cast<char>('a' + color);

@@ -99,19 +99,38 @@ static NetKey NewToken() {
     return token;
 }
 
+// A block of the account: the hashes of its newest ones. Whoever reads the file cannot use them.
+static constexpr char SESSIONS[] = "sessions";
+
+static std::string HashOf(const NetKey & token) {
+    const std::vector<u8> hash = PeerHash({std::begin(token.bytes), std::end(token.bytes)});
+    return {hash.begin(), hash.end()};
+}
+
 NetKey Peer::AddSession(PeerAccount & account) {
-    m_sessions.emplace_back(NewToken(), &account);
-    return m_sessions.back().first;
+    constexpr usize MOST = 8;
+    const NetKey token = NewToken();
+    const std::string hash = HashOf(token);
+    std::string & sessions = account.blocks[SESSIONS];
+    sessions = (hash + sessions).substr(0, MOST * hash.size());
+    m_accounts.Changed();
+    return token;
 }
 
 PeerAccount * Peer::FindSession(const NetKey & token) {
-    for (const auto & [known, account] : m_sessions)
-        if (known == token) return account;
+    const std::string hash = HashOf(token);
+    for (PeerAccount & account : m_accounts.All())
+        if (account.blocks[SESSIONS].find(hash) != std::string::npos) return &account;
     return nullptr;
 }
 
 void Peer::EndSession(const NetKey & token) {
-    std::erase_if(m_sessions, [&](const auto & session) { return session.first == token; });
+    PeerAccount * const account = FindSession(token);
+    if (!account) return;
+    const std::string hash = HashOf(token);
+    std::string & sessions = account->blocks[SESSIONS];
+    sessions.erase(sessions.find(hash), hash.size());
+    m_accounts.Changed();
 }
 
 // Who is made just now comes from no map, and goes to the one of his making, which has no row.

@@ -77,7 +77,7 @@ public:
     void SetLoginDelay(u32 ms);
     void SilenceGame(u32 ms);  // the players' lines: nothing comes or goes
 
-    // Sessions of the login server: their tokens outlive a lost connection, and no restart.
+    // Sessions of the login server: their tokens outlive a lost connection, and a restart.
     NetKey AddSession(PeerAccount & account);
     PeerAccount * FindSession(const NetKey & token);
     void EndSession(const NetKey & token);
@@ -129,7 +129,6 @@ private:
     PeerGame m_game;
     PeerTable m_loginTable, m_gameTable;
     std::vector<PeerFault> m_faults;
-    std::vector<std::pair<NetKey, PeerAccount *>> m_sessions;
     std::list<PeerTicket> m_tickets;
     u32 m_delayMs = 0, m_jitterMs = 0, m_loginDelayMs = 0;
     u32 m_tickMs = 0;  // since the game's last one

@@ -11,6 +11,7 @@
 #include <iterator>
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 // --- passwords
@@ -209,20 +210,24 @@ static std::string SetAside(const std::string & path, const std::string & data) 
     return aside;
 }
 
+static bool IsWhole(const std::string & path) {  // each byte is as these servers have written it
+    const std::string file = ReadWhole(path);
+    std::string data = file.starts_with(FORMAT) ? file.substr(sizeof(FORMAT) - 1) : "";
+    return TakeSum(&data);
+}
+
 // What servers had written when somebody killed them, but not put in its place yet.
 static void PutInPlace(const std::string & path) {
-    const std::string next = path + ".new", file = ReadWhole(next);
-    std::string data = file.starts_with(FORMAT) ? file.substr(sizeof(FORMAT) - 1) : "";
-    if (TakeSum(&data)) rename(next.c_str(), path.c_str());
+    const std::string next = path + ".new";
+    if (IsWhole(next)) rename(next.c_str(), path.c_str());
 }
 
 // Where servers of another version have run in the meantime, the accounts are those that they have set aside. Where the disk
-// has damaged them, they are those of the last start.
+// has damaged them, they are those of the spare copy.
 bool PeerAccounts::Load() {
     PutInPlace(m_path);
     if (access(m_path.c_str(), F_OK)) return false;
-    const std::string present = ReadWhole(m_path), atLastStart = m_path + ".before";
-    const std::string before = ReadWhole(atLastStart);
+    const std::string present = ReadWhole(m_path), before = ReadWhole(m_path + ".before");
     // What does not even say its version is damaged, too.
     const bool isOther = !present.starts_with(FORMAT) && (present.starts_with(ANY_FORMAT) || before.empty());
     for (const char * aside : {".4", ".old"}) {
@@ -232,23 +237,37 @@ bool PeerAccounts::Load() {
         rename((m_path + aside).c_str(), m_path.c_str());
         return true;
     }
-    if (Read(present)) {
-        unlink(atLastStart.c_str());
-        (void)!link(m_path.c_str(), atLastStart.c_str());  // it stays when another one takes its place
-        return true;
-    }
+    if (Read(present)) return true;
     const std::string aside = SetAside(m_path, present);
     m_isChanged = !isOther && Read(before);
     fprintf(stderr, "%s is %s, and kept as %s\n", m_path.c_str(),
-            m_isChanged ? "damaged: everything is as at the last start"
+            m_isChanged ? "damaged: up to an hour of play is lost"
                         : "damaged or of another version: begun anew",
             aside.c_str());
     return m_isChanged;
 }
 
+static i64 WrittenAt(const std::string & path) {  // in seconds; 0: there is none
+    struct stat file;
+    return stat(path.c_str(), &file) ? 0 : file.st_mtime;
+}
+
+// The present file becomes the spare copy when another one is about to take its place: so the two never share what the disk
+// damages. Until then the former copy stays, whoever is killed here.
+static void KeepSpare(const std::string & path, bool isFirst) {
+    constexpr i64 HOUR = 3600;
+    const std::string spare = path + ".before", next = spare + ".new";
+    const bool isOld = std::abs(WrittenAt(path) - WrittenAt(spare)) >= HOUR;
+    if ((!isFirst && !isOld) || !IsWhole(path)) return;
+    unlink(next.c_str());  // of servers that were killed here
+    if (!link(path.c_str(), next.c_str())) rename(next.c_str(), spare.c_str());
+}
+
 // Only when the disk has them do they take the place of the former ones.
-static bool Keep(FILE * file, const std::string & path) {
-    const bool isKept = !fsync(fileno(file)) && !rename((path + ".new").c_str(), path.c_str());
+static bool Keep(FILE * file, const std::string & path, bool isFirst) {
+    const bool isWritten = !fsync(fileno(file));
+    if (isWritten) KeepSpare(path, isFirst);
+    const bool isKept = isWritten && !rename((path + ".new").c_str(), path.c_str());
     if (!isKept) perror(path.c_str());
     fclose(file);
     return isKept;
@@ -274,6 +293,6 @@ bool PeerAccounts::Save() {
         return false;
     }
     m_written = stored.Data();
-    m_keeping = std::async(std::launch::async, Keep, file, m_path);
+    m_keeping = std::async(std::launch::async, Keep, file, m_path, std::exchange(m_isFirst, false));
     return wasKept;
 }

@@ -1,4 +1,5 @@
-// peeraccount.h - who may log in, and his characters; all of it in one file, which is replaced as a whole.
+// peeraccount.h - who may log in, and his characters; all of it in one file, which is replaced as a whole. Should the disk
+// damage it, there is a spare copy, ".before": as the last start found it, and an hour old at most.
 //
 // Passwords are kept salted and hashed: people try the account wizard with real ones. The accounts that are there from
 // the beginning (peerpreset.cpp) have the password "sandbox"; each shows one thing that can happen at a login.
@@ -99,6 +100,7 @@ private:
     std::string m_written;  // last
     std::future<bool> m_keeping;
     bool m_isChanged = false;
+    bool m_isFirst = true;  // that is written since the start
 };
 
 void PeerAddPresets(PeerAccounts * accounts);

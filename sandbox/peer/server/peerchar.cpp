@@ -36,7 +36,7 @@ static void OnPlay(LoginSession & session, const AskPlayCharacter & ask) {
     });
 }
 
-u32 PeerCheckName(Peer & peer, const PeerAccount & account, char16_t * name) {
+u32 PeerCheckName(Peer & peer, char16_t * name) {
     static constexpr const char16_t * RESERVED[] = {u"Game Master", u"Server Message"};
     char16_t vetted[CHARACTER_NAME_CHARS];
     u32 left, modes;
@@ -49,9 +49,7 @@ u32 PeerCheckName(Peer & peer, const PeerAccount & account, char16_t * name) {
     if (PeerAccount * const owner = peer.Accounts().FindOwner(name)) PeerBury(peer, *owner);
     bool isTaken = peer.Accounts().FindOwner(name) != nullptr;
     peer.Game().Run([&] { isTaken |= !GameFindMadeUp(name).empty(); });
-    if (isTaken) return NET_NAME_TAKEN;
-    PeerFreeName(peer, account, name);
-    return NET_SUCCESS;
+    return isTaken ? NET_NAME_TAKEN : NET_SUCCESS;
 }
 
 static void OnRename(LoginSession & session, const AskRenameCharacter & ask) {
@@ -63,7 +61,8 @@ static void OnRename(LoginSession & session, const AskRenameCharacter & ask) {
         StrCopy(name, ask.newName, ArrayLength(name));
         if (!character || character->deletion || (ask.isPaid ? !paid : !character->restriction))
             return NET_NAME_REFUSED;
-        if (const u32 fault = PeerCheckName(session.peer, *session.account, name)) return fault;
+        if (const u32 fault = PeerCheckName(session.peer, name)) return fault;
+        PeerFreeName(session.peer, *session.account, name);
         paid -= ask.isPaid;
         character->name = name;
         character->restriction = 0;

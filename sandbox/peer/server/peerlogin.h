@@ -50,9 +50,9 @@ struct LoginSession {
 void PeerTellCharacter(LoginSession & session, const PeerCharacter & character);
 // Deleted characters are gone with the next login, or as soon as somebody wants their name; not while they are played.
 void PeerBury(Peer & peer, PeerAccount & account);
-// Whether somebody of this account may be called so, who then is: a NetResult. The name gets its capitals.
-u32 PeerCheckName(Peer & peer, const PeerAccount & account, char16_t * name);
-// In lists and guilds others still have it who gave it up: there they get the name of one of their characters.
+// Whether a character may be called so: a NetResult. The name gets its capitals.
+u32 PeerCheckName(Peer & peer, char16_t * name);
+// For whoever takes a name: in lists and guilds others still have it who gave it up, and get that of one of their characters.
 void PeerFreeName(Peer & peer, const PeerAccount & taker, const char16_t * name);
 
 extern const std::span<const LoginHandler> LOGIN_ACCOUNT;     // peerlogin.cpp

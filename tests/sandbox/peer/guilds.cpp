@@ -190,26 +190,30 @@ TEST_F(PeerGuilds, GoFromTheirFoundingToTheirEnd) {
 }
 
 // An invitation has cost gold.
-TEST_F(PeerGuilds, HearWhoDoesNotComeToThem) {
+TEST_F(PeerGuilds, HearWhetherTheOthersCome) {
     auto founder = Come("friend"), rival = Come("arena"), guest = Come("concise");
     EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
     EXPECT_EQ(Found(*rival, u"Reed Walkers"), 0u);
     for (Member * leader : {founder.get(), rival.get()}) BuyCape(*leader);
-    const auto hears = [&](const std::u16string & text) {
-        EXPECT_EQ(LastNews(founder->own.guild), text);
-        EXPECT_NE(founder->notice.find(text), std::u16string::npos);
+    const auto hears = [&](const std::unique_ptr<Member> & inviter, const std::u16string & text) {
+        EXPECT_EQ(LastNews(inviter->own.guild), text);
+        EXPECT_NE(inviter->notice.find(text), std::u16string::npos);
     };
     EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 0}, u"Reed Walkers"), 0u);
     EXPECT_EQ(rival->Answer(GUILD_INVITE_ALLIANCE, false), 0u);
-    hears(u"Reed Walkers declined the alliance.");
+    hears(founder, u"Reed Walkers declined the alliance.");
     EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 1}, guest->Name()), 0u);
     EXPECT_EQ(guest->Answer(GUILD_INVITE_MEMBER, false), 0u);
-    hears(guest->Name() + u" declined the guild's invitation.");
+    hears(founder, guest->Name() + u" declined the guild's invitation.");
     for (Member * leader : {founder.get(), rival.get()})
         EXPECT_EQ(leader->Ask(GuildAskInvite{.kind = 1}, guest->Name()), 0u);
     EXPECT_EQ(guest->Answer(GUILD_INVITE_MEMBER), 0u);
     EXPECT_EQ(guest->own.guild, rival->own.guild);
-    hears(guest->Name() + u" joined another guild.");
+    hears(founder, guest->Name() + u" joined another guild.");
+    hears(rival, guest->Name() + u" joined the guild.");
+    EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 0}, u"Reed Walkers"), 0u);
+    EXPECT_EQ(rival->Answer(GUILD_INVITE_ALLIANCE), 0u);
+    hears(founder, u"Reed Walkers joined the alliance.");
 }
 
 TEST_F(PeerGuilds, AllyWithWhoHasInvitedThemAlone) {

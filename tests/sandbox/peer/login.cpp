@@ -8,7 +8,12 @@
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemission.h"
+#include "testlib/process.h"
 #include <atomic>
+#include <csignal>
+#include <fcntl.h>
+#include <filesystem>
+#include <unistd.h>
 
 template <u32 N>
 static void Put(char16_t (&dest)[N], const char16_t * text) {
@@ -102,6 +107,7 @@ TEST(PeerAccounts, AFormerFileLosesNoCampaign) {
 }
 
 TEST_F(PeerLogin, AccountsOutliveTheServer) {
+    NetKey token;
     {
         Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
         AskCreateAccount create = {};
@@ -111,7 +117,7 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
         AskSavePrefs prefs = {.part0 = {512, {7}}, .part1 = {3, {1, 2, 3}}};
         EXPECT_EQ(caller.Done(prefs), NET_SUCCESS);
 
-        const NetKey token = caller.Login("player").token;
+        token = caller.Login("player").token;
         AskRenameCharacter rename = {.isPaid = 1};
         Put(rename.oldName, u"Josk Tarrow");
         for (const char16_t * taken : {u"sorrel vane", u"wren hallow"}) {
@@ -132,10 +138,18 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
         EXPECT_EQ(again.Ask<TellLogin>(AskLogin{.token = token}).result, NET_SUCCESS);
         EXPECT_EQ(again.Ask<TellLogin>(AskLogin{}).result, NET_SESSION_EXPIRED);
     }
-    const std::vector<u8> file = TestReadFile(m_folder.File("accounts"));
-    EXPECT_EQ(std::string(file.begin(), file.end()).find("long secret"), std::string::npos);
-
     Restart();
+    const std::vector<u8> file = TestReadFile(m_folder.File("accounts"));
+    const std::string kept(file.begin(), file.end());
+    EXPECT_EQ(kept.find("long secret"), std::string::npos);
+    EXPECT_EQ(kept.find(std::string(std::begin(token.bytes), std::end(token.bytes))), std::string::npos);
+    {
+        Caller playing(*m_peer, MSG_PROTOCOL_LOGIN);  // his game goes on
+        EXPECT_EQ(playing.Ask<TellLogin>(AskLogin{.token = token}).result, NET_SUCCESS);
+        playing.Send(AskLogout{});
+        EXPECT_EQ(playing.Ask<TellLogin>(AskLogin{.token = token}).result, NET_SESSION_EXPIRED);
+        while (playing.HasHeard<TellCharacter>()) playing.Hear<TellCharacter>();
+    }
     m_peer->Run([&] {
         const PeerAccount * created = m_peer->Accounts().Find("new@sandbox.invalid");
         ASSERT_TRUE(created);
@@ -514,10 +528,82 @@ TEST_F(PeerLogin, WhatAPlayerHasOutlivesAKill) {
 
 static std::atomic<bool> s_isDiskSlow;
 static std::atomic<u32> s_kept;  // so often
-extern "C" int fsync(int) {      // in the place of the system's
+static u32 s_stepsLeft;          // on the disk, until somebody kills this process; 0: nobody does
+static void Step() {
+    if (s_stepsLeft && !--s_stepsLeft) raise(SIGKILL);
+}
+
+// In the place of the system's.
+extern "C" {
+int fsync(int) {
+    Step();
     EXPECT_TRUE(TestUntil([] { return !s_isDiskSlow; }));
     ++s_kept;
     return 0;
+}
+int rename(const char * from, const char * to) noexcept {
+    Step();
+    return renameat(AT_FDCWD, from, AT_FDCWD, to);
+}
+int link(const char * from, const char * to) noexcept {
+    Step();
+    return linkat(AT_FDCWD, from, AT_FDCWD, to, 0);
+}
+int unlink(const char * path) noexcept {
+    Step();
+    return unlinkat(AT_FDCWD, path, 0);
+}
+}
+
+// At each moment both the present file and its spare copy have whoever was there long before.
+TEST(PeerAccounts, LoseNobodyWheneverTheyAreKilled) {
+    constexpr int DONE = 7;
+    const TestFolder folder;
+    const std::string path = folder.File("accounts"), old = "old@sandbox.invalid";
+    const auto save = [&](const std::string & name) {
+        PeerAccounts accounts(path);
+        for (const char * more : {"", "2", "3"}) accounts.Add(name + more, ""), accounts.Save();
+    };
+    save(old);
+    int result = 0;
+    for (u32 steps = 1; result != DONE; ++steps) {
+        TestProcess servers([&] {
+            s_stepsLeft = steps;
+            save(std::to_string(steps));
+            return DONE;
+        });
+        result = servers.Wait();
+        ASSERT_TRUE(result == DONE || result == -SIGKILL) << result;
+
+        const TestFolder copy;
+        const std::string damaged = copy.File("accounts");
+        std::filesystem::copy(folder.Path(), copy.Path(), std::filesystem::copy_options::recursive);
+        EXPECT_TRUE(PeerAccounts(damaged).Find(old)) << steps;
+        std::filesystem::remove(damaged + ".new");
+        std::filesystem::resize_file(damaged, std::filesystem::file_size(damaged) / 2);
+        EXPECT_TRUE(PeerAccounts(damaged).Find(old)) << steps << ", and the disk has damaged it";
+    }
+}
+
+// Some never end their servers.
+TEST(PeerAccounts, HaveASpareCopyOfTheLastHour) {
+    const TestFolder folder;
+    const std::string path = folder.File("accounts");
+    {
+        PeerAccounts accounts(path);
+        for (const char * name : {"spring", "summer", "autumn", "winter"}) {
+            const std::string spare = path + ".before";
+            if (std::filesystem::exists(spare))
+                std::filesystem::last_write_time(spare, std::filesystem::last_write_time(spare) -
+                                                            std::chrono::hours(2));
+            accounts.Add(name, ""), accounts.Save(), accounts.Changed();
+            EXPECT_TRUE(TestUntil([&] { return accounts.HaveChanged(); })) << "the disk has it";
+        }
+    }
+    std::filesystem::resize_file(path, 0);
+    PeerAccounts accounts(path);
+    EXPECT_TRUE(accounts.Find("autumn"));
+    EXPECT_FALSE(accounts.Find("winter")) << "this was no spare copy";
 }
 
 TEST_F(PeerLogin, NobodyWaitsForTheDisk) {
