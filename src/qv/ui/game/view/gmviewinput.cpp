@@ -23,6 +23,7 @@
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/shared/uistartmenuicon.h"
 #include <cmath>
+#include <limits>
 #include <utility>
 
 // --- which keys it hears --------------------------------------------------------------------------------
@@ -224,6 +225,8 @@ bool CGmView::TakesTargetKey(u32 action, bool isBackward) {
     const AvMask foes = FoeMask();
     // Whoever looks round reads who they are. Later he begins anew: the one that bites him may be one that he has seen.
     constexpr i32 READS_MS = 5000;
+    // Outside, friends go along with him, and who heals them runs from one to the next: he never begins anew.
+    constexpr i32 ALWAYS_MS = std::numeric_limits<i32>::max();
     const auto Cycle = [this](AvMask mask, bool isNext) {
         isNext ? TargetNearest(mask, READS_MS) : (void)AvTargetPrevious(mask);
     };
@@ -236,8 +239,8 @@ bool CGmView::TakesTargetKey(u32 action, bool isBackward) {
     case CONST_KEY_TARGET_NEXT_FOE: Cycle(foes, !isBackward); return true;
     case CONST_KEY_TARGET_PREVIOUS_FOE: Cycle(foes, isBackward); return true;
     case CONST_KEY_TARGET_NEAREST_FRIEND:
-        TargetNearest(!m_isGameMap ? FRIENDS_IN_TOWN : FRIENDS | (m_isObserver ? 0 : AV_MASK_NO_FOCUS));
-        return true;
+        if (!m_isGameMap) return TargetNearest(FRIENDS_IN_TOWN), true;
+        return TargetNearest(FRIENDS | (m_isObserver ? 0 : AV_MASK_NO_FOCUS), ALWAYS_MS), true;
     case CONST_KEY_TARGET_NEAREST_ITEM: TargetNearest(THINGS); return true;
     case CONST_KEY_TARGET_NEXT_ITEM: Cycle(THINGS, !isBackward); return true;
     case CONST_KEY_TARGET_PREVIOUS_ITEM: Cycle(THINGS, isBackward); return true;

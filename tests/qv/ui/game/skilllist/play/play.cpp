@@ -115,7 +115,8 @@ TEST(Learning, GoesFromTheFallenToTheBar) {
     player.Await("DlgSkillCapture");
     player.Picture("learn_capture");
     const u32 own = CharCliAgentGetControlled();
-    player.Key('2');  // the next fight has begun
+    player.Click("DlgSkillCapture/LstSkills");  // he reads
+    player.Key('2');                            // the next fight has begun
     player.Until([=] { return CharCliSkillIsCasting(own, 1); });
     player.Key(OS_KEY_ESCAPE);
     player.Until([=] { return !CharCliSkillIsCasting(own, 1); });
