@@ -70,7 +70,12 @@ void CGmView::Interact(u32 agent, bool calls, u32 flags) {
     }
     if (action == GM_ACTION_ATTACK) WarnOfOutpost();
     // Whom a key sends, the camera comes round behind: he may run to somebody whom one does not see.
-    flags & SELECT_BY_CLICK ? CamResetClickTimer() : CamResetMoveTimer();
+    if (flags & SELECT_BY_CLICK) {
+        CamResetClickTimer();
+    } else {
+        CamResetMoveTimer();
+        CamShowFoe(agent);
+    }
     GmAgentAct(action, agent);
 }
 
