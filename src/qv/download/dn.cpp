@@ -204,7 +204,18 @@ struct Manifest {
 };
 static std::vector<Manifest> s_manifests;
 
+struct Tracking {
+    bool isOn = false;
+    u64 from = 0;    // bytes received before
+    u64 rateAt = 0;  // of the last sample
+    u32 rateMs = 0;
+    u32 rate = 0;
+    bool isAwaited = false;  // somebody has said what he cannot go on without
+};
+static Tracking s_tracking;
+
 void DnRequestManifest(u32 count, const u32 * fileIds, DnManifestProc proc, void * user, u32 wishes) {
+    s_tracking.isAwaited = true;
     if (s_client) s_client->Request(count, fileIds, FILE_PRIORITY_FIRST);
     s_manifests.push_back({proc, user, {fileIds, fileIds + count}, count - wishes, ExeTimeGetMs()});
 }
@@ -259,16 +270,6 @@ void DnUpdate() {
 
 // --- progress ---------------------------------------------------------------------------------------
 
-struct Tracking {
-    bool isOn = false;
-    u64 from = 0;    // bytes received before
-    u64 rateAt = 0;  // of the last sample
-    u32 rateMs = 0;
-    u32 rate = 0;
-    bool isAwaited = false;  // by somebody who cannot go on without
-};
-static Tracking s_tracking;
-
 static FileClientProgress Progress(FilePriority least = FILE_PRIORITY_BACKGROUND) {
     return s_client ? s_client->GetProgress(least) : FileClientProgress{};
 }
@@ -284,12 +285,10 @@ void DnTrackBegin() {
 }
 void DnTrackEnd() { s_tracking.isOn = false; }
 
-// Of what somebody waits for, if he does: all else comes behind it, and may take an hour.
+// Of what somebody waits for: all else comes behind it, and may take an hour.
 void DnGetProgress(DnProgress * out) {
     constexpr i32 SAMPLE_MS = 1000;
-    const FileClientProgress awaited = Progress(FILE_PRIORITY_FIRST);
-    s_tracking.isAwaited |= awaited.filesLeft != 0;
-    const FileClientProgress progress = s_tracking.isAwaited ? awaited : Progress();
+    const FileClientProgress progress = Progress(FILE_PRIORITY_FIRST);
     const u64 received = progress.bytesReceived - (s_tracking.isOn ? s_tracking.from : 0);
     const u64 all = received + progress.bytesLeft;
     const i32 ms = ExeTimeDiff(ExeTimeGetMs(), s_tracking.rateMs);
@@ -305,6 +304,7 @@ void DnGetProgress(DnProgress * out) {
             .bytesReceived = static_cast<u32>(received),
             .bytesPerSecond = s_tracking.rate,
             .filesLeft = static_cast<i32>(progress.filesLeft)};
+    if (!s_tracking.isAwaited) out->percent = 0, out->state = DN_STATE_IDLE, out->filesLeft = -1;
     out->signature = out->percent + 101 * out->state + 1009 * out->bytesReceived + 7 * out->bytesPerSecond +
                      31 * progress.filesLeft + 1;
 }

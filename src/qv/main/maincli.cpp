@@ -28,6 +28,7 @@
 #include "engine/sound/sound.h"
 #include "engine/text/text.h"
 #include "host/system/endsignal.h"
+#include "host/system/process.h"
 #include "host/system/relaunch.h"
 #include "host/window/programname.h"
 #include "host/window/window.h"
@@ -241,6 +242,13 @@ static bool MainKnowsItsPlace() {
     return false;
 }
 
+static bool MainTakeServers() {
+    const char16_t * const address = ParamGetString(PARAM_STRING_AUTH_SRV);
+    if (!address[0] || GcSetAuthServer(address)) return true;
+    MainRefuseStart("-authsrv takes an address in numbers, such as 127.0.0.1:6112.");
+    return false;
+}
+
 // Everything up to the event loop; false asks to quit.
 static bool MainPrepare() {
     PathSetCurrentToProgramDir();
@@ -260,7 +268,7 @@ static bool MainPrepare() {
         return false;
     }
     if (!MainInstallCheck(false)) return false;
-    if (ParamGetString(PARAM_STRING_AUTH_SRV)[0]) GcSetAuthServer(ParamGetString(PARAM_STRING_AUTH_SRV));
+    if (!MainTakeServers()) return false;
     s_downloadStarted = true;
     DnSetEnabled(true);
     if (!DnOpen()) return false;
@@ -295,6 +303,20 @@ static void MainInstallReports() {
     for (u32 i = 0; i < ERROR_TEXTS; ++i) ErrorSetText(i, ConstTextEmbGet(CONST_TEXT_ERROR_FIRST + i));
 }
 
+// Who looks for the cause of a fault reads it where he has started the game. Some lines hold what others have written: a
+// terminal would take parts of that for commands.
+static void MainWriteError(u32 severity, const char16_t * text) {
+    constexpr u32 CHAR_BYTES = 3;  // the most that a character becomes
+    char16_t plain[LOG_CHARS];
+    char line[LOG_CHARS * CHAR_BYTES];
+    if (severity < LOG_ERROR) return;
+    StrCopy(plain, text, ArrayLength(plain));
+    for (char16_t * c = plain; *c; ++c)
+        if (*c < ' ' || (*c >= 0x7F && *c < 0xA0)) *c = ' ';
+    StrToUtf8(line, plain, ArrayLength(line));
+    HostProcessWriteError(line);
+}
+
 i32 MainRun() {
     HostProgramSetName(PRODUCT_NAME);
     MainInstallReports();
@@ -304,6 +326,7 @@ i32 MainRun() {
     });
     if (CrashSendRun()) return 0;
     VerifySetHook(LogVerify, false);
+    LogAddHandler(MainWriteError);
     MainStartup();
     ExeRun();
     MainShutdown();

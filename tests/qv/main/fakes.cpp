@@ -76,7 +76,7 @@ void ModelShutdown() { Call(__func__); }
 void CpsInitialize() { Call(__func__); }
 void CpsShutdown() { Call(__func__); }
 void AgentRemoveAll() { Call(__func__); }
-void GcSetAuthServer(const char16_t * address) { Call(__func__, address); }
+bool GcSetAuthServer(const char16_t * address) { return Call(__func__, address); }
 bool GcInitialize(u16 clientPort) { return Call(__func__, clientPort); }
 void TopicsRegister() { Call(__func__); }
 void GcShutdown() { Call(__func__); }

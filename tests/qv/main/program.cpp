@@ -108,8 +108,18 @@ TEST(Program, RefusesContentThatItCannotOpen) {
     const Installation installation;
     std::filesystem::remove(installation.folder.File("Qv.dat"));
     std::filesystem::create_directory(installation.folder.File("Qv.dat"));
-    EXPECT_EQ(installation.Start().Wait(), 1);
+    TestProcess program = installation.Start();
+    EXPECT_EQ(program.Wait(), 1);
+    EXPECT_TRUE(program.Says("Unable to open archive")) << "the log's errors reach the terminal";
     EXPECT_FALSE(HasReport(installation));
+}
+
+// He would be told to check his connection.
+TEST(Program, RefusesServersThatItCannotFind) {
+    const Installation installation;
+    TestProcess program = installation.Start(" -authsrv localhost:6112");
+    EXPECT_EQ(program.Wait(), 1);
+    EXPECT_TRUE(program.Says("an address in numbers")) << program.Output();
 }
 
 // What kills other programs without a word leaves a report, and nobody hangs.

@@ -113,46 +113,89 @@ TEST(NewProgram, IsLeftAloneWhenItIsDamaged) { TryProgram(Offer::DAMAGED); }
 TEST(NewProgram, IsLeftAloneWhereItCannotRun) { TryProgram(Offer::FOREIGN); }
 TEST(NewProgram, RunsAtTheNextStartWhenItComesLate) { TryProgram(Offer::LATE); }
 
-// Whoever waits for files gets the newest, also when nobody could tell yet which those are.
-TEST(Download, BringsTheNewestToWhoHasAskedEarly) {
-    constexpr u32 CHANGED = 5000000, MISSING = 5000001, FORMS = 96337;  // who has these has the start set
-    const TestFolder folder;
-    const std::vector<u8> newer(3000, 7);
+class SlowDownload : public testing::Test {  // over a line that tells nothing at first
+protected:
+    static constexpr u32 CHANGED = 5000000, MISSING = 5000001;
     static constexpr u32 WANTED[] = {CHANGED, MISSING};
-    Peer peer({.keys = "build/check"});
-    peer.Run([&] {
-        for (const u32 id : WANTED) peer.Files().Put(id, newer, FILE_SET_DEMAND);
-    });
-    SlowLine line(peer.GetPort());  // that tells nothing at first
-    peer.WriteConfig(folder.File("Qv.ini"));
-    NetConfigSetPath(Inside(folder.File("Qv.ini")).c_str());
-    const HandleOwner<HArchive> archive(
-        FileOpenArchive(Inside(folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
-    FileSetDefaultArchive(archive);
-    for (const u32 id : {CHANGED, FORMS}) {
-        const HandleOwner<HFile> file(FileOpenId(id, FILE_OPEN_WRITE));
-        EXPECT_TRUE(FileWrite(file, "former", 6));
-    }
-    const std::string address = "127.0.0.1:" + std::to_string(ntohs(line.Address().port));
-    GcSetAuthServer(std::u16string(address.begin(), address.end()).c_str());
-    ASSERT_TRUE(DnStart(false, false, false, false));
 
-    std::optional<bool> isComplete;
-    DnRequestManifest(
-        ArrayLength(WANTED), WANTED,
-        [](void * user, bool isWhole) { *static_cast<std::optional<bool> *>(user) = isWhole; }, &isComplete);
-    line.Let(1 << 20);
-    EXPECT_TRUE(TestUntil([&] { return DnUpdate(), isComplete.has_value(); }));
-    EXPECT_TRUE(isComplete.value_or(false));
-    {
-        const HandleOwner<HFile> file(FileOpenId(CHANGED, FILE_OPEN_READ));
-        u32 bytes = 0;
-        if (file) FileUnlock(file, FileLock(file, &bytes));
-        EXPECT_EQ(bytes, newer.size());
+    void TearDown() override {
+        DnShutdown();
+        FileSetDefaultArchive(nullptr);
+        HandleClose(m_archive);
+        NetConfigSetPath(u"");
     }
-    DnShutdown();
-    FileSetDefaultArchive(nullptr);
-    NetConfigSetPath(u"");
+    void Start() {
+        constexpr u32 FORMS = 96337;  // who has this one has the start set
+        m_peer.WriteConfig(m_folder.File("Qv.ini"));
+        NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
+        FileSetDefaultArchive(m_archive);
+        for (const u32 id : {CHANGED, FORMS}) {
+            const HandleOwner<HFile> file(FileOpenId(id, FILE_OPEN_WRITE));
+            EXPECT_TRUE(FileWrite(file, "former", 6));
+        }
+        const std::string address = "127.0.0.1:" + std::to_string(ntohs(m_line.Address().port));
+        EXPECT_TRUE(GcSetAuthServer(std::u16string(address.begin(), address.end()).c_str()));
+        ASSERT_TRUE(DnStart(false, false, false, false));
+    }
+    void Await() {
+        DnRequestManifest(
+            ArrayLength(WANTED), WANTED,
+            [](void * user, bool isWhole) { *static_cast<std::optional<bool> *>(user) = isWhole; },
+            &m_isComplete);
+    }
+
+    const TestFolder m_folder;
+    Peer m_peer{PeerOptions{.keys = "build/check"}};
+    SlowLine m_line{m_peer.GetPort()};
+    const HArchive m_archive =
+        FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
+    std::optional<bool> m_isComplete;
+};
+
+// Whoever waits for files gets the newest, also when nobody could tell yet which those are.
+TEST_F(SlowDownload, BringsTheNewestToWhoHasAskedEarly) {
+    const std::vector<u8> newer(3000, 7);
+    m_peer.Run([&] {
+        for (const u32 id : WANTED) m_peer.Files().Put(id, newer, FILE_SET_DEMAND);
+    });
+    Start();
+    Await();
+    m_line.Let(1 << 20);
+    EXPECT_TRUE(TestUntil([&] { return DnUpdate(), m_isComplete.has_value(); }));
+    EXPECT_TRUE(m_isComplete.value_or(false));
+    const HandleOwner<HFile> file(FileOpenId(CHANGED, FILE_OPEN_READ));
+    u32 bytes = 0;
+    if (file) FileUnlock(file, FileLock(file, &bytes));
+    EXPECT_EQ(bytes, newer.size());
+}
+
+// Who travels is not told of what comes in the background, which may take an hour.
+TEST_F(SlowDownload, TellsOfWhatATravellerWaitsFor) {
+    constexpr u32 LATER = 5000002, MUCH = 4 << 20;
+    std::vector<u8> noise(MUCH);
+    TestRandom random;
+    for (u8 & byte : noise) byte = static_cast<u8>(random.Next());
+    m_peer.Run([&] {
+        for (const u32 id : WANTED) m_peer.Files().Put(id, {7}, FILE_SET_DEMAND);
+        m_peer.Files().Put(LATER, noise, FILE_SET_BASE);
+    });
+    Start();
+    const auto look = [] {
+        DnProgress progress;
+        return DnGetProgress(&progress), progress;
+    };
+    DnRequestBaseFiles();
+    DnTrackBegin();
+    m_line.Let(MUCH / 2);
+    EXPECT_TRUE(TestUntil([] { return DnIsBusy(); }));
+    EXPECT_EQ(look().state, DN_STATE_IDLE);
+    EXPECT_EQ(look().percent, 0u);
+    EXPECT_EQ(look().filesLeft, -1);
+    Await();
+    m_line.Let(MUCH);
+    EXPECT_TRUE(TestUntil([&] { return DnUpdate(), m_isComplete.has_value(); }));
+    EXPECT_EQ(look().state, DN_STATE_DONE) << "with a place that is there already, too";
+    EXPECT_EQ(look().filesLeft, 0);
 }
 
 TEST(Download, IsWholeHoweverOftenTheClientIsKilled) {

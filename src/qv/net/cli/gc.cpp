@@ -91,13 +91,13 @@ void GcMsgQueueFlush(u32 ms) {
 
 // --- start ---
 
-void GcSetAuthServer(const char16_t * address) {
+bool GcSetAuthServer(const char16_t * address) {
     constexpr u32 DEFAULT_PORT = 6112;
     NetAddr addr;
-    if (!AddrFromString(&addr, address, DEFAULT_PORT))
-        return LogMsg(LOG_ERROR, "No address of a login server: '%S'", address);
+    if (!AddrFromString(&addr, address, DEFAULT_PORT)) return false;
     s_authAddr = addr;
     LogMsg(LOG_NOTICE, "AuthSrv (%S)", address);
+    return true;
 }
 
 bool GcGetAuthServer(NetAddr * addr) {

@@ -21,7 +21,7 @@ struct MsgConn;
 // --- start and end ---
 
 bool GcGetAuthServer(NetAddr * addr);            // false: the built-in names count
-void GcSetAuthServer(const char16_t * address);  // "10.1.2.3[:6112]", in the place of the built-in one
+bool GcSetAuthServer(const char16_t * address);  // "10.1.2.3[:6112]", for the built-in one; false: it is none
 bool GcInitialize(u16 clientPort);               // false: the program shall end
 void GcShutdown();                               // first sends what waits; also without GcInitialize
 
