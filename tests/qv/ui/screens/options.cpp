@@ -29,6 +29,12 @@ TEST(Options, EveryPageIsSeen) {
         FrameBroadcast(OptionsOpen{});
         EXPECT_TRUE(FrameHasFocus(player.Find("EditAccount"))) << "he goes on typing";
     }
+    FrameBroadcast(OptionsOpen{});
+    player.Click("Graphics");
+    player.Click(player.Find("DropScale"));
+    EXPECT_TRUE(player.Sees("In a larger window you can choose"));
+    player.Picture("options_small");
+    FrameBroadcast(OptionsOpen{});
     player.Resize({3840, 2160});
     FrameBroadcast(OptionsOpen{});
     player.Picture("options_3840");
