@@ -123,10 +123,12 @@ static f32 SecondsOf(const GameAgent & agent, const ConstSkill & row) {
     constexpr f32 DULL = 2;            // how much longer
     constexpr u32 QUICK_THOUGHT = 17;  // an attribute: each rank takes a part of it
     constexpr f32 QUICKER = 0.02f;
+    const f32 slower = agent.lasting[LASTS_DULL] ? DULL : 1;
     if (row.type == SKILL_TYPE_ATTACK)
-        return row.activation > 0 ? row.activation : 0.001f * static_cast<f32>(agent.arms.intervalMs);
+        return slower *
+               (row.activation > 0 ? row.activation : 0.001f * static_cast<f32>(agent.arms.intervalMs));
     const f32 rank = GameAttribsOf(agent) ? static_cast<f32>(GameRankIn(agent, QUICK_THOUGHT)) : 0;
-    return row.activation * (agent.lasting[LASTS_DULL] ? DULL : 1) * (1 - QUICKER * rank);
+    return slower * row.activation * (1 - QUICKER * rank);
 }
 // When it does its work: a blow lands in the middle of its time, as clients show it.
 static f32 SecondsUntil(const GameAgent & agent, const ConstSkill & row) {

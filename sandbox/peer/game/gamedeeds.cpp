@@ -249,7 +249,7 @@ static void Do(GameInstance & instance, GameAgent & agent, GameAgent & one, cons
         return GameUpdateFloat(instance, CHAR_UPDATE_ENERGY, one.id, agent.id, part);
     }
     case GIVES_ADRENALINE: return GameWinAdrenaline(instance, one);
-    case STRIKES_AGAIN: GameBlow(instance, agent, one, use.arms, amount, skill); return;
+    case STRIKES_AGAIN: GameBlow(instance, agent, one, use.arms, 0, skill); return;
     case DRAINS: Wound(instance, agent, agent, skill, -points); [[fallthrough]];
     case HARMS: return Wound(instance, agent, one, skill, points);
     case FREES: GameEndForeignBuffs(instance, one); [[fallthrough]];

@@ -224,8 +224,9 @@ bool GameBlow(GameInstance & instance, GameAgent & agent, GameAgent & target, co
     const bool isHeavy = !GameRandom(instance, HEAVY);
     const u32 points = arms.low + GameRandom(instance, arms.high - arms.low + 1);
     const f32 armour = static_cast<f32>(target.armour + target.lasting[LASTS_ARMOUR]);
-    const f32 harm = static_cast<f32>(points) * (1 + A_LEVEL * static_cast<f32>(agent.level - 1)) *
-                         (isHeavy ? HEAVIER : 1) * USUAL_ARMOUR / (USUAL_ARMOUR + armour) +
+    const f32 harm = static_cast<f32>(points) * arms.times *
+                         (1 + A_LEVEL * static_cast<f32>(agent.level - 1)) * (isHeavy ? HEAVIER : 1) *
+                         USUAL_ARMOUR / (USUAL_ARMOUR + armour) +
                      static_cast<f32>(more + agent.lasting[LASTS_EMBERS] + agent.lasting[LASTS_SHARP] +
                                       target.lasting[LASTS_BRAND]);
     if (agent.lasting[LASTS_EMBERS])

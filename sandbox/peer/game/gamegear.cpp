@@ -112,7 +112,7 @@ void GameArm(GameInstance & instance, GameAgent & agent, const GameOutfit & outf
         for (const auto & [which, aRank] : GROWTH) add(aRank, GameRankIn(agent, which));
         more += A_RANK * GameRankIn(agent, attribute);
     }
-    arms.low += arms.low * more / PERCENT, arms.high += arms.high * more / PERCENT;
+    arms.times += static_cast<f32>(more) / PERCENT;
     if (arms.intervalMs != agent.arms.intervalMs)
         instance.SendInside(
             CharTellAttackInterval{.agent = agent.id, .seconds = 0.001f * static_cast<f32>(arms.intervalMs)});

@@ -50,6 +50,7 @@ struct GameOrder {
 
 struct GameArms {           // what he fights with
     u32 low = 3, high = 6;  // points of harm that a blow does
+    f32 times = 1;          // so many times as much, by what he has learned and what it is made of
     u32 intervalMs = 1330;
     f32 range = 100;  // nobody stands closer to a stranger than 84
     u32 missile = 0;  // an effect, which flies; 0: he strikes

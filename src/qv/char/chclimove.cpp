@@ -35,7 +35,7 @@ struct MoveState {
     bool isLocked = false;
     MapPos reported = NOT_REPORTED;  // where he stood when the server heard of it last
     f32 turnAngle = 0;               // these two were told last
-    f32 turnRate = 0;                // 0: he has walked since, which ends all turning
+    f32 turnRate = 0;                // 0: since then he has walked, or was turned to somebody
     FacingTimer facingTimer;
 };
 static MoveState & State() { return TopicState<MoveState>(); }
@@ -238,7 +238,9 @@ void CharCliSetFacing(const Coord2f & facing) {
 }
 
 void CharMoveLookAt(u32 agent) {
-    if (!IsTurning()) AgentLookAt(CharCliAgentGetControlled(), agent);
+    if (IsTurning()) return;
+    State().turnRate = 0;  // the server turns him there, whatever it was told last
+    AgentLookAt(CharCliAgentGetControlled(), agent);
 }
 
 // Through his own eyes he looks where the camera does.

@@ -269,8 +269,8 @@ const CodedChar * ItemCliGetName(u32 item) {
 }
 
 bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar ** text, u32 value) {
-    constexpr TextId TEXT_VALUE{26219}, TEXT_USE{26223}, TEXT_USE_ON{27372}, TEXT_FIRE{27373},
-        TEXT_PART{27371}, TEXT_TWO_HANDS{26225};
+    constexpr TextId TEXT_VALUE{26219}, TEXT_VALUE_OF_ONE{26226}, TEXT_USE{26223}, TEXT_USE_ON{27372},
+        TEXT_FIRE{27373}, TEXT_PART{27371}, TEXT_TWO_HANDS{26225};
     const Item * known = Find(item);
     if (!known) return false;
     *title = ItemCliGetName(item);
@@ -286,8 +286,9 @@ bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar *
                        : known->tell.type == ITEM_TYPE_TARGET ? TEXT_FIRE
                                                               : TEXT_USE_ON));
     if (known->tell.quantity > 1) Add(TextEncode(TEXT_PART));
+    const TextId worth = !value && known->tell.quantity > 1 ? TEXT_VALUE_OF_ONE : TEXT_VALUE;
     if (!value) value = known->tell.value;
-    if (value) Add(TextEncode(TEXT_VALUE, {{TEXT_CODED1, ItemCliFormatGold(value)}}));
+    if (value) Add(TextEncode(worth, {{TEXT_CODED1, ItemCliFormatGold(value)}}));
     *text = all;
     return true;
 }

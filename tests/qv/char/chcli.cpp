@@ -410,6 +410,15 @@ TEST_F(Chars, TurnsAreToldWhenHeStands) {
     EXPECT_NEAR(CharCliGetControlledFacing().y, -1, 0.01f);
     Pass(400);
     EXPECT_EQ(g_fakes.sent.size(), 3u);
+
+    constexpr u32 SOUTH = 9;
+    AddClass(7, 0);
+    Add(SOUTH, CHAR_OF_CLASS + 7, 2);
+    CharCliTalkTo(SOUTH, false);  // the server turns him to her
+    g_fakes.sent.clear();
+    CharCliSetFacing({0, -3});
+    Pass(400);
+    EXPECT_EQ(g_fakes.sent, std::vector<u32>{CharTurn::ID}) << "others still see him look at her";
 }
 
 // The server turns all others.

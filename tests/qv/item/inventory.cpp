@@ -186,6 +186,7 @@ TEST(Inventory, TellsWhatItIs) {
     const std::string draught = tells(ItemCliFindNextItemOfDef(GAME_ITEM_DRAUGHT, 0));
     EXPECT_NE(draught.find("\nIn your bags a double click uses it.\n"), draught.npos);
     EXPECT_NE(draught.find("hold Ctrl"), draught.npos) << "there are several";
+    EXPECT_TRUE(draught.ends_with(" each")) << draught;
     for (const u32 takenUp : {GAME_ITEM_SALVAGE_KIT, GAME_ITEM_DYE, GAME_ITEM_POMMEL}) {
         const std::string text = tells(ItemCliFindNextItemOfDef(takenUp, 0));
         EXPECT_NE(text.find("a click on another thing"), text.npos) << takenUp;

@@ -202,6 +202,34 @@ TEST_F(PeerMoor, WhoDrawsHisBowLetsThatArrowGoFirst) {
     EXPECT_GT(wolf.health, 0.9f);
 }
 
+// Each blow does its own harm alone, and takes its time.
+TEST(PeerFights, AttackSkillsDoWhatTheySay) {
+    constexpr u32 TWO_GEESE = 79, STAYS = 100000;
+    u32 tookMs[2] = {};
+    for (const bool isDull : {false, true}) {
+        PeerGame game;
+        game.areBeastsCalm = true;
+        Visitor visitor(game, u"Maren Tal", 6);
+        GameAgent & own = visitor.Own();
+        GameAgent & wolf = AddWolf(visitor, 600);
+        wolf.maxHealth = STAYS;
+        GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_BOW})->id);
+        own.arms.low = own.arms.high = 1;
+        own.bar->Set(0, TWO_GEESE, 0);
+        own.lasting[LASTS_DULL] = isDull;
+        visitor.Send(SkillUse{.agent = own.id, .skill = TWO_GEESE, .target = wolf.id});
+        while (!std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_IMPACT}) && tookMs[isDull] < 10000)
+            Pass(game, 50), tookMs[isDull] += 50;
+        std::vector<f32> harm;
+        for (const CharUpdateFloat & told : Hear<CharUpdateFloat>(game, visitor, [&] { Pass(game, 700); }))
+            if (told.agent == wolf.id) harm.push_back(-told.value * STAYS);
+        ASSERT_EQ(harm.size(), 2u);
+        EXPECT_GT(harm[0], ConstSkillGet(TWO_GEESE).numbers[0].low);
+        EXPECT_LT(harm[1], 2) << "the second arrow has nothing of what the first one does more";
+    }
+    EXPECT_NEAR(tookMs[true], 2 * tookMs[false], 100) << "his thoughts are slow";
+}
+
 // Whoever only passes by has no part in it.
 TEST(PeerFights, WhatOneFellsIsHisPartys) {
     constexpr u32 WOLVES = 4;
@@ -1052,7 +1080,7 @@ TEST_F(PeerMoor, ASkillThatTakesAnothersPlaceIsReady) {
 }
 
 TEST(PeerFights, AttributesAndWhatIsMadeForOneServeHim) {
-    constexpr u32 DEEP_WELLS = 21, SWORDCRAFT = 1, RANK = 4;
+    constexpr u32 DEEP_WELLS = 21, SWORDCRAFT = 1;
     PeerGame game;
     for (const u32 profession : {PROFESSION_STORMCALLER, PROFESSION_SHIELDSWORN}) {
         GameCharacter kept;
@@ -1062,16 +1090,15 @@ TEST(PeerFights, AttributesAndWhatIsMadeForOneServeHim) {
                   attribute = profession == PROFESSION_STORMCALLER ? DEEP_WELLS : SWORDCRAFT;
         GameThing & sword = *GameGive(visitor.player, {.def = GAME_ITEM_SWORD});
         GameWear(visitor.player, sword.id);
-        const u32 high = visitor.Own().arms.high;
-        for (u32 i = 0; i < RANK; ++i)
-            visitor.Send(AttribIncrease{.agent = visitor.player.agent, .attribute = attribute});
+        const f32 before = visitor.Own().arms.times;
+        visitor.Send(AttribIncrease{.agent = visitor.player.agent, .attribute = attribute});
         GameThingChanged(visitor.player, sword);
-        EXPECT_EQ(visitor.Own().maxEnergy, energy + (attribute == DEEP_WELLS ? RANK : 0));
-        EXPECT_EQ(visitor.Own().arms.high > high, attribute == SWORDCRAFT);
-        const u32 trained = visitor.Own().arms.high;
+        EXPECT_EQ(visitor.Own().maxEnergy, energy + (attribute == DEEP_WELLS));
+        const f32 trained = visitor.Own().arms.times;
+        EXPECT_EQ(trained > before, attribute == SWORDCRAFT);
         sword.owner = GameMarkOf(visitor.player);
         GameThingChanged(visitor.player, sword);
-        EXPECT_GT(visitor.Own().arms.high, trained);
+        EXPECT_GT(visitor.Own().arms.times, trained);
         visitor.Send(ItemDrop{.item = sword.id, .quantity = 1});
     }
 }

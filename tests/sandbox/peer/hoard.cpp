@@ -703,7 +703,7 @@ TEST(Hoard, WhatIsMadeForOneStaysHis) {
     const u32 hero = GamePartyOf(one.player)->heroes.at(0).agent;
     const auto harmWith = [&](u32 item) {
         one.Send(CharHeroEquip{.agent = hero, .item = item});
-        return GameFindAgent(*one.player.instance, hero)->arms.high;
+        return GameFindAgent(*one.player.instance, hero)->arms.times;
     };
     EXPECT_EQ(harmWith(sword), harmWith(GameGive(one.player, {.def = GAME_ITEM_SWORD})->id));
 }
@@ -763,7 +763,7 @@ TEST(Hoard, WhatIsMadeForMatchesHasWhatIsUnlocked) {
     servers.game->Run([&] { GameUnlock(one.player, UNLOCK_ITEM, KEEN); });
     const auto harmWith = [&](u32 upgrade) {
         one.Send(PvpCreate{.inventory = GAME_INVENTORY, .mode = 1, .item = SWORD, .unlocks = {1, {upgrade}}});
-        return GameAgentOf(one.player)->arms.high;
+        return GameAgentOf(one.player)->arms.times;
     };
     const u32 usual = harmWith(BITING);
     EXPECT_GT(harmWith(KEEN), usual) << "else nobody would unlock it";

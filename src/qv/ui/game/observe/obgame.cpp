@@ -136,10 +136,12 @@ private:
                        {color ? color : NO_TEAM, team && team->hasTabard ? &team->tabard : nullptr});
     }
     void ShowTime() {
-        constexpr TextId TEXT_RUNS{829};
+        constexpr TextId TEXT_RUNS{829}, TEXT_BEGINS{50514};
         constexpr f32 HALF_A_MINUTE = 30;
-        CtlTextMlSetCodedText(Child(CHILD_TIME),
-                              TextEncode(TEXT_RUNS, {{TEXT_CODED1, ConstTimeFormatElapsed(m_minutes * 60)}}));
+        CtlTextMlSetCodedText(
+            Child(CHILD_TIME),
+            m_minutes ? TextEncode(TEXT_RUNS, {{TEXT_CODED1, ConstTimeFormatElapsed(m_minutes * 60)}})
+                      : TextEncode(TEXT_BEGINS));
         FrameSetTimer(Id(), TIMER_MINUTE, HALF_A_MINUTE);
     }
     void OnTimer(const FrameMsgTimer &) override {
