@@ -225,7 +225,7 @@ TEST(Program, IsNotInstalledForWantOfAFile) {
         TestProcess asking = installation.Start(arguments);
         ASSERT_NE(screen.AwaitActive("Thalvenar"), "") << asking.Output();
         screen.Command("key Escape");
-        asking.Wait();
+        EXPECT_EQ(asking.Wait(), 1);
         EXPECT_TRUE(std::filesystem::exists(content));
         std::filesystem::resize_file(content, 0);
     }

@@ -345,10 +345,11 @@ public:
         const i16 noX = static_cast<i16>(width - MARGIN - noWidth);
         const i16 yesX = static_cast<i16>(no ? noX - GAP - yesWidth : width - MARGIN - yesWidth);
         const u8 noFlags = no ? 0 : DIALOG_HIDDEN, linkFlags = url ? 0 : DIALOG_HIDDEN;
+        const u16 noId = no ? DIALOG_CANCEL : NOBODY;
         const DialogControl controls[] = {
             {TEXT, DIALOG_LABEL, 0, MARGIN, MARGIN, inside, textHeight},
             {DIALOG_OK, DIALOG_BUTTON, 0, yesX, buttonY, yesWidth, BUTTON_HEIGHT},
-            {DIALOG_CANCEL, DIALOG_BUTTON, noFlags, noX, buttonY, noWidth, BUTTON_HEIGHT},
+            {noId, DIALOG_BUTTON, noFlags, noX, buttonY, noWidth, BUTTON_HEIGHT},
             {LINK, DIALOG_LINK, linkFlags, MARGIN, linkY, inside, LINK_HEIGHT},
         };
         const u32 height = static_cast<u32>(buttonY + BUTTON_HEIGHT + MARGIN);
@@ -367,7 +368,7 @@ public:
 
 private:
     static constexpr i16 WIDTH = 250, WIDTH_WITH_LINK = 340, MARGIN = 10, GAP = 5;
-    static constexpr u32 LINK = 101;
+    static constexpr u32 LINK = 101, NOBODY = 102;  // a hidden "Cancel" would hear Escape, and do nothing
 
     static TArray<char16_t> Plain(const char16_t * text) {  // a "&" is only a "&" here
         TArray<char16_t> plain;
