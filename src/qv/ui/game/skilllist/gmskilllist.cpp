@@ -305,6 +305,7 @@ Group & CSkillList::GroupFor(u32 skill) {
     const GmGroup made = {what.name, GmSkillGroupIsOpen(m_agent, m_kind, m_sort, what.value), IsEntryBehind};
     group.frame = CtlFrameListAddItem(Child(CHILD_GROUPS), 0, what.value, GmGroupProc, &made);
     FrameSetUserData(group.frame, what.order);
+    CtlFrameListResortItem(Child(CHILD_GROUPS), what.value);
     group.skill = skill;
     ApplyView(GmGroupGetList(group.frame));
     return group;

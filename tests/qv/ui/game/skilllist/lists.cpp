@@ -73,6 +73,10 @@ TEST(SkillList, ShowsWhatIsInItInAnyOrder) {
         for (const auto & [group, skills] : Shown(list))
             for (const u32 id : skills) ++shown[group][id];
         ASSERT_EQ(shown, expected) << i;
+        const auto orderOf = [&](const auto & group) {
+            return GmSkillDescribeGroup(static_cast<GmSkillSort>(sort), group.second[0], 0).order;
+        };
+        ASSERT_TRUE(std::ranges::is_sorted(Shown(list), {}, orderOf)) << i << ", by " << sort;
         const u32 selected = GmSkillListGetSelection(list).skill;
         ASSERT_TRUE(!selected || copies.contains(selected)) << i;
     }
