@@ -515,6 +515,9 @@ void CGmChat::Send() {
     const std::u16string line = ChatBuildLine(m_tab, name.c_str(), text.c_str());
     if (!line.empty()) {
         ChatEditAddHistory(text.c_str());
+        // Whoever talks there wants to read there.
+        if (const ChatChannel to = ChatTabGet(m_tab).channel; isPlain && ChatLogIsFiltered(to))
+            PrefSetFlag(ChatLogFilterPref(to), false);
         const bool isDone = ChatRunCommand(m_tab, name.c_str(), text.c_str());
         if (!isDone) CommSendChat(line.c_str(), text[0] == '/' ? AvSelectGetManualTarget() : 0);
         if (IsGone()) return;

@@ -181,6 +181,7 @@ TEST_F(Chat, LinesAreSentToTheirChannel) {
                  {u"#over here", u"#over here"},
                  {u"@hello", u"@hello"},
                  {u"!hello", u"!hello"}};
+    PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, true);
     for (const auto & line : CASES) {  // a sign at the start chooses the tab
         Write(line.typed);
         m_bench.Key(OS_KEY_ENTER);
@@ -188,6 +189,7 @@ TEST_F(Chat, LinesAreSentToTheirChannel) {
         EXPECT_EQ(s_sent.back(), line.sent);
         EXPECT_TRUE(IsClosed()) << "it was open for one line";
     }
+    EXPECT_FALSE(PrefGetFlag(PREF_FLAG_HIDE_CHAT_TEAM)) << "he sees what he writes, and who answers";
     GmChatWhisper(m_chat, u"Maren Tal [Owl]");
     m_bench.Type(u"are you there?");
     m_bench.Key(OS_KEY_ENTER);
