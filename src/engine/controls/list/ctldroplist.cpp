@@ -79,7 +79,7 @@ private:
 
     // --- input
     bool OnKey(const FrameKey & key);  // false: not one of its keys
-    void OnTyped(u32 key);
+    void OnTyped(char16_t letter);
     void OnMouse(const FrameMsg & msg);
     void OnChildNotify(const FrameNotifyMsg & notify);
 
@@ -258,10 +258,10 @@ void CtlDropList::Choose(u32 row) {
 
 // --- input --------------------------------------------------------------------------------------------
 
-void CtlDropList::OnTyped(u32 key) {
+void CtlDropList::OnTyped(char16_t letter) {
     constexpr usize MOST = 32;
     constexpr f32 SECONDS = 1;
-    if (m_typed.size() < MOST) m_typed += static_cast<char16_t>(key == OS_KEY_SPACE ? ' ' : key);
+    if (m_typed.size() < MOST) m_typed += letter;
     FrameSetTimer(Id(), TYPED_TIMER, SECONDS);
     for (u32 i = 0; i < Count(); ++i) {
         if (!CanChoose(i) ||
@@ -312,10 +312,9 @@ bool CtlDropList::OnKey(const FrameKey & key) {
         return true;
     }
     }
-    const bool isLetter =
-        (key.key >= 'A' && key.key <= 'Z') || (key.key >= '0' && key.key <= '9') || key.key == OS_KEY_SPACE;
-    if (!Has(CTL_STYLE_TAB_STOP) || !isLetter) return false;
-    OnTyped(key.key);
+    const char16_t letter = key.key == OS_KEY_SPACE ? u' ' : OsKeyToChar(key.key);
+    if (!Has(CTL_STYLE_TAB_STOP) || letter < u' ') return false;
+    OnTyped(letter);
     return true;
 }
 
