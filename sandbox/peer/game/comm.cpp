@@ -67,9 +67,11 @@ static void ToGuild(GamePlayer & player, ChatChannel channel, const char16_t * t
     GamePut(line.text, text);
     GamePut(line.name, player.character->name.c_str());
     bool isHeard = false;
-    for (GameInstance & instance : GetPeerGame()->Instances())
+    for (GameInstance & instance : GetPeerGame()->Instances()) {
+        if (instance.place.map == GAME_CREATION_MAP) continue;  // there is no chat
         for (GamePlayer * other : instance.players)
             if (hears(player, *other)) other->Send(line), isHeard |= other != &player;
+    }
     if (!isHeard) GameTell(player, "Nobody has time to read that now.");
 }
 

@@ -71,8 +71,8 @@ std::u16string GameFindMadeUp(const std::u16string & name) {
     for (const GameGuild & guild : GetPeerGame()->states.Get<GameGuilds>().all)
         for (const GameGuildMember & member : guild.members)
             if (member.status != FRIEND_OFFLINE && member.account.empty() &&
-                GameIsSameName(name, member.name))
-                return member.name;
+                (GameIsSameName(name, member.name) || GameIsSameName(name, member.character)))
+                return member.character;
     const std::u16string stranger = GameFindStranger(name);
     return stranger.empty() ? GameFindLeader(name) : stranger;
 }

@@ -225,11 +225,12 @@ static void Remove(GameGuild & guild, u32 id) {
     });
 }
 
-// Who is asked costs gold: whoever has paid it hears what became of it.
+// Who is asked costs gold: whoever has paid it hears what became of it, whichever of his characters he plays by then.
 static void TellAnswer(GameGuild & guild, const std::u16string & inviter, const std::u16string & text) {
     Note(guild, text);
     ForEachPlayer([&](GamePlayer & player) {
-        if (player.character->name == inviter) GameTell(player, text);
+        if (player.character->name == inviter || (player.account && player.account->Find(inviter)))
+            GameTell(player, text);
     });
 }
 static void Refuse(GameGuild & guild, const GameGuildMember & invited, const char16_t * what) {
@@ -654,10 +655,9 @@ static void OnDecline(GamePlayer & player, const GuildAskDecline & ask) {
 
 // --- leaving
 
-static void Part(GameGuild & guild) {  // from its alliance
+static void Part(GameGuild & guild, const char16_t * how = u" left the alliance.") {
     for (GameGuild & other : All().all)
-        if (guild.leader != guild.id && other.leader == guild.leader)
-            Note(other, guild.name + u" left the alliance.");
+        if (guild.leader != guild.id && other.leader == guild.leader) Note(other, guild.name + how);
     guild.leader = guild.id, guild.allied = 0;
     TellAlliances();
 }
@@ -677,7 +677,12 @@ static void OnRemoveGuild(GamePlayer & player, const GuildAskRemoveGuild & ask) 
     if (RankOf(player) != GUILD_LEADER || own->leader != own->id || player.refusal)
         return Answer(player, ask.transaction, GUILD_RESULT_RANK);
     const bool isAlly = other && other != own && other->leader == own->id;
-    if (isAlly) Part(*other);
+    if (isAlly) {
+        Part(*other, u" was removed from the alliance.");
+        ForEachOnline(*other, [&](GamePlayer & member) {
+            GameTell(member, own->name + u" removed your guild from the alliance.");
+        });
+    }
     Answer(player, ask.transaction, isAlly ? 0 : u32{GUILD_RESULT_ALLIED});
 }
 static void OnLeaveAlliance(GamePlayer & player, const GuildAskLeaveAlliance & ask) {

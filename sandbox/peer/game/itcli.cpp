@@ -355,7 +355,9 @@ struct Find {  // how it came there
 };
 static u32 OwnerOf(GameInstance & instance, const Find & find) {
     constexpr u32 RESERVED_MS = 60000;
-    return GameGetWorld(instance).time - find.time < RESERVED_MS ? find.owner : 0;
+    const bool isReserved = GameGetWorld(instance).time - find.time < RESERVED_MS;
+    // Who has gone comes back as another agent, and could not have it either.
+    return isReserved && GameFindAgent(instance, find.owner) ? find.owner : 0;
 }
 
 static u32 Lay(GameInstance & instance, const GameThing & thing, const Coord2f & at, Find find = {}) {

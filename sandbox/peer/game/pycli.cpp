@@ -840,12 +840,20 @@ static void Invite(GamePlayer & leader, GamePlayer & guest) {
         if (As(*player).isTold) TellAll(*player, *party);
     TellInvite(*party, other->id, PARTY_INVITE_OUT, false);
     TellInvite(*other, party->id, PARTY_INVITE_IN, false);
-    if (GameIsIgnored(*other->players[0], leader)) return;  // his client drops the invitation
-    GameTell(*other->players[0], leader.character->name + u" invites you into a party.");
+    GamePlayer & answers = *other->players[0];
+    const std::u16string &inviter = leader.character->name, &name = answers.character->name;
+    if (&guest != &answers) {
+        GameTell(leader,
+                 guest.character->name + u" goes along with " + name + u", who answers for all of them.");
+        if (!GameIsIgnored(guest, leader))
+            GameTell(guest, inviter + u" invites your party. " + name + u" answers for all of you.");
+    }
+    if (GameIsIgnored(answers, leader)) return;  // his client drops the invitation
+    GameTell(answers, inviter + u" invites you into a party.");
     if (!leader.isScripted) EndStrangersInvite(*other);
     const bool isStranger = std::ranges::any_of(
-        In(here).strangers, [&](const GameScripted & one) { return &one.player == other->players[0]; });
-    if (other->players[0]->isScripted) React(*other->players[0], party->id, !isStranger);
+        In(here).strangers, [&](const GameScripted & one) { return &one.player == &answers; });
+    if (answers.isScripted) React(answers, party->id, !isStranger);
 }
 
 static void OnInvitePlayer(GamePlayer & player, const PartyInvitePlayer & ask) {

@@ -214,6 +214,19 @@ TEST_F(PeerGuilds, HearWhetherTheOthersCome) {
     EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 0}, u"Reed Walkers"), 0u);
     EXPECT_EQ(rival->Answer(GUILD_INVITE_ALLIANCE), 0u);
     hears(founder, u"Reed Walkers joined the alliance.");
+    EXPECT_EQ(founder->Ask(GuildAskRemoveGuild{.guild = rival->own.guild}), 0u);
+    EXPECT_NE(rival->notice.find(u"Quay Cats removed your guild from the alliance."), std::u16string::npos);
+    EXPECT_EQ(LastNews(founder->own.guild), u"Reed Walkers was removed from the alliance.");
+}
+
+TEST_F(PeerGuilds, TellWhomeverTheInviterPlaysNow) {
+    auto inviter = Come("player", u"Sorrel Vane");
+    const auto guest = Come("friend");
+    EXPECT_EQ(inviter->Ask(GuildAskInvite{.kind = 1}, guest->Name()), 0u);
+    inviter.reset();
+    inviter = Come("player", u"Josk Tarrow");
+    EXPECT_EQ(guest->Answer(GUILD_INVITE_MEMBER, false), 0u);
+    EXPECT_NE(inviter->notice.find(u"declined the guild's invitation."), std::u16string::npos);
 }
 
 TEST_F(PeerGuilds, AllyWithWhoHasInvitedThemAlone) {

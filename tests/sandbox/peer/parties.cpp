@@ -475,6 +475,8 @@ TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
     leader->Say(u"\"wren hallow,hello");
     ASSERT_FALSE(leader->Heard<ChatTellNamed>().empty()) << "she answers as those who are not there";
     EXPECT_EQ(std::u16string_view(leader->Heard<ChatTellNamed>().back().name), u"Wren Hallow");
+    leader->Say(u"\"tova the younger,hello");  // one of the guild, as its window calls her
+    EXPECT_EQ(std::u16string_view(leader->Heard<ChatTellNamed>().back().name), u"Tova the Younger");
     invite(*leader, u"kestrin");
     EXPECT_EQ(leader->Party().henchmen.size(), 1u);
     const auto guest = Come(game, {.name = u"Asha Reed"}, TOWN);
@@ -494,6 +496,20 @@ TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
         one->Leave(), one->Forget(), one->Enter(WILDS, TOWN), one->Show();
     leader->Send(say);
     EXPECT_TRUE(guest->Heard<PartyTellInvite>().empty()) << "she has no window to accept it there";
+}
+
+TEST(PeerParties, TellWhoAnswersForAllOfThem) {
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
+               member = Come(game, {.name = u"Oda Fen"}, TOWN),
+               friendly = Come(game, {.name = u"Josk Tarrow"}, TOWN);
+    member->Join(*leader);
+    friendly->Send(PartyInvitePlayer{.player = member->player.number});
+    EXPECT_TRUE(friendly->Reads(u"Oda Fen goes along with Maren Tal"));
+    EXPECT_TRUE(member->Reads(u"Josk Tarrow invites your party"));
+    EXPECT_TRUE(leader->Reads(u"Josk Tarrow invites you"));
+    leader->Send(PartyInvitePlayer{.player = friendly->player.number});
+    EXPECT_FALSE(leader->Reads(u"goes along with")) << "he answers for himself";
 }
 
 TEST(PeerParties, EndTheirInvitationsHoweverTheyMeet) {

@@ -741,10 +741,13 @@ TEST(PeerWorld, AFindIsKeptForWhoHasEarnedIt) {
     Visitor hunter(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & here = *hunter.player.instance;
     u32 find = 0;
-    game.Run([&] {
-        find = GameLayFind(here, GAME_ITEM_PLANK, GameWhere(here, other.Own()), hunter.player.agent,
-                           hunter.player.agent);
-    });
+    const auto lay = [&] {
+        game.Run([&] {
+            find = GameLayFind(here, GAME_ITEM_PLANK, GameWhere(here, other.Own()), hunter.player.agent,
+                               hunter.player.agent);
+        });
+    };
+    lay();
     const auto pickUp = [&] {
         return Hear<ChatTellNotice>(game, other, [&] {
             const auto proc = GameFindAgent(here, find)->onPickUp;
@@ -756,6 +759,11 @@ TEST(PeerWorld, AFindIsKeptForWhoHasEarnedIt) {
     ASSERT_TRUE(GameFindAgent(here, find));
     Pass(game, 30200);
     EXPECT_TRUE(pickUp().empty());
+    EXPECT_FALSE(GameFindAgent(here, find));
+
+    lay();
+    game.Leave(&hunter.player);
+    EXPECT_TRUE(pickUp().empty()) << "she could not have it either: she comes back as another agent";
     EXPECT_FALSE(GameFindAgent(here, find));
 }
 

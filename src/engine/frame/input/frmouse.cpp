@@ -1,5 +1,6 @@
 // Whom the mouse is for: the frame under the pointer, and while a button is down, the frame that was pressed. A press
-// elsewhere closes an open menu. What is dragged looks for a target under the pointer until it is dropped.
+// or a turn of the wheel elsewhere closes an open menu. What is dragged looks for a target under the pointer until it is
+// dropped.
 #include "engine/event/event.h"
 #include "engine/event/evtinput.h"
 #include "engine/frame/frameint.h"
@@ -309,21 +310,23 @@ static void OnLeave(const EventHdr *, const void *) {
     s_isHoverStale = true;  // tip and close box go with the pointer
 }
 
+static void CloseMenuUnless(const Frame * hit) {
+    if (s_ephemeral && !(hit && (FrameLiesIn(s_ephemeral, hit) || hit == s_ephemeral->parent)))
+        FrameDestroyRecord(s_ephemeral);
+}
+
 static void OnWheel(const EventHdr *, const void * data) {
     const auto & event = *static_cast<const EventMouse *>(data);
     Frame * frame = IfEnabled(FindHit(event, FRAME_MOUSE_WHEEL).frame);
     if (!frame) return;
+    CloseMenuUnless(frame);  // the page would take along what has opened it
+    if (frame->IsDead()) return;
     FrameMouse mouse = Describe(frame, event, true);
     mouse.wheel = static_cast<i32>(std::exchange(mouse.button, 0));
     FrameTell<FrameMsgMouseWheel>(frame, {mouse});
 }
 
 // --- presses
-
-static void CloseMenuUnless(const Frame * hit) {
-    if (s_ephemeral && !(hit && (FrameLiesIn(s_ephemeral, hit) || hit == s_ephemeral->parent)))
-        FrameDestroyRecord(s_ephemeral);
-}
 
 static void PressOn(Frame * frame, const EventMouse & event) {
     const u32 bit = 1u << event.button;

@@ -335,6 +335,20 @@ TEST_F(FrameInput, MenusCloseWithAClickElsewhere) {
     EXPECT_EQ(Log(), "M out, A over, M gone, A down 0, A up 0");
 }
 
+TEST_F(FrameInput, MenusCloseWhenTheirPageIsScrolled) {
+    const FrameId page = Make(FRAME_ROOT, 'P', {400, 0, 500, 100}), box = Make(page, 'X', {0, 0, 100, 20});
+    FrameSetMouseFlags(page, FRAME_MOUSE_WHEEL, FRAME_MOUSE_NONE);
+    const FrameId menu = Make(box, 'M', {0, 20, 100, 60}, FRAME_STYLE_EPHEMERAL | FRAME_STYLE_POPUP);
+    bench.Step();
+    const auto isOpenAfterWheelAt = [&](const Coord2f & point) {
+        bench.Move(point);
+        bench.Wheel(1);
+        return FrameIsValid(menu);
+    };
+    EXPECT_TRUE(isOpenAfterWheelAt({450, 40})) << "over the menu";
+    EXPECT_FALSE(isOpenAfterWheelAt({450, 80}));
+}
+
 // Many close windows so: what lies behind would be used by it.
 TEST_F(FrameInput, ADoubleClickIsAllForOneFrame) {
     const FrameId window = Make(FRAME_ROOT, 'W', {200, 0, 300, 100}, FRAME_STYLE_POPUP);

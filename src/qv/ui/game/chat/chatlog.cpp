@@ -111,6 +111,7 @@ static void DrawVeil(FrameId line, const FrameMsgDraw & draw) {
 }
 
 static void LineProc(const FrameMsg & msg) {
+    if (msg.Is<FrameMsgMoved>()) FrameSetUserData(msg.frame, TimeGetMs());
     if (msg.Is<FrameMsgDraw>()) DrawVeil(msg.frame, msg.Data<FrameMsgDraw>());
     if (msg.id == FrameMsgClassQuery::ID)
         msg.Data<FrameMsgClassQuery>().baseProc = CtlTextMlProc;
@@ -288,8 +289,11 @@ void CChatLog::Rewrite(Line * line, TArray<char16_t> * text) {
     if (std::exchange(line->isEmpty, isEmpty) != isEmpty) Show(*line);
 }
 
+// A new line lifts the others: who presses in that moment means what stood there before.
 void CChatLog::OnLink(const Line & line, const LinkClicked & clicked) {
-    constexpr u32 SENDER = 1;
+    constexpr u32 SENDER = 1, MOMENT_MS = 300;
+    const u32 moved = static_cast<u32>(FrameGetUserData(line.frame));
+    if (!clicked.isDouble && TimeGetMs() - moved < MOMENT_MS) return;
     if (clicked.link == SENDER) {
         const std::u16string name = CtlTextMlGetLinkText(line.frame, clicked.link);
         if (!clicked.isDouble) return Notify(ChatSenderClicked{name.c_str()});

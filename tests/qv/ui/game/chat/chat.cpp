@@ -250,6 +250,9 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     m_bench.Settle();
     const Coord2f log = FrameMapPoint(At(LOG), {0, 0}, FRAME_ROOT);
     m_bench.Click({log.x + 35, log.y + 9});
+    EXPECT_EQ(Text(NAME), u"Josk Tarrow") << "he meant whoever stood there before her line came";
+    m_bench.Run(500);
+    m_bench.Click({log.x + 35, log.y + 9});
     EXPECT_EQ(Text(NAME), u"Maren Tal");
     EXPECT_TRUE(FrameHasFocus(At(MESSAGE)));
     m_bench.Type(u"wait");
