@@ -151,14 +151,20 @@ GameSkillUse GameSkillUseOf(u32 skill) {
     }
 }
 
+// There is nothing to stop, or he cannot be thrown down, and it does nothing else.
+static bool IsInVain(const GameAgent & one, u32 skill) {
+    const Promise & promise = PromiseOf(skill);
+    const bool isInVain =
+        (promise.deed == STOPS && !one.cast.skill) || (promise.deed == FALLS && one.lasting[LASTS_FIRM]);
+    return isInVain && promise.lasts == GAME_LASTINGS && ConstSkillGet(skill).type != SKILL_TYPE_ATTACK;
+}
+
 bool GameSkillWorksOn(GameInstance & instance, const GameAgent & one, u32 skill) {
     constexpr f32 HURT = 0.6f, TIRED = 0.5f;
     constexpr u32 NOTICED_MS = 2000;
     const u32 lainMs = GameGetWorld(instance).time + GAME_LIES_MS - one.fallenMs;
     const Promise & promise = PromiseOf(skill);
-    const bool isAttack = ConstSkillGet(skill).type == SKILL_TYPE_ATTACK;
-    const bool onlyStays = !isAttack && promise.deed == NOTHING_ELSE;
-    const bool onlyStops = !isAttack && promise.deed == STOPS && promise.lasts == GAME_LASTINGS;
+    const bool onlyStays = promise.deed == NOTHING_ELSE && ConstSkillGet(skill).type != SKILL_TYPE_ATTACK;
     switch (GameSkillUseOf(skill)) {
     // It takes a moment to see that somebody has fallen, for him, too. All but players get up by themselves before a long
     // prayer has ended.
@@ -168,8 +174,7 @@ bool GameSkillWorksOn(GameInstance & instance, const GameAgent & one, u32 skill)
     case GAME_SKILL_HEALS: return !one.IsDead() && one.health < HURT;
     case GAME_SKILL_GIVES_ENERGY: return !one.IsDead() && one.energy < TIRED;
     default:
-        return !one.IsDead() && !(onlyStays && GameHasBuff(instance, one, skill)) &&
-               !(onlyStops && !one.cast.skill);
+        return !one.IsDead() && !(onlyStays && GameHasBuff(instance, one, skill)) && !IsInVain(one, skill);
     }
 }
 
@@ -258,6 +263,7 @@ static void Do(GameInstance & instance, GameAgent & agent, GameAgent & one, cons
 }
 
 static void Befall(GameInstance & instance, GameAgent & agent, GameAgent & one, const Use & use) {
+    constexpr u32 NO_EFFECT = 4;
     const u32 skill = use.skill, rank = use.rank;
     const bool isForFallen = PromiseOf(skill).deed == RISES;
     if (one.team == agent.team && one.IsDead() != isForFallen) return;
@@ -268,6 +274,8 @@ static void Befall(GameInstance & instance, GameAgent & agent, GameAgent & one, 
     } else if (one.team != agent.team) {
         if (one.isGoingHome) return GameMiss(instance, agent, one);
         GameProvoke(instance, one, agent);
+        if (IsInVain(one, skill))
+            return GameUpdate(instance, CHAR_UPDATE_DEFENCE, one.id, agent.id, NO_EFFECT);
     }
     Do(instance, agent, one, use, amount);
     if (PromiseOf(skill).lasts != GAME_LASTINGS && !one.IsDead())

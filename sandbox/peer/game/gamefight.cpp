@@ -6,6 +6,7 @@
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameparty.h"
+#include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gameworld.h"
 #include <algorithm>
@@ -15,10 +16,11 @@
 
 namespace {
 
-struct Hunters {  // the parties that have done something against somebody, by his agent
+struct Hunters {  // who have done something against somebody, by his agent
     static constexpr Topic TOPIC = TOPIC_CHCLIREWARD;
 
     std::map<u32, std::set<u32>> parties;
+    std::map<u32, u32> last;  // an agent
 };
 
 }  // namespace
@@ -80,14 +82,18 @@ void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status) {
 }
 
 void GameMiss(GameInstance & instance, const GameAgent & agent, const GameAgent & target) {
-    constexpr u32 MISSED = 2;
-    GameUpdate(instance, CHAR_UPDATE_DEFENCE, target.id, agent.id, MISSED);
+    constexpr u32 BLOCKED = 0, MISSED = 2, NO_EFFECT = 4;
+    const u32 why = target.isGoingHome ? NO_EFFECT : agent.lasting[LASTS_BLIND] ? MISSED : BLOCKED;
+    GameUpdate(instance, CHAR_UPDATE_DEFENCE, target.id, agent.id, why);
 }
 
 static void NoteHunter(GameInstance & instance, const GameAgent & agent, const GameAgent & by) {
+    if (!GameIsFoe(by, agent)) return;
+    Hunters & hunters = instance.states.Get<Hunters>();
+    hunters.last[agent.id] = by.id;
     const GamePlayer * const owner = GameOwnerOf(instance, by);
-    const GameParty * const party = owner ? GamePartyOf(*owner) : nullptr;
-    if (party && GameIsFoe(by, agent)) instance.states.Get<Hunters>().parties[agent.id].insert(party->id);
+    if (const GameParty * const party = owner ? GamePartyOf(*owner) : nullptr)
+        hunters.parties[agent.id].insert(party->id);
 }
 
 // Whoever goes along with somebody chooses his foes himself (gamefollow.cpp).
@@ -157,10 +163,12 @@ static void Recover(GameInstance & instance, GameAgent & agent, f32 seconds) {
     if (agent.health <= 0) GameKill(instance, agent);
 }
 void GameLifeTick(GameInstance & instance, u32 ms) {
-    std::erase_if(instance.states.Get<Hunters>().parties, [&](const auto & hunted) {
+    const auto isOver = [&](const auto & hunted) {
         const GameAgent * const agent = GameFindAgent(instance, hunted.first);
         return !agent || agent->IsDead() || agent->isGoingHome;  // who comes back is anybody's again
-    });
+    };
+    std::erase_if(instance.states.Get<Hunters>().parties, isOver);
+    std::erase_if(instance.states.Get<Hunters>().last, isOver);
     std::vector<u32> wounded;  // who dies may change who is there
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
         if (agent.health >= 1) agent.forgivenHealth = 0;  // who is whole owes nothing
@@ -399,6 +407,30 @@ static u32 LiesFor(GameInstance & instance, const GameAgent & fallen) {
     constexpr u32 LAST_MS = 4000;
     return IsLast(instance, fallen) ? LAST_MS : GAME_LIES_MS;
 }
+
+// By whom: he may have fought somebody else. Newcomers would go back alone, and fall once more.
+static void TellOfFall(GameInstance & instance, const GameAgent & fallen) {
+    constexpr u32 TIMES = 3;
+    constexpr char BLOCK[] = "fallen alone";
+    GamePlayer & player = *fallen.player;
+    const GameAgent * const by = GameFindAgent(instance, instance.states.Get<Hunters>().last[fallen.id]);
+    const std::string level = by ? std::to_string(by->level) : "";
+    const std::u16string how =
+        by ? GameNameOf(*by) + u", level " + std::u16string(level.begin(), level.end()) + u", has felled you."
+           : u"You have fallen.";
+    GameTell(player,
+             how + (fallen.hasHope ? u" A friend can raise you; else you stand again within half a minute."
+                    : IsOutside(instance) ? u" In a moment you stand again, where you came in."
+                                          : u" In a moment you stand again."));
+    const GameParty * const party = GamePartyOf(player);
+    const u32 before = GameNumberIn(player.character->blocks, BLOCK);
+    if (!IsOutside(instance) || !party || party->Size() > 1 || before >= TIMES) return;
+    player.character->blocks[BLOCK] = std::to_string(before + 1);
+    GameTell(player,
+             "Companions come along for nothing: in any town, choose \"Party search\" in your party's "
+             "window.");
+}
+
 void GameKill(GameInstance & instance, GameAgent & agent) {
     if (agent.IsDead()) return;
     GameHalt(instance, agent);
@@ -416,12 +448,7 @@ void GameKill(GameInstance & instance, GameAgent & agent) {
     if (agent.team == GAME_TEAM_BEASTS && !agent.player) return Return(instance, agent);
     agent.hasHope = GameIsPlayed(agent);
     agent.hasHope = IsAwaited(instance, agent);
-    if (GameIsPlayed(agent))
-        GameTell(*agent.player,
-                 agent.hasHope         ? "You have fallen. A friend can raise you; else you stand again "
-                                         "within half a minute."
-                 : IsOutside(instance) ? "You have fallen. In a moment you stand again, where you came in."
-                                       : "You have fallen. In a moment you stand again.");
+    if (GameIsPlayed(agent)) TellOfFall(instance, agent);
     GameAfter(instance, liesMs, [where = &instance, id = agent.id, fallenMs = agent.fallenMs] {
         RiseAlone(*where, id, fallenMs);
     });

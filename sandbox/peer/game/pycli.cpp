@@ -813,15 +813,18 @@ static void Invite(GamePlayer & leader, GamePlayer & guest);
 static void TellDeclined(const GameParty & party, const GamePlayer & guest) {
     GameTell(*party.players[0], guest.character->name + u" has declined.");
 }
+static void TellNoRoom(const GameParty & party, const GamePlayer & guest) {
+    GameTell(*party.players[0], guest.character->name + u" wanted to join you: there is no room.");
+}
 static void React(GamePlayer & guest, u32 from, bool accepts) {
     constexpr u32 THINKS_MS = 1000;
     GameAfter(*guest.instance, THINKS_MS, [&guest, from, accepts] {
         GameParty *const party = GamePartyOf(guest), *const other = GameFindParty(*guest.instance, from);
         if (!party || !other || !In(*guest.instance).invites.contains({from, party->id})) return;
         EndInvite(*guest.instance, from, party->id);
-        if (accepts && !GamePartyIsFull(*other, *guest.instance, party->Movers()))
-            return GamePartyJoin(*party, *other);
-        TellDeclined(*other, guest);
+        if (!accepts) return TellDeclined(*other, guest);
+        if (GamePartyIsFull(*other, *guest.instance, party->Movers())) return TellNoRoom(*other, guest);
+        GamePartyJoin(*party, *other);
     });
 }
 static void Invite(GamePlayer & leader, GamePlayer & guest) {
@@ -874,10 +877,9 @@ static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
     const u32 map = player.instance->place.map;
     if (away && !away->isScripted && GameIsVisited(map) && away->instance->place.map == map &&
         GameStatusOf(*away) != FRIEND_OFFLINE)
-        return GameRefuse(
-            player,
-            (away->character->name + u" is in another district: see the list above your party.").c_str());
-    GameRefuse(player, u"Nobody here has this name.");
+        return GameTell(player,
+                        away->character->name + u" is in another district: see the list above your party.");
+    GameRefuse(player, (u"Nobody here is called " + std::u16string(ask.name) + u".").c_str());
 }
 static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & ask) {
     const GameAgent * const agent = GameFindAgent(*player.instance, ask.agent);
@@ -898,7 +900,7 @@ static void OnAccept(GamePlayer & player, const PartyAcceptInvite & ask) {
     if (!own || !other || !In(*player.instance).invites.contains({ask.party, own->id})) return;
     EndInvite(*player.instance, ask.party, own->id);
     if (GamePartyIsFull(*other, *player.instance, own->Movers())) {
-        GameTell(*other->players[0], player.character->name + u" wanted to join you: there is no room.");
+        TellNoRoom(*other, player);
         return GameRefuse(player, u"There is no room for all of you.");
     }
     constexpr u32 STAYS_MS = 60000;

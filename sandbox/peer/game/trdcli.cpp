@@ -65,19 +65,21 @@ void CallOff(GamePlayer & player) {
     End(player);
 }
 
-void Exchange(GamePlayer & a, GamePlayer & b) {
+bool CanTake(GamePlayer & player) {  // what he gets; else both hear why not
     constexpr u32 PURSE = 100000;
+    GamePlayer & other = *Of(player).partner;
+    if (!HasAll(player) || !HasAll(other)) return true;  // what is offered has gone: that ends the trade
+    const u32 had = GameGetBelongings(player).gold, gold = had - Of(player).gold + Of(other).gold;
+    const bool hasRoom = HasRoom(player);
+    if (hasRoom && gold <= std::max(PURSE, had)) return true;
+    GameTellRefused(player, hasRoom ? REFUSED_PURSE : REFUSED_NO_ROOM);
+    GameTellRefused(other, hasRoom ? REFUSED_PURSE_THERE : REFUSED_NO_ROOM_THERE);
+    return false;
+}
+
+void Exchange(GamePlayer & a, GamePlayer & b) {
     GamePlayer * sides[] = {&a, &b};
-    if (!HasAll(a) || !HasAll(b)) return CallOff(a);
-    for (GamePlayer * side : sides) {
-        GamePlayer & other = *Of(*side).partner;
-        const u32 had = GameGetBelongings(*side).gold, gold = had - Of(*side).gold + Of(other).gold;
-        const bool hasRoom = HasRoom(*side);
-        if (hasRoom && gold <= std::max(PURSE, had)) continue;
-        GameTellRefused(*side, hasRoom ? REFUSED_PURSE : REFUSED_NO_ROOM);
-        GameTellRefused(other, hasRoom ? REFUSED_PURSE_THERE : REFUSED_NO_ROOM_THERE);
-        return CallOff(a);
-    }
+    if (!HasAll(a) || !HasAll(b) || !CanTake(a) || !CanTake(b)) return CallOff(a);
     for (GamePlayer * side : sides) side->Send(TradeTellDone{});
     const Deal deals[] = {std::exchange(Of(a), {}), std::exchange(Of(b), {})};
     std::vector<GameThing> given[2];
@@ -233,7 +235,8 @@ void OnAccept(GamePlayer & player, const TradeAccept &) {
     Try(player, [&](Deal & deal) {
         const Deal & other = Of(*deal.partner);
         return isDone = deal.isSubmitted && other.isSubmitted &&
-                        GameGetWorld(*player.instance).time - other.submittedMs >= TRADE_LOOK_MS;
+                        GameGetWorld(*player.instance).time - other.submittedMs >= TRADE_LOOK_MS &&
+                        CanTake(player);  // else he makes room, and accepts then
     });
     if (!isDone) return;
     GamePlayer & partner = *Of(player).partner;

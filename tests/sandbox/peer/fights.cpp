@@ -725,6 +725,57 @@ TEST_F(PeerMoor, SkillsLeaveAloneWhomTheyMiss) {
     EXPECT_LT(own.lasting[LASTS_BLOCK], 100u) << "nobody can hit him";
 }
 
+TEST_F(PeerMoor, WhoDoesNoHarmSeesWhy) {
+    constexpr u32 LULL = 40, FIRE_BOLT = 7, BLOCKED = 0, MISSED = 2, NO_EFFECT = 4;
+    GameAgent & wolf = AddToughWolf(visitor, 100);
+    const auto words = [&](const auto & act) {
+        std::vector<u32> defences;
+        for (const CharUpdate & update : Hear<CharUpdate>(game, visitor, act))
+            if (update.kind == CHAR_UPDATE_DEFENCE) defences.push_back(update.value);
+        return defences;
+    };
+    const auto strike = [&] { GameBlow(here, own, wolf, own.arms); };
+    const auto lull = [&] { GameSkillWorks(here, own, LULL, wolf.id); };
+    using Words = std::vector<u32>;
+    EXPECT_EQ(words(strike), Words{});
+    EXPECT_EQ(words(lull), Words{NO_EFFECT}) << "there was nothing to end";
+    wolf.cast.skill = FIRE_BOLT;
+    EXPECT_EQ(words(lull), Words{});
+    EXPECT_FALSE(wolf.cast.skill);
+    wolf.lasting[LASTS_BLOCK] = 100;
+    EXPECT_EQ(words(strike), Words{BLOCKED});
+    own.lasting[LASTS_BLIND] = 1;
+    EXPECT_EQ(words(strike), Words{MISSED});
+    wolf.isGoingHome = true;
+    EXPECT_EQ(words(strike), Words{NO_EFFECT});
+}
+
+TEST_F(PeerMoor, WhoFallsReadsByWhomAndWhatHelps) {
+    const u32 wolf = AddWolf(visitor, 300).id, sentry = GameAdd(here, GameBeast(CLASS_SKELETON, {300, 0})).id;
+    const auto reads = [&](const auto & act) {
+        std::u16string all;
+        for (const ChatTellNotice & line : Hear<ChatTellNotice>(game, visitor, act)) all += line.text;
+        Pass(game, 50);
+        GameRise(here, own);
+        return all;
+    };
+    const auto has = [](const std::u16string & text, const char16_t * words) {
+        return text.find(words) != text.npos;
+    };
+    for (u32 fall = 1; fall <= 4; ++fall) {
+        const std::u16string text = reads([&] { GameHurt(here, own, 1, wolf); });
+        EXPECT_TRUE(has(text, u"Marsh Wolf, level 1, has felled you."));
+        EXPECT_EQ(has(text, u"Companions"), fall < 4) << fall;
+    }
+    const std::u16string text = reads([&] {
+        GameHurt(here, own, 0.5f, wolf);
+        GameProvoke(here, own, *GameFindAgent(here, sentry));  // what burns him is its doing
+        GameKill(here, own);
+    });
+    EXPECT_TRUE(has(text, u"Bone Sentry"));
+    EXPECT_TRUE(has(reads([&] { GameHurt(here, own, 1, own.id); }), u"You have fallen."));
+}
+
 TEST_F(PeerMoor, WhatLastsStandsAtHisName) {
     constexpr u32 DAZZLE = 35, RANK = 0;
     GameAgent & wolf = AddWolf(visitor, 400);

@@ -586,18 +586,24 @@ TEST(Hoard, TradesKnowTheBagForWhatCanBeWorn) {
     FullButOne servers;
     Owner &one = servers.one, &other = *servers.owners[1];
     EXPECT_TRUE(GameTakeOff(one.player, EQUIP_CHEST));
-    const auto gets = [&](u32 def) {
-        const u32 item = GameGive(other.player, {.def = def})->id;
-        one.Send(TradeAskPlayer{.agent = other.player.agent});
-        other.Send(TradeAddItem{.item = item, .quantity = 1});
-        for (auto & owner : servers.owners) owner->Send(TradeSubmit{});
-        servers.game->Tick(1500);
+    u32 item = 0;
+    const auto accept = [&] {
         for (auto & owner : servers.owners) owner->Send(TradeAccept{});
         servers.game->Tick(1000);
         return !other.Has().Find(item);
     };
+    const auto gets = [&](u32 def) {
+        item = GameGive(other.player, {.def = def})->id;
+        one.Send(TradeAskPlayer{.agent = other.player.agent});
+        other.Send(TradeAddItem{.item = item, .quantity = 1});
+        for (auto & owner : servers.owners) owner->Send(TradeSubmit{});
+        servers.game->Tick(1500);
+        return accept();
+    };
     EXPECT_TRUE(gets(GAME_ITEM_SCYTHE));
     EXPECT_FALSE(gets(GAME_ITEM_TOME));
+    GameTake(one.player, Carried(one, GAME_ITEM_TOME).id, 1);
+    EXPECT_TRUE(accept()) << "he makes room, and all is still on offer";
     one.ExpectShown();
 }
 

@@ -488,10 +488,12 @@ TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
     game.Enter(&guest->player, {.map = TOWN, .territory = TERRITORY_INTERNATIONAL});
     guest->Show();
     leader->Send(say);
+    EXPECT_TRUE(leader->Reads(u"Asha Reed is in another district"));
+    invite(*leader, u"Asha Read");
     ASSERT_FALSE(leader->Heard<PartyTellRefused>().empty());
-    EXPECT_NE(std::u16string_view(leader->Heard<PartyTellRefused>().back().text)
-                  .find(u"Asha Reed is in another district"),
-              std::u16string_view::npos);
+    EXPECT_NE(std::u16string_view(leader->Heard<PartyTellRefused>().back().text).find(u"Asha Read"),
+              std::u16string_view::npos)
+        << "he sees what was wrong with it";
     for (Mate * one : {leader.get(), guest.get()})
         one->Leave(), one->Forget(), one->Enter(WILDS, TOWN), one->Show();
     leader->Send(say);
