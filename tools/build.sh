@@ -33,6 +33,16 @@ tell() {
 }
 
 : >$log
+# Who is switched off while it builds finds what came last empty, though ninja's log calls it made: all is built anew then,
+# with ccache's help. What was interrupted goes on.
+unsaved=build/release.unsaved
+boot=$(cat /proc/sys/kernel/random/boot_id 2>/dev/null || true)
+[ ! -e $unsaved ] || [ "$(<$unsaved)" = "$boot" ] ||
+    rm -rf build/release/{.ninja_log,build.ninja,CMakeCache.txt,CMakeFiles}
+echo "$boot" 2>/dev/null >$unsaved || true # a full disk does not keep him from playing
+# What was built in more than one step reaches the disk before the first window: a graphics driver that hangs there may cost
+# a reset.
+trap 'trap "" INT; ! grep -q "^\[2/" $log || sync -f build/release || true; rm -f $unsaved' EXIT
 sh tools/moved.sh release
 # What was built before needs no look at the machine: the client shall be there at once.
 [ build/release/build.ninja -nt CMakePresets.json ] && tell && build "$@" && exit

@@ -26,8 +26,11 @@ as_root() {
     fi
 }
 log=$(mktemp)
-# A source of packages that has gone is no harm, if others have them.
-if ! as_root "exec 2>&1; apt-get update -q; DEBIAN_FRONTEND=noninteractive \
+# What a power cut has left half installed comes first: apt refuses all else. A source of packages that has gone is no harm, if
+# others have them.
+if ! as_root "exec 2>&1; export DEBIAN_FRONTEND=noninteractive
+    PATH=\$PATH:/usr/sbin:/sbin dpkg --force-confold --configure -a
+    apt-get update -q
     apt-get install -o DPkg::Lock::Timeout=600 -q -y --no-install-recommends$missing" >"$log" 9>&-; then
     tail -n 20 "$log" >&2
     exit 1

@@ -349,10 +349,17 @@ static void OnEnter(GamePlayer & player) {
     Of(player).wasAway = TimeGetRealTime() > seen + 7 * GAME_DAY;
 }
 
+// He ended the game in his first minutes, and what he was told then is gone.
+static bool HasNotBegun(GamePlayer & player) {
+    const u32 map = player.instance->place.map;
+    return GameIsTown(map) && map == player.cameFrom && GameLevelOf(player) == 1 &&
+           Of(player).progress == std::map<u32, u32>{{BEGINNERS, 0}};
+}
+
 // Before his windows are there: they would take each quest for a new one, and tell of guilds before a newcomer knows where he
 // is.
 static void OnView(GamePlayer & player) {
-    const bool isNew = !Load(player);
+    const bool isNew = !Load(player) || HasNotBegun(player);
     if (!player.isScripted && isNew) Welcome(player);
     if (!player.isScripted && !isNew && Of(player).wasAway) Remind(player);
     const u32 active = Of(player).active;

@@ -5,6 +5,7 @@
 #include "qv/const/constkey.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
+#include "qv/mission/mscliscore.h"
 #include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictldlg.h"
@@ -67,14 +68,23 @@ private:
         CloseChild(CHILD_OPTIONS);
     }
 
-    // Nobody comes back into a mission that he has left.
+    static bool IsInMatch() {  // that is not over yet
+        u32 leftMs = 0;
+        for (u32 display = 0; display < SCORE_DISPLAYS; ++display)
+            leftMs |= MissionCliScoreGetTimerMs(display);
+        return MissionCliIsPvpMap() && leftMs;
+    }
+    // Nobody comes back into a mission that he has left, and without him his friends go on, if he has any there.
     static const CodedChar * AskWhether(TextId question) {
-        constexpr TextId TEXT_FAREWELL{702};
-        const bool isFarewell = UiGetState() == UI_STATE_GAME && MissionCliGetMap() == MISSION_MAP_GAME &&
-                                (ConstMissionGet(MissionCliGetOwnMapId()).flags & MISSION_NOT_REMEMBERED) &&
-                                !MissionCliIsObserver() && PartyCliGetPlayerCount() > 1;
+        constexpr TextId TEXT_FAREWELL{702}, TEXT_LOSES{1147};
+        const bool isLast = UiGetState() == UI_STATE_GAME && MissionCliGetMap() == MISSION_MAP_GAME &&
+                            (ConstMissionGet(MissionCliGetOwnMapId()).flags & MISSION_NOT_REMEMBERED) &&
+                            !MissionCliIsObserver();
+        const bool hasFriends = PartyCliGetPlayerCount() > 1;
         const CodedChar * const text = TextEncode(question);
-        return isFarewell ? TextConcat(TextAppend(TextEncode(TEXT_FAREWELL), TEXT_PARAGRAPH), text) : text;
+        if (!isLast || !(hasFriends || IsInMatch())) return text;
+        return TextConcat(TextAppend(TextEncode(hasFriends ? TEXT_FAREWELL : TEXT_LOSES), TEXT_PARAGRAPH),
+                          text);
     }
 
     // In the world he can also go back to his characters.
@@ -91,10 +101,12 @@ private:
         DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_CHARACTERS));
         DlgMsgSetBtnText(box, DLGMSG_BTN_CANCEL, TextEncode(TEXT_NO));
     }
-    // In the world Alt+F4 lies beside the keys that show names and change weapons. Who insists is not asked again.
+    // In the world Alt+F4 lies beside the keys that show names and change weapons, and of a character who is just being made
+    // nothing is kept. Who insists is not asked again.
     void AskToEnd() {
         constexpr TextId TEXT_END{1146};
-        if (UiGetState() != UI_STATE_GAME || Child(CHILD_END)) return End();
+        const bool hasToLose = UiGetState() == UI_STATE_GAME || UiGetState() == UI_STATE_CHAR_CREATE;
+        if (!hasToLose || Child(CHILD_END)) return End();
         HostWindowRestore(GrDeviceGetWindow(nullptr));  // he may have asked in the taskbar
         UiMessageCreate(Id(), CHILD_END, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                         AskWhether(TEXT_END));

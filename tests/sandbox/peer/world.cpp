@@ -81,6 +81,26 @@ TEST(PeerWorld, TellsWhoWasAwayForLongWhatHeWasDoing) {
     }
 }
 
+TEST(PeerWorld, TellsHowOneBeginsUntilHeHasBegun) {
+    PeerGame game;
+    const struct {
+        const char * quests;
+        u32 map, from;
+        bool isTold;
+    } CASES[] = {{"", 5, 0, true},         // he was just made
+                 {",0,0,0", 5, 5, true},   // ... and ended the game at once
+                 {",0,0,0", 5, 6, false},  // he comes in by the gate
+                 {",0,0,1", 5, 5, false},
+                 {",1,0,0,1,0", 5, 5, false}};
+    for (const auto & it : CASES) {
+        GameCharacter kept = {.name = u"Maren Tal"};
+        if (it.quests[0]) kept.blocks["quests"] = it.quests;
+        kept.blocks[GAME_SEEN] = std::to_string(TimeGetRealTime() / GAME_MINUTE);
+        EXPECT_EQ(Come(game, kept, it.map, it.from)->Reads(u"Find Bram Oddly"), it.isTold)
+            << it.quests << " from " << it.from;
+    }
+}
+
 TEST(PeerWorld, PartiesFindEachOtherAgain) {
     PeerGame game;
     auto leader = std::make_unique<Visitor>(game, u"Maren Tal", 5),

@@ -1,4 +1,4 @@
-// tools/build.sh, with a project of one target, as ./run calls it.
+// tools/build.sh, with a project of one target, as ./run calls it, and tools/setup.sh.
 #include "testlib/process.h"
 #include <filesystem>
 
@@ -7,25 +7,33 @@ static void Write(const std::filesystem::path & path, const std::string & text) 
     TestWriteFile(path, text.data(), text.size());
 }
 
+static void MakeProject(const std::filesystem::path & project) {
+    Write(project / "CMakeLists.txt", "cmake_minimum_required(VERSION 3.20)\n"
+                                      "project(small NONE)\n"
+                                      "add_custom_command(OUTPUT made COMMAND ${CMAKE_COMMAND} -E copy\n"
+                                      "  ${CMAKE_SOURCE_DIR}/source made DEPENDS source VERBATIM)\n"
+                                      "add_custom_target(small DEPENDS made)\n");
+    std::filesystem::copy("CMakePresets.json", project);
+    std::filesystem::copy("tools", project / "tools");
+}
+
+static std::string Build(const std::filesystem::path & project) {  // gives what was made
+    TestProcess script("cd \"$PROJECT\" && exec tools/build.sh small", {"PROJECT=" + project.string()});
+    EXPECT_EQ(script.Wait(), 0) << project << ": " << script.Output();
+    const std::vector<u8> made = TestReadFile(project / "build/release/made");
+    return {made.begin(), made.end()};
+}
+
 // Players keep their characters beside what was built. And some folders are called "thalvenar (1)".
 TEST(Build, GoesOnWhereItsProjectWasMovedOrCopied) {
     const TestFolder folder;
     const std::filesystem::path first = folder.File("it's (1)"), moved = folder.File("moved"),
                                 copy = folder.File("copy & co");
-    Write(first / "CMakeLists.txt", "cmake_minimum_required(VERSION 3.20)\n"
-                                    "project(small NONE)\n"
-                                    "add_custom_command(OUTPUT made COMMAND ${CMAKE_COMMAND} -E copy\n"
-                                    "  ${CMAKE_SOURCE_DIR}/source made DEPENDS source VERBATIM)\n"
-                                    "add_custom_target(small DEPENDS made)\n");
+    MakeProject(first);
     Write(first / "build/peer/accounts", "his");
-    std::filesystem::copy("CMakePresets.json", first);
-    std::filesystem::copy("tools", first / "tools");
     const auto build = [&](const std::filesystem::path & project, const std::string & source) {
         Write(project / "source", source);
-        TestProcess script("cd \"$PROJECT\" && exec tools/build.sh small", {"PROJECT=" + project.string()});
-        EXPECT_EQ(script.Wait(), 0) << project << ": " << script.Output();
-        const std::vector<u8> made = TestReadFile(project / "build/release/made");
-        EXPECT_EQ(std::string(made.begin(), made.end()), source);
+        EXPECT_EQ(Build(project), source);
     };
     build(first, "one");
     std::filesystem::rename(first, moved);
@@ -34,4 +42,50 @@ TEST(Build, GoesOnWhereItsProjectWasMovedOrCopied) {
     build(copy, "three");
     build(moved, "four");
     EXPECT_TRUE(std::filesystem::exists(moved / "build/peer/accounts"));
+}
+
+// What was written last has its name and its time then, and nothing in it; the log that calls it made may be older.
+TEST(Build, BeginsAnewOnlyWhenThePowerWasCut) {
+    const TestFolder folder;
+    const std::filesystem::path project = folder.File("project"), release = project / "build/release",
+                                unsaved = project / "build/release.unsaved";
+    MakeProject(project);
+    Write(project / "source", "one");
+    EXPECT_EQ(Build(project), "one");
+    EXPECT_FALSE(std::filesystem::exists(unsaved)) << "the next start of the machine would build all anew";
+
+    const auto time = std::filesystem::last_write_time(release / "made");
+    Write(release / "made", "two");
+    std::filesystem::last_write_time(release / "made", time);
+    const std::vector<u8> boot = TestReadFile("/proc/sys/kernel/random/boot_id");
+    Write(unsaved, {boot.begin(), boot.end()});
+    EXPECT_EQ(Build(project), "two") << "it was only killed";
+
+    for (const auto & entry : std::filesystem::recursive_directory_iterator(release)) {
+        if (!entry.is_regular_file() || entry.path().filename() == ".ninja_log") continue;
+        const auto written = entry.last_write_time();
+        std::filesystem::resize_file(entry, 0);
+        std::filesystem::last_write_time(entry, written);
+    }
+    Write(unsaved, "");
+    EXPECT_EQ(Build(project), "one");
+}
+
+// apt installs nothing as long as something is half installed.
+TEST(Setup, FinishesWhatAPowerCutHasInterrupted) {
+    const TestFolder folder;
+    std::filesystem::copy("tools", folder.File("tools"));
+    const std::pair<const char *, const char *> programs[] = {
+        {"dpkg-query", "exit 1"},
+        {"dpkg", "case \"$*\" in *--configure*) : >\"$STATE/whole\" ;; esac"},
+        {"apt-get", "[ \"$1\" = update ] || [ -e \"$STATE/whole\" ]"},
+        {"sudo", "exec \"$@\""}};
+    for (const auto & [name, does] : programs) {
+        const std::filesystem::path program = std::filesystem::path(folder.File("bin")) / name;
+        Write(program, std::string("#!/bin/sh\n") + does + "\n");
+        std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+    }
+    TestProcess script("PATH=$STATE/bin:$PATH; exec sh $STATE/tools/setup.sh run",
+                       {"STATE=" + folder.Path()});
+    EXPECT_EQ(script.Wait(), 0) << script.Output();
 }

@@ -119,6 +119,11 @@ TEST(Panels, TeamsStandAgainstEachOther) {  // where the map says so
     player.Picture("match");
     player.Wait(12000);
     EXPECT_FALSE(FrameGetChild(view, GM_CHILD_MATCH));
+    constexpr u32 LEAVE = 0x2B;
+    constexpr char LOSES[] = "This match counts as lost then.";
+    player.Key(LEAVE);
+    EXPECT_TRUE(player.Sees(LOSES));
+    player.Click("No");
 
     // It ends when one of them has felled the others often enough.
     for (u32 blow = 0; blow < 60 && !player.Sees("Your team has won"); ++blow) {
@@ -127,5 +132,7 @@ TEST(Panels, TeamsStandAgainstEachOther) {  // where the map says so
     }
     EXPECT_TRUE(player.Sees("Your team has won"));
     player.Picture("match_won");
+    player.Key(LEAVE);
+    EXPECT_TRUE(player.Sees("Do you want to log out?") && !player.Sees(LOSES));
     player.Until([] { return MissionCliGetMapId() == TOWN; });
 }
