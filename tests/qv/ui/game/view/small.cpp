@@ -1,5 +1,6 @@
 // On the smallest screen letters are largest beside the windows. As small as the player can make them, their texts still
 // have room.
+#include "base/os/exe/ops.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctllist.h"
 #include "engine/controls/view/ctlview.h"
@@ -79,10 +80,21 @@ TEST(SmallWindows, HaveRoomForTheirTexts) {
     }
 }
 
+// From now on the system has no file in memory.
+static void ReadFromTheDisk() {
+    static const ExeOps s_host = ExeOpsGet();
+    static ExeOps s_late = s_host;
+    s_late.fileRead = [](IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user) {
+        return flags & IO_CACHED ? 0 : s_host.fileRead(file, offset, buffer, bytes, flags, user);
+    };
+    ExeOpsSet(&s_late);
+}
+
 TEST(Windows, HaveRoomForTextsThatComeLate) {
-    constexpr u32 FORGOTTEN_MS = 61000;  // then they are read from the disk again
+    constexpr u32 FORGOTTEN_MS = 61000;  // then they are read again
     Player player;
     EnterTown(player);
+    ReadFromTheDisk();
     TextUpdate(FORGOTTEN_MS);
     const FrameId window = GmViewOpenWindow(GameView(), GM_WINDOW_PARTY_SEARCH);
     FrameLayoutPass();  // the first picture of it
