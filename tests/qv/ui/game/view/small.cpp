@@ -5,6 +5,7 @@
 #include "engine/controls/list/ctllist.h"
 #include "engine/controls/view/ctlview.h"
 #include "engine/frame/frameint.h"
+#include "engine/frame/input/frinput.h"
 #include "engine/text/text.h"
 #include "qv/pref/prapi.h"
 #include "qv/pref/prconst.h"
@@ -104,4 +105,14 @@ TEST(Windows, HaveRoomForTextsThatComeLate) {
     player.Await("List my party");
     EXPECT_EQ(box->outer, seen);
     ExpectApart(FrameFind(window));
+    FrameDestroy(window);
+
+    player.Key('I');
+    const Frame * hand = FrameFind(player.Await("PrimaryHand"));
+    TextUpdate(FORGOTTEN_MS);
+    player.Hover("PrimaryHand");
+    player.Until([] { return FrameGetTip() && FrameGetTip()->outer.x1 - FrameGetTip()->outer.x0 > 60; });
+    player.Picture("late_tip");
+    EXPECT_NEAR(FrameGetTip()->outer.x1, hand->outer.x0, 8)
+        << "it covers what it is about, or lies elsewhere";
 }
