@@ -343,6 +343,7 @@ static Coord2f ProposedSize(Frame * frame) {
 }
 
 static Coord2f ProposedOffset(const Frame * frame, const Coord2f & size) {
+    if (FrameIsTip(frame)) return FrameGetTipPosition(size);  // its words may have come since
     const FramePlacement & placement = frame->placement;
     const Coord2f parent = SizeOf(frame->parent->client);
     if (placement.anchors & FRAME_ANCHOR_FORM) {

@@ -44,9 +44,17 @@ void CTextCache::Need(TextFile * file) {
     if (m_download && !file->isAsked) m_download(file->fileId);
     file->isAsked = true;
     TryOpen(file);
+    TryRead(file);  // what the system has in memory is there already
 }
 
 void CTextCache::TryOpen(TextFile * file) { file->reading = FileOpenId(file->fileId, FILE_OPEN_READ); }
+
+bool CTextCache::TryRead(TextFile * file) {
+    if (!file->reading || !FileIsLoaded(file->reading)) return false;
+    Read(file);
+    m_loaded.LinkTail(file);
+    return true;
+}
 
 // A missing file is looked for often at first, for it may be just arriving, then a few times a second.
 static bool IsTimeToLook(u32 formerMs, u32 nowMs) {
@@ -62,10 +70,7 @@ void CTextCache::Update(u32 ms, TextWaiters * served) {
         const u32 formerMs = file->waitedMs;
         file->waitedMs += ms;
         if (!file->reading && IsTimeToLook(formerMs, file->waitedMs)) TryOpen(file);
-        if (!file->reading || !FileIsLoaded(file->reading)) continue;
-        Read(file);
-        m_loaded.LinkTail(file);
-        served->Splice(file->waiters);
+        if (TryRead(file)) served->Splice(file->waiters);
     }
 }
 

@@ -63,6 +63,7 @@ private:
     using Files = TList<TextFile, &TextFile::link>;
 
     void TryOpen(TextFile * file);
+    bool TryRead(TextFile * file);  // false: it has not come yet
     void Read(TextFile * file);
     void ForgetUnused();
 

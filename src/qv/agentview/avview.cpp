@@ -99,18 +99,16 @@ Coord3f CAvView::GetActionPoint(u32 key) {
     return IsPosed() && AvGetAttachPoint(m_model, key, &point) ? point : Middle();
 }
 
+// Who was never seen stands at once as he is to be seen.
 void CAvView::UpdateFacing(f32 seconds) {
     constexpr f32 SMALL = 0.017453292f, RATE = 6.3661976f, LEAST = 5;  // radians, a second
     const Coord2f facing = FacingOf(m_agent);
-    if (facing.x == m_facing.x && facing.y == m_facing.y) {
-        m_flags &= ~(AV_FLAG_TURN_POS | AV_FLAG_TURN_NEG);
-        return;
-    }
+    m_flags &= ~(AV_FLAG_TURN_POS | AV_FLAG_TURN_NEG);
+    if (facing.x == m_facing.x && facing.y == m_facing.y) return;
     const f32 target = std::atan2(facing.y, facing.x), rest = AvWrapAngle(target - m_facingAngle);
     const f32 rate = std::max(std::fabs(rest * RATE), LEAST) * seconds;
-    m_flags =
-        (m_flags & ~(AV_FLAG_TURN_POS | AV_FLAG_TURN_NEG)) | (rest > 0 ? AV_FLAG_TURN_POS : AV_FLAG_TURN_NEG);
-    if (std::fabs(rest) < SMALL || rate >= std::fabs(rest)) {
+    if (IsPosed()) m_flags |= rest > 0 ? AV_FLAG_TURN_POS : AV_FLAG_TURN_NEG;
+    if (!IsPosed() || std::fabs(rest) < SMALL || rate >= std::fabs(rest)) {
         m_facing = facing;
         m_facingAngle = target;
     } else {

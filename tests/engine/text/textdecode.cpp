@@ -140,6 +140,21 @@ TEST_F(TextDecodeTest, AMissingFileIsAskedForOnceAndAwaited) {
     EXPECT_EQ(s_errors, 0u);
 }
 
+// Whoever shows a text measures it in the same moment.
+TEST_F(TextDecodeTest, WhatTheSystemHasInMemoryIsThereAtOnce) {
+    constexpr u32 FORGOTTEN_MS = 60001;
+    EXPECT_EQ(texts.Read(TextEncode(WOLF)), "wolf");
+    for (const bool isInMemory : {true, false}) {  // as the disk of a test has it, in turn
+        TextUpdate(FORGOTTEN_MS);
+        Reader reader;
+        reader.Ask(TextEncode(WOLF));
+        EXPECT_EQ(reader.texts.size(), isInMemory);
+        texts.disk.Run();
+        TextUpdate(16);
+        EXPECT_EQ(reader.texts, std::vector<std::string>{"wolf"});
+    }
+}
+
 TEST_F(TextDecodeTest, WhoGetsATextMayAskForOthersAndCancel) {
     Reader a, b, c;
     a.then = [&] {
@@ -149,15 +164,19 @@ TEST_F(TextDecodeTest, WhoGetsATextMayAskForOthersAndCancel) {
             a.Ask(TextEncode(FAR, {{TEXT_STR1, u"again"}}));
         }
     };
+    texts.NameFiles(TEXT_GERMAN);
+    TextSetLanguage(TEXT_GERMAN);
     a.Ask(TextEncode(WOLF));
     b.Ask(TextEncode(WOLF));
+    texts.Store(TEXT_GERMAN, 0, TextCompileFile({{11, {u"Wolf"}}}, 0, 64));
+    texts.Store(TEXT_GERMAN, 4, TextCompileFile({{300, {u"Fern: %str1%"}}}, 256, 64));
     for (u32 i = 0; i < 20; ++i) {
         TextUpdate(16);
         texts.disk.Run();
     }
-    EXPECT_EQ(a.texts, (std::vector<std::string>{"wolf", "Far away: again"}));
+    EXPECT_EQ(a.texts, (std::vector<std::string>{"Wolf", "Fern: again"}));
     EXPECT_TRUE(b.texts.empty());
-    EXPECT_EQ(c.texts, std::vector<std::string>{"wolf"});
+    EXPECT_EQ(c.texts, std::vector<std::string>{"Wolf"});
 }
 
 TEST_F(TextDecodeTest, ADamagedFileGivesWhatItHas) {

@@ -198,6 +198,13 @@ u32 AgentStage::LongShadows() const {
         }));
 }
 
+u32 AgentStage::Darkness() const {
+    u32 most = 0;
+    for (const Overlay * overlay : Overlay::all)
+        if (overlay->darkens) most = std::max(most, overlay->color & 0xFF);
+    return most;
+}
+
 void AgentStage::See(const char * name, const Coord3f & eye, const Coord3f & target, u32 frames) {
     const HandleOwner<HGrTexture> white = GrTextureCreateSolid(0xFFFFFFFF);
     AvSetCamera(eye, target);

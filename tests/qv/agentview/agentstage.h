@@ -37,6 +37,7 @@ protected:
     void Step(f32 seconds = 1.0f / 30);  // the world, the views, a picture that nobody sees
     void Run(f32 seconds);
     u32 LongShadows() const;  // that have the shape of a body, and not of a disc
+    u32 Darkness() const;     // of the darkest shadow, 0 to 255
     // Into build/pictures/NAME.png.
     void See(const char * name, const Coord3f & eye, const Coord3f & target, u32 frames = 20);
 

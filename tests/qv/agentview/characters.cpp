@@ -577,6 +577,33 @@ TEST_F(Characters, SetOffNothingButTheirOwnEffects) {
     EXPECT_EQ(renderables.Count() - before, one) << "then it waits for nothing";
 }
 
+// Where he looks is told a moment after that he is there.
+TEST_F(Characters, AppearWithTheirShadowsAndAsTheyStand) {
+    constexpr u32 PICTURES = 15;  // of half a second
+    for (const u32 detail : {1u, 3u}) {
+        AvPrefSet(AV_PREF_SHADOWS, detail);
+        Add(1, 1, {0, 0}, {1, 0});
+        g_world.agents[1].facing = {-1, 0};
+        AvCharFadeTo(1, 0, 0);
+        AvCharFadeTo(1, 1, 500);
+        std::vector<u32> dark;
+        for (u32 i = 0; i < PICTURES; ++i) {
+            Step();
+            dark.push_back(Darkness());
+            EXPECT_EQ(AvGetFacing(1), (Coord2f{-1, 0}));
+        }
+        Run(0.1f);
+        const u32 darkest = Darkness();
+        EXPECT_GT(darkest, 100u);
+        for (u32 i = 0; i < PICTURES; ++i)
+            EXPECT_NEAR(dark[i], darkest * (i + 1) / PICTURES, 2) << "detail " << detail << ", picture " << i;
+        g_world.agents[1].facing = {0, 1};
+        Step();
+        EXPECT_NE(AvGetFacing(1), (Coord2f{0, 1})) << "who is seen turns";
+        AvDestroyChar(1);
+    }
+}
+
 TEST_F(Characters, AreDrawnWhereThePictureShowsThem) {
     const Coord3f eye = {0, 300, -60};
     const Coord2f at = {0, -1200};

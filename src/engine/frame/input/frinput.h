@@ -52,6 +52,7 @@ constexpr u32 FRAME_CHILD_TIP = ~0u;  // their codes below the root
 constexpr u32 FRAME_CHILD_DRAG_IMAGE = ~1u;
 Frame * FrameGetTip();  // null: none is shown
 bool FrameIsTip(const Frame * frame);
+Coord2f FrameGetTipPosition(const Coord2f & size);  // where it hangs, on the screen, being as large as this
 bool FrameIsDragImage(const Frame * frame);
 
 // --- between the parts ---

@@ -13,6 +13,10 @@ struct FrameTip {
 };
 
 static Frame * s_owner;  // the frame under the pointer, when it has a tip
+static struct {
+    Coord2f at;  // on the screen
+    u32 by;      // FrameTipAnchor
+} s_hangs;       // the tip that is shown
 
 Frame * FrameGetTip() { return FrameRoot() ? FrameFindChild(FrameRoot(), FRAME_CHILD_TIP) : nullptr; }
 
@@ -26,23 +30,23 @@ static void Hide() {
 
 static f32 PointOn(f32 a, f32 b, bool isNear, bool isFar) { return isNear ? a : isFar ? b : (a + b) / 2; }
 
+Coord2f FrameGetTipPosition(const Coord2f & size) {
+    const u32 by = s_hangs.by;
+    return {s_hangs.at.x - PointOn(0, size.x, by & FRAME_TIP_LEFT, by & FRAME_TIP_RIGHT),
+            s_hangs.at.y - PointOn(0, size.y, by & FRAME_TIP_BOTTOM, by & FRAME_TIP_TOP)};
+}
+
 static void Show() {
-    const Frame * owner = s_owner;
-    const FrameTip & tip = *owner->tip;
+    const FrameTip & tip = *s_owner->tip;
     if (!tip.proc) return;
     FrameParam param = tip.param;
     if (!tip.copy.empty()) param.data = tip.copy.data();
-    const FrameId id =
-        FrameCreate(FRAME_ROOT, tip.styles | FRAME_STYLE_POPUP, FRAME_CHILD_TIP, tip.proc, param);
-    if (!id) return;
-    const Coord2f size = FrameCalcSize(id, {});
-    if (owner != s_owner || !FrameIsValid(id)) return;
-    const u32 at = tip.ownerAnchor, by = tip.tipAnchor;
-    const Rect2f & rect = owner->outer;
-    const f32 x = PointOn(rect.x0, rect.x1, at & FRAME_TIP_LEFT, at & FRAME_TIP_RIGHT);
-    const f32 y = PointOn(rect.y0, rect.y1, at & FRAME_TIP_BOTTOM, at & FRAME_TIP_TOP);
-    FrameMove(id, {x - PointOn(0, size.x, by & FRAME_TIP_LEFT, by & FRAME_TIP_RIGHT) + tip.offset.x,
-                   y - PointOn(0, size.y, by & FRAME_TIP_BOTTOM, by & FRAME_TIP_TOP) + tip.offset.y});
+    const u32 at = tip.ownerAnchor;
+    const Rect2f & rect = s_owner->outer;
+    s_hangs = {{PointOn(rect.x0, rect.x1, at & FRAME_TIP_LEFT, at & FRAME_TIP_RIGHT) + tip.offset.x,
+                PointOn(rect.y0, rect.y1, at & FRAME_TIP_BOTTOM, at & FRAME_TIP_TOP) + tip.offset.y},
+               tip.tipAnchor};
+    FrameCreate(FRAME_ROOT, tip.styles | FRAME_STYLE_POPUP, FRAME_CHILD_TIP, tip.proc, param);
 }
 
 void FrameTipShowOf(Frame * owner) {

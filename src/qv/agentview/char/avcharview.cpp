@@ -300,8 +300,9 @@ bool CAvChar::AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel>
     } else {
         if (!m_shadow) m_shadow = AvShadowCreate(m_model, m_position, m_agent == AvGetFocusAgent());
         // Beside the picture it is kept: else it would come back without its shape.
+        // It comes and goes with him. Whom the camera looks past keeps it.
         if (AvShadowUpdateAgent(m_shadow, isDrawn ? m_model : nullptr, m_position, m_plane, seconds, step,
-                                distance))
+                                distance, m_alpha))
             step = 0;
     }
     ModelAnimate(m_model, step, isDrawn ? shapes : nullptr, 0);

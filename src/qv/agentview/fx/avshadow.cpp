@@ -23,7 +23,7 @@ public:
     ~CShadow() override;
 
     bool Update(HModel model, const Coord3f & position, u32 plane, f32 seconds, f32 animationSeconds,
-                f32 cameraDistance);
+                f32 cameraDistance, f32 opacity);
     void Fade(f32 perSecond) { m_fade = perSecond < 0 ? 0 : 1, m_fadeRate = perSecond; }
     bool IsFading() const { return m_fadeRate != 0; }
     bool IsGone() const { return isLeaving && m_fade == 0; }
@@ -254,22 +254,23 @@ void CShadow::DrawBody(HModel model, const Coord3f & position, f32 seconds) {
 }
 
 bool CShadow::Update(HModel model, const Coord3f & position, u32 plane, f32 seconds, f32 animationSeconds,
-                     f32 cameraDistance) {
+                     f32 cameraDistance, f32 opacity) {
     constexpr f32 NEAR = 1000;
     const f32 far = AvShadowMaxDistance();
     m_position = position;
     f32 visible = cameraDistance > NEAR ? std::max((far - cameraDistance) / (far - NEAR), 0.0f) : 1;
     m_fade = std::clamp(m_fade - m_fadeRate * seconds, 0.0f, 1.0f);
     if (m_fadeRate > 0 ? m_fade == 0 : m_fade == 1) m_fadeRate = 0;
-    visible = std::min(visible, m_fade);
-    if (m_overlay) Shine(visible);
-    if (visible == 0) return false;
+    visible = std::min({visible, m_fade, opacity});
+    if (visible == 0) model = nullptr;
     const bool hasBody = model && m_texture != NO_TEXTURE;
     if (hasBody)
         DrawBody(model, position, animationSeconds);
     else if (model && std::exchange(m_isStale, false))
         MakeBlob(model);
-    if (m_overlay) MapOverlaySetPosition(m_overlay, {position.x, position.y, plane}, {0, 1});
+    if (!m_overlay) return hasBody;
+    Shine(visible);
+    MapOverlaySetPosition(m_overlay, {position.x, position.y, plane}, {0, 1});
     return hasBody;
 }
 
@@ -334,9 +335,10 @@ HShadow AvShadowCreate(HModel model, const Coord3f & position, bool isFocus) {
 }
 
 bool AvShadowUpdateAgent(HShadow shadow, HModel model, const Coord3f & position, u32 plane, f32 seconds,
-                         f32 animationSeconds, f32 cameraDistance) {
+                         f32 animationSeconds, f32 cameraDistance, f32 opacity) {
     auto * object = HandleGetObject<CShadow>(shadow, CShadow::ACCESS_KEY);
-    return object && object->Update(model, position, plane, seconds, animationSeconds, cameraDistance);
+    return object &&
+           object->Update(model, position, plane, seconds, animationSeconds, cameraDistance, opacity);
 }
 
 void AvShadowFadeOut(HShadow shadow, f32 seconds) {

@@ -20,9 +20,9 @@ f32 AvShadowMaxDistance();  // from the camera; beyond there are none
 
 HShadow AvShadowCreate(HModel model, const Coord3f & position, bool isFocus);
 // model: null while nobody can see it. animationSeconds: what the model moves on by. True: the shadow has moved it on
-// already.
+// already. opacity: of whom it belongs to.
 bool AvShadowUpdateAgent(HShadow shadow, HModel model, const Coord3f & position, u32 plane, f32 seconds,
-                         f32 animationSeconds, f32 cameraDistance);
+                         f32 animationSeconds, f32 cameraDistance, f32 opacity);
 void AvShadowFadeOut(HShadow shadow, f32 seconds);  // 0: it comes back
 
 void AvShadowUpdate();                                // once a simulation step

@@ -573,6 +573,24 @@ TEST_F(FrameInput, TipsFollowThePointer) {
     EXPECT_EQ(FrameGetElements(FrameFind(b)).track, FRAME_ELEMENT_NONE);
 }
 
+// Its words may come later than itself.
+TEST_F(FrameInput, TipsHangWhereTheyBelongWhileTheyGrow) {
+    static Coord2f s_size;
+    s_size = {2, 2};
+    FrameSetTip(b, 0, [](const FrameMsg & msg) {
+        if (msg.id == FrameMsgMeasure::ID) msg.Data<FrameMsgMeasure>().size = s_size;
+    });
+    FrameSetTipPlacement(b, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_RIGHT | FRAME_TIP_TOP);
+    bench.Move({250, 50});
+    bench.Step();
+    const FrameId tip = FrameGetChild(FRAME_ROOT, FRAME_CHILD_TIP);
+    EXPECT_EQ(FrameGetGeometry(tip).position, (Coord2f{198, 98}));
+    s_size = {30, 10};
+    FrameRecalcSize(tip);
+    bench.Step();
+    EXPECT_EQ(FrameGetGeometry(tip).position, (Coord2f{170, 90}));
+}
+
 // One that lies under the pointer takes nothing from whom it belongs to.
 TEST_F(FrameInput, TipsLetThePointerThrough) {
     FrameSetTip(

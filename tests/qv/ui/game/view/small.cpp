@@ -1,9 +1,11 @@
 // On the smallest screen letters are largest beside the windows. As small as the player can make them, their texts still
 // have room.
+#include "base/os/exe/ops.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctllist.h"
 #include "engine/controls/view/ctlview.h"
 #include "engine/frame/frameint.h"
+#include "engine/frame/input/frinput.h"
 #include "engine/text/text.h"
 #include "qv/pref/prapi.h"
 #include "qv/pref/prconst.h"
@@ -79,10 +81,21 @@ TEST(SmallWindows, HaveRoomForTheirTexts) {
     }
 }
 
+// From now on the system has no file in memory.
+static void ReadFromTheDisk() {
+    static const ExeOps s_host = ExeOpsGet();
+    static ExeOps s_late = s_host;
+    s_late.fileRead = [](IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user) {
+        return flags & IO_CACHED ? 0 : s_host.fileRead(file, offset, buffer, bytes, flags, user);
+    };
+    ExeOpsSet(&s_late);
+}
+
 TEST(Windows, HaveRoomForTextsThatComeLate) {
-    constexpr u32 FORGOTTEN_MS = 61000;  // then they are read from the disk again
+    constexpr u32 FORGOTTEN_MS = 61000;  // then they are read again
     Player player;
     EnterTown(player);
+    ReadFromTheDisk();
     TextUpdate(FORGOTTEN_MS);
     const FrameId window = GmViewOpenWindow(GameView(), GM_WINDOW_PARTY_SEARCH);
     FrameLayoutPass();  // the first picture of it
@@ -92,4 +105,14 @@ TEST(Windows, HaveRoomForTextsThatComeLate) {
     player.Await("List my party");
     EXPECT_EQ(box->outer, seen);
     ExpectApart(FrameFind(window));
+    FrameDestroy(window);
+
+    player.Key('I');
+    const Frame * hand = FrameFind(player.Await("PrimaryHand"));
+    TextUpdate(FORGOTTEN_MS);
+    player.Hover("PrimaryHand");
+    player.Until([] { return FrameGetTip() && FrameGetTip()->outer.x1 - FrameGetTip()->outer.x0 > 60; });
+    player.Picture("late_tip");
+    EXPECT_NEAR(FrameGetTip()->outer.x1, hand->outer.x0, 8)
+        << "it covers what it is about, or lies elsewhere";
 }
