@@ -291,7 +291,11 @@ TEST_F(Figure, SeesWhomHeShootsAt) {
     GoTo(m_player, WILDS);
     m_close = 60;
     u32 foe = 0;
-    const auto shoot = [&](u32 action, bool runsOn = false) {
+    const auto shoot = [&](u32 action, bool runsOn = false, bool isNew = true) {
+        AtServer([&](GameInstance & instance, GameAgent &) {
+            if (GameAgent * const former = isNew ? GameFindAgent(instance, foe) : nullptr)
+                GameKill(instance, *former);
+        });
         Press('W');
         Watch(300, "runs where he looks");
         if (!runsOn) Release('W');
@@ -317,13 +321,14 @@ TEST_F(Figure, SeesWhomHeShootsAt) {
         PlaceFoe(BEHIND);
         Watch(1000, "fights on");
     });
+    stays("he has run away from it", [&] { shoot(CONST_KEY_SKILL1, true, false); });
     Mouse(OS_INPUT_MOUSE_MOVE, GROUND);
     Mouse(OS_INPUT_BUTTON_DOWN, GROUND, FRAME_BUTTON_RIGHT);
     stays("the player holds the view", [&] { shoot(CONST_KEY_SKILL1); });
     Mouse(OS_INPUT_MOUSE_MOVE, ASIDE);
     Mouse(OS_INPUT_BUTTON_UP, ASIDE, FRAME_BUTTON_RIGHT);
     Watch(300, "has looked elsewhere");
-    stays("he looks elsewhere", [&] { shoot(CONST_KEY_SKILL1); });
+    stays("he looks elsewhere", [&] { shoot(CONST_KEY_SKILL1, false, false); });
 }
 
 // What he asks for while he runs is done, whatever his fingers are still at: only a new press leads him away from it.

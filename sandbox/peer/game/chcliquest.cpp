@@ -330,7 +330,8 @@ static void Welcome(GamePlayer & player) {
     player.Send(first);
     GameTell(player,
              "Click on people to talk to them. Those who wait for you have a golden sign above them.");
-    GameTell(player, "You have points for attributes: click on your skills.");
+    const bool hasSpent = !player.character->blocks["attributes"].empty();
+    if (!hasSpent) GameTell(player, "You have points for attributes: click on your skills.");
 }
 
 // He reads again what he was about to do.

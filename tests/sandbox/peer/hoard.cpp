@@ -771,7 +771,7 @@ TEST(Hoard, WhatIsMadeForMatchesHasWhatIsUnlocked) {
         one.Send(PvpCreate{.inventory = GAME_INVENTORY, .mode = 1, .item = SWORD, .unlocks = {1, {upgrade}}});
         return GameAgentOf(one.player)->arms.times;
     };
-    const u32 usual = harmWith(BITING);
+    const f32 usual = harmWith(BITING);
     EXPECT_GT(harmWith(KEEN), usual) << "else nobody would unlock it";
 }
 

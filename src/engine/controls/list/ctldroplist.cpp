@@ -271,6 +271,12 @@ void CtlDropList::OnTyped(char16_t letter) {
     }
 }
 
+static char16_t LetterOf(u32 key) {
+    if (key == OS_KEY_SPACE) return u' ';
+    const bool isDigit = key >= '0' && key <= '9';  // some keyboards have them only with Shift
+    return isDigit ? static_cast<char16_t>(key) : OsKeyToChar(key);
+}
+
 static bool IsArrow(u32 key) {
     return key == OS_KEY_UP || key == OS_KEY_DOWN || key == OS_KEY_LEFT || key == OS_KEY_RIGHT;
 }
@@ -312,7 +318,7 @@ bool CtlDropList::OnKey(const FrameKey & key) {
         return true;
     }
     }
-    const char16_t letter = key.key == OS_KEY_SPACE ? u' ' : OsKeyToChar(key.key);
+    const char16_t letter = LetterOf(key.key);
     if (!Has(CTL_STYLE_TAB_STOP) || letter < u' ') return false;
     OnTyped(letter);
     return true;

@@ -4,6 +4,7 @@
 #include "qv/char/chclimove.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/game/camera/gmcamctl.h"
+#include <algorithm>
 #include <map>
 
 namespace {
@@ -307,8 +308,9 @@ void CamResetSelectTimer() { Get().state.sinceSelect = 0; }
 void CamShowFoe(u32 agent) {
     constexpr f32 ELSEWHERE_SECONDS = 10;
     CamState & state = Get().state;
-    // The player knows where that one is, and has turned the view himself.
-    const bool looksElsewhere = agent == state.foe && state.sinceInput < ELSEWHERE_SECONDS;
+    // The player knows where that one is, and has turned the view himself, or runs away from it.
+    const bool looksElsewhere =
+        agent == state.foe && std::min(state.sinceInput, state.sinceWalk) < ELSEWHERE_SECONDS;
     if (looksElsewhere || !AvFilter(agent, AvMaskOf(CHAR_ENEMY) | AvMaskOf(CHAR_ANIMAL))) return;
     state.foe = agent;
     state.sinceFoe = 0;

@@ -250,7 +250,8 @@ private:
         constexpr f32 BEGINS = 1, TURNING = 1.5f, ASIDE = 0.4f;
         const bool isDue =
             state->sinceFoe < BEGINS && std::min(state->sinceInput, state->sinceMove) >= state->sinceFoe;
-        if (!isDue || !AvValidate(state->foe) || AvIsInPicture(state->foe)) return false;
+        if (!isDue || !state->IsPlaced() || !AvValidate(state->foe) || AvIsInPicture(state->foe))
+            return false;
         const Coord3f way = MathSub3(AvGetPosition(state->foe), AvGetPosition(agent));
         const f32 yaw = CamYawOf({way.x, way.y}), off = CamWrapAngle(yaw - state->yawGoal);
         CamSetYawGoal(state, CamWrapAngle(yaw - std::clamp(off, -ASIDE, ASIDE)));
@@ -319,6 +320,7 @@ public:
         constexpr f32 TENSION = 8;
         if (!AvValidate(agent)) return false;
         UpdateFirstPerson(state, seconds);
+        state->sinceWalk = 0;
         const Coord2f heading = CharCliGetControlledFacing();
         // Whom he turned to look round may run after his foe meanwhile: the view is not thrown there.
         if (IsUntouched(*state) && !(state->flags & CAM_FLAG_HOLD) && !CharCliIsCarried())

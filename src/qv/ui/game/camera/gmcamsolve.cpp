@@ -352,6 +352,6 @@ void CamSolve(CamState * state, f32 seconds, f32 tension, const Coord3f & lookAt
     state->fovGoal = fov;
     state->fov = Lerp(state->fov, fov, CamShare(SHOWN_RATE, seconds));
     for (f32 * timer : {&state->sinceMove, &state->sinceInput, &state->sinceClick, &state->sinceSelect,
-                        &state->sinceZoom, &state->sinceFoe, &state->age})
+                        &state->sinceZoom, &state->sinceFoe, &state->sinceWalk, &state->age})
         *timer += seconds;
 }
