@@ -7,12 +7,10 @@
 #include "qv/char/chcliquest.h"
 #include "qv/char/chcliskill.h"
 #include "qv/char/chclistat.h"
-#include "qv/char/chsummary.h"
 #include "qv/chat/chat.h"
 #include "qv/const/constkey.h"
 #include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
-#include "qv/net/cli/gc.h"
 #include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
 #include "qv/pref/prconst.h"
@@ -235,11 +233,6 @@ void Evening::CallHero() {
 void Evening::Go(const Coord2f & point, u32 map) {
     CharCliGoToPoint({point.x, point.y});
     m_player.Until([=] { return MissionCliGetMapId() == map; });
-    CharacterSummary listed = {};
-    CharSummary last;
-    EXPECT_TRUE(GcGetCharacterByName(nullptr, &listed) &&
-                CharSummaryRead(listed.summaryBytes, listed.summary, &last));
-    EXPECT_EQ(last.map, map) << "there he goes on, should he end the game now";
     Arrive(m_player);
 }
 void Evening::LeaveTown() { Go({60, 2000}, WILDS); }

@@ -234,7 +234,6 @@ private:
     Target m_target;
     LoginReply m_login = {};
     CharSummary m_summary;
-    u32 m_next = MISSIONS;  // where he is on his way to: he may end the game before he is there
     u32 m_connectFlags = 0;
     bool m_hidesHeadgear = false;  // of who was just made, until he is there
     u32 m_modeFrames = 0;          // until the download mode changes
@@ -538,9 +537,6 @@ void CGame::OnTravelBegan(const TravelBegan & travel) {
     const LdFrameParam param = {travel.map, travel.showsScene};
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LOADING, LdFrameProc, &param);
     SetDownloadMode(DN_MODE_LOADING);
-    // A hall is entered by its key alone.
-    const bool isOnMap = travel.map < MISSIONS && ConstMissionGet(travel.map).type != MISSION_GUILD_HALL;
-    m_next = isOnMap ? travel.map : MISSIONS;
 }
 
 void CGame::OnTravelFailed(const TravelFailed & failed) {
@@ -677,7 +673,6 @@ void CGame::ShowFirst(const MapLoad & load) {
 void CGame::OnPlayerThere() {
     if (Has(CHILD_VIEW)) return;
     EndWay();
-    m_next = MISSIONS;
     for (u32 child = CHILD_ACCOUNT_CREATE; child <= CHILD_REGION; ++child) Drop(child);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_VIEW, GmViewProc, &m_connectFlags), -1);
     if (!(m_connectFlags & CONNECT_NO_LOADING)) {
@@ -729,7 +724,7 @@ void CGame::OnGameLeft(const GameLeft & left) {
 }
 
 void CGame::LeaveWorld() {
-    if (MapIsCreated()) SendSummary(m_next, CharSummary::LOCATION_NONE);
+    if (MapIsCreated()) SendSummary(MISSIONS, 0);
     CpsSetDefaultPlayer(nullptr);
     GmSkillIconsTrim();
     if (MapIsCreated()) {
