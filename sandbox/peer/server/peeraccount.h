@@ -1,5 +1,5 @@
 // peeraccount.h - who may log in, and his characters; all of it in one file, which is replaced as a whole. Should the disk
-// damage it, there is a spare copy, ".before": as the last start found it, and an hour old at most.
+// damage it, there is a spare copy, ".before", which is an hour older at most.
 //
 // Passwords are kept salted and hashed: people try the account wizard with real ones. The accounts that are there from
 // the beginning (peerpreset.cpp) have the password "sandbox"; each shows one thing that can happen at a login.

@@ -64,7 +64,7 @@ static bool BeginDownloads(bool checksAll, bool wantsAll, bool fqdn) {
     FileClientParam param = {.checksAll = checksAll, .wantsAll = wantsAll, .startFile = DN_FILE_OF_FORMS};
     char16_t host[256];
     if (!NetConfigGetReleaseKey(&param.releaseKey)) {
-        LogMsg(LOG_NOTICE, "Nothing is downloaded: no release key is set");
+        LogMsg(LOG_ERROR, "Nothing is downloaded: no release key is set");
         return false;
     }
     if (!GcGetAuthServer(&param.addr)) {

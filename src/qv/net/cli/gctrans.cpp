@@ -204,7 +204,7 @@ void GcLoginOnConn(u32 code) {
     } else if (MsgConnGetMode(s_login.conn) == MSGCONN_MODE_ENDED) {
         const u32 result = MsgConnGetResult(s_login.conn);
         if (code == MSGCONN_FAILED) {
-            LogMsg(LOG_NOTICE, "The login server cannot be reached (%u)", result);
+            LogMsg(LOG_ERROR, "The login server cannot be reached (%u)", result);
             GcPost(GC_EVENT_TERRITORY, GcTerritory{-1});
         }
         GcLoginDrop(result);

@@ -94,6 +94,7 @@ enum CharUpdateKind : u32 {
     CHAR_UPDATE_STAGGER = 35,
     CHAR_UPDATE_LEVEL = 36,
     CHAR_UPDATE_LEVEL_UP = 37,
+    // nothing comes of it: 0 blocked, 1 evaded, 2 missed, 3 out of sight, 4 no effect, 5 failed
     CHAR_UPDATE_DEFENCE = 38,
     CHAR_UPDATE_PICK_UP = 39,
     CHAR_UPDATE_MAX_ENERGY = 41,
