@@ -331,7 +331,7 @@ static void DoGreet(GamePlayer & player, const std::string &) {
 }
 
 static void TellDance(GamePlayer & seer, const GameAgent & agent) {
-    if (agent.dancedMs && agent.dancedMs >= std::max(agent.actedMs, agent.fallenMs))
+    if (agent.Dances())
         seer.Send(
             CharUpdate{.kind = CHAR_UPDATE_EMOTE_LOOPED, .agent = agent.id, .value = AV_SEQ_EMOTE_DANCE});
 }

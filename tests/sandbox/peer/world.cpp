@@ -330,8 +330,10 @@ TEST(PeerWorld, GesturesAreSeenByWhoeverIsThere) {
     one.Say(u"/dance");
     EXPECT_TRUE(hears(other, CHAR_UPDATE_EMOTE_LOOPED));
     Pass(game, 10000);
+    one.Send(MapPartyFlag{.point = at});  // where others are to wait
     Visitor late(game, u"Tilda Roe", 5);
     EXPECT_TRUE(hears(late, CHAR_UPDATE_EMOTE_LOOPED)) << "he dances still";
+    Pass(game, 1000);
     one.Send(CharMoveTo{.position = {at.x + 200, at.y}});
     Pass(game, 2000);
     Visitor later(game, u"Hob Marrin", 5);
