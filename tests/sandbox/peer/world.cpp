@@ -340,6 +340,21 @@ TEST(PeerWorld, GesturesAreSeenByWhoeverIsThere) {
     EXPECT_FALSE(hears(later, CHAR_UPDATE_EMOTE_LOOPED));
 }
 
+TEST(PeerWorld, WhoComesLaterFindsTheNight) {
+    PeerGame game;
+    Visitor one(game, u"Maren Tal", 5), late(game, u"Tilda Roe", 5);
+    const auto comesBack = [&] {
+        return Hear<MapTellWeather>(game, late, [&] {
+            game.Leave(&late.player);
+            game.Enter(&late.player, {.map = 5});
+            game.Show(&late.player);
+        });
+    };
+    EXPECT_TRUE(comesBack().empty());
+    one.Say(u"/dusk");
+    EXPECT_FALSE(comesBack().empty());
+}
+
 TEST(PeerWorld, GoldLiesWhereItIsDropped) {
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", 5), finder(game, u"Oda Fen", 5);
