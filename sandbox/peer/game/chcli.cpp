@@ -326,12 +326,16 @@ static GameAgent * BeginGesture(GamePlayer & player) {
 }
 template <u32 SEQUENCE>
 static void DoGreet(GamePlayer & player, const std::string &) {
-    if (const GameAgent * const own = BeginGesture(player))
-        GameUpdate(*player.instance, CHAR_UPDATE_EMOTE, own->id, 0, SEQUENCE);
+    GameInstance & here = *player.instance;
+    GameAgent * const own = BeginGesture(player);
+    if (!own) return;
+    const GameAgent * const other = player.meant != own->id ? GameFindAgent(here, player.meant) : nullptr;
+    if (other) GameFace(here, *own, GameWhere(here, *other));
+    GameUpdate(here, CHAR_UPDATE_EMOTE, own->id, other ? other->id : 0, SEQUENCE);
 }
 
 static void TellDance(GamePlayer & seer, const GameAgent & agent) {
-    if (agent.dancedMs && agent.dancedMs >= std::max(agent.actedMs, agent.fallenMs))
+    if (agent.Dances())
         seer.Send(
             CharUpdate{.kind = CHAR_UPDATE_EMOTE_LOOPED, .agent = agent.id, .value = AV_SEQ_EMOTE_DANCE});
 }

@@ -493,8 +493,12 @@ static void OnKick(GamePlayer & player, const HeroKick & ask) {
     Remember(player);
 }
 
-static void NoteCommand(GamePlayer & player) {  // who commands them is there himself
-    if (GameAgent * const own = GameAgentOf(player)) own->actedMs = GameGetWorld(*player.instance).time;
+static void NoteCommand(GamePlayer & player) {  // who commands them is there himself, and may dance meanwhile
+    GameAgent * const own = GameAgentOf(player);
+    if (!own) return;
+    const u32 now = GameGetWorld(*player.instance).time;
+    if (own->Dances()) own->dancedMs = now;
+    own->actedMs = now;
 }
 static GameFollower * His(GamePlayer & player, u32 agent) {  // a hero, or a pet
     return GameWhose(player, agent).kind >= GameWho::HERO ? GameFindFollower(*player.instance, agent)

@@ -14,6 +14,7 @@
 #include "engine/agent/agmsg.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/peergame.h"
+#include <algorithm>
 #include <random>
 
 enum GameDef : u32 {  // an agent's definition
@@ -126,7 +127,7 @@ struct GameAgent {
     u32 provokedBy = 0;  // last, but for whom he fights
     u32 arrivedMs = 0;   // these two of a player: when he came here, at his home,
     u32 actedMs = 0;     // and when he last gave an order
-    u32 dancedMs = 0;    // when he began to, which any other order ends; 0: never
+    u32 dancedMs = 0;    // when he began to, which any other order of his own ends; 0: never
     u32 fallenMs = 0;    // until then he lies on the ground
     u32 combo = 0;       // how far somebody's series of blows at him is: 1 to 3
     bool isHeldUp = false;
@@ -144,6 +145,7 @@ struct GameAgent {
     u32 nextSkill = 0;  // that he uses by himself: not before
 
     bool IsDead() const;
+    bool Dances() const { return dancedMs && dancedMs >= std::max(actedMs, fallenMs); }
     bool Lies(u32 now) const { return fallenMs && static_cast<i32>(now - fallenMs) < 0; }
 };
 

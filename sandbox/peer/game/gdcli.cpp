@@ -47,6 +47,7 @@ struct TownGate {
 struct Gadgets {  // of an instance
     static constexpr Topic TOPIC = TOPIC_GDCLI;
     TownGate gate;
+    bool isDark = false;
     std::set<u32> open;  // they close by themselves
 };
 static TownGate & GateOf(GameInstance & instance) { return instance.states.Get<Gadgets>().gate; }
@@ -92,7 +93,7 @@ static bool IsDark(u32 map) {
 }
 
 static void OnView(GamePlayer & player) {
-    if (IsDark(player.instance->place.map))
+    if (player.instance->states.Get<Gadgets>().isDark)
         for (const u32 day : MAP_WEATHERS_OF_DAY)
             player.Send(MapTellWeather{.fromTag = day, .toTag = MAP_WEATHER_DUSK, .seconds = 0});
     if (GateOf(*player.instance).isShut)
@@ -226,6 +227,7 @@ static void OnInstance(GameInstance & instance) {
         blocks[NEXT_FIND] = std::to_string(next + 1);
         GameLayFind(here, FINDS[next], {self.home.x + BESIDE, self.home.y - BESIDE}, self.id, player.agent);
     };
+    instance.states.Get<Gadgets>().isDark = IsDark(instance.place.map);
     const Coord2f spawn = GameGetMap(instance.place.map).spawn;
     const auto at = [&](f32 x, f32 y) { return Coord2f{spawn.x + x, spawn.y + y}; };
     Add(instance, GADGET_KIND_CHEST, at(-330, 330)).onUse = find;
@@ -286,6 +288,7 @@ static void DoWeather(GamePlayer & player, const std::string & arguments) {
 }
 
 static void DoDusk(GamePlayer & player, const std::string &) {
+    player.instance->states.Get<Gadgets>().isDark = true;
     for (const u32 day : MAP_WEATHERS_OF_DAY)
         player.instance->SendInside(MapTellWeather{.fromTag = day, .toTag = MAP_WEATHER_DUSK, .seconds = 5});
 }
@@ -310,7 +313,7 @@ static void DoPaint(GamePlayer & player, const std::string & hue) {
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDropOnAgent>(), GameHandles<OnUse>()};
 static const GameCommand COMMANDS[] = {
-    {"dusk", "it gets dark, for as long as you stay", DoDusk},
+    {"dusk", "it gets dark, for as long as anybody stays", DoDusk},
     {"fireworks", "for half a minute", DoFireworks},
     {"gate", "all that can be opened opens", DoGate},
     {"paint", "HUE: so is the town's gate", DoPaint},

@@ -338,24 +338,45 @@ TEST(PeerWorld, GesturesAreSeenByWhoeverIsThere) {
     Pass(game, 1000);
     one.Say(u"/wave");
     EXPECT_TRUE(hears(other, CHAR_UPDATE_EMOTE)) << "also by whom he has gone to";
+    const auto looks = [&] {
+        const PropContextScope scope(GameGetWorld(here).context);
+        AgentAdd now;
+        AgentDescribe(one.player.agent, &now);
+        return now.direction;
+    };
     one.Send(CharTurn{.angle = 1.5f, .rate = 1});
     Pass(game, 2000);
-    AgentAdd now;
-    {
-        const PropContextScope scope(GameGetWorld(here).context);
-        AgentDescribe(one.player.agent, &now);
-    }
-    EXPECT_NEAR(std::atan2(now.direction.y, now.direction.x), 1.5f, 0.1f) << "he may look away from him";
+    EXPECT_NEAR(std::atan2(looks().y, looks().x), 1.5f, 0.1f) << "he may look away from him";
+    one.Say(u"/bow", other.player.agent);
+    EXPECT_TRUE(hears(other, CHAR_UPDATE_EMOTE));
+    EXPECT_LT(looks().x, -0.9f) << "he bows to whom he has chosen";
 
     one.Say(u"/dance");
     EXPECT_TRUE(hears(other, CHAR_UPDATE_EMOTE_LOOPED));
     Pass(game, 10000);
+    one.Send(MapPartyFlag{.point = at});  // where others are to wait
     Visitor late(game, u"Tilda Roe", 5);
     EXPECT_TRUE(hears(late, CHAR_UPDATE_EMOTE_LOOPED)) << "he dances still";
+    Pass(game, 1000);
     one.Send(CharMoveTo{.position = {at.x + 200, at.y}});
     Pass(game, 2000);
     Visitor later(game, u"Hob Marrin", 5);
     EXPECT_FALSE(hears(later, CHAR_UPDATE_EMOTE_LOOPED));
+}
+
+TEST(PeerWorld, WhoComesLaterFindsTheNight) {
+    PeerGame game;
+    Visitor one(game, u"Maren Tal", 5), late(game, u"Tilda Roe", 5);
+    const auto comesBack = [&] {
+        return Hear<MapTellWeather>(game, late, [&] {
+            game.Leave(&late.player);
+            game.Enter(&late.player, {.map = 5});
+            game.Show(&late.player);
+        });
+    };
+    EXPECT_TRUE(comesBack().empty());
+    one.Say(u"/dusk");
+    EXPECT_FALSE(comesBack().empty());
 }
 
 TEST(PeerWorld, GoldLiesWhereItIsDropped) {
