@@ -47,7 +47,7 @@ const GameMap & GameGetMap(u32 map) {
 }
 
 GameSpawn GameGetSpawn(u32 map, u32 gate) {
-    constexpr f32 STEPS = 90;  // outside of it
+    constexpr f32 STEPS = 250;  // outside of it: a step back, or a click behind him, does not lead back
     const GameMap & here = GameGetMap(map);
     for (const GamePortal & portal : here.portals) {
         const f32 way = std::hypot(portal.point.x, portal.point.y), rest = 1 - (portal.radius + STEPS) / way;

@@ -87,12 +87,11 @@ void CAvGadget::OnRemove() {  // what is to be thrown flies all the same
 // --- How it looks -------------------------------------------------------------------------------------
 
 bool CAvGadget::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) {
-    if (isCulled) return false;
-    UpdateFade();
-    if (!m_fadeAlpha) return false;
-    ModelAnimate(m_model, seconds, shapes, 0);
-    m_flags |= AV_FLAG_POSED;
-    return true;
+    if (!isCulled) UpdateFade();
+    const bool isDrawn = !isCulled && m_fadeAlpha;
+    ModelAnimate(m_model, seconds, isDrawn ? shapes : nullptr, 0);  // unseen it goes on, too
+    if (isDrawn) m_flags |= AV_FLAG_POSED;
+    return isDrawn;
 }
 
 void CAvGadget::GetLabels(AvLabel * first, AvLabel * second) {

@@ -42,6 +42,7 @@ static EventMouse s_mouse;  // as it was last
 static bool s_isHoverStale;
 
 constexpr f32 NOWHERE = std::numeric_limits<f32>::infinity();
+static Coord2f s_pressedAt = {NOWHERE, NOWHERE};  // last, where the pointer may rest since
 
 // The buttons beyond the third are keys here: holding one changes nothing for the others.
 static EventMouse Read(const void * data) {
@@ -262,9 +263,15 @@ static void HoverDrag() {
     if (s_drag.source) FrameTell<FrameMsgDragMove>(s_drag.source, {DescribeDrag(s_drag.source)});
 }
 
+// Until he moves, nobody points at what has come to the place of something that he has pressed.
+static bool IsLeftThere() {
+    const bool rests = s_mouse.x == s_pressedAt.x && s_mouse.y == s_pressedAt.y;
+    return rests && !(s_lastPressed && FrameIsSeen(s_lastPressed));
+}
+
 static void Hover() {
     const Hit hit = FindHit(s_mouse, FRAME_MOUSE_HOVER);
-    FrameTipShowOf(hit.frame);
+    FrameTipShowOf(IsLeftThere() ? nullptr : hit.frame);
     Frame * frame = IfEnabled(hit.frame);
     if (s_mouse.buttons) {
         TellPressed<FrameMsgMouseMove>(
@@ -366,6 +373,7 @@ static void OnPress(const EventHdr *, const void * data) {
     if (event.button >= FIRST_EXTRA_BUTTON)
         return FramePressKey({event.button + KEY_OF_BUTTON, 0, event.modifiers});
     Remember(event);
+    s_pressedAt = {s_mouse.x, s_mouse.y};
     if (s_drag.source && s_drag.endsByRight && event.button == FRAME_BUTTON_RIGHT) return CancelDrag();
     const bool hasTarget = s_drag.target;
     if (DropsNow(event, false) && hasTarget) return;  // over anything else it is a press as any other, too

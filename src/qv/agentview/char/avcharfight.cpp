@@ -449,6 +449,7 @@ void CAvChar::Rise() {
     RecolorBar();
     if (m_shadow) AvShadowFadeOut(m_shadow, 0);
     Play(ANIM_RISE);
+    ScheduleFidget();
     if (m_isFocus) FrameBroadcast(PlayerRose{});
     ReportTag();
     AvSelectRefresh(m_agent);
