@@ -60,8 +60,8 @@ protected:
 
     // So long he looks. Gives how far he has gone.
     f32 Watch(u32 ms, const char * what) {
-        constexpr f32 BEAT = 0.1f;
-        const f32 lag = SPEED * (m_lag + BEAT);
+        constexpr f32 BEAT = 0.1f, PICTURE = STEP_MS / 1000.0f, WOLF_SPEED = 250;  // nobody is faster
+        const f32 lag = SPEED * (m_lag + BEAT), lagOfOthers = WOLF_SPEED * (m_lag + BEAT + PICTURE);
         const Coord2f start = AgentGetPosition(Own());
         f32 worst = 0, worstOther = 0, leap = 0, turn = 0;
         for (u32 passed = 0; passed < ms; passed += STEP_MS) {
@@ -86,7 +86,7 @@ protected:
             }
         }
         if (!m_isSilent) EXPECT_LT(worst, 2 * lag + m_close) << what;  // he may have turned round
-        if (!m_isSilent) EXPECT_LT(worstOther, lag + m_close) << what;
+        if (!m_isSilent) EXPECT_LT(worstOther, lagOfOthers + m_close) << what;
         EXPECT_LT(leap, 1.5f * SPEED * STEP_MS / 1000) << what;
         EXPECT_LT(turn, 0.15f) << what << ": the view";
         return Between(start, AgentGetPosition(Own()));

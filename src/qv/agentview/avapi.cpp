@@ -214,6 +214,6 @@ void AvLogCoded(const CodedChar * name, const char * text) {
     char16_t wide[LOG_CHARS];
     StrAnsiToWide(wide, text, ArrayLength(wide));
     TextDecode(
-        TextEncode(LINE, {{TEXT_CODED1, name}, {TEXT_STR1, wide}}),
+        TextEncode(LINE, {{TEXT_CODED1, name}, {TEXT_STR2, wide}}),
         [](void *, const char16_t * line) { LogMsgW(LOG_ERROR, u"%s", line); }, nullptr);
 }

@@ -143,8 +143,13 @@ u32 AvItemGetId(u32 agent) {
 
 // --- How it looks -------------------------------------------------------------------------------------
 
+static bool HasOnlyPicture(u32 file) {
+    return !FileExists(nullptr, file) && FileExists(nullptr, file, CPS_PICTURE_STREAM);
+}
+
 static u32 FileOf(const ItemData & data) {
-    if (!(data.flags & ITEM_COMPOSITE)) return data.file ? data.file : u32{AV_FILE_POUCH};
+    if (!(data.flags & ITEM_COMPOSITE))
+        return data.file && !HasOnlyPicture(data.file) ? data.file : u32{AV_FILE_POUCH};
     CpsCompositeInfo info;
     const bool isHeld = CpsCompositeId(data.file, &info) && info.slot <= CPS_SLOT_OFF_HAND;
     return isHeld ? CpsGetCompositeFile(data.file) : u32{AV_FILE_POUCH};

@@ -87,9 +87,9 @@ static void Stop(u32 agent) {
 
 static void Follow(u32 agent, f32 speed, u32 code) {  // the legs that were found
     MoveState & state = State();
+    state.turnRate = 0;  // the servers turn him where he steps, also when he cannot
     if (!state.legCount) return Stop(agent);
     state.leg = 0;
-    state.turnRate = 0;
     state.speed = speed;
     state.code = code;
     BeginLeg(agent);
