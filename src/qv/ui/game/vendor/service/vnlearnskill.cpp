@@ -10,13 +10,11 @@
 #include "qv/item/itcliinv.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/game/skill/gmskillneeds.h"
-#include "qv/ui/game/skilllist/gmskillgroups.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
 #include "qv/ui/game/vendor/service/vnservices.h"
 #include "qv/ui/game/vendor/service/vnunlock.h"
 #include "qv/ui/game/vendor/vnart.h"
 #include "qv/ui/game/vendor/vntab.h"
-#include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/uiapi.h"
 
 namespace {
@@ -122,14 +120,6 @@ void CLearnSkill::OnLearn() {
     ShowCost();
 }
 
-// He looks for it in his skills' window next, where groups without points are closed.
-static void ShowInDeck(u32 skill) {
-    constexpr GmSkillSort SORT = GM_SKILL_SORT_ATTRIBUTE;
-    if (GmContext * context = GmContextGet()) context->deckBuilderPositions[0] = skill;
-    GmSkillGroupSetOpen(CharCliAgentGetControlled(), GM_SKILL_LIST_DECK, SORT, GmSkillGroupOf(SORT, skill),
-                        true);
-}
-
 void CLearnSkill::OnLearned(const SkillLearned & learned) {
     const u32 shown = GmSkillVersionHere(learned.skill);
     const bool isOnce = !(ConstSkillGet(learned.skill).flags & SKILL_REPEATS);
@@ -142,7 +132,6 @@ void CLearnSkill::OnLearned(const SkillLearned & learned) {
     if (learned.skill != m_asked) return;
     Answered();
     m_asked = 0;
-    ShowInDeck(shown);
     UiPlaySound(VN_SOUND_BUY);
     ShowCost();
 }
