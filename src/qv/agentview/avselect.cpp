@@ -1,4 +1,5 @@
 // Whom the player means: the target that he chose, the one that is taken for him, and who is under the mouse.
+#include "qv/agentview/avselect.h"
 #include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/frame/frame.h"
@@ -11,6 +12,7 @@
 #include <cmath>
 
 constexpr f32 STICKY_SECONDS = 0.2f;  // a target taken for the player is not given up at once
+constexpr f32 AT_REST = 420;          // beasts see no farther
 
 struct Targets {
     u32 manual = 0;
@@ -174,7 +176,7 @@ static f32 ScoreOf(const Coord3f & to) {
 }
 
 static u32 FindBest() {
-    constexpr f32 LOYALTY = 0.1f, AT_REST = 420;  // beasts see no farther
+    constexpr f32 LOYALTY = 0.1f;
     const u32 chosen = s_select.targets.manual;
     const bool isFalling = AvFilter(chosen, AvMaskOf(CHAR_ENEMY)) && CharCliAgentIsDead(chosen);
     const f32 keeps = 1 + std::max(s_select.sticky, 0.0f) / STICKY_SECONDS * LOYALTY;
@@ -199,7 +201,12 @@ static u32 FindBest() {
     return best;
 }
 
-static u32 FindNearest() {
+static bool IsBeforeEye(const Coord3f & point) {
+    const Coord3f to = point - AvGetCameraEye();
+    return to.x * AvGetCameraDir2d().x + to.y * AvGetCameraDir2d().y > 0;
+}
+
+static u32 FindNearest(bool isBeforeEye) {
     constexpr f32 FARTHEST = 200;
     u32 nearest = 0;
     f32 least = FARTHEST * FARTHEST;
@@ -209,7 +216,8 @@ static u32 FindNearest() {
                      AV_MASK_NO_FOREIGN_ITEMS | AV_MASK_NO_FOCUS,
                  &agents);
     for (const u32 agent : agents) {
-        const Coord3f to = ManagerFindAgent(agent)->Position() - ManagerGetFocusPoint();
+        const Coord3f at = ManagerFindAgent(agent)->Position(), to = at - ManagerGetFocusPoint();
+        if (isBeforeEye && !IsBeforeEye(at)) continue;
         const f32 distance = MathDot3(to, to);
         if (nearest ? distance >= least : distance > least) continue;
         nearest = agent;
@@ -221,7 +229,7 @@ static u32 FindNearest() {
 static void Choose() {
     u32 choice = 0;
     if (AvIsShown() && s_select.takesBest) choice = FindBest();
-    if (AvIsShown() && !choice && s_select.takesNearest) choice = FindNearest();
+    if (AvIsShown() && !choice && s_select.takesNearest) choice = FindNearest(false);
     if (choice == s_select.targets.automatic) return;
     s_select.sticky = STICKY_SECONDS;
     SetTargets({s_select.targets.manual, choice});
@@ -237,6 +245,16 @@ void AvSelectSetAutoScore(bool isOn) {
 }
 void AvSelectSetAutoNearest(bool isOn) {
     if (std::exchange(s_select.takesNearest, isOn) != isOn) Choose();
+}
+
+u32 AvSelectGetInteracted() {
+    const Targets & now = s_select.targets;
+    if (now.manual || !s_select.takesNearest || !AvFilter(now.automatic, AvMaskOf(CHAR_ENEMY)))
+        return now.Primary();
+    const Coord3f to = ManagerFindAgent(now.automatic)->Position() - ManagerGetFocusPoint();
+    const bool isAtRest = std::hypot(to.x, to.y) > AT_REST && AvGetHealth(now.automatic).fraction >= 1;
+    const u32 nearest = isAtRest ? FindNearest(true) : 0;
+    return nearest ? nearest : now.automatic;
 }
 
 // --- Where he goes ------------------------------------------------------------------------------------

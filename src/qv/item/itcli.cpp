@@ -268,9 +268,15 @@ const CodedChar * ItemCliGetName(u32 item) {
     return known ? known->name.Data() : nullptr;
 }
 
+static TextId HowItGoesOn(const ItemTell & tool) {
+    constexpr TextId ANYTHING{27372}, ARMOUR{27374}, SWORD{27375};
+    if (tool.type != ITEM_TYPE_UPGRADE) return ANYTHING;
+    return tool.target == UPGRADE_FOR_ARMOUR ? ARMOUR : tool.target == ITEM_TYPE_SWORD ? SWORD : ANYTHING;
+}
+
 bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar ** text, u32 value) {
-    constexpr TextId TEXT_VALUE{26219}, TEXT_VALUE_OF_ONE{26226}, TEXT_USE{26223}, TEXT_USE_ON{27372},
-        TEXT_FIRE{27373}, TEXT_PART{27371}, TEXT_TWO_HANDS{26225};
+    constexpr TextId TEXT_VALUE{26219}, TEXT_VALUE_OF_ONE{26226}, TEXT_USE{26223}, TEXT_FIRE{27373},
+        TEXT_PART{27371}, TEXT_TWO_HANDS{26225};
     const Item * known = Find(item);
     if (!known) return false;
     *title = ItemCliGetName(item);
@@ -284,7 +290,7 @@ bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar *
     if (known->tell.flags & ITEM_USABLE)
         Add(TextEncode(ItemCliIsUsedAtOnce(item)              ? TEXT_USE
                        : known->tell.type == ITEM_TYPE_TARGET ? TEXT_FIRE
-                                                              : TEXT_USE_ON));
+                                                              : HowItGoesOn(known->tell)));
     if (known->tell.quantity > 1) Add(TextEncode(TEXT_PART));
     const TextId worth = !value && known->tell.quantity > 1 ? TEXT_VALUE_OF_ONE : TEXT_VALUE;
     if (!value) value = known->tell.value;

@@ -187,9 +187,18 @@ TEST(Inventory, TellsWhatItIs) {
     EXPECT_NE(draught.find("\nIn your bags a double click uses it.\n"), draught.npos);
     EXPECT_NE(draught.find("hold Ctrl"), draught.npos) << "there are several";
     EXPECT_TRUE(draught.ends_with(" each")) << draught;
-    for (const u32 takenUp : {GAME_ITEM_SALVAGE_KIT, GAME_ITEM_DYE, GAME_ITEM_POMMEL}) {
-        const std::string text = tells(ItemCliFindNextItemOfDef(takenUp, 0));
-        EXPECT_NE(text.find("a click on another thing"), text.npos) << takenUp;
+    GameGive(bench.Player(), {.def = GAME_ITEM_RUNE_HEARTH, .quantity = 1});
+    bench.Answer();
+    constexpr struct {
+        u32 def;
+        const char * goesOnto;
+    } TAKEN_UP[] = {{GAME_ITEM_SALVAGE_KIT, "another thing"},
+                    {GAME_ITEM_DYE, "another thing"},
+                    {GAME_ITEM_POMMEL, "a sword"},
+                    {GAME_ITEM_RUNE_HEARTH, "a piece of armour"}};
+    for (const auto & tool : TAKEN_UP) {
+        const std::string text = tells(ItemCliFindNextItemOfDef(tool.def, 0));
+        EXPECT_NE(text.find(std::string("a click on ") + tool.goesOnto), text.npos) << text;
     }
     const CodedChar * none = nullptr;
     EXPECT_FALSE(ItemCliGetDescription(4711, &none, &none));

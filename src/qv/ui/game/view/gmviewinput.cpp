@@ -2,6 +2,7 @@
 #include "base/os/system/exetime.h"
 #include "engine/gr/math/grvec.h"
 #include "qv/agentview/avchar.h"
+#include "qv/agentview/avselect.h"
 #include "qv/agentview/avthing.h"
 #include "qv/char/chclihero.h"
 #include "qv/char/chclimove.h"
@@ -215,7 +216,7 @@ void CGmView::TargetNearest(AvMask mask, i32 soonMs) {
 
 // He has felled this one, though the shot is still in the air: the next one is meant.
 static u32 FindInteracted() {
-    const u32 target = AvSelectGetTarget(), next = AvSelectGetAutoTarget();
+    const u32 target = AvSelectGetInteracted(), next = AvSelectGetAutoTarget();
     const auto isFoe = [](u32 agent) { return GmAgentGetAction(agent) == GM_ACTION_ATTACK; };
     return CharCliAgentIsDead(target) && isFoe(target) && isFoe(next) ? next : target;
 }
@@ -352,7 +353,7 @@ bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
     }
     switch (action) {
     case CONST_KEY_INTERACT: Interact(FindInteracted(), false, 0); return true;
-    case CONST_KEY_INTERACT_AND_CALL: Interact(AvSelectGetTarget(), true, 0); return true;
+    case CONST_KEY_INTERACT_AND_CALL: Interact(FindInteracted(), true, 0); return true;
     case CONST_KEY_WEAPON_SET_NEXT: Tell(GM_CHILD_WEAPON_BAR, GmWeaponBarCycle, !isBackward); return true;
     case CONST_KEY_BUNDLE_DROP: CharCliBundleDrop(); return true;
     case CONST_KEY_PET_WINDOW: PetToggle(own); return true;
