@@ -1,4 +1,5 @@
 // What is learned and unlocked costs what it says, once, however fast one clicks; and nobody gets what he cannot pay.
+#include "engine/frame/frameint.h"
 #include "qv/char/chcliservice.h"
 #include "qv/char/chclistat.h"
 #include "qv/composite/cps.h"
@@ -7,10 +8,13 @@
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/state/msg/itclistorage.h"
 #include "qv/ui/game/controls/gmgroup.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
+#include "qv/ui/game/view/gmcontext.h"
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "testlib/topicbench.h"
 #include "vendorbench.h"
 
 namespace {
@@ -23,8 +27,13 @@ protected:
         const HCompositePlayer own = CpsCreatePlayer(0, {}, nullptr, nullptr);
         CpsSetDefaultPlayer(own);
         HandleClose(own);
+        GmContextCreate();
     }
-    void TearDown() override { CpsSetDefaultPlayer(nullptr); }
+    void TearDown() override {
+        FrameDestroy(view);
+        GmContextDestroy();
+        CpsSetDefaultPlayer(nullptr);
+    }
 };
 
 }  // namespace
@@ -185,6 +194,15 @@ TEST_F(Services, AHallHiresEachPersonOnce) {
     const FrameId buy = FrameGetChild(Tab(1), BUY);
     const u32 gold = ItemCliGetGold();
     EXPECT_FALSE(FrameIsEnabled(buy)) << "it is too dear";
+    for (const u32 stored : {0u, PRICE}) {
+        TopicBench::Receive(StorageTellGold{.gold = stored});
+        bench.Move({5, 5});
+        const Rect2f & rect = FrameFind(buy)->outer;
+        bench.Move({(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2});
+        bench.Run(2000);
+        EXPECT_TRUE(bench.Find("more than you carry"));
+        EXPECT_EQ(bench.Find("Your storage has enough") != FRAME_NONE, stored != 0);
+    }
     GameSetGold(bench.Player(), gold + 2 * PRICE);
     bench.Answer();
     for (const bool hasHall : {false, true}) {

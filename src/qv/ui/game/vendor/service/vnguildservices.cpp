@@ -10,6 +10,7 @@
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/item/itclistorage.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
@@ -177,6 +178,7 @@ void CGuildServices::OnCreate(FrameParam param) {
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
     AddServices(offer.guildOffered);
     Listen<GoldChanged>(&CGuildServices::Show);
+    Listen<StorageGoldChanged>(&CGuildServices::Show);
     Listen<GuildHallChanged>(&CGuildServices::Show);
     Show();
 }
