@@ -94,5 +94,5 @@ static void DoUnlock(GamePlayer & player, const std::string & what) {
     next(UNLOCK_SKILL, SKILLS, [](u32 i) { return ConstSkillGet(i).isUnlockable; });
 }
 
-static const GameCommand COMMANDS[] = {{"unlock", "hero, item, skill or map: one more", DoUnlock}};
+static const GameCommand COMMANDS[] = {{"unlock", "KIND: one more hero, item, skill or map", DoUnlock}};
 const PeerTopic PEER_ACCTCLIUNLOCK = {.commands = COMMANDS, .onView = OnView};

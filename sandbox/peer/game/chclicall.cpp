@@ -37,6 +37,7 @@ static void OnTarget(GamePlayer & player, const CallTarget & call) {
     constexpr TextId TEXTS[] = {TextId{27110}, TextId{27111}, TextId{27112}, TextId{27113},
                                 TextId{27114}, TextId{27115}, TextId{27116}, TextId{27117},
                                 TextId{27118}, TextId{27119}, TextId{27120}};
+    constexpr TextId TEXT_HAVE_FALLEN{27128};
     const GameAgent * agent = GameFindAgent(*player.instance, call.agent);
     if (!agent || call.kind >= ArrayLength(TEXTS)) return;
     const TextId text = TEXTS[call.kind];
@@ -55,6 +56,8 @@ static void OnTarget(GamePlayer & player, const CallTarget & call) {
                     call.agent);
     case CHAR_CALL_LEVEL: return Call(player, TextEncode(text, {{TEXT_NUM1, agent->level}}), call.agent);
     case CHAR_CALL_DEAD:
+        if (call.agent == player.agent) return Call(player, TextEncode(TEXT_HAVE_FALLEN));
+        [[fallthrough]];
     case CHAR_CALL_FOLLOW:
     case CHAR_CALL_TARGET: return Call(player, TextEncode(text, {{TEXT_CODED1, NameOf(*agent)}}));
     default: {

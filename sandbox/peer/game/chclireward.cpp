@@ -58,6 +58,7 @@ static void DoAnnounce(GamePlayer & player, const std::string &) {
     player.Send(tell);
 }
 
-static const GameCommand COMMANDS[] = {{"reward", "or medal, mission, progress: something is won", DoReward},
-                                       {"announce", "a longer text in a window", DoAnnounce}};
+static const GameCommand COMMANDS[] = {
+    {"reward", "something is won; KIND: medal, mission or progress", DoReward},
+    {"announce", "a longer text in a window", DoAnnounce}};
 const PeerTopic PEER_CHCLIREWARD = {.commands = COMMANDS};

@@ -163,7 +163,7 @@ static void OnLoad(GamePlayer & player, const SkillLoadBar & ask) {
     Answer(player, ask.agent, *bar);
     if (missing)
         GameTell(player, "Missing skills of this template: " + std::to_string(missing) +
-                             ". They are not learned yet, or do not go with the others.");
+                             " (not learned yet, or at odds with the others).");
 }
 
 // An elite one takes the place of another, and so on: as the player could put it there himself.

@@ -109,8 +109,10 @@ static std::string Narrow(const char16_t * text) {
 
 static void OnHelp(GamePlayer & player, const std::string &) {
     for (const PeerTopic * topic : PEER_TOPICS)
-        for (const GameCommand & command : topic->commands)
-            GameTell(player, std::string("/") + command.name + ": " + command.help);
+        for (const GameCommand & command : topic->commands) {
+            const bool takesMore = command.help[0] < 'a';  // "AMOUNT: so much you have"
+            GameTell(player, std::string("/") + command.name + (takesMore ? " " : ": ") + command.help);
+        }
 }
 
 static void Run(GamePlayer & player, const char16_t * text) {

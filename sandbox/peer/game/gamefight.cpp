@@ -408,6 +408,13 @@ static u32 LiesFor(GameInstance & instance, const GameAgent & fallen) {
     return IsLast(instance, fallen) ? LAST_MS : GAME_LIES_MS;
 }
 
+// A beast is one of its kind. Heroes have names that only clients know.
+static std::u16string Felling(GameInstance & instance, const GameAgent & by) {
+    if (by.player || !by.name.empty()) return GameNameOf(by);
+    const GamePlayer * const owner = GameOwnerOf(instance, by);
+    return owner ? u"A companion of " + owner->character->name : u"A " + GameNameOf(by);
+}
+
 // By whom: he may have fought somebody else. Newcomers would go back alone, and fall once more.
 static void TellOfFall(GameInstance & instance, const GameAgent & fallen) {
     constexpr u32 TIMES = 3;
@@ -415,9 +422,9 @@ static void TellOfFall(GameInstance & instance, const GameAgent & fallen) {
     GamePlayer & player = *fallen.player;
     const GameAgent * const by = GameFindAgent(instance, instance.states.Get<Hunters>().last[fallen.id]);
     const std::string level = by ? std::to_string(by->level) : "";
-    const std::u16string how =
-        by ? GameNameOf(*by) + u", level " + std::u16string(level.begin(), level.end()) + u", has felled you."
-           : u"You have fallen.";
+    const std::u16string how = by ? Felling(instance, *by) + u", level " +
+                                        std::u16string(level.begin(), level.end()) + u", has felled you."
+                                  : u"You have fallen.";
     GameTell(player,
              how + (fallen.hasHope ? u" A friend can raise you; else you stand again within half a minute."
                     : IsOutside(instance) ? u" In a moment you stand again, where you came in."

@@ -152,7 +152,7 @@ static const GameHandler HANDLERS[] = {GameHandles<OnReady>(), GameHandles<OnLea
 static const GameCommand COMMANDS[] = {
     {"travel", "MAP DISTRICT: leads to another place", OnTravelCommand},
     {"district", "NUMBER: your district has another one", DoDistrict},
-    {"role", "master: you may do what a game master may; else no more", DoRole},
+    {"role", "you may do no more than others, or what a game master may: /role master", DoRole},
     {"message", "TEXT: a dialog of the server", DoMessage},
     {"accountnotice", "your account needs attention", DoNotice}};
 const PeerTopic PEER_MSCLI = {

@@ -33,14 +33,14 @@ constexpr struct {
     u32 flags;
     Manner manner;
 } WRITTEN[] = {
-    {u"Tilda Marrow", u"company on the quay, until the lamps are lit", 1, ENGLISH, 1, 3, 0, 12,
-     PROFESSION_SHIELDSWORN, PROFESSION_LAMPBEARER, 0, COMES},
+    {u"Tilda Marrow", u"company until the lamps are lit", 1, ENGLISH, 1, 3, 0, 12, PROFESSION_SHIELDSWORN,
+     PROFESSION_LAMPBEARER, 0, COMES},
     {u"Osric Plume", u"", 1, ENGLISH, 2, 1, 2, 9, PROFESSION_THORNWALKER, PROFESSION_NONE, 0, DECLINES},
     {u"Jutta Kerbel", u"Abendrunde am Kai", 1, GERMAN, 1, 2, 0, 15, PROFESSION_ASHREADER,
      PROFESSION_MIRRORWRIGHT, 0, COMES},
     {u"Hob Larkin", u"hard way to the mill!", 2, ENGLISH, 1, 4, 1, 20, PROFESSION_STORMCALLER,
      PROFESSION_DUSKHAND, PARTY_LISTING_HARD, DECLINES},
-    {u"Ysolde Penn", u"somebody to walk round the market with", 2, ENGLISH, 1, 1, 0, 7, PROFESSION_LAMPBEARER,
+    {u"Ysolde Penn", u"a walk round the market", 2, ENGLISH, 1, 1, 0, 7, PROFESSION_LAMPBEARER,
      PROFESSION_NONE, 0, ASKS},
     {u"Dieter Hagen", u"Handel am Kai", 3, GERMAN, 1, 1, 0, 20, PROFESSION_BANNERLING, PROFESSION_NONE, 0,
      DECLINES},
@@ -49,6 +49,9 @@ constexpr struct {
     {u"Quince Adder", u"The Reedmen want you", 4, ENGLISH, 1, 1, 0, 20, PROFESSION_DUSKHAND, PROFESSION_NONE,
      0, DECLINES},
 };
+static_assert(std::ranges::all_of(WRITTEN, [](const auto & row) {
+    return std::char_traits<char16_t>::length(row.description) < ArrayLength(PartyListing{}.description);
+}));
 
 struct Search {
     static constexpr Topic TOPIC = TOPIC_PYCLISEARCH;

@@ -764,7 +764,7 @@ TEST_F(PeerMoor, WhoFallsReadsByWhomAndWhatHelps) {
     };
     for (u32 fall = 1; fall <= 4; ++fall) {
         const std::u16string text = reads([&] { GameHurt(here, own, 1, wolf); });
-        EXPECT_TRUE(has(text, u"Marsh Wolf, level 1, has felled you."));
+        EXPECT_TRUE(has(text, u"A Marsh Wolf, level 1, has felled you."));
         EXPECT_EQ(has(text, u"Companions"), fall < 4) << fall;
     }
     const std::u16string text = reads([&] {
@@ -773,6 +773,11 @@ TEST_F(PeerMoor, WhoFallsReadsByWhomAndWhatHelps) {
         GameKill(here, own);
     });
     EXPECT_TRUE(has(text, u"Bone Sentry"));
+    constexpr u32 HERO = 1;
+    Visitor other(game, u"Oda Fen", 6, {.blocks = {{"heroes", {'A' + HERO}}}});
+    GameAgent & hero = *GameFindAgent(here, GameHeroAgent(other.player, HERO));
+    hero.team = GAME_TEAM_BEASTS;  // as in a match
+    EXPECT_TRUE(has(reads([&] { GameHurt(here, own, 1, hero.id); }), u"A companion of Oda Fen, level"));
     EXPECT_TRUE(has(reads([&] { GameHurt(here, own, 1, own.id); }), u"You have fallen."));
 }
 

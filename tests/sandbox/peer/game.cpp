@@ -72,7 +72,11 @@ TEST(PeerGame, ChatReachesWhomItIsFor) {
     EXPECT_EQ(maren.heard[0].As<ChatTellNotice>()->channel, CHAT_WARNING);
     maren.Count();
     maren.Say(game, u"/commands");
-    EXPECT_GE(maren.Count(), 1u);
+    EXPECT_TRUE(std::ranges::any_of(maren.heard, [](const PeerMessage & line) {
+        return std::u16string_view(line.As<ChatTellNotice>()->text).find(u"/gold AMOUNT: ") !=
+               std::u16string_view::npos;
+    })) << "as he has to type it";
+    maren.Count();
 
     game.Leave(&maren.player);
     maren.Say(game, u"!gone");

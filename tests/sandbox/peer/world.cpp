@@ -957,6 +957,12 @@ TEST(PeerWorld, CompanionsCallTheirOwnHealth) {
     EXPECT_EQ(told[0].agent, hero);
     EXPECT_TRUE(TextIsSame(reinterpret_cast<const CodedChar *>(told[0].sender),
                            TextEncode(ConstHeroGet(HERO).nameText)));
+    const auto fallen = Hear<ChatTellAgent>(game, visitor, [&] {
+        visitor.Send(CallTarget{.kind = CHAR_CALL_DEAD, .agent = visitor.player.agent});
+    });
+    ASSERT_EQ(fallen.size(), 1u);
+    EXPECT_EQ(std::u16string_view(fallen[0].text).find(u"Maren"), std::u16string_view::npos)
+        << "his name stands before it";
 }
 
 TEST(PeerWorld, HisFriendsReadWithWhatHeFights) {

@@ -196,12 +196,13 @@ void CGmNews::TellOfInvitations() {
 }
 
 void CGmNews::OnListingAsked(const ListingAskedUs & asked) {
-    constexpr TextId TEXT_WANTS_TO_JOIN{
-        57793};  // %str1%: quoted, since a player wrote it; %str2% who leads them
+    // %str1%: quoted, since a player wrote it; %str2% who leads them
+    constexpr TextId TEXT_WANTS_TO_JOIN{57793}, TEXT_WANTS_TO_JOIN_SILENTLY{57794};
     const PartyListing * listing = PartyCliGetSearchParty(asked.listing);
-    if (listing)
-        CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_WANTS_TO_JOIN, {{TEXT_STR1, listing->description},
-                                                                       {TEXT_STR2, listing->leader}}));
+    if (!listing) return;
+    const TextId text = *listing->description ? TEXT_WANTS_TO_JOIN : TEXT_WANTS_TO_JOIN_SILENTLY;
+    CommPostCodedText(CHAT_NOTICE,
+                      TextEncode(text, {{TEXT_STR1, listing->description}, {TEXT_STR2, listing->leader}}));
 }
 
 void CGmNews::OnFeature(const AccountFeatureChanged & changed) {

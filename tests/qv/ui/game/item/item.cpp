@@ -141,6 +141,12 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Key(OS_KEY_ENTER);
     player.Wait(500);
     EXPECT_TRUE(player.Sees("A fair price"));
+    player.Servers().Run([&] {  // he offers what was made for somebody else
+        const GamePlayer & self = *player.Servers().Game().Find(u"Sorrel Vane");
+        for (GamePlayer * other : self.instance->players)
+            if (other->isScripted)
+                for (GameThing & thing : GameGetBelongings(*other).things) thing.owner = GameMarkOf(self) ^ 1;
+    });
     player.Click("Submit");
 
     // He changes his offer. Whoever accepts sees that first, and a click that was on its way takes nothing.
@@ -154,6 +160,10 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Until([&] { return FrameIsEnabled(player.Find("Accept")); });
     player.Picture("trade_changed");
     player.Click("Accept");
+    player.Await("Yes");
+    EXPECT_TRUE(player.Sees("like any other in other hands"));
+    player.Picture("trade_asked");
+    player.Click("Yes");
     player.Wait(1500);
     player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
     player.Wait(300);
