@@ -120,9 +120,11 @@ PeerAccount * FindAccount(Peer & peer, const NetKey & key) {
 // --- how they fare
 
 const GamePlayer * FindPlaying(Peer & peer, const PeerAccount & account) {
-    for (const GameInstance & instance : peer.Game().Instances())
+    for (const GameInstance & instance : peer.Game().Instances()) {
+        if (instance.place.map == GAME_CREATION_MAP) continue;  // he is nobody yet whom one could meet
         for (const GamePlayer * player : instance.players)
             if (player->account == &account) return player;
+    }
     return nullptr;
 }
 

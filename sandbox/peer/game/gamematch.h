@@ -26,6 +26,7 @@ struct GameMatch {  // an instance's
     std::set<const GameCharacter *> cutOff;   // players whose line has broken: they may come back
     bool isContest = false;                   // it is the tournament that they have registered for
 };
+bool GameFitsIntoMatch(GameParty & party);  // false: they are too many, and who leads them has read so
 void GameMatchBegin(GameInstance & instance, u32 opponents);  // 0: two other teams play, and are watched
 constexpr u32 GAME_WATCHED_DISTRICT = 1000;                   // where these two are
 void GameFollow(GamePlayer & player);  // who only watches, there or elsewhere, has somebody to look at

@@ -411,12 +411,16 @@ void GameAnswerHello(GamePlayer & player) {
     constexpr char HELLO[] = "has said hello";
     constexpr u32 THINKS_MS = 1500;
     GameInstance & here = *player.instance;
-    if (player.isScripted || !GameIsTown(here.place.map) || !here.states.Get<Companion>().player.instance ||
-        !player.character->blocks.emplace(HELLO, "1").second)
+    if (player.isScripted || !GameIsVisited(here.place.map) ||
+        !here.states.Get<Companion>().player.instance || !player.character->blocks.emplace(HELLO, "1").second)
         return;
     GameAfter(here, THINKS_MS, [where = &here] {
         ChatSay say = {};
-        GamePut(say.text, u"!Hello! If you are new: Warden Holt at the gate knows how one fights.");
+        GamePut(
+            say.text,
+            GameIsTown(where->place.map)
+                ? u"!Hello! If you are new: Warden Holt at the gate knows how one fights."
+                : u"!Hello! If you are new: Warden Holt at the gate of Hollow Quay knows how one fights.");
         GetPeerGame()->Receive(&where->states.Get<Companion>().player, AsMessage(say));
     });
 }

@@ -3,6 +3,7 @@
 #include "qv/gadget/gdcli.h"
 #include "engine/model/model.h"
 #include "qv/agentview/avthing.h"
+#include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/gdcli.h"
 #include "qv/state/msg/itcli.h"
@@ -230,7 +231,9 @@ static void OnInstance(GameInstance & instance) {
     instance.states.Get<Gadgets>().isDark = IsDark(instance.place.map);
     const Coord2f spawn = GameGetMap(instance.place.map).spawn;
     const auto at = [&](f32 x, f32 y) { return Coord2f{spawn.x + x, spawn.y + y}; };
-    Add(instance, GADGET_KIND_CHEST, at(-330, 330)).onUse = find;
+    // In a match both teams fight with what they bring.
+    if (ConstMissionGet(instance.place.map).type != MISSION_TYPE_MATCH)
+        Add(instance, GADGET_KIND_CHEST, at(-330, 330)).onUse = find;
     if (HasGate(instance)) {
         GameAgent & lever = Add(instance, GADGET_KIND_LEVER, GATE_LEVER, u"Gate Lever");
         GateOf(instance).lever = lever.id;

@@ -29,7 +29,7 @@
 
 namespace {
 
-constexpr u32 TOWN = 5, WILDS = 6, CAMP = 60,
+constexpr u32 TOWN = 5, WILDS = 6, MATCH = 7, CAMP = 60,
               OFFERS_MISSIONS = 63;  // src/qv/const/mission
 
 struct Person {
@@ -989,9 +989,15 @@ static void OnUnlock(GamePlayer & player, const PartyUnlock &) {
 // --- on the way
 
 static void Go(GameParty & party, u32 map) { GamePartyTravel(party, GameTravelTo(map)); }
+// Their opponents are never more. Henchmen stay behind where there is no room.
+bool GameFitsIntoMatch(GameParty & party) {
+    if (party.Movers() <= ConstMissionGet(MATCH).partySize) return true;
+    Unlock(party);  // so that he can send somebody away
+    GameRefuse(*party.players[0], u"Four can fight there at most.");
+    return false;
+}
 // Arenas, and where parties measure their strength, lead to a match. MISSIONS: nowhere.
 static u32 DestinationFrom(u32 map) {
-    constexpr u32 MATCH = 7;
     switch (ConstMissionGet(map).type) {
     case MISSION_TYPE_ARENA:
     case MISSION_TYPE_BATTLE_OUTPOST:
@@ -1019,6 +1025,7 @@ static void OnEnterMap(GamePlayer & player, const PartyEnterMap & ask) {
     }
     if (player.instance->place.map == OFFERS_MISSIONS) return OfferMissions(player);
     const u32 map = DestinationFrom(player.instance->place.map);
+    if (map == MATCH && !GameFitsIntoMatch(*party)) return;
     map < MISSIONS ? Go(*party, map) : GameRefuse(player, u"Nobody needs a party here at present.");
 }
 static void OnRequestParty(GamePlayer & player, const PartyRequestParty &) {

@@ -297,6 +297,7 @@ static void Register(GameInstance & here, GameParty & party) {
         GameParty * const ready = GameFindParty(here, id);
         if (!ready || ready->players[0]->isTravelling) return;
         set(*ready, 0);
+        if (!GameFitsIntoMatch(*ready)) return;
         const bool isEnough = ready->Size() >= TOURNAMENT_PARTY;
         for (GamePlayer * player : ready->players)
             if (isEnough) player->character->blocks[GAME_CONTEST] = "1";
@@ -315,6 +316,7 @@ static void OnBattle(GamePlayer & player, const PartyStartBattle & ask) {
     };
     if (BATTLES[row].type == PARTY_BATTLE_CHALLENGE)
         return end(u"Parties do not challenge each other here yet.");
+    if (!GameFitsIntoMatch(*party)) return;
     if (BATTLES[row].tournament && party->Size() < TOURNAMENT_PARTY)
         return end(u"A tournament needs a party of four. Heroes and henchmen count.");
     if (BATTLES[row].type == PARTY_BATTLE_TOURNAMENT_JOIN) {

@@ -1,6 +1,7 @@
 #include "qv/mission/mscliscore.h"
 #include "base/os/system/exetime.h"
 #include "qv/const/constcolor.h"
+#include "qv/mission/mscli.h"
 #include "qv/state/msg/mscliscore.h"
 #include "qv/state/topic.h"
 #include <algorithm>
@@ -47,6 +48,11 @@ u32 MissionCliScoreGetTimerMs(u32 display) {
     const Scores::Timer & timer = State().timers[display];
     const u32 passed = timer.sinceMs ? static_cast<u32>(ExeTimeDiff(ExeTimeGetMs(), timer.sinceMs)) : 0;
     return timer.isBackwards ? timer.ms - std::min(passed, timer.ms) : timer.ms + passed;
+}
+bool MissionCliScoreIsInMatch() {
+    u32 leftMs = 0;
+    for (u32 display = 0; display < SCORE_DISPLAYS; ++display) leftMs |= MissionCliScoreGetTimerMs(display);
+    return MissionCliIsPvpMap() && leftMs;
 }
 
 static void OnSummary(const ScoreTellSummary & message) {

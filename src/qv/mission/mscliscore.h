@@ -24,6 +24,7 @@ struct ScoreDisplay {
     u32 team;  // whose colour the icon has; 0: its own
 };
 u32 MissionCliScoreGetTimerMs(u32 display);
+bool MissionCliScoreIsInMatch();  // that is not over yet
 
 struct ScoreSummary {  // teams: 0 is none. One side has a team, or there is one text for all
     u32 teamA;

@@ -68,12 +68,6 @@ private:
         CloseChild(CHILD_OPTIONS);
     }
 
-    static bool IsInMatch() {  // that is not over yet
-        u32 leftMs = 0;
-        for (u32 display = 0; display < SCORE_DISPLAYS; ++display)
-            leftMs |= MissionCliScoreGetTimerMs(display);
-        return MissionCliIsPvpMap() && leftMs;
-    }
     // Nobody comes back into a mission that he has left, and without him his friends go on, if he has any there.
     static const CodedChar * AskWhether(TextId question) {
         constexpr TextId TEXT_FAREWELL{702}, TEXT_LOSES{1147};
@@ -82,7 +76,7 @@ private:
                             !MissionCliIsObserver();
         const bool hasFriends = PartyCliGetPlayerCount() > 1;
         const CodedChar * const text = TextEncode(question);
-        if (!isLast || !(hasFriends || IsInMatch())) return text;
+        if (!isLast || !(hasFriends || MissionCliScoreIsInMatch())) return text;
         return TextConcat(TextAppend(TextEncode(hasFriends ? TEXT_FAREWELL : TEXT_LOSES), TEXT_PARAGRAPH),
                           text);
     }

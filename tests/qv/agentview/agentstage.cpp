@@ -35,6 +35,7 @@ CharAllegiance CharCliAgentGetAllegiance(u32 agent) { return agent >= 100 ? CHAR
 ItemData ItemCliGetData(u32 item) { return g_world.items[item]; }
 bool ItemCliValidate(u32 item) { return g_world.items.contains(item); }
 PlayerId MissionCliGetPlayerId() { return g_world.player; }
+u32 MissionCliGetMapType() { return g_world.mapType; }
 MissionMap MissionCliGetMap() { return g_world.isTown ? MISSION_MAP_OUTPOST : MISSION_MAP_GAME; }
 
 // --- The ground ---------------------------------------------------------------------------------------

@@ -21,6 +21,7 @@ struct FakeWorld {
     f32 water = 1e6f;
     u32 surface = 24;  // sand
     bool isTown = false;
+    u32 mapType = 0;
     PlayerId player = {};
 };
 extern FakeWorld g_world;

@@ -6,6 +6,7 @@
 #include "qv/agentview/char/avcharview.h"
 #include "qv/char/chclistate.h"
 #include "qv/const/consteffect.h"
+#include "qv/const/constmission.h"
 #include "sandbox/content/creatures/files.h"
 #include "sandbox/content/things/files.h"
 #include <algorithm>
@@ -564,6 +565,24 @@ TEST_F(Characters, KeepWhatHangsOnThemInAnyBody) {
     EXPECT_EQ(count(), own) << "the sign is for the player, as names are";
     AvShow();
     EXPECT_EQ(count(), own + sign);
+}
+
+TEST_F(Characters, WearCrownsInMatchesAlone) {
+    u32 last = 1, before = 0;
+    const auto drawnOfAnother = [&](u32 mapType) {
+        g_world.mapType = mapType;
+        ++last;
+        Add(last, 1, {static_cast<f32>(last) * 50, 0}, {0, 1}, last);
+        Run(1);
+        return renderables.Count() - std::exchange(before, renderables.Count());
+    };
+    const u32 plain = drawnOfAnother(MISSION_TYPE_TOWN);
+    EXPECT_EQ(drawnOfAnother(MISSION_TYPE_CAPITAL), plain);
+    EXPECT_GT(drawnOfAnother(MISSION_TYPE_MATCH), plain);
+    AvHide();
+    Run(1);
+    EXPECT_EQ(renderables.Count(), 3 * plain) << "they are signs for the player, as names are";
+    AvShow();
 }
 
 // What bursts when an arrow lands, waits for it, whatever else comes over the ground meanwhile.

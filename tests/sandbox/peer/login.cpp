@@ -292,26 +292,36 @@ TEST_F(PeerLogin, WhomOneMeetsOneCanBefriendOrIgnore) {
     EXPECT_EQ(add(member.c_str(), FRIEND_FRIEND), NET_SUCCESS);
 }
 
-// Keys come by chance, and some begin as those of people whom nobody plays.
-TEST_F(PeerLogin, AFriendIsSeenWhateverHisKey) {
-    constexpr u8 MADE_UP = 0xFD;
+// What somebody sees in her list who has just befriended the one who is there.
+static u32 StatusOfAFriendIn(Peer & peer, u32 map) {
     GamePlayer player;
     player.output = [](const std::vector<u8> &) {};
-    m_peer->Run([&] {
-        PeerAccount & account = *m_peer->Accounts().Find("player@sandbox.invalid");
-        account.key.bytes[0] = MADE_UP;
+    peer.Run([&] {
+        PeerAccount & account = *peer.Accounts().Find("player@sandbox.invalid");
         player.account = &account, player.character = &account.characters.front();
-        m_peer->Game().Enter(&player, {.map = 5});
-        m_peer->Game().Show(&player);
+        peer.Game().Enter(&player, {.map = map});
+        peer.Game().Show(&player);
     });
-    Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    Caller caller(peer, MSG_PROTOCOL_LOGIN);
     caller.Login("friend");
     AskFriendAdd ask = {.category = FRIEND_FRIEND};
     Put(ask.characterName, player.character->name.c_str());
     Put(ask.friendName, player.character->name.c_str());
     EXPECT_EQ(caller.Done(ask), NET_SUCCESS);
-    EXPECT_EQ(caller.Hear<TellFriend>().status, u32{FRIEND_ONLINE});
-    m_peer->Run([&] { m_peer->Game().Leave(&player); });
+    const u32 status = caller.Hear<TellFriend>().status;
+    peer.Run([&] { peer.Game().Leave(&player); });
+    return status;
+}
+
+// Keys come by chance, and some begin as those of people whom nobody plays.
+TEST_F(PeerLogin, AFriendIsSeenWhateverHisKey) {
+    constexpr u8 MADE_UP = 0xFD;
+    constexpr u32 TOWN = 5;
+    m_peer->Run([&] { m_peer->Accounts().Find("player@sandbox.invalid")->key.bytes[0] = MADE_UP; });
+    EXPECT_EQ(StatusOfAFriendIn(*m_peer, TOWN), u32{FRIEND_ONLINE});
+}
+TEST_F(PeerLogin, WhoMakesACharacterIsNotInTheGame) {
+    EXPECT_EQ(StatusOfAFriendIn(*m_peer, GAME_CREATION_MAP), u32{FRIEND_OFFLINE});
 }
 
 TEST_F(PeerLogin, WhomNobodyPlaysIsWhereOneMeetsHer) {

@@ -76,6 +76,13 @@ TEST(PeerMatches, AreTheSameForWhoeverWatches) {
     EXPECT_NE(std::u16string(listed[0].name2).find(teams[1].name), std::u16string::npos);
 }
 
+TEST(PeerMatches, AreFoughtWithWhatEachBrings) {
+    PeerGame game;
+    const auto player = Come(game, {.name = u"Maren Tal"}, ARENA);
+    for (const auto & [id, agent] : GameGetWorld(*player->player.instance).agents)
+        EXPECT_NE(agent.def, GAME_GADGET) << "a chest beside the start";
+}
+
 TEST(PeerMatches, WhoWatchesAlwaysSeesSomebody) {
     PeerGame game;
     const auto sees = [](Mate & mate) {

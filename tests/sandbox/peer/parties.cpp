@@ -106,6 +106,29 @@ TEST(PeerParties, MeetTheirLikeInMatches) {
     EXPECT_EQ(levels, (std::multiset<u32>{1, CHAR_LEVELS}));
 }
 
+TEST(PeerParties, MeetNobodyWhomTheyOutnumber) {
+    constexpr u32 ANY_OPPONENT = 1, SIGNS_UP = 4;
+    PeerGame game;
+    const auto leader = Come(game, WithHeroes(u"Maren Tal", {HERO, OTHER_HERO, 3}), TIDETURN),
+               member = Come(game, WithHeroes(u"Oda Fen", {HERO}), TIDETURN);
+    member->Join(*leader);
+    const auto isRefused = [&](const auto & ask) {
+        leader->Forget();
+        leader->Send(PartyLock{});
+        leader->Send(ask);
+        return !leader->Heard<PartyTellRefused>().empty();
+    };
+    const auto areRefused = [&] {
+        return std::vector{isRefused(PartyStartBattle{.battle = ANY_OPPONENT}),
+                           isRefused(PartyStartBattle{.battle = SIGNS_UP}), isRefused(PartyEnterMap{})};
+    };
+    EXPECT_EQ(areRefused(), std::vector(3, true));
+    EXPECT_FALSE(leader->Party().state & PARTY_IS_LOCKED) << "he could send nobody away";
+    leader->Send(HeroKick{.hero = HERO});
+    leader->Send(HeroKick{.hero = OTHER_HERO});
+    EXPECT_EQ(areRefused(), std::vector(3, false));
+}
+
 // Others take him along; and he stands beside his story at the archive.
 TEST(PeerParties, KnowHowHeroesLookWhomTheyHaveNotMet) {
     PeerGame game;

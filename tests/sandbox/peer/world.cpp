@@ -1002,19 +1002,34 @@ TEST(PeerWorld, WhoWaitsForSomethingSaysForWhat) {
 }
 
 TEST(PeerWorld, WhoSaysHelloIsAnswered) {
-    PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 5);
-    Pass(game, 1000);  // until somebody is there
-    for (const bool isFirst : {true, false}) {
-        const auto lines = Hear<ChatTellPlayer>(game, visitor, [&] {
-            visitor.Say(u"!hello");
-            Pass(game, 3000);
-        });
-        const auto names = [](const ChatTellPlayer & line) {
-            return std::u16string(line.text).find(u"Warden Holt") != std::u16string::npos;
-        };
-        EXPECT_EQ(std::ranges::count_if(lines, names), isFirst);
+    constexpr u32 TOWN = 5, TIDETURN = 25;
+    for (const u32 map : {TOWN, TIDETURN}) {
+        PeerGame game;
+        Visitor visitor(game, u"Maren Tal", map);
+        Pass(game, 1000);  // until somebody is there
+        for (const bool isFirst : {true, false}) {
+            const auto lines = Hear<ChatTellPlayer>(game, visitor, [&] {
+                visitor.Say(u"!hello");
+                Pass(game, 3000);
+            });
+            const auto names = [](const ChatTellPlayer & line) {
+                return std::u16string(line.text).find(u"Warden Holt") != std::u16string::npos;
+            };
+            EXPECT_EQ(std::ranges::count_if(lines, names), isFirst) << map;
+        }
     }
+}
+
+TEST(PeerWorld, WhoIsAloneReadsThatNobodyHearsHim) {
+    constexpr u32 MOOR = 6;
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", MOOR);
+    const auto notices = [&] {
+        return Hear<ChatTellNotice>(game, visitor, [&] { visitor.Say(u"!Are you coming?"); }).size();
+    };
+    EXPECT_EQ(notices(), 1u);
+    const Visitor friendly(game, u"Oda Fen", MOOR);
+    EXPECT_EQ(notices(), 0u);
 }
 
 TEST(PeerWorld, NobodyTalksForEver) {

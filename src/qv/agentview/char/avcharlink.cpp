@@ -60,7 +60,8 @@ void CAvChar::UpdateLinked() {
 // A sign is for the player alone, as names are.
 void CAvChar::ShowSign() {
     for (const Linked & linked : m_linked)
-        if (linked.kind == AV_LINK_MARKER) ModelSetAlpha(linked.models[0], AvIsShown() ? 255 : 0);
+        if (linked.kind == AV_LINK_MARKER || linked.kind == AV_LINK_TEAM_OBJECT)
+            ModelSetAlpha(linked.models[0], AvIsShown() ? 255 : 0);
 }
 
 void CAvChar::RemoveLinked(u32 index) {

@@ -32,9 +32,12 @@ enum TipKind : u32 {
     TIP_INCREASE,
 };
 
-bool CanDecreaseHere() { return MissionCliGetMap() == MISSION_MAP_OUTPOST || MissionCliIsPvpMap(); }
 bool CanIncreaseHere() {
     return MissionCliGetMap() == MISSION_MAP_OUTPOST || !(MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP);
+}
+// Whoever gives a rank back shall be able to spend its points.
+bool CanDecreaseHere() {
+    return CanIncreaseHere() && (MissionCliGetMap() == MISSION_MAP_OUTPOST || MissionCliIsPvpMap());
 }
 
 class CAttribTip final : public UiTipContent {
@@ -86,6 +89,7 @@ const CodedChar * CAttribTip::GetCodedText() {
                                                         {TEXT_NUM2, record.base},
                                                         {TEXT_NUM3, record.base + 1},
                                                         {TEXT_CODED1, name}});
+    if (!CanIncreaseHere()) return TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_NOT_HERE);
     const u32 available = CharCliAttribGetPointsAvail(m_key.agent);
     return available >= record.nextCost
                ? text

@@ -5,6 +5,7 @@
 #include "qv/const/consttext.h"
 #include "qv/guild/gldclitown.h"
 #include "qv/mission/mscli.h"
+#include "qv/mission/mscliscore.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/controls/menu/uictldistrict.h"
 #include "qv/ui/controls/uictlbtn.h"
@@ -21,7 +22,7 @@
 #include "qv/ui/uiapi.h"
 
 constexpr TextId TEXT_TRAVEL{687}, TEXT_PORTS{697}, TEXT_UNKNOWN_FACTION{3}, TEXT_GUILD{510},
-    TEXT_HELD_BY{692}, TEXT_HELD_BY_NOBODY{693}, TEXT_GIVEN{694}, TEXT_LINE{2}, TEXT_FAREWELL{702};
+    TEXT_HELD_BY{692}, TEXT_HELD_BY_NOBODY{693}, TEXT_GIVEN{694}, TEXT_LINE{2};
 
 namespace {
 
@@ -142,9 +143,13 @@ void CMapInfo::OnCreate(FrameParam param) {
 
 // --- What it tells ----------------------------------------------------------------------------------
 
-bool MapInfoIsFarewell() {
-    return MissionCliGetMap() == MISSION_MAP_GAME && !MissionCliIsObserver() &&
-           PartyCliGetPlayerCount() > 1 && (MissionCliIsPvpMap() || !MissionCliIsPartyTravel());
+// What whoever travels from here gives up: he is told before. TEXT_EMPTY: nothing.
+static TextId GetLoss() {
+    constexpr TextId TEXT_FAREWELL{702}, TEXT_LOSES{1147};
+    if (MissionCliGetMap() != MISSION_MAP_GAME || MissionCliIsObserver()) return TEXT_EMPTY;
+    const bool goesAlone = MissionCliIsPvpMap() || !MissionCliIsPartyTravel();
+    if (goesAlone && PartyCliGetPlayerCount() > 1) return TEXT_FAREWELL;
+    return MissionCliScoreIsInMatch() ? TEXT_LOSES : TEXT_EMPTY;
 }
 
 static const CodedChar * Describe(u32 map, const TownOwner * owner) {
@@ -178,7 +183,8 @@ void CMapInfo::Refresh() {
     UiCtlMapThumbSetMap(Child(CHILD_THUMB), m_target.map);
     CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(row.nameText));
     const CodedChar * about = Describe(m_target.map, owner);
-    if (MapInfoIsFarewell()) about = TextConcat(TextAppend(TextEncode(TEXT_FAREWELL), TEXT_PARAGRAPH), about);
+    if (const TextId loss = GetLoss(); loss != TEXT_EMPTY)
+        about = TextConcat(TextAppend(TextEncode(loss), TEXT_PARAGRAPH), about);
     UiCtlViewSetText(Child(CHILD_DESCRIPTION), about);
     if (owner) UiCtlTabardSet(Child(CHILD_TABARD), {0, &owner->tabard});
     FrameShow(Child(CHILD_TABARD), owner != nullptr);

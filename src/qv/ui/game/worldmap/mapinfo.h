@@ -12,5 +12,3 @@ struct TravelWanted {
     UiDistrict target;
 };
 void MapInfoProc(const FrameMsg & msg);  // createParam: a const MapInfoParam *
-
-bool MapInfoIsFarewell();  // whoever travels from here goes alone, and leaves his party: he is told before

@@ -1,26 +1,45 @@
 // Attribute points: whatever the player asks for while the server is slow, both agree in the end.
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctlview.h"
 #include "qv/char/chcliattrib.h"
 #include "qv/const/constchar.h"
+#include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/game/attributes/attriblist.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "testlib/player/gamebench.h"
 #include <random>
 
-MissionMap MissionCliGetMap() { return MISSION_MAP_OUTPOST; }
+static bool s_isInMatch;
 
-TEST(Attributes, PointsAreSpentAtOnceAndCountedOnce) {
-    constexpr u32 SELF = 7;
-    GameBench bench({TOPIC_CHCLIATTRIB});
-    bench.Player().agent = SELF;
-    bench.Player().character->appearance =
-        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
-    GameTellAttribs(bench.Player());
-    bench.Answer();
+MissionMap MissionCliGetMap() { return s_isInMatch ? MISSION_MAP_GAME : MISSION_MAP_OUTPOST; }
+u32 MissionCliGetMapFlags() { return s_isInMatch ? u32{MISSION_IS_TEAM_MAP} : 0; }
+bool MissionCliIsPvpMap() { return s_isInMatch; }
 
-    const FrameId list = FrameCreate(FRAME_ROOT, 0, 1, AttribListProc);
-    FrameSetRect(list, {100, 300}, {320, 240});
-    AttribListSetAgent(list, SELF);
+class Attributes : public testing::Test {
+protected:
+    static constexpr u32 SELF = 7;
+
+    Attributes() {
+        s_isInMatch = false;
+        bench.Player().agent = SELF;
+        bench.Player().character->appearance =
+            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
+        GameTellAttribs(bench.Player());
+        bench.Answer();
+    }
+    static FrameId Open() {
+        const FrameId list = FrameCreate(FRAME_ROOT, 0, 1, AttribListProc);
+        FrameSetRect(list, {100, 300}, {320, 240});
+        AttribListSetAgent(list, SELF);
+        return list;
+    }
+
+    GameBench bench{{TOPIC_CHCLIATTRIB}};
+};
+
+TEST_F(Attributes, PointsAreSpentAtOnceAndCountedOnce) {
+    Open();
     const u32 total = CharCliAttribGetPointsAvail(SELF);
     ASSERT_GT(total, 0u);
 
@@ -66,4 +85,20 @@ TEST(Attributes, PointsAreSpentAtOnceAndCountedOnce) {
 
     bench.Settle();
     bench.Picture("attribute-list");
+}
+
+TEST_F(Attributes, NoRankIsGivenBackWhereNoneCanBeHad) {
+    constexpr u32 VIEW = 0, DECREASE = 0, INCREASE = 1;
+    u32 cursor = 0;
+    const u32 attribute = CharCliAgentAttribNext(SELF, &cursor)->attribute;
+    ASSERT_TRUE(CharCliAttribGet(SELF, attribute)->base || CharCliAttribIncrease(SELF, attribute));
+    bench.Answer();
+    for (const bool isInMatch : {false, true}) {
+        s_isInMatch = isInMatch;
+        const FrameId list = Open();
+        const FrameId row = CtlFrameListGetItemFrameId(CtlViewGetPage(FrameGetChild(list, VIEW)), attribute);
+        for (const u32 step : {DECREASE, INCREASE})
+            EXPECT_EQ(FrameIsEnabled(FrameGetChild(row, step)), !isInMatch) << step;
+        FrameDestroy(list);
+    }
 }

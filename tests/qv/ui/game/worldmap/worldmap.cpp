@@ -6,6 +6,7 @@
 #include "net/gamelib/gmterritory.h"
 #include "qv/agentview/avapi.h"
 #include "qv/mission/mscli.h"
+#include "qv/mission/mscliscore.h"
 #include "qv/party/pycli.h"
 #include "qv/state/msg/chcliprogress.h"
 #include "qv/state/msg/gldclitown.h"
@@ -25,7 +26,7 @@ constexpr u32 TOWN = 5, BREAKWATER = 22, CAVE = 30, FERRY = 20, SOUTH = 40, MILL
 // --- in the place of a world
 
 static u32 s_map = TOWN;
-static bool s_isHard;
+static bool s_isHard, s_isInMatch;
 
 MissionMap MissionCliGetMap() { return s_map == CAVE ? MISSION_MAP_GAME : MISSION_MAP_OUTPOST; }
 u32 MissionCliGetMapId() { return s_map; }
@@ -43,11 +44,12 @@ u32 AvGetFocusAgent() { return 1; }
 bool AvValidate(u32 agent) { return agent == 1; }
 Coord3f AvGetPosition(u32) { return {400, -900, 0}; }
 bool PartyCliGetModeFlag() { return s_isHard; }
+bool MissionCliScoreIsInMatch() { return s_isInMatch; }
 
 class WorldMap : public testing::Test {
 protected:
     WorldMap() {
-        s_isHard = false;
+        s_isHard = s_isInMatch = false;
         GmContextCreate();
     }
     ~WorldMap() override {
@@ -94,9 +96,13 @@ TEST_F(WorldMap, AsksBeforeItEndsAGame) {
     Open(CAVE);
     Heard<TravelToDistrict> travel;
     ASSERT_TRUE(Tag(TOWN));
-    FrameNotify(Tag(TOWN), BtnClicked{.isDouble = true});  // it lies out of sight
-    EXPECT_EQ(travel.Take(), 0u);
-    EXPECT_TRUE(FrameGetChild(m_map, CHILD_INFO));
+    for (const bool isInMatch : {false, true}) {
+        s_isInMatch = isInMatch;
+        FrameNotify(Tag(TOWN), BtnClicked{.isDouble = true});  // it lies out of sight
+        EXPECT_EQ(travel.Take(), 0u);
+        EXPECT_TRUE(FrameGetChild(m_map, CHILD_INFO));
+        EXPECT_EQ(m_bench.Find("counts as lost") != FRAME_NONE, isInMatch);
+    }
 }
 
 TEST_F(WorldMap, ShipsSailToOtherWorlds) {
