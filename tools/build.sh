@@ -37,8 +37,8 @@ tell() {
 # with ccache's help. What was interrupted goes on.
 unsaved=build/release.unsaved
 boot=$(cat /proc/sys/kernel/random/boot_id 2>/dev/null || true)
-[ ! -e $unsaved ] || [ "$(<$unsaved)" = "$boot" ] ||
-    rm -rf build/release/{.ninja_log,build.ninja,CMakeCache.txt,CMakeFiles}
+begin_anew() { rm -rf build/release/{.ninja_log,build.ninja,CMakeCache.txt,CMakeFiles}; }
+[ ! -e $unsaved ] || [ "$(<$unsaved)" = "$boot" ] || begin_anew
 echo "$boot" 2>/dev/null >$unsaved || true # a full disk does not keep him from playing
 # What was built in more than one step reaches the disk before the first window: a graphics driver that hangs there may cost
 # a reset.
@@ -47,6 +47,8 @@ sh tools/moved.sh release
 # What was built before needs no look at the machine: the client shall be there at once.
 [ build/release/build.ninja -nt CMakePresets.json ] && tell && build "$@" && exit
 exec 8>&- # a password may be asked for
+# Where former versions were switched off there is no such mark. No compiler writes an empty file.
+[ -z "$(find build/release -name '*.[ao]' -empty -print -delete)" ] || begin_anew
 grep -qw sse4_2 /proc/cpuinfo ||
     { echo "Thalvenar needs an x86-64 processor with SSE 4.2. In a virtual machine, choose the host's own processor type."; exit 1; }
 sh tools/setup.sh run

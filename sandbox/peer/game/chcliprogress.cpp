@@ -49,6 +49,10 @@ static void OnView(GamePlayer & player) {
         for (u32 map = 0; map < MISSIONS; ++map)  // older servers gave everybody an aim here, a medal there
             if (!done.Get(PROGRESS_PRIMARY, map, 1) || !done.Get(PROGRESS_MEDALS, map, 2))
                 done.Set(PROGRESS_PRIMARY, map, 1, 0), done.Set(PROGRESS_MEDALS, map, 2, 0);
+        const u32 medal = done.Get(PROGRESS_HARD_MEDALS, GAME_BEFORE_BREAKWATER, 2);
+        if (medal &&
+            !done.Get(PROGRESS_MEDALS, GAME_BEFORE_BREAKWATER, 2))  // they counted only the way he went
+            GameCompleteMission(player, GAME_BEFORE_BREAKWATER, medal);
     } else {
         for (u32 map = 0; map < MISSIONS; ++map)
             done.Set(PROGRESS_UNLOCKED, map, 1,

@@ -585,10 +585,11 @@ void FileClient::SetBackground(bool isFast) {
 FileStatus FileClient::GetStatus(u32 fileId) {
     CritSectGuard guard(&m_lock);
     if (!fileId) return FileStatus::THERE;
-    const u32 row = m_rows.HasIndex() ? m_rows.Index().Find(fileId) : FileRows::NONE;
+    const bool hasIndex = m_rows.HasIndex() && !m_isStale;
+    const u32 row = hasIndex ? m_rows.Index().Find(fileId) : FileRows::NONE;
     if (row == FileRows::NONE)
         return FileExists(nullptr, fileId) ? FileStatus::THERE
-               : m_rows.HasIndex()         ? FileStatus::NOT_TO_BE_HAD
+               : hasIndex                  ? FileStatus::NOT_TO_BE_HAD
                                            : FileStatus::COMING;
     switch (m_rows.GetState(row)) {
     case FileState::THERE: return FileStatus::THERE;

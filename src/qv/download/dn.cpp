@@ -201,6 +201,7 @@ struct Manifest {
     std::vector<u32> files;  // not seen yet
     usize needed;            // of these, the first ones
     u32 sinceMs;
+    bool hasRenewed = false;  // the client's index, for what it does not name
 };
 static std::vector<Manifest> s_manifests;
 
@@ -237,7 +238,10 @@ static FileStatus Follow(Manifest * manifest) {
             if (!s_client->IsSilent(manifest->sinceMs)) return status;
             status = FileStatus::NOT_TO_BE_HAD;
         }
-        if (status == FileStatus::NOT_TO_BE_HAD && manifest->files.size() <= manifest->needed) return status;
+        if (status != FileStatus::NOT_TO_BE_HAD || manifest->files.size() > manifest->needed) continue;
+        if (!s_client || std::exchange(manifest->hasRenewed, true)) return status;
+        s_client->Renew();  // servers also name what was published after its index
+        return FileStatus::COMING;
     }
     return FileStatus::THERE;
 }

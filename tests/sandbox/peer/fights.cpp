@@ -475,12 +475,20 @@ TEST(PeerFights, BreakwaterIsSafeBehindAShutGate) {
     EXPECT_EQ(visitor.aims, Aims{1});
     GamePartyOf(visitor.player)->state |= PARTY_HAS_MODE;
     EXPECT_EQ(driveOut(), 2u);
-    const auto told =
-        Hear<ProgressTellSet>(game, visitor, [&] { PEER_CHCLIPROGRESS.onView(visitor.player); });
-    for (const u32 way : {PROGRESS_PRIMARY, PROGRESS_HARD_PRIMARY})  // his map shows the one that he may go
-        EXPECT_TRUE(std::ranges::any_of(told, [=](const ProgressTellSet & tell) {
+    for (const bool isOfFormerServers : {false, true}) {  // they kept only the way that he went
+        constexpr u32 BYTES = PROGRESS_WORDS * sizeof(u32);
+        if (isOfFormerServers)
+            for (const u32 set : {PROGRESS_PRIMARY, PROGRESS_SECONDARY, PROGRESS_MEDALS})
+                visitor.character.blocks["progress"].replace(set * BYTES, BYTES, BYTES, '\0');
+        const auto told =
+            Hear<ProgressTellSet>(game, visitor, [&] { PEER_CHCLIPROGRESS.onView(visitor.player); });
+        const auto counts = [](const ProgressTellSet & tell, u32 way) {
             return tell.set == way && tell.words.items[0] >> GAME_BEFORE_BREAKWATER & 1;
-        })) << way;
+        };
+        for (const u32 way : {PROGRESS_PRIMARY, PROGRESS_HARD_PRIMARY})  // his map shows the one he may go
+            EXPECT_TRUE(std::ranges::any_of(told, [&](const auto & tell) { return counts(tell, way); }))
+                << way << isOfFormerServers;
+    }
     EXPECT_EQ(visitor.aims, (Aims{1, 2}));
     Pass(game, MORE_MS);
     EXPECT_EQ(driveOut(), 0u);

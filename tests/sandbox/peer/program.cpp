@@ -169,6 +169,21 @@ TEST_F(SlowDownload, BringsTheNewestToWhoHasAskedEarly) {
     EXPECT_EQ(bytes, newer.size());
 }
 
+// Places are published while he plays, and the servers lead him there.
+TEST_F(SlowDownload, BringsWhatWasPublishedAfterItsIndex) {
+    const auto publish = [&](u32 id) { m_peer.Run([&] { m_peer.Files().Put(id, {7}, FILE_SET_DEMAND); }); };
+    publish(CHANGED);
+    m_line.Let(1 << 20);
+    Start();
+    for (const bool isPublished : {false, true}) {
+        if (isPublished) publish(MISSING);
+        m_isComplete.reset();
+        Await();
+        EXPECT_TRUE(TestUntil([&] { return DnUpdate(), m_isComplete.has_value(); }));
+        EXPECT_EQ(m_isComplete, isPublished);
+    }
+}
+
 // Who travels is not told of what comes in the background, which may take an hour.
 TEST_F(SlowDownload, TellsOfWhatATravellerWaitsFor) {
     constexpr u32 LATER = 5000002, MUCH = 4 << 20;

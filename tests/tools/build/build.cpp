@@ -1,6 +1,7 @@
 // tools/build.sh, with a project of one target, as ./run calls it, and tools/setup.sh.
 #include "testlib/process.h"
 #include <filesystem>
+#include <fstream>
 
 static void Write(const std::filesystem::path & path, const std::string & text) {
     std::filesystem::create_directories(path.parent_path());
@@ -68,6 +69,21 @@ TEST(Build, BeginsAnewOnlyWhenThePowerWasCut) {
         std::filesystem::last_write_time(entry, written);
     }
     Write(unsaved, "");
+    EXPECT_EQ(Build(project), "one");
+}
+
+TEST(Build, BeginsAnewWhereFormerVersionsWereCutOff) {
+    const TestFolder folder;
+    const std::filesystem::path project = folder.File("project"), made = project / "build/release/made";
+    MakeProject(project);
+    std::ofstream(project / "CMakeLists.txt", std::ios::app)  // as a linker fails over it
+        << "add_custom_command(TARGET small POST_BUILD COMMAND test -s made VERBATIM)\n";
+    Write(project / "source", "one");
+    EXPECT_EQ(Build(project), "one");
+    const auto time = std::filesystem::last_write_time(made);
+    std::filesystem::resize_file(made, 0);
+    std::filesystem::last_write_time(made, time);
+    Write(project / "build/release/part.o", "");
     EXPECT_EQ(Build(project), "one");
 }
 
