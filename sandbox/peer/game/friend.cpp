@@ -61,16 +61,16 @@ u32 GameStatusOf(const GamePlayer & player) {
     return wish.empty() ? u32{FRIEND_ONLINE} : static_cast<u8>(wish[0]);
 }
 
-std::u16string GameFindMadeUp(const std::u16string & name) {
+std::u16string GameFindMadeUp(const std::u16string & name, bool alsoAway) {
     const GamePlayer * const met = GetPeerGame()->Find(name);
     if (met && met->isScripted) return met->character->name;
     for (const Known & known : FirstFriends())
-        if (known.status != FRIEND_OFFLINE &&
+        if ((alsoAway || known.status != FRIEND_OFFLINE) &&
             (GameIsSameName(name, known.name) || GameIsSameName(name, known.character)))
-            return known.character;
+            return known.character[0] ? known.character : known.name;
     for (const GameGuild & guild : GetPeerGame()->states.Get<GameGuilds>().all)
         for (const GameGuildMember & member : guild.members)
-            if (member.status != FRIEND_OFFLINE && member.account.empty() &&
+            if ((alsoAway || member.status != FRIEND_OFFLINE) && member.account.empty() &&
                 (GameIsSameName(name, member.name) || GameIsSameName(name, member.character)))
                 return member.character;
     const std::u16string stranger = GameFindStranger(name);

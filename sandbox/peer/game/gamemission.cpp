@@ -95,12 +95,12 @@ void ComeIn(GameInstance & instance, const GameParty & party, u32 count) {
     }
 }
 
-// They gather what lies there, and look at it.
+// They gather what lies there, and look at it. One of them may have laid down all that he has.
 u32 StaysFor(GameInstance & instance) {
-    constexpr u32 LEAST_MS = 15000, EACH_MS = 6000;
+    constexpr u32 LEAST_MS = 15000, EACH_MS = 6000, MOST = 20;
     const auto finds = std::ranges::count_if(GameGetWorld(instance).agents,
                                              [](const auto & each) { return each.second.def == GAME_ITEM; });
-    return LEAST_MS + EACH_MS * static_cast<u32>(finds);
+    return LEAST_MS + EACH_MS * std::min(static_cast<u32>(finds), MOST);
 }
 
 // Also who comes only now has his reward, and is taken back.

@@ -28,7 +28,7 @@ GameAgent GameBeast(GameClass kind, const Coord2f & point, u32 moreLevels = 0);
 
 // Friends, members of guilds, strangers and leaders of parties who are said to be in the game, though nobody plays them: as
 // one is called, or empty.
-std::u16string GameFindMadeUp(const std::u16string & name);
+std::u16string GameFindMadeUp(const std::u16string & name, bool alsoAway = false);
 u32 GameStatusOf(const GamePlayer & player);  // FriendStatus: as he wants to be seen
 bool GameIsIgnored(const GamePlayer & player, const GamePlayer & other);  // by the first one
 bool GameIsIgnored(const GamePlayer & player, const std::u16string & name, const PeerAccount * account);

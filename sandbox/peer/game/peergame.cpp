@@ -40,10 +40,14 @@ void PeerGame::AddMessages(PeerTable * table) {
 static bool IsCreation(const GameInstance & instance) { return instance.place.map == GAME_CREATION_MAP; }
 static bool IsCreation(const GamePlayer & player) { return IsCreation(*player.instance); }
 
+template <class Where>
+static bool IsTold(const PeerTopic * topic, const Where & where) {
+    return IsCreation(where) == (topic == &PEER_MSCLICREATE);
+}
 template <class Proc, class Where, class... Args>
 static void CallTopics(Proc PeerTopic::*hook, Where & where, Args &&... args) {
     for (const PeerTopic * topic : PEER_TOPICS)
-        if (topic->*hook && IsCreation(where) == (topic == &PEER_MSCLICREATE)) (topic->*hook)(where, args...);
+        if (topic->*hook && IsTold(topic, where)) (topic->*hook)(where, args...);
 }
 
 void PeerGame::Enter(GamePlayer * player, const GamePlace & place) {
@@ -100,9 +104,12 @@ void PeerGame::Keep() {
 
 void PeerGame::Receive(GamePlayer * player, const PeerMessage & message) {
     const GameScope scope(this, m_context);
+    const auto hears = [=](const PeerTopic * topic) {  // one comes and leaves everywhere
+        return player->instance && (topic == &PEER_MSCLI || IsTold(topic, *player));
+    };
     for (const PeerTopic * topic : PEER_TOPICS)
         for (const GameHandler & handler : topic->handlers)
-            if (handler.number == message.number && player->instance)
+            if (handler.number == message.number && hears(topic))
                 handler.call(*player, message.record.data());
 }
 

@@ -236,6 +236,10 @@ static constexpr u64 TICKET_MS = 600000;
 
 const PeerTicket & Peer::AddTicket(PeerAccount & account, GameCharacter & character, const GamePlace & place,
                                    u32 gate) {
+    constexpr i64 MOST = 8;  // of an account: whoever looks for a free place goes through all of them
+    const auto isHis = [&](const PeerTicket & one) { return one.account == &account; };
+    if (std::ranges::count_if(m_tickets, isHis) >= MOST)
+        m_tickets.erase(std::ranges::find_if(m_tickets, isHis));
     const std::vector<u8> tokens = PeerRandom(8);
     m_tickets.push_back({0, 0, &account, &character, place, m_listener.GetTimeMs() + TICKET_MS, gate});
     std::memcpy(&m_tickets.back().tokenA, tokens.data(), sizeof(u32));

@@ -48,7 +48,7 @@ u32 PeerCheckName(Peer & peer, char16_t * name) {
         if (!StrCmpI(name, reserved)) return NET_NAME_RESERVED;
     if (PeerAccount * const owner = peer.Accounts().FindOwner(name)) PeerBury(peer, *owner);
     bool isTaken = peer.Accounts().FindOwner(name) != nullptr;
-    peer.Game().Run([&] { isTaken |= !GameFindMadeUp(name).empty(); });
+    peer.Game().Run([&] { isTaken |= !GameFindMadeUp(name, true).empty(); });
     return isTaken ? NET_NAME_TAKEN : NET_SUCCESS;
 }
 

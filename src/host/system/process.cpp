@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
+#include <poll.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -55,4 +56,7 @@ usize HostProcessReadInput(void * dest, usize bytes) {
     return done;
 }
 
-void HostProcessWriteError(const char * text) { std::fprintf(stderr, "%s\n", text); }
+void HostProcessWriteError(const char * text) {
+    pollfd output = {.fd = STDERR_FILENO, .events = POLLOUT, .revents = 0};
+    if (poll(&output, 1, 0) > 0) std::fprintf(stderr, "%s\n", text);
+}

@@ -11,4 +11,5 @@ u32 HostProcessId();
 bool HostProcessStart(const char * const * arguments);
 
 usize HostProcessReadInput(void * dest, usize bytes);  // the standard input, until its end
-void HostProcessWriteError(const char * text);         // a line to whoever started us from a terminal
+// A line to whoever started us from a terminal. It is lost while he holds the terminal: nobody waits for him.
+void HostProcessWriteError(const char * text);

@@ -1,8 +1,9 @@
 #include "host/system/process.h"
 #include "host/crash/crash.h"
 #include "host/system/thread.h"
-#include "testlib/test.h"
+#include "testlib/process.h"
 #include <cerrno>
+#include <fcntl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -32,4 +33,19 @@ TEST(HostProcess, WhatTellsOfAFaultLeavesNothingInTheSystemsTable) {
     const char * const arguments[] = {"tests", "--help", nullptr};
     EXPECT_TRUE(HostCrashHandOver(arguments, "", 0));
     EXPECT_TRUE(waitpid(-1, nullptr, WNOHANG) < 0 && errno == ECHILD);
+}
+
+// He holds the terminal, or reads in a pager.
+TEST(HostProcess, WaitsForNobodyWhoDoesNotReadItsErrors) {
+    TestProcess program([] {
+        int ends[2];
+        if (pipe2(ends, O_NONBLOCK)) return 1;
+        while (write(ends[1], "x", 1) == 1) {
+        }
+        fcntl(ends[1], F_SETFL, 0);
+        dup2(ends[1], STDERR_FILENO);
+        HostProcessWriteError("Nobody reads this.");
+        return 0;
+    });
+    EXPECT_EQ(program.Wait(), 0);
 }

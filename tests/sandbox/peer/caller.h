@@ -9,6 +9,7 @@
 #include "net/const/shopmsg.h"
 #include "net/msg/msgconn.h"
 #include "net/services/netconfig.h"
+#include "qv/state/msg/comm.h"
 #include "qv/state/msg/friend.h"
 #include "qv/state/msg/mscli.h"
 #include "sandbox/peer/server/peer.h"
@@ -119,7 +120,7 @@ private:
                  TellDone<AskRenameCharacter::ID>, TellDone<AskSaveSummary::ID>, TellFriend, TellAccess,
                  TellFeature, TellDone<AskFriendAdd::ID>, TellDone<AskFriendRemove::ID>,
                  TellDone<AskFriendStatus::ID>, TellShopPurchase<AskShopPurchase::ID>>());
-        RegisterAll<GamePing, GameEnter, MissionLeave>(
+        RegisterAll<GamePing, GameEnter, MissionLeave, ChatSay>(
             MSG_PROTOCOL_GAME, Kept<GamePong, MissionTellInstance, MissionTellValue, MissionTellFiles>());
     }
 

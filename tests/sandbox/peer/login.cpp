@@ -2,6 +2,7 @@
 #include "caller.h"
 #include "host/system/thread.h"
 #include "qv/const/conststore.h"
+#include "qv/mission/mscli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/people/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
@@ -120,7 +121,8 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
         token = caller.Login("player").token;
         AskRenameCharacter rename = {.isPaid = 1};
         Put(rename.oldName, u"Josk Tarrow");
-        for (const char16_t * taken : {u"sorrel vane", u"wren hallow"}) {
+        for (const char16_t * taken :
+             {u"sorrel vane", u"wren hallow", u"loud larkin", u"emmet sool", u"corvin dace"}) {
             Put(rename.newName, taken);
             EXPECT_EQ(caller.Done(rename), NET_NAME_TAKEN);
         }
@@ -752,6 +754,39 @@ TEST_F(PeerLogin, ClothesFromTheShopLieInTheStorageOnce) {
             m_peer->Game().Leave(&player);
         }
     });
+}
+
+// Places look for his character in the account.
+TEST_F(PeerLogin, NobodyTravelsBeforeHeIsMade) {
+    Caller login(*m_peer, MSG_PROTOCOL_LOGIN), game(*m_peer, MSG_PROTOCOL_GAME);
+    login.Login("player");
+    const auto travel = login.Ask<TellTravel>(AskTravel{.gameType = MISSION_GAME_CREATION});
+    EXPECT_EQ(travel.map, GAME_CREATION_MAP);
+    game.Send(GameEnter{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
+    ChatSay say = {};
+    Put(say.text, u"/travel 5");
+    game.Send(say);
+    game.Ask<GamePong>(GamePing{});
+    m_peer->Run([&] {
+        const GamePlayer & player = *m_peer->Game().Instances().front().players.front();
+        EXPECT_FALSE(m_peer->FindNextPlace(*player.character, player.instance->place));
+    });
+}
+
+TEST_F(PeerLogin, OnlyTheLastPlacesWaitForWhoAsksForMany) {
+    constexpr u32 MATCH = 7, JOURNEYS = 20;
+    Caller login(*m_peer, MSG_PROTOCOL_LOGIN);
+    login.Login("player");
+    std::vector<GameEnter> places;
+    while (places.size() < JOURNEYS) {
+        const auto travel = login.Ask<TellTravel>(GameTravelTo(MATCH));
+        places.push_back({.tokenA = travel.tokenA, .tokenB = travel.tokenB});
+    }
+    Caller late(*m_peer, MSG_PROTOCOL_GAME), game(*m_peer, MSG_PROTOCOL_GAME);
+    late.Send(places.front());
+    EXPECT_TRUE(TestUntil([&] { return !late.Stands(); }));
+    game.Send(places.back());
+    EXPECT_EQ(game.Hear<MissionTellInstance>().map, MATCH);
 }
 
 // What is asked for only when it is drawn comes behind all others' things.

@@ -255,14 +255,15 @@ static void AddOldFiles(InSteps * steps, const char16_t * program) {
             AddOldFile(steps, at, report);
 }
 
-// The maker's keys may lie beside the installer, where the program reads them (net/services/netconfig.h).
+// The maker's keys may lie beside the installer, where the program reads them (net/services/netconfig.h). One that has them
+// built in needs none: there anybody's may lie, as in a folder of downloads.
 static void AddConfig(InSteps * steps, const char16_t * program) {
     char16_t path[MAX_PATH];
     TArray<u8> config;
     PathGetProgramDir(path, MAX_PATH);
     StrAppend(path, ProductGetShortName(), MAX_PATH);
     StrAppend(path, u".ini", MAX_PATH);
-    if (!PathIsFile(path) || !OsPatchRead(path, &config)) return;
+    if (ProductGetServerKey()[0] || !PathIsFile(path) || !OsPatchRead(path, &config)) return;
     PathSetExt(path, program, u".ini", MAX_PATH);
     steps->push_back(
         std::make_unique<CInFile>(path, std::string(config.begin(), config.end()), IN_SCOPE_NONE, false));

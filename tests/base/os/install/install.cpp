@@ -1,6 +1,7 @@
 #include "base/os/install/install.h"
 #include "base/os/install/installstep.h"
 #include "base/os/system/path.h"
+#include "base/rtl/product.h"
 #include "host/system/file.h"
 #include "testlib/path.h"
 #include "testlib/test.h"
@@ -8,6 +9,9 @@
 #include <cstring>
 #include <filesystem>
 #include <map>
+
+static const char16_t * s_serverKey = u"";
+const char16_t * ProductGetServerKey() { return s_serverKey; }  // in the place of the program's
 
 namespace {
 
@@ -143,10 +147,13 @@ TEST_F(Install, BringsTheMakersKeys) {
         return;
     }
     const auto before = Snapshot();
-    ASSERT_TRUE(Apply("the program"));
-    EXPECT_EQ(Snapshot()["/games/My $Games \"100%\"/Thalvenar/Thalvenar.ini"], "[Auth]");
-    InUninstall();
-    EXPECT_EQ(Snapshot(), before);
+    for (const char16_t * key : {u"", u"the program's own"}) {
+        s_serverKey = key;
+        ASSERT_TRUE(Apply("the program"));
+        EXPECT_EQ(Snapshot()["/games/My $Games \"100%\"/Thalvenar/Thalvenar.ini"], *key ? "" : "[Auth]");
+        InUninstall();
+        EXPECT_EQ(Snapshot(), before);
+    }
 }
 
 // What stands in a place that is closed to this user stays whole.
