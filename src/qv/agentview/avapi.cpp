@@ -148,6 +148,7 @@ void AvCreateCharPlayer(u32 agent, u32 charClass, PlayerId player) {
 void AvCreateChar(u32 agent, u32 charClass) { AvCreateCharPlayer(agent, charClass, {}); }
 void AvDestroyChar(u32 agent) {
     if (CAvChar * view = ManagerFind<CAvChar>(agent)) ManagerDestroyView(view);
+    AvItemRefreshLabels();  // what lies there for him is anybody's now
     FrameBroadcast(AgentViewDestroyed{agent});
 }
 

@@ -136,8 +136,13 @@ TEST_F(Things, NothingWaitsForWhoIsGone) {
     AvItemBindPicker(202, 2);
     AvDestroyGadget(200);
     EXPECT_TRUE(AvFilter(201, AV_TYPE_ITEM));
+    AddItem(203, {0, 50});
+    AvItemSetOwner(203, 2);
+    EXPECT_TRUE(ManagerFindAgent(203)->Flags() & AV_FLAG_NO_TAG);
+    g_world.agents.erase(2);
     AvDestroyChar(2);
     EXPECT_FALSE(ManagerFindAgent(202));
+    EXPECT_FALSE(ManagerFindAgent(203)->Flags() & AV_FLAG_NO_TAG) << "it is anybody's now";
 }
 
 TEST_F(Things, StoneHurtsWhereItLands) {

@@ -160,6 +160,7 @@ class CHeroAdd final : public GmPlaced {
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LIST, UiCtlDropListProc, nullptr, u"LstHeroes");
         CtlDropListSetListExtent(list, LIST_HEIGHT);
         When(CHILD_LIST, &CHeroAdd::OnChosen);
+        When<DropListClosed>(CHILD_LIST, &CHeroAdd::Fill);
         Listen<HeroActivated>(&CHeroAdd::Refresh);
         Listen<HeroJoined>(&CHeroAdd::Refresh);
         Listen<HeroDeactivated>(&CHeroAdd::Refresh);
@@ -176,6 +177,7 @@ class CHeroAdd final : public GmPlaced {
     void Fill() {  // by profession
         constexpr TextId TEXT_ADD{50539};
         const FrameId list = Child(CHILD_LIST);
+        if (CtlDropListIsOpen(list)) return;  // he chooses just now
         CtlDropListClear(list);
         CtlDropListAddItem(list, TextEncode(TEXT_ADD), HEROES);
         for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
@@ -197,6 +199,7 @@ class CHeroAdd final : public GmPlaced {
         const bool hasRoom = PtGetMemberCount(0) < PtGetMaxPartySize() &&
                              CharCliHeroGetCount() < std::min(CharCliHeroLimit(), GM_HEROES);
         if (FrameIsShown(Child(CHILD_LIST)) == hasRoom) return;
+        CtlDropListClose(Child(CHILD_LIST));
         FrameShow(Child(CHILD_LIST), hasRoom);
         FrameRecalcSize(Id());
     }

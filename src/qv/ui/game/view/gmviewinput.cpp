@@ -370,8 +370,9 @@ bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
 // A lesson that is closed is declined: nobody wants that who only stops his spell.
 void CGmView::CancelLesson() {
     const u32 own = CharCliAgentGetControlled();
-    bool isCasting = false;
-    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) isCasting |= CharCliSkillIsCasting(own, slot);
+    bool isCasting = CharCliAwaitsSkill();
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
+        isCasting |= CharCliSkillIsCasting(own, slot) || CharCliSkillIsPending(own, slot);
     const FrameId lesson = Window(GM_WINDOW_SKILL_CAPTURE);
     if (lesson && !isCasting && !PrefGetFlag(PREF_FLAG_ESCAPE_KEEPS_WINDOWS)) FrameClose(lesson);
 }

@@ -1,5 +1,6 @@
 // Parties as a player forms them: by name, by target, by invitation; and on the way with them.
 #include "engine/controls/edit/ctledit.h"
+#include "engine/controls/list/ctldroplist.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
@@ -69,14 +70,29 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     player.Key(OS_KEY_ENTER);
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
     EXPECT_FALSE(FrameHasFocus(player.Find("Party/EdtInvite"))) << "keys walk again";
+
+    // He looks for the next one before she has come.
+    const auto setDelay = [&](u32 ms) {
+        player.Servers().Run([&] { player.Servers().SetGameDelay(ms, 0); });
+    };
+    setDelay(1000);
+    player.Choose("Party/LstHeroes", "Sh1 Orsa Venn");
+    player.Click("Party/LstHeroes");
+    const FrameId heroes = player.Find("Party/LstHeroes");
+    const u32 before = CtlDropListGetCount(heroes);
+    EXPECT_EQ(PartyCliGetHeroCount(), 0u);
+    player.Until([] { return PartyCliGetHeroCount() == 1; });
+    setDelay(0);
+    player.Wait(300);
+    EXPECT_TRUE(CtlDropListIsOpen(heroes));
+    player.Click("Party/LstHeroes");
+    EXPECT_EQ(CtlDropListGetCount(heroes), before - 1);
     const u32 henchman = FindHenchman();
     ASSERT_TRUE(henchman);
     AvSelectSetTarget(henchman);
     player.Wait(1100);
     player.Click("Party/BtnInvite");
     player.Until([=] { return PartyCliFindHenchman(0, henchman, nullptr); });
-    player.Choose("Party/LstHeroes", "Sh1 Orsa Venn");
-    player.Until([] { return PartyCliGetHeroCount() == 1; });
     EXPECT_EQ(CharCliHeroGetCount(), 1u);
     player.Wait(300);
     player.Picture("party_town");

@@ -121,6 +121,15 @@ TEST(Learning, GoesFromTheFallenToTheBar) {
     player.Key(OS_KEY_ESCAPE);
     player.Until([=] { return !CharCliSkillIsCasting(own, 1); });
     EXPECT_TRUE(player.Find("DlgSkillCapture")) << "he has only stopped his spell";
+    const auto setDelay = [&](u32 ms) {
+        player.Servers().Run([&] { player.Servers().SetGameDelay(ms, 0); });
+    };
+    setDelay(500);
+    player.Key('2');
+    player.Key(OS_KEY_ESCAPE);  // before the servers have heard of it
+    player.Wait(2000);
+    setDelay(0);
+    EXPECT_TRUE(player.Find("DlgSkillCapture"));
     player.Key(OS_KEY_ESCAPE);
     player.Until([&] { return !player.Find("DlgSkillCapture"); });
 }
