@@ -237,6 +237,7 @@ static FileStatus Follow(Manifest * manifest) {
             s_client->Request(1, &manifest->files.back(), FILE_PRIORITY_FIRST);
             if (!s_client->IsSilent(manifest->sinceMs)) return status;
             status = FileStatus::NOT_TO_BE_HAD;
+            manifest->hasRenewed = true;  // the index knows it
         }
         if (status != FileStatus::NOT_TO_BE_HAD || manifest->files.size() > manifest->needed) continue;
         if (!s_client || std::exchange(manifest->hasRenewed, true)) return status;
