@@ -239,11 +239,11 @@ void CSelect::OnCreate(FrameParam) {
     FrameFadeOpacity(Id(), 0, 1, FADE, FRAME_FADE_FROM_SOURCE);
 }
 
-// Cards are as large as the screen allows; the form places all others.
+// Cards are as large as the screen allows; the form places all others. On a wide one they stand between the lists.
 void CSelect::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 BELOW = 50, LEAST = 164, SHARE = 0.22f;
-    if (Child(CHILD_SELECTOR))
-        FrameSetRect(Child(CHILD_SELECTOR), {0, BELOW}, {msg.size.x, std::max(LEAST, SHARE * msg.size.y)});
+    constexpr f32 BELOW = 50, LEAST = 164, SHARE = 0.22f, WIDE = 16.0f / 9;
+    const f32 height = std::max(LEAST, SHARE * std::min(msg.size.y, msg.size.x / WIDE));
+    if (Child(CHILD_SELECTOR)) FrameSetRect(Child(CHILD_SELECTOR), {0, BELOW}, {msg.size.x, height});
 }
 
 void CSelect::CreateLists() {
