@@ -216,5 +216,5 @@ void AvLogCoded(const CodedChar * name, const char * text) {
     StrAnsiToWide(wide, text, ArrayLength(wide));
     TextDecode(
         TextEncode(LINE, {{TEXT_CODED1, name}, {TEXT_STR2, wide}}),
-        [](void *, const char16_t * line) { LogMsgW(LOG_ERROR, u"%s", line); }, nullptr);
+        [](void *, const char16_t * line) { LogMsgW(LOG_NOTICE, u"%s", line); }, nullptr);
 }

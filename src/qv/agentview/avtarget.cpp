@@ -174,10 +174,9 @@ static bool Project(const CAvView & view, Coord2f * screen) {  // false: it is b
 
 static bool IsOnScreen(const Coord2f & at) { return std::fabs(at.x) <= 1 && std::fabs(at.y) <= 1; }
 bool AvIsInPicture(u32 agent) {
-    constexpr f32 FREE = 0.6f;  // windows lie at both sides
     Coord2f at;
     const CAvView * const view = ManagerFindAgent(agent);
-    return view && Project(*view, &at) && IsOnScreen(at) && std::fabs(at.x) <= FREE;
+    return view && Project(*view, &at) && IsOnScreen(at);
 }
 
 // The nearest on one side of the screen; behind the last one comes the farthest of the other side.

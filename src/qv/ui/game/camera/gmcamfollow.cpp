@@ -1,5 +1,6 @@
 // The player's own character: the usual camera, and those for each way of steering him.
 #include "engine/agent/agent.h"
+#include "engine/event/event.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chclimove.h"
 #include "qv/pref/prapi.h"
@@ -250,7 +251,9 @@ private:
         constexpr f32 BEGINS = 1, TURNING = 1.5f, ASIDE = 0.4f;
         const bool isDue =
             state->sinceFoe < BEGINS && std::min(state->sinceInput, state->sinceMove) >= state->sinceFoe;
-        if (!isDue || !state->IsPlaced() || !AvValidate(state->foe) || AvIsInPicture(state->foe))
+        // Where he steers by the pointer the ground would move away below it, and lead him elsewhere.
+        if (!isDue || EventIsButtonDown(FRAME_BUTTON_LEFT) || !state->IsPlaced() || !AvValidate(state->foe) ||
+            AvIsInPicture(state->foe))
             return false;
         const Coord3f way = MathSub3(AvGetPosition(state->foe), AvGetPosition(agent));
         const f32 yaw = CamYawOf({way.x, way.y}), off = CamWrapAngle(yaw - state->yawGoal);

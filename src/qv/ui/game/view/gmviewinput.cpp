@@ -210,8 +210,10 @@ void CGmView::TargetNearest(AvMask mask, i32 soonMs) {
     const bool isSoon = ExeTimeDiff(now, std::exchange(m_nearestMs, now)) < soonMs;
     const bool hasTime = !(m_isGameMap && mask == FoeMask()) && MathDot3(way, way) < STEP_SQ;
     if (!(isSoon || hasTime) || !AvFilter(former, mask)) AvTargetNearest(mask);
-    // Twice, where he has clicked on the one with whom a new round begins.
-    for (u32 i = 0; i < 2 && former && AvSelectGetManualTarget() == former; ++i) AvTargetNext(mask);
+    // Twice, where he has clicked on the one with whom a new round begins. Nor does he mean the chest or lever that he has
+    // just used, if anything else lies there.
+    const auto isDone = [&](u32 agent) { return agent && (agent == former || agent == m_usedGadget); };
+    for (u32 i = 0; i < 2 && isDone(AvSelectGetManualTarget()); ++i) AvTargetNext(mask);
 }
 
 // He has felled this one, though the shot is still in the air: the next one is meant.

@@ -441,6 +441,7 @@ private:
     f32 m_outpostActions = 0;
     u32 m_nearestMs = 0;  // these two: when he last asked for the nearest, and where
     Coord3f m_nearestFrom = {0, 0, 0};
+    u32 m_usedGadget = 0;            // an agent
     FrameId m_writing = FRAME_NONE;  // where he wrote when the scene began
 
     bool m_echoesSkills = false;  // from here on: game masters

@@ -76,6 +76,7 @@ void CGmView::Interact(u32 agent, bool calls, u32 flags) {
         CamResetMoveTimer();
         CamShowFoe(agent);
     }
+    if (AvGetType(agent) == AV_TYPE_GADGET) m_usedGadget = agent;
     GmAgentAct(action, agent);
 }
 
