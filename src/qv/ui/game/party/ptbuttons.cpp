@@ -12,6 +12,8 @@
 #include "qv/ui/game/party/ptroster.h"
 #include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
+#include <algorithm>
+#include <utility>
 
 static void SetTip(FrameId frame, TextId id) { UiTipSet(frame, TextEncode(id)); }
 
@@ -240,8 +242,14 @@ class CJoin final : public GmPlaced {
         const PtMemberSelection selection = list ? PtRosterGetSelection(list) : PtMemberSelection{};
         return selection.memberType == PT_MEMBER_INVITE_IN ? selection.id : 0;
     }
+    static bool IsInvitedBy(u32 party) {
+        u32 count = 0;
+        const u32 * const invites = PartyCliGetInvitesIn(&count);
+        return std::find(invites, invites + count, party) != invites + count;
+    }
     // Another row moves both: one lies where the other was, and he is just about to click.
-    void OnMoved(const FrameMsgMoved &) override {
+    void OnMoved(const FrameMsgMoved &) override { LetLook(); }
+    void LetLook() {
         constexpr f32 LOOK_SECONDS = 0.5f;
         m_isMoving = true;
         FrameSetTimer(Id(), 0, LOOK_SECONDS);
@@ -255,6 +263,8 @@ class CJoin final : public GmPlaced {
         for (const u32 btn : {CHILD_ACCEPT, CHILD_DECLINE}) FrameEnable(Child(btn), isEnabled);
     }
     void Refresh() {
+        const u32 former = std::exchange(m_party, Selected());
+        if (former && m_party && !IsInvitedBy(former)) return LetLook();  // another one has taken its place
         for (const u32 btn : {CHILD_ACCEPT, CHILD_DECLINE}) FrameShow(Child(btn), PartyCliIsLeader());
         Enable(Selected() != 0 && !m_isMoving);
     }
@@ -276,6 +286,7 @@ class CJoin final : public GmPlaced {
         place.Add(Child(CHILD_LIST), place.IsMeasure() ? GM_PLACE_BOTTOM_ROW : GM_PLACE_REST);
     }
 
+    u32 m_party = 0;  // the chosen one
     bool m_isMoving = false;
 };
 

@@ -211,3 +211,24 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     player.Wait(300);
     EXPECT_LT(height(), whole);
 }
+
+// A friend's invitation takes the place of the strangers', and he was just about to decline theirs.
+TEST(PartyWindow, LetsHimSeeWhoInvitesHimNow) {
+    constexpr u32 FRIENDS = 900;
+    Player player;
+    EnterTown(player);
+    Say(player, "/invite");
+    player.Await("Decline");
+    u32 invites = 0;
+    const u32 strangers = *PartyCliGetInvitesIn(&invites);
+    player.Servers().Run([&] {
+        GamePlayer & own = *player.Servers().Game().Find(u"Sorrel Vane");
+        own.Send(PartyTellBegin{.party = FRIENDS});
+        own.Send(PartyTellPlayer{.party = FRIENDS, .player = PlayerId{FRIENDS}});
+        own.Send(PartyTellInvite{.party = FRIENDS, .invite = PARTY_INVITE_IN});
+        own.Send(PartyTellInvite{.party = strangers, .invite = PARTY_INVITE_IN, .isGone = 1});
+    });
+    EXPECT_TRUE(TestUntil([&] { return player.OneFrame(), *PartyCliGetInvitesIn(&invites) == FRIENDS; }));
+    EXPECT_FALSE(FrameIsEnabled(player.Find("Decline")));
+    player.Await("Decline");
+}
