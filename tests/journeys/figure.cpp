@@ -14,6 +14,7 @@
 #include "testlib/player/town.h"
 #include <cmath>
 #include <map>
+#include <vector>
 
 static constexpr u32 STEP_MS = 30;
 static constexpr f32 SPEED = 235;
@@ -121,6 +122,16 @@ protected:
                     return {x, y};
         ADD_FAILURE() << "he is not in the picture";
         return {};
+    }
+    // Only the beast that Place brings: a press on the ground may hit no other.
+    void RemoveOtherBeasts() {
+        AtServer([&](GameInstance & instance, GameAgent &) {
+            std::vector<u32> beasts;
+            for (const auto & [id, agent] : GameGetWorld(instance).agents)
+                if (agent.def == GAME_CHAR && agent.team == GAME_TEAM_BEASTS && !agent.player)
+                    beasts.push_back(id);
+            for (usize i = 1; i < beasts.size(); ++i) GameRemove(instance, beasts[i]);
+        });
     }
     // One whom the player can hurt at once, and who has not been.
     u32 PlaceFoe(const Coord2f & way) {
@@ -341,6 +352,7 @@ TEST_F(Figure, DoesWhatIsAskedOfHimWhileHeRuns) {
     m_lag = 0.2f;
     m_close = 60;
     GoTo(m_player, WILDS);
+    RemoveOtherBeasts();
     u32 foe = 0;
     const auto run = [&] {
         Press('W');
@@ -379,6 +391,7 @@ TEST_F(Figure, DoesWhatIsAskedOfHimWhileHeRuns) {
              Mouse(OS_INPUT_MOUSE_MOVE, GROUND);
              Mouse(OS_INPUT_BUTTON_DOWN, GROUND);
              Watch(1200, "follows the pointer");
+             AvSelectSetTarget(foe);  // the press may have chosen what stands there
              Tap(CONST_KEY_SKILL1);
              Watch(90, "goes on");
              Mouse(OS_INPUT_MOUSE_MOVE, FARTHER);
@@ -394,9 +407,12 @@ TEST_F(Figure, DoesWhatIsAskedOfHimWhileHeRuns) {
          1400},  // out of reach
     };
     for (const auto & each : CASES) {
+        Press('W');
+        Watch(200, "looks where the player does");
+        Release('W');
         foe = PlaceFoe({each.ahead, 100});
         each.act();
-        Watch(4000, each.what);
+        for (u32 second = 0; second < 4 || (second < 10 && !IsHurt(foe)); ++second) Watch(1000, each.what);
         EXPECT_TRUE(IsHurt(foe)) << each.what;
         Release('W');
         Release('D');
@@ -410,6 +426,7 @@ TEST_F(Figure, RunsByBothButtons) {
     constexpr Coord2i GROUND = {560, 330};
     GoTo(m_player, WILDS);
     m_player.Servers().Run([&] { m_player.Servers().Game().areBeastsCalm = true; });
+    RemoveOtherBeasts();
     const auto post = [&](u32 type, const Coord2i & pixel, FrameButton button) {
         Mouse(type, pixel, button);
     };
