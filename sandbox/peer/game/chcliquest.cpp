@@ -44,8 +44,7 @@ struct QuestRow {
 constexpr QuestRow QUEST_ROWS[] = {
     {u"A Stranger at the Well", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_OF_STORY | QUEST_STAYS,
      u"Old Temmy Fenn", nullptr,
-     u"So you have met him. Then you know as much as we do. Here, for a warm meal. Warden Holt "
-     u"at the gate always has work, if wolves do not frighten you.",
+     u"So you have met him. Then you know as much as we do. Here, for a warm meal.",
      u"Find Bram Oddly, who tells stories on the market square.",
      u"You have come to a town that the sea has forgotten. Old Temmy Fenn, at the well, says that one man "
      u"here "
@@ -83,7 +82,7 @@ constexpr QuestRow QUEST_ROWS[] = {
 };
 constexpr u32 QUEST_FIRST = 101;  // their numbers
 constexpr u32 QUEST_COUNT = ArrayLength(QUEST_ROWS);
-constexpr u32 BEGINNERS = 0;
+constexpr u32 BEGINNERS = 0, HOLTS_WOLVES = 1;
 
 struct Running {
     static constexpr Topic TOPIC = TOPIC_CHCLIQUEST;
@@ -148,8 +147,8 @@ static const CodedChar * Words(const std::u16string & text) {
 static std::string Utf8(const char16_t * text) {  // of what stands above: plain letters
     return {text, text + std::char_traits<char16_t>::length(text)};
 }
-static void Say(GamePlayer & player, const GameAgent & who, const char16_t * text) {
-    GameSay(player, who, Utf8(text), {{DIALOG_BYE, "Farewell."}});
+static void Say(GamePlayer & player, const GameAgent & who, const std::u16string & text) {
+    GameSay(player, who, Utf8(text.c_str()), {{DIALOG_BYE, "Farewell."}});
 }
 
 // Where somebody is, if he is here; else the way to him, if there is one. The same people stand in each town, and the same
@@ -278,7 +277,9 @@ static bool Talk(GamePlayer & player, const GameAgent & who, const GameAgent::Pr
             return true;
         }
         if (who.name == quest.giver && isRunning && isDone) {
-            Say(player, who, quest.thanks);
+            const bool isNext = row == BEGINNERS && IsOffered(Of(player), HOLTS_WOLVES);
+            constexpr char16_t NEXT[] = u" Warden Holt at the gate has work, if wolves do not frighten you.";
+            Say(player, who, std::u16string(quest.thanks) + (isNext ? NEXT : u""));
             Of(player).paid.insert(row);
             if (!HasDoneBefore(player, row)) player.character->blocks[KEPT_PROMISES] += LetterOf(row);
             End(player, row);

@@ -271,7 +271,8 @@ static void ComeBack(GameInstance & instance, const GameAgent & beast) {
     const bool isWatched = std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & each) {
         const Coord2f at = GameWhere(instance, each.second);
         return GameIsPlayed(each.second) &&
-               (!isAwaited || each.second.health < 1 || GameIsChoosingSkill(*each.second.player)) &&
+               (!isAwaited || each.second.health < 1 || GameIsFighting(*each.second.player) ||
+                GameIsChoosingSkill(*each.second.player)) &&
                std::hypot(at.x - beast.home.x, at.y - beast.home.y) < NEAR;
     });
     if (!isWatched) return (void)GameAdd(instance, beast);

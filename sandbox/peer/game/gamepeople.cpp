@@ -355,8 +355,10 @@ struct Companion : GameScripted {
 };
 struct Spoken {  // who comes back to a town does not hear it all anew
     static constexpr Topic TOPIC = TOPIC_CHCLIMOVE;
+    static constexpr u64 DAY = 24 * 3600;
 
     u32 lines = 0;
+    u32 first = static_cast<u32>(TimeGetSeconds() / DAY);  // each day another one
 };
 
 template <class Record>
@@ -395,14 +397,12 @@ void GameCompanionTick(GameInstance & instance) {
                               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, 2));
     GetPeerGame()->Receive(&companion.player,
                            AsMessage(CharMoveTo{.position = SomePoint(instance, REACH, true)}));
-    // Each of them once, and each day another one first: whoever stays for hours reads what others write.
-    constexpr u32 DAY = 24 * 3600;
-    const u32 day = static_cast<u32>(TimeGetSeconds() / DAY);
-    u32 & said = GetPeerGame()->states.Get<Spoken>().lines;
-    if (said == ArrayLength(LINES) || static_cast<i32>(now - companion.nextLineMs) < 0) return;
+    // Each of them once: whoever stays for hours reads what others write.
+    Spoken & said = GetPeerGame()->states.Get<Spoken>();
+    if (said.lines == ArrayLength(LINES) || static_cast<i32>(now - companion.nextLineMs) < 0) return;
     companion.nextLineMs = now + LINE_MS;
     ChatSay say = {};
-    GamePut(say.text, LINES[(day + said++) % ArrayLength(LINES)]);
+    GamePut(say.text, LINES[(said.first + said.lines++) % ArrayLength(LINES)]);
     GetPeerGame()->Receive(&companion.player, AsMessage(say));
 }
 

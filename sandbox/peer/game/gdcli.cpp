@@ -226,7 +226,12 @@ static void OnInstance(GameInstance & instance) {
         GameBlocks & blocks = player.character->blocks;
         const u32 next = GameNumberIn(blocks, NEXT_FIND) % ArrayLength(FINDS);
         blocks[NEXT_FIND] = std::to_string(next + 1);
-        GameLayFind(here, FINDS[next], {self.home.x + BESIDE, self.home.y - BESIDE}, self.id, player.agent);
+        // On his side: so it is nearer to him than the chest.
+        const Coord2f at = GameWhere(here, *GameAgentOf(player)),
+                      way = {at.x - self.home.x, at.y - self.home.y};
+        const f32 share = BESIDE / std::max(std::hypot(way.x, way.y), 1.0f);
+        GameLayFind(here, FINDS[next], {self.home.x + way.x * share, self.home.y + way.y * share}, self.id,
+                    player.agent);
     };
     instance.states.Get<Gadgets>().isDark = IsDark(instance.place.map);
     const Coord2f spawn = GameGetMap(instance.place.map).spawn;

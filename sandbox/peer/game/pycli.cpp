@@ -393,16 +393,6 @@ static void SendOffScripted(const GameParty & party, const GamePlayer & last) {
         return;
     for (GamePlayer * other : others) Move(*other, NewParty(*party.instance, *other));
 }
-void GamePartyLeave(GamePlayer & player) {
-    const GameParty * const party = GamePartyOf(player);
-    if (!party) return;
-    SendOffScripted(*party, player);
-    if (party->players.size() < 2) return;
-    const GamePlayer * const leader = party->players[0];
-    TellMates(*party, player, u" has left the party.");
-    Move(player, NewParty(*player.instance, player));
-    TellWhoLeads(*party, leader);
-}
 // Who has asked him, or was asked by him, would wait for an answer.
 static void TellWhoWaits(GamePlayer & player, const GameParty & party, const char16_t * what) {
     const auto & invites = In(*player.instance).invites;
@@ -413,6 +403,17 @@ static void TellWhoWaits(GamePlayer & player, const GameParty & party, const cha
         if (other && !GameIsIgnored(*other->players[0], player))
             GameTell(*other->players[0], player.character->name + what);
     }
+}
+void GamePartyLeave(GamePlayer & player) {
+    const GameParty * const party = GamePartyOf(player);
+    if (!party) return;
+    SendOffScripted(*party, player);
+    if (party->players.size() < 2) return;
+    const GamePlayer * const leader = party->players[0];
+    TellMates(*party, player, u" has left the party.");
+    if (leader == &player) TellWhoWaits(player, *party, u" has left the party.");
+    Move(player, NewParty(*player.instance, player));
+    TellWhoLeads(*party, leader);
 }
 void GamePartyJoin(const GameParty & from, GameParty & to) {
     EndInvite(*to.instance, to.id, from.id);  // also who has found them otherwise
@@ -793,8 +794,8 @@ void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate, bool
         if (player->isScripted || !player->peer) continue;
         if (!player->isInside && isOver) continue;
         if (player != players[0] && ChangesDistrict(*player, together))
-            GameTell(*player,
-                     "You go to your leader's district. In towns the list above your party leads back.");
+            GameTell(*player, "You go to your leader's district. Once you have left the party, the list "
+                              "above it leads back.");
         player->isTravelling = true;
         player->character->blocks[GAME_GOES_ALONG] = "1";
         GameTravel(*player, together, gate);
@@ -967,13 +968,17 @@ static void OnReady(GamePlayer & player, const PartySetReady & ask) {
     As(player).flags = PARTY_PLAYER_PRESENT | (ask.isReady ? PARTY_PLAYER_READY : 0);
     if (const GameParty * party = GamePartyOf(player)) TellAbout(*party, Describe(*party, player));
 }
-static std::u16string WhyNotYet(const GameParty & party) {  // empty: all can go
-    const auto isReady = [&](GamePlayer * one) {
-        return one == party.players[0] || one->isScripted || (As(*one).flags & PARTY_PLAYER_READY) != 0;
-    };
-    const std::u16string missing = WhoIsOnTheWay(party);
-    return !missing.empty() || std::ranges::all_of(party.players, isReady) ? missing
-                                                                           : u"Not everybody is ready.";
+// Empty: all can go. Whoever is waited for reads so: he sees only that they wait for their leader.
+static std::u16string WhyNotYet(const GameParty & party) {
+    std::u16string why = WhoIsOnTheWay(party);
+    if (!why.empty()) return why;
+    const GamePlayer & leader = *party.players[0];
+    for (GamePlayer * one : party.players) {
+        if (one == &leader || one->isScripted || As(*one).flags & PARTY_PLAYER_READY) continue;
+        GameTell(*one, leader.character->name + u" waits for you: choose \"Ready\" beside your name.");
+        why = u"Not everybody is ready.";
+    }
+    return why;
 }
 static void OnLock(GamePlayer & player, const PartyLock &) {
     GameParty * const party = LedBy(player);

@@ -92,7 +92,14 @@ static void TellOwnListing(const GameParty & party) {
 }
 void GameListingEnd(GameInstance & instance, u32 listing) {
     Search & all = In(instance);
-    if (!all.listings.erase(listing)) return;
+    const auto ended = all.listings.extract(listing);
+    if (!ended) return;
+    const std::u16string leader = ended.mapped().leader;
+    for (const auto & [from, to] : all.asks) {  // they would wait for an answer
+        const GameParty * const asks = to == listing ? GameFindParty(instance, from) : nullptr;
+        if (asks && !asks->players.empty() && asks->players[0]->character->name != leader)
+            GameTell(*asks->players[0], leader + u" does not look for others any more.");
+    }
     std::erase_if(all.asks, [=](const auto & ask) { return ask.first == listing || ask.second == listing; });
     instance.SendInside(PartyTellListingGone{.listing = listing});
     if (const GameParty * party = GameFindParty(instance, listing)) TellOwnListing(*party);

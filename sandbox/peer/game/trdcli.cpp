@@ -153,7 +153,9 @@ void Submit(GamePlayer & player) {
 void Accept(GamePlayer & player) {
     Of(player).isAccepted = true;
     GamePlayer & partner = *Of(player).partner;
-    if (!Of(partner).isAccepted) return;
+    if (!Of(partner).isAccepted)
+        return GameTell(partner,
+                        player.character->name + u" accepts the trade, and waits for your \"Accept\".");
     for (GamePlayer * side : {&player, &partner}) side->Send(TradeTellLocked{});
     Later(player, 500, [](GamePlayer & self) { Exchange(self, *Of(self).partner); });
 }

@@ -213,7 +213,7 @@ static void Drop() {
 
 // True: this press or release ended the drag.
 static bool DropsNow(const EventMouse & event, bool isTaken) {
-    if (!s_drag.source) return false;
+    if (!s_drag.source || event.button != s_drag.button) return false;
     const bool isHeld = event.buttons >> s_drag.button & 1;
     if (isHeld != s_drag.dropsAtPress) return false;
     isTaken ? CancelDrag() : Drop();

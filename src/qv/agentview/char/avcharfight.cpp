@@ -176,14 +176,13 @@ void CAvChar::SkillAttack(AvAction * action) {
     constexpr u32 MISSILE_STREAK = 2;
     const ConstSkill & row = SkillOf(m_skill = action->id);
     const bool isSlow = action->flags;
+    const f32 told = AvCharTakeSkillDuration();
     f32 seconds = row.activation, impact = seconds;
     Preload(row);
     CastEffects(m_skill, seconds);
     if (row.type == SKILL_TYPE_ATTACK) {
-        seconds = (seconds           ? seconds
-                   : m_attackSeconds ? m_attackSeconds
-                                     : 1) *
-                  m_attackModifier * (isSlow ? SLOW : 1);
+        const f32 usual = seconds ? seconds : m_attackSeconds ? m_attackSeconds : 1;
+        seconds = std::isfinite(told) && told > 0 ? told : usual * m_attackModifier * (isSlow ? SLOW : 1);
         AvSequence sequence = AvAnimDataFindSkill(m_animData, m_animClass, row.animations[0]);
         if (sequence.index == SEQ_INDEX_UNDEFINED)
             sequence = AvAnimDataFindSkill(m_animData, m_animClass, row.animations[1]);

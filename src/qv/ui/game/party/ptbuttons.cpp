@@ -264,7 +264,8 @@ class CJoin final : public GmPlaced {
     }
     void Refresh() {
         const u32 former = std::exchange(m_party, Selected());
-        if (former && m_party && !IsInvitedBy(former)) return LetLook();  // another one has taken its place
+        if (former && m_party && former != m_party && !IsInvitedBy(former))
+            return LetLook();  // another one has taken its place
         for (const u32 btn : {CHILD_ACCEPT, CHILD_DECLINE}) FrameShow(Child(btn), PartyCliIsLeader());
         Enable(Selected() != 0 && !m_isMoving);
     }

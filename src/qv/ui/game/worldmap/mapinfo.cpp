@@ -20,6 +20,7 @@
 #include "qv/ui/shared/uimapthumb.h"
 #include "qv/ui/shared/uitabard.h"
 #include "qv/ui/uiapi.h"
+#include "qv/ui/uitip.h"
 
 constexpr TextId TEXT_TRAVEL{687}, TEXT_PORTS{697}, TEXT_UNKNOWN_FACTION{3}, TEXT_GUILD{510},
     TEXT_HELD_BY{692}, TEXT_HELD_BY_NOBODY{693}, TEXT_GIVEN{694}, TEXT_LINE{2};
@@ -123,7 +124,13 @@ bool CMapInfo::AddChildren(u32 map) {
     return true;
 }
 
+static bool IsLed() {
+    return MissionCliIsPartyTravel() && !MissionCliIsObserver() && !MissionCliIsPvpMap() &&
+           PartyCliGetPlayerCount() > 1 && !PartyCliIsLeader();
+}
+
 void CMapInfo::OnCreate(FrameParam param) {
+    constexpr TextId TEXT_LED{27377};
     if (!VERIFY(param.Is<MapInfoParam>())) return;
     const MapInfoParam & info = *param.As<MapInfoParam>();
     m_anchor = info.anchor;
@@ -137,7 +144,8 @@ void CMapInfo::OnCreate(FrameParam param) {
     u32 port = MISSIONS;
     const FrameId ports = Child(CHILD_PORTS);
     const bool hasTarget = !ports || CtlFrameListGetSelection(ports, &port);
-    FrameEnable(Child(CHILD_TRAVEL), hasTarget);  // no ship goes anywhere yet
+    FrameEnable(Child(CHILD_TRAVEL), hasTarget && !IsLed());  // no ship goes anywhere yet, or he goes along
+    if (IsLed()) UiTipSet(Child(CHILD_TRAVEL), TextEncode(TEXT_LED));
     Choose(ports && hasTarget ? port : info.map);
 }
 
