@@ -157,7 +157,8 @@ void CInventory::Open(u32 bag) {
     else
         FrameCreate(Id(), FRAME_STYLE_SIZED, bag, InvBagProc, &bag);
     SetOpen(bag);
-    PrefSetValue(PREF_VALUE_INVENTORY_BAG, bag + 1);
+    if (!HasAllBags())
+        PrefSetValue(PREF_VALUE_INVENTORY_BAG, bag + 1);  // when these close, he finds what he had open
     Notify(BagChosen{bag});
 }
 
