@@ -30,7 +30,7 @@ log=$(mktemp)
 # now. A source of packages that has gone is no harm, if others have them.
 if ! as_root "exec 2>&1; export DEBIAN_FRONTEND=noninteractive
     PATH=\$PATH:/usr/sbin:/sbin dpkg --force-confold --configure -a
-    for second in \$(seq 600); do LC_ALL=C apt-get update -q | grep 'get lock' || break; sleep 1; done
+    for second in \$(seq 600); do LC_ALL=C apt-get update -q 2>&1 | sed '/get lock/q1' && break; sleep 1; done
     apt-get install -o DPkg::Lock::Timeout=600 -q -y --no-install-recommends$missing" >"$log" 9>&-; then
     tail -n 20 "$log" >&2
     exit 1
