@@ -263,7 +263,6 @@ static void Do(GameInstance & instance, GameAgent & agent, GameAgent & one, cons
 }
 
 static void Befall(GameInstance & instance, GameAgent & agent, GameAgent & one, const Use & use) {
-    constexpr u32 NO_EFFECT = 4;
     const u32 skill = use.skill, rank = use.rank;
     const bool isForFallen = PromiseOf(skill).deed == RISES;
     if (one.team == agent.team && one.IsDead() != isForFallen) return;
@@ -275,7 +274,7 @@ static void Befall(GameInstance & instance, GameAgent & agent, GameAgent & one, 
         if (one.isGoingHome) return GameMiss(instance, agent, one);
         GameProvoke(instance, one, agent);
         if (IsInVain(one, skill))
-            return GameUpdate(instance, CHAR_UPDATE_DEFENCE, one.id, agent.id, NO_EFFECT);
+            return GameUpdate(instance, CHAR_UPDATE_DEFENCE, one.id, agent.id, CHAR_DEFENCE_NO_EFFECT);
     }
     Do(instance, agent, one, use, amount);
     if (PromiseOf(skill).lasts != GAME_LASTINGS && !one.IsDead())

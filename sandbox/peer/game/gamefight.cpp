@@ -82,8 +82,9 @@ void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status) {
 }
 
 void GameMiss(GameInstance & instance, const GameAgent & agent, const GameAgent & target) {
-    constexpr u32 BLOCKED = 0, MISSED = 2, NO_EFFECT = 4;
-    const u32 why = target.isGoingHome ? NO_EFFECT : agent.lasting[LASTS_BLIND] ? MISSED : BLOCKED;
+    const CharDefence why = target.isGoingHome           ? CHAR_DEFENCE_NO_EFFECT
+                            : agent.lasting[LASTS_BLIND] ? CHAR_DEFENCE_MISSED
+                                                         : CHAR_DEFENCE_BLOCKED;
     GameUpdate(instance, CHAR_UPDATE_DEFENCE, target.id, agent.id, why);
 }
 

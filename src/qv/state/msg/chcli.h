@@ -62,6 +62,14 @@ struct CharUpdateFloat {
     MSG_U32(other);
     MSG_F32(value);
 };
+enum CharDefence : u32 {
+    CHAR_DEFENCE_BLOCKED,
+    CHAR_DEFENCE_EVADED,
+    CHAR_DEFENCE_MISSED,
+    CHAR_DEFENCE_OUT_OF_SIGHT,
+    CHAR_DEFENCE_NO_EFFECT,
+    CHAR_DEFENCE_FAILED,
+};
 enum CharUpdateKind : u32 {
     CHAR_UPDATE_LOOK = 0,      // his class has changed
     CHAR_UPDATE_IMPACT = 1,    // the blow lands
@@ -94,8 +102,7 @@ enum CharUpdateKind : u32 {
     CHAR_UPDATE_STAGGER = 35,
     CHAR_UPDATE_LEVEL = 36,
     CHAR_UPDATE_LEVEL_UP = 37,
-    // nothing comes of it: 0 blocked, 1 evaded, 2 missed, 3 out of sight, 4 no effect, 5 failed
-    CHAR_UPDATE_DEFENCE = 38,
+    CHAR_UPDATE_DEFENCE = 38,  // nothing comes of it: CharDefence
     CHAR_UPDATE_PICK_UP = 39,
     CHAR_UPDATE_MAX_ENERGY = 41,
     CHAR_UPDATE_MAX_HEALTH = 42,
