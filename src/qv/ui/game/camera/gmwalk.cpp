@@ -73,6 +73,8 @@ struct Walk {
     f32 rotation = 0;
     u32 sent = 0;                        // ms
     std::optional<MapPoint> later = {};  // where who lies on the ground goes once he is up
+    MapPoint clicked = NO_DEST;          // the last one,
+    u32 clickedMs = 0;                   // and when; 0: long ago
 
     Steps last;
     f32 turnHeld = 0;  // seconds; infinite when he stood as he began to turn
@@ -306,11 +308,13 @@ bool MustSend(const Steps & steps, const Coord2f & direction, const Coord2f & fr
 }
 
 void TellSteps(const Steps & steps, const Coord2f & direction, const Coord2f & from) {
-    constexpr u32 CORRECT_MS = 50;
+    constexpr u32 CORRECT_MS = 50, HAND_OVER_MS = 300;
     const bool mustSend = MustSend(steps, direction, from), isTurnNew = steps.turn != s_walk.rotation;
     const bool isMoving = steps.forward || steps.strafe, hasMoved = s_walk.last.forward || s_walk.last.strafe;
     if (mustSend && !isMoving && hasMoved) {  // who has only looked round goes on with what he does
         Stop();
+        // Hands that change from the keys to the mouse click before they let go.
+        if (s_walk.clickedMs && Now() - s_walk.clickedMs < HAND_OVER_MS) GoTo(s_walk.clicked);
         if (steps.turn != 0) s_walk.rotation = 0;  // the walk has ended his turn
     }
     SetRotation(steps.turn);
@@ -518,6 +522,7 @@ bool GmWalkKeyDown(u32 action) {
     default: return false;
     }
     s_walk.unseen.push_back(action);
+    s_walk.clickedMs = 0;
     s_walk.later.reset();
     CharCliTakeLead();
     return true;
@@ -574,7 +579,9 @@ void GmWalkMouseDown(const Coord2f & point) {
     if (FindGround(point, &hit, &plane)) {
         const MapPos place = {hit.x, hit.y, plane};
         AvSelectSetCursor(&place);
-        GoTo({hit.x, hit.y, plane});
+        s_walk.clicked = {hit.x, hit.y, plane};
+        s_walk.clickedMs = Now();
+        GoTo(s_walk.clicked);
     }
     CharCliTakeLead();
 }

@@ -216,6 +216,24 @@ TEST_F(Town, IsWalkedThroughByClicksHoweverLongAPictureTakes) {
     EXPECT_GT(From(at), 40) << "he goes there";
 }
 
+TEST_F(Town, IsWalkedThroughByWhoClicksBeforeHeLetsGoOfTheKeys) {
+    Hold(m_player, 'D', 750);  // to where there is room
+    m_player.Wait(1500);
+    OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, 'S', 0, nullptr});
+    m_player.Wait(300);
+    OsInputPostEvent({OS_INPUT_MOUSE_MOVE, 560, 620, 0, 0, nullptr});
+    m_player.Wait(20);
+    for (const OsInputType type : {OS_INPUT_BUTTON_DOWN, OS_INPUT_BUTTON_UP}) {
+        OsInputPostEvent({type, 560, 620, FRAME_BUTTON_LEFT, 0, nullptr});
+        m_player.Wait(50);
+    }
+    OsInputPostEvent({OS_INPUT_KEY_UP, 0, 0, 'S', 0, nullptr});
+    m_player.Wait(50);
+    const Coord3f at = Own();
+    m_player.Wait(2000);
+    EXPECT_GT(From(at), 40) << "he goes where he was sent";
+}
+
 TEST_F(Town, TurnsUnderHimAsFastHoweverManyPicturesThereAre) {
     for (const u32 step : {33, 16, 7}) {
         m_player.SetStep(step);
