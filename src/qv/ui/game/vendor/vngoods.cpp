@@ -64,11 +64,22 @@ void VnGoodsTab::RefreshSoon() { FrameSetTimer(Id(), 0, 0); }
 void VnGoodsTab::OnTimer(const FrameMsgTimer &) {
     if (FrameIsShown(Id())) Refresh();
 }
+// While he looks at another tab there may come more of it. Only a number of his own stays.
 void VnGoodsTab::OnShow(const FrameMsgShow & show) {
-    if (!show.isShown || !Child(CHILD_SOURCE)) return;
+    const FrameId pane = Child(CHILD_PANE);
+    if (!pane || !Child(CHILD_SOURCE)) return;
+    if (!show.isShown) {
+        const u32 quantity = VnItemGetQuantity(pane);
+        m_ownQuantity = m_chosen && quantity != FirstQuantity(m_chosen) ? quantity : 0;
+        return;
+    }
     Refresh();
-    if (const u32 item = IsGone() ? 0 : std::exchange(m_chosen, 0))
-        Choose(item);  // there may be more of it now
+    const u32 item = IsGone() ? 0 : std::exchange(m_chosen, 0), quantity = std::exchange(m_ownQuantity, 0);
+    if (!item) return;
+    Choose(item);
+    if (!quantity) return;
+    VnItemSetQuantity(pane, quantity);
+    ShowChosen();
 }
 
 void VnGoodsTab::Refresh() {

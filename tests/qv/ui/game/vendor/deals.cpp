@@ -89,7 +89,14 @@ TEST_F(Deals, AllOfAStackIsOfferedForSale) {
     CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
     bench.Settle();
     EXPECT_GT(draughts, 1u);
-    EXPECT_EQ(VnItemGetQuantity(FrameGetChild(Tab(1), PANE)), draughts) << "they are the first in his bags";
+    const FrameId pane = FrameGetChild(Tab(1), PANE);
+    EXPECT_EQ(VnItemGetQuantity(pane), draughts) << "they are the first in his bags";
+    VnItemSetQuantity(pane, draughts - 1);
+    for (const i32 page : {0, 1}) {
+        CtlPageSelectPage(FrameGetChild(Window(), 0), page);
+        bench.Settle();
+    }
+    EXPECT_EQ(VnItemGetQuantity(pane), draughts - 1) << "he has only looked what another thing costs";
 }
 
 TEST_F(Deals, WhatGetsAnothersNumberIsNotSoldAsThat) {
