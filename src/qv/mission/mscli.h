@@ -76,7 +76,7 @@ bool MissionCliIsConnecting();
 void MissionCliTravel(const TravelTarget & target);
 void MissionCliTravelByKey(u32 kind, const NetKey & key);
 void MissionCliCancelTravel();
-bool MissionCliIsPartyTravel();
+bool MissionCliIsPartyTravel();                       // the party goes as one; else he leaves it
 void MissionCliOnLeave();                             // the game view has gone: leaves a game that stands
 bool MissionCliHasReconnect(const NetKey & account);  // he was cut off within the last ten minutes
 bool MissionCliReconnect();

@@ -274,8 +274,9 @@ bool MissionCliGetServerAddress(NetAddr * address) {
     return address->family != 0;
 }
 
-// As by gates; but out there one may leave the others, if he does not lead them.
+// As by gates; but out there one may leave the others, if he does not lead them, and a match he leaves alone.
 bool MissionCliIsPartyTravel() {
+    if (MissionCliIsObserver() || MissionCliIsPvpMap()) return false;
     return PartyCliGetPlayerCount() > 1 && (MissionCliGetMap() == MISSION_MAP_OUTPOST || PartyCliIsLeader());
 }
 

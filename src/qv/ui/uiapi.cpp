@@ -10,7 +10,9 @@
 #include "qv/const/constmission.h"
 #include "qv/const/constskill.h"
 #include "qv/mission/mscli.h"
+#include "qv/mission/mscliscore.h"
 #include "qv/net/cli/gc.h"
+#include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/menu/uidistrict.h"
 #include "qv/ui/uiart.h"
@@ -120,6 +122,17 @@ TextId UiTerritoryGetTextId(i32 territory) {
     case TERRITORY_CHINA_2: return TextId{2577};
     default: return TEXT_NONE;
     }
+}
+
+// --- leaving
+
+const CodedChar * UiWarnOfLoss(const CodedChar * text, bool goesAlone) {
+    constexpr TextId TEXT_FAREWELL{702}, TEXT_LOSES{1147};
+    if (MissionCliGetMap() != MISSION_MAP_GAME || MissionCliIsObserver()) return text;
+    const bool losesFriends = goesAlone && PartyCliGetPlayerCount() > 1;
+    if (!losesFriends && !MissionCliScoreIsInMatch()) return text;
+    return TextConcat(TextAppend(TextEncode(losesFriends ? TEXT_FAREWELL : TEXT_LOSES), TEXT_PARAGRAPH),
+                      text);
 }
 
 // --- skills

@@ -481,8 +481,7 @@ void CGame::Travel(const Target & target, u32 flags) {
     if (target.kind == Target::NONE) return;
     if (Child(CHILD_PREGAME)) FrameDragCancel();
     m_target = target;
-    // The party travels as one.
-    if (MissionCliIsPartyTravel() && !MissionCliIsObserver() && !MissionCliIsPvpMap()) {
+    if (MissionCliIsPartyTravel()) {
         switch (target.kind) {
         case Target::BY_KEY: PartyTravelByKey(target.key, flags); return;
         case Target::TO_MAP:

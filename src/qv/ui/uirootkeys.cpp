@@ -5,8 +5,6 @@
 #include "qv/const/constkey.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
-#include "qv/mission/mscliscore.h"
-#include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -68,17 +66,11 @@ private:
         CloseChild(CHILD_OPTIONS);
     }
 
-    // Nobody comes back into a mission that he has left, and without him his friends go on, if he has any there.
+    // Nobody comes back into a mission that he has left, and without him his friends go on.
     static const CodedChar * AskWhether(TextId question) {
-        constexpr TextId TEXT_FAREWELL{702}, TEXT_LOSES{1147};
-        const bool isLast = UiGetState() == UI_STATE_GAME && MissionCliGetMap() == MISSION_MAP_GAME &&
-                            (ConstMissionGet(MissionCliGetOwnMapId()).flags & MISSION_NOT_REMEMBERED) &&
-                            !MissionCliIsObserver();
-        const bool hasFriends = PartyCliGetPlayerCount() > 1;
         const CodedChar * const text = TextEncode(question);
-        if (!isLast || !(hasFriends || MissionCliScoreIsInMatch())) return text;
-        return TextConcat(TextAppend(TextEncode(hasFriends ? TEXT_FAREWELL : TEXT_LOSES), TEXT_PARAGRAPH),
-                          text);
+        if (UiGetState() != UI_STATE_GAME) return text;
+        return UiWarnOfLoss(text, ConstMissionGet(MissionCliGetOwnMapId()).flags & MISSION_NOT_REMEMBERED);
     }
 
     // In the world he can also go back to his characters.

@@ -5,7 +5,6 @@
 #include "qv/const/consttext.h"
 #include "qv/guild/gldclitown.h"
 #include "qv/mission/mscli.h"
-#include "qv/mission/mscliscore.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/controls/menu/uictldistrict.h"
 #include "qv/ui/controls/uictlbtn.h"
@@ -124,11 +123,6 @@ bool CMapInfo::AddChildren(u32 map) {
     return true;
 }
 
-static bool IsLed() {
-    return MissionCliIsPartyTravel() && !MissionCliIsObserver() && !MissionCliIsPvpMap() &&
-           PartyCliGetPlayerCount() > 1 && !PartyCliIsLeader();
-}
-
 void CMapInfo::OnCreate(FrameParam param) {
     constexpr TextId TEXT_LED{27377};
     if (!VERIFY(param.Is<MapInfoParam>())) return;
@@ -144,21 +138,13 @@ void CMapInfo::OnCreate(FrameParam param) {
     u32 port = MISSIONS;
     const FrameId ports = Child(CHILD_PORTS);
     const bool hasTarget = !ports || CtlFrameListGetSelection(ports, &port);
-    FrameEnable(Child(CHILD_TRAVEL), hasTarget && !IsLed());  // no ship goes anywhere yet, or he goes along
-    if (IsLed()) UiTipSet(Child(CHILD_TRAVEL), TextEncode(TEXT_LED));
+    const bool isLed = MissionCliIsPartyTravel() && !PartyCliIsLeader();
+    FrameEnable(Child(CHILD_TRAVEL), hasTarget && !isLed);  // no ship goes anywhere yet, or he goes along
+    if (isLed) UiTipSet(Child(CHILD_TRAVEL), TextEncode(TEXT_LED));
     Choose(ports && hasTarget ? port : info.map);
 }
 
 // --- What it tells ----------------------------------------------------------------------------------
-
-// What whoever travels from here gives up: he is told before. TEXT_EMPTY: nothing.
-static TextId GetLoss() {
-    constexpr TextId TEXT_FAREWELL{702}, TEXT_LOSES{1147};
-    if (MissionCliGetMap() != MISSION_MAP_GAME || MissionCliIsObserver()) return TEXT_EMPTY;
-    const bool goesAlone = MissionCliIsPvpMap() || !MissionCliIsPartyTravel();
-    if (goesAlone && PartyCliGetPlayerCount() > 1) return TEXT_FAREWELL;
-    return MissionCliScoreIsInMatch() ? TEXT_LOSES : TEXT_EMPTY;
-}
 
 static const CodedChar * Describe(u32 map, const TownOwner * owner) {
     const ConstMission & row = ConstMissionGet(map);
@@ -190,10 +176,8 @@ void CMapInfo::Refresh() {
     if (const FrameId selector = Child(CHILD_DISTRICT)) UiCtlDistrictSet(selector, district);
     UiCtlMapThumbSetMap(Child(CHILD_THUMB), m_target.map);
     CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(row.nameText));
-    const CodedChar * about = Describe(m_target.map, owner);
-    if (const TextId loss = GetLoss(); loss != TEXT_EMPTY)
-        about = TextConcat(TextAppend(TextEncode(loss), TEXT_PARAGRAPH), about);
-    UiCtlViewSetText(Child(CHILD_DESCRIPTION), about);
+    UiCtlViewSetText(Child(CHILD_DESCRIPTION),
+                     UiWarnOfLoss(Describe(m_target.map, owner), !MissionCliIsPartyTravel()));
     if (owner) UiCtlTabardSet(Child(CHILD_TABARD), {0, &owner->tabard});
     FrameShow(Child(CHILD_TABARD), owner != nullptr);
 }
