@@ -10,6 +10,7 @@
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/dialog/dlgpages.h"
+#include "qv/ui/uiapi.h"
 #include <utility>
 
 namespace {
@@ -110,7 +111,7 @@ void COptions::RestorePlace() {
     PrefPlace place;
     PrefGetWindow(Window(), &place);
     if ((place.flags & ~PREF_PLACE_SHOWN) != (PREF_PLACE_LEFT | PREF_PLACE_TOP)) return;
-    FrameSetPosition(Id(), {FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP, place.x1, place.y1, place.x2, place.y2});
+    UiPlaceByPref(Id(), Window());
 }
 
 void COptions::KeepPlace() {

@@ -40,6 +40,32 @@ TEST(Options, EveryPageIsSeen) {
     player.Picture("options_3840");
 }
 
+TEST(Options, KeepTheirSize) {
+    Player player;
+    player.Until([&] { return FrameHasFocus(player.Find("EditAccount")); });
+    player.Resize({1280, 800});
+    FrameBroadcast(OptionsOpen{});
+    player.Wait(500);
+    const auto size = [&] { return FrameGetGeometry(player.Find("Options")).size; };
+    const FrameGeometry at = FrameGetGeometry(player.Find("Options"));
+    const Coord2f before = at.size;
+    const i32 x = static_cast<i32>(at.position.x + before.x) - 12,
+              y = 800 - static_cast<i32>(at.position.y) - 12;
+    for (const OsInputEvent & event : {OsInputEvent{OS_INPUT_MOUSE_MOVE, x, y},
+                                       {OS_INPUT_BUTTON_DOWN, x, y, FRAME_BUTTON_LEFT},
+                                       {OS_INPUT_MOUSE_MOVE, x + 60, y + 40},
+                                       {OS_INPUT_BUTTON_UP, x + 60, y + 40, FRAME_BUTTON_LEFT}}) {
+        OsInputPostEvent(event);
+        player.Wait(50);
+    }
+    const Coord2f pulled = size();
+    EXPECT_GT(pulled.x, before.x);
+    EXPECT_GT(pulled.y, before.y);
+    for (u32 press = 0; press < 2; ++press) FrameBroadcast(OptionsOpen{});
+    player.Wait(500);
+    EXPECT_EQ(size(), pulled);
+}
+
 // In the world there are keys and windows, too.
 TEST(Options, KeysAreBoundAndFreed) {
     Player player({.readsAll = true});
