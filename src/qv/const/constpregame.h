@@ -20,7 +20,7 @@ constexpr u32 PREGAME_REGION_UNKNOWN = 7;
 
 // What the panel for the shop shows; the grand one is larger.
 constexpr SkinArt PregameOfferArt(u32 file) {
-    return file == 347724 ? SkinWhole(file, {256, 512}) : SkinWhole(file, {256, 256});
+    return file == 347724 ? SkinWhole(file, {512, 512}) : SkinWhole(file, {256, 256});
 }
 constexpr u32 PREGAME_OFFERS[] = {347724, 357496, 350610, 361131, 373559, 353692, 368342, 375814,
                                   365006, 354845, 369579, 369577, 369573, 371690, 344374, 344376,

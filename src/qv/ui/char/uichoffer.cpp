@@ -78,6 +78,7 @@ u32 ChooseOffer() {
 
 struct Look {
     u32 file;
+    u32 border;  // of the picture, to the left and to the right: not shown
     u32 headline;
     u32 line = 0;
 };
@@ -85,36 +86,36 @@ struct OwnLook : Look {
     u32 offer;
 };
 constexpr OwnLook OWN[] = {
-    {{344374, 81805}, 7},         {{344376, 81805}, 14},        {{344378, 82399}, 17},
-    {{344382, 82394, 82397}, 19}, {{344372, 82398}, 31},        {{344380, 82393, 82396}, 49},
-    {{344380, 82393, 82396}, 50}, {{344380, 82393, 82396}, 51}, {{344380, 82393, 82396}, 52},
-    {{344380, 82393, 82396}, 53}, {{344370, 82392, 82395}, 56}, {{350610, 87712, 82396}, 61},
-    {{350612, 87711, 82396}, 62}, {{369091, 82397, 94065}, 87}, {{344384, 33141}, OFFER_NONE},
+    {{344374, 48, 81805}, 7},         {{344376, 48, 81805}, 14},        {{344378, 48, 82399}, 17},
+    {{344382, 48, 82394, 82397}, 19}, {{344372, 48, 82398}, 31},        {{344380, 48, 82393, 82396}, 49},
+    {{344380, 48, 82393, 82396}, 50}, {{344380, 48, 82393, 82396}, 51}, {{344380, 48, 82393, 82396}, 52},
+    {{344380, 48, 82393, 82396}, 53}, {{344370, 48, 82392, 82395}, 56}, {{350610, 48, 87712, 82396}, 61},
+    {{350612, 48, 87711, 82396}, 62}, {{369091, 6, 82397, 94065}, 87},  {{344384, 20, 33141}, OFFER_NONE},
 };
 
 struct ServerLook : Look {
     u32 flags;  // any of them
 };
-constexpr u32 FLAG_GRAND = 0x4, FLAG_EXPANSION = 0x100;
+constexpr u32 GRAND = 347724, FLAG_EXPANSION = 0x100;
 constexpr ServerLook FROM_SERVER[] = {
     // the first one holds
-    {{347724, 78771, 78769}, FLAG_GRAND},
-    {{357496, 90032}, 0x20},
-    {{350610, 88095}, 0x8},
-    {{361131, 92292}, 0x40},
-    {{373559, 97696}, 0x40000},
-    {{353692, 92305}, FLAG_EXPANSION},
-    {{368342, 92301}, 0x80},
-    {{375814, 97847}, 0x80000},
-    {{353692, 92305}, FLAG_EXPANSION},
-    {{365006, 93070}, 0x200},
-    {{369091, 94065, 88094}, 0x800},
-    {{354845, 0, 88094}, 0x1000},
-    {{350610, 88093, 88094}, 0x2000},
-    {{369579, 94707, 94706}, 0x4000},
-    {{369577, 94707, 94706}, 0x8000},
-    {{369573, 94707, 94706}, 0x10000},
-    {{371690, 96311}, 0x20000},
+    {{GRAND, 0, 78771, 78769}, 0x4},
+    {{357496, 6, 90032}, 0x20},
+    {{350610, 6, 88095}, 0x8},
+    {{361131, 6, 92292}, 0x40},
+    {{373559, 6, 97696}, 0x40000},
+    {{353692, 6, 92305}, FLAG_EXPANSION},
+    {{368342, 6, 92301}, 0x80},
+    {{375814, 6, 97847}, 0x80000},
+    {{353692, 6, 92305}, FLAG_EXPANSION},
+    {{365006, 6, 93070}, 0x200},
+    {{369091, 6, 94065, 88094}, 0x800},
+    {{354845, 6, 0, 88094}, 0x1000},
+    {{350610, 48, 88093, 88094}, 0x2000},
+    {{369579, 6, 94707, 94706}, 0x4000},
+    {{369577, 6, 94707, 94706}, 0x8000},
+    {{369573, 6, 94707, 94706}, 0x10000},
+    {{371690, 6, 96311}, 0x20000},
 };
 constexpr u32 EXPANSION_FIRST = 5;  // that row only for who does not own it
 
@@ -139,13 +140,17 @@ private:
     };
 
     void OnCreate(FrameParam) override;
+    FrameArtRegion Shown() const {
+        if (m_look->file == GRAND) return {{249, 0}, {263, 392}};
+        return {{m_look->border, 0}, {256 - 2 * m_look->border, 256}};
+    }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (m_look && draw.Has(FRAME_LAYER_FACE))
-            UiArtDraw(Id(), draw.client, PregameOfferArt(m_look->file), FRAME_LAYER_FACE);
+            UiArtDrawPart(Id(), draw.client, PregameOfferArt(m_look->file), Shown(), FRAME_LAYER_FACE);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        const Coord2u dims = m_look ? PregameOfferArt(m_look->file).dims : Coord2u{};
-        msg.size = {static_cast<f32>(dims.x), static_cast<f32>(dims.y)};
+        const Coord2u size = m_look ? Shown().size : Coord2u{};
+        msg.size = {static_cast<f32>(size.x), static_cast<f32>(size.y)};
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT) Open();

@@ -6,6 +6,7 @@
 #include "qv/char/chsummary.h"
 #include "qv/chat/chat.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/char/uichoffer.h"
 #include "qv/ui/char/uichslots.h"
 #include "qv/ui/uiapi.h"
 #include "testlib/player/town.h"
@@ -56,6 +57,21 @@ TEST_F(CharSelect, ChoosesByKeysAndPlays) {
     EXPECT_EQ(seen, 3u) << "and three empty places";
     m_player.Key(ENTER);
     m_player.Until([] { return UiGetState() == UI_STATE_LOADING; });
+}
+
+TEST_F(CharSelect, AnOfferHasThePlaceThatItsPictureNeeds) {
+    constexpr struct {
+        u32 flags;
+        Coord2f size;
+    } OFFERS[] = {{0x8, {244, 256}}, {0x2000, {160, 256}}, {0x4, {263, 392}}};
+    LogIn("player");
+    const FrameId offer = m_player.Await("Purchase");
+    for (const auto & [flags, size] : OFFERS) {
+        UiCharOfferSetFlags(offer, flags);
+        m_player.Wait(600);
+        EXPECT_EQ(FrameGetGeometry(offer).size, size) << flags;
+        m_player.Picture("select_offer_" + std::to_string(flags));
+    }
 }
 
 TEST_F(CharSelect, DeletesWhoseNameIsTyped) {
