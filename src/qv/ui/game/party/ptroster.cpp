@@ -1,5 +1,6 @@
 #include "qv/ui/game/party/ptroster.h"
 #include "engine/controls/view/ctltextml.h"
+#include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
 #include "qv/mission/mscli.h"
@@ -88,7 +89,12 @@ private:
         UiPlaySound(SOUND_ASKED);
         Add(GROUP_INVITES_IN, it.party), SelectFirstInvite();
     }
-    void OnInviteSent(const PartyInviteSent & it) { Add(GROUP_INVITES_OUT, it.party); }
+    void OnInviteSent(const PartyInviteSent & it) {
+        Add(GROUP_INVITES_OUT, it.party);
+        const PlayerId target = AvGetPlayerId(AvSelectGetTarget());  // whom he has asked: he can take it back
+        if (target && PartyCliFindPlayer(it.party, target, nullptr))
+            Select({PT_MEMBER_INVITE_OUT, true, it.party});
+    }
     void OnInviteGone(const PartyInviteGone & it) {
         Remove(it.kind % 2 ? GROUP_INVITES_OUT : GROUP_INVITES_IN, it.party);
     }

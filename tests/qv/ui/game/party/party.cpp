@@ -212,6 +212,26 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     EXPECT_LT(height(), whole);
 }
 
+// Whom he has just asked is his target still.
+TEST(PartyWindow, LetsHimTakeBackWhatHeHasJustAsked) {
+    constexpr u32 THEIRS = 900;
+    Player player;
+    EnterTown(player);
+    player.Until([] { return CharCliPlayerFindByName(u"Wren Hallow") != 0; });
+    const PlayerId wren = CharCliPlayerFindByName(u"Wren Hallow");
+    player.Until([=] { return AvValidate(CharCliPlayerGetAgent(wren)); });
+    AvSelectSetTarget(CharCliPlayerGetAgent(wren));
+    player.Wait(100);
+    EXPECT_FALSE(FrameIsEnabled(player.Find("Party/Remove")));
+    player.Servers().Run([&] {
+        GamePlayer & own = *player.Servers().Game().Find(u"Sorrel Vane");
+        own.Send(PartyTellBegin{.party = THEIRS});
+        own.Send(PartyTellPlayer{.party = THEIRS, .player = wren});
+        own.Send(PartyTellInvite{.party = THEIRS, .invite = PARTY_INVITE_OUT});
+    });
+    player.Until([&] { return FrameIsEnabled(player.Find("Party/Remove")); });
+}
+
 // A friend's invitation takes the place of the strangers', and he was just about to decline theirs.
 TEST(PartyWindow, LetsHimSeeWhoInvitesHimNow) {
     constexpr u32 FRIENDS = 900;
