@@ -42,6 +42,7 @@ private:
     const MapNames & m_names;
     ZoneData & m_zones;
     TArray<Kind> m_kinds;
+    u32 m_lastKind = 0;  // the highest id: who has none gets the next one
     std::unordered_map<u32, u32> m_modelOfFile;
     TArray<u32> m_modelOfName;  // of those that were named
 };
@@ -101,7 +102,9 @@ bool Reader::ReadLayers(u32 layerCount, u32 entryCount) {
 }
 
 bool Reader::ReadKind() {
-    const u32 id = m_data.Get<u32>();
+    u32 id = m_data.Get<u32>();
+    if (!id) id = m_lastKind + 1;
+    m_lastKind = std::max(m_lastKind, id);
     while (m_data.Get<char16_t>()) {
     }  // its name is for authors
     const u32 layerCount = m_data.Get<u32>(), entryCount = m_data.Get<u32>();

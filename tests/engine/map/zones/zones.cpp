@@ -143,6 +143,14 @@ TEST_F(Zones, APlaceGrowsTheSameFromWhereverOneComes) {
     EXPECT_GT(atNegative, 100u);
 }
 
+TEST_F(Zones, KindsWithoutANumberAreCounted) {
+    GrowthMaker woods = Woods();
+    for (u32 i = 0; i < 2; ++i) woods.kinds[i].id = 0, woods.areas[i].id = i + 1;
+    ZoneData data;
+    ASSERT_TRUE(ZoneDataRead(ReaderOf(woods.Strip()), WoodNames(), &data));
+    EXPECT_EQ(data.areas.Count(), 2u);
+}
+
 TEST_F(Zones, PlantsStandWhereTheyMay) {
     const TerrainScope terrain(ground.Load(0, TRN_FOR_BLOAT));
     ZoneData data;
