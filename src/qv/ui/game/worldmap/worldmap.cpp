@@ -243,6 +243,7 @@ void CWorldMap::OnCreate(FrameParam param) {
     m_camera->SetCentre(isKnown ? player : GmMapRectMiddle(bounds), true);
     SetMode(isKnown || !m_canZoom ? Mode::NEAR : Mode::FAR);
     SetNearness(m_mode == Mode::NEAR ? 1 : 0);
+    m_tags->SetFar(m_mode == Mode::FAR);
     CreateParts();
 
     When<ChildClosing>(CHILD_LOCAL, &CWorldMap::OnLocalClosed);
@@ -364,9 +365,8 @@ void CWorldMap::GoNear(const Coord2f & point) {
     m_camera->SetCentre(point, true);
     m_tags->Fade(1, 0, FADE);
     m_isHidden = true;
-    const Coord2f & size = m_camera->Size();  // what will be seen is read on the way there
-    m_view->SetChunkWindow(
-        {point.x - size.x / 2, point.y - size.y / 2, point.x + size.x / 2, point.y + size.y / 2});
+    const Coord2f &at = m_camera->Centre(), &size = m_camera->Size();  // what will be seen is read on the way
+    m_view->SetChunkWindow({at.x - size.x / 2, at.y - size.y / 2, at.x + size.x / 2, at.y + size.y / 2});
 }
 
 void CWorldMap::GoFar() {
