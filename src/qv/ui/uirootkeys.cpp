@@ -69,7 +69,7 @@ private:
     // Nobody comes back into a mission that he has left, and without him his friends go on.
     static const CodedChar * AskWhether(TextId question) {
         const CodedChar * const text = TextEncode(question);
-        if (UiGetState() != UI_STATE_GAME) return text;
+        if (UiGetState() != UI_STATE_GAME || MissionCliGetMap() != MISSION_MAP_GAME) return text;
         return UiWarnOfLoss(text, ConstMissionGet(MissionCliGetOwnMapId()).flags & MISSION_NOT_REMEMBERED);
     }
 

@@ -47,7 +47,7 @@ void GrTextureBltRect(HGrTexture dest, Coord2u destPos, HGrTexture source, const
                       u32 sourceLevel, u32 bltFlags);
 void GrTextureRemoveLevel(HGrTexture texture, bool notify);  // the largest one
 void GrTextureUnpack(HGrTexture texture, u32 key);           // spreads packed alpha (see ImgUnpack)
-void GrTextureSetModificationBudget(bool isLimited);         // off while a loading screen stands
+void GrTextureSetModificationBudget(bool isLimited);         // a frame's; off while a character is made
 
 // --- Reading ------------------------------------------------------------------------------------------
 

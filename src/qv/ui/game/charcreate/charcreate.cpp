@@ -2,6 +2,7 @@
 #include "base/rtl/str.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/dlgmsg.h"
+#include "engine/gr/tex/grtex2d.h"
 #include "engine/text/text.h"
 #include "qv/char/chcli.h"
 #include "qv/composite/cps.h"
@@ -134,7 +135,8 @@ void CCharCreate::OnCreate(FrameParam createParam) {
     if (!VERIFY(createParam.Is<CharCreateParam>())) return;
     const auto & param = *createParam.As<CharCreateParam>();
     m_context = std::make_unique<CrContext>(param.scene, param.isPvp);
-    FrameIgnoreMouse(Id());  // the scene below gets them
+    FrameIgnoreMouse(Id());                 // the scene below gets them
+    GrTextureSetModificationBudget(false);  // he sees each colour at once
 
     Listen<CrStepChanged>(&CCharCreate::ShowStep);
     Listen<CrReadyChanged>(&CCharCreate::Refresh);
@@ -157,6 +159,7 @@ void CCharCreate::OnCreate(FrameParam createParam) {
 }
 
 void CCharCreate::OnDestroy() {
+    GrTextureSetModificationBudget(true);
     UiIconClearAll();  // the things of the next game have these numbers again
     CpsReleaseCaches();
 }

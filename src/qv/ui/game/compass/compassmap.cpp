@@ -1,6 +1,7 @@
 #include "qv/ui/game/compass/compassmap.h"
 #include "base/archive/file.h"
 #include "base/archive/filepath.h"
+#include "base/rtl/log.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/mat/grmat.h"
@@ -35,6 +36,7 @@ CompassMap::Image CompassMap::Load(u32 file) {
     }
     if (!file || !GrImageLoad(FilePath(file), &bits, nullptr, &format, &image.dims, &levels)) return {};
     if (format != GR_FORMAT_DXT1) {
+        LogMsg(LOG_NOTICE, "Converting world minimap texture to DXT1.\n");
         const ImgBits packed = GrImageAlloc(GR_FORMAT_DXT1, image.dims, 1, nullptr);
         GrImageBlt(packed, nullptr, GR_FORMAT_DXT1, bits, nullptr, format, image.dims, 1, 0);
         GrImageFree(std::exchange(bits, packed));

@@ -94,9 +94,9 @@ static u32 Choose(const Texts & texts, u32 flags) {
     return usual;
 }
 
-static u32 TypeOfGlobal(const ConstSkill & row) {
+static u32 TypeOfGlobal(const ConstSkill & row, u32 flags) {
     constexpr u32 TITLE_OF_GLOBALS = 40;
-    const u32 elite = row.flags & SKILL_ELITE ? 1 : 0;
+    const u32 elite = flags & SKILL_ELITE ? 1 : 0;
     if (row.title == TITLE_OF_GLOBALS) return 73526 + elite;
     switch (row.profession) {
     case PROFESSION_THORNWALKER: return 932 + elite;
@@ -118,7 +118,7 @@ TextId GmSkillGetTypeText(u32 skill, bool isOfGroup) {
         for (const AttackTexts & attack : ATTACKS)
             if (attack.weapons == row.weapons && attack.combo == row.givesCombo) text = Choose(attack, flags);
     } else if (row.type == SKILL_TYPE_GLOBAL) {
-        text = TypeOfGlobal(row);
+        text = TypeOfGlobal(row, flags);
     } else if (row.type == SKILL_TYPE_VOW && flags & SKILL_VOW_VARIANT) {
         text = Choose(VOW_VARIANT, flags);
     } else if (row.type < ArrayLength(TYPES)) {
