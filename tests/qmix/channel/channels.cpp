@@ -92,6 +92,24 @@ TEST(Channels, PlayUnitsAndEffects) {
     EXPECT_EQ(heard.back(), 0);
 }
 
+// A sound is over before its channel knows it. Who stops it then silences nobody who began meanwhile.
+TEST(Channels, WhatIsOverLeavesOthersAlone) {
+    Mixer mixer;
+    SoundI * const brief = mixer.Create(std::vector<i16>(100, 1000), 1, 0);
+    SoundI * const lasting = mixer.Create(std::vector<i16>(RATE, 4000), 1, AUDIO_LOOP_NORMAL);
+    const AudioChannel first = mixer.Play(brief);
+    mixer.Run(1);
+    const AudioChannel second = mixer.Play(lasting);
+    mixer.Run(2);
+    AudioChannelStop(first);
+    mixer.Run(2);
+    bool playing = false;
+    EXPECT_EQ(AudioChannelIsPlaying(second, &playing), RESULT_OK);
+    EXPECT_TRUE(playing);
+    for (SoundI * const sound : {brief, lasting}) sound->Release();
+    EXPECT_NEAR(mixer.Finish().back(), 4000 * std::sqrt(0.5), 2);
+}
+
 // An effect that comes while nobody hears its channel is there when it has a voice again.
 TEST(Channels, EffectsWaitForAVoice) {
     struct Gain {
