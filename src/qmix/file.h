@@ -34,7 +34,7 @@ public:
     AudioResult Seek(i64 offset, FileOrigin origin = FILE_BEGIN);  // behind the end: to the end
     u32 Tell() const { return m_position - m_start; }
     u32 GetLength() const { return m_length; }
-    void SetStart(u32 bytes);  // what lies before is never seen
+    void SetStart(u32 bytes);  // counted as Seek does; what lies before is never seen
     AudioResult EnableDoubleBuffer(u32 bytes);
     u32 GetPercentBuffered() const;
     bool IsStarving() const { return m_starving; }  // the reader waits for the thread

@@ -87,6 +87,7 @@ public:
                           SoundLoader * by = nullptr);
     void StopLoading(SoundI * sound);
     AudioResult PlaySound(i32 channelIndex, SoundI * sound, bool paused, AudioChannel * channel);
+    // A unit is on one channel at a time.
     AudioResult PlayDsp(i32 channelIndex, DSPI * unit, bool paused, AudioChannel * channel);
     AudioResult StopSound(SoundI * sound);  // on every channel
     AudioResult StopDsp(DSPI * unit);       // nobody plays it, or is heard through it: it may be deleted

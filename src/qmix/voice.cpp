@@ -202,11 +202,9 @@ AudioResult ChannelPool::Allocate(Voice ** voices, u32 wanted, bool reservedToo,
     *found = 0;
     for (Voice * const voice : m_voices) {
         if (*found == wanted) break;
-        if (!voice || voice->flags & (VOICE_ALLOCATED | VOICE_NOT_STARTED)) continue;
+        // What is over belongs to its channel until that ends, too: its owner may still call it.
+        if (!voice || voice->channel || voice->flags & (VOICE_ALLOCATED | VOICE_NOT_STARTED)) continue;
         if (voice->flags & VOICE_RESERVED && !reservedToo) continue;
-        bool playing = false;
-        voice->IsPlaying(&playing);
-        if (playing) continue;
         voice->flags = (voice->flags | VOICE_ALLOCATED | VOICE_NOT_STARTED) & ~(VOICE_IDLE | VOICE_RESERVED);
         voices[(*found)++] = voice;
     }

@@ -196,7 +196,7 @@ AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
         voice->SetMode(mode);
         voice->SetLoopPoints(start, length);
         voice->SetLoopCount(loops);
-        return voice->SetPosition(at, AUDIO_UNIT_PCM);
+        return unit ? RESULT_OK : voice->SetPosition(at, AUDIO_UNIT_PCM);  // a unit keeps its place itself
     });
     for (DSPI * const effect : m_effects) voices[0]->AddDsp(effect);
     SetPaused(wasPaused);

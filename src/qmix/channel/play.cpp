@@ -107,8 +107,14 @@ AudioResult SystemI::PlaySound(i32 channelIndex, SoundI * sound, bool paused, Au
 AudioResult SystemI::PlayDsp(i32 channelIndex, DSPI * unit, bool paused, AudioChannel * handle) {
     if (!initialised) return RESULT_NOT_INITIALISED;
     if (!unit) return RESULT_BAD_ARGUMENT;
-    return Play(channelIndex, nullptr, AUDIO_2D | AUDIO_SOFTWARE, handle,
-                [&](ChannelSlot * channel) { return channel->PlayDsp(unit, paused, true); });
+    const auto plays = [&](const ChannelSlot & channel) {
+        return channel.voiceCount && channel.voices[0]->dsp == unit;
+    };
+    return Play(channelIndex, nullptr, AUDIO_2D | AUDIO_SOFTWARE, handle, [&](ChannelSlot * channel) {
+        // Each channel has a speed of its own: a unit could not follow two.
+        return std::ranges::any_of(channels, plays) ? RESULT_BAD_CONNECTION
+                                                    : channel->PlayDsp(unit, paused, true);
+    });
 }
 
 AudioResult SystemI::StopDsp(DSPI * unit) {

@@ -12,7 +12,7 @@ u32 DSPCodec::GetEnd(u32 ahead) const {
 }
 
 void DSPCodec::OnSetPosition(u32 position) {
-    Restart();
+    DSPResampler::OnSetPosition(position);
     m_codec.reset();
     m_next = position;
     m_ahead = 0;

@@ -270,11 +270,17 @@ AudioResult VoiceSoftware::SetSpeakerLevels(u32 speaker, const f32 * levels, u32
 }
 
 AudioResult VoiceSoftware::SetPosition(u32 newPosition, AudioUnit unit) {
-    if (!sound) return dsp ? RESULT_OK : RESULT_BAD_HANDLE;
+    if (!sound && !dsp) return RESULT_BAD_HANDLE;
     u32 frame = 0;
     const AudioResult result =
-        UnitToSamples(newPosition, unit, sound->defaults.frequency, sound->channels, sound->format, &frame);
+        UnitToSamples(newPosition, unit, sound ? sound->defaults.frequency : channel->frequency,
+                      GetSourceChannels(), sound ? sound->format : AUDIO_FORMAT_FLOAT, &frame);
     if (result) return result;
+    if (dsp) {
+        system->graph.ApplyChanges();  // the unit may still wait to be connected
+        m_resampler->SetPosition(frame, true);
+        return RESULT_OK;
+    }
     const u32 end = mode & AUDIO_LOOP_OFF ? sound->length : loopStart + loopLength;
     if (frame && frame >= end) return RESULT_BAD_ARGUMENT;
     m_wave->SetPosition(frame, false);
@@ -391,15 +397,16 @@ AudioResult DSPResampler::Read(DSPBlock * block, u32 wantedChannels, AudioSpeake
         block->samples = nullptr;
         return RESULT_OK;
     }
-    if (m_play.step == static_cast<i64>(RESAMPLE_ONE) && m_read.empty() && frames == block->frames)
-        return Pull(block, wantedChannels, speakers);
+    const bool plain = m_play.step == static_cast<i64>(RESAMPLE_ONE);
+    if (plain && !m_channels && frames == block->frames) return Pull(block, wantedChannels, speakers);
     const u32 blockFrames = m_system->settings.blockSamples;
-    const u64 last = m_at + static_cast<u64>(m_play.step) * (frames - 1);  // and the one behind it
+    const u64 last = m_at + static_cast<u64>(m_play.step) * (frames - 1);
     m_place.resize(usize{blockFrames} * MAX_CHANNELS);
-    while (!m_channels || m_read.size() / m_channels < (last >> 32) + 2) {
+    while (!m_channels || m_read.size() / m_channels < (last >> 32) + 1 + RESAMPLE_BEHIND) {
         DSPBlock part = {m_place.data(), blockFrames, wantedChannels};
         const AudioResult result = Pull(&part, wantedChannels, speakers);
         if (result) return result;
+        if (!m_channels) m_read.assign(usize{RESAMPLE_BEFORE} * part.channels, 0);
         m_channels = part.channels;
         const usize values = usize{part.frames} * part.channels;
         if (part.samples)
@@ -410,9 +417,10 @@ AudioResult DSPResampler::Read(DSPBlock * block, u32 wantedChannels, AudioSpeake
     block->channels = m_channels;
     f32 * const to = block->samples + start * m_channels;
     std::fill(block->samples, to, 0.0f);
-    Resample(RESAMPLE_LINEAR, to, frames, m_read.data(), AUDIO_FORMAT_FLOAT, m_channels, &m_at, m_play.step);
+    Resample(plain ? RESAMPLE_NONE : m_system->settings.resample, to, frames, m_read.data(),
+             AUDIO_FORMAT_FLOAT, m_channels, &m_at, m_play.step);
     std::fill_n(to + frames * m_channels, (block->frames - end) * m_channels, 0.0f);
-    const usize used = std::min<usize>(m_at >> 32, m_read.size() / m_channels);
+    const usize used = std::min<usize>((m_at - START) >> 32, m_read.size() / m_channels);
     m_read.erase(m_read.begin(), m_read.begin() + static_cast<iptr>(used * m_channels));
     m_at -= u64{used} << 32;
     return RESULT_OK;

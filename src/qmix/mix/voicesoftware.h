@@ -13,23 +13,26 @@ public:
         SetName("QMIX Resampler Unit");
     }
     AudioResult Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) override;
+    void OnSetPosition(u32) override {  // what was read before belongs to another place
+        m_read.clear();
+        m_channels = 0;
+        m_at = START;
+    }
 
 protected:
     virtual AudioResult Pull(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) {
         return DSPFilter::Read(block, wantedChannels, speakers);
     }
-    void Restart() {
-        m_read.clear();
-        m_at = 0;
-    }
 
     DSPWaveTable::Play & m_play;  // under the lock of the graph
 
 private:
-    std::vector<f32> m_read;  // and not yet used up
+    static constexpr u64 START = u64{RESAMPLE_BEFORE} << 32;
+
+    std::vector<f32> m_read;  // and not yet used up, with the neighbours that lie before
     std::vector<f32> m_place;
-    u32 m_channels = 0;
-    u64 m_at = 0;
+    u32 m_channels = 0;  // 0: nothing was read yet
+    u64 m_at = START;    // in what was read
 };
 
 class VoiceSoftware : public Voice {

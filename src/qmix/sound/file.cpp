@@ -35,9 +35,8 @@ void File::Cancel() {
 }
 
 void File::SetStart(u32 bytes) {
-    const u32 end = m_length == FILE_LENGTH_UNKNOWN ? FILE_LENGTH_UNKNOWN : m_start + m_length;
-    m_start = bytes;
-    if (end != FILE_LENGTH_UNKNOWN) m_length = end > bytes ? end - bytes : 0;
+    m_start += bytes;
+    if (m_length != FILE_LENGTH_UNKNOWN) m_length -= std::min(bytes, m_length);
     m_position = std::max(m_position, m_start);
 }
 

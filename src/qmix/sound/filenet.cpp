@@ -80,8 +80,9 @@ AudioResult FileNet::Ask(HttpUrl * url, bool * redirected) {
         m_socket.Connect(direct ? url->host : m_proxy.host, direct ? url->port : m_proxy.port);
     if (result) return result;
     const std::string server = url->port == 80 ? url->host : url->host + ":" + std::to_string(url->port);
-    std::string text = "GET " + (direct ? url->path : "http://" + server + url->path) + " HTTP/1.1\r\n";
-    text += "Host: " + server + "\r\nUser-Agent: QMIX/22.2\r\nIcy-MetaData:1\r\n";
+    std::string text = direct ? "GET " : "GET http://" + server;
+    for (const char c : url->path) text += c == ' ' ? "%20" : std::string(1, c);  // a blank ends the address
+    text += " HTTP/1.1\r\nHost: " + server + "\r\nUser-Agent: QMIX/22.2\r\nIcy-MetaData:1\r\n";
     if (!direct && !m_proxy.credentials.empty())
         text += "Proxy-Authorization: Basic " + HttpToBase64(m_proxy.credentials) + "\r\n";
     if (!url->credentials.empty()) text += "Authorization: Basic " + url->credentials + "\r\n";

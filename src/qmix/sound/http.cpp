@@ -66,7 +66,6 @@ AudioResult UrlParse(std::string_view text, HttpUrl * url) {
     std::string_view server = text.substr(0, slash);
     url->path = text.substr(slash);
     if (url->path.empty()) url->path = "/";
-    std::ranges::replace(url->path, ' ', '+');
     if (const usize at = server.rfind('@'); at != server.npos) {
         url->credentials = HttpToBase64(server.substr(0, at));
         server.remove_prefix(at + 1);

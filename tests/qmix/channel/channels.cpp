@@ -92,6 +92,69 @@ TEST(Channels, PlayUnitsAndEffects) {
     EXPECT_EQ(heard.back(), 0);
 }
 
+// A unit goes where its channel is sent, at any speed, and stays there while the channel has no voice.
+TEST(Channels, UnitsHaveOnePlace) {
+    u32 place = 0;
+    DSPCallbacks callbacks;
+    callbacks.channels = 2;
+    callbacks.param = &place;
+    callbacks.read = [](void * param, const DSPBlock &, const DSPBlock & out) {
+        for (u32 i = 0; i < out.frames; ++i, ++*static_cast<u32 *>(param))
+            std::fill_n(out.samples + i * 2, 2, static_cast<f32>(*static_cast<u32 *>(param)) / 32768);
+    };
+    callbacks.setPosition = [](void * param, u32 position) { *static_cast<u32 *>(param) = position; };
+    Mixer mixer(1);
+    SystemI & system = *mixer.system;
+    DSPI * unit = nullptr;
+    ASSERT_EQ(system.CreateDspShort(&callbacks, &unit), RESULT_OK);
+    AudioChannel channel = AUDIO_NO_CHANNEL, other = AUDIO_NO_CHANNEL;
+    ASSERT_EQ(system.PlayDsp(AUDIO_ANY_CHANNEL, unit, true, &channel), RESULT_OK);
+    EXPECT_EQ(Slot(channel).SetPosition(500, AUDIO_UNIT_PCM), RESULT_OK);
+    AudioChannelSetFrequency(channel, RATE / 2);
+    AudioChannelSetPaused(channel, false);
+    mixer.Run(3);
+    EXPECT_EQ(Slot(channel).SetPosition(250, AUDIO_UNIT_MS), RESULT_OK);
+    EXPECT_EQ(system.PlayDsp(AUDIO_ANY_CHANNEL, unit, false, &other), RESULT_BAD_CONNECTION)
+        << "it could not follow two";
+    mixer.Run(3);
+    AudioChannelSetVolume(channel, 0.5f);
+    SoundI * const sound = mixer.Create(std::vector<i16>(RATE, 0), 1, AUDIO_LOOP_NORMAL);
+    other = mixer.Play(sound);
+    mixer.Run(3);
+    EXPECT_TRUE(Slot(channel).IsVirtual());
+    const u32 before = place;
+    AudioChannelStop(other);
+    mixer.Run(3);
+    EXPECT_FALSE(Slot(channel).IsVirtual());
+    EXPECT_GT(place, before);
+    EXPECT_EQ(system.PlayDsp(AUDIO_SAME_CHANNEL, unit, false, &channel), RESULT_OK);
+    sound->Release();
+    system.StopDsp(unit);
+    unit->Detach();
+    delete unit;
+    const std::vector<i16> heard = mixer.Finish();
+    for (u32 i = 0; i < 6 * BLOCK; ++i)
+        ASSERT_NEAR(heard[i * 2], i < 3 * BLOCK ? 500 + i / 2 : 6000 + (i - 3 * BLOCK) / 2, 1) << i;
+}
+
+// A sound is over before its channel knows it. Who stops it then silences nobody who began meanwhile.
+TEST(Channels, WhatIsOverLeavesOthersAlone) {
+    Mixer mixer;
+    SoundI * const brief = mixer.Create(std::vector<i16>(100, 1000), 1, 0);
+    SoundI * const lasting = mixer.Create(std::vector<i16>(RATE, 4000), 1, AUDIO_LOOP_NORMAL);
+    const AudioChannel first = mixer.Play(brief);
+    mixer.Run(1);
+    const AudioChannel second = mixer.Play(lasting);
+    mixer.Run(2);
+    AudioChannelStop(first);
+    mixer.Run(2);
+    bool playing = false;
+    EXPECT_EQ(AudioChannelIsPlaying(second, &playing), RESULT_OK);
+    EXPECT_TRUE(playing);
+    for (SoundI * const sound : {brief, lasting}) sound->Release();
+    EXPECT_NEAR(mixer.Finish().back(), 4000 * std::sqrt(0.5), 2);
+}
+
 // An effect that comes while nobody hears its channel is there when it has a voice again.
 TEST(Channels, EffectsWaitForAVoice) {
     struct Gain {

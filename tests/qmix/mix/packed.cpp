@@ -104,6 +104,59 @@ TEST(Packed, SoundsLikeWhatIsDecoded) {
     }
 }
 
+// The system's method also reads what is packed, and a unit in place of a sound.
+TEST(Packed, EverythingIsResampledAlike) {
+    struct Source {
+        const std::vector<i16> samples = Noise(2 * 3000);
+        u32 at = 0;
+    };
+    enum Kind : u32 {
+        PLAIN,
+        PACKED,
+        UNIT
+    };
+    for (const ResampleMethod method : {RESAMPLE_NONE, RESAMPLE_LINEAR, RESAMPLE_CUBIC, RESAMPLE_SPLINE}) {
+        std::vector<i16> heard[3];
+        for (const Kind kind : {PLAIN, PACKED, UNIT}) {
+            Source source;
+            DSPCallbacks callbacks;
+            callbacks.channels = 2;
+            callbacks.param = &source;
+            callbacks.read = [](void * param, const DSPBlock &, const DSPBlock & out) {
+                Source & from = *static_cast<Source *>(param);
+                for (u32 i = 0; i < out.frames * 2; ++i)
+                    out.samples[i] = static_cast<f32>(from.samples[from.at++]) / 32768;
+            };
+            Mixer mixer;
+            mixer.system->codecs.Register(&CodecTurned::DESCRIPTION);
+            mixer.system->settings.resample = method;
+            SoundI * const sound =
+                CreateTurned(mixer, source.samples, 2, kind == PACKED ? AUDIO_COMPRESSED : 0);
+            DSPI * unit = nullptr;
+            ASSERT_EQ(mixer.system->CreateDspShort(&callbacks, &unit), RESULT_OK);
+            AudioChannel channel = AUDIO_NO_CHANNEL;
+            ASSERT_EQ(kind == UNIT ? mixer.system->PlayDsp(AUDIO_ANY_CHANNEL, unit, true, &channel)
+                                   : mixer.system->PlaySound(AUDIO_ANY_CHANNEL, sound, true, &channel),
+                      RESULT_OK);
+            AudioChannelSetFrequency(channel, RATE * 0.7f);
+            AudioChannelSetPaused(channel, false);
+            mixer.Run(5);
+            AudioChannelSetFrequency(channel, RATE * 1.3f);
+            mixer.Run(4);
+            sound->Release();
+            mixer.system->StopDsp(unit);
+            unit->Detach();
+            delete unit;
+            heard[kind] = mixer.Finish();
+        }
+        for (const Kind kind : {PACKED, UNIT}) {
+            ASSERT_EQ(heard[kind].size(), heard[PLAIN].size());
+            for (usize i = 0; i < heard[PLAIN].size(); ++i)
+                ASSERT_NEAR(heard[kind][i], heard[PLAIN][i], 1) << method << ", " << kind << ", " << i;
+        }
+    }
+}
+
 TEST(Packed, PartsFollowEachOther) {
     Mixer mixer;
     mixer.system->codecs.Register(&CodecTurned::DESCRIPTION);

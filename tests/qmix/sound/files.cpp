@@ -350,10 +350,12 @@ TEST(Files, TagsAroundTheSamples) {
     behind[127] = 12;
     const std::vector<i16> noise = Noise(5000);
     const std::vector<u8> wav = MakeWav(noise, 1);
-    const std::string file = front + std::string(wav.begin(), wav.end()) + behind;
     Mixer mixer;
     AudioExtraInfo info;
-    info.length = static_cast<u32>(file.size());
+    info.fileOffset = 1000;  // something else lies before
+    const std::string file =
+        std::string(info.fileOffset, 'x') + front + std::string(wav.begin(), wav.end()) + behind;
+    info.length = static_cast<u32>(file.size()) - info.fileOffset;
     AudioSound * sound = nullptr;
     ASSERT_EQ(AudioSystemCreateSound(mixer.system, file.data(), AUDIO_MEMORY, &info, &sound), RESULT_OK);
     EXPECT_EQ(sound->length, 5000u);

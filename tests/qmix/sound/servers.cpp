@@ -110,11 +110,11 @@ TEST(Servers, ABroadcastIsHeardWhole) {
         at += bytes;
     }
     Server server(
-        {"HTTP/1.1 302 Found\r\nServer: x\r\nLocation: /moved\r\n\r\n",
+        {"HTTP/1.1 302 Found\r\nServer: x\r\nLocation: /moved to\r\n\r\n",
          "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\nicy-name: Reeds\r\nicy-metaint: 7000\r\n\r\n" +
              chunks + "0\r\n\r\n"});
     Mixer mixer;
-    std::string url = server.Url("/live");
+    std::string url = server.Url("/live at night");
     url.insert(7, "me:secret@");
     AudioSound * sound = nullptr;
     ASSERT_EQ(AudioSystemCreateSound(mixer.system, url.c_str(), AUDIO_STREAM, nullptr, &sound), RESULT_OK);
@@ -138,7 +138,8 @@ TEST(Servers, ABroadcastIsHeardWhole) {
         ASSERT_NEAR(heard[i * 2], i < noise.size() ? noise[i] * std::sqrt(0.5) : 0, 1.5) << i;
     server.Join();
     ASSERT_EQ(server.asked.size(), 2u);
-    EXPECT_NE(server.asked[1].find("GET /moved HTTP/1.1"), std::string::npos);
+    EXPECT_NE(server.asked[0].find("GET /live%20at%20night HTTP/1.1"), std::string::npos);
+    EXPECT_NE(server.asked[1].find("GET /moved%20to HTTP/1.1"), std::string::npos);
     EXPECT_NE(server.asked[1].find("Authorization: Basic bWU6c2VjcmV0"), std::string::npos)
         << "the same server";
 }
