@@ -232,6 +232,7 @@ void UpdateButtons() {
     s_walk.isBoth = true;
     s_walk.buttons |= BUTTON_LEFT;
     s_walk.cursor = {};
+    s_walk.clickedMs = 0;
     s_walk.isTurnAsked = false;
     s_walk.turnAsked = 0;
     s_walk.keys.runsOn = false;
@@ -314,7 +315,11 @@ void TellSteps(const Steps & steps, const Coord2f & direction, const Coord2f & f
     if (mustSend && !isMoving && hasMoved) {  // who has only looked round goes on with what he does
         Stop();
         // Hands that change from the keys to the mouse click before they let go.
-        if (s_walk.clickedMs && Now() - s_walk.clickedMs < HAND_OVER_MS) GoTo(s_walk.clicked);
+        const bool isClicked = s_walk.clickedMs && Now() - s_walk.clickedMs < HAND_OVER_MS;
+        if (isClicked && !CharCliAwaitsSkill()) {
+            GoTo(s_walk.clicked);
+            CharCliTakeLead();
+        }
         if (steps.turn != 0) s_walk.rotation = 0;  // the walk has ended his turn
     }
     SetRotation(steps.turn);

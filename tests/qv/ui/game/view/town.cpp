@@ -219,15 +219,10 @@ TEST_F(Town, IsWalkedThroughByClicksHoweverLongAPictureTakes) {
 TEST_F(Town, IsWalkedThroughByWhoClicksBeforeHeLetsGoOfTheKeys) {
     Hold(m_player, 'D', 750);  // to where there is room
     m_player.Wait(1500);
-    OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, 'S', 0, nullptr});
+    Down('S');
     m_player.Wait(300);
-    OsInputPostEvent({OS_INPUT_MOUSE_MOVE, 560, 620, 0, 0, nullptr});
-    m_player.Wait(20);
-    for (const OsInputType type : {OS_INPUT_BUTTON_DOWN, OS_INPUT_BUTTON_UP}) {
-        OsInputPostEvent({type, 560, 620, FRAME_BUTTON_LEFT, 0, nullptr});
-        m_player.Wait(50);
-    }
-    OsInputPostEvent({OS_INPUT_KEY_UP, 0, 0, 'S', 0, nullptr});
+    Press(m_player, {560, 620}, FRAME_BUTTON_LEFT, 50);
+    Up('S');
     m_player.Wait(50);
     const Coord3f at = Own();
     m_player.Wait(2000);
