@@ -411,7 +411,7 @@ void GamePartyLeave(GamePlayer & player) {
     if (party->players.size() < 2) return;
     const GamePlayer * const leader = party->players[0];
     TellMates(*party, player, u" has left the party.");
-    if (leader == &player) TellWhoWaits(player, *party, u" has left the party.");
+    if (leader == &player) TellWhoWaits(player, *party, u" does not lead that party any more.");
     Move(player, NewParty(*player.instance, player));
     TellWhoLeads(*party, leader);
 }
@@ -968,8 +968,8 @@ static void OnReady(GamePlayer & player, const PartySetReady & ask) {
     As(player).flags = PARTY_PLAYER_PRESENT | (ask.isReady ? PARTY_PLAYER_READY : 0);
     if (const GameParty * party = GamePartyOf(player)) TellAbout(*party, Describe(*party, player));
 }
-// Empty: all can go. Whoever is waited for reads so: he sees only that they wait for their leader.
-static std::u16string WhyNotYet(const GameParty & party) {
+// Why not all can go yet; empty: they can. Who is asked reads it: he would see only that they wait for their leader.
+static std::u16string AskWhoIsNotReady(const GameParty & party) {
     std::u16string why = WhoIsOnTheWay(party);
     if (!why.empty()) return why;
     const GamePlayer & leader = *party.players[0];
@@ -983,7 +983,7 @@ static std::u16string WhyNotYet(const GameParty & party) {
 static void OnLock(GamePlayer & player, const PartyLock &) {
     GameParty * const party = LedBy(player);
     if (!party) return;
-    if (const std::u16string why = WhyNotYet(*party); !why.empty()) GameTell(player, why);
+    if (const std::u16string why = AskWhoIsNotReady(*party); !why.empty()) GameTell(player, why);
     GameTellBattles(player);
     GamePartySetState(*party, party->state | PARTY_IS_LOCKED);
 }
@@ -1023,7 +1023,7 @@ static void OfferMissions(GamePlayer & player) {
 static void OnEnterMap(GamePlayer & player, const PartyEnterMap & ask) {
     GameParty * const party = LedBy(player);
     if (!party) return GameRefuse(player, u"Only the leader of your party can do that.");
-    if (const std::u16string why = WhyNotYet(*party); ask.asksFirst && !why.empty()) {
+    if (const std::u16string why = ask.asksFirst ? AskWhoIsNotReady(*party) : u""; !why.empty()) {
         PartyTellNotFormed tell = {.code = 2};
         GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (why + u" Go anyway?").c_str()}}));
         return player.Send(tell);

@@ -97,7 +97,9 @@ void GameListingEnd(GameInstance & instance, u32 listing) {
     const std::u16string leader = ended.mapped().leader;
     for (const auto & [from, to] : all.asks) {  // they would wait for an answer
         const GameParty * const asks = to == listing ? GameFindParty(instance, from) : nullptr;
-        if (asks && !asks->players.empty() && asks->players[0]->character->name != leader)
+        const auto leads = [&](const GamePlayer * one) { return one->character->name == leader; };
+        if (asks && !asks->players.empty() &&
+            std::ranges::none_of(asks->players, leads))  // or has joined them
             GameTell(*asks->players[0], leader + u" does not look for others any more.");
     }
     std::erase_if(all.asks, [=](const auto & ask) { return ask.first == listing || ask.second == listing; });

@@ -151,7 +151,7 @@ void Submit(GamePlayer & player) {
 }
 
 void Accept(GamePlayer & player) {
-    Of(player).isAccepted = true;
+    if (std::exchange(Of(player).isAccepted, true)) return;
     GamePlayer & partner = *Of(player).partner;
     if (!Of(partner).isAccepted)
         return GameTell(partner,

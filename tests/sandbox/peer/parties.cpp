@@ -550,6 +550,28 @@ TEST(PeerParties, EndTheirInvitationsHoweverTheyMeet) {
     EXPECT_TRUE(guest->Heard<PartyTellInvite>().back().isGone);
 }
 
+// Who waits for an answer reads why none comes; who has got what he wanted reads nothing.
+TEST(PeerParties, TellWhoWaitsForThem) {
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, OUTPOST),
+               member = Come(game, {.name = u"Oda Fen"}, OUTPOST);
+    member->Join(*leader);
+    leader->Send(PartyEnterMap{.asksFirst = 1});
+    EXPECT_TRUE(member->Reads(u"Maren Tal waits for you"));
+    member->Forget();
+    leader->Send(PartyEnterMap{});
+    EXPECT_FALSE(member->Reads(u"waits for you")) << "she goes without his word";
+
+    const auto first = Come(game, {.name = u"Hedda Quill"}, TOWN),
+               second = Come(game, {.name = u"Josk Tarrow"}, TOWN),
+               asked = Come(game, {.name = u"Ewald Marrin"}, TOWN);
+    for (Mate * one : {first.get(), second.get(), asked.get()}) one->Send(PartyPostListing{.category = 1});
+    for (Mate * one : {first.get(), second.get()}) one->Send(PartySearchAsk{.listing = asked->Party().id});
+    asked->Join(*first);
+    EXPECT_TRUE(second->Reads(u"Ewald Marrin does not look for others any more."));
+    EXPECT_FALSE(first->Reads(u"any more"));
+}
+
 // Who asked others, and then leaves his own, leaves no word behind that would carry them off.
 TEST(PeerParties, AskForNobodyWhoHasGone) {
     PeerGame game;
