@@ -126,10 +126,10 @@ TextId UiTerritoryGetTextId(i32 territory) {
 
 // --- leaving
 
-const CodedChar * UiWarnOfLoss(const CodedChar * text, bool goesAlone) {
+const CodedChar * UiWarnOfLoss(const CodedChar * text, bool losesParty) {
     constexpr TextId TEXT_FAREWELL{702}, TEXT_LOSES{1147};
     if (MissionCliGetMap() != MISSION_MAP_GAME || MissionCliIsObserver()) return text;
-    const bool losesFriends = goesAlone && PartyCliGetPlayerCount() > 1;
+    const bool losesFriends = losesParty && PartyCliGetPlayerCount() > 1;
     if (!losesFriends && !MissionCliScoreIsInMatch()) return text;
     return TextConcat(TextAppend(TextEncode(losesFriends ? TEXT_FAREWELL : TEXT_LOSES), TEXT_PARAGRAPH),
                       text);

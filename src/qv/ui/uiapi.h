@@ -94,7 +94,7 @@ FrameAnchors UiCalcPlacementAnchor(const Coord2f & position, const Coord2f & siz
 UiDistrict UiGetPreferredDistrict(u32 map);  // where the player would go
 TextId UiTerritoryGetTextId(i32 territory);  // TEXT_NONE: it has no name
 // The text; before it stands what he gives up who leaves this map now, if it is anything: his friends, or a match.
-const CodedChar * UiWarnOfLoss(const CodedChar * text, bool goesAlone);
+const CodedChar * UiWarnOfLoss(const CodedChar * text, bool losesParty);
 u32 UiSkillGetIconFileId(u32 skill);  // 0: there is none
 
 // --- Events

@@ -59,7 +59,7 @@ private:
     void OnCancel() { FrameDestroy(Id()); }
     void OnPort(const ListSelected & port) { Choose(port.item); }
     void OnPortPressed(const ListActed & port) {
-        if (port.isDouble) OnTravel();
+        if (port.isDouble) CtlBtnClick(Child(CHILD_TRAVEL));
     }
     void OnDistrict(const DistrictChosen & chosen) {
         const u32 map = m_target.map;
@@ -69,6 +69,7 @@ private:
     }
 
     UiDistrict m_target;
+    bool m_hasTarget = false;  // a ship goes somewhere
     Coord2f m_anchor = GM_MAP_NOWHERE;
 };
 
@@ -124,7 +125,6 @@ bool CMapInfo::AddChildren(u32 map) {
 }
 
 void CMapInfo::OnCreate(FrameParam param) {
-    constexpr TextId TEXT_LED{27377};
     if (!VERIFY(param.Is<MapInfoParam>())) return;
     const MapInfoParam & info = *param.As<MapInfoParam>();
     m_anchor = info.anchor;
@@ -135,13 +135,11 @@ void CMapInfo::OnCreate(FrameParam param) {
     When(CHILD_PORTS, &CMapInfo::OnPort);
     When(CHILD_PORTS, &CMapInfo::OnPortPressed);
     Listen<TownControlChanged>(&CMapInfo::Refresh);
+    Listen<PartyLeaderChanged>(&CMapInfo::Refresh);
     u32 port = MISSIONS;
     const FrameId ports = Child(CHILD_PORTS);
-    const bool hasTarget = !ports || CtlFrameListGetSelection(ports, &port);
-    const bool isLed = MissionCliIsPartyTravel() && !PartyCliIsLeader();
-    FrameEnable(Child(CHILD_TRAVEL), hasTarget && !isLed);  // no ship goes anywhere yet, or he goes along
-    if (isLed) UiTipSet(Child(CHILD_TRAVEL), TextEncode(TEXT_LED));
-    Choose(ports && hasTarget ? port : info.map);
+    m_hasTarget = !ports || CtlFrameListGetSelection(ports, &port);
+    Choose(ports && m_hasTarget ? port : info.map);
 }
 
 // --- What it tells ----------------------------------------------------------------------------------
@@ -169,6 +167,10 @@ void CMapInfo::Choose(u32 map) {
 }
 
 void CMapInfo::Refresh() {
+    constexpr TextId TEXT_LED{27377};
+    const bool isLed = MissionCliIsPartyTravel() && !PartyCliIsLeader();
+    FrameEnable(Child(CHILD_TRAVEL), m_hasTarget && !isLed);
+    UiTipSet(Child(CHILD_TRAVEL), isLed ? TextEncode(TEXT_LED) : nullptr);
     const ConstMission & row = ConstMissionGet(m_target.map);
     const TownOwner * owner = row.factionThreshold ? GuildCliGetMapOwner(m_target.map) : nullptr;
     UiDistrict district = m_target;
