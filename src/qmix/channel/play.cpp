@@ -130,6 +130,9 @@ void SystemI::UpdateVirtual() {
     if (!emulated || !emulated->pool2d->playing) return;
     for (ChannelSlot * channel = byImportance.Head(); channel; channel = byImportance.Next(channel)) {
         if (!channel->IsVirtual() || channel->silentVirtual) continue;
+        bool playing = false;
+        channel->voices[0]->IsPlaying(&playing);
+        if (!playing) continue;  // over: only its effects ring on
         SoundI * const sound = channel->voices[0]->sound;
         const u32 mode = channel->voices[0]->mode;
         Voice * voices[MAX_VOICES];

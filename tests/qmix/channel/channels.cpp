@@ -155,6 +155,25 @@ TEST(Channels, WhatIsOverLeavesOthersAlone) {
     EXPECT_NEAR(mixer.Finish().back(), 4000 * std::sqrt(0.5), 2);
 }
 
+// Its effects may ring on in silence. The voice that it gives away then does not bring it back.
+TEST(Channels, WhatIsOverDoesNotBeginAnew) {
+    Mixer mixer(1);
+    SoundI * const brief = mixer.Create(std::vector<i16>(100, 4000), 1, 0);
+    SoundI * const lasting = mixer.Create(std::vector<i16>(RATE, 0), 1, AUDIO_LOOP_NORMAL);
+    const AudioChannel first = mixer.Play(brief);
+    Slot(first).SetDelay(CHANNEL_DELAY_END_MS, 1000);
+    AudioChannelSetVolume(first, 0.5f);
+    mixer.Run(2);
+    const AudioChannel second = mixer.Play(lasting);
+    mixer.Run(2);
+    AudioChannelStop(second);
+    mixer.Run(3);
+    for (SoundI * const sound : {brief, lasting}) sound->Release();
+    const std::vector<i16> heard = mixer.Finish();
+    EXPECT_NE(heard[0], 0);
+    for (usize i = 2 * BLOCK; i < heard.size(); ++i) ASSERT_EQ(heard[i], 0) << i;
+}
+
 // An effect that comes while nobody hears its channel is there when it has a voice again.
 TEST(Channels, EffectsWaitForAVoice) {
     struct Gain {
