@@ -19,12 +19,34 @@ constexpr u32 PREGAME_REGIONS[] = {164400, 164406, 164414, 164418, 164410, 16440
 constexpr u32 PREGAME_REGION_UNKNOWN = 7;
 
 // What the panel for the shop shows; the grand one is larger.
+constexpr u32 PREGAME_OFFER_GRAND = 347724;
 constexpr SkinArt PregameOfferArt(u32 file) {
-    return file == 347724 ? SkinWhole(file, {512, 512}) : SkinWhole(file, {256, 256});
+    return file == PREGAME_OFFER_GRAND ? SkinWhole(file, {512, 512}) : SkinWhole(file, {256, 256});
 }
-constexpr u32 PREGAME_OFFERS[] = {347724, 357496, 350610, 361131, 373559, 353692, 368342, 375814,
-                                  365006, 354845, 369579, 369577, 369573, 371690, 344374, 344376,
-                                  344378, 344382, 344372, 344380, 344370, 350612, 369091, 344384};
+constexpr u32 PREGAME_OFFERS[] = {PREGAME_OFFER_GRAND,
+                                  357496,
+                                  350610,
+                                  361131,
+                                  373559,
+                                  353692,
+                                  368342,
+                                  375814,
+                                  365006,
+                                  354845,
+                                  369579,
+                                  369577,
+                                  369573,
+                                  371690,
+                                  344374,
+                                  344376,
+                                  344378,
+                                  344382,
+                                  344372,
+                                  344380,
+                                  344370,
+                                  350612,
+                                  369091,
+                                  344384};
 
 // From which age on one may play, where the law wants that said, and why not before. The first one comes back while he
 // plays.

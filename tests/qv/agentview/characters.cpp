@@ -206,6 +206,23 @@ TEST_F(Characters, AreHurtWhenTheArrowLands) {
         << "not heard as an arrow";
 }
 
+TEST_F(Characters, AreHurtWhenTheBlowLandsOfWhoIsSlowed) {
+    constexpr u32 STRIKE = 1;
+    Add(1, 1, {0, 0}, {0, 1}, 1);
+    Add(2, 2, {0, 60}, {0, -1});
+    AvCharSetAttackInterval(1, 1, 1);
+    Run(0.1f);
+    AvCharSkillDuration(1, 2);
+    AvCharSkillAttack(1, 2, STRIKE);
+    Run(0.7f);
+    AvCharSkillImpact(1);
+    AvCharDamage(2, 1, -0.25f, STRIKE, 0);
+    Run(0.1f);
+    EXPECT_EQ(AvGetHealth(2).fraction, 1);
+    Run(0.5f);
+    EXPECT_NEAR(AvGetHealth(2).fraction, 0.75f, 0.001f);
+}
+
 // Though the next one is being drawn by then.
 TEST_F(Characters, AreHurtByTheShotBeforeTheNextOne) {
     Add(1, 1, {0, 0}, {0, 1}, 1);

@@ -734,7 +734,7 @@ TEST_F(PeerMoor, SkillsLeaveAloneWhomTheyMiss) {
 }
 
 TEST_F(PeerMoor, WhoDoesNoHarmSeesWhy) {
-    constexpr u32 LULL = 40, FIRE_BOLT = 7, BLOCKED = 0, MISSED = 2, NO_EFFECT = 4;
+    constexpr u32 LULL = 40, FIRE_BOLT = 7;
     GameAgent & wolf = AddToughWolf(visitor, 100);
     const auto words = [&](const auto & act) {
         std::vector<u32> defences;
@@ -746,16 +746,16 @@ TEST_F(PeerMoor, WhoDoesNoHarmSeesWhy) {
     const auto lull = [&] { GameSkillWorks(here, own, LULL, wolf.id); };
     using Words = std::vector<u32>;
     EXPECT_EQ(words(strike), Words{});
-    EXPECT_EQ(words(lull), Words{NO_EFFECT}) << "there was nothing to end";
+    EXPECT_EQ(words(lull), Words{CHAR_DEFENCE_NO_EFFECT}) << "there was nothing to end";
     wolf.cast.skill = FIRE_BOLT;
     EXPECT_EQ(words(lull), Words{});
     EXPECT_FALSE(wolf.cast.skill);
     wolf.lasting[LASTS_BLOCK] = 100;
-    EXPECT_EQ(words(strike), Words{BLOCKED});
+    EXPECT_EQ(words(strike), Words{CHAR_DEFENCE_BLOCKED});
     own.lasting[LASTS_BLIND] = 1;
-    EXPECT_EQ(words(strike), Words{MISSED});
+    EXPECT_EQ(words(strike), Words{CHAR_DEFENCE_MISSED});
     wolf.isGoingHome = true;
-    EXPECT_EQ(words(strike), Words{NO_EFFECT});
+    EXPECT_EQ(words(strike), Words{CHAR_DEFENCE_NO_EFFECT});
 }
 
 TEST_F(PeerMoor, WhoFallsReadsByWhomAndWhatHelps) {

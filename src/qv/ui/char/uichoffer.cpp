@@ -76,9 +76,12 @@ u32 ChooseOffer() {
 
 // --- how it is shown --------------------------------------------------------------------------------------
 
+constexpr FrameArtRegion NARROW = {{48, 0}, {160, 256}}, USUAL = {{20, 0}, {216, 256}},
+                         WIDE = {{6, 0}, {244, 256}}, GRAND = {{249, 0}, {263, 392}};
+
 struct Look {
     u32 file;
-    u32 border;  // of the picture, to the left and to the right: not shown
+    FrameArtRegion shown;
     u32 headline;
     u32 line = 0;
 };
@@ -86,36 +89,39 @@ struct OwnLook : Look {
     u32 offer;
 };
 constexpr OwnLook OWN[] = {
-    {{344374, 48, 81805}, 7},         {{344376, 48, 81805}, 14},        {{344378, 48, 82399}, 17},
-    {{344382, 48, 82394, 82397}, 19}, {{344372, 48, 82398}, 31},        {{344380, 48, 82393, 82396}, 49},
-    {{344380, 48, 82393, 82396}, 50}, {{344380, 48, 82393, 82396}, 51}, {{344380, 48, 82393, 82396}, 52},
-    {{344380, 48, 82393, 82396}, 53}, {{344370, 48, 82392, 82395}, 56}, {{350610, 48, 87712, 82396}, 61},
-    {{350612, 48, 87711, 82396}, 62}, {{369091, 6, 82397, 94065}, 87},  {{344384, 20, 33141}, OFFER_NONE},
+    {{344374, NARROW, 81805}, 7},         {{344376, NARROW, 81805}, 14},
+    {{344378, NARROW, 82399}, 17},        {{344382, NARROW, 82394, 82397}, 19},
+    {{344372, NARROW, 82398}, 31},        {{344380, NARROW, 82393, 82396}, 49},
+    {{344380, NARROW, 82393, 82396}, 50}, {{344380, NARROW, 82393, 82396}, 51},
+    {{344380, NARROW, 82393, 82396}, 52}, {{344380, NARROW, 82393, 82396}, 53},
+    {{344370, NARROW, 82392, 82395}, 56}, {{350610, NARROW, 87712, 82396}, 61},
+    {{350612, NARROW, 87711, 82396}, 62}, {{369091, WIDE, 82397, 94065}, 87},
+    {{344384, USUAL, 33141}, OFFER_NONE},
 };
 
 struct ServerLook : Look {
     u32 flags;  // any of them
 };
-constexpr u32 GRAND = 347724, FLAG_EXPANSION = 0x100;
+constexpr u32 FLAG_EXPANSION = 0x100;
 constexpr ServerLook FROM_SERVER[] = {
     // the first one holds
-    {{GRAND, 0, 78771, 78769}, 0x4},
-    {{357496, 6, 90032}, 0x20},
-    {{350610, 6, 88095}, 0x8},
-    {{361131, 6, 92292}, 0x40},
-    {{373559, 6, 97696}, 0x40000},
-    {{353692, 6, 92305}, FLAG_EXPANSION},
-    {{368342, 6, 92301}, 0x80},
-    {{375814, 6, 97847}, 0x80000},
-    {{353692, 6, 92305}, FLAG_EXPANSION},
-    {{365006, 6, 93070}, 0x200},
-    {{369091, 6, 94065, 88094}, 0x800},
-    {{354845, 6, 0, 88094}, 0x1000},
-    {{350610, 48, 88093, 88094}, 0x2000},
-    {{369579, 6, 94707, 94706}, 0x4000},
-    {{369577, 6, 94707, 94706}, 0x8000},
-    {{369573, 6, 94707, 94706}, 0x10000},
-    {{371690, 6, 96311}, 0x20000},
+    {{PREGAME_OFFER_GRAND, GRAND, 78771, 78769}, 0x4},
+    {{357496, WIDE, 90032}, 0x20},
+    {{350610, WIDE, 88095}, 0x8},
+    {{361131, WIDE, 92292}, 0x40},
+    {{373559, WIDE, 97696}, 0x40000},
+    {{353692, WIDE, 92305}, FLAG_EXPANSION},
+    {{368342, WIDE, 92301}, 0x80},
+    {{375814, WIDE, 97847}, 0x80000},
+    {{353692, WIDE, 92305}, FLAG_EXPANSION},
+    {{365006, WIDE, 93070}, 0x200},
+    {{369091, WIDE, 94065, 88094}, 0x800},
+    {{354845, WIDE, 0, 88094}, 0x1000},
+    {{350610, NARROW, 88093, 88094}, 0x2000},
+    {{369579, WIDE, 94707, 94706}, 0x4000},
+    {{369577, WIDE, 94707, 94706}, 0x8000},
+    {{369573, WIDE, 94707, 94706}, 0x10000},
+    {{371690, WIDE, 96311}, 0x20000},
 };
 constexpr u32 EXPANSION_FIRST = 5;  // that row only for who does not own it
 
@@ -140,16 +146,12 @@ private:
     };
 
     void OnCreate(FrameParam) override;
-    FrameArtRegion Shown() const {
-        if (m_look->file == GRAND) return {{249, 0}, {263, 392}};
-        return {{m_look->border, 0}, {256 - 2 * m_look->border, 256}};
-    }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (m_look && draw.Has(FRAME_LAYER_FACE))
-            UiArtDrawPart(Id(), draw.client, PregameOfferArt(m_look->file), Shown(), FRAME_LAYER_FACE);
+            UiArtDrawPart(Id(), draw.client, PregameOfferArt(m_look->file), m_look->shown, FRAME_LAYER_FACE);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        const Coord2u size = m_look ? Shown().size : Coord2u{};
+        const Coord2u size = m_look ? m_look->shown.size : Coord2u{};
         msg.size = {static_cast<f32>(size.x), static_cast<f32>(size.y)};
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {

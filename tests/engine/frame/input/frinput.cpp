@@ -427,6 +427,18 @@ TEST_F(FrameInput, ThingsAreDragged) {
         FrameDragCancel();
     }
 
+    // What hangs at the pointer since both were down waits for a press of its own.
+    bench.Move({50, 50});
+    for (const FrameButton button : {FRAME_BUTTON_LEFT, FRAME_BUTTON_RIGHT}) bench.Press(button);
+    start(true);
+    bench.Move({250, 50});
+    Log();
+    for (const FrameButton button : {FRAME_BUTTON_RIGHT, FRAME_BUTTON_LEFT}) bench.Release(button);
+    EXPECT_EQ(Log().find("gets"), std::string::npos);
+    bench.Press();
+    bench.Release();
+    EXPECT_NE(Log().find("B gets gold"), std::string::npos);
+
     // The focus goes elsewhere while a button is held: nothing is dropped, and nothing clicked.
     const auto loseFocus = [&] {
         OsInputPostEvent({OS_INPUT_CAPTURE_LOST, 0, 0, 0, 0, nullptr});

@@ -1,6 +1,6 @@
 #include "qv/ui/game/party/ptroster.h"
 #include "engine/controls/view/ctltextml.h"
-#include "qv/agentview/avchar.h"
+#include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
 #include "qv/mission/mscli.h"
@@ -91,8 +91,7 @@ private:
     }
     void OnInviteSent(const PartyInviteSent & it) {
         Add(GROUP_INVITES_OUT, it.party);
-        const PlayerId target = AvGetPlayerId(AvSelectGetTarget());  // whom he has asked: he can take it back
-        if (target && PartyCliFindPlayer(it.party, target, nullptr))
+        if (PtIsMember(it.party, AvSelectGetTarget()))  // whom he has asked: he can take it back
             Select({PT_MEMBER_INVITE_OUT, true, it.party});
     }
     void OnInviteGone(const PartyInviteGone & it) {

@@ -274,8 +274,7 @@ class CPartyEntry final : public UiCtlInstance {
     }
     void Pick() { Notify(PtMemberSelection{Type(), true, m_party}); }
     void OnTarget(const TargetChanged & target) {
-        const PlayerId player = AvGetPlayerId(target.target);
-        if (player && PartyCliFindPlayer(m_party, player, nullptr)) Pick();
+        if (PtIsMember(m_party, target.target)) Pick();
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT) return;

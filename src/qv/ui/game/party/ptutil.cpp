@@ -26,6 +26,10 @@ u32 PtGetPartySize(u32 party) {
 }
 u32 PtGetMaxPartySize() { return ConstMissionGet(MissionCliGetMapId()).partySize; }
 
+bool PtIsMember(u32 party, u32 agent) {
+    const PlayerId player = AvGetPlayerId(agent);
+    return player && PartyCliFindPlayer(party, player, nullptr);
+}
 const char16_t * PtGetLeaderName(u32 party) {
     const PartyPlayer * const leader = PartyCliGetPlayer(party, 0);
     return leader ? CharCliPlayerGetName(leader->player) : nullptr;

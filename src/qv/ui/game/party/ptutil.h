@@ -39,6 +39,7 @@ u32 PtGetMemberCount(u32 party);
 u32 PtGetPartySize(u32 party);  // without henchmen
 u32 PtGetMaxPartySize();        // on this map
 
+bool PtIsMember(u32 party, u32 agent);            // a player's own character
 const char16_t * PtGetLeaderName(u32 party);      // null: it has nobody
 const CodedChar * PtGetTeamPartyName(u32 party);  // of a match; null: none
 

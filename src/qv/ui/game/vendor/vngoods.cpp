@@ -66,20 +66,13 @@ void VnGoodsTab::OnTimer(const FrameMsgTimer &) {
 }
 // While he looks at another tab there may come more of it. Only a number of his own stays.
 void VnGoodsTab::OnShow(const FrameMsgShow & show) {
-    const FrameId pane = Child(CHILD_PANE);
-    if (!pane || !Child(CHILD_SOURCE)) return;
+    if (!Child(CHILD_SOURCE)) return;
     if (!show.isShown) {
-        const u32 quantity = VnItemGetQuantity(pane);
-        m_ownQuantity = m_chosen && quantity != FirstQuantity(m_chosen) ? quantity : 0;
+        m_isOwnQuantity = m_chosen && VnItemGetQuantity(Child(CHILD_PANE)) != FirstQuantity(m_chosen);
         return;
     }
     Refresh();
-    const u32 item = IsGone() ? 0 : std::exchange(m_chosen, 0), quantity = std::exchange(m_ownQuantity, 0);
-    if (!item) return;
-    Choose(item);
-    if (!quantity) return;
-    VnItemSetQuantity(pane, quantity);
-    ShowChosen();
+    if (const u32 item = IsGone() || m_isOwnQuantity ? 0 : std::exchange(m_chosen, 0)) Choose(item);
 }
 
 void VnGoodsTab::Refresh() {

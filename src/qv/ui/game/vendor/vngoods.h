@@ -75,5 +75,5 @@ private:
 
     const VnGoodsNames & m_names;
     u32 m_chosen = 0;
-    u32 m_ownQuantity = 0;  // while the tab is hidden; 0: the first one
+    bool m_isOwnQuantity = false;  // when the tab was hidden
 };
