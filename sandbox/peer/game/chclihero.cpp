@@ -20,6 +20,7 @@
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameskills.h"
+#include "sandbox/peer/server/peeraccount.h"
 #include <algorithm>
 #include <cmath>
 #include <iterator>
@@ -603,10 +604,19 @@ static void OnAppearance(GamePlayer & player, const CharSetAppearance & ask) {
     player.character->appearance = ask.appearance;
     player.instance->SendInside(GameDescribe(player));
 }
+static u32 BoughtPlaces(const GamePlayer & player) {
+    if (!player.account) return MERCENARIES;  // in tests
+    u32 places = 0;
+    for (const u32 feature : {119, 120, 121})
+        if (const auto owned = player.account->features.find(feature);
+            owned != player.account->features.end())
+            places += owned->second;
+    return places;
+}
 // He leaves whom he goes along with, and what he was given.
 static void OnMercenary(GamePlayer & player, const HeroSetMercenary & ask) {
     const u32 slot = ask.hero - ConstCharMercenaryHero(0);
-    if (slot >= MERCENARIES || player.refusal) return;
+    if (slot >= MERCENARIES || player.refusal || (ask.voice && slot >= BoughtPlaces(player))) return;
     Heroes & heroes = Of(player);
     Deactivate(player, ask.hero);
     if (heroes.all.contains(ask.hero)) {

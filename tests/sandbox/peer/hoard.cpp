@@ -26,6 +26,7 @@
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamemercenary.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/server/peeraccount.h"
 #include "testlib/test.h"
@@ -161,11 +162,14 @@ private:
 
 using Total = std::map<u32, i64>;  // of each kind; of none: gold
 
+constexpr u32 MERCENARY_PLACES = 119;  // a feature of the account
+
 class Servers {  // with what they keep
 public:
     Servers() {
         kept[0].name = u"Maren Tal", kept[1].name = u"Oda Fen";
         kept[1].key = {{1}};
+        account.features[MERCENARY_PLACES] = 3;
         for (u32 who : {0, 1}) Come(who, TOWN);
     }
     void Come(u32 who, u32 map) {
@@ -336,6 +340,8 @@ TEST(Hoard, NothingIsLostOrDoubled) {
 TEST(Hoard, MercenariesBelongToTheAccount) {
     const u32 hero = ConstCharMercenaryHero(2);
     Servers servers;
+    servers.owners[0]->Send(HeroSetMercenary{.hero = hero + 1, .voice = 1});
+    EXPECT_TRUE(GameGetMercenaries(servers.owners[0]->player).empty()) << "that place was not bought";
     servers.owners[0]->Send(HeroSetMercenary{.hero = hero, .voice = 1});
     for (u32 journey : {0, 1}) servers.Travel(1), (void)journey;  // he hears of it on his way
     Owner & other = *servers.owners[1];
