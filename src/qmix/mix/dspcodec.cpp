@@ -42,7 +42,7 @@ AudioResult DSPCodec::Pull(DSPBlock * block, u32, AudioSpeakerMode) {
     const u32 channels = m_play.sample->channels;
     block->channels = channels;
     u32 done = 0;
-    while (done < block->frames) {
+    for (;;) {
         const u32 end = GetEnd(m_ahead);
         if (m_next >= end) {
             if (!IsLooping(m_ahead)) break;
@@ -51,6 +51,7 @@ AudioResult DSPCodec::Pull(DSPBlock * block, u32, AudioSpeakerMode) {
             m_codec.reset();
             continue;
         }
+        if (done == block->frames) break;  // Read counts a round that ends with the block
         if (!m_codec && !OpenPart()) break;
         u32 frames = std::min({block->frames - done, end - m_next, m_left}), bytes = 0;
         const u32 frameBytes = channels * sizeof(i16);

@@ -136,7 +136,7 @@ static void ShowRipples(MapWater * water, f32 seconds) {
 u32 MapWaterUpdate(MapWater * water, f32 seconds, const Coord3f &, const Coord3f & sunDirection, u32 sunColor,
                    const MapWaterLook & look) {
     static constexpr f32 SPEEDS[] = {2.327106f, 0.933609f, 0.286120f}, SHARES[] = {0.25f, 0.5f, 0.75f};
-    constexpr f32 PERTURB_SPEED = 0.01f, PATTERN_SPEED = 0.02f;
+    constexpr f32 PERTURB_SPEED = 0.01f, PATTERN_SPEED = 0.02f, NONE_Z = 1e6f;
     f32 swell = 0;
     for (u32 i = 0; i < 3; ++i) {
         water->phases[i] = std::fmod(water->phases[i] + seconds * SPEEDS[i], TURN);
@@ -153,6 +153,7 @@ u32 MapWaterUpdate(MapWater * water, f32 seconds, const Coord3f &, const Coord3f
 
     const u32 hides = look.absorptionColor >> 24, floats = look.surfaceColor >> 24;
     water->isVisible = hides || floats;
+    if (!water->isVisible) water->surfaceZ = NONE_Z;
     return hides && floats != 255;
 }
 

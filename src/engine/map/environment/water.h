@@ -30,7 +30,7 @@ void MapWaterSetPerturbTexture(MapWater * water, const char16_t * name);
 // Gives the state that EnvGetWaterState tells.
 u32 MapWaterUpdate(MapWater * water, f32 seconds, const Coord3f & focus, const Coord3f & sunDirection,
                    u32 sunColor, const MapWaterLook & look);
-f32 MapWaterGetSurface(const MapWater * water);  // z
+f32 MapWaterGetSurface(const MapWater * water);  // z; below all ground where there is no water
 bool MapWaterIsSeen(const MapWater * water);  // false: all of it lay behind something when it was last drawn
 // Its disc lies around the eye: the current view is that of the sky, which has the eye at x 0 and y 0.
 void MapWaterAddModel(MapWater * water, const Coord3f & eye, TArray<HGrModel> * models);

@@ -1,6 +1,7 @@
 // The weather of a map: its file, and how it mixes where regions meet.
 #include "engine/map/environment/envmix.h"
 #include "engine/map/environment/envrecord.h"
+#include "engine/map/environment/water.h"
 #include "testlib/fuzz.h"
 #include "testlib/test.h"
 
@@ -83,6 +84,15 @@ TEST(Weather, ComesFromItsFile) {
     EnvData former;
     ASSERT_TRUE(EnvRead({older.Data(), older.Count()}, TwoNames(), &former));
     EXPECT_EQ(former.global.hazeOffset, 0);
+}
+
+TEST(Weather, NobodyIsWetWhereNoWaterIsSeen) {
+    MapWater * const water = MapWaterCreateDefault();
+    for (const u32 color : {0x80102030u, 0u}) {
+        MapWaterUpdate(water, 0.1f, {}, {}, 0, {.height = 100, .absorptionColor = color});
+        EXPECT_EQ(MapWaterGetSurface(water) > 1e5f, !color);
+    }
+    MapWaterDestroy(water);
 }
 
 TEST(Weather, DamagedFilesAreRefused) {
