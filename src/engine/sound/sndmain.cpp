@@ -7,6 +7,7 @@
 #include "engine/sound/sndint.h"
 #include "host/audio/audio.h"
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <unordered_map>
 #include <utility>
@@ -26,7 +27,7 @@ static constexpr u32 VOICES[SND_QUALITIES] = {28, 36, 44, 60, 92};
 struct SndSettings {
     i32 volumes[SND_TYPES];
     u32 quality = QUALITY_AT_START;
-    bool hardware3d = false;
+    std::atomic<bool> hardware3d = false;  // also asked on the thread that decodes
     bool environment = false;
     bool optimizeStereo = false;
     bool globalFocus = false;
@@ -430,7 +431,7 @@ u32 SndGetQuality() { return s_settings.quality; }
 
 void SndSetHardware3d(bool isOn) {
     if (!isOn) SndSetEnvironmentEnabled(false);
-    if (std::exchange(s_settings.hardware3d, isOn) != isOn) Reinit();
+    if (s_settings.hardware3d.exchange(isOn) != isOn) Reinit();
 }
 bool SndGetHardware3d() { return s_settings.hardware3d; }
 

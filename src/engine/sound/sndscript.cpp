@@ -162,6 +162,7 @@ struct SndInterpreter {
         const f32 value = static_cast<f32>(Pop()) / 100;
         return value >= low && value <= high ? value : low;
     }
+    f32 PopGain() { return std::clamp(static_cast<f32>(Pop()) / 100, 0.0f, 1.0f); }
     i32 & Var() { return s.m_vars[static_cast<u32>(operand) < std::size(s.m_vars) ? operand : 0]; }
     void Jump(bool doesJump) {
         if (doesJump) next = operand;
@@ -356,13 +357,13 @@ void SndInterpreter::RunWorld(u8 opcode) {
     case SND_OP_CALLBACK: return SndCallbackInvoke(PopUnsigned());
     case SND_OP_FADE_TYPE: {
         const u32 type = PopUnsigned();
-        const f32 scale = PopShare(0, 1);
+        const f32 scale = PopGain();
         const u32 ms = PopMs();
         if (type < SND_TYPES) SndFadeType(static_cast<SndType>(type), scale, ms);
         return;
     }
     case SND_OP_FADE_OCCLUSION: {
-        const f32 gain = PopShare(0, 1);
+        const f32 gain = PopGain();
         return SndRoomsSetOcclusionLimit(gain, PopMs());
     }
     case SND_OP_SET_VAR: {

@@ -8,6 +8,7 @@
 #include "qv/ui/uiart.h"
 #include "qv/ui/uisettings.h"
 #include "qv/ui/uitip.h"
+#include <algorithm>
 
 namespace {
 
@@ -141,7 +142,8 @@ void COptAudio::Describe() {
 
 void COptAudio::Refresh() {
     for (usize i = 0; i < std::size(VOLUMES); ++i)
-        CtlSliderSetValue(Child(SliderOf(i)), static_cast<i32>(UiSettingGet(VOLUMES[i].setting)));
+        CtlSliderSetValue(Child(SliderOf(i)),
+                          static_cast<i32>(std::min(UiSettingGet(VOLUMES[i].setting), 100u)));
     CtlSliderSetValue(Child(CHILD_QUALITY), static_cast<i32>(UiSettingGet(UI_SETTING_SOUND_QUALITY)));
     for (const auto & box : BOXES)
         CtlBtnSetChecked(Child(box.child), (UiSettingGet(box.setting) != 0) != box.isInverted);
