@@ -108,9 +108,7 @@ static void TakeAccount(const TellLogin & reply, const char16_t * typed) {
         StrCopy(s_account.loginName, s_account.choices.empty() ? reply.accountName : typed,
                 ArrayLength(s_account.loginName));
     s_account.type = reply.accountType;
-    s_account.territory = static_cast<i32>(reply.territory) < TERRITORIES
-                              ? std::max(static_cast<i32>(reply.territory), -1)
-                              : -1;
+    s_account.territory = std::max(static_cast<i32>(reply.territory), -1);
     if (!isSame) s_account.currentTerritory = std::max(s_account.territory, 0);
     s_account.accessMask = reply.accessMask;
     s_account.accessMask2 = reply.accessMask2;
@@ -138,6 +136,13 @@ static void FillReply(const TellLogin & reply, LoginReply * event) {
     for (u32 i = 0; i < ArrayLength(cells); ++i) event->matrixCells[i] = std::min(cells[i], MATRIX_CELLS - 1);
 }
 
+// What is asked for by such an answer nobody could give.
+static bool IsNonsense(const TellLogin & reply) {
+    const u32 cells[] = {reply.matrixCell0, reply.matrixCell1, reply.matrixCell2};
+    return static_cast<i32>(reply.territory) >= TERRITORIES ||
+           (reply.hasMatrixCard && *std::ranges::max_element(cells) >= MATRIX_CELLS);
+}
+
 static void ApplyLogin(const void * reply, void * event) {
     TellLogin message = *static_cast<const TellLogin *>(reply);
     LoginReply * login = static_cast<LoginReply *>(event);
@@ -145,6 +150,7 @@ static void ApplyLogin(const void * reply, void * event) {
     for (char16_t * text : {message.accountName, message.character, message.securityCharacter})
         GcCleanName(text);
     if (const MsgConn * conn = GcLoginGetConn()) login->server = MsgConnGetAddr(conn);
+    if (!login->result && IsNonsense(message)) login->result = NET_NO_CONNECTION;
     if (login->result) {
         if (login->result == NET_SESSION_EXPIRED) s_state.token = {};
         EndSession();

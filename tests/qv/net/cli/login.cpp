@@ -138,6 +138,16 @@ TEST(Gc, EachFailureHasItsResult) {
     EXPECT_EQ(login(), NET_NO_CONNECTION);  // nobody is there
 }
 
+TEST(Gc, AnAnswerWithoutSenseIsNoLogin) {
+    TestPeer peer;
+    Client client(peer.Address());
+    for (const u32 territory : {7u, 6u}) {
+        peer.Run([&] { peer.Player().territory = territory; });
+        Client::Login();
+        EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result() == NET_SUCCESS, territory == 6);
+    }
+}
+
 // Half a minute for one frame: the server has answered meanwhile, but nobody could hear it.
 TEST(Gc, ASlowMachineHearsItsServer) {
     TestPeer peer;
