@@ -143,6 +143,7 @@ static void OnQuantity(const ItemTellQuantity & message) {
 static void OnGone(const ItemTellGone & message) {
     if (!TOPIC_CHECK(Find(message.item))) return;
     ItemCliForgetPlace(message.item);
+    FrameBroadcast(ItemTaken{message.item});
     TopicState<Items>().all.erase(message.item);
     TopicState<Items>().leftOver.erase(message.item);
 }

@@ -1,6 +1,8 @@
 // The client's items against the server's, under everything that a player can ask for.
 #include "qv/const/constitem.h"
+#include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "testlib/player/gamebench.h"
@@ -142,6 +144,18 @@ TEST(Inventory, OfAHeroBeginsAnew) {
     EXPECT_EQ(ItemCliInventoryGetEquipped(HERS, EQUIP_OFF_HAND, nullptr), shield);
     TopicBench::Receive(InventoryTell{.inventory = HERS});
     EXPECT_EQ(ItemCliInventoryGetEquipped(HERS, EQUIP_OFF_HAND, nullptr), 0u);
+}
+
+// Its picture must be forgotten: another thing may get its number.
+TEST(Inventory, TellsOfAllThatIsTakenAway) {
+    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    Heard<ItemTaken> taken;
+    for (const u32 item : {ItemCliInventoryGetEquipped(GAME_INVENTORY, EQUIP_MAIN_HAND, nullptr),
+                           ItemCliGetBagItems(BAG_BACKPACK)[0]}) {
+        TopicBench::Receive(ItemTellGone{.item = item});
+        EXPECT_EQ(taken.Take(), 1u);
+        EXPECT_EQ(taken.last.item, item);
+    }
 }
 
 TEST(Inventory, IsKeptWithTheCharacter) {
