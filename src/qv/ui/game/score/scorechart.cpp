@@ -81,11 +81,10 @@ void CHistory::DrawGrid(const Coord2f & size) {
 
 void CHistory::DrawTimes(const Coord2f & size) {
     constexpr u32 COLOR = 0xFFFFEAB8, SECONDS = 30, EACH = 2;  // columns
-    for (f32 column = std::ceil(m_left / COLUMN); column * COLUMN < m_left + size.x; ++column) {
-        const u32 number = static_cast<u32>(column);
-        if (number % EACH) continue;
+    const f32 first = std::floor(m_left / (EACH * COLUMN)) * EACH;
+    for (f32 column = first; column * COLUMN < m_left + size.x; column += EACH) {
         char16_t text[16];
-        const u32 seconds = number * SECONDS, minute = seconds / 60;
+        const u32 seconds = static_cast<u32>(column) * SECONDS, minute = seconds / 60;
         if (minute < 60)
             StrPrintf(text, ArrayLength(text), u"%u:%02u", minute, seconds % 60);
         else

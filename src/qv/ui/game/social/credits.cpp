@@ -58,13 +58,18 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
         u32 code = static_cast<u32>(msg.param);
         const bool isSingle = text.find(u';') == text.npos && m_row->centredText == TEXT_NONE;
         if (isSingle) code = CHILD_CENTRED;
+        if (m_row->centredText == TEXT_NONE)  // another language may have had another count
+            Clear(isSingle ? CHILD_PAIRED : CHILD_CENTRED);
         for (const u32 end = code + MOST; !text.empty() && code < end;) {
             const std::u16string line(text.substr(0, text.find(u';')));
             text.remove_prefix(std::min(text.size(), line.size() + 1));
             if (!line.empty()) SetLine(code++, line.c_str());
         }
-        while (const FrameId surplus = Child(code++)) FrameDestroy(surplus);
+        Clear(code);
         FrameRelayout(Id());
+    }
+    void Clear(u32 from) {
+        while (const FrameId line = Child(from++)) FrameDestroy(line);
     }
     void SetLine(u32 code, const char16_t * text) {
         FrameId line = Child(code);
