@@ -56,14 +56,15 @@ void CtlEdit::MoveToLineEnd(u32 modifiers) {
     m_column = FAR;
 }
 
-// The caret keeps to its column, also across lines that are too short for it.
+// The caret keeps to its column, also across lines that are too short for it. At both ends it stays in its line.
 void CtlEdit::MoveByLine(i32 lines, u32 modifiers) {
     FinishComposing();
     Lines();
     const u32 line = CaretLine(), last = m_lines.Count() - 1;
     const f32 column = m_column < 0 ? m_lines.XOf(line, CaretPlace()) : m_column;
-    if ((lines < 0 && !line) || (lines > 0 && line == last) || IsHintShown()) return;
-    MoveTo(PlaceIn(line + static_cast<u32>(lines), column), IsSelecting(modifiers));
+    if (IsHintShown()) return;
+    const bool isAtEnd = line == (lines < 0 ? 0 : last);
+    MoveTo(PlaceIn(isAtEnd ? line : line + static_cast<u32>(lines), column), IsSelecting(modifiers));
     m_column = column;
 }
 

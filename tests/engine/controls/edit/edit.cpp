@@ -30,6 +30,8 @@ TEST(CtlEdit, IsWorkedByKeys) {
         {CTL_EDIT_STYLE_MULTILINE, u"aa\naa{{{x", u"aax\naa"},
         {CTL_EDIT_STYLE_MULTILINE, u"ab\ncd[x~[y~]z", u"yab\nxcdz"},
         {CTL_EDIT_STYLE_MULTILINE, u"ab\n", u"ab\n"},
+        {CTL_EDIT_STYLE_MULTILINE, u"ab~A{x", u"abx"},  // a selection ends there, too
+        {CTL_EDIT_STYLE_MULTILINE, u"ab~A}x", u"abx"},
     };
     Typist typist;
     for (const auto & each : CASES) {
