@@ -128,7 +128,8 @@ static void OnMode(const HeroTellMode & message) {
     if (HeroEntry * const hero = FindActive(message.agent)) {
         hero->mode = message.mode;
         FrameBroadcast(HeroModeChanged{hero->hero, message.agent, message.mode});
-    } else if (Pet * const pet = FindPet(message.agent)) {
+    } else if (Pet * const pet = FindPet(message.agent);
+               pet && !pet->data.target) {  // else it has it again later
         pet->data.mode = message.mode;
         FrameBroadcast(PetModeChanged{message.agent, message.mode});
     }
