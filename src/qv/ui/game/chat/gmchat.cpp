@@ -509,10 +509,13 @@ void CGmChat::Leave() {
 
 void CGmChat::Send() {
     const std::u16string text = Text(CHILD_MESSAGE), name = Text(CHILD_NAME);
-    const bool isPlain = !text.empty() && text[0] != '/';
+    // What he means for a guild that he does not have nobody else hears: the server tells him.
+    const ChatTab meant = ChatTabOfSign(text[0]);
+    const bool isForNobody = (meant == CHAT_TAB_GUILD || meant == CHAT_TAB_ALLIANCE) && !HasTab(meant);
+    const bool isPlain = !text.empty() && text[0] != '/' && !isForNobody;
     if (isPlain && m_tab == CHAT_TAB_WHISPER && name.empty()) return Focus();
     if (isPlain && !HasTab(m_tab)) return Set(m_state, FirstTab());  // he sees to whom it would go now
-    const std::u16string line = ChatBuildLine(m_tab, name.c_str(), text.c_str());
+    const std::u16string line = isForNobody ? text : ChatBuildLine(m_tab, name.c_str(), text.c_str());
     if (!line.empty()) {
         ChatEditAddHistory(text.c_str());
         // Whoever talks there wants to read there.

@@ -335,6 +335,9 @@ TEST_F(Chat, HeSeesToWhomALineGoes) {
     EXPECT_EQ(Text(MESSAGE), u"at the gate");
     m_bench.Key(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"!at the gate");
+    Write(u"@at the gate");
+    m_bench.Key(OS_KEY_ENTER);
+    EXPECT_EQ(s_sent.back(), u"@at the gate") << "nor when he is used to begin so";
 }
 
 TEST_F(Chat, WhatCannotBeReadIsNotSent) {
