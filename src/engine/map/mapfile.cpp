@@ -98,7 +98,8 @@ bool MapNamesRead(MsReader data, MapNames * names) {
         if (!data.IsGood()) return true;  // the last one has no end
         const u32 fileId = chars < FILE_ID_MAX_PATH ? ExtractArchiveFileId(name) : 0;
         if (!fileId) {
-            LogMsg(LOG_ERROR, "MapPath: Invalid filename");
+            name[FILE_ID_MAX_PATH - 1] = 0;
+            LogMsgW(LOG_ERROR, u"MapPath: Invalid filename '%s'", name);
             return false;
         }
         names->Add(fileId);

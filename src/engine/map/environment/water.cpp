@@ -1,4 +1,5 @@
 #include "engine/map/environment/water.h"
+#include "base/rtl/str.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/mat/grmatbuiltin.h"
 #include "engine/gr/mat/grmatconst.h"
@@ -61,8 +62,10 @@ void MapWaterSetReflectQuality(MapWater * water, u32 quality) { water->quality =
 // The next update makes the model anew.
 static void SetName(MapWater * water, MapName * name, const char16_t * wanted) {
     const u32 fileId = wanted ? ExtractArchiveFileId(wanted) : 0;
-    *name = {};
-    if (fileId) FileIdToPath(fileId, name->path);
+    MapName path = {};
+    if (fileId) FileIdToPath(fileId, path.path);
+    if (!StrCmp(path.path, name->path)) return;  // another entry of the same file
+    *name = path;
     water->model.Close();
 }
 void MapWaterSetPatternTexture(MapWater * water, const char16_t * name) {

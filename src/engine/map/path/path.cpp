@@ -33,6 +33,7 @@ bool PathGetProp(const PathState * path, u32 plane, u32 * prop, u32 * layer) {
             const u32(&words)[4] = path->params.checkWords;
             LogMsgAt(LOG_NOTICE, __FILE__, __LINE__, "PathGetProp: Map=%d (guid=%08x-%08x-%08x-%08x)", plane,
                      words[0], words[1], words[2], words[3]);
+            LogMsgAt(LOG_NOTICE, __FILE__, __LINE__, "PathGetProp: mission=%d map=%d", MapGetId(), plane);
         }
         return false;
     }

@@ -3,6 +3,7 @@
 #include "engine/controls/ctltext.h"
 #include "engine/text/text.h"
 #include "qv/composite/cps.h"
+#include "qv/download/dn.h"
 #include "qv/item/itcli.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/charcreate/crpages.h"
@@ -34,6 +35,7 @@ class CDownload final : public UiCtlInstance {
         const u32 composite = ItemCliGetData(item).file;
         TArray<u32> files;
         CpsGetManifestFiles(1, &composite, &files);
+        DnRequestFiles(files.Count(), files.Data(), DN_REQUEST_FIRST);  // also those of the other sex
         for (const u32 file : files)
             if (!FileExists(nullptr, file)) return false;
         return true;

@@ -1,4 +1,5 @@
 // The help guide: links to the pages about whatever the player has to do with, and a search for everything else.
+#include "base/rtl/log.h"
 #include "base/services/url.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/ctltextselectable.h"
@@ -102,6 +103,10 @@ TextId KindOf(const Visit & visit) {
     for (const auto & row : ROWS)
         if (type >= row.first && type <= row.last)
             if (const u32 text = visit.kind == MISSION_MAP_GAME ? row.game : row.outpost) return TextId{text};
+    LogMsg(LOG_ERROR,
+           "CHelpEntryGroupFrame::CreateEntryForWikiMission() ERROR: There's no type string for missionId %u "
+           "and missionMap (%u)",
+           visit.map, u32{visit.kind});
     return TEXT_UNKNOWN;
 }
 
