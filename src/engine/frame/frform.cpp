@@ -130,7 +130,7 @@ void FrameSetForm(FrameId id, const char16_t * formName) {
     Frame * frame = FrameFromIdOrRoot(id);
     if (!frame || !VERIFY(formName)) return;
     const FrameForm * form = s_forms.Find(StrHashI(formName));
-    if (!form) return;
+    if (!form) return LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "Frame: There is no form '%S'.", formName);
     frame->form = form;
     for (const FrameFormEntry & entry : form->entries) {
         Frame * child =

@@ -256,6 +256,7 @@ TEST(FrameForms, PlaceChildrenByName) {
     const FrameId middle = Make(bag, 3, nullptr, 0, u"Middle"), least = Make(bag, 4, nullptr, 0, u"Least");
     FrameSetForm(bag, u"Bag");
     FrameSetForm(bag, u"Unknown");
+    EXPECT_NE(log.Take().find("no form 'Unknown'"), std::string::npos);
     EXPECT_EQ(FrameCalcSize(bag, {}), (Coord2f{400, 300}));
     FrameSetRect(bag, {0, 0}, {500, 401});
     bench.Step();

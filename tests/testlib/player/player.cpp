@@ -3,6 +3,7 @@
 #include "base/os/input/osinput.h"
 #include "base/os/system/exetime.h"
 #include "base/os/system/path.h"
+#include "base/rtl/log.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/prop.h"
 #include "base/rtl/str.h"
@@ -26,7 +27,6 @@
 #include "qv/main/maincli.h"
 #include "qv/param/param.h"
 #include "testlib/byhand.h"
-#include "testlib/loglines.h"
 #include "testlib/path.h"
 #include "testlib/player/undrawn.h"
 #include "testlib/reads.h"
@@ -204,12 +204,15 @@ static void SetArgument(const std::string & argument) {
     if (name == "authsrv") ParamSetString(PARAM_STRING_AUTH_SRV, wide.c_str());
 }
 
-// What the log tells of missing pictures. It tells it once, perhaps long before somebody looks.
-static std::string s_missingPictures;
+// What the log tells of missing pictures, and of forms that are missing or wrong. It tells it once, perhaps long before
+// somebody looks.
+static std::string s_missing;
 
-static void NoteMissingPicture(u32, const char16_t * text) {
+static void NoteMissing(u32, const char16_t * text) {
     const std::string line = Narrow(text);
-    if (line.starts_with("Texture '") || line.starts_with("Cube texture '")) s_missingPictures += line + "; ";
+    if (line.starts_with("Texture '") || line.starts_with("Cube texture '") ||
+        line.find(" form '") != line.npos)
+        s_missing += line + "; ";
 }
 
 Player::Player(const PlayerOptions & options) : m_guest(options.guest), m_screen(options.screen) {
@@ -220,7 +223,7 @@ Player::Player(const PlayerOptions & options) : m_guest(options.guest), m_screen
     if (options.onStart) options.onStart();
     s_program = m_home + "/Qv.exe";
     ExeTimeSetSource(&CLOCK);
-    LogAddHandler(NoteMissingPicture);
+    LogAddHandler(NoteMissing);
     KeepWorkersOut();
     KeepReads();
     PropRegisterCreate(LAST_SLOT, [] {
@@ -248,7 +251,7 @@ Player::~Player() {
         Turn();
     }
     MainShutdown();
-    LogRemoveHandler(NoteMissingPicture);
+    LogRemoveHandler(NoteMissing);
     m_peer.reset();
     s_program.clear();
 }
@@ -532,7 +535,6 @@ std::vector<u32> Player::Cut(const std::vector<u32> & pixels, FrameId part) cons
 // as missing after some frames.
 std::vector<u32> Player::Picture(const std::string & name, FrameId part) {
     constexpr u32 FRAMES = 30;
-    LogLines log;
     Look();
     for (u32 frame = 0; frame < FRAMES; ++frame) {
         HostSleep(4);
@@ -550,14 +552,11 @@ std::vector<u32> Player::Picture(const std::string & name, FrameId part) {
             << name << ": a text is missing: " << text;
         return false;
     });
-    EXPECT_EQ(std::exchange(s_missingPictures, {}), "") << name;
-    const std::string said = log.Take();
-    for (const char * fault : {"Form", "form"})
-        EXPECT_EQ(said.find(fault), said.npos) << name << ": " << said;
+    EXPECT_EQ(std::exchange(s_missing, {}), "") << name;
     return part ? Cut(pixels, part) : pixels;
 }
 
-void Player::ForgetMissingPictures() { s_missingPictures.clear(); }
+void Player::ForgetMissingPictures() { s_missing.clear(); }
 
 void Player::Fail(const std::string & why) {
     const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();

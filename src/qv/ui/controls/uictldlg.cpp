@@ -2,6 +2,7 @@
 #include "base/rtl/str.h"
 #include "engine/gr/fnt/grfont.h"
 #include "engine/gr/model/grmodel.h"
+#include "qv/const/constkey.h"
 #include "qv/const/consttext.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/uiart.h"
@@ -94,6 +95,12 @@ private:
     const char16_t * m_text;
     char16_t m_both[64];
 };
+
+void UiDlgShowKeyOf(FrameId dlg, u32 action) {
+    u32 index = 0, key = 0;
+    const bool hasKey = FrameKeyRemapEnum(action, &index, &key);
+    FrameSetHotkey(dlg, hasKey ? ConstKeyGetName(key) : TextEncode(TEXT_NONE));
+}
 
 static constexpr f32 TITLE_SIDE = 16, TITLE_SIDE_AT_CLOSE = 28;
 

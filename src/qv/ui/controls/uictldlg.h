@@ -7,7 +7,7 @@
 //         query.baseFlags = UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_SIZE;
 //     }
 //
-// FrameSetTitle gives the title, FrameSetHotkey the key that stands behind it. Escape closes what has a close box,
+// FrameSetTitle gives the title, UiDlgShowKeyOf the key that stands behind it. Escape closes what has a close box,
 // unless the player does not want that.
 #pragma once
 #include "engine/frame/frame.h"
@@ -23,7 +23,8 @@ constexpr u32 UI_DLG_TITLE = 0x40;
 constexpr u32 UI_DLG_FADED = 0x80;  // without a title bar alone
 
 void UiCtlDlgProc(const FrameMsg & msg);
-f32 UiDlgGetTitleWidth(FrameId dlg);  // of a window in which no letter of its title is cut
+void UiDlgShowKeyOf(FrameId dlg, u32 action);  // anew at each FrameMsgKeyRemap; there may be none
+f32 UiDlgGetTitleWidth(FrameId dlg);           // of a window in which no letter of its title is cut
 
 struct UiDlgPlaced {  // broadcast: the player moved or sized a window
     FrameId frame;

@@ -29,6 +29,7 @@ void EmptyProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }  // of a page t
 class COptions : public UiCtlLaidOut {
 public:
     void OnCreate(FrameParam) override;
+    void OnKeyRemap() override { UiDlgShowKeyOf(Id(), CONST_KEY_OPEN_OPTIONS); }
 
 private:
     enum ChildCode : u32 {
@@ -66,6 +67,8 @@ void COptions::OnCreate(FrameParam) {
     AddPages();
     ShowFirstPage();
     RestorePlace();
+    FrameSubscribe<FrameMsgKeyRemap>(Id());
+    OnKeyRemap();
 }
 
 void COptions::AddScrolled(Page page, TextId tab, FrameProc proc, FrameParam param) {
@@ -133,8 +136,6 @@ FrameId DlgOptionsCreate(FrameId root, u32 childCode, u32 styles) {
     if (styles & DLG_OPTIONS_PREGAME)  // the button behind it would log him out
         FrameRegisterKey(dialog, OS_KEY_ESCAPE, FRAME_KEY_PRIORITY);
     FrameSetTitle(dialog, TextEncode(TEXT_OPTIONS));
-    u32 index = 0, key = 0;
-    if (FrameKeyRemapEnum(CONST_KEY_OPEN_OPTIONS, &index, &key)) FrameSetHotkey(dialog, ConstKeyGetName(key));
     FrameSetForm(root, u"UiOptions");
     return dialog;
 }

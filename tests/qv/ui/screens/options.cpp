@@ -71,6 +71,7 @@ TEST(Options, KeysAreBoundAndFreed) {
     Player player({.readsAll = true});
     FrameBroadcast(ControlTaken{});
     player.Key(KEY_F11);
+    const FrameId options = player.Await("Options");
     player.Click("Keys");
     player.Picture("options_keys");
     const u32 before = PrefGetKeyMap()[KEY_J];
@@ -81,6 +82,13 @@ TEST(Options, KeysAreBoundAndFreed) {
     player.Click("Use this key");
     EXPECT_EQ(PrefGetKeyMap()[KEY_J], u32{CONST_KEY_INTERACT});
     player.Picture("options_keys_bound");
+    const auto shownKey = [&] { return std::u16string(FrameGetHotkey(options)); };
+    EXPECT_EQ(shownKey(), u"F11");
+    player.Click("EdtKey");
+    player.Key(KEY_F11);
+    player.Click("Use this key");
+    player.OneFrame();
+    EXPECT_EQ(shownKey(), u"") << "it opens them no longer";
     player.Click("EdtKey");
     player.Key(OS_KEY_PRINT_SCREEN);
     EXPECT_TRUE(FrameIsEnabledInTree(player.Find("Use this key"))) << "no picture is taken in its place";

@@ -106,6 +106,7 @@ void CMember::OnCreate(FrameParam param) {
 
 void CMember::Show() {
     static constexpr u32 STATUS[] = {493, 494, 492, 491};
+    constexpr TextId TEXT_STATUS{557}, TEXT_AWAY{38395};
     const GuildMember * member = GuildCliGetMember(m_member);
     if (!member) return;
     const u32 rank = GuildCliGetPlayerRank();
@@ -113,20 +114,21 @@ void CMember::Show() {
     const bool isGuest = member->rank == GUILD_GUEST;
     const u32 color = isHere || isGuest ? PALE : GREY;
     const CodedChar * status =
-        isHere || SecondsAway(*member) < A_MINUTE
-            ? TextEncode(TextId{STATUS[std::min<u32>(member->status, ArrayLength(STATUS) - 1)]})
-            : ConstTimeFormatElapsed(SecondsAway(*member));
+        TextEncode(TextId{STATUS[std::min<u32>(member->status, ArrayLength(STATUS) - 1)]});
+    const CodedChar * away =
+        isHere || SecondsAway(*member) < A_MINUTE ? nullptr : ConstTimeFormatElapsed(SecondsAway(*member));
     CtlTextSetText(Child(CHILD_NAME), member->accountName);
-    CtlTextSetCodedText(Child(CHILD_STATUS), isGuest ? TextEncode(TEXT_EMPTY) : status);
+    CtlTextSetCodedText(Child(CHILD_STATUS), isGuest ? TextEncode(TEXT_EMPTY) : away ? away : status);
     CtlTextSetColor(Child(CHILD_NAME), isGuest ? 0 : color);
     CtlTextSetColor(Child(CHILD_STATUS), color);
     FrameEnable(Child(CHILD_MENU),
                 isHere || IsPlayer(*member) || (rank > GUILD_MEMBER && rank > member->rank));
-    ShowTip(*member, status);
+    ShowTip(*member, away ? TextEncode(TEXT_AWAY, {{TEXT_CODED1, status}, {TEXT_CODED2, away}})
+                          : TextEncode(TEXT_STATUS, {{TEXT_CODED1, status}}));
 }
 
 void CMember::ShowTip(const GuildMember & member, const CodedChar * status) {
-    constexpr u32 TEXT_PLAYS = 559, TEXT_INVITED = 553, TEXT_JOINED = 554, TEXT_BY = 555, TEXT_STATUS = 557;
+    constexpr u32 TEXT_PLAYS = 559, TEXT_INVITED = 553, TEXT_JOINED = 554, TEXT_BY = 555;
     constexpr TextId TEXT_LINE{2};
     const bool isFull = member.rank >= GUILD_MEMBER;
     const CodedChar * tip = GmQuote(member.accountName);
@@ -142,10 +144,7 @@ void CMember::ShowTip(const GuildMember & member, const CodedChar * status) {
         add(TextEncode(TextId{isFull ? TEXT_JOINED : TEXT_INVITED},
                        {{TEXT_CODED1, ConstTimeFormatDate(member.since, CONST_DATE_LONG)}}));
     add(quoted(TEXT_BY, member.inviter));
-    if (isFull) {
-        add(GmQuote(member.note));
-        add(TextEncode(TextId{TEXT_STATUS}, {{TEXT_CODED1, status}}));
-    }
+    if (isFull) add(GmQuote(member.note)), add(status);
     UiTipSet(Id(), tip);
 }
 

@@ -8,7 +8,6 @@
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlview.h"
-#include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/party/ptformation.h"
 #include "qv/ui/game/party/ptobserve.h"
 #include "qv/ui/game/party/ptroster.h"
@@ -122,6 +121,10 @@ private:
     f32 LeastWidth() const override {  // names of teams are long
         return std::max(CPartyWindow::LeastWidth(), m_observed ? UiDlgGetTitleWidth(Id()) : 0);
     }
+    void OnKeyRemap() override { ShowKey(); }
+    void ShowKey() {  // in a town it cannot be closed
+        if (MissionCliGetMap() == MISSION_MAP_GAME) UiDlgShowKeyOf(Id(), CONST_KEY_OPEN_PARTY);
+    }
     void ShowTitle();
     void SetColorOf(u32 party);
 
@@ -154,6 +157,8 @@ void CFrame::OnCreate(FrameParam) {
         SetColorOf(PartyCliGetPartyId());
     }
     ShowTitle();
+    ShowKey();
+    FrameSubscribe<FrameMsgKeyRemap>(Id());
     ListenToParty(PT_SIZE_EVENTS);
     Listen<FrameMsgScreenSize>(&CFrame::OnScreenSize);
     Handle<FrameMsgAfterRender>(&CFrame::OnLaidOut);
@@ -178,8 +183,6 @@ void CFrame::ShowTitle() {
                                        {{TEXT_NUM1, PtGetMemberCount(0)}, {TEXT_NUM2, PtGetMaxPartySize()}}));
     else
         FrameSetTitle(Id(), TextEncode(TEXT_PARTY));
-    const u32 key = GmKeyOf(CONST_KEY_OPEN_PARTY);
-    if (MissionCliGetMap() == MISSION_MAP_GAME && key < OS_KEYS) FrameSetHotkey(Id(), ConstKeyGetName(key));
 }
 
 // --- minions --------------------------------------------------------------------------------------------

@@ -66,13 +66,15 @@ private:
     }
 
     VnGoods m_goods;
+    const VnItemKind * m_kind = nullptr;
 };
 
 void CVnItem::OnCreate(FrameParam param) {
     constexpr u32 GOLDEN = 0xFFFFEAB8, QUIET = 0xFFA0A0A0;
     constexpr u32 RIGHT = CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE;
     if (!VERIFY(param.Is<VnItemKind>())) return;
-    const VnItemKind & kind = *param.As<VnItemKind>();
+    m_kind = param.As<VnItemKind>();
+    const VnItemKind & kind = *m_kind;
     static constexpr CtlViewPage TEXT = {0, CtlTextMlProc};
     std::vector<UiChild> children = {{CHILD_IMAGE, u"ImgItem", GmItemImageProc},
                                      {CHILD_NAME, u"TxtName", CtlTextMlProc}};
@@ -143,6 +145,7 @@ void CVnItem::ShowItem() {
     const bool isUsed =
         ItemCliGetEquippedSlot(m_goods.item) < ITEM_EQUIP_SLOTS || ItemCliGetEquipSetMask(m_goods.item);
     const CodedChar *name = nullptr, *text = nullptr;
+    if (m_kind->formOf) FrameSetForm(Id(), m_kind->formOf(m_goods.item, IsPane()));
     ItemCliGetDescription(m_goods.item, &name, &text);
     name = ItemCliNameSome(name, m_goods.lot);
     GmItemImageSetItem(Child(CHILD_IMAGE), m_goods.item);

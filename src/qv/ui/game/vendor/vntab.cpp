@@ -19,8 +19,8 @@ void VnTab::OnServiceDone(const ServiceDone & done) {
 }
 
 void VnTab::OnServiceRefused(const ServiceRefused & refused) {
-    if (refused.service != m_service || !m_asked) return;
-    --m_asked;
+    if (refused.service != m_service || !HearsRefusals()) return;
+    Answered();
     OnRefused(refused.error);
     if (IsGone()) return;
     ShowError(GetErrorText(refused.error));

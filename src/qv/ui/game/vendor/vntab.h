@@ -34,6 +34,7 @@ protected:
     void Exit() { Notify(VnTabExits{}); }
 
     virtual const CodedChar * GetErrorText(u32 error);
+    virtual bool HearsRefusals() const { return IsWaiting(); }
     virtual void OnDone() {}                  // one that was asked for
     virtual void OnRefused(u32 /*error*/) {}  // before the player reads why
     virtual void OnAnswer() {}                // after either

@@ -29,11 +29,7 @@ static const GmWindowRow & RowOfKey(GmWindow window) {
 
 static void ShowHotkey(FrameId frame, GmWindow window) {
     const GmWindowRow & row = RowOfKey(window);
-    u32 index = 0, key = 0;
-    const u32 action = row.item < START_MENU_ITEMS ? StartMenuItemGetAction(row.item) : row.action;
-    if (action == CONST_KEY_TERM) return;
-    const bool hasKey = FrameKeyRemapEnum(action, &index, &key);
-    FrameSetHotkey(frame, hasKey ? ConstKeyGetName(key) : TextEncode(TEXT_NONE));
+    UiDlgShowKeyOf(frame, row.item < START_MENU_ITEMS ? StartMenuItemGetAction(row.item) : row.action);
 }
 
 static void SavePlace(FrameId frame, PrefWindow pref) {

@@ -33,6 +33,7 @@ class CPerson final : public PayForm {
         CHILD_PHONE,
         CHILD_MAIL,
         CHILD_HEADING = 19,
+        CHILD_HINT,
         CHILD_MARKS = 23,
     };
     enum Rule : u32 {
@@ -66,6 +67,7 @@ class CLogin final : public PayForm {
         CHILD_QUESTION,
         CHILD_ANSWER,
         CHILD_HEADING,
+        CHILD_HINT,
         CHILD_NOTE,
         CHILD_QUESTION_NOTE,
         CHILD_MARKS = 11,
@@ -84,22 +86,25 @@ class CLogin final : public PayForm {
 // --- who he is ----------------------------------------------------------------------------------------------
 
 static constexpr i32 LEAST_AGE = 13;
+static constexpr TextId TEXT_HINT{34873};
 
 void CPerson::OnCreate(FrameParam) {
     constexpr u32 NAME = CTL_EDIT_STYLE_ENABLE_IME, FIRST_YEAR = 1900, DAYS = 31;
-    constexpr TextId TEXT_HEADING{40398}, TEXT_BIRTHDAY{34871}, TEXT_COUNTRY{36097}, TEXT_STATE{36096},
+    constexpr TextId TEXT_HEADING{40398}, TEXT_BIRTHDAY{34871}, TEXT_OPTION{34875}, TEXT_COUNTRY{36097},
+        TEXT_STATE{36096},
         TEXT_OPTIONS[] = {TextId{420}, TextId{421}},
         TEXT_RULES[RULES] = {TextId{41043}, TextId{44248}, TextId{41046}, TextId{41045}, TextId{41044}};
     TimeDesc now;
     TimeToLocalDesc(TimeGetRealTime(), &now);
     AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
+    AddText(CHILD_HINT, TEXT_HINT);
     AddField({CHILD_FIRST_NAME, u"EditFirstName", TextId{34867}, 28, NAME});
     AddField({CHILD_LAST_NAME, u"EditLastName", TextId{34868}, 28, NAME});
     FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP, CHILD_OPTION, UiCtlBtnProc,
                 TextEncode(TEXT_OPTIONS[0]), u"Option1");
     FrameCreate(Id(), CTLBTN_STYLE_RADIO, CHILD_OPTION_2, UiCtlBtnProc, TextEncode(TEXT_OPTIONS[1]),
                 u"Option2");
-    AddRow({CHILD_OPTION, CHILD_OPTION_2});
+    AddRow({CHILD_OPTION, CHILD_OPTION_2}, TEXT_OPTION);
     PayFillMonths(AddList(CHILD_MONTH, u"BirthMonth", TEXT_NONE));
     PayFillNumbers(AddList(CHILD_DAY, u"BirthDay", TEXT_NONE), 1, DAYS);
     PayFillNumbers(AddList(CHILD_YEAR, u"BirthYear", TEXT_NONE), FIRST_YEAR,
@@ -213,6 +218,7 @@ void CLogin::OnCreate(FrameParam) {
     constexpr TextId TEXT_HEADING{40396}, TEXT_NOTE{40395}, TEXT_QUESTION_NOTE{40394}, TEXT_AGREES{40397},
         TEXT_RULES[RULES] = {TextId{36300}, TextId{36301}, TextId{36302}};
     AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
+    AddText(CHILD_HINT, TEXT_HINT);
     AddText(CHILD_NOTE, TEXT_NOTE);
     AddField({CHILD_LOGIN, u"EditLogin", TextId{34877}, 12, LOGIN});
     AddField({CHILD_PASSWORD, u"EditPassword", TextId{34878}, 13, PASSWORD});

@@ -72,6 +72,18 @@ TEST_F(Guild, ShowsItsPages) {
     EXPECT_EQ(FrameGetChild(m_window, 0), page) << "what he reads stays when he hears it again";
 }
 
+TEST_F(Guild, TellsHowLongSomebodyIsAway) {
+    GuildTellMember away = {.member = 90, .rank = GUILD_MEMBER, .minutes = 3 * 24 * 60};
+    GamePut(away.accountName, u"Ilse Tarn");
+    TopicBench::Receive(away);
+    m_bench.Run(200);
+    const FrameId row = GmGroupListGetItem(FrameGetChild(Page(0), 0), 90);
+    m_bench.Move(FrameMapPoint(row, {60, 8}, FRAME_ROOT));
+    m_bench.Run(2000);
+    m_bench.Picture("guild-away");
+    EXPECT_TRUE(m_bench.Find("Offline for 3 days"));
+}
+
 // An officer keeps the field to invite others; for everybody else a group goes with the last who was in it.
 TEST_F(Guild, GroupsTellWhoIsInThem) {
     constexpr u32 PETRA = 9, WARDENS = 3;  // a guest, and a guild that is invited

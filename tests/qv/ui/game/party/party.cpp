@@ -4,6 +4,7 @@
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
+#include "qv/const/constkey.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
 #include "qv/state/msg/chclihero.h"
@@ -179,6 +180,17 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     player.Wait(2500);
     EXPECT_EQ(PartyCliGetTeamAgentCount(), 1u) << "she has a wolf";
     player.Picture("party_wilds");
+    const FrameId window = player.Find("Party");
+    u32 keys[OS_KEYS];
+    FrameGetKeyRemap(OS_KEYS, keys);
+    const auto opens = [&](u32 action) {
+        keys[u'P'] = action;
+        FrameSetKeyRemap(OS_KEYS, keys);
+        player.OneFrame();
+        return std::u16string(FrameGetHotkey(window));
+    };
+    EXPECT_EQ(opens(CONST_KEY_INTERACT), u"");
+    EXPECT_EQ(opens(CONST_KEY_OPEN_PARTY), u"P");
 
     // Another wolf of his, who is numbered before hers, goes.
     constexpr u32 OWN = 1;

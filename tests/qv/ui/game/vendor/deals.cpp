@@ -190,6 +190,20 @@ TEST_F(Deals, WhoFindsNoRuneOfHisOwnSeesThoseForEverybody) {
     EXPECT_TRUE(CtlFrameListGetShownItem(FrameGetChild(Tab(0), SOURCE), CTLFRAMELIST_FIRST).frame);
 }
 
+TEST_F(Deals, OnlyWhatStacksHasRoomForItsNumber) {
+    CharGetState().chars[1] = {.owner = 0, .professions = {PROFESSION_THORNWALKER, PROFESSION_NONE}};
+    const auto nameHeight = [&](const char * trader, const GameThing & thing, const char * name) {
+        GameGive(bench.Player(), thing);
+        Call(PEER_CHCLIVENDOR, trader);
+        CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
+        bench.Settle();
+        bench.Picture(("vendor-sell-" + std::string(trader)).c_str());
+        return FrameGetGeometry(bench.Find(name)).position.y;
+    };
+    EXPECT_GT(nameHeight("3", {.def = GAME_ITEM_DYE, .color = 2}, "Madder red dye"),
+              nameHeight("5", {.def = GAME_ITEM_RUNE_HEARTH}, "Rune of the hearth"));
+}
+
 TEST_F(Deals, WhatIsOfferedOnTheMarketIsAskedAbout) {
     enum : u32 {
         YES,

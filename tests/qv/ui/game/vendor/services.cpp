@@ -8,6 +8,7 @@
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/state/msg/chclivendor.h"
 #include "qv/state/msg/itclistorage.h"
 #include "qv/ui/game/controls/gmgroup.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
@@ -42,7 +43,8 @@ TEST_F(Services, ATrainerTeachesWhatCanBePaid) {
     enum : u32 {
         LEARN,
         EXIT,
-        SKILLS_CHILD
+        SKILLS_CHILD,
+        ERROR = 0x10000
     };
     bench.Player().character->appearance =
         CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
@@ -68,6 +70,9 @@ TEST_F(Services, ATrainerTeachesWhatCanBePaid) {
     }
     EXPECT_GT(learned, 0u);
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_SKILL_POINTS), 0u);
+    EXPECT_FALSE(FrameGetChild(Tab(0), ERROR));
+    TopicBench::Receive(ServiceTellRefused{.service = SERVICE_LEARN_SKILL, .error = VENDOR_TOO_FAR});
+    EXPECT_TRUE(FrameGetChild(Tab(0), ERROR)) << "a refusal that comes late is told, too";
 }
 
 TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
@@ -121,6 +126,9 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
     EXPECT_NE(now, upgrade) << "another one takes its place, and is shown";
     EXPECT_EQ(ItemCliGetUnlockCost(now), 0u);
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(items, ITEM_UNLOCK)));
+    CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
+    bench.Settle();
+    bench.Picture("service-items");
 
     CtlFrameListSetSelection(FrameGetChild(heroes, HERO_LIST), MET);
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(heroes, HERO_UNLOCK))) << "everybody has him";

@@ -47,6 +47,7 @@ private:
     void OnProfessions(const ProfessionsChanged & changed) {
         if (changed.agent == CharCliAgentGetControlled()) Exit();  // others can be learned now
     }
+    bool HearsRefusals() const override { return true; }  // also one that comes late
     void OnAnswer() override {
         m_asked = 0;
         ShowCost();
