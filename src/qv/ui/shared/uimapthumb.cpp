@@ -39,15 +39,12 @@ void CMapThumb::OnCreate(FrameParam param) {
     const FrameId picture = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PICTURE, CtlImgProc);
     FrameIgnoreMouse(picture);
     FrameSetDepth(picture, 1);
-    if (!FrameTestStyles(Id(), UI_MAP_THUMB_NO_FRAME))
-        FrameSubclass(picture, UiCtlPanelSkinProc, UI_PANEL_RIM);
-    if (!FrameTestStyles(Id(), UI_MAP_THUMB_NO_TEXT)) {
-        const FrameId text =
-            FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE,
-                        CHILD_TEXT, CtlTextProc, TextEncode(TEXT_ON_ITS_WAY));
-        FrameSetTextStyle(text, CONST_STYLE_HEADER_2);
-        CtlTextSetColor(text, COLOR);
-    }
+    FrameSubclass(picture, UiCtlPanelSkinProc, UI_PANEL_RIM);
+    const FrameId text =
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_TEXT,
+                    CtlTextProc, TextEncode(TEXT_ON_ITS_WAY));
+    FrameSetTextStyle(text, CONST_STYLE_HEADER_2);
+    CtlTextSetColor(text, COLOR);
     if (const auto * map = param.As<u32>(); map && *map != MISSIONS) SetMap(*map);
 }
 

@@ -105,7 +105,7 @@ bool CMapInfo::AddChildren(u32 map) {
     const UiChild CHILDREN[] = {
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
         {CHILD_TRAVEL, u"BtnTravel", UiCtlBtnProc, TEXT_TRAVEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
-        {CHILD_THUMB, u"ImgThumb", UiCtlMapThumbProc, TEXT_EMPTY, UI_MAP_THUMB_NO_FRAME, 0, &map},
+        {CHILD_THUMB, u"ImgThumb", UiCtlMapThumbProc, TEXT_EMPTY, 0, 0, &map},
         {CHILD_DESCRIPTION, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0,
          &DESCRIPTION},
         {CHILD_TITLE, u"TxtTitle", CtlTextProc, row.nameText, CTLTEXT_STYLE_SINGLE_LINE},
@@ -116,7 +116,7 @@ bool CMapInfo::AddChildren(u32 map) {
         (hasPorts && !AddPorts(row.world)))
         return false;
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
-    FrameSubclass(Child(CHILD_THUMB), UiCtlPanelSkinProc, UI_PANEL_RIM);
+    FrameSubclass(Child(CHILD_TABARD), UiCtlPanelSkinProc, UI_PANEL_RIM);
     FrameSetDepth(Child(CHILD_TABARD), 1);
     FrameSetForm(Id(), isHall     ? u"GmMapInfo-GuildHall"
                        : hasPorts ? u"GmMapInfo-UsingPortList"
