@@ -1,5 +1,6 @@
 #include "base/os/system/clipboard.h"
 #include "base/rtl/array.h"
+#include "base/rtl/str.h"
 #include "host/window/window.h"
 
 const char16_t * OsClipboardGetText(u32 maxChars, TArray<char16_t> * text) {
@@ -12,8 +13,7 @@ const char16_t * OsClipboardGetText(u32 maxChars, TArray<char16_t> * text) {
         text->SetCount(room + 1);
         length = HostClipboardGetText(text->Data(), text->Count());
     } while (length > room && room < maxChars - 1);
-    text->SetCount(std::min(length, room) + 1);
-    text->Top() = 0;
+    text->SetCount(StrLen(text->Data()) + 1);  // no half character is given
     return text->Data();
 }
 

@@ -9,7 +9,11 @@ TEST(Clipboard, CutsWhatIsTooLong) {
     struct Case {
         u32 maxChars;
         std::u16string text;
-    } cases[] = {{1, u""}, {4, u"caf"}, {8, u"caf\u00E9 \U0001F600"}, {100, u"caf\u00E9 \U0001F600"}};
+    } cases[] = {{1, u""},
+                 {4, u"caf"},
+                 {7, u"caf\u00E9 "},
+                 {8, u"caf\u00E9 \U0001F600"},
+                 {100, u"caf\u00E9 \U0001F600"}};
     for (const Case & c : cases) {
         TArray<char16_t> text;
         EXPECT_EQ(OsClipboardGetText(c.maxChars, &text), c.text) << c.maxChars;
