@@ -279,6 +279,7 @@ AudioResult SystemI::CreateDsp(DSPType type, DSPI ** unit) {
 AudioResult SystemI::CreateDspByDescription(const DSPDescription * description, DSPI ** unit) {
     if (!description || !description->create || !unit) return RESULT_BAD_ARGUMENT;
     if (flags & AUDIO_INIT_NO_SOFTWARE) return RESULT_NO_SOFTWARE_MIXER;
+    if (description->channels > settings.maxInputChannels) return RESULT_TOO_MANY_CHANNELS;
     *unit = description->create(this);
     return RESULT_OK;
 }

@@ -158,6 +158,7 @@ void AgentClearWorlds(bool isTold) {
 void AgentRemoveAll() {
     AgentClearWorlds(true);
     AgentGetContext().bounds = {};
+    AgentGetContext().formerIdleMs = 0;  // the next server has heard of no silence
 }
 
 void AgentResyncAll() {

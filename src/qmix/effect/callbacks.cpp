@@ -51,6 +51,7 @@ private:
 AudioResult SystemI::CreateDspShort(const DSPCallbacks * callbacks, DSPI ** unit) {
     if (!callbacks || !unit) return RESULT_BAD_ARGUMENT;
     if (flags & AUDIO_INIT_NO_SOFTWARE) return RESULT_NO_SOFTWARE_MIXER;
+    if (callbacks->channels > settings.maxInputChannels) return RESULT_TOO_MANY_CHANNELS;
     *unit = new DSPOfCallbacks(this, *callbacks);
     return RESULT_OK;
 }

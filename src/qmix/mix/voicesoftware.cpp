@@ -407,8 +407,8 @@ AudioResult DSPResampler::Read(DSPBlock * block, u32 wantedChannels, AudioSpeake
         const AudioResult result = Pull(&part, wantedChannels, speakers);
         if (result) return result;
         if (!m_channels) m_read.assign(usize{RESAMPLE_BEFORE} * part.channels, 0);
-        m_channels = part.channels;
-        const usize values = usize{part.frames} * part.channels;
+        if (part.samples || !m_channels) m_channels = part.channels;  // silence has as many as came before
+        const usize values = usize{part.frames} * m_channels;
         if (part.samples)
             m_read.insert(m_read.end(), part.samples, part.samples + values);
         else

@@ -239,8 +239,11 @@ protected:
         m_file = path[0] ? HostFileOpen(path, HOST_FILE_READ | HOST_FILE_SHARE_READ | HOST_FILE_SHARE_WRITE)
                          : nullptr;
         if (!m_file || !HostFileGetSize(m_file, &bytes)) {
+            const u32 error = path[0] ? HostError() : u32{HOST_ERROR_NAME};
             OnClose();
-            return RESULT_FILE_NOT_FOUND;
+            const bool isMissing = error == HOST_ERROR_FILE_NOT_FOUND || error == HOST_ERROR_PATH_NOT_FOUND ||
+                                   error == HOST_ERROR_NAME;
+            return isMissing ? RESULT_FILE_NOT_FOUND : RESULT_FILE_ERROR;
         }
         *length = static_cast<u32>(std::min<u64>(bytes, FILE_LENGTH_UNKNOWN - 1));
         m_at = 0;

@@ -197,6 +197,8 @@ TEST(Channels, EffectsWaitForAVoice) {
     SoundI * const sound = mixer.Create(std::vector<i16>(RATE, 4000), 1, AUDIO_LOOP_NORMAL);
     ASSERT_EQ(mixer.system->CreateDspShort(&callbacks, &louder), RESULT_OK);
     EXPECT_EQ(mixer.system->CreateDspShort(nullptr, &louder), RESULT_BAD_ARGUMENT);
+    const DSPCallbacks wide = {.channels = mixer.system->settings.maxInputChannels + 1};
+    EXPECT_EQ(mixer.system->CreateDspShort(&wide, &louder), RESULT_TOO_MANY_CHANNELS);
     const AudioChannel first = mixer.Play(sound), second = mixer.Play(sound);
     AudioChannelSetPan(second, -1);
     EXPECT_TRUE(Slot(second).IsVirtual());

@@ -452,6 +452,7 @@ TEST(Files, ReadsAndSeeks) {
     }
     const std::unique_ptr<File> missing(FileCreateDisk());
     EXPECT_EQ(missing->Open("/nowhere/at/all", 0, false), RESULT_FILE_NOT_FOUND);
+    EXPECT_EQ(missing->Open("/", 0, false), RESULT_FILE_ERROR) << "that is there";
 }
 
 TEST(Files, UrlsAndWhatTheyAreRefusedFor) {
