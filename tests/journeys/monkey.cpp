@@ -245,7 +245,7 @@ TEST(Journey, AMonkeyPlays) {
         EXPECT_TRUE(monkey.CouldLeave()) << "the client has ended by itself";
         return;
     }
-    player.ForgetMissingPictures();
+    player.ForgetMissing();
     EnterAgain(player, account ? account : "friend");
     player.Picture("monkey_after");
 }

@@ -22,11 +22,14 @@ void GameSettleFeatures(PeerAccount & account) {
     }
 }
 
+u32 GameCountFeature(const PeerAccount & account, u32 feature) {
+    const auto owned = account.features.find(feature);
+    return owned == account.features.end() ? 0 : owned->second;
+}
 bool GameUseFeature(GamePlayer & player, u32 feature) {
     if (!player.account || player.account->role == PEER_ROLE_MASTER) return true;
-    const auto owned = player.account->features.find(feature);
     const u32 used = GameNumberIn(player.account->blocks, BlockOf(feature));
-    if (owned == player.account->features.end() || used >= owned->second) return false;
+    if (used >= GameCountFeature(*player.account, feature)) return false;
     player.account->blocks[BlockOf(feature)] = std::to_string(used + 1);
     Tell(player);
     return true;

@@ -20,7 +20,6 @@
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameskills.h"
-#include "sandbox/peer/server/peeraccount.h"
 #include <algorithm>
 #include <cmath>
 #include <iterator>
@@ -604,19 +603,17 @@ static void OnAppearance(GamePlayer & player, const CharSetAppearance & ask) {
     player.character->appearance = ask.appearance;
     player.instance->SendInside(GameDescribe(player));
 }
-static u32 BoughtPlaces(const GamePlayer & player) {
-    if (!player.account) return MERCENARIES;  // in tests
+static bool HasPlace(const GamePlayer & player, u32 slot) {
+    constexpr u32 PLACES[] = {119, 120, 121};  // features of the account
+    if (!player.account) return true;
     u32 places = 0;
-    for (const u32 feature : {119, 120, 121})
-        if (const auto owned = player.account->features.find(feature);
-            owned != player.account->features.end())
-            places += owned->second;
-    return places;
+    for (const u32 feature : PLACES) places += GameCountFeature(*player.account, feature);
+    return slot < places;
 }
 // He leaves whom he goes along with, and what he was given.
 static void OnMercenary(GamePlayer & player, const HeroSetMercenary & ask) {
     const u32 slot = ask.hero - ConstCharMercenaryHero(0);
-    if (slot >= MERCENARIES || player.refusal || (ask.voice && slot >= BoughtPlaces(player))) return;
+    if (slot >= MERCENARIES || player.refusal || (ask.voice && !HasPlace(player, slot))) return;
     Heroes & heroes = Of(player);
     Deactivate(player, ask.hero);
     if (heroes.all.contains(ask.hero)) {

@@ -65,6 +65,7 @@ static void ToInstance(GamePlayer & player, ChatChannel channel, const char16_t 
 }
 
 static void ToGuild(GamePlayer & player, ChatChannel channel, const char16_t * text) {  // wherever they are
+    if (!GameHasGuild(player)) return GameTell(player, "You have no guild: nobody has heard that.");
     const auto hears = channel == CHAT_GUILD ? GameSharesGuild : GameSharesAlliance;
     ChatTellNamed line = {.channel = channel};
     GamePut(line.text, text);

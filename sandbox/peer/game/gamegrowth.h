@@ -39,6 +39,7 @@ void GameTellAttribs(GamePlayer & player);  // after a level, or another profess
 bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 number);
 void GameUnlock(GamePlayer & player, u32 kind, u32 number);  // and it is told
 
+u32 GameCountFeature(const PeerAccount & account, u32 feature);  // that it has bought
 // One of what the account has bought: a change of somebody's looks. False: it has none left.
 bool GameUseFeature(GamePlayer & player, u32 feature);
 void GameSettleFeatures(PeerAccount & account);  // what was used up is gone, before a login counts the rest

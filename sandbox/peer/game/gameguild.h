@@ -112,6 +112,7 @@ bool GameIsSameName(const std::u16string & a, const std::u16string & b);  // wha
 // --- what others ask
 
 // Or they are the same; so with the next one.
+bool GameHasGuild(const GamePlayer & player);
 bool GameSharesGuild(const GamePlayer & a, const GamePlayer & b);
 bool GameSharesAlliance(const GamePlayer & a, const GamePlayer & b);
 void GameGuildRename(GamePlayer & player);                   // his account has another name

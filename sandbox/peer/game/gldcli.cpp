@@ -34,6 +34,7 @@ static u32 RankOf(const GamePlayer & player) {  // 0: he is in none
     return guild ? guild->Find(AccountOf(player))->rank : 0;
 }
 
+bool GameHasGuild(const GamePlayer & player) { return GuildOf(player); }
 bool GameSharesGuild(const GamePlayer & a, const GamePlayer & b) {
     return &a == &b || (GuildOf(a) && GuildOf(a) == GuildOf(b));
 }

@@ -24,9 +24,7 @@ u32 PagesOf(const PeerAccount & account) {
     constexpr u32 MOST_FREE = 4, PANES = 100, MOST_PANES = 9;
     u32 chapters = 0;
     for (u32 chapter = 1; chapter < CHAPTERS; ++chapter) chapters += account.HasChapter(chapter);
-    const auto panes = account.features.find(PANES);
-    return std::min(chapters + 1, MOST_FREE) +
-           (panes == account.features.end() ? 0 : std::min(panes->second, MOST_PANES));
+    return std::min(chapters + 1, MOST_FREE) + std::min(GameCountFeature(account, PANES), MOST_PANES);
 }
 
 // What was bought in the shop is found here: goods once, clothes by each character who has none of them, so that

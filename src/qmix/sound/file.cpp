@@ -236,10 +236,9 @@ protected:
             TextFromUtf8(path, HOST_PATH_CHARS, text);
         }
         u64 bytes = 0;
-        m_file = path[0] ? HostFileOpen(path, HOST_FILE_READ | HOST_FILE_SHARE_READ | HOST_FILE_SHARE_WRITE)
-                         : nullptr;
+        m_file = HostFileOpen(path, HOST_FILE_READ | HOST_FILE_SHARE_READ | HOST_FILE_SHARE_WRITE);
         if (!m_file || !HostFileGetSize(m_file, &bytes)) {
-            const u32 error = path[0] ? HostError() : u32{HOST_ERROR_NAME};
+            const u32 error = HostError();
             OnClose();
             const bool isMissing = error == HOST_ERROR_FILE_NOT_FOUND || error == HOST_ERROR_PATH_NOT_FOUND ||
                                    error == HOST_ERROR_NAME;

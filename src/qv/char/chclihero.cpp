@@ -129,7 +129,7 @@ static void OnMode(const HeroTellMode & message) {
         hero->mode = message.mode;
         FrameBroadcast(HeroModeChanged{hero->hero, message.agent, message.mode});
     } else if (Pet * const pet = FindPet(message.agent);
-               pet && !pet->data.target) {  // else it has it again later
+               pet && !pet->data.target) {  // it keeps the mode for afterwards
         pet->data.mode = message.mode;
         FrameBroadcast(PetModeChanged{message.agent, message.mode});
     }

@@ -84,7 +84,7 @@ static void Remove(u32 friendId) {
 
 // Whoever was met and is a friend now goes from one list into the other.
 static void OnFriend(const TellFriend & message) {
-    if (GcSessionIsLeaving()) return;  // the list is the next one's by now
+    if (GcIsBetweenAccounts()) return;  // it is about the former one's
     const bool isKnown = message.category == FRIEND_FRIEND || message.category == FRIEND_IGNORED;
     if (!TOPIC_CHECK(isKnown && message.status <= FRIEND_UNKNOWN && message.name[0]) ||
         !TOPIC_CHECK(!(message.account == NetKey{})))

@@ -104,6 +104,20 @@ TEST(Packed, SoundsLikeWhatIsDecoded) {
     }
 }
 
+TEST(Packed, ALoopThatEndsWithABlockHasItsLastRound) {
+    const std::vector<i16> noise = Noise(2 * 2 * BLOCK);
+    Mixer mixer;
+    ASSERT_EQ(mixer.system->codecs.Register(&CodecTurned::DESCRIPTION), RESULT_OK);
+    SoundI * const sound = CreateTurned(mixer, noise, 2, AUDIO_COMPRESSED | AUDIO_LOOP_NORMAL);
+    sound->SetLoopCount(1);
+    mixer.Play(sound);
+    mixer.Run(5);
+    sound->Release();
+    const std::vector<i16> heard = mixer.Finish();
+    for (usize i = 0; i < noise.size(); ++i) ASSERT_NEAR(heard[i + noise.size()], heard[i], 1) << i;
+    EXPECT_NE(heard[1], 0);
+}
+
 // The system's method also reads what is packed, and a unit in place of a sound.
 TEST(Packed, EverythingIsResampledAlike) {
     struct Source {

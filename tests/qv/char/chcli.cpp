@@ -78,6 +78,17 @@ protected:
     TopicBench m_bench;
 };
 
+// A server may answer each order, also the one to fight that goes with a target.
+TEST_F(Chars, PetsKeepTheirModeForAfterwards) {
+    constexpr u32 PET = 9, FOE = 12;
+    m_bench.Receive(PetTell{.agent = PET, .owner = OWN, .mode = 1});
+    m_bench.Receive(HeroTellTarget{.agent = PET, .target = FOE});
+    m_bench.Receive(HeroTellMode{.agent = PET, .mode = 0});
+    m_bench.Receive(HeroTellTarget{.agent = PET, .target = 0});
+    ASSERT_TRUE(CharCliPetGet(PET));
+    EXPECT_EQ(CharCliPetGet(PET)->mode, 1u);
+}
+
 TEST_F(Chars, ComeAreKnownAndGo) {
     EXPECT_EQ(TakeCalls(), "Player 5 1; Focus 5; ");
     EXPECT_EQ(CharCliAgentGetControlled(), OWN);

@@ -211,7 +211,7 @@ static std::string s_missing;
 static void NoteMissing(u32, const char16_t * text) {
     const std::string line = Narrow(text);
     if (line.starts_with("Texture '") || line.starts_with("Cube texture '") ||
-        line.find(" form '") != line.npos)
+        line.find(" form '") != line.npos || line.starts_with("Frame: Form '"))
         s_missing += line + "; ";
 }
 
@@ -556,7 +556,7 @@ std::vector<u32> Player::Picture(const std::string & name, FrameId part) {
     return part ? Cut(pixels, part) : pixels;
 }
 
-void Player::ForgetMissingPictures() { s_missing.clear(); }
+void Player::ForgetMissing() { s_missing.clear(); }
 
 void Player::Fail(const std::string & why) {
     const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();

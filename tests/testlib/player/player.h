@@ -92,8 +92,8 @@ public:
     bool Sees(const std::string & text);       // anywhere, also within a longer text
     // Gives what he sees of this part, or of all.
     std::vector<u32> Picture(const std::string & name, FrameId part = FRAME_NONE);
-    void ForgetMissingPictures();  // that were asked for until now: a senseless server names some
-    std::string Tree();            // all visible frames, with what they show
+    void ForgetMissing();  // pictures and forms that were asked for until now: a senseless server names some
+    std::string Tree();    // all visible frames, with what they show
 
     // --- what he does
     void Click(const std::string & what, FrameButton button = FRAME_BUTTON_LEFT);

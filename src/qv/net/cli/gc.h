@@ -36,8 +36,8 @@ void GcChooseGameAccount(const char16_t * name);
 void GcSendSecurityCode(const char16_t * code, bool remember);
 void GcSendMatrixAnswer(const char16_t * answer);  // GC_EVENT_MATRIX_CARD
 void GcAcceptEula(u32 version);
-void GcLogout();            // first sends what waits
-bool GcSessionIsLeaving();  // he has logged out, and what must be saved is on its way
+void GcLogout();             // first sends what waits
+bool GcIsBetweenAccounts();  // a login is on its way, or what the former one must save
 
 enum GcRequest : u32 {  // what the player can cancel: it ends with NET_CANCELLED
     GC_REQUEST_CREATE_ACCOUNT = 0,

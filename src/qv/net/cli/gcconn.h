@@ -57,6 +57,7 @@ bool GcSessionCanResume();
 bool GcSessionResume();   // false: there is none that could be
 void GcSessionOnAsked();  // for a login
 void GcSessionOnConnLost();
+bool GcSessionIsLeaving();             // he has logged out, and what must be saved is on its way
 void GcSessionOnSaved();               // nothing waits any more that the server must keep
 void GcSessionOnUnsaved(u32 message);  // what it was to save must be sent once more
 

@@ -133,10 +133,10 @@ static void FillReply(const TellLogin & reply, LoginReply * event) {
     event->eulaVersion = reply.eulaVersion;
     event->hasMatrixCard = reply.hasMatrixCard;
     const u32 cells[] = {reply.matrixCell0, reply.matrixCell1, reply.matrixCell2};
-    for (u32 i = 0; i < ArrayLength(cells); ++i) event->matrixCells[i] = std::min(cells[i], MATRIX_CELLS - 1);
+    std::copy_n(cells, ArrayLength(cells), event->matrixCells);
 }
 
-// What is asked for by such an answer nobody could give.
+// A territory that there is not, or places that no card has.
 static bool IsNonsense(const TellLogin & reply) {
     const u32 cells[] = {reply.matrixCell0, reply.matrixCell1, reply.matrixCell2};
     return static_cast<i32>(reply.territory) >= TERRITORIES ||
@@ -236,6 +236,7 @@ void GcLogout() {
 }
 
 bool GcSessionIsLeaving() { return s_state.isLeaving; }
+bool GcIsBetweenAccounts() { return s_state.isLeaving || s_state.session == GC_SESSION_ASKED; }
 
 void GcSessionOnSaved() {
     if (!s_state.isLeaving) return;

@@ -2,7 +2,7 @@
 #include "base/archive/file.h"
 #include "engine/controls/ctltext.h"
 #include "engine/text/text.h"
-#include "qv/composite/cps.h"
+#include "qv/const/constcomposite.h"
 #include "qv/download/dn.h"
 #include "qv/item/itcli.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -31,20 +31,21 @@ class CDownload final : public UiCtlInstance {
         Glide(time.seconds);
     }
 
-    static bool IsThere(u32 item) {
-        const u32 composite = ItemCliGetData(item).file;
-        TArray<u32> files;
-        CpsGetManifestFiles(1, &composite, &files);
-        DnRequestFiles(files.Count(), files.Data(), DN_REQUEST_FIRST);  // also those of the other sex
-        for (const u32 file : files)
-            if (!FileExists(nullptr, file)) return false;
-        return true;
+    bool Fetch(u32 item) const {  // what the figure wears of it; true: it is there
+        const ConstComposite & row = ConstCompositeGet(ItemCliGetData(item).file);
+        bool isThere = true;
+        for (const u32 file : (m_context->Sex() ? row.women : row.men).pieces) {
+            if (!file || FileExists(nullptr, file)) continue;
+            DnRequestFiles(1, &file, DN_REQUEST_FIRST);
+            isThere = false;
+        }
+        return isThere;
     }
     void Look() {
         const bool wasWaiting = IsWaiting();
         m_sinceLook = 0;
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-            const u32 item = m_context->Item(slot), awaited = item && !IsThere(item) ? item : 0;
+            const u32 item = m_context->Item(slot), awaited = item && !Fetch(item) ? item : 0;
             if (std::exchange(m_awaited[slot], awaited) == awaited) continue;
             awaited ? Show(slot) : FrameFadeOpacity(Child(slot), 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
         }

@@ -44,7 +44,6 @@ class CInvBag final : public UiCtlInstance {
     }
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
-    void OnKeyRemap() override { ShowName(); }
     void OnNotify(const FrameNotifyMsg & notify) override;
 
     struct Grid {
@@ -130,7 +129,6 @@ void CInvBag::OnCreate(FrameParam param) {
     Listen<TradeItemAdded>(&CInvBag::OnOffered);
     Listen<TradeItemRemoved>(&CInvBag::OnTakenBack);
     Listen<PrefMsgFlag>(&CInvBag::OnPref);
-    FrameSubscribe<FrameMsgKeyRemap>(Id());
     if (!Has(INV_BAG_BARE)) FrameSubclass(Id(), UiCtlTitledPanelProc);
 }
 
@@ -139,8 +137,6 @@ void CInvBag::ShowName() {
     const CodedChar * const name = ItemCliGetName(ItemCliGetBagContainer(m_bag));
     if (!name) return;
     FrameSetTitle(Id(), name);
-    const u32 key = m_bag < BAG_EQUIPMENT ? GmKeyOf(CONST_KEY_BAG1 + m_bag) : u32{OS_KEYS};
-    if (key != OS_KEYS) FrameSetHotkey(Id(), ConstKeyGetName(key));
 }
 
 void CInvBag::Resize() {

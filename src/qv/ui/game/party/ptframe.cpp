@@ -121,8 +121,7 @@ private:
     f32 LeastWidth() const override {  // names of teams are long
         return std::max(CPartyWindow::LeastWidth(), m_observed ? UiDlgGetTitleWidth(Id()) : 0);
     }
-    void OnKeyRemap() override { ShowKey(); }
-    void ShowKey() {  // in a town it cannot be closed
+    void OnKeyRemap() override {  // in a town it cannot be closed
         if (MissionCliGetMap() == MISSION_MAP_GAME) UiDlgShowKeyOf(Id(), CONST_KEY_OPEN_PARTY);
     }
     void ShowTitle();
@@ -157,7 +156,7 @@ void CFrame::OnCreate(FrameParam) {
         SetColorOf(PartyCliGetPartyId());
     }
     ShowTitle();
-    ShowKey();
+    OnKeyRemap();
     FrameSubscribe<FrameMsgKeyRemap>(Id());
     ListenToParty(PT_SIZE_EVENTS);
     Listen<FrameMsgScreenSize>(&CFrame::OnScreenSize);

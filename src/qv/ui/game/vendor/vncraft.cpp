@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr VnItemKind ITEM = {nullptr, nullptr,
-                             VN_ITEM_PRICE | VN_ITEM_BOUGHT | VN_ITEM_FORMULA | VN_ITEM_PANE_QUANTITY};
+constexpr VnItemKind ITEM = {.parts =
+                                 VN_ITEM_PRICE | VN_ITEM_BOUGHT | VN_ITEM_FORMULA | VN_ITEM_PANE_QUANTITY};
 constexpr VnGoodsNames NAMES = {.form = u"VnCraft",
                                 .help = {u"TxtHelp", TextId{975}},
                                 .gold = {u"GoldInv"},

@@ -21,10 +21,10 @@ enum VnItemParts : u32 {
     VN_ITEM_UNLOCKED = 0x80,      // "TxtTag"
     VN_ITEM_BOUGHT = 0x100,       // the player pays the price: it is red while he has less
 };
-struct VnItemKind {  // createParam; it stays
-    const char16_t * form;
-    const char16_t * paneForm;
-    u32 parts;
+struct VnItemKind {                   // createParam; it stays
+    const char16_t * form = nullptr;  // these two null: the thing says it
+    const char16_t * paneForm = nullptr;
+    u32 parts = 0;
     TextId priceLabel = TEXT_EMPTY;
     TextId priceUnknown = TEXT_EMPTY;
     const char16_t * (*formOf)(u32 item, bool isPane) = nullptr;  // where things of one kind have several

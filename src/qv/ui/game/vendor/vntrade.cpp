@@ -253,9 +253,7 @@ const char16_t * FormOfSold(u32 item, bool isPane) {
     if (isPane) return u"VnTradeSell-Item-Detail";
     return ItemCliGetData(item).flags & ITEM_STACKS ? u"VnTradeSell-Item" : u"VnTradeSell-Item-NonStackable";
 }
-constexpr VnItemKind SOLD = {.form = nullptr,
-                             .paneForm = nullptr,
-                             .parts = VN_ITEM_PRICE | VN_ITEM_LAST_PRICE | VN_ITEM_COUNT,
+constexpr VnItemKind SOLD = {.parts = VN_ITEM_PRICE | VN_ITEM_LAST_PRICE | VN_ITEM_COUNT,
                              .priceLabel = TextId{1062},
                              .priceUnknown = TextId{1063},
                              .formOf = FormOfSold};

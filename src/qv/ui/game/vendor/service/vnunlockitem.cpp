@@ -28,8 +28,7 @@ const char16_t * FormOf(u32 item, bool isPane) {
     if (ItemCliGetUnlockCost(item)) return isPane ? u"VnUnlockItem-Item-Detail" : u"VnUnlockItem-Item";
     return isPane ? u"VnUnlockItem-Item-Unlocked-Detail" : u"VnUnlockItem-Item-Unlocked";
 }
-constexpr VnItemKind KIND = {
-    .form = nullptr, .paneForm = nullptr, .parts = VN_ITEM_UNLOCKED, .formOf = FormOf};
+constexpr VnItemKind KIND = {.parts = VN_ITEM_UNLOCKED, .formOf = FormOf};
 constexpr u32 GROUP_UNNAMED = CHAR_PROFESSIONS;  // a plain list. The others: of a profession each
 
 FrameId ListOf(const CtlFrameListItem & group) {
