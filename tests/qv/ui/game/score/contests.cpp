@@ -4,15 +4,13 @@
 #include "qv/mission/msclitourn.h"
 #include "qv/pref/prapi.h"
 #include "qv/state/msg/msclitourn.h"
-#include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/game/score/gmscore.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "testlib/player/gamebench.h"
 #include <algorithm>
 
 static FrameId Open(GameBench & bench, FrameProc proc, const Coord2f & size, FrameParam param = nullptr) {
-    const FrameId window = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 1, proc, param);
-    FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE);
+    const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, proc, param);
     FrameSetRect(window, {40, 40}, size);
     bench.Settle();
     return window;
@@ -79,7 +77,6 @@ TEST(Contests, TournamentsSayHowFarTheyAre) {
             if (!isOpen) continue;
             EXPECT_TRUE(bench.Find(row.state)) << row.times;
             if (row.group) EXPECT_TRUE(bench.Find(row.group)) << row.times;
-            bench.Picture(("tournament period " + std::to_string(row.period)).c_str());
         }
         if (!isOpen) bench.ClickOn("Who is in it");
     }
