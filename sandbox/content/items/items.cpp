@@ -83,6 +83,64 @@ void PaintThing(const Brush & b, u32 picture) {
             b.Disc({at.x + 36, at.y + 5.5}, 4.6, {Hex(0xE9C68F), Hex(0xB98345)});
         }
         break;
+    case ITEM_PICTURE_STEEL:
+        for (const Spot & at : {Spot{4, 40}, {10, 26}, {16, 12}})
+            b.Shape({{at.x, at.y + 11}, {at.x + 6, at.y}, {at.x + 32, at.y}, {at.x + 26, at.y + 11}},
+                    {Hex(0xB9D2EE), Hex(0x3F5E80)});
+        break;
+    case ITEM_PICTURE_GLASS:
+        for (const Spot & at : {Spot{16, 6}, {6, 16}}) {
+            b.Fill({at.x, at.y, 30, 36}, GLASS, 1);
+            b.Rim({at.x, at.y, 30, 36}, {Hex(0xEAF6FB)}, 1, 1.5);
+            b.Stroke({{at.x + 6, at.y + 20}, {at.x + 20, at.y + 6}}, Hex(0xFFFFFF, 0.7f), 2);
+        }
+        break;
+    case ITEM_PICTURE_CANDLE:
+        b.Light({26, 12}, 13, Hex(0xFFC050, 0.6f));
+        b.Shape({{26, 3}, {30, 12}, {26, 17}, {22, 12}}, {Hex(0xFFE070), Hex(0xF0801A)});
+        b.Stroke({{26, 15}, {26, 21}}, Hex(0x3A2A1A), 2);
+        b.Fill({19, 20, 14, 32}, {Hex(0xF3D78C), Hex(0xB98A3A)}, 2);
+        b.Fill({10, 50, 32, 6}, HIDE_DARK, 3);
+        break;
+    case ITEM_PICTURE_AMBER:
+        b.Light({26, 32}, 24, Hex(0xFFA030, 0.4f));
+        b.Shape({{20, 10}, {36, 14}, {45, 32}, {34, 50}, {14, 48}, {7, 28}}, {Hex(0xFFC24A), Hex(0xA8480A)});
+        b.Light({20, 24}, 9, Hex(0xFFF4C0, 0.8f));
+        b.Stroke({{25, 38}, {31, 30}}, Hex(0x4A2208), 2.5);
+        b.Stroke({{24, 31}, {32, 37}}, Hex(0x4A2208), 1);
+        break;
+    case ITEM_PICTURE_SCROLL:
+        b.Fill({10, 10, 32, 42}, LINEN, 1);
+        for (const f64 y : {20.0, 26.0, 32.0, 38.0}) b.Stroke({{15, y}, {37, y}}, Hex(0x8C7C60), 1.5);
+        for (const f64 y : {5.0, 47.0}) {
+            b.Fill({4, y + 2, 44, 5}, TIMBER, 2);
+            b.Fill({9, y, 34, 9}, LINEN, 4);
+            b.Rim({9, y, 34, 9}, {Hex(0x8C7C60)}, 4, 1);
+        }
+        break;
+    case ITEM_PICTURE_BOTTLED_SHIP:
+        b.Fill({2, 27, 8, 9}, TIMBER, 2);
+        b.Fill({8, 26, 10, 11}, GLASS, 2);
+        b.Shape({{22, 37}, {42, 37}, {38, 43}, {26, 43}}, HIDE_DARK);
+        b.Stroke({{32, 37}, {32, 20}}, Hex(0x5E3D20), 1.5);
+        b.Shape({{33, 21}, {41, 34}, {33, 34}}, LINEN);
+        b.Shape({{31, 23}, {31, 34}, {24, 34}}, LINEN);
+        b.Fill({15, 15, 35, 33}, {Hex(0xCFE3EC, 0.35f), Hex(0x6F93A6, 0.45f)}, 12);
+        b.Rim({15, 15, 35, 33}, {Hex(0xDFF0F7)}, 12, 1.5);
+        break;
+    case ITEM_PICTURE_WHALE_TOOTH:
+        b.Shape({{14, 52}, {12, 30}, {20, 12}, {38, 4}, {32, 22}, {34, 40}, {32, 52}},
+                {Hex(0xF7F0DE), Hex(0xB5A582)});
+        b.Stroke({{17, 40}, {22, 34}, {27, 40}}, Hex(0x4A5A70), 1.5);  // a gull is scratched into it
+        b.Stroke({{14, 48}, {32, 48}}, Hex(0x8C7C60), 2);
+        break;
+    case ITEM_PICTURE_MUSIC_BOX:
+        b.Shape({{8, 26}, {13, 8}, {44, 8}, {44, 26}}, HIDE_DARK);
+        b.Fill({6, 26, 40, 26}, TIMBER, 3);
+        b.Rim({6, 26, 40, 26}, GOLD_RIM, 3, 2);
+        b.Stroke({{46, 40}, {50, 40}, {50, 32}}, Hex(0xC9A040), 2.5);
+        b.Disc({26, 39}, 6, GOLD_RIM);
+        break;
     case ITEM_PICTURE_SALVAGE_KIT:
         b.Stroke({{12, 52}, {34, 20}}, Hex(0x7D5427), 6);
         b.Shape({{24, 10}, {44, 22}, {39, 30}, {20, 18}}, STEEL);

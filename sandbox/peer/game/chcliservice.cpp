@@ -151,6 +151,8 @@ static void TalkToEnvoy(GamePlayer & player) {
 }
 static void TalkToRegistrar(GamePlayer & player) {
     GameVendorOffer(player, {.service = SERVICE_ACCOUNT_NAME, .lot = 1});
+    GameVendorTrade(player, TRADER_SCROLLS, 1,
+                    {{.def = GAME_ITEM_SCROLL_BREATH}, {.def = GAME_ITEM_SCROLL_HARBOUR}});
 }
 
 // --- skills and unlocks: their windows ask by answers to the talk
@@ -328,7 +330,7 @@ static constexpr GameMerchant MERCHANTS[] = {
     {PLACE_TRAINER, CLASS_TOWNSMAN, TRAINER, u"Trainer", TalkToTrainer},
     {PLACE_RUNE_TRADER, CLASS_TOWNSWOMAN, u"Keeper Ilvane", u"Archive", TalkToUnlocker},
     {PLACE_STALL_CLOTH, CLASS_TOWNSMAN, u"Clerk Pomfrey Dunn", u"Guilds", TalkToClerk},
-    {PLACE_STALL_HERBS, CLASS_TOWNSWOMAN, u"Scribe Nettle", u"Account names", TalkToRegistrar},
+    {PLACE_STALL_HERBS, CLASS_TOWNSWOMAN, u"Scribe Nettle", u"Names and scrolls", TalkToRegistrar},
     {PLACE_TAILOR, CLASS_TOWNSMAN, ENVOY, u"Salt Court", TalkToEnvoy}};
 
 static void OnInstance(GameInstance & instance) {

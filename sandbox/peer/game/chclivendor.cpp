@@ -1,4 +1,5 @@
 // Merchants in the town: one who buys and sells, a smith, a collector, and traders whose prices follow what is traded.
+#include "qv/char/chclistat.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constguild.h"
 #include "qv/const/constitem.h"
@@ -6,6 +7,7 @@
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/itcli.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gamerefusal.h"
@@ -16,6 +18,10 @@
 
 namespace {
 
+struct Good {
+    GameThing thing;
+    u32 service;  // that it is offered for: no other one's price buys it
+};
 struct Vendor {
     static constexpr Topic TOPIC = TOPIC_CHCLIVENDOR;
 
@@ -25,7 +31,7 @@ struct Vendor {
     std::set<u32> services;
     f32 factor = 1;
     u32 lot = 1;
-    std::map<u32, GameThing> goods;  // by the numbers that he knows them by
+    std::map<u32, Good> goods;  // by the numbers that he knows them by
     u32 trophy = 0;
     u32 quoted = 0;  // an item,
     u32 quote = 0;   // and its price
@@ -45,7 +51,7 @@ Vendor & Of(GamePlayer & player) { return player.states.Get<Vendor>(); }
 
 void GameVendorBegin(GamePlayer & player, u32 merchant) {
     Vendor & vendor = Of(player);
-    for (const auto & [item, thing] : vendor.goods) player.Send(ItemTellGone{.item = item});
+    for (const auto & [item, good] : vendor.goods) player.Send(ItemTellGone{.item = item});
     vendor = {};
     vendor.merchant = merchant;
     vendor.isNew = true;
@@ -69,10 +75,10 @@ bool GameVendorOffers(GamePlayer & player, u32 service) {
     return std::hypot(a.x - b.x, a.y - b.y) < REACH;
 }
 
-u32 GameVendorGood(GamePlayer & player, GameThing thing) {
+u32 GameVendorGood(GamePlayer & player, GameThing thing, u32 service) {
     thing.id = GameNewThingId();
     GameTellThing(player, thing);
-    Of(player).goods[thing.id] = thing;
+    Of(player).goods[thing.id] = {thing, service};
     return thing.id;
 }
 
@@ -120,10 +126,12 @@ static Deal DealOf(const Message & ask) {
             {}};
 }
 
+static const GameThing * FindGood(GamePlayer & player, u32 item, u32 service) {
+    const auto good = Of(player).goods.find(item);
+    return good == Of(player).goods.end() || good->second.service != service ? nullptr : &good->second.thing;
+}
 static const GameThing * FindGood(GamePlayer & player, const Deal & deal) {
-    const auto good =
-        deal.wanted.size() == 1 ? Of(player).goods.find(deal.wanted[0]) : Of(player).goods.end();
-    return good == Of(player).goods.end() ? nullptr : &good->second;
+    return deal.wanted.size() == 1 ? FindGood(player, deal.wanted[0], deal.service) : nullptr;
 }
 
 // Who only sees a lighter purse buys it twice.
@@ -214,10 +222,13 @@ static u32 OnCraft(GamePlayer & player, const Deal & deal) {
     const GameThing * const good = FindGood(player, deal);
     const u32 quantity = deal.Wanted(), gold = GameGetBelongings(player).gold;
     if (!good || !quantity) return VENDOR_SOLD_OUT;
+    if (quantity > 1 && GameThingFlags(good->def) & ITEM_ONE_AT_A_TIME) return VENDOR_NOT_ALL_THERE;
     const ConstFormula & formula = ConstItemGetFormula(GameThingFormula(good->def));
     for (const ConstFormulaPart & part : formula.parts)
         if (MaterialsOf(player, deal, part.element) < part.count * quantity) return VENDOR_NOT_ALL_THERE;
     if (u64{formula.gold} * quantity > gold) return VENDOR_NO_GOLD;
+    if (formula.skillPoints * quantity > GamePointsLeft(player, CHAR_STAT_SKILL_POINTS))
+        return VENDOR_NO_POINTS;
     u32 made = 0;
     while (made < quantity && GameHasRoom(player, *good, FindLastMaterial(player, deal, formula))) {
         for (const ConstFormulaPart & part : formula.parts)
@@ -227,6 +238,7 @@ static u32 OnCraft(GamePlayer & player, const Deal & deal) {
     }
     if (!made) return VENDOR_NO_ROOM;
     GameSetGold(player, gold - formula.gold * made);
+    if (formula.skillPoints) GameSpend(player, CHAR_STAT_SKILL_POINTS, formula.skillPoints * made);
     TellGot(player, *good);
     if (made < quantity) GameTellRefused(player, REFUSED_NO_ROOM);
     return 0;
@@ -235,7 +247,7 @@ static u32 OnCraft(GamePlayer & player, const Deal & deal) {
 static u32 OnCollect(GamePlayer & player, const Deal & deal) {
     const GameThing * const good = FindGood(player, deal);
     if (!good || !Of(player).goods.contains(Of(player).trophy)) return VENDOR_SOLD_OUT;
-    const GameThing trophy = Of(player).goods[Of(player).trophy], *leaves = nullptr;
+    const GameThing trophy = Of(player).goods[Of(player).trophy].thing, *leaves = nullptr;
     u32 count = 0;
     for (usize i = 0; i < deal.given.size(); ++i) {
         const GameThing * const thing = GameFindThing(player, deal.given[i]);
@@ -283,11 +295,13 @@ static void OnAskQuote(GamePlayer & player, const ServiceAskQuote & ask) {
     ServiceTellGoods list = {.service = ask.service};
     for (const u32 item : std::span(isBought ? ask.wanted.items : ask.given.items,
                                     isBought ? ask.wanted.count : ask.given.count)) {
-        const GameThing * thing = isBought ? nullptr : GameFindThing(player, item);
-        if (const auto good = Of(player).goods.find(item); isBought && good != Of(player).goods.end())
-            thing = &good->second;
+        const GameThing * const thing =
+            isBought ? FindGood(player, item, ask.service) : GameFindThing(player, item);
         const auto isOfHis = [&](const auto & good) {  // traders buy only what they deal in
-            return GameThingType(good.second.def) == GameThingType(thing->def);
+            const u32 his = good.second.thing.def;
+            return good.second.service == SERVICE_TRADE_BUY &&
+                   GameThingType(his) == GameThingType(thing->def) &&
+                   !((GameThingFlags(his) ^ GameThingFlags(thing->def)) & ITEM_IS_COMMON);
         };
         if (!thing || (!isBought && std::ranges::none_of(Of(player).goods, isOfHis))) continue;
         const u32 price = QuoteOf(player, thing->def, isBought);
@@ -321,6 +335,18 @@ static u32 OnTradeSell(GamePlayer & player, const Deal & deal) {
     GameTake(player, thing->id, Of(player).lot);
     GameSetGold(player, GameGetBelongings(player).gold + Of(player).quote);
     return 0;
+}
+
+void GameVendorTrade(GamePlayer & player, TraderKind kind, u32 lot, std::initializer_list<GameThing> things) {
+    Of(player).lot = lot;
+    ServiceTellGoods goods = {.service = SERVICE_TRADE_BUY};
+    for (const GameThing & thing : things) {
+        goods.items.items[goods.items.count++] = GameVendorGood(player, thing, SERVICE_TRADE_BUY);
+        goods.prices.items[goods.prices.count++] = QuoteOf(player, thing.def, true);
+    }
+    GameVendorOffer(player, {.service = SERVICE_TRADE_BUY, .trader = kind, .lot = lot});
+    player.Send(goods);
+    GameVendorOffer(player, {.service = SERVICE_TRADE_SELL, .trader = kind, .lot = lot});
 }
 
 static void Trade(GamePlayer & player, const Deal & deal) {
@@ -361,7 +387,7 @@ static ServiceTellOffer Goods(GamePlayer & player, CharService service,
                               std::initializer_list<GameThing> things) {
     ServiceTellOffer offer = {.service = service, .factor = Of(player).factor, .lot = 1};
     for (const GameThing & thing : things)
-        offer.items.items[offer.items.count++] = GameVendorGood(player, thing);
+        offer.items.items[offer.items.count++] = GameVendorGood(player, thing, service);
     return offer;
 }
 
@@ -386,8 +412,11 @@ static void TalkToSmith(GamePlayer & player) {
                                    {.def = GAME_ITEM_PLATE_HELM},
                                    {.def = GAME_ITEM_GAUNTLETS},
                                    {.def = GAME_ITEM_GREAVES},
-                                   {.def = GAME_ITEM_PLATE_BOOTS}}));
+                                   {.def = GAME_ITEM_PLATE_BOOTS},
+                                   {.def = GAME_ITEM_STEEL_SWORD},
+                                   {.def = GAME_ITEM_NINE_LANTERNS}}));
     GameVendorOffer(player, {.service = SERVICE_CUSTOMIZE, .price = CUSTOMIZING, .lot = 1});
+    GameVendorTrade(player, TRADER_RARE_MATERIALS, 1, {{.def = GAME_ITEM_AMBER}});
 }
 
 static void TalkToCollector(GamePlayer & player) {
@@ -403,43 +432,40 @@ static void TalkToCollector(GamePlayer & player) {
             TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Keys! Every key opens a story. Bring me some that nobody "
                                                 u"needs any more, and choose from my shelf."}}));
     GameVendorOffer(player, offer);
+    GameVendorTrade(
+        player, TRADER_KIND_14, 1,
+        {{.def = GAME_ITEM_BOTTLED_SHIP}, {.def = GAME_ITEM_WHALE_TOOTH}, {.def = GAME_ITEM_MUSIC_BOX}});
 }
 
-static void Deals(GamePlayer & player, TraderKind kind, u32 lot, std::initializer_list<GameThing> things) {
-    Of(player).lot = lot;
-    ServiceTellGoods goods = {.service = SERVICE_TRADE_BUY};
-    for (const GameThing & thing : things) {
-        goods.items.items[goods.items.count++] = GameVendorGood(player, thing);
-        goods.prices.items[goods.prices.count++] = QuoteOf(player, thing.def, true);
-    }
-    GameVendorOffer(player, {.service = SERVICE_TRADE_BUY, .trader = kind, .lot = lot});
-    player.Send(goods);
-    GameVendorOffer(player, {.service = SERVICE_TRADE_SELL, .trader = kind, .lot = lot});
-}
 static void TalkToDyer(GamePlayer & player) {
-    Deals(player, TRADER_DYES, 1,
-          {{.def = GAME_ITEM_DYE, .color = 2},
-           {.def = GAME_ITEM_DYE, .color = 3},
-           {.def = GAME_ITEM_DYE, .color = 4},
-           {.def = GAME_ITEM_DYE, .color = 5},
-           {.def = GAME_ITEM_DYE, .color = 6},
-           {.def = GAME_ITEM_DYE, .color = 7},
-           {.def = GAME_ITEM_DYE, .color = 8},
-           {.def = GAME_ITEM_DYE, .color = 9}});
+    GameVendorTrade(player, TRADER_DYES, 1,
+                    {{.def = GAME_ITEM_DYE, .color = 2},
+                     {.def = GAME_ITEM_DYE, .color = 3},
+                     {.def = GAME_ITEM_DYE, .color = 4},
+                     {.def = GAME_ITEM_DYE, .color = 5},
+                     {.def = GAME_ITEM_DYE, .color = 6},
+                     {.def = GAME_ITEM_DYE, .color = 7},
+                     {.def = GAME_ITEM_DYE, .color = 8},
+                     {.def = GAME_ITEM_DYE, .color = 9}});
 }
 static void TalkToPorter(GamePlayer & player) {
-    Deals(player, TRADER_RARE_MATERIALS, 10,
-          {{.def = GAME_ITEM_IRON}, {.def = GAME_ITEM_CLOTH}, {.def = GAME_ITEM_PLANK}});
+    GameVendorTrade(player, TRADER_MATERIALS, 10,
+                    {{.def = GAME_ITEM_IRON},
+                     {.def = GAME_ITEM_CLOTH},
+                     {.def = GAME_ITEM_PLANK},
+                     {.def = GAME_ITEM_STEEL},
+                     {.def = GAME_ITEM_GLASS},
+                     {.def = GAME_ITEM_CANDLE}});
 }
 
 static void TalkToRuneTrader(GamePlayer & player) {
-    Deals(player, TRADER_RUNES, 1,
-          {{.def = GAME_ITEM_LINING},
-           {.def = GAME_ITEM_RUNE_HEARTH},
-           {.def = GAME_ITEM_RUNE_WICK},
-           {.def = GAME_ITEM_RUNE_SHIELD},
-           {.def = GAME_ITEM_RUNE_ASH},
-           {.def = GAME_ITEM_POMMEL}});
+    GameVendorTrade(player, TRADER_RUNES, 1,
+                    {{.def = GAME_ITEM_LINING},
+                     {.def = GAME_ITEM_RUNE_HEARTH},
+                     {.def = GAME_ITEM_RUNE_WICK},
+                     {.def = GAME_ITEM_RUNE_SHIELD},
+                     {.def = GAME_ITEM_RUNE_ASH},
+                     {.def = GAME_ITEM_POMMEL}});
 }
 
 static constexpr GameMerchant MERCHANTS[] = {

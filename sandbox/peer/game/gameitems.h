@@ -69,7 +69,19 @@ enum GameItemDef : u32 {
     GAME_ITEM_RUNE_ASH,
     GAME_ITEM_CAP,
     GAME_ITEM_SHOP_CLOTHES,  // the first of them, in the order of the shop's products
-    GAME_ITEM_DEFS = GAME_ITEM_SHOP_CLOTHES + 17,
+    GAME_ITEM_SHOP_CLOTHES_TERM = GAME_ITEM_SHOP_CLOTHES + 17,
+    GAME_ITEM_STEEL = GAME_ITEM_SHOP_CLOTHES_TERM,  // what the smith's best work takes, and that
+    GAME_ITEM_GLASS,
+    GAME_ITEM_CANDLE,
+    GAME_ITEM_AMBER,
+    GAME_ITEM_STEEL_SWORD,
+    GAME_ITEM_NINE_LANTERNS,
+    GAME_ITEM_SCROLL_BREATH,
+    GAME_ITEM_SCROLL_HARBOUR,
+    GAME_ITEM_BOTTLED_SHIP,  // curiosities
+    GAME_ITEM_WHALE_TOOTH,
+    GAME_ITEM_MUSIC_BOX,
+    GAME_ITEM_DEFS,
 };
 
 enum GameModifier : u16 {  // of things, as clients put them into words

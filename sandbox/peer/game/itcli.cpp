@@ -1,5 +1,6 @@
 // What the sandbox's items are.
 #include "qv/state/msg/itcli.h"
+#include "qv/char/chclivendor.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/constitem.h"
@@ -25,6 +26,7 @@ struct Def {
     u32 book = ITEM_BOOKS;
     u32 page = 0;                      // that it is in books
     u8 profession = CHAR_PROFESSIONS;  // that can use it; none: all
+    u32 formula = ITEM_NO_FORMULA;     // of its own; none: that of its type
 };
 constexpr Def Book(u32 name, u32 file, u32 book) {
     return {.name = TextId{name}, .file = file, .type = ITEM_TYPE_USABLE, .flags = ITEM_USABLE, .book = book};
@@ -41,6 +43,26 @@ constexpr Def Rune(u32 name, ItemModifier modifier, u8 profession = CHAR_PROFESS
             .target = UPGRADE_FOR_ARMOUR,
             .modifiers = {modifier},
             .profession = profession};
+}
+constexpr Def Material(u32 element, u32 file, u32 value) {  // it is called as its element is
+    return {.name = TEXT_NONE,
+            .file = file,
+            .type = ITEM_TYPE_MATERIAL,
+            .flags = ITEM_STACKS,
+            .value = value,
+            .element = element};
+}
+constexpr Def Scroll(u32 name, u16 heals, u32 value) {
+    return {.name = TextId{name},
+            .file = ITEM_PICTURE_SCROLL,
+            .type = ITEM_TYPE_SCROLL,
+            .flags = ITEM_STACKS | ITEM_USABLE,
+            .value = value,
+            .modifiers = {{{GAME_MODIFIER_HEALS, heals}}}};
+}
+constexpr Def Curiosity(u32 name, u32 file, u32 value) {  // good for nothing but to be traded
+    return {
+        .name = TextId{name}, .file = file, .type = static_cast<ItemType>(TRADER_KIND_14), .value = value};
 }
 constexpr u32 WORN = ITEM_COMPOSITE | ITEM_DYEABLE, STACK = ITEM_STACKS, USE = ITEM_USABLE;
 
@@ -138,9 +160,9 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
      ITEM_TYPES,
      {{{GAME_MODIFIER_HEALS, 30}}}},
     {TextId{26246}, ITEM_PICTURE_DYE, ITEM_TYPE_DYE, STACK | USE | ITEM_DYEABLE, 25},
-    {TextId{26247}, ITEM_PICTURE_IRON, ITEM_TYPE_MATERIAL, STACK, 3, 0},
-    {TextId{26248}, ITEM_PICTURE_CLOTH, ITEM_TYPE_MATERIAL, STACK, 3, 1},
-    {TextId{26249}, ITEM_PICTURE_WOOD, ITEM_TYPE_MATERIAL, STACK, 2, 2},
+    Material(0, ITEM_PICTURE_IRON, 3),
+    Material(1, ITEM_PICTURE_CLOTH, 3),
+    Material(2, ITEM_PICTURE_WOOD, 2),
     {TextId{26250},
      ITEM_PICTURE_SALVAGE_KIT,
      ITEM_TYPE_TOOL,
@@ -242,6 +264,29 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
     Clothes(26750, true, LEATHER),
     Clothes(26752),
     Clothes(26753, true),
+    Material(4, ITEM_PICTURE_STEEL, 6),
+    Material(20, ITEM_PICTURE_GLASS, 4),
+    Material(24, ITEM_PICTURE_CANDLE, 4),
+    Material(26, ITEM_PICTURE_AMBER, 45),
+    {.name = TextId{26270},
+     .file = 127,
+     .type = ITEM_TYPE_SWORD,
+     .flags = WORN,
+     .value = 60,
+     .modifiers = {Damage(9, 15)},
+     .formula = 0},
+    {.name = TextId{26271},
+     .file = 126,
+     .type = ITEM_TYPE_STAFF,
+     .flags = WORN | ITEM_TWO_HANDS | ITEM_ONE_AT_A_TIME | ITEM_IS_KEPT,
+     .value = 120,
+     .modifiers = {Damage(9, 16), Energy(5)},
+     .formula = 1},
+    Scroll(26272, 60, 6),
+    Scroll(26273, 300, 25),
+    Curiosity(26274, ITEM_PICTURE_BOTTLED_SHIP, 35),
+    Curiosity(26275, ITEM_PICTURE_WHALE_TOOTH, 20),
+    Curiosity(26276, ITEM_PICTURE_MUSIC_BOX, 50),
 };
 
 }  // namespace
@@ -257,8 +302,10 @@ static u32 FlagsOf(const Def & def) {
     // Of weapons only spears have something that takes a colour; and wraps show the hands.
     const bool staysPlain =
         def.file == HAND_WRAPS || (ConstSkillWeaponOfItem(def.type) && def.type != ITEM_TYPE_SPEAR);
+    const bool isCommon =
+        def.element < ITEM_ELEMENTS && !(ConstItemGetElement(def.element).flags & ELEMENT_IS_RARE);
     return def.flags | (def.flags & ITEM_DYEABLE && !staysPlain ? 0 : ITEM_NO_DYE) |
-           (ConstSkillWeaponOfItem(def.type) ? ITEM_ATTACKS : 0);
+           (ConstSkillWeaponOfItem(def.type) ? ITEM_ATTACKS : 0) | (isCommon ? ITEM_IS_COMMON : 0);
 }
 u32 GameThingFlags(u32 def) { return def < GAME_ITEM_DEFS ? FlagsOf(DEFS[def]) : 0; }
 u32 GameThingValue(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].value : 0; }
@@ -278,6 +325,7 @@ u32 GameThingElement(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].element 
 // Of weapons and of armour; what can be made can be taken apart.
 u32 GameThingFormula(u32 def) {
     constexpr u32 WEAPON = 2, ARMOUR = 3;
+    if (def < GAME_ITEM_DEFS && DEFS[def].formula != ITEM_NO_FORMULA) return DEFS[def].formula;
     const u32 slot = ItemCliTypeGetEquipSlot(GameThingType(def));
     return slot <= EQUIP_OFF_HAND ? WEAPON : slot < EQUIP_COSTUME ? ARMOUR : ITEM_NO_FORMULA;
 }
@@ -288,13 +336,16 @@ u32 GameThingFormula(const GameThing & thing) {
 const CodedChar * GameThingName(const GameThing & thing) {
     constexpr TextId TEXT_DYE_OF{26850};
     const Def & def = DEFS[thing.def < GAME_ITEM_DEFS ? thing.def : 0];
+    if (def.element < ITEM_ELEMENTS) return TextEncode(ConstItemGetElement(def.element).nameText);
     if (def.type != ITEM_TYPE_DYE || !thing.color) return TextEncode(def.name);
     return TextEncode(TEXT_DYE_OF, {{TEXT_CODED1, TextEncode(ConstItemColorGet(thing.color).nameText)}});
 }
 u32 GameThingUsage(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].usage : u32{ITEM_USAGES}; }
 u32 GameThingTarget(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].target : u32{ITEM_TYPES}; }
 
-bool GameIsBound(const GameThing & thing) { return thing.isPvp || thing.def >= GAME_ITEM_SHOP_CLOTHES; }
+bool GameIsBound(const GameThing & thing) {
+    return thing.isPvp || (thing.def >= GAME_ITEM_SHOP_CLOTHES && thing.def < GAME_ITEM_SHOP_CLOTHES_TERM);
+}
 
 // What a thing and its upgrade both do is said once.
 static void AddModifier(ItemTell * tell, const ItemModifier & modifier) {
@@ -506,7 +557,7 @@ static void DoGold(GamePlayer & player, const std::string & amount) {
     GameSetGold(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 100000)));
 }
 static const GameCommand COMMANDS[] = {
-    {"item", "KIND QUANTITY: you have it, 1 to 73", DoItem},
+    {"item", "KIND QUANTITY: you have it, 1 to 84", DoItem},
     {"gold", "AMOUNT: so much you have", DoGold},
 };
 const PeerTopic PEER_ITCLI = {.handlers = HANDLERS, .commands = COMMANDS, .onDeath = OnDeath};

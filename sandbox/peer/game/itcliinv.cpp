@@ -594,13 +594,14 @@ static void OnDestroy(GamePlayer & player, const ItemDestroy & ask) {
     if (thing && GameLetGo(player, *thing)) GameTake(player, ask.item, thing->quantity);
 }
 
-static void OnUse(GamePlayer & player, const ItemUse & ask) {  // food, drink and books
+static void OnUse(GamePlayer & player, const ItemUse & ask) {  // food, drink, scrolls and books
     const GameThing * const thing = GameFindThing(player, ask.item);
     GameAgent * const agent = GameAgentOf(player);
     if (!thing) return;
     if (thing->def == GAME_ITEM_TOME) return GameOpenTome(player, thing->id);
     if (GameThingBook(thing->def) != ITEM_BOOKS) return player.Send(BookTellOpened{.item = ask.item});
-    if (GameThingType(thing->def) != ITEM_TYPE_USABLE) return;
+    if (GameThingType(thing->def) != ITEM_TYPE_USABLE && GameThingType(thing->def) != ITEM_TYPE_SCROLL)
+        return;
     if (agent && agent->IsDead()) return GameTellRefused(player, REFUSED_FALLEN);
     const auto modifiers = GameThingModifiers(thing->def);
     if (agent && agent->health >= 1 &&

@@ -71,10 +71,10 @@ void OnSalvageCancel(GamePlayer & player, const SalvageCancel &) {
 void OnSalvageMaterials(GamePlayer & player, const SalvageMaterials &) {
     constexpr u32 PIECES = 4;
     if (const GameThing * thing = GameFindThing(player, Of(player).item); thing && HasMaterials(*thing)) {
-        constexpr GameItemDef OF_METAL[] = {GAME_ITEM_SWORD,       GAME_ITEM_SHIELD,     GAME_ITEM_HAMMER,
-                                            GAME_ITEM_DAGGERS,     GAME_ITEM_SCYTHE,     GAME_ITEM_SPEAR,
-                                            GAME_ITEM_PLATE,       GAME_ITEM_PLATE_HELM, GAME_ITEM_GREAVES,
-                                            GAME_ITEM_PLATE_BOOTS, GAME_ITEM_GAUNTLETS};
+        constexpr GameItemDef OF_METAL[] = {
+            GAME_ITEM_SWORD,   GAME_ITEM_SHIELD,      GAME_ITEM_HAMMER,    GAME_ITEM_DAGGERS,
+            GAME_ITEM_SCYTHE,  GAME_ITEM_SPEAR,       GAME_ITEM_PLATE,     GAME_ITEM_PLATE_HELM,
+            GAME_ITEM_GREAVES, GAME_ITEM_PLATE_BOOTS, GAME_ITEM_GAUNTLETS, GAME_ITEM_STEEL_SWORD};
         const bool isWeapon = ItemCliTypeGetEquipSlot(GameThingType(thing->def)) == EQUIP_MAIN_HAND;
         const u32 material = std::ranges::count(OF_METAL, thing->def) ? GAME_ITEM_IRON
                              : isWeapon                               ? GAME_ITEM_PLANK

@@ -28,8 +28,9 @@ constexpr u32 ITEM_COMPOSITE = 0x4;
 constexpr u32 ITEM_NO_LABEL = 0x8;
 // Nobody gives it away lightly: it is asked for, or nothing takes its place.
 constexpr u32 ITEM_IS_KEPT = 0x10;
-constexpr u32 ITEM_MARKED = 0x20;     // by the player: the merchant does not get it by mistake
+constexpr u32 ITEM_IS_COMMON = 0x20;  // a material that one trader deals in; the others are another one's
 constexpr u32 ITEM_IS_LOOT = 0x40;    // its kind is one of those that beasts leave behind
+constexpr u32 ITEM_MARKED = 0x80;     // by the player: the merchant does not get it by mistake
 constexpr u32 ITEM_IS_BOUND = 0x100;  // to its owner: it is neither traded nor dropped
 constexpr u32 ITEM_NO_DYE = 0x200;
 constexpr u32 ITEM_IS_RARE = 0x20000;

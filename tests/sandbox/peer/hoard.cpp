@@ -85,7 +85,8 @@ public:
 
     GameCharacter character;
     GamePlayer player;
-    std::vector<u32> offered;      // by a merchant, last
+    std::vector<u32> offered;      // by a merchant, last,
+    std::vector<u32> traded;       // and by a trader
     u32 quote = 0;                 // by a trader
     std::map<u32, ItemTell> told;  // of each thing, as he was last told what it is
     u32 refusals = 0;              // in the middle of his screen
@@ -151,7 +152,8 @@ private:
             offered.assign(it.items.items, it.items.items + it.items.count);
         };
         On<ServiceTellItems>(message, offer);
-        On<ServiceTellGoods>(message, offer);
+        On<ServiceTellGoods>(
+            message, [&](auto & it) { traded.assign(it.items.items, it.items.items + it.items.count); });
         On<ServiceTellQuote>(message, [&](auto & it) { quote = it.price; });
     }
 
@@ -436,7 +438,7 @@ TEST(Hoard, TheDyerHasWhatOneCanBeginWith) {
     Owner & one = *servers.owners[0];
     one.Say(u"/merchant 3");
     std::set<u32> colors;
-    for (const u32 item : one.offered) colors.insert(one.told.at(item).color);
+    for (const u32 item : one.traded) colors.insert(one.told.at(item).color);
     for (u32 i = 0; const u32 color = ConstItemColorGetChoice(i); ++i)
         EXPECT_TRUE(colors.contains(color)) << color;
 }
@@ -498,7 +500,7 @@ TEST(Hoard, MerchantsPayWhatAThingIsWorth) {
     EXPECT_TRUE(one.Has().Find(sword));
 
     one.Say(u"/merchant 4");  // who sells by tens
-    quote.wanted = {1, {one.offered.at(0)}};
+    quote.wanted = {1, {one.traded.at(0)}};
     one.Send(quote);
     ServiceTransact purchase = {.service = SERVICE_TRADE_BUY, .goldGiven = one.quote};
     purchase.wanted = quote.wanted;
@@ -932,6 +934,51 @@ TEST(Hoard, DealsMakeTheirOwnRoom) {
     one.Send(deal);
     EXPECT_EQ(count(GAME_ITEM_SWORD), swords + 1);
     EXPECT_EQ(count(GAME_ITEM_IRON), 0);
+}
+
+// Four materials, gold and a skill point; and nobody gets it, or what it is made of, at another service's price.
+TEST(Hoard, TheBestStaffTakesWhatItSays) {
+    constexpr u32 GOLD = 3000, PRICE = 500;
+    constexpr GameThing TAKES[] = {{.def = GAME_ITEM_CLOTH, .quantity = 10},
+                                   {.def = GAME_ITEM_GLASS, .quantity = 4},
+                                   {.def = GAME_ITEM_CANDLE, .quantity = 2},
+                                   {.def = GAME_ITEM_AMBER, .quantity = 1}};
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    GameSetGold(one.player, GOLD);
+    one.Say(u"/merchant 1");
+    const u32 staff = one.offered.back(), points = GamePointsLeft(one.player, CHAR_STAT_SKILL_POINTS);
+    ServiceTransact deal = {.service = SERVICE_CRAFT, .goldGiven = PRICE};
+    for (const GameThing & thing : TAKES) {
+        const u32 item = GameGive(one.player, {.def = thing.def, .quantity = 2 * thing.quantity})->id;
+        deal.given.items[deal.given.count++] = item;
+    }
+    deal.wantedQuantities = {1, {1}};
+    const Total before = servers.Count();
+    deal.wanted = {1, {one.traded.at(0)}};
+    one.Send(deal);
+    ServiceAskQuote quote = {.service = SERVICE_TRADE_BUY};
+    quote.wanted = {1, {staff}};
+    one.Send(quote);
+    ServiceTransact purchase = {.service = SERVICE_TRADE_BUY, .goldGiven = one.quote};
+    purchase.wanted = quote.wanted;
+    one.Send(purchase);
+    deal.wanted = quote.wanted;
+    deal.wantedQuantities = {1, {2}};
+    one.Send(deal);
+    EXPECT_EQ(servers.Count(), before) << "it is made one at a time";
+
+    deal.wantedQuantities = {1, {1}};
+    one.Send(deal);
+    Total after = before;
+    after[0] -= PRICE;
+    for (const GameThing & thing : TAKES) after[thing.def] -= thing.quantity;
+    ++after[GAME_ITEM_NINE_LANTERNS];
+    EXPECT_EQ(servers.Count(), after);
+    EXPECT_EQ(GamePointsLeft(one.player, CHAR_STAT_SKILL_POINTS), points - 1);
+    GameSpend(one.player, CHAR_STAT_SKILL_POINTS, points - 1);
+    one.Send(deal);
+    EXPECT_EQ(servers.Count(), after) << "he has no skill point left";
 }
 
 // Sales and rewards fill a purse above what can be put into it at once.

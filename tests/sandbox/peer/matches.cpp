@@ -304,14 +304,14 @@ TEST(PeerMatches, OpponentsStandByEachOther) {
 }
 
 TEST(PeerMatches, AFeastHasItsHour) {
-    constexpr u64 HOUR = 3600, SOME_DAY = 9000 * 24 * HOUR;
-    static u64 s_hour;
+    constexpr u64 MINUTE = 60, HOUR = 60 * MINUTE, DAY = 24 * HOUR, SOME_DAY = 9000 * DAY;
+    static u64 s_seconds;
     static constexpr ExeTimeSource CLOCK = {HostClockMs,
-                                            [] { return TimeSecondsToRealTime(SOME_DAY + s_hour * HOUR); },
+                                            [] { return TimeSecondsToRealTime(SOME_DAY + s_seconds); },
                                             HostCounter, HOST_COUNTER_FREQUENCY};
     ExeTimeSetSource(&CLOCK);
     const auto at = [](u64 hour) {
-        s_hour = hour;
+        s_seconds = hour * HOUR;
         PeerGame game;
         return Come(game, {.name = u"Maren Tal"}, TIDETURN)->Heard<TournTell>().back().tournament;
     };
@@ -323,6 +323,16 @@ TEST(PeerMatches, AFeastHasItsHour) {
     EXPECT_EQ(evening.round, 2u);
     EXPECT_EQ(evening.roundKind, 2u) << "which is what one reads";
     EXPECT_GT(at(23).startTime, noon.startTime);
+
+    s_seconds = 19 * HOUR;
+    PeerGame game;
+    const auto guest = Come(game, {.name = u"Maren Tal"}, TIDETURN);
+    const auto pass = [&](u64 seconds) { s_seconds += seconds, Pass(game, 50); };
+    while (s_seconds < DAY) pass(4 * MINUTE);
+    for (u32 day = 0; day < 7; ++day) pass(DAY);
+    std::set<u32> periods;
+    for (const TournTell & tell : guest->Heard<TournTell>()) periods.insert(tell.tournament.period);
+    EXPECT_EQ(periods.size(), TOURNAMENT_PERIODS) << "he has stayed for a week";
     ExeTimeSetSource(nullptr);
 }
 

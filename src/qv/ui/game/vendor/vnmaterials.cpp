@@ -62,6 +62,8 @@ private:
         const FrameId number = FrameCreate(Id(), FRAME_STYLE_SIZE_PARENT, CHILD_NUMBER, CtlTextProc,
                                            TextEncode(TEXT_NUMBER, {{TEXT_NUM1, cost.needed}}));
         CtlTextSetColor(number, isEnough ? GOLDEN : RED);
+        FrameIgnoreMouse(number);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_HOVER, FRAME_MOUSE_ALL);  // a click chooses the row below
         const CodedChar * text =
             TextEncode(TEXT_COST, {{TEXT_NUM1, cost.needed}, {TEXT_CODED1, TextEncode(cost.name)}});
         text = isEnough

@@ -276,7 +276,8 @@ bool DealsIn(u32 trader, u32 item) {
         return data.type == ITEM_TYPE_DYE && !(data.flags & ITEM_IS_BOUND) && dye != UNDYED && dye != GREY &&
                dye != ITEM_NO_DYE_COLOR;
     case TRADER_MATERIALS:
-        return data.type == ITEM_TYPE_MATERIAL && (data.flags & (ITEM_IS_BOUND | ITEM_MARKED)) == ITEM_MARKED;
+        return data.type == ITEM_TYPE_MATERIAL &&
+               (data.flags & (ITEM_IS_BOUND | ITEM_IS_COMMON)) == ITEM_IS_COMMON;
     case TRADER_KIND_14:
     case TRADER_SCROLLS: return data.type == trader;
     case TRADER_RUNES:
@@ -284,7 +285,7 @@ bool DealsIn(u32 trader, u32 item) {
                !(data.flags & ITEM_PARTS_ARE_LOST);
     case TRADER_RARE_MATERIALS:
         return data.type == ITEM_TYPE_MATERIAL &&
-               !(data.flags & (ITEM_IS_BOUND | ITEM_MARKED | ITEM_IS_RARE));
+               !(data.flags & (ITEM_IS_BOUND | ITEM_IS_COMMON | ITEM_IS_RARE));
     default: return false;
     }
 }

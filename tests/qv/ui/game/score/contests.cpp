@@ -3,9 +3,11 @@
 #include "qv/mission/mscliscore.h"
 #include "qv/mission/msclitourn.h"
 #include "qv/pref/prapi.h"
+#include "qv/state/msg/msclitourn.h"
 #include "qv/ui/game/score/gmscore.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "testlib/player/gamebench.h"
+#include <algorithm>
 
 static FrameId Open(GameBench & bench, FrameProc proc, const Coord2f & size, FrameParam param = nullptr) {
     const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, proc, param);
@@ -47,6 +49,37 @@ TEST(Contests, ScoresGrowInTheirBoxesAndTheirChart) {
     Open(bench, ScoreChartProc, {600, 400});
     bench.Run(300);
     bench.Picture("scores");
+}
+
+TEST(Contests, TournamentsSayHowFarTheyAre) {
+    constexpr struct {
+        TournamentPeriod period;
+        u32 round;
+        const char *times, *state;
+        const char * group;  // of its parties
+    } ROWS[] = {{TOURNAMENT_COMES, 0, "Begins at", "Nobody can sign up", nullptr},
+                {TOURNAMENT_REGISTERS, 0, "Parties may sign up until", "Signed up so far", nullptr},
+                {TOURNAMENT_PLAYS, 0, "It is played: Opening round.", "Opening round", "Still in it"},
+                {TOURNAMENT_PAUSES, 3, "It is played: Semi-final.", "Semi-final", "Places so far"},
+                {TOURNAMENT_ENDS, 5, "It ends: Final.", "Final", "Final places"},
+                {TOURNAMENT_CANCELED, 0, "It was called off.", "Nobody can sign up", nullptr}};
+    GameBench bench({TOPIC_MSCLITOURN});
+    Open(bench, TournamentsProc, {640, 600});
+    bench.ClickOn("Lantern Cup");
+    Tournament it = *MissionCliGetTournament(1);
+    for (const bool isOpen : {false, true}) {
+        for (const auto & row : ROWS) {
+            it.period = row.period, it.round = row.round, it.roundKind = std::min(row.round, 4u);
+            bench.Player().Send(TournTell{.tournament = it});
+            bench.Answer();
+            bench.Settle();
+            EXPECT_TRUE(bench.Find(row.times));
+            if (!isOpen) continue;
+            EXPECT_TRUE(bench.Find(row.state)) << row.times;
+            if (row.group) EXPECT_TRUE(bench.Find(row.group)) << row.times;
+        }
+        if (!isOpen) bench.ClickOn("Who is in it");
+    }
 }
 
 TEST(Contests, PartiesOfATournamentStandInPairsOrByRank) {

@@ -1,4 +1,5 @@
 // Deals with a slow server that may refuse: in the end both have the same gold and things, and no tab waits for ever.
+#include "qv/char/chclistat.h"
 #include "qv/char/chclistate.h"
 #include "qv/const/constchar.h"
 #include "qv/item/itcli.h"
@@ -13,7 +14,7 @@ namespace {
 
 class Deals : public VendorTest {
 protected:
-    Deals() : VendorTest({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIVENDOR}) {
+    Deals() : VendorTest({TOPIC_CHCLISTAT, TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIVENDOR}) {
         CharGetState().controlled = 1;  // only the living trade
     }
 
@@ -69,17 +70,23 @@ TEST_F(Deals, BuysAndSellsWhileTheServerIsSlow) {
 }
 
 TEST_F(Deals, AClickOnThePriceChoosesItsRow) {
-    constexpr u32 PRICE = 3, COIN = 0;  // children of a row, and of its price
-    Call(PEER_CHCLIVENDOR, "0");
-    const FrameId list = FrameGetChild(Tab(0), SOURCE);
-    const u32 first = CtlFrameListGetShownItem(list, CTLFRAMELIST_FIRST).code;
-    const CtlFrameListItem second = CtlFrameListGetShownItem(list, CTLFRAMELIST_AFTER, first);
-    const FrameId coin = FrameGetChild(FrameGetChild(second.frame, PRICE), COIN);
-    const Coord2f size = FrameGetGeometry(coin).size;
-    bench.Click(FrameMapPoint(coin, {size.x / 2, size.y / 2}, FRAME_ROOT));
-    u32 chosen = 0;
-    EXPECT_TRUE(CtlFrameListGetSelection(list, &chosen));
-    EXPECT_EQ(chosen, second.code);
+    constexpr u32 PRICE = 3, FORMULA = 8, FIRST = 0;  // children of a row, and of these
+    constexpr struct {
+        const char * merchant;
+        u32 child;
+    } ROWS[] = {{"0", PRICE}, {"1", FORMULA}};
+    for (const auto & row : ROWS) {
+        Call(PEER_CHCLIVENDOR, row.merchant);
+        const FrameId list = FrameGetChild(Tab(0), SOURCE);
+        const u32 first = CtlFrameListGetShownItem(list, CTLFRAMELIST_FIRST).code;
+        const CtlFrameListItem second = CtlFrameListGetShownItem(list, CTLFRAMELIST_AFTER, first);
+        const FrameId sign = FrameGetChild(FrameGetChild(second.frame, row.child), FIRST);
+        const Coord2f size = FrameGetGeometry(sign).size;
+        bench.Click(FrameMapPoint(sign, {size.x / 2, size.y / 2}, FRAME_ROOT));
+        u32 chosen = 0;
+        EXPECT_TRUE(CtlFrameListGetSelection(list, &chosen));
+        EXPECT_EQ(chosen, second.code) << row.merchant;
+    }
 }
 
 TEST_F(Deals, AllOfAStackIsOfferedForSale) {
@@ -141,6 +148,34 @@ TEST_F(Deals, CraftsWhatTheMaterialsGive) {
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(craft, DEAL))) << "the materials are used up";
 }
 
+TEST_F(Deals, TheBestStaffIsMadeOneAtATime) {
+    constexpr struct {
+        u32 def, count;
+    } TAKES[] = {{GAME_ITEM_CLOTH, 10}, {GAME_ITEM_GLASS, 4}, {GAME_ITEM_CANDLE, 2}, {GAME_ITEM_AMBER, 1}};
+    for (const auto & part : TAKES) GameGive(bench.Player(), {.def = part.def, .quantity = 2 * part.count});
+    Call(PEER_CHCLIVENDOR, "1");
+    const FrameId craft = Tab(0), list = FrameGetChild(craft, SOURCE), pane = FrameGetChild(craft, PANE);
+    CtlFrameListItem row = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST);
+    while (row.frame && ItemCliGetItemDef(row.code) != GAME_ITEM_NINE_LANTERNS)
+        row = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, row.code);
+    ASSERT_TRUE(row.frame);
+    CtlFrameListSetSelection(list, row.code);
+    VnItemSetQuantity(pane, 2);
+    EXPECT_EQ(VnItemGetQuantity(pane), 1u);
+    bench.Settle();
+    bench.Picture("vendor-staff");
+    const u32 gold = ItemCliGetGold(), points = CharCliStatGet(CHAR_STAT_SKILL_POINTS),
+              glass = ItemCliGetQuantity(ItemCliFindNextItemOfDef(GAME_ITEM_GLASS, 0));
+    CtlBtnClick(FrameGetChild(craft, DEAL));
+    bench.Answer();
+    bench.Settle();
+    ExpectSame();
+    EXPECT_TRUE(ItemCliFindNextItemOfDef(GAME_ITEM_NINE_LANTERNS, 0));
+    EXPECT_EQ(ItemCliGetGold(), gold - 500);
+    EXPECT_EQ(CharCliStatGet(CHAR_STAT_SKILL_POINTS), points - 1);
+    EXPECT_EQ(ItemCliGetQuantity(ItemCliFindNextItemOfDef(GAME_ITEM_GLASS, 0)), glass - 4);
+}
+
 TEST_F(Deals, MaterialsAreCalledWhatTheyAre) {
     const auto read = [](void * into, const char16_t * text) { *static_cast<std::u16string *>(into) = text; };
     std::deque<std::array<std::u16string, 2>> names;
@@ -182,6 +217,34 @@ TEST_F(Deals, ATradersQuoteHolds) {
     EXPECT_FALSE(Window());
     bench.Answer();
     ExpectSame();
+}
+
+TEST_F(Deals, EachTraderBuysWhatHeDealsIn) {
+    constexpr u32 THINGS[] = {GAME_ITEM_AMBER, GAME_ITEM_WHALE_TOOTH, GAME_ITEM_RUNE_HEARTH,
+                              GAME_ITEM_SCROLL_BREATH};
+    const struct {
+        const PeerTopic & topic;
+        const char * who;
+        i32 sell;  // his page
+        const char * thing;
+    } TRADERS[] = {{PEER_CHCLIVENDOR, "1", 3, "Amber"},
+                   {PEER_CHCLIVENDOR, "2", 2, "Whale's tooth"},
+                   {PEER_CHCLIVENDOR, "3", 1, "Teal dye"},
+                   {PEER_CHCLIVENDOR, "4", 1, "Iron bar"},
+                   {PEER_CHCLIVENDOR, "5", 1, "Rune of the hearth"},
+                   {PEER_CHCLISERVICE, "3", 2, "Scroll of slow breath"}};
+    for (const u32 def : THINGS) ASSERT_TRUE(GameGive(bench.Player(), {.def = def}));
+    for (const auto & trader : TRADERS) {
+        Call(trader.topic, trader.who);
+        CtlPageSelectPage(FrameGetChild(Window(), 0), trader.sell);
+        bench.Answer();
+        bench.Settle();
+        bench.Picture((std::string("vendor-trader ") + trader.thing).c_str());
+        for (const auto & other : TRADERS)
+            EXPECT_EQ(bench.Find(other.thing) != FRAME_NONE, &other == &trader)
+                << trader.thing << ": " << other.thing;
+        EXPECT_FALSE(bench.Find("unknown")) << "he says what he would pay";
+    }
 }
 
 TEST_F(Deals, WhoFindsNoRuneOfHisOwnSeesThoseForEverybody) {

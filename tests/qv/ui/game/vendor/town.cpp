@@ -9,7 +9,7 @@ TEST(Vendors, AllWindowsOpenInTheTown) {
         const char * sees;
         const char * otherTabs[3] = {};
     } WINDOWS[] = {{u"/merchant 0", "Choose what you want to buy.", {"Sell"}},
-                   {u"/merchant 2", "Keys! Every key opens a story."},
+                   {u"/merchant 2", "Keys! Every key opens a story.", {"Buy"}},
                    {u"/merchant 3", "What this trader has", {"Sell"}},
                    {u"/service 0", "Skills for"},
                    {u"/service 1", "Whatever you unlock", {"Unlock upgrades", "Unlock heroes"}},
