@@ -4,6 +4,7 @@
 #include "qv/const/conststore.h"
 #include "qv/state/msg/itcliinv.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gametalk.h"
