@@ -70,7 +70,7 @@ static Paint Print(f32 u, f32 v) {
     const f32 row = std::floor(v * 2), strength = row ? 0.4f : 1;
     return Gray(0.5f + strength * Trodden(u, v, std::floor(u * 4), row));
 }
-// Red: how it rises across the print, green: along it, half: not at all. Blue: how high; snow is deep.
+// Red: how it rises across the print, green: along it, half: not at all. Blue: how high; ash is deep.
 static Paint PrintLeaning(f32 u, f32 v) {
     constexpr f32 STEP = 1.0f / 256, STEEPEST = 2.5f, CELL_U = 8, CELL_V = 4;
     const f32 column = std::floor(u * 4), row = std::floor(v * 2);

@@ -6,7 +6,8 @@
 #include <algorithm>
 
 // Surfaces: what one hears and leaves behind there.
-constexpr u32 SURFACE_GRASS = 0x4, SURFACE_STONE = 0x8, SURFACE_DIRT = 0x10, SURFACE_SAND = 0x18;
+constexpr u32 SURFACE_GRASS = 0x4, SURFACE_STONE = 0x8, SURFACE_DIRT = 0x10, SURFACE_SAND = 0x18,
+              SURFACE_SNOW = 0x2C, SURFACE_ASH = 0x30;
 
 const std::vector<MapGround> GROUNDS = {
     {TILE_SAND, SURFACE_SAND, 1},
@@ -15,6 +16,8 @@ const std::vector<MapGround> GROUNDS = {
     {TILE_ROCK, SURFACE_STONE | TRN_KIND_BARE, 4},
     {TILE_DRY_GRASS, SURFACE_GRASS, 5},
     {TILE_GRASS, SURFACE_GRASS | TRN_KIND_PLANTED, 6},
+    {TILE_ASH, SURFACE_ASH | TRN_KIND_BARE, 7},
+    {TILE_SNOW, SURFACE_SNOW | TRN_KIND_BARE, 8},
 };
 
 f32 WayFrom(const Coord2f & place, const std::vector<Coord2f> & line) {
@@ -116,6 +119,16 @@ void WriteTiles() {
     });
     MapTileWrite(TILE_GRASS, [](f32 u, f32 v, u32 look) {
         return Blades(u, v, look, {0.20f, 0.26f, 0.10f}, {0.42f, 0.48f, 0.21f}, 91);
+    });
+    MapTileWrite(TILE_ASH, [](f32 u, f32 v, u32 look) {  // soot with pale flakes
+        const f32 flake = Smooth(0.68f, 0.82f, Grains(u, v, look, 48, 1, 101));
+        return Mix(Mix({0.15f, 0.135f, 0.12f}, {0.38f, 0.35f, 0.31f}, Grains(u, v, look, 5, 5, 102)),
+                   {0.44f, 0.41f, 0.37f}, flake * 0.5f);
+    });
+    MapTileWrite(TILE_SNOW, [](f32 u, f32 v, u32 look) {  // bluish where the wind has hollowed it
+        const f32 drifts = Grains(u, v, look, 4, 4, 111), crystals = Grains(u, v, look, 52, 1, 112);
+        return Mix({0.62f, 0.64f, 0.68f}, {0.76f, 0.76f, 0.74f},
+                   Clamp(0.5f + 1.4f * (drifts - 0.5f) + 0.25f * (crystals - 0.5f)));
     });
 }
 

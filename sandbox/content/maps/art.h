@@ -17,6 +17,8 @@ enum Ground : u32 {
     GROUND_ROCK,
     GROUND_DRY_GRASS,
     GROUND_GRASS,
+    GROUND_ASH,
+    GROUND_SNOW,
 };
 extern const std::vector<MapGround> GROUNDS;
 

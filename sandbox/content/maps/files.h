@@ -30,6 +30,8 @@ enum MapFileId : u32 {
     SKY_MARSH,
     SKY_CLOUDS_MARSH,
     WET_GROUND,
+    TILE_ASH,
+    TILE_SNOW,
 
     WATER_RIPPLES = 3200140,  // 32 of them
 

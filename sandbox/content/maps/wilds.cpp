@@ -1,4 +1,5 @@
-// The wilds beyond the gate: a road through woods and over a river, a lake shore, a marsh, and hills all round.
+// The wilds beyond the gate: a road through woods and over a river, a lake shore, a marsh, burnt land, and hills
+// with snow on them all round.
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/settle.h"
 #include "sandbox/content/sounds/files.h"
@@ -14,6 +15,7 @@ const std::vector<Coord2f> RIVER = {{-13000, -3600}, {-8200, -2500}, {-4600, -30
                                     {1500, -2000},   {4200, -1300},  {6400, -2400},  {7600, -4400}};
 const std::vector<Coord2f> WOODS = {{3200, 8800}, {9000, 8800}, {9000, 1200}, {3800, -600}};
 constexpr Coord2f LAKE = {8300, -5600}, SISTERS = {5376, 3072};  // where the world's map has them
+constexpr Coord2f BURNT = {-6250, 2760};                         // land, where the side road ends
 constexpr f32 BRIDGE_Y = -2000, RIVER_HALF = 95;
 
 f32 HeightAt(f32 x, f32 y) {
@@ -46,6 +48,8 @@ u32 TypeAt(f32 x, f32 y) {
     const f32 road = std::hypot(WayFrom({x, y}, ROAD), std::max(WAY_HOME - y, 0.0f));
     if (road < 92 + 24 * lumps || WayFrom({x, y}, SIDE_ROAD) < 72 + 24 * lumps) return GROUND_DIRT;
     if (slope > 0.98f + 0.75f * Hills(x, y, 420, 3, 31)) return GROUND_ROCK;
+    if (std::hypot(x - BURNT.x, y - BURNT.y) < 600 + 400 * Hills(x, y, 500, 3, 23)) return GROUND_ASH;
+    if (height > 2000 + 600 * Hills(x, y, 1100, 3, 24)) return GROUND_SNOW;
     return Hills(x, y, 1500, 3, 22) + height / 3200 > 0.14f ? GROUND_DRY_GRASS : GROUND_GRASS;
 }
 

@@ -202,6 +202,42 @@ TEST_F(Effects, PrintsFollowTheGroundAndMakeRoom) {
     AvFootprintAdd({}, {std::nanf(""), 0, 0}, {0, 0}, 1, AV_STEP_MAN_LEFT);
 }
 
+TEST_F(Effects, StepsRaiseWhatLiesThere) {
+    constexpr f32 SPEED = 235, AHEAD = 0.06f * SPEED, STEP = 1.0f / 30, PUFF = 14;
+    constexpr u32 STONE = 8;  // nothing lies there
+    g_world.hills = 170;      // as steep as one can walk
+    g_world.isTown = true;    // where one hears oneself, without a party
+    g_world.player = PlayerId{1};
+    AvShutdown(), AvInit();
+    Add(1, 1, {0, 0}, {1, 0}, 1);
+    AvSetFocus(1);
+    Run(2);  // until he has appeared
+    TArray<HGrModel> puffs;
+    const auto areThere = [&] {
+        Step(STEP);
+        puffs.Clear();
+        AvGhostAnimateAll(STEP, &puffs);
+        return !puffs.IsEmpty();
+    };
+    for (const auto & [surface, way] : {std::pair{4u, 1.0f}, {24u, -1.0f}, {44u, 1.0f}, {48u, -1.0f}}) {
+        g_world.surface = STONE;
+        g_world.agents[1] = {{-170 * way, 0}, {SPEED * way, 0}, {way, 0}};  // uphill, or downhill
+        Run(0.5f);
+        EXPECT_FALSE(areThere());
+        g_heard.clear();
+        g_world.surface = surface;
+        for (u32 i = 0; i < 30 && !areThere(); ++i) continue;
+        ASSERT_FALSE(puffs.IsEmpty()) << surface;
+        EXPECT_EQ(std::ranges::count(g_heard, AV_FILE_STEP_SOUNDS + surface / 4), 1) << surface;
+        const Coord2f at = {AgentGetPoint(1).x + AHEAD * way, 0};
+        const GrModelsExtent extent = GrModelsGetExtent(puffs.Count(), puffs.Data(), at);
+        EXPECT_NEAR((extent.zMin + extent.zMax) / 2, MapGetAltitude({at.x, at.y}), PUFF) << surface;
+        g_world.surface = STONE;
+        g_world.agents[1].velocity = {};
+        Run(2);
+    }
+}
+
 TEST_F(Effects, TheWayIsMarkedInSteps) {
     constexpr f32 STEP = 1152;
     for (f32 t = 0; t < 400; t += 0.01f)

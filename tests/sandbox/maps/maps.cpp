@@ -5,6 +5,7 @@
 #include "qv/agentview/avkeys.h"
 #include "sandbox/content/maps/files.h"
 #include "testlib/contentstage.h"
+#include <set>
 
 class Maps : public ContentStage {
 protected:
@@ -152,4 +153,16 @@ TEST_F(Maps, Wilds) {
     EXPECT_LT(At(0.8f, 0.05f) & 0xFF, sky / 2) << "night has come here, too";
     for (const u32 day : MAP_WEATHERS_OF_DAY) MapEnvFade(day, MAP_WEATHER_DAY, 0);
     See("map_wilds_above", At(-9000, -11000, 5200), At(0, 0, 0));
+    See("map_wilds_ash", At(-5500, 2500, 150), At(-6250, 2760, 20));
+    See("map_wilds_snow", At(300, -13300, 90), At(480, -13700, 20));
+    See("map_wilds_snow_far", At(-300, 8400, 300), At(-960, 12960, 200));
+
+    constexpr f32 STEP = 300;
+    std::set<u32> surfaces;  // that somebody can walk on
+    const Rect2f map = MapGetRect();
+    for (f32 x = map.x0; x < map.x1; x += STEP)
+        for (f32 y = map.y0; y < map.y1; y += STEP)
+            if (MapIsOnPath({x, y})) surfaces.insert(MapQuerySurface({x, y}));
+    for (const u32 surface : {4, 24, 44, 48})
+        EXPECT_TRUE(surfaces.contains(surface)) << "nobody sees the puffs of steps on " << surface;
 }

@@ -262,9 +262,9 @@ void CAvChar::Footstep(u32 foot) {
     for (const auto & [kind, file] : PUFFS) {
         if (kind != surface || !m_isFocus) continue;
         AvGhostRequest * puff = RequestGhost(file);
+        const f32 x = m_position.x + AHEAD * m_velocity.x, y = m_position.y + AHEAD * m_velocity.y;
         puff->isPlaced = true;
-        puff->position = {m_position.x + AHEAD * m_velocity.x, m_position.y + AHEAD * m_velocity.y,
-                          m_position.z};
+        puff->position = {x, y, MapGetAltitude({x, y})};
         QueueGhost(puff);
     }
     if (!surface) surface = m_plane ? WOOD : GROUND;
