@@ -53,10 +53,9 @@ TEST(PeerGame, ChatReachesWhomItIsFor) {
     EXPECT_EQ(std::u16string(line->text), u"hello");
     EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 11u);
 
-    for (const char16_t * own :
-         {u"@guild", u"%allies"}) {  // she has none: she hears herself, and that nobody else does
+    for (const char16_t * own : {u"@guild", u"%allies"}) {
         maren.Say(game, own);
-        EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 2u);
+        EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 1u) << "that she has none";
     }
     maren.Say(game, u"#party");
     EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 2u) << "and that nobody else does";

@@ -550,15 +550,6 @@ TEST(PeerParties, EndTheirInvitationsHoweverTheyMeet) {
     EXPECT_TRUE(guest->Heard<PartyTellInvite>().back().isGone);
 }
 
-TEST(PeerParties, HearNothingThatWasMeantForAGuild) {
-    PeerGame game;
-    const auto one = Come(game, {.name = u"Maren Tal"}, TOWN), other = Come(game, {.name = u"Oda Fen"}, TOWN);
-    other->Join(*one);
-    one->Say(u"@to the gate");
-    EXPECT_TRUE(one->Reads(u"You have no guild"));
-    for (Mate * each : {one.get(), other.get()}) EXPECT_TRUE(each->Heard<ChatTellNamed>().empty());
-}
-
 // Who waits for an answer reads why none comes; who has got what he wanted reads nothing.
 TEST(PeerParties, TellWhoWaitsForThem) {
     PeerGame game;
