@@ -285,8 +285,10 @@ static f32 & RiseOf(GamePlayer & player, u32 def) {
 }
 static u32 QuoteOf(GamePlayer & player, u32 def, bool isBought) {
     constexpr f32 MARGIN = 0.6f;
-    const f32 price = RiseOf(player, def) * static_cast<f32>(2 * GameThingValue(def) * Of(player).lot);
-    return static_cast<u32>(isBought ? price : MARGIN * price) + 1;
+    const f32 worth =
+        static_cast<f32>(GameThingValue(def) * Of(player).lot);  // to a merchant: never for less
+    const f32 price = RiseOf(player, def) * 2 * worth;
+    return static_cast<u32>(isBought ? std::max(price, worth) : MARGIN * price) + 1;
 }
 
 static void OnAskQuote(GamePlayer & player, const ServiceAskQuote & ask) {

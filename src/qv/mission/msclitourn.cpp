@@ -50,6 +50,7 @@ static void OnTournament(const TournTell & message) {
     const bool isNew = !all.contains(told.id);
     Known & known = all[told.id];
     known.data = told;
+    std::erase_if(known.instances, [&](const auto & each) { return each.first > told.instanceCount; });
     known.ownInstance = message.ownInstance;
     if (isNew) FrameBroadcast(BattlesChanged{});
     FrameBroadcast(TournamentChanged{});

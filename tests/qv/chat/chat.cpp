@@ -24,6 +24,9 @@ static void Put(char16_t (&dest)[N], const char16_t * text) {
     StrCopy(dest, text, N);
 }
 
+static bool s_isBetweenAccounts;
+bool GcIsBetweenAccounts() { return s_isBetweenAccounts; }
+
 static std::vector<u32> Numbers() {  // of the log's lines, which are texts without parameters
     std::vector<u32> numbers;
     ChatLogLine line;
@@ -150,6 +153,10 @@ TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
 
     TellFriend larkin = {.category = FRIEND_IGNORED, .account = {{7}}};
     Put(larkin.name, u"Larkin");
+    s_isBetweenAccounts = true;
+    bench.Receive(larkin, MSG_PROTOCOL_LOGIN);
+    EXPECT_FALSE(FriendFindByName(u"Larkin")) << "that was the former account's";
+    s_isBetweenAccounts = false;
     bench.Receive(larkin, MSG_PROTOCOL_LOGIN);
     bench.Receive(player);  // which character he plays nobody knows
     EXPECT_EQ(players.Take(), 1u);

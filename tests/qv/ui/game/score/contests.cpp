@@ -80,6 +80,12 @@ TEST(Contests, TournamentsSayHowFarTheyAre) {
         }
         if (!isOpen) bench.ClickOn("Who is in it");
     }
+    EXPECT_TRUE(bench.Find("The Quay Lanterns"));
+    it.instanceCount = 0;  // the next one begins tomorrow
+    bench.Player().Send(TournTell{.tournament = it});
+    bench.Answer();
+    bench.Settle();
+    EXPECT_FALSE(bench.Find("The Quay Lanterns"));
 }
 
 TEST(Contests, PartiesOfATournamentStandInPairsOrByRank) {
