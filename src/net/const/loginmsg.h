@@ -63,7 +63,7 @@ struct TellLogin {
     MSG_U64(accessMask2);
     MSG_U8(eulaVersion);  // the accepted one
     MSG_U8(hasMatrixCard);
-    MSG_U8(matrixCell0);
+    MSG_U8(matrixCell0);  // these three: 0 to 80
     MSG_U8(matrixCell1);
     MSG_U8(matrixCell2);
     MSG_U32(suspendedMinutes);

@@ -1,4 +1,5 @@
 // The session with the login server, and the account that it brings.
+#include "base/rtl/log.h"
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
 #include "net/gamelib/gmchat.h"
@@ -150,7 +151,10 @@ static void ApplyLogin(const void * reply, void * event) {
     for (char16_t * text : {message.accountName, message.character, message.securityCharacter})
         GcCleanName(text);
     if (const MsgConn * conn = GcLoginGetConn()) login->server = MsgConnGetAddr(conn);
-    if (!login->result && IsNonsense(message)) login->result = NET_NO_CONNECTION;
+    if (!login->result && IsNonsense(message)) {
+        LogMsg(LOG_ERROR, "A login is refused: there is no such territory, or no such place on a card.");
+        login->result = NET_NO_CONNECTION;
+    }
     if (login->result) {
         if (login->result == NET_SESSION_EXPIRED) s_state.token = {};
         EndSession();

@@ -29,7 +29,9 @@ struct HeroTellInactive {
     MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 2));
     MSG_U8(hero);
 };
-struct HeroTellMode {  // of a hero, or a pet
+// Of a hero, or a pet. It says nothing of a pet that has a target: HeroTellTarget with 0 comes first, and then he has the mode
+// that he had before.
+struct HeroTellMode {
     MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 3));
     MSG_U16(agent);
     MSG_U8(mode);

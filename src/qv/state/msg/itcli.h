@@ -19,7 +19,7 @@ struct ItemTell {  // also when it has changed
     MSG_U8(material);
     MSG_U16(color);
     MSG_U32(value);  // in gold
-    MSG_U32(flags);
+    MSG_U32(flags);  // ITEM_... of qv/item/itcli.h
     MSG_U16(quantity);
     MSG_U8(profession);  // that can use it
     MSG_U16(def);        // alike ones have the same
