@@ -83,7 +83,11 @@ void GameTellTournaments(GamePlayer & player) {
     for (Tournament & it : All()) {
         const bool isOwn = takesPart && it.id == SIGNS_UP;
         // Parties may sign up for this one at any time: it begins a minute after one has.
-        if (isOwn) it.startTime = static_cast<u32>(TimeGetSeconds()) + left;
+        if (isOwn) {
+            it.registrationEnd = static_cast<u32>(TimeGetSeconds());
+            it.startTime = it.registrationEnd + left;
+            it.endTime = it.startTime + LASTS;
+        }
         player.Send(TournTell{.tournament = it, .ownInstance = isOwn});
     }
     StatusTellWait wait = {.tournament = SIGNS_UP, .seconds = left};  // without a text for nothing

@@ -8,6 +8,7 @@
 #include "qv/download/dn.h"
 #include "qv/net/cli/gcconn.h"
 #include <algorithm>
+#include <array>
 #include <vector>
 
 static struct {
@@ -122,6 +123,10 @@ static void TakeAccount(const TellLogin & reply, const char16_t * typed) {
     SendPrefs();
 }
 
+static std::array<u32, 3> CellsOf(const TellLogin & reply) {  // of his card
+    return {reply.matrixCell0, reply.matrixCell1, reply.matrixCell2};
+}
+
 static void FillReply(const TellLogin & reply, LoginReply * event) {
     StrCopy(event->accountName, reply.accountName, ArrayLength(event->accountName));
     StrCopy(event->character, reply.character, ArrayLength(event->character));
@@ -133,15 +138,13 @@ static void FillReply(const TellLogin & reply, LoginReply * event) {
     event->report = reply.report;
     event->eulaVersion = reply.eulaVersion;
     event->hasMatrixCard = reply.hasMatrixCard;
-    const u32 cells[] = {reply.matrixCell0, reply.matrixCell1, reply.matrixCell2};
-    std::copy_n(cells, ArrayLength(cells), event->matrixCells);
+    std::ranges::copy(CellsOf(reply), event->matrixCells);
 }
 
 // A territory that there is not, or places that no card has.
 static bool IsNonsense(const TellLogin & reply) {
-    const u32 cells[] = {reply.matrixCell0, reply.matrixCell1, reply.matrixCell2};
     return static_cast<i32>(reply.territory) >= TERRITORIES ||
-           (reply.hasMatrixCard && *std::ranges::max_element(cells) >= MATRIX_CELLS);
+           (reply.hasMatrixCard && std::ranges::max(CellsOf(reply)) >= MATRIX_CELLS);
 }
 
 static void ApplyLogin(const void * reply, void * event) {
