@@ -3,8 +3,8 @@
 set -eu
 cd "$(dirname "$0")/.."
 files() { find src tests benchmarks tools sandbox -name '*.h' -o -name '*.cpp' 2>/dev/null; }
-[ "${1:-}" = --mend ] && { files | xargs -P 8 -n 40 clang-format-14 -i; exit 0; }
-bad=$(files | xargs -P 8 -n 40 clang-format-14 --dry-run -Werror 2>&1 | sed -n 's/^\([^: ]*\):[0-9]*:[0-9]*: error.*/\1/p' | sort -u)
+[ "${1:-}" = --mend ] && { files | xargs -P 8 -n 40 clang-format-19 -i; exit 0; }
+bad=$(files | xargs -P 8 -n 40 clang-format-19 --dry-run -Werror 2>&1 | sed -n 's/^\([^: ]*\):[0-9]*:[0-9]*: error.*/\1/p' | sort -u)
 [ -z "$bad" ] && exit 0
 echo "$bad"
 echo "The layout of these files differs from .clang-format. To mend it: tools/format.sh --mend"

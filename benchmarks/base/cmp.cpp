@@ -1,5 +1,6 @@
 #include "base/compress/cmp.h"
 #include "bench.h"
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <libdeflate.h>

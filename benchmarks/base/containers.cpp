@@ -4,6 +4,7 @@
 #include "base/rtl/hash.h"
 #include "bench.h"
 #include <chrono>
+#include <cstdlib>
 #include <memory>
 #include <random>
 #include <string>

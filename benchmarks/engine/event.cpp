@@ -4,6 +4,7 @@
 #include "bench.h"
 #include "host/system/clock.h"
 #include <algorithm>
+#include <chrono>
 #include <ctime>
 #include <thread>
 

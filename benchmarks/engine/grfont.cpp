@@ -5,6 +5,7 @@
 #include <cairo.h>
 #include <chrono>
 #include <cstring>
+#include <iterator>
 
 static constexpr char16_t TEXT[] = u"The quick brown fox jumps over the lazy dog; so it was told.";
 static constexpr char THEIRS[] = "The quick brown fox jumps over the lazy dog; so it was told.";

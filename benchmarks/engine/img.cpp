@@ -68,11 +68,14 @@ void Compare(const std::string & name, bool hasLinesForm, f64 aim, const std::fu
              const std::function<void()> & reference) {
     BenchCompare(name.c_str(), aim, ours, reference);
     if (!hasLinesForm) return;
-    constexpr int YUV_UP_TO_AVX2 = libyuv::kCpuHasGFNI - 1, YUV_ALL = -1;
+    using namespace libyuv;
+    constexpr int YUV_ALL = -1, YUV_UP_TO_AVX2 = kCpuHasSSE2 | kCpuHasSSSE3 | kCpuHasSSE41 | kCpuHasSSE42 |
+                                                 kCpuHasAVX | kCpuHasAVX2 | kCpuHasERMS | kCpuHasFMA3 |
+                                                 kCpuHasF16C | kCpuHasX86;
     ImgCpuSetLimit(IMG_CPU_AVX2);
-    libyuv::MaskCpuFlags(YUV_UP_TO_AVX2);
+    MaskCpuFlags(YUV_UP_TO_AVX2);
     BenchCompare((name + "_avx2").c_str(), aim, ours, reference);
-    libyuv::MaskCpuFlags(YUV_ALL);
+    MaskCpuFlags(YUV_ALL);
     ImgCpuSetLimit(IMG_CPU_LINES);
 }
 

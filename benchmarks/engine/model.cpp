@@ -5,7 +5,9 @@
 #include <chrono>
 #include <cstdio>
 #include <eigen3/Eigen/Geometry>
+#include <string>
 #include <unistd.h>
+#include <vector>
 
 static constexpr u32 BONES = 24, KEYS = 8, SEQUENCES = 2;
 static constexpr f64 FRAME = 0.016;  // seconds

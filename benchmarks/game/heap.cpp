@@ -1,5 +1,6 @@
 // Counts what each thread asks of the heap.
 #include "benchgame.h"
+#include <cstdlib>
 
 static thread_local u64 t_calls;
 

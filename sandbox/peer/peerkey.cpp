@@ -1,5 +1,6 @@
 #include "sandbox/peer/peerkey.h"
 #include <cerrno>
+#include <cstdio>
 #include <openssl/bn.h>
 #include <openssl/core_names.h>
 #include <openssl/evp.h>

@@ -15,6 +15,7 @@
 #include "sandbox/peer/game/peergame.h"
 #include "testlib/player/town.h"
 #include "testlib/wildmessages.h"
+#include <cstdlib>
 #include <cstring>
 
 namespace {

@@ -7,6 +7,7 @@
 #include "qv/ui/uiapi.h"
 #include "testlib/player/town.h"
 #include "testlib/wildmessages.h"
+#include <cstdlib>
 
 static void OpenAllWindows(FrameId view) {
     constexpr GmWindow WITHOUT_PARAM[] = {

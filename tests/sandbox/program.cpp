@@ -1,6 +1,7 @@
 // The whole program, as a player meets it: his screen, his keys, his mouse.
 #include "testlib/process.h"
 #include "testlib/screen.h"
+#include <cstdlib>
 #include <filesystem>
 
 // A copy of the program and its content in a home of its own: a data archive serves one program at a time.

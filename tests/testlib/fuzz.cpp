@@ -1,6 +1,7 @@
 #include "testlib/fuzz.h"
 #include <algorithm>
 #include <chrono>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>

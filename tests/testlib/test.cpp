@@ -1,6 +1,7 @@
 #include "testlib/test.h"
 #include <arpa/inet.h>
 #include <chrono>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <ctime>

@@ -2,6 +2,7 @@
 #include "engine/gr/dx9/dx9shader.h"
 #include "tools/compile/dx9writer.h"
 #include "tools/compile/shadertext.h"
+#include <cstdlib>
 #include <sstream>
 
 const u32 SORT_UNSET = 0xFF;

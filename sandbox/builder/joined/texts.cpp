@@ -1,5 +1,6 @@
 #include "qv/const/consttext.h"
 #include "sandbox/builder/joined/joined.h"
+#include <cstdio>
 #include <fstream>
 #include <set>
 #include <sstream>

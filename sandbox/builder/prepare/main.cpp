@@ -8,6 +8,7 @@
 #include "sandbox/builder/list.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/people/files.h"
+#include <cstdio>
 #include <set>
 
 namespace fs = std::filesystem;

@@ -1,6 +1,7 @@
 // The pieces. Each ends by itself; scripts choose what comes next.
 #include "sandbox/content/sounds/score.h"
 #include "sandbox/content/sounds/sounds.h"
+#include <algorithm>
 
 static Wave Lute(f32 hertz, f32 seconds) {
     return WavePluck(hertz, seconds + 1.2f, 0.35f, static_cast<u32>(hertz));

@@ -1,6 +1,7 @@
 // What one hears while nothing happens: beds that play round and round, and what now and then stands out of them.
 #include "sandbox/builder/sound/wave.h"
 #include "sandbox/content/sounds/sounds.h"
+#include <algorithm>
 #include <cmath>
 
 static constexpr f32 TURN = 6.2831853f;

@@ -18,6 +18,7 @@
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/gameskills.h"
+#include <cstdio>
 #include <numbers>
 
 // --- entering and leaving

@@ -8,6 +8,7 @@
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
+#include <cstdlib>
 
 namespace {
 

@@ -2,6 +2,7 @@
 #include "qv/state/msg/chclidialog.h"
 #include "base/rtl/str.h"
 #include "sandbox/peer/game/gametalk.h"
+#include <cstdlib>
 
 namespace {
 

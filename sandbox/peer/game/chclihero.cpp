@@ -22,6 +22,7 @@
 #include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <iterator>
 #include <optional>
 #include <utility>

@@ -5,6 +5,8 @@
 #include "qv/state/msg/chcliprogress.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamemission.h"
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 
 static const char BLOCK[] = "progress";

@@ -20,6 +20,7 @@
 #include "sandbox/peer/game/gamevendor.h"
 #include "sandbox/peer/server/peeraccount.h"
 #include <algorithm>
+#include <cstdlib>
 
 namespace {
 

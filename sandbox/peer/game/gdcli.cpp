@@ -15,6 +15,7 @@
 #include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <cmath>
+#include <cstdio>
 #include <set>
 
 enum GadgetKind : u32 {

@@ -2,6 +2,7 @@
 #include "qv/guild/gldclitown.h"
 #include "qv/state/msg/gldclitown.h"
 #include "sandbox/peer/game/gameguild.h"
+#include <cstdlib>
 
 static constexpr i32 BALANCE = 300;  // three towns on each side
 

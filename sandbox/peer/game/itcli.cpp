@@ -10,6 +10,8 @@
 #include "sandbox/content/items/files.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamerefusal.h"
+#include <cstdio>
+#include <cstdlib>
 
 namespace {
 

@@ -13,6 +13,7 @@
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/server/peer.h"
 #include <algorithm>
+#include <cstdio>
 
 static u32 GetFlags(const GamePlayer & player) {
     const u32 role = player.account ? player.account->role : u32{PEER_ROLE_PLAYER};

@@ -2,6 +2,7 @@
 #include "qv/state/msg/msclistatus.h"
 #include "sandbox/peer/game/gamemission.h"
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 
 static const CodedChar * Words(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }

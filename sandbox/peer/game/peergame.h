@@ -19,6 +19,7 @@
 #include "qv/state/topics.h"
 #include "qv/state/topictypes.h"
 #include "sandbox/peer/peerhandler.h"
+#include <cstdlib>
 #include <functional>
 #include <list>
 #include <memory>

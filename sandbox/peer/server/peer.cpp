@@ -7,6 +7,7 @@
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gameparty.h"
 #include <algorithm>
+#include <cstdio>
 #include <fstream>
 #include <sstream>
 

@@ -7,6 +7,7 @@
 #include "sandbox/peer/stored.h"
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <fstream>
 #include <iterator>
 #include <openssl/crypto.h>

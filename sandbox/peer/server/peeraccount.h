@@ -5,6 +5,7 @@
 // the beginning (peerpreset.cpp) have the password "sandbox"; each shows one thing that can happen at a login.
 #pragma once
 #include "sandbox/peer/game/peergame.h"
+#include <chrono>
 #include <future>
 
 struct PeerCharacter : GameCharacter {

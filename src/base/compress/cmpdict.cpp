@@ -4,6 +4,7 @@
 #include "base/rtl/array.h"
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <memory>
 
 static constexpr u32 WINDOW_MINIMUM = 3;

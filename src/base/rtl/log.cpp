@@ -4,6 +4,7 @@
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
 #include <algorithm>
+#include <iterator>
 
 static CritSect s_lock;  // guards everything here; handlers are read without it
 

@@ -1,5 +1,6 @@
 #include "engine/agent/agint.h"
 #include <cmath>
+#include <limits>
 
 static constexpr f32 PI = 3.1415927f, TWO_PI = 6.2831855f;
 static constexpr f32 NOWHERE = std::numeric_limits<f32>::infinity();

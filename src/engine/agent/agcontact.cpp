@@ -1,6 +1,7 @@
 // What is in an agent's way: the edge of his cells, things of the map, others. He goes round it, or stops.
 #include "engine/agent/agint.h"
 #include <cmath>
+#include <limits>
 
 static constexpr f32 LONGEST_MS = 60000;  // then he looks again
 static constexpr u32 MOST_DETOURS = 6;

@@ -11,6 +11,7 @@
 #include "engine/model/collide/mdlcollide.h"
 #include "engine/model/model.h"
 #include <algorithm>
+#include <cstdlib>
 
 // In this order: each may use those before it.
 static constexpr MapChunkKind CLIENT_LAYERS[] = {

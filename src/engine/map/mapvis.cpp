@@ -11,6 +11,7 @@
 #include "engine/map/terrain/terrain.h"
 #include <cmath>
 #include <cstring>
+#include <iterator>
 #include <limits>
 
 namespace {

@@ -3,6 +3,7 @@
 #include "engine/sound/decode/composer.h"
 #include "engine/sound/sndint.h"
 #include <algorithm>
+#include <string>
 #include <utility>
 
 enum class MusicState : u8 {

@@ -10,6 +10,7 @@
 #include "engine/sound/sndopcode.h"
 #include <algorithm>
 #include <cstring>
+#include <string>
 #include <utility>
 
 constexpr u32 MOST_INSTRUCTIONS = 499;  // without a pause

@@ -5,6 +5,7 @@
 #include "qv/const/constskill.h"
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 
 constexpr f32 PI = std::numbers::pi_v<f32>;

@@ -2,6 +2,7 @@
 #include "base/os/system/exetime.h"
 #include "qv/state/msg/msclifeat.h"
 #include "qv/state/topic.h"
+#include <algorithm>
 #include <utility>
 
 struct FeatBoards {

@@ -17,6 +17,7 @@
 #include "qv/party/pycli.h"
 #include "qv/state/msg/mscli.h"
 #include "qv/state/topic.h"
+#include <cstdlib>
 
 struct Travel {
     static constexpr Topic TOPIC = TOPIC_MSCLI;

@@ -3,6 +3,8 @@
 #include "base/compress/cmphuff.h"
 #include "base/compress/plaindecoder.h"
 #include "testlib/fuzz.h"
+#include <algorithm>
+#include <cstdio>
 #include <cstring>
 
 using Bytes = std::vector<u8>;

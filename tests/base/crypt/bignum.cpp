@@ -1,5 +1,6 @@
 #include "base/crypt/bignum.h"
 #include "testlib/test.h"
+#include <cstdio>
 
 static BigNum FromHex(const std::string & text) {
     std::vector<u8> bytes;

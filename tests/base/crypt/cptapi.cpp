@@ -1,6 +1,7 @@
 #include "base/crypt/cptapi.h"
 #include "base/crypt/cptsha.h"
 #include "testlib/test.h"
+#include <cstdio>
 #include <cstring>
 
 using Bytes = std::vector<u8>;

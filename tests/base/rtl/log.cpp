@@ -1,7 +1,9 @@
 #include "base/rtl/log.h"
 #include "base/os/system/exetime.h"
 #include "testlib/test.h"
+#include <algorithm>
 #include <atomic>
+#include <cstdio>
 #include <deque>
 #include <thread>
 

@@ -1,5 +1,6 @@
 #include "base/rtl/rtlmath.h"
 #include "testlib/test.h"
+#include <algorithm>
 #include <cmath>
 #include <limits>
 

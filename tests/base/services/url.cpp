@@ -1,5 +1,6 @@
 #include "base/services/url.h"
 #include "testlib/fuzz.h"
+#include <algorithm>
 #include <chrono>
 #include <cstdlib>
 #include <cstring>

@@ -8,6 +8,7 @@
 #include "engine/controls/ctltextbtn.h"
 #include "engine/controls/ctltextselectable.h"
 #include "hand.h"
+#include <cstdio>
 
 TEST(Controls, MayGoWithEachNotification) {
     constexpr struct {

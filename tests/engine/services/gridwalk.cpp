@@ -2,6 +2,7 @@
 #include "engine/services/gridwalk.h"
 #include "engine/services/polygon.h"
 #include "testlib/test.h"
+#include <algorithm>
 #include <cmath>
 #include <set>
 

@@ -1,7 +1,9 @@
 #include "host/audio/audio.h"
 #include "testlib/screen.h"
 #include "testlib/test.h"
+#include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <cstring>
 
 struct Ramp {  // each sample tells its frame and channel

@@ -4,6 +4,7 @@
 #include "testlib/driverreset.h"
 #include "testlib/screen.h"
 #include <SDL2/SDL_video.h>
+#include <algorithm>
 #include <bit>
 #include <cstdlib>
 #include <cstring>

@@ -1,5 +1,6 @@
 #include "host/media/builtinfont.h"
 #include "testlib/test.h"
+#include <algorithm>
 
 // The text stays inside its field, is cut at the width, and wide letters take more room than narrow ones.
 TEST(HostFont, TextFillsItsFieldAlone) {

@@ -6,6 +6,7 @@
 #include "sandbox/peer/peerwire.h"
 #include "testlib/fuzz.h"
 #include <algorithm>
+#include <optional>
 
 using Bytes = std::vector<u8>;
 

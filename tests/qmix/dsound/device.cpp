@@ -1,6 +1,7 @@
 #include "host/audio/audio.h"
 #include "qmix/dsound/dsmodel.h"
 #include "testlib/mixer.h"
+#include <algorithm>
 
 using namespace qmix;
 

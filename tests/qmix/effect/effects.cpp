@@ -1,5 +1,6 @@
 #include "qmix/system.h"
 #include "testlib/mixer.h"
+#include <algorithm>
 #include <complex>
 
 using namespace qmix;

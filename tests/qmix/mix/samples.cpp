@@ -1,5 +1,6 @@
 #include "qmix/mix/resample.h"
 #include "testlib/test.h"
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 

@@ -4,6 +4,7 @@
 #include "testlib/fuzz.h"
 #include "testlib/mixer.h"
 #include "testlib/process.h"
+#include <algorithm>
 
 using namespace qmix;
 

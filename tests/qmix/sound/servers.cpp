@@ -1,6 +1,8 @@
 #include "qmix/system.h"
 #include "testlib/mixer.h"
+#include <algorithm>
 #include <arpa/inet.h>
+#include <cstdio>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>

@@ -9,7 +9,9 @@
 #include "testlib/process.h"
 #include "testlib/screen.h"
 #include <algorithm>
+#include <chrono>
 #include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <set>

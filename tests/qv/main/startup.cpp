@@ -14,6 +14,7 @@
 #include "testlib/path.h"
 #include "testlib/test.h"
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>

@@ -11,7 +11,9 @@
 #include "sandbox/peer/game/gamemission.h"
 #include "testlib/process.h"
 #include <atomic>
+#include <chrono>
 #include <csignal>
+#include <cstdio>
 #include <fcntl.h>
 #include <filesystem>
 #include <unistd.h>

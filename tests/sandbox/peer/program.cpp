@@ -13,6 +13,7 @@
 #include "testlib/slowline.h"
 #include <algorithm>
 #include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <optional>

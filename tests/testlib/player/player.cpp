@@ -31,7 +31,9 @@
 #include "testlib/player/undrawn.h"
 #include "testlib/reads.h"
 #include "testlib/screen.h"
+#include <chrono>
 #include <cmath>
+#include <cstdio>
 #include <fcntl.h>
 #include <filesystem>
 #include <numeric>

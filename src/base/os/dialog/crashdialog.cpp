@@ -3,6 +3,7 @@
 #include "base/os/exe/error.h"
 #include "base/os/system/ansi.h"
 #include "base/os/system/exetime.h"
+#include <algorithm>
 
 namespace {
 

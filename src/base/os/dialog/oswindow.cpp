@@ -7,6 +7,7 @@
 #include "base/rtl/list.h"
 #include "base/rtl/str.h"
 #include "host/system/text.h"
+#include <cstdlib>
 
 static constexpr u32 BACKGROUND = 0xF0F0F0;
 static constexpr u32 TIMER = 1;

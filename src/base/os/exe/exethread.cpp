@@ -12,6 +12,7 @@
 #include "host/system/file.h"
 #include "host/window/window.h"
 #include <algorithm>
+#include <iterator>
 
 // --- threads ---
 

@@ -7,6 +7,7 @@
 #include "host/system/system.h"
 #include <algorithm>
 #include <cpuid.h>
+#include <iterator>
 
 template <class T>
 static constexpr T Saturate(u64 value) {

@@ -7,6 +7,7 @@
 #include "engine/controls/view/ctlview.h"
 #include "engine/text/text.h"
 #include <map>
+#include <string>
 
 namespace {
 

@@ -2,6 +2,7 @@
 #include "base/rtl/str.h"
 #include "engine/controls/ctlinstance.h"
 #include "engine/controls/edit/ctlime.h"
+#include <algorithm>
 #include <string>
 #include <vector>
 

@@ -6,6 +6,7 @@
 #include "engine/controls/list/ctllist.h"
 #include "engine/frame/input/frunused.h"
 #include <algorithm>
+#include <string>
 #include <utility>
 #include <vector>
 

@@ -1,6 +1,7 @@
 #include "engine/controls/view/ctlview.h"
 #include "engine/controls/ctlinstance.h"
 #include "engine/controls/ctlscroll.h"
+#include <algorithm>
 #include <cmath>
 
 namespace {

@@ -4,6 +4,7 @@
 #include "engine/gr/dx9/dx9context.h"
 #include "engine/gr/dx9/dx9fvf.h"
 #include <bit>
+#include <cstdlib>
 
 const u32 CHAIN_END = 0xFFFFFFFF;
 const u32 BINS = 4;

@@ -5,6 +5,7 @@
 #include "base/rtl/time.h"
 #include "qv/agentview/avview.h"
 #include <algorithm>
+#include <iterator>
 
 constexpr u32 ONCE = MODEL_PLAY_ONCE;
 

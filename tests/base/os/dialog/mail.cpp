@@ -4,6 +4,7 @@
 #include "host/system/thread.h"
 #include "testlib/test.h"
 #include <arpa/inet.h>
+#include <cstdlib>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>

@@ -2,6 +2,7 @@
 #include "base/os/system/clipboard.h"
 #include "testlib/test.h"
 #include <SDL.h>
+#include <algorithm>
 #include <cstdlib>
 
 namespace {

@@ -2,6 +2,7 @@
 #include "base/os/system/fpu.h"
 #include "testlib/test.h"
 #include <SDL.h>
+#include <algorithm>
 #include <cstdlib>
 #include <dlfcn.h>
 #include <functional>

@@ -190,7 +190,7 @@ struct ErrorReport : testing::Test {
     }
     std::string AskDebugger() const {
         const std::string command =
-            "lldb-14 -b -o 'thread list' -o 'bt 8' -c " + folder.File("Crash.dmp") + " 2>&1";
+            "lldb-19 -b -o 'thread list' -o 'bt 8' -c " + folder.File("Crash.dmp") + " 2>&1";
         std::string output;
         FILE * debugger = popen(command.c_str(), "r");
         for (int c; (c = fgetc(debugger)) != EOF;) output += static_cast<char>(c);

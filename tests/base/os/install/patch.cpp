@@ -8,6 +8,7 @@
 #include "testlib/test.h"
 #include <atomic>
 #include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
 #include <sys/ptrace.h>

@@ -8,6 +8,7 @@
 #include "testlib/path.h"
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <cstring>
 #include <fstream>
 #include <iconv.h>

@@ -8,6 +8,7 @@
 #include "engine/controls/list/ctllist.h"
 #include "engine/text/text.h"
 #include <algorithm>
+#include <array>
 
 // --- frame lists --------------------------------------------------------------------------------------
 

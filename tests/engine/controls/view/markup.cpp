@@ -6,6 +6,7 @@
 #include "engine/gr/model/grbuild.h"
 #include "testlib/fuzz.h"
 #include "testlib/loglines.h"
+#include <cmath>
 
 static constexpr Coord2f ROOMY = {1000, 1000};
 

@@ -7,6 +7,8 @@
 #include "engine/controls/view/ctltextml.h"
 #include "engine/controls/view/ctlview.h"
 #include "engine/controls/view/dlgmsg.h"
+#include <array>
+#include <cstdio>
 
 static Coord2f s_pageSize;  // of the next SizedProc; its width shrinks with its room
 

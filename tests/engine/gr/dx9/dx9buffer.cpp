@@ -1,6 +1,7 @@
 // Buffers against a naive model: who is alive keeps his bytes, alone.
 #include "engine/gr/dx9/dx9buffer.h"
 #include "dx9fixture.h"
+#include <array>
 
 using Dx9Buffers = Dx9Device;
 

@@ -5,6 +5,7 @@
 #include "engine/gr/img/imgflip.h"
 #include "engine/gr/img/imgmip.h"
 #include "testlib/test.h"
+#include <algorithm>
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/gr/tex/grtexddi.h"
 #include "testlib/test.h"
+#include <cstdio>
 #include <map>
 
 // A closed shape: every edge is walked once each way, so no hole and no face the wrong way round.

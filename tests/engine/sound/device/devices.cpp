@@ -2,6 +2,7 @@
 #include "engine/sound/device/snddevice.h"
 #include "host/audio/audio.h"
 #include "testlib/test.h"
+#include <cstdlib>
 #include <cstring>
 
 static constexpr SndWaveFormat MONO = {SND_FORMAT_PCM, 1, 10000, 20000, 2, 16, 0};

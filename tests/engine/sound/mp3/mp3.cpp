@@ -3,6 +3,8 @@
 #include "mp3writer.h"
 #include "testlib/fuzz.h"
 #include "testlib/mp3judge.h"
+#include <algorithm>
+#include <bit>
 #include <cmath>
 
 using Bytes = std::vector<u8>;

@@ -1,4 +1,5 @@
 #include "mp3writer.h"
+#include <algorithm>
 #include <cmath>
 
 constexpr u32 PART_BITS = 1750;  // four of them fit into the shortest frame of the highest bit rate

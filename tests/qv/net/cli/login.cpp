@@ -3,6 +3,7 @@
 #include "client.h"
 #include "net/gamelib/gmterritory.h"
 #include <algorithm>
+#include <cstdio>
 
 TEST(Gc, ALoginBringsTheAccount) {
     TestPeer peer;

@@ -14,6 +14,7 @@
 #include "testlib/player/town.h"
 #include "testlib/player/undrawn.h"
 #include "testlib/topicbench.h"
+#include <cstdio>
 #include <filesystem>
 #include <numeric>
 #include <tuple>

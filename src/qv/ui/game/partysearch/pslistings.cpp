@@ -61,7 +61,7 @@ static const CodedChar * DistrictText(const PartyListing & listing, bool isLong)
 // What others wrote is shown as they wrote it, but for what the player does not want to read.
 static const CodedChar * DescriptionText(const PartyListing & listing) {
     constexpr TextId HARD{64056}, HARD_AS_WE{64057}, HARD_OWN{64898};
-    char16_t text[ArrayLength(listing.description)];
+    decltype(listing.description) text;
     std::copy(std::begin(listing.description), std::end(listing.description), text);
     ChatFilterApply(text, PrefGetChatFilter());
     const CodedChar * const written = *text ? GmQuote(text) : nullptr;

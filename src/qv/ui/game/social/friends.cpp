@@ -20,6 +20,7 @@
 #include "qv/ui/game/social/socialwindows.h"
 #include "qv/ui/shared/uireauth.h"
 #include "qv/ui/uievents.h"
+#include <string>
 
 namespace {
 

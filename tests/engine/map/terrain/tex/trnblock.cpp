@@ -2,6 +2,7 @@
 #include "engine/map/terrain/tex/trnblock.h"
 #include "testlib/test.h"
 #include <algorithm>
+#include <cstdlib>
 
 namespace {
 struct Texel {

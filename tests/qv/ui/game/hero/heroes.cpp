@@ -24,6 +24,7 @@
 #include "qv/ui/uievents.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "testlib/player/town.h"
+#include <cstdlib>
 
 static const HeroEntry * Hero() {
     u32 cursor = 0;
