@@ -54,9 +54,7 @@ BENCH(Timers) {
             queue.Run();
         },
         [&] {
-            for (uv_timer_t & timer : others)
-                uv_timer_start(
-                    &timer, [](uv_timer_t *) { ++s_runs; }, 0, 0);
+            for (uv_timer_t & timer : others) uv_timer_start(&timer, [](uv_timer_t *) { ++s_runs; }, 0, 0);
             uv_run(&loop, UV_RUN_NOWAIT);
         });
     uv_loop_close(&loop);

@@ -98,8 +98,6 @@ BENCH(FrameTextLines) {
     const BenchPango pango;
     BenchCompare(
         "frame_text_lines_2000", 3,
-        [&] {
-            BenchKeep(FrameMeasureText(frame, {.text = text.c_str(), .rect = {0, 0, 400, 9999}}));
-        },
+        [&] { BenchKeep(FrameMeasureText(frame, {.text = text.c_str(), .rect = {0, 0, 400, 9999}})); },
         [&] { BenchKeep(pango.Height(narrow.c_str(), 400, false)); });
 }

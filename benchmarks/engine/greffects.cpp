@@ -69,9 +69,8 @@ BENCH(Cloth) {
     const HGrModel model = GrModelCreate(1, &geometry, &material, nullptr, nullptr);
     GrModelResetTransform(model, 0);
     GrClothSetConstraints(cloth, 0, static_cast<u32>(constraints.size()), constraints.data());
-    const f64 seconds = Best(2000, [&] {
-        GrClothSimulate(cloth, 1.0f / 30, PASSES, model, 0, {1, -10, 3}, 1);
-    });
+    const f64 seconds =
+        Best(2000, [&] { GrClothSimulate(cloth, 1.0f / 30, PASSES, model, 0, {1, -10, 3}, 1); });
     BenchReport("cloth_constraints_per_second", static_cast<f64>(constraints.size()) * PASSES / seconds,
                 WANTED, 1);
 }

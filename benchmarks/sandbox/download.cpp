@@ -154,8 +154,7 @@ BENCH(DownloadFrames) {
         GcSetAuthServer((u"127.0.0.1:" + Number(peer.GetPort())).c_str());
         if (!DnStart(false, false, false, false)) std::abort();
         DnRequestBaseFiles();
-        DnRequestManifest(
-            ALL, wanted.data(), [](void *, bool) {}, nullptr);
+        DnRequestManifest(ALL, wanted.data(), [](void *, bool) {}, nullptr);
         f64 all = 0;
         u32 frames = 0;
         do {

@@ -97,8 +97,7 @@ BENCH(LineOfSight) {  // from the camera to whom it follows, and from archers to
             BenchKeep(SightQueryLine(sight, {x, y, -300}, {x + 900, y + 500, -250}, 0, &fraction, 0));
         }
     };
-    BenchCompare(
-        "sight_100_lines", 20, [&] { ask(tree); }, [&] { ask(heap); });
+    BenchCompare("sight_100_lines", 20, [&] { ask(tree); }, [&] { ask(heap); });
     SightDestroy(tree);
     SightDestroy(heap);
 }

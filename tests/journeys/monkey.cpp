@@ -208,8 +208,7 @@ void EnterAgain(Player & player, const std::string & account) {
     };
     Insist(player, LogIn, [] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Wait(600);
-    Insist(
-        player, [&] { player.Key(OS_KEY_ENTER); }, [] { return UiGetState() != UI_STATE_CHAR_SELECT; });
+    Insist(player, [&] { player.Key(OS_KEY_ENTER); }, [] { return UiGetState() != UI_STATE_CHAR_SELECT; });
     Arrive(player);
 }
 

@@ -140,9 +140,8 @@ TEST(Announcements, ChangeWhileOneReadsThem) {
     char16_t word[] = u"herring";
     ChatFilterApply(word, LEVEL);
     EXPECT_STREQ(Narrow(word).c_str(), "herring");
-    player.Servers().Run([&] {
-        player.Servers().Files().Put(NEWS_FILE, {news.begin(), news.end()}, FILE_SET_START);
-    });
+    player.Servers().Run(
+        [&] { player.Servers().Files().Put(NEWS_FILE, {news.begin(), news.end()}, FILE_SET_START); });
     player.Until([&] { return player.Sees("High water"); });
     EXPECT_FALSE(player.Sees("Welcome to the sandbox"));
     ChatFilterApply(word, LEVEL);

@@ -130,8 +130,7 @@ public:
         return Run("EndScene", [&] { return DeviceCore::EndScene(); });
     }
     HRESULT Clear(u32 flags, u32 argb, f32 depth, u32 stencil) override {
-        return Run(
-            "Clear", [&] { return DeviceCore::Clear(flags, argb, depth, stencil); }, flags, argb);
+        return Run("Clear", [&] { return DeviceCore::Clear(flags, argb, depth, stencil); }, flags, argb);
     }
     HRESULT SetViewport(const D3DVIEWPORT9 * v) override {
         return Run(
@@ -240,8 +239,7 @@ public:
     }
 
     HRESULT SetRenderState(u32 state, u32 value) override {
-        return Run(
-            "SetRenderState", [&] { return DeviceCore::SetRenderState(state, value); }, state, value);
+        return Run("SetRenderState", [&] { return DeviceCore::SetRenderState(state, value); }, state, value);
     }
     HRESULT SetSamplerState(u32 sampler, u32 state, u32 value) override {
         return Run(
@@ -262,13 +260,11 @@ public:
         return Run("SetMaterial", [&] { return DeviceCore::SetMaterial(material); });
     }
     HRESULT SetClipPlane(u32 index, const f32 * plane) override {
-        return Run(
-            "SetClipPlane", [&] { return DeviceCore::SetClipPlane(index, plane); }, index);
+        return Run("SetClipPlane", [&] { return DeviceCore::SetClipPlane(index, plane); }, index);
     }
 
     HRESULT SetFVF(u32 fvf) override {
-        return Run(
-            "SetFVF", [&] { return DeviceCore::SetFVF(fvf); }, fvf);
+        return Run("SetFVF", [&] { return DeviceCore::SetFVF(fvf); }, fvf);
     }
     HRESULT SetVertexDeclaration(IDirect3DVertexDeclaration9 * declaration) override {
         return Run(
@@ -281,8 +277,7 @@ public:
             NumberOf(buffer), offset, stride);
     }
     HRESULT SetIndices(IDirect3DIndexBuffer9 * buffer) override {
-        return Run(
-            "SetIndices", [&] { return DeviceCore::SetIndices(buffer); }, NumberOf(buffer));
+        return Run("SetIndices", [&] { return DeviceCore::SetIndices(buffer); }, NumberOf(buffer));
     }
     HRESULT DrawPrimitive(u32 type, u32 start, u32 primitives) override {
         return Run(
@@ -306,12 +301,10 @@ public:
     }
 
     HRESULT SetVertexShader(IDirect3DVertexShader9 * shader) override {
-        return Run(
-            "SetVertexShader", [&] { return DeviceCore::SetVertexShader(shader); }, NumberOf(shader));
+        return Run("SetVertexShader", [&] { return DeviceCore::SetVertexShader(shader); }, NumberOf(shader));
     }
     HRESULT SetPixelShader(IDirect3DPixelShader9 * shader) override {
-        return Run(
-            "SetPixelShader", [&] { return DeviceCore::SetPixelShader(shader); }, NumberOf(shader));
+        return Run("SetPixelShader", [&] { return DeviceCore::SetPixelShader(shader); }, NumberOf(shader));
     }
     HRESULT SetVertexShaderConstantF(u32 first, const f32 * values, u32 count) override {
         return Run(

@@ -402,7 +402,7 @@ std::vector<u8> MaterialWriter::Write() const {
     std::vector<u32> stages = {static_cast<u32>(m_layers.size())};
     const u32 arrays = 5, count = stages[0];
     for (u32 i = 0; i < arrays; i++) stages.push_back((arrays - i + i * count) * 4);
-    for (u32 Layer::*field : {&Layer::op, &Layer::set, &Layer::transform, &Layer::flags, &Layer::slot})
+    for (u32 Layer::* field : {&Layer::op, &Layer::set, &Layer::transform, &Layer::flags, &Layer::slot})
         for (const Layer & layer : m_layers) stages.push_back(layer.*field);
     if (count) AddChunk(&image, "GRSN", stages);
     if (!m_source.techniques.empty()) AddChunk(&image, "DX9S", Dx9sWrite(m_source));

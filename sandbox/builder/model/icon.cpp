@@ -90,7 +90,7 @@ static void Trace(const Corner (&t)[3], const Skin & skin, Finish finish, std::v
 }
 
 // The mean of a texel's rays.
-static Paint Mean(const std::vector<Ray> & rays, u32 x, u32 y, Paint Ray::*layer) {
+static Paint Mean(const std::vector<Ray> & rays, u32 x, u32 y, Paint Ray::* layer) {
     Paint sum = {0, 0, 0, 0};
     for (u32 i = 0; i < FINE * FINE; ++i) {
         const Paint & p = rays[(y * FINE + i / FINE) * WIDE + x * FINE + i % FINE].*layer;

@@ -111,9 +111,7 @@ void MotionsWrite(std::vector<Motion> motions, MdlFile * file) {
             if (!(motion.bones >> bone & 1)) continue;
             track(
                 MDL_TRACK_TURN, bone,
-                [](const MotionBone & b) {
-                    return MdlValue{{b.turn.x, b.turn.y, b.turn.z, b.turn.w}};
-                },
+                [](const MotionBone & b) { return MdlValue{{b.turn.x, b.turn.y, b.turn.z, b.turn.w}}; },
                 [](const MotionBone & a, const MotionBone & b) {
                     return std::fabs(a.turn.x * b.turn.x + a.turn.y * b.turn.y + a.turn.z * b.turn.z +
                                      a.turn.w * b.turn.w) > 0.9999999f;
@@ -123,9 +121,7 @@ void MotionsWrite(std::vector<Motion> motions, MdlFile * file) {
             if (isMoved)
                 track(
                     MDL_TRACK_MOVE, bone,
-                    [](const MotionBone & b) {
-                        return MdlValue{{b.move.x, b.move.y, b.move.z, 0}};
-                    },
+                    [](const MotionBone & b) { return MdlValue{{b.move.x, b.move.y, b.move.z, 0}}; },
                     [](const MotionBone & a, const MotionBone & b) {
                         return Length(a.move - b.move) < 1e-3f;
                     });

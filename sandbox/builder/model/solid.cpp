@@ -98,7 +98,7 @@ Form FormPlane(const Coord3f & point, const Coord3f & out) {
 }
 
 // Through the keys without overshooting: each slope is the harmonic mean of its neighbours'.
-static f32 MonotoneValue(const std::vector<Section> & keys, f32 Section::*field, f32 at) {
+static f32 MonotoneValue(const std::vector<Section> & keys, f32 Section::* field, f32 at) {
     const usize count = keys.size();
     if (at <= keys[0].at) return keys[0].*field;
     if (at >= keys[count - 1].at) return keys[count - 1].*field;
@@ -129,8 +129,8 @@ Form FormLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
     for (u32 i = 0; i <= SAMPLES; ++i) {
         Section s = {};
         const f32 at = start + length * static_cast<f32>(i) / SAMPLES;
-        for (f32 Section::*field : {&Section::side, &Section::front, &Section::back, &Section::shift,
-                                    &Section::corner, &Section::shiftSide})
+        for (f32 Section::* field : {&Section::side, &Section::front, &Section::back, &Section::shift,
+                                     &Section::corner, &Section::shiftSide})
             s.*field = MonotoneValue(sections, field, at);
         table.push_back(s);
         widest = std::max({widest, s.side + std::fabs(s.shiftSide), s.front + std::fabs(s.shift),

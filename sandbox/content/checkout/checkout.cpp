@@ -70,9 +70,8 @@ void Cards() {
 
 void Pictures() {
     ArtWrite(STORE_ART_TOP_BAR, [](const Brush & b, u32) { b.Fill({0, 0, 256, 8}, BRONZE_RIM); });
-    ArtWrite(SkinWhole(STORE_PAPER_FILE, {256, 256}), [](const Brush & b, u32) {
-        b.Fill(b.All(), Fade(Ramp{Hex(0x0B0E13), Hex(0x06080B)}, 0.62f));
-    });
+    ArtWrite(SkinWhole(STORE_PAPER_FILE, {256, 256}),
+             [](const Brush & b, u32) { b.Fill(b.All(), Fade(Ramp{Hex(0x0B0E13), Hex(0x06080B)}, 0.62f)); });
     Flag(329731, Ramp{Hex(0x3E7C96), Hex(0x2B5A70)}, Ramp{Hex(0xD8CBA6), Hex(0xB5A47A)});
     Flag(329733, Ramp{Hex(0xA6482A), Hex(0x7A2F1A)}, Ramp{Hex(0xE0A94A), Hex(0xB57F2C)});
     ArtWrite(SkinWhole(329739, {128, 128}), [](const Brush & b, u32) {

@@ -45,9 +45,7 @@ constexpr u8 Twin(u8 bone) {
 
 void AddPair(Solid * solid, const Form & form, f32 blend, u8 bone) {
     solid->Add(form, blend, bone);
-    solid->Add({[distance = form.distance](const Coord3f & p) {
-                    return distance({-p.x, p.y, p.z});
-                },
+    solid->Add({[distance = form.distance](const Coord3f & p) { return distance({-p.x, p.y, p.z}); },
                 {-form.center.x, form.center.y, form.center.z},
                 form.radius},
                blend, Twin(bone));
@@ -64,9 +62,7 @@ Solid Body() {
                                  {53, 4.6f, 5, 5.5f, 2}});
     wolf.Add(trunk);
     const auto part = [&](f32 from, f32 to, u8 bone) {
-        wolf.Guide({[=](const Coord3f & p) {
-                        return std::max({trunk.distance(p), from - p.y, p.y - to});
-                    },
+        wolf.Guide({[=](const Coord3f & p) { return std::max({trunk.distance(p), from - p.y, p.y - to}); },
                     trunk.center, trunk.radius},
                    bone);
     };
@@ -258,9 +254,8 @@ std::vector<Motion> Moves() {
     };
     std::vector<Motion> moves = {Sampled(key(AV_SEQ_IDLE), 4, idle), Sampled(AV_SEQ_FIRST, 4, idle),
                                  Sampled(key(AV_SEQ_COMBAT_IDLE), 1.2f, ready)};
-    moves.push_back(Sampled(key(AV_SEQ_WALK), 0.72f, [](f32 t) {
-        return Gait(t, 80, 0.72f, 0.62f, 4, {0, 0.5f, 0.75f, 0.25f}, 0);
-    }));
+    moves.push_back(Sampled(key(AV_SEQ_WALK), 0.72f,
+                            [](f32 t) { return Gait(t, 80, 0.72f, 0.62f, 4, {0, 0.5f, 0.75f, 0.25f}, 0); }));
     moves.push_back(Sampled(key(AV_SEQ_RUN), 0.42f, [](f32 t) {
         return Gait(t, 240, 0.42f, 0.30f, 8, {0.06f, 0, 0.5f, 0.56f}, 1.8f);
     }));

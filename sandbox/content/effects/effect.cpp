@@ -12,11 +12,7 @@ Effect::Effect(u32 fileId, f32 seconds, u32 attachKey)
 
 static Picture Shape(const std::function<f32(f32, f32)> & light, u32 side = 64) {
     return PicturePaint(
-        side, side,
-        [&](f32 u, f32 v) {
-            return Paint{1, 1, 1, Clamp(light(u * 2 - 1, v * 2 - 1))};
-        },
-        false);
+        side, side, [&](f32 u, f32 v) { return Paint{1, 1, 1, Clamp(light(u * 2 - 1, v * 2 - 1))}; }, false);
 }
 
 u32 Effect::AddBone(const Coord3f & at) {

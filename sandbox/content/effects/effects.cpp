@@ -106,9 +106,7 @@ void Magic() {
     ModelFile bolt(EFFECT_BOLT, {{MDL_NONE, {}}});
     const u32 light = bolt.AddGlow(PicturePaint(
         32, 32,
-        [](f32, f32 v) {
-            return Paint{0.72f, 0.86f, 1, std::pow(Clamp(1 - std::fabs(v * 2 - 1)), 1.6f)};
-        },
+        [](f32, f32 v) { return Paint{0.72f, 0.86f, 1, std::pow(Clamp(1 - std::fabs(v * 2 - 1)), 1.6f)}; },
         false));
     const auto end = MdlBoltEnd{MDL_NONE, {GR_LIGHTNING_EP_BALL, {0, 2}, {}}};
     bolt.file.header.attachKey = AV_ATTACH_CHEST;  // on both: without it, it joins nothing
@@ -308,9 +306,7 @@ void Flags() {
                                           {{cloth, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}}),
                         // The first row is what it hangs from: the pole.
                         [](f32 u, f32 v) { return At(1 + 34 * v, 0, 70 - 25 * u); },
-                        [](f32 u, f32 v) {
-                            return Coord2f{v, u};
-                        },
+                        [](f32 u, f32 v) { return Coord2f{v, u}; },
                         {},
                         16});
         MotionsWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}}, &model.file);

@@ -28,12 +28,8 @@ void ContentMake() {
     constexpr u32 LATER[] = {164522, 164516, 164520, 164518, 205497, 205495, 205491, 205493, 205499, 283969,
                              283975, 283971, 283973, 293929, 337363, 337357, 337361, 337359, 369352};
     // Below the texts, so that they can be read on any picture.
-    PictureWrite(205453, PicturePaint(
-                             8, 32,
-                             [](f32, f32 v) {
-                                 return Paint{0.02f, 0.03f, 0.04f, 0.9f * v};
-                             },
-                             false));
+    PictureWrite(205453,
+                 PicturePaint(8, 32, [](f32, f32 v) { return Paint{0.02f, 0.03f, 0.04f, 0.9f * v}; }, false));
     for (u32 region = 0; region < std::size(FILES); ++region) {
         if (region == 1) ContentUseSet(CONTENT_BASE);  // the first one serves until the others are there
         PictureWrite(FILES[region], PicturePaint(WIDTH, HEIGHT, LandscapePainter(LANDSCAPES[region])),

@@ -157,14 +157,14 @@ void WriteWater() {
                      0.5f + STEEP * (height(u, v + STEP) - height(u, v - STEP)), 1, 1};
     };
     PictureWrite(WET_GROUND, PicturePaint(256, 256, lean), PICTURE_LEVELS);
-    PictureWrite(
-        WATER_PATTERN,
-        PicturePaint(256, 256,
-                     [](f32 u, f32 v) {
-                         const f32 foam = std::fabs(Clouds(u, v, 6, 4, 31) - 0.5f);
-                         return Paint{0.62f, 0.70f, 0.74f, 1} * (0.55f + 0.5f * Smooth(0.09f, 0, foam));
-                     }),
-        PICTURE_LEVELS);
+    PictureWrite(WATER_PATTERN,
+                 PicturePaint(256, 256,
+                              [](f32 u, f32 v) {
+                                  const f32 foam = std::fabs(Clouds(u, v, 6, 4, 31) - 0.5f);
+                                  return Paint{0.62f, 0.70f, 0.74f, 1} *
+                                         (0.55f + 0.5f * Smooth(0.09f, 0, foam));
+                              }),
+                 PICTURE_LEVELS);
 }
 
 void WriteFireworks() {

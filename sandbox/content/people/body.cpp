@@ -39,9 +39,7 @@ static const Build BUILDS[SEXES] = {{{{0.5f, 5.0f, 3.4f, 3.9f, -0.2f},
 
 void AddBoth(Solid * solid, const Form & form, f32 blend, u8 bone) {
     solid->Add(form, blend, bone);
-    const Form other = {[distance = form.distance](const Coord3f & p) {
-                            return distance({-p.x, p.y, p.z});
-                        },
+    const Form other = {[distance = form.distance](const Coord3f & p) { return distance({-p.x, p.y, p.z}); },
                         {-form.center.x, form.center.y, form.center.z},
                         form.radius};
     solid->Add(other, blend, BONE_TWINS[bone]);

@@ -11,7 +11,7 @@ public:
     Hair(Sex sex, u32 style)
         : m_sex(sex), m_style(style), m_scale(sex == MALE ? 1.0f : 0.95f),
           m_chin(At(0, 0, sex == MALE ? 62.4f : 60.1f)) {
-        static constexpr void (Hair::*SHAPES[2][5])() = {
+        static constexpr void (Hair::* SHAPES[2][5])() = {
             {&Hair::Crop, &Hair::Swept, &Hair::Loose, &Hair::Tail, &Hair::Crest},
             {&Hair::Bob, &Hair::Long, &Hair::Bun, &Hair::Braid, &Hair::Curls}};
         m_shape = SHAPES[sex == MALE ? 0 : 1][std::min(style, 4u)];

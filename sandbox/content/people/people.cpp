@@ -41,9 +41,7 @@ static void WriteCape(Sex sex) {
                    BONE_CHEST,
                    material,
                    place,
-                   [](f32 u, f32 v) {
-                       return Coord2f{1 - v, u};
-                   },
+                   [](f32 u, f32 v) { return Coord2f{1 - v, u}; },
                    {round(BONE_CHEST, back + 0.4f, -at[BONE_CHEST].z + 3, 15),
                     round(BONE_SPINE, back + 0.2f, -at[BONE_SPINE].z, 12),
                     round(BONE_PELVIS, back - 1, -at[BONE_PELVIS].z - 2, 10),

@@ -42,19 +42,19 @@ Skin Medal(const Paint & metal, u32 points, u32 gems) {
         medal.Add(FormEgg(place(i), {size, 5, size}), 0.4f);
         if (gems > 1) medal.Add(FormRing(place(i) + At(0, 1, 0), VEC_FRONT, size + 1.5f, 1.2f), 0.3f);
     }
-    return Carve(
-        medal, {{-60, -8, -60}, {60, 11, 60}},
-        {2.2f, 420, 256, 256, false, [=](const Spot & s) {
-             for (u32 i = 0; i < gems; ++i)
-                 if (s.at.y > 4.6f && Length(s.at - place(i)) < size + 0.6f) {
-                     const f32 shine =
-                         0.45f + 0.9f * Smooth(0.2f, 0.95f, s.normal.y * 0.5f - s.normal.z * 0.8f);
-                     return Coat{Paint{0.38f, 0.05f, 0.10f} * shine, Paint{0.20f, 0.03f, 0.05f} * shine};
-                 }
-             const f32 r = std::hypot(s.at.x, s.at.z),
-                       rays = std::fabs(std::sin(std::atan2(s.at.x, s.at.z) * 12));
-             return Coat{Metal(s, metal) * (r < 25 ? 0.86f + 0.16f * rays : 1.0f), metal * 0.10f};
-         }});
+    return Carve(medal, {{-60, -8, -60}, {60, 11, 60}},
+                 {2.2f, 420, 256, 256, false, [=](const Spot & s) {
+                      for (u32 i = 0; i < gems; ++i)
+                          if (s.at.y > 4.6f && Length(s.at - place(i)) < size + 0.6f) {
+                              const f32 shine =
+                                  0.45f + 0.9f * Smooth(0.2f, 0.95f, s.normal.y * 0.5f - s.normal.z * 0.8f);
+                              return Coat{Paint{0.38f, 0.05f, 0.10f} * shine,
+                                          Paint{0.20f, 0.03f, 0.05f} * shine};
+                          }
+                      const f32 r = std::hypot(s.at.x, s.at.z),
+                                rays = std::fabs(std::sin(std::atan2(s.at.x, s.at.z) * 12));
+                      return Coat{Metal(s, metal) * (r < 25 ? 0.86f + 0.16f * rays : 1.0f), metal * 0.10f};
+                  }});
 }
 
 // It comes out of the light, turns, and goes.
@@ -97,11 +97,12 @@ void WritePrize(const Prize & prize) {
         model.AddSkin(part, FINISH_GLOWING);
     }
     model.AddCloud(
-        {model.AddGlow(PicturePaint(
-             32, 32,
-             [](f32 u, f32 v) {
-                 return Paint{1, 1, 1, std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 1.6f)};
-             })),
+        {model.AddGlow(PicturePaint(32, 32,
+                                    [](f32 u, f32 v) {
+                                        return Paint{
+                                            1, 1, 1,
+                                            std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 1.6f)};
+                                    })),
          MDL_NONE,
          4,
          {},
@@ -127,12 +128,8 @@ void PrizesWrite() {
     Skin bronze, silver, gold, laurel, twin;
     ModelMakeAll({[&] { bronze = Medal(BRONZE, 5, 1); }, [&] { silver = Medal(SILVER, 8, 1); },
                   [&] { gold = Medal(RICH, 12, 3); },
-                  [&] {
-                      laurel = Medal(Mix(RICH, Paint{0.42f, 0.62f, 0.30f}, 0.5f), 16, 1);
-                  },
-                  [&] {
-                      twin = Medal(Mix(SILVER, Paint{0.40f, 0.55f, 0.85f}, 0.5f), 6, 5);
-                  }});
+                  [&] { laurel = Medal(Mix(RICH, Paint{0.42f, 0.62f, 0.30f}, 0.5f), 16, 1); },
+                  [&] { twin = Medal(Mix(SILVER, Paint{0.40f, 0.55f, 0.85f}, 0.5f), 6, 5); }});
     WritePrize({301094, {laurel}, {{0, 1}, {PRIZE_SIMPLE, 1}}});
     WritePrize({301107, {twin}, {{0, 1}, {PRIZE_SIMPLE, 1}}});
     const std::vector<Skin> medals = {bronze, silver, gold};

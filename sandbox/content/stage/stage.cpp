@@ -369,7 +369,7 @@ void WriteLandscape() {
     });
     hill.under = PicturePaint(128, 64, [](f32 u, f32 v) {
         return Mix(Paint{0.07f, 0.085f, 0.095f}, Paint{0.11f, 0.11f, 0.125f}, Clouds(u, v, 8, 3, 3)) *
-               (1 + 0.7f * std::max(0.0f, std::cos((u)*6.2831853f)));
+               (1 + 0.7f * std::max(0.0f, std::cos((u) * 6.2831853f)));
     });
     model.AddSkin(hill, FINISH_PAINTED);
     model.Write();
@@ -538,9 +538,7 @@ void WriteFires() {
                     model.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
                                       {{cloth, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}}),
                     [=](f32 u, f32 v) { return foot + At(3 + 42 * u, 1.5f, 141 - 88 * v); },
-                    [](f32 u, f32 v) {
-                        return Coord2f{1 - u, v};
-                    },
+                    [](f32 u, f32 v) { return Coord2f{1 - u, v}; },
                     {},
                     12});
     model.Write();

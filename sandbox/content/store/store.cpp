@@ -271,9 +271,8 @@ void Banners() {
             b.Fill({0, b.All().h - 3, b.All().w, 3}, BRONZE_RIM);
         });
     }
-    ArtWrite(STORE_ART_BANNER_SIDE, [](const Brush & b, u32) {
-        b.Fill(b.All(), Ramp{Hex(0x141A22), Hex(0x0A0D12)});
-    });
+    ArtWrite(STORE_ART_BANNER_SIDE,
+             [](const Brush & b, u32) { b.Fill(b.All(), Ramp{Hex(0x141A22), Hex(0x0A0D12)}); });
     for (const SkinArt & art : {STORE_ART_BANNER_BTN, STORE_ART_BANNER_BTN_HOT})
         ArtWrite(art, [&](const Brush & b, u32) {
             const bool isHot = art.file == STORE_ART_BANNER_BTN_HOT.file;

@@ -192,9 +192,7 @@ void WriteBanner() {
                     model.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
                                       {{cloth, MODEL_BLIT_TABARD, GR_TEXOP_LOAD, 0, 0, 0, {}}}),
                     [](f32 u, f32 v) { return At(16 - 32 * u, 1.8f, 116.5f - 66 * v); },
-                    [](f32 u, f32 v) {
-                        return Coord2f{1 - v, u};
-                    },
+                    [](f32 u, f32 v) { return Coord2f{1 - v, u}; },
                     {{GR_CLOTH_PLANE, 0, {0, 1.4f, 0}, {0, 1, 0}, 0}},
                     12});
     model.AddRound(9, 6);
@@ -285,9 +283,8 @@ void WriteCrate() {
 
 // Light around a lamp, wherever one looks from.
 void AddHalo(ModelFile * model, const Coord3f & lamp, f32 size, const Paint & color) {
-    Skin halo = SkinSheet(1, 1, [=](f32 u, f32 v) {
-        return Coord3f{(0.5f - u) * size, 0, (v - 0.5f) * size};
-    });
+    Skin halo =
+        SkinSheet(1, 1, [=](f32 u, f32 v) { return Coord3f{(0.5f - u) * size, 0, (v - 0.5f) * size}; });
     model->file.bones.Add({0, lamp});
     SkinPlace(&halo, lamp, 0, 1, 1);
     const u32 glow = model->AddGlow(PicturePaint(32, 32, [=](f32 u, f32 v) {

@@ -90,24 +90,24 @@ void WriteMissile(u32 fileId, const Skin & skin, Finish finish, f32 length, bool
     model.AddPoint(AV_ATTACH_CHEST, 0, {});
     if (sound) model.AddSound(AV_SOUND_IMPACT, sound);
     if (burns)
-        model.AddCloud(
-            {model.AddGlow(PicturePaint(
-                 32, 32,
-                 [](f32 u, f32 v) {
-                     return Paint{1, 1, 1, std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 1.5f)};
-                 })),
-             MDL_NONE,
-             1,
-             {},
-             {0, 0, -12},
-             0.5f,
-             {0.2f, 0.45f},
-             GR_CLOUD_QUAD_GEOMETRY},
-            {{0,
-              {},
-              MDL_NONE,
-              {GR_CLOUD_SHAPE_BALL, 0.008f, {0, 2}, {}, {0.1f, 0.3f}, {0, 0}, {0, 9}, {1, 1}}}},
-            {{0, 0xFFFFE0A0}, {0.15f, 0xD0FF9030}, {0.45f, 0x00A02010}}, {{0, 9}, {0.45f, 3}});
+        model.AddCloud({model.AddGlow(PicturePaint(
+                            32, 32,
+                            [](f32 u, f32 v) {
+                                return Paint{1, 1, 1,
+                                             std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 1.5f)};
+                            })),
+                        MDL_NONE,
+                        1,
+                        {},
+                        {0, 0, -12},
+                        0.5f,
+                        {0.2f, 0.45f},
+                        GR_CLOUD_QUAD_GEOMETRY},
+                       {{0,
+                         {},
+                         MDL_NONE,
+                         {GR_CLOUD_SHAPE_BALL, 0.008f, {0, 2}, {}, {0.1f, 0.3f}, {0, 0}, {0, 9}, {1, 1}}}},
+                       {{0, 0xFFFFE0A0}, {0.15f, 0xD0FF9030}, {0.45f, 0x00A02010}}, {{0, 9}, {0.45f, 3}});
     MotionsWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}, {AV_SEQ_MISSILE, 1, {}, {{{}}}}}, &model.file);
     model.Write();
 }

@@ -105,9 +105,7 @@ void Tree(u32 fileId, const Solid & trunk, const SurfaceBox & trunkBox, const So
                       wood = Carve(trunk, trunkBox,
                                    {3.2f, 80, 64, 128, false, [](const Spot & s) { return Coat{Bark(s)}; }});
                   },
-                  [&] {
-                      leaves = Carve(crown, crownBox, {7, 130, 192, 128, false, Foliage(color)});
-                  }});
+                  [&] { leaves = Carve(crown, crownBox, {7, 130, 192, 128, false, Foliage(color)}); }});
     SkinJoin(&leaves, wood);
     constexpr f32 HIDDEN = 4;  // of the shape, beneath the twigs
     model.AddSkin(leaves, FINISH_PLAIN, 0, SkinThin(leaves, HIDDEN));

@@ -152,7 +152,7 @@ static Coord2f SomePoint(GameInstance & instance, u32 reach, bool isAhead) {
     const Coord2f middle = map.spawn, view = {std::cos(map.facing), std::sin(map.facing)};
     Coord2f point = middle;
     for (u32 i = 0; i < TRIES; ++i) {
-        for (f32 Coord2f::*axis : {&Coord2f::x, &Coord2f::y})
+        for (f32 Coord2f::* axis : {&Coord2f::x, &Coord2f::y})
             point.*axis =
                 middle.*axis + static_cast<f32>(GameRandom(instance, 2 * reach)) - static_cast<f32>(reach);
         const f32 ahead = (point.x - middle.x) * view.x + (point.y - middle.y) * view.y;

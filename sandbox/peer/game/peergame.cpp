@@ -45,7 +45,7 @@ static bool IsTold(const PeerTopic * topic, const Where & where) {
     return IsCreation(where) == (topic == &PEER_MSCLICREATE);
 }
 template <class Proc, class Where, class... Args>
-static void CallTopics(Proc PeerTopic::*hook, Where & where, Args &&... args) {
+static void CallTopics(Proc PeerTopic::* hook, Where & where, Args &&... args) {
     for (const PeerTopic * topic : PEER_TOPICS)
         if (topic->*hook && IsTold(topic, where)) (topic->*hook)(where, args...);
 }

@@ -34,7 +34,7 @@ public:
     void SetProgram(u32 build, std::vector<u8> image);
     void Spoil(u32 id, PeerFileFault fault, u32 times = 1) {
         m_faults[id] = {fault, times};
-    }                                                    // as it is sent next
+    }  // as it is sent next
     void SpoilIndex(bool on) { m_isIndexSpoiled = on; }  // after it was signed
     std::vector<u8> GetIndex();                          // as clients get it
     std::vector<u8> GetHash(u32 id);                     // empty: there is no such file

@@ -156,7 +156,8 @@ private:
 // Finds an element by its key in an array sorted by that key: null when there is none. `index` is its place,
 // or the one where it would be inserted.
 template <class T, class K>
-inline T * ArrayFindSorted(TArray<T> & array, K T::*key, const std::type_identity_t<K> & value, u32 * index) {
+inline T * ArrayFindSorted(TArray<T> & array, K T::* key, const std::type_identity_t<K> & value,
+                           u32 * index) {
     T * at = std::lower_bound(array.begin(), array.end(), value,
                               [key](const T & element, const K & wanted) { return element.*key < wanted; });
     *index = static_cast<u32>(at - array.begin());

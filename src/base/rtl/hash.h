@@ -47,7 +47,7 @@ struct THashLink {
     u32 hash = 0;
 };
 
-template <class T, THashLink T::*LINK, auto KEY>
+template <class T, THashLink T::* LINK, auto KEY>
 class THash {
 public:
     THash() = default;

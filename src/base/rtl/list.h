@@ -11,7 +11,7 @@
 #include <bit>
 
 template <class T, class M>
-inline uptr MemberOffset(M T::*member) {  // a pointer to a data member is its offset
+inline uptr MemberOffset(M T::* member) {  // a pointer to a data member is its offset
     return static_cast<uptr>(std::bit_cast<iptr>(member));
 }
 
@@ -60,7 +60,7 @@ private:
     T * m_next;
 };
 
-template <class T, TLink T::*LINK>
+template <class T, TLink T::* LINK>
 class TList {
 public:
     TList() = default;

@@ -31,7 +31,7 @@ struct PriQLink {
     u32 index = NONE;
 };
 
-template <class T, PriQLink T::*LINK, class Order>
+template <class T, PriQLink T::* LINK, class Order>
 class PriQ {
 public:
     using Key = typename Order::Key;

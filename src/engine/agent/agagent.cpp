@@ -27,10 +27,10 @@ static f32 Wrap(f32 angle) { return angle > PI ? angle - TWO_PI : angle < -PI ? 
 CAgent::CAgent(AgentWorldId world_, const AgentAdd & add, const AgentClient & client_)
     : AgentTimer(add.agent), id(add.agent), world(world_), def(add.def), client(client_),
       ownerData(add.ownerData), m_flags((add.flags & AGENT_FLAGS) | INTERNAL_FLAG_IN_WORLD),
-      m_pointTime(add.pointTime), m_maxSpeed(add.maxSpeed),
-      m_moveSpeed(add.moveSpeed), m_point{add.position.x, add.position.y, add.plane},
-      m_facingDir(add.direction), m_facingMode(add.facing), m_boundingRadius(add.boundingRadius),
-      m_teamRadius(add.teamRadius), m_teamToken(add.teamToken) {
+      m_pointTime(add.pointTime), m_maxSpeed(add.maxSpeed), m_moveSpeed(add.moveSpeed),
+      m_point{add.position.x, add.position.y, add.plane}, m_facingDir(add.direction),
+      m_facingMode(add.facing), m_boundingRadius(add.boundingRadius), m_teamRadius(add.teamRadius),
+      m_teamToken(add.teamToken) {
     if (world == WORLD_SYNC)
         for (const f32 radius : client.sightRadii) m_sightRadii += radius > 0;
     m_timeRotationEnd = add.timeStopRotation;

@@ -43,7 +43,7 @@ public:
 
 protected:
     template <class N>
-    requires std::is_class_v<std::remove_cvref_t<N>>
+        requires std::is_class_v<std::remove_cvref_t<N>>
     bool Notify(N && notification) {  // false: the frame is gone
         FrameNotify(m_frame, notification);
         return !IsGone();
@@ -87,14 +87,14 @@ void CtlReach(FrameId frame, const What & what) {  // what(T &), unless there is
 }
 
 template <class Answer, class T, class Method, class... Args>
-Answer CtlCallOr(Answer nobody, FrameId frame, Method T::*method, Args &&... args) {
+Answer CtlCallOr(Answer nobody, FrameId frame, Method T::* method, Args &&... args) {
     CtlReach<T>(frame, [&](T & self) { nobody = std::invoke(method, self, std::forward<Args>(args)...); });
     return nobody;
 }
 
 // Nobody there: 0, false, nothing.
 template <class T, class Method, class... Args>
-auto CtlCall(FrameId frame, Method T::*method, Args &&... args) {
+auto CtlCall(FrameId frame, Method T::* method, Args &&... args) {
     using Answer = std::decay_t<std::invoke_result_t<Method T::*, T &, Args...>>;
     if constexpr (std::is_void_v<Answer>)
         CtlReach<T>(frame, [&](T & self) { std::invoke(method, self, std::forward<Args>(args)...); });

@@ -117,7 +117,7 @@ void FrameForward(FrameId frame, const FrameMsg & msg);
 // To the parent. Whatever struct it is, it needs no number; answers are in it, as in a message.
 void FrameNotifyRaw(FrameId frame, void * data, const void * type);
 template <class N>
-requires std::is_class_v<std::remove_cvref_t<N>>
+    requires std::is_class_v<std::remove_cvref_t<N>>
 void FrameNotify(FrameId frame, N && notification) {
     using Notification = std::remove_cvref_t<N>;
     FrameNotifyRaw(frame, const_cast<Notification *>(&notification), &FRAME_MSG_TYPE<Notification>);

@@ -43,9 +43,7 @@ template <class M>
 inline constexpr char FRAME_MSG_TYPE = 0;
 
 template <class M>
-concept FrameHasId = requires {
-    M::ID;
-};
+concept FrameHasId = requires { M::ID; };
 template <class M>
 constexpr u32 FrameMsgId() {
     if constexpr (FrameHasId<M>)
@@ -66,7 +64,7 @@ struct FrameParam {
 
     constexpr FrameParam(std::nullptr_t = nullptr) {}
     template <class T>
-    requires std::is_object_v<T>
+        requires std::is_object_v<T>
     constexpr FrameParam(const T * object) : data(object), type(&FRAME_MSG_TYPE<T>) {}
 
     explicit operator bool() const { return data; }

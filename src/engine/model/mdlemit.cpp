@@ -11,7 +11,7 @@ void MdlEmission::Clear() {
 // --- Making -------------------------------------------------------------------------------------------
 
 template <class Key, class T>
-static void SplitKeys(const Key * keys, u32 count, T Key::*value, TArray<f32> * times, TArray<T> * values) {
+static void SplitKeys(const Key * keys, u32 count, T Key::* value, TArray<f32> * times, TArray<T> * values) {
     times->Clear();
     values->Clear();
     for (u32 i = 0; i < count; ++i) {

@@ -20,7 +20,7 @@ static bool IsUnit(const Coord3f & v) { return std::fabs(v.x * v.x + v.y * v.y +
 
 // The owners' items are all there, and there is none without an owner.
 template <class T>
-static u64 CountItems(const TArray<T> & owners, u32 T::*count) {
+static u64 CountItems(const TArray<T> & owners, u32 T::* count) {
     u64 sum = 0;
     for (const T & owner : owners) sum += owner.*count;
     return sum;

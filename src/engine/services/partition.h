@@ -137,6 +137,6 @@ void PartitionQueryVisibleCells(Partition * partition, const Coord2f & eye, u32 
 }
 
 template <class T>
-inline T * PartitionOwner(PartitionEntry * entry, PartitionEntry T::*member) {
+inline T * PartitionOwner(PartitionEntry * entry, PartitionEntry T::* member) {
     return reinterpret_cast<T *>(reinterpret_cast<uptr>(entry) - MemberOffset(member));
 }

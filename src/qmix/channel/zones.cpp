@@ -69,18 +69,18 @@ void SystemI::GetOcclusion(const Coord3f & listener, const Coord3f & source, f32
 // Levels are added as they are heard, pitches by their ratio, all else as it is.
 namespace {
 struct Blend {
-    static constexpr i32 ReverbProperties::*LEVELS[] = {
+    static constexpr i32 ReverbProperties::* LEVELS[] = {
         &ReverbProperties::room, &ReverbProperties::roomHf, &ReverbProperties::roomLf,
         &ReverbProperties::reflections, &ReverbProperties::reverb};
-    static constexpr f32 ReverbProperties::*VALUES[] = {&ReverbProperties::decayTime,
-                                                        &ReverbProperties::decayHfRatio,
-                                                        &ReverbProperties::reflectionsDelay,
-                                                        &ReverbProperties::reverbDelay,
-                                                        &ReverbProperties::roomRolloffFactor,
-                                                        &ReverbProperties::diffusion,
-                                                        &ReverbProperties::density};
-    static constexpr f32 ReverbProperties::*PITCHES[] = {&ReverbProperties::hfReference,
-                                                         &ReverbProperties::lfReference};
+    static constexpr f32 ReverbProperties::* VALUES[] = {&ReverbProperties::decayTime,
+                                                         &ReverbProperties::decayHfRatio,
+                                                         &ReverbProperties::reflectionsDelay,
+                                                         &ReverbProperties::reverbDelay,
+                                                         &ReverbProperties::roomRolloffFactor,
+                                                         &ReverbProperties::diffusion,
+                                                         &ReverbProperties::density};
+    static constexpr f32 ReverbProperties::* PITCHES[] = {&ReverbProperties::hfReference,
+                                                          &ReverbProperties::lfReference};
 
     f32 levels[std::size(LEVELS)] = {};
     f32 values[std::size(VALUES)] = {};

@@ -347,7 +347,7 @@ const CharClass * CharCliAgentGetClassData(u32 agent) {
     return known ? CharCliClassGetData(known->owner) : nullptr;
 }
 
-static u32 ProfessionOf(u32 agent, u32 which, u32 CharClass::*ofClass) {
+static u32 ProfessionOf(u32 agent, u32 which, u32 CharClass::* ofClass) {
     const KnownChar * const known = State().Find(agent);
     const CharClass * const charClass = CharCliAgentGetClassData(agent);
     if (known && known->professions[which] < CHAR_PROFESSIONS) return known->professions[which];

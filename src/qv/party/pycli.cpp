@@ -63,17 +63,17 @@ static Member * FindIn(std::vector<Member> & members, u32 key) {
     return nullptr;
 }
 template <class Member>
-static u32 Count(std::vector<Member> Party::*members, u32 party) {
+static u32 Count(std::vector<Member> Party::* members, u32 party) {
     const Party * const found = Find(party);
     return found ? static_cast<u32>((found->*members).size()) : 0;
 }
 template <class Member>
-static const Member * Get(std::vector<Member> Party::*members, u32 party, u32 index) {
+static const Member * Get(std::vector<Member> Party::* members, u32 party, u32 index) {
     const Party * const found = Find(party);
     return found && index < (found->*members).size() ? &(found->*members)[index] : nullptr;
 }
 template <class Member>
-static bool Has(std::vector<Member> Party::*members, u32 party, u32 key, u32 * index) {
+static bool Has(std::vector<Member> Party::* members, u32 party, u32 key, u32 * index) {
     Party * const found = Find(party);
     const Member * const member = found ? FindIn(found->*members, key) : nullptr;
     if (member && index) *index = static_cast<u32>(member - (found->*members).data());
@@ -134,7 +134,7 @@ static void OnPlayer(const PartyTellPlayer & message) {
 
 // Whom the party has already is only brought up to date.
 template <class Event, class Member>
-static void Add(std::vector<Member> Party::*members, u32 party, const Member & member) {
+static void Add(std::vector<Member> Party::* members, u32 party, const Member & member) {
     Party * const found = Find(party);
     if (!TOPIC_CHECK(found && party && IsId(KeyOf(member)))) return;
     if (Member * known = FindIn(found->*members, KeyOf(member))) {
@@ -200,9 +200,8 @@ static void OnGone(const PartyTellGone & message) {
     switch (message.member) {
     case PARTY_MEMBER_PLAYER: RemovePlayer(*party, PlayerId{which}, name); break;
     case PARTY_MEMBER_HENCHMAN:
-        Remove(party->henchmen, which, [=](const PartyHenchman & gone) {
-            FrameBroadcast(HenchmanRemoved{name, gone.agent});
-        });
+        Remove(party->henchmen, which,
+               [=](const PartyHenchman & gone) { FrameBroadcast(HenchmanRemoved{name, gone.agent}); });
         break;
     case PARTY_MEMBER_HERO:
         Remove(party->heroes, which, [=](const PartyHero & gone) {

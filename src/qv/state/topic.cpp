@@ -83,7 +83,6 @@ std::u16string TopicName(const char16_t * name) {
 
 std::u16string TopicLine(const char16_t * text) {
     std::u16string line = text;
-    std::ranges::replace_if(
-        line, [](char16_t one) { return one < u' '; }, u' ');
+    std::ranges::replace_if(line, [](char16_t one) { return one < u' '; }, u' ');
     return line;
 }

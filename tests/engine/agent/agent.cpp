@@ -391,9 +391,7 @@ TEST(Agents, WaitAtTheEdgeOfTheWorld) {
     world.Apply(AgentClockAdvance{.time = 1000});
     world.In([] {
         AgentTimerQueue & timers = AgentGetContext().worlds[WORLD_SYNC].timers;
-        EXPECT_GT(timers.Advance(
-                      0, [] {}, [] { return false; }),
-                  1000u);
+        EXPECT_GT(timers.Advance(0, [] {}, [] { return false; }), 1000u);
     });
 }
 

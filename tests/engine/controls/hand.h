@@ -102,7 +102,7 @@ private:
         Word<DlgCancel>(notify, "cancel");
     }
     template <class N, class V = char>
-    static void Word(const FrameNotifyMsg & notify, const char * word, V N::*value = nullptr) {
+    static void Word(const FrameNotifyMsg & notify, const char * word, V N::* value = nullptr) {
         const N * const told = notify.As<N>();
         if (!told) return;
         s_hand->m_heard += word;

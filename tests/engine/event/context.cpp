@@ -195,8 +195,7 @@ TEST(EventContext, WithoutAWindowRestsUntilItIsNeeded) {
     static u32 s_timers, s_posts;
     const EventContext * const context = s_context =
         EventContextCreate({.createHandler = [](const EventHdr *, const void *) {
-            EventSetTimer(
-                0.5f, [](const EventHdr *, const void *) { ++s_timers; }, nullptr);
+            EventSetTimer(0.5f, [](const EventHdr *, const void *) { ++s_timers; }, nullptr);
             EventSetHandler(EVENT_TICK, [](const EventHdr * hdr, const void *) {
                 static_cast<EventTickResult *>(hdr->param)->waitMs = 100;
                 ++s_ticks;
@@ -286,8 +285,7 @@ TEST(EventContext, HandlersMayComeAndGoDuringADispatch) {
         [](const EventHdr *, const void *) {
             EventSetHandler(EVENT_APP, s_removing);
             EventSetHandler(EVENT_APP, LOW);
-            EventSetHandler(
-                EVENT_APP, [](const EventHdr *, const void *) { s_order += 'h'; }, 1);
+            EventSetHandler(EVENT_APP, [](const EventHdr *, const void *) { s_order += 'h'; }, 1);
         },
         0, nullptr);
     EventSetEndHook([] { s_context = nullptr; });

@@ -147,7 +147,9 @@ INSTANTIATE_TEST_SUITE_P(All, Outputs, testing::ValuesIn(TYPES));
 TEST(DirectSound, PlaysChannelsTogether) {
     const HostAudioSimulation host = {{DEVICES, DEVICES}, {1, 0}, 0, false};
     HostAudioSimulate(&host);
-    const struct { u32 voices, kind; } cases[] = {{64, 0}, {64, AUDIO_STREAM}, {0, 0}};
+    const struct {
+        u32 voices, kind;
+    } cases[] = {{64, 0}, {64, AUDIO_STREAM}, {0, 0}};
     for (const auto & [voices, kind] : cases) {
         DsSimulation device;
         device.buffers3d = voices;

@@ -215,8 +215,7 @@ TEST_F(Startup, SoundAndSpeedFollowTheFocus) {
     g_fakes.inUi = [] {
         for (const auto type : {OS_INPUT_FOCUS_GAINED, OS_INPUT_FOCUS_GAINED, OS_INPUT_FOCUS_LOST})
             OsInputPostEvent({.type = type});
-        EventSetHandler(
-            EVENT_FOCUS_LOST, [](const EventHdr *, const void *) { EventQuit(); }, -1);
+        EventSetHandler(EVENT_FOCUS_LOST, [](const EventHdr *, const void *) { EventQuit(); }, -1);
     };
     const auto watch = [] {
         while (!ExeHasQuit()) ExeSleep(1);

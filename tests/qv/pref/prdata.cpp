@@ -173,9 +173,8 @@ TEST(PrefData, TheLargestRecordFitsItsMessage) {
     PrefForEach<PrefValue>([](PrefValue pref, const PrefValueInfo & info) {
         if (!info.flags) PrefSetValue(pref, 0xFFFFFFFF);
     });
-    PrefForEach<PrefWindow>([](PrefWindow pref, const auto &) {
-        PrefSetWindow(pref, {0, 1000, 1000, 1000, 1000});
-    });
+    PrefForEach<PrefWindow>(
+        [](PrefWindow pref, const auto &) { PrefSetWindow(pref, {0, 1000, 1000, 1000, 1000}); });
     const Bytes record = Build(PREF_LOCATION_ACCT);
     EXPECT_LE(record.size(), 2048u);
     Load(PREF_LOCATION_ACCT, record);

@@ -178,9 +178,8 @@ TEST(PeerParties, TakeBackWhoHasWatchedAMatch) {
     member->Join(*leader);
     const auto where = [&] { return GameWhere(*member->player.instance, *GameAgentOf(member->player)); };
     const Coord2f start = where(), aside = {start.x + 500, start.y};
-    game.Run([&] {
-        GameJump(*member->player.instance, *GameAgentOf(member->player), {aside.x, aside.y, 0});
-    });
+    game.Run(
+        [&] { GameJump(*member->player.instance, *GameAgentOf(member->player), {aside.x, aside.y, 0}); });
     GameCharacter kept = member->Leave();
     kept.blocks["watches"] = "1", kept.blocks[GAME_HOME] = std::to_string(TOWN);
     kept.blocks[GAME_SEEN] = "1";  // it was a long match

@@ -37,7 +37,7 @@ Found Look(Peer & peer, PeerAccount & account) {
     return found;
 }
 
-u32 Found::*PlaceOf(u32 product) {
+u32 Found::* PlaceOf(u32 product) {
     const ConstStore & sold = ConstStoreGet(product);
     if (sold.extras == STORE_GOODS) return &Found::things;
     if (sold.chapters || sold.extras) return &Found::teachable;

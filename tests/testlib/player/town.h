@@ -18,8 +18,8 @@ FrameId GameView();                      // or none
 void MakeStrong(Player & player);
 
 // The first one of this class of which the question is true; or none.
-FrameId FindFrame(
-    FrameProc proc, const std::function<bool(FrameId)> & isWanted = [](FrameId) { return true; });
+FrameId
+FindFrame(FrameProc proc, const std::function<bool(FrameId)> & isWanted = [](FrameId) { return true; });
 
 u32 FindItem(u32 type, u32 after = 0);  // in his bags, of an ItemType, behind another one; 0: none
 FrameId PlaceOfItem(u32 item);          // in an open window

@@ -25,7 +25,7 @@ public:
     void Refresh() {
         if (m_isRewritten && m_caption.IsShown()) m_caption.OnLanguage(Id(), {});
     }
-    void SetFormat(u32 CtlMarkupFormat::*member, u32 value) {
+    void SetFormat(u32 CtlMarkupFormat::* member, u32 value) {
         if (CtlChange(&(m_format.*member), value)) Read();
     }
     std::u16string LinkText(u32 link) const;
@@ -285,7 +285,7 @@ void CtlTextMlSetCodedTextImages(FrameId text, const CodedChar * codedText, u32 
 void CtlTextMlSetDecodeNotify(FrameId text, bool notify) { CtlCall(text, &CtlTextMl::RewriteOn, notify); }
 void CtlTextMlRefresh(FrameId text) { CtlCall(text, &CtlTextMl::Refresh); }
 
-static void SetFormat(FrameId text, u32 CtlMarkupFormat::*member, u32 value) {
+static void SetFormat(FrameId text, u32 CtlMarkupFormat::* member, u32 value) {
     CtlCall(text, &CtlTextMl::SetFormat, member, value);
 }
 void CtlTextMlSetColor(FrameId text, u32 color) { SetFormat(text, &CtlMarkupFormat::color, color); }

@@ -218,7 +218,7 @@ u32 Dx9shadergen::DepthVector(EVsSpace space) {
     return t;
 }
 
-u32 (Dx9shadergen::*const Dx9shadergen::COMPUTE[])(EVsSpace space) = {
+u32 (Dx9shadergen::* const Dx9shadergen::COMPUTE[])(EVsSpace space) = {
     &Dx9shadergen::EyeVector,    &Dx9shadergen::HalfAngleVector, &Dx9shadergen::ToLightVector,
     &Dx9shadergen::NormalVector, &Dx9shadergen::PositionVector,  &Dx9shadergen::DepthVector,
 };

@@ -101,7 +101,7 @@ private:
     void Normalize(u32 reg);
     u32 Facing();
     u32 ViewDepth();
-    static u32 (Dx9shadergen::*const COMPUTE[])(EVsSpace space);  // by vector, from VS_VECTOR_EYE on
+    static u32 (Dx9shadergen::* const COMPUTE[])(EVsSpace space);  // by vector, from VS_VECTOR_EYE on
 
     // texture coordinates (dx9shadertex.cpp)
     struct Coords;

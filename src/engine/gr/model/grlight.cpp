@@ -261,7 +261,7 @@ static void Change(HGrLight handle, const F & change) {
     light->Place();
 }
 
-static void SetColor(HGrLight handle, GrColorBgr GrLightValues::*which, u32 color, f32 intensity) {
+static void SetColor(HGrLight handle, GrColorBgr GrLightValues::* which, u32 color, f32 intensity) {
     Change(handle, [=](GrLight & light) {
         light.values.*which = ToColor(color, intensity);
         return true;

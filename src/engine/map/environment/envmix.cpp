@@ -4,7 +4,7 @@ namespace {
 
 struct Value {
     u32 group;
-    f32 EnvSettings::*value;
+    f32 EnvSettings::* value;
 };
 constexpr Value PLAIN_VALUES[] = {
     {ENV_GROUP_POST, &EnvSettings::bloom},         {ENV_GROUP_POST, &EnvSettings::saturation},
@@ -17,7 +17,7 @@ constexpr Value PLAIN_VALUES[] = {
     {ENV_GROUP_WIND, &EnvSettings::windElevation}, {ENV_GROUP_WIND, &EnvSettings::windGust},
     {ENV_GROUP_WIND, &EnvSettings::windStrength},
 };
-constexpr f32 MapWaterLook::*WATER_VALUES[] = {
+constexpr f32 MapWaterLook::* WATER_VALUES[] = {
     &MapWaterLook::waveHeight,   &MapWaterLook::patternScale, &MapWaterLook::perturbStrength,
     &MapWaterLook::patternSpeed, &MapWaterLook::perturbScale, &MapWaterLook::perturbSpeed,
     &MapWaterLook::fresnel,      &MapWaterLook::specular,     &MapWaterLook::highlightSize};

@@ -122,7 +122,7 @@ void Reader::ReadRow(Table table, EnvSettings * s) {
         s->technique = m_row.GetBelow<u8>(4);
         s->waterFlags = m_row.Get<u32>() & 7;
         s->water.height = Float();
-        for (f32 MapWaterLook::*value :
+        for (f32 MapWaterLook::* value :
              {&MapWaterLook::waveHeight, &MapWaterLook::patternScale, &MapWaterLook::perturbStrength,
               &MapWaterLook::patternSpeed, &MapWaterLook::perturbScale, &MapWaterLook::perturbSpeed,
               &MapWaterLook::fresnel, &MapWaterLook::specular, &MapWaterLook::highlightSize})

@@ -209,7 +209,7 @@ void ShoreSetLight(ShoreLayer * shore, const Coord3f & sunDirection, const MapEn
     if (!VERIFY(shore)) return;
     const Coord3f sun = EnvColorShares(light.sunColor), ambient = EnvColorShares(light.ambientColor);
     const f32 strength = sunDirection.z * light.sunIntensity;
-    const auto byte = [&](f32 Coord3f::*channel) {
+    const auto byte = [&](f32 Coord3f::* channel) {
         const f32 sum = strength * sun.*channel + light.ambientIntensity * ambient.*channel;
         return static_cast<u32>(std::clamp(sum * 255, 0.0f, 255.0f));
     };

@@ -38,8 +38,8 @@ TrnChunk::~TrnChunk() {
 }
 
 TrnView::TrnView(const TerrainRecord & terrain, const MapNames & names)
-    : m_terrain(terrain), m_looks(terrain.data, terrain.flags, names),
-      m_dims(terrain.data.Chunks()), m_eye{-50000, 50000, 0}, m_halfCell{INT32_MIN, INT32_MIN} {
+    : m_terrain(terrain), m_looks(terrain.data, terrain.flags, names), m_dims(terrain.data.Chunks()),
+      m_eye{-50000, 50000, 0}, m_halfCell{INT32_MIN, INT32_MIN} {
     m_chunks.SetCountZero(m_dims.x * m_dims.y);
     if (terrain.data.hasShine) TrnSetShineConstants(terrain.data.shine);
 }

@@ -71,7 +71,7 @@ void GcTransact(const GcRequestKind & kind, const Ask & ask, const Event & event
 }
 template <class Ask, class Event>
 void GcTransact(const GcRequestKind & kind, const Ask & ask, const Event & event, GcSecret * secret,
-                MsgArray<u8, SEALED_BYTES> Ask::*field) {
+                MsgArray<u8, SEALED_BYTES> Ask::* field) {
     GcTransactionQueue(kind, sizeof(ask), &ask, sizeof(event), &event, secret,
                        static_cast<u32>(MemberOffset(field)));
 }

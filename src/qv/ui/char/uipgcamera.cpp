@@ -27,7 +27,7 @@ void UiPregameCamera::SetView(UiPregameView view) {
     m_view = view;
 }
 
-UiPregameCamera::Place UiPregameCamera::PlaceOf(f32 MathSpring::*part, const Coord2f & framing) const {
+UiPregameCamera::Place UiPregameCamera::PlaceOf(f32 MathSpring::* part, const Coord2f & framing) const {
     const f32 yaw = m_yaw.*part, pitch = m_pitch.*part, distance = m_distance.*part;
     const Coord3f target = {m_focus.x + framing.x * std::sin(yaw), m_focus.y + framing.x * std::cos(yaw),
                             m_focus.z - framing.y};

@@ -46,7 +46,7 @@ private:
     static constexpr f32 WIDE = 1.308997f, NARROW = 0.8726647f;  // fields of view
     static constexpr Coord2f FAR_FRAMING = {-50, 75};
 
-    Place PlaceOf(f32 MathSpring::*part, const Coord2f & framing) const;
+    Place PlaceOf(f32 MathSpring::* part, const Coord2f & framing) const;
     void SetPerspective(FrameId frame, f32 fov) const;
     void LoadTargets(FrameId frame, const Place & place, const Coord3f & lookAt) const;
 

@@ -154,7 +154,7 @@ Coord3f Cards::TrackPoint(f32 track, Coord3f * tangent) const {
     const f32 u = place - static_cast<f32>(from);
     const auto at = [&](i32 i) { return m_track[static_cast<usize>(std::clamp(i, 0, last))]; };
     const Coord3f p0 = at(from - 1), p1 = at(from), p2 = at(from + 1), p3 = at(from + 2);
-    const auto blend = [&](f32 Coord3f::*axis, f32 * slope) {
+    const auto blend = [&](f32 Coord3f::* axis, f32 * slope) {
         const f32 a = p0.*axis, b = p1.*axis, c = p2.*axis, d = p3.*axis;
         const f32 cubic = (3 * (b - c) + d - a) / 2, square = a - 2.5f * b + 2 * c - d / 2,
                   line = (c - a) / 2;

@@ -331,7 +331,7 @@ public:
 private:
     static constexpr struct {
         TextId label;
-        f32 GcShopTotals::*amount;
+        f32 GcShopTotals::* amount;
         bool isAlwaysShown;
     } ROWS[] = {
         {TextId{34880}, &GcShopTotals::subtotal, true},   {TextId{34885}, &GcShopTotals::discount, false},

@@ -146,9 +146,7 @@ TEST(Options, OutliveARestart) {
     // A release without German comes between two that have it.
     for (const u8 language : {TEXT_ENGLISH, TEXT_GERMAN})
         PlayLife(home, [&](Player &) { EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_TEXT), i32{language}); },
-                 {.onStart = [&] {
-                     NameWholeLanguages(home.File("Qv.dat"), {TEXT_ENGLISH, language});
-                 }});
+                 {.onStart = [&] { NameWholeLanguages(home.File("Qv.dat"), {TEXT_ENGLISH, language}); }});
 }
 
 // Each of them changes one preference, and follows when the account's record brings another value.

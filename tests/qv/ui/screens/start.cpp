@@ -38,8 +38,7 @@ TEST(Loading, ShowsWhereOneGoes) {
 static std::string TextOf(const CodedChar * text) {
     static std::string s_text;
     s_text.clear();
-    TextDecode(
-        text, [](void *, const char16_t * given) { s_text = Narrow(given); }, nullptr);
+    TextDecode(text, [](void *, const char16_t * given) { s_text = Narrow(given); }, nullptr);
     EXPECT_TRUE(TestUntil([] {  // its file may still be read
         TextUpdate(16);
         return !s_text.empty();

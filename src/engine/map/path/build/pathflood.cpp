@@ -108,8 +108,8 @@ private:
 }  // namespace
 
 Flood::Flood(const PathFloodInput & input, TArray<PathSegment> * segments)
-    : m_input(input), m_segments(segments), m_columns(input.tiles.x + 2),
-      m_rows(input.tiles.y + 2), m_corner{input.rect.x0 - MAP_TILE, input.rect.y1 + MAP_TILE} {
+    : m_input(input), m_segments(segments), m_columns(input.tiles.x + 2), m_rows(input.tiles.y + 2),
+      m_corner{input.rect.x0 - MAP_TILE, input.rect.y1 + MAP_TILE} {
     m_triangles.SetCountZero(m_columns * m_rows * 2);
 }
 

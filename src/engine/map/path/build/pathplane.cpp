@@ -94,7 +94,7 @@ u32 PlaneBuilder::FindBeside(u32 trapezoid, u32 (Trapezoid::*links)[2]) const {
 
 void PlaneBuilder::Remove(u32 trapezoid) {
     Trapezoid & t = m_map.trapezoids[trapezoid];
-    const auto join = [&](u32 at, u32(Trapezoid::*links)[2], u32 beyond) {
+    const auto join = [&](u32 at, u32(Trapezoid::* links)[2], u32 beyond) {
         if (at == PATH_ABSENT) return;
         u32(&own)[2] = m_map.trapezoids[at].*links;
         for (u32 & each : own)

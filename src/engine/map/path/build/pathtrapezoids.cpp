@@ -226,8 +226,8 @@ void PathTrapezoids::LinkEnd(const Run & run, bool isTop) {
 
 // Parts of one side follow each other. What else lies beyond a border falls to the side that it is on.
 void PathTrapezoids::LinkRun() {
-    const auto link = [&](const Run & from, const Run & to, u32(PathBuildTrapezoid::*links)[2],
-                          u32(PathBuildTrapezoid::*back)[2]) {
+    const auto link = [&](const Run & from, const Run & to, u32(PathBuildTrapezoid::* links)[2],
+                          u32(PathBuildTrapezoid::* back)[2]) {
         const u32 former[2] = {(trapezoids[from.former].*links)[0], (trapezoids[from.former].*links)[1]};
         for (const PathBuildSide side : {SIDE_LEFT, SIDE_RIGHT})
             (trapezoids[from.parts[side]].*links)[0] = to.parts[side];

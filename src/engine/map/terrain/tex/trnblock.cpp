@@ -146,7 +146,7 @@ TrnColorBlock TrnBlockCompose(const TrnAlphaBlock * const (&layers)[TRN_BLOCK_LA
 
 TrnColorBlock TrnBlockReduce(const TrnColorBlock (&upper)[2], const TrnColorBlock (&lower)[2]) {
     const Texels quarters[4] = {Decode(upper[0]), Decode(upper[1]), Decode(lower[0]), Decode(lower[1])};
-    const auto reduce = [&](__m128i Texels::*channel) {
+    const auto reduce = [&](__m128i Texels::* channel) {
         const __m128i ones = _mm_set1_epi8(1);
         __m128i means[4];  // the two rows of each quarter, two words a row
         for (u32 i = 0; i < 4; ++i) {

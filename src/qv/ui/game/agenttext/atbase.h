@@ -27,7 +27,7 @@ protected:
 
     bool HaveLettersCome() {
         return CtlChange(&m_lateRanges, GrFontGetLateRanges());
-    }                // texts are wider then
+    }  // texts are wider then
     bool Project();  // the agent's point on the screen: m_anchor
     void PlaceBox(const Coord2f & size);
     void SetSeen(bool isSeen);

@@ -43,8 +43,8 @@ bool CanDecreaseHere() {
 class CAttribTip final : public UiTipContent {
 public:
     explicit CAttribTip(uptr packed)
-        : m_kind(static_cast<TipKind>(packed & 0xFF)), m_key{static_cast<u32>(packed >> 16),
-                                                             static_cast<u32>(packed >> 8 & 0xFF)} {}
+        : m_kind(static_cast<TipKind>(packed & 0xFF)),
+          m_key{static_cast<u32>(packed >> 16), static_cast<u32>(packed >> 8 & 0xFF)} {}
     static uptr Pack(TipKind kind, const Key & key) {
         return uptr{key.agent} << 16 | key.attribute << 8 | kind;
     }

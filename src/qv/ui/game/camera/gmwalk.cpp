@@ -258,7 +258,9 @@ Steps ReadKeys(u32 agent) {
 
 // Slowly at first while he runs, so that a short press corrects his way.
 f32 ScaleTurn(const Steps & steps, f32 seconds) {
-    static constexpr struct { f32 until, rate; } RATES[] = {{0.5f, 0.425f}, {0.75f, 0.565f}, {1, 0.752f}};
+    static constexpr struct {
+        f32 until, rate;
+    } RATES[] = {{0.5f, 0.425f}, {0.75f, 0.565f}, {1, 0.752f}};
     if (steps.turn == 0) {
         s_walk.turnHeld = 0;
         return 0;

@@ -152,7 +152,7 @@ void CompassCanvas::ShowLine(const CompassView & view, const Line & line) {
         const Coord2f &p0 = points[i ? i - 1 : 0].at, &p1 = points[i].at,
                       &p2 = points[std::min(i + 1, count - 1)].at,
                       &p3 = points[std::min(i + 2, count - 1)].at;
-        const auto curve = [&](f32 Coord2f::*c, f32 s, f32 * slope) {
+        const auto curve = [&](f32 Coord2f::* c, f32 s, f32 * slope) {
             const f32 a = (3 * p1.*c - p0.*c - 3 * p2.*c + p3.*c) / 2,
                       b = p0.*c - 2.5f * p1.*c + 2 * p2.*c - p3.*c / 2, d = (p2.*c - p0.*c) / 2;
             *slope = (3 * a * s + 2 * b) * s + d;

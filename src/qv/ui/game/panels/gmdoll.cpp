@@ -59,7 +59,7 @@ struct Spring3 {
     void Snap() { value = target; }
     void Update(f32 seconds) {
         constexpr f32 SMOOTH = 0.25f;
-        for (f32 Coord3f::*axis : {&Coord3f::x, &Coord3f::y, &Coord3f::z}) {
+        for (f32 Coord3f::* axis : {&Coord3f::x, &Coord3f::y, &Coord3f::z}) {
             MathSpring spring = {SMOOTH, value.*axis, target.*axis, velocity.*axis};
             MathSmoothDamp(&spring, seconds);
             value.*axis = spring.value;
@@ -110,7 +110,9 @@ void Background::SetColor(u32 color, bool isImmediate) {
 
 void Background::Draw(FrameId frame, f32 seconds) {
     constexpr f32 FAR = 48000, SMOOTH = 0.25f, SPEED = 0.1f, END = 4096;
-    constexpr struct { f32 speed, scale; } LAYERS[] = {{0.4f, 6.141414f}, {-0.6f, 3.878788f}};
+    constexpr struct {
+        f32 speed, scale;
+    } LAYERS[] = {{0.4f, 6.141414f}, {-0.6f, 3.878788f}};
     const f32 step = std::min(seconds / SMOOTH, 1.0f);
     u32 color = static_cast<u32>(m_alpha * 255) << 24;
     for (u32 i = 0; i < 3; ++i) {

@@ -177,7 +177,7 @@ private:
         return child && !FrameIsDestroying(child) ? child : FRAME_NONE;
     }
     template <class M>
-    requires std::is_class_v<std::remove_cvref_t<M>>
+        requires std::is_class_v<std::remove_cvref_t<M>>
     void Tell(u32 code, M && msg) {
         if (const FrameId child = Living(code)) FrameSend(child, static_cast<M &&>(msg));
     }

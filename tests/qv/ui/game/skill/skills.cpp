@@ -306,8 +306,7 @@ TEST_F(Skills, ShowHowFarTheyAre) {
 static std::string Read(GameBench & bench, const CodedChar * text) {
     static std::string s_read;
     s_read = "nothing";
-    TextDecode(
-        text, [](void *, const char16_t * words) { s_read = Narrow(words); }, nullptr);
+    TextDecode(text, [](void *, const char16_t * words) { s_read = Narrow(words); }, nullptr);
     if (s_read == "nothing") bench.Settle();
     return s_read;
 }
