@@ -48,6 +48,8 @@ TEST(Sound, IsHeardOnTheWayIntoTheWorld) {
     const Loudspeakers loudspeakers;
     Player player;
     Listening ears(&player);
+    OsInputPostEvent(
+        {.type = OS_INPUT_FOCUS_LOST});  // some versions of SDL give it to a window that nobody sees
     for (u32 i = 0; i < 6; ++i) EXPECT_EQ(ears.Loudness(), 0) << "the window has opened behind others";
     OsInputPostEvent({.type = OS_INPUT_FOCUS_GAINED});
     EXPECT_TRUE(ears.Hears()) << "music in front of the world";

@@ -279,11 +279,12 @@ void OnMotion(Window & window, const SDL_MouseMotionEvent & event) {
 void OnWheel(Window & window, const SDL_MouseWheelEvent & event) {
     static f32 s_turned;  // fine wheels turn by parts of a step, fast ones by several: each step is a message
     s_turned += event.preciseY * (event.direction == SDL_MOUSEWHEEL_FLIPPED ? -1.0f : 1.0f);
-    int x, y;
-    SDL_GetGlobalMouseState(&x, &y);
+    // By where the program has the window: it takes that off again, right or not.
+    const iptr point =
+        MessagePoint(window.place.client.left + event.mouseX, window.place.client.top + event.mouseY);
     for (; std::abs(s_turned) >= 1; s_turned -= std::copysign(1.0f, s_turned)) {
         const u32 step = static_cast<u32>(s_turned > 0 ? WHEEL_STEP : -WHEEL_STEP) << 16;
-        window.Post(WM_MOUSEWHEEL, step | HeldKeys(), MessagePoint(x, y));
+        window.Post(WM_MOUSEWHEEL, step | HeldKeys(), point);
     }
 }
 

@@ -86,6 +86,14 @@ bool Until(const std::function<bool()> & condition) {
         return condition();
     });
 }
+// Where nobody sees a window, some versions of SDL give it the focus all the same.
+HostMessage NextButForFocus() {
+    HostMessage message;
+    do HostMessageWait(&message);
+    while (message.message == WM_ACTIVATEAPP || message.message == WM_ACTIVATE ||
+           message.message == WM_SETFOCUS);
+    return message;
+}
 bool UntilSeen(u32 message) {
     return Until([&] { return Seen(message); });
 }
@@ -115,19 +123,18 @@ TEST(Window, MessagesTimersAndQuitWaitForTheirThread) {
     TestWithoutScreen();
     const HWindow window = Create(HOST_WINDOW_DIALOG, {0, 0, 100, 100});
     std::thread([&] { HostMessagePost(window, WM_APP + 1, 5, 7); }).join();
-    HostMessage message;
-    HostMessageWait(&message);
+    HostMessage message = NextButForFocus();
     EXPECT_EQ(message.message, WM_APP + 1);
     EXPECT_EQ(message.wparam, 5u);
     HostTimerSet(window, 9, 5);
     for (u32 i = 0; i < 2; ++i) {
-        HostMessageWait(&message);
+        message = NextButForFocus();
         EXPECT_EQ(message.message, WM_TIMER);
         EXPECT_EQ(message.wparam, 9u);
     }
     HostWindowDestroy(window);
     HostMessagePostQuit(3);
-    HostMessageWait(&message);
+    message = NextButForFocus();
     EXPECT_EQ(message.message, WM_QUIT);
     EXPECT_EQ(message.wparam, 3u);
     EXPECT_FALSE(HostMessageWaiting());
@@ -449,26 +456,27 @@ TEST(Window, TheTitleBarsButtonsBecomeMessages) {
     const TestScreen screen;
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
-    HostWindowMinimize(window);
-    ASSERT_TRUE(Until([] { return Seen(WM_SIZE)->wparam == SIZE_MINIMIZED; }));  // the manager may be slow
-    EXPECT_TRUE(HostWindowIsMinimized(window));
-    HostWindowRestore(window);
-    EXPECT_EQ(Seen(WM_SIZE)->wparam, SIZE_RESTORED);
     // A maximised window stands for full screen, which is the program's to do.
     const HostRect before = HostWindowGetClient(window);
     ASSERT_TRUE(Until([&] {
-        // A busy manager may put it away only now, or give the focus to nobody.
-        if (!HostWindowHasFocus(window)) {
-            HostWindowRestore(window);
-            HostSleep(100);
-            return false;
-        }
         const HostRect client = HostWindowGetClient(window);  // the manager may still be placing it
         const std::string title = std::to_string(client.left + 100) + " " + std::to_string(client.top - 8);
         screen.Command("mousemove " + title + " click --repeat 2 --delay 50 1 sleep 0.2");
         return Seen(WM_SYSCOMMAND) && Seen(WM_SYSCOMMAND)->wparam == SC_MAXIMIZE;
     }));
     EXPECT_TRUE(Until([&] { return HostWindowGetClient(window).Width() == before.Width(); }));
+    HostWindowMinimize(window);
+    ASSERT_TRUE(Until([] { return Seen(WM_SIZE)->wparam == SIZE_MINIMIZED; }));  // the manager may be slow
+    EXPECT_TRUE(HostWindowIsMinimized(window));
+    HostWindowRestore(window);
+    EXPECT_EQ(Seen(WM_SIZE)->wparam, SIZE_RESTORED);
+    ASSERT_TRUE(Until([&] {
+        // A busy manager may put it away only now, or give the focus to nobody.
+        if (HostWindowHasFocus(window)) return true;
+        HostWindowRestore(window);
+        HostSleep(100);
+        return false;
+    }));
     screen.Command("key alt+F4");
     ASSERT_TRUE(Until([&] { return !HostWindowExists(window); }));
     EXPECT_TRUE(Seen(WM_CLOSE));
