@@ -123,10 +123,10 @@ void WindowMove(DxDeviceContext * context, u32 dirty) {
     }
     const HostRect former = HostWindowGetClient(context->devWindow);
     HostWindowMove(context->devWindow, rect);
-    // A hidden window may have been there already. The game has heard nothing of it, and must know the size.
-    if (HostWindowGetClient(context->devWindow) == former)
-        HostMessageSend(context->devWindow, WM_SIZE, SIZE_RESTORED,
-                        MessagePoint(former.Width(), former.Height()));
+    // A hidden window may have been as large already. The game has heard nothing of it, and must know the size.
+    const HostRect now = HostWindowGetClient(context->devWindow);
+    if (now.Width() == former.Width() && now.Height() == former.Height())
+        HostMessageSend(context->devWindow, WM_SIZE, SIZE_RESTORED, MessagePoint(now.Width(), now.Height()));
 }
 
 void WindowSetTitle(DxDeviceContext * context) {

@@ -118,22 +118,26 @@ TEST_F(Dx9Windows, ThreeWaysToFillTheMonitor) {
     ExpectSameSize("by the title bar's button");
 }
 
-// The hidden window fills the work area: shown without a frame, it stays as it is.
+// The hidden window is as large as the work area: shown without a frame, it keeps its size, and maybe its place.
 TEST_F(Dx9Windows, TheGameLearnsTheSizeOfAShownWindow) {
     const HostRect work = HostMonitorPrimary().work;
     core.metrics[{core.mode, GR_METRIC_BORDERLESS}] = 1;
     Apply(DDI_DIRTY_DIMS);
-    const GrMode shown = std::exchange(core.mode, GR_MODE_HIDDEN);
-    Apply(DDI_DIRTY_MODE);
-    OsInputEvent event;
-    while (OsInputGetEvent(&event)) {
+    const GrMode shown = core.mode;
+    for (const i32 aside : {0, 32}) {
+        core.mode = GR_MODE_HIDDEN;
+        Apply(DDI_DIRTY_MODE);
+        HostWindowMove(context->devWindow, {work.left + aside, work.top, work.right + aside, work.bottom});
+        OsInputEvent event;
+        while (OsInputGetEvent(&event)) {
+        }
+        core.mode = shown;
+        Apply(DDI_DIRTY_MODE);
+        Coord2i size = {};
+        while (OsInputGetEvent(&event))
+            if (event.type == OS_INPUT_SIZE) size = {event.x, event.y};
+        EXPECT_EQ(size, (Coord2i{work.Width(), work.Height()})) << aside;
     }
-    core.mode = shown;
-    Apply(DDI_DIRTY_MODE);
-    Coord2i size = {};
-    while (OsInputGetEvent(&event))
-        if (event.type == OS_INPUT_SIZE) size = {event.x, event.y};
-    EXPECT_EQ(size, (Coord2i{work.Width(), work.Height()}));
 }
 
 TEST_F(Dx9Windows, AnotherPlaceNeedsNoReset) {
