@@ -22,7 +22,7 @@ set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
 include_directories(src)
 include(cmake/Precompile.cmake)
 find_package(PkgConfig REQUIRED)
-pkg_check_modules(HOST REQUIRED IMPORTED_TARGET sdl2 x11 xrandr epoxy freetype2 libjpeg)
+pkg_check_modules(HOST REQUIRED IMPORTED_TARGET sdl2 x11 xrandr xkbcommon epoxy freetype2 libjpeg)
 pkg_check_modules(CAIRO REQUIRED IMPORTED_TARGET cairo) # for whoever makes content: the client does not link it
 find_package(Threads REQUIRED)
 

@@ -14,6 +14,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <string>
 #include <vector>
 
 struct MessageTimer {
@@ -89,7 +90,8 @@ void WindowForAll(const std::function<void(Window &)> & proc);
 bool WindowHostRun(const std::function<void()> & work);
 void WindowHostPost(std::function<void()> work);  // without waiting
 
-bool WindowHostHasEvents();  // false without a screen: nobody answers, work is all there is to wait for
+void WindowHostTakeEvents();  // all that have come, on the host's thread
+bool WindowHostHasEvents();   // false without a screen: nobody answers, work is all there is to wait for
 
 // Runs on the host's thread: what SDL says of the window's place now.
 WindowPlace WindowReadPlace(const Window & window);
@@ -103,9 +105,8 @@ inline bool WindowHasFrame(const Window & window) {
 void WindowAnnounce(Window & window, const WindowPlace & before, const WindowPlace & now);
 void WindowDeliver(Window & window, u32 message, uptr wparam, iptr lparam);
 
-void WindowInputStart();                                     // with SDL
 void WindowInput(Window & window, const SDL_Event & event);  // keys, text, mouse
-void WindowEndComposition(Window & window);
+void WindowInputEnd(Window & window);                        // it has lost the focus
 HWindow WindowFocus();
 
 // The pointer, on the host's thread.
@@ -126,6 +127,7 @@ KeyPlace KeyPlaceOf(SDL_Scancode code);
 SDL_Scancode KeyFromPlace(u32 scanCode);
 u32 KeyVirtual(const SDL_Keysym & key);  // VK_...
 SDL_Scancode KeyFromVirtual(u32 key);
+std::string KeyText(const SDL_Keysym & key);       // what it types while SDL's text input is off
 char16_t KeyControlCharacter(u32 key, bool ctrl);  // what a key types that types no text; 0: nothing
 void KeySetDown(u32 key, bool down);
 void KeySetToggles(u32 modifiers);  // KMOD_...

@@ -16,12 +16,13 @@ static u32 s_modifiers;          // KMOD_... after the last key
 static u32 s_buttons;            // MK_... of the mouse
 static iptr s_keyWords = 1;      // of the key that is down last: its characters carry the same
 static bool s_isEditing = true;  // the input method may compose
-static u32 s_textEvent;          // the type under which text waits
-static u32 s_serverModifiers;    // KMOD_... of the press that SDL sends next
+static u32 s_sticky;             // KMOD_... that hold for the next press
 
 static HostComposition s_finished;  // what the program has just ended
 
-void WindowEndComposition(Window & window) {
+namespace {
+
+void EndComposition(Window & window) {
     {
         const std::lock_guard guard(WindowLock());
         if (!window.isComposing) return;
@@ -30,8 +31,6 @@ void WindowEndComposition(Window & window) {
     }
     window.Post(WM_IME_ENDCOMPOSITION);
 }
-
-namespace {
 
 u32 HeldKeys() {
     return s_buttons | (s_modifiers & KMOD_SHIFT ? MK_SHIFT : 0) | (s_modifiers & KMOD_CTRL ? MK_CONTROL : 0);
@@ -58,70 +57,32 @@ bool BringsText(const SDL_Keysym & key) {
     return key.sym >= ' ' && key.sym != SDLK_DELETE && !(key.sym & SDLK_SCANCODE_MASK);
 }
 
-// It waits for its letter, and SDL knows no character for it. Pressed twice, it types itself.
-bool IsAccent(const SDL_Keysym & key) { return key.sym == SDLK_SCANCODE_MASK; }
-
-// A desktop may have sticky keys, for who has one hand or one finger: tapped, they hold for the next press. SDL knows only
-// those that are down, and the program, too: it is told that they are.
+// A desktop may have sticky keys, for who has one hand or one finger: tapped, they hold for the next press. The program is
+// told that they are down, until the press is over.
 constexpr struct {
     u32 key;
-    u32 both, left;  // KMOD_...
-    u8 bit;          // in what SDL leaves free of a mouse event
-} STICKY[] = {{VK_SHIFT, KMOD_SHIFT, KMOD_LSHIFT, 1},
-              {VK_CONTROL, KMOD_CTRL, KMOD_LCTRL, 2},
-              {VK_MENU, KMOD_ALT, KMOD_LALT, 4}};
-std::vector<u32> s_stuck;  // that were told, until the press is over
+    u32 both;  // KMOD_...
+} STICKY[] = {{VK_SHIFT, KMOD_SHIFT}, {VK_CONTROL, KMOD_CTRL}, {VK_MENU, KMOD_ALT}};
+std::vector<u32> s_stuck;  // that were told
 
 iptr PlaceWords(u32 key) {
     const KeyPlace place = KeyPlaceOf(KeyFromVirtual(key));
     return 1 | iptr{place.scanCode} << KEY_SCAN_SHIFT | (place.extended ? KEY_EXTENDED : 0);
 }
 
-void AddSticky(SDL_Event * event) {
-    const u32 held = std::exchange(s_serverModifiers, 0);
-    const bool isKey = event->type == SDL_KEYDOWN;
-    if (!isKey && event->type != SDL_MOUSEBUTTONDOWN) return;
-    const u32 known = isKey ? event->key.keysym.mod : static_cast<u32>(SDL_GetModState());
-    if (!isKey) event->button.padding1 = 0;
+void PressSticky(const Window & window, u32 modifiers) {
     for (const auto & row : STICKY) {
-        if (!(held & row.left) || (known & row.both)) continue;
-        if (isKey)
-            event->key.keysym.mod |= static_cast<u16>(row.left);
-        else
-            event->button.padding1 |= row.bit;
+        if (!(modifiers & row.both) || HostKeyIsDown(row.key)) continue;
+        KeySetDown(row.key, true);
+        s_stuck.push_back(row.key);
+        window.Post(WM_KEYDOWN, row.key, PlaceWords(row.key));
     }
-}
-
-void PressSticky(const Window & window, u32 key) {
-    if (HostKeyIsDown(key)) return;
-    KeySetDown(key, true);
-    s_stuck.push_back(key);
-    window.Post(WM_KEYDOWN, key, PlaceWords(key));
 }
 void ReleaseSticky(const Window & window) {
     for (const u32 key : std::exchange(s_stuck, {})) {
         KeySetDown(key, false);
         window.Post(WM_KEYUP, key, PlaceWords(key) | KEY_WAS_DOWN | KEY_RELEASED);
     }
-}
-
-// SDL asks the input method about a key while text events are on, and then sends the key and its text.
-// So while the input method rests, they are on only between these two: each key types what the player's
-// layout says, and nobody composes. Turning them off drops those that wait, so text waits under another type.
-int OnSend(void *, SDL_Event * event) {
-    if (event->type == SDL_SYSWMEVENT) {
-        WindowX11OnEvent(*event->syswm.msg);
-        s_serverModifiers = WindowX11GetModifiers(*event->syswm.msg);
-        return 0;
-    }
-    AddSticky(event);
-    const bool isText = event->type == SDL_TEXTINPUT, isDown = event->type == SDL_KEYDOWN;
-    if (!isText && !isDown && event->type != SDL_KEYUP) return 1;
-    if (isText) event->type = s_textEvent;
-    if (s_isEditing) return 1;
-    const bool mayType = isDown && (BringsText(event->key.keysym) || IsAccent(event->key.keysym));
-    SDL_EventState(SDL_TEXTINPUT, mayType ? SDL_ENABLE : SDL_IGNORE);
-    return 1;
 }
 
 // Shift, Ctrl and Alt stand for two keys each.
@@ -134,8 +95,16 @@ bool IsTwinHeld(u32 key, u32 modifiers) {
     }
 }
 
-void OnKey(Window & window, const SDL_KeyboardEvent & event) {
+u32 TakeSticky(bool isPress) {
+    const u32 sticky = std::exchange(s_sticky, isPress ? 0 : WindowX11GetSticky());
+    return isPress ? sticky : 0;
+}
+
+void OnText(Window & window, const char * text);
+
+void OnKey(Window & window, SDL_KeyboardEvent event) {
     const bool down = event.type == SDL_KEYDOWN;
+    event.keysym.mod |= static_cast<u16>(TakeSticky(down));
     const u32 key = KeyVirtual(event.keysym);
     const KeyPlace place = KeyPlaceOf(event.keysym.scancode);
     if (down) s_finished.length = 0;
@@ -144,8 +113,7 @@ void OnKey(Window & window, const SDL_KeyboardEvent & event) {
     s_modifiers = modifiers;
     if (!key) return;
     KeySetDown(key, down || IsTwinHeld(key, modifiers));
-    for (const auto & row : STICKY)
-        if (down && modifiers & row.both) PressSticky(window, row.key);
+    if (down) PressSticky(window, modifiers);
     const bool system =
         IsSystemKey(modifiers) || key == VK_F1 + 9 || (key == VK_MENU && !(modifiers & KMOD_CTRL));
     iptr lparam = 1 | iptr{place.scanCode} << KEY_SCAN_SHIFT;
@@ -161,6 +129,8 @@ void OnKey(Window & window, const SDL_KeyboardEvent & event) {
 
     if (const char16_t character = CharacterOf(key, event.keysym)) {
         window.Post(IsSystemKey(modifiers) ? WM_SYSCHAR : WM_CHAR, character, lparam);
+    } else if (!SDL_IsTextInputActive()) {
+        OnText(window, KeyText(event.keysym).c_str());
     }
 }
 
@@ -190,7 +160,7 @@ void OnText(Window & window, const char * text) {
         const u32 count = TextPut(units, TextNext(&text, end));
         for (u32 i = 0; i < count; ++i) window.Post(WM_CHAR, units[i], composed ? 1 : s_keyWords);
     }
-    WindowEndComposition(window);
+    EndComposition(window);
 }
 
 // SDL counts in code points, the program in UTF-16 units.
@@ -205,7 +175,7 @@ u32 UnitsOf(const char * text, i32 points) {
 // the cursor, or negative too: then the cursor is behind the text.
 void OnComposition(Window & window, const char * text, i32 start, i32 length) {
     if (!*text) {
-        WindowEndComposition(window);
+        EndComposition(window);
         return;
     }
     s_finished.length = 0;
@@ -234,8 +204,8 @@ bool TakeEvent(SDL_Event * event, u32 first, u32 last) {
 // was there before: a message would go out without its last syllable.
 void OnKeyWhileComposing(Window & window, const SDL_KeyboardEvent & key) {
     SDL_Event typed, event;
-    const bool hasText = BringsText(key.keysym) && TakeEvent(&typed, s_textEvent, s_textEvent);
-    while (IsComposing(window) && (TakeEvent(&event, s_textEvent, s_textEvent) ||
+    const bool hasText = BringsText(key.keysym) && TakeEvent(&typed, SDL_TEXTINPUT, SDL_TEXTINPUT);
+    while (IsComposing(window) && (TakeEvent(&event, SDL_TEXTINPUT, SDL_TEXTINPUT) ||
                                    TakeEvent(&event, SDL_TEXTEDITING, SDL_TEXTEDITING_EXT)))
         WindowInput(window, event);
     OnKey(window, key);
@@ -262,8 +232,7 @@ void OnButton(Window & window, const SDL_MouseButtonEvent & event) {
     const bool isDown = event.state == SDL_PRESSED;
     const bool isAgain = isDown && event.clicks && event.clicks % 2 == 0;
     s_buttons = isDown ? s_buttons | button.held : s_buttons & ~button.held;
-    for (const auto & row : STICKY)
-        if (isDown && event.padding1 & row.bit) PressSticky(window, row.key);
+    if (const u32 sticky = TakeSticky(isDown)) PressSticky(window, sticky);
     const u32 message = !isDown ? button.up : isAgain ? button.again : button.down;
     window.Post(message, button.extra << 16 | HeldKeys(), MessagePoint(event.x, event.y));
     if (!isDown) ReleaseSticky(window);
@@ -290,18 +259,18 @@ void OnWheel(Window & window, const SDL_MouseWheelEvent & event) {
 
 }  // namespace
 
-void WindowInputStart() {
-    s_textEvent = SDL_RegisterEvents(1);
-    SDL_SetEventFilter(OnSend, nullptr);
+void WindowInputEnd(Window & window) {
+    s_sticky = 0;
+    EndComposition(window);
 }
 
 void WindowInput(Window & window, const SDL_Event & event) {
-    if (event.type == s_textEvent) return OnText(window, event.text.text);
     switch (event.type) {
     case SDL_KEYDOWN:
         if (IsComposing(window)) return OnKeyWhileComposing(window, event.key);
         [[fallthrough]];
     case SDL_KEYUP: OnKey(window, event.key); break;
+    case SDL_TEXTINPUT: OnText(window, event.text.text); break;
     case SDL_TEXTEDITING: OnComposition(window, event.edit.text, event.edit.start, event.edit.length); break;
     case SDL_TEXTEDITING_EXT:
         OnComposition(window, event.editExt.text, event.editExt.start, event.editExt.length);
@@ -326,10 +295,15 @@ void HostKeyPress(u32 key) {
 
 // The input method.
 
+// SDL has text and the input method on together, or neither. While the input method rests, the host itself knows what keys
+// type. Only an X server tells the layout for it: with others SDL goes on, and so does the input method.
+static void SetTextInput(bool on) { on || !WindowX11Works() ? SDL_StartTextInput() : SDL_StopTextInput(); }
+
 void HostImeEnable(HWindow, bool enable) {
     WindowHostPost([=] {
+        WindowHostTakeEvents();  // what is typed already comes as it was typed; SDL would drop it
         s_isEditing = enable;
-        enable ? SDL_StartTextInput() : SDL_StopTextInput();
+        SetTextInput(enable);
     });
 }
 
@@ -350,15 +324,16 @@ void HostImeFinish(HWindow handle, bool keep) {
     WindowHostPost([=] {
         const WindowRef window = WindowFind(handle);
         if (!window) return;
+        WindowHostTakeEvents();
         HostComposition composition;
         HostImeGetComposition(handle, &composition);
         s_finished = composition;
         SDL_StopTextInput();  // the input method forgets it too
-        if (s_isEditing) SDL_StartTextInput();
+        SetTextInput(s_isEditing);
         if (keep && composition.length) {
             window->Post(WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
             for (u32 i = 0; i < composition.length; ++i) window->Post(WM_CHAR, composition.text[i], 1);
         }
-        WindowEndComposition(*window);
+        EndComposition(*window);
     });
 }

@@ -1,8 +1,10 @@
 // Keys: their places, their names, and which of them are down.
 #include "host/window/windowhost.h"
 #include "host/window/windowx11.h"
+#include <cstdlib>
 #include <iterator>
 #include <string_view>
+#include <xkbcommon/xkbcommon-compose.h>
 
 namespace {
 struct KeyRow {
@@ -231,6 +233,35 @@ char16_t HostKeyChar(u32 scanCode) {
     if (key > 0 && key <= UINT16_MAX) return Large(static_cast<char16_t>(key));
     if (const char16_t accent = WindowX11GetAccent(scanCode)) return accent;
     return scanCode < std::size(US_LAYOUT) ? static_cast<char16_t>(US_LAYOUT[scanCode]) : u'\0';
+}
+
+// Accents wait for their letter; which signs become one depends on the player's language.
+static xkb_compose_state * MakeComposer() {
+    xkb_context * context = xkb_context_new(XKB_CONTEXT_NO_DEFAULT_INCLUDES);
+    for (const char * name : {"LC_ALL", "LC_CTYPE", "LANG", ""}) {
+        const char * locale = *name ? std::getenv(name) : "C.UTF-8";
+        if (!locale || !*locale) continue;
+        xkb_compose_table * table =
+            xkb_compose_table_new_from_locale(context, locale, XKB_COMPOSE_COMPILE_NO_FLAGS);
+        if (table) return xkb_compose_state_new(table, XKB_COMPOSE_STATE_NO_FLAGS);
+    }
+    return nullptr;
+}
+
+std::string KeyText(const SDL_Keysym & key) {
+    static xkb_compose_state * const s_composer = MakeComposer();
+    if (key.scancode == SDL_SCANCODE_KP_DIVIDE) return "/";
+    const KeyPlace place = KeyPlaceOf(key.scancode);
+    const u32 symbol = place.extended ? 0 : WindowX11GetSymbol(place.scanCode, key.mod);
+    char text[64] = {};
+    if (!s_composer || !symbol || xkb_compose_state_feed(s_composer, symbol) == XKB_COMPOSE_FEED_IGNORED)
+        return text;
+    switch (xkb_compose_state_get_status(s_composer)) {
+    case XKB_COMPOSE_NOTHING: xkb_keysym_to_utf8(symbol, text, sizeof text); break;
+    case XKB_COMPOSE_COMPOSED: xkb_compose_state_get_utf8(s_composer, text, sizeof text); break;
+    default: break;
+    }
+    return static_cast<u8>(*text) < ' ' || *text == 0x7F ? "" : text;
 }
 
 char16_t KeyControlCharacter(u32 key, bool ctrl) {

@@ -50,7 +50,7 @@ void SetFocus(HWindow focus) {
     if (host.focus == focus) return;
     host.focus = focus;
     if (before) {
-        WindowEndComposition(*before);
+        WindowInputEnd(*before);
         before->Post(WM_ACTIVATE);
         WindowPointerRelease(*before);
     }
@@ -176,7 +176,6 @@ bool StartSdl() {
     SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 0);
     SDL_GL_LoadLibrary(nullptr);  // once: else it goes and comes with each window
     TheHost().wakeEvent = SDL_RegisterEvents(1);
-    WindowInputStart();
     return true;
 }
 
@@ -232,7 +231,7 @@ void HostLoop() {
         }
         if (s_hidesTop.exchange(false)) HideTop();
         DoWork();
-        while (SDL_PollEvent(&event)) OnEvent(event);
+        WindowHostTakeEvents();
         AnnounceChanges();
     }
 }
@@ -254,6 +253,11 @@ void Wake() {
 }
 
 }  // namespace
+
+void WindowHostTakeEvents() {
+    SDL_Event event;
+    while (SDL_PollEvent(&event)) OnEvent(event);
+}
 
 bool WindowHostHasEvents() {
     const char * driver = SDL_GetCurrentVideoDriver();

@@ -17,7 +17,7 @@
 #include <utility>
 #include <vector>
 
-static bool HasX11() {
+bool WindowX11Works() {
     const char * driver = SDL_GetCurrentVideoDriver();
     return driver && !std::strcmp(driver, "x11");
 }
@@ -82,8 +82,7 @@ static int AskForScreenChanges(Display * display) {
     return first;
 }
 
-void WindowX11OnEvent(const SDL_SysWMmsg & message) {
-    const XEvent & event = message.msg.x11.event;
+static void WatchMonitors(const XEvent & event) {
     Display * display = event.xany.display;
     static const int s_first = AskForScreenChanges(display);
     if (s_first < 0) return;
@@ -96,13 +95,10 @@ void WindowX11OnEvent(const SDL_SysWMmsg & message) {
     s_known = std::move(outputs);
 }
 
-u32 WindowX11GetModifiers(const SDL_SysWMmsg & message) {
-    const XEvent & event = message.msg.x11.event;
-    const u32 state = event.type == KeyPress      ? event.xkey.state
-                      : event.type == ButtonPress ? event.xbutton.state
-                                                  : 0;
-    return (state & ShiftMask ? u32{KMOD_LSHIFT} : 0) | (state & ControlMask ? u32{KMOD_LCTRL} : 0) |
-           (state & Mod1Mask ? u32{KMOD_LALT} : 0);
+static int OnSend(void *, SDL_Event * event) {
+    if (event->type != SDL_SYSWMEVENT) return 1;
+    WatchMonitors(event->syswm.msg->msg.x11.event);
+    return 0;
 }
 
 // What the user has set for all programs. Desktops keep it in a property of one window: a head of 12 bytes, and records of a
@@ -159,11 +155,12 @@ static int OnConnectionLost(Display *) {
 }
 
 void WindowX11Start() {
-    if (!HasX11()) return;
+    if (!WindowX11Works()) return;
     // An error of the X server ends the program unless somebody takes it. SDL wakes its thread by a message
     // to one of its windows, over a connection of its own: the window may be gone when the message arrives.
     XSetErrorHandler([](Display *, XErrorEvent *) { return 0; });
     XSetIOErrorHandler(OnConnectionLost);
+    SDL_SetEventFilter(OnSend, nullptr);
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
     if (const u32 ms = ReadNumberOfDesktop("Net/DoubleClickTime"))
         SDL_SetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_TIME, std::to_string(ms).c_str());
@@ -196,24 +193,40 @@ bool WindowX11IsModifierDown(u32 key) {
     return mask && ReadKeys([&](Display *, const XkbStateRec & state) { return state.base_mods & mask; });
 }
 
-// Read anew each time: this connection hears of no other layout.
-static KeySym ReadSymbol(Display * display, u32 key, u32 group) {
-    const XkbDescPtr map = XkbGetMap(display, XkbAllClientInfoMask, XkbUseCoreKbd);
-    if (!map) return NoSymbol;
-    const bool isKey = key >= map->min_key_code && key <= map->max_key_code && XkbKeyNumGroups(map, key);
-    const KeySym symbol = isKey ? XkbKeySymEntry(map, key, 0, group % XkbKeyNumGroups(map, key)) : NoSymbol;
-    XkbFreeKeyboard(map, XkbAllComponentsMask, True);
-    return symbol;
+u32 WindowX11GetSticky() {
+    if (!WindowX11Works()) return 0;
+    return ReadKeys([](Display *, const XkbStateRec & state) {
+        const u32 held = state.latched_mods | state.locked_mods;
+        return (held & ShiftMask ? u32{KMOD_LSHIFT} : 0) | (held & ControlMask ? u32{KMOD_LCTRL} : 0) |
+               (held & Mod1Mask ? u32{KMOD_LALT} : 0);
+    });
+}
+
+u32 WindowX11GetSymbol(u32 scanCode, u32 modifiers) {
+    constexpr u32 FIRST_KEY = 8;  // the server's numbers of keys are their scan codes behind these
+    const u32 key = scanCode + FIRST_KEY;
+    const u32 held = (modifiers & KMOD_SHIFT ? ShiftMask : 0) | (modifiers & KMOD_CAPS ? LockMask : 0) |
+                     (modifiers & KMOD_NUM ? Mod2Mask : 0) |
+                     (modifiers & (KMOD_RALT | KMOD_MODE) ? Mod5Mask : 0);
+    return ReadKeys([=](Display * display, const XkbStateRec & state) {
+        // Read anew each time: this connection hears of no other layout.
+        const XkbDescPtr map = XkbGetMap(display, XkbAllClientInfoMask, XkbUseCoreKbd);
+        if (!map) return u32{0};
+        KeySym symbol = NoSymbol;
+        u32 used;
+        if (key >= map->min_key_code && key <= map->max_key_code)
+            XkbTranslateKeyCode(map, static_cast<KeyCode>(key), XkbBuildCoreState(held, state.group), &used,
+                                &symbol);
+        XkbFreeKeyboard(map, XkbAllComponentsMask, True);
+        return static_cast<u32>(symbol);
+    });
 }
 
 char16_t WindowX11GetAccent(u32 scanCode) {
-    constexpr u32 FIRST_KEY = 8;  // the server's numbers of keys are their scan codes behind these
     // From XK_dead_grave on. Not those that the game's fonts have no sign for.
     constexpr char16_t ACCENTS[] = u"`\u00B4^~\u00AF\0\0\u00A8\u00B0\0\0\u00B8";
-    return static_cast<char16_t>(ReadKeys([&](Display * display, const XkbStateRec & state) {
-        const KeySym accent = ReadSymbol(display, scanCode + FIRST_KEY, state.group) - XK_dead_grave;
-        return accent < std::size(ACCENTS) ? u32{ACCENTS[accent]} : 0;
-    }));
+    const u32 accent = WindowX11GetSymbol(scanCode, 0) - XK_dead_grave;
+    return accent < std::size(ACCENTS) ? ACCENTS[accent] : u'\0';
 }
 
 static bool ShortcutIsOn(Display * display) {
@@ -235,7 +248,7 @@ void HostStickyKeysRest(bool rest) {
         XCloseDisplay(std::exchange(s_holder, nullptr));
         return;
     }
-    Display * display = HasX11() ? XOpenDisplay(nullptr) : nullptr;
+    Display * display = WindowX11Works() ? XOpenDisplay(nullptr) : nullptr;
     if (!display) return;
     u32 reset = XkbAccessXKeysMask, values = XkbAccessXKeysMask;
     if (ShortcutIsOn(display) && XkbSetAutoResetControls(display, XkbAccessXKeysMask, &reset, &values)) {
