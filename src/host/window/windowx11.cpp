@@ -95,9 +95,20 @@ static void WatchMonitors(const XEvent & event) {
     s_known = std::move(outputs);
 }
 
+// A key that is let go and pressed again at once, as by a program that types passwords, is one held key to SDL: what comes
+// between the two would be shifted as well. The server tells with each press what is really held.
+static void ForgetReleased(u32 state) {
+    const u32 gone = (state & ShiftMask ? 0 : u32{KMOD_SHIFT}) | (state & ControlMask ? 0 : u32{KMOD_CTRL}) |
+                     (state & (Mod1Mask | Mod3Mask | Mod5Mask) ? 0 : u32{KMOD_ALT | KMOD_MODE});
+    SDL_SetModState(static_cast<SDL_Keymod>(SDL_GetModState() & ~gone));
+}
+
+// SDL hands on each event of the server before it makes its own of it.
 static int OnSend(void *, SDL_Event * event) {
     if (event->type != SDL_SYSWMEVENT) return 1;
-    WatchMonitors(event->syswm.msg->msg.x11.event);
+    const XEvent & told = event->syswm.msg->msg.x11.event;
+    WatchMonitors(told);
+    if (told.type == KeyPress) ForgetReleased(told.xkey.state);
     return 0;
 }
 
