@@ -296,8 +296,11 @@ void HostKeyPress(u32 key) {
 // The input method.
 
 // SDL has text and the input method on together, or neither. While the input method rests, the host itself knows what keys
-// type. Only an X server tells the layout for it: with others SDL goes on, and so does the input method.
-static void SetTextInput(bool on) { on || !WindowX11Works() ? SDL_StartTextInput() : SDL_StopTextInput(); }
+// type. A Wayland without an X server does not tell it the layout: there SDL goes on, and so does the input method.
+static void SetTextInput(bool on) {
+    const bool knowsLayout = WindowX11Works() || !WindowHostHasEvents();
+    on || !knowsLayout ? SDL_StartTextInput() : SDL_StopTextInput();
+}
 
 void HostImeEnable(HWindow, bool enable) {
     WindowHostPost([=] {

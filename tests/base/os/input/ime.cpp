@@ -159,7 +159,6 @@ TEST_F(Ime, ComposedTextGrowsInsideTheField) {
 // The input method lets a space through that has ended the composition. SDL tells of the key first.
 TEST_F(Ime, AKeyThatEndsACompositionComesBehindIt) {
     Start();
-    const u32 text = SDL_RegisterEvents(1) - 1;  // the host's own type for it
     Compose("\uc548", 1, 0);
     Take();
     SDL_Event events[3] = {};
@@ -169,8 +168,8 @@ TEST_F(Ime, AKeyThatEndsACompositionComesBehindIt) {
                      .windowID = window,
                      .state = SDL_PRESSED,
                      .keysym = {.scancode = SDL_SCANCODE_SPACE, .sym = SDLK_SPACE}};
-    events[1].text = {.type = text, .windowID = window, .text = " "};
-    events[2].text = {.type = text, .windowID = window, .text = "\uc548"};
+    events[1].text = {.type = SDL_TEXTINPUT, .windowID = window, .text = " "};
+    events[2].text = {.type = SDL_TEXTINPUT, .windowID = window, .text = "\uc548"};
     SDL_PeepEvents(events, 3, SDL_ADDEVENT, 0, 0);  // all at once
     for (u32 i = 0; i < 2; ++i) HostMouseGetPosition();
     const std::vector<Seen> seen = Take();
