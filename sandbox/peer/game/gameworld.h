@@ -105,6 +105,7 @@ struct GameAgent {
     f32 radius = 14;
     Coord2f home = {};
     bool isStroller = false;
+    const GameCharacter * laidBy = nullptr;  // of a thing: who has put it on the ground; null: nobody
 
     // How he fares (gamefight.cpp).
     GameOrder order;

@@ -505,7 +505,8 @@ static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
     dropped.quantity = ask.quantity;
     dropped.hero = 0;
     GameTake(player, ask.item, ask.quantity);
-    Lay(*player.instance, dropped, RoomAt(*player.instance, *self));
+    const u32 lying = Lay(*player.instance, dropped, RoomAt(*player.instance, *self));
+    GameFindAgent(*player.instance, lying)->laidBy = player.character;
     TellLaid(player);
 }
 
@@ -520,6 +521,7 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & ask) {
     lying.def = GAME_ITEM;
     lying.ownerData = GameNewThingId();
     lying.point = lying.home = RoomAt(*player.instance, *self);
+    lying.laidBy = player.character;
     lying.onSeen = [=](GamePlayer & seer, GameAgent & coins) {
         ItemTell tell = {.item = coins.ownerData,
                          .file = ITEM_PICTURE_BELT_POUCH,
@@ -542,6 +544,19 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & ask) {
     };
     GameAdd(*player.instance, lying);
     TellLaid(player);
+}
+
+// Outside, a friend's step into a gate takes him along, and the land may end behind them. In towns he leaves it to others.
+void GameTakeBack(GamePlayer & player) {
+    if (!player.isInside || GameIsOutpost(player.instance->place.map)) return;
+    std::vector<u32> his;
+    for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
+        if (agent.laidBy == player.character) his.push_back(id);
+    for (const u32 id : his) {
+        GameAgent & lying = *GameFindAgent(*player.instance, id);
+        const GameAgent::Proc take = lying.onPickUp;  // which ends with it
+        take(player, lying);
+    }
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDrop>(), GameHandles<OnDropGold>()};

@@ -790,8 +790,12 @@ void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate, bool
     if (std::ranges::none_of(players, leads)) Appoint(party, *players[0]);  // else he may only load
     Remember(party);
     for (GamePlayer * player : players) {
-        if (player->isScripted) SayToTeam(*player, u"Go without me: I have something to do here.");
-        if (player->isScripted || !player->peer) continue;
+        if (player->isScripted) {
+            SayToTeam(*player, u"Go without me: I have something to do here.");
+            continue;
+        }
+        GameTakeBack(*player);
+        if (!player->peer) continue;
         if (!player->isInside && isOver) continue;
         if (player != players[0] && ChangesDistrict(*player, together))
             GameTell(*player, "You go to your leader's district. Once you have left the party, the list "

@@ -910,25 +910,24 @@ TEST(PeerFights, WhoGoesToAFriendHealsHimFirst) {
     EXPECT_EQ(healer.Own().order.kind, GameOrder::FOLLOW);
 }
 
-// Whom she healed last is still chosen when she needs it herself.
-TEST(PeerFights, NobodyRunsFarToHealWhoIsWhole) {
+// Whom he had chosen before he fell, or she before she was bitten, is still chosen.
+TEST(PeerFights, NobodyRunsFarToUseASkill) {
     constexpr u32 LAMPLIGHT = 4;
     PeerGame game;
     game.areBeastsCalm = true;
     Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & here = *healer.player.instance;
     GameJump(here, healer.Own(), {0, -7000});
-    GameJump(here, other.Own(), {4000, -7000});
     healer.Own().bar->Set(0, LAMPLIGHT, 0);
-    for (const bool isWhole : {true, false}) {
-        other.Own().health = isWhole ? 1 : 0.5f;
+    for (const bool isFar : {true, false}) {
+        GameJump(here, other.Own(), {isFar ? 4000.0f : 2000.0f, -7000});
         const auto told = Hear<ChatTellNotice>(game, healer, [&] {
             healer.Send(
                 SkillUse{.agent = healer.player.agent, .skill = LAMPLIGHT, .target = other.player.agent});
             Pass(game, 200);
         });
-        EXPECT_EQ(GameIsWalking(here, healer.Own()), !isWhole);
-        EXPECT_EQ(told.size(), isWhole ? 1u : 0u) << "she reads why";
+        EXPECT_EQ(GameIsWalking(here, healer.Own()), !isFar);
+        EXPECT_EQ(told.size(), isFar ? 1u : 0u) << "she reads why";
     }
 }
 
@@ -1118,7 +1117,7 @@ TEST(PeerFights, NobodyRunsToWhomHeCannotHelpAnyMore) {
         Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
         GameInstance & here = *healer.player.instance;
         GameJump(here, healer.Own(), {0, -7000});
-        GameJump(here, other.Own(), {2000, -7000});
+        GameJump(here, other.Own(), {1350, -7000});
         other.Own().health = 0.5f;
         if (skill == REKINDLE) GameKill(here, other.Own());
         healer.Own().bar->Set(0, skill, 0);

@@ -3,6 +3,7 @@
 #include "host/system/thread.h"
 #include "qv/const/conststore.h"
 #include "qv/mission/mscli.h"
+#include "qv/state/msg/msclicreate.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/people/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
@@ -326,6 +327,40 @@ TEST_F(PeerLogin, AFriendIsSeenWhateverHisKey) {
 }
 TEST_F(PeerLogin, WhoMakesACharacterIsNotInTheGame) {
     EXPECT_EQ(StatusOfAFriendIn(*m_peer, GAME_CREATION_MAP), u32{FRIEND_OFFLINE});
+}
+
+TEST_F(PeerLogin, MakesAsManyCharactersAsAnAccountHasPlacesFor) {
+    constexpr u32 SLOTS = 1, BOUGHT = 2, PLACES = BOUGHT + 2, NO_PLACE_LEFT = 17;
+    std::vector<u32> refused;
+    GamePlayer player;
+    player.output = [&](const std::vector<u8> & wire) {
+        static const PeerTable TABLE = [] {
+            PeerTable table;
+            table.Add<CreateTellRefused>();
+            return table;
+        }();
+        PeerMessage message;
+        if (PeerDecode(TABLE, wire, &message) > 0 && message.As<CreateTellRefused>())
+            refused.push_back(message.As<CreateTellRefused>()->error);
+    };
+    m_peer->Run([&] {
+        PeerAccount & account = *m_peer->Accounts().Find("empty@sandbox.invalid");
+        account.features[SLOTS] = BOUGHT;
+        player.peer = m_peer.get(), player.account = &account, player.character = &account.newcomer;
+        m_peer->Game().Enter(&player, {.map = GAME_CREATION_MAP});
+        for (const char16_t * name :
+             {u"Anka Tull", u"Berta Tull", u"Cilla Tull", u"Dorit Tull", u"Edda Tull"}) {
+            CreateCharacter ask = {};
+            Put(ask.name, name);
+            PeerMessage message = {.number = CreateCharacter::ID, .record = {}};
+            message.record.resize((sizeof(ask) + 3) / 4);
+            std::memcpy(message.record.data(), &ask, sizeof(ask));
+            m_peer->Game().Receive(&player, message);
+        }
+        EXPECT_EQ(account.characters.size(), PLACES);
+        m_peer->Game().Leave(&player);
+    });
+    EXPECT_EQ(refused, std::vector{NO_PLACE_LEFT});
 }
 
 TEST_F(PeerLogin, WhomNobodyPlaysIsWhereOneMeetsHer) {

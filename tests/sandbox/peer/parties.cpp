@@ -14,10 +14,12 @@
 #include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chclimap.h"
 #include "qv/state/msg/chcliskill.h"
+#include "qv/state/msg/itcli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamehero.h"
+#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
@@ -188,6 +190,26 @@ TEST(PeerParties, TakeBackWhoHasWatchedAMatch) {
     member = Come(game, kept, TOWN, ARENA);
     EXPECT_EQ(member->Mates(), (Players{&leader->player, &member->player}));
     EXPECT_LT(std::hypot(where().x - aside.x, where().y - aside.y), 60) << "where he stood with them";
+}
+
+// The land ends behind them, and a friend's step into a gate takes all along.
+TEST(PeerParties, LeaveNothingOfTheirsOutside) {
+    for (const u32 map : {WILDS, TOWN}) {
+        PeerGame game;
+        const auto one = Come(game, {.name = u"Maren Tal"}, map),
+                   other = Come(game, {.name = u"Oda Fen"}, map);
+        one->Join(*other);
+        GameBelongings & has = GameGetBelongings(one->player);
+        const auto bread = std::ranges::find(has.things, GAME_ITEM_BREAD, &GameThing::def);
+        const u32 gold = has.gold, loaves = bread->quantity;
+        one->Send(ItemDrop{.item = bread->id, .quantity = loaves});
+        one->Send(ItemDropGold{.gold = gold});
+        EXPECT_EQ(has.gold, 0u);
+        game.Run([&] { GamePartyTravel(other->Party(), GameTravelTo(OUTPOST)); });
+        const auto back = std::ranges::find(has.things, GAME_ITEM_BREAD, &GameThing::def);
+        EXPECT_EQ(back == has.things.end() ? 0 : back->quantity, map == WILDS ? loaves : 0);
+        EXPECT_EQ(has.gold, map == WILDS ? gold : 0);
+    }
 }
 
 TEST(PeerParties, GoIntoTheWildsAsTheyHaveGathered) {
