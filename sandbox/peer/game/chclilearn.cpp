@@ -172,7 +172,7 @@ static void OnInstance(GameInstance & instance) {
     boss.bar = GameBarOf(PROFESSION_STORMCALLER);
     {
         const PropContextScope scope(GameGetWorld(instance).context);
-        if (!GameIsOpen(boss.point)) boss.point = boss.home = spawn;
+        if (!GameIsOpen({boss.point.x, boss.point.y})) boss.point = boss.home = spawn;
     }
     GameAdd(instance, boss);
 }

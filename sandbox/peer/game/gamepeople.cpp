@@ -131,17 +131,18 @@ GameAgent GameBeast(GameClass kind, const Coord2f & point, u32 moreLevels) {
     return agent;
 }
 
-bool GameIsFree(GameInstance & instance, const Coord2f & point) {
+bool GameIsOutOfTheWay(GameInstance & instance, const Coord2f & point) {
     constexpr f32 APART = 45, BEFORE_PLAYER = 180;
     const auto isNear = [&](const Coord2f & other, f32 apart) {
         return std::hypot(other.x - point.x, other.y - point.y) < apart;
     };
-    for (const TownPlace & place : TOWN_PLACE)
-        if (isNear(place.point, APART)) return false;
-    for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (isNear(GameWhere(instance, agent), agent.player ? BEFORE_PLAYER : APART)) return false;
-    const PropContextScope scope(GameGetWorld(instance).context);
-    return GameIsOpen(point);
+    const auto isPlace = [&](const TownPlace & place) { return isNear(place.point, APART); };
+    const auto isPlayer = [&](const auto & each) {
+        return each.second.player && isNear(GameWhere(instance, each.second), BEFORE_PLAYER);
+    };
+    return std::ranges::none_of(TOWN_PLACE, isPlace) &&
+           std::ranges::none_of(GameGetWorld(instance).agents, isPlayer) &&
+           GameIsFree(instance, {point.x, point.y});
 }
 
 // Around the place where players arrive. Who is ahead of them, but not right before them, hides nothing in their first view.
@@ -157,7 +158,7 @@ static Coord2f SomePoint(GameInstance & instance, u32 reach, bool isAhead) {
                 middle.*axis + static_cast<f32>(GameRandom(instance, 2 * reach)) - static_cast<f32>(reach);
         const f32 ahead = (point.x - middle.x) * view.x + (point.y - middle.y) * view.y;
         if (isAhead && ahead < RIGHT_BEFORE) continue;
-        if (GameIsFree(instance, point)) return point;
+        if (GameIsOutOfTheWay(instance, point)) return point;
     }
     return middle;
 }
@@ -322,7 +323,7 @@ static void AddBeasts(GameInstance & instance) {
                 const Coord2f point = {middle.x + way * std::cos(turn), middle.y + way * std::sin(turn)};
                 {
                     const PropContextScope scope(GameGetWorld(instance).context);
-                    if (!GameIsOpen(point) || IsBehindPortal(map, point)) continue;
+                    if (!GameIsOpen({point.x, point.y}) || IsBehindPortal(map, point)) continue;
                 }
                 const auto isNear = [&](const auto & home) {
                     return std::hypot(home.first.x - point.x, home.first.y - point.y) < home.second;
