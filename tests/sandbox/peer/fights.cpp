@@ -506,6 +506,19 @@ TEST(PeerFights, NobodyIsShutIntoTheGateway) {
     EXPECT_GT(GameWhere(here, outside.Own()).y, TOWN_WALL_Y + WOOD);
 }
 
+TEST(PeerFights, NobodyShutsTheGateBehindHimself) {
+    constexpr f32 HOMEWARD = -500;  // from beyond the wall
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 5);
+    PullLever(visitor, HOMEWARD);
+    Pass(game, 5000);
+    EXPECT_FALSE(GameIsGateShut(*visitor.player.instance));
+    PullLever(visitor);
+    Pass(game, 1000);
+    EXPECT_TRUE(GameIsGateShut(*visitor.player.instance));
+}
+
 TEST(PeerFights, WhoHasLearnedAllCanGoTheHarderWay) {
     constexpr u32 MOST = 10000000, LAST_LEVEL = 20;
     for (const bool isGrown : {false, true}) {
