@@ -1,7 +1,7 @@
 // gameparty.h - the parties of an instance, for the topics that put somebody into them.
 #pragma once
 #include "qv/party/pycli.h"
-#include "sandbox/peer/game/gameworld.h"
+#include "sandbox/peer/game/gamepeople.h"
 #include <cmath>
 
 struct GameParty {
@@ -56,7 +56,8 @@ bool GameIsOneTeam(const GamePlayer & speaker, const GamePlayer & other);
 template <class Record>
 void GameSendTeam(const GamePlayer & speaker, const Record & record, bool alsoHim = true) {
     for (GamePlayer * other : speaker.instance->players)
-        if (other->isInside && (alsoHim || other != &speaker) && GameIsOneTeam(speaker, *other))
+        if (other->isInside && (alsoHim || other != &speaker) && GameIsOneTeam(speaker, *other) &&
+            !GameIsIgnored(*other, speaker))
             other->Send(record);
 }
 void GamePartySetState(GameParty & party, u32 state);
@@ -81,6 +82,8 @@ void GamePartyJoin(const GameParty & from, GameParty & to);
 void GamePartyLeave(GamePlayer & player);  // for good: whose line breaks comes back to them
 // Those who go somewhere together see it begin together, unless somebody takes very long.
 bool GameHaveAllCome(GameInstance & instance);
+// Why not all can go yet; empty: they can. Who is asked reads it: he would see only that they wait for their leader.
+std::u16string GameAskWhoIsNotReady(const GameParty & party);
 
 std::vector<u32> GameHenchmenOnOffer(GameInstance & instance);  // their agents
 // Of the two in each town who invite whoever is alone, though nobody plays them; empty: none.

@@ -158,6 +158,8 @@ static void TellAlliances() {
 static void TellInvitation(GamePlayer & player, const GameGuild & from, u32 index, u32 kind,
                            const std::u16string & inviter, u64 sent) {
     const bool isVisit = kind == GUILD_INVITE_GUEST;
+    const PeerAccount * const account = player.peer ? player.peer->Accounts().FindOwner(inviter) : nullptr;
+    if (GameIsIgnored(player, inviter, account)) return;
     GuildTellInvitation tell = {.index = index,
                                 .kind = kind,
                                 .key = isVisit ? from.hall : NetKey{},

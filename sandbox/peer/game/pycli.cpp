@@ -2,6 +2,7 @@
 // is alone, and leave him again after a while; the player's companion accepts any invitation, and they decline.
 #include "qv/party/pycli.h"
 #include "base/rtl/time.h"
+#include "net/gamelib/gmterritory.h"
 #include "qv/char/chcli.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
@@ -869,6 +870,14 @@ static void OnInvitePlayer(GamePlayer & player, const PartyInvitePlayer & ask) {
     for (GamePlayer * other : player.instance->players)
         if (other->number == ask.player) return Invite(player, *other);
 }
+// As the list above the party calls it, where it can be chosen at once.
+static std::u16string NameOfDistrict(const GamePlace & here, const GamePlace & there) {
+    const std::string number = std::to_string(there.district);
+    if (there.territory == here.territory && there.language == here.language)
+        return u"District " + std::u16string(number.begin(), number.end());
+    return there.territory == TERRITORY_INTERNATIONAL ? u"the international district"
+                                                      : u"a district of another language";
+}
 static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
     if (!LedBy(player)) return;
     for (GamePlayer * other : player.instance->players)  // who nobody plays has the same name in each town
@@ -879,11 +888,12 @@ static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
             GameIsSameName(ask.name, HENCHMEN[kind].name))
             return AddHenchman(player, kind, agent);
     const GamePlayer * const away = GetPeerGame()->Find(ask.name);
-    const u32 map = player.instance->place.map;
-    if (away && !away->isScripted && GameIsVisited(map) && away->instance->place.map == map &&
+    const GamePlace & here = player.instance->place;
+    if (away && !away->isScripted && GameIsVisited(here.map) && away->instance->place.map == here.map &&
         GameStatusOf(*away) != FRIEND_OFFLINE)
-        return GameTell(player,
-                        away->character->name + u" is in another district: see the list above your party.");
+        return GameTell(player, away->character->name + u" is in " +
+                                    NameOfDistrict(here, away->instance->place) +
+                                    u": see the list above your party.");
     GameRefuse(player, (u"Nobody here is called " + std::u16string(ask.name) + u".").c_str());
 }
 static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & ask) {
@@ -896,7 +906,7 @@ static void EndCompany(GameInstance & here) {
     GamePlayer &one = In(here).strangers[0].player, &other = In(here).strangers[1].player;
     const GameParty * const party = GamePartyOf(one);
     if (!party || party->players.size() <= ArrayLength(In(here).strangers)) return;
-    SayToTeam(one, u"We are expected elsewhere. Lead them well, and mind the wolves!");
+    SayToTeam(one, u"We are expected elsewhere. Farewell, and mind the wolves!");
     Move(one, NewParty(here, one));
     if (GamePartyOf(other) == party) Move(other, *GamePartyOf(one));
 }
@@ -972,8 +982,7 @@ static void OnReady(GamePlayer & player, const PartySetReady & ask) {
     As(player).flags = PARTY_PLAYER_PRESENT | (ask.isReady ? PARTY_PLAYER_READY : 0);
     if (const GameParty * party = GamePartyOf(player)) TellAbout(*party, Describe(*party, player));
 }
-// Why not all can go yet; empty: they can. Who is asked reads it: he would see only that they wait for their leader.
-static std::u16string AskWhoIsNotReady(const GameParty & party) {
+std::u16string GameAskWhoIsNotReady(const GameParty & party) {
     std::u16string why = WhoIsOnTheWay(party);
     if (!why.empty()) return why;
     const GamePlayer & leader = *party.players[0];
@@ -987,7 +996,7 @@ static std::u16string AskWhoIsNotReady(const GameParty & party) {
 static void OnLock(GamePlayer & player, const PartyLock &) {
     GameParty * const party = LedBy(player);
     if (!party) return;
-    if (const std::u16string why = AskWhoIsNotReady(*party); !why.empty()) GameTell(player, why);
+    if (const std::u16string why = GameAskWhoIsNotReady(*party); !why.empty()) GameTell(player, why);
     GameTellBattles(player);
     GamePartySetState(*party, party->state | PARTY_IS_LOCKED);
 }
@@ -1027,7 +1036,7 @@ static void OfferMissions(GamePlayer & player) {
 static void OnEnterMap(GamePlayer & player, const PartyEnterMap & ask) {
     GameParty * const party = LedBy(player);
     if (!party) return GameRefuse(player, u"Only the leader of your party can do that.");
-    if (const std::u16string why = ask.asksFirst ? AskWhoIsNotReady(*party) : u""; !why.empty()) {
+    if (const std::u16string why = ask.asksFirst ? GameAskWhoIsNotReady(*party) : u""; !why.empty()) {
         PartyTellNotFormed tell = {.code = 2};
         GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (why + u" Go anyway?").c_str()}}));
         return player.Send(tell);

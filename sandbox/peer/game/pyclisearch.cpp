@@ -326,6 +326,7 @@ static void OnBattle(GamePlayer & player, const PartyStartBattle & ask) {
     if (BATTLES[row].type == PARTY_BATTLE_CHALLENGE)
         return end(u"Parties do not challenge each other here yet.");
     if (!GameFitsIntoMatch(*party)) return;
+    if (const std::u16string why = GameAskWhoIsNotReady(*party); !why.empty()) return end(why.c_str());
     if (BATTLES[row].tournament && party->Size() < TOURNAMENT_PARTY)
         return end(u"A tournament needs a party of four. Heroes and henchmen count.");
     if (BATTLES[row].type == PARTY_BATTLE_TOURNAMENT_JOIN) {

@@ -4,17 +4,20 @@
 #include "net/gamelib/gmterritory.h"
 #include "qv/char/chcliattrib.h"
 #include "qv/char/chclibuff.h"
+#include "qv/char/chclicall.h"
 #include "qv/char/chclistat.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chcliattrib.h"
+#include "qv/state/msg/chclicall.h"
 #include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chclimap.h"
 #include "qv/state/msg/chcliskill.h"
 #include "qv/state/msg/itcli.h"
+#include "qv/state/msg/trdcli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gameguild.h"
@@ -128,6 +131,8 @@ TEST(PeerParties, MeetNobodyWhomTheyOutnumber) {
     EXPECT_FALSE(leader->Party().state & PARTY_IS_LOCKED) << "he could send nobody away";
     leader->Send(HeroKick{.hero = HERO});
     leader->Send(HeroKick{.hero = OTHER_HERO});
+    EXPECT_EQ(areRefused(), (std::vector{true, true, false})) << "she is not ready";
+    member->Send(PartySetReady{.isReady = 1});
     EXPECT_EQ(areRefused(), std::vector(3, false));
 }
 
@@ -328,6 +333,21 @@ TEST(PeerParties, NobodyHearsOfWhomHeIgnores) {
     EXPECT_FALSE(guest->Heard<PartyTellInvite>().back().isGone) << "others may still invite him";
     guest->Say(u"\"loud larkin,Are you coming?");
     EXPECT_TRUE(guest->Reads(u"You ignore Loud Larkin"));
+    ignored->Join(*guest);
+    ignored->Say(u"#Follow me!");
+    game.Run([&] { GamePartyShow(ignored->player, ignored->player.agent); });
+    ignored->Send(CallTarget{.kind = CHAR_CALL_HEALTH, .agent = ignored->player.agent});
+    EXPECT_EQ(guest->Heard<ChatTellAgent>().size() + guest->Heard<MapTellPing>().size(), 0u);
+    ignored->Send(TradeAskPlayer{.agent = guest->player.agent});
+    const auto third = Come(game, {.name = u"Josk Tarrow"}, TOWN);
+    guest->Send(TradeAskPlayer{.agent = third->player.agent});
+    guest->Send(TradeSubmit{.gold = 5});
+    third->Send(TradeSubmit{});
+    Pass(game, 1500);
+    for (Mate * side : {guest.get(), third.get()}) side->Send(TradeAccept{});
+    const u32 gold = GameGetBelongings(guest->player).gold;
+    Pass(game, 1000);
+    EXPECT_EQ(GameGetBelongings(guest->player).gold, gold - 5) << "his own trade waits for nobody";
     guest->player.account = nullptr;
 }
 
@@ -532,7 +552,12 @@ TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
     game.Enter(&guest->player, {.map = TOWN, .territory = TERRITORY_INTERNATIONAL});
     guest->Show();
     leader->Send(say);
-    EXPECT_TRUE(leader->Reads(u"Asha Reed is in another district"));
+    EXPECT_TRUE(leader->Reads(u"Asha Reed is in the international district"));
+    guest->Leave();
+    game.Enter(&guest->player, {.map = TOWN, .district = 2});
+    guest->Show();
+    leader->Send(say);
+    EXPECT_TRUE(leader->Reads(u"Asha Reed is in District 2"));
     invite(*leader, u"Asha Read");
     ASSERT_FALSE(leader->Heard<PartyTellRefused>().empty());
     EXPECT_NE(std::u16string_view(leader->Heard<PartyTellRefused>().back().text).find(u"Asha Read"),
