@@ -418,17 +418,6 @@ static bool IsInVain(GameInstance & instance, const GameAgent & agent) {  // som
     return ConstSkillGet(agent.cast.skill).target == SKILL_TARGET_FALLEN_ALLY && target && !target->IsDead();
 }
 
-// Newcomers take it for a key that fails. Later one does it on purpose.
-static void TellOfStep(GamePlayer & player) {
-    constexpr u32 TIMES = 3;
-    constexpr char BLOCK[] = "steps";
-    GameBlocks & blocks = player.character->blocks;
-    const u32 before = GameNumberIn(blocks, BLOCK);
-    if (before >= TIMES) return;
-    blocks[BLOCK] = std::to_string(before + 1);
-    GameTellRefused(player, REFUSED_BY_STEP);
-}
-
 // Who walks away stops casting.
 void GameCastTick(GameInstance & instance, u32 ms) {
     const u32 now = GameGetWorld(instance).time;
@@ -443,10 +432,8 @@ void GameCastTick(GameInstance & instance, u32 ms) {
         if (agent->order.kind != GameOrder::SKILL) TellPending(*agent, SKILL_SLOTS);
         if (agent->cast.skill && static_cast<i32>(now - agent->cast.endMs) >= 0)
             Finish(instance, *agent);
-        else if (agent->cast.skill && (GameIsWalking(instance, *agent) || IsInVain(instance, *agent))) {
-            if (GameIsPlayed(*agent) && !IsInVain(instance, *agent)) TellOfStep(*agent->player);
+        else if (agent->cast.skill && (GameIsWalking(instance, *agent) || IsInVain(instance, *agent)))
             GameStopCast(instance, *agent);
-        }
         const bool hasStruck = std::exchange(agent->bar->lastBlow, agent->nextBlow) != agent->nextBlow;
         if (hasStruck) GameWinAdrenaline(instance, *agent);
         LoseAdrenaline(*agent, now);

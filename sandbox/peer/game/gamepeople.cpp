@@ -1,5 +1,4 @@
 #include "sandbox/peer/game/gamepeople.h"
-#include "base/rtl/time.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
 #include "qv/state/msg/chcli.h"
@@ -352,16 +351,8 @@ void GameAddPeople(GameInstance & instance) {
 struct Companion : GameScripted {
     static constexpr Topic TOPIC = TOPIC_CHCLIMOVE;
 
-    u32 nextMs = 0, nextLineMs = 0;
+    u32 nextMs = 0, nextLineMs = 0, lines = 0;
 };
-struct Spoken {  // who comes back to a town does not hear it all anew
-    static constexpr Topic TOPIC = TOPIC_CHCLIMOVE;
-    static constexpr u64 DAY = 24 * 3600;
-
-    u32 lines = 0;
-    u32 first = static_cast<u32>(TimeGetSeconds() / DAY);  // each day another one
-};
-
 template <class Record>
 static PeerMessage AsMessage(const Record & record) {
     PeerMessage message;
@@ -398,30 +389,9 @@ void GameCompanionTick(GameInstance & instance) {
                               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, 2));
     GetPeerGame()->Receive(&companion.player,
                            AsMessage(CharMoveTo{.position = SomePoint(instance, REACH, true)}));
-    // Each of them once: whoever stays for hours reads what others write.
-    Spoken & said = GetPeerGame()->states.Get<Spoken>();
-    if (said.lines == ArrayLength(LINES) || static_cast<i32>(now - companion.nextLineMs) < 0) return;
+    if (companion.lines == ArrayLength(LINES) || static_cast<i32>(now - companion.nextLineMs) < 0) return;
     companion.nextLineMs = now + LINE_MS;
     ChatSay say = {};
-    GamePut(say.text, LINES[(said.first + said.lines++) % ArrayLength(LINES)]);
+    GamePut(say.text, LINES[companion.lines++]);
     GetPeerGame()->Receive(&companion.player, AsMessage(say));
-}
-
-// Whoever writes to all for the first time shall not think that nobody reads it.
-void GameAnswerHello(GamePlayer & player) {
-    constexpr char HELLO[] = "has said hello";
-    constexpr u32 THINKS_MS = 1500;
-    GameInstance & here = *player.instance;
-    if (player.isScripted || !GameIsVisited(here.place.map) ||
-        !here.states.Get<Companion>().player.instance || !player.character->blocks.emplace(HELLO, "1").second)
-        return;
-    GameAfter(here, THINKS_MS, [where = &here] {
-        ChatSay say = {};
-        GamePut(
-            say.text,
-            GameIsTown(where->place.map)
-                ? u"!Hello! If you are new: Warden Holt at the gate knows how one fights."
-                : u"!Hello! If you are new: Warden Holt at the gate of Hollow Quay knows how one fights.");
-        GetPeerGame()->Receive(&where->states.Get<Companion>().player, AsMessage(say));
-    });
 }

@@ -48,4 +48,3 @@ void GameArrive(GameInstance & instance, GameScripted & who, const char16_t * na
 
 // One of them, for company: he walks, and says something now and then.
 void GameCompanionTick(GameInstance & instance);
-void GameAnswerHello(GamePlayer & player);  // he has written something that all read

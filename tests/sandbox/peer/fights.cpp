@@ -1056,7 +1056,6 @@ TEST(PeerFights, WhoWalksOffEndsHisSkill) {
         EXPECT_EQ(isTold(CHAR_UPDATE_SKILL_END), !isBlow);
         EXPECT_EQ(isTold(CHAR_UPDATE_SKILL_INTERRUPT), isBlow);
         EXPECT_EQ(isTold(CHAR_UPDATE_HALT), isBlow) << "he runs with his arm raised";
-        EXPECT_EQ(GameNumberIn(visitor.character.blocks, "steps"), 1u) << "a newcomer reads why";
     }
 }
 
