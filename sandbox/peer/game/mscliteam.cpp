@@ -36,14 +36,12 @@ TeamTellParty GameDescribeTeam(GameInstance * instance, u32 team) {
     if (instance)
         for (const GamePlayer * player : instance->players)
             if (player->team == team && !party) party = GamePartyOf(*player);
-    const bool haveLeft = !party && instance && team == GAME_TEAM_PLAYERS;
-    if (haveLeft && instance->states.Get<GameMatch>().enough) return instance->states.Get<GameMatch>().first;
     if (!party) return tell;
     tell.party = party->id;
     if (party->players[0]->isScripted) return tell;
     const GameGuild * const guild = GameGuildOf(*party);
     tell.rank = guild ? guild->place : 0;
-    tell.rating = guild ? guild->rating : GameNumberIn(party->players[0]->character->blocks, GAME_RATING);
+    tell.rating = guild ? guild->rating : 0;
     tell.hasTabard = guild && guild->status >= GUILD_HAS_TABARD;
     tell.tabard = guild ? guild->tabard : GuildTabard{};
     GamePut(tell.name, GameTeamName(*party).c_str());

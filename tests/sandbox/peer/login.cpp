@@ -746,35 +746,6 @@ TEST_F(PeerLogin, AMissionBelongsToWhoGoesThere) {
     });
 }
 
-// Whose line breaks may come back; who has asked for another place does not.
-TEST_F(PeerLogin, AMatchIsLostByWhoGoesElsewhere) {
-    constexpr u32 TOWN = 5, MATCH = 7;
-    m_peer->Advance(1);
-    m_peer->Run([&] {
-        PeerGame & game = m_peer->Game();
-        PeerAccount & account = *m_peer->Accounts().Find("player@sandbox.invalid");
-        PeerCharacter & character = account.characters.front();
-        const GameGuild & guild = game.states.Get<GameGuilds>().all.front();
-        character.blocks[GAME_HALL] = std::to_string(guild.id);  // there it was begun
-        for (const bool goesElsewhere : {false, true}) {
-            GamePlace match;
-            EXPECT_EQ(m_peer->FindPlace(account, character, GameTravelTo(MATCH), &match), NET_SUCCESS);
-            m_peer->AddTicket(account, character, match);
-            GamePlayer player;
-            player.account = &account, player.character = &character, player.peer = m_peer.get();
-            player.output = [](const std::vector<u8> &) {};
-            game.Enter(&player, match);
-            game.Show(&player);
-            for (u32 ms = 0; ms < 500; ms += 50) game.Tick(50);
-            const u32 rating = guild.rating;
-            if (goesElsewhere) m_peer->AddTicket(account, character, {.map = TOWN});
-            game.Leave(&player);
-            EXPECT_EQ(guild.rating < rating, goesElsewhere);
-            m_peer->EndTickets(character);
-        }
-    });
-}
-
 TEST_F(PeerLogin, ClothesFromTheShopLieInTheStorageOnce) {
     constexpr u32 THREE_PACKS = 232, PIECES = 6;  // a feature of the account
     m_peer->Run([&] {

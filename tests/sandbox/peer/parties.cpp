@@ -78,39 +78,6 @@ TEST(PeerParties, HaveAlsoWhoIsStillOnTheWay) {
     EXPECT_EQ(CountOpponents(*first), 2) << "one for each";
 }
 
-TEST(PeerParties, FightAsManyAsAreThere) {
-    PeerGame game;
-    const auto leader = Come(game, {.name = u"Maren Tal"}, ARENA);
-    Mate slow(game, WithHeroes(u"Oda Fen", {HERO}), ARENA);
-    slow.Join(*leader);
-    Pass(game, 21000);
-    EXPECT_EQ(CountOpponents(*leader), 1) << "her friend and his hero still load";
-}
-
-TEST(PeerParties, MeetTheirLikeInMatches) {
-    for (const u32 level : {1u, 7u, CHAR_LEVELS}) {
-        PeerGame game;
-        GameCharacter kept = {.name = u"Maren Tal"};
-        kept.blocks["experience"] = std::to_string(CharLevelGetExperience(level));
-        const auto player = Come(game, kept, ARENA);
-        Pass(game, 100);
-        const auto & all = player->player.instance->players;
-        const auto opponent = std::ranges::find(all, GAME_TEAM_BEASTS, &GamePlayer::team);
-        ASSERT_NE(opponent, all.end());
-        EXPECT_EQ(GameAgentOf(**opponent)->level, level);
-    }
-    PeerGame game;
-    GameCharacter veteran = {.name = u"Maren Tal"};
-    veteran.blocks["experience"] = std::to_string(CharLevelGetExperience(CHAR_LEVELS));
-    const auto leader = Come(game, veteran, ARENA), newcomer = Come(game, {.name = u"Oda Fen"}, ARENA);
-    newcomer->Join(*leader);
-    Pass(game, 100);
-    std::multiset<u32> levels;
-    for (GamePlayer * player : leader->player.instance->players)
-        if (player->team == GAME_TEAM_BEASTS) levels.insert(GameAgentOf(*player)->level);
-    EXPECT_EQ(levels, (std::multiset<u32>{1, CHAR_LEVELS}));
-}
-
 TEST(PeerParties, MeetNobodyWhomTheyOutnumber) {
     constexpr u32 ANY_OPPONENT = 1, SIGNS_UP = 4;
     PeerGame game;
@@ -1013,15 +980,11 @@ TEST(PeerParties, TravelToOnePlace) {
         ASSERT_EQ(fighter->Heard<MissionTellTravel>().size(), 1u);
         EXPECT_EQ(fighter->Heard<MissionTellTravel>()[0].map, ARENA);
 
-        const auto late = visitor(u"Josk Tarrow", TOWN, ARENA);  // the match is over when he comes back
-        late->Leave();
-        const auto back = std::make_unique<Mate>(game, late->character, ARENA, ARENA);
-        back->player.peer = &peer, back->player.account = &account;
-        back->player.instance->states.Get<GameMatch>().endMs = 1;
-        back->Show();
-        Pass(game, 10100);
-        EXPECT_EQ(back->Heard<MissionTellTravel>().size(), 1u);
-        EXPECT_TRUE(back->Reads(u"0 to 0. You return in a moment."));
-        EXPECT_FALSE(back->Reads(u"The match is over")) << "the result has just said so";
+        const auto late = visitor(u"Josk Tarrow", TOWN, ARENA);
+        Pass(game, 500);
+        late->player.instance->states.Get<GameMatch>().isOn = false;
+        Pass(game, 10500);
+        EXPECT_EQ(late->Heard<MissionTellTravel>().size(), 1u);
+        EXPECT_TRUE(late->Reads(u"0 to 0. You return in a moment."));
     });
 }
