@@ -14,10 +14,10 @@ struct GameEnd {                            // of a match or a mission
     std::set<const GameCharacter *> known;  // they have heard how it has ended, and got what they have won
     u32 homeMs = 0;                         // when all go home
 };
-// Each who is there, or comes back to it, is told once, by what gives how long they stay. Then they go to this map; 0: to where
-// they came from.
-void GameEndTick(GameInstance & instance, GameEnd & end, u32 map,
-                 const std::function<u32(GamePlayer & player)> & tell);
+// Each who is there, or comes back to it, is told once. When all have stayed so long, they go to this map; 0: to where they came
+// from. True: somebody was told now.
+bool GameEndTick(GameInstance & instance, GameEnd & end, u32 staysMs, u32 map,
+                 void (*tell)(GamePlayer & player));
 
 struct GameMatch {  // an instance's
     static constexpr Topic TOPIC = TOPIC_MSCLISCORE;

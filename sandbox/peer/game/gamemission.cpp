@@ -104,6 +104,7 @@ u32 StaysFor(GameInstance & instance) {
 
 void Reward(GamePlayer & player) {
     constexpr u32 EXPERIENCE = 900, BEST = 3;
+    if (player.isObserver) return;
     GameCompleteMission(player, GAME_BEFORE_BREAKWATER, BEST);
     // His map has the harder way only if he may choose it.
     if (IsHard(player)) GameCompleteMission(player, GAME_BEFORE_BREAKWATER, BEST, true);
@@ -126,13 +127,12 @@ void GameMissionTick(GameInstance & instance, u32) {
     Mission & mission = instance.states.Get<Mission>();
     const u32 now = GameGetWorld(instance).time;
     if (instance.place.map != MAP_BREAKWATER || player == instance.players.end()) return;
-    if (mission.isOver)
-        return GameEndTick(instance, mission.end, GAME_BEFORE_BREAKWATER, [&](GamePlayer & one) {
-            const u32 staysMs = StaysFor(instance);
-            if (!one.isObserver) Reward(one);
+    if (mission.isOver) {
+        const u32 staysMs = StaysFor(instance);
+        if (GameEndTick(instance, mission.end, staysMs, GAME_BEFORE_BREAKWATER, Reward))
             instance.SendInside(GameClock(u"You return", staysMs));
-            return staysMs;
-        });
+        return;
+    }
     if (!mission.hasBegun && !GameHaveAllCome(instance)) return;
     if (!std::exchange(mission.hasBegun, true)) {
         if (GameIsGateShut(instance)) GameMoveGate(instance, false);  // somebody could not wait

@@ -526,10 +526,7 @@ static Invited FindPerson(const GamePlayer & asker, const char16_t * name) {
     return {player->isScripted ? "" : AccountOf(*player), player->character->name};
 }
 
-GameGuild * GameGuildOf(const GameParty & party) {
-    const std::u16string leader(party.leader.begin(), party.leader.end());
-    return All().FindOf(FindPerson(*party.players[0], leader.c_str()).account);
-}
+GameGuild * GameGuildOf(const GameParty & party) { return GuildOf(*party.players[0]); }
 static u32 InvitePerson(GamePlayer & player, GameGuild & guild, const char16_t * name, u32 rank) {
     const Invited invited = FindPerson(player, name);
     if (invited.name.empty()) return GUILD_RESULT_NOBODY;

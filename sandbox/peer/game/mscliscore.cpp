@@ -75,21 +75,23 @@ void GameMatchBegin(GameInstance & instance, u32 opponents) {
     Sample(instance, match);
 }
 
-void GameEndTick(GameInstance & instance, GameEnd & end, u32 map,
-                 const std::function<u32(GamePlayer & player)> & tell) {
-    constexpr u32 AGAIN_MS = 10000;
+bool GameEndTick(GameInstance & instance, GameEnd & end, u32 staysMs, u32 map,
+                 void (*tell)(GamePlayer & player)) {
     const u32 now = GameGetWorld(instance).time;
+    bool isNews = false;
     for (GamePlayer * player : instance.players)
         if (player->isInside && !player->isScripted && end.known.insert(player->character).second)
-            end.homeMs = now + tell(*player);
-    if (static_cast<i32>(now - end.homeMs) < 0) return;
-    end.homeMs = now + AGAIN_MS;
+            tell(*player), isNews = true;
+    if (isNews) end.homeMs = now + staysMs;
+    if (static_cast<i32>(now - end.homeMs) < 0) return isNews;
+    end.homeMs = now + staysMs;  // they are asked again then
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
         GameParty * const party = GameIsPlayer(*player) ? GamePartyOf(*player) : nullptr;
         if (party && party->players[0] == player) GamePartyTravel(*party, GameTravelTo(map), 0, true);
         if (player->isInside && player->character->blocks.contains("watches"))
             GameTravel(*player, GameTravelTo(0));
     }
+    return isNews;
 }
 
 static std::string ScoreOf(const GameMatch & match, u32 team) {
@@ -126,11 +128,9 @@ static void Reward(GamePlayer & player, const GameMatch & match) {
     GameTell(player, gained ? "You have won " + std::to_string(gained) + " reward points."
                             : "You have as many reward points as one can keep.");
 }
-static u32 TellEnd(GamePlayer & player) {
-    constexpr u32 STAYS_MS = 10000;
+static void TellEnd(GamePlayer & player) {
     const GameMatch & match = player.instance->states.Get<GameMatch>();
     player.isObserver ? TellWinner(player, match) : Reward(player, match);
-    return STAYS_MS;
 }
 
 static void EndMatch(GameInstance & instance, GameMatch & match) {
@@ -167,10 +167,10 @@ static void OnWindows(GamePlayer & player) {
 }
 
 static void OnTick(GameInstance & instance, u32) {
-    constexpr u32 STEP_MS = SCORE_SAMPLE_SECONDS * 1000;
+    constexpr u32 STEP_MS = SCORE_SAMPLE_SECONDS * 1000, STAYS_MS = 10000;
     GameMatch & match = instance.states.Get<GameMatch>();
     const u32 now = GameGetWorld(instance).time;
-    if (!match.isOn && match.endMs) return GameEndTick(instance, match.end, 0, TellEnd);
+    if (!match.isOn && match.endMs) GameEndTick(instance, match.end, STAYS_MS, 0, TellEnd);
     if (!match.isOn) return;
     if (now - match.sampledMs >= STEP_MS) match.sampledMs += STEP_MS, Sample(instance, match);
     if (static_cast<i32>(now - match.endMs) >= 0) EndMatch(instance, match);

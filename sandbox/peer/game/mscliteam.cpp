@@ -11,7 +11,7 @@
 
 std::u16string GameTeamName(const GameParty & party) {
     const GameGuild * const guild = GameGuildOf(party);
-    return guild ? guild->name : std::u16string(party.leader.begin(), party.leader.end());
+    return guild ? guild->name : party.players[0]->character->name;
 }
 
 // Those whom nobody plays have no guild. Who comes first sees only his own: then the other's party has the next number.

@@ -92,16 +92,7 @@ static void TellOwnListing(const GameParty & party) {
 }
 void GameListingEnd(GameInstance & instance, u32 listing) {
     Search & all = In(instance);
-    const auto ended = all.listings.extract(listing);
-    if (!ended) return;
-    const std::u16string leader = ended.mapped().leader;
-    for (const auto & [from, to] : all.asks) {  // they would wait for an answer
-        const GameParty * const asks = to == listing ? GameFindParty(instance, from) : nullptr;
-        const auto leads = [&](const GamePlayer * one) { return one->character->name == leader; };
-        if (asks && !asks->players.empty() &&
-            std::ranges::none_of(asks->players, leads))  // or has joined them
-            GameTell(*asks->players[0], leader + u" does not look for others any more.");
-    }
+    if (!all.listings.erase(listing)) return;
     std::erase_if(all.asks, [=](const auto & ask) { return ask.first == listing || ask.second == listing; });
     instance.SendInside(PartyTellListingGone{.listing = listing});
     if (const GameParty * party = GameFindParty(instance, listing)) TellOwnListing(*party);

@@ -528,6 +528,7 @@ TEST(PeerFights, WhoHasLearnedAllCanGoTheHarderWay) {
             Visitor visitor(game, u"Maren Tal", 22);
             if (isGrown) game.Run([&] { GameGainExperience(visitor.player, MOST); });
             visitor.Send(PartySetMode{.isOn = 1});
+            Travel(game, *GamePartyOf(visitor.player), BREAKWATER);
             game.Leave(&visitor.player);
             kept = visitor.character;
         }
@@ -549,10 +550,9 @@ TEST(PeerFights, TheHarderWayStaysChosenWhoeverArrivesFirst) {
         game.Run([&] { GameGainExperience(leader.player, MOST); });
         GamePartyJoin(*GamePartyOf(newcomer.player), *GamePartyOf(leader.player));
         leader.Send(PartySetMode{.isOn = 1});
-        for (Visitor * one : {&leader, &newcomer}) one->player.isTravelling = true;
+        Travel(game, *GamePartyOf(leader.player), BREAKWATER);
         for (Visitor * one : {&leader, &newcomer}) game.Leave(&one->player);
         kept[0] = leader.character, kept[1] = newcomer.character;
-        for (GameCharacter & each : kept) each.blocks["goes along"] = "1";
     }
     Visitor newcomer(game, u"Oda Fen", BREAKWATER, kept[1], 22),
         leader(game, u"Maren Tal", BREAKWATER, kept[0], 22);

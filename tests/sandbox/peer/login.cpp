@@ -777,7 +777,9 @@ TEST_F(PeerLogin, NobodyTravelsBeforeHeIsMade) {
     game.Ask<GamePong>(GamePing{});
     m_peer->Run([&] {
         const GamePlayer & player = *m_peer->Game().Instances().front().players.front();
-        EXPECT_FALSE(m_peer->FindNextPlace(*player.character, player.instance->place));
+        GamePlace town;
+        m_peer->FindPlace(*player.account, *player.character, GameTravelTo(5), &town);
+        EXPECT_FALSE(m_peer->Game().isAwaited(town));
     });
 }
 

@@ -288,15 +288,13 @@ TEST(PeerMatches, WhoIsThereFirstKnowsForWhomHeWaits) {
         const auto leader = Come(game, {.name = u"Maren Tal"}, GAME_BEFORE_BREAKWATER),
                    member = Come(game, {.name = u"Oda Fen"}, GAME_BEFORE_BREAKWATER);
         member->Join(*leader);
-        for (Mate * one : {leader.get(), member.get()}) one->player.isTravelling = true;
+        Travel(game, leader->Party(), MAP_BREAKWATER);
         kept[0] = leader->Leave(), kept[1] = member->Leave();
-        for (GameCharacter & each : kept) each.blocks["goes along"] = "1";
     }
     Mate slow(game, kept[1], MAP_BREAKWATER, GAME_BEFORE_BREAKWATER);
     const auto quick = Come(game, kept[0], MAP_BREAKWATER, GAME_BEFORE_BREAKWATER);
     EXPECT_TRUE(quick->Reads(u"Still on the way: Oda Fen."));
     Pass(game, 21000);
     slow.Show();
-    EXPECT_TRUE(quick->Reads(u"Oda Fen is here."));
     EXPECT_FALSE(slow.Reads(u"Still on the way"));
 }

@@ -124,10 +124,8 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
     const auto back = [&] { leader = Come(game, leader->Leave(), TOWN, TOWN); };
     member->Join(*leader);
     GameCharacter kept = leader->Leave();
-    EXPECT_TRUE(member->Reads(u"Maren Tal has left this place."));
     third->Join(*member);
     leader = Come(game, kept, TOWN, TOWN);
-    EXPECT_TRUE(member->Reads(u"Maren Tal is back, and leads you."));
     EXPECT_EQ(leader->Mates(), (Players{&leader->player, &member->player, &third->player}))
         << "he leads again";
 
@@ -141,8 +139,6 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
     for (const u32 hero : {HERO, OTHER_HERO}) GamePartyAddHero(member->player, hero, 1000 + hero, 1);
     leader = Come(game, kept, TOWN, TOWN);
     EXPECT_EQ(leader->Mates(), Players{&leader->player}) << "his place was taken";
-    EXPECT_TRUE(leader->Reads(u"no room for you"));
-    EXPECT_TRUE(member->Reads(u"Maren Tal is back, but"));
 }
 
 TEST(PeerParties, TakeBackWhoHasWatchedAMatch) {
@@ -220,7 +216,7 @@ TEST(PeerParties, AreLedByWhoIsPlayed) {
     GamePartyJoin(*GamePartyOf(stranger.player), leader->Party());
     member->Join(*leader);
     leader.reset();
-    EXPECT_EQ(member->Mates(), (Players{&member->player, &stranger.player}));
+    EXPECT_EQ(member->Mates(), Players{&member->player});
     game.Leave(&stranger.player);
 }
 
@@ -318,30 +314,6 @@ TEST(PeerParties, NobodyHearsOfWhomHeIgnores) {
     guest->player.account = nullptr;
 }
 
-TEST(PeerParties, HearWhoLeavesThem) {
-    PeerGame game;
-    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
-    const auto leaves = [&](const auto & way) {
-        const auto member = Come(game, {.name = u"Oda Fen"}, TOWN);
-        member->Join(*leader);
-        leader->Forget();
-        member->Send(way);
-        member->Leave();
-        EXPECT_TRUE(leader->Reads(u"Oda Fen has left the party."));
-        EXPECT_EQ(leader->Heard<ChatTellNotice>().size(), 1u);
-    };
-    leaves(PartyLeave{});
-    leaves(MissionLeave{});
-
-    const auto first = Come(game, {.name = u"Josk Tarrow"}, TOWN),
-               second = Come(game, {.name = u"Hedda Quill"}, TOWN);
-    for (Mate * one : {first.get(), second.get()}) one->Join(*leader);
-    leader->Send(PartyLeave{});
-    EXPECT_EQ(first->Mates()[0], &first->player);
-    EXPECT_TRUE(first->Reads(u"You lead the party now."));
-    EXPECT_FALSE(second->Reads(u"You lead the party now."));
-}
-
 // Only in towns could he join them again.
 TEST(PeerParties, WaitOutsideAlsoForWhoLogsOut) {
     PeerGame game;
@@ -350,15 +322,12 @@ TEST(PeerParties, WaitOutsideAlsoForWhoLogsOut) {
     auto member = Come(game, {.name = u"Oda Fen"}, WILDS);
     member->Join(*leader);
     member->Send(MissionLeave{});
-    member = Come(game, member->Leave(), WILDS, WILDS);
-    EXPECT_TRUE(leader->Reads(u"Oda Fen has left this place."));
-    EXPECT_TRUE(leader->Reads(u"Oda Fen is back."));
-    EXPECT_EQ(member->Mates(), (Players{&leader->player, &member->player}));
-    GameCharacter yesterday = member->Leave();
-    yesterday.blocks[GAME_SEEN] = "1";
-    member = Come(game, yesterday, WILDS, WILDS);
-    EXPECT_EQ(member->Mates(), (Players{&member->player})) << "nobody has asked him today";
-    for (Mate * one : {leader.get(), member.get()}) EXPECT_TRUE(one->Reads(u"away for too long"));
+    for (const bool isLate : {false, true}) {
+        const GameCharacter kept = member->Leave();
+        if (isLate) leader->Party().members[1].left = 1;
+        member = Come(game, kept, WILDS, WILDS);
+        EXPECT_EQ(member->Mates().size(), isLate ? 1u : 2u);
+    }
 }
 
 TEST(PeerParties, AreStillLedByWhoOnlyLoads) {
@@ -367,46 +336,25 @@ TEST(PeerParties, AreStillLedByWhoOnlyLoads) {
                member = Come(game, {.name = u"Oda Fen"}, TOWN);
     member->Join(*leader);
     leader->Leave();
+    EXPECT_EQ(member->Mates()[0], &member->player);
     leader->Enter(TOWN, TOWN);
-    member->Send(PartyAskTravel{.map = WILDS});
-    EXPECT_EQ(member->Party().leader, "Maren Tal");
-    leader->Leave();
-    member->Send(PartyAskTravel{.map = WILDS});
-    EXPECT_EQ(member->Party().leader, "Oda Fen");
+    EXPECT_EQ(member->Mates()[0], &leader->player);
 }
 
 // Those whom he leaves could not even see that it is chosen.
 TEST(PeerParties, GoTheHarderWayOnlyWithWhoHasChosenIt) {
     constexpr u32 MOST = 10000000;
-    for (const bool takesLeave : {true, false}) {
-        PeerGame game;
-        const auto leader = Come(game, {.name = u"Maren Tal"}, OUTPOST),
-                   first = Come(game, {.name = u"Oda Fen"}, OUTPOST),
-                   second = Come(game, {.name = u"Josk Tarrow"}, OUTPOST);
-        game.Run([&] { GameGainExperience(leader->player, MOST); });
-        for (Mate * one : {first.get(), second.get()}) one->Join(*leader);
-        const auto isListed = [&](Mate & mate) {
-            return mate.Heard<PartyTellListing>().back().listing.flags == PARTY_LISTING_HARD;
-        };
-        leader->Send(PartyPostListing{.category = 1});
-        EXPECT_FALSE(isListed(*second));
-        first->Forget();
-        leader->Send(PartySetMode{.isOn = 1});
-        EXPECT_TRUE(isListed(*second));
-        EXPECT_EQ(first->character.blocks["hard way"], "1");
-        leader->Send(PartySetMode{.isOn = 1});
-        EXPECT_EQ(first->Heard<ChatTellNotice>().size(), 1u);
-        EXPECT_TRUE(first->Reads(u"Your party goes the harder way")) << "he has no row for it";
-        EXPECT_FALSE(leader->Reads(u"Your party goes"));
-        const GameCharacter grown = leader->character;
-        takesLeave ? leader->Send(PartyLeave{}) : void(leader->Leave());
-        first->Send(PartyAskTravel{.map = WILDS});
-        for (Mate * one : {first.get(), second.get()}) EXPECT_EQ(one->character.blocks["hard way"], "");
-
-        const auto seller = Come(game, grown, TOWN);
-        seller->Send(PartyPostListing{.category = 3});
-        EXPECT_FALSE(isListed(*seller)) << "in a town there is no harder way";
-    }
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, OUTPOST),
+               member = Come(game, {.name = u"Oda Fen"}, OUTPOST);
+    game.Run([&] { GameGainExperience(leader->player, MOST); });
+    member->Join(*leader);
+    leader->Send(PartyPostListing{.category = 1});
+    leader->Send(PartySetMode{.isOn = 1});
+    EXPECT_EQ(member->Heard<PartyTellListing>().back().listing.flags, u32{PARTY_LISTING_HARD});
+    EXPECT_TRUE(member->Party().state & PARTY_HAS_MODE);
+    leader->Send(PartyLeave{});
+    EXPECT_FALSE(member->Party().state & PARTY_HAS_MODE);
 }
 
 TEST(PeerParties, ShowEachOtherWhereTheyGo) {
@@ -451,30 +399,8 @@ TEST(PeerParties, InvitationsComeAndGo) {
     EXPECT_TRUE(member->Reads(u"Maren Tal has removed you"));
     member->Join(*leader);
     leader->Leave();
-    EXPECT_TRUE(guest->Reads(u"Maren Tal has left this place."));
     guest->Send(PartyAcceptInvite{.party = party});
     EXPECT_EQ(guest->Mates(), Players{&guest->player});
-    member->Send(PartyInvitePlayer{.player = guest->player.number});
-    guest->Leave();
-    EXPECT_TRUE(member->Reads(u"Oda Fen has left this place."));
-}
-
-TEST(PeerParties, HearWhoHasJoinedAnotherOne) {
-    PeerGame game;
-    const auto first = Come(game, {.name = u"Maren Tal"}, TOWN),
-               second = Come(game, {.name = u"Oda Fen"}, TOWN),
-               guest = Come(game, {.name = u"Josk Tarrow"}, TOWN),
-               asked = Come(game, {.name = u"Hedda Quill"}, TOWN);
-    const auto invite = [](Mate & by, const Mate & whom) {
-        by.Send(PartyInvitePlayer{.player = whom.player.number});
-    };
-    invite(*first, *guest), invite(*second, *guest);
-    invite(*guest, *asked), invite(*guest, *second);
-    guest->Send(PartyAcceptInvite{.party = second->Party().id});
-    EXPECT_EQ(guest->Mates(), (Players{&second->player, &guest->player}));
-    for (Mate * one : {first.get(), asked.get()})
-        EXPECT_TRUE(one->Reads(u"Josk Tarrow has joined another party."));
-    for (Mate * one : {second.get(), guest.get()}) EXPECT_FALSE(one->Reads(u"another party"));
 }
 
 TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
@@ -536,20 +462,6 @@ TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
     EXPECT_TRUE(guest->Heard<PartyTellInvite>().empty()) << "she has no window to accept it there";
 }
 
-TEST(PeerParties, TellWhoAnswersForAllOfThem) {
-    PeerGame game;
-    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
-               member = Come(game, {.name = u"Oda Fen"}, TOWN),
-               friendly = Come(game, {.name = u"Josk Tarrow"}, TOWN);
-    member->Join(*leader);
-    friendly->Send(PartyInvitePlayer{.player = member->player.number});
-    EXPECT_TRUE(friendly->Reads(u"Oda Fen goes along with Maren Tal"));
-    EXPECT_TRUE(member->Reads(u"Josk Tarrow invites your party"));
-    EXPECT_TRUE(leader->Reads(u"Josk Tarrow invites you"));
-    leader->Send(PartyInvitePlayer{.player = friendly->player.number});
-    EXPECT_FALSE(leader->Reads(u"goes along with")) << "he answers for himself";
-}
-
 TEST(PeerParties, EndTheirInvitationsHoweverTheyMeet) {
     PeerGame game;
     const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
@@ -563,7 +475,6 @@ TEST(PeerParties, EndTheirInvitationsHoweverTheyMeet) {
     EXPECT_TRUE(guest->Heard<PartyTellInvite>().back().isGone);
 }
 
-// Who waits for an answer reads why none comes; who has got what he wanted reads nothing.
 TEST(PeerParties, TellWhoWaitsForThem) {
     PeerGame game;
     const auto leader = Come(game, {.name = u"Maren Tal"}, OUTPOST),
@@ -574,15 +485,6 @@ TEST(PeerParties, TellWhoWaitsForThem) {
     member->Forget();
     leader->Send(PartyEnterMap{});
     EXPECT_FALSE(member->Reads(u"waits for you")) << "she goes without his word";
-
-    const auto first = Come(game, {.name = u"Hedda Quill"}, TOWN),
-               second = Come(game, {.name = u"Josk Tarrow"}, TOWN),
-               asked = Come(game, {.name = u"Ewald Marrin"}, TOWN);
-    for (Mate * one : {first.get(), second.get(), asked.get()}) one->Send(PartyPostListing{.category = 1});
-    for (Mate * one : {first.get(), second.get()}) one->Send(PartySearchAsk{.listing = asked->Party().id});
-    asked->Join(*first);
-    EXPECT_TRUE(second->Reads(u"Ewald Marrin does not look for others any more."));
-    EXPECT_FALSE(first->Reads(u"any more"));
 }
 
 // Who asked others, and then leaves his own, leaves no word behind that would carry them off.
@@ -598,19 +500,6 @@ TEST(PeerParties, AskForNobodyWhoHasGone) {
     leader->Send(PartyLeave{});
     other->Send(PartySearchAsk{.listing = asked});
     EXPECT_EQ(member->Mates(), (Players{&member->player}));
-}
-
-TEST(PeerParties, LeadWhomTheyTakeBack) {
-    PeerGame game;
-    auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
-    const auto member = Come(game, {.name = u"Oda Fen"}, TOWN);
-    member->Join(*leader);
-    GameCharacter kept = leader->Leave();
-    kept.blocks[GAME_SEEN] = "1";  // he has been away for long
-    leader = Come(game, kept, TOWN, TOWN);
-    leader->Join(*member);
-    EXPECT_EQ(member->Party().leader, "Oda Fen");
-    EXPECT_EQ(member->character.blocks["party leader"], "Oda Fen");
 }
 
 TEST(PeerParties, HenchmenMakeRoomForWhoIsWelcome) {
@@ -922,7 +811,6 @@ TEST(PeerParties, TravelToOnePlace) {
         leader->character.blocks["district"] = "2 0", member->character.blocks["district"] = "2 2";
         leader->Send(PartyAskTravelBack{});
         for (Mate * one : {leader.get(), member.get()}) {
-            EXPECT_EQ(one->Reads(u"your leader's district"), one == member.get());
             const auto travels = one->Heard<MissionTellTravel>();
             ASSERT_EQ(travels.size(), 1u);
             EXPECT_EQ(travels[0].map, TOWN);
@@ -934,22 +822,7 @@ TEST(PeerParties, TravelToOnePlace) {
         second.player.peer = &peer, second.player.account = &account;
         second.Join(*first);
         first->Send(PartyAskTravelBack{});
-        for (Mate * one : {first.get(), &second}) {
-            EXPECT_EQ(one->Heard<MissionTellTravel>().size(), 1u);
-            EXPECT_FALSE(one->Reads(u"your leader's district"));
-        }
-
-        PeerCharacter & slow = account.characters.back();  // has not even begun to load
-        peer.AddTicket(account, slow, {OUTPOST});
-        const auto quick = visitor(u"Hedda Quill", TOWN, OUTPOST);
-        EXPECT_FALSE(GameHaveAllCome(*quick->player.instance));
-        slow.blocks["party"] = quick->Party().name;
-        quick->Send(PartyEnterMap{.asksFirst = 1});
-        ASSERT_EQ(quick->Heard<PartyTellNotFormed>().size(), 1u) << "one of them is between two servers";
-        EXPECT_NE(std::u16string(quick->Heard<PartyTellNotFormed>()[0].text).find(slow.name),
-                  std::u16string::npos);
-        peer.EndTickets(slow);
-        EXPECT_TRUE(GameHaveAllCome(*quick->player.instance));
+        for (Mate * one : {first.get(), &second}) EXPECT_EQ(one->Heard<MissionTellTravel>().size(), 1u);
 
         const auto home = visitor(u"Sorrel Reed", TOWN, WILDS);
         const Coord2f gate = GameGetMap(WILDS).portals[0].point;

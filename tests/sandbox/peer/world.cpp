@@ -72,28 +72,36 @@ TEST(PeerWorld, ClientsKnowWhereEverybodyIs) {
 }
 
 TEST(PeerWorld, PartiesFindEachOtherAgain) {
+    constexpr u32 TOWN = 5, WILDS = 6;
     PeerGame game;
-    auto leader = std::make_unique<Visitor>(game, u"Maren Tal", 5),
-         member = std::make_unique<Visitor>(game, u"Oda Fen", 5);
+    auto leader = std::make_unique<Visitor>(game, u"Maren Tal", TOWN),
+         member = std::make_unique<Visitor>(game, u"Oda Fen", TOWN);
     GamePartyJoin(*GamePartyOf(member->player), *GamePartyOf(leader->player));
-    const auto comes = [&](std::unique_ptr<Visitor> & who, u32 from, bool goesAlong) {
-        constexpr u32 HERO = 1;
+    const auto comes = [&](std::unique_ptr<Visitor> & who, u32 map, u32 from) {
         game.Leave(&who->player);
-        GameCharacter kept = who->character;
-        if (goesAlong) kept.blocks["goes along"] = "1";
-        who = std::make_unique<Visitor>(game, kept.name.c_str(), 6, kept, from);
-        GamePartyAddHero(who->player, HERO, who->player.agent, 1);
-        const GameParty & party = *GamePartyOf(leader->player);
-        return party.players[0] == &leader->player ? party.players.size() : 0;
+        const GameCharacter kept = who->character;
+        who = std::make_unique<Visitor>(game, kept.name.c_str(), map, kept, from);
     };
-    for (const auto & one : {leader.get(), member.get()}) one->player.isTravelling = true;
-    comes(member, 5, true);
+    const auto are = [&](usize count) {
+        const GameParty & party = *GamePartyOf(leader->player);
+        EXPECT_EQ(party.players[0], &leader->player);
+        EXPECT_EQ(party.players.size(), count);
+    };
+    Travel(game, *GamePartyOf(leader->player), WILDS);
+    comes(member, WILDS, TOWN);
     const u32 parties = member->parties;
-    EXPECT_EQ(comes(leader, 5, true), 2u);
+    comes(leader, WILDS, TOWN);
+    are(2);
     EXPECT_EQ(member->mates, (std::vector<u32>{leader->player.number, member->player.number}));
     EXPECT_EQ(member->parties, parties) << "the same party: his window stays as it is";
-    EXPECT_EQ(comes(leader, 6, false), 2u) << "whose program had ended";
-    EXPECT_EQ(comes(leader, 5, false), 1u) << "who had gone home alone";
+    comes(leader, WILDS, WILDS);
+    are(2);
+    comes(member, TOWN, WILDS);
+    EXPECT_EQ(GamePartyOf(member->player)->players.size(), 1u) << "she has gone home alone";
+    are(1);
+    Travel(game, *GamePartyOf(leader->player), TOWN);
+    EXPECT_EQ(GameFindCall(game, leader->character)->map, TOWN);
+    EXPECT_EQ(GameFindCall(game, member->character)->map, TOWN) << "also who is away";
 }
 
 TEST(PeerWorld, NobodyComesBackToWhereNoFloorIsAnyMore) {
