@@ -6,8 +6,13 @@ cd "$(dirname "$0")/.."
 export CCACHE_BASEDIR=${CCACHE_BASEDIR:-$PWD} CCACHE_NOHASHDIR=1
 exec >&2
 
-mkdir -p build/release 2>/dev/null && [ -w build ] && [ -w build/release ] ||
-    { echo "The client is built in $PWD/build, where you may not write. If root has built it, type as root: chown -R $(id -un) $PWD/build"; exit 1; }
+if ! mkdir -p build/release 2>/dev/null || [ ! -w build ] || [ ! -w build/release ]; then
+    for folder in build/release build .; do [ -e $folder ] && [ ! -w $folder ] && break; done
+    owner=$(stat -c %U $folder)
+    echo "The client is built in $PWD/build, where you may not write: it is $owner's."
+    [ "$owner" != root ] || echo "To make it yours, type as root: chown -R $(id -un) $PWD/build"
+    exit 1
+fi
 # ccache must write somewhere.
 [ -w "${CCACHE_DIR:-}" ] || [ -w "${HOME:-}" ] || export CCACHE_DIR=$PWD/build/ccache
 exec 9>build/release.lock

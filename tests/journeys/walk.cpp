@@ -75,7 +75,7 @@ TEST(Walk, WhomAGuildHiresCanBeReached) {
     for (u32 service = 0; service < GUILD_SERVICES; ++service) GameVendorHire(hall, service);
     EXPECT_EQ(GameGetWorld(hall).agents.size(), 5u);
     for (const auto & [id, agent] : GameGetWorld(hall).agents)
-        EXPECT_TRUE(GameIsOpen(agent.home)) << agent.home.x << ' ' << agent.home.y;
+        EXPECT_TRUE(GameIsOpen({agent.home.x, agent.home.y})) << agent.home.x << ' ' << agent.home.y;
     GameMapsUse("");
 }
 

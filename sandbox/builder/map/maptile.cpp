@@ -2,13 +2,16 @@
 #include "engine/map/terrain/terrain.h"
 #include "sandbox/builder/map/mapfile.h"
 
-// How much of a tile its type covers when it holds one corner or one side of it: each quarter of the picture ends in
-// its own way, in the middle of the tile's sides, and ragged between them.
+// How much of a tile its type covers when it holds two corners or one of them: each quarter of the picture ends in its own
+// way, in the middle of the tile's sides, and ragged between them. Two quarters make three corners: they overlap a little,
+// or what lies below would show between them.
 static f32 Cover(u32 quarter, f32 x, f32 y) {
-    const f32 edges[] = {y, x - y, 1 - x, x + y - 1};  // below, the upper right, the left, the lower right
+    constexpr f32 OVERLAP = 0.04f;
+    const f32 edges[] = {y, 1 - std::hypot(1 - x, y), 1 - x,
+                         1 - std::hypot(1 - x, 1 - y)};  // below, the upper right, the left, the lower right
     const f32 middle = 16 * x * (1 - x) * y * (1 - y);
     const f32 ragged = 0.34f * (Clouds(x, y, 5, 3, 77 + quarter) - 0.5f) * middle;
-    return Clamp((edges[quarter] - 0.5f + ragged) * 9 + 0.5f);
+    return Clamp((edges[quarter] - 0.5f + OVERLAP + ragged) * 9 + 0.5f);
 }
 
 void MapTileWrite(u32 fileId, const std::function<Paint(f32 u, f32 v, u32 look)> & paint,

@@ -68,11 +68,12 @@ std::function<Paint(const Coord3f &)> SkyLook(const Paint & high, const Paint & 
 
 namespace {
 
-// The four looks of a tile are alike at its edges.
+f32 Inside(f32 u, f32 v) { return Smooth(0.02f, 0.22f, std::min({u, 1 - u, v, 1 - v})); }
+
+// The four looks of a tile are alike at its edges, also when one of them is turned round.
 f32 Grains(f32 u, f32 v, u32 look, u32 cells, u32 octaves, u32 seed) {
-    const f32 edge = std::min({u, 1 - u, v, 1 - v});
-    return Mix(Clouds(u, v, cells, octaves, seed), Clouds(u, v, cells, octaves, seed + 40 + look * 11),
-               Smooth(0.02f, 0.22f, edge));
+    const f32 both = Clouds(u, v, cells, octaves, seed) + Clouds(1 - u, 1 - v, cells, octaves, seed);
+    return Mix(0.5f + 0.7f * (both - 1), Clouds(u, v, cells, octaves, seed + 40 + look * 11), Inside(u, v));
 }
 
 Paint Blades(f32 u, f32 v, u32 look, const Paint & dark, const Paint & light, u32 seed) {
@@ -82,7 +83,7 @@ Paint Blades(f32 u, f32 v, u32 look, const Paint & dark, const Paint & light, u3
 
 Paint Stones(f32 u, f32 v, u32 look) {  // laid in rows, each of its own grey
     constexpr f32 ROWS = 8, COLUMNS = 6;
-    const f32 bend = 0.08f * (Grains(u, v, 0, 6, 2, 5) - 0.5f);
+    const f32 bend = 0.08f * Inside(u, v) * (Grains(u, v, 0, 6, 2, 5) - 0.5f);
     const f32 y = (v + bend) * ROWS, row = std::floor(y);
     const f32 x = u * COLUMNS + (static_cast<i32>(row) % 2 ? 0.5f : 0), column = std::floor(x);
     const f32 edge = std::min(std::min(x - column, column + 1 - x) * 1.3f, std::min(y - row, row + 1 - y));
@@ -96,7 +97,7 @@ Paint Stones(f32 u, f32 v, u32 look) {  // laid in rows, each of its own grey
 
 void WriteTiles() {
     MapTileWrite(TILE_SAND, [](f32 u, f32 v, u32 look) {
-        const f32 ripple = std::sin((v * 6 + 0.6f * Grains(u, v, 0, 4, 2, 3)) * 6.2832f);
+        const f32 ripple = std::cos((v * 6 + 0.6f * Inside(u, v) * Grains(u, v, 0, 4, 2, 3)) * 6.2832f);
         return Mix({0.60f, 0.52f, 0.38f}, {0.76f, 0.68f, 0.51f},
                    Clamp(0.5f + 0.12f * ripple + 0.9f * (Grains(u, v, look, 20, 3, 4) - 0.5f)));
     });
@@ -108,7 +109,7 @@ void WriteTiles() {
                    pebble * 0.45f);
     });
     MapTileWrite(TILE_ROCK, [](f32 u, f32 v, u32 look) {
-        const f32 layers = std::sin((v * 5 + 1.6f * Grains(u, v, 0, 4, 3, 71)) * 6.2832f);
+        const f32 layers = std::cos((v * 5 + 1.6f * Inside(u, v) * Grains(u, v, 0, 4, 3, 71)) * 6.2832f);
         const f32 cracks = Smooth(0.0f, 0.16f, std::fabs(Grains(u, v, look, 9, 3, 72) - 0.5f));
         return Mix({0.36f, 0.33f, 0.28f}, {0.50f, 0.46f, 0.39f},
                    Clamp(0.5f + 0.16f * layers + 0.8f * (Grains(u, v, look, 9, 4, 73) - 0.5f))) *

@@ -47,7 +47,8 @@ u32 TypeAt(f32 x, f32 y) {
     const bool isQuay = std::fabs(x) < QUAY_HALF && y > SHORE - 20 && y < SHORE + 330;
     if (isQuay || std::hypot(x, y) < 430 || (isNear(ROAD, 100) && y < TOWN_WALL_Y + 60)) return GROUND_PAVING;
     if (height < 26) return GROUND_SAND;
-    if (isNear(ROAD, 74)) return GROUND_DIRT;
+    constexpr f32 WAY_OUT = 2000;  // there the road ends: who runs to where he sees it end is outside
+    if (std::hypot(WayFrom({x, y}, ROAD), std::max(y - WAY_OUT, 0.0f)) <= MAP_TILE) return GROUND_DIRT;
     for (const auto & lane : LANES)
         if (isNear(lane, 66)) return GROUND_DIRT;
     if (slope > 0.98f + 0.75f * Hills(x, y, 420, 3, 31)) return GROUND_ROCK;

@@ -39,14 +39,15 @@ f32 HeightAt(f32 x, f32 y) {
 }
 
 u32 TypeAt(f32 x, f32 y) {
-    const f32 height = HeightAt(x, y), lumps = Hills(x, y, 260, 2, 20);
+    const f32 height = HeightAt(x, y);
     const f32 slope =
         std::hypot(HeightAt(x + 60, y) - HeightAt(x - 60, y), HeightAt(x, y + 60) - HeightAt(x, y - 60)) /
         120;
     if (height < 20) return GROUND_SAND;
     constexpr f32 WAY_HOME = -8900;  // there the road ends: who runs to where he sees it end is at home
     const f32 road = std::hypot(WayFrom({x, y}, ROAD), std::max(WAY_HOME - y, 0.0f));
-    if (road < 92 + 24 * lumps || WayFrom({x, y}, SIDE_ROAD) < 72 + 24 * lumps) return GROUND_DIRT;
+    // Two whole tiles: a road of another width would lose one of them here and there, and have notches.
+    if (std::min(road, WayFrom({x, y}, SIDE_ROAD)) < MAP_TILE) return GROUND_DIRT;
     if (slope > 0.98f + 0.75f * Hills(x, y, 420, 3, 31)) return GROUND_ROCK;
     if (std::hypot(x - BURNT.x, y - BURNT.y) < 600 + 400 * Hills(x, y, 500, 3, 23)) return GROUND_ASH;
     if (height > 2000 + 600 * Hills(x, y, 1100, 3, 24)) return GROUND_SNOW;

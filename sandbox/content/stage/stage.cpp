@@ -254,10 +254,10 @@ f32 LandHeight(f32 x, f32 y) {
 }
 
 Paint LandColor(f32 x, f32 y) {
-    constexpr f32 STEP = 30;
     const f32 h = LandHeight(x, y), r = std::hypot(x, y);
+    const f32 step = std::max(30.0f, r * 0.04f);  // smaller slopes would be streaks in what is seen from afar
     const Coord3f normal =
-        Unit(Cross(At(0, STEP, LandHeight(x, y + STEP) - h), At(STEP, 0, LandHeight(x + STEP, y) - h)));
+        Unit(Cross(At(0, step, LandHeight(x, y + step) - h), At(step, 0, LandHeight(x + step, y) - h)));
     const f32 steep = 1 + normal.z;
     const f32 wood = Noise({x * 0.02f, y * 0.02f, 2}) * 0.5f + Noise({x * 0.006f, y * 0.006f, 4}) * 0.5f;
     Paint ground =
@@ -335,7 +335,7 @@ void WriteLandscape() {
     ModelFile model(FILE_LANDSCAPE, {{MDL_NONE, {}}});
     Skin land, pine, castle;
     ModelMakeAll({[&] {
-                      land = SkinSheet(80, 20, [](f32 u, f32 v) {
+                      land = SkinSheet(120, 48, [](f32 u, f32 v) {
                           const Coord2f p = LandPlace(u, v);
                           return At(p.x, p.y, v == 0 ? -20 : LandHeight(p.x, p.y));
                       });

@@ -137,10 +137,13 @@ void WriteOak() {
     const auto twigs = [&](u32 count, f32 size) {
         return Twigs(crown, At(0, 0, 174), {88, 88, 66}, count, size, 1);
     };
-    Skin many = twigs(46, 58);
+    Skin many = twigs(60, 58);
     many.under = Twig(LEAF * 0.95f);
+    const Skin few = twigs(26, 76);
+    // No more of it is seen than what is between the twigs.
+    crown.Swell([](const Coord3f &) { return -6.0f; });
     Tree(PROP_OAK, trunk, {{-52, -54, -190}, {56, 40, 10}}, crown, {{-96, -98, -256}, {98, 94, -104}}, many,
-         twigs(26, 76), LEAF, 88, 11, 250);
+         few, LEAF, 88, 11, 250);
 }
 
 Skin Boughs(u32 tiers, f32 wide) {

@@ -19,7 +19,6 @@
 #include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <cstdio>
-#include <numbers>
 
 // --- entering and leaving
 
@@ -53,34 +52,15 @@ struct LastPlace {  // of who was cut off
     Coord2f facing = {};          // nor this
 };
 
-Coord2f GameFindRoom(GameInstance & instance, const Coord2f & point, u32 def) {
-    constexpr f32 APART = 60;
-    constexpr u32 AROUND = 6, RINGS = 5;
-    std::vector<Coord2f> taken;
-    for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (agent.def == def) taken.push_back(GameWhere(instance, agent));
-    const PropContextScope scope(GameGetWorld(instance).context);
-    for (u32 ring = 0; ring <= RINGS; ++ring)
-        for (u32 places = std::max(AROUND * ring, 1u), i = 0; i < places; ++i) {
-            const f32 away = APART * static_cast<f32>(ring),
-                      turn = static_cast<f32>(i) * 2 * std::numbers::pi_v<f32> / static_cast<f32>(places);
-            const Coord2f at = {point.x + away * std::cos(turn), point.y + away * std::sin(turn)};
-            const auto isNear = [&](const Coord2f & there) {
-                return std::hypot(there.x - at.x, there.y - at.y) < APART / 2;
-            };
-            if (GameIsOpen(at) && std::ranges::none_of(taken, isNear)) return at;
-        }
-    return point;
-}
-
 // A newer map may have none where he was, and no way leads on from there. Plains have none anywhere.
 static bool IsFloorGone(GameInstance & instance, const LastPlace & last, const Coord2f & start) {
     const PropContextScope scope(GameGetWorld(instance).context);
     return MapIsInPathArea({start.x, start.y}) &&
            !MapIsInPathArea(GameOnFloor({last.point.x, last.point.y, last.plane}));
 }
-static LastPlace FindStart(const GamePlayer & player) {
-    const u32 map = player.instance->place.map;
+static LastPlace FindStart(GamePlayer & player) {
+    GameInstance & here = *player.instance;
+    const u32 map = here.place.map;
     const auto last = player.character->blocks.find("point");
     LastPlace place = {};
     if (last != player.character->blocks.end())
@@ -88,12 +68,15 @@ static LastPlace FindStart(const GamePlayer & player) {
     const bool isBack =  // also from a match that he has only watched: else his last place is there
         map == place.map && (map == player.cameFrom || GameIsOfOneParty(player.cameFrom));
     const Coord2f start = GameGetSpawn(map, player.gate).point;
-    const bool hasFallen = place.facing == Coord2f{};  // friends may have done so together
-    if (isBack && !IsFloorGone(*player.instance, place, start)) {
-        if (hasFallen) place.point = GameFindRoom(*player.instance, place.point);
+    if (isBack && !IsFloorGone(here, place, start)) {
+        GameAgent self;
+        self.player = &player;
+        const MapPos room = GameFindRoom(here, {place.point.x, place.point.y, place.plane}, self);
+        place.point = {room.x, room.y};
         return place;
     }
-    return {map, GameFindRoom(*player.instance, start), isBack ? place.morale : MORALE_NEUTRAL};
+    const MapPos room = GameFindRoom(here, {start.x, start.y});
+    return {map, {room.x, room.y}, isBack ? place.morale : MORALE_NEUTRAL};
 }
 
 // The others know him before his map stands: he may be of their party. Of who only watches nobody hears.

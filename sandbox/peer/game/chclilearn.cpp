@@ -48,14 +48,6 @@ bool MayUse(GamePlayer & player, const ConstSkill & row) {
 }
 bool IsOfHis(GamePlayer & player, const ConstSkill & row) { return row.isUnlockable && MayUse(player, row); }
 
-// The first attribute of a profession is never open to whom it is the second one: what grows with it would not.
-bool IsWorthLearning(const GamePlayer & player, const ConstSkill & row) {
-    const bool isClosed = row.attribute < ATTRIBUTES && ConstAttribGet(row.attribute).isPrimary &&
-                          row.profession != PrimaryOf(player);
-    const auto grows = [](const SkillRange & number) { return number.low != number.high; };
-    return !isClosed || std::ranges::none_of(row.numbers, grows);
-}
-
 bool HasChapter(const GamePlayer & player, u32 chapter) {
     return !player.account || player.account->HasChapter(chapter);
 }
@@ -136,21 +128,10 @@ std::vector<u32> GameSkillsToLearn(GamePlayer & player) {
     std::vector<u32> others;
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         const ConstSkill & row = ConstSkillGet(skill);
-        if (HasChapter(player, row.chapter) && IsOfHis(player, row) && IsWorthLearning(player, row) &&
-            !std::ranges::count(known, skill))
+        if (HasChapter(player, row.chapter) && IsOfHis(player, row) && !std::ranges::count(known, skill))
             others.push_back(skill);
     }
     return others;
-}
-
-std::vector<u32> GameProfessionsToLearn(GamePlayer & player) {
-    u32 & secondary = player.states.Get<Learner>().saved.secondary;
-    const u32 present = secondary, choices = ChoicesOf(player, {GameWho::HIMSELF});
-    std::vector<u32> professions;
-    for (secondary = 1; secondary < CHAR_PROFESSIONS; ++secondary)
-        if (choices >> secondary & 1 && !GameSkillsToLearn(player).empty()) professions.push_back(secondary);
-    secondary = present;
-    return professions;
 }
 
 void GameLearnSkill(GamePlayer & player, u32 skill) {
@@ -172,7 +153,7 @@ static void OnInstance(GameInstance & instance) {
     boss.bar = GameBarOf(PROFESSION_STORMCALLER);
     {
         const PropContextScope scope(GameGetWorld(instance).context);
-        if (!GameIsOpen(boss.point)) boss.point = boss.home = spawn;
+        if (!GameIsOpen({boss.point.x, boss.point.y})) boss.point = boss.home = spawn;
     }
     GameAdd(instance, boss);
 }

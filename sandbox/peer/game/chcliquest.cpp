@@ -2,7 +2,6 @@
 //
 // A quest is one row. It asks to talk to somebody, or to drive off beasts; then whoever gave it pays.
 #include "qv/state/msg/chcliquest.h"
-#include "base/rtl/time.h"
 #include "qv/char/chcli.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constmission.h"
@@ -10,7 +9,6 @@
 #include "qv/state/msg/comm.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
-#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gamepeople.h"
@@ -90,8 +88,7 @@ struct Running {
     std::map<u32, u32> progress;  // by row
     std::set<u32> paid;           // since he came: nobody asks for the same twice in a row
     u32 active = QUEST_COUNT;
-    u32 objectives = 0;    // that his mission has; the last one changes
-    bool wasAway = false;  // for so long that he has forgotten what he was about to do
+    u32 objectives = 0;  // that his mission has; the last one changes
 };
 constexpr Coord2f NOWHERE = {INFINITY, INFINITY};
 
@@ -105,13 +102,6 @@ static bool IsDone(const Running & running, u32 row) {
 
 static bool IsOffered(const Running & running, u32 row) {
     return QUEST_ROWS[row].asks && !running.progress.contains(row) && !running.paid.contains(row);
-}
-
-// What he has done once can be done again; he shall not take it for news.
-static constexpr char KEPT_PROMISES[] = "kept promises";  // a letter each
-static char LetterOf(u32 row) { return static_cast<char>('A' + row); }
-static bool HasDoneBefore(GamePlayer & player, u32 row) {
-    return player.character->blocks[KEPT_PROMISES].find(LetterOf(row)) != std::string::npos;
 }
 
 static void Save(GamePlayer & player) {
@@ -201,13 +191,13 @@ static void TellDetail(GamePlayer & player, u32 row) {
 
 // Over the heads of those who have something to say to him.
 static void TellMarker(GamePlayer & player, const GameAgent & agent) {
-    constexpr u32 ASKS = 0, PAYS = 1, ASKS_AGAIN = 2, NOTHING = 8;
+    constexpr u32 ASKS = 0, PAYS = 1, NOTHING = 8;
     u32 marker = NOTHING;
     for (u32 row = 0; row < QUEST_COUNT; ++row) {
         const bool isRunning = Of(player).progress.contains(row), isDone = IsDone(Of(player), row);
         if (agent.name == QUEST_ROWS[row].giver && isRunning && isDone) marker = PAYS;
         if (agent.name == QUEST_ROWS[row].giver && IsOffered(Of(player), row) && marker == NOTHING)
-            marker = HasDoneBefore(player, row) ? ASKS_AGAIN : ASKS;
+            marker = ASKS;
         if (QUEST_ROWS[row].talksTo && agent.name == QUEST_ROWS[row].talksTo && isRunning && !isDone)
             marker = PAYS;
     }
@@ -281,15 +271,13 @@ static bool Talk(GamePlayer & player, const GameAgent & who, const GameAgent::Pr
             constexpr char16_t NEXT[] = u" Warden Holt at the gate has work, if wolves do not frighten you.";
             Say(player, who, std::u16string(quest.thanks) + (isNext ? NEXT : u""));
             Of(player).paid.insert(row);
-            if (!HasDoneBefore(player, row)) player.character->blocks[KEPT_PROMISES] += LetterOf(row);
             End(player, row);
             GameReward(player, std::u16string(quest.name) + u": done", quest.experience, quest.gold);
             GameGainTitle(player, TITLE_OATHS, 1);
             return true;
         }
         if (who.name == quest.giver && IsOffered(Of(player), row)) {
-            GameSay(player, who,
-                    (HasDoneBefore(player, row) ? "It is that time again. " : "") + Utf8(quest.asks),
+            GameSay(player, who, Utf8(quest.asks),
                     {{DIALOG_QUEST, "Leave it to me.",
                       [row](GamePlayer & taker, GameAgent &) {
                           GameEndTalk(taker);
@@ -335,35 +323,10 @@ static void Welcome(GamePlayer & player) {
     if (!hasSpent) GameTell(player, "You have points for attributes: click on your skills.");
 }
 
-// He reads again what he was about to do.
-static void Remind(GamePlayer & player) {
-    const u32 row = Of(player).active;
-    if (row >= QUEST_COUNT) return;
-    const QuestRow & quest = QUEST_ROWS[row];
-    GameTell(player, std::u16string(quest.name) + u": " +
-                         (IsDone(Of(player), row) ? std::u16string(u"Return to ") + quest.giver + u"."
-                                                  : TaskOf(player, row)));
-}
-
-// What is kept of him soon says that he is here.
-static void OnEnter(GamePlayer & player) {
-    const u64 seen = GameNumberIn(player.character->blocks, GAME_SEEN) * GAME_MINUTE;
-    Of(player).wasAway = TimeGetRealTime() > seen + 7 * GAME_DAY;
-}
-
-// He ended the game in his first minutes, and what he was told then is gone.
-static bool HasNotBegun(GamePlayer & player) {
-    const u32 map = player.instance->place.map;
-    return GameIsTown(map) && map == player.cameFrom && GameLevelOf(player) == 1 &&
-           Of(player).progress == std::map<u32, u32>{{BEGINNERS, 0}};
-}
-
 // Before his windows are there: they would take each quest for a new one, and tell of guilds before a newcomer knows where he
 // is.
 static void OnView(GamePlayer & player) {
-    const bool isNew = !Load(player) || HasNotBegun(player);
-    if (!player.isScripted && isNew) Welcome(player);
-    if (!player.isScripted && !isNew && Of(player).wasAway) Remind(player);
+    if (!Load(player) && !player.isScripted) Welcome(player);
     const u32 active = Of(player).active;
     for (const auto & [row, progress] : Of(player).progress) TellQuest(player, row);
     if (active < QUEST_COUNT)
@@ -434,7 +397,6 @@ static const GameCommand COMMANDS[] = {{"quest", "NUMBER: it is given to you, 0 
 const PeerTopic PEER_CHCLIQUEST = {.handlers = HANDLERS,
                                    .commands = COMMANDS,
                                    .onInstance = OnInstance,
-                                   .onEnter = OnEnter,
                                    .onView = OnView,
                                    .onAgent = TellMarker,
                                    .onDeath = OnDeath};

@@ -46,32 +46,9 @@ static const GameAgent * Find(GamePlayer & player, const char16_t * name) {
     return nullptr;
 }
 
-constexpr char16_t TRAINER[] = u"Aldis Thorne";
-static void SendAway(GamePlayer & player, const GameAgent & trainer) {
-    constexpr const char * NAMES[CHAR_PROFESSIONS] = {
-        "",         "Shieldsworn", "Thornwalker", "Lampbearer", "Ashreader", "Mirrorwright", "Stormcaller",
-        "Duskhand", "Kithsinger",  "Bannerling",  "Reedkeeper"};
-    const std::vector<u32> others = GameProfessionsToLearn(player);
-    std::string names;
-    for (const u32 profession : others)
-        names += (names.empty()                 ? ""
-                  : profession == others.back() ? " or "
-                                                : ", ") +
-                 std::string(NAMES[profession]);
-    if (names.empty())
-        return GameSay(player, trainer, "You know all that I can teach. Now it is you who should teach me.",
-                       {{DIALOG_BYE, "Farewell."}});
-    GameSay(player, trainer,
-            "You know all that I can teach you. Take " + names +
-                " as your second profession in your skills' window, and come back.",
-            {{DIALOG_BYE, "I will."}});
-}
 static void TalkToTrainer(GamePlayer & player) {
     ServiceTellOffer offer = {.service = SERVICE_LEARN_SKILL, .lot = 1};
-    const std::vector<u32> skills = GameSkillsToLearn(player);
-    const GameAgent * const trainer = Find(player, TRAINER);
-    if (skills.empty() && trainer) return SendAway(player, *trainer);
-    for (const u32 skill : skills) {
+    for (const u32 skill : GameSkillsToLearn(player)) {
         if (offer.items.count == SERVICE_ITEMS) break;
         offer.items.items[offer.items.count++] = skill;
         offer.flags.items[offer.flags.count++] = GameHasUnlocked(player, UNLOCK_SKILL, skill);
@@ -328,7 +305,7 @@ static void OnSetName(GamePlayer & player, const AccountSetName & ask) {
 // --- who stands where
 
 static constexpr GameMerchant MERCHANTS[] = {
-    {PLACE_TRAINER, CLASS_TOWNSMAN, TRAINER, u"Trainer", TalkToTrainer},
+    {PLACE_TRAINER, CLASS_TOWNSMAN, u"Aldis Thorne", u"Trainer", TalkToTrainer},
     {PLACE_RUNE_TRADER, CLASS_TOWNSWOMAN, u"Keeper Ilvane", u"Archive", TalkToUnlocker},
     {PLACE_STALL_CLOTH, CLASS_TOWNSMAN, u"Clerk Pomfrey Dunn", u"Guilds", TalkToClerk},
     {PLACE_STALL_HERBS, CLASS_TOWNSWOMAN, u"Scribe Nettle", u"Names and scrolls", TalkToRegistrar},

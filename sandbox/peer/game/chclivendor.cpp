@@ -150,6 +150,7 @@ static u32 Buy(GamePlayer & player, const GameThing & good, u32 quantity, u64 pr
     GameThing bought = good;
     const bool isStack = GameThingFlags(good.def) & ITEM_STACKS;
     bought.quantity = isStack ? quantity * good.quantity : 1;
+    if (bought.quantity > ITEM_STACK_MOST) return VENDOR_NO_ROOM;
     u32 pieces = 0;
     while (pieces < (isStack ? 1 : quantity) && GameGive(player, bought)) ++pieces;
     if (!pieces) return VENDOR_NO_ROOM;

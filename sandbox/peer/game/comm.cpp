@@ -58,7 +58,6 @@ static void ToInstance(GamePlayer & player, ChatChannel channel, const char16_t 
     ChatTellPlayer line = {.channel = channel, .player = player.number};
     GamePut(line.text, text);
     player.instance->SendInside(line);  // who is still loading does not know whose it is
-    if (channel == CHAT_ALL) GameAnswerHello(player);
     const auto hears = [&](GamePlayer * other) { return other != &player && other->isInside; };
     if (std::ranges::none_of(player.instance->players, hears))
         GameTell(player, "You are alone here: nobody else reads that.");

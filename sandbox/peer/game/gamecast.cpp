@@ -191,30 +191,23 @@ static u32 FindUse(GameInstance & instance, const GameAgent & agent, u32 skill) 
 
 static void Finish(GameInstance & instance, GameAgent & agent);
 
-// Who heals and is bitten herself may still have chosen whom she healed last: she does not leave the others for him.
-static bool IsFarForNothing(GameInstance & instance, const GameAgent & agent, u32 slot, u32 target) {
-    constexpr f32 FAR = 1500;
-    const GameAgent * const other = GameFindAgent(instance, target);
-    return other && other->team == agent.team && other->health >= 1 &&
-           GameSkillUseOf(agent.bar->slots[slot].skill) == GAME_SKILL_HEALS &&
-           GameWayTo(instance, agent, *other) > FAR;
-}
-
-// At once, or later: when he is near enough, and on his feet.
+// At once, or later: when he is near enough, and on his feet. Whom he had chosen before he fell, or was bitten, may be far
+// away: he does not run there.
 GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 target) {
     const bool isDone =
         agent.cast.skill && static_cast<i32>(GameGetWorld(instance).time - agent.cast.endMs) >= 0;
     if (isDone) Finish(instance, agent);  // what takes no time keeps nobody from the next one
     if (const GameRefusal refusal = MayUse(instance, agent, slot, target)) return refusal;
     if (ConstSkillGet(agent.bar->slots[slot].skill).target == SKILL_TARGET_NONE) target = agent.id;
-    if (IsFarForNothing(instance, agent, slot, target)) return REFUSED_TOO_FAR;
+    constexpr f32 FARTHEST = 1250;  // no key chooses anybody who is farther away
+    const f32 left =
+        GameWayTo(instance, agent, *GameFindAgent(instance, target)) - GameSkillRange(agent, slot);
+    if (left > FARTHEST) return REFUSED_TOO_FAR;
     const GameOrder before = agent.order;
     agent.order = {GameOrder::SKILL, target, slot, before.next};
     if (before.kind == GameOrder::ATTACK || (before.kind != GameOrder::SKILL && GameIsPlayed(agent)))
         agent.order.next = {before.kind, before.target};  // who is not played thinks anew of all but his foe
-    const bool isNear =
-        GameWayTo(instance, agent, *GameFindAgent(instance, target)) <= GameSkillRange(agent, slot);
-    const bool isNow = isNear && !agent.Lies(GameGetWorld(instance).time);
+    const bool isNow = left <= 0 && !agent.Lies(GameGetWorld(instance).time);
     const bool takesTime = SecondsOf(agent, ConstSkillGet(agent.bar->slots[slot].skill)) > 0;
     if (!isNow || takesTime) TellPending(agent, slot);
     if (isNow) GameBeginCast(instance, agent);
@@ -425,17 +418,6 @@ static bool IsInVain(GameInstance & instance, const GameAgent & agent) {  // som
     return ConstSkillGet(agent.cast.skill).target == SKILL_TARGET_FALLEN_ALLY && target && !target->IsDead();
 }
 
-// Newcomers take it for a key that fails. Later one does it on purpose.
-static void TellOfStep(GamePlayer & player) {
-    constexpr u32 TIMES = 3;
-    constexpr char BLOCK[] = "steps";
-    GameBlocks & blocks = player.character->blocks;
-    const u32 before = GameNumberIn(blocks, BLOCK);
-    if (before >= TIMES) return;
-    blocks[BLOCK] = std::to_string(before + 1);
-    GameTellRefused(player, REFUSED_BY_STEP);
-}
-
 // Who walks away stops casting.
 void GameCastTick(GameInstance & instance, u32 ms) {
     const u32 now = GameGetWorld(instance).time;
@@ -450,10 +432,8 @@ void GameCastTick(GameInstance & instance, u32 ms) {
         if (agent->order.kind != GameOrder::SKILL) TellPending(*agent, SKILL_SLOTS);
         if (agent->cast.skill && static_cast<i32>(now - agent->cast.endMs) >= 0)
             Finish(instance, *agent);
-        else if (agent->cast.skill && (GameIsWalking(instance, *agent) || IsInVain(instance, *agent))) {
-            if (GameIsPlayed(*agent) && !IsInVain(instance, *agent)) TellOfStep(*agent->player);
+        else if (agent->cast.skill && (GameIsWalking(instance, *agent) || IsInVain(instance, *agent)))
             GameStopCast(instance, *agent);
-        }
         const bool hasStruck = std::exchange(agent->bar->lastBlow, agent->nextBlow) != agent->nextBlow;
         if (hasStruck) GameWinAdrenaline(instance, *agent);
         LoseAdrenaline(*agent, now);

@@ -374,14 +374,13 @@ static void RiseAlone(GameInstance & instance, u32 id, u32 fallenMs, bool hasWai
     if (IsLast(instance, *agent))
         for (auto & [other, one] : GameGetWorld(instance).agents)
             if (one.def == GAME_CHAR && !one.IsDead()) MakeWhole(instance, one);
+    const bool goesBack = IsOutside(instance) && (agent->player || (leader && hasWaited));
+    // Not before the gate by which he came: the next step might lead out, and all with him.
+    const Coord2f start = GameGetSpawn(instance.place.map, 0).point;
+    if (goesBack)  // while he lies: whoever has watched others meanwhile sees himself where he gets up
+        GameJump(instance, *agent, leader ? GamePointOf(instance, *leader) : MapPos{start.x, start.y});
     GameRise(instance, *agent);
-    if (!IsOutside(instance) || !(agent->player || (leader && hasWaited))) return;
-    const Coord2f
-        start =  // not before the gate by which he came: the next step might lead out, and all with him
-        agent->player ? GameGetSpawn(instance.place.map, 0).point : GameWhere(instance, *leader);
-    const Coord2f room = GameFindRoom(instance, start);
-    GameJump(instance, *agent, {room.x, room.y, leader ? GamePointOf(instance, *leader).plane : 0});
-    agent->player ? LeaveAlone(instance, id) : EndFlags(*owner, id);
+    if (goesBack) agent->player ? LeaveAlone(instance, id) : EndFlags(*owner, id);
 }
 
 std::vector<GamePlayer *> GameWhoTookPart(GameInstance & instance, const GameAgent & fallen) {
@@ -465,6 +464,8 @@ void GameKill(GameInstance & instance, GameAgent & agent) {
 
 void GameRise(GameInstance & instance, GameAgent & agent) {
     if (!agent.IsDead()) return;
+    const MapPos at = GamePointOf(instance, agent), room = GameFindRoom(instance, at, agent);
+    if (room.x != at.x || room.y != at.y) GameJump(instance, agent, room);  // his healer stands there
     agent.fallenMs = GameGetWorld(instance).time;
     GameSetStatus(instance, agent, agent.status & ~u32{CHAR_STATUS_DEAD});
     GameDrive(instance, AgentFlags{.agent = agent.id, .flags = GameFlagsOf(agent)});

@@ -21,7 +21,8 @@ GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader) {
     auto & all = here.states.Get<Followers>().all;
     agent.team = GameAgentOf(player)->team;
     agent.isStroller = false;
-    agent.point = agent.home = GameFindRoom(here, GameWhere(here, *GameAgentOf(player)));
+    const MapPos room = GameFindRoom(here, GamePointOf(here, *GameAgentOf(player)));
+    agent.point = agent.home = {room.x, room.y};
     GameAgent & added = GameAdd(here, std::move(agent));
     all[added.id] = {.leader = leader ? leader : player.agent};
     AgentAdd his;  // he looks where his player looks
@@ -119,13 +120,10 @@ static bool IsHisTurn(GameInstance & instance, const GameAgent & agent) {
     return (GameGetWorld(instance).time / TICK_MS + agent.id) % (EACH_MS / TICK_MS) == 0;
 }
 
-// Players stop where others stand, who then make room for them: else both would look like one.
+// Players stop where others stand, who then make room for them: else both would look like one. And who has gone round
+// somebody may have come too near to a wall.
 static bool IsCrowded(GameInstance & instance, const GameAgent & agent) {
-    constexpr f32 ROOM = 30;
-    const auto stands = [](const GameAgent & other) {
-        return other.player && other.legs.empty() && !other.IsDead();
-    };
-    return IsHisTurn(instance, agent) && GameNearest(instance, agent, ROOM, stands);
+    return IsHisTurn(instance, agent) && !GameIsFree(instance, GamePointOf(instance, agent), agent);
 }
 
 static void GoToPost(GameInstance & instance, GameFollower & follower, GameAgent & agent,
@@ -143,8 +141,8 @@ static void GoToPost(GameInstance & instance, GameFollower & follower, GameAgent
     if (!isNew && !isCrowded && (isThere || !IsHisTurn(instance, agent))) return;
     follower.sentTo = post;
     follower.rests.reset();
-    const Coord2f to = isCrowded ? GameFindRoom(instance, post) : post;
-    if (isFrom(to, agent.radius)) GameWalkTo(instance, agent, {to.x, to.y});
+    const MapPos to = isCrowded ? GameFindRoom(instance, {post.x, post.y}, agent) : MapPos{post.x, post.y};
+    if (isFrom({to.x, to.y}, agent.radius)) GameWalkTo(instance, agent, to);
 }
 
 // Who does not fight gets through between the foes that stand around him: to his post, to whom he heals, or away. Whom
@@ -171,12 +169,10 @@ static void Decide(GameInstance & instance, GameFollower & follower, GameAgent &
     const std::optional<Coord2f> post = GamePostOf(instance, agent.id);
     const GameAgent * const fallen = FindFallen(instance, agent);
     if (way > (GameIsOutpost(instance.place.map) ? LOST_IN_TOWN : LOST) && !post) {  // he has risen elsewhere
-        const MapPos there = GamePointOf(instance, *leader);
-        const Coord2f room = GameFindRoom(instance, {there.x, there.y});
         agent.order = {};
         if (std::exchange(follower.target, 0u) && agent.master)  // he was sent too far
             agent.master->Send(HeroTellTarget{.agent = agent.id});
-        GameJump(instance, agent, {room.x, room.y, there.plane});
+        GameJump(instance, agent, GameFindRoom(instance, GamePointOf(instance, *leader), agent));
     } else if (fallen && GameWayTo(instance, agent, *fallen) >= GameRaisesFrom(instance, agent, *fallen)) {
         agent.order = {GameOrder::FOLLOW, fallen->id};
     } else if (const u32 foe = FindFoe(instance, follower, agent, *leader)) {

@@ -119,7 +119,6 @@ void GameGuildRename(GamePlayer & player);                   // his account has 
 void GameGuildTellPresence(const std::string & account);     // he has come, gone, or hides
 u32 GameGuildFindHall(PeerGame & game, const NetKey & key);  // its guild; 0: there is none
 GameGuild * GameGuildOf(const GameParty & party);            // of who leads it; null: he has none
-void GameGuildHasFought(GameGuild & guild, const std::u16string & against, bool hasWon);
 void GameTellTowns(GamePlayer & player);  // gldclitown.cpp: who holds which, and what these have
 
 // These give a VendorError, 0 when it was done.

@@ -143,6 +143,8 @@ struct GameBelongings {
 GameBelongings & GameGetBelongings(GamePlayer & player);
 GameBelongings & GameReadBelongings(GamePlayer & player);             // when he comes
 std::vector<GamePlayer *> GameWhoSharesStorage(GamePlayer & player);  // other characters of his account
+// As he sees them: one for each chapter and one more, up to four, and what he has bought.
+u32 GameStoragePages(const GamePlayer & player);
 // In his bags, on him, on heroes who come along, or in the storage, where that is at hand; null: he has it not with him.
 GameThing * GameFindThing(GamePlayer & player, u32 item);
 constexpr u32 GAME_INVENTORY = 1;         // the player's own number for it
@@ -213,6 +215,7 @@ u32 GameAttacksAMinute(u32 weapon);  // ItemType
 
 // On the ground; gives its agent. maker: the agent who drops it; owner: who alone may take it at first, or 0.
 u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner);
+void GameTakeBack(GamePlayer & player);       // what he has laid down: he leaves the land
 u32 GameThingType(u32 def);                   // ItemType
 u32 GameThingFlags(u32 def);                  // ITEM_...
 u32 GameThingValue(u32 def);                  // in gold

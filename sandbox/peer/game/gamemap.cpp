@@ -163,4 +163,4 @@ MapPos GameOnFloor(const MapPos & point) {
         if (PathIsPositionNear(path, {point.x, point.y, plane})) return {point.x, point.y, plane};
     return point;
 }
-bool GameIsOpen(const Coord2f & point) { return !HasWalls() || MapIsOnPath({point.x, point.y}); }
+bool GameIsOpen(const MapPos & point) { return !HasWalls() || MapIsOnPath(point); }

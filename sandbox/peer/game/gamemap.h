@@ -52,5 +52,5 @@ std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to);
 std::deque<MapPos> GameFindWay(const MapPos & from, const Coord2f & way);
 void GameSetFloor(const Coord2f & point, bool isOpen);  // of a thing: whether one can step onto it
 MapPos GameOnFloor(const MapPos & point);               // on one that is there, if its own is not
-bool GameIsOpen(const Coord2f & point);
+bool GameIsOpen(const MapPos & point);
 f32 GameGroundAt(const Coord2f & point);  // its z

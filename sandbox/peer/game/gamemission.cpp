@@ -9,7 +9,6 @@
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include <algorithm>
-#include <set>
 
 namespace {
 
@@ -24,9 +23,9 @@ struct Mission {
     bool hasBegun = false;
     bool isShut = false;
     bool isOver = false;
-    u32 nextMs = 0;  // more of them come; when it is over, all go home
+    u32 nextMs = 0;  // more of them come
     u32 left = 0;    // beasts, as it was told
-    std::set<const GameCharacter *> rewarded;
+    GameEnd end;
 };
 
 constexpr GameScene SCENE = {u"Breakwater",
@@ -103,29 +102,13 @@ u32 StaysFor(GameInstance & instance) {
     return LEAST_MS + EACH_MS * std::min(static_cast<u32>(finds), MOST);
 }
 
-// Also who comes only now has his reward, and is taken back.
-void End(GameInstance & instance, Mission & mission, u32 now) {
+void Reward(GamePlayer & player) {
     constexpr u32 EXPERIENCE = 900, BEST = 3;
-    bool isNews = false;
-    for (GamePlayer * player : instance.players) {
-        if (!GameIsPlayer(*player) || !mission.rewarded.insert(player->character).second) continue;
-        GameCompleteMission(*player, GAME_BEFORE_BREAKWATER, BEST);
-        // His map has the harder way only if he may choose it.
-        if (IsHard(*player)) GameCompleteMission(*player, GAME_BEFORE_BREAKWATER, BEST, true);
-        GameRewardMission(*player, u"The wall stands for another winter. You return soon.", EXPERIENCE);
-        isNews = true;
-    }
-    if (isNews) {
-        const u32 staysMs = StaysFor(instance);
-        mission.nextMs = now + staysMs;
-        instance.SendInside(GameClock(u"You return", staysMs));
-    }
-    if (static_cast<i32>(now - mission.nextMs) < 0) return;
-    for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
-        GameParty * const party =
-            GameIsPlayer(*player) && !player->isTravelling ? GamePartyOf(*player) : nullptr;
-        if (party) GamePartyTravel(*party, GameTravelTo(GAME_BEFORE_BREAKWATER), 0, true);
-    }
+    if (player.isObserver) return;
+    GameCompleteMission(player, GAME_BEFORE_BREAKWATER, BEST);
+    // His map has the harder way only if he may choose it.
+    if (IsHard(player)) GameCompleteMission(player, GAME_BEFORE_BREAKWATER, BEST, true);
+    GameRewardMission(player, u"The wall stands for another winter. You return soon.", EXPERIENCE);
 }
 
 }  // namespace
@@ -144,7 +127,12 @@ void GameMissionTick(GameInstance & instance, u32) {
     Mission & mission = instance.states.Get<Mission>();
     const u32 now = GameGetWorld(instance).time;
     if (instance.place.map != MAP_BREAKWATER || player == instance.players.end()) return;
-    if (mission.isOver) return End(instance, mission, now);
+    if (mission.isOver) {
+        const u32 staysMs = StaysFor(instance);
+        if (GameEndTick(instance, mission.end, staysMs, GAME_BEFORE_BREAKWATER, Reward))
+            instance.SendInside(GameClock(u"You return", staysMs));
+        return;
+    }
     if (!mission.hasBegun && !GameHaveAllCome(instance)) return;
     if (!std::exchange(mission.hasBegun, true)) {
         if (GameIsGateShut(instance)) GameMoveGate(instance, false);  // somebody could not wait

@@ -71,20 +71,6 @@ static void Act(GameInstance & instance, GameAgent & agent, GameAgent & target) 
 
 // --- on the way
 
-// Whether somebody else stands there, or is going to.
-static bool IsTaken(GameInstance & instance, const Coord2f & spot, const GameAgent & agent, u32 target) {
-    constexpr f32 ROOM = 45;
-    for (const auto & [id, other] : GameGetWorld(instance).agents) {
-        if (id == agent.id || id == target || other.def != GAME_CHAR || other.IsDead()) continue;
-        // Companions, and who follows him, make room for a player themselves.
-        if (GameIsPlayed(agent) && (!GameIsPlayed(other) || other.order.target == agent.id)) continue;
-        const Coord2f at = other.legs.empty() ? GameWhere(instance, other)
-                                              : Coord2f{other.legs.back().x, other.legs.back().y};
-        if (WayBetween(at, spot) < ROOM) return true;
-    }
-    return false;
-}
-
 static bool FightsClosely(const GameAgent & agent) {  // and chooses by himself where he stands
     return agent.order.kind == GameOrder::ATTACK && !agent.arms.missile && !GameIsPlayed(agent);
 }
@@ -101,12 +87,8 @@ static bool FindSpot(GameInstance & instance, const GameAgent & agent, const Gam
     const f32 own = std::atan2(from.y - at.y, from.x - at.x), away = GetReach(agent) - NEARER;
     for (i32 i = 0; i < spots; ++i) {
         const f32 turn = own + BESIDE / away * static_cast<f32>(i % 2 ? -(i + 1) / 2 : i / 2);
-        const Coord2f point = {at.x + away * std::cos(turn), at.y + away * std::sin(turn)};
-        if (IsTaken(instance, point, agent, target.id)) continue;
-        const PropContextScope scope(GameGetWorld(instance).context);
-        if (!GameIsOpen(point)) continue;
-        *spot = {point.x, point.y, at.plane};
-        return true;
+        *spot = {at.x + away * std::cos(turn), at.y + away * std::sin(turn), at.plane};
+        if (GameIsFree(instance, *spot, agent)) return true;
     }
     return false;
 }
@@ -142,7 +124,7 @@ static bool StepsAside(GameInstance & instance, GameAgent & agent, const GameAge
     const i32 idleMs = static_cast<i32>(GameGetWorld(instance).time - agent.nextBlow);
     if (hasChosen && !agent.legs.empty() && idleMs > PATIENCE_MS) return false;
     if ((GameIsPlayed(agent) ? agent.legs.empty() : !comesAlong && !hasChosen) ||
-        !IsTaken(instance, GameWhere(instance, agent), agent, comesAlong ? 0 : target.id))
+        GameIsFree(instance, GamePointOf(instance, agent), agent))
         return false;
     const auto runsAt = [&](const Coord2f & at) {
         return WayBetween({agent.legs.back().x, agent.legs.back().y}, at) < GetReach(agent) / 2;

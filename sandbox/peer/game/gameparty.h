@@ -1,7 +1,7 @@
 // gameparty.h - the parties of an instance, for the topics that put somebody into them.
 #pragma once
 #include "qv/party/pycli.h"
-#include "sandbox/peer/game/gameworld.h"
+#include "sandbox/peer/game/gamepeople.h"
 #include <cmath>
 
 struct GameParty {
@@ -13,11 +13,14 @@ struct GameParty {
         Coord2f point = {INFINITY, INFINITY};
         u32 plane = 0;
     };
+    struct Member {
+        std::u16string name;  // of his character
+        u64 left = 0;         // when; 0: he is here
+    };
     u32 id = 0;
     GameInstance * instance = nullptr;
-    std::string name;                   // the same on each map: by it they find each other again
-    std::string leader;                 // a character's name, who leads them again as soon as he is back
-    std::vector<GamePlayer *> players;  // also who is still on the way; the first leads
+    std::vector<Member> members;        // also who was cut off, or is still on the way here
+    std::vector<GamePlayer *> players;  // who is here, or loads, in that order; the first leads
     std::vector<Henchman> henchmen;
     std::vector<PartyHero> heroes;
     std::vector<u32> teamAgents;
@@ -31,14 +34,12 @@ struct GameParty {
 struct GameMember {  // what a player is in his party
     static constexpr Topic TOPIC = TOPIC_PYCLI;
 
-    u32 party = 0;
+    GameParty * party = nullptr;
     u32 flags = 0;        // PARTY_PLAYER_...
     bool isTold = false;  // his client knows his party, or all that he watches, and hears of changes
     u32 called = 0;       // an agent whom the others shall attack
     u32 enteredMs = 0;
     bool wasInvited = false;  // by strangers, since he came
-    bool isBack = false;      // he was away for a while
-    u32 fullParty = 0;        // his former one, which has no room for him any more
 };
 GameParty * GamePartyOf(const GamePlayer & player);  // null: he only watches
 GameParty * GameFindParty(GameInstance & instance, u32 id);
@@ -56,7 +57,8 @@ bool GameIsOneTeam(const GamePlayer & speaker, const GamePlayer & other);
 template <class Record>
 void GameSendTeam(const GamePlayer & speaker, const Record & record, bool alsoHim = true) {
     for (GamePlayer * other : speaker.instance->players)
-        if (other->isInside && (alsoHim || other != &speaker) && GameIsOneTeam(speaker, *other))
+        if (other->isInside && (alsoHim || other != &speaker) && GameIsOneTeam(speaker, *other) &&
+            !GameIsIgnored(*other, speaker))
             other->Send(record);
 }
 void GamePartySetState(GameParty & party, u32 state);
@@ -75,12 +77,14 @@ void GameHenchmenGrow(GamePlayer & player);          // he has reached another l
 void GameRefuse(GamePlayer & player, const char16_t * text);  // in the middle of his screen
 // All of them. isOver: the match or the mission; who is still on the way there comes first, and has his part in it.
 void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate = 0, bool isOver = false);
-// A character's: his leader has called him to the next map, where he has not been yet.
-constexpr char GAME_GOES_ALONG[] = "goes along";
+// Where his party has gone without him, in the last ten minutes; null: nowhere.
+const GamePlace * GameFindCall(PeerGame & game, const GameCharacter & character);
 void GamePartyJoin(const GameParty & from, GameParty & to);
 void GamePartyLeave(GamePlayer & player);  // for good: whose line breaks comes back to them
 // Those who go somewhere together see it begin together, unless somebody takes very long.
 bool GameHaveAllCome(GameInstance & instance);
+// Why not all can go yet; empty: they can. Who is asked reads it: he would see only that they wait for their leader.
+std::u16string GameAskWhoIsNotReady(const GameParty & party);
 
 std::vector<u32> GameHenchmenOnOffer(GameInstance & instance);  // their agents
 // Of the two in each town who invite whoever is alone, though nobody plays them; empty: none.

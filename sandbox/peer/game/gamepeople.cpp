@@ -1,5 +1,4 @@
 #include "sandbox/peer/game/gamepeople.h"
-#include "base/rtl/time.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
 #include "qv/state/msg/chcli.h"
@@ -131,17 +130,18 @@ GameAgent GameBeast(GameClass kind, const Coord2f & point, u32 moreLevels) {
     return agent;
 }
 
-bool GameIsFree(GameInstance & instance, const Coord2f & point) {
+bool GameIsOutOfTheWay(GameInstance & instance, const Coord2f & point) {
     constexpr f32 APART = 45, BEFORE_PLAYER = 180;
     const auto isNear = [&](const Coord2f & other, f32 apart) {
         return std::hypot(other.x - point.x, other.y - point.y) < apart;
     };
-    for (const TownPlace & place : TOWN_PLACE)
-        if (isNear(place.point, APART)) return false;
-    for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (isNear(GameWhere(instance, agent), agent.player ? BEFORE_PLAYER : APART)) return false;
-    const PropContextScope scope(GameGetWorld(instance).context);
-    return GameIsOpen(point);
+    const auto isPlace = [&](const TownPlace & place) { return isNear(place.point, APART); };
+    const auto isPlayer = [&](const auto & each) {
+        return each.second.player && isNear(GameWhere(instance, each.second), BEFORE_PLAYER);
+    };
+    return std::ranges::none_of(TOWN_PLACE, isPlace) &&
+           std::ranges::none_of(GameGetWorld(instance).agents, isPlayer) &&
+           GameIsFree(instance, {point.x, point.y});
 }
 
 // Around the place where players arrive. Who is ahead of them, but not right before them, hides nothing in their first view.
@@ -157,7 +157,7 @@ static Coord2f SomePoint(GameInstance & instance, u32 reach, bool isAhead) {
                 middle.*axis + static_cast<f32>(GameRandom(instance, 2 * reach)) - static_cast<f32>(reach);
         const f32 ahead = (point.x - middle.x) * view.x + (point.y - middle.y) * view.y;
         if (isAhead && ahead < RIGHT_BEFORE) continue;
-        if (GameIsFree(instance, point)) return point;
+        if (GameIsOutOfTheWay(instance, point)) return point;
     }
     return middle;
 }
@@ -322,7 +322,7 @@ static void AddBeasts(GameInstance & instance) {
                 const Coord2f point = {middle.x + way * std::cos(turn), middle.y + way * std::sin(turn)};
                 {
                     const PropContextScope scope(GameGetWorld(instance).context);
-                    if (!GameIsOpen(point) || IsBehindPortal(map, point)) continue;
+                    if (!GameIsOpen({point.x, point.y}) || IsBehindPortal(map, point)) continue;
                 }
                 const auto isNear = [&](const auto & home) {
                     return std::hypot(home.first.x - point.x, home.first.y - point.y) < home.second;
@@ -351,16 +351,8 @@ void GameAddPeople(GameInstance & instance) {
 struct Companion : GameScripted {
     static constexpr Topic TOPIC = TOPIC_CHCLIMOVE;
 
-    u32 nextMs = 0, nextLineMs = 0;
+    u32 nextMs = 0, nextLineMs = 0, lines = 0;
 };
-struct Spoken {  // who comes back to a town does not hear it all anew
-    static constexpr Topic TOPIC = TOPIC_CHCLIMOVE;
-    static constexpr u64 DAY = 24 * 3600;
-
-    u32 lines = 0;
-    u32 first = static_cast<u32>(TimeGetSeconds() / DAY);  // each day another one
-};
-
 template <class Record>
 static PeerMessage AsMessage(const Record & record) {
     PeerMessage message;
@@ -397,30 +389,9 @@ void GameCompanionTick(GameInstance & instance) {
                               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, 2));
     GetPeerGame()->Receive(&companion.player,
                            AsMessage(CharMoveTo{.position = SomePoint(instance, REACH, true)}));
-    // Each of them once: whoever stays for hours reads what others write.
-    Spoken & said = GetPeerGame()->states.Get<Spoken>();
-    if (said.lines == ArrayLength(LINES) || static_cast<i32>(now - companion.nextLineMs) < 0) return;
+    if (companion.lines == ArrayLength(LINES) || static_cast<i32>(now - companion.nextLineMs) < 0) return;
     companion.nextLineMs = now + LINE_MS;
     ChatSay say = {};
-    GamePut(say.text, LINES[(said.first + said.lines++) % ArrayLength(LINES)]);
+    GamePut(say.text, LINES[companion.lines++]);
     GetPeerGame()->Receive(&companion.player, AsMessage(say));
-}
-
-// Whoever writes to all for the first time shall not think that nobody reads it.
-void GameAnswerHello(GamePlayer & player) {
-    constexpr char HELLO[] = "has said hello";
-    constexpr u32 THINKS_MS = 1500;
-    GameInstance & here = *player.instance;
-    if (player.isScripted || !GameIsVisited(here.place.map) ||
-        !here.states.Get<Companion>().player.instance || !player.character->blocks.emplace(HELLO, "1").second)
-        return;
-    GameAfter(here, THINKS_MS, [where = &here] {
-        ChatSay say = {};
-        GamePut(
-            say.text,
-            GameIsTown(where->place.map)
-                ? u"!Hello! If you are new: Warden Holt at the gate knows how one fights."
-                : u"!Hello! If you are new: Warden Holt at the gate of Hollow Quay knows how one fights.");
-        GetPeerGame()->Receive(&where->states.Get<Companion>().player, AsMessage(say));
-    });
 }

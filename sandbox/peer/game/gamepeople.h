@@ -35,8 +35,8 @@ bool GameIsIgnored(const GamePlayer & player, const std::u16string & name, const
 
 std::u16string GameNameOf(const GameAgent & agent);
 
-// One can stand there, and nobody does, nor has his place there: some come later. Players have more room around them.
-bool GameIsFree(GameInstance & instance, const Coord2f & point);
+// For who only strolls there: nobody has his place there, some come later, and players have room around them.
+bool GameIsOutOfTheWay(GameInstance & instance, const Coord2f & point);
 void GameAddPeople(GameInstance & instance);  // strollers in a town, beasts outside
 void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead = false);  // or on all sides
 
@@ -48,4 +48,3 @@ void GameArrive(GameInstance & instance, GameScripted & who, const char16_t * na
 
 // One of them, for company: he walks, and says something now and then.
 void GameCompanionTick(GameInstance & instance);
-void GameAnswerHello(GamePlayer & player);  // he has written something that all read

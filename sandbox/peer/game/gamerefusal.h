@@ -34,7 +34,6 @@ enum GameRefusal : u32 {
     REFUSED_TRADES,     // with somebody else
     REFUSED_CROWDED,    // nothing more is added here
     REFUSED_TOO_EARLY,  // what the skill needs comes from another one
-    REFUSED_BY_STEP,    // he has ended his skill himself
     REFUSED_GIVES_UP,   // who goes home is not hurt
     REFUSED_FALLEN,
     GAME_REFUSALS,

@@ -105,6 +105,5 @@ std::vector<u32> GameSkillsOf(GamePlayer & player);   // all that he knows now
 void GameTellSkills(GamePlayer & player);
 std::vector<u32> GameSkillsToLearn(GamePlayer & player);  // from a trainer
 // Which second professions would let a trainer teach him something.
-std::vector<u32> GameProfessionsToLearn(GamePlayer & player);
 void GameOpenTome(GamePlayer & player, u32 item);  // offers what it can teach
 bool GameIsChoosingSkill(GamePlayer & player);     // one that he was offered, or a place for it

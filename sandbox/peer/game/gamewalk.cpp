@@ -1,6 +1,7 @@
 // Walking: from point to point of a path. Everything else happens in the agents' world, here and at the clients alike.
 #include "sandbox/peer/game/gamepeople.h"
 #include <cmath>
+#include <numbers>
 
 MapPos GamePointOf(GameInstance & instance, const GameAgent & agent) {
     const PropContextScope scope(GameGetWorld(instance).context);
@@ -92,6 +93,44 @@ void GameJump(GameInstance & instance, GameAgent & agent, const MapPos & point) 
     GameDrive(instance, AgentPlace{.agent = agent.id, .position = {point.x, point.y}, .plane = point.plane});
 }
 
+// --- room
+
+bool GameIsFree(GameInstance & instance, const MapPos & point, const GameAgent & who) {
+    constexpr f32 APART = 45, BODY = 20;  // walls keep a person from themselves, but a wolf is longer
+    const auto isNear = [&](const auto & each) {
+        const GameAgent & other = each.second;
+        const bool isAfterWho = who.id && other.order.target == who.id;
+        const bool makesRoom = GameIsPlayed(who) && (!GameIsPlayed(other) || isAfterWho);
+        const bool isAtHim = who.order.kind != GameOrder::FOLLOW && who.order.target == other.id;
+        if (other.id == who.id || other.def != who.def || other.IsDead() || makesRoom || isAtHim)
+            return false;
+        const MapPos at = other.legs.empty() ? GamePointOf(instance, other) : other.legs.back();
+        return std::hypot(at.x - point.x, at.y - point.y) < APART;
+    };
+    if (std::ranges::any_of(GameGetWorld(instance).agents, isNear)) return false;
+    const PropContextScope scope(GameGetWorld(instance).context);
+    const f32 body = GameIsPlayed(who) ? 0 : BODY;
+    return GameIsOpen(point) && GameIsOpen({point.x - body, point.y, point.plane}) &&
+           GameIsOpen({point.x + body, point.y, point.plane}) &&
+           GameIsOpen({point.x, point.y - body, point.plane}) &&
+           GameIsOpen({point.x, point.y + body, point.plane});
+}
+
+MapPos GameFindRoom(GameInstance & instance, const MapPos & point, const GameAgent & who) {
+    constexpr f32 APART = 60;
+    constexpr u32 AROUND = 6, RINGS = 5;
+    for (u32 ring = 0; ring <= RINGS; ++ring)
+        for (u32 places = std::max(AROUND * ring, 1u), i = 0; i < places; ++i) {
+            const f32 away = APART * static_cast<f32>(ring),
+                      turn = static_cast<f32>(i) * 2 * std::numbers::pi_v<f32> / static_cast<f32>(places);
+            const MapPos at = {point.x + away * std::cos(turn), point.y + away * std::sin(turn), point.plane};
+            if (GameIsFree(instance, at, who)) return at;
+        }
+    return point;
+}
+
+// --- strollers
+
 // Whoever stops right before a player hides the world from him. Townsfolk know that: they choose places that are free, and
 // whom somebody holds up goes another way at once.
 static void Stroll(GameInstance & instance, GameAgent & agent) {
@@ -102,7 +141,7 @@ static void Stroll(GameInstance & instance, GameAgent & agent) {
     if (!(isPolite && agent.isHeldUp) && GameRandom(instance, PATIENCE)) return;
     const auto offset = [&] { return static_cast<f32>(GameRandom(instance, 2 * STROLL)) - STROLL; };
     const Coord2f to = {agent.home.x + offset(), agent.home.y + offset()};
-    if (!isPolite || GameIsFree(instance, to)) GameWalkTo(instance, agent, {to.x, to.y}, WALK);
+    if (!isPolite || GameIsOutOfTheWay(instance, to)) GameWalkTo(instance, agent, {to.x, to.y}, WALK);
 }
 
 // Who has stopped short of his point, stood before somebody or something: he gives up.

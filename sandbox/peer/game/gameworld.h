@@ -105,6 +105,7 @@ struct GameAgent {
     f32 radius = 14;
     Coord2f home = {};
     bool isStroller = false;
+    const GameCharacter * laidBy = nullptr;  // of a thing: who has put it on the ground; null: nobody
 
     // How he fares (gamefight.cpp).
     GameOrder order;
@@ -206,8 +207,11 @@ bool GameIsWalking(GameInstance & instance, const GameAgent & agent);
 Coord2f GameWhere(GameInstance & instance, const GameAgent & agent);
 Coord2f GameWhereSoon(GameInstance & instance, const GameAgent & agent, f32 seconds);  // if he goes on
 f32 GameGround(GameInstance & instance, const Coord2f & point);                        // its z
-Coord2f GameFindRoom(GameInstance & instance, const Coord2f & point,
-                     u32 def = GAME_CHAR);  // beside those of this kind who are there already
+// No wall is nearer than his body, and nobody else of his kind stands there, or will in a moment. It does not count whom he
+// deals with, nor, for a player, who makes room for him. who: none: somebody new.
+bool GameIsFree(GameInstance & instance, const MapPos & point, const GameAgent & who = {});
+MapPos GameFindRoom(GameInstance & instance, const MapPos & point,
+                    const GameAgent & who = {});  // there, or beside it
 MapPos GamePointOf(GameInstance & instance, const GameAgent & agent);
 void GameWalkTo(GameInstance & instance, GameAgent & agent, const MapPos & point, f32 moveSpeed = 1,
                 u32 facing = 1);

@@ -133,14 +133,16 @@ void GameMoveGate(GameInstance & instance, bool isShut) {
     if (isShut) KeepApart(instance);
 }
 
-// He wants the gate to be other than he sees it, when he sets out for its lever. Of what somebody else has only just
-// done he has not seen anything.
+// He wants the gate to be other than he sees it, when he sets out for its lever; but nobody shuts it behind himself. Of what
+// somebody else has only just done he has not seen anything.
 static void OnUse(GamePlayer & player, const CharUseGadget &) {
     constexpr u32 NEWS_MS = 1000;
+    const GameAgent * const own = GameAgentOf(player);
+    const bool isInside = own && GameWhere(*player.instance, *own).y < TOWN_WALL_Y;
     const TownGate & gate = GateOf(*player.instance);
     const bool isNews = gate.movedMs && gate.puller != player.agent &&
                         GameGetWorld(*player.instance).time - gate.movedMs < NEWS_MS;
-    player.states.Get<Puller>().wantsItShut = isNews ? gate.isShut : !gate.isShut;
+    player.states.Get<Puller>().wantsItShut = isInside && gate.isShut == isNews;
 }
 
 // It opens, and closes by itself.

@@ -158,6 +158,8 @@ static void TellAlliances() {
 static void TellInvitation(GamePlayer & player, const GameGuild & from, u32 index, u32 kind,
                            const std::u16string & inviter, u64 sent) {
     const bool isVisit = kind == GUILD_INVITE_GUEST;
+    const PeerAccount * const account = player.peer ? player.peer->Accounts().FindOwner(inviter) : nullptr;
+    if (GameIsIgnored(player, inviter, account)) return;
     GuildTellInvitation tell = {.index = index,
                                 .kind = kind,
                                 .key = isVisit ? from.hall : NetKey{},
@@ -524,20 +526,7 @@ static Invited FindPerson(const GamePlayer & asker, const char16_t * name) {
     return {player->isScripted ? "" : AccountOf(*player), player->character->name};
 }
 
-GameGuild * GameGuildOf(const GameParty & party) {
-    const std::u16string leader(party.leader.begin(), party.leader.end());
-    return All().FindOf(FindPerson(*party.players[0], leader.c_str()).account);
-}
-void GameGuildHasFought(GameGuild & guild, const std::u16string & against, bool hasWon) {
-    constexpr u32 FIRST = 1255;  // the first of all guilds, each point a place
-    guild.rating = GameRatingAfter(guild.rating, hasWon);
-    guild.place = FIRST - std::min(guild.rating, FIRST - 1);
-    guild.wins += hasWon;
-    ForEachOnline(guild, TellOwn);
-    Note(guild, (hasWon ? u"The guild won a battle against " : u"The guild lost a battle against ") +
-                    against + u".");
-}
-
+GameGuild * GameGuildOf(const GameParty & party) { return GuildOf(*party.players[0]); }
 static u32 InvitePerson(GamePlayer & player, GameGuild & guild, const char16_t * name, u32 rank) {
     const Invited invited = FindPerson(player, name);
     if (invited.name.empty()) return GUILD_RESULT_NOBODY;

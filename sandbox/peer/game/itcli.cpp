@@ -413,13 +413,19 @@ static u32 OwnerOf(GameInstance & instance, const Find & find) {
     return isReserved && GameFindAgent(instance, find.owner) ? find.owner : 0;
 }
 
+// Beside what lies there already: one name does not hide the next.
+static void PutDown(GameInstance & instance, GameAgent & lying, const Coord2f & at) {
+    const MapPos room = GameFindRoom(instance, {at.x, at.y}, lying);
+    lying.point = lying.home = {room.x, room.y};
+}
+
 static u32 Lay(GameInstance & instance, const GameThing & thing, const Coord2f & at, Find find = {}) {
     constexpr u32 FREE_MS = 60100, GONE_MS = 600000, LEFT_MS = 3600000;
     GameAgent lying;
     find.time = GameGetWorld(instance).time;
     lying.def = GAME_ITEM;
     lying.ownerData = thing.id;
-    lying.point = lying.home = at;
+    PutDown(instance, lying, at);
     lying.onSeen = [=](GamePlayer & seer, GameAgent & self) {
         const bool isNew = GameGetWorld(*seer.instance).time == find.time;
         GameTellThing(seer, thing);
@@ -484,11 +490,6 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
                 FindHunter(instance, agent));
 }
 
-// Beside what lies there already: one name does not hide the next.
-static Coord2f RoomAt(GameInstance & instance, const GameAgent & who) {
-    return GameFindRoom(instance, GameWhere(instance, who), GAME_ITEM);
-}
-
 // The land ends with the last one who leaves it, and all that lies there with it.
 static void TellLaid(GamePlayer & player) {
     GameTell(player, "It lies here for an hour, unless everybody leaves this place before.");
@@ -505,7 +506,8 @@ static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
     dropped.quantity = ask.quantity;
     dropped.hero = 0;
     GameTake(player, ask.item, ask.quantity);
-    Lay(*player.instance, dropped, RoomAt(*player.instance, *self));
+    const u32 lying = Lay(*player.instance, dropped, GameWhere(*player.instance, *self));
+    GameFindAgent(*player.instance, lying)->laidBy = player.character;
     TellLaid(player);
 }
 
@@ -519,7 +521,8 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & ask) {
     GameAgent lying;
     lying.def = GAME_ITEM;
     lying.ownerData = GameNewThingId();
-    lying.point = lying.home = RoomAt(*player.instance, *self);
+    PutDown(*player.instance, lying, GameWhere(*player.instance, *self));
+    lying.laidBy = player.character;
     lying.onSeen = [=](GamePlayer & seer, GameAgent & coins) {
         ItemTell tell = {.item = coins.ownerData,
                          .file = ITEM_PICTURE_BELT_POUCH,
@@ -542,6 +545,19 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & ask) {
     };
     GameAdd(*player.instance, lying);
     TellLaid(player);
+}
+
+// Outside, a friend's step into a gate takes him along, and the land may end behind them. In towns he leaves it to others.
+void GameTakeBack(GamePlayer & player) {
+    if (!player.isInside || GameIsOutpost(player.instance->place.map)) return;
+    std::vector<u32> his;
+    for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
+        if (agent.laidBy == player.character) his.push_back(id);
+    for (const u32 id : his) {
+        GameAgent & lying = *GameFindAgent(*player.instance, id);
+        const GameAgent::Proc take = lying.onPickUp;  // which ends with it
+        take(player, lying);
+    }
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDrop>(), GameHandles<OnDropGold>()};

@@ -55,6 +55,11 @@ GameBelongings & GameGetBelongings(GamePlayer & player) { return player.states.G
 static bool IsAtHand(const GamePlayer & player, u32 bag) {
     return !GameIsStored(bag) || GameIsOutpost(player.instance->place.map);
 }
+// What lies on a page that he no longer has can be taken out.
+static bool MayPutInto(const GamePlayer & player, u32 bag) {
+    return IsAtHand(player, bag) &&
+           (bag < BAG_STORAGE || bag >= ITEM_BAGS || bag - BAG_STORAGE < GameStoragePages(player));
+}
 GameThing * GameFindThing(GamePlayer & player, u32 item) {
     GameThing * const thing = GameGetBelongings(player).Find(item);
     const bool isThere = thing && (!thing->hero || GameHeroAgent(player, thing->hero));
@@ -344,7 +349,7 @@ static bool SuitsBag(const GameThing & thing, u32 bag, u32 place) {
 }
 static bool Fits(GamePlayer & player, const GameThing & thing, const Spot & spot) {
     const GameBelongings & has = GameGetBelongings(player);
-    if (GameIsHerosOwn(thing) || !IsAtHand(player, spot.bag)) return false;
+    if (GameIsHerosOwn(thing) || !MayPutInto(player, spot.bag)) return false;
     if (LeavesItsOwner(thing, spot.bag)) return false;
     if (spot.worn < ITEM_EQUIP_SLOTS)
         return spot.worn == ItemCliTypeGetEquipSlot(GameThingType(thing.def)) &&
@@ -421,7 +426,7 @@ static bool CanMerge(const GameThing & a, const GameThing & b) {
 
 // As much as fits onto the other stack. True: all of it.
 static bool Merge(GamePlayer & player, u32 from, GameThing & onto, u32 quantity) {
-    const u32 moved = std::min(quantity, ITEM_STACK_MOST - onto.quantity);
+    const u32 moved = std::min(quantity, ITEM_STACK_MOST - std::min(ITEM_STACK_MOST, onto.quantity));
     if (!moved) return false;
     SetQuantity(player, onto, onto.quantity + moved);
     GameTake(player, from, moved);
@@ -429,7 +434,7 @@ static bool Merge(GamePlayer & player, u32 from, GameThing & onto, u32 quantity)
 }
 
 static void MergeOnto(GamePlayer & player, u32 from, GameThing & onto, u32 quantity) {  // as he asks for it
-    if (onto.quantity == ITEM_STACK_MOST) return GameTellRefused(player, REFUSED_STACK);
+    if (onto.quantity >= ITEM_STACK_MOST) return GameTellRefused(player, REFUSED_STACK);
     Merge(player, from, onto, quantity);
 }
 
@@ -537,7 +542,7 @@ static void OnMove(GamePlayer & player, const ItemMoveTo & ask) {
     GameBelongings & has = GameGetBelongings(player);
     GameThing * const thing = GameFindThing(player, ask.item);
     const u32 bag = has.SlotOf(ask.bag);
-    if (!thing || bag >= ITEM_BAGS || !IsAtHand(player, bag) || IsBagInUse(has, ask.item)) return;
+    if (!thing || bag >= ITEM_BAGS || !MayPutInto(player, bag) || IsBagInUse(has, ask.item)) return;
     if (ask.place == ITEM_ANY_PLACE)
         for (GameThing & other : has.In(bag))
             if (other.bag == bag && CanMerge(*thing, other) &&

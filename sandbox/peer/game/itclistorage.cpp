@@ -20,14 +20,6 @@ std::string & Block(GamePlayer & player) {  // without an account, as in tests, 
     return (player.account ? player.account->blocks : player.character->blocks)["storage"];
 }
 
-// As its player sees them: one for each chapter and one more, up to four, and what he has bought.
-u32 PagesOf(const PeerAccount & account) {
-    constexpr u32 MOST_FREE = 4, PANES = 100, MOST_PANES = 9;
-    u32 chapters = 0;
-    for (u32 chapter = 1; chapter < CHAPTERS; ++chapter) chapters += account.HasChapter(chapter);
-    return std::min(chapters + 1, MOST_FREE) + std::min(GameCountFeature(account, PANES), MOST_PANES);
-}
-
 // What was bought in the shop is found here: goods once, clothes by each character who has none of them, so that
 // nobody takes them from the others. False: some of it waits for room.
 bool Deliver(GamePlayer & player) {
@@ -60,7 +52,7 @@ bool Deliver(GamePlayer & player) {
     bool isAllHere = true;
     const auto put = [&](const GameThing & thing) {
         u32 bag = BAG_STORAGE;
-        const u32 end = bag + PagesOf(*player.account);
+        const u32 end = bag + GameStoragePages(player);
         while (bag < end && has.FreePlace(bag) == ITEM_ANY_PLACE) ++bag;
         if (bag == end) return isAllHere = false;
         GamePutNew(player, thing, bag, has.FreePlace(bag));
@@ -107,6 +99,14 @@ std::shared_ptr<GameStorage> Load(GamePlayer & player) {
 }
 
 }  // namespace
+
+u32 GameStoragePages(const GamePlayer & player) {
+    constexpr u32 MOST_FREE = 4, PANES = 100, MOST_PANES = 9;
+    if (!player.account) return PAGES;
+    u32 chapters = 0;
+    for (u32 chapter = 1; chapter < CHAPTERS; ++chapter) chapters += player.account->HasChapter(chapter);
+    return std::min(chapters + 1, MOST_FREE) + std::min(GameCountFeature(*player.account, PANES), MOST_PANES);
+}
 
 std::vector<GamePlayer *> GameWhoSharesStorage(GamePlayer & player) {
     std::vector<GamePlayer *> sharers;

@@ -106,22 +106,22 @@ static void OnLeave(GamePlayer & player, const MissionLeave &) {
     if (player.peer) player.peer->EndTickets(*player.character);
 }
 
+void GameSendTo(GamePlayer & player, const GamePlace & place, u32 gate) {
+    const PeerTicket & ticket = player.peer->AddTicket(*player.account, *player.character, place, gate);
+    player.Send(MissionTellTravel{.map = place.map,
+                                  .server = player.peer->GetAddress(),
+                                  .tokenA = ticket.tokenA,
+                                  .tokenB = ticket.tokenB});
+}
 void GameTravel(GamePlayer & player, const AskTravel & target, u32 gate) {
-    MissionTellTravel tell = {.map = target.map};
     GamePlace place;
-    tell.result = player.refusal ? player.refusal
-                                 : player.peer->FindPlace(*player.account, *player.character, target, &place);
-    if (!tell.result) {
-        const PeerTicket & ticket = player.peer->AddTicket(*player.account, *player.character, place, gate);
-        tell.map = place.map;
-        tell.server = player.peer->GetAddress();
-        tell.tokenA = ticket.tokenA;
-        tell.tokenB = ticket.tokenB;
-    } else {
-        player.isTravelling = false;
-        player.isRefused = true;
-    }
-    player.Send(tell);
+    const u32 refusal = player.refusal
+                            ? player.refusal
+                            : player.peer->FindPlace(*player.account, *player.character, target, &place);
+    if (!refusal) return GameSendTo(player, place, gate);
+    player.isTravelling = false;
+    player.isRefused = true;
+    player.Send(MissionTellTravel{.result = refusal, .map = target.map});
 }
 
 static void OnTravelCommand(GamePlayer & player, const std::string & arguments) {

@@ -8,9 +8,11 @@
 #include "qv/item/itcli.h"
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
+#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/server/peer.h"
 #include "sandbox/peer/server/peerlogin.h"
+#include <algorithm>
 
 namespace {
 
@@ -22,7 +24,7 @@ struct Figure {
     u32 colors[ITEM_EQUIP_SLOTS] = {};
     ItemTell worn[ITEM_EQUIP_SLOTS] = {};  // item 0: nothing
 };
-constexpr u32 AGENT = 1, INVENTORY = 1, FIRST_MAP = 5;
+constexpr u32 AGENT = 1, INVENTORY = 1, FIRST_MAP = 5, NO_PLACE_LEFT = 17;  // a NetResult
 
 ItemType TypeOf(ConstStarterType type) {
     switch (type) {
@@ -85,11 +87,20 @@ static void OnColor(GamePlayer & player, const CreateColor & ask) {
     if (item.item) player.Send(item);
 }
 
+// As his client counts them.
+static bool HasPlace(const PeerAccount & account) {
+    constexpr u32 FIRST = 2, MORE = 1;  // a feature of the account
+    return std::ranges::count(account.characters, 0u, &PeerCharacter::deletion) <
+           i64{GameCountFeature(account, MORE)} + FIRST;
+}
+
 static void OnCreate(GamePlayer & player, const CreateCharacter & ask) {
     const Figure & figure = player.states.Get<Figure>();
     char16_t name[CHARACTER_NAME_CHARS];
     GamePut(name, ask.name);
-    const u32 fault = player.refusal ? player.refusal : PeerCheckName(*player.peer, name);
+    const u32 fault = player.refusal              ? player.refusal
+                      : HasPlace(*player.account) ? PeerCheckName(*player.peer, name)
+                                                  : NO_PLACE_LEFT;
     if (fault) return player.Send(CreateTellRefused{.error = fault});
     PeerFreeName(*player.peer, *player.account, name);
     PeerCharacter & made = player.account->AddCharacter(name, ask.appearance, figure.colors, figure.chapter,

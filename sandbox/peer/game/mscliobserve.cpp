@@ -13,12 +13,13 @@
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include <algorithm>
+#include <set>
 
 namespace {
 
 constexpr u32 ARENA = 7, TEAM_SIZE = 4;
 
-constexpr struct Fighter {
+constexpr struct {
     const char16_t * name;
     Profession profession;
 } FIGHTERS[] = {
@@ -27,10 +28,6 @@ constexpr struct Fighter {
     {u"Sabin Crake", PROFESSION_DUSKHAND},    {u"Lettice Orme", PROFESSION_MIRRORWRIGHT},
     {u"Noll Farrier", PROFESSION_LAMPBEARER}, {u"Ede Thrush", PROFESSION_SHIELDSWORN},
 };
-// Whom players meet first, in turn: who comes alone meets nobody else. Nearly everybody can beat two of them alone.
-constexpr Fighter FIRST[] = {
-    FIGHTERS[TEAM_SIZE], {u"Corin Tasker", PROFESSION_MIRRORWRIGHT}, {u"Wat Hollin", PROFESSION_KITHSINGER}};
-
 struct Match {
     static constexpr Topic TOPIC = TOPIC_MSCLIOBSERVE;
 
@@ -96,33 +93,20 @@ static void OnWatch(GamePlayer & player, const ObserveAskGame & ask) {
     GameTravel(player, there);
 }
 
-// Of those who are to meet as many opponents, each as good as one of them: players, heroes, then henchmen. Nobody
-// has to fight for who still loads.
-static std::vector<u32> LevelsOf(const GameParty & party) {
-    std::vector<u32> levels;
-    for (const GamePlayer * player : party.players)
-        if (player->isInside) levels.push_back(GameLevelOf(*player));
-    for (const PartyHero & hero : party.heroes) levels.push_back(hero.level);
-    levels.resize(std::clamp<usize>(levels.size() + party.henchmen.size(), 1, TEAM_SIZE),
-                  GameLevelOf(*party.players[0]));
-    return levels;
-}
-// levels: of the second team, for players who are the first; none: both teams come.
-static void Begin(GameInstance & instance, const std::vector<u32> & levels, const Fighter & first) {
+// opponents: as the second team, for players who are the first, each as good as who leads them; 0: both teams come.
+static void Begin(GameInstance & instance, u32 opponents, u32 level) {
     Match & match = instance.states.Get<Match>();
     match.hasBegun = true;
-    const auto comes = [&](u32 i) { return levels.empty() || i - TEAM_SIZE < levels.size(); };
+    const auto comes = [=](u32 i) { return !opponents || i - TEAM_SIZE < opponents; };
     for (u32 come = 0; come < ArrayLength(FIGHTERS);
          ++come) {  // in turn: parties 1 and 2 are those of the teams
         const u32 i = come % 2 * TEAM_SIZE + come / 2;
         if (!comes(i)) continue;
         GameScripted & fighter = match.fighters[i];
-        const u32 level = levels.empty() ? CHAR_LEVELS : levels[i - TEAM_SIZE];
         fighter.character.blocks["experience"] = std::to_string(CharLevelGetExperience(level));
         fighter.player.team = i < TEAM_SIZE ? GAME_TEAM_PLAYERS : GAME_TEAM_BEASTS;
-        const Fighter & who = i == TEAM_SIZE ? first : FIGHTERS[i];
-        GameArrive(instance, fighter, who.name,
-                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, who.profession) |
+        GameArrive(instance, fighter, FIGHTERS[i].name,
+                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, FIGHTERS[i].profession) |
                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, i % 2));
     }
     for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i) {  // face to face, in two rows
@@ -178,13 +162,6 @@ void GameFollow(GamePlayer & player) {
         if (!seen && agent.def == GAME_CHAR) return Watch(player, &agent);
 }
 
-static const Fighter & NextFirst(GameCharacter & leader) {
-    constexpr char BLOCK[] = "matches led";
-    const u32 before = GameNumberIn(leader.blocks, BLOCK);
-    leader.blocks[BLOCK] = std::to_string(before + 1);
-    return FIRST[before % ArrayLength(FIRST)];
-}
-
 // One of the other team who stands; 0: nobody does.
 static u32 FindFoe(GameInstance & instance, u32 team) {
     std::vector<u32> foes;
@@ -222,10 +199,10 @@ static void OnTick(GameInstance & instance, u32) {
     if (!match.hasBegun) {
         if (isPlayed && !GameHaveAllCome(instance)) return;
         const GameParty * const party = isPlayed ? GamePartyOf(**plays) : nullptr;
-        const std::vector<u32> levels = party ? LevelsOf(*party) : std::vector<u32>();
-        Begin(instance, levels, party ? NextFirst(*party->players[0]->character) : FIRST[0]);
+        const u32 opponents = party ? std::min(party->Size(), TEAM_SIZE) : 0;
+        Begin(instance, opponents, party ? GameLevelOf(*party->players[0]) : CHAR_LEVELS);
         follow();  // who has nobody to look at has no windows yet that could show scores
-        GameMatchBegin(instance, static_cast<u32>(levels.size()));
+        GameMatchBegin(instance, opponents);
     }
     constexpr u32 PAUSE_MS = 15000;  // whoever still watches then, sees the next one
     const GameMatch & played = instance.states.Get<GameMatch>();

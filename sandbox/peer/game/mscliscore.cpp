@@ -5,15 +5,13 @@
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/msclistatus.h"
 #include "sandbox/peer/game/gamegrowth.h"
-#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
-#include "sandbox/peer/server/peer.h"
 #include <algorithm>
 
 constexpr u32 BOXES = 3;
 constexpr GameTeam TEAMS[] = {GAME_TEAM_PLAYERS, GAME_TEAM_BEASTS};
-constexpr u32 MATCH_MS = 180000, WATCHED_MS = 600000, STAYS_MS = 10000;  // when it is over
+constexpr u32 MATCH_MS = 180000, WATCHED_MS = 600000;
 
 static u32 OtherThan(u32 team) { return TEAMS[team == TEAMS[0]]; }
 static const CodedChar * Words(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
@@ -72,29 +70,28 @@ void GameMatchBegin(GameInstance & instance, u32 opponents) {
              .startMs = now + (opponents ? CARDS_MS : 0),
              .endMs = now + whole,
              .sampledMs = now};
-    match.first = GameDescribeTeam(&instance, GAME_TEAM_PLAYERS);
-    const auto player =
-        std::ranges::find_if(instance.players, [](GamePlayer * one) { return GameIsPlayer(*one); });
-    const GameGuild * const guild =
-        player == instance.players.end() ? nullptr : GameGuildOf(*GamePartyOf(**player));
-    const bool isFromHall = guild && GameNumberIn((*player)->character->blocks, GAME_HALL) == guild->id;
-    match.guild = isFromHall ? guild->id : 0;
-    for (GamePlayer * one : instance.players)
-        match.isContest |= one->character->blocks.erase(GAME_CONTEST) != 0;
     for (GamePlayer * one : instance.players)
         if (one->isInside) TellClock(*one, whole), TellPoints(*one, match);
     Sample(instance, match);
 }
 
-// All who know how it has ended go where they came from.
-static void GoHome(GameInstance & instance) {
+bool GameEndTick(GameInstance & instance, GameEnd & end, u32 staysMs, u32 map,
+                 void (*tell)(GamePlayer & player)) {
+    const u32 now = GameGetWorld(instance).time;
+    bool isNews = false;
+    for (GamePlayer * player : instance.players)
+        if (player->isInside && !player->isScripted && end.known.insert(player->character).second)
+            tell(*player), isNews = true;
+    if (isNews) end.homeMs = now + staysMs;
+    if (static_cast<i32>(now - end.homeMs) < 0) return isNews;
+    end.homeMs = now + staysMs;  // they are asked again then
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
         GameParty * const party = GameIsPlayer(*player) ? GamePartyOf(*player) : nullptr;
-        if (party && party->players[0] == player) GamePartyTravel(*party, GameTravelTo(0), 0, true);
-        const bool knows = instance.states.Get<GameMatch>().knowEnd.contains(player->character);
-        if (player->isInside && knows && player->character->blocks.contains("watches"))
+        if (party && party->players[0] == player) GamePartyTravel(*party, GameTravelTo(map), 0, true);
+        if (player->isInside && player->character->blocks.contains("watches"))
             GameTravel(*player, GameTravelTo(0));
     }
+    return isNews;
 }
 
 static std::string ScoreOf(const GameMatch & match, u32 team) {
@@ -114,24 +111,16 @@ static void TellWinner(GamePlayer & player, const GameMatch & match) {  // to wh
                       : std::u16string(u"Won by ") + GameDescribeTeam(player.instance, winner).name;
     ShowEnd(player, title, ScoreOf(match, winner) + ". You return in a moment.");
 }
-static void Rate(GamePlayer & player, const GameMatch & match, bool hasWon) {
-    GameBlocks & blocks = player.character->blocks;
-    if (!match.guild)
-        blocks[GAME_RATING] = std::to_string(GameRatingAfter(GameNumberIn(blocks, GAME_RATING), hasWon));
-}
 static void Reward(GamePlayer & player, const GameMatch & match) {
     constexpr u32 EXPERIENCE = 400, GOLD = 100, POINTS = 500;
     const u32 own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_BEASTS];
-    if (own != others) Rate(player, match, own > others);
     const std::string score = ScoreOf(match, GAME_TEAM_PLAYERS);
     if (own <= others) {
         ShowEnd(player, own < others ? u"Your team has lost" : u"Nobody has won", score);
         return GameTell(player, (own < others ? "Your team has lost, " : "Nobody has won, ") + score +
                                     ". You return in a moment.");
     }
-    const std::string won =
-                          match.isContest ? "Your party has won Ferrymen's Evening, " : "Your team has won, ",
-                      why = won + score + ". You return in a moment.";
+    const std::string why = "Your team has won, " + score + ". You return in a moment.";
     GameReward(player, std::u16string(why.begin(), why.end()), EXPERIENCE, GOLD);
     const u32 had = GamePointsLeft(player, CHAR_STAT_FACTION_C);
     GameEarn(player, CHAR_STAT_FACTION_C, POINTS);
@@ -139,32 +128,22 @@ static void Reward(GamePlayer & player, const GameMatch & match) {
     GameTell(player, gained ? "You have won " + std::to_string(gained) + " reward points."
                             : "You have as many reward points as one can keep.");
 }
-// Also who was away in that moment hears it, once.
 static void TellEnd(GamePlayer & player) {
-    GameMatch & match = player.instance->states.Get<GameMatch>();
-    if (!player.isInside || player.isScripted || !match.knowEnd.insert(player.character).second) return;
+    const GameMatch & match = player.instance->states.Get<GameMatch>();
     player.isObserver ? TellWinner(player, match) : Reward(player, match);
 }
 
-static void EndMatch(GameInstance & instance) {
-    GameMatch & match = instance.states.Get<GameMatch>();
+static void EndMatch(GameInstance & instance, GameMatch & match) {
     match.isOn = false;
-    const u32 own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_BEASTS];
-    u32 & held = GetPeerGame()->states.Get<GameHolder>().wins;
-    if (match.enough && own != others) held = own > others ? 0 : held + 1;
-    GameGuild * const guild = GetPeerGame()->states.Get<GameGuilds>().Find(match.guild);
-    if (guild && own != others)
-        GameGuildHasFought(*guild, GameDescribeTeam(&instance, GAME_TEAM_BEASTS).name, own > others);
     for (GamePlayer * one : instance.players)
-        if (one->isInside) TellClock(*one, 0), TellEnd(*one);
-    GameAfter(instance, STAYS_MS, [here = &instance] { GoHome(*here); });
+        if (one->isInside) TellClock(*one, 0);
 }
 
 static void Score(GameInstance & instance, GameMatch & match, u32 team, u32 points) {
     match.points[team] = points;
     for (GamePlayer * player : instance.players)
         if (player->isInside) TellPoints(*player, match);
-    if (points == match.enough) EndMatch(instance);
+    if (points == match.enough) EndMatch(instance, match);
 }
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
@@ -178,44 +157,23 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     Score(instance, match, team, match.points[team] + 1);
 }
 
-// Those who all go before the end have lost.
-static void OnLeave(GamePlayer & player) {
-    GameMatch & match = player.instance->states.Get<GameMatch>();
-    const auto plays = [](const GamePlayer & one) { return !one.isScripted && !one.isObserver; };
-    if (!match.isOn || !match.enough || !plays(player)) return;
-    const bool hasGivenUp =
-        player.isTravelling ||
-        (player.peer && player.peer->FindNextPlace(*player.character, player.instance->place));
-    hasGivenUp ? Rate(player, match, false) : void(match.cutOff.insert(player.character));
-    const bool goesOn = std::ranges::any_of(
-        player.instance->players, [&](const GamePlayer * one) { return one != &player && plays(*one); });
-    if (!goesOn && match.cutOff.empty()) Score(*player.instance, match, GAME_TEAM_BEASTS, match.enough);
-}
-
 static void OnWindows(GamePlayer & player) {
-    GameInstance & here = *player.instance;
-    GameMatch & match = here.states.Get<GameMatch>();
+    const GameInstance & here = *player.instance;
+    GameMatch & match = player.instance->states.Get<GameMatch>();
     if (player.isScripted || ConstMissionGet(here.place.map).type != MISSION_TYPE_MATCH) return;
-    match.cutOff.erase(player.character);
-    TellClock(player, match.isOn ? match.endMs - GameGetWorld(here).time : 0);
-    const bool isNextAwaited = player.isObserver && !match.enough && !match.isOn;
-    if (isNextAwaited) return TellPoints(player, GameMatch());
+    TellClock(player, match.isOn ? match.endMs - GameGetWorld(*player.instance).time : 0);
     for (const u32 team : TEAMS) TellHistory(player, team, match.history[team]);
     TellPoints(player, match);
-    if (match.isOn || !match.endMs) return;
-    if (match.knowEnd.contains(player.character))
-        GameTell(player, "The match is over. You return in a moment.");
-    TellEnd(player);
-    GameAfter(here, STAYS_MS, [&here] { GoHome(here); });
 }
 
 static void OnTick(GameInstance & instance, u32) {
-    constexpr u32 STEP_MS = SCORE_SAMPLE_SECONDS * 1000;
+    constexpr u32 STEP_MS = SCORE_SAMPLE_SECONDS * 1000, STAYS_MS = 10000;
     GameMatch & match = instance.states.Get<GameMatch>();
     const u32 now = GameGetWorld(instance).time;
+    if (!match.isOn && match.endMs) GameEndTick(instance, match.end, STAYS_MS, 0, TellEnd);
     if (!match.isOn) return;
     if (now - match.sampledMs >= STEP_MS) match.sampledMs += STEP_MS, Sample(instance, match);
-    if (static_cast<i32>(now - match.endMs) >= 0) EndMatch(instance);
+    if (static_cast<i32>(now - match.endMs) >= 0) EndMatch(instance, match);
 }
 
 // Two teams have run for lanterns that nobody sees, each in its own way.
@@ -244,4 +202,4 @@ static void DoScores(GamePlayer & player, const std::string & shown) {
 
 static const GameCommand COMMANDS[] = {{"scores", "as of a match; 0: no more", DoScores}};
 const PeerTopic PEER_MSCLISCORE = {
-    .commands = COMMANDS, .onWindows = OnWindows, .onDeath = OnDeath, .onLeave = OnLeave, .onTick = OnTick};
+    .commands = COMMANDS, .onWindows = OnWindows, .onDeath = OnDeath, .onTick = OnTick};

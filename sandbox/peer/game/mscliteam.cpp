@@ -11,7 +11,7 @@
 
 std::u16string GameTeamName(const GameParty & party) {
     const GameGuild * const guild = GameGuildOf(party);
-    return guild ? guild->name : std::u16string(party.leader.begin(), party.leader.end());
+    return guild ? guild->name : party.players[0]->character->name;
 }
 
 // Those whom nobody plays have no guild. Who comes first sees only his own: then the other's party has the next number.
@@ -36,14 +36,12 @@ TeamTellParty GameDescribeTeam(GameInstance * instance, u32 team) {
     if (instance)
         for (const GamePlayer * player : instance->players)
             if (player->team == team && !party) party = GamePartyOf(*player);
-    const bool haveLeft = !party && instance && team == GAME_TEAM_PLAYERS;
-    if (haveLeft && instance->states.Get<GameMatch>().enough) return instance->states.Get<GameMatch>().first;
     if (!party) return tell;
     tell.party = party->id;
     if (party->players[0]->isScripted) return tell;
     const GameGuild * const guild = GameGuildOf(*party);
     tell.rank = guild ? guild->place : 0;
-    tell.rating = guild ? guild->rating : GameNumberIn(party->players[0]->character->blocks, GAME_RATING);
+    tell.rating = guild ? guild->rating : 0;
     tell.hasTabard = guild && guild->status >= GUILD_HAS_TABARD;
     tell.tabard = guild ? guild->tabard : GuildTabard{};
     GamePut(tell.name, GameTeamName(*party).c_str());

@@ -197,6 +197,7 @@ bool GameIsOfOneParty(u32 map);                     // a match or a mission: eac
 AskTravel GameTravelTo(u32 map, u32 district = 0);  // among people of the same language
 // As portals do; map 0: where he is. Gate: as GamePlayer::gate will be.
 void GameTravel(GamePlayer & player, const AskTravel & target, u32 gate = 0);
+void GameSendTo(GamePlayer & player, const GamePlace & place, u32 gate = 0);  // which was found for him
 
 // A line that only he reads.
 void GameTell(GamePlayer & player, const std::string & text);

@@ -1,7 +1,8 @@
-// Parties: everybody begins in one of his own, and keeps it from map to map. Two strangers in the town invite whoever
+// Parties: everybody begins in one of his own. They travel together, and wait ten minutes for who was cut off. Two strangers in the town invite whoever
 // is alone, and leave him again after a while; the player's companion accepts any invitation, and they decline.
 #include "qv/party/pycli.h"
 #include "base/rtl/time.h"
+#include "net/gamelib/gmterritory.h"
 #include "qv/char/chcli.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
@@ -25,6 +26,8 @@
 #include "sandbox/peer/server/peer.h"
 #include <algorithm>
 #include <cmath>
+#include <list>
+#include <ranges>
 #include <set>
 
 namespace {
@@ -64,6 +67,18 @@ struct Parties {
     GameScripted strangers[ArrayLength(STRANGERS)];
 };
 
+struct Journey {  // of a party, to where some of it have not arrived yet
+    GamePlace place;
+    std::vector<GameParty::Member> members;
+    u32 state;
+    bool isThere = false;  // somebody is: they are a party there
+};
+struct Journeys {  // of the whole game
+    static constexpr Topic TOPIC = TOPIC_PYCLI;
+
+    std::list<Journey> all;  // the newest first
+};
+
 }  // namespace
 
 static Parties & In(GameInstance & instance) { return instance.states.Get<Parties>(); }
@@ -71,12 +86,9 @@ static GameMember & As(GamePlayer & player) { return player.states.Get<GameMembe
 
 GameParty * GameFindParty(GameInstance & instance, u32 id) {
     const auto found = In(instance).parties.find(id);
-    return found == In(instance).parties.end() ? nullptr : &found->second;
+    return found == In(instance).parties.end() || found->second.players.empty() ? nullptr : &found->second;
 }
-GameParty * GamePartyOf(const GamePlayer & player) {
-    auto & known = const_cast<GamePlayer &>(player);
-    return player.instance ? GameFindParty(*player.instance, As(known).party) : nullptr;
-}
+GameParty * GamePartyOf(const GamePlayer & player) { return As(const_cast<GamePlayer &>(player)).party; }
 static u32 HeroesToCome(const GamePlayer & player) {
     return static_cast<u32>(player.character->blocks["heroes"].size());
 }
@@ -148,19 +160,11 @@ static void TellAll(GamePlayer & to, const GameParty & party) {
     for (const PartyHero & hero : party.heroes) to.Send(Describe(party, hero));
     for (const u32 agent : party.teamAgents) to.Send(PartyTellTeamAgent{.party = party.id, .agent = agent});
 }
-// Who may not choose the way has no row that says which it is.
-static void TellWay(GamePlayer & player, const GameParty & party) {
-    if (GameMayGoHard(player) || party.instance->place.map != GAME_BEFORE_BREAKWATER) return;
-    GameTell(player, party.state & PARTY_HAS_MODE
-                         ? "Your party goes the harder way: the beasts are as strong as your leader."
-                         : "Your party goes the usual way.");
-}
 static void TellOwn(GamePlayer & player) {  // who comes, or has another one
     const GameParty & party = *GamePartyOf(player);
     TellAll(player, party);
     player.Send(PartyTellOwn{.party = party.id});
     player.Send(PartyTellState{.state = party.state});
-    if (party.state & PARTY_HAS_MODE) TellWay(player, party);
     As(player).isTold = true;
     for (GamePlayer * other : party.players)
         if (const u32 called = As(*other).called)
@@ -176,48 +180,15 @@ static void TellOwn(GamePlayer & player) {  // who comes, or has another one
 }
 
 void GamePartySetState(GameParty & party, u32 state) {
-    const bool isOtherWay = ((party.state ^ state) & PARTY_HAS_MODE) != 0;
     party.state = state;
     GameSendParty(party, PartyTellState{.state = state});
-    for (GamePlayer * player : party.players)
-        if (isOtherWay && As(*player).isTold) TellWay(*player, party);
 }
 // Whoever leads next has not heard between which battles they choose.
 static void Unlock(GameParty & party) {
     if (party.state & PARTY_IS_LOCKED) GamePartySetState(party, party.state & ~u32{PARTY_IS_LOCKED});
 }
 
-static constexpr char NAME[] = "party", LEADER[] = "party leader", STAYS_ALONE[] = "declines strangers",
-                      HARD[] = "hard way";
-
-static std::string NameOf(const GamePlayer & player) {  // characters have plain letters
-    return {player.character->name.begin(), player.character->name.end()};
-}
-static void TellMates(const GameParty & party, const GamePlayer & player, const char16_t * what) {
-    for (GamePlayer * other : party.players)
-        if (other != &player && other->isInside) GameTell(*other, player.character->name + what);
-}
-// To the one who does, if it was somebody else before. On many maps no window says it.
-static void TellWhoLeads(const GameParty & party, const GamePlayer * before) {
-    if (party.players.size() > 1 && party.players[0] != before)
-        GameTell(*party.players[0], "You lead the party now.");
-}
-// On the next map, and when he comes back to this one, each finds again whom he was with, who leads them, and which way
-// they have chosen.
-static void Remember(const GameParty & party) {
-    for (GamePlayer * player : party.players) {
-        player->character->blocks[HARD] = party.state & PARTY_HAS_MODE ? "1" : "";
-        player->character->blocks[NAME] = party.name;
-        player->character->blocks[LEADER] = party.leader;
-    }
-}
-
-// He leads them also on the next maps. What he may not choose himself was the former one's word.
-static void Appoint(GameParty & party, const GamePlayer & leader) {
-    party.leader = NameOf(leader);
-    if (party.state & PARTY_HAS_MODE && !GameMayGoHard(leader))
-        GamePartySetState(party, party.state & ~u32{PARTY_HAS_MODE});
-}
+static constexpr char STAYS_ALONE[] = "declines strangers";
 
 // Over the heads of leaders stands how many they are.
 static void TellLeader(GamePlayer & seer, const GameAgent & agent) {
@@ -242,17 +213,11 @@ static void Refresh(GameInstance & instance, const GameParty & party) {
 
 // --- members
 
-static GameParty & NewParty(GameInstance & instance, const GamePlayer & leader) {
-    constexpr usize NAME_BYTES = 8;
-    const std::vector<u8> name = PeerRandom(NAME_BYTES);
+static GameParty & NewParty(GameInstance & instance) {
     Parties & all = In(instance);
     GameParty & party = all.parties[++all.lastId];
     party.id = all.lastId;
     party.instance = &instance;
-    party.name.assign(name.begin(), name.end());
-    party.leader = NameOf(leader);
-    if (GameMayGoHard(leader) && !leader.character->blocks[HARD].empty()) party.state |= PARTY_HAS_MODE;
-    TellAbout(party, PartyTellBegin{.party = party.id});
     return party;
 }
 static void TellInvite(const GameParty & party, u32 other, PartyInvite invite, bool isGone) {
@@ -275,34 +240,51 @@ static void EndStrangersInvite(const GameParty & party) {
     if (const GameParty * const theirs = GamePartyOf(In(*party.instance).strangers[0].player))
         EndInvite(*party.instance, theirs->id, party.id);
 }
-static void EndParty(GameInstance & instance, u32 id) {
-    const auto invites = In(instance).invites;
+// Nobody of them is here any more. Some may come back.
+static void EndParty(GameParty & party) {
+    GameInstance & here = *party.instance;
+    const auto invites = In(here).invites;
     for (const auto & [from, to] : invites)
-        if (from == id || to == id) EndInvite(instance, from, to);
-    TellAbout(In(instance).parties.at(id), PartyTellEnd{.party = id});
-    In(instance).parties.erase(id);
-    GameListingRefresh(instance, id);
+        if (from == party.id || to == party.id) EndInvite(here, from, to);
+    TellAbout(party, PartyTellEnd{.party = party.id});
+    party.henchmen.clear();
+    party.contestMs = 0;
+    GameListingRefresh(here, party.id);
 }
 
-static void Take(GameParty & party, GamePlayer & player) {
-    TellAbout(party, Describe(party, player));
-    party.players.push_back(&player);
-    As(player).party = party.id;
-    Remember(party);
+template <class Party>  // or a journey
+static auto FindMember(Party & party, const GameCharacter & character) {
+    return std::ranges::find(party.members, character.name, &GameParty::Member::name);
 }
-// He is the first from now on: those who know the others before him hear of them anew, in their order.
-static void Lead(GameParty & party, GamePlayer & player) {
-    const auto place = std::ranges::find(party.players, &player);
-    if (place == party.players.begin()) return;
-    Unlock(party);
-    std::rotate(party.players.begin(), place, place + 1);
-    for (GamePlayer * other : party.players) {
-        if (other == &player) continue;
-        const PartyTellGone gone = {.party = party.id, .member = PARTY_MEMBER_PLAYER, .which = other->number};
-        TellAbout(party, gone);
-        TellAbout(party, Describe(party, *other));
-        if (const u32 called = As(*other).called)
-            GameSendParty(party, PartyTellCalled{.player = other->number, .agent = called});
+static bool IsAwaited(const GameParty::Member & member) {
+    return member.left && TimeGetRealTime() - member.left < 10 * GAME_MINUTE;
+}
+template <class Party>
+static bool IsAwaited(Party & party, const GameCharacter & character) {
+    const auto member = FindMember(party, character);
+    return member != party.members.end() && IsAwaited(*member);
+}
+
+// Who led them leads them again when he is back. Clients have them in the order in which they hear of them: those behind him
+// are told anew.
+static void Take(GameParty & party, GamePlayer & player) {
+    if (party.players.empty()) TellAbout(party, PartyTellBegin{.party = party.id});
+    if (FindMember(party, *player.character) == party.members.end())
+        party.members.push_back({player.character->name});
+    FindMember(party, *player.character)->left = 0;
+    const auto rank = [&](const GamePlayer * one) { return FindMember(party, *one->character); };
+    auto place =
+        party.players.insert(std::ranges::upper_bound(party.players, rank(&player), {}, rank), &player);
+    As(player).party = &party;
+    TellAbout(party, Describe(party, player));
+    if (place == party.players.begin()) Unlock(party);
+    while (++place != party.players.end()) {
+        GamePlayer & behind = **place;
+        TellAbout(party,
+                  PartyTellGone{.party = party.id, .member = PARTY_MEMBER_PLAYER, .which = behind.number});
+        TellAbout(party, Describe(party, behind));
+        if (const u32 called = As(behind).called)
+            GameSendParty(party, PartyTellCalled{.player = behind.number, .agent = called});
     }
 }
 // With his heroes and creatures, who are given back.
@@ -336,9 +318,7 @@ static GameParty Drop(GameParty & party, GamePlayer & player) {
         return true;
     });
     gone(PARTY_MEMBER_PLAYER, player.number);
-    const auto next = std::ranges::find_if(
-        party.players, [](const GamePlayer * one) { return one->isInside && !one->isScripted; });
-    if (led && next != party.players.end()) Lead(party, **next);
+    FindMember(party, *player.character)->left = TimeGetRealTime();
     const bool commandsNobody = party.heroes.empty() && party.henchmen.empty();
     if (!led && commandsNobody && std::isfinite(party.flag.point.x))
         GamePartyFlag(*party.players[0], {INFINITY, INFINITY}, 0);
@@ -357,73 +337,49 @@ static void Bring(GameParty & party, const GameParty & his) {
 
 static void Move(GamePlayer & player, GameParty & to) {
     GameInstance & here = *player.instance;
-    GameParty * from = GamePartyOf(player);
-    const u32 former = from->id;
+    GameParty & from = *GamePartyOf(player);
     const bool isTold = std::exchange(As(player).isTold, false);  // else he hears it all when his map stands
-    for (const auto & [one, other] : In(here).invites)            // they are no longer his
-        if (isTold && (one == former || other == former)) {
-            const u32 others = one == former ? other : one;
+    const bool led = from.players[0] == &player;
+    for (const auto & [one, other] : In(here).invites)  // they are no longer his
+        if (isTold && (one == from.id || other == from.id)) {
+            const u32 others = one == from.id ? other : one;
             player.Send(PartyTellInvite{.party = others,
-                                        .invite = one == former ? PARTY_INVITE_OUT : PARTY_INVITE_IN,
+                                        .invite = one == from.id ? PARTY_INVITE_OUT : PARTY_INVITE_IN,
                                         .isGone = true});
             player.Send(PartyTellEnd{.party = others});
         }
-    const GameParty his = Drop(*from, player);
+    const GameParty his = Drop(from, player);
+    from.members.erase(FindMember(from, *player.character));
     As(player).flags &= PARTY_PLAYER_PRESENT;
     Take(to, player);
     Bring(to, his);
     if (isTold) TellOwn(player), GameTellOwnListing(player), GameTellTournaments(player);
-    if (from->players.empty()) {
-        EndParty(here, former);
+    if (from.players.empty()) {
+        EndParty(from);
     } else {
-        if (from->leader == NameOf(player)) {
-            GameListingEnd(here, former);  // it was his word
-            Appoint(*from, *from->players[0]);
-        }
-        Remember(*from);
-        Refresh(here, *from);
+        if (led) GameListingEnd(here, from.id);  // these two were his word
+        if (led) GamePartySetState(from, from.state & ~u32{PARTY_HAS_MODE});
+        Refresh(here, from);
     }
-    if (isTold) player.Send(PartyTellEnd{.party = former});
+    if (isTold) player.Send(PartyTellEnd{.party = from.id});
     Refresh(here, to);
 }
-// Whom nobody plays goes before the last player does, and keeps nothing of his: others would wait for an answer there.
-static void SendOffScripted(const GameParty & party, const GamePlayer & last) {
-    const std::vector<GamePlayer *> others(party.players.begin() + 1, party.players.end());
-    if (party.players[0] != &last || last.isScripted || !std::ranges::all_of(others, &GamePlayer::isScripted))
-        return;
-    for (GamePlayer * other : others) Move(*other, NewParty(*party.instance, *other));
-}
-// Who has asked him, or was asked by him, would wait for an answer.
-static void TellWhoWaits(GamePlayer & player, const GameParty & party, const char16_t * what) {
-    const auto & invites = In(*player.instance).invites;
-    for (const auto & [from, to] : invites) {
-        const bool isHis = from == party.id;
-        if (!isHis && (to != party.id || invites.contains({to, from}))) continue;
-        const GameParty * const other = GameFindParty(*player.instance, isHis ? to : from);
-        if (other && !GameIsIgnored(*other->players[0], player))
-            GameTell(*other->players[0], player.character->name + what);
-    }
+// Whom nobody plays has come for the leader's sake, and does not become one.
+static void SendOffScripted(const GameParty & party, const GamePlayer & leader) {
+    if (party.players[0] != &leader || leader.isScripted) return;
+    for (GamePlayer * other : std::vector(party.players))
+        if (other->isScripted) Move(*other, NewParty(*party.instance));
 }
 void GamePartyLeave(GamePlayer & player) {
     const GameParty * const party = GamePartyOf(player);
     if (!party) return;
     SendOffScripted(*party, player);
-    if (party->players.size() < 2) return;
-    const GamePlayer * const leader = party->players[0];
-    TellMates(*party, player, u" has left the party.");
-    if (leader == &player) TellWhoWaits(player, *party, u" does not lead that party any more.");
-    Move(player, NewParty(*player.instance, player));
-    TellWhoLeads(*party, leader);
+    if (party->players.size() > 1) Move(player, NewParty(*player.instance));
 }
 void GamePartyJoin(const GameParty & from, GameParty & to) {
     EndInvite(*to.instance, to.id, from.id);  // also who has found them otherwise
     EndInvite(*to.instance, from.id, to.id);
-    TellWhoWaits(*from.players[0], from, u" has joined another party.");
-    const std::vector<GamePlayer *> movers = from.players;
-    for (GamePlayer * player : movers) Move(*player, to);
-    if (to.leader != NameOf(*to.players[0]) &&
-        std::ranges::count(movers, to.leader, [](GamePlayer * one) { return NameOf(*one); }))
-        Appoint(to, *to.players[0]), Remember(to);  // who led them once, and has been taken back, is led now
+    for (GamePlayer * player : std::vector(from.players)) Move(*player, to);
 }
 
 void GamePartyAddHero(GamePlayer & player, u32 hero, u32 agent, u32 level) {
@@ -593,40 +549,29 @@ static void AddHenchman(GamePlayer & leader, u32 kind, u32 agent) {
 
 // --- coming and going
 
-// With whom he was before: he has gone with them, or was away for a while, and his place is still free. Who goes alone
-// leaves them.
-static bool IsBack(const GamePlayer & player) {  // also who has watched a match
-    const u32 map = player.instance->place.map;
-    const bool isFromMatch =
-        player.cameFrom < MISSIONS && ConstMissionGet(player.cameFrom).type == MISSION_TYPE_MATCH;
-    return player.cameFrom == map ||
-           (isFromMatch &&
-            (map == GAME_HALL_MAP || GameNumberIn(player.character->blocks, GAME_HOME) == map));
+const GamePlace * GameFindCall(PeerGame & game, const GameCharacter & character) {
+    const auto & journeys = game.states.Get<Journeys>().all;
+    const auto his =
+        std::ranges::find_if(journeys, [&](const Journey & one) { return IsAwaited(one, character); });
+    return his == journeys.end() ? nullptr : &his->place;
 }
+
+// Who comes where his party goes, or comes back to it, belongs to it.
 static GameParty & PartyFor(GamePlayer & player) {
-    constexpr u32 AWAY_MINUTES = 10;  // who comes back the next day is with nobody any more
-    auto & blocks = player.character->blocks;
     GameInstance & here = *player.instance;
-    const bool goesAlong = blocks.erase(GAME_GOES_ALONG) != 0, isBack = IsBack(player) && !goesAlong,
-               isLate =
-                   isBack && TimeGetRealTime() / GAME_MINUTE > GameNumberIn(blocks, GAME_SEEN) + AWAY_MINUTES;
-    As(player).isBack = isBack && !isLate;
-    const std::string name = blocks[NAME], leader = blocks[LEADER];
-    if (player.isScripted || name.empty() || (!goesAlong && !isBack)) return NewParty(here, player);
-    for (auto & [id, party] : In(here).parties) {
-        if (party.name != name || std::ranges::all_of(party.players, &GamePlayer::isScripted)) continue;
-        const bool hasRoom = goesAlong || !GamePartyIsFull(party, here, 1 + HeroesToCome(player));
-        if (hasRoom && !isLate) return party;
-        As(player).fullParty = id;
-        return NewParty(here, player);
+    const GameCharacter & character = *player.character;
+    Journey * journey = nullptr;
+    for (Journey & one : GetPeerGame()->states.Get<Journeys>().all)
+        if (!journey && one.place == here.place && IsAwaited(one, character)) journey = &one;
+    if (journey && !std::exchange(journey->isThere, true)) {
+        GameParty & party = NewParty(here);
+        party.members = journey->members, party.state = journey->state;
     }
-    GameParty & party = NewParty(here, player);
-    if (isLate) return party;
-    party.name = name, party.leader = leader;     // the others follow
-    const bool isLed = leader != NameOf(player);  // who leads has chosen for himself
-    if (isLed && (goesAlong || GameIsOfOneParty(here.place.map)) && !blocks[HARD].empty())
-        party.state |= PARTY_HAS_MODE;  // their leader has chosen it, whoever of them is here first
-    return party;
+    if (journey) journey->members.erase(FindMember(*journey, character));
+    for (auto & [id, party] : std::views::reverse(In(here).parties))
+        if (IsAwaited(party, character) && !GamePartyIsFull(party, here, 1 + HeroesToCome(player)))
+            return party;
+    return NewParty(here);
 }
 
 // From here on he is one of them, though his map does not stand yet.
@@ -634,33 +579,6 @@ static void OnEnter(GamePlayer & player) {
     if (player.isObserver) return;
     As(player) = {};
     Take(PartyFor(player), player);
-}
-
-// So long whoever is there first waits for the others.
-static constexpr u32 LONGEST_WAIT_MS = 20000;
-static constexpr char16_t BEGINS[] = u" It begins when all are here, or in 20 seconds at most.";
-
-static bool HasWaited(GamePlayer * player) {
-    const u32 now = GameGetWorld(*player->instance).time;
-    return player->isInside && now - As(*player).enteredMs >= LONGEST_WAIT_MS;
-}
-
-// Who had to wait for him hears that he is there.
-static void TellArrival(const GameParty & party, GamePlayer & player) {
-    if (As(player).isBack)
-        TellMates(party, player, party.players[0] == &player ? u" is back, and leads you." : u" is back.");
-    else if (std::ranges::any_of(party.players, HasWaited))
-        TellMates(party, player, u" is here.");
-    const GameParty * const full = GameFindParty(*player.instance, As(player).fullParty);
-    if (!full) return;
-    if (!As(player).isBack) {  // his place was kept for a while only
-        TellMates(*full, player, u" is back, but was away for too long: parties come together in towns.");
-        return GameTell(player,
-                        "You were away for too long, and have left your party. Parties come together in "
-                        "towns.");
-    }
-    TellMates(*full, player, u" is back, but your party has no room any more.");
-    GameTell(player, "Your party has no room for you any more.");
 }
 
 static void OnAgents(GamePlayer & player) {
@@ -671,8 +589,6 @@ static void OnAgents(GamePlayer & player) {
     As(player).flags = PARTY_PLAYER_PRESENT;
     As(player).enteredMs = GameGetWorld(here).time;
     TellAbout(party, Describe(party, player));
-    if (party.leader == NameOf(player) || !party.players[0]->isInside) Lead(party, player);
-    TellArrival(party, player);
     const std::string henchmen = player.character->blocks["henchmen"];
     for (const char kind : henchmen) {
         const u32 which = static_cast<u32>(kind - '0');
@@ -693,10 +609,12 @@ static void OnAgents(GamePlayer & player) {
 // Who watches is in none, and knows all of them, once there are any: some come to fight because he is there.
 static void TellObservers(GameInstance & instance) {
     const auto & parties = In(instance).parties;
+    const auto isHere = [](const auto & each) { return !each.second.players.empty(); };
     for (GamePlayer * player : instance.players) {
-        if (!player->isObserver || !player->isInside || parties.empty()) continue;
+        if (!player->isObserver || !player->isInside || std::ranges::none_of(parties, isHere)) continue;
         if (std::exchange(As(*player).isTold, true)) continue;
-        for (const auto & [id, party] : parties) TellAll(*player, party);
+        for (const auto & each : parties)
+            if (isHere(each)) TellAll(*player, each.second);
         player->Send(PartyTellState{.state = PARTY_IS_OBSERVED});
     }
 }
@@ -708,47 +626,47 @@ static void OnLeaveMap(GamePlayer & player) {
     GameParty * const party = GamePartyOf(player);
     if (!party) return;
     SendOffScripted(*party, player);
-    const GamePlayer * const leader = party->players[0];
-    if (leader == &player) TellWhoWaits(player, *party, u" has left this place.");
     const GameParty his = Drop(*party, player);
     for (const u32 agent : his.teamAgents) GameRemoveFollower(*player.instance, agent);
     for (const PartyHero & hero : his.heroes) GameRemoveFollower(*player.instance, hero.agent);
     if (party->players.empty()) {
         for (const GameParty::Henchman & henchman : party->henchmen)
             GameRemoveFollower(*player.instance, henchman.agent);
-        EndParty(*player.instance, party->id);
+        EndParty(*party);
     } else {
-        if (!player.isTravelling)
-            TellMates(*party, player, u" has left this place."), TellWhoLeads(*party, leader);
         Refresh(*player.instance, *party);
     }
 }
 
-bool GameHaveAllCome(GameInstance & instance) {
-    const auto isHere = [&](const GamePlayer * one) {
-        return one->isInside && (!one->peer || one->peer->GetAwaited(instance).empty());
-    };
-    return std::ranges::all_of(instance.players, isHere) || std::ranges::any_of(instance.players, HasWaited);
-}
-// Who of them is loading, or between two servers. Empty: nobody.
+// So long whoever is there first waits for the others.
+static constexpr u32 LONGEST_WAIT_MS = 20000;
+static constexpr char16_t BEGINS[] = u" It begins when all are here, or in 20 seconds at most.";
+
+// Who of them is loading, between two servers, or cut off. Empty: nobody.
 static std::u16string WhoIsOnTheWay(const GameParty & party) {
     std::u16string names;
-    const auto add = [&](const GameCharacter & one) { names += (names.empty() ? u"" : u", ") + one.name; };
+    const auto add = [&](const std::u16string & name) { names += (names.empty() ? u"" : u", ") + name; };
     for (const GamePlayer * player : party.players)
-        if (!player->isInside) add(*player->character);
-    if (const Peer * const peer = party.players[0]->peer)
-        for (const GameCharacter * one : peer->GetAwaited(*party.instance))
-            if (const auto name = one->blocks.find(NAME);
-                name != one->blocks.end() && name->second == party.name)
-                add(*one);
+        if (!player->isInside) add(player->character->name);
+    for (const GameParty::Member & member : party.members)
+        if (IsAwaited(member)) add(member.name);
     return names.empty() ? names : u"Still on the way: " + names + u".";
+}
+bool GameHaveAllCome(GameInstance & instance) {
+    const auto hasWaited = [&](GamePlayer * one) {
+        return one->isInside && GameGetWorld(instance).time - As(*one).enteredMs >= LONGEST_WAIT_MS;
+    };
+    const auto isWhole = [](const GamePlayer * one) {
+        const GameParty * const party = GamePartyOf(*one);
+        return !party || WhoIsOnTheWay(*party).empty();
+    };
+    return std::ranges::all_of(instance.players, isWhole) || std::ranges::any_of(instance.players, hasWaited);
 }
 static void OnWindows(GamePlayer & player) {
     if (player.isObserver) return;
     TellOwn(player);
-    GameInstance & here = *player.instance;
     const std::u16string missing = WhoIsOnTheWay(*GamePartyOf(player));
-    const bool begins = GameIsOfOneParty(here.place.map) && !As(player).isBack && !GameHaveAllCome(here);
+    const bool begins = GameIsOfOneParty(player.instance->place.map) && !GameHaveAllCome(*player.instance);
     if (begins && !missing.empty()) GameTell(player, missing + BEGINS);
 }
 
@@ -758,47 +676,43 @@ static void SayToTeam(GamePlayer & player, const char16_t * text) {
     GameSendTeam(player, line);
 }
 
-// Where the first of them finds a place, all go.
-static AskTravel TogetherTo(const std::vector<GamePlayer *> & players, AskTravel target) {
-    const auto first = std::ranges::find_if(players, [](const GamePlayer * one) { return one->peer; });
-    GamePlace place;
-    if (first == players.end() ||
-        (*first)->peer->FindPlace(*(*first)->account, *(*first)->character, target, &place))
-        return target;
-    target.map = place.map;
-    target.territory = static_cast<u32>(place.territory);
-    target.district = place.district;
-    target.language = place.language;
-    if (place.map == GAME_HALL_MAP)
-        target.key = GetPeerGame()->states.Get<GameGuilds>().Find(place.district)->hall;
-    return target;
+// They are the same party there, whoever of them comes first.
+static Journey & SetOut(const GameParty & party, const GamePlace & place) {
+    auto & journeys = GetPeerGame()->states.Get<Journeys>().all;
+    const GameCharacter & leader = *party.players[0]->character;
+    for (Journey & one : journeys)
+        if (one.place == place && IsAwaited(one, leader)) return one;  // they were called once already
+    std::erase_if(journeys, [](const Journey & one) {
+        return std::ranges::none_of(one.members, [](const auto & member) { return IsAwaited(member); });
+    });
+    Journey & journey = journeys.emplace_front(Journey{place, party.members, party.state & PARTY_HAS_MODE});
+    for (GameParty::Member & member : journey.members)
+        if (!member.left) member.left = TimeGetRealTime();
+    return journey;
 }
 
-// Alone he would come into another district. From now on he is at home where his leader is.
-static bool ChangesDistrict(const GamePlayer & player, const AskTravel & together) {
-    GamePlace alone, theirs;
-    return !player.peer->FindPlace(*player.account, *player.character, GameTravelTo(together.map), &alone) &&
-           !player.peer->FindPlace(*player.account, *player.character, together, &theirs) &&
-           (alone.territory != theirs.territory || alone.language != theirs.language);
-}
-
-// Also who is still on the way to this map.
+// Where the first of them finds a place, all go; also who is still on the way to this map.
 void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate, bool isOver) {
     const std::vector<GamePlayer *> players = party.players;
-    const AskTravel together = TogetherTo(players, target);
-    const auto leads = [&](const GamePlayer * one) { return NameOf(*one) == party.leader; };
-    if (std::ranges::none_of(players, leads)) Appoint(party, *players[0]);  // else he may only load
-    Remember(party);
+    const auto first = std::ranges::find_if(players, [](const GamePlayer * one) { return one->peer; });
+    GamePlace place = {.map = target.map};
+    const bool isRefused =
+        first != players.end() &&
+        ((*first)->refusal ||
+         (*first)->peer->FindPlace(*(*first)->account, *(*first)->character, target, &place));
+    Journey * const journey = isRefused ? nullptr : &SetOut(party, place);
     for (GamePlayer * player : players) {
-        if (player->isScripted) SayToTeam(*player, u"Go without me: I have something to do here.");
-        if (player->isScripted || !player->peer) continue;
-        if (!player->isInside && isOver) continue;
-        if (player != players[0] && ChangesDistrict(*player, together))
-            GameTell(*player, "You go to your leader's district. Once you have left the party, the list "
-                              "above it leads back.");
+        if (player->isScripted) {
+            if (journey)
+                std::erase_if(journey->members,
+                              [&](const auto & one) { return one.name == player->character->name; });
+            SayToTeam(*player, u"Go without me: I have something to do here.");
+            continue;
+        }
+        if (!isRefused) GameTakeBack(*player);
+        if (!player->peer || (!player->isInside && isOver)) continue;
         player->isTravelling = true;
-        player->character->blocks[GAME_GOES_ALONG] = "1";
-        GameTravel(*player, together, gate);
+        isRefused ? GameTravel(*player, target) : GameSendTo(*player, place, gate);  // he reads why not
     }
 }
 
@@ -845,15 +759,8 @@ static void Invite(GamePlayer & leader, GamePlayer & guest) {
     TellInvite(*party, other->id, PARTY_INVITE_OUT, false);
     TellInvite(*other, party->id, PARTY_INVITE_IN, false);
     GamePlayer & answers = *other->players[0];
-    const std::u16string &inviter = leader.character->name, &name = answers.character->name;
-    if (&guest != &answers) {
-        GameTell(leader,
-                 guest.character->name + u" goes along with " + name + u", who answers for all of them.");
-        if (!GameIsIgnored(guest, leader))
-            GameTell(guest, inviter + u" invites your party. " + name + u" answers for all of you.");
-    }
     if (GameIsIgnored(answers, leader)) return;  // his client drops the invitation
-    GameTell(answers, inviter + u" invites you into a party.");
+    GameTell(answers, leader.character->name + u" invites you into a party.");
     if (!leader.isScripted) EndStrangersInvite(*other);
     const bool isStranger = std::ranges::any_of(
         In(here).strangers, [&](const GameScripted & one) { return &one.player == &answers; });
@@ -865,6 +772,14 @@ static void OnInvitePlayer(GamePlayer & player, const PartyInvitePlayer & ask) {
     for (GamePlayer * other : player.instance->players)
         if (other->number == ask.player) return Invite(player, *other);
 }
+// As the list above the party calls it, where it can be chosen at once.
+static std::u16string NameOfDistrict(const GamePlace & here, const GamePlace & there) {
+    const std::string number = std::to_string(there.district);
+    if (there.territory == here.territory && there.language == here.language)
+        return u"District " + std::u16string(number.begin(), number.end());
+    return there.territory == TERRITORY_INTERNATIONAL ? u"the international district"
+                                                      : u"a district of another language";
+}
 static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
     if (!LedBy(player)) return;
     for (GamePlayer * other : player.instance->players)  // who nobody plays has the same name in each town
@@ -875,11 +790,12 @@ static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
             GameIsSameName(ask.name, HENCHMEN[kind].name))
             return AddHenchman(player, kind, agent);
     const GamePlayer * const away = GetPeerGame()->Find(ask.name);
-    const u32 map = player.instance->place.map;
-    if (away && !away->isScripted && GameIsVisited(map) && away->instance->place.map == map &&
+    const GamePlace & here = player.instance->place;
+    if (away && !away->isScripted && GameIsVisited(here.map) && away->instance->place.map == here.map &&
         GameStatusOf(*away) != FRIEND_OFFLINE)
-        return GameTell(player,
-                        away->character->name + u" is in another district: see the list above your party.");
+        return GameTell(player, away->character->name + u" is in " +
+                                    NameOfDistrict(here, away->instance->place) +
+                                    u": see the list above your party.");
     GameRefuse(player, (u"Nobody here is called " + std::u16string(ask.name) + u".").c_str());
 }
 static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & ask) {
@@ -892,8 +808,8 @@ static void EndCompany(GameInstance & here) {
     GamePlayer &one = In(here).strangers[0].player, &other = In(here).strangers[1].player;
     const GameParty * const party = GamePartyOf(one);
     if (!party || party->players.size() <= ArrayLength(In(here).strangers)) return;
-    SayToTeam(one, u"We are expected elsewhere. Lead them well, and mind the wolves!");
-    Move(one, NewParty(here, one));
+    SayToTeam(one, u"We are expected elsewhere. Farewell, and mind the wolves!");
+    Move(one, NewParty(here));
     if (GamePartyOf(other) == party) Move(other, *GamePartyOf(one));
 }
 static void OnAccept(GamePlayer & player, const PartyAcceptInvite & ask) {
@@ -961,15 +877,13 @@ static void OnMode(GamePlayer & player, const PartySetMode & ask) {
     GameParty * const party = LedBy(player);
     if (!party || !GameMayGoHard(player)) return;
     GamePartySetState(*party, (party->state & ~PARTY_HAS_MODE) | (ask.isOn ? PARTY_HAS_MODE : 0));
-    Remember(*party);
     GameListingRefresh(*player.instance, party->id);
 }
 static void OnReady(GamePlayer & player, const PartySetReady & ask) {
     As(player).flags = PARTY_PLAYER_PRESENT | (ask.isReady ? PARTY_PLAYER_READY : 0);
     if (const GameParty * party = GamePartyOf(player)) TellAbout(*party, Describe(*party, player));
 }
-// Why not all can go yet; empty: they can. Who is asked reads it: he would see only that they wait for their leader.
-static std::u16string AskWhoIsNotReady(const GameParty & party) {
+std::u16string GameAskWhoIsNotReady(const GameParty & party) {
     std::u16string why = WhoIsOnTheWay(party);
     if (!why.empty()) return why;
     const GamePlayer & leader = *party.players[0];
@@ -983,7 +897,7 @@ static std::u16string AskWhoIsNotReady(const GameParty & party) {
 static void OnLock(GamePlayer & player, const PartyLock &) {
     GameParty * const party = LedBy(player);
     if (!party) return;
-    if (const std::u16string why = AskWhoIsNotReady(*party); !why.empty()) GameTell(player, why);
+    if (const std::u16string why = GameAskWhoIsNotReady(*party); !why.empty()) GameTell(player, why);
     GameTellBattles(player);
     GamePartySetState(*party, party->state | PARTY_IS_LOCKED);
 }
@@ -1023,7 +937,7 @@ static void OfferMissions(GamePlayer & player) {
 static void OnEnterMap(GamePlayer & player, const PartyEnterMap & ask) {
     GameParty * const party = LedBy(player);
     if (!party) return GameRefuse(player, u"Only the leader of your party can do that.");
-    if (const std::u16string why = ask.asksFirst ? AskWhoIsNotReady(*party) : u""; !why.empty()) {
+    if (const std::u16string why = ask.asksFirst ? GameAskWhoIsNotReady(*party) : u""; !why.empty()) {
         PartyTellNotFormed tell = {.code = 2};
         GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (why + u" Go anyway?").c_str()}}));
         return player.Send(tell);

@@ -92,16 +92,7 @@ static void TellOwnListing(const GameParty & party) {
 }
 void GameListingEnd(GameInstance & instance, u32 listing) {
     Search & all = In(instance);
-    const auto ended = all.listings.extract(listing);
-    if (!ended) return;
-    const std::u16string leader = ended.mapped().leader;
-    for (const auto & [from, to] : all.asks) {  // they would wait for an answer
-        const GameParty * const asks = to == listing ? GameFindParty(instance, from) : nullptr;
-        const auto leads = [&](const GamePlayer * one) { return one->character->name == leader; };
-        if (asks && !asks->players.empty() &&
-            std::ranges::none_of(asks->players, leads))  // or has joined them
-            GameTell(*asks->players[0], leader + u" does not look for others any more.");
-    }
+    if (!all.listings.erase(listing)) return;
     std::erase_if(all.asks, [=](const auto & ask) { return ask.first == listing || ask.second == listing; });
     instance.SendInside(PartyTellListingGone{.listing = listing});
     if (const GameParty * party = GameFindParty(instance, listing)) TellOwnListing(*party);
@@ -273,66 +264,48 @@ static void OnCategory(GamePlayer & player, const PartySetSearchMode & ask) {
 static constexpr struct {
     PartyBattleType type;
     const char16_t * name;
-    u32 tournament;
-} BATTLES[] = {{PARTY_BATTLE_RANDOM, u"", 0},
-               {PARTY_BATTLE_CHALLENGE, u"", 0},
-               {PARTY_BATTLE_HOLDER, u"Wardens of the Reed", 0},
-               {PARTY_BATTLE_TOURNAMENT_JOIN, u"", 2}};
+    u32 value, tournament;
+} BATTLES[] = {{PARTY_BATTLE_RANDOM, u"", 0, 0},
+               {PARTY_BATTLE_CHALLENGE, u"", 0, 0},
+               {PARTY_BATTLE_HOLDER, u"Wardens of the Reed", 4, 0},  // so often they have won
+               {PARTY_BATTLE_TOURNAMENT_JOIN, u"", 0, 2}};
 
 void GameTellBattles(GamePlayer & player) {
-    const u32 held = GetPeerGame()->states.Get<GameHolder>().wins;
-    player.Send(PartyTellBattles{.count = static_cast<u32>(ArrayLength(BATTLES)) - !held});
+    player.Send(PartyTellBattles{.count = ArrayLength(BATTLES)});
     for (u32 id = 0; const auto & row : BATTLES) {
-        ++id;  // each keeps its own
-        const bool isHolder = row.type == PARTY_BATTLE_HOLDER;
-        if (isHolder && !held) continue;
         PartyTellBattle tell = {
-            .battle = {
-                .id = id, .type = row.type, .value = isHolder ? held : 0, .tournament = row.tournament}};
+            .battle = {.id = ++id, .type = row.type, .value = row.value, .tournament = row.tournament}};
         GamePut(tell.battle.name, row.name);
         player.Send(tell);
     }
 }
+static void SetContest(GameParty & party, u32 ms) {
+    party.contestMs = ms;
+    for (GamePlayer * player : party.players)
+        if (player->isInside) GameTellTournaments(*player);
+}
 static void Register(GameInstance & here, GameParty & party) {
     constexpr u32 WAITS_MS = 1000 * TOURNAMENT_WAITS;
-    const auto set = [](GameParty & its, u32 contestMs) {
-        its.contestMs = contestMs;
-        for (GamePlayer * player : its.players)
-            if (player->isInside) GameTellTournaments(*player);
-    };
     if (party.contestMs) return;
-    set(party, GameGetWorld(here).time + WAITS_MS);
-    GameAfter(here, WAITS_MS, [=, &here, id = party.id] {
+    SetContest(party, GameGetWorld(here).time + WAITS_MS);
+    GameAfter(here, WAITS_MS, [&here, id = party.id] {
         GameParty * const ready = GameFindParty(here, id);
         if (!ready || ready->players[0]->isTravelling) return;
-        set(*ready, 0);
-        if (!GameFitsIntoMatch(*ready)) return;
-        const bool isEnough = ready->Size() >= TOURNAMENT_PARTY;
-        for (GamePlayer * player : ready->players)
-            if (isEnough) player->character->blocks[GAME_CONTEST] = "1";
-        if (isEnough) return GamePartyTravel(*ready, GameTravelTo(ARENA));
-        for (GamePlayer * player : ready->players)
-            GameTell(*player, "The tournament has begun without you: your party has become too small.");
+        SetContest(*ready, 0);
+        if (GameFitsIntoMatch(*ready)) GamePartyTravel(*ready, GameTravelTo(ARENA));
     });
 }
 static void OnBattle(GamePlayer & player, const PartyStartBattle & ask) {
     GameParty * const party = LedBy(player);
     const u32 row = ask.battle - 1;
-    if (!party || !(party->state & PARTY_IS_LOCKED) || row >= ArrayLength(BATTLES)) return;
-    const auto end = [&](const char16_t * why) {
-        GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});
-        GameRefuse(player, why);
-    };
-    if (BATTLES[row].type == PARTY_BATTLE_CHALLENGE)
-        return end(u"Parties do not challenge each other here yet.");
-    if (!GameFitsIntoMatch(*party)) return;
-    if (BATTLES[row].tournament && party->Size() < TOURNAMENT_PARTY)
-        return end(u"A tournament needs a party of four. Heroes and henchmen count.");
-    if (BATTLES[row].type == PARTY_BATTLE_TOURNAMENT_JOIN) {
-        Register(*player.instance, *party);
-        return GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});
-    }
-    GamePartyTravel(*party, GameTravelTo(ARENA));
+    if (!party || !(party->state & PARTY_IS_LOCKED) || row >= ArrayLength(BATTLES) ||
+        !GameFitsIntoMatch(*party))
+        return;
+    const std::u16string why = GameAskWhoIsNotReady(*party);
+    if (why.empty() && BATTLES[row].type != PARTY_BATTLE_TOURNAMENT_JOIN)
+        return GamePartyTravel(*party, GameTravelTo(ARENA));
+    GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});
+    why.empty() ? Register(*player.instance, *party) : GameRefuse(player, why.c_str());
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnBattle>(),   GameHandles<OnPost>(),

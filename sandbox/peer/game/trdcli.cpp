@@ -1,6 +1,7 @@
 // Trades between players. The scripted one trades too: he offers something, changes his mind once, and takes what he gets.
 #include "qv/state/msg/trdcli.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gamerefusal.h"
 #include <algorithm>
 
@@ -174,7 +175,8 @@ void OnAsk(GamePlayer & player, const TradeAskPlayer & ask) {
     const GameAgent * agent = player.instance ? GameFindAgent(*player.instance, ask.agent) : nullptr;
     GamePlayer * other = agent ? agent->player : nullptr;
     if (!other || other == &player || Of(player).partner) return;
-    if (Of(*other).partner) return GameTellRefused(player, REFUSED_TRADES);
+    // Whom he ignores, his client does not let him hear: his own wish would wait behind theirs.
+    if (Of(*other).partner || GameIsIgnored(*other, player)) return GameTellRefused(player, REFUSED_TRADES);
     Of(player).partner = other;
     Of(*other).partner = &player;
     other->Send(TradeTellAsked{.isInvited = 1, .player = player.number});

@@ -174,6 +174,8 @@ u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character
     constexpr u32 START_MAP = 5, ANY_LANGUAGE = ~0u;
     const bool isNew = !character.place.map;
     const i32 wanted = static_cast<i32>(target.territory);
+    const GamePlace * const call = GameFindCall(m_game, character);
+    if (call && !target.map && target.key == NetKey{}) return *place = *call, NET_SUCCESS;  // to his party
     *place = isNew ? GamePlace{START_MAP, static_cast<i32>(account.territory), 1, 0} : character.place;
     // Into a hall leads its guild's key, and the way back from what was begun there.
     const bool hasKey = !(target.key == NetKey{}),
@@ -261,22 +263,6 @@ void Peer::KeepTickets() {
                 sscanf(kept->second.c_str(), "%u %u", &ticket.tokenA, &ticket.tokenB) == 2)
                 m_tickets.push_back(ticket);
         }
-}
-
-std::vector<const GameCharacter *> Peer::GetAwaited(const GameInstance & instance) const {
-    std::vector<const GameCharacter *> awaited;
-    for (const PeerTicket & ticket : m_tickets)
-        if (ticket.place == instance.place && !std::ranges::count(awaited, ticket.character) &&
-            !std::ranges::count(instance.players, ticket.character, &GamePlayer::character))
-            awaited.push_back(ticket.character);
-    return awaited;
-}
-
-const PeerTicket * Peer::FindNextPlace(const GameCharacter & character, const GamePlace & place) const {
-    const auto newest = std::find_if(m_tickets.rbegin(), m_tickets.rend(),
-                                     [&](const PeerTicket & one) { return one.character == &character; });
-    const bool isNext = newest != m_tickets.rend() && !newest->wasUsed && newest->place != place;
-    return isNext ? &*newest : nullptr;
 }
 
 void Peer::EndTickets(GameCharacter & character) {
@@ -469,10 +455,12 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
         client.Send(MissionTellTravel{.result = NET_AWAY_TOO_LONG});
         return client.Close();
     }
-    const PeerTicket * const next = FindNextPlace(*ticket->character, ticket->place);
-    if (next && ticket->character->blocks.contains(GAME_GOES_ALONG))  // he has not heard his leader's call
+    const GamePlace * const call = GameFindCall(m_game, *ticket->character);
+    if (call && ticket->wasUsed && *call != ticket->place) {  // he was cut off, and has not heard it
+        const PeerTicket & next = AddTicket(*ticket->account, *ticket->character, *call);
         return client.Send(MissionTellTravel{
-            .map = next->place.map, .server = GetAddress(), .tokenA = next->tokenA, .tokenB = next->tokenB});
+            .map = call->map, .server = GetAddress(), .tokenA = next.tokenA, .tokenB = next.tokenB});
+    }
     Leave(*ticket->character);
     player.peer = this;
     player.account = ticket->account;

@@ -89,11 +89,6 @@ public:
     u32 FreeDistrict(u32 map);  // where nobody is, and nobody will come back to
     const PeerTicket & AddTicket(PeerAccount & account, GameCharacter & character, const GamePlace & place,
                                  u32 gate = 0);
-    // Who is not there, and has a ticket for it.
-    std::vector<const GameCharacter *> GetAwaited(const GameInstance & instance) const;
-    // He has asked the login server for another place, or his leader has called him there, and he has not been there yet:
-    // he will not come back to this one. Null: he may.
-    const PeerTicket * FindNextPlace(const GameCharacter & character, const GamePlace & place) const;
     void EndTickets(GameCharacter & character);
     const GamePlayer * FindPlaying(const GameCharacter & character);  // null: nobody does
     bool IsPlaying(const GameCharacter & character) { return FindPlaying(character) != nullptr; }

@@ -178,17 +178,17 @@ static void MainCreateHandler(const EventHdr *, const void * data) {
 
 // --- start-up -----------------------------------------------------------------------------------------
 
-static void CopyOrSaved(char16_t * dest, u32 chars, const char16_t * given, PrefString savedPref) {
-    StrCopy(dest, given[0] ? given : PrefGetString(savedPref), chars);
-}
-
 void MainFillStartRecord(StartRecord * record) {
     *record = {};  // also what lies behind the texts: the record may be written to a file
-    CopyOrSaved(record->email, ArrayLength(record->email), ParamGetString(PARAM_STRING_EMAIL),
-                PREF_STRING_EMAIL);
+    const char16_t *const email = ParamGetString(PARAM_STRING_EMAIL),
+                          *const character = ParamGetString(PARAM_STRING_CHARACTER),
+                          *const saved = PrefGetString(PREF_STRING_EMAIL);
+    StrCopy(record->email, *email ? email : saved, ArrayLength(record->email));
     StrCopy(record->password, ParamGetString(PARAM_STRING_PASSWORD), ArrayLength(record->password));
-    CopyOrSaved(record->character, ArrayLength(record->character), ParamGetString(PARAM_STRING_CHARACTER),
-                PREF_STRING_SECURITY_CHARACTER_NAME);
+    const bool isHis = !StrCmpI(record->email, saved);  // the saved character
+    StrCopy(record->character,
+            *character || !isHis ? character : PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME),
+            ArrayLength(record->character));
     record->postProcess = PrefGetFlag(PREF_FLAG_POST_PROCESS);
     record->reflections = static_cast<u32>(PrefGetEnum(PREF_ENUM_REFLECTIONS));
     record->shadowQuality = static_cast<u32>(PrefGetEnum(PREF_ENUM_SHADOW_QUALITY));

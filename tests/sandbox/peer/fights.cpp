@@ -506,6 +506,19 @@ TEST(PeerFights, NobodyIsShutIntoTheGateway) {
     EXPECT_GT(GameWhere(here, outside.Own()).y, TOWN_WALL_Y + WOOD);
 }
 
+TEST(PeerFights, NobodyShutsTheGateBehindHimself) {
+    constexpr f32 HOMEWARD = -500;  // from beyond the wall
+    PeerGame game;
+    game.areBeastsCalm = true;
+    Visitor visitor(game, u"Maren Tal", 5);
+    PullLever(visitor, HOMEWARD);
+    Pass(game, 5000);
+    EXPECT_FALSE(GameIsGateShut(*visitor.player.instance));
+    PullLever(visitor);
+    Pass(game, 1000);
+    EXPECT_TRUE(GameIsGateShut(*visitor.player.instance));
+}
+
 TEST(PeerFights, WhoHasLearnedAllCanGoTheHarderWay) {
     constexpr u32 MOST = 10000000, LAST_LEVEL = 20;
     for (const bool isGrown : {false, true}) {
@@ -515,6 +528,7 @@ TEST(PeerFights, WhoHasLearnedAllCanGoTheHarderWay) {
             Visitor visitor(game, u"Maren Tal", 22);
             if (isGrown) game.Run([&] { GameGainExperience(visitor.player, MOST); });
             visitor.Send(PartySetMode{.isOn = 1});
+            Travel(game, *GamePartyOf(visitor.player), BREAKWATER);
             game.Leave(&visitor.player);
             kept = visitor.character;
         }
@@ -536,10 +550,9 @@ TEST(PeerFights, TheHarderWayStaysChosenWhoeverArrivesFirst) {
         game.Run([&] { GameGainExperience(leader.player, MOST); });
         GamePartyJoin(*GamePartyOf(newcomer.player), *GamePartyOf(leader.player));
         leader.Send(PartySetMode{.isOn = 1});
-        for (Visitor * one : {&leader, &newcomer}) one->player.isTravelling = true;
+        Travel(game, *GamePartyOf(leader.player), BREAKWATER);
         for (Visitor * one : {&leader, &newcomer}) game.Leave(&one->player);
         kept[0] = leader.character, kept[1] = newcomer.character;
-        for (GameCharacter & each : kept) each.blocks["goes along"] = "1";
     }
     Visitor newcomer(game, u"Oda Fen", BREAKWATER, kept[1], 22),
         leader(game, u"Maren Tal", BREAKWATER, kept[0], 22);
@@ -910,25 +923,24 @@ TEST(PeerFights, WhoGoesToAFriendHealsHimFirst) {
     EXPECT_EQ(healer.Own().order.kind, GameOrder::FOLLOW);
 }
 
-// Whom she healed last is still chosen when she needs it herself.
-TEST(PeerFights, NobodyRunsFarToHealWhoIsWhole) {
+// Whom he had chosen before he fell, or she before she was bitten, is still chosen.
+TEST(PeerFights, NobodyRunsFarToUseASkill) {
     constexpr u32 LAMPLIGHT = 4;
     PeerGame game;
     game.areBeastsCalm = true;
     Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & here = *healer.player.instance;
     GameJump(here, healer.Own(), {0, -7000});
-    GameJump(here, other.Own(), {4000, -7000});
     healer.Own().bar->Set(0, LAMPLIGHT, 0);
-    for (const bool isWhole : {true, false}) {
-        other.Own().health = isWhole ? 1 : 0.5f;
+    for (const bool isFar : {true, false}) {
+        GameJump(here, other.Own(), {isFar ? 4000.0f : 2000.0f, -7000});
         const auto told = Hear<ChatTellNotice>(game, healer, [&] {
             healer.Send(
                 SkillUse{.agent = healer.player.agent, .skill = LAMPLIGHT, .target = other.player.agent});
             Pass(game, 200);
         });
-        EXPECT_EQ(GameIsWalking(here, healer.Own()), !isWhole);
-        EXPECT_EQ(told.size(), isWhole ? 1u : 0u) << "she reads why";
+        EXPECT_EQ(GameIsWalking(here, healer.Own()), !isFar);
+        EXPECT_EQ(told.size(), isFar ? 1u : 0u) << "she reads why";
     }
 }
 
@@ -1044,7 +1056,6 @@ TEST(PeerFights, WhoWalksOffEndsHisSkill) {
         EXPECT_EQ(isTold(CHAR_UPDATE_SKILL_END), !isBlow);
         EXPECT_EQ(isTold(CHAR_UPDATE_SKILL_INTERRUPT), isBlow);
         EXPECT_EQ(isTold(CHAR_UPDATE_HALT), isBlow) << "he runs with his arm raised";
-        EXPECT_EQ(GameNumberIn(visitor.character.blocks, "steps"), 1u) << "a newcomer reads why";
     }
 }
 
@@ -1118,7 +1129,7 @@ TEST(PeerFights, NobodyRunsToWhomHeCannotHelpAnyMore) {
         Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
         GameInstance & here = *healer.player.instance;
         GameJump(here, healer.Own(), {0, -7000});
-        GameJump(here, other.Own(), {2000, -7000});
+        GameJump(here, other.Own(), {1350, -7000});
         other.Own().health = 0.5f;
         if (skill == REKINDLE) GameKill(here, other.Own());
         healer.Own().bar->Set(0, skill, 0);

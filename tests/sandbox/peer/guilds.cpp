@@ -352,16 +352,6 @@ TEST_F(PeerGuilds, EndByNoCommand) {
     EXPECT_FALSE(mayChoose()) << "who leads the alliance has chosen";
 }
 
-TEST_F(PeerGuilds, FallNoLowerThanLast) {
-    GameGuild & guild = m_game->states.Get<GameGuilds>().all.front();
-    for (u32 lost = 0; lost < 200; ++lost) {
-        const GameGuild before = guild;
-        m_game->Run([&] { GameGuildHasFought(guild, u"Reed Walkers", false); });
-        EXPECT_LE(guild.rating, before.rating);
-        EXPECT_GE(guild.place, before.place);
-    }
-}
-
 TEST_F(PeerGuilds, KeepTheirOffersToThemselves) {
     auto member = Come("friend");
     const auto offers = [&] {

@@ -2,6 +2,7 @@
 // nothing is lost or doubled, and each of them is shown what the servers have.
 #include "qv/char/chclidisplay.h"
 #include "qv/char/chclistat.h"
+#include "qv/char/chclivendor.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
@@ -1025,6 +1026,46 @@ TEST(Hoard, WhatWasBoughtFindsTheFirstFreeChest) {
     });
     servers.Travel(0);
     EXPECT_EQ(clothes(1), PIECES);
+}
+
+TEST(Hoard, AChestHoldsWhatItsOwnerHasBoughtRoomFor) {
+    constexpr u32 CHESTS = 2, FORMER = BAG_STORAGE + 5;
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    servers.account.access = 1, servers.account.access2 = 0;
+    const u32 hood = GameGive(one.player, {.def = GAME_ITEM_HOOD})->id;
+    const auto move = [&](u32 item, u32 bag) {
+        one.Send(ItemMoveTo{.item = item, .bag = one.Has().bags[bag].id, .place = ITEM_ANY_PLACE});
+        return one.Has().Find(item)->bag;
+    };
+    EXPECT_EQ(move(hood, BAG_STORAGE + CHESTS), u32{BAG_BACKPACK});
+    EXPECT_EQ(move(hood, BAG_STORAGE + CHESTS - 1), BAG_STORAGE + CHESTS - 1);
+    const u32 kept = GamePutNew(one.player, {.def = GAME_ITEM_HAT}, FORMER, 0).id;
+    EXPECT_EQ(move(kept, BAG_BACKPACK), u32{BAG_BACKPACK}) << "what lies there already is his";
+}
+
+TEST(Hoard, AStackHasAnEnd) {
+    constexpr u32 MORE = ITEM_STACK_MOST + 1;
+    Servers servers;
+    Owner & one = *servers.owners[0];
+    GameSetGold(one.player, 100000);
+    one.Say(u"/merchant 0");
+    const u32 price = CharServiceGetPrice(1, GameThingValue(GAME_ITEM_BREAD));
+    for (const u32 quantity : {MORE, ITEM_STACK_MOST}) {
+        ServiceTransact purchase = {.service = SERVICE_BUY, .goldGiven = price * quantity};
+        purchase.wanted = {1, {one.offered.at(0)}};
+        purchase.wantedQuantities = {1, {static_cast<u8>(quantity)}};
+        const auto before = servers.Count();
+        one.Send(purchase);
+        EXPECT_EQ(servers.Count() != before, quantity == ITEM_STACK_MOST) << quantity;
+    }
+    // A former one may be larger.
+    GameThing & large = GamePutNew(one.player, {.def = GAME_ITEM_BREAD, .quantity = MORE}, BAG_STORAGE, 5);
+    const u32 loaf = Carried(one, GAME_ITEM_BREAD).id;
+    const auto before = servers.Count();
+    one.Send(ItemMoveTo{.item = loaf, .bag = one.Has().bags[BAG_STORAGE].id, .place = 5});
+    EXPECT_EQ(large.quantity, MORE);
+    EXPECT_EQ(servers.Count(), before);
 }
 
 // Whoever takes them, loses them or is deleted with them takes them from nobody else.

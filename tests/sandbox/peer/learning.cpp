@@ -80,31 +80,6 @@ TEST(PeerLearning, WhoBuysASkillHearsWhereItIs) {
     EXPECT_NE(text.find(u"onto your bar"), text.npos);
 }
 
-TEST(PeerLearning, ATrainerWithNothingToTeachSaysWhatToDo) {
-    PeerGame game;
-    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_MIRRORWRIGHT));
-    const auto talk = [&] { visitor.Say(u"/service 0"); };
-    EXPECT_EQ(Hear<ServiceTellOffer>(game, visitor, talk).size(), 1u);
-    game.Run([&] {
-        for (const u32 skill : GameSkillsToLearn(visitor.player)) GameLearnSkill(visitor.player, skill);
-    });
-    EXPECT_TRUE(Hear<ServiceTellOffer>(game, visitor, talk).empty());
-    const auto told = Hear<DialogTell>(game, visitor, talk);
-    ASSERT_EQ(told.size(), 1u);
-    const std::u16string words = told[0].text;
-    constexpr std::pair<const char16_t *, Profession> NAMES[] = {{u"Lampbearer", PROFESSION_LAMPBEARER},
-                                                                 {u"Duskhand", PROFESSION_DUSKHAND},
-                                                                 {u"Kithsinger", PROFESSION_KITHSINGER}};
-    u32 named = 0;
-    for (const auto & one : NAMES) {  // whom he names, he can teach something
-        visitor.Send(LearnSetSecondary{.agent = visitor.player.agent, .profession = one.second});
-        const bool isNamed = words.find(one.first) != words.npos;
-        game.Run([&] { EXPECT_EQ(isNamed, !GameSkillsToLearn(visitor.player).empty()) << one.second; });
-        named += isNamed;
-    }
-    EXPECT_GT(named, 0u);
-}
-
 // Templates and friends' codes name any skills.
 TEST(PeerLearning, ABarHoldsWhatHeHasLearned) {
     constexpr u32 OTHER_ELITE = 38, HERO = 3;  // a Lampbearer
@@ -291,29 +266,6 @@ TEST(PeerLearning, AHerosPointsGoWhereTheyServe) {
     EXPECT_GT(spent.at(MENDING), 0u);
     EXPECT_GT(choose(PROFESSION_SHIELDSWORN)[BOWCRAFT], spent.at(BOWCRAFT));
     EXPECT_EQ(choose(PROFESSION_LAMPBEARER), spent);
-}
-
-TEST(PeerLearning, ATrainerTeachesWhatGrowsWithWhoLearnsIt) {
-    constexpr struct {
-        Profession first, second;
-        u32 skill;
-        bool isTaught;
-    } CASES[] = {
-        {PROFESSION_LAMPBEARER, PROFESSION_STORMCALLER, 37, true},
-        {PROFESSION_STORMCALLER, PROFESSION_LAMPBEARER, 37, false},  // by the Lampbearers' first attribute
-        {PROFESSION_STORMCALLER, PROFESSION_LAMPBEARER, 28, true},
-        {PROFESSION_STORMCALLER, PROFESSION_SHIELDSWORN, 23, false},
-        {PROFESSION_STORMCALLER, PROFESSION_SHIELDSWORN, 26, true},  // it has no numbers
-    };
-    for (const auto & row : CASES) {
-        PeerGame game;
-        Visitor visitor(game, u"Maren Tal", TOWN, Make(row.first));
-        visitor.Send(LearnSetSecondary{.agent = visitor.player.agent, .profession = row.second});
-        game.Run([&] {
-            EXPECT_EQ(std::ranges::count(GameSkillsToLearn(visitor.player), row.skill), row.isTaught)
-                << row.first << ' ' << row.skill;
-        });
-    }
 }
 
 TEST(PeerLearning, ATeacherComesBackToWhoWaitsForHim) {

@@ -3,6 +3,7 @@
 #include "host/system/thread.h"
 #include "qv/const/conststore.h"
 #include "qv/mission/mscli.h"
+#include "qv/state/msg/msclicreate.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/people/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
@@ -326,6 +327,40 @@ TEST_F(PeerLogin, AFriendIsSeenWhateverHisKey) {
 }
 TEST_F(PeerLogin, WhoMakesACharacterIsNotInTheGame) {
     EXPECT_EQ(StatusOfAFriendIn(*m_peer, GAME_CREATION_MAP), u32{FRIEND_OFFLINE});
+}
+
+TEST_F(PeerLogin, MakesAsManyCharactersAsAnAccountHasPlacesFor) {
+    constexpr u32 SLOTS = 1, BOUGHT = 2, PLACES = BOUGHT + 2, NO_PLACE_LEFT = 17;
+    std::vector<u32> refused;
+    GamePlayer player;
+    player.output = [&](const std::vector<u8> & wire) {
+        static const PeerTable TABLE = [] {
+            PeerTable table;
+            table.Add<CreateTellRefused>();
+            return table;
+        }();
+        PeerMessage message;
+        if (PeerDecode(TABLE, wire, &message) > 0 && message.As<CreateTellRefused>())
+            refused.push_back(message.As<CreateTellRefused>()->error);
+    };
+    m_peer->Run([&] {
+        PeerAccount & account = *m_peer->Accounts().Find("empty@sandbox.invalid");
+        account.features[SLOTS] = BOUGHT;
+        player.peer = m_peer.get(), player.account = &account, player.character = &account.newcomer;
+        m_peer->Game().Enter(&player, {.map = GAME_CREATION_MAP});
+        for (const char16_t * name :
+             {u"Anka Tull", u"Berta Tull", u"Cilla Tull", u"Dorit Tull", u"Edda Tull"}) {
+            CreateCharacter ask = {};
+            Put(ask.name, name);
+            PeerMessage message = {.number = CreateCharacter::ID, .record = {}};
+            message.record.resize((sizeof(ask) + 3) / 4);
+            std::memcpy(message.record.data(), &ask, sizeof(ask));
+            m_peer->Game().Receive(&player, message);
+        }
+        EXPECT_EQ(account.characters.size(), PLACES);
+        m_peer->Game().Leave(&player);
+    });
+    EXPECT_EQ(refused, std::vector{NO_PLACE_LEFT});
 }
 
 TEST_F(PeerLogin, WhomNobodyPlaysIsWhereOneMeetsHer) {
@@ -711,35 +746,6 @@ TEST_F(PeerLogin, AMissionBelongsToWhoGoesThere) {
     });
 }
 
-// Whose line breaks may come back; who has asked for another place does not.
-TEST_F(PeerLogin, AMatchIsLostByWhoGoesElsewhere) {
-    constexpr u32 TOWN = 5, MATCH = 7;
-    m_peer->Advance(1);
-    m_peer->Run([&] {
-        PeerGame & game = m_peer->Game();
-        PeerAccount & account = *m_peer->Accounts().Find("player@sandbox.invalid");
-        PeerCharacter & character = account.characters.front();
-        const GameGuild & guild = game.states.Get<GameGuilds>().all.front();
-        character.blocks[GAME_HALL] = std::to_string(guild.id);  // there it was begun
-        for (const bool goesElsewhere : {false, true}) {
-            GamePlace match;
-            EXPECT_EQ(m_peer->FindPlace(account, character, GameTravelTo(MATCH), &match), NET_SUCCESS);
-            m_peer->AddTicket(account, character, match);
-            GamePlayer player;
-            player.account = &account, player.character = &character, player.peer = m_peer.get();
-            player.output = [](const std::vector<u8> &) {};
-            game.Enter(&player, match);
-            game.Show(&player);
-            for (u32 ms = 0; ms < 500; ms += 50) game.Tick(50);
-            const u32 rating = guild.rating;
-            if (goesElsewhere) m_peer->AddTicket(account, character, {.map = TOWN});
-            game.Leave(&player);
-            EXPECT_EQ(guild.rating < rating, goesElsewhere);
-            m_peer->EndTickets(character);
-        }
-    });
-}
-
 TEST_F(PeerLogin, ClothesFromTheShopLieInTheStorageOnce) {
     constexpr u32 THREE_PACKS = 232, PIECES = 6;  // a feature of the account
     m_peer->Run([&] {
@@ -771,7 +777,9 @@ TEST_F(PeerLogin, NobodyTravelsBeforeHeIsMade) {
     game.Ask<GamePong>(GamePing{});
     m_peer->Run([&] {
         const GamePlayer & player = *m_peer->Game().Instances().front().players.front();
-        EXPECT_FALSE(m_peer->FindNextPlace(*player.character, player.instance->place));
+        GamePlace town;
+        m_peer->FindPlace(*player.account, *player.character, GameTravelTo(5), &town);
+        EXPECT_FALSE(m_peer->Game().isAwaited(town));
     });
 }
 

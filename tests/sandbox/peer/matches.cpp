@@ -1,7 +1,4 @@
 // Matches, tournaments and missions, as they are seen by who comes in the middle, watches, or was away for a moment.
-#include "base/os/system/exetime.h"
-#include "base/rtl/time.h"
-#include "host/system/clock.h"
 #include "mate.h"
 #include "qv/char/chclibuff.h"
 #include "qv/char/chclistat.h"
@@ -115,124 +112,26 @@ TEST(PeerMatches, WhoWatchesAlwaysSeesSomebody) {
 
 TEST(PeerMatches, RewardAlsoWhoWasAwayWhenTheyWereWon) {
     PeerGame game;
-    const GameBlocks fromHall = {{GAME_HALL, std::to_string(GAME_FIRST_GUILD)}};
-    const auto leader = Come(game, {.name = u"Maren Tal", .blocks = fromHall}, ARENA),
-               member = Come(game, {.name = u"Oda Fen", .blocks = fromHall}, ARENA);
+    const auto leader = Come(game, {.name = u"Maren Tal"}, ARENA),
+               member = Come(game, {.name = u"Oda Fen"}, ARENA);
     member->Join(*leader);
     Pass(game, 500);
     member->Leave();
-    const GameGuild before = game.states.Get<GameGuilds>().all.front();
     Win(game, *leader);
     const auto gained = [](const Mate & mate) { return GameNumberIn(mate.character.blocks, "experience"); };
     EXPECT_EQ(gained(*member), 0u);
-    member->Enter(ARENA, ARENA);
-    member->Show();
+    const auto comeBack = [&] {
+        member->Enter(ARENA, ARENA);
+        member->Show();
+        Pass(game, 100);
+    };
+    comeBack();
     const u32 won = gained(*member);
     EXPECT_GT(won, 0u);
     member->Leave();
-    member->Enter(ARENA, ARENA);
-    member->Show();
+    comeBack();
     EXPECT_EQ(gained(*member), won) << "once";
     for (Mate * one : {leader.get(), member.get()}) EXPECT_EQ(one->Heard<ScoreTellTimer>().back().ms, 0u);
-    const GameGuild & guild = game.states.Get<GameGuilds>().all.front();
-    EXPECT_EQ(guild.wins, before.wins + 1);
-    EXPECT_GT(guild.rating, before.rating);
-    EXPECT_LT(guild.place, before.place);
-}
-
-TEST(PeerMatches, AreLostByWhoGivesThemUp) {
-    PeerGame game;
-    const GameBlocks fromHall = {{GAME_HALL, std::to_string(GAME_FIRST_GUILD)}};
-    const auto player = Come(game, {.name = u"Maren Tal", .blocks = fromHall}, ARENA),
-               watcher = Come(game, Watcher(u"Oda Fen"), ARENA);
-    Pass(game, 500);
-    const u32 rating = game.states.Get<GameGuilds>().all.front().rating;
-    Fell(game, *player);
-    player->Send(MissionLeave{});
-    player->Leave();
-    ASSERT_EQ(watcher->Heard<StatusTellTitle>().size(), 1u);
-    EXPECT_NE(std::u16string(watcher->Heard<StatusTellTitle>()[0].title).find(u"Won by Wardens of the Reed"),
-              std::u16string::npos);
-    EXPECT_LT(game.states.Get<GameGuilds>().all.front().rating, rating);
-}
-
-TEST(PeerMatches, CountForHimWhoFightsForNoGuild) {
-    PeerGame game;
-    const GameGuild & guild = game.states.Get<GameGuilds>().all.front();
-    const u32 rating = guild.rating;
-    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);  // the guild's
-    u32 onCard = 0;
-    const auto play = [&](const GameCharacter & kept, bool wins) {
-        const auto player = Come(game, kept, ARENA);
-        Pass(game, 500);
-        onCard = player->Heard<TeamTellParty>().at(0).rating;
-        if (wins) Win(game, *player);
-        player->Send(MissionLeave{});
-        return player->Leave();
-    };
-    GameCharacter other = play({.name = u"Oda Fen"}, true);
-    other = play(other, false);
-    EXPECT_EQ(onCard, 1010u);
-    play(other, true);
-    EXPECT_EQ(onCard, 1000u);
-    play(leader->Leave(), true);
-    EXPECT_EQ(guild.rating, rating) << "she has practised";
-}
-
-TEST(PeerMatches, WhoWinsATournamentReadsSo) {
-    PeerGame game;
-    GameCharacter kept = {.name = u"Maren Tal", .blocks = {{GAME_CONTEST, "1"}}};
-    for (const bool isContest : {true, false}) {
-        const auto player = Come(game, kept, ARENA);
-        Pass(game, 500);
-        Win(game, *player);
-        const auto told = player->Heard<RewardTell>();
-        ASSERT_EQ(told.size(), 1u);
-        EXPECT_EQ(std::u16string(told[0].notes).find(u"Ferrymen's Evening") != std::u16string::npos,
-                  isContest);
-        kept = player->Leave();
-    }
-}
-
-TEST(PeerMatches, WhoComesAgainMeetsSomebodyElse) {
-    PeerGame game;
-    GameCharacter kept = {.name = u"Maren Tal"};
-    std::set<std::u16string> met;
-    for (u32 i = 0; i < 3; ++i) {
-        const auto player = Come(game, kept, ARENA);
-        Pass(game, 500);
-        met.insert(Opponent(*player).player->character->name);
-        kept = player->Leave();
-    }
-    EXPECT_EQ(met.size(), 3u);
-}
-
-TEST(PeerMatches, WhoIsBeatenHoldsTheFieldNoLonger) {
-    PeerGame game;
-    const auto chooses = Come(game, {.name = u"Oda Fen"}, TIDETURN);
-    const auto timesWon = [&] {  // 0: nobody holds it
-        chooses->Forget();
-        chooses->Send(PartyLock{});
-        u32 times = 0;
-        for (const PartyTellBattle & tell : chooses->Heard<PartyTellBattle>())
-            if (tell.battle.type == PARTY_BATTLE_HOLDER) times = tell.battle.value;
-        EXPECT_EQ(chooses->Heard<PartyTellBattles>().at(0).count, chooses->Heard<PartyTellBattle>().size());
-        return times;
-    };
-    const auto play = [&](bool wins) {
-        const auto player = Come(game, {.name = u"Maren Tal"}, ARENA);
-        Pass(game, 500);
-        if (wins) Win(game, *player);
-        player->Send(MissionLeave{});
-        player->Leave();
-    };
-    const u32 before = timesWon();
-    play(false);
-    EXPECT_EQ(timesWon(), before + 1);
-    play(true);
-    EXPECT_EQ(timesWon(), 0u);
-    play(false);
-    EXPECT_EQ(timesWon(), 1u);
 }
 
 TEST(PeerMatches, WhoHasLostKnowsThatHeGoesHome) {
@@ -245,6 +144,7 @@ TEST(PeerMatches, WhoHasLostKnowsThatHeGoesHome) {
             GameRise(here, *GameAgentOf(player->player));
             GameKill(here, *GameAgentOf(player->player));
         });
+    Pass(game, 100);
     EXPECT_TRUE(player->Reads(u"Your team has lost"));
     EXPECT_TRUE(player->Reads(u"You return in a moment."));
 }
@@ -303,39 +203,6 @@ TEST(PeerMatches, OpponentsStandByEachOther) {
     EXPECT_EQ(busy(), 0) << "it is over";
 }
 
-TEST(PeerMatches, AFeastHasItsHour) {
-    constexpr u64 MINUTE = 60, HOUR = 60 * MINUTE, DAY = 24 * HOUR, SOME_DAY = 9000 * DAY;
-    static u64 s_seconds;
-    static constexpr ExeTimeSource CLOCK = {HostClockMs,
-                                            [] { return TimeSecondsToRealTime(SOME_DAY + s_seconds); },
-                                            HostCounter, HOST_COUNTER_FREQUENCY};
-    ExeTimeSetSource(&CLOCK);
-    const auto at = [](u64 hour) {
-        s_seconds = hour * HOUR;
-        PeerGame game;
-        return Come(game, {.name = u"Maren Tal"}, TIDETURN)->Heard<TournTell>().back().tournament;
-    };
-    const Tournament noon = at(12), evening = at(21);
-    EXPECT_EQ(at(13).startTime, noon.startTime);
-    EXPECT_EQ(evening.startTime, noon.startTime);
-    EXPECT_EQ(evening.period, u32{TOURNAMENT_PLAYS});
-    EXPECT_EQ(at(20).round, 0u);
-    EXPECT_EQ(evening.round, 2u);
-    EXPECT_EQ(evening.roundKind, 2u) << "which is what one reads";
-    EXPECT_GT(at(23).startTime, noon.startTime);
-
-    s_seconds = 19 * HOUR;
-    PeerGame game;
-    const auto guest = Come(game, {.name = u"Maren Tal"}, TIDETURN);
-    const auto pass = [&](u64 seconds) { s_seconds += seconds, Pass(game, 50); };
-    while (s_seconds < DAY) pass(4 * MINUTE);
-    for (u32 day = 0; day < 7; ++day) pass(DAY);
-    std::set<u32> periods;
-    for (const TournTell & tell : guest->Heard<TournTell>()) periods.insert(tell.tournament.period);
-    EXPECT_EQ(periods.size(), TOURNAMENT_PERIODS) << "he has stayed for a week";
-    ExeTimeSetSource(nullptr);
-}
-
 TEST(PeerMatches, TournamentsAreToldToWhoJoinsInThatMinute) {
     constexpr u32 SIGNS_UP = 4;  // the battle that one registers for
     PeerGame game;
@@ -363,7 +230,7 @@ TEST(PeerMatches, TournamentsAreToldToWhoJoinsInThatMinute) {
     EXPECT_FALSE(takesPart(*late));
     EXPECT_EQ(late->Heard<StatusTellWait>().back().text[0], 0) << "he waits for nothing any more";
     Pass(game, 1000 * TOURNAMENT_WAITS);
-    EXPECT_FALSE(takesPart(*leader)) << "they have become too few";
+    EXPECT_FALSE(takesPart(*leader)) << "it has begun";
 
     late->Join(*leader);
     leader->Send(PartyLock{});
@@ -421,15 +288,13 @@ TEST(PeerMatches, WhoIsThereFirstKnowsForWhomHeWaits) {
         const auto leader = Come(game, {.name = u"Maren Tal"}, GAME_BEFORE_BREAKWATER),
                    member = Come(game, {.name = u"Oda Fen"}, GAME_BEFORE_BREAKWATER);
         member->Join(*leader);
-        for (Mate * one : {leader.get(), member.get()}) one->player.isTravelling = true;
+        Travel(game, leader->Party(), MAP_BREAKWATER);
         kept[0] = leader->Leave(), kept[1] = member->Leave();
-        for (GameCharacter & each : kept) each.blocks["goes along"] = "1";
     }
     Mate slow(game, kept[1], MAP_BREAKWATER, GAME_BEFORE_BREAKWATER);
     const auto quick = Come(game, kept[0], MAP_BREAKWATER, GAME_BEFORE_BREAKWATER);
     EXPECT_TRUE(quick->Reads(u"Still on the way: Oda Fen."));
     Pass(game, 21000);
     slow.Show();
-    EXPECT_TRUE(quick->Reads(u"Oda Fen is here."));
     EXPECT_FALSE(slow.Reads(u"Still on the way"));
 }

@@ -4,20 +4,25 @@
 #include "net/gamelib/gmterritory.h"
 #include "qv/char/chcliattrib.h"
 #include "qv/char/chclibuff.h"
+#include "qv/char/chclicall.h"
 #include "qv/char/chclistat.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chcliattrib.h"
+#include "qv/state/msg/chclicall.h"
 #include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chclimap.h"
 #include "qv/state/msg/chcliskill.h"
+#include "qv/state/msg/itcli.h"
+#include "qv/state/msg/trdcli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamehero.h"
+#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
@@ -73,39 +78,6 @@ TEST(PeerParties, HaveAlsoWhoIsStillOnTheWay) {
     EXPECT_EQ(CountOpponents(*first), 2) << "one for each";
 }
 
-TEST(PeerParties, FightAsManyAsAreThere) {
-    PeerGame game;
-    const auto leader = Come(game, {.name = u"Maren Tal"}, ARENA);
-    Mate slow(game, WithHeroes(u"Oda Fen", {HERO}), ARENA);
-    slow.Join(*leader);
-    Pass(game, 21000);
-    EXPECT_EQ(CountOpponents(*leader), 1) << "her friend and his hero still load";
-}
-
-TEST(PeerParties, MeetTheirLikeInMatches) {
-    for (const u32 level : {1u, 7u, CHAR_LEVELS}) {
-        PeerGame game;
-        GameCharacter kept = {.name = u"Maren Tal"};
-        kept.blocks["experience"] = std::to_string(CharLevelGetExperience(level));
-        const auto player = Come(game, kept, ARENA);
-        Pass(game, 100);
-        const auto & all = player->player.instance->players;
-        const auto opponent = std::ranges::find(all, GAME_TEAM_BEASTS, &GamePlayer::team);
-        ASSERT_NE(opponent, all.end());
-        EXPECT_EQ(GameAgentOf(**opponent)->level, level);
-    }
-    PeerGame game;
-    GameCharacter veteran = {.name = u"Maren Tal"};
-    veteran.blocks["experience"] = std::to_string(CharLevelGetExperience(CHAR_LEVELS));
-    const auto leader = Come(game, veteran, ARENA), newcomer = Come(game, {.name = u"Oda Fen"}, ARENA);
-    newcomer->Join(*leader);
-    Pass(game, 100);
-    std::multiset<u32> levels;
-    for (GamePlayer * player : leader->player.instance->players)
-        if (player->team == GAME_TEAM_BEASTS) levels.insert(GameAgentOf(*player)->level);
-    EXPECT_EQ(levels, (std::multiset<u32>{1, CHAR_LEVELS}));
-}
-
 TEST(PeerParties, MeetNobodyWhomTheyOutnumber) {
     constexpr u32 ANY_OPPONENT = 1, SIGNS_UP = 4;
     PeerGame game;
@@ -126,6 +98,8 @@ TEST(PeerParties, MeetNobodyWhomTheyOutnumber) {
     EXPECT_FALSE(leader->Party().state & PARTY_IS_LOCKED) << "he could send nobody away";
     leader->Send(HeroKick{.hero = HERO});
     leader->Send(HeroKick{.hero = OTHER_HERO});
+    EXPECT_EQ(areRefused(), (std::vector{true, true, false})) << "she is not ready";
+    member->Send(PartySetReady{.isReady = 1});
     EXPECT_EQ(areRefused(), std::vector(3, false));
 }
 
@@ -150,10 +124,8 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
     const auto back = [&] { leader = Come(game, leader->Leave(), TOWN, TOWN); };
     member->Join(*leader);
     GameCharacter kept = leader->Leave();
-    EXPECT_TRUE(member->Reads(u"Maren Tal has left this place."));
     third->Join(*member);
     leader = Come(game, kept, TOWN, TOWN);
-    EXPECT_TRUE(member->Reads(u"Maren Tal is back, and leads you."));
     EXPECT_EQ(leader->Mates(), (Players{&leader->player, &member->player, &third->player}))
         << "he leads again";
 
@@ -167,8 +139,6 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
     for (const u32 hero : {HERO, OTHER_HERO}) GamePartyAddHero(member->player, hero, 1000 + hero, 1);
     leader = Come(game, kept, TOWN, TOWN);
     EXPECT_EQ(leader->Mates(), Players{&leader->player}) << "his place was taken";
-    EXPECT_TRUE(leader->Reads(u"no room for you"));
-    EXPECT_TRUE(member->Reads(u"Maren Tal is back, but"));
 }
 
 TEST(PeerParties, TakeBackWhoHasWatchedAMatch) {
@@ -188,6 +158,26 @@ TEST(PeerParties, TakeBackWhoHasWatchedAMatch) {
     member = Come(game, kept, TOWN, ARENA);
     EXPECT_EQ(member->Mates(), (Players{&leader->player, &member->player}));
     EXPECT_LT(std::hypot(where().x - aside.x, where().y - aside.y), 60) << "where he stood with them";
+}
+
+// The land ends behind them, and a friend's step into a gate takes all along.
+TEST(PeerParties, LeaveNothingOfTheirsOutside) {
+    for (const u32 map : {WILDS, TOWN}) {
+        PeerGame game;
+        const auto one = Come(game, {.name = u"Maren Tal"}, map),
+                   other = Come(game, {.name = u"Oda Fen"}, map);
+        one->Join(*other);
+        GameBelongings & has = GameGetBelongings(one->player);
+        const auto bread = std::ranges::find(has.things, GAME_ITEM_BREAD, &GameThing::def);
+        const u32 gold = has.gold, loaves = bread->quantity;
+        one->Send(ItemDrop{.item = bread->id, .quantity = loaves});
+        one->Send(ItemDropGold{.gold = gold});
+        EXPECT_EQ(has.gold, 0u);
+        game.Run([&] { GamePartyTravel(other->Party(), GameTravelTo(OUTPOST)); });
+        const auto back = std::ranges::find(has.things, GAME_ITEM_BREAD, &GameThing::def);
+        EXPECT_EQ(back == has.things.end() ? 0 : back->quantity, map == WILDS ? loaves : 0);
+        EXPECT_EQ(has.gold, map == WILDS ? gold : 0);
+    }
 }
 
 TEST(PeerParties, GoIntoTheWildsAsTheyHaveGathered) {
@@ -226,7 +216,7 @@ TEST(PeerParties, AreLedByWhoIsPlayed) {
     GamePartyJoin(*GamePartyOf(stranger.player), leader->Party());
     member->Join(*leader);
     leader.reset();
-    EXPECT_EQ(member->Mates(), (Players{&member->player, &stranger.player}));
+    EXPECT_EQ(member->Mates(), Players{&member->player});
     game.Leave(&stranger.player);
 }
 
@@ -306,31 +296,22 @@ TEST(PeerParties, NobodyHearsOfWhomHeIgnores) {
     EXPECT_FALSE(guest->Heard<PartyTellInvite>().back().isGone) << "others may still invite him";
     guest->Say(u"\"loud larkin,Are you coming?");
     EXPECT_TRUE(guest->Reads(u"You ignore Loud Larkin"));
+    ignored->Join(*guest);
+    ignored->Say(u"#Follow me!");
+    game.Run([&] { GamePartyShow(ignored->player, ignored->player.agent); });
+    ignored->Send(CallTarget{.kind = CHAR_CALL_HEALTH, .agent = ignored->player.agent});
+    EXPECT_EQ(guest->Heard<ChatTellAgent>().size() + guest->Heard<MapTellPing>().size(), 0u);
+    ignored->Send(TradeAskPlayer{.agent = guest->player.agent});
+    const auto third = Come(game, {.name = u"Josk Tarrow"}, TOWN);
+    guest->Send(TradeAskPlayer{.agent = third->player.agent});
+    guest->Send(TradeSubmit{.gold = 5});
+    third->Send(TradeSubmit{});
+    Pass(game, 1500);
+    for (Mate * side : {guest.get(), third.get()}) side->Send(TradeAccept{});
+    const u32 gold = GameGetBelongings(guest->player).gold;
+    Pass(game, 1000);
+    EXPECT_EQ(GameGetBelongings(guest->player).gold, gold - 5) << "his own trade waits for nobody";
     guest->player.account = nullptr;
-}
-
-TEST(PeerParties, HearWhoLeavesThem) {
-    PeerGame game;
-    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
-    const auto leaves = [&](const auto & way) {
-        const auto member = Come(game, {.name = u"Oda Fen"}, TOWN);
-        member->Join(*leader);
-        leader->Forget();
-        member->Send(way);
-        member->Leave();
-        EXPECT_TRUE(leader->Reads(u"Oda Fen has left the party."));
-        EXPECT_EQ(leader->Heard<ChatTellNotice>().size(), 1u);
-    };
-    leaves(PartyLeave{});
-    leaves(MissionLeave{});
-
-    const auto first = Come(game, {.name = u"Josk Tarrow"}, TOWN),
-               second = Come(game, {.name = u"Hedda Quill"}, TOWN);
-    for (Mate * one : {first.get(), second.get()}) one->Join(*leader);
-    leader->Send(PartyLeave{});
-    EXPECT_EQ(first->Mates()[0], &first->player);
-    EXPECT_TRUE(first->Reads(u"You lead the party now."));
-    EXPECT_FALSE(second->Reads(u"You lead the party now."));
 }
 
 // Only in towns could he join them again.
@@ -341,15 +322,12 @@ TEST(PeerParties, WaitOutsideAlsoForWhoLogsOut) {
     auto member = Come(game, {.name = u"Oda Fen"}, WILDS);
     member->Join(*leader);
     member->Send(MissionLeave{});
-    member = Come(game, member->Leave(), WILDS, WILDS);
-    EXPECT_TRUE(leader->Reads(u"Oda Fen has left this place."));
-    EXPECT_TRUE(leader->Reads(u"Oda Fen is back."));
-    EXPECT_EQ(member->Mates(), (Players{&leader->player, &member->player}));
-    GameCharacter yesterday = member->Leave();
-    yesterday.blocks[GAME_SEEN] = "1";
-    member = Come(game, yesterday, WILDS, WILDS);
-    EXPECT_EQ(member->Mates(), (Players{&member->player})) << "nobody has asked him today";
-    for (Mate * one : {leader.get(), member.get()}) EXPECT_TRUE(one->Reads(u"away for too long"));
+    for (const bool isLate : {false, true}) {
+        const GameCharacter kept = member->Leave();
+        if (isLate) leader->Party().members[1].left = 1;
+        member = Come(game, kept, WILDS, WILDS);
+        EXPECT_EQ(member->Mates().size(), isLate ? 1u : 2u);
+    }
 }
 
 TEST(PeerParties, AreStillLedByWhoOnlyLoads) {
@@ -358,46 +336,25 @@ TEST(PeerParties, AreStillLedByWhoOnlyLoads) {
                member = Come(game, {.name = u"Oda Fen"}, TOWN);
     member->Join(*leader);
     leader->Leave();
+    EXPECT_EQ(member->Mates()[0], &member->player);
     leader->Enter(TOWN, TOWN);
-    member->Send(PartyAskTravel{.map = WILDS});
-    EXPECT_EQ(member->Party().leader, "Maren Tal");
-    leader->Leave();
-    member->Send(PartyAskTravel{.map = WILDS});
-    EXPECT_EQ(member->Party().leader, "Oda Fen");
+    EXPECT_EQ(member->Mates()[0], &leader->player);
 }
 
 // Those whom he leaves could not even see that it is chosen.
 TEST(PeerParties, GoTheHarderWayOnlyWithWhoHasChosenIt) {
     constexpr u32 MOST = 10000000;
-    for (const bool takesLeave : {true, false}) {
-        PeerGame game;
-        const auto leader = Come(game, {.name = u"Maren Tal"}, OUTPOST),
-                   first = Come(game, {.name = u"Oda Fen"}, OUTPOST),
-                   second = Come(game, {.name = u"Josk Tarrow"}, OUTPOST);
-        game.Run([&] { GameGainExperience(leader->player, MOST); });
-        for (Mate * one : {first.get(), second.get()}) one->Join(*leader);
-        const auto isListed = [&](Mate & mate) {
-            return mate.Heard<PartyTellListing>().back().listing.flags == PARTY_LISTING_HARD;
-        };
-        leader->Send(PartyPostListing{.category = 1});
-        EXPECT_FALSE(isListed(*second));
-        first->Forget();
-        leader->Send(PartySetMode{.isOn = 1});
-        EXPECT_TRUE(isListed(*second));
-        EXPECT_EQ(first->character.blocks["hard way"], "1");
-        leader->Send(PartySetMode{.isOn = 1});
-        EXPECT_EQ(first->Heard<ChatTellNotice>().size(), 1u);
-        EXPECT_TRUE(first->Reads(u"Your party goes the harder way")) << "he has no row for it";
-        EXPECT_FALSE(leader->Reads(u"Your party goes"));
-        const GameCharacter grown = leader->character;
-        takesLeave ? leader->Send(PartyLeave{}) : void(leader->Leave());
-        first->Send(PartyAskTravel{.map = WILDS});
-        for (Mate * one : {first.get(), second.get()}) EXPECT_EQ(one->character.blocks["hard way"], "");
-
-        const auto seller = Come(game, grown, TOWN);
-        seller->Send(PartyPostListing{.category = 3});
-        EXPECT_FALSE(isListed(*seller)) << "in a town there is no harder way";
-    }
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, OUTPOST),
+               member = Come(game, {.name = u"Oda Fen"}, OUTPOST);
+    game.Run([&] { GameGainExperience(leader->player, MOST); });
+    member->Join(*leader);
+    leader->Send(PartyPostListing{.category = 1});
+    leader->Send(PartySetMode{.isOn = 1});
+    EXPECT_EQ(member->Heard<PartyTellListing>().back().listing.flags, u32{PARTY_LISTING_HARD});
+    EXPECT_TRUE(member->Party().state & PARTY_HAS_MODE);
+    leader->Send(PartyLeave{});
+    EXPECT_FALSE(member->Party().state & PARTY_HAS_MODE);
 }
 
 TEST(PeerParties, ShowEachOtherWhereTheyGo) {
@@ -442,30 +399,8 @@ TEST(PeerParties, InvitationsComeAndGo) {
     EXPECT_TRUE(member->Reads(u"Maren Tal has removed you"));
     member->Join(*leader);
     leader->Leave();
-    EXPECT_TRUE(guest->Reads(u"Maren Tal has left this place."));
     guest->Send(PartyAcceptInvite{.party = party});
     EXPECT_EQ(guest->Mates(), Players{&guest->player});
-    member->Send(PartyInvitePlayer{.player = guest->player.number});
-    guest->Leave();
-    EXPECT_TRUE(member->Reads(u"Oda Fen has left this place."));
-}
-
-TEST(PeerParties, HearWhoHasJoinedAnotherOne) {
-    PeerGame game;
-    const auto first = Come(game, {.name = u"Maren Tal"}, TOWN),
-               second = Come(game, {.name = u"Oda Fen"}, TOWN),
-               guest = Come(game, {.name = u"Josk Tarrow"}, TOWN),
-               asked = Come(game, {.name = u"Hedda Quill"}, TOWN);
-    const auto invite = [](Mate & by, const Mate & whom) {
-        by.Send(PartyInvitePlayer{.player = whom.player.number});
-    };
-    invite(*first, *guest), invite(*second, *guest);
-    invite(*guest, *asked), invite(*guest, *second);
-    guest->Send(PartyAcceptInvite{.party = second->Party().id});
-    EXPECT_EQ(guest->Mates(), (Players{&second->player, &guest->player}));
-    for (Mate * one : {first.get(), asked.get()})
-        EXPECT_TRUE(one->Reads(u"Josk Tarrow has joined another party."));
-    for (Mate * one : {second.get(), guest.get()}) EXPECT_FALSE(one->Reads(u"another party"));
 }
 
 TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
@@ -510,7 +445,12 @@ TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
     game.Enter(&guest->player, {.map = TOWN, .territory = TERRITORY_INTERNATIONAL});
     guest->Show();
     leader->Send(say);
-    EXPECT_TRUE(leader->Reads(u"Asha Reed is in another district"));
+    EXPECT_TRUE(leader->Reads(u"Asha Reed is in the international district"));
+    guest->Leave();
+    game.Enter(&guest->player, {.map = TOWN, .district = 2});
+    guest->Show();
+    leader->Send(say);
+    EXPECT_TRUE(leader->Reads(u"Asha Reed is in District 2"));
     invite(*leader, u"Asha Read");
     ASSERT_FALSE(leader->Heard<PartyTellRefused>().empty());
     EXPECT_NE(std::u16string_view(leader->Heard<PartyTellRefused>().back().text).find(u"Asha Read"),
@@ -520,20 +460,6 @@ TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
         one->Leave(), one->Forget(), one->Enter(WILDS, TOWN), one->Show();
     leader->Send(say);
     EXPECT_TRUE(guest->Heard<PartyTellInvite>().empty()) << "she has no window to accept it there";
-}
-
-TEST(PeerParties, TellWhoAnswersForAllOfThem) {
-    PeerGame game;
-    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
-               member = Come(game, {.name = u"Oda Fen"}, TOWN),
-               friendly = Come(game, {.name = u"Josk Tarrow"}, TOWN);
-    member->Join(*leader);
-    friendly->Send(PartyInvitePlayer{.player = member->player.number});
-    EXPECT_TRUE(friendly->Reads(u"Oda Fen goes along with Maren Tal"));
-    EXPECT_TRUE(member->Reads(u"Josk Tarrow invites your party"));
-    EXPECT_TRUE(leader->Reads(u"Josk Tarrow invites you"));
-    leader->Send(PartyInvitePlayer{.player = friendly->player.number});
-    EXPECT_FALSE(leader->Reads(u"goes along with")) << "he answers for himself";
 }
 
 TEST(PeerParties, EndTheirInvitationsHoweverTheyMeet) {
@@ -549,7 +475,6 @@ TEST(PeerParties, EndTheirInvitationsHoweverTheyMeet) {
     EXPECT_TRUE(guest->Heard<PartyTellInvite>().back().isGone);
 }
 
-// Who waits for an answer reads why none comes; who has got what he wanted reads nothing.
 TEST(PeerParties, TellWhoWaitsForThem) {
     PeerGame game;
     const auto leader = Come(game, {.name = u"Maren Tal"}, OUTPOST),
@@ -560,15 +485,6 @@ TEST(PeerParties, TellWhoWaitsForThem) {
     member->Forget();
     leader->Send(PartyEnterMap{});
     EXPECT_FALSE(member->Reads(u"waits for you")) << "she goes without his word";
-
-    const auto first = Come(game, {.name = u"Hedda Quill"}, TOWN),
-               second = Come(game, {.name = u"Josk Tarrow"}, TOWN),
-               asked = Come(game, {.name = u"Ewald Marrin"}, TOWN);
-    for (Mate * one : {first.get(), second.get(), asked.get()}) one->Send(PartyPostListing{.category = 1});
-    for (Mate * one : {first.get(), second.get()}) one->Send(PartySearchAsk{.listing = asked->Party().id});
-    asked->Join(*first);
-    EXPECT_TRUE(second->Reads(u"Ewald Marrin does not look for others any more."));
-    EXPECT_FALSE(first->Reads(u"any more"));
 }
 
 // Who asked others, and then leaves his own, leaves no word behind that would carry them off.
@@ -584,19 +500,6 @@ TEST(PeerParties, AskForNobodyWhoHasGone) {
     leader->Send(PartyLeave{});
     other->Send(PartySearchAsk{.listing = asked});
     EXPECT_EQ(member->Mates(), (Players{&member->player}));
-}
-
-TEST(PeerParties, LeadWhomTheyTakeBack) {
-    PeerGame game;
-    auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
-    const auto member = Come(game, {.name = u"Oda Fen"}, TOWN);
-    member->Join(*leader);
-    GameCharacter kept = leader->Leave();
-    kept.blocks[GAME_SEEN] = "1";  // he has been away for long
-    leader = Come(game, kept, TOWN, TOWN);
-    leader->Join(*member);
-    EXPECT_EQ(member->Party().leader, "Oda Fen");
-    EXPECT_EQ(member->character.blocks["party leader"], "Oda Fen");
 }
 
 TEST(PeerParties, HenchmenMakeRoomForWhoIsWelcome) {
@@ -908,7 +811,6 @@ TEST(PeerParties, TravelToOnePlace) {
         leader->character.blocks["district"] = "2 0", member->character.blocks["district"] = "2 2";
         leader->Send(PartyAskTravelBack{});
         for (Mate * one : {leader.get(), member.get()}) {
-            EXPECT_EQ(one->Reads(u"your leader's district"), one == member.get());
             const auto travels = one->Heard<MissionTellTravel>();
             ASSERT_EQ(travels.size(), 1u);
             EXPECT_EQ(travels[0].map, TOWN);
@@ -920,22 +822,7 @@ TEST(PeerParties, TravelToOnePlace) {
         second.player.peer = &peer, second.player.account = &account;
         second.Join(*first);
         first->Send(PartyAskTravelBack{});
-        for (Mate * one : {first.get(), &second}) {
-            EXPECT_EQ(one->Heard<MissionTellTravel>().size(), 1u);
-            EXPECT_FALSE(one->Reads(u"your leader's district"));
-        }
-
-        PeerCharacter & slow = account.characters.back();  // has not even begun to load
-        peer.AddTicket(account, slow, {OUTPOST});
-        const auto quick = visitor(u"Hedda Quill", TOWN, OUTPOST);
-        EXPECT_FALSE(GameHaveAllCome(*quick->player.instance));
-        slow.blocks["party"] = quick->Party().name;
-        quick->Send(PartyEnterMap{.asksFirst = 1});
-        ASSERT_EQ(quick->Heard<PartyTellNotFormed>().size(), 1u) << "one of them is between two servers";
-        EXPECT_NE(std::u16string(quick->Heard<PartyTellNotFormed>()[0].text).find(slow.name),
-                  std::u16string::npos);
-        peer.EndTickets(slow);
-        EXPECT_TRUE(GameHaveAllCome(*quick->player.instance));
+        for (Mate * one : {first.get(), &second}) EXPECT_EQ(one->Heard<MissionTellTravel>().size(), 1u);
 
         const auto home = visitor(u"Sorrel Reed", TOWN, WILDS);
         const Coord2f gate = GameGetMap(WILDS).portals[0].point;
@@ -966,15 +853,11 @@ TEST(PeerParties, TravelToOnePlace) {
         ASSERT_EQ(fighter->Heard<MissionTellTravel>().size(), 1u);
         EXPECT_EQ(fighter->Heard<MissionTellTravel>()[0].map, ARENA);
 
-        const auto late = visitor(u"Josk Tarrow", TOWN, ARENA);  // the match is over when he comes back
-        late->Leave();
-        const auto back = std::make_unique<Mate>(game, late->character, ARENA, ARENA);
-        back->player.peer = &peer, back->player.account = &account;
-        back->player.instance->states.Get<GameMatch>().endMs = 1;
-        back->Show();
-        Pass(game, 10100);
-        EXPECT_EQ(back->Heard<MissionTellTravel>().size(), 1u);
-        EXPECT_TRUE(back->Reads(u"0 to 0. You return in a moment."));
-        EXPECT_FALSE(back->Reads(u"The match is over")) << "the result has just said so";
+        const auto late = visitor(u"Josk Tarrow", TOWN, ARENA);
+        Pass(game, 500);
+        late->player.instance->states.Get<GameMatch>().isOn = false;
+        Pass(game, 10500);
+        EXPECT_EQ(late->Heard<MissionTellTravel>().size(), 1u);
+        EXPECT_TRUE(late->Reads(u"0 to 0. You return in a moment."));
     });
 }

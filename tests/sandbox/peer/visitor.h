@@ -9,6 +9,7 @@
 #include "qv/state/msg/chcliquest.h"
 #include "qv/state/msg/comm.h"
 #include "qv/state/msg/pycli.h"
+#include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameworld.h"
 #include "testlib/test.h"
@@ -159,4 +160,9 @@ inline GameAgent & AddWolf(Visitor & visitor, f32 beside) {  // so far from the 
     GameAgent wolf = GameBeast(CLASS_WOLF, {at.x + beside, at.y});
     wolf.isStroller = false;
     return GameAdd(*visitor.player.instance, wolf);
+}
+
+inline void Travel(PeerGame & game, GameParty & party,
+                   u32 map) {  // all of them: they come there as they like
+    game.Run([&] { GamePartyTravel(party, GameTravelTo(map)); });
 }

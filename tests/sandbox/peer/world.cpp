@@ -71,59 +71,37 @@ TEST(PeerWorld, ClientsKnowWhereEverybodyIs) {
     EXPECT_GT(one.seen.size(), 10u);  // townsfolk, and somebody whom nobody plays
 }
 
-TEST(PeerWorld, TellsWhoWasAwayForLongWhatHeWasDoing) {
-    PeerGame game;
-    for (const u32 days : {1, 30}) {
-        GameCharacter kept = {.name = u"Maren Tal"};
-        kept.blocks["quests"] = ",1,1,2";
-        kept.blocks[GAME_SEEN] = std::to_string((TimeGetRealTime() - days * GAME_DAY) / GAME_MINUTE);
-        EXPECT_EQ(Come(game, kept, 6)->Reads(u"(2 of 3)"), days == 30) << days;
-    }
-}
-
-TEST(PeerWorld, TellsHowOneBeginsUntilHeHasBegun) {
-    PeerGame game;
-    const struct {
-        const char * quests;
-        u32 map, from;
-        bool isTold;
-    } CASES[] = {{"", 5, 0, true},         // he was just made
-                 {",0,0,0", 5, 5, true},   // ... and ended the game at once
-                 {",0,0,0", 5, 6, false},  // he comes in by the gate
-                 {",0,0,1", 5, 5, false},
-                 {",1,0,0,1,0", 5, 5, false}};
-    for (const auto & it : CASES) {
-        GameCharacter kept = {.name = u"Maren Tal"};
-        if (it.quests[0]) kept.blocks["quests"] = it.quests;
-        kept.blocks[GAME_SEEN] = std::to_string(TimeGetRealTime() / GAME_MINUTE);
-        EXPECT_EQ(Come(game, kept, it.map, it.from)->Reads(u"Find Bram Oddly"), it.isTold)
-            << it.quests << " from " << it.from;
-    }
-}
-
 TEST(PeerWorld, PartiesFindEachOtherAgain) {
+    constexpr u32 TOWN = 5, WILDS = 6;
     PeerGame game;
-    auto leader = std::make_unique<Visitor>(game, u"Maren Tal", 5),
-         member = std::make_unique<Visitor>(game, u"Oda Fen", 5);
+    auto leader = std::make_unique<Visitor>(game, u"Maren Tal", TOWN),
+         member = std::make_unique<Visitor>(game, u"Oda Fen", TOWN);
     GamePartyJoin(*GamePartyOf(member->player), *GamePartyOf(leader->player));
-    const auto comes = [&](std::unique_ptr<Visitor> & who, u32 from, bool goesAlong) {
-        constexpr u32 HERO = 1;
+    const auto comes = [&](std::unique_ptr<Visitor> & who, u32 map, u32 from) {
         game.Leave(&who->player);
-        GameCharacter kept = who->character;
-        if (goesAlong) kept.blocks["goes along"] = "1";
-        who = std::make_unique<Visitor>(game, kept.name.c_str(), 6, kept, from);
-        GamePartyAddHero(who->player, HERO, who->player.agent, 1);
-        const GameParty & party = *GamePartyOf(leader->player);
-        return party.players[0] == &leader->player ? party.players.size() : 0;
+        const GameCharacter kept = who->character;
+        who = std::make_unique<Visitor>(game, kept.name.c_str(), map, kept, from);
     };
-    for (const auto & one : {leader.get(), member.get()}) one->player.isTravelling = true;
-    comes(member, 5, true);
+    const auto are = [&](usize count) {
+        const GameParty & party = *GamePartyOf(leader->player);
+        EXPECT_EQ(party.players[0], &leader->player);
+        EXPECT_EQ(party.players.size(), count);
+    };
+    Travel(game, *GamePartyOf(leader->player), WILDS);
+    comes(member, WILDS, TOWN);
     const u32 parties = member->parties;
-    EXPECT_EQ(comes(leader, 5, true), 2u);
+    comes(leader, WILDS, TOWN);
+    are(2);
     EXPECT_EQ(member->mates, (std::vector<u32>{leader->player.number, member->player.number}));
     EXPECT_EQ(member->parties, parties) << "the same party: his window stays as it is";
-    EXPECT_EQ(comes(leader, 6, false), 2u) << "whose program had ended";
-    EXPECT_EQ(comes(leader, 5, false), 1u) << "who had gone home alone";
+    comes(leader, WILDS, WILDS);
+    are(2);
+    comes(member, TOWN, WILDS);
+    EXPECT_EQ(GamePartyOf(member->player)->players.size(), 1u) << "she has gone home alone";
+    are(1);
+    Travel(game, *GamePartyOf(leader->player), TOWN);
+    EXPECT_EQ(GameFindCall(game, leader->character)->map, TOWN);
+    EXPECT_EQ(GameFindCall(game, member->character)->map, TOWN) << "also who is away";
 }
 
 TEST(PeerWorld, NobodyComesBackToWhereNoFloorIsAnyMore) {
@@ -843,12 +821,6 @@ TEST(PeerWorld, AHerosArmourIsNotToBeSalvaged) {
     EXPECT_GT(worn, 0u);
 }
 
-static GameAgent * FindNamed(Visitor & visitor, const char16_t * name) {
-    for (auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
-        if (agent.name == name) return &agent;
-    return nullptr;
-}
-
 TEST(PeerWorld, AQuestIsFromWhereItsGiverLives) {
     constexpr u32 TOWN = 5, WILDS = 6, WOLVES = 1, FIRST = 101;
     PeerGame game;
@@ -862,28 +834,6 @@ TEST(PeerWorld, AQuestIsFromWhereItsGiverLives) {
         EXPECT_EQ(told[0].map, TOWN) << map;
         game.Leave(&visitor.player);
         kept = visitor.character;
-    }
-}
-
-TEST(PeerWorld, WhoseWolvesHeHasDrivenOffAsksForItAgain) {
-    constexpr u32 TOWN = 5, ASKS = 0, ASKS_AGAIN = 2;
-    PeerGame game;
-    GameCharacter kept = {.blocks = {{"quests", ",1,1,3"}}};  // three wolves have fallen
-    {
-        Visitor visitor(game, u"Maren Tal", TOWN, kept);
-        GameAgent & holt = *FindNamed(visitor, u"Warden Holt");
-        game.Run([&] { holt.onTalk(visitor.player, holt); });
-        game.Leave(&visitor.player);
-        kept = visitor.character;
-    }
-    for (const u32 expected : {ASKS, ASKS_AGAIN}) {
-        Visitor visitor(game, u"Maren Tal", TOWN, expected == ASKS ? GameCharacter{} : kept);
-        u32 marker = ~0u;
-        for (const CharUpdate & told : Hear<CharUpdate>(game, visitor, [&] { visitor.Say(u"/quest 2"); }))
-            if (told.kind == CHAR_UPDATE_MARKER && told.agent == FindNamed(visitor, u"Warden Holt")->id)
-                marker = told.value;
-        EXPECT_EQ(marker, expected);
-        game.Leave(&visitor.player);
     }
 }
 
@@ -1001,25 +951,6 @@ TEST(PeerWorld, WhoWaitsForSomethingSaysForWhat) {
     EXPECT_NE(usual.find(u"This water"), usual.npos) << "when he asks for something else";
 }
 
-TEST(PeerWorld, WhoSaysHelloIsAnswered) {
-    constexpr u32 TOWN = 5, TIDETURN = 25;
-    for (const u32 map : {TOWN, TIDETURN}) {
-        PeerGame game;
-        Visitor visitor(game, u"Maren Tal", map);
-        Pass(game, 1000);  // until somebody is there
-        for (const bool isFirst : {true, false}) {
-            const auto lines = Hear<ChatTellPlayer>(game, visitor, [&] {
-                visitor.Say(u"!hello");
-                Pass(game, 3000);
-            });
-            const auto names = [](const ChatTellPlayer & line) {
-                return std::u16string(line.text).find(u"Warden Holt") != std::u16string::npos;
-            };
-            EXPECT_EQ(std::ranges::count_if(lines, names), isFirst) << map;
-        }
-    }
-}
-
 TEST(PeerWorld, WhoIsAloneReadsThatNobodyHearsHim) {
     constexpr u32 MOOR = 6;
     PeerGame game;
@@ -1039,10 +970,6 @@ TEST(PeerWorld, NobodyTalksForEver) {
     const auto lines = Hear<ChatTellPlayer>(game, visitor, [&] { Pass(game, LONG_MS); });
     ASSERT_FALSE(lines.empty());
     EXPECT_LE(lines.size(), 3u);
-    game.Leave(&visitor.player);  // the town ends with him
-    Visitor back(game, u"Maren Tal", 5);
-    for (const ChatTellPlayer & line : Hear<ChatTellPlayer>(game, back, [&] { Pass(game, LONG_MS); }))
-        EXPECT_NE(std::u16string(line.text), lines[0].text);
 }
 
 // Pages of a book lie in chests alone.

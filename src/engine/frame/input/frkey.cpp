@@ -198,8 +198,9 @@ static Target FindTarget(const EventKey & event, Frame * focus) {
     const u32 action = event.key < OS_KEYS ? s_map.keys[event.key] : event.key;
     if (action != event.key) {
         Target bound = BestOf(action, event.key, event.modifiers & ~OwnModifier(event.key));
-        // Else nobody could write a letter that the player has given to such an action.
-        if (OsKeyToChar(event.key) >= u' ') bound.flags &= ~u32{FRAME_KEY_PRIORITY};
+        // Else nobody could write a letter, or delete one, with a key that the player has given to such an action.
+        const bool isForText = event.key >= OS_KEY_BACKSPACE && event.key <= OS_KEY_UP;
+        if (isForText || OsKeyToChar(event.key) >= u' ') bound.flags &= ~u32{FRAME_KEY_PRIORITY};
         if (IsBetter(target, bound, event.key)) target = bound;
     }
     return target;

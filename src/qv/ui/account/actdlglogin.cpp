@@ -114,8 +114,11 @@ void CDlgLogin::OnCreate(FrameParam) {
         const char16_t * given = ParamGetString(param);
         return *given ? given : isKnown ? PrefGetString(pref) : u"";
     };
-    const ActFormParam first = {First(PARAM_STRING_EMAIL, PREF_STRING_EMAIL),
-                                First(PARAM_STRING_CHARACTER, PREF_STRING_SECURITY_CHARACTER_NAME)};
+    const char16_t * const account = First(PARAM_STRING_EMAIL, PREF_STRING_EMAIL);
+    const bool isHis = !StrCmpI(account, PrefGetString(PREF_STRING_EMAIL));  // the remembered character
+    const ActFormParam first = {account,
+                                isHis ? First(PARAM_STRING_CHARACTER, PREF_STRING_SECURITY_CHARACTER_NAME)
+                                      : ParamGetString(PARAM_STRING_CHARACTER)};
     const UiChild children[] = {
         {.code = CHILD_FORM, .name = u"Login", .proc = ActFormProc, .param = &first},
         {CHILD_LOGIN, u"BtnLogin", UiCtlBtnProc, TextId{173}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},

@@ -14,6 +14,7 @@
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/uiapi.h"
 #include <algorithm>
+#include <string>
 
 // --- what a name ends in
 
@@ -103,6 +104,7 @@ private:
         PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, u"");
     }
 
+    std::u16string m_account, m_character;  // that stood there first: they belong together
     ActLoginTerritory m_territory = ACT_LOGIN_TERRITORIES;
     u32 m_suffix = NO_SUFFIX;
 };
@@ -125,8 +127,9 @@ void CForm::OnCreate(FrameParam param) {
     CtlEditSetMaxChars(Child(CHILD_PASSWORD), PASSWORD_TYPED_CHARS);
     CtlEditSetMaxChars(Child(CHILD_CHARACTER), CHARACTER_NAME_CHARS);
     if (const auto * first = param.As<ActFormParam>()) {
-        if (first->account) CtlEditSetText(Child(CHILD_ACCOUNT), first->account);
-        if (first->character) CtlEditSetText(Child(CHILD_CHARACTER), first->character);
+        if (first->account) CtlEditSetText(Child(CHILD_ACCOUNT), first->account), m_account = first->account;
+        if (first->character)
+            CtlEditSetText(Child(CHILD_CHARACTER), first->character), m_character = first->character;
     }
     When(CHILD_REMEMBER, &CForm::Remember);
     FrameSubscribe<FrameMsgLanguage>(Id());
@@ -165,12 +168,10 @@ void CForm::OnAccountChanged() {
     ShowSuffix();
 }
 
-// The remembered character belongs to the remembered account.
 void CForm::ForgetCharacter(const char16_t * account) {
     char16_t character[CHARACTER_NAME_CHARS];
     CtlEditGetText(Child(CHILD_CHARACTER), character, ArrayLength(character));
-    if (StrCmpI(account, PrefGetString(PREF_STRING_EMAIL)) &&
-        !StrCmpI(character, PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME)))
+    if (StrCmpI(account, m_account.c_str()) && !StrCmpI(character, m_character.c_str()))
         CtlEditSetText(Child(CHILD_CHARACTER), u"");
 }
 

@@ -165,7 +165,8 @@ TEST_F(FrameInput, ActionsLeaveTheirKeysToText) {
     u32 map[OS_KEYS], modifiers = 0;
     FrameGetKeyRemap(OS_KEYS, map);
     constexpr u32 THUMB_KEY = 110;
-    for (const u32 key : {u32{'P'}, u32{OS_KEY_PRINT_SCREEN}, u32{OS_KEY_SHIFT}, THUMB_KEY})
+    for (const u32 key :
+         {u32{'P'}, u32{OS_KEY_DELETE}, u32{OS_KEY_PRINT_SCREEN}, u32{OS_KEY_SHIFT}, THUMB_KEY})
         map[key] = ACTION;
     FrameSetKeyRemap(OS_KEYS, map);
     FrameRegisterKey(b, ACTION, FRAME_KEY_PRIORITY | FRAME_KEY_ANY_MODIFIERS);
@@ -173,6 +174,8 @@ TEST_F(FrameInput, ActionsLeaveTheirKeysToText) {
     Log();
     bench.Key(OsKey{'P'});
     EXPECT_EQ(Log(), "A presses 80, A releases 80") << "else nobody could write it";
+    bench.Key(OS_KEY_DELETE);
+    EXPECT_EQ(Log(), "A presses 19, A releases 19") << "nor delete it";
     bench.Key(OS_KEY_PRINT_SCREEN);
     EXPECT_EQ(Log(), "B presses 150, B releases 150");
 

@@ -34,10 +34,13 @@ TEST(Login, LeadsToTheAccount) {
     player.Type("EditSecurity", "Sorrel Vane");
     player.Key(ENTER);
     player.Until([&] { return stage.Heard<LoggedIn>(); });
-    stage.Show(ActFrLoginProc);
-    EXPECT_TRUE(CtlEditGetTextLength(player.Await("EditSecurity")));
-    player.Type("EditAccount", "friend@sandbox.invalid");
-    EXPECT_FALSE(CtlEditGetTextLength(player.Find("EditSecurity"))) << "she belongs to the other account";
+    for (const bool isRemembered : {true, false}) {
+        stage.Show(ActFrLoginProc);
+        EXPECT_TRUE(CtlEditGetTextLength(player.Await("EditSecurity")));
+        if (!isRemembered) player.Click("BtnRemember");
+        player.Type("EditAccount", "friend@sandbox.invalid");
+        EXPECT_FALSE(CtlEditGetTextLength(player.Find("EditSecurity"))) << "she belongs to the other account";
+    }
 }
 
 // Each is asked for something more. Whoever gives it is in; whoever does not is back at the login, and can go on.

@@ -242,7 +242,7 @@ TEST(GameView, StaysWhateverItHears) {
         player.Wait(3000);
         return HandleCount();
     };
-    constexpr u32 FIRST = 400, ALL = 900;  // what is made once is there after the first ones
+    constexpr u32 FIRST = 900, ALL = 1400;  // what is made once is there after the first ones
     u32 before = 0;
     for (u32 i = 0; i < ALL; ++i) {
         if (i == FIRST) {

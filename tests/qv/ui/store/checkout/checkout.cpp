@@ -79,8 +79,6 @@ TEST(Checkout, EntersByThePageThatAdvertises) {
     player.Until([&] { return player.Sees("Der Laden von Thalvenar"); });
     EXPECT_NE(StoreFindVariant(VELMARK), before);
     EXPECT_TRUE(StoreGetCart()->Has(StoreFindVariant(VELMARK)));
-    player.Wait(500);
-    player.Picture("store_german");
 }
 
 TEST(Checkout, BuysByCard) {
