@@ -146,13 +146,13 @@ class CInviteBtn final : public GmIconBtn<PT_ART_INVITE> {
 
 // --- how hard it is
 
-constexpr TextId TEXTS_MODE[] = {TextId{64897}, TextId{61769}}, TIPS_MODE[] = {TextId{27196}, TextId{27197}};
+constexpr TextId TEXTS_MODE[] = {TextId{64897}, TextId{61769}};
 
 class CModeBtn final : public GmIconBtn<PT_ART_MODE> {
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<bool>())) return;
         m_mode = *param.As<bool>();
-        SetTip(Id(), TIPS_MODE[m_mode]);
+        SetTip(Id(), TEXTS_MODE[m_mode]);
     }
     u32 Cell() override {
         constexpr u32 FREE = 0, CHOSEN = 1, FIXED = 2, OF_ONE_MODE = 3;
