@@ -526,9 +526,7 @@ void CWorldMap::OnNotify(const FrameNotifyMsg & notify) {
     if (code < WORLD_CHILD_TAGS || code >= WORLD_CHILD_TAGS + MISSIONS) return;
     const u32 map = code - WORLD_CHILD_TAGS;
     if (!(GmMapGetTravelFlags(map) & GM_MAP_TRAVEL_FLAG_TRAVEL)) return;
-    // Out there it would end a mission or a fight, also for whom he leads: the box asks.
-    const bool isAtPlay = MissionCliGetMap() == MISSION_MAP_GAME && !MissionCliIsObserver();
-    if (!clicked->isDouble || isAtPlay) return OpenInfo(map);
+    if (!clicked->isDouble) return OpenInfo(map);
     UiDistrict target = UiGetPreferredDistrict(map);
     target.number = 0;
     Travel(target);

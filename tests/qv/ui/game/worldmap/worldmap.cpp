@@ -92,18 +92,20 @@ TEST_F(WorldMap, ShowsThePlacesAroundThePlayer) {
     EXPECT_EQ(travel.last.district, 0u);
 }
 
-TEST_F(WorldMap, AsksBeforeItEndsAGame) {
+TEST_F(WorldMap, TellsWhatATravelEnds) {
     constexpr u32 CHILD_INFO = 5;
     Open(CAVE);
     Heard<TravelToDistrict> travel;
     ASSERT_TRUE(Tag(TOWN));
     for (const bool isInMatch : {false, true}) {
         s_isInMatch = isInMatch;
-        FrameNotify(Tag(TOWN), BtnClicked{.isDouble = true});  // it lies out of sight
+        FrameNotify(Tag(TOWN), BtnClicked{});  // it lies out of sight
         EXPECT_EQ(travel.Take(), 0u);
         EXPECT_TRUE(FrameGetChild(m_map, CHILD_INFO));
         EXPECT_EQ(m_bench.Find("counts as lost") != FRAME_NONE, isInMatch);
     }
+    FrameNotify(Tag(TOWN), BtnClicked{.isDouble = true});
+    EXPECT_EQ(travel.Take(), 1u);
 }
 
 TEST_F(WorldMap, ShipsSailToOtherWorlds) {
