@@ -335,9 +335,7 @@ void CWorldMap::OnSize(const FrameMsgSize & size) {
     const Coord2f own = FrameCalcSize(title, {0, 0});
     const f32 left = (size.size.x - own.x) / 2;
     const f32 above = left + own.x > right ? FrameGetGeometry(Child(CHILD_CLOSE)).size.y + 2 * EDGE : EDGE;
-    const bool hidesPlace = m_tags->Touch({left, above, left + own.x, above + own.y});
-    if (m_mode != Mode::PANNED)
-        FrameSetRect(title, {left, hidesPlace ? size.size.y - own.y - EDGE : above}, own);
+    FrameSetRect(title, {left, above}, own);
 }
 
 void CWorldMap::OnTime(const FrameMsgTime & time) {
