@@ -306,7 +306,8 @@ void CWorldMap::ShowPlayer() {
     const Coord2f player = PlayerPoint(), at = m_camera->MapToFrame(player);
     const Coord3f look = CamGetLookDir();
     m_view->SetPlayerPos(player);
-    FrameShow(arrow, GmMapIsRect(m_mapRect) && !Child(CHILD_LOCAL) && !m_isHidden);
+    const bool isFar = m_mode == Mode::FAR || m_mode == Mode::GOES_FAR;
+    FrameShow(arrow, GmMapIsRect(m_mapRect) && !Child(CHILD_LOCAL) && !m_isHidden && !isFar);
     FrameSetRect(arrow, {at.x - HALF, at.y - HALF}, {2 * HALF, 2 * HALF});
     CtlCall(arrow, &CWorldArrow::Turn, std::atan2(-look.x, look.y));
 }
