@@ -33,6 +33,12 @@ TEST(PvpItems, AreMadeAndWorn) {
     EXPECT_EQ(ItemCliGetModifier(worn(), UPGRADE, 0), LONG_WATCH) << "the upgrade that he chose";
     EXPECT_FALSE(ItemCliGetData(first).type) << "it is gone";
 
+    const u32 spear = worn();
+    player.Click("Harbour sword");
+    player.Click("Make it");
+    player.Until([=] { return worn() != spear; });
+    EXPECT_EQ(ItemCliGetModifier(worn(), UPGRADE, 0), 0u) << "he chose it for the spear";
+
     constexpr u32 JERKIN = 13;  // a template of another character's
     const u32 slot = ItemCliTypeGetEquipSlot(ConstItemPvpGetItem(JERKIN).itemType), before = worn(slot);
     EXPECT_TRUE(
