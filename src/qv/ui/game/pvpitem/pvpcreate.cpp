@@ -68,7 +68,7 @@ void CPage::OnCreate(FrameParam param) {
         const PvpListKind upgrades = {KINDS[i], false};
         FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_UPGRADES + i, PvpListProc, &upgrades);
     }
-    const GmColorPick colors = {.colors = COLORS, .count = ArrayLength(COLORS)};  // none: his own stays
+    const GmColorPick colors = {.colors = COLORS, .count = ArrayLength(COLORS), .selected = 0};
     FrameCreate(Id(), 0, CHILD_COLORS, GmColorPickProc, &colors);
     ShowColors();
 }
