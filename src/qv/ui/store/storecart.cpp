@@ -149,10 +149,6 @@ void StoreCart::RematchRegion() {
 }
 
 StoreRefusal StoreCart::CanAdd(u32 product) const { return StoreRuleCanAdd(m_account, *this, product); }
-bool StoreCart::IsKeptOut(u32 product) const {
-    return CanAdd(product) != STORE_MAY_ADD && StoreCart(m_account).CanAdd(product) == STORE_MAY_ADD;
-}
-bool StoreCart::IsOwned(u32 product) const { return StoreRuleOwns(m_account, product); }
 u32 StoreCart::GetMaximum(u32 product) const { return StoreRuleUnits(m_account, *this, product, product); }
 
 // --- offers

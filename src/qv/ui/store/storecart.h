@@ -73,8 +73,6 @@ public:
     void RematchRegion();  // the player's language has changed
 
     StoreRefusal CanAdd(u32 product) const;
-    bool IsKeptOut(u32 product) const;  // by what is in it, and by nothing else
-    bool IsOwned(u32 product) const;    // by the account, which needs no other
     u32 GetMaximum(u32 product) const;  // that the cart may hold, whatever it holds of it now
 
     // --- offers and prices
