@@ -263,16 +263,6 @@ StorePrice StoreCart::GetDetailsPrice(u32 product) const {
     return price;
 }
 
-StorePrice StoreCart::GetSum() const {
-    StorePrice sum = {.currency = m_currency};
-    for (const Entry & entry : m_entries) {
-        const StorePrice price = GetEntryPrice(entry.product);
-        for (u32 i = 0; i < ArrayLength(sum.prices); ++i)
-            sum.prices[i] += static_cast<f32>(entry.count) * price.prices[i];
-    }
-    return sum;
-}
-
 const CodedChar * StorePriceFormat(u32 currency, f32 amount) {
     constexpr TextId TEXT_DOLLARS{33142}, TEXT_EUROS{34889}, TEXT_POUNDS{34891};
     constexpr u32 CURRENCY_EUROS = 2, CURRENCY_POUNDS = 3;

@@ -3,7 +3,7 @@
 // The shop's window owns the one cart; its pages get it by StoreGetCart whenever they need it, and hear of each change
 // by a broadcast (storemsg.h). The rules look at what the account has and at what else is in the cart: an addition needs
 // what it adds to, a pack is worth nothing to whoever has its parts. The server judges again, and its total counts:
-// the cart's own sum only tells the player how much is in it.
+// prices are only shown here, never added up.
 //
 // On the thread of the interface.
 #pragma once
@@ -87,7 +87,6 @@ public:
 
     StorePrice GetEntryPrice(u32 product) const;    // as the cart's list shows it,
     StorePrice GetDetailsPrice(u32 product) const;  // and the product's own page
-    StorePrice GetSum() const;                      // of all entries, before taxes
 
     // --- the one product that is paid by phone
     void SelectPhoneProduct(u32 product);

@@ -187,9 +187,6 @@ TEST(StoreCart, TellsWhatAnOfferSaves) {
     EXPECT_FLOAT_EQ(cart.GetEntryPrice(14).prices[1], 39.99f) << "the latest chapter is paid in full";
     EXPECT_FLOAT_EQ(cart.GetEntryPrice(7).regularPrice, 39.99f);
     EXPECT_NEAR(cart.GetEntryPrice(7).prices[1], 20.0f, 0.01f);
-    cart.Add(87);
-    cart.SetCount(87, 3);
-    EXPECT_NEAR(cart.GetSum().prices[1], 39.99f + 20.0f + 3 * 7.49f, 0.01f);
     EXPECT_TRUE(cart.IsInCatalog(8)) << "another region's variant";
     EXPECT_FALSE(cart.IsInCatalog(17));
 }
