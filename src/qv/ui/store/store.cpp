@@ -610,7 +610,7 @@ void CStore::OnPurchased(const FrameMsgAppEvent & msg) {
     }
     SwitchTo(STORE_STATE_DONE);
     SetNext(STORE_STATE_SEND);
-    PayDoneShow(Child(CHILD_DONE), purchased, msg.code == GC_EVENT_PHONE_PURCHASE);
+    PayDoneShow(Child(CHILD_DONE), purchased);
     m_cart.NotePurchase(purchased.totals);
     MissionCliResetChapterMasks();
     FrameEnable(Id(), true);

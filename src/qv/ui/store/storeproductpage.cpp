@@ -242,8 +242,7 @@ static const CodedChar * WhyNot(StoreRefusal refusal, u32 product) {
     switch (refusal) {
     case STORE_NEEDS_ANY_CHAPTER: return TextEncode(TEXT_ANY_CHAPTER);
     case STORE_NEEDS_FIRST_CHAPTER: return TextEncode(TEXT_FIRST_CHAPTER);
-    case STORE_NEEDS_ITS_CHAPTER:
-        return TextEncode(TEXT_ITS_CHAPTER, {{TEXT_CODED1, TextEncode(chapter)}});
+    case STORE_NEEDS_ITS_CHAPTER: return TextEncode(TEXT_ITS_CHAPTER, {{TEXT_CODED1, TextEncode(chapter)}});
     default: return TextEncode(TEXT_NOT_AVAILABLE);
     }
 }
