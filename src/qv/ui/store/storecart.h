@@ -63,7 +63,6 @@ public:
     const std::vector<Entry> & Entries() const { return m_entries; }
     u32 GetCount(u32 product) const;  // 0 when absent
     bool Has(u32 product) const;      // also with a count of 0
-    bool HasGroup(u32 groups) const;
     bool CanCheckout() const;
 
     void Add(u32 product);  // one more; ask CanAdd first
@@ -102,7 +101,6 @@ private:
         bool isKnown = false;
     };
 
-    u32 Units(u32 product, bool countsItself) const;  // how many more; or in all, as if it had none
     f32 RegularPrice(f32 price) const;
     void ChooseFullPriceProduct();
 
