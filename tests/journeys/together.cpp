@@ -48,6 +48,7 @@ static PeerClient * FindClient(Peer & servers, const char16_t * name, u32 map) {
 static void Follow(Player & player, u32 map, const std::string & picture) {
     EnterTown(player, "friend");
     player.Click("Party/Sorrel Vane");
+    player.Wait(600);
     player.Click("Accept");
     player.Until([] { return IsAt(0, u"Sorrel Vane") && IsAt(1, u"Ilsa Wend"); });
     Say(player, u"/dance");
@@ -102,6 +103,7 @@ TEST(Journey, AFriendWithASlowLineComesAlong) {
 static void ComeLater(Player & player) {
     EnterTown(player, "friend");
     player.Click("Party/Sorrel Vane");
+    player.Wait(600);
     player.Click("Accept");
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
     player.Await("Yes");  // back to where he was, which the others have left

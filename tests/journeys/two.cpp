@@ -60,6 +60,7 @@ static void Visit(Player & player) {
     player.Until([=] { return ItemCliGetGold() == gold + 7; });
 
     player.Click("Party/Sorrel Vane");  // strangers invite her, too
+    player.Wait(600);
     player.Click("Accept");
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
     player.Until([] { return MissionCliGetMapId() == WILDS; });

@@ -61,9 +61,6 @@ static void Make(GamePlayer & player, const PvpCreate & ask) {
     }
     thing.def = GameThingOf(ConstItemPvpGetItem(ask.item).file);
     if (!thing.def) return;
-    const u32 place = ItemCliTypeGetEquipSlot(GameThingType(thing.def));
-    const GameThing * const worn = GameGetBelongings(player).Worn(place, hero);
-    if (!thing.color && worn) thing.color = worn->color;
     const bool isToBeWorn = ask.slot < ITEM_EQUIP_SLOTS || ask.mode == PVP_ITEM_EQUIP;
     if (isToBeWorn && Wear(player, thing, hero)) return;
     if (!GameGive(player, thing)) GameTellRefused(player, REFUSED_NO_ROOM);

@@ -1,5 +1,6 @@
 #include "engine/controls/ctlbtn.h"
 #include "base/rtl/str.h"
+#include "base/rtl/time.h"
 #include "engine/controls/ctlcaption.h"
 #include "engine/controls/ctlinstance.h"
 #include "engine/frame/input/frunused.h"
@@ -42,6 +43,7 @@ public:
         FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_FACE));
     }
     void SetBlink(f32 seconds);
+    void MeanAnother() { m_newMs = TimeGetMs(); }
 
 private:
     void OnCreate(FrameParam codedText);
@@ -49,7 +51,12 @@ private:
     bool OnContent(const FrameMsgContent & content);
     void OnKey(const FrameKey & key);
     void OnMouse(const FrameMsg & msg);
+    void OnMoved(const FrameMsgMoved & moved) {  // also told where all is laid out anew, and stays
+        if (CtlChange(&m_corner, FrameMapPoint(FrameGetParent(Id()), moved.position, FRAME_ROOT)))
+            MeanAnother();
+    }
 
+    bool IsMeant(u32 style, u32 pressedMs) const;
     void Activate(bool isDouble = false);
     void ReleaseOthers();
     void SetPush(bool isPushed);
@@ -72,6 +79,9 @@ private:
     u32 m_image = 0;
     u32 m_hotKey = 0;  // 0: none
     f32 m_blinkSeconds = 0;
+    Coord2f m_corner = {0, 0};  // on the screen
+    u32 m_newMs = 0;            // since when it is where it is, and means what it means
+    u32 m_pressedMs = 0;        // by the mouse
     bool m_isChecked = false;
     bool m_isPushed = false;
     bool m_isDouble = false;  // the last press
@@ -192,6 +202,12 @@ void CtlBtn::SetPush(bool isPushed) {
     if (CtlChange(&m_isPushed, isPushed)) Refresh();
 }
 
+// He pressed, but perhaps what lay there before.
+bool CtlBtn::IsMeant(u32 style, u32 pressedMs) const {
+    constexpr u32 MOMENT_MS = 500;
+    return !Has(style) || !TimeIsBefore(pressedMs, m_newMs + MOMENT_MS);
+}
+
 void CtlBtn::Activate(bool isDouble) {
     if (!FrameIsEnabled(Id())) return;
     if (Has(CTLBTN_STYLE_TOGGLE)) {
@@ -235,6 +251,7 @@ void CtlBtn::OnMouse(const FrameMsg & msg) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseDown>();
         if (mouse.button != FRAME_BUTTON_LEFT || !FrameIsEnabled(Id())) return;
         m_isDouble = mouse.isDouble;
+        m_pressedMs = TimeGetMs();
         SetPush(true);
         if (Has(CTLBTN_STYLE_ON_PRESS)) Activate(m_isDouble);
     } else if (msg.id == FrameMsgMouseMove::ID) {
@@ -244,7 +261,8 @@ void CtlBtn::OnMouse(const FrameMsg & msg) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseUp>();
         if (mouse.button != FRAME_BUTTON_LEFT) return;
         SetPush(false);
-        if (mouse.isInside && !Has(CTLBTN_STYLE_ON_PRESS)) Activate(m_isDouble);
+        if (mouse.isInside && !Has(CTLBTN_STYLE_ON_PRESS) && IsMeant(CTLBTN_STYLE_CAREFUL, m_pressedMs))
+            Activate(m_isDouble);
     }
 }
 
@@ -283,7 +301,8 @@ void CtlBtn::OnKey(const FrameKey & key) {
     const bool isOwn = key.key == m_hotKey || (key.key == OS_KEY_ESCAPE && Has(CTLBTN_STYLE_CANCEL));
     const bool presses = key.key == OS_KEY_ENTER || key.key == OS_KEY_PAD_ENTER || key.key == OS_KEY_SPACE;
     if (FrameHasFocus(Id()) && !isOwn && !presses) return FrameHandOnKey(Id(), key);
-    if (!key.isRepeat) Activate();
+    const bool isMeant = key.key == OS_KEY_ESCAPE || IsMeant(CTLBTN_STYLE_CAREFUL_KEYS, TimeGetMs());
+    if (!key.isRepeat && isMeant) Activate();
 }
 
 static void RegisterStyleKeys(FrameId btn) {
@@ -302,6 +321,7 @@ static void RegisterStyleKeys(FrameId btn) {
 // --- messages -----------------------------------------------------------------------------------------
 
 void CtlBtn::OnCreate(FrameParam codedText) {
+    MeanAnother();
     FrameSubscribe<FrameMsgLanguage>(Id());
     RegisterStyleKeys(Id());
     if (codedText) m_caption.SetCoded(Id(), codedText.As<CodedChar>());
@@ -327,8 +347,12 @@ void CtlBtn::OnMessage(const FrameMsg & msg) {
         break;
     case FrameMsgEnable::ID:
     case FrameMsgFocus::ID:
-    case FrameMsgMouseFocus::ID:
-    case FrameMsgShow::ID: FrameContentClear(Id()); break;
+    case FrameMsgMouseFocus::ID: FrameContentClear(Id()); break;
+    case FrameMsgShow::ID:
+        MeanAnother();
+        FrameContentClear(Id());
+        break;
+    case FrameMsgMoved::ID: OnMoved(msg.Data<FrameMsgMoved>()); break;
     case FrameMsgKeyDown::ID: OnKey(msg.Data<FrameMsgKeyDown>().key); break;
     case FrameMsgMouseDown::ID:
     case FrameMsgMouseMove::ID:
@@ -354,6 +378,7 @@ void CtlBtnClick(FrameId btn) { CtlCall(btn, &CtlBtn::Click); }
 void CtlBtnSetChecked(FrameId btn, bool isChecked) { CtlCall(btn, &CtlBtn::SetChecked, isChecked); }
 bool CtlBtnIsChecked(FrameId btn) { return CtlCall(btn, &CtlBtn::IsChecked); }
 bool CtlBtnIsPushed(FrameId btn) { return CtlCall(btn, &CtlBtn::IsPushed); }
+void CtlBtnMeansAnother(FrameId btn) { CtlCall(btn, &CtlBtn::MeanAnother); }
 void CtlBtnSetCodedText(FrameId btn, const CodedChar * codedText) {
     CtlCall(btn, &CtlBtn::SetCodedText, codedText);
 }

@@ -20,13 +20,17 @@ constexpr u32 CTLBTN_STYLE_GROUP = 0x80000;     // which begins at a sibling wit
 constexpr u32 CTLBTN_STYLE_WIDE = 0x100000;     // at least 3 times as wide as high,
 constexpr u32 CTLBTN_STYLE_WIDER = 0x200000;    // 4.5,
 constexpr u32 CTLBTN_STYLE_WIDEST = 0x300000;   // 6
+// For what costs something: a press counts half a second after the button came, moved, or began to mean something else.
+constexpr u32 CTLBTN_STYLE_CAREFUL = 0x2000000;
+constexpr u32 CTLBTN_STYLE_CAREFUL_KEYS = 0x4000000;  // likewise a key, but for Escape
 
 void CtlBtnProc(const FrameMsg & msg);  // createParam: a CodedChar string, or null
 
 void CtlBtnClick(FrameId btn);
 void CtlBtnSetChecked(FrameId btn, bool isChecked);  // tells nobody
 bool CtlBtnIsChecked(FrameId btn);
-bool CtlBtnIsPushed(FrameId btn);  // by the mouse
+bool CtlBtnIsPushed(FrameId btn);      // by the mouse
+void CtlBtnMeansAnother(FrameId btn);  // the player has not chosen what it is about now
 void CtlBtnSetCodedText(FrameId btn, const CodedChar * codedText);
 void CtlBtnSetText(FrameId btn, const char16_t * literal);
 const char16_t * CtlBtnGetText(FrameId btn);  // empty while it is not there

@@ -40,7 +40,7 @@
     ROW(MOUSE_WALK,                    3,   ACCT,  1)                                                          \
     ROW(OBSERVE_DIRECTOR,              47,  ACCT,  1)  /* the camera chooses what observers see */             \
     ROW(OBSERVE_HIDES_UI,              38,  ACCT,  0)                                                          \
-    ROW(UNUSED_37,                     37,  ACCT,  0)                                                          \
+    ROW(OBSERVE_AUTO,                  37,  ACCT,  0)  /* the next match is watched by itself */               \
     ROW(OBSERVE_CLOSED0,               63,  ACCT,  0)  /* these nine: a group of matches */                    \
     ROW(OBSERVE_CLOSED1,               64,  ACCT,  0)                                                          \
     ROW(OBSERVE_CLOSED2,               65,  ACCT,  0)                                                          \

@@ -26,6 +26,31 @@ TEST(CtlBtn, ActsWhereItIsReleased) {
     EXPECT_EQ(hand.Heard(), "check:0 click ");
 }
 
+TEST(CtlBtn, CountsNoPressThatWasMeantForAnother) {
+    constexpr u32 MOMENT_MS = 500;
+    Hand hand(CtlBtnProc, CTLBTN_STYLE_CAREFUL);
+    const auto rest = [&] { hand.bench.Step(MOMENT_MS); };
+    const std::function<void()> changes[] = {
+        [] {},  // it has just been made
+        [&] { FrameSetRect(hand.control, {0, 40}, {100, 20}), hand.bench.Step(); },
+        [&] { FrameShow(hand.control, false), FrameShow(hand.control, true); },
+        [&] { CtlBtnMeansAnother(hand.control); },
+    };
+    for (const auto & change : changes) {
+        change();
+        hand.Click();
+        EXPECT_EQ(hand.Heard(), "");
+        rest();
+        hand.Click();
+        EXPECT_EQ(hand.Heard(), "click ");
+    }
+    hand.Press();
+    CtlBtnMeansAnother(hand.control);
+    rest();
+    hand.Release();
+    EXPECT_EQ(hand.Heard(), "") << "when he pressed, it was about something else";
+}
+
 TEST(CtlBtn, ReleasesTheOthersOfItsGroup) {
     Hand hand(CtlBtnProc, CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP);
     const FrameId a = hand.control, b = hand.Add(CtlBtnProc, CTLBTN_STYLE_RADIO);

@@ -1,6 +1,5 @@
 #include "engine/controls/view/dlgmsg.h"
 #include "base/rtl/owner.h"
-#include "base/rtl/time.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctlinstance.h"
 #include "engine/controls/view/ctltextml.h"
@@ -58,20 +57,10 @@ HandleOwner<HFrameImageList> s_icons;
 
 // --- its parts ----------------------------------------------------------------------------------------
 
-// A box may come by itself, while the player writes or fights: but for Escape, no key is an answer before he can have
-// seen it.
-static void PatientProc(const FrameMsg & msg) {
-    constexpr u32 MOMENT_MS = 500;
-    if (!msg.param) return;  // no frame is there yet, or any more
-    if (msg.id == FrameMsgCreate::ID) *msg.param = TimeGetMs();
-    const auto * press = msg.As<FrameMsgKeyDown>();
-    const bool isEarly = TimeGetMs() - static_cast<u32>(*msg.param) < MOMENT_MS;
-    if (!press || press->key.key == OS_KEY_ESCAPE || !isEarly) FrameCallBaseProc(msg);
-}
-
 void DlgMsg::AddBtn(DlgMsgBtn btn, u32 keys) {
-    constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
-    FrameSubclass(FrameCreate(Id(), STYLES | keys, btn, CtlBtnProc), PatientProc);
+    constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER |
+                           CTLBTN_STYLE_CAREFUL_KEYS;  // it may come by itself, while he writes or fights
+    FrameCreate(Id(), STYLES | keys, btn, CtlBtnProc);
 }
 
 // The first one says yes to Enter and Space, the last one no to Escape.

@@ -94,6 +94,8 @@ constexpr Page PAGE[PAGES] = {
     {u"TopBar", StoreTopBarProc, 0x780, -1},
     {u"Warning", StoreWarningProc, 0x641, 0},
 };
+bool IsPageIn(u32 page, u32 state) { return state < STORE_STATES && PAGE[page].states >> state & 1; }
+
 constexpr const char16_t * FORMS[STORE_STATES] = {
     // beside the common one
     u"Store-Checkout", nullptr,       u"Store-CreateNew", u"Store-CreateNew",
@@ -129,7 +131,7 @@ private:
 
     // --- the way through the pages
     void Apply();  // shows what belongs to the present state
-    void ShowPage(u32 page);
+    void ShowPage(u32 page, bool wasShown);
     void EnableButtons();
     void SetNext(u32 next);
     void GoNext() {
@@ -313,15 +315,13 @@ void CStore::OnBeforeRender(const FrameMsgBeforeRender &) {
 
 // --- the way through the pages --------------------------------------------------------------------------------
 
-void CStore::ShowPage(u32 page) {
+void CStore::ShowPage(u32 page, bool wasShown) {
     const Page & row = PAGE[page];
-    const bool isNew = !Child(page);
-    if (isNew) {
+    if (!Child(page)) {
         const FrameId made = FrameCreate(Id(), 0, page, row.proc, nullptr, row.name);
         if (!made || IsGone()) return;
         if (row.use & Page::PAPER) FrameSubclass(made, StorePanelProc);
     }
-    const bool wasShown = !isNew && m_shownState < STORE_STATES && row.states >> m_shownState & 1;
     FrameSetDepth(Child(page), row.depth);
     FrameShow(Child(page), true);
     FrameEnable(Child(page), true);
@@ -330,20 +330,19 @@ void CStore::ShowPage(u32 page) {
 }
 
 void CStore::Apply() {
-    const u32 state = m_way.Get();
+    const u32 state = m_way.Get(), before = std::exchange(m_shownState, state);
     m_backdrop.Choose(state, m_product);
     for (u32 page = 0; page < PAGES; ++page) {
-        if (PAGE[page].states >> state & 1) {
-            ShowPage(page);
+        if (IsPageIn(page, state)) {
+            ShowPage(page, IsPageIn(page, before));
             if (IsGone()) return;
-        } else if (Child(page) && m_shownState < STORE_STATES && PAGE[page].states >> m_shownState & 1) {
+        } else if (IsPageIn(page, before)) {
             FrameEnable(Child(page), false);
             FrameSetDepth(Child(page),
                           PAGE[page].depth - 1);  // the button that comes there is pressed already
             FrameFadeOpacity(Child(page), 1, 0, FADE);
         }
     }
-    m_shownState = state;
     EnableButtons();
     FrameSetTimer(Id(), 0, FADE);
     FrameSetForm(Id(), u"Store-Base");
@@ -354,12 +353,12 @@ void CStore::Apply() {
 
 void CStore::OnTimer(const FrameMsgTimer &) {  // what has faded out is in nobody's way
     for (u32 page = 0; page < PAGES; ++page)
-        if (Child(page) && !(PAGE[page].states >> m_way.Get() & 1)) FrameShow(Child(page), false);
+        if (Child(page) && !IsPageIn(page, m_shownState)) FrameShow(Child(page), false);
 }
 
 void CStore::EnableButtons() {
     for (u32 page = 0; page < PAGES; ++page)
-        if (PAGE[page].use & Page::NEEDS_NEXT && PAGE[page].states >> m_way.Get() & 1 && Child(page))
+        if (PAGE[page].use & Page::NEEDS_NEXT && IsPageIn(page, m_way.Get()) && Child(page))
             FrameEnable(Child(page), m_way.GetNext() != UiInterfaceState::NONE);
 }
 
@@ -610,7 +609,7 @@ void CStore::OnPurchased(const FrameMsgAppEvent & msg) {
     }
     SwitchTo(STORE_STATE_DONE);
     SetNext(STORE_STATE_SEND);
-    PayDoneShow(Child(CHILD_DONE), purchased, msg.code == GC_EVENT_PHONE_PURCHASE);
+    PayDoneShow(Child(CHILD_DONE), purchased);
     m_cart.NotePurchase(purchased.totals);
     MissionCliResetChapterMasks();
     FrameEnable(Id(), true);

@@ -149,10 +149,6 @@ void StoreCart::RematchRegion() {
 }
 
 StoreRefusal StoreCart::CanAdd(u32 product) const { return StoreRuleCanAdd(m_account, *this, product); }
-bool StoreCart::IsKeptOut(u32 product) const {
-    return CanAdd(product) != STORE_MAY_ADD && StoreCart(m_account).CanAdd(product) == STORE_MAY_ADD;
-}
-bool StoreCart::IsOwned(u32 product) const { return StoreRuleOwns(m_account, product); }
 u32 StoreCart::GetMaximum(u32 product) const { return StoreRuleUnits(m_account, *this, product, product); }
 
 // --- offers
@@ -265,16 +261,6 @@ StorePrice StoreCart::GetDetailsPrice(u32 product) const {
     if (product == PRODUCT_ALL_CHAPTERS) return IsPromoted(product, true) ? HalfOf(price) : price;
     price.regularPrice = RegularPrice(price.prices[m_currency]);
     return price;
-}
-
-StorePrice StoreCart::GetSum() const {
-    StorePrice sum = {.currency = m_currency};
-    for (const Entry & entry : m_entries) {
-        const StorePrice price = GetEntryPrice(entry.product);
-        for (u32 i = 0; i < ArrayLength(sum.prices); ++i)
-            sum.prices[i] += static_cast<f32>(entry.count) * price.prices[i];
-    }
-    return sum;
 }
 
 const CodedChar * StorePriceFormat(u32 currency, f32 amount) {

@@ -3,7 +3,7 @@
 // The shop's window owns the one cart; its pages get it by StoreGetCart whenever they need it, and hear of each change
 // by a broadcast (storemsg.h). The rules look at what the account has and at what else is in the cart: an addition needs
 // what it adds to, a pack is worth nothing to whoever has its parts. The server judges again, and its total counts:
-// the cart's own sum only tells the player how much is in it.
+// prices are only shown here, never added up.
 //
 // On the thread of the interface.
 #pragma once
@@ -63,7 +63,6 @@ public:
     const std::vector<Entry> & Entries() const { return m_entries; }
     u32 GetCount(u32 product) const;  // 0 when absent
     bool Has(u32 product) const;      // also with a count of 0
-    bool HasGroup(u32 groups) const;
     bool CanCheckout() const;
 
     void Add(u32 product);  // one more; ask CanAdd first
@@ -73,8 +72,6 @@ public:
     void RematchRegion();  // the player's language has changed
 
     StoreRefusal CanAdd(u32 product) const;
-    bool IsKeptOut(u32 product) const;  // by what is in it, and by nothing else
-    bool IsOwned(u32 product) const;    // by the account, which needs no other
     u32 GetMaximum(u32 product) const;  // that the cart may hold, whatever it holds of it now
 
     // --- offers and prices
@@ -89,7 +86,6 @@ public:
 
     StorePrice GetEntryPrice(u32 product) const;    // as the cart's list shows it,
     StorePrice GetDetailsPrice(u32 product) const;  // and the product's own page
-    StorePrice GetSum() const;                      // of all entries, before taxes
 
     // --- the one product that is paid by phone
     void SelectPhoneProduct(u32 product);
@@ -105,7 +101,6 @@ private:
         bool isKnown = false;
     };
 
-    u32 Units(u32 product, bool countsItself) const;  // how many more; or in all, as if it had none
     f32 RegularPrice(f32 price) const;
     void ChooseFullPriceProduct();
 

@@ -153,7 +153,6 @@ private:
         CHILD_VIEW,
         CHILD_CHECKOUT,
         CHILD_BACK,
-        CHILD_SUM,
     };
     static constexpr f32 MARGIN = 10;
 
@@ -166,7 +165,6 @@ private:
     void OnRemoved(const StoreCartRemoved & removed);
     void OnChanged(const StoreCartChanged & changed);
     void TellCart(bool tellsParent);
-    void ShowSum();
     void Checkout();
     void GoBack();
     bool IsCompact() const { return FrameTestStyles(Id(), STORE_CART_LIST_COMPACT) != 0; }
@@ -186,9 +184,6 @@ void CCartList::OnCreate(FrameParam) {
                     TextEncode(TEXT_CHECKOUT));
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_BACK,
                     UiCtlBtnProc, TextEncode(TEXT_BACK));
-        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_MIDDLE, CHILD_SUM, CtlTextProc, nullptr,
-                    u"Sum");
-        Listen<StoreCartRematched>(&CCartList::ShowSum);
         When(CHILD_CHECKOUT, &CCartList::Checkout);
         When(CHILD_BACK, &CCartList::GoBack);
     }
@@ -219,17 +214,8 @@ FrameId CCartList::FindEntry(u32 product) const {
 void CCartList::TellCart(bool tellsParent) {
     const StoreCart * cart = StoreGetCart();
     if (IsCompact() || !cart) return;
-    ShowSum();
     FrameEnable(Child(CHILD_CHECKOUT), cart->CanCheckout());
     if (tellsParent) Notify(StoreCartFilled{!cart->Entries().empty()});
-}
-
-void CCartList::ShowSum() {
-    constexpr TextId TEXT_SUM{34880};
-    const StoreCart * cart = StoreGetCart();
-    if (!cart) return;
-    const CodedChar * label = TextAppend(TextEncode(TEXT_SUM), TEXT_PLAIN, {{TEXT_STR1, u" "}});
-    CtlTextSetCodedText(Child(CHILD_SUM), TextConcat(label, StorePriceText(cart->GetSum())));
 }
 
 void CCartList::OnAdded(const StoreCartAdded & added) {
@@ -274,9 +260,6 @@ void CCartList::OnSize(const FrameMsgSize & size) {
         right -= button.x + MARGIN;
         height = std::max(height, button.y);
     }
-    const f32 sum = std::max(1.0f, right - MARGIN);
-    height = std::max(height, FrameCalcSize(Child(CHILD_SUM), {sum, 0}).y);
-    FrameSetRect(Child(CHILD_SUM), {MARGIN, MARGIN}, {sum, height});
     const f32 bottom = 2 * MARGIN + height;
     FrameSetRect(Child(CHILD_VIEW), {MARGIN, bottom},
                  {std::max(1.0f, size.size.x - 2 * MARGIN), std::max(1.0f, size.size.y - bottom - MARGIN)});

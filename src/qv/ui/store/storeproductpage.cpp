@@ -78,6 +78,7 @@ private:
 
 void CDetails::OnCreate(FrameParam) {
     constexpr TextId TEXT_ADD{32948}, TEXT_PHONE{71948}, TEXT_NOT_AVAILABLE{54242}, TEXT_SKILLS{54218};
+    constexpr u32 RED = 0xFFFC423B;
     const StoreCart * cart = StoreGetCart();
     StorePrice price;
     price.currency = cart ? cart->GetCurrency() : 0;
@@ -92,6 +93,7 @@ void CDetails::OnCreate(FrameParam) {
     const FrameId reason =
         FrameCreate(Id(), HIDDEN, CHILD_REASON, CtlTextProc, TextEncode(TEXT_NOT_AVAILABLE));
     FrameSetTextStyle(reason, CONST_STYLE_HEADER_1);
+    CtlTextSetColor(reason, RED);
     FrameSetTextStyle(FrameCreate(Id(), HIDDEN, CHILD_PRICE, StorePriceTextProc, &price),
                       CONST_STYLE_HEADER_1);
     FrameCreate(Id(), HIDDEN, CHILD_BADGE, StoreCaptionBadgeProc);
@@ -230,10 +232,22 @@ void CDetails::OnTime(const FrameMsgTime &) {
     ShowPicture();
 }
 
+static const CodedChar * WhyNot(StoreRefusal refusal, u32 product) {
+    constexpr TextId TEXT_NOT_AVAILABLE{54242}, TEXT_ANY_CHAPTER{78980}, TEXT_FIRST_CHAPTER{57695},
+        TEXT_ITS_CHAPTER{78935};
+    const TextId chapter = product == PRODUCT_SECOND_SKILLS     ? TextId{32950}
+                           : product == PRODUCT_THIRD_SKILLS    ? TextId{51655}
+                           : product == PRODUCT_ADDITION_SKILLS ? TextId{71951}
+                                                                : TextId{82763};
+    switch (refusal) {
+    case STORE_NEEDS_ANY_CHAPTER: return TextEncode(TEXT_ANY_CHAPTER);
+    case STORE_NEEDS_FIRST_CHAPTER: return TextEncode(TEXT_FIRST_CHAPTER);
+    case STORE_NEEDS_ITS_CHAPTER: return TextEncode(TEXT_ITS_CHAPTER, {{TEXT_CODED1, TextEncode(chapter)}});
+    default: return TextEncode(TEXT_NOT_AVAILABLE);
+    }
+}
+
 void CDetails::ShowControls() {
-    constexpr u32 RED = 0xFFFC423B, WHITE = 0xFFF0F0F0;
-    constexpr TextId TEXT_NOT_AVAILABLE{54242}, TEXT_NOT_WITH_CART{54243}, TEXT_OWNED{26756},
-        TEXT_ANY_CHAPTER{78980}, TEXT_FIRST_CHAPTER{57695}, TEXT_ITS_CHAPTER{78935};
     const StoreCart * cart = StoreGetCart();
     if (!cart || !HasProduct()) return;
     const StoreRefusal refusal = cart->IsInCatalog(m_product) ? cart->CanAdd(m_product) : STORE_NOT_AVAILABLE;
@@ -243,22 +257,7 @@ void CDetails::ShowControls() {
     FrameShow(Child(CHILD_PHONE), StoreIsOffered(m_product));
     FrameShow(Child(CHILD_PRICE), isAllowed);
     FrameShow(Child(CHILD_REASON), !isAllowed && !cart->Has(m_product));
-    const bool isOwned = refusal == STORE_NOT_AVAILABLE && cart->IsOwned(m_product);
-    CtlTextSetColor(Child(CHILD_REASON), isOwned ? WHITE : RED);
-    const bool isKeptOut = cart->IsInCatalog(m_product) && cart->IsKeptOut(m_product);
-    const CodedChar * reason = TextEncode(isOwned     ? TEXT_OWNED
-                                          : isKeptOut ? TEXT_NOT_WITH_CART
-                                                      : TEXT_NOT_AVAILABLE);
-    if (refusal == STORE_NEEDS_ANY_CHAPTER) reason = TextEncode(TEXT_ANY_CHAPTER);
-    if (refusal == STORE_NEEDS_FIRST_CHAPTER) reason = TextEncode(TEXT_FIRST_CHAPTER);
-    if (refusal == STORE_NEEDS_ITS_CHAPTER) {
-        const TextId chapter = m_product == PRODUCT_SECOND_SKILLS     ? TextId{32950}
-                               : m_product == PRODUCT_THIRD_SKILLS    ? TextId{51655}
-                               : m_product == PRODUCT_ADDITION_SKILLS ? TextId{71951}
-                                                                      : TextId{82763};
-        reason = TextEncode(TEXT_ITS_CHAPTER, {{TEXT_CODED1, TextEncode(chapter)}});
-    }
-    CtlTextSetCodedText(Child(CHILD_REASON), reason);
+    CtlTextSetCodedText(Child(CHILD_REASON), WhyNot(refusal, m_product));
 }
 
 // --- another region sells other variants ---------------------------------------------------------------------------------

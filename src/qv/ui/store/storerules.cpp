@@ -27,7 +27,7 @@ static u32 CountOf(const StoreAccount & account, u32 product) {  // that the acc
     return feature ? account.featureCount(feature) : 0;
 }
 
-// He has it by another product. Skills lay in other packs before.
+// He has these skills by another product: they lay in other packs before.
 static bool HasByOther(const StoreAccount & account, u32 product) {
     const auto has = [&](u32 other) { return CountOf(account, other) != 0; };
     switch (product) {
@@ -41,17 +41,8 @@ static bool HasByOther(const StoreAccount & account, u32 product) {
         for (u32 skills = PRODUCT_FIRST_SKILLS; skills <= PRODUCT_ADDITION_SKILLS; ++skills)
             if (!has(skills) && !HasByOther(account, skills)) return false;
         return true;
-    default: break;
+    default: return false;
     }
-    for (const StorePack & pack : PACKS) {
-        if (product != pack.pack && !pack.HasPart(product)) continue;
-        if (pack.isInBundle && has(PRODUCT_FESTIVE_PACKS)) return true;
-        if (product != pack.pack) return has(pack.pack);
-        for (u32 part = pack.FirstPart(); part < pack.pack; ++part)
-            if (!has(part)) return false;
-        return true;
-    }
-    return false;
 }
 
 static u32 Left(u32 maximum, u32 taken) { return maximum > taken ? maximum - taken : 0; }
@@ -291,15 +282,6 @@ StoreRefusal Judge::Refusal() const {
 
 u32 StoreRuleUnits(const StoreAccount & account, const StoreCart & cart, u32 product, u32 without) {
     return product < STORE_ENTRIES ? Judge(account, cart, product, without).Units() : 0;
-}
-
-bool StoreRuleOwns(const StoreAccount & account, u32 product) {
-    if (product >= STORE_ENTRIES) return false;
-    const ConstStore & rule = ConstStoreGet(product);
-    if (!rule.chapters && !rule.extras && !rule.feature) return false;
-    return !(rule.chapters & ~account.accessMask()) &&
-           (!rule.extras || rule.extras & account.accessMask2()) &&
-           (!rule.feature || CountOf(account, product) >= rule.maximum || HasByOther(account, product));
 }
 
 StoreRefusal StoreRuleCanAdd(const StoreAccount & account, const StoreCart & cart, u32 product) {

@@ -7,5 +7,4 @@
 // How many the cart may hold beside what it holds now; with `without`, as if it held none of that product.
 u32 StoreRuleUnits(const StoreAccount & account, const StoreCart & cart, u32 product,
                    u32 without = STORE_PRODUCT_NONE);
-bool StoreRuleOwns(const StoreAccount & account, u32 product);  // all that it brings
 StoreRefusal StoreRuleCanAdd(const StoreAccount & account, const StoreCart & cart, u32 product);

@@ -243,6 +243,7 @@ TEST(MessageBox, TellsTheAnswerAndCloses) {
     }
     hand.onNotify = [&](const FrameNotifyMsg & notify) { FrameDestroy(notify.frame); };
     FrameCreate(hand.parent, 0, 1, DlgMsgProc);
+    hand.bench.Step();
     hand.bench.Step(500);
     hand.bench.Key(OS_KEY_ENTER);
     EXPECT_EQ(hand.Heard(), "cancel ");

@@ -74,24 +74,7 @@ TEST(StoreCart, KnowsWhatGoesTogether) {
         for (const u32 product : test.cart) cart.Add(product);
         EXPECT_EQ(cart.CanAdd(test.product), test.refusal) << test.what;
         EXPECT_EQ(cart.GetMaximum(test.product), test.maximum) << test.what;
-        EXPECT_EQ(cart.IsKeptOut(test.product), test.refusal == STORE_NOT_AVAILABLE && !test.cart.empty())
-            << test.what;
     }
-
-    // What is refused because he has it is another matter than what he may not have.
-    constexpr u32 FIRST = 0, SECOND = 7, BOTH_AND_MORE = 63, THE_ADDITION = 17, PACK = 70, OTHER_PACK = 79;
-    Own(1, ADDITION, {{101, 1}});
-    for (const u32 product : {FIRST, THE_ADDITION, PACK})
-        EXPECT_TRUE(StoreCart(ACCOUNT).IsOwned(product)) << product;
-    for (const u32 product : {SECOND, BOTH_AND_MORE, OTHER_PACK})
-        EXPECT_FALSE(StoreCart(ACCOUNT).IsOwned(product)) << product;
-    // ... also when it came with something else.
-    constexpr u32 DRESS = 68, FIRST_SKILLS = 50, SECOND_SKILLS = 51, SHARED_SKILLS = 49, ALL_SKILLS = 54;
-    Own(0x3F, ADDITION, {{101, 1}, {15, 1}});
-    for (const u32 product : {DRESS, FIRST_SKILLS, SHARED_SKILLS})
-        EXPECT_TRUE(StoreCart(ACCOUNT).IsOwned(product)) << product;
-    for (const u32 product : {SECOND_SKILLS, ALL_SKILLS})
-        EXPECT_FALSE(StoreCart(ACCOUNT).IsOwned(product)) << product;
 }
 
 // The account counts by other numbers than the shop: nothing turns into something else on the way.
@@ -204,9 +187,6 @@ TEST(StoreCart, TellsWhatAnOfferSaves) {
     EXPECT_FLOAT_EQ(cart.GetEntryPrice(14).prices[1], 39.99f) << "the latest chapter is paid in full";
     EXPECT_FLOAT_EQ(cart.GetEntryPrice(7).regularPrice, 39.99f);
     EXPECT_NEAR(cart.GetEntryPrice(7).prices[1], 20.0f, 0.01f);
-    cart.Add(87);
-    cart.SetCount(87, 3);
-    EXPECT_NEAR(cart.GetSum().prices[1], 39.99f + 20.0f + 3 * 7.49f, 0.01f);
     EXPECT_TRUE(cart.IsInCatalog(8)) << "another region's variant";
     EXPECT_FALSE(cart.IsInCatalog(17));
 }

@@ -89,7 +89,6 @@ const CodedChar * CAttribTip::GetCodedText() {
                                                         {TEXT_NUM2, record.base},
                                                         {TEXT_NUM3, record.base + 1},
                                                         {TEXT_CODED1, name}});
-    if (!CanIncreaseHere()) return TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_NOT_HERE);
     const u32 available = CharCliAttribGetPointsAvail(m_key.agent);
     return available >= record.nextCost
                ? text

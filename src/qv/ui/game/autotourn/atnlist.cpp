@@ -142,7 +142,7 @@ void CDetail::Refresh() {
                                 {{TEXT_NUM1, it->partySizeLow}, {TEXT_NUM2, it->partySizeHigh}}));
     Show(CHILD_PRIZE, it->prize ? TextEncode(TEXT_PRIZE, {{TEXT_NUM1, it->prize}}) : nullptr);
     const CodedChar * const ticket = TextEncode(ConstTournamentGetTicketName(it->ticket));
-    Show(CHILD_FEE, it->fee ? TextEncode(TEXT_FEE, {{TEXT_NUM1, it->fee}, {TEXT_CODED1, ticket}}) : nullptr);
+    Show(CHILD_FEE, TextEncode(TEXT_FEE, {{TEXT_NUM1, it->fee}, {TEXT_CODED1, ticket}}));
     FrameRelayout(Id());
 }
 

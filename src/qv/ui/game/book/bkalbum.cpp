@@ -80,7 +80,7 @@ void CTile::OnPage(const BkSetPage & msg) {
 }
 
 void CTile::ShowTip(const BkPage & page) const {
-    const CodedChar * const title = page.isFound ? BkGetTitle(page) : nullptr;
+    const CodedChar * const title = page.isFound ? BkGetTitle(page) : ItemCliGetName(page.held);
     const GmTipItem held = {page.held};
     if (!title && page.held) return FrameSetTip(Id(), 0, GmTipItemProc, &held, sizeof held);
     UiTipSet(Id(), title);

@@ -46,8 +46,7 @@ bool SortGames(FrameId a, FrameId b) {  // the latest ones first
     return one && other && one->minutes > other->minutes;
 }
 
-ObPicker s_picker;      // it knows what he has seen until he leaves the game
-bool s_goesOn = false;  // he watches a match, and when he is back the next one
+ObPicker s_picker;  // it knows what he has seen until he leaves the game
 
 // --- the window
 
@@ -101,9 +100,7 @@ class CObSelect final : public UiCtlInstance {
         if (answer.error) CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_OVER));
         m_isAsking = false;
         ShowGame(m_game);
-        const bool isAuto = CtlBtnIsChecked(Child(CHILD_AUTO));
-        s_goesOn = isAuto && !answer.error;
-        if (isAuto) SetAuto(true);  // the next one, if this was refused
+        if (PrefGetFlag(PREF_FLAG_OBSERVE_AUTO)) SetAuto(true);  // the next one, if this was refused
     }
 
     // --- one after the other, by itself
@@ -117,6 +114,7 @@ class CObSelect final : public UiCtlInstance {
     }
     void SetAuto(bool isOn) {
         constexpr u32 PAUSE = 15;
+        PrefSetFlag(PREF_FLAG_OBSERVE_AUTO, isOn);
         FrameShow(Child(CHILD_COUNTDOWN), isOn);
         FrameInvalidateLayout(Id());
         isOn ? Count(PAUSE) : FrameKillTimer(Id(), TIMER_SECOND);
@@ -202,7 +200,7 @@ void CObSelect::OnCreate(FrameParam) {
     Listen<ObserveAnswered>(&CObSelect::OnAnswered);
     Listen<ObserveListChanged>(&CObSelect::Sync);
 
-    if (std::exchange(s_goesOn, false)) {
+    if (PrefGetFlag(PREF_FLAG_OBSERVE_AUTO)) {
         CtlBtnSetChecked(Child(CHILD_AUTO), true);
         SetAuto(true);
     }
@@ -276,7 +274,4 @@ void CObSelect::OnSize(const FrameMsgSize & msg) {
 void ObSelectProc(const FrameMsg & msg) { UiCtlInstanceProc<CObSelect>(msg); }
 void ObOptionsProc(const FrameMsg & msg) { UiCtlInstanceProc<CObOptions>(msg); }
 
-void ObForgetSeen() {
-    s_picker = {};
-    s_goesOn = false;
-}
+void ObForgetSeen() { s_picker = {}; }

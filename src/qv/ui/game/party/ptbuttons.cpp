@@ -12,7 +12,6 @@
 #include "qv/ui/game/party/ptroster.h"
 #include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
-#include <algorithm>
 #include <utility>
 
 static void SetTip(FrameId frame, TextId id) { UiTipSet(frame, TextEncode(id)); }
@@ -32,10 +31,11 @@ class CActionBtn final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         if (!VERIFY(query.createParam.Is<PtAction>())) return;
-        *query.styles |= CTLBTN_STYLE_PLAIN;
+        const PtAction action = *query.createParam.As<PtAction>();
+        *query.styles |= CTLBTN_STYLE_PLAIN | (action == PT_ACTION_LEAVE ? CTLBTN_STYLE_CAREFUL : 0);
         query.baseProc = UiCtlBtnProc;
         query.baseFlags = UI_BTN_LIGHT | UI_BTN_WIDE;
-        query.baseParam = TextEncode(ACTIONS[*query.createParam.As<PtAction>()].label);
+        query.baseParam = TextEncode(ACTIONS[action].label);
     }
     void SetSelection(const PtMemberSelection & selection) {
         m_selection = selection;
@@ -43,8 +43,6 @@ public:
     }
 
 private:
-    static constexpr u32 TIMER_LOOK = 1;  // the button below blinks by timer 0
-
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<PtAction>())) return;
         m_action = *param.As<PtAction>();
@@ -55,10 +53,7 @@ private:
         Refresh();
     }
 
-    void OnTimer(const FrameMsgTimer &) override { FrameEnable(Id(), true); }
-
     void Refresh() {
-        constexpr f32 LOOK_SECONDS = 1;
         const bool isLocked = PartyCliIsMembershipLocked(), wasShown = FrameIsShown(Id());
         const u32 count = PartyCliGetPlayerCount() + PartyCliGetHenchmanCount() + PartyCliGetHeroCount();
         switch (m_action) {
@@ -67,12 +62,7 @@ private:
             FrameEnable(Id(), !isLocked && CanKick());
             SetTip(Id(), KickTip());
             break;
-        case PT_ACTION_LEAVE:
-            FrameShow(Id(), !isLocked && count > 1);
-            if (std::exchange(m_count, count) == count) break;
-            FrameEnable(Id(), false);  // it comes to where the player has just taken somebody along
-            FrameSetTimer(Id(), TIMER_LOOK, LOOK_SECONDS);
-            break;
+        case PT_ACTION_LEAVE: FrameShow(Id(), !isLocked && count > 1); break;
         default: return;
         }
         if (FrameIsShown(Id()) != wasShown) Notify(PtSizeChanged{});
@@ -133,7 +123,6 @@ private:
     }
 
     PtAction m_action = PT_ACTION_SEARCH;
-    u32 m_count = 0;  // of the party, as it was last
     PtMemberSelection m_selection;
 };
 
@@ -157,13 +146,13 @@ class CInviteBtn final : public GmIconBtn<PT_ART_INVITE> {
 
 // --- how hard it is
 
-constexpr TextId TEXTS_MODE[] = {TextId{64897}, TextId{61769}}, TIPS_MODE[] = {TextId{27196}, TextId{27197}};
+constexpr TextId TEXTS_MODE[] = {TextId{64897}, TextId{61769}};
 
 class CModeBtn final : public GmIconBtn<PT_ART_MODE> {
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<bool>())) return;
         m_mode = *param.As<bool>();
-        SetTip(Id(), TIPS_MODE[m_mode]);
+        SetTip(Id(), TEXTS_MODE[m_mode]);
     }
     u32 Cell() override {
         constexpr u32 FREE = 0, CHOSEN = 1, FIXED = 2, OF_ONE_MODE = 3;
@@ -218,10 +207,9 @@ class CJoin final : public GmPlaced {
         constexpr TextId TEXT_ACCEPT{1219}, TEXT_DECLINE{1220};
         constexpr u32 OWN = 0;
         const CtlViewPage page = {PT_ROSTER_INVITES_IN, PtRosterProc, &OWN};
-        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_ACCEPT, UiCtlBtnProc,
-                    TextEncode(TEXT_ACCEPT));
-        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_DECLINE, UiCtlBtnProc,
-                    TextEncode(TEXT_DECLINE));
+        constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CAREFUL;
+        FrameCreate(Id(), STYLES, CHILD_ACCEPT, UiCtlBtnProc, TextEncode(TEXT_ACCEPT));
+        FrameCreate(Id(), STYLES, CHILD_DECLINE, UiCtlBtnProc, TextEncode(TEXT_DECLINE));
         When(CHILD_LIST, &CJoin::OnFilled);
         When<PtMemberSelection>(CHILD_LIST, &CJoin::Refresh);
         When<CtlViewChange>(CHILD_LIST, &CJoin::OnListSize);
@@ -229,7 +217,7 @@ class CJoin final : public GmPlaced {
         When(CHILD_DECLINE, &CJoin::Decline);
         Listen<PartyLeaderChanged>(&CJoin::Refresh);
         Listen<PartyRefused>(&CJoin::Refresh);
-        Listen<PartyInvited>(&CJoin::Refresh);
+        Listen(UiEvents<PartyInvited, PartyInviteGone>(), &CJoin::OnInvites);
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &page);
         Refresh();
     }
@@ -242,32 +230,16 @@ class CJoin final : public GmPlaced {
         const PtMemberSelection selection = list ? PtRosterGetSelection(list) : PtMemberSelection{};
         return selection.memberType == PT_MEMBER_INVITE_IN ? selection.id : 0;
     }
-    static bool IsInvitedBy(u32 party) {
-        u32 count = 0;
-        const u32 * const invites = PartyCliGetInvitesIn(&count);
-        return std::find(invites, invites + count, party) != invites + count;
-    }
-    // Another row moves both: one lies where the other was, and he is just about to click.
-    void OnMoved(const FrameMsgMoved &) override { LetLook(); }
-    void LetLook() {
-        constexpr f32 LOOK_SECONDS = 0.5f;
-        m_isMoving = true;
-        FrameSetTimer(Id(), 0, LOOK_SECONDS);
-        Refresh();
-    }
-    void OnTimer(const FrameMsgTimer &) override {
-        m_isMoving = false;
+    void OnInvites() {  // another one may have taken the place of the chosen one
+        for (const u32 btn : {CHILD_ACCEPT, CHILD_DECLINE}) CtlBtnMeansAnother(Child(btn));
         Refresh();
     }
     void Enable(bool isEnabled) {
         for (const u32 btn : {CHILD_ACCEPT, CHILD_DECLINE}) FrameEnable(Child(btn), isEnabled);
     }
     void Refresh() {
-        const u32 former = std::exchange(m_party, Selected());
-        if (former && m_party && former != m_party && !IsInvitedBy(former))
-            return LetLook();  // another one has taken its place
         for (const u32 btn : {CHILD_ACCEPT, CHILD_DECLINE}) FrameShow(Child(btn), PartyCliIsLeader());
-        Enable(Selected() != 0 && !m_isMoving);
+        Enable(Selected() != 0);
     }
     void Accept() {  // once: the answer chooses the next one
         const u32 party = Selected();
@@ -286,9 +258,6 @@ class CJoin final : public GmPlaced {
         place.Add(Child(CHILD_ACCEPT), GM_PLACE_BOTTOM, WIDE);
         place.Add(Child(CHILD_LIST), place.IsMeasure() ? GM_PLACE_BOTTOM_ROW : GM_PLACE_REST);
     }
-
-    u32 m_party = 0;  // the chosen one
-    bool m_isMoving = false;
 };
 
 }  // namespace

@@ -386,8 +386,7 @@ void CFormation::Place(GmPlace & place) {
         place.AddSpace(gap, FRAME_MARGIN_BOTTOM);
         place.Add(Child(CHILD_LINE), GM_PLACE_BOTTOM_ROW);
     }
-    // Who joins makes the list longer: nothing else comes to where the way out was.
-    for (const u32 btn : {CHILD_SEARCH, CHILD_LEAVE, CHILD_KICK, CHILD_ENTER})
+    for (const u32 btn : {CHILD_SEARCH, CHILD_ENTER, CHILD_LEAVE, CHILD_KICK})
         place.Add(Child(btn), GM_PLACE_BOTTOM, WIDE);
     place.Add(Child(CHILD_MEMBERS), place.IsMeasure() ? GM_PLACE_TOP_ROW : GM_PLACE_REST);
 }

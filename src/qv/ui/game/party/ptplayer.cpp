@@ -211,6 +211,7 @@ class CHeroAdd final : public GmPlaced {
 
     void Place(GmPlace & place) override {
         if (!FrameIsShown(Child(CHILD_LIST))) return;
+        place.AddSpace(INDENT, FRAME_MARGIN_LEFT);
         place.Add(Child(CHILD_LIST), GM_PLACE_TOP_ROW);
     }
 };

@@ -111,9 +111,6 @@ class CSearch final : public UiCtlInstance {
         CtlBtnSetChecked(Child(CHILD_LIST_US), true);
         Post(0);
     }
-    void OnWritten(const EditFocused & field) {  // who goes on to something else has said what he looks for
-        if (!field.hasFocus && !IsGone() && Own()) Post(0);
-    }
     void OnCategory() {
         if (Own() || CtlEditGetTextLength(Child(CHILD_DESCRIPTION))) Post(0);
     }
@@ -196,7 +193,6 @@ void CSearch::OnCreate(FrameParam) {
                 {CHILD_CLOSE, &CSearch::Close}};
     for (const auto & row : ACTS) When(row.btn, row.act);
     When<EditEnter>(CHILD_DESCRIPTION, &CSearch::ListAsNamed);
-    When(CHILD_DESCRIPTION, &CSearch::OnWritten);
     When<ListSelected>(CHILD_CATEGORY, &CSearch::OnCategory);
     When(CHILD_LIST_US, &CSearch::OnListUs);
     When(CHILD_ALL_LANGUAGES, &CSearch::OnAllLanguages);

@@ -34,11 +34,7 @@ public:
         m_agent = agent;
         ShowColors();
     }
-    void SetColor(u32 color) {  // an index
-        m_isQuiet = true;
-        GmColorPickSelect(Child(CHILD_COLORS), color);
-        m_isQuiet = false;
-    }
+    void SetColor(u32 color) { GmColorPickSelect(Child(CHILD_COLORS), color); }  // an index
 
 private:
     enum : u32 {
@@ -57,7 +53,6 @@ private:
     void ShowUpgrades(u32 itemType, const TemplatePiece & chosen);
 
     u32 m_page = 0, m_agent = 0;
-    bool m_isQuiet = false;
 };
 
 void CPage::OnCreate(FrameParam param) {
@@ -73,7 +68,7 @@ void CPage::OnCreate(FrameParam param) {
         const PvpListKind upgrades = {KINDS[i], false};
         FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_UPGRADES + i, PvpListProc, &upgrades);
     }
-    const GmColorPick colors = {.colors = COLORS, .count = ArrayLength(COLORS)};  // none: his own stays
+    const GmColorPick colors = {.colors = COLORS, .count = ArrayLength(COLORS), .selected = 0};
     FrameCreate(Id(), 0, CHILD_COLORS, GmColorPickProc, &colors);
     ShowColors();
 }
@@ -111,13 +106,10 @@ void CPage::ShowUpgrades(u32 itemType, const TemplatePiece & chosen) {
     for (u32 i = 0; i < ArrayLength(KINDS); ++i) {
         const FrameId list = Child(CHILD_UPGRADES + i);
         PvpListSetFilter(list, {m_agent, m_page, itemType});
-        u32 selected = PvpListGetSelected(list);
         for (u32 unlock = 0; unlock < chosen.unlockCount; ++unlock)
             if (ConstItemPvpGetUnlock(chosen.unlocks[unlock]).kind & KINDS[i])
-                selected = chosen.unlocks[unlock];
-        const bool isEmpty = PvpListIsEmpty(list);
-        if (!isEmpty) PvpListSelect(list, selected);
-        FrameShow(list, !isEmpty);
+                PvpListSelect(list, chosen.unlocks[unlock]);
+        FrameShow(list, !PvpListIsEmpty(list));
     }
     FrameInvalidateLayout(Id());
 }
@@ -133,7 +125,6 @@ TemplatePiece CPage::Piece() const {
 }
 
 void CPage::OnNotify(const FrameNotifyMsg & notify) {
-    if (m_isQuiet) return;
     const auto * selected = notify.As<ListSelected>();
     if (selected && selected->item && notify.childCode == CHILD_PIECES)
         ShowUpgrades(ConstItemPvpGetItem(selected->item).itemType, {});
@@ -255,6 +246,7 @@ void CPvpCreate::ShowWeapon() {  // the page of what he fights with
 void CPvpCreate::OnPage(const PageNotified & notify) {
     const auto * picked = notify.what.As<ColorPicked>();
     if (!picked) return ShowButtons();
+    if (notify.page != CtlPageGetCurrent(Child(CHILD_PAGES))) return;
     for (u32 page = 0; page < PVP_PAGES; ++page)  // all pages have one colour
         if (static_cast<i32>(page) != notify.page) CtlCall(Page(page), &CPage::SetColor, picked->color);
 }

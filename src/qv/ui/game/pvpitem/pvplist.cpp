@@ -173,7 +173,9 @@ bool IsBehind(FrameId a, FrameId b) { return CtlCall(a, &CEntry::RankOf) > CtlCa
 class CList final : public UiCtlInstance {
 public:
     void SetFilter(const PvpListFilter & filter) {
-        if (CtlChange(&m_filter, filter)) Fill();
+        if (!CtlChange(&m_filter, filter)) return;
+        CtlFrameListClear(Entries());  // what was chosen for somebody or something else
+        Fill();
     }
     void Select(u32 row);
     u32 Selected() const {
@@ -220,9 +222,7 @@ private:
         FrameUnsubscribe<FrameMsgBeforeRender>(Id());
         if (chosen) CtlViewMakeVisible(Entries(), MathRectFromPosSize(at.position, at.size));
     }
-    void OnSelected() {
-        if (!m_isQuiet) Notify(ListSelected{Selected()});
-    }
+    void OnSelected() { Notify(ListSelected{Selected()}); }
     void OnUnlocked(const ItemUnlocked & event) {
         if (!m_kind.isOfPieces && CtlFrameListGetItemFrameId(Entries(), event.unlock)) Fill();
     }
@@ -249,7 +249,6 @@ private:
 
     PvpListKind m_kind = {};
     PvpListFilter m_filter;
-    bool m_isQuiet = false;
 };
 
 }  // namespace
@@ -264,13 +263,10 @@ bool PvpListIsEmpty(FrameId list) { return CtlCallOr(true, list, &CList::IsEmpty
 bool PvpListKeepsPiece(FrameId list) { return CtlCall(list, &CList::KeepsPiece); }
 
 void CList::Select(u32 row) {
-    m_isQuiet = true;
     const bool isThere = CtlFrameListGetItemFrameId(Entries(), row);
     const u32 first = CtlFrameListGetShownItem(Entries(), CTLFRAMELIST_FIRST).code;
     if (!CtlFrameListIsEmpty(Entries())) CtlFrameListSetSelection(Entries(), isThere ? row : first);
-    m_isQuiet = false;
     FrameSubscribe<FrameMsgBeforeRender>(Id());
-    if (!isThere) OnSelected();
 }
 
 bool CList::IsOffered(u32 row) const {
@@ -302,7 +298,6 @@ void CList::Fill() {
     constexpr TextId TEXT_PIECES{394}, TEXT_UPGRADES{54505};
     const u32 selected = Selected();
     if (m_filter.page >= PVP_PAGES) return;
-    m_isQuiet = true;
     CtlFrameListClear(Entries());
     if (m_kind.isOfPieces) {
         if (const u32 worn = KeptPiece()) Add(0, worn);
@@ -319,6 +314,5 @@ void CList::Fill() {
                             kind == TEXT_NONE ? nullptr
                                               : TextEncode(TEXT_UPGRADES, {{TEXT_CODED1, TextEncode(kind)}}));
     }
-    m_isQuiet = false;
     Select(selected);
 }

@@ -22,8 +22,8 @@ struct PvpListFilter {
     u32 itemType = ITEM_TYPES;  // that the upgrades go onto
     bool operator==(const PvpListFilter &) const = default;
 };
-void PvpListSetFilter(FrameId list, const PvpListFilter & filter);
-void PvpListSelect(FrameId list, u32 row);  // tells nobody, unless there is no such entry
+void PvpListSetFilter(FrameId list, const PvpListFilter & filter);  // a new one forgets the choice
+void PvpListSelect(FrameId list, u32 row);                          // the first entry, where there is no such
 u32 PvpListGetSelected(FrameId list);
 bool PvpListIsEmpty(FrameId list);
 bool PvpListKeepsPiece(FrameId list);  // the first entry is what he wears

@@ -19,7 +19,6 @@
 #include "qv/ui/shared/uimapthumb.h"
 #include "qv/ui/shared/uitabard.h"
 #include "qv/ui/uiapi.h"
-#include "qv/ui/uitip.h"
 
 constexpr TextId TEXT_TRAVEL{687}, TEXT_PORTS{697}, TEXT_UNKNOWN_FACTION{3}, TEXT_GUILD{510},
     TEXT_HELD_BY{692}, TEXT_HELD_BY_NOBODY{693}, TEXT_GIVEN{694}, TEXT_LINE{2};
@@ -69,7 +68,6 @@ private:
     }
 
     UiDistrict m_target;
-    bool m_hasTarget = false;  // a ship goes somewhere
     Coord2f m_anchor = GM_MAP_NOWHERE;
 };
 
@@ -138,8 +136,9 @@ void CMapInfo::OnCreate(FrameParam param) {
     Listen<PartyLeaderChanged>(&CMapInfo::Refresh);
     u32 port = MISSIONS;
     const FrameId ports = Child(CHILD_PORTS);
-    m_hasTarget = !ports || CtlFrameListGetSelection(ports, &port);
-    Choose(ports && m_hasTarget ? port : info.map);
+    const bool hasTarget = !ports || CtlFrameListGetSelection(ports, &port);  // a ship goes somewhere
+    FrameEnable(Child(CHILD_TRAVEL), hasTarget);
+    Choose(ports && hasTarget ? port : info.map);
 }
 
 // --- What it tells ----------------------------------------------------------------------------------
@@ -167,10 +166,6 @@ void CMapInfo::Choose(u32 map) {
 }
 
 void CMapInfo::Refresh() {
-    constexpr TextId TEXT_LED{27377};
-    const bool isLed = MissionCliIsPartyTravel() && !PartyCliIsLeader();
-    FrameEnable(Child(CHILD_TRAVEL), m_hasTarget && !isLed);
-    UiTipSet(Child(CHILD_TRAVEL), isLed ? TextEncode(TEXT_LED) : nullptr);
     const ConstMission & row = ConstMissionGet(m_target.map);
     const TownOwner * owner = row.factionThreshold ? GuildCliGetMapOwner(m_target.map) : nullptr;
     UiDistrict district = m_target;

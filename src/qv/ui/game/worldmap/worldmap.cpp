@@ -306,7 +306,8 @@ void CWorldMap::ShowPlayer() {
     const Coord2f player = PlayerPoint(), at = m_camera->MapToFrame(player);
     const Coord3f look = CamGetLookDir();
     m_view->SetPlayerPos(player);
-    FrameShow(arrow, GmMapIsRect(m_mapRect) && !Child(CHILD_LOCAL) && !m_isHidden);
+    const bool isFar = m_mode == Mode::FAR || m_mode == Mode::GOES_FAR;
+    FrameShow(arrow, GmMapIsRect(m_mapRect) && !Child(CHILD_LOCAL) && !m_isHidden && !isFar);
     FrameSetRect(arrow, {at.x - HALF, at.y - HALF}, {2 * HALF, 2 * HALF});
     CtlCall(arrow, &CWorldArrow::Turn, std::atan2(-look.x, look.y));
 }
@@ -335,9 +336,7 @@ void CWorldMap::OnSize(const FrameMsgSize & size) {
     const Coord2f own = FrameCalcSize(title, {0, 0});
     const f32 left = (size.size.x - own.x) / 2;
     const f32 above = left + own.x > right ? FrameGetGeometry(Child(CHILD_CLOSE)).size.y + 2 * EDGE : EDGE;
-    const bool hidesPlace = m_tags->Touch({left, above, left + own.x, above + own.y});
-    if (m_mode != Mode::PANNED)
-        FrameSetRect(title, {left, hidesPlace ? size.size.y - own.y - EDGE : above}, own);
+    FrameSetRect(title, {left, above}, own);
 }
 
 void CWorldMap::OnTime(const FrameMsgTime & time) {
@@ -526,9 +525,7 @@ void CWorldMap::OnNotify(const FrameNotifyMsg & notify) {
     if (code < WORLD_CHILD_TAGS || code >= WORLD_CHILD_TAGS + MISSIONS) return;
     const u32 map = code - WORLD_CHILD_TAGS;
     if (!(GmMapGetTravelFlags(map) & GM_MAP_TRAVEL_FLAG_TRAVEL)) return;
-    // Out there it would end a mission or a fight, also for whom he leads: the box asks.
-    const bool isAtPlay = MissionCliGetMap() == MISSION_MAP_GAME && !MissionCliIsObserver();
-    if (!clicked->isDouble || isAtPlay) return OpenInfo(map);
+    if (!clicked->isDouble) return OpenInfo(map);
     UiDistrict target = UiGetPreferredDistrict(map);
     target.number = 0;
     Travel(target);

@@ -53,15 +53,6 @@ void WorldTags::PlaceOne(FrameId tag, u32 map) const {
     const Coord2f size = FrameCalcSize(tag, {0, 0}), at = m_camera.MapToFrame(GmMapGetMissionPoint(map));
     FrameSetRect(tag, {at.x - size.x / 2, at.y - size.y / 2}, size);
 }
-bool WorldTags::Touch(const Rect2f & rect) const {
-    bool isThere = false;
-    ForEach([&](FrameId tag, u32) {
-        const FrameGeometry own = FrameGetGeometry(tag);
-        isThere |= own.position.x < rect.x1 && own.position.x + own.size.x > rect.x0 &&
-                   own.position.y < rect.y1 && own.position.y + own.size.y > rect.y0;
-    });
-    return isThere;
-}
 void WorldTags::Place() {
     ForEach([this](FrameId tag, u32 map) { PlaceOne(tag, map); });
 }

@@ -13,7 +13,6 @@ public:
         : m_owner(owner), m_world(world), m_camera(camera) {}
 
     void Update(bool nearAlone);
-    bool Touch(const Rect2f & rect) const;  // of the frame: a place is there
     void Place();
     void SetFar(bool isFar);
     void Enable(bool isOn);

@@ -32,8 +32,7 @@ void PayAddressProc(const FrameMsg & msg);
 void PayAddressForget(FrameId form);
 
 void PayDoneProc(const FrameMsg & msg);  // shows what was bought; tells StoreGoOn or StoreLeave
-// The cart, or one product.
-void PayDoneShow(FrameId page, const GcShopPurchased & purchased, bool isByPhone);
+void PayDoneShow(FrameId page, const GcShopPurchased & purchased);
 
 // --- an account to pay with: a new one on two pages, a GcShopAccount, or one that is there, a GcShopLogin
 

@@ -48,7 +48,6 @@ private:
     void Check();
     bool IsComplete() const;
     bool IsStartRight() const;
-    bool HasRunOut() const;
     u32 Type() const { return m_chosen < m_count ? m_cards[m_chosen].type : u32{SHOP_CARD_NONE}; }
     bool HasStart() const {
         return Type() == SHOP_CARD_ISSUE_OR_START || Type() == SHOP_CARD_ISSUE_AND_START;
@@ -62,12 +61,6 @@ private:
     u32 m_count = 0;
     u32 m_chosen = SHOP_CARDS;  // of them
 };
-
-TimeDesc Today() {
-    TimeDesc now;
-    TimeToLocalDesc(TimeGetRealTime(), &now);
-    return now;
-}
 
 }  // namespace
 
@@ -83,7 +76,8 @@ void CCard::OnCreate(FrameParam) {
                               {CHILD_EXTRA_2, u"CardExtra2", TextId{43662}, 8, NUMBER}};
     constexpr TextId TEXT_HEADING{40462}, TEXT_EXPIRY{34886}, TEXT_START{43666}, TEXT_NO_START{44249},
         TEXT_TYPE{26990};
-    const TimeDesc now = Today();
+    TimeDesc now;
+    TimeToLocalDesc(TimeGetRealTime(), &now);
     AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
     AddList(CHILD_TYPE, u"CardType", TEXT_TYPE);
     for (const Field & field : FIELDS) AddField(field);
@@ -111,9 +105,8 @@ void CCard::Clear() {
     Forget({CHILD_NAME, CHILD_NUMBER, CHILD_CODE, CHILD_EXTRA_0, CHILD_EXTRA_1, CHILD_EXTRA_2, CHILD_ISSUE});
     CtlDropListClear(Child(CHILD_TYPE));
     FrameEnable(Child(CHILD_TYPE), false);
-    for (const u32 list : {CHILD_EXPIRY_YEAR, CHILD_START_MONTH, CHILD_START_YEAR})
+    for (const u32 list : {CHILD_EXPIRY_MONTH, CHILD_EXPIRY_YEAR, CHILD_START_MONTH, CHILD_START_YEAR})
         CtlDropListSetSelection(Child(list), 0);
-    CtlDropListSetSelection(Child(CHILD_EXPIRY_MONTH), static_cast<u32>(Today().month - 1));
     m_count = 0;
     m_chosen = SHOP_CARDS;
     Follow();
@@ -187,13 +180,6 @@ bool CCard::IsStartRight() const {
            (startYear == endYear && Number(CHILD_START_MONTH) < Number(CHILD_EXPIRY_MONTH));
 }
 
-bool CCard::HasRunOut() const {  // a card holds to the end of its month
-    const TimeDesc now = Today();
-    const u32 year = static_cast<u32>(now.year), month = static_cast<u32>(now.month);
-    const u32 endYear = Number(CHILD_EXPIRY_YEAR);
-    return endYear < year || (endYear == year && Number(CHILD_EXPIRY_MONTH) < month);
-}
-
 bool CCard::IsComplete() const {
     const u32 type = Type(), digits = type == SHOP_CARD_FOUR_DIGITS || type == SHOP_CARD_HIDDEN_2 ? 4 : 3;
     if (type == SHOP_CARD_NONE) return false;
@@ -201,7 +187,7 @@ bool CCard::IsComplete() const {
     if (!Has(CHILD_NAME) || !Has(CHILD_NUMBER) || CtlEditGetTextLength(Child(CHILD_CODE)) < digits)
         return false;
     if (type == SHOP_CARD_EXTRA) return Has(CHILD_EXTRA_0) && Has(CHILD_EXTRA_1) && Has(CHILD_EXTRA_2);
-    return !HasRunOut() && (!HasStart() || StartsNever() || IsStartRight());
+    return !HasStart() || StartsNever() || IsStartRight();
 }
 
 void CCard::Write(const PayAsk<GcShopPayment> & ask) {

@@ -1,4 +1,5 @@
 // Who watches others: the list, the way there, and the two teams.
+#include "engine/controls/ctlbtn.h"
 #include "engine/controls/view/ctlpage.h"
 #include "engine/frame/frameint.h"
 #include "qv/agentview/avapi.h"
@@ -140,21 +141,20 @@ TEST(Observe, WatchesAMatch) {
     player.Until([] { return MissionCliGetMapId() == GAME_HALL_MAP; });
 }
 
-// One match after the other: that leads from match to match, and nobody out of the town who came there by another way.
-TEST(Observe, GoesOnAfterAMatchAlone) {
-    constexpr u32 ARENA = 7, PAUSE_MS = 15000;
+// One match after the other, until he unticks it: also when he opens the list another time.
+TEST(Observe, GoesOnFromMatchToMatch) {
+    constexpr u32 ARENA = 7;
     Player player;
     EnterTown(player);
     player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
     player.Click("ObserveSelect/ChkAuto");
     player.Await("ObserveSelect/TxtNext");
-    GoTo(player, WILDS);
-    GoTo(player, TOWN);
-    player.Await("ObserveSelect");
-    player.Wait(PAUSE_MS + 5000);
-    ASSERT_EQ(MissionCliGetMapId(), TOWN);
+    player.Click("ObserveSelect/BtnClose");
+    player.Until([&] { return !player.Find("ObserveSelect"); });
+    player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
+    player.Await("ObserveSelect/TxtNext");
+    EXPECT_TRUE(CtlBtnIsChecked(player.Find("ObserveSelect/ChkAuto")));
 
-    player.Click("ObserveSelect/ChkAuto");
     player.Until([] { return MissionCliGetMapId() == ARENA && GameView(); });
     player.Wait(2000);
     player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
@@ -162,13 +162,7 @@ TEST(Observe, GoesOnAfterAMatchAlone) {
     player.Until([] { return MissionCliGetMapId() == TOWN; });
     Arrive(player);
     EXPECT_TRUE(player.Find("ObserveSelect/TxtNext")) << "the next one follows";
-
-    player.Click("ObserveSelect/BtnWatch");
-    player.Until([] { return MissionCliGetMapId() == ARENA && GameView(); });
-    player.Wait(2000);
-    FrameBroadcast(LeaveAsked{true, true});
-    player.Click("Play");
-    Arrive(player);
-    player.Wait(2000);
-    EXPECT_FALSE(player.Find("ObserveSelect/TxtNext")) << "he has gone to his characters";
+    player.Click("ObserveSelect/ChkAuto");
+    player.Wait(300);
+    EXPECT_FALSE(player.Find("ObserveSelect/TxtNext"));
 }

@@ -118,11 +118,12 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     // Two strangers ask him to join them.
     Say(player, "/invite");
     player.Until([&] { return player.Find("Accept") != FRAME_NONE; });
-    EXPECT_FALSE(FrameIsEnabled(player.Find("Accept")))
-        << "it comes to where he may just click on something else";
+    player.Click("Accept");  // it has come to where he may just click on something else
     player.Wait(800);
+    EXPECT_EQ(PartyCliGetPlayerCount(), 1u);
     player.Picture("party_join");
     ExpectBothSeen(player);
+    player.Wait(600);
     player.Click("Accept");
     player.Until([] { return PartyCliGetPlayerCount() == 3; });
     EXPECT_FALSE(PartyCliIsLeader());
@@ -145,6 +146,7 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     EXPECT_TRUE(TestUntil([&] { return player.OneFrame(), lowEdge(box) < boxBefore - 10; }));
     EXPECT_NEAR(lowEdge(open), openBefore, 1);
     player.Click("Party/LstHeroes");
+    player.Wait(600);
     player.Click("Leave party");
     player.Until([] { return PartyCliGetPlayerCount() == 1; });
     EXPECT_TRUE(PartyCliIsLeader());
@@ -251,6 +253,7 @@ TEST(PartyWindow, LetsHimSeeWhoInvitesHimNow) {
     EnterTown(player);
     Say(player, "/invite");
     player.Await("Decline");
+    player.Wait(800);
     u32 invites = 0;
     const u32 strangers = *PartyCliGetInvitesIn(&invites);
     player.Servers().Run([&] {
@@ -261,6 +264,9 @@ TEST(PartyWindow, LetsHimSeeWhoInvitesHimNow) {
         own.Send(PartyTellInvite{.party = strangers, .invite = PARTY_INVITE_IN, .isGone = 1});
     });
     EXPECT_TRUE(TestUntil([&] { return player.OneFrame(), *PartyCliGetInvitesIn(&invites) == FRIENDS; }));
+    player.Click("Decline");
+    player.Wait(800);
+    EXPECT_TRUE(FrameIsEnabled(player.Find("Decline"))) << "it was not meant";
+    player.Click("Decline");
     EXPECT_FALSE(FrameIsEnabled(player.Find("Decline")));
-    player.Await("Decline");
 }

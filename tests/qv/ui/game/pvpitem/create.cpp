@@ -5,7 +5,6 @@
 #include "qv/item/itclipvp.h"
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/templates/tmplrules.h"
-#include "sandbox/peer/game/gameitems.h"
 #include "testlib/player/town.h"
 
 TEST(PvpItems, AreMadeAndWorn) {
@@ -39,18 +38,18 @@ TEST(PvpItems, AreMadeAndWorn) {
         TmplApply(own, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {{.slot = slot, .item = JERKIN}}}}));
     player.Until([=] { return worn(slot) != before; });
 
-    constexpr u32 MIXED = 0x35;  // by himself: it stays when he makes the piece anew
-    player.Servers().Run([&] {
-        for (GameInstance & instance : player.Servers().Game().Instances())
-            for (GamePlayer * each : instance.players)
-                if (GameThing * coat = GameGetBelongings(*each).Worn(slot))
-                    coat->color = MIXED, GameThingChanged(*each, *coat);
-    });
+    constexpr u32 FIRST_COLOR = 9;
     const u32 jerkin = worn(slot);
-    player.Until([=] { return ItemCliGetData(jerkin).color == MIXED; });
     player.Click("Chest");
     player.Picture("pvp_items_chest");
     player.Click("Make it");
     player.Until([=] { return worn(slot) != jerkin; });
-    EXPECT_EQ(ItemCliGetData(worn(slot)).color, MIXED);
+    EXPECT_EQ(ItemCliGetData(worn(slot)).color, FIRST_COLOR);
+
+    const u32 spear = worn();
+    player.Click("One hand");
+    player.Click("Harbour sword");
+    player.Click("Make it");
+    player.Until([=] { return worn() != spear; });
+    EXPECT_EQ(ItemCliGetModifier(worn(), UPGRADE, 0), 0u) << "he chose it for the spear";
 }

@@ -26,7 +26,7 @@ constexpr u32 TOWN = 5, BREAKWATER = 22, CAVE = 30, FERRY = 20, SOUTH = 40, MILL
 // --- in the place of a world
 
 static u32 s_map = TOWN;
-static bool s_isHard, s_isInMatch, s_isLed;
+static bool s_isHard, s_isInMatch;
 
 MissionMap MissionCliGetMap() { return s_map == CAVE ? MISSION_MAP_GAME : MISSION_MAP_OUTPOST; }
 u32 MissionCliGetMapId() { return s_map; }
@@ -45,12 +45,12 @@ bool AvValidate(u32 agent) { return agent == 1; }
 Coord3f AvGetPosition(u32) { return {400, -900, 0}; }
 bool PartyCliGetModeFlag() { return s_isHard; }
 bool MissionCliScoreIsInMatch() { return s_isInMatch; }
-bool MissionCliIsPartyTravel() { return s_isLed; }
+bool MissionCliIsPartyTravel() { return false; }
 
 class WorldMap : public testing::Test {
 protected:
     WorldMap() {
-        s_isHard = s_isInMatch = s_isLed = false;
+        s_isHard = s_isInMatch = false;
         GmContextCreate();
     }
     ~WorldMap() override {
@@ -92,18 +92,20 @@ TEST_F(WorldMap, ShowsThePlacesAroundThePlayer) {
     EXPECT_EQ(travel.last.district, 0u);
 }
 
-TEST_F(WorldMap, AsksBeforeItEndsAGame) {
+TEST_F(WorldMap, TellsWhatATravelEnds) {
     constexpr u32 CHILD_INFO = 5;
     Open(CAVE);
     Heard<TravelToDistrict> travel;
     ASSERT_TRUE(Tag(TOWN));
     for (const bool isInMatch : {false, true}) {
         s_isInMatch = isInMatch;
-        FrameNotify(Tag(TOWN), BtnClicked{.isDouble = true});  // it lies out of sight
+        FrameNotify(Tag(TOWN), BtnClicked{});  // it lies out of sight
         EXPECT_EQ(travel.Take(), 0u);
         EXPECT_TRUE(FrameGetChild(m_map, CHILD_INFO));
         EXPECT_EQ(m_bench.Find("counts as lost") != FRAME_NONE, isInMatch);
     }
+    FrameNotify(Tag(TOWN), BtnClicked{.isDouble = true});
+    EXPECT_EQ(travel.Take(), 1u);
 }
 
 TEST_F(WorldMap, ShipsSailToOtherWorlds) {
@@ -120,16 +122,6 @@ TEST_F(WorldMap, ShipsSailToOtherWorlds) {
     EXPECT_EQ(travel.Take(), 1u);
     EXPECT_EQ(travel.last.map, SOUTH);
     EXPECT_FALSE(FrameIsValid(info));
-}
-
-TEST_F(WorldMap, WhoIsLedGoesAlong) {
-    constexpr u32 CHILD_INFO = 5, CHILD_TRAVEL = 2;
-    Open(TOWN);
-    for (const bool isLed : {false, true}) {
-        s_isLed = isLed;
-        FrameNotify(Tag(BREAKWATER), BtnClicked{});
-        EXPECT_NE(FrameIsEnabled(FrameGetChild(FrameGetChild(m_map, CHILD_INFO), CHILD_TRAVEL)), isLed);
-    }
 }
 
 // Who looks at the other districts and changes his mind goes where the list shows.

@@ -1,6 +1,5 @@
 // Buying in the shop, as a player does: the real client, its window over the select screen, and the sandbox's shop.
 #include "engine/controls/edit/ctledit.h"
-#include "engine/controls/view/ctlview.h"
 #include "engine/frame/frameint.h"
 #include "engine/frame/input/frinput.h"
 #include "qv/net/cli/gcshop.h"
@@ -89,12 +88,6 @@ TEST(Checkout, BuysByCard) {
     OpenShop(player);
     player.Picture("store_start_window");
     Add(ROOM, 2);
-    for (u32 product = ROOM + 1, left = 14; product < STORE_ENTRIES && left; ++product) {
-        const StoreCart & cart = *StoreGetCart();
-        if (!cart.IsInCatalog(product) || cart.CanAdd(product) != STORE_MAY_ADD) continue;
-        Add(product);
-        --left;
-    }
     player.Wait(1000);
     player.Click("Check out");
     player.Await("CardNumber");
@@ -125,7 +118,6 @@ TEST(Checkout, BuysByCard) {
     player.Until([&] { return player.Sees("Your order has the number 30000000"); });
     player.Wait(500);
     player.Picture("store_done");
-    EXPECT_TRUE(CtlViewGetScrollDataV(player.Find("Order")).page) << "all that he has bought can be read";
     EXPECT_EQ(Purchases(player, PLAYER), 1u);
     EXPECT_EQ(GcGetAccountFeatureCount(FEATURE_ROOM), before + 2);
     player.Click("Leave the shop");
