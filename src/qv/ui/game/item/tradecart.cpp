@@ -1,7 +1,6 @@
 #include "qv/ui/game/item/tradecart.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/frame/input/frdrag.h"
-#include "qv/comm/comm.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/ui/controls/uictldlg.h"
@@ -136,22 +135,12 @@ private:
         for (u32 i = 0; i < TRADE_ITEMS; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CPlace>);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAMES, CtlTextMlProc);
         When(CHILD_HOW_MANY, &CCart::OnHowMany);
-        if (!FrameTestStyles(Id(), TRADE_CART_OF_PARTNER)) Listen<TradeCartOffer>(&CCart::OnOffer);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (const auto * dropped = notify.As<ItemDropped>()) Add(dropped->item);
         if (notify.Is<TradeCartRemove>() && m_canRemove) PassOn(notify);
     }
     void Add(u32 item);
-    void OnOffer(TradeCartOffer & offer) {
-        constexpr TextId TEXT_STAYS{27339}, TEXT_NO_ROOM{27334};
-        offer.isTaken = m_canAdd;
-        if (!m_canAdd || TradeCliIsOffered(offer.item)) return;
-        if (MayOffer(offer.item)) return Add(offer.item);
-        const bool isBound = ItemCliGetData(offer.item).flags & ITEM_IS_BOUND;
-        if (isBound || TradeCliGetPlayerOffer().items.size() >= TRADE_ITEMS)
-            CommPostCodedText(CHAT_ERROR, TextEncode(isBound ? TEXT_STAYS : TEXT_NO_ROOM));
-    }
     void OnHowMany(const SplitDone & split) {
         if (m_canAdd) Notify(TradeCartAdd{split.item, split.number});
     }

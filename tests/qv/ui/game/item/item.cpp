@@ -70,46 +70,6 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Wait(100);
     if (isFirst) EXPECT_EQ(submit(), before) << "he may be about to click";
 
-    // Two clicks on something to drink offer it.
-    const FrameId inventory = GmViewOpenWindow(view, GM_WINDOW_INVENTORY);
-    constexpr u32 BARS = 6, FIRST_PLACE = 2;  // children
-    player.Wait(800);
-    if (!FrameGetChild(inventory, BAG_BACKPACK))
-        player.Click(FrameGetChild(FrameGetChild(inventory, BARS), BAG_BACKPACK));
-    player.Wait(500);
-    u32 place = 0;
-    while (ItemCliGetBagItems(BAG_BACKPACK)[place] != potion) ++place;
-    player.DoubleClick(FrameGetChild(FrameGetChild(inventory, BAG_BACKPACK), FIRST_PLACE + place));
-    player.Await("How many do you offer?");
-    player.Click("Cancel");
-    player.Wait(300);
-    EXPECT_EQ(ItemCliGetQuantity(potion), potions);
-    std::vector<u32> others;
-    for (const u32 item : ItemCliGetBagItems(BAG_BACKPACK))
-        if (item && item != potion && others.size() < TRADE_ITEMS) others.push_back(item);
-    for (const u32 item : others) {
-        EXPECT_TRUE(TradeCliAddItem(item, 1));
-        player.Until([=] { return TradeCliIsOffered(item) && !TradeCliIsBusy(); });
-    }
-    player.DoubleClick(FrameGetChild(FrameGetChild(inventory, BAG_BACKPACK), FIRST_PLACE + place));
-    player.Wait(500);
-    EXPECT_FALSE(player.Sees("How many do you offer?")) << "no place is left";
-    EXPECT_TRUE(player.Sees("There is no room for more here"));
-    EXPECT_EQ(ItemCliGetQuantity(potion), potions);
-    for (const u32 item : others) {
-        EXPECT_TRUE(TradeCliRemoveItem(item, 1));
-        player.Until([=] { return !TradeCliIsOffered(item) && !TradeCliIsBusy(); });
-    }
-    player.Servers().Run([&] {
-        GameGive(*player.Servers().Game().Find(u"Sorrel Vane"), {.def = GAME_ITEM_SHIELD, .isPvp = true});
-    });
-    player.Until([] { return FindItem(ITEM_TYPE_SHIELD) != 0; });
-    player.Wait(300);
-    player.DoubleClick(PlaceOfItem(FindItem(ITEM_TYPE_SHIELD)));
-    player.Until([&] { return player.Sees("This stays with you"); });
-    FrameClose(inventory);
-    player.Wait(300);
-
     FailNext(player, TradeAddItem::ID);
     EXPECT_TRUE(TradeCliAddItem(potion, 2));
     EXPECT_FALSE(TradeCliAddItem(potion, 1)) << "one request at a time";
