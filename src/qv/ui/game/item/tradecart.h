@@ -6,8 +6,6 @@
 #include "engine/frame/frame.h"
 #include "qv/trade/trdcli.h"
 
-constexpr u32 TRADE_CART_OF_PARTNER = FRAME_STYLE_EX;  // a style: nothing can be dropped on it
-
 struct TradeCartAdd {  // what the player wants
     u32 item;
     u32 quantity;
@@ -18,4 +16,4 @@ struct TradeCartRemove {
 };
 void TradeCartProc(const FrameMsg & msg);  // no createParam
 void TradeCartShow(FrameId cart, const TradeOffer & offer);
-void TradeCartEnable(FrameId cart, bool canAdd, bool canRemove);
+void TradeCartSetOpen(FrameId cart, bool isOpen);  // at first it is closed: grey, and nothing goes in or out

@@ -57,6 +57,7 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     EXPECT_TRUE(TradeCliAddItem(potion, 1));
     FrameClose(GmViewGetWindow(view, GM_WINDOW_TRADE));  // he goes as soon as that has been answered
     player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
+    player.Until([&] { return player.Sees("The trade is over"); });
     player.Wait(500);
     ASSERT_TRUE(CommSendChat(u"/trade", 0));
     player.Click("Trade");
@@ -118,6 +119,10 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     EXPECT_EQ(TradeCliGetStage(), TRADE_SUBMITTED);
     EXPECT_TRUE(player.Sees("This offer has changed"));
     player.Until([&] { return FrameIsEnabled(player.Find("Accept")); });
+    player.DoubleClick(FrameGetChild(player.Find("CartPlayer"), 0));  // what is submitted stays as it is
+    player.Wait(300);
+    EXPECT_EQ(TradeCliGetStage(), TRADE_SUBMITTED);
+    EXPECT_TRUE(TradeCliIsOffered(potion));
     player.Picture("trade_changed");
     player.Click("Accept");
     player.Await("Yes");
