@@ -72,9 +72,9 @@ private:
         if (!m_isInvited) TellStart();
         RefreshPartner(), Refresh();
     }
-    void OnSubmitted() {  // he looks at it before he can take it
-        m_isNew = true;
-        FrameSetTimer(Id(), 0, TRADE_LOOK_MS / 1000.0f);
+    void OnSubmitted() {  // a changed offer is looked at before it can be taken
+        m_isNew = m_hasChanged;
+        if (m_isNew) FrameSetTimer(Id(), 0, TRADE_LOOK_MS / 1000.0f);
         OnPartner();
     }
     void OnTimer(const FrameMsgTimer &) override {
