@@ -230,7 +230,7 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     player.Until([=] { return !ItemCliValidate(sword); });
     player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
 
-    // What is dropped on a set belongs to it, also while the server has not answered about another one.
+    // What is dropped on a set belongs to it. While the server has not answered about another one nothing happens.
     constexpr u32 FIRST = 2, SECOND = 3;
     ASSERT_TRUE(CommSendChat(u"/item 4", 0));
     player.Until([] { return FindItem(ITEM_TYPE_SWORD) != 0; });
@@ -242,6 +242,11 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     });
     const FrameId bar = player.Await("WeaponBar");
     player.Click(FrameGetChild(bar, FIRST));
+    player.Drag(PlaceOfItem(sword), FrameGetChild(bar, SECOND));
+    player.Until([] { return ItemCliGetActiveWeaponSet() == FIRST; });
+    player.Wait(300);
+    EXPECT_EQ(ItemCliGetActiveWeaponSet(), u32{FIRST});
+    EXPECT_NE(ItemCliGetEquippedSlot(sword), u32{EQUIP_MAIN_HAND});
     player.Drag(PlaceOfItem(sword), FrameGetChild(bar, SECOND));
     player.Until([=] { return ItemCliGetEquippedSlot(sword) == EQUIP_MAIN_HAND; });
     player.Until([] { return ItemCliGetActiveWeaponSet() == SECOND; });
