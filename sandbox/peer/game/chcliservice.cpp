@@ -113,9 +113,19 @@ static void TellItems(GamePlayer & player, u32 type) {
     }
     player.Send(tell);
 }
+static void TellSkills(GamePlayer & player, u32 profession) {
+    ServiceTellSkills tell = {};
+    for (u32 skill = 1; skill < SKILLS; ++skill) {
+        if (!ConstSkillGet(skill).isUnlockable || ConstSkillGet(skill).profession != profession) continue;
+        auto & list = GameHasUnlocked(player, UNLOCK_SKILL, skill) ? tell.unlocked : tell.locked;
+        if (list.count < SERVICE_SKILLS) list.items[list.count++] = skill;
+    }
+    player.Send(tell);
+}
 static void TalkToUnlocker(GamePlayer & player) {
     for (const CharService service : {SERVICE_UNLOCK_SKILL, SERVICE_UNLOCK_ITEM, SERVICE_UNLOCK_HERO})
         GameVendorOffer(player, {.service = service, .lot = 1});
+    TellSkills(player, GameProfessionsOf(player).primary);
     TellHeroes(player);
     TellItems(player, 0);
 }
@@ -169,16 +179,6 @@ static u32 LearnSkill(GamePlayer & player, u32 skill) {
     GameTell(player,
              "It waits in your skills' window: drag it onto your bar there before you leave the town.");
     return 0;
-}
-
-static void TellSkills(GamePlayer & player, u32 profession) {
-    ServiceTellSkills tell = {};
-    for (u32 skill = 1; skill < SKILLS; ++skill) {
-        if (!ConstSkillGet(skill).isUnlockable || ConstSkillGet(skill).profession != profession) continue;
-        auto & list = GameHasUnlocked(player, UNLOCK_SKILL, skill) ? tell.unlocked : tell.locked;
-        if (list.count < SERVICE_SKILLS) list.items[list.count++] = skill;
-    }
-    player.Send(tell);
 }
 
 static void TellAccount(GamePlayer & player) {

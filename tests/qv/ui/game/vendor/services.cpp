@@ -91,10 +91,17 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
     bench.Game().Run([&] { GameMeetHero(bench.Player(), MET); });
     Call(PEER_CHCLISERVICE, "1");
     const FrameId skills = Tab(0), items = Tab(1), heroes = Tab(2);
+    const FrameId list = FrameGetChild(skills, SKILL_LIST), unlock = FrameGetChild(skills, SKILL_UNLOCK);
+    const auto countShown = [&] {
+        u32 count = 0;
+        for (u32 skill = 1; skill < SKILLS; ++skill) count += GmSkillListCount(list, skill);
+        return count;
+    };
+    EXPECT_GT(countShown(), 0u) << "those of his own profession, unasked";
 
     CtlBtnClick(FrameGetChild(skills, SKILL_PROFESSIONS));
+    EXPECT_EQ(countShown(), 0u);
     bench.Answer();
-    const FrameId list = FrameGetChild(skills, SKILL_LIST), unlock = FrameGetChild(skills, SKILL_UNLOCK);
     u32 skill = 1;  // the first that is not there from the beginning
     for (; skill < SKILLS; ++skill) {
         if (GmSkillListCount(list, skill)) GmSkillListSelect(list, skill);
