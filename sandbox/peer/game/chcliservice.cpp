@@ -140,6 +140,7 @@ static void TalkToClerk(GamePlayer & player) {
     if (!GameGuildIsMember(player))
         return GameVendorOffer(player, {.service = SERVICE_GUILD_REGISTER, .price = REGISTERING, .lot = 1});
     GameVendorOffer(player, {.service = SERVICE_GUILD_TABARD, .price = CAPE, .lot = 1});
+    if (!GameGuildHired(player)) return;  // there is no hall yet that they could work in
     GameVendorOffer(player, {.service = SERVICE_GUILD_SERVICES,
                              .lot = 1,
                              .guildOffered = GAME_HIRED,
@@ -289,7 +290,7 @@ static void OnTabard(GamePlayer & player, const GuildSetTabard & ask) {
 static void OnService(GamePlayer & player, const GuildBuyService & ask) {
     const u32 price = ask.service < GUILD_SERVICES ? ConstGuildGetServiceCost(ask.service) : 0;
     Sell(player, SERVICE_GUILD_SERVICES, ask.gold, price, [&]() -> u32 {
-        if (!GameGuildHired(player)) return VENDOR_NO_HALL;
+        if (!GameGuildHired(player)) return VENDOR_NOT_FOR_SALE;
         if (!(GAME_HIRED >> ask.service & 1) || HiredBy(player) >> ask.service & 1) return VENDOR_IS_KNOWN;
         u32 & hired = *GameGuildHired(player);
         hired |= 1u << ask.service;

@@ -66,8 +66,7 @@ const CodedChar * VnTab::GetErrorText(u32 error) {
                  {VENDOR_IS_KNOWN, TextId{1091}},
                  {VENDOR_NO_POINTS, TextId{1090}},
                  {VENDOR_RANK, TextId{1092}},
-                 {VENDOR_NO_CHAPTER, TextId{1093}},
-                 {VENDOR_NO_HALL, TextId{1095}}};
+                 {VENDOR_NO_CHAPTER, TextId{1093}}};
     if (error == VENDOR_BAD_NAME && m_service == SERVICE_ACCOUNT_NAME) return TextEncode(TextId{58770});
     if (error == VENDOR_BAD_NAME && m_service == SERVICE_GUILD_REGISTER) return TextEncode(TextId{1033});
     for (const auto & row : TEXTS)

@@ -204,7 +204,11 @@ TEST_F(Services, AGuildHasOneCapeForItsPrice) {
 
 TEST_F(Services, AHallHiresEachPersonOnce) {
     constexpr u32 BUY = 1, PRICE = 10000;  // of the first one
-    Begin(PEER_CHCLISERVICE, "2");
+    for (const bool hasHall : {false, true}) {
+        bench.Say(hasHall ? "hall 1" : "hall 0");
+        Begin(PEER_CHCLISERVICE, "2");
+        EXPECT_EQ(Tab(1) != FRAME_NONE, hasHall);
+    }
     CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
     const FrameId buy = FrameGetChild(Tab(1), BUY);
     const u32 gold = ItemCliGetGold();
@@ -220,11 +224,6 @@ TEST_F(Services, AHallHiresEachPersonOnce) {
     }
     GameSetGold(bench.Player(), gold + 2 * PRICE);
     bench.Answer();
-    for (const bool hasHall : {false, true}) {
-        bench.Say(hasHall ? "hall 1" : "hall 0");
-        bench.Answer();
-        EXPECT_EQ(FrameIsEnabled(buy), hasHall);
-    }
     CtlBtnClick(buy);
     CtlBtnClick(buy);
     EXPECT_EQ(bench.Asked(), 1u);

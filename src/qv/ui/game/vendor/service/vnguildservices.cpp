@@ -7,7 +7,6 @@
 #include "qv/comm/comm.h"
 #include "qv/const/constguild.h"
 #include "qv/const/consttext.h"
-#include "qv/guild/gldcli.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/item/itclistorage.h"
@@ -178,8 +177,6 @@ void CGuildServices::OnCreate(FrameParam param) {
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
     AddServices(offer.guildOffered);
     Listen<GoldChanged>(&CGuildServices::Show);
-    Listen<StorageGoldChanged>(&CGuildServices::Show);
-    Listen<GuildHallChanged>(&CGuildServices::Show);
     Show();
 }
 
@@ -211,9 +208,8 @@ void CGuildServices::ShowButton(u32 service) {
     if (m_asked < GUILD_SERVICES || service >= GUILD_SERVICES) return AllowButton(CHILD_BUY, false, nullptr);
     const CodedChar * name = TextEncode(SERVICES[service].name);
     AllowButton(CHILD_BUY, true,
-                IsOwned(service)                        ? TextEncode(TEXT_HAS_IT, {{TEXT_CODED1, name}})
-                : GuildCliGetStatus(0) < GUILD_HAS_HALL ? GetErrorText(VENDOR_NO_HALL)
-                                                        : TooDear(name, ConstGuildGetServiceCost(service)));
+                IsOwned(service) ? TextEncode(TEXT_HAS_IT, {{TEXT_CODED1, name}})
+                                 : TooDear(name, ConstGuildGetServiceCost(service)));
 }
 
 void CGuildServices::OnBuy() {
