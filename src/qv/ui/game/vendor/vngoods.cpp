@@ -5,7 +5,6 @@
 #include "qv/char/chclistat.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
-#include "qv/item/itclistorage.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
@@ -42,7 +41,6 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
     if (m_names.list) FrameSubclass(Child(CHILD_SOURCE), UiCtlPanelSkinProc);
     if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), GOLDEN);
     Listen<GoldChanged>(&VnGoodsTab::RefreshSoon);
-    Listen<StorageGoldChanged>(&VnGoodsTab::RefreshSoon);
     Listen<ItemPlaced>(&VnGoodsTab::RefreshSoon);
     Listen<ItemRemoved>(&VnGoodsTab::OnGone);
     Listen<ItemChanged>(&VnGoodsTab::RefreshSoon);

@@ -1,6 +1,5 @@
 #include "qv/ui/game/vendor/vntab.h"
 #include "qv/item/itcliinv.h"
-#include "qv/item/itclistorage.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uierror.h"
 #include "qv/ui/uitip.h"
@@ -39,12 +38,10 @@ void VnTab::AllowButton(u32 button, bool isFree, const CodedChar * whyNot) {
 }
 
 const CodedChar * VnTab::TooDear(const CodedChar * name, u32 price) {
-    constexpr TextId TEXT_TOO_DEAR{983}, TEXT_STORED{1096};
+    constexpr TextId TEXT_TOO_DEAR{983};
     const u32 gold = ItemCliGetGold();
     if (price <= gold) return nullptr;
-    const u32 missing = price - gold;
-    return TextEncode(missing <= ItemCliGetStorageGold() ? TEXT_STORED : TEXT_TOO_DEAR,
-                      {{TEXT_CODED1, name}, {TEXT_CODED2, ItemCliFormatGold(missing)}});
+    return TextEncode(TEXT_TOO_DEAR, {{TEXT_CODED1, name}, {TEXT_CODED2, ItemCliFormatGold(price - gold)}});
 }
 
 const CodedChar * VnTab::GetErrorText(u32 error) {

@@ -9,7 +9,6 @@
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/state/msg/chclivendor.h"
-#include "qv/state/msg/itclistorage.h"
 #include "qv/ui/game/controls/gmgroup.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
 #include "qv/ui/game/view/gmcontext.h"
@@ -213,15 +212,12 @@ TEST_F(Services, AHallHiresEachPersonOnce) {
     const FrameId buy = FrameGetChild(Tab(1), BUY);
     const u32 gold = ItemCliGetGold();
     EXPECT_FALSE(FrameIsEnabled(buy)) << "it is too dear";
-    for (const u32 stored : {0u, PRICE}) {
-        TopicBench::Receive(StorageTellGold{.gold = stored});
-        bench.Move({5, 5});
-        const Rect2f & rect = FrameFind(buy)->outer;
-        bench.Move({(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2});
-        bench.Run(2000);
-        EXPECT_TRUE(bench.Find("more than you carry"));
-        EXPECT_EQ(bench.Find("Your storage has enough") != FRAME_NONE, stored != 0);
-    }
+    bench.Move({5, 5});
+    const Rect2f & rect = FrameFind(buy)->outer;
+    bench.Move({(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2});
+    bench.Run(2000);
+    EXPECT_TRUE(bench.Find("more than you carry"));
+    bench.Picture("service-hall");
     GameSetGold(bench.Player(), gold + 2 * PRICE);
     bench.Answer();
     CtlBtnClick(buy);

@@ -9,7 +9,6 @@
 #include "qv/const/consttext.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
-#include "qv/item/itclistorage.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
