@@ -247,10 +247,17 @@ TEST_F(Deals, EachTraderBuysWhatHeDealsIn) {
     }
 }
 
-TEST_F(Deals, WhoFindsNoRuneOfHisOwnSeesThoseForEverybody) {
+TEST_F(Deals, RunesAreThoseOfHisOwnProfessionUntilHeAsksForOthers) {
+    constexpr u32 FOR_ALL = 20;  // the button
     CharGetState().chars[1] = {.owner = 0, .professions = {PROFESSION_THORNWALKER, PROFESSION_NONE}};
     Call(PEER_CHCLIVENDOR, "5");
-    EXPECT_TRUE(CtlFrameListGetShownItem(FrameGetChild(Tab(0), SOURCE), CTLFRAMELIST_FIRST).frame);
+    const auto isAnyShown = [&] {
+        return CtlFrameListGetShownItem(FrameGetChild(Tab(0), SOURCE), CTLFRAMELIST_FIRST).frame !=
+               FRAME_NONE;
+    };
+    EXPECT_FALSE(isAnyShown()) << "there is none for it";
+    CtlBtnClick(FrameGetChild(Tab(0), FOR_ALL));
+    EXPECT_TRUE(isAnyShown());
 }
 
 TEST_F(Deals, OnlyWhatStacksHasRoomForItsNumber) {
