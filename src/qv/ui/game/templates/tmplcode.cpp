@@ -97,7 +97,7 @@ void CCode::OnCreate(FrameParam param) {
     When(CHILD_LINK, &CCode::Link);
     Listen<PvpItemsReady>(&CCode::OnEquipment);
     Listen<PartyMembersLocked>(&CCode::ShowButtons);
-    TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent ? m_agent : CharCliAgentGetControlled());
+    TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent);
     if (m_agent && m_type == TEMPLATE_EQUIPMENT) {
         ItemCliPvpRequest(GmItemAgentGetInventory(m_agent));
         return ShowButtons();
