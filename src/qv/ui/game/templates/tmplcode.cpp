@@ -139,8 +139,9 @@ void CCode::OnTyped() {
     std::erase(code, u' ');
     if (!AcctCliTemplateDecode(code.c_str(), &m_build) || m_build.type != m_type) m_build = {};
     const std::u16string name = TextOf(CHILD_NAME);
-    TmplSummarySetTitle(Child(CHILD_SUMMARY),
-                        name.empty() ? nullptr : TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.c_str()}}));
+    if (!m_agent)  // else it says whose build it is
+        TmplSummarySetTitle(Child(CHILD_SUMMARY),
+                            name.empty() ? nullptr : TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.c_str()}}));
     TmplSummarySetBuild(Child(CHILD_SUMMARY), m_build);
     ShowButtons();
 }
