@@ -62,15 +62,8 @@ void VnGoodsTab::RefreshSoon() { FrameSetTimer(Id(), 0, 0); }
 void VnGoodsTab::OnTimer(const FrameMsgTimer &) {
     if (FrameIsShown(Id())) Refresh();
 }
-// While he looks at another tab there may come more of it. Only a number of his own stays.
 void VnGoodsTab::OnShow(const FrameMsgShow & show) {
-    if (!Child(CHILD_SOURCE)) return;
-    if (!show.isShown) {
-        m_isOwnQuantity = m_chosen && VnItemGetQuantity(Child(CHILD_PANE)) != FirstQuantity(m_chosen);
-        return;
-    }
-    Refresh();
-    if (const u32 item = IsGone() || m_isOwnQuantity ? 0 : std::exchange(m_chosen, 0)) Choose(item);
+    if (show.isShown && Child(CHILD_SOURCE)) Refresh();
 }
 
 void VnGoodsTab::Refresh() {

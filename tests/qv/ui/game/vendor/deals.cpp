@@ -90,9 +90,8 @@ TEST_F(Deals, AClickOnThePriceChoosesItsRow) {
 }
 
 TEST_F(Deals, AllOfAStackIsOfferedForSale) {
-    Call(PEER_CHCLIVENDOR, "0");
     const u32 draughts = GameGive(bench.Player(), {.def = GAME_ITEM_DRAUGHT})->quantity;
-    bench.Answer();
+    Call(PEER_CHCLIVENDOR, "0");
     CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
     bench.Settle();
     EXPECT_GT(draughts, 1u);
