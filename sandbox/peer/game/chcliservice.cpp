@@ -90,9 +90,19 @@ static void TellItems(GamePlayer & player, u32 type) {
     }
     player.Send(tell);
 }
+static void TellSkills(GamePlayer & player, u32 profession) {
+    ServiceTellSkills tell = {};
+    for (u32 skill = 1; skill < SKILLS; ++skill) {
+        if (!ConstSkillGet(skill).isUnlockable || ConstSkillGet(skill).profession != profession) continue;
+        auto & list = GameHasUnlocked(player, UNLOCK_SKILL, skill) ? tell.unlocked : tell.locked;
+        if (list.count < SERVICE_SKILLS) list.items[list.count++] = skill;
+    }
+    player.Send(tell);
+}
 static void TalkToUnlocker(GamePlayer & player) {
     for (const CharService service : {SERVICE_UNLOCK_SKILL, SERVICE_UNLOCK_ITEM, SERVICE_UNLOCK_HERO})
         GameVendorOffer(player, {.service = service, .lot = 1});
+    TellSkills(player, GameProfessionsOf(player).primary);
     TellHeroes(player);
     TellItems(player, 0);
 }
@@ -107,6 +117,7 @@ static void TalkToClerk(GamePlayer & player) {
     if (!GameGuildIsMember(player))
         return GameVendorOffer(player, {.service = SERVICE_GUILD_REGISTER, .price = REGISTERING, .lot = 1});
     GameVendorOffer(player, {.service = SERVICE_GUILD_TABARD, .price = CAPE, .lot = 1});
+    if (!GameGuildHired(player)) return;  // there is no hall yet that they could work in
     GameVendorOffer(player, {.service = SERVICE_GUILD_SERVICES,
                              .lot = 1,
                              .guildOffered = GAME_HIRED,
@@ -146,16 +157,6 @@ static u32 LearnSkill(GamePlayer & player, u32 skill) {
     GameTell(player,
              "It waits in your skills' window: drag it onto your bar there before you leave the town.");
     return 0;
-}
-
-static void TellSkills(GamePlayer & player, u32 profession) {
-    ServiceTellSkills tell = {};
-    for (u32 skill = 1; skill < SKILLS; ++skill) {
-        if (!ConstSkillGet(skill).isUnlockable || ConstSkillGet(skill).profession != profession) continue;
-        auto & list = GameHasUnlocked(player, UNLOCK_SKILL, skill) ? tell.unlocked : tell.locked;
-        if (list.count < SERVICE_SKILLS) list.items[list.count++] = skill;
-    }
-    player.Send(tell);
 }
 
 static void TellAccount(GamePlayer & player) {
@@ -266,7 +267,7 @@ static void OnTabard(GamePlayer & player, const GuildSetTabard & ask) {
 static void OnService(GamePlayer & player, const GuildBuyService & ask) {
     const u32 price = ask.service < GUILD_SERVICES ? ConstGuildGetServiceCost(ask.service) : 0;
     Sell(player, SERVICE_GUILD_SERVICES, ask.gold, price, [&]() -> u32 {
-        if (!GameGuildHired(player)) return VENDOR_NO_HALL;
+        if (!GameGuildHired(player)) return VENDOR_NOT_FOR_SALE;
         if (!(GAME_HIRED >> ask.service & 1) || HiredBy(player) >> ask.service & 1) return VENDOR_IS_KNOWN;
         u32 & hired = *GameGuildHired(player);
         hired |= 1u << ask.service;

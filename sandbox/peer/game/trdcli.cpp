@@ -16,7 +16,7 @@ struct Deal {  // a side of a trade
     bool isSubmitted = false;
     u32 submittedMs = 0;
     bool isAccepted = false;
-    bool hasChanged = false;  // of the scripted one
+    bool hasChanged = false;  // after it was submitted
 };
 Deal & Of(GamePlayer & player) { return player.states.Get<Deal>(); }
 
@@ -228,7 +228,9 @@ void OnSubmit(GamePlayer & player, const TradeSubmit & ask) {
 // It may have been taken back for him already: then he gets what he asks for, too.
 bool TakeBack(Deal & deal) {
     deal.isAccepted = Of(*deal.partner).isAccepted = false;
-    if (std::exchange(deal.isSubmitted, false)) deal.partner->Send(TradeTellChanges{});
+    if (!std::exchange(deal.isSubmitted, false)) return true;
+    deal.hasChanged = true;
+    deal.partner->Send(TradeTellChanges{});
     return true;
 }
 void OnChange(GamePlayer & player, const TradeChange &) { Try(player, TakeBack); }
@@ -238,8 +240,9 @@ void OnAccept(GamePlayer & player, const TradeAccept &) {
     bool isDone = false;
     Try(player, [&](Deal & deal) {
         const Deal & other = Of(*deal.partner);
+        const u32 stands = GameGetWorld(*player.instance).time - other.submittedMs;
         return isDone = deal.isSubmitted && other.isSubmitted &&
-                        GameGetWorld(*player.instance).time - other.submittedMs >= TRADE_LOOK_MS &&
+                        (!other.hasChanged || stands >= TRADE_LOOK_MS) &&
                         CanTake(player);  // else he makes room, and accepts then
     });
     if (!isDone) return;

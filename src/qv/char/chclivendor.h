@@ -44,7 +44,6 @@ enum VendorError : u32 {  // why a merchant does not do it; other numbers say no
     VENDOR_NO_POINTS = 17,
     VENDOR_RANK = 18,  // in the guild
     VENDOR_NO_CHAPTER = 19,
-    VENDOR_NO_HALL = 20,  // the guild has none yet
 };
 
 enum TraderKind : u32 {  // what a trader deals in

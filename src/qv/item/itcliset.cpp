@@ -47,8 +47,7 @@ u32 ItemCliGetEquipSetMask(u32 item) {
 }
 bool ItemCliWouldBeMissed(u32 item) {
     return ItemCliHasDetailText(item) || ItemCliGetEquippedSlot(item) < ITEM_EQUIP_SLOTS ||
-           ItemCliGetEquipSetMask(item) ||
-           ItemCliGetData(item).flags & (ITEM_IS_KEPT | ITEM_IS_RARE | ITEM_HAS_PARTS);
+           ItemCliGetEquipSetMask(item) || ItemCliGetData(item).flags & (ITEM_IS_KEPT | ITEM_IS_RARE);
 }
 
 bool CharCliSetWeaponSet(u32 set) { return set < ITEM_WEAPON_SETS && TopicSend(WeaponSetTake{.set = set}); }

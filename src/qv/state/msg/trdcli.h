@@ -6,7 +6,7 @@
 
 constexpr u32 TRADE_ITEMS = 7;  // on each side
 
-// An offer is not accepted before it has stood for so long: a click on its way was meant for the one before.
+// A changed offer is not accepted before it has stood for so long: a click on its way was meant for the one before.
 constexpr u32 TRADE_LOOK_MS = 1000;
 
 struct TradeItem {

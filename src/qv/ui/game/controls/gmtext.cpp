@@ -12,6 +12,12 @@ const CodedChar * GmQuote(const char16_t * text) {
                  : nullptr;
 }
 
+const CodedChar * GmColored(const CodedChar * text, const char16_t * color, bool isWanted) {
+    if (!isWanted) return text;
+    return TextAppend(TextConcat(TextEncode(TEXT_PLAIN, {{TEXT_STR1, color}}), text), TEXT_PLAIN,
+                      {{TEXT_STR1, u"</c>"}});
+}
+
 void GmEditProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlEditProc; return;

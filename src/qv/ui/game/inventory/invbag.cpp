@@ -13,7 +13,6 @@
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/game/inventory/invart.h"
 #include "qv/ui/game/inventory/invslot.h"
-#include "qv/ui/game/item/tradecart.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uievents.h"
@@ -201,9 +200,6 @@ void CInvBag::OnNotify(const FrameNotifyMsg & notify) {
 
 void CInvBag::DoubleClick(u32 item, FrameId slot) {
     if (!ItemCliValidate(item)) return;
-    TradeCartOffer offer = {item};
-    FrameBroadcast(offer);
-    if (offer.isTaken || IsGone()) return;
     const ItemData data = ItemCliGetData(item);
     if (data.flags & ITEM_USABLE) {
         Use(item, slot);

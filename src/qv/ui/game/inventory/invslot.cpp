@@ -245,7 +245,6 @@ GmDrop CInvSlot::JudgeItem(u32 item) const {
     const bool isEquippable = ItemCliIsEquippable(item);
     if (isEquippable && ItemCliGetEquipMask(item) & m_equipMask && !(m_flags & INV_SLOT_NO_DRAG))
         return GM_DROP_EQUIP;
-    if (m_equipMask && m_item && FitsUpgrade(m_item, item)) return GM_DROP_UPGRADE;
     if (!(m_flags & INV_SLOT_TAKES_ITEMS) || item == m_item) return GM_DROP_REFUSED;
     const bool isWorn = ItemCliGetEquippedSlot(item) < ITEM_EQUIP_SLOTS;
     if (m_item && m_flags & INV_SLOT_REFUSES_WORN && isWorn) return GM_DROP_REFUSED;

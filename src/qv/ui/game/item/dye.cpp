@@ -293,7 +293,6 @@ void CDye::Refresh() {
 TextId CDye::Judge(u32 mix) const {
     constexpr TextId TEXT_NO_ITEM{56451}, TEXT_NO_DYE{56450}, TEXT_MIXES_MIXED{56400}, TEXT_ALL_ONE{56453},
         TEXT_IS_SO{56452};
-    constexpr u32 MADDER = 2;
     bool hasSimple = false, hasMixed = false;
     for (const u32 dye : m_dyes) {
         u32 colors = 0;
@@ -307,8 +306,7 @@ TextId CDye::Judge(u32 mix) const {
     if (colors.empty()) return TEXT_NO_DYE;
     if (hasSimple && hasMixed) return TEXT_MIXES_MIXED;
     if (colors.size() > 1 && colors.front() == colors.back()) return TEXT_ALL_ONE;
-    const std::vector<u32> own = ColorsOf(data.color ? data.color : MADDER);  // undyed cloth has its red
-    return data.flags & ITEM_DYEABLE && own == colors ? TEXT_IS_SO : TEXT_EMPTY;
+    return data.flags & ITEM_DYEABLE && ColorsOf(data.color) == colors ? TEXT_IS_SO : TEXT_EMPTY;
 }
 
 void CDye::Apply() {

@@ -152,13 +152,13 @@ class CStorage final : public GmPlaced {  // createParam: a StorageOpened
     void Place(GmPlace & place) override {
         constexpr Coord2f BTN = {104, 26};
         constexpr f32 GOLD = 24, GAP = 6;
-        place.Add(Child(CHILD_PAGES), GM_PLACE_TOP_ROW);
-        place.AddSpace(GAP, FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_GOLD), GM_PLACE_TOP_ROW, GmPlace::Height(GOLD));
         place.AddSpace(GAP, FRAME_MARGIN_TOP);
-        if (place.IsMeasure()) return place.AddSpace(BTN.y, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_DEPOSIT), FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP, BTN);
-        place.Add(Child(CHILD_WITHDRAW), FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP, BTN);
+        place.Add(Child(CHILD_DEPOSIT), FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP, BTN);  // beside the other one
+        place.Add(Child(CHILD_WITHDRAW), FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP | FRAME_MARGIN_USE_HEIGHT,
+                  BTN);
+        place.AddSpace(GAP, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_PAGES), GM_PLACE_TOP_ROW);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 232;

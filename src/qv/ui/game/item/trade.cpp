@@ -1,7 +1,7 @@
 // A trade with another player: his offer above, the own one below. First he may have to be let in.
 //
-// The window shows what the trade client knows, and asks it for the rest. One request is under way at a time: what has to
-// leave the offer waits until it is open again.
+// The window shows what the trade client knows, and asks it for the rest. One request is under way at a time: what he
+// no longer has leaves the offer when that is open again.
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctltext.h"
 #include "qv/char/chcli.h"
@@ -35,7 +35,6 @@ public:
     PlayerId Partner() const { return m_player; }
 
 private:
-    static constexpr u32 SOUND_ENDED = 134907;
     enum ChildCode : u32 {
         CHILD_SUBMIT,  // or takes the offer back
         CHILD_CANCEL,
@@ -53,6 +52,11 @@ private:
         CHILD_DECLINE,
         CHILD_VIEW,
     };
+    enum Exit {
+        EXIT_NONE,
+        EXIT_WANTED,  // when his last request has been answered
+        EXIT_ASKED,
+    };
 
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
@@ -68,9 +72,9 @@ private:
         if (!m_isInvited) TellStart();
         RefreshPartner(), Refresh();
     }
-    void OnSubmitted() {  // he looks at it before he can take it
-        m_isNew = true;
-        FrameSetTimer(Id(), 0, TRADE_LOOK_MS / 1000.0f);
+    void OnSubmitted() {  // a changed offer is looked at before it can be taken
+        m_isNew = m_hasChanged;
+        if (m_isNew) FrameSetTimer(Id(), 0, TRADE_LOOK_MS / 1000.0f);
         OnPartner();
     }
     void OnTimer(const FrameMsgTimer &) override {
@@ -89,9 +93,8 @@ private:
     }
     void OnAnswer();
     void OnRefused() {
-        // There is nothing any more that he could leave: the other one was faster.
-        if (m_isLeaving && TradeCliGetStage() != TRADE_LOCKED) return End(SOUND_ENDED);
-        m_isLeaving = false;
+        // What is locked comes about. Else there is nothing left that he could leave: the other one was faster.
+        if (TradeCliGetStage() == TRADE_LOCKED) m_exit = EXIT_NONE;
         m_leaving.clear();  // it stays on offer, and is seen there
         OnAnswer();
     }
@@ -118,8 +121,7 @@ private:
         if (TradeCliGetStage() == TRADE_SUBMITTED && TradeCliHasPartnerOffer() && TradeCliAccept()) Refresh();
     }
     void OnAdd(const TradeCartAdd & add) {
-        m_coming.push_back({add.item, add.quantity});
-        GoOn();
+        if (TradeCliAddItem(add.item, add.quantity)) Refresh();
     }
     void OnRemove(const TradeCartRemove & remove) {
         m_leaving.push_back({remove.item, remove.quantity});
@@ -140,14 +142,12 @@ private:
             TradeCartShow(Child(CHILD_OWN_CART), TradeCliGetPlayerOffer());
     }
     void GoOn();
-    void RemoveNext();
-    void AddNext();
     bool Reopen() {
         return TradeCliGetStage() == TRADE_ACCEPTED ? TradeCliCancelAccept() : TradeCliChangeOffer();
     }
     void OnClose(FrameMsgClose & close) override {  // the window goes with the answer
         close.isRefused = true;
-        m_wantsToLeave = !m_isLeaving;
+        if (m_exit == EXIT_NONE) m_exit = EXIT_WANTED;
         GoOn();
     }
 
@@ -162,13 +162,12 @@ private:
     PlayerId m_player = {};
     std::u16string m_name;
     u32 m_partnerItems = 0;
-    std::deque<TradeItem> m_leaving, m_coming;  // out of the offer and into it, one after the other
+    std::deque<TradeItem> m_leaving;  // out of the offer, one after the other
+    Exit m_exit = EXIT_NONE;
     bool m_isInvited = false;
     bool m_isStartTold = false;
-    bool m_hasChanged = false;    // the partner, since the trade began
-    bool m_isNew = false;         // his offer
-    bool m_wantsToLeave = false;  // when his last request has been answered
-    bool m_isLeaving = false;
+    bool m_hasChanged = false;  // the partner, since the trade began
+    bool m_isNew = false;       // his changed offer
 };
 
 void CTrade::OnCreate(FrameParam param) {
@@ -218,8 +217,7 @@ void CTrade::CreateOffers() {
         {CHILD_PARTNER_WAITS, u"TxtPartnerModifying", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
         {CHILD_WARNING, u"TxtWarnModified", CtlTextProc, TEXT_CHANGED, FRAME_STYLE_SIZED},
         {CHILD_OWN_NAME, u"TxtPlayerOffer", CtlTextProc, TEXT_OWN},
-        {CHILD_PARTNER_CART, u"CartPartner", TradeCartProc, TEXT_EMPTY,
-         FRAME_STYLE_SIZED | TRADE_CART_OF_PARTNER},
+        {CHILD_PARTNER_CART, u"CartPartner", TradeCartProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
         {CHILD_OWN_CART, u"CartPlayer", TradeCartProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
         {CHILD_PARTNER_GOLD, u"GoldPartner", GmGoldProc, TEXT_EMPTY, GM_GOLD_ONE_NUMBER | GM_GOLD_FIXED},
         {CHILD_OWN_GOLD, u"GoldEditPlayer", GmGoldEditProc, TEXT_EMPTY, GM_GOLD_EDIT_PURSE},
@@ -267,22 +265,23 @@ void CTrade::Refresh() {
     UiTipSet(Child(CHILD_ACCEPT), stage == TRADE_EDIT ? TextEncode(TEXT_SUBMIT_FIRST) : nullptr);
     FrameEnable(Child(CHILD_OWN_GOLD), isFree && stage == TRADE_EDIT);
     GmGoldEditFollow(Child(CHILD_OWN_GOLD), stage != TRADE_LOCKED);
-    TradeCartEnable(Child(CHILD_OWN_CART), stage == TRADE_EDIT, stage != TRADE_LOCKED);
+    TradeCartSetOpen(Child(CHILD_OWN_CART), isFree && stage == TRADE_EDIT);
 }
 
 // --- what happens
 
 void CTrade::OnAnswer() {
-    if (m_isLeaving) return End(SOUND_ENDED);
+    if (m_exit == EXIT_ASKED) return OnEnded();
     if (!m_isInvited) TradeCartShow(Child(CHILD_OWN_CART), TradeCliGetPlayerOffer());
     GoOn();
     Refresh();
 }
 
 void CTrade::OnEnded() {
+    constexpr u32 SOUND = 134907;
     constexpr TextId TEXT_ENDED{1113};
     if (!m_isInvited) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_ENDED));
-    End(SOUND_ENDED);
+    End(SOUND);
 }
 
 void CTrade::TellOffer(TextId text, const TradeOffer & offer) {
@@ -343,25 +342,10 @@ void CTrade::OnAccept() {
 }
 
 void CTrade::GoOn() {
-    if (m_wantsToLeave && TradeCliCancel()) {
-        m_wantsToLeave = false;
-        m_isLeaving = true;
+    if (m_exit == EXIT_WANTED && TradeCliCancel()) {
+        m_exit = EXIT_ASKED;
         return Refresh();
     }
-    RemoveNext();
-    AddNext();
-}
-
-void CTrade::AddNext() {
-    if (TradeCliGetStage() != TRADE_EDIT) m_coming.clear();
-    while (!m_coming.empty() && !TradeCliIsBusy()) {
-        const TradeItem next = m_coming.front();
-        m_coming.pop_front();
-        if (TradeCliAddItem(next.item, next.quantity)) Refresh();
-    }
-}
-
-void CTrade::RemoveNext() {
     if (TradeCliGetStage() == TRADE_LOCKED) m_leaving.clear();
     while (!m_leaving.empty() && !TradeCliIsOffered(m_leaving.front().item)) m_leaving.pop_front();
     if (m_leaving.empty() || TradeCliIsBusy()) return;

@@ -1,7 +1,6 @@
 #include "qv/ui/game/item/tradecart.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/frame/input/frdrag.h"
-#include "qv/comm/comm.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/ui/controls/uictldlg.h"
@@ -40,9 +39,8 @@ public:
         query.baseProc = GmItemImageProc;
         query.baseParam = nullptr;
     }
-    void SetOpen(bool isOpen) {  // it takes things
-        m_isOpen = isOpen;
-        Light(false, false);
+    void SetOpen(bool isOpen) {
+        if (CtlChange(&m_isOpen, isOpen)) Light(false, false);
     }
 
 private:
@@ -68,15 +66,14 @@ private:
 
     // --- taken out
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button != FRAME_BUTTON_LEFT || !Item()) return;
+        if (mouse.button != FRAME_BUTTON_LEFT || !Item() || !m_isOpen) return;
         if (mouse.isDouble) return Notify(TradeCartRemove{Item(), Count()});
         m_drag.Press(mouse);
     }
     void OnMouseUp(const FrameMsgMouseUp &) override { m_drag.Release(); }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
         constexpr Coord2f IMAGE = {39, 48};
-        if (!m_drag.Begins(mouse) || !Item() || FrameTestStyles(FrameGetParent(Id()), TRADE_CART_OF_PARTNER))
-            return;
+        if (!m_drag.Begins(mouse) || !Item()) return;
         const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_GROUND, .item = Item()};
         Light(false, true);
         GmDragStart(Id(), {.type = GM_DRAG_OFFER, .data = reinterpret_cast<void *>(uptr{Item()})}, IMAGE,
@@ -87,7 +84,7 @@ private:
     void OnDragEnd(const FrameMsgDragEnd & drag) {
         Light(false, false);
         GmDragEnd(Id());
-        if (drag.result != GM_DROP_TAKE) return;
+        if (drag.result != GM_DROP_TAKE || !m_isOpen) return;
         for (const TradeItem & one : TradeCliGetPlayerOffer().items)  // another may have moved up meanwhile
             if (one.item == static_cast<u32>(drag.data))
                 return Notify(TradeCartRemove{one.item, one.quantity});
@@ -96,7 +93,6 @@ private:
     // --- put in
     bool Takes(const FrameDrag & drag) {
         return (drag.type == GM_DRAG_ITEM || drag.type == GM_DRAG_BAG) && m_isOpen &&
-               !FrameTestStyles(FrameGetParent(Id()), TRADE_CART_OF_PARTNER) &&
                MayOffer(static_cast<u32>(drag.data));
     }
     void OnDragOver(FrameMsgDragOver & drag) {
@@ -112,7 +108,7 @@ private:
     }
 
     GmDragSource m_drag;
-    bool m_isOpen = true;
+    bool m_isOpen = false;
 };
 
 // --- the cart
@@ -120,10 +116,8 @@ private:
 class CCart final : public UiCtlInstance {
 public:
     void Show(const TradeOffer & offer);
-    void Enable(bool canAdd, bool canRemove) {
-        if (std::exchange(m_canAdd, canAdd) != canAdd)
-            for (u32 i = 0; i < TRADE_ITEMS; ++i) CtlCall(Child(i), &CPlace::SetOpen, canAdd);
-        m_canRemove = canRemove;
+    void SetOpen(bool isOpen) {
+        for (u32 i = 0; i < TRADE_ITEMS; ++i) CtlCall(Child(i), &CPlace::SetOpen, isOpen);
     }
 
 private:
@@ -136,25 +130,13 @@ private:
         for (u32 i = 0; i < TRADE_ITEMS; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CPlace>);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAMES, CtlTextMlProc);
         When(CHILD_HOW_MANY, &CCart::OnHowMany);
-        if (!FrameTestStyles(Id(), TRADE_CART_OF_PARTNER)) Listen<TradeCartOffer>(&CCart::OnOffer);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (const auto * dropped = notify.As<ItemDropped>()) Add(dropped->item);
-        if (notify.Is<TradeCartRemove>() && m_canRemove) PassOn(notify);
+        if (notify.Is<TradeCartRemove>()) PassOn(notify);
     }
     void Add(u32 item);
-    void OnOffer(TradeCartOffer & offer) {
-        constexpr TextId TEXT_STAYS{27339}, TEXT_NO_ROOM{27334};
-        offer.isTaken = m_canAdd;
-        if (!m_canAdd || TradeCliIsOffered(offer.item)) return;
-        if (MayOffer(offer.item)) return Add(offer.item);
-        const bool isBound = ItemCliGetData(offer.item).flags & ITEM_IS_BOUND;
-        if (isBound || TradeCliGetPlayerOffer().items.size() >= TRADE_ITEMS)
-            CommPostCodedText(CHAT_ERROR, TextEncode(isBound ? TEXT_STAYS : TEXT_NO_ROOM));
-    }
-    void OnHowMany(const SplitDone & split) {
-        if (m_canAdd) Notify(TradeCartAdd{split.item, split.number});
-    }
+    void OnHowMany(const SplitDone & split) { Notify(TradeCartAdd{split.item, split.number}); }
 
     void OnSize(const FrameMsgSize & msg) override {
         GmPlace place(msg);
@@ -168,9 +150,6 @@ private:
         const f32 width = PLACE.x * TRADE_ITEMS, line = FrameGetFontHeight(Id());
         msg.size = {width, PLACE.y + GAP + std::max(line, FrameCalcSize(Child(CHILD_NAMES), {width, 0}).y)};
     }
-
-    bool m_canAdd = true;
-    bool m_canRemove = true;
 };
 
 void CCart::Show(const TradeOffer & offer) {
@@ -190,7 +169,6 @@ void CCart::Show(const TradeOffer & offer) {
 
 void CCart::Add(u32 item) {
     constexpr TextId TEXT_HOW_MANY{1097}, TEXT_OFFER{1098};
-    if (!m_canAdd) return;
     if (ItemCliGetQuantity(item) < 2) return Notify(TradeCartAdd{item, 1});
     if (const FrameId old = Child(CHILD_HOW_MANY)) FrameDestroy(old);
     const GmSplit split = {item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_OFFER)};
@@ -203,6 +181,4 @@ void CCart::Add(u32 item) {
 
 void TradeCartProc(const FrameMsg & msg) { UiCtlInstanceProc<CCart>(msg); }
 void TradeCartShow(FrameId cart, const TradeOffer & offer) { CtlCall(cart, &CCart::Show, offer); }
-void TradeCartEnable(FrameId cart, bool canAdd, bool canRemove) {
-    CtlCall(cart, &CCart::Enable, canAdd, canRemove);
-}
+void TradeCartSetOpen(FrameId cart, bool isOpen) { CtlCall(cart, &CCart::SetOpen, isOpen); }

@@ -1,12 +1,10 @@
 // tradecart.h - one side of a trade: seven places for items, and their names above them.
 //
-// The player puts items of his bags into his own cart, and takes them out again, by a drag or a double click. The cart shows
+// The player drags items of his bags into his own cart, and takes them out again by a drag or a double click. The cart shows
 // what it is told (TradeCartShow); what he wants, its parent asks the server for.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/trade/trdcli.h"
-
-constexpr u32 TRADE_CART_OF_PARTNER = FRAME_STYLE_EX;  // a style: nothing can be dropped on it
 
 struct TradeCartAdd {  // what the player wants
     u32 item;
@@ -16,10 +14,6 @@ struct TradeCartRemove {
     u32 item;
     u32 quantity;
 };
-struct TradeCartOffer {  // a broadcast: he has clicked on it twice, in a bag
-    u32 item;
-    bool isTaken = false;  // a cart stands open for it
-};
 void TradeCartProc(const FrameMsg & msg);  // no createParam
 void TradeCartShow(FrameId cart, const TradeOffer & offer);
-void TradeCartEnable(FrameId cart, bool canAdd, bool canRemove);
+void TradeCartSetOpen(FrameId cart, bool isOpen);  // at first it is closed: grey, and nothing goes in or out

@@ -182,7 +182,7 @@ private:
         m_set = ItemCliGetActiveWeaponSet();
         FrameIgnoreMouse(Id());
         Listen<WeaponSetTaken>(&CWeaponBar::OnTaken);
-        Listen<WeaponSetRefused>(&CWeaponBar::OnRefused);
+        Listen<WeaponSetRefused>(&CWeaponBar::OnAnswer);
         Listen<PrefMsgFlag>(&CWeaponBar::OnPref);
         for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) Refresh(set);
     }
@@ -199,15 +199,10 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override {
         const auto * wanted = notify.As<SetWanted>();
         if (wanted && (!wanted->item || Shown() != wanted->set)) Select(wanted->set);
-        if (wanted && wanted->item && Shown() == wanted->set) Equip(wanted->item);
+        if (wanted && wanted->item && Shown() == wanted->set)
+            FrameBroadcast(ItemEquip{wanted->item, CharCliAgentGetControlled()});
     }
-    u32 Shown() const { return m_wanted != NONE ? m_wanted : m_pending != NONE ? m_pending : m_set; }
-    void Equip(u32 item) {  // it goes into the set that the server has then
-        if (m_wanted != NONE)
-            m_waiting = item;
-        else
-            FrameBroadcast(ItemEquip{item, CharCliAgentGetControlled()});
-    }
+    u32 Shown() const { return m_pending != NONE ? m_pending : m_set; }
 
     // The bar shows at once what was asked for, and the old set again when the server refuses.
     void Tell(u32 set) {
@@ -216,15 +211,11 @@ private:
     }
     void OnTaken(const WeaponSetTaken & taken) {  // also by the server's own will
         m_set = taken.set;
-        GoOn();
+        OnAnswer();
     }
-    void OnRefused(const WeaponSetRefused &) { GoOn(); }
-    void GoOn() {
+    void OnAnswer() {
         m_pending = NONE;
-        const u32 wanted = std::exchange(m_wanted, NONE), item = std::exchange(m_waiting, 0);
         Tell(m_set);
-        if (wanted != NONE && wanted != m_set) Select(wanted);
-        if (item && Shown() == wanted) Equip(item);
     }
 
     void OnSize(const FrameMsgSize & msg) override {
@@ -238,26 +229,18 @@ private:
     }
 
     u32 m_set = 0;
-    u32 m_pending = NONE;
-    u32 m_wanted = NONE;  // after that one
-    u32 m_waiting = 0;    // an item that belongs to it
+    u32 m_pending = NONE;  // nothing else is asked for until it is answered
 };
 
 void CWeaponBar::Cycle(bool isForward) {
     const u32 by = isForward ? 1 : ITEM_WEAPON_SETS - 1;
-    const u32 shown = Shown();
-    u32 next = (shown + by) % ITEM_WEAPON_SETS;
-    while (next != shown && !IsShown(next)) next = (next + by) % ITEM_WEAPON_SETS;
+    u32 next = (m_set + by) % ITEM_WEAPON_SETS;
+    while (next != m_set && !IsShown(next)) next = (next + by) % ITEM_WEAPON_SETS;
     Select(next);
 }
 
 void CWeaponBar::Select(u32 set) {
-    if (!VERIFY(set < ITEM_WEAPON_SETS) || !IsShown(set)) return;
-    if (m_pending != NONE) {  // it follows when the server has answered
-        m_wanted = set;
-        m_waiting = 0;
-        return Tell(set);
-    }
+    if (!VERIFY(set < ITEM_WEAPON_SETS) || m_pending != NONE || !IsShown(set)) return;
     if (set != m_set) {
         if (!CharCliSetWeaponSet(set)) return;
         m_pending = set;

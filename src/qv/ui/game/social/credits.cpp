@@ -52,14 +52,9 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
             FrameDecodeText(Id(), TextEncode(m_row->pairedText), CHILD_PAIRED);
     }
 
-    // Names stand between semicolons. A single one has no other beside it, and stands in the middle.
-    void OnText(const FrameMsgText & msg) override {
+    void OnText(const FrameMsgText & msg) override {  // names stand between semicolons
         std::u16string_view text = msg.text;
         u32 code = static_cast<u32>(msg.param);
-        const bool isSingle = text.find(u';') == text.npos && m_row->centredText == TEXT_NONE;
-        if (isSingle) code = CHILD_CENTRED;
-        if (m_row->centredText == TEXT_NONE)  // another language may have had another count
-            Clear(isSingle ? CHILD_PAIRED : CHILD_CENTRED);
         for (const u32 end = code + MOST; !text.empty() && code < end;) {
             const std::u16string line(text.substr(0, text.find(u';')));
             text.remove_prefix(std::min(text.size(), line.size() + 1));

@@ -97,7 +97,7 @@ void CCode::OnCreate(FrameParam param) {
     When(CHILD_LINK, &CCode::Link);
     Listen<PvpItemsReady>(&CCode::OnEquipment);
     Listen<PartyMembersLocked>(&CCode::ShowButtons);
-    TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent ? m_agent : CharCliAgentGetControlled());
+    TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent);
     if (m_agent && m_type == TEMPLATE_EQUIPMENT) {
         ItemCliPvpRequest(GmItemAgentGetInventory(m_agent));
         return ShowButtons();
@@ -139,8 +139,9 @@ void CCode::OnTyped() {
     std::erase(code, u' ');
     if (!AcctCliTemplateDecode(code.c_str(), &m_build) || m_build.type != m_type) m_build = {};
     const std::u16string name = TextOf(CHILD_NAME);
-    TmplSummarySetTitle(Child(CHILD_SUMMARY),
-                        name.empty() ? nullptr : TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.c_str()}}));
+    if (!m_agent)  // else it says whose build it is
+        TmplSummarySetTitle(Child(CHILD_SUMMARY),
+                            name.empty() ? nullptr : TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.c_str()}}));
     TmplSummarySetBuild(Child(CHILD_SUMMARY), m_build);
     ShowButtons();
 }

@@ -10,6 +10,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/controls/gmitemimage.h"
+#include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/skill/gmskillimage.h"
 #include "qv/ui/game/skill/gmskilltip.h"
 #include "qv/ui/game/templates/tmplrules.h"
@@ -19,13 +20,10 @@
 
 namespace {
 
-const CodedChar * Warn(const CodedChar * text, bool warns) {
-    constexpr TextId TEXT_WARNING{27130};  // %str1% in the colour of warnings
-    return warns ? TextEncode(TEXT_WARNING, {{TEXT_CODED1, text}}) : text;
-}
-const CodedChar * ProfessionName(u32 profession) {
-    return TextEncode(profession && profession < CHAR_PROFESSIONS ? ConstCharGetProfessionName(profession)
-                                                                  : TEXT_UNKNOWN);
+const CodedChar * ProfessionName(u32 profession, bool warns) {
+    const bool isKnown = profession && profession < CHAR_PROFESSIONS;
+    return GmColored(TextEncode(isKnown ? ConstCharGetProfessionName(profession) : TEXT_UNKNOWN),
+                     GM_COLOR_WARNING, warns);
 }
 
 class CSummary final : public UiCtlInstance {
@@ -165,13 +163,13 @@ const CodedChar * CSummary::Professions() const {
     const u32 agent = m_agent || !isEquipment ? m_agent : CharCliAgentGetControlled();
     const TmplFit fit = agent ? TmplCheck(agent, m_build) : TmplFit();
     const bool isOther = fit.faults & TMPL_OTHER_PROFESSION;
-    if (isEquipment) return fit.primary ? Warn(ProfessionName(fit.primary), isOther) : nullptr;
+    if (isEquipment) return fit.primary ? ProfessionName(fit.primary, isOther) : nullptr;
     const TemplateSkills & skills = m_build.skills;
-    const CodedChar * primary = Warn(ProfessionName(skills.primary), isOther);
+    const CodedChar * primary = ProfessionName(skills.primary, isOther);
     if (!AcctCliTemplateUsesSecondary(skills)) return primary;
     return TextEncode(TEXT_BOTH,
                       {{TEXT_CODED1, primary},
-                       {TEXT_CODED2, Warn(ProfessionName(skills.secondary), (fit.faults & SECOND) != 0)}});
+                       {TEXT_CODED2, ProfessionName(skills.secondary, (fit.faults & SECOND) != 0)}});
 }
 
 // From the fewest points to the most.

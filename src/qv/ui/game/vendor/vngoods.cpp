@@ -5,7 +5,6 @@
 #include "qv/char/chclistat.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
-#include "qv/item/itclistorage.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
@@ -42,7 +41,6 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
     if (m_names.list) FrameSubclass(Child(CHILD_SOURCE), UiCtlPanelSkinProc);
     if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), GOLDEN);
     Listen<GoldChanged>(&VnGoodsTab::RefreshSoon);
-    Listen<StorageGoldChanged>(&VnGoodsTab::RefreshSoon);
     Listen<ItemPlaced>(&VnGoodsTab::RefreshSoon);
     Listen<ItemRemoved>(&VnGoodsTab::OnGone);
     Listen<ItemChanged>(&VnGoodsTab::RefreshSoon);
@@ -64,15 +62,8 @@ void VnGoodsTab::RefreshSoon() { FrameSetTimer(Id(), 0, 0); }
 void VnGoodsTab::OnTimer(const FrameMsgTimer &) {
     if (FrameIsShown(Id())) Refresh();
 }
-// While he looks at another tab there may come more of it. Only a number of his own stays.
 void VnGoodsTab::OnShow(const FrameMsgShow & show) {
-    if (!Child(CHILD_SOURCE)) return;
-    if (!show.isShown) {
-        m_isOwnQuantity = m_chosen && VnItemGetQuantity(Child(CHILD_PANE)) != FirstQuantity(m_chosen);
-        return;
-    }
-    Refresh();
-    if (const u32 item = IsGone() || m_isOwnQuantity ? 0 : std::exchange(m_chosen, 0)) Choose(item);
+    if (show.isShown && Child(CHILD_SOURCE)) Refresh();
 }
 
 void VnGoodsTab::Refresh() {

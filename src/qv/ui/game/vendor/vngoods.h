@@ -75,5 +75,4 @@ private:
 
     const VnGoodsNames & m_names;
     u32 m_chosen = 0;
-    bool m_isOwnQuantity = false;  // when the tab was hidden
 };

@@ -54,14 +54,15 @@ private:
 
     void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_COST{2506}, TEXT_ENOUGH{973}, TEXT_MISSING{974};
-        constexpr u32 GOLDEN = 0xFFFFEAB8, RED = 0xFFFC423B;
+        // Of materials, and of skill points: of too little, and of enough.
+        constexpr u32 COLORS[2][2] = {{0xFFFC423B, 0xFFFFEAB8}, {0xFFFF0000, 0xFFFFFFFF}};
         if (!VERIFY(param.Is<Cost>())) return;
         const Cost & cost = *param.As<Cost>();
         m_element = cost.element;
         const bool isEnough = cost.has >= cost.needed;
         const FrameId number = FrameCreate(Id(), FRAME_STYLE_SIZE_PARENT, CHILD_NUMBER, CtlTextProc,
                                            TextEncode(TEXT_NUMBER, {{TEXT_NUM1, cost.needed}}));
-        CtlTextSetColor(number, isEnough ? GOLDEN : RED);
+        CtlTextSetColor(number, COLORS[m_element == SKILL_POINT][isEnough]);
         FrameIgnoreMouse(number);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_HOVER, FRAME_MOUSE_ALL);  // a click chooses the row below
         const CodedChar * text =

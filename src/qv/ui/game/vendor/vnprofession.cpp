@@ -93,9 +93,11 @@ void BtnProc(const FrameMsg & msg) {  // createParam: an Emblem, which stays
         if (part.kind != CTLBTN_PART_FACE) break;
         emblem.art->Draw(msg.frame, part.rect, emblem.face + CtlBtnIsPushed(msg.frame), part.layer,
                          part.model);
-        if (CtlBtnIsChecked(msg.frame)) UiArtDraw(msg.frame, part.rect, VN_ART_PROFESSION_CHOSEN, part.layer);
+        // What lies in one layer may be painted in any order.
+        if (CtlBtnIsChecked(msg.frame))
+            UiArtDraw(msg.frame, part.rect, VN_ART_PROFESSION_CHOSEN, FRAME_LAYER_GROUND_2);
         if (FrameHasMouseFocus(msg.frame))
-            UiArtDraw(msg.frame, part.rect, *emblem.hot, part.layer, UI_ART_ADD);
+            UiArtDraw(msg.frame, part.rect, *emblem.hot, FRAME_LAYER_GROUND_3, UI_ART_ADD);
         return;
     }
     }

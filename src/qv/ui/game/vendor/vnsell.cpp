@@ -36,11 +36,6 @@ private:
         const u64 price = u64{ItemCliGetData(item).value} * quantity;
         return price < VN_NO_PRICE ? static_cast<u32>(price) : VN_NO_PRICE;
     }
-    // What is sold makes room for the next thing in the list, which the second half of a double click does not mean.
-    void OnNotify(const FrameNotifyMsg & notify) override {
-        const auto * click = notify.As<BtnClicked>();
-        if (!click || !click->isDouble) VnGoodsTab::OnNotify(notify);
-    }
     u32 FirstQuantity(u32 item) override { return ItemCliGetQuantity(item); }
     VnGoods Describe(u32 item, u32 quantity) override {
         const u32 stack = ItemCliGetQuantity(item);

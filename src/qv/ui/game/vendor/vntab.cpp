@@ -1,6 +1,5 @@
 #include "qv/ui/game/vendor/vntab.h"
 #include "qv/item/itcliinv.h"
-#include "qv/item/itclistorage.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uierror.h"
 #include "qv/ui/uitip.h"
@@ -39,12 +38,10 @@ void VnTab::AllowButton(u32 button, bool isFree, const CodedChar * whyNot) {
 }
 
 const CodedChar * VnTab::TooDear(const CodedChar * name, u32 price) {
-    constexpr TextId TEXT_TOO_DEAR{983}, TEXT_STORED{1096};
+    constexpr TextId TEXT_TOO_DEAR{983};
     const u32 gold = ItemCliGetGold();
     if (price <= gold) return nullptr;
-    const u32 missing = price - gold;
-    return TextEncode(missing <= ItemCliGetStorageGold() ? TEXT_STORED : TEXT_TOO_DEAR,
-                      {{TEXT_CODED1, name}, {TEXT_CODED2, ItemCliFormatGold(missing)}});
+    return TextEncode(TEXT_TOO_DEAR, {{TEXT_CODED1, name}, {TEXT_CODED2, ItemCliFormatGold(price - gold)}});
 }
 
 const CodedChar * VnTab::GetErrorText(u32 error) {
@@ -66,8 +63,7 @@ const CodedChar * VnTab::GetErrorText(u32 error) {
                  {VENDOR_IS_KNOWN, TextId{1091}},
                  {VENDOR_NO_POINTS, TextId{1090}},
                  {VENDOR_RANK, TextId{1092}},
-                 {VENDOR_NO_CHAPTER, TextId{1093}},
-                 {VENDOR_NO_HALL, TextId{1095}}};
+                 {VENDOR_NO_CHAPTER, TextId{1093}}};
     if (error == VENDOR_BAD_NAME && m_service == SERVICE_ACCOUNT_NAME) return TextEncode(TextId{58770});
     if (error == VENDOR_BAD_NAME && m_service == SERVICE_GUILD_REGISTER) return TextEncode(TextId{1033});
     for (const auto & row : TEXTS)

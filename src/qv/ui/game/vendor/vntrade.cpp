@@ -12,7 +12,6 @@
 #include "qv/ui/game/vendor/vngoods.h"
 #include "qv/ui/game/vendor/vninventory.h"
 #include "qv/ui/game/vendor/vnprofession.h"
-#include <algorithm>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -204,12 +203,9 @@ private:
         CtlFrameListClear(Child(CHILD_SOURCE));
         AddGoods(goods.count, goods.items);
         if (!m_hasProfessions) return;
-        // Who finds nothing for his own profession sees what is for everybody.
         const u32 own = CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
-        const bool hasOwn = std::any_of(goods.items, goods.items + goods.count,
-                                        [=](u32 item) { return ProfessionOf(item) == own; });
-        VnProfessionBtnCheck(Id(), CHILD_PROFESSIONS, hasOwn ? own : 0);
-        Filter(hasOwn ? own : 0);
+        VnProfessionBtnCheck(Id(), CHILD_PROFESSIONS, own);
+        Filter(own);
     }
     static u32 ProfessionOf(u32 item) {
         const u32 of = ItemCliGetProfession(item);

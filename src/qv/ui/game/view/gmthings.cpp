@@ -208,7 +208,8 @@ void CGmThings::OnSalvageOffered(const SalvageOffered & offered) {
     constexpr TextId TEXT_CANNOT{2516}, TEXT_LOSES_ALL{31618}, TEXT_IS_LOST{44178};
     if (!ItemCliValidate(offered.item)) return;
     const u32 flags = ItemCliGetData(offered.item).flags;
-    const bool isMaterial = ItemCliHasMaterials(offered.item), isMissed = ItemCliWouldBeMissed(offered.item);
+    const bool isMaterial = ItemCliHasMaterials(offered.item),
+               isMissed = ItemCliWouldBeMissed(offered.item) || flags & ITEM_HAS_PARTS;
     if (!isMaterial && !(flags & ITEM_HAS_PARTS)) {
         CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_CANNOT));
         ItemCliSalvageCancel();

@@ -307,7 +307,7 @@ TEST(Inventory, UsesOneThingOnAnother) {
     // The server takes its time, and he goes on. What is said to its offer is about the plate alone.
     const u32 weapon = it.Has().Worn(EQUIP_MAIN_HAND)->id;
     Use(GAME_ITEM_SALVAGE_KIT, it.Worn(EQUIP_CHEST));
-    it.Drag(Slot(GAME_ITEM_POMMEL), it.Worn(EQUIP_MAIN_HAND));
+    Use(GAME_ITEM_POMMEL, it.Worn(EQUIP_MAIN_HAND));
     it.bench.Answer();
     EXPECT_EQ(ItemCliGetWork().item, plate);
     EXPECT_TRUE(ItemCliSalvageMaterials());
@@ -317,8 +317,8 @@ TEST(Inventory, UsesOneThingOnAnother) {
     EXPECT_EQ(it.Has().Worn(EQUIP_CHEST)->id, jerkin);
     EXPECT_FALSE(ItemCliSalvageCancel()) << "there is nothing left to answer";
 
-    it.Drag(Slot(GAME_ITEM_POMMEL), it.Worn(EQUIP_MAIN_HAND));
-    EXPECT_EQ(ItemCliGetWork().item, weapon) << "nothing else can be meant there";
+    Use(GAME_ITEM_POMMEL, it.Worn(EQUIP_MAIN_HAND));
+    EXPECT_EQ(ItemCliGetWork().item, weapon);
     for (u32 i = 0; i < 2; ++i) it.bench.Answer();  // first to the start
     EXPECT_EQ(it.Has().Worn(EQUIP_MAIN_HAND)->upgrade, u32{GAME_ITEM_POMMEL});
     EXPECT_FALSE(ItemCliIsWorking());

@@ -57,6 +57,7 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     EXPECT_TRUE(TradeCliAddItem(potion, 1));
     FrameClose(GmViewGetWindow(view, GM_WINDOW_TRADE));  // he goes as soon as that has been answered
     player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
+    player.Until([&] { return player.Sees("The trade is over"); });
     player.Wait(500);
     ASSERT_TRUE(CommSendChat(u"/trade", 0));
     player.Click("Trade");
@@ -69,46 +70,6 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Until([] { return TradeCliHasPartnerOffer(); });
     player.Wait(100);
     if (isFirst) EXPECT_EQ(submit(), before) << "he may be about to click";
-
-    // Two clicks on something to drink offer it.
-    const FrameId inventory = GmViewOpenWindow(view, GM_WINDOW_INVENTORY);
-    constexpr u32 BARS = 6, FIRST_PLACE = 2;  // children
-    player.Wait(800);
-    if (!FrameGetChild(inventory, BAG_BACKPACK))
-        player.Click(FrameGetChild(FrameGetChild(inventory, BARS), BAG_BACKPACK));
-    player.Wait(500);
-    u32 place = 0;
-    while (ItemCliGetBagItems(BAG_BACKPACK)[place] != potion) ++place;
-    player.DoubleClick(FrameGetChild(FrameGetChild(inventory, BAG_BACKPACK), FIRST_PLACE + place));
-    player.Await("How many do you offer?");
-    player.Click("Cancel");
-    player.Wait(300);
-    EXPECT_EQ(ItemCliGetQuantity(potion), potions);
-    std::vector<u32> others;
-    for (const u32 item : ItemCliGetBagItems(BAG_BACKPACK))
-        if (item && item != potion && others.size() < TRADE_ITEMS) others.push_back(item);
-    for (const u32 item : others) {
-        EXPECT_TRUE(TradeCliAddItem(item, 1));
-        player.Until([=] { return TradeCliIsOffered(item) && !TradeCliIsBusy(); });
-    }
-    player.DoubleClick(FrameGetChild(FrameGetChild(inventory, BAG_BACKPACK), FIRST_PLACE + place));
-    player.Wait(500);
-    EXPECT_FALSE(player.Sees("How many do you offer?")) << "no place is left";
-    EXPECT_TRUE(player.Sees("There is no room for more here"));
-    EXPECT_EQ(ItemCliGetQuantity(potion), potions);
-    for (const u32 item : others) {
-        EXPECT_TRUE(TradeCliRemoveItem(item, 1));
-        player.Until([=] { return !TradeCliIsOffered(item) && !TradeCliIsBusy(); });
-    }
-    player.Servers().Run([&] {
-        GameGive(*player.Servers().Game().Find(u"Sorrel Vane"), {.def = GAME_ITEM_SHIELD, .isPvp = true});
-    });
-    player.Until([] { return FindItem(ITEM_TYPE_SHIELD) != 0; });
-    player.Wait(300);
-    player.DoubleClick(PlaceOfItem(FindItem(ITEM_TYPE_SHIELD)));
-    player.Until([&] { return player.Sees("This stays with you"); });
-    FrameClose(inventory);
-    player.Wait(300);
 
     FailNext(player, TradeAddItem::ID);
     EXPECT_TRUE(TradeCliAddItem(potion, 2));
@@ -158,6 +119,10 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     EXPECT_EQ(TradeCliGetStage(), TRADE_SUBMITTED);
     EXPECT_TRUE(player.Sees("This offer has changed"));
     player.Until([&] { return FrameIsEnabled(player.Find("Accept")); });
+    player.DoubleClick(FrameGetChild(player.Find("CartPlayer"), 0));  // what is submitted stays as it is
+    player.Wait(300);
+    EXPECT_EQ(TradeCliGetStage(), TRADE_SUBMITTED);
+    EXPECT_TRUE(TradeCliIsOffered(potion));
     player.Picture("trade_changed");
     player.Click("Accept");
     player.Await("Yes");
@@ -265,7 +230,7 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     player.Until([=] { return !ItemCliValidate(sword); });
     player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
 
-    // What is dropped on a set belongs to it, also while the server has not answered about another one.
+    // What is dropped on a set belongs to it. While the server has not answered about another one nothing happens.
     constexpr u32 FIRST = 2, SECOND = 3;
     ASSERT_TRUE(CommSendChat(u"/item 4", 0));
     player.Until([] { return FindItem(ITEM_TYPE_SWORD) != 0; });
@@ -277,6 +242,11 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     });
     const FrameId bar = player.Await("WeaponBar");
     player.Click(FrameGetChild(bar, FIRST));
+    player.Drag(PlaceOfItem(sword), FrameGetChild(bar, SECOND));
+    player.Until([] { return ItemCliGetActiveWeaponSet() == FIRST; });
+    player.Wait(300);
+    EXPECT_EQ(ItemCliGetActiveWeaponSet(), u32{FIRST});
+    EXPECT_NE(ItemCliGetEquippedSlot(sword), u32{EQUIP_MAIN_HAND});
     player.Drag(PlaceOfItem(sword), FrameGetChild(bar, SECOND));
     player.Until([=] { return ItemCliGetEquippedSlot(sword) == EQUIP_MAIN_HAND; });
     player.Until([] { return ItemCliGetActiveWeaponSet() == SECOND; });

@@ -90,9 +90,8 @@ TEST_F(Deals, AClickOnThePriceChoosesItsRow) {
 }
 
 TEST_F(Deals, AllOfAStackIsOfferedForSale) {
-    Call(PEER_CHCLIVENDOR, "0");
     const u32 draughts = GameGive(bench.Player(), {.def = GAME_ITEM_DRAUGHT})->quantity;
-    bench.Answer();
+    Call(PEER_CHCLIVENDOR, "0");
     CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
     bench.Settle();
     EXPECT_GT(draughts, 1u);
@@ -247,10 +246,17 @@ TEST_F(Deals, EachTraderBuysWhatHeDealsIn) {
     }
 }
 
-TEST_F(Deals, WhoFindsNoRuneOfHisOwnSeesThoseForEverybody) {
+TEST_F(Deals, RunesAreThoseOfHisOwnProfessionUntilHeAsksForOthers) {
+    constexpr u32 FOR_ALL = 20;  // the button
     CharGetState().chars[1] = {.owner = 0, .professions = {PROFESSION_THORNWALKER, PROFESSION_NONE}};
     Call(PEER_CHCLIVENDOR, "5");
-    EXPECT_TRUE(CtlFrameListGetShownItem(FrameGetChild(Tab(0), SOURCE), CTLFRAMELIST_FIRST).frame);
+    const auto isAnyShown = [&] {
+        return CtlFrameListGetShownItem(FrameGetChild(Tab(0), SOURCE), CTLFRAMELIST_FIRST).frame !=
+               FRAME_NONE;
+    };
+    EXPECT_FALSE(isAnyShown()) << "there is none for it";
+    CtlBtnClick(FrameGetChild(Tab(0), FOR_ALL));
+    EXPECT_TRUE(isAnyShown());
 }
 
 TEST_F(Deals, OnlyWhatStacksHasRoomForItsNumber) {

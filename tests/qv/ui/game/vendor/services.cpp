@@ -9,7 +9,6 @@
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/state/msg/chclivendor.h"
-#include "qv/state/msg/itclistorage.h"
 #include "qv/ui/game/controls/gmgroup.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
 #include "qv/ui/game/view/gmcontext.h"
@@ -91,10 +90,17 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
     bench.Game().Run([&] { GameMeetHero(bench.Player(), MET); });
     Call(PEER_CHCLISERVICE, "1");
     const FrameId skills = Tab(0), items = Tab(1), heroes = Tab(2);
+    const FrameId list = FrameGetChild(skills, SKILL_LIST), unlock = FrameGetChild(skills, SKILL_UNLOCK);
+    const auto countShown = [&] {
+        u32 count = 0;
+        for (u32 skill = 1; skill < SKILLS; ++skill) count += GmSkillListCount(list, skill);
+        return count;
+    };
+    EXPECT_GT(countShown(), 0u) << "those of his own profession, unasked";
 
     CtlBtnClick(FrameGetChild(skills, SKILL_PROFESSIONS));
+    EXPECT_EQ(countShown(), 0u);
     bench.Answer();
-    const FrameId list = FrameGetChild(skills, SKILL_LIST), unlock = FrameGetChild(skills, SKILL_UNLOCK);
     u32 skill = 1;  // the first that is not there from the beginning
     for (; skill < SKILLS; ++skill) {
         if (GmSkillListCount(list, skill)) GmSkillListSelect(list, skill);
@@ -197,27 +203,23 @@ TEST_F(Services, AGuildHasOneCapeForItsPrice) {
 
 TEST_F(Services, AHallHiresEachPersonOnce) {
     constexpr u32 BUY = 1, PRICE = 10000;  // of the first one
-    Begin(PEER_CHCLISERVICE, "2");
+    for (const bool hasHall : {false, true}) {
+        bench.Say(hasHall ? "hall 1" : "hall 0");
+        Begin(PEER_CHCLISERVICE, "2");
+        EXPECT_EQ(Tab(1) != FRAME_NONE, hasHall);
+    }
     CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
     const FrameId buy = FrameGetChild(Tab(1), BUY);
     const u32 gold = ItemCliGetGold();
     EXPECT_FALSE(FrameIsEnabled(buy)) << "it is too dear";
-    for (const u32 stored : {0u, PRICE}) {
-        TopicBench::Receive(StorageTellGold{.gold = stored});
-        bench.Move({5, 5});
-        const Rect2f & rect = FrameFind(buy)->outer;
-        bench.Move({(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2});
-        bench.Run(2000);
-        EXPECT_TRUE(bench.Find("more than you carry"));
-        EXPECT_EQ(bench.Find("Your storage has enough") != FRAME_NONE, stored != 0);
-    }
+    bench.Move({5, 5});
+    const Rect2f & rect = FrameFind(buy)->outer;
+    bench.Move({(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2});
+    bench.Run(2000);
+    EXPECT_TRUE(bench.Find("more than you carry"));
+    bench.Picture("service-hall");
     GameSetGold(bench.Player(), gold + 2 * PRICE);
     bench.Answer();
-    for (const bool hasHall : {false, true}) {
-        bench.Say(hasHall ? "hall 1" : "hall 0");
-        bench.Answer();
-        EXPECT_EQ(FrameIsEnabled(buy), hasHall);
-    }
     CtlBtnClick(buy);
     CtlBtnClick(buy);
     EXPECT_EQ(bench.Asked(), 1u);

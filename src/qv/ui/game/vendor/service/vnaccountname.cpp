@@ -174,7 +174,8 @@ void CAccountName::Fill() {
     std::ranges::sort(m_names);
     for (u32 i = 0; i < m_names.size(); ++i) {
         const CodedChar * name = TextEncode(TEXT_PLAIN, {{TEXT_STR1, m_names[i].c_str()}});
-        if (m_names[i] == Current()) name = TextEncode(TEXT_CURRENT, {{TEXT_CODED1, name}});
+        if (m_names[i] == Current())
+            name = TextAppend(TextAppend(name, TEXT_PLAIN, {{TEXT_STR1, u" "}}), TEXT_CURRENT);
         CtlFrameListAddItem(Child(CHILD_NAMES), 0, i, UiCtlTextSelectableProc, name);
     }
     if (!m_names.empty()) CtlFrameListSetSelection(Child(CHILD_NAMES), 0);

@@ -4,7 +4,6 @@
 #include "qv/const/consttext.h"
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcliinv.h"
-#include "qv/item/itclistorage.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/game/inventory/gmgold.h"
@@ -43,7 +42,6 @@ private:
         When<NameChecked>(CHILD_NAME, &CGuildRegister::ShowButton);
         When<NameChecked>(CHILD_TAG, &CGuildRegister::ShowButton);
         Listen<GoldChanged>(&CGuildRegister::ShowButton);
-        Listen<StorageGoldChanged>(&CGuildRegister::ShowButton);
         Listen<GuildKnown>(&CGuildRegister::Exit);
         Listen<GuildCleared>(&CGuildRegister::OnNoGuild);
         Build();

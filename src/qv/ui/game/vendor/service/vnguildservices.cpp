@@ -7,10 +7,8 @@
 #include "qv/comm/comm.h"
 #include "qv/const/constguild.h"
 #include "qv/const/consttext.h"
-#include "qv/guild/gldcli.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
-#include "qv/item/itclistorage.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
@@ -48,6 +46,8 @@ constexpr Service SERVICES[GUILD_SERVICES] = {
     {TextId{79116}, TextId{79117}, 12},
 };
 
+constexpr TextId TEXT_OWNED{981};
+
 UiArtList s_icons(VN_ART_GUILD_SERVICES);
 
 void IconProc(const FrameMsg & msg) {  // its user data: a service
@@ -83,7 +83,6 @@ private:
     };
 
     void OnCreate(FrameParam param) override {
-        constexpr TextId TEXT_OWNED{981};
         constexpr u32 STYLES = CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE;
         GmRow::OnCreate(param);
         FrameCreate(Id(), 0, CHILD_ICON, IconProc);
@@ -120,6 +119,8 @@ class CGuildServices final : public VnTab {
         CHILD_ICON,
         CHILD_NAME,
         CHILD_ABOUT,
+        CHILD_PRICE,  // or OWNED
+        CHILD_OWNED,
     };
 
 public:
@@ -154,9 +155,10 @@ void CGuildServices::OnCreate(FrameParam param) {
     constexpr FrameFormBits LEFT = FRAME_FORM_LEFT | FRAME_FORM_BOTTOM;
     static constexpr FrameFormControl FORM[] = {
         {CHILD_HELP, 4, 2, 368, 34, TOP},       {CHILD_SERVICES, 0, 40, 376, 236, TOP | FRAME_FORM_BOTTOM},
-        {CHILD_ICON, 4, 284, 64, 64, LEFT},     {CHILD_NAME, 76, 284, 296, 22, WIDE},
+        {CHILD_ICON, 4, 284, 64, 64, LEFT},     {CHILD_NAME, 76, 284, 184, 22, WIDE},
         {CHILD_ABOUT, 76, 310, 298, 110, WIDE}, {CHILD_BUY, 170, 426, 104, 28, LOW},
-        {CHILD_EXIT, 280, 426, 94, 28, LOW}};
+        {CHILD_EXIT, 280, 426, 94, 28, LOW},    {CHILD_PRICE, 262, 283, 110, 24, LOW},
+        {CHILD_OWNED, 262, 284, 110, 22, LOW}};
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                          CtlFrameListSelProc};
     static constexpr CtlViewPage ABOUT = {0, CtlTextMlProc};
@@ -166,6 +168,8 @@ void CGuildServices::OnCreate(FrameParam param) {
         {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
         {CHILD_ICON, nullptr, IconProc},
         {CHILD_NAME, nullptr, CtlTextProc},
+        {CHILD_PRICE, nullptr, GmGoldProc, TEXT_EMPTY, GM_GOLD_FIXED | GM_GOLD_AFFORDABLE},
+        {CHILD_OWNED, nullptr, CtlTextProc, TEXT_OWNED, CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE},
         {CHILD_ABOUT, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ABOUT},
         {CHILD_SERVICES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
     if (!VERIFY(param.Is<ServiceOffer>())) return;
@@ -178,8 +182,6 @@ void CGuildServices::OnCreate(FrameParam param) {
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
     AddServices(offer.guildOffered);
     Listen<GoldChanged>(&CGuildServices::Show);
-    Listen<StorageGoldChanged>(&CGuildServices::Show);
-    Listen<GuildHallChanged>(&CGuildServices::Show);
     Show();
 }
 
@@ -197,7 +199,10 @@ void CGuildServices::Show() {
     const u32 service = Chosen();
     for (const u32 child : {CHILD_ICON, CHILD_NAME, CHILD_ABOUT})
         FrameShow(Child(child), service < GUILD_SERVICES);
+    FrameShow(Child(CHILD_PRICE), service < GUILD_SERVICES && !IsOwned(service));
+    FrameShow(Child(CHILD_OWNED), service < GUILD_SERVICES && IsOwned(service));
     if (service < GUILD_SERVICES) {
+        GmGoldSetAmount(Child(CHILD_PRICE), ConstGuildGetServiceCost(service));
         FrameSetUserData(Child(CHILD_ICON), service);
         FrameContentClear(Child(CHILD_ICON));
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(SERVICES[service].name));
@@ -211,9 +216,8 @@ void CGuildServices::ShowButton(u32 service) {
     if (m_asked < GUILD_SERVICES || service >= GUILD_SERVICES) return AllowButton(CHILD_BUY, false, nullptr);
     const CodedChar * name = TextEncode(SERVICES[service].name);
     AllowButton(CHILD_BUY, true,
-                IsOwned(service)                        ? TextEncode(TEXT_HAS_IT, {{TEXT_CODED1, name}})
-                : GuildCliGetStatus(0) < GUILD_HAS_HALL ? GetErrorText(VENDOR_NO_HALL)
-                                                        : TooDear(name, ConstGuildGetServiceCost(service)));
+                IsOwned(service) ? TextEncode(TEXT_HAS_IT, {{TEXT_CODED1, name}})
+                                 : TooDear(name, ConstGuildGetServiceCost(service)));
 }
 
 void CGuildServices::OnBuy() {

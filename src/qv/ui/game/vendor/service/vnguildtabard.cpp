@@ -4,7 +4,6 @@
 #include "qv/char/chcliservice.h"
 #include "qv/const/consttext.h"
 #include "qv/item/itcliinv.h"
-#include "qv/item/itclistorage.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/game/hero/gmagentdoll.h"
 #include "qv/ui/game/inventory/gmgold.h"
@@ -44,7 +43,6 @@ private:
         for (const u32 picker : {CHILD_COLORS, CHILD_EMBLEM, CHILD_PATTERN})
             When<VnTabardChanged>(picker, &CGuildTabard::Show);
         Listen<GoldChanged>(&CGuildTabard::ShowButton);
-        Listen<StorageGoldChanged>(&CGuildTabard::ShowButton);
         Listen<GuildRankChanged>(&CGuildTabard::ShowButton);
         Listen<GuildKnown>(&CGuildTabard::OnGuild);
         Listen<GuildCleared>(&CGuildTabard::OnGuild);

@@ -8,7 +8,6 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/item/itcliinv.h"
-#include "qv/item/itclistorage.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/game/skill/gmskillneeds.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
@@ -78,7 +77,6 @@ void CLearnSkill::OnCreate(FrameParam param) {
     Listen<ProfessionsChanged>(&CLearnSkill::OnProfessions);
     Listen<StatChanged>(&CLearnSkill::ShowCost);
     Listen<GoldChanged>(&CLearnSkill::ShowCost);
-    Listen<StorageGoldChanged>(&CLearnSkill::ShowCost);
 }
 
 void CLearnSkill::AddSkills(const ServiceOffer & offer) {

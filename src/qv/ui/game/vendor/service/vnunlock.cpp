@@ -2,16 +2,9 @@
 #include "qv/char/chclistat.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/uiaccountfeature.h"
 #include <vector>
-
-static const CodedChar * Mark(const char16_t * mark) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, mark}}); }
-static const CodedChar * Colored(const CodedChar * text, const char16_t * mark) {
-    return TextConcat(TextConcat(Mark(mark), text), Mark(u"</c>"));
-}
-static const CodedChar * Warning(const CodedChar * text, bool isWanted) {
-    return isWanted ? Colored(text, u"<c=@Warning>") : text;
-}
 
 // --- what the account has bought
 
@@ -46,7 +39,7 @@ const CodedChar * VnUnlockGetBoughtText(VnUnlock current) {
         const u32 count = UiAccountFeatureGetCount(type);
         if (!count) continue;
         const CodedChar * entry = TextEncode(TEXT_ENTRY, {{TEXT_NUM1, count}, {TEXT_CODED1, NameOf(type)}});
-        entries.push_back(type == TypeOf(current) ? Colored(entry, u"<c=@Quest>") : entry);
+        entries.push_back(GmColored(entry, GM_COLOR_QUEST, type == TypeOf(current)));
     }
     if (entries.empty()) return nullptr;
     const CodedChar * list = entries.back();
@@ -76,15 +69,16 @@ const CodedChar * VnUnlockGetCostText(VnUnlock unlock, u32 points) {
     if (HasBought(unlock))
         return TextEncode(isSkill ? TEXT_SKILL_BOUGHT : TEXT_ITEM_BOUGHT,
                           {{TEXT_NUM1, 1}, {TEXT_CODED1, NameOf(TypeOf(unlock))}});
-    return Warning(TextEncode(isSkill ? TEXT_SKILL_POINTS : TEXT_ITEM_POINTS, {{TEXT_NUM1, points}}),
-                   !VnUnlockCanPay(unlock, points));
+    return GmColored(TextEncode(isSkill ? TEXT_SKILL_POINTS : TEXT_ITEM_POINTS, {{TEXT_NUM1, points}}),
+                     GM_COLOR_WARNING, !VnUnlockCanPay(unlock, points));
 }
 
 const CodedChar * VnCostGetText(u32 gold, u32 skillPoints) {
     constexpr TextId TEXT_SKILL_POINTS{2507};
-    const CodedChar * text = Warning(ItemCliFormatGold(gold, 1), ItemCliGetGold() < gold);
+    const CodedChar * text = GmColored(ItemCliFormatGold(gold, 1), GM_COLOR_WARNING, ItemCliGetGold() < gold);
     if (!skillPoints) return text;
-    const CodedChar * points = Warning(TextEncode(TEXT_SKILL_POINTS, {{TEXT_NUM1, skillPoints}}),
-                                       CharCliStatGet(CHAR_STAT_SKILL_POINTS) < skillPoints);
+    const CodedChar * points =
+        GmColored(TextEncode(TEXT_SKILL_POINTS, {{TEXT_NUM1, skillPoints}}), GM_COLOR_WARNING,
+                  CharCliStatGet(CHAR_STAT_SKILL_POINTS) < skillPoints);
     return TextConcat(TextAppend(points, TEXT_LIST_SEPARATOR), text);
 }

@@ -36,6 +36,7 @@ public:
 
 private:
     void OnCreate(FrameParam param) override;
+    void ShowTitle(u32 profession);
     void ShowProfession(u32 profession);
     void Show();
     void OnSkills(const ServiceSkills & skills);
@@ -90,19 +91,22 @@ void CUnlockSkill::OnCreate(FrameParam param) {
     Listen<StatChanged>(&CUnlockSkill::Show);
     Listen<AccountFeatureChanged>(&CUnlockSkill::Show);
     const u32 own = CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
-    VnProfessionBtnCheck(Id(), CHILD_PROFESSIONS, own);
-    if (own && own < CHAR_PROFESSIONS) ShowProfession(own);
+    VnProfessionBtnCheck(Id(), CHILD_PROFESSIONS, own);  // who unlocks them shows these by himself
+    ShowTitle(own);
     Show();
 }
 
-// The list comes from whoever unlocks them.
-void CUnlockSkill::ShowProfession(u32 profession) {
+void CUnlockSkill::ShowTitle(u32 profession) {
     constexpr TextId TEXT_OF{58902};
-    GmSkillListClear(Child(CHILD_SKILLS));
     GmSkillListSetTitle(
         Child(CHILD_SKILLS),
         TextEncode(TEXT_OF, {{TEXT_CODED1, TextEncode(ConstCharGetProfessionName(profession))}}));
+}
+
+void CUnlockSkill::ShowProfession(u32 profession) {
+    GmSkillListClear(Child(CHILD_SKILLS));
     CharCliSendDialog(ServiceAnswerListSkills(profession));
+    ShowTitle(profession);
     Show();
 }
 
