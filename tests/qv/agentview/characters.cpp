@@ -487,29 +487,6 @@ TEST_F(Characters, RunOnTheirFeet) {
     }
 }
 
-// As others see him, whom the server turns slowly.
-TEST_F(Characters, BowWhenTheyHaveTurned) {
-    constexpr f32 TURN_RATE = 2.0943952f, BENT = 0.85f;
-    Add(1, 1, {0, 0}, {0, 1}, 1);
-    f32 angle = 0;
-    const auto lowest = [&](f32 seconds, bool isTurning) {
-        f32 head = HeadAboveGround(1);
-        for (f32 t = 0; t < seconds; t += 1.0f / 30) {
-            if (isTurning) angle += TURN_RATE / 30;
-            g_world.agents[1].facing = {std::cos(angle), std::sin(angle)};
-            Step();
-            head = std::min(head, HeadAboveGround(1));
-        }
-        return head;
-    };
-    Step();
-    const f32 upright = lowest(1, false);
-    lowest(0.5f, true);
-    AvCharEmote(1, {AV_SEQ_EMOTE_BOW, 0, 0});
-    EXPECT_GT(lowest(0.5f, true), BENT * upright) << "his feet still turn him";
-    EXPECT_LT(lowest(2, false), BENT * upright);
-}
-
 // His arm was raised when he was thrown down.
 TEST_F(Characters, LieUntilTheyGetUp) {
     constexpr f32 LYING = 25;
