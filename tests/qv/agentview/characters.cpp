@@ -561,7 +561,7 @@ TEST_F(Characters, KeepWhatHangsOnThemInAnyBody) {
     EXPECT_EQ(count(), own + sign);
 }
 
-TEST_F(Characters, WearCrownsInMatchesAlone) {
+TEST_F(Characters, WearCrownsInMatchesAndCapitals) {
     u32 last = 1, before = 0;
     const auto drawnOfAnother = [&](u32 mapType) {
         g_world.mapType = mapType;
@@ -571,7 +571,7 @@ TEST_F(Characters, WearCrownsInMatchesAlone) {
         return renderables.Count() - std::exchange(before, renderables.Count());
     };
     const u32 plain = drawnOfAnother(MISSION_TYPE_TOWN);
-    EXPECT_EQ(drawnOfAnother(MISSION_TYPE_CAPITAL), plain);
+    EXPECT_GT(drawnOfAnother(MISSION_TYPE_CAPITAL), plain);
     EXPECT_GT(drawnOfAnother(MISSION_TYPE_MATCH), plain);
     AvHide();
     Run(1);
