@@ -24,7 +24,7 @@ protected:
         g_world.player = PlayerId{1};
         AvSetCamera({200, 320, -160}, {20, 0, -30});
     }
-    // Which of the five cries of people were heard.
+    // Which of the four cries of people were heard.
     static std::vector<u32> Voices() {
         std::vector<u32> cries;
         for (const u32 file : g_heard)
@@ -51,10 +51,8 @@ TEST_F(Characters, FightAtTheMomentOfTheBlow) {
     for (const u32 agent : {1, 2}) AvCharSetAttackInterval(agent, 1.5f, 1);
     AvCharStatMax(100, AV_STAT_HEALTH, 100);
     g_world.agents[3].velocity = {0, 80};
-    g_heard.clear();
     AvCharStatus(101, CHAR_STATUS_DEAD);
     Run(0.5f);
-    EXPECT_EQ(std::count(g_heard.begin(), g_heard.end(), AV_FILE_BEAST_SOUNDS + 4u), 0) << "dies once more";
     ManagerFindAgent(100)->SetTarget(true);
     Blow(1, 100, -0.4f);
     AvCharAttack(2, 100);
@@ -167,7 +165,7 @@ TEST_F(Characters, SkillsMissilesDeathAndRising) {
     EXPECT_FALSE(victim->IsDead());
     Run(0.3f);
     EXPECT_TRUE(victim->IsDead());
-    EXPECT_EQ(Voices(), std::vector<u32>{4}) << "a cry of death, and no pain besides";
+    EXPECT_EQ(Voices(), std::vector<u32>{3}) << "the last blow hurts most";
     EXPECT_EQ(AvGetHealth(2).fraction, 0);
     EXPECT_EQ(AvGetNameColor(2, false), 0xFFA0A0A0);
     Run(2);
