@@ -1,5 +1,6 @@
 // Characters as a player sees them.
 #include "agentstage.h"
+#include "base/rtl/owner.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/view/grtrans.h"
 #include "qv/agentview/char/avcharbar.h"
@@ -173,6 +174,24 @@ TEST_F(Characters, SkillsMissilesDeathAndRising) {
     AvCharSetStatShown(2, AV_STAT_HEALTH, 0.5f);
     Run(0.1f);
     EXPECT_FALSE(victim->IsDead());
+}
+
+// Another one stood for it while it was enchanted.
+TEST_F(Characters, FallWithTheirWeapons) {
+    constexpr u32 SWORD = 1;
+    Add(1, 1, {0, 0}, {0, 1}, 1);
+    AvCharEquip(1, CPS_SLOT_MAIN_HAND, SWORD);
+    const auto inHand = [&](u32 status) {
+        AvCharStatus(1, status);
+        Run(0.5f);
+        HandleOwner<HModel> model;
+        HandleOwner<HComposite> composite;
+        AvCharGetDollModels(1, model.Out(), composite.Out());
+        return CpsGetSlotItem(composite, CPS_SLOT_MAIN_HAND);
+    };
+    EXPECT_EQ(inHand(0), SWORD);
+    EXPECT_EQ(inHand(CHAR_STATUS_EDGE), 0u);
+    EXPECT_EQ(inHand(CHAR_STATUS_EDGE | CHAR_STATUS_DEAD), SWORD);
 }
 
 // The arm that comes down after the former shot does not set free what the next one is to do.

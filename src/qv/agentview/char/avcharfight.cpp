@@ -414,6 +414,7 @@ void CAvChar::OnDeath() {
     m_animFlags &= ~ANIM_WAITS;
     m_isDeathDue = true;
     if (AvGhost * wake = AvGhostFindWaterEffect(m_agent)) AvGhostEnd(wake, 0);
+    ShowCarried();
 }
 
 void CAvChar::Die() {
