@@ -32,7 +32,7 @@ struct SndSettings {
     bool optimizeStereo = false;
     bool globalFocus = false;
     SndSettings() {
-        constexpr f32 VOLUME = 0.75f;
+        constexpr f32 VOLUME = 0.8f;
         std::fill(std::begin(volumes), std::end(volumes), SndToLevel(VOLUME));
     }
 };
@@ -384,7 +384,7 @@ void SndSoundDetach(HSound handle) {
 
 void SndStopAll(u32 fadeMs) {
     SndSoundsFadeAll(fadeMs);
-    SndMusicFadeAll(fadeMs);
+    SndMusicStopAll();
     SndSoundsDestroyAll();
     SndMusicDestroyAll();
 }

@@ -187,7 +187,7 @@ TEST_F(SoundStage, VolumesReachWhatPlays) {
     SndSetMasterVolume(0);
     SndResetOptions();
     Pass(50);
-    EXPECT_EQ(s_device.Heard(), "3:-249 ") << "as loud as new";
+    EXPECT_EQ(s_device.Heard(), "3:-193 ") << "as loud as new";
 }
 
 // The world of these tests: one wall, between the listener and everything.
