@@ -23,25 +23,6 @@ enum ChannelDelay : u32 {
     CHANNEL_DELAY_END,     // and when it is over; 0: by itself
 };
 
-// What the owner of a channel may want to hear: with the end of an update, when the channel may play something else.
-enum ChannelEvent : u32 {
-    CHANNEL_ENDED,
-    CHANNEL_VIRTUAL,     // value: whether it has no voice now
-    CHANNEL_SYNC_POINT,  // value: which of the sound's marks it has passed
-    CHANNEL_EVENTS
-};
-using ChannelProc = void (*)(AudioChannel channel, ChannelEvent event, uptr param, u32 value);
-struct ChannelCallback {
-    ChannelProc procedure = nullptr;
-    uptr param = 0;
-};
-struct ChannelNews {
-    ChannelCallback callback;
-    AudioChannel channel;
-    ChannelEvent event;
-    u32 value;
-};
-
 class ChannelSlot {
 public:
     AudioResult PlaySound(SoundI * newSound, bool paused, bool reset, bool silent);
@@ -76,7 +57,6 @@ public:
     AudioResult AddDsp(DSPI * unit);  // an effect behind all that it has; until the channel stops
     AudioResult RemoveDsp(DSPI * unit);
     AudioResult SetDelay(ChannelDelay kind, u64 value);
-    AudioResult SetCallback(ChannelEvent event, const ChannelCallback & callback);  // until it stops
     f32 GetAudibility(bool withStartGain) const;
     f32 GetDirectGain() const;  // through walls
     bool IsVirtual() const { return voiceCount && voices[0]->IsEmulated(); }
@@ -138,16 +118,11 @@ private:
     void Update3D(u32 elapsedMs);
     void UpdateSilence();
     void UpdateOcclusion(u32 elapsedMs);
-    void Tell(ChannelEvent event, u32 value);
-    void PassMarks();
     template <class Call>
     AudioResult ForVoices(const Call & call);  // the first result that is none
 
     std::vector<f32> m_speakerLevels;
     std::vector<DSPI *> m_effects;  // the last one is heard behind all others
-    ChannelCallback m_callbacks[CHANNEL_EVENTS];
-    u32 m_marksPassed = 0;  // where it was when they were looked at
-    bool m_wasVirtual = false;
 };
 
 // A tree of volumes: each group mixes its channels and the groups below it.

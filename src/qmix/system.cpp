@@ -4,7 +4,6 @@
 #include "qmix/sound/loader.h"
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 namespace qmix {
 
@@ -156,7 +155,6 @@ AudioResult SystemI::Init(u32 maxChannels, u32 newFlags, void * driverData) {
 
 AudioResult SystemI::Close() {
     if (!initialised) return RESULT_OK;
-    const SystemWork work(this);
     StopRecording();  // its sound may be gone when the system starts again
     loader.reset();
     profiler.reset();
@@ -181,11 +179,6 @@ AudioResult SystemI::Close() {
     const AudioResult result = output->Close();  // its voices may have units in the graph
     graph.Close();
     return result;
-}
-
-void SystemI::TellNews() {
-    for (const ChannelNews & each : std::exchange(news, {}))
-        each.callback.procedure(each.channel, each.event, each.callback.param, each.value);
 }
 
 // All blocks between the last one that was filled and the one that the device plays.
@@ -215,7 +208,6 @@ u32 SystemI::GetTimeMs() const {
 
 AudioResult SystemI::Update() {
     if (!initialised) return RESULT_NOT_INITIALISED;
-    const SystemWork work(this);
     const u32 now = GetTimeMs(), elapsed = static_cast<u32>(std::max(ExeTimeDiff(now, m_lastUpdate), 0));
     m_lastUpdate = now;
     updateTimer.Start();

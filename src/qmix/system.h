@@ -104,8 +104,6 @@ public:
     void ReleaseReverbZone(ReverbI * zone);
     void GetOcclusion(const Coord3f & listener, const Coord3f & source, f32 * direct, f32 * reverb);
 
-    void TellNews();  // to the owners of channels; whoever calls it touches nothing any more
-
     AudioResult StartRecording(u32 driver, SoundI * sound, bool loop);
     AudioResult StopRecording();
     void PullRecorded();  // the graph's, before each block
@@ -161,8 +159,6 @@ public:
     CritSect soundListLock;     // sounds and their groups
 
     std::vector<StreamVoice *> streamVoices;  // that play; under streamUpdateLock
-    std::vector<ChannelNews> news;            // for the owners of channels
-    u32 working = 0;                          // calls that are not through; the news wait for them
     std::unique_ptr<SoundLoader> loader;      // since somebody did not want to wait
 
 private:
@@ -206,19 +202,6 @@ private:
 
 public:
     TList<SoundI, &SoundI::link> sounds;
-};
-
-// While it lives, nobody is told of news: who hears them may stop, play and release what he likes.
-class SystemWork {
-public:
-    explicit SystemWork(SystemI * system) : m_system(system) { ++system->working; }
-    ~SystemWork() {
-        if (!--m_system->working) m_system->TellNews();
-    }
-    SystemWork(const SystemWork &) = delete;
-
-private:
-    SystemI * m_system;
 };
 
 // The library's own plug-ins, in their order. Each list ends with null.

@@ -6,8 +6,8 @@ void CreatureAddSounds(ModelFile * model, u32 voice) {
         for (u32 step = 1; step <= AV_STEP_CLASSES; ++step)
             for (const u32 foot : {0u, 1u})
                 model->AddSound(AvStepKey(tile, step, foot), AV_FILE_STEP_SOUNDS + tile);
-    for (u32 i = 0; i < 5; ++i) model->AddSound(AV_SOUND_PAINS[i], AV_FILE_BEAST_SOUNDS + voice * 10 + i);
-    model->AddSound(AV_SOUND_FIST, AV_FILE_BEAST_SOUNDS + voice * 10 + 5);  // a bite
+    for (u32 i = 0; i < 4; ++i) model->AddSound(AV_SOUND_PAINS[i], AV_FILE_BEAST_SOUNDS + voice * 10 + i);
+    model->AddSound(AV_SOUND_FIST, AV_FILE_BEAST_SOUNDS + voice * 10 + 4);  // a bite
 }
 
 void ContentMake() {

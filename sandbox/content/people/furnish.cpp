@@ -37,6 +37,6 @@ void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound) {
             for (const u32 foot : {0u, 1u})
                 model->AddSound(AvStepKey(tile, step, foot), AV_FILE_STEP_SOUNDS + tile);
     model->AddSound(AV_SOUND_FIST, AV_FILE_FIST_SOUND);
-    for (u32 i = 0; i < 5; ++i) model->AddSound(AV_SOUND_PAINS[i], firstPainSound + i);
+    for (u32 i = 0; i < 4; ++i) model->AddSound(AV_SOUND_PAINS[i], firstPainSound + i);
     MotionsWrite(PeopleMotions(sex), &model->file);
 }

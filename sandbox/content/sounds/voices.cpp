@@ -1,10 +1,10 @@
-// Voices: what hurts people and beasts, from a twinge to the end. No words.
+// Voices: what hurts people and beasts, from a twinge to a howl. No words.
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/sound/wave.h"
 #include "sandbox/content/sounds/sounds.h"
 #include <algorithm>
 
-constexpr u32 PAINS = 5;  // the last is death
+constexpr u32 PAINS = 4;
 
 struct Throat {
     f32 pitch;
@@ -16,13 +16,11 @@ struct Throat {
 };
 
 static Wave Cry(const Throat & throat, u32 pain, u32 seed) {
-    const f32 strength = static_cast<f32>(pain) / (PAINS - 1),
-              length = throat.length * (0.7f + strength * (pain == PAINS - 1 ? 2.2f : 0.6f));
-    const f32 from = throat.pitch * (1.12f + 0.3f * strength),
-              to = throat.pitch * (pain == PAINS - 1 ? 0.6f : 0.82f);
+    const f32 strength = static_cast<f32>(pain) / PAINS, length = throat.length * (0.7f + 0.6f * strength);
+    const f32 from = throat.pitch * (1.12f + 0.3f * strength), to = throat.pitch * 0.82f;
     Wave cry = WaveVoice(from, to, length, throat.formants, throat.breath, seed);
     WaveLowPass(&cry, throat.dull);
-    WaveScale(&cry, throat.loudness * (pain == PAINS - 1 ? 0.5f : 0.7f + 0.3f * strength));  // it is long
+    WaveScale(&cry, throat.loudness * (0.7f + 0.3f * strength));
     return cry;
 }
 

@@ -310,12 +310,8 @@ static GameAgent * BeginGesture(GamePlayer & player) {
 }
 template <u32 SEQUENCE>
 static void DoGreet(GamePlayer & player, const std::string &) {
-    GameInstance & here = *player.instance;
-    GameAgent * const own = BeginGesture(player);
-    if (!own) return;
-    const GameAgent * const other = player.meant != own->id ? GameFindAgent(here, player.meant) : nullptr;
-    if (other) GameFace(here, *own, GameWhere(here, *other));
-    GameUpdate(here, CHAR_UPDATE_EMOTE, own->id, other ? other->id : 0, SEQUENCE);
+    if (const GameAgent * const own = BeginGesture(player))
+        GameUpdate(*player.instance, CHAR_UPDATE_EMOTE, own->id, 0, SEQUENCE);
 }
 
 static void TellDance(GamePlayer & seer, const GameAgent & agent) {

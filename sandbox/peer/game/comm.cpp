@@ -145,7 +145,7 @@ static void OnSay(GamePlayer & player, const ChatSay & message) {
     case '@': return ToGuild(player, CHAT_GUILD, text);
     case '%': return ToGuild(player, CHAT_ALLIANCE, text);
     case '"': return Whisper(player, text);
-    case '/': player.meant = message.target; return Run(player, text);
+    case '/': return Run(player, text);
     default: return ToInstance(player, CHAT_ALL, message.text);
     }
 }

@@ -128,7 +128,6 @@ struct GamePlayer {
     Peer * peer = nullptr;    // null in tests of the game alone
     bool isObserver = false;  // then 65 and 97 mean something else
     u32 team = 1;             // GameTeam
-    u32 meant = 0;            // an agent whom he had chosen as he typed his last command
     u32 refusal = 0;          // a NetResult that a test wants as the answer to this message
     std::function<void(std::vector<u8>)> output;
     GameStates states;

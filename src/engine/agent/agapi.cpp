@@ -88,14 +88,13 @@ void AgentAdvance(AgentWorldId world, u32 ms) {
         ms, [] { AgentGetContext().notices.Flush(); }, ApplyNextUpdate);
 }
 
-// In 32nds: the prediction waits when the server says nothing, and then hurries until it is where it was before.
+// In 32nds: the prediction closes a gap slowly, and waits when the server says nothing.
 static u32 GetRate(const AgentContext & context) {
-    constexpr u32 USUAL = 32, HURRY_MS = 64;  // behind: for each of these it hurries more
-    constexpr i32 AHEAD_MS = -50;
+    constexpr u32 USUAL = 32;
+    constexpr i32 BEHIND_MS = 250, AHEAD_MS = -50;
     if (context.syncIdleMs >= AGENT_FREEZE_MS) return 0;
     if (context.syncIdleMs >= AGENT_STALL_MS) return USUAL - (USUAL * context.syncIdleMs - 40000) / 2000;
-    if (context.isBehind) return USUAL + 1 + static_cast<u32>(context.syncLag) / HURRY_MS;
-    return context.syncLag < AHEAD_MS ? USUAL - 1 : USUAL;
+    return context.syncLag > BEHIND_MS ? USUAL + 1 : context.syncLag < AHEAD_MS ? USUAL - 1 : USUAL;
 }
 
 static void TellServer(AgentContext * context) {

@@ -57,7 +57,6 @@ struct AgentContext {
     AgentClassFactoryFunc factories[AGENT_DEFS] = {};
     Rect2f bounds = {};        // everybody stays inside
     i32 syncLag = 0;           // how far the prediction is behind
-    bool isBehind = false;     // ... farther than a line's usual moods explain, until it has come up
     u32 syncIdleMs = 0;        // since the last clock message
     u32 formerIdleMs = 0;      // ... at the last update
     u32 rateRemainder = 0;     // 32nds of a millisecond

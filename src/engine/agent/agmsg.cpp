@@ -52,20 +52,17 @@ static bool Change(u32 agent, const char * fault, const F & change) {
 // --- the clock
 
 bool AgentApply(const AgentClockAdvance & message) {
-    constexpr i32 AHEAD_MS = -10000, BEHIND_MS = 1000, FAR_MS = 250, CLOSE_MS = 50;
-    constexpr u32 SILENCE_MS = 500;
+    constexpr i32 AHEAD_MS = -10000, BEHIND_MS = 1000;
     AgentContext & context = AgentGetContext();
     if (static_cast<i32>(message.time) < 0) return Refuse("time goes backward", 0);
     AgentTimerQueue &sync = context.worlds[WORLD_SYNC].timers, &async = context.worlds[WORLD_ASYNC].timers;
     AgentAdvance(WORLD_SYNC, message.time);
-    if (context.syncIdleMs >= SILENCE_MS) context.tracker.OnSilence();
     context.syncIdleMs = 0;
     context.syncLag = static_cast<i32>(sync.GetTime() - async.GetTime());
     if (context.syncLag < AHEAD_MS || context.syncLag > BEHIND_MS) {
         AgentAdvance(WORLD_ASYNC, context.syncLag < 0 ? 0x7FFFFFFF : static_cast<u32>(context.syncLag));
         context.syncLag = 0;
     }
-    context.isBehind = context.syncLag > (context.isBehind ? CLOSE_MS : FAR_MS);
     context.notices.Flush();
     return true;
 }
@@ -74,7 +71,6 @@ bool AgentApply(const AgentClockSet & message) {
     AgentContext & context = AgentGetContext();
     context.notices.Flush();
     context.syncLag = 0;
-    context.isBehind = false;
     context.syncIdleMs = 0;
     context.worlds[WORLD_ASYNC].timers.SetTime(message.time);
     context.worlds[WORLD_SYNC].timers.SetTime(message.time);

@@ -84,7 +84,10 @@ void AgentTracker::OnRemove(u32 agent) {
 void AgentTracker::Control(u32 agent) {
     Track & track = Get(agent);
     m_own = agent;
-    if (std::exchange(track.isControlled, true)) return;
+    if (track.isControlled) return;
+    // He may have hurried after the server.
+    AgentFind(WORLD_ASYNC, agent)->SetMaxSpeed(AgentFind(WORLD_SYNC, agent)->MaxSpeed());
+    track.isControlled = true;
     track.steps.clear();
     track.takenTime = AgentGetTime();
 }
@@ -127,6 +130,18 @@ bool AgentTracker::FollowsPlayer(Track * track, const CAgent & agent) const {
     if (oldest == track->steps.size()) return false;
     track->ForgetBefore(oldest);
     return true;
+}
+
+// When the server leads him, he may have begun later here: he hurries, or he would fall back with each order, and leap in
+// the end.
+static void KeepUp(CAgent * own, u32 now) {
+    constexpr f32 FASTER = 1.3f, CLOSE = 60;
+    const CAgent & theirs = *AgentFind(WORLD_SYNC, own->id);
+    const AgentPoint & goal = own->TargetPoint();
+    const auto wayLeft = [&](const CAgent & agent) { return std::sqrt(DistSq(agent.PointAt(now), goal)); };
+    const bool isBehind = own->IsMoving() && wayLeft(*own) - wayLeft(theirs) > CLOSE;
+    const f32 speed = theirs.MaxSpeed() * (isBehind ? FASTER : 1);
+    if (own->MaxSpeed() != speed) own->SetMaxSpeed(speed);
 }
 
 // --- everybody else
@@ -186,6 +201,7 @@ AgentTracker::Place AgentTracker::FindPlace(Track * track, const CAgent & agent,
 
 void AgentTracker::Correct(Track * track, CAgent * agent, u32 time) {
     constexpr f32 CLOSE = 25, CLOSE_OF_OWN = 300;  // the player's eye is on him: he goes where others leap
+    if (IsOwn(agent->id)) KeepUp(agent, time);
     const AgentPoint point = agent->PointAt(time);
     const Place place = FindPlace(track, *agent, point, time);
     const bool isClose = IsWithin(place.point, point, IsOwn(agent->id) ? CLOSE_OF_OWN : CLOSE);
@@ -228,22 +244,6 @@ void AgentTracker::Settle(const CAgent & own, u32 ms) {
     if (m_restMs >= SETTLE_MS) Release(own.id);
 }
 
-// Who has walked on in a silence may be ahead of where the server has him. Then he goes slower until it has come up. When it
-// leads him, he may have begun later here: he hurries, or he would fall back with each order, and leap in the end.
-void AgentTracker::KeepUp(CAgent * own, u32 now, u32 ms) {
-    constexpr f32 SLOWER = 0.7f, FASTER = 1.3f, CLOSE = 60;
-    const CAgent * const theirs = AgentFind(WORLD_SYNC, own->id);
-    if (!theirs) return;
-    m_awaitMs -= std::min(m_awaitMs, ms);
-    const AgentPoint & goal = own->TargetPoint();
-    const auto wayLeft = [&](const CAgent & agent) { return std::sqrt(DistSq(agent.PointAt(now), goal)); };
-    const f32 lead = own->IsMoving() ? wayLeft(*theirs) - wayLeft(*own) : 0;
-    const bool isControlled = Get(own->id).isControlled;
-    const bool isAhead = m_awaitMs && isControlled && lead > CLOSE, isBehind = !isControlled && lead < -CLOSE;
-    const f32 speed = theirs->MaxSpeed() * (isAhead ? SLOWER : isBehind ? FASTER : 1);
-    if (own->MaxSpeed() != speed) own->SetMaxSpeed(speed);
-}
-
 void AgentTracker::Update(u32 ms) {
     constexpr i32 ANEW_MS = 3333;
     const u32 now = AgentGetContext().worlds[WORLD_ASYNC].timers.GetTime();
@@ -251,7 +251,6 @@ void AgentTracker::Update(u32 ms) {
         if (m_tracks[id].steps.empty()) continue;
         CAgent * const agent = AgentFind(WORLD_ASYNC, id);
         if (!agent || agent->IsDestroying()) continue;
-        if (IsOwn(id)) KeepUp(agent, now, ms);
         m_tracks[id].isControlled ? Settle(*agent, ms) : Correct(&m_tracks[id], agent, now);
         Track & track = m_tracks[id];
         const CAgent * source = track.isControlled ? agent : AgentFind(WORLD_SYNC, id);

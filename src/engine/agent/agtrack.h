@@ -18,7 +18,6 @@ public:
     void SetOwn(u32 agent) { m_own = agent; }
     bool IsJustTaken(u32 agent) const;  // by the player: the server may still do what it did with him before
     bool IsOwn(u32 agent) const { return agent == m_own; }  // he looks where the player wants
-    void OnSilence() { m_awaitMs = 10000; }                 // it is over
 
 private:
     struct Step {  // a walk that begins, or a rest
@@ -59,10 +58,8 @@ private:
     Place FindPlace(Track * track, const CAgent & agent, const AgentPoint & point, u32 time) const;
     void Correct(Track * track, CAgent * agent, u32 time);
     void Settle(const CAgent & own, u32 ms);
-    void KeepUp(CAgent * own, u32 now, u32 ms);
 
     std::vector<Track> m_tracks;  // by agent
     u32 m_own = 0;                // the player's character
     u32 m_restMs = 0;             // so long he has stood, here and there
-    u32 m_awaitMs = 0;            // so long after a silence he looks whether the server follows
 };

@@ -32,7 +32,7 @@ struct SndSettings {
     bool optimizeStereo = false;
     bool globalFocus = false;
     SndSettings() {
-        constexpr f32 VOLUME = 0.75f;
+        constexpr f32 VOLUME = 0.8f;
         std::fill(std::begin(volumes), std::end(volumes), SndToLevel(VOLUME));
     }
 };
@@ -220,14 +220,14 @@ void SndDestroy() {
 
 // Another device, or the same in another way. Scripts begin again on it, so that ambience and music return. While it
 // cannot be had, the mute one stands in for it.
-static void Reinit() {
+static void Reinit(SndDevice * opened = nullptr) {
     if (SndIsDisabled()) return;
     SndSoundsReleaseVoices();
     StopDevice();
     SndCacheFlush();
     s_device->Shutdown();
-    SndDevice * device = ChooseDevice();
-    if (!OpenDevice(device)) {
+    SndDevice * device = opened ? opened : ChooseDevice();
+    if (!opened && !OpenDevice(device)) {
         LogMsg(LOG_ERROR, "Sound failed to re-initialize");
         device = SndDeviceMute();
         device->Init();
@@ -246,7 +246,7 @@ static void ReplaceLostDevice() {
     if (!HostAudioGetCount(HOST_AUDIO_PLAYBACK)) return;
     if (isMissing && !OpenDevice(wanted)) return;  // what plays unheard goes on
     LogMsg(LOG_NOTICE, "The sound device has gone: the next one is used");
-    Reinit();
+    Reinit(isMissing ? wanted : nullptr);
 }
 
 // --- The frame ----------------------------------------------------------------------------------------
@@ -384,7 +384,7 @@ void SndSoundDetach(HSound handle) {
 
 void SndStopAll(u32 fadeMs) {
     SndSoundsFadeAll(fadeMs);
-    SndMusicFadeAll(fadeMs);
+    SndMusicStopAll();
     SndSoundsDestroyAll();
     SndMusicDestroyAll();
 }

@@ -60,7 +60,7 @@ void SndSoundSetScriptVar(HSound sound, u32 key, i32 value);
 bool SndSoundIsPlaying(HSound sound);
 f32 SndSoundGetAmplitude(HSound sound);
 void SndSoundDetach(HSound sound);  // it plays on, and ends by itself
-void SndStopAll(u32 fadeMs);        // music too
+void SndStopAll(u32 fadeMs);        // music too, which fades as it always does
 
 void SndSetListener(const Coord3f & position, const Coord3f & forward);
 void SndListenerInvalidate();  // the next update tells the device where it is, however little it has moved

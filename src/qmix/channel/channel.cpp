@@ -91,8 +91,6 @@ AudioResult ChannelSlot::Begin(bool startPaused, bool reset, bool silent) {
         startClock = endClock = 0;
         spread = 0;
         attributesChanged = true;
-        m_marksPassed = 0;
-        m_wasVirtual = IsVirtual();
     }
     paused = startPaused;
     startPending = true;
@@ -138,10 +136,6 @@ void ChannelSlot::ApplySpeakers() {
 
 AudioResult ChannelSlot::Stop() {
     if (!voiceCount) return RESULT_BAD_HANDLE;
-    const SystemWork work(system);
-    PassMarks();
-    Tell(CHANNEL_ENDED, 0);
-    std::ranges::fill(m_callbacks, ChannelCallback());
     if (sound) --sound->playing;
     sound = nullptr;
     ForVoices([](Voice * voice) {
@@ -293,10 +287,7 @@ AudioResult ChannelSlot::SetPosition(u32 newPosition, AudioUnit unit) {
     } else if (unit & ALL_SENTENCE)
         unit = static_cast<AudioUnit>(unit >> SENTENCE_SHIFT);
     if (unit == AUDIO_UNIT_PCM_BYTES) newPosition /= std::max(voiceCount, 1u);  // each has its own bytes
-    const AudioResult result =
-        ForVoices([&](Voice * voice) { return voice->SetPosition(newPosition, unit); });
-    if (!result) GetPosition(&m_marksPassed, AUDIO_UNIT_PCM);
-    return result;
+    return ForVoices([&](Voice * voice) { return voice->SetPosition(newPosition, unit); });
 }
 
 AudioResult ChannelSlot::GetPosition(u32 * out, AudioUnit unit) {
@@ -342,53 +333,6 @@ AudioResult ChannelSlot::SetDelay(ChannelDelay kind, u64 value) {
     default: return RESULT_BAD_ARGUMENT;
     }
     return ForVoices([&](Voice * voice) { return voice->SetDelay(startClock, endClock); });
-}
-
-// --- what its owner hears ---------------------------------------------------------------------------------
-
-AudioResult ChannelSlot::SetCallback(ChannelEvent event, const ChannelCallback & callback) {
-    if (!voiceCount) return RESULT_BAD_HANDLE;
-    if (event >= CHANNEL_EVENTS) return RESULT_BAD_ARGUMENT;
-    m_callbacks[event] = callback;
-    return event == CHANNEL_SYNC_POINT ? GetPosition(&m_marksPassed, AUDIO_UNIT_PCM) : RESULT_OK;
-}
-
-void ChannelSlot::Tell(ChannelEvent event, u32 value) {
-    if (m_callbacks[event].procedure) system->news.push_back({m_callbacks[event], handle, event, value});
-}
-
-// The marks between where it was and where it is now. Each belongs to what begins there.
-void ChannelSlot::PassMarks() {
-    u32 now = 0;
-    if (!m_callbacks[CHANNEL_SYNC_POINT].procedure || !sound || GetPosition(&now, AUDIO_UNIT_PCM)) return;
-    const Voice & voice = *voices[0];
-    const bool turns = voice.mode & AUDIO_LOOP_BOTH_WAYS;
-    const bool back = turns ? now < m_marksPassed : frequency < 0;
-    const auto pass = [&](i64 low, i64 high) {
-        std::vector<u32> passed;
-        u32 index = 0;
-        for (const SyncPoint * const point : sound->syncPoints) {
-            if (back ? low < point->position && point->position <= high
-                     : low <= point->position && point->position < high)
-                passed.push_back(index);
-            ++index;
-        }
-        if (back) std::ranges::reverse(passed);
-        for (const u32 mark : passed) Tell(CHANNEL_SYNC_POINT, mark);
-    };
-    const i64 start = voice.loopStart, end = start + voice.loopLength;
-    i64 before = std::exchange(m_marksPassed, now);
-    if (!turns && back && now > before) {  // through the start of the loop, or its end
-        pass(start - 1, before);
-        before = end - 1;
-    } else if (!back && now < before) {
-        pass(before, end);
-        before = start;
-    }
-    if (back)
-        pass(now, before);
-    else
-        pass(before, now);
 }
 
 // Its sound is over, and so is the silence that was asked for behind it.
@@ -538,8 +482,6 @@ void ChannelSlot::Update(u32 elapsedMs) {
         attributesChanged = false;
     }
     ForVoices([&](Voice * voice) { return voice->Update(elapsedMs); });
-    PassMarks();
-    if (std::exchange(m_wasVirtual, IsVirtual()) != IsVirtual()) Tell(CHANNEL_VIRTUAL, IsVirtual());
 }
 
 }  // namespace qmix

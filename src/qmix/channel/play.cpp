@@ -57,7 +57,6 @@ AudioResult SystemI::AllocateChannel(i32 channelIndex, ChannelSlot ** channel) {
 template <class Bind>
 AudioResult SystemI::Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChannel * handle,
                           const Bind & bind) {
-    const SystemWork work(this);
     ChannelSlot * channel = nullptr;
     const bool same = channelIndex == AUDIO_SAME_CHANNEL && handle && !ChannelFromHandle(*handle, &channel);
     if (same)
@@ -88,7 +87,6 @@ AudioResult SystemI::Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChann
 }
 
 AudioResult SystemI::PlaySound(i32 channelIndex, SoundI * sound, bool paused, AudioChannel * handle) {
-    const SystemWork work(this);  // whoever hears that a stream has stopped may release it
     bool silent = false;
     AudioResult result = !initialised                      ? RESULT_NOT_INITIALISED
                          : !sound                          ? RESULT_BAD_ARGUMENT

@@ -3,7 +3,6 @@
 #include "qmix/system.h"
 #include <algorithm>
 #include <cstdio>
-#include <optional>
 #include <unordered_set>
 
 namespace qmix {
@@ -28,9 +27,7 @@ bool SoundIsAlive(const SoundI * sound) {
 }
 
 AudioResult SoundI::Release() {
-    std::optional<SystemWork> work;  // nobody hears that its channels have ended before it is gone
     if (system) {
-        work.emplace(system);
         system->StopLoading(this);
         if (codec && codec->file) codec->file->Cancel();
         system->StopSound(this);

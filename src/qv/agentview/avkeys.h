@@ -130,11 +130,9 @@ enum AvSoundKey : u32 {
     AV_SOUND_PAIN_2 = 0x9D240AA8,
     AV_SOUND_PAIN_3 = 0x4FA575C2,
     AV_SOUND_PAIN_4 = 0x7F99CF5D,
-    AV_SOUND_DEATH = 0x3282286F,
     AV_SOUND_FIST = 0x371374D6,
 };
-constexpr AvSoundKey AV_SOUND_PAINS[] = {AV_SOUND_PAIN_1, AV_SOUND_PAIN_2, AV_SOUND_PAIN_3, AV_SOUND_PAIN_4,
-                                         AV_SOUND_DEATH};
+constexpr AvSoundKey AV_SOUND_PAINS[] = {AV_SOUND_PAIN_1, AV_SOUND_PAIN_2, AV_SOUND_PAIN_3, AV_SOUND_PAIN_4};
 
 // Footsteps: a key for each kind of ground, each kind of walker, and each foot (0 the left one).
 constexpr u32 AV_STEP_TILES = 12;  // both count from 1
@@ -167,9 +165,9 @@ enum AvFile : u32 {
     AV_FILE_STATUS_MARKER = 195371,
     AV_FILE_TEAM_OBJECT = 14930,
     AV_FILE_STEP_SOUNDS = 3900000,  // and the kind of ground: what bodies map their footsteps to
-    AV_FILE_PAIN_SOUNDS = 3900020,  // five for men, and from 3900030 on for women
+    AV_FILE_PAIN_SOUNDS = 3900020,  // four for men, and from 3900030 on for women
     AV_FILE_FIST_SOUND = 3900040,
-    AV_FILE_BEAST_SOUNDS = 3900050,  // six for each kind of voice, ten apart: pain, and the bite
+    AV_FILE_BEAST_SOUNDS = 3900050,  // five for each kind of voice, ten apart: pain, and the bite
     AV_FILE_IMPACT_SOUND = 3900041,
     AV_FILE_FLAG_1 = 254690,
     AV_FILE_FLAG_2 = 254695,  // also of the fifth to the eighth

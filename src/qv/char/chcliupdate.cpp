@@ -55,10 +55,7 @@ void CharOnUpdate(const CharUpdate & update) {
     case CHAR_UPDATE_SLOW_BLOW: AvCharSetPendingAttack(agent); break;
     case CHAR_UPDATE_EFFECT: AvCharEffectGhost(agent, other, value); break;
     case CHAR_UPDATE_EFFECT_ALONE: AvCharEffectGhost(agent, agent, value); break;
-    case CHAR_UPDATE_EMOTE:
-        if (other) faces();
-        Emote(state, agent, value, 0);
-        break;
+    case CHAR_UPDATE_EMOTE: Emote(state, agent, value, 0); break;
     case CHAR_UPDATE_EMOTE_LOOPED: Emote(state, agent, value, AV_EMOTE_REPEAT); break;
     case CHAR_UPDATE_EMOTE_FLAGS: state.emoteFlags = value; break;
     case CHAR_UPDATE_EMOTE_VARIANT: state.emoteVariant = value; break;

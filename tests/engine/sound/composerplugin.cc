@@ -1,4 +1,5 @@
-// A player's music program, as one may be installed: it plays one tone, lower in a fight.
+// A player's music program, as one may be installed: it plays one tone, lower in a fight, and only for a
+// second in mode 3.
 #include "engine/sound/sndformat.h"
 #include <cstring>
 
@@ -12,6 +13,7 @@ struct ComposerParams {  // as the game gives it
 static constexpr u32 RATE = 22050;
 static u32           s_period;  // 0: silent
 static u32           s_at;
+static u32           s_left;  // bytes
 
 extern "C" {
 i32  ComposerInitialize() { return 1; }
@@ -19,6 +21,7 @@ void ComposerDestroy() {}
 void ComposerSetLogging(i32) {}
 i32  ComposerStart(const ComposerParams * params) {
      s_period = params->mode == 2 ? 100 : 50;
+     s_left = params->mode == 3 ? RATE * 2 : ~0u;
      return 1;
 }
 void ComposerStop() { s_period = 0; }
@@ -27,6 +30,8 @@ i32  ComposerGetFormat(SndWaveFormat * format) {
      return 1;
 }
 u32 ComposerGetData(void * data, u32 bytes) {
+    bytes = bytes < s_left ? bytes : s_left;
+    s_left -= bytes;
     for (u32 i = 0; i + 2 <= bytes && s_period; i += 2) {
         const i16 sample = s_at++ % s_period < s_period / 2 ? 3000 : -3000;
         std::memcpy(static_cast<u8 *>(data) + i, &sample, sizeof(sample));

@@ -187,7 +187,7 @@ TEST_F(SoundStage, VolumesReachWhatPlays) {
     SndSetMasterVolume(0);
     SndResetOptions();
     Pass(50);
-    EXPECT_EQ(s_device.Heard(), "3:-249 ") << "as loud as new";
+    EXPECT_EQ(s_device.Heard(), "3:-193 ") << "as loud as new";
 }
 
 // The world of these tests: one wall, between the listener and everything.
@@ -379,6 +379,14 @@ TEST_F(SoundStage, AnInstalledPlayerMakesTheMusic) {
     EXPECT_EQ((*s_device.sounds.begin())->volume, -100);
     SndMusicClose(music);
     EXPECT_EQ(SndGetPluginState(), COMPOSER_READY);
+    constexpr i32 SHORT = 3;
+    SndSetMusic(SHORT, 0);
+    const u32 piece = SndMusicOpen(PathOf(FILE_TONE + 1).c_str(), request);
+    EXPECT_TRUE(Until([] { return SndGetPluginState() == COMPOSER_PLAYS; }));
+    EXPECT_TRUE(TestUntil([&] {
+        Pass(100);
+        return !SndMusicIsAlive(piece);
+    })) << "it has played to its end";
     OsRegSetString(key, u"MusicPath", Inside(m_folder.File("elsewhere")).c_str());
     OsRegCloseKey(key);
     SndSetOptimizeStereo(!SndGetOptimizeStereo());  // a new device, and it is looked for again

@@ -1,5 +1,6 @@
 // Characters as a player sees them.
 #include "agentstage.h"
+#include "base/rtl/owner.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/view/grtrans.h"
 #include "qv/agentview/char/avcharbar.h"
@@ -24,7 +25,7 @@ protected:
         g_world.player = PlayerId{1};
         AvSetCamera({200, 320, -160}, {20, 0, -30});
     }
-    // Which of the five cries of people were heard.
+    // Which of the four cries of people were heard.
     static std::vector<u32> Voices() {
         std::vector<u32> cries;
         for (const u32 file : g_heard)
@@ -51,10 +52,8 @@ TEST_F(Characters, FightAtTheMomentOfTheBlow) {
     for (const u32 agent : {1, 2}) AvCharSetAttackInterval(agent, 1.5f, 1);
     AvCharStatMax(100, AV_STAT_HEALTH, 100);
     g_world.agents[3].velocity = {0, 80};
-    g_heard.clear();
     AvCharStatus(101, CHAR_STATUS_DEAD);
     Run(0.5f);
-    EXPECT_EQ(std::count(g_heard.begin(), g_heard.end(), AV_FILE_BEAST_SOUNDS + 4u), 0) << "dies once more";
     ManagerFindAgent(100)->SetTarget(true);
     Blow(1, 100, -0.4f);
     AvCharAttack(2, 100);
@@ -167,7 +166,7 @@ TEST_F(Characters, SkillsMissilesDeathAndRising) {
     EXPECT_FALSE(victim->IsDead());
     Run(0.3f);
     EXPECT_TRUE(victim->IsDead());
-    EXPECT_EQ(Voices(), std::vector<u32>{4}) << "a cry of death, and no pain besides";
+    EXPECT_EQ(Voices(), std::vector<u32>{3}) << "the last blow hurts most";
     EXPECT_EQ(AvGetHealth(2).fraction, 0);
     EXPECT_EQ(AvGetNameColor(2, false), 0xFFA0A0A0);
     Run(2);
@@ -175,6 +174,24 @@ TEST_F(Characters, SkillsMissilesDeathAndRising) {
     AvCharSetStatShown(2, AV_STAT_HEALTH, 0.5f);
     Run(0.1f);
     EXPECT_FALSE(victim->IsDead());
+}
+
+// Another one stood for it while it was enchanted.
+TEST_F(Characters, FallWithTheirWeapons) {
+    constexpr u32 SWORD = 1;
+    Add(1, 1, {0, 0}, {0, 1}, 1);
+    AvCharEquip(1, CPS_SLOT_MAIN_HAND, SWORD);
+    const auto inHand = [&](u32 status) {
+        AvCharStatus(1, status);
+        Run(0.5f);
+        HandleOwner<HModel> model;
+        HandleOwner<HComposite> composite;
+        AvCharGetDollModels(1, model.Out(), composite.Out());
+        return CpsGetSlotItem(composite, CPS_SLOT_MAIN_HAND);
+    };
+    EXPECT_EQ(inHand(0), SWORD);
+    EXPECT_EQ(inHand(CHAR_STATUS_EDGE), 0u);
+    EXPECT_EQ(inHand(CHAR_STATUS_EDGE | CHAR_STATUS_DEAD), SWORD);
 }
 
 // The arm that comes down after the former shot does not set free what the next one is to do.
@@ -487,29 +504,6 @@ TEST_F(Characters, RunOnTheirFeet) {
     }
 }
 
-// As others see him, whom the server turns slowly.
-TEST_F(Characters, BowWhenTheyHaveTurned) {
-    constexpr f32 TURN_RATE = 2.0943952f, BENT = 0.85f;
-    Add(1, 1, {0, 0}, {0, 1}, 1);
-    f32 angle = 0;
-    const auto lowest = [&](f32 seconds, bool isTurning) {
-        f32 head = HeadAboveGround(1);
-        for (f32 t = 0; t < seconds; t += 1.0f / 30) {
-            if (isTurning) angle += TURN_RATE / 30;
-            g_world.agents[1].facing = {std::cos(angle), std::sin(angle)};
-            Step();
-            head = std::min(head, HeadAboveGround(1));
-        }
-        return head;
-    };
-    Step();
-    const f32 upright = lowest(1, false);
-    lowest(0.5f, true);
-    AvCharEmote(1, {AV_SEQ_EMOTE_BOW, 0, 0});
-    EXPECT_GT(lowest(0.5f, true), BENT * upright) << "his feet still turn him";
-    EXPECT_LT(lowest(2, false), BENT * upright);
-}
-
 // His arm was raised when he was thrown down.
 TEST_F(Characters, LieUntilTheyGetUp) {
     constexpr f32 LYING = 25;
@@ -584,7 +578,7 @@ TEST_F(Characters, KeepWhatHangsOnThemInAnyBody) {
     EXPECT_EQ(count(), own + sign);
 }
 
-TEST_F(Characters, WearCrownsInMatchesAlone) {
+TEST_F(Characters, WearCrownsInMatchesAndCapitals) {
     u32 last = 1, before = 0;
     const auto drawnOfAnother = [&](u32 mapType) {
         g_world.mapType = mapType;
@@ -594,7 +588,7 @@ TEST_F(Characters, WearCrownsInMatchesAlone) {
         return renderables.Count() - std::exchange(before, renderables.Count());
     };
     const u32 plain = drawnOfAnother(MISSION_TYPE_TOWN);
-    EXPECT_EQ(drawnOfAnother(MISSION_TYPE_CAPITAL), plain);
+    EXPECT_GT(drawnOfAnother(MISSION_TYPE_CAPITAL), plain);
     EXPECT_GT(drawnOfAnother(MISSION_TYPE_MATCH), plain);
     AvHide();
     Run(1);

@@ -275,7 +275,9 @@ TEST_F(Effects, SoundsOfStepsAndBlows) {
     AvSoundPlayHit(model, {7, 0x20}, {}, 0, true);
     AvSoundPlayHit(model, {AvSoundHitClassFromDamage(5), 0x1}, {}, 0, true);
     AvSoundPlayHit(model, {0, 0x8}, {}, 0, true);  // with the fist
-    EXPECT_EQ(heard(), (std::vector<u32>{111857, 107742, AV_FILE_FIST_SOUND}));
+    AvSoundPlayHit(model, {7, 0x20}, {}, 0, true);
+    AvSoundPlayHit(model, {7, 0x20, false, true}, {}, 0, true);  // the last one is heard besides others
+    EXPECT_EQ(heard(), (std::vector<u32>{111857, 107742, AV_FILE_FIST_SOUND, 111857}));
     AvSoundPlayHit(nullptr, {0, 0x2}, {}, 0, true);
     AvSoundPlayHit(nullptr, {900, 0xFFFFFFFF}, {}, 0, true);
     EXPECT_EQ(heard(), std::vector<u32>{78970});

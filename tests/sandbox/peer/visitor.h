@@ -56,8 +56,8 @@ public:
         std::memcpy(message.record.data(), &record, sizeof(record));
         m_game.Receive(&player, message);
     }
-    void Say(const char16_t * text, u32 chosen = 0) {
-        ChatSay say = {.target = chosen};
+    void Say(const char16_t * text) {
+        ChatSay say = {};
         GamePut(say.text, text);
         Send(say);
     }

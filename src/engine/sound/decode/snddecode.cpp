@@ -182,11 +182,12 @@ private:
         const u32 got = m_isAtEnd ? 0 : Fill(data, count);
         std::memset(data + got, 0, count - got);
         if (got) m_lastSound = m_written + got;
-        m_isAtEnd |= got < count && !IsLive();
         m_written += count;
+        const bool isRoundOver = m_written > bytes && m_written % bytes == 0;
+        m_isAtEnd |= IsLive() ? !got && isRoundOver : got < count;
         if (m_filter) m_filter->Process(data, count);
     }
-    virtual bool IsLive() const { return false; }  // a pause is not its end
+    virtual bool IsLive() const { return false; }  // a pause ends it with the round alone
 
     std::shared_ptr<SndFilter> m_filter;
     bool m_hasPlayed = false;

@@ -21,7 +21,6 @@ struct DirectSound : SndDeviceSound {
 class DirectDevice : public SndDevice {
 public:
     bool Init() override {
-        Shutdown();
         m_device = DsDevice::Open(nullptr);
         if (!m_device) return false;
         DsDeviceCaps caps = {};

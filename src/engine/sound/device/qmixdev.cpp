@@ -22,7 +22,6 @@ class MixerDevice : public SndDevice {
 public:
     bool Init() override {
         const CritSectGuard guard(&m_lock);
-        Shutdown();
         if (AudioSystemCreate(&m_system) == RESULT_OK && Start()) {
             u32 drivers = 0;
             AudioSystemGetDriverCount(m_system, &drivers);

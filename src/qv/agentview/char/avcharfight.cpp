@@ -296,9 +296,7 @@ void CAvChar::PlayDamage(const AvEffect & effect) {
     Flash();
     EnterCombat();
     const f32 chance = static_cast<f32>(RandomUnsigned() >> 8) / (1 << 24);
-    const AvCharData * const data = AvCharDataFind(m_agent);
-    const bool dies = data && data->IsDead();  // that is heard when he falls
-    if (amount && chance < -2 * amount && !dies)
+    if (amount && chance < -2 * amount)
         AvSoundPlayModelKey(m_model,
                             PAINS[amount <= -0.5f    ? 2
                                   : amount <= -0.25f ? 1
@@ -416,6 +414,7 @@ void CAvChar::OnDeath() {
     m_animFlags &= ~ANIM_WAITS;
     m_isDeathDue = true;
     if (AvGhost * wake = AvGhostFindWaterEffect(m_agent)) AvGhostEnd(wake, 0);
+    ShowCarried();
 }
 
 void CAvChar::Die() {
@@ -428,7 +427,6 @@ void CAvChar::Die() {
     ManagerRefreshMasks(this);
     Flush();
     SetGroundAlign(true);
-    if (!isFound) AvSoundPlayModelKey(m_model, AV_SOUND_DEATH, m_position, m_isFocus);
     if (lying.index != SEQ_INDEX_UNDEFINED)
         SetAnimation(ANIM_DYING, lying, NATURAL);  // he does not get up for it
     else

@@ -95,7 +95,7 @@ void CAvChar::Rebuild() {
 }
 
 void CAvChar::ShowTeamObject() {
-    if (m_player && AvGetMapType() == MISSION_TYPE_MATCH)
+    if (m_player && (AvGetMapType() == MISSION_TYPE_MATCH || AvGetMapType() == MISSION_TYPE_CAPITAL))
         Link(AV_LINK_TEAM_OBJECT, 0, AV_FILE_TEAM_OBJECT, 1);
 }
 

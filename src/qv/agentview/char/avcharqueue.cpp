@@ -353,7 +353,7 @@ void CAvChar::LandShot() {
 }
 
 void CAvChar::RunQueue() {
-    constexpr f64 LOST = 6, LATE = 2, HALF_A_TURN = 1.6, IN_TIME = 0.05;
+    constexpr f64 LOST = 6, LATE = 2, IN_TIME = 0.05;
     if (m_isDeathDue) return Die();
     const AvAction * head = m_actions.Head();
     if (!head) return;
@@ -363,10 +363,6 @@ void CAvChar::RunQueue() {
         LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "ActionChar queue congestion");
         m_animFlags &= ~ANIM_WAITS;
     }
-    // Who turns to somebody and bows has turned first: the gesture waits until he stands.
-    const bool isMoving = m_animFlags & ANIM_MOVES || FindMovement() != ANIMATIONS;
-    const bool isLast = head == m_actions.Tail();  // else it would hold up what he does next
-    if (head->code == AV_ACTION_EMOTE && isLast && isMoving && now - head->time < HALF_A_TURN) return;
     if (now - head->time < LATE) return ProcessActions();
     // Too late for pictures: everything happens now, until the line is short again
     for (u32 i = 0; i < 100 && (head = m_actions.Head()) && now - head->time >= IN_TIME; ++i) {

@@ -162,7 +162,7 @@ void AvSoundPlayHit(HModel attacker, const AvHitSound & hit, const Coord3f & pos
         RandomUnsigned() % SELDOM == 0)
         Play(CROWDS[hit.hitClass], position, distanceScale, false);
     const u32 file = HitFile(attacker, hit.hitClass, OneMaterial(hit.materials));
-    if (!IsHeardAlready(file, position, distanceScale))
+    if (!IsHeardAlready(file, position, distanceScale) || hit.isHeavy || hit.isFatal)
         PlayScript(file, position, distanceScale, isFocus,
                    {{VAR_HEAVY, hit.isHeavy}, {VAR_FATAL, hit.isFatal}});
 }
