@@ -31,7 +31,6 @@ public:
     u32 GetIndexCount() const override;
     u32 GetVertexCount() const override;
     bool OutputVertices(GrDynasetOutput * out) override;
-    bool Intersect(const Coord3f & origin, const Coord3f & direction, f32 * distance) const override;
 
     void SetConstraints(u32 level, u32 count, const GrClothConstraint * constraints);
     void AddLod(u32 vertexCount, u32 indexCount, const u16 * indices, const GrClothLodParent * parents);
