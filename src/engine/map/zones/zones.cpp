@@ -8,7 +8,6 @@
 static u32 s_detail = 1;  // twice as much is drawn with 2
 
 void ZonesSetDetail(u32 detail) { s_detail = std::max(1u, detail); }
-void ZonesSetNearGrass(bool isOn) { ZoneGrass::SetNear(isOn); }
 
 // How far plants of a level are looked at, and how many cells that are.
 static constexpr u32 REACH[ZONE_LEVEL_COUNT] = {0, 4416, 7296, 12288, 15360};
