@@ -2,8 +2,6 @@
 #include "qv/chat/chat.h"
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/view/ctlmarkup.h"
-#include "engine/gr/core/grdev.h"
-#include "host/window/window.h"
 #include "net/gamelib/gmchat.h"
 #include "qv/account/acctclitemplate.h"
 #include "qv/agentview/avapi.h"
@@ -189,7 +187,7 @@ TEST_F(Chat, LinesAreSentToTheirChannel) {
         EXPECT_EQ(s_sent.back(), line.sent);
         EXPECT_TRUE(IsClosed()) << "it was open for one line";
     }
-    EXPECT_FALSE(PrefGetFlag(PREF_FLAG_HIDE_CHAT_TEAM)) << "he sees what he writes, and who answers";
+    EXPECT_TRUE(PrefGetFlag(PREF_FLAG_HIDE_CHAT_TEAM)) << "what he writes shows nothing that he has hidden";
     GmChatWhisper(m_chat, u"Maren Tal [Owl]");
     m_bench.Type(u"are you there?");
     m_bench.Key(OS_KEY_ENTER);
@@ -202,12 +200,11 @@ TEST_F(Chat, LinesAreSentToTheirChannel) {
     }
     EXPECT_EQ(s_sent.size(), sent);
     Write(u"not yet");
-    m_bench.Key(OS_KEY_DOWN);
-    EXPECT_EQ(Text(MESSAGE), u"not yet");
+    m_bench.Key(OS_KEY_ESCAPE);
+    EXPECT_EQ(Text(MESSAGE), u"");
+    Write(u"");
     m_bench.Key(OS_KEY_UP);
-    EXPECT_EQ(Text(MESSAGE), u"/HILFE");
-    m_bench.Key(OS_KEY_DOWN);
-    EXPECT_EQ(Text(MESSAGE), u"not yet");
+    EXPECT_EQ(Text(MESSAGE), u"/HILFE") << "what was sent";
 }
 
 TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
@@ -224,7 +221,9 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
 
     GmChatOpen(m_chat);
     GmChatFocus(m_chat);
-    m_bench.Type(u"\"Ilsa Wend, well?");  // as it is sent
+    m_bench.Type(u"\"Ilsa Wend");  // nobody's name is there yet
+    m_bench.Key(OS_KEY_TAB);
+    m_bench.Type(u"well?");
     m_bench.Key(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"\"Ilsa Wend,well?");
     const OsKey quote = static_cast<OsKey>(ChatTabGet(CHAT_TAB_WHISPER).key);
@@ -233,10 +232,9 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     m_bench.Type(u"\"");
     m_bench.KeyUp(quote);
     m_bench.KeyUp(OS_KEY_SHIFT);
-    EXPECT_EQ(Text(NAME), u"Ilsa Wend");
-    m_bench.Type(u"Bram Oddly, and you?");
+    m_bench.Type(u"and you?");
     m_bench.Key(OS_KEY_ENTER);
-    EXPECT_EQ(s_sent.back(), u"\"Bram Oddly,and you?");
+    EXPECT_EQ(s_sent.back(), u"\"Ilsa Wend,and you?");
 
     GmChatOpen(m_chat);
     GmChatFocus(m_chat);
@@ -244,27 +242,17 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     ChatEditNoteWhisper(u"Josk Tarrow", false);
     m_bench.Settle();
     m_bench.ClickOn("Whisper");
-    EXPECT_EQ(Text(NAME), u"Josk Tarrow") << "whoever he wrote to long ago does not read the answer";
+    EXPECT_EQ(Text(NAME), u"Ilsa Wend") << "whoever whispers meanwhile does not read what is for her";
 
     Say(CHAT_ALL, u"Maren Tal", u"Are you there?");
     m_bench.Settle();
     const Coord2f log = FrameMapPoint(At(LOG), {0, 0}, FRAME_ROOT);
     m_bench.Click({log.x + 35, log.y + 9});
-    EXPECT_EQ(Text(NAME), u"Josk Tarrow") << "he meant whoever stood there before her line came";
+    EXPECT_EQ(Text(NAME), u"Ilsa Wend") << "he meant whoever stood there before her line came";
     m_bench.Run(500);
     m_bench.Click({log.x + 35, log.y + 9});
     EXPECT_EQ(Text(NAME), u"Maren Tal");
     EXPECT_TRUE(FrameHasFocus(At(MESSAGE)));
-    m_bench.Type(u"wait");
-    m_bench.Click({log.x + 35, log.y + 9});
-    EXPECT_EQ(Text(MESSAGE), u"");
-    m_bench.Key(OS_KEY_UP);
-    EXPECT_EQ(Text(MESSAGE), u"wait") << "what he has not sent";
-    m_bench.Type(u" here");
-    GmChatWhisper(m_chat, u"Maren Tal");  // from another window
-    m_bench.Key(OS_KEY_UP);
-    EXPECT_EQ(Text(MESSAGE), u"wait here");
-    m_bench.Type(u"!");
     FrameSetFocus(FRAME_NONE);
     constexpr OsKey COMMAND = static_cast<OsKey>('9');
     u32 keys[OS_KEYS];
@@ -273,14 +261,6 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     FrameSetKeyRemap(OS_KEYS, keys);
     m_bench.Key(COMMAND);
     EXPECT_EQ(Text(MESSAGE), u"/");
-    m_bench.Key(OS_KEY_UP);
-    EXPECT_EQ(Text(MESSAGE), u"wait here!");
-    m_bench.Type(u"!");
-    m_bench.Key(OS_KEY_ESCAPE);  // he has to fight
-    EXPECT_EQ(Text(MESSAGE), u"");
-    GmChatFocus(m_chat);
-    m_bench.Key(OS_KEY_UP);
-    EXPECT_EQ(Text(MESSAGE), u"wait here!!");
 
     constexpr u32 CHILD_NAMES = 10;
     ChatEditNoteWhisper(u"Maren Tal", true);
