@@ -211,6 +211,7 @@ TEST_F(Zones, DamagedFilesAreRefused) {
     EXPECT_TRUE(broken([](GrowthMaker * maker) { maker->areas[0].corners.resize(2); }));
     EXPECT_TRUE(broken([](GrowthMaker * maker) { maker->covers = {6}; }));
     EXPECT_FALSE(broken([](GrowthMaker * maker) { maker->areas[0].id = 1234; })) << "nothing grows there";
+    EXPECT_FALSE(broken([](GrowthMaker * maker) { maker->areas.resize(20000, maker->areas[0]); }));
 }
 
 FUZZ_TARGET(ZonesRead) {
