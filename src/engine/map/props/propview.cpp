@@ -55,8 +55,9 @@ static void Load(const PropsLayer & props, Prop * prop) {
     }
     if (prop->flags & PROP_FLAG_MIRRORS) textures[MODEL_BLIT_CUBE] = MapCubeMapFind(prop->position);
     if (prop->flags & PROP_FLAG_SHOWS_SCENE) textures[MODEL_BLIT_SCENE] = props.scene;
-    prop->model = ModelLoadWithTextures(prop->file->name.path, prop->position,
-                                        prop->flags & PROP_FLAG_SHADED ? MODEL_LOAD_SHADED : 0, textures);
+    const u32 flags = (prop->flags & PROP_FLAG_SHADED ? MODEL_LOAD_SHADED : 0) |
+                      (prop->flags & (PROP_FLAG_ALWAYS_LISTED | PROP_FLAG_WHOLE) ? MODEL_LOAD_WHOLE : 0);
+    prop->model = ModelLoadWithTextures(prop->file->name.path, prop->position, flags, textures);
     ModelSeqPlay(prop->model, prop->sequence, prop->sequenceFlags);
     if (props.visMode != PROP_VIS_NORMAL) PropApplyVisMode(*prop, props.visMode);
     ModelSetPosition(prop->model, prop->position, prop->forward, prop->up);

@@ -2,6 +2,7 @@
 #include "../../model/samples.h"
 #include "../maptest.h"
 #include "engine/gr/math/grvec.h"
+#include "engine/gr/model/grmodelint.h"
 #include "engine/map/mapint.h"
 #include "propmaker.h"
 
@@ -104,6 +105,37 @@ TEST_F(PropView, ThingsOfOneKindDoNotMoveAsOne) {
     ASSERT_EQ(hands.Count(), 2u);
     const Coord3f apart = hands[1] - hands[0] - Coord3f{200, 0, 0};
     EXPECT_GT(MathDot3(apart, apart), 1);
+}
+
+TEST_F(PropView, WhatTheGameKnowsKeepsItsTrianglesFarAway) {
+    constexpr u32 WHOLE = 12, COARSE = 4;
+    Figure figure = Tower(70);
+    figure.file.meshes[figure.Cards(8, 70, 0)].flags = MDL_MESH_LEVEL;
+    ModelFiles::Write(FILE_COARSE, figure.Bytes());
+    const struct {
+        u8 flags;
+        bool hasId;
+        u32 triangles;
+    } CASES[] = {{0, false, COARSE},
+                 {0, true, WHOLE},
+                 {PROP_FLAG_PLAIN_ID, true, COARSE},
+                 {PROP_FLAG_WHOLE, false, WHOLE},
+                 {PROP_FLAG_ALWAYS_LISTED, false, WHOLE}};
+    PropMaker maker;
+    for (u16 i = 0; i < ArrayLength(CASES); ++i) {
+        maker.props.push_back({.file = 4, .position = {200.0f * i, 0, -100}, .flags = CASES[i].flags});
+        if (CASES[i].hasId) maker.ids.push_back({i, i});
+    }
+    Enter(maker);
+    See({0, -2500, -250}, {0, 0, -250}, 0.3f);
+    ModelViewSet({0, -2500, -250}, {0, 1, 0});
+    for (u32 i = 0; i < ArrayLength(CASES); ++i) {
+        const HandleOwner<HModel> model = PropsGetModel(MapGetRecord()->props, i);
+        TArray<HGrModel> parts;
+        ModelAnimate(model, 0, &parts, 0);
+        ASSERT_EQ(parts.Count(), 1u) << i;
+        EXPECT_EQ(GrModelOfHandle(parts[0])->Submodel(0)->TriangleCount(), CASES[i].triangles) << i;
+    }
 }
 
 // The camera is behind the player, and he may stand at the edge.
