@@ -459,21 +459,6 @@ TEST_F(Figure, RunsByBothButtons) {
     EXPECT_TRUE(IsHurt(foe));
 }
 
-TEST_F(Figure, GoesWhereHeClickedWhileHeLay) {
-    GoTo(m_player, WILDS);
-    m_close = 60;
-    Place(GAME_TEAM_BEASTS, {80, 0});
-    Tap(CONST_KEY_INTERACT);
-    Watch(600, "strikes");
-    AtServer([](GameInstance & instance, GameAgent & own) { GameThrowDown(instance, own); });
-    Watch(600, "lies");
-    constexpr Coord2i GROUND = {700, 330};
-    Mouse(OS_INPUT_MOUSE_MOVE, GROUND);
-    Mouse(OS_INPUT_BUTTON_DOWN, GROUND);
-    Mouse(OS_INPUT_BUTTON_UP, GROUND);
-    EXPECT_GT(Watch(3500, "gets away"), 200);
-}
-
 TEST_F(Figure, SteersOnBehindAGate) {
     constexpr Coord2i GROUND = {512, 300};
     Mouse(OS_INPUT_MOUSE_MOVE, GROUND);

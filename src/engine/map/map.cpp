@@ -173,7 +173,7 @@ void MapSetPref(MapPref pref, u32 value) {
     case MAP_PREF_REFLECTIONS:
         if (VERIFY(value < MAP_PREF_REFLECTIONS_TERM)) s_reflections = value;
         return;
-    case MAP_PREF_TEX_QUALITY: ZonesSetNearGrass(value < 2); return TrnPrefSet(pref, value);
+    case MAP_PREF_TEX_QUALITY: return TrnPrefSet(pref, value);
     case MAP_PREF_HIGH_DETAIL: return SetHighDetail(value);
     }
     VERIFY(!"a setting of maps");

@@ -40,8 +40,9 @@ struct Visibility {
     GrCullSpan rows[CELLS];       // what the camera looked at
     bool areLevelsBuilt = false;  // for it
 
-    Coord2i first;  // chunk
-    Coord2i eye;    // cell
+    Coord2i first;           // chunk
+    Coord2i eye;             // cell
+    bool isOutside = false;  // it lies beside the map
     f32 startZ = ENDLESS;
     f32 waterZ = 0;
     f32 highest = ENDLESS;  // endless: nothing is known of the ground
@@ -138,7 +139,6 @@ private:
     u32 m_steps = 0;
     u32 m_hidden = NEVER;
     bool m_isBelowWater = false;
-    bool m_isOutside = m_vis.cells[m_vis.eye.y * CELLS + m_vis.eye.x].bottom == NO_GROUND;
 };
 }  // namespace
 
@@ -148,7 +148,7 @@ bool Ray::Visit(i32 x, i32 y) {
     const MapVisCell & cell = m_vis.cells[y * CELLS + x];
     const u32 word = static_cast<u32>(y) * WORDS + static_cast<u32>(x) / 32, bit = 1u << (x % 32);
     // From there one looks onto the map, and the sea around it.
-    if (cell.bottom == NO_GROUND && m_isOutside) {
+    if (cell.bottom == NO_GROUND && m_vis.isOutside) {
         m_vis.reached[MAP_VIEW_REFLECTION][word] |= bit;
         return true;
     }
@@ -207,15 +207,14 @@ static void CastRays() {
     constexpr u32 NEAR_STEPS = 10;  // what hides something so near leaves gaps between the rays
     Visibility & vis = Get();
     MemZero(vis.reached, sizeof(vis.reached));
-    // From beside the map one looks along its edge, past the hills there.
-    const bool isOutside = vis.cells[vis.eye.y * CELLS + vis.eye.x].bottom == NO_GROUND;
     bool wasHidden = false;
     const auto cast = [&](i32 x, i32 y) {
         const i32 right = x > vis.eye.x || (x == vis.eye.x && y < vis.eye.y) ? 1 : 0;
         const i32 above = y < vis.eye.y || (y == vis.eye.y && x < vis.eye.x) ? 1 : 0;
         const u32 hidden = Ray({vis.eye.x - above + 1, vis.eye.y - right + 1}, {x + above, y + right}).Cast();
         const bool isHidden = hidden <= NEAR_STEPS;
-        if (isHidden || wasHidden || isOutside)
+        // From beside the map one looks along its edge, past the hills there.
+        if (isHidden || wasHidden || vis.isOutside)
             Ray({vis.eye.x + above, vis.eye.y + right}, {x - above + 1, y - right + 1}).Cast();
         wasHidden = isHidden;
     };
@@ -336,6 +335,7 @@ MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ) {
     const f32 z = std::isfinite(eye.z) ? eye.z : 0;
     if (cell != vis.eye || z < vis.startZ || waterZ != vis.waterZ) {
         vis.eye = cell;
+        vis.isOutside = vis.cells[cell.y * CELLS + cell.x].bottom == NO_GROUND;
         vis.waterZ = waterZ;
         vis.startZ = z - RISE;
         change.isComputed = true;

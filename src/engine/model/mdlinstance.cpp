@@ -6,7 +6,7 @@
 static constexpr u32 SHADED_TINT = 0xFFA8A8B4;
 
 CModel::CModel(const char16_t * file, const Coord3f & position, u32 flags)
-    : m_data(ModelDataOfFile(file)), m_position(position) {
+    : m_data(ModelDataOfFile(file)), m_position(position), m_isWhole(flags & MODEL_LOAD_WHOLE) {
     m_body.SetDress(MdlBody::OWN, std::make_unique<MdlDress>(m_data));
     if (flags & MODEL_LOAD_SHADED) m_body.SetTint(SHADED_TINT);
     Data();
@@ -264,7 +264,7 @@ void CModel::MoveCarried(f32 seconds, TArray<HGrModel> * renderables, u32 flags,
 u32 CModel::FindLevel(u32 flags) const {
     static constexpr f32 SIZES = 6;
     if (flags & MODEL_ANIMATE_SECOND_VIEW) return m_level;
-    if (g_modelWorld.impostorsSuppressed) return 0;
+    if (g_modelWorld.impostorsSuppressed || m_isWhole) return 0;
     const CModel * root = this;
     while (root->m_parent) root = root->m_parent;
     const ModelCylinder & bounds = m_data->File().header.cylinders[0];

@@ -82,6 +82,7 @@ private:
     TArray<GrMatrix> m_matrices;
 
     Coord3f m_position;
+    bool m_isWhole;  // MODEL_LOAD_WHOLE
     ModelRows m_rows = MODEL_ROWS_DEFAULT;
     f32 m_scale = 1;
     u32 m_alpha = 255;

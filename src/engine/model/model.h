@@ -28,7 +28,9 @@ HANDLE_TYPE(HModel);
 
 // --- Making -----------------------------------------------------------------------------------------
 
-constexpr u32 MODEL_LOAD_SHADED = 0x40;  // stands on shadowed ground: darker. Other flags say nothing here.
+constexpr u32 MODEL_LOAD_SHADED = 0x40;  // stands on shadowed ground: darker
+constexpr u32 MODEL_LOAD_WHOLE =
+    0x80;  // has all its triangles, however far away. Other flags say nothing here.
 
 HModel ModelLoad(const char16_t * file, const Coord3f & position, u32 flags);
 // With textures in the place of the file's own: one a blit slot, or null.

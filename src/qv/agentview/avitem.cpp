@@ -331,19 +331,10 @@ void AvMannequinSet(u32 index, u32 appearance, u32 count, const CpsSummaryItem *
     ModelSetScale(figure.model, SCALE);
 }
 
-// A wall that stood there would fade.
-static bool IsInTheWay(const Coord3f & figure) {
-    constexpr f32 WIDTH = 60;
-    const auto level = [](const Coord3f & point) { return Coord3f{point.x, point.y, 0}; };
-    const Coord3f him = level(ManagerGetFocusPoint());
-    const Coord3f nearest = MathClosestPointOnSegment(level(figure), level(AvGetCameraEye()), him);
-    return nearest != him && std::hypot(figure.x - nearest.x, figure.y - nearest.y) < WIDTH;
-}
-
 void AvMannequinAnimateAll(TArray<HGrModel> * shapes) {
     constexpr f32 FARTHEST = 5000;
     for (const Mannequin & figure : s_mannequins)
-        if (figure.model && AvCameraDistance(figure.position) < FARTHEST && !IsInTheWay(figure.position))
+        if (figure.model && AvCameraDistance(figure.position) < FARTHEST)
             ModelAnimate(figure.model, 0, shapes, 0);
 }
 

@@ -91,12 +91,7 @@ static ChatLog & Log() { return TopicState<ChatLog>(); }
 static ChatLog::Edit & Edit() { return Log().edit; }
 
 static void Keep(std::deque<ChatLog::Line> * lines, ChatLog::Line line) {
-    if (lines->size() == CHAT_LOG_SIZE) {
-        const auto newest = lines->end() - CHAT_LOG_NEWEST;
-        const auto crowd =
-            std::ranges::find_if(lines->begin(), newest, ChatIsOfCrowd, &ChatLog::Line::channel);
-        lines->erase(crowd == newest ? lines->begin() : crowd);
-    }
+    if (lines->size() == CHAT_LOG_SIZE) lines->pop_front();
     lines->push_back(std::move(line));
 }
 

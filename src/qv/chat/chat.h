@@ -13,9 +13,6 @@
 #include "qv/pref/prlist.h"
 
 constexpr u32 CHAT_LOG_SIZE = 512;
-constexpr u32 CHAT_LOG_NEWEST = 128;  // of these none goes, or nobody could follow what is said around him
-// Said to nobody in particular. Of a full log's older lines these go first: what a friend has said stays.
-constexpr bool ChatIsOfCrowd(ChatChannel channel) { return channel == CHAT_ALL || channel == CHAT_TRADE; }
 
 // The line as the log shows it; the sender's name is its link 1. What a player wrote is no markup.
 const CodedChar * ChatGetLine(const ChatAgentLine & line);
@@ -52,7 +49,7 @@ constexpr u32 CHAT_EDIT_CHARS = 122;
 
 void ChatEditAddHistory(const char16_t * line);
 const char16_t * ChatEditHistoryUp();    // an older line; null: there is none
-const char16_t * ChatEditHistoryDown();  // a newer one; null: back at what was being written
+const char16_t * ChatEditHistoryDown();  // a newer one; null: there is none
 void ChatEditResetHistory();
 
 void ChatEditSaveMessage(const char16_t * text, bool hadFocus);

@@ -346,19 +346,6 @@ TEST_F(Things, FlagsFiguresAndWhereHeGoes) {
     AvSelectSetCursor(nullptr);  // and is not touched again
 }
 
-TEST_F(Things, NoFigureStandsBeforeHim) {
-    const CpsSummaryItem clothes[] = {{127, 0, CPS_MATERIAL_DEFAULT}};
-    const Coord3f him = ManagerGetFocusPoint();
-    AvMannequinSet(0, 0, 1, clothes);
-    See("things_figure", {him.x, him.y - 400, him.z - 100}, him);
-    for (const f32 aside : {20.0f, 200.0f}) {
-        TArray<HGrModel> shapes;
-        AvMannequinPlace(0, {him.x + aside, him.y - 200, him.z}, {0, 1});
-        AvMannequinAnimateAll(&shapes);
-        EXPECT_EQ(shapes.IsEmpty(), aside < 100);
-    }
-}
-
 TEST_F(Things, StayHiddenOnTheWayToAnotherMap) {
     AvHide();
     AvShutdown();

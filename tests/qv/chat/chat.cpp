@@ -51,7 +51,6 @@ TEST(ChatLog, KeepsTheLastLinesOnceTheGameIsThere) {
     EXPECT_EQ(Numbers().front(), 10u);
     for (u32 i = 0; i < 3; ++i) ChatLogAppend(CHAT_ALL, TextEncode(TextId{5000 + i}));
     EXPECT_EQ(Numbers().front(), 13u);
-    EXPECT_EQ(Numbers()[CHAT_LOG_SIZE - 3], 5000u) << "of what has just been said nothing goes";
     EXPECT_EQ(Numbers().size(), CHAT_LOG_SIZE);
     ChatEditNoteWhisper(u"Maren Tal", true);
     ChatLogClearAll();

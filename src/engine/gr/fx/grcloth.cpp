@@ -182,29 +182,6 @@ bool GrCloth::OutputVertices(GrDynasetOutput * out) {
     return true;
 }
 
-// Where its last step has left it, from either side.
-bool GrCloth::Intersect(const Coord3f & origin, const Coord3f & direction, f32 * distance) const {
-    const GrClothLevel & level = Level();
-    const u32 count = g_grClothIsEnabled && m_isPlaced ? level.frontIndexCount : 0;
-    bool isHit = false;
-    for (u32 i = 0; i < count; i += 3) {
-        const auto corner = [&](u32 which) -> Coord3f {
-            return level.positions.Data()[level.indices.Data()[i + which]];
-        };
-        const Coord3f first = corner(0), side = corner(1) - first, other = corner(2) - first;
-        const Coord3f normal = MathVecCross(side, other);
-        const f32 along = MathDot3(normal, first - origin) / MathDot3(normal, direction);
-        if (!(along >= 0 && along < *distance)) continue;
-        const Coord3f place = origin + direction * along - first;
-        const f32 u = MathDot3(MathVecCross(place, other), normal),
-                  v = MathDot3(MathVecCross(side, place), normal);
-        if (u < 0 || v < 0 || u + v > MathLengthSq3(normal)) continue;
-        *distance = along;
-        isHit = true;
-    }
-    return isHit;
-}
-
 // --- For everybody --------------------------------------------------------------------------------------
 
 static GrCloth * ClothOfHandle(HGrCloth handle) {

@@ -31,7 +31,6 @@ public:
     u32 GetIndexCount() const override;
     u32 GetVertexCount() const override;
     bool OutputVertices(GrDynasetOutput * out) override;
-    bool Intersect(const Coord3f & origin, const Coord3f & direction, f32 * distance) const override;
 
     void SetConstraints(u32 level, u32 count, const GrClothConstraint * constraints);
     void AddLod(u32 vertexCount, u32 indexCount, const u16 * indices, const GrClothLodParent * parents);
@@ -79,12 +78,10 @@ private:
     bool m_isPlaced = false;
     TArray<GrMatrix> m_wearer;               // the skeleton's groups in this picture,
     TArray<GrMatrix> m_wearerBefore;         // and in the last one
-    Coord3f m_place = {};                    // where it stands
-    Coord3f m_stepPlace = {};                // the same at the last step,
-    Coord3f m_stepWay = {};                  // and how far that was from the step before
     f32 m_toStep = 0;                        // seconds
     GrMatrix m_anchor = GR_MATRIX_IDENTITY;  // of the first locked vertex's group, at the last step
     GrMatrix m_formerAnchor = GR_MATRIX_IDENTITY;
+    Coord3f m_way = {};  // that it went in the last step
     f32 m_scale = 1;
 };
 

@@ -25,8 +25,6 @@ public:
     virtual u32 GetIndexCount() const { return 0; }
     virtual u32 GetVertexCount() const = 0;
     virtual bool OutputVertices(GrDynasetOutput * out) = 0;  // false: nothing was written
-    // Along a unit direction. True when *distance became less.
-    virtual bool Intersect(const Coord3f &, const Coord3f &, f32 *) const { return false; }
 
     const GrBound & Bound() const { return m_bound; }
     void SetBound(const Coord3f & min, const Coord3f & max);  // a huge box stands for none

@@ -439,15 +439,11 @@ bool GrModelIntersectRay(HGrModel handle, const Coord3f & origin, const Coord3f 
     bool isHit = false;
     for (u32 i = model->SubmodelCount(); i--;) {
         const GrSubmodel & submodel = *model->Submodel(i);
-        if (!submodel.isVisible || (slope && !submodel.geoset)) continue;
+        if (!submodel.isVisible || !submodel.geoset) continue;
         if (flags & GR_INTERSECT_OPAQUE && submodel.shaderFlags & GR_SHADER_TRANSLUCENT) continue;
         if (slope ? !GrBoundIntersectCone(submodel.bound, origin, direction, slope)
                   : !(GrBoundRayDistance(submodel.bound, origin, direction) < *distance))
             continue;
-        if (!submodel.geoset) {
-            isHit |= submodel.dynaset->Intersect(origin, direction, distance);
-            continue;
-        }
         combined.GetMatrices(i, &s_matrices);
         isHit |= submodel.geoset->Intersect(s_matrices.Data(), origin, direction, slope, distance,
                                             submodel.shaderFlags & GR_SHADER_CULL_NONE);

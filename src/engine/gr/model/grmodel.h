@@ -68,7 +68,7 @@ void GrModelSetRenderGroup(HGrModel model, u32 group);  // modulo 32
 void GrModelsAddCached(u32 count, const HGrModel * models);
 void GrModelsReleaseCached(u32 count, const HGrModel * models);
 
-// The first triangle along a ray, or in a cone that widens by slope, which passes cloth. True when *distance became less.
+// The first triangle along a ray, or in a cone that widens by slope. True when *distance became less.
 constexpr u32 GR_INTERSECT_OPAQUE = 1;  // translucent parts let it through
 bool GrModelIntersectRay(HGrModel model, const Coord3f & origin, const Coord3f & unitDirection, f32 slope,
                          f32 * distance, u32 flags);

@@ -75,15 +75,15 @@ void MapWaterSetPerturbTexture(MapWater * water, const char16_t * name) {
     SetName(water, &water->perturb, name);
 }
 
-// Half the screen's size, or with the best setting all of it, in powers of two. True: it is another texture than before.
+// Half the screen's size, or all of it where the map asks for that, in powers of two. True: it is another texture than before.
 static bool PrepareMirror(MapWater * water) {
-    constexpr u32 LEAST_MEMORY = 0x4000000, BEST = MAP_PREF_REFLECTIONS_TERM - 1;
+    constexpr u32 LEAST_MEMORY = 0x4000000;
     if (GrDeviceGetMetric(nullptr, GR_METRIC_VIDEO_MEMORY) < LEAST_MEMORY) water->quality = 0;
     const u32 width = GrDeviceGetMetric(nullptr, GR_METRIC_CX),
               height = GrDeviceGetMetric(nullptr, GR_METRIC_CY);
     Coord2u dims = {4, 4};
     if (width >= 2 && height >= 2) {
-        const u32 less = water->quality && MapGetPref(MAP_PREF_REFLECTIONS) == BEST ? 0 : 1;
+        const u32 less = water->quality ? 0 : 1;
         dims = {std::min(std::bit_floor(width), 1024u) >> less,
                 std::min(std::bit_floor(height), 512u) >> less};
         dims.y = std::min(dims.y, dims.x);

@@ -1,8 +1,11 @@
 #include "engine/map/path/pathobstacle.h"
+#include "base/rtl/hash.h"
 #include "engine/map/path/pathint.h"
 #include "engine/services/gridwalk.h"
+#include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 constexpr f32 CELL = 1024;
 constexpr f32 MARGIN = 100;  // who comes this near a cell finds what stands in the next one
@@ -26,35 +29,47 @@ static bool FindCells(const PathObstacleGrid & grid, const Rect2f & rect, const 
 
 bool PathObstaclesBuild(const Rect2f & mapRect, const TArray<PathObstacle> & obstacles,
                         PathObstacleGrid * grid) {
+    constexpr u32 MOST = 0xFFFF, MOST_IN_CELL = 0xFF;  // in the file
+    struct Entry {
+        u32 cell;
+        u32 obstacle;
+    };
     grid->columns = CellCount(mapRect.x1 - mapRect.x0);
     grid->rows = CellCount(mapRect.y1 - mapRect.y0);
-    const u32 cellCount = grid->columns * grid->rows;
-    if (grid->columns > 0xFFFF || grid->rows > 0xFFFF) return false;
     grid->cells.Clear();
-    grid->cells.SetCountZero(cellCount);
-
-    // Counted first, then put in their places.
-    const auto forEachCell = [&](auto && visit) {
-        for (const PathObstacle & each : obstacles) {
-            GrRectu cells;
-            if (!(each.radius > 0) || !FindCells(*grid, mapRect, each, &cells)) continue;
-            for (u32 y = cells.y0; y < cells.y1; ++y)
-                for (u32 x = cells.x0; x < cells.x1; ++x) visit(&grid->cells[y * grid->columns + x], each);
-        }
-    };
-    forEachCell([](PathObstacleCell * cell, const PathObstacle &) { ++cell->count; });
-    u32 total = 0;
-    for (PathObstacleCell & cell : grid->cells) {
-        if (cell.count > 0xFF) return false;
-        cell.first = total;
-        total += std::exchange(cell.count, 0);
+    grid->cells.SetCountZero(grid->columns * grid->rows);
+    TArray<Entry> entries;
+    for (u32 i = 0; i < obstacles.Count(); ++i) {
+        GrRectu cells;
+        if (!(obstacles[i].radius > 0) || !FindCells(*grid, mapRect, obstacles[i], &cells)) continue;
+        for (u32 y = cells.y0; y < cells.y1; ++y)
+            for (u32 x = cells.x0; x < cells.x1; ++x) entries.Add({y * grid->columns + x, i});
     }
-    if (total > 0xFFFF) return false;
-    grid->obstacles.SetCount(total);
-    forEachCell([&](PathObstacleCell * cell, const PathObstacle & each) {
-        grid->obstacles[cell->first + cell->count++] = each;
+
+    // The thickest get their places first, and equal ones by chance: else one end of the map would have none.
+    const auto order = [&](const Entry & entry) {
+        return std::pair(-obstacles[entry.obstacle].radius, HashU32(entry.obstacle));
+    };
+    std::sort(entries.begin(), entries.end(),
+              [&](const Entry & a, const Entry & b) { return order(a) < order(b); });
+    u32 kept = 0;
+    for (const Entry & entry : entries) {
+        u32 & count = grid->cells[entry.cell].count;
+        if (kept == MOST || count == MOST_IN_CELL) continue;
+        ++count;
+        entries[kept++] = entry;
+    }
+    const bool isWhole = kept == entries.Count();
+    entries.SetCount(kept);
+
+    std::sort(entries.begin(), entries.end(), [](const Entry & a, const Entry & b) {
+        return std::pair(a.cell, a.obstacle) < std::pair(b.cell, b.obstacle);
     });
-    return true;
+    grid->obstacles.Clear();
+    for (const Entry & entry : entries) grid->obstacles.Add(obstacles[entry.obstacle]);
+    u32 first = 0;
+    for (PathObstacleCell & cell : grid->cells) cell.first = std::exchange(first, first + cell.count);
+    return isWhole;
 }
 
 bool PathObstaclesWrite(const PathObstacleGrid & grid, TArray<u8> * output) {

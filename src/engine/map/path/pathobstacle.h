@@ -20,7 +20,7 @@ struct PathObstacleGrid {
     TArray<PathObstacle> obstacles;  // those of a cell lie together; one may be there for several
 };
 
-// False: more than the file can hold.
+// False: the file has no room for all, and the thinnest are missing.
 bool PathObstaclesBuild(const Rect2f & mapRect, const TArray<PathObstacle> & obstacles,
                         PathObstacleGrid * grid);
 bool PathObstaclesWrite(const PathObstacleGrid & grid, TArray<u8> * output);

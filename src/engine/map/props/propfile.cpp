@@ -84,7 +84,9 @@ static bool ReadIds(MsReader * data, PropsLayer * props) {
     if (!MsChunkRead(data, PROP_CHUNK_IDS, &body) || !body.GetArray(&pairs, body.Get<u16>())) return false;
     for (const IdPair & pair : pairs) {
         if (pair.prop >= props->props.size()) return false;
-        props->props[pair.prop].id = pair.id;
+        Prop & prop = props->props[pair.prop];
+        prop.id = pair.id;
+        if (!(prop.flags & PROP_FLAG_PLAIN_ID)) prop.flags |= PROP_FLAG_WHOLE;
         props->ids.Add({pair.id, pair.prop});
     }
     std::stable_sort(props->ids.begin(), props->ids.end(),

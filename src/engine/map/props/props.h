@@ -15,7 +15,9 @@ constexpr u32 PROP_NONE = ~0u;
 
 constexpr u32 PROP_FLAG_NO_COLLISION = 0x1;   // one walks through it, unless it has an outline of its own
 constexpr u32 PROP_FLAG_ALWAYS_LISTED = 0x2;  // drawn from wherever one looks: a mountain beyond the map
+constexpr u32 PROP_FLAG_PLAIN_ID = 0x4;       // its id does not make it whole
 constexpr u32 PROP_FLAG_SHADED = 0x8;         // MODEL_LOAD_SHADED
+constexpr u32 PROP_FLAG_WHOLE = 0x10;         // MODEL_LOAD_WHOLE
 constexpr u32 PROP_FLAG_MIRRORS = 0x20;       // what is around it
 constexpr u32 PROP_FLAG_SHOWS_SCENE = 0x40;   // behind it, as glass does
 constexpr u32 PROP_FLAG_NO_SIGHT = 0x80;      // one sees and shoots through it

@@ -55,8 +55,9 @@ static void Load(const PropsLayer & props, Prop * prop) {
     }
     if (prop->flags & PROP_FLAG_MIRRORS) textures[MODEL_BLIT_CUBE] = MapCubeMapFind(prop->position);
     if (prop->flags & PROP_FLAG_SHOWS_SCENE) textures[MODEL_BLIT_SCENE] = props.scene;
-    prop->model = ModelLoadWithTextures(prop->file->name.path, prop->position,
-                                        prop->flags & PROP_FLAG_SHADED ? MODEL_LOAD_SHADED : 0, textures);
+    const u32 flags = (prop->flags & PROP_FLAG_SHADED ? MODEL_LOAD_SHADED : 0) |
+                      (prop->flags & (PROP_FLAG_ALWAYS_LISTED | PROP_FLAG_WHOLE) ? MODEL_LOAD_WHOLE : 0);
+    prop->model = ModelLoadWithTextures(prop->file->name.path, prop->position, flags, textures);
     ModelSeqPlay(prop->model, prop->sequence, prop->sequenceFlags);
     if (props.visMode != PROP_VIS_NORMAL) PropApplyVisMode(*prop, props.visMode);
     ModelSetPosition(prop->model, prop->position, prop->forward, prop->up);
@@ -68,7 +69,7 @@ static void Load(const PropsLayer & props, Prop * prop) {
 static void Settle(PropsLayer * props, Prop * prop) {
     PropFile * file = prop->file;
     prop->isSettled = true;
-    ViewBodyRead(prop->model, file->name.path, &file->body);
+    ViewBodyRead(prop->model, &file->body);
     if (prop->team || prop->isTinted) PropPaint(*prop);
     if (prop->entry.partition)
         PartitionUpdateCircle(&props->partition, &prop->entry, {prop->position.x, prop->position.y},
@@ -86,11 +87,9 @@ static void Animate(PropsLayer * props, Prop * prop, f32 seconds, u32 frame, TAr
 
 static void Fade(const PropsLayer & props, Prop * prop, f32 seconds) {
     const f32 former = prop->fade.Opacity();
-    const ViewCover cover = props.fades
-                                ? ViewFindCover(props.view, prop->file->body, prop->position, prop->scale,
-                                                prop->partCount, props.parts.Data() + prop->firstPart)
-                                : VIEW_COVER_NONE;
-    prop->fade.Update(cover, seconds);
+    prop->fade.Update(props.fades && ViewIsBlocked(props.view, prop->file->body, prop->position, prop->scale,
+                                                   prop->partCount, props.parts.Data() + prop->firstPart),
+                      seconds);
     const f32 opacity = prop->fade.Opacity();
     if (opacity != former) ModelSetAlpha(prop->model, MathRoundToUnsigned(opacity * 255));
 }
@@ -125,7 +124,6 @@ void PropsAnimate(PropsLayer * props, MapView view, f32 seconds, u32 frame, TArr
         prop->partCount = props->parts.Count() - prop->firstPart;
         prop->pass = props->pass;
         Fade(*props, prop, seconds);
-        if (prop->fade.Opacity() == 0) continue;
         const HGrModel * parts = props->parts.Data() + prop->firstPart;
         models->AddArray(parts, prop->partCount);
         if (extraModels && prop->flags & PROP_FLAG_SHOWS_SCENE) extraModels->AddArray(parts, prop->partCount);

@@ -1,8 +1,7 @@
 #include "engine/map/services/viewfade.h"
-#include "base/rtl/owner.h"
 #include "engine/gr/math/grvec.h"
 #include "engine/gr/model/grmodel.h"
-#include "engine/model/collide/mdlcollide.h"
+#include "engine/model/mdlfile.h"
 #include <algorithm>
 #include <cmath>
 
@@ -13,24 +12,24 @@ ViewLine ViewLineBetween(const Coord3f & eye, const Coord3f & target) {
     return {eye, way, std::sqrt(MathDot3(way, way))};
 }
 
-void ViewBodyRead(HModel model, const char16_t * file, ViewBody * body) {
+void ViewBodyRead(HModel model, ViewBody * body) {
     if (body->isKnown || !ModelIsLoaded(model)) return;
     body->isKnown = true;
-    const HandleOwner<HFile> collision(ModelOpenCollision(file));
     body->bounds = ModelGetAxisBounds(model, 0);
     body->neverFades = ModelGetFlags(model) & MDL_FLAG_NEVER_FADES;
-    body->holdsCamera = !collision || ModelStopsSight(collision);
 }
 
-// Whether something within an upright cylinder hides him: two parts of him, by any of its models. One alone can be
-// behind a twig, and one can be seen between two boughs.
-static bool IsBlocked(const ViewLine & view, const Circle2f & circle, u32 count, const HGrModel * models) {
+// Two parts of him must be hidden. One alone can be behind a twig, and one can be seen between two boughs.
+bool ViewIsBlocked(const ViewLine & view, const ViewBody & body, const Coord3f & position, f32 scale,
+                   u32 count, const HGrModel * models) {
+    constexpr f32 LOWEST = 36;  // one looks over what is smaller
     static constexpr struct {
         f32 aside;
         f32 below;
     } PARTS[] = {{0, 0}, {0, -25}, {-10, -12}, {10, -12}, {0, 20}};  // chest, head, shoulders, hips
+    const Circle2f circle = {{position.x, position.y}, body.bounds.radius * scale};
     f32 enter, leave;
-    if (!(view.length > 0) ||
+    if (body.neverFades || body.bounds.top <= LOWEST || !(view.length > 0) ||
         !MathSegmentCircle(circle, {view.eye.x, view.eye.y}, {view.way.x, view.way.y}, &enter, &leave))
         return false;
     const f32 flat = std::hypot(view.way.x, view.way.y);
@@ -48,33 +47,9 @@ static bool IsBlocked(const ViewLine & view, const Circle2f & circle, u32 count,
     return false;
 }
 
-// Whether the eye is in, or next to, what a standing model draws.
-static bool IsWithin(const ViewLine & view, const Coord3f & position, const ModelCylinder & bounds,
-                     f32 scale) {
-    constexpr f32 MARGIN = 50;  // a bough as near as this fills a corner of the picture
-    const f32 reach = bounds.radius * scale + MARGIN, height = position.z - view.eye.z;
-    const f32 x = view.eye.x - position.x, y = view.eye.y - position.y;
-    return x * x + y * y < reach * reach && height < bounds.top * scale + MARGIN &&
-           height > bounds.bottom * scale - MARGIN;
-}
-
-ViewCover ViewFindCover(const ViewLine & view, const ViewBody & body, const Coord3f & position, f32 scale,
-                        u32 count, const HGrModel * models) {
-    constexpr f32 LOWEST = 36;    // one looks over what is smaller
-    constexpr f32 OWN_EYES = 60;  // nearer he looks with his own, and walks up to things to see them
-    if (body.neverFades || body.bounds.top <= LOWEST) return VIEW_COVER_NONE;
-    if (!body.holdsCamera && view.length > OWN_EYES && IsWithin(view, position, body.bounds, scale))
-        return VIEW_COVER_AROUND;
-    const Circle2f circle = {{position.x, position.y}, body.bounds.radius * scale};
-    return IsBlocked(view, circle, count, models) ? VIEW_COVER_BEFORE : VIEW_COVER_NONE;
-}
-
-void ViewFade::Update(ViewCover cover, f32 seconds) {
-    constexpr f32 RETURNS_AFTER = 0.5f, LEAST = 0.2f, FADES = 2, RETURNS = 4,
-                  VANISHES = 5;  // seconds, a second
-    if (cover == VIEW_COVER_AROUND) {
-        m_opacity = std::max(m_opacity - VANISHES * seconds, 0.0f);
-    } else if (cover == VIEW_COVER_BEFORE) {
+void ViewFade::Update(bool isInTheWay, f32 seconds) {
+    constexpr f32 RETURNS_AFTER = 0.5f, LEAST = 0.2f, FADES = 2, RETURNS = 4;  // seconds, a second
+    if (isInTheWay) {
         if (m_holdTime > 0)
             m_holdTime = std::max(m_holdTime - seconds, 0.0f);
         else

@@ -118,10 +118,9 @@ bool Reader::ReadKind() {
 }
 
 bool Reader::ReadKinds() {
-    constexpr u32 MAX_KINDS = 4096;
     if (!MsTagRead(&m_data, ZONE_CHUNK_KINDS)) return false;
     m_data.Get<u32>();
-    for (u32 left = m_data.GetBelow<u32>(MAX_KINDS); left; --left)
+    for (u32 left = m_data.Get<u32>(); left; --left)
         if (!ReadKind()) return false;
     return m_data.IsGood();
 }
@@ -172,10 +171,9 @@ bool Reader::ReadArea() {
 }
 
 bool Reader::ReadAreas() {
-    constexpr u32 MAX_AREAS = 16384;
     if (!MsTagRead(&m_data, ZONE_CHUNK_AREAS)) return false;
     m_data.Get<u32>();
-    for (u32 left = m_data.GetBelow<u32>(MAX_AREAS); left; --left)
+    for (u32 left = m_data.Get<u32>(); left; --left)
         if (!ReadArea()) return false;
     return m_data.IsGood();
 }

@@ -16,10 +16,6 @@ GR_BUILTIN_MATERIAL(groundcover);
 constexpr i32 SQUARE_CELLS = 4;
 constexpr f32 SQUARE_SIZE = SQUARE_CELLS * MAP_TILE;
 
-static bool s_isNear = false;
-
-void ZoneGrass::SetNear(bool isNear) { s_isNear = isNear; }
-
 ZoneGrass::ZoneGrass(const Rect2f & mapRect, const ZoneData & data, u32 detail)
     : m_mapRect(mapRect), m_data(data) {
     constexpr u32 REACH = 1920, FINE_REACH = 3840, FINE = 2;
@@ -43,12 +39,11 @@ Rect2f ZoneGrass::RectOf(const Coord2i & square) {
 }
 
 u32 ZoneGrass::FadeAt(const Coord2i & square, const Coord3f & eye) const {
-    constexpr f32 BAND = 768, NEAR = 1000, NEAR_BAND = 256;
+    constexpr f32 BAND = 768;
     const Rect2f rect = RectOf(square);
     const f32 x = (rect.x0 + rect.x1) / 2 - eye.x, y = (rect.y0 + rect.y1) / 2 - eye.y;
     const f32 way = std::sqrt(x * x + y * y);
-    const f32 left = s_isNear ? (NEAR - way) / NEAR_BAND : (m_farthest - way) / BAND;
-    return MathRoundToUnsigned(std::clamp(left, 0.0f, 1.0f) * 255);
+    return MathRoundToUnsigned(std::clamp((m_farthest - way) / BAND, 0.0f, 1.0f) * 255);
 }
 
 // --- One texture for all ----------------------------------------------------------------------------
@@ -197,9 +192,8 @@ void ZoneGrass::Draw(const Coord2i & place, ZoneField * field, const TerrainReco
 
 void ZoneGrass::Blow(f32 seconds, f32 wind) {
     constexpr f32 BEND_X = 0.22f, BEND_Y = 0.12f;  // of a plant's height
-    constexpr f32 CALM = 0.08f;                    // turns a second; grass is never quite still
     if (!m_hasPlants) return;
-    m_phase = std::fmod(m_phase + seconds * (CALM + wind), 1.0f);
+    m_phase = std::fmod(m_phase + seconds * wind, 1.0f);
     const auto set = [](const char * name, const GrFloat4 & value) {
         GrDeviceSetMaterialConstant(nullptr, GrMaterialConstantGetIndex(name), value);
     };

@@ -13,8 +13,6 @@ public:
     ~ZoneGrass() { Forget(); }
     ZoneGrass(const ZoneGrass &) = delete;
 
-    static void SetNear(bool isNear);  // of all maps
-
     void Forget();  // what was made of it: the ground is another one
     void Blow(f32 seconds, f32 wind);
     // isVisible: of a rectangle of the map.

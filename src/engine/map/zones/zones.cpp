@@ -8,7 +8,6 @@
 static u32 s_detail = 1;  // twice as much is drawn with 2
 
 void ZonesSetDetail(u32 detail) { s_detail = std::max(1u, detail); }
-void ZonesSetNearGrass(bool isOn) { ZoneGrass::SetNear(isOn); }
 
 // How far plants of a level are looked at, and how many cells that are.
 static constexpr u32 REACH[ZONE_LEVEL_COUNT] = {0, 4416, 7296, 12288, 15360};
@@ -104,11 +103,10 @@ static void Fade(ZonesLayer * zones, ZonePlant * plant, f32 distance, f32 farthe
         opacity = std::clamp((farthest - distance) / (farthest - nearest), 0.0f, 1.0f);
     } else if (plant->layer->level > 1) {
         ZoneModel & model = zones->data.models[plant->entry->model];
-        ViewBodyRead(plant->model, model.name.path, &model.body);
-        const ViewCover cover = zones->fades ? ViewFindCover(zones->view, model.body, plant->position,
-                                                             plant->scale, count, models)
-                                             : VIEW_COVER_NONE;
-        plant->fade.Update(cover, seconds);
+        ViewBodyRead(plant->model, &model.body);
+        plant->fade.Update(zones->fades && ViewIsBlocked(zones->view, model.body, plant->position,
+                                                         plant->scale, count, models),
+                           seconds);
         opacity = plant->fade.Opacity();
     }
     const u32 alpha = MathRoundToUnsigned(opacity * 255);
@@ -128,9 +126,8 @@ static void RenderPlant(ZonesLayer * zones, ZonePlant * plant, MapView view, f32
     // It may be seen twice in a frame, and moves on once.
     const f32 step = std::exchange(plant->frame, frame) == frame ? 0 : seconds;
     ModelAnimate(plant->model, step, models, view == MAP_VIEW_REFLECTION ? MODEL_ANIMATE_SECOND_VIEW : 0);
-    if (view != MAP_VIEW_NORMAL) return;
-    Fade(zones, plant, distance, farthest, seconds, models->Count() - first, models->Data() + first);
-    if (!plant->alpha) models->SetCount(first);
+    if (view == MAP_VIEW_NORMAL)
+        Fade(zones, plant, distance, farthest, seconds, models->Count() - first, models->Data() + first);
 }
 
 namespace {

@@ -16,8 +16,6 @@ void ZonesSetTerrain(ZonesLayer * zones, TerrainRecord * terrain);  // on which 
 void ZonesSetViewFade(ZonesLayer * zones, bool isOn);  // trees fade before what the camera looks at
 void ZonesSetDetail(u32 detail);                       // of all maps made from now on; 0 means 1
 
-void ZonesSetNearGrass(bool isOn);  // it grows around the eye alone, for slow machines
-
 void ZonesUpdate(ZonesLayer * zones, const Coord3f & eye, const Coord3f & target);
 void ZonesRender(ZonesLayer * zones, MapView view, f32 seconds, f32 wind, u32 frame,
                  TArray<HGrModel> * models);

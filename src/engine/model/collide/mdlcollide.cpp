@@ -62,13 +62,6 @@ bool ModelReadSolids(HFile handle, TArray<u32> * flags, TArray<u32> * planeCount
     return true;
 }
 
-bool ModelStopsSight(HFile handle) {
-    TArray<u32> flags, planeCounts;
-    TArray<GrPlane> planes;
-    return ModelReadSolids(handle, &flags, &planeCounts, &planes) &&
-           std::any_of(flags.begin(), flags.end(), [](u32 solid) { return solid & MODEL_SOLID_SIGHT; });
-}
-
 // --- Floors -------------------------------------------------------------------------------------------
 
 class CPlaced {  // the model's place is the current transform while it lives

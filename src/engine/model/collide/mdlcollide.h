@@ -29,7 +29,6 @@ constexpr u32 MODEL_SOLID_OPEN = 0x2;    // ... or in its second
 constexpr u32 MODEL_SOLID_SIGHT = 0x4;   // stops who looks
 constexpr u32 MODEL_SOLID_SHOT = 0x8;    // stops what flies
 bool ModelReadSolids(HFile file, TArray<u32> * flags, TArray<u32> * planeCounts, TArray<GrPlane> * planes);
-bool ModelStopsSight(HFile file);  // one of them does
 
 // --- Floors of a placed model -----------------------------------------------------------------------
 

@@ -116,8 +116,34 @@ TEST(PathData, ObstaclesAreFoundWhereOneWouldRunIntoThem) {
     }
     EXPECT_GT(hits, 200u);
     EXPECT_TRUE(PathObstaclesContain(grid, path->params.rect, {trees[0].x, trees[0].y}));
-    for (u32 i = 0; i < 300; ++i) trees[i] = {0, 0, 10};
-    EXPECT_FALSE(PathObstaclesBuild(path->params.rect, trees, &grid)) << "more than a cell of the file holds";
+}
+
+// A cell of the file has room for 255, and the file for 65535.
+TEST(PathData, OfTooManyTreesTheThinnestStopNobody) {
+    struct Case {
+        u32 side;  // trees
+        f32 extent;
+        u32 kept;
+    } static constexpr CASES[] = {{20, 1024, 255}, {300, 49152, 65535}};
+    for (const auto & [side, extent, kept] : CASES) {
+        const f32 step = extent / static_cast<f32>(side), middle = extent / 2;
+        const Rect2f rect = {0, 0, extent, extent};
+        const auto place = [&](u32 i) { return (static_cast<f32>(i) + 0.3f) * step; };
+        TArray<PathObstacle> trees;
+        for (u32 i = 0; i < side * side; ++i) trees.Add({place(i % side), place(i / side), 10});
+        trees.Add({middle, middle, 11});
+        PathObstacleGrid grid, stored;
+        TArray<u8> file;
+        EXPECT_FALSE(PathObstaclesBuild(rect, trees, &grid));
+        PathObstaclesWrite(grid, &file);
+        ASSERT_TRUE(PathObstaclesRead({file.Data(), file.Count()}, &stored));
+        EXPECT_EQ(stored.obstacles.Count(), kept);
+        EXPECT_TRUE(PathObstaclesContain(stored, rect, {middle + 10.5f, middle})) << "the thickest";
+        u32 halves[2] = {0, 0};
+        for (u32 i = 0; i < side * side; ++i)
+            halves[i / (side * side / 2)] += PathObstaclesContain(stored, rect, {trees[i].x, trees[i].y});
+        EXPECT_NEAR(halves[0], halves[1], halves[0] / 5) << "no end of the map is without trees";
+    }
 }
 
 // Each six bytes change a word of a prepared map.

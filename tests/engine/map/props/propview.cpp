@@ -2,11 +2,12 @@
 #include "../../model/samples.h"
 #include "../maptest.h"
 #include "engine/gr/math/grvec.h"
+#include "engine/gr/model/grmodelint.h"
 #include "engine/map/mapint.h"
 #include "propmaker.h"
 
-constexpr u32 FILE_TOWER = 700, FILE_LATE = 701, FILE_WALLED = 702, FILE_FIR = 703, FILE_WAVER = 704,
-              FILE_BANNER = 705, PICTURE = 300;
+constexpr u32 FILE_TOWER = 700, FILE_LATE = 701, FILE_FIR = 702, FILE_WAVER = 703, FILE_COARSE = 704,
+              PICTURE = 300;
 
 static Figure Tower(f32 height) {
     Figure figure = Thing();
@@ -26,20 +27,11 @@ protected:
         MapTest::SetUp();
         WritePicture(PICTURE, [](u32, u32) { return 0xFFFF0000; });
         ModelFiles::Write(FILE_TOWER, Tower(300).Bytes());
-        Figure walled = Tower(300);
-        for (const f32 side : {1.0f, -1.0f}) {
-            walled.file.planes.Add({{side, 0, 0}, -60});
-            walled.file.planes.Add({{0, side, 0}, -60});
-            walled.file.planes.Add({{0, 0, side}, -300});
-        }
-        walled.file.solids.Add({0, 6});
-        ModelFiles::Write(FILE_WALLED, walled.Bytes());
     }
     void Enter(const PropMaker & props) {
         MapMaker maker;
         maker.ground.Heights([](u32, u32) { return -100.0f; });
-        maker.files[MAP_CHUNK_PROPS] = {FILE_TOWER, FILE_LATE,  FILE_WALLED,
-                                        FILE_FIR,   FILE_WAVER, FILE_BANNER};
+        maker.files[MAP_CHUNK_PROPS] = {FILE_TOWER, FILE_LATE, FILE_FIR, FILE_WAVER, FILE_COARSE};
         maker.chunks[MAP_CHUNK_PROPS] = props.Strip();
         MapTest::Enter(&maker);
     }
@@ -86,26 +78,10 @@ TEST_F(PropView, WhatHidesMostOfThePlayerFades) {
     fir.Box({-60, -60, -130}, {60, 60, 0}, 0, 0, 0);
     ModelFiles::Write(FILE_FIR, fir.Bytes());
     PropMaker maker;
-    maker.props = {{3, {0, 0, -100}}};
+    maker.props = {{2, {0, 0, -100}}};
     Enter(maker);
     EXPECT_GT(Red(See({0, -500, -250}, {0, 400, -250}, 1.2f)), 240u);
     EXPECT_LT(Red(See({0, -500, -250}, {0, 400, -250}, 1.5f)), 90u);
-}
-
-// A banner hangs from a thin pole.
-TEST_F(PropView, ClothBeforeThePlayerFades) {
-    Figure banner = Thing();
-    banner.file.textures.Add(PICTURE);
-    AddCape(&banner, 0, banner.Material(GR_TEXOP_LOAD, 0, MODEL_BLIT_DYE, false));
-    ModelFiles::Write(FILE_BANNER, banner.Bytes());
-    PropMaker maker;
-    maker.props = {{5, {0, 0, -205}}};
-    Enter(maker);
-    constexpr Coord3f EYE = {0, -500, -250}, BEHIND = {0, 400, -250}, BESIDE = {200, 400, -250};
-    EXPECT_GT(Red(See(EYE, BEHIND, 1.2f)), 240u);
-    EXPECT_LT(Red(See(EYE, BEHIND, 1.5f)), 90u);
-    See(EYE, BESIDE, 1.5f);
-    EXPECT_GT(Red(See(EYE, BEHIND, 0.1f)), 240u) << "he has stepped out from behind it";
 }
 
 // Wherever the camera stands: in the list of what it sees each has another place each time.
@@ -113,7 +89,7 @@ TEST_F(PropView, ThingsOfOneKindDoNotMoveAsOne) {
     constexpr u32 HAND = 0x5F19EA9B;
     ModelFiles::Write(FILE_WAVER, Waver().Bytes());
     PropMaker maker;
-    maker.props = {{4, {-100, 0, -100}}, {4, {100, 0, -100}}};
+    maker.props = {{3, {-100, 0, -100}}, {3, {100, 0, -100}}};
     Enter(maker);
     for (u32 frame = 0; frame < 600; ++frame) {
         TArray<HGrModel> models;
@@ -131,6 +107,37 @@ TEST_F(PropView, ThingsOfOneKindDoNotMoveAsOne) {
     EXPECT_GT(MathDot3(apart, apart), 1);
 }
 
+TEST_F(PropView, WhatTheGameKnowsKeepsItsTrianglesFarAway) {
+    constexpr u32 WHOLE = 12, COARSE = 4;
+    Figure figure = Tower(70);
+    figure.file.meshes[figure.Cards(8, 70, 0)].flags = MDL_MESH_LEVEL;
+    ModelFiles::Write(FILE_COARSE, figure.Bytes());
+    const struct {
+        u8 flags;
+        bool hasId;
+        u32 triangles;
+    } CASES[] = {{0, false, COARSE},
+                 {0, true, WHOLE},
+                 {PROP_FLAG_PLAIN_ID, true, COARSE},
+                 {PROP_FLAG_WHOLE, false, WHOLE},
+                 {PROP_FLAG_ALWAYS_LISTED, false, WHOLE}};
+    PropMaker maker;
+    for (u16 i = 0; i < ArrayLength(CASES); ++i) {
+        maker.props.push_back({.file = 4, .position = {200.0f * i, 0, -100}, .flags = CASES[i].flags});
+        if (CASES[i].hasId) maker.ids.push_back({i, i});
+    }
+    Enter(maker);
+    See({0, -2500, -250}, {0, 0, -250}, 0.3f);
+    ModelViewSet({0, -2500, -250}, {0, 1, 0});
+    for (u32 i = 0; i < ArrayLength(CASES); ++i) {
+        const HandleOwner<HModel> model = PropsGetModel(MapGetRecord()->props, i);
+        TArray<HGrModel> parts;
+        ModelAnimate(model, 0, &parts, 0);
+        ASSERT_EQ(parts.Count(), 1u) << i;
+        EXPECT_EQ(GrModelOfHandle(parts[0])->Submodel(0)->TriangleCount(), CASES[i].triangles) << i;
+    }
+}
+
 // The camera is behind the player, and he may stand at the edge.
 TEST_F(PropView, WhatStandsAtTheMapsEdgeIsSeenFromBeyondIt) {
     PropMaker maker;
@@ -138,18 +145,6 @@ TEST_F(PropView, WhatStandsAtTheMapsEdgeIsSeenFromBeyondIt) {
     Enter(maker);
     for (const f32 side : {1.0f, -1.0f})
         EXPECT_GT(Red(See({3300 * side, -3300 * side, -250}, {2900 * side, -2900 * side, -250}, 0.3f)), 240u);
-}
-
-// What the camera may get into, as a tree, makes way for it. What holds it off stays, however near.
-TEST_F(PropView, WhatIsAroundTheCameraVanishesAtOnce) {
-    PropMaker maker;
-    maker.props = {{0, {0, 0, -100}}, {2, {1000, 0, -100}}};
-    Enter(maker);
-    for (const f32 x : {0.0f, 1000.0f}) {
-        EXPECT_GT(Red(See({x, -500, -250}, {x, -200, -250}, 0.1f)), 240u);
-        EXPECT_EQ(Red(See({x, -130, -250}, {x, -30, -250}, 0.3f)) > 200, x > 0);
-        EXPECT_GT(Red(See({x, -130, -250}, {x, -100, -250}, 0.9f)), 200u) << "with his own eyes";
-    }
 }
 
 TEST_F(PropView, TheGameFindsThingsByTheirIdsAndPaintsThem) {

@@ -1,6 +1,7 @@
 // What grows on a map: the same plants whoever asks, where they may stand, and how they look.
 #include "../maptest.h"
 #include "../props/propmaker.h"
+#include "engine/map/environment/envrecord.h"
 #include "engine/map/zones/zonefield.h"
 #include "testlib/fuzz.h"
 #include <set>
@@ -210,6 +211,7 @@ TEST_F(Zones, DamagedFilesAreRefused) {
     EXPECT_TRUE(broken([](GrowthMaker * maker) { maker->areas[0].corners.resize(2); }));
     EXPECT_TRUE(broken([](GrowthMaker * maker) { maker->covers = {6}; }));
     EXPECT_FALSE(broken([](GrowthMaker * maker) { maker->areas[0].id = 1234; })) << "nothing grows there";
+    EXPECT_FALSE(broken([](GrowthMaker * maker) { maker->areas.resize(20000, maker->areas[0]); }));
 }
 
 FUZZ_TARGET(ZonesRead) {
@@ -268,21 +270,22 @@ protected:
 
 TEST_F(ZonesView, GrassSways) {
     const Coord3f eye = {-900, -2100, -230}, target = {-500, -1200, -120};
+    const auto changes = [](const std::vector<u32> & a, const std::vector<u32> & b) {
+        u32 count = 0;
+        for (usize i = a.size() / 2; i < a.size(); ++i) count += a[i] != b[i];
+        return count;
+    };
+    const auto calm = See("zones", eye, target, 1);
+    EXPECT_LT(changes(calm, See("zones", eye, target, 0.5f)), 200u) << "without wind it stands still";
+    MapGetRecord()->environment->everywhere.windStrength = 200;
     const auto first = See("zones", eye, target, 1), second = See("zones_later", eye, target, 0.5f);
-    u32 green = 0, changed = 0;
+    u32 green = 0;
     for (usize i = first.size() / 2; i < first.size(); ++i) {
         const u32 pixel = first[i];
         green += (pixel >> 8 & 0xFF) > 2 * (pixel >> 16 & 0xFF) && (pixel >> 8 & 0xFF) > 90;
-        changed += pixel != second[i];
     }
     EXPECT_GT(green, 500u);
-    EXPECT_GT(changed, 500u);
-    ZonesSetNearGrass(true);
-    const auto near = See("zones_near", eye, target, 0.1f);
-    ZonesSetNearGrass(false);
-    usize gone = 0;  // what grew farther away
-    for (usize i = 0; i < first.size() / 2; ++i) gone += near[i] != first[i];
-    EXPECT_GT(gone, 500u);
+    EXPECT_GT(changes(first, second), 500u);
     See("zones_above", {-2500, -3800, -1900}, {0, 0, 0}, 0.5f);
     See("zones_flown", {2500, 3000, -400}, {0, 0, 0}, 0.5f);
     EXPECT_EQ(See("zones", eye, target, 0.1f).size(), first.size()) << "and back";

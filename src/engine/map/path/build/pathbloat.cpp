@@ -113,12 +113,9 @@ static bool WriteObstacles(const MapBloatState & state, TArray<u8> * output) {
     for (const ZonePlacement & each : placements)
         obstacles.Add({each.position.x, each.position.y, each.radius});
     PathObstacleGrid grid;
-    if (PathObstaclesBuild(state.params.rect, obstacles, &grid)) {
-        PathObstaclesWrite(grid, output);
-        return true;
-    }
-    LogMsg(LOG_ERROR, "Path: The map has more obstacles than fit");
-    return false;
+    if (!PathObstaclesBuild(state.params.rect, obstacles, &grid))
+        LogMsg(LOG_NOTICE, "Path: The map has more obstacles than fit; the thinnest are left out");
+    return PathObstaclesWrite(grid, output);
 }
 
 static bool ReadStarts(MsReader * data, TArray<Coord2f> * starts) {

@@ -265,21 +265,6 @@ void MoveToGoals(CamState * state, f32 seconds) {
 
 void Shift(f32 * deepest, const Coord3f & eye) { *deepest = std::fmin(*deepest, CEILING - eye.z); }
 
-// In front of the wall that hides him, from the same angle. With his back to it he would vanish before the lens: there the
-// eye climbs a little, if he is seen from higher up, or else stands in the house, which fades.
-Coord3f BeforeWalls(const Coord3f & target, const Coord3f & wanted, const Coord2f & direction, f32 distance) {
-    constexpr f32 ROOM = 90, STEP = 0.1f, MOST_CLIMB = 0.45f;
-    const f32 room = std::min(ROOM, distance);
-    const f32 pitch = std::asin(std::clamp((target.z - wanted.z) / distance, -1.0f, 1.0f));
-    for (f32 climb = 0; climb < MOST_CLIMB; climb += STEP) {
-        const Coord3f eye = climb > 0 ? Behind(target, distance, direction, pitch + climb) : wanted;
-        f32 seen = 1;
-        MapQueryLineOfSight(target, eye, MAP_SIGHT_SIGHT, &seen);
-        if (seen * distance >= room) return MathLerp3(target, eye, seen);
-    }
-    return MathLerp3(target, wanted, room / distance);
-}
-
 // What is so near is not drawn: before a wall, his own eyes would see through it.
 void StepBack(Coord3f * eye, Coord3f * target, f32 distance) {
     constexpr f32 ROOM = 60;
@@ -321,8 +306,9 @@ void MindWalls(const CamState & state, Coord3f * eye, Coord3f * target) {
     constexpr f32 PULLED_FROM = 55, BALL = 50;
     if (state.flags & CAM_FLAG_NO_PULL || !(state.distance > 0)) return;
     if (state.distance <= PULLED_FROM) return StepBack(eye, target, state.distance);
-    const Coord2f direction = {std::cos(state.yaw), std::sin(state.yaw)};
-    *eye = CamClearTerrain(BeforeWalls(*target, *eye, direction, state.distance), BALL);
+    f32 seen = 1;
+    MapQueryLineOfSight(*target, *eye, MAP_SIGHT_SIGHT, &seen);
+    *eye = CamClearTerrain(MathLerp3(*target, *eye, seen), BALL);
 }
 
 }  // namespace

@@ -10,9 +10,7 @@
 #include "qv/ui/game/camera/gmcam.h"
 #include <algorithm>
 #include <cmath>
-#include <optional>
 #include <utility>
-#include <vector>
 
 namespace {
 
@@ -21,26 +19,47 @@ constexpr f32 FAR_AHEAD = 768;  // a direction is a walk to a point there
 constexpr u32 BUTTON_LEFT = 1u << FRAME_BUTTON_LEFT, BUTTON_RIGHT = 1u << FRAME_BUTTON_RIGHT;
 constexpr u32 BUTTONS = 7, BOTH = BUTTON_LEFT | BUTTON_RIGHT;
 
-enum Tap : u32 {  // keys that mean something else when they are pressed twice
-    TAP_FORWARD,
-    TAP_BACKWARD,
-    TAPS,
+FrameId s_view;  // that hears the keys
+
+struct HeldKey {
+    u32 action;
+    bool counts = false;    // its press was for walking
+    bool isTapped = false;  // since the last picture: it counts for one, though it may be up again
+
+    bool IsDown() const { return isTapped || (counts && FrameHasPress(s_view, action)); }
+};
+enum Way : u32 {
+    AHEAD,
+    ASIDE,
+    ROUND,
+    WAYS,
+};
+// Of two opposite keys the later one wins. When it is let go, the other one counts again.
+struct Opposites {
+    HeldKey keys[2];
+    u32 later = 0;
+
+    void Press(u32 index) {
+        keys[index].counts = keys[index].isTapped = keys[1 - index].counts = true;
+        later = index;
+    }
+    i32 Read() const {  // 1 for the first key, -1 for the second
+        const i32 sign = later ? -1 : 1;
+        return keys[later].IsDown() ? sign : keys[1 - later].IsDown() ? -sign : 0;
+    }
 };
 
-struct Keys {
-    bool runsOn = false;
-    bool forward = false;
-    bool backward = false;
-    bool strafeLeft = false;
-    bool strafeRight = false;
-    bool turnLeft = false;
-    bool turnRight = false;
+enum Left : u32 {  // what the left button is down for
+    LEFT_NONE,     // nothing that walks
+    LEFT_CLICK,    // he goes where it went down
+    LEFT_LEADS,    // he goes where the pointer is
+    LEFT_RUNS,     // with the right one: straight on
 };
-
-struct Cursor {  // he goes where the pointer is
+struct Mouse {
+    u32 down = 0;  // buttons, on whatever
+    Left left = LEFT_NONE;
     Coord2f point = {0, 0};
-    u32 since = 0;  // ms; 0: no time runs
-    bool isSteering = false;
+    u32 since = 0;  // ms: of the click, the pointer's last order, or the right one's press; 0: none
 };
 
 struct Steps {  // what the keys asked for in the last frame
@@ -57,13 +76,13 @@ struct Walk {
     PlayerId player = {};
     bool hasDoubleTap = false;
 
-    Keys keys;
-    bool isTapped[TAPS] = {};
-    Cursor cursor;
-    u32 buttons = 0;      // the left one only when it walks
-    u32 held = 0;         // all that are down on the world
-    u32 joined = 0;       // ms: when the right one came to the left one
-    bool isBoth = false;  // he runs by them
+    Opposites keys[WAYS] = {{{{CONST_KEY_MOVE_FORWARD}, {CONST_KEY_MOVE_BACKWARD}}},
+                            {{{CONST_KEY_STRAFE_RIGHT}, {CONST_KEY_STRAFE_LEFT}}},
+                            {{{CONST_KEY_TURN_LEFT}, {CONST_KEY_TURN_RIGHT}}}};
+    bool runsOn = false;
+    u32 tapped = 0;  // the key that may mean something else when it goes down again,
+    u32 tappedMs = 0;
+    Mouse mouse;
     Coord2f steer = {0, 0};
     u32 steerSent = 0;  // ms; 0: not yet
     bool isTurnAsked = false;
@@ -71,22 +90,16 @@ struct Walk {
 
     MapPoint dest = NO_DEST;  // these three: as the character's client was told
     f32 rotation = 0;
-    u32 sent = 0;                        // ms
-    std::optional<MapPoint> later = {};  // where who lies on the ground goes once he is up
-    MapPoint clicked = NO_DEST;          // the last one,
-    u32 clickedMs = 0;                   // and when; 0: long ago
+    u32 sent = 0;                // ms
+    MapPoint clicked = NO_DEST;  // the last one,
+    u32 clickedMs = 0;           // and when; 0: long ago
 
     Steps last;
     f32 turnHeld = 0;  // seconds; infinite when he stood as he began to turn
 
     bool isCamKeys = false;  // these two: modes of the camera that stand
     bool isCamSteered = false;
-
-    // Keys that went down since the last update: a tap within one picture counts, too.
-    std::vector<u32> unseen;
-    std::vector<u32> over;  // ... and up again
 } s_walk;
-FrameId s_view;  // that hears the keys
 
 u32 Now() {  // never 0
     const u32 now = TimeGetMs();
@@ -98,29 +111,8 @@ Coord2f CameraDir() {
     return MathNormalizeCopy2({look.x, look.y});
 }
 
-// --- taps
-
-void OnTapTimer(const EventHdr *, const void * data) {
-    const uptr tap = reinterpret_cast<uptr>(static_cast<const EventTimerData *>(data)->param);
-    if (VERIFY(tap < TAPS)) s_walk.isTapped[tap] = false;
-}
-void StopTapTimer(Tap tap) { EventKillTimer(OnTapTimer, reinterpret_cast<void *>(uptr{tap})); }
-
-// True: it is the second press.
-bool IsTappedTwice(Tap tap) {
-    constexpr f32 WINDOW = 0.2f;
-    if (!s_walk.hasDoubleTap) return false;
-    const bool isSecond = s_walk.isTapped[tap];
-    s_walk.isTapped[tap] = !isSecond;
-    if (isSecond)
-        StopTapTimer(tap);
-    else
-        EventSetTimer(WINDOW, OnTapTimer, reinterpret_cast<void *>(uptr{tap}));
-    return isSecond;
-}
-
 void AskTurnAround() {
-    if (s_walk.buttons & BUTTONS) return;
+    if (s_walk.mouse.down) return;
     s_walk.isTurnAsked = true;
     s_walk.turnAsked = Now();
 }
@@ -142,9 +134,7 @@ void SendDirection(const Coord2f & from, const Coord2f & towards, f32 length, i3
 
 void GoTo(const MapPoint & point) {
     if (point.x == s_walk.dest.x && point.y == s_walk.dest.y && point.plane == s_walk.dest.plane) return;
-    const bool lies = CharCliControlledIsLocked();
-    s_walk.dest = lies ? NO_DEST : point;
-    if (lies) s_walk.later = point;
+    s_walk.dest = CharCliControlledIsLocked() ? NO_DEST : point;  // once he is up, the same click counts
     CharCliGoToPoint(point);
 }
 
@@ -171,18 +161,17 @@ bool FindGround(const Coord2f & point, Coord3f * hit, u32 * plane) {
 bool UpdateCursor(const Coord2f & from, f32 seconds) {
     constexpr i32 HELD_MS = 750, AGAIN_MS = 100;
     constexpr f32 LONG_PICTURE = 0.25f;  // he may have let go in it: that comes after this
-    Cursor & cursor = s_walk.cursor;
-    if ((s_walk.buttons & BUTTONS) != BUTTON_LEFT || !cursor.since) return false;
-    const i32 held = static_cast<i32>(Now() - cursor.since);
-    if (held < (cursor.isSteering ? AGAIN_MS : HELD_MS) || seconds > LONG_PICTURE)
+    Mouse & mouse = s_walk.mouse;
+    if (mouse.down != BUTTON_LEFT || !mouse.left || !mouse.since) return false;
+    const i32 held = static_cast<i32>(Now() - mouse.since);
+    if (held < (mouse.left == LEFT_LEADS ? AGAIN_MS : HELD_MS) || seconds > LONG_PICTURE)
         return s_walk.last.IsNone();  // what the keys have begun comes to its end first
     Coord3f hit;
     u32 plane;
-    if (CharCliIsPlayerLeading() && FindGround(cursor.point, &hit, &plane))
+    if (CharCliIsPlayerLeading() && FindGround(mouse.point, &hit, &plane))
         SendDirection(from, {hit.x - from.x, hit.y - from.y}, FAR_AHEAD, 1, 0, true);
-    if (!cursor.isSteering) CamSetMode(CAM_MODE_CURSOR, true);
-    cursor.isSteering = true;
-    cursor.since = Now();
+    if (std::exchange(mouse.left, LEFT_LEADS) != LEFT_LEADS) CamSetMode(CAM_MODE_CURSOR, true);
+    mouse.since = Now();
     return true;
 }
 
@@ -227,26 +216,25 @@ bool UpdateSteer(const Coord2f & from) {
 // Whichever of them came first. Only a click that the next press overlaps is still a click.
 void UpdateButtons() {
     constexpr u32 CLICK_MS = 100;
-    if ((s_walk.held & BOTH) != BOTH) s_walk.isBoth = false;
-    if ((s_walk.held & BOTH) != BOTH || s_walk.isBoth || Now() - s_walk.joined < CLICK_MS) return;
-    s_walk.isBoth = true;
-    s_walk.buttons |= BUTTON_LEFT;
-    s_walk.cursor = {};
+    Mouse & mouse = s_walk.mouse;
+    const bool isClick = mouse.since && Now() - mouse.since < CLICK_MS;
+    if ((mouse.down & BOTH) != BOTH || mouse.left == LEFT_RUNS || isClick) return;
+    mouse.left = LEFT_RUNS;
+    mouse.since = 0;
     s_walk.clickedMs = 0;
     s_walk.isTurnAsked = false;
     s_walk.turnAsked = 0;
-    s_walk.keys.runsOn = false;
+    s_walk.runsOn = false;
     CharCliTakeLead();
 }
 
 Steps ReadKeys(u32 agent) {
     if (CinematicCliIsRunning()) return {};  // he does not run out of a film
-    const Keys & keys = s_walk.keys;
-    const bool turnsStrafe = (s_walk.buttons & BUTTON_RIGHT) && !CamIsHoldSet();
-    const i32 turn = i32{keys.turnLeft} - i32{keys.turnRight};
+    const bool turnsStrafe = (s_walk.mouse.down & BUTTON_RIGHT) && !CamIsHoldSet();
+    const i32 turn = s_walk.keys[ROUND].Read(), ahead = s_walk.keys[AHEAD].Read();
     Steps steps;
-    steps.forward = i32{keys.runsOn || keys.forward || s_walk.isBoth} - i32{keys.backward};
-    steps.strafe = i32{keys.strafeRight} - i32{keys.strafeLeft} - (turnsStrafe ? turn : 0);
+    steps.forward = i32{ahead > 0 || s_walk.runsOn || s_walk.mouse.left == LEFT_RUNS} - i32{ahead < 0};
+    steps.strafe = s_walk.keys[ASIDE].Read() - (turnsStrafe ? turn : 0);
     if (turnsStrafe || !turn) return steps;
     // While something else carries him he does not turn on the spot.
     const bool isStanding = !steps.forward && !steps.strafe;
@@ -377,8 +365,8 @@ void FollowWithCamera(bool isMoving) {
 }
 
 void EndCursor() {
-    if (!s_walk.cursor.isSteering) return;
-    s_walk.cursor.isSteering = false;
+    if (s_walk.mouse.left != LEFT_LEADS) return;
+    s_walk.mouse.left = LEFT_CLICK;
     CamSetMode(CAM_MODE_CURSOR, false);
     if (!CharCliIsPlayerLeading()) return;
     CharCliSetFacing(CameraDir());
@@ -387,10 +375,8 @@ void EndCursor() {
 
 void Reset() {
     if (s_walk.isCamKeys) CamSetMode(CAM_MODE_KEYS, false);
-    if (s_walk.cursor.isSteering) CamSetMode(CAM_MODE_CURSOR, false);
+    if (s_walk.mouse.left == LEFT_LEADS) CamSetMode(CAM_MODE_CURSOR, false);
     if (s_walk.isCamSteered) CamSetMode(CAM_MODE_STEERED, false);
-    for (u32 tap = 0; tap < TAPS; ++tap)
-        if (s_walk.isTapped[tap]) StopTapTimer(static_cast<Tap>(tap));
     s_walk = {.player = s_walk.player,
               .hasDoubleTap = s_walk.hasDoubleTap,
               .rotation = s_walk.rotation,
@@ -406,10 +392,6 @@ static void Update(f32 seconds) {
     const Coord2f from = AgentGetPosition(agent);
     bool isMoving = false;
     UpdateButtons();
-    if (s_walk.later && !CharCliControlledIsLocked()) {
-        GoTo(*std::exchange(s_walk.later, {}));
-        CharCliTakeLead();
-    }
     if (UpdateCursor(from, seconds) || UpdateTurnAround(from) || UpdateSteer(from) ||
         UpdateKeys(agent, from, seconds, &isMoving) || s_walk.turnAsked)
         FollowWithCamera(isMoving);
@@ -417,8 +399,11 @@ static void Update(f32 seconds) {
 
 void GmWalkUpdate(f32 seconds) {
     Update(seconds);
-    s_walk.unseen.clear();
-    for (const u32 action : std::exchange(s_walk.over, {})) GmWalkKeyUp(action);
+    for (Opposites & pair : s_walk.keys)
+        for (HeldKey & key : pair.keys) {
+            key.isTapped = false;
+            key.counts = key.IsDown();
+        }
 }
 
 // --- life ---------------------------------------------------------------------------------------------
@@ -433,24 +418,20 @@ void GmWalkShutdown() {
     s_walk = {};
 }
 
-void GmWalkSetDoubleTap(bool isOn) {
-    s_walk.hasDoubleTap = isOn;
-    if (!isOn) std::fill(std::begin(s_walk.isTapped), std::end(s_walk.isTapped), false);
-}
+void GmWalkSetDoubleTap(bool isOn) { s_walk.hasDoubleTap = isOn; }
 
 static void Leave() {  // what he does by the keys
-    s_walk.keys.runsOn = false;
+    s_walk.runsOn = false;
     GmWalkUpdate(0);
     SetRotation(0);
 }
 
 void GmWalkSuspend() {
-    s_walk.later.reset();
     Leave();
     s_walk.dest = NO_DEST;  // who wants to go there again is heard
 }
 
-void GmWalkStopAutoRun() { s_walk.keys.runsOn = false; }
+void GmWalkStopAutoRun() { s_walk.runsOn = false; }
 
 void GmWalkApproach(const MapPoint & point) {
     if (!s_walk.player) return;
@@ -491,78 +472,45 @@ void GmWalkTakeHeldKeys(bool hasArrived) {
     if (FrameInheritsMouse(s_view, FRAME_BUTTON_RIGHT)) FrameInheritsMouse(s_view, FRAME_BUTTON_LEFT);
 }
 
-static void PressBackward(Keys * keys) {
-    if (keys->backward) return;                    // another key of his holds it
-    const bool steers = s_walk.buttons & BUTTONS;  // then he steps back each time
-    if (!steers && IsTappedTwice(TAP_BACKWARD)) return AskTurnAround();
-    keys->backward = true;
-    keys->runsOn = keys->forward = false;
+static bool IsTappedTwice(u32 action) {
+    constexpr u32 WINDOW_MS = 200;
+    const bool isSecond =
+        s_walk.hasDoubleTap && s_walk.tapped == action && Now() - s_walk.tappedMs < WINDOW_MS;
+    s_walk.tapped = isSecond ? 0 : action;
+    s_walk.tappedMs = Now();
+    return isSecond;
 }
 
-static void PressForward(Keys * keys) {
-    if (keys->forward) return;
-    keys->runsOn = IsTappedTwice(TAP_FORWARD);
-    keys->forward = !keys->runsOn;
-    keys->backward = false;
+// Twice forward he runs on, twice backward he turns round; but who steers by the mouse steps back each time.
+static void PressWalk(u32 index) {
+    HeldKey & key = s_walk.keys[AHEAD].keys[index];
+    if (key.counts && s_walk.keys[AHEAD].later == index) return;  // another key of his holds it
+    const bool isForward = index == 0,
+               isTwice = (isForward || !s_walk.mouse.down) && IsTappedTwice(key.action);
+    if (isTwice && !isForward) return AskTurnAround();
+    s_walk.runsOn = isTwice;
+    s_walk.keys[AHEAD].Press(index);
+    if (isTwice) key.counts = key.isTapped = false;
 }
 
 bool GmWalkKeyDown(u32 action) {
-    Keys & keys = s_walk.keys;
     switch (action) {
-    case CONST_KEY_STRAFE_LEFT:
-    case CONST_KEY_STRAFE_RIGHT:
-        keys.strafeLeft = action == CONST_KEY_STRAFE_LEFT;
-        keys.strafeRight = !keys.strafeLeft;
-        break;
-    case CONST_KEY_TURN_LEFT:
-    case CONST_KEY_TURN_RIGHT:
-        keys.turnLeft = action == CONST_KEY_TURN_LEFT;
-        keys.turnRight = !keys.turnLeft;
-        break;
-    case CONST_KEY_MOVE_BACKWARD: PressBackward(&keys); break;
-    case CONST_KEY_MOVE_FORWARD: PressForward(&keys); break;
+    case CONST_KEY_STRAFE_RIGHT: s_walk.keys[ASIDE].Press(0); break;
+    case CONST_KEY_STRAFE_LEFT: s_walk.keys[ASIDE].Press(1); break;
+    case CONST_KEY_TURN_LEFT: s_walk.keys[ROUND].Press(0); break;
+    case CONST_KEY_TURN_RIGHT: s_walk.keys[ROUND].Press(1); break;
+    case CONST_KEY_MOVE_FORWARD: PressWalk(0); break;
+    case CONST_KEY_MOVE_BACKWARD: PressWalk(1); break;
     case CONST_KEY_TURN_AROUND: AskTurnAround(); break;
     case CONST_KEY_AUTORUN:
-        keys.backward = keys.forward = false;
-        keys.runsOn = !keys.runsOn;
+        for (HeldKey & key : s_walk.keys[AHEAD].keys) key.counts = key.isTapped = false;
+        s_walk.runsOn = !s_walk.runsOn;
         break;
     default: return false;
     }
-    s_walk.unseen.push_back(action);
     s_walk.clickedMs = 0;
-    s_walk.later.reset();
     CharCliTakeLead();
     return true;
-}
-
-// Of two opposite keys the later one wins; when it is let go, the other one counts again, if the world still has its press:
-// what went down in the chat does not.
-bool GmWalkKeyUp(u32 action) {
-    struct Pair {
-        u32 action, opposite;
-        bool *key, *oppositeKey;
-    };
-    if (std::find(s_walk.unseen.begin(), s_walk.unseen.end(), action) != s_walk.unseen.end()) {
-        s_walk.over.push_back(action);
-        return true;
-    }
-    Keys & keys = s_walk.keys;
-    const Pair PAIRS[] = {
-        {CONST_KEY_STRAFE_LEFT, CONST_KEY_STRAFE_RIGHT, &keys.strafeLeft, &keys.strafeRight},
-        {CONST_KEY_TURN_LEFT, CONST_KEY_TURN_RIGHT, &keys.turnLeft, &keys.turnRight},
-        {CONST_KEY_MOVE_FORWARD, CONST_KEY_MOVE_BACKWARD, &keys.forward, &keys.backward},
-    };
-    for (const Pair & pair : PAIRS) {
-        const bool isFirst = action == pair.action;
-        if (!isFirst && action != pair.opposite) continue;
-        bool &own = *(isFirst ? pair.key : pair.oppositeKey),
-             &other = *(isFirst ? pair.oppositeKey : pair.key);
-        if (!own) return true;                // it did not count
-        own = FrameHasPress(s_view, action);  // by another key
-        other = !own && FrameHasPress(s_view, isFirst ? pair.opposite : pair.action);
-        return true;
-    }
-    return false;
 }
 
 void GmWalkSetSteer(const Coord2f & direction) {
@@ -576,9 +524,9 @@ void GmWalkSetSteer(const Coord2f & direction) {
 void GmWalkMouseDown(const Coord2f & point) {
     if (!s_walk.player) return;
     Leave();
-    s_walk.buttons |= BUTTON_LEFT;
-    s_walk.cursor.point = point;
-    s_walk.cursor.since = Now();
+    s_walk.mouse.left = LEFT_CLICK;
+    s_walk.mouse.since = Now();
+    s_walk.mouse.point = point;
     s_walk.isTurnAsked = false;
     s_walk.turnAsked = 0;
     Coord3f hit;
@@ -595,26 +543,27 @@ void GmWalkMouseDown(const Coord2f & point) {
 
 void GmWalkMouseMove(const Coord2f & point) {
     constexpr f32 STILL_SQ = 0.001f;
-    Cursor & cursor = s_walk.cursor;
-    const f32 x = point.x - cursor.point.x, y = point.y - cursor.point.y;
+    Mouse & mouse = s_walk.mouse;
+    const f32 x = point.x - mouse.point.x, y = point.y - mouse.point.y;
     if (!(x * x + y * y >= STILL_SQ)) return;
-    cursor.point = point;
-    if ((s_walk.buttons & BUTTONS) != BUTTON_LEFT) return;
-    if (!cursor.since) cursor.since = Now();
-    s_walk.keys.runsOn = false;
+    mouse.point = point;
+    if (mouse.down != BUTTON_LEFT || !mouse.left) return;
+    if (!mouse.since) mouse.since = Now();
+    s_walk.runsOn = false;
 }
 
 void GmWalkMouseButtons(u32 buttons) {
-    const bool isClick = s_walk.held == BUTTON_LEFT && !s_walk.cursor.isSteering;
-    if (isClick && (buttons & BOTH) == BOTH) s_walk.joined = Now();
-    s_walk.held = buttons;
-    s_walk.buttons = (s_walk.buttons & BUTTON_LEFT) | (buttons & BUTTONS & ~BUTTON_LEFT);
-    if (s_walk.buttons & ~BUTTON_LEFT) EndCursor();
+    Mouse & mouse = s_walk.mouse;
+    const bool isClick = mouse.down == BUTTON_LEFT && mouse.left != LEFT_LEADS,
+               areBoth = (buttons & BOTH) == BOTH;
+    mouse.down = buttons & BUTTONS;
+    if (areBoth) mouse.since = isClick ? Now() : 0;
+    if (!areBoth && mouse.left == LEFT_RUNS) mouse.left = buttons & BUTTON_LEFT ? LEFT_CLICK : LEFT_NONE;
+    if (mouse.down & ~BUTTON_LEFT) EndCursor();
 }
 
 void GmWalkMouseUp() {
-    s_walk.buttons &= ~BUTTON_LEFT;
-    s_walk.cursor.point = {0, 0};
-    s_walk.cursor.since = 0;
     EndCursor();
+    if (s_walk.mouse.left != LEFT_RUNS) s_walk.mouse.left = LEFT_NONE;
+    s_walk.mouse.since = 0;
 }

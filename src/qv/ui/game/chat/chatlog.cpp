@@ -2,9 +2,7 @@
 #include "base/rtl/time.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
-#include "engine/gr/core/grdev.h"
 #include "engine/gr/fnt/grfont.h"
-#include "host/window/window.h"
 #include "qv/agentview/avapi.h"
 #include "qv/chat/chat.h"
 #include "qv/const/consttime.h"
@@ -18,15 +16,12 @@
 #include <string>
 
 constexpr u32 CHILD_VIEW = 0;
-constexpr f32 SHOWN_SECONDS = 18.5f, FADE_SECONDS = 2.5f, LOOK_SECONDS = 1;
-constexpr u32 TIMER_FADED = CHAT_LOG_SIZE, TIMER_LOOK = 2 * CHAT_LOG_SIZE;  // before them a line's time
 
 namespace {
 
 struct Line {
     FrameId frame = FRAME_NONE;
     ChatChannel channel = CHAT_ALL;
-    u32 number = 0;  // they are counted
     u64 time = 0;
     TextBuffer text;
     bool isOld = false;  // its time is over
@@ -46,7 +41,6 @@ private:
 
     void AskKinds();
     void Add(ChatChannel channel, const CodedChar * text, u64 time, bool isOld);
-    bool Look();
     u32 TakeLine();
     void Write(Line * line);
     void Show(const Line & line);
@@ -70,10 +64,9 @@ private:
     void Rewrite(Line * line, TArray<char16_t> * text);
     void OnLink(const Line & line, const LinkClicked & clicked);
 
-    std::vector<Line> m_lines;  // by the code of their items
-    u32 m_count = 0;
+    std::vector<Line> m_lines;  // by the code of their items, which is that of their timers, too
+    u32 m_oldest = 0;           // once there are as many as it keeps
     bool m_isOpen = false;
-    bool m_isSeen = true;
     std::u16string m_kinds[TEMPLATE_NONE];
 };
 
@@ -145,10 +138,13 @@ void CChatLog::OnCreate(FrameParam) {
     Listen<ChatFilterChanged>(&CChatLog::RefreshAll);
     Listen<PrefMsgFlag>(&CChatLog::OnPref);
     FrameSubscribe<FrameMsgLanguage>(Id());
-    FrameSetTimer(Id(), TIMER_LOOK, LOOK_SECONDS);
 }
 
 // --- Lines ------------------------------------------------------------------------------------------
+
+static i32 EndOf(const CtlViewScroll & scroll) {
+    return std::max(scroll.range.max - static_cast<i32>(scroll.page) + 1, scroll.range.min);
+}
 
 u32 CChatLog::TakeLine() {
     constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLTEXTML_STYLE_ON_PRESS;
@@ -166,33 +162,26 @@ u32 CChatLog::TakeLine() {
         CtlTextMlSetDecodeNotify(line.frame, true);
         return code;
     }
-    const auto oldest = std::ranges::min_element(m_lines, {}, [this](const Line & line) {
-        const bool isNewest = m_count - line.number <= CHAT_LOG_NEWEST;
-        return std::pair(isNewest || !ChatIsOfCrowd(line.channel), line.number);
-    });
-    const u32 code = static_cast<u32>(oldest - m_lines.begin());
+    const u32 code = std::exchange(m_oldest, (m_oldest + 1) % CHAT_LOG_SIZE);
+    const FrameId oldest = m_lines[code].frame;
     const CtlViewScroll scroll = CtlViewGetScrollDataV(view);
-    const bool isScrolledBack = m_isOpen && scroll.pos + static_cast<i32>(scroll.page) <= scroll.range.max;
-    const FrameGeometry place = FrameGetGeometry(oldest->frame);
-    const i32 top = scroll.range.max + 1 - MathRoundToInt(place.position.y + place.size.y);
-    if (isScrolledBack && top < scroll.pos && FrameIsShown(oldest->frame))  // what is read stays where it is
-        CtlViewSetScrollPosV(view, scroll.pos - MathRoundToInt(place.size.y));
+    if (m_isOpen && FrameIsShown(oldest) && scroll.pos < EndOf(scroll))  // what is read stays where it is
+        CtlViewSetScrollPosV(view, scroll.pos - MathRoundToInt(FrameGetGeometry(oldest).size.y));
     CtlFrameListMoveItem(view, code, CTLFRAMELIST_LAST);
     return code;
 }
 
 void CChatLog::Add(ChatChannel channel, const CodedChar * text, u64 time, bool isOld) {
     if (channel == CHAT_ERROR || !text) return;
+    constexpr f32 SHOWN_SECONDS = 18.5f;
     const u32 code = TakeLine();
     Line & line = m_lines[code];
     line.channel = channel;
-    line.number = m_count++;
     line.time = time;
     line.isOld = isOld;
     TextBufferSet(&line.text, text);
     Write(&line);
     Show(line);
-    FrameKillTimer(Id(), code + TIMER_FADED);
     if (!isOld) FrameSetTimer(Id(), code, SHOWN_SECONDS);
 }
 
@@ -218,30 +207,14 @@ void CChatLog::Show(const Line & line) {
     if (isShown != FrameIsShown(line.frame)) FrameShow(line.frame, isShown);
 }
 
-// A map may lie over the log, he takes pictures, or looks into another window. What has come or stood there meanwhile has
-// its whole time when he is back. Gives whether he has been there since the last look.
-bool CChatLog::Look() {
-    const HWindow window = GrDeviceGetWindow(nullptr);
-    const bool isAway = HostWindowIsMinimized(window) || (!HostWindowHasFocus(window) && HostScreenExists());
-    const bool isSeen = !isAway && FrameIsVisible(Id()) && FrameIsUiShown();
-    const bool wasSeen = std::exchange(m_isSeen, isSeen);
-    for (u32 code = 0; isSeen && !wasSeen && code < m_lines.size(); ++code)
-        if (!m_lines[code].isOld) FrameSetTimer(Id(), code, SHOWN_SECONDS);
-    return isSeen && wasSeen;
-}
-
+// Its time is over, and then it has faded.
 void CChatLog::OnTimer(const FrameMsgTimer & timer) {
-    const bool isSeen = Look();
-    if (timer.code == TIMER_LOOK) return FrameSetTimer(Id(), TIMER_LOOK, LOOK_SECONDS);
-    const u32 code = timer.code % CHAT_LOG_SIZE;
-    if (code >= m_lines.size()) return;
-    Line & line = m_lines[code];
-    if (timer.code >= TIMER_FADED) return Show(line);
-    if (!isSeen) return;
-    line.isOld = true;
-    if (m_isOpen) return;
+    constexpr f32 FADE_SECONDS = 2.5f;
+    if (timer.code >= m_lines.size()) return;
+    Line & line = m_lines[timer.code];
+    if (std::exchange(line.isOld, true) || m_isOpen) return Show(line);
     FrameFadeOpacity(line.frame, 1, 0, FADE_SECONDS);
-    FrameSetTimer(Id(), code + TIMER_FADED, FADE_SECONDS);
+    FrameSetTimer(Id(), timer.code, FADE_SECONDS);
 }
 
 void CChatLog::SetOpen(bool isOpen) {
@@ -311,10 +284,6 @@ void CChatLog::OnLink(const Line & line, const LinkClicked & clicked) {
 }
 
 // --- Scrolling --------------------------------------------------------------------------------------
-
-static i32 EndOf(const CtlViewScroll & scroll) {
-    return std::max(scroll.range.max - static_cast<i32>(scroll.page) + 1, scroll.range.min);
-}
 
 // Who has not scrolled back goes on seeing what is new.
 void CChatLog::OnPageSize(const CtlViewChange & change) {

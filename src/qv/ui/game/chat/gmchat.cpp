@@ -23,7 +23,6 @@
 #include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 #include <algorithm>
-#include <optional>
 
 namespace {
 
@@ -150,7 +149,7 @@ public:
         if (IsClosed()) Set(OPEN_FOR_ONE, m_tab);
     }
     void Focus();
-    void WhisperTo(const char16_t * name) { KeepUnsent(), OpenWhisper(name); }
+    void WriteTo(ChatTab tab, const char16_t * name);
 
 private:
     void OnCreate(FrameParam) override;
@@ -176,9 +175,6 @@ private:
         if (!MissionCliIsObserver()) PrefSetValue(PREF_VALUE_CHAT_TAB, tab);
         Set(state, tab);
     }
-    void SelectTab(ChatTab tab);
-    void OpenWhisper(const char16_t * name);
-    void SetName(const char16_t * name);
     bool ShowsFirstHint() const {
         return MissionCliGetMap() == MISSION_MAP_OUTPOST && PrefGetFlag(PREF_FLAG_FIRST_CHAT);
     }
@@ -188,7 +184,6 @@ private:
     void SetMessage(const char16_t * text);
     void OnMessageChanged();
     void Begin(const char16_t * text) {  // another line
-        m_written.reset();
         ChatEditResetHistory();
         SetMessage(text);
     }
@@ -215,10 +210,7 @@ private:
         ChatEditSaveMessage(Text(CHILD_MESSAGE).c_str(), FrameHasFocus(Child(CHILD_MESSAGE)));
     }
     void OnNameGoes() { ChatEditSaveName(Text(CHILD_NAME).c_str(), FrameHasFocus(Child(CHILD_NAME))); }
-    void OnSender(const ChatSenderClicked & sender) { WhisperTo(sender.name); }
-    void KeepUnsent() {  // Up brings it back
-        ChatEditAddHistory((m_written ? *m_written : Text(CHILD_MESSAGE)).c_str());
-    }
+    void OnSender(const ChatSenderClicked & sender) { WriteTo(CHAT_TAB_WHISPER, sender.name); }
     void OnTab(const PageSelected & selected);
     void OnStateButton() { Set(m_state == CLOSED ? OPEN : CLOSED, m_tab); }
 
@@ -230,9 +222,8 @@ private:
 
     State m_state = STATES;
     ChatTab m_tab = CHAT_TABS;
-    ChatTab m_pressed = CHAT_TABS;            // by its key; what that writes may mean another one
-    u32 m_failures = 0;                       // of the text: it cannot be sent
-    std::optional<std::u16string> m_written;  // his own line, while an older one stands in its place
+    ChatTab m_pressed = CHAT_TABS;  // by its key; what that writes may mean another one
+    u32 m_failures = 0;             // of the text: it cannot be sent
     bool m_isInGuild = GuildCliGetPlayerGuildId() != 0;
 };
 
@@ -382,34 +373,20 @@ ChatTab CGmChat::FirstTab() const {
     return static_cast<ChatTab>(tab);
 }
 
-void CGmChat::SelectTab(ChatTab tab) {
+// Another line, for those of a tab. name: to whom he whispers; none: to whoever stands there, or else with whom he has
+// whispered last.
+void CGmChat::WriteTo(ChatTab tab, const char16_t * name) {
     if (!HasTab(tab)) return;
-    KeepUnsent();
-    if (tab == CHAT_TAB_WHISPER) {
-        OpenWhisper(nullptr);
-        FrameSetFocus(Child(CHILD_NAME));  // which selects the last name: what is typed now takes its place
-        return;
-    }
-    Choose(OpenState(), tab);
-    Begin(u"");
-    FrameSetFocus(Child(CHILD_MESSAGE));
-}
-
-void CGmChat::OpenWhisper(const char16_t * name) {
-    if (!HasTab(CHAT_TAB_WHISPER)) return;
     char16_t plain[CHAT_EDIT_CHARS] = {};
     if (name) ChatCopyWithoutSuffix(plain, name, ArrayLength(plain));
-    Choose(OpenState(), CHAT_TAB_WHISPER);
+    Choose(OpenState(), tab);
     Begin(u"");
-    SetName(plain);
+    if (tab == CHAT_TAB_WHISPER) {
+        const char16_t * const last = Text(CHILD_NAME).empty() ? ChatEditGetLastWhisperName() : nullptr;
+        if (const char16_t * const whom = plain[0] ? plain : last) CtlEditSetText(Child(CHILD_NAME), whom);
+        OnNameChanged();
+    }
     Focus();
-}
-
-// Who names nobody means with whom he has whispered last, whoever stands there from before.
-void CGmChat::SetName(const char16_t * name) {
-    const char16_t * const whom = name[0] ? name : ChatEditGetLastWhisperName();
-    if (whom) CtlEditSetText(Child(CHILD_NAME), whom);
-    OnNameChanged();
 }
 
 void CGmChat::Focus() {
@@ -421,10 +398,7 @@ void CGmChat::Focus() {
 void CGmChat::OnTab(const PageSelected & selected) {
     const auto tab = static_cast<ChatTab>(selected.page);
     if (!VERIFY(tab < CHAT_TABS)) return;
-    if (tab != m_tab) {
-        Choose(m_state, tab);
-        if (tab == CHAT_TAB_WHISPER) SetName(u"");
-    }
+    Choose(m_state, tab);
     Focus();
 }
 
@@ -483,22 +457,17 @@ void CGmChat::Warn(TextId text) {
 // A sign at its front says for whom a line is, however it came there: it is gone, and its tab is chosen. So the player
 // always sees to whom he writes.
 void CGmChat::OnMessageChanged() {
-    // An older line that he changes is his own now; what he had written before, Up brings back.
-    if (m_written) ChatEditAddHistory(std::exchange(m_written, {})->c_str());
-    const std::u16string text = Text(CHILD_MESSAGE);
+    std::u16string text = Text(CHILD_MESSAGE), name;
     const ChatTab tab = ChatTabOfSign(text[0]);
     if (tab == CHAT_TABS || !HasTab(tab) || CtlEditIsComposing(Child(CHILD_MESSAGE))) return CheckText();
-    std::u16string rest = text.substr(1);
-    if (tab != CHAT_TAB_WHISPER) {
-        Choose(OpenState(), tab);
-        return SetMessage(rest.c_str());
+    text.erase(0, 1);
+    const usize comma = text.find(u',');  // "Name,text, as it is sent
+    if (tab == CHAT_TAB_WHISPER && comma && comma <= NAME_CHARS) {
+        name = text.substr(0, comma);
+        text.erase(0, comma + 1);
     }
-    const usize comma = rest.find(u',');  // "Name,text, as it is sent
-    const bool hasName = comma && comma <= NAME_CHARS;
-    OpenWhisper(hasName ? rest.substr(0, comma).c_str() : nullptr);
-    if (hasName) rest.erase(0, comma + 1);
-    SetMessage(rest.c_str());
-    FrameSetFocus(Child(hasName ? CHILD_MESSAGE : CHILD_NAME));
+    WriteTo(tab, name.c_str());
+    SetMessage(text.c_str());
 }
 
 void CGmChat::Leave() {
@@ -518,9 +487,6 @@ void CGmChat::Send() {
     const std::u16string line = isForNobody ? text : ChatBuildLine(m_tab, name.c_str(), text.c_str());
     if (!line.empty()) {
         ChatEditAddHistory(text.c_str());
-        // Whoever talks there wants to read there.
-        if (const ChatChannel to = ChatTabGet(m_tab).channel; isPlain && ChatLogIsFiltered(to))
-            PrefSetFlag(ChatLogFilterPref(to), false);
         const bool isDone = ChatRunCommand(m_tab, name.c_str(), text.c_str());
         if (!isDone) CommSendChat(line.c_str(), text[0] == '/' ? AvSelectGetManualTarget() : 0);
         if (IsGone()) return;
@@ -558,7 +524,6 @@ void CGmChat::RefreshNames() {
 void CGmChat::OnKeyDown(const FrameMsgKeyDown & key) {
     if (key.key.key == CONST_KEY_COMMAND_LINE) {
         Set(OpenState(), m_tab);
-        KeepUnsent();
         Begin(u"/");
         FrameSetFocus(Child(CHILD_MESSAGE));
         return;
@@ -578,42 +543,31 @@ void CGmChat::OnChar(const FrameMsgChar & typed) {
 void CGmChat::SelectPressed(ChatTab tab) {
     if (std::exchange(m_pressed, CHAT_TABS) == CHAT_TABS) return;
     FrameUnregisterChars(Id());
-    SelectTab(tab);
+    WriteTo(tab, nullptr);
 }
 
-// In the name's field, which takes no signs: "Name, text, and a sign in place of a name.
+// In the name's field, which takes no signs.
 void CGmChat::OnNameChar(EditChar & ask) {
     const ChatTab tab = ChatTabOfSign(ask.character);
-    const bool isEmpty = !CtlEditGetTextLength(Child(CHILD_NAME)),
-               endsName = ask.character == ',' && !isEmpty;
-    ask.isTaken = endsName || (tab < CHAT_TABS && isEmpty);
-    if (endsName)
-        FrameSetFocus(Child(CHILD_MESSAGE));
-    else if (ask.isTaken)
-        SelectTab(tab);
+    ask.isTaken = tab < CHAT_TABS && Text(CHILD_NAME).empty();
+    if (ask.isTaken) WriteTo(tab, nullptr);
 }
 
 void CGmChat::OnMessageKey(EditKey & ask) {
     if (CtlEditIsComposing(Child(CHILD_MESSAGE))) return;
     ask.isTaken = true;
     switch (ask.key) {
-    case OS_KEY_ESCAPE: KeepUnsent(); return Leave();
+    case OS_KEY_ESCAPE: return Leave();
     case OS_KEY_ENTER:
     case OS_KEY_PAD_ENTER: return m_failures || ask.isRepeat ? void() : Send();  // the press that opened it?
     case OS_KEY_TAB:
         if (m_tab == CHAT_TAB_WHISPER) FrameSetFocus(Child(CHILD_NAME));
         return;
     case OS_KEY_UP:
-        if (const char16_t * line = ChatEditHistoryUp()) {
-            if (!m_written) m_written = Text(CHILD_MESSAGE);
-            SetMessage(line);
-        }
+        if (const char16_t * line = ChatEditHistoryUp()) SetMessage(line);
         return;
     case OS_KEY_DOWN:
-        if (const char16_t * line = ChatEditHistoryDown())
-            SetMessage(line);
-        else if (m_written)
-            SetMessage(std::exchange(m_written, {})->c_str());
+        if (const char16_t * line = ChatEditHistoryDown()) SetMessage(line);
         return;
     }
     ask.isTaken = false;
@@ -643,7 +597,9 @@ void GmChatClose(FrameId chat) { CtlCall(chat, &CGmChat::Close); }
 void GmChatOpen(FrameId chat) { CtlCall(chat, &CGmChat::Open); }
 void GmChatOpenForOne(FrameId chat) { CtlCall(chat, &CGmChat::OpenForOne); }
 void GmChatFocus(FrameId chat) { CtlCall(chat, &CGmChat::Focus); }
-void GmChatWhisper(FrameId chat, const char16_t * name) { CtlCall(chat, &CGmChat::WhisperTo, name); }
+void GmChatWhisper(FrameId chat, const char16_t * name) {
+    CtlCall(chat, &CGmChat::WriteTo, CHAT_TAB_WHISPER, name);
+}
 
 // --- For others -----------------------------------------------------------------------------------------
 

@@ -204,14 +204,14 @@ void CScene::FadeColorAway(f32 seconds) {
 }
 
 void CScene::OnSize(const FrameMsgSize & layout) {
-    constexpr f32 TEXT_SHARE = 0.8f, WEAPON_SETS = 146;  // a second click shall not take up others
+    constexpr f32 TEXT_SHARE = 0.8f;
     const Coord2f size = layout.size;
     const f32 bar = BarThickness();
     if (Child(CHILD_BAR_BOTTOM)) FrameSetRect(Child(CHILD_BAR_BOTTOM), {0, 0}, {size.x, bar});
     if (Child(CHILD_BAR_TOP)) FrameSetRect(Child(CHILD_BAR_TOP), {0, size.y - bar}, {size.x, bar});
     if (const FrameId skip = Child(CHILD_SKIP)) {
         const Coord2f wanted = FrameCalcSize(skip, {size.x, bar});
-        FrameSetRect(skip, {size.x - wanted.x - WEAPON_SETS, 0}, wanted);
+        FrameSetRect(skip, {size.x - wanted.x, 0}, wanted);
     }
     const auto centre = [&](u32 code, f32 width, f32 middle) {
         const FrameId text = Child(code);

@@ -429,7 +429,6 @@ void CGmView::OnKeyUp(const FrameMsgKeyUp & msg) {
     case 'D': EndConcise(); break;
     }
     CamFreeKeyUp(key);
-    if (!m_isObserver) GmWalkKeyUp(key);
 }
 
 // --- the mouse --------------------------------------------------------------------------------------------

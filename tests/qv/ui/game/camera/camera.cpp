@@ -15,8 +15,7 @@ static constexpr f32 EXTENT = (SIDE - 1) * MAP_TILE;
 static f32 s_heights[SIDE * SIDE];
 static bool s_isThere = true;
 static f32 s_wall = 1;         // how much of a line is free
-static f32 s_back = INFINITY;  // how far south of him a wall stands,
-static f32 s_top = -INFINITY;  // and how high: down is positive
+static f32 s_back = INFINITY;  // how far south of him a wall stands
 static Coord3f s_agent = {1000, -1000, 0};
 static Coord2f s_facing = {0, 1};
 static u32 s_alpha = 255;  // of the character
@@ -37,9 +36,7 @@ Rect2f MapGetRect() { return {0, -EXTENT, EXTENT, 0}; }
 GrRectu MapGetTerrainVertexRect() { return {0, 0, SIDE, SIDE}; }
 f32 MapGetAltitude(const MapPos & pos, f32) { return HeightAt(pos.x, pos.y); }
 bool MapQueryLineOfSight(const Coord3f & from, const Coord3f & to, u32, f32 * fraction, f32) {
-    const f32 part = from.y - to.y > s_back ? s_back / (from.y - to.y) : 1;
-    const bool isOver = from.z + (to.z - from.z) * part < s_top;
-    *fraction = std::fmin(s_wall, isOver ? 1 : part);
+    *fraction = std::fmin(s_wall, from.y - to.y > s_back ? s_back / (from.y - to.y) : 1);
     return *fraction < 1;
 }
 TTileGridIter<const f32> MapQueryTerrainGrid(const GrRectu & rect) {
@@ -217,7 +214,8 @@ TEST(Camera, ObserversStayWhereAMarkerWas) {
     CamReset();
 }
 
-TEST(Camera, SeesHimBeforeAnyWall) {
+// Who stands with his back to one is too near to be seen.
+TEST(Camera, StandsBeforeWalls) {
     std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
     s_isThere = true, s_wall = 1, s_agent = {1500, -1500, 0}, s_facing = {0, 1};
     const auto look = [](f32 wall) {
@@ -225,18 +223,17 @@ TEST(Camera, SeesHimBeforeAnyWall) {
         s_back = wall;
         CamReset();
         CamFollowAgent(1);
-        CamUpdate(0.02f, &view);
+        for (u32 i = 0; i < 500; ++i) CamUpdate(0.02f, &view);
         return MathSub3(view.eye, view.target);
     };
-    const Coord3f far = look(200), near = look(45);
-    EXPECT_NEAR(far.y, -200, 1) << "at the wall";
-    EXPECT_GT(far.z, -40) << "and hardly from above";
-    EXPECT_GT(std::sqrt(MathDot3(near, near)), 80) << "he is seen";
-    EXPECT_GT(near.z, -40) << "and not from above";
-    s_top = -90;
-    const Coord3f over = look(45);
-    EXPECT_GT(std::sqrt(MathDot3(over, over)), 100) << "over a wall as high as himself he is seen whole";
-    s_back = INFINITY, s_top = -INFINITY;
+    const Coord3f free = look(INFINITY);
+    for (const f32 wall : {200.0f, 45.0f}) {
+        const Coord3f eye = look(wall);
+        EXPECT_NEAR(eye.y, -wall, 1);
+        EXPECT_NEAR(eye.z / eye.y, free.z / free.y, 0.01f) << "from the same angle";
+        EXPECT_EQ(s_alpha, wall > 100 ? 255u : 0u);
+    }
+    s_back = INFINITY;
     CamReset();
 }
 

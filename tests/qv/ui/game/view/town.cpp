@@ -111,6 +111,16 @@ TEST_F(Town, IsWalkedThroughByTheKeysThatAreHeld) {
     EXPECT_TRUE(IsRunning()) << "who steers by the mouse does not turn round: he steps back each time";
     Up('S');
     OsInputPostEvent({OS_INPUT_BUTTON_UP, 512, 300, FRAME_BUTTON_RIGHT, 0, nullptr});
+    m_player.Wait(300);
+    for (const bool runsOn : {true, false}) {
+        Hold(m_player, 'W', 40);
+        if (runsOn) Hold(m_player, 'W', 40);
+        EXPECT_EQ(IsRunning(), runsOn) << "twice: he runs on; once more: he stands";
+    }
+    const f32 ahead = Yaw();
+    for (u32 i = 0; i < 2; ++i) Hold(m_player, 'S', 40);
+    m_player.Wait(1500);
+    EXPECT_GT(std::abs(std::remainder(Yaw() - ahead, 6.2831853f)), 2.5f) << "he has turned round";
     PrefSetFlag(PREF_FLAG_WALK_DOUBLE_TAP, false);
 
     Down('W');
