@@ -134,8 +134,7 @@ private:
     void TellNotice(AccountNoticeAsk & ask) { ask.value = m_notice; }
 
     void LeaveFullScreen();
-    // In the world he is asked: it looks like a window's cross.
-    void Exit() { FrameBroadcast(CloseWanted{}); }
+    void Exit() { EventQuit(); }
     void Minimize() { HostWindowMinimize(GrDeviceGetWindow(nullptr)); }
 
     std::string m_page;  // that the player is asked about

@@ -243,7 +243,7 @@ static bool HandleMessage(DxDeviceContext * context, u32 message, uptr wparam, i
     case WM_DESTROY: OnDestroy(context); return false;
     case WM_MOVE: OnMove(context, MessageX(lparam), MessageY(lparam)); return false;
     case WM_SIZE: OnSize(context, wparam, MessageX(lparam), MessageY(lparam)); return false;
-    case WM_CLOSE: return true;  // it comes as input, and the player may be asked first
+    case WM_CLOSE: return true;  // it goes the way of all input, which closes the window
     case WM_ERASEBKGND: *result = 1; return true;
     case WM_ACTIVATEAPP: HostStickyKeysRest(wparam); return false;  // players tap Shift a lot
     case WM_SETCURSOR: return context->desc.compatFlags & DX_COMPAT_OWN_CURSOR;

@@ -1,5 +1,4 @@
 // A new character, from the first question to the way into the world.
-#include "base/os/input/osclose.h"
 #include "engine/text/textcontext.h"
 #include "qv/char/chclidisplay.h"
 #include "qv/char/chsummary.h"
@@ -36,8 +35,6 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     UiCardSelectSelect(player.Await("Cards"), 1);  // for matches alone
     player.Click("Next");
     player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
-    OsInputPostEvent({OS_INPUT_CLOSE, 0, 0, 0, 0, nullptr});  // nothing of his choice would be kept
-    player.Click("No");
     for (const char * step : {"chapter", "profession", "sex", "look", "body"}) {
         player.Wait(1200);
         player.Picture(std::string("create_") + step);

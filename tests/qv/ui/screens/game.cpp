@@ -1,6 +1,7 @@
 // The way through the program, told by the events of the game's state: which screen there is, and that it ends somewhere.
-#include "base/os/input/osclose.h"
 #include "base/rtl/handle.h"
+#include "engine/gr/core/grdev.h"
+#include "host/window/window.h"
 #include "net/const/netresult.h"
 #include "qv/char/chcli.h"
 #include "qv/cinematic/cicli.h"
@@ -44,25 +45,18 @@ TEST(Game, GoesIntoTheWorldAndBack) {
     EXPECT_FALSE(player.Sees("OK"));
 }
 
-// Alt+F4 lies beside the keys that show names and change weapons.
-TEST(Game, EndsOnlyWhenHeMeansIt) {
-    Player player;
-    FrameBroadcast(TravelBegan{5, false});
-    FrameBroadcast(ControlTaken{});
-    player.Wait(2000);
-    const auto close = [&] {
-        OsInputPostEvent({OS_INPUT_CLOSE, 0, 0, 0, 0, nullptr});
+TEST(Game, EndsWithItsWindowAndKeepsWhatWasSet) {
+    static constexpr u32 VOLUME = 30;
+    const TestFolder home;
+    PlayLife(home, [](Player & player) {
+        FrameBroadcast(TravelBegan{5, false});
+        FrameBroadcast(ControlTaken{});
         player.Wait(300);
-    };
-    close();
-    ASSERT_FALSE(player.IsOver());
-    player.Picture("end");
-    player.Click("No");
-    player.Wait(300);
-    ASSERT_FALSE(player.IsOver() || player.Sees("Do you want to end the game?"));
-    close();
-    OsInputPostEvent({OS_INPUT_CLOSE, 0, 0, 0, 0, nullptr});
-    player.UntilOver();  // who insists is not asked again
+        PrefSetValue(PREF_VALUE_VOL_MUSIC, VOLUME);
+        HostMessagePost(GrDeviceGetWindow(nullptr), WM_CLOSE, 0, 0);
+        player.UntilOver();
+    });
+    PlayLife(home, [](Player &) { EXPECT_EQ(PrefGetValue(PREF_VALUE_VOL_MUSIC), VOLUME); });
 }
 
 // Servers and players do everything in any order.
