@@ -47,7 +47,6 @@ TEST(CharCreate, LeadsIntoTheWorld) {
             };
             EXPECT_TRUE(canBeDyed(EQUIP_CHEST));
             EXPECT_FALSE(canBeDyed(EQUIP_HANDS)) << "they are bare";
-            player.Click("ShowHead");
         }
         if (std::string_view(step) != "look") {
             player.Click("StateNext");
@@ -76,7 +75,8 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     EXPECT_EQ(ShownWeaponSets(), (std::vector<u32>{0, 1}));
     Arrive(player);
     player.Picture("create_arrived");
-    EXPECT_FALSE(CharCliGetDisplayFlags() & DisplayBits(DISPLAY_HEAD, DISPLAY_IN_TOWNS | DISPLAY_OUTSIDE));
+    EXPECT_TRUE(CharCliGetDisplayFlags() & DisplayBits(DISPLAY_HEAD, DISPLAY_IN_TOWNS))
+        << "only his figure went without headgear";
 }
 
 // Servers that take five seconds for each answer: he can call it off at every step, and begin anew.

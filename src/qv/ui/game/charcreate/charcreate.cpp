@@ -262,9 +262,7 @@ void CCharCreate::Play() {
     GcPlayCharacter(m_record.name);
 }
 
-void CCharCreate::OnGranted(const FrameMsgAppEvent &) {
-    Notify(CharMade{m_record, m_map, m_context->ShowsHead()});
-}
+void CCharCreate::OnGranted(const FrameMsgAppEvent &) { Notify(CharMade{m_record, m_map}); }
 
 // What is asked of the server cannot be taken back: who gives up waiting leaves, and finds his character in the list if
 // there is one after all.

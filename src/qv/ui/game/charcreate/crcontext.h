@@ -41,7 +41,7 @@ public:
 
     FrameId Scene() const { return m_scene; }
     bool IsPvp() const { return m_isPvp; }
-    bool ShowsHead() const { return m_showsHead; }  // what he wears on it
+    bool ShowsHead() const { return m_showsHead; }  // what he wears on it, while he is made
     CrStep Step() const { return m_step; }
     u32 Chapter() const { return m_chapter; }
     u32 Profession() const { return m_profession; }
@@ -80,7 +80,7 @@ private:
 
     FrameId m_scene;
     bool m_isPvp;
-    bool m_showsHead = true;
+    bool m_showsHead = false;
     bool m_isNameAccepted = false;
     bool m_isMade = false;
     bool m_isAsking = false;
