@@ -118,7 +118,7 @@ const CCharCreate::Part CCharCreate::PARTS[] = {
     {{CHILD_HEIGHT, u"BodyScale", CrHeightProc, {}, FRAME_STYLE_FILL_PARENT}, On(CR_STEP_BODY)},
     {{CHILD_COLORS, u"ItemColor", CrColorsProc}, On(CR_STEP_BODY)},
     {{CHILD_NAME, u"Name", CrNameProc}, On(CR_STEP_NAME)},
-    {{CHILD_CAMERA_HELP, u"CameraHelp", CrCameraHelpProc}, WITH_FIGURE},
+    {{CHILD_CAMERA_HELP, u"CameraHelp", CrCameraHelpProc}, On(CR_STEP_NAME)},
     {{CHILD_DOWNLOAD, u"Download", CrDownloadProc}, WITH_FIGURE},
     {{CHILD_STEPS, u"State", CrStepsProc, {}, FRAME_STYLE_FILL_PARENT}, ALWAYS},
     {{CHILD_TITLE, u"StateTitle", UiCtlTitleProc, TextId{362}, CTLTEXT_STYLE_CENTRE}, ALWAYS},
