@@ -210,12 +210,12 @@ void CCharCreate::OnCancel() {
 
 // --- the figure -----------------------------------------------------------------------------------------------
 
-// Weapons and hats are in the way while the face is looked at; from then on he is seen as he will be.
+// Weapons and hats are seen on the step that is about clothes: elsewhere they are in the way.
 void CCharCreate::ShowItem(const CrItemChanged & changed) {
     if (m_context->IsWaiting(changed.slot)) return;  // until the new colour has come
     const bool isHead = changed.slot == EQUIP_HEAD, isInTheWay = isHead || changed.slot <= EQUIP_OFF_HAND;
     const bool isSeen =
-        !isInTheWay || (m_context->Step() >= CR_STEP_BODY && (!isHead || m_context->ShowsHead()));
+        !isInTheWay || (m_context->Step() == CR_STEP_BODY && (!isHead || m_context->ShowsHead()));
     const u32 item = isSeen ? m_context->Item(changed.slot) : 0;
     UiPregameSetItem(m_context->Scene(), item, changed.slot);
 }
