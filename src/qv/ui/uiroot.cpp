@@ -270,8 +270,7 @@ void CRoot::EndGame() {
 void CRoot::OnKeyDown(const FrameMsgKeyDown & msg) {
     switch (msg.key.key) {
     case KEY_F10: return UiGraphsToggle();
-    case 'H':
-    case OS_KEY_ESCAPE: return ToggleUi();
+    case 'H': return ToggleUi();
     case CONST_KEY_LANGUAGE: return UiLanguageAlternateKeyDown();
     case CONST_KEY_SCREENSHOT:
         UiScreenshotBegin(!(msg.key.modifiers & FRAME_MODIFIER_SHIFT));
@@ -287,9 +286,6 @@ void CRoot::OnKeyUp(const FrameMsgKeyUp & msg) {
 void CRoot::ToggleUi() {
     m_isUiHidden = !m_isUiHidden;
     FrameShowUi(!m_isUiHidden);
-    // Who has hidden it by mistake, and sees nothing that would tell the way back, tries this one.
-    m_isUiHidden ? FrameRegisterKey(Id(), OS_KEY_ESCAPE, FRAME_KEY_PRIORITY)
-                 : FrameUnregisterKey(Id(), OS_KEY_ESCAPE, FRAME_KEY_PRIORITY);
     m_isUiHidden ? AvHide() : AvShow();
 }
 

@@ -373,20 +373,6 @@ TEST_F(Town, SinglesOutWhatHeHasChosenByKeys) {
     EXPECT_TRUE(chosen && (chosen == first || chosen == second)) << "who comes and bites is the nearest";
 }
 
-// By keys that were meant for the browser.
-TEST_F(Town, HidesNothingThatHeCannotFindAgain) {
-    m_player.Key('I');
-    m_player.Await("Inventory");
-    m_player.Key('H', FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT);
-    EXPECT_FALSE(FrameIsUiShown());
-    m_player.Key(OS_KEY_ESCAPE);
-    EXPECT_TRUE(FrameIsUiShown());
-    EXPECT_TRUE(GmViewGetWindow(m_view, GM_WINDOW_INVENTORY)) << "it closes nothing unseen";
-    m_player.Key('I');
-    m_player.Key(OS_KEY_ESCAPE);
-    EXPECT_TRUE(FrameIsUiShown());
-}
-
 TEST_F(Town, LetsWindowsOpenByKeys) {
     m_player.Key('V');
     const u32 nearest = AvSelectGetManualTarget();
