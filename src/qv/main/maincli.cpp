@@ -300,7 +300,6 @@ static void MainInstallReports() {
     SystemInfoRecord system;
     OsGetSystemInfo(&system);
     ErrorInstall(system, CrashSend);
-    for (u32 i = 0; i < ERROR_TEXTS; ++i) ErrorSetText(i, ConstTextEmbGet(CONST_TEXT_ERROR_FIRST + i));
 }
 
 // Who looks for the cause of a fault reads it where he has started the game. Some lines hold what others have written: a
