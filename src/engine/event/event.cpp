@@ -10,7 +10,6 @@
 #include "base/rtl/prop.h"
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
-#include "engine/event/evtclock.h"
 #include "engine/event/evtinput.h"
 #include "engine/event/evtplayback.h"
 #include "engine/event/evtqueue.h"

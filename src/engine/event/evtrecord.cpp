@@ -2,7 +2,6 @@
 #include "base/os/input/ime.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/product.h"
-#include "engine/event/evtclock.h"
 #include <array>
 
 static constexpr u32 RECORD_MAGIC = 0x65767472;
