@@ -106,9 +106,8 @@ void WindowMove(DxDeviceContext * context, u32 dirty) {
     HostRect rect = context->windowRect;
     if (context->devMode == GR_MODE_HIDDEN) return;
     // While the player drags at the window, it is ahead of what it has said, and must not be called back.
-    constexpr u32 PLACE = DDI_DIRTY_DIMS | DDI_DIRTY_WINDOW_POSITION, PACE = DDI_DIRTY_FRAME_RATE_CAP;
-    const bool isPlaceAlone = !(dirty & ~(PLACE | PACE));
-    if (context->devMode == GR_MODE_WINDOWED && isPlaceAlone && rect == context->toldRect) return;
+    const bool isOther = dirty & (DDI_DIRTY_MODE | DDI_DIRTY_BORDERLESS);
+    if (context->devMode == GR_MODE_WINDOWED && !isOther && rect == context->toldRect) return;
     if (context->devMode == GR_MODE_FULL_SCREEN) {  // the picture's size, whatever the monitor's is
         HostMessageSend(context->devWindow, WM_SIZE, SIZE_MAXIMIZED,
                         MessagePoint(rect.Width(), rect.Height()));
