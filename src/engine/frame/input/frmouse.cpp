@@ -94,11 +94,12 @@ static FrameElement HitFrame(Frame * frame, const Coord2f & point) {
         .element;
 }
 
-// What is let go over a window does not lie on the ground behind it, and who turns the wheel there means nothing behind it,
-// also where the window has no use for either.
+// What is let go over a window does not lie on the ground behind it, and a turn of the wheel over a menu moves nothing
+// behind that, also where they have no use for either.
 static bool Covers(const Frame * frame, u32 flags) {
-    return frame->IsOnTop() && frame->mouse.flags &&
-           (flags == FRAME_MOUSE_WHEEL || (flags == FRAME_MOUSE_DROP && !s_drag.passesWindows));
+    if (!frame->mouse.flags) return false;
+    if (flags == FRAME_MOUSE_WHEEL) return frame->Has(FRAME_STYLE_EPHEMERAL);
+    return flags == FRAME_MOUSE_DROP && frame->IsOnTop() && !s_drag.passesWindows;
 }
 
 static Hit FindHit(const EventMouse & event, u32 flags) {

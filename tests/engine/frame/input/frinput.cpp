@@ -269,7 +269,7 @@ TEST_F(FrameInput, PressesHoldTheMouse) {
     const FrameId window = Make(FRAME_ROOT, 'W', {200, 0, 300, 100}, FRAME_STYLE_POPUP);
     bench.Step();
     bench.Wheel(1);
-    EXPECT_EQ(Log().find("wheel"), std::string::npos) << "the window before it has no use for that";
+    EXPECT_NE(Log().find("B wheel 120"), std::string::npos) << "the window before it has no use for that";
     FrameDestroy(window);
     bench.Step();
     Log();
