@@ -27,7 +27,6 @@ struct Drag {
     u32 button = 0;
     bool dropsAtPress = false;
     bool passesWindows = false;
-    bool endsByRight = false;
     u32 result = 0;
 };
 
@@ -236,7 +235,6 @@ void FrameDragStart(FrameId id, const FrameDragDesc & desc) {
     s_drag.button = desc.button;
     s_drag.dropsAtPress = desc.dropsAtPress;
     s_drag.passesWindows = false;
-    s_drag.endsByRight = !desc.dropsAtPress;
     s_drag.result = ~0u;
     s_drag.source = source;
     GiveFocus(source);
@@ -248,8 +246,6 @@ void FrameDragPassWindows() {
     s_drag.passesWindows = true;
     s_isHoverStale = true;
 }
-
-void FrameDragEndByRight() { s_drag.endsByRight = true; }
 
 void FrameDragCancel() { CancelDrag(); }
 
@@ -375,7 +371,6 @@ static void OnPress(const EventHdr *, const void * data) {
         return FramePressKey({event.button + KEY_OF_BUTTON, 0, event.modifiers});
     Remember(event);
     s_pressedAt = {s_mouse.x, s_mouse.y};
-    if (s_drag.source && s_drag.endsByRight && event.button == FRAME_BUTTON_RIGHT) return CancelDrag();
     const bool hasTarget = s_drag.target;
     if (DropsNow(event, false) && hasTarget) return;  // over anything else it is a press as any other, too
     const Hit hit = FindHit(event, 1u << event.button);

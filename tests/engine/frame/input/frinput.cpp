@@ -412,21 +412,6 @@ TEST_F(FrameInput, ThingsAreDragged) {
     }
     FrameDestroy(window);
 
-    // The right button calls it off; with what hangs at the pointer one looks round by it.
-    for (const bool dropsAtPress : {false, true}) {
-        bench.Move({50, 50});
-        if (!dropsAtPress) bench.Press();
-        start(dropsAtPress);
-        bench.Move({250, 50});
-        Log();
-        bench.Press(FRAME_BUTTON_RIGHT);
-        EXPECT_EQ(Log().find("A dropped 0") != std::string::npos, !dropsAtPress);
-        bench.Release(FRAME_BUTTON_RIGHT);
-        if (!dropsAtPress) bench.Release();
-        EXPECT_EQ(Log().find("gets"), std::string::npos);
-        FrameDragCancel();
-    }
-
     // What hangs at the pointer since both were down waits for a press of its own.
     bench.Move({50, 50});
     for (const FrameButton button : {FRAME_BUTTON_LEFT, FRAME_BUTTON_RIGHT}) bench.Press(button);
