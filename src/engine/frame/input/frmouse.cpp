@@ -371,8 +371,7 @@ static void OnPress(const EventHdr *, const void * data) {
         return FramePressKey({event.button + KEY_OF_BUTTON, 0, event.modifiers});
     Remember(event);
     s_pressedAt = {s_mouse.x, s_mouse.y};
-    const bool hasTarget = s_drag.target;
-    if (DropsNow(event, false) && hasTarget) return;  // over anything else it is a press as any other, too
+    if (DropsNow(event, false)) return;
     const Hit hit = FindHit(event, 1u << event.button);
     if (IsLeftOver(hit.frame, &event)) return;
     if (hit.frame) FrameActivateRecord(hit.frame);
