@@ -41,7 +41,6 @@ static EventMouse s_mouse;  // as it was last
 static bool s_isHoverStale;
 
 constexpr f32 NOWHERE = std::numeric_limits<f32>::infinity();
-static Coord2f s_pressedAt = {NOWHERE, NOWHERE};  // last, where the pointer may rest since
 
 // The buttons beyond the third are keys here: holding one changes nothing for the others.
 static EventMouse Read(const void * data) {
@@ -260,15 +259,9 @@ static void HoverDrag() {
     if (s_drag.source) FrameTell<FrameMsgDragMove>(s_drag.source, {DescribeDrag(s_drag.source)});
 }
 
-// Until he moves, nobody points at what has come to the place of something that he has pressed.
-static bool IsLeftThere() {
-    const bool rests = s_mouse.x == s_pressedAt.x && s_mouse.y == s_pressedAt.y;
-    return rests && !(s_lastPressed && FrameIsSeen(s_lastPressed));
-}
-
 static void Hover() {
     const Hit hit = FindHit(s_mouse, FRAME_MOUSE_HOVER);
-    FrameTipShowOf(IsLeftThere() ? nullptr : hit.frame);
+    FrameTipShowOf(hit.frame);
     Frame * frame = IfEnabled(hit.frame);
     if (s_mouse.buttons) {
         TellPressed<FrameMsgMouseMove>(
@@ -370,7 +363,6 @@ static void OnPress(const EventHdr *, const void * data) {
     if (event.button >= FIRST_EXTRA_BUTTON)
         return FramePressKey({event.button + KEY_OF_BUTTON, 0, event.modifiers});
     Remember(event);
-    s_pressedAt = {s_mouse.x, s_mouse.y};
     if (DropsNow(event, false)) return;
     const Hit hit = FindHit(event, 1u << event.button);
     if (IsLeftOver(hit.frame, &event)) return;

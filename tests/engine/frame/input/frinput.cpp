@@ -555,15 +555,8 @@ TEST_F(FrameInput, TipsFollowThePointer) {
     EXPECT_EQ(Log(), "no tip");
     EXPECT_FALSE(FrameHasTip(b));
 
-    const FrameId button = Make(FRAME_ROOT, 'B', {0, 0, 100, 100}, FRAME_STYLE_POPUP);
-    bench.Click({50, 50});
-    FrameDestroy(button);
+    bench.Move({50, 50});
     Log();
-    for (u32 i = 0; i < 3; ++i) bench.Step();
-    EXPECT_EQ(Log().find("tip"), std::string::npos)
-        << "he has pressed what lay there, and does not ask about this";
-    bench.Move({51, 50});
-    EXPECT_NE(Log().find("tip new"), std::string::npos);
     const auto leave = [&] {  // the window
         OsInputPostEvent({OS_INPUT_MOUSE_LEAVE, 0, 0, 0, 0, nullptr});
         for (u32 i = 0; i < 3; ++i) bench.Step();
