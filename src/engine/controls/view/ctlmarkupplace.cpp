@@ -38,9 +38,6 @@ private:
         m_y -= height;
         m_x = 0;
     }
-    void BeginLine() {  // unless one has just begun
-        if (m_x > 0) EndLine(m_height);
-    }
     bool PassFloats();  // false: the lines have passed none
     bool PlaceText(std::u16string_view text);
     u32 PlaceLines(std::u16string_view text);
@@ -71,6 +68,7 @@ private:
     f32 m_height = 0;  // of the present font
     f32 m_x = 0;
     f32 m_y = 0;
+    bool m_hasText = false;  // anywhere above
     const CtlMarkupFormat * m_format = nullptr;
     std::vector<Float> m_floats;
 };
@@ -113,7 +111,7 @@ bool Placing::PassFloats() {
 void Placing::UseFormat(const CtlMarkupFormat & format) {
     const bool isOwn = format.style == FRAME_TEXT_STYLE_DEFAULT;
     const f32 height = isOwn ? m_baseHeight : FrameTextStyleGetFontHeight(format.style);
-    if (height != m_height) BeginLine();
+    if (height != m_height) EndLine(m_height);
     const f32 before = m_format ? Indent() : 0;
     m_format = &format;
     m_height = height;
@@ -151,6 +149,7 @@ u32 Placing::PlaceLines(std::u16string_view text) {
     }
     m_x = pen.x;
     m_y += pen.y;
+    m_hasText |= chars > 0;
     return chars;
 }
 
@@ -230,7 +229,7 @@ bool Placing::KeepTogether(usize node) {
 // --- pictures -----------------------------------------------------------------------------------------
 
 void Placing::PlacePicture(const Node & node) {
-    if (m_x > 0) EndLine(m_step);
+    if (m_hasText) EndLine(m_step);
     PassFloats();
     const f32 left = Left(), right = Right();
     const f32 x = node.side == Node::LEFT    ? left
@@ -249,7 +248,7 @@ void Placing::PlacePicture(const Node & node) {
 // Before the line that it heads, which is further in.
 void Placing::PlaceBullet(const Node & node) {
     constexpr f32 DISTANCE = 0.5f;
-    BeginLine();
+    EndLine(m_height);
     const CtlMarkupBullet * bullet = m_options.bullet;
     if (!bullet || !bullet->picture.material) return;
     const Coord2f size = node.size.x > 0 ? node.size : bullet->size;
