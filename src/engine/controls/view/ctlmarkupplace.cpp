@@ -7,7 +7,6 @@
 #include "engine/controls/view/ctlmarkup.h"
 #include <algorithm>
 #include <cmath>
-#include <span>
 
 namespace {
 
@@ -190,25 +189,19 @@ f32 Placing::Width(std::u16string_view text, const CtlMarkupFormat & format) con
         .x;
 }
 
-// Whether this line also has room for what belongs to the node's last word: a full stop, say.
+// Whether this line also has room for a sign behind the node that may not begin the next one: a full stop, say.
 bool Placing::HasRoomBehind(usize node) const {
-    const f32 room = Right() - Left() + ROUNDING;
     const CtlMarkupFormat * format = m_format;
-    f32 width = 0;
-    for (const Node & next : std::span(m_markup.Nodes()).subspan(node + 1)) {
-        if (next.type == Node::FORMAT) {
-            format = &m_markup.Formats()[next.format];
-            continue;
-        }
-        if (next.type != Node::TEXT) break;
-        const auto end = std::ranges::find_if(next.text, [](char16_t c) { return IsBlank(c) || IsWord(c); });
-        width += Width({next.text.begin(), end}, *format);
-        if (end != next.text.end() || m_x + width > room) break;
-    }
-    return m_x + width <= room;
+    const auto & nodes = m_markup.Nodes();
+    while (++node < nodes.size() && nodes[node].type == Node::FORMAT)
+        format = &m_markup.Formats()[nodes[node].format];
+    if (node == nodes.size() || nodes[node].type != Node::TEXT) return true;
+    const std::u16string_view text = nodes[node].text;
+    return FrameTextCanBeginLine(text[0]) ||
+           m_x + Width(text.substr(0, 1), *format) <= Right() - Left() + ROUNDING;
 }
 
-// The word goes to the next line, if the rest of it has no room on this one. False: there is no more room.
+// The word goes to the next line, if that sign has no room on this one. False: there is no more room.
 bool Placing::KeepTogether(usize node) {
     const std::u16string_view text = m_markup.Nodes()[node].text;
     if (m_options.isSingleLine || !(m_x > 0) || IsBlank(text.back()) || HasRoomBehind(node)) return true;
