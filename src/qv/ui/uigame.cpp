@@ -164,7 +164,7 @@ private:
     void OnCreationReady();
     void CancelCreation() {
         SetOut(Way::TO_CHARACTERS);
-        FrameBroadcast(LeaveAsked{false, false});
+        FrameBroadcast(WorldClosed{});
     }
     void EndCreation();
     void OnCreated() { SetOut(Way::INTO_WORLD); }
@@ -728,7 +728,6 @@ void CGame::LeaveWorld() {
 }
 
 void CGame::OnLeaveAsked(const LeaveAsked & leave) {
-    if (!leave.isLeaving) return;
     if (Has(CHILD_VIEW) || Has(CHILD_CHAR_CREATE))
         SetOut(leave.toCharSelect ? Way::TO_CHARACTERS : Way::TO_LOGIN);
     else if (m_way != Way::NOWHERE)

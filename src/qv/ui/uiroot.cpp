@@ -205,6 +205,7 @@ void CRoot::ListenToScreens() {
     Listen<ControlTaken>(&CRoot::BeginGame);
     Listen<MarkerFocused>(&CRoot::BeginGame);
     Listen<LeaveAsked>(&CRoot::EndGame);
+    Listen<WorldClosed>(&CRoot::EndGame);
     Listen<PlayReset>(&CRoot::OnPlayReset);
     Listen<LoginWaits>(&CRoot::ShowRatingSoon);
     Listen<LoginWaitsNoMore>(&CRoot::ShowNoRating);
@@ -415,7 +416,7 @@ void CRoot::ShowNotice(const AccountNoticeSet & notice) {
 void CRoot::AcceptNotice() {
     m_notice = 1;
     MissionCliResetChapterMasks();
-    FrameBroadcast(LeaveAsked{true, true});
+    FrameBroadcast(LeaveAsked{true});
 }
 
 }  // namespace

@@ -86,7 +86,7 @@ private:
         if (!IsWhereOneCanLeave()) return;
         if (toCharSelect) MissionCliResetChapterMasks();
         CloseChild(CHILD_OPTIONS);
-        FrameBroadcast(LeaveAsked{true, toCharSelect});
+        FrameBroadcast(LeaveAsked{toCharSelect});
     }
 
     void ToggleOptions() { ToggleOptionsAt(0); }

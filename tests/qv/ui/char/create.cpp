@@ -181,7 +181,7 @@ TEST(CharCreate, CanBeGivenUp) {
     player.Picture("create_given_up");
     EXPECT_EQ(ShownWeaponSets(), (std::vector<u32>{0, 1, 2, 3}));
 
-    FrameBroadcast(LeaveAsked{true, true});  // the list shows him as the town has seen him
+    FrameBroadcast(LeaveAsked{true});  // the list shows him as the town has seen him
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Wait(1500);
     player.Picture("select_who_was_seen");

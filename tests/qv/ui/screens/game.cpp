@@ -64,19 +64,20 @@ TEST(Game, EndsSomewhereWhateverComes) {
     Player player;
     TestRandom random;
     const auto Once = [&] {
-        switch (random.Below(12)) {
+        switch (random.Below(13)) {
         case 0: FrameBroadcast(TravelBegan{random.Below(900), false}); break;
         case 1: FrameBroadcast(ControlTaken{}); break;
         case 2: Leave(random.Below(12)); break;
         case 3: FrameBroadcast(TravelFailed{random.Below(190)}); break;
         case 4: FrameBroadcast(PartyMessage{TextEncode(TextId{1145})}); break;
-        case 5: FrameBroadcast(LeaveAsked{random.OneIn(2), random.OneIn(2)}); break;
+        case 5: FrameBroadcast(LeaveAsked{random.OneIn(2)}); break;
         case 6: FrameBroadcast(CreationReady{}); break;
         case 7: FrameBroadcast(TravelToDistrict{random.Below(877), 2, 0, 0}); break;
         case 8: FrameBroadcast(InstanceMessage{TextEncode(TextId{1262})}); break;
         case 9: player.Key(random.OneIn(2) ? 0x14 : 0x09); break;  // Enter, Escape
         case 10: FrameBroadcast(SceneBegan{}); break;
         case 11: FrameBroadcast(QuitAsk{}); break;
+        case 12: FrameBroadcast(WorldClosed{}); break;
         }
     };
     const auto Rest = [&] {  // back to where everything begins

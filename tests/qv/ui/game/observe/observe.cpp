@@ -164,7 +164,7 @@ TEST(Observe, GoesOnAfterAMatchAlone) {
     player.Click("ObserveSelect/BtnWatch");
     player.Until([] { return MissionCliGetMapId() == ARENA && GameView(); });
     player.Wait(2000);
-    FrameBroadcast(LeaveAsked{true, true});
+    FrameBroadcast(LeaveAsked{true});
     player.Click("Play");
     Arrive(player);
     player.Wait(2000);
