@@ -8,6 +8,7 @@
 #include "qv/char/chcli.h"
 #include "qv/char/chsummary.h"
 #include "qv/chat/chat.h"
+#include "qv/composite/cps.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/constcomposite.h"
