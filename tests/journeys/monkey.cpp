@@ -193,7 +193,7 @@ void EnterAgain(Player & player, const std::string & account) {
         if (CanLogIn(player) && !hasOptions) return true;  // nothing is open before it
         if (hasOptions) FrameBroadcast(OptionsOpen{});     // ... no more
         player.Key(OS_KEY_ESCAPE);
-        FrameBroadcast(LeaveAsked{true, false});
+        FrameBroadcast(LeaveAsked{false});
         player.Wait(1000);
         return false;
     });

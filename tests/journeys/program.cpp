@@ -96,7 +96,7 @@ TEST(Journey, TheProgramItself) {
         return hasRun() || client.HasEnded();
     })) << client.Output();
     TestWritePicture("journey_program", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
-    screen.Command("key --delay 500 alt+F4 alt+F4");  // the first one asks whether he means it
+    screen.Command("key alt+F4");
     EXPECT_EQ(client.Wait(), 0) << client.Output();
     EXPECT_FALSE(fs::exists(home.File("Documents/Thalvenar/Crash.dmp")));
 }

@@ -235,7 +235,7 @@ static void Visit(Player & player, const TravelToGuildHall & hall) {
     player.Wait(1000);
 }
 static void ExpectToPlayOnInTown(Player & player) {
-    FrameBroadcast(LeaveAsked{true, true});
+    FrameBroadcast(LeaveAsked{true});
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Click("Play");
     player.Until([] { return MissionCliGetMapId() == TOWN; });

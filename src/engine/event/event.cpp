@@ -10,8 +10,6 @@
 #include "base/rtl/prop.h"
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
-#include "engine/event/evtclock.h"
-#include "engine/event/evtclose.h"
 #include "engine/event/evtinput.h"
 #include "engine/event/evtplayback.h"
 #include "engine/event/evtqueue.h"
@@ -246,9 +244,6 @@ static void Emit(EventContext * context, const EventEntry & entry, bool isReplay
         break;
     }
     case EVENT_QUIT: context->flags |= EVENT_FLAG_QUITTING; break;
-    case EVENT_CLOSE:
-        if (context->handlers[EVENT_CLOSE].IsEmpty()) EventQuit();
-        break;
     case EVENT_TICK_RESULT: CompareTick(context, entry.data); break;
     default: break;
     }

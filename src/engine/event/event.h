@@ -56,9 +56,9 @@ enum EventId : u32 {
     EVENT_APP = 35,           // EventApp, then its data
     EVENT_FOCUS_GAINED = 36,  //
     EVENT_WINDOW_SIZE = 37,   // Coord2u
-    EVENT_RESERVED_38 = 38,
-    EVENT_TIMER = 39,  // EventTimerData; reaches only the timer's own handler
-    EVENTS = 40,       // ids below have handlers
+    EVENT_CLOCK_SET = 38,     // u64: the real time, when the machine has slept or its clock was set
+    EVENT_TIMER = 39,         // EventTimerData; reaches only the timer's own handler
+    EVENTS = 40,              // ids below have handlers
 
     EVENT_SIGNAL = 40,       // recorded: the work with this number was done
     EVENT_TICK_RESULT = 41,  // recorded: the first two words of the tick's result

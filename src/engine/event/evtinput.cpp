@@ -1,7 +1,5 @@
 #include "engine/event/evtinput.h"
-#include "base/os/input/osclose.h"
 #include "base/rtl/bitarray.h"
-#include "engine/event/evtclose.h"
 #include <limits>
 #include <utility>
 
@@ -210,7 +208,6 @@ static void Translate(const OsInputEvent & input, EventQueue * queue) {
         if (!input.code) ReleaseKeys(queue);
         return;
     case OS_INPUT_FOCUS_GAINED: return Post(queue, EVENT_FOCUS_GAINED);
-    case OS_INPUT_CLOSE: return Post(queue, EVENT_CLOSE, u32{0});
     case OS_INPUT_SIZE:
         State().size = {x, static_cast<u32>(input.y)};
         return Post(queue, EVENT_WINDOW_SIZE, State().size);
@@ -237,7 +234,6 @@ void EventInputPump(EventQueue * queue, bool isPlayback) {
     OsInputEvent input;
     while (OsInputGetEvent(&input)) {
         if (!isPlayback || ConcernsWindow(input.type)) Translate(input, queue);
-        isQuit |= isPlayback && input.type == OS_INPUT_CLOSE;  // nobody is there to be asked
         MemFree(input.extra);
     }
     if (isQuit) Post(queue, EVENT_QUIT);

@@ -2,8 +2,6 @@
 #include "base/os/input/ime.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/product.h"
-#include "engine/event/evtclock.h"
-#include "engine/event/evtclose.h"
 #include <array>
 
 static constexpr u32 RECORD_MAGIC = 0x65767472;
@@ -23,8 +21,8 @@ static constexpr Payload PAYLOADS[] = {
     {EVENT_CREATE, VARIABLE},
     {EVENT_MOUSE_CAPTURE, sizeof(u32)},
     {EVENT_OUT_OF_SYNC, sizeof(EventOutOfSync)},
-    {EVENT_CLOSE, sizeof(u32)},
-    {11, 4},  // numbers that nothing posts keep their sizes
+    {10, 4},  // numbers that nothing posts keep their sizes
+    {11, 4},
     {12, 28},
     {13, 8},
     {14, 8},

@@ -458,6 +458,7 @@ void FrameTextLayout(FrameId frame, const FrameText & text, FrameTextLayoutParam
 void FrameSetTextStyle(FrameId frame, u32 style);  // a new frame has its parent's
 f32 FrameGetFontHeight(FrameId frame);
 f32 FrameTextStyleGetFontHeight(u32 style);
+bool FrameTextCanBeginLine(char16_t sign);  // a full stop cannot
 
 // Coded text in the player's language comes as FrameMsgText, at once when it is known. A second request with the same
 // param takes the place of the first.

@@ -148,8 +148,9 @@ void FileClient::Stop() {
     m_isEnding = true;
     m_wake.Set();
     ExeThreadWaitAndClose(std::exchange(m_thread, nullptr));
-    CommitWrites();
-    if (m_line) std::exchange(m_line, nullptr)->Close();
+    m_writes.Commit();
+    if (m_session) m_session->line->Close();
+    m_session.reset();
 }
 
 void FileClient::EndStart() {
@@ -162,7 +163,9 @@ u32 FileClient::Run(void * client) {
     auto * self = static_cast<FileClient *>(client);
     FileArrival arrival;
     while (!self->m_isEnding) self->m_wake.Wait(self->Work());
-    while (self->m_isProgramAsked && self->m_line->Take(&arrival) && arrival.kind != FileArrival::ENDED)
+    const std::optional<Session> & session = self->m_session;
+    while (session && session->isProgramAsked && session->line->Take(&arrival) &&
+           arrival.kind != FileArrival::ENDED)
         if (self->m_rows.TakeAnswered() == FileRows::PROGRAM) self->OnProgram(arrival);
     return 0;
 }
@@ -174,9 +177,9 @@ u32 FileClient::Work() {
     bool isBusy = false;
     const bool hasRoom = HasRoom();
     if (m_isStale) DropIndex();
-    if (!m_line && m_isAwaited) RetrySoon();
-    if (!m_line && ExeTimeDiff(ExeTimeGetMs(), m_retryAtMs) >= 0) Connect();
-    for (u32 i = 0; i < 64 && !m_isEnding && m_line && m_line->Take(&arrival); ++i) {
+    if (!m_session && m_isAwaited) RetrySoon();
+    if (!m_session && ExeTimeDiff(ExeTimeGetMs(), m_retryAtMs) >= 0) Connect();
+    for (u32 i = 0; i < 64 && !m_isEnding && m_session && m_session->line->Take(&arrival); ++i) {
         isBusy = true;
         switch (arrival.kind) {
         case FileArrival::INDEX: OnIndex(arrival.data); break;
@@ -186,21 +189,19 @@ u32 FileClient::Work() {
             if (hasRoom) SendRequests();  // the server never waits for us
         }
     }
-    if (isBusy) m_heardMs = ExeTimeGetMs();  // it may have waited here while this thread waited for the disk
     CountBytes();
-    const i32 silentMs = ExeTimeDiff(ExeTimeGetMs(), m_heardMs);
-    if (m_line && m_line->TryNext())
-        m_heardMs = ExeTimeGetMs();
-    else if (m_line && silentMs > PATIENCE_MS)
+    // What has come may have waited here while this thread waited for the disk.
+    if (m_session && (isBusy || m_session->line->TryNext()))
+        m_session->heardMs = ExeTimeGetMs();
+    else if (m_session && ExeTimeDiff(ExeTimeGetMs(), m_session->heardMs) > PATIENCE_MS)
         OnEnd();
-    GatherWrites(isBusy);
-    if (!m_line) return LATER;
+    m_writes.Update(isBusy, m_rows.IsFlying());
+    if (!m_session) return LATER;
     isBusy |= CompareSome();
     FetchProgram();
     if (hasRoom) SendRequests();
     KeepIndex();
-    if (!isBusy && m_isLineReady && !m_rows.IsFlying())
-        m_failures = 0;  // nothing is wanted, and the line stands
+    if (!isBusy && IsReady() && !m_rows.IsFlying()) m_failures = 0;  // nothing is wanted, and the line stands
     return isBusy ? SOON : LATER;
 }
 
@@ -216,41 +217,32 @@ bool FileClient::HasRoom() {
 }
 
 void FileClient::CountBytes() {
-    if (!m_line) return;
-    const u64 received = m_line->receivedBytes.exchange(0);
-    const bool isOwed = !m_isLineReady || m_rows.IsFlying();
-    if (received || !isOwed) m_heardMs = ExeTimeGetMs();
+    if (!m_session) return;
+    const u64 received = m_session->line->receivedBytes.exchange(0);
+    const bool isOwed = !IsReady() || m_rows.IsFlying();
+    if (received || !isOwed) m_session->heardMs = ExeTimeGetMs();
     CritSectGuard guard(&m_lock);
     m_rows.CountReceived(received, ExeTimeGetMs());
-    m_partBytes = m_line->partBytes;
+    m_partBytes = m_session->line->partBytes;
     m_bytesReceived += received;
     if (received && !m_isRefused) m_stepMs = ExeTimeGetMs();
 }
 
-// A commit writes the archive's tables whole, and waits for the disk. So there is one when nothing more comes, and now
-// and then.
-void FileClient::GatherWrites(bool isBusy) {
+void FileWriteGathering::Update(bool isBusy, bool isFlying) {
     constexpr u64 MOST_BYTES = 64 << 20;
     constexpr u32 MOST_MS = 15000, QUIET_MS = 200;
     const u32 nowMs = ExeTimeGetMs();
-    if (isBusy) {
-        if (!m_isGathering) {
-            FileSetAutoCommit(nullptr, false);
-            m_isGathering = true;
-            m_gathered = 0;
-            m_gatheringSinceMs = nowMs;
-        }
-        m_lastBusyMs = nowMs;
+    if (isBusy && !m_isOpen) {
+        FileSetAutoCommit(nullptr, false);
+        m_isOpen = true;
+        m_sinceMs = nowMs;
     }
-    if (!m_isGathering) return;
-    if (m_rows.IsFlying()) m_lastBusyMs = nowMs;
-    if (m_gathered <= MOST_BYTES && nowMs - m_gatheringSinceMs < MOST_MS && nowMs - m_lastBusyMs < QUIET_MS)
-        return;
-    CommitWrites();
+    if (isBusy || isFlying) m_lastBusyMs = nowMs;
+    if (m_bytes > MOST_BYTES || nowMs - m_sinceMs >= MOST_MS || nowMs - m_lastBusyMs >= QUIET_MS) Commit();
 }
 
-void FileClient::CommitWrites() {
-    if (std::exchange(m_isGathering, false)) FileSetAutoCommit(nullptr, true);
+void FileWriteGathering::Commit() {
+    if (std::exchange(*this, {}).m_isOpen) FileSetAutoCommit(nullptr, true);
 }
 
 void FileClient::RetrySoon() {
@@ -260,9 +252,9 @@ void FileClient::RetrySoon() {
 }
 
 void FileClient::Connect() {
-    m_heardMs = ExeTimeGetMs();
-    m_line = FileLine::Open(m_host[0] ? m_host : nullptr, m_param.addr, ProductGetBuild(), &m_wake,
-                            KnownIndex().Version());
+    FileLine * const line = FileLine::Open(m_host[0] ? m_host : nullptr, m_param.addr, ProductGetBuild(),
+                                           &m_wake, KnownIndex().Version());
+    m_session = Session{.line = line, .heardMs = ExeTimeGetMs()};
 }
 
 void FileClient::OnEnd() {
@@ -271,15 +263,15 @@ void FileClient::OnEnd() {
     ++m_failures;
     {
         CritSectGuard guard(&m_lock);
-        if (m_rows.OnBreak(m_line->partBytes, ExeTimeGetMs())) m_programState = Program::FAILED;
+        if (m_rows.OnBreak(m_session->line->partBytes, ExeTimeGetMs())) m_programState = Program::FAILED;
     }
     Disconnect();
 }
 
 void FileClient::Disconnect() {
     CountBytes();
-    std::exchange(m_line, nullptr)->Close();
-    m_isLineReady = m_isProgramAsked = false;
+    m_session->line->Close();
+    m_session.reset();
     CritSectGuard guard(&m_lock);
     m_rows.EndFlight();
     m_partBytes = 0;
@@ -289,7 +281,7 @@ void FileClient::Disconnect() {
 
 // A server tells its index once a connection.
 void FileClient::DropIndex() {
-    if (m_line) Disconnect();
+    if (m_session) Disconnect();
     m_failures = 0;
     m_retryAtMs = ExeTimeGetMs();
     CritSectGuard guard(&m_lock);
@@ -371,18 +363,16 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
     const bool isNewer = IsNewProgram(index.Header());
     const bool hasNewer =
         m_program && HasHash(m_program->data(), m_program->size(), index.Header().programHash);
-    m_isLineReady = true;
     m_isAwaited = false;
     m_isRefused = false;
-    m_isCompared = false;
-    m_isIndexKept = false;
-    m_indexMs = ExeTimeGetMs();
+    m_session->stage = Session::COMPARES;
+    const u32 nowMs = m_session->indexMs = ExeTimeGetMs();
 
     CritSectGuard guard(&m_lock);
-    m_rows.SetIndex(std::move(index), found, m_indexMs);
+    m_rows.SetIndex(std::move(index), found, nowMs);
     if (m_param.wantsAll)
         for (const FileSet set : {FILE_SET_START, FILE_SET_BASE, FILE_SET_DEMAND})
-            m_rows.WantSet(set, FILE_PRIORITY_FIRST, m_indexMs);
+            m_rows.WantSet(set, FILE_PRIORITY_FIRST, nowMs);
     if (hasNewer)
         m_programState = Program::THERE;
     else if (m_programState != Program::FAILED)
@@ -391,15 +381,17 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
 
 bool FileClient::CompareSome() {
     constexpr u32 SLICE_BYTES = 4 << 20;
-    if (!m_isLineReady || m_isCompared) return false;
+    if (m_session->stage != Session::COMPARES) return false;
     for (u64 bytes = 0; bytes <= SLICE_BYTES;) {
         u32 row;
         {
             CritSectGuard guard(&m_lock);
             row = m_rows.NextUncompared();
         }
-        m_isCompared = row == FileRows::NONE;
-        if (m_isCompared) return false;
+        if (row == FileRows::NONE) {
+            m_session->stage = Session::FETCHES;
+            return false;
+        }
         bytes += m_rows.Index()[row].bytes;
         Compare(row);
     }
@@ -428,10 +420,10 @@ void FileClient::FetchSides(u32 fileId) {
 }
 
 void FileClient::KeepIndex() {
-    if (m_isIndexKept || !m_isCompared || !m_isLineReady || m_rows.HasFormers()) return;
+    if (!m_session || m_session->stage != Session::FETCHES || m_rows.HasFormers()) return;
     if (FileIsStuck(nullptr) || FileGetLosses(nullptr) != m_losses) return;  // what is there may be gone
     if ((m_hasPlayed || m_isRunning) && !HasStartFiles()) return;  // with the former one he can start
-    m_isIndexKept = true;
+    m_session->stage = Session::KEPT;
     if (m_outdated.empty() && m_rows.Index().Version() == m_former.Version()) return;
     const TArray<u8> & bytes = m_rows.Index().Bytes();
     m_former.Load(bytes.Count(), bytes.Data(), m_param.releaseKey);
@@ -442,7 +434,7 @@ void FileClient::KeepIndex() {
 // --- fetching ---------------------------------------------------------------------------------------
 
 void FileClient::SendRequests() {
-    if (!m_isLineReady) return;
+    if (!IsReady()) return;
     for (;;) {
         FileOrder order;
         FileIndexRow file, twin;
@@ -451,7 +443,7 @@ void FileClient::SendRequests() {
             if (!m_rows.TakeNext(&order)) return;
             file = m_rows.Index()[order.row];
             if (order.twin == FileRows::NONE) {
-                m_line->Request(file.id, order.version, file.bytes);
+                m_session->line->Request(file.id, order.version, file.bytes);
                 continue;
             }
             twin = m_rows.Index()[order.twin];
@@ -481,7 +473,7 @@ FileOutcome FileClient::OnFile(u32 row, const FileArrival & arrival) {
     if (!Unpack(arrival, file.id, &data) || data.size() != file.bytes ||
         !HasHash(data.data(), data.size(), file.hash))
         return FileOutcome::DAMAGED;
-    m_gathered += data.size();
+    m_writes.Count(data.size());
     const auto packing = static_cast<FilePacking>(arrival.header.packing);
     return WriteContent(file.id, data, packing) ? FileOutcome::GOOD : FileOutcome::UNWRITTEN;
 }
@@ -498,7 +490,7 @@ void FileClient::OnAnswer(const FileArrival & arrival) {
     if (outcome == FileOutcome::GOOD) FetchSides(m_rows.Index()[row].id);
     // Mostly it is newer than the index: the maker has published another one meanwhile.
     const bool isOther = m_rows.GetState(row) == FileState::FAILED && outcome == FileOutcome::DAMAGED;
-    if (isOther && nowMs - m_indexMs > INDEX_MS) m_isStale = true;
+    if (isOther && nowMs - m_session->indexMs > INDEX_MS) m_isStale = true;
 }
 
 // The server answers in the order of the requests. So who wants something while it is on its way needs another line.
@@ -506,22 +498,23 @@ void FileClient::FetchProgram() {
     bool isAwaited;
     {
         CritSectGuard guard(&m_lock);
-        if (!m_isLineReady || m_programState != Program::COMING) return;
-        isAwaited = m_isRunning && (!m_isCompared || m_rows.GetLeft(FILE_PRIORITY_USUAL).files);
-        if (!isAwaited && !m_isProgramAsked) {
-            m_line->Request(FILE_ID_OF_PROGRAM, 0, m_rows.Index().Header().programBytes);
+        if (!IsReady() || m_programState != Program::COMING) return;
+        const bool isComparing = m_session->stage == Session::COMPARES;
+        isAwaited = m_isRunning && (isComparing || m_rows.GetLeft(FILE_PRIORITY_USUAL).files);
+        if (!isAwaited && !m_session->isProgramAsked) {
+            m_session->line->Request(FILE_ID_OF_PROGRAM, 0, m_rows.Index().Header().programBytes);
             m_rows.AskProgram();
-            m_isProgramAsked = true;
+            m_session->isProgramAsked = true;
         }
     }
-    if (!isAwaited || !m_isProgramAsked) return;
+    if (!isAwaited || !m_session->isProgramAsked) return;
     Disconnect();
     m_retryAtMs = ExeTimeGetMs();
     m_wake.Set();
 }
 
 void FileClient::OnProgram(const FileArrival & arrival) {
-    m_isProgramAsked = false;
+    m_session->isProgramAsked = false;
     const FileIndexHeader & wanted = m_rows.Index().Header();
     std::vector<u8> data;
     const bool isGood = arrival.kind == FileArrival::FILE && Unpack(arrival, FILE_ID_OF_PROGRAM, &data) &&

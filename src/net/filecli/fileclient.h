@@ -18,6 +18,7 @@
 #include "net/filecli/fileline.h"
 #include "net/filecli/filerows.h"
 #include <memory>
+#include <optional>
 #include <set>
 
 enum class FileStatus : u8 {
@@ -44,6 +45,21 @@ struct FileClientProgress {
     u32 filesLeft;      // that somebody wants
     u64 bytesLeft;      // with the newer program's
     u64 bytesReceived;  // since the start
+};
+
+// A commit writes the archive's tables whole, and waits for the disk. So there is one when nothing more comes, and now
+// and then.
+class FileWriteGathering {
+public:
+    void Count(u64 bytes) { m_bytes += bytes; }
+    void Update(bool isBusy, bool isFlying);
+    void Commit();
+
+private:
+    bool m_isOpen = false;
+    u64 m_bytes = 0;
+    u32 m_sinceMs = 0;
+    u32 m_lastBusyMs = 0;
 };
 
 class FileClient {
@@ -76,10 +92,24 @@ public:
     std::shared_ptr<const std::vector<u8>> GetProgram(bool * isComing);
 
 private:
+    struct Session {  // a connection; the next one begins anew
+        FileLine * line;
+        u32 heardMs;  // or nothing was owed
+        enum : u8 {
+            GREETS,  // until it has told its index
+            COMPARES,
+            FETCHES,
+            KEPT,  // the index is, and it fetches on
+        } stage = GREETS;
+        bool isProgramAsked = false;
+        u32 indexMs = 0;  // when it came
+    };
+
     static u32 Run(void * client);
     u32 Work();  // gives the milliseconds until it wants to go on by itself
     void Connect();
     void RetrySoon();
+    bool IsReady() const { return m_session && m_session->stage != Session::GREETS; }
     // The last one. The server need not tell it again.
     const FileIndex & KnownIndex() const { return m_rows.Index().Count() ? m_rows.Index() : m_former; }
     void OnIndex(const std::vector<u8> & data);
@@ -102,8 +132,6 @@ private:
     void FetchSides(u32 fileId);  // that were deleted with it; with the lock held
     void SendRequests();
     void KeepIndex();
-    void GatherWrites(bool isBusy);
-    void CommitWrites();
     bool HasStartFiles() const;  // with the lock held; in whatever version
 
     const FileClientParam m_param;
@@ -140,16 +168,7 @@ private:
     std::set<u32> m_outdated;  // files that may be others by now than it says
     u64 m_number = 0;          // the highest that an index had
     u32 m_losses = 0;          // FileGetLosses
-    FileLine * m_line = nullptr;
-    bool m_isLineReady = false;  // it has told its index
-    bool m_isProgramAsked = false;
-    u32 m_indexMs = 0;  // when
+    std::optional<Session> m_session;
     u32 m_retryAtMs = 0;
-    u32 m_heardMs = 0;  // or nothing was owed
-    bool m_isCompared = false;
-    bool m_isIndexKept = false;
-    bool m_isGathering = false;  // what is written reaches the disk together
-    u64 m_gathered = 0;
-    u32 m_gatheringSinceMs = 0;
-    u32 m_lastBusyMs = 0;
+    FileWriteGathering m_writes;
 };

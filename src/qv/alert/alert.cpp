@@ -2,6 +2,7 @@
 #include "base/os/dialog/osdialog.h"
 #include "base/services/url.h"
 #include "qv/const/constemb.h"
+#include <atomic>
 #include <string>
 
 static bool Ask(const char * text, u32 urlId, const char * yes, const char * no) {
@@ -16,3 +17,12 @@ bool AlertAsk(const char * question, const char * text, u32 urlId) {
     const std::string all = std::string(text) + "\n\n" + question;
     return Ask(all.c_str(), urlId, ConstTextEmbGet(CONST_TEXT_YES), ConstTextEmbGet(CONST_TEXT_NO));
 }
+
+static std::atomic<bool> s_hasFailed;
+
+void AlertRefuseStart(const char * why) {
+    OsMessageBox(ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST), why);
+    AlertSetFailed();
+}
+void AlertSetFailed() { s_hasFailed = true; }
+i32 AlertGetExitCode() { return s_hasFailed; }

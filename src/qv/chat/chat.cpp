@@ -154,7 +154,7 @@ PrefFlag ChatLogFilterPref(ChatChannel channel) {
     switch (channel) {
     case CHAT_ALLIANCE: return PREF_FLAG_HIDE_CHAT_ALLIANCE;
     case CHAT_ALLIES:
-    case CHAT_TEAM: return MissionCliIsObserver() ? PREF_FLAG_HIDE_CHAT_WATCHED : PREF_FLAG_HIDE_CHAT_TEAM;
+    case CHAT_TEAM: return PREF_FLAG_HIDE_CHAT_TEAM;
     case CHAT_ALL: return PREF_FLAG_HIDE_CHAT_ALL;
     case CHAT_LOCAL: return PREF_FLAG_HIDE_CHAT_LOCAL;
     case CHAT_GUILD: return PREF_FLAG_HIDE_CHAT_GUILD;

@@ -14,6 +14,7 @@
 #include "base/rtl/array.h"
 #include "engine/gr/grhandle.h"
 #include "engine/model/model.h"
+#include "qv/const/constcomposite.h"
 
 struct ConstPvpItem;
 struct ConstPvpUnlock;
@@ -24,19 +25,6 @@ struct HCompositePlayerRec : HCompositeRec {  // whoever takes a composite takes
     static constexpr const char * TYPE_NAME = "HCompositePlayer";
 };
 using HCompositePlayer = HCompositePlayerRec *;
-
-enum CpsSlot : u32 {
-    CPS_SLOT_MAIN_HAND,
-    CPS_SLOT_OFF_HAND,
-    CPS_SLOT_TORSO,
-    CPS_SLOT_LEGS,
-    CPS_SLOT_HEAD,
-    CPS_SLOT_FEET,
-    CPS_SLOT_HANDS,
-    CPS_SLOT_COSTUME,       // covers torso, legs, feet and hands
-    CPS_SLOT_COSTUME_HEAD,  // covers the head
-    CPS_SLOTS,
-};
 
 void CpsInitialize();
 void CpsShutdown();
@@ -63,9 +51,6 @@ void CpsSetDefaultPlayer(HCompositePlayer composite);
 bool CpsUpdateAppearance(HCompositePlayer composite, u32 appearance, f32 * scale);
 
 // --- What they wear ---------------------------------------------------------------------------------
-
-constexpr u32 CPS_COMPOSITES = 3803;
-constexpr u32 CPS_MATERIAL_DEFAULT = 43;
 
 // In the slot it is for. color: up to four dyes, as items that can be dyed have them.
 void CpsSetItem(HCompositePlayer composite, u32 compositeId, u32 color, u32 material);

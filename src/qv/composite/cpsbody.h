@@ -3,6 +3,7 @@
 #include "base/rtl/array.h"
 #include "base/rtl/handle.h"
 #include "base/rtl/list.h"
+#include "qv/composite/cps.h"
 #include "qv/const/constcomposite.h"
 #include "qv/guild/gldcli.h"
 

@@ -1,10 +1,24 @@
-// constcomposite.h - bodies, and the clothes and weapons that composites (qv/composite/cps.h) are put together from.
+// constcomposite.h - bodies, and the clothes and weapons that people are put together from.
 //
 // A composite's id stands in items, in the character list and in what new characters get. One row serves every
 // profession: dyes tell their clothes apart.
 #pragma once
-#include "qv/composite/cps.h"
 #include "qv/const/const.h"
+
+enum CpsSlot : u32 {
+    CPS_SLOT_MAIN_HAND,
+    CPS_SLOT_OFF_HAND,
+    CPS_SLOT_TORSO,
+    CPS_SLOT_LEGS,
+    CPS_SLOT_HEAD,
+    CPS_SLOT_FEET,
+    CPS_SLOT_HANDS,
+    CPS_SLOT_COSTUME,       // covers torso, legs, feet and hands
+    CPS_SLOT_COSTUME_HEAD,  // covers the head
+    CPS_SLOTS,
+};
+constexpr u32 CPS_COMPOSITES = 3803;
+constexpr u32 CPS_MATERIAL_DEFAULT = 43;
 
 enum ConstCompositeKind : u32 {
     COMPOSITE_NONE,

@@ -1,5 +1,4 @@
 #include "qv/const/constemb.h"
-#include "base/os/exe/error.h"
 #include "base/rtl/product.h"
 
 struct ConstTextRow {
@@ -47,7 +46,6 @@ static constexpr ConstTextRow TEXTS[] = {
 };
 
 const char * ConstTextEmbGet(u32 text) {
-    if (text - CONST_TEXT_ERROR_FIRST < ERROR_TEXTS) return ErrorGetText(text - CONST_TEXT_ERROR_FIRST);
     for (const ConstTextRow & row : TEXTS)
         if (row.text == text) return row.english;
     return "";

@@ -5,7 +5,6 @@
 enum ConstEmbText : u32 {
     CONST_TEXT_STILL_RUNNING = 11,
     CONST_TEXT_INSTALL_FIRST = 27,  // fifteen, in the order of InText
-    CONST_TEXT_ERROR_FIRST = 42,    // ten, in the order of ErrorText
     CONST_TEXT_PRODUCT = 52,
     CONST_TEXT_YES,
     CONST_TEXT_NO,

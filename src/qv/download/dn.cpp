@@ -17,8 +17,8 @@
 #include "host/window/window.h"
 #include "net/filecli/fileclient.h"
 #include "net/services/netconfig.h"
+#include "qv/alert/alert.h"
 #include "qv/download/dnint.h"
-#include "qv/main/maincli.h"
 #include "qv/net/cli/gc.h"
 #include <algorithm>
 #include <cstdlib>
@@ -49,7 +49,7 @@ static void InstallElsewhere(bool imageFlag) {
     const char * const user = std::getenv("USER");
     const bool isRoot = user && !StrCmpA(user, "root");
     if (isRoot && (std::getenv("SUDO_UID") || std::getenv("PKEXEC_UID")))
-        return MainRefuseStart(
+        return AlertRefuseStart(
             "Please start the installer without sudo: what root installs, only root can play.");
     PathGetModuleFile(program, ArrayLength(program));
     InFolderGetDefault(ArrayLength(folder), folder);
@@ -57,7 +57,7 @@ static void InstallElsewhere(bool imageFlag) {
     PathCombine(target, folder, ProductGetShortName(), ArrayLength(target));
     StrAppend(target, u".exe", ArrayLength(target));
     if (!InInstall(image.Data(), image.Count(), target, imageFlag))
-        MainRefuseStart("The game could not be installed in that folder.");
+        AlertRefuseStart("The game could not be installed in that folder.");
 }
 
 static bool BeginDownloads(bool checksAll, bool wantsAll, bool fqdn) {
@@ -128,11 +128,11 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
         case FileReadiness::READY:
         case FileReadiness::SILENT: s_client->EndStart(); return true;
         case FileReadiness::HOPELESS:
-            MainRefuseStart(DnHasRoom()
-                                ? "The game's content is not complete, and the rest of it does not come.\n"
-                                  "Please check your connection to the internet, and start the game again."
-                                : "The disk is full: the game's content cannot be stored.\n"
-                                  "Please make room, and start the game again.");
+            AlertRefuseStart(DnHasRoom()
+                                 ? "The game's content is not complete, and the rest of it does not come.\n"
+                                   "Please check your connection to the internet, and start the game again."
+                                 : "The disk is full: the game's content cannot be stored.\n"
+                                   "Please make room, and start the game again.");
             return false;
         case FileReadiness::COMING: break;
         }

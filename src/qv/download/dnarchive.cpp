@@ -15,10 +15,10 @@
 #include "base/rtl/str.h"
 #include "host/system/file.h"
 #include "host/system/process.h"
+#include "qv/alert/alert.h"
 #include "qv/const/constemb.h"
 #include "qv/download/dn.h"
 #include "qv/download/dnint.h"
-#include "qv/main/maincli.h"
 #include <utility>
 
 bool DnWindow::Show(f32 part) {
@@ -73,7 +73,7 @@ static void SayNoArchive(const char16_t * path, u32 error) {
     LogMsg(LOG_ERROR, "Unable to open archive '%S' (%u)", path, error);
     StrPrintfA(text, sizeof(text), "The game's content cannot be opened:\n%s\n%s",
                static_cast<const char *>(place), WhyNoArchive(error));
-    MainRefuseStart(text);
+    AlertRefuseStart(text);
 }
 
 static DnWindow * s_repair;

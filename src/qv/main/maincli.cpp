@@ -33,6 +33,8 @@
 #include "host/window/programname.h"
 #include "host/window/window.h"
 #include "net/diaglib/netdiag.h"
+#include "qv/alert/alert.h"
+#include "qv/char/chcli.h"
 #include "qv/composite/cps.h"
 #include "qv/const/constemb.h"
 #include "qv/const/consttext.h"
@@ -42,7 +44,6 @@
 #include "qv/pref/prapi.h"
 #include "qv/state/topic.h"
 #include "qv/ui/uiapi.h"
-#include <atomic>
 
 static constexpr u32 FPS_INACTIVE = 60;
 static constexpr u32 FPS_BEST = 0;  // as many as the settings allow
@@ -53,14 +54,6 @@ static constexpr u32 SOUND_ROOMS_FILE = 175191;
 static LogReader * s_logQueue;
 static bool s_downloadStarted;
 static bool s_appActive;
-static std::atomic<i32> s_exitCode;
-
-void MainSetExitCode(i32 code) { s_exitCode = code; }
-
-void MainRefuseStart(const char * why) {
-    OsMessageBox(ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST), why);
-    MainSetExitCode(1);
-}
 
 // --- application events -------------------------------------------------------------------------------
 
@@ -238,14 +231,14 @@ static void MainHidePasswordArgument() {
 static bool MainKnowsItsPlace() {
     char16_t program[MAX_PATH];
     if (PathGetModuleFile(program, ArrayLength(program))) return true;
-    MainRefuseStart("The path of the game's folder is too long. Please move the game to a shorter one.");
+    AlertRefuseStart("The path of the game's folder is too long. Please move the game to a shorter one.");
     return false;
 }
 
 static bool MainTakeServers() {
     const char16_t * const address = ParamGetString(PARAM_STRING_AUTH_SRV);
     if (!address[0] || GcSetAuthServer(address)) return true;
-    MainRefuseStart("-authsrv takes an address in numbers, such as 127.0.0.1:6112.");
+    AlertRefuseStart("-authsrv takes an address in numbers, such as 127.0.0.1:6112.");
     return false;
 }
 
@@ -272,7 +265,7 @@ static bool MainPrepare() {
     s_downloadStarted = true;
     DnSetEnabled(true);
     if (!DnOpen()) return false;
-    PrefInit();
+    PrefInit({GcSendAccountPrefs, CharSendPrefs, GcGetAccountTerritory});
     return true;
 }
 
@@ -300,7 +293,6 @@ static void MainInstallReports() {
     SystemInfoRecord system;
     OsGetSystemInfo(&system);
     ErrorInstall(system, CrashSend);
-    for (u32 i = 0; i < ERROR_TEXTS; ++i) ErrorSetText(i, ConstTextEmbGet(CONST_TEXT_ERROR_FIRST + i));
 }
 
 // Who looks for the cause of a fault reads it where he has started the game. Some lines hold what others have written: a
@@ -334,5 +326,5 @@ i32 MainRun() {
     PropDestroyDefault();
     SpaceShutdown();
     MemReportLeaks([](const char * line) { return OsAskBox("Memory error", line, "OK", "Cancel"); });
-    return s_exitCode;
+    return AlertGetExitCode();
 }

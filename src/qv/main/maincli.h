@@ -8,7 +8,7 @@
 // Whoever refuses to go on (another instance runs, the installer starts another copy) asks to quit, and
 // the orderly end is the same as always.
 #pragma once
-#include "qv/main/startrecord.h"
+#include "qv/param/startrecord.h"
 
 i32 MainRun();  // the whole life of the program; gives its exit code
 void MainStartup();
@@ -18,6 +18,3 @@ void MainFillStartRecord(StartRecord * record);
 // False: the program shall end, another copy was started or there is nothing to run.
 bool MainInstallCheck(bool imageFlag);
 bool MainIsInstalled();  // runs from its registered place, or beside its content
-
-void MainSetExitCode(i32 code);          // for a start that failed and has said so
-void MainRefuseStart(const char * why);  // tells the player, and sets the exit code

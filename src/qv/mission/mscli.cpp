@@ -6,6 +6,7 @@
 #include "engine/map/map.h"
 #include "net/gamelib/gmterritory.h"
 #include "qv/char/chsummary.h"
+#include "qv/composite/cps.h"
 #include "qv/const/constcomposite.h"
 #include "qv/const/constmission.h"
 #include "qv/download/dn.h"

@@ -19,18 +19,25 @@
 #include "qv/state/topic.h"
 #include <cstdlib>
 
+enum class Stage : u8 {  // of the way into a game
+    NOWHERE,
+    CONNECTING,  // here and on the next one nobody leaves
+    LOADING,     // from here on he can come back to it
+    THERE,
+    MAKING,  // a character, where nobody comes back to
+};
+
 struct Travel {
     static constexpr Topic TOPIC = TOPIC_MSCLI;
     static constexpr bool IS_KEPT = true;
 
     bool isAsking = false;           // the login server
     bool wasDistrictChosen = false;  // by who asked last
-    bool isOnTheWay = false;         // from one game to the next: nobody leaves
-    u32 conns = 0;                   // game connections whose end has not been heard of
-    u32 endResult = 0;               // not 0: why the last one ends
-    TravelServer place = {};         // the game that he is in, or on his way to
-    bool isTaken = false;            // that game has him: there he can come back to
-    f32 sinceSaved = 0;              // seconds
+    Stage stage = Stage::NOWHERE;
+    u32 conns = 0;            // game connections whose end has not been heard of
+    u32 endResult = 0;        // not 0: why the last one ends
+    TravelServer place = {};  // the game that he is in, or on his way to
+    f32 sinceSaved = 0;       // seconds
 
     NetKey account = {};
     char16_t character[CHARACTER_NAME_CHARS] = {};
@@ -40,6 +47,9 @@ struct Travel {
     bool areChaptersKnown = false;
     u32 pvmChapters = 0;
     u32 pvpChapters = 0;
+
+    bool IsOnTheWay() const { return stage == Stage::CONNECTING || stage == Stage::LOADING; }
+    bool IsTaken() const { return stage == Stage::LOADING || stage == Stage::THERE; }
 };
 static Travel & State() { return TopicState<Travel>(); }
 
@@ -114,7 +124,7 @@ static void KeepWayBack(u32 result) {
     const Travel & state = State();
     ReconnectRecord record;
     if (result != NET_CONNECTION_LOST && result != NET_NO_CONNECTION) return MissionCliForgetReconnect();
-    if (state.isTaken) return SaveReconnect();
+    if (state.IsTaken()) return SaveReconnect();
     const bool isRefused = result == NET_CONNECTION_LOST && LoadReconnect(&record) &&
                            record.tokenA == state.place.tokenA && record.tokenB == state.place.tokenB;
     if (isRefused) MissionCliForgetReconnect();
@@ -153,7 +163,7 @@ void MissionCliTravelByKey(u32 kind, const NetKey & key) {
 
 // Only the way to the making of a character can be called off when it has begun: on any other he sees a loading screen.
 void MissionCliCancelTravel() {
-    if (State().isOnTheWay)
+    if (State().IsOnTheWay())
         GcDisconnect();
     else
         GcCancel(GC_REQUEST_TRAVEL);
@@ -161,7 +171,7 @@ void MissionCliCancelTravel() {
 
 // A loading screen has no way out, and a server that answers nothing but pings would keep him there for good.
 static void OnPatienceEnds(const EventHdr *, const void *) {
-    const bool isThere = !State().isOnTheWay && (CharCliAgentGetControlled() || MissionCliIsObserver());
+    const bool isThere = !State().IsOnTheWay() && (CharCliAgentGetControlled() || MissionCliIsObserver());
     if (State().conns && !isThere) MissionTravelGiveUp(NET_NO_CONNECTION);
 }
 
@@ -177,11 +187,10 @@ void MissionTravelFollow(u32 result, const TravelServer & place) {
         state.endResult = result;
         return;
     }
-    if (result && state.isOnTheWay && !state.isTaken)
+    if (result && state.stage == Stage::CONNECTING)
         return MissionTravelGiveUp(result);  // that game wants him not
     if (result) return FrameBroadcast(TravelFailed{result, place.server});
-    state.isOnTheWay = true;
-    state.isTaken = false;
+    state.stage = Stage::CONNECTING;
     state.place = place;
     state.endResult = 0;
     FrameBroadcast(TravelBegan{place.map, MapIsCreated() && MapGetId() == place.map});
@@ -192,18 +201,18 @@ void MissionTravelFollow(u32 result, const TravelServer & place) {
 
 void MissionTravelTaken() {
     AwaitServer(false);  // files may take their time
-    State().isTaken = true;
+    State().stage = Stage::LOADING;
     KeepWayBack(NET_CONNECTION_LOST);
 }
 
 void MissionTravelArrived() {
-    State().isOnTheWay = false;
-    AwaitServer(State().isTaken);  // his figure comes next, but for who is just being made
+    State().stage = State().IsTaken() ? Stage::THERE : Stage::MAKING;
+    AwaitServer(State().IsTaken());  // his figure comes next, but for who is just being made
 }
 
 void MissionTravelGiveUp(u32 result) {
     State().endResult = result;
-    State().isTaken = false;
+    State().stage = Stage::CONNECTING;
     MissionCliForgetReconnect();
     GcDisconnect();
 }
@@ -220,7 +229,7 @@ static void OnGameEnded(const GcGameConnection & event) {
     if (isLast) {
         AwaitServer(false);
         KeepWayBack(result);
-        state.isOnTheWay = state.isTaken = false;
+        state.stage = Stage::NOWHERE;
     }
     CinematicCliStop();
     FrameBroadcast(GameLeft{isLast ? result : u32{NET_SUCCESS}});
@@ -230,7 +239,7 @@ static void OnGameEnded(const GcGameConnection & event) {
 static void OnTravelReply(const GcTravelReply & event) {
     const Travel & state = State();
     State().isAsking = false;
-    if (event.result && state.isOnTheWay) return;  // a gate has taken him along meanwhile
+    if (event.result && state.IsOnTheWay()) return;  // a gate has taken him along meanwhile
     if (event.result)
         return FrameBroadcast(TravelFailed{event.result, event.server, state.wasDistrictChosen});
     MissionTravelFollow(event.result, {event.server, event.tokenA, event.tokenB, event.map});
@@ -252,7 +261,7 @@ void MissionCliStart() {
 }
 void MissionCliStop() {
     AwaitServer(false);
-    if (State().isOnTheWay) {  // he has closed the program: nobody waits for him
+    if (State().IsOnTheWay()) {  // he has closed the program: nobody waits for him
         TopicSend(MissionLeave{});
         KeepWayBack(NET_SUCCESS);
     }
@@ -262,13 +271,13 @@ void MissionCliStop() {
 
 void MissionCliOnLeave() {
     const Travel & state = State();
-    if (!state.conns || state.isOnTheWay) return;
+    if (state.stage < Stage::THERE) return;
     TopicSend(MissionLeave{});
     GcDisconnect();
     KeepWayBack(NET_SUCCESS);  // at once: when the program ends, nobody hears of the game's end any more
 }
 
-bool MissionCliIsConnecting() { return State().conns || State().isOnTheWay; }
+bool MissionCliIsConnecting() { return State().stage != Stage::NOWHERE; }
 
 bool MissionCliGetServerAddress(NetAddr * address) {
     *address = State().conns ? State().place.server : NetAddr{};
@@ -285,7 +294,7 @@ void MissionCliTick(f32 seconds) {
     constexpr f32 SAVE_SECONDS = 60;
     Travel & state = State();
     CinematicCliTick(seconds);
-    if (!state.conns || state.isOnTheWay) return;
+    if (state.stage < Stage::THERE) return;
     state.sinceSaved += seconds;
     if (state.sinceSaved >= SAVE_SECONDS) KeepWayBack(NET_CONNECTION_LOST);
 }

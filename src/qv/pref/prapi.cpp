@@ -8,15 +8,16 @@
 #include "base/rtl/time.h"
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
-#include "qv/char/chcli.h"
 #include "qv/const/constkey.h"
 #include "qv/lang/lang.h"
-#include "qv/net/cli/gc.h"
 #include "qv/param/param.h"
 #include "qv/pref/prdata.h"
 #include "qv/pref/prstore.h"
+#include <algorithm>
+#include <utility>
 
 static bool s_initialized;
+static PrefKeeper s_keeper;
 static u32 s_enums[PREF_ENUMS];  // indexes of options
 static u32 s_flags[PREF_FLAGS];
 static char16_t s_strings[PREF_STRINGS][PREF_STRING_CHARS];
@@ -53,9 +54,9 @@ static void PrefFlush(PrefLocation location) {
     if (s_isNewer[location]) return;
     TArray<u8> record;
     PrefDataBuild(location, &record);
-    const bool isTaken = location == PREF_LOCATION_ACCT ? GcSendAccountPrefs(record.Count(), record.Data())
-                                                        : CharSendPrefs(record.Count(), record.Data());
-    if (!isTaken) PrefMarkDirty(location, VOLATILITY_WINDOW);  // he is just being made, or the line is dead
+    const auto save = location == PREF_LOCATION_ACCT ? s_keeper.saveAccount : s_keeper.saveCharacter;
+    if (!save(record.Count(), record.Data()))
+        PrefMarkDirty(location, VOLATILITY_WINDOW);  // he is just being made, or the line is dead
 }
 
 static void PrefFlushTimer(const EventHdr *, const void * data) {
@@ -269,7 +270,7 @@ void PrefSetValue(PrefValue pref, u32 clientValue) {
 }
 
 u32 PrefGetChatFilter() {
-    const i32 territory = GcGetAccountTerritory();
+    const i32 territory = s_keeper.getAccountTerritory();
     if (territory == 5 || territory == 6) return 3;
     if (PrefGetFlag(PREF_FLAG_CENSOR_ALL)) return 2;
     return PrefGetFlag(PREF_FLAG_CENSOR_NONE) ? 0 : 1;
@@ -418,9 +419,10 @@ static void ResetServerLocations() {
     ResetLocation(PREF_LOCATION_CHAR);
 }
 
-void PrefInit() {
+void PrefInit(const PrefKeeper & keeper) {
     if (s_initialized) return;
     s_initialized = true;
+    s_keeper = keeper;
     ResetServerLocations();
     FrameSetKeyRemap(OS_KEYS, s_keyMap);
     ResetLocation(PREF_LOCATION_LOCAL);

@@ -5,7 +5,7 @@
 // or the character on the server, or in the local profile. Window positions may wait half a minute. While a
 // recorded session is played back, nothing is written.
 //
-// Start-up calls PrefInit. After a login PrefResetServerPrefs takes back what belonged to the account
+// Start-up calls PrefInit, and names who keeps what does not live on this machine. After a login PrefResetServerPrefs takes back what belonged to the account
 // before, then the new account's and later the character's records arrive (PrefLoad...Record).
 //
 // All of this belongs to the thread of the interactive event context.
@@ -15,7 +15,12 @@
 
 constexpr u32 PREF_STRING_CHARS = 256;  // with the terminator
 
-void PrefInit();
+struct PrefKeeper {
+    bool (*saveAccount)(u32 bytes, const void * record) = [](u32, const void *) { return false; };  // not now
+    bool (*saveCharacter)(u32 bytes, const void * record) = [](u32, const void *) { return false; };
+    i32 (*getAccountTerritory)() = [] { return -1; };
+};
+void PrefInit(const PrefKeeper & keeper = {});
 void PrefFlushNow();  // before the program, an account or a character goes: writes what still waits
 
 // --- Choices. Each change is broadcast to the frames.

@@ -106,8 +106,7 @@
     ROW(PLATES_OF_OTHERS,              98,  ACCT,  0)                                                          \
     ROW(PLATES_OF_TARGETS,             99,  ACCT,  0)                                                          \
     ROW(CAMERA_STAYS,                  100, ACCT,  0)  /* it turns by the player's hand alone */               \
-    ROW(COMPASS_LOCKED,                101, ACCT,  0)                                                          \
-    ROW(HIDE_CHAT_WATCHED,             102, ACCT,  0)  /* what the teams of a match say */
+    ROW(COMPASS_LOCKED,                101, ACCT,  0)
 
 // One of a few options that follow each other. name, id, where it lives, default (which option), name in the
 // profile, the first option, how many there are

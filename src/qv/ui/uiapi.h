@@ -7,7 +7,7 @@
 #pragma once
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
-#include "qv/main/startrecord.h"
+#include "qv/param/startrecord.h"
 #include "qv/pref/prlist.h"
 
 struct UiDistrict;  // qv/ui/controls/menu/uidistrict.h

@@ -11,9 +11,10 @@ struct PlayReset {  // by the screens before the game
     bool isPlaying;
     u32 value;
 };
-struct LeaveAsked {  // both false: he stays after all
-    bool isLeaving, toCharSelect;
+struct LeaveAsked {  // the player wants out
+    bool toCharSelect;
 };
+struct WorldClosed {};  // the world, or the making of a character, has gone
 struct LoginWaits {};
 struct LoginWaitsNoMore {};
 struct EnterWithLogin {};

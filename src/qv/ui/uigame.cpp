@@ -15,7 +15,6 @@
 #include "net/gamelib/gmterritory.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
-#include "qv/char/chclidisplay.h"
 #include "qv/char/chcliskill.h"
 #include "qv/char/chclistat.h"
 #include "qv/char/chsummary.h"
@@ -165,14 +164,13 @@ private:
     void OnCreationReady();
     void CancelCreation() {
         SetOut(Way::TO_CHARACTERS);
-        FrameBroadcast(LeaveAsked{false, false});
+        FrameBroadcast(WorldClosed{});
     }
     void EndCreation();
     void OnCreated() { SetOut(Way::INTO_WORLD); }
     void OnMade(const CharMade & made) {
         MissionCliSetCharacterName(made.player.name);  // what was chosen since the making began is his
         Enter(made.player, made.map);
-        m_hidesHeadgear = !made.showsHeadgear;
     }
 
     // --- travel
@@ -235,8 +233,7 @@ private:
     LoginReply m_login = {};
     CharSummary m_summary;
     u32 m_connectFlags = 0;
-    bool m_hidesHeadgear = false;  // of who was just made, until he is there
-    u32 m_modeFrames = 0;          // until the download mode changes
+    u32 m_modeFrames = 0;  // until the download mode changes
     DnMode m_mode = DN_MODE_PREGAME;
     Way m_way = Way::NOWHERE;
 };
@@ -605,7 +602,6 @@ void CGame::Become(const UiPlayRecord & player) {
 void CGame::Enter(const UiPlayRecord & player, u32 map) {
     constexpr u32 CLOSED_TYPE = 21;  // of maps that nobody enters this way
     Become(player);
-    m_hidesHeadgear = false;
     Target target = FirstTarget(map);
     if (target.kind == Target::TO_MAP &&
         (target.map >= MISSIONS || ConstMissionGet(target.map).type == CLOSED_TYPE))
@@ -682,8 +678,6 @@ void CGame::OnPlayerThere() {
     }
     DnStatSetAllowed(true);
     RememberDistrict();
-    if (std::exchange(m_hidesHeadgear, false))
-        CharCliSetDisplayFlags(0, DisplayBits(DISPLAY_HEAD, DISPLAY_OUTSIDE | DISPLAY_IN_TOWNS));
 }
 
 void CGame::RememberDistrict() {
@@ -734,7 +728,6 @@ void CGame::LeaveWorld() {
 }
 
 void CGame::OnLeaveAsked(const LeaveAsked & leave) {
-    if (!leave.isLeaving) return;
     if (Has(CHILD_VIEW) || Has(CHILD_CHAR_CREATE))
         SetOut(leave.toCharSelect ? Way::TO_CHARACTERS : Way::TO_LOGIN);
     else if (m_way != Way::NOWHERE)

@@ -134,8 +134,7 @@ private:
     void TellNotice(AccountNoticeAsk & ask) { ask.value = m_notice; }
 
     void LeaveFullScreen();
-    // In the world he is asked: it looks like a window's cross.
-    void Exit() { FrameBroadcast(CloseWanted{}); }
+    void Exit() { EventQuit(); }
     void Minimize() { HostWindowMinimize(GrDeviceGetWindow(nullptr)); }
 
     std::string m_page;  // that the player is asked about
@@ -206,6 +205,7 @@ void CRoot::ListenToScreens() {
     Listen<ControlTaken>(&CRoot::BeginGame);
     Listen<MarkerFocused>(&CRoot::BeginGame);
     Listen<LeaveAsked>(&CRoot::EndGame);
+    Listen<WorldClosed>(&CRoot::EndGame);
     Listen<PlayReset>(&CRoot::OnPlayReset);
     Listen<LoginWaits>(&CRoot::ShowRatingSoon);
     Listen<LoginWaitsNoMore>(&CRoot::ShowNoRating);
@@ -271,8 +271,7 @@ void CRoot::EndGame() {
 void CRoot::OnKeyDown(const FrameMsgKeyDown & msg) {
     switch (msg.key.key) {
     case KEY_F10: return UiGraphsToggle();
-    case 'H':
-    case OS_KEY_ESCAPE: return ToggleUi();
+    case 'H': return ToggleUi();
     case CONST_KEY_LANGUAGE: return UiLanguageAlternateKeyDown();
     case CONST_KEY_SCREENSHOT:
         UiScreenshotBegin(!(msg.key.modifiers & FRAME_MODIFIER_SHIFT));
@@ -288,9 +287,6 @@ void CRoot::OnKeyUp(const FrameMsgKeyUp & msg) {
 void CRoot::ToggleUi() {
     m_isUiHidden = !m_isUiHidden;
     FrameShowUi(!m_isUiHidden);
-    // Who has hidden it by mistake, and sees nothing that would tell the way back, tries this one.
-    m_isUiHidden ? FrameRegisterKey(Id(), OS_KEY_ESCAPE, FRAME_KEY_PRIORITY)
-                 : FrameUnregisterKey(Id(), OS_KEY_ESCAPE, FRAME_KEY_PRIORITY);
     m_isUiHidden ? AvHide() : AvShow();
 }
 
@@ -420,7 +416,7 @@ void CRoot::ShowNotice(const AccountNoticeSet & notice) {
 void CRoot::AcceptNotice() {
     m_notice = 1;
     MissionCliResetChapterMasks();
-    FrameBroadcast(LeaveAsked{true, true});
+    FrameBroadcast(LeaveAsked{true});
 }
 
 }  // namespace

@@ -10,6 +10,5 @@
 void UiRootProc(const FrameMsg & msg);
 
 void UiRootKeysProc(const FrameMsg & msg);  // on top of it: the options, and the way out
-struct CloseWanted {};                      // the player does; in the world he is asked
 
 void UiRootUpdate(f32 seconds);  // once a frame; while a game view is there, that one calls it

@@ -1,7 +1,4 @@
 // The keys that open the options and lead out of the game, wherever the player is.
-#include "engine/event/evtclose.h"
-#include "engine/gr/core/grdev.h"
-#include "host/window/window.h"
 #include "qv/const/constkey.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
@@ -19,23 +16,17 @@ namespace {
 
 constexpr u32 KEYS[] = {CONST_KEY_OPEN_CUSTOMIZE, CONST_KEY_OPEN_OPTIONS, CONST_KEY_LOG_OUT};
 
-void OnCloseWanted(const EventHdr *, const void *) { FrameBroadcast(CloseWanted{}); }
-
 class CRootKeys : public UiCtlInstance {
 public:
     void OnCreate(FrameParam) override {
-        EventSetHandler(EVENT_CLOSE, OnCloseWanted);
         for (const u32 key : KEYS) FrameRegisterKey(Id(), key, FRAME_KEY_ANY_MODIFIERS);
         Listen<TravelBegan>(&CRootKeys::CloseAll);
         Listen<QuitAsk>(&CRootKeys::AskToLeave);
         Listen<OptionsOpen>(&CRootKeys::ToggleOptions);
-        Listen<CloseWanted>(&CRootKeys::AskToEnd);
         When<ChildDestroying>(CHILD_OPTIONS, &CRootKeys::GiveFocusBack);
         When<DlgYes>(CHILD_LEAVE, &CRootKeys::LogOut);
         When<DlgNo>(CHILD_LEAVE, &CRootKeys::ChooseCharacter);
-        When<DlgYes>(CHILD_END, &CRootKeys::End);
     }
-    void OnDestroy() override { EventRemoveHandler(EVENT_CLOSE, OnCloseWanted); }
     void OnKeyDown(const FrameMsgKeyDown & msg) override {
         switch (msg.key.key) {
         case CONST_KEY_OPEN_CUSTOMIZE:
@@ -50,7 +41,6 @@ private:
     enum ChildCode : u32 {
         CHILD_OPTIONS,
         CHILD_LEAVE,
-        CHILD_END = 11,  // those between are the root's own
     };
 
     static bool IsWhereOneCanLeave() {
@@ -67,37 +57,27 @@ private:
     }
 
     // Nobody comes back into a mission that he has left, and without him his friends go on.
-    static const CodedChar * AskWhether(TextId question) {
-        const CodedChar * const text = TextEncode(question);
+    static const CodedChar * AskWhether() {
+        constexpr TextId TEXT_LEAVE{1145};
+        const CodedChar * const text = TextEncode(TEXT_LEAVE);
         if (UiGetState() != UI_STATE_GAME || MissionCliGetMap() != MISSION_MAP_GAME) return text;
         return UiWarnOfLoss(text, ConstMissionGet(MissionCliGetOwnMapId()).flags & MISSION_NOT_REMEMBERED);
     }
 
     // In the world he can also go back to his characters.
     void AskToLeave() {
-        constexpr TextId TEXT_LEAVE{1145}, TEXT_CHARACTERS{58772};
+        constexpr TextId TEXT_CHARACTERS{58772};
         if (!IsWhereOneCanLeave()) return;
         const bool isInGame = UiGetState() == UI_STATE_GAME;
         CloseChild(CHILD_LEAVE);
         const FrameId box = UiMessageCreate(Id(), CHILD_LEAVE,
                                             DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION |
                                                 (isInGame ? DLGMSG_STYLE_CANCEL : 0),
-                                            AskWhether(TEXT_LEAVE));
+                                            AskWhether());
         if (!isInGame) return;
         DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_CHARACTERS));
         DlgMsgSetBtnText(box, DLGMSG_BTN_CANCEL, TextEncode(TEXT_NO));
     }
-    // In the world Alt+F4 lies beside the keys that show names and change weapons, and of a character who is just being made
-    // nothing is kept. Who insists is not asked again.
-    void AskToEnd() {
-        constexpr TextId TEXT_END{1146};
-        const bool hasToLose = UiGetState() == UI_STATE_GAME || UiGetState() == UI_STATE_CHAR_CREATE;
-        if (!hasToLose || Child(CHILD_END)) return End();
-        HostWindowRestore(GrDeviceGetWindow(nullptr));  // he may have asked in the taskbar
-        UiMessageCreate(Id(), CHILD_END, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
-                        AskWhether(TEXT_END));
-    }
-    void End() { EventQuit(); }
     void LogOut() { Leave(false); }
     void ChooseCharacter() {
         if (UiGetState() == UI_STATE_GAME) Leave(true);
@@ -106,7 +86,7 @@ private:
         if (!IsWhereOneCanLeave()) return;
         if (toCharSelect) MissionCliResetChapterMasks();
         CloseChild(CHILD_OPTIONS);
-        FrameBroadcast(LeaveAsked{true, toCharSelect});
+        FrameBroadcast(LeaveAsked{toCharSelect});
     }
 
     void ToggleOptions() { ToggleOptionsAt(0); }

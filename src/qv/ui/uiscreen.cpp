@@ -14,7 +14,6 @@
 #include "qv/ui/uisettings.h"
 #include <algorithm>
 #include <atomic>
-#include <cmath>
 #include <utility>
 
 // --- the best picture that the machine can do
@@ -63,25 +62,13 @@ static struct {
     char16_t path[MAX_PATH];
     Coord2u dims;
     ImgBits bits;
-    u32 gamma;
     HostThread * thread;  // null: there is none
     std::atomic<bool> isOver;
     bool isSaved;
 } s_picture;
 
-// As the window shows it: there the brightness that he has chosen is bent into the picture last of all.
-static void Brighten(u8 * channels, usize count, u32 gamma) {
-    constexpr f64 ONE = 65536;
-    if (!gamma || gamma == ONE) return;
-    u8 bent[256];
-    for (u32 i = 0; i < 256; ++i)
-        bent[i] = static_cast<u8>(std::lround(255 * std::pow(i / 255.0, ONE / gamma)));
-    std::transform(channels, channels + count, channels, [&](u8 channel) { return bent[channel]; });
-}
-
 static u32 Save(void *) {
-    auto & [path, dims, bits, gamma, thread, isOver, isSaved] = s_picture;
-    Brighten(bits[0], usize{4} * dims.x * dims.y, gamma);
+    auto & [path, dims, bits, thread, isOver, isSaved] = s_picture;
     isSaved = !ParamGetFlag(PARAM_FLAG_BMP) && GrImageSave(path, bits, nullptr, GR_FORMAT_XRGB8888, dims, 1);
     if (!isSaved) {
         const ImgBits plain = GrImageAlloc(GR_FORMAT_RGB888, dims, 1, nullptr);
@@ -110,7 +97,6 @@ static bool Begin() {
     const Coord2u dims = s_picture.dims;
     if (!dims.x || !dims.y || !UiScreenshotMakePath(s_picture.path)) return false;
     s_picture.bits = GrImageAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
-    s_picture.gamma = UiSettingGet(UI_SETTING_GAMMA);
     s_picture.isOver = false;
     if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, dims, s_picture.bits[0]))
         s_picture.thread = ThreadCreate(Save, nullptr, u"Screenshot");

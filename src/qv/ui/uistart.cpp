@@ -20,7 +20,6 @@
 #include "qv/const/constskin.h"
 #include "qv/download/dn.h"
 #include "qv/lang/lang.h"
-#include "qv/main/maincli.h"
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/uiapi.h"
@@ -49,7 +48,7 @@ enum HelpPage : u32 {  // of base/services/url.h
 
 static bool Refuse(const char * why, HelpPage help) {
     AlertShow(why, help);
-    MainSetExitCode(1);
+    AlertSetFailed();
     EventQuit();
     return false;
 }
@@ -252,7 +251,7 @@ static bool HasDisplay() {
                " needs a display: start it in a desktop session or with DISPLAY set, or unseen with "
                "SDL_VIDEODRIVER=offscreen.\n",
                stderr);
-    MainSetExitCode(1);
+    AlertSetFailed();
     EventQuit();
     return false;
 }
@@ -261,8 +260,8 @@ bool UiInitialize(const StartRecord & record) {
     UiContextCreate();
     s_record = record;
     if (!FileExists(nullptr, FORMS_FILE)) {
-        MainRefuseStart("Some of the game's content is missing or damaged.\n\nDelete Qv.dat beside the "
-                        "program, and start the game again: it then gets its content anew.");
+        AlertRefuseStart("Some of the game's content is missing or damaged.\n\nDelete Qv.dat beside the "
+                         "program, and start the game again: it then gets its content anew.");
         EventQuit();
         return false;
     }

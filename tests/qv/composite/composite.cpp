@@ -3,6 +3,7 @@
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "qv/char/chcli.h"
+#include "qv/composite/cps.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/constcomposite.h"

@@ -3,7 +3,6 @@
 #include "base/os/system/sysinfo.h"
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
-#include "qv/net/cli/gc.h"
 #include "qv/pref/prconst.h"
 
 PrefFakes g_fakes;
@@ -26,19 +25,19 @@ void UiPrefGetValueMap(PrefValue pref, const PrefMapping ** table, u32 * count) 
     *count = ArrayLength(MAPPING);
 }
 
-i32 GcGetAccountTerritory() { return g_fakes.territory; }
-bool GcSendAccountPrefs(u32 bytes, const void * record) {
+static bool SaveAccount(u32 bytes, const void * record) {
     EXPECT_LE(bytes, 2048u);
     if (!g_fakes.isLoggedIn) return false;
     g_fakes.accountRecord.assign(static_cast<const u8 *>(record), static_cast<const u8 *>(record) + bytes);
     return true;
 }
-bool CharSendPrefs(u32 bytes, const void * record) {
+static bool SaveCharacter(u32 bytes, const void * record) {
     EXPECT_LE(bytes, 256u);
     if (!g_fakes.isInWorld) return false;
     g_fakes.characterRecord.assign(static_cast<const u8 *>(record), static_cast<const u8 *>(record) + bytes);
     return true;
 }
+const PrefKeeper KEEPER = {SaveAccount, SaveCharacter, [] { return g_fakes.territory; }};
 
 const u32 * ConstKeyGetDefaultMap() {
     static u32 s_map[OS_KEYS] = {0, 11, 12, 13};

@@ -21,6 +21,7 @@ struct PrefFakes {
     } device = {};
 };
 extern PrefFakes g_fakes;
+extern const PrefKeeper KEEPER;
 
 void FakeClockStart(u32 ms);
 void FakeClockAdvance(u32 ms);  // fires the timers on the way

@@ -8,7 +8,7 @@ class Pref : public testing::Test {
 protected:
     void SetUp() override {
         FakeClockStart(0x7FFFF000);  // both wraps of the clock are near somewhere
-        PrefInit();
+        PrefInit(KEEPER);
         g_fakes.messages = 0;
     }
 };

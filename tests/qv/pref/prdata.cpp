@@ -82,7 +82,7 @@ static std::vector<u32> State(PrefLocation location) {  // of everything that li
 
 TEST(PrefData, RecordsReadBack) {
     FakeClockStart(0);
-    PrefInit();
+    PrefInit(KEEPER);
     TestRandom random;
     for (u32 round = 0; round < 200; ++round)
         for (const PrefLocation location : {PREF_LOCATION_ACCT, PREF_LOCATION_CHAR}) {
@@ -102,7 +102,7 @@ TEST(PrefData, RecordsReadBack) {
 // Written out by hand, byte by byte.
 TEST(PrefData, KnownRecord) {
     FakeClockStart(0);
-    PrefInit();
+    PrefInit(KEEPER);
     const Bytes record = {
         8,   0,                                                      // version
         'z', 5,  0, 1, 2,   3,   4,   5,                             // of a later program
@@ -135,7 +135,7 @@ TEST(PrefData, KnownRecord) {
 // The servers keep these bytes for other programs to read: a round trip cannot tell whether they are right.
 TEST(PrefData, WritesKnownRecords) {
     FakeClockStart(0);
-    PrefInit();
+    PrefInit(KEEPER);
     PrefSetWindow(PREF_WINDOW_MINIONS, {PREF_PLACE_SHOWN | PREF_PLACE_LEFT, -200, 20, -100, 90});
     const Bytes character[] = {
         {5, 0},
@@ -165,7 +165,7 @@ TEST(PrefData, WritesKnownRecords) {
 
 TEST(PrefData, TheLargestRecordFitsItsMessage) {
     FakeClockStart(0);
-    PrefInit();
+    PrefInit(KEEPER);
     u32 keyMap[OS_KEYS];
     std::fill_n(keyMap, OS_KEYS, 0xFFFF);
     PrefSetKeyMap(OS_KEYS, keyMap);
@@ -183,7 +183,7 @@ TEST(PrefData, TheLargestRecordFitsItsMessage) {
 
 TEST(PrefData, OldRecords) {
     FakeClockStart(0);
-    PrefInit();
+    PrefInit(KEEPER);
     const auto flag = [](PrefLocation location, u32 id) {
         return PrefGetFlag(PrefFindById<PrefFlag>(location, id));
     };
@@ -234,7 +234,7 @@ static HArchive OpenArchive(const TestFolder & folder) {
 
 TEST(PrefData, LocalProfile) {
     FakeClockStart(0);
-    PrefInit();
+    PrefInit(KEEPER);
     TestRandom random;
     ChangeAtRandom(&random);
     PrefSetEnum(PREF_ENUM_FPS_LIMIT, 3);
@@ -274,7 +274,7 @@ TEST(PrefData, LocalProfile) {
 
 template <PrefLocation LOCATION>
 static void FuzzRecord(const u8 * data, usize bytes) {
-    static const bool s_isReady = (FakeClockStart(0), PrefInit(), true);
+    static const bool s_isReady = (FakeClockStart(0), PrefInit(KEEPER), true);
     if (s_isReady) PrefDataLoad(LOCATION, static_cast<u32>(bytes), bytes ? data : nullptr);
 }
 FUZZ_TARGET(PrefDataLoadAccount) { FuzzRecord<PREF_LOCATION_ACCT>(data, bytes); }

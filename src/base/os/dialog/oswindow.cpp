@@ -1,6 +1,5 @@
 #include "base/os/dialog/oswindow.h"
 #include "base/os/dialog/osdraw.h"
-#include "base/os/input/osclose.h"
 #include "base/os/system/ansi.h"
 #include "base/os/system/sysinfo.h"
 #include "base/rtl/array.h"
@@ -96,7 +95,6 @@ static bool IsPress(u32 message) {
 static void HandInput(OsWindowData * data, const HostMessage & message) {
     OsInputEvent event;
     if (!OsInputConvert(message, &event)) return;
-    if (event.type == OS_INPUT_CLOSE) return HostWindowDestroy(message.window);
     if (message.message >= WM_MOUSEMOVE && message.message <= WM_XBUTTONDBLCLK)
         event.x /= data->scale, event.y /= data->scale;
     data->owner->OnInput(event);
@@ -126,7 +124,7 @@ static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
         isHandled = true;
         break;
     case WM_SYSCOMMAND: isHandled = wparam == SC_KEYMENU; break;  // Alt opens no menu
-    case WM_CLOSE: isHandled = true; break;                       // unless a modal window keeps it open
+    case WM_CLOSE: isHandled = true; break;                       // its conversion closes the window
     default: break;
     }
     if (s_modal && s_modal != data->owner && message != WM_TIMER)

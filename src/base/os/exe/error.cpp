@@ -46,7 +46,7 @@ static constexpr char THANKS[] =
     "Your assistance in tracking this error is greatly appreciated, and your email address will not be used "
     "for any purpose other than in relation to this error report.";
 
-static const char * s_texts[ERROR_TEXTS] = {
+static constexpr const char * TEXTS[ERROR_TEXTS] = {
     "&Send report to " PRODUCT_MAKER,
     "Don't send",
     EXPLANATION,
@@ -59,10 +59,7 @@ static const char * s_texts[ERROR_TEXTS] = {
     "Sho&w details >>",
 };
 
-void ErrorSetText(u32 index, const char * text) {
-    if (index < ERROR_TEXTS) s_texts[index] = text;
-}
-const char * ErrorGetText(u32 index) { return s_texts[index]; }
+const char * ErrorGetText(u32 index) { return TEXTS[index]; }
 
 // --- what others add ---
 
@@ -269,14 +266,6 @@ void ErrorFatalText(const char * text) { AssertFail(text, nullptr, 0); }
 
 void ErrorTell(const char * title, const char * text) {
     if (s_send) s_send({title, nullptr, 0}, text, StrLenA(text));
-}
-
-void ErrorFatalExit(const char * title, const char * text) {
-    EnterOnce();
-    PlanExit();
-    ExeHideTopmostPopup();
-    if (s_send) s_send({title, nullptr, 0}, text, StrLenA(text));
-    GoOn();
 }
 
 void ErrorDeadlockReport() {

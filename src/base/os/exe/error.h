@@ -49,9 +49,6 @@ ErrorFilterResult ErrorExceptionFilter(const HostFault & fault, const HostCpuSta
 
 void ErrorTell(const char * title, const char * text);  // shows the text, and the program goes on
 
-// Shows the text, takes the last steps and ends the process with code 1, without a report.
-[[noreturn]] void ErrorFatalExit(const char * title, const char * text);
-
 // For what the layer cannot go on from: a report that shows this text in place of an expression.
 [[noreturn]] void ErrorFatalText(const char * text);
 template <class... Args>
@@ -61,7 +58,7 @@ template <class... Args>
     ErrorFatalText(text);
 }
 
-// The texts of the report dialog; each must live as long as the process.
+// The texts of the report dialog.
 enum ErrorText : u32 {
     ERROR_TEXT_SEND,
     ERROR_TEXT_DONT_SEND,
@@ -75,7 +72,6 @@ enum ErrorText : u32 {
     ERROR_TEXT_DETAILS,
     ERROR_TEXTS
 };
-void ErrorSetText(u32 index, const char * text);
 const char * ErrorGetText(u32 index);
 
 void ErrorDeadlockReport();  // every thread's stack, to the log alone; the program goes on

@@ -1,5 +1,4 @@
 #include "base/os/input/osinput.h"
-#include "base/os/input/osclose.h"
 #include "base/os/system/fpu.h"
 #include "base/rtl/array.h"
 #include <optional>
@@ -405,7 +404,7 @@ bool OsInputConvert(const HostMessage & message, OsInputEvent * event) {
                Simple(OS_INPUT_DEVICE_CHANGE, message.wparam == DBT_DEVICEARRIVAL, event);
     case OS_MSG_RESET_WANTED: return Simple(OS_INPUT_RESET_WANTED, 0, event);
     case OS_MSG_WAS_RESET: return Simple(OS_INPUT_WAS_RESET, 0, event);
-    case WM_CLOSE: return Simple(OS_INPUT_CLOSE, 0, event);
+    case WM_CLOSE: HostWindowDestroy(message.window); return false;
     case OS_MSG_EVENT: *event = TakeCarried(message); return true;
     default: return false;
     }

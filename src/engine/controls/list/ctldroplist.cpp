@@ -14,8 +14,8 @@ namespace {
 
 constexpr u32 CHILD_POPUP = 0;
 // While it is open they are for it, before the buttons of its dialog: Enter chooses, and buys nothing.
-constexpr u32 OPEN_KEYS[] = {OS_KEY_ESCAPE, OS_KEY_ENTER, OS_KEY_PAD_ENTER, OS_KEY_DOWN,
-                             OS_KEY_UP,     OS_KEY_LEFT,  OS_KEY_RIGHT};
+constexpr u32 OPEN_KEYS[] = {OS_KEY_ENTER, OS_KEY_PAD_ENTER, OS_KEY_DOWN,
+                             OS_KEY_UP,    OS_KEY_LEFT,      OS_KEY_RIGHT};
 constexpr u32 NO_ITEM = 0;
 
 FrameId PopupOf(FrameId list) {  // none as soon as it closes
@@ -294,8 +294,6 @@ bool CtlDropList::OnKey(const FrameKey & key) {
     case OS_KEY_ENTER:
     case OS_KEY_PAD_ENTER:
         if (isOpen && selection != Selection()) return Choose(selection), true;
-        [[fallthrough]];
-    case OS_KEY_ESCAPE:
         if (isOpen) ClosePopup();
         return isOpen;
     case OS_KEY_DOWN:

@@ -7,7 +7,6 @@
 #include "engine/controls/view/ctlmarkup.h"
 #include <algorithm>
 #include <cmath>
-#include <span>
 
 namespace {
 
@@ -37,9 +36,6 @@ private:
     void EndLine(f32 height) {
         m_y -= height;
         m_x = 0;
-    }
-    void BeginLine() {  // unless one has just begun
-        if (m_x > 0) EndLine(m_height);
     }
     bool PassFloats();  // false: the lines have passed none
     bool PlaceText(std::u16string_view text);
@@ -71,6 +67,7 @@ private:
     f32 m_height = 0;  // of the present font
     f32 m_x = 0;
     f32 m_y = 0;
+    bool m_hasText = false;  // anywhere above
     const CtlMarkupFormat * m_format = nullptr;
     std::vector<Float> m_floats;
 };
@@ -113,7 +110,7 @@ bool Placing::PassFloats() {
 void Placing::UseFormat(const CtlMarkupFormat & format) {
     const bool isOwn = format.style == FRAME_TEXT_STYLE_DEFAULT;
     const f32 height = isOwn ? m_baseHeight : FrameTextStyleGetFontHeight(format.style);
-    if (height != m_height) BeginLine();
+    if (height != m_height) EndLine(m_height);
     const f32 before = m_format ? Indent() : 0;
     m_format = &format;
     m_height = height;
@@ -151,6 +148,7 @@ u32 Placing::PlaceLines(std::u16string_view text) {
     }
     m_x = pen.x;
     m_y += pen.y;
+    m_hasText |= chars > 0;
     return chars;
 }
 
@@ -191,25 +189,19 @@ f32 Placing::Width(std::u16string_view text, const CtlMarkupFormat & format) con
         .x;
 }
 
-// Whether this line also has room for what belongs to the node's last word: a full stop, say.
+// Whether this line also has room for a sign behind the node that may not begin the next one: a full stop, say.
 bool Placing::HasRoomBehind(usize node) const {
-    const f32 room = Right() - Left() + ROUNDING;
     const CtlMarkupFormat * format = m_format;
-    f32 width = 0;
-    for (const Node & next : std::span(m_markup.Nodes()).subspan(node + 1)) {
-        if (next.type == Node::FORMAT) {
-            format = &m_markup.Formats()[next.format];
-            continue;
-        }
-        if (next.type != Node::TEXT) break;
-        const auto end = std::ranges::find_if(next.text, [](char16_t c) { return IsBlank(c) || IsWord(c); });
-        width += Width({next.text.begin(), end}, *format);
-        if (end != next.text.end() || m_x + width > room) break;
-    }
-    return m_x + width <= room;
+    const auto & nodes = m_markup.Nodes();
+    while (++node < nodes.size() && nodes[node].type == Node::FORMAT)
+        format = &m_markup.Formats()[nodes[node].format];
+    if (node == nodes.size() || nodes[node].type != Node::TEXT) return true;
+    const std::u16string_view text = nodes[node].text;
+    return FrameTextCanBeginLine(text[0]) ||
+           m_x + Width(text.substr(0, 1), *format) <= Right() - Left() + ROUNDING;
 }
 
-// The word goes to the next line, if the rest of it has no room on this one. False: there is no more room.
+// The word goes to the next line, if that sign has no room on this one. False: there is no more room.
 bool Placing::KeepTogether(usize node) {
     const std::u16string_view text = m_markup.Nodes()[node].text;
     if (m_options.isSingleLine || !(m_x > 0) || IsBlank(text.back()) || HasRoomBehind(node)) return true;
@@ -230,7 +222,7 @@ bool Placing::KeepTogether(usize node) {
 // --- pictures -----------------------------------------------------------------------------------------
 
 void Placing::PlacePicture(const Node & node) {
-    if (m_x > 0) EndLine(m_step);
+    if (m_hasText) EndLine(m_step);
     PassFloats();
     const f32 left = Left(), right = Right();
     const f32 x = node.side == Node::LEFT    ? left
@@ -249,7 +241,7 @@ void Placing::PlacePicture(const Node & node) {
 // Before the line that it heads, which is further in.
 void Placing::PlaceBullet(const Node & node) {
     constexpr f32 DISTANCE = 0.5f;
-    BeginLine();
+    EndLine(m_height);
     const CtlMarkupBullet * bullet = m_options.bullet;
     if (!bullet || !bullet->picture.material) return;
     const Coord2f size = node.size.x > 0 ? node.size : bullet->size;

@@ -70,6 +70,8 @@ static constexpr char16_t NO_LINE_END[] = {0x0028, 0x005B, 0x005C, 0x007B, 0x00A
 static_assert(std::ranges::is_sorted(NO_LINE_START) && ArrayLength(NO_LINE_START) == 71);
 static_assert(std::ranges::is_sorted(NO_LINE_END) && ArrayLength(NO_LINE_END) == 23);
 
+bool FrameTextCanBeginLine(char16_t sign) { return !std::ranges::binary_search(NO_LINE_START, sign); }
+
 static bool IsIdeograph(char16_t c) {  // or another sign that is a word of its own
     return (c >= 0x3000 && c <= 0x9FAF) || (c >= 0xAC00 && c <= 0xD7A3) || (c >= 0xF900 && c <= 0xFAFF) ||
            (c >= 0xFF00 && c <= 0xFFDC);
@@ -84,7 +86,7 @@ static bool CanBreakBefore(const char16_t * lineStart, const char16_t * at, bool
     if (at == lineStart) return isBehindText && IsBlank(c);
     const char16_t before = at[-1];
     if (!IsBlank(c) && !IsIdeograph(c) && !IsIdeograph(before)) return false;
-    return !std::ranges::binary_search(NO_LINE_START, c) && !std::ranges::binary_search(NO_LINE_END, before);
+    return FrameTextCanBeginLine(c) && !std::ranges::binary_search(NO_LINE_END, before);
 }
 
 // --- lines --------------------------------------------------------------------------------------------

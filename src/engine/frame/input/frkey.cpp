@@ -142,8 +142,8 @@ static bool WritesNothing(u32 key) {
 static bool IsBetter(const Target & current, const Target & other, u32 key) {
     if (!CanHaveKeys(other.frame, other.flags)) return false;
     if (!CanHaveKeys(current.frame, current.flags)) return true;
-    // Escape closes what lies uppermost, also before a button below that asks to be told first; but nothing unseen.
-    if (key == OS_KEY_ESCAPE && FrameIsUiShown() && current.flags & other.flags & KEY_REGISTERED) {
+    // Escape closes what lies uppermost, also before a button below that asks to be told first.
+    if (key == OS_KEY_ESCAPE && current.flags & other.flags & KEY_REGISTERED) {
         Frame *ours = WindowOf(current.frame), *theirs = WindowOf(other.frame);
         if (ours != theirs) return FrameCacheGetDrawOrder(theirs) > FrameCacheGetDrawOrder(ours);
     }

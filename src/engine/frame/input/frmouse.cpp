@@ -27,7 +27,6 @@ struct Drag {
     u32 button = 0;
     bool dropsAtPress = false;
     bool passesWindows = false;
-    bool endsByRight = false;
     u32 result = 0;
 };
 
@@ -42,7 +41,6 @@ static EventMouse s_mouse;  // as it was last
 static bool s_isHoverStale;
 
 constexpr f32 NOWHERE = std::numeric_limits<f32>::infinity();
-static Coord2f s_pressedAt = {NOWHERE, NOWHERE};  // last, where the pointer may rest since
 
 // The buttons beyond the third are keys here: holding one changes nothing for the others.
 static EventMouse Read(const void * data) {
@@ -94,11 +92,12 @@ static FrameElement HitFrame(Frame * frame, const Coord2f & point) {
         .element;
 }
 
-// What is let go over a window does not lie on the ground behind it, and who turns the wheel there means nothing behind it,
-// also where the window has no use for either.
+// What is let go over a window does not lie on the ground behind it, and a turn of the wheel over a menu moves nothing
+// behind that, also where they have no use for either.
 static bool Covers(const Frame * frame, u32 flags) {
-    return frame->IsOnTop() && frame->mouse.flags &&
-           (flags == FRAME_MOUSE_WHEEL || (flags == FRAME_MOUSE_DROP && !s_drag.passesWindows));
+    if (!frame->mouse.flags) return false;
+    if (flags == FRAME_MOUSE_WHEEL) return frame->Has(FRAME_STYLE_EPHEMERAL);
+    return flags == FRAME_MOUSE_DROP && frame->IsOnTop() && !s_drag.passesWindows;
 }
 
 static Hit FindHit(const EventMouse & event, u32 flags) {
@@ -235,7 +234,6 @@ void FrameDragStart(FrameId id, const FrameDragDesc & desc) {
     s_drag.button = desc.button;
     s_drag.dropsAtPress = desc.dropsAtPress;
     s_drag.passesWindows = false;
-    s_drag.endsByRight = !desc.dropsAtPress;
     s_drag.result = ~0u;
     s_drag.source = source;
     GiveFocus(source);
@@ -247,8 +245,6 @@ void FrameDragPassWindows() {
     s_drag.passesWindows = true;
     s_isHoverStale = true;
 }
-
-void FrameDragEndByRight() { s_drag.endsByRight = true; }
 
 void FrameDragCancel() { CancelDrag(); }
 
@@ -263,15 +259,9 @@ static void HoverDrag() {
     if (s_drag.source) FrameTell<FrameMsgDragMove>(s_drag.source, {DescribeDrag(s_drag.source)});
 }
 
-// Until he moves, nobody points at what has come to the place of something that he has pressed.
-static bool IsLeftThere() {
-    const bool rests = s_mouse.x == s_pressedAt.x && s_mouse.y == s_pressedAt.y;
-    return rests && !(s_lastPressed && FrameIsSeen(s_lastPressed));
-}
-
 static void Hover() {
     const Hit hit = FindHit(s_mouse, FRAME_MOUSE_HOVER);
-    FrameTipShowOf(IsLeftThere() ? nullptr : hit.frame);
+    FrameTipShowOf(hit.frame);
     Frame * frame = IfEnabled(hit.frame);
     if (s_mouse.buttons) {
         TellPressed<FrameMsgMouseMove>(
@@ -373,10 +363,7 @@ static void OnPress(const EventHdr *, const void * data) {
     if (event.button >= FIRST_EXTRA_BUTTON)
         return FramePressKey({event.button + KEY_OF_BUTTON, 0, event.modifiers});
     Remember(event);
-    s_pressedAt = {s_mouse.x, s_mouse.y};
-    if (s_drag.source && s_drag.endsByRight && event.button == FRAME_BUTTON_RIGHT) return CancelDrag();
-    const bool hasTarget = s_drag.target;
-    if (DropsNow(event, false) && hasTarget) return;  // over anything else it is a press as any other, too
+    if (DropsNow(event, false)) return;
     const Hit hit = FindHit(event, 1u << event.button);
     if (IsLeftOver(hit.frame, &event)) return;
     if (hit.frame) FrameActivateRecord(hit.frame);

@@ -39,21 +39,20 @@ static HostRect Insets(HWindow window) {
             frame.bottom - client.bottom};
 }
 
-static HostRect PlaceFramed(DxDeviceContext * context, const HostRect & work, u32 dirty, i32 width,
-                            i32 height) {
+static HostRect PlaceFramed(DxDeviceContext * context, const HostRect & work, u32 dirty,
+                            const HostRect & wanted) {
     const i32 inset = Insets(context->devWindow).top;
-    width = std::min(width, std::max(context->workArea.Width(), work.Width()));
-    height = std::min(height, work.Height() - inset);
+    const i32 width = std::min(wanted.Width(), std::max(context->workArea.Width(), work.Width()));
+    const i32 height = std::min(wanted.Height(), work.Height() - inset);
     i32 x = work.left, y = work.top + inset;
     if (!(dirty & DDI_DIRTY_BORDERLESS)) {
-        // All of it is seen when it comes; later some of the title must stay within reach.
-        const bool isNew = dirty & DDI_DIRTY_MODE;
-        const i32 left = isNew ? work.left : work.left + inset - width;
-        const i32 right = isNew ? work.right - width : work.right - inset;
-        x = std::max(std::min(static_cast<i32>(DeviceGetMetric(context, GR_METRIC_WINDOW_X)), right), left);
-        y = std::max(std::min(static_cast<i32>(DeviceGetMetric(context, GR_METRIC_WINDOW_Y)),
-                              isNew ? work.bottom - height : work.bottom),
-                     work.top + inset);
+        // Some of the title stays within reach. One from a monitor that has gone is seen whole.
+        const bool isSeen = wanted.left < work.right && wanted.right > work.left &&
+                            wanted.top < work.bottom && wanted.bottom > work.top;
+        const i32 left = isSeen ? work.left + inset - width : work.left;
+        const i32 right = isSeen ? work.right - inset : work.right - width;
+        x = std::max(std::min(wanted.left, right), left);
+        y = std::max(std::min(wanted.top, isSeen ? work.bottom : work.bottom - height), work.top + inset);
     }
     return {x, y, x + width, y + height};
 }
@@ -81,8 +80,7 @@ static HostRect ChooseRect(DxDeviceContext * context, u32 dirty) {
     switch (DeviceGetMetric(context, GR_METRIC_BORDERLESS)) {
     case BORDER_WORK_AREA: return monitor.work;
     case BORDER_MONITOR: return monitor.rect;
-    default:
-        return PlaceFramed(context, monitor.work, dirty, static_cast<i32>(width), static_cast<i32>(height));
+    default: return PlaceFramed(context, monitor.work, dirty, wanted);
     }
 }
 
@@ -108,9 +106,8 @@ void WindowMove(DxDeviceContext * context, u32 dirty) {
     HostRect rect = context->windowRect;
     if (context->devMode == GR_MODE_HIDDEN) return;
     // While the player drags at the window, it is ahead of what it has said, and must not be called back.
-    constexpr u32 PLACE = DDI_DIRTY_DIMS | DDI_DIRTY_WINDOW_POSITION, PACE = DDI_DIRTY_FRAME_RATE_CAP;
-    const bool isPlaceAlone = !(dirty & ~(PLACE | PACE));
-    if (context->devMode == GR_MODE_WINDOWED && isPlaceAlone && rect == context->toldRect) return;
+    const bool isOther = dirty & (DDI_DIRTY_MODE | DDI_DIRTY_BORDERLESS);
+    if (context->devMode == GR_MODE_WINDOWED && !isOther && rect == context->toldRect) return;
     if (context->devMode == GR_MODE_FULL_SCREEN) {  // the picture's size, whatever the monitor's is
         HostMessageSend(context->devWindow, WM_SIZE, SIZE_MAXIMIZED,
                         MessagePoint(rect.Width(), rect.Height()));
@@ -243,7 +240,7 @@ static bool HandleMessage(DxDeviceContext * context, u32 message, uptr wparam, i
     case WM_DESTROY: OnDestroy(context); return false;
     case WM_MOVE: OnMove(context, MessageX(lparam), MessageY(lparam)); return false;
     case WM_SIZE: OnSize(context, wparam, MessageX(lparam), MessageY(lparam)); return false;
-    case WM_CLOSE: return true;  // it comes as input, and the player may be asked first
+    case WM_CLOSE: return true;  // it goes the way of all input, which closes the window
     case WM_ERASEBKGND: *result = 1; return true;
     case WM_ACTIVATEAPP: HostStickyKeysRest(wparam); return false;  // players tap Shift a lot
     case WM_SETCURSOR: return context->desc.compatFlags & DX_COMPAT_OWN_CURSOR;

@@ -60,7 +60,7 @@ private:
     Coord2f * Offsets(u32 bolt) { return m_offsets.Data() + usize{bolt} * OffsetsOfBolt(); }
 
     void Age(f32 seconds);
-    void Spawn(u32 source, u32 targetMask, f32 age);
+    void Spawn(u32 source, u32 targetMask);
     void Reshape(u32 bolt);
     void Subdivide(Coord2f * offsets, u32 first, u32 last);
     void WriteBolt(u32 bolt, const Coord3f & eye, u32 drawFlags, GrEffectVertex * vertex);
@@ -90,7 +90,7 @@ static Coord3f FindEnd(const GrLightningPlace & place, const Coord3f & towards) 
     }
 }
 
-void GrLightning::Spawn(u32 sourceIndex, u32 targetMask, f32 age) {
+void GrLightning::Spawn(u32 sourceIndex, u32 targetMask) {
     const GrLightningSource & source = sources[sourceIndex];
     u32 reachable = source.targetMask & targetMask;
     if (!reachable || GetVertexCount() + VerticesOfBolt() > GR_MAX_VERTICES) return;
@@ -105,8 +105,6 @@ void GrLightning::Spawn(u32 sourceIndex, u32 targetMask, f32 age) {
     bolt.end = FindEnd(target, -way);
     bolt.lifetime = GrRangeRandom(GrRange(m_def.life));
     bolt.start = FindEnd(source.place, way);
-    bolt.age = age;
-    if (age > bolt.lifetime) return;
     m_offsets.AddUninit(OffsetsOfBolt());
     Reshape(m_bolts.Add(bolt));
 }
@@ -169,10 +167,12 @@ bool GrLightning::Update(f32 seconds, u32 sourceMask, u32 targetMask) {
         const u32 index = MathHighBitPos(sourceMask);
         sourceMask &= ~(1u << index);
         f32 & accumulator = sources[index].accumulator;
-        accumulator = GrEffectSkipUnborn(accumulator + seconds, m_def.life[1], sources[index].period);
-        while (accumulator > sources[index].period) {
-            accumulator -= sources[index].period;
-            Spawn(index, targetMask, accumulator);
+        const f32 period = sources[index].period;
+        accumulator += seconds;
+        while (accumulator > period) {
+            accumulator -= period;
+            // After a long frame most would be over by now. The last one is seen, however short it lives.
+            if (accumulator <= std::max(m_def.life[1], period)) Spawn(index, targetMask);
         }
     }
     return m_bolts.Count();

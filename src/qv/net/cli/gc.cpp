@@ -8,7 +8,7 @@
 #include "base/rtl/log.h"
 #include "base/rtl/time.h"
 #include "base/services/dnsname.h"
-#include "engine/event/evtclock.h"
+#include "engine/event/event.h"
 #include "qv/net/cli/gcconn.h"
 #include "qv/net/cli/gcshop.h"
 #include "qv/param/param.h"

@@ -8,6 +8,7 @@
 #include "qv/char/chcli.h"
 #include "qv/char/chsummary.h"
 #include "qv/chat/chat.h"
+#include "qv/composite/cps.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/constcomposite.h"
@@ -110,10 +111,7 @@ private:
     }
 
     // --- what happens elsewhere
-    void OnTravelEnded() { FrameBroadcast(LeaveAsked{false, false}); }
-    void OnLeaveAsked(const LeaveAsked & leave) {
-        if (leave.isLeaving) BackToLogin();
-    }
+    void OnTravelEnded() { FrameBroadcast(WorldClosed{}); }
     void PlayMusic();
 
     UiPregameStage m_stage;
@@ -147,7 +145,7 @@ void CPregame::OnCreate(FrameParam accountName) {
     When(UI_PREGAME_SELECT, &CPregame::OnWanted);
     When<DlgCancel>(UI_PREGAME_KIND, &CPregame::BackToSelect);
     Listen<TravelEnded>(&CPregame::OnTravelEnded);
-    Listen<LeaveAsked>(&CPregame::OnLeaveAsked);
+    Listen<LeaveAsked>(&CPregame::BackToLogin);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 
     FrameCreate(Id(), 0, UI_PREGAME_STATUS, DnStatProc, nullptr, u"DnStat");

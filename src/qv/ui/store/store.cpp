@@ -179,9 +179,6 @@ private:
     // --- its end
     void AskToLeave();
     void EmptyAndLeave();
-    void OnLeaveAsked(const LeaveAsked & leave) {
-        if (leave.isLeaving) End();
-    }
     void OnGone();
     void End();
     void GoOn() { m_cart.HasCatalog() ? static_cast<void>(FrameEnable(Id(), true)) : End(); }
@@ -225,7 +222,7 @@ void CStore::OnCreate(FrameParam param) {
     Listen<StorePhoneCheckout>(&CStore::BeginPhoneCheckout);
     Listen<StorePhoneSubmitted>(&CStore::WaitForPhone);
     Listen<PlayReset>(&CStore::End);
-    Listen<LeaveAsked>(&CStore::OnLeaveAsked);
+    Listen<LeaveAsked>(&CStore::End);
     FrameSubscribe<FrameMsgAppEvent>(Id());
     FrameSubscribe<FrameMsgBeforeRender>(Id());
     FrameSubscribe<FrameMsgLanguage>(Id());

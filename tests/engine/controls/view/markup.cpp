@@ -58,6 +58,7 @@ TEST_F(Markup, BreaksLines) {
     EXPECT_EQ(Lines(u"a\nb <b>c</b>\nd"), "a|b c|d");
     EXPECT_EQ(Lines(u"<quote=3><b>bold<quote></b><br>"), "<b>bold</b><br>");
     EXPECT_EQ(Lines(u"a<li>one</li><li>two</li> more<br>b"), "a|one|two more|b");
+    EXPECT_EQ(Lines(u"a<br><li>one"), "a|(1.0)one") << "an item begins a line, whatever stands there";
     const f32 narrow = Width(u"the quick brown");
     EXPECT_EQ(Lines(u"the quick <b>brown</b> fox", {Width(u"the quick"), 1000}), "the quick|brown|fox");
     EXPECT_EQ(Lines(u"the quick brown fox jumps", {narrow, 1000}), "the quick brown|fox jumps");
@@ -112,6 +113,8 @@ TEST_F(Markup, SetsTextBesidePictures) {
     }
     Place(u"text" + picture(u""));
     EXPECT_LT(places.pictures[0].rect.y1, places.lines[0].rect.y0);
+    Place(u"text<br>" + picture(u""));
+    EXPECT_NEAR(places.pictures[0].rect.y1, -height - step, 1) << "a free line";
 
     // As wide as what is in it, wherever that stands.
     EXPECT_EQ(Place(picture(u" halign=right"), {1e5f, 1e5f}).size.x, 50);

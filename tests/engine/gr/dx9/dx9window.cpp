@@ -185,21 +185,23 @@ TEST_F(Dx9Windows, ASizeFromTheMiddleOfAnUpdateHolds) {
     ExpectSameSize("the player pulls on");
 }
 
-// A former place may lie on a monitor that has gone since, or on a larger one.
-TEST_F(Dx9Windows, AWindowThatComesIsSeenWhole) {
-    const GrMode shown = std::exchange(core.mode, GR_MODE_HIDDEN);
-    Apply(DDI_DIRTY_MODE);
-    core.mode = shown;
+TEST_F(Dx9Windows, AWindowComesWhereItWasUnlessItsMonitorHasGone) {
     const HostRect work = HostMonitorPrimary().work;
-    core.metrics[{shown, GR_METRIC_WINDOW_X}] = static_cast<u32>(work.right + 500);
-    core.metrics[{shown, GR_METRIC_WINDOW_Y}] = static_cast<u32>(work.bottom - 20);
-    core.metrics[{shown, GR_METRIC_CX}] = 400;
-    core.metrics[{shown, GR_METRIC_CY}] = 300;
-    Apply(DDI_DIRTY_MODE);
-    const HostRect client = HostWindowGetClient(context->devWindow);
-    EXPECT_EQ(client.Width(), 400);
-    EXPECT_LE(client.right, work.right);
-    EXPECT_LE(client.bottom, work.bottom);
+    const i32 partly = work.right - 100, gone = work.right + 500;
+    for (const i32 x : {partly, gone}) {
+        const GrMode shown = std::exchange(core.mode, GR_MODE_HIDDEN);
+        Apply(DDI_DIRTY_MODE);
+        core.mode = shown;
+        core.metrics[{shown, GR_METRIC_WINDOW_X}] = static_cast<u32>(x);
+        core.metrics[{shown, GR_METRIC_WINDOW_Y}] = static_cast<u32>(work.bottom - 20);
+        core.metrics[{shown, GR_METRIC_CX}] = 400;
+        core.metrics[{shown, GR_METRIC_CY}] = 300;
+        Apply(DDI_DIRTY_MODE);
+        const HostRect client = HostWindowGetClient(context->devWindow);
+        EXPECT_EQ(client.Width(), 400);
+        EXPECT_EQ(client.left, x == gone ? work.right - 400 : partly);
+        EXPECT_EQ(client.top, work.bottom - (x == gone ? 300 : 20));
+    }
 }
 
 // A busy machine only makes them later.

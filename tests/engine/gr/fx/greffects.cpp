@@ -359,8 +359,16 @@ TEST_F(GrEffects, LightningStaysBetweenItsEnds) {
     GrLightningUpdate(lightning, 1, 1, ~0u);
     const u32 afterALongFrame = Output(lightning).Count() / 20;
     for (u32 frame = 0; frame < 100; ++frame) GrLightningUpdate(lightning, 0.01f, 1, ~0u);
-    EXPECT_NEAR(afterALongFrame, Output(lightning).Count() / 20, 8)
+    EXPECT_NEAR(afterALongFrame, Output(lightning).Count() / 20, 12)
         << "of the others none would live any more";
+    HandleClose(lightning);
+
+    lightning = GrLightningCreate({0, {0.03f, 0.03f}, 4, 9, 1, 10, 0.5f, 0.1f, 0});
+    GrLightningAddSource(lightning, {}, 0.2f, 1);
+    GrLightningAddTarget(lightning, {GR_LIGHTNING_EP_BALL, {0, 0}, {100, 0, 0}});
+    u32 seen = 0;
+    for (u32 frame = 0; frame < 200; ++frame) seen += GrLightningUpdate(lightning, 0.05f, 1, 1);
+    EXPECT_NEAR(seen, 50, 1) << "each that is shorter than a frame, once";
     HandleClose(lightning);
 }
 

@@ -1,5 +1,4 @@
 // A new character, from the first question to the way into the world.
-#include "base/os/input/osclose.h"
 #include "engine/text/textcontext.h"
 #include "qv/char/chclidisplay.h"
 #include "qv/char/chsummary.h"
@@ -36,8 +35,6 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     UiCardSelectSelect(player.Await("Cards"), 1);  // for matches alone
     player.Click("Next");
     player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
-    OsInputPostEvent({OS_INPUT_CLOSE, 0, 0, 0, 0, nullptr});  // nothing of his choice would be kept
-    player.Click("No");
     for (const char * step : {"chapter", "profession", "sex", "look", "body"}) {
         player.Wait(1200);
         player.Picture(std::string("create_") + step);
@@ -50,7 +47,6 @@ TEST(CharCreate, LeadsIntoTheWorld) {
             };
             EXPECT_TRUE(canBeDyed(EQUIP_CHEST));
             EXPECT_FALSE(canBeDyed(EQUIP_HANDS)) << "they are bare";
-            player.Click("ShowHead");
         }
         if (std::string_view(step) != "look") {
             player.Click("StateNext");
@@ -79,7 +75,8 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     EXPECT_EQ(ShownWeaponSets(), (std::vector<u32>{0, 1}));
     Arrive(player);
     player.Picture("create_arrived");
-    EXPECT_FALSE(CharCliGetDisplayFlags() & DisplayBits(DISPLAY_HEAD, DISPLAY_IN_TOWNS | DISPLAY_OUTSIDE));
+    EXPECT_TRUE(CharCliGetDisplayFlags() & DisplayBits(DISPLAY_HEAD, DISPLAY_IN_TOWNS))
+        << "only his figure went without headgear";
 }
 
 // Servers that take five seconds for each answer: he can call it off at every step, and begin anew.
@@ -184,7 +181,7 @@ TEST(CharCreate, CanBeGivenUp) {
     player.Picture("create_given_up");
     EXPECT_EQ(ShownWeaponSets(), (std::vector<u32>{0, 1, 2, 3}));
 
-    FrameBroadcast(LeaveAsked{true, true});  // the list shows him as the town has seen him
+    FrameBroadcast(LeaveAsked{true});  // the list shows him as the town has seen him
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Wait(1500);
     player.Picture("select_who_was_seen");

@@ -1,6 +1,7 @@
 // The way through the program, told by the events of the game's state: which screen there is, and that it ends somewhere.
-#include "base/os/input/osclose.h"
 #include "base/rtl/handle.h"
+#include "engine/gr/core/grdev.h"
+#include "host/window/window.h"
 #include "net/const/netresult.h"
 #include "qv/char/chcli.h"
 #include "qv/cinematic/cicli.h"
@@ -44,25 +45,18 @@ TEST(Game, GoesIntoTheWorldAndBack) {
     EXPECT_FALSE(player.Sees("OK"));
 }
 
-// Alt+F4 lies beside the keys that show names and change weapons.
-TEST(Game, EndsOnlyWhenHeMeansIt) {
-    Player player;
-    FrameBroadcast(TravelBegan{5, false});
-    FrameBroadcast(ControlTaken{});
-    player.Wait(2000);
-    const auto close = [&] {
-        OsInputPostEvent({OS_INPUT_CLOSE, 0, 0, 0, 0, nullptr});
+TEST(Game, EndsWithItsWindowAndKeepsWhatWasSet) {
+    static constexpr u32 VOLUME = 30;
+    const TestFolder home;
+    PlayLife(home, [](Player & player) {
+        FrameBroadcast(TravelBegan{5, false});
+        FrameBroadcast(ControlTaken{});
         player.Wait(300);
-    };
-    close();
-    ASSERT_FALSE(player.IsOver());
-    player.Picture("end");
-    player.Click("No");
-    player.Wait(300);
-    ASSERT_FALSE(player.IsOver() || player.Sees("Do you want to end the game?"));
-    close();
-    OsInputPostEvent({OS_INPUT_CLOSE, 0, 0, 0, 0, nullptr});
-    player.UntilOver();  // who insists is not asked again
+        PrefSetValue(PREF_VALUE_VOL_MUSIC, VOLUME);
+        HostMessagePost(GrDeviceGetWindow(nullptr), WM_CLOSE, 0, 0);
+        player.UntilOver();
+    });
+    PlayLife(home, [](Player &) { EXPECT_EQ(PrefGetValue(PREF_VALUE_VOL_MUSIC), VOLUME); });
 }
 
 // Servers and players do everything in any order.
@@ -70,19 +64,20 @@ TEST(Game, EndsSomewhereWhateverComes) {
     Player player;
     TestRandom random;
     const auto Once = [&] {
-        switch (random.Below(12)) {
+        switch (random.Below(13)) {
         case 0: FrameBroadcast(TravelBegan{random.Below(900), false}); break;
         case 1: FrameBroadcast(ControlTaken{}); break;
         case 2: Leave(random.Below(12)); break;
         case 3: FrameBroadcast(TravelFailed{random.Below(190)}); break;
         case 4: FrameBroadcast(PartyMessage{TextEncode(TextId{1145})}); break;
-        case 5: FrameBroadcast(LeaveAsked{random.OneIn(2), random.OneIn(2)}); break;
+        case 5: FrameBroadcast(LeaveAsked{random.OneIn(2)}); break;
         case 6: FrameBroadcast(CreationReady{}); break;
         case 7: FrameBroadcast(TravelToDistrict{random.Below(877), 2, 0, 0}); break;
         case 8: FrameBroadcast(InstanceMessage{TextEncode(TextId{1262})}); break;
         case 9: player.Key(random.OneIn(2) ? 0x14 : 0x09); break;  // Enter, Escape
         case 10: FrameBroadcast(SceneBegan{}); break;
         case 11: FrameBroadcast(QuitAsk{}); break;
+        case 12: FrameBroadcast(WorldClosed{}); break;
         }
     };
     const auto Rest = [&] {  // back to where everything begins

@@ -196,7 +196,7 @@ TEST(Options, SwitchesComeWithTheAccount) {
     PrefLoadAccountRecord(static_cast<u32>(record.size()), record.data());
     EXPECT_EQ(ticks(), chosenTicks);
     EXPECT_EQ(flags(), chosen);
-    FrameBroadcast(LeaveAsked{true, false});
+    FrameBroadcast(LeaveAsked{false});
     EXPECT_FALSE(FrameIsEnabled(player.Find("ClockDropList"))) << "nobody would keep it";
 }
 

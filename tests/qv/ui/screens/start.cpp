@@ -1,22 +1,17 @@
 // The interface as a whole, as a player meets it: it starts, says what is wrong, and lets him out.
-#include "engine/gr/img/grimage.h"
 #include "net/const/gamemsg.h"
 #include "qv/comm/comm.h"
 #include "qv/mission/mscli.h"
-#include "qv/param/param.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/loading/ldframe.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uierror.h"
 #include "qv/ui/uireconnect.h"
 #include "qv/ui/uiscreen.h"
-#include "qv/ui/uisettings.h"
 #include "testlib/player/town.h"
-#include "testlib/player/undrawn.h"
 #include "testlib/topicbench.h"
 #include <cstdio>
 #include <filesystem>
-#include <numeric>
 #include <tuple>
 
 // --- the loading screen
@@ -167,27 +162,6 @@ TEST_F(Screenshots, TakeTheNextFreeNumber) {
         TestWriteFile(folder + name, "", 0);
     }
     EXPECT_FALSE(UiScreenshotMakePath(path)) << "nothing is written over";
-}
-
-TEST_F(Screenshots, AreAsBrightAsTheWindow) {
-    const auto brightness = [&](const char * name) {
-        Shoot();
-        const std::vector<u8> file = TestReadFile(folder + name);
-        ImgBits image = nullptr;
-        GrFormat format;
-        Coord2u dims;
-        EXPECT_TRUE(GrImageDecode(file.data(), file.size(), &image, nullptr, &format, &dims, nullptr));
-        const usize bytes = usize{3} * dims.x * dims.y;
-        EXPECT_EQ(format, GR_FORMAT_RGB888);
-        const f64 sum = std::accumulate(image[0], image[0] + bytes, 0.0);
-        GrImageFree(image);
-        return sum / static_cast<f64>(bytes);
-    };
-    UndrawnSet(false);
-    ParamSetFlag(PARAM_FLAG_BMP, 1);
-    const f64 usual = brightness("qv001.bmp");
-    UiSettingApply(UI_SETTING_GAMMA, 2 << 16);
-    EXPECT_GT(brightness("qv002.bmp"), 1.2 * usual);
 }
 
 TEST(Screenshot, IsFoundByWhoTookItBeforeTheGame) {

@@ -150,7 +150,7 @@ void CDistrictDlg::FillLanguages() {
         const u8 * languages = GmTerritoryGetLanguages(territory, &count);
         for (u32 i = 0; i < count; ++i) found |= 1u << UiTerritoryGetLanguage(territory, languages[i]);
     }
-    Refill(CHILD_LANGUAGE, TextGetLanguage(), [&](const auto & add) {
+    Refill(CHILD_LANGUAGE, LANGUAGES, [&](const auto & add) {
         for (u32 language = 0; language < LANGUAGES; ++language)
             if (found >> language & 1) add(TextEncode(LangGetNameTextId(language)), language);
     });

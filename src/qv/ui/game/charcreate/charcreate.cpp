@@ -118,7 +118,7 @@ const CCharCreate::Part CCharCreate::PARTS[] = {
     {{CHILD_HEIGHT, u"BodyScale", CrHeightProc, {}, FRAME_STYLE_FILL_PARENT}, On(CR_STEP_BODY)},
     {{CHILD_COLORS, u"ItemColor", CrColorsProc}, On(CR_STEP_BODY)},
     {{CHILD_NAME, u"Name", CrNameProc}, On(CR_STEP_NAME)},
-    {{CHILD_CAMERA_HELP, u"CameraHelp", CrCameraHelpProc}, WITH_FIGURE},
+    {{CHILD_CAMERA_HELP, u"CameraHelp", CrCameraHelpProc}, On(CR_STEP_NAME)},
     {{CHILD_DOWNLOAD, u"Download", CrDownloadProc}, WITH_FIGURE},
     {{CHILD_STEPS, u"State", CrStepsProc, {}, FRAME_STYLE_FILL_PARENT}, ALWAYS},
     {{CHILD_TITLE, u"StateTitle", UiCtlTitleProc, TextId{362}, CTLTEXT_STYLE_CENTRE}, ALWAYS},
@@ -210,12 +210,12 @@ void CCharCreate::OnCancel() {
 
 // --- the figure -----------------------------------------------------------------------------------------------
 
-// Weapons and hats are in the way while the face is looked at; from then on he is seen as he will be.
+// Weapons and hats are seen on the step that is about clothes: elsewhere they are in the way.
 void CCharCreate::ShowItem(const CrItemChanged & changed) {
     if (m_context->IsWaiting(changed.slot)) return;  // until the new colour has come
     const bool isHead = changed.slot == EQUIP_HEAD, isInTheWay = isHead || changed.slot <= EQUIP_OFF_HAND;
     const bool isSeen =
-        !isInTheWay || (m_context->Step() >= CR_STEP_BODY && (!isHead || m_context->ShowsHead()));
+        !isInTheWay || (m_context->Step() == CR_STEP_BODY && (!isHead || m_context->ShowsHead()));
     const u32 item = isSeen ? m_context->Item(changed.slot) : 0;
     UiPregameSetItem(m_context->Scene(), item, changed.slot);
 }
@@ -262,9 +262,7 @@ void CCharCreate::Play() {
     GcPlayCharacter(m_record.name);
 }
 
-void CCharCreate::OnGranted(const FrameMsgAppEvent &) {
-    Notify(CharMade{m_record, m_map, m_context->ShowsHead()});
-}
+void CCharCreate::OnGranted(const FrameMsgAppEvent &) { Notify(CharMade{m_record, m_map}); }
 
 // What is asked of the server cannot be taken back: who gives up waiting leaves, and finds his character in the list if
 // there is one after all.

@@ -9,7 +9,6 @@ struct CharCreateParam {
 struct CharMade {  // and can enter the world
     const UiPlayRecord & player;
     u32 map;  // the first one
-    bool showsHeadgear;
 };
 struct CharactersWanted {};                 // he is made, and is not to be played now
 void CharCreateProc(const FrameMsg & msg);  // createParam: CharCreateParam. Tells DlgCancel, or one of those

@@ -136,6 +136,8 @@ class CProfessionPage final : public CCardPage {
         FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_DESCRIPTION, CtlTextProc, nullptr, u"ProfessionText");
         FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
         FrameSetForm(Id(), u"CharCreate-Profession");
+        FrameSubscribe<FrameMsgLanguage>(Id());
+        ShowName(TextGetLanguage());
         Describe();
         Listen<CrChapterChanged>(&CProfessionPage::Build);
         Listen<CrProfessionChanged>(&CProfessionPage::OnProfession);
@@ -158,6 +160,13 @@ class CProfessionPage final : public CCardPage {
         const auto at = std::ranges::find(m_professions, m_context->ChosenProfession());
         if (at != m_professions.end())
             UiCardSelectSelect(Child(CHILD_CARDS), static_cast<u32>(at - m_professions.begin()));
+    }
+    void OnLanguage(const FrameMsgLanguage & msg) override { ShowName(msg.language); }
+    // The cards' upright labels are hard to read in these.
+    void ShowName(u32 language) {
+        constexpr u32 HARD = 1u << TEXT_KOREAN | 1u << TEXT_CHINESE_TRADITIONAL |
+                             1u << TEXT_CHINESE_SIMPLIFIED | 1u << TEXT_JAPANESE;
+        FrameShow(Child(CHILD_NAME), HARD >> language & 1);
     }
     void Choose(u32 card) override {
         if (VERIFY(card < m_professions.size())) m_context->SetProfession(m_professions[card]);

@@ -7,6 +7,7 @@
 #include "qv/item/itcliset.h"
 #include "qv/mission/msclicreate.h"
 #include "qv/pref/prapi.h"
+#include <bit>
 #include <utility>
 #include <vector>
 
@@ -85,6 +86,8 @@ void CrContext::SetStep(CrStep step) {
 
 // --- what the server is asked ---------------------------------------------------------------------------------
 
+static constexpr u32 PROFESSION_REST_MS = 50, COLOR_REST_MS = 500;
+
 bool CrContext::IsReady() const {
     return m_isNameAccepted && !m_isMade && !m_isAsking && !m_waitingColors && !m_wantedProfession;
 }
@@ -120,13 +123,19 @@ void CrContext::SetChapter(u32 chapter) {
 void CrContext::SetProfession(u32 profession) {
     if (!VERIFY(profession && profession < CHAR_PROFESSIONS)) return;
     Change([&] { m_wantedProfession = profession; });
-    m_askedMs = TimeGetMs();
+    PutOff(&m_professionMs, PROFESSION_REST_MS);
 }
 
 void CrContext::SetColor(u32 slot, u32 color) {
     if (!VERIFY(slot < ITEM_EQUIP_SLOTS) || std::exchange(m_colors[slot], color) == color) return;
     Change([&] { m_waitingColors |= 1u << slot; });
-    m_askedMs = TimeGetMs();
+    PutOff(&m_colorMs, COLOR_REST_MS);
+}
+
+// Who must wait may go on clicking.
+void CrContext::PutOff(u32 * lastMs, u32 restMs) const {
+    const u32 now = TimeGetMs();
+    if (m_isAsking || now - *lastMs < restMs) *lastMs = now;
 }
 
 void CrContext::SetShowsHead(bool showsHead) {
@@ -135,26 +144,27 @@ void CrContext::SetShowsHead(bool showsHead) {
 
 void CrContext::AskProfession() {
     const u32 profession = std::exchange(m_wantedProfession, PROFESSION_NONE);
+    m_professionMs = TimeGetMs();
     m_isAsking = CharCliRequestProfession(m_isPvp ? 0 : m_chapter, profession);
     for (u32 slot = 0; slot < CREATE_SLOTS; ++slot)  // the new clothes come in the server's own
         ItemCliRequestColor(slot, m_colors[slot]);
 }
 
-void CrContext::AskColor(u32 slot) {
+void CrContext::AskColor() {
+    const u32 slot = static_cast<u32>(std::countr_zero(m_waitingColors));
     m_waitingColors &= ~(1u << slot);
+    m_colorMs = TimeGetMs();
     // What is not there is not answered.
     m_isAsking = ItemCliRequestColor(slot, m_colors[slot]) && Item(slot);
 }
 
 void CrContext::Update() {
-    constexpr u32 REST_MS = 50;
-    if (m_isMade || m_isAsking || !(m_wantedProfession || m_waitingColors)) return;
-    if (TimeGetMs() - m_askedMs < REST_MS) return;  // he may go on clicking
-    Change([&] {
-        u32 slot = 0;
-        while (m_waitingColors && !IsWaiting(slot)) ++slot;
-        m_waitingColors ? AskColor(slot) : AskProfession();
-    });
+    if (m_isMade || m_isAsking) return;
+    const u32 now = TimeGetMs();
+    if (m_wantedProfession && now - m_professionMs >= PROFESSION_REST_MS)
+        Change([&] { AskProfession(); });
+    else if (m_waitingColors && now - m_colorMs >= COLOR_REST_MS)
+        Change([&] { AskColor(); });
 }
 
 void CrContext::OnProfession(u32 profession) {

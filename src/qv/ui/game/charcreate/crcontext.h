@@ -4,7 +4,8 @@
 // find here. A look is kept for each race, sex and profession, so that whoever goes back finds the one that he left.
 //
 // The server dresses the figure. It is asked one thing at a time, and not for each click of a hasty player: the last
-// profession, and the last colour of each piece, wait until it has answered.
+// profession, and the last colour of each piece, wait until it has answered, and a while after his last click. A
+// profession goes first.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/const/constchar.h"
@@ -40,7 +41,7 @@ public:
 
     FrameId Scene() const { return m_scene; }
     bool IsPvp() const { return m_isPvp; }
-    bool ShowsHead() const { return m_showsHead; }  // what he wears on it
+    bool ShowsHead() const { return m_showsHead; }  // what he wears on it, while he is made
     CrStep Step() const { return m_step; }
     u32 Chapter() const { return m_chapter; }
     u32 Profession() const { return m_profession; }
@@ -70,15 +71,16 @@ public:
 
 private:
     void Answered();
+    void PutOff(u32 * lastMs, u32 restMs) const;
     void AskProfession();
-    void AskColor(u32 slot);
+    void AskColor();
     void PlayMusic() const;
     template <class Act>
     void Change(Act && change);  // and tells whether the character can be made now
 
     FrameId m_scene;
     bool m_isPvp;
-    bool m_showsHead = true;
+    bool m_showsHead = false;
     bool m_isNameAccepted = false;
     bool m_isMade = false;
     bool m_isAsking = false;
@@ -87,9 +89,9 @@ private:
     u32 m_race = 0;
     u32 m_profession = PROFESSION_SHIELDSWORN;
     u32 m_sex;
-    u32 m_wantedProfession = PROFESSION_NONE;        // not asked for yet
-    u32 m_waitingColors = (1u << CREATE_SLOTS) - 1;  // a bit for each slot
-    u32 m_askedMs = 0;                               // when the player last wanted something
+    u32 m_wantedProfession = PROFESSION_NONE;  // not asked for yet
+    u32 m_waitingColors = 0;                   // a bit for each slot
+    u32 m_professionMs = 0, m_colorMs = 0;     // when one was last asked for, or put off
     u32 m_colors[ITEM_EQUIP_SLOTS];
     u32 m_looks[CONST_RACES][2][CHAR_PROFESSIONS];
 };

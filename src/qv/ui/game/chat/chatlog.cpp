@@ -228,8 +228,7 @@ void CChatLog::SetOpen(bool isOpen) {
 void CChatLog::OnPref(const PrefMsgFlag & pref) {
     if (pref.pref == PREF_FLAG_CHAT_TIMES)
         for (Line & line : m_lines) Write(&line);
-    else if ((pref.pref >= PREF_FLAG_HIDE_CHAT_ALLIANCE && pref.pref <= PREF_FLAG_HIDE_CHAT_TRADE) ||
-             pref.pref == PREF_FLAG_HIDE_CHAT_WATCHED)
+    else if (pref.pref >= PREF_FLAG_HIDE_CHAT_ALLIANCE && pref.pref <= PREF_FLAG_HIDE_CHAT_TRADE)
         ShowAll();
 }
 

@@ -1,7 +1,6 @@
 #include "qv/ui/game/inventory/invslot.h"
 #include "base/archive/filepath.h"
 #include "base/rtl/handle.h"
-#include "engine/frame/input/frdrag.h"
 #include "qv/const/constitem.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
@@ -207,7 +206,6 @@ void CInvSlot::BeginUse(GmDrag drag, HGrTexture texture) {
     Refresh();
     FrameDragStart(Id(),
                    {.type = drag, .data = reinterpret_cast<void *>(uptr{m_item}), .dropsAtPress = true});
-    if (drag != GM_DRAG_TARGET) FrameDragEndByRight();  // for a thing in the world one looks round
 }
 
 void CInvSlot::OnDragMove(const FrameMsgDragMove & drag) {

@@ -311,7 +311,7 @@ void CGmView::OnDestroy() {
     EndConcise();
     s_view = nullptr;
     s_size = {0, 0};
-    FrameBroadcast(LeaveAsked{false, false});
+    FrameBroadcast(WorldClosed{});
 }
 
 // --- a frame ------------------------------------------------------------------------------------------

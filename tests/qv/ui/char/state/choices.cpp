@@ -22,39 +22,47 @@ static void Pass(CrContext * context, u32 ms) {
 }
 
 TEST(CrContext, AsksOneThingAtATime) {
+    constexpr usize PROFESSION = 1 + CREATE_SLOTS;  // its clothes come in colours of their own
     CrContext context(FRAME_NONE, false);
     EXPECT_TRUE(s_sets[0] && !s_sets[1]);
     context.SetStep(CR_STEP_CHAPTER);
-    for (u32 slot = 0; slot < CREATE_SLOTS; ++slot) {  // the server learns the colours first
-        Pass(&context, 200);
-        ASSERT_EQ(s_asked.size(), slot + 1);
-        context.OnItem(slot + 1);
-    }
-    s_asked.clear();
+    Pass(&context, 1000);
+    EXPECT_TRUE(s_asked.empty());
     context.SetChapter(2);
+    Pass(&context, 10);
+    ASSERT_EQ(s_asked.size(), PROFESSION);
     for (const u32 profession : {7, 3, 8}) {
         context.SetProfession(profession);
         Pass(&context, 20);
     }
-    EXPECT_TRUE(s_asked.empty()) << "he is still choosing";
-    Pass(&context, 100);
-    context.SetColor(EQUIP_LEGS, 5);
-    context.SetColor(EQUIP_LEGS, 6);
+    context.OnProfession(PROFESSION_SHIELDSWORN);
+    EXPECT_EQ(context.ChosenProfession(), 8u) << "the answer to his former choice takes nothing back";
+    Pass(&context, 20);
+    EXPECT_EQ(s_asked.size(), PROFESSION) << "he is still choosing";
+    Pass(&context, 20);
+    ASSERT_EQ(s_asked.size(), 2 * PROFESSION);
+    EXPECT_EQ(s_asked[PROFESSION], (std::pair<u32, u32>{100, 8}));
+
     context.SetNameAccepted(true);
-    Pass(&context, 500);
-    EXPECT_EQ(s_asked.size(), 1 + CREATE_SLOTS) << "its clothes come in colours of their own";
-    EXPECT_EQ(s_asked.front(), (std::pair<u32, u32>{100, 8}));
+    for (const u32 slot : {EQUIP_FEET, EQUIP_LEGS})
+        for (const u32 color : {5, 6}) context.SetColor(slot, color);
+    Pass(&context, 1000);
+    EXPECT_EQ(s_asked.size(), 2 * PROFESSION) << "its answer has not come";
     context.OnProfession(8);
-    Pass(&context, 100);
-    EXPECT_EQ(s_asked.back(), (std::pair<u32, u32>{EQUIP_LEGS, 6}));
-    EXPECT_FALSE(context.IsReady());
-    context.OnItem(EQUIP_LEGS + 1);
+    for (const u32 slot : {EQUIP_LEGS, EQUIP_FEET}) {
+        EXPECT_FALSE(context.IsReady());
+        Pass(&context, 10);
+        EXPECT_EQ(s_asked.back(), (std::pair<u32, u32>{slot, 6}));
+        context.OnItem(slot + 1);
+        const usize asked = s_asked.size();
+        Pass(&context, 490);
+        EXPECT_EQ(s_asked.size(), asked) << "dyes take their time";
+    }
     EXPECT_TRUE(context.IsReady());
 
+    context.SetColor(EQUIP_FEET, 5);
     context.SetChapter(3);  // its professions are others
-    Pass(&context, 100);
-    EXPECT_EQ(s_asked[s_asked.size() - 1 - CREATE_SLOTS], (std::pair<u32, u32>{100, PROFESSION_SHIELDSWORN}));
-    context.SetProfession(3);
-    context.OnProfession(PROFESSION_SHIELDSWORN);
-    EXPECT_EQ(context.ChosenProfession(), 3u) << "the answer to his former choice takes nothing back";
+    Pass(&context, 10);
+    EXPECT_EQ(s_asked[s_asked.size() - PROFESSION], (std::pair<u32, u32>{100, PROFESSION_SHIELDSWORN}))
+        << "before the dye";
 }

@@ -295,12 +295,6 @@ TEST(Inventory, UsesOneThingOnAnother) {
     EXPECT_EQ(CView::dyed.dye, InvSlotGetItem(Slot(GAME_ITEM_DYE)));
     Use(GAME_ITEM_SALVAGE_KIT, Slot(GAME_ITEM_KEY));
     EXPECT_FALSE(ItemCliIsWorking()) << "a key is nothing to take apart";
-    it.bench.DoubleClick(it.Middle(Slot(GAME_ITEM_SALVAGE_KIT)));
-    it.bench.Press(FRAME_BUTTON_RIGHT);
-    it.bench.Release(FRAME_BUTTON_RIGHT);
-    it.bench.Click(it.Middle(Slot(GAME_ITEM_PLATE)));
-    it.bench.Step();
-    EXPECT_FALSE(ItemCliIsWorking()) << "the right button has put the kit away";
     Use(GAME_ITEM_SALVAGE_KIT, Slot(GAME_ITEM_PLATE));
     EXPECT_EQ(ItemCliGetWork().item, plate);
 

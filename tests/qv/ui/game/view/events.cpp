@@ -237,7 +237,7 @@ TEST(GameView, StaysWhateverItHears) {
     player.Wait(100);
     const auto Leave = [&] {  // to his characters
         FrameBroadcast(SceneEnded{});
-        FrameBroadcast(LeaveAsked{true, true});
+        FrameBroadcast(LeaveAsked{true});
         player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
         player.Wait(3000);
         return HandleCount();

@@ -2,10 +2,8 @@
 #include "testlib/player/town.h"
 #include "engine/agent/agent.h"
 #include "engine/frame/frameint.h"
-#include "engine/gr/core/grdev.h"
 #include "engine/gr/view/grtrans.h"
 #include "engine/map/map.h"
-#include "host/window/window.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chclidialog.h"
 #include "qv/char/chclimove.h"
@@ -383,26 +381,6 @@ TEST_F(Town, SinglesOutWhatHeHasChosenByKeys) {
     const u32 chosen = AvSelectGetManualTarget();
     const u32 first = AvTargetNearest(FOES), second = AvTargetNext(FOES);  // they stroll meanwhile
     EXPECT_TRUE(chosen && (chosen == first || chosen == second)) << "who comes and bites is the nearest";
-}
-
-// By keys that were meant for the browser, and from the taskbar.
-TEST_F(Town, HidesNothingThatHeCannotFindAgain) {
-    m_player.Key('I');
-    m_player.Await("Inventory");
-    m_player.Key('H', FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT);
-    EXPECT_FALSE(FrameIsUiShown());
-    m_player.Key(OS_KEY_ESCAPE);
-    EXPECT_TRUE(FrameIsUiShown());
-    EXPECT_TRUE(GmViewGetWindow(m_view, GM_WINDOW_INVENTORY)) << "it closes nothing unseen";
-    m_player.Key('I');
-    m_player.Key(OS_KEY_ESCAPE);
-    EXPECT_TRUE(FrameIsUiShown());
-
-    const HWindow window = GrDeviceGetWindow(nullptr);
-    HostWindowMinimize(window);
-    HostMessagePost(window, WM_CLOSE, 0, 0);
-    m_player.Await("Yes");
-    EXPECT_FALSE(HostWindowIsMinimized(window)) << "he is asked where he sees it";
 }
 
 TEST_F(Town, LetsWindowsOpenByKeys) {
