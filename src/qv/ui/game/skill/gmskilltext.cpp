@@ -14,7 +14,6 @@
 #include "qv/const/constskill.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
-#include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/chat/gmchat.h"
 #include <algorithm>
 
@@ -246,10 +245,7 @@ bool GmSkillUseHotKey(u32 agent, u32 hotKey) {
     if (!skill) return false;
     const bool calls = GmChatIsCallKeyDown();
     const u32 kind = ConstSkillGet(skill).target;
-    const auto use = [&](u32 target) {
-        CamShowFoe(target);
-        return CharCliSkillUseHotKey(agent, hotKey, target, calls);
-    };
+    const auto use = [&](u32 target) { return CharCliSkillUseHotKey(agent, hotKey, target, calls); };
     if (kind == SKILL_TARGET_NONE) return use(0);
     const u32 manual = AvValidate(AvSelectGetManualTarget()) ? AvSelectGetManualTarget() : 0;
     if (CharCliSkillCanTarget(kind, manual)) return use(manual);

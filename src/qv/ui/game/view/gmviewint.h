@@ -375,7 +375,6 @@ private:
     void StartChat(bool isWhisper);
     static bool IsSuppressing() { return GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION); }  // a click only chooses
     void TargetAny();
-    void TargetNearest(AvMask mask, i32 soonMs = 3000);
     u32 FoeMask() const;  // an AvMask
 
     // --- gmviewselect.cpp: targets, merchants, trade
@@ -439,9 +438,6 @@ private:
     u32 m_spawnedParties = 0;
     f32 m_chatHeight = 0;  // that it has by itself; 0: not known yet
     f32 m_outpostActions = 0;
-    u32 m_nearestMs = 0;  // these two: when he last asked for the nearest, and where
-    Coord3f m_nearestFrom = {0, 0, 0};
-    u32 m_usedGadget = 0;            // an agent
     FrameId m_writing = FRAME_NONE;  // where he wrote when the scene began
 
     bool m_echoesSkills = false;  // from here on: game masters

@@ -109,11 +109,6 @@ TEST(Heroes, AreCommanded) {
     CharCliHeroSetAiMode(Hero()->agent, 2);
     player.Until([] { return Hero()->mode == 2; });
     player.Until(Pet);
-    player.Key('V');
-    const u32 nearest = AvSelectGetManualTarget();
-    player.Key('V');
-    EXPECT_TRUE(nearest && AvSelectGetManualTarget());
-    EXPECT_NE(AvSelectGetManualTarget(), nearest) << "whoever heals by keys reaches the others, too";
     constexpr u32 FLAG = 8;  // of the commander's children
     player.Key('C');         // the nearest foe
     player.Until([] { return AvSelectGetTarget() != 0; });
