@@ -190,8 +190,7 @@ void CGmView::ReopenWindows() {
         const bool isOffered = row.item < START_MENU_ITEMS  // his party comes after the view
                                    ? StartMenuItemExists(row.item) && StartMenuItemIsEnabled(row.item)
                                    : window == GM_WINDOW_MINIONS && !m_isObserver;
-        if (row.isRemembered && isOffered && PrefGetWindowVisible(row.pref))
-            GmRoomReturn(OpenWindow(window, nullptr));
+        if (row.isRemembered && isOffered && PrefGetWindowVisible(row.pref)) OpenWindow(window, nullptr);
     }
 }
 

@@ -448,7 +448,7 @@ void CGmView::OnDialog(const DialogOpened & dialog) {
 void CGmView::OnBook(const BookOpened & opened) {
     CloseNpcWindows();
     if (!Living(GM_CHILD_BOOK)) {
-        FrameSubclass(Make(BookProc, GM_CHILD_BOOK, FRAME_STYLE_POPUP, nullptr, u"Book"), GmRoomProc);
+        Make(BookProc, GM_CHILD_BOOK, FRAME_STYLE_POPUP, nullptr, u"Book");
         FrameSetForm(Id(), u"GmView");
     }
     Tell(GM_CHILD_BOOK, GmBookShow, opened.item, opened.sound);

@@ -109,8 +109,6 @@ enum GmChild : u32 {  // codes of the view's children
 };
 
 constexpr u32 GmWindowCode(GmWindow window) { return u32{GM_CHILD_WINDOWS} + window; }
-void GmRoomProc(const FrameMsg & msg);  // beneath a window: it opens beside the others
-void GmRoomReturn(FrameId frame);       // it was open on the map before: it opens where it stood
 constexpr u32 GmStartIconCode(StartMenuItem item) { return u32{GM_CHILD_START_ICONS} + item; }
 
 void GmThingsProc(const FrameMsg & msg);         // gmthings.cpp
@@ -229,7 +227,6 @@ private:
     void Activate(StartMenuItem item);
     void AskLeave();
     void ShowPartyWindow(bool isShown);
-    f32 MakeRoomForParty(FrameId party);  // gives the most that it may be high
     void TogglePartyWindow();
     void SpawnPartyWindow(const GmPartyWindow & party);
     void OnTemplateClose(const TemplateClose & close);
@@ -436,7 +433,6 @@ private:
 
     u32 m_npc = 0;  // whose windows are open
     u32 m_spawnedParties = 0;
-    f32 m_chatHeight = 0;  // that it has by itself; 0: not known yet
     f32 m_outpostActions = 0;
     FrameId m_writing = FRAME_NONE;  // where he wrote when the scene began
 
