@@ -6,7 +6,6 @@
 #include "qv/friend/friend.h"
 #include "qv/guild/gldcli.h"
 #include "qv/ui/game/view/gmwindows.h"
-#include <string>
 
 struct GmCommander {     // the window with which a hero is commanded
     i32 rosterPosition;  // among the player's heroes; -1: he is not in the party
@@ -24,7 +23,6 @@ struct GmContext {
     char16_t outpostBattleName[128] = {};
     u32 partySearchTab = 0;                        // 0 to 2
     u32 invitationsTold[GUILD_INVITE_KINDS] = {};  // to guilds, which the chat has told of
-    std::u16string learner;                        // the character who has new skills to see in the next town
 };
 
 void GmContextCreate();

@@ -363,7 +363,6 @@ void CGmView::OnTime(const FrameMsgTime & time) {
     AvSimulate(time.seconds);
     MissionCliTick(time.rawSeconds);
     m_outpostActions = std::max(m_outpostActions - time.seconds, 0.0f);
-    ShowNewSkills();
 }
 
 // Who is under the pointer. Not looked for in every frame: nobody is as quick as that.

@@ -403,26 +403,12 @@ void CGmView::OnFeats(const FeatBoardOpened & opened) {
     if (const FrameId frame = OpenWindow(GM_WINDOW_FEATS, nullptr)) FrameSend(frame, opened);
 }
 
-static std::u16string OwnName() {
-    const char16_t * const name = CharCliPlayerGetCharName(MissionCliGetPlayerId());
-    return name ? name : u"";
-}
-
 // The first levels teach what skills are for.
 void CGmView::OnStat(const StatChanged & changed) {
     constexpr u32 FIRST_LEVEL_UP = 2, TRAINING_MAP = 212;
     const bool isMatch = MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP;
     if (changed.stat != CHAR_STAT_LEVEL || isMatch || MissionCliGetMapId() == TRAINING_MAP) return;
-    if (CharCliStatGet(CHAR_STAT_LEVEL) == FIRST_LEVEL_UP) GmContextGet()->learner = OwnName();
-}
-
-// Where he can change them, and nobody fights or talks behind the window.
-void CGmView::ShowNewSkills() {
-    std::u16string & learner = GmContextGet()->learner;
-    if (m_isGameMap || learner.empty() || learner != OwnName()) return;
-    if (Window(GM_WINDOW_TALK) || Window(GM_WINDOW_VENDOR) || Living(GM_CHILD_QUEST_DONE)) return;
-    learner.clear();
-    OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr);
+    if (CharCliStatGet(CHAR_STAT_LEVEL) == FIRST_LEVEL_UP) OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr);
 }
 
 void CGmView::OnTome(const TomeOffered & offered) {

@@ -306,7 +306,6 @@ private:
     void OnFeats(const FeatBoardOpened & opened);
     void OnDeckBuilder(const DeckBuilderToggle & toggle) { ToggleWindow(GM_WINDOW_DECK_BUILDER, &toggle); }
     void OnStat(const StatChanged & changed);
-    void ShowNewSkills();
     void OnTome(const TomeOffered & offered);
     void OnSkillPlace(const SkillPlaceOffered & offered);
     void OnDialog(const DialogOpened & dialog);

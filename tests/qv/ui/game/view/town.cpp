@@ -272,31 +272,11 @@ TEST_F(Town, GoesWhereTheViewLooks) {
     OsInputPostEvent({OS_INPUT_KEY_UP, 0, 0, 'S', 0, nullptr});
 }
 
-// They can be changed nowhere else, and the window would cover a fight.
-TEST_F(Town, ShowsWhatHeHasLearnedOutside) {
-    const auto isShown = [] { return GmViewGetWindow(GameView(), GM_WINDOW_DECK_BUILDER) != FRAME_NONE; };
+TEST_F(Town, ShowsWhatTheFirstLevelsTeach) {
     GoTo(m_player, WILDS);
     ASSERT_TRUE(CommSendChat(u"/experience 1700", 0));
     m_player.Until([] { return CharCliStatGet(CHAR_STAT_LEVEL) == 2; });
-    m_player.Wait(10000);
-    EXPECT_FALSE(isShown());
-    GoTo(m_player, TOWN);
-    EXPECT_TRUE(isShown());
-}
-
-// By what a talk has brought him: not over that talk.
-TEST_F(Town, ShowsWhatHeHasLearnedAfterATalk) {
-    const auto isShown = [] { return GmViewGetWindow(GameView(), GM_WINDOW_DECK_BUILDER) != FRAME_NONE; };
-    const DialogOpened talk = {CharCliAgentGetControlled(),
-                               TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"I counted fewer howls."}})};
-    ASSERT_TRUE(GmViewOpenWindow(m_view, GM_WINDOW_TALK, &talk));
-    ASSERT_TRUE(CommSendChat(u"/experience 1700", 0));
-    m_player.Until([] { return CharCliStatGet(CHAR_STAT_LEVEL) == 2; });
-    m_player.Wait(1000);
-    EXPECT_TRUE(GmViewGetWindow(m_view, GM_WINDOW_TALK));
-    EXPECT_FALSE(isShown());
-    GmViewCloseWindow(m_view, GM_WINDOW_TALK);
-    m_player.Until(isShown);
+    m_player.Until([] { return GmViewGetWindow(GameView(), GM_WINDOW_DECK_BUILDER) != FRAME_NONE; });
 }
 
 // The second half undoes nothing that the first one has done.
