@@ -4,7 +4,6 @@
 #include "base/rtl/array.h"
 #include "engine/text/text.h"
 #include "qv/friend/friend.h"
-#include "qv/guild/gldcli.h"
 #include "qv/ui/game/view/gmwindows.h"
 
 struct GmCommander {     // the window with which a hero is commanded
@@ -21,8 +20,7 @@ struct GmContext {
     u32 battle = 11;                               // that was chosen last; 11: none
     char16_t hallBattleName[128] = {};             // these two as they were typed
     char16_t outpostBattleName[128] = {};
-    u32 partySearchTab = 0;                        // 0 to 2
-    u32 invitationsTold[GUILD_INVITE_KINDS] = {};  // to guilds, which the chat has told of
+    u32 partySearchTab = 0;  // 0 to 2
 };
 
 void GmContextCreate();

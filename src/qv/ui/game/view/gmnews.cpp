@@ -14,7 +14,6 @@
 #include "qv/mission/mscli.h"
 #include "qv/party/pyclisearch.h"
 #include "qv/ui/game/controls/gmhud.h"
-#include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/uiaccountfeature.h"
 
@@ -177,7 +176,7 @@ void CGmNews::OnGuildInvited(const GuildInvited & invited) {
                                 {{TEXT_STR1, isToPlayer ? guild : invitation->inviter}, {TEXT_STR2, guild}}));
 }
 
-// Who comes to a town reads how many wait for his answer, once.
+// Who comes to a town reads how many wait for his answer.
 void CGmNews::TellOfInvitations() {
     constexpr struct {
         GuildInviteKind kind;
@@ -188,10 +187,8 @@ void CGmNews::TellOfInvitations() {
     u32 counts[GUILD_INVITE_KINDS] = {}, cursor = 0;
     while (const GuildInvitation * invitation = GuildCliNextInvitation(&cursor))
         counts[invitation->kind] += IsHisToAnswer(*invitation);
-    GmContext * const context = GmContextGet();
     for (const auto & row : ROWS)
-        if (const u32 count = counts[row.kind];
-            context && CtlChange(&context->invitationsTold[row.kind], count) && count)
+        if (const u32 count = counts[row.kind])
             CommPostCodedText(CHAT_NOTICE, TextEncode(row.text, {{TEXT_NUM1, count}}));
 }
 
