@@ -80,10 +80,8 @@ private:
     void OnCreate(FrameParam) override;
 
     void TellOfHero(const HeroEntry & hero);
-    void TellOfPet(const PetData & pet);
     void OnHeroActivated(const HeroActivated & activated);
     void OnHeroMode(const HeroModeChanged & mode);
-    void OnPet(const PetAgentChanged & changed);
     void TellOfInvitations();
     void OnGuildInvited(const GuildInvited & invited);
     void OnListingAsked(const ListingAskedUs & asked);
@@ -101,7 +99,6 @@ private:
 void CGmNews::OnCreate(FrameParam) {
     Listen<HeroActivated>(&CGmNews::OnHeroActivated);
     Listen<HeroModeChanged>(&CGmNews::OnHeroMode);
-    Listen<PetAgentChanged>(&CGmNews::OnPet);
     Listen<GuildInvited>(&CGmNews::OnGuildInvited);
     Listen<ListingAskedUs>(&CGmNews::OnListingAsked);
     Listen<PartyRefused>(&CGmNews::OnPartyRefused);
@@ -118,8 +115,6 @@ void CGmNews::OnCreate(FrameParam) {
     if (MissionCliGetMap() != MISSION_MAP_GAME) TellOfInvitations();
     u32 cursor = 0;
     while (const HeroEntry * hero = CharCliHeroEnum(&cursor)) TellOfHero(*hero);
-    cursor = 0;
-    while (const PetData * pet = CharCliPetEnum(&cursor)) TellOfPet(*pet);
 }
 
 static constexpr TextId TEXT_MODES[] = {TextId{56359}, TextId{56360}, TextId{56361}};  // by HeroEntry's mode
@@ -143,17 +138,6 @@ void CGmNews::TellOfHero(const HeroEntry & hero) {
 
 void CGmNews::OnHeroActivated(const HeroActivated & activated) {
     if (VERIFY(activated.hero)) TellOfHero(*activated.hero);
-}
-
-void CGmNews::TellOfPet(const PetData & pet) {
-    constexpr TextId TEXT_AT_HEEL{56563};
-    if (MissionCliGetMap() == MISSION_MAP_GAME && pet.mode == MODE_AVOID)
-        CommPostCodedText(CHAT_NOTICE,
-                          TextEncode(TEXT_AT_HEEL, {{TEXT_CODED1, pet.name ? pet.name : NameOf(pet.agent)}}));
-}
-
-void CGmNews::OnPet(const PetAgentChanged & changed) {
-    if (const PetData * pet = CharCliPetGet(changed.agent)) TellOfPet(*pet);
 }
 
 void CGmNews::OnHeroMode(const HeroModeChanged & mode) {

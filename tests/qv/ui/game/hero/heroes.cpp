@@ -90,9 +90,6 @@ TEST(Heroes, AreCommanded) {
     player.Until([&] { return has("2. "); });
     player.Choose("Party/LstHeroes", "Sh1 Orsa Venn");
     player.Until([&] { return has("3. "); });
-    constexpr u32 HEEL = 2;  // the button, and what it orders
-    player.Click(FrameGetChild(FindFrame(GmPetCommanderProc), HEEL));
-    player.Until([] { return CharCliPetGet(Pet())->mode == HEEL; });
     FrameBroadcast(PetCommanderClose{Pet()});
     u32 cursor = 0;
     while (const HeroEntry * const one = CharCliHeroEnum(&cursor))
@@ -101,7 +98,6 @@ TEST(Heroes, AreCommanded) {
 
     GoTo(player, WILDS);
     player.Until([] { return Hero() && CharCliAgentGetControlled(); });
-    EXPECT_TRUE(player.Sees("stays at heel")) << "he may have forgotten it";
     FrameBroadcast(HeroCommanderOpen{hero});
     player.Await("AgentCommander0");
     player.Wait(800);
