@@ -228,7 +228,6 @@ void CGmView::OnDied() {
     if (CamGetMode(CAM_MODE_DEAD)) return;
     CamSetMode(CAM_MODE_DEAD, true);
     if (m_isObserver) return;
-    CloseWorldMap();
     PostProcSetColor(0, WHITE, PALE);
     PostProcEffectsBegin(FADE);
     PlayUi(SOUND_DEAD);
