@@ -8,7 +8,6 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/game/skill/gmskillimage.h"
-#include "qv/ui/game/skill/gmskilltext.h"
 #include "qv/ui/game/skill/gmskilltip.h"
 #include "qv/ui/game/skilllist/gmskillcard.h"
 #include "qv/ui/game/view/gmwindows.h"
@@ -38,7 +37,6 @@ class CPlace final : public UiCtlInstance {
     }
     void Choose(u32 slot);
     void Put() {
-        GmSkillTellConflicts(CharCliAgentGetControlled(), m_skill, m_slot);  // the server takes them off
         CharCliSkillPlaceLearned(m_slot);
         FrameDestroy(Id());
     }
@@ -55,7 +53,6 @@ class CPlace final : public UiCtlInstance {
     }
     void ShowSlots();
 
-    u32 m_skill = 0;
     u32 m_slot = SKILL_SLOTS;  // none yet
 };
 
@@ -66,7 +63,6 @@ void LearnPlaceProc(const FrameMsg & msg) { UiCtlInstanceProc<CPlace>(msg); }
 void CPlace::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<SkillPlaceOffered>())) return;
     const SkillPlaceOffered offered = *param.As<SkillPlaceOffered>();
-    m_skill = offered.skill;
     const bool isOwned = offered.isOwned;  // else it is only lent to him
     const auto text = [=](u32 owned, u32 lent) { return TextId{isOwned ? owned : lent}; };
     const UiChild children[] = {
