@@ -74,6 +74,13 @@ FrameId GmViewGetWindow(FrameId view, GmWindow window) {
     CGmView * self = Get(view);
     return self && VERIFY(window < GM_WINDOWS) ? self->Window(window) : FRAME_NONE;
 }
+void GmViewRegisterKeys(FrameId view) {
+    if (CGmView * self = Get(view)) self->RegisterKeys();
+}
+Coord2f GmViewGetCursor(FrameId view) {
+    CGmView * self = Get(view);
+    return self ? self->AimAtCursor() : Coord2f{0, 0};
+}
 
 // --- parts of the display -----------------------------------------------------------------------------
 
@@ -303,11 +310,6 @@ void CGmView::OnDestroy() {
     UiIconClearAll();
     PostProcEffectsEnd(0);
     if (m_isInScene) AvShow();
-    if (m_isFullDetail) {
-        ModelSuppressAnimLod(false);
-        ModelSuppressImpostors(false);
-    }
-    EndConcise();
     s_view = nullptr;
     s_size = {0, 0};
     FrameBroadcast(LeaveAsked{false, false});

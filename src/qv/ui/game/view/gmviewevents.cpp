@@ -299,7 +299,6 @@ void CGmView::OnTargetChanged(const TargetChanged & target) {
         AvSelectSetHover(AvValidate(target.manual) ? target.manual : 0);
     }
     if (target.hasManualChanged) CamSetLookAtAgent(0);
-    if (target.hasChanged && m_examines) Examine();
 }
 
 void CGmView::OnStopped() {
@@ -330,7 +329,6 @@ void CGmView::OnPrefFlag(const PrefMsgFlag & pref) {
 }
 
 void CGmView::OnPlayerFlags() {
-    if (!MissionCliIsGameMaster()) m_examines = false;
     RegisterKeys();
     CreateStartIcons();
 }

@@ -86,7 +86,10 @@ void CGmView::RegisterKeys() {
         GmWalkRegisterKeys(Id());
     }
     Register(Id(), ALL_KEYS);
-    if (MissionCliIsGameMaster()) RegisterMasterKeys();
+    if (!MissionCliIsGameMaster())
+        Drop(GM_CHILD_MASTER);
+    else if (!Living(GM_CHILD_MASTER))
+        Make(GmMasterProc, GM_CHILD_MASTER, 0);
     if (CamGetMode(CAM_MODE_FREE)) CamRegisterFreeKeys(Id());
 }
 
@@ -100,7 +103,6 @@ u32 CGmView::FoeMask() const {
 void CGmView::OnKeyDown(const FrameMsgKeyDown & msg) {
     const u32 key = msg.key.key;
     ApplyView();
-    if (MissionCliIsGameMaster() && TakesMasterKey(msg.key)) return;
     if (CamGetMode(CAM_MODE_FREE) && CamFreeKeyDown(key)) return;
     if (CinematicCliIsRunning()) return;
     u32 cursor = 0;
@@ -392,7 +394,6 @@ void CGmView::OnKeyUp(const FrameMsgKeyUp & msg) {
         break;
     case CONST_KEY_CAMERA_REVERSE: CamSetReverse(false); break;
     case CONST_KEY_CAMERA_HOLD: CamSetHold(false); break;
-    case 'D': EndConcise(); break;
     }
     CamFreeKeyUp(key);
     if (!m_isObserver) GmWalkKeyUp(key);

@@ -41,9 +41,10 @@
 #include "qv/ui/uievents.h"
 
 enum GmChild : u32 {  // codes of the view's children
-    GM_CHILD_CAMERA,  // these three listen, and have no picture
+    GM_CHILD_CAMERA,  // these four listen, and have no picture
     GM_CHILD_PEOPLE,
     GM_CHILD_SKILL_GROUPS,
+    GM_CHILD_MASTER,
     GM_CHILD_ANIM_MONITOR,
     GM_CHILD_SCENE,
     GM_CHILD_CREDITS,
@@ -114,6 +115,7 @@ constexpr u32 GmStartIconCode(StartMenuItem item) { return u32{GM_CHILD_START_IC
 void GmThingsProc(const FrameMsg & msg);         // gmthings.cpp
 void GmThingsDrop(FrameId things, u32 item);     // on the world; 0: gold
 void GmNewsProc(const FrameMsg & msg);           // gmnews.cpp
+void GmMasterProc(const FrameMsg & msg);         // gmmaster.cpp
 void GmNewsEchoSkills(FrameId news, bool isOn);  // who uses which skill: game masters
 
 enum GmHide : u32 {  // why a child is not shown
@@ -125,6 +127,8 @@ enum GmHide : u32 {  // why a child is not shown
 };
 
 const InterfaceLayout & GmLayoutGet(bool isObserving);  // without its parent
+void GmViewRegisterKeys(FrameId view);                  // the free camera has some of its own
+Coord2f GmViewGetCursor(FrameId view);                  // for rays: the eye is set, too
 
 // How the world looks to somebody who is dazed, poisoned, drunk...
 constexpr u32 GM_POST_EFFECTS = 9;
@@ -142,6 +146,13 @@ public:
     void Remember(const GmWindowRow & row, bool isOpen) const;
     void ToggleWindow(GmWindow window, FrameParam param = nullptr);
     FrameId Window(GmWindow window) const { return Living(GmWindowCode(window)); }
+
+    // For gmmaster.cpp
+    void RegisterKeys();
+    const Coord2f & AimAtCursor() {
+        ApplyView();
+        return m_cursor;
+    }
 
 protected:
     void OnCreate(FrameParam connectFlags) override;
@@ -349,7 +360,6 @@ private:
     void OnFormationRefused(const FormationRefused & refused);
 
     // --- gmviewinput.cpp: keys and the mouse
-    void RegisterKeys();
     void OnKeyUp(const FrameMsgKeyUp & msg);
     void OnMouseDrag(const FrameMsgMouseDrag & mouse);
     void OnMouseWheel(const FrameMsgMouseWheel & mouse);
@@ -384,16 +394,6 @@ private:
     void OnTradeAsk(const TradeAsk & ask);
     void OnTradeAsked(const TradeAsked & asked);
     void RefreshTradeButton();
-
-    // --- gmviewmaster.cpp: game masters
-    void RegisterMasterKeys();
-    bool TakesMasterKey(const FrameKey & key);
-    void EndConcise();
-    void ToggleEcho();
-    void TogglePostEffect();
-    void ReportProp();
-    void Examine();
-    void ToggleExamine();
 
     // --- what it knows
     CamView m_camera = {{0, 0, 0}, {0, 0, 0}, 0};
@@ -434,12 +434,4 @@ private:
     u32 m_spawnedParties = 0;
     f32 m_outpostActions = 0;
     FrameId m_writing = FRAME_NONE;  // where he wrote when the scene began
-
-    bool m_echoesSkills = false;  // from here on: game masters
-    bool m_examines = false;
-    bool m_isConcise = false;
-    i32 m_location = 0;
-    u32 m_postEffect = 0;
-    bool m_isFullDetail = false;
-    bool m_hasNoCloth = false;
 };

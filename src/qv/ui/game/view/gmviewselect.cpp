@@ -92,8 +92,6 @@ void CGmView::ListenToChoices() {
     Listen<ServiceOffered>(&CGmView::OnService);
     Listen<TradeAsk>(&CGmView::OnTradeAsk);
     Listen<TradeAsked>(&CGmView::OnTradeAsked);
-    Listen<ExamineTarget>(&CGmView::Examine);
-    Listen<ExamineToggle>(&CGmView::ToggleExamine);
 }
 
 // --- merchants and trade --------------------------------------------------------------------------------
