@@ -204,15 +204,10 @@ void CGmView::ReopenWindows() {
 // --- life ---------------------------------------------------------------------------------------------
 
 void CGmView::ReadPlace() {
-    constexpr u32 PRE_GAME_WORLD = 1, SPREAD_FLAGS = 0x80010;
-    const u32 type = MissionCliGetMapType(), flags = MissionCliGetMapFlags();
     m_isObserver = MissionCliIsObserver();
     m_isGameMap = MissionCliGetMap() == MISSION_MAP_GAME;
-    m_mirrorsAgents = m_isGameMap && flags & FLAG_MIRRORS_AGENTS;
-    m_hasNoPartyTexts = MissionCliGetMap() != MISSION_MAP_OUTPOST ||
-                        MissionCliGetMapWorld() == PRE_GAME_WORLD || type == MISSION_TYPE_CAPITAL ||
-                        type == MISSION_TYPE_TOWN || flags & SPREAD_FLAGS;
-    m_waitsForGuild = type == MISSION_GUILD_HALL && !GuildCliHasData();
+    m_mirrorsAgents = m_isGameMap && MissionCliGetMapFlags() & FLAG_MIRRORS_AGENTS;
+    m_waitsForGuild = MissionCliGetMapType() == MISSION_GUILD_HALL && !GuildCliHasData();
 }
 
 void CGmView::OnCreate(FrameParam connectFlags) {
@@ -249,6 +244,9 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     FrameCreate(Id(), 0, GM_CHILD_CAMERA, CamEventsProc);
     FrameCreate(Id(), 0, GM_CHILD_PEOPLE, PersonEventsProc);
     FrameCreate(Id(), 0, GM_CHILD_SKILL_GROUPS, GmSkillGroupsProc);
+    constexpr i32 BELOW_WINDOWS = -7;
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, GM_CHILD_AGENT_TEXTS, AgentTextsProc),
+                  BELOW_WINDOWS);
     ListenToAll();
     CreateHud();
     if (IsGone()) return;
@@ -258,10 +256,6 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     for (u32 i = 0; i < layout.count; ++i) ApplyLayout(layout.windows[i]);
     RegisterKeys();
     FrameSetMouseFlags(Id(), FRAME_MOUSE_ALL, FRAME_MOUSE_NONE);
-
-    TArray<u32> agents;
-    AvEnumAgents(AV_MASK_PLAYERS | (m_isObserver ? 0 : AV_MASK_NO_FOCUS), &agents);
-    for (const u32 agent : agents) MakePartyText(AvGetPlayerId(agent));
 
     m_isUnseen = m_holdsLabel = connectFlags.Or(0u) & CONNECT_NO_LOADING;
     if (m_isUnseen) ShowAll(false, GM_HIDE_SCENE);
@@ -293,7 +287,6 @@ void CGmView::ListenToAll() {
     Handle<FrameMsgDragOver>(&CGmView::OnDragOver);
     Handle<FrameMsgDrop>(&CGmView::OnDrop);
     Handle<GmViewSteer>(&CGmView::OnSteer);
-    ListenToAgents();
     ListenToScenes();
     ListenToWindows();
     ListenToNotices();

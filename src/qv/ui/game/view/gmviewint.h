@@ -45,6 +45,7 @@ enum GmChild : u32 {  // codes of the view's children
     GM_CHILD_PEOPLE,
     GM_CHILD_SKILL_GROUPS,
     GM_CHILD_MASTER,
+    GM_CHILD_AGENT_TEXTS,
     GM_CHILD_ANIM_MONITOR,
     GM_CHILD_SCENE,
     GM_CHILD_CREDITS,
@@ -101,12 +102,6 @@ enum GmChild : u32 {  // codes of the view's children
     GM_CHILD_LABEL,
     GM_CHILD_MATCH,
     GM_CHILD_PLACE_HANDLES,  // one for each window that the player may place
-
-    // One for each agent
-    GM_CHILD_FLOATS = 0x1000000,
-    GM_CHILD_BUBBLES = 0x2000000,
-    GM_CHILD_PLATES = 0x3000000,
-    GM_CHILD_PARTY_TEXTS = 0x4000000,
 };
 
 constexpr u32 GmWindowCode(GmWindow window) { return u32{GM_CHILD_WINDOWS} + window; }
@@ -260,38 +255,15 @@ private:
     void Toggle() {
         ToggleWindow(WINDOW);
     }
-    template <FrameProc PROC, class M>
-    void OnFloat(const M & event) {
-        MakeAgentText(PROC, GM_CHILD_FLOATS, event.agent, &event);
-    }
-    template <GmChild RANGE, class M>
-    void OnTextGone(const M & event) {
-        Drop(RANGE + event.agent);
-    }
     template <class M>
     void OnReward(const M & reward);
     template <GmUnlock::Kind KIND>
     void ShowUnlock(u32 id);
 
-    void ListenToAgents();
     void ListenToScenes();
     void ListenToWindows();
     void ListenToNotices();
     void ListenToParty();
-    void MakeAgentText(FrameProc proc, u32 range, u32 agent, FrameParam param, u32 styles = 0);
-    void OnFlagsChanged(const AgentFlagsChanged & flags);
-    void OnBubble(const BubbleShow & bubble);
-    void OnPlate(const NamePlateCreate & plate);
-    void OnPlateGone(const NamePlateRemove & plate) { Drop(GM_CHILD_PLATES + plate.agent); }
-    void OnPlateChanged(const NamePlateChange & plate);
-    void OnViewCreated(const AgentViewCreated & created);
-    void OnPlayerParty(const PlayerPartyChanged & changed) { MakePartyText(changed.player); }
-    void MakePartyText(PlayerId player);
-    void Speak(u32 agent, const CodedChar * text, bool isPlayer);
-    void OnAgentLine(const ChatAgentLine & line);
-    void OnPlayerLine(const ChatPlayerLine & line);
-    void OnAgentSpoke(const AgentSpoke & spoke);
-
     void OnSceneBegan();
     void OnSceneEnded();
     void ShowWorld();
@@ -336,6 +308,7 @@ private:
     void OnPetOpen(const PetCommanderOpen & open);
     void OnPetToggle(const PetCommanderToggle & toggle);
 
+    void OnAgentSpoke(const AgentSpoke & spoke);
     void OnNotice(const ChatNotice & notice);
     void OnNotifyText(const NotifyText & notice);
     void OnWhisper(const WhisperStart & whisper) { Tell(GM_CHILD_CHAT, GmChatWhisper, whisper.name); }
@@ -410,7 +383,6 @@ private:
 
     bool m_isObserver = false;
     bool m_isGameMap = false;
-    bool m_hasNoPartyTexts = false;
     bool m_mirrorsAgents = false;  // water shows them
 
     bool m_hasCursorMoved = false;
