@@ -4,6 +4,7 @@
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/chat/chat.h"
+#include "qv/cinematic/cicli.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/controls/uictlinstance.h"
