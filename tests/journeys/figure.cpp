@@ -294,54 +294,6 @@ TEST_F(Figure, LooksRoundInAFight) {
     EXPECT_NEAR(std::abs(turned(yaw)), 0, 0.15f) << "twice round";
 }
 
-// Once he has been seen, the foe may go where he likes; and what the player holds in his hand nobody moves.
-TEST_F(Figure, SeesWhomHeShootsAt) {
-    constexpr Coord2i GROUND = {560, 330}, ASIDE = {600, 330};
-    constexpr Coord2f BEHIND = {-600, 0};
-    m_player.Servers().Run([&] { m_player.Servers().Game().areBeastsCalm = true; });
-    GoTo(m_player, WILDS);
-    m_close = 60;
-    u32 foe = 0;
-    const auto shoot = [&](u32 action, bool runsOn = false, bool isNew = true) {
-        AtServer([&](GameInstance & instance, GameAgent &) {
-            if (GameAgent * const former = isNew ? GameFindAgent(instance, foe) : nullptr)
-                GameKill(instance, *former);
-        });
-        Press('W');
-        Watch(300, "runs where he looks");
-        if (!runsOn) Release('W');
-        foe = PlaceFoe(BEHIND);
-        EXPECT_FALSE(AvIsInPicture(foe));
-        Tap(action);
-        Watch(1600, "shoots");
-        Release('W');
-    };
-    for (const u32 action : {CONST_KEY_SKILL1, CONST_KEY_INTERACT})
-        for (const bool runsOn : {false, true}) {
-            shoot(action, runsOn);
-            EXPECT_TRUE(AvIsInPicture(foe)) << action << runsOn;
-            Watch(1500, "fights on");
-            EXPECT_TRUE(IsHurt(foe));
-        }
-    const auto stays = [&](const char * what, const std::function<void()> & act) {
-        const f32 yaw = Yaw();
-        act();
-        EXPECT_NEAR(std::remainder(Yaw() - yaw, 6.2831853f), 0, 0.1f) << what;
-    };
-    stays("he goes round him", [&] {
-        PlaceFoe(BEHIND);
-        Watch(1000, "fights on");
-    });
-    stays("he has run away from it", [&] { shoot(CONST_KEY_SKILL1, true, false); });
-    Mouse(OS_INPUT_MOUSE_MOVE, GROUND);
-    Mouse(OS_INPUT_BUTTON_DOWN, GROUND, FRAME_BUTTON_RIGHT);
-    stays("the player holds the view", [&] { shoot(CONST_KEY_SKILL1); });
-    Mouse(OS_INPUT_MOUSE_MOVE, ASIDE);
-    Mouse(OS_INPUT_BUTTON_UP, ASIDE, FRAME_BUTTON_RIGHT);
-    Watch(300, "has looked elsewhere");
-    stays("he looks elsewhere", [&] { shoot(CONST_KEY_SKILL1, false, false); });
-}
-
 // What he asks for while he runs is done, whatever his fingers are still at: only a new press leads him away from it.
 TEST_F(Figure, DoesWhatIsAskedOfHimWhileHeRuns) {
     constexpr Coord2i GROUND = {560, 330}, FARTHER = {600, 330};

@@ -37,7 +37,7 @@ static u32 PutBeast(Player & player, const Coord2f & at) {  // 0: there is none
     return beast;
 }
 
-// The key that attacks opens what he has walked up to, though there is a beast far behind it.
+// The key that attacks opens what he has chosen by another, though there is a beast far behind it.
 static void OpenByKey(Player & player, u32 chest) {
     constexpr f32 BEHIND = 600;
     const Coord3f at = AvGetPosition(chest);
@@ -50,9 +50,11 @@ static void OpenByKey(Player & player, u32 chest) {
     const Coord2f & ahead = AvGetCameraDir2d();
     const u32 beast = PutBeast(player, {at.x + BEHIND * ahead.x, at.y + BEHIND * ahead.y});
     player.Until([] { return AvFilter(AvSelectGetAutoTarget(), AvMaskOf(CHAR_ENEMY)); });
-    u32 item = 0;
+    player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_ITEM));
+    EXPECT_EQ(AvSelectGetTarget(), chest);
     player.Key(GmKeyOf(CONST_KEY_INTERACT));
-    player.Until([&] { return (item = FindOne(AV_TYPE_ITEM)) != 0; });
+    u32 item = 0;
+    player.Until([&] { return (item = AvTargetNearest(AV_TYPE_ITEM)) != 0; });
     player.Key(GmKeyOf(CONST_KEY_INTERACT));
     player.Until([&] { return AvGetType(item) == AV_TYPE_NONE; });
     EXPECT_TRUE(AvValidate(beast) && AvGetHealth(beast).fraction == 1) << "he has struck it";

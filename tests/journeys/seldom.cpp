@@ -11,6 +11,7 @@
 #include "qv/mission/mscli.h"
 #include "qv/mission/msclistatus.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/view/gmview.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "testlib/player/town.h"
@@ -92,8 +93,17 @@ TEST_F(Seldom, IsToldByMissionsAndServers) {
     player.Click("OK");
 
     EXPECT_FALSE(MissionCliIsGameMaster());
+    const auto flies = [&] {  // after the key that begins and ends it
+        player.Key('F', FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT);
+        player.Wait(100);
+        return CamGetMode(CAM_MODE_FREE);
+    };
+    EXPECT_FALSE(flies());
     Say(u"/role master", [] { return MissionCliIsGameMaster(); });
+    EXPECT_TRUE(flies());
+    EXPECT_FALSE(flies());
     Say(u"/role", [] { return !MissionCliIsGameMaster(); });
+    EXPECT_FALSE(flies());
     const u32 hall = GuildCliGetHallMap();
     Say(u"/hall 0", [=] { return GuildCliGetHallMap() != hall; });
 

@@ -45,7 +45,7 @@ TEST_F(SlowServers, MakeACharacterAllTheSame) {
     UntilState(UI_STATE_CHAR_SELECT);
     player.Wait(600);
     SetDelay(LATE_MS);
-    player.Click("New character");
+    player.Click("Create");
     for (const u32 afterMs : {0u, LATE_MS, 2 * LATE_MS}) {  // the login server thinks, then the game server
         player.Click("Next");
         player.Wait(afterMs);

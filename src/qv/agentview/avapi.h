@@ -86,7 +86,6 @@ f32 AvGetHeight(u32 agent);
 bool AvFilter(u32 agent, AvMask mask);
 void AvNameChanged(u32 agent);                         // what is written over it
 void AvSetBaseAlpha(u32 agent, u32 alpha);             // 0 to 255
-bool AvIsInPicture(u32 agent);                         // false: behind the eye, or beyond the edge
 u32 AvPick(AvMask mask, const Coord2f & screen);       // -1 to 1 from the bottom left; 0: nobody
 void AvEnumAgents(AvMask mask, TArray<u32> * agents);  // these two append
 void AvEnumAgentsInRect(const Rect2f & rect, AvMask mask, TArray<u32> * agents);

@@ -1,5 +1,4 @@
 // Whom the player means: the target that he chose, the one that is taken for him, and who is under the mouse.
-#include "qv/agentview/avselect.h"
 #include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
 #include "engine/frame/frame.h"
@@ -12,7 +11,6 @@
 #include <cmath>
 
 constexpr f32 STICKY_SECONDS = 0.2f;  // a target taken for the player is not given up at once
-constexpr f32 AT_REST = 420;          // beasts see no farther
 
 struct Targets {
     u32 manual = 0;
@@ -177,8 +175,6 @@ static f32 ScoreOf(const Coord3f & to) {
 
 static u32 FindBest() {
     constexpr f32 LOYALTY = 0.1f;
-    const u32 chosen = s_select.targets.manual;
-    const bool isFalling = AvFilter(chosen, AvMaskOf(CHAR_ENEMY)) && CharCliAgentIsDead(chosen);
     const f32 keeps = 1 + std::max(s_select.sticky, 0.0f) / STICKY_SECONDS * LOYALTY;
     u32 best = 0;
     f32 bestScore = 0;
@@ -186,11 +182,7 @@ static u32 FindBest() {
     agents.Clear();
     AvEnumAgents(AvMaskOf(CHAR_ENEMY) | AV_MASK_NO_DEAD, &agents);
     for (const u32 agent : agents) {
-        if (CharCliAgentIsDead(agent)) continue;  // he falls when the shot that is in the air lands
-        const Coord3f to = ManagerFindAgent(agent)->Position() - ManagerGetFocusPoint();
-        // Who presses on until his foe lies there does not begin with the next one that has done him nothing.
-        if (isFalling && std::hypot(to.x, to.y) > AT_REST) continue;
-        const f32 score = ScoreOf(to);
+        const f32 score = ScoreOf(ManagerFindAgent(agent)->Position() - ManagerGetFocusPoint());
         const f32 least = agent == s_select.targets.automatic  ? bestScore / keeps
                           : best == s_select.targets.automatic ? bestScore * keeps
                                                                : bestScore;
@@ -201,12 +193,7 @@ static u32 FindBest() {
     return best;
 }
 
-static bool IsBeforeEye(const Coord3f & point) {
-    const Coord3f to = point - AvGetCameraEye();
-    return to.x * AvGetCameraDir2d().x + to.y * AvGetCameraDir2d().y > 0;
-}
-
-static u32 FindNearest(bool isBeforeEye) {
+static u32 FindNearest() {
     constexpr f32 FARTHEST = 200;
     u32 nearest = 0;
     f32 least = FARTHEST * FARTHEST;
@@ -216,8 +203,7 @@ static u32 FindNearest(bool isBeforeEye) {
                      AV_MASK_NO_FOREIGN_ITEMS | AV_MASK_NO_FOCUS,
                  &agents);
     for (const u32 agent : agents) {
-        const Coord3f at = ManagerFindAgent(agent)->Position(), to = at - ManagerGetFocusPoint();
-        if (isBeforeEye && !IsBeforeEye(at)) continue;
+        const Coord3f to = ManagerFindAgent(agent)->Position() - ManagerGetFocusPoint();
         const f32 distance = MathDot3(to, to);
         if (nearest ? distance >= least : distance > least) continue;
         nearest = agent;
@@ -229,7 +215,7 @@ static u32 FindNearest(bool isBeforeEye) {
 static void Choose() {
     u32 choice = 0;
     if (AvIsShown() && s_select.takesBest) choice = FindBest();
-    if (AvIsShown() && !choice && s_select.takesNearest) choice = FindNearest(false);
+    if (AvIsShown() && !choice && s_select.takesNearest) choice = FindNearest();
     if (choice == s_select.targets.automatic) return;
     s_select.sticky = STICKY_SECONDS;
     SetTargets({s_select.targets.manual, choice});
@@ -245,16 +231,6 @@ void AvSelectSetAutoScore(bool isOn) {
 }
 void AvSelectSetAutoNearest(bool isOn) {
     if (std::exchange(s_select.takesNearest, isOn) != isOn) Choose();
-}
-
-u32 AvSelectGetInteracted() {
-    const Targets & now = s_select.targets;
-    if (now.manual || !s_select.takesNearest || !AvFilter(now.automatic, AvMaskOf(CHAR_ENEMY)))
-        return now.Primary();
-    const Coord3f to = ManagerFindAgent(now.automatic)->Position() - ManagerGetFocusPoint();
-    const bool isAtRest = std::hypot(to.x, to.y) > AT_REST && AvGetHealth(now.automatic).fraction >= 1;
-    const u32 nearest = isAtRest ? FindNearest(true) : 0;
-    return nearest ? nearest : now.automatic;
 }
 
 // --- Where he goes ------------------------------------------------------------------------------------

@@ -172,13 +172,6 @@ static bool Project(const CAvView & view, Coord2f * screen) {  // false: it is b
     return true;
 }
 
-static bool IsOnScreen(const Coord2f & at) { return std::fabs(at.x) <= 1 && std::fabs(at.y) <= 1; }
-bool AvIsInPicture(u32 agent) {
-    Coord2f at;
-    const CAvView * const view = ManagerFindAgent(agent);
-    return view && Project(*view, &at) && IsOnScreen(at);
-}
-
 // The nearest on one side of the screen; behind the last one comes the farthest of the other side.
 static u32 Sideways(AvMask mask, f32 side) {
     if (!Begin(mask)) return 0;
@@ -191,7 +184,7 @@ static u32 Sideways(AvMask mask, f32 side) {
     for (u32 agent = 1; agent < ManagerGetAgentEnd(); ++agent) {
         if (agent == s_cycle.current || !IsMeant(agent) || !Project(*ManagerFindAgent(agent), &at)) continue;
         const f32 x = at.x * side;
-        if (!IsOnScreen(at)) continue;
+        if (std::fabs(x) > 1 || std::fabs(at.y) > 1) continue;
         if (x > from && x < bestX) {
             best = agent;
             bestX = x;

@@ -4,7 +4,6 @@
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex.h"
 #include "engine/gr/tex/grtexddi.h"
-#include "qv/agentview/avselect.h"
 #include "qv/agentview/avthing.h"
 #include "qv/agentview/avview.h"
 #include "qv/char/chclistate.h"
@@ -205,60 +204,12 @@ TEST_F(Things, TheFoeBeforeTheCameraIsTakenForThePlayer) {
     EXPECT_EQ(AvSelectGetAutoTarget(), 201u);
     AvSelectSetAutoScore(true);
     EXPECT_EQ(AvSelectGetAutoTarget(), 102u);
-    CharGetState().chars[102].status = CHAR_STATUS_DEAD;  // he falls when the arrow lands
-    Run(0.5f);
-    EXPECT_EQ(AvSelectGetAutoTarget(), 201u);
-    AvSelectSetTarget(102);
-    Add(103, 3, {0, 1000});
-    Run(0.5f);
-    EXPECT_NE(AvSelectGetAutoTarget(), 103u) << "it is at rest";
-    AvDestroyChar(103);
-    Add(103, 3, {0, 300});
-    Run(0.5f);
-    EXPECT_EQ(AvSelectGetAutoTarget(), 103u) << "it bites";
-    AvDestroyChar(103);
-    AvSelectSetTarget(0);
-    CharGetState().chars.erase(102);
     AvSetCamera({300, 0, -160}, {0, 0, -30});
     Run(0.5f);
     EXPECT_EQ(AvSelectGetAutoTarget(), 101u);
     AvCharStatus(101, CHAR_STATUS_DEAD);
     Run(1);
     EXPECT_NE(AvSelectGetAutoTarget(), 101u);
-}
-
-// One key opens and attacks.
-TEST_F(Things, WhoStandsBeforeAChestMeansItUnlessAFoeFights) {
-    constexpr u32 WOLF = 101, NEAR_WOLF = 102, CHEST = 200;
-    const Coord3f behindHim = {0, -300, -160}, hisOwnEyes = {0, 0, -60}, ahead = {0, 300, -60};
-    AvSelectSetAutoNearest(true);
-    AvSelectSetAutoScore(true);
-    Add(WOLF, 3, {0, 700});
-    Run(0.2f);
-    EXPECT_EQ(AvSelectGetInteracted(), WOLF);
-    AddGadget(CHEST, 0, {0, 60});
-    for (const Coord3f & eye : {behindHim, hisOwnEyes}) {
-        AvSetCamera(eye, ahead);
-        Run(0.2f);
-        EXPECT_EQ(AvSelectGetAutoTarget(), WOLF) << "a skill is for it";
-        EXPECT_EQ(AvSelectGetInteracted(), CHEST);
-    }
-    AvDestroyGadget(CHEST);
-    AddGadget(CHEST, 0, {0, -60});
-    Run(0.2f);
-    EXPECT_EQ(AvSelectGetInteracted(), WOLF) << "he does not see the chest";
-    AvSetCamera(behindHim, ahead);
-    EXPECT_EQ(AvSelectGetInteracted(), CHEST);
-
-    AvSelectSetTarget(WOLF);
-    EXPECT_EQ(AvSelectGetInteracted(), WOLF) << "he has chosen it";
-    AvSelectSetTarget(0);
-    AvCharDamage(WOLF, 1, -0.5f, 0, 0);
-    Run(0.5f);
-    EXPECT_EQ(AvSelectGetInteracted(), WOLF) << "it fights";
-    Add(NEAR_WOLF, 3, {0, 300});
-    Run(0.5f);
-    EXPECT_EQ(AvSelectGetInteracted(), NEAR_WOLF) << "it comes and bites";
 }
 
 TEST_F(Things, ThePointerFindsWhoStandsThere) {

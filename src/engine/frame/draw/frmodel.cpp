@@ -187,9 +187,10 @@ HGrModel FrameModelColor(const Rect2f & rect, u32 color) {
     return model;
 }
 
-void FrameModelStretch(HGrModel model, const Coord2f & size) {
+void FrameModelStretch(HGrModel model, const Rect2f & rect) {
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;
-    GrTransformScale(GR_TRANSFORM_MODEL, {size.x, size.y, 1});
+    GrTransformTranslate(GR_TRANSFORM_MODEL, {rect.x0, rect.y0, 0});
+    GrTransformScale(GR_TRANSFORM_MODEL, {rect.x1 - rect.x0, rect.y1 - rect.y0, 1});
     GrModelSetTransform(model, 0);
 }
 

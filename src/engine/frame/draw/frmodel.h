@@ -32,6 +32,6 @@ HGrModel FrameModelArtSliced(const Rect2f & rect, const FrameArt & art, const Fr
 HGrModel FrameModelColor(const Rect2f & rect, u32 color);                               // ARGB
 HGrModel FrameModelOutline(const Rect2f & rect, f32 thickness, u32 color, u32 dashes);  // inside of it
 
-void FrameModelStretch(HGrModel model, const Coord2f & size);  // one that was built a unit wide and high
+void FrameModelStretch(HGrModel model, const Rect2f & rect);  // one that was built a unit wide and high
 
 void FrameArtFlush();  // gives up what is kept

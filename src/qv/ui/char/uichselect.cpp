@@ -190,7 +190,7 @@ private:
 
 void CSelect::OnCreate(FrameParam) {
     constexpr u32 BTN = CTLBTN_STYLE_PLAIN, FIRST = BTN | CTLBTN_STYLE_DEFAULT_LAST;
-    constexpr TextId TEXT_PLAY{451}, TEXT_CREATE{27200};
+    constexpr TextId TEXT_PLAY{451}, TEXT_CREATE{447};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_SELECTOR, nullptr, UiCharSelectorProc},
         {CHILD_TITLE, u"Title", UiCtlTitleProc, TextId{452}, CTLTEXT_STYLE_CENTRE},

@@ -100,7 +100,7 @@ void CSelection::OnCreate(FrameParam) {
 
 void CSelection::OnDraw(const FrameMsgDraw & draw) {
     if (!m_model || !draw.Has(FRAME_LAYER_TOP) || MathRectIsEmpty(draw.client)) return;
-    FrameModelStretch(m_model, draw.size);
+    FrameModelStretch(m_model, draw.client);
     FrameContentAddModels(Id(), 1, &m_model, FRAME_LAYER_TOP);
 }
 

@@ -1,6 +1,5 @@
 // Which key does what. Every change holds at once.
 #include "engine/controls/list/ctlframelist.h"
-#include "engine/frame/input/frunused.h"
 #include "qv/const/constkey.h"
 #include "qv/const/consttext.h"
 #include "qv/pref/prapi.h"
@@ -29,10 +28,9 @@ public:
     void OnKeyDown(const FrameMsgKeyDown & msg) override {
         const u32 key = msg.key.key;
         const bool hasText = CtlEditGetTextLength(Id()) != 0;
-        if (hasText && (key == OS_KEY_ENTER || key == OS_KEY_TAB)) return;
+        if (hasText && (key == OS_KEY_ESCAPE || key == OS_KEY_ENTER || key == OS_KEY_TAB)) return;
         KeepFromBase();
         if (key == OS_KEY_UNKNOWN) return;
-        if (key == OS_KEY_ESCAPE) return FrameHandOnKey(Id(), msg.key);  // the window closes
         if (hasText && key == OS_KEY_BACKSPACE) {
             CtlEditSetText(Id(), u"");
             return Notify(KeyCaptured{KEY_NONE});
@@ -53,7 +51,7 @@ private:
     void OnFocus(FrameMsgFocus & msg) {  // keys that others would take first
         const auto Take = msg.hasFocus ? FrameRegisterKey : FrameUnregisterKey;
         for (u32 key = 0; key < OS_KEY_UNKNOWN; ++key)
-            if (key != OS_KEY_ESCAPE && key != OS_KEY_ENTER && key != OS_KEY_PAD_ENTER && key != OS_KEY_TAB)
+            if (key != OS_KEY_ENTER && key != OS_KEY_PAD_ENTER && key != OS_KEY_TAB)
                 Take(Id(), key, FRAME_KEY_ANY_MODIFIERS | FRAME_KEY_PRIORITY);
     }
 };
@@ -93,10 +91,8 @@ private:
         AwaitNames();
     }
     void OnActionSelected(const ListSelected & action) { ShowAction(action.item); }
-    void OnKeySelected(const ListSelected & key) {  // Escape could not be pressed here to get it back
-        const bool isKey = key.item != CTLLIST_NONE;
-        FrameEnable(Child(CHILD_REMOVE),
-                    isKey && CtlListGetCell(Child(CHILD_KEYS), key.item).value != OS_KEY_ESCAPE);
+    void OnKeySelected(const ListSelected & key) {
+        FrameEnable(Child(CHILD_REMOVE), key.item != CTLLIST_NONE);
     }
     void OnCaptured(const KeyCaptured & captured) { ShowStatus(captured.key); }
     void AwaitNames() { FrameSetTimer(Id(), 0, 0.1f); }

@@ -31,7 +31,7 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     player.Click("Back");
     player.Wait(600);
     player.Key(OS_KEY_RIGHT);  // the second place
-    player.Click("New character");
+    player.Click("Create");
     UiCardSelectSelect(player.Await("Cards"), 1);  // for matches alone
     player.Click("Next");
     player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
@@ -99,7 +99,7 @@ TEST(CharCreate, CanBeCalledOffWhileHeWaits) {
     player.Type("EditPassword", "sandbox");
     player.Key(OS_KEY_ENTER);
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
-    player.Click("New character");
+    player.Click("Create");
     delay(AskTravel::ID);
     callOff("Next");  // the login server thinks
     setDelay(LATE_MS);
@@ -128,7 +128,7 @@ TEST(CharCreate, LeadsToTheLoginWhoLogsOutOnHisWay) {
     player.Type("EditPassword", "sandbox");
     player.Key(OS_KEY_ENTER);
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
-    player.Click("New character");
+    player.Click("Create");
     player.Click("Next");
     player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
     player.Click("StepName");
@@ -153,7 +153,7 @@ TEST(CharCreate, CanBeGivenUp) {
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     const bool isWoman = TextGetContext()->isFeminine;
     for (u32 i = 0; i < 2; ++i) {  // and begun anew
-        player.Click("New character");
+        player.Click("Create");
         player.Click("Next");
         player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
         player.Click("StepLook");

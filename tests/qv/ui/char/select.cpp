@@ -162,7 +162,7 @@ TEST_F(CharSelect, AsksForTheKindOfANewCharacter) {
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
     m_player.Wait(1000);
     m_player.Picture("select_nobody");
-    m_player.Click("New character");
+    m_player.Click("Create");
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_CREATE_PREPARE);
     m_player.Click("Back");
     ChatEditNoteWhisper(u"Maren Tal", true);
@@ -175,7 +175,7 @@ TEST_F(CharSelect, SaysWhyNobodyCanPlay) {
     LogIn("trial");
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
     m_player.Picture("select_no_campaign");
-    EXPECT_FALSE(FrameIsEnabled(m_player.Find("New character")));
+    EXPECT_FALSE(FrameIsEnabled(m_player.Find("Create")));
 }
 
 TEST_F(CharSelect, WantsAnotherNameFirst) {

@@ -96,9 +96,11 @@ TEST(Options, KeysAreBoundAndFreed) {
     EXPECT_TRUE(FrameIsEnabledInTree(player.Find("Use this key"))) << "the field still shows it";
     EXPECT_EQ(PrefGetKeyMap()[KEY_J], before);
     player.Click("EdtKey");
+    player.Key(OS_KEY_BACKSPACE);
     player.Key(OS_KEY_ESCAPE);
-    EXPECT_FALSE(player.Find("EdtKey")) << "Escape is no key to bind";
-    player.Key(KEY_F11);
+    player.Click("Use this key");
+    EXPECT_EQ(PrefGetKeyMap()[OS_KEY_ESCAPE], u32{CONST_KEY_INTERACT});
+    player.Click("Undo changes");
     player.Click("Windows");
     player.Picture("options_windows");
     player.Click("General");

@@ -9,7 +9,6 @@
 #include "qv/ui/game/agenttext/agenttextart.h"
 #include "qv/ui/game/agenttext/atbase.h"
 #include "qv/ui/game/agenttext/attexts.h"
-#include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uievents.h"
 #include <algorithm>
@@ -209,8 +208,8 @@ private:
 
 void CPartyText::OnCreate(FrameParam param) {
     CClickableText::OnCreate(param);
-    if (!VERIFY(param.Is<GmPartyText>())) return;
-    const auto & party = *param.As<GmPartyText>();
+    if (!VERIFY(param.Is<AtPartyText>())) return;
+    const auto & party = *param.As<AtPartyText>();
     m_agent = CharCliPlayerGetAgent(party.player);
     m_height = ABOVE_HEAD;
     m_color = party.color;

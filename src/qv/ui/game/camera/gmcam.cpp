@@ -305,17 +305,6 @@ void CamResetMoveTimer() { Get().state.sinceMove = 0; }
 void CamResetClickTimer() { Get().state.sinceClick = 0; }
 void CamResetSelectTimer() { Get().state.sinceSelect = 0; }
 
-void CamShowFoe(u32 agent) {
-    constexpr f32 ELSEWHERE_SECONDS = 10;
-    CamState & state = Get().state;
-    // The player knows where that one is, and has turned the view himself, or runs away from it.
-    const bool looksElsewhere =
-        agent == state.foe && std::min(state.sinceInput, state.sinceWalk) < ELSEWHERE_SECONDS;
-    if (looksElsewhere || !AvFilter(agent, AvMaskOf(CHAR_ENEMY) | AvMaskOf(CHAR_ANIMAL))) return;
-    state.foe = agent;
-    state.sinceFoe = 0;
-}
-
 void CamSetFov(f32 degrees) {
     constexpr f32 LEAST = 10, MOST = 150;  // whatever a preference holds
     Get().settings.fov = std::fmin(std::fmax(degrees, LEAST), MOST) * DEGREE;

@@ -44,7 +44,7 @@ enum CamMode : u32 {
     CAM_MODE_FREE,         // flies, steered by keys
     CAM_MODE_STEERED,      // he goes where a stick points
     CAM_MODE_KEYS,         // he walks by keys
-    CAM_MODE_BUTTON_HELD,  // on the world: nobody else turns it
+    CAM_MODE_BUTTON_HELD,  // on the world; moves nothing
     CAM_MODE_CURSOR,       // he goes where the pointer is
     CAM_MODE_OBSERVE,      // a game of others
     CAM_MODE_DIRECTOR,     // ... and chooses by itself what to show
@@ -69,7 +69,6 @@ void CamSetReverse(bool isOn);  // sees him from the front
 void CamResetMoveTimer();       // these three: when he last turned by keys, clicked to go, chose a target
 void CamResetClickTimer();
 void CamResetSelectTimer();
-void CamShowFoe(u32 agent);          // he is sent at that one: comes round, unless one sees whom
 void CamSetFov(f32 degrees);         // of the settings
 void CamSetRotateSpeed(f32 factor);  // 1: the usual one
 

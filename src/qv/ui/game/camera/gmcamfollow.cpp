@@ -1,11 +1,9 @@
 // The player's own character: the usual camera, and those for each way of steering him.
 #include "engine/agent/agent.h"
-#include "engine/event/event.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chclimove.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/game/camera/gmcamctl.h"
-#include <algorithm>
 #include <utility>
 
 namespace {
@@ -215,11 +213,10 @@ public:
         const Coord3f lookAt = LookAt(agent, AvGetCharFlags(agent) & IS_LOW ? LOW : HEAD);
         const Coord2f facing = AvGetFacing(agent);
         f32 tension = TENSION;
-        if (!TurnToAgent(state, agent, m_lookAtAgent, &tension) && !IsHeld(state) &&
-            !TurnToFoe(state, agent, &tension)) {
+        if (!TurnToAgent(state, agent, m_lookAtAgent, &tension)) {
             const bool isLed = IsLedByKeys(*state);
             m_isBehind = (isLed && m_isBehind) || IsBehindHim(*state);
-            // Whom a key sends somewhere, it comes round behind while he runs; for a blow he turns alone.
+            // It comes round behind while he runs; for a blow he turns alone.
             if (isLed && m_isBehind && Runs(agent)) {
                 CamSetYawGoal(state, CamYawOf(CharCliGetControlledFacing()));
                 tension = TRAILING;
@@ -239,28 +236,6 @@ public:
     }
 
 private:
-    static bool IsHeld(CamState * state) {  // what the player has in his hand, nobody else moves
-        if (!CamGetMode(CAM_MODE_BUTTON_HELD)) return false;
-        CamSetYawGoal(state, state->yaw);
-        state->sinceInput = 0;
-        return true;
-    }
-    // Whom he was sent at from afar may stand behind the eye: he would shoot out of the picture. Once he is seen, he may
-    // go where he likes.
-    static bool TurnToFoe(CamState * state, u32 agent, f32 * tension) {
-        constexpr f32 BEGINS = 1, TURNING = 1.5f, ASIDE = 0.4f;
-        const bool isDue =
-            state->sinceFoe < BEGINS && std::min(state->sinceInput, state->sinceMove) >= state->sinceFoe;
-        // Where he steers by the pointer the ground would move away below it, and lead him elsewhere.
-        if (!isDue || EventIsButtonDown(FRAME_BUTTON_LEFT) || !state->IsPlaced() || !AvValidate(state->foe) ||
-            AvIsInPicture(state->foe))
-            return false;
-        const Coord3f way = MathSub3(AvGetPosition(state->foe), AvGetPosition(agent));
-        const f32 yaw = CamYawOf({way.x, way.y}), off = CamWrapAngle(yaw - state->yawGoal);
-        CamSetYawGoal(state, CamWrapAngle(yaw - std::clamp(off, -ASIDE, ASIDE)));
-        *tension = TURNING;
-        return true;
-    }
     static bool Runs(u32 agent) {  // and does not only step aside
         constexpr f32 SLOWEST = 100;
         const Coord2f way = AgentGetVelocity(agent);
@@ -323,7 +298,6 @@ public:
         constexpr f32 TENSION = 8;
         if (!AvValidate(agent)) return false;
         UpdateFirstPerson(state, seconds);
-        state->sinceWalk = 0;
         const Coord2f heading = CharCliGetControlledFacing();
         // Whom he turned to look round may run after his foe meanwhile: the view is not thrown there.
         if (IsUntouched(*state) && !(state->flags & CAM_FLAG_HOLD) && !CharCliIsCarried())

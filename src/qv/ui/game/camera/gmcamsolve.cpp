@@ -86,7 +86,6 @@ void CamStateReset(CamState * state, f32 fov) {
     state->yaw = state->ownYaw = CAM_NOWHERE;
     state->tension = USUAL_TENSION;
     state->age = state->heightGoal = 0;
-    state->foe = 0;
     state->fov = state->fovGoal = fov;
     state->eye = state->reverseEye = state->target = {};
 }
@@ -338,6 +337,6 @@ void CamSolve(CamState * state, f32 seconds, f32 tension, const Coord3f & lookAt
     state->fovGoal = fov;
     state->fov = Lerp(state->fov, fov, CamShare(SHOWN_RATE, seconds));
     for (f32 * timer : {&state->sinceMove, &state->sinceInput, &state->sinceClick, &state->sinceSelect,
-                        &state->sinceZoom, &state->sinceFoe, &state->sinceWalk, &state->age})
+                        &state->sinceZoom, &state->age})
         *timer += seconds;
 }

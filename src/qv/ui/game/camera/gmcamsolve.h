@@ -52,11 +52,7 @@ struct CamState {
     f32 sinceClick = CAM_NOWHERE;
     f32 sinceSelect = CAM_NOWHERE;
     f32 sinceZoom = CAM_NOWHERE;  // infinite until the first one
-    f32 sinceFoe = CAM_NOWHERE;
-    f32 sinceWalk = CAM_NOWHERE;  // by keys
     f32 age = 0;
-
-    u32 foe = 0;  // whom he was sent at last
 
     f32 yawGoal = CAM_NOWHERE;
     f32 pitchGoal = 0.224f;

@@ -210,7 +210,7 @@ void CCompass::Update(f32 seconds) {
     m_canvas->Show(m_view);
     m_map->Update(m_view, seconds);
     m_agents->Update(m_view, m_look, PrefGetFlag(PREF_FLAG_COMPASS_LOCKED), seconds);
-    if (m_markers.Update(m_view, m_agents->HasQuest() ? &m_agents->QuestPoint() : nullptr)) Repaint();
+    if (m_markers.Update(m_view)) Repaint();
     m_flags->Update(m_view, m_markers);
     if (const FrameId burst = Child(CHILD_BURST)) {
         const Coord2f & at = m_agents->QuestPoint();

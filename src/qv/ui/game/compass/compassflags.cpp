@@ -11,7 +11,7 @@
 #include "qv/ui/uiart.h"
 #include "qv/ui/uitip.h"
 
-constexpr TextId TEXT_MOVE{51741}, TEXT_CLEAR{51743}, TEXT_PARTY{50495}, TEXT_PARTY_LEADER{51766},
+constexpr TextId TEXT_MOVE{51741}, TEXT_CLEAR{24}, TEXT_PARTY{50495}, TEXT_PARTY_LEADER{51766},
     TEXT_HERO{50496};
 
 // --- Whom they belong to ----------------------------------------------------------------------------

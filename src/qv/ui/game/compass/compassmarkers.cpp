@@ -42,7 +42,7 @@ static u32 AlphaAt(f32 length) {
     return static_cast<u32>(length < NEAR ? length * USUAL / NEAR : USUAL);
 }
 
-bool CompassMarkers::Update(const CompassView & view, const Coord2f * star) {
+bool CompassMarkers::Update(const CompassView & view) {
     constexpr f32 HALF = 16;
     constexpr usize MOST_PICTURES = 256;
     const bool isFull = !m_isKnown && m_pictures.size() > MOST_PICTURES;
@@ -53,9 +53,7 @@ bool CompassMarkers::Update(const CompassView & view, const Coord2f * star) {
         const Coord2f offset = view.Offset(marker.place);
         const u32 alpha = marker.id == m_hot ? 255 : AlphaAt(std::hypot(offset.x, offset.y));
         marker.offset = CompassPullIn(offset, COMPASS_RADIUS);
-        const Coord2f at = view.Point(marker.offset);
-        if (star && std::hypot(at.x - star->x, at.y - star->y) < view.Pixels(HALF)) continue;
-        marker.sprites->Add(at, view.Pixels(HALF), 0xFFFFFF | alpha << 24);
+        marker.sprites->Add(view.Point(marker.offset), view.Pixels(HALF), 0xFFFFFF | alpha << 24);
     }
     for (const auto & [picture, sprites] : m_pictures) sprites->Show();
     return isFull || m_pictures.size() != pictures;

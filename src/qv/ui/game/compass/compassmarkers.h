@@ -8,9 +8,8 @@
 class CompassMarkers {
 public:
     void AddContent(FrameId frame) const;
-    // star: where the quest leads, in the frame; null: nowhere. Who lies over it makes room.
     // True: they are other pictures than before, and the content must be painted anew.
-    bool Update(const CompassView & view, const Coord2f * star);
+    bool Update(const CompassView & view);
     void Forget() { m_isKnown = false; }  // a marker changed, or what is explored
 
     u32 FindAt(const CompassView & view, const Coord2f & point) const;  // of the frame; 0: none

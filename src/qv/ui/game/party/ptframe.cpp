@@ -50,19 +50,10 @@ protected:
         if (PtRosterTakeChanged(Child(CHILD_ROSTER))) FitSize();
     }
     void FitSize();
-    void OnMoved(const FrameMsgMoved & moved) override {
-        PtRoomAsk room;
-        Notify(room);
-        const f32 most = std::max(room.most, m_least);  // its list scrolls
-        if (!IsGone() && moved.size.y > most) FrameSetHeight(Id(), most);
-    }
     void OnMeasure(FrameMsgMeasure & msg) override {
         for (const u32 child : {CHILD_ROSTER, CHILD_FORMATION, CHILD_OBSERVE})
             if (Child(child)) msg.size = FrameCalcSize(Child(child), msg.limit);
     }
-
-private:
-    f32 m_least = 0;  // its height
 };
 
 void CPartyWindow::FitSize() {
@@ -73,7 +64,7 @@ void CPartyWindow::FitSize() {
         if (!Child(child)) continue;
         least = FrameCalcSize(Id(), {0, 0}).y - FrameAsk<PtGetListHeight>(Child(child)).height + LEAST_LIST;
     }
-    m_least = least = std::ceil(least);  // rounded down, the list would scroll
+    least = std::ceil(least);  // rounded down, the list would scroll
     FrameSetMinSize(Id(), {leastWidth, least});
     const f32 width = std::max(FrameGetGeometry(Id()).size.x, leastWidth);
     if (FrameGetGeometry(Id()).size.x <= 0) return;
@@ -109,10 +100,9 @@ private:
     }
     // Its rows are first laid out anew.
     void OnScreenSize() { FrameSubscribe<FrameMsgAfterRender>(Id()); }
-    void OnMoved(const FrameMsgMoved & moved) override {
+    void OnMoved(const FrameMsgMoved &) override {
         const f32 pixel = FrameGetPixelSize();
         if (std::exchange(m_pixel, pixel) != pixel) OnScreenSize();  // letters have another size
-        CPartyWindow::OnMoved(moved);
     }
     void OnLaidOut() {
         FrameUnsubscribe<FrameMsgAfterRender>(Id());

@@ -230,7 +230,7 @@ bool CSkillImage::EnsureModel() {
 
 void CSkillImage::OnDraw(const FrameMsgDraw & draw) {
     if (!draw.Has(FRAME_LAYER_IMAGE) || MathRectIsEmpty(draw.client) || !EnsureModel()) return;
-    FrameModelStretch(m_model, draw.size);
+    FrameModelStretch(m_model, draw.client);
     const HGrModel model = m_model;
     FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_IMAGE);
     if (!m_file || Mark(GM_SKILL_MARK_WAITING) || FileExists(nullptr, m_file)) return;

@@ -213,7 +213,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (!draw.Has(FRAME_LAYER_GROUND) || !m_model || MathRectIsEmpty(draw.client)) return;
-        FrameModelStretch(m_model, draw.size);
+        FrameModelStretch(m_model, draw.client);
         const HGrModel model = m_model;
         FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_GROUND);
     }

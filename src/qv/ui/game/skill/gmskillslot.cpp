@@ -8,6 +8,7 @@
 #include "qv/char/chclihero.h"
 #include "qv/char/chclilearn.h"
 #include "qv/char/chcliskill.h"
+#include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constdeck.h"
 #include "qv/const/constkey.h"
@@ -329,7 +330,8 @@ u32 CSkillSlot::AllowedCopies(u32 skill) const {
 }
 
 void CSkillSlot::Place(u32 skill) {
-    constexpr u32 CAPTURED = 3068, CAPTURE = 411;
+    constexpr TextId TEXT_AT_MOST{72196};  // %num1% of them, %str1% is taken off
+    constexpr u32 CAPTURED = 3068, CAPTURE = 411, MOST = 3;
     const u32 agent = m_agent, slot = m_slot;
     const ConstSkill & asked = ConstSkillGet(skill);
     if (asked.flags & SKILL_IS_VERSION && asked.linked < SKILLS) skill = asked.linked;
@@ -337,11 +339,11 @@ void CSkillSlot::Place(u32 skill) {
     const u32 allowed = std::min(AllowedCopies(skill), SKILL_SLOTS);
     if (!allowed) return;
 
-    u32 used = 0, first = SKILL_SLOTS;
+    u32 bar[SKILL_SLOTS], used = 0, first = SKILL_SLOTS;
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
-        u32 there = 0, copy = 0;
-        CharCliSkillGetHotKey(agent, i, &there, &copy);
-        if (there != skill) continue;
+        u32 copy = 0;
+        CharCliSkillGetHotKey(agent, i, &bar[i], &copy);
+        if (bar[i] != skill) continue;
         used |= 1u << copy;
         if (!copy) first = i;
     }
@@ -351,9 +353,16 @@ void CSkillSlot::Place(u32 skill) {
         copy = 0;
         if (first < SKILL_SLOTS) CharCliSkillSetHotKey(agent, first, 0, 0);
     } else {
-        const u32 conflicts = GmSkillTellConflicts(agent, skill, slot);
-        for (u32 i = 0; i < SKILL_SLOTS; ++i)
-            if (conflicts >> i & 1) CharCliSkillSetHotKey(agent, i, 0, 0);
+        const u32 conflicts = ConstSkillGetHotKeyConflicts(skill, slot, bar);
+        for (u32 i = 0; i < SKILL_SLOTS; ++i) {
+            if (!(conflicts >> i & 1)) continue;
+            CharCliSkillSetHotKey(agent, i, 0, 0);
+            const ConstSkill & removed = ConstSkillGet(bar[i]);
+            if (removed.flags & SKILL_THREE_AT_MOST)
+                CommPostCodedText(CHAT_NOTICE,
+                                  TextEncode(TEXT_AT_MOST, {{TEXT_NUM1, MOST},
+                                                            {TEXT_CODED1, TextEncode(removed.nameText)}}));
+        }
     }
     CharCliSkillSetHotKey(agent, slot, skill, copy);
 }

@@ -7,14 +7,12 @@
 #include "qv/char/chclihero.h"
 #include "qv/char/chcliskill.h"
 #include "qv/char/chclititle.h"
-#include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constdeck.h"
 #include "qv/const/constmission.h"
 #include "qv/const/constskill.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
-#include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/chat/gmchat.h"
 #include <algorithm>
 
@@ -246,10 +244,7 @@ bool GmSkillUseHotKey(u32 agent, u32 hotKey) {
     if (!skill) return false;
     const bool calls = GmChatIsCallKeyDown();
     const u32 kind = ConstSkillGet(skill).target;
-    const auto use = [&](u32 target) {
-        CamShowFoe(target);
-        return CharCliSkillUseHotKey(agent, hotKey, target, calls);
-    };
+    const auto use = [&](u32 target) { return CharCliSkillUseHotKey(agent, hotKey, target, calls); };
     if (kind == SKILL_TARGET_NONE) return use(0);
     const u32 manual = AvValidate(AvSelectGetManualTarget()) ? AvSelectGetManualTarget() : 0;
     if (CharCliSkillCanTarget(kind, manual)) return use(manual);
@@ -259,25 +254,4 @@ bool GmSkillUseHotKey(u32 agent, u32 hotKey) {
     const bool isSent = use(automatic);
     AvSelectSetTarget(automatic);
     return isSent;
-}
-
-u32 GmSkillTellConflicts(u32 agent, u32 skill, u32 slot) {
-    constexpr TextId TEXT_AT_MOST{72196};  // %num1% of them, %str1% is taken off, as in these:
-    constexpr TextId TEXT_ONE_ELITE{72197}, TEXT_OATH_OR_VOW{72198};
-    constexpr u32 MOST = 3;
-    u32 bar[SKILL_SLOTS], copy = 0;
-    for (u32 i = 0; i < SKILL_SLOTS; ++i) CharCliSkillGetHotKey(agent, i, &bar[i], &copy);
-    const u32 conflicts = ConstSkillGetHotKeyConflicts(skill, slot, bar);
-    for (u32 i = 0; i < SKILL_SLOTS; ++i) {
-        const bool isReplaced = i == slot || bar[i] == skill;  // as he sees
-        if (!(conflicts >> i & 1) || isReplaced) continue;
-        const ConstSkill & removed = ConstSkillGet(bar[i]);
-        const bool areElite = removed.flags & ConstSkillGet(skill).flags & SKILL_ELITE;
-        CommPostCodedText(CHAT_NOTICE,
-                          TextEncode(removed.flags & SKILL_THREE_AT_MOST ? TEXT_AT_MOST
-                                     : areElite                          ? TEXT_ONE_ELITE
-                                                                         : TEXT_OATH_OR_VOW,
-                                     {{TEXT_NUM1, MOST}, {TEXT_CODED1, TextEncode(removed.nameText)}}));
-    }
-    return conflicts;
 }

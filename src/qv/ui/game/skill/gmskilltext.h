@@ -20,5 +20,3 @@ constexpr TextId SKILL_TEXT_NONE{1};
 u32 GmSkillGetRank(u32 skill, u32 agent);      // with which he uses it
 bool GmSkillIsAvailable(u32 skill);            // on this map, to this character
 bool GmSkillUseHotKey(u32 agent, u32 hotKey);  // on whom he means: his target, himself, or the nearest foe
-// What leaves the bar when the skill comes to `slot`, a bit each. The player reads why.
-u32 GmSkillTellConflicts(u32 agent, u32 skill, u32 slot);

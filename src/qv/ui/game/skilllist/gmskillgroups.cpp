@@ -3,16 +3,13 @@
 #include "qv/char/chcli.h"
 #include "qv/char/chcliattrib.h"
 #include "qv/char/chclihero.h"
-#include "qv/char/chclilearn.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
 #include "qv/const/constskill.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/controls/uictlinstance.h"
-#include "qv/ui/game/skill/gmskillneeds.h"
 #include "qv/ui/game/skill/gmskilltext.h"
-#include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/uievents.h"
 #include <map>
 #include <set>
@@ -174,7 +171,6 @@ class CSkillGroups final : public UiCtlInstance {
         Listen<AttribRemoved>(&CSkillGroups::OnRemoved);
         Listen<AttribChanged>(&CSkillGroups::OnChanged);
         Listen<PartyHeroAdded>(&CSkillGroups::OnHero);
-        Listen<SkillLearned>(&CSkillGroups::OnLearned);
         Sync(CharCliAgentGetControlled());
         for (u32 cursor = 0; const HeroEntry * hero = CharCliHeroEnum(&cursor);) Sync(hero->agent);
     }
@@ -185,14 +181,6 @@ class CSkillGroups final : public UiCtlInstance {
     void OnHero(const PartyHeroAdded & added) {
         if (added.hero && !added.party && added.hero->owner == MissionCliGetPlayerId())
             Sync(added.hero->agent);
-    }
-    // He looks for it in his skills' window next, where groups without points are closed.
-    void OnLearned(const SkillLearned & learned) {
-        constexpr GmSkillSort SORT = GM_SKILL_SORT_ATTRIBUTE;
-        const u32 shown = GmSkillVersionHere(learned.skill);
-        if (GmContext * context = GmContextGet()) context->deckBuilderPositions[0] = shown;
-        GmSkillGroupSetOpen(CharCliAgentGetControlled(), GM_SKILL_LIST_DECK, SORT,
-                            GmSkillGroupOf(SORT, shown), true);
     }
 };
 

@@ -27,5 +27,5 @@ GmSkillGroup GmSkillDescribeGroup(GmSkillSort sort, u32 skill, u32 agent);
 bool GmSkillGroupIsOpen(u32 agent, GmSkillListKind kind, GmSkillSort sort, u32 group);
 void GmSkillGroupSetOpen(u32 agent, GmSkillListKind kind, GmSkillSort sort, u32 group, bool isOpen);
 
-void GmSkillGroupsProc(const FrameMsg & msg);  // a frame without a picture hears of points and of new skills
+void GmSkillGroupsProc(const FrameMsg & msg);  // a frame without a picture hears of points
 void GmSkillGroupsClear();

@@ -430,7 +430,7 @@ void CSkillList::ChooseDeck(const MenuChosen & menu) {
 
 // The menus in the upper right corner, the title beside them; the card below, where it leaves enough of the list.
 void CSkillList::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 CARD = 145, LEAST_CARD = 100, CARD_PART = 0.35f, LEAST_LIST = 60, GAP = 3;
+    constexpr f32 CARD = 145, LEAST_LIST = 60, GAP = 3;
     ShowCounts();
     if (msg.size.x <= 0 || msg.size.y <= 0) return;
     GmPlace head(msg);
@@ -446,11 +446,9 @@ void CSkillList::OnSize(const FrameMsgSize & msg) {
     GmPlace place(msg);
     place.AddSpace(height + 2, FRAME_MARGIN_TOP);
     if (const FrameId card = Child(CHILD_CARD)) {
-        const f32 room = place.Free().y1 - place.Free().y0;
-        const f32 cardHeight = std::clamp(room * CARD_PART, LEAST_CARD, CARD);
-        const bool isShown = room >= LEAST_CARD + GAP + LEAST_LIST;
+        const bool isShown = place.Free().y1 - place.Free().y0 >= CARD + GAP + LEAST_LIST;
         FrameShow(card, isShown);
-        place.Add(card, GM_PLACE_BOTTOM_ROW, GmPlace::Height(cardHeight));
+        place.Add(card, GM_PLACE_BOTTOM_ROW, GmPlace::Height(CARD));
         if (isShown) place.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
     }
     place.Add(Child(CHILD_GROUPS), GM_PLACE_REST);

@@ -8,11 +8,24 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/game/skill/gmskillimage.h"
-#include "qv/ui/game/skill/gmskilltext.h"
 #include "qv/ui/game/skill/gmskilltip.h"
 #include "qv/ui/game/skilllist/gmskillcard.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include <string>
+
+// On top of a skill's picture: under the pointer it grows, and comes to the front.
+static void PlaceIconProc(const FrameMsg & msg) {
+    constexpr f32 GROWTH = 0.1f;  // on each side
+    if (msg.Is<FrameMsgMouseFocus>()) {
+        FrameSetDepth(msg.frame, msg.Data<FrameMsgMouseFocus>().hasFocus);
+        FrameContentClear(msg.frame);
+    } else if (msg.Is<FrameMsgDraw>() && FrameHasMouseFocus(msg.frame)) {
+        FrameMsgDraw & draw = msg.Data<FrameMsgDraw>();
+        const f32 x = GROWTH * draw.size.x, y = GROWTH * draw.size.y;
+        draw.client = {-x, -y, draw.size.x + x, draw.size.y + y};
+    }
+    FrameCallBaseProc(msg);
+}
 
 namespace {
 
@@ -38,24 +51,15 @@ class CPlace final : public UiCtlInstance {
     }
     void Choose(u32 slot);
     void Put() {
-        GmSkillTellConflicts(CharCliAgentGetControlled(), m_skill, m_slot);  // the server takes them off
         CharCliSkillPlaceLearned(m_slot);
         FrameDestroy(Id());
     }
     void Cancel() { Close(); }
-    void OnPointer(const FrameMsgMouseFocusMoved & pointer) {
-        for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
-            const FrameId icon = Child(CHILD_SLOT + slot);
-            if (!icon) return;  // the window is going
-            GmSkillImageSetHot(icon, pointer.now && FrameIsDescendant(icon, pointer.now));
-        }
-    }
     void OnBar(const SkillBarChanged & event) {
         if (event.agent == CharCliAgentGetControlled()) ShowSlots();
     }
     void ShowSlots();
 
-    u32 m_skill = 0;
     u32 m_slot = SKILL_SLOTS;  // none yet
 };
 
@@ -66,7 +70,6 @@ void LearnPlaceProc(const FrameMsg & msg) { UiCtlInstanceProc<CPlace>(msg); }
 void CPlace::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<SkillPlaceOffered>())) return;
     const SkillPlaceOffered offered = *param.As<SkillPlaceOffered>();
-    m_skill = offered.skill;
     const bool isOwned = offered.isOwned;  // else it is only lent to him
     const auto text = [=](u32 owned, u32 lent) { return TextId{isOwned ? owned : lent}; };
     const UiChild children[] = {
@@ -83,7 +86,8 @@ void CPlace::OnCreate(FrameParam param) {
     if (isOwned) FrameCreate(Id(), 0, CHILD_LATER, CtlTextProc, TextEncode(TextId{873}), u"TxtLater");
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         const std::u16string name = u"SkillIcon" + std::u16string(1, static_cast<char16_t>(u'1' + slot));
-        FrameCreate(Id(), 0, CHILD_SLOT + slot, GmSkillImageProc, nullptr, name.c_str());
+        FrameSubclass(FrameCreate(Id(), 0, CHILD_SLOT + slot, GmSkillImageProc, nullptr, name.c_str()),
+                      PlaceIconProc);
     }
     FrameSetForm(Id(), isOwned ? u"GmSkillPlace" : u"GmSkillPlace-NotOwned");
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
@@ -95,9 +99,7 @@ void CPlace::OnCreate(FrameParam param) {
     FrameSetDepth(Child(CHILD_NEW), 2);
     When(CHILD_PLACE, &CPlace::Put);
     When(CHILD_CANCEL, &CPlace::Cancel);
-    Handle<FrameMsgMouseFocusMoved>(&CPlace::OnPointer);
     Listen<SkillBarChanged>(&CPlace::OnBar);
-    FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
     ShowSlots();
 }
 

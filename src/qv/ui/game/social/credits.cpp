@@ -28,6 +28,7 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
         CHILD_PAIRED = 0x10000,  // the even ones at the left
     };
     static constexpr u32 MOST = 1000;  // names of a kind
+    static constexpr f32 AROUND = 4;   // each name
 
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param)) return;
@@ -74,44 +75,42 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
     }
 
     void Place(GmPlace & place) override {
-        constexpr f32 ABOVE_HEADING = 24, ABOVE_SUBHEADING = 12, BETWEEN = 2;
-        const auto add = [&](u32 code, f32 above) {
+        const auto add = [&](u32 code, f32 above, f32 below) {
             if (!Child(code)) return;
             place.AddSpace(above, FRAME_MARGIN_TOP);
             place.Add(Child(code), GM_PLACE_TOP);
+            place.AddSpace(below, FRAME_MARGIN_TOP);
         };
-        add(CHILD_HEADING, ABOVE_HEADING);
-        add(CHILD_SUBHEADING, ABOVE_SUBHEADING);
-        for (u32 code = CHILD_CENTRED; Child(code); ++code) add(code, BETWEEN);
+        add(CHILD_HEADING, 64, 16);
+        add(CHILD_SUBHEADING, 32, 8);
+        for (u32 code = CHILD_CENTRED; Child(code); ++code) add(code, AROUND, AROUND);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 GAP = 6, BETWEEN = 2;
         GmPlace place(msg);
         Place(place);
         const f32 middle = msg.size.x / 2;
         f32 top = place.Free().y1;
         for (u32 code = CHILD_PAIRED; const FrameId left = Child(code); code += 2) {
             const FrameId right = Child(code + 1);
-            const Coord2f size = FrameCalcSize(left, {middle - GAP, 0});
-            const Coord2f other = right ? FrameCalcSize(right, {middle - GAP, 0}) : Coord2f{0, 0};
-            top -= std::max(size.y, other.y) + BETWEEN;
-            FrameSetRect(left, {middle - GAP - size.x, top}, size);
-            if (right) FrameSetRect(right, {middle + GAP, top}, other);
+            const Coord2f size = FrameCalcSize(left, {middle - AROUND, 0});
+            const Coord2f other = right ? FrameCalcSize(right, {middle - AROUND, 0}) : Coord2f{0, 0};
+            top -= std::max(size.y, other.y) + 2 * AROUND;
+            FrameSetRect(left, {middle - AROUND - size.x, top + AROUND}, size);
+            if (right) FrameSetRect(right, {middle + AROUND, top + AROUND}, other);
         }
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 GAP = 6, BETWEEN = 2;
         GmPlaced::OnMeasure(msg);
         f32 widest = 0;
         for (u32 code = CHILD_PAIRED; const FrameId left = Child(code); code += 2) {
-            const f32 limit = msg.limit.x > 0 ? msg.limit.x / 2 - GAP : 0;
+            const f32 limit = msg.limit.x > 0 ? msg.limit.x / 2 - AROUND : 0;
             const Coord2f size = FrameCalcSize(left, {limit, 0});
             const Coord2f other =
                 Child(code + 1) ? FrameCalcSize(Child(code + 1), {limit, 0}) : Coord2f{0, 0};
-            msg.size.y += std::max(size.y, other.y) + BETWEEN;
+            msg.size.y += std::max(size.y, other.y) + 2 * AROUND;
             widest = std::max({widest, size.x, other.x});
         }
-        msg.size.x = std::max(msg.size.x, 2 * (widest + GAP));
+        msg.size.x = std::max(msg.size.x, 2 * (widest + AROUND));
     }
 
     const ConstCredits * m_row = nullptr;

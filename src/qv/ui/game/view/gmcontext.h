@@ -4,9 +4,7 @@
 #include "base/rtl/array.h"
 #include "engine/text/text.h"
 #include "qv/friend/friend.h"
-#include "qv/guild/gldcli.h"
 #include "qv/ui/game/view/gmwindows.h"
-#include <string>
 
 struct GmCommander {     // the window with which a hero is commanded
     i32 rosterPosition;  // among the player's heroes; -1: he is not in the party
@@ -18,13 +16,11 @@ struct GmContext {
     u32 deckBuilderPositions[1 + GM_HEROES] = {};  // of its list: the player's own, and his heroes'
     TArray<GmCommander> commanders;                // by hero
     u32 heroCommanderSlot[GM_HEROES] = {};         // the hero of each window; 0: free
-    f32 mapZoom = 2.5f;                            // 1 to 3.5
+    f32 mapZoom = 1;                               // 1 to 3.5
     u32 battle = 11;                               // that was chosen last; 11: none
     char16_t hallBattleName[128] = {};             // these two as they were typed
     char16_t outpostBattleName[128] = {};
-    u32 partySearchTab = 0;                        // 0 to 2
-    u32 invitationsTold[GUILD_INVITE_KINDS] = {};  // to guilds, which the chat has told of
-    std::u16string learner;                        // the character who has new skills to see in the next town
+    u32 partySearchTab = 0;  // 0 to 2
 };
 
 void GmContextCreate();

@@ -14,7 +14,6 @@
 #include "qv/mission/mscli.h"
 #include "qv/party/pyclisearch.h"
 #include "qv/ui/game/controls/gmhud.h"
-#include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/uiaccountfeature.h"
 
@@ -81,10 +80,8 @@ private:
     void OnCreate(FrameParam) override;
 
     void TellOfHero(const HeroEntry & hero);
-    void TellOfPet(const PetData & pet);
     void OnHeroActivated(const HeroActivated & activated);
     void OnHeroMode(const HeroModeChanged & mode);
-    void OnPet(const PetAgentChanged & changed);
     void TellOfInvitations();
     void OnGuildInvited(const GuildInvited & invited);
     void OnListingAsked(const ListingAskedUs & asked);
@@ -102,7 +99,6 @@ private:
 void CGmNews::OnCreate(FrameParam) {
     Listen<HeroActivated>(&CGmNews::OnHeroActivated);
     Listen<HeroModeChanged>(&CGmNews::OnHeroMode);
-    Listen<PetAgentChanged>(&CGmNews::OnPet);
     Listen<GuildInvited>(&CGmNews::OnGuildInvited);
     Listen<ListingAskedUs>(&CGmNews::OnListingAsked);
     Listen<PartyRefused>(&CGmNews::OnPartyRefused);
@@ -119,8 +115,6 @@ void CGmNews::OnCreate(FrameParam) {
     if (MissionCliGetMap() != MISSION_MAP_GAME) TellOfInvitations();
     u32 cursor = 0;
     while (const HeroEntry * hero = CharCliHeroEnum(&cursor)) TellOfHero(*hero);
-    cursor = 0;
-    while (const PetData * pet = CharCliPetEnum(&cursor)) TellOfPet(*pet);
 }
 
 static constexpr TextId TEXT_MODES[] = {TextId{56359}, TextId{56360}, TextId{56361}};  // by HeroEntry's mode
@@ -146,17 +140,6 @@ void CGmNews::OnHeroActivated(const HeroActivated & activated) {
     if (VERIFY(activated.hero)) TellOfHero(*activated.hero);
 }
 
-void CGmNews::TellOfPet(const PetData & pet) {
-    constexpr TextId TEXT_AT_HEEL{56563};
-    if (MissionCliGetMap() == MISSION_MAP_GAME && pet.mode == MODE_AVOID)
-        CommPostCodedText(CHAT_NOTICE,
-                          TextEncode(TEXT_AT_HEEL, {{TEXT_CODED1, pet.name ? pet.name : NameOf(pet.agent)}}));
-}
-
-void CGmNews::OnPet(const PetAgentChanged & changed) {
-    if (const PetData * pet = CharCliPetGet(changed.agent)) TellOfPet(*pet);
-}
-
 void CGmNews::OnHeroMode(const HeroModeChanged & mode) {
     if (mode.mode < ArrayLength(TEXT_MODES)) PostAs(NameOf(mode.agent), TextEncode(TEXT_MODES[mode.mode]));
 }
@@ -177,7 +160,7 @@ void CGmNews::OnGuildInvited(const GuildInvited & invited) {
                                 {{TEXT_STR1, isToPlayer ? guild : invitation->inviter}, {TEXT_STR2, guild}}));
 }
 
-// Who comes to a town reads how many wait for his answer, once.
+// Who comes to a town reads how many wait for his answer.
 void CGmNews::TellOfInvitations() {
     constexpr struct {
         GuildInviteKind kind;
@@ -188,10 +171,8 @@ void CGmNews::TellOfInvitations() {
     u32 counts[GUILD_INVITE_KINDS] = {}, cursor = 0;
     while (const GuildInvitation * invitation = GuildCliNextInvitation(&cursor))
         counts[invitation->kind] += IsHisToAnswer(*invitation);
-    GmContext * const context = GmContextGet();
     for (const auto & row : ROWS)
-        if (const u32 count = counts[row.kind];
-            context && CtlChange(&context->invitationsTold[row.kind], count) && count)
+        if (const u32 count = counts[row.kind])
             CommPostCodedText(CHAT_NOTICE, TextEncode(row.text, {{TEXT_NUM1, count}}));
 }
 

@@ -74,6 +74,13 @@ FrameId GmViewGetWindow(FrameId view, GmWindow window) {
     CGmView * self = Get(view);
     return self && VERIFY(window < GM_WINDOWS) ? self->Window(window) : FRAME_NONE;
 }
+void GmViewRegisterKeys(FrameId view) {
+    if (CGmView * self = Get(view)) self->RegisterKeys();
+}
+Coord2f GmViewGetCursor(FrameId view) {
+    CGmView * self = Get(view);
+    return self ? self->AimAtCursor() : Coord2f{0, 0};
+}
 
 // --- parts of the display -----------------------------------------------------------------------------
 
@@ -190,23 +197,17 @@ void CGmView::ReopenWindows() {
         const bool isOffered = row.item < START_MENU_ITEMS  // his party comes after the view
                                    ? StartMenuItemExists(row.item) && StartMenuItemIsEnabled(row.item)
                                    : window == GM_WINDOW_MINIONS && !m_isObserver;
-        if (row.isRemembered && isOffered && PrefGetWindowVisible(row.pref))
-            GmRoomReturn(OpenWindow(window, nullptr));
+        if (row.isRemembered && isOffered && PrefGetWindowVisible(row.pref)) OpenWindow(window, nullptr);
     }
 }
 
 // --- life ---------------------------------------------------------------------------------------------
 
 void CGmView::ReadPlace() {
-    constexpr u32 PRE_GAME_WORLD = 1, SPREAD_FLAGS = 0x80010;
-    const u32 type = MissionCliGetMapType(), flags = MissionCliGetMapFlags();
     m_isObserver = MissionCliIsObserver();
     m_isGameMap = MissionCliGetMap() == MISSION_MAP_GAME;
-    m_mirrorsAgents = m_isGameMap && flags & FLAG_MIRRORS_AGENTS;
-    m_hasNoPartyTexts = MissionCliGetMap() != MISSION_MAP_OUTPOST ||
-                        MissionCliGetMapWorld() == PRE_GAME_WORLD || type == MISSION_TYPE_CAPITAL ||
-                        type == MISSION_TYPE_TOWN || flags & SPREAD_FLAGS;
-    m_waitsForGuild = type == MISSION_GUILD_HALL && !GuildCliHasData();
+    m_mirrorsAgents = m_isGameMap && MissionCliGetMapFlags() & FLAG_MIRRORS_AGENTS;
+    m_waitsForGuild = MissionCliGetMapType() == MISSION_GUILD_HALL && !GuildCliHasData();
 }
 
 void CGmView::OnCreate(FrameParam connectFlags) {
@@ -243,6 +244,9 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     FrameCreate(Id(), 0, GM_CHILD_CAMERA, CamEventsProc);
     FrameCreate(Id(), 0, GM_CHILD_PEOPLE, PersonEventsProc);
     FrameCreate(Id(), 0, GM_CHILD_SKILL_GROUPS, GmSkillGroupsProc);
+    constexpr i32 BELOW_WINDOWS = -7;
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, GM_CHILD_AGENT_TEXTS, AgentTextsProc),
+                  BELOW_WINDOWS);
     ListenToAll();
     CreateHud();
     if (IsGone()) return;
@@ -252,10 +256,6 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     for (u32 i = 0; i < layout.count; ++i) ApplyLayout(layout.windows[i]);
     RegisterKeys();
     FrameSetMouseFlags(Id(), FRAME_MOUSE_ALL, FRAME_MOUSE_NONE);
-
-    TArray<u32> agents;
-    AvEnumAgents(AV_MASK_PLAYERS | (m_isObserver ? 0 : AV_MASK_NO_FOCUS), &agents);
-    for (const u32 agent : agents) MakePartyText(AvGetPlayerId(agent));
 
     m_isUnseen = m_holdsLabel = connectFlags.Or(0u) & CONNECT_NO_LOADING;
     if (m_isUnseen) ShowAll(false, GM_HIDE_SCENE);
@@ -287,7 +287,6 @@ void CGmView::ListenToAll() {
     Handle<FrameMsgDragOver>(&CGmView::OnDragOver);
     Handle<FrameMsgDrop>(&CGmView::OnDrop);
     Handle<GmViewSteer>(&CGmView::OnSteer);
-    ListenToAgents();
     ListenToScenes();
     ListenToWindows();
     ListenToNotices();
@@ -304,11 +303,6 @@ void CGmView::OnDestroy() {
     UiIconClearAll();
     PostProcEffectsEnd(0);
     if (m_isInScene) AvShow();
-    if (m_isFullDetail) {
-        ModelSuppressAnimLod(false);
-        ModelSuppressImpostors(false);
-    }
-    EndConcise();
     s_view = nullptr;
     s_size = {0, 0};
     FrameBroadcast(WorldClosed{});
@@ -364,7 +358,6 @@ void CGmView::OnTime(const FrameMsgTime & time) {
     AvSimulate(time.seconds);
     MissionCliTick(time.rawSeconds);
     m_outpostActions = std::max(m_outpostActions - time.seconds, 0.0f);
-    ShowNewSkills();
 }
 
 // Who is under the pointer. Not looked for in every frame: nobody is as quick as that.

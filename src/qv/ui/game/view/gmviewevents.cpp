@@ -26,7 +26,6 @@
 #include "qv/ui/controls/menu/uictldistrict.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictltip.h"
-#include "qv/ui/game/agenttext/attexts.h"
 #include "qv/ui/game/book/bkbook.h"
 #include "qv/ui/game/camera/gmwalk.h"
 #include "qv/ui/game/chat/gmchat.h"
@@ -52,93 +51,6 @@ static void Queue(FrameId queue, FrameProc proc, FrameParam param, u32 childCode
 }
 
 static void PlayUi(u32 file) { SndPlay(FilePath(file), SND_TYPE_UI | SND_FLAG_NO_HANDLE); }
-
-// --- texts over agents --------------------------------------------------------------------------------
-
-void CGmView::ListenToAgents() {
-    Listen<FloatText>(&CGmView::OnFloat<AtFloatTextProc, FloatText>);
-    Listen<FloatNumber>(&CGmView::OnFloat<AtFloatNumberProc, FloatNumber>);
-    Listen<FloatModelText>(&CGmView::OnFloat<AtFloatModelTextProc, FloatModelText>);
-    Listen<FloatTextClear>(&CGmView::OnTextGone<GM_CHILD_FLOATS, FloatTextClear>);
-    Listen<FloatNumberClear>(&CGmView::OnTextGone<GM_CHILD_FLOATS, FloatNumberClear>);
-    Listen<FloatModelTextClear>(&CGmView::OnTextGone<GM_CHILD_FLOATS, FloatModelTextClear>);
-    Listen<BubbleShow>(&CGmView::OnBubble);
-    Listen<BubbleClear>(&CGmView::OnTextGone<GM_CHILD_BUBBLES, BubbleClear>);
-    Listen<NamePlateCreate>(&CGmView::OnPlate);
-    Listen<NamePlateRemove>(&CGmView::OnPlateGone);
-    Listen<NamePlateChange>(&CGmView::OnPlateChanged);
-    Listen<AgentFlagsChanged>(&CGmView::OnFlagsChanged);
-    Listen<AgentViewCreated>(&CGmView::OnViewCreated);
-    Listen<PlayerPartyChanged>(&CGmView::OnPlayerParty);
-    Listen<ChatAgentLine>(&CGmView::OnAgentLine);
-    Listen<ChatPlayerLine>(&CGmView::OnPlayerLine);
-    Listen<AgentSpoke>(&CGmView::OnAgentSpoke);
-}
-
-void CGmView::MakeAgentText(FrameProc proc, u32 range, u32 agent, FrameParam param, u32 styles) {
-    constexpr u32 RANGE = 0x1000000;
-    constexpr i32 BELOW = -7;
-    if (!VERIFY(agent < RANGE)) return;
-    if (const FrameId frame = Make(proc, range + agent, styles, param)) FrameSetDepth(frame, BELOW);
-}
-
-void CGmView::OnBubble(const BubbleShow & bubble) {
-    Drop(GM_CHILD_BUBBLES + bubble.agent);
-    MakeAgentText(AtBubbleProc, GM_CHILD_BUBBLES, bubble.agent, &bubble);
-}
-
-void CGmView::OnPlate(const NamePlateCreate & plate) {
-    MakeAgentText(AtNamePlateProc, GM_CHILD_PLATES, plate.plate.agent, &plate.plate,
-                  FRAME_STYLE_RELAYOUT_PARENT);
-}
-
-void CGmView::OnPlateChanged(const NamePlateChange & plate) {
-    Tell(GM_CHILD_PLATES + plate.plate.agent, NamePlateUpdate{plate.plate});
-}
-
-void CGmView::OnFlagsChanged(const AgentFlagsChanged & flags) {
-    constexpr u32 IS_MARKED = 0x80000000;
-    if (flags.changed & IS_MARKED) Tell(GM_CHILD_PLATES + flags.agent, flags);
-}
-
-void CGmView::OnViewCreated(const AgentViewCreated & created) { MakePartyText(AvGetPlayerId(created.agent)); }
-
-// Over the leaders of other parties, in towns: how many they are.
-void CGmView::MakePartyText(PlayerId player) {
-    constexpr u32 ALONE = 0xFFFFFFFF, SEVERAL = 0xFF00FFFF;
-    const u32 agent = player ? CharCliPlayerGetAgent(player) : 0;
-    if (m_hasNoPartyTexts || !agent) return;
-    Drop(GM_CHILD_PARTY_TEXTS + agent);
-    const u32 size = CharCliPlayerGetPartySize(player);
-    if (!AvValidate(agent) || !size || player == MissionCliGetPlayerId()) return;
-    const GmPartyText text = {player, size, size == 1 ? ALONE : SEVERAL};
-    MakeAgentText(AtPartyTextProc, GM_CHILD_PARTY_TEXTS, agent, &text, FRAME_STYLE_RELAYOUT_PARENT);
-}
-
-// --- what agents say ----------------------------------------------------------------------------------
-
-void CGmView::Speak(u32 agent, const CodedChar * text, bool isPlayer) {
-    constexpr u32 SHOWN_MS = 3000;
-    const bool isMatch = m_isGameMap && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP;
-    if (!isMatch && agent) FrameBroadcast(BubbleShow{agent, text, SHOWN_MS, isPlayer});
-}
-
-void CGmView::OnAgentLine(const ChatAgentLine & line) {
-    if (!line.hasNoBubble && (line.channel == CHAT_ALLIES || line.channel == CHAT_TEAM))
-        Speak(line.agent, line.text, false);
-}
-
-void CGmView::OnPlayerLine(const ChatPlayerLine & line) {
-    if (line.channel != CHAT_ALLIES && line.channel != CHAT_ALL && line.channel != CHAT_TEAM) return;
-    Speak(CharCliPlayerGetAgent(line.player), TextEncode(TEXT_PLAIN, {{TEXT_STR1, line.text}}), true);
-}
-
-void CGmView::OnAgentSpoke(const AgentSpoke & spoke) {
-    const u32 code = spoke.isSpeech ? GM_CHILD_SPEECH : GM_CHILD_REMARKS;
-    if (!Living(code) || IsHiddenBy(code, GM_HIDE_PLAYER))
-        return FrameBroadcast(ChatAgentLine{CHAT_TEAM, spoke.text, spoke.speaker, spoke.agent, false});
-    Queue(Living(code), SpeechProc, &spoke, spoke.agent, spoke.isSpeech ? 0 : FRAME_STYLE_EX);
-}
 
 // --- scenes, the camera, and how the world looks ------------------------------------------------------
 
@@ -171,7 +83,6 @@ void CGmView::OnSceneBegan() {
     const FrameId focus = FrameGetFocus(), chat = Living(GM_CHILD_CHAT);
     if (!m_isInScene) m_writing = focus && chat && FrameIsDescendant(chat, focus) ? focus : FRAME_NONE;
     CamSetMode(CAM_MODE_SCENE, true);
-    FrameUnsubscribe<BubbleShow>(Id());
     GmWalkMouseUp();
     if (!m_isObserver) GmWalkSuspend();
     ShowAll(false, GM_HIDE_SCENE);
@@ -182,7 +93,6 @@ void CGmView::OnSceneBegan() {
 void CGmView::OnSceneEnded() {
     ShowWorld();  // also when the scene began before he came
     CamSetMode(CAM_MODE_SCENE, false);
-    FrameSubscribe<BubbleShow>(Id());
     ShowAll(true, GM_HIDE_SCENE);
     if (const FrameId writing = std::exchange(m_writing, FRAME_NONE);
         FrameIsValid(writing) && !FrameGetFocus())
@@ -228,7 +138,6 @@ void CGmView::OnDied() {
     if (CamGetMode(CAM_MODE_DEAD)) return;
     CamSetMode(CAM_MODE_DEAD, true);
     if (m_isObserver) return;
-    CloseWorldMap();
     PostProcSetColor(0, WHITE, PALE);
     PostProcEffectsBegin(FADE);
     PlayUi(SOUND_DEAD);
@@ -300,7 +209,6 @@ void CGmView::OnTargetChanged(const TargetChanged & target) {
         AvSelectSetHover(AvValidate(target.manual) ? target.manual : 0);
     }
     if (target.hasManualChanged) CamSetLookAtAgent(0);
-    if (target.hasChanged && m_examines) Examine();
 }
 
 void CGmView::OnStopped() {
@@ -331,7 +239,6 @@ void CGmView::OnPrefFlag(const PrefMsgFlag & pref) {
 }
 
 void CGmView::OnPlayerFlags() {
-    if (!MissionCliIsGameMaster()) m_examines = false;
     RegisterKeys();
     CreateStartIcons();
 }
@@ -403,26 +310,12 @@ void CGmView::OnFeats(const FeatBoardOpened & opened) {
     if (const FrameId frame = OpenWindow(GM_WINDOW_FEATS, nullptr)) FrameSend(frame, opened);
 }
 
-static std::u16string OwnName() {
-    const char16_t * const name = CharCliPlayerGetCharName(MissionCliGetPlayerId());
-    return name ? name : u"";
-}
-
 // The first levels teach what skills are for.
 void CGmView::OnStat(const StatChanged & changed) {
     constexpr u32 FIRST_LEVEL_UP = 2, TRAINING_MAP = 212;
     const bool isMatch = MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP;
     if (changed.stat != CHAR_STAT_LEVEL || isMatch || MissionCliGetMapId() == TRAINING_MAP) return;
-    if (CharCliStatGet(CHAR_STAT_LEVEL) == FIRST_LEVEL_UP) GmContextGet()->learner = OwnName();
-}
-
-// Where he can change them, and nobody fights or talks behind the window.
-void CGmView::ShowNewSkills() {
-    std::u16string & learner = GmContextGet()->learner;
-    if (m_isGameMap || learner.empty() || learner != OwnName()) return;
-    if (Window(GM_WINDOW_TALK) || Window(GM_WINDOW_VENDOR) || Living(GM_CHILD_QUEST_DONE)) return;
-    learner.clear();
-    OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr);
+    if (CharCliStatGet(CHAR_STAT_LEVEL) == FIRST_LEVEL_UP) OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr);
 }
 
 void CGmView::OnTome(const TomeOffered & offered) {
@@ -448,7 +341,7 @@ void CGmView::OnDialog(const DialogOpened & dialog) {
 void CGmView::OnBook(const BookOpened & opened) {
     CloseNpcWindows();
     if (!Living(GM_CHILD_BOOK)) {
-        FrameSubclass(Make(BookProc, GM_CHILD_BOOK, FRAME_STYLE_POPUP, nullptr, u"Book"), GmRoomProc);
+        Make(BookProc, GM_CHILD_BOOK, FRAME_STYLE_POPUP, nullptr, u"Book");
         FrameSetForm(Id(), u"GmView");
     }
     Tell(GM_CHILD_BOOK, GmBookShow, opened.item, opened.sound);
@@ -594,6 +487,7 @@ void CGmView::OnPetToggle(const PetCommanderToggle & toggle) {
 // --- notices ------------------------------------------------------------------------------------------
 
 void CGmView::ListenToNotices() {
+    Listen<AgentSpoke>(&CGmView::OnAgentSpoke);
     Listen<ChatNotice>(&CGmView::OnNotice);
     Listen<NotifyText>(&CGmView::OnNotifyText);
     Listen<WhisperStart>(&CGmView::OnWhisper);
@@ -609,6 +503,13 @@ void CGmView::ListenToNotices() {
 }
 
 // What went wrong stands in the middle of the screen for a moment.
+void CGmView::OnAgentSpoke(const AgentSpoke & spoke) {
+    const u32 code = spoke.isSpeech ? GM_CHILD_SPEECH : GM_CHILD_REMARKS;
+    if (!Living(code) || IsHiddenBy(code, GM_HIDE_PLAYER))
+        return FrameBroadcast(ChatAgentLine{CHAT_TEAM, spoke.text, spoke.speaker, spoke.agent, false});
+    Queue(Living(code), SpeechProc, &spoke, spoke.agent, spoke.isSpeech ? 0 : FRAME_STYLE_EX);
+}
+
 void CGmView::OnNotice(const ChatNotice & notice) {
     constexpr u32 STYLE = 8, COLOR = 0xFFFC423B, SHADOW = 8, SOUND = 230194;
     constexpr f32 SHOWN_SECONDS = 1.5f;

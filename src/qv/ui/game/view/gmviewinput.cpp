@@ -1,8 +1,5 @@
 // Keys and the mouse, where no window takes them.
-#include "base/os/system/exetime.h"
-#include "engine/gr/math/grvec.h"
 #include "qv/agentview/avchar.h"
-#include "qv/agentview/avselect.h"
 #include "qv/agentview/avthing.h"
 #include "qv/char/chclihero.h"
 #include "qv/char/chclimove.h"
@@ -14,7 +11,6 @@
 #include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
-#include "qv/ui/game/agent/gmagentaction.h"
 #include "qv/ui/game/camera/gmwalk.h"
 #include "qv/ui/game/chat/gmchat.h"
 #include "qv/ui/game/compass/compass.h"
@@ -24,8 +20,6 @@
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/shared/uistartmenuicon.h"
 #include <cmath>
-#include <limits>
-#include <utility>
 
 // --- which keys it hears --------------------------------------------------------------------------------
 
@@ -92,7 +86,10 @@ void CGmView::RegisterKeys() {
         GmWalkRegisterKeys(Id());
     }
     Register(Id(), ALL_KEYS);
-    if (MissionCliIsGameMaster()) RegisterMasterKeys();
+    if (!MissionCliIsGameMaster())
+        Drop(GM_CHILD_MASTER);
+    else if (!Living(GM_CHILD_MASTER))
+        Make(GmMasterProc, GM_CHILD_MASTER, 0);
     if (CamGetMode(CAM_MODE_FREE)) CamRegisterFreeKeys(Id());
 }
 
@@ -106,7 +103,6 @@ u32 CGmView::FoeMask() const {
 void CGmView::OnKeyDown(const FrameMsgKeyDown & msg) {
     const u32 key = msg.key.key;
     ApplyView();
-    if (MissionCliIsGameMaster() && TakesMasterKey(msg.key)) return;
     if (CamGetMode(CAM_MODE_FREE) && CamFreeKeyDown(key)) return;
     if (CinematicCliIsRunning()) return;
     u32 cursor = 0;
@@ -201,38 +197,10 @@ void CGmView::TargetAny() {  // the next one, or else whoever is there
         AvTargetNearest(mask);
 }
 
-// In a crowd the nearest is rarely meant: who presses again soon, or has that one already, gets the next. So does who still
-// stands there, however long he has looked at each; but the foe that bites him may be one that he has seen.
-void CGmView::TargetNearest(AvMask mask, i32 soonMs) {
-    constexpr f32 STEP_SQ = 50 * 50;
-    const u32 former = AvSelectGetManualTarget(), now = ExeTimeGetMs();
-    const Coord3f from = AvGetPosition(AvGetFocusAgent()), way = from - std::exchange(m_nearestFrom, from);
-    const bool isSoon = ExeTimeDiff(now, std::exchange(m_nearestMs, now)) < soonMs;
-    const bool hasTime = !(m_isGameMap && mask == FoeMask()) && MathDot3(way, way) < STEP_SQ;
-    if (!(isSoon || hasTime) || !AvFilter(former, mask)) AvTargetNearest(mask);
-    // Twice, where he has clicked on the one with whom a new round begins. Nor does he mean the chest or lever that he has
-    // just used, if anything else lies there.
-    const auto isDone = [&](u32 agent) { return agent && (agent == former || agent == m_usedGadget); };
-    for (u32 i = 0; i < 2 && isDone(AvSelectGetManualTarget()); ++i) AvTargetNext(mask);
-}
-
-// He has felled this one, though the shot is still in the air: the next one is meant.
-static u32 FindInteracted() {
-    const u32 target = AvSelectGetInteracted(), next = AvSelectGetAutoTarget();
-    const auto isFoe = [](u32 agent) { return GmAgentGetAction(agent) == GM_ACTION_ATTACK; };
-    return CharCliAgentIsDead(target) && isFoe(target) && isFoe(next) ? next : target;
-}
-
 bool CGmView::TakesTargetKey(u32 action, bool isBackward) {
     constexpr AvMask FRIENDS_IN_TOWN = 0xA0, FRIENDS = 0x93 | AV_MASK_NEUTRAL_LAST;
     const AvMask foes = FoeMask();
-    // Whoever looks round reads who they are. Later he begins anew: the one that bites him may be one that he has seen.
-    constexpr i32 READS_MS = 5000;
-    // Outside, friends go along with him, and who heals them runs from one to the next: he never begins anew.
-    constexpr i32 ALWAYS_MS = std::numeric_limits<i32>::max();
-    const auto Cycle = [this](AvMask mask, bool isNext) {
-        isNext ? TargetNearest(mask, READS_MS) : (void)AvTargetPrevious(mask);
-    };
+    const auto Cycle = [](AvMask mask, bool isNext) { isNext ? AvTargetNext(mask) : AvTargetPrevious(mask); };
     if (IsBetween(action, CONST_KEY_TARGET_PARTY1, CONST_KEY_TARGET_PARTY8))
         return TargetSlot(action - CONST_KEY_TARGET_PARTY1), true;
     if (IsBetween(action, CONST_KEY_TARGET_PARTY9, CONST_KEY_TARGET_PARTY12))
@@ -242,9 +210,9 @@ bool CGmView::TakesTargetKey(u32 action, bool isBackward) {
     case CONST_KEY_TARGET_NEXT_FOE: Cycle(foes, !isBackward); return true;
     case CONST_KEY_TARGET_PREVIOUS_FOE: Cycle(foes, isBackward); return true;
     case CONST_KEY_TARGET_NEAREST_FRIEND:
-        if (!m_isGameMap) return TargetNearest(FRIENDS_IN_TOWN), true;
-        return TargetNearest(FRIENDS | (m_isObserver ? 0 : AV_MASK_NO_FOCUS), ALWAYS_MS), true;
-    case CONST_KEY_TARGET_NEAREST_ITEM: TargetNearest(THINGS); return true;
+        AvTargetNearest(!m_isGameMap ? FRIENDS_IN_TOWN : m_isObserver ? FRIENDS : FRIENDS | AV_MASK_NO_FOCUS);
+        return true;
+    case CONST_KEY_TARGET_NEAREST_ITEM: AvTargetNearest(THINGS); return true;
     case CONST_KEY_TARGET_NEXT_ITEM: Cycle(THINGS, !isBackward); return true;
     case CONST_KEY_TARGET_PREVIOUS_ITEM: Cycle(THINGS, isBackward); return true;
     case CONST_KEY_TARGET_CALLED:
@@ -354,8 +322,8 @@ bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
         return true;
     }
     switch (action) {
-    case CONST_KEY_INTERACT: Interact(FindInteracted(), false, 0); return true;
-    case CONST_KEY_INTERACT_AND_CALL: Interact(FindInteracted(), true, 0); return true;
+    case CONST_KEY_INTERACT: Interact(AvSelectGetTarget(), false, 0); return true;
+    case CONST_KEY_INTERACT_AND_CALL: Interact(AvSelectGetTarget(), true, 0); return true;
     case CONST_KEY_WEAPON_SET_NEXT: Tell(GM_CHILD_WEAPON_BAR, GmWeaponBarCycle, !isBackward); return true;
     case CONST_KEY_BUNDLE_DROP: CharCliBundleDrop(); return true;
     case CONST_KEY_PET_WINDOW: PetToggle(own); return true;
@@ -426,7 +394,6 @@ void CGmView::OnKeyUp(const FrameMsgKeyUp & msg) {
         break;
     case CONST_KEY_CAMERA_REVERSE: CamSetReverse(false); break;
     case CONST_KEY_CAMERA_HOLD: CamSetHold(false); break;
-    case 'D': EndConcise(); break;
     }
     CamFreeKeyUp(key);
 }

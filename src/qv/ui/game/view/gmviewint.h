@@ -41,9 +41,11 @@
 #include "qv/ui/uievents.h"
 
 enum GmChild : u32 {  // codes of the view's children
-    GM_CHILD_CAMERA,  // these three listen, and have no picture
+    GM_CHILD_CAMERA,  // these four listen, and have no picture
     GM_CHILD_PEOPLE,
     GM_CHILD_SKILL_GROUPS,
+    GM_CHILD_MASTER,
+    GM_CHILD_AGENT_TEXTS,
     GM_CHILD_ANIM_MONITOR,
     GM_CHILD_SCENE,
     GM_CHILD_CREDITS,
@@ -100,22 +102,15 @@ enum GmChild : u32 {  // codes of the view's children
     GM_CHILD_LABEL,
     GM_CHILD_MATCH,
     GM_CHILD_PLACE_HANDLES,  // one for each window that the player may place
-
-    // One for each agent
-    GM_CHILD_FLOATS = 0x1000000,
-    GM_CHILD_BUBBLES = 0x2000000,
-    GM_CHILD_PLATES = 0x3000000,
-    GM_CHILD_PARTY_TEXTS = 0x4000000,
 };
 
 constexpr u32 GmWindowCode(GmWindow window) { return u32{GM_CHILD_WINDOWS} + window; }
-void GmRoomProc(const FrameMsg & msg);  // beneath a window: it opens beside the others
-void GmRoomReturn(FrameId frame);       // it was open on the map before: it opens where it stood
 constexpr u32 GmStartIconCode(StartMenuItem item) { return u32{GM_CHILD_START_ICONS} + item; }
 
 void GmThingsProc(const FrameMsg & msg);         // gmthings.cpp
 void GmThingsDrop(FrameId things, u32 item);     // on the world; 0: gold
 void GmNewsProc(const FrameMsg & msg);           // gmnews.cpp
+void GmMasterProc(const FrameMsg & msg);         // gmmaster.cpp
 void GmNewsEchoSkills(FrameId news, bool isOn);  // who uses which skill: game masters
 
 enum GmHide : u32 {  // why a child is not shown
@@ -127,6 +122,8 @@ enum GmHide : u32 {  // why a child is not shown
 };
 
 const InterfaceLayout & GmLayoutGet(bool isObserving);  // without its parent
+void GmViewRegisterKeys(FrameId view);                  // the free camera has some of its own
+Coord2f GmViewGetCursor(FrameId view);                  // for rays: the eye is set, too
 
 // How the world looks to somebody who is dazed, poisoned, drunk...
 constexpr u32 GM_POST_EFFECTS = 9;
@@ -144,6 +141,13 @@ public:
     void Remember(const GmWindowRow & row, bool isOpen) const;
     void ToggleWindow(GmWindow window, FrameParam param = nullptr);
     FrameId Window(GmWindow window) const { return Living(GmWindowCode(window)); }
+
+    // For gmmaster.cpp
+    void RegisterKeys();
+    const Coord2f & AimAtCursor() {
+        ApplyView();
+        return m_cursor;
+    }
 
 protected:
     void OnCreate(FrameParam connectFlags) override;
@@ -229,7 +233,6 @@ private:
     void Activate(StartMenuItem item);
     void AskLeave();
     void ShowPartyWindow(bool isShown);
-    f32 MakeRoomForParty(FrameId party);  // gives the most that it may be high
     void TogglePartyWindow();
     void SpawnPartyWindow(const GmPartyWindow & party);
     void OnTemplateClose(const TemplateClose & close);
@@ -252,38 +255,15 @@ private:
     void Toggle() {
         ToggleWindow(WINDOW);
     }
-    template <FrameProc PROC, class M>
-    void OnFloat(const M & event) {
-        MakeAgentText(PROC, GM_CHILD_FLOATS, event.agent, &event);
-    }
-    template <GmChild RANGE, class M>
-    void OnTextGone(const M & event) {
-        Drop(RANGE + event.agent);
-    }
     template <class M>
     void OnReward(const M & reward);
     template <GmUnlock::Kind KIND>
     void ShowUnlock(u32 id);
 
-    void ListenToAgents();
     void ListenToScenes();
     void ListenToWindows();
     void ListenToNotices();
     void ListenToParty();
-    void MakeAgentText(FrameProc proc, u32 range, u32 agent, FrameParam param, u32 styles = 0);
-    void OnFlagsChanged(const AgentFlagsChanged & flags);
-    void OnBubble(const BubbleShow & bubble);
-    void OnPlate(const NamePlateCreate & plate);
-    void OnPlateGone(const NamePlateRemove & plate) { Drop(GM_CHILD_PLATES + plate.agent); }
-    void OnPlateChanged(const NamePlateChange & plate);
-    void OnViewCreated(const AgentViewCreated & created);
-    void OnPlayerParty(const PlayerPartyChanged & changed) { MakePartyText(changed.player); }
-    void MakePartyText(PlayerId player);
-    void Speak(u32 agent, const CodedChar * text, bool isPlayer);
-    void OnAgentLine(const ChatAgentLine & line);
-    void OnPlayerLine(const ChatPlayerLine & line);
-    void OnAgentSpoke(const AgentSpoke & spoke);
-
     void OnSceneBegan();
     void OnSceneEnded();
     void ShowWorld();
@@ -309,7 +289,6 @@ private:
     void OnFeats(const FeatBoardOpened & opened);
     void OnDeckBuilder(const DeckBuilderToggle & toggle) { ToggleWindow(GM_WINDOW_DECK_BUILDER, &toggle); }
     void OnStat(const StatChanged & changed);
-    void ShowNewSkills();
     void OnTome(const TomeOffered & offered);
     void OnSkillPlace(const SkillPlaceOffered & offered);
     void OnDialog(const DialogOpened & dialog);
@@ -329,6 +308,7 @@ private:
     void OnPetOpen(const PetCommanderOpen & open);
     void OnPetToggle(const PetCommanderToggle & toggle);
 
+    void OnAgentSpoke(const AgentSpoke & spoke);
     void OnNotice(const ChatNotice & notice);
     void OnNotifyText(const NotifyText & notice);
     void OnWhisper(const WhisperStart & whisper) { Tell(GM_CHILD_CHAT, GmChatWhisper, whisper.name); }
@@ -353,7 +333,6 @@ private:
     void OnFormationRefused(const FormationRefused & refused);
 
     // --- gmviewinput.cpp: keys and the mouse
-    void RegisterKeys();
     void OnKeyUp(const FrameMsgKeyUp & msg);
     void OnMouseDrag(const FrameMsgMouseDrag & mouse);
     void OnMouseWheel(const FrameMsgMouseWheel & mouse);
@@ -375,7 +354,6 @@ private:
     void StartChat(bool isWhisper);
     static bool IsSuppressing() { return GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION); }  // a click only chooses
     void TargetAny();
-    void TargetNearest(AvMask mask, i32 soonMs = 3000);
     u32 FoeMask() const;  // an AvMask
 
     // --- gmviewselect.cpp: targets, merchants, trade
@@ -389,16 +367,6 @@ private:
     void OnTradeAsk(const TradeAsk & ask);
     void OnTradeAsked(const TradeAsked & asked);
     void RefreshTradeButton();
-
-    // --- gmviewmaster.cpp: game masters
-    void RegisterMasterKeys();
-    bool TakesMasterKey(const FrameKey & key);
-    void EndConcise();
-    void ToggleEcho();
-    void TogglePostEffect();
-    void ReportProp();
-    void Examine();
-    void ToggleExamine();
 
     // --- what it knows
     CamView m_camera = {{0, 0, 0}, {0, 0, 0}, 0};
@@ -415,7 +383,6 @@ private:
 
     bool m_isObserver = false;
     bool m_isGameMap = false;
-    bool m_hasNoPartyTexts = false;
     bool m_mirrorsAgents = false;  // water shows them
 
     bool m_hasCursorMoved = false;
@@ -437,18 +404,6 @@ private:
 
     u32 m_npc = 0;  // whose windows are open
     u32 m_spawnedParties = 0;
-    f32 m_chatHeight = 0;  // that it has by itself; 0: not known yet
     f32 m_outpostActions = 0;
-    u32 m_nearestMs = 0;  // these two: when he last asked for the nearest, and where
-    Coord3f m_nearestFrom = {0, 0, 0};
-    u32 m_usedGadget = 0;            // an agent
     FrameId m_writing = FRAME_NONE;  // where he wrote when the scene began
-
-    bool m_echoesSkills = false;  // from here on: game masters
-    bool m_examines = false;
-    bool m_isConcise = false;
-    i32 m_location = 0;
-    u32 m_postEffect = 0;
-    bool m_isFullDetail = false;
-    bool m_hasNoCloth = false;
 };

@@ -69,14 +69,7 @@ void CGmView::Interact(u32 agent, bool calls, u32 flags) {
         return;
     }
     if (action == GM_ACTION_ATTACK) WarnOfOutpost();
-    // Whom a key sends, the camera comes round behind: he may run to somebody whom one does not see.
-    if (flags & SELECT_BY_CLICK) {
-        CamResetClickTimer();
-    } else {
-        CamResetMoveTimer();
-        CamShowFoe(agent);
-    }
-    if (AvGetType(agent) == AV_TYPE_GADGET) m_usedGadget = agent;
+    if (flags & SELECT_BY_CLICK) CamResetClickTimer();
     GmAgentAct(action, agent);
 }
 
@@ -99,8 +92,6 @@ void CGmView::ListenToChoices() {
     Listen<ServiceOffered>(&CGmView::OnService);
     Listen<TradeAsk>(&CGmView::OnTradeAsk);
     Listen<TradeAsked>(&CGmView::OnTradeAsked);
-    Listen<ExamineTarget>(&CGmView::Examine);
-    Listen<ExamineToggle>(&CGmView::ToggleExamine);
 }
 
 // --- merchants and trade --------------------------------------------------------------------------------

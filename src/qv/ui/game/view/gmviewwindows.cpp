@@ -60,7 +60,6 @@ FrameId CGmView::OpenWindow(GmWindow window, FrameParam param) {
     if (!frame) return FRAME_NONE;
     if (m_hidden[code]) FrameShow(frame, false);
     FrameSubclass(frame, UiCtlDlgProc, row.dialogFlags);
-    FrameSubclass(frame, GmRoomProc);
     if (row.title != TEXT_NONE) FrameSetTitle(frame, TextEncode(row.title));
     ShowHotkey(frame, window);
     FrameSetForm(Id(), u"GmView-Dialog");
@@ -202,21 +201,6 @@ void CGmView::TogglePartyWindow() {
     if (isShown && !isOpen) ShowPartyWindow(true);
 }
 
-// On low screens, and with large letters, the chat gives the party's window room, until that goes or one of them is placed
-// elsewhere.
-f32 CGmView::MakeRoomForParty(FrameId party) {
-    constexpr f32 GAP = 4, LEAST_CHAT = 120;
-    const FrameId chat = Living(GM_CHILD_CHAT);
-    if (!chat) return INFINITY;
-    const FrameGeometry at = FrameGetGeometry(chat), above = FrameGetGeometry(party);
-    if (!(at.anchors & FRAME_ANCHOR_FORM)) return INFINITY;
-    if (!m_chatHeight) m_chatHeight = at.size.y;
-    const bool gives = !FrameIsDestroying(party) && above.anchors & FRAME_ANCHOR_FORM;
-    const f32 floor = at.position.y + GAP, room = gives ? above.position.y - floor : m_chatHeight;
-    FrameSetHeight(chat, std::clamp(room, std::min(LEAST_CHAT, m_chatHeight), m_chatHeight));
-    return gives && FrameIsShown(chat) ? above.position.y + above.size.y - floor - LEAST_CHAT : INFINITY;
-}
-
 // Observers look at several parties: each next window stands above the one that asked for it.
 void CGmView::SpawnPartyWindow(const GmPartyWindow & party) {
     const bool isMainShown = Living(GM_CHILD_PARTY) && !m_hidden[GM_CHILD_PARTY];
@@ -341,9 +325,6 @@ void CGmView::OnNotify(const FrameNotifyMsg & notify) {
     if (const auto * party = notify.As<GmPartyWindow>()) SpawnPartyWindow(*party);
     if (auto * closing = notify.As<ChildClosing>(); code == GM_CHILD_PARTY || code == GM_CHILD_PARTY_SPAWNED)
         if (closing) OnPartyClosing(code, *closing);
-    if (auto * room = notify.As<PtRoomAsk>(); room && code == GM_CHILD_PARTY)
-        room->most = MakeRoomForParty(notify.frame);
-    if (code == GM_CHILD_PARTY && notify.Is<ChildDestroying>()) MakeRoomForParty(notify.frame);
     if (const auto * flag = notify.As<GmMapFlagDropped>())
         Tell(GM_CHILD_COMPASS, CompassPlaceFlag, flag->place);
 }

@@ -239,11 +239,6 @@ struct GmUnlock {
     Kind kind;
     u32 id;  // as its event tells
 };
-struct GmPartyText {  // over the leader of a party, in towns
-    PlayerId player;
-    u32 size;
-    u32 color;
-};
 
 // Items.
 struct GmUpgrade {

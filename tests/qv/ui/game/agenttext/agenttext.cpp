@@ -137,8 +137,8 @@ TEST_F(AgentTextFrames, LookRight) {
         {7, Plain(u"Hm."), 60000, true}};
     for (const BubbleShow & bubble : bubbles) Make(AtBubbleProc, &bubble);
     s_at[8] = {-0.2f, 0.6f, 1}, s_at[9] = {0.2f, 0.6f, 1};
-    const GmPartyText parties[] = {{PlayerId{8}, 1, 0xFFFFFFFF}, {PlayerId{9}, 4, 0xFF00FFFF}};
-    for (const GmPartyText & party : parties) Make(AtPartyTextProc, &party);
+    const AtPartyText parties[] = {{PlayerId{8}, 1, 0xFFFFFFFF}, {PlayerId{9}, 4, 0xFF00FFFF}};
+    for (const AtPartyText & party : parties) Make(AtPartyTextProc, &party);
     m_bench.Run(200);
 
     s_at[10] = {-0.4f, -0.6f, 1}, s_at[11] = {0, -0.6f, 1}, s_at[12] = {0.4f, -0.6f, 1},

@@ -57,8 +57,6 @@ Coord3f AvGetPosition(u32) { return s_agent; }
 Coord2f AvGetFacing(u32) { return s_facing; }
 f32 AvGetHeight(u32) { return 75; }
 u32 AvGetCharFlags(u32) { return 0; }
-bool AvFilter(u32, AvMask) { return true; }
-bool AvIsInPicture(u32) { return false; }
 u32 AvGetFocusAgent() { return 1; }
 void AvSetBaseAlpha(u32, u32 alpha) { s_alpha = alpha; }
 AvBar AvGetHealth(u32) { return {}; }
@@ -143,7 +141,7 @@ TEST(Camera, AlwaysHasAView) {
     const auto Any = [&] { return numbers[random.Below(ArrayLength(numbers))]; };
     for (u32 i = 0; i < 40000; ++i) {
         if (i % 500 == 0) MakeHills(&random);
-        switch (random.Below(21)) {
+        switch (random.Below(20)) {
         case 0: CamSetMode(static_cast<CamMode>(random.Below(CAM_MODES)), random.OneIn(2)); break;
         case 1: CamSetMode(static_cast<CamMode>(random.Below(CAM_MODES)), false); break;
         case 2: CamDrag(random.Below(8), {Any(), Any()}); break;
@@ -167,7 +165,6 @@ TEST(Camera, AlwaysHasAView) {
             s_facing = random.OneIn(5) ? Coord2f{0, 0} : Coord2f{std::cos(Any() + 1), std::sin(Any())};
             if (!std::isfinite(s_facing.x + s_facing.y)) s_facing = {1, 0};
             break;
-        case 20: CamShowFoe(random.Below(3)); break;
         }
         hasView |= CamUpdate(random.OneIn(50) ? 5.0f : random.Unit() * 0.1f, &view);
         if (!hasView) continue;

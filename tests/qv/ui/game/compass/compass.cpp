@@ -177,33 +177,6 @@ TEST_F(Compass, ANewQuestShinesOnce) {
     EXPECT_NE(FrameGetChild(m_compass, BURST), burst);
 }
 
-// A gate's sign, for one, would hide the star of each quest beyond it.
-TEST_F(Compass, SignsMakeRoomForTheStar) {
-    constexpr u32 SIGN = 3, WIDTH = 1024, HEIGHT = 768, LEAST = 11, MOST = 14;  // beside the star
-    MapMarker gate;
-    ASSERT_TRUE(CharCliMarkerGet(SIGN, &gate));
-    s_isAlone = true;
-    s_at = {gate.point.x, gate.point.y - 2000};
-    const Coord2f at = At({gate.point.x, gate.point.y});
-    const auto around = [&] {
-        m_bench.Run(200);
-        const std::vector<u32> all = m_bench.Picture("compass-star");
-        std::vector<u32> seen;
-        for (u32 x = LEAST; x < MOST; ++x)
-            seen.push_back(all[(HEIGHT - static_cast<u32>(at.y)) * WIDTH + static_cast<u32>(at.x) + x]);
-        return seen;
-    };
-    const std::vector<u32> sign = around();
-    FrameBroadcast(QuestAdded{{3, gate.point, WILDS, 0}});
-    m_bench.Run(3000);  // it comes with a burst
-    const std::vector<u32> star = around();
-    EXPECT_NE(star, sign);
-    TopicBench::Receive(MapTellMarkerGone{.marker = SIGN});
-    EXPECT_EQ(around(), star) << "as if there were no sign";
-    s_isAlone = false;
-    s_at = {0, -3000};
-}
-
 TEST_F(Compass, FlagsStandWhereTheyWerePut) {
     constexpr Coord2f HIGHER = {-1500, -1500}, PLACE = {1500, -4200};
     constexpr u32 WIDTH = 1024, HEIGHT = 768;
@@ -360,7 +333,7 @@ TEST_F(CompassOrders, GoFromTheirButtonToAPlace) {
 // The flag goes while the pointer rests on its button.
 TEST_F(CompassOrders, AreExplainedAsTheyStand) {
     constexpr Coord2f HERO = {300 + 117, 200 + 22}, ALL = {300 + 211, 200 + 55};
-    constexpr char WHERE_TO_STAND[] = "where to stand", AWAY[] = "Take all flags away";
+    constexpr char WHERE_TO_STAND[] = "where to stand", AWAY[] = "Cancel";
     const auto place = [&] {
         CharCliHeroFlagSet(s_heroes[0].agent, {500, -2500, 0});
         m_bench.Answer();

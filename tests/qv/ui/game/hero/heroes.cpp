@@ -90,9 +90,6 @@ TEST(Heroes, AreCommanded) {
     player.Until([&] { return has("2. "); });
     player.Choose("Party/LstHeroes", "Sh1 Orsa Venn");
     player.Until([&] { return has("3. "); });
-    constexpr u32 HEEL = 2;  // the button, and what it orders
-    player.Click(FrameGetChild(FindFrame(GmPetCommanderProc), HEEL));
-    player.Until([] { return CharCliPetGet(Pet())->mode == HEEL; });
     FrameBroadcast(PetCommanderClose{Pet()});
     u32 cursor = 0;
     while (const HeroEntry * const one = CharCliHeroEnum(&cursor))
@@ -101,7 +98,6 @@ TEST(Heroes, AreCommanded) {
 
     GoTo(player, WILDS);
     player.Until([] { return Hero() && CharCliAgentGetControlled(); });
-    EXPECT_TRUE(player.Sees("stays at heel")) << "he may have forgotten it";
     FrameBroadcast(HeroCommanderOpen{hero});
     player.Await("AgentCommander0");
     player.Wait(800);
@@ -109,11 +105,6 @@ TEST(Heroes, AreCommanded) {
     CharCliHeroSetAiMode(Hero()->agent, 2);
     player.Until([] { return Hero()->mode == 2; });
     player.Until(Pet);
-    player.Key('V');
-    const u32 nearest = AvSelectGetManualTarget();
-    player.Key('V');
-    EXPECT_TRUE(nearest && AvSelectGetManualTarget());
-    EXPECT_NE(AvSelectGetManualTarget(), nearest) << "whoever heals by keys reaches the others, too";
     constexpr u32 FLAG = 8;  // of the commander's children
     player.Key('C');         // the nearest foe
     player.Until([] { return AvSelectGetTarget() != 0; });

@@ -107,7 +107,6 @@ protected:
 };
 
 TEST_F(Map, ShowsWhatIsAroundThePlayer) {
-    GmContextGet()->mapZoom = 1;  // the whole country
     Open(WILDS);
     Explore(3);
     TopicBench::Receive(MapTellFlag{.point = {2500, -4200}});

@@ -36,8 +36,7 @@ static void ExpectBothSeen(Player & player) {
     constexpr struct {
         Coord2u screen;
         i32 textSize;
-    } SCREENS[] = {{{1024, 768}, 0}, {{800, 600}, 0},  {{1024, 768}, 2}, {{1280, 720}, 0},
-                   {{1280, 720}, 2}, {{1280, 720}, 0}, {{1024, 768}, 0}};
+    } SCREENS[] = {{{1024, 768}, 0}, {{800, 600}, 0}, {{1024, 768}, 2}, {{1280, 720}, 0}, {{1024, 768}, 0}};
     std::map<std::pair<u32, i32>, f32> heights;  // however one has come to that size
     for (const auto & [screen, textSize] : SCREENS) {
         FrameSetTextSize(textSize);

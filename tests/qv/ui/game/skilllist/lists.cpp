@@ -2,7 +2,6 @@
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
-#include "qv/char/chclilearn.h"
 #include "qv/const/constskill.h"
 #include "qv/pref/prapi.h"
 #include "qv/state/msg/acctcliunlock.h"
@@ -134,17 +133,6 @@ TEST(DeckArea, OffersHeroesWhatTheyMayUse) {
     GmDeckAreaSetAgent(area, 0);
     GmDeckAreaSetAgent(area, HERO);
     EXPECT_EQ(offered, Shown(FrameGetChild(area, LIST)));
-
-    const auto isOpen = [](u32 skill) {
-        constexpr GmSkillSort SORT = GM_SKILL_SORT_ATTRIBUTE;
-        return GmSkillGroupIsOpen(CharCliAgentGetControlled(), GM_SKILL_LIST_DECK, SORT,
-                                  GmSkillGroupOf(SORT, skill));
-    };
-    const FrameId groups = FrameCreate(FRAME_ROOT, 0, 2, GmSkillGroupsProc);
-    EXPECT_FALSE(isOpen(OF_HIS_PROFESSION));
-    FrameBroadcast(SkillLearned{OF_HIS_PROFESSION, 0});
-    EXPECT_TRUE(isOpen(OF_HIS_PROFESSION)) << "he looks for it there next";
-    FrameDestroy(groups);
     FrameDestroy(area);
     GmContextDestroy();
     for (const MsgProtocol protocol : {MSG_PROTOCOL_GAME, MSG_PROTOCOL_LOGIN})

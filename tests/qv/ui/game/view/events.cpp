@@ -142,7 +142,9 @@ TEST(GameView, ShowsWhatHasBefallenHimBefore) {
     player.Picture("view_hurt_behind_the_map");
     player.SetStep(16);
     EXPECT_TRUE(CommSendChat(u"/death", 0));
-    player.Until([&] { return CharCliAgentIsDead(own) && !isCovered(); });
+    player.Until([&] { return CharCliAgentIsDead(own); });
+    player.Key('M');
+    player.Until([&] { return !isCovered(); });
     arrive();
     EXPECT_TRUE(CamGetMode(CAM_MODE_DEAD));
     player.Picture("view_found_dead");

@@ -7,8 +7,6 @@
 #include "engine/frame/frameint.h"
 #include "engine/frame/input/frinput.h"
 #include "engine/text/text.h"
-#include "qv/pref/prapi.h"
-#include "qv/pref/prconst.h"
 #include "qv/ui/game/view/gmview.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "testlib/player/town.h"
@@ -43,23 +41,6 @@ static void ExpectApart(const Frame * window) {
                 << name << " lies over " << Player::TextOf(other->id);
         }
     }
-}
-
-TEST(LargeLetters, LeaveTheBarsFree) {
-    constexpr i32 VERY_LARGE = 2;
-    Player player;
-    EnterTown(player);
-    PrefSetEnum(PREF_ENUM_UI_SCALE, VERY_LARGE);
-    player.Resize({1280, 720});
-    for (const GmWindow window : {GM_WINDOW_QUESTS, GM_WINDOW_ATTRIBUTES, GM_WINDOW_PARTY_SEARCH}) {
-        GmViewOpenWindow(GameView(), window);
-        player.Wait(300);
-    }
-    player.Picture("large_windows");
-    const f32 bars = FrameFind(player.Find("StatHealth"))->outer.y1;
-    for (const GmWindow window : {GM_WINDOW_QUESTS, GM_WINDOW_ATTRIBUTES, GM_WINDOW_PARTY_SEARCH})
-        EXPECT_GE(FrameFind(GmViewGetWindow(GameView(), window))->outer.y0, bars)
-            << Narrow(GmWindowGetRow(window).name);
 }
 
 TEST(SmallWindows, HaveRoomForTheirTexts) {

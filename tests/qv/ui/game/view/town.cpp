@@ -21,7 +21,6 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include <cmath>
 #include <map>
-#include <set>
 
 class Town : public testing::Test {
 protected:
@@ -281,31 +280,11 @@ TEST_F(Town, GoesWhereTheViewLooks) {
     OsInputPostEvent({OS_INPUT_KEY_UP, 0, 0, 'S', 0, nullptr});
 }
 
-// They can be changed nowhere else, and the window would cover a fight.
-TEST_F(Town, ShowsWhatHeHasLearnedOutside) {
-    const auto isShown = [] { return GmViewGetWindow(GameView(), GM_WINDOW_DECK_BUILDER) != FRAME_NONE; };
+TEST_F(Town, ShowsWhatTheFirstLevelsTeach) {
     GoTo(m_player, WILDS);
     ASSERT_TRUE(CommSendChat(u"/experience 1700", 0));
     m_player.Until([] { return CharCliStatGet(CHAR_STAT_LEVEL) == 2; });
-    m_player.Wait(10000);
-    EXPECT_FALSE(isShown());
-    GoTo(m_player, TOWN);
-    EXPECT_TRUE(isShown());
-}
-
-// By what a talk has brought him: not over that talk.
-TEST_F(Town, ShowsWhatHeHasLearnedAfterATalk) {
-    const auto isShown = [] { return GmViewGetWindow(GameView(), GM_WINDOW_DECK_BUILDER) != FRAME_NONE; };
-    const DialogOpened talk = {CharCliAgentGetControlled(),
-                               TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"I counted fewer howls."}})};
-    ASSERT_TRUE(GmViewOpenWindow(m_view, GM_WINDOW_TALK, &talk));
-    ASSERT_TRUE(CommSendChat(u"/experience 1700", 0));
-    m_player.Until([] { return CharCliStatGet(CHAR_STAT_LEVEL) == 2; });
-    m_player.Wait(1000);
-    EXPECT_TRUE(GmViewGetWindow(m_view, GM_WINDOW_TALK));
-    EXPECT_FALSE(isShown());
-    GmViewCloseWindow(m_view, GM_WINDOW_TALK);
-    m_player.Until(isShown);
+    m_player.Until([] { return GmViewGetWindow(GameView(), GM_WINDOW_DECK_BUILDER) != FRAME_NONE; });
 }
 
 // The second half undoes nothing that the first one has done.
@@ -372,35 +351,13 @@ TEST_F(Town, SinglesOutWhatHeHasChosenByKeys) {
     EXPECT_FALSE(AvSelectGetHover());
     m_player.Key(SEMICOLON);
     EXPECT_TRUE(isFind(AvSelectGetHover()));
-
-    constexpr AvMask FOES = 0x2008;
-    GoTo(m_player, WILDS);
-    for (u32 i = 0; i < 3; ++i) m_player.Key(OS_KEY_TAB);
-    m_player.Wait(5100);  // he has read who they are, and gone on
-    m_player.Key(OS_KEY_TAB);
-    const u32 chosen = AvSelectGetManualTarget();
-    const u32 first = AvTargetNearest(FOES), second = AvTargetNext(FOES);  // they stroll meanwhile
-    EXPECT_TRUE(chosen && (chosen == first || chosen == second)) << "who comes and bites is the nearest";
 }
 
 TEST_F(Town, LetsWindowsOpenByKeys) {
     m_player.Key('V');
     const u32 nearest = AvSelectGetManualTarget();
     m_player.Key('V');
-    EXPECT_NE(AvSelectGetManualTarget(), nearest) << "the next one, in a crowd";
-    std::set<u32> seen;
-    for (u32 i = 0; i < 3; ++i) {
-        m_player.Key('V');
-        seen.insert(AvSelectGetManualTarget());
-        m_player.Wait(3100);  // he reads who that is
-    }
-    EXPECT_EQ(seen.size(), 3u);
-    Hold(m_player, 'W', 800);
-    m_player.Wait(3100);
-    m_player.Key('V');
-    const u32 chosen = AvSelectGetManualTarget();
-    const u32 first = AvTargetNearest(0xA0), second = AvTargetNext(0xA0);  // they stroll meanwhile
-    EXPECT_TRUE(chosen == first || chosen == second) << "he does not go on where he was";
+    EXPECT_TRUE(nearest && AvSelectGetManualTarget() == nearest);
     m_player.Key('I');
     m_player.Wait(500);
     EXPECT_TRUE(GmViewGetWindow(m_view, GM_WINDOW_INVENTORY));
@@ -417,39 +374,45 @@ TEST_F(Town, LetsWindowsOpenByKeys) {
     EXPECT_TRUE(GmViewGetWindow(GameView(), GM_WINDOW_PARTY_SEARCH)) << "where it serves";
 }
 
-// What the player has not placed himself opens beside what is open, and again on the next map.
-TEST_F(Town, HasRoomForSeveralWindows) {
-    const auto covered = [](FrameId a, FrameId b) {
+// On a usual screen, and before the player has moved anything.
+TEST_F(Town, HasRoomForWhatStandsOpenTogether) {
+    m_player.Resize({1280, 800});
+    const auto isCovered = [](FrameId a, FrameId b) {
         const FrameGeometry x = FrameGetGeometry(a), y = FrameGetGeometry(b);
-        const auto common = [](f32 p, f32 width, f32 q, f32 otherWidth) {
-            return std::fmax(std::fmin(p + width, q + otherWidth) - std::fmax(p, q), 0);
+        const auto meet = [](f32 p, f32 width, f32 q, f32 otherWidth) {
+            return std::fmin(p + width, q + otherWidth) > std::fmax(p, q);
         };
-        return common(x.position.x, x.size.x, y.position.x, y.size.x) *
-               common(x.position.y, x.size.y, y.position.y, y.size.y) / (y.size.x * y.size.y);
+        return meet(x.position.x, x.size.x, y.position.x, y.size.x) &&
+               meet(x.position.y, x.size.y, y.position.y, y.size.y);
     };
-    m_player.Key('H');
-    m_player.Wait(300);
-    EXPECT_EQ(covered(GmViewGetWindow(GameView(), GM_WINDOW_ATTRIBUTES), m_player.Find("Party")), 0);
-    m_player.Picture("town_beside_party");
-    m_player.Key('H');
+    const auto check = [&](const char * picture, std::vector<std::string> names) {
+        SCOPED_TRACE(picture);
+        m_player.Wait(500);
+        m_player.Picture(picture);
+        names.insert(names.end(), {"Party", "Chat"});
+        for (const std::string & a : names)
+            for (const std::string & b : names)
+                if (a < b) EXPECT_FALSE(isCovered(m_player.Find(a), m_player.Find(b))) << a << ", " << b;
+    };
+    const auto press = [&](std::initializer_list<u32> actions) {
+        for (const u32 action : actions) m_player.Key(GmKeyOf(action));
+    };
+    press({CONST_KEY_OPEN_INVENTORY, CONST_KEY_OPEN_ALL_BAGS});
+    check("town_bags", {"Inventory", "InvAggregate"});
+    ASSERT_TRUE(CommSendChat(u"/merchant 0", 0));
+    m_player.Await("Vendor");
+    check("town_merchant", {"Inventory", "InvAggregate", "Vendor"});
+    m_player.Key(OS_KEY_ESCAPE);
+    press({CONST_KEY_OPEN_ALL_BAGS, CONST_KEY_OPEN_SKILLS});
+    check("town_skills", {"Inventory", "DeckBuilder"});
+    press({CONST_KEY_OPEN_SKILLS, CONST_KEY_OPEN_QUESTS});
+    const DialogOpened talk = {CharCliAgentGetControlled(),
+                               TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"This water is older than the quay."}})};
+    ASSERT_TRUE(GmViewOpenWindow(m_view, GM_WINDOW_TALK, &talk));
+    check("town_talk", {"Inventory", "Quest", "NPCInteract"});
+    press({CONST_KEY_OPEN_QUESTS});
 
-    // One that lies below another one stays there when all are laid out anew, as they are after minimising.
-    for (const u32 key : {'L', 'I'}) {
-        m_player.Key(key);
-        m_player.Wait(300);
-    }
-    const FrameId below = GmViewGetWindow(GameView(), GM_WINDOW_QUESTS);
-    const Coord2f place = FrameGetGeometry(below).position;
-    FrameMove(GmViewGetWindow(GameView(), GM_WINDOW_INVENTORY), place);
-    m_player.Wait(100);
-    m_player.Resize({0, 0});
-    m_player.Resize({1024, 768});
-    EXPECT_EQ(FrameGetGeometry(below).position, place);
-    m_player.Key('L');
-    m_player.Key('I');
-    m_player.Wait(300);
-
-    // A book beside the bags hangs out of the screen with none of its buttons.
+    // Its pages lie in the bags.
     const auto book = [] {
         for (const u32 item : ItemCliGetBagItems(BAG_BACKPACK))
             if (item && ItemCliGetBook(item) != ITEM_BOOKS) return item;
@@ -457,53 +420,9 @@ TEST_F(Town, HasRoomForSeveralWindows) {
     };
     EXPECT_TRUE(CommSendChat(u"/books", 0));
     m_player.Until([=] { return book() != 0; });
-    m_player.Key('I');
-    m_player.Wait(300);
     FrameBroadcast(BookOpened{book(), 0});
-    m_player.Wait(1000);
-    m_player.Picture("town_book");
-    EXPECT_LE(FrameFind(FindFrame(BkCloseBtnProc))->outer.x1, FrameGetRootSize().x);
-    FrameBroadcast(BookOpened{book(), 0});
-    m_player.Key('I');
-    m_player.Wait(300);
-
-    for (const u32 key : {'L', 'I', 'H'}) {
-        m_player.Key(key);
-        m_player.Wait(300);
-    }
-    const auto check = [&](const char * picture) {
-        SCOPED_TRACE(picture);
-        const FrameId attributes = GmViewGetWindow(GameView(), GM_WINDOW_ATTRIBUTES),
-                      quests = GmViewGetWindow(GameView(), GM_WINDOW_QUESTS),
-                      inventory = GmViewGetWindow(GameView(), GM_WINDOW_INVENTORY);
-        EXPECT_LT(covered(attributes, inventory), 0.5f);
-        EXPECT_LT(covered(quests, attributes), 0.5f) << "they begin in one place";
-        EXPECT_LT(covered(quests, inventory), 0.5f);
-        m_player.Picture(picture);
-    };
-    const auto corners = [] {
-        std::vector<std::pair<f32, f32>> all;
-        for (const GmWindow window : {GM_WINDOW_ATTRIBUTES, GM_WINDOW_INVENTORY, GM_WINDOW_QUESTS}) {
-            const FrameGeometry at = FrameGetGeometry(GmViewGetWindow(GameView(), window));
-            all.emplace_back(at.position.x, at.position.y + at.size.y);
-        }
-        return all;
-    };
-    check("town_room");
-    const auto before = corners();
-    EXPECT_EQ(GoTo(m_player, WILDS), GameView());
-    check("wilds_room");
-    EXPECT_EQ(corners(), before) << "they open in another order, but where they were";
-
-    // In a fight he looks at his bars.
-    for (const u32 key : {'L', 'I', 'H'}) m_player.Key(key);
-    m_player.Resize({1280, 720});
-    m_player.Key(GmKeyOf(CONST_KEY_OPEN_MAP));
-    m_player.Wait(300);
-    m_player.Key('I');
-    m_player.Wait(300);
-    m_player.Picture("wilds_map_and_bags");
-    EXPECT_EQ(covered(m_player.Find("Inventory"), m_player.Find("StatEnergy")), 0);
+    m_player.Await("Book");
+    check("town_book", {"Inventory", "Book"});
 }
 
 // Who stands behind a house sees his own side of it, not its roof.

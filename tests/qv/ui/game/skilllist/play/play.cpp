@@ -109,7 +109,6 @@ TEST(Learning, GoesFromTheFallenToTheBar) {
     learn(5, 0);  // an oath
     learn(6, 1);  // a vow
     EXPECT_FALSE(SkillAt(0));
-    EXPECT_TRUE(player.Sees("An oath and a vow do not go together. Oath of Glass was taken off."));
     const u32 bosses[] = {CharCliAgentGetControlled()}, skills[] = {31, 40, 55, 56};
     FrameBroadcast(SkillCaptureOffered{1, bosses, 4, skills});
     player.Await("DlgSkillCapture");
