@@ -51,9 +51,8 @@ private:
     bool OnContent(const FrameMsgContent & content);
     void OnKey(const FrameKey & key);
     void OnMouse(const FrameMsg & msg);
-    void OnMoved(const FrameMsgMoved & moved) {  // also told where all is laid out anew, and stays
-        if (CtlChange(&m_corner, FrameMapPoint(FrameGetParent(Id()), moved.position, FRAME_ROOT)))
-            MeanAnother();
+    void OnMoved() {  // also told where all is laid out anew, and stays
+        if (CtlChange(&m_corner, FrameMapPoint(Id(), {}, FRAME_ROOT))) MeanAnother();
     }
 
     bool IsMeant(u32 style, u32 pressedMs) const;
@@ -352,7 +351,7 @@ void CtlBtn::OnMessage(const FrameMsg & msg) {
         MeanAnother();
         FrameContentClear(Id());
         break;
-    case FrameMsgMoved::ID: OnMoved(msg.Data<FrameMsgMoved>()); break;
+    case FrameMsgMoved::ID: OnMoved(); break;
     case FrameMsgKeyDown::ID: OnKey(msg.Data<FrameMsgKeyDown>().key); break;
     case FrameMsgMouseDown::ID:
     case FrameMsgMouseMove::ID:
