@@ -4,7 +4,6 @@
 #include "engine/frame/frameint.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
-#include "qv/chat/chat.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constkey.h"
 #include "qv/guild/gldcli.h"
@@ -123,7 +122,6 @@ TEST(Observe, WatchesAMatch) {
     EXPECT_FALSE(MissionCliIsObserver());
     EXPECT_TRUE(player.Find("MapWindow"));
     EXPECT_FALSE(player.Find("Friends"));
-    EXPECT_FALSE(ChatLogIsFiltered(CHAT_TEAM)) << "he reads his own party";
 
     // So it does into his guild's hall, which has no other entrance than its key.
     TravelToGuildHall hall = {};

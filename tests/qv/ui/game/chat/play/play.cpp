@@ -4,6 +4,7 @@
 #include "qv/chat/chat.h"
 #include "qv/const/constkey.h"
 #include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/view/gmviewint.h"
 #include "testlib/player/town.h"
 
 static void Say(Player & player, const std::string & line) {
@@ -16,6 +17,9 @@ TEST(ChatInTheWorld, IsHeardAndSeen) {
     constexpr u32 BUBBLES = 0x2000000, FLOATS = 0x1000000;
     Player player;
     FrameId view = EnterTown(player);
+    const auto text = [&](u32 code) {
+        return FrameGetChild(FrameGetChild(view, GM_CHILD_AGENT_TEXTS), code);
+    };
     u32 cursor = 0;
     ChatLogLine first = {};
     ASSERT_TRUE(ChatLogGetNext(&cursor, &first));
@@ -26,7 +30,7 @@ TEST(ChatInTheWorld, IsHeardAndSeen) {
     player.Until([&] { return player.Sees("we want water"); });
     const Coord3f now = AvGetPosition(CharCliAgentGetControlled());
     EXPECT_EQ(now.x, at.x) << "what he writes moves nobody";
-    EXPECT_TRUE(FrameGetChild(view, BUBBLES + CharCliAgentGetControlled()));
+    EXPECT_TRUE(text(BUBBLES + CharCliAgentGetControlled()));
     player.Wait(200);
     player.Picture("chat_town");
     ChatLogDump();
@@ -37,9 +41,7 @@ TEST(ChatInTheWorld, IsHeardAndSeen) {
     const u32 foe = AvSelectGetTarget();
     ASSERT_TRUE(foe);
     Say(player, "/damage 25");
-    player.Until([=] {
-        return FrameGetChild(view, FLOATS + foe) || FrameGetChild(view, FLOATS + CharCliAgentGetControlled());
-    });
+    player.Until([=] { return text(FLOATS + foe) || text(FLOATS + CharCliAgentGetControlled()); });
     player.Wait(400);
     player.Picture("chat_damage");
 }
