@@ -78,10 +78,12 @@ private:
     bool m_isPlaced = false;
     TArray<GrMatrix> m_wearer;               // the skeleton's groups in this picture,
     TArray<GrMatrix> m_wearerBefore;         // and in the last one
+    Coord3f m_place = {};                    // where it stands
+    Coord3f m_stepPlace = {};                // the same at the last step,
+    Coord3f m_stepWay = {};                  // and how far that was from the step before
     f32 m_toStep = 0;                        // seconds
     GrMatrix m_anchor = GR_MATRIX_IDENTITY;  // of the first locked vertex's group, at the last step
     GrMatrix m_formerAnchor = GR_MATRIX_IDENTITY;
-    Coord3f m_way = {};  // that it went in the last step
     f32 m_scale = 1;
 };
 

@@ -30,6 +30,7 @@ void GrCloth::Carry(const Coord3f & way) {  // it goes on as fast as before
         level.former[i] = Coord3f(level.former[i]) + way;
     }
     GrMatrixSetTranslation(&m_anchor, GrMatrixTranslation(m_anchor) + way);
+    m_stepPlace = m_stepPlace + way;
 }
 
 void GrCloth::SetScale(f32 scale) {
@@ -160,18 +161,19 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
     m_wearerBefore.Swap(m_wearer);
     combined.GetMatrices(submodel, &m_wearer);
     const bool isKnown = m_wearerBefore.Count() == m_wearer.Count();
+    const Coord3f place = GrMatrixTranslation(combined.Transform(0));  // where he stands
+    const Coord3f run = place - std::exchange(m_place, place);
     m_toStep -= seconds;
     if (m_toStep > 0) return;
 
     // A slow machine draws once for several steps: with one alone the cloth would swing as if in water, and far.
     constexpr f32 MOST_STEPS = 5, ROUNDING = 0.01f;
     f32 late = std::min(-m_toStep, (MOST_STEPS - 1) * STEP);  // is the next step; time beyond is lost
-    const Coord3f now = GrMatrixTranslation(m_wearer[m_groups[0]]);
     // ... and the cloth goes along with what he has run in it.
-    if (const f32 lost = -m_toStep - late; isKnown && lost > 0)
-        Carry((now - GrMatrixTranslation(m_wearerBefore[m_groups[0]])) * (lost / seconds));
+    if (const f32 lost = -m_toStep - late; isKnown && lost > 0) Carry(run * (lost / seconds));
     const u32 steps = static_cast<u32>(late / STEP + ROUNDING) + 1;
     m_toStep = static_cast<f32>(steps) * STEP - late;
+    const Coord3f now = GrMatrixTranslation(m_wearer[m_groups[0]]);
     static TArray<GrMatrix> s_groups;
     s_groups.SetCount(m_wearer.Count());
     bool isAtRest = false;
@@ -183,12 +185,15 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
         const GrMatrix & anchor = s_groups[m_groups[0]];
         const bool isPut = Follow(anchor);
         isAtRest |= isPut;
-        // The cloth stays behind when its wearer moves. But he starts, stops and turns back at once, as nobody can: if it
-        // kept all of its speed then, it would fly over his head.
+        // He starts, stops and turns back at once, as nobody can: if the cloth kept all of its speed, it would fly over
+        // his head.
         constexpr f32 TAKEN_ALONG = 0.75f;
+        const Coord3f at = place - run * (1 - share), stepWay = isPut ? Coord3f{} : at - m_stepPlace;
+        const Coord3f change = isPut ? Coord3f{} : stepWay - m_stepWay;
+        m_stepPlace = at;
+        m_stepWay = stepWay;
+        // The cloth stays behind when its wearer moves.
         const Coord3f way = GrMatrixTranslation(m_anchor) - GrMatrixTranslation(m_formerAnchor);
-        const Coord3f change = isPut ? Coord3f{} : way - m_way;
-        m_way = way;
         Move(acceleration - way * (1 / (STEP * (mass ? mass : EPSILON))) +
              change * (TAKEN_ALONG / (STEP * STEP)));
         for (u32 i = 0; i < iterations; ++i) {
