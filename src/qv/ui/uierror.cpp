@@ -78,6 +78,7 @@ public:
 FrameId UiErrorCreateDialog(FrameId parent, u32 childCode, const CodedChar * text, bool hasLinks,
                             bool isWide) {
     const u32 styles = DIALOG | (hasLinks ? DIALOG_HAS_LINKS : 0) | (isWide ? DIALOG_WIDE : 0);
+    if (const FrameId former = FrameGetChild(parent, childCode)) FrameDestroy(former);
     return FrameCreate(parent, styles, childCode, UiCtlInstanceProc<CErrorDialog>, text);
 }
 

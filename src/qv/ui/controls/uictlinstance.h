@@ -116,6 +116,13 @@ protected:
     }
     bool CreateChildren(const UiChild * children, usize count, const char16_t * form);
     FrameId Child(u32 code) const { return FrameGetChild(Id(), code); }
+    FrameId Living(u32 code) const {  // none that is on its way out
+        const FrameId child = Child(code);
+        return child && !FrameIsDestroying(child) ? child : FRAME_NONE;
+    }
+    void Drop(u32 code) {  // if it is there
+        if (const FrameId child = Child(code)) FrameDestroy(child);
+    }
     template <class N>
     void Notify(N && notification) {
         CtlInstance::Notify(notification);
