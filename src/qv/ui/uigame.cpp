@@ -124,10 +124,6 @@ private:
     Way EndWay();  // wherever he is now; gives where he was going
     bool IsLeaving() const { return m_way == Way::TO_CHARACTERS || m_way == Way::TO_LOGIN; }
 
-    bool Has(u32 childCode) const { return Child(childCode) && !FrameIsDestroying(Child(childCode)); }
-    void Drop(u32 childCode) {
-        if (Child(childCode)) FrameDestroy(Child(childCode));
-    }
     void EnableScreens(bool isEnabled) {
         for (const u32 screen : SCREENS)
             if (Child(screen)) FrameEnable(Child(screen), isEnabled);
@@ -180,7 +176,7 @@ private:
     void CancelTravel();
     void OnTravelWaitEnds() { EnableScreens(true); }
     void OnTravelErrorRead() {
-        if (!Has(CHILD_VIEW)) ReturnToPregame();
+        if (!Living(CHILD_VIEW)) ReturnToPregame();
         FrameBroadcast(TravelEnded{});
     }
     void TravelAgain() { Travel(Target(m_target), 0); }
@@ -241,12 +237,12 @@ private:
 // --- where the player is ------------------------------------------------------------------------------
 
 UiState CGame::State() const {
-    if (Has(CHILD_CHAR_CREATE)) return UI_STATE_CHAR_CREATE;
-    if (Has(CHILD_STORE)) return UI_STATE_STORE;
-    if (Has(CHILD_VIEW)) return IsLeaving() ? UI_STATE_GAME_LEAVING : UI_STATE_GAME;
-    if (Has(CHILD_LOADING)) return UI_STATE_LOADING;
-    if (Has(CHILD_ACCOUNT_EDIT)) return UI_STATE_ACCOUNT_EDIT;
-    if (!Has(CHILD_PREGAME)) return UI_STATE_NONE;
+    if (Living(CHILD_CHAR_CREATE)) return UI_STATE_CHAR_CREATE;
+    if (Living(CHILD_STORE)) return UI_STATE_STORE;
+    if (Living(CHILD_VIEW)) return IsLeaving() ? UI_STATE_GAME_LEAVING : UI_STATE_GAME;
+    if (Living(CHILD_LOADING)) return UI_STATE_LOADING;
+    if (Living(CHILD_ACCOUNT_EDIT)) return UI_STATE_ACCOUNT_EDIT;
+    if (!Living(CHILD_PREGAME)) return UI_STATE_NONE;
     return UiPregameGetState(Child(CHILD_PREGAME));
 }
 
@@ -367,7 +363,7 @@ void CGame::ReturnToPregame() {
     if (EndWay() == Way::TO_LOGIN) return LeaveToPregame();
     FriendSetStatus(FRIEND_OFFLINE);
     FrameBroadcast(PlayReset{false, 0});
-    if (Has(CHILD_PREGAME) && !Has(CHILD_CHAR_CREATE)) return;
+    if (Living(CHILD_PREGAME) && !Living(CHILD_CHAR_CREATE)) return;
     SetDownloadMode(DN_MODE_PREGAME);
     FrameDestroyChildren(Id());
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PREGAME, UiPregameProc);
@@ -541,7 +537,7 @@ void CGame::OnTravelFailed(const TravelFailed & failed) {
     if (IsLeaving()) return;  // the end of his game leads him on
     EndWay();
     if (failed.code == NET_SUCCESS) return;
-    const bool isInWorld = Has(CHILD_VIEW);  // then he stays where he is
+    const bool isInWorld = Living(CHILD_VIEW);  // then he stays where he is
     if (!isInWorld && (failed.code == NET_NO_CONNECTION || failed.code == NET_NOT_ANSWERED) &&
         MissionCliHasReconnect(MissionCliGetAccountKey()))
         return OfferReconnect(CHILD_CUT_OFF, TEXT_NOT_ANSWERED, true);
@@ -666,12 +662,12 @@ void CGame::ShowFirst(const MapLoad & load) {
 }
 
 void CGame::OnPlayerThere() {
-    if (Has(CHILD_VIEW)) return;
+    if (Living(CHILD_VIEW)) return;
     EndWay();
     for (u32 child = CHILD_ACCOUNT_CREATE; child <= CHILD_REGION; ++child) Drop(child);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_VIEW, GmViewProc, &m_connectFlags), -1);
     if (!(m_connectFlags & CONNECT_NO_LOADING)) {
-        if (Has(CHILD_LOADING))
+        if (Living(CHILD_LOADING))
             LdFrameFadeOut(Child(CHILD_LOADING));
         else
             LogMsg(LOG_ERROR, "The player came without a loading screen (%u)", m_connectFlags);
@@ -699,8 +695,8 @@ void CGame::OnSceneBegan() {
 
 void CGame::OnGameLeft(const GameLeft & left) {
     constexpr u32 TEXT_LOST = 47342;
-    const bool isMaking = Has(CHILD_CHAR_CREATE), isMade = isMaking && m_way == Way::INTO_WORLD;
-    const bool isLoading = Has(CHILD_LOADING) && !Has(CHILD_VIEW);  // else that screen is just fading away
+    const bool isMaking = Living(CHILD_CHAR_CREATE), isMade = isMaking && m_way == Way::INTO_WORLD;
+    const bool isLoading = Living(CHILD_LOADING) && !Living(CHILD_VIEW);  // else it is just fading away
     Drop(CHILD_VIEW);
     DistrictCountsExpire();
     LeaveWorld();
@@ -728,7 +724,7 @@ void CGame::LeaveWorld() {
 }
 
 void CGame::OnLeaveAsked(const LeaveAsked & leave) {
-    if (Has(CHILD_VIEW) || Has(CHILD_CHAR_CREATE))
+    if (Living(CHILD_VIEW) || Living(CHILD_CHAR_CREATE))
         SetOut(leave.toCharSelect ? Way::TO_CHARACTERS : Way::TO_LOGIN);
     else if (m_way != Way::NOWHERE)
         CancelTravel();
@@ -793,12 +789,10 @@ void CGame::ReconnectAfterLogin() {
 }
 
 void CGame::ShowServerText(const InstanceMessage & message) {
-    Drop(CHILD_SERVER_TEXT);
     UiMessageCreate(Id(), CHILD_SERVER_TEXT, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, message.text);
 }
 
 void CGame::ShowPartyText(const PartyMessage & message) {
-    Drop(CHILD_PARTY_TEXT);
     UiMessageCreate(Id(), CHILD_PARTY_TEXT, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     message.text);
 }

@@ -63,7 +63,7 @@ public:
         if (!m_countdown.Advance(time.rawSeconds)) return;
         if (m_countdown.Seconds() < 0) return CtlTextSetCodedText(Child(CHILD_TIMER), m_countdown.Text());
         FrameUnsubscribe<FrameMsgTime>(Id());
-        FrameDestroy(Child(CHILD_TIMER));
+        Drop(CHILD_TIMER);
         FrameEnable(Child(CHILD_YES), true);
     }
 

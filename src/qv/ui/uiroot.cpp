@@ -375,7 +375,6 @@ void CRoot::AskPage(const UiOpenPage & page) {
         text = TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_NOT_WRITTEN);
     else if (UiUrlIsWiki(page.url))
         text = TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_WIKI);
-    if (Child(CHILD_PAGE)) FrameDestroy(Child(CHILD_PAGE));
     const FrameId box = UiMessageCreate(
         Id(), CHILD_PAGE, DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL | DLGMSG_STYLE_CHECK | DLGMSG_STYLE_WARNING,
         text);
@@ -390,7 +389,6 @@ void CRoot::OpenPage() {
 // No program here shows pages of the web: he may have another machine.
 void CRoot::ShowAddress(const char * url) {
     constexpr TextId TEXT_NO_BROWSER{68606};
-    if (Child(CHILD_ADDRESS)) FrameDestroy(Child(CHILD_ADDRESS));
     UiMessageCreate(Id(), CHILD_ADDRESS, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
                     TextEncode(TEXT_NO_BROWSER, {{TEXT_STR1, StrAnsiToWide(url).Data()}}));
 }
@@ -408,7 +406,6 @@ void CRoot::ShowNotice(const AccountNoticeSet & notice) {
     constexpr TextId TEXT_NOTICE{87737};
     m_notice = notice.value;
     if (!m_notice) return;
-    if (Child(CHILD_NOTICE)) FrameDestroy(Child(CHILD_NOTICE));
     UiMessageCreate(Id(), CHILD_NOTICE, DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL | DLGMSG_STYLE_NOTICE,
                     TextEncode(TEXT_NOTICE));
 }

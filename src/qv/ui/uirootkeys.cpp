@@ -48,12 +48,9 @@ private:
                                         UI_STATE_GAME_LEAVING};
         return std::find(std::begin(NOT_HERE), std::end(NOT_HERE), UiGetState()) == std::end(NOT_HERE);
     }
-    void CloseChild(u32 code) {
-        if (Child(code)) FrameDestroy(Child(code));
-    }
     void CloseAll() {
-        CloseChild(CHILD_LEAVE);
-        CloseChild(CHILD_OPTIONS);
+        Drop(CHILD_LEAVE);
+        Drop(CHILD_OPTIONS);
     }
 
     // Nobody comes back into a mission that he has left, and without him his friends go on.
@@ -69,7 +66,6 @@ private:
         constexpr TextId TEXT_CHARACTERS{58772};
         if (!IsWhereOneCanLeave()) return;
         const bool isInGame = UiGetState() == UI_STATE_GAME;
-        CloseChild(CHILD_LEAVE);
         const FrameId box = UiMessageCreate(Id(), CHILD_LEAVE,
                                             DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION |
                                                 (isInGame ? DLGMSG_STYLE_CANCEL : 0),
@@ -85,7 +81,7 @@ private:
     void Leave(bool toCharSelect) {
         if (!IsWhereOneCanLeave()) return;
         if (toCharSelect) MissionCliResetChapterMasks();
-        CloseChild(CHILD_OPTIONS);
+        Drop(CHILD_OPTIONS);
         FrameBroadcast(LeaveAsked{toCharSelect});
     }
 
