@@ -192,8 +192,7 @@ void CLogin::ShowRating() {
     const bool isWanted = Region() == TERRITORY_KOREA;
     if (isWanted == (Child(CHILD_RATING) != FRAME_NONE)) return;
     if (!isWanted) {
-        for (const u32 child : {CHILD_RATING, CHILD_RATING_REASON, CHILD_RATING_TEXT})
-            FrameDestroy(Child(child));
+        for (const u32 child : {CHILD_RATING, CHILD_RATING_REASON, CHILD_RATING_TEXT}) Drop(child);
         return;
     }
     FrameCreate(Id(), 0, CHILD_RATING, UiRatingProc, nullptr, u"RatingKorea");
