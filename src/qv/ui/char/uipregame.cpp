@@ -89,9 +89,6 @@ private:
 
     // --- the screens
     FrameId Screen() const;  // that is there now
-    void Drop(u32 child) {
-        if (Child(child)) FrameDestroy(Child(child));
-    }
     void Login();
     void BackToLogin();
     void Select();
@@ -202,11 +199,10 @@ void CPregame::OnWheel(const FrameMsgMouseWheel & mouse) {
 // --- the screens --------------------------------------------------------------------------------------------
 
 UiState CPregame::State() const {
-    const auto has = [&](u32 child) { return Child(child) && !FrameIsDestroying(Child(child)); };
-    return has(UI_PREGAME_KIND)     ? UI_STATE_CHAR_CREATE_PREPARE
-           : has(UI_PREGAME_SELECT) ? UI_STATE_CHAR_SELECT
-           : has(UI_PREGAME_LOGIN)  ? UI_STATE_LOGIN
-                                    : UI_STATE_PREGAME;
+    return Living(UI_PREGAME_KIND)     ? UI_STATE_CHAR_CREATE_PREPARE
+           : Living(UI_PREGAME_SELECT) ? UI_STATE_CHAR_SELECT
+           : Living(UI_PREGAME_LOGIN)  ? UI_STATE_LOGIN
+                                       : UI_STATE_PREGAME;
 }
 
 FrameId CPregame::Screen() const {
