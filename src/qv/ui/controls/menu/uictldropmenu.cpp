@@ -177,14 +177,9 @@ private:
         FrameUnsubscribe<FrameMsgTick>(Id());
     }
 
-    FrameId List() const {
-        const FrameId list = Child(CHILD_LIST);
-        return list && !FrameIsDestroying(list) ? list : FRAME_NONE;
-    }
+    FrameId List() const { return Living(CHILD_LIST); }
     void Open();
-    void Close() {
-        if (List()) FrameDestroy(List());
-    }
+    void Close() { Drop(CHILD_LIST); }
     void OnClosed();
     void OnBtn(const BtnChecked & btn);
     void OnItem(const ItemNotified & item);
