@@ -317,7 +317,6 @@ void COptGraphics::Try() {
         UiMessageCreate(Id(), CHILD_FAILED, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, TextEncode(TEXT_FAILED));
         return;
     case CHANGES_SCREEN: {
-        if (Child(CHILD_CONFIRM)) FrameDestroy(Child(CHILD_CONFIRM));
         m_isAsking = true;
         const FrameId question = DlgTimeoutCreate(Id(), CHILD_CONFIRM, TextEncode(TEXT_KEEP), SECONDS);
         DlgMsgSetBtnText(question, DLGMSG_BTN_YES, TextEncode(TEXT_KEEP_IT));
