@@ -165,9 +165,7 @@ class CMonitor final : public UiCtlInstance {
             FrameSetDepth(frame, ++m_depth);
         }
     }
-    void OnWent(const AgentViewDestroyed & event) {
-        if (const FrameId frame = Child(event.agent)) FrameDestroy(frame);
-    }
+    void OnWent(const AgentViewDestroyed & event) { Drop(event.agent); }
 
     u32 m_target = 0;
     i32 m_depth = 0;
