@@ -27,16 +27,13 @@ class CAgentTexts final : public UiCtlInstance {
         constexpr u32 AGENTS = 0x1000000;
         if (VERIFY(agent < AGENTS)) FrameCreate(Id(), styles, range + agent, proc, param);
     }
-    void Drop(u32 code) {
-        for (FrameId child; (child = Child(code)) && !FrameIsDestroying(child);) FrameDestroy(child);
-    }
     template <FrameProc PROC, class M>
     void OnFloat(const M & event) {
         Make(PROC, FLOATS, event.agent, &event);
     }
     template <Range RANGE, class M>
     void OnGone(const M & event) {
-        Drop(RANGE + event.agent);
+        while (Living(RANGE + event.agent)) Drop(RANGE + event.agent);  // several numbers rise at once
     }
     void OnBubble(const BubbleShow & bubble) {
         Drop(BUBBLES + bubble.agent);
