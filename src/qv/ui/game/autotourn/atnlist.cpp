@@ -184,8 +184,8 @@ void CLine::Refresh() {
     const Tournament * const it = MissionCliGetTournament(m_tournament);
     const bool isIn = MissionCliTournamentGetOwnInstance(m_tournament);
     if (it) CtlTextSetCodedText(Child(CHILD_NAME), NameOf(*it));
-    if (!isIn && Child(CHILD_IN_IT)) FrameDestroy(Child(CHILD_IN_IT));
-    if (!isIn || Child(CHILD_IN_IT)) return;
+    if (!isIn) return Drop(CHILD_IN_IT);
+    if (Child(CHILD_IN_IT)) return;
     const FrameId mark = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_MIDDLE, CHILD_IN_IT,
                                      CtlTextProc, TextEncode(TEXT_IN_IT));
     FrameSetTextStyle(mark, CONST_STYLE_DEEMPHASIS);
