@@ -39,7 +39,7 @@ protected:
         if (chosen.isDouble && !IsGone()) Notify(PageDone{});
     }
     void MakeCards(const UiCardSelectParams & track) {
-        if (Child(CHILD_CARDS)) FrameDestroy(Child(CHILD_CARDS));
+        Drop(CHILD_CARDS);
         m_count = 0;
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &track, u"Cards");
         FrameSetDepth(Child(CHILD_CARDS), -1);
@@ -115,7 +115,7 @@ class CChapterPage final : public CCardPage {
     }
     void Choose(u32 card) override { m_context->SetChapter(card + 1); }
     void Offer(const CardRefused & refused) {
-        if (Child(CHILD_OFFER)) FrameDestroy(Child(CHILD_OFFER));
+        Drop(CHILD_OFFER);
         FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_OFFER, UiCtlInstanceProc<COffer>,
                     &PREGAME_CHAPTERS[refused.card], u"Offer");
         FrameSetForm(Id(), u"CharCreate-Chapter");
