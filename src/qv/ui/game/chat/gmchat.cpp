@@ -445,7 +445,7 @@ void CGmChat::CheckText() {
 }
 
 void CGmChat::Warn(TextId text) {
-    if (const FrameId former = Child(CHILD_WARNING)) FrameDestroy(former);
+    Drop(CHILD_WARNING);
     if (text == TEXT_NONE) return;
     const FrameGeometry tabs = FrameGetGeometry(Child(CHILD_TABS));
     const FrameId tip = FrameCreate(Id(), 0, CHILD_WARNING, UiTipTextProc, TextEncode(text));
