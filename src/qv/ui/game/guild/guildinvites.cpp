@@ -308,8 +308,7 @@ void CInviteEdit::OnCreate(FrameParam param) {
 }
 
 void CInviteEdit::Ask() {
-    for (const u32 child : {CHILD_QUESTION, CHILD_ERROR})
-        if (const FrameId open = Child(child)) FrameDestroy(open);
+    for (const u32 child : {CHILD_QUESTION, CHILD_ERROR}) Drop(child);
     CtlEditGetText(Child(CHILD_NAME), m_name, m_invite->chars);
     if (m_invite->request != GUILD_INVITE_GUILD) GmNameNormalize(m_name);
     const u32 gold = ItemCliGetGold();

@@ -176,7 +176,7 @@ private:
     void OnDestroy() override { GuildRequestsEnd(); }
     void OnAnswer(const GuildAnswered & answer) { GuildRequestAnswered(answer); }
     void MakeContent() {
-        if (const FrameId content = Child(CHILD_CONTENT)) FrameDestroy(content);
+        Drop(CHILD_CONTENT);
         if (!GuildCliHasData()) return;
         const FrameProc proc = GuildCliGetPlayerGuildId() ? UiCtlInstanceProc<CGuildPages> : GuildInvitesProc;
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CONTENT, proc);
