@@ -174,7 +174,7 @@ class CMercenaries final : public UiCtlInstance {
     void AskRelease() {
         const HeroData * const data = Used(m_slot);
         if (!data) return;
-        if (Child(CHILD_ASKS)) FrameDestroy(Child(CHILD_ASKS));
+        Drop(CHILD_ASKS);
         FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_ASKS, UiCtlInstanceProc<CConfirm>,
                     data->name);
     }

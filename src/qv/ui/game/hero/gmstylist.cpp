@@ -209,7 +209,6 @@ void CStylist::Show(bool fades) {
 
 void CStylist::Ask() {
     constexpr TextId TEXT_LOOK{87543}, TEXT_ALL{87544}, TEXT_NONE_LEFT{87741}, TEXT_NO_FULL_ONE{87742};
-    if (Child(CHILD_ASKS)) FrameDestroy(Child(CHILD_ASKS));
     if (!MissionCliIsGameMaster() && !AcctCliFeatureGetAvailable(Feature())) {
         UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
                         TextEncode(IsOtherSex() ? TEXT_NO_FULL_ONE : TEXT_NONE_LEFT));
