@@ -87,9 +87,8 @@ void CLevelProgress::ShowLevel() {
 
 void CLevelProgress::ShowButton(bool isShown) {
     constexpr TextId TEXT_SPEND{822};
-    const FrameId button = Child(CHILD_SPEND);
-    if (!isShown && button) FrameDestroy(button);
-    if (!isShown || button) return;
+    if (!isShown) return Drop(CHILD_SPEND);
+    if (Child(CHILD_SPEND)) return;
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_POPUP, CHILD_SPEND,
                 UiCtlBtnProc, TextEncode(TEXT_SPEND));
 }

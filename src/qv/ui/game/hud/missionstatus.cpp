@@ -186,25 +186,25 @@ class CMissionStatus final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & layout) override;
 
     void OnClock(const ClockSet & clock);
-    void OnClockGone() { Drop(CHILD_CLOCK); }
+    void OnClockGone() { Remove(CHILD_CLOCK); }
     void OnRedirect(const RedirectNotice & notice);
     void OnTournament(const TournamentWait & wait);
     void OnLocked() { ShowLeader(); }
     void OnPartyWaits(const PartyWaits & wait) {
         if (wait.isWaiting) return;
-        Drop(CHILD_REDIRECT);
+        Remove(CHILD_REDIRECT);
         ShowLeader();
     }
 
     void ShowLeader();
     void ShowPanel(u32 code, const PanelParams & params) {
         if (code == CHILD_REDIRECT) m_waitsForLeader = false;
-        if (Child(code)) FrameDestroy(Child(code));
+        Drop(code);
         FrameCreate(Id(), FRAME_STYLE_SIZED, code, UiCtlInstanceProc<CPanel>, &params);
         ShowScores();
     }
-    void Drop(u32 code) {
-        if (Child(code)) FrameDestroy(Child(code));
+    void Remove(u32 code) {
+        Drop(code);
         ShowScores();
     }
     void ShowScores() {
@@ -246,7 +246,7 @@ void CMissionStatus::OnClock(const ClockSet & clock) {
 }
 
 void CMissionStatus::OnRedirect(const RedirectNotice & notice) {
-    if (!notice.text || *notice.text == CodedChar{}) return Drop(CHILD_REDIRECT);
+    if (!notice.text || *notice.text == CodedChar{}) return Remove(CHILD_REDIRECT);
     ShowPanel(CHILD_REDIRECT, {.text = notice.text,
                                .timer = notice.seconds ? Timer::COUNTDOWN : Timer::NONE,
                                .seconds = notice.seconds,
@@ -255,7 +255,7 @@ void CMissionStatus::OnRedirect(const RedirectNotice & notice) {
 
 void CMissionStatus::OnTournament(const TournamentWait & wait) {
     constexpr u32 ALERT = 0x1, START = 0x2, WINDOW = 0x4;
-    if (!wait.text || *wait.text == CodedChar{}) return Drop(CHILD_WAIT);
+    if (!wait.text || *wait.text == CodedChar{}) return Remove(CHILD_WAIT);
     ShowPanel(CHILD_WAIT, {.text = wait.text,
                            .timer = wait.seconds ? Timer::COUNTDOWN : Timer::NONE,
                            .seconds = wait.seconds,
@@ -270,7 +270,7 @@ void CMissionStatus::OnTournament(const TournamentWait & wait) {
 void CMissionStatus::ShowLeader() {
     constexpr TextId TEXT_WAITS_FOR{59834}, TEXT_NAMELESS{3};
     if (!PartyCliIsLocked() || PartyCliIsLeader()) {
-        if (std::exchange(m_waitsForLeader, false)) Drop(CHILD_REDIRECT);
+        if (std::exchange(m_waitsForLeader, false)) Remove(CHILD_REDIRECT);
         return;
     }
     const PartyPlayer * leader = PartyCliGetPlayer(0, 0);

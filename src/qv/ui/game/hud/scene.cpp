@@ -84,12 +84,6 @@ class CScene final : public UiCtlInstance {
     void ShowBars(bool isOn);
     void ShowColor(u32 color, f32 seconds);
     void FadeColorAway(f32 seconds);
-    void Drop(u32 code) {
-        while (const FrameId child = Child(code)) {
-            if (FrameIsDestroying(child)) return;
-            FrameDestroy(child);
-        }
-    }
 };
 
 constexpr u32 KEY_BARS = 66;  // developers', with Ctrl and Shift

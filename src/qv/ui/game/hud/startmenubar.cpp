@@ -310,14 +310,9 @@ private:
     void OnDropped(const StartMenuDrop & dropped);
     void OnChosen(const StartMenuChosen & chosen);
 
-    FrameId Menu() const {
-        const FrameId menu = Child(CHILD_MENU);
-        return menu && !FrameIsDestroying(menu) ? menu : FRAME_NONE;
-    }
+    FrameId Menu() const { return Living(CHILD_MENU); }
     void PlaceMenu() const;
-    void CloseMenu() const {
-        if (Menu()) FrameDestroy(Menu());
-    }
+    void CloseMenu() { Drop(CHILD_MENU); }
 
     bool m_isRight = false;  // of the screen's middle
     Coord2f m_press = {};
