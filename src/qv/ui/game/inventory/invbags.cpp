@@ -49,7 +49,6 @@ class CTrash final : public UiCtlInstance {
         constexpr TextId TEXT_DESTROY{793};
         const u32 item = static_cast<u32>(drag.data);
         if (!Takes(drag) || !ItemCliValidate(item)) return;
-        if (Child(CHILD_ASKS)) FrameDestroy(Child(CHILD_ASKS));
         const CodedChar * const name = ItemCliNameSome(ItemCliGetName(item), ItemCliGetQuantity(item));
         const FrameId box =
             UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_WARNING,

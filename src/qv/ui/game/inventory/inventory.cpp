@@ -145,12 +145,12 @@ void CInventory::SetOpen(u32 bag) {
 
 void CInventory::Forget() {
     for (u32 bag = 0; bag < CARRIED; ++bag)
-        if (Child(bag) && bag != m_open) FrameDestroy(Child(bag));
+        if (bag != m_open) Drop(bag);
 }
 
 void CInventory::Open(u32 bag) {
     if (bag == m_open) return;
-    if (m_open < ITEM_BAGS && Child(m_open)) FrameDestroy(Child(m_open));
+    if (m_open < ITEM_BAGS) Drop(m_open);
     if (bag >= CARRIED || !ItemCliGetBagContainer(bag)) return SetOpen(ITEM_BAGS);
     if (Child(bag))
         FrameShow(Child(bag), true);
