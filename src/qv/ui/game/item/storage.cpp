@@ -217,7 +217,7 @@ void CStorage::AskHowMuch(u32 most, bool isDeposit) {
     constexpr TextId TEXT_HOW_MUCH_IN{797}, TEXT_IN{798}, TEXT_HOW_MUCH_OUT{800}, TEXT_OUT{801};
     const u32 code = isDeposit ? CHILD_HOW_MUCH_IN : CHILD_HOW_MUCH_OUT;
     if (most < 2) return Move(most, isDeposit);
-    if (const FrameId old = Child(code)) FrameDestroy(old);
+    Drop(code);
     const GmSplit split = {0, TextEncode(isDeposit ? TEXT_HOW_MUCH_IN : TEXT_HOW_MUCH_OUT),
                            TextEncode(isDeposit ? TEXT_IN : TEXT_OUT)};
     FrameSubclass(FrameCreate(Id(),

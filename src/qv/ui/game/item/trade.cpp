@@ -307,7 +307,7 @@ void CTrade::OnDone() {
 
 void CTrade::OnView() {
     if (!std::exchange(m_isInvited, false)) return;
-    for (const u32 child : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW}) FrameDestroy(Child(child));
+    for (const u32 child : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW}) Drop(child);
     TellStart();
     CreateOffers();
 }

@@ -170,7 +170,7 @@ void CCart::Show(const TradeOffer & offer) {
 void CCart::Add(u32 item) {
     constexpr TextId TEXT_HOW_MANY{1097}, TEXT_OFFER{1098};
     if (ItemCliGetQuantity(item) < 2) return Notify(TradeCartAdd{item, 1});
-    if (const FrameId old = Child(CHILD_HOW_MANY)) FrameDestroy(old);
+    Drop(CHILD_HOW_MANY);
     const GmSplit split = {item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_OFFER)};
     FrameSubclass(
         FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_HOW_MANY, GmItemSplitProc, &split),

@@ -190,7 +190,7 @@ private:
         if (IsShown(set) && !Child(set))
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, set, UiCtlInstanceProc<CWeaponSet>, &set);
         else if (!IsShown(set) && Child(set))
-            FrameDestroy(Child(set));
+            Drop(set);
     }
     void OnPref(const PrefMsgFlag & pref) {
         const u32 set = u32{pref.pref} - PREF_FLAG_WEAPON_SET1;
