@@ -75,9 +75,9 @@ class CQuestDone final : public UiCtlInstance {
     void Show(const Trophy & trophy, const Reward & reward, bool isLogged);
     void ShowTrophy(const Trophy & trophy);
     void ShowPanel(u32 code, const CodedChar * text);
-    void Drop(u32 code) {
+    void Remove(u32 code) {
         FrameKillTimer(Id(), code);
-        if (Child(code)) FrameDestroy(Child(code));
+        Drop(code);
     }
 };
 
@@ -107,7 +107,7 @@ void CQuestDone::Show(const Trophy & trophy, const Reward & reward, bool isLogge
     ShowTrophy(trophy);
     ShowPanel(CHILD_NOTES, reward.notes);
     if (reward.notes) CommPostCodedText(CHAT_NOTICE, reward.notes);
-    if (!reward.count) return Drop(CHILD_REWARDS);
+    if (!reward.count) return Remove(CHILD_REWARDS);
     if (reward.lines->medal == REWARD_SIMPLE) {
         const CodedChar * const text = TextOf(*reward.lines);
         ShowPanel(CHILD_REWARDS, text);
@@ -139,12 +139,12 @@ void CQuestDone::Show(const Trophy & trophy, const Reward & reward, bool isLogge
 
 void CQuestDone::ShowTrophy(const Trophy & trophy) {
     constexpr Coord3f EYE = {0, 716, -100};
-    Drop(CHILD_TROPHY);
+    Remove(CHILD_TROPHY);
     const FrameId model = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_TROPHY, Ctl3dModelProc);
     FrameIgnoreMouse(model);
     Ctl3dModelSetModel(model, FilePath(trophy.file));
     const f32 seconds = Ctl3dModelGetSeconds(model, trophy.sequence);
-    if (!(seconds > 0)) return Drop(CHILD_TROPHY);  // it is not there
+    if (!(seconds > 0)) return Remove(CHILD_TROPHY);  // it is not there
     Ctl3dModelSetEye(model, EYE);
     Ctl3dModelSetLight(model, {.direction = {1, -1, 1}, .secondIntensity = 0.5f});
     Ctl3dModelPlay(model, trophy.sequence, MODEL_PLAY_ONCE);
@@ -153,7 +153,7 @@ void CQuestDone::ShowTrophy(const Trophy & trophy) {
 
 void CQuestDone::ShowPanel(u32 code, const CodedChar * text) {
     constexpr f32 STAYS = 7, COMES = 1;
-    Drop(code);
+    Remove(code);
     if (!text) return;
     const FrameId panel = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, CtlTextMlProc, text);
     FrameSubclass(panel, UiCtlTipProc);
@@ -164,7 +164,7 @@ void CQuestDone::ShowPanel(u32 code, const CodedChar * text) {
 
 void CQuestDone::OnTimer(const FrameMsgTimer & timer) {
     constexpr f32 GOES = 1;
-    if (timer.code == CHILD_TROPHY) return Drop(CHILD_TROPHY);
+    if (timer.code == CHILD_TROPHY) return Remove(CHILD_TROPHY);
     if (timer.code != TIMER_CHECK) {
         if (Child(timer.code)) FrameFadeOpacity(Child(timer.code), 1, 0, GOES, FRAME_FADE_DESTROY);
         return;
