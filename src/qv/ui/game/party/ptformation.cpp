@@ -214,7 +214,7 @@ private:
     void ShowMode() {
         const bool isWanted = PtMapAllowsParty() && CharCliHasPartyModes();
         if (isWanted && !Child(CHILD_MODE)) FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_MODE, PtModeRowProc);
-        if (!isWanted && Child(CHILD_MODE)) FrameDestroy(Child(CHILD_MODE));
+        if (!isWanted) Drop(CHILD_MODE);
     }
     void OnJoinFilled(const PtRosterFilled & join) { ShowJoin(join.isFilled); }
     void ShowJoin(bool isShown) {
@@ -321,7 +321,6 @@ void CFormation::Press() {
     const u32 count = PtGetMemberCount(0);
     const bool asks = MissionCliGetMapFlags() & MISSION_KIND_BY_QUEST && PtMapAllowsParty();
     if (!asks || count >= Here().partySizeAdvised) return Request(true);
-    if (Child(CHILD_ASK_SIZE)) FrameDestroy(Child(CHILD_ASK_SIZE));
     UiMessageCreate(Id(), CHILD_ASK_SIZE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     TextEncode(TEXT_FEW, {{TEXT_CODED1, TextEncode(Here().nameText)},
                                           {TEXT_NUM1, Here().partySize},
@@ -357,7 +356,6 @@ void CFormation::OnLocked(const PartyLocked & locked) {
 void CFormation::OnNotFormed(const FormationRefused & refused) {
     SetAsked(false, false);
     if (!PartyCliIsLeader() || refused.reason == FORMATION_SAYS_WHY || !refused.text) return;
-    if (Child(CHILD_REFUSED)) FrameDestroy(Child(CHILD_REFUSED));
     UiMessageCreate(Id(), CHILD_REFUSED, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     refused.text);
 }

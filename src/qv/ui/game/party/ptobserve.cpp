@@ -170,7 +170,7 @@ private:
     }
     void MakeSwitch() {  // who was away for a moment comes back as another party
         const u32 team = m_team;
-        if (Child(CHILD_TEAMS)) FrameDestroy(Child(CHILD_TEAMS));
+        Drop(CHILD_TEAMS);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEAMS, UiCtlInstanceProc<CSwitch>);
         Show(MissionCliGetTeamPartyId(team, 0));
     }
@@ -181,7 +181,7 @@ private:
             teams, teams + count, [&](u32 one) { return MissionCliGetTeamPartyId(one, 0) == shown.party; });
         m_team = team < teams + count ? *team : 0;
         const CtlViewPage page = {0, PtRosterProc, &shown.party};
-        if (Child(CHILD_ROSTER)) FrameDestroy(Child(CHILD_ROSTER));
+        Drop(CHILD_ROSTER);
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
         Notify(shown);
     }

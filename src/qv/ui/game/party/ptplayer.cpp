@@ -293,7 +293,7 @@ class CPlayer final : public GmPlaced {
             IsSelf() && !(MissionCliGetMapFlags() & MISSION_HAS_NO_HEROES) && CharCliHeroPoolEnum(&cursor);
         if (isWanted && !Child(CHILD_HERO_ADD))
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HERO_ADD, UiCtlInstanceProc<CHeroAdd>);
-        if (!isWanted && Child(CHILD_HERO_ADD)) FrameDestroy(Child(CHILD_HERO_ADD));
+        if (!isWanted) Drop(CHILD_HERO_ADD);
         if (Child(CHILD_HERO_ADD)) FrameShow(Child(CHILD_HERO_ADD), !PartyCliIsMembershipLocked());
         FrameRecalcSize(Id());
     }
