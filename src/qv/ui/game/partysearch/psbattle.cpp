@@ -270,7 +270,7 @@ void CBattleGuide::Fill() {
 void CBattleGuide::OnBattles() {
     Fill();
     Refresh();
-    if (Child(CHILD_CONFIRM) && !FindOf(m_tournament)) FrameDestroy(Child(CHILD_CONFIRM));
+    if (!FindOf(m_tournament)) Drop(CHILD_CONFIRM);
 }
 
 bool CBattleGuide::CanStart(const PartyBattle * battle) const {
@@ -308,7 +308,6 @@ void CBattleGuide::Start() {
 
 void CBattleGuide::Confirm(const PartyBattle & battle) {
     constexpr TextId ASK_IN_HALL{63142}, ASK{63143};
-    if (Child(CHILD_CONFIRM)) FrameDestroy(Child(CHILD_CONFIRM));
     m_tournament = battle.tournament;
     const TextId name = MissionCliGetTournament(m_tournament)->name;
     UiMessageCreate(Id(), CHILD_CONFIRM, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
