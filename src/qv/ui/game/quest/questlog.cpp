@@ -307,7 +307,6 @@ void CQuestLog::ShowAbandon() {
 void CQuestLog::OnAbandon() {
     constexpr TextId TEXT_SURE{1118};
     if (m_chosen == ENTRY_NONE || m_chosen == ENTRY_MISSION) return;
-    if (Child(CHILD_ASKS)) FrameDestroy(Child(CHILD_ASKS));
     const FrameId box = UiMessageCreate(
         Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION, TextEncode(TEXT_SURE));
     DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_OK));
