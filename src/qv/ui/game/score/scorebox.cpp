@@ -55,9 +55,6 @@ class CScoreBox final : public UiCtlInstance {
     void ShowIcon(u32 icon, u32 team);
     void ShowTimer();
     FrameId Text(u32 code, const CodedChar * text, u32 color, u32 style);
-    void Drop(u32 code) {
-        if (Child(code)) FrameDestroy(Child(code));
-    }
     FrameId Words() const { return Child(CHILD_VALUE) ? Child(CHILD_VALUE) : Child(CHILD_TIMER); }
     Coord2f RowSize() const;
 
@@ -186,9 +183,7 @@ class CScorePanel final : public UiCtlInstance {
         if (const FrameId box = Child(changed.display)) return FrameSend(box, changed);
         FrameCreate(Id(), FRAME_STYLE_SIZED, changed.display, UiCtlInstanceProc<CScoreBox>, &changed);
     }
-    void OnRemoved(const ScoreDisplayRemoved & removed) {
-        if (Child(removed.display)) FrameDestroy(Child(removed.display));
-    }
+    void OnRemoved(const ScoreDisplayRemoved & removed) { Drop(removed.display); }
     bool HasBoxes() const {
         for (u32 display = 0; display < SCORE_DISPLAYS; ++display)
             if (Child(display)) return true;
