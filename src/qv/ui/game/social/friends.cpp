@@ -166,7 +166,7 @@ void CFriend::Show(const FriendRecord & record) {
     constexpr TextId TEXT_BUSY{496}, TEXT_AWAY{495};
     constexpr u32 COLOR = 0xFFF0F0F0;
     CtlTextSetCodedText(Child(CHILD_NAME), NameOf(record));
-    if (Child(CHILD_STATUS)) FrameDestroy(Child(CHILD_STATUS));
+    Drop(CHILD_STATUS);
     FrameInvalidateLayout(Id());
     if (record.status != FRIEND_BUSY && record.status != FRIEND_AWAY) return;
     const FrameId status = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_STATUS, CtlTextProc,
@@ -385,7 +385,7 @@ void CFriends::OnAction(u32 friendId, u32 action) {
     case CHAR_ACTION_REMOVE:
     case CHAR_ACTION_REMOVE_IGNORED: return FriendRemove(friendId);
     case CHAR_ACTION_RENAME:
-        if (const FrameId old = Child(CHILD_RENAME)) FrameDestroy(old);
+        Drop(CHILD_RENAME);
         FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_RENAME, FriendRenameProc, record);
         return;
     }
