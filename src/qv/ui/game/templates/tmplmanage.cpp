@@ -115,7 +115,7 @@ class CPage final : public CTmplBrowser {
     }
     void OnChosen(const TmplSelection & what) override {
         FrameEnable(Child(CHILD_RENAME), what.kind == TmplSelection::TEMPLATE);
-        if (Child(CHILD_ASKS)) FrameDestroy(Child(CHILD_ASKS));  // it was about another one
+        Drop(CHILD_ASKS);  // it was about another one
     }
     bool CanAct() override { return TmplListGetSelection(List()).kind == TmplSelection::TEMPLATE; }
     void Act() override {  // there is no way back

@@ -224,7 +224,7 @@ void CSummary::ShowPieces() {
         const bool isShown = i < equipment.count && piece.item && piece.slot < EQUIP_COSTUME;
         for (u32 part = 0; part < PIECE_CHILDREN; ++part) {
             const u32 code = CHILD_PIECE + i * PIECE_CHILDREN + part;
-            if (const FrameId former = Child(code)) FrameDestroy(former);
+            Drop(code);
             if (!isShown || part > piece.unlockCount) continue;
             const GmItemImage image =
                 part ? GmItemImage{GM_ITEM_IMAGE_PLAIN, 0, piece.unlocks[part - 1], GM_ITEM_IMAGE_PVP_UNLOCK}
