@@ -50,7 +50,6 @@ private:
         constexpr TextId TEXT_SURE{36303};
         if (IsWaiting()) return;  // until the last one is gone, a second click would sell it once more
         if (!ItemCliWouldBeMissed(item)) return Sell();
-        CloseQuestion();
         const FrameId box =
             UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                             TextEncode(TEXT_SURE, {{TEXT_CODED1, ItemCliGetName(item)}}));
@@ -64,10 +63,7 @@ private:
         give.Add(item, quantity);
         Ask(CharCliTransact(SERVICE_SELL, give, {.gold = PriceOf(item, quantity)}));
     }
-    void OnChosen() override { CloseQuestion(); }  // it was about another thing
-    void CloseQuestion() {
-        if (Child(CHILD_ASKS)) FrameDestroy(Child(CHILD_ASKS));
-    }
+    void OnChosen() override { Drop(CHILD_ASKS); }  // it was about another thing
 };
 
 }  // namespace

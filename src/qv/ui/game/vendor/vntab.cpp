@@ -26,10 +26,7 @@ void VnTab::OnServiceRefused(const ServiceRefused & refused) {
     OnAnswer();
 }
 
-void VnTab::ShowError(const CodedChar * text) {
-    if (Child(CHILD_ERROR)) FrameDestroy(Child(CHILD_ERROR));
-    UiErrorCreateDialog(Id(), CHILD_ERROR, text);
-}
+void VnTab::ShowError(const CodedChar * text) { UiErrorCreateDialog(Id(), CHILD_ERROR, text); }
 
 void VnTab::AllowButton(u32 button, bool isFree, const CodedChar * whyNot) {
     FrameEnable(Child(button), isFree && !whyNot);
