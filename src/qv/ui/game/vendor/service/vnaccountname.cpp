@@ -112,7 +112,7 @@ private:
     void OnSet();
     void OnConfirmed();
     void OnCanceled() {
-        FrameDestroy(Child(CHILD_CONFIRM));
+        Drop(CHILD_CONFIRM);
         ShowButton();
     }
     void OnDone() override {
@@ -197,7 +197,7 @@ void CAccountName::OnSet() {
 }
 
 void CAccountName::OnConfirmed() {
-    FrameDestroy(Child(CHILD_CONFIRM));
+    Drop(CHILD_CONFIRM);
     if (const std::u16string * chosen = Chosen()) {
         m_asked = *chosen;
         Ask(CharCliSetAccountName(m_asked.c_str()));
