@@ -49,11 +49,7 @@ private:
     void CloseWindow() {
         GmViewCloseWindow(View(), WINDOW);
     }
-    void Drop(u32 child) {
-        if (Child(child)) FrameDestroy(Child(child));
-    }
     FrameId Ask(u32 child, u32 styles, const CodedChar * text) {
-        Drop(child);
         return UiMessageCreate(Id(), child, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | styles, text);
     }
     FrameId AskHowMany(u32 child, FrameProc proc, const GmSplit & split) {

@@ -176,10 +176,6 @@ private:
         WORLD_MAP_SHOWN,
     };
     // --- small things
-    FrameId Living(u32 code) const {  // none on its way out
-        const FrameId child = Child(code);
-        return child && !FrameIsDestroying(child) ? child : FRAME_NONE;
-    }
     template <class M>
         requires std::is_class_v<std::remove_cvref_t<M>>
     void Tell(u32 code, M && msg) {
@@ -189,9 +185,6 @@ private:
     void Tell(u32 code, void (*tell)(FrameId, Args...), const std::type_identity_t<Args> &... args) {
         if (const FrameId child = Living(code)) tell(child, args...);
     }
-    void Drop(u32 code) {
-        while (const FrameId child = Living(code)) FrameDestroy(child);
-    }
     FrameId Make(FrameProc proc, u32 code, u32 styles, FrameParam param = nullptr,
                  const char16_t * name = nullptr) {
         return FrameCreate(Id(), styles, code, proc, param, name);
@@ -199,7 +192,6 @@ private:
     bool IsHiddenBy(u32 code, GmHide why) const { return m_hidden[code] >> why & 1; }
     bool IsWorldSeen() const { return !m_isUnseen && (!m_isCovered || m_hidden[GM_CHILD_WORLD_MAP]); }
     bool IsWorldMapShown() const;
-    FrameId Ask(u32 code, u32 styles, const CodedChar * text);
 
     // --- gmview.cpp: the frame
     void ReadPlace();

@@ -161,14 +161,10 @@ void CGmView::Activate(StartMenuItem item) {
     }
 }
 
-FrameId CGmView::Ask(u32 code, u32 styles, const CodedChar * text) {
-    Drop(code);
-    return UiMessageCreate(Id(), code, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | styles, text);
-}
-
 void CGmView::AskLeave() {
     constexpr TextId TEXT_STOP_WATCHING{830};
-    Ask(GM_CHILD_ASK_LEAVE, DLGMSG_STYLE_QUESTION, TextEncode(TEXT_STOP_WATCHING));
+    UiMessageCreate(Id(), GM_CHILD_ASK_LEAVE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                    TextEncode(TEXT_STOP_WATCHING));
 }
 
 // --- the party ----------------------------------------------------------------------------------------
