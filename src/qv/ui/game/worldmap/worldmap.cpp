@@ -315,8 +315,7 @@ void CWorldMap::ShowPlayer() {
 void CWorldMap::OnSize(const FrameMsgSize & size) {
     constexpr f32 EDGE = 4, BUTTON = 120;
     if (size.size.x <= 0 || size.size.y <= 0) return;
-    const FrameId info = m_camera->SetSize(size.size) ? Child(CHILD_INFO) : FRAME_NONE;
-    if (info) FrameDestroy(info);  // its place is elsewhere now
+    if (m_camera->SetSize(size.size)) Drop(CHILD_INFO);  // its place is elsewhere now
     m_tags->Update(m_mode == Mode::NEAR || m_mode == Mode::PANNED);
     ShowView();
 
@@ -358,7 +357,7 @@ void CWorldMap::OnTime(const FrameMsgTime & time) {
 
 void CWorldMap::GoNear(const Coord2f & point) {
     constexpr f32 FADE = 0.16f;
-    if (const FrameId info = Child(CHILD_INFO)) FrameDestroy(info);  // it pointed at something else
+    Drop(CHILD_INFO);  // it pointed at something else
     m_progress = 0;
     SetMode(Mode::COMES_NEAR);
     m_camera->SetCentre(point, true);
@@ -408,7 +407,7 @@ void CWorldMap::Step(f32 seconds) {
 // --- The mouse --------------------------------------------------------------------------------------
 
 void CWorldMap::BeginPan() {
-    if (const FrameId info = Child(CHILD_INFO)) FrameDestroy(info);
+    Drop(CHILD_INFO);
     SetMode(Mode::PANNED);
 }
 
@@ -535,7 +534,7 @@ void CWorldMap::OpenInfo(u32 map) {
     constexpr f32 ASIDE = 28;
     const Coord2f at = m_camera->MapToFrame(GmMapGetMissionPoint(map)), frame = m_camera->Size();
     const MapInfoParam param = {map, at};
-    if (const FrameId open = Child(CHILD_INFO)) FrameDestroy(open);
+    Drop(CHILD_INFO);
     const FrameId info = FrameCreate(Id(), 0, CHILD_INFO, MapInfoProc, &param);
     if (!info) return;
     FrameSetDepth(info, 3);
