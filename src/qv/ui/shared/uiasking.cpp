@@ -17,9 +17,7 @@ void UiAsking::Ask(u32 event, GcRequest request) {
     FrameSubscribe<FrameMsgAppEvent>(Id());
 }
 
-void UiAsking::PauseWaiting() {
-    if (Child(CHILD_WAIT)) FrameDestroy(Child(CHILD_WAIT));
-}
+void UiAsking::PauseWaiting() { Drop(CHILD_WAIT); }
 
 void UiAsking::EndAsking() {
     m_event = 0;
