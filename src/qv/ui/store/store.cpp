@@ -183,10 +183,6 @@ private:
     void End();
     void GoOn() { m_cart.HasCatalog() ? static_cast<void>(FrameEnable(Id(), true)) : End(); }
 
-    void Drop(u32 child) {
-        if (Child(child)) FrameDestroy(Child(child));
-    }
-
     StoreBackdrop m_backdrop;
     StoreCart m_cart;
     UiInterfaceState m_way{STORE_STATES, STORE_STATE_LINK};

@@ -146,7 +146,7 @@ void CCatalog::LetFly(u32 pane, const StoreFlight & added) {
     flight.start = FrameMapPoint(CtlViewGetPage(Child(pane)), flight.start, Id());
     flight.end = {(cart.x0 + cart.x1) / 2, cart.y0};
     flight.endSize = {side, side};
-    if (const FrameId earlier = Child(CHILD_FLYING)) FrameDestroy(earlier);
+    Drop(CHILD_FLYING);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_FLYING, StoreFlyingPictureProc, &flight), ABOVE);
 }
 
