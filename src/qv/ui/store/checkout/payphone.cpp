@@ -375,7 +375,7 @@ void CPhone::OnAppEvent(const FrameMsgAppEvent & msg) {
 
 void CPhone::TakeQuote(const GcShopPhoneQuote & quote) {
     if (m_country == NO_COUNTRY) return;
-    if (Child(CHILD_WAIT)) FrameDestroy(Child(CHILD_WAIT));
+    Drop(CHILD_WAIT);
     FrameEnable(Id(), true);
     if (quote.result) {
         m_country = NO_COUNTRY;
