@@ -83,8 +83,7 @@ private:
     }
     void OnPartnerChanges() {
         m_hasChanged = true;
-        if (const FrameId question = Child(CHILD_QUESTION))
-            FrameDestroy(question);  // about what is no longer offered
+        Drop(CHILD_QUESTION);  // about what is no longer offered
         OnPartner();
     }
     void OnPartnerCount(const TradePartnerCount & count) {

@@ -187,10 +187,9 @@ private:
         for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) Refresh(set);
     }
     void Refresh(u32 set) {
-        if (IsShown(set) && !Child(set))
+        if (!IsShown(set)) return Drop(set);
+        if (!Child(set))
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, set, UiCtlInstanceProc<CWeaponSet>, &set);
-        else if (!IsShown(set) && Child(set))
-            Drop(set);
     }
     void OnPref(const PrefMsgFlag & pref) {
         const u32 set = u32{pref.pref} - PREF_FLAG_WEAPON_SET1;
