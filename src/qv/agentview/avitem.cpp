@@ -13,7 +13,6 @@
 #include "qv/download/dn.h"
 #include "qv/item/itcli.h"
 #include <algorithm>
-#include <cmath>
 
 constexpr u32 AV_FLAG_ITEM_SHOWN = AV_FLAG_OWN;
 constexpr u32 AV_FLAG_ITEM_PICKUP = AV_FLAG_OWN << 1;  // somebody bends down for it

@@ -34,7 +34,9 @@ const TopicMessages ITCLISET_MESSAGES = {SENT, RECEIVED};
 
 WeaponSet ItemCliGetWeaponSet(u32 set) {
     if (!VERIFY(set < ITEM_WEAPON_SETS)) return {};
-    WeaponSet held = State().sets[set];
+    // That something has gone is heard before the set that it leaves.
+    const auto ifThere = [](u32 item) { return ItemCliValidate(item) ? item : 0; };
+    WeaponSet held = {ifThere(State().sets[set].mainHand), ifThere(State().sets[set].offHand)};
     if (held.mainHand && ItemCliGetData(held.mainHand).flags & ITEM_TWO_HANDS) held.offHand = 0;
     return held;
 }

@@ -2,6 +2,7 @@
 #include "qv/const/constitem.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/item/itcliset.h"
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
 #include "sandbox/peer/game/gameitems.h"
@@ -148,7 +149,9 @@ TEST(Inventory, OfAHeroBeginsAnew) {
 
 // Its picture must be forgotten: another thing may get its number.
 TEST(Inventory, TellsOfAllThatIsTakenAway) {
-    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLISET});
+    const u32 set = ItemCliGetActiveWeaponSet();
+    EXPECT_TRUE(ItemCliGetWeaponSet(set).mainHand);
     Heard<ItemTaken> taken;
     for (const u32 item : {ItemCliInventoryGetEquipped(GAME_INVENTORY, EQUIP_MAIN_HAND, nullptr),
                            ItemCliGetBagItems(BAG_BACKPACK)[0]}) {
@@ -156,6 +159,7 @@ TEST(Inventory, TellsOfAllThatIsTakenAway) {
         EXPECT_EQ(taken.Take(), 1u);
         EXPECT_EQ(taken.last.item, item);
     }
+    EXPECT_FALSE(ItemCliGetWeaponSet(set).mainHand) << "also before the server has told the set anew";
 }
 
 TEST(Inventory, IsKeptWithTheCharacter) {
