@@ -12,7 +12,6 @@ static constexpr u32 VAIN_ATTEMPTS = 3;  // until a file counts as missing
 using Block = u8[8];
 static constexpr Block TRANSPARENT = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
 static constexpr Block GREY = {0x14, 0xA5, 0x14, 0xA5, 0x00, 0x00, 0x00, 0x00};
-static constexpr Block STRIPES = {0xE0, 0xFF, 0x00, 0x00, 0x50, 0x14, 0x05, 0x41};  // yellow and black
 
 static bool (*s_isDownloading)();
 
@@ -72,9 +71,7 @@ void GrStoredTexture::MarkStale() {
     DdiIdRelease(DDI_ID_TEXTURE, Id());
 }
 
-const u8 * GrStoredTexture::Placeholder() const {
-    return m_isMissing ? STRIPES : m_flags & GR_TEXTURE_SOLID ? GREY : TRANSPARENT;
-}
+const u8 * GrStoredTexture::Placeholder() const { return m_flags & GR_TEXTURE_SOLID ? GREY : TRANSPARENT; }
 
 void GrStoredTexture::FinishRead() {
     if (!m_ready && m_file && m_file->file) m_file->files->Load(m_file, true);
@@ -136,7 +133,6 @@ void GrTextureFiles::Report(GrTextureFile * file, const char16_t * problem) {
     char16_t name[MAX_PATH];
     FileRefGetName(file->key.name, name, ArrayLength(name));
     LogMsg(LOG_ERROR, "%S '%S' %S", m_kind, name, problem);
-    file->data->m_isMissing = true;
 }
 
 // It will never be shown.
@@ -148,11 +144,10 @@ void GrTextureFiles::Refuse(GrTextureFile * file, const char16_t * problem) {
 
 // The archive lacks it. Once nothing is on its way any more, somebody should know; it is still looked for.
 void GrTextureFiles::Await(GrTextureFile * file) {
+    if (file->vainAttempts == VAIN_ATTEMPTS) return;  // the log names it
     if (!m_isDownloading) m_isDownloading = s_isDownloading && s_isDownloading();
     file->vainAttempts = *m_isDownloading ? 0 : file->vainAttempts + 1;
-    if (file->vainAttempts < VAIN_ATTEMPTS || file->data->m_isMissing) return;
-    Report(file, u"file not found");
-    file->data->MarkStale();
+    if (file->vainAttempts == VAIN_ATTEMPTS) Report(file, u"file not found");
 }
 
 // Who needs one picture mostly needs the others next.
@@ -180,7 +175,6 @@ void GrTextureFiles::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) {
     if (!file->decoding) DecodeAhead();
     const GrFilePicture picture = file->decoding ? GrFileDecodingTake(std::exchange(file->decoding, nullptr))
                                                  : GrFileDecode(file->file, m_decode);
-    file->data->m_isMissing = false;
     const char16_t * problem = picture.bits ? file->data->TakeFile(picture) : u"format unrecognized";
     if (decodedBytes) *decodedBytes += picture.fileBytes;
     HandleClose(std::exchange(file->file, nullptr));

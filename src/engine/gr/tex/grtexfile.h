@@ -2,8 +2,8 @@
 //
 // Whoever asks for a file that is known already shares its data. A file is read in the background and
 // decoded in a later frame, a limited amount a frame; until then the texture is transparent, or grey if it is solid. A name that
-// stands for a file of the archive may not be there yet: it is tried again until it was downloaded. What
-// cannot be shown, or is not there when nothing is being downloaded, is striped, and the log names it.
+// stands for a file of the archive may not be there yet: it is tried again until it was downloaded. The log
+// names what cannot be shown, and what is not there when nothing is being downloaded.
 //
 // One thread, the one that builds frames.
 #pragma once
@@ -53,7 +53,6 @@ protected:
     bool m_ready = false;                     // pixels, or the description of a texture without, are final
     bool m_stale = false;                     // devices were told to drop it and have not asked since
     bool m_hasContent = true;                 // false: a placeholder, which nothing modifies
-    bool m_isMissing = false;                 // and it will not come by itself
     GrTexture * m_readOnlyTexture = nullptr;  // shared by all who only read
     GrTextureFile * m_file = nullptr;         // where the pixels come from
 };

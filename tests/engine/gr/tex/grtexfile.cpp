@@ -293,8 +293,8 @@ TEST_F(GrTextureFileTest, OneLevelFillsAllLevelsOfAnother) {
     HandleClose(source);
 }
 
-// What is downloaded is invisible until it comes. What nobody sends shows that it is missing, and may come all the same.
-TEST_F(GrTextureFileTest, WhatIsMissingShows) {
+// What is downloaded is invisible until it comes. The log names what nobody sends; it may come all the same.
+TEST_F(GrTextureFileTest, WhatIsMissingIsNamedOnce) {
     TestRandom random;
     const Picture picture(&random);
     s_isDownloading = true;
@@ -314,8 +314,7 @@ TEST_F(GrTextureFileTest, WhatIsMissingShows) {
     Frames(200);
     EXPECT_EQ(s_errors, 1u);
     EXPECT_EQ(s_lastError, u"Texture '0x00012f' file not found");
-    constexpr u32 Y = 0xFFFFFF00, B = 0xFF000000;
-    EXPECT_EQ(read(), (std::vector<u32>{Y, Y, B, B, Y, B, B, Y, B, B, Y, Y, B, Y, Y, B}));
+    EXPECT_EQ(read(), std::vector<u32>(16, TRANSPARENT));
     EXPECT_FALSE(GrTextureHasPicture(texture));
     Arrive(0x12F, picture.file);
     while (!GrTextureHasPicture(texture)) Frames(1);
@@ -324,7 +323,7 @@ TEST_F(GrTextureFileTest, WhatIsMissingShows) {
     HandleClose(original);
 }
 
-TEST_F(GrTextureFileTest, WhatCannotBeShownIsStriped) {
+TEST_F(GrTextureFileTest, WhatCannotBeShownIsTransparent) {
     TestRandom random;
     const auto image = [&](Coord2u dims, const char16_t * kind) {
         TArray<u8> file;
@@ -365,7 +364,7 @@ TEST_F(GrTextureFileTest, WhatCannotBeShownIsStriped) {
         EXPECT_TRUE(DdiTextureGetFormat(IdOf(texture), 0, &format, &bitsPerPixel));
         EXPECT_EQ(format, GR_PLACEHOLDER_FORMAT);
         DdiTextureBlt(IdOf(texture), pixels, GR_FORMAT_ARGB8888, 16, 0);
-        EXPECT_EQ(pixels[0], c.flags & GR_TEXTURE_CURSOR ? TRANSPARENT : 0xFFFFFF00);
+        EXPECT_EQ(pixels[0], TRANSPARENT);
         HandleClose(texture);
     }
 }
@@ -406,7 +405,7 @@ TEST_F(GrTextureFileTest, CubesHaveSixFaces) {
 }
 
 // A device has room for the faces that the width tells, whatever a file says of their height.
-TEST_F(GrTextureFileTest, WhatIsNoCubeIsStriped) {
+TEST_F(GrTextureFileTest, WhatIsNoCubeIsTransparent) {
     Arrive(1, CubeFile(CubeFaces({4, 256})));
     Arrive(2, CubeFile(CubeFaces({2, 2})));
     Arrive(3, CubeFaces({SIDE, SIDE})[0].file);
@@ -422,7 +421,7 @@ TEST_F(GrTextureFileTest, WhatIsNoCubeIsStriped) {
         ASSERT_EQ(dims, GR_PLACEHOLDER_DIMS);
         std::vector<u32> pixels(dims.x * dims.x, ~0u);
         DdiTextureCubeBlt(IdOf(cube), IMG_CUBE_FACES - 1, pixels.data(), GR_FORMAT_ARGB8888, dims.x * 4, 0);
-        EXPECT_EQ(pixels[0], 0xFFFFFF00);
+        EXPECT_EQ(pixels[0], TRANSPARENT);
         HandleClose(cube);
     }
 }
