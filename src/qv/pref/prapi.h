@@ -5,8 +5,9 @@
 // or the character on the server, or in the local profile. Window positions may wait half a minute. While a
 // recorded session is played back, nothing is written.
 //
-// Start-up calls PrefInit, and names who keeps what does not live on this machine. After a login PrefResetServerPrefs takes back what belonged to the account
-// before, then the new account's and later the character's records arrive (PrefLoad...Record).
+// Start-up calls PrefInit, and names who keeps what does not live on this machine. After a login PrefResetServerPrefs
+// takes back what belonged to the account before, then the new account's and later the character's records arrive
+// (PrefLoad...Record).
 //
 // All of this belongs to the thread of the interactive event context.
 #pragma once
