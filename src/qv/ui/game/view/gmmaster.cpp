@@ -9,9 +9,7 @@
 #include "engine/model/model.h"
 #include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
-#include "qv/char/chcliskill.h"
 #include "qv/comm/comm.h"
-#include "qv/mission/mscli.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/dialog/dlgdev.h"
 #include "qv/ui/game/camera/gmwalk.h"
@@ -33,6 +31,8 @@ void SendCommand(const char16_t * line) { CommSendChat(line, AvSelectGetTarget()
 
 class CGmMaster final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
+        FrameIgnoreMouse(Id());
+        FrameSetHideWithUi(Id(), false);  // who takes pictures looks behind the scenes, too
         for (const u32 key : KEYS) FrameRegisterKey(Id(), key, MASTER);
         Handle<FrameMsgKeyUp>(&CGmMaster::OnKeyUp);
         Listen<TargetChanged>(&CGmMaster::OnTargetChanged);

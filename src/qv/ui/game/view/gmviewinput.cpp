@@ -89,7 +89,7 @@ void CGmView::RegisterKeys() {
     if (!MissionCliIsGameMaster())
         Drop(GM_CHILD_MASTER);
     else if (!Living(GM_CHILD_MASTER))
-        Make(GmMasterProc, GM_CHILD_MASTER, 0);
+        Make(GmMasterProc, GM_CHILD_MASTER, FRAME_STYLE_FILL_PARENT);  // without a size it gets no keys
     if (CamGetMode(CAM_MODE_FREE)) CamRegisterFreeKeys(Id());
 }
 
