@@ -60,7 +60,7 @@ void CompassAgents::ShowDots(const CompassView & view, bool isLocked) {
 // On the map it spins and breathes, and fades where one has arrived. Farther away it points there from the rim.
 void CompassAgents::ShowQuest(const CompassView & view, f32 seconds) {
     constexpr f32 TURNS = 0.0625f, NEAR = 0.1015625f, HALF = 8;
-    if (!HasQuest()) return;
+    if (!std::isfinite(m_questPlace.x) || !std::isfinite(m_questPlace.y)) return;
     m_spin = std::fmod(m_spin + (1 - seconds * TURNS) * 2 * PI, 2 * PI);
     const Coord2f offset = view.Offset(m_questPlace);
     const f32 far = std::hypot(offset.x, offset.y), angle = std::atan2(offset.y, offset.x);

@@ -11,7 +11,6 @@ public:
 
     void SetQuest(u32 quest, const Coord2f & place) { m_quest = quest, m_questPlace = place; }
     void ClearQuest() { m_questPlace = {INFINITY, INFINITY}; }
-    bool HasQuest() const { return std::isfinite(m_questPlace.x) && std::isfinite(m_questPlace.y); }
     u32 Quest() const { return m_quest; }
     const Coord2f & QuestPoint() const { return m_questPoint; }  // of the frame
 

@@ -90,6 +90,9 @@ TEST(Heroes, AreCommanded) {
     player.Until([&] { return has("2. "); });
     player.Choose("Party/LstHeroes", "Sh1 Orsa Venn");
     player.Until([&] { return has("3. "); });
+    constexpr u32 HEEL = 2;  // the button, and what it orders
+    player.Click(FrameGetChild(FindFrame(GmPetCommanderProc), HEEL));
+    player.Until([] { return CharCliPetGet(Pet())->mode == HEEL; });
     FrameBroadcast(PetCommanderClose{Pet()});
     u32 cursor = 0;
     while (const HeroEntry * const one = CharCliHeroEnum(&cursor))
