@@ -109,6 +109,7 @@ class CSkillEffect final : public CEffectIcon {
     void SetBlink() { m_nextBlink -= std::clamp(m_nextBlink / 8, 0.0625f, 0.333f); }
 
     usize m_count = 0;  // of buffs by this skill
+    u32 m_starts = 0;   // the times at which they began, added up: a renewed one changes it
     u32 m_level = 0;
     f32 m_left = 0;  // seconds
     f32 m_total = 0;
@@ -118,25 +119,26 @@ class CSkillEffect final : public CEffectIcon {
 GmEffectUpdate CSkillEffect::Update() {
     constexpr u32 LAST_HOLDS = 100;
     usize count = 0;
-    u32 level = 0;
+    u32 level = 0, starts = 0;
     f32 left = 0;
     bool stays = false;
     for (const BuffTarget & buff : CharCliAgentGetBuffs(m_effect.agent)) {
         if (buff.skill != m_effect.id) continue;
         ++count;
+        starts += buff.startMs;
         stays |= buff.seconds <= 0;
         level = std::max(level, buff.level);
         const f32 passed = static_cast<f32>(ExeTimeDiff(ExeTimeGetMs(), buff.startMs)) / 1000;
         left = std::max(left, buff.seconds - passed);
     }
-    constexpr f32 LONGER = 0.1f;  // than a moment of the clock
-    const GmEffectUpdate update = {!count, count > m_count || left > m_left + LONGER};
-    if (count < m_count || left > m_left + LONGER) SetTime(left);
+    const bool hasRisen = count > m_count || (count == m_count && starts != m_starts);
+    if (count < m_count || (hasRisen && left > m_left)) SetTime(left);
     if (stays && left <= 0) ShowWhole();
     m_count = count;
+    m_starts = starts;
     if (level >= LAST_HOLDS) level -= LAST_HOLDS;
     if (std::exchange(m_level, level) != level) ShowTip();
-    return update;
+    return {!count, hasRisen};
 }
 
 void CSkillEffect::SetTime(f32 seconds) {
